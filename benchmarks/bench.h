@@ -1,0 +1,30 @@
+// bench.h - each hot path beside what a user would pick instead, both timed in one run.
+//
+//     BENCH(Crc32) {
+//         std::vector<u8> data(65536);
+//         BenchCompare("crc32_64k", 0.8, [&] { BenchKeep(Crc32(data)); }, [&] { BenchKeep(libdeflate_crc32(...)); });
+//     }
+//
+// The two take turns, and the fastest turn of each counts, so that a busy machine disturbs both
+// alike. Prints "name ours reference ratio aim": nanoseconds a call, and how many times faster ours is.
+#pragma once
+#include "host/types.h"
+#include <functional>
+
+void BenchCompare(const char * name, f64 aim, const std::function<void()> & ours,
+                  const std::function<void()> & reference);
+void BenchReport(const char * name, f64 ours, f64 reference,
+                 f64 aim);  // measured by the caller; more is better
+f64  BenchSeconds();        // what one path may take
+
+template <class T>
+inline void BenchKeep(const T & value) {  // the optimiser must compute it
+    asm volatile("" : : "r,m"(value) : "memory");
+}
+
+bool BenchRegister(void (*proc)());
+
+#define BENCH(name)                                                                                          \
+    static void       Bench##name();                                                                         \
+    static const bool s_bench##name = BenchRegister(Bench##name);                                            \
+    static void       Bench##name()

@@ -1,0 +1,3 @@
+#include "host/types.h"
+
+int main() { return 0; }

@@ -1,0 +1,9 @@
+#include "testlib/test.h"
+
+TEST(Checks, FailedAssertEndsTheStatementFailedVerifyGoesOn) {
+    bool reached = false;
+    EXPECT_ASSERT((ASSERT(1 + 1 == 3), reached = true));
+    EXPECT_FALSE(reached);
+    EXPECT_VERIFY(reached = !VERIFY(1 + 1 == 3));
+    EXPECT_TRUE(reached);
+}

@@ -1,0 +1,94 @@
+#include "testlib/test.h"
+#include <arpa/inet.h>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <sys/socket.h>
+#include <unistd.h>
+
+static thread_local u32 t_verifyScopes;
+static thread_local u32 t_verifyFailures;
+
+static void AssertThrow(const char * expression, const char *, u32) { throw AssertFailure{expression}; }
+
+static void VerifyCount(const char * expression, const char * file, u32 line) {
+    if (t_verifyScopes)
+        ++t_verifyFailures;
+    else
+        ADD_FAILURE_AT(file, static_cast<int>(line)) << "VERIFY(" << expression << ")";
+}
+
+TestVerifyScope::TestVerifyScope() : m_outer(t_verifyFailures) {
+    ++t_verifyScopes;
+    t_verifyFailures = 0;
+}
+TestVerifyScope::~TestVerifyScope() {
+    --t_verifyScopes;
+    t_verifyFailures += m_outer;
+}
+u32 TestVerifyScope::Count() const { return t_verifyFailures; }
+
+TestFolder::TestFolder() {
+    std::string pattern = (std::filesystem::temp_directory_path() / "thalvenar-XXXXXX").string();
+    if (!mkdtemp(pattern.data())) std::abort();
+    m_path = pattern;
+}
+TestFolder::~TestFolder() {
+    std::error_code ignored;
+    std::filesystem::remove_all(m_path, ignored);
+}
+
+u16 TestFreePort() {
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    socklen_t size = sizeof(address);
+    const int socketId = socket(AF_INET, SOCK_STREAM, 0);
+    bind(socketId, reinterpret_cast<sockaddr *>(&address), size);
+    getsockname(socketId, reinterpret_cast<sockaddr *>(&address), &size);
+    close(socketId);
+    return ntohs(address.sin_port);
+}
+
+u64 TestSeed() {
+    const char * seed = std::getenv("TEST_SEED");
+    return seed ? std::strtoull(seed, nullptr, 0) : 1;
+}
+
+u64 TestRandom::Next() {  // splitmix64
+    u64 z = (state += 0x9E3779B97F4A7C15u);
+    z = (z ^ (z >> 30)) * 0xBF58476D1CE4E5B9u;
+    z = (z ^ (z >> 27)) * 0x94D049BB133111EBu;
+    return z ^ (z >> 31);
+}
+
+void TestRandom::Fill(void * data, usize bytes) {
+    u8 * out = static_cast<u8 *>(data);
+    for (; bytes >= 8; bytes -= 8, out += 8) {
+        const u64 word = Next();
+        std::memcpy(out, &word, 8);
+    }
+    const u64 word = Next();
+    std::memcpy(out, &word, bytes);
+}
+
+std::vector<u8> TestReadFile(const std::string & path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()};
+}
+
+void TestWriteFile(const std::string & path, const void * data, usize bytes) {
+    std::ofstream file(path, std::ios::binary);
+    file.write(static_cast<const char *>(data), static_cast<std::streamsize>(bytes));
+    ASSERT_TRUE(file.good()) << path;
+}
+
+#ifndef FUZZ
+int main(int argc, char ** argv) {
+    testing::InitGoogleTest(&argc, argv);
+    AssertSetHook(AssertThrow);
+    VerifySetHook(VerifyCount, true);
+    return RUN_ALL_TESTS();
+}
+#endif

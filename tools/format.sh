@@ -1,0 +1,11 @@
+#!/bin/sh
+# Names the files whose layout differs from .clang-format; with --mend rewrites them.
+set -eu
+cd "$(dirname "$0")/.."
+files() { find src tests benchmarks tools sandbox -name '*.h' -o -name '*.cpp' 2>/dev/null; }
+[ "${1:-}" = --mend ] && { files | xargs -P 8 -n 40 clang-format-14 -i; exit 0; }
+bad=$(files | xargs -P 8 -n 40 clang-format-14 --dry-run -Werror 2>&1 | sed -n 's/^\([^: ]*\):[0-9]*:[0-9]*: error.*/\1/p' | sort -u)
+[ -z "$bad" ] && exit 0
+echo "$bad"
+echo "The layout of these files differs from .clang-format. To mend it: tools/format.sh --mend"
+exit 1
