@@ -1,0 +1,64 @@
+#include "base/os/ops.h"
+#include <atomic>
+
+static constexpr ExeOps            HOST_OPS = {};
+static std::atomic<const ExeOps *> s_ops = &HOST_OPS;
+
+const ExeOps & ExeOpsGet() { return *s_ops.load(std::memory_order_acquire); }
+void           ExeOpsSet(const ExeOps * ops) { s_ops = ops ? ops : &HOST_OPS; }
+
+void ExeIoInit() { ExeOpsGet().initialize(); }
+void ExeQuit() { ExeOpsGet().quit(); }
+void ExeRun() { ExeOpsGet().run(); }
+void ExeSleep(u32 ms) { ExeOpsGet().sleep(ms); }
+
+IoFile * IoFileOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 flags, void * user,
+                    u64 * size, u64 * time) {
+    ASSERT(path);
+    ASSERT(notifyProc);
+    ASSERT(error);
+    ExeIoInit();
+    return ExeOpsGet().fileOpen(path, notifyProc, error, flags, user, size, time);
+}
+
+void IoFileClose(IoFile * file, u64 size) {
+    ASSERT(file);
+    ExeOpsGet().fileClose(file, size);
+}
+
+u32 IoFileRead(IoFile * file, void * buffer, u64 offset, u32 bytes, u32 flags, void * user) {
+    ASSERT(file);
+    ASSERT(buffer);
+    ASSERT(bytes);
+    return ExeOpsGet().fileRead(file, offset, buffer, bytes, flags, user);
+}
+
+u32 IoFileWrite(IoFile * file, const void * buffer, u64 offset, u32 bytes, u32 flags, void * user) {
+    ASSERT(file);
+    ASSERT(buffer);
+    ASSERT(bytes);
+    return ExeOpsGet().fileWrite(file, offset, buffer, bytes, flags, user);
+}
+
+u32 IoFileFlush(IoFile * file, bool notify, u64 size, void * user) {
+    return ExeOpsGet().fileFlush(file, size, notify, user);
+}
+u32 IoFileNotify(IoFile * file, bool notify, void * user) {
+    return ExeOpsGet().fileNotify(file, notify, user);
+}
+bool IoWait(IoFile * file, u32 id, u32 ms) { return ExeOpsGet().wait(file, id, ms); }
+
+u32 IoSocketConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr user,
+                    const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes) {
+    ExeIoInit();
+    return ExeOpsGet().socketConnect(socketId, addr, notifyProc, user, data, bytes, sendBytes, receiveBytes);
+}
+void IoSocketFlushConnect(IoSocketNotifyProc notifyProc, u32 socketId) {
+    ExeOpsGet().socketFlushConnect(notifyProc, socketId);
+}
+bool IoSocketWrite(IoSocket * socket, const void * data, u32 bytes) {
+    return ExeOpsGet().socketWrite(socket, data, bytes);
+}
+void IoSocketDisconnect(IoSocket * socket, bool notify) { ExeOpsGet().socketDisconnect(socket, notify); }
+void IoSocketClose(IoSocket * socket) { ExeOpsGet().socketClose(socket); }
+void IoSocketSetNagle(IoSocket * socket, bool on) { ExeOpsGet().socketSetNagle(socket, on); }
