@@ -1,0 +1,136 @@
+// array.h - a growable array of plain elements.
+//
+// Elements are moved as bytes, never constructed or destroyed: only trivially copyable types.
+// What SetCount adds is not initialised. The block grows by doubling while it is small, then by
+// whole chunks, and the chunk doubles once the array is sixteen chunks long: a large array wastes
+// little. An index out of range is a fault of the caller and is asserted.
+#pragma once
+#include "base/rtl/mem.h"
+#include <algorithm>
+#include <type_traits>
+#include <utility>
+
+// The capacity for `required` elements (more than `capacity`); may double the chunk.
+u32 ArrayCalcAlloc(u32 required, u32 capacity, u32 * chunk);
+
+template <class T>
+class TArray {
+    static_assert(std::is_trivially_copyable_v<T>);
+
+public:
+    TArray() = default;
+    TArray(TArray && other) noexcept { Swap(other); }
+    TArray & operator=(TArray && other) noexcept {
+        Swap(other);
+        return *this;
+    }
+    TArray(const TArray &) = delete;
+    TArray & operator=(const TArray &) = delete;
+    ~TArray() { MemFree(m_data); }
+
+    u32       Count() const { return m_count; }
+    bool      IsEmpty() const { return !m_count; }
+    u32       Alloc() const { return m_alloc; }
+    T *       Data() { return m_data; }
+    const T * Data() const { return m_data; }
+    T *       begin() { return m_data; }
+    T *       end() { return m_data + m_count; }
+    const T * begin() const { return m_data; }
+    const T * end() const { return m_data + m_count; }
+
+    T & operator[](usize index) {
+        ASSERT(index < m_count);
+        return m_data[index];
+    }
+    const T & operator[](usize index) const {
+        ASSERT(index < m_count);
+        return m_data[index];
+    }
+    T & Top() {  // the last element
+        ASSERT(m_count);
+        return m_data[m_count - 1];
+    }
+    const T & Top() const {
+        ASSERT(m_count);
+        return m_data[m_count - 1];
+    }
+
+    void SetChunk(u32 elements) { m_chunk = std::max(1u, elements); }
+    void SetAlloc(u32 capacity) {  // exactly; 0 frees the block
+        if (capacity == m_alloc) return;
+        if (capacity)
+            m_data = static_cast<T *>(MemRealloc(m_data, usize{capacity} * sizeof(T)));
+        else
+            MemFree(std::exchange(m_data, nullptr));
+        m_alloc = capacity;
+        m_count = std::min(m_count, capacity);
+    }
+    void Reserve(u32 capacity) {
+        if (capacity > m_alloc) SetAlloc(ArrayCalcAlloc(capacity, m_alloc, &m_chunk));
+    }
+    void SetCount(u32 count) {  // added elements are not initialised
+        Reserve(count);
+        m_count = count;
+    }
+    void SetCountZero(u32 count) {  // added elements are zero
+        const u32 former = m_count;
+        SetCount(count);
+        if (count > former) MemZero(m_data + former, usize{count - former} * sizeof(T));
+    }
+    void Clear() { m_count = 0; }
+
+    u32 Add(const T & value) {  // gives its index; the value may lie in this array
+        if (m_count < m_alloc) [[likely]] {
+            m_data[m_count] = value;
+        } else {
+            const T copy = value;
+            Reserve(m_count + 1);
+            m_data[m_count] = copy;
+        }
+        return m_count++;
+    }
+    T * AddUninit(u32 count = 1) {
+        SetCount(m_count + count);
+        return m_data + m_count - count;
+    }
+    void AddArray(const T * source, u32 count) {  // the source lies elsewhere
+        MemCopy(AddUninit(count), source, usize{count} * sizeof(T));
+    }
+    T Pop() {
+        ASSERT(m_count);
+        return m_data[--m_count];
+    }
+    void Insert(u32 index, const T & value) {
+        ASSERT(index <= m_count);
+        const T copy = value;
+        AddUninit();
+        MemMove(m_data + index + 1, m_data + index, usize{m_count - 1 - index} * sizeof(T));
+        m_data[index] = copy;
+    }
+    void Delete(u32 index, u32 count = 1) {  // keeps the order
+        ASSERT(index <= m_count && count <= m_count - index);
+        MemMove(m_data + index, m_data + index + count, usize{m_count - index - count} * sizeof(T));
+        m_count -= count;
+    }
+    void DeleteUnordered(u32 index) {  // the last element takes its place
+        ASSERT(index < m_count);
+        m_data[index] = m_data[--m_count];
+    }
+    void Swap(TArray & other) noexcept {
+        std::swap(m_data, other.m_data);
+        std::swap(m_alloc, other.m_alloc);
+        std::swap(m_count, other.m_count);
+        std::swap(m_chunk, other.m_chunk);
+    }
+    // Gives the block away (release it with MemFree) and is empty afterwards.
+    T * Detach() {
+        m_alloc = m_count = 0;
+        return std::exchange(m_data, nullptr);
+    }
+
+private:
+    T * m_data = nullptr;
+    u32 m_alloc = 0;
+    u32 m_count = 0;
+    u32 m_chunk = std::max<u32>(1, 256 / sizeof(T));
+};

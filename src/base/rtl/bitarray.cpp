@@ -1,0 +1,64 @@
+#include "base/rtl/bitarray.h"
+#include <bit>
+
+bool BitArray::Test(u32 bit) const {
+    return bit / 32 < m_words.Count() && (m_words[bit / 32] >> bit % 32 & 1);
+}
+
+void BitArray::Set(u32 bit, bool value) {
+    if (value)
+        SetBits(bit, 1, 1);
+    else if (Test(bit)) {
+        m_words[bit / 32] &= ~(1u << bit % 32);
+        Trim();
+    }
+}
+
+void BitArray::SetBits(u32 firstBit, u32 count, u32 value) {
+    ASSERT(count >= 1 && count <= 32 && (count == 32 || !(value >> count)));
+    const u32 word = firstBit / 32;
+    const u32 shift = firstBit % 32;
+    const u32 words = word + (shift + count + 31) / 32;
+    if (words > m_words.Count()) m_words.SetCountZero(words);
+
+    const u64 mask = ((u64{1} << count) - 1) << shift;
+    const u64 bits = u64{value} << shift;
+    m_words[word] = (m_words[word] & ~static_cast<u32>(mask)) | static_cast<u32>(bits);
+    if (mask >> 32)
+        m_words[word + 1] =
+            (m_words[word + 1] & ~static_cast<u32>(mask >> 32)) | static_cast<u32>(bits >> 32);
+    Trim();
+}
+
+void BitArray::SetBytes(const void * data, u32 bytes) {
+    const u32 words = bytes / 4 + (bytes % 4 != 0);
+    if (words > m_words.Count()) m_words.SetCountZero(words);
+    MemCopy(m_words.Data(), data, bytes);
+    Trim();
+}
+
+void BitArray::Or(const BitArray & other) {
+    if (other.m_words.Count() > m_words.Count()) m_words.SetCountZero(other.m_words.Count());
+    for (u32 i = 0; i < other.m_words.Count(); ++i) m_words[i] |= other.m_words[i];
+}
+
+// The lowest set bit not below `from` in words XOR flip.
+static u32 FindBit(const TArray<u32> & words, u32 from, u32 flip) {
+    for (u32 word = from / 32, mask = ~0u << from % 32; word < words.Count(); ++word, mask = ~0u)
+        if (const u32 bits = (words[word] ^ flip) & mask)
+            return word * 32 + static_cast<u32>(std::countr_zero(bits));
+    return BIT_NONE;
+}
+
+u32 BitArray::FindSet(u32 from) const { return FindBit(m_words, from, 0); }
+
+u32 BitArray::FindClear(u32 from) const {
+    const u32 bit = FindBit(m_words, from, ~0u);
+    return bit != BIT_NONE ? bit : std::max(from, m_words.Count() * 32);
+}
+
+void BitArray::Trim() {
+    u32 count = m_words.Count();
+    while (count && !m_words[count - 1]) --count;
+    m_words.SetCount(count);
+}

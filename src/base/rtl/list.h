@@ -1,0 +1,115 @@
+// list.h - doubly linked lists whose links lie inside the elements.
+//
+//     struct Timer { u32 due; TLink link; };
+//     TList<Timer, &Timer::link> timers;
+//
+// Linking and unlinking take constant time and no memory. The list does not own its elements. An
+// element may be in several lists at once through different links. A link that dies unlinks itself,
+// so an element can simply be destroyed; one that lives in raw memory must be constructed there.
+#pragma once
+#include "host/types.h"
+#include <bit>
+
+template <class T, class M>
+inline uptr MemberOffset(M T::*member) {  // a pointer to a data member is its offset
+    return static_cast<uptr>(std::bit_cast<iptr>(member));
+}
+
+struct TLink {
+    TLink() : prev(this), next(this) {}
+    ~TLink() { Unlink(); }
+    TLink(const TLink &) = delete;
+    TLink & operator=(const TLink &) = delete;
+
+    bool IsLinked() const { return next != this; }
+    void Unlink() {  // harmless when unlinked
+        prev->next = next;
+        next->prev = prev;
+        prev = next = this;
+    }
+
+    TLink * prev;
+    TLink * next;
+};
+
+enum ListLinkType {
+    LIST_LINK_AFTER = 1,
+    LIST_LINK_BEFORE = 2,
+};
+
+template <class T, TLink T::*LINK>
+class TList {
+public:
+    TList() = default;
+    ~TList() { UnlinkAll(); }
+
+    bool IsEmpty() const { return !m_end.IsLinked(); }
+    T *  Head() const { return Node(m_end.next); }
+    T *  Tail() const { return Node(m_end.prev); }
+    T *  Next(const T * node) const { return Node((node->*LINK).next); }  // null behind the tail
+    T *  Prev(const T * node) const { return Node((node->*LINK).prev); }
+
+    static bool IsLinked(const T * node) { return (node->*LINK).IsLinked(); }
+
+    // Takes the node out of wherever it is first. Without an existing node AFTER puts it first and
+    // BEFORE puts it last.
+    void Link(T * node, ListLinkType type, T * existing = nullptr) {
+        ASSERT(node != existing);
+        TLink * link = &(node->*LINK);
+        link->Unlink();
+        TLink * at = existing ? &(existing->*LINK) : &m_end;
+        if (type == LIST_LINK_BEFORE) at = at->prev;
+        link->prev = at;
+        link->next = at->next;
+        at->next->prev = link;
+        at->next = link;
+    }
+    void        LinkHead(T * node) { Link(node, LIST_LINK_AFTER); }
+    void        LinkTail(T * node) { Link(node, LIST_LINK_BEFORE); }
+    static void Unlink(T * node) { (node->*LINK).Unlink(); }
+    void        UnlinkAll() {
+               while (!IsEmpty()) m_end.prev->Unlink();
+    }
+    T * PopHead() {
+        T * node = Head();
+        if (node) Unlink(node);
+        return node;
+    }
+
+    // Moves every node of the source behind the tail, in constant time.
+    void Splice(TList & source) {
+        if (source.IsEmpty()) return;
+        source.m_end.next->prev = m_end.prev;
+        m_end.prev->next = source.m_end.next;
+        source.m_end.prev->next = &m_end;
+        m_end.prev = source.m_end.prev;
+        source.m_end.prev = source.m_end.next = &source.m_end;
+    }
+
+    // The body of a loop may unlink or destroy the node it stands on, not the one behind it.
+    struct Iterator {
+        const TList * list;
+        T *           node;
+        T *           next;
+        T *           operator*() const { return node; }
+        bool          operator!=(const Iterator & other) const { return node != other.node; }
+        Iterator &    operator++() {
+               node = next;
+               next = node ? list->Next(node) : nullptr;
+               return *this;
+        }
+    };
+    Iterator begin() const {
+        T * head = Head();
+        return {this, head, head ? Next(head) : nullptr};
+    }
+    Iterator end() const { return {this, nullptr, nullptr}; }
+
+private:
+    T * Node(const TLink * link) const {
+        if (link == &m_end) return nullptr;
+        return reinterpret_cast<T *>(reinterpret_cast<uptr>(link) - MemberOffset(LINK));
+    }
+
+    TLink m_end;
+};

@@ -1,0 +1,86 @@
+#include "base/rtl/mem.h"
+#include "host/memory.h"
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
+
+static std::atomic<bool> s_outOfMemory;
+
+void MemOutOfMemory(const char * file, u32 line) {
+    if (s_outOfMemory.exchange(true)) HostThreadExit(1);
+    AssertFail("Out of memory", file, line);
+}
+
+void * MemAlloc(usize bytes, u32 flags, const char * file, u32 line) {
+    if (bytes >= MAX_ALLOC) AssertFail("bytes < MAX_ALLOC", file, line);
+    void * block = (flags & MEM_FLAG_ZERO) ? std::calloc(bytes + !bytes, 1) : std::malloc(bytes + !bytes);
+    if (!block) MemOutOfMemory(file, line);
+    return block;
+}
+
+void MemFree(void * block) { std::free(block); }
+
+void * MemRealloc(void * block, usize bytes, u32 flags, const char * file, u32 line) {
+    if (!block) return MemAlloc(bytes, flags, file, line);
+    if (bytes >= MAX_ALLOC) AssertFail("bytes < MAX_ALLOC", file, line);
+    if (flags & MEM_FLAG_IN_PLACE) return MemSize(block) >= bytes ? block : nullptr;
+    void * moved = std::realloc(block, bytes + !bytes);
+    if (!moved) MemOutOfMemory(file, line);
+    return moved;
+}
+
+usize MemSize(const void * block) { return HostBlockSize(block); }
+
+void * MemDup(const void * source, usize bytes, const char * file, u32 line) {
+    void * block = MemAlloc(bytes, 0, file, line);
+    MemCopy(block, source, bytes);
+    return block;
+}
+
+void MemGetSystemStatus(MemSystemStatus * status) {
+    const HostMemory memory = HostGetMemory();
+    const auto megabytes = [](u64 bytes) { return static_cast<u32>(std::min<u64>(bytes >> 20, ~u32{0})); };
+    status->totalPhysical = megabytes(memory.total);
+    status->availPhysical = megabytes(memory.available);
+    status->totalPageFile = megabytes(memory.total + memory.swapTotal);
+    status->availPageFile = megabytes(memory.available + memory.swapFree);
+    status->totalVirtual = megabytes(memory.addressSpace);
+    status->availVirtual = megabytes(memory.addressSpace - std::min(memory.addressSpace, memory.used));
+    status->load = memory.total ? static_cast<u32>(100 - memory.available * 100 / memory.total) : 0;
+}
+
+// A block begins with a header as wide as the strictest alignment, its first word the older block.
+static constexpr usize POOL_HEADER = 16;
+
+static void PoolGrow(MemPool * pool, usize nodeBytes, const char * file, u32 line) {
+    const u32 least = std::max(1u, static_cast<u32>(256 / nodeBytes));
+    const u32 most = std::max(512u, static_cast<u32>(32768 / nodeBytes));
+    pool->nodesPerBlock = std::clamp(pool->nodesPerBlock * 2, least, most);
+
+    u8 * block = static_cast<u8 *>(MemAlloc(POOL_HEADER + nodeBytes * pool->nodesPerBlock, 0, file, line));
+    MemStore(block, pool->blocks);
+    pool->blocks = block;
+    for (u32 i = 0; i < pool->nodesPerBlock; ++i) MemPoolFree(pool, block + POOL_HEADER + i * nodeBytes);
+}
+
+void * MemPoolAlloc(MemPool * pool, usize nodeBytes, const char * file, u32 line) {
+    ASSERT(nodeBytes >= sizeof(void *));
+    if (!pool->free) PoolGrow(pool, nodeBytes, file, line);
+    void * node = pool->free;
+    pool->free = MemLoad<void *>(node);
+    return node;
+}
+
+void MemPoolFree(MemPool * pool, void * node) {
+    MemStore(node, pool->free);
+    pool->free = node;
+}
+
+void MemPoolFreeAll(MemPool * pool) {
+    for (void * block = pool->blocks; block;) {
+        void * older = MemLoad<void *>(block);
+        MemFree(block);
+        block = older;
+    }
+    *pool = {};
+}

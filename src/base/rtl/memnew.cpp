@@ -1,0 +1,18 @@
+// The language's own allocations go through the heap too, so that running out is reported.
+// Under a sanitizer they stay the sanitizer's, which also checks that new meets delete.
+#include "base/rtl/mem.h"
+#include <new>
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#if !defined(__has_feature)
+#define __has_feature(feature) 0
+#endif
+#if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)
+void * operator new(usize bytes) { return MemAlloc(bytes); }
+void * operator new[](usize bytes) { return MemAlloc(bytes); }
+void   operator delete(void * block) noexcept { MemFree(block); }
+void   operator delete[](void * block) noexcept { MemFree(block); }
+void   operator delete(void * block, usize) noexcept { MemFree(block); }
+void   operator delete[](void * block, usize) noexcept { MemFree(block); }
+#endif
+#endif

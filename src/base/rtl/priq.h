@@ -1,0 +1,101 @@
+// priq.h - priority queues whose links lie inside the elements: a binary heap.
+//
+//     struct Timer { PriQLink link; };
+//     PriQ<Timer, &Timer::link, PriQTime> timers;  // the earliest time first, across the clock's wrap
+//
+// The keys lie in the heap's own array, so that sifting touches no element but those it moves.
+#pragma once
+#include "base/rtl/array.h"
+
+struct PriQTime {  // milliseconds that wrap: earlier first
+    using Key = u32;
+    static bool Before(u32 a, u32 b) { return static_cast<i32>(a - b) < 0; }
+};
+struct PriQLargest {
+    using Key = u32;
+    static bool Before(u32 a, u32 b) { return a > b; }
+};
+struct PriQGreatestFloat {
+    using Key = f32;
+    static bool Before(f32 a, f32 b) { return a > b; }
+};
+struct PriQLeastFloat {
+    using Key = f32;
+    static bool Before(f32 a, f32 b) { return a < b; }
+};
+
+struct PriQLink {
+    static constexpr u32 NONE = ~0u;
+    bool                 IsLinked() const { return index != NONE; }
+    u32                  index = NONE;
+};
+
+template <class T, PriQLink T::*LINK, class Order>
+class PriQ {
+public:
+    using Key = typename Order::Key;
+
+    u32  Count() const { return m_heap.Count(); }
+    bool IsEmpty() const { return m_heap.IsEmpty(); }
+    T *  Head() const { return IsEmpty() ? nullptr : m_heap[0].node; }
+    Key  HeadKey() const { return m_heap[0].key; }
+    Key  GetKey(const T * node) const { return m_heap[(node->*LINK).index].key; }
+
+    void Insert(T * node, Key key) {
+        ASSERT(!(node->*LINK).IsLinked());
+        SiftUp(m_heap.Add({key, node}), {key, node});
+    }
+    void Remove(T * node) {
+        const u32 index = (node->*LINK).index;
+        ASSERT(index < m_heap.Count() && m_heap[index].node == node);
+        (node->*LINK).index = PriQLink::NONE;
+        const Entry last = m_heap.Pop();
+        if (last.node != node) Place(index, last);
+    }
+    void Update(T * node, Key key) { Place((node->*LINK).index, {key, node}); }
+    T *  PopHead() {
+         T * node = Head();
+         if (node) Remove(node);
+        return node;
+    }
+    // Every node in no order; do not change the queue meanwhile.
+    T * At(u32 index) const { return m_heap[index].node; }
+
+private:
+    struct Entry {
+        Key key;
+        T * node;
+    };
+
+    void Set(u32 index, const Entry & entry) {
+        m_heap.Data()[index] = entry;
+        (entry.node->*LINK).index = index;
+    }
+    void Place(u32 index, const Entry & entry) {
+        if (index && Order::Before(entry.key, m_heap[(index - 1) / 2].key))
+            SiftUp(index, entry);
+        else
+            SiftDown(index, entry);
+    }
+    void SiftUp(u32 index, const Entry entry) {
+        Entry * heap = m_heap.Data();
+        for (; index && Order::Before(entry.key, heap[(index - 1) / 2].key); index = (index - 1) / 2)
+            Set(index, heap[(index - 1) / 2]);
+        Set(index, entry);
+    }
+    void SiftDown(u32 index, const Entry entry) {  // past elements with an equal key
+        Entry *   heap = m_heap.Data();
+        const u32 count = m_heap.Count();
+        for (;;) {
+            u32 child = 2 * index + 1;
+            if (child >= count) break;
+            if (child + 1 < count && Order::Before(heap[child + 1].key, heap[child].key)) ++child;
+            if (Order::Before(entry.key, heap[child].key)) break;
+            Set(index, heap[child]);
+            index = child;
+        }
+        Set(index, entry);
+    }
+
+    TArray<Entry> m_heap;
+};

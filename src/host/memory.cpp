@@ -1,0 +1,43 @@
+#include "host/memory.h"
+#include <cstdio>
+#include <cstring>
+#include <malloc.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+static constexpr u64 USER_ADDRESS_SPACE = u64{1} << 47;
+
+HostMemory HostGetMemory() {
+    HostMemory memory = {};
+    memory.addressSpace = USER_ADDRESS_SPACE;
+    struct {
+        const char * name;
+        u64 *        value;
+    } const fields[] = {{"MemTotal:", &memory.total},
+                        {"MemAvailable:", &memory.available},
+                        {"SwapTotal:", &memory.swapTotal},
+                        {"SwapFree:", &memory.swapFree}};
+    if (FILE * file = std::fopen("/proc/meminfo", "r")) {
+        char               name[64];
+        unsigned long long kilobytes;
+        while (std::fscanf(file, "%63s %llu%*[^\n]", name, &kilobytes) == 2)
+            for (const auto & field : fields)
+                if (!std::strcmp(name, field.name)) *field.value = kilobytes * 1024;
+        std::fclose(file);
+    }
+    if (FILE * file = std::fopen("/proc/self/statm", "r")) {
+        unsigned long long pages;
+        if (std::fscanf(file, "%llu", &pages) == 1)
+            memory.used = pages * static_cast<u64>(sysconf(_SC_PAGESIZE));
+        std::fclose(file);
+    }
+    return memory;
+}
+
+usize HostBlockSize(const void * block) { return malloc_usable_size(const_cast<void *>(block)); }
+
+// pthread_exit unwinds, which ends the process in a frame that may not throw; the kernel's own call
+// ends the thread where it stands.
+void HostThreadExit(i32 code) {
+    for (;;) syscall(SYS_exit, code);
+}

@@ -1,0 +1,16 @@
+// memory.h - the machine's memory, and what the heap needs beyond the language's allocator.
+#pragma once
+#include "host/types.h"
+
+struct HostMemory {  // bytes
+    u64 total;
+    u64 available;
+    u64 swapTotal;
+    u64 swapFree;
+    u64 addressSpace;  // what a process may map
+    u64 used;          // what this one has mapped
+};
+
+HostMemory        HostGetMemory();
+usize             HostBlockSize(const void * block);  // usable bytes of a heap block; null has none
+[[noreturn]] void HostThreadExit(i32 code);           // ends the calling thread alone, at once

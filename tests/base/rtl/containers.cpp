@@ -1,0 +1,224 @@
+// The containers beside the standard library's under random operations.
+#include "base/rtl/bitarray.h"
+#include "base/rtl/hash.h"
+#include "base/rtl/list.h"
+#include "base/rtl/priq.h"
+#include "testlib/test.h"
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <set>
+#include <vector>
+
+TEST(Array, GrowsByDoublingThenByChunks) {
+    static constexpr struct {
+        u32 required, capacity, chunk, expected, chunkAfter;
+    } CASES[] = {
+        {5, 0, 64, 5, 64},           {10, 8, 64, 16, 64},       {100, 8, 64, 100, 64},
+        {950, 900, 64, 964, 64},     {1000, 900, 64, 1024, 64}, {1100, 1000, 64, 1152, 64},
+        {1030, 1024, 64, 1152, 128},
+    };
+    for (const auto & c : CASES) {
+        u32 chunk = c.chunk;
+        EXPECT_EQ(ArrayCalcAlloc(c.required, c.capacity, &chunk), c.expected) << c.required;
+        EXPECT_EQ(chunk, c.chunkAfter) << c.required;
+    }
+}
+
+TEST(Array, AgreesWithVector) {
+    TestRandom       random;
+    TArray<u32>      array;
+    std::vector<u32> model;
+    for (u32 step = 0; step < 200000; ++step) {
+        const u32 value = static_cast<u32>(random.Next());
+        const u32 size = static_cast<u32>(model.size());
+        switch (random.Below(10)) {
+        case 0:
+            if (size) {
+                const u32 at = random.Below(size);
+                array.Delete(at);
+                model.erase(model.begin() + at);
+            }
+            break;
+        case 1:
+            if (size < 2000) {
+                const u32 at = random.Below(size + 1);
+                array.Insert(at, value);
+                model.insert(model.begin() + at, value);
+            }
+            break;
+        case 2:
+            if (size) {
+                EXPECT_EQ(array.Pop(), model.back());
+                model.pop_back();
+            }
+            break;
+        case 3:
+            if (random.OneIn(500)) {
+                array.SetAlloc(size / 2);
+                model.resize(size / 2);
+            }
+            break;
+        case 4:
+            if (size) {  // a value of its own, while it grows
+                array.Add(array[0]);
+                model.push_back(model[0]);
+            }
+            break;
+        default: EXPECT_EQ(array.Add(value), size); model.push_back(value);
+        }
+        ASSERT_EQ(array.Count(), model.size());
+        if (random.OneIn(1000)) ASSERT_TRUE(std::equal(model.begin(), model.end(), array.begin()));
+    }
+    EXPECT_TRUE(std::equal(model.begin(), model.end(), array.begin()));
+    EXPECT_ASSERT(array[array.Count()]);
+}
+
+TEST(BitArray, AgreesWithSet) {
+    TestRandom    random;
+    BitArray      bits;
+    std::set<u32> model;
+    for (u32 step = 0; step < 50000; ++step) {
+        const u32 at = random.Below(300);
+        if (random.OneIn(2)) {
+            const u32 count = 1 + random.Below(32);
+            const u32 value = static_cast<u32>(random.Next() >> (64 - count));
+            bits.SetBits(at, count, value);
+            for (u32 i = 0; i < count; ++i)
+                if (value >> i & 1)
+                    model.insert(at + i);
+                else
+                    model.erase(at + i);
+        } else {
+            bits.Set(at, false);
+            model.erase(at);
+        }
+        const auto next = model.lower_bound(at);
+        ASSERT_EQ(bits.FindSet(at), next == model.end() ? BIT_NONE : *next);
+        u32 clear = at;
+        while (model.count(clear)) ++clear;
+        ASSERT_EQ(bits.FindClear(at), clear);
+        ASSERT_EQ(bits.WordCount(), model.empty() ? 0 : *model.rbegin() / 32 + 1);
+    }
+}
+
+namespace {
+struct Node {
+    u32       value = 0;
+    TLink     link;
+    THashLink hash;
+    PriQLink  priority;
+};
+}  // namespace
+
+TEST(List, AgreesWithVector) {
+    TestRandom                random;
+    std::vector<Node>         nodes(64);
+    TList<Node, &Node::link>  lists[2];
+    std::vector<const Node *> models[2];
+    const auto                forget = [&](const Node * node) {
+        for (auto & model : models) std::erase(model, node);
+    };
+    for (u32 step = 0; step < 50000; ++step) {
+        const u32 which = random.Below(2);
+        auto &    list = lists[which];
+        auto &    model = models[which];
+        Node *    node = &nodes[random.Below(64)];
+        if (random.OneIn(50)) {
+            list.Splice(lists[!which]);
+            model.insert(model.end(), models[!which].begin(), models[!which].end());
+            models[!which].clear();
+        } else if (random.OneIn(3)) {
+            list.Unlink(node);
+            forget(node);
+        } else {
+            forget(node);
+            Node *     existing = model.empty() || random.OneIn(4)
+                                      ? nullptr
+                                      : const_cast<Node *>(model[random.Below(static_cast<u32>(model.size()))]);
+            const bool after = random.OneIn(2);
+            list.Link(node, after ? LIST_LINK_AFTER : LIST_LINK_BEFORE, existing);
+            const auto at = existing ? std::find(model.begin(), model.end(), existing) + after
+                            : after  ? model.begin()
+                                     : model.end();
+            model.insert(at, node);
+        }
+        std::vector<const Node *> walked;
+        for (const Node * at : list) walked.push_back(at);
+        ASSERT_EQ(walked, model);
+        ASSERT_EQ(list.Tail(), model.empty() ? nullptr : model.back());
+    }
+}
+
+TEST(List, DestroyedElementLeavesItsList) {
+    TList<Node, &Node::link> list;
+    Node                     first;
+    {
+        Node second;
+        list.LinkTail(&first);
+        list.LinkTail(&second);
+    }
+    EXPECT_EQ(list.Head(), &first);
+    EXPECT_EQ(list.Tail(), &first);
+}
+
+TEST(Hash, AgreesWithMultimap) {
+    TestRandom                             random;
+    std::vector<Node>                      nodes(3000);
+    THash<Node, &Node::hash, &Node::value> hash;
+    std::multimap<u32, const Node *>       model;
+    for (u32 step = 0; step < 100000; ++step) {
+        Node * node = &nodes[random.Below(3000)];
+        if (node->hash.IsLinked()) {
+            hash.Remove(node);
+            auto at = model.lower_bound(node->value);
+            while (at->second != node) ++at;
+            model.erase(at);
+        } else {
+            node->value = random.Below(2000);
+            hash.Add(node);
+            model.emplace(node->value, node);
+        }
+        const u32 key = random.Below(2000);
+        u32       found = 0;
+        for (const Node * at = hash.Find(key); at; at = hash.FindNext(at)) found += at->value == key;
+        ASSERT_EQ(found, model.count(key));
+        ASSERT_EQ(hash.Count(), model.size());
+    }
+    u32 walked = 0;
+    for (Node * node : hash) {
+        hash.Remove(node);  // a loop may remove the element it stands on
+        ++walked;
+    }
+    EXPECT_EQ(walked, model.size());
+}
+
+template <class Order>
+static void PriQAgreesWithSort(const std::vector<typename Order::Key> & keys) {
+    std::vector<Node>                  nodes(keys.size());
+    PriQ<Node, &Node::priority, Order> queue;
+    std::vector<typename Order::Key>   expected;
+    TestRandom                         random;
+    for (usize i = 0; i < keys.size(); ++i) queue.Insert(&nodes[i], keys[i]);
+    for (usize i = 0; i < keys.size(); ++i)  // some leave from the middle, some change their key
+        if (random.OneIn(3))
+            queue.Remove(&nodes[i]);
+        else {
+            if (random.OneIn(3)) queue.Update(&nodes[i], keys[random.Below(static_cast<u32>(keys.size()))]);
+            expected.push_back(queue.GetKey(&nodes[i]));
+        }
+    std::sort(expected.begin(), expected.end(), Order::Before);
+    for (const auto key : expected) {
+        ASSERT_EQ(queue.HeadKey(), key);
+        ASSERT_FALSE(queue.PopHead()->priority.IsLinked());
+    }
+    EXPECT_TRUE(queue.IsEmpty());
+}
+
+TEST(PriQ, AgreesWithSort) {
+    TestRandom       random;
+    std::vector<u32> keys(2000);
+    for (u32 & key : keys) key = 0xFFFFFF00 + random.Below(512);  // times across the wrap
+    PriQAgreesWithSort<PriQTime>(keys);
+    PriQAgreesWithSort<PriQLargest>(keys);
+}

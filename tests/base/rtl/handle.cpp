@@ -1,0 +1,70 @@
+#include "base/rtl/handle.h"
+#include "testlib/test.h"
+#include <set>
+#include <thread>
+#include <vector>
+
+HANDLE_TYPE(HThing);
+static constexpr u32 THING_KEY = HandleKey("thng");
+
+namespace {
+struct CThing : CHandleObject {
+    explicit CThing(std::atomic<i32> * alive) : m_alive(alive) { ++*m_alive; }
+    ~CThing() override { --*m_alive; }
+    std::atomic<i32> * m_alive;
+};
+}  // namespace
+
+TEST(Handle, HoldsItsObjectUntilTheLastCloses) {
+    std::atomic<i32> alive = 0;
+    HThing           first = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
+    HThing           second = HandleDuplicate(first);
+    EXPECT_EQ(HandleGetObject<CThing>(first, THING_KEY), HandleGetObject<CThing>(second, THING_KEY));
+    EXPECT_EQ(HandleGetObject(static_cast<HThing>(nullptr), THING_KEY), nullptr);
+    EXPECT_VERIFY(EXPECT_EQ(HandleGetObject(first, HandleKey("file")), nullptr));
+    HandleClose(first);
+    EXPECT_EQ(alive, 1);
+    EXPECT_ASSERT(HandleGetObject(first, THING_KEY));  // stale
+    HandleClose(second);
+    EXPECT_EQ(alive, 0);
+    EXPECT_EQ(HandleCount(), 0u);
+}
+
+TEST(Handle, ReusesRecordsLate) {
+    std::atomic<i32>      alive = 0;
+    HThing                keep = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
+    std::set<HandleRec *> seen;
+    for (u32 i = 0; i < 200; ++i) {
+        HThing handle = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
+        EXPECT_TRUE(seen.insert(handle).second) << i;
+        HandleClose(handle);
+    }
+    HandleClose(keep);
+}
+
+TEST(Handle, ManyThreads) {
+    std::atomic<i32>         alive = 0;
+    HThing                   shared = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
+    std::vector<std::thread> threads;
+    for (u32 t = 0; t < 8; ++t)
+        threads.emplace_back([&, t] {
+            TestRandom          random(t);
+            std::vector<HThing> held;
+            for (u32 i = 0; i < 20000; ++i) {
+                if (random.OneIn(2) && !held.empty()) {
+                    ASSERT_TRUE(HandleGetObject<CThing>(held.back(), THING_KEY));
+                    HandleClose(held.back());
+                    held.pop_back();
+                } else {
+                    held.push_back(random.OneIn(2) ? HandleDuplicate(shared)
+                                                   : HandleCreate<HThing>(new CThing(&alive), THING_KEY));
+                }
+            }
+            for (HThing handle : held) HandleClose(handle);
+        });
+    for (std::thread & thread : threads) thread.join();
+    EXPECT_EQ(alive, 1);
+    EXPECT_EQ(HandleCount(), 1u);
+    HandleClose(shared);
+    EXPECT_EQ(alive, 0);
+}

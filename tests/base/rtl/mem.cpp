@@ -1,0 +1,50 @@
+#include "base/rtl/mem.h"
+#include "testlib/test.h"
+#include <set>
+
+TEST(Mem, KeepsItsContract) {
+    u8 * block = static_cast<u8 *>(MemAlloc(5000, MEM_FLAG_ZERO));
+    for (u32 i = 0; i < 5000; ++i) ASSERT_EQ(block[i], 0);
+    EXPECT_GE(MemSize(block), 5000u);
+    block[4999] = 7;
+    EXPECT_EQ(MemRealloc(block, 100u << 20, MEM_FLAG_IN_PLACE), nullptr);
+    block = static_cast<u8 *>(MemRealloc(block, 1 << 20));
+    EXPECT_EQ(block[4999], 7);
+    MemFree(block);
+    MemFree(nullptr);
+    MemFree(MemAlloc(0));
+    EXPECT_ASSERT(MemAlloc(MAX_ALLOC));
+    EXPECT_EQ(MemCmp("\x80", "\x7F", 1), 1);
+    EXPECT_EQ(MemCmp("abcde", "abcdf", 5), -1);
+    EXPECT_EQ(MemCmp("a", "b", 0), 0);
+}
+
+TEST(MemPool, BlocksDoubleBetweenTheirBounds) {
+    static constexpr struct {
+        u32 nodeBytes, first, most;
+    } CASES[] = {{16, 16, 2048}, {24, 10, 1365}, {1024, 1, 512}};
+    for (const auto & c : CASES) {
+        MemPool          pool;
+        std::set<void *> nodes;
+        for (u32 i = 0; i < 4 * c.most; ++i) {
+            void * node = MemPoolAlloc(&pool, c.nodeBytes);
+            std::memset(node, 0xAB, c.nodeBytes);
+            ASSERT_TRUE(nodes.insert(node).second);
+            if (!i) EXPECT_EQ(pool.nodesPerBlock, c.first);
+        }
+        EXPECT_EQ(pool.nodesPerBlock, c.most);
+        void * last = *nodes.begin();
+        MemPoolFree(&pool, last);
+        EXPECT_EQ(MemPoolAlloc(&pool, c.nodeBytes), last);
+        MemPoolFreeAll(&pool);
+        EXPECT_EQ(pool.free, nullptr);
+    }
+}
+
+TEST(Mem, KnowsTheMachine) {
+    MemSystemStatus status;
+    MemGetSystemStatus(&status);
+    EXPECT_GT(status.totalPhysical, 100u);
+    EXPECT_GE(status.totalPhysical, status.availPhysical);
+    EXPECT_LE(status.load, 100u);
+}
