@@ -1,0 +1,299 @@
+// window.h - windows, what happens to them, and what the player does with keys and mouse.
+//
+// One thread of the host owns the windowing system; nobody else knows it. A window belongs to the
+// thread that made it: what happens to it waits as messages in that thread's queue until the thread
+// takes them (HostMessageTake) and hands them to the window's procedure (HostMessageDispatch).
+//
+// A call that makes, moves, sizes, shows or destroys a window delivers the messages that it causes
+// before it returns, on the calling thread: by then the window has its new place, and nothing about
+// it comes a second time. From another thread than the owner's the same messages are queued.
+//
+// The messages, their numbers and the layout of their two words are those that the input queue
+// records: signed 16-bit halves for positions and sizes, scan codes of the keys' places for keys.
+// Text comes as WM_CHAR behind its key; nothing needs translating.
+//
+// Full screen is a plain window over the whole monitor. The host never changes the video mode and
+// never keeps keys or pointer from other programs: the pointer is confined only while the window
+// has the focus, and leaving it always works.
+//
+// All positions are pixels of the desktop, from the primary monitor's top left corner.
+#pragma once
+#include "host/types.h"
+
+using HWindow = struct HostWindowTag *;  // null: none. A handle is never used again.
+using HCursor = struct HostCursorTag *;
+
+struct HostRect {
+    i32  left;
+    i32  top;
+    i32  right;   // first column outside
+    i32  bottom;  // first row outside
+    i32  Width() const { return right - left; }
+    i32  Height() const { return bottom - top; }
+    bool operator==(const HostRect &) const = default;
+};
+
+enum : u32 {            // wparam; lparam
+    WM_CREATE = 0x1,    // -; the creation parameter
+    WM_DESTROY = 0x2,   // the last one that a procedure gets
+    WM_MOVE = 0x3,      // -; x, y of the client area
+    WM_SIZE = 0x5,      // SIZE_...; width, height of the client area
+    WM_ACTIVATE = 0x6,  // 1 or 0
+    WM_SETFOCUS = 0x7,
+    WM_KILLFOCUS = 0x8,
+    WM_PAINT = 0xF,   // only to windows that HostWindowDraw draws
+    WM_CLOSE = 0x10,  // the player wants the window closed; the default destroys it
+    WM_QUIT = 0x12,   // exit code. Has no window: ends the thread's loop
+    WM_ERASEBKGND = 0x14,
+    WM_ACTIVATEAPP = 0x1C,  // 1: a window of the program has the focus now, 0: none has
+    WM_SETCURSOR = 0x20,
+    WM_INPUTLANGCHANGE = 0x51,
+    WM_DISPLAYCHANGE = 0x7E,  // bits a pixel; width, height of the desktop
+    WM_NCDESTROY = 0x82,
+    WM_NCHITTEST = 0x84,
+    WM_KEYDOWN = 0x100,  // VK_...; KEY_... and the scan code in bits 16 to 23
+    WM_KEYUP = 0x101,
+    WM_CHAR = 0x102,        // a UTF-16 unit; as the key's
+    WM_SYSKEYDOWN = 0x104,  // as WM_KEYDOWN, with Alt held
+    WM_SYSKEYUP = 0x105,
+    WM_SYSCHAR = 0x106,
+    WM_IME_STARTCOMPOSITION = 0x10D,
+    WM_IME_ENDCOMPOSITION = 0x10E,
+    WM_IME_COMPOSITION = 0x10F,  // -; GCS_...: what has changed
+    WM_COMMAND = 0x111,
+    WM_SYSCOMMAND = 0x112,  // SC_...; for SC_KEYMENU the character
+    WM_TIMER = 0x113,       // the timer's id
+    WM_MOUSEMOVE = 0x200,   // MK_...; x, y in the client area, as for the buttons
+    WM_LBUTTONDOWN = 0x201,
+    WM_LBUTTONUP = 0x202,
+    WM_LBUTTONDBLCLK = 0x203,  // comes in place of the second WM_LBUTTONDOWN
+    WM_RBUTTONDOWN = 0x204,
+    WM_RBUTTONUP = 0x205,
+    WM_RBUTTONDBLCLK = 0x206,
+    WM_MBUTTONDOWN = 0x207,
+    WM_MBUTTONUP = 0x208,
+    WM_MBUTTONDBLCLK = 0x209,
+    WM_MOUSEWHEEL = 0x20A,   // high half: steps of 120, away from the player is positive; x, y on the desktop
+    WM_XBUTTONDOWN = 0x20B,  // high half: 1 or 2, the extra button
+    WM_XBUTTONUP = 0x20C,
+    WM_XBUTTONDBLCLK = 0x20D,
+    WM_CAPTURECHANGED = 0x215,  // the window has lost the mouse
+    WM_DEVICECHANGE = 0x219,    // DBT_...
+    WM_IME_SETCONTEXT = 0x281,
+    WM_IME_NOTIFY = 0x282,
+    WM_MOUSELEAVE = 0x2A3,
+    WM_USER = 0x400,
+    WM_APP = 0x8000,  // from here on the program's own
+};
+
+enum : u32 {
+    SIZE_RESTORED = 0,
+    SIZE_MINIMIZED = 1,
+    SIZE_MAXIMIZED = 2
+};
+enum : u32 {
+    SC_MINIMIZE = 0xF020,
+    SC_MAXIMIZE = 0xF030,
+    SC_CLOSE = 0xF060,
+    SC_KEYMENU = 0xF100,
+    SC_RESTORE = 0xF120
+};
+enum : u32 {
+    MK_LBUTTON = 1,
+    MK_RBUTTON = 2,
+    MK_SHIFT = 4,
+    MK_CONTROL = 8,
+    MK_MBUTTON = 0x10,
+    MK_XBUTTON1 = 0x20,
+    MK_XBUTTON2 = 0x40
+};
+enum : u32 {
+    DBT_DEVICEARRIVAL = 0x8000,
+    DBT_DEVICEREMOVECOMPLETE = 0x8004
+};
+enum : u32 {
+    GCS_COMPSTR = 0x8,
+    GCS_COMPATTR = 0x10,
+    GCS_COMPCLAUSE = 0x20,
+    GCS_CURSORPOS = 0x80,
+    GCS_RESULTSTR = 0x800
+};
+
+enum : u32 {  // the upper half of a key message's lparam
+    KEY_SCAN_SHIFT = 16,
+    KEY_EXTENDED = 1u << 24,  // right Ctrl and Alt, the arrows' own block, Enter and / of the number pad
+    KEY_ALT_HELD = 1u << 29,
+    KEY_WAS_DOWN = 1u << 30,  // repeats
+    KEY_RELEASED = 1u << 31,
+};
+
+enum : u32 {  // virtual keys; letters and digits are their ASCII values
+    VK_BACK = 0x08,
+    VK_TAB = 0x09,
+    VK_CLEAR = 0x0C,
+    VK_RETURN = 0x0D,
+    VK_SHIFT = 0x10,
+    VK_CONTROL = 0x11,
+    VK_MENU = 0x12,
+    VK_PAUSE = 0x13,
+    VK_CAPITAL = 0x14,
+    VK_ESCAPE = 0x1B,
+    VK_SPACE = 0x20,
+    VK_PRIOR = 0x21,
+    VK_NEXT = 0x22,
+    VK_END = 0x23,
+    VK_HOME = 0x24,
+    VK_LEFT = 0x25,
+    VK_UP = 0x26,
+    VK_RIGHT = 0x27,
+    VK_DOWN = 0x28,
+    VK_SNAPSHOT = 0x2C,
+    VK_INSERT = 0x2D,
+    VK_DELETE = 0x2E,
+    VK_LWIN = 0x5B,
+    VK_RWIN = 0x5C,
+    VK_APPS = 0x5D,
+    VK_NUMPAD0 = 0x60,  // to VK_NUMPAD0 + 9
+    VK_MULTIPLY = 0x6A,
+    VK_ADD = 0x6B,
+    VK_SUBTRACT = 0x6D,
+    VK_DECIMAL = 0x6E,
+    VK_DIVIDE = 0x6F,
+    VK_F1 = 0x70,  // to VK_F1 + 23
+    VK_NUMLOCK = 0x90,
+    VK_SCROLL = 0x91,
+    VK_OEM_1 = 0xBA,       // ;
+    VK_OEM_PLUS = 0xBB,    // =
+    VK_OEM_COMMA = 0xBC,   // ,
+    VK_OEM_MINUS = 0xBD,   // -
+    VK_OEM_PERIOD = 0xBE,  // .
+    VK_OEM_2 = 0xBF,       // /
+    VK_OEM_3 = 0xC0,       // `
+    VK_OEM_4 = 0xDB,       // [
+    VK_OEM_5 = 0xDC,       // backslash
+    VK_OEM_6 = 0xDD,       // ]
+    VK_OEM_7 = 0xDE,       // '
+    VK_OEM_102 = 0xE2,     // between left Shift and Z on European keyboards
+    VK_PROCESSKEY = 0xE5,  // the input method has taken the key
+};
+
+// Messages.
+struct HostMessage {
+    HWindow window;
+    u32     message;
+    uptr    wparam;
+    iptr    lparam;
+};
+
+constexpr i32  MessageX(iptr lparam) { return static_cast<i16>(lparam & 0xFFFF); }
+constexpr i32  MessageY(iptr lparam) { return static_cast<i16>(lparam >> 16 & 0xFFFF); }
+constexpr iptr MessagePoint(i32 x, i32 y) {
+    return static_cast<iptr>((static_cast<u32>(y) & 0xFFFF) << 16 | (static_cast<u32>(x) & 0xFFFF));
+}
+
+bool HostMessageWaiting();                              // the calling thread's queue is not empty
+bool HostMessageTake(HostMessage * message);            // false: nothing waits
+void HostMessageWait(HostMessage * message);            // sleeps until one comes
+iptr HostMessageDispatch(const HostMessage & message);  // calls the window's procedure
+void HostMessagePost(HWindow window, u32 message, uptr wparam, iptr lparam);  // any thread
+iptr HostMessageSend(HWindow window, u32 message, uptr wparam, iptr lparam);  // calls at once; owner's thread
+void HostMessagePostQuit(u32 exitCode);                                       // to the calling thread
+
+// Windows.
+using HostWindowProc = iptr (*)(HWindow window, u32 message, uptr wparam, iptr lparam);
+
+enum HostWindowStyle : u32 {
+    HOST_WINDOW_FRAMED,      // title, border, and the player may size it
+    HOST_WINDOW_DIALOG,      // title and border, fixed size
+    HOST_WINDOW_PLAIN,       // neither
+    HOST_WINDOW_FULLSCREEN,  // over the whole of its monitor, whatever its rectangle says
+};
+
+struct HostWindowDesc {
+    const char16_t * title;
+    HostWindowStyle  style;
+    HostRect         frame;  // with title and border
+    bool             visible;
+    bool             closable;  // false: no WM_CLOSE comes
+    HostWindowProc   proc;
+    void *           param;  // comes with WM_CREATE, and is the window's first data
+};
+
+HWindow HostWindowCreate(const HostWindowDesc & desc);  // null: no screen, or refused
+void    HostWindowDestroy(HWindow window);
+bool    HostWindowExists(HWindow window);
+iptr    HostWindowDefault(HWindow window, u32 message, uptr wparam, iptr lparam);  // what a procedure leaves
+
+void * HostWindowGetData(HWindow window);
+void   HostWindowSetData(HWindow window, void * data);
+
+HostRect HostWindowGetFrame(HWindow window);   // with title and border; empty without a window
+HostRect HostWindowGetClient(HWindow window);  // what can be drawn on
+void     HostWindowMove(HWindow window, const HostRect & frame);
+void     HostWindowSetStyle(HWindow window, HostWindowStyle style);
+void     HostWindowSetTitle(HWindow window, const char16_t * title);
+void     HostWindowShow(HWindow window, bool show);
+void     HostWindowMinimize(HWindow window);
+void     HostWindowRestore(HWindow window);   // from minimised or maximised, and shows it
+void     HostWindowActivate(HWindow window);  // asks for the focus
+bool     HostWindowIsMinimized(HWindow window);
+bool     HostWindowIsVisible(HWindow window);
+bool     HostWindowHasFocus(HWindow window);
+
+// Copies a picture onto the client area: three bytes a pixel, blue first, rows from the top.
+void HostWindowDraw(HWindow window, const u8 * pixels, u32 width, u32 height, u32 pitch);
+
+void HostTimerSet(HWindow window, u32 id, u32 milliseconds);  // WM_TIMER again and again; 0 ends it
+
+// A box with a text and one button, from any thread, also while all others hang. Without a screen
+// it goes to the standard error output.
+void HostMessageBox(const char16_t * title, const char16_t * text);
+
+// Monitors.
+struct HostMonitor {
+    u32      id;           // never 0
+    HostRect rect;         // the whole of it
+    HostRect work;         // what panels leave free
+    u32      refreshRate;  // 0: unknown
+};
+
+HostMonitor HostMonitorPrimary();           // 1024 x 768 without a screen
+HostMonitor HostMonitorOf(HWindow window);  // the one that shows most of it
+
+// Keys. The state is that of the program's windows: all keys are up while none has the focus.
+bool     HostKeyIsDown(u32 key);     // VK_..., any thread, also before there is a window
+bool     HostKeyIsToggled(u32 key);  // VK_CAPITAL, VK_NUMLOCK, VK_SCROLL
+char16_t HostKeyChar(u32 scanCode);  // what the key at this place types in the player's layout; 0: nothing
+void     HostKeyPress(u32 key);      // as if the player had pressed it: VK_PRIOR, VK_NEXT
+
+// The mouse.
+Coord2i  HostMouseGetPosition();
+void     HostMouseSetPosition(Coord2i position);
+void     HostMouseShow(bool show);              // hides the pointer over our windows, whatever its picture
+void     HostMouseCapture(HWindow window);      // moves outside come too; null ends it
+void     HostMouseClip(const HostRect * rect);  // while our window has the focus; null: free
+HostRect HostMouseGetClip();                    // the desktop when it is free
+
+HCursor HostCursorCreate(const u32 * argb, u32 width, u32 height, Coord2i hotspot);
+void    HostCursorDestroy(HCursor cursor);
+void    HostWindowSetCursor(HWindow window, HCursor cursor);  // null: none is shown over the window
+
+// The clipboard: UTF-16 text from any program, so of any length. Get gives the whole length and
+// writes what fits, with a terminator.
+u32  HostClipboardGetText(char16_t * text, u32 capacity);
+void HostClipboardSetText(const char16_t * text);
+
+// The input method: text that is being composed. WM_IME_COMPOSITION says what has changed; a result
+// comes as WM_CHAR too.
+struct HostComposition {
+    char16_t text[256];
+    u32      length;
+    u32      cursor;       // in text
+    u32      targetStart;  // the clause that is being converted
+    u32      targetLength;
+};
+
+void HostImeEnable(HWindow window, bool enable);
+void HostImeSetCaret(HWindow window, const HostRect & rect);  // client area; candidates appear beside it
+void HostImeGetComposition(HWindow window, HostComposition * composition);
+void HostImeFinish(HWindow window, bool keep);  // ends the composition; keep: its text becomes the result
