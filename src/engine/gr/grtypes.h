@@ -1,0 +1,301 @@
+// grtypes.h - the words that the whole renderer shares: formats, flags, operations, plain records.
+//
+// The graphics core, the image library and the device back end all speak them, so this header includes
+// the plain types alone and holds no function of a module. Numbers that reach files or the back end are
+// fixed; nobody renumbers them.
+#pragma once
+#include "host/types.h"
+
+struct GrRectu {  // x1 and y1 lie outside
+    u32  x0;
+    u32  y0;
+    u32  x1;
+    u32  y1;
+    bool operator==(const GrRectu &) const = default;
+};
+
+struct GrRectf {
+    f32  x0;
+    f32  y0;
+    f32  x1;
+    f32  y1;
+    bool operator==(const GrRectf &) const = default;
+};
+
+struct GrFloat4 {
+    f32 v[4];
+};
+
+// Three rows of four, the translation in the fourth column: p' = m * p. Products apply the right side first.
+struct GrMatrix {
+    f32 m[3][4];
+    u32 flags;  // GR_MATRIX_...: tells which cheaper path holds; 0 is a translation alone
+};
+static_assert(sizeof(GrMatrix) == 52);
+
+constexpr u32 GR_MATRIX_ROTATION = 0x1;           // the 3 x 3 part may have off-diagonal terms
+constexpr u32 GR_MATRIX_SCALE = 0x2;              // rows are scaled, uniformly unless 0x4 is set too
+constexpr u32 GR_MATRIX_NON_UNIFORM_SCALE = 0x4;  // row lengths differ
+constexpr u32 GR_MATRIX_SHEAR = 0x8;              // x and y depend on z: an off-centre projection
+constexpr u32 GR_MATRIX_ORTHOGRAPHIC = 0x10;
+
+struct GrMatrix4x4 {  // what devices take: four rows for row vectors, the translation in the fourth row
+    f32 m[4][4];
+};
+struct GrMatrix3x4 {  // a GrMatrix without its flags
+    f32 m[3][4];
+};
+
+struct GrPlane {  // n * p + d, positive on the side that n points to
+    Coord3f n;
+    f32     d;
+};
+struct GrSphere {
+    Coord3f center;
+    f32     radius;
+};
+struct GrBound {  // a sphere and a box around one centre; all zero is empty
+    Coord3f center;
+    f32     sphereRadius;
+    Coord3f boxExtent;  // half sizes
+};
+static_assert(sizeof(GrBound) == 28 && sizeof(GrPlane) == 16);
+
+// Pixel formats. 15 to 22 are blocks of 4 x 4.
+enum : u32 {
+    GR_FORMAT_ARGB8888,
+    GR_FORMAT_XRGB8888,
+    GR_FORMAT_ARGB4444,
+    GR_FORMAT_ARGB1555,
+    GR_FORMAT_RGB888,
+    GR_FORMAT_RGB565,
+    GR_FORMAT_RGB555,
+    GR_FORMAT_R32F,
+    GR_FORMAT_AL88,
+    GR_FORMAT_AL44,
+    GR_FORMAT_AL8,
+    GR_FORMAT_L8,
+    GR_FORMAT_A8,
+    GR_FORMAT_P8,
+    GR_FORMAT_VU88,
+    GR_FORMAT_DXT1,
+    GR_FORMAT_DXT2,
+    GR_FORMAT_DXT3,
+    GR_FORMAT_DXT4,
+    GR_FORMAT_DXT5,
+    GR_FORMAT_DXTA,
+    GR_FORMAT_DXTL,
+    GR_FORMAT_DXTN,
+    GR_FORMATS  // also "no format"
+};
+
+// Vertex layouts. Components stand in this order, each only when its bit is set, without gaps.
+using GrFvf = u32;
+constexpr GrFvf GR_FVF_POSITION = 0x0001;       // 3 floats
+constexpr GrFvf GR_FVF_GROUP = 0x0002;          // u32; the low byte indexes the group matrices
+constexpr GrFvf GR_FVF_NORMAL = 0x0004;         // 3 floats
+constexpr GrFvf GR_FVF_DIFFUSE = 0x0008;        // ARGB
+constexpr GrFvf GR_FVF_TANGENT = 0x0010;        // 3 floats
+constexpr GrFvf GR_FVF_BITANGENT = 0x0020;      // 3 floats
+constexpr GrFvf GR_FVF_TANGENT_FRAME = 0x0040;  // normal, tangent, bitangent, a packed u32 each
+constexpr GrFvf GR_FVF_TEXCOORD_MASK = 0xFF00;  // one bit a set of 2 floats, from 0x100 on
+constexpr GrFvf GR_FVF_TEXCOORDS(u32 count) { return ((1u << count) - 1) << 8; }
+constexpr u32   GR_FVF_TEXCOORD_COUNT(GrFvf fvf) {  // of a format with at least one set
+    return 24u - static_cast<u32>(__builtin_clz(fvf & GR_FVF_TEXCOORD_MASK));
+}
+
+constexpr u32 GrFvfStride(GrFvf fvf) {  // bytes of one vertex
+    const GrFvf vectors =
+        GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT | GR_FVF_TANGENT_FRAME;
+    return 12u * static_cast<u32>(__builtin_popcount(fvf & vectors)) +
+           4u * static_cast<u32>(__builtin_popcount(fvf & (GR_FVF_GROUP | GR_FVF_DIFFUSE))) +
+           8u * static_cast<u32>(__builtin_popcount(fvf & GR_FVF_TEXCOORD_MASK));
+}
+
+// Textures
+enum : u32 {
+    GR_TEXTURE_TRANSFER_OWNERSHIP = 0x1,    // the texture takes the caller's image block; never stored
+    GR_TEXTURE_BLIT_SOURCE = 0x2,           // the engine keeps the pixels: others read them
+    GR_TEXTURE_CURSOR = 0x4,                // exactly 32 x 32
+    GR_TEXTURE_NO_DETAIL_REDUCTION = 0x10,  // never loses top levels to the quality setting
+    GR_TEXTURE_NO_MIPS = 0x20,
+    GR_TEXTURE_ENABLE_MODIFICATION = 0x40,
+    GR_TEXTURE_FORCE_MIP_LEVELS = 0x100,   // the caller's level count holds
+    GR_TEXTURE_PRELOAD = 0x200,            // a render target that stays on the device
+    DDI_TEXTURE_RENDER_TARGET = 0x10000,   // no pixels in the engine; the device draws into it
+    DDI_TEXTURE_TRANSFER_DEVICE = 0x20000  // the engine may drop its pixels once the device has them
+};
+enum : u32 {
+    DDI_TEXTURE_2D = 0,
+    DDI_TEXTURE_CUBE = 2
+};
+
+// Texture operations: how a stage's texture "tex" meets the value so far "cur".
+enum : u32 {
+    GR_TEXOP_LOAD,                   // tex
+    GR_TEXOP_LOAD_IF_ALPHA,          // tex where tex.a is at least one half
+    GR_TEXOP_LOAD_IF_NOT_ALPHA,      // tex where tex.a is below one half
+    GR_TEXOP_ADD,                    // cur + tex
+    GR_TEXOP_ADD_BY_ALPHA,           // cur + tex * tex.a
+    GR_TEXOP_ADD_CURRENT_BY_ALPHA,   // tex + cur * tex.a
+    GR_TEXOP_SCREEN,                 // tex + cur - tex * cur
+    GR_TEXOP_BLEND_ALPHA,            // tex * tex.a + cur * (1 - tex.a)
+    GR_TEXOP_BLEND_INV_ALPHA,        // tex * (1 - tex.a) + cur * tex.a
+    GR_TEXOP_BLEND_COLOR,            // tex * tex + cur * (1 - tex)
+    GR_TEXOP_BLEND_INV_COLOR,        // tex * (1 - tex) + cur * tex
+    GR_TEXOP_BLEND_PREMULTIPLIED,    // tex + cur * (1 - tex.a)
+    GR_TEXOP_ADD_BY_INV_ALPHA,       // tex * (1 - tex.a) + cur
+    GR_TEXOP_MODULATE,               // tex * cur
+    GR_TEXOP_MODULATE_2X,            // 2 * tex * cur
+    GR_TEXOP_MODULATE_INV,           // cur * (1 - tex)
+    GR_TEXOP_KEEP,                   // cur
+    GR_TEXOP_LOAD_IF_NOT_ALPHA_REV,  // _REV: the same with tex and cur exchanged
+    GR_TEXOP_LOAD_IF_ALPHA_REV,
+    GR_TEXOP_ADD_CURRENT_BY_ALPHA_REV,
+    GR_TEXOP_ADD_BY_ALPHA_REV,
+    GR_TEXOP_BLEND_INV_ALPHA_REV,
+    GR_TEXOP_BLEND_ALPHA_REV,
+    GR_TEXOP_BUMP_ENV,  // the texture shifts the next stage's coordinates
+    GR_TEXOPS           // no operation; as an alpha op it marks the end of a pass
+};
+constexpr u32 GR_TEXOP_FIRST_EFFECT = 16;  // from here on not allowed on the layers of a material
+
+// Layer flags, of a material's layers and of the stages that they become
+constexpr u32 GR_TEXFLAG_ADD_ARG = 0x1;          // the texture meets the argument by ADD
+constexpr u32 GR_TEXFLAG_MODULATE_ARG = 0x2;     // ... by MODULATE
+constexpr u32 GR_TEXFLAG_MODULATE_2X_ARG = 0x4;  // ... by MODULATE_2X
+constexpr u32 GR_TEXFLAG_OP_ARG_MASK = 0x7;
+constexpr u32 GR_TEXFLAG_CONSTANT_COLOR = 0x8;  // the argument is the drawn part's colour
+constexpr u32 GR_TEXFLAG_CONSTANT_ALPHA = 0x10;
+constexpr u32 GR_TEXFLAG_VERTEX_COLOR = 0x20;
+constexpr u32 GR_TEXFLAG_VERTEX_ALPHA = 0x40;
+constexpr u32 GR_TEXFLAG_ARG_COLOR_MASK = 0x28;
+constexpr u32 GR_TEXFLAG_ARG_ALPHA_MASK = 0x50;
+constexpr u32 GR_TEXFLAG_CLAMP_U = 0x80;
+constexpr u32 GR_TEXFLAG_CLAMP_V = 0x100;
+constexpr u32 GR_TEXFLAG_TRANSFORM = 0x800;  // coordinates go through the layer's texture transform
+constexpr u32 GR_TEXFLAG_PROCEDURAL_3D_COORDS = 0x1000;  // projected; only with generated coordinates
+constexpr u32 GR_TEXFLAG_ANISOTROPIC = 0x2000;
+constexpr u32 GR_TEXFLAG_MIP_BIAS_UP = 0x4000;
+constexpr u32 GR_TEXFLAG_MIP_BIAS_DOWN = 0x8000;  // wins over UP
+constexpr u32 GR_TEXFLAG_MIP_POINT = 0x10000;
+constexpr u32 GR_TEXFLAG_MIP_LINEAR = 0x20000;
+constexpr u32 GR_TEXFLAG_HARD_ALPHA = 0x40000;   // alpha is all or nothing
+constexpr u32 GR_TEXFLAG_DEPTH_EQUAL = 0x80000;  // later passes meet exactly the depths of this one
+constexpr u32 GR_TEXFLAG_DXTL = 0x100000;        // the texture lies over the constant colour by its alpha
+constexpr u32 GR_TEXFLAG_TEXTURE_IDENTITY = 0x200000;  // the stage is its argument alone
+constexpr u32 GR_TEXFLAG_WIREFRAME = 0x400000;
+constexpr u32 GR_TEXFLAG_BUMP_ENV = 0x800000;
+constexpr u32 DDI_TEXFLAG_PROCEDURAL_3D = 0x1000000;  // generated coordinates
+
+// Material flags. They travel with every draw of the material as its draw flags.
+constexpr u32 GR_MATERIAL_NEEDS_TEXTURES = 0x2;  // ready only when all textures are loaded
+constexpr u32 GR_MATERIAL_DEPTH_EQUAL = 0x4;     // draws only where the depth is already the same
+constexpr u32 GR_MATERIAL_NO_DEPTH_TEST = 0x20;
+constexpr u32 GR_MATERIAL_NO_DEPTH_WRITE = 0x40;  // later passes then test "less or equal"
+constexpr u32 GR_MATERIAL_DISABLE_CULLING = 0x80;
+constexpr u32 GR_MATERIAL_NO_FOG = 0x100;
+constexpr u32 GR_MATERIAL_NO_MULTISAMPLE = 0x200;
+constexpr u32 GR_MATERIAL_WRAPPED_LIGHT = 0x800;  // directional light reaches around the edge
+constexpr u32 GR_MATERIAL_NO_DIRECTIONAL_LIGHT = 0x1000;
+constexpr u32 GR_MATERIAL_HALF_COLOR = 0x2000;
+constexpr u32 GR_MATERIAL_SORT_MASK = 0xE0000;  // any of them: triangles from back to front
+constexpr u32 GR_MATERIAL_STENCIL_INCR = 0x100000;
+constexpr u32 GR_MATERIAL_STENCIL_DECR = 0x200000;
+constexpr u32 GR_MATERIAL_STENCIL_TEST = 0x400000;
+
+// Shader flags, derived from a material's layers and flags
+constexpr u32 GR_SHADER_CULL_CCW = 0x4;
+constexpr u32 GR_SHADER_CULL_CW = 0x8;
+constexpr u32 GR_SHADER_CULL_NONE = 0x10;
+constexpr u32 GR_SHADER_NO_DEPTH_TEST = 0x80;
+constexpr u32 GR_SHADER_NO_DEPTH_WRITE = 0x100;
+constexpr u32 GR_SHADER_COORDS_PROJECTED =
+    0x1000;                                       // precompiled shaders: sets bit 0x10 of the coordinate word
+constexpr u32 GR_SHADER_SORT_FIRST = 0x2000;      // the material asked for sort group 1
+constexpr u32 GR_SHADER_BUMP_ENV = 0x4000;        // models keep a second set of texture transforms
+constexpr u32 GR_SHADER_USES_CONSTANT = 0x20000;  // some stage takes the drawn part's colour
+constexpr u32 GR_SHADER_DXTL = 0x40000;
+constexpr u32 GR_SHADER_LIT = 0x80000;  // some stage takes the vertex colour
+constexpr u32 GR_SHADER_GENERATED_COORDS = 0x100000;
+constexpr u32 GR_SHADER_TANGENT_FRAME = 0x200000;  // vertices carry the packed tangent frame
+constexpr u32 GR_SHADER_ORDERED = 0x400000;        // translucent, and the order of drawing shows
+constexpr u32 GR_SHADER_STENCIL_INCR = 0x800000;
+constexpr u32 GR_SHADER_STENCIL_DECR = 0x1000000;
+constexpr u32 GR_SHADER_STENCIL_TEST = 0x2000000;
+constexpr u32 GR_SHADER_STENCIL_MASK = 0x3800000;
+constexpr u32 GR_SHADER_TRANSLUCENT = 0x4000000;    // the result depends on what is in the frame buffer
+constexpr u32 GR_SHADER_BLENDS_BUFFER = 0x8000000;  // no pass replaces the frame buffer
+constexpr u32 GR_SHADER_PROGRAM = 0x10000000;
+constexpr u32 GR_SHADER_VERTEX_PROGRAM = 0x20000000;
+constexpr u32 GR_SHADER_WIREFRAME = 0x40000000;
+
+constexpr u32 GR_SORTS = 17;  // sort groups, drawn in order
+constexpr u32 GR_SORT_DEFAULT = 0;
+
+enum : u32 {
+    GR_LIGHT_DIRECTIONAL,
+    GR_LIGHT_OMNI,
+    GR_LIGHTTYPES
+};
+constexpr u32 GR_LIGHT_SLOTS = 32;  // lights that a device knows at a time
+
+// Display modes of a device, and the settings and measurements that each mode has
+enum : u32 {
+    GR_MODE_FULL_SCREEN,
+    GR_MODE_HIDDEN,
+    GR_MODE_WINDOWED,
+    GR_MODES
+};
+enum : u32 {
+    GR_METRIC_COLOR_DEPTH,
+    GR_METRIC_RESET,  // no value: setting it makes the back end reset the device
+    GR_METRIC_DIALOG_BOX_MODE,
+    GR_METRIC_FRAME_RATE_CAP,  // frames a second, 0 none
+    GR_METRIC_GAMMA,           // 16.16 fixed point
+    GR_METRIC_MULTISAMPLE,
+    GR_METRIC_WINDOW_X,
+    GR_METRIC_WINDOW_Y,
+    GR_METRIC_REFRESH_RATE,
+    GR_METRIC_SHADER_LEVEL,
+    GR_METRIC_CX,
+    GR_METRIC_CY,
+    GR_METRIC_ANISOTROPIC,
+    GR_METRIC_TEXTURE_DETAIL,
+    GR_METRIC_MIP_LINEAR,
+    GR_METRIC_VERTICAL_SYNC,
+    GR_METRIC_BORDERLESS,
+    GR_METRIC_PCI_DEVICE,  // from here on stored by the back end
+    GR_METRIC_PCI_VENDOR,
+    GR_METRIC_CAPS,
+    GR_METRIC_CLASS_VERTEX,  // ratings 0 to 2 of the graphics chip
+    GR_METRIC_CLASS_PIXEL,
+    GR_METRIC_DESKTOP_REFRESH_RATE,
+    GR_METRIC_TEXTURE_MAX_CX,
+    GR_METRIC_TEXTURE_MAX_CY,
+    GR_METRIC_VIDEO_MEMORY,  // bytes
+    GR_METRICS
+};
+
+// What the renderer counts
+enum : u32 {
+    GR_COUNTER_DRAWS,  // calls of GrDeviceDrawModels
+    GR_COUNTER_TRANSFORMS,
+    GR_COUNTER_DRAW_CALLS,  // added by the back end
+    GR_COUNTER_GLYPH_SHEETS,
+    GR_COUNTER_FRAMES,
+    GR_COUNTER_LIGHTS,           // most lights of one item
+    GR_COUNTER_MATERIALS,        // added by the back end
+    GR_COUNTER_MATERIAL_PASSES,  // added by the back end
+    GR_COUNTER_MODELS,
+    GR_COUNTER_PARTICLES,
+    GR_COUNTER_SUBMODELS,
+    GR_COUNTER_SUBMODELS_VISIBLE,
+    GR_COUNTER_TRIANGLES,
+    GR_COUNTER_VERTICES,
+    GR_COUNTER_VERTICES_HARDWARE_TRANSFORM,  // from here on added by the back end
+    GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM,
+    GR_COUNTER_VIDMEM_RESOURCES,
+    GR_COUNTER_VIDMEM_TOTAL,
+    GR_COUNTERS
+};
