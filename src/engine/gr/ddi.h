@@ -404,7 +404,7 @@ struct GrStageDef {
 };
 static_assert(sizeof(GrStageDef) == 36);
 
-constexpr i32 GR_COORDS_NONE = -1;           // generated: view position
+constexpr i32 GR_COORDS_POSITION = -1;       // generated: view position
 constexpr i32 GR_COORDS_NORMAL = -2;         // generated: view normal
 constexpr i32 GR_COORDS_REFLECT = -3;        // generated: view reflection
 constexpr i32 GR_STAGE_UNUSED = 0x7FFFFFFF;  // in a terminator's args, texArray and texTransform

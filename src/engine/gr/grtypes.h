@@ -113,18 +113,18 @@ constexpr u32 GrFvfStride(GrFvf fvf) {  // bytes of one vertex
 }
 
 // Textures
-enum : u32 {
-    GR_TEXTURE_TRANSFER_OWNERSHIP = 0x1,    // the texture takes the caller's image block; never stored
-    GR_TEXTURE_BLIT_SOURCE = 0x2,           // the engine keeps the pixels: others read them
-    GR_TEXTURE_CURSOR = 0x4,                // exactly 32 x 32
-    GR_TEXTURE_NO_DETAIL_REDUCTION = 0x10,  // never loses top levels to the quality setting
-    GR_TEXTURE_NO_MIPS = 0x20,
-    GR_TEXTURE_ENABLE_MODIFICATION = 0x40,
-    GR_TEXTURE_FORCE_MIP_LEVELS = 0x100,   // the caller's level count holds
-    GR_TEXTURE_PRELOAD = 0x200,            // a render target that stays on the device
-    DDI_TEXTURE_RENDER_TARGET = 0x10000,   // no pixels in the engine; the device draws into it
-    DDI_TEXTURE_TRANSFER_DEVICE = 0x20000  // the engine may drop its pixels once the device has them
-};
+constexpr u32 GR_TEXTURE_TRANSFER_OWNERSHIP =
+    0x1;                                     // the texture takes the caller's image block; never stored
+constexpr u32 GR_TEXTURE_BLIT_SOURCE = 0x2;  // the engine keeps the pixels: others read them
+constexpr u32 GR_TEXTURE_CURSOR = 0x4;       // exactly 32 x 32
+constexpr u32 GR_TEXTURE_NO_DETAIL_REDUCTION = 0x10;  // never loses top levels to the quality setting
+constexpr u32 GR_TEXTURE_NO_MIPS = 0x20;
+constexpr u32 GR_TEXTURE_ENABLE_MODIFICATION = 0x40;
+constexpr u32 GR_TEXTURE_FORCE_MIP_LEVELS = 0x100;  // the caller's level count holds
+constexpr u32 GR_TEXTURE_PRELOAD = 0x200;           // a render target that stays on the device
+constexpr u32 DDI_TEXTURE_RENDER_TARGET = 0x10000;  // no pixels in the engine; the device draws into it
+constexpr u32 DDI_TEXTURE_TRANSFER_DEVICE =
+    0x20000;  // the engine may drop its pixels once the device has them
 enum : u32 {
     DDI_TEXTURE_2D = 0,
     DDI_TEXTURE_CUBE = 2
