@@ -1,0 +1,259 @@
+#include "base/rtl/str.h"
+#include <cstring>
+
+// Each function is written once over the character type. Narrow characters count as signed, whatever
+// the compiler makes of plain char.
+
+static constexpr u32 Value(char16_t character) { return character; }
+static constexpr u32 Value(char character) {
+    return static_cast<u32>(i32{static_cast<signed char>(character)});
+}
+
+template <class C>
+static constexpr C FoldLower(C character) {
+    return character >= 'A' && character <= 'Z' ? static_cast<C>(character + ('a' - 'A')) : character;
+}
+
+struct Exactly {
+    template <class C>
+    static constexpr C Fold(C character) {
+        return character;
+    }
+};
+struct Folded {
+    template <class C>
+    static constexpr C Fold(C character) {
+        return FoldLower(character);
+    }
+};
+
+template <class How, class C>
+static C * Copy(C * dest, const C * source, u32 bound) {  // gives the terminator's place
+    if (!bound) return dest;
+    for (; --bound && *source; ++source) *dest++ = How::Fold(*source);
+    *dest = 0;
+    return dest;
+}
+
+template <class C>
+static void Append(C * dest, const C * source, u32 bound) {
+    while (bound > 1 && *dest) {
+        ++dest;
+        --bound;
+    }
+    Copy<Exactly>(dest, source, bound);
+}
+
+template <class How, class C>
+static i32 Compare(const C * a, const C * b, u32 bound) {
+    for (; bound; ++a, ++b, --bound) {
+        const i32 left = static_cast<i32>(Value(How::Fold(*a)));
+        const i32 right = static_cast<i32>(Value(How::Fold(*b)));
+        if (left != right) return left > right ? 1 : -1;
+        if (!left) break;
+    }
+    return 0;
+}
+
+template <class C>
+static const C * Find(const C * text, C character, u32 bound) {
+    for (; bound; ++text, --bound) {
+        if (*text == character) return text;
+        if (!*text) break;
+    }
+    return nullptr;
+}
+
+template <class C>
+static const C * FindLast(const C * text, C character) {
+    const C * last = nullptr;
+    for (; *text; ++text)
+        if (*text == character) last = text;
+    return last;
+}
+
+template <class How, class C>
+static const C * FindPart(const C * text, const C * part) {
+    if (!*part) return text;
+    const C first = How::Fold(*part);
+    for (; *text; ++text) {
+        if (How::Fold(*text) != first) continue;
+        u32 i = 1;
+        while (part[i] && How::Fold(text[i]) == How::Fold(part[i])) ++i;
+        if (!part[i]) return text;
+    }
+    return nullptr;
+}
+
+u32 StrLen(const char16_t * text) {
+    const char16_t * end = text;
+    while (*end) ++end;
+    return static_cast<u32>(end - text);
+}
+u32 StrLenA(const char * text) { return static_cast<u32>(std::strlen(text)); }
+u32 StrBytes(const char16_t * text) { return (StrLen(text) + 1) * sizeof(char16_t); }
+u32 StrBytesA(const char * text) { return StrLenA(text) + 1; }
+
+void StrCopy(char16_t * dest, const char16_t * source, u32 chars) { Copy<Exactly>(dest, source, chars); }
+void StrCopyA(char * dest, const char * source, u32 bytes) { Copy<Exactly>(dest, source, bytes); }
+u32  StrCopyLen(char16_t * dest, const char16_t * source, u32 chars) {
+     return static_cast<u32>(Copy<Exactly>(dest, source, chars) - dest);
+}
+void       StrAppend(char16_t * dest, const char16_t * source, u32 chars) { Append(dest, source, chars); }
+void       StrAppendA(char * dest, const char * source, u32 bytes) { Append(dest, source, bytes); }
+char16_t * StrLowerCopy(char16_t * dest, const char16_t * source, u32 chars) {
+    return Copy<Folded>(dest, source, chars);
+}
+void StrLower(char16_t * text, u32 chars) {
+    for (; chars > 1 && *text; ++text, --chars) *text = FoldLower(*text);
+}
+
+i32 StrCmp(const char16_t * a, const char16_t * b, u32 chars) { return Compare<Exactly>(a, b, chars); }
+i32 StrCmpA(const char * a, const char * b, u32 bytes) { return Compare<Exactly>(a, b, bytes); }
+i32 StrCmpI(const char16_t * a, const char16_t * b, u32 chars) { return Compare<Folded>(a, b, chars); }
+i32 StrCmpIA(const char * a, const char * b, u32 bytes) { return Compare<Folded>(a, b, bytes); }
+
+const char16_t * StrChr(const char16_t * text, char16_t character, u32 chars) {
+    return Find(text, character, chars);
+}
+const char * StrChrA(const char * text, char character, u32 bytes) { return Find(text, character, bytes); }
+const char16_t * StrRChr(const char16_t * text, char16_t character) { return FindLast(text, character); }
+const char *     StrRChrA(const char * text, char character) { return FindLast(text, character); }
+const char16_t * StrStr(const char16_t * text, const char16_t * part) {
+    return FindPart<Exactly>(text, part);
+}
+const char *     StrStrA(const char * text, const char * part) { return FindPart<Exactly>(text, part); }
+const char16_t * StrStrI(const char16_t * text, const char16_t * part) {
+    return FindPart<Folded>(text, part);
+}
+const char * StrStrIA(const char * text, const char * part) { return FindPart<Folded>(text, part); }
+
+static constexpr u32 HASH_MIX[16] = {
+    0x92B9A528, 0x25D4FC88, 0xEDCBEFB8, 0x51063A80, 0x91341C61, 0x0261229D, 0x726F48ED, 0xCE1C088C,
+    0x76253EB5, 0x31E3A0DE, 0xA2AAD215, 0xCA7D6D27, 0xA5F98970, 0x0541C365, 0x3C14FF04, 0x5056AF4F,
+};
+
+struct Upper {
+    static constexpr char16_t Fold(char16_t character) {
+        return character >= 'a' && character <= 'z' ? static_cast<char16_t>(character - ('a' - 'A'))
+                                                    : character;
+    }
+};
+
+template <class How, class C>
+static u32 Hash(const C * text, u32 bound) {
+    u32 state = 0xE2C15C9D;
+    u32 sum = 0x2170A28A;
+    u32 result = 0x325D1EAE;
+    for (; bound && *text; ++text, --bound) {
+        state = (state << 3) ^ Value(How::Fold(*text));
+        sum += HASH_MIX[state & 15];
+        result ^= sum + state;
+    }
+    return result;
+}
+
+u32 StrHash(const char16_t * text, u32 chars) { return Hash<Exactly>(text, chars); }
+u32 StrHashA(const char * text, u32 bytes) { return Hash<Exactly>(text, bytes); }
+u32 StrHashI(const char16_t * text, u32 chars) { return Hash<Upper>(text, chars); }
+
+u32 StrToUtf8(char * dest, const char16_t * source, u32 bytes) {
+    char * const start = dest;
+    if (!bytes) return 0;
+    for (u32 room = bytes - 1; *source; ++source) {
+        const u32 unit = *source;
+        const u32 size = unit < 0x80 ? 1 : unit < 0x800 ? 2 : 3;
+        if (size > room) break;
+        room -= size;
+        if (size == 3) *dest++ = static_cast<char>(0xE0 | (unit >> 12));
+        if (size == 2) *dest++ = static_cast<char>(0xC0 | (unit >> 6));
+        if (size == 3) *dest++ = static_cast<char>(0x80 | ((unit >> 6) & 0x3F));
+        *dest++ = static_cast<char>(size == 1 ? unit : 0x80 | (unit & 0x3F));
+    }
+    *dest = 0;
+    return static_cast<u32>(dest - start);
+}
+
+u32 StrUtf8Bytes(const char16_t * source, u32 chars) {
+    u32 bytes = 1;
+    for (; chars && *source; ++source, --chars) bytes += *source < 0x80 ? 1 : *source < 0x800 ? 2 : 3;
+    return bytes;
+}
+
+u32 StrFromUtf8(char16_t * dest, const char * source, u32 chars) {
+    char16_t * const start = dest;
+    if (!chars) return 0;
+    for (u32 room = chars - 1; room && *source;) {
+        const u8 first = static_cast<u8>(*source++);
+        u32      unit = first;
+        u32      more = 0;
+        if (first >= 0x80) {
+            if (first >= 0xE0 && first < 0xF0) more = 2;
+            if (first >= 0xC0 && first < 0xE0) more = 1;
+            if (!more) continue;
+            unit = first & (more == 2 ? 0x0F : 0x1F);
+        }
+        for (; more && *source; ++source, --more) {
+            const u8 next = static_cast<u8>(*source);
+            if ((next & 0xC0) == 0x80) unit = (unit << 6) | (next & 0x3F);
+        }
+        *dest++ = static_cast<char16_t>(unit);
+        --room;
+    }
+    *dest = 0;
+    return static_cast<u32>(dest - start);
+}
+
+char16_t StrHexDigit(u32 value) { return u"0123456789ABCDEF"[value & 15]; }
+
+const char16_t * StrNextInBlock(const char16_t ** cursor, const char16_t * end) {
+    const char16_t * const text = *cursor;
+    for (const char16_t * at = text; at < end; ++at) {
+        if (*at) continue;
+        *cursor = at + 1;
+        return text;
+    }
+    return nullptr;
+}
+
+char16_t CharToLower(char16_t character) {
+    const bool upper = (character >= 'A' && character <= 'Z') || (character >= 0xC0 && character <= 0xD6) ||
+                       (character >= 0xD9 && character <= 0xDD);
+    return upper ? static_cast<char16_t>(character + ('a' - 'A')) : character;
+}
+
+struct CharRange {
+    char16_t first;
+    char16_t last;
+};
+
+// The index of the range that holds the character. Ranges are sorted.
+template <usize N>
+static i32 CharFindRange(const CharRange (&ranges)[N], char16_t character) {
+    u32 low = 0;
+    u32 high = N;
+    while (low < high) {
+        const u32 middle = (low + high) / 2;
+        if (ranges[middle].last < character)
+            low = middle + 1;
+        else
+            high = middle;
+    }
+    return low < N && character >= ranges[low].first ? static_cast<i32>(low) : -1;
+}
+
+static constexpr CharRange LETTERS[] = {
+    {u'A', u'Z'},     {u'a', u'z'},     {0x00C0, 0x017F}, {0x0391, 0x045F}, {0x3041, 0x3094},
+    {0x30A1, 0x30FE}, {0x3105, 0x3129}, {0x3131, 0x318E}, {0x4E00, 0x9FA5}, {0xAC00, 0xD7A3},
+    {0xF900, 0xFA6A}, {0xFF21, 0xFF3A}, {0xFF41, 0xFF5A},
+};
+
+static constexpr CharRange ACCEPTED[] = {
+    {0x0000, 0x001F}, {0x0020, 0x007E}, {0x00A1, 0x017F}, {0x0391, 0x045F}, {0x2010, 0x20B5},
+    {0x2100, 0x266A}, {0x3000, 0x301F}, {0x3041, 0x3094}, {0x30A1, 0x30FE}, {0x3105, 0x3129},
+    {0x3131, 0x318E}, {0x4E00, 0x9FA5}, {0xAC00, 0xD7A3}, {0xF900, 0xFA6A}, {0xFF01, 0xFF64},
+    {0xFF65, 0xFF9F}, {0xFFE0, 0xFFE6},
+};
+
+bool CharIsLetter(char16_t character) { return CharFindRange(LETTERS, character) >= 0; }
+i32  CharRangeIndex(char16_t character) { return CharFindRange(ACCEPTED, character); }

@@ -1,0 +1,40 @@
+// text.h - Unicode, one code point at a time.
+//
+// The program's wide text is UTF-16, the system's narrow text UTF-8. What is neither (half a surrogate
+// pair, a wrong or cut form) reads as U+FFFD, so that no text can smuggle a character past a check.
+#pragma once
+#include "host/types.h"
+
+constexpr char32_t TEXT_INVALID = 0xFFFD;
+
+// Reads the code point at the cursor, which lies before the end, and steps over it.
+inline char32_t TextNext(const char16_t ** cursor, const char16_t * end) {
+    const char32_t unit = *(*cursor)++;
+    if ((unit & 0xF800) != 0xD800) return unit;
+    if (unit >= 0xDC00 || *cursor == end || (**cursor & 0xFC00) != 0xDC00) return TEXT_INVALID;
+    return 0x10000 + ((unit & 0x3FF) << 10) + (*(*cursor)++ & 0x3FF);
+}
+
+char32_t TextNextLong(const char ** cursor, const char * end);  // a form of several bytes
+
+inline char32_t TextNext(const char ** cursor, const char * end) {
+    if (static_cast<u8>(**cursor) < 0x80) return static_cast<u8>(*(*cursor)++);
+    return TextNextLong(cursor, end);
+}
+
+// Writes a code point, which must have room, and gives the elements written: at most 2 or 4.
+inline u32 TextPut(char16_t * dest, char32_t point) {
+    if (point < 0x10000) {
+        dest[0] = static_cast<char16_t>(point);
+        return 1;
+    }
+    dest[0] = static_cast<char16_t>(0xD7C0 + (point >> 10));
+    dest[1] = static_cast<char16_t>(0xDC00 + (point & 0x3FF));
+    return 2;
+}
+u32 TextPut(char * dest, char32_t point);
+
+// Whole texts up to their terminator. Cut at a whole code point, always terminated; give the length
+// written. A bound of 0 writes nothing.
+u32 TextToUtf8(char * dest, u32 bytes, const char16_t * source);
+u32 TextFromUtf8(char16_t * dest, u32 chars, const char * source);
