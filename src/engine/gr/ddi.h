@@ -12,6 +12,8 @@
 #pragma once
 #include "engine/gr/grtypes.h"
 
+using HWindow = struct HostWindowTag *;  // host/window.h
+
 constexpr u32 DDI_INVALID_ID = 0xFFFFFFFF;
 
 enum : u32 {  // types of objects that have an id
@@ -148,7 +150,7 @@ struct DdiCmdDescription : GrCommand {
 
 struct DdiCmdGetWindow : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_GET_WINDOW;
-    void **              window;
+    HWindow *            window;
 };
 
 struct DdiCmdFog : GrCommand {
@@ -463,7 +465,7 @@ struct DdiCallbackTable {
     const GrFloat4 * (*deviceGetConstants)(u32 device, u32 * count);
     bool (*deviceGetMetric)(u32 device, u32 metric, u32 * value);  // of the current mode; false: no value
     bool (*deviceGetMode)(u32 device, u32 * mode);
-    void * (*deviceGetParentWindow)(u32 device);
+    HWindow (*deviceGetParentWindow)(u32 device);
     const char * (*deviceGetTitle)(u32 device);
     void (*deviceSetMetric)(u32 device, u32 mode, u32 metric, u32 value, bool raiseDirty);
     void (*deviceSetMode)(u32 device, u32 mode, bool allDirty);

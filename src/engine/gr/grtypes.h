@@ -1,10 +1,10 @@
-// grtypes.h - the words that the whole renderer shares: formats, flags, operations, plain records.
+// grtypes.h - the words that the whole renderer shares: flags, operations, plain records.
 //
-// The graphics core, the image library and the device back end all speak them, so this header includes
-// the plain types alone and holds no function of a module. Numbers that reach files or the back end are
-// fixed; nobody renumbers them.
+// The graphics core and the device back end both speak them, so nothing here belongs to one module.
+// Numbers that reach files or the back end are fixed; nobody renumbers them. Pixel formats stand in
+// imgfmt.h.
 #pragma once
-#include "host/types.h"
+#include "engine/gr/img/imgfmt.h"
 
 struct GrRectu {  // x1 and y1 lie outside
     u32  x0;
@@ -60,34 +60,6 @@ struct GrBound {  // a sphere and a box around one centre; all zero is empty
     Coord3f boxExtent;  // half sizes
 };
 static_assert(sizeof(GrBound) == 28 && sizeof(GrPlane) == 16);
-
-// Pixel formats. 15 to 22 are blocks of 4 x 4.
-enum : u32 {
-    GR_FORMAT_ARGB8888,
-    GR_FORMAT_XRGB8888,
-    GR_FORMAT_ARGB4444,
-    GR_FORMAT_ARGB1555,
-    GR_FORMAT_RGB888,
-    GR_FORMAT_RGB565,
-    GR_FORMAT_RGB555,
-    GR_FORMAT_R32F,
-    GR_FORMAT_AL88,
-    GR_FORMAT_AL44,
-    GR_FORMAT_AL8,
-    GR_FORMAT_L8,
-    GR_FORMAT_A8,
-    GR_FORMAT_P8,
-    GR_FORMAT_VU88,
-    GR_FORMAT_DXT1,
-    GR_FORMAT_DXT2,
-    GR_FORMAT_DXT3,
-    GR_FORMAT_DXT4,
-    GR_FORMAT_DXT5,
-    GR_FORMAT_DXTA,
-    GR_FORMAT_DXTL,
-    GR_FORMAT_DXTN,
-    GR_FORMATS  // also "no format"
-};
 
 // Vertex layouts. Components stand in this order, each only when its bit is set, without gaps.
 using GrFvf = u32;
