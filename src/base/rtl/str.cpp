@@ -1,5 +1,5 @@
 #include "base/rtl/str.h"
-#include <cstring>
+#include "base/rtl/array.h"
 
 // Each function is written once over the character type. Narrow characters count as signed, whatever
 // the compiler makes of plain char.
@@ -94,6 +94,13 @@ u32 StrLenA(const char * text) { return static_cast<u32>(std::strlen(text)); }
 u32 StrBytes(const char16_t * text) { return (StrLen(text) + 1) * sizeof(char16_t); }
 u32 StrBytesA(const char * text) { return StrLenA(text) + 1; }
 
+char16_t * StrDup(const char16_t * text, const char * file, u32 line) {
+    return static_cast<char16_t *>(MemDup(text, StrBytes(text), file, line));
+}
+char * StrDupA(const char * text, const char * file, u32 line) {
+    return static_cast<char *>(MemDup(text, StrBytesA(text), file, line));
+}
+
 void StrCopy(char16_t * dest, const char16_t * source, u32 chars) { Copy<Exactly>(dest, source, chars); }
 void StrCopyA(char * dest, const char * source, u32 bytes) { Copy<Exactly>(dest, source, bytes); }
 u32  StrCopyLen(char16_t * dest, const char16_t * source, u32 chars) {
@@ -156,6 +163,39 @@ static u32 Hash(const C * text, u32 bound) {
 u32 StrHash(const char16_t * text, u32 chars) { return Hash<Exactly>(text, chars); }
 u32 StrHashA(const char * text, u32 bytes) { return Hash<Exactly>(text, bytes); }
 u32 StrHashI(const char16_t * text, u32 chars) { return Hash<Upper>(text, chars); }
+
+// Hands each character of the next token to the sink.
+template <class Sink>
+static bool TakeToken(const char16_t ** cursor, const char16_t * separators, Sink sink) {
+    const char16_t * at = *cursor;
+    bool             quoted = false;
+    bool             found = false;
+    while (!quoted && *at && StrChr(separators, *at)) quoted = *at++ == '"';
+    for (; *at; ++at) {
+        if ((!quoted || *at == '"') && StrChr(separators, *at)) break;
+        sink(*at);
+        found = true;
+    }
+    if (quoted && *at == '"') ++at;
+    *cursor = at;
+    return found || quoted;
+}
+
+bool StrToken(const char16_t ** cursor, char16_t * dest, u32 chars, const char16_t * separators) {
+    u32        length = 0;
+    const bool found = TakeToken(cursor, separators, [&](char16_t character) {
+        if (chars && length < chars - 1) dest[length++] = character;
+    });
+    if (chars) dest[length] = 0;
+    return found;
+}
+
+bool StrTokenArray(const char16_t ** cursor, TArray<char16_t> * dest, const char16_t * separators) {
+    ASSERT(!dest->Count());
+    const bool found = TakeToken(cursor, separators, [&](char16_t character) { dest->Add(character); });
+    dest->Add(0);
+    return found;
+}
 
 u32 StrToUtf8(char * dest, const char16_t * source, u32 bytes) {
     char * const start = dest;

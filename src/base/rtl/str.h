@@ -22,12 +22,14 @@ class TArray;
 constexpr u32 STR_UNBOUND = 0xFFFFFFFF;
 
 // Length and duplicates.
-u32        StrLen(const char16_t * text);  // without the terminator
-u32        StrLenA(const char * text);
-u32        StrBytes(const char16_t * text);  // with the terminator
-u32        StrBytesA(const char * text);
-char16_t * StrDup(const char16_t * text);  // released with MemFree
-char *     StrDupA(const char * text);
+u32 StrLen(const char16_t * text);  // without the terminator
+u32 StrLenA(const char * text);
+u32 StrBytes(const char16_t * text);  // with the terminator
+u32 StrBytesA(const char * text);
+
+// Released with MemFree.
+char16_t * StrDup(const char16_t * text, const char * file = __builtin_FILE(), u32 line = __builtin_LINE());
+char *     StrDupA(const char * text, const char * file = __builtin_FILE(), u32 line = __builtin_LINE());
 
 // Copies. The source must not lie in the destination.
 void       StrCopy(char16_t * dest, const char16_t * source, u32 chars);

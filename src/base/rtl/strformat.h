@@ -5,7 +5,7 @@
 //   %S %C    text of the other width
 //   %d %i %u %x %X %o   32 bits; so with "l"; "ll" takes 64 bits
 //   %p       upper-case digits, as many as a pointer has
-//   %f %e %g %a and their capitals, %%, flags "-+ #0", width, precision, "*" for either
+//   %f %e %g and their capitals, %%, flags "-+ #0", width, precision, "*" for either
 // A literal that does not fit its arguments does not compile: the error names one of the functions
 // StrFormatWants... below. A format that is only known at run time is passed as StrFormatAny(text).
 //
@@ -98,8 +98,6 @@ constexpr StrConversion StrFormatConversion(const C ** cursor) {
     case 's': conversion.arg = longs ? StrArg::WIDE : OWN; break;
     case 'S': conversion.arg = longs ? StrArg::WIDE : OTHER; break;
     case 'p': conversion.arg = StrArg::POINTER; break;
-    case 'a':
-    case 'A':
     case 'e':
     case 'E':
     case 'f':
