@@ -1,4 +1,5 @@
 #include "base/rtl/hash.h"
+#include "base/rtl/str.h"
 
 u32 HashBytes(const void * data, usize bytes) {
     const u8 * at = static_cast<const u8 *>(data);
@@ -11,3 +12,6 @@ u32 HashBytes(const void * data, usize bytes) {
     MemCopy(&rest, at, bytes);
     return HashU64(hash ^ rest);
 }
+
+u32  HashKey(const char16_t * key) { return StrHashI(key); }
+bool HashKeyEqual(const char16_t * a, const char16_t * b) { return StrCmpI(a, b) == 0; }
