@@ -5,14 +5,15 @@
 // stands below the archive or the network without a disk or a peer.
 //
 // Files. A file is opened at once; reads, writes, flushes and markers are requests. A file performs its
-// requests one after the other in the order in which they were posted, on one of two worker threads, and
-// two files may be served at the same time. A request posted with IO_NOTIFY calls the file's notify
-// procedure when it is done, on the worker, with no lock held. IO_NOW reads or writes on the calling
-// thread instead: no request, no notification; the caller keeps such calls apart from queued ones.
-// Requests posted before IoFileClose are still performed, and notify.
+// requests one after the other in the order in which they were posted, on the worker threads, which serve
+// several files at the same time. A request posted with IO_NOTIFY calls the file's notify procedure when it
+// is done, with no lock held. Who waits for a read that nobody has begun performs it himself, notification
+// included, and ahead of other reads: no thread is woken for it. IO_NOW reads or writes on the calling
+// thread: no request, no notification; the caller keeps such calls apart from queued ones. Requests posted
+// before IoFileClose are still performed, and notify.
 //
 // A read that finds less than it asked for fills the rest with zeros. The first write that fails is kept
-// in the file and comes back as the result of the next flush. A disk that is full ends the program.
+// in the file and comes back also as the result of the next flush. A disk that is full ends the program.
 //
 // Sockets. TCP over IPv4. Every event of a connection reaches its notify procedure, all of them on the
 // socket thread, one at a time. Each connect has exactly one outcome: SOCKET_CONNECTED, or
@@ -54,7 +55,7 @@ enum IoFileOpenFlags : u32 {
 
 enum IoRequestFlags : u32 {
     IO_NOTIFY = 1,  // call the notify procedure when done
-    IO_NOW = 2,     // on the calling thread; gives no request id and does not notify
+    IO_NOW = 2,     // on the calling thread, without notification; gives 1, or 0 when it failed
 };
 
 constexpr u64 IO_FILE_DONT_TRUNCATE = ~u64{0};  // as the size of a flush or a close
@@ -62,7 +63,7 @@ constexpr u64 IO_FILE_DONT_TRUNCATE = ~u64{0};  // as the size of a flush or a c
 struct IoFileRequest {  // what the notify procedure sees of a finished request
     void * user;        // as given with the request
     u32    id;
-    u32    result;  // flush: an IoError
+    u32    result;  // an IoError; a read that meets the end of the file succeeds
     u64    offset;  // read, write
     u64    size;    // flush: what the file was cut to, or IO_FILE_DONT_TRUNCATE
     void * buffer;  // read, write
@@ -157,6 +158,8 @@ struct ExeOps {
     void (*free)(void * buffer);
     IoFile * (*fileOpen)(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 flags,
                          void * user, u64 * size, u64 * time);
+    IoFile * (*fileOpenAs)(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 hostFlags,
+                           void * user, u64 * size, u64 * time);  // HostFileFlags
     void (*fileClose)(IoFile * file, u64 size);
     u32 (*fileRead)(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user);
     u32 (*fileWrite)(IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags, void * user);

@@ -1,0 +1,47 @@
+// error.h - what the program leaves behind when it fails.
+//
+// A failed ASSERT, a fault of the processor or a full heap ends in one report: it is added to Velloran.log
+// in the data folder, shown to the user, who may mail it, and followed by Crash.dmp for a debugger. Then the
+// process ends with exit code 1, whatever thread failed and whatever the others hold: the first failing
+// thread goes through, others that fail meanwhile stop where they are. No at-exit procedure and no
+// destructor runs; what must be saved is a last step.
+//
+// Procedures registered here run on the failing thread, with the heap and any lock in any state. They read
+// what they find, only try to enter locks, and allocate nothing.
+#pragma once
+#include "host/types.h"
+
+void ErrorInstall();  // from now on ASSERT and the processor's faults end in a report
+
+// A section of every later report: fixed text, or text made when the report is.
+using ErrorSectionProc = u32 (*)(char * dest, u32 bytes);  // gives the length written
+void ErrorReportSection(const char * title, const char * text);
+void ErrorAddSection(const char * title, ErrorSectionProc proc);
+
+// The last steps before the process is gone, in the order of their registration.
+using ErrorExitProc = void (*)();
+void ErrorAddExitStep(ErrorExitProc proc);
+
+// Shows the text, takes the last steps and ends the process with code 1, without a report.
+[[noreturn]] void ErrorFatalExit(const char * title, const char * text);
+[[noreturn]] void ExeFatalPrintf(const char * format, ...)
+    __attribute__((format(printf, 1, 2)));  // with a report
+
+// The texts of the report dialog; each must live as long as the process.
+enum ErrorText : u32 {
+    ERROR_TEXT_SEND,
+    ERROR_TEXT_DONT_SEND,
+    ERROR_TEXT_EXPLANATION,
+    ERROR_TEXT_THANKS,
+    ERROR_TEXT_NOTES,
+    ERROR_TEXT_INCLUDE_ADDRESS,
+    ERROR_TEXT_SENT,
+    ERROR_TEXT_NOT_SENT,
+    ERROR_TEXT_CANCEL,  // with "%u" for the seconds left
+    ERROR_TEXT_DETAILS,
+    ERROR_TEXTS
+};
+void ErrorSetText(u32 index, const char * text);
+
+void ErrorDeadlockReport();  // every thread's stack, to the log alone; the program goes on
+void CrashMailSetReplyAddress(const char16_t * address);

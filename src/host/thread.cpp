@@ -1,0 +1,126 @@
+#include "host/thread.h"
+#include "host/file.h"
+#include <cerrno>
+#include <cstring>
+#include <ctime>
+#include <linux/futex.h>
+#include <pthread.h>
+#include <sched.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+struct HostThread {
+    pthread_t handle;
+    u32       id;
+    bool      isJoined;
+};
+
+struct ThreadStart {
+    HostThread *   thread;
+    HostThreadProc proc;
+    void *         param;
+    char           name[16];
+    HostEvent      hasId;
+};
+
+static void * ThreadMain(void * param) {
+    ThreadStart * const  start = static_cast<ThreadStart *>(param);
+    const HostThreadProc proc = start->proc;
+    void * const         procParam = start->param;
+    pthread_setname_np(pthread_self(), start->name);
+    start->thread->id = HostThreadCurrentId();
+    start->hasId.Set();  // the creator takes the start record away
+    return reinterpret_cast<void *>(uptr{proc(procParam)});
+}
+
+HostThread * HostThreadCreate(HostThreadProc proc, void * param, const char * name) {
+    HostThread * const thread = new HostThread{};
+    ThreadStart        start = {thread, proc, param, {}, {}};
+    std::strncpy(start.name, name, sizeof(start.name) - 1);
+    const int error = pthread_create(&thread->handle, nullptr, ThreadMain, &start);
+    if (error) {
+        delete thread;
+        HostSetError(HostErrorFromSystem(error));
+        return nullptr;
+    }
+    start.hasId.Wait(HOST_FOREVER);
+    return thread;
+}
+
+static timespec Later(clockid_t clock, u32 ms) {
+    timespec time;
+    clock_gettime(clock, &time);
+    time.tv_sec += ms / 1000;
+    time.tv_nsec += static_cast<long>(ms % 1000) * 1'000'000;
+    if (time.tv_nsec >= 1'000'000'000) {
+        ++time.tv_sec;
+        time.tv_nsec -= 1'000'000'000;
+    }
+    return time;
+}
+
+bool HostThreadWait(HostThread * thread, u32 ms) {
+    if (thread->isJoined) return true;
+    const timespec end = Later(CLOCK_REALTIME, ms == HOST_FOREVER ? 0 : ms);
+    const int      error = ms == HOST_FOREVER ? pthread_join(thread->handle, nullptr)
+                                              : pthread_timedjoin_np(thread->handle, nullptr, &end);
+    thread->isJoined = error == 0;
+    return thread->isJoined;
+}
+
+void HostThreadClose(HostThread * thread) {
+    if (!thread->isJoined) pthread_detach(thread->handle);
+    delete thread;
+}
+
+u32 HostThreadGetId(const HostThread * thread) { return thread->id; }
+
+u32 HostThreadCurrentId() {
+    static thread_local const u32 id = static_cast<u32>(syscall(SYS_gettid));
+    return id;
+}
+
+void HostSleep(u32 ms) {
+    if (!ms) {
+        sched_yield();
+        return;
+    }
+    const timespec end = Later(CLOCK_MONOTONIC, ms);
+    while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr) == EINTR) {
+    }
+}
+
+// --- events ---
+
+enum EventState : u32 {
+    EVENT_CLEAR,
+    EVENT_SET,
+    EVENT_AWAITED,  // clear, and somebody may sleep
+};
+
+static bool FutexCall(std::atomic<u32> * word, int operation, u32 value, const timespec * end) {
+    return syscall(SYS_futex, word, operation | FUTEX_PRIVATE_FLAG, value, end, nullptr,
+                   FUTEX_BITSET_MATCH_ANY) >= 0;
+}
+
+void HostEvent::Set() {
+    // Behind the exchange the event may be gone; the system only takes its address.
+    if (m_state.exchange(EVENT_SET, std::memory_order_acq_rel) == EVENT_AWAITED)
+        FutexCall(&m_state, FUTEX_WAKE, 1, nullptr);
+}
+
+bool HostEvent::Wait(u32 ms) {
+    const timespec end = Later(CLOCK_MONOTONIC, ms == HOST_FOREVER ? 0 : ms);
+    bool           isLate = ms == 0;
+    u32            taken = EVENT_CLEAR;  // whoever slept leaves the mark for the others that may sleep still
+    for (;;) {
+        u32 state = EVENT_SET;
+        if (m_state.compare_exchange_strong(state, taken, std::memory_order_acq_rel)) return true;
+        if (isLate) return false;
+        if (state == EVENT_CLEAR && !m_state.compare_exchange_strong(state, EVENT_AWAITED)) continue;
+        taken = EVENT_AWAITED;
+        isLate =
+            !FutexCall(&m_state, FUTEX_WAIT_BITSET, EVENT_AWAITED, ms == HOST_FOREVER ? nullptr : &end) &&
+            errno == ETIMEDOUT;
+    }
+}

@@ -1,0 +1,29 @@
+// thread.h - threads of the host, and the event that wakes one.
+#pragma once
+#include "host/types.h"
+#include <atomic>
+
+constexpr u32 HOST_FOREVER = ~u32{0};
+
+struct HostThread;
+using HostThreadProc = u32 (*)(void * param);
+
+// Null when the system refuses; HostError tells why. The owner ends with HostThreadClose, which does not
+// stop the thread.
+HostThread * HostThreadCreate(HostThreadProc proc, void * param, const char * name);
+bool         HostThreadWait(HostThread * thread, u32 ms);  // false: it still runs
+void         HostThreadClose(HostThread * thread);
+u32          HostThreadGetId(const HostThread * thread);  // as the system's tools show it
+u32          HostThreadCurrentId();
+void         HostSleep(u32 ms);  // 0 lets others run
+
+// One Set lets one Wait through, also a later one; Sets before it count as one. The waiter may destroy the
+// event as soon as it returns, also while Set is still about to.
+class HostEvent {
+public:
+    void Set();
+    bool Wait(u32 ms);  // false: not set within the time
+
+private:
+    std::atomic<u32> m_state{0};
+};
