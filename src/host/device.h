@@ -135,8 +135,8 @@ enum D3DPRIMITIVETYPE : u32 {
     D3DPT_TRIANGLELIST = 4
 };
 
-// Render states. Stored state blocks use the numbers as bit positions, and set any value: the
-// device refuses what it does not know.
+// Render states. Stored state blocks use the numbers as bit positions, and may set any value: one
+// that means nothing acts as the state's default.
 enum D3DRENDERSTATETYPE : u32 {
     D3DRS_ZENABLE = 7,
     D3DRS_FILLMODE = 8,
@@ -463,6 +463,7 @@ public:
 
 class IDirect3DBaseTexture9 : public IDirect3DObject9 {
 public:
+    virtual u32  GetType() = 0;                  // D3DRTYPE_TEXTURE or D3DRTYPE_CUBETEXTURE
     virtual u32  SetPriority(u32 priority) = 0;  // gives the former one
     virtual void PreLoad() = 0;
     virtual u32  SetLOD(u32 level) = 0;  // managed pool: the finest level in use; gives the former one

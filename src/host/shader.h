@@ -1,0 +1,159 @@
+// shader.h - programs for vertices and pixels, as the device model stores them.
+//
+// A program is a stream of 32-bit tokens: the version, instructions with their operands, the end.
+// Streams come out of downloaded files, so nothing in them is trusted: ShaderDecode reads at most
+// the given words and refuses unknown instructions, registers outside their file, writes to what can
+// only be read, and programs that are too long. What it gives can be translated without a check.
+//
+// Taken are vs_1_1, vs_2_0 and ps_2_0 without flow control.
+#pragma once
+#include "host/types.h"
+#include <vector>
+
+enum ShaderOp : u16 {
+    SHADER_NOP = 0,
+    SHADER_MOV = 1,
+    SHADER_ADD = 2,
+    SHADER_SUB = 3,
+    SHADER_MAD = 4,
+    SHADER_MUL = 5,
+    SHADER_RCP = 6,
+    SHADER_RSQ = 7,
+    SHADER_DP3 = 8,
+    SHADER_DP4 = 9,
+    SHADER_MIN = 10,
+    SHADER_MAX = 11,
+    SHADER_SLT = 12,
+    SHADER_SGE = 13,
+    SHADER_EXP = 14,
+    SHADER_LOG = 15,
+    SHADER_LIT = 16,
+    SHADER_DST = 17,
+    SHADER_LRP = 18,
+    SHADER_FRC = 19,
+    SHADER_M4X4 = 20,
+    SHADER_M4X3 = 21,
+    SHADER_M3X4 = 22,
+    SHADER_M3X3 = 23,
+    SHADER_M3X2 = 24,
+    SHADER_DCL = 31,
+    SHADER_POW = 32,
+    SHADER_CRS = 33,
+    SHADER_SGN = 34,
+    SHADER_ABS = 35,
+    SHADER_NRM = 36,
+    SHADER_SINCOS = 37,
+    SHADER_MOVA = 46,
+    SHADER_TEXKILL = 65,
+    SHADER_TEXLD = 66,
+    SHADER_EXPP = 78,
+    SHADER_LOGP = 79,
+    SHADER_DEF = 81,
+    SHADER_CMP = 88,
+    SHADER_DP2ADD = 90,
+    SHADER_COMMENT = 0xFFFE,  // bits 16 to 30: its words
+    SHADER_END = 0xFFFF,
+};
+
+enum ShaderFile : u8 {  // of registers
+    SHADER_TEMP = 0,
+    SHADER_INPUT = 1,
+    SHADER_CONST = 2,
+    SHADER_ADDRESS = 3,  // in vertex programs; texture coordinates in pixel programs
+    SHADER_TEXCOORD = 3,
+    SHADER_RASTER = 4,  // position 0, fog 1, point size 2
+    SHADER_COLOR = 5,
+    SHADER_TEXOUT = 6,
+    SHADER_TARGET = 8,  // what a pixel program gives
+    SHADER_DEPTH = 9,
+    SHADER_SAMPLER = 10,
+    SHADER_FILES = 11,
+};
+
+enum : u32 {
+    SHADER_RASTER_POSITION = 0,
+    SHADER_RASTER_FOG = 1,
+    SHADER_RASTER_POINTSIZE = 2
+};
+
+enum ShaderSamplerKind : u8 {
+    SHADER_SAMPLER_2D = 2,
+    SHADER_SAMPLER_CUBE = 3
+};
+
+enum ShaderModifier : u8 {
+    SHADER_PLAIN = 0,
+    SHADER_NEGATE = 1,
+    SHADER_ABSOLUTE = 11,
+    SHADER_ABSOLUTE_NEGATE = 12,
+};
+
+enum : u32 {
+    SHADER_TEXLD_PROJECT = 1,
+    SHADER_TEXLD_BIAS = 2
+};  // ShaderInstruction::control
+
+// Token layout, for those who write programs.
+constexpr u32 SHADER_VS_1_1 = 0xFFFE0101;
+constexpr u32 SHADER_VS_2_0 = 0xFFFE0200;
+constexpr u32 SHADER_PS_2_0 = 0xFFFF0200;
+constexpr u32 SHADER_PARAMETER = 0x80000000;  // in every operand
+constexpr u32 SHADER_RELATIVE = 0x2000;       // c[a0.x + n]
+constexpr u32 SHADER_SATURATE = 0x100000;     // of a destination
+constexpr u32 SHADER_MASK_SHIFT = 16;
+constexpr u32 SHADER_SWIZZLE_SHIFT = 16;
+constexpr u32 SHADER_MODIFIER_SHIFT = 24;
+constexpr u32 SHADER_LENGTH_SHIFT = 24;  // of an instruction, from version 2 on
+constexpr u32 SHADER_SWIZZLE_NONE = 0xE4;
+constexpr u32 ShaderRegister(u32 file, u32 number) {
+    return SHADER_PARAMETER | (file & 7) << 28 | (file & 0x18) << 8 | number;
+}
+
+struct ShaderOperand {
+    ShaderFile     file;
+    ShaderModifier modifier;  // of a source
+    u8             mask;      // of a destination: x 1, y 2, z 4, w 8
+    u8             swizzle;   // of a source: two bits a component, x lowest
+    u16            number;
+    bool           relative;
+    u8             relativeComponent;  // of a0
+};
+
+struct ShaderInstruction {
+    ShaderOp      op;
+    u8            sources;
+    bool          hasTarget;
+    bool          saturate;
+    u32           control;
+    ShaderOperand target;
+    ShaderOperand source[3];
+    f32           values[4];  // of DEF
+    u8            usage;      // of DCL: D3DDECLUSAGE, or the sampler's kind
+    u8            usageIndex;
+};
+
+struct ShaderProgram {
+    bool                           pixel;
+    u8                             major;
+    u32                            words;  // that it takes of the stream
+    std::vector<ShaderInstruction> instructions;
+};
+
+bool ShaderDecode(const u32 * tokens, u32 count, ShaderProgram * program);
+
+// For the assembler: what an instruction looks like.
+struct ShaderOpInfo {
+    ShaderOp     op;
+    const char * name;
+    u8           sources;
+    bool         hasTarget;
+    u8           versions;  // SHADER_IN_...
+};
+enum : u8 {
+    SHADER_IN_VS1 = 1,
+    SHADER_IN_VS2 = 2,
+    SHADER_IN_PS2 = 4
+};
+
+const ShaderOpInfo * ShaderOpGet(u32 op);
+const ShaderOpInfo * ShaderOpFind(const char * name);
