@@ -174,10 +174,16 @@ struct Match {
 };
 
 // The window's positions, chained by the key of their first three bytes.
+//
+// The result is that of a walk along this chain. But most of it only repeats three bytes, so behind
+// the nearest repeat the walk goes along a second chain, of positions that share four bytes. Each
+// position knows its number in the first chain, which tells when the walk there would have ended.
 class Window {
 public:
     Window(const u8 * source, u32 bytes) : m_source(source), m_bytes(bytes) {
-        std::fill(std::begin(m_heads), std::end(m_heads), 0u - CMP_WINDOW_SIZE - 1);  // out of reach
+        constexpr u32 OUT_OF_REACH = 0u - CMP_WINDOW_SIZE - 1;
+        std::fill(std::begin(m_heads), std::end(m_heads), Head{OUT_OF_REACH, 0});
+        std::fill(std::begin(m_heads4), std::end(m_heads4), OUT_OF_REACH);
     }
 
     // The longest match at a position. Matches up to `enough` bytes are of no use to the caller: what
@@ -188,45 +194,83 @@ public:
     void Insert(u32 count) {
         const u32 last = m_bytes < WINDOW_MINIMUM ? 0 : m_bytes - WINDOW_MINIMUM;
         for (const u32 end = std::min(m_next + count, last); m_next < end; ++m_next) {
-            u32 & head = m_heads[Key(m_next)];
-            m_links[m_next % CMP_WINDOW_SIZE] = head;
-            head = m_next;
+            const u32 slot = m_next % CMP_WINDOW_SIZE;
+            Head &    head = m_heads[Key(m_next)];
+            m_links[slot] = head.position;
+            m_numbers[slot] = static_cast<u16>(++head.count);
+            head.position = m_next;
+            u32 & head4 = m_heads4[Key4(m_source + m_next)];
+            m_links4[slot] = head4;
+            head4 = m_next;
         }
     }
 
 private:
     static constexpr u32 KEYS = 32768;
     static constexpr u32 GOOD_LENGTH = 9;
+    struct Head {
+        u32 position;  // the latest
+        u32 count;     // of all that the chain ever held
+    };
 
-    u32 Key(u32 position) const { return KeySum(m_source + position, WINDOW_MINIMUM) % KEYS; }
+    u32        Key(u32 position) const { return KeySum(m_source + position, WINDOW_MINIMUM) % KEYS; }
+    static u32 Word(const u8 * data) {
+        u32 word;
+        std::memcpy(&word, data, sizeof(word));
+        return word;
+    }
+    static u32 Key4(const u8 * data) { return Word(data) * 0x9E3779B1u >> 17; }
 
     const u8 * m_source;
     u32        m_bytes;
     u32        m_next = 0;
-    u32        m_heads[KEYS];             // the latest position of each key
-    u32        m_links[CMP_WINDOW_SIZE];  // the one before, by position
+    Head       m_heads[KEYS];
+    u32        m_heads4[KEYS];
+    u32        m_links[CMP_WINDOW_SIZE];  // the position before, by position
+    u32        m_links4[CMP_WINDOW_SIZE];
+    u16        m_numbers[CMP_WINDOW_SIZE];
 };
 
 Match Window::Find(u32 position, u32 enough) const {
     Match     best = {0, 0};
-    u32       beat = std::max(WINDOW_MINIMUM - 1, std::min(enough, GOOD_LENGTH));  // what a match must exceed
     const u32 limit = std::min(m_bytes - position, WINDOW_LONGEST);
+    if (std::max(enough, WINDOW_MINIMUM - 1) >= limit) return best;
+
+    const u8 *   here = m_source + position;
+    const Head & head = m_heads[Key(position)];
+    u32          beat = std::min(enough, GOOD_LENGTH);  // what a match must exceed
+    u32          stop = CANDIDATES_MAX;
+    const auto   consider = [&](u32 candidate, u32 number) {
+        const u32 length = CommonLength(m_source + candidate, here, limit);
+        if (length <= beat) return;
+        if (length > GOOD_LENGTH && beat <= GOOD_LENGTH)
+            stop = (number / CANDIDATES_STEP + 1) * CANDIDATES_STEP;
+        best = {length, position - candidate - 1};
+        beat = std::max(length, length > GOOD_LENGTH ? enough : 0);
+    };
+
+    if (beat < WINDOW_MINIMUM) {
+        u32 candidate = head.position, number = 1;
+        while (position - candidate <= CMP_WINDOW_SIZE && number < stop &&
+               std::memcmp(m_source + candidate, here, WINDOW_MINIMUM)) {
+            candidate = m_links[candidate % CMP_WINDOW_SIZE];
+            ++number;
+        }
+        if (position - candidate > CMP_WINDOW_SIZE || number >= stop) return best;
+        consider(candidate, number);
+    }
     if (beat >= limit) return best;
 
-    const u8 * here = m_source + position;
-    u32        candidate = m_heads[Key(position)];
-    for (u32 count = 1; position - candidate <= CMP_WINDOW_SIZE; ++count) {
-        if (count % CANDIDATES_STEP == 0 && (beat > GOOD_LENGTH || count == CANDIDATES_MAX)) break;
+    const u32 word = Word(here);
+    for (u32 candidate = m_heads4[Key4(here)]; position - candidate <= CMP_WINDOW_SIZE;
+         candidate = m_links4[candidate % CMP_WINDOW_SIZE]) {
         const u8 * there = m_source + candidate;
-        if (there[beat] == here[beat] && there[beat - 1] == here[beat - 1]) {
-            const u32 length = CommonLength(there, here, limit);
-            if (length > beat) {
-                best = {length, position - candidate - 1};
-                beat = std::max(length, length > GOOD_LENGTH ? enough : 0);
-                if (beat >= limit) break;
-            }
-        }
-        candidate = m_links[candidate % CMP_WINDOW_SIZE];
+        if (Word(there) != word) continue;
+        const u32 number = static_cast<u16>(head.count - m_numbers[candidate % CMP_WINDOW_SIZE]) + 1u;
+        if (number >= stop) break;
+        if (there[beat] != here[beat]) continue;
+        consider(candidate, number);
+        if (beat >= limit) break;
     }
     return best;
 }
