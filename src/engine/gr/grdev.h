@@ -1,0 +1,86 @@
+// grdev.h - the device: the window or hidden surface that everything is drawn to.
+//
+// A device owns the command queues of its back end, the settings of its three display modes, and the state
+// that decides when commands travel. Where an operation takes a device, null means the default one: the
+// first that was made.
+//
+// A frame opens with the first drawing and closes at GrDeviceEndFrame, which shows it. Within it, sub-frames
+// open with the first drawing and close at GrDeviceEndSubFrame, when the target changes back, or with the
+// frame; then the queues are sent, and models and lights of the sub-frame are let go. An operation that
+// needs an answer of the back end has no place inside a sub-frame: there it does nothing.
+//
+// Settings take effect when the next sub-frame opens, or at GrDeviceValidate.
+//
+// All calls come from one thread, the one that made the first device.
+#pragma once
+#include "engine/gr/ddi.h"
+#include "engine/gr/grhandle.h"
+
+// --- Devices --------------------------------------------------------------------------------------
+
+// interfaceId 0 takes the best that the machine has. Settings come from the source, when there is one.
+HGrDevice GrDeviceCreate(u32 interfaceId, u32 adapter, HGrDevice source);
+void      GrDeviceSetDefault(HGrDevice device);
+bool      GrDeviceIsCreated();
+u32       GrDeviceGetCount();
+u32       GrDeviceGetDefaultId();  // or DDI_INVALID_ID
+u32       GrDeviceGetInterface(HGrDevice device);
+u32       GrDeviceGetResetCount(HGrDevice device);  // what the device held is lost when it moves
+
+// Without a device. Names and numbers of what the machine has, until one of them gives false.
+bool GrDeviceGetAdapter(u32 interfaceId, u32 adapter, u32 nameChars, char16_t * name, u32 * caps,
+                        u32 * videoMemory);
+bool GrDeviceGetDisplayMode(u32 interfaceId, u32 adapter, u32 index, u32 * width, u32 * height,
+                            u32 * colorBits, u32 * refreshRate);
+
+// --- Settings -------------------------------------------------------------------------------------
+
+u32  GrDeviceGetMetric(HGrDevice device, u32 metric);  // of the current mode; 0 when it has no value
+u32  GrDeviceGetParam(HGrDevice device, u32 mode, u32 metric);
+void GrDeviceSetParam(HGrDevice device, u32 mode, u32 metric, u32 value);
+u32  GrDeviceGetMode(HGrDevice device);  // GR_MODES: none yet
+void GrDeviceSetMode(HGrDevice device, u32 mode);
+u32  GrDeviceGetShaderLevel(u32 device);  // by id
+bool GrDeviceValidate(HGrDevice device);  // applies what is pending
+void GrDeviceDisableCaps(HGrDevice device, u32 caps);
+
+HWindow GrDeviceGetWindow(HGrDevice device);
+void    GrDeviceSetTitle(HGrDevice device, const char16_t * title);
+void    GrDeviceSetCursor(HGrDevice device, HGrTexture texture, const Coord2u & hotspot);  // null: none
+bool    GrDeviceImeCommand(HGrDevice device, u32 command, u32 argument1, u32 argument2);
+
+// --- Drawing --------------------------------------------------------------------------------------
+
+void          GrDeviceClear(HGrDevice device, u32 flags, u32 color);  // DDI_CLEAR_...
+constexpr u32 GR_DRAW_KEEP_DEPTHS = 1;  // orders materials as in the call before
+constexpr u32 GR_DRAW_LAST_SORT = 2;    // sort group 16 alone; without it, all others
+void          GrDeviceDrawModels(HGrDevice device, u32 count, const HGrModel * models, u32 flags);
+bool          GrDeviceEndSubFrame(HGrDevice device);
+void          GrDeviceEndFrame(HGrDevice device);
+
+void GrDeviceSetClipPlanes(HGrDevice device, u32 count, const GrFloat4 * planes);
+void GrDeviceSetViewport(HGrDevice device, const GrRectf & viewport);  // 0 to 1, y upwards
+void GrDeviceSetMaterialConstant(HGrDevice device, u32 index, const GrFloat4 & value);
+
+// Fog and haze live on a stack; a pop brings back what held at the push.
+void GrDeviceSetFog(HGrDevice device, u32 color, f32 start, f32 end);  // none with an end of 0
+void GrDeviceSetHaze(HGrDevice device, f32 start, f32 end);            // fog by height
+void GrDevicePushFog(HGrDevice device);
+void GrDevicePopFog(HGrDevice device);
+
+// A texture made as a render target, or null for the back buffer, which needs its depth buffer.
+void GrDeviceSetRenderTarget(HGrDevice device, HGrTexture texture, bool useDepthBuffer);
+u32  GrDeviceGetRenderTarget(HGrDevice device);  // the texture's id, or DDI_INVALID_ID
+bool GrDeviceCopyBackBuffer(HGrDevice device, HGrTexture texture);
+bool GrDeviceCaptureFrame(HGrDevice device, u32 format, const Coord2u & dims,
+                          void * bits);  // no block format
+
+void GrDevicePreloadTextures(HGrDevice device, u32 count, const HGrTexture * textures);
+bool GrDeviceValidateMaterial(HGrDevice device, HGrMaterial material);  // can the device draw it?
+u32  GrDeviceReset(HGrDevice device);                                   // gives the back end's result
+
+// --- Debug modes ----------------------------------------------------------------------------------
+
+constexpr u32 GR_DEBUGS = 6;  // 0 none, 1 the performance display, 2 to 5 ways to look at lights
+void          GrDeviceSetDebugMode(HGrDevice device, u32 mode);
+u32           GrDeviceGetDebugMode(HGrDevice device);

@@ -1,0 +1,32 @@
+// grhandle.h - the handles that the renderer gives out. Each module's header says what they stand for.
+#pragma once
+#include "base/rtl/handle.h"
+
+HANDLE_TYPE(HGrDevice);
+HANDLE_TYPE(HGrFont);
+HANDLE_TYPE(HGrLight);
+HANDLE_TYPE(HGrLightZone);
+HANDLE_TYPE(HGrMaterial);
+HANDLE_TYPE(HGrMaterialProgram);
+HANDLE_TYPE(HGrModel);
+HANDLE_TYPE(HGrPerfGraph);
+HANDLE_TYPE(HGrTexture);
+HANDLE_TYPE(HGrTextureSheet);
+
+// Whoever takes a geometry set takes geometry that changes with every frame too.
+HANDLE_TYPE(HGrGeoset);
+#define GR_GEOMETRY_HANDLE(name)                                                                             \
+    struct name##Rec : HGrGeosetRec {                                                                        \
+        static constexpr const char * TYPE_NAME = #name;                                                     \
+    };                                                                                                       \
+    using name = name##Rec *
+GR_GEOMETRY_HANDLE(HGrDynaset);
+GR_GEOMETRY_HANDLE(HGrCloth);
+GR_GEOMETRY_HANDLE(HGrCloud);
+GR_GEOMETRY_HANDLE(HGrLightning);
+GR_GEOMETRY_HANDLE(HGrStreak);
+
+struct HGrTextureCubeRec : HGrTextureRec {  // and whoever takes a texture takes a cube
+    static constexpr const char * TYPE_NAME = "HGrTextureCube";
+};
+using HGrTextureCube = HGrTextureCubeRec *;

@@ -1,0 +1,116 @@
+#include "engine/gr/grint.h"
+#include "base/os/lock.h"
+#include "base/rtl/mem.h"
+
+// --- The managers of ids --------------------------------------------------------------------------
+
+// A slot holds an object, or, with its lowest bit set, the next free id. Readers take no lock, so a full
+// table is replaced by a larger one and kept for those who still look at it: all old tables together are
+// no larger than the current one.
+struct IdTable {
+    IdTable *         older;
+    u32               capacity;
+    std::atomic<uptr> slots[];
+};
+
+struct IdMgr {
+    std::atomic<IdTable *> table = nullptr;
+    CritSect               lock;
+    u32                    firstFree = 0;  // 0: none
+    u32                    used = 0;       // ids ever handed out
+    u32                    count = 0;
+};
+
+static constexpr u32   FIRST_CAPACITY = 64;
+static constinit IdMgr s_idMgr[DDI_IDS];
+
+static uptr IdSlotFree(u32 next) { return uptr{next} << 1 | 1; }
+
+static IdTable * IdTableGrow(IdTable * older) {
+    const u32 capacity = older ? older->capacity * 2 : FIRST_CAPACITY;
+    auto *    table = static_cast<IdTable *>(
+        MemAlloc(sizeof(IdTable) + usize{capacity} * sizeof(std::atomic<uptr>), MEM_FLAG_ZERO));
+    table->older = older;
+    table->capacity = capacity;
+    for (u32 i = 0; older && i < older->capacity; ++i) table->slots[i].store(older->slots[i].load());
+    return table;
+}
+
+u32 IdMgrAdd(u32 type, GrIdObject * object) {
+    IdMgr &       mgr = s_idMgr[type];
+    CritSectGuard guard(&mgr.lock);
+    IdTable *     table = mgr.table.load(std::memory_order_relaxed);
+    u32           id = mgr.firstFree;
+    if (id) {
+        mgr.firstFree = static_cast<u32>(table->slots[id].load(std::memory_order_relaxed) >> 1);
+    } else {
+        id = ++mgr.used;
+        if (!table || id >= table->capacity) {
+            table = IdTableGrow(table);
+            mgr.table.store(table, std::memory_order_release);
+        }
+    }
+    table->slots[id].store(reinterpret_cast<uptr>(object), std::memory_order_release);
+    ++mgr.count;
+    return id;
+}
+
+GrIdObject * IdMgrGet(u32 type, u32 id) {
+    const IdTable * table = s_idMgr[type].table.load(std::memory_order_acquire);
+    if (!table || id >= table->capacity) return nullptr;
+    const uptr slot = table->slots[id].load(std::memory_order_acquire);
+    return slot & 1 ? nullptr : reinterpret_cast<GrIdObject *>(slot);
+}
+
+void IdMgrRemove(u32 type, u32 id) {
+    IdMgr &       mgr = s_idMgr[type];
+    CritSectGuard guard(&mgr.lock);
+    // A free id that was freed again would be handed out twice.
+    if (!VERIFY(IdMgrGet(type, id))) return;
+    mgr.table.load(std::memory_order_relaxed)->slots[id].store(IdSlotFree(mgr.firstFree));
+    mgr.firstFree = id;
+    --mgr.count;
+}
+
+u32 IdMgrLimit(u32 type) {
+    CritSectGuard guard(&s_idMgr[type].lock);
+    return s_idMgr[type].used + 1;
+}
+
+u32 IdMgrCount(u32 type) {
+    CritSectGuard guard(&s_idMgr[type].lock);
+    return s_idMgr[type].count;
+}
+
+// --- Objects --------------------------------------------------------------------------------------
+
+GrIdObject::~GrIdObject() {
+    if (m_type < DDI_IDS) DropId();
+}
+
+void GrIdObject::AssignId(u32 type) {
+    if (!VERIFY(type < DDI_IDS) || !VERIFY(m_id == DDI_INVALID_ID)) return;
+    m_id = IdMgrAdd(type, this);
+    m_type = type;
+}
+
+void GrIdObject::DropId() {
+    if (!VERIFY(m_type < DDI_IDS)) return;
+    DdiIdRelease(m_type, m_id);
+    IdMgrRemove(m_type, m_id);
+    m_id = DDI_INVALID_ID;
+    m_type = DDI_IDS;
+}
+
+GrIdObject * GrIdObjectOfHandle(const HandleRec * handle, u32 accessKey, u32 type) {
+    // Geometry sets and dynamic sets share a key: the type tells them apart.
+    auto * object = HandleGetObject<GrIdObject>(handle, accessKey);
+    if (!VERIFY(object) || !VERIFY(object->IdType() == type)) return nullptr;
+    return object;
+}
+
+GrIdObject * GrIdObjectOfId(u32 id, u32 type) {
+    GrIdObject * object = IdMgrGet(type, id);
+    VERIFY(object);
+    return object;
+}

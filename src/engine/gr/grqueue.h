@@ -1,0 +1,62 @@
+// grqueue.h - the way from the renderer to a device back end.
+//
+// Each device has three queues of command records. A flush hands them over in order: first what devices
+// must free, then what changed, then the frame. So an id that is reused names nothing old any more when
+// the first command with its new meaning arrives.
+//
+// Records are written in place. A pointer to one holds only until the next record is made; whoever must
+// complete a record later remembers its offset. While a queue is being sent, the back end may call back
+// and cause further commands for it: they go into the next queue.
+//
+// One thread, the one that drives the devices.
+#pragma once
+#include "base/rtl/array.h"
+#include "engine/gr/ddi.h"
+
+enum : u32 {
+    GR_QUEUE_FREES,
+    GR_QUEUE_RESOURCES,
+    GR_QUEUE_FRAME,
+    GR_QUEUES,
+};
+
+enum : u32 {
+    GR_INTERFACE_DX9 = 1,
+    GR_INTERFACE_STUB = 2,  // stands for a back end that this machine lacks: everything is "not possible"
+    GR_INTERFACES,
+};
+
+struct GrQueues {
+    TArray<u8> bytes[GR_QUEUES];
+    u32        flushing = GR_QUEUES;  // the queue being sent
+
+    GrQueues();
+    u32 Open(u32 queue) const { return queue == flushing ? (queue + 1) % GR_QUEUES : queue; }
+    // A record with zeros in its fixed part; what trails is not cleared.
+    GrCommand * Alloc(u32 queue, u32 type, u32 fixedBytes, u32 trailingBytes);
+    // Sends everything; the result of the last queue that held something.
+    u32 Send(u32 interfaceId, u32 device);
+};
+
+class GrDevice;
+GrQueues * GrDeviceGetQueues(GrDevice * device);
+GrDevice * GrDeviceOfId(u32 device);          // reported when it names none
+bool       GrDeviceFlush(GrDevice * device);  // false: the back end refused the last command
+
+template <class T>
+inline T * GrDeviceAllocCommand(GrDevice * device, u32 queue = GR_QUEUE_FRAME, u32 trailingBytes = 0) {
+    return static_cast<T *>(GrDeviceGetQueues(device)->Alloc(queue, T::TYPE, sizeof(T), trailingBytes));
+}
+template <class T>
+inline T * GrDeviceAllocCommandById(u32 device, u32 queue = GR_QUEUE_FRAME, u32 trailingBytes = 0) {
+    GrDevice * object = GrDeviceOfId(device);
+    return object ? GrDeviceAllocCommand<T>(object, queue, trailingBytes) : nullptr;
+}
+
+// Records that need no device, or no queue, go to the back end at once.
+u32 DdiExecute(u32 interfaceId, u32 device, const GrCommand * record);
+
+// Tests put a recording back end in the place of the real one; gives the former.
+DdiExecuteProc DdiSetBackEnd(DdiExecuteProc proc);
+
+extern const DdiCallbackTable g_ddiCallbacks;
