@@ -1,0 +1,64 @@
+#include "base/compress/cmp.h"
+#include "bench.h"
+#include <filesystem>
+#include <fstream>
+#include <libdeflate.h>
+#include <string>
+#include <vector>
+#include <zlib.h>
+
+using Bytes = std::vector<u8>;
+
+static void Append(Bytes * bytes, const std::filesystem::path & path) {
+    std::ifstream file(path, std::ios::binary);
+    bytes->insert(bytes->end(), std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
+}
+
+// Text that every Debian has, and this program: sizes as most stored files have them.
+static Bytes TextFile() {
+    Bytes text;
+    for (const auto * name : {"GPL-3", "LGPL-2.1", "MPL-2.0", "Apache-2.0", "GFDL-1.3"})
+        Append(&text, std::filesystem::path("/usr/share/common-licenses") / name);
+    return text;
+}
+static Bytes ProgramFile() {
+    Bytes program;
+    Append(&program, "/proc/self/exe");
+    program.resize(std::min<usize>(program.size(), 1 << 19));
+    return program;
+}
+
+static u32 ZlibCompress(Bytes * output, const Bytes & source) {
+    uLongf bytes = output->size();
+    compress2(output->data(), &bytes, source.data(), source.size(), 7);
+    return static_cast<u32>(bytes);
+}
+
+static void CompareFile(const std::string & name, const Bytes & file) {
+    const u32 bytes = static_cast<u32>(file.size());
+    Bytes     packed(bytes), deflated(compressBound(bytes)), unpacked(bytes);
+    u32       packedBytes;
+    CmpCompress(packed.data(), &packedBytes, file.data(), bytes);
+    const u32 deflatedBytes = ZlibCompress(&deflated, file);
+
+    BenchReport(("compressed_size_" + name).c_str(), 1.0 / packedBytes, 1.0 / deflatedBytes, 0.99);
+    BenchCompare(("compress_" + name + "_zlib7").c_str(), 1.0,
+                 [&] { CmpCompress(packed.data(), &packedBytes, file.data(), bytes); },
+                 [&] { ZlibCompress(&deflated, file); });
+    const auto unpack = [&] { BenchKeep(CmpDecompress(unpacked.data(), bytes, packed.data(), packedBytes)); };
+    BenchCompare(("decompress_" + name + "_zlib").c_str(), 1.3, unpack, [&] {
+        uLongf size = bytes;
+        BenchKeep(uncompress(unpacked.data(), &size, deflated.data(), deflatedBytes));
+    });
+    libdeflate_decompressor * decompressor = libdeflate_alloc_decompressor();
+    BenchCompare(("decompress_" + name + "_libdeflate").c_str(), 0.6, unpack, [&] {
+        BenchKeep(libdeflate_zlib_decompress(decompressor, deflated.data(), deflatedBytes, unpacked.data(),
+                                             bytes, nullptr));
+    });
+    libdeflate_free_decompressor(decompressor);
+}
+
+BENCH(Compression) {
+    CompareFile("text", TextFile());
+    CompareFile("program", ProgramFile());
+}

@@ -1,0 +1,176 @@
+#include "base/compress/cmpdecode.h"
+#include "base/compress/cmpformat.h"
+#include "base/compress/cmphuff.h"
+#include <algorithm>
+#include <array>
+
+// What the symbols mean to the decoder. A byte of the output is marked in the top bit, so that one
+// test of the sign finds it; the value of an offset is its code.
+static constexpr u32 VALUE_LITERAL = 0x8000;
+static constexpr u32 VALUE_DELTA = 0x4000;
+static constexpr u32 VALUE_LENGTH = 0x3FFF;
+
+static constexpr auto SYMBOL_WORDS = [] {
+    std::array<u32, CMP_SYMBOLS> words = {};
+    for (u32 byte = 0; byte < 256; ++byte) words[byte] = HuffWord(VALUE_LITERAL | byte, 0);
+    for (u32 code = 0; code < CMP_LENGTH_CODES; ++code) {
+        words[CMP_SYMBOL_WINDOW + code] = HuffWord(CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA[code]);
+        words[CMP_SYMBOL_DELTA + code] =
+            HuffWord(VALUE_DELTA | CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA[code]);
+    }
+    return words;
+}();
+static constexpr auto DISTANCE_WORDS = [] {
+    std::array<u32, CMP_DISTANCE_CODES> words = {};
+    for (u32 code = 0; code < CMP_DISTANCE_CODES; ++code)
+        words[code] = HuffWord(CmpDistanceBase(code), CmpDistanceExtra(code));
+    return words;
+}();
+static constexpr auto OFFSET_WORDS = [] {
+    std::array<u32, CMP_OFFSET_CODES> words = {};
+    for (u32 code = 0; code < CMP_OFFSET_CODES; ++code)
+        words[code] = HuffWord(code, CmpDistanceExtra(code / 2));
+    return words;
+}();
+
+struct Tables {
+    HuffDecodeTable symbols;
+    HuffDecodeTable distances;
+    HuffDecodeTable offsets;
+};
+
+struct Output {
+    u8 * start;
+    u8 * cursor;
+    u8 * end;
+};
+
+struct Older {
+    const u8 *    data;
+    u32           bytes;
+    u32           minimum;  // of a delta match
+    CmpDeltaTrack track;
+};
+
+// Takes the code and its extra bits from the stream; gives the extra bits.
+static inline u32 TakeExtra(CmpBitReader * reader, u32 entry) {
+    const u32 extraBits = HuffExtraBits(entry);
+    u32       skip = entry & HUFF_SKIP_MASK;
+    if (skip > 32) [[unlikely]] {  // more than a refill promises
+        reader->Skip(skip - extraBits);
+        reader->Refill();
+        skip = extraBits;
+    }
+    const u64 extra = (reader->Peek() << (skip - extraBits)) >> 1 >> (63 - extraBits);
+    reader->Skip(skip);
+    return static_cast<u32>(extra);
+}
+
+// Repeats what lies `distance` bytes back. With room behind the match whole words are copied, which
+// may write a little past its end: later output covers that.
+static constexpr u32 COPY_SLACK = 16;
+
+static inline void CopyWindow(u8 * to, u32 distance, u32 length, u8 * end) {
+    const u8 * from = to - distance;
+    u8 * const stop = to + length;
+    if (static_cast<usize>(end - stop) < COPY_SLACK) {
+        while (to != stop) *to++ = *from++;
+        return;
+    }
+    if (distance >= 16) {
+        do {
+            std::memcpy(to, from, 16);
+            to += 16, from += 16;
+        } while (to < stop);
+    } else if (distance == 1) {
+        std::memset(to, *from, length);
+    } else {
+        // Each word brings at least `distance` right bytes; the next begins behind those.
+        const u32 step = std::min(distance, 8u);
+        do {
+            u64 word;
+            std::memcpy(&word, from, 8);
+            std::memcpy(to, &word, 8);
+            to += step, from += step;
+        } while (to < stop);
+    }
+}
+
+static bool CopyOlder(Older * older, u8 * to, u32 length, u32 offsetCode, u32 extra) {
+    const u32 magnitude = CmpDistanceBase(offsetCode / 2) + extra;
+    const u32 position = older->track.expected + (offsetCode % 2 ? 0 - magnitude : magnitude);
+    if (u64{position} + length > older->bytes) return false;
+    std::memcpy(to, older->data + position, length);
+    older->track.Match(position, length, older->minimum + CMP_LENGTH_MAX);
+    return true;
+}
+
+// Decodes up to `symbols` symbols, fewer when the output is full.
+template <CmpMethod METHOD>
+static bool DecodeBlock(const Tables & tables, CmpBitReader * input, Output * output, Older * older,
+                        u32 minimum, u32 symbols) {
+    CmpBitReader reader = *input;  // copies, for the registers
+    u8 *         to = output->cursor;
+    u8 * const   end = output->end;
+    for (; symbols && to != end; --symbols) {
+        reader.Refill();
+        u32 entry = HuffDecodeSymbol(tables.symbols, reader.Peek());
+        if (static_cast<i32>(entry) < 0) {
+            reader.Skip(entry & HUFF_SKIP_MASK);
+            *to++ = static_cast<u8>(HuffValue(entry));
+            if constexpr (METHOD == CMP_METHOD_DELTA) older->track.Advance(1);
+            continue;
+        }
+        if (entry == HUFF_NO_CODE) return false;
+
+        const bool isDelta = METHOD == CMP_METHOD_DELTA && HuffValue(entry) & VALUE_DELTA;
+        const u32  length = (HuffValue(entry) & VALUE_LENGTH) + TakeExtra(&reader, entry) +
+                           (isDelta ? older->minimum : minimum);
+        if (length > static_cast<usize>(end - to)) return false;
+
+        reader.Refill();
+        entry = HuffDecodeSymbol(isDelta ? tables.offsets : tables.distances, reader.Peek());
+        if (entry == HUFF_NO_CODE) return false;
+        const u32 extra = TakeExtra(&reader, entry);
+        if (isDelta) {
+            if (!CopyOlder(older, to, length, HuffValue(entry), extra)) return false;
+        } else {
+            const u32 distance = HuffValue(entry) + extra + 1;
+            if (distance > static_cast<usize>(to - output->start)) return false;
+            CopyWindow(to, distance, length, end);
+            if constexpr (METHOD == CMP_METHOD_DELTA) older->track.Advance(length);
+        }
+        to += length;
+    }
+    *input = reader;
+    output->cursor = to;
+    return true;
+}
+
+template <CmpMethod METHOD>
+static bool DecodeBlocks(CmpBitReader reader, Output output, const u8 * olderData, u32 olderBytes) {
+    Tables    tables;
+    const u32 minimum = reader.Read(4) + 1;
+    Older     older = {olderData, olderBytes, METHOD == CMP_METHOD_DELTA ? reader.Read(4) + 1 : 0, {}};
+    while (output.cursor != output.end) {
+        const u32 symbols = METHOD == CMP_METHOD_DELTA ? CMP_SYMBOLS : CMP_SYMBOL_DELTA;
+        if (!HuffReadTable(&tables.symbols, &reader, SYMBOL_WORDS.data(), symbols) ||
+            !HuffReadTable(&tables.distances, &reader, DISTANCE_WORDS.data(), CMP_DISTANCE_CODES))
+            return false;
+        if (METHOD == CMP_METHOD_DELTA &&
+            !HuffReadTable(&tables.offsets, &reader, OFFSET_WORDS.data(), CMP_OFFSET_CODES))
+            return false;
+        const u32 blockSymbols = (reader.Read(4) + 1) * CMP_BLOCK_UNIT;
+        if (!DecodeBlock<METHOD>(tables, &reader, &output, &older, minimum, blockSymbols)) return false;
+        if (reader.IsOverrun()) return false;
+    }
+    return true;
+}
+
+bool CmpDecodeDict(CmpBitReader reader, u8 * start, u8 * end) {
+    return DecodeBlocks<CMP_METHOD_DICT>(reader, {start, start, end}, nullptr, 0);
+}
+
+bool CmpDecodeDelta(CmpBitReader reader, u8 * start, u8 * end, const u8 * older, u32 olderBytes) {
+    return DecodeBlocks<CMP_METHOD_DELTA>(reader, {start, start, end}, older, olderBytes);
+}

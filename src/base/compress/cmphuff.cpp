@@ -1,0 +1,216 @@
+#include "base/compress/cmphuff.h"
+#include <algorithm>
+#include <array>
+
+// The lengths of a code are stored as runs, from the last symbol down to the first. A run symbol is
+// a length in its low five bits and the repeat count less one above them. Run symbols have a fixed
+// code of their own, made from what is frequent in real tables: these are its lengths.
+static constexpr u32 RUN_MAX = 8;
+static constexpr u32 RUN_SYMBOLS = RUN_MAX * 32;
+static constexpr u8  RUN_CODE_BITS[RUN_SYMBOLS] = {
+     4,  10, 10, 7,  6,  6,  5,  4,  3,  3,  3,  4,  4,  7,  11, 15,  // once
+     15, 15, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
+     6,  16, 13, 9,  8,  7,  7,  7,  6,  5,  5,  6,  6,  10, 13, 16,  // twice
+     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
+     6,  16, 16, 10, 10, 10, 9,  8,  7,  7,  6,  8,  8,  11, 14, 16,  // three times
+     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
+     9,  16, 16, 9,  11, 10, 10, 9,  9,  8,  8,  11, 11, 14, 16, 16,  // four
+     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
+     10, 16, 16, 12, 11, 11, 12, 10, 9,  9,  10, 11, 13, 15, 16, 16,  // five
+     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
+     9,  16, 16, 16, 11, 11, 12, 12, 10, 10, 11, 15, 15, 16, 16, 16,  // six
+     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
+     10, 16, 16, 16, 13, 16, 14, 12, 11, 10, 12, 16, 15, 16, 16, 16,  // seven
+     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,  //
+     5,  16, 16, 16, 13, 11, 13, 12, 9,  10, 15, 16, 14, 16, 16, 16,  // eight
+     16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,
+};
+
+// --- Writing
+
+// Gives the symbols of each length their codes: down from "all ones", without a gap.
+static constexpr void AssignCodes(HuffCode * codes, u32 symbols) {
+    u32 next = 0;
+    for (u32 bits = 1; bits <= HUFF_MAX_BITS; ++bits) {
+        next = 2 * next + 1;
+        for (u32 symbol = 0; symbol < symbols; ++symbol)
+            if (codes[symbol].bitCount == bits) codes[symbol].value = next--;
+    }
+}
+
+static constexpr auto RUN_CODES = [] {
+    std::array<HuffCode, RUN_SYMBOLS> codes = {};
+    for (u32 symbol = 0; symbol < RUN_SYMBOLS; ++symbol) codes[symbol].bitCount = RUN_CODE_BITS[symbol];
+    AssignCodes(codes.data(), RUN_SYMBOLS);
+    return codes;
+}();
+
+// How many codes of each length make the shortest text, for weights that fall. The queue holds the
+// tree's nodes by rising weight: leaves come in from the end of the list, and each pair of nodes not
+// yet taken can become their parent. When both are equally light, the leaf goes first.
+static constexpr u32 TREE_MAX_BITS = 48;
+
+static void HuffCountLengths(const u32 * weights, u32 leaves, u32 (&lengthCount)[TREE_MAX_BITS + 1]) {
+    struct Node {
+        u32 weight;
+        u32 child;  // the first of two neighbours; 0 for a leaf, since no parent of node 0 comes late
+        u32 depth;
+    };
+    Node      nodes[2 * HUFF_MAX_SYMBOLS];
+    const u32 total = 2 * leaves - 1;
+    u32       taken = 0;
+    for (u32 count = 0; count < total; ++count) {
+        const bool hasPair = count - taken >= 2;
+        const u32  pair = hasPair ? nodes[taken].weight + nodes[taken + 1].weight : 0;
+        if (leaves && (!hasPair || pair >= weights[leaves - 1])) {
+            nodes[count] = {weights[--leaves], total, 0};
+        } else {
+            nodes[count] = {pair, taken, 0};
+            taken += 2;
+        }
+    }
+    for (u32 i = total; i--;) {
+        const Node & node = nodes[i];
+        if (node.child == total) {
+            ASSERT(node.depth < TREE_MAX_BITS);
+            ++lengthCount[node.depth];
+        } else {
+            nodes[node.child].depth = nodes[node.child + 1].depth = node.depth + 1;
+        }
+    }
+}
+
+// Takes codes that are too long to higher places: of two siblings one moves to their parent's place,
+// the other beside a shorter code, which goes one down.
+static void LimitLengths(u32 (&lengthCount)[TREE_MAX_BITS + 1]) {
+    for (u32 bits = TREE_MAX_BITS; bits > HUFF_MAX_BITS; --bits)
+        while (lengthCount[bits]) {
+            u32 shorter = bits - 2;
+            while (!lengthCount[shorter]) --shorter;
+            lengthCount[bits] -= 2;
+            lengthCount[bits - 1] += 1;
+            lengthCount[shorter + 1] += 2;
+            lengthCount[shorter] -= 1;
+        }
+}
+
+static void HuffWriteLengths(const HuffCode * codes, u32 symbols, CmpBitWriter * writer) {
+    writer->Write(symbols, 16);
+    for (u32 left = symbols; left;) {
+        const u32 bits = codes[left - 1].bitCount;
+        u32       run = 1;
+        while (run < RUN_MAX && run < left && codes[left - 1 - run].bitCount == bits) ++run;
+        const HuffCode & code = RUN_CODES[(run - 1) * 32 + bits];
+        writer->Write(code.value, code.bitCount);
+        left -= run;
+    }
+}
+
+void HuffBuild(HuffEncodeTable * table, const u32 * frequencies, u32 symbols, CmpBitWriter * writer) {
+    ASSERT(symbols <= HUFF_MAX_SYMBOLS);
+    while (symbols && !frequencies[symbols - 1]) --symbols;
+
+    u16 byFrequency[HUFF_MAX_SYMBOLS];
+    u32 used = 0;
+    for (u32 symbol = 0; symbol < symbols; ++symbol) {
+        table->codes[symbol] = {};
+        if (frequencies[symbol]) byFrequency[used++] = static_cast<u16>(symbol);
+    }
+    std::sort(byFrequency, byFrequency + used, [&](u16 a, u16 b) {
+        return frequencies[a] != frequencies[b] ? frequencies[a] > frequencies[b] : a < b;
+    });
+
+    if (used > 1) {  // a single symbol needs no bits
+        u32 weights[HUFF_MAX_SYMBOLS];
+        for (u32 i = 0; i < used; ++i) weights[i] = frequencies[byFrequency[i]];
+        u32 lengthCount[TREE_MAX_BITS + 1] = {};
+        HuffCountLengths(weights, used, lengthCount);
+        LimitLengths(lengthCount);
+        const u16 * next = byFrequency;
+        for (u32 bits = 1; bits <= HUFF_MAX_BITS; ++bits)
+            for (u32 count = lengthCount[bits]; count; --count) table->codes[*next++].bitCount = bits;
+        AssignCodes(table->codes, symbols);
+    }
+    HuffWriteLengths(table->codes, symbols, writer);
+}
+
+// --- Reading
+
+// Fills the table from the length of each symbol's code. False when there are more codes than fit.
+static constexpr bool FillTable(HuffDecodeTable * table, const u8 * lengths, const u32 * words, u32 symbols) {
+    constexpr u32 DIRECT_BITS = HuffDecodeTable::DIRECT_BITS;
+
+    u16 sorted[HUFF_MAX_SYMBOLS] = {};
+    u32 begin[HUFF_MAX_BITS + 2] = {};  // of each length's symbols in it
+    for (u32 symbol = 0; symbol < symbols; ++symbol) ++begin[lengths[symbol] + 1];
+    for (u32 bits = 1; bits <= HUFF_MAX_BITS; ++bits) begin[bits + 1] += begin[bits];
+    u32 next[HUFF_MAX_BITS + 1] = {};
+    for (u32 bits = 0; bits <= HUFF_MAX_BITS; ++bits) next[bits] = begin[bits];
+    for (u32 symbol = 0; symbol < symbols; ++symbol)
+        sorted[next[lengths[symbol]]++] = static_cast<u16>(symbol);
+
+    // The codes go down, so this is both the last code given and how much room is left.
+    u64   lowest = u64{1} << 32;
+    u32 * direct = table->direct + (1 << DIRECT_BITS);
+    for (u32 bits = 1; bits <= DIRECT_BITS; ++bits)
+        for (u32 i = begin[bits]; i < begin[bits + 1]; ++i) {
+            const u64 room = u64{1} << (32 - bits);
+            if (lowest < room) return false;
+            lowest -= room;
+            direct -= 1 << (DIRECT_BITS - bits);
+            std::fill_n(direct, 1 << (DIRECT_BITS - bits), words[sorted[i]] + bits);
+        }
+    std::fill(table->direct, direct, HUFF_NO_CODE);
+
+    HuffDecodeTable::LongCodes * longCodes = table->longCodes;
+    u32                          longCount = 0;
+    for (u32 bits = DIRECT_BITS + 1; bits <= HUFF_MAX_BITS; ++bits) {
+        if (begin[bits] == begin[bits + 1]) continue;
+        const u64 room = u64{begin[bits + 1] - begin[bits]} << (32 - bits);
+        if (lowest < room) return false;
+        lowest -= room;
+        for (u32 i = begin[bits]; i < begin[bits + 1]; ++i)
+            table->longEntries[longCount++] = words[sorted[i]] + bits;
+        *longCodes++ = {static_cast<u32>(lowest), longCount - 1, bits};
+    }
+    *longCodes = {};
+    return true;
+}
+
+static constexpr auto RUN_TABLE = [] {
+    u32 words[RUN_SYMBOLS] = {};
+    for (u32 symbol = 0; symbol < RUN_SYMBOLS; ++symbol) words[symbol] = HuffWord(symbol, 0);
+    HuffDecodeTable table = {};
+    FillTable(&table, RUN_CODE_BITS, words, RUN_SYMBOLS);
+    return table;
+}();
+
+bool HuffReadTable(HuffDecodeTable * table, CmpBitReader * reader, const u32 * words, u32 symbols) {
+    const u32 count = reader->Read(16);
+    if (count > symbols) return false;
+
+    u8   lengths[HUFF_MAX_SYMBOLS];
+    bool hasBits = false;
+    for (u32 left = count; left;) {
+        reader->Refill();
+        const u32 entry = HuffDecodeSymbol(RUN_TABLE, reader->Peek());
+        reader->Skip(entry & HUFF_SKIP_MASK);
+        const u32 run = HuffValue(entry) / 32 + 1, bits = HuffValue(entry) % 32;
+        if (run > left) return false;
+        left -= run;
+        std::fill_n(lengths + left, run, static_cast<u8>(bits));
+        hasBits |= bits != 0;
+    }
+    if (count && !hasBits) {  // one symbol alone, the last
+        std::fill_n(table->direct, 1 << HuffDecodeTable::DIRECT_BITS, words[count - 1]);
+        return true;
+    }
+    return FillTable(table, lengths, words, count);
+}
+
+u32 HuffFindLong(const HuffDecodeTable & table, u32 bits) {
+    for (const HuffDecodeTable::LongCodes * codes = table.longCodes; codes->bitCount; ++codes)
+        if (bits >= codes->lowest)
+            return table.longEntries[codes->last - ((bits - codes->lowest) >> (32 - codes->bitCount))];
+    return HUFF_NO_CODE;
+}

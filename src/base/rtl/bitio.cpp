@@ -1,0 +1,41 @@
+#include "base/rtl/bitio.h"
+
+static constexpr u32 MAX_BITS = 32;
+
+static u64 LowBits(u32 bitCount) { return (u64{1} << bitCount) - 1; }
+
+void BitReaderInit(BitReader * reader, const void * data, u32 bytes) {
+    const u8 * start = static_cast<const u8 *>(data);
+    *reader = {.cursor = start, .start = start, .end = start + bytes};
+}
+
+u32 BitReaderRead(BitReader * reader, u32 bitCount) {
+    ASSERT(bitCount <= MAX_BITS);
+    for (; reader->rackBitCount < bitCount; reader->rackBitCount += 8) {
+        if (reader->cursor == reader->end) {
+            reader->error = 1;
+            reader->rackBitCount = bitCount;
+            break;
+        }
+        reader->rackData |= u64{*reader->cursor++} << reader->rackBitCount;
+    }
+    const u32 value = static_cast<u32>(reader->rackData & LowBits(bitCount));
+    reader->rackData >>= bitCount;
+    reader->rackBitCount -= bitCount;
+    return value;
+}
+
+void BitWriterWrite(BitWriter * writer, u32 bitCount, u32 value) {
+    ASSERT(writer->target);
+    ASSERT(bitCount <= MAX_BITS);
+    ASSERT(!(value & ~LowBits(bitCount)));
+    writer->rackData |= u64{value} << writer->rackBitCount;
+    writer->rackBitCount += bitCount;
+    for (; writer->rackBitCount >= 8; writer->rackBitCount -= 8, writer->rackData >>= 8)
+        writer->target->Add(static_cast<u8>(writer->rackData));
+}
+
+void BitWriterFlush(BitWriter * writer) {
+    ASSERT(writer->target);
+    if (writer->rackBitCount) BitWriterWrite(writer, 8 - writer->rackBitCount, 0);
+}

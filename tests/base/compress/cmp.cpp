@@ -1,0 +1,158 @@
+#include "base/compress/cmp.h"
+#include "testlib/fuzz.h"
+#include <cstring>
+
+using Bytes = std::vector<u8>;
+
+static Bytes Compress(const Bytes & source, const Bytes * older = nullptr) {
+    Bytes packed(source.size());
+    u32   bytes = ~0u;
+    CmpCompress(packed.data(), &bytes, source.data(), static_cast<u32>(source.size()),
+                older ? older->data() : nullptr, older ? static_cast<u32>(older->size()) : 0);
+    packed.resize(bytes);
+    return packed;
+}
+
+static bool Decompress(const Bytes & packed, Bytes * output, const Bytes * older = nullptr) {
+    return CmpDecompress(output->data(), static_cast<u32>(output->size()), packed.data(),
+                         static_cast<u32>(packed.size()), older ? older->data() : nullptr,
+                         older ? static_cast<u32>(older->size()) : 0);
+}
+
+static std::string Hex(const Bytes & bytes) {
+    std::string text;
+    for (const u8 byte : bytes) {
+        char digits[3];
+        std::snprintf(digits, sizeof(digits), "%02x", byte);
+        text += digits;
+    }
+    return text;
+}
+
+static Bytes FromText(const std::string & text) { return {text.begin(), text.end()}; }
+
+// Files packed elsewhere hold these very bytes.
+TEST(Compression, KnownStreams) {
+    EXPECT_EQ(Hex(Compress(Bytes(1000, 'a'))),
+              "061d010210421ae44208218408218410218410428410d200104208210c0048840000cf83");
+    std::string text;
+    for (u32 i = 0; i < 8; ++i) text += "abracadabra ";
+    EXPECT_EQ(Hex(Compress(FromText(text))),
+              "3d16010221f424088410420810420821a0c70384a4010613104208211042e88122010e00f40e870900600135");
+}
+
+static Bytes Words(TestRandom * random, usize bytes) {
+    static constexpr const char * WORDS[] = {"the ",     "tower ", "of ",      "Thalvenar ",
+                                             "stands, ", "and ",   "falls.\n", "0x1F"};
+    Bytes                         text;
+    while (text.size() < bytes) {
+        const char * word = WORDS[random->Below(ArrayLength(WORDS))];
+        text.insert(text.end(), word, word + std::strlen(word));
+        if (random->OneIn(5)) text.push_back(static_cast<u8>(random->Next()));
+    }
+    text.resize(bytes);
+    return text;
+}
+
+// One file of each kind that the archive meets: text, noise, runs, records.
+static Bytes RandomFile(TestRandom * random) {
+    const u32 bytes = random->OneIn(4) ? random->Below(70000) : random->Below(600);
+    Bytes     file(bytes);
+    switch (random->Below(4)) {
+    case 0: return Words(random, bytes);
+    case 1: random->Fill(file.data(), bytes); break;
+    case 2:
+        for (u32 i = 0, value = 0; i < bytes; ++i)
+            file[i] = static_cast<u8>(random->OneIn(50) ? ++value : value);
+        break;
+    case 3:
+        for (u32 i = 0; i < bytes; ++i)
+            file[i] = static_cast<u8>(i % 12 < 8 ? i / 12 >> i % 12 : random->Below(4));
+        break;
+    }
+    return file;
+}
+
+// What a new version of a file looks like: pieces changed, taken out, put in.
+static Bytes Edited(TestRandom * random, Bytes file) {
+    for (u32 edits = random->Below(6); edits && !file.empty(); --edits) {
+        const u32   at = random->Below(static_cast<u32>(file.size()));
+        const Bytes piece = Words(random, random->Below(200));
+        const u32   cut = random->Below(std::min<u32>(200, static_cast<u32>(file.size()) - at + 1));
+        file.erase(file.begin() + at, file.begin() + at + cut);
+        file.insert(file.begin() + at, piece.begin(), piece.end());
+    }
+    return file;
+}
+
+TEST(Compression, RoundTrip) {
+    TestRandom random;
+    for (u32 i = 0; i < 300; ++i) {
+        const Bytes file = RandomFile(&random),
+                    older = random.OneIn(8) ? RandomFile(&random) : Edited(&random, file);
+        for (const Bytes * olderCopy : {static_cast<const Bytes *>(nullptr), &older}) {
+            const Bytes packed = Compress(file, olderCopy);
+            ASSERT_TRUE(packed.size() == file.size() ||
+                        (packed.size() % 4 == 0 && packed.size() + 4 <= file.size()));
+            Bytes unpacked(file.size());
+            ASSERT_TRUE(Decompress(packed, &unpacked, olderCopy)) << i;
+            ASSERT_TRUE(unpacked == file)
+                << "seed " << TestSeed() << " round " << i << " delta " << (olderCopy != nullptr);
+        }
+    }
+}
+
+// The delta method is for copies up to twice as long or short; an unchanged file costs next to nothing.
+TEST(Compression, OlderCopy) {
+    TestRandom random;
+    Bytes      file(20000);
+    random.Fill(file.data(), file.size());
+    EXPECT_EQ(Compress(file).size(), file.size());
+    EXPECT_LT(Compress(file, &file).size(), 60u);
+
+    const auto method = [&](u32 bytes) {
+        const Bytes older(100, 'a');
+        return Compress(Bytes(bytes, 'a'), &older)[3] >> 4;
+    };
+    EXPECT_EQ(method(201), 0);
+    EXPECT_EQ(method(200), 1);
+    EXPECT_EQ(method(50), 1);
+    EXPECT_EQ(method(49), 0);
+}
+
+TEST(Compression, CallersMistakes) {
+    u8  buffer[64] = {};
+    u32 bytes;
+    EXPECT_ASSERT(CmpCompress(buffer, &bytes, buffer + 10, 20));
+    EXPECT_ASSERT(CmpCompress(buffer, &bytes, buffer + 20, 20, buffer + 10, 20));
+    EXPECT_ASSERT(CmpCompress(buffer, &bytes, buffer + 20, 20, nullptr, 0, 1));
+    EXPECT_ASSERT(CmpDecompress(buffer, 20, buffer + 10, 16));
+    EXPECT_ASSERT(CmpDecompress(buffer, 8, buffer + 32, 16));
+    EXPECT_ASSERT(CmpDecompress(buffer, 8, buffer + 32, 4, nullptr, 1));
+    CmpCompress(buffer, &bytes, buffer, 0);
+    EXPECT_EQ(bytes, 0u);
+    EXPECT_TRUE(CmpDecompress(buffer, 0, buffer, 0));
+}
+
+// Whatever is cut off or flipped, the answer is "damaged" or some bytes, never an access outside.
+TEST(Compression, CutStreamsAreDamaged) {
+    TestRandom  random;
+    const Bytes file = Words(&random, 50000);
+    Bytes       packed = Compress(file), unpacked(file.size());
+    while (packed.size() >= 4) {
+        packed.resize(packed.size() - std::min<usize>(packed.size(), 4 * (1 + random.Below(200))));
+        EXPECT_FALSE(Decompress(packed, &unpacked)) << packed.size();
+    }
+}
+
+FUZZ_TARGET(CmpDecompress) {
+    static const Bytes s_older = [] {
+        TestRandom random(1);
+        return Words(&random, 1000);
+    }();
+    if (bytes < 2) return;
+    const u32 packedBytes = static_cast<u32>(bytes - 2);
+    Bytes     output(packedBytes + (data[0] | data[1] << 8));
+    CmpDecompress(output.data(), static_cast<u32>(output.size()), data + 2, packedBytes, s_older.data(),
+                  1000);
+}
