@@ -1,0 +1,225 @@
+#include "base/rtl/rtlmath.h"
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <xmmintrin.h>
+
+// --- rounding ---
+
+static constexpr f32 MAX_INT = 0x001FFFFF;
+static constexpr f32 MAX_UNSIGNED = 0x003FFFFF;
+
+static i32 Nearest(f32 value) { return _mm_cvtss_si32(_mm_set_ss(value)); }
+
+i32 MathRoundToInt(f32 value) {
+    ASSERT(value >= -MAX_INT);
+    ASSERT(value <= MAX_INT);
+    return Nearest(value);
+}
+i32 MathCeilToInt(f32 value) {
+    const i32 nearest = MathRoundToInt(value);
+    return nearest + (static_cast<f32>(nearest) < value);
+}
+i32 MathFloorToInt(f32 value) {
+    const i32 nearest = MathRoundToInt(value);
+    return nearest - (static_cast<f32>(nearest) > value);
+}
+
+u32 MathRoundToUnsigned(f32 value) {
+    ASSERT(value >= -0.5f);
+    ASSERT(value <= MAX_UNSIGNED);
+    return static_cast<u32>(Nearest(value));
+}
+u32 MathCeilToUnsigned(f32 value) {
+    const u32 nearest = MathRoundToUnsigned(value);
+    return nearest + (static_cast<f32>(nearest) < value);
+}
+u32 MathFloorToUnsigned(f32 value) {
+    ASSERT(value >= 0);
+    const u32 nearest = MathRoundToUnsigned(value);
+    return nearest - (static_cast<f32>(nearest) > value);
+}
+
+// --- approximations ---
+
+// Each table has one entry for the leading bits of the mantissa, the two of roots also for an odd or even
+// exponent. An entry holds the bits of its result, less what the exponent of the argument adds.
+using Table = std::array<u32, 256>;
+
+static constexpr u32 ONE_EXPONENT = 0x00800000;  // as it lies in a float
+static constexpr u32 MANTISSA = 0x007FFFFF;
+
+static constexpr f64 ExactSqrt(f64 value) {  // from 1 to 4
+    f64 root = 1.5;
+    for (u32 i = 0; i < 8; ++i) root = (root + value / root) / 2;
+    return root;
+}
+
+static constexpr Table MakeReciprocals() {
+    Table table{};
+    for (u32 i = 0; i < 256; ++i)
+        table[i] = std::bit_cast<u32>(static_cast<f32>(2 / (1 + (i + 0.5) / 256))) & MANTISSA;
+    return table;
+}
+
+static constexpr f64 BucketEnd(u32 index) {
+    const f64 mantissa = 1 + ((index & 0x7F) + 1) / 128.0;
+    return index & 0x80 ? mantissa : 2 * mantissa;
+}
+static constexpr Table MakeRoots() {
+    Table table{};
+    for (u32 i = 0; i < 256; ++i)
+        table[i] = std::bit_cast<u32>(static_cast<f32>(ExactSqrt(BucketEnd(i)))) -
+                   (i & 0x80 ? 0x3F000000 : 0x3F800000);
+    return table;
+}
+static constexpr Table MakeReciprocalRoots() {
+    Table table{};
+    for (u32 i = 0; i < 256; ++i)
+        table[i] = std::bit_cast<u32>(static_cast<f32>(1 / ExactSqrt(BucketEnd(i)))) -
+                   (i & 0x80 ? 0x3F000000 : 0x3E800000);
+    return table;
+}
+
+static constexpr Table RECIPROCALS = MakeReciprocals();
+static constexpr Table ROOTS = MakeRoots();
+static constexpr Table RECIPROCAL_ROOTS = MakeReciprocalRoots();
+
+f32 MathFastRecip(f32 value) {
+    const u32 bits = std::bit_cast<u32>(value);
+    return std::bit_cast<f32>(RECIPROCALS[(bits & MANTISSA) >> 15] - (bits & ~MANTISSA) + 0x7E800001);
+}
+f32 MathFastRecipSqrt(f32 value) {
+    const u32 bits = std::bit_cast<u32>(value);
+    return std::bit_cast<f32>(RECIPROCAL_ROOTS[(bits >> 16) & 0xFF] - (bits >> 24) * ONE_EXPONENT +
+                              0x5E800000);
+}
+f32 MathFastSqrt(f32 value) {
+    const u32 bits = std::bit_cast<u32>(value);
+    return std::bit_cast<f32>(ROOTS[(bits >> 16) & 0xFF] + ((bits >> 24) + 63) * ONE_EXPONENT);
+}
+
+// --- vectors ---
+
+static Coord2f Sub2(const Coord2f & a, const Coord2f & b) { return {a.x - b.x, a.y - b.y}; }
+static f32     Dot2(const Coord2f & a, const Coord2f & b) { return a.x * b.x + a.y * b.y; }
+static f32     Cross2(const Coord2f & a, const Coord2f & b) { return a.x * b.y - a.y * b.x; }
+
+Coord3f MathRotateAxis(const Coord3f & vector, const Coord3f & unitAxis, f32 angle) {
+    const f32     cosine = std::cos(angle);
+    const f32     sine = std::sin(angle);
+    const f32     along = MathDot3(unitAxis, vector) * (1 - cosine);
+    const Coord3f across = MathVecCross(unitAxis, vector);
+    return {vector.x * cosine + across.x * sine + unitAxis.x * along,
+            vector.y * cosine + across.y * sine + unitAxis.y * along,
+            vector.z * cosine + across.z * sine + unitAxis.z * along};
+}
+
+Coord3f MathNormalizeCopy(const Coord3f & vector) {
+    const f32 length = std::sqrt(MathDot3(vector, vector));
+    if (length == 0) return {0, 0, 0};
+    return {vector.x / length, vector.y / length, vector.z / length};
+}
+Coord2f MathNormalizeCopy2(const Coord2f & vector) {
+    const f32 length = std::sqrt(Dot2(vector, vector));
+    if (length == 0) return {0, 0};
+    return {vector.x / length, vector.y / length};
+}
+void MathNormalize(Coord3f * vector) { *vector = MathNormalizeCopy(*vector); }
+void MathNormalize2(Coord2f * vector) { *vector = MathNormalizeCopy2(*vector); }
+
+Coord3f MathNormalize3(const Coord3f & vector) {
+    const f32 scale = MathFastRecipSqrt(MathDot3(vector, vector));
+    return {vector.x * scale, vector.y * scale, vector.z * scale};
+}
+Coord2f MathNormalizeFast2(const Coord2f & vector) {
+    const f32 scale = MathFastRecipSqrt(Dot2(vector, vector));
+    return {vector.x * scale, vector.y * scale};
+}
+
+// --- lines ---
+
+Coord3f MathClosestPointOnSegment(const Coord3f & point, const Coord3f & a, const Coord3f & b) {
+    const Coord3f direction = MathSub3(b, a);
+    const f32     along = MathDot3(MathSub3(point, a), direction);
+    const f32     whole = MathDot3(direction, direction);
+    if (along <= 0) return a;
+    if (along >= whole) return b;
+    const f32 t = along / whole;
+    return {a.x + direction.x * t, a.y + direction.y * t, a.z + direction.z * t};
+}
+
+f32 MathDistSqPointSegment2T(const Coord2f & point, const Coord2f & a, const Coord2f & b, f32 * t) {
+    const Coord2f direction = Sub2(b, a);
+    *t = std::clamp(Dot2(Sub2(point, a), direction) / Dot2(direction, direction), 0.0f, 1.0f);
+    const Coord2f gap = {a.x + direction.x * *t - point.x, a.y + direction.y * *t - point.y};
+    return Dot2(gap, gap);
+}
+f32 MathDistSqPointSegment2(const Coord2f & point, const Coord2f & a, const Coord2f & b) {
+    f32 t;
+    return MathDistSqPointSegment2T(point, a, b, &t);
+}
+
+bool MathLineIntersect(const Coord2f & p1, const Coord2f & d1, const Coord2f & p2, const Coord2f & d2,
+                       f32 * t, f32 * s) {
+    const f32 cross = Cross2(d1, d2);
+    if (cross == 0) return false;
+    const Coord2f gap = Sub2(p2, p1);
+    *t = Cross2(gap, d2) / cross;
+    *s = Cross2(gap, d1) / cross;
+    return true;
+}
+bool MathSegmentsIntersect(const Coord2f & p1, const Coord2f & d1, const Coord2f & p2, const Coord2f & d2) {
+    f32 t;
+    f32 s;
+    return MathLineIntersect(p1, d1, p2, d2, &t, &s) && t >= 0 && t <= 1 && s >= 0 && s <= 1;
+}
+
+bool MathLineCircle(const Circle2f & circle, const Coord2f & point, const Coord2f & direction, f32 * t1,
+                    f32 * t2) {
+    const Coord2f fromCentre = Sub2(point, circle.centre);
+    const f32     lengthSq = Dot2(direction, direction);
+    const f32     along = Dot2(fromCentre, direction);
+    const f32     rest = Dot2(fromCentre, fromCentre) - circle.radius * circle.radius;
+    const f32     discriminant = along * along - lengthSq * rest;
+    if (lengthSq == 0 || discriminant < 0) return false;
+    const f32 half = std::sqrt(discriminant);
+    *t1 = (-along - half) / lengthSq;
+    *t2 = (-along + half) / lengthSq;
+    return true;
+}
+bool MathSegmentCircle(const Circle2f & circle, const Coord2f & point, const Coord2f & direction, f32 * t1,
+                       f32 * t2) {
+    const auto onSegment = [](f32 t) { return t >= 0 && t <= 1; };
+    if (!MathLineCircle(circle, point, direction, t1, t2)) return false;
+    return onSegment(*t1) || onSegment(*t2) || (*t1 < 0 && *t2 > 1);
+}
+
+Plane3f MathPlaneFromPoints(const Coord3f & p0, const Coord3f & p1, const Coord3f & p2) {
+    Coord3f normal = MathVecCross(MathSub3(p2, p1), MathSub3(p0, p1));
+    MathNormalize(&normal);
+    return {normal.x, normal.y, normal.z, -MathDot3(normal, p0)};
+}
+
+// --- springs ---
+
+// The cubic stands for the exponential decay.
+static f32 Decay(f32 step) { return 1 / (1 + step + 0.5f * step * step + 0.16666667f * step * step * step); }
+
+static void Damp(f32 omega, f32 decay, f32 target, f32 seconds, f32 * value, f32 * velocity) {
+    const f32 offset = *value - target;
+    const f32 travel = (*velocity + omega * offset) * seconds;
+    *velocity = (*velocity - omega * travel) * decay;
+    *value = target + (offset + travel) * decay;
+}
+
+void MathSmoothDamp(MathSpring * spring, f32 seconds) {
+    const f32 omega = 2 / spring->smoothTime;
+    Damp(omega, Decay(omega * seconds), spring->target, seconds, &spring->value, &spring->velocity);
+}
+void MathSmoothDamp2(MathSpring2 * spring, f32 seconds) {
+    const f32 omega = 2 / spring->smoothTime;
+    const f32 decay = Decay(omega * seconds);
+    Damp(omega, decay, spring->target.x, seconds, &spring->value.x, &spring->velocity.x);
+    Damp(omega, decay, spring->target.y, seconds, &spring->value.y, &spring->velocity.y);
+}

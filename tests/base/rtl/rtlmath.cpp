@@ -1,0 +1,120 @@
+#include "base/rtl/rtlmath.h"
+#include "testlib/test.h"
+#include <cmath>
+
+// The approximations are compared with the server's, so their bits are a contract.
+TEST(Math, ApproximationsKeepTheirBits) {
+    struct Case {
+        f32 (*proc)(f32);
+        f32 value;
+        u32 bits;
+    } cases[] = {
+        {MathFastRecip, 1.0f, 0x3F7F8041},       {MathFastRecip, 1.5f, 0x3F2A71DB},
+        {MathFastRecip, 2.0f, 0x3EFF8041},       {MathFastRecipSqrt, 0.5f, 0x3FB450FD},
+        {MathFastRecipSqrt, 1.0f, 0x3F7F017F},   {MathFastSqrt, 0.5f, 0x3F35B99D},
+        {MathFastRecipSqrt, 1.995f, 0x3F3504F3}, {MathFastSqrt, 1.0f, 0x3F807FC0},
+        {MathFastSqrt, 1.995f, 0x3FB504F3},      {MathFastSqrt, 0.999f, 0x3F7FFFFF + 1},
+        {MathFastRecipSqrt, 0.999f, 0x3F800000},
+    };
+    for (const Case & c : cases)
+        EXPECT_NEAR(std::bit_cast<i32>(c.proc(c.value)), static_cast<i32>(c.bits), 1) << c.value;
+
+    TestRandom random;
+    for (u32 i = 0; i < 100000; ++i) {
+        const f32 value = std::ldexp(1 + random.Unit(), static_cast<int>(random.Below(200)) - 100);
+        ASSERT_NEAR(MathFastRecip(value) * value, 1, 0.005) << value;
+        ASSERT_NEAR(MathFastSqrt(value) / std::sqrt(value), 1, 0.005) << value;
+        ASSERT_NEAR(MathFastRecipSqrt(value) * std::sqrt(value), 1, 0.005) << value;
+    }
+}
+
+TEST(Math, RoundsLikeTheLibrary) {
+    TestRandom random;
+    for (u32 i = 0; i < 100000; ++i) {
+        const f32 value = static_cast<f32>(static_cast<i32>(random.Below(0x3FFFFF)) - 0x1FFFFF) /
+                          static_cast<f32>(1u << random.Below(20));
+        ASSERT_EQ(MathRound(value), std::nearbyint(value)) << value;
+        ASSERT_EQ(MathCeil(value), std::ceil(value)) << value;
+        ASSERT_EQ(MathFloor(value), std::floor(value)) << value;
+        if (value < 0) continue;
+        ASSERT_EQ(MathRoundToUnsigned(value), std::nearbyint(value)) << value;
+        ASSERT_EQ(MathCeilToUnsigned(value), std::ceil(value)) << value;
+        ASSERT_EQ(MathFloorToUnsigned(value), std::floor(value)) << value;
+    }
+    EXPECT_EQ(MathRoundToInt(-2.5f), -2);
+    EXPECT_EQ(MathRoundToInt(3.5f), 4);
+    EXPECT_EQ(MathRoundToUnsigned(-0.5f), 0u);
+    EXPECT_ASSERT(MathFloorToUnsigned(-0.5f));
+    EXPECT_ASSERT(MathRoundToInt(2097152.0f));
+    EXPECT_ASSERT(MathRoundToInt(NAN));
+}
+
+// Against the same geometry in double precision, by sampling or by definition.
+TEST(Math, LinesMeetWhereTheyShould) {
+    TestRandom random;
+    const auto coordinate = [&] { return random.Unit() * 200 - 100; };
+    const auto point = [&] { return Coord2f{coordinate(), coordinate()}; };
+    u32        hits = 0;
+    for (u32 i = 0; i < 20000; ++i) {
+        const Coord2f p1 = point(), d1 = point(), p2 = point(), d2 = point();
+        f32           t, s;
+        if (MathLineIntersect(p1, d1, p2, d2, &t, &s) && std::fabs(t) < 10 && std::fabs(s) < 10) {
+            ASSERT_NEAR(p1.x + t * d1.x, p2.x + s * d2.x, 0.05);
+            ASSERT_NEAR(p1.y + t * d1.y, p2.y + s * d2.y, 0.05);
+            ASSERT_EQ(MathSegmentsIntersect(p1, d1, p2, d2), t >= 0 && t <= 1 && s >= 0 && s <= 1);
+        }
+        const Circle2f circle = {p2, 1 + random.Unit() * 60};
+        f32            nearest = 1e9f;
+        for (u32 step = 0; step <= 64; ++step) {
+            const f32 at = static_cast<f32>(step) / 64;
+            nearest = std::min(nearest, std::hypot(p1.x + d1.x * at - p2.x, p1.y + d1.y * at - p2.y));
+        }
+        f32 distance = std::sqrt(MathDistSqPointSegment2(p2, p1, {p1.x + d1.x, p1.y + d1.y}));
+        ASSERT_LE(distance, nearest + 0.01);
+        ASSERT_GE(distance, nearest - 2);
+        if (std::fabs(distance - circle.radius) > 0.01) {
+            const bool inside = distance < circle.radius;
+            ASSERT_EQ(MathSegmentCircle(circle, p1, d1, &t, &s), inside);
+            hits += inside;
+            if (inside)
+                ASSERT_NEAR(std::hypot(p1.x + d1.x * t - p2.x, p1.y + d1.y * t - p2.y), circle.radius, 0.1);
+        }
+    }
+    EXPECT_GT(hits, 1000u);
+    f32 untouched = 5;
+    EXPECT_FALSE(MathLineIntersect({0, 0}, {1, 2}, {1, 0}, {2, 4}, &untouched, &untouched));
+    EXPECT_FALSE(MathLineCircle({{0, 0}, 1}, {0, 0}, {0, 0}, &untouched, &untouched));
+    EXPECT_EQ(untouched, 5);
+}
+
+TEST(Math, Vectors) {
+    EXPECT_EQ(MathClosestPointOnSegment({5, 5, 5}, {1, 1, 1}, {1, 1, 1}), (Coord3f{1, 1, 1}));
+    EXPECT_EQ(MathClosestPointOnSegment({1, 7, 0}, {0, 0, 0}, {4, 0, 0}), (Coord3f{1, 0, 0}));
+    EXPECT_EQ(MathNormalizeCopy({0, 0, -0.0f}), (Coord3f{0, 0, 0}));
+    EXPECT_EQ(MathNormalizeCopy2({3, 4}), (Coord2f{0.6f, 0.8f}));
+    EXPECT_NEAR(MathNormalize3({0, 0, 7}).z, 1, 0.005);
+    const Coord3f turned = MathRotateAxis({1, 0, 5}, {0, 0, 1}, 1.5707964f);
+    EXPECT_NEAR(turned.x, 0, 1e-6);
+    EXPECT_NEAR(turned.y, 1, 1e-6);
+    EXPECT_NEAR(turned.z, 5, 1e-6);
+    const Plane3f plane = MathPlaneFromPoints({0, 0, 2}, {1, 0, 2}, {0, 1, 2});
+    EXPECT_EQ(std::fabs(plane.c), 1);
+    EXPECT_EQ(plane.c * 2 + plane.d, 0);
+    EXPECT_EQ(MathMin(NAN, 1), 1);
+    EXPECT_TRUE(std::isnan(MathMax(1, NAN)));
+}
+
+TEST(Math, SpringsSettleOnTheirTarget) {
+    MathSpring  spring = {0.2f, 0, 1, 0};
+    MathSpring2 both = {0.2f, {0, 3}, {1, 3}, {0, 0}};
+    for (u32 frame = 0; frame < 60; ++frame) {
+        const f32 before = spring.value;
+        MathSmoothDamp(&spring, 1.0f / 60);
+        MathSmoothDamp2(&both, 1.0f / 60);
+        ASSERT_GE(spring.value, before);
+        ASSERT_LE(spring.value, 1.001f) << "does not overshoot";
+        ASSERT_EQ(both.value.x, spring.value);
+        ASSERT_EQ(both.value.y, 3);
+    }
+    EXPECT_NEAR(spring.value, 1, 0.01);
+}
