@@ -60,7 +60,7 @@ struct Ycc4 {  // of four pixels; luma doubled, for it counts twice in every dis
 };
 
 Ycc4 ToYcc(__m128i pixels) {
-    auto    times = [](__m128i channel, i32 factor) { return _mm_mullo_epi32(channel, _mm_set1_epi32(factor)); };
+    auto times = [](__m128i channel, i32 factor) { return _mm_mullo_epi32(channel, _mm_set1_epi32(factor)); };
     __m128i byte = _mm_set1_epi32(0xFF);
     __m128i middle = _mm_set1_epi32(8388480);
     __m128i blue = _mm_and_si128(pixels, byte);
@@ -209,7 +209,8 @@ u32 PackIndices(const __m128i indices[4]) {
         _mm_packus_epi16(_mm_packs_epi32(indices[0], indices[1]), _mm_packs_epi32(indices[2], indices[3]));
     __m128i pairs = _mm_maddubs_epi16(bytes, _mm_set1_epi16(0x0401));
     __m128i fours = _mm_madd_epi16(pairs, _mm_set1_epi32(0x00100001));
-    __m128i packed = _mm_shuffle_epi8(fours, _mm_setr_epi8(0, 4, 8, 12, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1));
+    __m128i packed =
+        _mm_shuffle_epi8(fours, _mm_setr_epi8(0, 4, 8, 12, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1));
     return static_cast<u32>(_mm_cvtsi128_si32(packed));
 }
 
@@ -217,11 +218,14 @@ u32 PackIndices(const __m128i indices[4]) {
 // colour equals the third, so that no opaque pixel takes it.
 Fit DxtAssignIndices(const Tile & tile, const u32 palette[4]) {
     Ycc4    ends = ToYcc(_mm_loadu_si128(reinterpret_cast<const __m128i *>(palette)));
-    Ycc4    entries[4] = {
-        {_mm_shuffle_epi32(ends.y2, 0x00), _mm_shuffle_epi32(ends.cb, 0x00), _mm_shuffle_epi32(ends.cr, 0x00)},
-        {_mm_shuffle_epi32(ends.y2, 0x55), _mm_shuffle_epi32(ends.cb, 0x55), _mm_shuffle_epi32(ends.cr, 0x55)},
-        {_mm_shuffle_epi32(ends.y2, 0xAA), _mm_shuffle_epi32(ends.cb, 0xAA), _mm_shuffle_epi32(ends.cr, 0xAA)},
-        {_mm_shuffle_epi32(ends.y2, 0xFF), _mm_shuffle_epi32(ends.cb, 0xFF), _mm_shuffle_epi32(ends.cr, 0xFF)}};
+    Ycc4    entries[4] = {{_mm_shuffle_epi32(ends.y2, 0x00), _mm_shuffle_epi32(ends.cb, 0x00),
+                           _mm_shuffle_epi32(ends.cr, 0x00)},
+                          {_mm_shuffle_epi32(ends.y2, 0x55), _mm_shuffle_epi32(ends.cb, 0x55),
+                           _mm_shuffle_epi32(ends.cr, 0x55)},
+                          {_mm_shuffle_epi32(ends.y2, 0xAA), _mm_shuffle_epi32(ends.cb, 0xAA),
+                           _mm_shuffle_epi32(ends.cr, 0xAA)},
+                          {_mm_shuffle_epi32(ends.y2, 0xFF), _mm_shuffle_epi32(ends.cb, 0xFF),
+                           _mm_shuffle_epi32(ends.cr, 0xFF)}};
     __m128i indices[4];
     __m128i error = _mm_setzero_si128();
     for (u32 i = 0; i < 4; i++) {
@@ -250,7 +254,8 @@ Fit DxtAssignIndices(const Tile & tile, const u32 palette[4]) {
 bool IsPaletteTooDark(const Tile & tile, const u32 palette[4], u32 indices, u32 channel) {
     u32 low = indices & 0x55555555;
     u32 high = indices >> 1 & 0x55555555;
-    u32 counts[4] = {0, static_cast<u32>(std::popcount(low & ~high)), static_cast<u32>(std::popcount(high & ~low)),
+    u32 counts[4] = {0, static_cast<u32>(std::popcount(low & ~high)),
+                     static_cast<u32>(std::popcount(high & ~low)),
                      tile.transparent ? 0 : static_cast<u32>(std::popcount(low & high))};
     counts[0] = tile.count - counts[1] - counts[2] - counts[3];
     u32 sum = 0;
@@ -259,8 +264,9 @@ bool IsPaletteTooDark(const Tile & tile, const u32 palette[4], u32 indices, u32 
 }
 
 ImgDxtColorHalf TransparentHalf(u32 pixel) {
-    u32 color = Make565(g_imgPrecTable[IMG_PREC_8_TO_5 + Red(pixel)], g_imgPrecTable[IMG_PREC_8_TO_6 + Green(pixel)],
-                        g_imgPrecTable[IMG_PREC_8_TO_5 + Blue(pixel)]);
+    u32 color =
+        Make565(g_imgPrecTable[IMG_PREC_8_TO_5 + Red(pixel)], g_imgPrecTable[IMG_PREC_8_TO_6 + Green(pixel)],
+                g_imgPrecTable[IMG_PREC_8_TO_5 + Blue(pixel)]);
     if (color == 0) color = 1;
     return {static_cast<u16>(color - 1), static_cast<u16>(color), ALL_INDICES_3};
 }
@@ -281,7 +287,8 @@ ImgDxtColorHalf DxtEncodeColor(const u32 pixels[TEXELS], u32 threshold) {
     u32           bestPalette[4] = {};
     for (u32 move = 0;; move++) {
         u32 palette[4];
-        ImgDxtGetPalette(palette, {static_cast<u16>(candidate.color0), static_cast<u16>(candidate.color1), 0});
+        ImgDxtGetPalette(palette,
+                         {static_cast<u16>(candidate.color0), static_cast<u16>(candidate.color1), 0});
         Fit fit = DxtAssignIndices(tile, palette);
         if (fit.error < bestFit.error) {
             best = candidate;
@@ -292,8 +299,9 @@ ImgDxtColorHalf DxtEncodeColor(const u32 pixels[TEXELS], u32 threshold) {
         }
         if (move == MOVES) break;
 
-        u32   field = move / 2;
-        u32   step = IsPaletteTooDark(tile, bestPalette, bestFit.indices, field) ? STEPS[field] : 0 - STEPS[field];
+        u32 field = move / 2;
+        u32 step =
+            IsPaletteTooDark(tile, bestPalette, bestFit.indices, field) ? STEPS[field] : 0 - STEPS[field];
         u32 & end = move % 2 ? candidate.color1 : candidate.color0;
         candidate = best;
         end = (end & ~FIELDS[field]) | ((end + step) & FIELDS[field]);
@@ -313,7 +321,8 @@ void Unpremultiply(u32 pixels[TEXELS]) {
     for (u32 i = 0; i < TEXELS; i++) {
         u32 alpha = Alpha(pixels[i]);
         if (alpha == 0 || alpha == 255) continue;
-        pixels[i] = ChangeColors(pixels[i], [=](u32 c) { return std::min((c * 255 + alpha / 2) / alpha, 255u); });
+        pixels[i] =
+            ChangeColors(pixels[i], [=](u32 c) { return std::min((c * 255 + alpha / 2) / alpha, 255u); });
     }
 }
 
@@ -353,7 +362,8 @@ u32 ImgDxtEncodeBlock(u8 * block, const u32 source[TEXELS], ImgDxtCoding coding)
     }
 
     constexpr u32   TRANSPARENT_BELOW = 128;
-    ImgDxtColorHalf half = DxtEncodeColor(pixels, coding.alpha == IMG_DXT_ALPHA_INDEX ? TRANSPARENT_BELOW : 0);
+    ImgDxtColorHalf half =
+        DxtEncodeColor(pixels, coding.alpha == IMG_DXT_ALPHA_INDEX ? TRANSPARENT_BELOW : 0);
     std::memcpy(block + bytes, &half, sizeof half);
     return bytes + sizeof half;
 }
@@ -439,8 +449,8 @@ void ImgDxtDecodeAlpha4(u32 pixels[TEXELS], u64 half) {
 }
 
 u64 ImgDxtEncodeAlpha8(const u32 pixels[TEXELS]) {
-    u32  inner0 = 255, inner1 = 0;  // the range without 0 and 255, which one mode has for nothing
-    u32  outer0 = 255, outer1 = 0;
+    u32 inner0 = 255, inner1 = 0;  // the range without 0 and 255, which one mode has for nothing
+    u32 outer0 = 255, outer1 = 0;
     for (u32 i = 0; i < TEXELS; i++) {
         u32 alpha = Alpha(pixels[i]);
         outer0 = std::min(outer0, alpha);
@@ -479,6 +489,15 @@ void ImgDxtDecodeAlpha8(u32 pixels[TEXELS], u64 half) {
     ImgDxtGetAlphaPalette(palette, half & 0xFF, half >> 8 & 0xFF);
     for (u32 i = 0; i < TEXELS; i++)
         pixels[i] = (pixels[i] & 0xFFFFFF) | u32{palette[half >> (16 + 3 * i) & 7]} << 24;
+}
+
+u32 ImgDxtGetAlphaValue(u64 half) {
+    constexpr u64 ONE_EACH = 0x249249249249;  // an index of 1 for every pixel
+    u64           indices = half >> 16;
+    if (indices != (indices & 7) * ONE_EACH) return IMG_DXT_MIXED;
+    u8 palette[8];
+    ImgDxtGetAlphaPalette(palette, half & 0xFF, half >> 8 & 0xFF);
+    return palette[indices & 7];
 }
 
 u64 ImgDxtSolidAlpha(u32 alpha) { return VERIFY(alpha <= 0xFF) ? alpha | alpha << 8 : 0; }
