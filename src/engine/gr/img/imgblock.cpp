@@ -15,7 +15,6 @@ constexpr u32 DXT1 = GR_FORMAT_DXT1, DXT2 = GR_FORMAT_DXT2, DXT3 = GR_FORMAT_DXT
               DXT5 = GR_FORMAT_DXT5, DXTA = GR_FORMAT_DXTA, DXTL = GR_FORMAT_DXTL, DXTN = GR_FORMAT_DXTN,
               ARGB = GR_FORMAT_ARGB8888;
 
-constexpr bool IsBlockFormat(u32 format) { return format >= DXT1; }
 constexpr u32  BlockBytes(u32 format) { return format == DXT1 || format == DXTA ? 8 : 16; }
 constexpr bool HasExplicitAlpha(u32 format) { return format == DXT2 || format == DXT3; }
 constexpr bool IsPremultiplied(u32 format) { return format == DXT2 || format == DXT4; }
