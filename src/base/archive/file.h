@@ -46,7 +46,9 @@ constexpr u32 FILE_ID_UNUSED = 0;
 constexpr u32 FILE_ID_RESERVED_BIT = 0x80000000;  // ids of copies in progress
 constexpr u32 FILE_ID_MAX_PATH = 4;
 
-// --- file ids in paths ---
+// --- file ids in paths; an id of 0 or above FILE_ID_MAX gives an empty path ---
+
+constexpr u32 FILE_ID_MAX = 65280u * 65280u;
 
 void FileIdToPath(u32 fileId, char16_t (&path)[FILE_ID_MAX_PATH]);
 void FileIdStreamToPath(u32 fileId, u32 stream, char16_t (&path)[FILE_ID_MAX_PATH]);

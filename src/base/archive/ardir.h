@@ -1,0 +1,38 @@
+// ardir.h - which file ids an archive holds, and the entry at which each file begins.
+//
+// The records lie in memory as on disk, so that a commit writes them as they are. Beside each record stand
+// its links: the next record of its hash slot, and the other ids of its file. Links name a record by its
+// position plus one; 0 is the end.
+#pragma once
+#include "base/archive/arformat.h"
+#include "base/rtl/array.h"
+
+struct DirLinks {
+    u32 nextInSlot;
+    u32 prevInFile;
+    u32 nextInFile;
+};
+
+struct ArchiveDirectory {
+    TArray<DirRecord> records;  // free ones too
+    TArray<DirLinks>  links;    // one a record
+    TArray<u32>       freeRecords;
+    TArray<u32>       slots;  // a power of two of them
+    TArray<u32>       files;  // by entry index: the first record that names the entry
+};
+
+void ArchiveDirectoryClear(ArchiveDirectory * directory);
+
+// Takes over directory->records as read from the file. Records that name an entry at or past entryCount come
+// to nothing. False: an id occurs twice.
+bool ArchiveDirectoryIndex(ArchiveDirectory * directory, u32 entryCount);
+
+u32  ArchiveDirectoryFind(const ArchiveDirectory * directory,
+                          u32                      fileId);  // the first entry's index, 0: absent
+void ArchiveDirectoryAdd(ArchiveDirectory * directory, u32 fileId, u32 mftIndex);  // the id is absent
+u32  ArchiveDirectoryRemove(ArchiveDirectory * directory,
+                            u32                fileId);  // the entry's index when it was its last id
+
+bool ArchiveDirectoryHasFile(const ArchiveDirectory * directory, u32 mftIndex);
+void ArchiveDirectoryRemoveFile(ArchiveDirectory * directory, u32 mftIndex);  // all its ids
+void ArchiveDirectoryGetRange(const ArchiveDirectory * directory, u32 mftIndex, u32 * lowest, u32 * highest);

@@ -1,0 +1,240 @@
+// Opening an archive: its header, its two tables, or a new start.
+#include "base/archive/arstore.h"
+#include "base/rtl/crc.h"
+#include "base/rtl/log.h"
+#include "base/rtl/product.h"
+#include <bit>
+
+constexpr u32 TABLE_BYTES_MAX = MAX_ALLOC / 2 + 1;  // of a table that we would load
+
+bool ArchiveReadNow(ArchiveStore * store, u64 offset, void * data, u32 bytes) {
+    if (!store->unreadable && !store->io.readNow(store->user, offset, data, bytes)) store->unreadable = true;
+    return !store->unreadable;
+}
+
+// --- the entry table ---
+
+static bool IsFixedEntry(const MftEntry & entry) {
+    constexpr u8 FLAGS = FLAG_ENTRY_USED | FLAG_FIRST_STREAM;
+    return !entry.extraBytes && (entry.flags & FLAGS) == FLAGS && !entry.stream && !entry.nextStream;
+}
+
+static bool ReservedAreSound(const ArchiveStore * store, u64 offset, u32 bytes) {
+    const TArray<MftEntry> & entries = store->entries;
+    const auto               descriptor = MemLoad<MftDescriptor>(&entries[INDEX_DESCRIPTOR]);
+    const MftEntry &         header = entries[INDEX_HEADER];
+    const MftEntry &         mft = entries[INDEX_MFT];
+    return descriptor.signature == MFT_SIGNATURE && !descriptor.reserved &&
+           descriptor.entryCount == bytes / sizeof(MftEntry) && IsFixedEntry(header) &&
+           IsFixedEntry(entries[INDEX_DIRECTORY]) && IsFixedEntry(mft) && header.offset == 0 &&
+           header.size == HEADER_SIZE && mft.offset == offset && mft.size == bytes;
+}
+
+// Each stream but the first is reached from exactly one other, and no chain runs in a circle: deleting a file
+// could otherwise free an extent twice, and give it to two files.
+static bool ChainsAreSound(ArchiveStore * store) {
+    const TArray<MftEntry> & entries = store->entries;
+    const u32                count = entries.Count();
+    TArray<u8>               reached;
+    u32                      used = 0;
+    u32                      linked = 0;
+    reached.SetCountZero(count);
+    for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
+        if (!(entries[i].flags & FLAG_ENTRY_USED)) {
+            store->freeEntries.Add(i);
+            continue;
+        }
+        ++used;
+        const u32 next = entries[i].nextStream;
+        if (!next) continue;
+        if (next < INDEX_FIRST_FILE || next >= count || reached[next]) return false;
+        if ((entries[next].flags & (FLAG_ENTRY_USED | FLAG_FIRST_STREAM)) != FLAG_ENTRY_USED) return false;
+        reached[next] = true;
+        ++linked;
+    }
+    if (!linked) return true;
+    for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
+        if (!(entries[i].flags & FLAG_ENTRY_USED) || reached[i]) continue;
+        for (u32 index = i; index; index = entries[index].nextStream) --used;
+    }
+    return !used;
+}
+
+// Sorts by offset in as many passes as the highest offset has digits.
+static void SortExtents(TArray<ArchiveExtent> * extents, u64 highest) {
+    constexpr u32         DIGIT_BITS = 11;
+    constexpr u32         DIGITS = 1 << DIGIT_BITS;
+    constexpr u32         FIRST_BIT = 9;  // blocks are at least this long
+    TArray<ArchiveExtent> sorted;
+    sorted.SetCount(extents->Count());
+    for (u32 shift = FIRST_BIT; shift < 64 && highest >> shift; shift += DIGIT_BITS) {
+        u32 starts[DIGITS + 1] = {};
+        for (const ArchiveExtent & extent : *extents) ++starts[(extent.offset >> shift) % DIGITS + 1];
+        for (u32 i = 1; i < DIGITS; ++i) starts[i] += starts[i - 1];
+        ArchiveExtent * out = sorted.Data();
+        for (const ArchiveExtent & extent : *extents)
+            out[starts[(extent.offset >> shift) % DIGITS]++] = extent;
+        extents->Swap(sorted);
+    }
+}
+
+static bool RebuildSpace(ArchiveStore * store) {
+    TArray<ArchiveExtent> used;
+    u64                   highest = 0;
+    used.Reserve(store->entries.Count());
+    const u64 unaligned = store->header.blockSize - 1;
+    for (u32 i = INDEX_HEADER; i < store->entries.Count(); ++i) {
+        const MftEntry & entry = store->entries[i];
+        if (!entry.size) continue;
+        if ((entry.offset & unaligned) || !ArchiveIsInFile(store, entry.offset, entry.size)) return false;
+        highest = std::max(highest, entry.offset);
+        used.Add({entry.offset, entry.size});
+    }
+    SortExtents(&used, highest);
+    return ArchiveSpaceRebuild(&store->space, store->header.blockSize, used.Data(), used.Count());
+}
+
+static bool LoadMft(ArchiveStore * store, u64 offset, u32 bytes) {
+    constexpr u32 RESERVED_BYTES = INDEX_FIRST_FILE * sizeof(MftEntry);
+    if (bytes % sizeof(MftEntry) || bytes < RESERVED_BYTES || bytes > TABLE_BYTES_MAX) return false;
+    if (!ArchiveIsInFile(store, offset, bytes)) return false;
+    store->freeEntries.Clear();
+    store->entries.SetCount(INDEX_FIRST_FILE);
+    if (!ArchiveReadNow(store, offset, store->entries.Data(), RESERVED_BYTES)) return false;
+    if (!ReservedAreSound(store, offset, bytes)) return false;
+    if (bytes > RESERVED_BYTES) {
+        store->entries.SetCount(bytes / sizeof(MftEntry));
+        MftEntry * files = &store->entries[INDEX_FIRST_FILE];
+        if (!ArchiveReadNow(store, offset + RESERVED_BYTES, files, bytes - RESERVED_BYTES)) return false;
+    }
+    return ArchiveMftCrc(store->entries) == store->entries[INDEX_MFT].crc && ChainsAreSound(store) &&
+           RebuildSpace(store);
+}
+
+// --- the directory ---
+
+// A file without an id, and an id without a file, go; the next commit takes this to the disk.
+static void MatchDirectory(ArchiveStore * store) {
+    constexpr u8 FIRST = FLAG_ENTRY_USED | FLAG_FIRST_STREAM;
+    for (u32 i = 1; i < store->entries.Count(); ++i) {
+        const bool isFile = i >= INDEX_FIRST_FILE && (store->entries[i].flags & FIRST) == FIRST;
+        const bool isNamed = ArchiveDirectoryHasFile(&store->directory, i);
+        if (isFile == isNamed) continue;
+        if (isNamed) {
+            LogMsg(LOG_ERROR, "Entry %u exists in directory but not mft", i);
+            ArchiveDirectoryRemoveFile(&store->directory, i);
+        } else {
+            LogMsg(LOG_ERROR, "Entry %u exists in mft but not directory", i);
+            ArchiveFreeFile(store, i, nullptr);
+        }
+    }
+}
+
+static bool HasFiles(const ArchiveStore * store) {
+    return store->freeEntries.Count() + INDEX_FIRST_FILE < store->entries.Count();
+}
+
+static bool LoadDirectory(ArchiveStore * store) {
+    const MftEntry &    entry = store->entries[INDEX_DIRECTORY];
+    TArray<DirRecord> * records = &store->directory.records;
+    ArchiveDirectoryClear(&store->directory);
+    if (!HasFiles(store)) return true;
+    if (!entry.size || entry.size % sizeof(DirRecord) || entry.size > TABLE_BYTES_MAX) return false;
+    records->SetCount(entry.size / sizeof(DirRecord));
+    if (!ArchiveReadNow(store, entry.offset, records->Data(), entry.size)) return false;
+    if (Crc32(0, records->Data(), entry.size) != entry.crc) return false;
+    if (!ArchiveDirectoryIndex(&store->directory, store->entries.Count())) return false;
+    MatchDirectory(store);
+    return true;
+}
+
+bool ArchiveLoadTables(ArchiveStore * store, u64 offset, u32 bytes) {
+    return LoadMft(store, offset, bytes) && LoadDirectory(store);
+}
+
+// --- the header ---
+
+static ArchiveHeader NewHeader() {
+    ArchiveHeader header = {};
+    header.signature = HEADER_SIGNATURE + ProductGetProgramId();
+    header.headerSize = HEADER_SIZE;
+    header.blockSize = ARCHIVE_BLOCK_SIZE;
+    header.headerCrc = Crc32(0, &header, HEADER_CRC_BYTES);
+    return header;
+}
+
+static bool IsSound(const ArchiveHeader & header) {
+    return header.signature == HEADER_SIGNATURE + ProductGetProgramId() && header.headerSize >= HEADER_SIZE &&
+           std::has_single_bit(header.blockSize) && header.blockSize <= ARCHIVE_BLOCK_SIZE_MAX &&
+           header.headerCrc == Crc32(0, &header, HEADER_CRC_BYTES);
+}
+
+static bool WriteHeaderNow(ArchiveStore * store) {
+    return store->io.writeNow(store->user, 0, &store->header, HEADER_SIZE);
+}
+
+// The former content of the file stays where it is, and is free space.
+static bool Create(ArchiveStore * store) {
+    constexpr MftEntry FIXED = {.flags = FLAG_ENTRY_USED | FLAG_FIRST_STREAM};
+    store->header = NewHeader();
+    store->header.flags = HEADER_FLAG_MODIFICATION_IN_PROGRESS;
+    store->entries.Clear();
+    store->entries.SetCountZero(INDEX_FIRST_FILE);
+    store->freeEntries.Clear();
+    MemStore(&store->entries[INDEX_DESCRIPTOR], MftDescriptor{.signature = MFT_SIGNATURE});
+    for (u32 i = INDEX_HEADER; i <= INDEX_MFT; ++i) store->entries[i] = FIXED;
+    ArchiveDirectoryClear(&store->directory);
+    ArchiveSpaceRebuild(&store->space, store->header.blockSize, nullptr, 0);
+    ArchivePlaceEntry(store, INDEX_HEADER, HEADER_SIZE, 0, 0);
+    if (!WriteHeaderNow(store)) return false;
+    store->dirty = true;
+    ArchiveCommit(store);
+    return true;
+}
+
+// The header names the table that was found, and asks for a check, until the mended state is on disk.
+static bool CommitRepair(ArchiveStore * store, bool headerIsSound) {
+    store->header.flags = HEADER_FLAG_CHECK_REQUESTED;
+    if (!headerIsSound && !WriteHeaderNow(store)) return false;
+    ArchiveMarkDirty(store);
+    store->header.flags &= ~HEADER_FLAG_CHECK_REQUESTED;
+    ArchiveCommit(store);
+    return true;
+}
+
+static bool Open(ArchiveStore * store, bool writable) {
+    const bool hasHeader = store->fileSize >= HEADER_SIZE;
+    if (hasHeader && !ArchiveReadNow(store, 0, &store->header, HEADER_SIZE)) return false;
+    const bool headerIsSound = hasHeader && IsSound(store->header);
+    if (!headerIsSound) store->header = NewHeader();
+    const bool needsCheck = store->header.flags & HEADER_FLAG_CHECK_REQUESTED;
+    store->header.flags = 0;
+
+    const bool loaded =
+        store->header.mftSize && ArchiveLoadTables(store, store->header.mftOffset, store->header.mftSize);
+    if (store->unreadable) return false;
+    if (loaded && !needsCheck) return true;
+    if (loaded || (hasHeader && ArchiveFindTable(store))) {
+        ArchiveCheckFiles(store, !loaded);
+        return !writable || CommitRepair(store, headerIsSound);
+    }
+    return writable && !store->unreadable && Create(store);
+}
+
+ArchiveStore * ArchiveStoreOpen(u64 fileSize, bool writable, const ArchiveCallbacks & io, void * user) {
+    auto * store = new ArchiveStore;
+    store->io = io;
+    store->user = user;
+    store->fileSize = fileSize;
+    ArchiveSpaceInit(&store->space, ARCHIVE_BLOCK_SIZE);
+    if (Open(store, writable)) return store;
+    ArchiveStoreClose(store);
+    return nullptr;
+}
+
+u64 ArchiveStoreClose(ArchiveStore * store) {
+    const u64 end = store->space.end;
+    ArchiveSpaceDestroy(&store->space);
+    delete store;
+    return end;
+}

@@ -1,0 +1,115 @@
+#include "base/archive/arspace.h"
+
+template <class T>
+static i32 Order(T a, T b) {
+    return (a > b) - (a < b);
+}
+
+static i32 CompareOffset(const void * key, const void * record, uptr) {
+    return Order(static_cast<const ArchiveExtent *>(key)->offset,
+                 static_cast<const ArchiveExtent *>(record)->offset);
+}
+
+static i32 CompareSize(const void * key, const void * record, uptr) {
+    const i32 order = Order(static_cast<const ArchiveExtent *>(key)->size,
+                            static_cast<const ArchiveExtent *>(record)->size);
+    return order ? order : CompareOffset(key, record, 0);
+}
+
+static i32 CompareEnd(const void * key, const void * record,
+                      uptr) {  // the key's offset with the record's end
+    const auto * extent = static_cast<const ArchiveExtent *>(record);
+    return Order(static_cast<const ArchiveExtent *>(key)->offset, extent->offset + extent->size);
+}
+
+static void AddFree(ArchiveSpace * space, const ArchiveExtent & extent) {
+    ASSERT(extent.size && extent.size == space->Round(extent.size));
+    BTreeInsert(&space->bySize, &extent);
+    BTreeInsert(&space->byOffset, &extent);
+}
+
+static void RemoveFree(ArchiveSpace * space, ArchiveExtent extent) {  // a copy: its record dies here
+    BTreeRemove(&space->bySize, &extent);
+    BTreeRemove(&space->byOffset, &extent);
+}
+
+// The free extent below the end is never adjacent to it: the end moves down instead.
+static void LowerEnd(ArchiveSpace * space, u64 end) {
+    space->end = end;
+    BTreeIter  iter;
+    const auto last = static_cast<const ArchiveExtent *>(BTreeIterLast(&iter, &space->byOffset));
+    BTreeIterRelease(&iter);
+    if (!last || last->offset + last->size != end) return;
+    space->end = last->offset;
+    RemoveFree(space, *last);
+}
+
+static void Release(ArchiveSpace * space, ArchiveExtent extent) {
+    if (extent.offset + extent.size == space->end) return LowerEnd(space, extent.offset);
+    if (const void * before = BTreeFind(&space->byOffset, &extent, CompareEnd)) {
+        const ArchiveExtent left = *static_cast<const ArchiveExtent *>(before);
+        RemoveFree(space, left);
+        extent = {left.offset, left.size + extent.size};
+    }
+    const ArchiveExtent behind = {extent.offset + extent.size, 0};
+    if (const void * after = BTreeFind(&space->byOffset, &behind, CompareOffset)) {
+        const ArchiveExtent right = *static_cast<const ArchiveExtent *>(after);
+        RemoveFree(space, right);
+        extent.size += right.size;
+    }
+    AddFree(space, extent);
+}
+
+void ArchiveSpaceInit(ArchiveSpace * space, u32 blockSize) {
+    space->blockSize = blockSize;
+    space->end = 0;
+    BTreeInit(&space->bySize, CompareSize, sizeof(ArchiveExtent));
+    BTreeInit(&space->byOffset, CompareOffset, sizeof(ArchiveExtent));
+    space->deferred.Clear();
+    space->inFlight.Clear();
+}
+
+void ArchiveSpaceDestroy(ArchiveSpace * space) {
+    BTreeClear(&space->bySize);
+    BTreeClear(&space->byOffset);
+}
+
+bool ArchiveSpaceRebuild(ArchiveSpace * space, u32 blockSize, const ArchiveExtent * used, u32 count) {
+    ArchiveSpaceDestroy(space);
+    ArchiveSpaceInit(space, blockSize);
+    for (const ArchiveExtent * extent = used; extent < used + count; ++extent) {
+        if (extent->offset < space->end) return false;
+        if (extent->offset > space->end) AddFree(space, {space->end, extent->offset - space->end});
+        space->end = extent->offset + space->Round(extent->size);
+    }
+    return true;
+}
+
+u64 ArchiveSpaceAlloc(ArchiveSpace * space, u32 bytes) {
+    const u64           size = space->Round(bytes);
+    const ArchiveExtent wanted = {0, size};
+    const void *        best = BTreeLowerBound(&space->bySize, &wanted);
+    if (!best) {
+        const u64 offset = space->end;
+        space->end += size;
+        return offset;
+    }
+    const ArchiveExtent extent = *static_cast<const ArchiveExtent *>(best);
+    RemoveFree(space, extent);
+    if (extent.size > size) AddFree(space, {extent.offset + size, extent.size - size});
+    return extent.offset;
+}
+
+void ArchiveSpaceDefer(ArchiveSpace * space, u64 offset, u32 bytes) {
+    space->deferred.Add({offset, space->Round(bytes)});
+}
+
+void ArchiveSpaceBeginCommit(ArchiveSpace * space) {
+    space->inFlight.AddArray(space->deferred.Data(), space->deferred.Count());
+    space->deferred.Clear();
+}
+
+void ArchiveSpaceEndCommit(ArchiveSpace * space) {
+    for (const ArchiveExtent & extent : space->inFlight) Release(space, extent);
+    space->inFlight.Clear();
+}

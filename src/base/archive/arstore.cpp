@@ -1,0 +1,241 @@
+#include "base/archive/arstore.h"
+#include "base/rtl/crc.h"
+#include "base/rtl/log.h"
+
+// --- the commit ---
+
+void ArchiveWriteHeaderTail(ArchiveStore * store) {
+    const u8 * header = reinterpret_cast<const u8 *>(&store->header);
+    store->io.write(store->user, HEADER_TAIL, header + HEADER_TAIL, HEADER_SIZE - HEADER_TAIL);
+}
+
+void ArchiveMarkDirty(ArchiveStore * store) {
+    if (store->dirty) return;
+    store->dirty = true;
+    if (store->state != STATE_READY) return;  // the flag is set, and the header not ours to write
+    store->header.flags |= HEADER_FLAG_MODIFICATION_IN_PROGRESS;
+    ArchiveWriteHeaderTail(store);
+}
+
+// Gives the entry an extent of its own for a new version; the former one goes with the next commit.
+void ArchivePlaceEntry(ArchiveStore * store, u32 index, u32 bytes, u32 extraBytes, u32 crc) {
+    ASSERT(extraBytes <= bytes);
+    MftEntry * entry = &store->entries[index];
+    if (entry->size) ArchiveSpaceDefer(&store->space, entry->offset, entry->size);
+    entry->offset = bytes ? ArchiveSpaceAlloc(&store->space, bytes) : 0;
+    entry->size = bytes;
+    entry->extraBytes = static_cast<u16>(extraBytes);
+    entry->crc = crc;
+}
+
+static void WriteTable(ArchiveStore * store, u32 index, const void * table, u32 bytes, u32 crc) {
+    ArchivePlaceEntry(store, index, bytes, 0, crc);
+    if (bytes) store->io.write(store->user, store->entries[index].offset, table, bytes);
+}
+
+u32 ArchiveMftCrc(const TArray<MftEntry> & entries) {  // entry 3 holds the result, and is left out
+    const u32 crc = Crc32(0, entries.Data(), INDEX_MFT * sizeof(MftEntry));
+    return Crc32(crc, &entries[INDEX_MFT + 1], (entries.Count() - INDEX_MFT - 1) * sizeof(MftEntry));
+}
+
+static void CountCommit(ArchiveStore * store) {
+    auto descriptor = MemLoad<MftDescriptor>(&store->entries[INDEX_DESCRIPTOR]);
+    if (!++descriptor.commitCounter) descriptor.commitCounter = 1;
+    descriptor.entryCount = store->entries.Count();
+    MemStore(&store->entries[INDEX_DESCRIPTOR], descriptor);
+}
+
+void ArchiveCommit(ArchiveStore * store) {
+    ASSERT(store->dirty);
+    ASSERT(store->state == STATE_READY);
+    store->dirty = false;
+
+    const TArray<DirRecord> & records = store->directory.records;
+    const u32                 directoryBytes = records.Count() * sizeof(DirRecord);
+    WriteTable(store, INDEX_DIRECTORY, records.Data(), directoryBytes,
+               Crc32(0, records.Data(), directoryBytes));
+
+    CountCommit(store);
+    const u32 mftBytes = store->entries.Count() * sizeof(MftEntry);
+    ArchivePlaceEntry(store, INDEX_MFT, mftBytes, 0, ArchiveMftCrc(store->entries));
+    const MftEntry mft = store->entries[INDEX_MFT];
+    store->io.write(store->user, mft.offset, store->entries.Data(), mftBytes);
+    store->header.mftOffset = mft.offset;
+    store->header.mftSize = mft.size;
+
+    ArchiveSpaceBeginCommit(&store->space);
+    store->state = STATE_FLUSHING_DATA;
+    store->flushes = 1;
+    store->io.flush(store->user);
+}
+
+static void CommitWhenReady(ArchiveStore * store) {
+    if (store->dirty && store->state == STATE_READY && !store->failed) ArchiveCommit(store);
+}
+
+static void AutoCommit(ArchiveStore * store) {
+    if (store->autoCommit) CommitWhenReady(store);
+}
+
+static void WriteHeader(ArchiveStore * store) {
+    ArchiveWriteHeaderTail(store);
+    store->state = STATE_FLUSHING_HEADER;
+    store->flushes = 1;
+    store->marker = true;
+    store->io.flush(store->user);
+    store->io.marker(store->user);
+}
+
+static void EndCommit(ArchiveStore * store) {
+    ArchiveSpaceEndCommit(&store->space);
+    store->state = STATE_READY;
+    if (store->dirty) return AutoCommit(store);
+    store->header.flags &= ~HEADER_FLAG_MODIFICATION_IN_PROGRESS;
+    ArchiveWriteHeaderTail(store);
+}
+
+// Two workers may report a flush and the marker behind it in either order: each step waits for all that it
+// has issued.
+void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success) {
+    if (io == ARCHIVE_IO_FLUSH)
+        --store->flushes;
+    else
+        store->marker = false;
+    if (!success && !store->failed) {
+        store->failed = true;
+        LogMsg(LOG_ERROR, "The disk of the data archive failed; its changes are no longer kept");
+    }
+    if (store->failed || store->flushes || store->marker) return;
+    if (store->state == STATE_FLUSHING_DATA)
+        WriteHeader(store);
+    else if (store->state == STATE_FLUSHING_HEADER)
+        EndCommit(store);
+}
+
+void ArchiveSetAutoCommit(ArchiveStore * store, bool on) {
+    store->autoCommit = on;
+    CommitWhenReady(store);
+}
+
+bool ArchiveIsCommitted(const ArchiveStore * store) { return !store->dirty && store->state == STATE_READY; }
+
+void ArchiveRequestCheck(ArchiveStore * store) {
+    if (store->header.flags & HEADER_FLAG_CHECK_REQUESTED) return;
+    store->header.flags |= HEADER_FLAG_CHECK_REQUESTED;
+    if (store->state == STATE_READY && !store->failed) ArchiveWriteHeaderTail(store);
+}
+
+// --- entries ---
+
+static u32 FindInChain(const ArchiveStore * store, u32 first, u32 stream) {
+    u32 index = first;
+    while (index && store->entries[index].stream != stream) index = store->entries[index].nextStream;
+    return index;
+}
+
+static u32 NewEntry(ArchiveStore * store, u32 first, u32 stream) {  // first: 0 for the first one of a file
+    const u32  index = store->freeEntries.IsEmpty() ? store->entries.Add({}) : store->freeEntries.Pop();
+    MftEntry * entry = &store->entries[index];
+    *entry = {};
+    entry->flags = first ? FLAG_ENTRY_USED : FLAG_ENTRY_USED | FLAG_FIRST_STREAM;
+    entry->stream = static_cast<u8>(stream);
+    if (first) entry->nextStream = std::exchange(store->entries[first].nextStream, index);
+    return index;
+}
+
+static void FreeEntry(ArchiveStore * store, u32 index) {
+    const MftEntry entry = store->entries[index];
+    if (entry.size) ArchiveSpaceDefer(&store->space, entry.offset, entry.size);
+    store->entries[index] = {};
+    if (index + 1 == store->entries.Count())
+        store->entries.Pop();
+    else
+        store->freeEntries.Add(index);
+}
+
+void ArchiveFreeFile(ArchiveStore * store, u32 firstEntry, TArray<u32> * freed) {
+    for (u32 index = firstEntry; index;) {
+        const u32 next = store->entries[index].nextStream;
+        FreeEntry(store, index);
+        if (freed) freed->Add(index);
+        index = next;
+    }
+}
+
+// --- reading the index ---
+
+u32 ArchiveFindStream(const ArchiveStore * store, u32 fileId, u32 stream) {
+    return FindInChain(store, ArchiveDirectoryFind(&store->directory, fileId), stream);
+}
+
+ArchiveStreamInfo ArchiveGetStreamInfo(const ArchiveStore * store, u32 index) {
+    ASSERT(index >= INDEX_FIRST_FILE);
+    const MftEntry & entry = store->entries[index];
+    return {entry.offset, entry.size, entry.extraBytes, entry.crc};
+}
+
+bool ArchiveGetFileIdRange(const ArchiveStore * store, u32 fileId, u32 * lowest, u32 * highest) {
+    const u32 first = ArchiveDirectoryFind(&store->directory, fileId);
+    if (first) ArchiveDirectoryGetRange(&store->directory, first, lowest, highest);
+    return first;
+}
+
+void ArchiveListFiles(const ArchiveStore * store, TArray<ArchiveListRecord> * records) {
+    for (u32 first = INDEX_FIRST_FILE; first < store->entries.Count(); ++first) {
+        if (!ArchiveDirectoryHasFile(&store->directory, first)) continue;
+        ArchiveListRecord record = {};
+        ArchiveDirectoryGetRange(&store->directory, first, &record.lowestId, &record.highestId);
+        for (u32 index = first; index; index = store->entries[index].nextStream) {
+            const MftEntry & entry = store->entries[index];
+            record.offset = entry.offset;
+            record.size = entry.size + entry.extraBytes;
+            record.stream = entry.stream;
+            records->Add(record);
+        }
+    }
+}
+
+// --- changes ---
+
+u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void * data, u32 bytes,
+                       u32 extraBytes, u32 crc) {
+    ASSERT(fileId);
+    if (store->failed) return 0;
+    ArchiveMarkDirty(store);
+    u32 first = ArchiveDirectoryFind(&store->directory, fileId);
+    if (!first) {
+        first = NewEntry(store, 0, stream);
+        ArchiveDirectoryAdd(&store->directory, fileId, first);
+    }
+    u32 index = FindInChain(store, first, stream);
+    if (!index) index = NewEntry(store, first, stream);
+    ArchivePlaceEntry(store, index, bytes, extraBytes, crc);
+    if (bytes) store->io.write(store->user, store->entries[index].offset, data, bytes);
+    AutoCommit(store);
+    return index;
+}
+
+static void RemoveId(ArchiveStore * store, u32 fileId, TArray<u32> * freed) {
+    if (const u32 first = ArchiveDirectoryRemove(&store->directory, fileId))
+        ArchiveFreeFile(store, first, freed);
+}
+
+bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> * freed) {
+    ASSERT(linkId && fileId);
+    const u32 first = ArchiveDirectoryFind(&store->directory, fileId);
+    if (!first || store->failed) return false;
+    if (linkId == fileId) return true;
+    ArchiveMarkDirty(store);
+    RemoveId(store, linkId, freed);
+    ArchiveDirectoryAdd(&store->directory, linkId, first);
+    AutoCommit(store);
+    return true;
+}
+
+bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId, TArray<u32> * freed) {
+    if (!ArchiveDirectoryFind(&store->directory, fileId) || store->failed) return false;
+    ArchiveMarkDirty(store);
+    RemoveId(store, fileId, freed);
+    AutoCommit(store);
+    return true;
+}

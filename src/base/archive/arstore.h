@@ -1,0 +1,124 @@
+// arstore.h - the data archive: one file that holds all content, and survives a power cut at any instant.
+//
+// The store decides what lies where and when it is written; it moves no bytes itself. Its owner, the archive
+// manager, gives it the callbacks below, calls everything under one lock, and reports finished flushes and
+// markers back. Requests must be performed in the order in which they were issued.
+//
+// A commit:  1. streams, directory and entry table are written to space that the last commit does not use
+//            2. flush
+//            3. one write of 16 bytes in the header names the new table
+//            4. flush, marker
+//            5. what only the former commit used becomes free
+// So the file always holds one whole committed state: the former until step 4, the new one after it. Changes
+// made meanwhile gather and go with the next commit.
+//
+// A write or a flush that fails ends all that: the header is not touched again, nothing becomes free, and
+// every further change is refused. What was committed stays readable, now and after the next open.
+//
+// Opening checks the entry table and the directory. When they are damaged, the newest sound table that is
+// left in the file takes their place; every stream is then read, and files that differ from their checksum
+// are dropped, to be downloaded again. Nothing is judged by bytes that could not be read.
+#pragma once
+#include "base/archive/ardir.h"
+#include "base/archive/arspace.h"
+
+struct ArchiveCallbacks {
+    // Asynchronous; null in an archive that is only read. The data of a write is copied or stays.
+    void (*flush)(void * user);   // then ArchiveOnIoComplete(ARCHIVE_IO_FLUSH)
+    void (*marker)(void * user);  // then ArchiveOnIoComplete(ARCHIVE_IO_MARKER)
+    void (*write)(void * user, u64 offset, const void * data, u32 bytes);
+
+    // At once, while opening. False: the disk failed.
+    bool (*readNow)(void * user, u64 offset, void * data, u32 bytes);
+    bool (*writeNow)(void * user, u64 offset, const void * data, u32 bytes);
+
+    void (*progress)(u32 numerator, u32 denominator);  // of a repair; may be null
+};
+
+enum ArchiveIo : u32 {
+    ARCHIVE_IO_FLUSH = 0,
+    ARCHIVE_IO_MARKER = 2,
+};
+
+enum ArchiveState : u32 {
+    STATE_READY,
+    STATE_FLUSHING_DATA,
+    STATE_FLUSHING_HEADER,
+};
+
+struct ArchiveStore {
+    ArchiveCallbacks io = {};
+    void *           user = nullptr;
+    u64              fileSize = 0;         // while opening
+    bool             unreadable = false;   // while opening: a read failed
+    bool             failed = false;       // a write or a flush failed
+    bool             dirty = false;        // there are changes that no commit holds
+    bool             autoCommit = true;    //
+    ArchiveState     state = STATE_READY;  // of the commit in flight
+    u32              flushes = 0;          // issued and not yet reported
+    bool             marker = false;       // the same
+
+    ArchiveHeader    header = {};
+    TArray<MftEntry> entries;
+    TArray<u32>      freeEntries;
+    ArchiveDirectory directory;
+    ArchiveSpace     space;
+};
+
+struct ArchiveStreamInfo {
+    u64 offset;
+    u32 bytes;  // trailer included
+    u32 extraBytes;
+    u32 crc;
+};
+
+struct ArchiveListRecord {
+    u64 offset;
+    u32 size;
+    u8  stream;
+    u8  flags;  // 0; the archive copy marks here what it copies
+    u16 reserved;
+    u32 lowestId;
+    u32 highestId;
+};
+
+// Null: no archive, or unreadable. With writable, a file that is no archive becomes an empty one.
+ArchiveStore * ArchiveStoreOpen(u64 fileSize, bool writable, const ArchiveCallbacks & io, void * user);
+u64            ArchiveStoreClose(ArchiveStore * store);  // the length that the file needs
+
+// An entry's index names its stream until the stream is deleted; 0 stands for none.
+u32               ArchiveFindStream(const ArchiveStore * store, u32 fileId, u32 stream);
+ArchiveStreamInfo ArchiveGetStreamInfo(const ArchiveStore * store, u32 entry);
+bool              ArchiveGetFileIdRange(const ArchiveStore * store, u32 fileId, u32 * lowest, u32 * highest);
+void              ArchiveListFiles(const ArchiveStore * store, TArray<ArchiveListRecord> * records);
+
+// Changes; 0 and false also when the archive has failed. The entries that a deletion frees are added to
+// `freed`, so that the owner forgets what it knows by them.
+u32  ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void * data, u32 bytes,
+                        u32 extraBytes, u32 crc);
+bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> * freed);  // a second name
+bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId,
+                       TArray<u32> * freed);  // the file goes with its last name
+
+void ArchiveSetAutoCommit(ArchiveStore * store, bool on);  // and commits what is pending
+bool ArchiveIsCommitted(const ArchiveStore * store);       // nothing is pending or in flight
+void ArchiveRequestCheck(ArchiveStore * store);            // the next open checks every stream
+void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success);
+
+// --- between the files of this module ---
+
+void ArchiveMarkDirty(ArchiveStore * store);
+void ArchiveCommit(ArchiveStore * store);  // the store is dirty and ready
+void ArchivePlaceEntry(ArchiveStore * store, u32 index, u32 bytes, u32 extraBytes, u32 crc);
+void ArchiveFreeFile(ArchiveStore * store, u32 firstEntry, TArray<u32> * freed);  // its ids are gone already
+u32  ArchiveMftCrc(const TArray<MftEntry> & entries);
+
+bool ArchiveLoadTables(ArchiveStore * store, u64 offset,
+                       u32 bytes);  // the entry table there, and its directory
+bool ArchiveReadNow(ArchiveStore * store, u64 offset, void * data, u32 bytes);
+bool ArchiveFindTable(ArchiveStore * store);  // searches the whole file, and loads the newest sound one
+void ArchiveCheckFiles(ArchiveStore * store, bool searched);  // drops what differs from its checksum
+
+inline bool ArchiveIsInFile(const ArchiveStore * store, u64 offset, u64 bytes) {
+    return bytes <= store->fileSize && offset <= store->fileSize - bytes;
+}

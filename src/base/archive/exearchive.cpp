@@ -1,0 +1,381 @@
+#include "base/archive/exeio.h"
+#include "base/compress/cmp.h"
+#include "base/rtl/crc.h"
+#include "base/rtl/log.h"
+
+struct ExeStream : ExeObject {
+    ExeStream(ExeArchive * archive, u32 entry, u32 fileId, u32 stream);
+    ~ExeStream() override;
+
+    ExeArchive * archive;
+    u32          entry;  // 0 when the stream was deleted: who holds it open still reads it
+    u32          fileId;
+    u32          stream;
+    ExeBuffer *  buffer = nullptr;
+    THashLink    link;
+};
+
+class ExeArchive : public ExeFileBase {
+public:
+    explicit ExeArchive(const Opened & opened) : ExeFileBase(opened, true) {}
+    ~ExeArchive() override;
+    bool OpenStore(u64 fileSize, bool writable, FileProgressProc progress);
+    void OnIoComplete(u32 operation, bool success) override;
+
+    ArchiveStore * m_store = nullptr;
+    ExeBuffer *    m_active = nullptr;  // what the store is told to write
+    bool           m_checkOnCorrupt = false;
+    bool           m_modified = false;
+    THash<ExeStream, &ExeStream::link, &ExeStream::entry> m_streams;
+};
+
+// --- what the store calls ---
+
+static ExeArchive * Archive(void * user) { return static_cast<ExeArchive *>(user); }
+
+static void StoreFlush(void * user) { Archive(user)->Flush(); }
+static void StoreMarker(void * user) { Archive(user)->Marker(); }
+
+// A stream goes to the disk from its buffer; the store's own tables change again at once, and are copied.
+static void StoreWrite(void * user, u64 offset, const void * data, u32 bytes) {
+    ExeArchive * archive = Archive(user);
+    if (archive->m_active && archive->m_active->Data() == data)
+        return BufferWrite(archive->m_active, archive->File(), offset, bytes, archive);
+    ExeBuffer * copy = BufferCopy(data, bytes);
+    BufferWrite(copy, archive->File(), offset, bytes, archive);
+    BufferRelease(copy);
+}
+
+static bool StoreReadNow(void * user, u64 offset, void * data, u32 bytes) {
+    return IoFileRead(Archive(user)->File(), data, offset, bytes, IO_NOW, nullptr);
+}
+
+static bool StoreWriteNow(void * user, u64 offset, const void * data, u32 bytes) {
+    return IoFileWrite(Archive(user)->File(), data, offset, bytes, IO_NOW, nullptr);
+}
+
+// --- archives ---
+
+bool ExeArchive::OpenStore(u64 fileSize, bool writable, FileProgressProc progress) {
+    ArchiveCallbacks io = {.readNow = StoreReadNow, .progress = progress};
+    if (IsWritable()) {
+        io.flush = StoreFlush;
+        io.marker = StoreMarker;
+        io.write = StoreWrite;
+        io.writeNow = StoreWriteNow;
+    }
+    m_checkOnCorrupt = writable;
+    m_store = ArchiveStoreOpen(fileSize, writable, io, this);
+    return m_store;
+}
+
+ExeArchive::~ExeArchive() {
+    if (!m_store) return;
+    const bool cut = m_modified && !m_store->failed;
+    const u64  end = ArchiveStoreClose(m_store);
+    if (cut) m_closeSize = end;
+}
+
+void ExeArchive::OnIoComplete(u32 operation, bool success) {
+    if (operation == IO_FILE_FLUSH) ArchiveOnIoComplete(m_store, ARCHIVE_IO_FLUSH, success);
+    if (operation == IO_FILE_MARKER) ArchiveOnIoComplete(m_store, ARCHIVE_IO_MARKER, success);
+}
+
+ExeArchive * ExeArchiveOpen(const char16_t * fullPath, u32 flags, u32 * error, FileProgressProc progress) {
+    ExeLockGuard        lock;
+    ExeFileBase *       found;
+    ExeFileBase::Opened opened;
+    const bool          writable = flags & FILE_OPEN_WRITE;
+    if (!ExeFileBase::Open(fullPath, flags, true, &found, &opened, error)) return nullptr;
+    if (found) {
+        auto * archive = static_cast<ExeArchive *>(found);
+        archive->m_checkOnCorrupt |= writable;
+        return archive;
+    }
+    auto * archive = new ExeArchive(opened);
+    if (archive->OpenStore(opened.size, writable, progress)) return archive;
+    archive->Release();
+    *error = FILE_ERROR_BAD_CONTENT;
+    return nullptr;
+}
+
+void ExeArchiveAddRef(ExeArchive * archive) {
+    ExeLockGuard lock;
+    archive->AddRef();
+}
+
+void ExeArchiveRelease(ExeArchive * archive) {
+    ExeLockGuard lock;
+    archive->Release();
+}
+
+u64 ExeArchiveGetTime(ExeArchive * archive) { return archive->Time(); }
+
+bool ExeArchiveStreamExists(ExeArchive * archive, u32 fileId, u32 stream) {
+    ExeLockGuard lock;
+    return ArchiveFindStream(archive->m_store, fileId, stream);
+}
+
+bool ExeArchiveGetFileIdRange(ExeArchive * archive, u32 fileId, u32 * lowest, u32 * highest) {
+    ExeLockGuard lock;
+    return ArchiveGetFileIdRange(archive->m_store, fileId, lowest, highest);
+}
+
+void ExeArchiveList(ExeArchive * archive, TArray<ArchiveListRecord> * records) {
+    ExeLockGuard lock;
+    ArchiveListFiles(archive->m_store, records);
+}
+
+// A freed entry soon names another stream.
+static void ForgetStreams(ExeArchive * archive, const TArray<u32> & freed) {
+    for (const u32 entry : freed) {
+        ExeStream * stream = archive->m_streams.Find(entry);
+        if (!stream) continue;
+        archive->m_streams.Remove(stream);
+        stream->entry = 0;
+    }
+}
+
+bool ExeArchiveLink(ExeArchive * archive, u32 linkId, u32 fileId) {
+    ExeLockGuard lock;
+    if (!archive->IsWritable()) return false;
+    TArray<u32> freed;
+    archive->m_modified = true;
+    const bool linked = ArchiveLinkFile(archive->m_store, linkId, fileId, &freed);
+    ForgetStreams(archive, freed);
+    return linked;
+}
+
+bool ExeArchiveDelete(ExeArchive * archive, u32 fileId) {
+    ExeLockGuard lock;
+    if (!archive->IsWritable()) return false;
+    TArray<u32> freed;
+    archive->m_modified = true;
+    const bool deleted = ArchiveDeleteFile(archive->m_store, fileId, &freed);
+    ForgetStreams(archive, freed);
+    return deleted;
+}
+
+void ExeArchiveSetAutoCommit(ExeArchive * archive, bool on) {
+    ExeLockGuard lock;
+    ArchiveSetAutoCommit(archive->m_store, on);
+}
+
+bool ExeArchiveCommit(ExeArchive * archive) {
+    ExeLockGuard lock;
+    while (!archive->m_store->failed) {
+        ArchiveSetAutoCommit(archive->m_store, archive->m_store->autoCommit);
+        if (ArchiveIsCommitted(archive->m_store)) return true;
+        const u32      notice = archive->LastNotice();
+        ExeUnlockGuard unlocked;
+        IoWait(archive->File(), notice, EXE_FOREVER);
+    }
+    return false;
+}
+
+// --- streams ---
+
+ExeStream::ExeStream(ExeArchive * archive, u32 entry, u32 fileId, u32 stream)
+    : archive(archive), entry(entry), fileId(fileId), stream(stream) {
+    archive->AddRef();
+    archive->m_streams.Add(this);
+}
+
+ExeStream::~ExeStream() {
+    if (entry) archive->m_streams.Remove(this);
+    BufferRelease(buffer);
+    archive->Release();
+}
+
+static ExeBuffer * CorruptBuffer() {
+    ExeBuffer * buffer = BufferCreate(0);
+    buffer->content = Content::CORRUPT;
+    return buffer;
+}
+
+static void ReadStream(ExeStream * stream) {
+    const ArchiveStreamInfo info = ArchiveGetStreamInfo(stream->archive->m_store, stream->entry);
+    if (info.bytes > BUFFER_BYTES_MAX) {
+        stream->buffer = CorruptBuffer();
+        return;
+    }
+    stream->buffer = BufferCreate(info.bytes);
+    stream->buffer->extraBytes = info.extraBytes;
+    stream->buffer->crc = info.crc;
+    stream->buffer->checkCrc = true;
+    if (info.bytes) BufferRead(stream->buffer, stream->archive->File(), info.offset, stream->archive);
+}
+
+bool ExeArchiveOpenStream(ExeArchive * archive, u32 fileId, u32 stream, u32 flags, ExeStream ** opened) {
+    ASSERT(!*opened);
+    ExeLockGuard lock;
+    if (flags & FILE_OPEN_READ) ExeThrottle();
+    const u32 entry = ArchiveFindStream(archive->m_store, fileId, stream);
+    if (!entry) return flags & FILE_OPEN_WRITE;
+    if (!(flags & FILE_OPEN_READ)) return true;
+    if (ExeStream * found = archive->m_streams.Find(entry)) {
+        found->AddRef();
+        *opened = found;
+    } else {
+        *opened = new ExeStream(archive, entry, fileId, stream);
+        ReadStream(*opened);
+    }
+    return true;
+}
+
+void ExeArchiveCloseStream(ExeStream ** opened) {
+    if (!*opened) return;
+    ExeLockGuard lock;
+    std::exchange(*opened, nullptr)->Release();
+}
+
+bool ExeArchiveIsLoaded(ExeStream * stream) {
+    ExeLockGuard lock;
+    if (!stream->entry)
+        LogMsg(LOG_ERROR, "File 0x%x stream 0x%x deleted while open for reading", stream->fileId,
+               stream->stream);
+    return stream->buffer->op != BufferOp::READING;
+}
+
+// --- the stored form ---
+
+constexpr u32 TRAILER_COMPRESSED = 0x8001;  // u32: the unpacked size
+constexpr u32 TRAILER_REQUIRED = 0x8000;    // who does not know the record cannot read the stream
+
+struct TrailerRecord {
+    u16 length;  // of the whole record
+    u16 type;
+};
+
+struct CompressedRecord {
+    TrailerRecord head;
+    u32           contentBytes;
+};
+static_assert(sizeof(CompressedRecord) == 8);
+
+// False: the trailer is damaged, or holds what we cannot read. *contentBytes stays when nothing is compressed.
+static bool ParseTrailer(const u8 * trailer, u32 bytes, bool * compressed, u32 * contentBytes) {
+    for (u32 at = 0; at < bytes;) {
+        if (bytes - at < sizeof(TrailerRecord)) return false;
+        const auto record = MemLoad<TrailerRecord>(trailer + at);
+        if (record.length < sizeof(TrailerRecord) || record.length > bytes - at) return false;
+        if (record.type == TRAILER_COMPRESSED) {
+            if (record.length != sizeof(CompressedRecord)) return false;
+            *contentBytes = MemLoad<CompressedRecord>(trailer + at).contentBytes;
+            *compressed = true;
+        } else if (record.type & TRAILER_REQUIRED) {
+            return false;
+        }
+        at += record.length;
+    }
+    return true;
+}
+
+// Any thread. The stored buffer may be on its way to the disk, and stays as it is.
+static ExeBuffer * UnpackBuffer(ExeBuffer * stored) {
+    if (stored->extraBytes > stored->bytes) return CorruptBuffer();
+    const u32 payload = stored->bytes - stored->extraBytes;
+    u32       contentBytes = payload;
+    bool      compressed = false;
+    if (!ParseTrailer(stored->Data() + payload, stored->extraBytes, &compressed, &contentBytes) ||
+        contentBytes < payload || contentBytes > BUFFER_BYTES_MAX)
+        return CorruptBuffer();
+    if (!compressed) return BufferCopy(stored->Data(), payload);
+    ExeBuffer * content = BufferCreate(contentBytes);
+    if (CmpDecompress(content->Data(), contentBytes, stored->Data(), payload)) return content;
+    BufferRelease(content);
+    return CorruptBuffer();
+}
+
+// Any thread. Compressed when that saves more than the trailer takes.
+static ExeBuffer * PackBuffer(const void * data, u32 bytes) {
+    ExeBuffer * buffer = BufferCreate(bytes);
+    u32         packed = bytes;
+    if (bytes) CmpCompress(buffer->Data(), &packed, data, bytes);
+    if (packed + sizeof(CompressedRecord) > bytes) {
+        MemCopy(buffer->Data(), data, bytes);
+        return buffer;
+    }
+    MemStore(buffer->Data() + packed,
+             CompressedRecord{{sizeof(CompressedRecord), TRAILER_COMPRESSED}, bytes});
+    buffer->bytes = packed + sizeof(CompressedRecord);
+    buffer->extraBytes = sizeof(CompressedRecord);
+    return buffer;
+}
+
+// --- reading ---
+
+static void ReportBadContent(const ExeStream * stream, Content content) {
+    if (content == Content::UNREADABLE) {
+        LogMsg(LOG_ERROR, "File 0x%x stream 0x%x cannot be read", stream->fileId, stream->stream);
+        return;
+    }
+    LogMsg(LOG_ERROR, "File 0x%x stream 0x%x is corrupt", stream->fileId, stream->stream);
+    if (stream->archive->m_checkOnCorrupt) ArchiveRequestCheck(stream->archive->m_store);
+}
+
+// Two threads may unpack the same stream at once; the first result serves both.
+static void UnpackStream(ExeStream * stream, ExeBuffer * stored) {
+    ExeBuffer * content;
+    {
+        ExeUnlockGuard unlocked;
+        content = UnpackBuffer(stored);
+    }
+    if (stream->buffer == stored)
+        BufferReplace(&stream->buffer, content);
+    else
+        BufferRelease(content);
+}
+
+const void * ExeArchiveLock(ExeStream * stream, u32 * bytes) {
+    ASSERT(stream);
+    ExeLockGuard lock;
+    for (;;) {
+        ExeBuffer * buffer = stream->buffer;
+        BufferAddRef(buffer);
+        BufferWait(buffer);
+        if (stream->buffer == buffer && !buffer->extraBytes) {
+            if (buffer->content != Content::SOUND) ReportBadContent(stream, buffer->content);
+            *bytes = buffer->bytes;
+            return buffer->Data();
+        }
+        if (stream->buffer == buffer) UnpackStream(stream, buffer);
+        BufferRelease(buffer);
+    }
+}
+
+// --- writing ---
+
+// Takes over the reference on the buffer.
+static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer * buffer, u32 crc,
+                        ExeStream ** opened) {
+    archive->m_modified = true;
+    archive->m_active = buffer;
+    const u32 entry = ArchiveWriteStream(archive->m_store, fileId, stream, buffer->Data(), buffer->bytes,
+                                         buffer->extraBytes, crc);
+    archive->m_active = nullptr;
+    if (!entry) {
+        BufferRelease(buffer);
+        return false;
+    }
+    ExeStream * written = archive->m_streams.Find(entry);
+    if (written)
+        written->AddRef();
+    else
+        written = new ExeStream(archive, entry, fileId, stream);
+    BufferReplace(&written->buffer, buffer);
+    ExeArchiveCloseStream(opened);  // another one when its file was deleted
+    *opened = written;
+    return true;
+}
+
+bool ExeArchiveWrite(ExeArchive * archive, u32 fileId, u32 stream, const void * data, u32 bytes, u32 flags,
+                     ExeStream ** opened) {
+    ExeBuffer *  buffer = flags & EXE_WRITE_RAW ? BufferCopy(data, bytes) : PackBuffer(data, bytes);
+    const u32    crc = Crc32(0, buffer->Data(), buffer->bytes);
+    ExeLockGuard lock;
+    ExeThrottle();
+    if (archive->IsWritable()) return StoreStream(archive, fileId, stream, buffer, crc, opened);
+    BufferRelease(buffer);
+    return false;
+}

@@ -1,0 +1,78 @@
+// exearchive.h - everything that is open: archives, their streams, ordinary files, and what they hold.
+//
+// Works below the file front end (file.h), which is what everybody else calls. There is one object for each
+// open file of the disk and one for each open stream, shared by all who open the same; each holds one buffer
+// with its content. Reads start at the opening and run in the background.
+//
+//     HFile -> ExeStream -> ExeBuffer     a stream of an archive; holds its ExeArchive -> ArchiveStore
+//     HFile -> ExeFile   -> ExeBuffer     an ordinary file
+//
+// One lock, inside, guards all of this and every call into the store. It is never held while something waits,
+// computes a checksum, packs or unpacks: each such step works on a buffer that nobody changes, and looks again
+// afterwards. The content of a buffer never changes once it is read or written; new content is a new buffer.
+//
+// Stored content may end in a trailer of records {u16 length, u16 type, data}. Type 0x8001 holds the unpacked
+// size of compressed content; types below 0x8000 are skipped; any other makes the stream unreadable.
+#pragma once
+#include "base/archive/arstore.h"
+#include "base/archive/file.h"
+
+struct ExeStream;
+class ExeArchive;
+class ExeFile;
+
+// --- archives ---
+
+ExeArchive * ExeArchiveOpen(const char16_t * fullPath, u32 flags, u32 * error, FileProgressProc progress);
+void         ExeArchiveAddRef(ExeArchive * archive);
+void         ExeArchiveRelease(ExeArchive * archive);
+
+bool ExeArchiveStreamExists(ExeArchive * archive, u32 fileId, u32 stream);
+bool ExeArchiveLink(ExeArchive * archive, u32 linkId, u32 fileId);  // linkId becomes a second name
+bool ExeArchiveDelete(ExeArchive * archive, u32 fileId);
+bool ExeArchiveGetFileIdRange(ExeArchive * archive, u32 fileId, u32 * lowest, u32 * highest);
+void ExeArchiveSetAutoCommit(ExeArchive * archive, bool on);
+bool ExeArchiveCommit(ExeArchive * archive);  // waits until all changes are on disk; false: the disk failed
+void ExeArchiveList(ExeArchive * archive, TArray<ArchiveListRecord> * records);
+u64  ExeArchiveGetTime(ExeArchive * archive);
+
+// --- streams; `opened` is the caller's own reference, null before the first opening or write ---
+
+// For writing alone the stream need not exist, and opens with its first write.
+bool ExeArchiveOpenStream(ExeArchive * archive, u32 fileId, u32 stream, u32 flags, ExeStream ** opened);
+void ExeArchiveCloseStream(ExeStream ** opened);
+bool ExeArchiveIsLoaded(ExeStream * stream);
+// Unpacked. Unreadable content has 0 bytes. Release it with ExeBufferUnlock.
+const void * ExeArchiveLock(ExeStream * stream, u32 * bytes);
+
+constexpr u32 EXE_WRITE_RAW = 1;  // not compressed
+bool ExeArchiveWrite(ExeArchive * archive, u32 fileId, u32 stream, const void * data, u32 bytes, u32 flags,
+                     ExeStream ** opened);  // false: the disk failed earlier
+
+// --- ordinary files ---
+
+ExeFile *    ExeFileOpen(const char16_t * fullPath, u32 flags, u32 * error);
+void         ExeFileRelease(ExeFile * file);
+bool         ExeFileIsLoaded(ExeFile * file);
+const void * ExeFileLock(ExeFile * file, u32 * bytes);
+bool         ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered);
+bool         ExeFileDelete(const char16_t * fullPath, u32 * error);
+u64          ExeFileGetTime(ExeFile * file);
+
+// --- content ---
+
+void ExeBufferUnlock(const void * data);
+// Takes over the caller's lock and gives one on the text, which begins with its byte-order mark.
+const char16_t * ExeTextToWide(const void * data, u32 bytes, u32 * textBytes);
+
+// --- copies between archives ---
+
+constexpr u8 LIST_COPY = 1;          // ArchiveListRecord::flags: a stream to copy
+constexpr u8 LIST_LAST_OF_FILE = 2;  // with it the file is complete
+
+using ExeCopyProgressProc = bool (*)(void * user, u64 copied, u64 total);  // false cancels
+
+// Copies the streams of the list that the target lacks, as they are stored, and commits once at the end. A
+// file's former version gives way only when every stream of the new one has arrived. False: canceled.
+bool ExeArchiveCopy(ExeArchive * source, ExeArchive * target, TArray<ArchiveListRecord> * list,
+                    ExeCopyProgressProc progress, void * user);

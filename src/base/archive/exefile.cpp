@@ -1,0 +1,170 @@
+// Ordinary files: the whole content in memory, and every write the whole content anew.
+#include "base/archive/exeio.h"
+#include "base/os/ansi.h"
+#include "base/os/path.h"
+#include "base/rtl/log.h"
+
+class ExeFile : public ExeFileBase {
+public:
+    explicit ExeFile(const Opened & opened)
+        : ExeFileBase(opened, false), m_writtenEnd(opened.size), m_logicalSize(opened.size) {}
+    ~ExeFile() override;
+    void OnIoComplete(u32 operation, bool success) override;
+
+    void Put(ExeBuffer * buffer, u64 offset, u32 bytes);
+    void Truncate(u64 size);
+
+    ExeBuffer * m_buffer = nullptr;
+    u64         m_writtenEnd;   // what is on disk once all requests are done
+    u64         m_logicalSize;  // what should be
+    bool        m_failed = false;
+};
+
+// A file that became shorter keeps its former tail until here, unless its writer asked for order.
+ExeFile::~ExeFile() {
+    BufferRelease(m_buffer);
+    if (m_logicalSize < m_writtenEnd) m_closeSize = m_logicalSize;
+}
+
+void ExeFile::OnIoComplete(u32 operation, bool success) {
+    if (success || operation == NOTIFY_FILE_READ || m_failed) return;
+    m_failed = true;
+    LogMsg(LOG_ERROR, "The file '%S' cannot be written", m_path);
+}
+
+void ExeFile::Put(ExeBuffer * buffer, u64 offset, u32 bytes) {
+    if (!bytes) return;
+    m_writtenEnd = std::max(m_writtenEnd, offset + bytes);
+    BufferWrite(buffer, File(), offset, bytes, this);
+}
+
+void ExeFile::Truncate(u64 size) {
+    m_writtenEnd = size;
+    Flush(size);
+}
+
+ExeFile * ExeFileOpen(const char16_t * fullPath, u32 flags, u32 * error) {
+    ExeLockGuard        lock;
+    ExeFileBase *       found;
+    ExeFileBase::Opened opened;
+    ExeThrottle();
+    if (!ExeFileBase::Open(fullPath, flags, false, &found, &opened, error)) return nullptr;
+    ExeFile * file = found ? static_cast<ExeFile *>(found) : new ExeFile(opened);
+    if (!(flags & FILE_OPEN_READ) || file->m_buffer) return file;
+    if (file->m_logicalSize > BUFFER_BYTES_MAX) {
+        file->Release();
+        *error = FILE_ERROR_BAD_CONTENT;
+        return nullptr;
+    }
+    file->m_buffer = BufferCreate(static_cast<u32>(file->m_logicalSize));
+    if (file->m_buffer->bytes) BufferRead(file->m_buffer, file->File(), 0, file);
+    return file;
+}
+
+void ExeFileRelease(ExeFile * file) {
+    ExeLockGuard lock;
+    file->Release();
+}
+
+bool ExeFileIsLoaded(ExeFile * file) {
+    ExeLockGuard lock;
+    return file->m_buffer->op != BufferOp::READING;
+}
+
+const void * ExeFileLock(ExeFile * file, u32 * bytes) {
+    ExeLockGuard lock;
+    ASSERT(file->m_buffer);
+    ExeBuffer * buffer = file->m_buffer;
+    BufferAddRef(buffer);
+    BufferWait(buffer);
+    if (buffer->content != Content::SOUND) LogMsg(LOG_ERROR, "The file '%S' cannot be read", file->m_path);
+    *bytes = buffer->bytes;
+    return buffer->Data();
+}
+
+// What grows is on the disk before the part that was there changes, so that no cut leaves it without a tail.
+// The disk performs the requests of one file in order.
+static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
+    const u64 former = file->m_logicalSize;
+    const u32 bytes = buffer->bytes;
+    if (bytes <= former) {
+        file->Put(buffer, 0, bytes);
+        if (bytes < former) file->Truncate(bytes);
+        return;
+    }
+    const u32   kept = static_cast<u32>(former);
+    ExeBuffer * tail = BufferCopy(buffer->Data() + kept, bytes - kept);
+    file->Put(tail, former, tail->bytes);
+    BufferRelease(tail);
+    if (!kept) return;
+    file->Flush();
+    file->Put(buffer, 0, kept);
+}
+
+bool ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered) {
+    ExeBuffer *  buffer = BufferCopy(data, bytes);
+    ExeLockGuard lock;
+    ExeThrottle();
+    if (file->m_failed || !file->IsWritable()) {
+        BufferRelease(buffer);
+        return false;
+    }
+    BufferReplace(&file->m_buffer, buffer);
+    if (ordered)
+        WriteOrdered(file, buffer);
+    else
+        file->Put(buffer, 0, bytes);
+    file->m_logicalSize = bytes;
+    return true;
+}
+
+bool ExeFileDelete(const char16_t * fullPath, u32 * error) {
+    ExeLockGuard lock;
+    *error = FILE_SUCCESS;
+    if (ExeFileBase::IsOpen(fullPath))
+        *error = FILE_ERROR_SHARING;
+    else if (!IoDeleteFile(fullPath))
+        *error = FILE_ERROR_ACCESS;
+    return !*error;
+}
+
+u64 ExeFileGetTime(ExeFile * file) { return file->Time(); }
+
+// --- text ---
+
+constexpr char16_t BYTE_ORDER_MARK = 0xFEFF;
+constexpr char16_t BYTE_ORDER_MARK_SWAPPED = 0xFFFE;
+
+static ExeBuffer * SwapText(const u8 * text, u32 bytes) {
+    ExeBuffer * wide = BufferCreate(bytes & ~1u);
+    for (u32 at = 0; at < wide->bytes; at += 2) {
+        wide->Data()[at] = text[at + 1];
+        wide->Data()[at + 1] = text[at];
+    }
+    return wide;
+}
+
+static ExeBuffer * WidenText(const void * text, u32 bytes) {
+    ExeBuffer * wide = BufferCreate((bytes + 2) * sizeof(char16_t));
+    auto *      out = reinterpret_cast<char16_t *>(wide->Data());
+    out[0] = BYTE_ORDER_MARK;
+    const u32 chars = StrFileToWide(out + 1, text, bytes, bytes + 1);
+    wide->bytes = (chars + 1) * sizeof(char16_t);
+    return wide;
+}
+
+const char16_t * ExeTextToWide(const void * data, u32 bytes, u32 * textBytes) {
+    const auto  mark = bytes < 2 ? char16_t{0} : MemLoad<char16_t>(data);
+    ExeBuffer * wide;
+    if (mark == BYTE_ORDER_MARK) {
+        *textBytes = bytes;
+        return static_cast<const char16_t *>(data);
+    }
+    if (mark == BYTE_ORDER_MARK_SWAPPED)
+        wide = SwapText(static_cast<const u8 *>(data), bytes);
+    else
+        wide = WidenText(data, bytes);
+    ExeBufferUnlock(data);
+    *textBytes = wide->bytes;
+    return reinterpret_cast<const char16_t *>(wide->Data());
+}

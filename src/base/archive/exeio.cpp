@@ -1,0 +1,172 @@
+#include "base/archive/exeio.h"
+#include "base/rtl/crc.h"
+#include "base/rtl/str.h"
+
+constinit CritSect s_exeLock;
+
+// --- buffers ---
+
+ExeBuffer * BufferCreate(u32 bytes) {
+    ASSERT(bytes <= BUFFER_BYTES_MAX);
+    auto * buffer = new (MemAlloc(sizeof(ExeBuffer) + bytes + 2)) ExeBuffer;
+    buffer->bytes = bytes;
+    MemZero(buffer->Data() + bytes, 2);
+    return buffer;
+}
+
+ExeBuffer * BufferCopy(const void * data, u32 bytes) {
+    ExeBuffer * buffer = BufferCreate(bytes);
+    MemCopy(buffer->Data(), data, bytes);
+    return buffer;
+}
+
+void BufferRelease(ExeBuffer * buffer) {
+    if (buffer && buffer->refs.fetch_sub(1, std::memory_order_acq_rel) == 1) MemFree(buffer);
+}
+
+void BufferReplace(ExeBuffer ** held, ExeBuffer * buffer) { BufferRelease(std::exchange(*held, buffer)); }
+
+void ExeBufferUnlock(const void * data) {
+    BufferRelease(static_cast<ExeBuffer *>(const_cast<void *>(data)) - 1);
+}
+
+// --- the throttle ---
+
+static u64 s_bytesInFlight;
+static u32 s_throttle;
+
+void ExeSetThrottle(u32 bytes) { s_throttle = bytes; }
+
+void ExeThrottle() {
+    for (u32 wait = 0; s_throttle && s_bytesInFlight >= s_throttle; wait = 1) {
+        ExeUnlockGuard unlocked;
+        ExeSleep(wait);
+    }
+}
+
+// --- operations ---
+
+static void BeginOp(ExeBuffer * buffer, BufferOp op, IoFile * file, u32 bytes, ExeObject * owner) {
+    ASSERT(buffer->op == BufferOp::READY);
+    BufferAddRef(buffer);
+    owner->AddRef();
+    buffer->op = op;
+    buffer->file = file;
+    buffer->owner = owner;
+    s_bytesInFlight += bytes;
+}
+
+void BufferRead(ExeBuffer * buffer, IoFile * file, u64 offset, ExeObject * owner) {
+    BeginOp(buffer, BufferOp::READING, file, buffer->bytes, owner);
+    buffer->ioId = IoFileRead(file, buffer->Data(), offset, buffer->bytes, IO_NOTIFY, buffer);
+}
+
+void BufferWrite(ExeBuffer * buffer, IoFile * file, u64 offset, u32 bytes, ExeObject * owner) {
+    ASSERT(bytes <= buffer->bytes);
+    BeginOp(buffer, BufferOp::WRITING, file, bytes, owner);
+    buffer->ioId = IoFileWrite(file, buffer->Data(), offset, bytes, IO_NOTIFY, buffer);
+}
+
+void BufferWait(ExeBuffer * buffer) {
+    while (buffer->op == BufferOp::READING) {
+        IoFile *       file = buffer->file;
+        const u32      id = buffer->ioId;
+        ExeUnlockGuard unlocked;
+        IoWait(file, id, EXE_FOREVER);
+    }
+}
+
+static Content CheckRead(ExeBuffer * buffer, const IoFileRequest * request) {
+    if (request->result != IO_SUCCESS) return Content::UNREADABLE;
+    if (buffer->checkCrc && Crc32(0, buffer->Data(), buffer->bytes) != buffer->crc) return Content::CORRUPT;
+    return Content::SOUND;
+}
+
+static void EndOp(ExeBuffer * buffer, u32 operation, const IoFileRequest * request, Content content) {
+    if (content != Content::SOUND) {
+        buffer->content = content;
+        buffer->bytes = buffer->extraBytes = 0;
+        MemZero(buffer->Data(), 2);
+    }
+    buffer->op = BufferOp::READY;
+    buffer->file = nullptr;
+    s_bytesInFlight -= request->bytes;
+    ExeObject * owner = std::exchange(buffer->owner, nullptr);
+    owner->OnIoComplete(operation, request->result == IO_SUCCESS);
+    owner->Release();
+    BufferRelease(buffer);
+}
+
+// Reads and writes carry their buffer, flushes and markers the object that asked for them. The checksum comes
+// before the lock: the buffer of an operation in flight is ours alone.
+static void OnIoNotify(IoFile *, u32 operation, IoFileRequest * request, void **) {
+    if (operation == NOTIFY_FILE_READ || operation == NOTIFY_FILE_WRITE) {
+        auto *        buffer = static_cast<ExeBuffer *>(request->user);
+        const Content content = operation == NOTIFY_FILE_READ ? CheckRead(buffer, request) : Content::SOUND;
+        ExeLockGuard  lock;
+        EndOp(buffer, operation, request, content);
+    } else {
+        auto *       object = static_cast<ExeObject *>(request->user);
+        ExeLockGuard lock;
+        object->OnIoComplete(operation, request->result == IO_SUCCESS);
+        object->Release();
+    }
+}
+
+// --- open files ---
+
+using OpenFiles = THash<ExeFileBase, &ExeFileBase::m_link, &ExeFileBase::m_path>;
+
+static OpenFiles & Files() {  // never destroyed: files may close while the process ends
+    static OpenFiles * files = new OpenFiles;
+    return *files;
+}
+
+ExeFileBase::ExeFileBase(const Opened & opened, bool isArchive)
+    : m_path(StrDup(opened.path)), m_file(opened.file), m_openError(opened.openError), m_time(opened.time),
+      m_isArchive(isArchive) {
+    Files().Add(this);
+}
+
+ExeFileBase::~ExeFileBase() {
+    Files().Remove(this);
+    IoFileClose(m_file, m_closeSize);
+    MemFree(m_path);
+}
+
+bool ExeFileBase::IsOpen(const char16_t * path) { return Files().Find(path); }
+
+bool ExeFileBase::Open(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found,
+                       Opened * opened, u32 * error) {
+    *found = Files().Find(path);
+    if (*found) {
+        *error = FILE_SUCCESS;
+        if ((*found)->m_isArchive != isArchive)
+            *error = FILE_ERROR_SHARING;
+        else if (flags & FILE_OPEN_WRITE)
+            *error = (*found)->m_openError;
+        if (*error) return false;
+        (*found)->AddRef();
+        return true;
+    }
+    u32 ioFlags = 0;
+    if (flags & FILE_OPEN_WRITE)
+        ioFlags = IO_OPEN_WRITE;
+    else if (flags & FILE_OPEN_SHARED_READ)
+        ioFlags = IO_OPEN_SHARED_READ;
+    opened->path = path;
+    opened->file = IoFileOpen(path, OnIoNotify, error, ioFlags, nullptr, &opened->size, &opened->time);
+    opened->openError = *error;
+    if (opened->file) *error = FILE_SUCCESS;
+    return opened->file;
+}
+
+void ExeFileBase::Flush(u64 size) {
+    AddRef();
+    m_lastNotice = IoFileFlush(m_file, true, size, this);
+}
+
+void ExeFileBase::Marker() {
+    AddRef();
+    m_lastNotice = IoFileNotify(m_file, true, this);
+}

@@ -1,0 +1,232 @@
+#include "base/archive/file.h"
+#include "base/archive/exearchive.h"
+#include "base/os/path.h"
+#include "base/rtl/prop.h"
+#include "base/rtl/str.h"
+
+constexpr u32 FILE_KEY = HandleKey("file");
+
+class CFile : public CHandleObject {  // behind both kinds of handle
+public:
+    explicit CFile(u32 flags) : m_flags(flags) {}
+    ~CFile() override;
+
+    u32          m_flags;
+    u32          m_lockCount = 0;
+    ExeFile *    m_standalone = nullptr;  // an ordinary file, or:
+    ExeArchive * m_archive = nullptr;
+    ExeStream *  m_opened = nullptr;  // null in an archive's own handle, and before the first write
+    u32          m_fileId = FILE_ID_UNUSED;
+    u32          m_stream = 0;
+};
+
+static std::atomic<CFile *> s_defaultArchive;
+
+CFile::~CFile() {
+    VERIFY(!m_lockCount);
+    if (s_defaultArchive == this) {
+        VERIFY(PropIsDefault());
+        s_defaultArchive = nullptr;
+    }
+    ExeArchiveCloseStream(&m_opened);
+    if (m_archive) ExeArchiveRelease(m_archive);
+    if (m_standalone) ExeFileRelease(m_standalone);
+}
+
+static CFile * GetFile(HFile file, u32 flag) {
+    CFile * filePtr = HandleGetObject<CFile>(file, FILE_KEY);
+    ASSERT(filePtr);
+    ASSERT((filePtr->m_flags & flag) == flag);
+    return filePtr;
+}
+
+static CFile * FindArchive(HArchive archive) {  // null: there is no default one
+    return archive ? HandleGetObject<CFile>(archive, FILE_KEY) : s_defaultArchive.load();
+}
+
+static ExeArchive * GetArchive(HArchive archive) {
+    const CFile * archivePtr = FindArchive(archive);
+    ASSERT(archivePtr);
+    return archivePtr->m_archive;
+}
+
+static std::nullptr_t Fail(u32 * error, u32 code) {
+    if (error) *error = code;
+    return nullptr;
+}
+
+// --- file ids in paths ---
+
+constexpr u32 ID_CHAR_FIRST = 256;  // no drive, and no separator
+constexpr u32 ID_CHAR_RANGE = 0x10000 - ID_CHAR_FIRST;
+
+void FileIdToPath(u32 fileId, char16_t (&path)[FILE_ID_MAX_PATH]) { FileIdStreamToPath(fileId, 0, path); }
+
+void FileIdStreamToPath(u32 fileId, u32 stream, char16_t (&path)[FILE_ID_MAX_PATH]) {
+    MemZero(path, sizeof(path));
+    if (!fileId || fileId > FILE_ID_MAX) return;
+    path[0] = static_cast<char16_t>((fileId - 1) % ID_CHAR_RANGE + ID_CHAR_FIRST);
+    path[1] = static_cast<char16_t>((fileId - 1) / ID_CHAR_RANGE + ID_CHAR_FIRST);
+    if (stream) path[2] = static_cast<char16_t>((stream & 0xFF) + ID_CHAR_FIRST);
+}
+
+u32 ExtractArchiveFileId(const char16_t * path, u32 * stream) {
+    if (stream) *stream = 0;
+    if (path[0] < ID_CHAR_FIRST || path[1] < ID_CHAR_FIRST) return FILE_ID_UNUSED;
+    if (path[2] && (path[2] < ID_CHAR_FIRST || path[3])) return FILE_ID_UNUSED;
+    if (stream) *stream = path[2] & 0xFF;
+    return (path[0] - ID_CHAR_FIRST) + (path[1] - ID_CHAR_FIRST) * ID_CHAR_RANGE + 1;
+}
+
+void FileRefGetName(const char16_t * path, char16_t * name, u32 chars) {
+    if (const u32 fileId = ExtractArchiveFileId(path))
+        StrPrintf(name, chars, u"%#08x", fileId);
+    else
+        StrCopy(name, path, chars);
+}
+
+// --- opening ---
+
+static HFile OpenOrdinary(const char16_t * path, u32 flags, u32 * error) {
+    char16_t  full[MAX_PATH];
+    u32       code = FILE_ERROR_BAD_PATH;
+    ExeFile * standalone = PathFromString(full, path, MAX_PATH) ? ExeFileOpen(full, flags, &code) : nullptr;
+    if (!standalone) return Fail(error, code);
+    auto * filePtr = new CFile(flags);
+    filePtr->m_standalone = standalone;
+    return HandleCreate<HFile>(filePtr, FILE_KEY);
+}
+
+HFile FileOpen(const char16_t * path, u32 flags, u32 * error) {
+    Fail(error, FILE_SUCCESS);
+    if (!path) return Fail(error, FILE_ERROR_NO_ARCHIVE);
+    u32       stream;
+    const u32 fileId = ExtractArchiveFileId(path, &stream);
+    return fileId ? FileOpenArchiveId(nullptr, fileId, stream, flags, error)
+                  : OpenOrdinary(path, flags, error);
+}
+
+HFile FileOpenId(u32 fileId, u32 flags, u32 * error) {
+    return FileOpenArchiveId(nullptr, fileId, 0, flags, error);
+}
+
+HFile FileOpenArchiveId(HArchive archive, u32 fileId, u32 stream, u32 flags, u32 * error) {
+    Fail(error, FILE_SUCCESS);
+    const CFile * source = FindArchive(archive);
+    if (!source) return Fail(error, FILE_ERROR_NO_ARCHIVE);
+    ASSERT(!(flags & (FILE_OPEN_READ | FILE_OPEN_WRITE) & ~source->m_flags));
+    ExeStream * opened = nullptr;
+    if (!fileId || !ExeArchiveOpenStream(source->m_archive, fileId, stream, flags, &opened))
+        return Fail(error, FILE_ERROR_NOT_FOUND);
+    auto * filePtr = new CFile(flags);
+    filePtr->m_archive = source->m_archive;
+    filePtr->m_opened = opened;
+    filePtr->m_fileId = fileId;
+    filePtr->m_stream = stream;
+    ExeArchiveAddRef(filePtr->m_archive);
+    return HandleCreate<HFile>(filePtr, FILE_KEY);
+}
+
+HArchive FileOpenArchive(const char16_t * path, u32 flags, u32 * error, FileProgressProc progress) {
+    Fail(error, FILE_SUCCESS);
+    if (!path || ExtractArchiveFileId(path)) return Fail(error, FILE_ERROR_NO_ARCHIVE);
+    char16_t     full[MAX_PATH];
+    u32          code = FILE_ERROR_BAD_PATH;
+    ExeArchive * archive =
+        PathFromString(full, path, MAX_PATH) ? ExeArchiveOpen(full, flags, &code, progress) : nullptr;
+    if (!archive) return Fail(error, code);
+    auto * archivePtr = new CFile(flags);
+    archivePtr->m_archive = archive;
+    return HandleCreate<HArchive>(archivePtr, FILE_KEY);
+}
+
+void FileSetDefaultArchive(HArchive archive) {
+    ASSERT(PropIsDefault());
+    s_defaultArchive = HandleGetObject<CFile>(archive, FILE_KEY);
+}
+
+// --- content ---
+
+bool FileIsLoaded(HFile file) {
+    const CFile * filePtr = GetFile(file, FILE_OPEN_READ);
+    if (filePtr->m_standalone) return ExeFileIsLoaded(filePtr->m_standalone);
+    ASSERT(filePtr->m_opened);
+    return ExeArchiveIsLoaded(filePtr->m_opened);
+}
+
+const void * FileLock(HFile file, u32 * bytes) {
+    CFile * filePtr = GetFile(file, FILE_OPEN_READ);
+    u32     count;
+    if (!bytes) bytes = &count;
+    ++filePtr->m_lockCount;
+    return filePtr->m_standalone ? ExeFileLock(filePtr->m_standalone, bytes)
+                                 : ExeArchiveLock(filePtr->m_opened, bytes);
+}
+
+const char16_t * FileLockText(HFile file, u32 * bytes) {
+    u32          count;
+    const void * data = FileLock(file, &count);
+    return ExeTextToWide(data, count, bytes ? bytes : &count);
+}
+
+void FileUnlock(HFile file, const void * data) {
+    CFile * filePtr = GetFile(file, FILE_OPEN_READ);
+    ASSERT(filePtr->m_lockCount);
+    --filePtr->m_lockCount;
+    ExeBufferUnlock(data);
+}
+
+bool FileWrite(HFile file, const void * data, u32 bytes) {
+    CFile * filePtr = GetFile(file, FILE_OPEN_WRITE);
+    if (filePtr->m_standalone)
+        return ExeFileWrite(filePtr->m_standalone, data, bytes, filePtr->m_flags & FILE_OPEN_ORDERED_WRITE);
+    return ExeArchiveWrite(filePtr->m_archive, filePtr->m_fileId, filePtr->m_stream, data, bytes, 0,
+                           &filePtr->m_opened);
+}
+
+u64 FileGetTime(HFile file) {
+    const CFile * filePtr = GetFile(file, 0);
+    return filePtr->m_standalone ? ExeFileGetTime(filePtr->m_standalone)
+                                 : ExeArchiveGetTime(filePtr->m_archive);
+}
+
+// --- the archive's files ---
+
+bool FileExists(HArchive archive, u32 fileId, u32 stream) {
+    return ExeArchiveStreamExists(GetArchive(archive), fileId, stream);
+}
+
+bool FileExistsPath(HArchive archive, const char16_t * idPath) {
+    u32       stream;
+    const u32 fileId = ExtractArchiveFileId(idPath, &stream);
+    return FileExists(archive, fileId, stream);
+}
+
+bool FileDelete(HArchive archive, u32 fileId) { return ExeArchiveDelete(GetArchive(archive), fileId); }
+
+bool FileDeletePath(const char16_t * path, u32 * error) {
+    char16_t full[MAX_PATH];
+    u32      code = FILE_SUCCESS;
+    if (const u32 fileId = ExtractArchiveFileId(path)) {
+        const CFile * archive = FindArchive(nullptr);
+        if (!archive)
+            code = FILE_ERROR_NO_ARCHIVE;
+        else if (!ExeArchiveDelete(archive->m_archive, fileId))
+            code = FILE_ERROR_NOT_FOUND;
+    } else if (PathFromString(full, path, MAX_PATH)) {
+        ExeFileDelete(full, &code);
+    } else {
+        code = FILE_ERROR_BAD_PATH;
+    }
+    Fail(error, code);
+    return code == FILE_SUCCESS;
+}
+
+bool FileGetIdRange(HArchive archive, u32 fileId, u32 * lowest, u32 * highest) {
+    *lowest = *highest = 0;
+    return ExeArchiveGetFileIdRange(GetArchive(archive), fileId, lowest, highest);
+}
+
+void FileSetAutoCommit(HArchive archive, bool on) { ExeArchiveSetAutoCommit(GetArchive(archive), on); }
+
+ExeArchive * FileGetObject(HArchive archive) { return GetArchive(archive); }

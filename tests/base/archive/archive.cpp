@@ -1,0 +1,276 @@
+#include "archivetest.h"
+#include "base/rtl/crc.h"
+#include "testlib/fuzz.h"
+#include <algorithm>
+#include <cstring>
+
+// --- what lies where ---
+
+template <class T>
+static T Load(const MemFile & file, u64 offset) {
+    T value;
+    file.Read(offset, &value, sizeof(value));
+    return value;
+}
+
+static MftEntry Entry(const MemFile & file, u32 index) {
+    return Load<MftEntry>(file, Load<ArchiveHeader>(file, 0).mftOffset + index * sizeof(MftEntry));
+}
+
+TEST(Archive, LiesOnDiskAsOthersReadIt) {
+    MemOps          disk;
+    TestArchive     archive;
+    const MemFile & file = disk.File(ARCHIVE_PATH);
+    disk.Run();
+    const u8 MAGIC[] = {'3', 'V', 'L', 0x1A, 32, 0, 0, 0, 0, 2, 0, 0};
+    EXPECT_EQ(std::memcmp(file.Content().data(), MAGIC, sizeof(MAGIC)), 0);
+    ArchiveHeader header = Load<ArchiveHeader>(file, 0);
+    EXPECT_EQ(header.mftOffset, 512u);
+    EXPECT_EQ(header.mftSize, 384u);
+    EXPECT_EQ(header.flags, 0u);
+    EXPECT_EQ(file.Size(), 896u);
+    EXPECT_EQ(Load<MftDescriptor>(file, 512).commitCounter, 1u);
+    EXPECT_EQ(Entry(file, INDEX_DIRECTORY).size, 0u);
+
+    ASSERT_TRUE(WriteStream(archive, 1, 0, Bytes(100, 7), EXE_WRITE_RAW));
+    disk.Run();
+    header = Load<ArchiveHeader>(file, 0);
+    EXPECT_EQ(Entry(file, INDEX_FIRST_FILE).offset, 1024u);
+    EXPECT_EQ(Entry(file, INDEX_FIRST_FILE).flags, FLAG_ENTRY_USED | FLAG_FIRST_STREAM);
+    EXPECT_EQ(Entry(file, INDEX_DIRECTORY).offset, 1536u);
+    EXPECT_EQ(header.mftOffset, 2048u);
+    EXPECT_EQ(header.mftSize, 408u);
+
+    ASSERT_TRUE(
+        WriteStream(archive, 1, 2, {}));  // the first table's block is free again: the directory takes it
+    disk.Run();
+    EXPECT_EQ(Entry(file, INDEX_DIRECTORY).offset, 512u);
+    EXPECT_EQ(Entry(file, INDEX_FIRST_FILE).nextStream, INDEX_FIRST_FILE + 1u);
+    EXPECT_EQ(Entry(file, INDEX_FIRST_FILE + 1).offset, 0u);
+}
+
+// --- it keeps what it is given ---
+
+TEST(Archive, HoldsWhatAMapHolds) {
+    TestRandom   random;
+    MemOps       disk;
+    ArchiveModel model;
+    for (u32 session = 0; session < 40; ++session) {
+        TestArchive archive;
+        ASSERT_TRUE(archive);
+        ASSERT_EQ(Describe(ReadState(archive, RANDOM_IDS)), Describe(model.State())) << "session " << session;
+        if (random.OneIn(3)) ExeArchiveSetAutoCommit(archive, false);
+        for (u32 i = 0; i < 30; ++i) {
+            ChangeAtRandom(archive, &model, &random, 3000);
+            if (random.OneIn(4)) disk.Run();
+        }
+        ASSERT_EQ(Describe(ReadState(archive, RANDOM_IDS)), Describe(model.State())) << "session " << session;
+        ExeArchiveSetAutoCommit(archive, true);
+        EXPECT_TRUE(ExeArchiveCommit(archive));
+        archive.Close();
+        disk.Run();
+        ASSERT_EQ(disk.openFiles, 0u);
+    }
+    EXPECT_EQ(CountRepairs(), 0u);
+    EXPECT_LT(disk.File(ARCHIVE_PATH).Size(), 3 * RANDOM_IDS * RANDOM_STREAMS * 3000);  // space is used again
+}
+
+// Power goes at any instant: the archive opens, without a repair, with the last state known to be on disk or
+// one that was on its way there.
+TEST(Archive, SurvivesAPowerCutAtAnyInstant) {
+    TestRandom random;
+    MemDisk    start;
+    {
+        MemOps disk;
+        TestArchive().Close();
+        disk.Run();
+        start = disk.disk;
+    }
+    std::vector<Contents>  states = {{}};
+    std::vector<usize>     durable = {0};  // by state: the length of the log when it was known to be on disk
+    std::vector<usize>     issued = {0};   // by state: the same when it was made
+    std::vector<MemDiskOp> log;
+    {
+        MemOps       disk(start);
+        ArchiveModel model;
+        for (u32 session = 0; session < 2; ++session) {
+            TestArchive archive;
+            for (u32 i = 0; i < 30; ++i) {
+                issued.push_back(disk.log.size());
+                if (random.OneIn(6)) ExeArchiveSetAutoCommit(archive, random.OneIn(2));
+                ChangeAtRandom(archive, &model, &random, 2000);
+                states.push_back(model.State());
+                durable.push_back(~usize{0});
+                if (!random.OneIn(3)) disk.Run();
+                if (!random.OneIn(4)) continue;
+                ASSERT_TRUE(ExeArchiveCommit(archive));
+                durable.back() = disk.log.size();
+            }
+            ASSERT_TRUE(ExeArchiveCommit(archive));
+            durable.back() = disk.log.size();
+            archive.Close();
+            disk.Run();
+        }
+        log = disk.log;
+    }
+    MemCrash crash(start, log);
+    do {
+        for (u32 cut = 0; cut < 3; ++cut) {
+            MemOps      disk(crash.Cut(&random));
+            TestArchive archive;
+            ASSERT_TRUE(archive);
+            const Contents state = ReadState(archive, RANDOM_IDS);
+            usize          first = states.size() - 1;
+            while (durable[first] > crash.At()) --first;
+            bool known = false;
+            for (usize i = first; i < states.size() && issued[i] <= crash.At(); ++i)
+                known |= state == states[i];
+            ASSERT_TRUE(known) << "cut after operation " << crash.At() << ": " << Describe(state)
+                               << "\nlast: " << Describe(states[first]);
+        }
+    } while (crash.Next());
+    EXPECT_EQ(CountRepairs(), 0u);
+}
+
+// The n-th read, write or flush fails, for every n; once, or from then on.
+TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
+    TestRandom   random;
+    ArchiveModel start;
+    MemDisk      startDisk;
+    {
+        MemOps      disk;
+        TestArchive archive;
+        for (u32 i = 0; i < 12; ++i) ChangeAtRandom(archive, &start, &random, 1000);
+        ASSERT_TRUE(ExeArchiveCommit(archive));
+        archive.Close();
+        disk.Run();
+        startDisk = disk.disk;
+    }
+    for (const u32 failures : {1u, 1000000u}) {
+        for (u32 failing = 1, operations = 1; failing <= operations; ++failing) {
+            SCOPED_TRACE("operation " + std::to_string(failing) + ", " + std::to_string(failures) +
+                         " failures");
+            ArchiveModel          model = start;
+            std::vector<Contents> states = {start.State()};
+            bool                  committed = false;
+            MemOps                disk(startDisk);
+            disk.FailFrom(failing, failures);
+            {
+                TestArchive archive;
+                TestRandom  session(7);
+                for (u32 i = 0; archive && i < 12; ++i) {
+                    ChangeAtRandom(archive, &model, &session, 1000);
+                    states.push_back(model.State());
+                    if (i % 2) disk.Run();
+                    for (const auto & [key, content] : ReadState(archive, RANDOM_IDS))
+                        ASSERT_TRUE(content.empty() || content == states.back()[key]);
+                }
+                committed = archive && ExeArchiveCommit(archive);
+            }
+            disk.Run();
+            operations = std::max(operations, disk.operations + 1);  // the last one meets no failure
+            disk.FailFrom(0);
+            TestArchive    archive;
+            const Contents state = ReadState(archive, RANDOM_IDS);
+            if (committed) ASSERT_EQ(Describe(state), Describe(states.back()));
+            if (std::find(states.begin(), states.end(), state) != states.end()) continue;
+            std::string known;
+            for (const Contents & one : states) known += Describe(one) + "\n";
+            FAIL() << Describe(state) << "is none of\n" << known;
+        }
+    }
+    EXPECT_EQ(CountRepairs(), 0u);
+}
+
+// --- damage ---
+
+static void Damage(MemFile * file, TestRandom * random) {
+    const ArchiveHeader header = Load<ArchiveHeader>(*file, 0);
+    const u64           at = random->Below(static_cast<u32>(file->Size()));
+    const u8            flipped = Load<u8>(*file, at) ^ (1 + random->Below(255));
+    switch (random->Below(4)) {
+    case 0: return file->SetSize(at);
+    case 1: return file->Write(header.mftOffset, Bytes(header.mftSize).data(), header.mftSize);
+    case 2: return file->Write(at % HEADER_SIZE, &flipped, 1);
+    default: return file->Write(at, &flipped, 1);
+    }
+}
+
+TEST(Archive, DamageStaysWhereItIs) {
+    TestRandom                              random;
+    std::map<StreamKey, std::vector<Bytes>> versions;  // all that ever stood there: an older table may return
+    MemDisk                                 start;
+    {
+        MemOps       disk;
+        TestArchive  archive;
+        ArchiveModel model;
+        for (u32 i = 0; i < 40; ++i) {
+            ChangeAtRandom(archive, &model, &random, 3000);
+            if (random.OneIn(2)) disk.Run();
+            for (const auto & [key, content] : model.State()) versions[key].push_back(content);
+        }
+        archive.Close();
+        disk.Run();
+        start = disk.disk;
+    }
+    u32 survived = 0;
+    for (u32 i = 0; i < 150; ++i) {
+        MemOps disk(start);
+        Damage(&disk.File(ARCHIVE_PATH), &random);
+        {
+            TestArchive archive;  // what is corrupt here asks for a check, and is gone at the next open
+            ASSERT_TRUE(archive);
+            ReadState(archive, RANDOM_IDS);
+        }
+        disk.Run();
+        TestArchive archive;
+        for (const auto & [key, content] : ReadState(archive, RANDOM_IDS)) {
+            const std::vector<Bytes> & known = versions[key];
+            ASSERT_NE(std::find(known.begin(), known.end(), content), known.end()) << "round " << i;
+            ++survived;
+        }
+        ASSERT_TRUE(WriteStream(archive, 3, 1, Bytes(5000, 1)));
+        ASSERT_TRUE(ExeArchiveCommit(archive));
+    }
+    EXPECT_GT(survived, 150u * versions.size() / 2);
+}
+
+// --- hostile tables ---
+
+// Makes the checksums of header, tables and directory fit what lies there.
+static void Seal(MemFile * file) {
+    ArchiveHeader header = Load<ArchiveHeader>(*file, 0);
+    header.headerCrc = Crc32(0, &header, HEADER_CRC_BYTES);
+    file->Write(0, &header, sizeof(header));
+    if (header.mftSize < 384 || header.mftSize % 24 || header.mftSize > file->Size()) return;
+    if (header.mftOffset > file->Size() - header.mftSize) return;
+    std::vector<MftEntry> entries(header.mftSize / 24);
+    file->Read(header.mftOffset, entries.data(), header.mftSize);
+    MftEntry & directory = entries[INDEX_DIRECTORY];
+    if (directory.size <= file->Size() && directory.offset <= file->Size() - directory.size) {
+        Bytes records(directory.size);
+        file->Read(directory.offset, records.data(), records.size());
+        directory.crc = Crc32(0, records.data(), records.size());
+    }
+    entries[INDEX_MFT].crc = Crc32(Crc32(0, entries.data(), 72), &entries[4], header.mftSize - 96);
+    file->Write(header.mftOffset, entries.data(), header.mftSize);
+}
+
+FUZZ_TARGET(ArchiveOpen) {
+    MemOps disk;
+    disk.File(ARCHIVE_PATH).SetContent(data, bytes);
+    if (bytes >= HEADER_SIZE) Seal(&disk.File(ARCHIVE_PATH));
+    {
+        TestArchive archive;
+        ReadState(archive, 1000);
+        ExeArchiveDelete(archive, 1);
+        WriteStream(archive, 2, 0, Bytes(700, 2));
+        WriteStream(archive, 3, 0, Bytes(900, 3));
+        ExeArchiveCommit(archive);
+    }
+    disk.Run();
+    TestArchive archive;
+    Bytes       content;
+    EXPECT_TRUE(ReadStream(archive, 2, 0, &content) && content == Bytes(700, 2));
+    EXPECT_TRUE(ReadStream(archive, 3, 0, &content) && content == Bytes(900, 3));
+}

@@ -1,0 +1,101 @@
+#include "archivetest.h"
+#include "base/rtl/crc.h"
+#include "base/rtl/log.h"
+#include "base/rtl/str.h"
+#include <algorithm>
+
+Bytes RandomContent(TestRandom * random, u32 most) {
+    Bytes content(random->OneIn(8) ? 0 : random->Below(most));
+    if (!content.empty()) random->Fill(content.data(), content.size());
+    if (random->OneIn(2))
+        for (u8 & byte : content) byte = 'a' + byte % 3;
+    return content;
+}
+
+bool WriteStream(ExeArchive * archive, u32 fileId, u32 stream, const Bytes & content, u32 flags) {
+    ExeStream * opened = nullptr;
+    const bool  written = ExeArchiveWrite(archive, fileId, stream, content.data(),
+                                          static_cast<u32>(content.size()), flags, &opened);
+    ExeArchiveCloseStream(&opened);
+    return written;
+}
+
+bool ReadStream(ExeArchive * archive, u32 fileId, u32 stream, Bytes * content) {
+    ExeStream * opened = nullptr;
+    if (!ExeArchiveOpenStream(archive, fileId, stream, FILE_OPEN_READ, &opened)) return false;
+    u32        bytes;
+    const u8 * data = static_cast<const u8 *>(ExeArchiveLock(opened, &bytes));
+    content->assign(data, data + bytes);
+    ExeBufferUnlock(data);
+    ExeArchiveCloseStream(&opened);
+    return true;
+}
+
+Contents ReadState(ExeArchive * archive, u32 ids) {
+    Contents                  state;
+    TArray<ArchiveListRecord> list;
+    ExeArchiveList(archive, &list);
+    for (const ArchiveListRecord & record : list)
+        for (u32 id = record.lowestId; id <= std::min(record.highestId, ids); ++id) {
+            u32 lowest, highest;
+            if (!ExeArchiveGetFileIdRange(archive, id, &lowest, &highest) || lowest != record.lowestId)
+                continue;
+            ReadStream(archive, id, record.stream, &state[{id, record.stream}]);
+        }
+    return state;
+}
+
+std::string Describe(const Contents & state) {
+    std::string text;
+    for (const auto & [key, content] : state)
+        text += std::to_string(key.first) + "." + std::to_string(key.second) + ":" +
+                std::to_string(content.size()) + "/" +
+                std::to_string(Crc32(0, content.data(), content.size()) % 10000) + " ";
+    return text;
+}
+
+void ArchiveModel::Write(u32 fileId, u32 stream, const Bytes & content) {
+    const u32 file = m_ids.emplace(fileId, static_cast<u32>(m_files.size())).first->second;
+    m_files[file][stream] = content;
+}
+
+bool ArchiveModel::Link(u32 linkId, u32 fileId) {
+    const auto file = m_ids.find(fileId);
+    if (file == m_ids.end()) return false;
+    m_ids[linkId] = file->second;
+    return true;
+}
+
+Contents ArchiveModel::State() const {
+    Contents state;
+    for (const auto & [id, file] : m_ids)
+        for (const auto & [stream, content] : m_files.at(file)) state[{id, stream}] = content;
+    return state;
+}
+
+bool ChangeAtRandom(ExeArchive * archive, ArchiveModel * model, TestRandom * random, u32 most) {
+    const u32 fileId = 1 + random->Below(RANDOM_IDS);
+    const u32 other = 1 + random->Below(RANDOM_IDS);
+    const u32 choice = random->Below(10);
+    if (choice == 0) {
+        const bool done = ExeArchiveDelete(archive, fileId);
+        return done && model->Delete(fileId);
+    }
+    if (choice == 1) {
+        const bool done = ExeArchiveLink(archive, fileId, other);
+        return done && model->Link(fileId, other);
+    }
+    const u32   stream = random->Below(RANDOM_STREAMS);
+    const Bytes content = RandomContent(random, most);
+    if (!WriteStream(archive, fileId, stream, content, random->Below(2))) return false;
+    model->Write(fileId, stream, content);
+    return true;
+}
+
+static std::atomic<u32> s_repairs;
+
+static const bool s_watching = LogAddHandler([](u32, const char16_t * text) {
+    if (!StrCmp(text, u"Repairing corrupt archive")) ++s_repairs;
+});
+
+u32 CountRepairs() { return s_watching ? s_repairs.load() : 0; }
