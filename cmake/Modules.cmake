@@ -101,7 +101,9 @@ if(TESTS)
         gtest_discover_tests(tests.${name}
           TEST_PREFIX "${name}/" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} DISCOVERY_MODE PRE_TEST
           PROPERTIES TIMEOUT 300
-            ENVIRONMENT "ASAN_OPTIONS=detect_stack_use_after_return=0:allocator_may_return_null=1;LSAN_OPTIONS=suppressions=tests/lsan.supp:print_suppressions=0")
+            ENVIRONMENT "ASAN_OPTIONS=detect_stack_use_after_return=0:allocator_may_return_null=1"
+            # A list in ENVIRONMENT is flattened on its way.
+            ENVIRONMENT_MODIFICATION "LSAN_OPTIONS=set:suppressions=tests/lsan.supp:print_suppressions=0")
       endif()
       # tests_base, tests_base.rtl: the programs of one library or folder.
       set(group)

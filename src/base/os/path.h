@@ -25,6 +25,16 @@ void PathSplit(const char16_t * path, char16_t * drive, char16_t * dir, char16_t
 void PathMake(char16_t * dest, u32 chars, const char16_t * drive, const char16_t * dir,
               const char16_t * fname, const char16_t * ext);
 
+// Built from the two. dest may be one of the sources.
+void PathCombine(char16_t * dest, const char16_t * folder, const char16_t * name, u32 chars);
+void PathSetExt(char16_t * dest, const char16_t * source, const char16_t * ext, u32 chars);
+void PathSetDefaultExt(char16_t * dest, const char16_t * source, const char16_t * ext,
+                       u32 chars);  // if it has none
+void PathStripExt(char16_t * dest, const char16_t * source, u32 chars);
+void PathGetDir(char16_t * dest, const char16_t * source,
+                u32 chars);  // drive and directory, with its separator
+void PathCopyFileName(char16_t * dest, const char16_t * source, u32 chars);  // with the extension
+
 const char16_t * PathGetExt(const char16_t * path);       // the dot, or the terminator when there is none
 const char16_t * PathGetFileName(const char16_t * path);  // behind the last separator or ':'
 bool             PathIsRelative(const char16_t * path);   // neither a drive nor a leading separator
@@ -38,10 +48,11 @@ constexpr u32 PATH_FROM_FOLDER = 2;  // "from" names a folder, not a file
 bool PathMakeRelative(char16_t * dest, u32 fromFlags, const char16_t * from, u32 toFlags, const char16_t * to,
                       u32 chars);
 
-// Folders of the machine. Each ends without a separator, PathGetTempDir with one.
+// Places of the machine.
 bool PathGetModuleFile(char16_t * dest, u32 chars);   // this program's file
+void PathGetProgramDir(char16_t * dest, u32 chars);   // its folder, with a separator
 u32  PathGetPersonalDir(char16_t * dest, u32 chars);  // the user's documents; gives the length
-void PathGetTempDir(char16_t * dest, u32 chars);
+void PathGetTempDir(char16_t * dest, u32 chars);      // with a separator
 void PathSetCurrentToProgramDir();
 
 // On the disk.

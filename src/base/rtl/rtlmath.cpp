@@ -1,6 +1,5 @@
 #include "base/rtl/rtlmath.h"
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <xmmintrin.h>
 
@@ -42,62 +41,29 @@ u32 MathFloorToUnsigned(f32 value) {
 
 // --- approximations ---
 
-// Each table has one entry for the leading bits of the mantissa, the two of roots also for an odd or even
-// exponent. An entry holds the bits of its result, less what the exponent of the argument adds.
-using Table = std::array<u32, 256>;
-
-static constexpr u32 ONE_EXPONENT = 0x00800000;  // as it lies in a float
-static constexpr u32 MANTISSA = 0x007FFFFF;
-
 static constexpr f64 ExactSqrt(f64 value) {  // from 1 to 4
     f64 root = 1.5;
     for (u32 i = 0; i < 8; ++i) root = (root + value / root) / 2;
     return root;
 }
 
-static constexpr Table MakeReciprocals() {
-    Table table{};
-    for (u32 i = 0; i < 256; ++i)
-        table[i] = std::bit_cast<u32>(static_cast<f32>(2 / (1 + (i + 0.5) / 256))) & MANTISSA;
-    return table;
+static constexpr u32 Bits(f64 value) { return std::bit_cast<u32>(static_cast<f32>(value)); }
+
+static constexpr MathTables MakeTables() {
+    constexpr u32 MANTISSA = 0x007FFFFF;
+    MathTables    tables{};
+    for (u32 i = 0; i < 256; ++i) {
+        const bool odd = i & 0x80;
+        const f64  bucketEnd = (1 + ((i & 0x7F) + 1) / 128.0) * (odd ? 1 : 2);
+        const f64  root = ExactSqrt(bucketEnd);
+        tables.reciprocals[i] = Bits(2 / (1 + (i + 0.5) / 256)) & MANTISSA;
+        tables.roots[i] = Bits(root) - (odd ? 0x3F000000 : 0x3F800000);
+        tables.reciprocalRoots[i] = Bits(1 / root) - (odd ? 0x3F000000 : 0x3E800000);
+    }
+    return tables;
 }
 
-static constexpr f64 BucketEnd(u32 index) {
-    const f64 mantissa = 1 + ((index & 0x7F) + 1) / 128.0;
-    return index & 0x80 ? mantissa : 2 * mantissa;
-}
-static constexpr Table MakeRoots() {
-    Table table{};
-    for (u32 i = 0; i < 256; ++i)
-        table[i] = std::bit_cast<u32>(static_cast<f32>(ExactSqrt(BucketEnd(i)))) -
-                   (i & 0x80 ? 0x3F000000 : 0x3F800000);
-    return table;
-}
-static constexpr Table MakeReciprocalRoots() {
-    Table table{};
-    for (u32 i = 0; i < 256; ++i)
-        table[i] = std::bit_cast<u32>(static_cast<f32>(1 / ExactSqrt(BucketEnd(i)))) -
-                   (i & 0x80 ? 0x3F000000 : 0x3E800000);
-    return table;
-}
-
-static constexpr Table RECIPROCALS = MakeReciprocals();
-static constexpr Table ROOTS = MakeRoots();
-static constexpr Table RECIPROCAL_ROOTS = MakeReciprocalRoots();
-
-f32 MathFastRecip(f32 value) {
-    const u32 bits = std::bit_cast<u32>(value);
-    return std::bit_cast<f32>(RECIPROCALS[(bits & MANTISSA) >> 15] - (bits & ~MANTISSA) + 0x7E800001);
-}
-f32 MathFastRecipSqrt(f32 value) {
-    const u32 bits = std::bit_cast<u32>(value);
-    return std::bit_cast<f32>(RECIPROCAL_ROOTS[(bits >> 16) & 0xFF] - (bits >> 24) * ONE_EXPONENT +
-                              0x5E800000);
-}
-f32 MathFastSqrt(f32 value) {
-    const u32 bits = std::bit_cast<u32>(value);
-    return std::bit_cast<f32>(ROOTS[(bits >> 16) & 0xFF] + ((bits >> 24) + 63) * ONE_EXPONENT);
-}
+constexpr MathTables s_mathTables = MakeTables();
 
 // --- vectors ---
 

@@ -32,10 +32,29 @@ inline bool MathIsPow2(u32 value) { return std::has_single_bit(value); }
 inline u32  MathNextMultiplePow2(u32 value, u32 multiple) { return (value + multiple - 1) & ~(multiple - 1); }
 inline u32  MathBitMaskCreate(u32 bits) { return static_cast<u32>((u64{1} << bits) - 1); }  // 0 to 32 bits
 
-// Approximations.
-f32 MathFastRecip(f32 value);
-f32 MathFastRecipSqrt(f32 value);
-f32 MathFastSqrt(f32 value);
+// Approximations. Each table has one entry for the leading bits of the mantissa, the two of roots also for
+// an odd or even exponent. An entry holds the bits of its result, less what the exponent adds.
+struct MathTables {
+    u32 reciprocals[256];
+    u32 roots[256];
+    u32 reciprocalRoots[256];
+};
+extern const MathTables s_mathTables;
+
+inline f32 MathFastRecip(f32 value) {
+    const u32 bits = std::bit_cast<u32>(value);
+    return std::bit_cast<f32>(s_mathTables.reciprocals[(bits >> 15) & 0xFF] - (bits & 0xFF800000) +
+                              0x7E800001);
+}
+inline f32 MathFastSqrt(f32 value) {
+    const u32 bits = std::bit_cast<u32>(value);
+    return std::bit_cast<f32>(s_mathTables.roots[(bits >> 16) & 0xFF] + (((bits >> 24) + 63) << 23));
+}
+inline f32 MathFastRecipSqrt(f32 value) {
+    const u32 bits = std::bit_cast<u32>(value);
+    return std::bit_cast<f32>(s_mathTables.reciprocalRoots[(bits >> 16) & 0xFF] - ((bits >> 24) << 23) +
+                              0x5E800000);
+}
 
 // Vectors.
 inline Coord3f MathSub3(const Coord3f & a, const Coord3f & b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }

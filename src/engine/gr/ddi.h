@@ -244,7 +244,7 @@ struct DdiCmdRenderTarget : GrCommand {
 
 struct DdiCmdViewport : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_VIEWPORT;
-    GrRectf              rect;  // 0 to 1, y upwards
+    Rect2f               rect;  // 0 to 1, y upwards
     u32                  inFrame;
     u32                  unused;
 };

@@ -383,7 +383,7 @@ void GrDeviceSetClipPlanes(HGrDevice handle, u32 count, const GrFloat4 * planes)
     if (!device->m_inFrame) device->m_dirty |= DDI_DIRTY_CLIP_PLANES;
 }
 
-void GrDeviceSetViewport(HGrDevice handle, const GrRectf & viewport) {
+void GrDeviceSetViewport(HGrDevice handle, const Rect2f & viewport) {
     GrDevice * device = GrDeviceOfHandle(handle);
     if (!device) return;
     VERIFY(viewport.x0 >= 0 && viewport.x0 <= viewport.x1 && viewport.x1 <= 1);

@@ -59,7 +59,7 @@ bool          GrDeviceEndSubFrame(HGrDevice device);
 void          GrDeviceEndFrame(HGrDevice device);
 
 void GrDeviceSetClipPlanes(HGrDevice device, u32 count, const GrFloat4 * planes);
-void GrDeviceSetViewport(HGrDevice device, const GrRectf & viewport);  // 0 to 1, y upwards
+void GrDeviceSetViewport(HGrDevice device, const Rect2f & viewport);  // 0 to 1, y upwards
 void GrDeviceSetMaterialConstant(HGrDevice device, u32 index, const GrFloat4 & value);
 
 // Fog and haze live on a stack; a pop brings back what held at the push.

@@ -4,6 +4,7 @@
 // Numbers that reach files or the back end are fixed; nobody renumbers them. Pixel formats stand in
 // imgfmt.h.
 #pragma once
+#include "base/rtl/rtlmath.h"
 #include "engine/gr/img/imgfmt.h"
 
 struct GrRectu {  // x1 and y1 lie outside
@@ -12,14 +13,6 @@ struct GrRectu {  // x1 and y1 lie outside
     u32  x1;
     u32  y1;
     bool operator==(const GrRectu &) const = default;
-};
-
-struct GrRectf {
-    f32  x0;
-    f32  y0;
-    f32  x1;
-    f32  y1;
-    bool operator==(const GrRectf &) const = default;
 };
 
 struct GrFloat4 {

@@ -1,7 +1,7 @@
 // imgflip.h - mirrors an image in place, with all its levels.
 //
-// Blocks are mirrored by moving their indices, without loss. Only a level that is neither made of
-// whole blocks nor inside a single one is decoded and encoded again.
+// Blocks change places and mirror their indices, without loss. Only a level of more than one block
+// whose edge cuts through the last one (a side of 6 pixels, say) is decoded and encoded again.
 #pragma once
 #include "engine/gr/img/imgfmt.h"
 

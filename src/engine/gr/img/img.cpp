@@ -1,0 +1,200 @@
+#include "engine/gr/img/img.h"
+#include "base/rtl/mem.h"
+#include <algorithm>
+#include <bit>
+
+namespace {
+
+constexpr u32 MIN_LEVEL_SLOTS = 12;  // room for levels that are added later
+constexpr u32 SPARE_LEVEL_SLOTS = 5;
+constexpr u32 PALETTE_BYTES = IMG_PALETTE_ENTRIES * sizeof(u32);
+constexpr u64 LEVEL_ALIGN = 4;
+constexpr u64 MAX_SLACK = 4096;  // what the heap may add to a block
+
+constexpr u64 AlignUp(u64 value, u64 multiple) { return (value + multiple - 1) & ~(multiple - 1); }
+
+// Where everything lies in an image block: level table, palette, levels from the smallest to the largest.
+struct Layout {
+    u32 levels;
+    u32 slots;
+    u64 levelsStart;
+    u64 bytes;
+};
+
+u32 CutLevels(Coord2u dims, u32 levels) {
+    u32 all = ImgCalcLevelCount(dims);
+    return levels ? std::min(levels, all) : all;
+}
+
+Layout MakeLayout(u32 format, Coord2u dims, u32 levels, u32 slots, bool palette) {
+    Layout layout = {levels, slots, slots * sizeof(u8 *) + (palette ? PALETTE_BYTES : 0), 0};
+    layout.bytes = layout.levelsStart;
+    for (u32 level = levels; level--;)
+        layout.bytes += AlignUp(ImgCalcFormatLevelSize(format, dims, level), LEVEL_ALIGN);
+    return layout;
+}
+
+Layout MakeFreshLayout(u32 format, Coord2u dims, u32 levels, bool palette) {
+    return MakeLayout(format, dims, levels, std::max(levels + SPARE_LEVEL_SLOTS, MIN_LEVEL_SLOTS), palette);
+}
+
+template <class Visit>  // Visit(slot, the pointer that belongs there)
+void ForEachSlot(ImgBits image, u32 format, Coord2u dims, const Layout & layout, Visit visit) {
+    u8 * bits = reinterpret_cast<u8 *>(image) + layout.levelsStart;
+    for (u32 level = layout.levels; level--;) {
+        visit(image[level], bits);
+        bits += AlignUp(ImgCalcFormatLevelSize(format, dims, level), LEVEL_ALIGN);
+    }
+    for (u32 slot = layout.levels; slot < layout.slots; slot++) visit(image[slot], nullptr);
+}
+
+void SetLevelPointers(ImgBits image, u32 format, Coord2u dims, const Layout & layout) {
+    ForEachSlot(image, format, dims, layout, [](u8 *& slot, u8 * bits) { slot = bits; });
+}
+
+bool AreLevelPointersRight(ImgBits image, u32 format, Coord2u dims, const Layout & layout) {
+    bool right = true;
+    ForEachSlot(image, format, dims, layout, [&](u8 * slot, u8 * bits) { right &= slot == bits; });
+    return right;
+}
+
+// How many slots a block has whose smallest level begins there; 0 if no block could.
+u32 SlotsBefore(ImgBits image, const u8 * levelsStart, bool palette) {
+    u64 bytes =
+        reinterpret_cast<uptr>(levelsStart) - reinterpret_cast<uptr>(image) - (palette ? PALETTE_BYTES : 0);
+    constexpr u64 MAX_SLOTS = 2 * MAX_LEVEL_COUNT;
+    return bytes % sizeof(u8 *) == 0 && bytes / sizeof(u8 *) <= MAX_SLOTS
+               ? static_cast<u32>(bytes / sizeof(u8 *))
+               : 0;
+}
+
+u64 CubeFaceBytes(const Layout & layout) { return AlignUp(layout.bytes, alignof(u8 *)); }
+
+ImgBits CubeFace(ImgCubeBits cube, u32 face, u64 faceBytes) {
+    return reinterpret_cast<ImgBits>(reinterpret_cast<u8 *>(cube + IMG_CUBE_FACES) + face * faceBytes);
+}
+
+}  // namespace
+
+u32 ImgCalcLevelCount(Coord2u dims) {
+    if (!VERIFY(dims.x) || !VERIFY(dims.y)) return 0;
+    u32  side = std::max(dims.x, dims.y);
+    u32  log2 = static_cast<u32>(std::bit_width(side)) - 1;
+    bool roundsUp = log2 > 0 && (side >> (log2 - 1) & 1);
+    return std::min(log2 + 1 + roundsUp, MAX_LEVEL_COUNT);
+}
+
+Coord2u ImgCalcLevelDims(Coord2u dims, u32 level) {
+    return {std::max(dims.x >> level, 1u), std::max(dims.y >> level, 1u)};
+}
+
+u64 ImgCalcLevelSize(u32 bitCount, Coord2u blockSize, Coord2u dims, u32 level) {
+    constexpr u64 TOO_LARGE = u64{1} << 56;  // no heap holds it, and no sum of levels wraps
+    Coord2u       levelDims = ImgCalcLevelDims(dims, level);
+    u64           width = AlignUp(levelDims.x, blockSize.x);
+    u64           height = AlignUp(levelDims.y, blockSize.y);
+    if (width > TOO_LARGE / height / bitCount) return TOO_LARGE;
+    return width * height * bitCount / 8;
+}
+
+u64 ImgCalcFormatLevelSize(u32 format, Coord2u dims, u32 level) {
+    if (!VERIFY(format < GR_FORMATS)) return 0;
+    return ImgCalcLevelSize(ImgFmtGetBitCount(format), ImgFmtGetBlockSize(format), dims, level);
+}
+
+ImgBits ImgAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette) {
+    if (palette) *palette = nullptr;
+    if (!VERIFY(format < GR_FORMATS)) return nullptr;
+    levels = CutLevels(dims, levels);
+    if (!levels) return nullptr;
+
+    bool   hasPalette = palette && (ImgFmtClassify(format) & IMG_FMT_PALETTED);
+    Layout layout = MakeFreshLayout(format, dims, levels, hasPalette);
+    if (!VERIFY(layout.bytes < MAX_ALLOC)) return nullptr;
+    ImgBits image = static_cast<ImgBits>(MemAlloc(layout.bytes));
+    SetLevelPointers(image, format, dims, layout);
+    if (hasPalette) *palette = reinterpret_cast<u32 *>(image + layout.slots);
+    return image;
+}
+
+ImgCubeBits ImgAllocCube(u32 format, Coord2u dims, u32 levels) {
+    if (!VERIFY(format < GR_FORMATS) || !VERIFY(!(ImgFmtClassify(format) & IMG_FMT_PALETTED))) return nullptr;
+    levels = CutLevels(dims, levels);
+    if (!levels) return nullptr;
+
+    Layout layout = MakeFreshLayout(format, dims, levels, false);
+    u64    faceBytes = CubeFaceBytes(layout);
+    u64    bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
+    if (!VERIFY(bytes < MAX_ALLOC)) return nullptr;
+    ImgCubeBits cube = static_cast<ImgCubeBits>(MemAlloc(bytes));
+    for (u32 face = 0; face < IMG_CUBE_FACES; face++) {
+        cube[face] = CubeFace(cube, face, faceBytes);
+        SetLevelPointers(cube[face], format, dims, layout);
+    }
+    return cube;
+}
+
+ImgBits ImgRealloc(ImgBits image, u32 format, Coord2u dims, u32 levels) {
+    if (!VERIFY(image) || !VERIFY(format < GR_FORMATS)) return image;
+    if (!VERIFY(!(ImgFmtClassify(format) & IMG_FMT_PALETTED))) return image;
+    u32 formerLevels = 0;
+    while (image[formerLevels]) formerLevels++;
+    levels = CutLevels(dims, levels);
+    if (!levels || !VERIFY(formerLevels) || levels == formerLevels) return image;
+
+    // The smallest levels lie first, so those that stay keep their places.
+    u32 slots = SlotsBefore(image, image[formerLevels - 1], false);
+    if (slots > levels) {
+        Layout layout = MakeLayout(format, dims, levels, slots, false);
+        if (!VERIFY(layout.bytes < MAX_ALLOC)) return image;
+        if (MemRealloc(image, layout.bytes, MEM_FLAG_IN_PLACE)) {
+            SetLevelPointers(image, format, dims, layout);
+            return image;
+        }
+    }
+
+    ImgBits moved = ImgAlloc(format, dims, levels, nullptr);
+    if (!moved) return image;
+    for (u32 fromSmallest = 1; fromSmallest <= std::min(levels, formerLevels); fromSmallest++) {
+        u32 level = levels - fromSmallest;
+        MemCopy(moved[level], image[formerLevels - fromSmallest],
+                ImgCalcFormatLevelSize(format, dims, level));
+    }
+    MemFree(image);
+    return moved;
+}
+
+bool ImgValidate(ImgBits image, u32 format, Coord2u dims, u32 levels, bool palette) {
+    if (!VERIFY(format < GR_FORMATS) || !image) return false;
+    palette = palette && (ImgFmtClassify(format) & IMG_FMT_PALETTED);
+    levels = CutLevels(dims, levels);
+    u64 size = MemSize(image);
+    if (!levels || (levels + 1) * sizeof(u8 *) >= size) return false;
+
+    u32 slots = SlotsBefore(image, image[levels - 1], palette);
+    if (slots <= levels) return false;
+    Layout layout = MakeLayout(format, dims, levels, slots, palette);
+    return size >= layout.bytes && size <= layout.bytes + MAX_SLACK &&
+           AreLevelPointersRight(image, format, dims, layout);
+}
+
+bool ImgValidateCube(ImgCubeBits cube, u32 format, Coord2u dims, u32 levels) {
+    if (!VERIFY(format < GR_FORMATS) || !VERIFY(!(ImgFmtClassify(format) & IMG_FMT_PALETTED)) || !cube)
+        return false;
+    levels = CutLevels(dims, levels);
+    u64 size = MemSize(cube);
+    if (!levels || IMG_CUBE_FACES * sizeof(ImgBits) + (levels + 1) * sizeof(u8 *) >= size) return false;
+
+    ImgBits first = CubeFace(cube, 0, 0);
+    u32     slots = SlotsBefore(first, first[levels - 1], false);
+    if (slots <= levels) return false;
+    Layout layout = MakeLayout(format, dims, levels, slots, false);
+    u64    faceBytes = CubeFaceBytes(layout);
+    u64    bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
+    if (size < bytes || size > bytes + MAX_SLACK) return false;
+    for (u32 face = 0; face < IMG_CUBE_FACES; face++)
+        if (cube[face] != CubeFace(cube, face, faceBytes) ||
+            !AreLevelPointersRight(cube[face], format, dims, layout))
+            return false;
+    return true;
+}

@@ -1,0 +1,220 @@
+#include "engine/gr/img/imgadj.h"
+#include "base/rtl/mem.h"
+#include "engine/gr/img/img.h"
+#include "engine/gr/img/imgdxt.h"
+#include "engine/gr/img/imgprec.h"
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace {
+
+struct Color {
+    u32 channels[3];  // blue, green, red in 8 bits
+};
+
+class FixedMatrix {  // 16.16
+public:
+    explicit FixedMatrix(const ImgColorMatrix & matrix) {
+        constexpr f32 LARGEST = 1 << 30;  // keeps the sums of a pixel inside 64 bits
+        for (u32 row = 0; row < 3; row++)
+            for (u32 column = 0; column < 4; column++) {
+                f32 value = matrix.m[row][column] * 65536.0f;
+                m_m[row][column] =
+                    std::isnan(value) ? 0 : static_cast<i64>(std::clamp(value, -LARGEST, LARGEST));
+            }
+    }
+
+    Color Apply(const Color & color) const {
+        Color result;
+        for (u32 row = 0; row < 3; row++) {
+            i64 sum = m_m[row][3];
+            for (u32 column = 0; column < 3; column++) sum += m_m[row][column] * color.channels[column];
+            result.channels[row] = static_cast<u32>(std::clamp<i64>(sum, 0, 0xFFFFFF) >> 16);
+        }
+        return result;
+    }
+
+    u32 ApplyToGrey(u32 luminance) const {
+        Color color = Apply({{luminance, luminance, luminance}});
+        return (4701 * color.channels[0] + 46649 * color.channels[1] + 14443 * color.channels[2]) >> 16;
+    }
+
+private:
+    i64 m_m[3][4];
+};
+
+using AdjustProc = void (*)(u8 * bits, Coord2u dims, const FixedMatrix & matrix);
+
+template <u32 WIDTH>
+u32 To8(u32 field) {
+    return WIDTH == 8 ? field : ImgPrecWiden(WIDTH, 8, field);
+}
+template <u32 WIDTH>
+u32 From8(u32 value) {
+    return WIDTH == 8 ? value : ImgPrecNarrow(8, WIDTH, value);
+}
+constexpr u32 Mask(u32 width) { return (1u << width) - 1; }
+
+// Widths of the fields from bit 0 upward; KEPT are the bits of the alpha.
+template <u32 BLUE, u32 GREEN, u32 RED, u32 KEPT>
+u32 AdjustPixel(u32 pixel, const FixedMatrix & matrix) {
+    Color color = matrix.Apply({{To8<BLUE>(pixel & Mask(BLUE)), To8<GREEN>(pixel >> BLUE & Mask(GREEN)),
+                                 To8<RED>(pixel >> (BLUE + GREEN) & Mask(RED))}});
+    return (pixel & KEPT) | From8<BLUE>(color.channels[0]) | From8<GREEN>(color.channels[1]) << BLUE |
+           From8<RED>(color.channels[2]) << (BLUE + GREEN);
+}
+
+// Luminance in the lowest bits.
+template <u32 WIDTH, u32 KEPT>
+u32 AdjustGrey(u32 pixel, const FixedMatrix & matrix) {
+    return (pixel & KEPT) | From8<WIDTH>(matrix.ApplyToGrey(To8<WIDTH>(pixel & Mask(WIDTH))));
+}
+
+template <u32 BYTES, u32 (*ADJUST)(u32, const FixedMatrix &)>
+void AdjustPacked(u8 * bits, Coord2u dims, const FixedMatrix & matrix) {
+    u8 * end = bits + usize{dims.x} * dims.y * BYTES;
+    for (; bits < end; bits += BYTES) {
+        u32 pixel = 0;
+        std::memcpy(&pixel, bits, BYTES);
+        pixel = ADJUST(pixel, matrix);
+        std::memcpy(bits, &pixel, BYTES);
+    }
+}
+
+constexpr u32 ODD_BITS = 0x55555555;  // the lower bit of every index
+
+struct Ends {
+    u32 color0, color1;
+};
+
+Ends AdjustEnds(const ImgDxtColorHalf & half, const FixedMatrix & matrix) {
+    return {AdjustPixel<5, 6, 5, 0>(half.color0, matrix), AdjustPixel<5, 6, 5, 0>(half.color1, matrix)};
+}
+
+// The order of the end colours is the mode of a block, and must outlive their change.
+ImgDxtColorHalf AdjustDxt1Half(const ImgDxtColorHalf & half, const FixedMatrix & matrix) {
+    bool fourColors = half.color0 > half.color1;
+    Ends ends = AdjustEnds(half, matrix);
+    u32  indices = half.indices;
+    if (fourColors ? ends.color0 < ends.color1 : ends.color0 >= ends.color1) {
+        std::swap(ends.color0, ends.color1);
+        u32 endIndices =
+            fourColors ? ODD_BITS : ODD_BITS & ~(indices >> 1);  // in three-colour mode 2 and 3 stay
+        indices ^= endIndices;
+    }
+    if (fourColors && ends.color0 == ends.color1) indices = 0;  // else index 3 would turn transparent
+    return {static_cast<u16>(ends.color0), static_cast<u16>(ends.color1), indices};
+}
+
+ImgDxtColorHalf AdjustOpaqueHalf(const ImgDxtColorHalf & half, const FixedMatrix & matrix) {
+    Ends ends = AdjustEnds(half, matrix);
+    u32  indices = half.indices;
+    if (ends.color0 < ends.color1) {
+        std::swap(ends.color0, ends.color1);
+        indices ^= ODD_BITS;
+    }
+    if (ends.color0 == ends.color1) indices = 0;
+    return {static_cast<u16>(ends.color0), static_cast<u16>(ends.color1), indices};
+}
+
+usize CountBlocks(Coord2u dims) { return usize{(dims.x + 3) / 4} * ((dims.y + 3) / 4); }
+
+template <u32 BLOCK_BYTES, ImgDxtColorHalf (*ADJUST)(const ImgDxtColorHalf &, const FixedMatrix &)>
+void AdjustBlocks(u8 * bits, Coord2u dims, const FixedMatrix & matrix) {
+    for (usize i = 0; i < CountBlocks(dims); i++) {
+        u8 * half = bits + (i + 1) * BLOCK_BYTES - sizeof(ImgDxtColorHalf);
+        MemStore(half, ADJUST(MemLoad<ImgDxtColorHalf>(half), matrix));
+    }
+}
+
+void AdjustDxtl(u8 * bits, Coord2u dims, const FixedMatrix & matrix) {
+    ImgDxtCoding coding = ImgDxtGetCoding(GR_FORMAT_DXTL);
+    for (usize i = 0; i < CountBlocks(dims); i++) {
+        u32 pixels[16];
+        ImgDxtDecodeBlock(pixels, bits, coding);
+        for (u32 & pixel : pixels) pixel = AdjustPixel<8, 8, 8, 0xFF000000>(pixel, matrix);
+        bits += ImgDxtEncodeBlock(bits, pixels, coding);
+    }
+}
+
+constexpr AdjustProc ARGB8888 = AdjustPacked<4, AdjustPixel<8, 8, 8, 0xFF000000>>;
+constexpr AdjustProc LUMINANCE8 = AdjustPacked<1, AdjustGrey<8, 0>>;
+constexpr AdjustProc DXT_WITH_ALPHA = AdjustBlocks<16, AdjustOpaqueHalf>;
+
+constexpr AdjustProc ADJUSTERS[GR_FORMATS] = {
+    ARGB8888,
+    ARGB8888,  // XRGB 8888
+    AdjustPacked<2, AdjustPixel<4, 4, 4, 0xF000>>,
+    AdjustPacked<2, AdjustPixel<5, 5, 5, 0x8000>>,
+    AdjustPacked<3, AdjustPixel<8, 8, 8, 0>>,
+    AdjustPacked<2, AdjustPixel<5, 6, 5, 0>>,
+    AdjustPacked<2, AdjustPixel<5, 5, 5, 0>>,
+    nullptr,  // R 32F
+    AdjustPacked<2, AdjustGrey<8, 0xFF00>>,
+    AdjustPacked<1, AdjustGrey<4, 0xF0>>,
+    LUMINANCE8,  // AL 8: its alpha goes along
+    LUMINANCE8,
+    nullptr,  // A 8
+    nullptr,  // P 8
+    nullptr,  // VU 88
+    AdjustBlocks<8, AdjustDxt1Half>,
+    DXT_WITH_ALPHA,
+    DXT_WITH_ALPHA,
+    DXT_WITH_ALPHA,
+    DXT_WITH_ALPHA,
+    nullptr,  // DXTA
+    AdjustDxtl,
+    nullptr,  // DXTN
+};
+
+}  // namespace
+
+void ImgMatrixIdentity(ImgColorMatrix * matrix) { *matrix = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}}; }
+
+void ImgMatrixConcat(const ImgColorMatrix & a, ImgColorMatrix * matrix) {
+    ImgColorMatrix former = *matrix;
+    for (u32 row = 0; row < 3; row++)
+        for (u32 column = 0; column < 4; column++) {
+            f32 sum = column == 3 ? a.m[row][3] : 0;
+            for (u32 i = 0; i < 3; i++) sum += a.m[row][i] * former.m[i][column];
+            matrix->m[row][column] = sum;
+        }
+}
+
+void ImgMatrixBrightnessContrast3(f32 blue, f32 green, f32 red, f32 contrast, ImgColorMatrix * matrix) {
+    auto offset = [=](f32 brightness) { return 128 * (2 * brightness + 1 - contrast); };
+    ImgMatrixConcat(
+        {{{contrast, 0, 0, offset(blue)}, {0, contrast, 0, offset(green)}, {0, 0, contrast, offset(red)}}},
+        matrix);
+}
+
+void ImgMatrixBrightnessContrast(f32 brightness, f32 contrast, ImgColorMatrix * matrix) {
+    ImgMatrixBrightnessContrast3(brightness, brightness, brightness, contrast, matrix);
+}
+
+void ImgMatrixScale(f32 blue, f32 green, f32 red, ImgColorMatrix * matrix) {
+    ImgMatrixConcat({{{blue, 0, 0, 0}, {0, green, 0, 0}, {0, 0, red, 0}}}, matrix);
+}
+
+void ImgMatrixHueSaturation(f32 angle, f32 saturation, f32 intensity, ImgColorMatrix * matrix) {
+    // Turns the grey axis up, so that hue is an angle around it and saturation the distance from it.
+    constexpr f32            A = 0.70710678f, B = 0.40824829f, C = 0.57735027f;  // 1 / sqrt of 2, 6 and 3
+    constexpr ImgColorMatrix TO_GREY_AXIS = {{{A, 0, -A, 0}, {-B, 2 * B, -B, 0}, {C, C, C, 0}}};
+    constexpr ImgColorMatrix BACK = {{{A, -B, C, 0}, {0, 2 * B, C, 0}, {-A, -B, C, 0}}};
+    f32                      cosine = saturation * std::cos(angle);
+    f32                      sine = saturation * std::sin(angle);
+    ImgMatrixConcat(TO_GREY_AXIS, matrix);
+    ImgMatrixConcat({{{cosine, sine, 0, 0}, {-sine, cosine, 0, 0}, {0, 0, intensity, 0}}}, matrix);
+    ImgMatrixConcat(BACK, matrix);
+}
+
+void ImgAdjustColors(u8 * const levels[], u32 format, Coord2u dims, u32 levelCount,
+                     const ImgColorMatrix & matrix) {
+    if (!VERIFY(format < GR_FORMATS) || !VERIFY(levelCount)) return;
+    AdjustProc adjust = ADJUSTERS[format];
+    if (!VERIFY(adjust)) return;
+    FixedMatrix fixedMatrix(matrix);
+    for (u32 level = 0; level < levelCount; level++)
+        adjust(levels[level], ImgCalcLevelDims(dims, level), fixedMatrix);
+}

@@ -1,0 +1,238 @@
+#include "engine/gr/img/imgmip.h"
+#include "base/rtl/mem.h"
+#include "engine/gr/img/img.h"
+#include "engine/gr/img/imgdxt.h"
+#include "engine/gr/img/imgwide.h"
+#include <algorithm>
+
+namespace {
+
+struct Step {  // from one level to the next
+    u8 *       dest;
+    usize      destPitch;
+    Coord2u    destDims;
+    const u8 * source;
+    usize      sourcePitch;
+};
+
+using ShrinkProc = void (*)(const Step & step);
+
+struct Builder {  // null where a format has no filter
+    ShrinkProc shrinkXY;
+    ShrinkProc shrinkX;
+    ShrinkProc shrinkY;
+};
+
+// ---- Filters ----
+
+struct Field {
+    u32           shift;
+    u32           width;
+    constexpr u32 Get(u32 pixel) const { return pixel >> shift & ((1u << width) - 1); }
+};
+
+constexpr Field NO_ALPHA = {0, 0};
+
+// The rounded mean of every field; if alphas differ, the colours are weighted by them. One bit of alpha
+// stays set if half of the pixels have it.
+template <u32 BYTES_, Field ALPHA, Field... COLORS>
+struct Filter {
+    static constexpr u32 BYTES = BYTES_;
+
+    static u32 Load(const u8 * bits) {
+        u32 pixel = 0;
+        std::memcpy(&pixel, bits, BYTES);
+        return pixel;
+    }
+    static void Store(u8 * bits, u32 pixel) { std::memcpy(bits, &pixel, BYTES); }
+
+    template <u32 COUNT>
+    static u32 Average(const u32 (&pixels)[COUNT]) {
+        u32 alpha = 0;
+        if constexpr (ALPHA.width != 0) {
+            bool equal = true;
+            for (u32 pixel : pixels) {
+                alpha += ALPHA.Get(pixel);
+                equal &= ALPHA.Get(pixel) == ALPHA.Get(pixels[0]);
+            }
+            if (!equal) {
+                u32 mean = ALPHA.width == 1 ? alpha * 2 >= COUNT : alpha / COUNT;
+                return mean << ALPHA.shift | (... | (WeightedMean(pixels, COLORS, alpha) << COLORS.shift));
+            }
+            alpha = ALPHA.Get(pixels[0]);
+        }
+        return alpha << ALPHA.shift | (... | (Mean(pixels, COLORS) << COLORS.shift));
+    }
+
+private:
+    template <u32 COUNT>
+    static u32 Mean(const u32 (&pixels)[COUNT], Field field) {
+        u32 sum = COUNT / 2;
+        for (u32 pixel : pixels) sum += field.Get(pixel);
+        return sum / COUNT;
+    }
+    template <u32 COUNT>
+    static u32 WeightedMean(const u32 (&pixels)[COUNT], Field field, u32 alphas) {
+        u32 sum = 0;
+        for (u32 pixel : pixels) sum += field.Get(pixel) * ALPHA.Get(pixel);
+        return sum / alphas;
+    }
+};
+
+using FilterArgb8888 = Filter<4, Field{24, 8}, Field{0, 8}, Field{8, 8}, Field{16, 8}>;
+using FilterArgb4444 = Filter<2, Field{12, 4}, Field{0, 4}, Field{4, 4}, Field{8, 4}>;
+using FilterArgb1555 = Filter<2, Field{15, 1}, Field{0, 5}, Field{5, 5}, Field{10, 5}>;
+using FilterRgb888 = Filter<3, NO_ALPHA, Field{0, 8}, Field{8, 8}, Field{16, 8}>;
+using FilterRgb565 = Filter<2, NO_ALPHA, Field{0, 5}, Field{5, 6}, Field{11, 5}>;
+using FilterRgb555 = Filter<2, NO_ALPHA, Field{0, 5}, Field{5, 5}, Field{10, 5}>;
+using FilterAl88 = Filter<2, Field{8, 8}, Field{0, 8}>;
+using FilterAl44 = Filter<1, Field{4, 4}, Field{0, 4}>;
+using Filter8Bit = Filter<1, NO_ALPHA, Field{0, 8}>;
+
+// ---- Packed formats ----
+
+template <class FILTER, u32 STEP_X, u32 STEP_Y>
+void ShrinkPixels(const Step & step) {
+    for (u32 y = 0; y < step.destDims.y; y++) {
+        u8 *       dest = step.dest + y * step.destPitch;
+        const u8 * source = step.source + y * STEP_Y * step.sourcePitch;
+        u32        x = 0;
+        if constexpr (std::is_same_v<FILTER, FilterArgb8888> && STEP_X * STEP_Y == 4)
+            x = ImgWideHalveArgb(dest, source, source + step.sourcePitch, step.destDims.x);
+        for (; x < step.destDims.x; x++) {
+            u32 pixels[STEP_X * STEP_Y];
+            for (u32 i = 0; i < STEP_X * STEP_Y; i++)
+                pixels[i] = FILTER::Load(source + i / STEP_X * step.sourcePitch +
+                                         (x * STEP_X + i % STEP_X) * FILTER::BYTES);
+            FILTER::Store(dest + x * FILTER::BYTES, FILTER::Average(pixels));
+        }
+    }
+}
+
+template <class FILTER>
+constexpr Builder PACKED = {ShrinkPixels<FILTER, 2, 2>, ShrinkPixels<FILTER, 2, 1>,
+                            ShrinkPixels<FILTER, 1, 2>};
+
+// ---- Block formats ----
+
+u32 Unpremultiply(u32 texel) {
+    u32 alpha = texel >> 24;
+    if (alpha == 0 || alpha == 255) return texel;
+    auto divide = [=](u32 shift) { return std::min((texel >> shift & 0xFF) * 255 / alpha, 255u) << shift; };
+    return alpha << 24 | divide(16) | divide(8) | divide(0);
+}
+
+// The texels of a format are averaged as ARGB 8888, each by the filter that suits what its alpha means.
+template <u32 FORMAT, u32 COUNT>
+u32 AverageTexels(u32 (&texels)[COUNT]) {
+    using Transparent1Bit = Filter<4, Field{31, 1}, Field{0, 8}, Field{8, 8}, Field{16, 8}>;
+    using Independent = Filter<4, NO_ALPHA, Field{0, 8}, Field{8, 8}, Field{16, 8}, Field{24, 8}>;
+    if constexpr (FORMAT == GR_FORMAT_DXT1) {
+        u32 average = Transparent1Bit::Average(texels);
+        return (average & 0xFFFFFF) | (average >> 31) * 0xFF000000;
+    }
+    if constexpr (FORMAT == GR_FORMAT_DXTA || FORMAT == GR_FORMAT_DXTL) return Independent::Average(texels);
+    if constexpr (FORMAT == GR_FORMAT_DXT2 || FORMAT == GR_FORMAT_DXT4)
+        for (u32 & texel : texels) texel = Unpremultiply(texel);
+    return FilterArgb8888::Average(texels);
+}
+
+template <u32 FORMAT>
+constexpr ImgDxtCoding Encoding() {
+    constexpr ImgDxtAlpha ALPHA = FORMAT == GR_FORMAT_DXT1 ? IMG_DXT_ALPHA_INDEX
+                                  : FORMAT == GR_FORMAT_DXT2 || FORMAT == GR_FORMAT_DXT3
+                                      ? IMG_DXT_ALPHA_EXPLICIT
+                                      : IMG_DXT_ALPHA_INTERPOLATED;
+    if (FORMAT == GR_FORMAT_DXT2 || FORMAT == GR_FORMAT_DXT4) return {ALPHA, IMG_DXT_COLOR_PREMULTIPLIED};
+    return {ALPHA, FORMAT == GR_FORMAT_DXTA ? IMG_DXT_COLOR_NONE : IMG_DXT_COLOR_PLAIN};
+}
+
+// A block is filtered from the 1, 2 or 4 blocks above it, each of which gives a part of it. Parts beyond
+// the edge of the level repeat what was decoded last.
+template <u32 FORMAT, u32 STEP_X, u32 STEP_Y>
+void ShrinkBlocks(const Step & step) {
+    constexpr u32          BLOCK_BYTES = FORMAT == GR_FORMAT_DXT1 || FORMAT == GR_FORMAT_DXTA ? 8 : 16;
+    constexpr u32          PART_X = 4 / STEP_X;
+    constexpr u32          PART_Y = 4 / STEP_Y;
+    constexpr ImgDxtCoding ENCODING = Encoding<FORMAT>();
+    constexpr ImgDxtCoding DECODING = {ENCODING.alpha,
+                                       FORMAT == GR_FORMAT_DXTA ? IMG_DXT_COLOR_NONE : IMG_DXT_COLOR_PLAIN};
+
+    for (u32 y = 0; y < step.destDims.y; y += 4)
+        for (u32 x = 0; x < step.destDims.x; x += 4) {
+            const u8 * source =
+                step.source + y / 4 * STEP_Y * step.sourcePitch + x / 4 * STEP_X * BLOCK_BYTES;
+            u32 above[16];
+            u32 texels[16];
+            for (u32 partY = 0; partY < 4; partY += PART_Y)
+                for (u32 partX = 0; partX < 4; partX += PART_X) {
+                    if (x + partX < step.destDims.x && y + partY < step.destDims.y)
+                        ImgDxtDecodeBlock(
+                            above, source + partY / PART_Y * step.sourcePitch + partX / PART_X * BLOCK_BYTES,
+                            DECODING);
+                    for (u32 i = 0; i < PART_X * PART_Y; i++) {
+                        u32 column = i % PART_X;
+                        u32 row = i / PART_X;
+                        u32 group[STEP_X * STEP_Y];
+                        for (u32 k = 0; k < STEP_X * STEP_Y; k++)
+                            group[k] = above[4 * (row * STEP_Y + k / STEP_X) + column * STEP_X + k % STEP_X];
+                        texels[4 * (partY + row) + partX + column] = AverageTexels<FORMAT>(group);
+                    }
+                }
+            ImgDxtEncodeBlock(step.dest + y / 4 * step.destPitch + x / 4 * BLOCK_BYTES, texels, ENCODING);
+        }
+}
+
+template <u32 FORMAT>
+constexpr Builder BLOCKS = {ShrinkBlocks<FORMAT, 2, 2>, ShrinkBlocks<FORMAT, 2, 1>,
+                            ShrinkBlocks<FORMAT, 1, 2>};
+
+constexpr Builder BUILDERS[GR_FORMATS] = {
+    PACKED<FilterArgb8888>,
+    PACKED<FilterArgb8888>,  // XRGB 8888: the unused byte counts as alpha
+    PACKED<FilterArgb4444>,
+    PACKED<FilterArgb1555>,
+    PACKED<FilterRgb888>,
+    PACKED<FilterRgb565>,
+    PACKED<FilterRgb555>,
+    {},  // R 32F
+    PACKED<FilterAl88>,
+    PACKED<FilterAl44>,
+    PACKED<Filter8Bit>,
+    PACKED<Filter8Bit>,
+    PACKED<Filter8Bit>,
+    {},  // P 8
+    {},  // VU 88
+    BLOCKS<GR_FORMAT_DXT1>,
+    BLOCKS<GR_FORMAT_DXT2>,
+    BLOCKS<GR_FORMAT_DXT3>,
+    BLOCKS<GR_FORMAT_DXT4>,
+    BLOCKS<GR_FORMAT_DXT5>,
+    BLOCKS<GR_FORMAT_DXTA>,
+    BLOCKS<GR_FORMAT_DXTL>,
+    {},  // DXTN
+};
+
+constexpr bool Halves(u32 side) { return side == 1 || side % 2 == 0; }
+
+}  // namespace
+
+void ImgMipGenerate(u8 * const levels[], u32 format, Coord2u dims, const u32 * pitches, u32 levelsProvided,
+                    u32 levelsRequested) {
+    if (!VERIFY(format < GR_FORMATS) || !VERIFY(levelsProvided) || !VERIFY(levelsProvided <= levelsRequested))
+        return;
+    const Builder & builder = BUILDERS[format];
+    if (!VERIFY(builder.shrinkXY)) return;
+
+    auto pitchOf = [&](u32 level) -> usize {
+        return pitches ? pitches[level]
+                       : ImgCalcFormatLevelSize(format, {ImgCalcLevelDims(dims, level).x, 1}, 0);
+    };
+    for (u32 level = levelsProvided; level < levelsRequested; level++) {
+        Coord2u above = ImgCalcLevelDims(dims, level - 1);
+        Coord2u next = ImgCalcLevelDims(dims, level);
+        if (!VERIFY(Halves(above.x)) || !VERIFY(Halves(above.y)) || !VERIFY(above != next)) return;
+        Step step = {levels[level], pitchOf(level), next, levels[level - 1], pitchOf(level - 1)};
+        (next.y == above.y ? builder.shrinkX : next.x == above.x ? builder.shrinkY : builder.shrinkXY)(step);
+    }
+}

@@ -1,0 +1,295 @@
+#include "engine/gr/img/imgwide.h"
+#include <immintrin.h>
+
+// Functions of this file alone may use AVX2; each is entered behind HasAvx2.
+#define WIDE __attribute__((target("avx2")))
+#define WIDE_INLINE __attribute__((target("avx2"), always_inline)) inline
+
+namespace {
+
+bool HasAvx2() { return __builtin_cpu_supports("avx2"); }
+
+WIDE_INLINE __m256i Load(const u8 * bits) {
+    return _mm256_loadu_si256(reinterpret_cast<const __m256i *>(bits));
+}
+WIDE_INLINE void Store(u8 * bits, __m256i value) {
+    _mm256_storeu_si256(reinterpret_cast<__m256i *>(bits), value);
+}
+WIDE_INLINE __m256i Words(u32 value) { return _mm256_set1_epi16(static_cast<i16>(value)); }
+WIDE_INLINE __m256i Pixels(u32 value) { return _mm256_set1_epi32(static_cast<i32>(value)); }
+
+// Two vectors packed lane by lane come out as quarters 0, 2, 1, 3.
+WIDE_INLINE __m256i InOrder(__m256i packed) { return _mm256_permute4x64_epi64(packed, 0xD8); }
+
+// Rounds each byte to its top 5 bits (6 where SIX, left alone where neither mask has bits), as narrowing
+// one channel does; what lies below them is garbage.
+template <u32 FIVE, u32 SIX, u32 HALF>
+WIDE_INLINE __m256i Round(__m256i pixels) {
+    __m256i top = _mm256_and_si256(_mm256_srli_epi16(pixels, 5), Pixels(FIVE));
+    if constexpr (SIX != 0)
+        top = _mm256_or_si256(top, _mm256_and_si256(_mm256_srli_epi16(pixels, 6), Pixels(SIX)));
+    return _mm256_add_epi8(_mm256_sub_epi8(pixels, top), Pixels(HALF));
+}
+
+WIDE_INLINE __m256i To565(__m256i pixels) {
+    __m256i fields = _mm256_and_si256(Round<0x070007, 0x000300, 0x040204>(pixels), Pixels(0x00F8FCF8));
+    __m256i pairs = _mm256_maddubs_epi16(fields, Pixels(0x00404001));  // blue and green; red
+    return _mm256_srli_epi32(_mm256_madd_epi16(pairs, Pixels(0x00200001)), 3);
+}
+
+WIDE_INLINE __m256i To1555(__m256i pixels) {
+    __m256i fields = _mm256_and_si256(Round<0x070707, 0, 0x040404>(pixels), Pixels(0x80F8F8F8));
+    __m256i pairs = _mm256_maddubs_epi16(fields, Pixels(0x02012001));  // blue and green; red and alpha
+    return _mm256_srli_epi32(_mm256_madd_epi16(pairs, Pixels(0x04000001)), 3);
+}
+
+template <__m256i (*CONVERT)(__m256i)>  // 8 pixels into 16 bits in each of 8 lanes
+WIDE_INLINE u32 ToWords(u8 * dest, const u8 * source, u32 width) {
+    u32 x = 0;
+    for (; x + 16 <= width; x += 16) {
+        __m256i first = CONVERT(Load(source + usize{x} * 4));
+        __m256i second = CONVERT(Load(source + usize{x} * 4 + 32));
+        Store(dest + usize{x} * 2, InOrder(_mm256_packus_epi32(first, second)));
+    }
+    return x;
+}
+
+// Writes 16 pixels, given blue and green in the low bytes, red and alpha in the high ones.
+WIDE_INLINE void StoreHalves(u8 * dest, __m256i blueGreen, __m256i redAlpha) {
+    Store(dest, _mm256_unpacklo_epi16(blueGreen, redAlpha));
+    Store(dest + 32, _mm256_unpackhi_epi16(blueGreen, redAlpha));
+}
+
+WIDE u32 ArgbTo565(u8 * dest, const u8 * source, u32 width) { return ToWords<To565>(dest, source, width); }
+
+WIDE u32 ArgbTo1555(u8 * dest, const u8 * source, u32 width) { return ToWords<To1555>(dest, source, width); }
+
+WIDE_INLINE __m256i To4444(__m256i pixels) {  // 8 bits in each of 16 lanes
+    __m256i top = _mm256_and_si256(_mm256_srli_epi16(pixels, 4), Pixels(0x0F0F0F0F));
+    __m256i rounded = _mm256_add_epi8(_mm256_sub_epi8(pixels, top), Pixels(0x08080808));
+    __m256i fields = _mm256_and_si256(rounded, Pixels(0xF0F0F0F0));
+    return _mm256_srli_epi16(_mm256_maddubs_epi16(fields, Pixels(0x10011001)), 4);
+}
+
+WIDE u32 ArgbTo4444(u8 * dest, const u8 * source, u32 width) {
+    u32 x = 0;
+    for (; x + 16 <= width; x += 16) {
+        __m256i first = To4444(Load(source + usize{x} * 4));
+        __m256i second = To4444(Load(source + usize{x} * 4 + 32));
+        Store(dest + usize{x} * 2, InOrder(_mm256_packus_epi16(first, second)));
+    }
+    return x;
+}
+
+WIDE_INLINE __m256i Move(__m256i from, i32 i0, i32 i1, i32 i2, i32 i3, i32 i4, i32 i5, i32 i6, i32 i7) {
+    return _mm256_permutevar8x32_epi32(from, _mm256_setr_epi32(i0, i1, i2, i3, i4, i5, i6, i7));
+}
+
+WIDE u32 ArgbTo888(u8 * dest, const u8 * source, u32 width) {
+    // Each half of a vector keeps 12 of 16 bytes; four vectors of them fill three.
+    const __m256i dropAlpha = _mm256_setr_epi8(0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, -1, -1, -1, -1, 0, 1,
+                                               2, 4, 5, 6, 8, 9, 10, 12, 13, 14, -1, -1, -1, -1);
+    u32           x = 0;
+    for (; x + 32 <= width; x += 32) {
+        const u8 * pixels = source + usize{x} * 4;
+        __m256i    a = _mm256_shuffle_epi8(Load(pixels), dropAlpha);
+        __m256i    b = _mm256_shuffle_epi8(Load(pixels + 32), dropAlpha);
+        __m256i    c = _mm256_shuffle_epi8(Load(pixels + 64), dropAlpha);
+        __m256i    d = _mm256_shuffle_epi8(Load(pixels + 96), dropAlpha);
+        u8 *       out = dest + usize{x} * 3;
+        Store(out,
+              _mm256_blend_epi32(Move(a, 0, 1, 2, 4, 5, 6, 0, 0), Move(b, 0, 0, 0, 0, 0, 0, 0, 1), 0xC0));
+        Store(out + 32,
+              _mm256_blend_epi32(Move(b, 2, 4, 5, 6, 0, 0, 0, 0), Move(c, 0, 0, 0, 0, 0, 1, 2, 4), 0xF0));
+        Store(out + 64,
+              _mm256_blend_epi32(Move(c, 5, 6, 0, 0, 0, 0, 0, 0), Move(d, 0, 0, 0, 1, 2, 4, 5, 6), 0xFC));
+    }
+    return x;
+}
+
+// Fields are widened by multiplying them at the top of a word: 8.25 is 5 to 8 bits, 4.0625 is 6 to 8.
+WIDE u32 From565(u8 * dest, const u8 * source, u32 width) {
+    u32 x = 0;
+    for (; x + 16 <= width; x += 16) {
+        __m256i pixels = InOrder(Load(source + usize{x} * 2));
+        __m256i blue = _mm256_mulhi_epu16(_mm256_slli_epi16(pixels, 11), Words(264));
+        __m256i green = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Words(0x07E0)), Words(8320));
+        __m256i red = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Words(0xF800)), Words(264));
+        StoreHalves(dest + usize{x} * 4, _mm256_or_si256(blue, _mm256_slli_epi16(green, 8)),
+                    _mm256_or_si256(red, Words(0xFF00)));
+    }
+    return x;
+}
+
+WIDE u32 From1555(u8 * dest, const u8 * source, u32 width) {
+    u32 x = 0;
+    for (; x + 16 <= width; x += 16) {
+        __m256i pixels = InOrder(Load(source + usize{x} * 2));
+        __m256i blue = _mm256_mulhi_epu16(_mm256_slli_epi16(pixels, 11), Words(264));
+        __m256i green = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Words(0x03E0)), Words(16896));
+        __m256i red = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Words(0x7C00)), Words(528));
+        __m256i alpha = _mm256_slli_epi16(_mm256_srai_epi16(pixels, 15), 8);
+        StoreHalves(dest + usize{x} * 4, _mm256_or_si256(blue, _mm256_slli_epi16(green, 8)),
+                    _mm256_or_si256(red, alpha));
+    }
+    return x;
+}
+
+WIDE u32 From4444(u8 * dest, const u8 * source, u32 width) {
+    u32 x = 0;
+    for (; x + 16 <= width; x += 16) {
+        __m256i pixels = InOrder(Load(source + usize{x} * 2));
+        __m256i blueRed = _mm256_and_si256(pixels, Words(0x0F0F));
+        __m256i greenAlpha = _mm256_and_si256(pixels, Words(0xF0F0));
+        blueRed = _mm256_or_si256(blueRed, _mm256_slli_epi16(blueRed, 4));
+        greenAlpha = _mm256_or_si256(greenAlpha, _mm256_srli_epi16(greenAlpha, 4));
+        Store(dest + usize{x} * 4, _mm256_unpacklo_epi8(blueRed, greenAlpha));
+        Store(dest + usize{x} * 4 + 32, _mm256_unpackhi_epi8(blueRed, greenAlpha));
+    }
+    return x;
+}
+
+WIDE u32 From888(u8 * dest, const u8 * source, u32 width) {
+    const __m256i addAlpha = _mm256_setr_epi8(0, 1, 2, -1, 3, 4, 5, -1, 6, 7, 8, -1, 9, 10, 11, -1, 0, 1, 2,
+                                              -1, 3, 4, 5, -1, 6, 7, 8, -1, 9, 10, 11, -1);
+    constexpr u32 READ_AHEAD = 2;  // pixels: the second load has 4 bytes too many
+    u32           x = 0;
+    for (; u64{x} + 8 + READ_AHEAD <= width; x += 8) {
+        const u8 * pixels = source + usize{x} * 3;
+        __m256i    low = _mm256_castsi128_si256(_mm_loadu_si128(reinterpret_cast<const __m128i *>(pixels)));
+        __m256i    both =
+            _mm256_inserti128_si256(low, _mm_loadu_si128(reinterpret_cast<const __m128i *>(pixels + 12)), 1);
+        Store(dest + usize{x} * 4, _mm256_or_si256(_mm256_shuffle_epi8(both, addAlpha), Pixels(0xFF000000)));
+    }
+    return x;
+}
+
+WIDE_INLINE __m256i Share(__m256i channel, __m256i weight) {  // (channel * weight + 8) / 15
+    __m256i sum = _mm256_add_epi16(_mm256_mullo_epi16(channel, weight), Words(8));
+    return _mm256_srli_epi16(_mm256_mulhi_epu16(sum, Words(34953)), 3);
+}
+
+// Four pixels, one channel a word. Weights are those of ImgBlendWeight.
+WIDE_INLINE __m256i BlendWords(__m256i source, __m256i dest, __m256i weight) {
+    __m256i small = _mm256_min_epi16(weight, _mm256_sub_epi16(Words(15), weight));
+    __m256i change = _mm256_sub_epi16(Share(source, small), Share(dest, small));
+    return _mm256_blendv_epi8(_mm256_add_epi16(dest, change), _mm256_sub_epi16(source, change),
+                              _mm256_cmpgt_epi16(weight, Words(7)));
+}
+
+WIDE u32 BlendArgb(u8 * dest, const u8 * source, u32 width) {
+    const __m256i zero = _mm256_setzero_si256();
+    u32           x = 0;
+    for (; x + 8 <= width; x += 8) {
+        __m256i over = Load(source + usize{x} * 4);
+        __m256i under = Load(dest + usize{x} * 4);
+        __m256i alpha = _mm256_srli_epi32(over, 24);
+        __m256i scaled = _mm256_add_epi32(_mm256_sub_epi32(_mm256_slli_epi32(alpha, 4), alpha), Pixels(128));
+        __m256i weight = _mm256_srli_epi32(_mm256_mulhi_epu16(scaled, Pixels(0x8081)), 7);  // / 255
+        weight = _mm256_or_si256(weight, _mm256_slli_epi32(weight, 16));
+
+        __m256i low = BlendWords(_mm256_unpacklo_epi8(over, zero), _mm256_unpacklo_epi8(under, zero),
+                                 _mm256_unpacklo_epi32(weight, weight));
+        __m256i high = BlendWords(_mm256_unpackhi_epi8(over, zero), _mm256_unpackhi_epi8(under, zero),
+                                  _mm256_unpackhi_epi32(weight, weight));
+        __m256i colors = _mm256_and_si256(_mm256_packus_epi16(low, high), Pixels(0x00FFFFFF));
+        __m256i alphas = _mm256_and_si256(_mm256_max_epu8(over, under), Pixels(0xFF000000));
+        Store(dest + usize{x} * 4, _mm256_or_si256(colors, alphas));
+    }
+    return x;
+}
+
+// The weighted mean of a channel. Quotients of these sizes are exact: what is nearest below a whole number
+// is farther from it than a float can blur.
+WIDE_INLINE __m256i Weigh(const __m256i (&pixels)[4], const __m256i (&alphas)[4], __m256i sum, i32 shift) {
+    __m256i total = _mm256_setzero_si256();
+    for (u32 i = 0; i < 4; i++) {
+        __m256i channel =
+            _mm256_and_si256(_mm256_srl_epi32(pixels[i], _mm_cvtsi32_si128(shift)), Pixels(0xFF));
+        total = _mm256_add_epi32(total, _mm256_madd_epi16(channel, alphas[i]));
+    }
+    __m256i mean = _mm256_cvttps_epi32(_mm256_div_ps(_mm256_cvtepi32_ps(total), _mm256_cvtepi32_ps(sum)));
+    return _mm256_sll_epi32(mean, _mm_cvtsi32_si128(shift));
+}
+
+// Each vector has one pixel of every group of four.
+WIDE_INLINE __m256i AverageWeighted(const __m256i (&pixels)[4]) {
+    __m256i alphas[4];
+    for (u32 i = 0; i < 4; i++) alphas[i] = _mm256_srli_epi32(pixels[i], 24);
+    __m256i sum =
+        _mm256_add_epi32(_mm256_add_epi32(alphas[0], alphas[1]), _mm256_add_epi32(alphas[2], alphas[3]));
+    __m256i colors =
+        _mm256_or_si256(_mm256_or_si256(Weigh(pixels, alphas, sum, 0), Weigh(pixels, alphas, sum, 8)),
+                        Weigh(pixels, alphas, sum, 16));
+    return _mm256_or_si256(colors, _mm256_slli_epi32(_mm256_srli_epi32(sum, 2), 24));
+}
+
+// (a + b + c + d + 2) / 4 of every byte: two means of two round up too often, which the last bits tell.
+WIDE_INLINE __m256i AverageEvenly(const __m256i (&pixels)[4]) {
+    __m256i first = _mm256_avg_epu8(pixels[0], pixels[1]);
+    __m256i second = _mm256_avg_epu8(pixels[2], pixels[3]);
+    __m256i odd =
+        _mm256_or_si256(_mm256_xor_si256(pixels[0], pixels[1]), _mm256_xor_si256(pixels[2], pixels[3]));
+    __m256i tooMuch =
+        _mm256_and_si256(_mm256_and_si256(odd, _mm256_xor_si256(first, second)), Pixels(0x01010101));
+    return _mm256_sub_epi8(_mm256_avg_epu8(first, second), tooMuch);
+}
+
+WIDE u32 HalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
+    u32 x = 0;
+    for (; x + 8 <= width; x += 8) {
+        __m256  a = _mm256_castsi256_ps(Load(upper + usize{x} * 8));
+        __m256  b = _mm256_castsi256_ps(Load(upper + usize{x} * 8 + 32));
+        __m256  c = _mm256_castsi256_ps(Load(lower + usize{x} * 8));
+        __m256  d = _mm256_castsi256_ps(Load(lower + usize{x} * 8 + 32));
+        __m256i pixels[4] = {_mm256_castps_si256(_mm256_shuffle_ps(a, b, 0x88)),
+                             _mm256_castps_si256(_mm256_shuffle_ps(a, b, 0xDD)),
+                             _mm256_castps_si256(_mm256_shuffle_ps(c, d, 0x88)),
+                             _mm256_castps_si256(_mm256_shuffle_ps(c, d, 0xDD))};
+        __m256i average = AverageEvenly(pixels);
+
+        __m256i differences = _mm256_or_si256(
+            _mm256_or_si256(_mm256_xor_si256(pixels[0], pixels[1]), _mm256_xor_si256(pixels[2], pixels[3])),
+            _mm256_xor_si256(pixels[0], pixels[2]));
+        __m256i alphasDiffer = _mm256_and_si256(differences, Pixels(0xFF000000));
+        if (!_mm256_testz_si256(alphasDiffer, alphasDiffer)) {
+            __m256i alphasEqual = _mm256_cmpeq_epi32(alphasDiffer, _mm256_setzero_si256());
+            average = _mm256_blendv_epi8(AverageWeighted(pixels), average, alphasEqual);
+        }
+        Store(dest + usize{x} * 4, InOrder(average));
+    }
+    return x;
+}
+
+}  // namespace
+
+u32 ImgWideHalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
+    return HasAvx2() ? HalveArgb(dest, upper, lower, width) : 0;
+}
+u32 ImgWideArgbTo565(u8 * dest, const u8 * source, u32 width) {
+    return HasAvx2() ? ArgbTo565(dest, source, width) : 0;
+}
+u32 ImgWideArgbTo1555(u8 * dest, const u8 * source, u32 width) {
+    return HasAvx2() ? ArgbTo1555(dest, source, width) : 0;
+}
+u32 ImgWideArgbTo4444(u8 * dest, const u8 * source, u32 width) {
+    return HasAvx2() ? ArgbTo4444(dest, source, width) : 0;
+}
+u32 ImgWideArgbTo888(u8 * dest, const u8 * source, u32 width) {
+    return HasAvx2() ? ArgbTo888(dest, source, width) : 0;
+}
+u32 ImgWide565ToArgb(u8 * dest, const u8 * source, u32 width) {
+    return HasAvx2() ? From565(dest, source, width) : 0;
+}
+u32 ImgWide1555ToArgb(u8 * dest, const u8 * source, u32 width) {
+    return HasAvx2() ? From1555(dest, source, width) : 0;
+}
+u32 ImgWide4444ToArgb(u8 * dest, const u8 * source, u32 width) {
+    return HasAvx2() ? From4444(dest, source, width) : 0;
+}
+u32 ImgWide888ToArgb(u8 * dest, const u8 * source, u32 width) {
+    return HasAvx2() ? From888(dest, source, width) : 0;
+}
+u32 ImgWideBlendArgb(u8 * dest, const u8 * source, u32 width) {
+    return HasAvx2() ? BlendArgb(dest, source, width) : 0;
+}
