@@ -56,8 +56,8 @@ struct GrTransformStacks {
         for (GrTransformStack & each : stack) each.matrices[0] = GR_MATRIX_IDENTITY;
     }
 };
-static constinit GrTransformStacks s_stacks;
-static GrTransformState *          s_state;  // of the current camera and view, or null
+static GrTransformStacks  s_stacks;
+static GrTransformState * s_state;  // of the current camera and view, or null
 
 static GrTransformStack * Stack(u32 transform) {
     return VERIFY(transform < GR_TRANSFORMS) ? &s_stacks.stack[transform] : nullptr;
