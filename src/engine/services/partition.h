@@ -1,0 +1,93 @@
+// partition.h - finds what is near: a grid of cells laid over the map.
+//
+// Lights, environment zones, props and agents stand in partitions of their own. An object carries a
+// PartitionEntry as a member and is entered by the square around a circle; each cell knows the entries that
+// reach into it. Moving an object within its cells costs a comparison.
+//
+//     struct Lamp { PartitionEntry entry; ... };
+//     PartitionUpdateCircle(&partition, &lamp.entry, {x, y}, range);
+//     PartitionVisit(partition, PartitionGetCellRect(partition, rect), [](PartitionEntry * entry) {
+//         Lamp * lamp = PartitionOwner(entry, &Lamp::entry); ...
+//     });
+//
+// An entry that dies leaves its partition, and a partition that dies lets its entries go. No locks: each
+// partition belongs to one thread.
+#pragma once
+#include "base/rtl/array.h"
+#include "base/rtl/list.h"
+#include "base/rtl/rtlmath.h"
+
+constexpr f32 PARTITION_TILE = 96;  // world units
+
+struct Partition;
+struct PartitionTag;
+
+struct PartitionRect {  // cells; the last ones outside
+    u32  x0 = 0;
+    u32  y0 = 0;
+    u32  x1 = 0;
+    u32  y1 = 0;
+    bool operator==(const PartitionRect &) const = default;
+};
+
+struct PartitionEntry {
+    PartitionEntry() = default;
+    ~PartitionEntry();
+    PartitionEntry(const PartitionEntry &) = delete;
+
+    Partition *    partition = nullptr;
+    PartitionRect  cells;
+    PartitionTag * tags = nullptr;  // one a cell
+};
+
+struct PartitionTag {
+    PartitionTag *   nextOfEntry;
+    PartitionTag *   nextInCell;
+    PartitionTag **  atCell;  // what points to this tag
+    PartitionEntry * entry;
+};
+
+struct Partition {
+    Partition() = default;
+    ~Partition();
+    Partition(const Partition &) = delete;
+
+    Rect2f                 rect = {};
+    f32                    cellSize = 0;
+    u32                    columns = 0;
+    u32                    rows = 0;
+    TArray<PartitionTag *> cells;  // first tag of each, row by row from y0
+    MemPool                tags;
+};
+
+// tilesPerCell: a power of two from 2 to 63. At most 255 cells a side. What was entered before is let go.
+bool PartitionCreate(Partition * partition, const Rect2f & rect, u32 tilesPerCell);
+void PartitionClear(Partition * partition);  // lets all entries go
+void PartitionReset(Partition * partition);  // ... and frees everything
+
+void PartitionUpdateCircle(Partition * partition, PartitionEntry * entry, const Coord2f & center, f32 radius);
+void PartitionUpdateRect(Partition * partition, PartitionEntry * entry, const Rect2f & rect);
+void PartitionRemove(Partition * partition, PartitionEntry * entry);  // harmless when it is not there
+
+PartitionRect PartitionGetCellRect(const Partition & partition, const Rect2f & rect);  // empty when outside
+
+// Every entry that reaches into the cells, once. The visitor may change or remove the entry it is given.
+template <class F>
+void PartitionVisit(const Partition & partition, const PartitionRect & cells, const F & visit) {
+    for (u32 y = cells.y0; y < cells.y1; ++y) {
+        for (u32 x = cells.x0; x < cells.x1; ++x) {
+            for (PartitionTag * tag = partition.cells[y * partition.columns + x]; tag;) {
+                PartitionEntry * entry = tag->entry;
+                tag = tag->nextInCell;
+                // The first of the visited cells that the entry reaches stands for all of them.
+                if (x == std::max(cells.x0, entry->cells.x0) && y == std::max(cells.y0, entry->cells.y0))
+                    visit(entry);
+            }
+        }
+    }
+}
+
+template <class T>
+inline T * PartitionOwner(PartitionEntry * entry, PartitionEntry T::*member) {
+    return reinterpret_cast<T *>(reinterpret_cast<uptr>(entry) - MemberOffset(member));
+}

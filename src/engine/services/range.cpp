@@ -1,0 +1,46 @@
+#include "engine/services/range.h"
+#include "base/rtl/rtlmath.h"
+
+static u64 s_state = 1;
+
+void EffectRandomSeed(u32 seed) { s_state = seed * 2ull + 1; }
+
+u32 EffectRandom() {
+    s_state = s_state * 0x5851F42D4C957F2Dull + 0x14057B7EF767814Full;
+    return static_cast<u32>(s_state >> 49);
+}
+
+static f32 Draw() { return static_cast<f32>(EffectRandom()); }
+
+GrRange::GrRange(const f32 (&minMax)[2]) : min(minMax[0]), span(minMax[1] - minMax[0]) {
+    VERIFY(minMax[0] <= minMax[1]);
+}
+
+f32 GrRangeRandom(const GrRange & range) {
+    return range.span ? range.min + Draw() * range.span / EFFECT_RANDOM_MAX : range.min;
+}
+
+static Coord3f RandomInBall(f32 radius) {
+    const f32 scale = radius * 2 / EFFECT_RANDOM_MAX;
+    for (;;) {
+        const f32     x = Draw() * scale - radius;
+        const f32     y = Draw() * scale - radius;
+        const Coord3f v = {x, y, Draw() * scale - radius};
+        if (!(MathDot3(v, v) > radius * radius)) return v;
+    }
+}
+
+Coord3f GrRangeRandomVector(const GrRange & range) {
+    if (range.IsOff()) return {};
+    if (!range.min) return RandomInBall(range.span);
+    Coord3f direction = RandomInBall(1);
+    while (!MathDot3(direction, direction)) direction = RandomInBall(1);
+    const f32 size = MathFastSqrt(MathDot3(direction, direction));
+    const f32 length = range.span ? GrRangeRandom(range) : range.min;
+    return {direction.x / size * length, direction.y / size * length, direction.z / size * length};
+}
+
+Coord3f GrRangeRandomVectorHemisphere(const GrRange & range, const Coord3f & direction) {
+    const Coord3f v = GrRangeRandomVector(range);
+    return MathDot3(v, direction) < 0 ? Coord3f{-v.x, -v.y, -v.z} : v;
+}

@@ -1,0 +1,100 @@
+#include "engine/services/partition.h"
+#include "engine/services/range.h"
+#include "testlib/test.h"
+#include <cmath>
+#include <set>
+
+struct Lamp {
+    u32            id;
+    PartitionEntry entry;
+    Rect2f         rect = {};
+    bool           isIn = false;
+};
+
+// Lamps come, move and go; every query finds exactly those whose cells it touches, each once.
+TEST(Partition, FindsWhatIsNear) {
+    TestRandom random;
+    Partition  partition;
+    const f32  cell = 2 * PARTITION_TILE;
+    const f32  side = cell * 37 + 11;
+    ASSERT_TRUE(PartitionCreate(&partition, {-100, 50, side - 100, side + 50}, 2));
+    std::vector<std::unique_ptr<Lamp>> lamps(60);
+    const auto                         place = [&] { return random.Unit() * side * 1.2f - side * 0.1f; };
+    const auto cells = [&](const Rect2f & rect) {  // by whole cells, clipped to the grid
+        PartitionRect out = PartitionGetCellRect(partition, rect);
+        return out;
+    };
+    for (u32 i = 0; i < 20000; ++i) {
+        auto & lamp = lamps[random.Below(60)];
+        if (!lamp) {
+            lamp = std::make_unique<Lamp>();
+        } else if (random.OneIn(5)) {
+            lamp.reset();
+            continue;
+        } else if (random.OneIn(5)) {
+            PartitionRemove(&partition, &lamp->entry);
+            lamp->isIn = false;
+            continue;
+        }
+        const Coord2f center = {place() - 100, place() + 50};
+        const f32     radius = random.Unit() * 700;
+        PartitionUpdateCircle(&partition, &lamp->entry, center, radius);
+        lamp->rect = {center.x - radius, center.y - radius, center.x + radius, center.y + radius};
+        lamp->isIn = true;
+
+        const f32             x = place() - 100, y = place() + 50;
+        const Rect2f          query = {x, y, x + random.Unit() * 1500, y + random.Unit() * 1500};
+        const PartitionRect   area = cells(query);
+        std::multiset<Lamp *> found;
+        PartitionVisit(partition, area,
+                       [&](PartitionEntry * entry) { found.insert(PartitionOwner(entry, &Lamp::entry)); });
+        for (const auto & each : lamps) {
+            if (!each) continue;
+            const PartitionRect own = cells(each->rect);
+            const bool          touches =
+                each->isIn && own.x0 < area.x1 && area.x0 < own.x1 && own.y0 < area.y1 && area.y0 < own.y1;
+            ASSERT_EQ(found.count(each.get()), touches ? 1u : 0u) << i;
+            // Whatever overlaps inside the grid is found.
+            const Rect2f overlap = {std::max({query.x0, each->rect.x0, -100.0f}),
+                                    std::max({query.y0, each->rect.y0, 50.0f}),
+                                    std::min({query.x1, each->rect.x1, side - 100}),
+                                    std::min({query.y1, each->rect.y1, side + 50})};
+            if (each->isIn && !MathRectIsEmpty(overlap)) ASSERT_TRUE(touches) << i;
+        }
+    }
+    PartitionCreate(&partition, {0, 0, 1000, 1000}, 4);  // lets all go
+    for (const auto & lamp : lamps) {
+        if (lamp) EXPECT_EQ(lamp->entry.partition, nullptr);
+    }
+    EXPECT_VERIFY(EXPECT_FALSE(PartitionCreate(&partition, {0, 0, 1000, 1000}, 3)));
+    EXPECT_VERIFY(EXPECT_FALSE(PartitionCreate(&partition, {0, 0, 1e6f, 1000}, 2)));
+}
+
+TEST(Range, VectorsFillWhatTheyShould) {
+    struct Case {
+        f32 range[2];
+        f32 shortest, longest;
+    };
+    static constexpr Case cases[] = {{{0, 5}, 0, 5}, {{3, 3}, 2.98f, 3.02f}, {{3, 5}, 2.98f, 5.02f}};
+    for (const Case & each : cases) {
+        const GrRange range(each.range);
+        Coord3f       sum = {};
+        f32           longest = 0;
+        for (u32 i = 0; i < 20000; ++i) {
+            const Coord3f v = GrRangeRandomVector(range);
+            const f32     length = std::sqrt(MathDot3(v, v));
+            ASSERT_TRUE(length >= each.shortest && length <= each.longest) << length;
+            longest = std::max(longest, length);
+            sum = {sum.x + v.x, sum.y + v.y, sum.z + v.z};
+            ASSERT_GE(GrRangeRandomVectorHemisphere(range, {0, 0, 1}).z, 0);
+        }
+        EXPECT_GT(longest, each.longest * 0.98f);
+        EXPECT_LT(std::sqrt(MathDot3(sum, sum)) / 20000, 0.1f);  // no direction is preferred
+    }
+    EffectRandomSeed(7);
+    const u32 first = EffectRandom();
+    EffectRandomSeed(7);
+    const f32 off[2] = {0, 0};
+    GrRangeRandomVector(GrRange(off));  // draws nothing
+    EXPECT_EQ(EffectRandom(), first);
+}
