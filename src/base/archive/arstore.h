@@ -100,6 +100,10 @@ bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> *
 bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId,
                        TArray<u32> * freed);  // the file goes with its last name
 
+// Moves the streams that the file lacks from the other one, and drops the rest of it. False, and nothing is
+// done, when the other file has a second name.
+bool ArchiveMergeFile(ArchiveStore * store, u32 fileId, u32 otherId, TArray<u32> * freed);
+
 void ArchiveSetAutoCommit(ArchiveStore * store, bool on);  // and commits what is pending
 bool ArchiveIsCommitted(const ArchiveStore * store);       // nothing is pending or in flight
 void ArchiveRequestCheck(ArchiveStore * store);            // the next open checks every stream

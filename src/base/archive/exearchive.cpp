@@ -379,3 +379,44 @@ bool ExeArchiveWrite(ExeArchive * archive, u32 fileId, u32 stream, const void * 
     BufferRelease(buffer);
     return false;
 }
+
+// --- copies ---
+
+ExeBuffer * ExeArchiveReadStored(ExeArchive * archive, u32 fileId, u32 stream) {
+    ExeStream * opened = nullptr;
+    if (!ExeArchiveOpenStream(archive, fileId, stream, FILE_OPEN_READ, &opened)) return nullptr;
+    ExeBuffer * buffer;
+    {
+        ExeLockGuard lock;
+        buffer = opened->buffer;
+        BufferAddRef(buffer);
+        BufferWait(buffer);
+    }
+    ExeArchiveCloseStream(&opened);
+    if (buffer->content == Content::SOUND) return buffer;
+    BufferRelease(buffer);
+    return nullptr;
+}
+
+bool ExeArchiveWriteStored(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer * stored) {
+    ExeBuffer * buffer = BufferCopy(stored->Data(), stored->bytes);
+    buffer->extraBytes = stored->extraBytes;
+    const u32   crc = Crc32(0, buffer->Data(), buffer->bytes);
+    ExeStream * opened = nullptr;
+    bool        written;
+    {
+        ExeLockGuard lock;
+        ExeThrottle();
+        written = StoreStream(archive, fileId, stream, buffer, crc, &opened);
+    }
+    ExeArchiveCloseStream(&opened);
+    return written;
+}
+
+void ExeArchiveMerge(ExeArchive * archive, u32 fileId, u32 otherId) {
+    ExeLockGuard lock;
+    TArray<u32>  freed;
+    archive->m_modified = true;
+    ArchiveMergeFile(archive->m_store, fileId, otherId, &freed);
+    ForgetStreams(archive, freed);
+}

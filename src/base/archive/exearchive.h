@@ -56,6 +56,7 @@ void         ExeFileRelease(ExeFile * file);
 bool         ExeFileIsLoaded(ExeFile * file);
 const void * ExeFileLock(ExeFile * file, u32 * bytes);
 bool         ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered);
+bool         ExeFileFlush(ExeFile * file);  // waits; false: what was written is not all on disk
 bool         ExeFileDelete(const char16_t * fullPath, u32 * error);
 u64          ExeFileGetTime(ExeFile * file);
 
@@ -67,12 +68,12 @@ const char16_t * ExeTextToWide(const void * data, u32 bytes, u32 * textBytes);
 
 // --- copies between archives ---
 
-constexpr u8 LIST_COPY = 1;          // ArchiveListRecord::flags: a stream to copy
-constexpr u8 LIST_LAST_OF_FILE = 2;  // with it the file is complete
-
 using ExeCopyProgressProc = bool (*)(void * user, u64 copied, u64 total);  // false cancels
 
-// Copies the streams of the list that the target lacks, as they are stored, and commits once at the end. A
-// file's former version gives way only when every stream of the new one has arrived. False: canceled.
+// Copies those streams of the list (ExeArchiveList of the source, or a part of it; its order changes) that the
+// target lacks, as they are stored, and commits once at the end. No stream of the target is lost. A file gets
+// its new streams all together, and none when one of them cannot be read; it is found by the lowest and the
+// highest of its ids. False: canceled. What had arrived of unfinished files then stays in the target under ids
+// with FILE_ID_RESERVED_BIT, until a later copy of the same file.
 bool ExeArchiveCopy(ExeArchive * source, ExeArchive * target, TArray<ArchiveListRecord> * list,
                     ExeCopyProgressProc progress, void * user);

@@ -118,6 +118,17 @@ bool ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered) {
     return true;
 }
 
+bool ExeFileFlush(ExeFile * file) {
+    ExeLockGuard lock;
+    file->Flush();
+    const u32 notice = file->LastNotice();
+    {
+        ExeUnlockGuard unlocked;
+        IoWait(file->File(), notice, EXE_FOREVER);
+    }
+    return !file->m_failed;
+}
+
 bool ExeFileDelete(const char16_t * fullPath, u32 * error) {
     ExeLockGuard lock;
     *error = FILE_SUCCESS;

@@ -121,3 +121,9 @@ private:
     bool     m_isArchive;
     u32      m_lastNotice = 0;
 };
+
+// --- for copies: streams as they are stored; these take the lock themselves ---
+
+ExeBuffer * ExeArchiveReadStored(ExeArchive * archive, u32 fileId, u32 stream);  // null: absent or unreadable
+bool        ExeArchiveWriteStored(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer * stored);
+void        ExeArchiveMerge(ExeArchive * archive, u32 fileId, u32 otherId);  // see ArchiveMergeFile

@@ -184,6 +184,11 @@ bool FileWrite(HFile file, const void * data, u32 bytes) {
                            &filePtr->m_opened);
 }
 
+bool FileFlush(HFile file) {
+    const CFile * filePtr = GetFile(file, FILE_OPEN_WRITE);
+    return filePtr->m_standalone ? ExeFileFlush(filePtr->m_standalone) : ExeArchiveCommit(filePtr->m_archive);
+}
+
 u64 FileGetTime(HFile file) {
     const CFile * filePtr = GetFile(file, 0);
     return filePtr->m_standalone ? ExeFileGetTime(filePtr->m_standalone)

@@ -79,6 +79,7 @@ const void * FileLock(HFile file, u32 * bytes = nullptr);
 const char16_t * FileLockText(HFile file, u32 * bytes = nullptr);
 void             FileUnlock(HFile file, const void * data);
 bool             FileWrite(HFile file, const void * data, u32 bytes);  // false: the disk failed earlier
+bool             FileFlush(HFile file);    // waits until all is on disk; false: it failed
 u64              FileGetTime(HFile file);  // last write; of the archive for a stream
 
 // --- the archive's files; a null archive is the default one ---

@@ -1,8 +1,8 @@
 #include "archivetest.h"
-#include "base/rtl/crc.h"
 #include "testlib/fuzz.h"
 #include <algorithm>
 #include <cstring>
+#include <functional>
 
 // --- what lies where ---
 
@@ -237,29 +237,104 @@ TEST(Archive, DamageStaysWhereItIs) {
 
 // --- hostile tables ---
 
-// Makes the checksums of header, tables and directory fit what lies there.
-static void Seal(MemFile * file) {
-    ArchiveHeader header = Load<ArchiveHeader>(*file, 0);
-    header.headerCrc = Crc32(0, &header, HEADER_CRC_BYTES);
-    file->Write(0, &header, sizeof(header));
-    if (header.mftSize < 384 || header.mftSize % 24 || header.mftSize > file->Size()) return;
-    if (header.mftOffset > file->Size() - header.mftSize) return;
-    std::vector<MftEntry> entries(header.mftSize / 24);
-    file->Read(header.mftOffset, entries.data(), header.mftSize);
-    MftEntry & directory = entries[INDEX_DIRECTORY];
-    if (directory.size <= file->Size() && directory.offset <= file->Size() - directory.size) {
-        Bytes records(directory.size);
-        file->Read(directory.offset, records.data(), records.size());
-        directory.crc = Crc32(0, records.data(), records.size());
+TEST(Archive, RejectsTablesThatWouldGiveSpaceTwice) {
+    MemDisk start;
+    {
+        MemOps      disk;
+        TestArchive archive;
+        for (u32 id = 1; id <= 3; ++id)
+            for (u32 stream = 0; stream < 3; ++stream) WriteStream(archive, id, stream, Bytes(600, 1));
+        ExeArchiveCommit(archive);
+        archive.Close();
+        disk.Run();
+        start = disk.disk;
     }
-    entries[INDEX_MFT].crc = Crc32(Crc32(0, entries.data(), 72), &entries[4], header.mftSize - 96);
-    file->Write(header.mftOffset, entries.data(), header.mftSize);
+    constexpr u32 A = INDEX_FIRST_FILE, B = A + 3;  // first entries of two files
+    const std::function<void(std::vector<MftEntry> &)> CASES[] = {
+        [](auto & entries) { entries[A + 1].nextStream = A + 2; },       // a circle
+        [](auto & entries) { entries[A + 1].nextStream = B + 1; },       // a tail that two files share
+        [](auto & entries) { entries[A + 1].nextStream = B; },           // another file
+        [](auto & entries) { entries[A + 1].nextStream = 3; },           // a reserved entry
+        [](auto & entries) { entries[A + 1].nextStream = 0x80000000; },  // none
+        [](auto & entries) { entries[A].offset = entries[B].offset; },   // one extent for two streams
+        [](auto & entries) { entries[A].offset = ~u64{0} - 511; },       // the end wraps
+        [](auto & entries) { entries[A].offset += 1; },                  // off the blocks
+        [](auto & entries) { entries[A].size = 0xFFFFFFFF; },
+    };
+    const u32 repairs = CountRepairs();
+    u32       tried = 0;
+    for (const auto & damage : CASES) {
+        MemOps      disk(start);
+        StoredTable table = LoadTable(disk.File(ARCHIVE_PATH));
+        damage(table.entries);
+        StoreTable(&disk.File(ARCHIVE_PATH), table);
+        TestArchive archive;
+        EXPECT_TRUE(archive);
+        EXPECT_EQ(CountRepairs(), repairs + ++tried);
+    }
+}
+
+// Names without a file and files without a name go, and nothing is sized by what the names say.
+TEST(Archive, MendsTheDirectory) {
+    MemOps disk;
+    {
+        TestArchive archive;
+        for (u32 id = 1; id <= 4; ++id) WriteStream(archive, id, 0, Bytes(600, static_cast<u8>(id)));
+        ExeArchiveCommit(archive);
+    }
+    disk.Run();
+    StoredTable table = LoadTable(disk.File(ARCHIVE_PATH));
+    table.directory[0].mftIndex = 0x7FFFFFFF;
+    table.directory[1].mftIndex = 5;
+    table.directory[2].mftIndex = 0x80000000;
+    StoreTable(&disk.File(ARCHIVE_PATH), table);
+    for (u32 round = 0; round < 2; ++round) {
+        TestArchive archive;
+        EXPECT_EQ(Describe(ReadState(archive, 10)), Describe({{{4, 0}, Bytes(600, 4)}}));
+        EXPECT_TRUE(ExeArchiveCommit(archive));
+    }
+}
+
+// Streams beyond 4 and 8 GiB, with more than 4 GiB free between them.
+TEST(Archive, IsNotBoundByFourGigabytes) {
+    MemOps disk;
+    {
+        TestArchive archive;
+        for (u32 id = 1; id <= 3; ++id)
+            WriteStream(archive, id, 0, Bytes(5000, static_cast<u8>(id)), EXE_WRITE_RAW);
+        ExeArchiveCommit(archive);
+    }
+    disk.Run();
+    MemFile &     file = disk.File(ARCHIVE_PATH);
+    StoredTable   table = LoadTable(file);
+    constexpr u64 FAR = u64{9} << 30;
+    for (const auto & [index, offset] : {std::pair{16u, u64{4} << 30}, {18u, FAR}}) {
+        file.Write(offset, Bytes(5000, static_cast<u8>(index - 15)).data(), 5000);
+        table.entries[index].offset = offset;
+    }
+    StoreTable(&file, table);
+    Contents expected;
+    for (u32 id = 1; id <= 40; ++id) expected[{id, 0}] = Bytes(5000, static_cast<u8>(id));
+    {
+        TestArchive archive;
+        for (u32 id = 4; id <= 40; ++id) WriteStream(archive, id, 0, expected[{id, 0}], EXE_WRITE_RAW);
+        ExeArchiveCommit(archive);
+        EXPECT_LT(file.Size(), FAR + 5001);  // all that is new lies in the gaps
+    }
+    disk.Run();
+    {
+        TestArchive archive;
+        EXPECT_EQ(Describe(ReadState(archive, 40)), Describe(expected));
+        EXPECT_TRUE(ExeArchiveDelete(archive, 3));
+    }
+    disk.Run();
+    EXPECT_LT(file.Size(), FAR);
 }
 
 FUZZ_TARGET(ArchiveOpen) {
     MemOps disk;
     disk.File(ARCHIVE_PATH).SetContent(data, bytes);
-    if (bytes >= HEADER_SIZE) Seal(&disk.File(ARCHIVE_PATH));
+    if (bytes >= HEADER_SIZE) StoreTable(&disk.File(ARCHIVE_PATH), LoadTable(disk.File(ARCHIVE_PATH)));
     {
         TestArchive archive;
         ReadState(archive, 1000);

@@ -92,6 +92,43 @@ bool ChangeAtRandom(ExeArchive * archive, ArchiveModel * model, TestRandom * ran
     return true;
 }
 
+template <class T>
+static void LoadArray(const MemFile & file, u64 offset, u64 bytes, std::vector<T> * array) {
+    if (bytes > file.Size() || offset > file.Size() - bytes) return;
+    array->resize(bytes / sizeof(T));
+    if (bytes) file.Read(offset, array->data(), array->size() * sizeof(T));
+}
+
+StoredTable LoadTable(const MemFile & file) {
+    StoredTable table;
+    file.Read(0, &table.header, sizeof(table.header));
+    LoadArray(file, table.header.mftOffset, table.header.mftSize, &table.entries);
+    if (table.entries.size() < INDEX_FIRST_FILE) table.entries.clear();
+    if (table.entries.empty()) return table;
+    const MftEntry & directory = table.entries[INDEX_DIRECTORY];
+    LoadArray(file, directory.offset, directory.size, &table.directory);
+    return table;
+}
+
+template <class T>
+static u32 CrcOf(const T * array, usize count) {
+    return Crc32(0, array, count * sizeof(T));
+}
+
+void StoreTable(MemFile * file, StoredTable table) {
+    table.header.headerCrc = Crc32(0, &table.header, HEADER_CRC_BYTES);
+    file->Write(0, &table.header, sizeof(table.header));
+    std::vector<MftEntry> & entries = table.entries;
+    if (entries.empty()) return;
+    MftEntry & directory = entries[INDEX_DIRECTORY];
+    if (!table.directory.empty())
+        file->Write(directory.offset, table.directory.data(), table.directory.size() * sizeof(DirRecord));
+    directory.crc = CrcOf(table.directory.data(), table.directory.size());
+    entries[INDEX_MFT].crc = Crc32(CrcOf(entries.data(), INDEX_MFT), &entries[INDEX_MFT + 1],
+                                   (entries.size() - INDEX_MFT - 1) * sizeof(MftEntry));
+    file->Write(table.header.mftOffset, entries.data(), entries.size() * sizeof(MftEntry));
+}
+
 static std::atomic<u32> s_repairs;
 
 static const bool s_watching = LogAddHandler([](u32, const char16_t * text) {

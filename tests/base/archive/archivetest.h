@@ -54,4 +54,13 @@ constexpr u32 RANDOM_IDS = 10;
 constexpr u32 RANDOM_STREAMS = 3;
 bool          ChangeAtRandom(ExeArchive * archive, ArchiveModel * model, TestRandom * random, u32 most);
 
+// The tables as they lie on disk, to be changed behind the archive's back.
+struct StoredTable {
+    ArchiveHeader          header;
+    std::vector<MftEntry>  entries;  // empty when the header names none inside the file
+    std::vector<DirRecord> directory;
+};
+StoredTable LoadTable(const MemFile & file);
+void        StoreTable(MemFile * file, StoredTable table);  // where it was, with checksums that fit
+
 u32 CountRepairs();  // since the program began

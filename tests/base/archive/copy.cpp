@@ -1,0 +1,85 @@
+#include "archivetest.h"
+#include <algorithm>
+
+constexpr const char16_t * SOURCE_PATH = u"C:\\media\\Source.dat";
+constexpr u32              ALL_FLAGS = FILE_OPEN_READ | FILE_OPEN_WRITE;
+
+struct Copying {  // a source and a target on one disk
+    MemOps      disk;
+    TestArchive source{ALL_FLAGS, SOURCE_PATH};
+    TestArchive target;
+
+    // Cancels at that progress report; 0: never.
+    bool Copy(u32 cancelAt = 0) {
+        TArray<ArchiveListRecord> list;
+        ExeArchiveList(source, &list);
+        const auto progress = [](void * left, u64 done, u64 total) {
+            EXPECT_LE(done, total);
+            return --*static_cast<u32 *>(left) != 0;
+        };
+        return ExeArchiveCopy(source, target, &list, progress, &cancelAt);
+    }
+};
+
+static bool Holds(const Contents & contents, const Bytes & content) {
+    return std::any_of(contents.begin(), contents.end(),
+                       [&](const auto & one) { return one.second == content; });
+}
+
+// The target ends with all that it had and all that the source could give.
+TEST(ArchiveCopy, LosesNoReadableStream) {
+    TestRandom random;
+    for (u32 round = 0; round < 60; ++round) {
+        SCOPED_TRACE("round " + std::to_string(round));
+        Copying      copying;
+        ArchiveModel sourceModel, targetModel;
+        for (u32 i = 0; i < 25; ++i) ChangeAtRandom(copying.source, &sourceModel, &random, 2000);
+        for (u32 i = 0; i < random.Below(25); ++i)
+            ChangeAtRandom(copying.target, &targetModel, &random, 2000);
+        const Contents source = sourceModel.State(), before = targetModel.State();
+        if (random.OneIn(2)) copying.Copy(1 + random.Below(10));
+        EXPECT_TRUE(copying.Copy());
+        EXPECT_TRUE(ExeArchiveCommit(copying.target));
+        const Contents            after = ReadState(copying.target, RANDOM_IDS);
+        TArray<ArchiveListRecord> list;
+        ExeArchiveList(copying.source, &list);
+        for (const ArchiveListRecord & record : list)
+            for (const u32 id : {record.lowestId, record.highestId}) {
+                ASSERT_TRUE(after.contains({id, record.stream})) << id << "." << u32{record.stream};
+                const Bytes & content = after.at({id, record.stream});
+                ASSERT_TRUE(content == source.at({id, record.stream}) || Holds(before, content));
+            }
+        for (const auto & [key, content] : before) ASSERT_TRUE(after.contains(key) || Holds(after, content));
+        ExeArchiveList(copying.target, &list);
+        for (const ArchiveListRecord & record : list) EXPECT_LT(record.highestId, FILE_ID_RESERVED_BIT);
+    }
+}
+
+TEST(ArchiveCopy, ADamagedSourceLeavesTheFormerFile) {
+    Copying copying;
+    WriteStream(copying.source, 7, 0, Bytes(600, 'a'), EXE_WRITE_RAW);
+    WriteStream(copying.source, 7, 1, Bytes(600, 'b'), EXE_WRITE_RAW);
+    WriteStream(copying.target, 7, 2, Bytes(600, 'c'));
+    copying.disk.Run();
+    TArray<ArchiveListRecord> list;
+    ExeArchiveList(copying.source, &list);
+    copying.disk.File(SOURCE_PATH).Write(list[1].offset, "x", 1);
+    EXPECT_TRUE(copying.Copy());
+    EXPECT_EQ(Describe(ReadState(copying.target, 10)), Describe({{{7, 2}, Bytes(600, 'c')}}));
+}
+
+TEST(ArchiveCopy, TheFileKeepsItsLowestAndItsHighestId) {
+    Copying copying;
+    WriteStream(copying.source, 7, 0, Bytes(600, 'a'));
+    WriteStream(copying.source, 7, 3, {});
+    ExeArchiveLink(copying.source, 8, 7);
+    ExeArchiveLink(copying.source, 9, 7);
+    WriteStream(copying.target, 9, 0, Bytes(600, 'z'));
+    EXPECT_FALSE(copying.Copy(1));
+    EXPECT_TRUE(ExeArchiveStreamExists(copying.target, 9 | FILE_ID_RESERVED_BIT, 3) ||
+                ExeArchiveStreamExists(copying.target, 9 | FILE_ID_RESERVED_BIT, 0));
+    EXPECT_TRUE(copying.Copy());
+    const Bytes content(600, 'a');
+    EXPECT_EQ(Describe(ReadState(copying.target, 10)),
+              Describe({{{7, 0}, content}, {{7, 3}, {}}, {{9, 0}, content}, {{9, 3}, {}}}));
+}
