@@ -1,0 +1,109 @@
+// dx9adapter.h - the graphics adapters of this machine, and what each can do.
+//
+// Direct3D is bound when the first device wants it, and let go with the last one. Each adapter is then
+// described once: capabilities distilled from what it reports, its video memory, and compatibility
+// flags for chips and drivers that are known to misbehave (dx9chips.cpp). All other files of the back
+// end read this description, never the adapter itself.
+#pragma once
+#include "engine/gr/ddi.h"
+#include "host/device.h"
+
+enum EDxCaps : u32 {  // the core knows these bits as GR_METRIC_CAPS
+    DX_CAP_CUBE_MIPS = 0x1,
+    DX_CAP_ANISOTROPY_4 = 0x2,
+    DX_CAP_ANISOTROPY_8 = 0x4,
+    DX_CAP_ANISOTROPY_16 = 0x8,
+    DX_CAP_MIP_LINEAR = 0x10,
+    DX_CAP_GAMMA = 0x20,
+    DX_CAP_HAL = 0x40,  // also: has a cursor of its own
+    DX_CAP_HARDWARE_RASTER = 0x80,
+    DX_CAP_HARDWARE_TRANSFORM = 0x100,
+    DX_CAP_MULTISAMPLE_1 = 0x400,  // four levels, a bit each
+    DX_CAP_MULTISAMPLE_2 = 0x800,
+    DX_CAP_MULTISAMPLE_3 = 0x1000,
+    DX_CAP_MULTISAMPLE_4 = 0x2000,
+    DX_CAP_ANY_TEXTURE_SIZE = 0x4000,
+    DX_CAP_PIXEL_SHADER_1_1 = 0x8000,
+    DX_CAP_PIXEL_SHADER_1_4 = 0x10000,
+    DX_CAP_PIXEL_SHADER_2_0 = 0x20000,
+    DX_CAP_REFERENCE = 0x40000,
+    DX_CAP_RENDER_TARGETS = 0x80000,
+    DX_CAP_ALPHA_TARGETS = 0x100000,
+    DX_CAP_STENCIL = 0x200000,  // told to the core only
+    DX_CAP_VERTEX_SHADERS = 0x400000,
+    DX_CAP_VERTEX_SHADER_1_1 = 0x800000,
+    DX_CAP_ALWAYS = 0x2000000,
+};
+
+enum EDxCompat : u32 {
+    DX_COMPAT_NO_CLIP_PLANES = 0x1,  // one plane is folded into the projection
+    DX_COMPAT_OWN_CURSOR = 0x2,
+    DX_COMPAT_TARGETS_LIKE_BACK_BUFFER = 0x4,
+    DX_COMPAT_NO_HAZE = 0x8,
+    DX_COMPAT_NO_ANISOTROPY = 0x10,
+    DX_COMPAT_DISABLE_HARDWARE_VERTEX_PROCESSING = 0x40,
+    DX_COMPAT_PLAIN_LOCKS = 0x100,
+    DX_COMPAT_NO_MULTISAMPLE = 0x200,
+    DX_COMPAT_NO_BUMP_ENV = 0x400,
+    DX_COMPAT_NO_PIXEL_SHADERS = 0x800,
+    DX_COMPAT_NO_RENDER_TARGETS = 0x1000,
+    DX_COMPAT_NO_RESET = 0x2000,
+    DX_COMPAT_WINDOWED_DEPTH_16 = 0x4000,
+    DX_COMPAT_NO_32_BIT_TEXTURES = 0x8000,
+    DX_COMPAT_NO_VERTEX_SHADERS = 0x10000,
+    DX_COMPAT_SOFTWARE_SKINNING = 0x20000,
+    DX_COMPAT_NO_WINDOWED = 0x40000,
+    DX_COMPAT_CLEAR_COLOR = 0x80000,
+    DX_COMPAT_NO_DXT1_ALPHA = 0x200000,
+    DX_COMPAT_OLD_DRIVER = 0x400000,
+    DX_COMPAT_TARGETS_NEED_DEPTH = 0x800000,
+    DX_COMPAT_ASSUME_VERTEX_SHADERS = 0x4000000,
+    DX_COMPAT_16_MB = 0x8000000,
+    DX_COMPAT_64_MB = 0x10000000,
+};
+
+constexpr u32 DxAnisotropy(u32 caps) {  // the finest that these capabilities allow
+    return caps & DX_CAP_ANISOTROPY_16 ? 16 : caps & DX_CAP_ANISOTROPY_8 ? 8 : 4;
+}
+
+const u32 DX_MULTISAMPLE_LEVELS = 5;  // 0 none, then 2, 3, 4 and 8 samples
+
+struct DxDeviceDesc {
+    u32      adapter;
+    u32      compatFlags;
+    u32      deviceType;
+    u32      caps;
+    u32      deviceId;
+    u32      vendorId;
+    u32      clipPlanes;
+    u32      vertexConstants;  // 0 without vertex shaders
+    u32      vertexInstructions;
+    bool     nonMaskable;  // antialiasing goes by quality, not by samples
+    u8       quality[DX_MULTISAMPLE_LEVELS];
+    u32      vertexClass;  // how good the chip is at vertices and pixels: 0 to 2
+    u32      pixelClass;
+    u32      pixelShaderVersion;
+    u32      vertexShaderVersion;
+    u32      textureStages;
+    u32      videoMemory;  // bytes
+    u32      maxTextureWidth;
+    u32      maxTextureHeight;
+    char16_t vendorName[32];
+};
+
+// Binds Direct3D and describes the adapters. Each success wants one release.
+bool         DxBindingAcquire();
+void         DxBindingRelease();
+IDirect3D9 * DxBindingGet();  // binds on demand, without a reference; null without Direct3D
+bool         DxAdapterGetDesc(u32 index, DxDeviceDesc * desc);
+
+// The chip's own entry of the tables (dx9chips.cpp).
+struct DxChip {
+    u32              compatFlags;
+    u32              vertexClass;
+    u32              pixelClass;
+    bool             qualityLevels;  // non-maskable antialiasing has one more usable step
+    const char16_t * vendorName;
+};
+DxChip        DxChipFind(u32 vendorId, u32 deviceId, u64 driverVersion);
+constexpr u64 DxDriverVersion(u64 a, u64 b, u64 c, u64 d) { return a << 48 | b << 32 | c << 16 | d; }

@@ -1,0 +1,153 @@
+#include "engine/gr/dx9/dx9binary.h"
+#include "engine/gr/dx9/dx9shader.h"
+#include "engine/gr/dx9/dx9state.h"
+
+// More than any material has; they bound the work that a hostile block can cause.
+const u32 MAX_SAMPLERS = 256;
+const u32 MAX_PROGRAMS = 256;
+const u32 MAX_TECHNIQUES = 32;
+const u32 MAX_CONSTANTS = 256;
+const u32 MAX_NAME = 256;
+
+// Places in the block are byte offsets from its start. What does not fit gives null or 0, and the
+// parser gives up.
+class Dx9sReader {
+public:
+    explicit Dx9sReader(const std::vector<u32> & data) : m_words(data.data()), m_bytes(data.size() * 4) {}
+
+    // `count` words at `place`.
+    const u32 * Words(i64 place, u64 count) const {
+        if (place < 0 || place % 4 || static_cast<u64>(place) > m_bytes) return nullptr;
+        if (count > (m_bytes - static_cast<u64>(place)) / 4) return nullptr;
+        return m_words + place / 4;
+    }
+    // Where the distance at `field` leads.
+    i64          Follow(i64 field) const { return field + static_cast<i32>(m_words[field / 4]); }
+    const u32 *  WordsBehind(i64 field, u64 count) const { return Words(Follow(field), count); }
+    const char * NameBehind(i64 field) const {
+        const i64 place = Follow(field);
+        if (place < 0 || static_cast<u64>(place) >= m_bytes) return nullptr;
+        const char * name = reinterpret_cast<const char *>(m_words) + place;
+        return memchr(name, 0, std::min<u64>(MAX_NAME, m_bytes - static_cast<u64>(place))) ? name : nullptr;
+    }
+
+private:
+    const u32 * m_words;
+    u64         m_bytes;
+};
+
+static bool ReadBlock(const Dx9sReader & reader, i64 field, u64 words, EDxStateKind kind, Dx9sBlock * block) {
+    block->words = reader.WordsBehind(field, words);
+    block->count = static_cast<u32>(words);
+    return block->words && DxBlockIsValid(kind, block->count, block->words);
+}
+
+static bool ReadSampler(const Dx9sReader & reader, i64 place, Dx9sFile * file) {
+    const u32 * record = reader.Words(place, 3);
+    if (!record || record[1] >= SHADER_SAMPLER_STATE_COUNT) return false;
+    Dx9sSampler      sampler = {record[0], {}};
+    static const u32 NONE = 0;
+    sampler.states = {&NONE, 1};
+    if (record[1] && !ReadBlock(reader, place + 8, record[1] + 1, DX_STATE_SAMPLER, &sampler.states))
+        return false;
+    file->samplers.push_back(sampler);
+    return true;
+}
+
+static bool ReadProgram(const Dx9sReader & reader, i64 place, Dx9sFile * file) {
+    const u32 * record = reader.Words(place, 7);
+    if (!record || !record[2] || record[4] > MAX_CONSTANTS) return false;
+    DxProgramSource program;
+    program.tokenCount = record[2];
+    program.tokens = reader.WordsBehind(place + 12, program.tokenCount);
+    if (!program.tokens) return false;
+    if (record[4]) {
+        program.registers = reader.WordsBehind(place + 20, record[4]);
+        if (!program.registers || !reader.WordsBehind(place + 24, record[4])) return false;
+        const i64 names = reader.Follow(place + 24);
+        for (u32 i = 0; i < record[4]; i++) {
+            const char * name = reader.NameBehind(names + i * 4);
+            if (!name || !(program.registers[i] >> 16)) return false;
+            program.names.push_back(name);
+        }
+    }
+    file->programs.push_back(std::move(program));
+    return true;
+}
+
+static bool ReadPrograms(const Dx9sFile & file, const u32 * record, Dx9sPass * pass) {
+    const usize count = file.programs.size();
+    if (record[6] >= count || !file.programs[record[6]].IsPixel()) return false;
+    pass->pixelProgram = record[6];
+    pass->vertexProgram = record[7] < count ? record[7] : DX_NO_PROGRAM;
+    return record[7] >= count || !file.programs[record[7]].IsPixel();
+}
+
+static bool ReadPass(const Dx9sReader & reader, i64 place, const Dx9sFile & file, Dx9sTechnique * technique) {
+    const u32 * record = reader.Words(place, 13);
+    if (!record || record[0] != YMAT_DATA_CHUNK_PASS) return false;
+    Dx9sPass pass = {};
+    if (record[2] && !ReadBlock(reader, place + 12, record[2], DX_STATE_RENDER, &pass.states)) return false;
+    if (!ReadPrograms(file, record, &pass)) return false;
+
+    pass.samplerCount = record[4];
+    pass.coordCount = record[8];
+    if (pass.samplerCount > SHADER_MAX_STAGES || pass.coordCount > SHADER_MAX_STAGES) return false;
+    if (pass.samplerCount && !(pass.samplers = reader.WordsBehind(place + 20, pass.samplerCount)))
+        return false;
+    for (u32 i = 0; i < pass.samplerCount; i++)
+        if (pass.samplers[i] >= file.samplers.size()) return false;
+    if (pass.coordCount) {
+        pass.coords = reader.WordsBehind(place + 36, pass.coordCount);
+        pass.transforms = reader.WordsBehind(place + 40, pass.coordCount);
+        if (!pass.coords || !pass.transforms) return false;
+        // A program of its own takes no generated coordinates.
+        if (pass.vertexProgram == DX_NO_PROGRAM && !VsTexWordsAreValid(pass.coordCount, pass.coords))
+            return false;
+    }
+    pass.features = record[11];
+    pass.flags = record[12];
+    technique->passes.push_back(pass);
+    return true;
+}
+
+static bool ReadTechnique(const Dx9sReader & reader, i64 place, Dx9sFile * file) {
+    const u32 * record = reader.Words(place, 7);
+    if (!record || record[0] != YMAT_DATA_CHUNK_TECHNIQUE || record[4] > SHADER_MAX_PASSES) return false;
+    Dx9sTechnique technique;
+    technique.name = reader.NameBehind(place + 8);
+    technique.pixelVersion = record[6] & 0xFFFF;
+    technique.vertexVersion = record[6] >> 16;
+    if (!technique.name || !reader.WordsBehind(place + 20, record[4])) return false;
+    const i64 table = reader.Follow(place + 20);
+    for (u32 i = 0; i < record[4]; i++)
+        if (!ReadPass(reader, reader.Follow(table + i * 4), *file, &technique)) return false;
+    file->techniques.push_back(std::move(technique));
+    return true;
+}
+
+using ReadProc = bool (*)(const Dx9sReader & reader, i64 place, Dx9sFile * file);
+
+// field: the count, and behind it the distance to the table.
+static bool ReadTable(const Dx9sReader & reader, i64 field, u32 most, ReadProc read, Dx9sFile * file) {
+    const u32 count = file->data[static_cast<usize>(field / 4)];
+    if (!count) return true;
+    if (count > most || !reader.WordsBehind(field + 4, count)) return false;
+    const i64 table = reader.Follow(field + 4);
+    for (u32 i = 0; i < count; i++)
+        if (!read(reader, reader.Follow(table + i * 4), file)) return false;
+    return true;
+}
+
+bool Dx9sParse(const void * data, u32 bytes, Dx9sFile * file) {
+    const u32 header = 32;
+    if (bytes < header) return false;
+    const u64 end = u64{8} + MemLoad<u32>(static_cast<const u8 *>(data) + 4);
+    if (end < header || end > bytes) return false;
+    file->data.resize(end / 4);
+    MemCopy(file->data.data(), data, file->data.size() * 4);
+    const Dx9sReader reader(file->data);
+    return ReadTable(reader, 8, MAX_SAMPLERS, ReadSampler, file) &&
+           ReadTable(reader, 16, MAX_PROGRAMS, ReadProgram, file) &&
+           ReadTable(reader, 24, MAX_TECHNIQUES, ReadTechnique, file);
+}

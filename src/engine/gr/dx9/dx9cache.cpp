@@ -1,0 +1,187 @@
+#include "engine/gr/dx9/dx9cache.h"
+#include "base/rtl/log.h"
+#include "engine/gr/dx9/dx9const.h"
+#include "engine/gr/dx9/dx9context.h"
+#include <string>
+
+struct DxProgram {
+    u32           id;
+    u32           refs = 0;
+    u32           hash;
+    bool          isPixelShader;
+    TArray<u32>   tokens;
+    TArray<u32>   registers;
+    std::string   names;  // one after the other, each with its terminator
+    DxPixelShader pixel;
+    TList<DxVertexShader, &DxVertexShader::programLink> vertexShaders;
+};
+
+// The order of the words does not count: chains stay short all the same.
+u32 HashKey(const DxVertexKey & key) {
+    u32 hash = key.vertexProgram ^ key.format ^ key.keyWord;
+    for (u32 i = 0; i < key.texGenCount; i++) hash ^= key.texGen[i] * 0x9E3779B1u;
+    return HashU32(hash);
+}
+
+static std::string JoinNames(const DxProgramSource & source) {
+    std::string names;
+    for (const char * name : source.names) names.append(name).push_back(0);
+    return names;
+}
+
+// Names that are no scene constants are material constants, which the core numbers.
+static void BuildConstantTable(const DxProgram & program, DxConstantTable * constants) {
+    const char * name = program.names.c_str();
+    constants->Clear();
+    for (const u32 registers : program.registers) {
+        u32 index = ShaderConstantIndex(name);
+        if (index == DX_CONSTS) index += g_ddi.materialConstantRegister(name, registers >> 16);
+        constants->Add({index, registers});
+        name += strlen(name) + 1;
+    }
+    std::sort(constants->begin(), constants->end(),
+              [](const auto & a, const auto & b) { return a.index < b.index; });
+}
+
+DxShaderCache::~DxShaderCache() {
+    for (DxVertexShader * entry : m_vertexShaders) DestroyEntry(entry);
+    for (DxProgram * program : m_shaderData)
+        if (program) DestroyProgram(program);
+}
+
+void DxShaderCache::DestroyEntry(DxVertexShader * entry) {
+    if (entry->shader) entry->shader->Release();
+    m_vertexShaders.Remove(entry);
+    delete entry;
+}
+
+void DxShaderCache::DestroyProgram(DxProgram * program) {
+    for (DxVertexShader * entry : program->vertexShaders) DestroyEntry(entry);
+    if (program->pixel.shader) program->pixel.shader->Release();
+    delete program;
+}
+
+//===== programs of materials =====
+
+DxProgram * DxShaderCache::FindProgram(const DxProgramSource & source, u32 hash) const {
+    const std::string names = JoinNames(source);
+    const u32         constants = static_cast<u32>(source.names.size());
+    for (DxProgram * program : m_shaderData) {
+        if (!program || program->hash != hash || program->names != names) continue;
+        if (program->tokens.Count() != source.tokenCount || program->registers.Count() != constants) continue;
+        if (!memcmp(program->tokens.Data(), source.tokens, source.tokenCount * usize{4}) &&
+            (!constants || !memcmp(program->registers.Data(), source.registers, constants * usize{4})))
+            return program;
+    }
+    return nullptr;
+}
+
+u32 DxShaderCache::AddProgram(const DxProgramSource & source) {
+    if (!VERIFY(source.tokenCount)) return DX_NO_PROGRAM;
+    const u32   hash = HashBytes(source.tokens, source.tokenCount * usize{4});
+    DxProgram * program = FindProgram(source, hash);
+    if (!program) {
+        program = new DxProgram;
+        program->hash = hash;
+        program->isPixelShader = source.IsPixel();
+        program->tokens.AddArray(source.tokens, source.tokenCount);
+        program->registers.AddArray(source.registers, static_cast<u32>(source.names.size()));
+        program->names = JoinNames(source);
+        program->id = m_freeIds.IsEmpty() ? m_shaderData.Add(nullptr) : m_freeIds.Pop();
+        m_shaderData[program->id] = program;
+    }
+    program->refs++;
+    return program->id;
+}
+
+DxProgram * DxShaderCache::Program(u32 id, bool pixel) const {
+    if (!VERIFY(id < m_shaderData.Count())) return nullptr;
+    DxProgram * program = m_shaderData[id];
+    return VERIFY(program && program->isPixelShader == pixel) ? program : nullptr;
+}
+
+void DxShaderCache::ReleaseProgram(u32 id) {
+    if (!VERIFY(id < m_shaderData.Count() && m_shaderData[id])) return;
+    DxProgram * program = m_shaderData[id];
+    if (--program->refs) return;
+    m_shaderData[id] = nullptr;
+    m_freeIds.Add(id);
+    DestroyProgram(program);
+}
+
+// A lost device or a lack of memory says nothing about the program.
+static bool IsAnswer(HRESULT result) { return SUCCEEDED(result) || result == D3DERR_INVALIDCALL; }
+
+const DxPixelShader * DxShaderCache::GetPixelShader(u32 id) {
+    DxProgram * program = Program(id, true);
+    if (!program) return nullptr;
+    DxPixelShader * pixel = &program->pixel;
+    if (pixel->done) return pixel;
+    const TArray<u32> & tokens = program->tokens;
+    BuildConstantTable(*program, &pixel->constants);
+    const HRESULT result = m_device->CreatePixelShader(tokens.Data(), tokens.Count(), &pixel->shader);
+    DxReport(result);
+    pixel->done = IsAnswer(result);
+    return pixel;
+}
+
+bool DxShaderCache::ProgramWorks(u32 id) {
+    if (!VERIFY(id < m_shaderData.Count() && m_shaderData[id])) return false;
+    if (m_shaderData[id]->isPixelShader) return GetPixelShader(id)->shader;
+    DxVertexKey key;
+    key.vertexProgram = id;
+    return GetVertexShader(key, 0)->shader;
+}
+
+//===== vertex programs =====
+
+const DxVertexShader * DxShaderCache::GetVertexShader(const DxVertexKey & key, u32 boneLimit) {
+    DxVertexShader * entry = m_vertexShaders.Find(key);
+    if (entry && entry->done) [[likely]]
+        return entry;
+    if (!entry) {
+        entry = new DxVertexShader;
+        entry->key = key;
+        m_vertexShaders.Add(entry);
+    }
+    if (key.vertexProgram == DX_NO_PROGRAM)
+        BuildGenerated(entry, boneLimit);
+    else
+        BuildFromProgram(entry);
+    return entry;
+}
+
+void DxShaderCache::BuildFromProgram(DxVertexShader * entry) {
+    DxProgram * program = Program(entry->key.vertexProgram, false);
+    if (!program) return;
+    const TArray<u32> & tokens = program->tokens;
+    program->vertexShaders.LinkTail(entry);
+    BuildConstantTable(*program, &entry->constants);
+    const HRESULT result = m_device->CreateVertexShader(tokens.Data(), tokens.Count(), &entry->shader);
+    DxReport(result);
+    entry->done = IsAnswer(result);
+}
+
+// One omni light less, then one directional light less, then no haze; false: nothing is left to drop.
+static bool ReduceComplexity(u32 * keyWord) {
+    const u32 dir = VsKeyDirLights(*keyWord), omni = VsKeyOmniLights(*keyWord);
+    if (!dir && !omni && VsKeyHaze(*keyWord) == VS_HAZE_NONE) return false;
+    const u32 haze = dir || omni ? VsKeyHaze(*keyWord) : VS_HAZE_NONE;
+    *keyWord = VsKeyWord(omni ? dir : dir - !!dir, omni - !!omni, haze, VsKeyFeatures(*keyWord));
+    return true;
+}
+
+// Stays under the key as asked, so that a reduced program is found at once the next time.
+void DxShaderCache::BuildGenerated(DxVertexShader * entry, u32 boneLimit) {
+    const DxVertexKey & key = entry->key;
+    u32                 keyWord = key.keyWord;
+    do {
+        HRESULT result = D3DERR_INVALIDCALL;
+        if (VsGenerate(&m_tokens, &entry->constants, keyWord, key.format, key.texGenCount, key.texGen,
+                       boneLimit))
+            result = m_device->CreateVertexShader(m_tokens.Data(), m_tokens.Count(), &entry->shader);
+        entry->done = IsAnswer(result);
+        if (SUCCEEDED(result) || !entry->done) return;
+        LogMsg(2, "Failed to create vertex shader, reducing complexity.\n");
+    } while (ReduceComplexity(&keyWord));
+}

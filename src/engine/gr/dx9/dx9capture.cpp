@@ -1,0 +1,125 @@
+// dx9capture.cpp - pictures taken out of the back buffer, for textures and for screenshots.
+#include "base/rtl/log.h"
+#include "engine/gr/dx9/dx9context.h"
+
+u32 DeviceCopyBackBuffer(DxDeviceContext * context, const DdiCmdCopyBackBuffer & command) {
+    if (!VERIFY(context->device)) return DDI_NO_DEVICE;
+    if (context->devLost) return DDI_DEVICE_LOST;
+    DeviceEndScene(context);
+    if (!VERIFY(context->devRenderTarget == DDI_INVALID_ID) || !DeviceHoldBackBuffer(context))
+        return DDI_NOT_POSSIBLE;
+    DxSurface target;
+    TextureGetSurface(context, command.texture, false, false, &target);
+    const D3DSURFACE_DESC & back = context->backBufferDesc;
+    if (!target.surface) return DDI_NOT_POSSIBLE;
+    HRESULT result = D3DERR_INVALIDCALL;
+    if (target.width == back.Width && target.height == back.Height) {
+        result = context->device->StretchRect(context->backBuffer, target.surface);
+        if (FAILED(result) && result != D3DERR_DEVICELOST)
+            LogMsg(LOG_ERROR, "Failed to copy %u to %u.\n", u32{back.Format},
+                   u32{TextureDeviceFormat(target.format)});
+    }
+    target.surface->Release();
+    if (result == D3DERR_DEVICELOST) return DDI_DEVICE_LOST;
+    return SUCCEEDED(result) ? DDI_OK : DDI_NOT_POSSIBLE;
+}
+
+static u32 PixelFormat(D3DFORMAT format) {
+    switch (format) {
+    case D3DFMT_R8G8B8: return GR_FORMAT_RGB888;
+    case D3DFMT_A8R8G8B8:
+    case D3DFMT_X8R8G8B8: return GR_FORMAT_ARGB8888;
+    case D3DFMT_R5G6B5: return GR_FORMAT_RGB565;
+    case D3DFMT_X1R5G5B5:
+    case D3DFMT_A1R5G5B5: return GR_FORMAT_ARGB1555;
+    case D3DFMT_A4R4G4B4:
+    case D3DFMT_X4R4G4B4: return GR_FORMAT_ARGB4444;
+    default: VERIFY(!"No valid case for switch variable 'mode.Format'"); return GR_FORMATS;
+    }
+}
+
+// A surface in system memory for the back buffer's pixels; kept, since screenshots come in rows.
+static bool HoldCapture(DxDeviceContext * context) {
+    const D3DSURFACE_DESC & back = context->backBufferDesc;
+    const D3DSURFACE_DESC & held = context->captureDesc;
+    if (context->capture && held.Width == back.Width && held.Height == back.Height &&
+        held.Format == back.Format)
+        return true;
+    DxRelease(&context->capture);
+    const HRESULT result = context->device->CreateOffscreenPlainSurface(back.Width, back.Height, back.Format,
+                                                                        D3DPOOL_SYSTEMMEM, &context->capture);
+    if (result == D3DERR_INVALIDCALL)
+        LogMsg(LOG_ERROR, "(%u, %u, %u)\n", back.Width, back.Height, u32{back.Format});
+    context->captureDesc = back;
+    return SUCCEEDED(result);
+}
+
+// Several samples a pixel become one; gives the surface to read, with a reference.
+static IDirect3DSurface9 * Resolve(DxDeviceContext * context) {
+    const D3DSURFACE_DESC & back = context->backBufferDesc;
+    IDirect3DSurface9 *     resolved = nullptr;
+    auto                    create = [&] {
+        return context->device->CreateRenderTarget(back.Width, back.Height, back.Format, D3DMULTISAMPLE_NONE,
+                                                                      0, &resolved);
+    };
+    HRESULT result = create();
+    if (FAILED(result)) {
+        context->device->EvictManagedResources();
+        result = create();
+    }
+    if (FAILED(result)) {
+        LogMsgW(LOG_ERROR,
+                u"Unable to create temp resolving surface for anti-aliased back buffer. (%u, %u) %u 0x%08x",
+                back.Width, back.Height, u32{back.Format}, static_cast<u32>(result));
+        return nullptr;
+    }
+    result = context->device->StretchRect(context->backBuffer, resolved);
+    if (SUCCEEDED(result)) return resolved;
+    LogMsgW(LOG_ERROR, u"StretchRect to resolve surface failed. (%u, %u) %u 0x%08x", back.Width, back.Height,
+            u32{back.Format}, static_cast<u32>(result));
+    resolved->Release();
+    return nullptr;
+}
+
+static u32 ReadBackBuffer(DxDeviceContext * context, DxSurface * out) {
+    const D3DSURFACE_DESC & back = context->backBufferDesc;
+    out->format = PixelFormat(back.Format);
+    out->width = back.Width;
+    out->height = back.Height;
+    if (!HoldCapture(context)) return DDI_OK;
+    IDirect3DSurface9 * source = context->backBuffer;
+    if (context->multiSampleType) source = Resolve(context);
+    if (!source) return DDI_OK;
+    const HRESULT result = context->device->GetRenderTargetData(source, context->capture);
+    if (source != context->backBuffer) source->Release();
+    if (result == D3DERR_DEVICELOST) return DDI_DEVICE_LOST;
+    if (result == D3DERR_NOTAVAILABLE) return DDI_NOT_POSSIBLE;
+    if (FAILED(result)) return DDI_UNKNOWN_COMMAND;
+    out->surface = context->capture;  // stays the context's
+    return DDI_OK;
+}
+
+u32 DeviceCaptureFrame(DxDeviceContext * context, const DdiCmdCaptureFrame & command) {
+    if (!VERIFY(context->device && command.proc)) return DDI_NO_DEVICE;
+    if (context->devLost) return DDI_DEVICE_LOST;
+    DeviceEndScene(context);
+    if (context->perfDisplay) PerfDraw(context);
+
+    DxSurface source;
+    u32       result = DDI_OK;
+    if (context->devRenderTarget != DDI_INVALID_ID)
+        result = TextureGetSurface(context, context->devRenderTarget, true, true, &source);
+    else if (DeviceHoldBackBuffer(context))
+        result = ReadBackBuffer(context, &source);
+    if (result == DDI_DRIVER_ERROR) context->resetPending = true;
+    if (result != DDI_OK || !source.width || !source.height) return result;
+
+    D3DLOCKED_RECT locked = {};
+    const bool     readable =
+        source.surface && SUCCEEDED(source.surface->LockRect(&locked, nullptr, D3DLOCK_READONLY));
+    command.proc(command.destBits, command.destFormat, command.destDims, readable ? locked.pBits : nullptr,
+                 source.format, {source.width, source.height}, readable ? static_cast<u32>(locked.Pitch) : 0);
+    if (readable) DxReport(source.surface->UnlockRect());
+    if (source.surface != context->capture) DxRelease(&source.surface);
+    return DDI_OK;
+}

@@ -1,0 +1,280 @@
+// dx9ddi.cpp - the back end's one entry: walks a buffer of commands and hands each to whoever does it.
+#include "base/rtl/str.h"
+#include "engine/gr/dx9/dx9context.h"
+#include "host/thread.h"
+
+DdiCallbackTable g_ddi;
+
+static TArray<DxDeviceContext *> s_contexts;  // by the core's index
+static u32                       s_threadId;  // 0: whoever comes first
+
+bool DxReport(HRESULT result, const char * file, u32 line) {
+    if (SUCCEEDED(result)) return true;
+    char text[64];
+    StrPrintfA(text, ArrayLength(text), "!FAILED(result), result = 0x%x", static_cast<u32>(result));
+    return VerifyFail(text, file, line);
+}
+
+//===== small state =====
+
+static u32 SetFog(DxDeviceContext * context, const DdiCmdFog & command) {
+    DxFog * fog = &context->fog;
+    fog->enabled = command.end != 0 && command.end >= command.start;
+    if (!fog->enabled) return DDI_OK;
+    const f32 depth = std::max(command.end - command.start, 1e-3f);  // a wall of fog is thin, not empty
+    fog->color = command.color;
+    for (u32 i = 0; i < 3; i++)
+        fog->colorFloat[i] = static_cast<f32>(command.color >> (16 - 8 * i) & 0xFF) / 255;
+    fog->colorFloat[3] = 1;
+    fog->range[0] = command.start;
+    fog->range[1] = command.end;
+    fog->range[2] = 1 / depth;
+    fog->range[3] = command.end / depth;
+    return DDI_OK;
+}
+
+static u32 SetHaze(DxDeviceContext * context, const DdiCmdHaze & command) {
+    if (context->desc.compatFlags & DX_COMPAT_NO_HAZE) return DDI_OK;
+    DxFog *   fog = &context->fog;
+    const f32 depth = command.end - command.start;
+    fog->heightEnabled = depth > 0;
+    if (!fog->heightEnabled) return DDI_OK;
+    fog->height[0] = command.start;
+    fog->height[1] = 1 / (2 * depth);
+    fog->height[2] = 1 / depth;
+    fog->height[3] = command.end / depth;
+    return DDI_OK;
+}
+
+static u32 SetLight(DxDeviceContext * context, const DdiCmdLight & command) {
+    if (!VERIFY(command.slot < GR_LIGHT_SLOTS)) return DDI_OK;
+    const f32  range = std::min(command.farDistance, 1e19f);
+    const bool omni = command.light == GR_LIGHT_OMNI;
+    context->lights[command.slot] = {
+        command.light,
+        {command.place.x, command.place.y, command.place.z, omni ? range / 32 : 0},
+        {command.color.r, command.color.g, command.color.b, omni ? range : 0},
+        {command.ambient.r, command.ambient.g, command.ambient.b, 0},
+    };
+    return DDI_OK;
+}
+
+static u32 Describe(DxDeviceContext * context, const DdiCmdDescription & command) {
+    if (command.accelerated) *command.accelerated = !(context->desc.compatFlags & DX_COMPAT_OLD_DRIVER);
+    if (command.name) StrCopy(command.name, context->desc.vendorName, command.nameChars);
+    return DDI_OK;
+}
+
+static u32 GetWindow(DxDeviceContext * context, const DdiCmdGetWindow & command) {
+    if (command.window) *command.window = context->devWindow;
+    return DDI_OK;
+}
+
+static u32 Free(DxDeviceContext * context, const DdiCmdFree & command) {
+    switch (command.idType) {
+    case DDI_ID_GEOSET: BufferFreeGeoset(context, command.id); break;
+    case DDI_ID_PERF_GRAPH: PerfFreeGraph(context, command.id); break;
+    case DDI_ID_SHADER: ShaderFree(context, command.id); break;
+    case DDI_ID_TEXTURE: TextureDestroy(context, command.id); break;
+    default: VERIFY(!"No valid case for switch variable 'cmd.type'");
+    }
+    return DDI_OK;
+}
+
+static u32 Validate(DxDeviceContext * context, const DdiCmdValidateShader & command) {
+    if (!context->device) return DDI_NO_DEVICE;
+    return context->devLost ? DDI_DEVICE_LOST : ShaderValidate(context, command.shader);
+}
+
+static u32 MarkTexturesUsed(DxDeviceContext * context, const DdiCmdTexturesUsed & command) {
+    const u64 bytes = sizeof(command) + u64{command.wordCount} * sizeof(u32);
+    if (context->device && !context->devLost && VERIFY(bytes <= command.size))
+        TextureMarkUsed(context, command);
+    return DDI_OK;
+}
+
+static u32 UpdateTexture(DxDeviceContext * context, const DdiCmdTextureRect & command) {
+    if (!context->device || context->devLost)
+        TextureDestroy(context, command.texture);  // made anew when it is drawn
+    else
+        TextureUpdateRect(context, command.texture, command.rect);
+    return DDI_OK;
+}
+
+static u32 DrawBatch(DxDeviceContext * context, const DdiCmdBatch & command) {
+    if (context->inScene && (context->devLost || context->resetPending)) return DDI_OK;
+    return DrawBatchExecute(context, command);
+}
+
+static u32 ApplyParameters(DxDeviceContext * context, const DdiCmdApplyParameters & command) {
+    return DeviceApplyParameters(context, command.dirty);
+}
+
+static u32 SetCursor(DxDeviceContext * context, const DdiCmdCursor & command) {
+    if (!(context->desc.caps & DX_CAP_HAL)) return DDI_NOT_POSSIBLE;
+    context->cursorTexture = command.texture;
+    context->cursorHotspot = {static_cast<i32>(command.hotspotX), static_cast<i32>(command.hotspotY)};
+    WindowBuildCursor(context);
+    return DDI_OK;
+}
+
+//===== commands without a device =====
+
+static void DropTrailing() {
+    while (!s_contexts.IsEmpty() && !s_contexts.Top()) s_contexts.Pop();
+    if (s_contexts.IsEmpty()) s_threadId = 0;
+}
+
+static u32 CreateDevice(u32 index, const DdiCmdCreateDevice & command) {
+    if (!VERIFY(command.callbacks && !s_contexts[index])) return DDI_NO_DEVICE;
+    g_ddi = *command.callbacks;
+    DxDeviceContext * context = s_contexts[index] = new DxDeviceContext;
+    context->index = index;
+    return DeviceCreate(context, command.adapter);
+}
+
+static u32 DestroyDevice(u32 index) {
+    DxDeviceContext * context = s_contexts[index];
+    DeviceDestroy(context);
+    s_contexts[index] = nullptr;
+    delete context;
+    DropTrailing();
+    return DDI_OK;
+}
+
+static u32 DescribeAdapter(const DdiCmdAdapter & command) {
+    IDirect3D9 *           direct3D = DxBindingGet();
+    DxDeviceDesc           desc;
+    D3DADAPTER_IDENTIFIER9 identifier = {};
+    if (!direct3D) return DDI_NO_DIRECT3D;
+    if (!DxAdapterGetDesc(command.adapter, &desc)) return DDI_NO_DEVICE;
+    if (command.name) {
+        DxReport(direct3D->GetAdapterIdentifier(desc.adapter, &identifier));
+        StrPrintf(command.name, command.nameChars, u"%S", identifier.Description);
+    }
+    if (command.caps) *command.caps = desc.caps;
+    if (command.videoMemory) *command.videoMemory = desc.videoMemory;
+    return DDI_OK;
+}
+
+static u32 DescribeMode(const DdiCmdDisplayMode & command) {
+    IDirect3D9 *   direct3D = DxBindingGet();
+    DxDeviceDesc   desc;
+    D3DDISPLAYMODE mode = {};
+    if (!direct3D) return DDI_NO_DIRECT3D;
+    if (!DxAdapterGetDesc(command.adapter, &desc)) return DDI_NO_DEVICE;
+    if (command.mode >= direct3D->GetAdapterModeCount(desc.adapter, D3DFMT_X8R8G8B8)) return DDI_NO_MODE;
+    if (!DxReport(direct3D->EnumAdapterModes(desc.adapter, D3DFMT_X8R8G8B8, command.mode, &mode)))
+        return DDI_NO_MODE;
+    if (command.width) *command.width = mode.Width;
+    if (command.height) *command.height = mode.Height;
+    if (command.colorBits) *command.colorBits = TextureBitsPerPixel(mode.Format) > 16 ? 24 : 16;
+    if (command.refreshRate) *command.refreshRate = mode.RefreshRate;
+    return DDI_OK;
+}
+
+//===== the walk =====
+
+// `record` as the command C, or null when it is too short for one.
+template <class C>
+static const C * As(const GrCommand * record) {
+    return VERIFY(record->size >= sizeof(C)) ? static_cast<const C *>(record) : nullptr;
+}
+
+template <class C>
+static u32 Call(u32 (*proc)(DxDeviceContext *, const C &), DxDeviceContext * context,
+                const GrCommand * record) {
+    const C * command = As<C>(record);
+    return command ? proc(context, *command) : u32{DDI_UNKNOWN_COMMAND};
+}
+
+static u32 ExecuteGlobal(u32 index, const GrCommand * record) {
+    switch (record->type) {
+    case DDI_CMD_CREATE_DEVICE:
+        if (const auto * command = As<DdiCmdCreateDevice>(record)) return CreateDevice(index, *command);
+        break;
+    case DDI_CMD_ADAPTER:
+        if (const auto * command = As<DdiCmdAdapter>(record)) {
+            const u32 result = DescribeAdapter(*command);
+            DropTrailing();
+            return result;
+        }
+        break;
+    case DDI_CMD_DISPLAY_MODE:
+        if (const auto * command = As<DdiCmdDisplayMode>(record)) return DescribeMode(*command);
+        break;
+    }
+    return DDI_UNKNOWN_COMMAND;
+}
+
+static u32 ExecuteOnDevice(DxDeviceContext * context, const GrCommand * record) {
+    switch (record->type) {
+    case DDI_CMD_CLEAR: return Call(DeviceClear, context, record);
+    case DDI_CMD_CLIP_PLANES: return Call(DeviceSetClipPlanes, context, record);
+    case DDI_CMD_DESTROY_WINDOW: HostWindowDestroy(context->devWindow); return DDI_OK;
+    case DDI_CMD_COPY_BACK_BUFFER: return Call(DeviceCopyBackBuffer, context, record);
+    case DDI_CMD_CURSOR: return Call(SetCursor, context, record);
+    case DDI_CMD_DESTROY_DEVICE: return DestroyDevice(context->index);
+    case DDI_CMD_DISABLE_CAPS: return Call(DeviceDisableCaps, context, record);
+    case DDI_CMD_DESCRIPTION: return Call(Describe, context, record);
+    case DDI_CMD_GET_WINDOW: return Call(GetWindow, context, record);
+    case DDI_CMD_FOG: return Call(SetFog, context, record);
+    case DDI_CMD_HAZE: return Call(SetHaze, context, record);
+    case DDI_CMD_IME: return Call(WindowControlIme, context, record);
+    case DDI_CMD_RESET_DEVICE: return DeviceReset(context);
+    case DDI_CMD_PERF_DISPLAY: return Call(PerfEnable, context, record);
+    case DDI_CMD_END_FRAME: return Call(DeviceEndFrame, context, record);
+    case DDI_CMD_CAPTURE_FRAME: return Call(DeviceCaptureFrame, context, record);
+    case DDI_CMD_APPLY_PARAMETERS: return Call(ApplyParameters, context, record);
+    case DDI_CMD_RENDER_TARGET: return Call(DeviceSetRenderTarget, context, record);
+    case DDI_CMD_VIEWPORT: return Call(DeviceSetViewport, context, record);
+    case DDI_CMD_BATCH: return Call(DrawBatch, context, record);
+    case DDI_CMD_COLLAGE:
+    case DDI_CMD_DRAW_DYNASET:
+    case DDI_CMD_DRAW_GEOSET: VERIFY(!"Encountered draw command outside of draw batch"); return DDI_OK;
+    case DDI_CMD_FREE: return Call(Free, context, record);
+    case DDI_CMD_LIGHT: return Call(SetLight, context, record);
+    case DDI_CMD_PERF_GRAPH_VALUES: return Call(PerfAddValues, context, record);
+    case DDI_CMD_VALIDATE_SHADER: return Call(Validate, context, record);
+    case DDI_CMD_TEXTURES_USED: return Call(MarkTexturesUsed, context, record);
+    case DDI_CMD_TEXTURE_RECT: return Call(UpdateTexture, context, record);
+    }
+    return DDI_UNKNOWN_COMMAND;
+}
+
+// Gives the bytes that the command takes; 0 when its size cannot be true.
+static u32 CommandBytes(const GrCommand * record, u32 left) {
+    if (left < sizeof(GrCommand) || record->size < sizeof(GrCommand) || record->size > left) return 0;
+    if (record->type != DDI_CMD_BATCH) return record->size;
+    if (record->size < sizeof(DdiCmdBatch)) return 0;
+    const u32 bytes = static_cast<const DdiCmdBatch *>(record)->batchBytes;
+    return bytes >= record->size && bytes <= left ? bytes : 0;
+}
+
+static u32 ExecuteCommand(u32 index, const GrCommand * record) {
+    const u32 result = ExecuteGlobal(index, record);
+    if (result != DDI_UNKNOWN_COMMAND) return result;
+    DxDeviceContext * context = index < s_contexts.Count() ? s_contexts[index] : nullptr;
+    return context ? ExecuteOnDevice(context, record) : u32{DDI_UNKNOWN_COMMAND};
+}
+
+u32 Dx9DdiExecute(u32 device, u32 bytes, const void * records) {
+    const u32 threadId = HostThreadCurrentId();
+    if (!s_threadId) s_threadId = threadId;
+    VERIFY(s_threadId == threadId);
+    if (!DxSlot(&s_contexts, device)) return DDI_NO_DEVICE;
+
+    u32        result = DDI_OK;
+    const u8 * cursor = static_cast<const u8 *>(records);
+    while (bytes) {
+        const GrCommand * record = reinterpret_cast<const GrCommand *>(cursor);
+        const u32         taken = CommandBytes(record, bytes);
+        if (!VERIFY(taken)) return DDI_UNKNOWN_COMMAND;
+        result = ExecuteCommand(device, record);
+        if (result == DDI_DEVICE_LOST || result == DDI_DRIVER_ERROR)
+            result = DDI_OK;  // the core hears of them by message
+        cursor += taken;
+        bytes -= taken;
+    }
+    return result;
+}

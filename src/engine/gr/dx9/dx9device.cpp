@@ -1,0 +1,319 @@
+#include "engine/gr/dx9/dx9device.h"
+#include "base/os/error.h"
+#include "base/os/osinput.h"
+#include "base/rtl/str.h"
+#include "engine/gr/dx9/dx9context.h"
+
+// Changes that end in a reset.
+const u32 DIRTY_RESETS = DDI_DIRTY_COLOR_DEPTH | DDI_DIRTY_RESET | DDI_DIRTY_DIALOG_BOX_MODE |
+                         DDI_DIRTY_MODE | DDI_DIRTY_MULTISAMPLE | 0x200 | DDI_DIRTY_PRESENTATION |
+                         DDI_DIRTY_DIMS;
+// Changes after which materials are compiled anew.
+const u32 DIRTY_SHADERS = DDI_DIRTY_SHADER_LEVEL | DDI_DIRTY_ANISOTROPIC | DDI_DIRTY_MIP_LINEAR;
+
+static bool s_updating;  // the window's procedure must not start a second update
+
+u32 DeviceGetMetric(const DxDeviceContext * context, u32 metric, u32 fallback) {
+    u32 value = 0;
+    return g_ddi.deviceGetMetric(context->index, metric, &value) ? value : fallback;
+}
+
+bool DeviceIsUpdating() { return s_updating; }
+
+void DeviceSetMetric(const DxDeviceContext * context, u32 metric, u32 value, bool byPlayer) {
+    u32 mode = 0;  // none while the window is being made
+    if (g_ddi.deviceGetMode(context->index, &mode) && mode < GR_MODES)
+        g_ddi.deviceSetMetric(context->index, mode, metric, value, byPlayer);
+}
+
+static void SetMetricOfAllModes(const DxDeviceContext * context, u32 metric, u32 value) {
+    for (u32 mode = 0; mode < GR_MODES; mode++)
+        g_ddi.deviceSetMetric(context->index, mode, metric, value, false);
+}
+
+void DevicePublishCaps(DxDeviceContext * context) {
+    DeviceSetMetric(context, GR_METRIC_CAPS,
+                    context->desc.caps | (context->stencil ? u32{DX_CAP_STENCIL} : 0), false);
+}
+
+u32 DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & command) {
+    const u32 allowed = DX_CAP_VERTEX_SHADERS | DX_CAP_VERTEX_SHADER_1_1 | DX_CAP_PIXEL_SHADER_1_1;
+    u32       caps = command.caps & allowed;
+    VERIFY(caps);
+    if (caps & DX_CAP_VERTEX_SHADER_1_1) caps |= DX_CAP_VERTEX_SHADERS;
+    context->desc.caps &= ~caps;
+    DevicePublishCaps(context);
+    return DDI_OK;
+}
+
+//===== the device's own objects =====
+
+static void ReleaseForReset(DxDeviceContext * context) {
+    HostCursorDestroy(std::exchange(context->cursor, nullptr));
+    for (DxDeclaration & declaration : context->declarations) DxRelease(&declaration.declaration);
+    context->declarations.Clear();
+    BufferDestroyAll(context);
+    TextureRelease(context);
+    DxRelease(&context->targetDepth);
+    context->targetDepthWidth = context->targetDepthHeight = 0;
+    DeviceReleaseBackBuffer(context);
+    DxRelease(&context->capture);
+}
+
+static D3DFORMAT ChooseBackBufferFormat(DxDeviceContext * context) {
+    if (context->devMode != GR_MODE_FULL_SCREEN) return context->desktopMode.Format;
+    const u32  desktop = TextureBitsPerPixel(context->desktopMode.Format) > 16 ? 32 : 16;
+    const bool deep = DeviceGetMetric(context, GR_METRIC_COLOR_DEPTH, desktop) > 16;
+    DeviceSetMetric(context, GR_METRIC_COLOR_DEPTH, deep ? 32 : 16, false);
+    return deep ? D3DFMT_X8R8G8B8 : D3DFMT_R5G6B5;
+}
+
+static void ChooseMultisampling(const DxDeviceContext * context, D3DPRESENT_PARAMETERS * parameters) {
+    static const u32 TYPES[DX_MULTISAMPLE_LEVELS] = {D3DMULTISAMPLE_NONE, D3DMULTISAMPLE_2_SAMPLES,
+                                                     D3DMULTISAMPLE_3_SAMPLES, D3DMULTISAMPLE_4_SAMPLES,
+                                                     D3DMULTISAMPLE_8_SAMPLES};
+    const u32 level = std::min(DeviceGetMetric(context, GR_METRIC_MULTISAMPLE), DX_MULTISAMPLE_LEVELS - 1);
+    if (!level || context->desc.compatFlags & DX_COMPAT_NO_MULTISAMPLE) return;
+    parameters->MultiSampleType = context->desc.nonMaskable ? u32{D3DMULTISAMPLE_NONMASKABLE} : TYPES[level];
+    if (context->desc.nonMaskable) parameters->MultiSampleQuality = context->desc.quality[level];
+}
+
+static D3DPRESENT_PARAMETERS ChoosePresentation(DxDeviceContext * context) {
+    D3DPRESENT_PARAMETERS parameters = {};
+    const bool            fullScreen = context->devMode == GR_MODE_FULL_SCREEN;
+    const u32             unset = ~0u;
+    const u32             verticalSync = DeviceGetMetric(context, GR_METRIC_VERTICAL_SYNC, unset);
+    parameters.BackBufferWidth = static_cast<u32>(std::max(context->windowRect.Width(), 1));
+    parameters.BackBufferHeight = static_cast<u32>(std::max(context->windowRect.Height(), 1));
+    parameters.BackBufferFormat = ChooseBackBufferFormat(context);
+    ChooseMultisampling(context, &parameters);
+    parameters.SwapEffect = D3DSWAPEFFECT_DISCARD;
+    parameters.hDeviceWindow = context->devWindow;
+    parameters.Windowed = !fullScreen;
+    parameters.EnableAutoDepthStencil = true;
+    parameters.FullScreen_RefreshRateInHz = fullScreen ? DeviceGetMetric(context, GR_METRIC_REFRESH_RATE) : 0;
+    parameters.PresentationInterval = verticalSync == unset ? D3DPRESENT_INTERVAL_DEFAULT
+                                      : verticalSync        ? D3DPRESENT_INTERVAL_ONE
+                                                            : D3DPRESENT_INTERVAL_IMMEDIATE;
+    return parameters;
+}
+
+static bool TryReset(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameters) {
+    return context->device->TestCooperativeLevel() != D3DERR_DEVICELOST &&
+           SUCCEEDED(context->device->Reset(&parameters));
+}
+
+static bool TryCreate(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameters) {
+    const DxDeviceDesc & desc = context->desc;
+    const bool           software = desc.compatFlags & DX_COMPAT_DISABLE_HARDWARE_VERTEX_PROCESSING ||
+                          !(desc.caps & DX_CAP_VERTEX_SHADERS);
+    const u32 chosen = software ? D3DCREATE_SOFTWARE_VERTEXPROCESSING : D3DCREATE_HARDWARE_VERTEXPROCESSING;
+    const u32 behaviours[] = {D3DCREATE_PUREDEVICE | chosen, chosen, D3DCREATE_SOFTWARE_VERTEXPROCESSING};
+    for (const u32 behaviour : behaviours) {
+        if (FAILED(DxBindingGet()->CreateDevice(desc.adapter, desc.deviceType, context->devWindow, behaviour,
+                                                &parameters, &context->device)))
+            continue;
+        context->softwareVertices = behaviour & D3DCREATE_SOFTWARE_VERTEXPROCESSING;
+        return true;
+    }
+    return false;
+}
+
+//===== after the device has its new life =====
+
+static void SetFirstStates(DxDeviceContext * context) {
+    const D3DCOLORVALUE white = {1, 1, 1, 1}, none = {};
+    const D3DMATERIAL9  material = {white, white, none, none, 0};
+    const bool          transform = context->desc.caps & DX_CAP_HARDWARE_TRANSFORM;
+    DxReport(context->device->SetRenderState(D3DRS_NORMALIZENORMALS, transform));
+    DxReport(context->device->SetRenderState(D3DRS_DITHERENABLE,
+                                             TextureBitsPerPixel(context->deviceMode.Format) == 16));
+    DxReport(context->device->SetRenderState(D3DRS_LOCALVIEWER, 0));
+    DxReport(context->device->SetMaterial(&material));
+}
+
+static void ReportOnce(const DxDeviceContext * context) {
+    static bool            s_reported;
+    D3DADAPTER_IDENTIFIER9 identifier = {};
+    if (std::exchange(s_reported, true)) return;
+    DxReport(DxBindingGet()->GetAdapterIdentifier(context->desc.adapter, &identifier));
+    const u64 version = identifier.DriverVersion;
+    char      text[1024];
+    StrPrintfA(text, ArrayLength(text),
+               "VendorId    = 0x%04x\r\nDeviceId    = 0x%04x\r\nVersion     = %u.%u.%04u.%04u\r\nDescription "
+               "= %s\r\n"
+               "Compat      = 0x%08x\r\nVidMem      = %u MB\r\n",
+               identifier.VendorId, identifier.DeviceId, static_cast<u32>(version >> 48),
+               static_cast<u32>(version >> 32 & 0xFFFF), static_cast<u32>(version >> 16 & 0xFFFF),
+               static_cast<u32>(version & 0xFFFF), identifier.Description, context->desc.compatFlags,
+               static_cast<u32>((u64{context->desc.videoMemory} + 0x80000) >> 20));
+    ErrorReportSection("DirectX Device Info", text);
+}
+
+static void Announce(DxDeviceContext * context, bool created) {
+    DevicePublishCaps(context);
+    if (!created) {
+        OsInputPost({context->devWindow, OS_MSG_WAS_RESET, 0, 0});
+        g_ddi.deviceNoteReset(context->index);
+        return;
+    }
+    const DxDeviceDesc & desc = context->desc;
+    ReportOnce(context);
+    SetMetricOfAllModes(context, GR_METRIC_VIDEO_MEMORY, desc.videoMemory);
+    SetMetricOfAllModes(context, GR_METRIC_CLASS_VERTEX, desc.vertexClass);
+    SetMetricOfAllModes(context, GR_METRIC_CLASS_PIXEL, desc.pixelClass);
+    SetMetricOfAllModes(context, GR_METRIC_PCI_DEVICE, desc.deviceId);
+    SetMetricOfAllModes(context, GR_METRIC_PCI_VENDOR, desc.vendorId);
+    SetMetricOfAllModes(context, GR_METRIC_TEXTURE_MAX_CX, desc.maxTextureWidth);
+    SetMetricOfAllModes(context, GR_METRIC_TEXTURE_MAX_CY, desc.maxTextureHeight);
+}
+
+static bool ResetOrCreate(DxDeviceContext * context) {
+    ReleaseForReset(context);
+    const bool            created = !context->device;
+    D3DPRESENT_PARAMETERS parameters = ChoosePresentation(context);
+    const bool only16 = parameters.Windowed && context->desc.compatFlags & DX_COMPAT_WINDOWED_DEPTH_16;
+    bool       done = false;
+    for (const D3DFORMAT depth : {D3DFMT_D24S8, D3DFMT_D16}) {
+        if (depth == D3DFMT_D24S8 && only16) continue;
+        parameters.AutoDepthStencilFormat = depth;
+        done = created ? TryCreate(context, parameters) : TryReset(context, parameters);
+        if (done) break;
+    }
+    context->devLost = !done;
+    if (!done) return false;
+
+    context->stencil = parameters.AutoDepthStencilFormat == D3DFMT_D24S8;
+    context->depthFormat = parameters.AutoDepthStencilFormat;
+    context->multiSampleType = parameters.MultiSampleType;
+    context->multiSampleQuality = parameters.MultiSampleQuality;
+    context->videoMemory = context->desc.videoMemory;
+    context->resetPending = false;
+    context->devRenderTarget = DDI_INVALID_ID;
+    context->depthDisabled = false;
+    DxReport(context->device->GetDisplayMode(&context->deviceMode));
+    context->deviceMode.Format = parameters.BackBufferFormat;
+    SetFirstStates(context);
+    DrawSelectedReset(context);
+    ShaderStateReset(context);
+    TextureRecreate(context);
+    WindowSetGamma(context);
+    Announce(context, created);
+    return true;
+}
+
+//===== parameters =====
+
+static void TakeMode(DxDeviceContext * context) {
+    u32 mode = GR_MODE_HIDDEN;
+    g_ddi.deviceGetMode(context->index, &mode);
+    if (mode == GR_MODE_WINDOWED && context->desc.compatFlags & DX_COMPAT_NO_WINDOWED)
+        mode = GR_MODE_FULL_SCREEN;
+    WindowCountVisible((mode != GR_MODE_HIDDEN) - (context->devMode != GR_MODE_HIDDEN));
+    context->devMode = mode;
+    g_ddi.deviceSetMode(context->index, mode, false);
+}
+
+static bool ApplyReset(DxDeviceContext * context, u32 dirty) {
+    WindowSetStyle(context);
+    WindowPlace(context, dirty);
+    const bool done = ResetOrCreate(context);
+    const bool known = done && DeviceHoldBackBuffer(context);
+    DeviceSetMetric(context, GR_METRIC_CX, known ? context->backBufferDesc.Width : 0, false);
+    DeviceSetMetric(context, GR_METRIC_CY, known ? context->backBufferDesc.Height : 0, false);
+    if (!done) return false;
+    WindowMove(context);
+    HostWindowShow(context->devWindow, context->devMode != GR_MODE_HIDDEN);
+    return true;
+}
+
+static void ApplyLater(DxDeviceContext * context, u32 dirty) {
+    if (!context->device || context->devLost) return;
+    if (dirty & (DDI_DIRTY_CLIP_PLANES | DDI_DIRTY_MODE | DDI_DIRTY_DIMS))
+        DeviceApplyClipPlanes(context, DDI_INVALID_ID, nullptr);
+    if (dirty & (DDI_DIRTY_MODE | DDI_DIRTY_DIMS)) WindowBuildCursor(context);
+    if (dirty & (DDI_DIRTY_GAMMA | DDI_DIRTY_MODE | DDI_DIRTY_DIMS)) WindowSetGamma(context);
+    if (dirty & (DDI_DIRTY_VIEWPORT | DDI_DIRTY_MODE | DDI_DIRTY_DIMS)) DeviceApplyViewport(context);
+}
+
+static void ReadSettings(DxDeviceContext * context, u32 dirty) {
+    if (dirty & DDI_DIRTY_FRAME_RATE_CAP) {
+        const u32 rate = DeviceGetMetric(context, GR_METRIC_FRAME_RATE_CAP);
+        context->minFrameInterval = rate ? 1000 / rate : 0;
+    }
+    context->shaderLevel = DeviceGetMetric(context, GR_METRIC_SHADER_LEVEL, 3);
+    context->trilinear =
+        DeviceGetMetric(context, GR_METRIC_MIP_LINEAR) && context->desc.caps & DX_CAP_MIP_LINEAR;
+}
+
+static bool Update(DxDeviceContext * context, u32 dirty) {
+    TakeMode(context);
+    if (context->devMode == GR_MODE_WINDOWED || dirty & (DDI_DIRTY_MODE | DDI_DIRTY_PRESENTATION))
+        WindowReadDesktop(context);
+    if (dirty & DDI_DIRTY_TITLE) WindowSetTitle(context);
+    ReadSettings(context, dirty);
+    if (dirty & DIRTY_SHADERS && context->device) ShaderDestroyAll(context);
+
+    if (dirty & DIRTY_RESETS && !HostWindowIsMinimized(context->devWindow)) {
+        if (!ApplyReset(context, dirty)) return false;
+    } else {
+        if (dirty & DDI_DIRTY_WINDOW_POSITION) {
+            WindowPlace(context, dirty);
+            WindowMove(context);
+        }
+        if (dirty & DIRTY_SHADERS && context->device && !context->devLost) ShaderStateReset(context);
+    }
+    ApplyLater(context, dirty);
+    if (dirty & DDI_DIRTY_TEXTURE_DETAIL)
+        TextureSetBias(context, DeviceGetMetric(context, GR_METRIC_TEXTURE_DETAIL));
+    return true;
+}
+
+u32 DeviceApplyParameters(DxDeviceContext * context, u32 dirty) {
+    if (!DxBindingGet()) return DDI_NO_DIRECT3D;
+    if (!context->devWindow) return DDI_OK;
+    if (!VERIFY(!s_updating)) return DDI_NOT_APPLIED;
+    DeviceEndScene(context);
+    s_updating = true;
+    const bool done = Update(context, dirty | std::exchange(context->windowUpdates, 0));
+    s_updating = false;
+    return done ? DDI_OK : DDI_NOT_APPLIED;
+}
+
+u32 DeviceReset(DxDeviceContext * context) {
+    if (!VERIFY(context->device)) return DDI_NO_DEVICE;
+    DeviceEndScene(context);
+    if (!context->devLost && !(context->desc.compatFlags & DX_COMPAT_NO_RESET)) ResetOrCreate(context);
+    return DDI_OK;
+}
+
+//===== life =====
+
+u32 DeviceCreate(DxDeviceContext * context, u32 adapter) {
+    context->bound = DxBindingAcquire();
+    if (!context->bound) return DDI_NO_DIRECT3D;
+    if (!DxAdapterGetDesc(adapter, &context->desc)) return DDI_NO_DEVICE;
+    if (!WindowCreate(context)) return DDI_NO_DEVICE;
+    WindowCountVisible(1);
+    context->devMode = GR_MODE_WINDOWED;
+    if (context->desc.caps & DX_CAP_VERTEX_SHADER_1_1)
+        context->maxBones = (context->desc.vertexConstants - SHADER_MAX_VS_CONST) / 3;
+    return DDI_OK;
+}
+
+void DeviceDestroy(DxDeviceContext * context) {
+    VERIFY(!s_updating);
+    s_updating = true;
+    if (context->device) {
+        DeviceEndScene(context);
+        context->devRenderTarget = DDI_INVALID_ID;
+        PerfDestroy(context);
+        ShaderDestroyAll(context);
+        ReleaseForReset(context);
+        TextureDestroyAll(context);
+        DxRelease(&context->device);
+    }
+    if (context->devWindow) HostWindowDestroy(context->devWindow);
+    s_updating = false;
+    if (context->bound) DxBindingRelease();
+}

@@ -1,0 +1,232 @@
+#include "base/os/exetime.h"
+#include "base/os/osinput.h"
+#include "base/rtl/log.h"
+#include "engine/gr/dx9/dx9context.h"
+#include "host/thread.h"
+#include <cmath>
+
+//===== scenes =====
+
+u32 DeviceBeginScene(DxDeviceContext * context) {
+    if (!VERIFY(context->device)) return DDI_NO_DEVICE;
+    if (context->inScene) return DDI_OK;
+    if (context->devLost && DeviceApplyParameters(context, DDI_DIRTY_MODE) != DDI_OK) return DDI_DEVICE_LOST;
+    if (FAILED(context->device->BeginScene())) return DDI_DEVICE_LOST;
+    context->inScene = true;
+    return DDI_OK;
+}
+
+void DeviceEndScene(DxDeviceContext * context) {
+    if (!context->inScene) return;
+    context->inScene = false;
+    DxReport(context->device->EndScene());
+}
+
+u32 DeviceClear(DxDeviceContext * context, const DdiCmdClear & command) {
+    const u32 result = DeviceBeginScene(context);
+    if (result != DDI_OK) return result;
+    const bool ownColor =
+        context->devRenderTarget == DDI_INVALID_ID && context->desc.compatFlags & DX_COMPAT_CLEAR_COLOR;
+    u32 flags = 0;
+    if (command.flags & DDI_CLEAR_COLOR || ownColor) flags |= D3DCLEAR_TARGET;
+    if (context->depthDisabled) {
+        VERIFY(!(command.flags & (DDI_CLEAR_DEPTH | DDI_CLEAR_STENCIL)));
+    } else {
+        if (command.flags & DDI_CLEAR_DEPTH) flags |= D3DCLEAR_ZBUFFER;
+        if (command.flags & DDI_CLEAR_STENCIL && context->stencil) flags |= D3DCLEAR_STENCIL;
+    }
+    if (flags) DxReport(context->device->Clear(flags, command.color, 1.0f, 0));
+    return DDI_OK;
+}
+
+//===== targets =====
+
+bool DeviceHoldBackBuffer(DxDeviceContext * context) {
+    if (!context->backBuffer && !DxReport(context->device->GetBackBuffer(&context->backBuffer))) return false;
+    if (!context->backBufferDepth &&
+        !DxReport(context->device->GetDepthStencilSurface(&context->backBufferDepth)))
+        return false;
+    return DxReport(context->backBuffer->GetDesc(&context->backBufferDesc));
+}
+
+void DeviceReleaseBackBuffer(DxDeviceContext * context) {
+    DxRelease(&context->backBuffer);
+    DxRelease(&context->backBufferDepth);
+}
+
+// One depth buffer serves all textures that the back buffer's does not cover; it only grows.
+static u32 GrowTargetDepth(DxDeviceContext * context, u32 width, u32 height) {
+    if (context->targetDepth && width <= context->targetDepthWidth && height <= context->targetDepthHeight)
+        return DDI_OK;
+    width = std::max(width, context->targetDepthWidth);
+    height = std::max(height, context->targetDepthHeight);
+    DxRelease(&context->targetDepth);
+    context->targetDepthWidth = context->targetDepthHeight = 0;
+    context->device->EvictManagedResources();
+    const HRESULT result = context->device->CreateDepthStencilSurface(
+        width, height, context->depthFormat, D3DMULTISAMPLE_NONE, 0, &context->targetDepth);
+    if (!DxReport(result)) return DDI_NO_SURFACE;
+    context->targetDepthWidth = width;
+    context->targetDepthHeight = height;
+    return DDI_OK;
+}
+
+static u32 ChooseDepth(DxDeviceContext * context, const DxSurface & target, bool useDepth,
+                       IDirect3DSurface9 ** depth) {
+    *depth = nullptr;
+    if (!useDepth && !(context->desc.compatFlags & DX_COMPAT_TARGETS_NEED_DEPTH)) return DDI_OK;
+    const D3DSURFACE_DESC & back = context->backBufferDesc;
+    *depth = context->backBufferDepth;
+    if (target.width <= back.Width && target.height <= back.Height && !context->multiSampleType)
+        return DDI_OK;
+    const u32 result = GrowTargetDepth(context, target.width, target.height);
+    *depth = context->targetDepth;
+    return result;
+}
+
+static u32 BindTarget(DxDeviceContext * context, IDirect3DSurface9 * target, IDirect3DSurface9 * depth) {
+    const HRESULT result = context->device->SetRenderTarget(target);
+    if (result == D3DERR_DRIVERINTERNALERROR) {
+        context->resetPending = true;
+        return DDI_DRIVER_ERROR;
+    }
+    if (!DxReport(result)) return DDI_NOT_POSSIBLE;
+    DxReport(context->device->SetDepthStencilSurface(depth));
+    return DDI_OK;
+}
+
+static u32 BindTexture(DxDeviceContext * context, const DdiCmdRenderTarget & command) {
+    DxSurface target;
+    u32       result = TextureGetSurface(context, command.texture, false, true, &target);
+    if (result != DDI_OK) return result;
+    IDirect3DSurface9 * depth = nullptr;
+    result = ChooseDepth(context, target, command.useDepthBuffer, &depth);
+    if (result == DDI_OK) result = BindTarget(context, target.surface, depth);
+    target.surface->Release();
+    if (result != DDI_OK) return result;
+    context->devRenderTarget = command.texture;
+    context->depthDisabled = !command.useDepthBuffer;
+    return DDI_OK;
+}
+
+u32 DeviceSetRenderTarget(DxDeviceContext * context, const DdiCmdRenderTarget & command) {
+    if (!VERIFY(context->device)) return DDI_NO_DEVICE;
+    if (context->devLost) return DDI_DEVICE_LOST;
+    if (!DeviceHoldBackBuffer(context)) return DDI_NO_SURFACE;
+    if (command.texture != DDI_INVALID_ID) return BindTexture(context, command);
+    const u32 result = BindTarget(context, context->backBuffer, context->backBufferDepth);
+    context->devRenderTarget = DDI_INVALID_ID;
+    context->depthDisabled = false;
+    DeviceApplyViewport(context);
+    return result;
+}
+
+//===== viewport and clip planes =====
+
+u32 DeviceSetViewport(DxDeviceContext * context, const DdiCmdViewport & command) {
+    context->viewport = command.rect;
+    if (command.inFrame) DeviceApplyViewport(context);
+    return DDI_OK;
+}
+
+void DeviceApplyViewport(DxDeviceContext * context) {
+    if (!context->device || context->devLost) return;
+    u32 width = 0, height = 0;
+    if (context->devRenderTarget != DDI_INVALID_ID) {
+        TextureGetSize(context, context->devRenderTarget, &width, &height);
+    } else if (DeviceHoldBackBuffer(context)) {
+        width = context->backBufferDesc.Width;
+        height = context->backBufferDesc.Height;
+    }
+    auto place = [](f32 part, u32 size) {  // inside the target, whatever the core says
+        const f32 at = std::clamp(part, 0.0f, 1.0f) * static_cast<f32>(size);
+        return static_cast<u32>(std::lrint(std::isnan(at) ? 0 : at));
+    };
+    const Rect2f & view = context->viewport;
+    const u32      left = place(view.x0, width), right = place(view.x1, width);
+    const u32      top = place(1 - view.y1, height), bottom = place(1 - view.y0, height);
+    if (right < left || bottom < top) {
+        LogMsg(LOG_ERROR, "rt 0x%x, width %u, height %u, bb width %u, bb height %u", context->devRenderTarget,
+               width, height, context->backBufferDesc.Width, context->backBufferDesc.Height);
+        return;
+    }
+    const D3DVIEWPORT9 viewport = {left, top, right - left, bottom - top, 0, 1};
+    DxReport(context->device->SetViewport(&viewport));
+}
+
+u32 DeviceSetClipPlanes(DxDeviceContext * context, const DdiCmdClipPlanes & command) {
+    if (!VERIFY(context->device)) return DDI_NO_DEVICE;
+    if (!VERIFY(sizeof(command) + u64{command.count} * sizeof(GrFloat4) <= command.size)) return DDI_OK;
+    context->clipPlanes.Clear();
+    context->clipPlanes.AddArray(command.Planes(), command.count);
+    context->selected.transformId = DDI_INVALID_ID;  // a plane may be part of the projection
+    if (!command.inFrame || context->devLost) return DDI_OK;
+    return DeviceApplyClipPlanes(context, DDI_INVALID_ID, nullptr) ? DDI_OK : DDI_NOT_POSSIBLE;
+}
+
+bool DeviceApplyClipPlanes(DxDeviceContext * context, u32 state, const GrMatrix4x4 * matrix) {
+    if (!VERIFY(state == DDI_INVALID_ID || matrix)) return false;
+    context->clipState = state;
+    if (context->desc.compatFlags & DX_COMPAT_NO_CLIP_PLANES) return true;
+    bool done = true;
+    u32  index = 0;
+    for (const GrFloat4 & plane : context->clipPlanes) {
+        GrFloat4 moved = plane;
+        for (u32 j = 0; matrix && j < 4; j++) {
+            moved.v[j] = 0;
+            for (u32 i = 0; i < 4; i++) moved.v[j] += plane.v[i] * matrix->m[i][j];
+        }
+        done &= SUCCEEDED(context->device->SetClipPlane(index++, moved.v));
+    }
+    return SUCCEEDED(context->device->SetRenderState(D3DRS_CLIPPLANEENABLE, (1u << index) - 1)) && done;
+}
+
+//===== the frame's end =====
+
+static u64 CountVideoMemory(DxDeviceContext * context) {
+    const D3DDISPLAYMODE & mode = context->deviceMode;
+    if (!DeviceHoldBackBuffer(context)) return 0;
+    u64 bytes = u64{context->backBufferDesc.Width} * context->backBufferDesc.Height *
+                (TextureBitsPerPixel(mode.Format) > 16 ? 4 : 2);
+    for (IDirect3DSurface9 * surface :
+         {context->backBuffer, context->backBufferDepth, context->targetDepth}) {
+        D3DSURFACE_DESC desc = {};
+        if (surface && DxReport(surface->GetDesc(&desc))) bytes += TextureSurfaceBytes(desc);
+    }
+    g_ddi.perfAddCounter(GR_COUNTER_VIDMEM_RESOURCES, context->textures.frameBytes);
+    g_ddi.perfAddCounter(GR_COUNTER_VIDMEM_TOTAL, static_cast<u32>(bytes + context->textures.frameBytes));
+    return bytes;
+}
+
+static void KeepFrameRate(DxDeviceContext * context) {
+    const u64 ticksPerMs = 10000;
+    const u64 passed = (ExeTimeGetUtc() - context->lastPresent) / ticksPerMs;
+    if (passed < context->minFrameInterval) HostSleep(context->minFrameInterval - static_cast<u32>(passed));
+    context->lastPresent = ExeTimeGetUtc();
+}
+
+static void Present(DxDeviceContext * context) {
+    const HRESULT result = context->device->Present();
+    if (result == D3DERR_DEVICELOST) context->devLost = true;
+    if (result == D3DERR_DRIVERINTERNALERROR) context->resetPending = true;
+    if (context->minFrameInterval) KeepFrameRate(context);
+}
+
+u32 DeviceEndFrame(DxDeviceContext * context, const DdiCmdEndFrame & command) {
+    if (!VERIFY(context->device)) return DDI_NO_DEVICE;
+    if (!context->devWindow) return DDI_OK;
+    DeviceEndScene(context);
+    const u64 otherBytes = context->devLost ? 0 : CountVideoMemory(context);
+    DeviceReleaseBackBuffer(context);
+    if (!context->devLost && context->perfDisplay) PerfDraw(context);
+    if (!command.wasReset && !context->devLost) Present(context);
+
+    BufferEndFrame(context);
+    TextureEndFrame(context, otherBytes);
+    context->textures.frameBytes = 0;
+    if (!++context->frame) context->frame = 1;
+    OsInputCompact(context->devWindow);
+    if (std::exchange(context->resetPending, false))
+        OsInputPost({context->devWindow, OS_MSG_RESET_WANTED, 0, 0});
+    return DDI_OK;
+}

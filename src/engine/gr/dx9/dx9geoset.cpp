@@ -1,0 +1,235 @@
+// dx9geoset.cpp - what the core wants drawn becomes vertices and indices in buffers.
+#include "engine/gr/dx9/dx9buffer.h"
+#include "engine/gr/dx9/dx9context.h"
+#include "engine/gr/dx9/dx9fvf.h"
+#include <bit>
+
+static TArray<u16> s_sortedIndices;  // each valid during one call
+static TArray<f32> s_depths;
+
+//===== triangles from back to front =====
+
+struct SortItem {
+    u32 key;  // the farthest first
+    u32 triangle;
+};
+
+// A float's bits, so that larger numbers give smaller words.
+static u32 FarFirst(f32 depth) {
+    const u32 bits = std::bit_cast<u32>(depth + 0.0f);  // there is one zero
+    return bits & 0x80000000 ? bits : ~bits & 0x7FFFFFFF;
+}
+
+static f32 TriangleDepth(u32 mode, f32 a, f32 b, f32 c) {
+    if (mode & 0x20000) return std::min(a, std::min(b, c));
+    if (mode & 0x40000) return a + b + c;
+    return std::max(a, std::max(b, c));
+}
+
+// Three passes over eleven bits of the key each; equal keys keep their order.
+static SortItem * RadixSort(SortItem * items, SortItem * other, u32 count) {
+    const u32 bits = 11, buckets = 1 << bits;
+    u32       starts[3][buckets] = {};
+    for (u32 i = 0; i < count; i++)
+        for (u32 pass = 0; pass < 3; pass++) starts[pass][items[i].key >> (pass * bits) & (buckets - 1)]++;
+    for (u32 pass = 0; pass < 3; pass++) {
+        u32 sum = 0;
+        for (u32 & start : starts[pass]) sum += std::exchange(start, sum);
+        for (u32 i = 0; i < count; i++)
+            other[starts[pass][items[i].key >> (pass * bits) & (buckets - 1)]++] = items[i];
+        std::swap(items, other);
+    }
+    return items;
+}
+
+void BufferSortTriangles(u32 mode, u32 indexCount, u16 * indices, const f32 * depths) {
+    static TArray<SortItem> s_items;
+    static TArray<u16>      s_copy;
+    const u32               triangles = indexCount / 3;
+    if (triangles < 2) return;
+    s_items.SetCount(triangles * 2);
+    s_copy.SetCount(triangles * 3);
+    MemCopy(s_copy.Data(), indices, triangles * usize{6});
+    const u16 * copy = s_copy.Data();
+    SortItem *  items = s_items.Data();
+    for (u32 i = 0; i < triangles; i++) {
+        const u16 * t = copy + i * 3;
+        items[i] = {FarFirst(TriangleDepth(mode, depths[t[0]], depths[t[1]], depths[t[2]])), i};
+    }
+    items = RadixSort(items, items + triangles, triangles);
+
+    // Equal depths go by their vertices, so that the order does not flicker from frame to frame.
+    auto byVertices = [copy](const SortItem & a, const SortItem & b) {
+        const u16 *x = copy + a.triangle * 3, *y = copy + b.triangle * 3;
+        return std::lexicographical_compare(x, x + 3, y, y + 3);
+    };
+    for (u32 begin = 0, end; begin < triangles; begin = end) {
+        for (end = begin + 1; end < triangles && items[end].key == items[begin].key;) end++;
+        if (end - begin > 1) std::sort(items + begin, items + end, byVertices);
+    }
+    for (u32 i = 0; i < triangles; i++) MemCopy(indices + i * 3, copy + items[i].triangle * 3, 6);
+}
+
+//===== geometry sets =====
+
+// The vectors that the material's programs read. The packed frame stands for all three.
+static GrFvf ChooseFormat(GrFvf fvf, u32 shaderFlags) {
+    if (shaderFlags & GR_SHADER_GENERATED_COORDS || (shaderFlags & GR_SHADER_LIT && !(fvf & GR_FVF_DIFFUSE)))
+        fvf |= GR_FVF_NORMAL;
+    if (shaderFlags & GR_SHADER_TANGENT_FRAME) fvf |= GR_FVF_TANGENT_FRAME;
+    if (fvf & GR_FVF_TANGENT_FRAME) fvf &= ~(GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT);
+    return fvf;
+}
+
+static u32 HighestGroup(const void * vertices, u32 count, GrFvf fvf) {
+    const u32  stride = GrFvfStride(fvf);
+    const u8 * group = static_cast<const u8 *>(vertices) + 12;  // behind the position
+    u32        highest = 0;
+    for (u32 i = 0; i < count; i++, group += stride) highest = std::max<u32>(highest, *group);
+    return highest;
+}
+
+struct Indices {
+    u32         count = 0;
+    const u16 * data = nullptr;
+    u32         vertexCount = 0;
+};
+
+static void BuildVertices(DxDeviceContext * context, const DdiCmdDraw & draw, u32 shaderFlags,
+                          const Indices & indices, DxGeometry * geometry) {
+    u32          count = 0;
+    const void * source = nullptr;
+    GrFvf        sourceFvf = 0;
+    if (!g_ddi.geosetGetVertices(draw.geometry, &count, &source, &sourceFvf) || !count) return;
+    GrFvf            fvf = ChooseFormat(sourceFvf, shaderFlags);
+    const GrMatrix * matrices = nullptr;
+    if (fvf & GR_FVF_GROUP) {
+        const bool tooMany = HighestGroup(source, count, sourceFvf) >= context->maxBones;
+        if (tooMany || context->desc.compatFlags & DX_COMPAT_SOFTWARE_SKINNING) {
+            matrices = g_ddi.getGroupMatrixArray(draw.model, draw.submodel);
+            if (!VERIFY(matrices)) return;
+            fvf &= ~GR_FVF_GROUP;
+            if (indices.count) count = std::min(count, indices.vertexCount);
+        }
+    }
+    DxBufferAlloc * alloc = BufferAllocate(context, DxFvfFromGr(fvf), GrFvfStride(fvf), count, matrices);
+    void *          dest = alloc ? BufferLock(context, alloc) : nullptr;
+    if (!dest) {
+        if (!matrices) BufferRelease(context, alloc);
+        return;
+    }
+    g_ddi.convertVertices(dest, fvf, source, sourceFvf, count, matrices);
+    BufferUnlock(alloc);
+    geometry->vertices = alloc;
+    geometry->worldSpace = matrices;
+}
+
+static DxBufferAlloc * WriteIndices(DxDeviceContext * context, const u16 * indices, u32 count, bool dynamic) {
+    DxBufferAlloc * alloc = BufferAllocate(context, 0, sizeof(u16), count, dynamic);
+    void *          dest = alloc ? BufferLock(context, alloc) : nullptr;
+    if (!dest) {
+        if (!dynamic) BufferRelease(context, alloc);
+        return nullptr;
+    }
+    MemCopy(dest, indices, count * sizeof(u16));
+    BufferUnlock(alloc);
+    return alloc;
+}
+
+static DxBufferAlloc * BuildSortedIndices(DxDeviceContext * context, const DdiCmdDraw & draw,
+                                          const Indices & indices) {
+    u32              count = 0;
+    const void *     vertices = nullptr;
+    GrFvf            fvf = 0;
+    const GrFloat4 * planes = g_ddi.getGroupDepthRows(draw.state, draw.model, draw.submodel);
+    s_sortedIndices.SetCount(indices.count);
+    MemCopy(s_sortedIndices.Data(), indices.data, indices.count * sizeof(u16));
+    if (planes && g_ddi.geosetGetVertices(draw.geometry, &count, &vertices, &fvf)) {
+        s_depths.SetCount(count);
+        g_ddi.vertexPlaneDistances(s_depths.Data(), vertices, fvf, count, planes);
+        BufferSortTriangles(draw.flags & GR_MATERIAL_SORT_MASK, indices.count, s_sortedIndices.Data(),
+                            s_depths.Data());
+    }
+    return WriteIndices(context, s_sortedIndices.Data(), indices.count, true);
+}
+
+// What the buffers' maintenance has taken away is made again.
+static void DropOrphan(DxDeviceContext * context, DxBufferAlloc ** alloc) {
+    if (!*alloc || (*alloc)->buffer) return;
+    BufferRelease(context, *alloc);
+    *alloc = nullptr;
+}
+
+void BufferGetGeoset(DxDeviceContext * context, const DdiCmdDraw & draw, u32 shaderFlags,
+                     DxGeometry * geometry) {
+    DxBuffers::Geoset * kept = DxSlot(&context->buffers.geosets, draw.geometry);
+    if (!kept) return;
+    DropOrphan(context, &kept->vertices);
+    DropOrphan(context, &kept->indices);
+    const bool sorted = draw.flags & GR_MATERIAL_SORT_MASK;
+    *geometry = {kept->vertices, sorted ? nullptr : kept->indices, kept->vertexCount, false};
+
+    Indices indices;
+    if (!geometry->vertices || !geometry->indices) {
+        if (!g_ddi.geosetGetIndices(draw.geometry, &indices.count, &indices.data, &indices.vertexCount))
+            indices = {};
+        geometry->vertexCount = kept->vertexCount = indices.vertexCount;
+    }
+    bool stored = false;
+    if (!geometry->vertices) {
+        BuildVertices(context, draw, shaderFlags, indices, geometry);
+        if (!geometry->vertices) return;
+        if (!geometry->worldSpace) kept->vertices = geometry->vertices, stored = true;
+    }
+    if (!geometry->indices && indices.count) {
+        geometry->indices = sorted ? BuildSortedIndices(context, draw, indices)
+                                   : WriteIndices(context, indices.data, indices.count, false);
+        if (!geometry->indices)
+            geometry->vertices = nullptr;  // the next frame tries again
+        else if (!sorted)
+            kept->indices = geometry->indices, stored = true;
+    }
+    if (stored) g_ddi.idMarkResident(context->index, DDI_ID_GEOSET, draw.geometry);
+    if (geometry->vertices)
+        g_ddi.perfAddCounter(geometry->worldSpace ? GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM
+                                                  : GR_COUNTER_VERTICES_HARDWARE_TRANSFORM,
+                             geometry->vertices->Count());
+}
+
+void BufferFreeGeoset(DxDeviceContext * context, u32 geoset) {
+    if (geoset >= context->buffers.geosets.Count()) return;
+    const DxBuffers::Geoset kept = std::exchange(context->buffers.geosets[geoset], {});
+    BufferRelease(context, kept.vertices);
+    BufferRelease(context, kept.indices);
+}
+
+//===== dynamic sets =====
+
+void BufferGetDynaset(DxDeviceContext * context, const DdiCmdDraw & draw, DxGeometry * geometry) {
+    const GrFvf fvf = g_ddi.dynasetGetFvf(draw.geometry);
+    const u32   vertexCount = g_ddi.dynasetGetVertexCount(draw.geometry);
+    const u32   indexCount = g_ddi.dynasetGetIndexCount(draw.geometry);
+    if (!vertexCount || !fvf) return;
+    DxBufferAlloc * vertices = BufferAllocate(context, DxFvfFromGr(fvf), GrFvfStride(fvf), vertexCount, true);
+    DxBufferAlloc * indices =
+        indexCount ? BufferAllocate(context, 0, sizeof(u16), indexCount, true) : nullptr;
+    if (!vertices || (indexCount && !indices)) return;
+
+    void * vertexData = BufferLock(context, vertices);
+    void * indexData = vertexData && indices ? BufferLock(context, indices) : nullptr;
+    bool   written = false;
+    if (vertexData && (indexData || !indices))
+        written = g_ddi.dynasetOutputVertices(vertexCount, vertexData, fvf, indexCount,
+                                              static_cast<u16 *>(indexData), draw.geometry, draw.state,
+                                              g_ddi.getGroupMatrixArray(draw.model, draw.submodel),
+                                              &geometry->worldSpace, draw.flags);
+    if (indexData) BufferUnlock(indices);
+    if (vertexData) BufferUnlock(vertices);
+    if (!written) return;
+    geometry->vertices = vertices;
+    geometry->indices = indices;
+    geometry->vertexCount = vertexCount;
+    g_ddi.perfAddCounter(geometry->worldSpace ? GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM
+                                              : GR_COUNTER_VERTICES_HARDWARE_TRANSFORM,
+                         vertexCount);
+}

@@ -1,0 +1,36 @@
+#include "engine/gr/dx9/dx9matrix.h"
+
+const f64 SMALLEST_DETERMINANT = 1e-8;
+
+DxMatrix DxMatrixMul(const DxMatrix & a, const DxMatrix & b) {
+    DxMatrix out = {};
+    for (u32 i = 0; i < 4; i++)
+        for (u32 j = 0; j < 4; j++)
+            for (u32 k = 0; k < 4; k++) out.m[i][j] += a.m[i][k] * b.m[k][j];
+    return out;
+}
+
+// The determinant without row i and column j, signed.
+static f64 Cofactor(const DxMatrix & matrix, u32 i, u32 j) {
+    f64 m[3][3];
+    for (u32 row = 0, r = 0; row < 4; row++) {
+        if (row == i) continue;
+        for (u32 column = 0, c = 0; column < 4; column++)
+            if (column != j) m[r][c++] = matrix.m[row][column];
+        r++;
+    }
+    const f64 value = m[0][0] * (m[1][1] * m[2][2] - m[1][2] * m[2][1]) -
+                      m[0][1] * (m[1][0] * m[2][2] - m[1][2] * m[2][0]) +
+                      m[0][2] * (m[1][0] * m[2][1] - m[1][1] * m[2][0]);
+    return (i + j) % 2 ? -value : value;
+}
+
+DxMatrix DxMatrixInverse(const DxMatrix & matrix) {
+    DxMatrix out = {};
+    f64      determinant = 0;
+    for (u32 j = 0; j < 4; j++) determinant += matrix.m[0][j] * Cofactor(matrix, 0, j);
+    if (!(determinant > SMALLEST_DETERMINANT)) return out;
+    for (u32 i = 0; i < 4; i++)
+        for (u32 j = 0; j < 4; j++) out.m[i][j] = static_cast<f32>(Cofactor(matrix, j, i) / determinant);
+    return out;
+}

@@ -1,0 +1,37 @@
+// dx9matrix.h - matrices as vertex programs read them.
+//
+// A register holds one column of a matrix for row vectors; so does a row of the types here. The product
+// of a chain therefore stands in the order in which it is applied to a column: clip = projection * view.
+#pragma once
+#include "engine/gr/ddi.h"
+#include <smmintrin.h>
+
+struct alignas(16) DxMatrix {
+    f32 m[4][4];
+};
+
+inline DxMatrix DxMatrixFromRows(const GrMatrix4x4 & rows) {  // transposes
+    DxMatrix out;
+    for (u32 i = 0; i < 4; i++)
+        for (u32 j = 0; j < 4; j++) out.m[i][j] = rows.m[j][i];
+    return out;
+}
+
+// Rows 0 to 2 of `b` lie at `rows`; its fourth is (0, 0, 0, 1).
+inline DxMatrix DxMatrixMulAffine(const DxMatrix & a, const f32 (*rows)[4]) {
+    const __m128 b0 = _mm_loadu_ps(rows[0]), b1 = _mm_loadu_ps(rows[1]), b2 = _mm_loadu_ps(rows[2]);
+    const __m128 b3 = _mm_setr_ps(0, 0, 0, 1);
+    DxMatrix     out;
+    for (u32 i = 0; i < 4; i++) {
+        const __m128 row = _mm_load_ps(a.m[i]);
+        const __m128 xy = _mm_add_ps(_mm_mul_ps(_mm_shuffle_ps(row, row, 0x00), b0),
+                                     _mm_mul_ps(_mm_shuffle_ps(row, row, 0x55), b1));
+        const __m128 zw = _mm_add_ps(_mm_mul_ps(_mm_shuffle_ps(row, row, 0xAA), b2),
+                                     _mm_mul_ps(_mm_shuffle_ps(row, row, 0xFF), b3));
+        _mm_store_ps(out.m[i], _mm_add_ps(xy, zw));
+    }
+    return out;
+}
+
+DxMatrix DxMatrixMul(const DxMatrix & a, const DxMatrix & b);
+DxMatrix DxMatrixInverse(const DxMatrix & matrix);  // all zero unless the determinant is positive

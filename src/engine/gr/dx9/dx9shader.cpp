@@ -1,0 +1,106 @@
+#include "engine/gr/dx9/dx9shader.h"
+#include "engine/gr/dx9/dx9context.h"
+
+DxShader * ShaderGet(DxDeviceContext * context, u32 shaderId) {
+    DxShader ** slot = DxSlot(&context->shaders.shaderArray, shaderId);
+    if (!slot) return nullptr;
+    if (*slot) return *slot;
+    DxShader * shader = nullptr;
+    if (g_ddi.shaderIsBinary(shaderId)) shader = DxPrecompiledShaderCreate(context, shaderId);
+    if (!shader) shader = DxStageShaderCreate(context, shaderId);
+    context->shaders.shaderArray[shaderId] = shader;
+    g_ddi.idMarkResident(context->index, DDI_ID_SHADER, shaderId);
+    return shader;
+}
+
+u32 ShaderValidate(DxDeviceContext * context, u32 shaderId) {
+    DxShader * shader = ShaderGet(context, shaderId);
+    return shader && shader->IsValid() ? DDI_OK : DDI_NOT_POSSIBLE;
+}
+
+void ShaderFree(DxDeviceContext * context, u32 shaderId) {
+    TArray<DxShader *> & shaders = context->shaders.shaderArray;
+    if (shaderId < shaders.Count()) delete std::exchange(shaders[shaderId], nullptr);
+}
+
+void ShaderDestroyAll(DxDeviceContext * context) {
+    for (DxShader *& shader : context->shaders.shaderArray) delete std::exchange(shader, nullptr);
+    DxSetVertexShader(context, nullptr);
+    DxSetPixelShader(context, nullptr);
+    delete std::exchange(context->shaders.cache, nullptr);
+}
+
+void ShaderStateReset(DxDeviceContext * context) {
+    if (!context->shaders.cache) context->shaders.cache = new DxShaderCache(context->device);
+    DxStatesReset(context);
+    DxConstantsReset(context);
+}
+
+const DxPass * ShaderBeginPass(DxDeviceContext * context, u32 shaderId, u32 pass, bool * lastPass) {
+    DxShader * shader = ShaderGet(context, shaderId);
+    if (!shader || pass >= shader->PassCount()) return nullptr;
+    *lastPass = pass + 1 == shader->PassCount();
+    shader->SetPassStates(pass);
+    return shader->Pass(pass);
+}
+
+const f32 * DxMaterialConstant(DxDeviceContext * context, u32 index, const DdiConstant * constants,
+                               u32 count) {
+    const DdiConstant * end = constants + count;
+    const DdiConstant * found =
+        std::lower_bound(constants, end, index,
+                         [](const DdiConstant & constant, u32 wanted) { return constant.index < wanted; });
+    if (found != end && found->index == index) return found->value;
+    u32              deviceCount = 0;
+    const GrFloat4 * values = g_ddi.deviceGetConstants(context->index, &deviceCount);
+    return index < deviceCount ? values[index].v : nullptr;
+}
+
+static u32 ChooseHaze(const DxDeviceContext * context, u32 drawFlags) {
+    if (!context->fog.enabled || drawFlags & GR_MATERIAL_NO_FOG) return VS_HAZE_NONE;
+    return context->fog.heightEnabled ? VS_HAZE_HEIGHT : VS_HAZE_DISTANCE;
+}
+
+// The key has room for seven lights of a kind.
+static DxVertexKey MakeKey(const DxDeviceContext * context, const DxPass & pass, const DxDrawInputs & draw) {
+    DxVertexKey key;
+    if (pass.vertexProgram != DX_NO_PROGRAM) {
+        key.vertexProgram = pass.vertexProgram;
+        return key;
+    }
+    const u32 wrapped = draw.drawFlags & GR_MATERIAL_WRAPPED_LIGHT ? VS_FEATURE_WRAPPED : 0;
+    key.keyWord = VsKeyWord(std::min(draw.dirLights, 7u), std::min(draw.omniLights, 7u),
+                            ChooseHaze(context, draw.drawFlags), pass.features | wrapped);
+    key.format = draw.format;
+    key.texGenCount = pass.coordCount;
+    MemCopy(key.texGen, pass.coords, pass.coordCount * sizeof(u32));
+    return key;
+}
+
+const DxVertexShader * ShaderApplyForDraw(DxDeviceContext * context, const DxPass & pass,
+                                          const DxDrawInputs & draw) {
+    const DxVertexShader * shader =
+        context->shaders.cache->GetVertexShader(MakeKey(context, pass, draw), context->maxBones);
+    DxSetVertexShader(context, shader->shader);
+    if (!shader->shader) return nullptr;
+    if (context->selected.vertexFormat != draw.format) DxSetVertexFormat(context, draw.format);
+    for (const DxConstantRegister & constant : shader->constants) {
+        if (constant.index < DX_CONSTS) continue;
+        const f32 * value =
+            DxMaterialConstant(context, constant.index - DX_CONSTS, draw.constants, draw.constantCount);
+        if (value) SetVsConstant(context, constant.First(), value);
+    }
+    return shader;
+}
+
+void DxSetPixelShader(DxDeviceContext * context, IDirect3DPixelShader9 * shader) {
+    if (context->selected.pixelShader == shader) return;
+    context->selected.pixelShader = shader;
+    DxReport(context->device->SetPixelShader(shader));
+}
+
+void DxSetVertexShader(DxDeviceContext * context, IDirect3DVertexShader9 * shader) {
+    if (context->selected.vertexShader == shader) return;
+    context->selected.vertexShader = shader;
+    DxReport(context->device->SetVertexShader(shader));
+}

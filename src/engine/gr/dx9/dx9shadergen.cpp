@@ -1,0 +1,314 @@
+#include "engine/gr/dx9/dx9shaderwriter.h"
+#include <bit>
+
+// A colour's byte reads as index / 255. Three registers a group: with 3 * 255 some products would lie
+// a little below 3 * index, and the address register rounds down.
+const f32 GROUP_FACTOR = 3 * 256;
+
+constexpr u32 ColorOut(u32 index) { return Reg(SHADER_COLOR, index); }
+
+Dx9shadergen::Dx9shadergen(TArray<u32> * tokens, TArray<DxConstantRegister> * constants, u32 keyWord,
+                           u32 format, u32 boneLimit)
+    : m_tokens(tokens), m_constants(constants), m_keyWord(keyWord), m_format(format), m_boneLimit(boneLimit),
+      m_skinned(DxFvfIsSkinned(format)) {
+    MemSet(m_constRegs, 0xFF, sizeof(m_constRegs));  // REG_NONE everywhere
+    MemSet(&m_temp, 0xFF, sizeof(m_temp));
+}
+
+bool VsGenerate(TArray<u32> * tokens, TArray<DxConstantRegister> * constants, u32 keyWord, u32 format,
+                u32 coordCount, const u32 * coordWords, u32 boneLimit) {
+    return Dx9shadergen(tokens, constants, keyWord, format, boneLimit).Generate(coordCount, coordWords);
+}
+
+bool Dx9shadergen::Generate(u32 coordCount, const u32 * coordWords) {
+    const bool keepClip =
+        std::find(coordWords, coordWords + coordCount, VS_VECTOR_DEPTH) != coordWords + coordCount;
+    m_tokens->Clear();
+    m_constants->Clear();
+    m_tokens->Add(SHADER_VS_1_1);
+    DeclareInputs();
+    if (m_skinned) ReadGroup();
+    ReadTangentFrame();
+    WritePosition(keepClip);
+    WriteColors();
+    VsTexCoords(coordCount, coordWords);
+    WriteFog();
+    m_tokens->Add(SHADER_END);
+    PlaceLiterals();
+    return !m_failed;
+}
+
+//===== registers =====
+
+u32 Dx9shadergen::ConstReg(u32 constant, u32 count) {
+    u32 & reg = m_constRegs[constant];
+    if (reg != REG_NONE) return reg;
+    u32 first = SHADER_MAX_VS_CONST;  // the bones'
+    if (constant != DX_CONST_BONES) {
+        first = m_constRegIndex;
+        m_constRegIndex += count;
+        if (m_constRegIndex > SHADER_MAX_VS_CONST) m_failed = true;
+    }
+    m_constants->Add({constant, count << 16 | first});
+    return reg = Reg(SHADER_CONST, first);
+}
+
+u32 Dx9shadergen::Literal(f32 value) {
+    u32 index = 0;
+    while (index < m_literals.Count() && m_literals[index] != value) index++;
+    if (index == m_literals.Count()) m_literals.Add(value);
+    return Reg(SHADER_CONST, LITERAL_FIRST + index);
+}
+
+u32 Dx9shadergen::AllocTemp() {
+    const u32 index = std::countr_one(m_tempRegisters);
+    if (index == 32) {
+        m_failed = true;
+        return Reg(SHADER_TEMP, 0);
+    }
+    m_tempRegisters |= 1u << index;
+    return Reg(SHADER_TEMP, index);
+}
+
+void Dx9shadergen::FreeTemp(u32 reg) { m_tempRegisters &= ~(1u << (reg & 31)); }
+
+void Dx9shadergen::Emit(ShaderOp op, u32 to, u32 a) {
+    m_tokens->Add(op);
+    m_tokens->Add(to);
+    EmitSource(a);
+}
+
+void Dx9shadergen::Emit(ShaderOp op, u32 to, u32 a, u32 b) {
+    Emit(op, to, a);
+    EmitSource(b);
+}
+
+void Dx9shadergen::Emit(ShaderOp op, u32 to, u32 a, u32 b, u32 c) {
+    Emit(op, to, a, b);
+    EmitSource(c);
+}
+
+void Dx9shadergen::EmitSource(u32 token) {
+    const u32 number = token & 0x7FF;
+    if ((token & ~SHADER_PARAMETER) >> 28 == SHADER_CONST && number >= LITERAL_FIRST)
+        m_literalTokens.Add(m_tokens->Count());
+    m_tokens->Add(token);
+}
+
+// Literals take the registers behind the scene constants, four in each.
+void Dx9shadergen::PlaceLiterals() {
+    const u32 registers = (m_literals.Count() + 3) / 4;
+    if (m_skinned && m_constRegIndex + registers > SHADER_MAX_VS_CONST) m_failed = true;
+    m_literals.SetCountZero(registers * 4);
+
+    static const EVsSwizzle COMPONENT[] = {SWZ_X, SWZ_Y, SWZ_Z, SWZ_W};
+    for (const u32 at : m_literalTokens) {
+        const u32 literal = ((*m_tokens)[at] & 0x7FF) - LITERAL_FIRST;
+        (*m_tokens)[at] = From(Reg(SHADER_CONST, m_constRegIndex + literal / 4), COMPONENT[literal % 4]);
+    }
+
+    const u32 words = 6;  // DEF, its register, four numbers
+    const u32 program = m_tokens->Count() - 1;
+    m_tokens->AddUninit(registers * words);
+    u32 * definition = m_tokens->Data() + 1;
+    MemMove(definition + registers * words, definition, program * sizeof(u32));
+    for (u32 i = 0; i < registers; i++, definition += words) {
+        definition[0] = SHADER_DEF;
+        definition[1] = To(Reg(SHADER_CONST, m_constRegIndex + i));
+        MemCopy(definition + 2, m_literals.Data() + i * 4, 4 * sizeof(f32));
+    }
+}
+
+//===== inputs =====
+
+void Dx9shadergen::Declare(u32 input, u32 usage, u32 usageIndex) {
+    m_tokens->Add(SHADER_DCL);
+    m_tokens->Add(SHADER_PARAMETER | usage | usageIndex << 16);
+    m_tokens->Add(To(input));
+}
+
+void Dx9shadergen::DeclareInputs() {
+    static const struct {
+        u32 formatBits;
+        u32 input;
+        u32 usage;
+    } INPUTS[] = {
+        {D3DFVF_NORMAL | D3DFVF_TANGENT_FRAME, VS_INPUT_NORMAL, D3DDECLUSAGE_NORMAL},
+        {D3DFVF_TANGENT | D3DFVF_TANGENT_FRAME, VS_INPUT_TANGENT, D3DDECLUSAGE_TANGENT},
+        {D3DFVF_BITANGENT | D3DFVF_TANGENT_FRAME, VS_INPUT_BITANGENT, D3DDECLUSAGE_BINORMAL},
+        {D3DFVF_DIFFUSE, VS_INPUT_DIFFUSE, D3DDECLUSAGE_COLOR},
+    };
+    Declare(VS_INPUT_POSITION, D3DDECLUSAGE_POSITION);
+    if (m_skinned) Declare(VS_INPUT_GROUP, D3DDECLUSAGE_BLENDINDICES);
+    for (const auto & row : INPUTS)
+        if (m_format & row.formatBits) Declare(row.input, row.usage);
+    for (u32 i = 0; i < DxFvfTexCount(m_format); i++) Declare(VS_INPUT_TEX + i, D3DDECLUSAGE_TEXCOORD, i);
+}
+
+void Dx9shadergen::ReadGroup() {
+    const u32 t = AllocTemp();
+    Emit(SHADER_MUL, To(t, MASK_X), From(VS_INPUT_GROUP, SWZ_Z), From(Literal(GROUP_FACTOR)));
+    Emit(SHADER_MOV, To(REG_ADDRESS, MASK_X), From(t, SWZ_X));
+    FreeTemp(t);
+}
+
+void Dx9shadergen::ReadTangentFrame() {
+    m_temp.tangent = FrameVector(D3DFVF_TANGENT, VS_INPUT_TANGENT);
+    m_temp.bitangent = FrameVector(D3DFVF_BITANGENT, VS_INPUT_BITANGENT);
+    m_temp.normal = FrameVector(D3DFVF_NORMAL, VS_INPUT_NORMAL);
+}
+
+// The input, unpacked when it is a colour.
+u32 Dx9shadergen::FrameVector(u32 formatBit, u32 input) {
+    if (!(m_format & D3DFVF_TANGENT_FRAME)) return m_format & formatBit ? input : REG_NONE;
+    const u32 t = AllocTemp();
+    Emit(SHADER_MAD, To(t, MASK_XYZ), From(input), From(Literal(2)), From(Literal(-1)));
+    return t;
+}
+
+//===== position =====
+
+void Dx9shadergen::WritePosition(bool keepClip) {
+    const u32 to = keepClip ? m_temp.clip = AllocTemp() : REG_POSITION_OUT;
+    if (m_skinned) {
+        const u32 world = Vector(VS_VECTOR_POSITION, VS_SPACE_WORLD);
+        Emit(SHADER_M4X4, To(to), From(world), From(ConstReg(DX_CONST_VIEW_PROJ, 4)));
+    } else {
+        Emit(SHADER_M4X4, To(to), From(VS_INPUT_POSITION), From(ConstReg(DX_CONST_WORLD_VIEW_PROJ, 4)));
+    }
+    if (keepClip) Emit(SHADER_MOV, To(REG_POSITION_OUT), From(to));
+}
+
+//===== colours =====
+
+void Dx9shadergen::WriteColors() {
+    const u32 features = VsKeyFeatures(m_keyWord);
+    if (!(m_format & D3DFVF_DIFFUSE) && HasNormal()) return WriteLitColors(features);
+    for (u32 i = 0; i < 2; i++) {
+        if (!(features & VS_FEATURE_COLOR << i)) continue;
+        const u32 color = m_format & D3DFVF_DIFFUSE ? u32{VS_INPUT_DIFFUSE} : Literal(1);
+        Emit(SHADER_MOV, To(ColorOut(i)), From(color));
+    }
+}
+
+// Under dual lighting the first directional light alone feeds the first sum, and all the rest,
+// with the ambient light, the second.
+void Dx9shadergen::WriteLitColors(u32 features) {
+    const bool color = features & VS_FEATURE_COLOR;
+    const bool dual = features & VS_FEATURE_DUAL;
+    if (!color && !dual) return;
+    const u32 ambient = ConstReg(DX_CONST_LIGHT_AMBIENT, 1);
+    const u32 sum = AllocTemp();
+    const u32 restSum = dual ? AllocTemp() : sum;
+    if (dual && color) Emit(SHADER_MOV, To(sum), From(Literal(0)));
+    Emit(SHADER_MOV, To(restSum), From(ambient));
+
+    for (u32 i = color ? 0 : 1; i < VsKeyDirLights(m_keyWord); i++)
+        AddDirLight(i, features, i ? restSum : sum);
+    for (u32 i = 0; i < VsKeyOmniLights(m_keyWord); i++) AddOmniLight(i, features, restSum);
+
+    if (dual) {
+        if (color) WriteDualColors(features, sum, restSum);
+        WriteSum(ColorOut(1), restSum, features);
+        FreeTemp(restSum);
+    } else {
+        WriteSum(ColorOut(0), sum, features);
+    }
+    FreeTemp(sum);
+}
+
+// Light behind a surface counts nothing; with VS_FEATURE_FACING it fades with the view instead.
+void Dx9shadergen::FaceLight(u32 light, u32 features) {
+    if (features & VS_FEATURE_FACING)
+        Emit(SHADER_MUL, To(light, MASK_X), From(light, SWZ_X), From(Facing(), SWZ_X));
+    else
+        Emit(SHADER_MAX, To(light, MASK_X), From(light, SWZ_X), From(Literal(0)));
+}
+
+void Dx9shadergen::AddDirLight(u32 light, u32 features, u32 sum) {
+    const u32 normal = Vector(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
+    const u32 direction = ConstReg(DX_CONST_LIGHT_DIR_DIR + light, 1);
+    const u32 t = AllocTemp();
+    Emit(SHADER_DP3, To(t, MASK_X), From(normal), Negate(From(direction)));
+    if (features & VS_FEATURE_WRAPPED) {
+        const u32 half = Literal(0.5f);
+        Emit(SHADER_MAD, To(t, MASK_X), From(t, SWZ_X), From(half), From(half));
+        Emit(SHADER_MUL, To(t, MASK_X), From(t, SWZ_X), From(t, SWZ_X));
+    }
+    FaceLight(t, features);
+    const u32 diffuse = ConstReg(DX_CONST_LIGHT_DIR_DIFFUSE + light, 1);
+    Emit(SHADER_MAD, To(sum, MASK_XYZ), From(t, SWZ_X), From(diffuse), From(sum));
+    FreeTemp(t);
+}
+
+// Falls off as range / (32 * distance), and ends at its range.
+void Dx9shadergen::AddOmniLight(u32 light, u32 features, u32 sum) {
+    const u32 normal = Vector(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
+    const u32 position = ConstReg(DX_CONST_LIGHT_PT_POS + light, 1);
+    const u32 diffuse = ConstReg(DX_CONST_LIGHT_PT_DIFFUSE + light, 1);
+    const u32 toLight = AllocTemp();  // w: 1 / distance, then the distance
+    const u32 bright = AllocTemp();
+    Emit(SHADER_ADD, To(toLight, MASK_XYZ), From(position),
+         Negate(From(Vector(VS_VECTOR_POSITION, VS_SPACE_WORLD))));
+    Normalize(toLight);
+    Emit(SHADER_DP3, To(bright, MASK_X), From(normal), From(toLight));
+    FaceLight(bright, features);
+    Emit(SHADER_MUL, To(bright, MASK_X), From(bright, SWZ_X), From(toLight, SWZ_W));
+    Emit(SHADER_RCP, To(toLight, MASK_W), From(toLight, SWZ_W));
+    Emit(SHADER_MUL, To(bright, MASK_X), From(bright, SWZ_X), From(position, SWZ_W));
+    Emit(SHADER_SLT, To(toLight, MASK_X), From(toLight, SWZ_W), From(diffuse, SWZ_W));
+    Emit(SHADER_MUL, To(bright, MASK_X), From(bright, SWZ_X), From(toLight, SWZ_X));
+    Emit(SHADER_MAD, To(sum, MASK_XYZ), From(bright, SWZ_X), From(diffuse), From(sum));
+    FreeTemp(bright);
+    FreeTemp(toLight);
+}
+
+// Lights of negative colour in the second sum darken the first as well.
+void Dx9shadergen::WriteDualColors(u32 features, u32 sum, u32 dualSum) {
+    if (VsKeyDirLights(m_keyWord) + VsKeyOmniLights(m_keyWord) != 1) {
+        const u32 t = AllocTemp();
+        Emit(SHADER_MIN, To(t, MASK_XYZ), From(dualSum), From(Literal(0)));
+        Emit(SHADER_ADD, To(sum, MASK_XYZ), From(sum), From(t));
+        FreeTemp(t);
+    }
+    WriteSum(ColorOut(0), sum, features);
+}
+
+void Dx9shadergen::WriteSum(u32 colorOut, u32 sum, u32 features) {
+    if (features & VS_FEATURE_HALF_COLOR)
+        Emit(SHADER_MUL, To(colorOut, MASK_XYZ), From(sum), From(Literal(0.5f)));
+    else
+        Emit(SHADER_MOV, To(colorOut, MASK_XYZ), From(sum));
+    Emit(SHADER_MOV, To(colorOut, MASK_W), From(Literal(1)));
+}
+
+//===== fog =====
+
+void Dx9shadergen::WriteFog() {
+    switch (VsKeyHaze(m_keyWord)) {
+    case VS_HAZE_DISTANCE: FogByDistance(To(REG_FOG_OUT)); break;
+    case VS_HAZE_HEIGHT: FogByHeight(); break;
+    case VS_HAZE_NONE: break;
+    default: ASSERT_NO_CASE(hazeMode);
+    }
+}
+
+// (end - depth) / (end - start)
+void Dx9shadergen::FogByDistance(u32 to) {
+    const u32 params = ConstReg(DX_CONST_HAZE_PARAMS, 1);
+    Emit(SHADER_MAD, to, Negate(From(ViewDepth(), SWZ_Z)), From(params, SWZ_Z), From(params, SWZ_W));
+}
+
+// Haze lies low: high points come out of it, unless they are too far away.
+void Dx9shadergen::FogByHeight() {
+    const u32 world = Vector(VS_VECTOR_POSITION, VS_SPACE_WORLD);
+    const u32 height = ConstReg(DX_CONST_HAZE_HEIGHT, 1);
+    const u32 t = AllocTemp();
+    FogByDistance(To(t, MASK_X));
+    Emit(SHADER_MAD, To(t, MASK_Y), Negate(From(world, SWZ_Z)), From(height, SWZ_Z), From(height, SWZ_W));
+    Emit(SHADER_MOV, To(t, MASK_W), From(Literal(1)));
+    Emit(SHADER_MAD, To(t, MASK_Z), Negate(From(ViewDepth(), SWZ_Z)), From(height, SWZ_Y), From(t, SWZ_W));
+    Emit(SHADER_MIN, To(t, MASK_X), From(t, SWZ_X), From(t, SWZ_Y));
+    Emit(SHADER_MAX, To(REG_FOG_OUT), From(t, SWZ_X), From(t, SWZ_Z));
+    FreeTemp(t);
+}

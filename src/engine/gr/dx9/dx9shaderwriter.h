@@ -1,0 +1,140 @@
+// dx9shaderwriter.h - one vertex program while it is written; private to dx9shadergen and dx9shadertex.
+//
+// A register is named by a handle: its type in the top bits, its number in the low ones. A literal
+// number is a constant register from LITERAL_FIRST on; Finish packs the literals four to a register
+// behind the scene constants. Values that several steps need (world position, eye direction, ...)
+// are computed on first use and keep their register until the end.
+#pragma once
+#include "engine/gr/dx9/dx9fvf.h"
+#include "engine/gr/dx9/dx9shadergen.h"
+#include "host/shader.h"
+
+const u32 REG_NONE = 0xFFFFFFFF;
+const u32 LITERAL_FIRST = 512;
+
+constexpr u32 Reg(ShaderFile type, u32 number) { return type << 28 | number; }
+const u32     REG_POSITION_OUT = Reg(SHADER_RASTER, 0);
+const u32     REG_FOG_OUT = Reg(SHADER_RASTER, 1);
+const u32     REG_ADDRESS = Reg(SHADER_ADDRESS, 0);
+
+enum EVsInput : u32 {
+    VS_INPUT_POSITION = Reg(SHADER_INPUT, 0),
+    VS_INPUT_GROUP = Reg(SHADER_INPUT, 1),
+    VS_INPUT_NORMAL = Reg(SHADER_INPUT, 2),
+    VS_INPUT_TANGENT = Reg(SHADER_INPUT, 3),
+    VS_INPUT_BITANGENT = Reg(SHADER_INPUT, 4),
+    VS_INPUT_DIFFUSE = Reg(SHADER_INPUT, 5),
+    VS_INPUT_TEX = Reg(SHADER_INPUT, 7),
+};
+
+enum EVsMask : u32 {
+    MASK_X = 1,
+    MASK_Y = 2,
+    MASK_XY = 3,
+    MASK_Z = 4,
+    MASK_XYZ = 7,
+    MASK_W = 8,
+    MASK_ZW = 12,
+    MASK_XYZW = 15
+};
+enum EVsSwizzle : u32 {
+    SWZ_X = 0x00,
+    SWZ_WYZX = 0x27,
+    SWZ_Y = 0x55,
+    SWZ_Z = 0xAA,
+    SWZ_XYZW = 0xE4,
+    SWZ_W = 0xFF
+};
+
+constexpr u32 To(u32 reg, EVsMask mask = MASK_XYZW) { return SHADER_PARAMETER | reg | mask << 16; }
+constexpr u32 From(u32 reg, EVsSwizzle swizzle = SWZ_XYZW) { return SHADER_PARAMETER | reg | swizzle << 16; }
+constexpr u32 Negate(u32 source) { return source | 1u << 24; }
+
+class Dx9shadergen {
+public:
+    Dx9shadergen(TArray<u32> * tokens, TArray<DxConstantRegister> * constants, u32 keyWord, u32 format,
+                 u32 boneLimit);
+    bool Generate(u32 coordCount, const u32 * coordWords);
+
+private:
+    // registers
+    u32  ConstReg(u32 constant, u32 count);
+    u32  Literal(f32 value);
+    u32  AllocTemp();
+    void FreeTemp(u32 reg);
+    void Emit(ShaderOp op, u32 to, u32 a);
+    void Emit(ShaderOp op, u32 to, u32 a, u32 b);
+    void Emit(ShaderOp op, u32 to, u32 a, u32 b, u32 c);
+    void EmitSource(u32 token);
+    void PlaceLiterals();
+
+    // the program's parts, in their order
+    void DeclareInputs();
+    void Declare(u32 input, u32 usage, u32 usageIndex = 0);
+    void ReadGroup();
+    void ReadTangentFrame();
+    u32  FrameVector(u32 formatBit, u32 input);
+    void WritePosition(bool keepClip);
+    void WriteColors();
+    void WriteLitColors(u32 features);
+    void AddDirLight(u32 light, u32 features, u32 sum);
+    void AddOmniLight(u32 light, u32 features, u32 sum);
+    void FaceLight(u32 light, u32 features);
+    void WriteDualColors(u32 features, u32 sum, u32 dualSum);
+    void WriteSum(u32 colorOut, u32 sum, u32 features);
+    void WriteFog();
+    void FogByDistance(u32 to);
+    void FogByHeight();
+
+    // shared values (dx9shadertex.cpp)
+    u32  Vector(u32 vector, u32 space);
+    u32  Unhandled(u32 vector, u32 space);
+    u32  EyeVector(u32 space);
+    u32  HalfAngleVector(u32 space);
+    u32  ToLightVector(u32 space);
+    u32  NormalVector(u32 space);
+    u32  PositionVector(u32 space);
+    u32  DepthVector(u32 space);
+    u32  WorldRows();
+    void ToObject(u32 to, u32 worldVector);
+    void ToTangent(u32 vector);
+    void Normalize(u32 reg);
+    u32  Facing();
+    u32  ViewDepth();
+    static u32 (Dx9shadergen::*const COMPUTE[])(u32 space);  // by vector, from VS_VECTOR_EYE on
+
+    // texture coordinates (dx9shadertex.cpp)
+    struct Coords;
+    void VsTexCoords(u32 count, const u32 * words);
+    void WriteCoords(u32 index, u32 word, u32 to, bool toColor);
+    void Reflect(Coords * coords, u32 space);
+    void MapToUnitSquare(Coords * coords);
+    void Transform(Coords * coords, u32 index, u32 word);
+
+    // A program may ask for more than the vertex has.
+    u32  OrZero(u32 reg) { return reg == REG_NONE ? Literal(0) : reg; }
+    bool HasNormal() const { return m_format & (D3DFVF_NORMAL | D3DFVF_TANGENT_FRAME); }
+
+    TArray<u32> *                m_tokens;
+    TArray<DxConstantRegister> * m_constants;
+    const u32                    m_keyWord;
+    const u32                    m_format;
+    const u32                    m_boneLimit;
+    const bool                   m_skinned;
+    bool                         m_failed = false;
+    u32                          m_constRegIndex = 0;
+    u32                          m_tempRegisters = 0;
+    u32                          m_constRegs[DX_CONSTS];
+    TArray<f32>                  m_literals;
+    TArray<u32>                  m_literalTokens;  // where the program names one
+
+    struct {
+        u32 normal;  // the vertex's own, in object space; it may have none
+        u32 tangent;
+        u32 bitangent;
+        u32 clip;    // the clip position, when a coordinate word asks for it
+        u32 facing;  // the normal dotted with the eye direction, in x
+        u32 depth;   // the distance along the view, in z
+        u32 vectors[VS_VECTORS][VS_SPACES];
+    } m_temp;
+};

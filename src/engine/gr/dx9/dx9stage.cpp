@@ -1,0 +1,331 @@
+// dx9stage.cpp - materials drawn with the device's texture stages.
+//
+// The core describes a pass as a row of stages and a terminator. Here each becomes a few blocks of
+// device states, once; a pass that begins only replays them. A pass with more stages than the device
+// has is asked for again with fewer, and the core spreads the rest over later passes.
+#include "engine/gr/dx9/dx9context.h"
+#include <bit>
+
+// Shader flags that only the back end reads.
+const u32 SHADER_FLAG_NO_COLOR = 0x20;
+const u32 SHADER_FLAG_ALPHA_ONLY = 0x40;
+
+struct StageOp {
+    u8 op;      // D3DTEXTUREOP
+    u8 swap;    // the arguments change places
+    u8 invert;  // the first argument counts as its complement
+};
+
+static const StageOp OPS[GR_TEXOPS] = {
+    {D3DTOP_SELECTARG1, 0, 0},              // LOAD
+    {D3DTOP_DISABLE, 0, 0},                 // LOAD_IF_ALPHA: the stages cannot do it
+    {D3DTOP_DISABLE, 0, 0},                 // LOAD_IF_NOT_ALPHA
+    {D3DTOP_ADD, 0, 0},                     // ADD
+    {D3DTOP_DISABLE, 0, 0},                 // ADD_BY_ALPHA
+    {D3DTOP_MODULATEALPHA_ADDCOLOR, 0, 0},  // ADD_CURRENT_BY_ALPHA
+    {D3DTOP_ADDSMOOTH, 0, 0},               // SCREEN
+    {D3DTOP_BLENDTEXTUREALPHA, 0, 0},       // BLEND_ALPHA
+    {D3DTOP_DISABLE, 0, 0},                 // BLEND_INV_ALPHA
+    {D3DTOP_DISABLE, 0, 0},                 // BLEND_COLOR
+    {D3DTOP_DISABLE, 0, 0},                 // BLEND_INV_COLOR
+    {D3DTOP_BLENDTEXTUREALPHAPM, 0, 0},     // BLEND_PREMULTIPLIED
+    {D3DTOP_DISABLE, 0, 0},                 // ADD_BY_INV_ALPHA
+    {D3DTOP_MODULATE, 0, 0},                // MODULATE
+    {D3DTOP_MODULATE2X, 0, 0},              // MODULATE_2X
+    {D3DTOP_MODULATE, 0, 1},                // MODULATE_INV
+    {D3DTOP_SELECTARG2, 0, 0},              // KEEP
+    {D3DTOP_DISABLE, 0, 0},                 // LOAD_IF_NOT_ALPHA_REV
+    {D3DTOP_DISABLE, 0, 0},                 // LOAD_IF_ALPHA_REV
+    {D3DTOP_MODULATEALPHA_ADDCOLOR, 1, 0},  // ADD_CURRENT_BY_ALPHA_REV
+    {D3DTOP_DISABLE, 0, 0},                 // ADD_BY_ALPHA_REV
+    {D3DTOP_BLENDCURRENTALPHA, 0, 0},       // BLEND_INV_ALPHA_REV
+    {D3DTOP_BLENDCURRENTALPHA, 1, 0},       // BLEND_ALPHA_REV
+    {D3DTOP_BUMPENVMAP, 0, 0},              // BUMP_ENV
+};
+
+// How a pass meets the frame buffer. Fog must leave alone what a pass adds or multiplies: it takes the
+// colour that changes nothing there.
+struct BlendOp {
+    u8   source;  // D3DBLEND
+    u8   dest;
+    bool alphaTest;
+    u8   fog;
+};
+enum : u8 {
+    FOG_SCENE,
+    FOG_BLACK,
+    FOG_GREY,
+    FOG_WHITE
+};
+
+static const BlendOp BLENDS[GR_TEXOPS] = {
+    {D3DBLEND_ONE, D3DBLEND_ZERO, false, FOG_SCENE},
+    {D3DBLEND_ONE, D3DBLEND_ZERO, true, FOG_SCENE},
+    {D3DBLEND_ONE, D3DBLEND_ZERO, true, FOG_SCENE},
+    {D3DBLEND_ONE, D3DBLEND_ONE, false, FOG_BLACK},
+    {D3DBLEND_SRCALPHA, D3DBLEND_ONE, true, FOG_BLACK},
+    {D3DBLEND_ONE, D3DBLEND_SRCALPHA, true, FOG_BLACK},
+    {D3DBLEND_ONE, D3DBLEND_INVSRCCOLOR, false, FOG_BLACK},
+    {D3DBLEND_SRCALPHA, D3DBLEND_INVSRCALPHA, true, FOG_SCENE},
+    {D3DBLEND_INVSRCALPHA, D3DBLEND_SRCALPHA, true, FOG_SCENE},
+    {D3DBLEND_SRCCOLOR, D3DBLEND_INVSRCCOLOR, false, FOG_BLACK},
+    {D3DBLEND_INVSRCCOLOR, D3DBLEND_SRCCOLOR, false, FOG_WHITE},
+    {D3DBLEND_ONE, D3DBLEND_INVSRCALPHA, false, FOG_BLACK},
+    {D3DBLEND_INVSRCALPHA, D3DBLEND_ONE, true, FOG_BLACK},
+    {D3DBLEND_DESTCOLOR, D3DBLEND_ZERO, false, FOG_WHITE},
+    {D3DBLEND_DESTCOLOR, D3DBLEND_SRCCOLOR, false, FOG_GREY},
+    {D3DBLEND_ZERO, D3DBLEND_INVSRCCOLOR, false, FOG_BLACK},
+    {D3DBLEND_ZERO, D3DBLEND_ONE, false, FOG_SCENE},
+    {D3DBLEND_ONE, D3DBLEND_ZERO, true, FOG_SCENE},
+    {D3DBLEND_ONE, D3DBLEND_ZERO, true, FOG_SCENE},
+    {D3DBLEND_SRCALPHA, D3DBLEND_ONE, true, FOG_BLACK},
+    {D3DBLEND_ONE, D3DBLEND_SRCALPHA, true, FOG_BLACK},
+    {D3DBLEND_SRCALPHA, D3DBLEND_INVSRCALPHA, true, FOG_SCENE},
+    {D3DBLEND_INVSRCALPHA, D3DBLEND_SRCALPHA, true, FOG_SCENE},
+    {D3DBLEND_ZERO, D3DBLEND_ZERO, false, FOG_SCENE},
+};
+
+// The flags of one operand, for colour and for alpha.
+struct ArgFlags {
+    u32 texture, diffuse, factor, complement;  // first argument
+    u32 diffuse2, factor2, complement2;        // second
+};
+static const ArgFlags COLOR_ARGS = {
+    GR_STAGE_TEXTURE_COLOR,  GR_STAGE_VERTEX_COLOR,     GR_STAGE_CONSTANT_COLOR, GR_STAGE_INVERT_COLOR,
+    GR_STAGE_VERTEX_COLOR_2, GR_STAGE_CONSTANT_COLOR_2, GR_STAGE_INVERT_COLOR_2};
+static const ArgFlags ALPHA_ARGS = {
+    GR_STAGE_TEXTURE_ALPHA,  GR_STAGE_VERTEX_ALPHA,     GR_STAGE_CONSTANT_ALPHA, GR_STAGE_INVERT_ALPHA,
+    GR_STAGE_VERTEX_ALPHA_2, GR_STAGE_CONSTANT_ALPHA_2, GR_STAGE_INVERT_ALPHA_2};
+
+class DxStageShader final : public DxShader {
+public:
+    DxStageShader(DxDeviceContext * context, u32 shaderId);
+    bool IsValid() override { return m_passCount; }
+    void SetPassStates(u32 pass) override;
+
+private:
+    bool BuildPass(u32 pass, bool * lastPass);
+    bool CompilePass(u32 pass, const GrStageDef * stages, u32 count, u32 shaderFlags);
+    void CompileCoords(DxPass * pass, u32 index, const GrStageDef & stage);
+    bool CompileStage(u32 index, const GrStageDef & stage);
+    void CompileSampler(u32 index, const GrStageDef & stage);
+    void CompileRenderStates(const GrStageDef & terminal, u32 shaderFlags, bool hardAlpha);
+
+    TArray<u32> m_states;  // of all passes, block behind block
+    u32         m_stateOffset[SHADER_MAX_PASSES];
+    u32         m_stageCount[SHADER_MAX_PASSES] = {};  // with the terminator
+    u8          m_fog[SHADER_MAX_PASSES];
+};
+
+DxShader * DxStageShaderCreate(DxDeviceContext * context, u32 shaderId) {
+    return new DxStageShader(context, shaderId);
+}
+
+DxStageShader::DxStageShader(DxDeviceContext * context, u32 shaderId) : DxShader(context, shaderId) {
+    for (u32 pass = 0; VERIFY(pass < SHADER_MAX_PASSES); pass++) {
+        bool lastPass = false;
+        if (!BuildPass(pass, &lastPass)) return;
+        if (!lastPass) continue;
+        m_passCount = pass + 1;
+        m_states.SetAlloc(m_states.Count());
+        return;
+    }
+}
+
+bool DxStageShader::BuildPass(u32 pass, bool * lastPass) {
+    const u32 deviceStages = m_context->desc.textureStages;
+    const u32 offset = m_states.Count();
+    for (u32 limit = std::min(deviceStages + 1, SHADER_MAX_STAGES); limit >= 2;
+         limit = m_stageCount[pass] - 1) {
+        GrStageDef stages[SHADER_MAX_STAGES];
+        u32        shaderFlags = 0;
+        m_stageCount[pass] = limit;
+        if (!g_ddi.shaderGetPass(m_shaderId, pass, m_stageCount, stages, &shaderFlags, lastPass))
+            return false;
+        if (!VERIFY(m_stageCount[pass] <= limit && m_stageCount[pass] >= 2)) return false;
+        if (CompilePass(pass, stages, m_stageCount[pass], shaderFlags)) return true;
+        m_states.SetCount(offset);
+    }
+    return false;
+}
+
+bool DxStageShader::CompilePass(u32 pass, const GrStageDef * stages, u32 count, u32 shaderFlags) {
+    const GrStageDef & terminal = stages[count - 1];
+    if (terminal.pixelProgram != DDI_INVALID_ID || terminal.vertexProgram != DDI_INVALID_ID) return false;
+    if (!VERIFY(terminal.colorOp < GR_TEXOPS)) return false;
+    DxPass * out = &m_passes[pass];
+    *out = {};
+    m_stateOffset[pass] = m_states.Count();
+    m_fog[pass] = BLENDS[terminal.colorOp].fog;
+
+    if (pass && shaderFlags & (GR_SHADER_WIREFRAME | GR_SHADER_TRANSLUCENT))
+        out->flags |= DX_PASS_DEPTH_LESS_EQUAL;
+    if (shaderFlags & (GR_SHADER_STENCIL_INCR | GR_SHADER_STENCIL_DECR | SHADER_FLAG_NO_COLOR))
+        out->flags |= DX_PASS_NO_COLOR;
+    else if (shaderFlags & SHADER_FLAG_ALPHA_ONLY)
+        out->flags |= DX_PASS_ALPHA_ONLY;
+    for (u32 i = 0; i < count; i++) CompileCoords(out, i, stages[i]);
+    out->samplerCount = out->coordCount = count - 1;
+
+    for (u32 i = 0; i + 1 < count; i++)
+        if (!CompileStage(i, stages[i])) return false;
+    m_states.Add(0);  // the stage behind the last one is off: two empty blocks
+    m_states.Add(0);
+    const GrStageDef & last = stages[count - 2];
+    CompileRenderStates(terminal, shaderFlags,
+                        last.alphaOp != GR_TEXOP_KEEP && last.flags & GR_TEXFLAG_HARD_ALPHA);
+    return true;
+}
+
+// The terminator takes part: its flags count for the whole pass.
+void DxStageShader::CompileCoords(DxPass * pass, u32 index, const GrStageDef & stage) {
+    static const u32 GENERATED[] = {0x2C, 0x2B,
+                                    0x2028};  // position, normal, reflection, as seen from the eye
+    const bool       generated = stage.texArray < 0;
+    if (stage.args & (GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_ALPHA) ||
+        stage.flags & (GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA))
+        pass->features = VS_FEATURE_COLOR;
+    if (stage.flags & GR_TEXFLAG_DEPTH_EQUAL) pass->flags &= ~DX_PASS_DEPTH_LESS_EQUAL;
+
+    pass->layers[index] = static_cast<u32>(stage.slot);
+    pass->transforms[index] = static_cast<u32>(stage.texTransform);
+    if (stage.texTransform != -1) {
+        pass->flags |= DX_PASS_TEX_TRANSFORMS;
+        if (stage.flags & GR_TEXFLAG_BUMP_ENV) {
+            pass->flags |= DX_PASS_PERTURBATION;
+            pass->transforms[index] |= DX_TEX_TRANSFORM_PERTURBS;
+        }
+    }
+    pass->coords[index] = VS_TEX_NONE;
+    if (stage.slot == -1 || !VERIFY(stage.texArray >= GR_COORDS_REFLECT)) return;
+    u32 word = generated ? GENERATED[-1 - stage.texArray] : static_cast<u32>(stage.texArray) & 7;
+    if (stage.flags & GR_TEXFLAG_PROCEDURAL_3D_COORDS) word |= VS_TEX_PROJECTED;
+    if (stage.texTransform != -1)
+        word |= stage.flags & DDI_TEXFLAG_PROCEDURAL_3D ? VS_TEX_MATRIX_3D : VS_TEX_MATRIX_2D;
+    else if (generated)
+        word |= VS_TEX_THREE;
+    pass->coords[index] = word;
+}
+
+static void SetArguments(DxBlockWriter * block, u32 stage, u32 firstState, const StageOp & op, u32 args,
+                         const ArgFlags & flags) {
+    u32 first = D3DTA_CURRENT, second = D3DTA_CURRENT;
+    if (args & flags.texture)
+        first = D3DTA_TEXTURE;
+    else if (args & flags.diffuse)
+        first = D3DTA_DIFFUSE;
+    else if (args & flags.factor)
+        first = D3DTA_TFACTOR;
+    else
+        VERIFY(stage);  // nothing comes before the first stage
+    if (!(args & flags.complement) != !op.invert) first |= D3DTA_COMPLEMENT;
+
+    if (args & flags.diffuse2)
+        second = D3DTA_DIFFUSE;
+    else if (args & flags.factor2)
+        second = D3DTA_TFACTOR;
+    if (args & flags.complement2) second |= D3DTA_COMPLEMENT;
+
+    block->Set(firstState, op.op);
+    block->Set(firstState + 1, op.swap ? second : first);
+    block->Set(firstState + 2, op.swap ? first : second);
+}
+
+bool DxStageShader::CompileStage(u32 index, const GrStageDef & stage) {
+    if (!VERIFY(stage.colorOp < GR_TEXOPS && stage.alphaOp < GR_TEXOPS)) return false;
+    const StageOp & colorOp = OPS[stage.colorOp];
+    const StageOp & alphaOp = OPS[stage.alphaOp];
+    if (colorOp.op == D3DTOP_DISABLE || alphaOp.op == D3DTOP_DISABLE) return false;
+    const bool bumpEnv = stage.colorOp == GR_TEXOP_BUMP_ENV || stage.alphaOp == GR_TEXOP_BUMP_ENV;
+    if (bumpEnv && m_context->desc.compatFlags & DX_COMPAT_NO_BUMP_ENV) return false;
+
+    DxBlockWriter block = {DX_STATE_STAGE, index};
+    SetArguments(&block, index, D3DTSS_COLOROP, colorOp, stage.args, COLOR_ARGS);
+    if (stage.alphaOp == GR_TEXOP_KEEP)
+        block.Set(D3DTSS_ALPHAOP, D3DTOP_SELECTARG2);
+    else
+        SetArguments(&block, index, D3DTSS_ALPHAOP, alphaOp, stage.args, ALPHA_ARGS);
+    if (stage.slot != -1 && stage.flags & GR_TEXFLAG_PROCEDURAL_3D_COORDS)
+        block.Set(D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_PROJECTED);
+    block.Write(&m_states);
+    CompileSampler(index, stage);
+    return true;
+}
+
+void DxStageShader::CompileSampler(u32 index, const GrStageDef & stage) {
+    const u32  caps = m_context->desc.caps;
+    const bool fine = DeviceGetMetric(m_context, GR_METRIC_ANISOTROPIC) == 1;
+    const bool bumpEnv = stage.colorOp == GR_TEXOP_BUMP_ENV || stage.alphaOp == GR_TEXOP_BUMP_ENV;
+    const bool anisotropic =
+        (fine || stage.flags & GR_TEXFLAG_ANISOTROPIC) && caps & DX_CAP_ANISOTROPY_4 && !bumpEnv;
+    const bool mipLinear = fine || m_context->trilinear || stage.flags & GR_TEXFLAG_MIP_LINEAR;
+
+    DxBlockWriter block = {DX_STATE_SAMPLER, index};
+    block.Set(D3DSAMP_MAGFILTER, D3DTEXF_LINEAR);
+    block.Set(D3DSAMP_MINFILTER, anisotropic ? D3DTEXF_ANISOTROPIC : D3DTEXF_LINEAR);
+    if (anisotropic) block.Set(D3DSAMP_MAXANISOTROPY, DxAnisotropy(caps));
+    block.Set(D3DSAMP_MIPFILTER,
+              mipLinear && !(stage.flags & GR_TEXFLAG_MIP_POINT) ? D3DTEXF_LINEAR : D3DTEXF_POINT);
+    if (stage.flags & GR_TEXFLAG_MIP_BIAS_DOWN)
+        block.Set(D3DSAMP_MIPMAPLODBIAS, std::bit_cast<u32>(-0.5f));
+    else if (stage.flags & GR_TEXFLAG_MIP_BIAS_UP)
+        block.Set(D3DSAMP_MIPMAPLODBIAS, std::bit_cast<u32>(0.5f));
+    if (stage.slot != -1 && stage.flags & GR_TEXFLAG_CLAMP_U) block.Set(D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP);
+    if (stage.slot != -1 && stage.flags & GR_TEXFLAG_CLAMP_V) block.Set(D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP);
+    block.Write(&m_states);
+}
+
+static void SetAlphaTest(DxBlockWriter * block, u32 blend, bool hardAlpha) {
+    const bool keepsTransparent = blend == GR_TEXOP_LOAD_IF_NOT_ALPHA || blend == GR_TEXOP_BLEND_INV_ALPHA;
+    const bool allOrNothing = blend == GR_TEXOP_LOAD_IF_ALPHA || blend == GR_TEXOP_LOAD_IF_NOT_ALPHA;
+    const u32  reference = hardAlpha ? 0xC0 : allOrNothing ? 0x80 : 1;
+    block->Set(D3DRS_ALPHATESTENABLE, 1);
+    if (blend == GR_TEXOP_ADD_CURRENT_BY_ALPHA) {
+        block->Set(D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL);
+    } else {
+        block->Set(D3DRS_ALPHAFUNC, keepsTransparent ? D3DCMP_LESSEQUAL : D3DCMP_GREATEREQUAL);
+        block->Set(D3DRS_ALPHAREF, keepsTransparent ? 255 - reference : reference);
+    }
+}
+
+void DxStageShader::CompileRenderStates(const GrStageDef & terminal, u32 shaderFlags, bool hardAlpha) {
+    const BlendOp & blend = BLENDS[terminal.colorOp];
+    DxBlockWriter   block = {DX_STATE_RENDER};
+    if (terminal.colorOp) {
+        block.Set(D3DRS_ALPHABLENDENABLE, 1);
+        block.Set(D3DRS_SRCBLEND, blend.source);
+        block.Set(D3DRS_DESTBLEND, blend.dest);
+    }
+    if (blend.alphaTest) SetAlphaTest(&block, terminal.colorOp, hardAlpha);
+    block.Set(D3DRS_CULLMODE, shaderFlags & GR_SHADER_CULL_CCW  ? D3DCULL_CCW
+                              : shaderFlags & GR_SHADER_CULL_CW ? D3DCULL_CW
+                                                                : D3DCULL_NONE);
+    if (shaderFlags & GR_SHADER_STENCIL_INCR)
+        block.Set(D3DRS_STENCILPASS, D3DSTENCILOP_INCRSAT);
+    else if (shaderFlags & GR_SHADER_STENCIL_DECR)
+        block.Set(D3DRS_STENCILPASS, D3DSTENCILOP_DECRSAT);
+    else if (shaderFlags & GR_SHADER_STENCIL_TEST)
+        block.Set(D3DRS_STENCILFUNC, D3DCMP_LESS);
+    else
+        block.Set(D3DRS_STENCILPASS, D3DSTENCILOP_REPLACE);
+    if (terminal.flags & GR_TEXFLAG_WIREFRAME) block.Set(D3DRS_FILLMODE, D3DFILL_WIREFRAME);
+    block.Write(&m_states);
+}
+
+void DxStageShader::SetPassStates(u32 pass) {
+    const u32 * block = m_states.Data() + m_stateOffset[pass];
+    for (u32 i = 0; i < m_stageCount[pass]; i++) {
+        const u32 stageWords = 1 + std::popcount(block[0]);
+        ApplyStageStates(m_context, i, stageWords, block);
+        block += stageWords;
+        const u32 samplerWords = 1 + std::popcount(block[0]);
+        ApplySamplerStates(m_context, i, samplerWords, block);
+        block += samplerWords;
+    }
+    ApplyRenderStates(m_context, 2 + std::popcount(block[0]) + std::popcount(block[1]), block);
+
+    static const u32 FOG_COLORS[] = {0, 0, 0xFF7F7F7F, 0xFFFFFFFF};
+    const DxFog &    fog = m_context->fog;
+    if (fog.enabled) DxSetFogColor(m_context, m_fog[pass] == FOG_SCENE ? fog.color : FOG_COLORS[m_fog[pass]]);
+    DxSetPixelShader(m_context, nullptr);
+}

@@ -1,0 +1,211 @@
+#include "engine/gr/dx9/dx9state.h"
+#include "engine/gr/dx9/dx9context.h"
+#include <bit>
+
+struct StateDefault {
+    u32 state;
+    u32 value;
+};
+
+static const StateDefault RENDER_DEFAULTS[] = {
+    {D3DRS_FILLMODE, D3DFILL_SOLID},
+    {D3DRS_ALPHATESTENABLE, 0},
+    {D3DRS_SRCBLEND, D3DBLEND_ONE},
+    {D3DRS_DESTBLEND, D3DBLEND_ZERO},
+    {D3DRS_CULLMODE, D3DCULL_CCW},
+    {D3DRS_ALPHAREF, 0},
+    {D3DRS_ALPHAFUNC, D3DCMP_ALWAYS},
+    {D3DRS_ALPHABLENDENABLE, 0},
+    {D3DRS_FOGCOLOR, 0},
+    {D3DRS_STENCILPASS, D3DSTENCILOP_KEEP},
+    {D3DRS_STENCILFUNC, D3DCMP_ALWAYS},
+};
+
+static const StateDefault SAMPLER_DEFAULTS[] = {
+    {D3DSAMP_ADDRESSU, D3DTADDRESS_WRAP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_WRAP},
+    {D3DSAMP_MAGFILTER, D3DTEXF_POINT},   {D3DSAMP_MINFILTER, D3DTEXF_POINT},
+    {D3DSAMP_MIPFILTER, D3DTEXF_NONE},    {D3DSAMP_MIPMAPLODBIAS, 0},
+    {D3DSAMP_MAXANISOTROPY, 1},
+};
+
+static const StateDefault STAGE_DEFAULTS[] = {
+    // of stage 0; see DxStateDefault
+    {D3DTSS_COLOROP, D3DTOP_MODULATE}, {D3DTSS_COLORARG1, D3DTA_TEXTURE},
+    {D3DTSS_COLORARG2, D3DTA_CURRENT}, {D3DTSS_ALPHAOP, D3DTOP_SELECTARG1},
+    {D3DTSS_ALPHAARG1, D3DTA_TEXTURE}, {D3DTSS_ALPHAARG2, D3DTA_CURRENT},
+    {D3DTSS_BUMPENVMAT00, 0},          {D3DTSS_BUMPENVMAT01, 0},
+    {D3DTSS_BUMPENVMAT10, 0},          {D3DTSS_BUMPENVMAT11, 0},
+    {D3DTSS_TEXCOORDINDEX, 0},         {D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_DISABLE},
+};
+
+// By state number, for the hot path.
+struct DefaultTable {
+    u32 values[64];
+    template <usize N>
+    explicit constexpr DefaultTable(const StateDefault (&rows)[N]) : values() {
+        for (u32 & value : values) value = DX_NODEF;
+        for (const StateDefault & row : rows) values[row.state] = row.value;
+    }
+};
+static const DefaultTable s_defaults[] = {DefaultTable(RENDER_DEFAULTS), DefaultTable(SAMPLER_DEFAULTS),
+                                          DefaultTable(STAGE_DEFAULTS)};
+
+u32 DxStateDefault(EDxStateKind kind, u32 stage, u32 state) {
+    if (kind == DX_STATE_STAGE && stage) {  // later stages are off, and take their own coordinates
+        if (state == D3DTSS_COLOROP || state == D3DTSS_ALPHAOP) return D3DTOP_DISABLE;
+        if (state == D3DTSS_TEXCOORDINDEX) return stage;
+    }
+    return state < 64 ? s_defaults[kind].values[state] : DX_NODEF;
+}
+
+static u32 MaskCount(EDxStateKind kind) { return kind == DX_STATE_RENDER ? 2 : 1; }
+
+bool DxBlockIsValid(EDxStateKind kind, u32 wordCount, const u32 * block) {
+    const u32 masks = MaskCount(kind);
+    if (wordCount < masks) return false;
+    u32 values = 0;
+    for (u32 i = 0; i < masks; i++) {
+        for (u32 mask = block[i]; mask; mask &= mask - 1)
+            if (DxStateDefault(kind, 0, i * 32 + std::countr_zero(mask)) == DX_NODEF) return false;
+        values += std::popcount(block[i]);
+    }
+    return wordCount == masks + values;
+}
+
+void DxBlockWriter::Write(TArray<u32> * words) const {
+    const u32 masks = MaskCount(kind);
+    for (u32 i = 0; i < masks; i++) words->Add(banks[i].changed);
+    for (u32 i = 0; i < masks; i++)
+        for (u32 mask = banks[i].changed; mask; mask &= mask - 1)
+            words->Add(banks[i].values[std::countr_zero(mask)]);
+}
+
+//===== applying =====
+
+static void Send(DxDeviceContext * context, EDxStateKind kind, u32 stage, u32 state, u32 value) {
+    HRESULT result = D3D_OK;
+    switch (kind) {
+    case DX_STATE_RENDER: result = context->device->SetRenderState(state, value); break;
+    case DX_STATE_SAMPLER: result = context->device->SetSamplerState(stage, state, value); break;
+    case DX_STATE_STAGE: result = context->device->SetTextureStageState(stage, state, value); break;
+    }
+    DxReport(result);
+}
+
+static void Change(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * bank, u32 bankIndex,
+                   u32 bit, u32 value) {
+    if (bank->values[bit] == value) return;
+    bank->values[bit] = value;
+    Send(context, kind, stage, bankIndex * 32 + bit, value);
+}
+
+static void Apply(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks, u32 wordCount,
+                  const u32 * block) {
+    const u32 masks = MaskCount(kind);
+    if (!VERIFY(wordCount >= masks)) return;
+    for (u32 i = 0; i < masks; i++) {
+        for (u32 left = banks[i].changed & ~block[i]; left; left &= left - 1) {
+            const u32 bit = std::countr_zero(left);
+            Change(context, kind, stage, &banks[i], i, bit, DxStateDefault(kind, stage, i * 32 + bit));
+        }
+    }
+    const u32 * value = block + masks;
+    const u32 * end = block + wordCount;
+    for (u32 i = 0; i < masks; i++) {
+        banks[i].changed = block[i];
+        for (u32 mask = block[i]; mask; mask &= mask - 1) {
+            if (!VERIFY(value != end)) return;
+            Change(context, kind, stage, &banks[i], i, std::countr_zero(mask), *value++);
+        }
+    }
+    VERIFY(value == end);
+}
+
+void ApplyRenderStates(DxDeviceContext * context, u32 wordCount, const u32 * block) {
+    Apply(context, DX_STATE_RENDER, 0, context->states.render, wordCount, block);
+}
+
+void ApplySamplerStates(DxDeviceContext * context, u32 stage, u32 wordCount, const u32 * block) {
+    if (!VERIFY(stage < SHADER_MAX_STAGES)) return;
+    Apply(context, DX_STATE_SAMPLER, stage, &context->states.samplers[stage], wordCount, block);
+}
+
+void ApplyStageStates(DxDeviceContext * context, u32 stage, u32 wordCount, const u32 * block) {
+    if (!VERIFY(stage < SHADER_MAX_STAGES)) return;
+    Apply(context, DX_STATE_STAGE, stage, &context->states.stages[stage], wordCount, block);
+}
+
+static void SetCached(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks, u32 state,
+                      u32 value) {
+    DxStateBank * bank = &banks[state / 32];
+    const u32     bit = 1u << (state % 32);
+    if (value == DxStateDefault(kind, stage, state))
+        bank->changed &= ~bit;
+    else
+        bank->changed |= bit;
+    Change(context, kind, stage, bank, state / 32, state % 32, value);
+}
+
+void SetRenderStateCached(DxDeviceContext * context, u32 state, u32 value) {
+    if (VERIFY(state < SHADER_RS_COUNT))
+        SetCached(context, DX_STATE_RENDER, 0, context->states.render, state, value);
+}
+
+void SetStageStateCached(DxDeviceContext * context, u32 stage, u32 state, u32 value) {
+    if (!VERIFY(stage < SHADER_MAX_STAGES && state < SHADER_TSS_COUNT)) return;
+    SetCached(context, DX_STATE_STAGE, stage, &context->states.stages[stage], state, value);
+}
+
+void DxSetFogColor(DxDeviceContext * context, u32 argb) {
+    Change(context, DX_STATE_RENDER, 0, &context->states.render[D3DRS_FOGCOLOR / 32], D3DRS_FOGCOLOR / 32,
+           D3DRS_FOGCOLOR % 32, argb);
+}
+
+//===== the whole device =====
+
+template <usize N>
+static void SetDefaults(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks,
+                        const StateDefault (&rows)[N]) {
+    for (const StateDefault & row : rows) {
+        const u32 value = DxStateDefault(kind, stage, row.state);
+        if (banks) banks[row.state / 32].values[row.state % 32] = value;
+        Send(context, kind, stage, row.state, value);
+    }
+}
+
+void DxStatesReset(DxDeviceContext * context) {
+    DxStates * states = &context->states;
+    *states = {};
+    SetDefaults(context, DX_STATE_RENDER, 0, states->render, RENDER_DEFAULTS);
+    for (u32 i = 0; i < DX_DEVICE_STAGES; i++) {
+        const bool used = i < SHADER_MAX_STAGES;
+        SetDefaults(context, DX_STATE_SAMPLER, i, used ? &states->samplers[i] : nullptr, SAMPLER_DEFAULTS);
+        SetDefaults(context, DX_STATE_STAGE, i, used ? &states->stages[i] : nullptr, STAGE_DEFAULTS);
+    }
+    if (!context->stencil) return;  // the materials' stencil flags count and compare from 0
+    DxReport(context->device->SetRenderState(D3DRS_STENCILENABLE, 1));
+    DxReport(context->device->SetRenderState(D3DRS_STENCILREF, 0));
+    DxReport(context->device->SetRenderState(D3DRS_STENCILMASK, 0xFFFFFFFF));
+    DxReport(context->device->SetRenderState(D3DRS_STENCILWRITEMASK, 0xFFFFFFFF));
+}
+
+void ShaderPlainState(DxDeviceContext * context) {
+    DxSetPixelShader(context, nullptr);
+    DxBlockWriter render = {DX_STATE_RENDER};
+    render.Set(D3DRS_SRCBLEND, D3DBLEND_SRCALPHA);
+    render.Set(D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA);
+    render.Set(D3DRS_ALPHABLENDENABLE, 1);
+    DxBlockWriter stage = {DX_STATE_STAGE};
+    stage.Set(D3DTSS_COLORARG2, D3DTA_DIFFUSE);
+    stage.Set(D3DTSS_ALPHAOP, D3DTOP_MODULATE);
+
+    TArray<u32> words;
+    render.Write(&words);
+    ApplyRenderStates(context, words.Count(), words.Data());
+    words.Clear();
+    stage.Write(&words);
+    ApplyStageStates(context, 0, words.Count(), words.Data());
+    const u32 plain = 0;
+    ApplySamplerStates(context, 0, 1, &plain);
+    for (u32 i = 1; i < SHADER_MAX_STAGES; i++) ApplyStageStates(context, i, 1, &plain);
+}

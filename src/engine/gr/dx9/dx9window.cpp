@@ -1,0 +1,311 @@
+#include "engine/gr/dx9/dx9window.h"
+#include "base/os/osinput.h"
+#include "base/rtl/str.h"
+#include "engine/gr/dx9/dx9context.h"
+#include <cmath>
+
+const u32 HIDDEN_SIZE = 256;
+const u32 CURSOR_SIZE = 32;
+const u32 MAX_CURSOR_ART = 1024;
+
+static u32 s_visibleWindows;
+
+void WindowCountVisible(i32 change) { s_visibleWindows += static_cast<u32>(change); }
+
+//===== where it stands =====
+
+void WindowReadDesktop(DxDeviceContext * context) {
+    const HRESULT result =
+        DxBindingGet()->GetAdapterDisplayMode(context->desc.adapter, &context->desktopMode);
+    if (FAILED(result)) context->desktopMode = {1024, 768, 0, D3DFMT_X8R8G8B8};
+    if (result != D3DERR_DEVICELOST) DxReport(result);
+    context->workArea = HostMonitorPrimary().work;
+    DeviceSetMetric(context, GR_METRIC_DESKTOP_REFRESH_RATE, context->desktopMode.RefreshRate, false);
+}
+
+enum EBorderless : u32 {
+    BORDER_FRAMED,
+    BORDER_WORK_AREA,
+    BORDER_MONITOR
+};
+
+static HostRect PlaceFramed(DxDeviceContext * context, const HostRect & work, u32 dirty, i32 width,
+                            i32 height) {
+    const i32 inset = context->windowInsets.top;
+    width = std::min(width, std::max(context->workArea.Width(), work.Width()));
+    height = std::min(height, work.Height() - inset);
+    i32 x = work.left, y = work.top + inset;
+    if (!(dirty & DDI_DIRTY_BORDERLESS)) {  // some of the title must stay within reach
+        x = static_cast<i32>(DeviceGetMetric(context, GR_METRIC_WINDOW_X));
+        y = static_cast<i32>(DeviceGetMetric(context, GR_METRIC_WINDOW_Y));
+        x = std::min(std::max(x, work.left + inset - width), work.right - inset);
+        y = std::min(std::max(y, work.top + inset), work.bottom);
+    }
+    return {x, y, x + width, y + height};
+}
+
+static HostRect ChooseRect(DxDeviceContext * context, u32 dirty) {
+    u32 width = context->desktopMode.Width, height = context->desktopMode.Height;
+    if (context->devMode == GR_MODE_HIDDEN) width = height = HIDDEN_SIZE;
+    if (context->devMode == GR_MODE_WINDOWED) {
+        const HostRect client = HostWindowGetClient(context->devWindow);
+        width = static_cast<u32>(client.Width());
+        height = static_cast<u32>(client.Height());
+    }
+    const u32 maxSize = 1 << 14;  // settings come from a file
+    width = std::min(DeviceGetMetric(context, GR_METRIC_CX, width), maxSize);
+    height = std::min(DeviceGetMetric(context, GR_METRIC_CY, height), maxSize);
+    if (context->devMode != GR_MODE_WINDOWED)
+        return {0, 0, static_cast<i32>(width), static_cast<i32>(height)};
+
+    const HostMonitor monitor = HostMonitorOf(context->devWindow);
+    context->monitor = monitor.id;
+    switch (DeviceGetMetric(context, GR_METRIC_BORDERLESS)) {
+    case BORDER_WORK_AREA: return monitor.work;
+    case BORDER_MONITOR: return monitor.rect;
+    default:
+        return PlaceFramed(context, monitor.work, dirty, static_cast<i32>(width), static_cast<i32>(height));
+    }
+}
+
+void WindowPlace(DxDeviceContext * context, u32 dirty) {
+    const HostRect rect = context->windowRect = ChooseRect(context, dirty);
+    DeviceSetMetric(context, GR_METRIC_WINDOW_X, static_cast<u32>(rect.left), false);
+    DeviceSetMetric(context, GR_METRIC_WINDOW_Y, static_cast<u32>(rect.top), false);
+    DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(rect.Width()), false);
+    DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(rect.Height()), false);
+}
+
+void WindowSetStyle(DxDeviceContext * context) {
+    if (context->devMode == GR_MODE_FULL_SCREEN)
+        return HostWindowSetStyle(context->devWindow, HOST_WINDOW_FULLSCREEN);
+    if (context->devMode != GR_MODE_WINDOWED) return;
+    HostMouseClip(nullptr);
+    const bool framed = DeviceGetMetric(context, GR_METRIC_BORDERLESS) == BORDER_FRAMED;
+    HostWindowSetStyle(context->devWindow, framed ? HOST_WINDOW_FRAMED : HOST_WINDOW_PLAIN);
+}
+
+void WindowMove(DxDeviceContext * context) {
+    HostRect rect = context->windowRect;
+    if (context->devMode == GR_MODE_HIDDEN) return;
+    if (context->devMode == GR_MODE_FULL_SCREEN) {  // the picture's size, whatever the monitor's is
+        HostMessageSend(context->devWindow, WM_SIZE, SIZE_MAXIMIZED,
+                        MessagePoint(rect.Width(), rect.Height()));
+        return;
+    }
+    if (DeviceGetMetric(context, GR_METRIC_BORDERLESS) == BORDER_FRAMED) {
+        const HostRect & insets = context->windowInsets;
+        rect = {rect.left - insets.left, rect.top - insets.top, rect.right + insets.right,
+                rect.bottom + insets.bottom};
+    }
+    HostWindowMove(context->devWindow, rect);
+}
+
+void WindowSetTitle(DxDeviceContext * context) {
+    char16_t title[256];
+    StrPrintf(title, ArrayLength(title), u"%S", g_ddi.deviceGetTitle(context->index));
+    HostWindowSetTitle(context->devWindow, title);
+}
+
+//===== what the player does to it =====
+
+static bool SwitchMode(DxDeviceContext * context, u32 mode) {
+    g_ddi.deviceSetMode(context->index, mode, false);
+    return DeviceApplyParameters(context, DDI_DIRTY_MODE) == DDI_OK;
+}
+
+static void Maximize(DxDeviceContext * context) {
+    const u32 former = context->devMode;
+    HostWindowRestore(context->devWindow);
+    if (!SwitchMode(context, GR_MODE_FULL_SCREEN)) SwitchMode(context, former);
+}
+
+// Alt+Enter. A refresh rate that the monitor refuses must not keep the player out of full screen.
+static void ToggleFullScreen(DxDeviceContext * context) {
+    const u32 former = context->devMode;
+    if (former == GR_MODE_HIDDEN) return;
+    if (SwitchMode(context, former == GR_MODE_WINDOWED ? GR_MODE_FULL_SCREEN : GR_MODE_WINDOWED)) return;
+    if (former == GR_MODE_WINDOWED) {
+        const u32 refresh =
+            DeviceGetMetric(context, GR_METRIC_REFRESH_RATE);  // of full screen, the mode it is in
+        g_ddi.deviceSetMetric(context->index, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, 0, false);
+        if (SwitchMode(context, GR_MODE_FULL_SCREEN)) return;
+        g_ddi.deviceSetMetric(context->index, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, refresh, false);
+    }
+    SwitchMode(context, former);
+}
+
+static void OnMove(DxDeviceContext * context, i32 x, i32 y) {
+    if (DeviceIsUpdating() || HostWindowIsMinimized(context->devWindow)) return;
+    DeviceSetMetric(context, GR_METRIC_WINDOW_X, static_cast<u32>(x), true);
+    DeviceSetMetric(context, GR_METRIC_WINDOW_Y, static_cast<u32>(y), true);
+    if (context->devMode != GR_MODE_WINDOWED || HostMonitorOf(context->devWindow).id == context->monitor)
+        return;
+    DeviceSetMetric(context, GR_METRIC_CX, DeviceGetMetric(context, GR_METRIC_CX),
+                    true);  // a reset, for the other monitor
+}
+
+static void OnSize(DxDeviceContext * context, uptr how, i32 width, i32 height) {
+    if (DeviceIsUpdating() || how == SIZE_MINIMIZED || how == SIZE_MAXIMIZED ||
+        context->devMode != GR_MODE_WINDOWED)
+        return;
+    DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(width), true);
+    DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(height), true);
+}
+
+static void OnDestroy(DxDeviceContext * context) {
+    if (context->devMode != GR_MODE_HIDDEN) {
+        context->devMode = GR_MODE_HIDDEN;
+        WindowCountVisible(-1);
+        if (!s_visibleWindows) HostMessagePostQuit(0);
+    }
+    HostMouseClip(nullptr);
+    context->devWindow = nullptr;
+    context->monitor = 0;
+}
+
+static void OnActivate(DxDeviceContext * context, bool active) {
+    const HostRect client = HostWindowGetClient(context->devWindow);
+    HostMouseClip(active && context->devMode == GR_MODE_FULL_SCREEN ? &client : nullptr);
+}
+
+static void OnDisplayChange(DxDeviceContext * context) {
+    const u32 dirty = DDI_DIRTY_DIMS | DDI_DIRTY_RESET | DDI_DIRTY_COLOR_DEPTH;
+    if (context->devMode != GR_MODE_WINDOWED)
+        WindowReadDesktop(context);
+    else if (DeviceIsUpdating())
+        context->windowUpdates |= dirty;
+    else
+        DeviceApplyParameters(context, dirty);
+}
+
+static bool OnSysCommand(DxDeviceContext * context, uptr command, iptr character) {
+    if (command == SC_MAXIMIZE)
+        Maximize(context);
+    else if (command == SC_KEYMENU && character == VK_RETURN)
+        ToggleFullScreen(context);
+    return command == SC_MAXIMIZE || command == SC_KEYMENU;
+}
+
+// True when the message ends here, with `result`.
+static bool HandleMessage(DxDeviceContext * context, u32 message, uptr wparam, iptr lparam, iptr * result) {
+    switch (message) {
+    case WM_CREATE: WindowReadDesktop(context); return false;
+    case WM_DESTROY: OnDestroy(context); return false;
+    case WM_MOVE: OnMove(context, MessageX(lparam), MessageY(lparam)); return false;
+    case WM_SIZE: OnSize(context, wparam, MessageX(lparam), MessageY(lparam)); return false;
+    case WM_CLOSE: return true;  // the event loop asks the player first
+    case WM_ERASEBKGND: *result = 1; return true;
+    case WM_ACTIVATEAPP: OnActivate(context, wparam); return false;
+    case WM_SETCURSOR: return context->desc.compatFlags & DX_COMPAT_OWN_CURSOR;
+    case WM_DISPLAYCHANGE: OnDisplayChange(context); return false;
+    case WM_NCHITTEST: *result = 1; return context->devMode == GR_MODE_FULL_SCREEN;
+    case WM_CHAR:
+        if (wparam == VK_TAB && context->perfDisplay) PerfShowNext(context, HostKeyIsDown(VK_SHIFT));
+        return false;
+    case WM_SYSCHAR:
+        if (context->perfDisplay) PerfToggle(context, static_cast<u32>(wparam));
+        return false;
+    case WM_SYSCOMMAND: return OnSysCommand(context, wparam, lparam);
+    }
+    return false;
+}
+
+// In full screen the picture may be smaller than the monitor: positions are given in the picture's pixels.
+static iptr ScaleMouse(const DxDeviceContext * context, u32 message, iptr lparam) {
+    const bool mouse = message >= WM_MOUSEMOVE && message <= WM_XBUTTONDBLCLK && message != WM_MOUSEWHEEL;
+    if (!mouse || context->devMode != GR_MODE_FULL_SCREEN) return lparam;
+    const HostRect client = HostWindowGetClient(context->devWindow);
+    if (client.Width() <= 0 || client.Height() <= 0) return lparam;
+    return MessagePoint(MessageX(lparam) * context->windowRect.Width() / client.Width(),
+                        MessageY(lparam) * context->windowRect.Height() / client.Height());
+}
+
+static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
+    DxDeviceContext * context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
+    if (!context) return HostWindowDefault(window, message, wparam, lparam);
+    if (message == WM_CREATE) context->devWindow = window;
+    iptr result = 0;
+    bool taken = HandleMessage(context, message, wparam, lparam, &result);
+    if (context->devMode != GR_MODE_HIDDEN)
+        taken |= OsInputWindowMessage(window, message, wparam, ScaleMouse(context, message, lparam));
+    return taken ? result : HostWindowDefault(window, message, wparam, lparam);
+}
+
+bool WindowCreate(DxDeviceContext * context) {
+    const HostRect       work = HostMonitorPrimary().work;
+    const HostWindowDesc desc = {u"", HOST_WINDOW_FRAMED, work, false, true, WindowProc, context};
+    if (!HostWindowCreate(desc)) return false;
+    WindowSetTitle(context);
+    const HostRect frame = HostWindowGetFrame(context->devWindow),
+                   client = HostWindowGetClient(context->devWindow);
+    context->windowInsets = {client.left - frame.left, client.top - frame.top, frame.right - client.right,
+                             frame.bottom - client.bottom};
+    return true;
+}
+
+//===== input method =====
+
+u32 WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command) {
+    enum {
+        DISABLE,
+        ENABLE,
+        CLOSE_CANDIDATES,
+        SELECT_CANDIDATE,
+        SELECT_PAGE,
+        CANCEL,
+        COMPLETE
+    };
+    if (!context->devWindow) return DDI_OK;
+    switch (command.command) {
+    case DISABLE:
+    case ENABLE: HostImeEnable(context->devWindow, command.command == ENABLE); break;
+    case CLOSE_CANDIDATES:
+    case SELECT_CANDIDATE:
+    case SELECT_PAGE: break;  // the input method shows its candidates itself
+    case CANCEL:
+    case COMPLETE: HostImeFinish(context->devWindow, command.command == COMPLETE); break;
+    default: VERIFY(!"No valid case for switch variable 'command'");
+    }
+    return DDI_OK;
+}
+
+//===== pointer and gamma =====
+
+// Art of any size becomes a pointer of one size; its edge is hard.
+static void MakeCursorPixels(const u32 * art, const Coord2u & dims, u32 * pixels) {
+    for (u32 y = 0; y < CURSOR_SIZE; y++) {
+        for (u32 x = 0; x < CURSOR_SIZE; x++) {
+            const u32 argb = art[y * dims.y / CURSOR_SIZE * dims.x + x * dims.x / CURSOR_SIZE];
+            pixels[y * CURSOR_SIZE + x] = argb >> 24 < 128 ? 0 : argb | 0xFF000000;
+        }
+    }
+}
+
+void WindowBuildCursor(DxDeviceContext * context) {
+    HostWindowSetCursor(context->devWindow, nullptr);
+    HostCursorDestroy(std::exchange(context->cursor, nullptr));
+    if (context->cursorTexture == DDI_INVALID_ID || !g_ddi.textureIsValid(context->cursorTexture)) return;
+    Coord2u dims = {};
+    u32     levels = 0, flags = 0;
+    g_ddi.textureGetDescription(context->cursorTexture, &dims, &levels, &flags);
+    if (!dims.x || !dims.y || dims.x > MAX_CURSOR_ART || dims.y > MAX_CURSOR_ART) return;
+    TArray<u32> art;
+    u32         pixels[CURSOR_SIZE * CURSOR_SIZE];
+    art.SetCountZero(dims.x * dims.y);
+    g_ddi.textureBlt(context->cursorTexture, art.Data(), GR_FORMAT_ARGB8888, dims.x * 4, 0);
+    MakeCursorPixels(art.Data(), dims, pixels);
+    context->cursor = HostCursorCreate(pixels, CURSOR_SIZE, CURSOR_SIZE, context->cursorHotspot);
+    HostWindowSetCursor(context->devWindow, context->cursor);
+}
+
+void WindowSetGamma(DxDeviceContext * context) {
+    const u32 unset = ~0u;
+    const u32 value = DeviceGetMetric(context, GR_METRIC_GAMMA, unset);
+    if (value == unset || !(context->desc.caps & DX_CAP_GAMMA)) return;
+    const f64    gamma = value ? value / 65536.0 : 1.0;
+    D3DGAMMARAMP ramp;
+    for (u32 i = 0; i < 256; i++)
+        ramp.red[i] = ramp.green[i] = ramp.blue[i] = static_cast<u16>(65535 * std::pow(i / 255.0, 1 / gamma));
+    context->device->SetGammaRamp(&ramp);
+}
