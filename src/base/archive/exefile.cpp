@@ -134,7 +134,7 @@ bool ExeFileDelete(const char16_t * fullPath, u32 * error) {
     *error = FILE_SUCCESS;
     if (ExeFileBase::IsOpen(fullPath))
         *error = FILE_ERROR_SHARING;
-    else if (!IoDeleteFile(fullPath))
+    else if (!PathDeleteFile(fullPath))
         *error = FILE_ERROR_ACCESS;
     return !*error;
 }
