@@ -1,1 +1,1 @@
-target_link_libraries(bench.base PRIVATE z deflate)
+target_link_libraries(bench.base PRIVATE z deflate crypto gmp)

@@ -1,0 +1,330 @@
+#include "base/crypt/bignum.h"
+#include <bit>
+
+// --- Words
+//
+// The arithmetic runs on 64-bit words in scratch memory of its own, so it needs a quarter of the steps,
+// and results never meet operands. Small enough numbers need no heap.
+
+using u128 = unsigned __int128;
+
+namespace {
+class Words {
+public:
+    Words() = default;
+    explicit Words(const BigNum & number, u32 spare = 0) {  // spare: words of room behind the last
+        const u32 count = (number.limbs.Count() + 1) / 2;
+        SetCount(count + spare);
+        m_count = count;
+        if (count) m_data[count - 1] = 0;
+        MemCopy(m_data, number.limbs.Data(), usize{number.limbs.Count()} * sizeof(u32));
+    }
+    Words(const Words &) = delete;
+    Words & operator=(const Words &) = delete;
+
+    u64 &       operator[](u32 index) { return m_data[index]; }
+    const u64 & operator[](u32 index) const { return m_data[index]; }
+    u64 *       Data() { return m_data; }
+    const u64 * Data() const { return m_data; }
+    u32         Count() const { return m_count; }
+
+    void SetCount(u32 count) {  // their values are lost
+        if (count > ArrayLength(m_inline)) {
+            m_heap.SetCount(count);
+            m_data = m_heap.Data();
+        }
+        m_count = count;
+    }
+    void Normalize(u32 count) {
+        while (count && !m_data[count - 1]) --count;
+        m_count = count;
+    }
+    void Set(const Words & other) {
+        SetCount(other.m_count);
+        MemCopy(m_data, other.m_data, usize{m_count} * sizeof(u64));
+    }
+
+private:
+    u64         m_inline[20];  // twice 512 bits, and some
+    TArray<u64> m_heap;
+    u64 *       m_data = m_inline;
+    u32         m_count = 0;
+};
+}  // namespace
+
+static void Normalize(BigNum * number) {
+    u32 count = number->limbs.Count();
+    while (count && !number->limbs[count - 1]) --count;
+    number->limbs.SetCount(count);
+}
+
+static void Store(BigNum * number, const Words & words) {
+    number->limbs.SetCount(2 * words.Count());
+    MemCopy(number->limbs.Data(), words.Data(), usize{words.Count()} * sizeof(u64));
+    Normalize(number);
+}
+
+// row += digit * number; gives what is carried out of the row.
+static inline u64 AddProduct(u64 * row, const u64 * number, u32 count, u64 digit) {
+    u64 carry = 0;
+#pragma GCC unroll 4
+    for (u32 i = 0; i < count; ++i) {
+        const u128 sum = u128{digit} * number[i] + row[i] + carry;
+        row[i] = static_cast<u64>(sum);
+        carry = static_cast<u64>(sum >> 64);
+    }
+    return carry;
+}
+
+// row -= digit * number; gives what the next word has to lend.
+static inline u64 SubtractProduct(u64 * row, const u64 * number, u32 count, u64 digit) {
+    u64 borrow = 0;
+#pragma GCC unroll 4
+    for (u32 i = 0; i < count; ++i) {
+        const u128 product = u128{digit} * number[i] + borrow;
+        const u64  low = static_cast<u64>(product), former = row[i];
+        row[i] = former - low;
+        borrow = static_cast<u64>(product >> 64) + (former < low);
+    }
+    return borrow;
+}
+
+// Products leave a word of room, for a division that follows.
+static void Multiply(Words * product, const Words & a, const Words & b) {
+    product->SetCount(a.Count() + b.Count() + 1);
+    u64 * row = product->Data();
+    MemZero(row, usize{a.Count() + b.Count()} * sizeof(u64));
+    for (u32 i = 0; i < a.Count(); ++i, ++row) row[b.Count()] = AddProduct(row, b.Data(), b.Count(), a[i]);
+    product->Normalize(a.Count() + b.Count());
+}
+
+// Each product of two different words counts twice and is made once.
+static void Square(Words * product, const Words & a) {
+    const u32 count = a.Count();
+    product->SetCount(2 * count + 1);
+    u64 * row = product->Data();
+    MemZero(row, usize{2 * count} * sizeof(u64));
+    for (u32 i = 0; i + 1 < count; ++i)
+        row[i + count] = AddProduct(row + 2 * i + 1, a.Data() + i + 1, count - i - 1, a[i]);
+    u64 doubled = 0, carry = 0;
+    for (u32 i = 0; i < count; ++i) {
+        const u64  low = row[2 * i], high = row[2 * i + 1];
+        const u128 square = u128{a[i]} * a[i];
+        const u128 sum = u128{low << 1 | doubled} + static_cast<u64>(square) + carry;
+        const u128 next =
+            u128{high << 1 | low >> 63} + static_cast<u64>(square >> 64) + static_cast<u64>(sum >> 64);
+        row[2 * i] = static_cast<u64>(sum);
+        row[2 * i + 1] = static_cast<u64>(next);
+        carry = static_cast<u64>(next >> 64);
+        doubled = high >> 63;
+    }
+    product->Normalize(2 * count);
+}
+
+static void ShiftUp(Words * words, u32 bits) {  // below 64; the word behind the last is room
+    if (!bits) return;
+    u64 carry = 0;
+    for (u32 i = 0; i < words->Count(); ++i) {
+        const u64 word = (*words)[i];
+        (*words)[i] = word << bits | carry;
+        carry = word >> (64 - bits);
+    }
+    (*words)[words->Count()] = carry;
+    words->Normalize(words->Count() + 1);
+}
+
+static void ShiftDown(Words * words, u32 bits) {
+    if (!bits) return;
+    u64 carry = 0;
+    for (u32 i = words->Count(); i--;) {
+        const u64 word = (*words)[i];
+        (*words)[i] = word >> bits | carry;
+        carry = word << (64 - bits);
+    }
+    words->Normalize(words->Count());
+}
+
+// The quotient fits a word: high is below the divisor. The compiler would call a general division.
+static inline u64 DivideTwoWords(u64 high, u64 low, u64 divisor) {
+    u64 quotient, remainder;
+    asm("divq %4" : "=a"(quotient), "=d"(remainder) : "a"(low), "d"(high), "r"(divisor) : "cc");
+    return quotient;
+}
+
+// Takes the divisor, whose top bit is set, out of the number as often as it fits; what stays is the
+// remainder. The number has a word of room behind its last. Each digit of the quotient is guessed from
+// the top words, at most two too high.
+static void Divide(Words * number, const Words & divisor, Words * quotient) {
+    const u32 size = divisor.Count(), count = number->Count();
+    if (quotient) quotient->SetCount(count < size ? 0 : count - size + 1);
+    if (count < size) return;
+    const u64 top = divisor[size - 1];
+    (*number)[count] = 0;
+    for (u32 at = count - size + 1; at--;) {
+        u64 * part = number->Data() + at;
+        u64   digit = part[size] >= top ? ~u64{0} : DivideTwoWords(part[size], part[size - 1], top);
+
+        const u64 borrow = SubtractProduct(part, divisor.Data(), size, digit);
+        bool      isBelow = part[size] < borrow;
+        part[size] -= borrow;
+        for (; isBelow; --digit) {
+            part[size] += AddProduct(part, divisor.Data(), size, 1);
+            isBelow = part[size] != 0;
+        }
+        if (quotient) (*quotient)[at] = digit;
+    }
+    number->Normalize(size);
+    if (quotient) quotient->Normalize(count - size + 1);
+}
+
+static u32 FreeTopBits(const Words & words) {
+    return static_cast<u32>(std::countl_zero(words[words.Count() - 1]));
+}
+
+// --- Values
+
+void BigNumSetValue(BigNum * number, u32 value) { BigNumFromBytes(number, sizeof(value), &value); }
+
+void BigNumSetBits(BigNum * number, u32 firstBit, u32 bits) {
+    const u32 end = bits ? firstBit + bits : 0;
+    number->limbs.Clear();
+    number->limbs.SetCountZero((end + 31) / 32);
+    for (u32 bit = firstBit; bit < end; ++bit) number->limbs[bit / 32] |= 1u << bit % 32;
+}
+
+void BigNumFromBytes(BigNum * number, u32 bytes, const void * data) {
+    ASSERT(data || !bytes);
+    number->limbs.Clear();
+    number->limbs.SetCountZero((bytes + 3) / 4);
+    MemCopy(number->limbs.Data(), data, bytes);
+    Normalize(number);
+}
+
+const u32 * BigNumGetData(const BigNum & number, u32 * bytes) {
+    if (bytes) *bytes = number.limbs.Count() * sizeof(u32);
+    return number.limbs.Data();
+}
+
+void BigNumCopy(BigNum * result, const BigNum & source) {
+    if (result == &source) return;
+    result->limbs.SetCount(source.limbs.Count());
+    MemCopy(result->limbs.Data(), source.limbs.Data(), usize{source.limbs.Count()} * sizeof(u32));
+}
+
+i32 BigNumCompare(const BigNum & a, const BigNum & b) {
+    const u32 count = a.limbs.Count();
+    if (count != b.limbs.Count()) return count > b.limbs.Count() ? 1 : -1;
+    for (u32 i = count; i--;)
+        if (a.limbs[i] != b.limbs[i]) return a.limbs[i] > b.limbs[i] ? 1 : -1;
+    return 0;
+}
+
+// --- Arithmetic
+
+void BigNumShiftLeft(BigNum * result, const BigNum & source, u32 bits) {
+    ASSERT(bits < 32);
+    Words words(source, 1);
+    ShiftUp(&words, bits);
+    Store(result, words);
+}
+
+void BigNumShiftRight(BigNum * result, const BigNum & source, u32 bits) {
+    ASSERT(bits < 32);
+    Words words(source);
+    ShiftDown(&words, bits);
+    Store(result, words);
+}
+
+void BigNumMul(BigNum * result, const BigNum & a, const BigNum & b) {
+    const Words wordsA(a), wordsB(b);
+    Words       product;
+    Multiply(&product, wordsA, wordsB);
+    Store(result, product);
+}
+
+void BigNumSquare(BigNum * result, const BigNum & a) {
+    const Words words(a);
+    Words       product;
+    Square(&product, words);
+    Store(result, product);
+}
+
+void BigNumDivMod(const BigNum & a, const BigNum & b, BigNum * remainder, BigNum * quotient) {
+    ASSERT(b.limbs.Count());
+    ASSERT(!remainder || remainder != quotient);
+    Words     number(a, 2), divisor(b, 1), digits;
+    const u32 shift = FreeTopBits(divisor);
+    ShiftUp(&number, shift);
+    ShiftUp(&divisor, shift);
+    Divide(&number, divisor, quotient ? &digits : nullptr);
+    ShiftDown(&number, shift);
+    if (remainder) Store(remainder, number);
+    if (quotient) Store(quotient, digits);
+}
+
+void BigNumMod(BigNum * result, const BigNum & a, const BigNum & modulus) {
+    BigNumDivMod(a, modulus, result, nullptr);
+}
+
+// Four bits of the exponent at a time, with their powers ready. The steps divide by a multiple of the
+// modulus that fills its top word, and only the last by the modulus itself.
+void BigNumModExp(BigNum * result, const BigNum & base, const BigNum & exponent, const BigNum & modulus) {
+    constexpr u32 STEP_BITS = 4;
+    ASSERT(modulus.limbs.Count());
+    if (exponent.limbs.IsEmpty()) return BigNumSetValue(result, 1);
+
+    Words divisor(modulus, 1);
+    ShiftUp(&divisor, FreeTopBits(divisor));
+
+    BigNum reduced;
+    BigNumMod(&reduced, base, modulus);
+    Words      product, powers[1 << STEP_BITS];
+    const auto multiply = [&](Words * to, const Words & a, const Words & b) {
+        &a == &b ? Square(&product, a) : Multiply(&product, a, b);
+        Divide(&product, divisor, nullptr);
+        to->Set(product);
+    };
+    powers[1].Set(Words(reduced));
+    for (u32 i = 2; i < ArrayLength(powers); ++i) multiply(&powers[i], powers[i - 1], powers[1]);
+
+    Words     value;
+    const u32 bits = 32 * exponent.limbs.Count() - static_cast<u32>(std::countl_zero(exponent.limbs.Top()));
+    const u32 steps = (bits + STEP_BITS - 1) / STEP_BITS;
+    for (u32 step = steps; step--;) {
+        const u32 bit = step * STEP_BITS;
+        const u32 digit = exponent.limbs[bit / 32] >> bit % 32 & ((1 << STEP_BITS) - 1);
+        if (step + 1 == steps) {
+            value.Set(powers[digit]);
+            continue;
+        }
+        for (u32 i = 0; i < STEP_BITS; ++i) multiply(&value, value, value);
+        if (digit) multiply(&value, value, powers[digit]);
+    }
+    BigNum whole;
+    Store(&whole, value);
+    BigNumMod(result, whole, modulus);
+}
+
+// --- Random numbers
+
+static u32 NextRandom(u32 value) { return (value * 48271 + value / 44488) & 0x7FFFFFFF; }
+
+void BigNumRandom(BigNum * result, u32 bits, BigNum * seed) {
+    ASSERT(seed != result);
+    constexpr u32 FIRST_PASS_MASK = 123459876;
+
+    TArray<u32> & state = seed->limbs;
+    if (state.IsEmpty()) state.SetCountZero(1);
+    result->limbs.SetCount((bits + 31) / 32);
+    u32 next = 0;
+    for (u32 i = 0; i < result->limbs.Count(); ++i) {
+        const u32 low = NextRandom(state[next] ^ (i == next ? FIRST_PASS_MASK : 0));
+        const u32 high = NextRandom(low);
+        result->limbs[i] = (low & 0xFFFF) | high << 16;
+        state[next] = high;
+        next = (next + 1) % state.Count();
+    }
+    if (bits % 32) result->limbs.Top() &= (1u << bits % 32) - 1;
+    Normalize(result);
+    std::rotate(state.begin(), state.begin() + next, state.end());  // the next call goes on from here
+}

@@ -1,0 +1,105 @@
+#include "base/crypt/cptapi.h"
+#include "base/crypt/cptsha.h"
+#include <bit>
+
+// --- RC4
+
+static constexpr u32 KEY_TAG = HandleKey("cryp");
+
+namespace {
+class CRc4Key : public CHandleObject {
+public:
+    CRc4Key(const u8 * key, u32 keyBytes) {
+        for (u32 i = 0; i < 256; ++i) m_permutation[i] = static_cast<u8>(i);
+        for (u32 i = 0, j = 0; i < 256; ++i) {
+            j = (j + m_permutation[i] + key[i % keyBytes]) % 256;
+            std::swap(m_permutation[i], m_permutation[j]);
+        }
+    }
+    void Crypt(u8 * output, const u8 * input, u32 bytes) {
+        u32 i = m_i, j = m_j;
+        for (u32 n = 0; n < bytes; ++n) {
+            i = (i + 1) % 256;
+            const u8 a = m_permutation[i];
+            j = (j + a) % 256;
+            const u8 b = m_permutation[j];
+            m_permutation[i] = b;
+            m_permutation[j] = a;
+            output[n] = input[n] ^ m_permutation[static_cast<u8>(a + b)];
+        }
+        m_i = i, m_j = j;
+    }
+
+private:
+    u32 m_i = 0;
+    u32 m_j = 0;
+    u8  m_permutation[256];
+};
+}  // namespace
+
+HCryptKey CryptKeyCreate(u32 algorithm, u32 keyBytes, const void * key) {
+    if (algorithm != CRYPT_RC4) ASSERT_NO_CASE(algorithm);
+    ASSERT(keyBytes);
+    ASSERT(key);
+    return HandleCreate<HCryptKey>(new CRc4Key(static_cast<const u8 *>(key), keyBytes), KEY_TAG);
+}
+
+void CryptProcess(HCryptKey key, TArray<u8> * output, u32 bytes, const void * input) {
+    auto * object = HandleGetObject<CRc4Key>(key, KEY_TAG);
+    ASSERT(object);
+    ASSERT(input || !bytes);
+    output->SetCount(bytes);
+    object->Crypt(output->Data(), static_cast<const u8 *>(input), bytes);
+}
+
+// Repeats short material and folds long material into 20 bytes, then stirs them with the first five
+// rounds of SHA-1.
+void CryptKeyFold(u32 algorithm, u32 flags, u32 bytes, const void * material, TArray<u8> * output) {
+    if (algorithm != CRYPT_RC4) ASSERT_NO_CASE(algorithm);
+    ASSERT(bytes);
+    ASSERT(material);
+    constexpr u32 WORDS = 5, FOLDED = WORDS * sizeof(u32);
+
+    const u8 * from = static_cast<const u8 *>(material);
+    u8         folded[FOLDED];
+    for (u32 i = 0; i < FOLDED; ++i) folded[i] = from[i % bytes];
+    for (u32 i = FOLDED; i < bytes; ++i) folded[i % FOLDED] ^= from[i];
+    u32 words[WORDS];
+    MemCopy(words, folded, FOLDED);
+
+    u32 a = 0x67452301, b = 0xEFCDAB89, c = 0x98BADCFE, d = 0x10325476, e = 0xC3D2E1F0;
+    for (const u32 word : words) {
+        const u32 next = std::rotl(a, 5) + ((b & c) | (~b & d)) + e + 0x5A827999 + word;
+        e = d, d = c, c = std::rotl(b, 30), b = a, a = next;
+    }
+    const u32 sums[WORDS] = {a + words[0], b + words[1], c + words[2], d + words[3], e + words[4]};
+    output->SetCount(FOLDED);
+    MemCopy(output->Data(), sums, FOLDED);
+}
+
+// --- Hashes
+
+void CryptHash(u32 algorithm, void * digest, u32 bytes, const void * data) {
+    CryptHashBuffers(algorithm, digest, 1, &bytes, &data);
+}
+
+void CryptHashBuffers(u32 algorithm, void * digest, u32 buffers, const u32 * bytes,
+                      const void * const * data) {
+    switch (algorithm) {
+    case CRYPT_SHA1: {
+        Sha1Info info;
+        Sha1Init(&info, digest);
+        for (u32 i = 0; i < buffers; ++i) Sha1Update(&info, digest, bytes[i], data[i]);
+        Sha1Final(&info, digest);
+        break;
+    }
+    case CRYPT_SHA256: {
+        Sha256Info info;
+        Sha256Init(&info);
+        for (u32 i = 0; i < buffers; ++i) Sha256Update(&info, bytes[i], data[i]);
+        Sha256Final(&info, digest);
+        break;
+    }
+    default: ASSERT_NO_CASE(algorithm);
+    }
+}

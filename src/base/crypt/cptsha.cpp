@@ -1,0 +1,239 @@
+#include "base/crypt/cptsha.h"
+#include "base/rtl/mem.h"
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cpuid.h>
+#include <immintrin.h>
+
+// Both hashes take whole blocks into a state of words; they differ in the state and its mixing. Each
+// has a form for processors with instructions for it.
+using ShaBlocks = void (*)(u32 * state, const u8 * data, usize blocks);
+
+static bool HasShaInstructions() {
+    constexpr u32 LEAF_FEATURES = 7, EBX_SHA = 1u << 29;
+    u32           eax, ebx, ecx, edx;
+    return __get_cpuid_count(LEAF_FEATURES, 0, &eax, &ebx, &ecx, &edx) && ebx & EBX_SHA;
+}
+
+static u32 BigEndian(u32 word) { return __builtin_bswap32(word); }
+
+// --- SHA-1
+
+static constexpr u32 SHA1_START[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
+static constexpr u32 SHA1_ROUND[4] = {0x5A827999, 0x6ED9EBA1, 0x8F1BBCDC, 0xCA62C1D6};
+
+static void Sha1BlocksPlain(u32 * state, const u8 * data, usize blocks) {
+    for (; blocks; --blocks, data += SHA_BLOCK_BYTES) {
+        u32 words[80];
+        for (u32 i = 0; i < 16; ++i) words[i] = BigEndian(MemLoad<u32>(data + 4 * i));
+        for (u32 i = 16; i < 80; ++i)
+            words[i] = std::rotl(words[i - 3] ^ words[i - 8] ^ words[i - 14] ^ words[i - 16], 1);
+
+        u32 a = state[0], b = state[1], c = state[2], d = state[3], e = state[4];
+        for (u32 i = 0; i < 80; ++i) {
+            const u32 choice = (b & c) | (~b & d), parity = b ^ c ^ d, majority = (b & c) | (b & d) | (c & d);
+            const u32 mixed = i < 20 ? choice : i >= 40 && i < 60 ? majority : parity;
+            const u32 next = std::rotl(a, 5) + mixed + e + SHA1_ROUND[i / 20] + words[i];
+            e = d, d = c, c = std::rotl(b, 30), b = a, a = next;
+        }
+        state[0] += a, state[1] += b, state[2] += c, state[3] += d, state[4] += e;
+    }
+}
+
+#define TARGET_SHA __attribute__((target("sha,sse4.1")))
+
+// Twenty rounds, four at a time. The words of four rounds follow from those of the sixteen before.
+struct Sha1Lanes {
+    __m128i abcd;
+    __m128i before;  // abcd of four rounds ago: its first word becomes e
+    __m128i words[4];
+};
+template <u32 TWENTY>
+TARGET_SHA static inline void Sha1Rounds(Sha1Lanes * lanes) {
+    __m128i * words = lanes->words;
+#pragma GCC unroll 5
+    for (u32 i = 5 * TWENTY; i < 5 * TWENTY + 5; ++i) {
+        if (i >= 4)
+            words[i % 4] = _mm_sha1msg2_epu32(
+                _mm_xor_si128(_mm_sha1msg1_epu32(words[i % 4], words[(i + 1) % 4]), words[(i + 2) % 4]),
+                words[(i + 3) % 4]);
+        const __m128i e =
+            i ? _mm_sha1nexte_epu32(lanes->before, words[i % 4]) : _mm_add_epi32(lanes->before, words[0]);
+        lanes->before = lanes->abcd;
+        lanes->abcd = _mm_sha1rnds4_epu32(lanes->abcd, e, TWENTY);
+    }
+}
+
+TARGET_SHA static void Sha1BlocksFast(u32 * state, const u8 * data, usize blocks) {
+    const __m128i reverse = _mm_set_epi64x(0x0001020304050607, 0x08090A0B0C0D0E0F);
+    __m128i       abcd = _mm_shuffle_epi32(_mm_loadu_si128(reinterpret_cast<__m128i *>(state)), 0x1B);
+    __m128i       e = _mm_set_epi32(static_cast<i32>(state[4]), 0, 0, 0);
+    for (; blocks; --blocks, data += SHA_BLOCK_BYTES) {
+        Sha1Lanes lanes = {abcd, e, {}};
+        for (u32 i = 0; i < 4; ++i)
+            lanes.words[i] =
+                _mm_shuffle_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i *>(data + 16 * i)), reverse);
+        Sha1Rounds<0>(&lanes);
+        Sha1Rounds<1>(&lanes);
+        Sha1Rounds<2>(&lanes);
+        Sha1Rounds<3>(&lanes);
+        abcd = _mm_add_epi32(abcd, lanes.abcd);
+        e = _mm_sha1nexte_epu32(lanes.before, e);
+    }
+    _mm_storeu_si128(reinterpret_cast<__m128i *>(state), _mm_shuffle_epi32(abcd, 0x1B));
+    state[4] = static_cast<u32>(_mm_extract_epi32(e, 3));
+}
+
+// --- SHA-256
+
+static constexpr u32 SHA256_START[8] = {0x6A09E667, 0xBB67AE85, 0x3C6EF372, 0xA54FF53A,
+                                        0x510E527F, 0x9B05688C, 0x1F83D9AB, 0x5BE0CD19};
+alignas(16) static constexpr u32 SHA256_ROUND[64] = {
+    0x428A2F98, 0x71374491, 0xB5C0FBCF, 0xE9B5DBA5, 0x3956C25B, 0x59F111F1, 0x923F82A4, 0xAB1C5ED5,
+    0xD807AA98, 0x12835B01, 0x243185BE, 0x550C7DC3, 0x72BE5D74, 0x80DEB1FE, 0x9BDC06A7, 0xC19BF174,
+    0xE49B69C1, 0xEFBE4786, 0x0FC19DC6, 0x240CA1CC, 0x2DE92C6F, 0x4A7484AA, 0x5CB0A9DC, 0x76F988DA,
+    0x983E5152, 0xA831C66D, 0xB00327C8, 0xBF597FC7, 0xC6E00BF3, 0xD5A79147, 0x06CA6351, 0x14292967,
+    0x27B70A85, 0x2E1B2138, 0x4D2C6DFC, 0x53380D13, 0x650A7354, 0x766A0ABB, 0x81C2C92E, 0x92722C85,
+    0xA2BFE8A1, 0xA81A664B, 0xC24B8B70, 0xC76C51A3, 0xD192E819, 0xD6990624, 0xF40E3585, 0x106AA070,
+    0x19A4C116, 0x1E376C08, 0x2748774C, 0x34B0BCB5, 0x391C0CB3, 0x4ED8AA4A, 0x5B9CCA4F, 0x682E6FF3,
+    0x748F82EE, 0x78A5636F, 0x84C87814, 0x8CC70208, 0x90BEFFFA, 0xA4506CEB, 0xBEF9A3F7, 0xC67178F2};
+
+static void Sha256BlocksPlain(u32 * state, const u8 * data, usize blocks) {
+    for (; blocks; --blocks, data += SHA_BLOCK_BYTES) {
+        u32 words[64];
+        for (u32 i = 0; i < 16; ++i) words[i] = BigEndian(MemLoad<u32>(data + 4 * i));
+        for (u32 i = 16; i < 64; ++i) {
+            const u32 early = words[i - 15], late = words[i - 2];
+            words[i] = words[i - 16] + (std::rotr(early, 7) ^ std::rotr(early, 18) ^ early >> 3) +
+                       words[i - 7] + (std::rotr(late, 17) ^ std::rotr(late, 19) ^ late >> 10);
+        }
+        u32 s[8];
+        MemCopy(s, state, sizeof(s));
+        for (u32 i = 0; i < 64; ++i) {
+            const u32 choice = (s[4] & s[5]) ^ (~s[4] & s[6]);
+            const u32 majority = (s[0] & s[1]) ^ (s[0] & s[2]) ^ (s[1] & s[2]);
+            const u32 first = s[7] + (std::rotr(s[4], 6) ^ std::rotr(s[4], 11) ^ std::rotr(s[4], 25)) +
+                              choice + SHA256_ROUND[i] + words[i];
+            const u32 second = (std::rotr(s[0], 2) ^ std::rotr(s[0], 13) ^ std::rotr(s[0], 22)) + majority;
+            MemMove(s + 1, s, 7 * sizeof(*s));
+            s[4] += first;
+            s[0] = first + second;
+        }
+        for (u32 i = 0; i < 8; ++i) state[i] += s[i];
+    }
+}
+
+TARGET_SHA static void Sha256BlocksFast(u32 * state, const u8 * data, usize blocks) {
+    const __m128i swap = _mm_set_epi64x(0x0C0D0E0F08090A0B, 0x0405060700010203);
+    const auto    load = [](const void * at) { return _mm_loadu_si128(static_cast<const __m128i *>(at)); };
+
+    // The instructions want the state as {a, b, e, f} and {c, d, g, h}, first word on top.
+    const __m128i badc = _mm_shuffle_epi32(load(state), 0xB1),
+                  hgfe = _mm_shuffle_epi32(load(state + 4), 0x1B);
+    __m128i abef = _mm_alignr_epi8(badc, hgfe, 8), cdgh = _mm_blend_epi16(hgfe, badc, 0xF0);
+    for (; blocks; --blocks, data += SHA_BLOCK_BYTES) {
+        const __m128i abefBefore = abef, cdghBefore = cdgh;
+        __m128i       words[4];
+        for (u32 i = 0; i < 4; ++i) words[i] = _mm_shuffle_epi8(load(data + 16 * i), swap);
+#pragma GCC unroll 16
+        for (u32 i = 0; i < 16; ++i) {
+            if (i >= 4)
+                words[i % 4] = _mm_sha256msg2_epu32(
+                    _mm_add_epi32(_mm_sha256msg1_epu32(words[i % 4], words[(i + 1) % 4]),
+                                  _mm_alignr_epi8(words[(i + 3) % 4], words[(i + 2) % 4], 4)),
+                    words[(i + 3) % 4]);
+            const __m128i sum = _mm_add_epi32(words[i % 4], load(SHA256_ROUND + 4 * i));
+            cdgh = _mm_sha256rnds2_epu32(cdgh, abef, sum);
+            abef = _mm_sha256rnds2_epu32(abef, cdgh, _mm_shuffle_epi32(sum, 0x0E));
+        }
+        abef = _mm_add_epi32(abef, abefBefore);
+        cdgh = _mm_add_epi32(cdgh, cdghBefore);
+    }
+    const __m128i feba = _mm_shuffle_epi32(abef, 0x1B), dchg = _mm_shuffle_epi32(cdgh, 0xB1);
+    _mm_storeu_si128(reinterpret_cast<__m128i *>(state), _mm_blend_epi16(feba, dchg, 0xF0));
+    _mm_storeu_si128(reinterpret_cast<__m128i *>(state + 4), _mm_alignr_epi8(dchg, feba, 8));
+}
+
+// --- Messages in pieces
+
+static void ShaUpdate(ShaBuffer * buffer, u32 * state, ShaBlocks proc, u32 bytes, const u8 * data) {
+    const u32 held = buffer->bytes % SHA_BLOCK_BYTES;
+    buffer->bytes += bytes;
+    if (held) {
+        const u32 added = std::min(bytes, SHA_BLOCK_BYTES - held);
+        MemCopy(buffer->block + held, data, added);
+        if (held + added < SHA_BLOCK_BYTES) return;
+        proc(state, buffer->block, 1);
+        data += added, bytes -= added;
+    }
+    proc(state, data, bytes / SHA_BLOCK_BYTES);
+    MemCopy(buffer->block, data + bytes / SHA_BLOCK_BYTES * SHA_BLOCK_BYTES, bytes % SHA_BLOCK_BYTES);
+}
+
+// A set bit, zeros, and the length in bits at the end of a block.
+static void ShaFinish(ShaBuffer * buffer, u32 * state, ShaBlocks proc) {
+    const u64 bits = __builtin_bswap64(buffer->bytes * 8);
+    const u32 held = buffer->bytes % SHA_BLOCK_BYTES;
+    u8        padding[SHA_BLOCK_BYTES + sizeof(bits)] = {0x80};
+    const u32 zeros = (2 * SHA_BLOCK_BYTES - 1 - sizeof(bits) - held) % SHA_BLOCK_BYTES;
+    MemCopy(padding + 1 + zeros, &bits, sizeof(bits));
+    ShaUpdate(buffer, state, proc, 1 + zeros + sizeof(bits), padding);
+}
+
+static std::atomic<bool> s_plainOnly = false;
+
+bool ShaSetPlainOnly(bool plainOnly) { return s_plainOnly.exchange(plainOnly); }
+
+static ShaBlocks Choose(ShaBlocks fast, ShaBlocks plain) {
+    static const bool s_hasInstructions = HasShaInstructions();
+    return s_hasInstructions && !s_plainOnly.load(std::memory_order_relaxed) ? fast : plain;
+}
+static ShaBlocks Sha1Blocks() { return Choose(Sha1BlocksFast, Sha1BlocksPlain); }
+static ShaBlocks Sha256Blocks() { return Choose(Sha256BlocksFast, Sha256BlocksPlain); }
+
+void Sha1Init(Sha1Info * info, void * digest) {
+    ASSERT(info);
+    ASSERT(digest);
+    info->buffer.bytes = 0;
+    MemCopy(digest, SHA1_START, sizeof(SHA1_START));
+}
+
+void Sha1Update(Sha1Info * info, void * digest, u32 bytes, const void * data) {
+    ASSERT(info);
+    ASSERT(digest);
+    ASSERT(data || !bytes);
+    u32 state[5];  // the digest may lie at any address
+    MemCopy(state, digest, sizeof(state));
+    ShaUpdate(&info->buffer, state, Sha1Blocks(), bytes, static_cast<const u8 *>(data));
+    MemCopy(digest, state, sizeof(state));
+}
+
+void Sha1Final(Sha1Info * info, void * digest) {
+    ASSERT(info);
+    ASSERT(digest);
+    u32 state[5];
+    MemCopy(state, digest, sizeof(state));
+    ShaFinish(&info->buffer, state, Sha1Blocks());
+    MemCopy(digest, state, sizeof(state));
+}
+
+void Sha256Init(Sha256Info * info) {
+    ASSERT(info);
+    info->buffer.bytes = 0;
+    MemCopy(info->state, SHA256_START, sizeof(SHA256_START));
+}
+
+void Sha256Update(Sha256Info * info, u32 bytes, const void * data) {
+    ASSERT(info);
+    ASSERT(data || !bytes);
+    ShaUpdate(&info->buffer, info->state, Sha256Blocks(), bytes, static_cast<const u8 *>(data));
+}
+
+void Sha256Final(Sha256Info * info, void * digest) {
+    ASSERT(info);
+    ASSERT(digest);
+    ShaFinish(&info->buffer, info->state, Sha256Blocks());
+    for (u32 & word : info->state) word = BigEndian(word);
+    MemCopy(digest, info->state, sizeof(info->state));
+}
