@@ -21,7 +21,7 @@ TEST(CjkCharset, SetsAreComplete) {
 TEST(CjkCharset, KnownCharacters) {
     EXPECT_EQ(CjkCharsetFlags(0x4E00), CJK_KS_X_1001 | CJK_JIS_LEVEL_1 | CJK_BIG5_LEVEL_1 | CJK_GB_2312);
     EXPECT_EQ(CjkCharsetFlags(0x9F8D),
-              CJK_KS_X_1001 | CJK_JIS_LEVEL_2 | CJK_BIG5_LEVEL_1);  // dragon, traditional
+              CJK_KS_X_1001 | CJK_JIS_LEVEL_1 | CJK_BIG5_LEVEL_1);  // dragon, traditional
     EXPECT_EQ(CjkCharsetFlags(0x9F99), CJK_GB_2312);                // and simplified
     EXPECT_EQ(CjkCharsetFlags('a'), 0);
 }
