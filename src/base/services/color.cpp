@@ -1,0 +1,63 @@
+#include "base/services/color.h"
+#include <algorithm>
+
+// Not exact thirds: colours that were picked with these are stored.
+static constexpr f32 THIRD = 0.333333f;
+static constexpr f32 TWO_THIRDS = 0.666666f;
+
+void ColorAverage(u32 count, const u8 (*colors)[3], u8 (&average)[3]) {
+    ASSERT(count);
+    for (u32 channel = 0; channel < 3; ++channel) {
+        u64 missing = 0;
+        for (u32 i = 0; i < count; ++i) missing += 255u - colors[i][channel];
+        average[channel] = static_cast<u8>(255 - missing / count);
+    }
+}
+
+static f32 ColorHueToChannel(f32 p, f32 q, f32 hue) {
+    if (hue < 0)
+        hue += 1;
+    else if (hue > 1)
+        hue -= 1;
+    f32 value = p;
+    if (6 * hue < 1)
+        value = p + (q - p) * 6 * hue;
+    else if (2 * hue < 1)
+        value = q;
+    else if (3 * hue < 2)
+        value = p + (q - p) * (TWO_THIRDS - hue) * 6;
+    return std::clamp(value, 0.0f, 1.0f);
+}
+
+void ColorHslToRgb(f32 hue, f32 saturation, f32 lightness, f32 * red, f32 * green, f32 * blue) {
+    if (saturation == 0) {
+        *red = *green = *blue = lightness;
+        return;
+    }
+    const f32 q =
+        lightness < 0.5f ? lightness * (1 + saturation) : lightness + saturation - lightness * saturation;
+    const f32 p = 2 * lightness - q;
+    *red = ColorHueToChannel(p, q, hue + THIRD);
+    *green = ColorHueToChannel(p, q, hue);
+    *blue = ColorHueToChannel(p, q, hue - THIRD);
+}
+
+void ColorRgbToHsl(f32 red, f32 green, f32 blue, f32 * hue, f32 * saturation, f32 * lightness) {
+    const f32 max = std::max({red, green, blue}), min = std::min({red, green, blue});
+    const f32 sum = max + min, range = max - min;
+    *lightness = sum / 2;
+    *hue = *saturation = 0;
+    if (range == 0) return;
+
+    *saturation = range / (*lightness < 0.5f ? sum : 2 - max - min);
+    const auto distance = [&](f32 channel) { return ((max - channel) / 6 + range / 2) / range; };
+    const f32  fromRed = distance(red), fromGreen = distance(green), fromBlue = distance(blue);
+    if (red == max)
+        *hue = fromBlue - fromGreen;
+    else if (green == max)
+        *hue = THIRD + fromRed - fromBlue;
+    else
+        *hue = TWO_THIRDS + fromGreen - fromRed;
+    if (*hue < 0) *hue += 1;
+    if (*hue > 1) *hue -= 1;
+}

@@ -1,0 +1,44 @@
+#include "base/services/tokentable.h"
+#include "base/rtl/str.h"
+#include <bit>
+
+void TokenTableBuild(TokenTable * table, u32 count, const Token * tokens) {
+    ASSERT(count);
+    table->hashLength = StrLen(tokens[0].text);
+    for (u32 i = 1; i < count; ++i) table->hashLength = std::min(table->hashLength, StrLen(tokens[i].text));
+    ASSERT(table->hashLength);
+
+    table->slots.Clear();
+    table->slots.SetCountZero(std::bit_ceil(2 * count));
+    const u32 mask = table->slots.Count() - 1;
+    for (u32 i = 0; i < count; ++i) {
+        const u32 hash = StrHashI(tokens[i].text, table->hashLength);
+        u32       at = hash & mask;
+        while (table->slots[at].text) at = (at + 1) & mask;
+        table->slots[at] = {tokens[i].text, tokens[i].value, hash, StrLen(tokens[i].text)};
+    }
+}
+
+// The first keyword that equals the text over its own length, or as a whole.
+static const TokenTable::Slot * Search(const TokenTable & table, const char16_t * text, bool whole) {
+    const u32 mask = table.slots.Count() - 1;
+    const u32 hash = StrHashI(text, table.hashLength);
+    for (u32 at = hash & mask; table.slots[at].text; at = (at + 1) & mask) {
+        const TokenTable::Slot & slot = table.slots[at];
+        if (slot.hash == hash && !StrCmpI(slot.text, text, whole ? STR_UNBOUND : slot.length)) return &slot;
+    }
+    return nullptr;
+}
+
+bool TokenTableMatch(const TokenTable & table, const char16_t ** cursor, i32 * value) {
+    const TokenTable::Slot * slot = Search(table, *cursor, false);
+    *value = slot ? slot->value : -1;
+    if (slot) *cursor += slot->length;
+    return slot != nullptr;
+}
+
+bool TokenTableFind(const TokenTable & table, const char16_t * word, i32 * value) {
+    const TokenTable::Slot * slot = Search(table, word, true);
+    *value = slot ? slot->value : -1;
+    return slot != nullptr;
+}
