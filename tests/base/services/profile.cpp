@@ -1,0 +1,130 @@
+#include "base/services/profile.h"
+#include "testlib/fuzz.h"
+
+static HProfile FromText(const std::u16string & text) {
+    const HProfile       profile = ProfileCreate();
+    const std::u16string file = u"\uFEFF" + text;
+    ProfileParse(profile, file.data(), static_cast<u32>(file.size()));
+    return profile;
+}
+
+// The whole profile, with every value between bars.
+static std::u16string Dump(HProfile profile) {
+    std::u16string         dump;
+    const HProfSectionEnum sections = ProfileEnumSections(profile);
+    while (const char16_t * section = ProfileEnumNext(sections)) {
+        dump += u"[" + std::u16string(section) + u"]";
+        const HProfKeyEnum keys = ProfileEnumKeys(profile, section);
+        while (const char16_t * key = ProfileKeyEnumNext(keys)) {
+            dump += key;
+            dump += u"=";
+            u32 last = 0;
+            for (u32 i = 0; i < 8; ++i)
+                if (ProfileGetString(profile, section, key, nullptr, i)) last = i + 1;
+            for (u32 i = 0; i < last; ++i)
+                dump += ProfileGetString(profile, section, key, u"", i) + std::u16string(u"|");
+        }
+        HandleClose(keys);
+    }
+    HandleClose(sections);
+    return dump;
+}
+
+TEST(Profile, Parse) {
+    struct Case {
+        const char16_t * text;
+        const char16_t * expected;
+    };
+    const Case cases[] = {
+        {u"x=1 ; note\r\ny=1;note\n", u"[]x=1|y=1;note|"},
+        {u"  x = a , b \n", u"[]x=a|b|"},
+        {u"; a comment = 1\n[One Two]\n[three]a=1\n", u"[One Two][three]a=1|"},
+        {u"x=\ny\nz ; none\n", u"[]x=y=z="},
+        {u"x=a,,b,\n", u"[]x=a||b|"},
+        {u"x=\"\"\ny=\"\",b\n", u"[]x=y=|b|"},
+        {u"x=\" a, b ; c\" d\"\n\r\n e\" ,f\n", u"[]x= a, b ; c d\n\n e|f|"},
+        {u"x=\"kept \"  \n", u"[]x=kept |"},
+        {u"[Sound]\na=1\n[b]\n[sound]\nA=2\n", u"[Sound]a=2|[b]"},
+        {u"x=a,b,c\nx=d\n", u"[]x=d|b|c|"},  // value by value
+        {u"key=value  ", u"[]key=value  |"},
+        {u"a=1\n[cut off", u"[]a=1|"},
+        {u"", u""},
+    };
+    for (const Case & test : cases) {
+        const HProfile profile = FromText(test.text);
+        EXPECT_EQ(Dump(profile), test.expected);
+        HandleClose(profile);
+    }
+}
+
+TEST(Profile, Numbers) {
+    const HProfile profile = FromText(u"n=0x10,010,12abc,abc,-1, 2.5e1 ,99999999999,\" \"\n");
+    const auto     get = [&](u32 index) { return ProfileGetInt(profile, u"", u"N", 7, index); };
+    EXPECT_EQ(get(0), 16);
+    EXPECT_EQ(get(1), 8);
+    EXPECT_EQ(get(2), 12);
+    EXPECT_EQ(get(3), 7);
+    EXPECT_EQ(get(4), -1);
+    EXPECT_EQ(get(6), 0x7FFFFFFF);
+    EXPECT_EQ(get(7), 7);
+    EXPECT_EQ(get(8), 7);
+    EXPECT_EQ(ProfileGetUnsigned(profile, u"", u"n", 7, 4), 0xFFFFFFFF);
+    EXPECT_EQ(ProfileGetFloat(profile, u"", u"n", 7, 5), 25.0f);
+    EXPECT_EQ(ProfileGetFloat(profile, u"", u"m", 7, 0), 7.0f);
+    EXPECT_ASSERT(ProfileGetInt(profile, u"", nullptr, 7));
+    HandleClose(profile);
+}
+
+// What is saved reads back, whatever the values hold; only quotes and carriage returns get lost.
+TEST(Profile, SavedValuesReadBack) {
+    static constexpr char16_t CHARACTERS[] = u"ab ,;=[]\t\n\u00E9\U0001F600";
+    TestRandom                random;
+    for (u32 round = 0; round < 500; ++round) {
+        const HProfile profile = ProfileCreate();
+        for (u32 i = 0; i < 10; ++i) {
+            std::u16string value;
+            for (u32 chars = random.OneIn(50) ? 6000 : random.Below(7); chars; --chars)
+                value += CHARACTERS[random.Below(ArrayLength(CHARACTERS) - 1)];
+            const char16_t section[] = {static_cast<char16_t>('a' + random.Below(3)), 0};
+            const char16_t key[] = {static_cast<char16_t>('k' + random.Below(3)), 0};
+            ProfileSetString(profile, section, key, value.c_str(), random.Below(4));
+        }
+        TArray<char16_t> text;
+        ProfileFormat(profile, &text);
+        const HProfile copy = ProfileCreate();
+        ProfileParse(copy, text.Data(), text.Count());
+        ASSERT_EQ(Dump(copy), Dump(profile)) << "seed " << TestSeed() << " round " << round;
+        HandleClose(copy);
+        HandleClose(profile);
+    }
+
+    const HProfile profile = ProfileCreate();
+    ProfileSetString(profile, u"s", u"k", u"a");
+    ProfileSetString(profile, u"s", u"k", u"\r\"x\"\n[evil]", 3);
+    TArray<char16_t> text;
+    ProfileFormat(profile, &text);
+    EXPECT_EQ(std::u16string(text.begin(), text.end()), u"\uFEFF[s]\r\nk=a,,,\"x\n[evil]\"\r\n\r\n");
+    HandleClose(profile);
+}
+
+TEST(Profile, EnumeratorKeepsItsProfile) {
+    const HProfile         profile = FromText(u"[a]\n[b]\n");
+    const HProfSectionEnum sections = ProfileEnumSections(profile);
+    HandleClose(profile);
+    EXPECT_EQ(std::u16string(ProfileEnumNext(sections)), u"a");
+    EXPECT_EQ(std::u16string(ProfileEnumNext(sections)), u"b");
+    EXPECT_EQ(ProfileEnumNext(sections), nullptr);
+    HandleClose(sections);
+    EXPECT_EQ(ProfileEnumSections(nullptr), nullptr);
+}
+
+FUZZ_TARGET(ProfileParse) {
+    std::vector<char16_t> text(bytes / 2);
+    if (text.empty()) return;
+    std::copy(data, data + text.size() * 2, reinterpret_cast<u8 *>(text.data()));
+    const HProfile profile = ProfileCreate();
+    ProfileParse(profile, text.data(), static_cast<u32>(text.size()));
+    TArray<char16_t> saved;
+    ProfileFormat(profile, &saved);
+    HandleClose(profile);
+}
