@@ -1,0 +1,67 @@
+#include "screen.h"
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+static int Start(const char * const * arguments, int passed) {
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_addopen(&actions, 1, "/dev/null", O_WRONLY, 0);
+    posix_spawn_file_actions_addopen(&actions, 2, "/dev/null", O_WRONLY, 0);
+    if (passed >= 0) posix_spawn_file_actions_adddup2(&actions, passed, 3);
+    pid_t     process = 0;
+    const int failed =
+        posix_spawnp(&process, arguments[0], &actions, nullptr, const_cast<char **>(arguments), environ);
+    posix_spawn_file_actions_destroy(&actions);
+    return failed ? 0 : process;
+}
+
+static void End(int process) {
+    if (process <= 0) return;
+    kill(process, SIGTERM);
+    waitpid(process, nullptr, 0);
+}
+
+TestScreen::TestScreen(bool windowManager) {
+    int ends[2];
+    if (pipe(ends)) return;
+    // The server chooses a free display and tells its number.
+    const char * server[] = {"Xvfb",        "-displayfd", "3",   "-screen", "0",
+                             "1280x800x24", "-nolisten",  "tcp", nullptr};
+    m_server = Start(server, ends[1]);
+    close(ends[1]);
+    std::string display = ":";
+    for (char digit; m_server > 0 && read(ends[0], &digit, 1) == 1 && digit != '\n';) display += digit;
+    close(ends[0]);
+    if (display.size() < 2) return;
+    setenv("DISPLAY", display.c_str(), 1);
+    setenv("SDL_VIDEODRIVER", "x11", 1);
+    if (!windowManager) return;
+    // It works once its start command has run.
+    const TestFolder  folder;
+    const std::string ready = folder.File("ready");
+    const std::string command = "touch " + ready;
+    const char *      manager[] = {"openbox", "--sm-disable", "--startup", command.c_str(), nullptr};
+    m_manager = Start(manager, -1);
+    for (u32 i = 0; i < 500 && !std::filesystem::exists(ready); ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+}
+
+TestScreen::~TestScreen() {
+    // The server ends with its last client, this process: SDL does not survive its server.
+    End(m_manager);
+}
+
+void TestScreen::Command(const std::string & arguments) const {
+    const int result = std::system(("xdotool " + arguments).c_str());
+    EXPECT_EQ(result, 0) << arguments;
+}
+
+void TestWithoutScreen() { setenv("SDL_VIDEODRIVER", "offscreen", 1); }

@@ -1,0 +1,195 @@
+#include "host/window.h"
+#include "screen.h"
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+namespace {
+
+std::vector<HostMessage> s_seen;  // by the window's procedure
+
+iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
+    s_seen.push_back({window, message, wparam, lparam});
+    return HostWindowDefault(window, message, wparam, lparam);
+}
+
+HWindow Create(HostWindowStyle style, const HostRect & frame) {
+    return HostWindowCreate({u"Test", style, frame, true, true, Procedure, nullptr});
+}
+
+const HostMessage * Seen(u32 message) {  // the last of its kind
+    for (usize i = s_seen.size(); i--;) {
+        if (s_seen[i].message == message) return &s_seen[i];
+    }
+    return nullptr;
+}
+
+u32 SeenCount(u32 message) {
+    return static_cast<u32>(std::count_if(s_seen.begin(), s_seen.end(),
+                                          [&](const HostMessage & m) { return m.message == message; }));
+}
+
+// Handles messages until the condition holds; false when it does not within a few seconds.
+template <class Condition>
+bool Until(Condition condition) {
+    for (u32 i = 0; i < 500; ++i) {
+        HostMessage message;
+        while (HostMessageTake(&message)) HostMessageDispatch(message);
+        if (condition()) return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return false;
+}
+bool UntilSeen(u32 message) {
+    return Until([&] { return Seen(message); });
+}
+
+TEST(Window, CallsDeliverWhatTheyCauseBeforeTheyReturn) {
+    TestWithoutScreen();
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {10, 20, 210, 120});
+    ASSERT_TRUE(window);
+    ASSERT_EQ(s_seen.front().message, WM_CREATE);
+    s_seen.clear();
+    HostWindowMove(window, {30, 40, 350, 280});
+    ASSERT_EQ(s_seen.size(), 2u);
+    EXPECT_EQ(s_seen[0].message, WM_MOVE);
+    EXPECT_EQ(s_seen[0].lparam, MessagePoint(30, 40));
+    EXPECT_EQ(s_seen[1].message, WM_SIZE);
+    EXPECT_EQ(s_seen[1].lparam, MessagePoint(320, 240));
+    HostWindowMove(window, {30, 40, 350, 280});
+    EXPECT_EQ(s_seen.size(), 2u);  // nothing changed, nothing said
+    HostWindowDestroy(window);
+    EXPECT_EQ(s_seen.back().message, WM_DESTROY);
+    EXPECT_FALSE(HostWindowExists(window));
+    HostMessagePost(window, WM_APP, 0, 0);  // to nobody
+    EXPECT_FALSE(HostMessageWaiting());
+}
+
+TEST(Window, MessagesTimersAndQuitWaitForTheirThread) {
+    TestWithoutScreen();
+    const HWindow window = Create(HOST_WINDOW_DIALOG, {0, 0, 100, 100});
+    std::thread([&] { HostMessagePost(window, WM_APP + 1, 5, 7); }).join();
+    HostMessage message;
+    HostMessageWait(&message);
+    EXPECT_EQ(message.message, WM_APP + 1);
+    EXPECT_EQ(message.wparam, 5u);
+    HostTimerSet(window, 9, 5);
+    for (u32 i = 0; i < 2; ++i) {
+        HostMessageWait(&message);
+        EXPECT_EQ(message.message, WM_TIMER);
+        EXPECT_EQ(message.wparam, 9u);
+    }
+    HostWindowDestroy(window);
+    HostMessagePostQuit(3);
+    HostMessageWait(&message);
+    EXPECT_EQ(message.message, WM_QUIT);
+    EXPECT_EQ(message.wparam, 3u);
+    EXPECT_FALSE(HostMessageWaiting());
+}
+
+TEST(Window, ClipboardKeepsWholeCharacters) {
+    TestWithoutScreen();
+    HostClipboardSetText(u"a\u00e9\U0001F600z");
+    char16_t text[8];
+    EXPECT_EQ(HostClipboardGetText(text, 8), 5u);
+    EXPECT_EQ(std::u16string(text), u"a\u00e9\U0001F600z");
+    EXPECT_EQ(HostClipboardGetText(text, 4), 5u);
+    EXPECT_EQ(std::u16string(text), u"a\u00e9");  // not half of the pair
+}
+
+TEST(Window, KeysComeByTheirPlaceAndTextBehindThem) {
+    const TestScreen screen;
+    const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
+    screen.Command("key a");
+    ASSERT_TRUE(UntilSeen(WM_CHAR));
+    EXPECT_EQ(Seen(WM_KEYDOWN)->wparam, 'A');
+    EXPECT_EQ(Seen(WM_KEYDOWN)->lparam >> KEY_SCAN_SHIFT & 0xFF, 0x1E);
+    EXPECT_EQ(Seen(WM_CHAR)->wparam, 'a');
+    ASSERT_TRUE(UntilSeen(WM_KEYUP));
+    EXPECT_TRUE(Seen(WM_KEYUP)->lparam & KEY_WAS_DOWN);
+
+    screen.Command("key Right");
+    ASSERT_TRUE(Until([] { return Seen(WM_KEYDOWN)->wparam == VK_RIGHT; }));
+    EXPECT_TRUE(Seen(WM_KEYDOWN)->lparam & KEY_EXTENDED);
+
+    s_seen.clear();
+    screen.Command("key alt+Return");
+    ASSERT_TRUE(UntilSeen(WM_SYSCOMMAND));
+    EXPECT_EQ(Seen(WM_SYSCOMMAND)->wparam, SC_KEYMENU);
+    EXPECT_EQ(Seen(WM_SYSCOMMAND)->lparam, '\r');
+
+    screen.Command("keydown shift");
+    ASSERT_TRUE(Until([] { return HostKeyIsDown(VK_SHIFT); }));
+    screen.Command("keyup shift");
+    ASSERT_TRUE(Until([] { return !HostKeyIsDown(VK_SHIFT); }));
+    EXPECT_EQ(HostKeyChar(0x10), 'Q');
+    HostWindowDestroy(window);
+}
+
+TEST(Window, TheMouseSpeaksInClientPixels) {
+    const TestScreen screen;
+    const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
+    const HostRect    client = HostWindowGetClient(window);
+    const std::string at = std::to_string(client.left + 50) + " " + std::to_string(client.top + 60);
+    screen.Command("mousemove " + at);
+    ASSERT_TRUE(
+        Until([] { return Seen(WM_MOUSEMOVE) && Seen(WM_MOUSEMOVE)->lparam == MessagePoint(50, 60); }));
+    screen.Command("click --repeat 2 --delay 50 1");
+    ASSERT_TRUE(Until([] { return SeenCount(WM_LBUTTONUP) == 2; }));
+    EXPECT_EQ(SeenCount(WM_LBUTTONDOWN), 1u);
+    EXPECT_EQ(SeenCount(WM_LBUTTONDBLCLK), 1u);
+    EXPECT_EQ(Seen(WM_LBUTTONDOWN)->lparam, MessagePoint(50, 60));
+    screen.Command("click 5");  // the wheel, towards the player
+    ASSERT_TRUE(UntilSeen(WM_MOUSEWHEEL));
+    EXPECT_EQ(static_cast<i16>(Seen(WM_MOUSEWHEEL)->wparam >> 16), -120);
+    EXPECT_EQ(Seen(WM_MOUSEWHEEL)->lparam, MessagePoint(client.left + 50, client.top + 60));
+    screen.Command("mousemove 1200 700");
+    ASSERT_TRUE(UntilSeen(WM_MOUSELEAVE));
+    HostWindowDestroy(window);
+}
+
+// Full screen must never hold the player.
+TEST(Window, FullScreenLetsGo) {
+    const TestScreen screen;
+    const HWindow    other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
+    const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    const HostRect   monitor = HostMonitorPrimary().rect;
+    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
+    const HostRect before = HostWindowGetClient(window);
+    HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
+    ASSERT_TRUE(Until([&] { return HostWindowGetClient(window) == monitor; }));
+    const HostRect corner = {0, 0, 200, 200};
+    HostMouseClip(&corner);
+    HostWindowActivate(other);
+    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(other); }));
+    EXPECT_EQ(Seen(WM_KILLFOCUS)->window, window);
+    screen.Command("mousemove 900 600");
+    EXPECT_EQ(HostMouseGetPosition(), (Coord2i{900, 600}));  // not held in the corner
+    HostMouseClip(nullptr);
+    HostWindowActivate(window);
+    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
+    HostWindowSetStyle(window, HOST_WINDOW_FRAMED);
+    EXPECT_TRUE(Until([&] { return HostWindowGetClient(window).Width() == before.Width(); }));
+    EXPECT_EQ(HostMonitorPrimary().rect, monitor);
+    HostWindowDestroy(window);
+    HostWindowDestroy(other);
+}
+
+TEST(Window, TheTitleBarsButtonsBecomeMessages) {
+    const TestScreen screen;
+    const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
+    HostWindowMinimize(window);
+    EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_MINIMIZED);
+    EXPECT_TRUE(HostWindowIsMinimized(window));
+    HostWindowRestore(window);
+    EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_RESTORED);
+    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
+    screen.Command("key alt+F4");
+    ASSERT_TRUE(Until([&] { return !HostWindowExists(window); }));
+    EXPECT_TRUE(Seen(WM_CLOSE));
+}
+
+}  // namespace
