@@ -11,8 +11,7 @@ void DeviceOwner::Remove(DeviceObject & object) {
 }
 
 DeviceObject::DeviceObject(DeviceOwner * owner, DeviceKind objectKind, D3DPOOL objectPool)
-    : kind(objectKind), pool(objectPool), m_owner(owner) {
-    m_owner->Add();
+    : number(owner->Add()), kind(objectKind), pool(objectPool), m_owner(owner) {
     if (pool == D3DPOOL_DEFAULT) m_owner->Hold(true);
 }
 
@@ -133,6 +132,7 @@ HRESULT DeviceTexture::AddDirty(const HostRect * rect) {
     if (area.left >= area.right || area.top >= area.bottom) return D3DERR_INVALIDCALL;
     if (faces == 1) dirtyFaces = 1;
     ++version;
+    Edited();
     if (area == all) dirty.clear();
     if (dirty.size() == 1 && dirty[0] == all) return D3D_OK;
     if (dirty.size() == DIRTY_RECTS_MAX) {
@@ -149,6 +149,7 @@ HRESULT DeviceTexture::AddDirty(const HostRect * rect) {
 u32 DeviceTexture::SetLevelOfDetail(u32 level) {
     const u32 former = finest;
     if (pool == D3DPOOL_MANAGED) finest = std::min(level, levels - 1);
+    Edited();
     return former;
 }
 

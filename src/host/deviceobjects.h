@@ -19,7 +19,12 @@ public:
     u32  Objects() const { return m_objects; }
     u32  Held() const { return m_held; }
     void Hold(bool held) { m_held += held ? 1 : -1u; }
-    void Add() { ++m_objects; }
+    u64  Add() {
+         ++m_objects;
+         return ++m_lastNumber;
+    }
+    u32  Edits() const { return m_edits; }
+    void Edited() { ++m_edits; }
     void Remove(DeviceObject & object);
 
     // Before an object's own call that can fail, so that the recorder can let it fail.
@@ -31,6 +36,8 @@ protected:
     virtual void ObjectEnded() = 0;  // the device itself lives until its last object is gone
 
 private:
+    u64 m_lastNumber = 0;
+    u32 m_edits = 0;    // of textures: those that are bound may have changed
     u32 m_objects = 0;  // alive, whoever needs them
     u32 m_held = 0;     // of the default pool and held by callers: Reset fails
 };
@@ -56,11 +63,13 @@ public:
     void Use() { ++m_uses; }
     void Unuse();
 
+    const u64        number;  // of this device's objects, never used again
     const DeviceKind kind;
     const D3DPOOL    pool;
     u32              native[2] = {};
 
     HRESULT Call(const char * name) { return m_owner->ObjectCall(name); }
+    void    Edited() { m_owner->Edited(); }
 
 private:
     void EndWhenUnused();
@@ -196,15 +205,15 @@ DeviceTexture * DeviceTextureOf(IDirect3DBaseTexture9 * texture);
 class DeviceBuffer : public DeviceObject {
 public:
     DeviceBuffer(DeviceOwner * owner, D3DPOOL pool, u32 bytes, u32 bufferUsage)
-        : DeviceObject(owner, DeviceKind::Buffer, pool), data(bytes), usage(bufferUsage) {}
+        : DeviceObject(owner, DeviceKind::Buffer, pool), data(bytes), usage(bufferUsage), dirtyEnd(bytes) {}
 
     HRESULT LockBytes(u32 offset, u32 bytes, void ** result, u32 flags);
     HRESULT UnlockBytes();
 
     std::vector<u8> data;
     const u32       usage;
-    u32             dirtyBegin = ~0u;  // what the device has not taken yet
-    u32             dirtyEnd = 0;
+    u32             dirtyBegin = 0;  // what the device has not taken yet
+    u32             dirtyEnd;
     bool            discarded = false;   // no draw needs what was there
     bool            overwritten = true;  // the changed bytes may be in use by draws
     u32             version = 0;
