@@ -371,9 +371,19 @@ void HostWindowShow(HWindow handle, bool show) {
     });
 }
 
+// The window manager does it when it likes. The next change must not overtake it.
+static void AwaitMinimized(SDL_Window * window, bool minimized) {
+    constexpr u64 PATIENCE_MS = 200;
+    for (const u64 end = Now() + PATIENCE_MS; Now() < end; SDL_Delay(1)) {
+        SDL_PumpEvents();
+        if (!(SDL_GetWindowFlags(window) & SDL_WINDOW_MINIMIZED) != minimized) return;
+    }
+}
+
 void HostWindowMinimize(HWindow handle) {
     ChangeWindow(handle, [&](Window & window) {
         SDL_MinimizeWindow(window.sdl);
+        AwaitMinimized(window.sdl, true);
         window.isMinimized = true;
     });
 }
@@ -381,6 +391,7 @@ void HostWindowMinimize(HWindow handle) {
 void HostWindowRestore(HWindow handle) {
     ChangeWindow(handle, [&](Window & window) {
         SDL_RestoreWindow(window.sdl);
+        AwaitMinimized(window.sdl, false);
         window.isMinimized = false;
     });
     HostWindowShow(handle, true);
