@@ -102,7 +102,7 @@ u64 ImgCalcFormatLevelSize(u32 format, Coord2u dims, u32 level) {
     return ImgCalcLevelSize(ImgFmtGetBitCount(format), ImgFmtGetBlockSize(format), dims, level);
 }
 
-ImgBits ImgAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette) {
+ImgBits ImgAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette, u32 memFlags) {
     if (palette) *palette = nullptr;
     if (!VERIFY(format < GR_FORMATS)) return nullptr;
     levels = CutLevels(dims, levels);
@@ -111,13 +111,13 @@ ImgBits ImgAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette) {
     bool   hasPalette = palette && (ImgFmtClassify(format) & IMG_FMT_PALETTED);
     Layout layout = MakeFreshLayout(format, dims, levels, hasPalette);
     if (!VERIFY(layout.bytes < MAX_ALLOC)) return nullptr;
-    ImgBits image = static_cast<ImgBits>(MemAlloc(layout.bytes));
+    ImgBits image = static_cast<ImgBits>(MemAlloc(layout.bytes, memFlags));
     SetLevelPointers(image, format, dims, layout);
     if (hasPalette) *palette = reinterpret_cast<u32 *>(image + layout.slots);
     return image;
 }
 
-ImgCubeBits ImgAllocCube(u32 format, Coord2u dims, u32 levels) {
+ImgCubeBits ImgAllocCube(u32 format, Coord2u dims, u32 levels, u32 memFlags) {
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(!(ImgFmtClassify(format) & IMG_FMT_PALETTED))) return nullptr;
     levels = CutLevels(dims, levels);
     if (!levels) return nullptr;
@@ -126,7 +126,7 @@ ImgCubeBits ImgAllocCube(u32 format, Coord2u dims, u32 levels) {
     u64    faceBytes = CubeFaceBytes(layout);
     u64    bytes = IMG_CUBE_FACES * (sizeof(ImgBits) + faceBytes);
     if (!VERIFY(bytes < MAX_ALLOC)) return nullptr;
-    ImgCubeBits cube = static_cast<ImgCubeBits>(MemAlloc(bytes));
+    ImgCubeBits cube = static_cast<ImgCubeBits>(MemAlloc(bytes, memFlags));
     for (u32 face = 0; face < IMG_CUBE_FACES; face++) {
         cube[face] = CubeFace(cube, face, faceBytes);
         SetLevelPointers(cube[face], format, dims, layout);

@@ -26,10 +26,10 @@ u64     ImgCalcFormatLevelSize(u32 format, Coord2u dims, u32 level);
 
 // In all that follow, 0 levels stand for the full chain, and more than that are cut to it.
 
-// The pixels are not cleared. The palette of a P 8 image is made if asked for, and given back there;
-// other formats give null. Null if the image were larger than the heap allows.
-ImgBits     ImgAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette);
-ImgCubeBits ImgAllocCube(u32 format, Coord2u dims, u32 levels);  // no P 8
+// The pixels are cleared with MEM_FLAG_ZERO alone. The palette of a P 8 image is made if asked for, and
+// given back there; other formats give null. Null if the image were larger than the heap allows.
+ImgBits     ImgAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette, u32 memFlags = 0);
+ImgCubeBits ImgAllocCube(u32 format, Coord2u dims, u32 levels, u32 memFlags = 0);  // no P 8
 
 // The same image with more or fewer levels; `dims` are those of its new level 0, and the levels that
 // it has stay the smallest ones. The old block is gone. Levels added on top are not cleared.

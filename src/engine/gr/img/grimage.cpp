@@ -1,0 +1,244 @@
+#include "engine/gr/img/grimage.h"
+#include "base/archive/file.h"
+#include "base/rtl/str.h"
+#include "engine/gr/img/imgfile.h"
+#include "engine/gr/img/imgpal.h"
+#include "engine/gr/img/imgscale.h"
+#include <algorithm>
+#include <bit>
+
+namespace {
+
+struct Reader {
+    bool (*probe)(const ImgFileData & file, ImgFileInfo * info);
+    void (*decode)(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette);
+};
+
+constexpr Reader READERS[] = {
+    // in the order of asking: those that are surest of their kind first
+    {ImgYtexProbe, ImgYtexDecode}, {ImgDdsProbe, ImgDdsDecode}, {ImgBmpProbe, ImgBmpDecode},
+    {ImgDcxProbe, ImgDcxDecode},   {ImgPcxProbe, ImgPcxDecode}, {ImgPsdProbe, ImgPsdDecode},
+    {ImgTgaProbe, ImgTgaDecode},
+};
+
+struct Writer {
+    const char16_t * ending;
+    bool (*write)(const ImgFileImage & image, TArray<u8> * file);
+};
+
+constexpr Writer WRITERS[] = {
+    {u"ytex", ImgYtexWriteYtex}, {u"yttx", ImgYtexWriteYttx}, {u"bmp", ImgBmpWrite}, {u"dcx", ImgDcxWrite},
+    {u"dds", ImgDdsWrite},       {u"jpg", ImgJpegWrite},      {u"pcx", ImgPcxWrite}, {u"psd", ImgPsdWrite},
+    {u"raw", ImgRawWrite},       {u"rle", ImgBmpWriteRle},    {u"tga", ImgTgaWrite},
+};
+
+bool IsPaletted(u32 format) { return ImgFmtClassify(format) & IMG_FMT_PALETTED; }
+
+u32 CutLevels(Coord2u dims, u32 levels) {
+    u32 all = ImgCalcLevelCount(dims);
+    return levels ? std::min(levels, all) : all;
+}
+
+// The one gate for what files say of their size: everything behind it may multiply and allocate.
+bool PassGate(ImgFileInfo * info, u32 faces) {
+    if (!info->dims.x || !info->dims.y || info->dims.x > IMG_MAX_SIDE || info->dims.y > IMG_MAX_SIDE)
+        return false;
+    u32 all = ImgCalcLevelCount(info->dims);
+    u64 bytes = 0;
+    for (u32 level = 0; level < all; level++)
+        bytes += ImgCalcFormatLevelSize(info->format, info->dims, level);
+    info->levels = std::min(info->levels, all);
+    return info->levels && bytes * faces <= IMG_MAX_BYTES;
+}
+
+const Reader * FindReader(const ImgFileData & file, ImgFileInfo * info) {
+    for (const Reader & reader : READERS)
+        if (reader.probe(file, info)) return PassGate(info, 1) ? &reader : nullptr;
+    return nullptr;
+}
+
+// A P 8 image in a format that needs no palette.
+ImgBits Depalettise(ImgBits image, const u32 * palette, u32 format, const ImgFileInfo & info) {
+    ImgBits result = ImgAlloc(format, info.dims, 0, nullptr);
+    if (result)
+        ImgBlt({result, nullptr, format, nullptr}, {image, palette, info.format, nullptr}, info.dims,
+               info.levels, 0);
+    return result;
+}
+
+template <class T>
+void Give(T * out, T value) {
+    if (out) *out = value;
+}
+
+}  // namespace
+
+bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palette, u32 * format,
+                   Coord2u * dims, u32 * levels) {
+    if (!VERIFY(bits || !palette)) return false;
+    Give(bits, ImgBits{});
+    Give<u32 *>(palette, nullptr);
+    Give<u32>(format, GR_FORMATS);
+    Give(dims, Coord2u{});
+    Give(levels, 0u);
+    if (!data || !bytes) return false;
+
+    ImgFileData    file(data, bytes);
+    ImgFileInfo    info;
+    const Reader * reader = FindReader(file, &info);
+    if (!reader) return false;
+
+    u32  resultFormat = info.format;
+    bool dependsOnPalette = format && IsPaletted(info.format) && !palette;
+    if (bits || dependsOnPalette) {
+        u32 *   filePalette = nullptr;
+        ImgBits image = ImgAlloc(info.format, info.dims, 0, &filePalette, MEM_FLAG_ZERO);
+        if (!image) return false;
+        reader->decode(file, info, image, filePalette);
+        if (filePalette && !palette) {
+            resultFormat = ImgPalHasAlpha(filePalette) ? GR_FORMAT_ARGB8888 : GR_FORMAT_RGB888;
+            ImgBits plain = bits ? Depalettise(image, filePalette, resultFormat, info) : nullptr;
+            MemFree(image);
+            image = plain;
+            filePalette = nullptr;
+            if (bits && !plain) return false;
+        }
+        if (bits)
+            *bits = image;
+        else
+            MemFree(image);
+        Give(palette, filePalette);
+    }
+    Give(format, resultFormat);
+    Give(dims, info.dims);
+    Give(levels, info.levels);
+    return true;
+}
+
+bool GrImageLoad(const char16_t * fileName, ImgBits * bits, u32 ** palette, u32 * format, Coord2u * dims,
+                 u32 * levels) {
+    HFile        file = FileOpen(fileName, FILE_OPEN_READ);
+    u32          bytes = 0;
+    const void * data = file ? FileLock(file, &bytes) : nullptr;
+    bool         decoded = GrImageDecode(data, bytes, bits, palette, format, dims, levels);
+    if (data) FileUnlock(file, data);
+    if (file) HandleClose(file);
+    return decoded;
+}
+
+bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, u32 * format, Coord2u * dims,
+                       u32 * levels) {
+    Give(faces, ImgCubeBits{});
+    Give<u32>(format, GR_FORMATS);
+    Give(dims, Coord2u{});
+    Give(levels, 0u);
+    ImgFileData file(data, data ? bytes : 0);
+    ImgFileInfo info;
+    if (!ImgDdsProbeCube(file, &info) || !PassGate(&info, IMG_CUBE_FACES)) return false;
+    if (faces) {
+        *faces = ImgAllocCube(info.format, info.dims, 0, MEM_FLAG_ZERO);
+        if (!*faces) return false;
+        ImgDdsDecodeCube(file, info, *faces);
+    }
+    Give(format, info.format);
+    Give(dims, info.dims);
+    Give(levels, info.levels);
+    return true;
+}
+
+bool GrImageEncode(TArray<u8> * file, const char16_t * fileName, ImgBits bits, const u32 * palette,
+                   u32 format, Coord2u dims, u32 levels) {
+    if (!VERIFY(file) || !VERIFY(format < GR_FORMATS) || !VERIFY(palette || !IsPaletted(format)))
+        return false;
+    levels = CutLevels(dims, levels);
+    if (!levels) return false;
+    const char16_t * dot = StrRChr(fileName, u'.');
+    const char16_t * ending = dot ? dot + 1 : fileName;
+    for (const Writer & writer : WRITERS) {
+        if (StrCmpI(ending, writer.ending) != 0) continue;
+        constexpr u32 CHUNK = 65536;
+        file->SetCount(0);
+        file->SetChunk(CHUNK);
+        return writer.write({bits, palette, format, dims, levels}, file);
+    }
+    return false;
+}
+
+bool GrImageSave(const char16_t * fileName, ImgBits bits, const u32 * palette, u32 format, Coord2u dims,
+                 u32 levels) {
+    TArray<u8> data;
+    if (!GrImageEncode(&data, fileName, bits, palette, format, dims, levels)) return false;
+    HFile file = FileOpen(fileName, FILE_OPEN_WRITE);
+    if (!file) return false;
+    bool written = FileWrite(file, data.Data(), data.Count()) && FileFlush(file);
+    HandleClose(file);
+    if (!written) FileDeletePath(fileName);
+    return written;
+}
+
+// ---- Images ----
+
+void GrImageBlt(ImgBits dest, const u32 * destPalette, u32 destFormat, ImgBits source,
+                const u32 * sourcePalette, u32 sourceFormat, Coord2u dims, u32 levels, u32 bltFlags) {
+    ImgBlt({dest, destPalette, destFormat, nullptr}, {source, sourcePalette, sourceFormat, nullptr}, dims,
+           CutLevels(dims, levels), bltFlags);
+}
+
+void GrImageBltRect(ImgBits dest, const u32 * destPalette, u32 destFormat, Coord2u destPos, Coord2u destDims,
+                    ImgBits source, const u32 * sourcePalette, u32 sourceFormat, const ImgRect & sourceRect,
+                    Coord2u sourceDims, u32 levels, u32 bltFlags) {
+    Coord2u mask = ImgFmtGetBlockSize(destFormat);
+    mask = {mask.x - 1, mask.y - 1};
+    if (!VERIFY(!((destPos.x | destDims.x) & mask.x)) || !VERIFY(!((destPos.y | destDims.y) & mask.y)) ||
+        !VERIFY(!((sourceRect.x0 | sourceRect.x1 | sourceDims.x) & mask.x)) ||
+        !VERIFY(!((sourceRect.y0 | sourceRect.y1 | sourceDims.y) & mask.y)))
+        return;
+    u32 all = std::min(ImgCalcLevelCount(destDims), ImgCalcLevelCount(sourceDims));
+    ImgBltRect({dest, destPalette, destFormat, nullptr}, destPos, destDims,
+               {source, sourcePalette, sourceFormat, nullptr}, sourceRect, sourceDims,
+               levels ? std::min(levels, all) : all, bltFlags);
+}
+
+void GrImageBuildMips(ImgBits bits, const u32 * palette, u32 format, Coord2u dims, u32 levelsProvided,
+                      u32 levels, f32 sharpness) {
+    if (!VERIFY(format < GR_FORMATS) || !VERIFY(levelsProvided)) return;
+    levels = CutLevels(dims, levels);
+    if (levelsProvided >= levels) return;
+
+    bool    inPlace = format == GR_FORMAT_ARGB8888;
+    ImgBits work = inPlace ? bits : ImgAlloc(GR_FORMAT_ARGB8888, dims, levels, nullptr);
+    if (!work) return;
+    u32 last = levelsProvided - 1;  // the others are made from it
+    if (!inPlace)
+        ImgBlt({work + last, nullptr, GR_FORMAT_ARGB8888, nullptr}, {bits + last, palette, format, nullptr},
+               ImgCalcLevelDims(dims, last), 1, 0);
+    for (u32 level = levelsProvided; level < levels; level++)
+        ImgScale(reinterpret_cast<u32 *>(work[level]), ImgCalcLevelDims(dims, level),
+                 reinterpret_cast<u32 *>(work[level - 1]), ImgCalcLevelDims(dims, level - 1), sharpness);
+    if (inPlace) return;
+    ImgBlt({bits + levelsProvided, palette, format, nullptr},
+           {work + levelsProvided, nullptr, GR_FORMAT_ARGB8888, nullptr},
+           ImgCalcLevelDims(dims, levelsProvided), levels - levelsProvided, 0);
+    MemFree(work);
+}
+
+void GrImageScale(u8 * dest, const u32 * destPalette, u32 destFormat, Coord2u destDims, const u8 * source,
+                  const u32 * sourcePalette, u32 sourceFormat, Coord2u sourceDims, f32 sharpness) {
+    if (!VERIFY(destFormat < GR_FORMATS) || !VERIFY(destDims.x && destDims.y) ||
+        !VERIFY(sourceFormat < GR_FORMATS) || !VERIFY(sourceDims.x && sourceDims.y))
+        return;
+    constexpr u32 ARGB = GR_FORMAT_ARGB8888;
+    ImgBits       from = sourceFormat == ARGB ? nullptr : ImgAlloc(ARGB, sourceDims, 1, nullptr);
+    ImgBits       to = destFormat == ARGB ? nullptr : ImgAlloc(ARGB, destDims, 1, nullptr);
+    if ((from || sourceFormat == ARGB) && (to || destFormat == ARGB)) {
+        if (from)
+            ImgBlt({from, nullptr, ARGB, nullptr}, {&source, sourcePalette, sourceFormat, nullptr},
+                   sourceDims, 1, 0);
+        ImgScale(reinterpret_cast<u32 *>(to ? to[0] : dest), destDims,
+                 reinterpret_cast<const u32 *>(from ? from[0] : source), sourceDims, sharpness);
+        if (to)
+            ImgBlt({&dest, destPalette, destFormat, nullptr}, {to, nullptr, ARGB, nullptr}, destDims, 1, 0);
+    }
+    MemFree(from);
+    MemFree(to);
+}

@@ -1,0 +1,161 @@
+// DirectDraw surfaces: the levels of an image as they lie in memory, behind a header of 128 bytes. A cube map
+// holds six images, each with all its levels.
+#include "engine/gr/img/imgfile.h"
+#include <algorithm>
+
+namespace {
+
+struct Header {
+    u32 magic;
+    u32 headerBytes;
+    u32 flags;
+    u32 height;
+    u32 width;
+    u32 pitchOrBytes;
+    u32 depth;
+    u32 levels;
+    u32 reserved[11];
+    u32 pixelBytes;
+    u32 pixelFlags;
+    u32 fourCc;
+    u32 bitCount;
+    u32 red, green, blue, alpha;
+    u32 caps, caps2;
+    u32 reserved2[3];
+};
+static_assert(sizeof(Header) == 128);
+
+constexpr u32 MAGIC = ImgFourCc("DDS ");
+constexpr u32 HEADER_BYTES = 124;  // without the magic
+constexpr u32 OLD_HEADER_BYTES = 120;
+constexpr u32 PIXEL_BYTES = 32;
+
+constexpr u32 FLAGS_NEEDED = 0x1006;  // height, width, pixel format
+constexpr u32 FLAG_CAPS = 1, FLAG_PITCH = 8, FLAG_LEVELS = 0x20000, FLAG_BYTES = 0x80000;
+constexpr u32 PIXEL_ALPHA = 1, PIXEL_ALPHA_ONLY = 2, PIXEL_FOUR_CC = 4, PIXEL_RGB = 0x40,
+              PIXEL_LUMINANCE = 0x20000, PIXEL_BUMP = 0x80000;
+constexpr u32 CAPS_TEXTURE = 0x1000, CAPS_LEVELS = 0x400008;
+constexpr u32 CAPS2_CUBE = 0x200, CAPS2_ALL_FACES = 0xFC00;
+
+constexpr u32 MOST_LEVELS = 32;  // of a file that makes sense
+
+u32 FormatOf(const Header & header) {
+    u32 flags = header.pixelFlags;
+    if (flags & PIXEL_FOUR_CC) return ImgFormatOfFourCc(header.fourCc);
+    if (flags & PIXEL_BUMP) {
+        bool known = header.bitCount == 16 && header.red == 0xFF && header.green == 0xFF00;
+        return known ? GR_FORMAT_VU88 : GR_FORMATS;
+    }
+    ImgMasks masks = {header.blue, header.green, header.red, header.alpha};
+    if (flags & PIXEL_LUMINANCE) masks.blue = masks.green = 0;
+    if (flags & PIXEL_ALPHA_ONLY) masks.blue = masks.green = masks.red = 0;
+    if (!(flags & (PIXEL_ALPHA | PIXEL_ALPHA_ONLY))) masks.alpha = 0;
+    return ImgFmtFromMasks(masks, flags & PIXEL_LUMINANCE);
+}
+
+u32 DeclaredLevels(const Header & header) {
+    return header.flags & FLAG_LEVELS ? std::min(header.levels, MOST_LEVELS) : 1;
+}
+
+u64 BytesOfLevels(u32 format, Coord2u dims, u32 levels) {
+    u64 bytes = 0;
+    for (u32 level = 0; level < levels; level++) bytes += ImgCalcFormatLevelSize(format, dims, level);
+    return bytes;
+}
+
+// A file that was cut has as many levels as it holds whole.
+bool Probe(const ImgFileData & file, bool cube, ImgFileInfo * info) {
+    Header header = file.Get<Header>(0);
+    if (header.magic != MAGIC || header.pixelBytes != PIXEL_BYTES) return false;
+    if (header.headerBytes != OLD_HEADER_BYTES && header.headerBytes < HEADER_BYTES) return false;
+    if ((header.flags & FLAGS_NEEDED) != FLAGS_NEEDED || ((header.flags & FLAG_LEVELS) && !header.levels))
+        return false;
+    if (((header.pixelFlags & PIXEL_FOUR_CC) != 0) != (header.fourCc != 0)) return false;
+    bool isCube = header.caps2 & CAPS2_CUBE;
+    if ((isCube && (header.caps2 & CAPS2_ALL_FACES) != CAPS2_ALL_FACES) || (cube && !isCube)) return false;
+
+    *info = {FormatOf(header), {header.width, header.height}, 0};
+    if (info->format == GR_FORMATS || !info->dims.x || !info->dims.y) return false;
+    u64 start = u64{header.headerBytes} + sizeof header.magic;
+    u64 available = file.Size() > start ? file.Size() - start : 0;
+    u32 declared = DeclaredLevels(header);
+    u64 before = cube ? (IMG_CUBE_FACES - 1) * BytesOfLevels(info->format, info->dims, declared) : 0;
+    for (info->levels = declared; info->levels; info->levels--)
+        if (before + BytesOfLevels(info->format, info->dims, info->levels) <= available) break;
+    info->levels = std::min(info->levels, ImgCalcLevelCount(info->dims));
+    return info->levels != 0;
+}
+
+void DecodeFace(const ImgFileData & file, u64 offset, const ImgFileInfo & info, ImgBits image) {
+    for (u32 level = 0; level < info.levels; level++) {
+        u64 bytes = ImgCalcFormatLevelSize(info.format, info.dims, level);
+        file.Copy(image[level], offset, bytes);
+        offset += bytes;
+    }
+}
+
+u32 PixelFlagsOf(u32 format) {
+    u32 kinds = ImgFmtClassify(format);
+    if (kinds & IMG_FMT_COMPRESSED) return PIXEL_FOUR_CC;
+    if (kinds & IMG_FMT_VU) return PIXEL_BUMP;
+    if ((kinds & IMG_FMT_ALPHA) && !(kinds & (IMG_FMT_COLOR | IMG_FMT_LUMINANCE))) return PIXEL_ALPHA_ONLY;
+    return (kinds & IMG_FMT_COLOR ? PIXEL_RGB : 0) | (kinds & IMG_FMT_ALPHA ? PIXEL_ALPHA : 0) |
+           (kinds & IMG_FMT_LUMINANCE ? PIXEL_LUMINANCE : 0);
+}
+
+}  // namespace
+
+bool ImgDdsProbe(const ImgFileData & file, ImgFileInfo * info) { return Probe(file, false, info); }
+bool ImgDdsProbeCube(const ImgFileData & file, ImgFileInfo * info) { return Probe(file, true, info); }
+
+void ImgDdsDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
+    if (!VERIFY(!palette)) return;
+    DecodeFace(file, u64{file.Get<Header>(0).headerBytes} + sizeof(u32), info, image);
+}
+
+void ImgDdsDecodeCube(const ImgFileData & file, const ImgFileInfo & info, ImgCubeBits cube) {
+    Header header = file.Get<Header>(0);
+    u64    offset = u64{header.headerBytes} + sizeof header.magic;
+    u64    faceBytes = BytesOfLevels(info.format, info.dims, DeclaredLevels(header));
+    for (u32 face = 0; face < IMG_CUBE_FACES; face++)
+        DecodeFace(file, offset + face * faceBytes, info, cube[face]);
+}
+
+bool ImgDdsWrite(const ImgFileImage & image, TArray<u8> * file) {
+    u32 kinds = ImgFmtClassify(image.format);
+    u64 bytes = sizeof(Header) + BytesOfLevels(image.format, image.dims, image.levels);
+    if ((kinds & IMG_FMT_PALETTED) || bytes >= MAX_ALLOC) return false;
+
+    bool     blocks = kinds & IMG_FMT_COMPRESSED;
+    bool     chain = image.levels > 1;
+    u32      bitCount = ImgFmtGetBitCount(image.format);
+    ImgMasks masks = ImgFmtGetMasks(image.format);
+    Header   header = {};
+    header.magic = MAGIC;
+    header.headerBytes = HEADER_BYTES;
+    header.flags = FLAGS_NEEDED | FLAG_CAPS | (blocks ? FLAG_BYTES : FLAG_PITCH) | (chain ? FLAG_LEVELS : 0);
+    header.height = image.dims.y;
+    header.width = image.dims.x;
+    header.pitchOrBytes = static_cast<u32>(blocks ? ImgCalcFormatLevelSize(image.format, image.dims, 0)
+                                                  : u64{image.dims.x} * bitCount / 8);
+    header.levels = chain ? image.levels : 0;
+    header.pixelBytes = PIXEL_BYTES;
+    header.pixelFlags = PixelFlagsOf(image.format);
+    header.fourCc = ImgFourCcOfFormat(image.format);
+    header.bitCount = bitCount;
+    header.red = masks.red;
+    header.green = masks.green;
+    header.blue = masks.blue;
+    header.alpha = masks.alpha;
+    header.caps = CAPS_TEXTURE | (chain ? CAPS_LEVELS : 0);
+
+    file->SetCount(static_cast<u32>(bytes));
+    MemStore(file->Data(), header);
+    u8 * out = file->Data() + sizeof header;
+    for (u32 level = 0; level < image.levels; level++) {
+        u64 size = ImgCalcFormatLevelSize(image.format, image.dims, level);
+        MemCopy(out, image.bits[level], size);
+        out += size;
+    }
+    return true;
+}

@@ -1,0 +1,198 @@
+// PCX images of 8 bits a plane, and DCX files: pages of PCX images, which here are the levels of one.
+#include "engine/gr/img/imgfile.h"
+#include <algorithm>
+
+namespace {
+
+struct Header {
+    u8  manufacturer;
+    u8  version;
+    u8  encoding;
+    u8  bitsPerPlane;
+    u16 minX, minY, maxX, maxY;
+    u16 resolutionX, resolutionY;
+    u8  colors[48];
+    u8  reserved;
+    u8  planes;
+    u16 rowBytes;
+    u16 paletteInfo;
+    u8  filler[58];
+};
+static_assert(sizeof(Header) == 128);
+
+constexpr u8  MANUFACTURER = 10, VERSION = 5, RUN_LENGTHS = 1;
+constexpr u16 COLORS = 1, GREYS = 2;  // paletteInfo
+constexpr u8  PALETTE_MARK = 12;
+constexpr u32 PALETTE_BYTES = 1 + 3 * IMG_PALETTE_ENTRIES;
+constexpr u32 MAX_STORED_SIDE = 65535;
+constexpr u8  RUN = 0xC0;
+constexpr u32 LONGEST_RUN = 63;
+
+u32 FormatOf(const ImgFileData & file, const Header & header) {
+    if (header.planes == 3) return GR_FORMAT_RGB888;
+    if (header.planes != 1) return GR_FORMATS;
+    if (header.paletteInfo == GREYS) return GR_FORMAT_L8;
+    bool hasPalette = file.Size() >= sizeof header + PALETTE_BYTES &&
+                      file.Get<u8>(file.Size() - PALETTE_BYTES) == PALETTE_MARK;
+    return hasPalette ? GR_FORMAT_P8 : GR_FORMATS;
+}
+
+void DecodePlaneRow(const ImgFileData & pixels, u64 * offset, u8 * dest, u32 width, u32 step) {
+    u32 x = 0;
+    while (x < width && *offset < pixels.Size()) {
+        u8  value = pixels.Get<u8>((*offset)++);
+        u32 run = 1;
+        if (value >= RUN) {
+            run = value - RUN;
+            value = pixels.Get<u8>((*offset)++);
+        }
+        for (run = std::min(run, width - x); run; run--) dest[x++ * step] = value;
+    }
+}
+
+void EncodePlaneRow(const u8 * source, u32 width, u32 step, TArray<u8> * file) {
+    for (u32 x = 0; x < width;) {
+        u8  value = source[x * step];
+        u32 run = 1;
+        while (run < LONGEST_RUN && x + run < width && source[(x + run) * step] == value) run++;
+        if (run > 1 || value >= RUN) file->Add(static_cast<u8>(RUN | run));
+        file->Add(value);
+        x += run;
+    }
+}
+
+void WritePalette(const ImgFileImage & image, TArray<u8> * file) {
+    file->Add(PALETTE_MARK);
+    for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++) {
+        u32 color = image.format == GR_FORMAT_P8 ? image.palette[i] : i * 0x010101;
+        u8  rgb[3] = {static_cast<u8>(color >> 16), static_cast<u8>(color >> 8), static_cast<u8>(color)};
+        file->AddArray(rgb, sizeof rgb);
+    }
+}
+
+}  // namespace
+
+bool ImgPcxProbe(const ImgFileData & file, ImgFileInfo * info) {
+    Header header = file.Get<Header>(0);  // all zeros if it is cut
+    if (header.manufacturer != MANUFACTURER || header.version < VERSION || header.encoding != RUN_LENGTHS ||
+        header.bitsPerPlane != 8 || header.reserved)
+        return false;
+    if (header.maxX < header.minX || header.maxY < header.minY) return false;
+    Coord2u dims = {header.maxX - header.minX + 1u, header.maxY - header.minY + 1u};
+    if (header.rowBytes != dims.x || (header.paletteInfo != COLORS && header.paletteInfo != GREYS))
+        return false;
+
+    *info = {FormatOf(file, header), dims, 1};
+    u64 smallest =
+        sizeof header + u64{header.planes} * dims.y + (info->format == GR_FORMAT_P8 ? PALETTE_BYTES : 0);
+    return info->format != GR_FORMATS && file.Size() >= smallest;
+}
+
+void ImgPcxDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
+    bool hasPalette = info.format == GR_FORMAT_P8;
+    u64  end = file.Size() - (hasPalette ? PALETTE_BYTES : 0);
+    for (u32 i = 0; palette && hasPalette && i < IMG_PALETTE_ENTRIES; i++)
+        palette[i] = 0xFF000000 | u32{file.Get<u8>(end + 1 + 3 * i)} << 16 |
+                     u32{file.Get<u8>(end + 2 + 3 * i)} << 8 | file.Get<u8>(end + 3 + 3 * i);
+
+    ImgFileData pixels = file.Part(0, end);
+    u64         offset = sizeof(Header);
+    u32         planes = ImgFmtGetBitCount(info.format) / 8;
+    for (u32 y = 0; y < info.dims.y; y++)
+        for (u32 plane = planes; plane--;)  // red first, and it is the last byte of a pixel
+            DecodePlaneRow(pixels, &offset, image[0] + usize{y} * info.dims.x * planes + plane, info.dims.x,
+                           planes);
+}
+
+bool ImgPcxWrite(const ImgFileImage & image, TArray<u8> * file) {  // appends, for the sake of pages
+    bool known =
+        image.format == GR_FORMAT_RGB888 || image.format == GR_FORMAT_L8 || image.format == GR_FORMAT_P8;
+    if (image.levels != 1 || !known || image.dims.x > MAX_STORED_SIDE || image.dims.y > MAX_STORED_SIDE)
+        return false;
+    u32 planes = ImgFmtGetBitCount(image.format) / 8;
+    u64 largest = u64{2} * image.dims.x * image.dims.y * planes + sizeof(Header) + PALETTE_BYTES;
+    if (file->Count() + largest >= MAX_ALLOC) return false;
+
+    Header header = {};
+    header.manufacturer = MANUFACTURER;
+    header.version = VERSION;
+    header.encoding = RUN_LENGTHS;
+    header.bitsPerPlane = 8;
+    header.maxX = static_cast<u16>(image.dims.x - 1);
+    header.maxY = static_cast<u16>(image.dims.y - 1);
+    header.resolutionX = header.resolutionY = 72;
+    header.planes = static_cast<u8>(planes);
+    header.rowBytes = static_cast<u16>(image.dims.x);
+    header.paletteInfo = image.format == GR_FORMAT_L8 ? GREYS : COLORS;
+
+    u32 start = file->Count();
+    file->AddArray(reinterpret_cast<const u8 *>(&header), sizeof header);
+    for (u32 y = 0; y < image.dims.y; y++)
+        for (u32 plane = planes; plane--;)
+            EncodePlaneRow(image.bits[0] + usize{y} * image.dims.x * planes + plane, image.dims.x, planes,
+                           file);
+    if (planes == 1) {
+        WritePalette(image, file);
+        u8 * lastColors = file->end() - sizeof header.colors;  // who knows 16 colours only gets some of them
+        MemCopy(file->Data() + start + offsetof(Header, colors), lastColors, sizeof header.colors);
+    }
+    return true;
+}
+
+// ---- Pages ----
+
+namespace {
+
+constexpr u32 DCX_MAGIC = 0x3ADE68B1;
+constexpr u32 MAX_PAGES = 1024;
+
+u32 CountPages(const ImgFileData & file) {
+    u32 pages = 0;
+    while (pages < MAX_PAGES && file.Get<u32>(4 + u64{pages} * 4)) pages++;
+    return pages;
+}
+
+ImgFileData PageOf(const ImgFileData & file, u32 page, u32 pages) {  // empty if its place is impossible
+    u64 start = file.Get<u32>(4 + u64{page} * 4);
+    u64 end = page + 1 < pages ? file.Get<u32>(8 + u64{page} * 4) : file.Size();
+    if (start < 4 + u64{pages} * 4 || end <= start || end > file.Size()) return {nullptr, 0};
+    return file.Part(start, end - start);
+}
+
+}  // namespace
+
+bool ImgDcxProbe(const ImgFileData & file, ImgFileInfo * info) {
+    u32 pages = CountPages(file);
+    if (file.Get<u32>(0) != DCX_MAGIC || !pages) return false;
+    for (u32 page = 0; page < pages; page++) {
+        ImgFileInfo level;
+        if (!ImgPcxProbe(PageOf(file, page, pages), &level)) return false;
+        if (page == 0) *info = level;
+        if (level.format != info->format || level.dims != ImgCalcLevelDims(info->dims, std::min(page, 31u)))
+            return false;
+    }
+    info->levels = std::min(pages, ImgCalcLevelCount(info->dims));
+    return true;
+}
+
+void ImgDcxDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
+    u32 pages = CountPages(file);
+    for (u32 level = 0; level < info.levels; level++)
+        ImgPcxDecode(PageOf(file, level, pages), {info.format, ImgCalcLevelDims(info.dims, level), 1},
+                     image + level, level == 0 ? palette : nullptr);
+}
+
+bool ImgDcxWrite(const ImgFileImage & image, TArray<u8> * file) {
+    if (!image.levels || image.levels > MAX_PAGES) return false;
+    file->SetCount(0);
+    file->SetCountZero(4 + 4 * image.levels + (image.levels < MAX_PAGES ? 4 : 0));
+    MemStore(file->Data(), DCX_MAGIC);
+    for (u32 level = 0; level < image.levels; level++) {
+        MemStore(file->Data() + 4 + 4 * level, file->Count());
+        if (!ImgPcxWrite(
+                {image.bits + level, image.palette, image.format, ImgCalcLevelDims(image.dims, level), 1},
+                file))
+            return false;
+    }
+    return true;
+}

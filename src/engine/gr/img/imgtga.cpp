@@ -1,0 +1,268 @@
+// Targa images: with a palette, in true colour or grey, plain or run-length coded. They have no mark at their
+// start, so this reader is asked last.
+#include "engine/gr/img/imgfile.h"
+#include "engine/gr/img/imgpal.h"
+#include "engine/gr/img/imgprec.h"
+#include <algorithm>
+
+namespace {
+
+#pragma pack(push, 1)
+struct Header {
+    u8  idBytes;
+    u8  hasPalette;
+    u8  type;
+    u16 firstEntry;
+    u16 entries;
+    u8  entryBits;
+    u16 originX, originY;
+    u16 width, height;
+    u8  bitCount;
+    u8  descriptor;
+};
+struct Footer {
+    u32  extensionOffset;
+    u32  developerOffset;
+    char signature[18];
+};
+#pragma pack(pop)
+static_assert(sizeof(Header) == 18 && sizeof(Footer) == 26);
+
+constexpr char SIGNATURE[18] = {'T', 'R', 'U', 'E', 'V', 'I', 'S', 'I', 'O',
+                                'N', '-', 'X', 'F', 'I', 'L', 'E', '.', 0};
+
+constexpr u8  INDEXED = 1, TRUE_COLOR = 2, GREYS = 3, RUN_LENGTHS = 8;
+constexpr u8  ALPHA_BITS = 0x0F, RIGHT_TO_LEFT = 0x10, TOP_TO_BOTTOM = 0x20;
+constexpr u32 MAX_STORED_SIDE = 65535;
+constexpr u32 LONGEST_PACKET = 128;
+
+u32 BytesOf(u32 bits) { return (bits + 7) / 8; }
+
+u64 PaletteBytes(const Header & header) {
+    return header.hasPalette & 1 ? u64{header.entries} * BytesOf(header.entryBits) : 0;
+}
+u64 PixelOffset(const Header & header) { return sizeof header + header.idBytes + PaletteBytes(header); }
+
+bool IsDepth(u32 bits) { return bits == 15 || bits == 16 || bits == 24 || bits == 32; }
+
+u32 FormatOf(const Header & header) {
+    u32 alphaBits = header.descriptor & ALPHA_BITS;
+    switch (header.type & ~RUN_LENGTHS) {
+    case INDEXED: return header.bitCount == 8 && (header.hasPalette & 1) ? GR_FORMAT_P8 : GR_FORMATS;
+    case GREYS:
+        if (header.bitCount != 8) return GR_FORMATS;
+        break;
+    case TRUE_COLOR: break;
+    default: return GR_FORMATS;
+    }
+    u32 mostAlphaBits = header.bitCount == 8 || header.bitCount == 32 ? 8 : 1;
+    if (alphaBits > mostAlphaBits) return GR_FORMATS;
+    switch (header.bitCount) {
+    case 8: return alphaBits == 8 ? GR_FORMAT_A8 : GR_FORMAT_L8;
+    case 15: return GR_FORMAT_RGB555;
+    case 16: return alphaBits ? GR_FORMAT_ARGB1555 : GR_FORMAT_RGB555;
+    case 24: return GR_FORMAT_RGB888;
+    case 32: return GR_FORMAT_ARGB8888;
+    default: return GR_FORMATS;
+    }
+}
+
+bool GetFooter(const ImgFileData & file, Footer * footer) {
+    if (file.Size() <= sizeof *footer) return false;
+    *footer = file.Get<Footer>(file.Size() - sizeof *footer);
+    return MemCmp(footer->signature, SIGNATURE, sizeof SIGNATURE) == 0;
+}
+
+u64 EndOfPixels(const ImgFileData & file) {
+    Footer footer;
+    if (!GetFooter(file, &footer)) return file.Size();
+    u64 end = file.Size() - sizeof footer;
+    if (footer.extensionOffset && footer.extensionOffset < end) end = footer.extensionOffset;
+    if (footer.developerOffset && footer.developerOffset < end) end = footer.developerOffset;
+    return end;
+}
+
+u32 PaletteEntry(const ImgFileData & file, u64 offset, u32 bits) {
+    if (bits == 32) return file.Get<u32>(offset);
+    if (bits == 24) return 0xFF000000 | file.Get<u16>(offset) | u32{file.Get<u8>(offset + 2)} << 16;
+    u32  entry = file.Get<u16>(offset);
+    auto widen = [=](u32 shift) { return g_imgPrecTable[IMG_PREC_5_TO_8 + (entry >> shift & 31)]; };
+    bool opaque = bits == 15 || entry >> 15;
+    return (opaque ? 0xFF000000 : 0) | widen(10) << 16 | widen(5) << 8 | widen(0);
+}
+
+void ReadPalette(const ImgFileData & file, const Header & header, u32 palette[IMG_PALETTE_ENTRIES]) {
+    std::fill_n(palette, IMG_PALETTE_ENTRIES, 0xFF000000);
+    if (!(header.hasPalette & 1)) return;
+    u64 offset = sizeof header + header.idBytes;
+    for (u32 i = 0; i < header.entries && header.firstEntry + i < IMG_PALETTE_ENTRIES; i++)
+        palette[header.firstEntry + i] =
+            PaletteEntry(file, offset + u64{i} * BytesOf(header.entryBits), header.entryBits);
+}
+
+// Puts the pixels of a file, which come in rows of any direction, to their places.
+class Canvas {
+public:
+    Canvas(u8 * bits, Coord2u dims, u32 pixelBytes, u8 descriptor)
+        : m_bits(bits), m_dims(dims), m_pixelBytes(pixelBytes), m_descriptor(descriptor) {}
+
+    bool IsFull() const { return m_y == m_dims.y; }
+    void Put(const u8 * pixel) {
+        u32 x = m_descriptor & RIGHT_TO_LEFT ? m_dims.x - 1 - m_x : m_x;
+        u32 y = m_descriptor & TOP_TO_BOTTOM ? m_y : m_dims.y - 1 - m_y;
+        std::memcpy(m_bits + (usize{y} * m_dims.x + x) * m_pixelBytes, pixel, m_pixelBytes);
+        if (++m_x < m_dims.x) return;
+        m_x = 0;
+        m_y++;
+    }
+
+private:
+    u8 *    m_bits;
+    Coord2u m_dims;
+    u32     m_pixelBytes;
+    u8      m_descriptor;
+    u32     m_x = 0;
+    u32     m_y = 0;
+};
+
+void DecodePlain(const ImgFileData & pixels, Canvas * canvas, u32 pixelBytes) {
+    for (u64 offset = 0; !canvas->IsFull() && pixels.Has(offset, pixelBytes); offset += pixelBytes)
+        canvas->Put(pixels.At(offset));
+}
+
+void DecodePackets(const ImgFileData & pixels, Canvas * canvas, u32 pixelBytes) {
+    for (u64 offset = 0; !canvas->IsFull() && offset < pixels.Size();) {
+        u8   head = pixels.Get<u8>(offset++);
+        bool repeats = head & 0x80;
+        for (u32 count = (head & 0x7F) + 1; count && !canvas->IsFull(); count--) {
+            if (!pixels.Has(offset, pixelBytes)) return;
+            canvas->Put(pixels.At(offset));
+            if (!repeats || count == 1) offset += pixelBytes;
+        }
+    }
+}
+
+// ---- Writing ----
+
+class PacketWriter {  // gives up when plain pixels would be shorter
+public:
+    PacketWriter(u8 * out, u64 bytes) : m_out(out), m_left(bytes) {}
+
+    // Pixels follow each other in the order of the file; pixelAt(i) is where the i-th lies.
+    template <class PixelAt>
+    bool Write(u64 count, u32 pixelBytes, PixelAt pixelAt) {
+        auto equalsNext = [&](u64 i) {
+            return i + 1 < count && std::memcmp(pixelAt(i), pixelAt(i + 1), pixelBytes) == 0;
+        };
+        for (u64 i = 0; i < count;) {
+            bool repeats = equalsNext(i);
+            u32  length = 1;
+            while (length < LONGEST_PACKET && i + length < count && equalsNext(i + length - 1) == repeats &&
+                   (repeats || !equalsNext(i + length)))
+                length++;
+            u32 stored = repeats ? 1 : length;
+            if (m_left < 1 + u64{stored} * pixelBytes) return false;
+            *m_out++ = static_cast<u8>((length - 1) | (repeats ? 0x80 : 0));
+            for (u32 k = 0; k < stored; k++, m_out += pixelBytes)
+                std::memcpy(m_out, pixelAt(i + k), pixelBytes);
+            m_left -= 1 + u64{stored} * pixelBytes;
+            i += length;
+        }
+        return true;
+    }
+    u8 * End() const { return m_out; }
+
+private:
+    u8 * m_out;
+    u64  m_left;
+};
+
+bool IsWritten(u32 format) {
+    switch (format) {
+    case GR_FORMAT_ARGB8888:
+    case GR_FORMAT_ARGB1555:
+    case GR_FORMAT_RGB888:
+    case GR_FORMAT_RGB555:
+    case GR_FORMAT_L8:
+    case GR_FORMAT_A8:
+    case GR_FORMAT_P8: return true;
+    default: return false;
+    }
+}
+
+}  // namespace
+
+bool ImgTgaProbe(const ImgFileData & file, ImgFileInfo * info) {
+    if (file.Size() < sizeof(Header)) return false;
+    Header header = file.Get<Header>(0);
+    *info = {FormatOf(header), {header.width, header.height}, 1};
+    if (info->format == GR_FORMATS) return false;
+    bool paletteFits = header.entries && header.firstEntry + header.entries <= i32{IMG_PALETTE_ENTRIES} &&
+                       IsDepth(header.entryBits);
+    if ((header.hasPalette & 1) && !paletteFits) return false;
+
+    u64 bytes = PixelOffset(header);
+    if (!(header.type & RUN_LENGTHS)) bytes += u64{header.width} * header.height * BytesOf(header.bitCount);
+    Footer footer;
+    if (GetFooter(file, &footer)) {
+        for (u32 offset : {footer.extensionOffset, footer.developerOffset})
+            if (offset && (offset < bytes || offset >= file.Size())) return false;
+        bytes += sizeof footer;
+    }
+    return file.Size() >= bytes;
+}
+
+void ImgTgaDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
+    Header header = file.Get<Header>(0);
+    if (palette) ReadPalette(file, header, palette);
+    u32         pixelBytes = BytesOf(header.bitCount);
+    u64         start = PixelOffset(header);
+    u64         end = std::max(EndOfPixels(file), start);
+    ImgFileData pixels = file.Part(start, end - start);
+    Canvas      canvas(image[0], info.dims, pixelBytes, header.descriptor);
+    (header.type & RUN_LENGTHS ? DecodePackets : DecodePlain)(pixels, &canvas, pixelBytes);
+}
+
+bool ImgTgaWrite(const ImgFileImage & image, TArray<u8> * file) {
+    if (image.levels != 1 || !IsWritten(image.format)) return false;
+    if (image.dims.x > MAX_STORED_SIDE || image.dims.y > MAX_STORED_SIDE) return false;
+    bool   paletted = image.format == GR_FORMAT_P8;
+    u32    pixelBytes = ImgFmtGetBitCount(image.format) / 8;
+    Header header = {};
+    header.width = static_cast<u16>(image.dims.x);
+    header.height = static_cast<u16>(image.dims.y);
+    header.bitCount = static_cast<u8>(pixelBytes * 8);
+    header.type = paletted ? INDEXED : pixelBytes == 1 ? GREYS : TRUE_COLOR;
+    header.descriptor = static_cast<u8>(paletted ? 8 : ImgFmtGetAlphaBits(image.format));
+    if (paletted) {
+        header.hasPalette = 1;
+        header.entries = IMG_PALETTE_ENTRIES;
+        header.entryBits = ImgPalHasAlpha(image.palette) ? 32 : 24;
+    }
+    u64 start = PixelOffset(header);
+    u64 count = u64{image.dims.x} * image.dims.y;
+    if (start + count * pixelBytes + sizeof(Footer) >= MAX_ALLOC) return false;
+    file->SetCount(static_cast<u32>(start + count * pixelBytes + sizeof(Footer)));
+
+    for (u32 i = 0; i < header.entries; i++)
+        std::memcpy(file->Data() + sizeof header + i * BytesOf(header.entryBits), image.palette + i,
+                    BytesOf(header.entryBits));
+
+    usize rowBytes = usize{image.dims.x} * pixelBytes;
+    u8 *  out = file->Data() + start;
+    auto  rowAt = [&](u64 fromBottom) { return image.bits[0] + (image.dims.y - 1 - fromBottom) * rowBytes; };
+    auto  pixelAt = [&](u64 i) { return rowAt(i / image.dims.x) + i % image.dims.x * pixelBytes; };
+    PacketWriter packets(out, count ? count * pixelBytes - 1 : 0);
+    if (packets.Write(count, pixelBytes, pixelAt)) {
+        header.type |= RUN_LENGTHS;
+        out = packets.End();
+    } else {
+        for (u32 y = 0; y < image.dims.y; y++, out += rowBytes) MemCopy(out, rowAt(y), rowBytes);
+    }
+    MemStore(file->Data(), header);
+    Footer footer = {};
+    MemCopy(footer.signature, SIGNATURE, sizeof SIGNATURE);
+    MemStore(out, footer);
+    file->SetCount(static_cast<u32>(out + sizeof footer - file->Data()));
+    return true;
+}

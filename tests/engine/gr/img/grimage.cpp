@@ -1,0 +1,346 @@
+#include "engine/gr/img/grimage.h"
+#include "engine/gr/img/imgfile.h"
+#include "testlib/fuzz.h"
+#include "testlib/test.h"
+#include <cstdlib>
+
+namespace {
+
+constexpr u32 ARGB = GR_FORMAT_ARGB8888;
+
+struct Picture {  // ARGB 8888
+    Coord2u          dims;
+    std::vector<u32> pixels;
+};
+
+// Runs, ramps and noise, so that every way of packing is met.
+Picture MakePicture(TestRandom & random, Coord2u dims) {
+    Picture picture = {dims, std::vector<u32>(dims.x * dims.y)};
+    u32     color = 0xFF102030;
+    for (u32 & pixel : picture.pixels) {
+        if (random.OneIn(3)) color = static_cast<u32>(random.Next());
+        if (random.OneIn(60)) color |= 0xFF000000;
+        pixel = color;
+    }
+    for (u32 x = 0; x < dims.x; x++) picture.pixels[x] = 0xFFFFFFFF;  // a long run over a whole row
+    return picture;
+}
+
+Picture ToPicture(const ImgBits image, u32 level, const u32 * palette, u32 format, Coord2u dims) {
+    Picture picture = {dims, std::vector<u32>(dims.x * dims.y)};
+    u8 *    pixels = reinterpret_cast<u8 *>(picture.pixels.data());
+    u32     passes =
+        ImgBlt({&pixels, nullptr, ARGB, nullptr}, {image + level, palette, format, nullptr}, dims, 1, 0);
+    EXPECT_EQ(passes, 1u);
+    return picture;
+}
+
+void Run(const std::string & command) { ASSERT_EQ(std::system(command.c_str()), 0) << command; }
+
+std::string Size(Coord2u dims) { return std::to_string(dims.x) + "x" + std::to_string(dims.y); }
+
+// What ImageMagick sees in a file. `page` is a number behind the name where there are several.
+Picture MagickRead(TestFolder & folder, const std::string & path, Coord2u dims, const char * page = "") {
+    std::string raw = folder.File("read.bgra");
+    Run("convert '" + path + page + "' -depth 8 '" + raw + "'");
+    std::vector<u8> bytes = TestReadFile(raw);
+    Picture         picture = {dims, std::vector<u32>(bytes.size() / 4)};
+    std::memcpy(picture.pixels.data(), bytes.data(), bytes.size());
+    return picture;
+}
+
+void MagickWrite(TestFolder & folder, const Picture & picture, const std::string & options,
+                 const std::string & path) {
+    std::string raw = folder.File("write.bgra");
+    TestWriteFile(raw, picture.pixels.data(), picture.pixels.size() * 4);
+    Run("convert -size " + Size(picture.dims) + " -depth 8 '" + raw + "' " + options + path);
+}
+
+u32 WorstDifference(const Picture & a, const Picture & b) {
+    if (a.pixels.size() != b.pixels.size()) return 256;
+    u32 worst = 0;
+    for (usize i = 0; i < a.pixels.size(); i++) {
+        if (a.pixels[i] >> 24 == 0 && b.pixels[i] >> 24 == 0) continue;  // nobody sees the colour
+        for (u32 c = 0; c < 32; c += 8)
+            worst = std::max(worst, static_cast<u32>(std::abs(static_cast<i32>(a.pixels[i] >> c & 0xFF) -
+                                                              static_cast<i32>(b.pixels[i] >> c & 0xFF))));
+    }
+    return worst;
+}
+
+struct Image {  // frees itself
+    ImgBits bits = nullptr;
+    u32 *   palette = nullptr;
+    u32     format = GR_FORMATS;
+    Coord2u dims = {};
+    u32     levels = 0;
+    ~Image() { GrImageFree(bits); }
+};
+
+bool Decode(const std::vector<u8> & file, Image * image, bool withPalette = true) {
+    return GrImageDecode(file.data(), file.size(), &image->bits, withPalette ? &image->palette : nullptr,
+                         &image->format, &image->dims, &image->levels);
+}
+
+// A picture in any format, with a palette of its own colours for P 8.
+void Convert(const Picture & picture, u32 format, u32 levels, Image * image) {
+    TestRandom random(5);
+    image->format = format;
+    image->dims = picture.dims;
+    image->levels = levels;
+    image->bits = GrImageAlloc(format, picture.dims, levels, &image->palette);
+    if (image->palette)
+        for (u32 i = 0; i < 256; i++) image->palette[i] = 0xFF000000 | static_cast<u32>(random.Next());
+    for (u32 level = 0; level < levels; level++) {
+        Coord2u    dims = ImgCalcLevelDims(picture.dims, level);
+        const u8 * pixels = reinterpret_cast<const u8 *>(picture.pixels.data());
+        ImgBlt({image->bits + level, image->palette, format, nullptr}, {&pixels, nullptr, ARGB, nullptr},
+               dims, 1, 0);
+    }
+}
+
+}  // namespace
+
+TEST(GrImage, ImageMagickReadsWhatWeWrite) {
+    struct {
+        const char16_t * ending;
+        const char *     path;
+        u32              format;
+    } cases[] = {
+        {u"bmp", "a.bmp", GR_FORMAT_XRGB8888},
+        {u"bmp", "a.bmp", GR_FORMAT_RGB888},
+        {u"bmp", "a.bmp", GR_FORMAT_RGB565},
+        {u"bmp", "a.bmp", GR_FORMAT_RGB555},
+        {u"bmp", "a.bmp", GR_FORMAT_P8},
+        {u"rle", "a.bmp", GR_FORMAT_P8},
+        {u"tga", "a.tga", ARGB},
+        {u"tga", "a.tga", GR_FORMAT_RGB888},
+        {u"tga", "a.tga", GR_FORMAT_L8},
+        {u"tga", "a.tga", GR_FORMAT_P8},
+        {u"pcx", "a.pcx", GR_FORMAT_RGB888},
+        {u"pcx", "a.pcx", GR_FORMAT_L8},
+        {u"pcx", "a.pcx", GR_FORMAT_P8},
+        {u"psd", "a.psd", ARGB},
+        {u"psd", "a.psd", GR_FORMAT_RGB888},
+        {u"psd", "a.psd", GR_FORMAT_L8},
+        {u"psd", "a.psd", GR_FORMAT_P8},
+        {u"dds", "a.dds", ARGB},
+        {u"dds", "a.dds", GR_FORMAT_DXT1},
+        {u"dds", "a.dds", GR_FORMAT_DXT5},
+    };
+    TestRandom random;
+    TestFolder folder;
+    for (const auto & c : cases) {
+        SCOPED_TRACE(std::string(c.path) + " of format " + std::to_string(c.format));
+        Picture picture = MakePicture(random, {13 + random.Below(3), 7});
+        if (c.format >= GR_FORMAT_DXT1) picture = MakePicture(random, {16, 8});
+        Image image;
+        Convert(picture, c.format, 1, &image);
+        TArray<u8> file;
+        ASSERT_TRUE(GrImageEncode(&file, c.ending, image.bits, image.palette, c.format, picture.dims, 1));
+        std::string path = folder.File(c.path);
+        TestWriteFile(path, file.Data(), file.Count());
+        Picture expected = ToPicture(image.bits, 0, image.palette, c.format, picture.dims);
+        EXPECT_LE(WorstDifference(MagickRead(folder, path, picture.dims), expected),
+                  c.format >= GR_FORMAT_DXT1 ? 1 : 0);
+
+        Image back;  // and so do we
+        ASSERT_TRUE(Decode({file.begin(), file.end()}, &back));
+        EXPECT_EQ(back.format, c.format == GR_FORMAT_XRGB8888 ? back.format : c.format);
+        EXPECT_EQ(WorstDifference(ToPicture(back.bits, 0, back.palette, back.format, back.dims), expected),
+                  0u);
+    }
+}
+
+TEST(GrImage, ReadsWhatImageMagickWrites) {
+    struct {
+        const char * options;
+        const char * path;
+        Coord2u      dims;
+        u32          format;
+    } cases[] = {
+        {"-alpha off BMP3:", "a.bmp", {13, 7}, GR_FORMAT_RGB888},
+        {"-alpha off -type palette -colors 40 -compress none BMP3:", "a.bmp", {13, 7}, GR_FORMAT_P8},
+        {"-alpha off -type palette -colors 40 -compress RLE BMP3:", "a.bmp", {15, 9}, GR_FORMAT_P8},
+        {"-compress none ", "a.tga", {13, 7}, ARGB},
+        {"-compress RLE ", "a.tga", {13, 7}, ARGB},
+        {"-alpha off -compress RLE ", "a.tga", {13, 7}, GR_FORMAT_RGB888},
+        {"-alpha off -type palette -colors 40 ", "a.tga", {13, 7}, GR_FORMAT_P8},
+        {"-alpha off -colorspace gray ", "a.tga", {13, 7}, GR_FORMAT_L8},
+        {"-alpha off ", "a.pcx", {14, 7}, GR_FORMAT_RGB888},
+        {"-alpha off -type palette -colors 40 ", "a.pcx", {14, 7}, GR_FORMAT_P8},
+        {"-compress none ", "a.psd", {13, 7}, ARGB},
+        {"-alpha off -compress RLE ", "a.psd", {13, 7}, GR_FORMAT_RGB888},
+        {"-alpha off -define dds:compression=dxt1 -define dds:mipmaps=0 ", "a.dds", {16, 16}, GR_FORMAT_DXT1},
+        {"-define dds:compression=dxt5 -define dds:mipmaps=3 ", "a.dds", {32, 16}, GR_FORMAT_DXT5},
+    };
+    TestRandom random;
+    TestFolder folder;
+    for (const auto & c : cases) {
+        SCOPED_TRACE(std::string(c.options) + c.path);
+        std::string path = folder.File(c.path);
+        MagickWrite(folder, MakePicture(random, c.dims), c.options, path);
+        Image image;
+        ASSERT_TRUE(Decode(TestReadFile(path), &image));
+        EXPECT_EQ(image.format, c.format);
+        EXPECT_EQ(image.dims, c.dims);
+        Picture ours = ToPicture(image.bits, 0, image.palette, image.format, image.dims);
+        EXPECT_LE(WorstDifference(MagickRead(folder, path, c.dims, "[0]"), ours),
+                  c.format >= GR_FORMAT_DXT1 ? 1 : 0);
+    }
+}
+
+TEST(GrImage, LevelsSurviveTheirFiles) {
+    TestRandom random;
+    for (u32 i = 0; i < 60; i++) {
+        u32              formats[] = {GR_FORMAT_DXT1, GR_FORMAT_DXT3,   GR_FORMAT_DXT5, GR_FORMAT_DXTA,
+                                      GR_FORMAT_DXTL, GR_FORMAT_RGB888, GR_FORMAT_P8,   GR_FORMAT_L8};
+        u32              format = formats[random.Below(ArrayLength(formats))];
+        bool             blocks = format >= GR_FORMAT_DXT1;
+        const char16_t * ending = blocks ? random.OneIn(2) ? u"ytex" : u"dds" : u"dcx";
+        Coord2u          dims = {1 + random.Below(50), 1 + random.Below(50)};
+        u32              levels = 1 + random.Below(ImgCalcLevelCount(dims));
+        Image            image, back;
+        Convert(MakePicture(random, dims), format, levels, &image);
+        TArray<u8> file;
+        ASSERT_TRUE(GrImageEncode(&file, ending, image.bits, image.palette, format, dims, levels));
+        ASSERT_TRUE(Decode({file.begin(), file.end()}, &back));
+        ASSERT_EQ(back.format, format);
+        ASSERT_EQ(back.levels, levels);
+        for (u32 level = 0; level < levels; level++) {
+            Coord2u side = ImgCalcLevelDims(dims, level);
+            ASSERT_LE(WorstDifference(ToPicture(back.bits, level, back.palette, format, side),
+                                      ToPicture(image.bits, level, image.palette, format, side)),
+                      blocks ? 3u : 0u)  // solid blocks become those of their colour
+                << "format " << format << " level " << level << " of " << dims.x << " x " << dims.y;
+        }
+    }
+}
+
+TEST(GrImage, PalettesAreKeptOrDissolved) {
+    Image image;
+    Convert({{2, 2}, std::vector<u32>(4, 0xFF808080)}, GR_FORMAT_P8, 1, &image);
+    for (u32 alpha : {0xFFu, 0x80u}) {
+        image.palette[9] = alpha << 24;
+        TArray<u8> file;
+        ASSERT_TRUE(GrImageEncode(&file, u"picture.TGA", image.bits, image.palette, GR_FORMAT_P8, {2, 2}, 1));
+        std::vector<u8> data(file.begin(), file.end());
+        Image           plain;
+        u32             format;
+        ASSERT_TRUE(Decode(data, &plain, false));
+        EXPECT_EQ(plain.format, u32{alpha == 0xFF ? GR_FORMAT_RGB888 : GR_FORMAT_ARGB8888});
+        EXPECT_TRUE(GrImageDecode(data.data(), data.size(), nullptr, nullptr, &format, nullptr, nullptr));
+        EXPECT_EQ(format, plain.format);
+    }
+    EXPECT_VERIFY(EXPECT_FALSE(GrImageDecode("x", 1, nullptr, &image.palette, nullptr, nullptr, nullptr)));
+    TArray<u8> file;
+    EXPECT_FALSE(GrImageEncode(&file, u"tga2", image.bits, image.palette, GR_FORMAT_P8, {2, 2}, 1));
+}
+
+TEST(GrImage, ChainsAreCompletedInSteps) {
+    TestRandom random;
+    Image      image, back;
+    Convert(MakePicture(random, {64, 32}), GR_FORMAT_DXT5, 1, &image);
+    TArray<u8> file, atOnce, inSteps;
+    ASSERT_TRUE(GrImageEncode(&file, u"ytex", image.bits, nullptr, GR_FORMAT_DXT5, image.dims, 1));
+    ASSERT_TRUE(GrImageCompleteYtexMips(file.Data(), file.Count(), &atOnce, nullptr));
+    ImgMipJob * job = nullptr;
+    u32         steps = 0;
+    do {
+        ASSERT_TRUE(GrImageCompleteYtexMips(file.Data(), file.Count(), &inSteps, &job));
+        steps++;
+    } while (job);
+    EXPECT_EQ(steps, 1u + 1 + 6 + 6 + 1);
+    EXPECT_EQ(std::vector<u8>(atOnce.begin(), atOnce.end()), std::vector<u8>(inSteps.begin(), inSteps.end()));
+    ASSERT_TRUE(Decode({atOnce.begin(), atOnce.end()}, &back));
+    EXPECT_EQ(back.levels, 7u);
+}
+
+// Files that once made readers allocate too much or leave their data.
+TEST(GrImage, HostileHeaders) {
+    auto expectRefused = [](std::vector<u8> file) {
+        Image image;
+        EXPECT_FALSE(Decode(file, &image));
+        EXPECT_EQ(image.format, u32{GR_FORMATS});
+    };
+    std::vector<u8> tga(18);  // 46341 x 46341 pixels of run lengths: their bytes do not fit into 32 bits
+    tga[2] = 10;
+    tga[12] = tga[14] = 0x05;
+    tga[13] = tga[15] = 0xB5;
+    tga[16] = 32;
+    expectRefused(tga);
+    tga[13] = tga[15] = 0x40;  // 16389: just too wide
+    expectRefused(tga);
+    tga[12] = tga[13] = 0;  // no width
+    expectRefused(tga);
+
+    // More pages than levels: those behind the full chain are ignored.
+    Image dot;
+    Convert({{1, 1}, {0xFF123456}}, GR_FORMAT_RGB888, 1, &dot);
+    TArray<u8> page;
+    ASSERT_TRUE(GrImageEncode(&page, u"pcx", dot.bits, nullptr, GR_FORMAT_RGB888, {1, 1}, 1));
+    constexpr u32   PAGES = 1024;
+    std::vector<u8> dcx(4 + 4 * PAGES);
+    MemStore(dcx.data(), u32{0x3ADE68B1});
+    for (u32 i = 0; i < PAGES; i++) {
+        MemStore(dcx.data() + 4 + 4 * i, static_cast<u32>(dcx.size()));
+        dcx.insert(dcx.end(), page.begin(), page.end());
+    }
+    Image image;
+    ASSERT_TRUE(Decode(dcx, &image));
+    EXPECT_EQ(image.levels, 1u);
+}
+
+TEST(GrImage, CubesNeedSixFaces) {
+    TestRandom random;
+    Image      image;
+    Convert(MakePicture(random, {16, 16}), GR_FORMAT_DXT1, 5, &image);
+    TArray<u8> face;
+    ASSERT_TRUE(GrImageEncode(&face, u"dds", image.bits, nullptr, GR_FORMAT_DXT1, {16, 16}, 5));
+    std::vector<u8> file(face.begin(), face.end());
+    u32             faceBytes = face.Count() - 128;
+    for (u32 i = 1; i < 6; i++) file.insert(file.end(), face.begin() + 128, face.end());
+    MemStore(file.data() + 112, u32{0xFE00});
+    file[128 + 3 * faceBytes] ^= 0xFF;  // the fourth face differs
+
+    ImgCubeBits cube;
+    u32         levels;
+    ASSERT_TRUE(GrImageDecodeCube(file.data(), file.size(), &cube, nullptr, nullptr, &levels));
+    EXPECT_EQ(levels, 5u);
+    for (u32 i = 0; i < 6; i++) EXPECT_EQ(cube[i][0][0] == image.bits[0][0], i != 3) << "face " << i;
+    GrImageFreeCube(cube);
+
+    // Cut inside the last face's smaller levels: fewer levels, but every face at its place.
+    ASSERT_TRUE(GrImageDecodeCube(file.data(), file.size() - 20, &cube, nullptr, nullptr, &levels));
+    EXPECT_EQ(levels, 2u);
+    EXPECT_EQ(MemCmp(cube[5][1], image.bits[1], 32), 0);
+    GrImageFreeCube(cube);
+    EXPECT_FALSE(GrImageDecodeCube(file.data(), 128 + 5 * faceBytes, &cube, nullptr, nullptr, &levels));
+}
+
+TEST(GrImage, ScreenshotsAreJpeg) {
+    TestFolder folder;
+    Picture    picture = {{33, 17}, std::vector<u32>(33 * 17)};
+    for (u32 i = 0; i < 33 * 17; i++) picture.pixels[i] = 0xFF000000 | (i % 33 * 7) << 16 | (i / 33 * 15);
+    Image image;
+    Convert(picture, GR_FORMAT_XRGB8888, 1, &image);
+    TArray<u8> file;
+    ASSERT_TRUE(GrImageEncode(&file, u"a.jpg", image.bits, nullptr, GR_FORMAT_XRGB8888, picture.dims, 1));
+    TestWriteFile(folder.File("a.jpg"), file.Data(), file.Count());
+    EXPECT_LE(WorstDifference(MagickRead(folder, folder.File("a.jpg"), picture.dims), picture), 24u);
+    EXPECT_FALSE(GrImageEncode(&file, u"a.jpg", image.bits, nullptr, GR_FORMAT_ARGB8888, picture.dims, 1));
+}
+
+FUZZ_TARGET(GrImageDecode) {
+    ImgBits     bits;
+    u32 *       palette;
+    u32         format, levels;
+    Coord2u     dims;
+    ImgCubeBits cube;
+    if (GrImageDecode(data, bytes, &bits, bytes % 2 ? &palette : nullptr, &format, &dims, &levels)) {
+        EXPECT_GE(ImgCalcLevelCount(dims), levels);
+        EXPECT_TRUE(ImgValidate(bits, format, dims, 0, bytes % 2));
+        GrImageFree(bits);
+    }
+    if (GrImageDecodeCube(data, bytes, &cube, &format, &dims, &levels)) GrImageFreeCube(cube);
+}
