@@ -102,11 +102,16 @@ public:
         }
     }
     void EndLine(u8 filling) {  // a row that was just filled needs no other end
-        if (m_x || !m_rowEnded) Fill(m_dims.x - m_x, filling);
+        if (m_rowEnded && IsPadding())
+            m_x = 0;
+        else if (m_x || !m_rowEnded)
+            Fill(m_dims.x - m_x, filling);
         m_rowEnded = false;
     }
 
 private:
+    // Some writers also code the bytes that fill a row to a multiple of 4.
+    bool IsPadding() const { return m_x < 4 && (m_dims.x + m_x) % 4 == 0; }
     u8 * Here() { return m_bits + usize{m_dims.y - 1 - m_y} * m_dims.x + m_x; }
     void Advance(u32 length) {
         m_x += length;
