@@ -135,6 +135,11 @@ void ArchiveDirectoryRemoveFile(ArchiveDirectory * directory, u32 mftIndex) {
         ArchiveDirectoryRemove(directory, directory->records[directory->files[mftIndex] - 1].fileId);
 }
 
+void ArchiveDirectoryList(const ArchiveDirectory * directory, TArray<DirRecord> * ids) {
+    for (const DirRecord & record : directory->records)
+        if (NamesFile(record)) ids->Add(record);
+}
+
 void ArchiveDirectoryGetRange(const ArchiveDirectory * directory, u32 mftIndex, u32 * lowest, u32 * highest) {
     *lowest = ~0u;
     *highest = 0;

@@ -35,4 +35,5 @@ u32  ArchiveDirectoryRemove(ArchiveDirectory * directory,
 
 bool ArchiveDirectoryHasFile(const ArchiveDirectory * directory, u32 mftIndex);
 void ArchiveDirectoryRemoveFile(ArchiveDirectory * directory, u32 mftIndex);  // all its ids
+void ArchiveDirectoryList(const ArchiveDirectory * directory, TArray<DirRecord> * ids);
 void ArchiveDirectoryGetRange(const ArchiveDirectory * directory, u32 mftIndex, u32 * lowest, u32 * highest);

@@ -195,6 +195,10 @@ void ArchiveListFiles(const ArchiveStore * store, TArray<ArchiveListRecord> * re
     }
 }
 
+void ArchiveListIds(const ArchiveStore * store, TArray<DirRecord> * ids) {
+    ArchiveDirectoryList(&store->directory, ids);
+}
+
 // --- changes ---
 
 u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void * data, u32 bytes,

@@ -91,6 +91,7 @@ u32               ArchiveFindStream(const ArchiveStore * store, u32 fileId, u32 
 ArchiveStreamInfo ArchiveGetStreamInfo(const ArchiveStore * store, u32 entry);
 bool              ArchiveGetFileIdRange(const ArchiveStore * store, u32 fileId, u32 * lowest, u32 * highest);
 void              ArchiveListFiles(const ArchiveStore * store, TArray<ArchiveListRecord> * records);
+void              ArchiveListIds(const ArchiveStore * store, TArray<DirRecord> * ids);  // alike: one file
 
 // Changes; 0 and false also when the archive has failed. The entries that a deletion frees are added to
 // `freed`, so that the owner forgets what it knows by them.

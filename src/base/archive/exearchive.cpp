@@ -126,6 +126,11 @@ void ExeArchiveList(ExeArchive * archive, TArray<ArchiveListRecord> * records) {
     ArchiveListFiles(archive->m_store, records);
 }
 
+void ExeArchiveListIds(ExeArchive * archive, TArray<DirRecord> * ids) {
+    ExeLockGuard lock;
+    ArchiveListIds(archive->m_store, ids);
+}
+
 // A freed entry soon names another stream.
 static void ForgetStreams(ExeArchive * archive, const TArray<u32> & freed) {
     for (const u32 entry : freed) {

@@ -34,6 +34,7 @@ bool ExeArchiveGetFileIdRange(ExeArchive * archive, u32 fileId, u32 * lowest, u3
 void ExeArchiveSetAutoCommit(ExeArchive * archive, bool on);
 bool ExeArchiveCommit(ExeArchive * archive);  // waits until all changes are on disk; false: the disk failed
 void ExeArchiveList(ExeArchive * archive, TArray<ArchiveListRecord> * records);
+void ExeArchiveListIds(ExeArchive * archive, TArray<DirRecord> * ids);  // of one file: with equal mftIndex
 u64  ExeArchiveGetTime(ExeArchive * archive);
 
 // --- streams; `opened` is the caller's own reference, null before the first opening or write ---

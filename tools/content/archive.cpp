@@ -1,0 +1,243 @@
+// The data archive as a folder of plain files, and back.
+//
+// Stream 2 of file 7 is called 7.2, its main stream 7. A line "9 7" in the text file `links` says that 9 is a
+// second name of file 7.
+#include "base/archive/exearchive.h"
+#include "base/os/lock.h"
+#include "base/os/path.h"
+#include "base/rtl/log.h"
+#include "content.h"
+#include "host/file.h"
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <map>
+
+constexpr const char16_t * LINKS_NAME = u"links";
+constexpr u32              STREAM_MAX = 255;
+
+struct StreamName {
+    u32  fileId;
+    u32  stream;
+    auto operator<=>(const StreamName &) const = default;
+};
+
+static std::string ToText(const StreamName & name) {
+    return std::to_string(name.fileId) + (name.stream ? "." + std::to_string(name.stream) : "");
+}
+
+static bool ParseName(const std::string & text, StreamName * name) {  // exactly as ToText writes it
+    char * end;
+    name->fileId = static_cast<u32>(std::min<u64>(std::strtoull(text.c_str(), &end, 10), ~0u));
+    name->stream = *end == '.' ? static_cast<u32>(std::strtoull(end + 1, &end, 10)) : 0;
+    return name->fileId && name->fileId <= FILE_ID_MAX && name->stream <= STREAM_MAX && ToText(*name) == text;
+}
+
+class Archive {
+public:
+    Archive(const std::u16string & path, u32 flags)
+        : m_handle(FileOpenArchive(path.c_str(), flags, &m_error)) {}
+    ~Archive() { HandleCloseSafe(m_handle); }
+    Archive(const Archive &) = delete;
+
+    explicit     operator bool() const { return m_handle; }
+    ExeArchive * Object() const { return FileGetObject(m_handle); }
+    HArchive     Handle() const { return m_handle; }
+    bool         Fail(const std::string & name) const {
+                static const std::map<u32, const char *> REASONS = {
+                    {FILE_ERROR_NOT_FOUND, "not found"},       {FILE_ERROR_BAD_PATH, "there is no such folder"},
+                    {FILE_ERROR_ACCESS, "access denied"},      {FILE_ERROR_SHARING, "another program uses it"},
+                    {FILE_ERROR_BAD_CONTENT, "is no archive"},
+        };
+                const auto reason = REASONS.find(m_error);
+                return ContentFail("%s: %s", name.c_str(),
+                           reason == REASONS.end() ? "cannot be opened" : reason->second);
+    }
+
+private:
+    u32      m_error = 0;
+    HArchive m_handle;
+};
+
+// --- making ---
+
+static bool FindSources(const std::u16string & folder, std::vector<StreamName> * names, bool * hasLinks) {
+    struct Found {
+        std::vector<StreamName> * names;
+        bool *                    hasLinks;
+        bool                      sound;
+    } found = {names, hasLinks, true};
+    const auto add = [](const HostFileInfo & entry, void * param) {
+        auto *     into = static_cast<Found *>(param);
+        StreamName name;
+        if (entry.kind & HOST_KIND_HIDDEN) return true;
+        if (std::u16string_view(entry.name) == LINKS_NAME) {
+            *into->hasLinks = true;
+        } else if (!(entry.kind & HOST_KIND_FOLDER) && ParseName(ContentText(entry.name), &name)) {
+            into->names->push_back(name);
+        } else {
+            into->sound =
+                ContentFail("'%s' is no name of a stream, like 7 or 7.2", ContentText(entry.name).c_str());
+        }
+        return into->sound;
+    };
+    if (!HostFolderList(folder.c_str(), add, &found))
+        return ContentFail("%s: cannot be read", ContentText(folder).c_str());
+    std::sort(names->begin(), names->end());
+    return found.sound;
+}
+
+static bool AddStream(const Archive & archive, const std::u16string & folder, const StreamName & name) {
+    std::vector<u8>   content;
+    const std::string text = ToText(name);
+    if (!ContentReadFile(folder + u"\\" + std::u16string(text.begin(), text.end()), &content)) return false;
+    if (content.size() >= MAX_ALLOC / 2) return ContentFail("%s: too large for one stream", text.c_str());
+    const HFile file = FileOpenArchiveId(archive.Handle(), name.fileId, name.stream, FILE_OPEN_WRITE);
+    const bool  written = FileWrite(file, content.data(), static_cast<u32>(content.size()));
+    HandleClose(file);
+    return written || ContentFail("the archive cannot be written");
+}
+
+static bool AddLinks(const Archive & archive, const std::u16string & folder) {
+    std::vector<u8> content;
+    if (!ContentReadFile(folder + u"\\" + LINKS_NAME, &content)) return false;
+    content.push_back(0);
+    for (const char * line = reinterpret_cast<const char *>(content.data()); *line;) {
+        u32 linkId, fileId;
+        int length = 0;
+        if (std::sscanf(line, " %u %u %n", &linkId, &fileId, &length) < 2 || !linkId || linkId > FILE_ID_MAX)
+            return ContentFail("links: a line names two file ids, like 9 7");
+        if (!ExeArchiveLink(archive.Object(), linkId, fileId))
+            return ContentFail("links: there is no file %u", fileId);
+        line += length;
+    }
+    return true;
+}
+
+static bool Fill(const Archive & archive, const std::u16string & folder) {
+    std::vector<StreamName> names;
+    bool                    hasLinks = false;
+    if (!FindSources(folder, &names, &hasLinks)) return false;
+    FileSetAutoCommit(archive.Handle(), false);
+    for (const StreamName & name : names)
+        if (!AddStream(archive, folder, name)) return false;
+    if (hasLinks && !AddLinks(archive, folder)) return false;
+    return ExeArchiveCommit(archive.Object()) || ContentFail("the archive cannot be written");
+}
+
+// The former archive stays until the new one is whole.
+CONTENT_COMMAND(make, "FOLDER FILE", "packs a folder of streams (7, 7.2, links) into a new archive") {
+    const std::u16string target = ContentPath(args[1]);
+    const std::u16string part = target + u".part";
+    HostPathDelete(part.c_str());
+    bool filled;
+    {
+        const Archive archive(part, FILE_OPEN_READ | FILE_OPEN_WRITE);
+        if (!archive) return archive.Fail(args[1]);
+        filled = Fill(archive, ContentPath(args[0]));
+    }
+    if (filled && HostPathMove(part.c_str(), target.c_str(), true)) return true;
+    HostPathDelete(part.c_str());
+    return filled && ContentFail("%s: cannot be replaced", args[1].c_str());
+}
+
+// --- reading ---
+
+struct Listing {
+    std::map<StreamName, u32> streams;  // stored bytes, by the file's lowest id
+    std::map<u32, u32>        links;    // the lowest id, by every other one
+};
+
+static Listing ListArchive(const Archive & archive) {
+    Listing                   listing;
+    TArray<ArchiveListRecord> records;
+    TArray<DirRecord>         ids;
+    std::map<u32, u32>        files;  // the lowest id, by the file's entry
+    ExeArchiveList(archive.Object(), &records);
+    for (const ArchiveListRecord & record : records)
+        listing.streams[{record.lowestId, record.stream}] = record.size;
+    ExeArchiveListIds(archive.Object(), &ids);
+    std::sort(ids.begin(), ids.end(),
+              [](const DirRecord & a, const DirRecord & b) { return a.fileId < b.fileId; });
+    for (const DirRecord & id : ids)
+        if (const auto [file, isLowest] = files.emplace(id.mftIndex, id.fileId); !isLowest)
+            listing.links[id.fileId] = file->second;
+    return listing;
+}
+
+static std::string LinksText(const Listing & listing) {
+    std::string text;
+    for (const auto & [linkId, fileId] : listing.links)
+        text += std::to_string(linkId) + " " + std::to_string(fileId) + "\n";
+    return text;
+}
+
+CONTENT_COMMAND(list, "FILE", "names the streams of an archive, with their stored sizes, and its links") {
+    const Archive archive(ContentPath(args[0]), FILE_OPEN_READ);
+    if (!archive) return archive.Fail(args[0]);
+    const Listing listing = ListArchive(archive);
+    for (const auto & [name, bytes] : listing.streams)
+        std::printf("%-14s %10u\n", ToText(name).c_str(), bytes);
+    for (const auto & [linkId, fileId] : listing.links) std::printf("%-14u = %u\n", linkId, fileId);
+    return true;
+}
+
+// --- what the archive itself says about damage ---
+
+static CritSect                 s_linesLock;
+static std::vector<std::string> s_lines;
+
+static void KeepLine(u32 severity, const char16_t * text) {
+    const CritSectGuard guard(&s_linesLock);
+    if (severity >= LOG_NOTICE) s_lines.push_back(ContentText(text));
+}
+
+static bool IsSound(const std::string & name) {
+    const CritSectGuard guard(&s_linesLock);
+    if (s_lines.empty()) return true;
+    const std::string more =
+        s_lines.size() > 1 ? " (and " + std::to_string(s_lines.size() - 1) + " more)" : "";
+    return ContentFail("%s: %s%s", name.c_str(), s_lines[0].c_str(), more.c_str());
+}
+
+template <class T>
+static bool ForEachStream(const Archive & archive, const Listing & listing, const T & proc) {
+    for (const auto & [name, bytes] : listing.streams) {
+        const HFile  file = FileOpenArchiveId(archive.Handle(), name.fileId, name.stream, FILE_OPEN_READ);
+        u32          contentBytes;
+        const void * content = FileLock(file, &contentBytes);
+        const bool   goOn = proc(name, content, contentBytes);
+        FileUnlock(file, content);
+        HandleClose(file);
+        if (!goOn) return false;
+    }
+    return true;
+}
+
+CONTENT_COMMAND(extract, "FILE FOLDER", "unpacks every stream of an archive into a folder") {
+    const std::u16string folder = ContentPath(args[1]);
+    LogAddHandler(KeepLine);
+    const Archive archive(ContentPath(args[0]), FILE_OPEN_READ);
+    if (!archive) return archive.Fail(args[0]);
+    if (PathCreateDirectory(folder.c_str(), PATH_CREATE_ALL) != PATH_CREATED)
+        return ContentFail("%s: cannot be made", args[1].c_str());
+    const Listing     listing = ListArchive(archive);
+    const std::string links = LinksText(listing);
+    const auto        write = [&](const StreamName & name, const void * content, u32 bytes) {
+        const std::string text = ToText(name);
+        return ContentWriteFile(folder + u"\\" + std::u16string(text.begin(), text.end()), content, bytes);
+    };
+    if (!ForEachStream(archive, listing, write)) return false;
+    if (!links.empty() && !ContentWriteFile(folder + u"\\" + LINKS_NAME, links.data(), links.size()))
+        return false;
+    return IsSound(args[0]);
+}
+
+CONTENT_COMMAND(check, "FILE", "reads every stream of an archive and compares it with its checksum") {
+    LogAddHandler(KeepLine);
+    const Archive archive(ContentPath(args[0]), FILE_OPEN_READ);
+    if (!archive) return archive.Fail(args[0]);
+    const Listing listing = ListArchive(archive);
+    ForEachStream(archive, listing, [](const StreamName &, const void *, u32) { return true; });
+    return IsSound(args[0]);
+}
