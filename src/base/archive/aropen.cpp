@@ -60,38 +60,52 @@ static bool ChainsAreSound(ArchiveStore * store) {
     return !used;
 }
 
-// Sorts by offset in as many passes as the highest offset has digits.
-static void SortExtents(TArray<ArchiveExtent> * extents, u64 highest) {
-    constexpr u32         DIGIT_BITS = 11;
-    constexpr u32         DIGITS = 1 << DIGIT_BITS;
-    constexpr u32         FIRST_BIT = 9;  // blocks are at least this long
-    TArray<ArchiveExtent> sorted;
-    sorted.SetCount(extents->Count());
-    for (u32 shift = FIRST_BIT; shift < 64 && highest >> shift; shift += DIGIT_BITS) {
+// An extent to sort: its first block, and below that the entry that owns it.
+constexpr u32 KEY_INDEX_BITS = 26;
+static_assert(TABLE_BYTES_MAX / sizeof(MftEntry) < 1 << KEY_INDEX_BITS);
+
+// By first blocks, a digit a pass.
+static void SortExtents(TArray<u64> * keys, u64 highest) {
+    constexpr u32 DIGIT_BITS = 12;
+    constexpr u32 DIGITS = 1 << DIGIT_BITS;
+    TArray<u64>   sorted;
+    sorted.SetCount(keys->Count());
+    for (u32 shift = KEY_INDEX_BITS; shift < 64 && highest >> shift; shift += DIGIT_BITS) {
         u32 starts[DIGITS + 1] = {};
-        for (const ArchiveExtent & extent : *extents) ++starts[(extent.offset >> shift) % DIGITS + 1];
+        for (const u64 key : *keys) ++starts[(key >> shift) % DIGITS + 1];
         for (u32 i = 1; i < DIGITS; ++i) starts[i] += starts[i - 1];
-        ArchiveExtent * out = sorted.Data();
-        for (const ArchiveExtent & extent : *extents)
-            out[starts[(extent.offset >> shift) % DIGITS]++] = extent;
-        extents->Swap(sorted);
+        u64 * out = sorted.Data();
+        for (const u64 key : *keys) out[starts[(key >> shift) % DIGITS]++] = key;
+        keys->Swap(sorted);
     }
 }
 
 static bool RebuildSpace(ArchiveStore * store) {
-    TArray<ArchiveExtent> used;
-    u64                   highest = 0;
-    used.Reserve(store->entries.Count());
-    const u64 unaligned = store->header.blockSize - 1;
+    const MftEntry * entries = store->entries.Data();
+    const u32        blockBits = std::countr_zero(store->header.blockSize);
+    const u64        unaligned = store->header.blockSize - 1;
+    u64              highest = 0;
+    TArray<u64>      keys;
+    keys.SetCount(store->entries.Count());
+    u64 * key = keys.Data();
     for (u32 i = INDEX_HEADER; i < store->entries.Count(); ++i) {
-        const MftEntry & entry = store->entries[i];
+        const MftEntry & entry = entries[i];
         if (!entry.size) continue;
         if ((entry.offset & unaligned) || !ArchiveIsInFile(store, entry.offset, entry.size)) return false;
-        highest = std::max(highest, entry.offset);
-        used.Add({entry.offset, entry.size});
+        const u64 block = entry.offset >> blockBits;
+        if (block >> (64 - KEY_INDEX_BITS)) return false;
+        *key = block << KEY_INDEX_BITS | i;
+        highest = std::max(highest, *key++);
     }
-    SortExtents(&used, highest);
-    return ArchiveSpaceRebuild(&store->space, store->header.blockSize, used.Data(), used.Count());
+    keys.SetCount(static_cast<u32>(key - keys.Data()));
+    SortExtents(&keys, highest);
+
+    ArchiveSpaceInit(&store->space, store->header.blockSize);
+    for (const u64 sorted : keys) {
+        const MftEntry & entry = entries[sorted % (1 << KEY_INDEX_BITS)];
+        if (!ArchiveSpaceAddUsed(&store->space, entry.offset, entry.size)) return false;
+    }
+    return true;
 }
 
 static bool LoadMft(ArchiveStore * store, u64 offset, u32 bytes) {
@@ -184,7 +198,7 @@ static bool Create(ArchiveStore * store) {
     MemStore(&store->entries[INDEX_DESCRIPTOR], MftDescriptor{.signature = MFT_SIGNATURE});
     for (u32 i = INDEX_HEADER; i <= INDEX_MFT; ++i) store->entries[i] = FIXED;
     ArchiveDirectoryClear(&store->directory);
-    ArchiveSpaceRebuild(&store->space, store->header.blockSize, nullptr, 0);
+    ArchiveSpaceInit(&store->space, store->header.blockSize);
     ArchivePlaceEntry(store, INDEX_HEADER, HEADER_SIZE, 0, 0);
     if (!WriteHeaderNow(store)) return false;
     store->dirty = true;

@@ -61,6 +61,7 @@ static void Release(ArchiveSpace * space, ArchiveExtent extent) {
 }
 
 void ArchiveSpaceInit(ArchiveSpace * space, u32 blockSize) {
+    ArchiveSpaceDestroy(space);
     space->blockSize = blockSize;
     space->end = 0;
     BTreeInit(&space->bySize, CompareSize, sizeof(ArchiveExtent));
@@ -74,14 +75,10 @@ void ArchiveSpaceDestroy(ArchiveSpace * space) {
     BTreeClear(&space->byOffset);
 }
 
-bool ArchiveSpaceRebuild(ArchiveSpace * space, u32 blockSize, const ArchiveExtent * used, u32 count) {
-    ArchiveSpaceDestroy(space);
-    ArchiveSpaceInit(space, blockSize);
-    for (const ArchiveExtent * extent = used; extent < used + count; ++extent) {
-        if (extent->offset < space->end) return false;
-        if (extent->offset > space->end) AddFree(space, {space->end, extent->offset - space->end});
-        space->end = extent->offset + space->Round(extent->size);
-    }
+bool ArchiveSpaceAddUsed(ArchiveSpace * space, u64 offset, u32 bytes) {
+    if (offset < space->end) return false;
+    if (offset > space->end) AddFree(space, {space->end, offset - space->end});
+    space->end = offset + space->Round(bytes);
     return true;
 }
 

@@ -27,11 +27,11 @@ struct ArchiveSpace {
     u64 Round(u64 bytes) const { return (bytes + blockSize - 1) & ~u64{blockSize - 1}; }
 };
 
-void ArchiveSpaceInit(ArchiveSpace * space, u32 blockSize);
+void ArchiveSpaceInit(ArchiveSpace * space, u32 blockSize);  // nothing is in use; also anew
 void ArchiveSpaceDestroy(ArchiveSpace * space);
 
-// Starts anew from what is in use, sorted by offset and inside the file. False: two extents overlap.
-bool ArchiveSpaceRebuild(ArchiveSpace * space, u32 blockSize, const ArchiveExtent * used, u32 count);
+// While opening: what is in use, in the order of the offsets. False: it overlaps the one before.
+bool ArchiveSpaceAddUsed(ArchiveSpace * space, u64 offset, u32 bytes);
 
 u64  ArchiveSpaceAlloc(ArchiveSpace * space, u32 bytes);
 void ArchiveSpaceDefer(ArchiveSpace * space, u64 offset, u32 bytes);

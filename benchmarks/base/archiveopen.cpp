@@ -1,0 +1,70 @@
+// Opening an archive of 250,000 files, beside reading its two tables.
+#include "base/archive/arstore.h"
+#include "bench.h"
+#include <cstdio>
+#include <cstdlib>
+#include <sys/mman.h>
+#include <unistd.h>
+
+constexpr u32 FILES = 250000;
+constexpr u32 FILE_BYTES = 20000;
+
+struct StoreFile {  // its streams are holes
+    int file;
+};
+
+static bool Read(void * user, u64 offset, void * data, u32 bytes) {
+    return pread(static_cast<StoreFile *>(user)->file, data, bytes, static_cast<off_t>(offset)) == bytes;
+}
+static bool WriteNow(void * user, u64 offset, const void * data, u32 bytes) {
+    return pwrite(static_cast<StoreFile *>(user)->file, data, bytes, static_cast<off_t>(offset)) == bytes;
+}
+static void Write(void * user, u64 offset, const void * data, u32 bytes) {
+    if (bytes != FILE_BYTES) WriteNow(user, offset, data, bytes);
+}
+
+static const ArchiveCallbacks IO = {
+    .flush = [](void *) {}, .marker = [](void *) {}, .write = Write, .readNow = Read, .writeNow = WriteNow};
+
+static void FinishCommit(ArchiveStore * store) {
+    ArchiveOnIoComplete(store, ARCHIVE_IO_FLUSH, true);
+    ArchiveOnIoComplete(store, ARCHIVE_IO_FLUSH, true);
+    ArchiveOnIoComplete(store, ARCHIVE_IO_MARKER, true);
+}
+
+BENCH(ArchiveOpen) {
+    char      path[] = "/tmp/bench-archive-XXXXXX";
+    StoreFile on = {mkstemp(path)};
+    unlink(path);
+    ArchiveStore * store = ArchiveStoreOpen(0, true, IO, &on);
+    FinishCommit(store);
+    ArchiveSetAutoCommit(store, false);
+    static const u8 content[FILE_BYTES] = {};
+    for (u32 i = 0; i < FILES; ++i) {
+        const u32 id = 1 + i * 7919 % FILES;  // downloaded in any order
+        ArchiveWriteStream(store, id, 0, content, FILE_BYTES, 0, 0);
+        if (i % 10 == 0) ArchiveWriteStream(store, id, 0, content, FILE_BYTES - 600, 0, 0);
+    }
+    ArchiveSetAutoCommit(store, false);
+    FinishCommit(store);
+    const MftEntry tables[] = {store->entries[INDEX_MFT], store->entries[INDEX_DIRECTORY]};
+    const u64      end = ArchiveStoreClose(store);
+    if (ftruncate(on.file, static_cast<off_t>(end))) std::abort();
+
+    BenchCompare(
+        "archive_open_250k", 0.33,
+        [&] {
+            ArchiveStore * opened = ArchiveStoreOpen(end, false, IO, &on);
+            if (!opened || !ArchiveFindStream(opened, FILES, 0)) std::abort();
+            ArchiveStoreClose(opened);
+        },
+        [&] {
+            for (const MftEntry & table : tables) {
+                void * data =  // fresh, as it is for who opens an archive
+                    mmap(nullptr, table.size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+                if (!Read(&on, table.offset, data, table.size)) std::abort();
+                munmap(data, table.size);
+            }
+        });
+    close(on.file);
+}
