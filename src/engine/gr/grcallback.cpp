@@ -1,5 +1,8 @@
 // What a device back end may ask of the renderer: one table, filled by all modules.
 #include "engine/gr/grdevint.h"
+#include "engine/gr/grmatfile.h"
+#include "engine/gr/grmatint.h"
+#include "engine/gr/grtransstate.h"
 
 static const GrFloat4 * DdiDeviceGetConstants(u32 id, u32 * count) {
     const GrDevice * device = GrDeviceOfId(id);
@@ -44,6 +47,7 @@ static void DdiDeviceNoteReset(u32 id) {
 }
 
 const DdiCallbackTable g_ddiCallbacks = {
+    .collageGetTextures = DdiCollageGetTextures,
     .deviceGetConstants = DdiDeviceGetConstants,
     .deviceGetMetric = DdiDeviceGetMetric,
     .deviceGetMode = DdiDeviceGetMode,
@@ -56,4 +60,12 @@ const DdiCallbackTable g_ddiCallbacks = {
     .perfAddCounter = DdiPerfAddCounter,
     .perfGraphGetDescription = DdiPerfGraphGetDescription,
     .perfGraphSetToggles = DdiPerfGraphSetToggles,
+    .shaderGetPass = DdiShaderGetPass,
+    .materialConstantRegister = GrMaterialConstantRegister,
+    .materialConstantGetName = GrMaterialConstantGetName,
+    .shaderGetChunk = DdiShaderGetChunk,
+    .pixelProgramGet = DdiPixelProgramGet,
+    .vertexProgramGet = DdiVertexProgramGet,
+    .shaderIsBinary = DdiShaderIsBinary,
+    .getViewProjection = DdiGetViewProjection,
 };

@@ -3,6 +3,7 @@
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
 #include "engine/gr/grdevint.h"
+#include "engine/gr/grmatfile.h"
 
 static GrDevice * s_default;
 static u32        s_deviceCount;
@@ -25,7 +26,10 @@ GrQueues * GrDeviceGetQueues(GrDevice * device) { return &device->m_queues; }
 
 static void EndSubFrameSteps([[maybe_unused]] GrDevice * device) {}
 
-static void EndFrameSteps() { GrPerfEndFrame(); }
+static void EndFrameSteps() {
+    GrPerfEndFrame();
+    GrMaterialPollFiles();
+}
 
 bool GrDeviceFlush(GrDevice * device) {
     if (!VERIFY(device->m_queues.flushing == GR_QUEUES)) return false;

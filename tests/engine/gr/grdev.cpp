@@ -229,3 +229,19 @@ TEST(GrDev, CommandsDuringAFlush) {
     EXPECT_EQ(ddi.log.size(), 4u);
     HandleClose(handle);
 }
+TEST(GrDev, Capture) {
+    FakeDdi   ddi;
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    // Without pixels the picture is black, as large as its format says and no larger.
+    std::vector<u8> bits(4 * 3 * 2 + 1, 0xAA);
+    ddi.onCommand = [](u32, const GrCommand * command) {
+        if (command->type != DDI_CMD_CAPTURE_FRAME) return;
+        const auto * capture = static_cast<const DdiCmdCaptureFrame *>(command);
+        capture->proc(capture->destBits, capture->destFormat, capture->destDims, nullptr, 0, {}, 0);
+    };
+    EXPECT_TRUE(GrDeviceCaptureFrame(nullptr, GR_FORMAT_RGB565, {4, 3}, bits.data()));
+    EXPECT_EQ(bits[23], 0);
+    EXPECT_EQ(bits[24], 0xAA);
+    EXPECT_VERIFY(GrDeviceCaptureFrame(nullptr, GR_FORMAT_DXT1, {4, 4}, bits.data()));
+    HandleClose(device);
+}

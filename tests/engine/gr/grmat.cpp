@@ -1,0 +1,264 @@
+#include "engine/gr/grmat.h"
+#include "engine/gr/grmatfile.h"
+#include "engine/gr/grmatint.h"
+#include "fakeddi.h"
+#include "faketexture.h"
+#include "testlib/fuzz.h"
+#include <array>
+
+struct Textures {
+    HGrTexture all[8];
+    Textures() {
+        for (u32 i = 0; i < 8; ++i) all[i] = FakeTextureCreate(i == 7 ? DDI_TEXTURE_CUBE : DDI_TEXTURE_2D);
+    }
+    ~Textures() {
+        for (HGrTexture texture : all) HandleClose(texture);
+    }
+};
+
+static HGrMaterial Layered(const Textures & textures, const std::vector<u32> & ops,
+                           const std::vector<u32> & flags = {}, u32 materialFlags = 0, u32 sortOrder = 0) {
+    return GrMaterialCreate(static_cast<u32>(ops.size()), textures.all, ops.data(),
+                            flags.empty() ? nullptr : flags.data(), nullptr, nullptr, materialFlags,
+                            sortOrder);
+}
+
+TEST(GrMat, FlagsAndSortOrders) {
+    static constexpr u32 TRANSLUCENT = GR_SHADER_TRANSLUCENT, ORDERED = GR_SHADER_ORDERED,
+                         BLENDS = GR_SHADER_BLENDS_BUFFER;
+    struct Case {
+        std::vector<u32> ops, flags;
+        u32              materialFlags, sortOrder, shaderFlags, finalSortOrder;
+    };
+    const Case cases[] = {
+        {{0}, {}, 0, 0, 0, 2},
+        {{7}, {}, 0, 0, TRANSLUCENT | ORDERED | BLENDS, 11},
+        {{7}, {GR_TEXFLAG_HARD_ALPHA}, 0, 0, BLENDS, 2},
+        {{3, 3, 3}, {}, 0, 0, TRANSLUCENT | BLENDS, 11},
+        {{3, 13}, {}, 0, 0, TRANSLUCENT | ORDERED | BLENDS, 11},
+        {{13}, {}, 0, 2, TRANSLUCENT | BLENDS, 11},  // does not suit it
+        {{13}, {}, 0, 16, TRANSLUCENT | BLENDS, 16},
+        {{0}, {}, 0, 7, 0, 2},
+        {{0}, {}, 0, 13, 0, 13},
+        {{0}, {}, 0, 1, GR_SHADER_SORT_FIRST, 1},
+        {{7, 0, 13}, {}, 0, 0, 0, 2},  // hidden below layer 1
+        {{0}, {}, GR_MATERIAL_STENCIL_DECR, 0, GR_SHADER_STENCIL_DECR, 13},
+    };
+    FakeDdi  ddi;
+    Textures textures;
+    for (const Case & each : cases) {
+        HGrMaterial handle = Layered(textures, each.ops, each.flags, each.materialFlags, each.sortOrder);
+        const GrMaterial * material = GrMaterialOfHandle(handle);
+        const u32          cull =
+            each.materialFlags & GR_MATERIAL_STENCIL_DECR ? GR_SHADER_CULL_CW : GR_SHADER_CULL_CCW;
+        EXPECT_EQ(material->Shader().Flags(), each.shaderFlags | cull)
+            << each.ops[0] << ' ' << each.sortOrder;
+        EXPECT_EQ(material->SortOrder(), each.finalSortOrder) << each.ops[0] << ' ' << each.sortOrder;
+        HandleClose(handle);
+    }
+    EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {0}, {}, 0, 17), nullptr));
+    EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {0, 16}), nullptr));
+}
+
+// Equal requests give one object, whatever comes and goes; in the end nothing is left.
+TEST(GrMat, EqualRequestsAreOneObject) {
+    FakeDdi    ddi;
+    TestRandom random;
+    {
+        Textures                                              textures;
+        std::map<std::vector<u32>, GrMaterial *>              known;
+        std::vector<std::pair<std::vector<u32>, HGrMaterial>> open;
+        for (u32 i = 0; i < 20000; ++i) {
+            if (!open.empty() && random.OneIn(2)) {
+                const u32 index = random.Below(static_cast<u32>(open.size()));
+                HandleClose(open[index].second);
+                const auto key = open[index].first;
+                open.erase(open.begin() + index);
+                if (std::none_of(open.begin(), open.end(),
+                                 [&](const auto & other) { return other.first == key; }))
+                    known.erase(key);
+                continue;
+            }
+            const u32              op = random.Below(4) + 3;
+            const std::vector<u32> ops = {0, op}, flags = {0, random.OneIn(2) ? 0u : 0x9u};
+            const u32        materialFlags = random.OneIn(2) ? GR_MATERIAL_NO_FOG : 0, kind = random.Below(3);
+            HGrMaterial      handle;
+            std::vector<u32> key = {kind, op, flags[1], materialFlags};
+            if (kind == 0) {
+                handle = Layered(textures, ops, flags, materialFlags);
+            } else {
+                const u32        buffer = 0, count = 2, args[] = {1, 1}, alphaOps[] = {16, 16};
+                const i32        sets[] = {0, 0};
+                GrMaterialPasses passes = {
+                    1,          &buffer,  &count,       2,    args,   textures.all + kind,
+                    ops.data(), alphaOps, flags.data(), sets, nullptr};
+                handle = GrMaterialCreateMultipass(passes, materialFlags, 0);
+            }
+            ASSERT_NE(handle, nullptr);
+            GrMaterial * material = GrMaterialOfHandle(handle);
+            const auto   found = known.emplace(key, material);
+            ASSERT_EQ(found.first->second, material) << i;
+            open.emplace_back(key, handle);
+        }
+        for (const auto & each : open) HandleClose(each.second);
+    }
+    for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCount(type), 0u) << type;
+}
+
+TEST(GrMat, MultipassAndPrograms) {
+    FakeDdi  ddi;
+    Textures textures;
+    // A stage whose texture does not exist has none; the buffer's operation takes its plain form.
+    const HGrTexture texture[] = {textures.all[0], nullptr, textures.all[7]};
+    const u32        buffer[] = {GR_TEXOP_BLEND_INV_ALPHA_REV, GR_TEXOP_ADD}, counts[] = {2, 1},
+              args[] = {0x1, 0x10, 0x1}, ops[] = {0, 13, 0}, alpha[] = {0, 16, 16};
+    HGrMaterial handle = GrMaterialCreateMultipass(
+        {2, buffer, counts, 3, args, texture, ops, alpha, nullptr, nullptr, nullptr}, 0, 0);
+    GrMaterial * material = GrMaterialOfHandle(handle);
+    EXPECT_EQ(material->Collage().TextureIds().Count(), 2u);
+    EXPECT_EQ(material->Collage().CubeMask(), 2u);
+    EXPECT_TRUE(material->Shader().Flags() & GR_SHADER_LIT);
+    u32        count[2] = {7, 7}, flags;
+    GrStageDef stages[8];
+    bool       last;
+    ASSERT_TRUE(DdiShaderGetPass(material->Shader().Id(), 0, count, stages, &flags, &last));
+    EXPECT_EQ(count[0], 3u);
+    EXPECT_FALSE(last);
+    EXPECT_EQ(stages[1].slot, -1);
+    EXPECT_EQ(stages[2].colorOp, u32{GR_TEXOP_BLEND_ALPHA});
+    ASSERT_TRUE(DdiShaderGetPass(material->Shader().Id(), 1, count, stages, &flags, &last));
+    EXPECT_EQ(stages[0].slot, 1);
+    EXPECT_TRUE(last);
+    count[0] = 2;  // too little room: the plain pass
+    EXPECT_FALSE(DdiShaderGetPass(material->Shader().Id(), 0, count, stages, &flags, &last));
+    EXPECT_EQ(stages[0].args, GR_STAGE_VERTEX_COLOR);
+    EXPECT_TRUE(last);
+    HandleClose(handle);
+
+    // Programs are told apart by their constants too.
+    const u32          code[] = {0xFFFF0101, 0x0000FFFF};
+    const char * const names[2][1] = {{"grFogColor"}, {"grCamera"}};
+    HGrMaterialProgram programs[] = {GrMaterialProgramCreate(GR_PROGRAM_PIXEL, 8, code, 1, names[0]),
+                                     GrMaterialProgramCreate(GR_PROGRAM_PIXEL, 8, code, 1, names[0]),
+                                     GrMaterialProgramCreate(GR_PROGRAM_PIXEL, 8, code, 1, names[1]),
+                                     GrMaterialProgramCreate(GR_PROGRAM_VERTEX, 8, code, 0, nullptr)};
+    EXPECT_EQ(IdMgrCount(DDI_ID_PIXEL_PROGRAM), 2u);
+    EXPECT_EQ(IdMgrCount(DDI_ID_VERTEX_PROGRAM), 1u);
+    const u32 one = 1, blend = GR_TEXOP_BLEND_ALPHA;
+    handle = GrMaterialCreateFromProgram(
+        {1, programs, programs + 3, &one, texture, nullptr, nullptr, nullptr, &blend}, 0, 0);
+    const GrMaterialShader & shader = GrMaterialOfHandle(handle)->Shader();
+    EXPECT_EQ(shader.Flags(), GR_SHADER_PROGRAM | GR_SHADER_VERTEX_PROGRAM | GR_SHADER_TRANSLUCENT |
+                                  GR_SHADER_ORDERED | GR_SHADER_CULL_CCW);
+    count[0] = 7;
+    ASSERT_TRUE(DdiShaderGetPass(shader.Id(), 0, count, stages, &flags, &last));
+    DdiProgram program;
+    ASSERT_TRUE(ddi.callbacks == nullptr && DdiPixelProgramGet(stages[1].pixelProgram, &program));
+    EXPECT_STREQ(program.constants[0], "grFogColor");
+    HandleClose(handle);
+    for (HGrMaterialProgram each : programs) HandleClose(each);
+
+    const u32 index = GrMaterialConstantRegister("waves", 4);
+    EXPECT_EQ(GrMaterialConstantGetIndex("waves"), index);
+    EXPECT_STREQ(GrMaterialConstantGetName(index), "waves");
+    EXPECT_STREQ(GrMaterialConstantGetName(~0u), "");
+}
+
+// --- Material files -------------------------------------------------------------------------------
+
+template <class T>
+static void Put(std::vector<u8> & out, const T & value) {
+    const u8 * bytes = reinterpret_cast<const u8 *>(&value);
+    out.insert(out.end(), bytes, bytes + sizeof(T));
+}
+
+static std::vector<u8> MaterialFile(const std::vector<std::array<i32, 5>> & layers, u8 textures = 2,
+                                    u8 sortCode = 4) {
+    std::vector<u8> out;
+    Put(out, 0x54414D59u);  // "YMAT"
+    Put(out, 4u);
+    Put(out, 0x544D5247u);  // "GRMT"
+    Put(out, 24u);
+    for (const u8 byte : {u8{1}, textures, u8{1}, sortCode}) Put(out, byte);
+    Put(out, u16{1 << 7});
+    Put(out, u16{0});
+    for (const u32 mask : {1u, 1u, 3u, 3u}) Put(out, mask);
+    Put(out, 0x4E535247u);  // "GRSN"
+    const u32 count = static_cast<u32>(layers.size());
+    Put(out, 24 + count * 20);
+    Put(out, count);
+    for (u32 i = 0; i < 5; ++i) Put(out, 20 - i * 4 + i * count * 4);  // from the offset's own place
+    for (u32 i = 0; i < 5; ++i) {
+        for (const auto & layer : layers) Put(out, layer[i]);
+    }
+    return out;
+}
+
+TEST(GrMat, Files) {
+    FakeDdi   ddi;
+    Textures  textures;
+    const i32 transforms[] = {6};
+    // op, coordinates, transform, flags, slot
+    const std::vector<u8> file = MaterialFile({{6, 0, 0, 0x400, 1}, {13, -5, -1, 0x1 | 0x4 | 0x10, 0}});
+    const auto create = [&](const std::vector<u8> & image, u32 textureCount, u32 transformCount = 1) {
+        return GrMaterialCreateFromData(static_cast<u32>(image.size()), image.data(), textureCount,
+                                        textures.all, transformCount, transforms, 0);
+    };
+    HGrMaterial  handle = create(file, 2);
+    GrMaterial * material = GrMaterialOfHandle(handle);
+    EXPECT_TRUE(material->IsReady());
+    EXPECT_EQ(material->SortOrder(), 7u);
+    EXPECT_EQ(material->Shader().Flags(), GR_SHADER_TRANSLUCENT);
+    EXPECT_EQ(material->Shader().GetTextureUseMask(0), 1u);
+    EXPECT_EQ(material->Shader().GetTextureUseMask(77), 3u);
+    u32        count = 7, flags;
+    GrStageDef stages[8];
+    bool       last;
+    ASSERT_TRUE(DdiShaderGetPass(material->Shader().Id(), 0, &count, stages, &flags, &last));
+    EXPECT_EQ(stages[0].slot, 1);  // the file's slot, not the layer
+    EXPECT_EQ(stages[0].texTransform, 6);
+    EXPECT_EQ(stages[count - 1].colorOp, u32{GR_TEXOP_BLEND_ALPHA});  // 6 in files
+
+    HGrMaterial same = create(file, 2);
+    EXPECT_EQ(GrMaterialOfHandle(same), material);
+    HandleClose(same);
+    HandleClose(handle);
+
+    // What draws and what does not.
+    auto old = file;
+    old[4] = 3;
+    auto cut = file;
+    cut.resize(file.size() - 1);
+    struct Case {
+        std::vector<u8> image;
+        u32             textures, transforms;
+        bool            ready;
+    };
+    const Case cases[] = {{file, 3, 1, true}, {file, 1, 1, false},  {file, 2, 0, false},
+                          {old, 2, 1, false}, {{'Y'}, 2, 1, false}, {cut, 2, 1, true}};
+    for (const Case & each : cases) {
+        handle = create(each.image, each.textures, each.transforms);
+        EXPECT_EQ(GrMaterialIsLoaded(handle), each.ready) << &each - cases;
+        HandleClose(handle);
+    }
+}
+
+FUZZ_TARGET(GrMaterialFile) {
+    static Textures  textures;
+    static const i32 transforms[8] = {0, 1, 2, 3, 4, 5, 6, 7};
+    if (!bytes) return;
+    FakeDdi     ddi;
+    HGrMaterial handle =
+        GrMaterialCreateFromData(static_cast<u32>(bytes), data, 8, textures.all, 8, transforms, 0);
+    const u32 shader = GrMaterialOfHandle(handle)->Shader().Id();
+    DdiChunk  chunk;
+    if (DdiShaderGetChunk(shader, 0x53395844, &chunk)) HashBytes(chunk.data, chunk.bytes);
+    u32  counts[GR_MAX_PASSES + 1] = {7, 7, 7, 7, 7, 7, 7, 7, 7}, flags;
+    bool last = false;
+    for (u32 pass = 0; !last; ++pass) {
+        GrStageDef stages[7];
+        DdiShaderGetPass(shader, pass, counts, stages, &flags, &last);
+        for (u32 i = 0; i < counts[pass]; ++i) ASSERT_LT(stages[i].slot, 8);
+    }
+    HandleClose(handle);
+}

@@ -1,0 +1,192 @@
+#include "engine/gr/grstage.h"
+#include "testlib/test.h"
+#include <array>
+#include <cmath>
+
+using Records = std::vector<std::array<i32, 4>>;  // colorOp, alphaOp, flags, slot
+
+struct PackedPass {
+    Records records;
+    bool    last;
+};
+
+static std::vector<PackedPass> Pack(const std::vector<u32> & ops, std::vector<u32> flags, u32 room) {
+    flags.resize(ops.size());
+    std::vector<PackedPass> passes;
+    u32                     counts[GR_MAX_PASSES + 1];
+    std::fill(std::begin(counts), std::end(counts), room);
+    bool last = false;
+    for (u32 pass = 0; !last; ++pass) {
+        GrStageDef out[16];
+        if (!GrStagePack({static_cast<u32>(ops.size()), ops.data(), flags.data()}, pass, counts, out, &last))
+            return {};
+        EXPECT_LE(counts[pass], room);
+        PackedPass packed = {{}, last};
+        for (u32 i = 0; i < counts[pass]; ++i) {
+            const GrStageDef & def = out[i];
+            packed.records.push_back({static_cast<i32>(def.colorOp), static_cast<i32>(def.alphaOp),
+                                      static_cast<i32>(def.flags), def.slot});
+        }
+        passes.push_back(packed);
+    }
+    return passes;
+}
+
+TEST(GrStage, KnownStacks) {
+    struct Case {
+        std::vector<u32>     ops;
+        std::vector<u32>     flags;
+        u32                  room;
+        std::vector<Records> passes;
+    };
+    const u32  wire = GR_TEXFLAG_WIREFRAME;
+    const Case cases[] = {
+        {{7}, {}, 7, {{{0, 0, 0, 0}, {7, 24, 0, -1}}}},
+        {{0, 13}, {}, 7, {{{0, 16, 0, 0}, {13, 16, 0, 1}, {0, 24, 0, -1}}}},
+        {{3, 3, 3}, {}, 4, {{{0, 16, 0, 0}, {3, 16, 0, 1}, {3, 16, 0, 2}, {3, 24, 0, -1}}}},
+        {{3, 3, 3}, {}, 3, {{{0, 16, 0, 0}, {3, 16, 0, 1}, {3, 24, 0, -1}}, {{0, 16, 0, 2}, {3, 24, 0, -1}}}},
+        {{0, 13, 13},
+         {0, wire},
+         7,
+         {{{0, 16, 0, 0}, {0, 24, 0, -1}},
+          {{0, 16, 0x400000, 1}, {13, 24, 0x400000, -1}},
+          {{0, 16, 0, 2}, {13, 24, 0, -1}}}},
+        {{0}, {0xA}, 7, {{{13, 16, 0xA, 0}, {0, 24, 0, -1}}}},
+        {{7}, {GR_TEXFLAG_DXTL}, 7, {{{7, 7, 0x100000, 0}, {7, 24, 0, -1}}}},
+        {{0, 13}, {0, 0x21}, 7, {{{3, 16, 0x21, 1}, {13, 16, 0, 0}, {0, 24, 0, -1}}}},
+    };
+    for (const Case & each : cases) {
+        const auto packed = Pack(each.ops, each.flags, each.room);
+        ASSERT_EQ(packed.size(), each.passes.size()) << each.ops[0];
+        for (u32 i = 0; i < packed.size(); ++i) {
+            EXPECT_EQ(packed[i].records, each.passes[i]) << each.ops[0] << " pass " << i;
+            EXPECT_EQ(packed[i].last, i + 1 == packed.size());
+        }
+    }
+    std::vector<u32> many(33, GR_TEXOP_ADD);
+    EXPECT_VERIFY(EXPECT_TRUE(Pack(many, {}, 7).empty()));
+}
+
+// --- Packed passes against the layers themselves --------------------------------------------------
+
+struct Color {
+    f64 c, a;
+};
+
+static f64 Apply(u32 op, const Color & cur, const Color & tex) {  // of the colour
+    switch (op) {
+    case GR_TEXOP_LOAD: return tex.c;
+    case GR_TEXOP_LOAD_IF_ALPHA: return tex.a >= 0.5 ? tex.c : cur.c;
+    case GR_TEXOP_LOAD_IF_NOT_ALPHA: return tex.a < 0.5 ? tex.c : cur.c;
+    case GR_TEXOP_ADD: return cur.c + tex.c;
+    case GR_TEXOP_ADD_BY_ALPHA: return cur.c + tex.c * tex.a;
+    case GR_TEXOP_ADD_CURRENT_BY_ALPHA: return tex.c + cur.c * tex.a;
+    case GR_TEXOP_SCREEN: return tex.c + cur.c - tex.c * cur.c;
+    case GR_TEXOP_BLEND_ALPHA: return tex.c * tex.a + cur.c * (1 - tex.a);
+    case GR_TEXOP_BLEND_INV_ALPHA: return tex.c * (1 - tex.a) + cur.c * tex.a;
+    case GR_TEXOP_BLEND_COLOR: return tex.c * tex.c + cur.c * (1 - tex.c);
+    case GR_TEXOP_BLEND_INV_COLOR: return tex.c * (1 - tex.c) + cur.c * tex.c;
+    case GR_TEXOP_BLEND_PREMULTIPLIED: return tex.c + cur.c * (1 - tex.a);
+    case GR_TEXOP_ADD_BY_INV_ALPHA: return tex.c * (1 - tex.a) + cur.c;
+    case GR_TEXOP_MODULATE: return tex.c * cur.c;
+    case GR_TEXOP_MODULATE_2X: return 2 * tex.c * cur.c;
+    case GR_TEXOP_MODULATE_INV: return cur.c * (1 - tex.c);
+    case GR_TEXOP_KEEP: return cur.c;
+    case GR_TEXOP_LOAD_IF_NOT_ALPHA_REV: return Apply(GR_TEXOP_LOAD_IF_NOT_ALPHA, tex, cur);
+    case GR_TEXOP_LOAD_IF_ALPHA_REV: return Apply(GR_TEXOP_LOAD_IF_ALPHA, tex, cur);
+    case GR_TEXOP_ADD_CURRENT_BY_ALPHA_REV: return Apply(GR_TEXOP_ADD_CURRENT_BY_ALPHA, tex, cur);
+    case GR_TEXOP_ADD_BY_ALPHA_REV: return Apply(GR_TEXOP_ADD_BY_ALPHA, tex, cur);
+    case GR_TEXOP_BLEND_INV_ALPHA_REV: return Apply(GR_TEXOP_BLEND_INV_ALPHA, tex, cur);
+    case GR_TEXOP_BLEND_ALPHA_REV: return Apply(GR_TEXOP_BLEND_ALPHA, tex, cur);
+    }
+    ADD_FAILURE() << op;
+    return 0;
+}
+
+struct Layer {
+    u32   op, flags;
+    Color tex;
+};
+
+static const Color s_constant = {0.3, 1}, s_vertex = {0.7, 1};  // what layers meet as arguments
+
+static const Color & Argument(u32 flags) { return flags & GR_TEXFLAG_CONSTANT_COLOR ? s_constant : s_vertex; }
+
+// Layer by layer, as the material says it. Behind a first layer that loads only some texels, the others
+// keep what the buffer held.
+static f64 DrawLayers(const std::vector<Layer> & layers, f64 buffer) {
+    f64 result = buffer;
+    for (const Layer & layer : layers) {
+        Color tex = layer.tex;
+        if (layer.flags & GR_TEXFLAG_ADD_ARG) tex.c = Apply(GR_TEXOP_ADD, Argument(layer.flags), tex);
+        if (layer.flags & GR_TEXFLAG_MODULATE_ARG)
+            tex.c = Apply(GR_TEXOP_MODULATE, Argument(layer.flags), tex);
+        if (layer.flags & GR_TEXFLAG_MODULATE_2X_ARG)
+            tex.c = Apply(GR_TEXOP_MODULATE_2X, Argument(layer.flags), tex);
+        result = Apply(layer.op, {result, 1}, tex);
+    }
+    return result;
+}
+
+static f64 DrawPasses(const std::vector<PackedPass> & passes, const std::vector<Layer> & layers, f64 buffer) {
+    for (const PackedPass & pass : passes) {
+        Color cur = {};
+        for (const auto & [colorOp, alphaOp, flags, slot] : pass.records) {
+            if (alphaOp == GR_TEXOPS) {
+                buffer = Apply(colorOp, {buffer, 1}, cur);
+                break;
+            }
+            const Color tex = slot < 0 ? Argument(flags) : layers[slot].tex;
+            const bool  isFirst = &pass.records[0][0] == &colorOp;
+            cur.c = Apply(colorOp, isFirst ? Argument(flags) : cur, tex);
+            if (alphaOp != GR_TEXOP_KEEP) cur.a = tex.a;
+        }
+    }
+    return buffer;
+}
+
+// Any stack that a device can draw, with any room, gives the picture that its layers describe.
+TEST(GrStage, PackedPassesGiveTheSamePicture) {
+    static constexpr u32 first[] = {0, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+    static constexpr u32 later[] = {3, 5, 6, 7, 13, 14, 15};
+    static constexpr u32 arguments[] = {0, 0, 0, 0x9, 0xA, 0xC, 0x21, 0x22, 0x24};
+    TestRandom           random;
+    for (u32 i = 0; i < 200000; ++i) {
+        std::vector<Layer> layers(1 + random.Below(6));
+        std::vector<u32>   ops, flags;
+        for (Layer & layer : layers) {
+            const bool isFirst = &layer == &layers[0];
+            layer.op =
+                isFirst ? first[random.Below(ArrayLength(first))] : later[random.Below(ArrayLength(later))];
+            layer.flags = arguments[random.Below(ArrayLength(arguments))];
+            layer.tex = {random.Unit(), random.Unit()};
+            ops.push_back(layer.op);
+            flags.push_back(layer.flags);
+        }
+        const auto passes = Pack(ops, flags, 3 + random.Below(5));
+        if (passes.empty()) {
+            ASSERT_GT(layers.size(), 3u) << "only long stacks need too many passes";
+            continue;
+        }
+        const f64 buffer = random.Unit(), wanted = DrawLayers(layers, buffer);
+        ASSERT_NEAR(DrawPasses(passes, layers, buffer), wanted, 1e-6 * (1 + std::fabs(wanted))) << [&] {
+            std::string text;
+            for (const Layer & layer : layers)
+                text += std::to_string(layer.op) + "/" + std::to_string(layer.flags) + " ";
+            return text;
+        }();
+    }
+}
+
+// Whatever a file says, packing comes to an end and stays in its room.
+TEST(GrStage, AnyStackEnds) {
+    Pack({2, 2, 3}, {0x24, 0x9, 0x22}, 3);
+    Pack({0, 3, 3, 2, 13}, {0x9, 0x21, 0xA, 0xA, 0x21}, 7);
+    TestRandom random;
+    for (u32 i = 0; i < 100000; ++i) {
+        std::vector<u32> ops(1 + random.Below(32)), flags(ops.size());
+        for (u32 & op : ops) op = random.Below(&op == &ops[0] ? GR_TEXOPS : GR_TEXOP_FIRST_EFFECT);
+        for (u32 & flag : flags) flag = static_cast<u32>(random.Next()) & 0x7FFFFF;
+        Pack(ops, flags, 1 + random.Below(9));
+    }
+}
