@@ -1,0 +1,318 @@
+#include "engine/gr/img/imgblt.h"
+#include "base/rtl/mem.h"
+#include "engine/gr/img/imgdxt.h"
+#include "engine/gr/img/imgmip.h"
+#include "engine/gr/img/imgpal.h"
+#include "testlib/test.h"
+
+namespace {
+
+constexpr u32 ARGB = GR_FORMAT_ARGB8888;
+
+// Every level in a piece of its own, so that the sanitizer sees each step outside.
+struct Levels {
+    u32                          format;
+    Coord2u                      dims;
+    std::vector<std::vector<u8>> bytes;
+    std::vector<u8 *>            bits;
+
+    Levels(u32 format_, Coord2u dims_, u32 count) : format(format_), dims(dims_), bytes(count), bits(count) {
+        for (u32 i = 0; i < count; i++) {
+            bytes[i].resize(ImgCalcFormatLevelSize(format, dims, i));
+            bits[i] = bytes[i].data();
+        }
+    }
+    void FillWithMips(TestRandom & random) {
+        random.Fill(bits[0], bytes[0].size());
+        ImgMipGenerate(bits.data(), format, dims, nullptr, 1, static_cast<u32>(bits.size()));
+    }
+};
+
+void Convert(Levels & dest, const Levels & source, u32 flags = 0) {
+    ASSERT_EQ(ImgBlt({dest.bits.data(), nullptr, dest.format, nullptr},
+                     {source.bits.data(), nullptr, source.format, nullptr}, dest.dims, 1, flags),
+              1u);
+}
+
+u32 TableEntry(u32 weight, u32 value) {
+    return weight < 8 ? (value * weight + 8) / 15 : value - (value * (15 - weight) + 8) / 15;
+}
+
+}  // namespace
+
+TEST(ImgBlt, SixteenBitsSurviveWidening) {
+    for (u32 format : {GR_FORMAT_ARGB4444, GR_FORMAT_ARGB1555, GR_FORMAT_RGB565, GR_FORMAT_RGB555}) {
+        Levels all(format, {256, 256}, 1), wide(ARGB, {256, 256}, 1), back(format, {256, 256}, 1);
+        u16 *  values = reinterpret_cast<u16 *>(all.bits[0]);
+        for (u32 i = 0; i < 65536; i++)
+            values[i] = static_cast<u16>(format == GR_FORMAT_RGB555 ? i & 0x7FFF : i);
+        Convert(wide, all);
+        Convert(back, wide);
+        EXPECT_EQ(all.bytes, back.bytes) << format;
+        for (u32 i = 0; i < 65536; i += 77)
+            ASSERT_EQ(reinterpret_cast<u32 *>(wide.bits[0])[i], ImgFmtConvertPixel(ARGB, format, values[i]));
+    }
+}
+
+// A whole row takes the wide converters, single pixels the plain ones.
+TEST(ImgBlt, RowsEqualTheirPixels) {
+    TestRandom random;
+    u32        palette[256];
+    random.Fill(palette, sizeof palette);
+    for (u32 dest = 0; dest < GR_FORMAT_DXT1; dest++)
+        for (u32 source = 0; source < GR_FORMAT_DXT1; source++)
+            for (u32 flags : {0u, GR_BLT_ALPHA_BLEND}) {
+                if ((dest != ARGB && source != ARGB && dest != source) || dest == GR_FORMAT_R32F) continue;
+                if (source == GR_FORMAT_R32F || (flags && source == ARGB && dest == GR_FORMAT_VU88)) continue;
+                u32    width = 1 + random.Below(150);
+                Levels from(source, {width, 1}, 1), rows(dest, {width, 1}, 1);
+                random.Fill(from.bits[0], from.bytes[0].size());
+                random.Fill(rows.bits[0], rows.bytes[0].size());
+                Levels pixels = rows;
+                u32    destBytes = ImgFmtGetBitCount(dest) / 8, sourceBytes = ImgFmtGetBitCount(source) / 8;
+                const u8 * fromBits = from.bytes[0].data();
+                u8 *       rowBits = rows.bytes[0].data();
+                ImgBlt({&rowBits, palette, dest, nullptr}, {&fromBits, palette, source, nullptr}, {width, 1},
+                       1, flags);
+                for (u32 x = 0; x < width; x++) {
+                    u8 *       to = pixels.bytes[0].data() + x * destBytes;
+                    const u8 * at = fromBits + x * sourceBytes;
+                    ImgBlt({&to, palette, dest, nullptr}, {&at, palette, source, nullptr}, {1, 1}, 1, flags);
+                }
+                ASSERT_EQ(rows.bytes, pixels.bytes)
+                    << dest << " <- " << source << " flags " << flags << " width " << width;
+            }
+}
+
+TEST(ImgBlt, BlendsByFourBitsOfAlpha) {
+    Levels source(ARGB, {256, 256}, 1), dest(ARGB, {256, 256}, 1);
+    u32 *  over = reinterpret_cast<u32 *>(source.bits[0]);
+    u32 *  under = reinterpret_cast<u32 *>(dest.bits[0]);
+    for (u32 weight = 0; weight < 16; weight++) {
+        for (u32 i = 0; i < 65536; i++) {
+            over[i] = weight * 17 << 24 | (i & 255) * 0x010101;
+            under[i] = 0x80000000 | (i >> 8) * 0x010101;
+        }
+        Convert(dest, source, GR_BLT_ALPHA_BLEND);
+        for (u32 i = 0; i < 65536; i++)
+            ASSERT_EQ(under[i],
+                      std::max(weight * 17, 0x80u) << 24 |
+                          (TableEntry(weight, i & 255) + TableEntry(15 - weight, i >> 8)) * 0x010101)
+                << weight << " " << i;
+    }
+}
+
+TEST(ImgBlt, KnownPixels) {
+    struct {
+        u32 dest, source, in, out;
+    } cases[] = {
+        {ARGB, GR_FORMAT_ARGB4444, 0xF8C4, 0xFF88CC44}, {ARGB, GR_FORMAT_RGB565, 0x8410, 0xFF848284},
+        {ARGB, GR_FORMAT_VU88, 0x7F80, 0xFF00FFFF},     {GR_FORMAT_VU88, ARGB, 0xFF00FFFF, 0x7F80},
+        {GR_FORMAT_RGB565, ARGB, 0xFF030104, 0x0001},   {GR_FORMAT_ARGB1555, ARGB, 0x7FFFFFFF, 0x7FFF},
+        {GR_FORMAT_L8, ARGB, 0x00FFFFFF, 0xFF},         {GR_FORMAT_AL88, ARGB, 0x12777777, 0x1277},
+        {ARGB, GR_FORMAT_R32F, 0x3F000000, 0xFF7F7F7F}, {ARGB, GR_FORMAT_R32F, 0xBF800000, 0xFF000000},
+        {ARGB, GR_FORMAT_R32F, 0x7FC00000, 0xFF000000},
+    };
+    for (const auto & c : cases) {
+        u32        out = 0;
+        u8 *       to = reinterpret_cast<u8 *>(&out);
+        const u8 * from = reinterpret_cast<const u8 *>(&c.in);
+        ImgBlt({&to, nullptr, c.dest, nullptr}, {&from, nullptr, c.source, nullptr}, {1, 1}, 1, 0);
+        EXPECT_EQ(out, c.out) << c.dest << " <- " << c.source;
+    }
+    u8 * nothing = nullptr;
+    EXPECT_VERIFY(EXPECT_EQ(ImgBlt({&nothing, nullptr, GR_FORMAT_R32F, nullptr},
+                                   {&nothing, nullptr, ARGB, nullptr}, {1, 1}, 1, 0),
+                            0u));
+}
+
+TEST(ImgBlt, LargeImagesPassInBands) {
+    TestRandom random;
+    Levels     source(GR_FORMAT_RGB565, {1000, 130}, 1), blocks(GR_FORMAT_DXT5, {1000, 130}, 1),
+        direct(GR_FORMAT_DXT5, {1000, 130}, 1), wide(ARGB, {1000, 130}, 1);
+    random.Fill(source.bits[0], source.bytes[0].size());
+    EXPECT_EQ(ImgBlt({blocks.bits.data(), nullptr, GR_FORMAT_DXT5, nullptr},
+                     {source.bits.data(), nullptr, GR_FORMAT_RGB565, nullptr}, source.dims, 1, 0),
+              2u);
+    Convert(wide, source);
+    Convert(direct, wide);
+    EXPECT_EQ(blocks.bytes, direct.bytes);
+}
+
+TEST(ImgBlt, PalettesFindTheNearestEntry) {
+    TestRandom random;
+    u32        palette[256];
+    for (u32 clusters : {1u, 40u, 256u}) {
+        for (u32 i = 0; i < 256; i++) palette[i] = 0xFF000000 | static_cast<u32>(random.Next() & 0xFFFFFF);
+        for (u32 i = clusters; i < 256; i++) palette[i] = palette[i % clusters];
+        palette[7] &= 0x10FFFFFF;
+        const ImgInverse * inverse = ImgPalCreateInverse(palette);
+        EXPECT_EQ(inverse->transparent, 7);
+        for (u32 code = 0; code < 65536; code += 13) {
+            u32 color = ImgFmtConvertPixel(ARGB, GR_FORMAT_RGB565, code);
+            u32 nearest = 0, least = ~0u;
+            for (u32 i = 0; i < 256; i++) {
+                u32 distance = 0;
+                for (u32 c = 0; c < 24; c += 8) {
+                    i32 d = static_cast<i32>(palette[i] >> c & 0xFF) - static_cast<i32>(color >> c & 0xFF);
+                    distance += static_cast<u32>(d * d);
+                }
+                if (palette[i] >> 31 && distance < least) {
+                    least = distance;
+                    nearest = i;
+                }
+            }
+            if (least <= 64)
+                ASSERT_EQ(inverse->entries[code], nearest) << std::hex << code;  // its cell holds it
+        }
+        ImgPalDestroyInverse(inverse);
+    }
+}
+
+// A chain that is the mips of its level 0 stays so, wherever a piece of another such chain is put.
+TEST(ImgBltRect, KeepsChainsWhole) {
+    TestRandom random;
+    for (u32 i = 0; i < 400; i++) {
+        u32 format =
+            (u32[]){ARGB, GR_FORMAT_RGB565, GR_FORMAT_L8, GR_FORMAT_DXT1, GR_FORMAT_DXT5}[random.Below(5)];
+        u32     block = ImgFmtGetBlockSize(format).x;
+        Coord2u destDims = {block << random.Below(6), block << random.Below(6)};
+        Coord2u sourceDims = {block << random.Below(6), block << random.Below(6)};
+        u32     levels = std::min(ImgCalcLevelCount(destDims), ImgCalcLevelCount(sourceDims));
+        Levels  dest(format, destDims, levels), source(format, sourceDims, levels), expected = dest;
+        dest.FillWithMips(random);
+        source.FillWithMips(random);
+
+        auto    place = [&](u32 side) { return random.Below(side / block + 1) * block; };
+        Coord2u pos = {place(destDims.x), place(destDims.y)};
+        ImgRect rect = {place(sourceDims.x), place(sourceDims.y), 0, 0};
+        rect.x1 = rect.x0 + place(2 * sourceDims.x);  // may end outside
+        rect.y1 = rect.y0 + place(2 * sourceDims.y);
+        EXPECT_EQ(ImgBltRect({dest.bits.data(), nullptr, format, nullptr}, pos, destDims,
+                             {source.bits.data(), nullptr, format, nullptr}, rect, sourceDims, levels, 0),
+                  1u);
+
+        expected.bytes[0] = dest.bytes[0];
+        for (u32 level = 0; level < levels; level++) expected.bits[level] = expected.bytes[level].data();
+        ImgMipGenerate(expected.bits.data(), format, destDims, nullptr, 1, levels);
+        for (u32 level = 1; level < levels; level++) {
+            Coord2u side = ImgCalcLevelDims(destDims, level);
+            if (side.x < block || side.y < block) break;  // what lies outside of the image may differ
+            ASSERT_EQ(dest.bytes[level], expected.bytes[level])
+                << "format " << format << " level " << level << " pos " << pos.x << "," << pos.y << " rect "
+                << rect.x0 << "," << rect.y0 << "-" << rect.x1 << "," << rect.y1;
+        }
+        u32 bytes = ImgFmtGetBitCount(format) * block * block / 8;  // of a block
+        for (u32 y = rect.y0; y < std::min({rect.y1, sourceDims.y, rect.y0 + destDims.y - pos.y}); y += block)
+            for (u32 x = rect.x0; x < std::min({rect.x1, sourceDims.x, rect.x0 + destDims.x - pos.x});
+                 x += block) {
+                u32 from = (y / block * (sourceDims.x / block) + x / block) * bytes;
+                u32 to =
+                    ((pos.y + y - rect.y0) / block * (destDims.x / block) + (pos.x + x - rect.x0) / block) *
+                    bytes;
+                ASSERT_EQ(MemCmp(&source.bytes[0][from], &dest.bytes[0][to], bytes), 0);
+            }
+    }
+}
+
+TEST(ImgBltRect, RefusesWhatLiesBetweenBlocks) {
+    Levels blocks(GR_FORMAT_DXT1, {16, 16}, 1), pixels(ARGB, {16, 16}, 1);
+    auto   blt = [&](Coord2u pos, ImgRect rect) {
+        return ImgBltRect({blocks.bits.data(), nullptr, GR_FORMAT_DXT1, nullptr}, pos, {16, 16},
+                            {pixels.bits.data(), nullptr, ARGB, nullptr}, rect, {16, 16}, 1, 0);
+    };
+    EXPECT_EQ(blt({4, 8}, {3, 1, 11, 5}), 1u);
+    EXPECT_VERIFY(EXPECT_EQ(blt({2, 0}, {0, 0, 4, 4}), 0u));
+    EXPECT_VERIFY(EXPECT_EQ(blt({0, 0}, {0, 0, 5, 4}), 0u));
+}
+
+// ---- Blocks ----
+
+namespace {
+
+std::vector<u32> Decode(u32 format, const std::vector<u8> & block) {
+    std::vector<u32> pixels(16);
+    u8 *             to = reinterpret_cast<u8 *>(pixels.data());
+    const u8 *       from = block.data();
+    ImgBlt({&to, nullptr, ARGB, nullptr}, {&from, nullptr, format, nullptr}, {4, 4}, 1, 0);
+    return pixels;
+}
+
+std::vector<u8> RandomBlock(TestRandom & random, u32 format) {
+    std::vector<u8> block(ImgFmtGetBitCount(format) * 2);
+    random.Fill(block.data(), block.size());
+    if (random.OneIn(2)) std::fill_n(block.data() + block.size() - 4, 4, random.OneIn(2) ? 0xFF : 0);
+    if (block.size() == 16 && random.OneIn(2)) std::fill_n(block.data(), 8, random.OneIn(2) ? 0xFF : 0);
+    return block;
+}
+
+u32 WorstColor(const std::vector<u32> & a, const std::vector<u32> & b, bool alphaOnly) {
+    u32 worst = 0;
+    for (u32 i = 0; i < 16; i++)
+        for (u32 c = alphaOnly ? 24 : 0; c < 32; c += 8)
+            if (c == 24 || (a[i] >> 24 && b[i] >> 24))
+                worst = std::max(worst, static_cast<u32>(std::abs(static_cast<i32>(a[i] >> c & 0xFF) -
+                                                                  static_cast<i32>(b[i] >> c & 0xFF))));
+    return worst;
+}
+
+}  // namespace
+
+// What needs no new end colours is moved without loss.
+TEST(ImgBlocks, TranslationsKeepTheirPixels) {
+    TestRandom random;
+    for (u32 i = 0; i < 3000; i++) {
+        struct {
+            u32 dest, source, tolerance;
+        } cases[] = {{GR_FORMAT_DXT3, GR_FORMAT_DXT5, 9},
+                     {GR_FORMAT_DXT5, GR_FORMAT_DXTA, 0},
+                     {GR_FORMAT_DXT3, GR_FORMAT_DXT1, 0},
+                     {GR_FORMAT_DXT5, GR_FORMAT_DXT1, 0},
+                     {GR_FORMAT_DXT1, GR_FORMAT_DXT3, 0}};
+        const auto &    c = cases[i % ArrayLength(cases)];
+        std::vector<u8> source = RandomBlock(random, c.source);
+        if (c.dest == GR_FORMAT_DXT1) std::fill_n(source.data(), 8, 0xFF);  // opaque
+        std::vector<u8> dest(ImgFmtGetBitCount(c.dest) * 2);
+        u8 *            to = dest.data();
+        const u8 *      from = source.data();
+        ImgBlt({&to, nullptr, c.dest, nullptr}, {&from, nullptr, c.source, nullptr}, {4, 4}, 1, 0);
+
+        ImgDxtColorHalf half = MemLoad<ImgDxtColorHalf>(source.data() + source.size() - 8);
+        bool            threeColors = c.source != GR_FORMAT_DXTA && half.color0 <= half.color1;
+        bool            showsMiddle = false;
+        for (u32 k = 0; k < 16; k++) showsMiddle |= (half.indices >> (2 * k) & 3) == 2;
+        bool encodedAgain =
+            threeColors && showsMiddle && c.source == GR_FORMAT_DXT1 && half.color0 != half.color1;
+        ASSERT_LE(WorstColor(Decode(c.dest, dest), Decode(c.source, source), encodedAgain), c.tolerance)
+            << c.dest << " <- " << c.source;
+        if (c.source == GR_FORMAT_DXT1) {  // hardware reads no three-colour mode there
+            half = MemLoad<ImgDxtColorHalf>(dest.data() + 8);
+            ASSERT_TRUE(half.color0 > half.color1 || half.indices == 0);
+        }
+    }
+}
+
+TEST(ImgBlocks, MasksTouchTheirHalfAlone) {
+    TestRandom random;
+    for (u32 i = 0; i < 3000; i++) {
+        u32 format = random.OneIn(2) ? GR_FORMAT_DXT1 : random.OneIn(2) ? GR_FORMAT_DXT3 : GR_FORMAT_DXT5;
+        std::vector<u8> source = RandomBlock(random, format), dest = RandomBlock(random, format),
+                        before = dest;
+        u32 flags =
+            random.OneIn(2) ? GR_BLT_PRESERVE_DEST_RGB : GR_BLT_ALPHA_BLEND | GR_BLT_PRESERVE_DEST_ALPHA;
+        u8 *       to = dest.data();
+        const u8 * from = source.data();
+        ASSERT_EQ(
+            ImgBlt({&to, nullptr, format, nullptr}, {&from, nullptr, format, nullptr}, {4, 4}, 1, flags), 1u);
+
+        std::vector<u32> was = Decode(format, before), is = Decode(format, dest),
+                         over = Decode(format, source);
+        for (u32 k = 0; k < 16; k++) {
+            u32 alpha = (flags == GR_BLT_PRESERVE_DEST_RGB ? over : was)[k] >> 24;
+            ASSERT_NEAR(is[k] >> 24, alpha, format == GR_FORMAT_DXT5 ? 30 : 0)
+                << format << " flags " << flags;
+        }
+        if (flags == GR_BLT_PRESERVE_DEST_RGB && format != GR_FORMAT_DXT1)
+            ASSERT_EQ(MemCmp(&dest[8], &before[8], 8), 0);
+    }
+}
