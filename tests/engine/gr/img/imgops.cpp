@@ -77,8 +77,7 @@ TEST(ImgMip, EachFormatIsAMean) {
             continue;
         }
         std::vector<u32> pixels(32 * 32);  // a smooth picture, its colours on a line
-        for (u32 i = 0; i < pixels.size(); i++)
-            pixels[i] = 0xFF000000 | (i % 32 + i / 32) * 0x040402;
+        for (u32 i = 0; i < pixels.size(); i++) pixels[i] = 0xFF000000 | (i % 32 + i / 32) * 0x040402;
         u8 *       to = above.data();
         const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
         ImgBlt({&to, nullptr, format, nullptr}, {&from, nullptr, ARGB, nullptr}, {32, 32}, 1, 0);
