@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <mutex>
+#include <thread>
 
 BENCH(StrPrintf) {
     char         narrow[128];
@@ -68,6 +69,8 @@ BENCH(Path) {
 BENCH(CritSect) {
     static CritSect      s_section;
     std::recursive_mutex mutex;
+    std::thread([] {
+    }).join();  // while it has one thread alone, the library's mutex needs no atomic operation
     BenchCompare(
         "CritSectEnter and Leave", 1 / 1.1,
         [&] {

@@ -34,6 +34,8 @@ inline u32 TextPut(char16_t * dest, char32_t point) {
 }
 u32 TextPut(char * dest, char32_t point);
 
+usize TextLength(const char16_t * text);  // up to the terminator
+
 // Whole texts up to their terminator. Cut at a whole code point, always terminated; give the length
 // written. A bound of 0 writes nothing.
 u32 TextToUtf8(char * dest, u32 bytes, const char16_t * source);

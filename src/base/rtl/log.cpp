@@ -1,5 +1,4 @@
 #include "base/rtl/log.h"
-#include "base/os/ansi.h"
 #include "base/os/lock.h"
 #include "base/rtl/mem.h"
 #include "base/rtl/str.h"
@@ -100,10 +99,8 @@ static void LogFormat(Place place, u32 severity, const char16_t * format, va_lis
 static void LogFormatA(Place place, u32 severity, const char * format, va_list args) {
     CheckArgs(severity, format);
     if (!AnybodyListens()) return;
-    char     narrow[LOG_CHARS];
     char16_t text[LOG_CHARS];
-    StrVPrintfA(narrow, LOG_CHARS, format, args);
-    StrAnsiToWide(text, narrow, LOG_CHARS);
+    StrVPrintfWiden(text, LOG_CHARS, format, args);
     LogLine(place, severity, text);
 }
 
@@ -158,6 +155,8 @@ static void RingWrite(u64 place, const void * source, u32 chars) {
     const u32 at = static_cast<u32>(place % KEPT_CHARS);
     const u32 first = std::min(chars, KEPT_CHARS - at);
     MemCopy(s_kept + at, source, first * sizeof(char16_t));
+    if (first == chars) [[likely]]
+        return;
     MemCopy(s_kept, static_cast<const char16_t *>(source) + first, (chars - first) * sizeof(char16_t));
 }
 

@@ -1,5 +1,6 @@
 #include "base/rtl/str.h"
 #include "base/rtl/array.h"
+#include "host/text.h"
 
 // Each function is written once over the character type. Narrow characters count as signed, whatever
 // the compiler makes of plain char.
@@ -85,11 +86,7 @@ static const C * FindPart(const C * text, const C * part) {
     return nullptr;
 }
 
-u32 StrLen(const char16_t * text) {
-    const char16_t * end = text;
-    while (*end) ++end;
-    return static_cast<u32>(end - text);
-}
+u32 StrLen(const char16_t * text) { return static_cast<u32>(TextLength(text)); }
 u32 StrLenA(const char * text) { return static_cast<u32>(std::strlen(text)); }
 u32 StrBytes(const char16_t * text) { return (StrLen(text) + 1) * sizeof(char16_t); }
 u32 StrBytesA(const char * text) { return StrLenA(text) + 1; }

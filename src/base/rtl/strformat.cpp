@@ -68,14 +68,18 @@ static Digits FormatFloat(char * buffer, f64 value, const StrConversion & how) {
 }
 
 static Digits FormatInteger(char * buffer, u64 value, char type) {
-    const int base = type == 'x' || type == 'X' || type == 'p' ? 16 : type == 'o' ? 8 : 10;
-    Digits    digits{buffer, std::to_chars(buffer, buffer + INTEGER_CHARS, value, base).ptr};
+    const int  base = type == 'x' || type == 'X' || type == 'p' ? 16 : type == 'o' ? 8 : 10;
+    const auto convert = [&](auto word) {
+        return std::to_chars(buffer, buffer + INTEGER_CHARS, word, base).ptr;
+    };
+    Digits digits{buffer, value <= UINT32_MAX ? convert(static_cast<u32>(value)) : convert(value)};
     if (type == 'X' || type == 'p') UpperCase(digits);
     return digits;
 }
 
-// Writes into a bounded destination and counts what all of the text would need.
-template <class C>
+// Writes into a bounded destination and counts what all of the text would need. The format F may be
+// narrower than the text C.
+template <class C, class F = C>
 class CFormatter {
 public:
     CFormatter(C * dest, u32 chars, va_list args) : m_at(dest), m_last(dest + chars - 1) {
@@ -83,13 +87,14 @@ public:
     }
     ~CFormatter() { va_end(m_args); }
 
-    u64 Format(const C * format) {  // gives the whole length; chars is not 0
+    u64 Format(const F * format) {  // gives the whole length; chars is not 0
         while (*format) {
-            const C * end = format;
-            while (*end && *end != '%') ++end;
-            PutText(format, static_cast<usize>(end - format));
-            if (!*end) break;
-            format = end + 1;
+            format = PutLiteral(format);
+            if (!*format) break;
+            if (PutPlain(*++format)) {
+                ++format;
+                continue;
+            }
             StrConversion how = StrFormatConversion(&format);
             if (how.type)
                 PutConversion(&how);
@@ -101,6 +106,25 @@ public:
     }
 
 private:
+    static bool IsPlain(F character) {  // stands for itself in the text
+        return character && character != '%' &&
+               (sizeof(C) == sizeof(F) || static_cast<char16_t>(character) < 0x80);
+    }
+    const F * PutLiteral(const F * format) {  // up to the next '%' or the end
+        const F * const start = format;
+        C *             at = m_at;
+        for (; at != m_last && IsPlain(*format); ++format) *at++ = static_cast<C>(*format);
+        m_at = at;
+        m_length += static_cast<usize>(format - start);
+
+        const F * end = format;  // usually nothing is left
+        while (*end && *end != '%') ++end;
+        if constexpr (sizeof(C) == sizeof(F))
+            PutText(format, static_cast<usize>(end - format));
+        else
+            ConvertString(format, end, SIZE_MAX, true);
+        return end;
+    }
     void Put(C character) {
         if (m_at != m_last) *m_at++ = character;
         ++m_length;
@@ -108,8 +132,9 @@ private:
     template <class From>
     void PutText(const From * text, usize count) {
         const usize fits = std::min(count, static_cast<usize>(m_last - m_at));
-        for (usize i = 0; i < fits; ++i) m_at[i] = static_cast<C>(text[i]);
-        m_at += fits;
+        C *         at = m_at;  // a narrow character may alias any member
+        for (usize i = 0; i < fits; ++i) *at++ = static_cast<C>(text[i]);
+        m_at = at;
         m_length += count;
     }
     void Fill(C character, i64 count) {
@@ -118,6 +143,23 @@ private:
         for (usize i = 0; i < fits; ++i) m_at[i] = character;
         m_at += fits;
         m_length += static_cast<u64>(count);
+    }
+
+    // The conversions that most formats consist of, as they stand right behind the '%'.
+    bool PutPlain(F type) {
+        char buffer[INTEGER_CHARS];
+        if (type == 'u') {
+            const char * end = std::to_chars(buffer, buffer + INTEGER_CHARS, va_arg(m_args, u32)).ptr;
+            PutText(buffer, static_cast<usize>(end - buffer));
+        } else if (type == 'd') {
+            const char * end = std::to_chars(buffer, buffer + INTEGER_CHARS, va_arg(m_args, i32)).ptr;
+            PutText(buffer, static_cast<usize>(end - buffer));
+        } else if (type == 's') {
+            PutString({}, va_arg(m_args, const F *));
+        } else {
+            return false;
+        }
+        return true;
     }
 
     void PutConversion(StrConversion * how) {
@@ -200,7 +242,7 @@ private:
     }
 
     void PutCharacter(const StrConversion & how, u32 character) {
-        const bool narrow = (sizeof(C) == 1) == (how.type == 'c');
+        const bool narrow = (sizeof(F) == 1) == (how.type == 'c');
         if (!how.left) Fill(' ', how.width - 1);
         if (narrow || sizeof(C) == 2) {
             Put(static_cast<C>(narrow ? character & 0xFF : character));
@@ -242,6 +284,10 @@ private:
     usize ConvertString(const From * text, const From * end, usize most, bool write) {
         usize length = 0;
         while (text != end) {
+            const From * const ascii = text;
+            while (text != end && static_cast<char16_t>(*text) < 0x80 && length != most) ++text, ++length;
+            if (write) PutText(ascii, static_cast<usize>(text - ascii));
+            if (text == end || length == most) break;
             C         form[4];
             const u32 count = TextPut(form, TextNext(&text, end));
             if (count > most - length) break;
@@ -257,10 +303,10 @@ private:
     va_list m_args;
 };
 
-template <class C>
-static u32 PrintBounded(C * dest, u32 chars, const C * format, va_list args) {
+template <class C, class F>
+static u32 PrintBounded(C * dest, u32 chars, const F * format, va_list args) {
     if (!chars) return 0;
-    const u64 length = CFormatter<C>(dest, chars, args).Format(format);
+    const u64 length = CFormatter<C, F>(dest, chars, args).Format(format);
     return static_cast<u32>(std::min<u64>(length, chars - 1));
 }
 
@@ -284,6 +330,9 @@ u32 StrVPrintf(char16_t * dest, u32 chars, const char16_t * format, va_list args
 }
 u32 StrVPrintfA(char * dest, u32 bytes, const char * format, va_list args) {
     return PrintBounded(dest, bytes, format, args);
+}
+u32 StrVPrintfWiden(char16_t * dest, u32 chars, const char * format, va_list args) {
+    return PrintBounded(dest, chars, format, args);
 }
 void StrArrayVPrintf(TArray<char16_t> * dest, const char16_t * format, va_list args) {
     PrintGrowing(dest, format, args);
