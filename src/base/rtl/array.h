@@ -122,6 +122,12 @@ public:
         std::swap(m_count, other.m_count);
         std::swap(m_chunk, other.m_chunk);
     }
+    void Attach(T * block, u32 count) {  // takes over a heap block in the place of its own
+        MemFree(m_data);
+        m_data = block;
+        m_alloc = static_cast<u32>(MemSize(block) / sizeof(T));
+        m_count = std::min(count, m_alloc);
+    }
     // Gives the block away (release it with MemFree) and is empty afterwards.
     T * Detach() {
         m_alloc = m_count = 0;

@@ -1,7 +1,11 @@
 // What a device back end may ask of the renderer: one table, filled by all modules.
 #include "engine/gr/grdevint.h"
+#include "engine/gr/grdynint.h"
+#include "engine/gr/grfvf.h"
+#include "engine/gr/grgeoint.h"
 #include "engine/gr/grmatfile.h"
 #include "engine/gr/grmatint.h"
+#include "engine/gr/grtexddi.h"
 #include "engine/gr/grtransstate.h"
 
 static const GrFloat4 * DdiDeviceGetConstants(u32 id, u32 * count) {
@@ -56,6 +60,14 @@ const DdiCallbackTable g_ddiCallbacks = {
     .deviceSetMetric = DdiDeviceSetMetric,
     .deviceSetMode = DdiDeviceSetMode,
     .deviceNoteReset = DdiDeviceNoteReset,
+    .dynasetGetFvf = DdiDynasetGetFvf,
+    .dynasetGetIndexCount = DdiDynasetGetIndexCount,
+    .dynasetGetVertexCount = DdiDynasetGetVertexCount,
+    .dynasetOutputVertices = DdiDynasetOutputVertices,
+    .vertexPlaneDistances = DdiVertexPlaneDistances,
+    .convertVertices = DdiConvertVertices,
+    .geosetGetIndices = DdiGeosetGetIndices,
+    .geosetGetVertices = DdiGeosetGetVertices,
     .idMarkResident = DdiIdMarkResident,
     .perfAddCounter = DdiPerfAddCounter,
     .perfGraphGetDescription = DdiPerfGraphGetDescription,
@@ -67,5 +79,13 @@ const DdiCallbackTable g_ddiCallbacks = {
     .pixelProgramGet = DdiPixelProgramGet,
     .vertexProgramGet = DdiVertexProgramGet,
     .shaderIsBinary = DdiShaderIsBinary,
+    .textureDiscardBits = DdiTextureDiscardBits,
+    .textureBlt = DdiTextureBlt,
+    .textureBltRect = DdiTextureBltRect,
+    .textureCubeBlt = DdiTextureCubeBlt,
+    .textureGetDescription = DdiTextureGetDescription,
+    .textureGetFormat = DdiTextureGetFormat,
+    .textureGetType = DdiTextureGetType,
+    .textureIsValid = DdiTextureIsValid,
     .getViewProjection = DdiGetViewProjection,
 };

@@ -4,6 +4,8 @@
 #include "base/rtl/time.h"
 #include "engine/gr/grdevint.h"
 #include "engine/gr/grmatfile.h"
+#include "engine/gr/grtex2dint.h"
+#include "engine/gr/grtexcube.h"
 
 static GrDevice * s_default;
 static u32        s_deviceCount;
@@ -28,11 +30,15 @@ static void EndSubFrameSteps([[maybe_unused]] GrDevice * device) {}
 
 static void EndFrameSteps() {
     GrPerfEndFrame();
+    GrTexture2dData::ResetFrameBudget();
     GrMaterialPollFiles();
+    GrTexture2dData::ProcessFrame();
+    GrTextureCubeProcessFrame();
 }
 
 bool GrDeviceFlush(GrDevice * device) {
     if (!VERIFY(device->m_queues.flushing == GR_QUEUES)) return false;
+    GrTexture2dData::FlushDirty();
     DdiTextureUsedSend(device);
     const u32 result = device->m_queues.Send(device->m_interface, device->Id());
     DdiTextureUsedClear(device);

@@ -69,7 +69,7 @@ constexpr u32   GR_FVF_TEXCOORD_COUNT(GrFvf fvf) {  // of a format with at least
     return 24u - static_cast<u32>(__builtin_clz(fvf & GR_FVF_TEXCOORD_MASK));
 }
 
-constexpr u32 GrFvfStride(GrFvf fvf) {  // bytes of one vertex
+constexpr u32 GrFvfGetStride(GrFvf fvf) {  // bytes of one vertex
     const GrFvf vectors =
         GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT | GR_FVF_TANGENT_FRAME;
     return 12u * static_cast<u32>(__builtin_popcount(fvf & vectors)) +

@@ -82,7 +82,7 @@ static GrFvf ChooseFormat(GrFvf fvf, u32 shaderFlags) {
 }
 
 static u32 HighestGroup(const void * vertices, u32 count, GrFvf fvf) {
-    const u32  stride = GrFvfStride(fvf);
+    const u32  stride = GrFvfGetStride(fvf);
     const u8 * group = static_cast<const u8 *>(vertices) + 12;  // behind the position
     u32        highest = 0;
     for (u32 i = 0; i < count; i++, group += stride) highest = std::max<u32>(highest, *group);
@@ -112,7 +112,7 @@ static void BuildVertices(DxDeviceContext * context, const DdiCmdDraw & draw, u3
             if (indices.count) count = std::min(count, indices.vertexCount);
         }
     }
-    DxBufferAlloc * alloc = BufferAllocate(context, DxFvfFromGr(fvf), GrFvfStride(fvf), count, matrices);
+    DxBufferAlloc * alloc = BufferAllocate(context, DxFvfFromGr(fvf), GrFvfGetStride(fvf), count, matrices);
     void *          dest = alloc ? BufferLock(context, alloc) : nullptr;
     if (!dest) {
         if (!matrices) BufferRelease(context, alloc);
@@ -210,7 +210,8 @@ void BufferGetDynaset(DxDeviceContext * context, const DdiCmdDraw & draw, DxGeom
     const u32   vertexCount = g_ddi.dynasetGetVertexCount(draw.geometry);
     const u32   indexCount = g_ddi.dynasetGetIndexCount(draw.geometry);
     if (!vertexCount || !fvf) return;
-    DxBufferAlloc * vertices = BufferAllocate(context, DxFvfFromGr(fvf), GrFvfStride(fvf), vertexCount, true);
+    DxBufferAlloc * vertices =
+        BufferAllocate(context, DxFvfFromGr(fvf), GrFvfGetStride(fvf), vertexCount, true);
     DxBufferAlloc * indices =
         indexCount ? BufferAllocate(context, 0, sizeof(u16), indexCount, true) : nullptr;
     if (!vertices || (indexCount && !indices)) return;

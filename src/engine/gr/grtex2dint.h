@@ -1,0 +1,112 @@
+// grtex2dint.h - the data behind 2-D textures, for the renderer's own modules.
+#pragma once
+#include "engine/gr/grtex2d.h"
+#include "engine/gr/grtexfile.h"
+
+class GrTexture2dData;
+
+enum class GrModType {
+    ADJUST_COLOR,
+    BLT,
+    COPY,
+    REMOVE_LEVEL,
+    UNPACK,
+};
+
+struct GrModBlt {
+    Coord2u destPos;
+    ImgRect sourceRect;
+    u32     sourceLevel;
+    u32     bltFlags;
+};
+
+// A change that waits. It stands in the line of its target and in that of its source, and runs when it is
+// the first in both.
+struct GrTextureMod {
+    struct Place {
+        GrTextureMod *    mod;
+        GrTexture2dData * data;
+        TLink             link;
+    };
+    GrModType              type;
+    GrRef<GrTexture2dData> source;  // null but for BLT and COPY
+    Place                  target;
+    Place                  sourcePlace;
+    GrColorAdjustment      adjustment = {};
+    GrModBlt               blt = {};
+    u32                    argument = 0;  // REMOVE_LEVEL: notify; UNPACK: the key
+};
+
+class GrTexture2dData final : public GrStoredTexture {
+public:
+    explicit GrTexture2dData(u32 flags) : GrStoredTexture(flags) {}
+    ~GrTexture2dData() override;
+
+    void             RemoveOwner(GrTexture * texture) override;
+    void             DiscardBits() override;
+    GrTextureData *  Clone(u32 flags) override;
+    void             Update() override;
+    void             GetDescription(Coord2u * dims, u32 * levels, u32 * flags) override;
+    u32              GetFormat() override;
+    u32              GetType() const override { return DDI_TEXTURE_2D; }
+    bool             IsReady() const override { return m_ready && m_mods.IsEmpty(); }
+    bool             MakeExclusive() override;
+    bool             Save(const char16_t * filename) override;
+    const char16_t * TakeFile(const void * data, u32 bytes) override;
+    void             TakePlaceholder() override;
+
+    void SetBits(ImgBits bits, u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted, bool transfer);
+    void SetBlank(u32 format, Coord2u dims, u32 levelsWanted);  // ready, without pixels
+    void MergeFlags(u32 flags);                                 // another user of the same file
+    void MarkDirty(const GrRectu & rect);                       // valid pixels changed there
+    void Changed() { MarkStale(); }                             // all of it
+    void NeedBits(bool wait);                                   // reads the file again after DiscardBits
+    GrTexture * ReadOnlyTexture() const { return m_readOnlyTexture; }
+    // Null without pixels.
+    const u8 * GetLevel(u32 level, Coord2u * dims);
+    ImgBits    Bits() const { return m_bits; }
+    ImgBits    AllocBits(bool clear);  // for a texture that was made blank; true: it had none
+    Coord2u    Dims() const { return m_dims; }
+    u32        Levels() const { return m_levels; }
+
+    // Changes: at once or in line.
+    void Adjust(const GrColorAdjustment & adjustment);
+    void Blt(GrTexture2dData * source, const GrModBlt & blt);
+    void RemoveLevel(bool notify);
+    void Unpack(u32 key);
+
+    static void ProcessFrame();  // files, then the lines within what is left of the budget
+    static void FlushDirty();    // before the queues are sent: tells the devices what changed
+    static void ResetFrameBudget();
+
+private:
+    bool        CanRunNow(bool ignoreBudget) const;
+    void        Queue(GrModType type, GrTexture2dData * source, const GrTextureMod & like);
+    void        ProcessMods(bool force);
+    void        RunMod(const GrTextureMod & mod);
+    bool        CanModify() const;
+    void        RunAdjust(const GrColorAdjustment & adjustment);
+    void        RunBlt(GrTexture2dData * source, GrModBlt blt);
+    void        RunCopy(GrTexture2dData * source);
+    void        RunRemoveLevel(bool notify);
+    void        RunUnpack(u32 key);
+    void        DropUnseenMods();
+    static void ProcessWaiting();
+    static u32  CountWaiting();
+
+    using Mods = TList<GrTextureMod::Place, &GrTextureMod::Place::link>;
+
+    ImgBits m_bits = nullptr;
+    GrRectu m_dirtyRect = {};
+    Mods    m_mods;       // changes that touch this data, in their order
+    TLink   m_modLink;    // among the data that have such
+    TLink   m_dirtyLink;  // among the data whose rectangle devices must hear of
+
+public:
+    using WithMods = TList<GrTexture2dData, &GrTexture2dData::m_modLink>;
+    using Dirty = TList<GrTexture2dData, &GrTexture2dData::m_dirtyLink>;
+};
+
+GrTexture * GrTextureCreateObject(ImgBits bits, u32 format, Coord2u dims, u32 levels,
+                                  u32 flags);  // no handle
+HGrTexture  GrTextureMakeHandle(GrTexture * texture);

@@ -1,0 +1,152 @@
+#include "engine/gr/grtexfile.h"
+#include "base/rtl/log.h"
+#include "base/rtl/str.h"
+#include <bit>
+
+static constexpr u32 FRAMES_BETWEEN_ATTEMPTS = 10;
+static constexpr u32 DECODED_BYTES_PER_FRAME = 65536;
+static constexpr u32 SMALLEST_SIDE = 4;
+
+const u8 g_grPlaceholderBlock[8] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+
+// --- data -------------------------------------------------------------------------------------------
+
+static u32 ImpliedFlags(u32 flags) {
+    flags &= ~GR_TEXTURE_TRANSFER_OWNERSHIP;
+    if (flags & (GR_TEXTURE_CURSOR | DDI_TEXTURE_RENDER_TARGET)) flags |= GR_TEXTURE_NO_MIPS;
+    if (flags & GR_TEXTURE_NO_MIPS) flags |= GR_TEXTURE_NO_DETAIL_REDUCTION;
+    if (flags & GR_TEXTURE_ENABLE_MODIFICATION) flags |= GR_TEXTURE_BLIT_SOURCE;
+    return flags;
+}
+
+GrStoredTexture::GrStoredTexture(u32 flags) : m_flags(ImpliedFlags(flags)) {}
+
+GrStoredTexture::~GrStoredTexture() {
+    if (m_file) m_file->files->Destroy(m_file);
+}
+
+bool GrStoredTexture::CheckDims(Coord2u dims) {
+    return dims.x >= SMALLEST_SIDE && dims.y >= SMALLEST_SIDE && std::has_single_bit(dims.x) &&
+           std::has_single_bit(dims.y);
+}
+
+void GrStoredTexture::AddOwner(GrTexture * texture, bool readOnly) {
+    VERIFY(!m_ownerCount || m_flags & GR_TEXTURE_ENABLE_MODIFICATION);
+    AddRef();
+    ++m_ownerCount;
+    if (readOnly && VERIFY(!m_readOnlyTexture)) m_readOnlyTexture = texture;
+}
+
+void GrStoredTexture::RemoveOwner(GrTexture * texture) {
+    if (m_readOnlyTexture == texture) m_readOnlyTexture = nullptr;
+    if (VERIFY(m_ownerCount)) --m_ownerCount;
+    Release();
+}
+
+u32 GrStoredTexture::CalcLevels(Coord2u dims, u32 wanted) const {
+    const u32 all = ImgCalcLevelCount(dims);
+    if (wanted && m_flags & GR_TEXTURE_FORCE_MIP_LEVELS) return std::min(wanted, all);
+    return m_flags & GR_TEXTURE_NO_MIPS ? 1 : all;
+}
+
+void GrStoredTexture::MarkStale() {
+    if (std::exchange(m_stale, true)) return;
+    DdiIdRelease(DDI_ID_TEXTURE, Id());
+}
+
+void GrStoredTexture::FinishRead() {
+    if (!m_ready && m_file && m_file->file) m_file->files->Load(m_file, true);
+}
+
+// --- files ------------------------------------------------------------------------------------------
+
+u32 HashKey(const GrTextureFileKey & key) { return StrHash(key.name) ^ key.withMips; }
+
+bool HashKeyEqual(const GrTextureFileKey & a, const GrTextureFileKey & b) {
+    return a.withMips == b.withMips && !StrCmpI(a.name, b.name);
+}
+
+static GrTextureFileKey MakeKey(const char16_t * name, u32 flags) {
+    GrTextureFileKey key;
+    StrCopy(key.name, name, ArrayLength(key.name));
+    key.withMips = !(flags & GR_TEXTURE_NO_MIPS);
+    return key;
+}
+
+GrTextureFiles::~GrTextureFiles() {
+    while (GrTextureFile * file = m_files.Head()) Destroy(file);
+}
+
+GrTextureFile * GrTextureFiles::Find(const char16_t * name, u32 flags) const {
+    return m_files.Find(MakeKey(name, flags));
+}
+
+void GrTextureFiles::Add(GrStoredTexture * data, const char16_t * name, u32 flags) {
+    auto * file = new GrTextureFile{MakeKey(name, flags), this, data, nullptr, m_frame, {}, {}};
+    m_files.Add(file);
+    m_pending.LinkTail(file);
+    if (Load(file, false))
+        data->m_file = file;
+    else
+        Destroy(file);
+}
+
+void GrTextureFiles::LoadAgain(GrTextureFile * file) { m_pending.LinkTail(file); }
+
+void GrTextureFiles::Forget(GrTextureFile * file) {
+    if (!file->pending.IsLinked())
+        Destroy(file);
+    else if (file->hash.IsLinked())
+        m_files.Remove(file);  // its load still completes
+}
+
+void GrTextureFiles::Destroy(GrTextureFile * file) {
+    if (file->data->m_file == file) file->data->m_file = nullptr;
+    if (file->hash.IsLinked()) m_files.Remove(file);
+    HandleCloseSafe(file->file);
+    delete file;
+}
+
+void GrTextureFiles::Report(GrTextureFile * file, const char16_t * problem) {
+    char16_t name[260];
+    FileRefGetName(file->key.name, name, ArrayLength(name));
+    LogMsg(LOG_ERROR, "%S '%S' %S", m_kind, name, problem);
+    file->data->m_hasContent = false;
+    file->data->TakePlaceholder();
+}
+
+bool GrTextureFiles::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
+    if (!file->pending.IsLinked()) return true;
+    if (!file->file) {
+        file->file = FileOpen(file->key.name, FILE_OPEN_READ);
+        if (!file->file) {
+            if (ExtractArchiveFileId(file->key.name)) return true;  // not there yet
+            Report(file, u"file not found");
+            return false;
+        }
+        m_pending.LinkTail(file);
+    }
+    if (!wait && !FileIsLoaded(file->file)) return true;
+
+    u32              bytes;
+    const void *     data = FileLock(file->file, &bytes);
+    const char16_t * problem = file->data->TakeFile(data, bytes);
+    if (decodedBytes) *decodedBytes += bytes;
+    if (data) FileUnlock(file->file, data);
+    HandleClose(std::exchange(file->file, nullptr));
+    file->pending.Unlink();
+    if (problem) Report(file, problem);
+    return true;
+}
+
+void GrTextureFiles::ProcessFrame() {
+    ++m_frame;
+    u32 decodedBytes = 0;
+    while (GrTextureFile * file = m_pending.Head()) {
+        if (m_frame - file->lastAttempt < FRAMES_BETWEEN_ATTEMPTS || decodedBytes >= DECODED_BYTES_PER_FRAME)
+            break;
+        file->lastAttempt = m_frame;
+        m_pending.LinkTail(file);
+        if (!Load(file, false, &decodedBytes)) Destroy(file);  // it was there, and is gone
+    }
+}

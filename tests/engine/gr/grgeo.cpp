@@ -1,0 +1,249 @@
+// Vertices and geometry beside plain forms of the same thing.
+#include "engine/gr/grdynint.h"
+#include "engine/gr/grfvf.h"
+#include "engine/gr/grgeoint.h"
+#include "engine/gr/grtrans.h"
+#include "testlib/test.h"
+#include <cmath>
+#include <vector>
+
+static GrMatrix RandomMatrix(TestRandom & random) {
+    GrMatrix matrix = GR_MATRIX_IDENTITY;
+    for (auto & row : matrix.m)
+        for (f32 & value : row) value = random.Unit() * 4 - 2;
+    matrix.flags = GR_MATRIX_ROTATION | GR_MATRIX_SCALE;
+    return matrix;
+}
+
+struct PlainVertex {  // every component, by its bit
+    Coord3f position, vectors[3];
+    u32     group, diffuse, frame[3];
+    Coord2f uv[8];
+};
+
+static PlainVertex ReadVertex(const u8 * at, GrFvf fvf) {
+    PlainVertex v = {};
+    const auto  read = [&](auto & value, GrFvf bit) {
+        if (!(fvf & bit)) return;
+        std::memcpy(&value, at, sizeof(value));
+        at += sizeof(value);
+    };
+    read(v.position, GR_FVF_POSITION);
+    read(v.group, GR_FVF_GROUP);
+    read(v.vectors[0], GR_FVF_NORMAL);
+    read(v.diffuse, GR_FVF_DIFFUSE);
+    read(v.vectors[1], GR_FVF_TANGENT);
+    read(v.vectors[2], GR_FVF_BITANGENT);
+    read(v.frame, GR_FVF_TANGENT_FRAME);
+    for (u32 set = 0; set < 8; ++set) read(v.uv[set], 0x100u << set);
+    return v;
+}
+
+static u32 PlainPack(const Coord3f & v) {
+    const auto byte = [](f32 value) {
+        const f32 shifted = value * (0.5f - 0x1p-21f) + 1.5f;
+        u32       bits;
+        std::memcpy(&bits, &shifted, 4);
+        return bits >> 15 & 0xFF;
+    };
+    return byte(v.x) << 16 | byte(v.y) << 8 | byte(v.z);
+}
+
+TEST(GrFvf, ConversionsAgreeWithThePlainOne) {
+    TestRandom            random;
+    std::vector<GrMatrix> palette;
+    for (u32 i = 0; i < 256; ++i) palette.push_back(RandomMatrix(random));
+    static constexpr GrFvf COMMON[] = {0x0005, 0x0105, 0x0305, 0x0705, 0x0107, 0x0307, 0x0707, 0x0F07,
+                                       0x0337, 0x0737, 0x0F37, 0x0341, 0x0741, 0x0F41, 0x0343, 0x0743};
+    for (u32 round = 0; round < 3000; ++round) {
+        const bool  isCommon = random.OneIn(2);
+        const GrFvf from =
+            isCommon ? COMMON[random.Below(16)] : GR_FVF_POSITION | (random.Below(0x10000) & 0xFF7F);
+        const GrFvf to =
+            isCommon ? COMMON[random.Below(16)] : GR_FVF_POSITION | (random.Below(0x10000) & 0xFF7F);
+        const bool      transform = random.OneIn(2) && !(to & GR_FVF_GROUP);
+        const u32       count = random.Below(9);
+        const u32       fromStride = GrFvfGetStride(from), toStride = GrFvfGetStride(to);
+        std::vector<u8> source(count * fromStride), dest((count + 1) * toStride, 0xCD);
+        for (u32 i = 0; i < count * fromStride / 4; ++i) {
+            const f32 value = random.Unit() * 2 - 1;
+            std::memcpy(&source[i * 4], &value, 4);
+        }
+        ConvertFvf(dest.data(), 1, to, source.data(), from, count, palette.data(), transform);
+        for (u32 i = 0; i < toStride; ++i) ASSERT_EQ(dest[i], 0xCD);
+        const bool moves = transform || (from & GR_FVF_GROUP && !(to & GR_FVF_GROUP));
+        for (u32 i = 0; i < count; ++i) {
+            const PlainVertex in = ReadVertex(&source[i * fromStride], from),
+                              out = ReadVertex(&dest[(i + 1) * toStride], to);
+            const GrMatrix & m = palette[from & GR_FVF_GROUP ? in.group & 0xFF : 0];
+            const auto same = [](const auto & a, const auto & b) { return !std::memcmp(&a, &b, sizeof(a)); };
+            ASSERT_TRUE(same(out.position, moves ? GrMatrixPoint(m, in.position) : in.position))
+                << std::hex << from << " " << to;
+            if (!moves) ASSERT_EQ(out.group, to & GR_FVF_GROUP ? in.group : 0u);
+            static constexpr GrFvf BITS[] = {GR_FVF_NORMAL, GR_FVF_TANGENT, GR_FVF_BITANGENT};
+            for (u32 n = 0; n < 3; ++n) {
+                const Coord3f turned = moves ? GrMatrixVector(m, in.vectors[n]) : in.vectors[n];
+                if (to & BITS[n])
+                    ASSERT_TRUE(same(out.vectors[n], from & BITS[n] ? turned : Coord3f{}))
+                        << std::hex << from << " " << to;
+                if (!(to & GR_FVF_TANGENT_FRAME)) continue;
+                const bool hasAll = (from & 0x34) == 0x34;
+                ASSERT_EQ(out.frame[n], from & GR_FVF_TANGENT_FRAME ? in.frame[n]
+                                        : hasAll                    ? PlainPack(turned)
+                                                                    : 0)
+                    << std::hex << from << " " << to;
+            }
+            if (to & GR_FVF_DIFFUSE) ASSERT_EQ(out.diffuse, in.diffuse);
+            for (u32 set = 0; set < 8; ++set)
+                if (to & 0x100u << set) ASSERT_TRUE(same(out.uv[set], in.uv[set]));
+        }
+    }
+    EXPECT_EQ(GrVectorPack({1, 0, -1}), 0x00FF8000u);
+    EXPECT_EQ(GrVectorPack({-0.5f, 0.5f, 2}), 0x0040BF3Fu);
+}
+
+// A ceiling of triangles that face down.
+struct Ceiling {
+    static constexpr u32 SIDE = 24;
+    std::vector<Coord3f> vertices;
+    std::vector<u16>     indices;
+    explicit Ceiling(TestRandom & random) {
+        for (u32 y = 0; y < SIDE; ++y)
+            for (u32 x = 0; x < SIDE; ++x)
+                vertices.push_back({static_cast<f32>(x), static_cast<f32>(y), random.Unit() * 3});
+        for (u32 y = 0; y + 1 < SIDE; ++y)
+            for (u32 x = 0; x + 1 < SIDE; ++x) {
+                const u16 at = static_cast<u16>(y * SIDE + x);
+                const u16 quad[] = {at,
+                                    static_cast<u16>(at + SIDE),
+                                    static_cast<u16>(at + 1),
+                                    static_cast<u16>(at + 1),
+                                    static_cast<u16>(at + SIDE),
+                                    static_cast<u16>(at + SIDE + 1)};
+                indices.insert(indices.end(), quad, quad + 6);
+            }
+    }
+    HGrGeoset Make() const {
+        return GrGeosetCreate({static_cast<u32>(vertices.size()), GR_FVF_POSITION, vertices.data(),
+                               static_cast<u32>(indices.size()), indices.data()},
+                              0);
+    }
+    // In double precision, all triangles, from the side that the ray meets.
+    f64 RayDistance(const Coord3f & o, const Coord3f & d, f64 * margin) const {
+        f64 nearest = INFINITY;
+        *margin = INFINITY;
+        for (usize i = 0; i < indices.size(); i += 3) {
+            const Coord3f &a = vertices[indices[i]], &b = vertices[indices[i + 1]],
+                          &c = vertices[indices[i + 2]];
+            const f64 e1[3] = {b.x - a.x, b.y - a.y, f64{b.z} - a.z},
+                      e2[3] = {c.x - a.x, c.y - a.y, f64{c.z} - a.z};
+            const f64 n[3] = {e1[1] * e2[2] - e1[2] * e2[1], e1[2] * e2[0] - e1[0] * e2[2],
+                              e1[0] * e2[1] - e1[1] * e2[0]};
+            const f64 slope = n[0] * d.x + n[1] * d.y + n[2] * d.z;
+            const f64 t =
+                (n[0] * (f64{a.x} - o.x) + n[1] * (f64{a.y} - o.y) + n[2] * (f64{a.z} - o.z)) / slope;
+            const f64 p[3] = {o.x + t * d.x - a.x, o.y + t * d.y - a.y, o.z + t * d.z - a.z};
+            const f64 d11 = e1[0] * e1[0] + e1[1] * e1[1] + e1[2] * e1[2],
+                      d12 = e1[0] * e2[0] + e1[1] * e2[1] + e1[2] * e2[2],
+                      d22 = e2[0] * e2[0] + e2[1] * e2[1] + e2[2] * e2[2];
+            const f64 p1 = p[0] * e1[0] + p[1] * e1[1] + p[2] * e1[2],
+                      p2 = p[0] * e2[0] + p[1] * e2[1] + p[2] * e2[2];
+            const f64 det = d11 * d22 - d12 * d12, u = (d22 * p1 - d12 * p2) / det,
+                      v = (d11 * p2 - d12 * p1) / det;
+            const f64 edge = std::min({u, v, 1 - u - v});
+            if (t > 0) *margin = std::min({*margin, std::abs(edge), std::abs(slope)});
+            if (edge >= 0 && t > 0 && slope < 0) nearest = std::min(nearest, t);
+        }
+        return nearest;
+    }
+};
+
+TEST(GrGeoset, RaysHitWhatTheyHitInDoublePrecision) {
+    TestRandom    random;
+    const Ceiling ceiling(random);
+    HGrGeoset     geoset = ceiling.Make();
+    f64           margin;
+    u32           hits = 0;
+    for (u32 round = 0; round < 2000; ++round) {
+        const Coord3f from = {random.Unit() * 24, random.Unit() * 24, -20};
+        const Coord3f slanted = {random.Unit() - 0.5f, random.Unit() - 0.5f, 1};
+        const Coord3f toward = slanted * (1 / std::sqrt(MathDot3(slanted, slanted)));
+        const f64     expected = ceiling.RayDistance(from, toward, &margin);
+        if (margin < 1e-4) continue;  // too close to an edge to say
+        f32        distance = 1000;
+        const bool isHit = GrGeosetIntersectCone(geoset, from, toward, 0, &distance);
+        ASSERT_EQ(isHit, std::isfinite(expected)) << round;
+        if (!isHit) continue;
+        ASSERT_NEAR(distance, expected, 2e-3) << round;
+        ++hits;
+        // A beam is hit no later than the ray in its middle, and no earlier than any ray beside it allows.
+        f32 cone = 1000, cylinder = 1000;
+        ASSERT_TRUE(GrGeosetIntersectCone(geoset, from, toward, 0.02f, &cone));
+        ASSERT_TRUE(GrGeosetIntersectCylinder(geoset, from, toward, 0.3f, &cylinder));
+        ASSERT_LE(cone, distance + 0.01f);
+        ASSERT_LE(cylinder, distance + 0.01f);
+        TArray<Coord3f> corners;
+        GrGeosetCollectTriangles(geoset, from, toward, 0.3f, &corners);
+        ASSERT_GE(corners.Count(), 3u);
+    }
+    EXPECT_GT(hits, 1000u);
+    HandleClose(geoset);
+}
+
+TEST(GrGeoset, RefusesIndicesAndGroupsOutside) {
+    struct Vertex {
+        Coord3f position;
+        u32     group;
+    } vertices[3] = {{{0, 0, 0}, 0}, {{1, 0, 0}, 1}, {{0, 1, 0}, 1}};
+    const u16    indices[] = {0, 1, 2}, outside[] = {0, 1, 3};
+    const u32    counts[] = {2, 1}, transforms[] = {3, 4, 0};
+    GrGeosetDesc desc = {3, GR_FVF_POSITION | GR_FVF_GROUP, vertices, 3, indices, 2, counts, 3, transforms};
+    GrGeoset *   geoset = GrGeoset::Create(desc, 0);
+    ASSERT_TRUE(geoset);
+    EXPECT_EQ(geoset->Data().transformCount, 5u);
+    EXPECT_EQ(geoset->Data().groupVertexCounts[1], 2u);
+    HGrGeoset handle = GrGeosetMakeHandle(geoset);
+    EXPECT_VERIFY(GrGeosetSetIndices(handle, 3, indices, 2, 0));  // the third vertex is not in use
+    EXPECT_EQ(geoset->Data().vertexCount, 3u);
+    HandleClose(handle);
+
+    desc.indices = outside;
+    EXPECT_VERIFY(EXPECT_FALSE(GrGeosetCreate(desc, 0)));
+    desc.indices = indices;
+    vertices[2].group = 2;
+    EXPECT_VERIFY(EXPECT_FALSE(GrGeosetCreate(desc, 0)));
+    vertices[2].group = 1;
+    desc.transformIndexCount = 2;
+    EXPECT_VERIFY(EXPECT_FALSE(GrGeosetCreate(desc, 0)));
+    EXPECT_EQ(IdMgrCount(DDI_ID_GEOSET), 0u);
+}
+
+TEST(GrDynaset, GivesTheDeviceItsLastState) {
+    HGrDynaset set = GrDynasetCreate(0x109, 0);
+    struct Vertex {
+        Coord3f position;
+        u32     color;
+        Coord2f uv;
+    };
+    auto * vertices = static_cast<Vertex *>(GrDynasetLockVertices(set, 4));
+    for (u32 i = 0; i < 4; ++i) vertices[i] = {{static_cast<f32>(i), 0, 0}, i, {0, 1}};
+    GrDynasetUnlockVertices(set, {0, 0, 0}, {3, 0, 0});
+    const u16 indices[] = {0, 1, 2, 2, 1, 3};
+    GrDynasetSetIndices(set, 6, indices);
+    auto * geometry = GrIdDeref<GrDynamicGeometry>(set);
+    EXPECT_GT(geometry->Bound().sphereRadius, 1);
+
+    Coord3f         positions[4];
+    u16             written[6];
+    GrDynasetOutput out = {4, positions, GR_FVF_POSITION, 6, written, nullptr, nullptr, 0, false};
+    EXPECT_TRUE(geometry->OutputVertices(&out));
+    EXPECT_EQ(positions[3], (Coord3f{3, 0, 0}));
+    EXPECT_EQ(written[5], 3);
+    out.vertexCount = 3;
+    EXPECT_VERIFY(EXPECT_FALSE(geometry->OutputVertices(&out)));
+
+    GrDynasetLockVertices(set, 1);
+    GrDynasetUnlockVertices(set, {0, 0, 0}, {2e6f, 0, 0});
+    EXPECT_EQ(geometry->Bound().sphereRadius, 0);
+    HandleClose(set);
+}
