@@ -1,4 +1,9 @@
 #include "host/system.h"
+#include <algorithm>
+#include <cctype>
+#include <cpuid.h>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <langinfo.h>
@@ -28,6 +33,45 @@ u32 HostGetUserName(char * dest, u32 bytes) {
     return CopyName(dest, bytes, found->pw_name);
 }
 
+u32 HostGetProcessorCount() { return static_cast<u32>(std::max(1L, sysconf(_SC_NPROCESSORS_ONLN))); }
+
+// A number from a file of the kernel; 0 when it has none.
+static u64 ReadNumber(const char * path, int base) {
+    char   text[32] = {};
+    FILE * file = std::fopen(path, "re");
+    if (!file) return 0;
+    if (!std::fgets(text, sizeof(text), file)) text[0] = 0;
+    std::fclose(file);
+    return std::strtoull(text, nullptr, base);
+}
+
+u32 HostGetProcessorMhz() {
+    constexpr u32 CLOCK_LEAF = 0x15;
+    constexpr u32 FREQUENCY_LEAF = 0x16;
+    u32           denominator, numerator, crystal, unused;
+    if (__get_cpuid(CLOCK_LEAF, &denominator, &numerator, &crystal, &unused) && denominator && crystal)
+        return static_cast<u32>(u64{crystal} * numerator / denominator / 1000000);
+    u32 mhz;
+    if (__get_cpuid(FREQUENCY_LEAF, &mhz, &unused, &unused, &unused) && mhz) return mhz & 0xFFFF;
+    if (const u64 khz = ReadNumber("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq", 10))
+        return static_cast<u32>(khz / 1000);
+
+    FILE * file = std::fopen("/proc/cpuinfo", "re");
+    if (!file) return 0;
+    char line[4096];
+    f32  clock = 0;
+    while (std::fgets(line, sizeof(line), file) && std::sscanf(line, "cpu MHz : %f", &clock) != 1) {
+    }
+    std::fclose(file);
+    return static_cast<u32>(clock);
+}
+
+HostDisplayAdapter HostGetDisplayAdapter() {
+    return {static_cast<u32>(ReadNumber("/sys/class/drm/card0/device/vendor", 16)),
+            static_cast<u32>(ReadNumber("/sys/class/drm/card0/device/device", 16)),
+            ReadNumber("/sys/class/drm/card0/device/mem_info_vram_total", 10)};
+}
+
 void HostRandomBytes(void * dest, usize bytes) {
     u8 * at = static_cast<u8 *>(dest);
     while (bytes) {
@@ -43,6 +87,24 @@ i32 HostGetZoneSeconds(u64 time) {
     const time_t  seconds = static_cast<time_t>(time / 10000000) - SECONDS_TO_1970;
     tm            local;
     return localtime_r(&seconds, &local) ? static_cast<i32>(local.tm_gmtoff) : 0;
+}
+
+HostLocale HostGetLocale() {
+    HostLocale   locale{};
+    const char * name = "";
+    for (const char * variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
+        const char * value = std::getenv(variable);
+        if (value && *value) {
+            name = value;
+            break;
+        }
+    }
+    u32 at = 0;  // "de_AT.UTF-8@euro"
+    for (; at < 3 && std::islower(static_cast<u8>(name[at])); ++at) locale.language[at] = name[at];
+    if (at < 2 || name[at] != '_') return at == 2 || at == 3 ? locale : HostLocale{};
+    for (u32 i = 0; i < 2 && std::isupper(static_cast<u8>(name[at + 1 + i])); ++i)
+        locale.territory[i] = name[at + 1 + i];
+    return locale;
 }
 
 HostHourFormat HostGetHourFormat() {

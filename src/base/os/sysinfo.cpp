@@ -1,0 +1,179 @@
+#include "base/os/sysinfo.h"
+#include "base/os/lock.h"
+#include "base/rtl/mem.h"
+#include "base/rtl/str.h"
+#include "host/memory.h"
+#include "host/system.h"
+#include <algorithm>
+#include <cpuid.h>
+
+template <class T>
+static T Saturate(u64 value) {
+    return static_cast<T>(std::min<u64>(value, static_cast<T>(~T{})));
+}
+
+static u64 ToMb(u64 bytes) { return (bytes + 524288) >> 20; }
+
+// --- the processor ---
+
+struct FeatureBit {
+    bool inEcx;
+    u8   bit;
+    u16  feature;
+};
+static constexpr FeatureBit FEATURE_BITS[] = {
+    {false, 15, CPU_CMOV},           {true, 7, CPU_EIST},
+    {false, 28, CPU_HYPERTHREADING}, {false, 23, CPU_MMX},
+    {false, 18, CPU_SERIAL_NUMBER},  {false, 25, CPU_SSE},
+    {false, 26, CPU_SSE2},           {true, 0, CPU_SSE3},
+    {false, 4, CPU_TIME_STAMP},
+};
+
+static void FillProcessor(SystemInfoRecord * record) {
+    constexpr u32 EXTENDED_LEAF = 0x80000001;
+    u32           eax, ebx, ecx, edx;
+    __get_cpuid(0, &eax, &ebx, &ecx, &edx);
+    MemStore(record->processorVendor, ebx);
+    MemStore(record->processorVendor + 4, edx);
+    MemStore(record->processorVendor + 8, ecx);
+
+    __get_cpuid(1, &eax, &ebx, &ecx, &edx);
+    record->processorSignature = eax & 0xFFF;
+    for (const FeatureBit & bit : FEATURE_BITS)
+        if ((bit.inEcx ? ecx : edx) >> bit.bit & 1) record->processorFeatures |= bit.feature;
+    const bool isAmd = !MemCmp(record->processorVendor, "AuthenticAMD", sizeof(record->processorVendor));
+    if (isAmd && __get_cpuid(EXTENDED_LEAF, &eax, &ebx, &ecx, &edx) && edx >> 31)
+        record->processorFeatures |= CPU_3DNOW;
+
+    record->processors = Saturate<u8>(HostGetProcessorCount());
+    record->processorMhz = Saturate<u16>(HostGetProcessorMhz());
+}
+
+// --- the sound device ---
+
+struct SoundDevice {
+    char device[sizeof(SystemInfoRecord::soundDevice)];
+    char driver[sizeof(SystemInfoRecord::soundDriver)];
+    u32  word;
+};
+static CritSect    s_soundLock;
+static SoundDevice s_sound;
+
+void OsSetSoundDeviceInfo(const char * device, const char * driver, u32 a, u32 b, u32 c) {
+    const CritSectGuard guard(&s_soundLock);
+    StrCopyA(s_sound.device, device, sizeof(s_sound.device));
+    StrCopyA(s_sound.driver, driver, sizeof(s_sound.driver));
+    s_sound.word = c | ((a | b << 12) << 4);
+}
+
+static void FillSound(SystemInfoRecord * record) {
+    const CritSectGuard guard(&s_soundLock);
+    MemCopy(record->soundDevice, s_sound.device, sizeof(s_sound.device));
+    MemCopy(record->soundDriver, s_sound.driver, sizeof(s_sound.driver));
+    record->soundWord = s_sound.word;
+}
+
+void OsGetSystemInfo(SystemInfoRecord * record) {
+    constexpr u16 DIRECTX_9 = 0x9020;  // the device model that the host draws by
+    ASSERT(record);
+    MemZero(record, sizeof(*record));
+    record->version = SystemInfoRecord::VERSION;
+    record->bytes = sizeof(*record);
+    FillProcessor(record);
+    record->osMajor = HOST_VERSION_MAJOR;
+    record->osMinor = HOST_VERSION_MINOR;
+    MemSystemStatus memory;
+    MemGetSystemStatus(&memory);
+    record->memoryMb = Saturate<u16>(memory.totalPhysical);
+    record->flags = SYSTEM_INFO_NO_CONNECTION_STATE | SYSTEM_INFO_NO_DVD_DETECTION;
+    const HostDisplayAdapter adapter = HostGetDisplayAdapter();
+    record->displayVendor = adapter.vendor;
+    record->displayDevice = adapter.device;
+    record->displayMemoryMb = Saturate<u16>(ToMb(adapter.memory));
+    record->directXLevel = DIRECTX_9;
+    FillSound(record);
+}
+
+// --- the user's language ---
+
+struct LanguageRow {
+    char name[4];
+    char territory[4];  // empty: any
+    u8   language;      // of the program's texts
+    u8   codePage;
+};
+
+constexpr u8 WESTERN = 1;
+constexpr u8 KOREAN = 2;
+constexpr u8 TRADITIONAL_CHINESE = 3;
+constexpr u8 SIMPLIFIED_CHINESE = 4;
+constexpr u8 JAPANESE = 5;
+constexpr u8 CENTRAL_EUROPEAN = 6;
+constexpr u8 CYRILLIC = 7;
+constexpr u8 OTHER_SCRIPT = 0;
+
+// The first row that fits holds. Languages that are not here are written in the western way.
+static constexpr LanguageRow LANGUAGES[] = {
+    {"ko", "", 1, KOREAN},
+    {"fr", "", 2, WESTERN},
+    {"de", "", 3, WESTERN},
+    {"it", "", 4, WESTERN},
+    {"es", "", 5, WESTERN},
+    {"ca", "", 5, WESTERN},
+    {"eu", "", 5, WESTERN},
+    {"gl", "", 5, WESTERN},
+    {"zh", "TW", 6, TRADITIONAL_CHINESE},
+    {"zh", "HK", 6, TRADITIONAL_CHINESE},
+    {"zh", "MO", 6, TRADITIONAL_CHINESE},
+    {"zh", "CN", 7, SIMPLIFIED_CHINESE},
+    {"zh", "SG", 7, SIMPLIFIED_CHINESE},
+    {"zh", "", 0, SIMPLIFIED_CHINESE},
+    {"ja", "", 8, JAPANESE},
+    {"pl", "", 9, CENTRAL_EUROPEAN},
+    {"ru", "", 10, CYRILLIC},
+    {"cs", "", 0, CENTRAL_EUROPEAN},
+    {"hu", "", 0, CENTRAL_EUROPEAN},
+    {"sk", "", 0, CENTRAL_EUROPEAN},
+    {"sl", "", 0, CENTRAL_EUROPEAN},
+    {"hr", "", 0, CENTRAL_EUROPEAN},
+    {"bs", "", 0, CENTRAL_EUROPEAN},
+    {"ro", "", 0, CENTRAL_EUROPEAN},
+    {"sq", "", 0, CENTRAL_EUROPEAN},
+    {"uk", "", 0, CYRILLIC},
+    {"be", "", 0, CYRILLIC},
+    {"bg", "", 0, CYRILLIC},
+    {"mk", "", 0, CYRILLIC},
+    {"sr", "", 0, CYRILLIC},
+    {"kk", "", 0, CYRILLIC},
+    {"mn", "", 0, CYRILLIC},
+    {"el", "", 0, OTHER_SCRIPT},
+    {"tr", "", 0, OTHER_SCRIPT},
+    {"he", "", 0, OTHER_SCRIPT},
+    {"ar", "", 0, OTHER_SCRIPT},
+    {"fa", "", 0, OTHER_SCRIPT},
+    {"lt", "", 0, OTHER_SCRIPT},
+    {"lv", "", 0, OTHER_SCRIPT},
+    {"et", "", 0, OTHER_SCRIPT},
+    {"vi", "", 0, OTHER_SCRIPT},
+    {"th", "", 0, OTHER_SCRIPT},
+    {"", "", 0, WESTERN},
+};
+
+static const LanguageRow & FindLanguage() {
+    const HostLocale locale = HostGetLocale();
+    const auto       fits = [&](const LanguageRow & row) {
+        return !*row.name || (!StrCmpA(row.name, locale.language) &&
+                              (!*row.territory || !StrCmpA(row.territory, locale.territory)));
+    };
+    return *std::find_if(std::begin(LANGUAGES), std::end(LANGUAGES), fits);
+}
+
+u32 OsGetUserLanguage() { return FindLanguage().language; }
+u32 OsGetCodePageId() { return FindLanguage().codePage; }
+
+i32 OsGetCountryGroup() {
+    const HostLocale locale = HostGetLocale();
+    const auto       is = [&](const char * territory) { return !StrCmpA(locale.territory, territory); };
+    if (is("US") || is("CA")) return 0;
+    return is("KR") ? 1 : -1;
+}
