@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <cstring>
 #include <malloc.h>
+#include <sys/mman.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -32,6 +33,13 @@ HostMemory HostGetMemory() {
         std::fclose(file);
     }
     return memory;
+}
+
+void HostMemoryUseLargePages(void * block, usize bytes) {
+    constexpr uptr LARGE_PAGE = 2 << 20;
+    const uptr     start = (reinterpret_cast<uptr>(block) + LARGE_PAGE - 1) & ~(LARGE_PAGE - 1);
+    const uptr     end = (reinterpret_cast<uptr>(block) + bytes) & ~(LARGE_PAGE - 1);
+    if (start < end) madvise(reinterpret_cast<void *>(start), end - start, MADV_HUGEPAGE);
 }
 
 usize HostBlockSize(const void * block) { return malloc_usable_size(const_cast<void *>(block)); }

@@ -11,6 +11,8 @@ struct HostMemory {  // bytes
     u64 used;          // what this one has mapped
 };
 
-HostMemory        HostGetMemory();
+HostMemory HostGetMemory();
+// Touching a fresh page costs more than filling it: large blocks take the large pages that there are.
+void              HostMemoryUseLargePages(void * block, usize bytes);
 usize             HostBlockSize(const void * block);  // usable bytes of a heap block; null has none
 [[noreturn]] void HostThreadExit(i32 code);           // ends the calling thread alone, at once

@@ -10,9 +10,11 @@
 static thread_local u32 t_verifyScopes;
 static thread_local u32 t_verifyFailures;
 
-static void AssertThrow(const char * expression, const char *, u32) { throw AssertFailure{expression}; }
+[[maybe_unused]] static void AssertThrow(const char * expression, const char *, u32) {
+    throw AssertFailure{expression};
+}
 
-static void VerifyCount(const char * expression, const char * file, u32 line) {
+[[maybe_unused]] static void VerifyCount(const char * expression, const char * file, u32 line) {
     if (t_verifyScopes)
         ++t_verifyFailures;
     else

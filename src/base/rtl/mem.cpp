@@ -4,6 +4,8 @@
 #include <atomic>
 #include <cstdlib>
 
+static constexpr usize LARGE_BLOCK = 2 << 20;
+
 static std::atomic<bool> s_outOfMemory;
 
 void MemOutOfMemory(const char * file, u32 line) {
@@ -15,6 +17,7 @@ void * MemAlloc(usize bytes, u32 flags, const char * file, u32 line) {
     if (bytes >= MAX_ALLOC) AssertFail("bytes < MAX_ALLOC", file, line);
     void * block = (flags & MEM_FLAG_ZERO) ? std::calloc(bytes + !bytes, 1) : std::malloc(bytes + !bytes);
     if (!block) MemOutOfMemory(file, line);
+    if (bytes >= LARGE_BLOCK) HostMemoryUseLargePages(block, bytes);
     return block;
 }
 
@@ -26,6 +29,7 @@ void * MemRealloc(void * block, usize bytes, u32 flags, const char * file, u32 l
     if (flags & MEM_FLAG_IN_PLACE) return MemSize(block) >= bytes ? block : nullptr;
     void * moved = std::realloc(block, bytes + !bytes);
     if (!moved) MemOutOfMemory(file, line);
+    if (bytes >= LARGE_BLOCK && moved != block) HostMemoryUseLargePages(moved, bytes);
     return moved;
 }
 
