@@ -6,30 +6,57 @@
 
 static constexpr char16_t BYTE_ORDER_MARK = 0xFEFF;
 
+// Everything that a profile holds lies in few blocks and dies with it. A long list of words is read and
+// released at the speed of its text.
 namespace {
-struct ProfileKey {
-    explicit ProfileKey(const char16_t * text) : name(StrDup(text)) {}
-    ~ProfileKey() {
-        for (char16_t * value : values) MemFree(value);
-        MemFree(name);
+class Arena {
+public:
+    Arena() = default;
+    Arena(const Arena &) = delete;
+    Arena & operator=(const Arena &) = delete;
+    ~Arena() {
+        for (Block * block = m_blocks; block;) MemFree(std::exchange(block, block->next));
     }
 
-    char16_t *         name;
-    TArray<char16_t *> values;  // null where nothing was written
-    THashLink          link;
+    template <class T>
+    T * Alloc(u32 extraChars) {
+        const usize bytes = (sizeof(T) + extraChars * sizeof(char16_t) + 7) & ~usize{7};
+        if (bytes > m_left) Grow(bytes);
+        m_left -= bytes;
+        return reinterpret_cast<T *>(std::exchange(m_at, m_at + bytes));
+    }
+
+private:
+    static constexpr usize BLOCK_BYTES = 16384;
+    struct Block {
+        Block * next;
+    };
+    void Grow(usize bytes) {
+        const usize size = std::max(bytes, BLOCK_BYTES);
+        m_blocks = new (MemAlloc(sizeof(Block) + size)) Block{m_blocks};
+        m_at = reinterpret_cast<u8 *>(m_blocks + 1);
+        m_left = size;
+    }
+
+    Block * m_blocks = nullptr;
+    u8 *    m_at = nullptr;
+    usize   m_left = 0;
+};
+
+struct ProfileValue {
+    ProfileValue * next;
+    u32            chars;  // room for text, with the terminator; 0 when nothing was written here
+    char16_t *     Text() { return reinterpret_cast<char16_t *>(this + 1); }
+};
+
+struct ProfileKey {
+    const char16_t * name;
+    ProfileValue *   values = nullptr;
+    THashLink        link;
 };
 
 struct ProfileSection {
-    explicit ProfileSection(const char16_t * text) : name(StrDup(text)) {}
-    ~ProfileSection() {
-        for (ProfileKey * key : keys) {
-            keys.Remove(key);
-            delete key;
-        }
-        MemFree(name);
-    }
-
-    char16_t *                                              name;
+    const char16_t *                                        name;
     THash<ProfileKey, &ProfileKey::link, &ProfileKey::name> keys;
     THashLink                                               link;
 };
@@ -40,7 +67,7 @@ public:
         for (const HFile file : m_pending) HandleClose(file);
         for (ProfileSection * section : m_sections) {
             m_sections.Remove(section);
-            delete section;
+            section->~ProfileSection();
         }
     }
 
@@ -49,22 +76,46 @@ public:
 
     const auto &     Sections() const { return m_sections; }
     ProfileSection * FindSection(const char16_t * name) const { return m_sections.Find(name); }
-    ProfileSection * TakeSection(const char16_t * name) {  // made when missing
-        ProfileSection * section = m_sections.Find(name);
-        if (!section) m_sections.Add(section = new ProfileSection(name));
-        return section;
+    ProfileSection * TakeSection(const char16_t * name) { return Take<ProfileSection>(&m_sections, name); }
+    ProfileKey *     TakeKey(ProfileSection * section, const char16_t * name) {
+            return Take<ProfileKey>(&section->keys, name);
     }
-    static ProfileKey * TakeKey(ProfileSection * section, const char16_t * name) {
-        ProfileKey * key = section->keys.Find(name);
-        if (!key) section->keys.Add(key = new ProfileKey(name));
-        return key;
+
+    // Writes a value, and gives the place of the next.
+    ProfileValue ** StoreValue(ProfileValue ** place, const char16_t * text, u32 length) {
+        ProfileValue * value = *place;
+        if (!value || value->chars <= length) {  // the former text stays behind in its block
+            ProfileValue * next = value ? value->next : nullptr;
+            value = *place = new (m_arena.Alloc<ProfileValue>(length + 1)) ProfileValue{next, length + 1};
+        }
+        MemCopy(value->Text(), text, length * sizeof(char16_t));
+        value->Text()[length] = 0;
+        return &value->next;
     }
-    static void StoreValue(ProfileKey * key, u32 index, const char16_t * value) {
-        if (key->values.Count() <= index) key->values.SetCountZero(index + 1);
-        MemFree(std::exchange(key->values[index], StrDup(value)));
+    ProfileValue ** FindPlace(ProfileKey * key, u32 index) {
+        ProfileValue ** place = &key->values;
+        for (; index; --index) {
+            if (!*place) *place = new (m_arena.Alloc<ProfileValue>(0)) ProfileValue{nullptr, 0};
+            place = &(*place)->next;
+        }
+        return place;
     }
 
 private:
+    template <class T, class Table>
+    T * Take(Table * table, const char16_t * name) {  // made when missing
+        T * node = table->Find(name);
+        if (node) return node;
+        const u32  chars = StrLen(name) + 1;
+        T *        memory = m_arena.Alloc<T>(chars);
+        char16_t * copy = reinterpret_cast<char16_t *>(memory + 1);
+        MemCopy(copy, name, chars * sizeof(char16_t));
+        node = new (memory) T{copy};
+        table->Add(node);
+        return node;
+    }
+
+    Arena                                                               m_arena;
     THash<ProfileSection, &ProfileSection::link, &ProfileSection::name> m_sections;
     TArray<HFile>                                                       m_pending;
 };
@@ -129,7 +180,7 @@ private:
         if (m_at != m_end)  // a name at the very end of the text keeps its blanks, like a value there
             while (end != start + 1 && IsBlank(end[-1])) --end;
         if (!m_section) m_section = m_profile->TakeSection(u"");
-        ProfileKey * key = CProfile::TakeKey(m_section, Name(start, end));
+        ProfileKey * key = m_profile->TakeKey(m_section, Name(start, end));
         if (m_at != m_end && *m_at == '=') {
             ++m_at;
             ReadValues(key);
@@ -137,13 +188,12 @@ private:
     }
 
     void ReadValues(ProfileKey * key) {
-        bool inQuotes = false;
-        u32  index = 0, trailingBlanks = 0;
+        bool            inQuotes = false;
+        u32             trailingBlanks = 0;
+        ProfileValue ** place = &key->values;
         m_value.Clear();
         const auto endValue = [&] {
-            m_value.SetCount(m_value.Count() - trailingBlanks);
-            m_value.Add(0);
-            CProfile::StoreValue(key, index++, m_value.Data());
+            place = m_profile->StoreValue(place, m_value.Data(), m_value.Count() - trailingBlanks);
             m_value.Clear();
             trailingBlanks = 0;
         };
@@ -233,9 +283,9 @@ void ProfileFormat(HProfile profile, TArray<char16_t> * text) {
         for (const ProfileKey * key : section->keys) {
             AppendText(text, key->name);
             text->Add('=');
-            for (u32 i = 0; i < key->values.Count(); ++i) {
-                if (i) text->Add(',');
-                if (key->values[i]) AppendValue(text, key->values[i]);
+            for (ProfileValue * value = key->values; value; value = value->next) {
+                if (value != key->values) text->Add(',');
+                if (value->chars) AppendValue(text, value->Text());
             }
             AppendText(text, u"\r\n");
         }
@@ -339,7 +389,9 @@ static const char16_t * FindValue(HProfile profile, const char16_t * sectionName
     ASSERT(keyName);
     const ProfileSection * section = GetProfile(profile)->FindSection(sectionName);
     const ProfileKey *     key = section ? section->keys.Find(keyName) : nullptr;
-    return key && index < key->values.Count() ? key->values[index] : nullptr;
+    ProfileValue *         value = key ? key->values : nullptr;
+    for (; value && index; --index) value = value->next;
+    return value && value->chars ? value->Text() : nullptr;
 }
 
 const char16_t * ProfileGetString(HProfile profile, const char16_t * section, const char16_t * key,
@@ -390,8 +442,9 @@ void ProfileSetString(HProfile profile, const char16_t * section, const char16_t
     ASSERT(section);
     ASSERT(key);
     ASSERT(value);
-    CProfile * object = GetProfile(profile);
-    CProfile::StoreValue(CProfile::TakeKey(object->TakeSection(section), key), index, value);
+    CProfile *   object = GetProfile(profile);
+    ProfileKey * keyPtr = object->TakeKey(object->TakeSection(section), key);
+    object->StoreValue(object->FindPlace(keyPtr, index), value, StrLen(value));
 }
 
 void ProfileSetUnsigned(HProfile profile, const char16_t * section, const char16_t * key, u32 value,
