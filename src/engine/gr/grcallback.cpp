@@ -5,6 +5,7 @@
 #include "engine/gr/grgeoint.h"
 #include "engine/gr/grmatfile.h"
 #include "engine/gr/grmatint.h"
+#include "engine/gr/grmodelint.h"
 #include "engine/gr/grtexddi.h"
 #include "engine/gr/grtransstate.h"
 
@@ -52,6 +53,7 @@ static void DdiDeviceNoteReset(u32 id) {
 
 const DdiCallbackTable g_ddiCallbacks = {
     .collageGetTextures = DdiCollageGetTextures,
+    .getGroupMatrices3x4 = DdiGetGroupMatrices3x4,
     .deviceGetConstants = DdiDeviceGetConstants,
     .deviceGetMetric = DdiDeviceGetMetric,
     .deviceGetMode = DdiDeviceGetMode,
@@ -69,6 +71,7 @@ const DdiCallbackTable g_ddiCallbacks = {
     .geosetGetIndices = DdiGeosetGetIndices,
     .geosetGetVertices = DdiGeosetGetVertices,
     .idMarkResident = DdiIdMarkResident,
+    .modelGetTag = DdiModelGetTag,
     .perfAddCounter = DdiPerfAddCounter,
     .perfGraphGetDescription = DdiPerfGraphGetDescription,
     .perfGraphSetToggles = DdiPerfGraphSetToggles,
@@ -88,4 +91,9 @@ const DdiCallbackTable g_ddiCallbacks = {
     .textureGetType = DdiTextureGetType,
     .textureIsValid = DdiTextureIsValid,
     .getViewProjection = DdiGetViewProjection,
+    .getGroupDepthRows = DdiGetGroupDepthRows,
+    .getGroupMatrixArray = DdiGetGroupMatrixArray,
+    .getGroupMatrices4x4 = DdiGetGroupMatrices4x4,
+    .getTexTransforms2x2 = DdiGetTexTransforms2x2,
+    .getTexTransformMatrices = DdiGetTexTransformMatrices,
 };

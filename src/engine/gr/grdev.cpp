@@ -4,8 +4,10 @@
 #include "base/rtl/time.h"
 #include "engine/gr/grdevint.h"
 #include "engine/gr/grmatfile.h"
+#include "engine/gr/grmodelint.h"
 #include "engine/gr/grtex2dint.h"
 #include "engine/gr/grtexcube.h"
+#include "engine/gr/grtrans.h"
 
 static GrDevice * s_default;
 static u32        s_deviceCount;
@@ -26,9 +28,13 @@ GrQueues * GrDeviceGetQueues(GrDevice * device) { return &device->m_queues; }
 
 // What other modules do once a sub-frame or a frame. The order is part of their contract.
 
-static void EndSubFrameSteps([[maybe_unused]] GrDevice * device) {}
+static void EndSubFrameSteps(GrDevice * device) {
+    GrModelsReleaseRender(device);
+    GrLightResetSlots();
+}
 
 static void EndFrameSteps() {
+    GrLightFrameStats();
     GrPerfEndFrame();
     GrTexture2dData::ResetFrameBudget();
     GrMaterialPollFiles();
@@ -142,7 +148,7 @@ GrDevice::~GrDevice() {
     DdiResidencyFreeDevice(this);
     IGrPerfGraphRelease(m_frameTimeGraph);
     if (s_default == this) s_default = nullptr;
-    --s_deviceCount;
+    if (!--s_deviceCount) GrTransformFlushSpares();
 }
 
 HGrDevice GrDeviceCreate(u32 interfaceId, u32 adapter, HGrDevice sourceHandle) {

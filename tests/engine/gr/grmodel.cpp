@@ -1,0 +1,358 @@
+#include "engine/gr/grmodel.h"
+#include "engine/gr/grdevint.h"
+#include "engine/gr/grmodelint.h"
+#include "engine/gr/grtrans.h"
+#include "fakeddi.h"
+#include "faketexture.h"
+#include <cmath>
+
+static HGrGeoset Box(f32 size, u32 groupCount = 1, const std::vector<u32> & counts = {}, const std::vector<u32> & transforms = {}) {
+    struct Vertex {
+        Coord3f at;
+        u32     group;
+    };
+    std::vector<Vertex> vertices;
+    std::vector<u16>    indices;
+    for (u32 group = 0; group < groupCount; ++group) {
+        for (u32 i = 0; i < 8; ++i) vertices.push_back({{i & 1 ? size : -size, i & 2 ? size : -size, i & 4 ? size : -size}, group});
+        for (const u32 i : {0u, 1u, 2u, 5u, 6u, 7u}) indices.push_back(static_cast<u16>(group * 8 + i));
+    }
+    GrGeosetDesc desc = {static_cast<u32>(vertices.size()), GR_FVF_POSITION | GR_FVF_GROUP, vertices.data(), static_cast<u32>(indices.size()), indices.data()};
+    if (groupCount > 1 || !counts.empty()) {
+        desc.groupCount = groupCount;
+        desc.groupTransformCounts = counts.data();
+        desc.transformIndexCount = static_cast<u32>(transforms.size());
+        desc.transformIndices = transforms.data();
+    }
+    return GrGeosetCreate(desc, 0);
+}
+
+struct World {  // a device, a camera that looks along z, and materials of every kind of sort group
+    FakeDdi                  ddi;
+    HGrDevice                device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    std::vector<HGrMaterial> materials;
+    std::vector<HGrTexture>  textures;
+
+    World() {
+        GrTransformIdentity(GR_TRANSFORM_CAMERA);
+        GrTransformPerspective(GR_TRANSFORM_CAMERA, 1.2f, 1000, 1, GR_PERSPECTIVE_VERTICAL);
+        GrTransformIdentity(GR_TRANSFORM_VIEW);
+        GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, 0}, {0, 0, 1}, {0, 1, 0});
+        for (u32 i = 0; i < 4; ++i) textures.push_back(FakeTextureCreate());
+        for (u32 i = 0; i < 16; ++i) {
+            const bool isTranslucent = i & 1;
+            const u32  op = isTranslucent ? 7 + (i & 4 ? 1 : 0) : 0, flags = i & 2 ? 0x22 : 0;  // 0x22: takes the vertex colour, so lights
+            const u32  sortOrder = isTranslucent ? (i & 8 ? 5 : 16) : (i & 8 ? 1 : 12);
+            materials.push_back(GrMaterialCreate(1, &textures[i % 4], &op, &flags, nullptr, nullptr, 0, sortOrder));
+        }
+    }
+    ~World() {
+        for (HGrMaterial material : materials) HandleClose(material);
+        for (HGrTexture texture : textures) HandleClose(texture);
+        HandleClose(device);
+        for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCount(type), 0u) << type;
+    }
+    HGrModel Model(const Coord3f & at, u32 material, HGrGeoset geoset) {
+        HGrModel model = GrModelCreate(1, &geoset, &materials[material], nullptr, nullptr);
+        GrTransformPush(GR_TRANSFORM_MODEL);
+        GrTransformIdentity(GR_TRANSFORM_MODEL);
+        GrTransformTranslate(GR_TRANSFORM_MODEL, at);
+        GrModelSetTransform(model, 0);
+        GrTransformPop(GR_TRANSFORM_MODEL);
+        GrModelCaptureTransform(model);
+        return model;
+    }
+};
+
+struct Lamp {
+    u32     color;
+    Coord3f at;
+    f32     range;  // 0: a directional one
+};
+
+// Reads a batch without knowing how it was made: what follows what, and which lights shine on it.
+class BatchChecker {
+public:
+    BatchChecker(const FakeDdi & ddi, const std::vector<Lamp> & lamps) : m_ddi(ddi), m_lamps(lamps) {}
+    std::vector<const GrSubmodel *> drawn;
+
+    void Check(const DdiCmdBatch * batch) {
+        const DdiCmdShader *  shader = nullptr;
+        const DdiCmdCollage * collage = nullptr;
+        const DdiCmdDraw *    before = nullptr;
+        const GrSubmodel *    itemBefore = nullptr;
+        const u8 *            at = reinterpret_cast<const u8 *>(batch) + batch->size;
+        const u8 *            end = reinterpret_cast<const u8 *>(batch) + batch->batchBytes;
+        while (at < end) {
+            const auto * command = reinterpret_cast<const GrCommand *>(at);
+            at += command->size;
+            if (command->type == DDI_CMD_SHADER) {
+                const auto * next = static_cast<const DdiCmdShader *>(command);
+                EXPECT_TRUE(!shader || shader->shader != next->shader) << "selected twice";
+                shader = next;
+                continue;
+            }
+            if (command->type == DDI_CMD_COLLAGE) {
+                const auto * next = static_cast<const DdiCmdCollage *>(command);
+                EXPECT_TRUE(!collage || collage->collage != next->collage);
+                collage = next;
+                continue;
+            }
+            const auto * draw = static_cast<const DdiCmdDraw *>(command);
+            GrModel *    model = GrIdDerefId<GrModel>(draw->model);
+            ASSERT_TRUE(shader && collage && model);
+            const GrSubmodel * item = model->Submodel(draw->submodel);
+            EXPECT_EQ(item->shaderId, shader->shader);
+            EXPECT_EQ(item->collageId, collage->collage);
+            CheckOrder(itemBefore, item, before, draw);
+            CheckLights(*item, draw->lightMask);
+            drawn.push_back(item);
+            before = draw;
+            itemBefore = item;
+        }
+        EXPECT_EQ(at, end);
+        EXPECT_TRUE(before);
+    }
+
+private:
+    static bool IsSorted(u32 group) { return (group >= 4 && group <= 11) || group >= 15; }  // far things first
+
+    void CheckOrder(const GrSubmodel * a, const GrSubmodel * b, const DdiCmdDraw * drawA, const DdiCmdDraw * drawB) {
+        if (!a) {
+            EXPECT_EQ(drawB->sequence, 1u);
+            return;
+        }
+        EXPECT_LE(a->sortOrder, b->sortOrder);
+        const bool isApart = a->sortOrder != b->sortOrder || IsSorted(b->sortOrder);
+        EXPECT_EQ(drawB->sequence, drawA->sequence + isApart);
+        if (a->sortOrder != b->sortOrder) return;
+        if (IsSorted(a->sortOrder)) {
+            EXPECT_TRUE(std::make_tuple(-a->depth, a->shaderId, a->collageId) <= std::make_tuple(-b->depth, b->shaderId, b->collageId));
+        } else if (a->sortOrder >= 12) {
+            EXPECT_TRUE(std::tie(a->shaderId, a->collageId) <= std::tie(b->shaderId, b->collageId));
+        } else if (a->shaderId == b->shaderId) {
+            EXPECT_TRUE(a->collageId == b->collageId || m_seenCollages.insert({a->shaderId, b->collageId}).second);
+        } else {
+            EXPECT_TRUE(m_seenShaders.insert(b->shaderId).second) << "a shader comes back";
+        }
+    }
+
+    void CheckLights(const GrSubmodel & item, u32 mask) {
+        std::multiset<f32> wanted, got;
+        for (const Lamp & lamp : m_lamps) {
+            bool reaches = item.shaderFlags & GR_SHADER_LIT;
+            for (const auto [center, extent, position] : {std::tuple{item.bound.center.x, item.bound.boxExtent.x, lamp.at.x}, {item.bound.center.y, item.bound.boxExtent.y, lamp.at.y}, {item.bound.center.z, item.bound.boxExtent.z, lamp.at.z}})
+                reaches &= !lamp.range || std::fabs(center - position) < extent + lamp.range;
+            if (reaches) wanted.insert(static_cast<f32>(lamp.color & 0xFF) / 255);
+        }
+        for (u32 slot = 0; slot < 32; ++slot) {
+            if (mask >> slot & 1) got.insert(m_ddi.lights[slot].color.b);
+        }
+        ASSERT_EQ(got.size(), wanted.size());
+        EXPECT_TRUE(std::equal(got.begin(), got.end(), wanted.begin(), [](f32 a, f32 b) { return std::fabs(a - b) < 1e-6f; }));
+    }
+
+    const FakeDdi &               m_ddi;
+    const std::vector<Lamp> &     m_lamps;
+    std::set<u32>                 m_seenShaders;
+    std::set<std::pair<u32, u32>> m_seenCollages;
+};
+
+TEST(GrModel, EveryBatchIsInOrderAndLit) {
+    World      world;
+    TestRandom random;
+    for (u32 scene = 0; scene < 40; ++scene) {
+        std::vector<Lamp>     lamps;
+        std::vector<HGrLight> lights;
+        const bool            isOnGrid = scene & 1;
+        HGrLightZone          zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
+        if (isOnGrid) GrLightZoneSetPartition(zone, {-2000, -2000, 2000, 2000}, 2);
+        for (u32 i = 0; i < random.Below(60); ++i) {
+            Lamp lamp = {i * 4, {random.Unit() * 800 - 400, random.Unit() * 800 - 400, random.Unit() * 1000}, random.OneIn(20) ? 0 : 20 + random.Unit() * 150};
+            lights.push_back(GrLightCreateInZone(zone, lamp.range ? GR_LIGHT_OMNI : GR_LIGHT_DIRECTIONAL, lamp.color, 1));
+            if (lamp.range) {
+                GrLightSetPosition(lights.back(), lamp.at, false);
+                GrLightSetRange(lights.back(), 1, lamp.range);
+            }
+            lamps.push_back(lamp);
+        }
+        HGrGeoset             geoset = Box(10);
+        std::vector<HGrModel> models;
+        u32                   visible = 0;
+        for (u32 i = 0; i < 300; ++i) {
+            const Coord3f at = {random.Unit() * 800 - 400, random.Unit() * 800 - 400, random.Unit() * 900 + 50};
+            models.push_back(world.Model(at, random.Below(16), geoset));
+        }
+        GrModelSetLightZone(300, models.data(), zone);
+        BatchChecker checker(world.ddi, lamps);
+        world.ddi.onCommand = [&](u32, const GrCommand * command) {
+            if (command->type == DDI_CMD_BATCH) checker.Check(static_cast<const DdiCmdBatch *>(command));
+        };
+        GrDeviceDrawModels(nullptr, 300, models.data(), 0);
+        for (HGrModel handle : models) {
+            GrModel * model = GrModelOfHandle(handle);
+            f32       depth;
+            visible += model->Submodel(0)->sortOrder != 16 && GrBoundCull(model->Submodel(0)->bound, model->state->Frustum(), &depth);
+        }
+        EXPECT_TRUE(GrDeviceEndSubFrame(nullptr));
+        EXPECT_EQ(checker.drawn.size(), visible);
+        EXPECT_EQ(std::set(checker.drawn.begin(), checker.drawn.end()).size(), visible);
+        EXPECT_GT(visible, 50u);
+        world.ddi.onCommand = nullptr;
+        world.ddi.log.clear();
+        for (HGrModel model : models) HandleClose(model);
+        for (HGrLight light : lights) HandleClose(light);
+        HandleClose(zone);
+        HandleClose(geoset);
+    }
+}
+
+TEST(GrModel, OrderOfEqualsAndDepthsThatStay) {
+    World                 world;
+    HGrGeoset             geoset = Box(1);
+    std::vector<HGrModel> models;
+    const auto            draw = [&](u32 flags) {
+        world.ddi.log.clear();
+        GrDeviceDrawModels(nullptr, static_cast<u32>(models.size()), models.data(), flags);
+        GrDeviceEndSubFrame(nullptr);
+        std::vector<u32> order;
+        for (const DdiCmdBatch * batch : world.ddi.All<DdiCmdBatch>()) {
+            for (u32 at = batch->size; at < batch->batchBytes;) {
+                const auto * command = reinterpret_cast<const GrCommand *>(reinterpret_cast<const u8 *>(batch) + at);
+                at += command->size;
+                if (command->type == DDI_CMD_DRAW_GEOSET) order.push_back(static_cast<const DdiCmdDraw *>(command)->model);
+            }
+        }
+        for (u32 & model : order) model -= GrModelOfHandle(models[0])->Id();
+        return order;
+    };
+    const auto clear = [&] {
+        for (HGrModel model : models) HandleClose(model);
+        models.clear();
+    };
+    // Interface art lies at one depth: its order is that of the sort itself.
+    for (u32 i = 0; i < 5; ++i) models.push_back(world.Model({0, 0, 100}, 9, geoset));
+    EXPECT_EQ(draw(0), (std::vector<u32>{2, 1, 0, 3, 4}));
+    clear();
+    for (const f32 z : {100.0f, 300.0f, 200.0f}) models.push_back(world.Model({0, 0, z}, 9, geoset));
+    EXPECT_EQ(draw(0), (std::vector<u32>{1, 2, 0}));
+    clear();
+    // Opaque things: all of a shader by its nearest one; a second call may keep the order of the first.
+    for (const auto & [z, material] : {std::pair{50.0f, 8u}, {300.0f, 10u}, {10.0f, 10u}, {200.0f, 8u}}) models.push_back(world.Model({0, 0, z}, material, geoset));
+    const auto order = draw(0);
+    EXPECT_EQ(std::set(order.begin(), order.begin() + 2), (std::set<u32>{1, 2}));
+    GrTransformPush(GR_TRANSFORM_MODEL);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    GrTransformTranslate(GR_TRANSFORM_MODEL, {0, 0, 900});
+    GrModelSetTransform(models[2], 0);
+    GrTransformPop(GR_TRANSFORM_MODEL);
+    EXPECT_EQ(draw(GR_DRAW_KEEP_DEPTHS), order);
+    EXPECT_NE(draw(0), order);
+    EXPECT_TRUE(draw(GR_DRAW_LAST_SORT).empty());
+    clear();
+    HandleClose(geoset);
+}
+
+// A model may die, and its constants may change, between the call that draws it and the frame's end.
+TEST(GrModel, WhatIsQueuedStays) {
+    World     world;
+    HGrGeoset geoset = Box(1);
+    HGrModel  model = world.Model({0, 0, 10}, 0, geoset);
+    for (const u32 index : {5u, 1u, 3u, 1u}) GrModelSetSubmodelConstant(model, 0, index, {{static_cast<f32>(index), 0, 0, 0}});
+    GrDeviceDrawModels(nullptr, 1, &model, 0);
+    for (u32 index = 10; index < 100; ++index) GrModelSetSubmodelConstant(model, 0, index, {});
+    EXPECT_VERIFY(GrModelSetMaterial(model, world.materials[1]));
+    u32 count = 0;
+    world.ddi.onCommand = [&](u32, const GrCommand * command) {
+        if (command->type != DDI_CMD_BATCH) return;
+        const auto * draw = reinterpret_cast<const DdiCmdDraw *>(reinterpret_cast<const u8 *>(command) + 48);
+        ASSERT_EQ(draw->constantCount, 3u);
+        EXPECT_EQ(draw->Constants()[1].index, 3u);
+        EXPECT_EQ(draw->Constants()[2].value[0], 5.0f);
+        const GrMatrix3x4 * matrices = world.ddi.callbacks->getGroupMatrices3x4(draw->model, draw->submodel, &count);
+        EXPECT_EQ(matrices[0].m[2][3], 10.0f);
+    };
+    HandleClose(model);
+    EXPECT_VERIFY(GrDeviceEndSubFrame(nullptr));  // closed too early: reported, and drawn all the same
+    EXPECT_EQ(count, 1u);
+    EXPECT_EQ(IdMgrCount(DDI_ID_MODEL), 0u);
+    world.ddi.onCommand = nullptr;
+    HandleClose(geoset);
+}
+
+// Random bones, set now and then, against the plain average in double precision; clones and new geometry.
+TEST(GrModel, GroupsFollowTheirTransforms) {
+    World      world;
+    TestRandom random;
+    for (u32 round = 0; round < 200; ++round) {
+        struct Layout {
+            std::vector<u32> counts, transforms;
+            HGrGeoset        geoset;
+        };
+        u32        bones = 0;
+        const auto make = [&](u32 groups) {
+            Layout layout;
+            for (u32 i = 0; i < groups; ++i) {
+                layout.counts.push_back(1 + random.Below(4));
+                for (u32 j = 0; j < layout.counts.back(); ++j) layout.transforms.push_back(random.Below(12));
+            }
+            bones = 1 + *std::max_element(layout.transforms.begin(), layout.transforms.end());
+            layout.geoset = Box(1, groups, layout.counts, layout.transforms);
+            return layout;
+        };
+        Layout                layout = make(2 + random.Below(6));
+        std::vector<GrMatrix> wanted(12, GrMatrix{});
+        HGrModel              model = GrModelCreate(1, &layout.geoset, &world.materials[0], nullptr, nullptr);
+        for (u32 step = 0; step < 20; ++step) {
+            for (u32 i = 0; i < bones; ++i) {
+                if (!random.OneIn(3)) continue;
+                GrTransformIdentity(GR_TRANSFORM_MODEL);
+                GrTransformTranslate(GR_TRANSFORM_MODEL, {random.Unit() * 100, random.Unit() * 100, random.Unit()});
+                GrTransformRotate(GR_TRANSFORM_MODEL, random.Unit(), {0, 0, 1});
+                GrModelSetTransform(model, i);
+                wanted[i] = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
+            }
+            if (random.OneIn(6)) {
+                HGrModel clone = GrModelClone(model);
+                HandleClose(std::exchange(model, clone));
+            }
+            if (random.OneIn(6)) {
+                Layout other = make(static_cast<u32>(layout.counts.size()));
+                GrModelSetSubmodelGeoset(model, 0, other.geoset);
+                HandleClose(std::exchange(layout, other).geoset);
+            }
+            const GrMatrix * got = GrModelOfHandle(model)->Combined().Matrices(0);
+            for (u32 group = 0, at = 0; group < layout.counts.size(); at += layout.counts[group++]) {
+                for (u32 i = 0; i < 12; ++i) {
+                    f64 sum = 0;
+                    for (u32 j = 0; j < layout.counts[group]; ++j) sum += wanted[layout.transforms[at + j]].m[i / 4][i % 4];
+                    ASSERT_NEAR(got[group].m[i / 4][i % 4], sum / layout.counts[group], 1e-4) << round << ' ' << step;
+                }
+            }
+        }
+        HandleClose(model);
+        HandleClose(layout.geoset);
+    }
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+}
+
+TEST(GrModel, BadTransformsStayOut) {
+    World     world;
+    HGrGeoset geoset = Box(1);
+    HGrModel  model = world.Model({0, 0, 10}, 0, geoset);
+    for (const f32 bad : {NAN, INFINITY, 1e6f}) {
+        GrMatrix matrix = GR_MATRIX_IDENTITY;
+        matrix.m[0][3] = bad;
+        GrTransformLoad(GR_TRANSFORM_MODEL, matrix);
+        GrModelSetTransform(model, 0);
+        EXPECT_EQ(GrModelOfHandle(model)->Combined().Matrices(0)->m[0][3], 0.0f);
+    }
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    f32 distance = 100;
+    EXPECT_TRUE(GrModelIntersectRay(model, {0.5f, 0.2f, -5}, {0, 0, 1}, 0, &distance, 0) || distance == 100);
+    const GrModelsExtent extent = GrModelsGetExtent(1, &model, {3, 0});
+    EXPECT_NEAR(extent.radius, 3 + std::sqrt(3.0f), 0.03f);
+    EXPECT_NEAR(extent.zMin, -std::sqrt(3.0f), 0.02f);
+    HandleClose(model);
+    HandleClose(geoset);
+}
