@@ -248,7 +248,7 @@ HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial
 
     const u32   modeSets = texSetModes ? MathHighBitPos(texSetModes) / 4 + 1 : 0;
     const GrFvf fvf = GrFvfFromCounts(true, std::max(material->Shader().TexArrayRange(), modeSets), 1);
-    const u32   stride = GrFvfStride(fvf);
+    const u32   stride = GrFvfGetStride(fvf);
     TArray<u8>  vertices;
     TArray<u16> indices;
     vertices.SetCountZero(static_cast<u32>(vertexCount) * stride);

@@ -6,7 +6,8 @@
 #include "faketexture.h"
 #include <cmath>
 
-static HGrGeoset Box(f32 size, u32 groupCount = 1, const std::vector<u32> & counts = {}, const std::vector<u32> & transforms = {}) {
+static HGrGeoset Box(f32 size, u32 groupCount = 1, const std::vector<u32> & counts = {},
+                     const std::vector<u32> & transforms = {}) {
     struct Vertex {
         Coord3f at;
         u32     group;
@@ -14,10 +15,12 @@ static HGrGeoset Box(f32 size, u32 groupCount = 1, const std::vector<u32> & coun
     std::vector<Vertex> vertices;
     std::vector<u16>    indices;
     for (u32 group = 0; group < groupCount; ++group) {
-        for (u32 i = 0; i < 8; ++i) vertices.push_back({{i & 1 ? size : -size, i & 2 ? size : -size, i & 4 ? size : -size}, group});
+        for (u32 i = 0; i < 8; ++i)
+            vertices.push_back({{i & 1 ? size : -size, i & 2 ? size : -size, i & 4 ? size : -size}, group});
         for (const u32 i : {0u, 1u, 2u, 5u, 6u, 7u}) indices.push_back(static_cast<u16>(group * 8 + i));
     }
-    GrGeosetDesc desc = {static_cast<u32>(vertices.size()), GR_FVF_POSITION | GR_FVF_GROUP, vertices.data(), static_cast<u32>(indices.size()), indices.data()};
+    GrGeosetDesc desc = {static_cast<u32>(vertices.size()), GR_FVF_POSITION | GR_FVF_GROUP, vertices.data(),
+                         static_cast<u32>(indices.size()), indices.data()};
     if (groupCount > 1 || !counts.empty()) {
         desc.groupCount = groupCount;
         desc.groupTransformCounts = counts.data();
@@ -41,9 +44,11 @@ struct World {  // a device, a camera that looks along z, and materials of every
         for (u32 i = 0; i < 4; ++i) textures.push_back(FakeTextureCreate());
         for (u32 i = 0; i < 16; ++i) {
             const bool isTranslucent = i & 1;
-            const u32  op = isTranslucent ? 7 + (i & 4 ? 1 : 0) : 0, flags = i & 2 ? 0x22 : 0;  // 0x22: takes the vertex colour, so lights
-            const u32  sortOrder = isTranslucent ? (i & 8 ? 5 : 16) : (i & 8 ? 1 : 12);
-            materials.push_back(GrMaterialCreate(1, &textures[i % 4], &op, &flags, nullptr, nullptr, 0, sortOrder));
+            const u32  op = isTranslucent ? 7 + (i & 4 ? 1 : 0) : 0,
+                      flags = i & 2 ? 0x22 : 0;  // 0x22: takes the vertex colour, so lights
+            const u32 sortOrder = isTranslucent ? (i & 8 ? 5 : 16) : (i & 8 ? 1 : 12);
+            materials.push_back(
+                GrMaterialCreate(1, &textures[i % 4], &op, &flags, nullptr, nullptr, 0, sortOrder));
         }
     }
     ~World() {
@@ -115,9 +120,12 @@ public:
     }
 
 private:
-    static bool IsSorted(u32 group) { return (group >= 4 && group <= 11) || group >= 15; }  // far things first
+    static bool IsSorted(u32 group) {
+        return (group >= 4 && group <= 11) || group >= 15;
+    }  // far things first
 
-    void CheckOrder(const GrSubmodel * a, const GrSubmodel * b, const DdiCmdDraw * drawA, const DdiCmdDraw * drawB) {
+    void CheckOrder(const GrSubmodel * a, const GrSubmodel * b, const DdiCmdDraw * drawA,
+                    const DdiCmdDraw * drawB) {
         if (!a) {
             EXPECT_EQ(drawB->sequence, 1u);
             return;
@@ -127,11 +135,13 @@ private:
         EXPECT_EQ(drawB->sequence, drawA->sequence + isApart);
         if (a->sortOrder != b->sortOrder) return;
         if (IsSorted(a->sortOrder)) {
-            EXPECT_TRUE(std::make_tuple(-a->depth, a->shaderId, a->collageId) <= std::make_tuple(-b->depth, b->shaderId, b->collageId));
+            EXPECT_TRUE(std::make_tuple(-a->depth, a->shaderId, a->collageId) <=
+                        std::make_tuple(-b->depth, b->shaderId, b->collageId));
         } else if (a->sortOrder >= 12) {
             EXPECT_TRUE(std::tie(a->shaderId, a->collageId) <= std::tie(b->shaderId, b->collageId));
         } else if (a->shaderId == b->shaderId) {
-            EXPECT_TRUE(a->collageId == b->collageId || m_seenCollages.insert({a->shaderId, b->collageId}).second);
+            EXPECT_TRUE(a->collageId == b->collageId ||
+                        m_seenCollages.insert({a->shaderId, b->collageId}).second);
         } else {
             EXPECT_TRUE(m_seenShaders.insert(b->shaderId).second) << "a shader comes back";
         }
@@ -140,16 +150,19 @@ private:
     void CheckLights(const GrSubmodel & item, u32 mask) {
         std::multiset<f32> wanted, got;
         for (const Lamp & lamp : m_lamps) {
-            bool reaches = item.shaderFlags & GR_SHADER_LIT;
-            for (const auto [center, extent, position] : {std::tuple{item.bound.center.x, item.bound.boxExtent.x, lamp.at.x}, {item.bound.center.y, item.bound.boxExtent.y, lamp.at.y}, {item.bound.center.z, item.bound.boxExtent.z, lamp.at.z}})
-                reaches &= !lamp.range || std::fabs(center - position) < extent + lamp.range;
+            const Coord3f apart = lamp.at - item.bound.center,
+                          reach = item.bound.boxExtent + Coord3f{lamp.range, lamp.range, lamp.range};
+            const bool isNear =
+                std::fabs(apart.x) < reach.x && std::fabs(apart.y) < reach.y && std::fabs(apart.z) < reach.z;
+            const bool reaches = item.shaderFlags & GR_SHADER_LIT && (!lamp.range || isNear);
             if (reaches) wanted.insert(static_cast<f32>(lamp.color & 0xFF) / 255);
         }
         for (u32 slot = 0; slot < 32; ++slot) {
             if (mask >> slot & 1) got.insert(m_ddi.lights[slot].color.b);
         }
         ASSERT_EQ(got.size(), wanted.size());
-        EXPECT_TRUE(std::equal(got.begin(), got.end(), wanted.begin(), [](f32 a, f32 b) { return std::fabs(a - b) < 1e-6f; }));
+        EXPECT_TRUE(std::equal(got.begin(), got.end(), wanted.begin(),
+                               [](f32 a, f32 b) { return std::fabs(a - b) < 1e-6f; }));
     }
 
     const FakeDdi &               m_ddi;
@@ -168,8 +181,11 @@ TEST(GrModel, EveryBatchIsInOrderAndLit) {
         HGrLightZone          zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
         if (isOnGrid) GrLightZoneSetPartition(zone, {-2000, -2000, 2000, 2000}, 2);
         for (u32 i = 0; i < random.Below(60); ++i) {
-            Lamp lamp = {i * 4, {random.Unit() * 800 - 400, random.Unit() * 800 - 400, random.Unit() * 1000}, random.OneIn(20) ? 0 : 20 + random.Unit() * 150};
-            lights.push_back(GrLightCreateInZone(zone, lamp.range ? GR_LIGHT_OMNI : GR_LIGHT_DIRECTIONAL, lamp.color, 1));
+            Lamp lamp = {i * 4,
+                         {random.Unit() * 800 - 400, random.Unit() * 800 - 400, random.Unit() * 1000},
+                         random.OneIn(20) ? 0 : 20 + random.Unit() * 150};
+            lights.push_back(
+                GrLightCreateInZone(zone, lamp.range ? GR_LIGHT_OMNI : GR_LIGHT_DIRECTIONAL, lamp.color, 1));
             if (lamp.range) {
                 GrLightSetPosition(lights.back(), lamp.at, false);
                 GrLightSetRange(lights.back(), 1, lamp.range);
@@ -180,7 +196,8 @@ TEST(GrModel, EveryBatchIsInOrderAndLit) {
         std::vector<HGrModel> models;
         u32                   visible = 0;
         for (u32 i = 0; i < 300; ++i) {
-            const Coord3f at = {random.Unit() * 800 - 400, random.Unit() * 800 - 400, random.Unit() * 900 + 50};
+            const Coord3f at = {random.Unit() * 800 - 400, random.Unit() * 800 - 400,
+                                random.Unit() * 900 + 50};
             models.push_back(world.Model(at, random.Below(16), geoset));
         }
         GrModelSetLightZone(300, models.data(), zone);
@@ -192,7 +209,8 @@ TEST(GrModel, EveryBatchIsInOrderAndLit) {
         for (HGrModel handle : models) {
             GrModel * model = GrModelOfHandle(handle);
             f32       depth;
-            visible += model->Submodel(0)->sortOrder != 16 && GrBoundCull(model->Submodel(0)->bound, model->state->Frustum(), &depth);
+            visible += model->Submodel(0)->sortOrder != 16 &&
+                       GrBoundCull(model->Submodel(0)->bound, model->state->Frustum(), &depth);
         }
         EXPECT_TRUE(GrDeviceEndSubFrame(nullptr));
         EXPECT_EQ(checker.drawn.size(), visible);
@@ -218,12 +236,19 @@ TEST(GrModel, OrderOfEqualsAndDepthsThatStay) {
         std::vector<u32> order;
         for (const DdiCmdBatch * batch : world.ddi.All<DdiCmdBatch>()) {
             for (u32 at = batch->size; at < batch->batchBytes;) {
-                const auto * command = reinterpret_cast<const GrCommand *>(reinterpret_cast<const u8 *>(batch) + at);
+                const auto * command =
+                    reinterpret_cast<const GrCommand *>(reinterpret_cast<const u8 *>(batch) + at);
                 at += command->size;
-                if (command->type == DDI_CMD_DRAW_GEOSET) order.push_back(static_cast<const DdiCmdDraw *>(command)->model);
+                if (command->type == DDI_CMD_DRAW_GEOSET)
+                    order.push_back(static_cast<const DdiCmdDraw *>(command)->model);
             }
         }
-        for (u32 & model : order) model -= GrModelOfHandle(models[0])->Id();
+        for (u32 & id : order) {
+            id = static_cast<u32>(
+                std::find_if(models.begin(), models.end(),
+                                        [=](HGrModel model) { return GrModelOfHandle(model)->Id() == id; }) -
+                models.begin());
+        }
         return order;
     };
     const auto clear = [&] {
@@ -238,7 +263,8 @@ TEST(GrModel, OrderOfEqualsAndDepthsThatStay) {
     EXPECT_EQ(draw(0), (std::vector<u32>{1, 2, 0}));
     clear();
     // Opaque things: all of a shader by its nearest one; a second call may keep the order of the first.
-    for (const auto & [z, material] : {std::pair{50.0f, 8u}, {300.0f, 10u}, {10.0f, 10u}, {200.0f, 8u}}) models.push_back(world.Model({0, 0, z}, material, geoset));
+    for (const auto & [z, material] : {std::pair{50.0f, 8u}, {300.0f, 10u}, {10.0f, 10u}, {200.0f, 8u}})
+        models.push_back(world.Model({0, 0, z}, material, geoset));
     const auto order = draw(0);
     EXPECT_EQ(std::set(order.begin(), order.begin() + 2), (std::set<u32>{1, 2}));
     GrTransformPush(GR_TRANSFORM_MODEL);
@@ -258,7 +284,8 @@ TEST(GrModel, WhatIsQueuedStays) {
     World     world;
     HGrGeoset geoset = Box(1);
     HGrModel  model = world.Model({0, 0, 10}, 0, geoset);
-    for (const u32 index : {5u, 1u, 3u, 1u}) GrModelSetSubmodelConstant(model, 0, index, {{static_cast<f32>(index), 0, 0, 0}});
+    for (const u32 index : {5u, 1u, 3u, 1u})
+        GrModelSetSubmodelConstant(model, 0, index, {{static_cast<f32>(index), 0, 0, 0}});
     GrDeviceDrawModels(nullptr, 1, &model, 0);
     for (u32 index = 10; index < 100; ++index) GrModelSetSubmodelConstant(model, 0, index, {});
     EXPECT_VERIFY(GrModelSetMaterial(model, world.materials[1]));
@@ -269,7 +296,8 @@ TEST(GrModel, WhatIsQueuedStays) {
         ASSERT_EQ(draw->constantCount, 3u);
         EXPECT_EQ(draw->Constants()[1].index, 3u);
         EXPECT_EQ(draw->Constants()[2].value[0], 5.0f);
-        const GrMatrix3x4 * matrices = world.ddi.callbacks->getGroupMatrices3x4(draw->model, draw->submodel, &count);
+        const GrMatrix3x4 * matrices =
+            world.ddi.callbacks->getGroupMatrices3x4(draw->model, draw->submodel, &count);
         EXPECT_EQ(matrices[0].m[2][3], 10.0f);
     };
     HandleClose(model);
@@ -307,7 +335,8 @@ TEST(GrModel, GroupsFollowTheirTransforms) {
             for (u32 i = 0; i < bones; ++i) {
                 if (!random.OneIn(3)) continue;
                 GrTransformIdentity(GR_TRANSFORM_MODEL);
-                GrTransformTranslate(GR_TRANSFORM_MODEL, {random.Unit() * 100, random.Unit() * 100, random.Unit()});
+                GrTransformTranslate(GR_TRANSFORM_MODEL,
+                                     {random.Unit() * 100, random.Unit() * 100, random.Unit()});
                 GrTransformRotate(GR_TRANSFORM_MODEL, random.Unit(), {0, 0, 1});
                 GrModelSetTransform(model, i);
                 wanted[i] = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
@@ -325,8 +354,10 @@ TEST(GrModel, GroupsFollowTheirTransforms) {
             for (u32 group = 0, at = 0; group < layout.counts.size(); at += layout.counts[group++]) {
                 for (u32 i = 0; i < 12; ++i) {
                     f64 sum = 0;
-                    for (u32 j = 0; j < layout.counts[group]; ++j) sum += wanted[layout.transforms[at + j]].m[i / 4][i % 4];
-                    ASSERT_NEAR(got[group].m[i / 4][i % 4], sum / layout.counts[group], 1e-4) << round << ' ' << step;
+                    for (u32 j = 0; j < layout.counts[group]; ++j)
+                        sum += wanted[layout.transforms[at + j]].m[i / 4][i % 4];
+                    ASSERT_NEAR(got[group].m[i / 4][i % 4], sum / layout.counts[group], 1e-4)
+                        << round << ' ' << step;
                 }
             }
         }
