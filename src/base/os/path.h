@@ -75,6 +75,10 @@ void PathRemoveDirectories(const char16_t * path, u32 flags);  // as far as they
 bool PathDeleteFile(const char16_t * path);
 bool PathIsFile(const char16_t * path);  // exists and is no folder
 
+constexpr u32 FILE_ATTRIBUTE_READONLY = 1;
+constexpr u32 FILE_ATTRIBUTE_NORMAL = 0x80;
+bool FileSetAttributes(const char16_t * path, u32 attributes);  // only read-only means something here
+
 constexpr u32 PATH_FIND_FILES = 1;
 constexpr u32 PATH_FIND_FOLDERS = 2;
 constexpr u32 PATH_FIND_HIDDEN = 4;

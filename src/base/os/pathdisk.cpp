@@ -63,6 +63,11 @@ bool PathDeleteFile(const char16_t * path) {
     return HostPathDelete(path);
 }
 
+bool FileSetAttributes(const char16_t * path, u32 attributes) {
+    ASSERT(path);
+    return HostPathSetReadOnly(path, attributes & FILE_ATTRIBUTE_READONLY);
+}
+
 // Cuts the last component and the separators before it; false when only the root is left.
 static bool CutComponent(char16_t * path) {
     char16_t drive[MAX_PATH];

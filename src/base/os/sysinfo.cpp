@@ -1,4 +1,5 @@
 #include "base/os/sysinfo.h"
+#include "base/os/ansi.h"
 #include "base/os/lock.h"
 #include "base/rtl/mem.h"
 #include "base/rtl/str.h"
@@ -176,4 +177,24 @@ i32 OsGetCountryGroup() {
     const auto       is = [&](const char * territory) { return !StrCmpA(locale.territory, territory); };
     if (is("US") || is("CA")) return 0;
     return is("KR") ? 1 : -1;
+}
+
+void OsGetComputerName(u32 chars, char16_t * dest) {
+    char name[256] = {};
+    HostGetComputerName(name, sizeof(name));
+    StrAnsiToWide(dest, name, chars);
+}
+
+void OsGetUserName(u32 chars, char16_t * dest) {
+    char name[257] = {};
+    HostGetUserName(name, sizeof(name));
+    StrAnsiToWide(dest, name, chars);
+}
+
+void OsCreateGuid(u8 (&guid)[16]) {
+    constexpr u8 RANDOM_KIND = 0x40;
+    constexpr u8 VARIANT = 0x80;
+    HostRandomBytes(guid, sizeof(guid));
+    guid[7] = (guid[7] & 0x0F) | RANDOM_KIND;  // the high byte of the third field, which is little-endian
+    guid[8] = (guid[8] & 0x3F) | VARIANT;
 }

@@ -61,3 +61,7 @@ void OsSetSoundDeviceInfo(const char * device, const char * driver, u32 a, u32 b
 u32 OsGetUserLanguage();  // one of the languages of the texts; English when there is none
 u32 OsGetCodePageId();    // which typefaces suit the language; 0: none of the known
 i32 OsGetCountryGroup();  // 0 North America, 1 Korea, -1 elsewhere
+
+void OsGetComputerName(u32 chars, char16_t * dest);  // empty when it is unknown
+void OsGetUserName(u32 chars, char16_t * dest);
+void OsCreateGuid(u8 (&guid)[16]);  // random: no two are the same

@@ -118,9 +118,15 @@ char16_t StrHexDigit(u32 value);  // upper case, of the low 4 bits
 const char16_t * StrNextInBlock(const char16_t ** cursor, const char16_t * end);
 
 // Characters of the scripts that players write in.
-char16_t CharToLower(char16_t character);  // Latin-1, except O with stroke and thorn
-bool     CharIsLetter(char16_t character);
-i32      CharRangeIndex(char16_t character);  // of the ranges that names and fonts know; -1: none
+char16_t        CharToLower(char16_t character);  // Latin-1, except O with stroke and thorn
+inline char16_t CharToLowerAscii(char16_t character) {
+    return character >= 'A' && character <= 'Z' ? static_cast<char16_t>(character + 32) : character;
+}
+inline char16_t CharToUpperAscii(char16_t character) {
+    return character >= 'a' && character <= 'z' ? static_cast<char16_t>(character - 32) : character;
+}
+bool CharIsLetter(char16_t character);
+i32  CharRangeIndex(char16_t character);  // of the ranges that names and fonts know; -1: none
 
 // A search in text that may be changed gives text that may be changed.
 inline char16_t * StrChr(char16_t * text, char16_t character, u32 chars = STR_UNBOUND) {

@@ -139,6 +139,12 @@ TEST(Path, CreatesAndRemovesFolders) {
     EXPECT_TRUE(PathIsFile((top + u"\\A\\FILE").c_str())) << "names are looked up without case";
     EXPECT_FALSE(PathIsFile((top + u"\\a").c_str()));
 
+    EXPECT_TRUE(FileSetAttributes((top + u"\\a\\file").c_str(), FILE_ATTRIBUTE_READONLY));
+    struct stat state;
+    ASSERT_EQ(stat(folder.File("a/file").c_str(), &state), 0);
+    EXPECT_EQ(state.st_mode & 0222, 0u);
+    EXPECT_TRUE(FileSetAttributes((top + u"\\a\\file").c_str(), FILE_ATTRIBUTE_NORMAL));
+
     PathRemoveDirectories(deep.c_str(), PATH_REMOVE_PARENTS);
     EXPECT_FALSE(HostFolderRemove((top + u"\\a\\b").c_str())) << "went with the folder below it";
     EXPECT_TRUE(PathDeleteFile((top + u"\\a\\file").c_str())) << "the folder that is not empty stayed";

@@ -1,6 +1,7 @@
 #include "base/os/sysinfo.h"
 #include "testlib/test.h"
 #include <cstdlib>
+#include <cstring>
 
 TEST(SysInfo, FillsTheRecord) {
     OsSetSoundDeviceInfo("A device with a name longer than the field", "driver", 1, 2, 3);
@@ -33,4 +34,15 @@ TEST(SysInfo, KnowsTheUsersLanguage) {
         EXPECT_EQ(OsGetCodePageId(), c.codePage) << c.locale;
         EXPECT_EQ(OsGetCountryGroup(), c.country) << c.locale;
     }
+}
+
+TEST(SysInfo, NamesAndGuids) {
+    char16_t name[64];
+    OsGetComputerName(64, name);
+    EXPECT_NE(name[0], 0);
+    u8 one[16], other[16];
+    OsCreateGuid(one);
+    OsCreateGuid(other);
+    EXPECT_NE(std::memcmp(one, other, 16), 0);
+    EXPECT_EQ(one[7] >> 4, 4);
 }
