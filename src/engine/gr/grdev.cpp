@@ -383,9 +383,11 @@ void GrDeviceClear(HGrDevice handle, u32 flags, u32 color) {
     GrDevice * device = GrDeviceOfHandle(handle);
     if (!device) return;
     GrDeviceBeginSubFrame(device);
-    auto * clear = GrDeviceAllocCommand<DdiCmdClear>(device);
-    clear->flags = flags;
-    clear->color = color;
+    static constexpr u32 DEBUG_COLOR = 0x80;
+    const bool           isForced = device->ClearsAlways();
+    auto *               clear = GrDeviceAllocCommand<DdiCmdClear>(device);
+    clear->flags = isForced ? flags | DDI_CLEAR_COLOR : flags;
+    clear->color = isForced ? DEBUG_COLOR : color;
 }
 
 void GrDeviceSetClipPlanes(HGrDevice handle, u32 count, const GrFloat4 * planes) {
@@ -518,4 +520,20 @@ u32 GrDeviceReset(HGrDevice handle) {
     const u32  result = DdiExecute(device->m_interface, device->Id(), &record);
     ++device->m_resetCount;
     return result;
+}
+
+// --- Debug modes ----------------------------------------------------------------------------------
+
+void GrDeviceSetDebugMode(HGrDevice handle, u32 mode) {
+    static constexpr u32 PERF_DISPLAY = 1;
+    GrDevice *           device = VERIFY(mode < GR_DEBUGS) ? GrDeviceOfHandle(handle) : nullptr;
+    if (!device) return;
+    device->m_debugMode = mode;
+    if (s_default)
+        GrDeviceAllocCommand<DdiCmdPerfDisplay>(s_default, GR_QUEUE_RESOURCES)->enable = mode == PERF_DISPLAY;
+}
+
+u32 GrDeviceGetDebugMode(HGrDevice handle) {
+    const GrDevice * device = GrDeviceOfHandle(handle);
+    return device ? device->m_debugMode : 0;
 }

@@ -6,7 +6,6 @@
 #include "engine/gr/grqueue.h"
 #include "engine/gr/grtex.h"
 
-class GrDebug;
 class GrModel;
 
 struct GrFogState {
@@ -66,8 +65,10 @@ public:
     GrRef<GrTexture>   m_renderTarget;
     TArray<GrModel *>  m_models;  // drawn in this sub-frame; each holds a reference
 
-    GrDebug * m_debug = nullptr;
-    u32       m_debugMode = 0;
+    u32 m_debugMode = 0;
+    // Modes that look at lights: everything with normals is lit; some clear what lies behind.
+    bool LightsAll() const { return m_debugMode >= 2; }
+    bool ClearsAlways() const { return m_debugMode == 2 || m_debugMode == 3; }
 
     GrPerfGraph * m_frameTimeGraph = nullptr;
     u64           m_lastFrameTime = 0;

@@ -186,7 +186,7 @@ static const TArray<GrDrawKey> & SortGroups() {
 // --- Batches --------------------------------------------------------------------------------------
 
 static bool IsLit(const GrDevice & device, const GrSubmodel & item) {
-    if (!device.m_debug && !(item.shaderFlags & GR_SHADER_LIT)) return false;
+    if (!device.LightsAll() && !(item.shaderFlags & GR_SHADER_LIT)) return false;
     return !item.dynaset || item.dynaset->GetFvf() & GR_FVF_NORMAL;
 }
 

@@ -1,5 +1,6 @@
 #include "engine/gr/grint.h"
 #include "base/os/lock.h"
+#include "base/rtl/log.h"
 #include "base/rtl/mem.h"
 
 // --- The managers of ids --------------------------------------------------------------------------
@@ -105,12 +106,17 @@ void GrIdObject::DropId() {
 GrIdObject * GrIdObjectOfHandle(const HandleRec * handle, u32 accessKey, u32 type) {
     // Geometry sets and dynamic sets share a key: the type tells them apart.
     auto * object = HandleGetObject<GrIdObject>(handle, accessKey);
-    if (!VERIFY(object) || !VERIFY(object->IdType() == type)) return nullptr;
-    return object;
+    if (!VERIFY(object)) return nullptr;
+    if (object->IdType() == type) return object;
+    LogMsg(LOG_ERROR, "Unexpected type on id object.  Expected %u, got %u.\n", type, object->IdType());
+    VERIFY(!"type of a handle's object");
+    return nullptr;
 }
 
 GrIdObject * GrIdObjectOfId(u32 id, u32 type) {
     GrIdObject * object = IdMgrGet(type, id);
-    VERIFY(object);
-    return object;
+    if (object) return object;
+    LogMsg(LOG_ERROR, "Dereferenced id object of type %u is null.\n", type);
+    VERIFY(!"an id without an object");
+    return nullptr;
 }

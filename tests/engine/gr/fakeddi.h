@@ -19,14 +19,14 @@ public:
 
     FakeDdi() : m_former(s_current) {
         s_current = this;
-        DdiSetBackEnd([](u32 device, u32 bytes, const void * records) {
+        m_formerProc = DdiSetBackEnd([](u32 device, u32 bytes, const void * records) {
             return s_current->Execute(device, static_cast<const u8 *>(records), bytes);
         });
         PropContextSet(m_context);
     }
     ~FakeDdi() {
         s_current = m_former;
-        if (!m_former) DdiSetBackEnd(nullptr);
+        DdiSetBackEnd(m_formerProc);
         PropContextSet(nullptr);
         PropContextDestroy(m_context);
     }
@@ -103,5 +103,6 @@ private:
 
     static inline FakeDdi * s_current = nullptr;
     FakeDdi *               m_former;
+    DdiExecuteProc          m_formerProc;
     PropContext *           m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
 };

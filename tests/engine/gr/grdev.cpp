@@ -245,3 +245,25 @@ TEST(GrDev, Capture) {
     EXPECT_VERIFY(GrDeviceCaptureFrame(nullptr, GR_FORMAT_DXT1, {4, 4}, bits.data()));
     HandleClose(device);
 }
+
+TEST(GrDev, DebugModes) {
+    FakeDdi   ddi;
+    HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    struct Case {
+        u32 mode, display, flags, color;
+    };
+    static constexpr Case cases[] = {{1, 1, DDI_CLEAR_DEPTH, 7},
+                                     {2, 0, DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR, 0x80},
+                                     {5, 0, DDI_CLEAR_DEPTH, 7},
+                                     {0, 0, DDI_CLEAR_DEPTH, 7}};
+    for (const Case & each : cases) {
+        GrDeviceSetDebugMode(nullptr, each.mode);
+        GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 7);
+        GrDeviceEndSubFrame(nullptr);
+        EXPECT_EQ(ddi.Last<DdiCmdPerfDisplay>()->enable, each.display);
+        EXPECT_EQ(ddi.Last<DdiCmdClear>()->flags, each.flags);
+        EXPECT_EQ(ddi.Last<DdiCmdClear>()->color, each.color);
+    }
+    EXPECT_VERIFY(GrDeviceSetDebugMode(nullptr, GR_DEBUGS));
+    HandleClose(device);
+}
