@@ -1,0 +1,27 @@
+// grbuild.h - simple shapes and plain colours, for whoever needs no model file or texture of his own.
+//
+// Vertices have a position, a normal and one texture set. Where a mode says so, the texture covers the
+// shape once; else coordinates run from -1 to 1 around its middle. Shapes that make no sense give null.
+#pragma once
+#include "base/rtl/rtlmath.h"
+#include "engine/gr/grhandle.h"
+#include "engine/gr/grtypes.h"
+
+enum GrBuildUv : u32 {
+    GR_BUILD_UV_CENTERED,
+    GR_BUILD_UV_COVER,
+};
+
+HGrGeoset GrBuildBoxGeoset(const Coord3f & min, const Coord3f & max);
+HGrGeoset GrBuildCylinderGeoset(const Coord2f & center, f32 radius, f32 z0, f32 z1, u32 segments);
+HGrGeoset GrBuildQuadGeoset(const Rect2f & rect, f32 z, GrBuildUv uv);
+
+HGrModel GrBuildDisc(const Coord3f & center, f32 radius, u32 segments, GrBuildUv uv, HGrMaterial material);
+HGrModel GrBuildCylinder(const Coord2f & center, f32 radius, f32 z0, f32 z1, u32 segments,
+                         HGrMaterial material);
+HGrModel GrBuildQuad(const Rect2f & rect, f32 z, GrBuildUv uv, HGrMaterial material);
+
+// 4 x 4 pixels of one ARGB colour.
+HGrTexture     GrTextureCreateSolid(u32 color, u32 textureFlags = 0);
+HGrTextureCube GrTextureCubeCreateSolid(u32 color, u32 textureFlags);
+HGrMaterial    GrMaterialCreateSolid(u32 color, u32 materialFlags = 0, u32 textureFlags = 0);
