@@ -33,14 +33,15 @@ static bool ReservedAreSound(const ArchiveStore * store, u64 offset, u32 bytes) 
 // Each stream but the first is reached from exactly one other, and no chain runs in a circle: deleting a file
 // could otherwise free an extent twice, and give it to two files.
 static bool ChainsAreSound(ArchiveStore * store) {
-    const TArray<MftEntry> & entries = store->entries;
-    const u32                count = entries.Count();
-    TArray<u8>               reached;
-    u32                      used = 0;
-    u32                      linked = 0;
+    TArray<MftEntry> & entries = store->entries;
+    const u32          count = entries.Count();
+    TArray<u8>         reached;
+    u32                used = 0;
+    u32                linked = 0;
     reached.SetCountZero(count);
     for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
         if (!(entries[i].flags & FLAG_ENTRY_USED)) {
+            entries[i] = {};
             store->freeEntries.Add(i);
             continue;
         }

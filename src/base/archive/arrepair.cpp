@@ -10,6 +10,12 @@ static u32 FileChunks(const ArchiveStore * store) {
     return static_cast<u32>((store->fileSize + CHUNK_BYTES - 1) / CHUNK_BYTES);
 }
 
+static TArray<u8> NewChunk(const ArchiveStore * store) {
+    TArray<u8> chunk;
+    chunk.SetCount(static_cast<u32>(std::min<u64>(store->fileSize, CHUNK_BYTES)));
+    return chunk;
+}
+
 struct Progress {  // one step a chunk of the search, and as many for the check
     const ArchiveStore * store;
     u32                  done;
@@ -58,8 +64,7 @@ bool ArchiveFindTable(ArchiveStore * store) {
     LogMsg(LOG_NOTICE, "Repairing corrupt archive");
     Progress   progress(store, true, true);
     Candidate  best, last;
-    TArray<u8> chunk;
-    chunk.SetCount(CHUNK_BYTES);
+    TArray<u8> chunk = NewChunk(store);
     for (u64 offset = 0; offset < store->fileSize; offset += CHUNK_BYTES) {
         progress.Step();
         const u32 bytes = static_cast<u32>(std::min<u64>(store->fileSize - offset, CHUNK_BYTES));
@@ -112,9 +117,8 @@ void ArchiveCheckFiles(ArchiveStore * store, bool searched) {
     Progress          progress(store, searched, false);
     const TArray<u32> former = FindPredecessors(store);
     const u64         count = store->entries.Count();
-    TArray<u8>        chunk;
-    chunk.SetCount(CHUNK_BYTES);
-    u32 steps = 0;
+    TArray<u8>        chunk = NewChunk(store);
+    u32               steps = 0;
     for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i) {
         if (!(store->entries[i].flags & FLAG_ENTRY_USED)) continue;
         for (; (u64{i} << 16) / count >= (u64{steps} << 16) / progress.checkSteps &&

@@ -338,7 +338,7 @@ FUZZ_TARGET(ArchiveOpen) {
     {
         TestArchive archive;
         ReadState(archive, 1000);
-        ExeArchiveDelete(archive, 1);
+        for (u32 id = 1; id <= 3; ++id) ExeArchiveDelete(archive, id);
         WriteStream(archive, 2, 0, Bytes(700, 2));
         WriteStream(archive, 3, 0, Bytes(900, 3));
         ExeArchiveCommit(archive);
