@@ -1,0 +1,305 @@
+#include "bench.h"
+#include "engine/gr/img/grimage.h"
+#include "engine/gr/img/imgdxt.h"
+#include "engine/gr/img/imgflip.h"
+#include "engine/gr/img/imgmip.h"
+#include "engine/gr/img/imgpal.h"
+#include "engine/gr/img/imgscale.h"
+#include <chrono>
+#include <cmath>
+#include <cstring>
+#include <libyuv.h>
+#include <lz4.h>
+#include <pixman.h>
+#include <squish.h>
+#include <vector>
+
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-function"
+#define STB_DXT_IMPLEMENTATION
+#include <stb/stb_dxt.h>
+#pragma GCC diagnostic pop
+
+namespace {
+
+constexpr u32 ARGB = GR_FORMAT_ARGB8888;
+
+// Hills, edges and grain, as painted textures have them.
+std::vector<u32> Paint(Coord2u dims, bool opaque = true) {
+    std::vector<u32> pixels(dims.x * dims.y);
+    u32              grain = 1;
+    for (u32 y = 0; y < dims.y; y++)
+        for (u32 x = 0; x < dims.x; x++) {
+            grain = grain * 1664525 + 1013904223;
+            f32 hill = std::sin(static_cast<f32>(x) * 0.05f) * std::cos(static_cast<f32>(y) * 0.07f);
+            f32 edge = (x / 23 + y / 17) % 3 == 0 ? 40.0f : 0.0f;
+            f32 noise = static_cast<f32>(grain >> 28);
+            u32 red = static_cast<u32>(110 + 80 * hill + edge + noise);
+            u32 green = static_cast<u32>(100 + 60 * hill + noise);
+            u32 blue = static_cast<u32>(80 + 30 * hill + edge);
+            u32 alpha = opaque ? 255 : (x + y) & 255;
+            pixels[y * dims.x + x] = alpha << 24 | red << 16 | green << 8 | blue;
+        }
+    return pixels;
+}
+
+struct Level {
+    u32             format;
+    Coord2u         dims;
+    std::vector<u8> bytes;
+    Level(u32 format_, Coord2u dims_)
+        : format(format_), dims(dims_), bytes(ImgCalcFormatLevelSize(format_, dims_, 0)) {}
+    Level(const std::vector<u32> & pixels, Coord2u dims_) : Level(ARGB, dims_) {
+        std::memcpy(bytes.data(), pixels.data(), bytes.size());
+    }
+};
+
+void Blt(Level & dest, const Level & source, u32 flags = 0, const u32 * palette = nullptr) {
+    u8 *       to = dest.bytes.data();
+    const u8 * from = source.bytes.data();
+    ImgBlt({&to, palette, dest.format, nullptr}, {&from, palette, source.format, nullptr}, dest.dims, 1,
+           flags);
+}
+
+}  // namespace
+
+BENCH(ImgPacked) {
+    constexpr Coord2u CACHED = {256, 32}, BIG = {4096, 2048};
+    using Yuv = int (*)(const u8 *, int, u8 *, int, int, int);
+    struct {
+        const char * name;
+        u32          dest, source;
+        Yuv          yuv;
+    } cases[] = {
+        {"img_argb_to_565", GR_FORMAT_RGB565, ARGB, libyuv::ARGBToRGB565},
+        {"img_argb_to_1555", GR_FORMAT_ARGB1555, ARGB, libyuv::ARGBToARGB1555},
+        {"img_argb_to_4444", GR_FORMAT_ARGB4444, ARGB, libyuv::ARGBToARGB4444},
+        {"img_argb_to_888", GR_FORMAT_RGB888, ARGB, libyuv::ARGBToRGB24},
+        {"img_565_to_argb", ARGB, GR_FORMAT_RGB565, libyuv::RGB565ToARGB},
+        {"img_1555_to_argb", ARGB, GR_FORMAT_ARGB1555, libyuv::ARGB1555ToARGB},
+        {"img_4444_to_argb", ARGB, GR_FORMAT_ARGB4444, libyuv::ARGB4444ToARGB},
+        {"img_888_to_argb", ARGB, GR_FORMAT_RGB888, libyuv::RGB24ToARGB},
+    };
+    for (const auto & c : cases) {
+        Level source(c.source, CACHED), dest(c.dest, CACHED);
+        Blt(source, Level(Paint(CACHED), CACHED));
+        int sourcePitch = static_cast<int>(source.bytes.size() / CACHED.y),
+            destPitch = static_cast<int>(dest.bytes.size() / CACHED.y);
+        BenchCompare(
+            c.name, 1.0, [&] { Blt(dest, source); },
+            [&] {
+                c.yuv(source.bytes.data(), sourcePitch, dest.bytes.data(), destPitch, CACHED.x, CACHED.y);
+            });
+    }
+    // Where memory is the limit: against copying as many bytes.
+    for (u32 format : {GR_FORMAT_RGB565, GR_FORMAT_RGB888}) {
+        Level           source(Paint(BIG), BIG), dest(format, BIG);
+        usize           bytes = (source.bytes.size() + dest.bytes.size()) / 2;
+        std::vector<u8> from(bytes), to(bytes);
+        BenchCompare(
+            format == GR_FORMAT_RGB565 ? "img_argb_to_565_big" : "img_argb_to_888_big", 0.8,
+            [&] { Blt(dest, source); }, [&] { std::memcpy(to.data(), from.data(), bytes); });
+    }
+}
+
+BENCH(ImgBlend) {
+    constexpr Coord2u DIMS = {256, 64};
+    Level             source(Paint(DIMS, false), DIMS), dest(Paint(DIMS), DIMS);
+    pixman_image_t *  over = pixman_image_create_bits(
+         PIXMAN_a8r8g8b8, DIMS.x, DIMS.y, reinterpret_cast<u32 *>(source.bytes.data()), DIMS.x * 4);
+    pixman_image_t * under = pixman_image_create_bits(PIXMAN_a8r8g8b8, DIMS.x, DIMS.y,
+                                                      reinterpret_cast<u32 *>(dest.bytes.data()), DIMS.x * 4);
+    BenchCompare(
+        "img_blend_argb", 0.7, [&] { Blt(dest, source, GR_BLT_ALPHA_BLEND); },
+        [&] {
+            pixman_image_composite32(PIXMAN_OP_OVER, over, nullptr, under, 0, 0, 0, 0, 0, 0, DIMS.x, DIMS.y);
+        });
+    pixman_image_unref(over);
+    pixman_image_unref(under);
+}
+
+BENCH(ImgMips) {
+    constexpr Coord2u ABOVE = {256, 128}, NEXT = {128, 64};
+    for (bool opaque : {true, false}) {
+        Level source(Paint(ABOVE, opaque), ABOVE), dest(ARGB, NEXT);
+        u8 *  levels[2] = {source.bytes.data(), dest.bytes.data()};
+        BenchCompare(
+            opaque ? "img_mip_argb_opaque" : "img_mip_argb_weighted", opaque ? 0.8 : 0.4,
+            [&] { ImgMipGenerate(levels, ARGB, ABOVE, nullptr, 1, 2); },
+            [&] {
+                libyuv::ARGBScale(source.bytes.data(), ABOVE.x * 4, ABOVE.x, ABOVE.y, dest.bytes.data(),
+                                  NEXT.x * 4, NEXT.x, NEXT.y, libyuv::kFilterBox);
+            });
+    }
+    // Decoding and filtering beside the encoder that follows them: 0.87 is 15 % more.
+    for (u32 format : {GR_FORMAT_DXT1, GR_FORMAT_DXT5}) {
+        Level above(format, ABOVE), next(format, NEXT), pixels(ARGB, NEXT);
+        Blt(above, Level(Paint(ABOVE), ABOVE));
+        u8 * levels[2] = {above.bytes.data(), next.bytes.data()};
+        ImgMipGenerate(levels, format, ABOVE, nullptr, 1, 2);
+        Blt(pixels, next);
+        BenchCompare(
+            format == GR_FORMAT_DXT1 ? "img_mip_dxt1" : "img_mip_dxt5", 0.87,
+            [&] { ImgMipGenerate(levels, format, ABOVE, nullptr, 1, 2); }, [&] { Blt(next, pixels); });
+    }
+    Level dest(GR_FORMAT_DXT5, ABOVE), source(Paint(ABOVE, false), ABOVE), mixed(ARGB, ABOVE),
+        fresh(GR_FORMAT_DXT5, ABOVE);
+    Blt(dest, Level(Paint(ABOVE), ABOVE));
+    const Level before = dest;
+    Blt(dest, source, GR_BLT_ALPHA_BLEND);
+    Blt(mixed, dest);
+    BenchCompare(
+        "img_blend_dxt5", 0.87,
+        [&] {
+            dest.bytes = before.bytes;
+            Blt(dest, source, GR_BLT_ALPHA_BLEND);
+        },
+        [&] { Blt(fresh, mixed); });
+}
+
+BENCH(ImgPalette) {
+    u32 palettes[2][256];
+    for (u32 i = 0; i < 512; i++) palettes[i / 256][i % 256] = 0xFF000000 | (i * 2654435761u >> 8);
+    constexpr Coord2u SMALL = {16, 16};
+    Level             source(Paint(SMALL), SMALL), dest(GR_FORMAT_P8, SMALL);
+    u32               turn = 0;
+    BenchCompare(
+        "img_to_p8_small", 50, [&] { Blt(dest, source, 0, palettes[0]); },
+        [&] { Blt(dest, source, 0, palettes[++turn % 2]); });
+
+    std::vector<u8> nearest(65536);
+    BenchCompare(
+        "img_inverse_palette", 25, [&] { ImgPalDestroyInverse(ImgPalCreateInverse(palettes[++turn % 2])); },
+        [&] {
+            for (u32 code = 0; code < 65536; code++) {
+                u32 color = ImgFmtConvertPixel(ARGB, GR_FORMAT_RGB565, code), least = ~0u;
+                for (u32 i = 0; i < 256; i++) {
+                    i32 b = static_cast<i32>(color & 255) - static_cast<i32>(palettes[0][i] & 255);
+                    i32 g = static_cast<i32>(color >> 8 & 255) - static_cast<i32>(palettes[0][i] >> 8 & 255);
+                    i32 r =
+                        static_cast<i32>(color >> 16 & 255) - static_cast<i32>(palettes[0][i] >> 16 & 255);
+                    u32 distance = static_cast<u32>(r * r + g * g + b * b);
+                    if (distance < least) least = distance, nearest[code] = static_cast<u8>(i);
+                }
+            }
+            BenchKeep(nearest.data());
+        });
+}
+
+BENCH(ImgFlips) {
+    constexpr Coord2u DIMS = {512, 256};
+    struct {
+        const char * name;
+        u32          format;
+        bool         x, y;
+    } cases[] = {{"img_flip_x_argb", ARGB, true, false},
+                 {"img_flip_y_argb", ARGB, false, true},
+                 {"img_flip_x_dxt1", GR_FORMAT_DXT1, true, false},
+                 {"img_flip_y_dxt5", GR_FORMAT_DXT5, false, true}};
+    for (const auto & c : cases) {
+        Level           level(c.format, DIMS);
+        std::vector<u8> copy(level.bytes.size());
+        u8 *            bits = level.bytes.data();
+        BenchCompare(
+            c.name, 0.6, [&] { ImgFlip(&bits, c.format, DIMS, 1, c.x, c.y); },
+            [&] {
+                std::memcpy(copy.data(), bits, copy.size());
+                BenchKeep(copy.data());
+            });
+    }
+}
+
+BENCH(ImgDxt) {
+    constexpr Coord2u DIMS = {256, 256};
+    Level             pixels(Paint(DIMS), DIMS);
+    std::vector<u8>   rgba(pixels.bytes.size()), tiles(rgba.size());
+    libyuv::ARGBToABGR(pixels.bytes.data(), DIMS.x * 4, rgba.data(), DIMS.x * 4, DIMS.x, DIMS.y);
+    for (u32 tile = 0; tile < DIMS.x * DIMS.y / 16; tile++)
+        for (u32 row = 0; row < 4; row++)
+            std::memcpy(&tiles[tile * 64 + row * 16],
+                        &rgba[((tile / 64 * 4 + row) * DIMS.x + tile % 64 * 4) * 4], 16);
+    for (u32 format : {GR_FORMAT_DXT1, GR_FORMAT_DXT5}) {
+        Level blocks(format, DIMS);
+        u32   blockBytes = format == GR_FORMAT_DXT1 ? 8 : 16;
+        BenchCompare(
+            format == GR_FORMAT_DXT1 ? "img_dxt1_encode" : "img_dxt5_encode", 0.5,
+            [&] { Blt(blocks, pixels); },
+            [&] {
+                for (u32 tile = 0; tile < DIMS.x * DIMS.y / 16; tile++)
+                    stb_compress_dxt_block(&blocks.bytes[tile * blockBytes], &tiles[tile * 64],
+                                           blockBytes == 16, STB_DXT_NORMAL);
+            });
+        Blt(blocks, pixels);
+        Level back(ARGB, DIMS);
+        BenchCompare(
+            format == GR_FORMAT_DXT1 ? "img_dxt1_decode" : "img_dxt5_decode", 3, [&] { Blt(back, blocks); },
+            [&] {
+                squish::DecompressImage(back.bytes.data(), DIMS.x, DIMS.y, blocks.bytes.data(),
+                                        blockBytes == 8 ? squish::kDxt1 : squish::kDxt5);
+            });
+    }
+}
+
+BENCH(ImgYtex) {
+    constexpr Coord2u DIMS = {1024, 1024};
+    std::vector<u32>  picture = Paint(DIMS, false);
+    for (u32 i = 0; i < picture.size(); i++)  // a leaf on nothing
+        if (i % 1024 < 300 || i / 1024 > 800) picture[i] = 0;
+    Level blocks(GR_FORMAT_DXT5, DIMS);
+    Blt(blocks, Level(picture, DIMS));
+    u8 *       bits[2] = {blocks.bytes.data(), nullptr};
+    TArray<u8> file;
+    GrImageEncode(&file, u"ytex", bits, nullptr, GR_FORMAT_DXT5, DIMS, 1);
+
+    int               bytes = static_cast<int>(blocks.bytes.size());
+    std::vector<char> packed(LZ4_compressBound(bytes)), unpacked(blocks.bytes.size());
+    int  packedBytes = LZ4_compress_default(reinterpret_cast<char *>(bits[0]), packed.data(), bytes,
+                                            LZ4_compressBound(bytes));
+    auto decode = [&] {
+        ImgBits image;
+        GrImageDecode(file.Data(), file.Count(), &image, nullptr, nullptr, nullptr, nullptr);
+        GrImageFree(image);
+    };
+    BenchCompare("img_ytex_decode", 0.5, decode,
+                 [&] { LZ4_decompress_safe(packed.data(), unpacked.data(), packedBytes, bytes); });
+    f64 best = 1e9;
+    for (u32 i = 0; i < 20; i++) {
+        auto start = std::chrono::steady_clock::now();
+        decode();
+        best = std::min(
+            best, std::chrono::duration<f64, std::nano>(std::chrono::steady_clock::now() - start).count());
+    }
+    BenchReport("img_ytex_gb_per_s", bytes / best, 1, 1);
+}
+
+BENCH(ImgScale) {
+    constexpr Coord2u FROM = {256, 256}, TO = {128, 128};
+    std::vector<u32>  source = Paint(FROM, false), dest(TO.x * TO.y);
+    BenchCompare(
+        "img_bicubic_half", 4, [&] { ImgScale(dest.data(), TO, source.data(), FROM, 1); },
+        [&] {  // one pixel after the other
+            constexpr f32 W[4] = {-0.125f, 0.625f, 0.625f, -0.125f};
+            for (u32 y = 0; y < TO.y; y++)
+                for (u32 x = 0; x < TO.x; x++) {
+                    f32 plain[4] = {}, weighted[3] = {};
+                    for (u32 k = 0; k < 16; k++) {
+                        u32 pixel =
+                            source[((2 * y + k / 4 - 1) & 255) * FROM.x + ((2 * x + k % 4 - 1) & 255)];
+                        f32 w = W[k % 4] * W[k / 4], alpha = static_cast<f32>(pixel >> 24);
+                        plain[3] += w * alpha;
+                        for (u32 c = 0; c < 3; c++) {
+                            f32 channel = static_cast<f32>(pixel >> 8 * c & 255);
+                            plain[c] += w * channel;
+                            weighted[c] += w * channel * alpha;
+                        }
+                    }
+                    f32 alpha = std::min(std::max(plain[3], 0.0f), 255.0f);
+                    u32 rounded = static_cast<u32>(alpha + 0.5f), result = rounded << 24;
+                    for (u32 c = 0; c < 3; c++) {
+                        f32 channel = rounded == 0 || rounded == 255 ? plain[c] : weighted[c] / alpha;
+                        result |= static_cast<u32>(std::min(std::max(channel, 0.0f), 255.0f) + 0.5f) << 8 * c;
+                    }
+                    dest[y * TO.x + x] = result;
+                }
+        });
+}
