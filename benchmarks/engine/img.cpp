@@ -234,8 +234,9 @@ BENCH(ImgDxt) {
         BenchCompare(
             format == GR_FORMAT_DXT1 ? "img_dxt1_decode" : "img_dxt5_decode", 3, [&] { Blt(back, blocks); },
             [&] {
-                squish::DecompressImage(back.bytes.data(), DIMS.x, DIMS.y, blocks.bytes.data(),
-                                        blockBytes == 8 ? squish::kDxt1 : squish::kDxt5);
+                for (u32 tile = 0; tile < DIMS.x * DIMS.y / 16; tile++)
+                    squish::Decompress(&tiles[tile * 64], &blocks.bytes[tile * blockBytes],
+                                       blockBytes == 8 ? squish::kDxt1 : squish::kDxt5);
             });
     }
 }

@@ -72,6 +72,23 @@ void Decode(const ImgConversion & c) {
         });
 }
 
+template <u32 SOURCE>  // the same, with whole blocks in groups
+void DecodeWide(const ImgConversion & c) {
+    u32 across = c.dims.x / 4;
+    for (u32 y = 0; y < c.dims.y; y += 4) {
+        ImgConversion row = c;
+        row.destBits += y * c.destPitch;
+        row.sourceBits += y / 4 * c.sourcePitch;
+        row.dims.y = std::min(c.dims.y - y, 4u);
+        if (row.dims.y == 4 && ImgWideDecodeDxt(SOURCE, row.destBits, c.destPitch, row.sourceBits, across)) {
+            row.destBits += across * 16;
+            row.sourceBits += across * BlockBytes(SOURCE);
+            row.dims.x -= across * 4;
+        }
+        if (row.dims.x) Decode<ARGB, SOURCE>(row);
+    }
+}
+
 // Beyond the edge of the image the last pixel before goes on, so that no foreign colour spoils the block.
 template <u32 SOURCE>
 void Gather(u32 pixels[TEXELS], const u8 * source, usize pitch, Coord2u covered) {
@@ -321,11 +338,11 @@ constexpr ImgConverter CONVERTERS[] = {
     COPY<DXTA>,
     COPY<DXTL>,
     COPY<DXTN>,
-    DECODE<ARGB, DXT1>,
+    {ARGB, DXT1, 0, DecodeWide<DXT1>},
     DECODE<ARGB, DXT2>,
-    DECODE<ARGB, DXT3>,
+    {ARGB, DXT3, 0, DecodeWide<DXT3>},
     DECODE<ARGB, DXT4>,
-    DECODE<ARGB, DXT5>,
+    {ARGB, DXT5, 0, DecodeWide<DXT5>},
     DECODE<ARGB, DXTA>,
     DECODE<ARGB, DXTL>,
     DECODE<ARGB, DXTN>,

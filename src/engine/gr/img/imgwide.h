@@ -19,6 +19,10 @@ u32 ImgWideBlendArgb(u8 * dest, const u8 * source, u32 width);
 // One row of the next mip level from two rows; `width` is that of the next level.
 u32 ImgWideHalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width);
 
+// A row of whole blocks into four rows of ARGB 8888. False, and nothing done, without AVX2 and for formats
+// other than DXT1, DXT3 and DXT5.
+bool ImgWideDecodeDxt(u32 format, u8 * dest, usize pitch, const u8 * blocks, u32 count);
+
 template <u32 DEST, u32 SOURCE>
 u32 ImgWideConvert(u8 * dest, const u8 * source, u32 width) {
     if constexpr (SOURCE == GR_FORMAT_ARGB8888) {

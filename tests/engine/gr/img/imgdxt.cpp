@@ -1,5 +1,6 @@
 #include "engine/gr/img/imgdxt.h"
 #include "base/rtl/mem.h"
+#include "engine/gr/img/imgblt.h"
 #include "plaindxt.h"
 #include "testlib/test.h"
 
@@ -127,4 +128,30 @@ TEST(ImgDxt, ScaledColoursKeepDarkGreys) {
     ASSERT_EQ(ImgDxtEncodeBlock(block, pixels, DXTL), 16u);
     ImgDxtDecodeBlock(decoded, block, DXTL);
     for (u32 i = 0; i < 16; i++) EXPECT_LE(Difference(decoded[i], pixels[i]), 2u) << i;
+}
+
+// Whole rows of blocks take a wide form where the processor has one.
+TEST(ImgDxt, ImagesDecodeLikeTheirBlocks) {
+    TestRandom random;
+    for (u32 i = 0; i < 300; i++) {
+        u32             format = (u32[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i % 3];
+        Coord2u         dims = {1 + random.Below(90), 1 + random.Below(10)};
+        std::vector<u8> blocks(ImgCalcFormatLevelSize(format, dims, 0));
+        random.Fill(blocks.data(), blocks.size());
+        std::vector<u32> pixels(dims.x * dims.y);
+        u8 *             to = reinterpret_cast<u8 *>(pixels.data());
+        const u8 *       from = blocks.data();
+        ImgBlt({&to, nullptr, GR_FORMAT_ARGB8888, nullptr}, {&from, nullptr, format, nullptr}, dims, 1, 0);
+        u32 across = (dims.x + 3) / 4;
+        for (u32 block = 0; block < blocks.size() / (format == GR_FORMAT_DXT1 ? 8 : 16); block++) {
+            u32 expected[16];
+            ImgDxtDecodeBlock(expected, from + block * (format == GR_FORMAT_DXT1 ? 8 : 16),
+                              ImgDxtGetCoding(format));
+            for (u32 k = 0; k < 16; k++) {
+                u32 x = block % across * 4 + k % 4, y = block / across * 4 + k / 4;
+                if (x < dims.x && y < dims.y)
+                    ASSERT_EQ(pixels[y * dims.x + x], expected[k]) << format << " block " << block;
+            }
+        }
+    }
 }
