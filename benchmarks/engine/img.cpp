@@ -133,11 +133,12 @@ BENCH(ImgMips) {
     }
     // Decoding and filtering beside the encoder that follows them: 0.87 is 15 % more.
     for (u32 format : {GR_FORMAT_DXT1, GR_FORMAT_DXT5}) {
-        Level above(format, ABOVE), next(format, NEXT), pixels(ARGB, NEXT);
+        Level above(format, ABOVE), next(format, NEXT), decoded(ARGB, ABOVE), pixels(ARGB, NEXT);
         Blt(above, Level(Paint(ABOVE), ABOVE));
+        Blt(decoded, above);
+        u8 * pixelLevels[2] = {decoded.bytes.data(), pixels.bytes.data()};
+        ImgMipGenerate(pixelLevels, ARGB, ABOVE, nullptr, 1, 2);
         u8 * levels[2] = {above.bytes.data(), next.bytes.data()};
-        ImgMipGenerate(levels, format, ABOVE, nullptr, 1, 2);
-        Blt(pixels, next);
         BenchCompare(
             format == GR_FORMAT_DXT1 ? "img_mip_dxt1" : "img_mip_dxt5", 0.87,
             [&] { ImgMipGenerate(levels, format, ABOVE, nullptr, 1, 2); }, [&] { Blt(next, pixels); });
@@ -146,8 +147,8 @@ BENCH(ImgMips) {
         fresh(GR_FORMAT_DXT5, ABOVE);
     Blt(dest, Level(Paint(ABOVE), ABOVE));
     const Level before = dest;
-    Blt(dest, source, GR_BLT_ALPHA_BLEND);
     Blt(mixed, dest);
+    Blt(mixed, source, GR_BLT_ALPHA_BLEND);
     BenchCompare(
         "img_blend_dxt5", 0.87,
         [&] {

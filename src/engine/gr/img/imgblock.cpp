@@ -141,6 +141,32 @@ void MixPixels(const ImgConversion & c) {
                  });
 }
 
+template <u32 DEST>  // the same for blends of ARGB 8888, with whole blocks in groups
+void BlendWide(const ImgConversion & c) {
+    constexpr u32 GROUP = 8;
+    for (u32 y = 0; y < c.dims.y; y += 4) {
+        ImgConversion row = c;
+        row.destBits += y / 4 * c.destPitch;
+        row.sourceBits += y * c.sourcePitch;
+        row.dims.y = std::min(c.dims.y - y, 4u);
+        while (row.dims.y == 4 && row.dims.x >= 4 * GROUP) {
+            u32  texels[4][4 * GROUP];
+            u8 * bits = reinterpret_cast<u8 *>(texels);
+            if (!ImgWideDecodeDxt(DEST, bits, sizeof texels[0], row.destBits, GROUP)) break;
+            for (u32 i = 0; i < 4; i++)
+                ImgWideBlendArgb(bits + i * sizeof texels[0], row.sourceBits + i * c.sourcePitch, 4 * GROUP);
+            for (u32 block = 0; block < GROUP; block++, row.destBits += BlockBytes(DEST)) {
+                u32 tile[TEXELS];
+                for (u32 i = 0; i < TEXELS; i++) tile[i] = texels[i / 4][block * 4 + i % 4];
+                EncodeFromArgb<DEST>(row.destBits, tile);
+            }
+            row.sourceBits += 4 * GROUP * sizeof(u32);
+            row.dims.x -= 4 * GROUP;
+        }
+        if (row.dims.x) MixPixels<DEST, ARGB, GR_BLT_ALPHA_BLEND>(row);
+    }
+}
+
 template <u32 DEST>  // only the alpha half changes
 void MixAlphaOfPixels(const ImgConversion & c) {
     ForEachBlock(
@@ -379,11 +405,11 @@ constexpr ImgConverter CONVERTERS[] = {
     MIX_BLOCKS<DXT5, DXT5, BLEND>,
     {DXTA, DXTA, BLEND, Copy<DXTA>},
     {DXTL, DXTL, BLEND, Copy<DXTL>},
-    MIX_PIXELS<DXT1, ARGB, BLEND>,
+    {DXT1, ARGB, BLEND, BlendWide<DXT1>},
     MIX_PIXELS<DXT2, ARGB, BLEND>,
-    MIX_PIXELS<DXT3, ARGB, BLEND>,
+    {DXT3, ARGB, BLEND, BlendWide<DXT3>},
     MIX_PIXELS<DXT4, ARGB, BLEND>,
-    MIX_PIXELS<DXT5, ARGB, BLEND>,
+    {DXT5, ARGB, BLEND, BlendWide<DXT5>},
     MIX_PIXELS<DXTA, ARGB, BLEND>,
     MIX_PIXELS<DXTL, ARGB, BLEND>,
     MIX_PIXELS<DXT5, GR_FORMAT_ARGB4444, BLEND>,

@@ -183,6 +183,44 @@ void ShrinkBlocks(const Step & step) {
         }
 }
 
+// Where whole groups of blocks halve in both directions, rows of texels take the wide forms.
+template <u32 FORMAT>
+void ShrinkBlocksXY(const Step & step) {
+    constexpr u32          BLOCK_BYTES = FORMAT == GR_FORMAT_DXT1 ? 8 : 16;
+    constexpr u32          GROUP = 4;  // blocks made at a time, from twice as many above in two rows
+    constexpr ImgDxtCoding ENCODING = Encoding<FORMAT>();
+
+    u32 groups = step.destDims.x / (4 * GROUP);
+    for (u32 y = 0; y < step.destDims.y; y += 4) {
+        Step row = step;
+        row.dest += y / 4 * step.destPitch;
+        row.source += y / 2 * step.sourcePitch;
+        row.destDims.y = std::min(step.destDims.y - y, 4u);
+        for (u32 group = 0; group < groups && row.destDims.y == 4; group++) {
+            u8 above[8][2 * GROUP * 16];
+            if (!ImgWideDecodeDxt(FORMAT, above[0], sizeof above[0], row.source, 2 * GROUP)) break;
+            ImgWideDecodeDxt(FORMAT, above[4], sizeof above[0], row.source + step.sourcePitch, 2 * GROUP);
+            u32 texels[4][GROUP * 4];
+            for (u32 i = 0; i < 4; i++)
+                ImgWideHalveArgb(reinterpret_cast<u8 *>(texels[i]), above[2 * i], above[2 * i + 1],
+                                 GROUP * 4);
+            for (u32 block = 0; block < GROUP; block++, row.dest += BLOCK_BYTES) {
+                u32 tile[16];
+                for (u32 i = 0; i < 16; i++) tile[i] = texels[i / 4][block * 4 + i % 4];
+                if constexpr (FORMAT == GR_FORMAT_DXT1)  // half of four opaque texels suffice
+                    for (u32 & texel : tile) texel |= texel >> 24 >= 127 ? 0xFF000000 : 0;
+                ImgDxtEncodeBlock(row.dest, tile, ENCODING);
+            }
+            row.source += 2 * GROUP * BLOCK_BYTES;
+            row.destDims.x -= 4 * GROUP;
+        }
+        if (row.destDims.x) ShrinkBlocks<FORMAT, 2, 2>(row);
+    }
+}
+
+template <u32 FORMAT>
+constexpr Builder WIDE_BLOCKS = {ShrinkBlocksXY<FORMAT>, ShrinkBlocks<FORMAT, 2, 1>,
+                                 ShrinkBlocks<FORMAT, 1, 2>};
 template <u32 FORMAT>
 constexpr Builder BLOCKS = {ShrinkBlocks<FORMAT, 2, 2>, ShrinkBlocks<FORMAT, 2, 1>,
                             ShrinkBlocks<FORMAT, 1, 2>};
@@ -203,11 +241,11 @@ constexpr Builder BUILDERS[GR_FORMATS] = {
     PACKED<Filter8Bit>,
     {},  // P 8
     {},  // VU 88
-    BLOCKS<GR_FORMAT_DXT1>,
+    WIDE_BLOCKS<GR_FORMAT_DXT1>,
     BLOCKS<GR_FORMAT_DXT2>,
-    BLOCKS<GR_FORMAT_DXT3>,
+    WIDE_BLOCKS<GR_FORMAT_DXT3>,
     BLOCKS<GR_FORMAT_DXT4>,
-    BLOCKS<GR_FORMAT_DXT5>,
+    WIDE_BLOCKS<GR_FORMAT_DXT5>,
     BLOCKS<GR_FORMAT_DXTA>,
     BLOCKS<GR_FORMAT_DXTL>,
     {},  // DXTN

@@ -81,7 +81,7 @@ WIDE u32 ArgbTo4444(u8 * dest, const u8 * source, u32 width) {
     return x;
 }
 
-WIDE_INLINE __m256i Move(__m256i from, i32 i0, i32 i1, i32 i2, i32 i3, i32 i4, i32 i5, i32 i6, i32 i7) {
+WIDE_INLINE __m256i Pick(__m256i from, i32 i0, i32 i1, i32 i2, i32 i3, i32 i4, i32 i5, i32 i6, i32 i7) {
     return _mm256_permutevar8x32_epi32(from, _mm256_setr_epi32(i0, i1, i2, i3, i4, i5, i6, i7));
 }
 
@@ -98,11 +98,11 @@ WIDE u32 ArgbTo888(u8 * dest, const u8 * source, u32 width) {
         __m256i    d = _mm256_shuffle_epi8(Load(pixels + 96), dropAlpha);
         u8 *       out = dest + usize{x} * 3;
         Store(out,
-              _mm256_blend_epi32(Move(a, 0, 1, 2, 4, 5, 6, 0, 0), Move(b, 0, 0, 0, 0, 0, 0, 0, 1), 0xC0));
+              _mm256_blend_epi32(Pick(a, 0, 1, 2, 4, 5, 6, 0, 0), Pick(b, 0, 0, 0, 0, 0, 0, 0, 1), 0xC0));
         Store(out + 32,
-              _mm256_blend_epi32(Move(b, 2, 4, 5, 6, 0, 0, 0, 0), Move(c, 0, 0, 0, 0, 0, 1, 2, 4), 0xF0));
+              _mm256_blend_epi32(Pick(b, 2, 4, 5, 6, 0, 0, 0, 0), Pick(c, 0, 0, 0, 0, 0, 1, 2, 4), 0xF0));
         Store(out + 64,
-              _mm256_blend_epi32(Move(c, 5, 6, 0, 0, 0, 0, 0, 0), Move(d, 0, 0, 0, 1, 2, 4, 5, 6), 0xFC));
+              _mm256_blend_epi32(Pick(c, 5, 6, 0, 0, 0, 0, 0, 0), Pick(d, 0, 0, 0, 1, 2, 4, 5, 6), 0xFC));
     }
     return x;
 }
@@ -166,32 +166,36 @@ WIDE u32 From888(u8 * dest, const u8 * source, u32 width) {
 
 WIDE_INLINE __m256i Share(__m256i channel, __m256i weight) {  // (channel * weight + 8) / 15
     __m256i sum = _mm256_add_epi16(_mm256_mullo_epi16(channel, weight), Words(8));
-    return _mm256_srli_epi16(_mm256_mulhi_epu16(sum, Words(34953)), 3);
+    return _mm256_mulhi_epu16(sum, Words(4370));
 }
 
-// Four pixels, one channel a word. Weights are those of ImgBlendWeight.
-WIDE_INLINE __m256i BlendWords(__m256i source, __m256i dest, __m256i weight) {
-    __m256i small = _mm256_min_epi16(weight, _mm256_sub_epi16(Words(15), weight));
-    __m256i change = _mm256_sub_epi16(Share(source, small), Share(dest, small));
-    return _mm256_blendv_epi8(_mm256_add_epi16(dest, change), _mm256_sub_epi16(source, change),
-                              _mm256_cmpgt_epi16(weight, Words(7)));
+// Moves a share of `near`, the side with the larger weight, over to `far`. One channel a word.
+WIDE_INLINE __m256i Move(__m256i near, __m256i far, __m256i share) {
+    return _mm256_add_epi16(near, _mm256_sub_epi16(Share(far, share), Share(near, share)));
 }
 
 WIDE u32 BlendArgb(u8 * dest, const u8 * source, u32 width) {
     const __m256i zero = _mm256_setzero_si256();
+    const __m256i lowPixels = _mm256_setr_epi8(0, -1, 0, -1, 0, -1, 0, -1, 4, -1, 4, -1, 4, -1, 4, -1, 0, -1,
+                                               0, -1, 0, -1, 0, -1, 4, -1, 4, -1, 4, -1, 4, -1);
+    const __m256i highPixels = _mm256_setr_epi8(8, -1, 8, -1, 8, -1, 8, -1, 12, -1, 12, -1, 12, -1, 12, -1, 8,
+                                                -1, 8, -1, 8, -1, 8, -1, 12, -1, 12, -1, 12, -1, 12, -1);
     u32           x = 0;
     for (; x + 8 <= width; x += 8) {
         __m256i over = Load(source + usize{x} * 4);
         __m256i under = Load(dest + usize{x} * 4);
         __m256i alpha = _mm256_srli_epi32(over, 24);
-        __m256i scaled = _mm256_add_epi32(_mm256_sub_epi32(_mm256_slli_epi32(alpha, 4), alpha), Pixels(128));
-        __m256i weight = _mm256_srli_epi32(_mm256_mulhi_epu16(scaled, Pixels(0x8081)), 7);  // / 255
-        weight = _mm256_or_si256(weight, _mm256_slli_epi32(weight, 16));
+        __m256i weight = _mm256_sub_epi32(_mm256_slli_epi32(alpha, 4), alpha);
+        weight = _mm256_mulhi_epu16(_mm256_add_epi32(weight, Pixels(129)), Pixels(257));  // as ImgBlendWeight
+        __m256i share = _mm256_min_epi16(weight, _mm256_sub_epi32(Pixels(15), weight));
+        __m256i mostlyOver = _mm256_cmpgt_epi32(weight, Pixels(7));
+        __m256i near = _mm256_blendv_epi8(under, over, mostlyOver);
+        __m256i far = _mm256_blendv_epi8(over, under, mostlyOver);
 
-        __m256i low = BlendWords(_mm256_unpacklo_epi8(over, zero), _mm256_unpacklo_epi8(under, zero),
-                                 _mm256_unpacklo_epi32(weight, weight));
-        __m256i high = BlendWords(_mm256_unpackhi_epi8(over, zero), _mm256_unpackhi_epi8(under, zero),
-                                  _mm256_unpackhi_epi32(weight, weight));
+        __m256i low = Move(_mm256_unpacklo_epi8(near, zero), _mm256_unpacklo_epi8(far, zero),
+                           _mm256_shuffle_epi8(share, lowPixels));
+        __m256i high = Move(_mm256_unpackhi_epi8(near, zero), _mm256_unpackhi_epi8(far, zero),
+                            _mm256_shuffle_epi8(share, highPixels));
         __m256i colors = _mm256_and_si256(_mm256_packus_epi16(low, high), Pixels(0x00FFFFFF));
         __m256i alphas = _mm256_and_si256(_mm256_max_epu8(over, under), Pixels(0xFF000000));
         Store(dest + usize{x} * 4, _mm256_or_si256(colors, alphas));
@@ -199,29 +203,37 @@ WIDE u32 BlendArgb(u8 * dest, const u8 * source, u32 width) {
     return x;
 }
 
-// The weighted mean of a channel. Quotients of these sizes are exact: what is nearest below a whole number
-// is farther from it than a float can blur.
-WIDE_INLINE __m256i Weigh(const __m256i (&pixels)[4], const __m256i (&alphas)[4], __m256i sum, i32 shift) {
-    __m256i total = _mm256_setzero_si256();
-    for (u32 i = 0; i < 4; i++) {
-        __m256i channel =
-            _mm256_and_si256(_mm256_srl_epi32(pixels[i], _mm_cvtsi32_si128(shift)), Pixels(0xFF));
-        total = _mm256_add_epi32(total, _mm256_madd_epi16(channel, alphas[i]));
-    }
-    __m256i mean = _mm256_cvttps_epi32(_mm256_div_ps(_mm256_cvtepi32_ps(total), _mm256_cvtepi32_ps(sum)));
-    return _mm256_sll_epi32(mean, _mm_cvtsi32_si128(shift));
+// The same channel of two pixels in the two words of each lane, so that one multiplication weighs both.
+struct Pairs {
+    __m256i blue, green, red, alpha;
+};
+
+WIDE_INLINE Pairs PairUp(__m256i first, __m256i second) {
+    __m256i blueGreen = _mm256_blend_epi16(first, _mm256_slli_epi32(second, 16), 0xAA);
+    __m256i redAlpha = _mm256_blend_epi16(_mm256_srli_epi32(first, 16), second, 0xAA);
+    return {_mm256_and_si256(blueGreen, Words(0xFF)), _mm256_srli_epi16(blueGreen, 8),
+            _mm256_and_si256(redAlpha, Words(0xFF)), _mm256_srli_epi16(redAlpha, 8)};
+}
+
+// Sum of color * alpha over sum of alpha, rounded down. The factor is larger by less than what separates a
+// quotient from the next whole number, and by more than floats blur it.
+WIDE_INLINE __m256i Weigh(__m256i colors0, __m256i alphas0, __m256i colors1, __m256i alphas1, __m256 factor) {
+    __m256i sum = _mm256_add_epi32(_mm256_madd_epi16(colors0, alphas0), _mm256_madd_epi16(colors1, alphas1));
+    return _mm256_cvttps_epi32(_mm256_mul_ps(_mm256_cvtepi32_ps(sum), factor));
 }
 
 // Each vector has one pixel of every group of four.
 WIDE_INLINE __m256i AverageWeighted(const __m256i (&pixels)[4]) {
-    __m256i alphas[4];
-    for (u32 i = 0; i < 4; i++) alphas[i] = _mm256_srli_epi32(pixels[i], 24);
-    __m256i sum =
-        _mm256_add_epi32(_mm256_add_epi32(alphas[0], alphas[1]), _mm256_add_epi32(alphas[2], alphas[3]));
-    __m256i colors =
-        _mm256_or_si256(_mm256_or_si256(Weigh(pixels, alphas, sum, 0), Weigh(pixels, alphas, sum, 8)),
-                        Weigh(pixels, alphas, sum, 16));
-    return _mm256_or_si256(colors, _mm256_slli_epi32(_mm256_srli_epi32(sum, 2), 24));
+    Pairs   a = PairUp(pixels[0], pixels[1]);
+    Pairs   b = PairUp(pixels[2], pixels[3]);
+    __m256i alphas = _mm256_madd_epi16(_mm256_add_epi16(a.alpha, b.alpha), Words(1));
+    __m256  factor = _mm256_div_ps(_mm256_set1_ps(1 + 1.0f / (1 << 20)), _mm256_cvtepi32_ps(alphas));
+    __m256i blue = Weigh(a.blue, a.alpha, b.blue, b.alpha, factor);
+    __m256i green = Weigh(a.green, a.alpha, b.green, b.alpha, factor);
+    __m256i red = Weigh(a.red, a.alpha, b.red, b.alpha, factor);
+    __m256i blueGreen = _mm256_or_si256(blue, _mm256_slli_epi32(green, 8));
+    __m256i redAlpha = _mm256_or_si256(red, _mm256_slli_epi32(_mm256_srli_epi32(alphas, 2), 8));
+    return _mm256_or_si256(blueGreen, _mm256_slli_epi32(redAlpha, 16));
 }
 
 // (a + b + c + d + 2) / 4 of every byte: two means of two round up too often, which the last bits tell.
@@ -251,9 +263,9 @@ WIDE u32 HalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
         __m256i differences = _mm256_or_si256(
             _mm256_or_si256(_mm256_xor_si256(pixels[0], pixels[1]), _mm256_xor_si256(pixels[2], pixels[3])),
             _mm256_xor_si256(pixels[0], pixels[2]));
-        __m256i alphasDiffer = _mm256_and_si256(differences, Pixels(0xFF000000));
-        if (!_mm256_testz_si256(alphasDiffer, alphasDiffer)) {
-            __m256i alphasEqual = _mm256_cmpeq_epi32(alphasDiffer, _mm256_setzero_si256());
+        if (!_mm256_testz_si256(differences, Pixels(0xFF000000))) {
+            __m256i alphasEqual =
+                _mm256_cmpeq_epi32(_mm256_srli_epi32(differences, 24), _mm256_setzero_si256());
             average = _mm256_blendv_epi8(AverageWeighted(pixels), average, alphasEqual);
         }
         Store(dest + usize{x} * 4, InOrder(average));

@@ -316,3 +316,23 @@ TEST(ImgBlocks, MasksTouchTheirHalfAlone) {
             ASSERT_EQ(MemCmp(&dest[8], &before[8], 8), 0);
     }
 }
+
+// Wide images are blended in groups of blocks, narrow ones block by block.
+TEST(ImgBlocks, GroupsBlendLikeSingleBlocks) {
+    TestRandom random;
+    for (u32 format : {GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}) {
+        Levels source(ARGB, {76, 8}, 1), whole(format, {76, 8}, 1);
+        random.Fill(source.bits[0], source.bytes[0].size());
+        random.Fill(whole.bits[0], whole.bytes[0].size());
+        std::vector<u8> single = whole.bytes[0];
+        Convert(whole, source, GR_BLT_ALPHA_BLEND);
+        u32 bytes = format == GR_FORMAT_DXT1 ? 8 : 16, pitch = 76 * 4;
+        for (u32 i = 0; i < 2 * 19; i++) {
+            u8 *       to = &single[i * bytes];
+            const u8 * from = source.bits[0] + i / 19 * 4 * pitch + i % 19 * 16;
+            ImgBlt({&to, nullptr, format, nullptr}, {&from, nullptr, ARGB, &pitch}, {4, 4}, 1,
+                   GR_BLT_ALPHA_BLEND);
+        }
+        EXPECT_EQ(whole.bytes[0], single) << format;
+    }
+}
