@@ -121,8 +121,9 @@ BENCH(ImgBlend) {
 BENCH(ImgMips) {
     constexpr Coord2u ABOVE = {256, 128}, NEXT = {128, 64};
     for (bool opaque : {true, false}) {
-        Level source(Paint(ABOVE, opaque), ABOVE), dest(ARGB, NEXT);
-        u8 *  levels[2] = {source.bytes.data(), dest.bytes.data()};
+        constexpr Coord2u ABOVE = {1024, 1024}, NEXT = {512, 512};  // as textures are
+        Level             source(Paint(ABOVE, opaque), ABOVE), dest(ARGB, NEXT);
+        u8 *              levels[2] = {source.bytes.data(), dest.bytes.data()};
         BenchCompare(
             opaque ? "img_mip_argb_opaque" : "img_mip_argb_weighted", opaque ? 0.8 : 0.4,
             [&] { ImgMipGenerate(levels, ARGB, ABOVE, nullptr, 1, 2); },

@@ -42,13 +42,16 @@ void MirrorRow(u8 * row, usize width) {
 }
 
 void ExchangeRows(u8 * a, u8 * b, usize bytes) {
-    u8 piece[1024];
-    for (usize i = 0; i < bytes; i += sizeof piece) {
-        usize size = std::min(bytes - i, sizeof piece);
-        MemCopy(piece, a + i, size);
-        MemCopy(a + i, b + i, size);
-        MemCopy(b + i, piece, size);
+    usize i = 0;
+    for (; i + 64 <= bytes; i += 64) {  // stays in registers
+        struct Piece {
+            __m128i quarters[4];
+        };
+        Piece fromA = MemLoad<Piece>(a + i);
+        MemStore(a + i, MemLoad<Piece>(b + i));
+        MemStore(b + i, fromA);
     }
+    std::swap_ranges(a + i, a + bytes, b + i);
 }
 
 template <u32 BYTES>
@@ -91,9 +94,10 @@ u64 MirrorIndices(u64 indices, Area area, Flip flip) {
     return result;
 }
 
-// The same for whole blocks: fields change places in pairs, then pairs of them.
-template <u32 BITS>
-u64 MirrorWhole(u64 indices, Flip flip) {
+// The same for whole blocks: fields change places in pairs, then pairs of them. T is one half or a vector of
+// halves.
+template <u32 BITS, class T>
+T MirrorWhole(T indices, Flip flip) {
     constexpr u64 TEXEL = (1 << BITS) - 1;
     constexpr u64 ROW = (u64{1} << 4 * BITS) - 1;
     constexpr u64 ROWS = BITS == 4 ? ~u64{0} : (u64{1} << 16 * BITS) - 1;
@@ -116,50 +120,115 @@ u64 MirrorWhole(u64 indices, Flip flip) {
     return indices;
 }
 
-template <u32 BITS>
-u64 Mirror(u64 indices, Area area, Flip flip) {
-    return area.IsWhole() ? MirrorWhole<BITS>(indices, flip) : MirrorIndices<BITS>(indices, area, flip);
+template <u32 BITS, class T>
+T Mirror(T indices, Area area, Flip flip) {
+    if constexpr (std::is_same_v<T, u64>)
+        if (!area.IsWhole()) return MirrorIndices<BITS>(indices, area, flip);
+    return MirrorWhole<BITS>(indices, flip);
 }
 
 // End colours and end values stay.
-u64 MirrorColorHalf(u64 half, Area area, Flip flip) {
+template <class T>
+T MirrorColorHalf(T half, Area area, Flip flip) {
     return (half & 0xFFFFFFFF) | Mirror<2>(half >> 32, area, flip) << 32;
 }
-u64 MirrorAlphaHalf(u64 half, ImgDxtAlpha kind, Area area, Flip flip) {
-    if (kind == IMG_DXT_ALPHA_EXPLICIT) return Mirror<4>(half, area, flip);
+template <ImgDxtAlpha KIND, class T>
+T MirrorAlphaHalf(T half, Area area, Flip flip) {
+    if constexpr (KIND == IMG_DXT_ALPHA_EXPLICIT) return Mirror<4>(half, area, flip);
     return (half & 0xFFFF) | Mirror<3>(half >> 16, area, flip) << 16;
 }
 
-template <u32 HALVES>
-struct Block {
-    u64 halves[HALVES];
-};
+// Blocks of one make: with an alpha half, a colour half or both. FLIP_X and FLIP_Y are known to the compiler,
+// so that it drops what is not asked for.
+template <ImgDxtAlpha KIND, bool HAS_COLOR, bool FLIP_X, bool FLIP_Y>
+class BlockFlipper {
+public:
+    static void Run(u8 * bits, Coord2u dims) {
+        Area  area = {std::min(dims.x, 4u), std::min(dims.y, 4u)};
+        usize across = (dims.x + 3) / 4;
+        usize down = (dims.y + 3) / 4;
+        for (usize y = 0; y < (FLIP_Y ? down / 2 : 0); y++)
+            Exchange(bits + y * across * BYTES, bits + (down - 1 - y) * across * BYTES, across, area);
+        for (usize y = FLIP_Y ? down / 2 : 0; y < (FLIP_Y ? (down + 1) / 2 : down); y++)
+            FlipRow(bits + y * across * BYTES, across, area);
+    }
 
-template <u32 HALVES>
-Block<HALVES> MirrorBlock(Block<HALVES> block, ImgDxtCoding coding, Area area, Flip flip) {
-    if (coding.alpha != IMG_DXT_ALPHA_INDEX)
-        block.halves[0] = MirrorAlphaHalf(block.halves[0], coding.alpha, area, flip);
-    if (coding.color != IMG_DXT_COLOR_NONE)
-        block.halves[HALVES - 1] = MirrorColorHalf(block.halves[HALVES - 1], area, flip);
-    return block;
-}
+private:
+    static constexpr Flip  FLIP = {FLIP_X, FLIP_Y};
+    static constexpr bool  HAS_ALPHA = KIND != IMG_DXT_ALPHA_INDEX;
+    static constexpr usize BYTES = HAS_ALPHA && HAS_COLOR ? 16 : 8;
+    using Vector = u64 __attribute__((vector_size(16)));
 
-template <u32 HALVES>
-void FlipBlocks(u8 * bits, ImgDxtCoding coding, Coord2u dims, Flip flip) {
-    Area  area = {std::min(dims.x, 4u), std::min(dims.y, 4u)};
-    usize across = (dims.x + 3) / 4;
-    usize down = (dims.y + 3) / 4;
-    for (usize y = 0; y < down; y++)
-        for (usize x = 0; x < across; x++) {
-            usize index = y * across + x;
-            usize partner = (flip.y ? down - 1 - y : y) * across + (flip.x ? across - 1 - x : x);
-            if (partner < index) continue;
-            u8 *          a = bits + index * sizeof(Block<HALVES>);
-            u8 *          b = bits + partner * sizeof(Block<HALVES>);
-            Block<HALVES> fromA = MirrorBlock(MemLoad<Block<HALVES>>(a), coding, area, flip);
-            MemStore(a, MirrorBlock(MemLoad<Block<HALVES>>(b), coding, area, flip));
+    struct Pair {  // two neighbours
+        Vector v[BYTES / 8];
+    };
+
+    static void MirrorInPlace(u8 * block, Area area) {
+        if constexpr (HAS_ALPHA) MemStore(block, MirrorAlphaHalf<KIND>(MemLoad<u64>(block), area, FLIP));
+        u8 * color = block + BYTES - 8;
+        if constexpr (HAS_COLOR) MemStore(color, MirrorColorHalf(MemLoad<u64>(color), area, FLIP));
+    }
+
+    static Pair MirrorPair(const Pair & pair) {
+        constexpr Area WHOLE = {4, 4};
+        constexpr u32  FIRST = FLIP_X, SECOND = !FLIP_X;  // they change places too
+        if constexpr (BYTES == 8) {
+            Vector halves = {pair.v[0][FIRST], pair.v[0][SECOND]};
+            if constexpr (HAS_COLOR) return {{MirrorColorHalf(halves, WHOLE, FLIP)}};
+            return {{MirrorAlphaHalf<KIND>(halves, WHOLE, FLIP)}};
+        } else {
+            Vector alphas = {pair.v[FIRST][0], pair.v[SECOND][0]};
+            Vector colors = {pair.v[FIRST][1], pair.v[SECOND][1]};
+            alphas = MirrorAlphaHalf<KIND>(alphas, WHOLE, FLIP);
+            colors = MirrorColorHalf(colors, WHOLE, FLIP);
+            return {{Vector{alphas[0], colors[0]}, Vector{alphas[1], colors[1]}}};
+        }
+    }
+
+    // Two runs of blocks change places; to mirror in x, the first one with the last one.
+    static void Exchange(u8 * first, u8 * last, usize count, Area area) {
+        usize i = 0;
+        for (; area.IsWhole() && i + 2 <= count; i += 2) {
+            u8 * a = first + i * BYTES;
+            u8 * b = last + (FLIP_X ? count - 2 - i : i) * BYTES;
+            Pair fromA = MirrorPair(MemLoad<Pair>(a));
+            MemStore(a, MirrorPair(MemLoad<Pair>(b)));
             MemStore(b, fromA);
         }
+        for (; i < count; i++) {
+            u8 * a = first + i * BYTES;
+            u8 * b = last + (FLIP_X ? count - 1 - i : i) * BYTES;
+            std::swap_ranges(a, a + BYTES, b);
+            MirrorInPlace(a, area);
+            MirrorInPlace(b, area);
+        }
+    }
+
+    static void FlipRow(u8 * row, usize across, Area area) {
+        usize half = FLIP_X ? across / 2 : 0;
+        if constexpr (FLIP_X) Exchange(row, row + (across - half) * BYTES, half, area);
+        for (usize i = half; i < across - half; i++) MirrorInPlace(row + i * BYTES, area);
+    }
+};
+
+template <ImgDxtAlpha KIND, bool HAS_COLOR>
+void FlipBlocks(u8 * bits, Coord2u dims, Flip flip) {
+    if (flip.x && flip.y)
+        BlockFlipper<KIND, HAS_COLOR, true, true>::Run(bits, dims);
+    else if (flip.x)
+        BlockFlipper<KIND, HAS_COLOR, true, false>::Run(bits, dims);
+    else
+        BlockFlipper<KIND, HAS_COLOR, false, true>::Run(bits, dims);
+}
+
+void FlipFormat(u8 * bits, u32 format, Coord2u dims, Flip flip) {
+    switch (ImgDxtGetCoding(format).alpha) {
+    case IMG_DXT_ALPHA_INDEX: return FlipBlocks<IMG_DXT_ALPHA_INDEX, true>(bits, dims, flip);
+    case IMG_DXT_ALPHA_EXPLICIT: return FlipBlocks<IMG_DXT_ALPHA_EXPLICIT, true>(bits, dims, flip);
+    case IMG_DXT_ALPHA_INTERPOLATED:
+        if (format == GR_FORMAT_DXTA) return FlipBlocks<IMG_DXT_ALPHA_INTERPOLATED, false>(bits, dims, flip);
+        return FlipBlocks<IMG_DXT_ALPHA_INTERPOLATED, true>(bits, dims, flip);
+    }
 }
 
 // ---- Levels ----
@@ -198,9 +267,7 @@ void ImgFlip(u8 * const levels[], u32 format, Coord2u dims, u32 levelCount, bool
             FlipPacked(levels[level], bitCount, side, flip);
         else if ((flipX && !EndsOnBlocks(side.x)) || (flipY && !EndsOnBlocks(side.y)))
             FlipDecoded(levels[level], format, side, flip);
-        else if (bitCount == 4)
-            FlipBlocks<1>(levels[level], ImgDxtGetCoding(format), side, flip);
         else
-            FlipBlocks<2>(levels[level], ImgDxtGetCoding(format), side, flip);
+            FlipFormat(levels[level], format, side, flip);
     }
 }

@@ -208,11 +208,16 @@ struct Pairs {
     __m256i blue, green, red, alpha;
 };
 
+WIDE_INLINE __m256i InEachLane(__m128i order) { return _mm256_broadcastsi128_si256(order); }
+
 WIDE_INLINE Pairs PairUp(__m256i first, __m256i second) {
+    // Shuffles share the work with shifts, which few units do.
+    const __m256i oddBytes =
+        InEachLane(_mm_setr_epi8(1, -1, 3, -1, 5, -1, 7, -1, 9, -1, 11, -1, 13, -1, 15, -1));
     __m256i blueGreen = _mm256_blend_epi16(first, _mm256_slli_epi32(second, 16), 0xAA);
     __m256i redAlpha = _mm256_blend_epi16(_mm256_srli_epi32(first, 16), second, 0xAA);
-    return {_mm256_and_si256(blueGreen, Words(0xFF)), _mm256_srli_epi16(blueGreen, 8),
-            _mm256_and_si256(redAlpha, Words(0xFF)), _mm256_srli_epi16(redAlpha, 8)};
+    return {_mm256_and_si256(blueGreen, Words(0xFF)), _mm256_shuffle_epi8(blueGreen, oddBytes),
+            _mm256_and_si256(redAlpha, Words(0xFF)), _mm256_shuffle_epi8(redAlpha, oddBytes)};
 }
 
 // Sum of color * alpha over sum of alpha, rounded down. The factor is larger by less than what separates a
@@ -231,9 +236,10 @@ WIDE_INLINE __m256i AverageWeighted(const __m256i (&pixels)[4]) {
     __m256i blue = Weigh(a.blue, a.alpha, b.blue, b.alpha, factor);
     __m256i green = Weigh(a.green, a.alpha, b.green, b.alpha, factor);
     __m256i red = Weigh(a.red, a.alpha, b.red, b.alpha, factor);
-    __m256i blueGreen = _mm256_or_si256(blue, _mm256_slli_epi32(green, 8));
-    __m256i redAlpha = _mm256_or_si256(red, _mm256_slli_epi32(_mm256_srli_epi32(alphas, 2), 8));
-    return _mm256_or_si256(blueGreen, _mm256_slli_epi32(redAlpha, 16));
+    __m256i planes = _mm256_packus_epi16(_mm256_packus_epi32(blue, green),
+                                         _mm256_packus_epi32(red, _mm256_srli_epi32(alphas, 2)));
+    return _mm256_shuffle_epi8(
+        planes, InEachLane(_mm_setr_epi8(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15)));
 }
 
 // (a + b + c + d + 2) / 4 of every byte: two means of two round up too often, which the last bits tell.
