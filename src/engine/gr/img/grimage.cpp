@@ -11,13 +11,15 @@ namespace {
 struct Reader {
     bool (*probe)(const ImgFileData & file, ImgFileInfo * info);
     void (*decode)(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette);
+    bool writesAll;  // also what the file lacks: the image need not be cleared before
 };
 
 constexpr Reader READERS[] = {
     // in the order of asking: those that are surest of their kind first
-    {ImgYtexProbe, ImgYtexDecode}, {ImgDdsProbe, ImgDdsDecode}, {ImgBmpProbe, ImgBmpDecode},
-    {ImgDcxProbe, ImgDcxDecode},   {ImgPcxProbe, ImgPcxDecode}, {ImgPsdProbe, ImgPsdDecode},
-    {ImgTgaProbe, ImgTgaDecode},
+    {ImgYtexProbe, ImgYtexDecode, true}, {ImgDdsProbe, ImgDdsDecode, false},
+    {ImgBmpProbe, ImgBmpDecode, false},  {ImgDcxProbe, ImgDcxDecode, false},
+    {ImgPcxProbe, ImgPcxDecode, false},  {ImgPsdProbe, ImgPsdDecode, false},
+    {ImgTgaProbe, ImgTgaDecode, false},
 };
 
 struct Writer {
@@ -91,7 +93,8 @@ bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palett
     bool dependsOnPalette = format && IsPaletted(info.format) && !palette;
     if (bits || dependsOnPalette) {
         u32 *   filePalette = nullptr;
-        ImgBits image = ImgAlloc(info.format, info.dims, 0, &filePalette, MEM_FLAG_ZERO);
+        ImgBits image =
+            ImgAlloc(info.format, info.dims, 0, &filePalette, reader->writesAll ? 0 : MEM_FLAG_ZERO);
         if (!image) return false;
         reader->decode(file, info, image, filePalette);
         if (filePalette && !palette) {

@@ -52,12 +52,13 @@ public:
         MemZero(m_words.Data(), m_words.Count() * sizeof(u64));
         if (blocks % 64) m_words.Top() = ~u64{0} << blocks % 64;  // behind the last block nothing is open
     }
-    void Add(u32 block) { m_words.Data()[block / 64] |= u64{1} << block % 64; }
-    u64  OpenIn(u32 word) const { return ~m_words.Data()[word]; }
-    u32  WordCount() const { return m_words.Count(); }
-    u32  CountOpen() const {
-         u32 open = 0;
-         for (u64 word : m_words) open += static_cast<u32>(std::popcount(~word));
+    void        Add(u32 block) { m_words.Data()[block / 64] |= u64{1} << block % 64; }
+    void        AddMany(u32 word, u64 blocks) { m_words.Data()[word] |= blocks; }
+    const u64 * Words() const { return m_words.Data(); }
+    u32         WordCount() const { return m_words.Count(); }
+    u32         CountOpen() const {
+                u32 open = 0;
+                for (u64 word : m_words) open += static_cast<u32>(std::popcount(~word));
         return open;
     }
 
@@ -68,21 +69,47 @@ private:
 
 class OpenBlocks {  // walks over them in order; those behind the walker may be settled meanwhile
 public:
-    explicit OpenBlocks(const BlockSet & set) : m_set(set), m_open(set.WordCount() ? set.OpenIn(0) : 0) {}
+    explicit OpenBlocks(const BlockSet & set)
+        : m_words(set.Words()), m_count(set.WordCount()), m_open(m_count ? ~m_words[0] : 0) {
+        SkipSettledWords();
+    }
+
+    bool More() const { return m_open != 0; }
+    u32  Word() const { return m_word; }
+    // The next blocks of the current word, `wanted` at most; the others are those of the next call.
+    u64 Take(u32 * wanted) {
+        u64 rest = m_open;
+        for (; rest && *wanted; --*wanted) rest &= rest - 1;
+        u64 taken = m_open ^ rest;
+        m_open = rest;
+        return taken;
+    }
+    void SkipSettledWords() {
+        while (!m_open && m_word + 1 < m_count) m_open = ~m_words[++m_word];
+    }
     bool Next(u32 * block) {
-        while (!m_open) {
-            if (m_word + 1 >= m_set.WordCount()) return false;
-            m_open = m_set.OpenIn(++m_word);
-        }
+        SkipSettledWords();
         *block = m_word * 64 + static_cast<u32>(std::countr_zero(m_open));
+        bool more = m_open != 0;
         m_open &= m_open - 1;
-        return true;
+        return more;
     }
 
 private:
-    const BlockSet & m_set;
-    u64              m_open;
-    u32              m_word = 0;
+    const u64 * m_words;
+    u32         m_count;
+    u32         m_word = 0;
+    u64         m_open;
+};
+
+class Halves {  // of all blocks, alpha or colour
+public:
+    Halves(u8 * first, usize step) : m_first(first), m_step(step) {}
+    u8 * operator[](u32 block) const { return m_first + block * m_step; }
+
+private:
+    u8 *  m_first;
+    usize m_step;
 };
 
 // ---- One level ----
@@ -157,12 +184,12 @@ public:
     const Shape &    GetShape() const { return m_shape; }
     bool             IsTerrain() const { return m_isTerrain; }
     const BlockSet & Done(bool ofColor) const { return ofColor ? m_colorDone : m_alphaDone; }
-    u8 *             Half(u32 block, bool ofColor) const {
-                    return m_blocks + usize{block} * m_shape.blockBytes + (ofColor && m_shape.hasAlphaHalf ? 8 : 0);
+    Halves           GetHalves(bool ofColor) const {
+                  return {m_blocks + (ofColor && m_shape.hasAlphaHalf ? 8 : 0), m_shape.blockBytes};
     }
-    void Settle(const Pass & pass, u32 block) {
-        if (pass.ofColor) m_colorDone.Add(block);
-        if (!pass.ofColor || pass.flag == PASS_TRANSPARENT) m_alphaDone.Add(block);
+    void Settle(const Pass & pass, u32 word, u64 blocks) {
+        if (pass.ofColor) m_colorDone.AddMany(word, blocks);
+        if (!pass.ofColor || pass.flag == PASS_TRANSPARENT) m_alphaDone.AddMany(word, blocks);
     }
 
     // ---- Terrain: tiles of 32 x 32 blocks whose outer two blocks mirror the two inside of them ----
@@ -175,13 +202,14 @@ public:
     }
 
     void RebuildBorders() {
+        Halves alphas = GetHalves(false), colors = GetHalves(true);
         ForEachBorderBlock([&](u32 x, u32 y) {
             bool flipX = IsBorder(x);
             bool flipY = IsBorder(y);
             u32  source = (flipY ? y ^ 3 : y) * m_across + (flipX ? x ^ 3 : x);
             u32  block = y * m_across + x;
-            u64  alpha = MemLoad<u64>(Half(source, false));
-            u64  color = MemLoad<u64>(Half(source, true));
+            u64  alpha = MemLoad<u64>(alphas[source]);
+            u64  color = MemLoad<u64>(colors[source]);
             if (flipX) {
                 alpha = Exchange(Exchange(alpha, 0x0F0F0F0F0F0F0F0F, 4), 0x00FF00FF00FF00FF, 8);
                 color = (color & 0xFFFFFFFF) | Exchange(Exchange(color >> 32, 0x33333333, 2), 0x0F0F0F0F, 4)
@@ -192,8 +220,8 @@ public:
                 color = (color & 0xFFFFFFFF) | Exchange(Exchange(color >> 32, 0x00FF00FF, 8), 0x0000FFFF, 16)
                                                    << 32;
             }
-            MemStore(Half(block, false), alpha);
-            MemStore(Half(block, true), color);
+            MemStore(alphas[block], alpha);
+            MemStore(colors[block], color);
         });
     }
 
@@ -277,17 +305,20 @@ u32 ReadKind(BitSource * stream, const Pass & pass) {  // 0, 1; or 0, 10, 11
 void ReadPass(Level * level, const Pass & pass, BitSource * stream) {
     Replacements replacements = MakeReplacements(pass, stream->Read(pass.parameterBits), level->Format());
     OpenBlocks   open(level->Done(pass.ofColor));
-    u32          block;
-    bool         more = open.Next(&block);
-    while (more) {
+    Halves       halves = level->GetHalves(pass.ofColor);
+    while (open.More()) {
         u32 length = ReadRunLength(stream);
         u32 kind = ReadKind(stream, pass);
-        for (; more && length; length--) {
+        u64 replacement = replacements.halves[kind];
+        while (length && open.More()) {
+            u32 first = open.Word() * 64;
+            u64 blocks = open.Take(&length);
             if (kind) {
-                MemStore(level->Half(block, pass.ofColor), replacements.halves[kind]);
-                level->Settle(pass, block);
+                level->Settle(pass, open.Word(), blocks);
+                for (u64 left = blocks; left; left &= left - 1)
+                    MemStore(halves[first + static_cast<u32>(std::countr_zero(left))], replacement);
             }
-            more = open.Next(&block);
+            open.SkipSettledWords();
         }
     }
 }
@@ -295,13 +326,15 @@ void ReadPass(Level * level, const Pass & pass, BitSource * stream) {
 // Visits the halves that no pass settled; 64 at once where nothing was.
 template <class Visit>
 void ForEachOpen(const BlockSet & set, Visit visit) {
-    for (u32 word = 0; word < set.WordCount(); word++) {
-        u64 open = set.OpenIn(word);
+    const u64 * words = set.Words();
+    u32         blocks = set.WordCount() * 64;
+    for (u32 first = 0; first < blocks; first += 64) {
+        u64 open = ~*words++;
         if (open == ~u64{0}) {
-            for (u32 i = 0; i < 64; i++) visit(word * 64 + i);
+            for (u32 i = 0; i < 64; i++) visit(first + i);
             continue;
         }
-        for (; open; open &= open - 1) visit(word * 64 + static_cast<u32>(std::countr_zero(open)));
+        for (; open; open &= open - 1) visit(first + static_cast<u32>(std::countr_zero(open)));
     }
 }
 
@@ -318,17 +351,18 @@ void ReadWords(Level * level, const ImgFileData & stored) {
         words = completed.Data();
     }
 
+    // The compiler keeps what the lambdas own in registers, whatever they write.
     if (shape.hasAlphaHalf)
-        ForEachOpen(level->Done(false), [&](u32 block) {
-            MemStore(level->Half(block, false), MemLoad<u64>(words));
-            words += 8;
+        ForEachOpen(level->Done(false), [halves = level->GetHalves(false), next = words](u32 block) mutable {
+            MemStore(halves[block], MemLoad<u64>(next));
+            next += 8;
         });
-    const u8 * indices = words + colorBlocks * 4;
+    words += alphaBlocks * 8;
     if (shape.hasColorHalf)
-        ForEachOpen(level->Done(true), [&](u32 block) {
-            MemStore(level->Half(block, true), MemLoad<u32>(words) | u64{MemLoad<u32>(indices)} << 32);
-            words += 4;
-            indices += 4;
+        ForEachOpen(level->Done(true), [halves = level->GetHalves(true), next = words,
+                                        toIndices = colorBlocks * 4](u32 block) mutable {
+            MemStore(halves[block], MemLoad<u32>(next) | u64{MemLoad<u32>(next + toIndices)} << 32);
+            next += 4;
         });
 }
 
@@ -381,7 +415,10 @@ void ImgYtexDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits i
     u64   offset = FILE_HEADER_BYTES;
     for (u32 i = 0; i < info.levels; i++) {
         LevelHeader header = file.Get<LevelHeader>(offset);
-        if (header.bytes <= sizeof header || !file.Has(offset, header.bytes)) return;
+        if (header.bytes <= sizeof header || !file.Has(offset, header.bytes)) {  // the probe saw to that
+            MemZero(image[i], ImgCalcFormatLevelSize(info.format, info.dims, i));
+            continue;
+        }
         level.Begin(info.format, ImgCalcLevelDims(info.dims, i), image[i]);
         ReadLevel(&level, file.Part(offset + sizeof header, header.bytes - sizeof header), header.flags);
         offset += header.bytes;
@@ -455,7 +492,7 @@ u32 FindBestAlpha(const Level & level, const Pass & pass) {
     Leader     leader;
     OpenBlocks open(level.Done(false));
     for (u32 block; open.Next(&block);) {
-        u32 value = AlphaValueOf(pass, MemLoad<u64>(level.Half(block, false)));
+        u32 value = AlphaValueOf(pass, MemLoad<u64>(level.GetHalves(false)[block]));
         if (value != 0 && value != IMG_DXT_MIXED) leader.Count(value);
     }
     return leader.Get();
@@ -477,7 +514,7 @@ u32 FindBestColor(const Level & level) {  // 0 if no block is solid
     TArray<u32> colors;
     OpenBlocks  open(level.Done(true));
     for (u32 block; open.Next(&block);) {
-        SolidColor solid = SolidColorOf(MemLoad<ImgDxtColorHalf>(level.Half(block, true)));
+        SolidColor solid = SolidColorOf(MemLoad<ImgDxtColorHalf>(level.GetHalves(true)[block]));
         if (solid.isSolid && solid.color >> 24) colors.Add(solid.color);
     }
     SortColors(&colors);
@@ -539,12 +576,12 @@ public:
         });
         OpenBlocks open(m_level->Done(m_pass.ofColor));
         for (u32 block; open.Next(&block);)
-            if (KindOf(block)) m_level->Settle(m_pass, block);
+            if (KindOf(block)) m_level->Settle(m_pass, block / 64, u64{1} << block % 64);
     }
 
 private:
     u32 KindOf(u32 block) const {
-        u64 half = MemLoad<u64>(m_level->Half(block, m_pass.ofColor));
+        u64 half = MemLoad<u64>(m_level->GetHalves(m_pass.ofColor)[block]);
         if (!m_pass.ofColor) {
             u32 value = AlphaValueOf(m_pass, half);
             return value == 0 ? 1 : value == m_best ? 2 : 0;
@@ -581,13 +618,13 @@ private:
 u8 * WriteWords(const Level & level, u8 * words) {
     if (level.GetShape().hasAlphaHalf)
         ForEachOpen(level.Done(false), [&](u32 block) {
-            MemStore(words, MemLoad<u64>(level.Half(block, false)));
+            MemStore(words, MemLoad<u64>(level.GetHalves(false)[block]));
             words += 8;
         });
     if (level.GetShape().hasColorHalf)
         for (u32 word = 0; word < 2; word++)
             ForEachOpen(level.Done(true), [&](u32 block) {
-                MemStore(words, MemLoad<u32>(level.Half(block, true) + 4 * word));
+                MemStore(words, MemLoad<u32>(level.GetHalves(true)[block] + 4 * word));
                 words += 4;
             });
     return words;
