@@ -189,6 +189,7 @@ static bool ResetOrCreate(DxDeviceContext * context) {
     context->multiSampleQuality = parameters.MultiSampleQuality;
     context->videoMemory = context->desc.videoMemory;
     context->resetPending = false;
+    context->inScene = false;
     context->devRenderTarget = DDI_INVALID_ID;
     context->depthDisabled = false;
     DxReport(context->device->GetDisplayMode(&context->deviceMode));
@@ -217,11 +218,11 @@ static void TakeMode(DxDeviceContext * context) {
 static bool ApplyReset(DxDeviceContext * context, u32 dirty) {
     WindowSetStyle(context);
     WindowPlace(context, dirty);
-    const bool done = ResetOrCreate(context);
-    const bool known = done && DeviceHoldBackBuffer(context);
-    DeviceSetMetric(context, GR_METRIC_CX, known ? context->backBufferDesc.Width : 0, false);
-    DeviceSetMetric(context, GR_METRIC_CY, known ? context->backBufferDesc.Height : 0, false);
-    if (!done) return false;
+    if (!ResetOrCreate(context)) return false;  // the size stays as asked, for the next try
+    if (DeviceHoldBackBuffer(context)) {
+        DeviceSetMetric(context, GR_METRIC_CX, context->backBufferDesc.Width, false);
+        DeviceSetMetric(context, GR_METRIC_CY, context->backBufferDesc.Height, false);
+    }
     WindowMove(context);
     HostWindowShow(context->devWindow, context->devMode != GR_MODE_HIDDEN);
     return true;

@@ -9,8 +9,8 @@
 
 u32 DeviceBeginScene(DxDeviceContext * context) {
     if (!VERIFY(context->device)) return DDI_NO_DEVICE;
-    if (context->inScene) return DDI_OK;
     if (context->devLost && DeviceApplyParameters(context, DDI_DIRTY_MODE) != DDI_OK) return DDI_DEVICE_LOST;
+    if (context->inScene) return DDI_OK;
     if (FAILED(context->device->BeginScene())) return DDI_DEVICE_LOST;
     context->inScene = true;
     return DDI_OK;
@@ -18,8 +18,9 @@ u32 DeviceBeginScene(DxDeviceContext * context) {
 
 void DeviceEndScene(DxDeviceContext * context) {
     if (!context->inScene) return;
-    context->inScene = false;
-    DxReport(context->device->EndScene());
+    const HRESULT result = context->device->EndScene();
+    context->inScene = FAILED(result);  // a reset wants it ended: the next frame's end tries again
+    DxReport(result);
 }
 
 u32 DeviceClear(DxDeviceContext * context, const DdiCmdClear & command) {

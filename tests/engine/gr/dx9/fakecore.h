@@ -1,0 +1,135 @@
+// fakecore.h - the smallest graphics core that a device back end can serve.
+//
+//     FakeCore core;                       // one at a time: the callbacks have no other way to it
+//     const u32 texture = core.AddTexture({64, 64}, GR_FORMAT_ARGB8888);
+//     Commands commands;
+//     commands.Add<DdiCmdClear>()->flags = DDI_CLEAR_COLOR;
+//     EXPECT_EQ(core.Execute(&commands), DDI_OK);
+//
+// Objects are plain records in vectors; their ids are their places. Pixels are made on demand, from the
+// texture's id and the pixel's place, so that every test can say what must arrive.
+#pragma once
+#include "engine/gr/ddi.h"
+#include "testlib/test.h"
+#include <functional>
+#include <map>
+
+struct FakeTexture {
+    Coord2u   dims;
+    GrFormat  format;
+    u32       levels = 1;
+    u32       flags = 0;
+    u32       type = DDI_TEXTURE_2D;
+    u32       uploads = 0;
+    u32       discards = 0;
+    std::vector<GrFormat>                     standIns;
+    std::function<u32(u32 x, u32 y, u32 level)> pixel;  // ARGB
+};
+
+struct FakeGeoset {
+    GrFvf            fvf;
+    std::vector<u8>  vertices;
+    std::vector<u16> indices;
+    u32              Count() const { return static_cast<u32>(vertices.size()) / GrFvfStride(fvf); }
+};
+
+struct FakePass {
+    std::vector<GrStageDef> stages;  // with the terminator
+};
+
+struct FakeShader {
+    u32                   flags = GR_SHADER_CULL_NONE;
+    std::vector<FakePass> passes;
+    std::vector<u8>       dx9s;  // a material file's block; empty: stages alone
+    std::vector<i32>      texTransforms;
+};
+
+struct FakeModel {
+    std::vector<GrMatrix3x4> groups = {{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}}};
+    GrMatrix4x4              texTransform = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
+};
+
+struct FakeState {  // a camera
+    GrMatrix4x4 view = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
+    GrMatrix4x4 projection = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
+    Coord3f     eye = {0, 0, 0};
+};
+
+class Commands {  // a buffer of records
+public:
+    template <class C>
+    C * Add(u32 type = TypeOf<C>(), usize trailing = 0) {
+        const u32 size = DdiRecordSize(sizeof(C), trailing);
+        m_words.reserve(1 << 18);  // records stay where they are
+        const usize at = m_words.size();
+        m_words.resize(at + size / 8);
+        C * record = reinterpret_cast<C *>(m_words.data() + at);
+        record->size = size;
+        record->type = type;
+        return record;
+    }
+    u32    Bytes() const { return static_cast<u32>(m_words.size() * 8); }
+    void * Data() { return m_words.data(); }
+    void   Clear() { m_words.clear(); }
+
+private:
+    template <class C>
+    static constexpr u32 TypeOf() {
+        if constexpr (requires { C::TYPE; }) return C::TYPE;
+        else return DDI_CMDS;
+    }
+    std::vector<u64> m_words;
+};
+
+class FakeCore {
+public:
+    FakeCore();
+    ~FakeCore();  // destroys the device
+
+    std::vector<FakeTexture>            textures;
+    std::vector<FakeGeoset>             geosets;
+    std::vector<FakeShader>             shaders;
+    std::vector<FakeModel>              models{1};
+    std::vector<FakeState>              states{1};
+    std::vector<std::vector<u32>>       collages;
+    std::vector<GrFloat4>               constants;
+    std::map<std::string, u32>          constantNames;
+    std::map<std::pair<u32, u32>, u32>  metrics;  // by mode and metric
+    std::map<u32, u32>                  counters;
+    std::vector<std::pair<u32, u32>>    resident;
+    u32                                 mode = GR_MODE_WINDOWED;
+    u32                                 resets = 0;
+    u32                                 dirty = 0;
+
+    u32  AddTexture(Coord2u dims, GrFormat format, u32 levels = 1, u32 flags = 0);
+    u32  AddCollage(std::vector<u32> textures);
+    u32  AddQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, GrFvf fvf = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), u32 color = ~0u);
+    u32  AddShader(std::vector<FakePass> passes, u32 flags = GR_SHADER_CULL_NONE);
+
+    u32  Execute(Commands * commands);  // and empties them
+    bool Start(u32 width, u32 height);  // creates the device and applies all parameters
+    void Stop();
+
+    const DdiCallbackTable & Callbacks() const;
+
+private:
+    bool m_started = false;
+};
+
+// One texture times nothing, over what is there as `blend` says.
+FakePass FakePlainPass(u32 colorOp = GR_TEXOP_LOAD, u32 blend = GR_TEXOP_LOAD);
+
+// A batch under construction: Finish fills in its length.
+class FakeBatch {
+public:
+    explicit FakeBatch(Commands * commands);
+    void         Shader(u32 shader, u32 flags);
+    void         Collage(u32 collage, f32 depth = 1);
+    DdiCmdDraw * Draw(u32 geoset, u32 model = 0, u32 state = 0, u32 sequence = 0);
+    void         Finish();
+
+private:
+    Commands *   m_commands;
+    u32          m_start;
+    DdiCmdBatch * m_batch;
+};
