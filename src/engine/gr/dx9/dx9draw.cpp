@@ -296,11 +296,13 @@ void Batch::SelectLights(const DrawEntry & entry) {
 
 //===== states =====
 
-void Batch::SetRender(u32 * held, u32 state, u32 value) {
+static void SetHeld(DxDeviceContext * context, u32 * held, u32 state, u32 value) {
     if (*held == value) return;
     *held = value;
-    DxReport(m_device->SetRenderState(state, value));
+    DxReport(context->device->SetRenderState(state, value));
 }
+
+void Batch::SetRender(u32 * held, u32 state, u32 value) { SetHeld(m_context, held, state, value); }
 
 void Batch::SelectColors(const DrawEntry & entry) {
     const u32 color = entry.item->color;
@@ -517,6 +519,15 @@ void DrawSelectedReset(DxDeviceContext * context) {
     context->selected.zEnable = 1;
     context->selected.fogFlags = GR_MATERIAL_NO_FOG;
     context->selected.transformId = DDI_INVALID_ID;
+}
+
+void DrawPlainState(DxDeviceContext * context) {
+    DxSelected & selected = context->selected;
+    SetHeld(context, &selected.colorWriteMask, D3DRS_COLORWRITEENABLE, 15);
+    SetHeld(context, &selected.zEnable, D3DRS_ZENABLE, 0);
+    if (selected.fogFlags & GR_MATERIAL_NO_FOG) return;
+    selected.fogFlags |= GR_MATERIAL_NO_FOG;
+    DxReport(context->device->SetRenderState(D3DRS_FOGENABLE, 0));
 }
 
 void DrawForgetVertexFormat(DxDeviceContext * context) { context->selected.vertexFormat = 0; }

@@ -19,7 +19,8 @@ protected:
         both = core.AddCollage({big, small});
         mirror = core.AddCollage({target});
         plain = core.AddShader({FakePlainPass()});
-        twice = core.AddShader({FakePlainPass(), FakePlainPass(GR_TEXOP_LOAD, GR_TEXOP_ADD)}, GR_SHADER_CULL_CCW | GR_SHADER_LIT);
+        twice = core.AddShader({FakePlainPass(), FakePlainPass(GR_TEXOP_LOAD, GR_TEXOP_ADD)},
+                               GR_SHADER_CULL_CCW | GR_SHADER_LIT);
         quad = core.AddQuad(-1, -1, 0, 0, 0.5f);
         litQuad = core.AddQuad(0, 0, 1, 1, 0.25f, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(2));
         colorQuad = core.AddQuad(0, -1, 1, 0, 0.25f, GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1));
@@ -27,7 +28,8 @@ protected:
 
     void AddFrame(Commands * commands) {
         DdiCmdLight * light = commands->Add<DdiCmdLight>();
-        light->slot = 3, light->light = GR_LIGHT_DIRECTIONAL, light->color = {1, 1, 1}, light->place = {0, 0, 1}, light->farDistance = 10;
+        light->slot = 3, light->light = GR_LIGHT_DIRECTIONAL, light->color = {1, 1, 1},
+        light->place = {0, 0, 1}, light->farDistance = 10;
         DdiCmdFog * fog = commands->Add<DdiCmdFog>();
         fog->color = 0xFF336699, fog->start = 0.1f, fog->end = 2;
 
@@ -102,7 +104,8 @@ TEST_F(Dx9Frames, AFrameIsDrawnAndNothingIsLeft) {
 
 // Whatever call fails, and however: after a reset the picture is the undisturbed one, and nothing is left.
 TEST_F(Dx9Frames, EveryCallMayFailOnce) {
-    static const HRESULT CODES[] = {D3DERR_DEVICELOST, D3DERR_DRIVERINTERNALERROR, D3DERR_OUTOFVIDEOMEMORY, D3DERR_INVALIDCALL};
+    static const HRESULT CODES[] = {D3DERR_DEVICELOST, D3DERR_DRIVERINTERNALERROR, D3DERR_OUTOFVIDEOMEMORY,
+                                    D3DERR_INVALIDCALL};
     BuildScene();
     ASSERT_TRUE(core.Start(640, 480));
     Pictures();
@@ -111,7 +114,8 @@ TEST_F(Dx9Frames, EveryCallMayFailOnce) {
     u32                    failures = 0;
     for (u32 n = 1; !HasFailure(); n++) {
         const HRESULT code = CODES[(n + first) % ArrayLength(CODES)];
-        SCOPED_TRACE(::testing::Message() << "call " << n << " fails with 0x" << std::hex << static_cast<u32>(code));
+        SCOPED_TRACE(::testing::Message()
+                     << "call " << n << " fails with 0x" << std::hex << static_cast<u32>(code));
         core.Stop();
         DeviceRecordStart();
         TestVerifyScope expected;  // failures are reported, and the work goes on

@@ -35,17 +35,24 @@ static bool DeviceGetMode(u32, u32 * mode) {
 static HWindow      DeviceGetParentWindow(u32) { return nullptr; }
 static const char * DeviceGetTitle(u32) { return "Device test"; }
 static void         DeviceSetMetric(u32, u32 mode, u32 metric, u32 value, bool raiseDirty) {
-    s_core->metrics[{mode, metric}] = value;
-    if (raiseDirty) s_core->dirty |= 1u << metric;
+            s_core->metrics[{mode, metric}] = value;
+            if (raiseDirty) s_core->dirty |= 1u << metric;
 }
 static void DeviceSetMode(u32, u32 mode, bool) { s_core->mode = mode; }
 static void DeviceNoteReset(u32) { s_core->resets++; }
 
 // Dynamic sets are geometry sets that are asked for anew in every frame.
-static GrFvf DynasetGetFvf(u32 dynaset) { return dynaset < s_core->geosets.size() ? s_core->geosets[dynaset].fvf : 0; }
-static u32   DynasetGetIndexCount(u32 dynaset) { return static_cast<u32>(s_core->geosets[dynaset].indices.size()); }
-static u32   DynasetGetVertexCount(u32 dynaset) { return dynaset < s_core->geosets.size() ? s_core->geosets[dynaset].Count() : 0; }
-static bool  DynasetOutputVertices(u32, void * vertices, GrFvf, u32, u16 * indices, u32 dynaset, u32, const GrMatrix *, bool * transformed, u32) {
+static GrFvf DynasetGetFvf(u32 dynaset) {
+    return dynaset < s_core->geosets.size() ? s_core->geosets[dynaset].fvf : 0;
+}
+static u32 DynasetGetIndexCount(u32 dynaset) {
+    return static_cast<u32>(s_core->geosets[dynaset].indices.size());
+}
+static u32 DynasetGetVertexCount(u32 dynaset) {
+    return dynaset < s_core->geosets.size() ? s_core->geosets[dynaset].Count() : 0;
+}
+static bool DynasetOutputVertices(u32, void * vertices, GrFvf, u32, u16 * indices, u32 dynaset, u32,
+                                  const GrMatrix *, bool * transformed, u32) {
     const FakeGeoset & set = s_core->geosets[dynaset];
     memcpy(vertices, set.vertices.data(), set.vertices.size());
     if (indices) memcpy(indices, set.indices.data(), set.indices.size() * 2);
@@ -53,23 +60,28 @@ static bool  DynasetOutputVertices(u32, void * vertices, GrFvf, u32, u16 * indic
     return true;
 }
 
-static void VertexPlaneDistances(f32 * out, const void * vertices, GrFvf fvf, u32 count, const GrFloat4 * planes) {
+static void VertexPlaneDistances(f32 * out, const void * vertices, GrFvf fvf, u32 count,
+                                 const GrFloat4 * planes) {
     for (u32 i = 0; i < count; i++) {
         f32 position[3];
         memcpy(position, static_cast<const u8 *>(vertices) + i * GrFvfStride(fvf), 12);
-        out[i] = position[0] * planes[0].v[0] + position[1] * planes[0].v[1] + position[2] * planes[0].v[2] + planes[0].v[3];
+        out[i] = position[0] * planes[0].v[0] + position[1] * planes[0].v[1] + position[2] * planes[0].v[2] +
+                 planes[0].v[3];
     }
 }
 
 // Copies what both formats have; a packed frame is filled with marks.
-static void ConvertVertices(void * dest, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count, const GrMatrix *) {
+static void ConvertVertices(void * dest, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
+                            const GrMatrix *) {
     u8 *       to = static_cast<u8 *>(dest);
     const u8 * from = static_cast<const u8 *>(source);
     for (u32 i = 0; i < count; i++) {
         for (GrFvf bit = 1; bit < 0x10000; bit <<= 1) {
             const u32 bytes = GrFvfStride(bit);
-            if (destFvf & bit && sourceFvf & bit) memcpy(to, from, bytes);
-            else if (destFvf & bit) memset(to, 0x7F, bytes);
+            if (destFvf & bit && sourceFvf & bit)
+                memcpy(to, from, bytes);
+            else if (destFvf & bit)
+                memset(to, 0x7F, bytes);
             if (destFvf & bit) to += bytes;
             if (sourceFvf & bit) from += bytes;
         }
@@ -99,7 +111,8 @@ static void PerfAddCounter(u32 counter, u32 amount) { s_core->counters[counter] 
 static void PerfGraphGetDescription(u32, DdiPerfGraph * description) { *description = {}; }
 static void PerfGraphSetToggles(u32, u32) {}
 
-static bool ShaderGetPass(u32 shader, u32 pass, u32 * stageCount, GrStageDef * stages, u32 * shaderFlags, bool * lastPass) {
+static bool ShaderGetPass(u32 shader, u32 pass, u32 * stageCount, GrStageDef * stages, u32 * shaderFlags,
+                          bool * lastPass) {
     if (shader >= s_core->shaders.size() || pass >= s_core->shaders[shader].passes.size()) return false;
     const std::vector<GrStageDef> & all = s_core->shaders[shader].passes[pass].stages;
     if (all.size() > stageCount[pass]) return false;
@@ -114,20 +127,23 @@ static u32 MaterialConstantRegister(const char * name, u32) {
 }
 static const char * MaterialConstantGetName(u32) { return ""; }
 static bool         ShaderGetChunk(u32 shader, u32, DdiChunk * chunk) {
-    const FakeShader & found = s_core->shaders[shader];
-    *chunk = {found.dx9s.data(), static_cast<u32>(found.dx9s.size()), found.flags, static_cast<u32>(found.texTransforms.size()),
-              found.texTransforms.data()};
-    return !found.dx9s.empty();
+            const FakeShader & found = s_core->shaders[shader];
+            *chunk = {found.dx9s.data(), static_cast<u32>(found.dx9s.size()), found.flags,
+                      static_cast<u32>(found.texTransforms.size()), found.texTransforms.data()};
+            return !found.dx9s.empty();
 }
 static bool ProgramGet(u32, DdiProgram *) { return false; }
-static bool ShaderIsBinary(u32 shader) { return shader < s_core->shaders.size() && !s_core->shaders[shader].dx9s.empty(); }
+static bool ShaderIsBinary(u32 shader) {
+    return shader < s_core->shaders.size() && !s_core->shaders[shader].dx9s.empty();
+}
 
 //===== textures =====
 
 static void TextureDiscardBits(u32 texture) { s_core->textures[texture].discards++; }
 
 // Two formats are all that the tests look into; block formats get marks.
-static void WritePixels(const FakeTexture & texture, u32 format, u8 * dest, u32 pitch, u32 level, const GrRectu & rect) {
+static void WritePixels(const FakeTexture & texture, u32 format, u8 * dest, u32 pitch, u32 level,
+                        const GrRectu & rect) {
     const bool wide = format == GR_FORMAT_ARGB8888 || format == GR_FORMAT_XRGB8888;
     for (u32 y = rect.y0; y < rect.y1; y++) {
         for (u32 x = rect.x0; x < rect.x1; x++) {
@@ -142,11 +158,13 @@ static void TextureBlt(u32 id, void * dest, u32 format, u32 pitch, u32 level) {
     WritePixels(texture, format, static_cast<u8 *>(dest), pitch, level,
                 {0, 0, std::max(texture.dims.x >> level, 1u), std::max(texture.dims.y >> level, 1u)});
 }
-static void TextureBltRect(u32 id, void * const * destLevels, u32 format, const Coord2u &, const Coord2u &, const u32 * pitches,
-                           const GrRectu & rect, u32) {
+static void TextureBltRect(u32 id, void * const * destLevels, u32 format, const Coord2u &, const Coord2u &,
+                           const u32 * pitches, const GrRectu & rect, u32) {
     WritePixels(s_core->textures[id], format, static_cast<u8 *>(destLevels[0]), pitches[0], 0, rect);
 }
-static void TextureCubeBlt(u32 id, u32, void * dest, u32 format, u32 pitch, u32 level) { TextureBlt(id, dest, format, pitch, level); }
+static void TextureCubeBlt(u32 id, u32, void * dest, u32 format, u32 pitch, u32 level) {
+    TextureBlt(id, dest, format, pitch, level);
+}
 static void TextureGetDescription(u32 id, Coord2u * dims, u32 * levels, u32 * flags) {
     const FakeTexture & texture = s_core->textures[id];
     *dims = texture.dims;
@@ -179,21 +197,58 @@ static const GrMatrix * GetGroupMatrixArray(u32, u32) {
 }
 static const GrMatrix4x4 * GetGroupMatrices4x4(u32, u32, u32 *) { return nullptr; }
 static const GrFloat4 *    GetTexTransforms2x2(u32, u32, const u32 *) {
-    static const GrFloat4 matrix = {{0.5f, 0, 0, 0.5f}};
-    return &matrix;
+       static const GrFloat4 matrix = {{0.5f, 0, 0, 0.5f}};
+       return &matrix;
 }
 static const GrMatrix4x4 * GetTexTransformMatrices(u32 model, u32, const u32 *, const u32 *) {
     return model < s_core->models.size() ? &s_core->models[model].texTransform : nullptr;
 }
 
 static const DdiCallbackTable s_callbacks = {
-    CollageGetTextures, GetGroupMatrices3x4, DeviceGetConstants, DeviceGetMetric, DeviceGetMode, DeviceGetParentWindow, DeviceGetTitle,
-    DeviceSetMetric, DeviceSetMode, DeviceNoteReset, DynasetGetFvf, DynasetGetIndexCount, DynasetGetVertexCount, DynasetOutputVertices,
-    VertexPlaneDistances, ConvertVertices, GeosetGetIndices, GeosetGetVertices, IdMarkResident, ModelGetTag, PerfAddCounter,
-    PerfGraphGetDescription, PerfGraphSetToggles, ShaderGetPass, MaterialConstantRegister, MaterialConstantGetName, ShaderGetChunk,
-    ProgramGet, ProgramGet, ShaderIsBinary, TextureDiscardBits, TextureBlt, TextureBltRect, TextureCubeBlt, TextureGetDescription,
-    TextureGetFormat, TextureGetType, TextureIsValid, GetViewProjection, GetGroupDepthRows, GetGroupMatrixArray, GetGroupMatrices4x4,
-    GetTexTransforms2x2, GetTexTransformMatrices,
+    CollageGetTextures,
+    GetGroupMatrices3x4,
+    DeviceGetConstants,
+    DeviceGetMetric,
+    DeviceGetMode,
+    DeviceGetParentWindow,
+    DeviceGetTitle,
+    DeviceSetMetric,
+    DeviceSetMode,
+    DeviceNoteReset,
+    DynasetGetFvf,
+    DynasetGetIndexCount,
+    DynasetGetVertexCount,
+    DynasetOutputVertices,
+    VertexPlaneDistances,
+    ConvertVertices,
+    GeosetGetIndices,
+    GeosetGetVertices,
+    IdMarkResident,
+    ModelGetTag,
+    PerfAddCounter,
+    PerfGraphGetDescription,
+    PerfGraphSetToggles,
+    ShaderGetPass,
+    MaterialConstantRegister,
+    MaterialConstantGetName,
+    ShaderGetChunk,
+    ProgramGet,
+    ProgramGet,
+    ShaderIsBinary,
+    TextureDiscardBits,
+    TextureBlt,
+    TextureBltRect,
+    TextureCubeBlt,
+    TextureGetDescription,
+    TextureGetFormat,
+    TextureGetType,
+    TextureIsValid,
+    GetViewProjection,
+    GetGroupDepthRows,
+    GetGroupMatrixArray,
+    GetGroupMatrices4x4,
+    GetTexTransforms2x2,
+    GetTexTransformMatrices,
 };
 
 //===== the core =====
@@ -206,7 +261,9 @@ const DdiCallbackTable & FakeCore::Callbacks() const { return s_callbacks; }
 u32 FakeCore::AddTexture(Coord2u dims, GrFormat format, u32 levels, u32 flags) {
     const u32 id = static_cast<u32>(textures.size());
     textures.push_back({dims, format, levels, flags});
-    textures.back().pixel = [id](u32 x, u32 y, u32 level) { return 0xFF000000 | id << 20 | level << 16 | (y & 0xFF) << 8 | (x & 0xFF); };
+    textures.back().pixel = [id](u32 x, u32 y, u32 level) {
+        return 0xFF000000 | id << 20 | level << 16 | (y & 0xFF) << 8 | (x & 0xFF);
+    };
     return id;
 }
 
@@ -218,9 +275,13 @@ u32 FakeCore::AddCollage(std::vector<u32> ids) {
 u32 FakeCore::AddQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, GrFvf fvf, u32 color) {
     FakeGeoset set = {fvf, {}, {0, 1, 2, 2, 1, 3}};
     for (u32 i = 0; i < 4; i++) {
-        const f32 position[3] = {i & 1 ? x1 : x0, i & 2 ? y0 : y1, z}, uv[2] = {i & 1 ? 1.0f : 0.0f, i & 2 ? 1.0f : 0.0f};
+        const f32 position[3] = {i & 1 ? x1 : x0, i & 2 ? y0 : y1, z},
+                  uv[2] = {i & 1 ? 1.0f : 0.0f, i & 2 ? 1.0f : 0.0f};
         const f32 normal[3] = {0, 0, -1};
-        auto      add = [&](const void * data, usize bytes) { set.vertices.insert(set.vertices.end(), static_cast<const u8 *>(data), static_cast<const u8 *>(data) + bytes); };
+        auto      add = [&](const void * data, usize bytes) {
+            set.vertices.insert(set.vertices.end(), static_cast<const u8 *>(data),
+                                     static_cast<const u8 *>(data) + bytes);
+        };
         add(position, 12);
         if (fvf & GR_FVF_NORMAL) add(normal, 12);
         if (fvf & GR_FVF_DIFFUSE) add(&color, 4);
@@ -244,7 +305,8 @@ u32 FakeCore::Execute(Commands * commands) {
 
 bool FakeCore::Start(u32 width, u32 height) {
     Commands commands;
-    for (u32 i = 0; i < GR_MODES; i++) metrics[{i, GR_METRIC_CX}] = width, metrics[{i, GR_METRIC_CY}] = height;
+    for (u32 i = 0; i < GR_MODES; i++)
+        metrics[{i, GR_METRIC_CX}] = width, metrics[{i, GR_METRIC_CY}] = height;
     commands.Add<DdiCmdCreateDevice>()->callbacks = &s_callbacks;
     m_started = true;
     if (Execute(&commands) != DDI_OK) return false;
@@ -260,14 +322,23 @@ void FakeCore::Stop() {
 }
 
 FakePass FakePlainPass(u32 colorOp, u32 blend) {
-    const GrStageDef stage = {GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA, colorOp, GR_TEXOP_LOAD, 0, 0, 0, -1, DDI_INVALID_ID, DDI_INVALID_ID};
+    const GrStageDef stage = {GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA,
+                              colorOp,
+                              GR_TEXOP_LOAD,
+                              0,
+                              0,
+                              0,
+                              -1,
+                              DDI_INVALID_ID,
+                              DDI_INVALID_ID};
     const GrStageDef terminator = {0, blend, GR_TEXOPS, 0, -1, -1, -1, DDI_INVALID_ID, DDI_INVALID_ID};
     return {{stage, terminator}};
 }
 
 //===== batches =====
 
-FakeBatch::FakeBatch(Commands * commands) : m_commands(commands), m_start(commands->Bytes()), m_batch(commands->Add<DdiCmdBatch>()) {}
+FakeBatch::FakeBatch(Commands * commands)
+    : m_commands(commands), m_start(commands->Bytes()), m_batch(commands->Add<DdiCmdBatch>()) {}
 
 void FakeBatch::Shader(u32 shader, u32 flags) {
     DdiCmdShader * record = m_commands->Add<DdiCmdShader>();

@@ -15,14 +15,14 @@
 #include <map>
 
 struct FakeTexture {
-    Coord2u   dims;
-    GrFormat  format;
-    u32       levels = 1;
-    u32       flags = 0;
-    u32       type = DDI_TEXTURE_2D;
-    u32       uploads = 0;
-    u32       discards = 0;
-    std::vector<GrFormat>                     standIns;
+    Coord2u                                     dims;
+    GrFormat                                    format;
+    u32                                         levels = 1;
+    u32                                         flags = 0;
+    u32                                         type = DDI_TEXTURE_2D;
+    u32                                         uploads = 0;
+    u32                                         discards = 0;
+    std::vector<GrFormat>                       standIns;
     std::function<u32(u32 x, u32 y, u32 level)> pixel;  // ARGB
 };
 
@@ -75,8 +75,10 @@ public:
 private:
     template <class C>
     static constexpr u32 TypeOf() {
-        if constexpr (requires { C::TYPE; }) return C::TYPE;
-        else return DDI_CMDS;
+        if constexpr (requires { C::TYPE; })
+            return C::TYPE;
+        else
+            return DDI_CMDS;
     }
     std::vector<u64> m_words;
 };
@@ -86,25 +88,26 @@ public:
     FakeCore();
     ~FakeCore();  // destroys the device
 
-    std::vector<FakeTexture>            textures;
-    std::vector<FakeGeoset>             geosets;
-    std::vector<FakeShader>             shaders;
-    std::vector<FakeModel>              models{1};
-    std::vector<FakeState>              states{1};
-    std::vector<std::vector<u32>>       collages;
-    std::vector<GrFloat4>               constants;
-    std::map<std::string, u32>          constantNames;
-    std::map<std::pair<u32, u32>, u32>  metrics;  // by mode and metric
-    std::map<u32, u32>                  counters;
-    std::vector<std::pair<u32, u32>>    resident;
-    u32                                 mode = GR_MODE_WINDOWED;
-    u32                                 resets = 0;
-    u32                                 dirty = 0;
+    std::vector<FakeTexture>           textures;
+    std::vector<FakeGeoset>            geosets;
+    std::vector<FakeShader>            shaders;
+    std::vector<FakeModel>             models{1};
+    std::vector<FakeState>             states{1};
+    std::vector<std::vector<u32>>      collages;
+    std::vector<GrFloat4>              constants;
+    std::map<std::string, u32>         constantNames;
+    std::map<std::pair<u32, u32>, u32> metrics;  // by mode and metric
+    std::map<u32, u32>                 counters;
+    std::vector<std::pair<u32, u32>>   resident;
+    u32                                mode = GR_MODE_WINDOWED;
+    u32                                resets = 0;
+    u32                                dirty = 0;
 
-    u32  AddTexture(Coord2u dims, GrFormat format, u32 levels = 1, u32 flags = 0);
-    u32  AddCollage(std::vector<u32> textures);
-    u32  AddQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, GrFvf fvf = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), u32 color = ~0u);
-    u32  AddShader(std::vector<FakePass> passes, u32 flags = GR_SHADER_CULL_NONE);
+    u32 AddTexture(Coord2u dims, GrFormat format, u32 levels = 1, u32 flags = 0);
+    u32 AddCollage(std::vector<u32> textures);
+    u32 AddQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, GrFvf fvf = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1),
+                u32 color = ~0u);
+    u32 AddShader(std::vector<FakePass> passes, u32 flags = GR_SHADER_CULL_NONE);
 
     u32  Execute(Commands * commands);  // and empties them
     bool Start(u32 width, u32 height);  // creates the device and applies all parameters
@@ -129,7 +132,7 @@ public:
     void         Finish();
 
 private:
-    Commands *   m_commands;
-    u32          m_start;
+    Commands *    m_commands;
+    u32           m_start;
     DdiCmdBatch * m_batch;
 };

@@ -1,0 +1,128 @@
+// Buffers against a naive model: who is alive keeps his bytes, alone.
+#include "engine/gr/dx9/dx9buffer.h"
+#include "dx9fixture.h"
+
+using Dx9Buffers = Dx9Device;
+
+struct Piece {
+    DxBufferAlloc * alloc;
+    std::vector<u8> bytes;
+    bool            dynamic;
+    bool            indices;
+};
+
+// What the device would read for it.
+static const u8 * DeviceBytes(DxDeviceContext * context, const Piece & piece) {
+    if (piece.indices) {
+        BufferSelectIndices(context, piece.alloc);
+        return DeviceRecordBytes(context->selected.indexBuffer) + piece.alloc->offset;
+    }
+    BufferSelectVertices(context, piece.alloc);
+    return DeviceRecordBytes(context->selected.vertexBuffer) + piece.alloc->offset;
+}
+
+static void ExpectAlone(const std::vector<Piece> & pieces) {
+    std::map<std::pair<DxBuffer *, u32>, u32> ends;
+    for (const Piece & piece : pieces) {
+        if (!piece.alloc->buffer) continue;
+        ASSERT_EQ(piece.alloc->offset % piece.alloc->stride, 0u);
+        ends[{piece.alloc->buffer, piece.alloc->offset}] = piece.alloc->offset + piece.alloc->used;
+    }
+    for (auto it = ends.begin(); it != ends.end(); ++it) {
+        const auto next = std::next(it);
+        if (next != ends.end() && next->first.first == it->first.first)
+            ASSERT_LE(it->second, next->first.second);
+    }
+}
+
+TEST_F(Dx9Buffers, PiecesKeepTheirBytes) {
+    static const u32   STRIDES[] = {12, 20, 24, 32, 36, 2};
+    TestRandom         random;
+    std::vector<Piece> pieces;
+    u32                orphans = 0;
+    for (u32 round = 0; round < 4000 && !HasFailure(); round++) {
+        if (random.OneIn(12)) {  // the frame's end takes what was dynamic or released
+            BufferEndFrame(context);
+            std::erase_if(pieces, [](const Piece & piece) { return piece.dynamic; });
+        } else if (random.OneIn(3) && !pieces.empty()) {
+            const u32 index = random.Below(static_cast<u32>(pieces.size()));
+            if (pieces[index].dynamic) continue;
+            BufferRelease(context, pieces[index].alloc);
+            pieces.erase(pieces.begin() + index);
+        } else {
+            Piece     piece = {nullptr, {}, random.OneIn(2), false};
+            const u32 stride = STRIDES[random.Below(ArrayLength(STRIDES))];
+            const u32 count = 1 + random.Below(random.OneIn(10) ? 9000 : 600);
+            piece.indices = stride == 2;
+            piece.alloc =
+                BufferAllocate(context, piece.indices ? 0 : D3DFVF_XYZ, stride, count, piece.dynamic);
+            ASSERT_TRUE(piece.alloc);
+            piece.bytes.resize(stride * count);
+            random.Fill(piece.bytes.data(), piece.bytes.size());
+            void * data = BufferLock(context, piece.alloc);
+            ASSERT_TRUE(data);
+            memcpy(data, piece.bytes.data(), piece.bytes.size());
+            BufferUnlock(piece.alloc);
+            pieces.push_back(std::move(piece));
+        }
+        if (round % 16) continue;
+        ExpectAlone(pieces);
+        for (const Piece & piece : pieces) {
+            orphans += !piece.alloc->buffer;
+            if (piece.alloc->buffer)
+                ASSERT_FALSE(memcmp(DeviceBytes(context, piece), piece.bytes.data(), piece.bytes.size()));
+        }
+    }
+    EXPECT_GT(orphans, 0u) << "buffers that are mostly holes are emptied";
+}
+
+TEST_F(Dx9Buffers, OnlyLargeRequestsHaveABufferOfTheirOwn) {
+    const DxBufferAlloc * pooled = BufferAllocate(context, D3DFVF_XYZ, 1, 174761, false);
+    const DxBufferAlloc * neighbour = BufferAllocate(context, D3DFVF_XYZ, 32, 100, false);
+    const DxBufferAlloc * large = BufferAllocate(context, D3DFVF_XYZ, 1, 174762, false);
+    EXPECT_EQ(pooled->buffer, neighbour->buffer);
+    EXPECT_EQ(neighbour->offset, 174784u) << "the next multiple of 32";
+    EXPECT_NE(large->buffer, pooled->buffer);
+    EXPECT_EQ(large->offset, 0u);
+}
+
+TEST_F(Dx9Buffers, IdleBuffersGoAndTheirGeosetsAreMadeAgain) {
+    core.AddQuad(-1, -1, 1, 1, 0);
+    DdiCmdDraw draw = {};
+    draw.geometry = 0;
+    DxGeometry geometry;
+    BufferGetGeoset(context, draw, 0, &geometry);
+    ASSERT_TRUE(geometry.vertices && geometry.indices);
+    EXPECT_EQ(geometry.indices->Count(), 6u);
+    for (u32 i = 0; i < 601; i++) BufferEndFrame(context);
+    EXPECT_TRUE(geometry.vertices->buffer);
+    BufferEndFrame(context);
+    EXPECT_FALSE(geometry.vertices->buffer);
+    DxGeometry again;
+    BufferGetGeoset(context, draw, 0, &again);
+    ASSERT_TRUE(again.vertices && again.indices);
+    EXPECT_TRUE(again.vertices->buffer && again.indices->buffer);
+}
+
+TEST(Dx9Geosets, TrianglesGoFromBackToFront) {
+    TestRandom random;
+    for (u32 round = 0; round < 300; round++) {
+        const u32        mode = 0x20000u << random.Below(3), vertices = 3 + random.Below(400);
+        std::vector<f32> depths(vertices);
+        for (f32 & depth : depths) depth = static_cast<f32>(static_cast<i32>(random.Below(40)) - 20) / 4;
+        std::vector<u16> indices(3 * random.Below(900));
+        for (u16 & index : indices) index = static_cast<u16>(random.Below(vertices));
+        using Triangle = std::array<u16, 3>;
+        std::vector<Triangle> expected(indices.size() / 3);
+        memcpy(expected.data(), indices.data(), indices.size() * 2);
+        auto key = [&](const Triangle & t) {
+            const f32 a = depths[t[0]], b = depths[t[1]], c = depths[t[2]];
+            return mode == 0x20000 ? std::min({a, b, c}) : mode == 0x40000 ? a + b + c : std::max({a, b, c});
+        };
+        std::stable_sort(expected.begin(), expected.end(), [&](const Triangle & a, const Triangle & b) {
+            return key(a) != key(b) ? key(a) > key(b) : a < b;
+        });
+        BufferSortTriangles(mode, static_cast<u32>(indices.size()), indices.data(), depths.data());
+        ASSERT_FALSE(memcmp(expected.data(), indices.data(), indices.size() * 2)) << "round " << round;
+    }
+}

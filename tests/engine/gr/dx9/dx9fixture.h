@@ -1,0 +1,25 @@
+// dx9fixture.h - a started device on the recorder, with its record in reach.
+#pragma once
+#include "engine/gr/dx9/dx9context.h"
+#include "fakecore.h"
+#include "host/devicerecord.h"
+
+class Dx9Device : public ::testing::Test {
+protected:
+    void SetUp() override {
+        DeviceRecordStart();
+        ASSERT_TRUE(core.Start(64, 64));
+        HWindow window = nullptr;
+        commands.Add<DdiCmdGetWindow>()->window = &window;
+        core.Execute(&commands);
+        context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
+    }
+    void TearDown() override {
+        core.Stop();
+        DeviceRecordStop();
+    }
+
+    FakeCore          core;
+    Commands          commands;
+    DxDeviceContext * context = nullptr;
+};

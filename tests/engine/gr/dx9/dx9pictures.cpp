@@ -1,0 +1,257 @@
+// The same path on the real device, over OpenGL: pictures are read back, checked where the eye would
+// look, and written for people to see.
+#include "dx9swriter.h"
+#include "engine/gr/dx9/dx9context.h"
+#include "engine/gr/img/imgfmt.h"
+#include "fakecore.h"
+#include "host/shader.h"
+#include <cmath>
+
+const u32 SIZE = 256;
+
+struct Picture {
+    std::vector<u32> pixels;
+    Coord2u          dims;
+    u32              At(f32 x, f32 y) const {  // 0 to 1, from the top left corner; without alpha
+        return pixels[static_cast<u32>(y * static_cast<f32>(dims.y)) * dims.x +
+                      static_cast<u32>(x * static_cast<f32>(dims.x))] &
+               0xFFFFFF;
+    }
+};
+
+static Picture s_picture;
+
+static void TakePicture(void *, u32, const Coord2u &, const void * bits, u32 format, const Coord2u & dims,
+                        u32 pitch) {
+    s_picture = {{}, dims};
+    if (!bits || format != GR_FORMAT_ARGB8888) return;
+    for (u32 y = 0; y < dims.y; y++) {
+        const u32 * row = reinterpret_cast<const u32 *>(static_cast<const u8 *>(bits) + usize{y} * pitch);
+        s_picture.pixels.insert(s_picture.pixels.end(), row, row + dims.x);
+    }
+}
+
+class Dx9Pictures : public ::testing::Test {
+protected:
+    void SetUp() override { ASSERT_TRUE(core.Start(SIZE, SIZE)); }
+
+    Picture Capture(const char * name) {
+        commands.Add<DdiCmdCaptureFrame>()->proc = TakePicture;
+        EXPECT_EQ(core.Execute(&commands), DDI_OK);
+        EXPECT_EQ(s_picture.pixels.size(), usize{s_picture.dims.x} * s_picture.dims.y);
+        TestWritePicture(name, s_picture.pixels.data(), s_picture.dims.x, s_picture.dims.y);
+        return s_picture;
+    }
+    void Clear(u32 color) {
+        DdiCmdClear * clear = commands.Add<DdiCmdClear>();
+        clear->flags = DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH;
+        clear->color = color;
+    }
+    void SetTarget(u32 texture) {
+        DdiCmdRenderTarget * record = commands.Add<DdiCmdRenderTarget>();
+        record->texture = texture;
+        DdiCmdViewport * viewport = commands.Add<DdiCmdViewport>();
+        viewport->rect = {0, 0, 1, 1}, viewport->inFrame = 1;
+    }
+
+    FakeCore core;
+    Commands commands;
+};
+
+static u32 FourCorners(u32 x, u32 y, u32 half) {
+    const u32 colors[2][2] = {{0xFFFF0000, 0xFF00FF00}, {0xFF0000FF, 0xFFFFFFFF}};
+    return colors[y >= half][x >= half];
+}
+
+static void ExpectFourCorners(const Picture & picture) {
+    EXPECT_EQ(picture.At(0.1f, 0.1f), 0xFF0000u) << "top left";
+    EXPECT_EQ(picture.At(0.9f, 0.1f), 0x00FF00u) << "top right";
+    EXPECT_EQ(picture.At(0.1f, 0.9f), 0x0000FFu) << "bottom left";
+    EXPECT_EQ(picture.At(0.9f, 0.9f), 0xFFFFFFu) << "bottom right";
+}
+
+// Through a texture, a render target and a copy of the back buffer: always the same way up.
+TEST_F(Dx9Pictures, CornersStayWhereTheyAre) {
+    const u32 art = core.AddTexture({SIZE, SIZE}, GR_FORMAT_ARGB8888);
+    core.textures[art].pixel = [](u32 x, u32 y, u32) { return FourCorners(x, y, SIZE / 2); };
+    const u32 target = core.AddTexture({SIZE, SIZE}, GR_FORMAT_ARGB8888, 1, DDI_TEXTURE_RENDER_TARGET);
+    const u32 copy = core.AddTexture({SIZE, SIZE}, GR_FORMAT_ARGB8888, 1, DDI_TEXTURE_RENDER_TARGET);
+    const u32 plain = core.AddShader({FakePlainPass()});
+    const u32 quad = core.AddQuad(-1, -1, 1, 1, 0.5f);
+    auto      draw = [&](u32 texture) {
+        FakeBatch batch(&commands);
+        batch.Collage(core.AddCollage({texture}));
+        batch.Shader(plain, GR_SHADER_CULL_NONE);
+        batch.Draw(quad);
+        batch.Finish();
+    };
+    Clear(0xFF808080);
+    draw(art);
+    ExpectFourCorners(Capture("dx9_corners_texture"));
+    SetTarget(target);
+    draw(art);
+    ExpectFourCorners(Capture("dx9_corners_target"));
+    SetTarget(DDI_INVALID_ID);
+    Clear(0xFF808080);
+    draw(target);
+    ExpectFourCorners(Capture("dx9_corners_through_target"));
+    commands.Add<DdiCmdCopyBackBuffer>()->texture = copy;
+    Clear(0xFF808080);
+    draw(copy);
+    ExpectFourCorners(Capture("dx9_corners_copied"));
+}
+
+// Art on a quad that is moved by half a pixel arrives texel for texel.
+TEST_F(Dx9Pictures, ArtIsDrawnTexelForTexel) {
+    const u32 art = core.AddTexture({SIZE, SIZE}, GR_FORMAT_ARGB8888);
+    core.textures[art].pixel = [](u32 x, u32 y, u32) {
+        return 0xFF000000 | x << 16 | y << 8 | ((x ^ y) & 1) * 255;
+    };
+    const u32 plain = core.AddShader({FakePlainPass()});
+    const f32 half = 1.0f / SIZE;
+    const u32 quad = core.AddQuad(-1 - half, -1 + half, 1 - half, 1 + half, 0.5f);
+    Clear(0xFF808080);
+    FakeBatch batch(&commands);
+    batch.Collage(core.AddCollage({art}));
+    batch.Shader(plain, GR_SHADER_CULL_NONE);
+    batch.Draw(quad);
+    batch.Finish();
+    const Picture picture = Capture("dx9_texels");
+    u32           wrong = 0;
+    for (u32 y = 0; y < SIZE; y++)
+        for (u32 x = 0; x < SIZE; x++)
+            wrong +=
+                (picture.pixels[y * SIZE + x] & 0xFFFFFF) != (core.textures[art].pixel(x, y, 0) & 0xFFFFFF);
+    EXPECT_EQ(wrong, 0u);
+}
+
+//===== a small world =====
+
+static GrMatrix4x4 Perspective(f32 nearPlane, f32 farPlane) {
+    const f32 q = farPlane / (farPlane - nearPlane);
+    return {{{1.5f, 0, 0, 0}, {0, 1.5f, 0, 0}, {0, 0, q, 1}, {0, 0, -q * nearPlane, 0}}};
+}
+
+static GrMatrix3x4 Turned(f32 x, f32 y, f32 z, f32 angle, f32 tilt) {
+    const f32 c = std::cos(angle), s = std::sin(angle), ct = std::cos(tilt), st = std::sin(tilt);
+    return {{{c, 0, s, x}, {st * s, ct, -st * c, y}, {-ct * s, st, ct * c, z}}};
+}
+
+// A ball: many small triangles at every angle.
+static u32 AddBall(FakeCore * core, f32 radius, u32 rings) {
+    FakeGeoset ball = {GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1), {}, {}};
+    const f32  pi = 3.14159265f;
+    for (u32 i = 0; i <= rings; i++) {
+        for (u32 j = 0; j <= rings * 2; j++) {
+            const f32 a = pi * static_cast<f32>(i) / static_cast<f32>(rings),
+                      b = pi * static_cast<f32>(j) / static_cast<f32>(rings);
+            const f32  n[3] = {std::sin(a) * std::cos(b), std::cos(a), std::sin(a) * std::sin(b)};
+            const f32  vertex[8] = {n[0] * radius,
+                                    n[1] * radius,
+                                    n[2] * radius,
+                                    n[0],
+                                    n[1],
+                                    n[2],
+                                    static_cast<f32>(j) / static_cast<f32>(rings) * 2,
+                                    static_cast<f32>(i) / static_cast<f32>(rings) * 2};
+            const u8 * bytes = reinterpret_cast<const u8 *>(vertex);
+            ball.vertices.insert(ball.vertices.end(), bytes, bytes + sizeof(vertex));
+            if (i == rings || j == rings * 2) continue;
+            const u16 at = static_cast<u16>(i * (rings * 2 + 1) + j),
+                      below = static_cast<u16>(at + rings * 2 + 1);
+            for (const u16 index : {at, static_cast<u16>(at + 1), below, below, static_cast<u16>(at + 1),
+                                    static_cast<u16>(below + 1)})
+                ball.indices.push_back(index);
+        }
+    }
+    core->geosets.push_back(std::move(ball));
+    return static_cast<u32>(core->geosets.size() - 1);
+}
+
+static FakePass LitPass(u32 blend, i32 coords = 0) {
+    FakePass pass = FakePlainPass(GR_TEXOP_MODULATE, blend);
+    pass.stages[0].args |= GR_STAGE_VERTEX_COLOR_2;
+    pass.stages[0].texArray = coords;
+    pass.stages[1].flags = GR_TEXFLAG_VERTEX_COLOR;
+    return pass;
+}
+
+// The second pass has another vertex program and tests for equal depth: it must meet every pixel.
+TEST_F(Dx9Pictures, LaterPassesMeetEveryPixelOfTheFirst) {
+    const u32 red = core.AddTexture({4, 4}, GR_FORMAT_ARGB8888),
+              green = core.AddTexture({4, 4}, GR_FORMAT_ARGB8888);
+    core.textures[red].pixel = [](u32, u32, u32) { return 0xFFFF0000; };
+    core.textures[green].pixel = [](u32, u32, u32) { return 0xFF00FF00; };
+    FakePass second = FakePlainPass(GR_TEXOP_LOAD, GR_TEXOP_ADD);
+    second.stages[0].slot = 1;
+    second.stages[0].texArray = GR_COORDS_REFLECT;
+    const u32 twice = core.AddShader({FakePlainPass(), second});
+    const u32 ball = AddBall(&core, 1, 40);
+    core.states[0].projection = Perspective(0.5f, 50);
+    core.models.clear();
+    Clear(0xFF000000);
+    FakeBatch batch(&commands);
+    batch.Collage(core.AddCollage({red, green}));
+    batch.Shader(twice, GR_SHADER_CULL_NONE);
+    for (u32 i = 0; i < 9; i++) {
+        core.models.push_back(
+            {{Turned(static_cast<f32>(i % 3) * 1.7f - 1.7f, static_cast<f32>(i / 3) * 1.7f - 1.7f,
+                     4 + static_cast<f32>(i) * 0.37f, 0.3f * static_cast<f32>(i), 0.7f)},
+             {}});
+        batch.Draw(ball, i);
+    }
+    batch.Finish();
+    const Picture picture = Capture("dx9_equal_depth");
+    u32           drawn = 0, missed = 0;
+    for (const u32 pixel : picture.pixels)
+        drawn += pixel & 0xFFFF00 ? 1 : 0, missed += (pixel & 0xFFFF00) != 0xFFFF00 && pixel & 0xFFFF00;
+    EXPECT_GT(drawn, SIZE * SIZE / 4);
+    EXPECT_EQ(missed, 0u);
+}
+
+// For people: lit balls in fog over a floor, a translucent pane, a material with a program of its own.
+TEST_F(Dx9Pictures, ASmallWorld) {
+    const u32 checks = core.AddTexture({64, 64}, GR_FORMAT_ARGB8888, 7);
+    core.textures[checks].pixel = [](u32 x, u32 y, u32 level) {
+        return (x << level ^ y << level) & 16 ? 0xFFFFFFFF : 0xFF6080C0;
+    };
+    const u32 glass = core.AddTexture({4, 4}, GR_FORMAT_ARGB8888);
+    core.textures[glass].pixel = [](u32, u32, u32) { return 0x80FF4020; };
+    const u32 both = core.AddCollage({checks}), pane = core.AddCollage({glass});
+    const u32 lit = core.AddShader({LitPass(GR_TEXOP_LOAD)}, GR_SHADER_CULL_NONE | GR_SHADER_LIT);
+    const u32 blended = core.AddShader({FakePlainPass(GR_TEXOP_LOAD, GR_TEXOP_BLEND_ALPHA)});
+    const u32 ball = AddBall(&core, 1, 24);
+    const u32 quad = core.AddQuad(-1, -1, 1, 1, 0, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1));
+    core.states[0].projection = Perspective(0.5f, 60);
+
+    DdiCmdFog * fog = commands.Add<DdiCmdFog>();
+    fog->color = 0xFF304050, fog->start = 4, fog->end = 16;
+    DdiCmdLight * sun = commands.Add<DdiCmdLight>();
+    sun->light = GR_LIGHT_DIRECTIONAL, sun->color = {0.7f, 0.8f, 0.9f}, sun->ambient = {0.2f, 0.15f, 0.15f},
+    sun->place = {0.5f, -0.7f, 0.5f}, sun->farDistance = 100;
+    DdiCmdLight * lamp = commands.Add<DdiCmdLight>();
+    lamp->slot = 1, lamp->light = GR_LIGHT_OMNI, lamp->color = {0, 0.4f, 1}, lamp->place = {-1.5f, 0.5f, 3},
+    lamp->farDistance = 20;
+    Clear(0xFF304050);
+
+    core.models = {{{Turned(0, -1, 8, 0, 1.5708f)}, {}}, {{Turned(0, 0, 3, 0, 0)}, {}}};
+    core.models[0].groups[0].m[0][0] = 12;
+    core.models[0].groups[0].m[2][1] = 12;
+    FakeBatch batch(&commands);
+    batch.Collage(both);
+    batch.Shader(lit, GR_SHADER_CULL_NONE | GR_SHADER_LIT);
+    batch.Draw(quad, 0)->lightMask = 3;
+    for (u32 i = 0; i < 6; i++) {
+        core.models.push_back({{Turned(static_cast<f32>(i) * 1.4f - 3, 0, 4 + static_cast<f32>(i) * 1.8f,
+                                       static_cast<f32>(i), 0.4f)},
+                               {}});
+        batch.Draw(ball, i + 2)->lightMask = 3;
+    }
+    batch.Collage(pane);
+    batch.Shader(blended, GR_SHADER_CULL_NONE | GR_SHADER_TRANSLUCENT);
+    core.models[1].groups[0].m[0][0] = 0.5f;
+    batch.Draw(quad, 1, 0, 1);
+    batch.Finish();
+    const Picture picture = Capture("dx9_world");
+    EXPECT_NE(picture.At(0.5f, 0.5f), 0x304050u);
+}

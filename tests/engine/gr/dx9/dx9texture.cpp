@@ -1,0 +1,94 @@
+// Textures: formats, uploads, and the budget over many frames.
+#include "engine/gr/dx9/dx9texture.h"
+#include "dx9fixture.h"
+
+using Dx9Textures = Dx9Device;
+
+TEST_F(Dx9Textures, TheFirstFormatThatTheDeviceKnowsIsTaken) {
+    core.AddTexture({8, 8}, GR_FORMAT_P8);
+    core.textures[0].standIns = {GR_FORMAT_AL8, GR_FORMAT_ARGB8888, GR_FORMAT_XRGB8888};
+    core.AddTexture({8, 8}, GR_FORMAT_P8);
+    EXPECT_EQ(TextureGet(context, 0)->format, GR_FORMAT_ARGB8888);
+    EXPECT_EQ(core.textures[0].uploads, 1u);
+    const DxTexture * none = TextureGet(context, 1);
+    EXPECT_EQ(none->format, GR_FORMATS);
+    EXPECT_TRUE(none->texture) << "a stand-in, so that the material can be drawn";
+    EXPECT_EQ(core.textures[1].uploads, 0u);
+}
+
+TEST_F(Dx9Textures, PixelsAreGivenUpOnlyWhenAllOfThemAreThere) {
+    const u32 id = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888, 5, DDI_TEXTURE_TRANSFER_DEVICE);
+    DeviceRecordFail(4, D3DERR_OUTOFVIDEOMEMORY);  // a lock in the middle
+    DxTexture * texture = TextureGet(context, id);
+    EXPECT_TRUE(DeviceRecordFailed());
+    EXPECT_FALSE(texture->ready);
+    EXPECT_EQ(core.textures[id].discards, 0u);
+    context->frame++;
+    TextureGet(context, id);
+    EXPECT_TRUE(texture->ready);
+    EXPECT_EQ(core.textures[id].discards, 1u);
+}
+
+TEST_F(Dx9Textures, ATextureThatCannotBeMadeLeavesNoOtherInItsPlace) {
+    const u32 good = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888),
+              bad = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888);
+    TextureBind(context, 1, &good, 1);
+    EXPECT_TRUE(DeviceRecordGetBound().textures[0]);
+    TestVerifyScope expected;
+    DeviceRecordFail(1, D3DERR_OUTOFVIDEOMEMORY);
+    TextureBind(context, 1, &bad, 1);
+    EXPECT_FALSE(DeviceRecordGetBound().textures[0]);
+}
+
+// Within the budget in the end, at most four losses and one gain a frame, and then rest.
+TEST_F(Dx9Textures, TheBudgetHoldsWithoutThrashing) {
+    std::vector<u32> all;
+    for (u32 i = 0; i < 40; i++)
+        all.push_back(
+            core.AddTexture({256, 256}, GR_FORMAT_ARGB8888, 9, i < 4 ? GR_TEXTURE_NO_DETAIL_REDUCTION : 0));
+    auto frame = [&](u32 used) {
+        for (u32 i = 0; i < used; i++) {
+            TextureBind(context, 1, &all[i], static_cast<f32>(i));
+            TextureUnbindAll(context);
+        }
+        u32 skips[40], losses = 0, gains = 0;
+        for (u32 i = 0; i < used; i++) skips[i] = TextureGet(context, all[i])->skip;
+        const u32 bytes = context->textures.frameBytes;
+        TextureEndFrame(context, 0);
+        context->textures.frameBytes = 0;
+        context->frame++;
+        for (u32 i = 0; i < used; i++) {
+            const u32 skip = TextureGet(context, all[i])->skip;
+            losses += skip > skips[i], gains += skip < skips[i];
+        }
+        EXPECT_LE(losses, 4u);
+        EXPECT_LE(gains, 1u);
+        return std::tuple(bytes, losses, gains);
+    };
+    context->videoMemory = 6 << 20;
+    for (u32 i = 0; i < 100; i++) frame(40);
+    const auto [bytes, losses, gains] = frame(40);
+    EXPECT_LE(bytes, context->videoMemory);
+    EXPECT_EQ(losses + gains, 0u);
+    for (u32 i = 0; i < 4; i++) EXPECT_EQ(TextureGet(context, all[i])->skip, 0u) << "never reduced";
+    EXPECT_GE(TextureGet(context, all[39])->skip, TextureGet(context, all[5])->skip)
+        << "far textures lose first";
+
+    for (u32 i = 0; i < 1400; i++) frame(6);  // the crowd is gone: detail comes back after a while
+    EXPECT_EQ(TextureGet(context, all[5])->skip, 0u);
+}
+
+TEST_F(Dx9Textures, OnlyTheChangedAreaIsWritten) {
+    const u32 id = core.AddTexture({64, 32}, GR_FORMAT_ARGB8888);
+    u32       written = 0;
+    TextureGet(context, id);
+    core.textures[id].pixel = [&](u32 x, u32 y, u32) {
+        EXPECT_TRUE(x >= 60 && x < 64 && y >= 5 && y < 7) << x << ", " << y;
+        return ++written;
+    };
+    TextureUpdateRect(context, id, {60, 5, 100, 7});
+    EXPECT_EQ(written, 8u);
+    for (const GrRectu & nothing : {GrRectu{0, 0, 0, 0}, GrRectu{64, 0, 70, 32}, GrRectu{9, 9, 3, 12}})
+        TextureUpdateRect(context, id, nothing);
+    EXPECT_EQ(written, 8u);
+}
