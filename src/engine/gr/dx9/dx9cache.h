@@ -33,7 +33,7 @@ struct DxVertexKey {
     u32 texGenCount = 0;
     u32 texGen[SHADER_MAX_STAGES] = {};
 
-    bool operator==(const DxVertexKey &) const = default;
+    bool operator==(const DxVertexKey & other) const { return !memcmp(this, &other, sizeof(*this)); }
 };
 
 struct DxVertexShader {

@@ -26,17 +26,19 @@ static f32 TriangleDepth(u32 mode, f32 a, f32 b, f32 c) {
     return std::max(a, std::max(b, c));
 }
 
-// Three passes over eleven bits of the key each; equal keys keep their order.
+// One pass for each group of bits; equal keys keep their order.
+template <u32 BITS>
 static SortItem * RadixSort(SortItem * items, SortItem * other, u32 count) {
-    const u32 bits = 11, buckets = 1 << bits;
-    u32       starts[3][buckets] = {};
+    const u32 buckets = 1 << BITS, passes = (32 + BITS - 1) / BITS;
+    u32       starts[passes][buckets] = {};
     for (u32 i = 0; i < count; i++)
-        for (u32 pass = 0; pass < 3; pass++) starts[pass][items[i].key >> (pass * bits) & (buckets - 1)]++;
-    for (u32 pass = 0; pass < 3; pass++) {
+        for (u32 pass = 0; pass < passes; pass++)
+            starts[pass][items[i].key >> (pass * BITS) & (buckets - 1)]++;
+    for (u32 pass = 0; pass < passes; pass++) {
         u32 sum = 0;
         for (u32 & start : starts[pass]) sum += std::exchange(start, sum);
         for (u32 i = 0; i < count; i++)
-            other[starts[pass][items[i].key >> (pass * bits) & (buckets - 1)]++] = items[i];
+            other[starts[pass][items[i].key >> (pass * BITS) & (buckets - 1)]++] = items[i];
         std::swap(items, other);
     }
     return items;
@@ -56,7 +58,9 @@ void BufferSortTriangles(u32 mode, u32 indexCount, u16 * indices, const f32 * de
         const u16 * t = copy + i * 3;
         items[i] = {FarFirst(TriangleDepth(mode, depths[t[0]], depths[t[1]], depths[t[2]])), i};
     }
-    items = RadixSort(items, items + triangles, triangles);
+    // More buckets mean fewer passes, but they must all be looked at.
+    items = triangles < 4000 ? RadixSort<8>(items, items + triangles, triangles)
+                             : RadixSort<11>(items, items + triangles, triangles);
 
     // Equal depths go by their vertices, so that the order does not flicker from frame to frame.
     auto byVertices = [copy](const SortItem & a, const SortItem & b) {

@@ -2,6 +2,7 @@
 #include "engine/gr/dx9/dx9context.h"
 #include "fakecore.h"
 #include "host/devicerecord.h"
+#include "testlib/test.h"
 
 class Dx9Frames : public ::testing::Test {
 protected:

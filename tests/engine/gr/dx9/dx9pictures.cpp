@@ -5,6 +5,7 @@
 #include "engine/gr/img/imgfmt.h"
 #include "fakecore.h"
 #include "host/shader.h"
+#include "testlib/test.h"
 #include <cmath>
 
 const u32 SIZE = 256;

@@ -10,9 +10,12 @@
 // texture's id and the pixel's place, so that every test can say what must arrive.
 #pragma once
 #include "engine/gr/ddi.h"
-#include "testlib/test.h"
+#include <algorithm>
 #include <functional>
 #include <map>
+#include <string>
+#include <utility>
+#include <vector>
 
 struct FakeTexture {
     Coord2u                                     dims;

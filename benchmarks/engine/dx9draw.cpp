@@ -1,0 +1,173 @@
+// What the device back end adds to the device's own work, on a device that does none.
+#include "../../tests/engine/gr/dx9/fakecore.cpp"  // a core that serves the back end
+#include "bench.h"
+#include "engine/gr/dx9/dx9context.h"
+#include "host/clock.h"
+#include "host/devicerecord.h"
+#include <algorithm>
+#include <cstdlib>
+#include <unordered_map>
+
+const u32 DRAWS = 5000;
+const f64 DRAW_BUDGET = 200;  // nanoseconds
+
+struct BenchScene {
+    FakeCore          core;
+    Commands          commands;
+    DxDeviceContext * context = nullptr;
+    u32               quad = 0, plain = 0, lit = 0, collage = 0;
+
+    BenchScene() {
+        DeviceRecordStart();
+        DeviceRecordKeep(false, false);
+        core.Start(640, 480);
+        HWindow window = nullptr;
+        commands.Add<DdiCmdGetWindow>()->window = &window;
+        core.Execute(&commands);
+        context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
+        collage = core.AddCollage({core.AddTexture({64, 64}, GR_FORMAT_ARGB8888, 7)});
+        plain = core.AddShader({FakePlainPass()});
+        lit = core.AddShader({FakePlainPass(GR_TEXOP_MODULATE), FakePlainPass(GR_TEXOP_LOAD, GR_TEXOP_ADD)},
+                             GR_SHADER_CULL_CCW | GR_SHADER_LIT);
+        quad = core.AddQuad(-1, -1, 1, 1, 0.5f);
+        core.models.resize(DRAWS);
+        for (u32 i = 0; i < DRAWS; i++) core.models[i].groups[0].m[0][3] = static_cast<f32>(i);
+    }
+    ~BenchScene() {
+        core.Stop();
+        DeviceRecordStop();
+    }
+
+    // A frame of one batch; several models: each draw has another place.
+    void BuildFrame(Commands * frame, u32 shader, u32 flags, bool severalModels) {
+        FakeBatch batch(frame);
+        batch.Collage(collage);
+        batch.Shader(shader, flags);
+        for (u32 i = 0; i < DRAWS; i++) batch.Draw(quad, severalModels ? i : 0);
+        batch.Finish();
+        frame->Add<DdiCmdEndFrame>();
+    }
+};
+
+// Nanoseconds a call, the best of many.
+static f64 Measure(const std::function<void()> & proc) {
+    f64 best = 1e9;
+    for (f64 spent = 0; spent < BenchSeconds();) {
+        const u64 start = HostCounter();
+        proc();
+        const f64 taken = static_cast<f64>(HostCounter() - start);
+        best = std::min(best, taken);
+        spent += taken / HOST_COUNTER_FREQUENCY;
+    }
+    return best;
+}
+
+BENCH(Dx9Draws) {
+    BenchScene scene;
+    auto       frame = [&](const char * name, u32 shader, u32 flags, bool severalModels, u32 draws) {
+        Commands records;
+        scene.BuildFrame(&records, shader, flags, severalModels);
+        const f64 taken = Measure([&] { Dx9DdiExecute(0, records.Bytes(), records.Data()); }) / draws;
+        BenchReport(name, DRAW_BUDGET / taken, 1, 1);
+    };
+    frame("dx9_draw_unchanged_per_200ns", scene.plain, GR_SHADER_CULL_NONE, false, DRAWS);
+    frame("dx9_draw_new_transform_per_200ns", scene.plain, GR_SHADER_CULL_NONE, true, DRAWS);
+    frame("dx9_draw_two_passes_per_200ns", scene.lit, GR_SHADER_CULL_CCW | GR_SHADER_LIT, true, DRAWS * 2);
+}
+
+// Passes in turn: calls of the device, beside sending every state of every pass.
+BENCH(Dx9StateCalls) {
+    BenchScene scene;
+    const u32  passes = 64;
+    u32        sent = 0;
+    for (u32 i = 0; i < passes; i++) {
+        bool last = false;
+        DeviceRecordClear();
+        ShaderBeginPass(scene.context, i % 2 ? scene.plain : scene.lit, 0, &last);
+        if (i > 1) sent += DeviceRecordCount();
+    }
+    DeviceRecordClear();
+    ShaderStateReset(scene.context);
+    const u32 all = DeviceRecordCount() / DX_DEVICE_STAGES * 2 * (passes - 2);  // the two stages in use
+    BenchReport("dx9_state_calls_saved", all, std::max(sent, 1u), 3);
+}
+
+BENCH(Dx9Buffers) {
+    BenchScene    scene;
+    const u32     count = 200;
+    static void * s_blocks[count];
+    BenchCompare(
+        "dx9_buffer_allocate_200", 2,
+        [&] {
+            for (u32 i = 0; i < count; i++)
+                BenchKeep(BufferAllocate(scene.context, D3DFVF_XYZ, 24, 30 + i, true));
+            BufferEndFrame(scene.context);
+        },
+        [&] {
+            for (u32 i = 0; i < count; i++) BenchKeep(s_blocks[i] = std::malloc(24 * (30 + i)));
+            for (void * block : s_blocks) std::free(block);
+        });
+}
+
+struct SortTriangle {
+    f32 key;
+    u16 indices[3];
+};
+
+// Other depths in every call, or the processor learns the reference's branches by heart.
+BENCH(Dx9TriangleSort) {
+    for (const u32 triangles : {1000u, 20000u}) {
+        const u32                 vertices = 20000, scenes = 64;
+        std::vector<u16>          indices(triangles * 3), work;
+        std::vector<f32>          depths(vertices * 2);
+        std::vector<SortTriangle> reference(triangles);
+        u32                       turn = 0;
+        auto                      next = [&] { return &depths[++turn % scenes * (vertices / scenes)]; };
+        for (u32 i = 0; i < indices.size(); i++) indices[i] = static_cast<u16>(HashU32(i) % vertices);
+        for (u32 i = 0; i < depths.size(); i++) depths[i] = static_cast<f32>(HashU32(i) >> 8);
+        auto ours = [&] {
+            work = indices;
+            BufferSortTriangles(0x40000, triangles * 3, work.data(), next());
+        };
+        auto plain = [&] {
+            const f32 * depth = next();
+            for (u32 i = 0; i < triangles; i++) {
+                const u16 * t = &indices[i * 3];
+                reference[i] = {depth[t[0]] + depth[t[1]] + depth[t[2]], {t[0], t[1], t[2]}};
+            }
+            std::sort(reference.begin(), reference.end(),
+                      [](const SortTriangle & a, const SortTriangle & b) { return a.key > b.key; });
+            work.clear();
+            for (const SortTriangle & t : reference) work.insert(work.end(), t.indices, t.indices + 3);
+        };
+        BenchCompare(triangles == 1000 ? "dx9_triangle_sort_1000" : "dx9_triangle_sort_20000", 2.5, ours,
+                     plain);
+    }
+}
+
+struct KeyHasher {
+    usize operator()(const DxVertexKey & key) const { return HashKey(key); }
+};
+
+BENCH(Dx9ShaderLookup) {
+    BenchScene                                                         scene;
+    std::unordered_map<DxVertexKey, const DxVertexShader *, KeyHasher> reference;
+    std::vector<DxVertexKey>                                           keys;
+    for (u32 i = 0; i < 200; i++) {
+        DxVertexKey key;
+        key.keyWord = VsKeyWord(i % 4, i / 4 % 4, i / 16 % 3, VS_FEATURE_COLOR);
+        key.format = D3DFVF_XYZ | D3DFVF_NORMAL | (1 + i / 48) << D3DFVF_TEXCOUNT_SHIFT;
+        key.texGenCount = 1;
+        keys.push_back(key);
+        reference[key] = scene.context->shaders.cache->GetVertexShader(key, 67);
+    }
+    BenchCompare(
+        "dx9_shader_lookup_200", 1,
+        [&] {
+            for (const DxVertexKey & key : keys)
+                BenchKeep(scene.context->shaders.cache->GetVertexShader(key, 67));
+        },
+        [&] {
+            for (const DxVertexKey & key : keys) BenchKeep(reference.find(key)->second);
+        });
+}
