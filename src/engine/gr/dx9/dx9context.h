@@ -109,6 +109,12 @@ inline T * DxSlot(TArray<T> * array, u32 id) {
     return &(*array)[id];
 }
 
+// Whether a record's size can be true, with this many bytes left.
+inline bool DdiRecordFits(const GrCommand * record, u32 left) {
+    return left >= sizeof(GrCommand) && record->size >= sizeof(GrCommand) && record->size <= left &&
+           record->size % 8 == 0;
+}
+
 template <class T>
 inline void DxRelease(T ** object) {
     if (*object) (*object)->Release();

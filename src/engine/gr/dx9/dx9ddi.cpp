@@ -244,11 +244,11 @@ static u32 ExecuteOnDevice(DxDeviceContext * context, const GrCommand * record) 
 
 // Gives the bytes that the command takes; 0 when its size cannot be true.
 static u32 CommandBytes(const GrCommand * record, u32 left) {
-    if (left < sizeof(GrCommand) || record->size < sizeof(GrCommand) || record->size > left) return 0;
+    if (!DdiRecordFits(record, left)) return 0;
     if (record->type != DDI_CMD_BATCH) return record->size;
     if (record->size < sizeof(DdiCmdBatch)) return 0;
     const u32 bytes = static_cast<const DdiCmdBatch *>(record)->batchBytes;
-    return bytes >= record->size && bytes <= left ? bytes : 0;
+    return bytes >= record->size && bytes <= left && bytes % 8 == 0 ? bytes : 0;
 }
 
 static u32 ExecuteCommand(u32 index, const GrCommand * record) {

@@ -76,8 +76,7 @@ static void BuildChain(DxDeviceContext * context, const DdiCmdBatch & batch) {
     const u8 * cursor = reinterpret_cast<const u8 *>(&batch) + batch.size;
     for (u32 left = batch.batchBytes - batch.size; left;) {
         const GrCommand * record = reinterpret_cast<const GrCommand *>(cursor);
-        if (!VERIFY(left >= sizeof(GrCommand) && record->size >= sizeof(GrCommand) && record->size <= left))
-            break;
+        if (!VERIFY(DdiRecordFits(record, left))) break;
         cursor += record->size;
         left -= record->size;
         if (record->type == DDI_CMD_COLLAGE) material = As<DdiCmdCollage>(record);

@@ -1,5 +1,9 @@
 #include "fakecore.h"
+#include "base/os/error.h"
 #include <cstring>
+
+// Nobody reads a crash report here, so its module need not be linked.
+__attribute__((weak)) void ErrorReportSection(const char *, const char *) {}
 
 static FakeCore * s_core;
 
@@ -36,7 +40,8 @@ static HWindow      DeviceGetParentWindow(u32) { return nullptr; }
 static const char * DeviceGetTitle(u32) { return "Device test"; }
 static void         DeviceSetMetric(u32, u32 mode, u32 metric, u32 value, bool raiseDirty) {
             s_core->metrics[{mode, metric}] = value;
-            if (raiseDirty) s_core->dirty |= 1u << metric;
+            const bool place = metric == GR_METRIC_WINDOW_X || metric == GR_METRIC_WINDOW_Y;
+            if (raiseDirty) s_core->dirty |= place ? DDI_DIRTY_WINDOW_POSITION : DDI_DIRTY_DIMS;
 }
 static void DeviceSetMode(u32, u32 mode, bool) { s_core->mode = mode; }
 static void DeviceNoteReset(u32) { s_core->resets++; }
