@@ -69,7 +69,7 @@ static void VertexPlaneDistances(f32 * out, const void * vertices, GrFvf fvf, u3
                                  const GrFloat4 * planes) {
     for (u32 i = 0; i < count; i++) {
         f32 position[3];
-        memcpy(position, static_cast<const u8 *>(vertices) + i * GrFvfStride(fvf), 12);
+        memcpy(position, static_cast<const u8 *>(vertices) + i * GrFvfGetStride(fvf), 12);
         out[i] = position[0] * planes[0].v[0] + position[1] * planes[0].v[1] + position[2] * planes[0].v[2] +
                  planes[0].v[3];
     }
@@ -82,7 +82,7 @@ static void ConvertVertices(void * dest, GrFvf destFvf, const void * source, GrF
     const u8 * from = static_cast<const u8 *>(source);
     for (u32 i = 0; i < count; i++) {
         for (GrFvf bit = 1; bit < 0x10000; bit <<= 1) {
-            const u32 bytes = GrFvfStride(bit);
+            const u32 bytes = GrFvfGetStride(bit);
             if (destFvf & bit && sourceFvf & bit)
                 memcpy(to, from, bytes);
             else if (destFvf & bit)

@@ -33,7 +33,7 @@ struct FakeGeoset {
     GrFvf            fvf;
     std::vector<u8>  vertices;
     std::vector<u16> indices;
-    u32              Count() const { return static_cast<u32>(vertices.size()) / GrFvfStride(fvf); }
+    u32              Count() const { return static_cast<u32>(vertices.size()) / GrFvfGetStride(fvf); }
 };
 
 struct FakePass {
