@@ -20,40 +20,44 @@ static constexpr GrSortType s_sortType[GR_SORTS] = {
     SORT_FAR_FIRST, SORT_FAR_FIRST, SORT_FAR_FIRST, SORT_FAR_FIRST, SORT_FAR_FIRST, SORT_FAR_FIRST,
     SORT_STATE,     SORT_STATE,     SORT_STATE,     SORT_FAR_FIRST, SORT_FAR_FIRST};
 
-// --- The nearest depth of each shader and each set of textures ----------------------------------------
+// --- The nearest depth of each shader and each set of textures ------------------------------------
 
-class GrNearestDepths {
+class GrNearestDepths {  // by id
 public:
-    void Reset() {
-        for (f32 & depth : m_depths) depth = std::numeric_limits<f32>::infinity();
-    }
+    void Reset() { std::fill(m_depths.begin(), m_depths.end(), std::numeric_limits<f32>::infinity()); }
     void Lower(u32 id, f32 depth) {
-        Grow(id, std::numeric_limits<f32>::infinity());
+        Cover(id, std::numeric_limits<f32>::infinity());
         m_depths.Data()[id] = std::min(m_depths.Data()[id], depth);
     }
-    void Cover(u32 id) { Grow(id, 0); }
-    f32  Get(u32 id) const { return m_depths[id]; }
-
-    // Numbers the ids that were asked for by depth, then by id.
-    void Rank(TArray<u32> * ids) {
-        std::sort(ids->begin(), ids->end(), [this](u32 a, u32 b) {
-            return m_depths.Data()[a] != m_depths.Data()[b] ? m_depths.Data()[a] < m_depths.Data()[b] : a < b;
-        });
-        m_ranks.SetCount(m_depths.Count());
-        for (u32 i = 0; i < ids->Count(); ++i) m_ranks.Data()[(*ids)[i]] = i;
-    }
-    u32 GetRank(u32 id) const { return m_ranks.Data()[id]; }
-
-private:
-    void Grow(u32 id, f32 depth) {
+    void Cover(u32 id, f32 depth) {  // for an id that was not there yet
         const u32 former = m_depths.Count();
         if (id < former) return;
         m_depths.SetCount(id + 1);
         std::fill(m_depths.begin() + former, m_depths.end(), depth);
     }
+    f32 Get(u32 id) const { return m_depths[id]; }
 
+    // Numbers the ids that take part by their depth, equal ones by id.
+    void BeginRanks() {
+        m_ids.Clear();
+        m_ranks.SetCount(m_depths.Count());
+        std::fill(m_ranks.begin(), m_ranks.end(), DDI_INVALID_ID);
+    }
+    void TakePart(u32 id) {
+        if (std::exchange(m_ranks.Data()[id], 0) == DDI_INVALID_ID) m_ids.Add(id);
+    }
+    void EndRanks() {
+        std::sort(m_ids.begin(), m_ids.end(), [depths = m_depths.Data()](u32 a, u32 b) {
+            return depths[a] != depths[b] ? depths[a] < depths[b] : a < b;
+        });
+        for (u32 i = 0; i < m_ids.Count(); ++i) m_ranks.Data()[m_ids.Data()[i]] = i;
+    }
+    u32 GetRank(u32 id) const { return m_ranks.Data()[id]; }
+
+private:
     TArray<f32> m_depths;
     TArray<u32> m_ranks;
+    TArray<u32> m_ids;
 };
 
 static TArray<GrSubmodel *> s_groups[GR_SORTS];
@@ -68,8 +72,8 @@ static void FindNearestDepths(bool keep) {
     for (const TArray<GrSubmodel *> & group : s_groups) {
         for (const GrSubmodel * item : group) {
             if (keep) {
-                s_shaderDepths.Cover(item->shaderId);
-                s_collageDepths.Cover(item->collageId);
+                s_shaderDepths.Cover(item->shaderId, 0);
+                s_collageDepths.Cover(item->collageId, 0);
             } else {
                 s_shaderDepths.Lower(item->shaderId, item->depth);
                 s_collageDepths.Lower(item->collageId, item->depth);
@@ -78,38 +82,75 @@ static void FindNearestDepths(bool keep) {
     }
 }
 
+static void RankNearest() {
+    s_shaderDepths.BeginRanks();
+    s_collageDepths.BeginRanks();
+    for (u32 group = 0; group < GR_SORTS; ++group) {
+        if (s_sortType[group] != SORT_NEAREST) continue;
+        for (const GrSubmodel * item : s_groups[group]) {
+            s_shaderDepths.TakePart(item->shaderId);
+            s_collageDepths.TakePart(item->collageId);
+        }
+    }
+    s_shaderDepths.EndRanks();
+    s_collageDepths.EndRanks();
+}
+
 // --- Order ----------------------------------------------------------------------------------------
 
-// Everything that decides the order of two items, packed so that one comparison settles it.
-struct GrDrawKey {
-    u64          high;
-    u64          low;
-    GrSubmodel * item;
-
-    bool IsAfter(const GrDrawKey & other) const {
-        return high != other.high ? high > other.high : low > other.low;
-    }
+struct GrDrawItem {
+    u64          key;  // what decides first
+    GrSubmodel * submodel;
 };
 
-static u64 Pack(u32 high, u32 low) { return u64{high} << 32 | low; }
+static u64 PackState(u32 shader, u32 collage, u32 state) {  // no type of object ever has two million ids
+    return u64{shader} << 42 | u64{collage} << 21 | state;
+}
 
-static GrDrawKey MakeKey(GrSubmodel * item, GrSortType type) {
-    const u32 state = item->model->state->Id();
+static u64 MakeKey(const GrSubmodel & item, GrSortType type) {
     switch (type) {
     case SORT_NEAREST:
-        return {Pack(s_shaderDepths.GetRank(item->shaderId), s_collageDepths.GetRank(item->collageId)), state,
-                item};
+        return PackState(s_shaderDepths.GetRank(item.shaderId), s_collageDepths.GetRank(item.collageId),
+                         item.model->state->Id());
     case SORT_FAR_FIRST:
         // The bits of floats that are not negative are in the order of their values.
-        return {Pack(~std::bit_cast<u32>(item->depth + 0.0f), item->shaderId), Pack(item->collageId, state),
-                item};
-    default: return {Pack(item->shaderId, item->collageId), state, item};
+        return u64{~std::bit_cast<u32>(item.depth + 0.0f)} << 32 | item.shaderId;
+    default: return PackState(item.shaderId, item.collageId, item.model->state->Id());
     }
 }
 
+// Byte by byte from the lowest; bytes that all keys share cost nothing.
+static void SortByKey(GrDrawItem * items, u32 count) {
+    static constexpr u32      BYTES = sizeof(u64);
+    static TArray<GrDrawItem> s_scratch;
+    u32                       counts[BYTES][256] = {};
+    for (u32 i = 0; i < count; ++i) {
+        for (u32 byte = 0; byte < BYTES; ++byte) ++counts[byte][items[i].key >> byte * 8 & 0xFF];
+    }
+    s_scratch.SetCount(count);
+    GrDrawItem * from = items;
+    GrDrawItem * to = s_scratch.Data();
+    for (u32 byte = 0; byte < BYTES; ++byte) {
+        u32 * places = counts[byte];
+        if (places[items[0].key >> byte * 8 & 0xFF] == count) continue;
+        for (u32 value = 0, next = 0; value < 256; ++value) next += std::exchange(places[value], next);
+        for (u32 i = 0; i < count; ++i) to[places[from[i].key >> byte * 8 & 0xFF]++] = from[i];
+        std::swap(from, to);
+    }
+    if (from != items) MemCopy(items, from, count * sizeof(GrDrawItem));
+}
+
+static bool IsAfter(const GrDrawItem & a, const GrDrawItem & b) {
+    if (a.key != b.key) return a.key > b.key;
+    const GrSubmodel & first = *a.submodel;
+    const GrSubmodel & second = *b.submodel;
+    if (first.collageId != second.collageId) return first.collageId > second.collageId;
+    return first.model->state->Id() > second.model->state->Id();
+}
+
 // Equal items come out in the order that this way of sorting gives them, and players see it: a good part of
-// the interface lies at one depth. So it is not the library's sort.
-static void Sort(GrDrawKey * keys, u32 count) {
+// the interface lies at one depth. So no other sort will do there.
+static void SortByDepth(GrDrawItem * items, u32 count) {
     struct Range {
         u32 low;
         u32 high;
@@ -119,19 +160,19 @@ static void Sort(GrDrawKey * keys, u32 count) {
     u32   depth = 0;
     Range range = {0, count};
     while (range.Count() >= 2) {
-        std::swap(keys[range.low], keys[range.low + range.Count() / 2]);
-        const GrDrawKey pivot = keys[range.low];
-        u32             i = range.low;
-        u32             j = range.high;
+        std::swap(items[range.low], items[range.low + range.Count() / 2]);
+        const GrDrawItem pivot = items[range.low];
+        u32              i = range.low;
+        u32              j = range.high;
         for (;;) {
             do ++i;
-            while (i < range.high && !keys[i].IsAfter(pivot));
+            while (i < range.high && !IsAfter(items[i], pivot));
             do --j;
-            while (j > range.low && !pivot.IsAfter(keys[j]));
+            while (j > range.low && !IsAfter(pivot, items[j]));
             if (j < i) break;
-            std::swap(keys[i], keys[j]);
+            std::swap(items[i], items[j]);
         }
-        std::swap(keys[range.low], keys[j]);
+        std::swap(items[range.low], items[j]);
         Range smaller = {range.low, j};
         Range larger = {i, range.high};
         if (smaller.Count() >= larger.Count()) std::swap(smaller, larger);
@@ -140,46 +181,33 @@ static void Sort(GrDrawKey * keys, u32 count) {
     }
 }
 
-static void AddIds(const TArray<GrSubmodel *> & group, TArray<u32> * shaders, TArray<u32> * collages) {
-    for (const GrSubmodel * item : group) {
-        shaders->Add(item->shaderId);
-        collages->Add(item->collageId);
-    }
+static bool HasEqualKeys(const GrDrawItem * items, u32 count) {
+    return std::adjacent_find(items, items + count, [](const GrDrawItem & a, const GrDrawItem & b) {
+               return a.key == b.key;
+           }) != items + count;
 }
 
-static void Distinct(TArray<u32> * ids) {
-    std::sort(ids->begin(), ids->end());
-    ids->SetCount(static_cast<u32>(std::unique(ids->begin(), ids->end()) - ids->begin()));
-}
-
-static void RankNearest() {
-    static TArray<u32> s_shaders;
-    static TArray<u32> s_collages;
-    s_shaders.Clear();
-    s_collages.Clear();
-    for (u32 group = 0; group < GR_SORTS; ++group) {
-        if (s_sortType[group] == SORT_NEAREST) AddIds(s_groups[group], &s_shaders, &s_collages);
-    }
-    Distinct(&s_shaders);
-    Distinct(&s_collages);
-    s_shaderDepths.Rank(&s_shaders);
-    s_collageDepths.Rank(&s_collages);
+static void SortGroup(const TArray<GrSubmodel *> & group, GrSortType type, GrDrawItem * items) {
+    const u32  count = group.Count();
+    const auto fill = [&] {
+        for (u32 i = 0; i < count; ++i) items[i] = {MakeKey(*group.Data()[i], type), group.Data()[i]};
+    };
+    fill();
+    if (count < 2) return;
+    SortByKey(items, count);
+    if (type != SORT_FAR_FIRST || !HasEqualKeys(items, count)) return;
+    fill();
+    SortByDepth(items, count);
 }
 
 // All items of all groups, in the order of drawing.
-static const TArray<GrDrawKey> & SortGroups() {
-    static TArray<GrDrawKey> s_items;
+static const TArray<GrDrawItem> & SortGroups() {
+    static TArray<GrDrawItem> s_items;
     s_items.Clear();
     VERIFY(s_groups[GR_SORT_DEFAULT].IsEmpty());
     RankNearest();
-    for (u32 group = 1; group < GR_SORTS; ++group) {
-        const u32 first = s_items.Count();
-        const u32 count = s_groups[group].Count();
-        s_items.SetCount(first + count);
-        GrDrawKey * keys = s_items.Data() + first;
-        for (u32 i = 0; i < count; ++i) keys[i] = MakeKey(s_groups[group].Data()[i], s_sortType[group]);
-        Sort(keys, count);
-    }
+    for (u32 group = 1; group < GR_SORTS; ++group)
+        SortGroup(s_groups[group], s_sortType[group], s_items.AddUninit(s_groups[group].Count()));
     return s_items;
 }
 
@@ -191,11 +219,11 @@ static bool IsLit(const GrDevice & device, const GrSubmodel & item) {
 }
 
 // Gives lights to items from `first` on; where the slots are used up, the next batch begins.
-static u32 LightBatch(GrDevice * device, const TArray<GrDrawKey> & items, u32 first) {
+static u32 LightBatch(GrDevice * device, const TArray<GrDrawItem> & items, u32 first) {
     u32 usedSlots = 0;
     u32 at = first;
     for (; at < items.Count(); ++at) {
-        GrSubmodel & item = *items.Data()[at].item;
+        GrSubmodel & item = *items.Data()[at].submodel;
         item.lightMask = 0;
         if (!IsLit(*device, item)) continue;
         const GrModel & model = *item.model;
@@ -224,7 +252,7 @@ static void WriteDraw(GrDevice * device, const GrSubmodel & item, u32 sequence) 
     MemCopy(draw->Constants(), item.constants.Data(), bytes);
 }
 
-static void WriteBatch(GrDevice * device, const GrDrawKey * items, u32 count) {
+static void WriteBatch(GrDevice * device, const GrDrawItem * items, u32 count) {
     TArray<u8> & queue = device->m_queues.bytes[device->m_queues.Open(GR_QUEUE_FRAME)];
     const u32    start = queue.Count();
     u32          shader = DDI_INVALID_ID;
@@ -233,7 +261,7 @@ static void WriteBatch(GrDevice * device, const GrDrawKey * items, u32 count) {
     u32          sequence = 0;
     GrDeviceAllocCommand<DdiCmdBatch>(device);
     for (u32 i = 0; i < count; ++i) {
-        const GrSubmodel & item = *items[i].item;
+        const GrSubmodel & item = *items[i].submodel;
         if (std::exchange(shader, item.shaderId) != item.shaderId) {
             auto * select = GrDeviceAllocCommand<DdiCmdShader>(device);
             select->shader = item.shaderId;
@@ -266,7 +294,7 @@ void GrDeviceDrawModels(HGrDevice handle, u32 count, const HGrModel * models, u3
             model->AddToRender(device, shaderLevel, ALL_GROUPS, flags, s_groups);
     }
     FindNearestDepths(flags & GR_DRAW_KEEP_DEPTHS);
-    const TArray<GrDrawKey> & items = SortGroups();
+    const TArray<GrDrawItem> & items = SortGroups();
     for (u32 first = 0; first < items.Count();) {
         const u32 end = LightBatch(device, items, first);
         WriteBatch(device, items.Data() + first, end - first);
