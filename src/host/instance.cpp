@@ -1,0 +1,53 @@
+#include "host/instance.h"
+#include "host/file.h"
+#include "host/thread.h"
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+static constexpr char SHOWN = '1';
+static constexpr char NO_WINDOW = '0';
+
+static int s_listener = -1;
+static bool (*s_show)();
+
+static int OpenSocket(const char16_t * path, sockaddr_un * address) {
+    address->sun_family = AF_UNIX;
+    if (!HostPathToSystem(address->sun_path, sizeof(address->sun_path), path)) return -1;
+    return socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+}
+
+static u32 Answer(void *) {
+    for (;;) {
+        const int asker = accept4(s_listener, nullptr, nullptr, SOCK_CLOEXEC);
+        if (asker < 0) continue;
+        const char answer = s_show() ? SHOWN : NO_WINDOW;
+        send(asker, &answer, 1, MSG_NOSIGNAL);
+        close(asker);
+    }
+}
+
+bool HostInstanceAnswer(const char16_t * path, bool (*show)()) {
+    sockaddr_un address{};
+    s_listener = OpenSocket(path, &address);
+    s_show = show;
+    if (s_listener < 0) return false;
+    unlink(address.sun_path);  // an instance that was killed has left it there
+    if (bind(s_listener, reinterpret_cast<sockaddr *>(&address), sizeof(address)) || listen(s_listener, 4))
+        return false;
+    HostThread * thread = HostThreadCreate(Answer, nullptr, "Instance");
+    if (thread) HostThreadClose(thread);  // it runs until the process ends
+    return thread;
+}
+
+bool HostInstanceAsk(const char16_t * path) {
+    constexpr timeval PATIENCE = {2, 0};
+    sockaddr_un       address{};
+    const int         peer = OpenSocket(path, &address);
+    if (peer < 0) return false;
+    char answer = NO_WINDOW;
+    setsockopt(peer, SOL_SOCKET, SO_RCVTIMEO, &PATIENCE, sizeof(PATIENCE));
+    if (!connect(peer, reinterpret_cast<sockaddr *>(&address), sizeof(address))) recv(peer, &answer, 1, 0);
+    close(peer);
+    return answer == SHOWN;
+}
