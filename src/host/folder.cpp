@@ -57,7 +57,6 @@ static std::string FolderOf(HostKnownFolder folder) {
     case HOST_FOLDER_MENU: return DataFolder() + "/applications";
     case HOST_FOLDER_DATA: return DataFolder();
     case HOST_FOLDER_SETTINGS: return SettingsFolder();
-    case HOST_FOLDER_COMMON_DESKTOP:  // there is no desktop of everybody's
     case HOST_FOLDER_COMMON_MENU: return Variable("XDG_DATA_DIRS", "/usr/local/share") + "/applications";
     case HOST_FOLDER_COMMON_DATA: return Variable("XDG_DATA_DIRS", "/usr/local/share");
     case HOST_FOLDER_COMMON_SETTINGS: return Variable("XDG_CONFIG_DIRS", "/etc/xdg");

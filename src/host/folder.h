@@ -8,11 +8,10 @@
 enum HostKnownFolder : u32 {
     HOST_FOLDER_DOCUMENTS,
     HOST_FOLDER_DESKTOP,
-    HOST_FOLDER_MENU,            // the user's menu entries
-    HOST_FOLDER_DATA,            // the user's programs and their data
-    HOST_FOLDER_SETTINGS,        // the user's settings
-    HOST_FOLDER_COMMON_DESKTOP,  // for every user: writable to an administrator only
-    HOST_FOLDER_COMMON_MENU,
+    HOST_FOLDER_MENU,         // the user's menu entries
+    HOST_FOLDER_DATA,         // the user's programs and their data
+    HOST_FOLDER_SETTINGS,     // the user's settings
+    HOST_FOLDER_COMMON_MENU,  // for every user: writable to an administrator only
     HOST_FOLDER_COMMON_DATA,
     HOST_FOLDER_COMMON_SETTINGS,
     HOST_FOLDER_RUNTIME,  // of this login: sockets and locks

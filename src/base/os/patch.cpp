@@ -79,7 +79,7 @@ bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, 
     return true;
 }
 
-static bool ReadWhole(const char16_t * path, TArray<u8> * data) {
+bool OsPatchRead(const char16_t * path, TArray<u8> * data) {
     HostFile * file = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ);
     if (!file) return false;
     u64        bytes = 0;
@@ -94,7 +94,7 @@ static bool ReplaceProgram(const char16_t * image) {
     char16_t program[MAX_PATH];
     PathSetExt(program, image, u".exe", MAX_PATH);
     TArray<u8> data;
-    return ReadWhole(image, &data) && OsPatchWrite(program, data.Data(), data.Count()) &&
+    return OsPatchRead(image, &data) && OsPatchWrite(program, data.Data(), data.Count()) &&
            OsRelaunch(program, false);
 }
 

@@ -10,6 +10,9 @@
 #pragma once
 #include "host/types.h"
 
+template <class T>
+class TArray;
+
 // At start-up. False: a newer copy was started, and this process ends.
 bool OsPatchApply();
 
@@ -18,6 +21,7 @@ bool OsPatchApply();
 // nothing was changed. With the flag, "-image" joins the arguments.
 bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, bool imageFlag);
 
+bool OsPatchRead(const char16_t * path, TArray<u8> * data);
 // Replaces a program file, or makes it.
 bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes);
 bool OsRelaunch(const char16_t * program, bool imageFlag);

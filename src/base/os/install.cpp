@@ -1,0 +1,241 @@
+#include "base/os/install.h"
+#include "base/os/ansi.h"
+#include "base/os/installstep.h"
+#include "base/os/patch.h"
+#include "base/os/path.h"
+#include "base/rtl/log.h"
+#include "base/rtl/product.h"
+#include "base/rtl/str.h"
+#include "host/file.h"
+#include "host/folder.h"
+#include "host/program.h"
+#include "host/window.h"
+
+static const char * const * s_texts;
+static char16_t             s_productName[MAX_PATH];
+static char16_t             s_key[MAX_PATH];  // of the registry, in either root
+
+static constexpr char16_t MAKER_KEY[] = u"Software\\Velloran\\";
+static constexpr char16_t UNINSTALL_KEY[] = u"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\";
+
+// --- texts ---
+
+void InInitialize(const char * const (&texts)[IN_TEXTS]) {
+    ASSERT(!s_key[0]);
+    s_texts = texts;
+    InStrGetW(IN_TEXT_PRODUCT, MAX_PATH, s_productName);
+    StrPrintf(s_key, MAX_PATH, u"%s%s", MAKER_KEY, ProductGetName());
+}
+
+const char * InStrGet(u32 index) {
+    ASSERT(index < IN_TEXTS);
+    return s_texts[index];
+}
+
+char16_t * InStrGetW(u32 index, u32 chars, char16_t * dest) {
+    StrAnsiToWide(dest, InStrGet(index), chars);
+    return dest;
+}
+
+const char16_t * IInStrGetLocalizedGameName() { return s_productName; }
+
+// --- what the registry remembers ---
+
+struct ScopeRoot {
+    InScope scope;
+    HRegKey root;
+};
+static const ScopeRoot ROOTS[] = {
+    // the user's comes first
+    {IN_SCOPE_CURRENT_USER, REG_CURRENT_USER},
+    {IN_SCOPE_ALL_USERS, REG_LOCAL_MACHINE},
+};
+
+static InScope ReadString(const char16_t * value, u32 chars, char16_t * dest) {
+    ASSERT(s_key[0]);
+    *dest = 0;
+    for (const ScopeRoot & at : ROOTS) {
+        HRegKey key = OsRegOpenKey(at.root, s_key, REG_READ);
+        OsRegGetString(key, value, chars, dest);
+        OsRegCloseKey(key);
+        if (*dest) return at.scope;
+    }
+    return IN_SCOPE_NONE;
+}
+
+bool InGetInstallPath(u32 chars, char16_t * dest) {
+    ReadString(u"Path", chars, dest);
+    return PathFromString(dest, dest, chars);
+}
+
+void InGetCdPath(char16_t * dest, u32 chars) { ReadString(u"CD", chars, dest); }
+
+i32 InGetTerritory() {
+    ASSERT(s_key[0]);
+    for (const ScopeRoot & at : ROOTS) {
+        u32        territory;
+        HRegKey    key = OsRegOpenKey(at.root, s_key, REG_READ);
+        const bool found = OsRegGetDword(key, u"Territory", &territory);
+        OsRegCloseKey(key);
+        if (found) return static_cast<i32>(territory);
+    }
+    return -1;
+}
+
+// The key where the installation stands, for writing; null when there is none.
+static HRegKey OpenInstalledKey() {
+    char16_t      path[MAX_PATH];
+    const InScope scope = ReadString(u"Path", MAX_PATH, path);
+    for (const ScopeRoot & at : ROOTS)
+        if (at.scope == scope) return OsRegOpenKey(at.root, s_key, REG_WRITE);
+    return nullptr;
+}
+
+void InSetTerritory(u32 territory) {
+    HRegKey key = OpenInstalledKey();
+    OsRegSetDword(key, u"Territory", territory);
+    OsRegCloseKey(key);
+}
+
+void InSetChapterInstalled(u32 chapter) {
+    char16_t value[32];
+    StrPrintf(value, ArrayLength(value), u"Chapter %u", chapter);
+    HRegKey key = OpenInstalledKey();
+    OsRegSetString(key, value, u"1");
+    OsRegCloseKey(key);
+}
+
+void InGetUserDataPath(char16_t * dest, u32 chars) {
+    char16_t documents[MAX_PATH];
+    *dest = 0;
+    if (PathGetPersonalDir(documents, MAX_PATH)) PathCombine(dest, documents, s_productName, chars);
+}
+
+// --- menu entries ---
+
+// Inside the quotes of a command a few characters are marked, and '%' is doubled; the file's own rules then
+// double each mark.
+static std::string EntryForProgram(const char * name, const char16_t * program) {
+    char path[MAX_PATH * 4];
+    if (!HostPathToSystem(path, sizeof(path), program)) return {};
+    std::string command;
+    for (const char * at = path; *at; ++at) {
+        if (StrChrA("\"`$\\", *at)) command += "\\\\";
+        if (*at == '\\') command += '\\';
+        if (*at == '%') command += '%';
+        command += *at;
+    }
+    return std::string("[Desktop Entry]\nType=Application\nCategories=Game;\nName=") + name + "\nExec=\"" +
+           command + "\"\n";
+}
+
+static std::string EntryForPage(const char * name, const char * address) {
+    return std::string("[Desktop Entry]\nType=Link\nName=") + name + "\nURL=" + address + "\n";
+}
+
+struct Menu {
+    HostKnownFolder folder;
+    InScope         scope;
+    bool            isDesktop;  // no folder of its own there, and no pages
+};
+static constexpr Menu MENUS[] = {
+    {HOST_FOLDER_COMMON_MENU, IN_SCOPE_ALL_USERS, false},
+    {HOST_FOLDER_MENU, IN_SCOPE_CURRENT_USER, false},
+    {HOST_FOLDER_DESKTOP, IN_SCOPE_CURRENT_USER, true},
+};
+
+static void AddEntry(InSteps * steps, const char16_t * folder, InText name, std::string text, InScope scope) {
+    char16_t file[MAX_PATH];
+    char16_t path[MAX_PATH];
+    InStrGetW(name, MAX_PATH, file);
+    StrAppend(file, u".desktop", MAX_PATH);
+    PathCombine(path, folder, file, MAX_PATH);
+    steps->push_back(std::make_unique<CInFile>(path, std::move(text), scope, true));
+}
+
+static void AddMenu(InSteps * steps, const Menu & menu, const char16_t * program) {
+    char16_t folder[MAX_PATH];
+    if (!HostFolderGetKnown(menu.folder, folder, MAX_PATH)) return;
+    steps->push_back(std::make_unique<CInFolder>(folder, IN_FOLDER_STAYS, menu.scope, true));
+    if (!menu.isDesktop) {
+        PathCombine(folder, folder, s_productName, MAX_PATH);
+        steps->push_back(std::make_unique<CInFolder>(folder, IN_FOLDER_GOES, menu.scope, true));
+    }
+    AddEntry(steps, folder, IN_TEXT_PRODUCT, EntryForProgram(InStrGet(IN_TEXT_PRODUCT), program), menu.scope);
+    if (menu.isDesktop) return;
+    struct Page {
+        InText name;
+        InText address;
+    };
+    for (const Page & page :
+         {Page{IN_TEXT_WEB_NAME, IN_TEXT_WEB_ADDRESS}, Page{IN_TEXT_SUPPORT_NAME, IN_TEXT_SUPPORT_ADDRESS}})
+        AddEntry(steps, folder, page.name, EntryForPage(InStrGet(page.name), InStrGet(page.address)),
+                 menu.scope);
+}
+
+// --- the steps ---
+
+static void AddRegistry(InSteps * steps, const std::u16string & key, const std::u16string & value = {},
+                        const std::u16string & text = {}) {
+    for (const InScope scope : {IN_SCOPE_ALL_USERS, IN_SCOPE_CURRENT_USER})
+        steps->push_back(std::make_unique<CInRegistry>(scope, key, value, text));
+}
+
+// What the program itself writes beside its file.
+static void AddOldFiles(InSteps * steps, const char16_t * program) {
+    char16_t path[MAX_PATH];
+    for (const char16_t * ext : {u".dat", u".tmp"}) {
+        PathSetExt(path, program, ext, MAX_PATH);
+        steps->push_back(std::make_unique<CInOldFile>(path));
+    }
+    for (const char16_t * name : {u"Velloran.log", u"NetworkDiag.log", u"MemErr.log"}) {
+        PathGetDir(path, program, MAX_PATH);
+        PathCombine(path, path, name, MAX_PATH);
+        steps->push_back(std::make_unique<CInOldFile>(path));
+    }
+}
+
+InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const void * image, u32 bytes) {
+    InSteps  steps;
+    char16_t path[MAX_PATH];
+    PathGetDir(path, program, MAX_PATH);
+    steps.push_back(std::make_unique<CInFolder>(path, IN_FOLDER_GOES_WITH_PARENTS));
+    steps.push_back(std::make_unique<CInFile>(writePath, image, bytes));
+    AddRegistry(&steps, MAKER_KEY);
+    AddRegistry(&steps, s_key, u"Path", program);
+    PathGetModuleFile(path, MAX_PATH);
+    AddRegistry(&steps, s_key, u"Src", path);
+    for (const Menu & menu : MENUS) AddMenu(&steps, menu, program);
+
+    const std::u16string uninstallKey = std::u16string(UNINSTALL_KEY) + ProductGetName();
+    AddRegistry(&steps, uninstallKey);
+    AddRegistry(&steps, uninstallKey, u"DisplayName", s_productName);
+    AddRegistry(&steps, uninstallKey, u"UninstallString", std::u16string(u"\"") + program + u"\" -uninstall");
+    if (!image) AddOldFiles(&steps, program);
+    return steps;
+}
+
+bool InInstall(const void * image, u32 bytes, const char16_t * target, bool imageFlag) {
+    if (!HostProgramIsImage(image, bytes)) {
+        LogMsg(LOG_ERROR, "Install: the image is no program for this machine");
+        return false;
+    }
+    char16_t running[MAX_PATH];
+    char16_t writePath[MAX_PATH];
+    PathGetModuleFile(running, MAX_PATH);
+    StrCopy(writePath, target, MAX_PATH);
+    if (!StrCmpI(running, target)) PathSetExt(writePath, target, u".tmp", MAX_PATH);
+    if (!InApplySteps(InBuildSteps(target, writePath, image, bytes))) return false;
+    return OsPatchAndRelaunch(image, bytes, writePath, imageFlag);
+}
+
+void InUninstall() {
+    char16_t      program[MAX_PATH];
+    const InScope scope = ReadString(u"Path", MAX_PATH, program);
+    if (!PathFromString(program, program, MAX_PATH)) return;
+    InRemoveSteps(InBuildSteps(program, program, nullptr, 0), scope);
+    for (const ScopeRoot & at : ROOTS) OsRegDeleteKey(at.root, s_key);
+
+    char16_t text[256];
+    HostMessageBox(s_productName, InStrGetW(IN_TEXT_UNINSTALLED, ArrayLength(text), text));
+}

@@ -1,0 +1,172 @@
+#include "base/os/install.h"
+#include "base/os/installstep.h"
+#include "base/os/path.h"
+#include "host/file.h"
+#include "testlib/test.h"
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <map>
+
+namespace {
+
+constexpr const char * TEXTS[IN_TEXTS] = {
+    "Thalvenar",
+    "&Location",
+    "&Folders",
+    "Select",
+    "Invalid",
+    "Unable",
+    "OK",
+    "Cancel",
+    "C:\\usr",
+    "Thalvenar Web Site",
+    "Thalvenar Support",
+    "https://web.invalid/",
+    "https://web.invalid/support",
+    "%u %u",
+    "Uninstall Successful",
+};
+
+std::u16string Inside(const std::string & systemPath) {
+    char16_t path[MAX_PATH] = {};
+    HostPathFromSystem(path, MAX_PATH, systemPath.c_str());
+    return path;
+}
+
+struct Failure : CInStep {
+    Failure() : CInStep(IN_SCOPE_NONE, false) {}
+    bool Apply() override { return false; }
+    void Revert() override {}
+    void Remove() override {}
+};
+
+class Install : public testing::Test {
+protected:
+    Install() {
+        setenv("SDL_VIDEODRIVER", "offscreen", 1);
+        const std::pair<const char *, const char *> FOLDERS[] = {
+            {"HOME", "home"},           {"XDG_CONFIG_HOME", "home/config"}, {"XDG_DATA_HOME", "home/data"},
+            {"XDG_CONFIG_DIRS", "etc"}, {"XDG_DATA_DIRS", "share"},
+        };
+        for (const auto & [variable, folder] : FOLDERS) {
+            std::filesystem::create_directories(m_folder.File(folder));
+            setenv(variable, m_folder.File(folder).c_str(), 1);
+        }
+        for (const char * folder : {"home/data/applications", "share/applications", "home/Desktop", "games"})
+            std::filesystem::create_directories(m_folder.File(folder));
+        TestWriteFile(m_folder.File("games/other"), "stays", 5);
+        InInitialize(TEXTS);
+        m_program = Inside(m_folder.File("games/My $Games \"100%\"/Thalvenar.exe"));
+    }
+
+    // Everybody but an administrator finds the machine's folders closed.
+    void CloseMachineFolders() {
+        setenv("XDG_CONFIG_DIRS", m_folder.File("games/other/etc").c_str(), 1);
+        setenv("XDG_DATA_DIRS", m_folder.File("games/other/share").c_str(), 1);
+    }
+
+    // Every folder, file and registry line. The registry's own empty files are none of the program's.
+    std::map<std::string, std::string> Snapshot() const {
+        std::map<std::string, std::string> all;
+        for (const auto & entry : std::filesystem::recursive_directory_iterator(m_folder.Path())) {
+            const std::string name = entry.path().string().substr(m_folder.Path().size());
+            const bool  isRegistry = name.find("/config/") != name.npos || name.find("/etc/") != name.npos;
+            std::string content = "(folder)";
+            if (entry.is_regular_file()) {
+                const std::vector<u8> bytes = TestReadFile(entry.path().string());
+                content.assign(bytes.begin(), bytes.end());
+            }
+            if (!isRegistry || (entry.is_regular_file() && !content.empty())) all[name] = content;
+        }
+        return all;
+    }
+
+    bool Apply(const char * image, usize failAt = ~usize{0}) {
+        InSteps steps =
+            InBuildSteps(m_program.c_str(), m_program.c_str(), image, static_cast<u32>(std::strlen(image)));
+        m_steps = steps.size();
+        if (failAt <= steps.size())
+            steps.insert(steps.begin() + static_cast<iptr>(failAt), std::make_unique<Failure>());
+        return InApplySteps(steps);
+    }
+
+    const TestFolder m_folder;
+    std::u16string   m_program;
+    usize            m_steps = 0;
+};
+
+TEST_F(Install, AFailureAtAnyStepTakesBackAll) {
+    for (const bool older : {false, true}) {
+        if (older) {
+            CloseMachineFolders();
+            ASSERT_TRUE(Apply("the older program"));
+        }
+        const auto before = Snapshot();
+        usize      step = 0;
+        do {
+            ASSERT_FALSE(Apply("the program", step));
+            ASSERT_EQ(Snapshot(), before) << "step " << step << " older " << older;
+        } while (++step <= m_steps);
+    }
+    InUninstall();
+}
+
+TEST_F(Install, UninstallLeavesNothing) {
+    const auto before = Snapshot();
+    for (const bool machine : {true, false}) {
+        if (!machine) CloseMachineFolders();
+        ASSERT_TRUE(Apply("the program"));
+        char16_t path[MAX_PATH];
+        EXPECT_TRUE(InGetInstallPath(MAX_PATH, path));
+        EXPECT_EQ(path, m_program);
+        EXPECT_EQ(InGetTerritory(), -1);
+        InSetTerritory(3);
+        InSetChapterInstalled(2);
+        EXPECT_EQ(InGetTerritory(), 3);
+        const std::string menu =
+            machine ? "/share/applications/Thalvenar/" : "/home/data/applications/Thalvenar/";
+        const auto installed = Snapshot();
+        EXPECT_EQ(installed.count(menu + "Thalvenar.desktop"), 1u);
+        EXPECT_EQ(installed.count(menu + "Thalvenar Web Site.desktop"), 1u);
+        EXPECT_EQ(installed.count("/home/Desktop/Thalvenar.desktop"), machine ? 0u : 1u);
+        TestWriteFile(m_folder.File("games/My $Games \"100%\"/Thalvenar.dat"), "content", 7);
+        InUninstall();
+        EXPECT_EQ(Snapshot(), before);
+        EXPECT_FALSE(InGetInstallPath(MAX_PATH, path));
+    }
+    InUninstall();  // nothing is there
+    InSetTerritory(3);
+    EXPECT_EQ(InGetTerritory(), -1);
+}
+
+// The command of a menu entry is quoted like one of the shell, with doubled marks and percent signs.
+TEST_F(Install, MenuEntryStartsTheProgram) {
+    ASSERT_TRUE(Apply("#!/bin/sh\nprintf started\n"));
+    const std::string entry = Snapshot()["/share/applications/Thalvenar/Thalvenar.desktop"];
+    const usize       start = entry.find("\nExec=") + 6;
+    std::string       command;
+    for (usize i = start; entry[i] != '\n'; ++i) {
+        if ((entry[i] == '\\' || entry[i] == '%') && entry[i + 1] == entry[i]) ++i;
+        command += entry[i];
+    }
+    FILE * output = popen(command.c_str(), "r");
+    char   text[16] = {};
+    EXPECT_EQ(std::fread(text, 1, sizeof(text) - 1, output), 7u);
+    pclose(output);
+    EXPECT_STREQ(text, "started");
+    InUninstall();
+}
+
+TEST_F(Install, RefusesWhatIsNoProgram) {
+    const auto before = Snapshot();
+    EXPECT_FALSE(InInstall("no program", 10, m_program.c_str(), false));
+    EXPECT_EQ(Snapshot(), before);
+    EXPECT_ASSERT(InStrGet(IN_TEXTS));
+    EXPECT_ASSERT(InInitialize(TEXTS));
+    char16_t path[MAX_PATH];
+    InGetUserDataPath(path, MAX_PATH);
+    EXPECT_EQ(path, Inside(m_folder.File("home/Documents/Thalvenar")));
+}
+
+}  // namespace
