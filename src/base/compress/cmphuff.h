@@ -44,7 +44,7 @@ inline u32           HuffExtraBits(u32 entry) { return entry >> 6 & 31; }
 static constexpr u32 HUFF_NO_CODE = HUFF_SKIP_MASK;  // the entry of bits that no code begins with
 
 struct HuffDecodeTable {
-    static constexpr u32 DIRECT_BITS = 11;
+    static constexpr u32 DIRECT_BITS = 10;
     struct LongCodes {  // those of one length beyond DIRECT_BITS
         u32 lowest;     // the lowest code, its first bit on top
         u32 last;       // where its entry stands in longEntries
