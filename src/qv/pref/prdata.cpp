@@ -1,0 +1,357 @@
+#include "qv/pref/prdata.h"
+#include "base/archive/file.h"
+#include "base/rtl/bitio.h"
+#include "base/rtl/log.h"
+#include "base/rtl/rtlmath.h"
+#include "base/rtl/str.h"
+#include "base/services/profile.h"
+#include "qv/pref/prrecord.h"
+#include "qv/pref/prstore.h"
+#include "qv/pref/prupgrade.h"
+
+// --- Masks of ids, in whole words
+
+static constexpr u32 MASK_BYTES_MAX = 16;  // ids stay below 128
+
+struct IdMask {
+    u8 bits[MASK_BYTES_MAX] = {};
+    u8 bytes = 0;
+
+    void Add(u32 id) {
+        ASSERT(id / 8 < MASK_BYTES_MAX);
+        bits[id / 8] |= static_cast<u8>(1u << id % 8);
+        bytes = std::max(bytes, static_cast<u8>(4 * (id / 32 + 1)));
+    }
+};
+
+// --- Windows
+//
+// What is stored of an edge pair is a position and a size, in one byte each when they are small.
+
+static constexpr u32 ENTRY_SHOWN = 1;
+static constexpr u32 ENTRY_EDGES = 0x1E;  // the record's edge flags, one bit lower
+static constexpr u32 ENTRY_SHORT_X = 0x20;
+static constexpr u32 ENTRY_SHORT_Y = 0x40;
+
+struct EdgePair {
+    i16 position;
+    u16 size;
+
+    bool IsShort() const { return size < 0xFF && position > -0x7F && position < 0x7F; }
+};
+
+// a and b: the first and second edge. fromFirst, fromSecond: both count from that side; else each from its own.
+static EdgePair PackEdges(f32 first, f32 second, bool fromFirst, bool fromSecond) {
+    const i32 a = MathRoundToInt(first), b = MathRoundToInt(second);
+    const i16 size = static_cast<i16>(fromFirst ? b - a : fromSecond ? a - b : a + b);
+    return {static_cast<i16>(!fromFirst && fromSecond ? b : a), static_cast<u16>(std::max<i16>(size, 0))};
+}
+
+static void UnpackEdges(EdgePair pair, bool fromFirst, bool fromSecond, f32 * first, f32 * second) {
+    const f32 position = pair.position, size = pair.size;
+    *first = !fromFirst && fromSecond ? position + size : position;
+    *second = fromFirst ? position + size : fromSecond ? position : size - position;
+}
+
+static void WriteEdges(PrefWriter * writer, EdgePair pair) {
+    if (pair.IsShort()) {
+        writer->Write(static_cast<i8>(pair.position));
+        writer->Write(static_cast<u8>(pair.size));
+    } else {
+        writer->Write(pair.position);
+        writer->Write(pair.size);
+    }
+}
+
+static EdgePair ReadEdges(PrefReader * reader, bool isShort) {
+    EdgePair pair;
+    pair.position = isShort ? reader->Read<i8>() : reader->Read<i16>();
+    pair.size = isShort ? reader->Read<u8>() : reader->Read<u16>();
+    return pair;
+}
+
+// A window in its default place has no rectangle of its own: it is stored as an empty one.
+static void WriteWindow(PrefWriter * writer, const PrefWindow & window) {
+    const u32 flags = window.flags;
+    EdgePair  x = {}, y = {};
+    if (!(flags & PREF_WINDOW_DEFAULT)) {
+        x = PackEdges(window.x1, window.x2, flags & PREF_WINDOW_LEFT, flags & PREF_WINDOW_RIGHT);
+        y = PackEdges(window.y1, window.y2, flags & PREF_WINDOW_TOP, flags & PREF_WINDOW_BOTTOM);
+    }
+    writer->Write(static_cast<u8>((flags & PREF_WINDOW_SHOWN) | (flags >> 1 & ENTRY_EDGES) |
+                                  (x.IsShort() ? ENTRY_SHORT_X : 0) | (y.IsShort() ? ENTRY_SHORT_Y : 0)));
+    WriteEdges(writer, x);
+    WriteEdges(writer, y);
+}
+
+static PrefWindow ReadWindow(PrefReader * reader) {
+    const u32      entry = reader->Read<u8>();
+    const EdgePair x = ReadEdges(reader, entry & ENTRY_SHORT_X), y = ReadEdges(reader, entry & ENTRY_SHORT_Y);
+    PrefWindow     window = {(entry & ENTRY_SHOWN) | (entry & ENTRY_EDGES) << 1, 0, 0, 0, 0};
+    if (!x.size && !y.size) {
+        window.flags = (entry & ENTRY_SHOWN) | PREF_WINDOW_DEFAULT;
+        return window;
+    }
+    UnpackEdges(x, window.flags & PREF_WINDOW_LEFT, window.flags & PREF_WINDOW_RIGHT, &window.x1, &window.x2);
+    UnpackEdges(y, window.flags & PREF_WINDOW_TOP, window.flags & PREF_WINDOW_BOTTOM, &window.y1, &window.y2);
+    return window;
+}
+
+// --- Items
+
+static void WriteMask(PrefWriter * writer, const IdMask & mask) {
+    writer->Write(mask.bytes);
+    writer->Copy(mask.bits, mask.bytes);
+}
+
+static void WriteFlags(PrefWriter * writer, u32 location) {
+    IdMask present, set;
+    for (u32 pref = 0; pref < PREF_FLAGS; ++pref) {
+        if (s_flagInfo[pref].location != location) continue;
+        present.Add(s_flagInfo[pref].id);
+        if (PrefGetFlag(pref)) set.Add(s_flagInfo[pref].id);
+    }
+    WriteMask(writer, present);
+    writer->Copy(set.bits, present.bytes);
+}
+
+static bool ReadFlags(PrefReader * reader, u32 location) {
+    const u8   bytes = reader->Read<u8>();
+    const u8 * present = reader->Take(bytes);
+    const u8 * set = reader->Take(bytes);
+    if (!set) return false;
+    for (u32 id = 0; id < 8u * bytes; ++id) {
+        const u32 pref = PrefMaskHas(present, id) ? PrefFindById(s_flagInfo, location, id) : PREF_FLAGS;
+        if (pref < PREF_FLAGS) PrefStoreFlag(pref, PrefMaskHas(set, id));
+    }
+    return true;
+}
+
+static void WriteKeys(PrefWriter * writer) {
+    const u32 *keyMap = PrefGetKeyMap(), *defaultMap = ConstKeyGetDefaultMap();
+    u16        count = 0;
+    for (u32 slot = 0; slot < KEYS; ++slot) count += keyMap[slot] != defaultMap[slot];
+    writer->Write(count);
+    for (u32 slot = 0; slot < KEYS; ++slot) {
+        if (keyMap[slot] == defaultMap[slot]) continue;
+        ASSERT(keyMap[slot] <= 0xFFFF);
+        writer->Write(static_cast<u16>(slot));
+        writer->Write(static_cast<u16>(keyMap[slot]));
+    }
+}
+
+template <class T>  // u8 in old records
+static bool ReadKeys(PrefReader * reader, u32 location) {
+    u32 keyMap[KEYS];
+    MemCopy(keyMap, PrefGetKeyMap(), sizeof(keyMap));
+    bool isWhole = true;
+    for (u32 count = reader->Read<T>(); count && isWhole; --count) {
+        const u32 slot = reader->Read<T>(), value = reader->Read<T>();
+        isWhole = !reader->HasFailed() && slot < KEYS;
+        if (isWhole) keyMap[slot] = value;
+    }
+    if (location == PREF_LOCATION_ACCT) PrefStoreKeyMap(keyMap);
+    return isWhole;
+}
+
+static void WriteStrings(PrefWriter * writer, u32 location) {
+    for (u32 pref = 0; pref < PREF_STRINGS; ++pref) {
+        if (s_stringInfo[pref].location != location) continue;
+        const char16_t * text = PrefGetString(pref);
+        const u32        length = std::min(StrLen(text), 0xFFu - 1);  // with the terminator it fits a byte
+        writer->Write(static_cast<u8>(length + 1));
+        for (u32 i = 0; i < length; ++i) writer->Write(text[i]);
+        writer->Write(u'\0');
+    }
+}
+
+static bool ReadStrings(PrefReader * reader, u32 location) {
+    for (u32 pref = 0; pref < PREF_STRINGS; ++pref) {
+        if (s_stringInfo[pref].location != location) continue;
+        const u32  length = reader->Read<u8>();
+        const u8 * data = reader->Take(length * sizeof(char16_t));
+        if (!data) return false;
+        char16_t text[0xFF + 1] = {};  // ends there, whether or not the record ends it
+        MemCopy(text, data, length * sizeof(char16_t));
+        if (length) PrefStoreString(pref, text);
+    }
+    return true;
+}
+
+static void WriteValues(PrefWriter * writer, u32 location) {
+    IdMask mask;
+    for (const PrefValueInfo & info : s_valueInfo)
+        if (info.location == location) mask.Add(info.id);
+    WriteMask(writer, mask);
+    BitWriter bits;
+    BitWriterInitArray(&bits, writer->Output());
+    for (u32 id = 0; id < 8u * mask.bytes; ++id) {
+        if (!PrefMaskHas(mask.bits, id)) continue;
+        const u32 value = PrefGetValueStored(PrefFindById(s_valueInfo, location, id));
+        u32       width = 0;  // 4 bits, and twice as many for each step; the top one stays 0, but in 32
+        while (width < 3 && value >> ((4 << width) - 1)) ++width;
+        BitWriterWrite(&bits, 2, width);
+        BitWriterWrite(&bits, 4 << width, value);
+    }
+    BitWriterFlush(&bits);
+}
+
+static bool ReadValues(PrefReader * reader, u32 location) {
+    const u8   bytes = reader->Read<u8>();
+    const u8 * mask = reader->Take(bytes);
+    if (!mask) return false;
+    BitReader bits;
+    BitReaderInit(&bits, reader->At(), reader->Left());
+    for (u32 id = 0; id < 8u * bytes; ++id) {
+        if (!PrefMaskHas(mask, id)) continue;
+        const u32 width = BitReaderRead(&bits, 2);
+        const u32 value = BitReaderRead(&bits, 4 << width);
+        if (bits.error) return false;
+        const u32 pref = PrefFindById(s_valueInfo, location, id);
+        if (pref < PREF_VALUES) PrefLoadValue(pref, value);
+    }
+    reader->Take(BitReaderBytesRead(bits));
+    return true;
+}
+
+static void WriteWindows(PrefWriter * writer, u32 location) {
+    IdMask mask;
+    for (u32 pref = 0; pref < PREF_WINDOWS; ++pref)
+        if (s_windowInfo[pref].location == location && !PrefIsWindowDefault(pref))
+            mask.Add(s_windowInfo[pref].id);
+    WriteMask(writer, mask);
+    for (u32 id = 0; id < 8u * mask.bytes; ++id) {
+        if (!PrefMaskHas(mask.bits, id)) continue;
+        PrefWindow window;
+        PrefGetWindow(PrefFindById(s_windowInfo, location, id), &window);
+        WriteWindow(writer, window);
+    }
+}
+
+static bool ReadWindows(PrefReader * reader, u32 location) {
+    const u8   bytes = reader->Read<u8>();
+    const u8 * mask = reader->Take(bytes);
+    if (!mask) return false;
+    for (u32 id = 0; id < 8u * bytes; ++id) {
+        if (!PrefMaskHas(mask, id)) continue;
+        const PrefWindow window = ReadWindow(reader);
+        if (reader->HasFailed()) return false;
+        const u32 pref = PrefFindById(s_windowInfo, location, id);
+        if (pref < PREF_WINDOWS) PrefStoreWindow(pref, window);
+    }
+    return true;
+}
+
+// --- Records
+
+void PrefDataBuild(u32 location, TArray<u8> * record) {
+    ASSERT(location == PREF_LOCATION_ACCT || location == PREF_LOCATION_CHAR);
+    const bool isAccount = location == PREF_LOCATION_ACCT;
+    PrefWriter writer(record);
+    writer.Write(isAccount ? PREF_VERSION_ACCT : PREF_VERSION_CHAR);
+    const auto item = [&](char tag, auto write) {
+        writer.Begin(tag);
+        write();
+        writer.End();
+    };
+    item('f', [&] { WriteFlags(&writer, location); });
+    if (isAccount) item('K', [&] { WriteKeys(&writer); });
+    item('s', [&] { WriteStrings(&writer, location); });
+    item('v', [&] { WriteValues(&writer, location); });
+    item('w', [&] { WriteWindows(&writer, location); });
+}
+
+static bool ReadItem(PrefReader * reader, u32 location) {
+    const char tag = static_cast<char>(reader->Read<u8>());
+    const u16  bytes = reader->Read<u16>();
+    if (reader->HasFailed()) return false;
+    switch (tag) {
+    case 'f': return ReadFlags(reader, location);
+    case 'K': return ReadKeys<u16>(reader, location);
+    case 'k': return ReadKeys<u8>(reader, location);
+    case 's': return ReadStrings(reader, location);
+    case 'v': return ReadValues(reader, location);
+    case 'w': return ReadWindows(reader, location);
+    default: return reader->Take(bytes) != nullptr;
+    }
+}
+
+// Windows that got another shape since the version that the record came in.
+static void ResetChangedWindows(u32 version) {
+    static constexpr struct {
+        u32 version;
+        u32 pref;
+    } CHANGED[] = {{4, 18}, {4, 56}, {5, 7}, {6, 73}, {7, 55}};
+    for (const auto & row : CHANGED)
+        if (row.version == version) PrefStoreDefaultWindow(row.pref);
+}
+
+void PrefDataLoad(u32 location, u32 bytes, const void * data) {
+    ASSERT(location == PREF_LOCATION_ACCT || location == PREF_LOCATION_CHAR);
+    const bool isAccount = location == PREF_LOCATION_ACCT;
+    const u32  present = isAccount ? PREF_VERSION_ACCT : PREF_VERSION_CHAR;
+    if (!data || bytes < sizeof(u16)) return;
+    const u32  version = MemLoad<u16>(data);
+    TArray<u8> record;
+    const u32  reached = isAccount ? PrefUpgradeAccount(version, bytes, data, &record)
+                                   : PrefUpgradeCharacter(version, bytes, data, &record);
+    if (reached != present) return;
+
+    PrefReader reader(record.Data(), record.Count());
+    reader.Read<u16>();
+    while (reader.Left())
+        if (!ReadItem(&reader, location)) return;
+    if (isAccount) ResetChangedWindows(version);
+}
+
+// --- The local profile
+
+static constexpr const char16_t * SECTION = u"Prefs";
+static constexpr u32              PROFILE_FILE_ID = 3;
+
+// Calls back with the row number of each local preference.
+template <class Table, class Proc>
+static void ForEachLocal(const Table & table, Proc proc) {
+    for (u32 pref = 0; pref < std::size(table); ++pref)
+        if (table[pref].location == PREF_LOCATION_LOCAL) proc(pref, table[pref].name);
+}
+
+void PrefLoadLocal() {
+    const HProfile profile = ProfileCreate();
+    char16_t       path[FILE_ID_MAX_PATH];
+    FileIdToPath(PROFILE_FILE_ID, path);
+    if (ProfileAddFile(profile, path)) {
+        const auto read = [&](const char16_t * name, u32 present) {
+            return ProfileGetUnsigned(profile, SECTION, name, present);
+        };
+        ForEachLocal(s_flagInfo,
+                     [&](u32 pref, auto name) { PrefStoreFlag(pref, read(name, PrefGetFlag(pref))); });
+        ForEachLocal(s_enumInfo, [&](u32 pref, auto name) {
+            PrefStoreEnumIndex(pref, read(name, PrefGetEnumIndex(pref)));
+        });
+        ForEachLocal(s_valueInfo,
+                     [&](u32 pref, auto name) { PrefLoadValue(pref, read(name, PrefGetValueStored(pref))); });
+        ForEachLocal(s_stringInfo, [&](u32 pref, auto name) {
+            PrefStoreString(pref, ProfileGetString(profile, SECTION, name, PrefGetString(pref)));
+        });
+    }
+    HandleClose(profile);
+}
+
+bool PrefSaveLocal() {
+    const HProfile profile = ProfileCreate();
+    const auto     write = [&](const char16_t * name, u32 value) {
+        ProfileSetUnsigned(profile, SECTION, name, value);
+    };
+    ForEachLocal(s_flagInfo, [&](u32 pref, auto name) { write(name, PrefGetFlag(pref) != 0); });
+    ForEachLocal(s_enumInfo, [&](u32 pref, auto name) { write(name, PrefGetEnumIndex(pref)); });
+    ForEachLocal(s_valueInfo, [&](u32 pref, auto name) { write(name, PrefGetValue(pref)); });
+    ForEachLocal(s_stringInfo,
+                 [&](u32 pref, auto name) { ProfileSetString(profile, SECTION, name, PrefGetString(pref)); });
+    char16_t path[FILE_ID_MAX_PATH];
+    FileIdToPath(PROFILE_FILE_ID, path);
+    const bool isSaved = ProfileSave(profile, path);
+    if (!isSaved) LogMsg(LOG_ERROR, "Failed to write preferences file to archive.");
+    HandleClose(profile);
+    return isSaved;
+}

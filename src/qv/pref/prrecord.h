@@ -1,0 +1,65 @@
+// prrecord.h - reading and writing the bytes of preference records.
+//
+// The reader takes what a server sent: it never leaves its bytes, and after the first thing that is not there
+// everything else is missing too.
+#pragma once
+#include "base/rtl/array.h"
+
+class PrefReader {
+public:
+    PrefReader(const void * data, u32 bytes) : m_at(static_cast<const u8 *>(data)), m_end(m_at + bytes) {}
+
+    u32        Left() const { return static_cast<u32>(m_end - m_at); }
+    const u8 * At() const { return m_at; }
+    bool       HasFailed() const { return m_hasFailed; }
+
+    const u8 * Take(u32 bytes) {  // null when they are not there
+        if (m_hasFailed || bytes > Left()) {
+            m_hasFailed = true;
+            return nullptr;
+        }
+        m_at += bytes;
+        return m_at - bytes;
+    }
+    template <class T>
+    T Read() {  // 0 when it is not there
+        const u8 * data = Take(sizeof(T));
+        return data ? MemLoad<T>(data) : T{};
+    }
+
+private:
+    const u8 * m_at;
+    const u8 * m_end;
+    bool       m_hasFailed = false;
+};
+
+class PrefWriter {
+public:
+    explicit PrefWriter(TArray<u8> * output) : m_output(output) {}
+
+    template <class T>
+    void Write(T value) {
+        MemStore(m_output->AddUninit(sizeof(T)), value);
+    }
+    void Copy(const u8 * data, u32 bytes) { m_output->AddArray(data, bytes); }
+
+    // An item: its letter, the length of the rest, the rest.
+    void Begin(char tag) {
+        Write<u8>(static_cast<u8>(tag));
+        Write<u16>(0);
+        m_itemStart = m_output->Count();
+    }
+    void End() {
+        const u32 bytes = m_output->Count() - m_itemStart;
+        ASSERT(bytes <= 0xFFFF);
+        MemStore(&(*m_output)[m_itemStart - sizeof(u16)], static_cast<u16>(bytes));
+    }
+    TArray<u8> * Output() const { return m_output; }
+
+private:
+    TArray<u8> * m_output;
+    u32          m_itemStart = 0;
+};
+
+// Bits by id, low ones first.
+inline bool PrefMaskHas(const u8 * mask, u32 id) { return mask[id / 8] >> id % 8 & 1; }

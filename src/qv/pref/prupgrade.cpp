@@ -1,0 +1,173 @@
+#include "qv/pref/prupgrade.h"
+#include "base/services/upgrade.h"
+#include "qv/pref/prconst.h"
+#include "qv/pref/prrecord.h"
+
+// Each step reads a whole record and writes that of the next version. An item that its version did not have
+// makes the step fail.
+using UpgradeItem = bool (*)(char tag, PrefReader * reader, PrefWriter * writer);
+
+static bool UpgradeItems(u32 bytes, const void * data, TArray<u8> * output, UpgradeItem item) {
+    PrefReader reader(data, bytes);
+    PrefWriter writer(output);
+    writer.Write<u16>(static_cast<u16>(reader.Read<u16>() + 1));
+    while (reader.Left()) {
+        const char tag = static_cast<char>(reader.Read<u8>());
+        if (!item(tag, &reader, &writer) || reader.HasFailed()) return false;
+    }
+    return !reader.HasFailed();
+}
+
+// Pairs of bytes behind their count: the old key map.
+static bool CopyKeys(PrefReader * reader, PrefWriter * writer) {
+    const u8   count = reader->Read<u8>();
+    const u8 * pairs = reader->Take(2u * count);
+    if (!pairs) return false;
+    writer->Write<u8>(count);
+    writer->Copy(pairs, 2u * count);
+    return true;
+}
+
+static bool SameItems(u32 bytes, const void * data, void *, TArray<u8> * output) {
+    if (bytes < sizeof(u16)) return false;
+    output->AddArray(static_cast<const u8 *>(data), bytes);
+    MemStore(output->Data(), static_cast<u16>(MemLoad<u16>(data) + 1));
+    return true;
+}
+
+// --- The account's
+
+static bool AccountFrom1(u32 bytes, const void * data, void *, TArray<u8> * output) {
+    return UpgradeItems(bytes, data, output, [](char tag, PrefReader * reader, PrefWriter * writer) {
+        writer->Write<u8>(static_cast<u8>(tag));
+        if (tag == 'k') return CopyKeys(reader, writer);
+        if (tag != 'f') return false;
+        const u16 flags = reader->Read<u16>();
+        writer->Write<u16>(0x0078);  // which flags there are; one changed its sense
+        writer->Write<u16>(static_cast<u16>((flags & 0x38) | (~flags & 0x40)));
+        return true;
+    });
+}
+
+static bool AccountFrom2(u32 bytes, const void * data, void *, TArray<u8> * output) {
+    return UpgradeItems(bytes, data, output, [](char tag, PrefReader * reader, PrefWriter * writer) {
+        writer->Write<u8>(static_cast<u8>(tag));
+        if (tag == 'k') return CopyKeys(reader, writer);
+        if (tag != 'f') return false;
+        writer->Write<u8>(sizeof(u16));
+        writer->Write(reader->Read<u32>());  // mask and values
+        return true;
+    });
+}
+
+// Some windows that used to open by themselves stay closed from now on.
+static constexpr u32 FIRST_CLOSED_WINDOW = 44;
+static constexpr u32 LAST_CLOSED_WINDOW = 72;
+
+static bool CloseWindows(PrefReader * reader, PrefWriter * writer) {
+    constexpr u8 SHOWN = 1, SHORT_X = 0x20, SHORT_Y = 0x40;
+    const u8     maskBytes = reader->Read<u8>();
+    const u8 *   mask = reader->Take(maskBytes);
+    if (!mask) return false;
+    writer->Write<u8>(maskBytes);
+    writer->Copy(mask, maskBytes);
+    for (u32 id = 0; id < 8u * maskBytes; ++id) {
+        if (!PrefMaskHas(mask, id)) continue;
+        const u32  pref = PrefFindById(s_windowInfo, PREF_LOCATION_ACCT, id);
+        const u8   flags = reader->Read<u8>();
+        const u32  pairBytes = (flags & SHORT_X ? 2 : 4) + (flags & SHORT_Y ? 2 : 4);
+        const u8 * pairs = reader->Take(pairBytes);
+        if (!pairs) return false;
+        const bool isClosed = pref >= FIRST_CLOSED_WINDOW && pref <= LAST_CLOSED_WINDOW;
+        writer->Write<u8>(isClosed ? flags & ~SHOWN : flags);
+        writer->Copy(pairs, pairBytes);
+    }
+    return true;
+}
+
+static bool AccountFrom3(u32 bytes, const void * data, void *, TArray<u8> * output) {
+    return UpgradeItems(bytes, data, output, [](char tag, PrefReader * reader, PrefWriter * writer) {
+        bool isKnown = false;
+        writer->Begin(tag);
+        if (tag == 'w') {
+            isKnown = CloseWindows(reader, writer);
+        } else if (tag == 'k' || tag == 's') {  // both are pairs of bytes
+            isKnown = CopyKeys(reader, writer);
+        } else if (tag == 'f') {
+            const u8   maskBytes = reader->Read<u8>();
+            const u8 * masks = reader->Take(2u * maskBytes);
+            isKnown = masks != nullptr;
+            writer->Write<u8>(maskBytes);
+            if (masks) writer->Copy(masks, 2u * maskBytes);
+        }
+        writer->End();
+        return isKnown;
+    });
+}
+
+u32 PrefUpgradeAccount(u32 version, u32 bytes, const void * data, TArray<u8> * output) {
+    static constexpr VersionUpgradeProc STEPS[PREF_VERSION_ACCT] = {
+        nullptr, AccountFrom1, AccountFrom2, AccountFrom3, SameItems, SameItems, SameItems, SameItems};
+    return VersionUpgrade(bytes, data, version, PREF_VERSION_ACCT, STEPS, nullptr, output);
+}
+
+// --- The character's
+
+static bool CharacterFrom2(u32 bytes, const void * data, void *, TArray<u8> * output) {
+    PrefReader reader(data, bytes);
+    PrefWriter writer(output);
+    writer.Write<u16>(static_cast<u16>(reader.Read<u16>() + 1));
+    const u8 flags = reader.Read<u8>();
+    if (reader.HasFailed()) return false;
+    writer.Write<u8>('f');
+    writer.Write<u16>(static_cast<u16>((flags & 7) << 3));
+    const u32 pairs = reader.Left() / 2;
+    if (!pairs) return true;
+    if (pairs > 0xFF) return false;
+    writer.Write<u8>('k');
+    writer.Write<u8>(static_cast<u8>(pairs));
+    writer.Copy(reader.At(), 2 * pairs);
+    return true;
+}
+
+static bool CharacterFrom3(u32 bytes, const void * data, void *, TArray<u8> * output) {
+    return UpgradeItems(bytes, data, output, [](char tag, PrefReader * reader, PrefWriter * writer) {
+        writer->Write<u8>(static_cast<u8>(tag));
+        if (tag == 'k') return CopyKeys(reader, writer);
+        if (tag != 'f') return false;
+        const u16 flags = reader->Read<u16>();
+        writer->Write(flags);  // present are those that are set
+        writer->Write(flags);
+        return true;
+    });
+}
+
+// Keys and windows went over to the account.
+static bool CharacterFrom4(u32 bytes, const void * data, void *, TArray<u8> * output) {
+    return UpgradeItems(bytes, data, output, [](char tag, PrefReader * reader, PrefWriter * writer) {
+        constexpr u8 SHORT_X = 0x20, SHORT_Y = 0x40;
+        switch (tag) {
+        case 'f':
+            writer->Begin('f');
+            writer->Write<u8>(sizeof(u16));
+            writer->Write(reader->Read<u32>());
+            writer->End();
+            return true;
+        case 'k': return reader->Take(2u * reader->Read<u8>()) != nullptr;
+        case 'w':
+            for (u32 count = reader->Read<u8>(); count; --count) {
+                reader->Read<u8>();  // the id
+                const u8 flags = reader->Read<u8>();
+                reader->Take((flags & SHORT_X ? 2u : 4u) + (flags & SHORT_Y ? 2u : 4u));
+            }
+            return true;
+        }
+        return false;
+    });
+}
+
+u32 PrefUpgradeCharacter(u32 version, u32 bytes, const void * data, TArray<u8> * output) {
+    static constexpr VersionUpgradeProc STEPS[PREF_VERSION_CHAR] = {nullptr, nullptr, CharacterFrom2,
+                                                                    CharacterFrom3, CharacterFrom4};
+    return VersionUpgrade(bytes, data, version, PREF_VERSION_CHAR, STEPS, nullptr, output);
+}

@@ -1,0 +1,92 @@
+#include "fakes.h"
+#include "base/os/exetime.h"
+#include "base/os/sysinfo.h"
+#include "engine/event/event.h"
+#include "engine/gr/grdev.h"
+
+PrefFakes g_fakes;
+
+void FrameBroadcastMsg(u32 message, const void * data, u32) {
+    ++g_fakes.messages;
+    g_fakes.lastMessage = message;
+    g_fakes.lastChange = *static_cast<const PrefChange *>(data);
+}
+void FrameSetKeyRemap(u32 count, const u32 *) { ASSERT(count == KEYS); }
+
+void UiPrefGetMapping(u32 pref, const PrefMapping ** table, u32 * count) {
+    static constexpr PrefMapping MAPPING[] = {{1, 20}, {2, 30}, {3, 3}};
+    ASSERT(pref == PREF_VALUE_AUTO_TOURN_PARTY_SORT ||
+           (pref >= PREF_VALUE_SKILL_LIST_FILTER_RARITY && pref <= PREF_VALUE_SKILL_LIST_VIEW_MODE));
+    *table = MAPPING;
+    *count = ArrayLength(MAPPING);
+}
+
+u32  GcGetAccountTerritory() { return g_fakes.territory; }
+bool GcSendAccountPrefs(u32 bytes, const void * record) {
+    EXPECT_LE(bytes, 2048u);
+    g_fakes.accountRecord.assign(static_cast<const u8 *>(record), static_cast<const u8 *>(record) + bytes);
+    return true;
+}
+void CharSendPrefs(u32 bytes, const void * record) {
+    EXPECT_LE(bytes, 256u);
+    g_fakes.characterRecord.assign(static_cast<const u8 *>(record), static_cast<const u8 *>(record) + bytes);
+}
+
+const u32 * ConstKeyGetDefaultMap() {
+    static u32 s_map[KEYS] = {0, 11, 12, 13};
+    return s_map;
+}
+bool LangIsTextLanguage(u32 language) { return language != 7; }
+bool LangIsAudioLanguage(u32 language) { return language <= 5 || language == 7; }
+u32  LangDefaultAudioLanguage(u32 language) { return LangIsAudioLanguage(language) ? language : 0; }
+u32  OsGetUserLanguage() { return g_fakes.userLanguage; }
+
+u32  GrDeviceGetMetric(HGrDevice, u32) { return 0; }
+bool GrDeviceGetAdapter(u32, u32, u32, char16_t *, u32 * caps, u32 * videoMemory) {
+    *caps = 0x808100;
+    *videoMemory = 256 << 20;
+    return true;
+}
+
+// --- Time
+
+struct Timer {
+    u32              dueMs;
+    EventHandlerProc handler;
+    void *           param;
+};
+static std::vector<Timer> s_timers;
+static u32                s_ms;
+
+bool EventIsPlayback() { return g_fakes.isPlayback; }
+void EventSetTimer(f32 seconds, EventHandlerProc handler, void * param) {
+    s_timers.push_back({s_ms + static_cast<u32>(seconds * 1000 + 0.5f), handler, param});
+}
+void EventKillTimer(EventHandlerProc handler, void * param) {
+    std::erase_if(s_timers,
+                  [&](const Timer & timer) { return timer.handler == handler && timer.param == param; });
+}
+
+void FakeClockStart(u32 ms) {
+    static constexpr ExeTimeSource SOURCE = {[] { return s_ms; }, [] { return u64{0}; },
+                                             [] { return u64{s_ms}; }, 1000};
+    ExeTimeSetSource(&SOURCE);
+    s_ms = ms;
+    s_timers.clear();
+}
+
+void FakeClockAdvance(u32 ms) {
+    for (; ms; --ms) {
+        ++s_ms;
+        for (usize i = 0; i < s_timers.size();) {
+            const Timer timer = s_timers[i];
+            if (timer.dueMs != s_ms) {
+                ++i;
+                continue;
+            }
+            s_timers.erase(s_timers.begin() + static_cast<iptr>(i));
+            const EventTimerData data = {timer.param, 0};
+            timer.handler(nullptr, &data);
+        }
+    }
+}

@@ -1,0 +1,22 @@
+// fakes.h - the services that preferences call, as the tests want them: a clock that stands still, timers that
+// fire by hand, and everything that was sent.
+#pragma once
+#include "qv/pref/prapi.h"
+#include "testlib/test.h"
+
+struct PrefFakes {
+    bool            isPlayback = false;
+    u32             territory = 0;
+    u32             userLanguage = 0;
+    bool            canSave = true;
+    u32             messages = 0;
+    u32             lastMessage = 0;
+    PrefChange      lastChange = {};
+    std::vector<u8> accountRecord;  // empty: none sent since it was taken
+    std::vector<u8> characterRecord;
+    u32             profilesSaved = 0;
+};
+extern PrefFakes g_fakes;
+
+void FakeClockStart(u32 ms);
+void FakeClockAdvance(u32 ms);  // fires the timers on the way

@@ -1,0 +1,153 @@
+#include "fakes.h"
+#include "qv/pref/prconst.h"
+#include "qv/pref/prdata.h"
+#include "qv/pref/prstore.h"
+
+// Preferences are one set for the process, and each test has a process of its own.
+class Pref : public testing::Test {
+protected:
+    void SetUp() override {
+        FakeClockStart(0x7FFFF000);  // both wraps of the clock are near somewhere
+        PrefInit();
+        g_fakes.messages = 0;
+    }
+};
+
+TEST_F(Pref, Defaults) {
+    EXPECT_EQ(PrefGetEnum(PREF_ENUM_UI_SCALE), 0);
+    EXPECT_EQ(PrefGetEnum(PREF_ENUM_SHADER_QUALITY), 3);
+    EXPECT_EQ(PrefGetEnum(PREF_ENUM_REFLECTIONS), 2);
+    EXPECT_EQ(PrefGetEnum(PREF_ENUM_TERRAIN_QUALITY), 3);
+    EXPECT_EQ(PrefGetFlag(PREF_FLAG_WINDOWED), 1u);
+    EXPECT_EQ(PrefGetFlag(PREF_FLAG_POST_PROCESS), 1u);
+    EXPECT_EQ(PrefGetValue(PREF_VALUE_CAMERA_FOV), 75u);
+    EXPECT_EQ(PrefGetValue(PREF_VALUE_AUTO_TOURN_PARTY_SORT), 1u);
+    EXPECT_EQ(PrefGetKeyMap()[3], 13u);
+    EXPECT_TRUE(PrefGetWindowVisible(50));
+    EXPECT_FALSE(PrefGetWindowVisible(51));
+    EXPECT_TRUE(PrefIsWindowDefault(50));
+}
+
+TEST_F(Pref, ChangesAreTold) {
+    PrefSetFlag(PREF_FLAG_WINDOWED, 5);  // as true as before
+    EXPECT_EQ(PrefGetFlag(PREF_FLAG_WINDOWED), 1u);
+    EXPECT_EQ(g_fakes.messages, 0u);
+    PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, 5);
+    EXPECT_EQ(PrefGetFlag(PREF_FLAG_AUTO_HIDE_UI), 5u);
+    EXPECT_EQ(g_fakes.lastMessage, PREF_MSG_FLAG);
+    EXPECT_EQ(g_fakes.lastChange.value, 5u);
+
+    PrefSetEnum(PREF_ENUM_UI_SCALE, 2);
+    EXPECT_EQ(PrefGetEnum(PREF_ENUM_UI_SCALE), 2);
+    EXPECT_EQ(g_fakes.lastChange.value, 3u);  // the option's index
+    PrefSetEnum(PREF_ENUM_UI_SCALE, 7);
+    EXPECT_EQ(PrefGetEnum(PREF_ENUM_UI_SCALE), -1);
+
+    PrefSetValue(PREF_VALUE_VOL_MUSIC, 100);
+    EXPECT_EQ(g_fakes.lastMessage, PREF_MSG_VALUE);
+    const u32 messages = g_fakes.messages;
+    PrefSetValue(PREF_VALUE_VOL_MUSIC, 100);
+    EXPECT_EQ(g_fakes.messages, messages);
+    EXPECT_ASSERT(PrefSetValue(PREF_VALUE_VOL_MUSIC, 101));
+
+    const PrefWindow window = {PREF_WINDOW_SHOWN, 1, 2, 3, 4};
+    PrefSetWindow(7, window);
+    EXPECT_EQ(g_fakes.lastMessage, PREF_MSG_WINDOW);
+    EXPECT_EQ(reinterpret_cast<const PrefWindow *>(g_fakes.lastChange.value)->x2, 3);
+
+    PrefSetString(PREF_STRING_EMAIL, std::u16string(300, 'x').c_str());
+    EXPECT_EQ(std::u16string(PrefGetString(PREF_STRING_EMAIL)).size(), 255u);
+    PrefSetChatFilter(2);
+    EXPECT_EQ(PrefGetChatFilter(), 2u);
+    PrefSetChatFilter(0);
+    EXPECT_EQ(PrefGetChatFilter(), 0u);
+    g_fakes.territory = 5;
+    EXPECT_EQ(PrefGetChatFilter(), 3u);
+    EXPECT_ASSERT(PrefGetFlag(PREF_FLAGS));
+    EXPECT_ASSERT(PrefSetKeyMap(KEYS - 1, PrefGetKeyMap()));
+}
+
+TEST_F(Pref, StoredValuesArePutRight) {
+    const struct {
+        u32 pref;
+        u32 stored;
+        u32 expected;
+    } CASES[] = {
+        {PREF_VALUE_CAMERA_FOV, 101, 50},
+        {PREF_VALUE_CAMERA_FOV, 100, 100},
+        {PREF_VALUE_SCREEN_SIZE_X, 600, 640},
+        {PREF_VALUE_WINDOW_SIZE_X, 10, 20},
+        {PREF_VALUE_VOL_UI, 150, 0},
+        {PREF_VALUE_WINDOW_POS_X, 0xFFFFFFF0, 0},
+        {PREF_VALUE_STORAGE_BAG_PAGE, 14, 14},
+        {PREF_VALUE_STORAGE_BAG_PAGE, 15, 0},
+        {PREF_VALUE_LANGUAGE, 17, 17},
+        {PREF_VALUE_LANGUAGE, 99, 0},
+        {PREF_VALUE_LANGUAGE_AUDIO, 6, 0},
+        {PREF_VALUE_SKILL_LIST_VIEW_MODE, 30, 2},  // by the interface's table
+        {PREF_VALUE_SKILL_LIST_VIEW_MODE, 99, 1},
+    };
+    for (const auto & test : CASES) {
+        PrefLoadValue(test.pref, test.stored);
+        EXPECT_EQ(PrefGetValue(test.pref), test.expected) << test.pref << " " << test.stored;
+    }
+    PrefStoreEnumIndex(PREF_ENUM_FPS_LIMIT, 4);
+    EXPECT_EQ(PrefGetEnum(PREF_ENUM_FPS_LIMIT), 0);
+}
+
+// Three seconds after the first choice, half a minute after the first move of a window.
+TEST_F(Pref, WhenChangesAreWritten) {
+    const auto secondsUntilSent = [] {
+        g_fakes.accountRecord.clear();
+        u32 ms = 0;
+        for (; g_fakes.accountRecord.empty() && ms < 60000; ms += 100) FakeClockAdvance(100);
+        return static_cast<f32>(ms) / 1000;
+    };
+    const auto moveWindow = [](f32 x) { PrefSetWindow(3, {PREF_WINDOW_SHOWN, x, 0, 100, 100}); };
+
+    PrefSetFlag(0, 1);
+    FakeClockAdvance(2000);
+    PrefSetFlag(1, 1);
+    EXPECT_EQ(secondsUntilSent(), 1);
+    EXPECT_EQ(secondsUntilSent(), 60);  // never
+
+    moveWindow(1);
+    FakeClockAdvance(10000);
+    moveWindow(2);
+    EXPECT_EQ(secondsUntilSent(), 20);
+
+    moveWindow(3);
+    FakeClockAdvance(10000);
+    PrefSetFlag(0, 0);
+    FakeClockAdvance(2500);
+    moveWindow(4);
+    EXPECT_EQ(secondsUntilSent(), 0.5f);
+
+    PrefSetFlag(0, 1);  // belongs to the account that leaves
+    PrefResetServerPrefs();
+    EXPECT_EQ(PrefGetFlag(0), 0u);
+    EXPECT_EQ(secondsUntilSent(), 60);
+
+    PrefSetFlag(0, 1);
+    PrefFlushOnExit();
+    EXPECT_FALSE(g_fakes.accountRecord.empty());
+    EXPECT_TRUE(g_fakes.characterRecord.empty());
+
+    g_fakes.isPlayback = true;
+    g_fakes.accountRecord.clear();
+    PrefSetFlag(0, 0);
+    PrefFlushOnExit();
+    EXPECT_EQ(secondsUntilSent(), 60);
+}
+
+TEST_F(Pref, Placement) {
+    const FramePlacement placement = {0x16, 1, 2, 3, 4};
+    FramePlacement       back;
+    PrefWindow           window;
+    PrefWindowFromPlacement(0, placement, &window);
+    EXPECT_EQ(window.flags, PREF_WINDOW_SHOWN | PREF_WINDOW_LEFT | PREF_WINDOW_BOTTOM | PREF_WINDOW_TOP);
+    EXPECT_EQ(window.x1, 1);
+    EXPECT_EQ(window.y1, 4);
+    PrefWindowToPlacement(window, &back);
+    EXPECT_EQ(MemCmp(&back, &placement, sizeof(back)), 0);
+}

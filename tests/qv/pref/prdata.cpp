@@ -1,0 +1,176 @@
+#include "qv/pref/prdata.h"
+#include "fakes.h"
+#include "qv/pref/prconst.h"
+#include "testlib/fuzz.h"
+
+using Bytes = std::vector<u8>;
+
+static Bytes Build(u32 location) {
+    TArray<u8> record;
+    PrefDataBuild(location, &record);
+    return {record.begin(), record.end()};
+}
+
+static void Load(u32 location, const Bytes & record) {
+    PrefDataLoad(location, static_cast<u32>(record.size()), record.data());
+}
+
+// A window comes back as the player left it: in its default place or not, open or closed.
+static PrefWindow RandomWindow(TestRandom * random) {
+    PrefWindow window = {random->Below(2), 0, 0, 0, 0};
+    if (random->OneIn(3)) {
+        window.flags |= PREF_WINDOW_DEFAULT;
+        return window;
+    }
+    window.flags |= random->Below(16) << 2;
+    // Each axis: two edges from one side, or one from each.
+    const auto edges = [&](bool fromFirst, bool fromSecond, f32 * first, f32 * second) {
+        const f32 position = static_cast<f32>(random->Below(400)) - 100,
+                  size = static_cast<f32>(1 + random->Below(500));
+        *first = !fromFirst && fromSecond ? position + size : position;
+        *second = fromFirst ? position + size : fromSecond ? position : size - position;
+    };
+    edges(window.flags & PREF_WINDOW_LEFT, window.flags & PREF_WINDOW_RIGHT, &window.x1, &window.x2);
+    edges(window.flags & PREF_WINDOW_TOP, window.flags & PREF_WINDOW_BOTTOM, &window.y1, &window.y2);
+    return window;
+}
+
+static void ChangeAtRandom(TestRandom * random) {
+    for (u32 pref = 0; pref < PREF_FLAGS; ++pref) PrefSetFlag(pref, random->Below(2));
+    for (u32 pref = 0; pref < PREF_VALUES; ++pref) {
+        const PrefValueInfo & info = s_valueInfo[pref];
+        const u32             value = info.flags & PREF_VALUE_MAPPED
+                                          ? 1 + random->Below(3)
+                                          : static_cast<u32>(random->Next()) >> random->Below(32);
+        if (!info.clampProc)
+            PrefSetValue(pref,
+                         info.range.minimum + value % (u64{info.range.maximum} - info.range.minimum + 1));
+    }
+    for (u32 pref = 0; pref < PREF_WINDOWS; ++pref) PrefSetWindow(pref, RandomWindow(random));
+    u32 keyMap[KEYS];
+    for (u32 & key : keyMap)
+        key = random->OneIn(4) ? random->Below(0x10000) : static_cast<u32>(&key - keyMap);
+    PrefSetKeyMap(KEYS, keyMap);
+    std::u16string order;
+    for (u32 length = random->Below(255); length; --length)
+        order += static_cast<char16_t>(1 + random->Below(0xFFFF));
+    PrefSetString(PREF_STRING_SLOT_ORDER, order.c_str());
+}
+
+static std::vector<u32> State(u32 location) {  // of everything that lives there
+    std::vector<u32> state;
+    for (u32 pref = 0; pref < PREF_FLAGS; ++pref)
+        if (s_flagInfo[pref].location == location) state.push_back(PrefGetFlag(pref));
+    for (u32 pref = 0; pref < PREF_VALUES; ++pref)
+        if (s_valueInfo[pref].location == location) state.push_back(PrefGetValue(pref));
+    for (u32 pref = 0; pref < PREF_WINDOWS; ++pref) {
+        if (s_windowInfo[pref].location != location) continue;
+        PrefWindow window;
+        PrefGetWindow(pref, &window);
+        for (const f32 edge : {static_cast<f32>(window.flags), window.x1, window.y1, window.x2, window.y2})
+            state.push_back(static_cast<u32>(static_cast<i32>(edge)));
+    }
+    if (location == PREF_LOCATION_ACCT) {
+        state.insert(state.end(), PrefGetKeyMap(), PrefGetKeyMap() + KEYS);
+        const std::u16string order = PrefGetString(PREF_STRING_SLOT_ORDER);
+        state.insert(state.end(), order.begin(), order.end());
+    }
+    return state;
+}
+
+TEST(PrefData, RecordsReadBack) {
+    FakeClockStart(0);
+    PrefInit();
+    TestRandom random;
+    for (u32 round = 0; round < 200; ++round)
+        for (const u32 location : {PREF_LOCATION_ACCT, PREF_LOCATION_CHAR}) {
+            ChangeAtRandom(&random);
+            const auto  state = State(location);
+            const Bytes record = Build(location);
+            ASSERT_LE(record.size(), location == PREF_LOCATION_ACCT ? 2048u : 256u);
+            PrefResetServerPrefs();
+            if (location == PREF_LOCATION_ACCT)
+                PrefLoadAccountRecord(static_cast<u32>(record.size()), record.data());
+            else
+                PrefLoadCharacterRecord(static_cast<u32>(record.size()), record.data());
+            ASSERT_EQ(State(location), state) << "seed " << TestSeed() << " round " << round;
+        }
+}
+
+// Written out by hand, byte by byte.
+TEST(PrefData, KnownRecord) {
+    FakeClockStart(0);
+    PrefInit();
+    const Bytes record = {
+        8,   0,                                                      // version
+        'z', 5,  0, 1, 2,   3,   4,   5,                             // of a later program
+        'f', 3,  0, 1, 8,   0,                                       // id 3, off
+        'K', 6,  0, 1, 0,   116, 0,   0x34, 0x12,                    // the last key
+        's', 5,  0, 2, 'a', 0,   'b', 0,                             // no terminator
+        'v', 7,  0, 4, 0,   0,   0,   0x20, 0x21, 1,                 // id 29: width 1, then 0x48 in 8 bits
+        'w', 10, 0, 4, 1,   0,   0,   0,    0x63, 10, 100, 20, 110,  // id 0
+    };
+    Load(PREF_LOCATION_ACCT, record);
+    EXPECT_EQ(PrefGetFlag(PrefFindById(s_flagInfo, PREF_LOCATION_ACCT, 3)), 0u);
+    EXPECT_EQ(PrefGetKeyMap()[116], 0x1234u);
+    EXPECT_EQ(std::u16string(PrefGetString(PREF_STRING_SLOT_ORDER)), u"ab");
+    EXPECT_EQ(PrefGetValue(PREF_VALUE_DISTRICT_LANGUAGE), 0x48u);
+    PrefWindow window;
+    PrefGetWindow(7, &window);
+    EXPECT_EQ(window.flags, 5u);
+    EXPECT_EQ(window.x1, 10);
+    EXPECT_EQ(window.y1, 20);
+    EXPECT_EQ(window.x2, 110);
+    EXPECT_EQ(window.y2, 90);
+
+    Bytes later = record;
+    later[0] = 9;
+    later[15] = 8;  // id 3, on
+    Load(PREF_LOCATION_ACCT, later);
+    EXPECT_EQ(PrefGetFlag(PrefFindById(s_flagInfo, PREF_LOCATION_ACCT, 3)), 0u);
+}
+
+TEST(PrefData, OldRecords) {
+    FakeClockStart(0);
+    PrefInit();
+    const auto flag = [](u32 location, u32 id) {
+        return PrefGetFlag(PrefFindById(s_flagInfo, location, id));
+    };
+
+    // Version 1: flags 3 to 5 as they are, 6 the other way round; keys of one byte.
+    Load(PREF_LOCATION_ACCT, {1, 0, 'f', 0x10, 0, 'k', 1, 116, 7});
+    EXPECT_EQ(flag(PREF_LOCATION_ACCT, 3), 0u);
+    EXPECT_EQ(flag(PREF_LOCATION_ACCT, 4), 1u);
+    EXPECT_EQ(flag(PREF_LOCATION_ACCT, 5), 0u);
+    EXPECT_EQ(PrefGetKeyMap()[116], 7u);
+
+    // Version 3: window id 17 (row 55) was open, and is closed from now on.
+    Load(PREF_LOCATION_ACCT, {3, 0, 'w', 4, 0, 0, 2, 0, 0x63, 10, 100, 20, 110});
+    PrefWindow window;
+    PrefGetWindow(55, &window);
+    EXPECT_EQ(window.flags, PREF_WINDOW_LEFT);
+    EXPECT_EQ(window.x2, 110);
+
+    // Version 4: rows 18 and 56 changed their shape since.
+    const u8 id18 = static_cast<u8>(s_windowInfo[18].id);
+    Bytes    record = {4, 0, 'w', 13, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0x63, 10, 100, 20, 110};
+    record[6 + id18 / 8] = static_cast<u8>(1u << id18 % 8);
+    Load(PREF_LOCATION_ACCT, record);
+    EXPECT_TRUE(PrefIsWindowDefault(18));
+    record[0] = 5;
+    Load(PREF_LOCATION_ACCT, record);
+    EXPECT_FALSE(PrefIsWindowDefault(18));
+
+    // The character's version 2: three flags, then keys that nobody reads any more.
+    Load(PREF_LOCATION_CHAR, {2, 0, 0x07, 1, 2, 3, 4});
+    Load(PREF_LOCATION_CHAR, {5, 0, 'f', 3, 0, 1, 0x40, 0});
+    EXPECT_EQ(flag(PREF_LOCATION_CHAR, 6), 0u);
+}
+
+template <u32 LOCATION>
+static void FuzzRecord(const u8 * data, usize bytes) {
+    static const bool s_isReady = (FakeClockStart(0), PrefInit(), true);
+    if (s_isReady) PrefDataLoad(LOCATION, static_cast<u32>(bytes), bytes ? data : nullptr);
+}
+FUZZ_TARGET(PrefDataLoadAccount) { FuzzRecord<PREF_LOCATION_ACCT>(data, bytes); }
+FUZZ_TARGET(PrefDataLoadCharacter) { FuzzRecord<PREF_LOCATION_CHAR>(data, bytes); }
