@@ -1,4 +1,5 @@
 #include "engine/gr/grstage.h"
+#include "layermath.h"
 #include "testlib/test.h"
 #include <array>
 #include <cmath>
@@ -69,65 +70,6 @@ TEST(GrStage, KnownStacks) {
 
 // --- Packed passes against the layers themselves --------------------------------------------------
 
-struct Color {
-    f64 c, a;
-};
-
-static f64 Apply(u32 op, const Color & cur, const Color & tex) {  // of the colour
-    switch (op) {
-    case GR_TEXOP_LOAD: return tex.c;
-    case GR_TEXOP_LOAD_IF_ALPHA: return tex.a >= 0.5 ? tex.c : cur.c;
-    case GR_TEXOP_LOAD_IF_NOT_ALPHA: return tex.a < 0.5 ? tex.c : cur.c;
-    case GR_TEXOP_ADD: return cur.c + tex.c;
-    case GR_TEXOP_ADD_BY_ALPHA: return cur.c + tex.c * tex.a;
-    case GR_TEXOP_ADD_CURRENT_BY_ALPHA: return tex.c + cur.c * tex.a;
-    case GR_TEXOP_SCREEN: return tex.c + cur.c - tex.c * cur.c;
-    case GR_TEXOP_BLEND_ALPHA: return tex.c * tex.a + cur.c * (1 - tex.a);
-    case GR_TEXOP_BLEND_INV_ALPHA: return tex.c * (1 - tex.a) + cur.c * tex.a;
-    case GR_TEXOP_BLEND_COLOR: return tex.c * tex.c + cur.c * (1 - tex.c);
-    case GR_TEXOP_BLEND_INV_COLOR: return tex.c * (1 - tex.c) + cur.c * tex.c;
-    case GR_TEXOP_BLEND_PREMULTIPLIED: return tex.c + cur.c * (1 - tex.a);
-    case GR_TEXOP_ADD_BY_INV_ALPHA: return tex.c * (1 - tex.a) + cur.c;
-    case GR_TEXOP_MODULATE: return tex.c * cur.c;
-    case GR_TEXOP_MODULATE_2X: return 2 * tex.c * cur.c;
-    case GR_TEXOP_MODULATE_INV: return cur.c * (1 - tex.c);
-    case GR_TEXOP_KEEP: return cur.c;
-    case GR_TEXOP_LOAD_IF_NOT_ALPHA_REV: return Apply(GR_TEXOP_LOAD_IF_NOT_ALPHA, tex, cur);
-    case GR_TEXOP_LOAD_IF_ALPHA_REV: return Apply(GR_TEXOP_LOAD_IF_ALPHA, tex, cur);
-    case GR_TEXOP_ADD_CURRENT_BY_ALPHA_REV: return Apply(GR_TEXOP_ADD_CURRENT_BY_ALPHA, tex, cur);
-    case GR_TEXOP_ADD_BY_ALPHA_REV: return Apply(GR_TEXOP_ADD_BY_ALPHA, tex, cur);
-    case GR_TEXOP_BLEND_INV_ALPHA_REV: return Apply(GR_TEXOP_BLEND_INV_ALPHA, tex, cur);
-    case GR_TEXOP_BLEND_ALPHA_REV: return Apply(GR_TEXOP_BLEND_ALPHA, tex, cur);
-    }
-    ADD_FAILURE() << op;
-    return 0;
-}
-
-struct Layer {
-    u32   op, flags;
-    Color tex;
-};
-
-static const Color s_constant = {0.3, 1}, s_vertex = {0.7, 1};  // what layers meet as arguments
-
-static const Color & Argument(u32 flags) { return flags & GR_TEXFLAG_CONSTANT_COLOR ? s_constant : s_vertex; }
-
-// Layer by layer, as the material says it. Behind a first layer that loads only some texels, the others
-// keep what the buffer held.
-static f64 DrawLayers(const std::vector<Layer> & layers, f64 buffer) {
-    f64 result = buffer;
-    for (const Layer & layer : layers) {
-        Color tex = layer.tex;
-        if (layer.flags & GR_TEXFLAG_ADD_ARG) tex.c = Apply(GR_TEXOP_ADD, Argument(layer.flags), tex);
-        if (layer.flags & GR_TEXFLAG_MODULATE_ARG)
-            tex.c = Apply(GR_TEXOP_MODULATE, Argument(layer.flags), tex);
-        if (layer.flags & GR_TEXFLAG_MODULATE_2X_ARG)
-            tex.c = Apply(GR_TEXOP_MODULATE_2X, Argument(layer.flags), tex);
-        result = Apply(layer.op, {result, 1}, tex);
-    }
-    return result;
-}
-
 static f64 DrawPasses(const std::vector<PackedPass> & passes, const std::vector<Layer> & layers, f64 buffer) {
     for (const PackedPass & pass : passes) {
         Color cur = {};
@@ -136,9 +78,9 @@ static f64 DrawPasses(const std::vector<PackedPass> & passes, const std::vector<
                 buffer = Apply(colorOp, {buffer, 1}, cur);
                 break;
             }
-            const Color tex = slot < 0 ? Argument(flags) : layers[slot].tex;
+            const Color tex = slot < 0 ? LayerArgument(flags) : layers[slot].tex;
             const bool  isFirst = &pass.records[0][0] == &colorOp;
-            cur.c = Apply(colorOp, isFirst ? Argument(flags) : cur, tex);
+            cur.c = Apply(colorOp, isFirst ? LayerArgument(flags) : cur, tex);
             if (alphaOp != GR_TEXOP_KEEP) cur.a = tex.a;
         }
     }
