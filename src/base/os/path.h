@@ -97,8 +97,3 @@ void PathFindFiles(TArray<PathFound> * found, const char16_t * pattern, u32 flag
 void             OsGetErrorText(u32 error, u32 chars, char16_t * dest);  // one line
 u64              OsGetDiskFree(const char16_t * path);                   // bytes that we may use; 0: unknown
 const char16_t * OsGetCommandLine();  // program first, arguments quoted whole
-
-// Whether another instance that shows `name` runs: false when this process is the first, which it stays
-// until it ends. Otherwise brings the other one's window to the front; timedOut when there was none for a
-// minute, though the other instance had not ended.
-bool OsSingleInstance(const char * name, bool * timedOut);

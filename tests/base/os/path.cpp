@@ -4,10 +4,11 @@
 #include "base/rtl/array.h"
 #include "base/rtl/str.h"
 #include "host/file.h"
-#include "testlib/test.h"
+#include "testlib/fuzz.h"
 #include <algorithm>
 #include <array>
 #include <fstream>
+#include <memory>
 #include <sstream>
 #include <sys/stat.h>
 #include <thread>
@@ -207,6 +208,23 @@ TEST(Path, KnowsThePlacesOfTheMachine) {
     EXPECT_GT(OsGetDiskFree(u"C:\\"), 0u);
     EXPECT_EQ(OsGetCommandLine()[0], '"');
     EXPECT_NE(StrStr(OsGetCommandLine(), u"base.os\""), nullptr);
+}
+
+FUZZ_TARGET(PathCalls) {  // two texts, with a zero between them, and buffers of exactly their size
+    std::u16string text(bytes / 2, 0);
+    std::memcpy(text.data(), data, text.size() * 2);
+    const std::u16string one = text.c_str();
+    const std::u16string other = one.size() < text.size() ? text.c_str() + one.size() + 1 : u"";
+    const u32            chars = static_cast<u32>(one.size()) + 2;
+    const auto           result = std::make_unique<char16_t[]>(chars);
+    Path                 drive, dir, name, ext, full, again;
+    PathSplit(one.c_str(), drive, dir, name, ext);
+    PathCombine(result.get(), one.c_str(), other.c_str(), chars);
+    PathSetExt(result.get(), one.c_str(), other.c_str(), chars);
+    PathMakeRelative(result.get(), bytes & 2, one.c_str(), 0, other.c_str(), chars);
+    PathGetFileName(one.c_str());
+    if (!PathFromStringRelative(full, one.c_str(), MAX_PATH, u"C:\\base")) return;
+    if (!PathFromString(again, full, MAX_PATH) || StrCmp(full, again)) __builtin_trap();  // full already
 }
 
 // --- text of the system ---
