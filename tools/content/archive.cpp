@@ -82,7 +82,7 @@ static bool FindSources(const std::u16string & folder, std::vector<StreamName> *
         return into->sound;
     };
     if (!HostFolderList(folder.c_str(), add, &found))
-        return ContentFail("%s: cannot be read", ContentText(folder).c_str());
+        return ContentFail("%s: cannot be read", ContentName(folder).c_str());
     std::sort(names->begin(), names->end());
     return found.sound;
 }
@@ -197,7 +197,7 @@ static bool IsSound(const std::string & name) {
     if (s_lines.empty()) return true;
     const std::string more =
         s_lines.size() > 1 ? " (and " + std::to_string(s_lines.size() - 1) + " more)" : "";
-    return ContentFail("%s: %s%s", name.c_str(), s_lines[0].c_str(), more.c_str());
+    return ContentFail("%s is damaged: %s%s", name.c_str(), s_lines[0].c_str(), more.c_str());
 }
 
 template <class T>

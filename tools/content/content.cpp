@@ -40,6 +40,11 @@ std::string ContentText(const std::u16string & text) {
     return narrow;
 }
 
+std::string ContentName(const std::u16string & path) {
+    char name[MAX_PATH * 3];
+    return HostPathToSystem(name, sizeof(name), path.c_str()) ? name : ContentText(path);
+}
+
 class FileGuard {
 public:
     FileGuard(const std::u16string & path, u32 flags) : m_file(HostFileOpen(path.c_str(), flags)) {}
@@ -56,7 +61,7 @@ private:
 static bool FailFile(const std::u16string & path) {
     char reason[256] = {};
     HostErrorText(HostError(), reason, sizeof(reason));
-    return ContentFail("%s: %s", ContentText(path).c_str(), reason);
+    return ContentFail("%s: %s", ContentName(path).c_str(), reason);
 }
 
 bool ContentReadFile(const std::u16string & path, std::vector<u8> * data) {

@@ -28,7 +28,8 @@ bool ContentAddCommand(const ContentCommand & command);
 
 // As the program writes paths, from what the shell passed.
 std::u16string ContentPath(const std::string & argument);
-std::string    ContentText(const std::u16string & text);  // for messages
+std::string    ContentText(const std::u16string & text);
+std::string    ContentName(const std::u16string & path);  // as the shell knows it, for messages
 
 // Whole files; both say why when they fail.
 bool ContentReadFile(const std::u16string & path, std::vector<u8> * data);
