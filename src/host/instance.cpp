@@ -1,6 +1,9 @@
 #include "host/instance.h"
 #include "host/file.h"
+#include "host/text.h"
 #include "host/thread.h"
+#include "host/windowhost.h"
+#include <cstring>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -8,8 +11,21 @@
 static constexpr char SHOWN = '1';
 static constexpr char NO_WINDOW = '0';
 
-static int s_listener = -1;
-static bool (*s_show)();
+static int  s_listener = -1;
+static char s_windowTitle[1024];
+
+static bool ShowWindow() {
+    HWindow found = nullptr;
+    WindowHostRun([&] {
+        WindowForAll([&](Window & window) {
+            if (!std::strcmp(SDL_GetWindowTitle(window.sdl), s_windowTitle)) found = window.handle;
+        });
+    });
+    if (!found) return false;
+    HostWindowRestore(found);
+    HostWindowActivate(found);
+    return true;
+}
 
 static int OpenSocket(const char16_t * path, sockaddr_un * address) {
     address->sun_family = AF_UNIX;
@@ -21,16 +37,16 @@ static u32 Answer(void *) {
     for (;;) {
         const int asker = accept4(s_listener, nullptr, nullptr, SOCK_CLOEXEC);
         if (asker < 0) continue;
-        const char answer = s_show() ? SHOWN : NO_WINDOW;
+        const char answer = ShowWindow() ? SHOWN : NO_WINDOW;
         send(asker, &answer, 1, MSG_NOSIGNAL);
         close(asker);
     }
 }
 
-bool HostInstanceAnswer(const char16_t * path, bool (*show)()) {
+bool HostInstanceAnswer(const char16_t * path, const char16_t * windowTitle) {
     sockaddr_un address{};
     s_listener = OpenSocket(path, &address);
-    s_show = show;
+    TextToUtf8(s_windowTitle, sizeof(s_windowTitle), windowTitle);
     if (s_listener < 0) return false;
     unlink(address.sun_path);  // an instance that was killed has left it there
     if (bind(s_listener, reinterpret_cast<sockaddr *>(&address), sizeof(address)) || listen(s_listener, 4))

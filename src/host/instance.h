@@ -4,6 +4,6 @@
 #pragma once
 #include "host/types.h"
 
-// A thread of the host calls the procedure whenever somebody asks; it says whether it could show a window.
-bool HostInstanceAnswer(const char16_t * path, bool (*show)());
-bool HostInstanceAsk(const char16_t * path);  // true: the other one has shown its window
+// A thread of the host answers until the process ends: it brings the window with that title to the front.
+bool HostInstanceAnswer(const char16_t * path, const char16_t * windowTitle);
+bool HostInstanceAsk(const char16_t * path);  // true: the other one has such a window, and showed it

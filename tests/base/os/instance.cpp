@@ -1,0 +1,71 @@
+#include "base/os/instance.h"
+#include "host/window.h"
+#include "testlib/test.h"
+#include <csignal>
+#include <cstdlib>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+// Another process is the first one, with or without its window.
+class FirstInstance {
+public:
+    explicit FirstInstance(const char16_t * windowTitle) {
+        EXPECT_EQ(pipe(m_ready), 0);
+        m_process = fork();
+        if (m_process) {
+            char isFirst = 0;
+            EXPECT_EQ(read(m_ready[0], &isFirst, 1), 1);
+            EXPECT_TRUE(isFirst);
+            return;
+        }
+        bool timedOut;
+        if (windowTitle)
+            HostWindowCreate(
+                {windowTitle, HOST_WINDOW_FRAMED, {0, 0, 100, 100}, true, true, HostWindowDefault, nullptr});
+        const char isFirst = !OsSingleInstance(u"The Game", &timedOut);
+        if (write(m_ready[1], &isFirst, 1) == 1) pause();
+        _exit(0);
+    }
+    ~FirstInstance() {
+        End();
+        close(m_ready[0]);
+        close(m_ready[1]);
+    }
+    void End() {
+        if (!m_process) return;
+        kill(m_process, SIGKILL);
+        waitpid(m_process, nullptr, 0);
+        m_process = 0;
+    }
+
+private:
+    int   m_ready[2];
+    pid_t m_process;
+};
+
+TEST(SingleInstance, SecondStartShowsTheFirstOnesWindow) {
+    const TestFolder folder;
+    setenv("SDL_VIDEODRIVER", "offscreen", 1);
+    setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+    FirstInstance other(u"The Game");
+    bool          timedOut = true;
+    EXPECT_TRUE(OsSingleInstance(u"The Game", &timedOut));
+    EXPECT_FALSE(timedOut);
+    EXPECT_FALSE(OsSingleInstance(u"Another Game", &timedOut));
+}
+
+TEST(SingleInstance, TakesThePlaceOfOneThatEnds) {
+    const TestFolder folder;
+    setenv("SDL_VIDEODRIVER", "offscreen", 1);
+    setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+    FirstInstance other(nullptr);
+    std::thread   end([&] {
+        usleep(300000);  // by then the second one waits
+        other.End();
+    });
+    bool          timedOut = true;
+    EXPECT_FALSE(OsSingleInstance(u"The Game", &timedOut));
+    EXPECT_FALSE(timedOut);
+    end.join();
+}
