@@ -65,20 +65,20 @@ static bool ChainsAreSound(ArchiveStore * store) {
 constexpr u32 KEY_INDEX_BITS = 26;
 static_assert(TABLE_BYTES_MAX / sizeof(MftEntry) < 1 << KEY_INDEX_BITS);
 
-// By first blocks, a digit a pass.
-static void SortExtents(TArray<u64> * keys, u64 highest) {
+// By first blocks, a digit a pass, between the keys and as much room behind them. Gives where they end up.
+static const u64 * SortExtents(u64 * keys, u32 count, u64 highest) {
     constexpr u32 DIGIT_BITS = 12;
     constexpr u32 DIGITS = 1 << DIGIT_BITS;
-    TArray<u64>   sorted;
-    sorted.SetCount(keys->Count());
+    u64 *         from = keys;
+    u64 *         to = keys + count;
     for (u32 shift = KEY_INDEX_BITS; shift < 64 && highest >> shift; shift += DIGIT_BITS) {
         u32 starts[DIGITS + 1] = {};
-        for (const u64 key : *keys) ++starts[(key >> shift) % DIGITS + 1];
+        for (u32 i = 0; i < count; ++i) ++starts[(from[i] >> shift) % DIGITS + 1];
         for (u32 i = 1; i < DIGITS; ++i) starts[i] += starts[i - 1];
-        u64 * out = sorted.Data();
-        for (const u64 key : *keys) out[starts[(key >> shift) % DIGITS]++] = key;
-        keys->Swap(sorted);
+        for (u32 i = 0; i < count; ++i) to[starts[(from[i] >> shift) % DIGITS]++] = from[i];
+        std::swap(from, to);
     }
+    return from;
 }
 
 static bool RebuildSpace(ArchiveStore * store) {
@@ -86,24 +86,23 @@ static bool RebuildSpace(ArchiveStore * store) {
     const u32        blockBits = std::countr_zero(store->header.blockSize);
     const u64        unaligned = store->header.blockSize - 1;
     u64              highest = 0;
+    u32              count = 0;
     TArray<u64>      keys;
-    keys.SetCount(store->entries.Count());
-    u64 * key = keys.Data();
+    keys.SetCount(store->entries.Count() * 2);
     for (u32 i = INDEX_HEADER; i < store->entries.Count(); ++i) {
         const MftEntry & entry = entries[i];
         if (!entry.size) continue;
         if ((entry.offset & unaligned) || !ArchiveIsInFile(store, entry.offset, entry.size)) return false;
         const u64 block = entry.offset >> blockBits;
         if (block >> (64 - KEY_INDEX_BITS)) return false;
-        *key = block << KEY_INDEX_BITS | i;
-        highest = std::max(highest, *key++);
+        keys.Data()[count] = block << KEY_INDEX_BITS | i;
+        highest = std::max(highest, keys.Data()[count++]);
     }
-    keys.SetCount(static_cast<u32>(key - keys.Data()));
-    SortExtents(&keys, highest);
 
     ArchiveSpaceInit(&store->space, store->header.blockSize);
-    for (const u64 sorted : keys) {
-        const MftEntry & entry = entries[sorted % (1 << KEY_INDEX_BITS)];
+    const u64 * const sorted = SortExtents(keys.Data(), count, highest);
+    for (u32 i = 0; i < count; ++i) {
+        const MftEntry & entry = entries[sorted[i] % (1 << KEY_INDEX_BITS)];
         if (!ArchiveSpaceAddUsed(&store->space, entry.offset, entry.size)) return false;
     }
     return true;
