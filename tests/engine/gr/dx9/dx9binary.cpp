@@ -1,7 +1,7 @@
 // Materials with programs of their own: the file's block, the choice among its techniques, hostile data.
 #include "engine/gr/dx9/dx9binary.h"
 #include "dx9fixture.h"
-#include "dx9swriter.h"
+#include "engine/gr/dx9/dx9writer.h"
 #include "host/shader.h"
 #include "testlib/fuzz.h"
 
@@ -33,8 +33,8 @@ static std::vector<u32> TintProgram() {
             SHADER_END};
 }
 
-static TestPass TintPass() {
-    TestPass pass;
+static Dx9sSource::Pass TintPass() {
+    Dx9sSource::Pass pass;
     pass.states = {{D3DRS_ALPHABLENDENABLE, 1},
                    {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
                    {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}};
@@ -44,10 +44,15 @@ static TestPass TintPass() {
     return pass;
 }
 
-static std::vector<u8> TintFile(const std::vector<TestTechnique> & techniques) {
-    return Dx9sWriter().Write(
-        {{0, {{D3DSAMP_MINFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}}}},
-        {{TintProgram(), {{"grModelColor", 0x10000}}}}, techniques);
+static std::vector<u8> ToBytes(const Dx9sSource & source) {
+    const std::vector<u32> words = Dx9sWrite(source);
+    const u8 *             bytes = reinterpret_cast<const u8 *>(words.data());
+    return {bytes, bytes + words.size() * 4};
+}
+
+static std::vector<u8> TintFile(const std::vector<Dx9sSource::Technique> & techniques) {
+    const Dx9sStates linear = {{D3DSAMP_MINFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}};
+    return ToBytes({{{0, linear}}, {{TintProgram(), {{"grModelColor", 0x10000}}}}, techniques});
 }
 
 // Whatever the parser accepts can be read to its last word.
@@ -113,7 +118,7 @@ TEST(Dx9Binary, EveryWordOfABlockCounts) {
 
 class Dx9Techniques : public Dx9Device {
 protected:
-    u32 AddMaterial(const std::vector<TestTechnique> & techniques) {
+    u32 AddMaterial(const std::vector<Dx9sSource::Technique> & techniques) {
         const u32 id = core.AddShader({FakePlainPass()});
         core.shaders[id].dx9s = TintFile(techniques);
         return id;
@@ -132,14 +137,14 @@ protected:
 };
 
 TEST_F(Dx9Techniques, QualityAndDeviceChoose) {
-    const TestPass pass = TintPass();
-    const u32      all = AddMaterial({{"high", 0x200, 0x101, {pass, pass, pass}},
-                                      {"medium", 0x200, 0x101, {pass, pass}},
-                                      {"low", 0x200, 0x101, {pass}}});
-    const u32      onlyFirst = AddMaterial({{"high", 0x200, 0x101, {pass, pass, pass}},
-                                            {"low", 0x300, 0x101, {pass}},
-                                            {"medium", 0x200, 0x300, {pass}}});
-    const u32      odd = AddMaterial({{"x", 0x200, 0x101, {pass, pass}}, {"low", 0x200, 0x101, {pass}}});
+    const Dx9sSource::Pass pass = TintPass();
+    const u32              all = AddMaterial({{"high", 0x200, 0x101, {pass, pass, pass}},
+                                              {"medium", 0x200, 0x101, {pass, pass}},
+                                              {"low", 0x200, 0x101, {pass}}});
+    const u32              onlyFirst = AddMaterial({{"high", 0x200, 0x101, {pass, pass, pass}},
+                                                    {"low", 0x300, 0x101, {pass}},
+                                                    {"medium", 0x200, 0x300, {pass}}});
+    const u32 odd = AddMaterial({{"x", 0x200, 0x101, {pass, pass}}, {"low", 0x200, 0x101, {pass}}});
     const struct {
         u32 material, level, passes;
     } CASES[] = {{all, 3, 3},       {all, 2, 2},       {all, 1, 1},       {all, 0, 0},
@@ -158,8 +163,8 @@ TEST_F(Dx9Techniques, WhatCannotBeUsedFallsBackToTheStages) {
 
 TEST_F(Dx9Techniques, ARefusedProgramMakesItsMaterialInvalid) {
     const u32 material = core.AddShader({FakePlainPass()});
-    core.shaders[material].dx9s = Dx9sWriter().Write({{0, {}}}, {{{SHADER_PS_2_0, 0x12345, SHADER_END}, {}}},
-                                                     {{"low", 0x200, 0x101, {TintPass()}}});
+    core.shaders[material].dx9s = ToBytes(
+        {{{0, {}}}, {{{SHADER_PS_2_0, 0x12345, SHADER_END}, {}}}, {{"low", 0x200, 0x101, {TintPass()}}}});
     TestVerifyScope expected;
     EXPECT_EQ(ShaderValidate(context, material), DDI_NOT_POSSIBLE);
 }

@@ -1,10 +1,8 @@
 // The same path on the real device, over OpenGL: pictures are read back, checked where the eye would
 // look, and written for people to see.
-#include "dx9swriter.h"
 #include "engine/gr/dx9/dx9context.h"
 #include "engine/gr/img/imgfmt.h"
 #include "fakecore.h"
-#include "host/shader.h"
 #include "testlib/test.h"
 #include <cmath>
 
@@ -255,4 +253,26 @@ TEST_F(Dx9Pictures, ASmallWorld) {
     batch.Finish();
     const Picture picture = Capture("dx9_world");
     EXPECT_NE(picture.At(0.5f, 0.5f), 0x304050u);
+}
+
+// Shadows and cut-outs: what one material counts, another tests.
+TEST_F(Dx9Pictures, StencilMaterialsCountAndTest) {
+    const u32 art = core.AddCollage({core.AddTexture({4, 4}, GR_FORMAT_ARGB8888)});
+    core.textures[0].pixel = [](u32, u32, u32) { return 0xFFFFFFFF; };
+    const u32 left = core.AddQuad(-1, -1, 0, 1, 0.5f), all = core.AddQuad(-1, -1, 1, 1, 0.5f);
+    const u32 flags[] = {GR_SHADER_STENCIL_INCR, GR_SHADER_STENCIL_TEST};
+    const u32 count = core.AddShader({FakePlainPass()}, flags[0]),
+              test = core.AddShader({FakePlainPass()}, flags[1]);
+    DdiCmdClear * clear = commands.Add<DdiCmdClear>();
+    clear->flags = DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH | DDI_CLEAR_STENCIL;
+    FakeBatch batch(&commands);
+    batch.Collage(art);
+    batch.Shader(count, flags[0]);
+    batch.Draw(left);
+    batch.Shader(test, flags[1]);
+    batch.Draw(all, 0, 0, 1);
+    batch.Finish();
+    const Picture picture = Capture("dx9_stencil");
+    EXPECT_EQ(picture.At(0.25f, 0.5f), 0xFFFFFFu);
+    EXPECT_EQ(picture.At(0.75f, 0.5f), 0u);
 }
