@@ -5,6 +5,7 @@
 // textures change. A batch ends where the device's light slots do.
 #include "engine/gr/grdevint.h"
 #include "engine/gr/grmodelint.h"
+#include "engine/gr/grsort.h"
 #include <bit>
 #include <limits>
 
@@ -119,27 +120,6 @@ static u64 MakeKey(const GrSubmodel & item, GrSortType type) {
     }
 }
 
-// Byte by byte from the lowest; bytes that all keys share cost nothing.
-static void SortByKey(GrDrawItem * items, u32 count) {
-    static constexpr u32      BYTES = sizeof(u64);
-    static TArray<GrDrawItem> s_scratch;
-    u32                       counts[BYTES][256] = {};
-    for (u32 i = 0; i < count; ++i) {
-        for (u32 byte = 0; byte < BYTES; ++byte) ++counts[byte][items[i].key >> byte * 8 & 0xFF];
-    }
-    s_scratch.SetCount(count);
-    GrDrawItem * from = items;
-    GrDrawItem * to = s_scratch.Data();
-    for (u32 byte = 0; byte < BYTES; ++byte) {
-        u32 * places = counts[byte];
-        if (places[items[0].key >> byte * 8 & 0xFF] == count) continue;
-        for (u32 value = 0, next = 0; value < 256; ++value) next += std::exchange(places[value], next);
-        for (u32 i = 0; i < count; ++i) to[places[from[i].key >> byte * 8 & 0xFF]++] = from[i];
-        std::swap(from, to);
-    }
-    if (from != items) MemCopy(items, from, count * sizeof(GrDrawItem));
-}
-
 static bool IsAfter(const GrDrawItem & a, const GrDrawItem & b) {
     if (a.key != b.key) return a.key > b.key;
     const GrSubmodel & first = *a.submodel;
@@ -194,7 +174,8 @@ static void SortGroup(const TArray<GrSubmodel *> & group, GrSortType type, GrDra
     };
     fill();
     if (count < 2) return;
-    SortByKey(items, count);
+    static TArray<GrDrawItem> s_scratch;
+    GrSortByKey(items, count, &s_scratch);
     if (type != SORT_FAR_FIRST || !HasEqualKeys(items, count)) return;
     fill();
     SortByDepth(items, count);

@@ -1,0 +1,177 @@
+// How cloth moves: particles keep their velocity, then are pushed back to their distances, out of what they
+// hit, and to the skeleton, again and again.
+#include "engine/gr/grclothint.h"
+#include "engine/gr/greffect.h"
+#include <bit>
+#include <cmath>
+#include <smmintrin.h>
+
+static constexpr f32 EPSILON = 1e-8f;
+
+static __m128 Load(const GrClothPoint & p) { return _mm_load_ps(&p.x); }
+static void   Store(GrClothPoint * p, __m128 value) { _mm_store_ps(&p->x, value); }
+
+// --- Where the model takes it -----------------------------------------------------------------------------
+
+void GrCloth::Place(const GrMatrix & anchor) {
+    m_isPlaced = true;
+    m_anchor = m_formerAnchor = anchor;
+    m_scale = GrMatrixMaxScale(anchor);
+    ScaleLengths(m_scale);
+    GrClothLevel & level = Current();
+    for (u32 i = 0; i < ParticleCount(); ++i)
+        level.positions[i] = level.former[i] = GrMatrixPoint(anchor, level.former[i]);
+}
+
+void GrCloth::Carry(const Coord3f & way) {
+    GrClothLevel & level = Current();
+    for (u32 i = 0; i < ParticleCount(); ++i)
+        level.positions[i] = level.former[i] = Coord3f(level.former[i]) + way;
+}
+
+void GrCloth::ScaleLengths(f32 scale) {
+    for (GrClothLevel & level : m_levels) {
+        for (GrClothConstraint & constraint : level.constraints) constraint.length *= scale;
+    }
+}
+
+// --- What holds it ----------------------------------------------------------------------------------------
+
+// Distances and their reciprocals come from one step of Newton's method that starts at the wanted length: near
+// enough, and exact where it matters.
+void GrCloth::Relax() {
+    GrClothPoint * points = Current().positions.Data();
+    for (const GrClothConstraint & constraint : Current().constraints) {
+        const __m128 a = Load(points[constraint.a]);
+        const __m128 b = Load(points[constraint.b]);
+        const __m128 way = _mm_sub_ps(b, a);
+        const f32    rest = constraint.length;
+        const f32    sum = rest * rest + _mm_cvtss_f32(_mm_dp_ps(way, way, 0x71));
+        const f32    length = sum * MathFastRecip(2 * rest);
+        const f32    inverse = std::min(2 * rest * MathFastRecip(sum), 1.0f);
+        const __m128 correction = _mm_mul_ps(way, _mm_set1_ps(0.5f * inverse * (length - rest)));
+        Store(&points[constraint.a], _mm_add_ps(a, correction));
+        Store(&points[constraint.b], _mm_sub_ps(b, correction));
+    }
+}
+
+void GrCloth::Collide(const GrModel & model) {
+    GrClothPoint * points = Current().positions.Data();
+    const u32      count = ParticleCount();
+    for (const GrClothCollider & collider : colliders) {
+        if (collider.transform >= model.combiner.TransformCount()) continue;
+        const GrMatrix & matrix = model.combiner.Transform(collider.transform);
+        const Coord3f    center = GrMatrixPoint(matrix, collider.position);
+        const f32        radius = collider.radius * GrMatrixMaxScale(matrix);
+        const Coord3f    turned = GrMatrixVector(matrix, collider.direction);
+        const f32        turnedSq = MathLengthSq3(turned);
+        const Coord3f    along = turnedSq > 0 ? turned * MathFastRecipSqrt(turnedSq) : Coord3f{};
+        // To the surface from an axis or a centre; the distance again by one step of Newton's method
+        const auto push = [=](GrClothPoint * point, const Coord3f & from, const Coord3f & out) {
+            const f32 distanceSq = MathLengthSq3(out);
+            if (distanceSq < radius * radius)
+                *point = from + out * (radius / ((distanceSq + radius * radius) / (2 * radius) + EPSILON));
+        };
+        for (u32 i = m_numLocked; i < count; ++i) {
+            const Coord3f out = Coord3f(points[i]) - center;
+            const f32     depth = MathDot3(out, along);
+            switch (collider.type) {
+            case GR_CLOTH_CYLINDER:
+                if (depth >= 0) push(&points[i], center + along * depth, out - along * depth);
+                break;
+            case GR_CLOTH_PLANE:
+                if (depth < 0) points[i] = Coord3f(points[i]) - along * depth;
+                break;
+            default: push(&points[i], center, out);
+            }
+        }
+    }
+}
+
+void GrCloth::Pin(const GrMatrix * groups) {
+    for (u32 i = 0; i < m_numLocked; ++i)
+        Current().positions.Data()[i] = GrMatrixPoint(groups[m_groups.Data()[i]], m_rest.Data()[i]);
+}
+
+// --- A step -----------------------------------------------------------------------------------------------
+
+void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submodel, Coord3f acceleration,
+                       f32 mass) {
+    static constexpr f32 JUMP = 40;  // what moves farther in a step was put there, and takes the cloth along
+    if (!g_grClothIsEnabled || (seconds < EPSILON && m_isPlaced)) return;
+    m_toStep -= seconds;
+    if (m_toStep > 0) return;
+    m_toStep = std::max(0.0f, m_toStep + STEP);  // one step a call: time beyond it is lost
+
+    m_modelTag = model->tag;
+    const GrCombiner & combined = model->Combined();
+    // All groups of the cloth must be there: it may be told the wrong part of the model.
+    if (!VERIFY(submodel < model->SubmodelCount() && combined.GroupCount(submodel) >= GroupCount()) ||
+        m_groups.IsEmpty())
+        return;
+    const GrMatrix * groups = combined.Matrices(submodel);
+    const GrMatrix & anchor = groups[m_groups[0]];
+    bool             isAtRest = !m_isPlaced;
+    if (!m_isPlaced) Place(anchor);
+    const Coord3f way = GrMatrixTranslation(anchor) - GrMatrixTranslation(m_anchor);
+    if (MathLengthSq3(way) > JUMP * JUMP) {
+        Carry(way);
+        isAtRest = true;
+    }
+    m_formerAnchor = isAtRest ? anchor : m_anchor;
+    m_anchor = anchor;
+    const f32 scale = GrMatrixMaxScale(anchor);
+    if (scale > 0 && std::fabs(scale - m_scale) > EPSILON) {
+        ScaleLengths(scale / m_scale);
+        m_scale = scale;
+    }
+    // The cloth stays behind when its wearer moves.
+    if (!isAtRest) acceleration = acceleration - way * (1 / (STEP * std::max(mass, EPSILON)));
+
+    GrClothLevel & level = Current();
+    const __m128   change = Load(GrClothPoint(acceleration * (STEP * STEP)));
+    for (u32 i = 0; i < ParticleCount(); ++i) {
+        const __m128 now = Load(level.positions.Data()[i]);
+        const __m128 before = Load(level.former.Data()[i]);
+        Store(&level.former.Data()[i], _mm_add_ps(_mm_sub_ps(_mm_add_ps(now, now), before), change));
+    }
+    level.positions.Swap(level.former);
+    for (u32 i = 0; i < iterations; ++i) {
+        Relax();
+        Collide(*model);
+        Pin(groups);
+    }
+    if (isAtRest)
+        MemCopy(level.former.Data(), level.positions.Data(), ParticleCount() * sizeof(GrClothPoint));
+    FindBound();
+    FindNormals();
+}
+
+void GrCloth::FindBound() {  // in the space of the group that the model places it by
+    const GrMatrix back = GrMatrixInvert(m_anchor);
+    GrEffectBox    box;
+    for (const GrClothPoint & point : Current().positions) box.Add(GrMatrixPoint(back, point));
+    if (!box.IsEmpty()) SetBound(box.min, box.max);
+}
+
+static Coord3f Normalize(const Coord3f & normal) {
+    const f32 squared = MathLengthSq3(normal);
+    const f32 guess = std::bit_cast<f32>((0xBE800000u - std::bit_cast<u32>(squared)) >> 1);
+    return normal * (guess * (1.47f - 0.47f * squared * guess * guess));
+}
+
+void GrCloth::FindNormals() {
+    const GrClothLevel & level = Current();
+    m_normals.Swap(m_formerNormals);
+    MemZero(m_normals.Data(), usize{m_normals.Count()} * sizeof(Coord3f));
+    for (u32 i = 0; i + 3 <= level.frontIndexCount; i += 3) {
+        const u16 *   corner = level.indices.Data() + i;
+        const Coord3f first = level.positions.Data()[corner[0]];
+        const Coord3f normal = MathVecCross(Coord3f(level.positions.Data()[corner[1]]) - first,
+                                            Coord3f(level.positions.Data()[corner[2]]) - first);
+        for (u32 each = 0; each < 3; ++each)
+            m_normals.Data()[corner[each]] = m_normals.Data()[corner[each]] + normal;
+    }
+    if (!(m_flags & GR_CLOTH_UNIT_NORMALS)) return;
+    for (Coord3f & normal : m_normals) normal = Normalize(normal);
+}
