@@ -1,0 +1,114 @@
+// Images for people: textures and other image files into PNG and back.
+#include "content.h"
+#include "engine/gr/img/grimage.h"
+#include <algorithm>
+#include <cstdio>
+#include <png.h>
+
+namespace {
+
+constexpr u32 ARGB = GR_FORMAT_ARGB8888;
+
+struct Image {
+    ImgBits bits = nullptr;
+    u32     format = GR_FORMATS;
+    Coord2u dims = {};
+    u32     levels = 0;
+    Image() = default;
+    Image(const Image &) = delete;
+    Image & operator=(const Image &) = delete;
+    ~Image() { GrImageFree(bits); }
+};
+
+bool ReadImage(const std::string & name, Image * image) {
+    std::vector<u8> file;
+    if (!ContentReadFile(ContentPath(name), &file)) return false;
+    if (GrImageDecode(file.data(), file.size(), &image->bits, nullptr, &image->format, &image->dims,
+                      &image->levels))
+        return true;
+    return ContentFail("'%s' is no image of a known kind", name.c_str());
+}
+
+bool Convert(const Image & from, u32 format, Image * to) {
+    to->format = format;
+    to->dims = from.dims;
+    to->levels = from.levels;
+    to->bits = GrImageAlloc(format, from.dims, 0, nullptr);
+    if (!to->bits) return false;
+    GrImageBlt(to->bits, nullptr, format, from.bits, nullptr, from.format, from.dims, from.levels, 0);
+    return true;
+}
+
+// Transparency costs room: only as much as the picture needs.
+u32 BestFormat(const Image & image, const std::string & ending) {
+    const u32 * pixels = reinterpret_cast<const u32 *>(image.bits[0]);
+    const u32 * end = pixels + usize{image.dims.x} * image.dims.y;
+    bool        opaque = std::all_of(pixels, end, [](u32 pixel) { return pixel >> 24 == 255; });
+    bool        holesOnly =
+        std::all_of(pixels, end, [](u32 pixel) { return pixel >> 24 == 255 || pixel >> 24 == 0; });
+    if (ending == "ytex" || ending == "yttx" || ending == "dds")
+        return holesOnly ? GR_FORMAT_DXT1 : GR_FORMAT_DXT5;
+    if (ending == "jpg") return GR_FORMAT_XRGB8888;
+    return opaque || ending == "bmp" || ending == "pcx" ? GR_FORMAT_RGB888 : GR_FORMAT_ARGB8888;
+}
+
+}  // namespace
+
+CONTENT_COMMAND(info, "FILE", "tells format, size and levels of an image") {
+    Image image;
+    if (!ReadImage(args[0], &image)) return false;
+    std::u16string name = ImgFmtGetName(image.format);
+    std::printf("%s, %u x %u pixels, %u of %u levels\n", ContentText(name).c_str(), image.dims.x,
+                image.dims.y, image.levels, ImgCalcLevelCount(image.dims));
+    return true;
+}
+
+CONTENT_COMMAND(topng, "FILE OUT.png", "shows the largest level of an image as PNG") {
+    Image image, pixels;
+    if (!ReadImage(args[0], &image)) return false;
+    image.levels = 1;
+    if (!Convert(image, ARGB, &pixels)) return ContentFail("'%s' is too large", args[0].c_str());
+    png_image png = {};
+    png.version = PNG_IMAGE_VERSION;
+    png.width = image.dims.x;
+    png.height = image.dims.y;
+    png.format = PNG_FORMAT_BGRA;
+    if (png_image_write_to_file(&png, args[1].c_str(), 0, pixels.bits[0], 0, nullptr)) return true;
+    return ContentFail("cannot write '%s': %s", args[1].c_str(), png.message);
+}
+
+CONTENT_COMMAND(frompng, "IN.png FILE",
+                "makes a ytex texture with all levels, or what the name's ending says") {
+    png_image png = {};
+    png.version = PNG_IMAGE_VERSION;
+    if (!png_image_begin_read_from_file(&png, args[0].c_str()))
+        return ContentFail("cannot read '%s': %s", args[0].c_str(), png.message);
+    png.format = PNG_FORMAT_BGRA;
+    Image pixels, image;
+    if (png.width <= IMG_MAX_SIDE && png.height <= IMG_MAX_SIDE) {
+        pixels.format = ARGB;
+        pixels.dims = {png.width, png.height};
+        pixels.levels = 1;
+        pixels.bits = GrImageAlloc(ARGB, pixels.dims, 0, nullptr);
+    }
+    if (!pixels.bits) {
+        png_image_free(&png);
+        return ContentFail("'%s' is too large", args[0].c_str());
+    }
+    if (!png_image_finish_read(&png, nullptr, pixels.bits[0], 0, nullptr))
+        return ContentFail("cannot read '%s': %s", args[0].c_str(), png.message);
+
+    std::string ending = args[1].substr(args[1].rfind('.') + 1);
+    u32         format = BestFormat(pixels, ending);
+    if (ImgFmtClassify(format) & IMG_FMT_COMPRESSED) {  // textures; other files hold one level
+        constexpr f32 SHARPNESS = 1;
+        pixels.levels = ImgCalcLevelCount(pixels.dims);
+        GrImageBuildMips(pixels.bits, nullptr, ARGB, pixels.dims, 1, 0, SHARPNESS);
+    }
+    TArray<u8>     file;
+    std::u16string path = ContentPath(args[1]);
+    if (!Convert(pixels, format, &image) ||
+        !GrImageEncode(&file, path.c_str(), image.bits, nullptr, format, image.dims, image.levels))
+        return ContentFail("'%s': no such kind of image", args[1].c_str());
+    return ContentWriteFile(path, file.Data(), file.Count());
+}
