@@ -1,4 +1,5 @@
 #include "engine/gr/img/grimage.h"
+#include "base/archive/file.h"
 #include "base/rtl/str.h"
 #include "engine/gr/img/imgfile.h"
 #include "engine/gr/img/imgpal.h"
@@ -117,6 +118,17 @@ bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palett
     return true;
 }
 
+bool GrImageLoad(const char16_t * fileName, ImgBits * bits, u32 ** palette, u32 * format, Coord2u * dims,
+                 u32 * levels) {
+    HFile        file = FileOpen(fileName, FILE_OPEN_READ);
+    u32          bytes = 0;
+    const void * data = file ? FileLock(file, &bytes) : nullptr;
+    bool         decoded = GrImageDecode(data, bytes, bits, palette, format, dims, levels);
+    if (data) FileUnlock(file, data);
+    if (file) HandleClose(file);
+    return decoded;
+}
+
 bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, u32 * format, Coord2u * dims,
                        u32 * levels) {
     Give(faces, ImgCubeBits{});
@@ -153,6 +165,18 @@ bool GrImageEncode(TArray<u8> * file, const char16_t * fileName, ImgBits bits, c
         return writer.write({bits, palette, format, dims, levels}, file);
     }
     return false;
+}
+
+bool GrImageSave(const char16_t * fileName, ImgBits bits, const u32 * palette, u32 format, Coord2u dims,
+                 u32 levels) {
+    TArray<u8> data;
+    if (!GrImageEncode(&data, fileName, bits, palette, format, dims, levels)) return false;
+    HFile file = FileOpen(fileName, FILE_OPEN_WRITE);
+    if (!file) return false;
+    bool written = FileWrite(file, data.Data(), data.Count()) && FileFlush(file);
+    HandleClose(file);
+    if (!written) FileDeletePath(fileName);
+    return written;
 }
 
 // ---- Images ----

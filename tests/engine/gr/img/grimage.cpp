@@ -1,6 +1,7 @@
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/img/imgfile.h"
 #include "testlib/fuzz.h"
+#include "testlib/memops.h"
 #include "testlib/test.h"
 #include <cstdlib>
 
@@ -347,6 +348,24 @@ TEST(GrImage, ScreenshotsAreJpeg) {
     TestWriteFile(folder.File("a.jpg"), file.Data(), file.Count());
     EXPECT_LE(WorstDifference(MagickRead(folder, folder.File("a.jpg"), picture.dims), picture), 24u);
     EXPECT_FALSE(GrImageEncode(&file, u"a.jpg", image.bits, nullptr, GR_FORMAT_ARGB8888, picture.dims, 1));
+}
+
+TEST(GrImage, SavesWholeFilesOrNone) {
+    TestRandom random;
+    MemOps     disk;
+    Image      image, back;
+    Convert(MakePicture(random, {40, 30}), GR_FORMAT_RGB888, 1, &image);
+    constexpr const char16_t * PATH = u"C:\\shot.tga";
+    ASSERT_TRUE(GrImageSave(PATH, image.bits, nullptr, image.format, image.dims, 1));
+    ASSERT_TRUE(GrImageLoad(PATH, &back.bits, nullptr, &back.format, &back.dims, &back.levels));
+    EXPECT_EQ(back.dims, image.dims);
+    EXPECT_EQ(MemCmp(back.bits[0], image.bits[0], 40 * 30 * 3), 0);
+
+    disk.FailFrom(disk.operations + 1, 1000);  // a full disk
+    EXPECT_FALSE(GrImageSave(u"C:\\full.tga", image.bits, nullptr, image.format, image.dims, 1));
+    disk.FailFrom(0);
+    EXPECT_FALSE(GrImageLoad(u"C:\\missing.tga", nullptr, nullptr, &back.format, nullptr, nullptr));
+    EXPECT_EQ(back.format, u32{GR_FORMATS});
 }
 
 FUZZ_TARGET(GrImageDecode) {
