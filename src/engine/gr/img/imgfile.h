@@ -2,8 +2,8 @@
 //
 // Inside the image module. Each kind of file has a probe, which looks at headers alone, a decoder and a
 // writer; grimage.cpp lists them. Between probe and decoder stands the one gate for sizes: a decoder is only
-// called with sides and levels that passed it, and with an image that is all zeros, so it may stop wherever
-// the data ends. It still trusts no offset and no length in the file.
+// called with sides and levels that passed it, and with an image that is all zeros (but for readers that write
+// all of it), so it may stop wherever the data ends. It still trusts no offset and no length in the file.
 #pragma once
 #include "base/rtl/array.h"
 #include "engine/gr/img/img.h"

@@ -47,7 +47,6 @@ constexpr u64 ONE_IN_EACH_NIBBLE = 0x1111111111111111;
 class BlockSet {
 public:
     void Reset(u32 blocks) {
-        m_blocks = blocks;
         m_words.SetCount((blocks + 63) / 64);
         MemZero(m_words.Data(), m_words.Count() * sizeof(u64));
         if (blocks % 64) m_words.Top() = ~u64{0} << blocks % 64;  // behind the last block nothing is open
@@ -56,15 +55,15 @@ public:
     void        AddMany(u32 word, u64 blocks) { m_words.Data()[word] |= blocks; }
     const u64 * Words() const { return m_words.Data(); }
     u32         WordCount() const { return m_words.Count(); }
-    u32         CountOpen() const {
-                u32 open = 0;
-                for (u64 word : m_words) open += static_cast<u32>(std::popcount(~word));
+
+    u32 CountOpen() const {
+        u32 open = 0;
+        for (u64 word : m_words) open += static_cast<u32>(std::popcount(~word));
         return open;
     }
 
 private:
     TArray<u64> m_words;
-    u32         m_blocks = 0;
 };
 
 class OpenBlocks {  // walks over them in order; those behind the walker may be settled meanwhile
