@@ -27,11 +27,11 @@ void ArchiveDirectoryClear(ArchiveDirectory * directory);
 // to nothing. False: an id occurs twice.
 bool ArchiveDirectoryIndex(ArchiveDirectory * directory, u32 entryCount);
 
-u32  ArchiveDirectoryFind(const ArchiveDirectory * directory,
-                          u32                      fileId);  // the first entry's index, 0: absent
+// The index of the file's first entry, 0 when the id is absent.
+u32  ArchiveDirectoryFind(const ArchiveDirectory * directory, u32 fileId);
 void ArchiveDirectoryAdd(ArchiveDirectory * directory, u32 fileId, u32 mftIndex);  // the id is absent
-u32  ArchiveDirectoryRemove(ArchiveDirectory * directory,
-                            u32                fileId);  // the entry's index when it was its last id
+// The index of the file's first entry when this was its last id, else 0.
+u32 ArchiveDirectoryRemove(ArchiveDirectory * directory, u32 fileId);
 
 bool ArchiveDirectoryHasFile(const ArchiveDirectory * directory, u32 mftIndex);
 void ArchiveDirectoryRemoveFile(ArchiveDirectory * directory, u32 mftIndex);  // all its ids

@@ -75,9 +75,7 @@ struct ArchiveStreamInfo {
 struct ArchiveListRecord {
     u64 offset;
     u32 size;
-    u8  stream;
-    u8  flags;  // 0; the archive copy marks here what it copies
-    u16 reserved;
+    u32 stream;
     u32 lowestId;
     u32 highestId;
 };
@@ -93,13 +91,12 @@ bool              ArchiveGetFileIdRange(const ArchiveStore * store, u32 fileId, 
 void              ArchiveListFiles(const ArchiveStore * store, TArray<ArchiveListRecord> * records);
 void              ArchiveListIds(const ArchiveStore * store, TArray<DirRecord> * ids);  // alike: one file
 
-// Changes; 0 and false also when the archive has failed. The entries that a deletion frees are added to
-// `freed`, so that the owner forgets what it knows by them.
+// Changes; 0 and false also when the archive has failed. A link is a second name, and a file goes with its last
+// one. The entries that this frees are added to `freed`, so that the owner forgets what it knows by them.
 u32  ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void * data, u32 bytes,
                         u32 extraBytes, u32 crc);
-bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> * freed);  // a second name
-bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId,
-                       TArray<u32> * freed);  // the file goes with its last name
+bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> * freed);
+bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId, TArray<u32> * freed);
 
 // Moves the streams that the file lacks from the other one, and drops the rest of it. False, and nothing is
 // done, when the other file has a second name.
@@ -118,9 +115,8 @@ void ArchivePlaceEntry(ArchiveStore * store, u32 index, u32 bytes, u32 extraByte
 void ArchiveFreeFile(ArchiveStore * store, u32 firstEntry, TArray<u32> * freed);  // its ids are gone already
 u32  ArchiveMftCrc(const TArray<MftEntry> & entries);
 
-bool ArchiveLoadTables(ArchiveStore * store, u64 offset,
-                       u32 bytes);  // the entry table there, and its directory
 bool ArchiveReadNow(ArchiveStore * store, u64 offset, void * data, u32 bytes);
+bool ArchiveLoadTables(ArchiveStore * store, u64 offset, u32 bytes);  // the table there, and its directory
 bool ArchiveFindTable(ArchiveStore * store);  // searches the whole file, and loads the newest sound one
 void ArchiveCheckFiles(ArchiveStore * store, bool searched);  // drops what differs from its checksum
 

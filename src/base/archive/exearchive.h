@@ -47,8 +47,10 @@ bool ExeArchiveIsLoaded(ExeStream * stream);
 const void * ExeArchiveLock(ExeStream * stream, u32 * bytes);
 
 constexpr u32 EXE_WRITE_RAW = 1;  // not compressed
+
+// False: the disk failed earlier.
 bool ExeArchiveWrite(ExeArchive * archive, u32 fileId, u32 stream, const void * data, u32 bytes, u32 flags,
-                     ExeStream ** opened);  // false: the disk failed earlier
+                     ExeStream ** opened);
 
 // --- ordinary files ---
 

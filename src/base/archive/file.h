@@ -37,10 +37,9 @@ enum FileError : u32 {
 };
 
 constexpr u32 FILE_OPEN_READ = 1;
-constexpr u32 FILE_OPEN_WRITE = 2;  // created when missing
-constexpr u32 FILE_OPEN_ORDERED_WRITE =
-    4;                                    // ordinary files: what grows is on disk before the old part changes
-constexpr u32 FILE_OPEN_SHARED_READ = 8;  // read only, beside other readers
+constexpr u32 FILE_OPEN_WRITE = 2;          // created when missing
+constexpr u32 FILE_OPEN_ORDERED_WRITE = 4;  // on disk, the new tail comes before the changed part
+constexpr u32 FILE_OPEN_SHARED_READ = 8;    // read only, beside other readers
 
 constexpr u32 FILE_ID_UNUSED = 0;
 constexpr u32 FILE_ID_RESERVED_BIT = 0x80000000;  // ids of copies in progress
@@ -53,8 +52,8 @@ constexpr u32 FILE_ID_MAX = 65280u * 65280u;
 void FileIdToPath(u32 fileId, char16_t (&path)[FILE_ID_MAX_PATH]);
 void FileIdStreamToPath(u32 fileId, u32 stream, char16_t (&path)[FILE_ID_MAX_PATH]);
 u32  ExtractArchiveFileId(const char16_t * path, u32 * stream = nullptr);  // 0: an ordinary path
-void FileRefGetName(const char16_t * path, char16_t * name,
-                    u32 chars);  // for log lines: "0x00012f" for an id
+// For log lines: the path, or an id like "0x00012f".
+void FileRefGetName(const char16_t * path, char16_t * name, u32 chars);
 
 // --- opening; null and an error when it fails ---
 

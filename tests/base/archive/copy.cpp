@@ -45,7 +45,7 @@ TEST(ArchiveCopy, LosesNoReadableStream) {
         ExeArchiveList(copying.source, &list);
         for (const ArchiveListRecord & record : list)
             for (const u32 id : {record.lowestId, record.highestId}) {
-                ASSERT_TRUE(after.contains({id, record.stream})) << id << "." << u32{record.stream};
+                ASSERT_TRUE(after.contains({id, record.stream})) << id << "." << record.stream;
                 const Bytes & content = after.at({id, record.stream});
                 ASSERT_TRUE(content == source.at({id, record.stream}) || Holds(before, content));
             }
