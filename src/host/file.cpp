@@ -43,6 +43,7 @@ static constexpr struct {
     {EFBIG, HOST_ERROR_FILE_TOO_LARGE, "The file is too large."},
     {ENAMETOOLONG, HOST_ERROR_NAME, "The name of the file or folder is not valid."},
     {ENOTEMPTY, HOST_ERROR_FOLDER_NOT_EMPTY, "The folder is not empty."},
+    {-1, HOST_ERROR_BAD_NET_PATH, "The network path was not found."},
     {-1, HOST_ERROR_FILE_EXISTS, "The file exists."},
     {-1, HOST_ERROR_GENERAL, "The device does not work."},
 };
@@ -138,7 +139,7 @@ bool HostPathToSystem(char * dest, u32 bytes, const char16_t * path) {
         path += 2;
     }
     const bool isNetwork = (path[0] == '\\' || path[0] == '/') && path[1] == path[0];
-    if (isNetwork) return FailWith(HOST_ERROR_PATH_NOT_FOUND);
+    if (isNetwork) return FailWith(HOST_ERROR_BAD_NET_PATH);
     const u32 length = TextToUtf8(dest, bytes, path);
     if (!length || length + 2 >= bytes) return FailWith(HOST_ERROR_NAME);  // empty, or cut
     for (char * c = dest; *c; ++c)

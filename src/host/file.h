@@ -24,14 +24,18 @@ enum HostErrorCode : u32 {
     HOST_ERROR_NOT_SAME_DEVICE = 17,
     HOST_ERROR_GENERAL = 31,  // what has no number of its own
     HOST_ERROR_SHARED = 32,
+    HOST_ERROR_BAD_NET_PATH = 53,
+    HOST_ERROR_BAD_NET_NAME = 67,
     HOST_ERROR_FILE_EXISTS = 80,
     HOST_ERROR_PARAMETER = 87,
     HOST_ERROR_DISK_FULL = 112,
     HOST_ERROR_NAME = 123,
     HOST_ERROR_FOLDER_NOT_EMPTY = 145,
     HOST_ERROR_ALREADY_EXISTS = 183,
-    HOST_ERROR_DIRECTORY = 267,  // a folder's name where a file's is wanted, or the other way round
     HOST_ERROR_FILE_TOO_LARGE = 223,
+    HOST_ERROR_NETWORK_UNREACHABLE = 1231,
+    HOST_ERROR_HOST_UNREACHABLE = 1232,
+    HOST_ERROR_DOMAIN = 1351,
 };
 
 u32  HostError();  // the calling thread's last one

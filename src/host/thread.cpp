@@ -92,11 +92,9 @@ void HostSleep(u32 ms) {
 
 // --- events ---
 
-enum EventState : u32 {
-    EVENT_CLEAR,
-    EVENT_SET,
-    EVENT_AWAITED,  // clear, and somebody may sleep
-};
+// The lowest bit says that the event is set, the others count who sleeps.
+static constexpr u32 EVENT_SET = 1;
+static constexpr u32 EVENT_SLEEPER = 2;
 
 static bool FutexCall(std::atomic<u32> * word, int operation, u32 value, const timespec * end) {
     return syscall(SYS_futex, word, operation | FUTEX_PRIVATE_FLAG, value, end, nullptr,
@@ -104,23 +102,28 @@ static bool FutexCall(std::atomic<u32> * word, int operation, u32 value, const t
 }
 
 void HostEvent::Set() {
-    // Behind the exchange the event may be gone; the system only takes its address.
-    if (m_state.exchange(EVENT_SET, std::memory_order_acq_rel) == EVENT_AWAITED)
-        FutexCall(&m_state, FUTEX_WAKE, 1, nullptr);
+    // Behind this line the event may be gone; the system only takes its address.
+    const u32 former = m_state.fetch_or(EVENT_SET, std::memory_order_acq_rel);
+    if (former >= EVENT_SLEEPER && !(former & EVENT_SET)) FutexCall(&m_state, FUTEX_WAKE, 1, nullptr);
 }
 
 bool HostEvent::Wait(u32 ms) {
+    u32 state = EVENT_SET;
+    if (m_state.compare_exchange_strong(state, 0, std::memory_order_acq_rel)) return true;
     const timespec end = Later(CLOCK_MONOTONIC, ms == HOST_FOREVER ? 0 : ms);
     bool           isLate = ms == 0;
-    u32            taken = EVENT_CLEAR;  // whoever slept leaves the mark for the others that may sleep still
+    state = m_state.fetch_add(EVENT_SLEEPER) + EVENT_SLEEPER;
     for (;;) {
-        u32 state = EVENT_SET;
-        if (m_state.compare_exchange_strong(state, taken, std::memory_order_acq_rel)) return true;
-        if (isLate) return false;
-        if (state == EVENT_CLEAR && !m_state.compare_exchange_strong(state, EVENT_AWAITED)) continue;
-        taken = EVENT_AWAITED;
-        isLate =
-            !FutexCall(&m_state, FUTEX_WAIT_BITSET, EVENT_AWAITED, ms == HOST_FOREVER ? nullptr : &end) &&
-            errno == ETIMEDOUT;
+        const bool isSet = state & EVENT_SET;
+        if (isSet || isLate) {
+            const u32 awake = state - EVENT_SLEEPER - (isSet ? EVENT_SET : 0);
+            if (m_state.compare_exchange_weak(state, awake, std::memory_order_acq_rel)) return isSet;
+            continue;
+        }
+        const bool isWoken =
+            FutexCall(&m_state, FUTEX_WAIT_BITSET, state, ms == HOST_FOREVER ? nullptr : &end) ||
+            errno != ETIMEDOUT;
+        isLate = !isWoken;
+        state = m_state.load(std::memory_order_acquire);
     }
 }

@@ -9,7 +9,7 @@
 // Procedures registered here run on the failing thread, with the heap and any lock in any state. They read
 // what they find, only try to enter locks, and allocate nothing.
 #pragma once
-#include "host/types.h"
+#include "base/rtl/str.h"
 
 void ErrorInstall();  // from now on ASSERT and the processor's faults end in a report
 
@@ -24,8 +24,15 @@ void ErrorAddExitStep(ErrorExitProc proc);
 
 // Shows the text, takes the last steps and ends the process with code 1, without a report.
 [[noreturn]] void ErrorFatalExit(const char * title, const char * text);
-[[noreturn]] void ExeFatalPrintf(const char * format, ...)
-    __attribute__((format(printf, 1, 2)));  // with a report
+
+// For what the layer cannot go on from: a report that shows this text in place of an expression.
+[[noreturn]] void ErrorFatalText(const char * text);
+template <class... Args>
+[[noreturn]] void ExeFatalPrintf(StrFormatA<Args...> format, Args... args) {
+    char text[256];
+    StrPrintfRawA(text, sizeof(text), format.text, args...);
+    ErrorFatalText(text);
+}
 
 // The texts of the report dialog; each must live as long as the process.
 enum ErrorText : u32 {

@@ -24,7 +24,6 @@ void         ExeShutdownThreads(u32 ms);  // at exit: waits ten seconds, then re
 
 constexpr u32 WATCHDOG_KEYS = 1;  // the keys ask for a deadlock report
 void          ExeWatchdogStart(u32 setFlags, u32 clearFlags);
-void          ExeWatchdogSetKeyProc(bool (*areKeysHeld)());  // who knows the keyboard; before the start
 
 void AssertCanWait();
 class ExeNoWaitScope {  // marks the thread while it runs a notification
@@ -36,6 +35,13 @@ private:
     bool m_former;
 };
 
+struct ExeThreadInfo {
+    char16_t name[16];
+    u32      id;  // the system's
+};
+// Of the threads that live now; for the deadlock report. False when the list is in use.
+bool ExeThreadList(ExeThreadInfo * threads, u32 capacity, u32 * count);
+
 // --- idle procedures ---
 
 constexpr u32 IDLE_NEVER = ~u32{0};  // no wish to run again by itself
@@ -44,6 +50,7 @@ constexpr u32 IDLE_NEVER = ~u32{0};  // no wish to run again by itself
 // again, 0 for at once.
 using ExeIdleProc = u32 (*)(u32 nowMs, u32 worker);
 
-void ExeIdleProcAdd(ExeIdleProc proc);        // added twice it runs twice
-void ExeIdleProcRemove(ExeIdleProc proc);     // one of them; a pass that runs now still ends
+void ExeIdleProcAdd(ExeIdleProc proc);     // added twice it runs twice
+void ExeIdleProcRemove(ExeIdleProc proc);  // one of them; a pass that runs now still ends
+u32  ExeIdleProcCount();
 u32  ExeRunIdleProcs(u32 nowMs, u32 worker);  // for the workers: the shortest wish

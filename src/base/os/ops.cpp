@@ -1,16 +1,61 @@
 #include "base/os/ops.h"
-#include <atomic>
+#include "base/os/exethread.h"
+#include "base/os/exetimer.h"
+#include "base/os/fileio.h"
+#include "base/os/lock.h"
+#include "base/os/worker.h"
+#include "base/rtl/mem.h"
+#include "host/file.h"
+#include <cstdlib>
 
-static constexpr ExeOps            HOST_OPS = {};
+static void HostDestroy(u32 ms) { WorkerDestroy(ms); }
+
+static constexpr ExeOps HOST_OPS = {
+    .quit = WorkerQuit,
+    .run = WorkerRun,
+    .initialize = WorkerInitialize,
+    .destroy = HostDestroy,
+    .sleep = HostSleep,
+    .alloc = [](usize bytes) { return MemAlloc(bytes); },
+    .free = MemFree,
+    .fileOpen = FileIoOpen,
+    .fileOpenAs = FileIoOpenAs,
+    .fileClose = FileIoClose,
+    .fileRead = FileIoRead,
+    .fileWrite = FileIoWrite,
+    .fileFlush = FileIoFlush,
+    .wait = [](IoFile *, u32 id, u32 ms) { return WorkWait(id, ms); },
+    .fileNotify = FileIoNotify,
+    .fileSetTime = FileIoSetTime,
+};
+
 static std::atomic<const ExeOps *> s_ops = &HOST_OPS;
 
 const ExeOps & ExeOpsGet() { return *s_ops.load(std::memory_order_acquire); }
 void           ExeOpsSet(const ExeOps * ops) { s_ops = ops ? ops : &HOST_OPS; }
 
-void ExeIoInit() { ExeOpsGet().initialize(); }
+// --- process ---
+
+void ExeIoInit() {
+    static CritSect          s_lock;
+    static std::atomic<bool> s_isRegistered;
+    if (!s_isRegistered.exchange(true)) std::atexit(ExeIoShutdown);
+    CritSectGuard guard(&s_lock);
+    ExeOpsGet().initialize();
+}
+
+// The order matters: requests may set timers, and both may look up addresses.
+void ExeIoShutdown() {
+    ExeOpsGet().destroy(EXE_FOREVER);
+    ExeTimerShutdown(EXE_FOREVER);
+    ExeShutdownThreads(EXE_FOREVER);
+}
+
 void ExeQuit() { ExeOpsGet().quit(); }
 void ExeRun() { ExeOpsGet().run(); }
 void ExeSleep(u32 ms) { ExeOpsGet().sleep(ms); }
+
+// --- files ---
 
 IoFile * IoFileOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * error, u32 flags, void * user,
                     u64 * size, u64 * time) {
@@ -47,6 +92,9 @@ u32 IoFileNotify(IoFile * file, bool notify, void * user) {
     return ExeOpsGet().fileNotify(file, notify, user);
 }
 bool IoWait(IoFile * file, u32 id, u32 ms) { return ExeOpsGet().wait(file, id, ms); }
+bool IoDeleteFile(const char16_t * path) { return HostPathDelete(path); }
+
+// --- sockets ---
 
 u32 IoSocketConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr user,
                     const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes) {
@@ -62,3 +110,13 @@ bool IoSocketWrite(IoSocket * socket, const void * data, u32 bytes) {
 void IoSocketDisconnect(IoSocket * socket, bool notify) { ExeOpsGet().socketDisconnect(socket, notify); }
 void IoSocketClose(IoSocket * socket) { ExeOpsGet().socketClose(socket); }
 void IoSocketSetNagle(IoSocket * socket, bool on) { ExeOpsGet().socketSetNagle(socket, on); }
+
+// --- counters ---
+
+static std::atomic<i32> s_counters[NUM_IOPERF_COUNTERS];
+
+i32 ExeIoPerfGet(u32 id) {
+    ASSERT(id < NUM_IOPERF_COUNTERS);
+    return s_counters[id];
+}
+void ExeIoPerfAdd(u32 id, i32 change) { s_counters[id] += change; }

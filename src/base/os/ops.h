@@ -189,4 +189,5 @@ enum ExeIoPerf : u32 {
     IOPERF_LOOKUPS = 14,
     IOPERF_LOOKUPS_STARTED = 15,
 };
-i32 ExeIoPerfGet(u32 id);
+i32  ExeIoPerfGet(u32 id);
+void ExeIoPerfAdd(u32 id, i32 change);

@@ -1,0 +1,282 @@
+#include "base/os/worker.h"
+#include "base/os/exethread.h"
+#include "base/os/exetime.h"
+#include "base/rtl/array.h"
+
+static constexpr u32 WORKERS = 3;
+static constexpr u32 DRAIN_STEP_MS = 10;
+
+struct WorkWaiter {  // on the waiting thread's stack
+    WorkWaiter * next;
+    HostEvent    event;
+};
+
+static CritSect    s_lock;        // over everything up to the events, and all queues
+static WorkQueue * s_firstReady;  // targets whose first item a worker may begin, in turn
+static WorkQueue * s_lastReady;   //
+static WorkItem ** s_items;       // by the low bits of their ids; null: free
+static u32         s_itemSlots;   // a power of two
+static u32         s_itemCount;   //
+static u32         s_lastId;      //
+static bool        s_isDrained;   // nothing may be posted any more
+
+static HostThread *      s_workers[WORKERS];
+static std::atomic<bool> s_isEnding;
+static std::atomic<bool> s_isIdleTurnTaken;  // by the one worker that runs the idle procedures
+static std::atomic<bool> s_isQuitting;
+static HostEvent         s_workEvent;
+static HostEvent         s_quitEvent;
+
+// --- ids ---
+
+static void ItemsGrow() {
+    const u32         slots = s_itemSlots ? s_itemSlots * 2 : 256;
+    WorkItem ** const items = static_cast<WorkItem **>(MemAlloc(slots * sizeof(WorkItem *), MEM_FLAG_ZERO));
+    for (u32 i = 0; i < s_itemSlots; ++i)
+        if (s_items[i]) items[s_items[i]->id & (slots - 1)] = s_items[i];
+    MemFree(s_items);
+    s_items = items;
+    s_itemSlots = slots;
+}
+
+static void ItemAdd(WorkItem * item) {  // an id whose place is taken is left out
+    if (s_itemCount * 2 >= s_itemSlots) ItemsGrow();
+    do ++s_lastId;
+    while (!s_lastId || s_items[s_lastId & (s_itemSlots - 1)]);
+    item->id = s_lastId;
+    s_items[item->id & (s_itemSlots - 1)] = item;
+    ++s_itemCount;
+}
+
+static WorkItem * ItemFind(u32 id) {
+    WorkItem * const item = s_itemSlots ? s_items[id & (s_itemSlots - 1)] : nullptr;
+    return item && item->id == id ? item : nullptr;
+}
+
+static void ItemRemove(WorkItem * item) {
+    s_items[item->id & (s_itemSlots - 1)] = nullptr;
+    --s_itemCount;
+}
+
+// --- queues ---
+
+static void QueueMakeReady(WorkQueue * queue) {  // if a worker may begin its first item
+    const bool mayBegin = queue->first && !queue->isServed && (!queue->ahead || queue->first->isReading);
+    if (!mayBegin || queue->isReady) return;
+    queue->isReady = true;
+    queue->nextReady = nullptr;
+    (s_lastReady ? s_lastReady->nextReady : s_firstReady) = queue;
+    s_lastReady = queue;
+}
+
+static WorkQueue * QueueTakeReady() {
+    while (WorkQueue * const queue = s_firstReady) {
+        s_firstReady = queue->nextReady;
+        if (!s_firstReady) s_lastReady = nullptr;
+        queue->isReady = false;
+        // A thread that waited may have taken the item, or read ahead of a write, since it became ready.
+        if (queue->first && (!queue->ahead || queue->first->isReading)) return queue;
+    }
+    return nullptr;
+}
+
+static void QueueForget(const WorkQueue * queue) {  // it may still stand among the ready ones, without items
+    WorkQueue * before = nullptr;
+    for (WorkQueue * other = s_firstReady; other != queue; other = other->nextReady) before = other;
+    (before ? before->nextReady : s_firstReady) = queue->nextReady;
+    if (s_lastReady == queue) s_lastReady = before;
+}
+
+static void QueueUnlink(WorkQueue * queue, WorkItem * item, WorkItem * before) {
+    (before ? before->next : queue->first) = item->next;
+    if (queue->last == item) queue->last = before;
+    item->next = nullptr;
+}
+
+static bool QueueTakeAhead(WorkQueue * queue, WorkItem * item) {
+    if (!item->isReading || (queue->isServed && !queue->isReading)) return false;
+    WorkItem * before = nullptr;
+    for (WorkItem * other = queue->first; other != item; other = other->next) {
+        if (!other || !other->isReading) return false;  // begun already, or not to be overtaken
+        before = other;
+    }
+    QueueUnlink(queue, item, before);
+    ++queue->ahead;
+    return true;
+}
+
+static bool QueueDropReference(WorkQueue * queue) {  // true: the caller destroys it, outside the lock
+    ASSERT(queue->references);
+    if (--queue->references) return false;
+    if (queue->isReady) QueueForget(queue);
+    return true;
+}
+
+// --- items ---
+
+u32 WorkPost(WorkQueue * queue, WorkItem * item) {
+    u32 id;
+    {
+        CritSectGuard guard(&s_lock);
+        ASSERT(!s_isDrained);
+        ++queue->references;
+        item->queue = queue;
+        ItemAdd(item);
+        id = item->id;
+        (queue->last ? queue->last->next : queue->first) = item;
+        queue->last = item;
+        QueueMakeReady(queue);
+    }
+    WorkerWake();
+    return id;
+}
+
+void WorkRelease(WorkQueue * queue) {
+    bool isLast;
+    {
+        CritSectGuard guard(&s_lock);
+        isLast = QueueDropReference(queue);
+    }
+    if (isLast) queue->destroy(queue);
+}
+
+// Who waits for an item is woken after its owner was told, and finds what the notification left.
+static void Finish(WorkItem * item, bool isAhead) {
+    WorkQueue * const queue = item->queue;
+    bool              hasMore;
+    bool              isLast;
+    {
+        CritSectGuard guard(&s_lock);
+        ItemRemove(item);
+        while (WorkWaiter * const waiter = item->waiters) {
+            item->waiters = waiter->next;
+            waiter->event.Set();
+        }
+        if (isAhead)
+            --queue->ahead;
+        else
+            queue->isServed = false;
+        QueueMakeReady(queue);
+        hasMore = s_firstReady != nullptr;
+        isLast = QueueDropReference(queue);
+    }
+    MemFree(item);
+    if (isLast) queue->destroy(queue);
+    if (hasMore) WorkerWake();
+}
+
+static WorkItem * TakeNext(bool * hasMore) {
+    CritSectGuard     guard(&s_lock);
+    WorkQueue * const queue = QueueTakeReady();
+    if (!queue) return nullptr;
+    WorkItem * const item = queue->first;
+    QueueUnlink(queue, item, nullptr);
+    queue->isServed = true;
+    queue->isReading = item->isReading;
+    *hasMore = s_firstReady != nullptr;
+    return item;
+}
+
+static bool PerformNext() {
+    bool             hasMore;
+    WorkItem * const item = TakeNext(&hasMore);
+    if (!item) return false;
+    if (hasMore) WorkerWake();  // one target more for one worker more
+    item->queue->perform(item->queue, item);
+    Finish(item, false);
+    return true;
+}
+
+static bool WaiterUnlink(u32 id, const WorkWaiter * waiter) {
+    CritSectGuard    guard(&s_lock);
+    WorkItem * const item = ItemFind(id);
+    if (!item) return false;
+    for (WorkWaiter ** link = &item->waiters; *link; link = &(*link)->next) {
+        if (*link != waiter) continue;
+        *link = waiter->next;
+        return true;
+    }
+    return false;
+}
+
+bool WorkWait(u32 id, u32 ms) {
+    WorkWaiter waiter = {};
+    WorkItem * item;
+    bool       isOurs;
+    {
+        CritSectGuard guard(&s_lock);
+        item = ItemFind(id);
+        if (!item) return true;
+        if (!ms) return false;
+        isOurs = ms == HOST_FOREVER && QueueTakeAhead(item->queue, item);
+        if (!isOurs) {
+            waiter.next = item->waiters;
+            item->waiters = &waiter;
+        }
+    }
+    if (!isOurs) return waiter.event.Wait(ms) || !WaiterUnlink(id, &waiter);
+    item->queue->perform(item->queue, item);
+    Finish(item, true);
+    return true;
+}
+
+// --- threads ---
+
+static u32 WorkerMain(void * param) {
+    const u32       worker = static_cast<u32>(reinterpret_cast<uptr>(param));
+    ExePreciseClock clock;
+    bool            hasIdleTurn = false;
+    ExePreciseClockInit(&clock);
+    while (!s_isEnding) {
+        u32 waitMs = IDLE_NEVER;
+        if (hasIdleTurn || !s_isIdleTurnTaken.exchange(true)) {
+            waitMs = ExeRunIdleProcs(ExePreciseClockRead(&clock), worker);
+            hasIdleTurn = waitMs == 0;  // then the requests are the other workers' business
+            if (hasIdleTurn) continue;
+            s_isIdleTurnTaken = false;
+        }
+        if (!PerformNext()) s_workEvent.Wait(waitMs);
+    }
+    if (hasIdleTurn) s_isIdleTurnTaken = false;
+    WorkerWake();  // the next one ends too
+    return 0;
+}
+
+void WorkerWake() { s_workEvent.Set(); }
+
+void WorkerInitialize() {
+    if (s_workers[WORKERS - 1]) return;
+    s_isDrained = false;
+    s_isEnding = false;
+    for (u32 i = 0; i < WORKERS; ++i)
+        s_workers[i] = ThreadCreate(WorkerMain, reinterpret_cast<void *>(uptr{i + 1}), u"W9xWorker");
+}
+
+static bool Drain() {
+    CritSectGuard guard(&s_lock);
+    s_isDrained = s_itemCount == 0;
+    return s_isDrained;
+}
+
+void WorkerDestroy(u32 ms) {
+    if (!s_workers[0]) return;
+    while (!Drain()) HostSleep(DRAIN_STEP_MS);
+    s_isEnding = true;
+    WorkerWake();
+    for (HostThread *& worker : s_workers) {
+        HostThreadWait(worker, ms);
+        HostThreadClose(worker);
+        worker = nullptr;
+    }
+    s_isQuitting = false;
+}
+
+void WorkerQuit() {
+    s_isQuitting = true;
+    s_quitEvent.Set();
+}
+
+void WorkerRun() {
+    WorkerWake();
+    while (s_workers[0] && !s_isQuitting) s_quitEvent.Wait(HOST_FOREVER);
+}

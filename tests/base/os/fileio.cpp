@@ -1,0 +1,289 @@
+#include "base/os/error.h"
+#include "base/os/exethread.h"
+#include "base/os/exetimer.h"
+#include "base/os/ops.h"
+#include "host/file.h"
+#include "testlib/test.h"
+#include <algorithm>
+#include <csignal>
+#include <cstring>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+static void Ignore(IoFile *, u32, IoFileRequest *, void **) {}
+
+struct FileIo : testing::Test {
+    TestFolder folder;
+
+    std::u16string Path(const char * name) const {
+        char16_t path[HOST_PATH_CHARS];
+        EXPECT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, folder.File(name).c_str()), 0u);
+        return path;
+    }
+    IoFile * Open(const char * name, u32 flags, u32 * error, IoFileNotifyProc proc = Ignore,
+                  void * user = nullptr) {
+        return IoFileOpen(Path(name).c_str(), proc, error, flags, user, nullptr, nullptr);
+    }
+    IoFile * Open(const char * name) {
+        u32            error;
+        IoFile * const file = Open(name, IO_OPEN_WRITE, &error);
+        EXPECT_TRUE(file);
+        return file;
+    }
+};
+
+TEST_F(FileIo, OpeningSaysWhyAFileIsMissingOrReadOnly) {
+    TestWriteFile(folder.File("there"), "1234", 4);
+    TestWriteFile(folder.File("read-only"), "1234", 4);
+    chmod(folder.File("read-only").c_str(), 0444);
+    mkfifo(folder.File("pipe").c_str(), 0644);
+    HostFile * const reader =
+        (TestWriteFile(folder.File("read elsewhere"), "", 0),
+         HostFileOpen(Path("read elsewhere").c_str(), HOST_FILE_READ | HOST_FILE_SHARE_READ));
+    struct {
+        const char * name;
+        u32          flags;
+        bool         opens;
+        u32          error;
+    } const cases[] = {
+        {"there", 0, true, IO_SUCCESS},
+        {"there", IO_OPEN_SHARED_READ, true, IO_ERROR_SHARING},
+        {"missing", 0, false, IO_ERROR_NOT_FOUND},
+        {"missing", IO_OPEN_WRITE | IO_OPEN_EXISTING, false, IO_ERROR_NOT_FOUND},
+        {"missing", IO_OPEN_WRITE, true, IO_SUCCESS},
+        {"no/folder", IO_OPEN_WRITE, false, IO_ERROR_BAD_PATH},
+        {"read-only", 0, true, IO_ERROR_ACCESS},
+        {"read-only", IO_OPEN_WRITE, false, IO_ERROR_ACCESS},
+        {"read elsewhere", 0, true, IO_ERROR_SHARING},
+        {"read elsewhere", IO_OPEN_WRITE, false, IO_ERROR_SHARING},
+        {"pipe", 0, false, IO_ERROR_NOT_FOUND},
+    };
+    for (const auto & test : cases) {
+        u32            error = 99;
+        IoFile * const file = Open(test.name, test.flags, &error);
+        EXPECT_EQ(file != nullptr, test.opens) << test.name << test.flags;
+        EXPECT_EQ(error, test.error) << test.name << test.flags;
+        if (file) IoFileClose(file);
+    }
+    HostFileClose(reader);
+    u32 error;
+    EXPECT_ASSERT(Open("there", IO_OPEN_WRITE | IO_OPEN_SHARED_READ, &error));
+}
+
+// Eight threads post to three files: each request is answered once, in the order of its file.
+TEST_F(FileIo, ManyThreadsRequestsAreAnsweredOnceAndInOrder) {
+    static constexpr u32 THREADS = 8;
+    static constexpr u32 FILES = 3;
+#if defined(__has_feature) && __has_feature(thread_sanitizer)
+    static constexpr u32 REQUESTS = 20000;  // for each thread
+#else
+    static constexpr u32 REQUESTS = 125000;
+#endif
+    struct Answers {
+        std::atomic<u32> count;
+        std::atomic<u32> lastId;  // atomic, but only ever touched by one notification at a time
+        std::atomic<u32> wrong;
+    };
+    static std::atomic<u8> s_answered[THREADS][REQUESTS];
+    Answers                answers[FILES] = {};
+    IoFile *               files[FILES];
+    const auto             notify = [](IoFile *, u32, IoFileRequest * request, void ** fileUser) {
+        Answers * const   answer = static_cast<Answers *>(*fileUser);
+        std::atomic<u8> * mark = static_cast<std::atomic<u8> *>(request->user);
+        answer->wrong += request->id <= answer->lastId || mark->exchange(1);
+        answer->lastId = request->id;
+        ++answer->count;
+    };
+    for (u32 i = 0; i < FILES; ++i) {
+        u32 error;
+        files[i] = Open(std::to_string(i).c_str(), IO_OPEN_WRITE, &error, notify, &answers[i]);
+        ASSERT_TRUE(files[i]);
+    }
+    std::vector<std::thread> threads;
+    for (u32 thread = 0; thread < THREADS; ++thread)
+        threads.emplace_back([&, thread] {
+            TestRandom random(thread + 1);
+            for (u32 i = 0; i < REQUESTS; ++i) {
+                IoFile * const file = files[random.Below(FILES)];
+                void * const   user = &s_answered[thread][i];
+                const u32      id = random.OneIn(16)
+                                        ? IoFileWrite(file, "x", random.Below(100), 1, IO_NOTIFY, user)
+                                        : IoFileNotify(file, true, user);
+                if (!random.OneIn(500)) continue;
+                while (!IoWait(file, id, random.Below(2))) {
+                }
+                EXPECT_EQ(s_answered[thread][i], 1u);
+            }
+        });
+    for (std::thread & thread : threads) thread.join();
+    u32 answered = 0;
+    for (u32 i = 0; i < FILES; ++i) {
+        EXPECT_TRUE(IoWait(files[i], IoFileNotify(files[i], false, nullptr), EXE_FOREVER));
+        EXPECT_EQ(answers[i].wrong, 0u);
+        answered += answers[i].count;
+        IoFileClose(files[i]);
+    }
+    EXPECT_EQ(answered, THREADS * REQUESTS);
+}
+
+// Reads that somebody waits for overtake other reads, and nothing else.
+TEST_F(FileIo, RandomRequestsLeaveWhatAPlainBufferHolds) {
+    static constexpr u32 BYTES = 20000;
+    std::vector<u8>      model;
+    IoFile * const       file = Open("random");
+    TestRandom           random;
+    struct Read {
+        std::vector<u8> expected;
+        std::vector<u8> buffer;
+        u32             id;
+    };
+    std::vector<std::unique_ptr<Read>>            reads;
+    std::vector<std::unique_ptr<std::vector<u8>>> written;
+    for (u32 step = 0; step < 3000; ++step) {
+        const u32 offset = random.Below(BYTES);
+        const u32 bytes = 1 + random.Below(3000);
+        switch (random.Below(8)) {
+        case 0: {
+            const u32 size = random.Below(BYTES);
+            IoFileFlush(file, false, random.OneIn(4) ? size : IO_FILE_DONT_TRUNCATE, nullptr);
+            IoFileFlush(file, false, size, nullptr);
+            model.resize(size);
+            break;
+        }
+        case 1:
+        case 2:
+        case 3: {
+            written.push_back(std::make_unique<std::vector<u8>>(bytes));
+            random.Fill(written.back()->data(), bytes);
+            IoFileWrite(file, written.back()->data(), offset, bytes, 0, nullptr);
+            model.resize(std::max<usize>(model.size(), offset + bytes));
+            std::copy(written.back()->begin(), written.back()->end(), model.begin() + offset);
+            break;
+        }
+        default: {
+            auto read = std::make_unique<Read>();
+            read->expected.resize(bytes);  // zeros behind the end
+            if (offset < model.size())
+                std::copy_n(model.begin() + offset, std::min<usize>(bytes, model.size() - offset),
+                            read->expected.begin());
+            read->buffer.assign(bytes, 0xCC);
+            read->id = IoFileRead(file, read->buffer.data(), offset, bytes, 0, nullptr);
+            reads.push_back(std::move(read));
+        }
+        }
+        if (reads.empty() || !random.OneIn(3)) continue;
+        const auto read = reads.begin() + random.Below(static_cast<u32>(reads.size()));
+        ASSERT_TRUE(IoWait(file, (*read)->id, EXE_FOREVER));
+        ASSERT_EQ((*read)->buffer, (*read)->expected) << "seed " << TestSeed() << ", step " << step;
+        reads.erase(read);
+    }
+    for (const auto & read : reads) {
+        ASSERT_TRUE(IoWait(file, read->id, EXE_FOREVER));
+        ASSERT_EQ(read->buffer, read->expected);
+    }
+    EXPECT_TRUE(IoWait(file, IoFileNotify(file, false, nullptr), EXE_FOREVER));
+    model.resize(12345);
+    IoFileClose(file, 12345);
+    EXPECT_EQ(TestReadFile(folder.File("random")), model);
+}
+
+TEST_F(FileIo, AWriteThatFailsShowsInTheNextFlush) {
+    const pid_t child = fork();
+    if (!child) {
+        struct Results {
+            u32 write;
+            u32 flush[2];
+            u32 flushes;
+        } results = {};
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit = {1000, 1000};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        u32            error;
+        IoFile * const file = Open(
+            "small", IO_OPEN_WRITE, &error,
+            [](IoFile *, u32 operation, IoFileRequest * request, void ** fileUser) {
+                Results * const results = static_cast<Results *>(*fileUser);
+                (operation == IO_FILE_FLUSH ? results->flush[results->flushes++] : results->write) =
+                    request->result;
+            },
+            &results);
+        const u8 data[100] = {};
+        IoFileWrite(file, data, 950, sizeof(data), IO_NOTIFY, nullptr);
+        IoFileWrite(file, data, 0, sizeof(data), 0, nullptr);  // a later success does not hide it
+        IoFileFlush(file, true, IO_FILE_DONT_TRUNCATE, nullptr);
+        IoWait(file, IoFileFlush(file, true, IO_FILE_DONT_TRUNCATE, nullptr), EXE_FOREVER);
+        _exit(results.write && results.flush[0] && !results.flush[1] ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+}
+
+// However the end of the program and a file's opening meet, the main thread comes through.
+TEST_F(FileIo, AQuitIsNeverLost) {
+    for (u32 i = 0; i < 100; ++i) {
+        ExeIoInit();
+        std::thread opener([&] { IoFileClose(Open("file")); });
+        std::thread quitter(ExeQuit);
+        ExeRun();
+        opener.join();
+        quitter.join();
+        ExeOpsGet().destroy(EXE_FOREVER);
+    }
+}
+
+TEST_F(FileIo, FilesAreServedWhileAnIdleProcedureKeepsItsWorker) {
+    static std::atomic<u32> s_passes;
+    static std::atomic<u32> s_inside;
+    static std::atomic<u32> s_together;
+    const ExeIdleProc       busy = [](u32, u32) {
+        s_together += s_inside++ != 0;
+        ++s_passes;
+        --s_inside;
+        return 0u;
+    };
+    ExeIdleProcAdd(busy);
+    ExeIdleProcAdd(busy);
+    IoFile * const file = Open("file");
+    while (s_passes < 1000) EXPECT_TRUE(IoWait(file, IoFileNotify(file, false, nullptr), EXE_FOREVER));
+    ExeIdleProcRemove(busy);
+    ExeIdleProcRemove(busy);
+    IoFileClose(file);
+    EXPECT_EQ(s_together, 0u);
+}
+
+TEST(ExeTimerThread, RunsProceduresAndWaitsForTheOneItDestroys) {
+    struct State {
+        std::atomic<u32>  runs{0};
+        std::atomic<bool> isInside{false};
+        ExeTimer *        timer;
+    } state;
+    const ExeTimerProc proc = [](void * param) {
+        State * const shared = static_cast<State *>(param);
+        shared->isInside = true;
+        ++shared->runs;
+        HostSleep(1);
+        shared->isInside = false;
+        return 0;
+    };
+    ExeTimerCreate(&state.timer, proc, 0, &state, nullptr);
+    while (state.runs < 5) HostSleep(0);
+    ExeTimerDestroy(state.timer, TIMER_WAIT);
+    EXPECT_FALSE(state.isInside);
+    const u32 runs = state.runs;
+    HostSleep(5);
+    EXPECT_EQ(state.runs, runs);
+    // One that destroys itself, and would wait for itself.
+    ExeTimerCreate(
+        &state.timer,
+        [](void * param) {
+            ExeTimerDestroy(static_cast<State *>(param)->timer, TIMER_WAIT);
+            static_cast<State *>(param)->runs = 0;
+            return 0;
+        },
+        10, &state, nullptr);
+    while (state.runs) HostSleep(0);
+}
