@@ -230,9 +230,13 @@ static u32 WorkerMain(void * param) {
     while (!s_isEnding) {
         u32 waitMs = IDLE_NEVER;
         if (hasIdleTurn || !s_isIdleTurnTaken.exchange(true)) {
+            const bool isKept = hasIdleTurn;
             waitMs = ExeRunIdleProcs(ExePreciseClockRead(&clock), worker);
-            hasIdleTurn = waitMs == 0;  // then the requests are the other workers' business
-            if (hasIdleTurn) continue;
+            hasIdleTurn = waitMs == 0;
+            if (hasIdleTurn) {  // the requests are the others' business, also the one that woke this thread
+                if (!isKept) WorkerWake();
+                continue;
+            }
             s_isIdleTurnTaken = false;
         }
         if (!PerformNext()) s_workEvent.Wait(waitMs);
