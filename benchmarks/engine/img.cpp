@@ -189,7 +189,7 @@ BENCH(ImgPalette) {
 }
 
 BENCH(ImgFlips) {
-    constexpr Coord2u DIMS = {512, 256};
+    constexpr Coord2u DIMS = {2048, 2048};
     struct {
         const char * name;
         u32          format;

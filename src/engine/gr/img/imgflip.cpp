@@ -169,19 +169,20 @@ private:
         if constexpr (HAS_COLOR) MemStore(color, MirrorColorHalf(MemLoad<u64>(color), area, FLIP));
     }
 
+    static Vector Low(Vector a, Vector b) { return (Vector)_mm_unpacklo_epi64((__m128i)a, (__m128i)b); }
+    static Vector High(Vector a, Vector b) { return (Vector)_mm_unpackhi_epi64((__m128i)a, (__m128i)b); }
+
     static Pair MirrorPair(const Pair & pair) {
         constexpr Area WHOLE = {4, 4};
         constexpr u32  FIRST = FLIP_X, SECOND = !FLIP_X;  // they change places too
         if constexpr (BYTES == 8) {
-            Vector halves = {pair.v[0][FIRST], pair.v[0][SECOND]};
+            Vector halves = FLIP_X ? High(pair.v[0], Low(pair.v[0], pair.v[0])) : pair.v[0];
             if constexpr (HAS_COLOR) return {{MirrorColorHalf(halves, WHOLE, FLIP)}};
             return {{MirrorAlphaHalf<KIND>(halves, WHOLE, FLIP)}};
         } else {
-            Vector alphas = {pair.v[FIRST][0], pair.v[SECOND][0]};
-            Vector colors = {pair.v[FIRST][1], pair.v[SECOND][1]};
-            alphas = MirrorAlphaHalf<KIND>(alphas, WHOLE, FLIP);
-            colors = MirrorColorHalf(colors, WHOLE, FLIP);
-            return {{Vector{alphas[0], colors[0]}, Vector{alphas[1], colors[1]}}};
+            Vector alphas = MirrorAlphaHalf<KIND>(Low(pair.v[FIRST], pair.v[SECOND]), WHOLE, FLIP);
+            Vector colors = MirrorColorHalf(High(pair.v[FIRST], pair.v[SECOND]), WHOLE, FLIP);
+            return {{Low(alphas, colors), High(alphas, colors)}};
         }
     }
 

@@ -183,9 +183,11 @@ public:
     const Shape &    GetShape() const { return m_shape; }
     bool             IsTerrain() const { return m_isTerrain; }
     const BlockSet & Done(bool ofColor) const { return ofColor ? m_colorDone : m_alphaDone; }
-    Halves           GetHalves(bool ofColor) const {
-                  return {m_blocks + (ofColor && m_shape.hasAlphaHalf ? 8 : 0), m_shape.blockBytes};
+
+    Halves GetHalves(bool ofColor) const {
+        return {m_blocks + (ofColor && m_shape.hasAlphaHalf ? 8 : 0), m_shape.blockBytes};
     }
+
     void Settle(const Pass & pass, u32 word, u64 blocks) {
         if (pass.ofColor) m_colorDone.AddMany(word, blocks);
         if (!pass.ofColor || pass.flag == PASS_TRANSPARENT) m_alphaDone.AddMany(word, blocks);

@@ -236,6 +236,53 @@ TEST(GrImage, LevelsSurviveTheirFiles) {
     }
 }
 
+// Two files written out by hand: stored textures must stay readable.
+TEST(GrImage, TextureFilesBitByBit) {
+    auto encode = [](u32 format, Coord2u dims, std::vector<u32> blocks) {
+        u8 *       bits[2] = {reinterpret_cast<u8 *>(blocks.data()), nullptr};
+        TArray<u8> file;
+        EXPECT_TRUE(GrImageEncode(&file, u"ytex", bits, nullptr, format, dims, 1));
+        std::vector<u32> words(file.Count() / 4);
+        MemCopy(words.data(), file.Data(), file.Count());
+        return words;
+    };
+    // 64 transparent blocks in runs of 18, 18, 18 and 10: 01 1, 01 1, 01 1, 00 0111 1.
+    std::vector<u32> holes;
+    for (u32 i = 0; i < 64; i++) holes.insert(holes.end(), {0xFFFF0000 | i, 0xFFFFFFFF});
+    EXPECT_EQ(encode(GR_FORMAT_DXT1, {32, 32}, holes),
+              (std::vector<u32>{ImgFourCc("YTEX"), ImgFourCc("DXT1"), 32 | 32 << 16, 12, 1, 0x6D8F0000}));
+
+    // Two red blocks of alpha 5: the alpha 0101, a run of two 00 1111 of the second kind 11; then the colour,
+    // a run of two and a hit 1.
+    std::vector<u32> red = {0x55555555, 0x55555555, 0x0000F800, 0,
+                            0x55555555, 0x55555555, 0xF8000000, 0x55555555};
+    EXPECT_EQ(encode(GR_FORMAT_DXT3, {8, 4}, red),
+              (std::vector<u32>{ImgFourCc("YTEX"), ImgFourCc("DXT3"), 8 | 4 << 16, 16, 10, 0x53FFF000,
+                                0x03E00000}));
+}
+
+// Tiles of 128 pixels whose outer 8 are not stored: they mirror the next 8.
+TEST(GrImage, TerrainMirrorsItsTileBorders) {
+    TestRandom random;
+    Image      image, back;
+    Convert(MakePicture(random, {256, 256}), GR_FORMAT_DXT3, 1, &image);
+    TArray<u8> terrain, plain;
+    ASSERT_TRUE(GrImageEncode(&terrain, u"yttx", image.bits, nullptr, GR_FORMAT_DXT3, {256, 256}, 1));
+    ASSERT_TRUE(GrImageEncode(&plain, u"ytex", image.bits, nullptr, GR_FORMAT_DXT3, {256, 256}, 1));
+    EXPECT_LE(terrain.Count(), 20 + 56 * 56 * 16u);
+    EXPECT_GT(plain.Count(), terrain.Count());
+    ASSERT_TRUE(Decode({terrain.begin(), terrain.end()}, &back));
+    Picture before = ToPicture(image.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
+    Picture after = ToPicture(back.bits, 0, nullptr, GR_FORMAT_DXT3, image.dims);
+    auto    inside = [](u32 place) {
+        u32 inTile = place % 128;
+        return place - inTile + (inTile < 8 ? 15 - inTile : inTile >= 120 ? 239 - inTile : inTile);
+    };
+    for (u32 y = 0; y < 256; y++)
+        for (u32 x = 0; x < 256; x++)
+            ASSERT_EQ(after.pixels[y * 256 + x], before.pixels[inside(y) * 256 + inside(x)]) << x << "," << y;
+}
+
 TEST(GrImage, PalettesAreKeptOrDissolved) {
     Image image;
     Convert({{2, 2}, std::vector<u32>(4, 0xFF808080)}, GR_FORMAT_P8, 1, &image);
