@@ -265,7 +265,7 @@ HostFile * HostFileOpen(const char16_t * path, u32 flags) {
     int mode = O_CLOEXEC | O_NOCTTY | O_NONBLOCK | ((flags & HOST_FILE_WRITE) ? O_RDWR : O_RDONLY);
     if (flags & HOST_FILE_CREATE) mode |= O_CREAT;
     if (flags & HOST_FILE_NEW) mode |= O_EXCL;
-    const int fd = open(systemPath, mode, 0666);
+    const int fd = open(systemPath, mode, (flags & HOST_FILE_PRIVATE) ? 0600 : 0666);
     if (!DoneAt(systemPath, fd)) {
         if (s_error == HOST_ERROR_ALREADY_EXISTS) s_error = HOST_ERROR_FILE_EXISTS;
         return nullptr;
@@ -353,9 +353,10 @@ static bool GetInfoAt(int folder, const char * name, HostFileInfo * info) {
     struct stat target;
     if (!Done(fstatat(folder, name, &link, AT_SYMLINK_NOFOLLOW))) return false;
     if (!S_ISLNK(link.st_mode) || fstatat(folder, name, &target, 0) != 0) target = link;
-    info->kind = (S_ISDIR(target.st_mode) ? HOST_KIND_FOLDER : 0) |
-                 (S_ISLNK(link.st_mode) ? HOST_KIND_LINK : 0) |
-                 (target.st_mode & 0222 ? 0 : HOST_KIND_READ_ONLY);
+    info->kind = 0;
+    if (S_ISDIR(target.st_mode)) info->kind |= HOST_KIND_FOLDER;
+    if (S_ISLNK(link.st_mode)) info->kind |= HOST_KIND_LINK;
+    if (!(target.st_mode & 0222)) info->kind |= HOST_KIND_READ_ONLY;
     info->bytes = S_ISDIR(target.st_mode) ? 0 : static_cast<u64>(target.st_size);
     info->time = TimeFromSystem(target.st_mtim);
     const char * const lastName = std::strrchr(name, '/');

@@ -56,6 +56,7 @@ enum HostFileFlags : u32 {
     HOST_FILE_NEW = 0x20,       // with CREATE: must be missing
     HOST_FILE_EMPTY = 0x40,     // cut it to nothing
     HOST_FILE_DELETE_ON_CLOSE = 0x80,
+    HOST_FILE_PRIVATE = 0x100,  // a file that is created now belongs to its owner alone
 };
 
 HostFile * HostFileOpen(const char16_t * path, u32 flags);

@@ -71,6 +71,7 @@ bool ExeThreadList(ExeThreadInfo * threads, u32 capacity, u32 * count) {
 // --- watchdog ---
 
 static constexpr u32 WATCHDOG_STEP_MS = 5000;
+static constexpr u32 WATCHDOG_CHORD[] = {'D', 'L', VK_MENU, VK_SHIFT, VK_CONTROL};
 
 static std::atomic<u32>  s_watchdogFlags;
 static std::atomic<bool> s_watchdogEnds;
@@ -79,7 +80,8 @@ static HostEvent         s_watchdogEvent;
 
 static u32 WatchdogMain(void *) {
     while (s_watchdogEvent.Wait(WATCHDOG_STEP_MS), !s_watchdogEnds) {
-        const bool isAsked = (s_watchdogFlags & WATCHDOG_KEYS) && false;
+        const bool isAsked = (s_watchdogFlags & WATCHDOG_KEYS) &&
+                             std::all_of(std::begin(WATCHDOG_CHORD), std::end(WATCHDOG_CHORD), HostKeyIsDown);
         if (isAsked) ErrorDeadlockReport();
     }
     return 0;

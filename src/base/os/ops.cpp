@@ -3,9 +3,10 @@
 #include "base/os/exetimer.h"
 #include "base/os/fileio.h"
 #include "base/os/lock.h"
+#include "base/os/path.h"
 #include "base/os/worker.h"
 #include "base/rtl/mem.h"
-#include "host/file.h"
+#include "base/rtl/str.h"
 #include <cstdlib>
 
 static void HostDestroy(u32 ms) { WorkerDestroy(ms); }
@@ -62,6 +63,9 @@ IoFile * IoFileOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * er
     ASSERT(path);
     ASSERT(notifyProc);
     ASSERT(error);
+    char16_t normal[MAX_PATH];
+    ASSERT(PathFromString(normal, path, ArrayLength(normal)));
+    ASSERT(!StrCmpI(path, normal));
     ExeIoInit();
     return ExeOpsGet().fileOpen(path, notifyProc, error, flags, user, size, time);
 }
@@ -92,7 +96,7 @@ u32 IoFileNotify(IoFile * file, bool notify, void * user) {
     return ExeOpsGet().fileNotify(file, notify, user);
 }
 bool IoWait(IoFile * file, u32 id, u32 ms) { return ExeOpsGet().wait(file, id, ms); }
-bool IoDeleteFile(const char16_t * path) { return HostPathDelete(path); }
+bool IoDeleteFile(const char16_t * path) { return PathDeleteFile(path); }
 
 // --- sockets ---
 
