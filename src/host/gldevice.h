@@ -10,7 +10,8 @@
 //
 //   glcontext.cpp  the context, and what OpenGL can do here
 //   gladapter.cpp  what is asked before there is a device
-//   gldevice.cpp   life, frames, clearing
+//   gldevice.cpp   life, clearing
+//   glpresent.cpp  from the back buffer to the window
 //   gltexture.cpp  textures, surfaces, copies between them
 //   glprogram.cpp  programs, linked on their first use and kept
 //   gldraw.cpp     states, vertices, draws
@@ -23,6 +24,9 @@
 #include <unordered_map>
 
 struct SDL_Window;
+
+// Textures are made and filled through a unit that no draw uses.
+constexpr GLenum GL_EDIT_UNIT = GL_TEXTURE0 + DEVICE_SAMPLERS;
 
 struct GlInfo {         // read once
     bool        works;  // OpenGL 3.3 with compressed textures
@@ -106,6 +110,9 @@ private:
     bool        Start();
     HRESULT     DoReset() override;
     HRESULT     DoPresent() override;
+    void        SetGammaRamp(const D3DGAMMARAMP * ramp) override;
+    void        PreparePresent();
+    void        PresentDrawn(u32 width, u32 height);
     void        DoEnd() override;
     void        FreeNative(DeviceObject & object) override;
     static void OnWindowGone(void * device);
@@ -123,8 +130,6 @@ private:
     void    Upload(DeviceTexture & from, GLuint name);  // what has changed
     void    UploadLevel(const DeviceTexture & from, u32 face, u32 level, const HostRect & area);
     void    Attach(GLenum framebuffer, GLenum point, const DeviceSurface * surface);
-    bool    HasGamma() const;
-    void    PresentGamma(u32 width, u32 height);
     void    BindTexture(u32 sampler, bool cube, GLuint name);
     void    CopyPixels(const DeviceSurface & from, GLuint to, u32 width, u32 height, bool turn);
 
@@ -157,9 +162,15 @@ private:
     GLuint    m_copyTo = 0;
     GLuint    m_resolveTo = 0;
     GLuint    m_vertexArray = 0;
-    GLuint    m_gammaProgram = 0;
-    GLuint    m_gammaTextures[2] = {};  // the frame, the ramp
-    GLuint    m_white[2] = {};          // what unbound textures read: flat, cube
+    GLuint    m_white[2] = {};  // what unbound textures read: flat, cube
+
+    struct {  // how pictures that are scaled or bent reach the window
+        GLuint  program;
+        GLuint  textures[2];
+        Coord2u size;
+        bool    bends;
+        bool    isRampNew;
+    } m_present = {};
 
     // What OpenGL has now; it is told only what differs.
     struct Applied {

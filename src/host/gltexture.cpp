@@ -3,9 +3,6 @@
 #include <algorithm>
 #include <bit>
 
-// Textures are made and filled through a unit that no draw uses.
-constexpr GLenum EDIT_UNIT = GL_TEXTURE0 + DEVICE_SAMPLERS;
-
 const GlFormat & GlFormatOf(u32 format) {
     static constexpr GlFormat FORMATS[] = {
         {D3DFMT_A8R8G8B8, GL_RGBA8, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, {}},
@@ -65,11 +62,11 @@ HRESULT GlDevice::DoCreate(DeviceTexture & texture) {
     const GLenum     kind = TextureKind(texture);
     const bool       isTarget = texture.usage & D3DUSAGE_RENDERTARGET;
     const GLenum     internal = isTarget ? TargetFormat(format.format) : format.internal;
-    glActiveTexture(EDIT_UNIT);
+    glActiveTexture(GL_EDIT_UNIT);
     glGenTextures(1, &texture.native[0]);
     glBindTexture(kind, texture.native[0]);
     glTexParameteri(kind, GL_TEXTURE_MAX_LEVEL, static_cast<GLint>(texture.levels - 1));
-    if (format.swizzle[0]) glTexParameteriv(kind, GL_TEXTURE_SWIZZLE_RGBA, format.swizzle);
+    if (format.swizzle[3]) glTexParameteriv(kind, GL_TEXTURE_SWIZZLE_RGBA, format.swizzle);
     for (u32 face = 0; face < texture.faces; ++face) {
         for (u32 level = 0; level < texture.levels; ++level) {
             const u32     width = DeviceLevelSize(texture.width, level);
@@ -131,7 +128,7 @@ void GlDevice::UploadLevel(const DeviceTexture & from, u32 face, u32 level, cons
 }
 
 void GlDevice::Upload(DeviceTexture & from, GLuint name) {
-    glActiveTexture(EDIT_UNIT);
+    glActiveTexture(GL_EDIT_UNIT);
     glBindTexture(TextureKind(from), name);
     for (u32 face = 0; face < from.faces; ++face) {
         if (!(from.dirtyFaces >> face & 1)) continue;

@@ -1,5 +1,9 @@
 #include "scene.h"
+#include "screen.h"
 #include <bit>
+#include <chrono>
+#include <cstring>
+#include <thread>
 
 namespace {
 
@@ -26,6 +30,358 @@ TEST(Picture, ArtInItsOwnSizeReadsBackTexelForTexel) {
         EXPECT_EQ(drawn, art) << "filter " << filter;
     }
     texture->Release();
+}
+
+constexpr u32 RED = 0xFFFF0000, GREEN = 0xFF00FF00, BLUE = 0xFF0000FF, YELLOW = 0xFFFFFF00;
+
+void DrawCorners(Scene & scene, f32 width, f32 height) {
+    scene->SetTexture(0, nullptr);
+    const f32 x = width / 2 - 0.5f, y = height / 2 - 0.5f;
+    scene.Quad(-0.5f, -0.5f, x, y, RED);
+    scene.Quad(x, -0.5f, width - 0.5f, y, GREEN);
+    scene.Quad(-0.5f, y, x, height - 0.5f, BLUE);
+    scene.Quad(x, y, width - 0.5f, height - 0.5f, YELLOW);
+}
+
+void ExpectCorners(const std::vector<u32> & pixels, u32 width, u32 height) {
+    ASSERT_EQ(pixels.size(), width * height);
+    EXPECT_EQ(pixels[0], RED);
+    EXPECT_EQ(pixels[width - 1], GREEN);
+    EXPECT_EQ(pixels[(height - 1) * width], BLUE);
+    EXPECT_EQ(pixels[height * width - 1], YELLOW);
+}
+
+TEST(Picture, FourCornersStayInTheirPlaces) {
+    for (u32 samples : {0, 4}) {
+        Scene               scene(64, 32, samples);
+        IDirect3DTexture9 * target = nullptr;
+        IDirect3DSurface9 * surface = nullptr;
+        IDirect3DSurface9 * back = nullptr;
+        IDirect3DSurface9 * depth = nullptr;
+        ASSERT_EQ(
+            scene->CreateTexture(64, 32, 1, D3DUSAGE_RENDERTARGET, D3DFMT_A8R8G8B8, D3DPOOL_DEFAULT, &target),
+            D3D_OK);
+        ASSERT_EQ(target->GetSurfaceLevel(0, &surface), D3D_OK);
+        ASSERT_EQ(scene->GetBackBuffer(&back), D3D_OK);
+        ASSERT_EQ(scene->GetDepthStencilSurface(&depth), D3D_OK);
+
+        DrawCorners(scene, 64, 32);
+        if (!samples) ExpectCorners(scene.Read(), 64, 32);
+        EXPECT_EQ(scene->StretchRect(back, surface), D3D_OK);  // joins the samples
+        ExpectCorners(scene.Read(surface), 64, 32);
+
+        scene->SetRenderTarget(surface);
+        scene->SetDepthStencilSurface(nullptr);
+        scene->Clear(D3DCLEAR_TARGET, 0, 1, 0);
+        DrawCorners(scene, 64, 32);
+        ExpectCorners(scene.Read(surface), 64, 32);
+
+        scene->SetRenderTarget(back);
+        scene->SetDepthStencilSurface(depth);
+        scene->Clear(D3DCLEAR_TARGET, 0, 1, 0);
+        scene->SetTexture(0, target);  // and drawn as a texture
+        scene.Quad(-0.5f, -0.5f, 63.5f, 31.5f);
+        scene->SetTexture(0, nullptr);
+        EXPECT_EQ(scene->StretchRect(back, surface), D3D_OK);
+        ExpectCorners(scene.Read(surface), 64, 32);
+        for (IDirect3DObject9 * object :
+             {static_cast<IDirect3DObject9 *>(surface), static_cast<IDirect3DObject9 *>(target),
+              static_cast<IDirect3DObject9 *>(back), static_cast<IDirect3DObject9 *>(depth)}) {
+            object->Release();
+        }
+    }
+}
+
+// What the player sees: upright, scaled to the window, brightened by the gamma ramp.
+TEST(Picture, ReachesTheScreen) {
+    const TestScreen screen;
+    Scene            scene(64, 32);
+    const auto       present = [&] {
+        scene->EndScene();
+        EXPECT_EQ(scene->Present(), D3D_OK);
+        scene->BeginScene();
+    };
+    const auto sees = [&](u32 topLeft, u32 bottomRight) {  // the server draws when it likes
+        for (u32 i = 0; i < 300; ++i) {
+            const HostRect         client = HostWindowGetClient(scene.window);
+            const std::vector<u32> pixels = screen.Read(client);
+            if (!pixels.empty() && pixels.front() == topLeft && pixels.back() == bottomRight) return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            present();
+        }
+        const HostRect         client = HostWindowGetClient(scene.window);
+        const std::vector<u32> pixels = screen.Read(client);
+        TestWritePicture("device_screen", pixels.data(), static_cast<u32>(client.Width()),
+                         static_cast<u32>(client.Height()));
+        return false;
+    };
+    DrawCorners(scene, 64, 32);
+    present();
+    EXPECT_TRUE(sees(RED, YELLOW));
+    HostWindowMove(scene.window, {30, 40, 230, 240});
+    EXPECT_TRUE(sees(RED, YELLOW));
+    scene->Clear(D3DCLEAR_TARGET, 0xFF404040, 1, 0);
+    D3DGAMMARAMP ramp;
+    for (u32 i = 0; i < 256; ++i) {
+        ramp.red[i] = static_cast<u16>(std::min(i * 2, 255u) * 257);
+        ramp.green[i] = ramp.blue[i] = static_cast<u16>(i * 257);
+    }
+    scene->SetGammaRamp(&ramp);
+    EXPECT_TRUE(sees(0xFF804040, 0xFF804040));
+    DrawCorners(scene, 64, 32);
+    EXPECT_TRUE(sees(RED, YELLOW));
+}
+
+TEST(Picture, ClearAndDrawsKeepToTheViewport) {
+    Scene              scene(8, 8);
+    const D3DVIEWPORT9 inner = {2, 1, 3, 4, 0, 1};
+    scene->SetViewport(&inner);
+    scene->Clear(D3DCLEAR_TARGET, RED, 1, 0);
+    std::vector<u32> drawn = scene.Read();
+    for (u32 y = 0; y < 8; ++y) {
+        for (u32 x = 0; x < 8; ++x) {
+            const bool inside = x >= 2 && x < 5 && y >= 1 && y < 5;
+            EXPECT_EQ(drawn[y * 8 + x], inside ? RED : 0xFF000000) << x << " " << y;
+        }
+    }
+    scene.Quad(-0.5f, -0.5f, 7.5f, 7.5f, GREEN);
+    drawn = scene.Read();
+    EXPECT_EQ(drawn[1 * 8 + 2], GREEN);
+    EXPECT_EQ(drawn[0], 0xFF000000);
+    EXPECT_EQ(drawn[5 * 8 + 2], 0xFF000000);
+    const D3DVIEWPORT9 empty = {2, 1, 0, 4, 0, 1};
+    EXPECT_EQ(scene->SetViewport(&empty), D3D_OK);
+    scene.Quad(-0.5f, -0.5f, 7.5f, 7.5f, BLUE);
+    scene->Clear(D3DCLEAR_TARGET, BLUE, 1, 0);
+    EXPECT_EQ(scene.Read(), drawn);
+
+    IDirect3DSurface9 * back = nullptr;
+    scene->GetBackBuffer(&back);
+    scene->SetRenderTarget(back);  // the viewport is the whole target again
+    back->Release();
+    scene->Clear(D3DCLEAR_TARGET, RED, 1, 0);
+    EXPECT_EQ(scene.Read(), std::vector<u32>(64, RED));
+}
+
+struct StateCase {
+    const char *                               what;
+    std::initializer_list<std::pair<u32, u32>> states;
+    u32                                        color;     // drawn over 0x80402010
+    u32                                        expected;  // in the middle
+};
+
+// One quad over a known colour, with the states that the caller uses.
+TEST(Picture, StatesDoWhatTheySay) {
+    const StateCase cases[] = {
+        {"plain", {}, 0x40FF8000, 0x40FF8000},
+        {"blend",
+         {{D3DRS_ALPHABLENDENABLE, 1},
+          {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
+          {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}},
+         0x80FF8000,
+         0x80A05008},
+        {"add",
+         {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE}, {D3DRS_DESTBLEND, D3DBLEND_ONE}},
+         0x00102030,
+         0x80504040},
+        {"multiply",
+         {{D3DRS_ALPHABLENDENABLE, 1},
+          {D3DRS_SRCBLEND, D3DBLEND_DESTCOLOR},
+          {D3DRS_DESTBLEND, D3DBLEND_ZERO}},
+         0xFF00FFFF,
+         0x80002010},
+        {"alpha test passes",
+         {{D3DRS_ALPHATESTENABLE, 1}, {D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL}, {D3DRS_ALPHAREF, 0x40}},
+         0x40FFFFFF,
+         0x40FFFFFF},
+        {"alpha test fails",
+         {{D3DRS_ALPHATESTENABLE, 1}, {D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL}, {D3DRS_ALPHAREF, 0x41}},
+         0x40FFFFFF,
+         0x80402010},
+        {"alpha at most",
+         {{D3DRS_ALPHATESTENABLE, 1}, {D3DRS_ALPHAFUNC, D3DCMP_LESSEQUAL}, {D3DRS_ALPHAREF, 63}},
+         0x40FFFFFF,
+         0x80402010},
+        {"write mask", {{D3DRS_COLORWRITEENABLE, 8}}, 0x11FFFFFF, 0x11402010},
+        {"unknown values act as defaults",
+         {{D3DRS_CULLMODE, 1},
+          {D3DRS_ALPHABLENDENABLE, 1},
+          {D3DRS_SRCBLEND, 77},
+          {D3DRS_DESTBLEND, ~0u},
+          {D3DRS_ZFUNC, 99}},
+         0x12345678,
+         0x12345678},
+        {"culled", {{D3DRS_CULLMODE, D3DCULL_CW}}, 0xFFFFFFFF, 0x80402010},  // the quad runs clockwise
+        {"kept", {{D3DRS_CULLMODE, D3DCULL_CCW}}, 0xFFFFFFFF, 0xFFFFFFFF},
+        {"unwritten fog is none",
+         {{D3DRS_FOGENABLE, 1}, {D3DRS_FOGCOLOR, 0xFF00FF00}},
+         0x40FF8000,
+         0x40FF8000},
+    };
+    Scene scene(4, 4);
+    for (const StateCase & test : cases) {
+        ASSERT_EQ(scene->EndScene(), D3D_OK);
+        ASSERT_EQ(scene->Reset(&scene.parameters), D3D_OK);  // every state has its default again
+        ASSERT_EQ(scene->BeginScene(), D3D_OK);
+        scene->Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0x80402010, 1, 0);
+        scene->SetRenderState(D3DRS_CULLMODE, D3DCULL_NONE);
+        scene->SetTextureStageState(0, D3DTSS_ALPHAOP, D3DTOP_SELECTARG2);
+        for (const auto & [state, value] : test.states) scene->SetRenderState(state, value);
+        scene.Quad(-0.5f, -0.5f, 3.5f, 3.5f, test.color);
+        const u32 drawn = scene.Read()[5];
+        for (u32 shift = 0; shift < 32; shift += 8) {
+            EXPECT_NEAR(drawn >> shift & 0xFF, test.expected >> shift & 0xFF, 1)
+                << test.what << std::hex << " " << drawn;
+        }
+    }
+}
+
+TEST(Picture, DepthAndStencilDecide) {
+    Scene scene(4, 4);
+    scene.Quad(-0.5f, -0.5f, 3.5f, 3.5f, RED, 0.5f);
+    scene.Quad(-0.5f, -0.5f, 3.5f, 3.5f, GREEN, 0.6f);
+    EXPECT_EQ(scene.Read()[0], RED);
+    scene->SetRenderState(D3DRS_DEPTHBIAS, std::bit_cast<u32>(-0.2f));
+    scene.Quad(-0.5f, -0.5f, 3.5f, 3.5f, GREEN, 0.6f);
+    EXPECT_EQ(scene.Read()[0], GREEN);
+
+    scene->SetRenderState(D3DRS_DEPTHBIAS, 0);
+    scene->SetRenderState(D3DRS_ZENABLE, 0);
+    scene->SetRenderState(D3DRS_STENCILENABLE, 1);
+    scene->SetRenderState(D3DRS_STENCILPASS, D3DSTENCILOP_INCRSAT);
+    scene.Quad(-0.5f, -0.5f, 1.5f, 3.5f, BLUE);  // the left half
+    scene->SetRenderState(D3DRS_STENCILPASS, D3DSTENCILOP_KEEP);
+    scene->SetRenderState(D3DRS_STENCILFUNC, D3DCMP_EQUAL);
+    scene->SetRenderState(D3DRS_STENCILREF, 1);
+    scene.Quad(-0.5f, -0.5f, 3.5f, 3.5f, YELLOW);
+    EXPECT_EQ(scene.Read()[0], YELLOW);
+    EXPECT_EQ(scene.Read()[3], GREEN);
+}
+
+struct FormatCase {
+    D3DFORMAT format;
+    u32       edge;  // of the smallest texture
+    u8        bytes[16];
+    u32       expected;  // ARGB
+};
+
+TEST(Picture, EveryFormatReadsItsColors) {
+    constexpr FormatCase CASES[] = {
+        {D3DFMT_A8R8G8B8, 1, {0x10, 0x20, 0x30, 0x40}, 0x40302010},
+        {D3DFMT_X8R8G8B8, 1, {0x10, 0x20, 0x30, 0x40}, 0xFF302010},
+        {D3DFMT_R5G6B5, 1, {0x1F, 0xF8}, 0xFFFF00FF},
+        {D3DFMT_X1R5G5B5, 1, {0xE0, 0x03}, 0xFF00FF00},
+        {D3DFMT_A1R5G5B5, 1, {0x1F, 0x00}, 0x000000FF},
+        {D3DFMT_A4R4G4B4, 1, {0x21, 0x43}, 0x44332211},
+        {D3DFMT_A8, 1, {0x55}, 0x55000000},
+        {D3DFMT_L8, 1, {0x55}, 0xFF555555},
+        {D3DFMT_A8L8, 1, {0x55, 0x66}, 0x66555555},
+        {D3DFMT_R32F, 1, {0, 0, 0, 0x3F}, 0xFF80FFFF},
+        {D3DFMT_DXT1, 4, {0, 0xF8, 0, 0, 0, 0, 0, 0}, 0xFFFF0000},
+        {D3DFMT_DXT1, 4, {0, 0, 0, 0xF8, 0xFF, 0xFF, 0xFF, 0xFF}, 0x00000000},
+        {D3DFMT_DXT3, 4, {0x77, 0x77, 0x77, 0x77, 0x77, 0x77, 0x77, 0x77, 0xE0, 0x07}, 0x7700FF00},
+        {D3DFMT_DXT5, 4, {0x99, 0x99, 0, 0, 0, 0, 0, 0, 0x1F, 0}, 0x990000FF},
+    };
+    Scene scene(4, 4);
+    scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+    for (const FormatCase & test : CASES) {
+        IDirect3DTexture9 * texture = nullptr;
+        D3DLOCKED_RECT      locked;
+        ASSERT_EQ(scene->CreateTexture(test.edge, test.edge, 1, 0, test.format, D3DPOOL_MANAGED, &texture),
+                  D3D_OK);
+        ASSERT_EQ(texture->LockRect(0, &locked, nullptr, 0), D3D_OK);
+        std::memcpy(locked.pBits, test.bytes, test.edge == 4 ? 16 - 8 * (test.format == D3DFMT_DXT1) : 4);
+        texture->UnlockRect(0);
+        scene->SetTexture(0, texture);
+        scene.Quad(-0.5f, -0.5f, 3.5f, 3.5f);
+        const u32 drawn = scene.Read()[0];
+        EXPECT_EQ(drawn, test.expected)
+            << "format " << test.format << std::hex << " " << drawn << " " << test.expected;
+        scene->SetTexture(0, nullptr);
+        texture->Release();
+    }
+}
+
+// A managed texture gives back what was written, and hands on only what the caller calls changed, on
+// every level.
+TEST(Picture, ManagedTexturesUpdateTheirDirtyRectangles) {
+    Scene               scene(4, 4);
+    IDirect3DTexture9 * texture = nullptr;
+    ASSERT_EQ(scene->CreateTexture(4, 4, 2, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &texture), D3D_OK);
+    const auto fill = [&](u32 level, u32 color, u32 flags) {
+        D3DLOCKED_RECT locked;
+        ASSERT_EQ(texture->LockRect(level, &locked, nullptr, flags), D3D_OK);
+        u32 * pixels = static_cast<u32 *>(locked.pBits);  // both levels' rows lie without gaps
+        std::fill(pixels, pixels + (level ? 4 : 16), color);
+        texture->UnlockRect(level);
+    };
+    const auto draw = [&] {
+        scene.Quad(-0.5f, -0.5f, 3.5f, 3.5f);
+        return scene.Read();
+    };
+    fill(0, RED, 0);
+    fill(1, RED, 0);
+    scene->SetTexture(0, texture);
+    EXPECT_EQ(draw(), std::vector<u32>(16, RED));
+
+    fill(0, GREEN, D3DLOCK_NO_DIRTY_UPDATE);
+    fill(1, GREEN, D3DLOCK_NO_DIRTY_UPDATE);
+    EXPECT_EQ(draw(), std::vector<u32>(16, RED));
+    const HostRect corner = {2, 2, 4, 4};
+    texture->AddDirtyRect(&corner);
+    std::vector<u32> drawn = draw();
+    EXPECT_EQ(drawn[0], RED);
+    EXPECT_EQ(drawn[15], GREEN);
+    EXPECT_EQ(texture->SetLOD(1), 0u);  // only the small level is left
+    drawn = draw();
+    EXPECT_EQ(drawn[0], RED);
+    EXPECT_EQ(drawn[15], GREEN);
+
+    D3DLOCKED_RECT locked;
+    ASSERT_EQ(texture->LockRect(0, &locked, nullptr, D3DLOCK_READONLY), D3D_OK);
+    EXPECT_EQ(*static_cast<u32 *>(locked.pBits), GREEN);
+    texture->UnlockRect(0);
+    texture->Release();
+}
+
+// Static buffers grow at their end while earlier parts are drawn; dynamic ones begin anew.
+TEST(Picture, BuffersKeepWhatDrawsNeed) {
+    Scene                    scene(4, 1);
+    IDirect3DVertexBuffer9 * vertices = nullptr;
+    IDirect3DIndexBuffer9 *  indices = nullptr;
+    ASSERT_EQ(scene->CreateVertexBuffer(4 * 3 * sizeof(ScreenVertex), D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY,
+                                        D3DPOOL_DEFAULT, &vertices),
+              D3D_OK);
+    ASSERT_EQ(scene->CreateIndexBuffer(6, D3DUSAGE_WRITEONLY, D3DFMT_INDEX16, D3DPOOL_DEFAULT, &indices),
+              D3D_OK);
+    void * memory = nullptr;
+    ASSERT_EQ(indices->Lock(0, 0, &memory, 0), D3D_OK);
+    const u16 order[3] = {2, 0, 1};
+    std::memcpy(memory, order, sizeof order);
+    indices->Unlock();
+    scene->SetFVF(SCREEN_FVF);
+    scene->SetStreamSource(vertices, 0, sizeof(ScreenVertex));
+    scene->SetIndices(indices);
+    const u32 colors[4] = {RED, GREEN, BLUE, YELLOW};
+    for (u32 i = 0; i < 4; ++i) {
+        const u32 bytes = 3 * sizeof(ScreenVertex);
+        ASSERT_EQ(vertices->Lock(i * bytes, bytes, &memory, i ? D3DLOCK_NOOVERWRITE : D3DLOCK_DISCARD),
+                  D3D_OK);
+        const f32          x = static_cast<f32>(i) - 0.5f;
+        const ScreenVertex corners[3] = {{x, -1, 0, 1, colors[i], 0, 0},
+                                         {x + 9, -1, 0, 1, colors[i], 0, 0},
+                                         {x, 9, 0, 1, colors[i], 0, 0}};
+        std::memcpy(memory, corners, sizeof corners);
+        vertices->Unlock();
+        EXPECT_EQ(scene->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, static_cast<i32>(i * 3), 0, 3, 0, 1),
+                  D3D_OK);
+    }
+    EXPECT_EQ(scene.Read(), (std::vector<u32>{RED, GREEN, BLUE, YELLOW}));
+    EXPECT_EQ(scene->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 10, 0, 3, 0, 1), D3DERR_INVALIDCALL);
+    scene->SetStreamSource(nullptr, 0, 0);
+    scene->SetIndices(nullptr);
+    vertices->Release();
+    indices->Release();
 }
 
 }  // namespace

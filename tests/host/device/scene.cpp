@@ -14,6 +14,7 @@ Scene::Scene(u32 sceneWidth, u32 sceneHeight, u32 multiSample) : width(sceneWidt
     object = Direct3DCreate9(D3D_SDK_VERSION);
     parameters.BackBufferWidth = width;
     parameters.BackBufferHeight = height;
+    parameters.BackBufferFormat = D3DFMT_A8R8G8B8;
     parameters.MultiSampleType = multiSample;
     parameters.hDeviceWindow = window;
     parameters.Windowed = true;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
+#include <fstream>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <thread>
@@ -32,8 +33,10 @@ TestScreen::TestScreen(bool windowManager) {
     int ends[2];
     if (pipe(ends)) return;
     // The server chooses a free display and tells its number.
-    const char * server[] = {"Xvfb",        "-displayfd", "3",   "-screen", "0",
-                             "1280x800x24", "-nolisten",  "tcp", nullptr};
+    const std::string  memory = m_memory.Path();
+    const char * const server[] = {"Xvfb",         "-displayfd", "3",   "-screen",    "0",
+                                   "1280x800x24",  "-nolisten",  "tcp", "-terminate", "-fbdir",
+                                   memory.c_str(), nullptr};
     m_server = Start(server, ends[1]);
     close(ends[1]);
     std::string display = ":";
@@ -62,6 +65,24 @@ TestScreen::~TestScreen() {
 void TestScreen::Command(const std::string & arguments) const {
     const int result = std::system(("xdotool " + arguments).c_str());
     EXPECT_EQ(result, 0) << arguments;
+}
+
+// The server keeps its screen in a file: a header of big-endian words, a colour map, the pixels.
+std::vector<u32> TestScreen::Read(const HostRect & area) const {
+    constexpr u32 HEADER_SIZE = 0, LINE_BYTES = 12, COLORS = 19, HEADER_WORDS = 25, COLOR_BYTES = 12;
+    std::ifstream file(m_memory.File("Xvfb_screen0"), std::ios::binary);
+    u32           header[HEADER_WORDS] = {};
+    file.read(reinterpret_cast<char *>(header), sizeof header);
+    for (u32 & word : header) word = __builtin_bswap32(word);
+    const u32        start = header[HEADER_SIZE] + header[COLORS] * COLOR_BYTES;
+    const u32        width = static_cast<u32>(area.Width());
+    std::vector<u32> pixels(width * static_cast<u32>(area.Height()));
+    for (i32 y = area.top; y < area.bottom; ++y) {
+        file.seekg(start + y * static_cast<i32>(header[LINE_BYTES]) + area.left * 4);
+        file.read(reinterpret_cast<char *>(&pixels[static_cast<u32>(y - area.top) * width]), width * 4);
+    }
+    for (u32 & pixel : pixels) pixel |= 0xFF000000;
+    return pixels;
 }
 
 void TestWithoutScreen() { setenv("SDL_VIDEODRIVER", "offscreen", 1); }

@@ -1,0 +1,202 @@
+#include "host/glsl.h"
+#include "host/shadertext.h"
+#include "scene.h"
+#include "testlib/fuzz.h"
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+std::vector<u32> Tokens(const std::string & text) {
+    ShaderText program = ShaderAssemble(text.c_str());
+    EXPECT_EQ(program.error, "") << text;
+    return std::move(program.tokens);
+}
+
+IDirect3DVertexShader9 * VertexProgram(Scene & scene, const std::string & text) {
+    const std::vector<u32>   tokens = Tokens(text);
+    IDirect3DVertexShader9 * shader = nullptr;
+    EXPECT_EQ(scene->CreateVertexShader(tokens.data(), static_cast<u32>(tokens.size()), &shader), D3D_OK)
+        << text;
+    return shader;
+}
+
+IDirect3DPixelShader9 * PixelProgram(Scene & scene, const std::string & text) {
+    const std::vector<u32>  tokens = Tokens(text);
+    IDirect3DPixelShader9 * shader = nullptr;
+    EXPECT_EQ(scene->CreatePixelShader(tokens.data(), static_cast<u32>(tokens.size()), &shader), D3D_OK)
+        << text;
+    return shader;
+}
+
+void DrawTriangles(Scene & scene, const std::vector<f32> & corners) {  // of three floats
+    scene->SetFVF(D3DFVF_XYZ);
+    const u32 triangles = static_cast<u32>(corners.size() / 9);
+    EXPECT_EQ(scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, triangles, corners.data(), 12), D3D_OK);
+}
+const std::vector<f32> WHOLE = {-1, -1, 0, 3, -1, 0, -1, 3, 0};  // covers the target
+
+struct Sample {
+    const char * code;      // leaves its result in r0
+    f32          color[4];  // what r0 must be
+};
+
+// c0 = (0.5, 0.25, -0.75, 1), c1 = (0.2, 0.4, 0.6, 0.8), c2 = 0; c10 to c13 are a matrix
+constexpr Sample BOTH[] = {
+    {"mov r0, c1", {0.2f, 0.4f, 0.6f, 0.8f}},
+    {"mov r0, c1.wzyx", {0.8f, 0.6f, 0.4f, 0.2f}},
+    {"mov r0, c1\n mov r0.yw, c0.x", {0.2f, 0.5f, 0.6f, 0.5f}},
+    {"add r0, c0, c1", {0.7f, 0.65f, 0, 1}},
+    {"sub r0, c1, c0", {0, 0.15f, 1, 0}},
+    {"mul r0, c0, -c1.z", {0, 0, 0.45f, 0}},
+    {"mad r0, c0, c1, c1.x", {0.3f, 0.3f, 0, 1}},
+    {"mov r1, c1\n rcp r0, r1.w\n mul r0, r0, c0.y", {0.3125f, 0.3125f, 0.3125f, 0.3125f}},
+    {"mov r1, c0\n rsq r0, r1.y\n mul r0, r0, c1.x", {0.4f, 0.4f, 0.4f, 0.4f}},
+    {"mov r1, c2\n rsq r0, r1.x\n mul r0, r0, c2\n add r0, r0, c1", {0.2f, 0.4f, 0.6f, 0.8f}},  // 0 stays 0
+    {"mov r1, c2\n rcp r0, r1.x\n mul r0, r0, c2\n add r0, r0, c1", {0.2f, 0.4f, 0.6f, 0.8f}},
+    {"dp3 r0, c1, c1", {0.56f, 0.56f, 0.56f, 0.56f}},
+    {"dp4 r0, c0, c1", {0.55f, 0.55f, 0.55f, 0.55f}},
+    {"min r0, c0, c1", {0.2f, 0.25f, 0, 0.8f}},
+    {"max r0, c0, c1", {0.5f, 0.4f, 0.6f, 1}},
+    {"frc r0, -c1", {0.8f, 0.6f, 0.4f, 0.2f}},
+    {"mov r1, -c0\n exp r0, r1.w", {0.5f, 0.5f, 0.5f, 0.5f}},
+    {"mov r1, c0\n log r0, r1.x\n mul r0, r0, -c1.x", {0.2f, 0.2f, 0.2f, 0.2f}},
+    {"mov r1, c0\n m4x4 r0, r1, c10", {0.5f, 0.55f, 0.6f, 0.65f}},
+    {"mov r0, c1\n mov r1, c0\n m3x3 r0.xyz, r1, c10", {0.5f, 0.55f, 0.6f, 0.8f}},
+};
+constexpr Sample VERTEX[] = {
+    {"slt r0, c0, c1", {0, 1, 1, 0}},
+    {"sge r0, c0, c1", {1, 0, 0, 1}},
+    {"lit r0, c0", {1, 0.5f, 0.25f, 1}},
+    {"dst r0, c0, c1", {1, 0.1f, 0, 0.8f}},
+    {"mov r1, c3\n mov a0.x, r1.x\n mov r0, c[a0.x + 13]", {0.6f, 0.6f, 0.6f, 0.6f}},  // 1.99 is 1
+};
+constexpr Sample PIXEL[] = {
+    {"lrp r0, c0.x, c1, c0", {0.35f, 0.325f, 0, 0.9f}},
+    {"cmp r0, c0, c1, c0.y", {0.2f, 0.4f, 0.25f, 0.8f}},
+    {"mov r1, c0\n pow r0, r1.x, r1.w", {0.5f, 0.5f, 0.5f, 0.5f}},
+    {"abs r0, c0", {0.5f, 0.25f, 0.75f, 1}},
+    {"mov r1, c1\n nrm r0, r1\n mul r0, r0, r0", {0.0714f, 0.2857f, 0.6429f, 1}},
+    {"mov r0, c1\n mov r1, c1\n crs r0.xyz, r1.zxyw, c0", {0, 0.65f, 0.05f, 0.8f}},
+    {"mov r0, c1\n sincos r0.xy, c2.x, c2, c2", {1, 0, 0.6f, 0.8f}},
+    {"dp2add r0, c0, c1, c0.y", {0.45f, 0.45f, 0.45f, 0.45f}},
+    {"mul_sat r0, c0, c1.w\n add r0, r0, c0.y", {0.65f, 0.45f, 0.25f, 1}},
+};
+
+void ExpectColor(u32 argb, const Sample & sample, const char * version) {
+    const u32 shifts[4] = {16, 8, 0, 24};
+    for (u32 i = 0; i < 4; ++i) {
+        EXPECT_NEAR((argb >> shifts[i] & 0xFF) / 255.0f, sample.color[i], 0.004f)
+            << version << ": " << sample.code << ", component " << i;
+    }
+}
+
+void SetConstants(Scene & scene) {
+    f32 values[24][4] = {{0.5f, 0.25f, -0.75f, 1}, {0.2f, 0.4f, 0.6f, 0.8f}, {}, {1.99f, 0, 0, 0}};
+    for (u32 i = 0; i < 4; ++i) values[10 + i][0] = 1 + 0.1f * static_cast<f32>(i);  // c0 gives 0.5 to 0.65
+    for (f32 & value : values[14]) value = 0.6f;
+    scene->SetVertexShaderConstantF(0, values[0], 24);
+    scene->SetPixelShaderConstantF(0, values[0], 24);
+}
+
+// Each instruction in a program of its own, in every version that knows it.
+TEST(Programs, InstructionsComputeWhatTheyShould) {
+    setenv("GALLIUM_DRIVER", "softpipe", 1);  // many programs, few pixels: it compiles nothing
+    Scene scene(4, 4);
+    SetConstants(scene);
+    scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG2);
+    scene->SetTextureStageState(0, D3DTSS_ALPHAOP, D3DTOP_SELECTARG2);
+    const auto run = [&](const Sample & sample, const char * version) {
+        const bool               isPixel = version[0] == 'p';
+        const std::string        code = std::string(sample.code) + "\n";
+        const std::string        place = "dcl_position v0\n mov oPos, v0\n";
+        IDirect3DVertexShader9 * vertex = nullptr;
+        IDirect3DPixelShader9 *  pixel = nullptr;
+        if (isPixel) pixel = PixelProgram(scene, std::string(version) + "\n" + code + "mov oC0, r0");
+        vertex = VertexProgram(scene, isPixel ? "vs_1_1\n" + place
+                                              : version + ("\n" + place) + code + "mov oD0, r0");
+        scene->SetVertexShader(vertex);
+        scene->SetPixelShader(pixel);
+        DrawTriangles(scene, WHOLE);
+        ExpectColor(scene.Read()[5], sample, version);
+        scene->SetVertexShader(nullptr);
+        scene->SetPixelShader(nullptr);
+        vertex->Release();
+        if (pixel) pixel->Release();
+    };
+    for (const Sample & sample : BOTH) {
+        for (const char * version : {"vs_1_1", "vs_2_0", "ps_2_0"}) run(sample, version);
+    }
+    for (const Sample & sample : VERTEX) run(sample, "vs_1_1");
+    for (const Sample & sample : PIXEL) run(sample, "ps_2_0");
+}
+
+// Later passes of a material have other programs, and draw only where the depth is equal.
+TEST(Programs, EqualPositionsHaveEqualDepth) {
+    Scene      scene(256, 256);
+    TestRandom random;
+    const f32  projection[4][4] = {
+         {1.3f, 0.1f, 0, 0}, {0, 1.7f, -0.2f, 0}, {0.01f, 0, 1.001f, -0.1f}, {0, 0.02f, 1, 0.3f}};
+    scene->SetVertexShaderConstantF(0, projection[0], 4);
+    scene->SetVertexShaderConstantF(20, projection[0], 4);
+    std::vector<f32> corners;
+    for (u32 i = 0; i < 3 * 60; ++i) {
+        corners.insert(corners.end(), {random.Unit() * 6 - 3, random.Unit() * 6 - 3, random.Unit() * 5});
+    }
+    IDirect3DVertexShader9 * plain =
+        VertexProgram(scene, "vs_1_1\n dcl_position v0\n m4x4 oPos, v0, c0\n mov oD0, c4");
+    IDirect3DVertexShader9 * lit = VertexProgram(
+        scene, "vs_1_1\n def c9, 0.5, 1, 0.25, 0\n dcl_position v0\n m4x4 r1, v0, c20\n mov oPos, r1\n"
+               "dp3 r0.w, v0, v0\n rsq r0.w, r0.w\n mul r0.xyz, v0, r0.w\n mad oD0, r0, c9.x, c9.x");
+    scene->SetVertexShader(lit);
+    DrawTriangles(scene, corners);
+    const std::vector<u32> expected = scene.Read();
+
+    scene->Clear(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, 0xFF000000, 1, 0);
+    scene->SetRenderState(D3DRS_COLORWRITEENABLE, 0);
+    scene->SetVertexShader(plain);
+    DrawTriangles(scene, corners);
+    scene->SetRenderState(D3DRS_COLORWRITEENABLE, 15);
+    scene->SetRenderState(D3DRS_ZFUNC, D3DCMP_EQUAL);
+    scene->SetVertexShader(lit);
+    DrawTriangles(scene, corners);
+    const std::vector<u32> drawn = scene.Read();
+    TestWritePicture("device_equal_depth", drawn.data(), 256, 256);
+    EXPECT_EQ(drawn, expected);
+    scene->SetVertexShader(nullptr);
+    plain->Release();
+    lit->Release();
+}
+
+TEST(Programs, TextIsRefusedWithItsLine) {
+    constexpr const char * WRONG[] = {
+        "vs_1_1\nmov r0",               // an operand is missing
+        "vs_1_1\nmov v0, r0",           // cannot be written
+        "vs_1_1\nmov r0, c256",         // no such register
+        "vs_1_1\ntexld r0, t0, s0",     // not in this version
+        "ps_2_0\ntexld r0, t0, s0",     // the sampler is not declared
+        "vs_1_1\nm4x4 oPos, v0, c254",  // the matrix ends outside
+        "ps_3_0\n",
+    };
+    for (const char * text : WRONG) EXPECT_NE(ShaderAssemble(text).error, "") << text;
+    EXPECT_EQ(ShaderAssemble("vs_1_1\n\nmov r0").error, "line 3: mov r0");
+    const ShaderText program = ShaderAssemble("vs_1_1\nuse grWorldViewProj, c4, 4\nmov oPos, c4");
+    ASSERT_EQ(program.uses.size(), 1u);
+    EXPECT_EQ(program.uses[0].name, "grWorldViewProj");
+    EXPECT_EQ(program.uses[0].first, 4u);
+    EXPECT_EQ(program.uses[0].count, 4u);
+}
+
+// Whatever passes the decoder can be written as text for OpenGL without a further check.
+FUZZ_TARGET(ShaderDecode) {
+    std::vector<u32> tokens(bytes / sizeof(u32));
+    if (tokens.empty()) return;
+    std::memcpy(tokens.data(), data, tokens.size() * sizeof(u32));
+    ShaderProgram program;
+    if (!ShaderDecode(tokens.data(), static_cast<u32>(tokens.size()), &program)) return;
+    const std::string text = program.pixel ? GlslPixel({.program = 1}, &program) : GlslVertex(program);
+    if (text.empty()) std::abort();
+}
+
+}  // namespace
