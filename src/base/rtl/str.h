@@ -32,14 +32,14 @@ char16_t * StrDup(const char16_t * text, const char * file = __builtin_FILE(), u
 char *     StrDupA(const char * text, const char * file = __builtin_FILE(), u32 line = __builtin_LINE());
 
 // Copies. The source must not lie in the destination.
-void       StrCopy(char16_t * dest, const char16_t * source, u32 chars);
-void       StrCopyA(char * dest, const char * source, u32 bytes);
-u32        StrCopyLen(char16_t * dest, const char16_t * source, u32 chars);  // gives the length copied
-void       StrAppend(char16_t * dest, const char16_t * source, u32 chars);  // chars: of the whole destination
-void       StrAppendA(char * dest, const char * source, u32 bytes);
-char16_t * StrLowerCopy(char16_t * dest, const char16_t * source,
-                        u32 chars);                             // folds; gives the terminator's place
-void       StrLower(char16_t * text, u32 chars = STR_UNBOUND);  // folds in place
+void StrCopy(char16_t * dest, const char16_t * source, u32 chars);
+void StrCopyA(char * dest, const char * source, u32 bytes);
+u32  StrCopyLen(char16_t * dest, const char16_t * source, u32 chars);  // gives the length copied
+void StrAppend(char16_t * dest, const char16_t * source, u32 chars);   // chars: of the whole destination
+void StrAppendA(char * dest, const char * source, u32 bytes);
+void StrLower(char16_t * text, u32 chars = STR_UNBOUND);  // folds in place
+// Folds, and gives the place of the terminator it wrote.
+char16_t * StrLowerCopy(char16_t * dest, const char16_t * source, u32 chars);
 
 // Order: -1, 0 or 1. Wide characters are unsigned, narrow ones signed: there 0x80 to 0xFF come first.
 i32 StrCmp(const char16_t * a, const char16_t * b, u32 chars = STR_UNBOUND);
