@@ -182,8 +182,8 @@ private:
             return PutInteger(*how, va_arg(m_args, u64), 0);
         case StrArg::FLOAT: return PutFloat(*how, va_arg(m_args, f64));
         case StrArg::NARROW: return PutString(*how, va_arg(m_args, const char *));
-        case StrArg::WIDE: return PutString(*how, va_arg(m_args, const char16_t *));
         case StrArg::POINTER: return PutPointer(*how, reinterpret_cast<uptr>(va_arg(m_args, void *)));
+        case StrArg::WIDE: return PutString(*how, va_arg(m_args, const char16_t *));
         }
     }
 
@@ -238,7 +238,7 @@ private:
         constexpr u32 DIGITS = sizeof(uptr) * 2;
         char          buffer[INTEGER_CHARS];
         const Digits  digits = FormatInteger(buffer, value, 'p');
-        PutNumber(how, nullptr, 0, DIGITS - digits.Count(), digits, false);
+        PutNumber(how, "", 0, DIGITS - digits.Count(), digits, false);
     }
 
     void PutCharacter(const StrConversion & how, u32 character) {
