@@ -209,3 +209,60 @@ TEST_F(Dx9Commands, StrayRecordsDoNoHarm) {
         Dx9DdiExecute(0, static_cast<u32>(words.size() * 8), words.data());
     }
 }
+
+// One batch or several, cut wherever a sequence ends: every draw gives the same pixels.
+TEST_F(Dx9Commands, BatchesLeaveNothingBehind) {
+    struct Draw {
+        u32 shader, collage, quad, flags, lights, sequence;
+    };
+    const u32 shaderFlags[] = {GR_SHADER_CULL_NONE, GR_SHADER_LIT | GR_SHADER_CULL_CCW,
+                               GR_SHADER_TRANSLUCENT | GR_SHADER_NO_DEPTH_TEST};
+    core.AddShader({FakePlainPass()}, shaderFlags[0]);
+    core.AddShader({FakePlainPass(GR_TEXOP_MODULATE), FakePlainPass(GR_TEXOP_LOAD, GR_TEXOP_ADD)},
+                   shaderFlags[1]);
+    core.AddShader({FakePlainPass(GR_TEXOP_LOAD, GR_TEXOP_BLEND_ALPHA)}, shaderFlags[2]);
+    core.shaders[1].passes[0].stages[0].args |= GR_STAGE_VERTEX_COLOR;
+    for (u32 i = 0; i < 3; i++) core.AddCollage({core.AddTexture({4, 4}, GR_FORMAT_ARGB8888)});
+    core.AddQuad(0, 0, 1, 1, 0);
+    core.AddQuad(0, 0, 1, 1, 0, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(2));
+    for (u32 i = 0; i < 3; i++) {
+        DdiCmdLight * light = commands.Add<DdiCmdLight>();
+        light->slot = i, light->light = i % 2, light->color.g = 0.5f, light->place.z = 1,
+        light->farDistance = 5;
+    }
+    DdiCmdFog * fog = commands.Add<DdiCmdFog>();
+    fog->color = 0xFF123456, fog->end = 4;
+    core.Execute(&commands);
+
+    TestRandom random;
+    for (u32 round = 0; round < 60; round++) {
+        std::vector<Draw> draws;
+        for (u32 i = 0; i < 12; i++)
+            draws.push_back({i / 3 % 2 ? 1 : random.Below(2) * 2, random.Below(3), random.Below(2),
+                             random.OneIn(4) ? GR_MATERIAL_NO_FOG : 0, random.Below(8), i / 3});
+        auto pictures = [&](u32 cut) {  // a new batch from this sequence on
+            std::vector<u64> seen;
+            u32              next = 0;
+            for (const u32 end : {cut, 4u}) {
+                FakeBatch batch(&commands);
+                for (; next < draws.size() && draws[next].sequence < end; next++) {
+                    const Draw & draw = draws[next];
+                    batch.Collage(draw.collage);
+                    batch.Shader(draw.shader, shaderFlags[draw.shader]);
+                    DdiCmdDraw * record = batch.Draw(draw.quad, 0, 0, draw.sequence);
+                    record->flags = draw.flags, record->lightMask = draw.lights;
+                }
+                batch.Finish();
+            }
+            DeviceRecordClear();
+            EXPECT_EQ(core.Execute(&commands), DDI_OK);
+            for (const DeviceCall & call : DeviceRecordCalls())
+                if (call.picture) seen.push_back(call.picture);
+            return seen;
+        };
+        pictures(0);  // registers that nobody reads hold what the draws before left there
+        const std::vector<u64> whole = pictures(0);
+        ASSERT_GE(whole.size(), 12u);
+        for (u32 cut = 1; cut < 4; cut++) ASSERT_EQ(pictures(cut), whole) << "cut before sequence " << cut;
+    }
+}
