@@ -52,6 +52,7 @@ TEST(Archive, LiesOnDiskAsOthersReadIt) {
 // --- it keeps what it is given ---
 
 TEST(Archive, HoldsWhatAMapHolds) {
+    const u32    repairs = CountRepairs();
     TestRandom   random;
     MemOps       disk;
     ArchiveModel model;
@@ -71,13 +72,14 @@ TEST(Archive, HoldsWhatAMapHolds) {
         disk.Run();
         ASSERT_EQ(disk.openFiles, 0u);
     }
-    EXPECT_EQ(CountRepairs(), 0u);
+    EXPECT_EQ(CountRepairs(), repairs);
     EXPECT_LT(disk.File(ARCHIVE_PATH).Size(), 3 * RANDOM_IDS * RANDOM_STREAMS * 3000);  // space is used again
 }
 
 // Power goes at any instant: the archive opens, without a repair, with the last state known to be on disk or
 // one that was on its way there.
 TEST(Archive, SurvivesAPowerCutAtAnyInstant) {
+    const u32  repairs = CountRepairs();
     TestRandom random;
     MemDisk    start;
     {
@@ -129,11 +131,12 @@ TEST(Archive, SurvivesAPowerCutAtAnyInstant) {
                                << "\nlast: " << Describe(states[first]);
         }
     } while (crash.Next());
-    EXPECT_EQ(CountRepairs(), 0u);
+    EXPECT_EQ(CountRepairs(), repairs);
 }
 
 // The n-th read, write or flush fails, for every n; once, or from then on.
 TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
+    const u32    repairs = CountRepairs();
     TestRandom   random;
     ArchiveModel start;
     MemDisk      startDisk;
@@ -179,7 +182,7 @@ TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
             FAIL() << Describe(state) << "is none of\n" << known;
         }
     }
-    EXPECT_EQ(CountRepairs(), 0u);
+    EXPECT_EQ(CountRepairs(), repairs);
 }
 
 // --- damage ---

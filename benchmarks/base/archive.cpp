@@ -1,0 +1,197 @@
+// The data archive beside what its users would do without it.
+#include "base/archive/exearchive.h"
+#include "base/os/ops.h"
+#include "bench.h"
+#include "host/file.h"
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <libdeflate.h>
+#include <sqlite3.h>
+#include <string>
+#include <thread>
+#include <unistd.h>
+#include <vector>
+
+constexpr u32 FLAGS = FILE_OPEN_READ | FILE_OPEN_WRITE;
+
+class BenchFolder {
+public:
+    BenchFolder() : m_path("/var/tmp/bench-archive-XXXXXX") {  // a disk, where /tmp may be memory
+        if (!mkdtemp(m_path.data())) std::abort();
+    }
+    ~BenchFolder() { std::filesystem::remove_all(m_path); }
+    std::string    File(const char * name) const { return m_path + "/" + name; }
+    std::u16string Path(const char * name) const {
+        char16_t path[HOST_PATH_CHARS];
+        HostPathFromSystem(path, HOST_PATH_CHARS, File(name).c_str());
+        return path;
+    }
+
+private:
+    std::string m_path;
+};
+
+static std::vector<u8> Noise(u32 bytes) {
+    std::vector<u8> data(bytes);
+    u64             state = 88172645463325252u;
+    for (u8 & byte : data) {
+        state ^= state << 13, state ^= state >> 7, state ^= state << 17;
+        byte = static_cast<u8>(state >> 32);
+    }
+    return data;
+}
+
+static std::vector<u8> Prose(u32 bytes) {
+    static const char * const WORDS[] = {"the ",   "river ", "of ",    "stone ", "and ",
+                                         "light ", "runs ",  "under ", "a ",     "gate "};
+    std::vector<u8>           data = Noise(bytes), text;
+    for (usize i = 0; text.size() < bytes; ++i)
+        for (const char * c = WORDS[data[i] % 10]; *c; ++c) text.push_back(static_cast<u8>(*c));
+    text.resize(bytes);
+    return text;
+}
+
+static void Put(ExeArchive * archive, u32 fileId, const std::vector<u8> & content, u32 flags) {
+    ExeStream * opened = nullptr;
+    if (!ExeArchiveWrite(archive, fileId, 0, content.data(), static_cast<u32>(content.size()), flags,
+                         &opened))
+        std::abort();
+    ExeArchiveCloseStream(&opened);
+}
+
+static void Get(HArchive archive, u32 fileId) {
+    const HFile  file = FileOpenArchiveId(archive, fileId, 0, FILE_OPEN_READ);
+    u32          bytes;
+    const void * content = FileLock(file, &bytes);
+    if (!bytes) std::abort();
+    FileUnlock(file, content);
+    HandleClose(file);
+}
+
+BENCH(ArchiveRead) {
+    const BenchFolder folder;
+    const HArchive    archive = FileOpenArchive(folder.Path("a.dat").c_str(), FLAGS);
+    const int         plain = open(folder.File("plain").c_str(), O_RDWR | O_CREAT, 0600);
+    for (const auto & [name, bytes] :
+         {std::pair{"archive_read_64k", 1u << 16}, {"archive_read_1m", 1u << 20}}) {
+        const std::vector<u8> content = Noise(bytes);
+        Put(FileGetObject(archive), bytes, content, EXE_WRITE_RAW);
+        ExeArchiveCommit(FileGetObject(archive));
+        if (pwrite(plain, content.data(), bytes, 0) != bytes) std::abort();
+        BenchCompare(
+            name, 0.8, [&] { Get(archive, bytes); },
+            [&] {
+                void * data = std::malloc(bytes);
+                if (pread(plain, data, bytes, 0) != bytes) std::abort();
+                BenchKeep(libdeflate_crc32(0, data, bytes));
+                std::free(data);
+            });
+    }
+    close(plain);
+    HandleClose(archive);
+}
+
+// Files a second, by that many threads.
+static f64 ReadRate(HArchive archive, u32 threads, u32 files) {
+    std::atomic<u32>         done = 0;
+    std::vector<std::thread> readers;
+    const auto               begin = std::chrono::steady_clock::now();
+    const f64                seconds = BenchSeconds();
+    const auto               taken = [&] {
+        return std::chrono::duration<f64>(std::chrono::steady_clock::now() - begin).count();
+    };
+    for (u32 i = 0; i < threads; ++i)
+        readers.emplace_back([&, i] {
+            for (u32 at = i; taken() < seconds; at += threads, ++done) Get(archive, 1 + at % files);
+        });
+    for (std::thread & reader : readers) reader.join();
+    return done / taken();
+}
+
+BENCH(ArchiveReaders) {
+    constexpr u32     FILES = 64;
+    const BenchFolder folder;
+    const HArchive    archive = FileOpenArchive(folder.Path("a.dat").c_str(), FLAGS);
+    FileSetAutoCommit(archive, false);
+    for (u32 i = 1; i <= FILES; ++i) Put(FileGetObject(archive), i, Prose(100000 + i), 0);
+    ExeArchiveCommit(FileGetObject(archive));
+    const f64 one = ReadRate(archive, 1, FILES);
+    BenchReport("archive_4_readers", ReadRate(archive, 4, FILES), one, 3);
+    HandleClose(archive);
+}
+
+// --- filling ---
+
+constexpr u32 FILL_FILES = 2000;
+constexpr u32 FILL_BYTES = 20000;
+
+static void FillArchive(const BenchFolder & folder, const std::vector<u8> & content, bool autoCommit) {
+    const HArchive archive = FileOpenArchive(folder.Path("fill.dat").c_str(), FLAGS);
+    FileSetAutoCommit(archive, autoCommit);
+    for (u32 i = 1; i <= FILL_FILES; ++i) Put(FileGetObject(archive), i, content, EXE_WRITE_RAW);
+    if (!ExeArchiveCommit(FileGetObject(archive))) std::abort();
+    HandleClose(archive);
+    std::filesystem::remove(folder.File("fill.dat"));
+}
+
+static void FillPlain(const BenchFolder & folder, const std::vector<u8> & content) {  // as dd does it
+    const int file = open(folder.File("dd").c_str(), O_RDWR | O_CREAT | O_TRUNC, 0600);
+    for (u32 i = 0; i < FILL_FILES; ++i)
+        if (write(file, content.data(), FILL_BYTES) != FILL_BYTES) std::abort();
+    fdatasync(file);
+    close(file);
+    std::filesystem::remove(folder.File("dd"));
+}
+
+static void FillSqlite(const BenchFolder & folder, const std::vector<u8> & content) {
+    sqlite3 *      database;
+    sqlite3_stmt * insert;
+    sqlite3_open(folder.File("sql").c_str(), &database);
+    sqlite3_exec(database, "create table files (id integer primary key, content blob); begin", nullptr,
+                 nullptr, nullptr);
+    sqlite3_prepare_v2(database, "insert into files values (?, ?)", -1, &insert, nullptr);
+    for (u32 i = 1; i <= FILL_FILES; ++i) {
+        sqlite3_bind_int64(insert, 1, i);
+        sqlite3_bind_blob(insert, 2, content.data(), FILL_BYTES, SQLITE_STATIC);
+        sqlite3_step(insert);
+        sqlite3_reset(insert);
+    }
+    sqlite3_finalize(insert);
+    if (sqlite3_exec(database, "commit", nullptr, nullptr, nullptr)) std::abort();
+    sqlite3_close(database);
+    std::filesystem::remove(folder.File("sql"));
+}
+
+static std::atomic<u64> s_written;
+static ExeOps           s_plainOps;
+
+// What all writes to the disk take, for each byte of content, when every change is committed at once.
+static f64 WriteFactor(const BenchFolder & folder, const std::vector<u8> & content) {
+    static ExeOps counting;
+    counting = s_plainOps = ExeOpsGet();
+    counting.fileWrite = [](IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags,
+                            void * user) {
+        s_written += bytes;
+        return s_plainOps.fileWrite(file, offset, buffer, bytes, flags, user);
+    };
+    ExeOpsSet(&counting);
+    FillArchive(folder, content, true);
+    ExeOpsSet(nullptr);
+    return static_cast<f64>(s_written) / (f64{FILL_FILES} * FILL_BYTES);
+}
+
+BENCH(ArchiveFill) {
+    const BenchFolder     folder;
+    const std::vector<u8> content = Noise(FILL_BYTES);
+    BenchCompare(
+        "archive_fill_dd", 0.6, [&] { FillArchive(folder, content, false); },
+        [&] { FillPlain(folder, content); });
+    BenchCompare(
+        "archive_fill_sqlite", 3, [&] { FillArchive(folder, content, false); },
+        [&] { FillSqlite(folder, content); });
+    BenchReport("archive_write_factor", 1, WriteFactor(folder, content), 0.5);  // 1 over the factor
+}

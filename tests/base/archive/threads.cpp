@@ -1,0 +1,88 @@
+// Real files, real workers: what threads that share an archive see of each other.
+#include "archivetest.h"
+#include "base/rtl/crc.h"
+#include "host/file.h"
+#include <cstring>
+#include <thread>
+
+constexpr u32 READERS = 8;
+constexpr u32 WRITERS = 2;
+constexpr u32 IDS = 12;  // writer w owns the ids with id % WRITERS == w
+
+struct Head {  // how a content tells that it is whole, and whose it is
+    u32 crc;
+    u32 fileId;
+};
+
+static Bytes MakeContent(TestRandom * random, u32 fileId) {
+    Bytes content(sizeof(Head) + random->Below(30000));
+    random->Fill(content.data(), content.size());
+    if (random->OneIn(2)) std::memset(content.data(), 'z', content.size());
+    const Head head = {Crc32(fileId, content.data() + sizeof(Head), content.size() - sizeof(Head)), fileId};
+    std::memcpy(content.data(), &head, sizeof(head));
+    return content;
+}
+
+static bool IsWhole(const u8 * content, u32 bytes, u32 fileId) {
+    Head head;
+    if (bytes < sizeof(head)) return false;
+    std::memcpy(&head, content, sizeof(head));
+    return head.fileId == fileId && head.crc == Crc32(fileId, content + sizeof(head), bytes - sizeof(head));
+}
+
+static void Write(HArchive archive, u32 writer, std::map<u32, Bytes> * contents) {
+    TestRandom random(TestSeed() + writer);
+    for (u32 i = 0; i < 300; ++i) {
+        const u32 fileId = 1 + writer + WRITERS * random.Below(IDS / WRITERS);
+        if (random.OneIn(5)) {
+            EXPECT_EQ(FileDelete(archive, fileId), contents->erase(fileId) == 1);
+            continue;
+        }
+        const Bytes content = (*contents)[fileId] = MakeContent(&random, fileId);
+        const HFile file = FileOpenArchiveId(archive, fileId, 0, FILE_OPEN_WRITE);
+        EXPECT_TRUE(FileWrite(file, content.data(), static_cast<u32>(content.size())));
+        HandleClose(file);
+    }
+}
+
+static void Read(HArchive archive, u32 reader, const std::atomic<bool> * end) {
+    TestRandom random(TestSeed() + 100 + reader);
+    for (u32 i = 0; i < 100 || !*end; ++i) {
+        const u32   fileId = 1 + random.Below(IDS);
+        const HFile file = FileOpenArchiveId(archive, fileId, 0, FILE_OPEN_READ);
+        if (!file) continue;
+        u32        bytes;
+        const u8 * content = static_cast<const u8 *>(FileLock(file, &bytes));
+        EXPECT_TRUE(IsWhole(content, bytes, fileId));
+        FileUnlock(file, content);
+        HandleClose(file);
+    }
+}
+
+TEST(ArchiveThreads, ReadersSeeWholeContentWhileWritersChangeIt) {
+    const u32        repairs = CountRepairs();
+    const TestFolder folder;
+    char16_t         path[HOST_PATH_CHARS];
+    HostPathFromSystem(path, HOST_PATH_CHARS, folder.File("Threads.dat").c_str());
+    std::map<u32, Bytes> contents[WRITERS];
+    HArchive             archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
+    ASSERT_TRUE(archive);
+    {
+        std::atomic<bool>        end = false;
+        std::vector<std::thread> writers, readers;
+        for (u32 i = 0; i < WRITERS; ++i) writers.emplace_back(Write, archive, i, &contents[i]);
+        for (u32 i = 0; i < READERS; ++i) readers.emplace_back(Read, archive, i, &end);
+        for (std::thread & thread : writers) thread.join();
+        end = true;
+        for (std::thread & thread : readers) thread.join();
+    }
+    EXPECT_TRUE(ExeArchiveCommit(FileGetObject(archive)));
+    HandleClose(archive);
+
+    Contents expected;
+    for (const auto & part : contents)
+        for (const auto & [fileId, content] : part) expected[{fileId, 0}] = content;
+    TestArchive again(FILE_OPEN_READ, path);
+    EXPECT_EQ(Describe(ReadState(again, IDS)), Describe(expected));
+    EXPECT_EQ(CountRepairs(), repairs);
+}
