@@ -37,19 +37,23 @@ void GrCloth::ScaleLengths(f32 scale) {
 
 // --- What holds it ----------------------------------------------------------------------------------------
 
-// Distances and their reciprocals come from one step of Newton's method that starts at the wanted length: near
-// enough, and exact where it matters.
+// Moves both ends of each constraint by half of what is missing. The distance comes from one step of Newton's
+// method that starts at the wanted length r: with S = r * r + d * d it is S / 2r. So the share of the way d to
+// move by is 1/2 - r * r / S, without a root. Ends that lie very close are pushed apart gently.
 void GrCloth::Relax() {
-    GrClothPoint * points = Current().positions.Data();
+    static constexpr f32 HALF = 0.5f;
+    GrClothPoint *       points = Current().positions.Data();
     for (const GrClothConstraint & constraint : Current().constraints) {
+        const f32    rest = constraint.length;
         const __m128 a = Load(points[constraint.a]);
         const __m128 b = Load(points[constraint.b]);
-        const __m128 way = _mm_sub_ps(b, a);
-        const f32    rest = constraint.length;
-        const f32    sum = rest * rest + _mm_cvtss_f32(_mm_dp_ps(way, way, 0x71));
-        const f32    length = sum * MathFastRecip(2 * rest);
-        const f32    inverse = std::min(2 * rest * MathFastRecip(sum), 1.0f);
-        const __m128 correction = _mm_mul_ps(way, _mm_set1_ps(0.5f * inverse * (length - rest)));
+        const __m128 way = _mm_sub_ps(b, a);  // its last lane is zero, and takes r for the sum
+        const __m128 all = _mm_or_ps(way, _mm_set_ps(rest, 0, 0, 0));
+        const __m128 sum = _mm_dp_ps(all, all, 0xFF);
+        __m128 share = _mm_sub_ps(_mm_set1_ps(HALF), _mm_mul_ps(_mm_set1_ps(rest * rest), _mm_rcp_ps(sum)));
+        if (_mm_cvtss_f32(sum) < 2 * rest) [[unlikely]]
+            share = _mm_set1_ps(HALF * (_mm_cvtss_f32(sum) / (2 * rest) - rest));
+        const __m128 correction = _mm_mul_ps(way, share);
         Store(&points[constraint.a], _mm_add_ps(a, correction));
         Store(&points[constraint.b], _mm_sub_ps(b, correction));
     }
