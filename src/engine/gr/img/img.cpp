@@ -79,9 +79,9 @@ ImgBits CubeFace(ImgCubeBits cube, u32 face, u64 faceBytes) {
 u32 ImgCalcLevelCount(Coord2u dims) {
     if (!VERIFY(dims.x) || !VERIFY(dims.y)) return 0;
     u32  side = std::max(dims.x, dims.y);
-    u32  log2 = static_cast<u32>(std::bit_width(side)) - 1;
-    bool roundsUp = log2 > 0 && (side >> (log2 - 1) & 1);
-    return std::min(log2 + 1 + roundsUp, MAX_LEVEL_COUNT);
+    u32  bits = static_cast<u32>(std::bit_width(side));
+    bool roundsUp = bits > 1 && (side >> (bits - 2) & 1);
+    return std::min(bits + roundsUp, MAX_LEVEL_COUNT);
 }
 
 Coord2u ImgCalcLevelDims(Coord2u dims, u32 level) {

@@ -181,10 +181,8 @@ u32 ImgSampleAlpha(const u8 * bits, u32 format, Coord2u dims, Coord2f uv) {
 }
 
 void ImgUnpack(u8 * const levels[], u32 format, Coord2u dims, u32 levelCount, bool lower) {
-    auto unpack = format == GR_FORMAT_ARGB8888 ? UnpackArgb8888
-                  : format == GR_FORMAT_DXT5   ? UnpackDxt5
-                                               : nullptr;
-    if (!VERIFY(unpack)) return;
+    if (!VERIFY(format == GR_FORMAT_ARGB8888 || format == GR_FORMAT_DXT5)) return;
+    auto unpack = format == GR_FORMAT_DXT5 ? UnpackDxt5 : UnpackArgb8888;
     for (u32 level = 0; level < levelCount; level++)
         unpack(levels[level], ImgCalcLevelDims(dims, level), lower);
 }

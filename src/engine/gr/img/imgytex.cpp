@@ -257,7 +257,7 @@ public:
     explicit BitSource(const ImgFileData & words) : m_words(words) {}
 
     u32 Peek(u32 bits) {  // up to 32
-        while (m_held < bits) {
+        if (m_held < 32) {
             m_rack |= u64{m_words.Get<u32>(u64{m_taken} * 4)} << (32 - m_held);
             m_held += 32;
             m_taken++;
