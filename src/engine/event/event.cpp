@@ -1,0 +1,645 @@
+// The contexts, their scheduler, and what one step of a context does.
+#include "engine/event/event.h"
+#include "base/os/error.h"
+#include "base/os/exethread.h"
+#include "base/os/ops.h"
+#include "base/os/ostime.h"
+#include "base/rtl/bitarray.h"
+#include "base/rtl/log.h"
+#include "base/rtl/prop.h"
+#include "base/rtl/str.h"
+#include "base/rtl/time.h"
+#include "engine/event/evtinput.h"
+#include "engine/event/evtplayback.h"
+#include "engine/event/evtqueue.h"
+#include "engine/event/evtrecord.h"
+#include "engine/event/evttimer.h"
+#include <chrono>
+#include <memory>
+#include <thread>
+
+static constexpr u32 LONGEST_STEP_MS = 600000;
+static constexpr u32 LONGEST_REST_MS = 600000;
+static constexpr u32 SPIN_MICROS = 250;  // the end of a frame's wait, finer than any sleep
+static constexpr u32 PATH_CHARS = 260;
+
+enum EventFlags : u32 {  // as the crash report shows them
+    EVENT_FLAG_INTERACTIVE = 0x1,
+    EVENT_FLAG_PLAYBACK = 0x4,
+    EVENT_FLAG_STARTED = 0x40,   // EVENT_CREATE was handled
+    EVENT_FLAG_QUITTING = 0x80,  // EVENT_QUIT was handled: this step is the last
+    EVENT_FLAG_WAITING = 0x400,  // a playback waits for the recorded time
+    EVENT_FLAG_UNPACED = 0x1000,
+};
+
+// A handler, or the place marker of a dispatch that is under way: handlers may come and go meanwhile.
+struct HandlerNode {
+    EventHandlerProc proc = nullptr;  // null: a marker
+    i32              priority = 0;
+    TLink            link;
+};
+using HandlerList = TList<HandlerNode, &HandlerNode::link>;
+
+struct RunKey {
+    u32 dueMs;
+    u32 sequence;
+};
+struct RunOrder {  // both count across their wrap
+    using Key = RunKey;
+    static bool Before(const RunKey & a, const RunKey & b) {
+        return a.dueMs == b.dueMs ? TimeIsBefore(a.sequence, b.sequence) : TimeIsBefore(a.dueMs, b.dueMs);
+    }
+};
+
+struct EventContext {
+    PriQLink      link;
+    u32           flags = 0;
+    PropContext * property = nullptr;
+    HandlerList   handlers[EVENTS];
+    EventQueue    live;
+    EventQueue    stream;  // what a playback repeats
+    EventTimers   timers;
+
+    u32             nowMs = 0;
+    u32             startMs = 0;
+    EventTickResult tick = {0, 0, LONGEST_REST_MS};
+    u32             gameMs = 0;
+    u32             gameStartMs = 0;
+    u64             frameStart = 0;  // microseconds of the performance counter
+    u32             worker = 0;      // an interactive context stays with the first that ran it
+
+    std::unique_ptr<EventPlaybackSource> source;
+    CritSect                             signalLock;
+    BitArray                             signals;
+    u32                                  waitedSignal = 0;
+
+    std::unique_ptr<EventRecorder> recorder;
+    char16_t                       recordPath[PATH_CHARS] = {};
+    EventHideProc                  hideSecrets = nullptr;
+    std::atomic<u32>               mapId = 0;
+
+    bool IsInteractive() const { return flags & EVENT_FLAG_INTERACTIVE; }
+    bool IsPlayback() const { return flags & EVENT_FLAG_PLAYBACK; }
+    bool HasSignal(u32 signal);
+};
+
+using RunHeap = PriQ<EventContext, &EventContext::link, RunOrder>;
+
+static CritSect          s_lock;  // the heap, the count and the keys; never held while a step runs
+static u32               s_contextCount;
+static std::atomic<u32>  s_sequence;
+static std::atomic<bool> s_isQuitting;
+static std::atomic<u64>  s_framePeriod;  // microseconds; 0: no limit
+static void (*s_endHook)();
+
+static RunHeap & Heap() {
+    static RunHeap s_heap;
+    return s_heap;
+}
+
+static u32 EventPump(u32 nowMs, u32 worker);
+
+// --- waking ---
+
+static void WakeLocked(EventContext * context, u32 nowMs) {
+    if (context->link.IsLinked() && !TimeIsBefore(Heap().GetKey(context).dueMs, nowMs))
+        Heap().Update(context, {nowMs, ++s_sequence});
+}
+
+static void Wake(EventContext * context) {
+    const CritSectGuard guard(&s_lock);
+    WakeLocked(context, ExeTimeGetMs());
+}
+
+static void WakeAllLocked() {
+    const u32 nowMs = ExeTimeGetMs();
+    // Waking moves contexts within the heap: go by a copy of who is there.
+    TArray<EventContext *> all;
+    for (u32 i = 0; i < Heap().Count(); ++i) all.Add(Heap().At(i));
+    for (EventContext * context : all) WakeLocked(context, nowMs);
+}
+
+void EventQuit() {
+    if (PropGet(PROP_EVENT) && EventIsPlayback()) return;
+    const CritSectGuard guard(&s_lock);
+    s_isQuitting = true;
+    if (s_contextCount)
+        WakeAllLocked();
+    else
+        ExeQuit();
+}
+
+// --- handlers ---
+
+EventContext * EventContextGetActive() {
+    auto * context = PropGetPtr<EventContext>(PROP_EVENT);
+    VERIFY(context);
+    return context;
+}
+
+static bool HasHandlers(u32 id) { return id < EVENTS && id != EVENT_TIMER; }
+
+static void HandlerAdd(EventContext * context, u32 id, EventHandlerProc proc, i32 priority) {
+    HandlerList & list = context->handlers[id];
+    HandlerNode * at = list.Head();
+    while (at && !(at->proc && at->priority < priority)) at = list.Next(at);
+    auto * node = new HandlerNode;
+    node->proc = proc;
+    node->priority = priority;
+    list.Link(node, LIST_LINK_BEFORE, at);
+}
+
+void EventSetHandler(u32 id, EventHandlerProc handler, i32 priority) {
+    EventContext * context = EventContextGetActive();
+    if (context && VERIFY(HasHandlers(id) && handler)) HandlerAdd(context, id, handler, priority);
+}
+
+void EventRemoveHandler(u32 id, EventHandlerProc handler) {
+    EventContext * context = EventContextGetActive();
+    if (!context || !VERIFY(HasHandlers(id) && handler)) return;
+    for (HandlerNode * node : context->handlers[id])
+        if (node->proc == handler) {
+            delete node;
+            return;
+        }
+}
+
+static void Dispatch(EventContext * context, const EventEntry & entry, bool isReplayed, void * param) {
+    bool           stop = false;
+    const EventHdr hdr = {isReplayed, entry.isSource, entry.id, entry.bytes, &stop, param};
+    HandlerList &  list = context->handlers[entry.id];
+    HandlerNode    marker;
+    list.LinkHead(&marker);
+    while (HandlerNode * node = list.Next(&marker)) {
+        list.Link(&marker, LIST_LINK_AFTER, node);
+        if (!node->proc) continue;
+        node->proc(&hdr, entry.data);
+        if (stop) break;
+    }
+}
+
+// --- recording ---
+
+static void Record(EventContext * context, const EventEntry & entry) {
+    if (!context->recorder) return;
+    const void * data = entry.data;
+    TArray<u8>   copy;
+    if (entry.id == EVENT_CREATE && context->hideSecrets) {
+        copy.AddArray(static_cast<const u8 *>(data), entry.bytes);
+        context->hideSecrets(copy.Data() + sizeof(EventCreate), entry.bytes - sizeof(EventCreate));
+        data = copy.Data();
+    }
+    if (context->recorder->Append(entry.id, entry.isSource, data, entry.bytes)) return;
+    LogMsg(LOG_ERROR, "The game record is full and was dropped");
+    context->recorder.reset();
+}
+
+static void SaveRecord(EventContext * context) {
+    if (!context->recorder) return;
+    if (context->recorder->Save(context->recordPath))
+        LogMsg(LOG_NOTICE, "Saved game record '%S'", context->recordPath);
+    else
+        LogMsg(LOG_ERROR, "Unable to save game record '%S'", context->recordPath);
+    context->recorder.reset();
+}
+
+// --- one event ---
+
+// The recorded result of a tick is what the live one was, or the playback has drifted.
+static void CompareTick(EventContext * context, const void * data) {
+    EventOutOfSync words;
+    MemCopy(words.recorded, data, sizeof(words.recorded));
+    words.live[0] = context->tick.check0;
+    words.live[1] = context->tick.check1;
+    if (!MemCmp(words.recorded, words.live, sizeof(words.live))) return;
+    Dispatch(context, {EVENT_OUT_OF_SYNC, sizeof(words), false, &words}, false, nullptr);
+}
+
+static void Emit(EventContext * context, const EventEntry & entry, bool isReplayed) {
+    void * param = nullptr;
+    EventInputMirror(entry.id, entry.data);
+    switch (entry.id) {
+    case EVENT_TIME:
+        context->gameMs = TimeAdvance(std::min(MemLoad<u32>(entry.data), LONGEST_STEP_MS));
+        break;
+    case EVENT_TICK:
+        context->timers.Run(context->gameMs);
+        context->tick = {0, 0, LONGEST_REST_MS};
+        param = &context->tick;
+        break;
+    case EVENT_CREATE: {
+        const auto create = MemLoad<EventCreate>(entry.data);
+        if (context->flags & EVENT_FLAG_STARTED) return;  // a damaged recording
+        TimeStartContext(create.realTime ? create.realTime : 1, create.ms);
+        context->flags |= EVENT_FLAG_STARTED;
+        context->gameMs = context->gameStartMs = create.ms;
+        break;
+    }
+    case EVENT_QUIT: context->flags |= EVENT_FLAG_QUITTING; break;
+    case EVENT_TICK_RESULT: CompareTick(context, entry.data); break;
+    default: break;
+    }
+    Record(context, entry);
+    if (entry.id < EVENTS) Dispatch(context, entry, isReplayed, param);
+}
+
+template <class T>
+static void EmitNow(EventContext * context, u32 id, const T & data) {
+    Emit(context, {id, sizeof(data), !context->IsPlayback(), &data}, false);
+}
+static void EmitQuit(EventContext * context) {
+    Emit(context, {EVENT_QUIT, 0, !context->IsPlayback(), nullptr}, false);
+}
+
+static void DrainLive(EventContext * context) {
+    EventQueueReader reader(&context->live);
+    EventEntry       entry;
+    while (reader.Next(&entry)) Emit(context, entry, false);
+}
+
+// --- playing back ---
+
+bool EventContext::HasSignal(u32 signal) {
+    const CritSectGuard guard(&signalLock);
+    return !signal || signals.Test(signal);
+}
+
+static bool IsQuitting(const EventContext * context) { return context->flags & EVENT_FLAG_QUITTING; }
+
+// Whether the recorded time of the next step has come; else the context rests until then.
+static bool TimeHasCome(EventContext * context, u32 elapsedMs) {
+    context->flags &= ~EVENT_FLAG_WAITING;
+    if (context->flags & EVENT_FLAG_UNPACED) return true;
+    const u32 recorded = context->gameMs - context->gameStartMs + elapsedMs;
+    const u32 real = context->nowMs - context->startMs;
+    if (!TimeIsBefore(real, recorded)) return true;
+    context->tick.waitMs = recorded - real;
+    context->flags |= EVENT_FLAG_WAITING;
+    return false;
+}
+
+static bool SignalHasCome(EventContext * context, u32 signal) {
+    context->waitedSignal = signal;
+    if (!context->HasSignal(signal)) return false;
+    context->waitedSignal = 0;
+    return true;
+}
+
+static void ReplayStream(EventContext * context) {
+    EventQueueReader reader(&context->stream);
+    EventEntry       entry;
+    while (!IsQuitting(context) && reader.Next(&entry)) {
+        switch (entry.id) {
+        case EVENT_TIME:
+            if (!TimeHasCome(context, MemLoad<u32>(entry.data))) return reader.PutBack();
+            break;
+        case EVENT_TICK:
+            DrainLive(context);
+            if (IsQuitting(context)) return reader.PutBack();
+            break;
+        case EVENT_SIGNAL:
+            if (!SignalHasCome(context, MemLoad<u32>(entry.data))) return reader.PutBack();
+            continue;
+        case EVENT_QUIT:  // this run ends by itself
+        case EVENT_RESERVED_24:
+        case EVENT_RESERVED_38: continue;
+        default: break;
+        }
+        if (entry.id != EVENT_CREATE && !(context->flags & EVENT_FLAG_STARTED)) continue;  // damaged
+        Emit(context, entry, true);
+        if (entry.id == EVENT_TICK) return;
+    }
+}
+
+// --- one step ---
+
+static void RunLiveStep(EventContext * context, u32 elapsedMs) {
+    if (!(context->flags & EVENT_FLAG_STARTED)) return DrainLive(context);
+    EmitNow(context, EVENT_TIME, elapsedMs);
+    DrainLive(context);
+    if (IsQuitting(context)) return;
+    EmitNow(context, EVENT_TICK, elapsedMs);
+    const u32 result[2] = {context->tick.check0, context->tick.check1};
+    Record(context, {EVENT_TICK_RESULT, sizeof(result), true, result});
+}
+
+static void RunStep(EventContext * context) {
+    const i32 passed = static_cast<i32>(ExeTimeGetMs() - context->nowMs);
+    const u32 elapsedMs = passed > 0 ? std::min(static_cast<u32>(passed), LONGEST_STEP_MS) : 0;
+    if (passed > 0) context->nowMs += static_cast<u32>(passed);
+    if (context->IsInteractive()) EventInputPump(&context->live, context->IsPlayback());
+    if (s_isQuitting) return EmitQuit(context);
+    if (!context->IsPlayback()) return RunLiveStep(context, elapsedMs);
+    if (!context->source && context->stream.IsEmpty()) return EmitQuit(context);
+    ReplayStream(context);
+    if (context->source && !context->source->Feed()) context->source.reset();
+}
+
+// False: the context has ended and is gone.
+static bool Step(EventContext * context) {
+    const PropContextScope scope(context->property);
+    RunStep(context);
+    if (!IsQuitting(context)) return true;
+    SaveRecord(context);
+    PropContextSet(nullptr);
+    PropContextDestroy(context->property);
+    return false;
+}
+
+// --- the scheduler ---
+
+static u64 NowMicros() { return OsPerfCounterToUs(OsPerfCounter()); }
+
+static u32 FrameLeft(const EventContext * context) {  // of the interactive context's frame, in microseconds
+    const u64 passed = NowMicros() - context->frameStart;
+    const u64 period = s_framePeriod;
+    return passed < period ? static_cast<u32>(period - passed) : 0;
+}
+
+// A frame begins one period after the last one began, not after its late beginning, so the rate holds.
+static void BeginFrame(EventContext * context) {
+    while (FrameLeft(context)) {
+    }
+    const u64 now = NowMicros();
+    const u64 planned = context->frameStart + s_framePeriod;
+    context->frameStart = now - planned < SPIN_MICROS * 4 ? planned : now;
+}
+
+static u32 NextDue(EventContext * context, u32 nowMs) {
+    const u32 waitMs = context->tick.waitMs;
+    u32       timerMs;
+    if (context->IsInteractive() || s_isQuitting) return nowMs;
+    if (context->flags & EVENT_FLAG_WAITING) return nowMs + waitMs;
+    if (context->waitedSignal && !context->HasSignal(context->waitedSignal)) return nowMs + LONGEST_REST_MS;
+    if (!context->stream.IsEmpty()) return nowMs;
+    if (context->source) return nowMs + LONGEST_REST_MS;
+    if (!context->live.IsEmpty()) return nowMs;
+    if (context->timers.Peek(&timerMs)) {
+        const i32 left = static_cast<i32>(timerMs - context->gameMs);
+        return nowMs + std::min(waitMs, left > 0 ? static_cast<u32>(left) : 0);
+    }
+    return nowMs + waitMs;
+}
+
+// The context that is due and may run on this worker, taken out of the heap; or null, with what the
+// worker shall do meanwhile.
+struct PumpRun {
+    u32  worker;
+    u32  sequence;             // contexts that ran since then wait for the next run
+    u32  waitMs = IDLE_NEVER;  // for the worker
+    u32  sleepMicros = 0;      // for the interactive thread, which waits by itself
+    bool isInteractive = false;
+};
+
+static EventContext * TakeDue(PumpRun * run) {
+    EventContext * context = Heap().Head();
+    if (!context) return nullptr;
+    const RunKey key = Heap().HeadKey();
+    const u32    nowMs = ExeTimeGetMs();
+    if (context->IsInteractive()) {
+        if (context->worker && context->worker != run->worker) {
+            run->waitMs = 1;
+            return nullptr;
+        }
+        context->worker = run->worker;
+        run->isInteractive = true;
+    }
+    if (!TimeIsBefore(key.sequence, run->sequence) || TimeIsBefore(nowMs, key.dueMs)) {
+        constexpr u32 LONGEST_WAIT_MS = 16;
+        run->waitMs = TimeIsBefore(nowMs, key.dueMs) ? std::min(key.dueMs - nowMs, LONGEST_WAIT_MS) : 0;
+        return nullptr;
+    }
+    if (context->IsInteractive()) {
+        const u32 left = FrameLeft(context);
+        if (left > SPIN_MICROS) {
+            run->sleepMicros = left - SPIN_MICROS;
+            return nullptr;
+        }
+    }
+    Heap().Remove(context);
+    return context;
+}
+
+static void SleepMicros(u32 micros) {
+    if (micros >= 1000)
+        ExeSleep(micros / 1000);
+    else
+        std::this_thread::sleep_for(std::chrono::microseconds(micros));
+}
+
+static u32 EventPump(u32, u32 worker) {
+    PumpRun run = {.worker = worker, .sequence = ++s_sequence};
+    for (;;) {
+        EventContext * context;
+        {
+            const CritSectGuard guard(&s_lock);
+            context = TakeDue(&run);
+        }
+        if (!context) break;
+        if (context->IsInteractive()) BeginFrame(context);
+        if (!Step(context)) continue;
+        const CritSectGuard guard(&s_lock);
+        Heap().Insert(context, {NextDue(context, ExeTimeGetMs()), ++s_sequence});
+    }
+    if (!run.isInteractive) return run.waitMs;
+    if (run.sleepMicros) SleepMicros(run.sleepMicros);
+    return 0;
+}
+
+// --- life ---
+
+static thread_local bool t_isCreating;  // other property contexts have no event context
+
+// After a crash the record tells how the program came there.
+static void SaveRecordAfterCrash() {
+    const auto * context = PropGetPtr<EventContext>(PROP_EVENT);
+    if (context && context->recorder) context->recorder->Save(context->recordPath);
+}
+
+static void FirstContextBegins() {
+    static const bool s_isRegistered = [] {
+        ErrorAddExitStep(SaveRecordAfterCrash);
+        return true;
+    }();
+    (void)s_isRegistered;
+    TimeUseContextClock();
+    ExeIdleProcAdd(EventPump);
+}
+
+static uptr ContextCreate() {
+    if (!t_isCreating) return 0;
+    const CritSectGuard guard(&s_lock);
+    if (!s_contextCount++) FirstContextBegins();
+    return reinterpret_cast<uptr>(new EventContext);
+}
+
+static void ContextDestroy(uptr value) {
+    auto * context = reinterpret_cast<EventContext *>(value);
+    if (context->IsInteractive()) {
+        if (const auto hook = std::exchange(s_endHook, nullptr)) hook();
+        const CritSectGuard guard(&s_lock);
+        if (!s_isQuitting.exchange(true)) WakeAllLocked();
+    }
+    context->source.reset();
+    for (HandlerList & list : context->handlers)
+        while (HandlerNode * node = list.Head()) delete node;
+
+    const CritSectGuard guard(&s_lock);
+    if (context->link.IsLinked()) Heap().Remove(context);
+    delete context;
+    if (--s_contextCount) return;
+    ExeIdleProcRemove(EventPump);
+    TimeUseOsClock();
+    ExeQuit();
+}
+
+struct ContextParams {
+    u32                   flags;
+    EventHandlerProc      createHandler;
+    u32                   bytes;
+    const void *          data;
+    EventPlaybackSource * source;
+    const char16_t *      recordPath;
+    EventHideProc         hideSecrets;
+};
+
+static void PostCreate(EventContext * context, const ContextParams & params) {
+    const EventCreate create = {ExeTimeGetUtc(), context->nowMs, params.bytes};
+    context->live.Append(EVENT_CREATE, true, &create, sizeof(create), params.data, params.bytes);
+}
+
+static EventContext * ContextBegin(const ContextParams & params) {
+    PropRegisterCreate(PROP_EVENT, ContextCreate);
+    PropRegisterDestroy(PROP_EVENT, ContextDestroy);
+    t_isCreating = true;
+    PropContext * property =
+        PropContextCreate(params.flags & EVENT_FLAG_INTERACTIVE ? PROP_CONTEXT_INTERACTIVE : 0);
+    t_isCreating = false;
+    const PropContextScope scope(property);
+    EventContext *         context = EventContextGetActive();
+    context->flags = params.flags;
+    context->property = property;
+    context->nowMs = context->startMs = ExeTimeGetMs();
+    context->hideSecrets = params.hideSecrets;
+    if (params.recordPath && params.recordPath[0]) {
+        StrCopy(context->recordPath, params.recordPath, PATH_CHARS);
+        context->recorder = std::make_unique<EventRecorder>();
+    }
+    if (context->IsInteractive()) EventInputReset();
+    HandlerAdd(context, EVENT_CREATE, params.createHandler, 0);
+    if (params.source) {
+        context->source.reset(params.source);
+        params.source->Attach(context);
+    } else {
+        PostCreate(context, params);
+    }
+    const CritSectGuard guard(&s_lock);
+    Heap().Insert(context, {context->nowMs, ++s_sequence});
+    return context;
+}
+
+EventContext * EventContextCreateInteractive(EventHandlerProc createHandler, u32 bytes, const void * data,
+                                             const char16_t * recordFile, EventHideProc hideSecrets) {
+    if (!VERIFY(PropIsDefault() && createHandler) || s_isQuitting) return nullptr;
+    return ContextBegin(
+        {EVENT_FLAG_INTERACTIVE, createHandler, bytes, data, nullptr, recordFile, hideSecrets});
+}
+
+EventContext * EventContextCreatePlaybackFrom(EventHandlerProc createHandler, EventPlaybackSource * source) {
+    if (!VERIFY(PropIsDefault() && createHandler && source) || s_isQuitting) {
+        delete source;
+        return nullptr;
+    }
+    return ContextBegin(
+        {EVENT_FLAG_INTERACTIVE | EVENT_FLAG_PLAYBACK, createHandler, 0, nullptr, source, nullptr, nullptr});
+}
+
+EventContext * EventContextCreatePlayback(EventHandlerProc createHandler, const char16_t * recordFile) {
+    if (!VERIFY(recordFile)) return nullptr;
+    return EventContextCreatePlaybackFrom(createHandler, EventPlaybackFileCreate(recordFile));
+}
+
+// --- from handlers ---
+
+void EventSetTimer(f32 seconds, EventHandlerProc handler, void * param) {
+    EventContext * context = EventContextGetActive();
+    if (context && VERIFY(handler)) context->timers.Add(context->gameMs, seconds, handler, param);
+}
+
+void EventKillTimer(EventHandlerProc handler, void * param) {
+    if (EventContext * context = EventContextGetActive()) context->timers.Kill(handler, param);
+}
+
+void EventPostQuit() {
+    EventContext * context = EventContextGetActive();
+    if (!context) return;
+    context->live.Append(EVENT_QUIT, !context->IsPlayback(), nullptr, 0);
+    Wake(context);
+}
+
+void EventCaptureMouse(u32 button) {
+    EventContext * context = EventContextGetActive();
+    if (context && !context->IsPlayback()) EventInputCapture(button, &context->live);
+}
+
+bool EventIsPlayback() {
+    const EventContext * context = EventContextGetActive();
+    return context && context->IsPlayback();
+}
+
+void EventSetMapId(u32 mapId) {
+    if (EventContext * context = EventContextGetActive()) context->mapId = mapId;
+}
+
+// --- from any thread ---
+
+bool EventPost(EventContext * context, bool always, u32 code, const void * data, u32 bytes) {
+    if (!VERIFY(context)) return false;
+    if (context->live.IsClosed()) return false;
+    if (context->IsPlayback() && !always) return true;
+    const EventApp event = {code, always, bytes};
+    if (!context->live.Append(EVENT_APP, !context->IsPlayback(), &event, sizeof(event), data, bytes))
+        return false;
+    if (!context->IsInteractive()) Wake(context);
+    return true;
+}
+
+void EventSignal(EventContext * context, u32 signal) {
+    if (!VERIFY(context)) return;
+    if (!context->IsPlayback()) {
+        context->live.Append(EVENT_SIGNAL, true, &signal, sizeof(signal));
+        return;
+    }
+    {
+        const CritSectGuard guard(&context->signalLock);
+        context->signals.Set(signal);
+    }
+    Wake(context);
+}
+
+u32 EventPostStream(EventContext * context, const void * entries, u32 bytes) {
+    if (!VERIFY(context && entries)) return 0;
+    const u8 * start = static_cast<const u8 *>(entries);
+    const u8 * cursor = start;
+    EventEntry entry;
+    for (;;) {
+        const u8 *              at = cursor;
+        const EventRecordResult result = EventRecordParse(&at, start + bytes, &entry);
+        if (result == EventRecordResult::INVALID) LogMsg(LOG_ERROR, "Event log file invalid");
+        if (result != EventRecordResult::ENTRY) break;
+        // The end of the recorded run is not the end of what may still come.
+        if (entry.id != EVENT_QUIT &&
+            !context->stream.Append(entry.id, entry.isSource, entry.data, entry.bytes))
+            break;
+        cursor = at;
+    }
+    Wake(context);
+    return static_cast<u32>(cursor - start);
+}
+
+void EventSetUnpaced(EventContext * context) { context->flags |= EVENT_FLAG_UNPACED; }
+
+void EventSetFrameRateLimit(u32 framesPerSecond) {
+    s_framePeriod = framesPerSecond ? 1000000 / framesPerSecond : 0;
+}
+void EventSetEndHook(void (*proc)()) { s_endHook = proc; }

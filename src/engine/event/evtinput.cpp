@@ -1,0 +1,261 @@
+#include "engine/event/evtinput.h"
+#include "base/rtl/bitarray.h"
+#include <limits>
+
+static constexpr u32 MODIFIERS = 3;  // Alt, Ctrl and Shift are keys 0, 1 and 2
+static constexpr u32 NO_BUTTON = OS_BUTTONS;
+
+struct InputState {  // what is held; decides what events to make
+    BitArray keys;
+    u32      modifiers = 0;
+    u32      buttons = 0;
+    u32      captured = 0;  // buttons that hold the mouse
+    f32      x = 0;
+    f32      y = 0;
+    Coord2u  size = {};
+};
+
+struct InputMirror {  // what the handled events say
+    BitArray keys;
+    u32      buttons = 0;
+    Coord2u  size = {};
+};
+
+// One interactive context exists, on one thread.
+static InputState & State() {
+    static InputState s_state;
+    return s_state;
+}
+static InputMirror & Mirror() {
+    static InputMirror s_mirror;
+    return s_mirror;
+}
+
+void EventInputReset() {
+    State().keys.Clear();
+    Mirror().keys.Clear();
+    const Coord2u size = State().size;  // the window is still there
+    State().modifiers = State().buttons = State().captured = Mirror().buttons = 0;
+    Mirror().size = size;
+}
+
+template <class T>
+static void Post(EventQueue * queue, u32 id, const T & data) {
+    queue->Append(id, true, &data, sizeof(data));
+}
+static void Post(EventQueue * queue, u32 id) { queue->Append(id, true, nullptr, 0); }
+
+// 0..1 over the client area, y upwards; 0 while it has no size.
+static Coord2f Normalise(const OsInputEvent & input) {
+    const Coord2u size = State().size;
+    return {size.x ? static_cast<f32>(input.x) / static_cast<f32>(size.x) : 0,
+            size.y ? 1 - static_cast<f32>(input.y + 1) / static_cast<f32>(size.y) : 0};
+}
+
+static void PostMouse(EventQueue * queue, u32 id, u32 button, u32 doubleClick, f32 x, f32 y) {
+    Post(queue, id, EventMouse{button, doubleClick, x, y, State().buttons, State().modifiers});
+}
+
+static void TakePosition(const OsInputEvent & input) {
+    const Coord2f at = Normalise(input);
+    State().x = at.x;
+    State().y = at.y;
+}
+
+static void ButtonDown(const OsInputEvent & input, EventQueue * queue) {
+    InputState & state = State();
+    if (input.code >= OS_BUTTONS || state.buttons & 1u << input.code) return;
+    if (state.captured)
+        state.x = std::numeric_limits<f32>::infinity();  // over nothing
+    else
+        TakePosition(input);
+    state.buttons |= 1u << input.code;
+    PostMouse(queue, EVENT_MOUSE_DOWN, input.code, input.flag, state.x, state.y);
+}
+
+static void ButtonUp(const OsInputEvent & input, EventQueue * queue) {
+    InputState & state = State();
+    const u32    bit = 1u << (input.code & 31);
+    if (!(state.buttons & bit)) return;
+    if (state.captured & bit) {
+        state.captured &= ~bit;
+        if (!state.captured) OsMouseUnlock();
+        Post(queue, EVENT_MOUSE_CAPTURE, u32{1});
+    } else {
+        TakePosition(input);
+    }
+    state.buttons &= ~bit;
+    PostMouse(queue, EVENT_MOUSE_UP, input.code, 0, state.x, state.y);
+}
+
+static void Move(const OsInputEvent & input, EventQueue * queue) {
+    InputState & state = State();
+    if (state.captured) {
+        const f32 dx = state.size.x ? static_cast<f32>(input.x) / static_cast<f32>(state.size.x) : 0;
+        const f32 dy = state.size.y ? -static_cast<f32>(input.y) / static_cast<f32>(state.size.y) : 0;
+        PostMouse(queue, EVENT_MOUSE_DRAG, NO_BUTTON, 0, dx, dy);
+        return;
+    }
+    const Coord2f at = Normalise(input);
+    if (at.x == state.x && at.y == state.y) return;
+    state.x = at.x;
+    state.y = at.y;
+    PostMouse(queue, EVENT_MOUSE_MOVE, NO_BUTTON, 0, at.x, at.y);
+}
+
+static void Wheel(const OsInputEvent & input, EventQueue * queue) {
+    if (State().captured) return;
+    TakePosition(input);
+    PostMouse(queue, EVENT_MOUSE_WHEEL, input.code, 0, State().x, State().y);
+}
+
+static void CaptureLost(EventQueue * queue) {
+    InputState & state = State();
+    if (state.captured) {
+        OsMouseUnlock();
+        state.captured = 0;
+        Post(queue, EVENT_MOUSE_CAPTURE, u32{1});
+    }
+    const u32 buttons = state.buttons;
+    state.buttons = 0;
+    for (u32 button = 0; button < OS_BUTTONS; ++button)
+        if (buttons & 1u << button) PostMouse(queue, EVENT_MOUSE_UP, button, 0, state.x, state.y);
+}
+
+static void KeyDown(u32 key, u32 repeat, EventQueue * queue) {
+    InputState & state = State();
+    state.keys.Set(key);
+    if (key < MODIFIERS) state.modifiers |= 1u << key;
+    Post(queue, EVENT_KEY_DOWN, EventKey{key, repeat, state.modifiers});
+}
+
+static void KeyUp(u32 key, u32 repeat, EventQueue * queue) {
+    InputState & state = State();
+    if (!state.keys.Test(key)) {
+        if (key != OS_KEY_PRINT_SCREEN) return;
+        KeyDown(key, 0, queue);
+    }
+    state.keys.Set(key, false);
+    if (key < MODIFIERS) state.modifiers &= ~(1u << key);
+    Post(queue, EVENT_KEY_UP, EventKey{key, repeat, state.modifiers});
+}
+
+static void ReleaseKeys(EventQueue * queue) {
+    InputState & state = State();
+    for (u32 key = 0; (key = state.keys.FindSet(key)) != BIT_NONE; ++key)
+        Post(queue, EVENT_KEY_UP, EventKey{key, 0, 0});
+    state.keys.Clear();
+    state.modifiers = 0;
+}
+
+// A block of the input method: its record, and behind it as many bytes as the record says.
+template <class T>
+static void PostBlock(const OsInputEvent & input, u32 id, EventQueue * queue) {
+    if (!input.extra) return;
+    const auto * record = static_cast<const T *>(input.extra);
+    queue->Append(id, true, record, sizeof(T), record + 1, record->bytes);
+}
+
+static void PostComposition(const OsInputEvent & input, EventQueue * queue) {
+    if (!input.extra) return;
+    const auto *           record = static_cast<const ImeComposition *>(input.extra);
+    const EventComposition event = {*record, record->textBytes + record->runBytes};
+    queue->Append(EVENT_IME_COMPOSITION, true, &event, sizeof(event), record + 1, event.bytes);
+}
+
+static void Translate(const OsInputEvent & input, EventQueue * queue) {
+    const u32 modifiers = State().modifiers;
+    const u32 x = static_cast<u32>(input.x);
+    switch (input.type) {
+    case OS_INPUT_CHAR: return Post(queue, EVENT_CHAR, EventChar{input.code, input.flag, modifiers});
+    case OS_INPUT_IME_CHAR: return Post(queue, EVENT_IME_CHAR, EventChar{input.code, input.flag, modifiers});
+    case OS_INPUT_RESET_WANTED: return Post(queue, EVENT_DEVICE_RESET_WANTED);
+    case OS_INPUT_WAS_RESET: return Post(queue, EVENT_DEVICE_WAS_RESET);
+    case OS_INPUT_IME_CANDIDATES_CHANGE:
+        return PostBlock<ImeCandidateList>(input, EVENT_IME_CANDIDATES_CHANGE, queue);
+    case OS_INPUT_IME_CANDIDATES_OPEN:
+        return PostBlock<ImeCandidateList>(input, EVENT_IME_CANDIDATES_OPEN, queue);
+    case OS_INPUT_IME_CANDIDATES_CLOSE: return Post(queue, EVENT_IME_CANDIDATES_CLOSE);
+    case OS_INPUT_IME_STATUS: return Post(queue, EVENT_IME_STATUS, EventWords{{x, input.code, input.flag}});
+    case OS_INPUT_IME_READING: return PostBlock<ImeReadingString>(input, EVENT_IME_READING, queue);
+    case OS_INPUT_IME_READING_CLOSE: return Post(queue, EVENT_IME_READING_CLOSE);
+    case OS_INPUT_IME_RESERVED:
+        return Post(queue, EVENT_IME_RESERVED, EventWords{{x, input.code, input.flag}});
+    case OS_INPUT_IME_COMPOSITION: return PostComposition(input, queue);
+    case OS_INPUT_KEY_DOWN: return KeyDown(input.code, input.flag, queue);
+    case OS_INPUT_KEY_UP: return KeyUp(input.code, input.flag, queue);
+    case OS_INPUT_FOCUS_LOST: return Post(queue, EVENT_FOCUS_LOST);
+    case OS_INPUT_BUTTON_DOWN: return ButtonDown(input, queue);
+    case OS_INPUT_MOUSE_LEAVE: return Post(queue, EVENT_MOUSE_LEAVE);
+    case OS_INPUT_MOUSE_MOVE: return Move(input, queue);
+    case OS_INPUT_BUTTON_UP: return ButtonUp(input, queue);
+    case OS_INPUT_CAPTURE_LOST: return CaptureLost(queue);
+    case OS_INPUT_WHEEL: return Wheel(input, queue);
+    case OS_INPUT_MOVED: return Post(queue, EVENT_WINDOW_MOVED, Coord2i{input.x, input.y});
+    case OS_INPUT_ACTIVATE_APP: return Post(queue, EVENT_ACTIVATE_APP, u32{input.code != 0});
+    case OS_INPUT_ACTIVATE:
+        if (!input.code) ReleaseKeys(queue);
+        return;
+    case OS_INPUT_FOCUS_GAINED: return Post(queue, EVENT_FOCUS_GAINED);
+    case OS_INPUT_SIZE:
+        State().size = {x, static_cast<u32>(input.y)};
+        return Post(queue, EVENT_WINDOW_SIZE, State().size);
+    default: return;
+    }
+}
+
+static bool ConcernsWindow(u32 type) {
+    switch (type) {
+    case OS_INPUT_RESET_WANTED:
+    case OS_INPUT_WAS_RESET:
+    case OS_INPUT_MOVED:
+    case OS_INPUT_FOCUS_GAINED:
+    case OS_INPUT_SIZE: return true;
+    default: return false;
+    }
+}
+
+void EventInputPump(EventQueue * queue, bool isPlayback) {
+    bool isQuit = false;
+    while (!isQuit && OsPumpMessage(&isQuit)) {
+    }
+    OsInputEvent input;
+    while (OsInputGetEvent(&input)) {
+        if (!isPlayback || ConcernsWindow(input.type)) Translate(input, queue);
+        MemFree(input.extra);
+    }
+    if (isQuit) Post(queue, EVENT_QUIT);
+}
+
+void EventInputMirror(u32 id, const void * data) {
+    InputMirror & mirror = Mirror();
+    switch (id) {
+    case EVENT_KEY_DOWN:
+    case EVENT_KEY_UP: {
+        const auto event = MemLoad<EventKey>(data);
+        mirror.keys.Set(event.key, id == EVENT_KEY_DOWN);
+        return;
+    }
+    case EVENT_MOUSE_DOWN:
+    case EVENT_MOUSE_MOVE:
+    case EVENT_MOUSE_UP:
+    case EVENT_MOUSE_WHEEL: mirror.buttons = MemLoad<EventMouse>(data).buttons; return;
+    case EVENT_WINDOW_SIZE: mirror.size = MemLoad<Coord2u>(data); return;
+    default: return;
+    }
+}
+
+void EventInputCapture(u32 button, EventQueue * queue) {
+    if (!VERIFY(Mirror().buttons && button < OS_BUTTONS)) return;
+    InputState & state = State();
+    if (!(state.buttons & 1u << button) || !OsMouseLock()) return;
+    state.captured |= 1u << button;
+    Post(queue, EVENT_MOUSE_CAPTURE, u32{0});
+}
+
+bool EventIsKeyDown(u32 key) { return VERIFY(key < OS_KEYS) && Mirror().keys.Test(key); }
+bool EventIsKeyToggled(u32 key) {
+    return VERIFY(key < OS_KEYS) && key == OS_KEY_CAPS_LOCK && OsIsCapsLockOn();
+}
+bool EventIsButtonDown(u32 button) { return VERIFY(button < OS_BUTTONS) && (Mirror().buttons >> button & 1); }
+Coord2u EventGetClientSize() { return Mirror().size; }

@@ -1,0 +1,55 @@
+#include "engine/event/evtplayback.h"
+#include "base/archive/file.h"
+#include "base/rtl/log.h"
+#include "base/rtl/product.h"
+#include "base/rtl/str.h"
+#include "engine/event/evtrecord.h"
+
+// The whole file is queued at the first call; the second one ends the source. A file that cannot be
+// read, or comes from another build, gives nothing, and the playback ends.
+class CEventPlaybackFile final : public EventPlaybackSource {
+public:
+    explicit CEventPlaybackFile(const char16_t * path) { StrCopy(m_path, path, ArrayLength(m_path)); }
+    ~CEventPlaybackFile() override {
+        if (m_data) FileUnlock(m_file, m_data);
+        HandleCloseSafe(m_file);
+    }
+
+    void Attach(EventContext * context) override {
+        m_context = context;
+        EventSetUnpaced(context);
+        m_file = FileOpen(m_path, FILE_OPEN_READ);
+        if (!m_file) return LogMsg(LOG_ERROR, "Failed to open playback file '%S'", m_path);
+        u32 bytes;
+        m_data = FileLock(m_file, &bytes);
+        const u8 * cursor = static_cast<const u8 *>(m_data);
+        const u8 * end = cursor + bytes;
+        u32        build;
+        if (EventRecordCheckHeader(&cursor, end, &build)) {
+            m_entries = cursor;
+            m_bytes = static_cast<u32>(end - cursor);
+        } else if (build) {
+            LogMsg(LOG_ERROR, "Incorrect build id for playback file '%S': found %u, expected %u", m_path,
+                   build, ProductGetBuild());
+        } else {
+            LogMsg(LOG_ERROR, "Invalid playback file '%S'", m_path);
+        }
+    }
+
+    bool Feed() override {
+        const u32 used = m_bytes ? EventPostStream(m_context, m_entries, m_bytes) : 0;
+        m_entries += used;
+        m_bytes -= used;
+        return used != 0;
+    }
+
+private:
+    char16_t       m_path[260];
+    EventContext * m_context = nullptr;
+    HFile          m_file = nullptr;
+    const void *   m_data = nullptr;
+    const u8 *     m_entries = nullptr;
+    u32            m_bytes = 0;
+};
+
+EventPlaybackSource * EventPlaybackFileCreate(const char16_t * path) { return new CEventPlaybackFile(path); }

@@ -1,0 +1,135 @@
+#include "engine/event/evtqueue.h"
+#include "base/rtl/mem.h"
+#include <utility>
+
+static constexpr u32 BLOCK_BYTES = 8192;
+static constexpr u32 BLOCK_STEP = 1024;  // larger blocks are multiples
+static constexpr u32 ENTRY_ALIGN = 8;
+
+struct EventQueueBlock {
+    EventQueueBlock * next;
+    u32               read;
+    u32               end;
+    u32               size;
+    u32               padding;
+    u8 *              Data() { return reinterpret_cast<u8 *>(this + 1); }
+};
+static_assert(sizeof(EventQueueBlock) % ENTRY_ALIGN == 0);
+
+struct EventEntryHeader {
+    u16 id;
+    u16 isSource;
+    u32 bytes;
+};
+
+static u32 EntrySize(u32 payload) {
+    return (sizeof(EventEntryHeader) + payload + ENTRY_ALIGN - 1) & ~(ENTRY_ALIGN - 1);
+}
+
+static void FreeBlocks(EventQueueBlock * block) {
+    while (block) {
+        EventQueueBlock * next = block->next;
+        MemFree(block);
+        block = next;
+    }
+}
+
+EventQueue::~EventQueue() {
+    FreeBlocks(m_head);
+    FreeBlocks(m_free);
+}
+
+bool EventQueue::IsClosed() {
+    const CritSectGuard guard(&m_lock);
+    return m_isClosed;
+}
+
+EventQueueBlock * EventQueue::TakeBlock(u32 bytes) {
+    EventQueueBlock ** at = &m_free;
+    while (*at && (*at)->size < bytes) at = &(*at)->next;
+    EventQueueBlock * block = *at;
+    if (block) {
+        *at = block->next;
+    } else {
+        const u32 size =
+            bytes <= BLOCK_BYTES ? BLOCK_BYTES : (bytes + BLOCK_STEP - 1) / BLOCK_STEP * BLOCK_STEP;
+        block = static_cast<EventQueueBlock *>(MemAlloc(sizeof(EventQueueBlock) + size));
+        block->size = size;
+    }
+    block->next = nullptr;
+    block->read = block->end = 0;
+    if (m_tail)
+        m_tail->next = block;
+    else
+        m_head = block;
+    return m_tail = block;
+}
+
+void EventQueue::Recycle(EventQueueBlock * block) {
+    const CritSectGuard guard(&m_lock);
+    block->next = m_free;
+    m_free = block;
+}
+
+bool EventQueue::Append(u32 id, bool isSource, const void * data, u32 bytes, const void * more,
+                        u32 moreBytes) {
+    // Recorded sizes have 16 bits: what is longer could not be played back.
+    if (!VERIFY((!bytes || data) && (!moreBytes || more) && u64{bytes} + moreBytes < 0x10000)) return false;
+    const u32           size = EntrySize(bytes + moreBytes);
+    const CritSectGuard guard(&m_lock);
+    if (m_isClosed) return false;
+    m_isClosed = id == EVENT_QUIT;
+
+    EventQueueBlock * block = m_tail;
+    if (!block || block->size - block->end < size) block = TakeBlock(size);
+    u8 * at = block->Data() + block->end;
+    MemStore(at, EventEntryHeader{static_cast<u16>(id), isSource, bytes + moreBytes});
+    MemCopy(at + sizeof(EventEntryHeader), data, bytes);
+    MemCopy(at + sizeof(EventEntryHeader) + bytes, more, moreBytes);
+    block->end += size;
+    m_pending.store(true, std::memory_order_release);
+    return true;
+}
+
+EventQueueReader::EventQueueReader(EventQueue * queue) : m_queue(queue) {
+    EventQueueBlock * spare = nullptr;
+    {
+        const CritSectGuard guard(&queue->m_lock);
+        if (queue->m_head) std::swap(spare, queue->m_free);  // an idle queue keeps one burst's blocks at most
+        m_head = std::exchange(queue->m_head, nullptr);
+        m_tail = std::exchange(queue->m_tail, nullptr);
+        queue->m_pending.store(false, std::memory_order_release);
+    }
+    FreeBlocks(spare);
+}
+
+EventQueueReader::~EventQueueReader() {
+    while (m_head && m_head->read == m_head->end) {
+        EventQueueBlock * next = m_head->next;
+        m_queue->Recycle(m_head);
+        m_head = next;
+    }
+    if (!m_head) return;
+    const CritSectGuard guard(&m_queue->m_lock);
+    m_tail->next = m_queue->m_head;
+    if (!m_queue->m_tail) m_queue->m_tail = m_tail;
+    m_queue->m_head = m_head;
+    m_queue->m_pending.store(true, std::memory_order_release);
+}
+
+bool EventQueueReader::Next(EventEntry * entry) {
+    while (m_head && m_head->read == m_head->end) {
+        EventQueueBlock * next = m_head->next;
+        m_queue->Recycle(m_head);
+        m_head = next;
+    }
+    if (!m_head) return false;
+    m_last = m_head->read;
+    const u8 * at = m_head->Data() + m_last;
+    const auto header = MemLoad<EventEntryHeader>(at);
+    *entry = {header.id, header.bytes, header.isSource != 0, at + sizeof(EventEntryHeader)};
+    m_head->read += EntrySize(header.bytes);
+    return true;
+}
+
+void EventQueueReader::PutBack() { m_head->read = m_last; }

@@ -1,0 +1,176 @@
+// Whole runs of the event loop, driven by hand on a clock of the test's own.
+#include "base/os/exethread.h"
+#include "base/os/exetime.h"
+#include "base/rtl/random.h"
+#include "base/rtl/time.h"
+#include "engine/event/event.h"
+#include "engine/event/evtplayback.h"
+#include "engine/event/evtrecord.h"
+#include "testlib/test.h"
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+static std::atomic<u64> s_clockMs = 1000;
+
+static const ExeTimeSource CLOCK = {[] { return static_cast<u32>(s_clockMs); },
+                                    [] { return TIME_EPOCH + s_clockMs * TIME_UNITS_PER_MS; },
+                                    [] { return s_clockMs * 1000000; }, 1000000000};
+
+static EventContext * s_context;
+static u64            s_hash;
+static u32            s_ticks, s_outOfSync;
+
+static void Mix(u64 value) { s_hash = (s_hash ^ value) * 0x100000001B3u; }
+
+static void OnTimer(const EventHdr *, const void * data) {
+    Mix(TimeGetMs());
+    Mix(reinterpret_cast<uptr>(static_cast<const EventTimerData *>(data)->param));
+}
+
+static void OnApp(const EventHdr * hdr, const void * data) {
+    Mix(hdr->bytes);
+    for (u32 i = 0; i < hdr->bytes; ++i) Mix(static_cast<const u8 *>(data)[i]);
+    EventSetTimer(RandomFloatRange(0, 0.2f), OnTimer, reinterpret_cast<void *>(uptr{s_ticks}));
+}
+
+static void OnTick(const EventHdr * hdr, const void *) {
+    auto * result = static_cast<EventTickResult *>(hdr->param);
+    Mix(TimeGetRealTime());
+    result->check0 = static_cast<u32>(s_hash);
+    result->check1 = ++s_ticks;
+}
+
+static void OnCreate(const EventHdr *, const void * data) {
+    const auto * create = static_cast<const EventCreate *>(data);
+    EXPECT_EQ(create->bytes, 12u);
+    RandomSeed(static_cast<u32>(create->realTime), 1);
+    EventSetHandler(EVENT_TICK, OnTick);
+    EventSetHandler(EVENT_APP, OnApp);
+    EventSetHandler(EVENT_OUT_OF_SYNC, [](const EventHdr *, const void *) { ++s_outOfSync; });
+}
+
+static bool Pump() {  // one run of the idle procedures; false when the context is gone
+    ExeRunIdleProcs(ExeTimeGetMs(), 1);
+    return s_context != nullptr;
+}
+
+// A session with posts at random moments, recorded to a file.
+static u64 RecordSession(const char16_t * path) {
+    static constexpr char START[12] = "user\0secret";
+    s_context = EventContextCreateInteractive(OnCreate, sizeof(START), START, path, [](void * data, u32) {
+        std::memset(static_cast<char *>(data) + 5, 0, 6);
+    });
+    EventSetEndHook([] { s_context = nullptr; });
+    TestRandom random;
+    for (u32 step = 0; step < 500; ++step) {
+        s_clockMs += random.Below(40);
+        u8 data[100];
+        random.Fill(data, sizeof(data));
+        for (u32 posts = random.Below(4); posts; --posts)
+            EXPECT_TRUE(EventPost(s_context, false, step, data, random.Below(100)));
+        Pump();
+    }
+    EventQuit();
+    while (Pump()) {
+    }
+    return s_hash;
+}
+
+TEST(EventContext, RecordedRunRepeats) {
+    ExeTimeSetSource(&CLOCK);
+    const TestFolder  folder;
+    const std::string system = folder.File("run.rec");
+    std::u16string    path = u"C:";
+    for (const char c : system) path += c == '/' ? u'\\' : static_cast<char16_t>(c);
+
+    int results[2];
+    ASSERT_EQ(pipe(results), 0);
+    if (const pid_t child = fork(); !child) {
+        const u64 hash = RecordSession(path.c_str());
+        _exit(write(results[1], &hash, 8) == 8 && !testing::Test::HasFailure() ? 0 : 1);
+    } else {
+        int status;
+        waitpid(child, &status, 0);
+        ASSERT_EQ(status, 0);
+    }
+    u64 recorded;
+    ASSERT_EQ(read(results[0], &recorded, 8), 8);
+    const std::vector<u8> file = TestReadFile(system);
+    ASSERT_GT(file.size(), 10000u);
+    const std::string_view text(reinterpret_cast<const char *>(file.data()), file.size());
+    EXPECT_NE(text.find("user"), text.npos);
+    EXPECT_EQ(text.find("secret"), text.npos);
+
+    s_clockMs = 987654;  // another day
+    s_context = EventContextCreatePlayback(OnCreate, path.c_str());
+    EventSetEndHook([] { s_context = nullptr; });
+    while (Pump()) s_clockMs += 1;
+    EXPECT_EQ(s_hash, recorded);
+    EXPECT_GT(s_ticks, 450u);
+    EXPECT_EQ(s_outOfSync, 0u);
+}
+
+TEST(EventContext, HandlersMayComeAndGoDuringADispatch) {
+    ExeTimeSetSource(&CLOCK);
+    static std::string      s_order;
+    static constexpr auto   LOW = [](const EventHdr *, const void *) { s_order += 'l'; };
+    static constexpr auto   SELF = [](const EventHdr *, const void *) {};
+    static EventHandlerProc s_removing = [](const EventHdr *, const void *) {
+        s_order += 'r';
+        EventRemoveHandler(EVENT_APP, s_removing);
+        EventRemoveHandler(EVENT_APP, LOW);
+        EventSetHandler(EVENT_APP, [](const EventHdr * hdr, const void *) {
+            s_order += 'n';
+            *hdr->stop = true;
+        });
+        EventSetHandler(EVENT_APP, SELF, -1);
+    };
+    s_context = EventContextCreateInteractive(
+        [](const EventHdr *, const void *) {
+            EventSetHandler(EVENT_APP, s_removing);
+            EventSetHandler(EVENT_APP, LOW);
+            EventSetHandler(
+                EVENT_APP, [](const EventHdr *, const void *) { s_order += 'h'; }, 1);
+        },
+        0, nullptr);
+    EventSetEndHook([] { s_context = nullptr; });
+    Pump();
+    EventPost(s_context, true, 0, nullptr, 0);
+    EventPost(s_context, true, 0, nullptr, 0);
+    s_clockMs += 1;
+    Pump();
+    EXPECT_EQ(s_order, "hrnhn");
+    EventQuit();
+    while (Pump()) {
+    }
+    EXPECT_FALSE(EventContextCreateInteractive(LOW, 0, nullptr));  // the program ends
+}
+
+TEST(EventContext, PostsFromManyThreadsArriveWhileTwoWorkersPump) {
+    static std::atomic<u32>  s_handled;
+    static std::atomic<bool> s_isOver;
+    s_context = EventContextCreateInteractive(
+        [](const EventHdr *, const void *) {
+            EventSetHandler(EVENT_APP, [](const EventHdr *, const void *) { ++s_handled; });
+        },
+        0, nullptr);
+    EventSetEndHook([] { s_isOver = true; });
+    EventSetFrameRateLimit(1000);
+    EventContext *           context = s_context;
+    std::vector<std::thread> threads;
+    for (u32 worker = 1; worker <= 2; ++worker)
+        threads.emplace_back([worker] {
+            while (!s_isOver) ExeRunIdleProcs(ExeTimeGetMs(), worker);
+        });
+    for (u32 t = 0; t < 4; ++t)
+        threads.emplace_back([context] {
+            for (u32 i = 0; i < 2000; ++i) ASSERT_TRUE(EventPost(context, true, i, nullptr, 0));
+        });
+    for (u32 t = 2; t < threads.size(); ++t) threads[t].join();
+    while (s_handled < 8000) std::this_thread::yield();
+    EventQuit();
+    threads[0].join();
+    threads[1].join();
+    EXPECT_EQ(s_handled, 8000u);
+}

@@ -1,0 +1,125 @@
+#include "engine/event/evtqueue.h"
+#include "engine/event/evtrecord.h"
+#include "engine/event/evttimer.h"
+#include "testlib/fuzz.h"
+#include <map>
+#include <thread>
+#include <vector>
+
+// Each producer's events arrive in its order, none lost or doubled, also when the reader stops early,
+// puts events back, and blocks of every size come and go.
+TEST(EventQueue, KeepsEachProducersOrder) {
+    static constexpr u32     PRODUCERS = 8, EVENTS_EACH = 5000;
+    EventQueue               queue;
+    std::vector<std::thread> producers;
+    for (u32 p = 0; p < PRODUCERS; ++p)
+        producers.emplace_back([&queue, p] {
+            TestRandom      random(p);
+            std::vector<u8> more(20000, static_cast<u8>(p));
+            for (u32 n = 0; n < EVENTS_EACH; ++n) {
+                const u32 head[2] = {p, n};
+                ASSERT_TRUE(queue.Append(EVENT_APP, p % 2, head, 8, more.data(),
+                                         random.OneIn(100) ? random.Below(20000) : random.Below(40)));
+            }
+        });
+    u32        next[PRODUCERS] = {};
+    u32        got = 0;
+    TestRandom random;
+    while (got < PRODUCERS * EVENTS_EACH) {
+        EventQueueReader reader(&queue);
+        EventEntry       entry;
+        while (reader.Next(&entry)) {
+            if (random.OneIn(20)) {
+                reader.PutBack();
+                break;
+            }
+            u32 head[2];
+            std::memcpy(head, entry.data, 8);
+            ASSERT_EQ(reinterpret_cast<uptr>(entry.data) % 8, 0u);
+            ASSERT_EQ(head[1], next[head[0]]++);
+            ASSERT_EQ(entry.isSource, head[0] % 2 != 0);
+            for (u32 i = 8; i < entry.bytes; ++i) ASSERT_EQ(static_cast<const u8 *>(entry.data)[i], head[0]);
+            ++got;
+        }
+    }
+    for (std::thread & producer : producers) producer.join();
+
+    EXPECT_TRUE(queue.IsEmpty());
+    EXPECT_TRUE(queue.Append(EVENT_QUIT, false, nullptr, 0));
+    EXPECT_FALSE(queue.Append(EVENT_TIME, false, nullptr, 0));
+    EventQueueReader reader(&queue);
+    EventEntry       entry;
+    EXPECT_TRUE(reader.Next(&entry) && entry.id == EVENT_QUIT);
+    std::vector<u8> tooLong(65536);
+    EventQueue      other;
+    EXPECT_VERIFY(EXPECT_FALSE(other.Append(EVENT_APP, false, tooLong.data(), 65536)));
+}
+
+static std::vector<uptr> s_fired;
+static EventTimers *     s_timers;
+static u32               s_now;
+
+TEST(EventTimers, FireInTheirOrderAcrossTheWrap) {
+    EventTimers              timers;
+    std::multimap<i64, uptr> model;  // milliseconds since the start
+    TestRandom               random;
+    const u32                start = 0xFFFFF000;
+    const auto               handler = [](const EventHdr *, const void * data) {
+        s_fired.push_back(reinterpret_cast<uptr>(static_cast<const EventTimerData *>(data)->param));
+    };
+    i64 now = 0;
+    for (uptr id = 1; id < 20000; ++id) {
+        const u32 delayMs = random.Below(5000);
+        timers.Add(start + static_cast<u32>(now), static_cast<f32>(delayMs) / 1000, handler,
+                   reinterpret_cast<void *>(id));
+        // The delay in seconds rounds like the timer's own.
+        model.emplace(now + static_cast<i32>(static_cast<f32>(delayMs) / 1000 * 1000), id);
+        if (random.OneIn(4)) {
+            const auto at = std::next(model.begin(), random.Below(static_cast<u32>(model.size())) % 10);
+            timers.Kill(handler, reinterpret_cast<void *>(at->second));
+            model.erase(at);
+        }
+        if (!random.OneIn(10)) continue;
+        now += random.Below(300);
+        s_fired.clear();
+        timers.Run(start + static_cast<u32>(now));
+        std::multimap<i64, uptr> due(model.begin(), model.upper_bound(now));
+        model.erase(model.begin(), model.upper_bound(now));
+        ASSERT_EQ(s_fired.size(), due.size());
+        i64 last = -1;
+        for (const uptr fired : s_fired) {
+            const auto at = std::find_if(due.begin(), due.end(),
+                                         [fired](const auto & timer) { return timer.second == fired; });
+            ASSERT_TRUE(at != due.end() && at->first >= last);
+            last = at->first;
+        }
+    }
+}
+
+TEST(EventTimers, OneThatSetsItselfAgainLetsTheThreadGo) {
+    EventTimers timers;
+    s_timers = &timers;
+    s_now = 5;
+    static u32                    s_count;
+    static const EventHandlerProc s_again = [](const EventHdr *, const void *) {
+        ++s_count;
+        s_timers->Add(s_now, 0, s_again, nullptr);
+    };
+    timers.Add(s_now, 0, s_again, nullptr);
+    EXPECT_VERIFY(timers.Run(s_now));
+    EXPECT_EQ(s_count, 1000u);
+}
+
+// What the parser accepts is what the recorder would write.
+FUZZ_TARGET(EventRecordParse) {
+    const u8 *    cursor = data;
+    const u8 *    end = data + bytes;
+    EventEntry    entry;
+    EventRecorder again;
+    while (EventRecordParse(&cursor, end, &entry) == EventRecordResult::ENTRY) {
+        ASSERT_LE(cursor, end);
+        if (!again.Append(entry.id, entry.isSource, entry.data, entry.bytes)) return;
+    }
+    ASSERT_EQ(again.Entries().Count(), static_cast<usize>(cursor - data));
+    ASSERT_EQ(MemCmp(again.Entries().Data(), data, again.Entries().Count()), 0);
+}
