@@ -252,7 +252,7 @@ Match Window::Find(u32 position, u32 enough) const {
     if (beat < WINDOW_MINIMUM) {
         u32 candidate = head.position, number = 1;
         while (position - candidate <= CMP_WINDOW_SIZE && number < stop &&
-               std::memcmp(m_source + candidate, here, WINDOW_MINIMUM)) {
+               std::memcmp(m_source + candidate, here, WINDOW_MINIMUM) != 0) {
             candidate = m_links[candidate % CMP_WINDOW_SIZE];
             ++number;
         }

@@ -53,7 +53,7 @@ static constexpr u32 TREE_MAX_BITS = 48;
 static void HuffCountLengths(const u32 * weights, u32 leaves, u32 (&lengthCount)[TREE_MAX_BITS + 1]) {
     struct Node {
         u32 weight;
-        u32 child;  // the first of two neighbours; 0 for a leaf, since no parent of node 0 comes late
+        u32 child;  // the first of two neighbours; `total` for a leaf
         u32 depth;
     };
     Node      nodes[2 * HUFF_MAX_SYMBOLS];
@@ -110,7 +110,7 @@ void HuffBuild(HuffEncodeTable * table, const u32 * frequencies, u32 symbols, Cm
     ASSERT(symbols <= HUFF_MAX_SYMBOLS);
     while (symbols && !frequencies[symbols - 1]) --symbols;
 
-    u16 byFrequency[HUFF_MAX_SYMBOLS];
+    u16 byFrequency[HUFF_MAX_SYMBOLS] = {};
     u32 used = 0;
     for (u32 symbol = 0; symbol < symbols; ++symbol) {
         table->codes[symbol] = {};

@@ -1,0 +1,260 @@
+#include "base/services/url.h"
+#include "base/os/ansi.h"
+#include "base/rtl/log.h"
+#include "base/rtl/str.h"
+#include "host/process.h"
+
+// --- Where the pages are. Every host ends in .invalid until the maker sets a real one.
+
+enum Site : u8 {
+    SITE_GAME,
+    SITE_LATER_GAME,
+    SITE_ACCOUNT,
+    SITE_HELP,
+    SITE_WIKI,
+    SITE_STORE,
+    SITE_PUBLISHER,
+    SITE_PUBLISHER_LOGIN,
+    SITE_PUBLISHER_JAPAN,
+    SITE_PUBLISHER_HELP,
+    SITE_PUBLISHER_HELP_EUROPE,
+};
+static constexpr const char * SITES[] = {
+    "https://www.thalvenar.invalid",
+    "https://next.thalvenar.invalid",
+    "https://account.thalvenar.invalid",
+    "https://help.thalvenar.invalid",
+    "https://wiki.thalvenar.invalid",
+    "https://store.thalvenar.invalid",
+    "https://secure.publisher.invalid",
+    "https://login.publisher.invalid",
+    "https://secure.jp.publisher.invalid",
+    "https://support.publisher.invalid",
+    "https://support.eu.publisher.invalid",
+};
+
+// --- What each id shows
+
+enum UrlType : u8 {
+    URL_TYPE_NONE,
+    URL_TYPE_SITE,      // the game's site in the user's language
+    URL_TYPE_ACCOUNT,   // the maker's account site
+    URL_TYPE_NEWS,      // an article of the game's site
+    URL_TYPE_FIXED,     // any site, the same for every language
+    URL_TYPE_HELP,      // an article of the help centre
+    URL_TYPE_WIKI,      // a page of the wiki, also one that the caller names
+    URL_TYPE_PASSWORD,  // help with a lost password, by language
+};
+
+struct UrlData {
+    UrlType      type;
+    const char * data;  // the article or page, or the path
+    Site         site = SITE_GAME;  // of a fixed address
+};
+
+static constexpr UrlData s_urls[] = {
+    {URL_TYPE_NONE, ""},
+    {URL_TYPE_HELP, "3d-init-failure"},
+    {URL_TYPE_HELP, "unsupported-hardware"},
+    {URL_TYPE_WIKI, "List_of_fansites"},
+    {URL_TYPE_SITE, ""},
+    {URL_TYPE_WIKI, "Category:Guides"},
+    {URL_TYPE_HELP, "graphics-driver-failure"},
+    {URL_TYPE_HELP, "hardware-failure"},
+    {URL_TYPE_HELP, "networknews"},
+    {URL_TYPE_HELP, "new-player-faq"},
+    {URL_TYPE_FIXED, "", SITE_ACCOUNT},  // 10
+    {URL_TYPE_ACCOUNT, "password-reset"},
+    {URL_TYPE_FIXED, "/modals/change-pw", SITE_ACCOUNT},
+    {URL_TYPE_HELP, "blocked-region"},
+    {URL_TYPE_HELP, "gold-buying"},
+    {URL_TYPE_FIXED, "/hc/en-us/articles/360001804087", SITE_HELP},
+    {URL_TYPE_HELP, "open-proxy"},
+    {URL_TYPE_FIXED, "/hc", SITE_HELP},
+    {URL_TYPE_PASSWORD, ""},
+    {URL_TYPE_WIKI, "Game_updates"},
+    {URL_TYPE_WIKI, ""},  // 20
+    {URL_TYPE_NEWS, "2"},
+    {URL_TYPE_NEWS, "4"},
+    {URL_TYPE_NEWS, "5"},
+    {URL_TYPE_NEWS, "1"},
+    {URL_TYPE_NEWS, "3"},
+    {URL_TYPE_FIXED, "/support/account_create-chs.html", SITE_GAME},
+    {URL_TYPE_FIXED, "/support/account_create-jpn.html", SITE_GAME},
+    {URL_TYPE_FIXED, "/support/account_create-kr.html", SITE_GAME},
+    {URL_TYPE_FIXED, "", SITE_STORE},
+    {URL_TYPE_FIXED, "/support/account_create-cht.html", SITE_GAME},  // 30
+    {URL_TYPE_FIXED, "/support/account_edit-chs.html", SITE_GAME},
+    {URL_TYPE_FIXED, "/support/account_edit-jpn.html", SITE_GAME},
+    {URL_TYPE_FIXED, "/cgi-bin/accountManagement.pl", SITE_PUBLISHER},
+    {URL_TYPE_FIXED, "/support/account_edit.html", SITE_GAME},
+    {URL_TYPE_FIXED, "/support/account_edit-cht.html", SITE_GAME},
+    {URL_TYPE_FIXED, "/support/account_edit_password-cht.html", SITE_GAME},
+    {URL_TYPE_FIXED, "/login", SITE_PUBLISHER_LOGIN},
+    {URL_TYPE_FIXED, "", SITE_LATER_GAME},
+    {URL_TYPE_HELP, "articles/115015910888-Error-Code-45"},
+    {URL_TYPE_NEWS, "11"},  // 40
+    {URL_TYPE_NEWS, "12"},
+    {URL_TYPE_NEWS, "13"},
+    {URL_TYPE_NEWS, "14"},
+    {URL_TYPE_NEWS, "15"},
+    {URL_TYPE_NEWS, "16"},
+    {URL_TYPE_NEWS, "17"},
+    {URL_TYPE_NEWS, "18"},
+    {URL_TYPE_FIXED, "", SITE_STORE},
+    {URL_TYPE_NEWS, "20"},
+    {URL_TYPE_NEWS, "21"},  // 50
+    {URL_TYPE_NEWS, "23"},
+};
+static_assert(ArrayLength(s_urls) == URL_IDS);
+
+static constexpr const char * s_languageAbbrev[] = {"en",  "kr",  "fr",  "de", "it", "es",
+                                                    "cht", "chs", "jpn", "pl", "ru"};
+enum : u32 {
+    LANGUAGE_ENGLISH = 0,
+    LANGUAGE_FRENCH = 2,
+    LANGUAGE_GERMAN = 3,
+    LANGUAGE_ITALIAN = 4,
+    LANGUAGE_SPANISH = 5,
+    LANGUAGE_JAPANESE = 8,
+};
+
+static i32 s_language = LANGUAGE_INVALID;
+
+static u32 GetLanguage() {
+    ASSERT(LANGUAGE_INVALID != s_language);
+    return static_cast<u32>(s_language);
+}
+
+i32 UrlSetLanguage(i32 language) {
+    s_language = language >= 0 && language < static_cast<i32>(ArrayLength(s_languageAbbrev)) ? language : 0;
+    return language;
+}
+
+// --- Addresses
+
+static void PasswordHelp(u32 chars, char * buffer) {
+    const auto question = [&](Site site, u32 number) {
+        StrPrintfA(buffer, chars, "%s/faq?p_faqid=%u", SITES[site], number);
+    };
+    switch (GetLanguage()) {
+    case LANGUAGE_FRENCH: return question(SITE_PUBLISHER_HELP_EUROPE, 5215);
+    case LANGUAGE_GERMAN: return question(SITE_PUBLISHER_HELP_EUROPE, 2536);
+    case LANGUAGE_ITALIAN: return question(SITE_PUBLISHER_HELP_EUROPE, 2482);
+    case LANGUAGE_SPANISH: return question(SITE_PUBLISHER_HELP_EUROPE, 5235);
+    case LANGUAGE_JAPANESE:
+        StrPrintfA(buffer, chars, "%s/account/forget_pw.aspx", SITES[SITE_PUBLISHER_JAPAN]);
+        return;
+    default: return question(SITE_PUBLISHER_HELP, 4401);
+    }
+}
+
+void UrlGetPage(u32 urlId, const char * pageName, u32 chars, char * buffer) {
+    ASSERT(urlId != URL_ID_NONE);
+    ASSERT(urlId < ArrayLength(s_urls));
+    ASSERT(pageName);
+    ASSERT(chars > 0);
+    ASSERT(buffer);
+    const UrlData & urlData = s_urls[urlId];
+    ASSERT(urlData.type == URL_TYPE_WIKI || !pageName[0]);
+
+    switch (urlData.type) {
+    case URL_TYPE_SITE:
+        StrPrintfA(buffer, chars, "%s%s%s/%s", SITES[SITE_GAME], urlData.data[0] ? "/" : "", urlData.data,
+                   s_languageAbbrev[GetLanguage()]);
+        break;
+    case URL_TYPE_ACCOUNT: StrPrintfA(buffer, chars, "%s/%s", SITES[SITE_ACCOUNT], urlData.data); break;
+    case URL_TYPE_NEWS:
+        StrPrintfA(buffer, chars, "%s/herald/default.php?id=%s&lang=%s", SITES[SITE_GAME], urlData.data,
+                   s_languageAbbrev[GetLanguage()]);
+        break;
+    case URL_TYPE_FIXED: StrPrintfA(buffer, chars, "%s%s", SITES[urlData.site], urlData.data); break;
+    case URL_TYPE_HELP:
+        StrPrintfA(buffer, chars, "%s/hc/%s/%s", SITES[SITE_HELP],
+                   GetLanguage() == LANGUAGE_ENGLISH ? "en-us" : s_languageAbbrev[GetLanguage()], urlData.data);
+        break;
+    case URL_TYPE_WIKI: {
+        const char * page = pageName[0] ? pageName : urlData.data[0] ? urlData.data : "Main_Page";
+        StrPrintfA(buffer, chars, "%s/wiki/%s", SITES[SITE_WIKI], page);
+        break;
+    }
+    case URL_TYPE_PASSWORD: PasswordHelp(chars, buffer); break;
+    default: ASSERT_NO_CASE(urlData.type);
+    }
+}
+
+void UrlGet(u32 urlId, u32 chars, char * buffer) { UrlGetPage(urlId, "", chars, buffer); }
+
+void UrlSearch(const char16_t * searchText, u32 chars, char * buffer) {
+    ASSERT(searchText[0]);
+    constexpr char QUERY[] = "?search=";
+    constexpr u32  QUERY_LENGTH = sizeof(QUERY) - 1;
+    char           text[URL_CHARS], page[URL_CHARS];
+    StrWideToAnsi(text, searchText, sizeof(text));
+    StrCopyA(page, QUERY, sizeof(page));
+    UrlEncode(page + QUERY_LENGTH, text, sizeof(page) - QUERY_LENGTH);
+    UrlGetPage(URL_ID_WIKI_SEARCH, page, chars, buffer);
+}
+
+static bool StandsForItself(char c) {
+    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
+}
+
+char * UrlEncode(char * buffer, const char * text, u32 chars) {
+    ASSERT(chars);
+    u32 length = 0;
+    for (; *text; ++text) {
+        const bool isEscape = !StandsForItself(*text) && *text != ' ';
+        if (length + (isEscape ? 3 : 1) >= chars) break;
+        if (isEscape) {
+            const u32 byte = static_cast<u8>(*text);
+            buffer[length++] = '%';
+            buffer[length++] = static_cast<char>(StrHexDigit(byte >> 4));
+            buffer[length++] = static_cast<char>(StrHexDigit(byte));
+        } else {
+            buffer[length++] = *text == ' ' ? '+' : *text;
+        }
+    }
+    buffer[length] = 0;
+    return buffer;
+}
+
+u32 UrlEncodedSize(const char * text) { return 3 * StrLenA(text) + 1; }
+
+// --- The browser
+
+static bool IsWebAddress(const char * url) {
+    bool isWeb = false;
+    for (const char * scheme : {"http://", "https://"}) isWeb |= !StrCmpIA(url, scheme, StrLenA(scheme));
+    for (const char * at = url; *at; ++at) isWeb &= static_cast<u8>(*at) > ' ';
+    return isWeb;
+}
+
+bool UrlOpenString(const char * url) {
+    ASSERT(url[0]);
+    if (!IsWebAddress(url)) {
+        LogMsg(LOG_ERROR, "No web address: '%s'", url);
+        return false;
+    }
+    const char * const arguments[] = {"xdg-open", url, nullptr};
+    if (HostProcessStart(arguments)) return true;
+    LogMsg(LOG_ERROR, "No browser for '%s'", url);
+    return false;
+}
+
+bool UrlOpenStringW(const char16_t * url) {
+    constexpr u32 CHAR_BYTES = 3;  // the most that a character becomes
+    char          narrow[2048];
+    if (StrLen(url) * CHAR_BYTES >= sizeof(narrow)) {  // cut, it would lead elsewhere
+        LogMsg(LOG_ERROR, "The web address is too long to open");
+        return false;
+    }
+    StrWideToAnsi(narrow, url, sizeof(narrow));
+    return UrlOpenString(narrow);
+}
+
+bool UrlOpen(u32 urlId) {
+    char url[URL_CHARS];
+    UrlGet(urlId, sizeof(url), url);
+    return UrlOpenString(url);
+}

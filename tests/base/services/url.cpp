@@ -1,0 +1,87 @@
+#include "base/services/url.h"
+#include "testlib/test.h"
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <thread>
+
+static std::string Page(u32 urlId, const char * pageName = "") {
+    char url[URL_CHARS];
+    UrlGetPage(urlId, pageName, sizeof(url), url);
+    return url;
+}
+
+static std::string AfterHost(const std::string & url) {
+    const usize host = url.find("://") + 3;
+    return url.substr(std::min(url.find('/', host), url.size()));
+}
+
+TEST(Url, Pages) {
+    EXPECT_ASSERT(Page(4));  // no language yet
+    struct {
+        u32          urlId;
+        i32          language;
+        const char * expected;
+    } const CASES[] = {
+        {4, 0, "/en"},           {4, 11, "/en"},
+        {4, -5, "/en"},          {11, 0, "/password-reset"},
+        {2, 0, "/hc/en-us/unsupported-hardware"},
+        {2, 3, "/hc/de/unsupported-hardware"},
+        {21, 7, "/herald/default.php?id=2&lang=chs"},
+        {51, 9, "/herald/default.php?id=23&lang=pl"},
+        {5, 0, "/wiki/Category:Guides"},
+        {20, 0, "/wiki/Main_Page"},
+        {18, 4, "/faq?p_faqid=2482"},
+        {48, 0, ""},
+    };
+    for (const auto & test : CASES) {
+        UrlSetLanguage(test.language);
+        EXPECT_EQ(AfterHost(Page(test.urlId)), test.expected) << test.urlId;
+    }
+    EXPECT_EQ(AfterHost(Page(5, "Guides")), "/wiki/Guides");
+    for (u32 urlId = 1; urlId < URL_IDS; ++urlId) {
+        const std::string url = Page(urlId);
+        const usize       path = url.find('/', url.find("://") + 3);
+        EXPECT_TRUE(url.substr(0, path).ends_with(".invalid")) << url;
+    }
+    EXPECT_ASSERT(Page(URL_ID_NONE));
+    EXPECT_ASSERT(Page(URL_IDS));
+}
+
+TEST(Url, Encoding) {
+    UrlSetLanguage(0);
+    char url[URL_CHARS];
+    UrlSearch(u"a b/c_\u00E9", sizeof(url), url);
+    EXPECT_EQ(AfterHost(url), "/wiki/?search=a+b%2Fc_%C3%A9");
+
+    const char * text = "a&b c";
+    EXPECT_EQ(UrlEncodedSize(text), 16u);
+    const char * expected[] = {"", "", "a", "a", "a", "a%26", "a%26b", "a%26b+", "a%26b+c"};
+    for (u32 chars = 1; chars < 9; ++chars) {
+        char buffer[16];
+        std::fill(std::begin(buffer), std::end(buffer), '#');
+        EXPECT_STREQ(UrlEncode(buffer, text, chars), expected[chars]) << chars;
+        EXPECT_EQ(buffer[chars], '#');
+    }
+}
+
+// A browser that writes down what it was asked for.
+TEST(Url, OnlyWebPagesAreOpened) {
+    const TestFolder  folder;
+    const std::string script = "#!/bin/sh\nprintf '%s\\n' \"$@\" > '" + folder.File("new") + "'\nmv '" +
+                               folder.File("new") + "' '" + folder.File("opened") + "'\n";
+    TestWriteFile(folder.File("xdg-open"), script.data(), script.size());
+    std::filesystem::permissions(folder.File("xdg-open"), std::filesystem::perms::owner_all);
+    setenv("PATH", (folder.Path() + ":/usr/bin:/bin").c_str(), 1);
+
+    for (const char * refused : {"file:///etc/passwd", "/usr/bin/true", "--help", "http:/x", "javascript:alert(1)",
+                                 "https://a b", "https://a\nb"})
+        EXPECT_FALSE(UrlOpenString(refused)) << refused;
+    EXPECT_FALSE(UrlOpenStringW(std::u16string(3000, 'h').c_str()));
+    EXPECT_ASSERT(UrlOpenString(""));
+
+    EXPECT_TRUE(UrlOpenStringW(u"HTTPS://wiki.example.invalid/?a=$(true)&b='c'"));
+    while (!std::filesystem::exists(folder.File("opened"))) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    const auto opened = TestReadFile(folder.File("opened"));
+    EXPECT_EQ(std::string(opened.begin(), opened.end()), "HTTPS://wiki.example.invalid/?a=$(true)&b='c'\n");
+}
