@@ -20,16 +20,11 @@ enum Site : u8 {
     SITE_PUBLISHER_HELP_EUROPE,
 };
 static constexpr const char * SITES[] = {
-    "https://www.thalvenar.invalid",
-    "https://next.thalvenar.invalid",
-    "https://account.thalvenar.invalid",
-    "https://help.thalvenar.invalid",
-    "https://wiki.thalvenar.invalid",
-    "https://store.thalvenar.invalid",
-    "https://secure.publisher.invalid",
-    "https://login.publisher.invalid",
-    "https://secure.jp.publisher.invalid",
-    "https://support.publisher.invalid",
+    "https://www.thalvenar.invalid",        "https://next.thalvenar.invalid",
+    "https://account.thalvenar.invalid",    "https://help.thalvenar.invalid",
+    "https://wiki.thalvenar.invalid",       "https://store.thalvenar.invalid",
+    "https://secure.publisher.invalid",     "https://login.publisher.invalid",
+    "https://secure.jp.publisher.invalid",  "https://support.publisher.invalid",
     "https://support.eu.publisher.invalid",
 };
 
@@ -48,7 +43,7 @@ enum UrlType : u8 {
 
 struct UrlData {
     UrlType      type;
-    const char * data;  // the article or page, or the path
+    const char * data;              // the article or page, or the path
     Site         site = SITE_GAME;  // of a fixed address
 };
 
@@ -171,7 +166,8 @@ void UrlGetPage(u32 urlId, const char * pageName, u32 chars, char * buffer) {
     case URL_TYPE_FIXED: StrPrintfA(buffer, chars, "%s%s", SITES[urlData.site], urlData.data); break;
     case URL_TYPE_HELP:
         StrPrintfA(buffer, chars, "%s/hc/%s/%s", SITES[SITE_HELP],
-                   GetLanguage() == LANGUAGE_ENGLISH ? "en-us" : s_languageAbbrev[GetLanguage()], urlData.data);
+                   GetLanguage() == LANGUAGE_ENGLISH ? "en-us" : s_languageAbbrev[GetLanguage()],
+                   urlData.data);
         break;
     case URL_TYPE_WIKI: {
         const char * page = pageName[0] ? pageName : urlData.data[0] ? urlData.data : "Main_Page";
@@ -223,11 +219,14 @@ u32 UrlEncodedSize(const char * text) { return 3 * StrLenA(text) + 1; }
 
 // --- The browser
 
+static bool StartsWith(const char * url, const char * scheme) {
+    return !StrCmpIA(url, scheme, StrLenA(scheme));
+}
+
 static bool IsWebAddress(const char * url) {
-    bool isWeb = false;
-    for (const char * scheme : {"http://", "https://"}) isWeb |= !StrCmpIA(url, scheme, StrLenA(scheme));
-    for (const char * at = url; *at; ++at) isWeb &= static_cast<u8>(*at) > ' ';
-    return isWeb;
+    if (!StartsWith(url, "http://") && !StartsWith(url, "https://")) return false;
+    while (static_cast<u8>(*url) > ' ') ++url;
+    return !*url;
 }
 
 bool UrlOpenString(const char * url) {

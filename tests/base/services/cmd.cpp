@@ -1,4 +1,5 @@
 #include "base/services/cmd.h"
+#include "host/file.h"
 #include "testlib/fuzz.h"
 #include <bit>
 
@@ -116,6 +117,26 @@ TEST(Cmd, PositionalArguments) {
     EXPECT_EQ(Parse(u"-a", {optional, required}), u" a=1 !3, failed");
     EXPECT_EQ(Parse(u"one two three", {optional, required}), u" 14='two' 13='one' !4three, failed");
     EXPECT_ASSERT(Parse(u"", {{CMD_KIND_REQUIRED, u"name", ID_FILE}}));
+}
+
+TEST(Cmd, MoreArgumentsInAFile) {
+    const TestFolder folder;
+    const auto       argument = [&](const char * name) {
+        char16_t path[HOST_PATH_CHARS];
+        EXPECT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, folder.File(name).c_str()), 0u);
+        return u" @" + std::u16string(path);
+    };
+    const std::string    narrow = "-fps 30\r\n\"-email=a b\"\n-map";
+    const std::u16string wide = u"\uFEFF-a", itself = u"\uFEFF-b" + argument("itself");
+    TestWriteFile(folder.File("narrow"), narrow.data(), narrow.size());
+    TestWriteFile(folder.File("wide"), wide.data(), wide.size() * 2);
+    TestWriteFile(folder.File("itself"), itself.data(), itself.size() * 2);
+
+    // A switch at the end of the file takes the value that follows the file.
+    EXPECT_EQ(Parse((argument("narrow") + u" x -on" + argument("wide")).c_str()),
+              u" a=1 on=0 fps=30 map='x' email='a b'");
+    EXPECT_TRUE(std::u16string(Parse((argument("missing") + u" -a").c_str())).starts_with(u" !1"));
+    EXPECT_TRUE(std::u16string(Parse(argument("itself").c_str())).starts_with(u" b=1 !1"));
 }
 
 FUZZ_TARGET(CmdParserParse) {

@@ -1,4 +1,5 @@
 #include "base/services/profile.h"
+#include "host/file.h"
 #include "testlib/fuzz.h"
 
 static HProfile FromText(const std::u16string & text) {
@@ -104,6 +105,32 @@ TEST(Profile, SavedValuesReadBack) {
     TArray<char16_t> text;
     ProfileFormat(profile, &text);
     EXPECT_EQ(std::u16string(text.begin(), text.end()), u"\uFEFF[s]\r\nk=a,,,\"x\n[evil]\"\r\n\r\n");
+    HandleClose(profile);
+}
+
+// A later file adds to the earlier one, and overrides it value by value.
+TEST(Profile, Files) {
+    const TestFolder folder;
+    const auto       path = [&](const char * name) {
+        char16_t text[HOST_PATH_CHARS];
+        EXPECT_NE(HostPathFromSystem(text, HOST_PATH_CHARS, folder.File(name).c_str()), 0u);
+        return std::u16string(text);
+    };
+    TestWriteFile(folder.File("first"), "[s]\na=1,2\n\xC3\xA9=u\n", 16);
+    TestWriteFile(folder.File("second"), "[S]\nA=3\nb=4\n", 12);
+    HProfile profile = ProfileCreate();
+    EXPECT_TRUE(ProfileAddFile(profile, path("first").c_str()));
+    EXPECT_TRUE(ProfileAddFile(profile, path("second").c_str()));
+    EXPECT_FALSE(ProfileAddFile(profile, path("missing").c_str()));
+    const std::u16string expected = u"[s]a=3|2|\u00E9=u|b=4|";
+    EXPECT_EQ(Dump(profile), expected);
+    EXPECT_TRUE(ProfileSave(profile, path("saved").c_str()));
+    EXPECT_FALSE(ProfileSave(profile, path("no\\such folder").c_str()));
+    HandleClose(profile);
+
+    profile = ProfileCreate();
+    EXPECT_TRUE(ProfileAddFile(profile, path("saved").c_str()));
+    EXPECT_EQ(Dump(profile), expected);
     HandleClose(profile);
 }
 

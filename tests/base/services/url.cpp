@@ -23,8 +23,10 @@ TEST(Url, Pages) {
         i32          language;
         const char * expected;
     } const CASES[] = {
-        {4, 0, "/en"},           {4, 11, "/en"},
-        {4, -5, "/en"},          {11, 0, "/password-reset"},
+        {4, 0, "/en"},
+        {4, 11, "/en"},
+        {4, -5, "/en"},
+        {11, 0, "/password-reset"},
         {2, 0, "/hc/en-us/unsupported-hardware"},
         {2, 3, "/hc/de/unsupported-hardware"},
         {21, 7, "/herald/default.php?id=2&lang=chs"},
@@ -74,14 +76,15 @@ TEST(Url, OnlyWebPagesAreOpened) {
     std::filesystem::permissions(folder.File("xdg-open"), std::filesystem::perms::owner_all);
     setenv("PATH", (folder.Path() + ":/usr/bin:/bin").c_str(), 1);
 
-    for (const char * refused : {"file:///etc/passwd", "/usr/bin/true", "--help", "http:/x", "javascript:alert(1)",
-                                 "https://a b", "https://a\nb"})
+    for (const char * refused : {"file:///etc/passwd", "/usr/bin/true", "--help", "http:/x",
+                                 "javascript:alert(1)", "https://a b", "https://a\nb"})
         EXPECT_FALSE(UrlOpenString(refused)) << refused;
     EXPECT_FALSE(UrlOpenStringW(std::u16string(3000, 'h').c_str()));
     EXPECT_ASSERT(UrlOpenString(""));
 
     EXPECT_TRUE(UrlOpenStringW(u"HTTPS://wiki.example.invalid/?a=$(true)&b='c'"));
-    while (!std::filesystem::exists(folder.File("opened"))) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    while (!std::filesystem::exists(folder.File("opened")))
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
     const auto opened = TestReadFile(folder.File("opened"));
     EXPECT_EQ(std::string(opened.begin(), opened.end()), "HTTPS://wiki.example.invalid/?a=$(true)&b='c'\n");
 }

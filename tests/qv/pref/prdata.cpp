@@ -1,6 +1,9 @@
 #include "qv/pref/prdata.h"
+#include "base/archive/file.h"
 #include "fakes.h"
+#include "host/file.h"
 #include "qv/pref/prconst.h"
+#include "qv/pref/prstore.h"
 #include "testlib/fuzz.h"
 
 using Bytes = std::vector<u8>;
@@ -165,6 +168,57 @@ TEST(PrefData, OldRecords) {
     Load(PREF_LOCATION_CHAR, {2, 0, 0x07, 1, 2, 3, 4});
     Load(PREF_LOCATION_CHAR, {5, 0, 'f', 3, 0, 1, 0x40, 0});
     EXPECT_EQ(flag(PREF_LOCATION_CHAR, 6), 0u);
+}
+
+static HArchive OpenArchive(const TestFolder & folder) {
+    char16_t path[HOST_PATH_CHARS];
+    EXPECT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, folder.File("Qv.dat").c_str()), 0u);
+    const HArchive archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
+    FileSetDefaultArchive(archive);
+    return archive;
+}
+
+TEST(PrefData, LocalProfile) {
+    FakeClockStart(0);
+    PrefInit();
+    PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, 1);
+    EXPECT_FALSE(PrefSaveLocal());  // nowhere to write to
+
+    // What could not be written is written later.
+    const TestFolder folder;
+    FakeClockAdvance(3000);
+    HArchive   archive = OpenArchive(folder);
+    TestRandom random;
+    ChangeAtRandom(&random);
+    PrefSetEnum(PREF_ENUM_FPS_LIMIT, 3);
+    PrefSetString(PREF_STRING_EMAIL, u" \"a, b\" ; c");
+    const auto state = State(PREF_LOCATION_LOCAL);
+    FakeClockAdvance(30000);
+    HandleClose(archive);
+
+    archive = OpenArchive(folder);
+    ChangeAtRandom(&random);
+    PrefSetEnum(PREF_ENUM_FPS_LIMIT, 1);
+    PrefSetString(PREF_STRING_EMAIL, u"");
+    PrefLoadLocal();
+    for (u32 pref = 0; pref < PREF_WINDOWS; ++pref)  // the one local window is not stored
+        if (s_windowInfo[pref].location == PREF_LOCATION_LOCAL) PrefStoreDefaultWindow(pref);
+    EXPECT_EQ(PrefGetEnum(PREF_ENUM_FPS_LIMIT), 3);
+    EXPECT_EQ(std::u16string(PrefGetString(PREF_STRING_EMAIL)), u" a, b ; c");
+    auto loaded = State(PREF_LOCATION_LOCAL);
+    EXPECT_TRUE(std::equal(loaded.begin(), loaded.end() - 5, state.begin()));
+
+    // An option that does not exist leaves what is chosen.
+    const std::u16string text = u"\uFEFF[Prefs]\nFpsLimit=4\nUiScale=2\nVolMusic=101\n";
+    const HFile          file = FileOpenId(3, FILE_OPEN_WRITE);
+    FileWrite(file, text.data(), static_cast<u32>(text.size() * 2));
+    HandleClose(file);
+    PrefLoadLocal();
+    EXPECT_EQ(PrefGetEnum(PREF_ENUM_FPS_LIMIT), 3);
+    EXPECT_EQ(PrefGetEnum(PREF_ENUM_UI_SCALE), 1);
+    EXPECT_EQ(PrefGetValue(PREF_VALUE_VOL_MUSIC), 0u);
+    FileSetDefaultArchive(nullptr);
+    HandleClose(archive);
 }
 
 template <u32 LOCATION>
