@@ -1,9 +1,297 @@
+#include "engine/gr/dx9/dx9perf.h"
+#include "base/rtl/str.h"
 #include "engine/gr/dx9/dx9context.h"
+#include "host/font.h"
+#include <bit>
+#include <cmath>
+#include <memory>
+#include <string>
 
-u32  PerfEnable(DxDeviceContext * context, const DdiCmdPerfDisplay & command) { return DDI_NOT_POSSIBLE; }
-u32  PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues & command) { return DDI_OK; }
-void PerfFreeGraph(DxDeviceContext * context, u32 graph) {}
-void PerfDraw(DxDeviceContext * context) {}
-void PerfDestroy(DxDeviceContext * context) {}
-void PerfShowNext(DxDeviceContext * context, bool previous) {}
-void PerfToggle(DxDeviceContext * context, u32 key) {}
+const u32 ROW = 16;  // pixels a line of text
+const u32 TEXT_WIDTH = 128;
+const u32 SWITCH_ROW = 20;
+const u32 WHITE = 0xFFFFFFFF;
+const u32 GREY = 0xFF7F7F7F;
+const u32 OFF_COLOR = 0xFFC0C0C0;
+const f32 LEGEND_FROM_RIGHT = 124, LEGEND_WIDTH = 120;
+const f32 PLOT_LEFT = 4, PLOT_FROM_RIGHT = 188;
+const u32 PLOT_MARGINS = 192;
+
+struct LineVertex {
+    f32 x, y, z, w;
+    u32 color;
+};
+struct TextVertex {
+    LineVertex at;
+    f32        u, v;
+};
+static_assert(sizeof(LineVertex) == 20 && sizeof(TextVertex) == 28);
+
+struct TextBlock {  // rows of text in one texture, and where they are shown
+    IDirect3DTexture9 *     texture = nullptr;
+    u32                     height = 1;
+    std::vector<TextVertex> quads;
+
+    ~TextBlock() { DxRelease(&texture); }
+    void Build(IDirect3DDevice9 * device, const std::vector<std::u16string> & rows);
+    void Show(u32 row, f32 x, f32 y, u32 color);
+};
+
+struct PerfGraph {
+    u32                                  id;
+    u32                                  position = 0;  // of the next value
+    Coord2u                              dims = {};     // of the picture that it is laid out for
+    bool                                 stale = true;
+    f32                                  minimum, maximum;
+    f32                                  top = 0, bottom = 0;
+    std::vector<u32>                     colors;
+    std::vector<std::vector<LineVertex>> series;
+    std::vector<LineVertex>              lines;  // two a line
+    u32                                  toggleCount, toggles;
+    TextBlock                            headers, scale, names, switches;
+};
+
+struct DxPerfDisplay {
+    bool                                    visible = true;
+    u32                                     shown = 0;  // 0: none yet
+    std::vector<std::unique_ptr<PerfGraph>> graphs;     // by the core's id
+};
+
+//===== text =====
+
+void TextBlock::Build(IDirect3DDevice9 * device, const std::vector<std::u16string> & rows) {
+    D3DLOCKED_RECT locked = {};
+    height = std::bit_ceil(std::max<u32>(static_cast<u32>(rows.size()) * ROW, 1));
+    if (FAILED(device->CreateTexture(TEXT_WIDTH, height, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &texture)))
+        return;
+    if (FAILED(texture->LockRect(0, &locked, nullptr, 0))) return;
+    std::vector<u8> coverage(usize{TEXT_WIDTH} * height);
+    for (usize i = 0; i < rows.size(); i++)
+        HostTextDraw(rows[i].c_str(), ROW, &coverage[i * ROW * TEXT_WIDTH], TEXT_WIDTH, TEXT_WIDTH);
+    for (u32 y = 0; y < height; y++) {
+        u32 * row =
+            reinterpret_cast<u32 *>(static_cast<u8 *>(locked.pBits) + static_cast<usize>(locked.Pitch) * y);
+        for (u32 x = 0; x < TEXT_WIDTH; x++) row[x] = 0x00FFFFFF | u32{coverage[y * TEXT_WIDTH + x]} << 24;
+    }
+    DxReport(texture->UnlockRect(0));
+}
+
+void TextBlock::Show(u32 row, f32 x, f32 y, u32 color) {
+    const f32 v0 = static_cast<f32>(row * ROW) / static_cast<f32>(height),
+              v1 = static_cast<f32>(row * ROW + ROW) / static_cast<f32>(height);
+    const f32        right = x + TEXT_WIDTH, bottom = y + ROW;
+    const TextVertex corners[] = {{{x, y, 0, 1, color}, 0, v0},
+                                  {{right, y, 0, 1, color}, 1, v0},
+                                  {{x, bottom, 0, 1, color}, 0, v1},
+                                  {{right, bottom, 0, 1, color}, 1, v1}};
+    for (const u32 corner : {0, 1, 2, 2, 1, 3}) quads.push_back(corners[corner]);
+}
+
+//===== graphs =====
+
+static std::vector<std::u16string> CopyNames(const char16_t * const * names, u32 count) {
+    return {names, names + count};
+}
+
+static std::unique_ptr<PerfGraph> MakeGraph(DxDeviceContext * context, u32 id) {
+    DdiPerfGraph description = {};
+    g_ddi.perfGraphGetDescription(id, &description);
+    if (!description.seriesCount) return nullptr;
+    auto graph = std::make_unique<PerfGraph>();
+    graph->id = id;
+    graph->minimum = description.minimum;
+    graph->maximum = description.maximum;
+    graph->toggleCount = std::min(description.toggleCount, 32u);
+    graph->toggles = description.toggles;
+    graph->colors.assign(description.seriesColors, description.seriesColors + description.seriesCount);
+    graph->series.resize(description.seriesCount);
+    graph->names.Build(context->device, CopyNames(description.seriesNames, description.seriesCount));
+    if (graph->toggleCount)
+        graph->switches.Build(context->device, CopyNames(description.toggleNames, graph->toggleCount));
+    graph->headers.Build(context->device, {description.title, u"Legend", u"Toggles"});
+    std::vector<std::u16string> labels;
+    const f32                   range = graph->maximum - graph->minimum;
+    for (u32 row = 0; row < 10; row++) {
+        char16_t  text[32];
+        const f64 value = graph->minimum + range * static_cast<f32>(row + 1) / 10;
+        if (std::fmod(range, 10.0f) < 0.01f)
+            StrPrintf(text, ArrayLength(text), u"%0.0f", value);
+        else
+            StrPrintf(text, ArrayLength(text), u"%0.2f", value);
+        labels.push_back(text);
+    }
+    graph->scale.Build(context->device, labels);
+    g_ddi.idMarkResident(context->index, DDI_ID_PERF_GRAPH, id);
+    return graph;
+}
+
+// The plot overwrites itself from left to right.
+u32 PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues & command) {
+    DxPerfDisplay * display = context->perfDisplay;
+    if (!display || !VERIFY(command.graph < DX_MAX_IDS &&
+                            sizeof(command) + u64{command.count} * sizeof(f32) <= command.size))
+        return DDI_OK;
+    if (command.graph >= display->graphs.size()) display->graphs.resize(command.graph + 1);
+    std::unique_ptr<PerfGraph> & graph = display->graphs[command.graph];
+    if (!graph) graph = MakeGraph(context, command.graph);
+    if (!graph || graph->series[0].empty() || command.count < graph->series.size()) return DDI_OK;
+    for (usize i = 0; i < graph->series.size(); i++) {
+        const f32 part = (command.Values()[i] - graph->minimum) / (graph->maximum - graph->minimum);
+        const f32 height = part > 0 ? std::min(part, 1.0f) : 0;  // no number lies at the bottom
+        graph->series[i][graph->position].y = graph->bottom - height * (graph->bottom - graph->top);
+    }
+    graph->position = (graph->position + 1) % static_cast<u32>(graph->series[0].size());
+    return DDI_OK;
+}
+
+void PerfShowNext(DxDeviceContext * context, bool previous) {
+    DxPerfDisplay * display = context->perfDisplay;
+    const u32       count = display ? static_cast<u32>(display->graphs.size()) : 0;
+    for (u32 i = 1; i <= count; i++) {
+        const u32 index = (display->shown + (previous ? count - i : i)) % count;
+        if (!display->graphs[index]) continue;
+        display->shown = index;
+        return;
+    }
+}
+
+static PerfGraph * Shown(DxDeviceContext * context) {
+    DxPerfDisplay * display = context->perfDisplay;
+    if (!display || !display->visible) return nullptr;
+    if (display->shown >= display->graphs.size() || !display->graphs[display->shown])
+        PerfShowNext(context, false);
+    return display->shown < display->graphs.size() ? display->graphs[display->shown].get() : nullptr;
+}
+
+void PerfToggle(DxDeviceContext * context, u32 key) {
+    PerfGraph * graph = Shown(context);
+    const bool  digit = key >= '0' && key <= '9', letter = key >= 'a' && key <= 'z';
+    if (!graph || (!digit && !letter)) return;
+    graph->toggles ^= 1u << (digit ? key - '0' : (key - 'a' + 10) % 32);
+    graph->stale = true;
+    g_ddi.perfGraphSetToggles(graph->id, graph->toggles);
+}
+
+//===== layout =====
+
+static void AddLine(PerfGraph * graph, f32 x0, f32 y0, f32 x1, f32 y1, u32 color) {
+    graph->lines.push_back({x0, y0, 0, 1, color});
+    graph->lines.push_back({x1, y1, 0, 1, color});
+}
+
+static void AddBox(PerfGraph * graph, f32 x0, f32 y0, f32 x1, f32 y1) {
+    AddLine(graph, x0, y0, x1, y0, WHITE);
+    AddLine(graph, x1, y0, x1, y1, WHITE);
+    AddLine(graph, x1, y1, x0, y1, WHITE);
+    AddLine(graph, x0, y1, x0, y0, WHITE);
+}
+
+static void LayPlot(PerfGraph * graph, f32 right) {
+    const f32 top = graph->top, height = graph->bottom - top;
+    AddBox(graph, PLOT_LEFT, top, right, graph->bottom);
+    for (u32 i = 0; i < 10; i++) {
+        const f32 y = top + height * static_cast<f32>(i) / 10;
+        if (i) AddLine(graph, PLOT_LEFT + 1, y, right, y, GREY);
+        graph->scale.Show(9 - i, right + 1, y - 8, WHITE);
+    }
+    graph->headers.Show(0, PLOT_LEFT + 1, top - ROW, WHITE);
+}
+
+static void LaySwitches(PerfGraph * graph, f32 left, f32 top) {
+    AddBox(graph, left, top, left + LEGEND_WIDTH, top + static_cast<f32>(SWITCH_ROW * graph->toggleCount));
+    graph->headers.Show(2, left + 1, top - ROW, WHITE);
+    for (u32 i = 0; i < graph->toggleCount; i++) {
+        const f32  x = left + 2, y = top + 2 + static_cast<f32>(SWITCH_ROW * i);
+        const bool on = graph->toggles >> i & 1;
+        AddBox(graph, x, y, x + 16, y + 16);
+        if (on) {
+            AddLine(graph, x + 3, y + 8, x + 7, y + 12, WHITE);
+            AddLine(graph, x + 7, y + 12, x + 13, y + 3, WHITE);
+        }
+        graph->switches.Show(i, left + 20, y, on ? WHITE : OFF_COLOR);
+    }
+}
+
+static void LaySeries(PerfGraph * graph, u32 width) {
+    const u32 count = width > PLOT_MARGINS + 1 ? (width - PLOT_MARGINS) / 2 : 0;
+    for (usize i = 0; i < graph->series.size(); i++) {
+        graph->series[i].clear();
+        for (u32 j = 0; j < count; j++)
+            graph->series[i].push_back(
+                {PLOT_LEFT + static_cast<f32>(2 * j), graph->bottom, 0, 1, graph->colors[i]});
+    }
+    graph->position = 0;
+}
+
+static void LayOut(PerfGraph * graph, const Coord2u & dims) {
+    const u32 height = dims.y * 60 / 100;
+    graph->top = static_cast<f32>((dims.y - height) / 2);
+    graph->bottom = graph->top + static_cast<f32>(height);
+    if (graph->dims != dims) LaySeries(graph, dims.x);
+    graph->dims = dims;
+    graph->stale = false;
+    graph->lines.clear();
+    for (TextBlock * block : {&graph->headers, &graph->scale, &graph->names, &graph->switches})
+        block->quads.clear();
+
+    const f32 width = static_cast<f32>(dims.x), left = width - LEGEND_FROM_RIGHT;
+    const u32 names = static_cast<u32>(graph->series.size());
+    const f32 legendBottom = graph->top + static_cast<f32>(ROW * names);
+    LayPlot(graph, width - PLOT_FROM_RIGHT);
+    AddBox(graph, left, graph->top, left + LEGEND_WIDTH, legendBottom);
+    graph->headers.Show(1, left + 1, graph->top - ROW, WHITE);
+    for (u32 i = 0; i < names; i++)
+        graph->names.Show(i, left + 2, graph->top + static_cast<f32>(ROW * i), graph->colors[i]);
+    if (graph->toggleCount) LaySwitches(graph, left, legendBottom + SWITCH_ROW);
+}
+
+//===== drawing =====
+
+static void DrawGraph(IDirect3DDevice9 * device, const PerfGraph & graph) {
+    DxReport(device->SetFVF(D3DFVF_XYZRHW | D3DFVF_DIFFUSE));
+    DxReport(device->DrawPrimitiveUP(D3DPT_LINELIST, static_cast<u32>(graph.lines.size()) / 2,
+                                     graph.lines.data(), sizeof(LineVertex)));
+    for (const std::vector<LineVertex> & line : graph.series)
+        if (line.size() > 1)
+            DxReport(device->DrawPrimitiveUP(D3DPT_LINESTRIP, static_cast<u32>(line.size()) - 1, line.data(),
+                                             sizeof(LineVertex)));
+    DxReport(device->SetFVF(D3DFVF_XYZRHW | D3DFVF_DIFFUSE | D3DFVF_TEX1));
+    for (const TextBlock * block : {&graph.scale, &graph.headers, &graph.names, &graph.switches}) {
+        if (block->quads.empty()) continue;
+        DxReport(device->SetTexture(0, block->texture));
+        DxReport(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, static_cast<u32>(block->quads.size()) / 3,
+                                         block->quads.data(), sizeof(TextVertex)));
+    }
+    DxReport(device->SetTexture(0, nullptr));
+}
+
+void PerfDraw(DxDeviceContext * context) {
+    PerfGraph * graph = Shown(context);
+    if (!graph || !DeviceHoldBackBuffer(context)) return;
+    const Coord2u dims = {context->backBufferDesc.Width, context->backBufferDesc.Height};
+    if (graph->stale || graph->dims != dims) LayOut(graph, dims);
+    if (DeviceBeginScene(context) != DDI_OK) return;
+    const D3DVIEWPORT9 whole = {0, 0, dims.x, dims.y, 0, 1};
+    DxReport(context->device->SetViewport(&whole));
+    ShaderPlainState(context);
+    DrawPlainState(context);
+    DrawGraph(context->device, *graph);
+    DrawForgetVertexFormat(context);
+    DeviceEndScene(context);
+    DeviceApplyViewport(context);
+}
+
+u32 PerfEnable(DxDeviceContext * context, const DdiCmdPerfDisplay & command) {
+    if (!VERIFY(context->device)) return DDI_NO_DEVICE;
+    if (context->devLost) return DDI_DEVICE_LOST;
+    if (command.enable && !context->perfDisplay) context->perfDisplay = new DxPerfDisplay;
+    if (context->perfDisplay) context->perfDisplay->visible = command.enable;
+    return DDI_OK;
+}
+
+void PerfFreeGraph(DxDeviceContext * context, u32 graph) {
+    DxPerfDisplay * display = context->perfDisplay;
+    if (display && graph < display->graphs.size()) display->graphs[graph] = nullptr;
+}
+
+void PerfDestroy(DxDeviceContext * context) { delete std::exchange(context->perfDisplay, nullptr); }

@@ -276,3 +276,25 @@ TEST_F(Dx9Pictures, StencilMaterialsCountAndTest) {
     EXPECT_EQ(picture.At(0.25f, 0.5f), 0xFFFFFFu);
     EXPECT_EQ(picture.At(0.75f, 0.5f), 0u);
 }
+
+TEST_F(Dx9Pictures, MeasurementsLieOverThePicture) {
+    for (u32 i = 0; i < GR_MODES; i++)
+        core.metrics[{i, GR_METRIC_CX}] = 640, core.metrics[{i, GR_METRIC_CY}] = 360;
+    commands.Add<DdiCmdApplyParameters>()->dirty = DDI_DIRTY_DIMS;
+    core.graphs.push_back(
+        {u"Frame time", {u"whole", u"drawing"}, {0xFFFFFF00, 0xFF00FFFF}, {u"Lights", u"Fog"}, 0, 50, 1});
+    commands.Add<DdiCmdPerfDisplay>()->enable = 1;
+    for (u32 i = 0; i < 180; i++) {
+        DdiCmdPerfGraphValues * values =
+            commands.Add<DdiCmdPerfGraphValues>(DDI_CMD_PERF_GRAPH_VALUES, 2 * sizeof(f32));
+        values->count = 2;
+        values->Values()[0] = 25 + 15 * std::sin(static_cast<f32>(i) / 9),
+        values->Values()[1] = static_cast<f32>(i % 40);
+        if (!i) Clear(0xFF203040), commands.Add<DdiCmdEndFrame>();  // lays the graph out
+    }
+    Clear(0xFF203040);
+    const Picture picture = Capture("dx9_performance");
+    u32           yellow = 0;
+    for (const u32 pixel : picture.pixels) yellow += (pixel & 0xFFFFFF) == 0xFFFF00;
+    EXPECT_GT(yellow, 150u);
+}

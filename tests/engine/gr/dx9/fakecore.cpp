@@ -113,8 +113,21 @@ static bool GeosetGetVertices(u32 geoset, u32 * vertexCount, const void ** verti
 static void IdMarkResident(u32, u32 idType, u32 id) { s_core->resident.emplace_back(idType, id); }
 static u32  ModelGetTag(u32) { return 0; }
 static void PerfAddCounter(u32 counter, u32 amount) { s_core->counters[counter] += amount; }
-static void PerfGraphGetDescription(u32, DdiPerfGraph * description) { *description = {}; }
-static void PerfGraphSetToggles(u32, u32) {}
+static void PerfGraphGetDescription(u32 graph, DdiPerfGraph * description) {
+    *description = {};
+    if (graph >= s_core->graphs.size()) return;
+    const FakeGraph & found = s_core->graphs[graph];
+    *description = {found.title.c_str(),
+                    static_cast<u32>(found.series.size()),
+                    static_cast<u32>(found.switches.size()),
+                    found.series.data(),
+                    found.colors.data(),
+                    found.minimum,
+                    found.maximum,
+                    found.switches.data(),
+                    found.toggles};
+}
+static void PerfGraphSetToggles(u32 graph, u32 toggles) { s_core->graphs[graph].toggles = toggles; }
 
 static bool ShaderGetPass(u32 shader, u32 pass, u32 * stageCount, GrStageDef * stages, u32 * shaderFlags,
                           bool * lastPass) {

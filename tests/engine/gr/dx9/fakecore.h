@@ -52,6 +52,15 @@ struct FakeModel {
     GrMatrix4x4              texTransform = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
 };
 
+struct FakeGraph {
+    std::u16string                title;
+    std::vector<const char16_t *> series;
+    std::vector<u32>              colors;
+    std::vector<const char16_t *> switches;
+    f32                           minimum = 0, maximum = 100;
+    u32                           toggles = 0;
+};
+
 struct FakeState {  // a camera
     GrMatrix4x4 view = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
     GrMatrix4x4 projection = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
@@ -97,6 +106,7 @@ public:
     std::vector<FakeModel>             models{1};
     std::vector<FakeState>             states{1};
     std::vector<std::vector<u32>>      collages;
+    std::vector<FakeGraph>             graphs;
     std::vector<GrFloat4>              constants;
     std::map<std::string, u32>         constantNames;
     std::map<std::pair<u32, u32>, u32> metrics;  // by mode and metric

@@ -1,0 +1,22 @@
+#include "host/font.h"
+#include "testlib/test.h"
+
+// The text stays inside its field, is cut at the width, and wide letters take more room than narrow ones.
+TEST(HostFont, TextFillsItsFieldAlone) {
+    const u32       width = 60, height = 16, pitch = 64;
+    std::vector<u8> field(pitch * (height + 2), 7);
+    auto            columns = [&](const char16_t * text) {
+        for (u32 y = 0; y < height; y++) std::fill_n(&field[(y + 1) * pitch], width, u8{0});
+        HostTextDraw(text, height, &field[pitch], width, pitch);
+        u32 last = 0;
+        for (u32 y = 0; y < height; y++)
+            for (u32 x = 0; x < width; x++)
+                if (field[(y + 1) * pitch + x]) last = std::max(last, x + 1);
+        return last;
+    };
+    EXPECT_EQ(columns(u""), 0u);
+    EXPECT_LT(columns(u"ill"), columns(u"MWM"));
+    EXPECT_EQ(columns(u"A long line that is cut at the end \u00C4\u01B5\u3042\uFFFF"), width);
+    for (u32 x = 0; x < pitch; x++) EXPECT_TRUE(field[x] == 7 && field[(height + 1) * pitch + x] == 7);
+    for (u32 y = 0; y < height; y++) EXPECT_EQ(field[(y + 1) * pitch + width], 7);
+}
