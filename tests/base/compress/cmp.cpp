@@ -39,6 +39,15 @@ TEST(Compression, KnownStreams) {
     for (u32 i = 0; i < 8; ++i) text += "abracadabra ";
     EXPECT_EQ(Hex(Compress(FromText(text))),
               "3d16010221f424088410420810420821a0c70384a4010613104208211042e88122010e00f40e870900600135");
+
+    // With an older copy: three bytes put in, the end cut off.
+    std::string older =
+        "The tower of Thalvenar stands where the two rivers meet, and nobody has ever seen it fall. ";
+    older += older;
+    const Bytes olderCopy = FromText(older);
+    EXPECT_EQ(Hex(Compress(FromText(older.substr(0, 40) + "no " + older.substr(40, 110) + "!"), &olderCopy)),
+              "4113501221f498e08410420810420821420821847580091084104208695001210024420802680000"
+              "15400845007b89dc");
 }
 
 static Bytes Words(TestRandom * random, usize bytes) {
