@@ -18,6 +18,12 @@
 
 // --- Devices --------------------------------------------------------------------------------------
 
+enum : u32 {
+    GR_INTERFACE_DX9 = 1,
+    GR_INTERFACE_STUB = 2,  // stands for a back end that this machine lacks: everything is "not possible"
+    GR_INTERFACES,
+};
+
 // interfaceId 0 takes the best that the machine has. Settings come from the source, when there is one.
 HGrDevice GrDeviceCreate(u32 interfaceId, u32 adapter, HGrDevice source);
 void      GrDeviceSetDefault(HGrDevice device);

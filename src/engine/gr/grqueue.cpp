@@ -1,14 +1,15 @@
 #include "engine/gr/grqueue.h"
+#include "engine/gr/grdev.h"
 
 static constexpr u32 QUEUE_CHUNK = 65536;
 
-static DdiExecuteProc s_backEnd = nullptr;
+static DdiExecuteProc s_backEnd = Dx9DdiExecute;
 
 DdiExecuteProc DdiSetBackEnd(DdiExecuteProc proc) { return std::exchange(s_backEnd, proc); }
 
 static u32 Execute(u32 interfaceId, u32 device, u32 bytes, const void * records) {
     switch (interfaceId) {
-    case GR_INTERFACE_DX9: return s_backEnd ? s_backEnd(device, bytes, records) : DDI_NO_DIRECT3D;
+    case GR_INTERFACE_DX9: return s_backEnd(device, bytes, records);
     case GR_INTERFACE_STUB: return DDI_NOT_POSSIBLE;
     default: ASSERT_NO_CASE(interfaceId);
     }

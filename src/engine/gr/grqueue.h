@@ -20,12 +20,6 @@ enum : u32 {
     GR_QUEUES,
 };
 
-enum : u32 {
-    GR_INTERFACE_DX9 = 1,
-    GR_INTERFACE_STUB = 2,  // stands for a back end that this machine lacks: everything is "not possible"
-    GR_INTERFACES,
-};
-
 struct GrQueues {
     TArray<u8> bytes[GR_QUEUES];
     u32        flushing = GR_QUEUES;  // the queue being sent

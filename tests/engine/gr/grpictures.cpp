@@ -8,7 +8,6 @@
 #include "engine/gr/grlightning.h"
 #include "engine/gr/grmat.h"
 #include "engine/gr/grmodel.h"
-#include "engine/gr/grqueue.h"
 #include "engine/gr/grstreak.h"
 #include "engine/gr/grtex2d.h"
 #include "engine/gr/grtrans.h"
@@ -17,8 +16,6 @@
 #include <cmath>
 #include <cstdlib>
 
-__attribute__((weak)) void ErrorReportSection(const char *, const char *) {}
-
 static constexpr u32 SIZE = 512;
 
 class GrPictures : public ::testing::Test {
@@ -26,7 +23,6 @@ protected:
     void SetUp() override {
         if (!std::getenv("SDL_VIDEODRIVER")) setenv("SDL_VIDEODRIVER", "offscreen", 1);
         PropContextSet(m_context);
-        m_formerBackEnd = DdiSetBackEnd(Dx9DdiExecute);
         device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
         ASSERT_NE(device, nullptr);
         GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, SIZE);
@@ -36,7 +32,6 @@ protected:
     }
     void TearDown() override {
         HandleCloseSafe(device);
-        DdiSetBackEnd(m_formerBackEnd);
         PropContextSet(nullptr);
         PropContextDestroy(m_context);
     }
@@ -55,8 +50,7 @@ protected:
     std::vector<u32> pixels;
 
 private:
-    DdiExecuteProc m_formerBackEnd = nullptr;
-    PropContext *  m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
+    PropContext * m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
 };
 
 static HGrTexture Checkers(u32 a, u32 b, u32 size = 64) {
