@@ -374,6 +374,7 @@ void HostWindowShow(HWindow handle, bool show) {
 // The window manager does it when it likes. The next change must not overtake it.
 static void AwaitMinimized(SDL_Window * window, bool minimized) {
     constexpr u64 PATIENCE_MS = 200;
+    if (!WindowHostHasEvents()) return;
     for (const u64 end = Now() + PATIENCE_MS; Now() < end; SDL_Delay(1)) {
         SDL_PumpEvents();
         if (!(SDL_GetWindowFlags(window) & SDL_WINDOW_MINIMIZED) != minimized) return;

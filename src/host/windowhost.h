@@ -79,6 +79,8 @@ void         WindowForAll(const std::function<void(Window &)> & proc);
 bool WindowHostRun(const std::function<void()> & work);
 void WindowHostPost(std::function<void()> work);  // without waiting
 
+bool WindowHostHasEvents();  // false without a screen: nobody answers, work is all there is to wait for
+
 // Runs on the host's thread: what SDL says of the window's place now.
 WindowPlace WindowReadPlace(const Window & window);
 

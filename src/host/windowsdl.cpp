@@ -378,9 +378,6 @@ bool StartSdl() {
     return true;
 }
 
-// Without a screen no events come: then work is all there is to wait for.
-bool HasEvents() { return std::strcmp(SDL_GetCurrentVideoDriver(), "offscreen") != 0; }
-
 void DoWork() {
     Host &           host = TheHost();
     std::unique_lock guard(host.lock);
@@ -410,7 +407,7 @@ void HostLoop() {
         host.changed.notify_all();
         if (!works) return;
     }
-    const bool hasEvents = HasEvents();
+    const bool hasEvents = WindowHostHasEvents();
     for (;;) {
         SDL_Event event;
         if (hasEvents) {
@@ -442,6 +439,8 @@ void Wake() {
 }
 
 }  // namespace
+
+bool WindowHostHasEvents() { return std::strcmp(SDL_GetCurrentVideoDriver(), "offscreen") != 0; }
 
 bool WindowHostRun(const std::function<void()> & work) {
     Host & host = TheHost();

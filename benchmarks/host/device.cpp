@@ -1,0 +1,234 @@
+#include "host/device.h"
+#include "bench.h"
+#include "host/glsl.h"
+#include "host/shadertext.h"
+#include <SDL.h>
+#include <cstdlib>
+#include <cstring>
+#include <epoxy/gl.h>
+
+namespace {
+
+constexpr u32 DRAWS = 1000;
+
+// One triangle behind the viewer: what is measured is the way to OpenGL, not the pixels.
+struct Drawing {
+    IDirect3D9 *             object = nullptr;
+    IDirect3DDevice9 *       device = nullptr;
+    IDirect3DVertexBuffer9 * vertices = nullptr;
+    IDirect3DIndexBuffer9 *  indices = nullptr;
+    IDirect3DVertexShader9 * shader = nullptr;
+    HWindow                  window = nullptr;
+
+    Drawing() {
+        setenv("SDL_VIDEODRIVER", "offscreen", 0);
+        setenv("MESA_SHADER_CACHE_DISABLE", "true", 0);  // a player's first start has none
+        window = HostWindowCreate(
+            {u"", HOST_WINDOW_PLAIN, {0, 0, 256, 256}, true, true, HostWindowDefault, nullptr});
+        object = Direct3DCreate9(D3D_SDK_VERSION);
+        D3DPRESENT_PARAMETERS parameters = {};
+        parameters.hDeviceWindow = window;
+        parameters.Windowed = true;
+        parameters.PresentationInterval = D3DPRESENT_INTERVAL_IMMEDIATE;
+        object->CreateDevice(0, D3DDEVTYPE_HAL, window, 0, &parameters, &device);
+        device->CreateVertexBuffer(36, 0, D3DPOOL_DEFAULT, &vertices);
+        device->CreateIndexBuffer(6, 0, D3DFMT_INDEX16, D3DPOOL_DEFAULT, &indices);
+        const f32 corners[9] = {0, 0, -1, 1, 0, -1, 0, 1, -1};
+        const u16 order[3] = {0, 1, 2};
+        void *    memory;
+        vertices->Lock(0, 0, &memory, 0);
+        std::memcpy(memory, corners, sizeof corners);
+        vertices->Unlock();
+        indices->Lock(0, 0, &memory, 0);
+        std::memcpy(memory, order, sizeof order);
+        indices->Unlock();
+        const ShaderText program = ShaderAssemble("vs_1_1\ndcl_position v0\nm4x4 oPos, v0, c0\nmov oD0, c15");
+        device->CreateVertexShader(program.tokens.data(), static_cast<u32>(program.tokens.size()), &shader);
+        const f32 unit[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+        device->SetVertexShaderConstantF(0, unit, 4);
+        device->SetFVF(D3DFVF_XYZ);
+        device->SetStreamSource(vertices, 0, 12);
+        device->SetIndices(indices);
+        device->SetVertexShader(shader);
+        device->BeginScene();
+        Draw();
+    }
+    ~Drawing() {
+        device->EndScene();
+        vertices->Release();
+        indices->Release();
+        shader->Release();
+        device->Release();
+        object->Release();
+        HostWindowDestroy(window);
+    }
+    void Draw() const { device->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, 0, 0, 3, 0, 1); }
+    void DrawBare() const { glDrawElementsBaseVertex(GL_TRIANGLES, 3, GL_UNSIGNED_SHORT, nullptr, 0); }
+};
+
+GLuint Compile(GLenum kind, const std::string & text) {
+    const char * source = text.c_str();
+    const GLuint shader = glCreateShader(kind);
+    glShaderSource(shader, 1, &source, nullptr);
+    glCompileShader(shader);
+    return shader;
+}
+
+GLuint Link(const std::string & vertexText, const std::string & pixelText) {
+    const GLuint program = glCreateProgram();
+    const GLuint vertex = Compile(GL_VERTEX_SHADER, vertexText);
+    const GLuint pixel = Compile(GL_FRAGMENT_SHADER, pixelText);
+    glAttachShader(program, vertex);
+    glAttachShader(program, pixel);
+    glLinkProgram(program);
+    glDeleteShader(vertex);
+    glDeleteShader(pixel);
+    return program;
+}
+
+// The same drawing by hand: constants in a buffer of 256 bytes.
+struct Reference {
+    GLuint program;
+    GLuint buffer;
+    GLint  before;
+
+    Reference() {
+        glGetIntegerv(GL_CURRENT_PROGRAM, &before);
+        program =
+            Link(R"(#version 330 core
+            layout(std140) uniform Constants { vec4 c[16]; };
+            layout(location = 0) in vec4 v0;
+            out vec4 color;
+            void main() {
+                color = c[15];
+                gl_Position = vec4(dot(v0, c[0]), dot(v0, c[1]), dot(v0, c[2]), dot(v0, c[3]));
+            })",
+                 "#version 330 core\nin vec4 color;\nout vec4 result;\nvoid main() { result = color; }");
+        glGenBuffers(1, &buffer);
+        glBindBuffer(GL_UNIFORM_BUFFER, buffer);
+        glBufferData(GL_UNIFORM_BUFFER, 256, nullptr, GL_STREAM_DRAW);
+        glBindBufferBase(GL_UNIFORM_BUFFER, 0, buffer);
+    }
+    ~Reference() {
+        glDeleteProgram(program);
+        glDeleteBuffers(1, &buffer);
+    }
+};
+
+BENCH(DeviceDraws) {
+    const Drawing drawing;
+    BenchCompare(
+        "device_draw_same_state", 1 / 1.5,
+        [&] {
+            for (u32 i = 0; i < DRAWS; ++i) drawing.Draw();
+            glFinish();
+        },
+        [&] {
+            for (u32 i = 0; i < DRAWS; ++i) drawing.DrawBare();
+            glFinish();
+        });
+
+    const Reference reference;
+    f32             constants[16][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+    BenchCompare(
+        "device_draw_new_constants", 1 / 1.5,
+        [&] {
+            for (u32 i = 0; i < DRAWS; ++i) {
+                constants[0][3] = static_cast<f32>(i);
+                drawing.device->SetVertexShaderConstantF(0, constants[0], 16);
+                drawing.Draw();
+            }
+            glFinish();
+        },
+        [&] {
+            glUseProgram(reference.program);
+            for (u32 i = 0; i < DRAWS; ++i) {
+                constants[0][3] = static_cast<f32>(i);
+                glBufferSubData(GL_UNIFORM_BUFFER, 0, sizeof constants, constants);
+                drawing.DrawBare();
+            }
+            glFinish();
+            glUseProgram(reference.before);
+        });
+}
+
+BENCH(DeviceTextures) {
+    constexpr u32       EDGE = 512;
+    const Drawing       drawing;
+    IDirect3DTexture9 * texture = nullptr;
+    drawing.device->CreateTexture(EDGE, EDGE, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &texture);
+    drawing.device->SetTexture(0, texture);
+    D3DLOCKED_RECT locked;
+    texture->LockRect(0, &locked, nullptr, 0);
+    texture->UnlockRect(0);
+    drawing.Draw();
+    GLuint bare;
+    glGenTextures(1, &bare);
+    glActiveTexture(GL_TEXTURE0 + 9);
+    glBindTexture(GL_TEXTURE_2D, bare);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, EDGE, EDGE, 0, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, nullptr);
+    BenchCompare(
+        "device_texture_upload", 1 / 1.1,
+        [&] {
+            texture->AddDirtyRect(nullptr);
+            drawing.Draw();
+        },
+        [&] {
+            glActiveTexture(GL_TEXTURE0 + 9);
+            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, EDGE, EDGE, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV,
+                            locked.pBits);
+            drawing.DrawBare();
+        });
+    glDeleteTextures(1, &bare);
+    drawing.device->SetTexture(0, nullptr);
+    texture->Release();
+}
+
+// Reading a program and writing it for OpenGL must not be felt beside the driver's own work.
+BENCH(DevicePrograms) {
+    const Drawing    drawing;
+    const ShaderText program = ShaderAssemble(R"(vs_1_1
+        dcl_position v0
+        dcl_normal v2
+        dcl_texcoord v7
+        def c20, 1, 0, 0.5, 2
+        m4x4 oPos, v0, c0
+        m3x3 r0.xyz, v2, c4
+        dp3 r0.w, r0, r0
+        rsq r0.w, r0.w
+        mul r0.xyz, r0, r0.w
+        dp3 r1.x, r0, -c7
+        max r1.x, r1.x, c20.y
+        mad oD0, r1.x, c8, c9
+        mov oT0.xy, v7
+        dp4 r2.z, v0, c10
+        mad oFog, -r2.z, c11.z, c11.w)");
+    const auto       translate = [&] {
+        ShaderProgram decoded;
+        ShaderDecode(program.tokens.data(), static_cast<u32>(program.tokens.size()), &decoded);
+        return GlslVertex(decoded);
+    };
+    const std::string vertexText = translate();
+    GlslPixelKey      key = {};
+    key.alphaFunc = D3DCMP_ALWAYS;
+    const std::string pixelText = GlslPixel(key, nullptr);
+    BenchCompare(
+        "device_program_translate", 20, [&] { BenchKeep(translate().size()); },
+        [&] { glDeleteProgram(Link(vertexText, pixelText)); });
+}
+
+// What ours does beyond the swap is one copy.
+BENCH(DevicePresent) {
+    const Drawing drawing;
+    drawing.device->EndScene();
+    BenchCompare(
+        "device_present_empty", 0.8, [&] { drawing.device->Present(); },
+        [&] {
+            glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+            glBlitFramebuffer(0, 0, 256, 256, 0, 256, 256, 0, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+            SDL_GL_SwapWindow(SDL_GL_GetCurrentWindow());
+        });
+    drawing.device->BeginScene();
+}
+
+}  // namespace
