@@ -348,18 +348,24 @@ HRESULT DeviceCore::CreateVertexDeclaration(const D3DVERTEXELEMENT9 *      eleme
 }
 
 HRESULT DeviceCore::CreateVertexShader(const u32 * tokens, u32 tokenCount, IDirect3DVertexShader9 ** shader) {
-    *shader = nullptr;
-    ShaderProgram code;
-    if (!ShaderDecode(tokens, tokenCount, &code) || code.pixel) return D3DERR_INVALIDCALL;
-    *shader = new DeviceVertexProgram(this, tokens, std::move(code));
-    return D3D_OK;
+    return CreateProgram<DeviceVertexProgram>(tokens, tokenCount, false, shader);
 }
 
 HRESULT DeviceCore::CreatePixelShader(const u32 * tokens, u32 tokenCount, IDirect3DPixelShader9 ** shader) {
+    return CreateProgram<DevicePixelProgram>(tokens, tokenCount, true, shader);
+}
+
+template <class Program, class Interface>
+HRESULT DeviceCore::CreateProgram(const u32 * tokens, u32 tokenCount, bool isPixel, Interface ** shader) {
     *shader = nullptr;
     ShaderProgram code;
-    if (!ShaderDecode(tokens, tokenCount, &code) || !code.pixel) return D3DERR_INVALIDCALL;
-    *shader = new DevicePixelProgram(this, tokens, std::move(code));
+    if (!ShaderDecode(tokens, tokenCount, &code) || code.pixel != isPixel) return D3DERR_INVALIDCALL;
+    auto * made = new Program(this, tokens, std::move(code));
+    if (!Accepts(*made)) {
+        made->Drop();
+        return D3DERR_INVALIDCALL;
+    }
+    *shader = made;
     return D3D_OK;
 }
 

@@ -107,6 +107,8 @@ protected:
     virtual HRESULT DoReset() = 0;  // by m_presentation
     virtual HRESULT DoCreate(DeviceTexture & texture) = 0;
     virtual HRESULT DoCreate(DeviceSurface & surface) = 0;
+    virtual bool    Accepts(const DeviceVertexProgram &) { return true; }
+    virtual bool    Accepts(const DevicePixelProgram &) { return true; }
     virtual HRESULT DoPresent() = 0;
     virtual HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) = 0;
     virtual HRESULT DoDraw(const DeviceDraw & draw) = 0;
@@ -144,6 +146,8 @@ private:
     HRESULT CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality, u32 usage,
                           DeviceSurface ** surface);
     HRESULT CreateBackBuffer();
+    template <class Program, class Interface>
+    HRESULT CreateProgram(const u32 * tokens, u32 tokenCount, bool isPixel, Interface ** shader);
     HRESULT CheckDraw(u32 type, u32 primitiveCount, u32 * vertices);
     void    Unbind();
     void    UseWholeTarget();

@@ -151,8 +151,10 @@ private:
 
     // Programs.
     GlProgram * FindProgram(const GlPair & pair);
-    GLuint      VertexPart(const GlPair & pair);
-    GLuint      PixelPart(const GlPair & pair);
+    GLuint      VertexPart(u64 number, const DeviceVertexProgram * program);  // null: a way of placing
+    GLuint      PixelPart(const GlslPixelKey & key, const DevicePixelProgram * program);
+    bool        Accepts(const DeviceVertexProgram & program) override;
+    bool        Accepts(const DevicePixelProgram & program) override;
     void        ForgetProgram(u64 number);
 
     GlContext m_context;

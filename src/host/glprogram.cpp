@@ -28,7 +28,7 @@ GLuint GlCompile(GLenum kind, const std::string & text) {
     glCompileShader(shader);
     GLint works = 0;
     glGetShaderiv(shader, GL_COMPILE_STATUS, &works);
-    if (VERIFY(works)) return shader;
+    if (works) return shader;
     glDeleteShader(shader);
     return 0;
 }
@@ -41,26 +41,34 @@ GLuint GlLink(GLuint vertex, GLuint pixel) {
     glLinkProgram(program);
     GLint works = 0;
     glGetProgramiv(program, GL_LINK_STATUS, &works);
-    if (VERIFY(works)) return program;
+    if (works) return program;
     glDeleteProgram(program);
     return 0;
 }
 
-GLuint GlDevice::VertexPart(const GlPair & pair) {
-    const auto [found, isNew] = m_vertexParts.try_emplace(pair.vertex, 0);
+GLuint GlDevice::VertexPart(u64 number, const DeviceVertexProgram * program) {
+    const auto [found, isNew] = m_vertexParts.try_emplace(number, 0);
     if (!isNew) return found->second;
-    const bool        placed = pair.vertex & PLACED;
-    const GlslPlaced  way = pair.vertex & PLACED_SCREEN ? GlslPlaced::Screen : GlslPlaced::Clip;
+    const GlslPlaced  way = number & PLACED_SCREEN ? GlslPlaced::Screen : GlslPlaced::Clip;
     const std::string text =
-        placed ? GlslVertexPlaced(way, pair.vertex & PLACED_COLOR) : GlslVertex(m_vertexProgram->code);
+        program ? GlslVertex(program->code) : GlslVertexPlaced(way, number & PLACED_COLOR);
     return found->second = GlCompile(GL_VERTEX_SHADER, text);
 }
 
-GLuint GlDevice::PixelPart(const GlPair & pair) {
-    const auto [found, isNew] = m_pixelParts.try_emplace({0, pair.pixel}, 0);
+GLuint GlDevice::PixelPart(const GlslPixelKey & key, const DevicePixelProgram * program) {
+    const auto [found, isNew] = m_pixelParts.try_emplace({0, key}, 0);
     if (!isNew) return found->second;
-    const ShaderProgram * program = m_pixelProgram ? &m_pixelProgram->code : nullptr;
-    return found->second = GlCompile(GL_FRAGMENT_SHADER, GlslPixel(pair.pixel, program));
+    return found->second = GlCompile(GL_FRAGMENT_SHADER, GlslPixel(key, program ? &program->code : nullptr));
+}
+
+// What OpenGL will not take is refused when it is made, not when it is first drawn with.
+bool GlDevice::Accepts(const DeviceVertexProgram & program) { return VertexPart(program.number, &program); }
+
+bool GlDevice::Accepts(const DevicePixelProgram & program) {
+    GlslPixelKey key = {};
+    key.program = program.number;
+    key.alphaFunc = D3DCMP_ALWAYS;
+    return PixelPart(key, &program);
 }
 
 static void FindUniforms(GlProgram * program) {
@@ -84,8 +92,9 @@ GlProgram * GlDevice::FindProgram(const GlPair & pair) {
     std::unique_ptr<GlProgram> & program = m_programs[pair];
     if (program) return program.get();
     program = std::make_unique<GlProgram>();
-    program->name = GlLink(VertexPart(pair), PixelPart(pair));
-    if (!program->name) return program.get();
+    const GLuint vertex = VertexPart(pair.vertex, m_vertexProgram.Get());
+    program->name = GlLink(vertex, PixelPart(pair.pixel, m_pixelProgram.Get()));
+    if (!VERIFY(program->name)) return program.get();
     if (!(pair.vertex & PLACED)) program->vertexCount = GlslVertexConstants(m_vertexProgram->code);
     FindUniforms(program.get());
     return program.get();

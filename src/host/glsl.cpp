@@ -101,13 +101,14 @@ public:
 
 private:
     bool UsesTemp(u32 number) const {
-        return std::any_of(m_program.instructions.begin(), m_program.instructions.end(), [&](const auto & i) {
-            bool uses = i.hasTarget && i.target.file == SHADER_TEMP && i.target.number == number;
+        for (const ShaderInstruction & i : m_program.instructions) {
+            if (i.hasTarget && i.target.file == SHADER_TEMP && i.target.number == number) return true;
             for (u32 s = 0; s < i.sources; ++s) {
-                uses |= i.source[s].file == SHADER_TEMP && i.source[s].number == number;
+                const u32 rows = s == 1 ? std::max(ShaderMatrixRows(i.op), 1u) : 1;
+                if (i.source[s].file == SHADER_TEMP && number - i.source[s].number < rows) return true;
             }
-            return uses;
-        });
+        }
+        return false;
     }
 
     std::string Register(const ShaderOperand & operand) const {
@@ -287,9 +288,11 @@ void Writer::Write(const ShaderInstruction & i) {
 }
 
 std::string Definitions(const ShaderProgram & program) {
-    std::string text;
+    std::string       text;
+    std::vector<bool> defined(DEVICE_VERTEX_CONSTANTS);
     for (const ShaderInstruction & i : program.instructions) {
-        if (i.op != SHADER_DEF) continue;
+        if (i.op != SHADER_DEF || defined[i.target.number]) continue;
+        defined[i.target.number] = true;
         text += Format("const vec4 d%u = vec4(", i.target.number);
         for (u32 component = 0; component < 4; ++component) {
             // By their bits: the text must not round, and not every value has one.
@@ -310,8 +313,7 @@ u32 GlslVertexConstants(const ShaderProgram & program) {
             const ShaderOperand & source = i.source[s];
             if (source.file != SHADER_CONST) continue;
             if (source.relative) return DEVICE_VERTEX_CONSTANTS;
-            const bool matrix = i.op >= SHADER_M4X4 && i.op <= SHADER_M3X2 && s == 1;
-            count = std::max<u32>(count, source.number + (matrix ? 4 : 1));
+            count = std::max(count, source.number + (s == 1 ? std::max(ShaderMatrixRows(i.op), 1u) : 1));
         }
     }
     return std::min(count, DEVICE_VERTEX_CONSTANTS);

@@ -64,6 +64,17 @@ const ShaderOpInfo * ShaderOpFind(const char * name) {
     return nullptr;
 }
 
+u32 ShaderMatrixRows(ShaderOp op) {
+    switch (op) {
+    case SHADER_M4X4:
+    case SHADER_M3X4: return 4;
+    case SHADER_M4X3:
+    case SHADER_M3X3: return 3;
+    case SHADER_M3X2: return 2;
+    default: return 0;
+    }
+}
+
 // How many registers a program may read and write in each file.
 struct FileLimits {
     u16 read[SHADER_FILES];
@@ -216,22 +227,11 @@ private:
         }
         const bool writesAddress = i.hasTarget && !m_program->pixel && i.target.file == SHADER_ADDRESS;
         if (writesAddress ? i.op != SHADER_MOV && i.op != SHADER_MOVA : i.op == SHADER_MOVA) return false;
-        if (const u32 rows = MatrixRows(i.op)) {
+        if (const u32 rows = ShaderMatrixRows(i.op)) {
             const ShaderOperand & matrix = i.source[1];
             return matrix.number + rows <= m_limits->read[matrix.file];
         }
         return true;
-    }
-
-    static u32 MatrixRows(ShaderOp op) {
-        switch (op) {
-        case SHADER_M4X4:
-        case SHADER_M3X4: return 4;
-        case SHADER_M4X3:
-        case SHADER_M3X3: return 3;
-        case SHADER_M3X2: return 2;
-        default: return 0;
-        }
     }
 
     bool Declaration(ShaderInstruction * instruction) {

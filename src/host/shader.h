@@ -155,5 +155,6 @@ enum : u8 {
     SHADER_IN_PS2 = 4
 };
 
+u32                  ShaderMatrixRows(ShaderOp op);  // registers from the second operand on; 0: no matrix
 const ShaderOpInfo * ShaderOpGet(u32 op);
 const ShaderOpInfo * ShaderOpFind(const char * name);

@@ -132,6 +132,17 @@ TEST(Picture, ReachesTheScreen) {
     EXPECT_TRUE(sees(RED, YELLOW));
 }
 
+// The player closes the window: the device goes on until its owner is done with it.
+TEST(Picture, TheDeviceOutlivesItsWindow) {
+    Scene scene(8, 8);
+    HostWindowDestroy(scene.window);
+    scene.Quad(-0.5f, -0.5f, 7.5f, 7.5f, GREEN);
+    EXPECT_EQ(scene.Read()[0], GREEN);
+    scene->EndScene();
+    EXPECT_EQ(scene->Present(), D3D_OK);
+    scene->BeginScene();
+}
+
 TEST(Picture, ClearAndDrawsKeepToTheViewport) {
     Scene              scene(8, 8);
     const D3DVIEWPORT9 inner = {2, 1, 3, 4, 0, 1};

@@ -169,6 +169,56 @@ TEST(Programs, EqualPositionsHaveEqualDepth) {
     lit->Release();
 }
 
+// Textures flat and round, and what comes behind a pixel program all the same: alpha test and fog.
+TEST(Programs, PixelProgramsSampleAndAreFogged) {
+    Scene                   scene(2, 1);
+    IDirect3DTexture9 *     flat = scene.Texture(2, 1, {0xFF200000, 0xFF400000});
+    IDirect3DCubeTexture9 * cube = nullptr;
+    ASSERT_EQ(scene->CreateCubeTexture(1, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &cube), D3D_OK);
+    for (u32 face = 0; face < 6; ++face) {
+        D3DLOCKED_RECT locked;
+        ASSERT_EQ(cube->LockRect(face, 0, &locked, nullptr, 0), D3D_OK);
+        *static_cast<u32 *>(locked.pBits) = 0xFF000000 | face * 0x10;
+        cube->UnlockRect(face, 0);
+    }
+    IDirect3DVertexShader9 * vertex = VertexProgram(
+        scene,
+        "vs_1_1\n def c0, 0.5, 0, 0.25, 1\n dcl_position v0\n mov oPos, v0\n mad oT0.xy, v0, c0.x, c0.x\n"
+        "mov oT1, c1\n mov oFog, c0.x");
+    IDirect3DPixelShader9 * pixel = PixelProgram(
+        scene,
+        "ps_2_0\n dcl t0.xy\n dcl t1.xyz\n dcl_2d s0\n dcl_cube s1\n texld r0, t0, s0\n texld r1, t1, s1\n"
+        "add r0, r0, r1\n mov oC0, r0");
+    scene->SetTexture(0, flat);
+    scene->SetTexture(1, cube);
+    scene->SetVertexShader(vertex);
+    scene->SetPixelShader(pixel);
+    const f32 directions[6][4] = {{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}};
+    for (u32 face = 0; face < 6; ++face) {
+        scene->SetVertexShaderConstantF(1, directions[face], 1);
+        DrawTriangles(scene, WHOLE);
+        EXPECT_EQ(scene.Read(), (std::vector<u32>{0xFF200000 | face * 0x10, 0xFF400000 | face * 0x10}))
+            << face;
+    }
+    scene->SetRenderState(D3DRS_FOGENABLE, 1);
+    scene->SetRenderState(D3DRS_FOGCOLOR, 0xFF00FF00);
+    DrawTriangles(scene, WHOLE);
+    EXPECT_EQ(scene.Read()[0] & 0xFFFEFE00, 0xFF108000 & 0xFFFEFE00);
+    scene->SetRenderState(D3DRS_ALPHATESTENABLE, 1);
+    scene->SetRenderState(D3DRS_ALPHAFUNC, D3DCMP_LESS);
+    scene->SetRenderState(D3DRS_ALPHAREF, 255);
+    scene->Clear(D3DCLEAR_TARGET, 0x12345678, 1, 0);
+    DrawTriangles(scene, WHOLE);
+    EXPECT_EQ(scene.Read()[0], 0x12345678u);
+    scene->SetVertexShader(nullptr);
+    scene->SetPixelShader(nullptr);
+    for (u32 i = 0; i < 2; ++i) scene->SetTexture(i, nullptr);
+    vertex->Release();
+    pixel->Release();
+    flat->Release();
+    cube->Release();
+}
+
 TEST(Programs, TextIsRefusedWithItsLine) {
     constexpr const char * WRONG[] = {
         "vs_1_1\nmov r0",               // an operand is missing
@@ -186,6 +236,65 @@ TEST(Programs, TextIsRefusedWithItsLine) {
     EXPECT_EQ(program.uses[0].name, "grWorldViewProj");
     EXPECT_EQ(program.uses[0].first, 4u);
     EXPECT_EQ(program.uses[0].count, 4u);
+}
+
+// Random operands in random instructions: what the decoder lets through, OpenGL compiles.
+TEST(Programs, WhatIsDecodedIsDrawn) {
+    setenv("GALLIUM_DRIVER", "softpipe", 1);
+    Scene         scene(4, 4);
+    TestRandom    random;
+    constexpr u32 VERSIONS[] = {SHADER_VS_1_1, SHADER_VS_2_0, SHADER_PS_2_0};
+    for (u32 round = 0; round < 200; ++round) {
+        const u32        version = round % 3;
+        std::vector<u32> tokens = {VERSIONS[version]};
+        if (version == 2)
+            tokens.insert(tokens.end(), {SHADER_DCL | 2 << 24, SHADER_PARAMETER | 2 << 27,
+                                         ShaderRegister(SHADER_SAMPLER, 0) | 15 << 16});
+        for (u32 i = 0; i < 12;) {
+            const ShaderOpInfo * info = ShaderOpGet(random.Below(100));
+            if (!info) continue;
+            std::vector<u32> instruction = {info->op};
+            const auto       operand = [&](u32 extra) {
+                constexpr u8 FILES[] = {SHADER_TEMP,  SHADER_TEMP,    SHADER_CONST,
+                                        SHADER_INPUT, SHADER_ADDRESS, SHADER_SAMPLER,
+                                        SHADER_COLOR, SHADER_TEXOUT,  SHADER_TARGET};
+                instruction.push_back(
+                          ShaderRegister(FILES[random.Below(ArrayLength(FILES))], random.Below(4)) | extra);
+            };
+            if (info->op == SHADER_DCL) instruction.push_back(SHADER_PARAMETER | random.Below(12));
+            if (info->hasTarget) operand((1 + random.Below(15)) << 16);
+            for (u32 s = 0; s < info->sources; ++s)
+                operand(random.Below(256) << 16 | (random.OneIn(3) ? 1 << 24 : 0));
+            if (info->op == SHADER_DEF)
+                instruction.insert(instruction.end(), 4, 0x7F800000 + random.Below(2));
+            if (version) instruction[0] |= static_cast<u32>(instruction.size() - 1) << 24;
+            // Only what is right by itself goes in, else nothing would be left of most programs.
+            std::vector<u32> longer = tokens;
+            longer.insert(longer.end(), instruction.begin(), instruction.end());
+            longer.push_back(SHADER_END);
+            ShaderProgram program;
+            if (!ShaderDecode(longer.data(), static_cast<u32>(longer.size()), &program)) continue;
+            tokens.insert(tokens.end(), instruction.begin(), instruction.end());
+            ++i;
+        }
+        tokens.push_back(SHADER_END);
+        const u32 count = static_cast<u32>(tokens.size());
+        if (version == 2) {
+            IDirect3DPixelShader9 * shader = nullptr;
+            ASSERT_EQ(scene->CreatePixelShader(tokens.data(), count, &shader), D3D_OK) << "round " << round;
+            scene->SetPixelShader(shader);
+            scene.Quad(0, 0, 1, 1);
+            scene->SetPixelShader(nullptr);
+            shader->Release();
+        } else {
+            IDirect3DVertexShader9 * shader = nullptr;
+            ASSERT_EQ(scene->CreateVertexShader(tokens.data(), count, &shader), D3D_OK) << "round " << round;
+            scene->SetVertexShader(shader);
+            DrawTriangles(scene, WHOLE);
+            scene->SetVertexShader(nullptr);
+            shader->Release();
+        }
+    }
 }
 
 // Whatever passes the decoder can be written as text for OpenGL without a further check.

@@ -1,7 +1,9 @@
 #include "host/window.h"
 #include "screen.h"
+#include <SDL.h>
 #include <algorithm>
 #include <chrono>
+#include <cstring>
 #include <thread>
 
 namespace {
@@ -190,6 +192,53 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
     screen.Command("key alt+F4");
     ASSERT_TRUE(Until([&] { return !HostWindowExists(window); }));
     EXPECT_TRUE(Seen(WM_CLOSE));
+}
+
+TEST(Window, DialogsShowTheirPixels) {
+    const TestScreen screen;
+    const HWindow    window = Create(HOST_WINDOW_DIALOG, {100, 100, 140, 130});
+    ASSERT_TRUE(UntilSeen(WM_PAINT));
+    const HostRect  client = HostWindowGetClient(window);
+    const u32       width = static_cast<u32>(client.Width()), height = static_cast<u32>(client.Height());
+    std::vector<u8> pixels(width * height * 3, 0x20);
+    pixels[0] = 0xFF;  // blue comes first
+    HostWindowDraw(window, pixels.data(), width, height, width * 3);
+    EXPECT_TRUE(Until([&] {
+        const std::vector<u32> seen = screen.Read(HostWindowGetClient(window));  // the frame may move it
+        return seen.front() == 0xFF2020FF && seen.back() == 0xFF202020;
+    }));
+    HostWindowDestroy(window);
+}
+
+// An input method composes: the text is there while it grows, and its result comes as characters.
+TEST(Window, ComposedTextComesInStepsAndThenWhole) {
+    const TestScreen screen;
+    const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
+    SDL_Event event = {};
+    event.edit.type = SDL_TEXTEDITING;
+    event.edit.windowID = 1;
+    while (!SDL_GetWindowFromID(event.edit.windowID)) ++event.edit.windowID;
+    std::strcpy(event.edit.text, "\u306b\U0001F600");
+    event.edit.start = 1;
+    event.edit.length = 1;
+    SDL_PushEvent(&event);
+    ASSERT_TRUE(UntilSeen(WM_IME_COMPOSITION));
+    EXPECT_EQ(SeenCount(WM_IME_STARTCOMPOSITION), 1u);
+    HostComposition composition;
+    HostImeGetComposition(window, &composition);
+    EXPECT_EQ(std::u16string(composition.text), u"\u306b\U0001F600");
+    EXPECT_EQ(composition.targetStart, 1u);
+    EXPECT_EQ(composition.targetLength, 2u);  // a pair
+    EXPECT_EQ(composition.cursor, 3u);
+    EXPECT_EQ(SeenCount(WM_CHAR), 0u);
+
+    HostImeFinish(window, true);
+    ASSERT_TRUE(UntilSeen(WM_IME_ENDCOMPOSITION));
+    EXPECT_EQ(SeenCount(WM_CHAR), 3u);
+    HostImeGetComposition(window, &composition);
+    EXPECT_EQ(composition.length, 0u);
+    HostWindowDestroy(window);
 }
 
 }  // namespace
