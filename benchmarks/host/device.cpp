@@ -152,6 +152,68 @@ BENCH(DeviceDraws) {
         });
 }
 
+// As a scene draws: each time another texture, other vertices, another place and another colour.
+BENCH(DeviceScene) {
+    const Drawing            drawing;
+    IDirect3DDevice9 *       device = drawing.device;
+    IDirect3DTexture9 *      textures[2];
+    IDirect3DVertexBuffer9 * vertices[2];
+    GLuint                   bareTextures[2];
+    GLuint                   bareBuffers[2];
+    glGenTextures(2, bareTextures);
+    glGenBuffers(2, bareBuffers);
+    for (u32 i = 0; i < 2; ++i) {
+        device->CreateTexture(4, 4, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &textures[i]);
+        device->CreateVertexBuffer(36, 0, D3DPOOL_DEFAULT, &vertices[i]);
+        glActiveTexture(GL_TEXTURE0 + 9);
+        glBindTexture(GL_TEXTURE_2D, bareTextures[i]);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 4, 4, 0, GL_BGRA, GL_UNSIGNED_BYTE, nullptr);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
+        glBindBuffer(GL_ARRAY_BUFFER, bareBuffers[i]);
+        glBufferData(GL_ARRAY_BUFFER, 36, nullptr, GL_STATIC_DRAW);
+    }
+    f32 constants[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+    device->SetTexture(0, textures[0]);
+    drawing.Draw();
+    GLint program;
+    glGetIntegerv(GL_CURRENT_PROGRAM, &program);
+    const GLint place = glGetUniformLocation(static_cast<GLuint>(program), "c");
+    const GLint factor = glGetUniformLocation(static_cast<GLuint>(program), "fogColor");
+    BenchCompare(
+        "device_draw_scene", 1 / 1.5,
+        [&] {
+            for (u32 i = 0; i < DRAWS; ++i) {
+                constants[0][3] = static_cast<f32>(i);
+                device->SetTexture(0, textures[i & 1]);
+                device->SetStreamSource(vertices[i & 1], 0, 12);
+                device->SetVertexShaderConstantF(0, constants[0], 4);
+                device->SetRenderState(D3DRS_FOGCOLOR, i);
+                drawing.Draw();
+            }
+            glFinish();
+        },
+        [&] {
+            glActiveTexture(GL_TEXTURE0);
+            for (u32 i = 0; i < DRAWS; ++i) {
+                constants[0][3] = static_cast<f32>(i);
+                glBindTexture(GL_TEXTURE_2D, bareTextures[i & 1]);
+                glBindBuffer(GL_ARRAY_BUFFER, bareBuffers[i & 1]);
+                glVertexAttribPointer(0, 3, GL_FLOAT, GL_FALSE, 12, nullptr);
+                glUniform4fv(place, 4, constants[0]);
+                glUniform4f(factor, static_cast<f32>(i), 0, 0, 0);
+                drawing.DrawBare();
+            }
+            glFinish();
+        });
+    device->SetTexture(0, nullptr);
+    for (u32 i = 0; i < 2; ++i) {
+        textures[i]->Release();
+        vertices[i]->Release();
+    }
+    glDeleteTextures(2, bareTextures);
+    glDeleteBuffers(2, bareBuffers);
+}
+
 BENCH(DeviceTextures) {
     constexpr u32       EDGE = 512;
     const Drawing       drawing;

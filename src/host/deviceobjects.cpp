@@ -181,12 +181,16 @@ HRESULT DeviceBuffer::LockBytes(u32 offset, u32 bytes, void ** result, u32 flags
     if (flags & D3DLOCK_READONLY) return D3D_OK;
     if (flags & D3DLOCK_DISCARD) {
         discarded = true;
-        dirtyBegin = offset;
-        dirtyEnd = end;
+        dirty.clear();
     }
     if (!(flags & (D3DLOCK_DISCARD | D3DLOCK_NOOVERWRITE))) overwritten = true;
-    dirtyBegin = std::min(dirtyBegin, offset);
-    dirtyEnd = std::max(dirtyEnd, end);
+    // Ranges are joined only where they meet: what lies between may be in use by a draw.
+    const bool meets = !dirty.empty() && offset <= dirty.back().end && end >= dirty.back().begin;
+    if (meets) {
+        dirty.back() = {std::min(dirty.back().begin, offset), std::max(dirty.back().end, end)};
+    } else {
+        dirty.push_back({offset, end});
+    }
     ++version;
     return D3D_OK;
 }

@@ -202,21 +202,25 @@ public:
 
 DeviceTexture * DeviceTextureOf(IDirect3DBaseTexture9 * texture);
 
+struct DeviceRange {  // of bytes
+    u32 begin;
+    u32 end;
+};
+
 class DeviceBuffer : public DeviceObject {
 public:
     DeviceBuffer(DeviceOwner * owner, D3DPOOL pool, u32 bytes, u32 bufferUsage)
-        : DeviceObject(owner, DeviceKind::Buffer, pool), data(bytes), usage(bufferUsage), dirtyEnd(bytes) {}
+        : DeviceObject(owner, DeviceKind::Buffer, pool), data(bytes), usage(bufferUsage), dirty{{0, bytes}} {}
 
     HRESULT LockBytes(u32 offset, u32 bytes, void ** result, u32 flags);
     HRESULT UnlockBytes();
 
-    std::vector<u8> data;
-    const u32       usage;
-    u32             dirtyBegin = 0;  // what the device has not taken yet
-    u32             dirtyEnd;
-    bool            discarded = false;   // no draw needs what was there
-    bool            overwritten = true;  // the changed bytes may be in use by draws
-    u32             version = 0;
+    std::vector<u8>          data;
+    const u32                usage;
+    std::vector<DeviceRange> dirty;               // what the device has not taken yet
+    bool                     discarded = false;   // no draw needs what was there
+    bool                     overwritten = true;  // the changed bytes may be in use by draws
+    u32                      version = 0;
 
 private:
     u32 m_locks = 0;

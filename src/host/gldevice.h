@@ -21,6 +21,7 @@
 #include <epoxy/gl.h>
 #include <memory>
 #include <string>
+#include <type_traits>
 #include <unordered_map>
 
 struct SDL_Window;
@@ -77,17 +78,26 @@ struct GlProgram {
     u32    vertexCount = 0;  // registers that it reads
     u32    vertexSeen = 0;   // the device's numbers for the values that it has
     u32    pixelSeen = 0;
-    u32    statesSeen = 0;
+    u32    stagesSeen = 0;
+    u32    factorSeen = 0;
+    u32    fogSeen = 0;
+    u32    referenceSeen = 0;
     u32    viewSeen = 0;
 };
 
 struct GlPair {           // the key of linked programs
     u64          vertex;  // the vertex program's number, or a way of placing
     GlslPixelKey pixel;
-    bool operator==(const GlPair & other) const { return !__builtin_memcmp(this, &other, sizeof *this); }
+    bool         operator==(const GlPair &) const = default;
 };
-struct GlPairHash {
-    usize operator()(const GlPair & pair) const;
+
+struct GlHash {  // of keys without gaps
+    template <class Key>
+    usize operator()(const Key & key) const {
+        static_assert(std::has_unique_object_representations_v<Key> && sizeof key % sizeof(u64) == 0);
+        return Words(reinterpret_cast<const u8 *>(&key), sizeof key / sizeof(u64));
+    }
+    static usize Words(const u8 * words, usize count);
 };
 
 struct GlBlend {
@@ -179,24 +189,27 @@ private:
         bool      blend, depthTest, depthWrite, stencil, cull, dither, multisample, wireframe;
         GlBlend   blendFactors;
         GlStencil stencilTest;
-        u32       depthFunc, colorMask, cullMode, stencilWriteMask, stencilPass;
+        u32       depthFunc, colorMask, cullMode, stencilWriteMask, stencilPass, depthBias;
         GLuint    textures[2][DEVICE_SAMPLERS];  // flat, cube
         GLuint    samplers[DEVICE_SAMPLERS];
         u32       attributes;  // bits of those that are on
     };
     Applied m_applied = {};
 
-    std::unordered_map<u64, GLuint>                                    m_samplers;
-    std::unordered_map<GlPair, std::unique_ptr<GlProgram>, GlPairHash> m_programs;
-    std::unordered_map<u64, GLuint>                                    m_vertexParts;
-    std::unordered_map<GlPair, GLuint, GlPairHash>                     m_pixelParts;  // vertex is 0
-    GlProgram *                                                        m_program = nullptr;
-    u32                                                                m_cubes = 0;  // bits of samplers
-    u32                                                                m_vertexSerial = 1;
-    u32                                                                m_pixelSerial = 1;
-    u32                                                                m_statesSerial = 1;
-    u32                                                                m_viewSerial = 1;
+    // Made on first use and kept.
+    std::unordered_map<GlPair, std::unique_ptr<GlProgram>, GlHash> m_programs;
+    std::unordered_map<u64, GLuint>                                m_vertexParts;
+    std::unordered_map<GlslPixelKey, GLuint, GlHash>               m_pixelParts;
+    std::unordered_map<u64, GLuint>                                m_samplers;
+
+    GlProgram * m_program = nullptr;
+    u32         m_cubes = 0;         // bits of samplers
+    u32         m_vertexSerial = 1;  // numbers of the present values, for the programs' uniforms
+    u32         m_pixelSerial = 1;
+    u32         m_stagesSerial = 1;
+    u32         m_viewSerial = 1;
+    u32         m_editsSeen = 0;
+
     GLuint m_stream = 0;  // vertices that lie with the caller
     u32    m_streamAt = 0;
-    u32    m_editsSeen = 0;
 };

@@ -78,15 +78,14 @@ void GlDevice::ApplyRenderStates() {
         if (Differs(&now.stencilTest, stencil)) {
             glStencilFunc(stencil.function, static_cast<GLint>(stencil.reference), stencil.mask);
         }
-        if (Differs(&now.stencilPass, StencilOf(state[D3DRS_STENCILPASS])))
-            glStencilOp(GL_KEEP, GL_KEEP, now.stencilPass);
-        if (Differs(&now.stencilWriteMask, state[D3DRS_STENCILWRITEMASK] & 0xFF))
-            glStencilMask(now.stencilWriteMask);
+        const GLenum pass = StencilOf(state[D3DRS_STENCILPASS]);
+        if (Differs(&now.stencilPass, pass)) glStencilOp(GL_KEEP, GL_KEEP, pass);
+        const u32 written = state[D3DRS_STENCILWRITEMASK] & 0xFF;
+        if (Differs(&now.stencilWriteMask, written)) glStencilMask(written);
     }
     SetCapability(GL_DITHER, state[D3DRS_DITHERENABLE], &now.dither);
     SetCapability(GL_MULTISAMPLE, state[D3DRS_MULTISAMPLEANTIALIAS], &now.multisample);
-    ++m_statesSerial;
-    ++m_viewSerial;  // the depth bias
+    if (Differs(&now.depthBias, state[D3DRS_DEPTHBIAS])) ++m_viewSerial;
 }
 
 void GlDevice::ApplyTarget() {
@@ -214,21 +213,42 @@ void GlDevice::ApplyConstants() {
     if (program.pixelConstants >= 0 && Differs(&program.pixelSeen, m_pixelSerial)) {
         glUniform4fv(program.pixelConstants, DEVICE_PIXEL_CONSTANTS, m_state.pixelConstants[0]);
     }
-    if (!Differs(&program.statesSeen, m_statesSerial)) return;
-    f32 color[4];
-    Unpack(m_state.render[D3DRS_TEXTUREFACTOR], color);
-    glUniform4fv(program.factor, 1, color);
-    Unpack(m_state.render[D3DRS_FOGCOLOR], color);
-    glUniform4fv(program.fogColor, 1, color);
-    glUniform1i(program.alphaReference, static_cast<GLint>(m_state.render[D3DRS_ALPHAREF] & 0xFF));
-    if (program.bump < 0) return;
+    f32         color[4];
+    const u32 * state = m_state.render;
+    if (program.factor >= 0 && Differs(&program.factorSeen, state[D3DRS_TEXTUREFACTOR])) {
+        Unpack(program.factorSeen, color);
+        glUniform4fv(program.factor, 1, color);
+    }
+    if (program.fogColor >= 0 && Differs(&program.fogSeen, state[D3DRS_FOGCOLOR])) {
+        Unpack(program.fogSeen, color);
+        glUniform4fv(program.fogColor, 1, color);
+    }
+    if (program.alphaReference >= 0 && Differs(&program.referenceSeen, state[D3DRS_ALPHAREF] & 0xFF)) {
+        glUniform1i(program.alphaReference, static_cast<GLint>(program.referenceSeen));
+    }
+    if (program.bump < 0 || !Differs(&program.stagesSeen, m_stagesSerial)) return;
     f32 bump[DEVICE_STAGES][4];
-    for (u32 i = 0; i < DEVICE_STAGES; ++i)
+    for (u32 i = 0; i < DEVICE_STAGES; ++i) {
         std::memcpy(bump[i], &m_state.stage[i][D3DTSS_BUMPENVMAT00], sizeof bump[i]);
+    }
     glUniform4fv(program.bump, DEVICE_STAGES, bump[0]);
 }
 
 // Vertices.
+
+static void FillRange(GLenum target, const u8 * data, const DeviceRange & range, bool unused) {
+    const GLintptr   begin = range.begin;
+    const GLsizeiptr bytes = static_cast<GLsizeiptr>(range.end) - begin;
+    constexpr u32    WITHOUT_WAITING =
+        GL_MAP_WRITE_BIT | GL_MAP_UNSYNCHRONIZED_BIT | GL_MAP_INVALIDATE_RANGE_BIT;
+    void * memory = unused ? glMapBufferRange(target, begin, bytes, WITHOUT_WAITING) : nullptr;
+    if (memory) {
+        std::memcpy(memory, data + begin, static_cast<usize>(bytes));
+        glUnmapBuffer(target);
+    } else {
+        glBufferSubData(target, begin, bytes, data + begin);
+    }
+}
 
 // Takes over what the processor has written. No draw that is under way is waited for.
 void GlDevice::Flush(DeviceBuffer & buffer, GLenum target) {
@@ -238,22 +258,9 @@ void GlDevice::Flush(DeviceBuffer & buffer, GLenum target) {
     if (isNew) glGenBuffers(1, &buffer.native[0]);
     glBindBuffer(target, buffer.native[0]);
     if (isNew || buffer.discarded) glBufferData(target, size, nullptr, usage);
-    const GLintptr   begin = buffer.dirtyBegin;
-    const GLsizeiptr bytes = static_cast<GLsizeiptr>(buffer.dirtyEnd) - begin;
-    const bool       unused = isNew || buffer.discarded || !buffer.overwritten;
-    void *           memory = nullptr;
-    if (unused && bytes > 0) {
-        memory = glMapBufferRange(target, begin, bytes,
-                                  GL_MAP_WRITE_BIT | GL_MAP_UNSYNCHRONIZED_BIT | GL_MAP_INVALIDATE_RANGE_BIT);
-    }
-    if (memory) {
-        std::memcpy(memory, buffer.data.data() + begin, static_cast<usize>(bytes));
-        glUnmapBuffer(target);
-    } else if (bytes > 0) {
-        glBufferSubData(target, begin, bytes, buffer.data.data() + begin);
-    }
-    buffer.dirtyBegin = ~0u;
-    buffer.dirtyEnd = 0;
+    const bool unused = isNew || buffer.discarded || !buffer.overwritten;
+    for (const DeviceRange & range : buffer.dirty) FillRange(target, buffer.data.data(), range, unused);
+    buffer.dirty.clear();
     buffer.discarded = buffer.overwritten = false;
 }
 
@@ -357,12 +364,12 @@ void GlDevice::Apply(const DeviceDraw & draw) {
     // Some steps lead to others, always to later ones.
     if (m_changed & DEVICE_CHANGED_TARGET) ApplyTarget();
     if (m_changed & DEVICE_CHANGED_RENDER) ApplyRenderStates();
-    if (m_changed & DEVICE_CHANGED_STAGES) ++m_statesSerial;
+    if (m_changed & DEVICE_CHANGED_STAGES) ++m_stagesSerial;
     if (m_changed & DEVICE_CHANGED_TEXTURES) ApplyTextures();
     if (m_changed & DEVICE_CHANGED_SAMPLERS) ApplySamplers();
-    constexpr u32 PROGRAM =
-        DEVICE_CHANGED_RENDER | DEVICE_CHANGED_STAGES | DEVICE_CHANGED_PROGRAMS | DEVICE_CHANGED_GEOMETRY;
-    if (m_changed & PROGRAM) ApplyProgram();
+    // The vertices' format matters only where no program reads them.
+    constexpr u32 PROGRAM = DEVICE_CHANGED_RENDER | DEVICE_CHANGED_STAGES | DEVICE_CHANGED_PROGRAMS;
+    if (m_changed & (m_vertexProgram ? PROGRAM : PROGRAM | DEVICE_CHANGED_GEOMETRY)) ApplyProgram();
     if (m_changed & DEVICE_CHANGED_VIEWPORT) ApplyViewport();
     if (m_changed & DEVICE_CHANGED_VERTEX_CONSTANTS) ++m_vertexSerial;
     if (m_changed & DEVICE_CHANGED_PIXEL_CONSTANTS) ++m_pixelSerial;
@@ -375,11 +382,11 @@ HRESULT GlDevice::DoDraw(const DeviceDraw & draw) {
     if (!m_state.viewport.Width || !m_state.viewport.Height) return D3D_OK;
     if (draw.user) m_changed |= DEVICE_CHANGED_GEOMETRY;
     if (Differs(&m_editsSeen, Edits())) m_changed |= DEVICE_CHANGED_TEXTURES;
-    if (m_vertices && m_vertices->dirtyEnd) {
+    if (m_vertices && !m_vertices->dirty.empty()) {
         if (!m_vertices->native[0]) m_changed |= DEVICE_CHANGED_GEOMETRY;
         Flush(*m_vertices.Get(), GL_ARRAY_BUFFER);
     }
-    if (draw.indexed && m_indices->dirtyEnd) Flush(*m_indices.Get(), GL_ELEMENT_ARRAY_BUFFER);
+    if (draw.indexed && !m_indices->dirty.empty()) Flush(*m_indices.Get(), GL_ELEMENT_ARRAY_BUFFER);
     if (m_changed) Apply(draw);
     if (!m_program->name) return D3DERR_INVALIDCALL;
     const GLenum  primitive = PrimitiveOf(draw.type);

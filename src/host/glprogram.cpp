@@ -9,12 +9,11 @@ constexpr u64 PLACED = u64{1} << 63;
 constexpr u64 PLACED_SCREEN = 1;
 constexpr u64 PLACED_COLOR = 2;
 
-usize GlPairHash::operator()(const GlPair & pair) const {
-    static_assert(sizeof pair % sizeof(u64) == 0);
-    u64 words[sizeof pair / sizeof(u64)];
-    std::memcpy(words, &pair, sizeof pair);
+usize GlHash::Words(const u8 * words, usize count) {
     u64 hash = 0;
-    for (u64 word : words) {
+    for (usize i = 0; i < count; ++i) {
+        u64 word;
+        std::memcpy(&word, words + i * sizeof word, sizeof word);
         hash = (hash ^ word) * 0x9E3779B97F4A7C15u;
         hash ^= hash >> 32;
     }
@@ -56,7 +55,7 @@ GLuint GlDevice::VertexPart(u64 number, const DeviceVertexProgram * program) {
 }
 
 GLuint GlDevice::PixelPart(const GlslPixelKey & key, const DevicePixelProgram * program) {
-    const auto [found, isNew] = m_pixelParts.try_emplace({0, key}, 0);
+    const auto [found, isNew] = m_pixelParts.try_emplace(key, 0);
     if (!isNew) return found->second;
     return found->second = GlCompile(GL_FRAGMENT_SHADER, GlslPixel(key, program ? &program->code : nullptr));
 }
@@ -115,7 +114,7 @@ void GlDevice::ForgetProgram(u64 number) {
         m_vertexParts.erase(found);
     }
     std::erase_if(m_pixelParts, [number](const auto & part) {
-        if (part.first.pixel.program != number) return false;
+        if (part.first.program != number) return false;
         glDeleteShader(part.second);
         return true;
     });
@@ -142,5 +141,4 @@ void GlDevice::ApplyProgram() {
     if (program == m_program) return;
     m_program = program;
     glUseProgram(program->name);
-    m_changed |= DEVICE_CHANGED_VERTEX_CONSTANTS | DEVICE_CHANGED_PIXEL_CONSTANTS | DEVICE_CHANGED_VIEWPORT;
 }

@@ -35,14 +35,16 @@ struct GlslStage {  // one texture stage; all 0 behind the last
     u8   alphaArg2;
     bool projected;
     bool cube;
+    bool operator==(const GlslStage &) const = default;
 };
 
-struct GlslPixelKey {     // everything that decides on the pixel part's text; compared as bytes
+struct GlslPixelKey {     // everything that decides on the pixel part's text
     u64       program;    // the pixel program's number; 0: the stages
     u8        alphaFunc;  // D3DCMP_...
     bool      fog;
     u8        unused[6];
     GlslStage stages[DEVICE_STAGES];
+    bool      operator==(const GlslPixelKey &) const = default;
 };
 
 // Fills the stages' part of the key from the device's states. Cubes: bits of samplers.
