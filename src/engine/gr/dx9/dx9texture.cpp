@@ -441,8 +441,11 @@ void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect) 
         g_ddi.textureBltRect(id, bits, texture->format, {area.x0, area.y0}, {texture->width, texture->height},
                              pitches, area, locked);
     for (u32 level = 0; level < locked; level++) DxReport(Flat(texture)->UnlockRect(level));
-    const HostRect dirty = {static_cast<i32>(area.x0), static_cast<i32>(area.y0), static_cast<i32>(area.x1),
-                            static_cast<i32>(area.y1)};
+    const u32      block = 4;  // compressed formats know whole blocks alone
+    const HostRect dirty = {
+        static_cast<i32>(area.x0 & ~(block - 1)), static_cast<i32>(area.y0 & ~(block - 1)),
+        static_cast<i32>(std::min((area.x1 + block - 1) & ~(block - 1), texture->width)),
+        static_cast<i32>(std::min((area.y1 + block - 1) & ~(block - 1), texture->height))};
     DxReport(Flat(texture)->AddDirtyRect(&dirty));
 }
 

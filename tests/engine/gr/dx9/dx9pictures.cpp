@@ -298,3 +298,36 @@ TEST_F(Dx9Pictures, MeasurementsLieOverThePicture) {
     for (const u32 pixel : picture.pixels) yellow += (pixel & 0xFFFFFF) == 0xFFFF00;
     EXPECT_GT(yellow, 150u);
 }
+
+// The real device is reset by every change of the window; textures and pictures come through.
+TEST_F(Dx9Pictures, ResetsKeepThePicture) {
+    HWindow window = nullptr;
+    commands.Add<DdiCmdGetWindow>()->window = &window;
+    core.Execute(&commands);
+    const u32 art = core.AddTexture({64, 64}, GR_FORMAT_ARGB8888),
+              target = core.AddTexture({32, 32}, GR_FORMAT_ARGB8888, 1, DDI_TEXTURE_RENDER_TARGET);
+    core.textures[art].pixel = [](u32 x, u32 y, u32) { return FourCorners(x, y, 32); };
+    const u32 plain = core.AddShader({FakePlainPass()}), quad = core.AddQuad(-1, -1, 1, 1, 0.5f);
+    for (u32 round = 0; round < 6 && !HasFailure(); round++) {
+        if (round == 2 || round == 4)
+            HostMessageSend(window, WM_SYSCHAR, VK_RETURN, KEY_ALT_HELD);  // full screen and back
+        for (u32 i = 0; i < GR_MODES; i++)
+            core.metrics[{i, GR_METRIC_CX}] = 200 + round * 50,
+                             core.metrics[{i, GR_METRIC_CY}] = 300 - round * 20;
+        commands.Add<DdiCmdApplyParameters>()->dirty = DDI_DIRTY_DIMS;
+        for (const u32 texture : {art, target}) {
+            SetTarget(texture == art ? target : DDI_INVALID_ID);
+            commands.Add<DdiCmdClear>()->flags = DDI_CLEAR_COLOR | (texture == target ? DDI_CLEAR_DEPTH : 0);
+            FakeBatch batch(&commands);
+            batch.Collage(core.AddCollage({texture}));
+            batch.Shader(plain, GR_SHADER_CULL_NONE);
+            batch.Draw(quad);
+            batch.Finish();
+        }
+        const Picture picture = Capture("dx9_after_reset");
+        EXPECT_EQ(picture.dims, (Coord2u{200 + round * 50, 300 - round * 20}));
+        ExpectFourCorners(picture);
+        commands.Add<DdiCmdEndFrame>();
+        EXPECT_EQ(core.Execute(&commands), DDI_OK);
+    }
+}
