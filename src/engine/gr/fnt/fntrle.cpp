@@ -1,0 +1,213 @@
+#include "engine/gr/fnt/fntrle.h"
+#include <bit>
+
+static constexpr u32 UNIT_MAX = 15;
+static constexpr u8  s_greys[UNIT_MAX + 1] = {0x00, 0x66, 0x79, 0x8D, 0x97, 0xA5, 0xAF, 0xBD,
+                                             0xC6, 0xCE, 0xD6, 0xDE, 0xE7, 0xEF, 0xF7, 0xFF};
+
+static bool IsRun(u32 unit) { return unit == 0 || unit == UNIT_MAX; }
+
+// --- Checking ---------------------------------------------------------------------------------------
+
+namespace {
+
+class UnitReader {  // gives 0 from the end on, and remembers that it did
+public:
+    UnitReader(const u8 * data, u32 bytes, u32 offset)
+        : m_data(data), m_end(u64{bytes} * 2), m_at(u64{offset} * 2) {}
+
+    u32 Unit() {
+        const u64 at = m_at++;
+        return at < m_end ? m_data[at / 2] >> (at % 2 * 4) & UNIT_MAX : 0;
+    }
+    u32 SmallNumber() {
+        const u32 low = Unit();
+        return low < 8 ? low : (low & 7) + 8 * Unit();
+    }
+    u64 RunLength() {
+        u64 length = 1;
+        u32 unit;
+        do length += unit = Unit();
+        while (unit == UNIT_MAX);
+        return length;
+    }
+    u64  At() const { return m_at; }
+    bool IsPastEnd() const { return m_at > m_end; }
+
+private:
+    const u8 * m_data;
+    u64        m_end;
+    u64        m_at;
+};
+
+}  // namespace
+
+u32 FntRleParse(const u8 * data, u32 bytes, u32 offset, FntGlyph * glyph) {
+    UnitReader units(data, bytes, offset);
+    glyph->top = static_cast<u8>(units.SmallNumber());
+    glyph->width = static_cast<u8>(units.SmallNumber() + 1);
+    glyph->height = static_cast<u8>(units.SmallNumber() + 1);
+    glyph->type = static_cast<u8>(units.Unit());
+    if (glyph->type != FNT_RLE_GREY && !IsRun(glyph->type)) return 0;
+    if (units.At() > ~0u) return 0;
+    glyph->pixels = static_cast<u32>(units.At());
+    u32 remaining = u32{glyph->width} * glyph->height;
+    while (remaining && !units.IsPastEnd()) {
+        const u64 length = glyph->type == FNT_RLE_GREY && !IsRun(units.Unit()) ? 1 : units.RunLength();
+        if (length > remaining) return 0;
+        remaining -= static_cast<u32>(length);
+    }
+    return units.IsPastEnd() ? 0 : static_cast<u32>((units.At() + 1) / 2);
+}
+
+// --- Decoding ---------------------------------------------------------------------------------------
+
+namespace {
+
+// What the next two units of a grey glyph mean. The pixels are written as a whole; how many of them count
+// tells where the next ones go.
+struct GreyStep {
+    u8 pixels[16];
+    u8 pixelCount;
+    u8 bits;  // used up; 0: a run that goes on in further units
+};
+
+struct GreySteps {
+    GreyStep steps[256] = {};
+
+    constexpr GreySteps() {
+        for (u32 i = 0; i < 256; ++i) {
+            const u32  first = i & UNIT_MAX, second = i >> 4;
+            const bool run = first == 0 || first == UNIT_MAX;
+            const bool pair = !run && second != 0 && second != UNIT_MAX;
+            GreyStep & step = steps[i];
+            for (u8 & pixel : step.pixels) pixel = s_greys[first];
+            if (pair) step.pixels[1] = s_greys[second];
+            step.pixelCount = static_cast<u8>(run ? second + 1 : pair ? 2 : 1);
+            step.bits = run && second == UNIT_MAX ? 0 : run || pair ? 8 : 4;
+        }
+    }
+};
+constexpr GreySteps s_greySteps;
+
+class UnitWindow {  // the next units in a word
+public:
+    UnitWindow(const u8 * data, u32 unit) : m_data(data), m_at(unit) {}
+
+    u64 Load() const {  // 15 units at least
+        u64 word;
+        __builtin_memcpy(&word, m_data + m_at / 2, sizeof(word));
+        return word >> (m_at % 2 * 4);
+    }
+    void Skip(u32 units) { m_at += units; }
+    u32  RunLength() {
+        u32 length = 1, unit;
+        do {
+            unit = m_data[m_at / 2] >> (m_at % 2 * 4) & UNIT_MAX;
+            length += unit;
+            ++m_at;
+        } while (unit == UNIT_MAX);
+        return length;
+    }
+
+private:
+    const u8 * m_data;
+    u64        m_at;
+};
+
+}  // namespace
+
+static void DecodeGrey(UnitWindow units, u8 * pixels, const u8 * end) {
+    while (pixels < end) {
+        u64 word = units.Load();
+        u32 used = 0;
+        // Six steps take 12 units at most, and the word has more.
+        for (u32 i = 0; i < 6 && pixels < end; ++i) {
+            const GreyStep & step = s_greySteps.steps[word & 0xFF];
+            if (!step.bits) [[unlikely]] {
+                units.Skip(used / 4 + 1);
+                const u32 length = units.RunLength();
+                MemSet(pixels, step.pixels[0], length);
+                pixels += length;
+                used = 0;
+                break;
+            }
+            __builtin_memcpy(pixels, step.pixels, sizeof(step.pixels));
+            pixels += step.pixelCount;
+            word >>= step.bits;
+            used += step.bits;
+        }
+        units.Skip(used / 4);
+    }
+}
+
+void FntRleDecode(const u8 * data, const FntGlyph & glyph, u8 * pixels) {
+    const u8 * end = pixels + u32{glyph.width} * glyph.height;
+    UnitWindow units(data, glyph.pixels);
+    if (glyph.type == FNT_RLE_GREY) return DecodeGrey(units, pixels, end);
+    for (u8 value = s_greys[glyph.type]; pixels < end; value = static_cast<u8>(~value)) {
+        const u32 length = units.RunLength();
+        MemSet(pixels, value, length);
+        pixels += length;
+    }
+}
+
+// --- Encoding ---------------------------------------------------------------------------------------
+
+namespace {
+
+class UnitWriter {
+public:
+    explicit UnitWriter(TArray<u8> * data) : m_data(data) {}
+
+    void Unit(u32 unit) {
+        if (m_isHalf)
+            m_data->Top() |= static_cast<u8>(unit << 4);
+        else
+            m_data->Add(static_cast<u8>(unit));
+        m_isHalf = !m_isHalf;
+    }
+    void SmallNumber(u32 value) {
+        ASSERT(value < FNT_GLYPH_MAX_SIDE);
+        Unit(value < 8 ? value : 8 | (value & 7));
+        if (value >= 8) Unit(value / 8);
+    }
+    void RunLength(u32 length) {
+        u32 rest = length - 1;
+        for (; rest >= UNIT_MAX; rest -= UNIT_MAX) Unit(UNIT_MAX);
+        Unit(rest);
+    }
+
+private:
+    TArray<u8> * m_data;
+    bool         m_isHalf = false;
+};
+
+}  // namespace
+
+static u32 NearestGrey(u32 value) {
+    u32 best = 0;
+    for (u32 i = 1; i <= UNIT_MAX; ++i) {
+        const auto distance = [=](u32 unit) { return std::max<u32>(s_greys[unit], value) - std::min<u32>(s_greys[unit], value); };
+        if (distance(i) < distance(best)) best = i;
+    }
+    return best;
+}
+
+void FntRleEncode(u32 top, u32 width, u32 height, const u8 * pixels, TArray<u8> * data) {
+    TArray<u8> units;
+    for (u32 i = 0; i < width * height; ++i) units.Add(static_cast<u8>(NearestGrey(pixels[i])));
+    const bool isGrey = !std::all_of(units.begin(), units.end(), IsRun);
+
+    UnitWriter writer(data);
+    writer.SmallNumber(top);
+    writer.SmallNumber(width - 1);
+    writer.SmallNumber(height - 1);
+    writer.Unit(isGrey ? u32{FNT_RLE_GREY} : units[0]);
+    for (const u8 * unit = units.begin(); unit < units.end();) {
+        const u8 * next = IsRun(*unit) ? std::find_if(unit, static_cast<const u8 *>(units.end()), [=](u8 other) { return other != *unit; }) : unit + 1;
+        if (isGrey) writer.Unit(*unit);
+        if (IsRun(*unit)) writer.RunLength(static_cast<u32>(next - unit));
+        unit = next;
+    }
+}
