@@ -3,7 +3,7 @@
 
 static constexpr u32 UNIT_MAX = 15;
 static constexpr u8  s_greys[UNIT_MAX + 1] = {0x00, 0x66, 0x79, 0x8D, 0x97, 0xA5, 0xAF, 0xBD,
-                                             0xC6, 0xCE, 0xD6, 0xDE, 0xE7, 0xEF, 0xF7, 0xFF};
+                                              0xC6, 0xCE, 0xD6, 0xDE, 0xE7, 0xEF, 0xF7, 0xFF};
 
 static bool IsRun(u32 unit) { return unit == 0 || unit == UNIT_MAX; }
 
@@ -42,18 +42,18 @@ private:
 
 }  // namespace
 
-u32 FntRleParse(const u8 * data, u32 bytes, u32 offset, FntGlyph * glyph) {
+u32 FontRleParse(const u8 * data, u32 bytes, u32 offset, FontGlyph * glyph) {
     UnitReader units(data, bytes, offset);
     glyph->top = static_cast<u8>(units.SmallNumber());
     glyph->width = static_cast<u8>(units.SmallNumber() + 1);
     glyph->height = static_cast<u8>(units.SmallNumber() + 1);
     glyph->type = static_cast<u8>(units.Unit());
-    if (glyph->type != FNT_RLE_GREY && !IsRun(glyph->type)) return 0;
+    if (glyph->type != FONT_RLE_GREY && !IsRun(glyph->type)) return 0;
     if (units.At() > ~0u) return 0;
     glyph->pixels = static_cast<u32>(units.At());
     u32 remaining = u32{glyph->width} * glyph->height;
     while (remaining && !units.IsPastEnd()) {
-        const u64 length = glyph->type == FNT_RLE_GREY && !IsRun(units.Unit()) ? 1 : units.RunLength();
+        const u64 length = glyph->type == FONT_RLE_GREY && !IsRun(units.Unit()) ? 1 : units.RunLength();
         if (length > remaining) return 0;
         remaining -= static_cast<u32>(length);
     }
@@ -101,13 +101,13 @@ public:
     }
     void Skip(u32 units) { m_at += units; }
     u32  RunLength() {
-        u32 length = 1, unit;
-        do {
-            unit = m_data[m_at / 2] >> (m_at % 2 * 4) & UNIT_MAX;
-            length += unit;
-            ++m_at;
+         u32 length = 1, unit;
+         do {
+             unit = m_data[m_at / 2] >> (m_at % 2 * 4) & UNIT_MAX;
+             length += unit;
+             ++m_at;
         } while (unit == UNIT_MAX);
-        return length;
+         return length;
     }
 
 private:
@@ -141,10 +141,10 @@ static void DecodeGrey(UnitWindow units, u8 * pixels, const u8 * end) {
     }
 }
 
-void FntRleDecode(const u8 * data, const FntGlyph & glyph, u8 * pixels) {
+void FontRleDecode(const u8 * data, const FontGlyph & glyph, u8 * pixels) {
     const u8 * end = pixels + u32{glyph.width} * glyph.height;
     UnitWindow units(data, glyph.pixels);
-    if (glyph.type == FNT_RLE_GREY) return DecodeGrey(units, pixels, end);
+    if (glyph.type == FONT_RLE_GREY) return DecodeGrey(units, pixels, end);
     for (u8 value = s_greys[glyph.type]; pixels < end; value = static_cast<u8>(~value)) {
         const u32 length = units.RunLength();
         MemSet(pixels, value, length);
@@ -168,7 +168,7 @@ public:
         m_isHalf = !m_isHalf;
     }
     void SmallNumber(u32 value) {
-        ASSERT(value < FNT_GLYPH_MAX_SIDE);
+        ASSERT(value < FONT_GLYPH_MAX_SIDE);
         Unit(value < 8 ? value : 8 | (value & 7));
         if (value >= 8) Unit(value / 8);
     }
@@ -188,13 +188,15 @@ private:
 static u32 NearestGrey(u32 value) {
     u32 best = 0;
     for (u32 i = 1; i <= UNIT_MAX; ++i) {
-        const auto distance = [=](u32 unit) { return std::max<u32>(s_greys[unit], value) - std::min<u32>(s_greys[unit], value); };
+        const auto distance = [=](u32 unit) {
+            return std::max<u32>(s_greys[unit], value) - std::min<u32>(s_greys[unit], value);
+        };
         if (distance(i) < distance(best)) best = i;
     }
     return best;
 }
 
-void FntRleEncode(u32 top, u32 width, u32 height, const u8 * pixels, TArray<u8> * data) {
+void FontRleEncode(u32 top, u32 width, u32 height, const u8 * pixels, TArray<u8> * data) {
     TArray<u8> units;
     for (u32 i = 0; i < width * height; ++i) units.Add(static_cast<u8>(NearestGrey(pixels[i])));
     const bool isGrey = !std::all_of(units.begin(), units.end(), IsRun);
@@ -203,9 +205,11 @@ void FntRleEncode(u32 top, u32 width, u32 height, const u8 * pixels, TArray<u8> 
     writer.SmallNumber(top);
     writer.SmallNumber(width - 1);
     writer.SmallNumber(height - 1);
-    writer.Unit(isGrey ? u32{FNT_RLE_GREY} : units[0]);
+    writer.Unit(isGrey ? u32{FONT_RLE_GREY} : units[0]);
     for (const u8 * unit = units.begin(); unit < units.end();) {
-        const u8 * next = IsRun(*unit) ? std::find_if(unit, static_cast<const u8 *>(units.end()), [=](u8 other) { return other != *unit; }) : unit + 1;
+        const u8 * next = IsRun(*unit) ? std::find_if(unit, static_cast<const u8 *>(units.end()),
+                                                      [=](u8 other) { return other != *unit; })
+                                       : unit + 1;
         if (isGrey) writer.Unit(*unit);
         if (IsRun(*unit)) writer.RunLength(static_cast<u32>(next - unit));
         unit = next;

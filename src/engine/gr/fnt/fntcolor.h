@@ -1,0 +1,30 @@
+// fntcolor.h - ramps: what pixel each grey of a glyph becomes in a colour.
+//
+// A font has four thresholds. Up to the first, a grey is transparent; it gains opacity up to the second, and is
+// a little darker than the text there; it has the text's colour at the third, and is lighter at the fourth. So
+// a glyph may bring its own shading.
+//
+// Effects lay the text over black. For them a ramp has sixteen more levels, each with the greys over a black of
+// another strength. Whoever converts glyphs only looks pixels up.
+//
+// Ramps are kept while they are used. Interactive thread only.
+#pragma once
+#include "host/types.h"
+
+struct FontThresholds {
+    u8   value[4];
+    bool operator==(const FontThresholds &) const = default;
+};
+
+constexpr u32 FONT_RAMP_GREYS = 256;
+constexpr u32 FONT_RAMP_NORMAL = 0;           // the text alone, by grey
+constexpr u32 FONT_RAMP_BLENDED_BLACK = 256;  // over black of strength 0, 16, ... 240
+constexpr u32 FONT_RAMP_BLACKS = 16;
+constexpr u32 FONT_RAMP_ENTRIES = FONT_RAMP_GREYS * (1 + FONT_RAMP_BLACKS);
+
+// FONT_RAMP_ENTRIES pixels of the format, each in the low bits of a word; good until the frame ends.
+const u32 * FontGetRamp(u32 format, u32 color, const FontThresholds & thresholds);
+
+void FontAgeRamps();   // once a frame: drops those that nobody asked for since 6000 frames
+void FontDropRamps();  // all
+u32  FontRampCount();

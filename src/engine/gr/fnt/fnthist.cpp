@@ -1,0 +1,24 @@
+#include "engine/gr/fnt/fnthist.h"
+#include <algorithm>
+#include <numeric>
+
+void FontHistogram::Add(const u8 * pixels, u32 count) {
+    for (u32 i = 0; i < count; ++i) ++counts[pixels[i]];
+}
+
+u32 FontHistogram::Percentile(u32 percent, u32 first, u32 last) const {
+    if (!VERIFY(first <= last)) return first;
+    const u64 sum = std::accumulate(counts + first, counts + last + 1, u64{0});
+    if (!sum) return first;
+    u64 running = 0;
+    for (u32 value = first; value < last; ++value) {
+        running += counts[value];
+        if (running > percent * sum / 100) return value;
+    }
+    return last;
+}
+
+u32 FontHistogram::Mode(u32 first, u32 last) const {
+    if (!VERIFY(first <= last)) return first;
+    return static_cast<u32>(std::max_element(counts + first, counts + last + 1) - counts);
+}

@@ -1,0 +1,111 @@
+#include "engine/gr/grfontint.h"
+#include <smmintrin.h>
+
+// --- Setting ----------------------------------------------------------------------------------------
+
+static GrFontExtent Layout(GrFont * font, const char16_t * text, u32 count, i32 maxWidth, u32 flags,
+                           TArray<GrFontItem> * items) {
+    const i32    boldness = flags & GR_FONT_BOLD ? 1 : 0;
+    const i32    spacing = font->Spacing() + boldness;
+    FontCursor   cursor;
+    bool         atInk = true;     // behind a letter or a blank
+    bool         isMark = false;   // the character before was one
+    bool         hasLine = false;  // only the first accelerator gets one
+    GrFontExtent extent = {0, 0};
+    for (u32 i = 0; i < count && text[i]; ++i) {
+        if (text[i] == '_' && flags & GR_FONT_ACCELERATOR && !isMark) {
+            isMark = true;
+            extent.chars = i + 1;
+            continue;
+        }
+        const GrGlyph * glyph = font->Find(text[i]);
+        i32             x, end;
+        if (glyph) {
+            const bool isLetter = glyph->profile.isLetter;
+            x = cursor.Place(glyph->profile, isLetter && !atInk ? spacing : 0, atInk);
+            end = cursor.Commit(glyph->profile, isLetter ? spacing : boldness);
+            atInk = isLetter;
+        } else {
+            x = cursor.Blank(font->SpaceWidth());
+            end = x + font->SpaceWidth();
+            atInk = true;
+        }
+        if (end > maxWidth) break;
+        const bool isMarked = glyph && isMark && text[i] != '_' && !hasLine;
+        hasLine |= isMarked;
+        if (items && glyph) items->Add({glyph, x, isMarked});
+        extent = {i + 1, end};
+        isMark = false;
+    }
+    return extent;
+}
+
+// Glyphs that came on the way may have changed the measures.
+GrFontExtent GrFontLayout(GrFont * font, const char16_t * text, u32 count, i32 maxWidth, u32 flags,
+                          TArray<GrFontItem> * items) {
+    GrFontExtent extent;
+    do {
+        font->RefreshMeasures();
+        if (items) items->Clear();
+        extent = Layout(font, text, count, std::min(maxWidth, GR_FONT_MAX_WIDTH), flags, items);
+    } while (font->IsDirty());
+    return extent;
+}
+
+// --- Drawing ----------------------------------------------------------------------------------------
+
+static constexpr i32 BLOCK = 16;  // pixels at a time
+
+// The brighter one of each two pixels. Reads and writes whole blocks, but changes only what counts.
+static void Brighten(u8 * dest, const u8 * source, i32 count) {
+    alignas(BLOCK) static constexpr u8 s_masks[2 * BLOCK] = {255, 255, 255, 255, 255, 255, 255, 255,
+                                                             255, 255, 255, 255, 255, 255, 255, 255};
+    for (; count > 0; count -= BLOCK, dest += BLOCK, source += BLOCK) {
+        const auto load = [](const u8 * at) {
+            return _mm_loadu_si128(reinterpret_cast<const __m128i *>(at));
+        };
+        const __m128i mask = load(s_masks + BLOCK - std::min(BLOCK, count));
+        _mm_storeu_si128(reinterpret_cast<__m128i *>(dest),
+                         _mm_max_epu8(load(dest), _mm_and_si128(load(source), mask)));
+    }
+}
+
+static void DrawGlyph(const u8 * data, const FontGlyph & glyph, i32 x, const FontBand & band, u8 * greys) {
+    u8 pixels[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
+    FontRleDecode(data, glyph, pixels);
+    const FontRect & rect = band.rect;
+    const i32        left = std::max(x, rect.left), right = std::min(x + glyph.width, rect.right);
+    const i32        top = std::max<i32>(glyph.top, rect.top);
+    const i32        bottom = std::min(glyph.top + glyph.height, rect.bottom);
+    for (i32 y = top; y < bottom; ++y)
+        Brighten(greys + (y - rect.top) * static_cast<i32>(band.dims.x) + left - rect.left,
+                 pixels + (y - glyph.top) * glyph.width + left - x, right - left);
+}
+
+static void DrawLine(const FontBand & band, i32 row, i32 from, i32 to, u8 * greys) {
+    from = std::max(from, band.rect.left);
+    to = std::min(to, band.rect.right);
+    if (from < to)
+        MemSet(greys + row * static_cast<i32>(band.dims.x) + from - band.rect.left, 0xFF,
+               static_cast<usize>(to - from));
+}
+
+void GrFontDrawBand(const GrFont & font, const TArray<GrFontItem> & items, u32 flags, const FontBand & band,
+                    u8 * greys) {
+    MemZero(greys, usize{band.dims.x} * band.dims.y + FONT_GLYPH_SLACK);
+    const FontRect & rect = band.rect;
+    const i32        rows = rect.bottom - rect.top;
+    // Glyphs stand from the left to the right.
+    const auto first = std::partition_point(items.begin(), items.end(), [&](const GrFontItem & item) {
+        return item.x + static_cast<i32>(FONT_GLYPH_MAX_SIDE) <= rect.left;
+    });
+    for (auto item = first; item < items.end() && item->x < rect.right; ++item) {
+        const FontGlyph & glyph = item->glyph->code;
+        if (item->x + glyph.width <= rect.left) continue;
+        DrawGlyph(font.Data(*item->glyph), glyph, item->x, band, greys);
+        if (item->isMarked && rows && !(flags & GR_FONT_UNDERLINE))
+            DrawLine(band, rows - 1, item->x, item->x + glyph.width, greys);
+    }
+    if (flags & GR_FONT_UNDERLINE && rows) DrawLine(band, rows - 1, rect.left, rect.right, greys);
+    if (flags & GR_FONT_STRIKE && rows) DrawLine(band, rows / 2, rect.left, rect.right, greys);
+}
