@@ -34,10 +34,6 @@ GrFont::~GrFont() {
     if (Fonts().IsEmpty()) GrFontReleaseSheets();
 }
 
-static bool IsLetter(u32 c) {
-    return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= 0xC0 && c <= 0x17F);
-}
-
 static u8 * Decode(const u8 * data, const FontGlyph & glyph) {
     static u8 s_pixels[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
     FontRleDecode(data, glyph, s_pixels);
@@ -72,7 +68,7 @@ void GrFont::RefreshMeasures() {
     for (GrFontRange & range : m_ranges) {
         for (u32 i = 0; i < range.glyphs.Count(); ++i) {
             const FontGlyph & code = range.glyphs[i].code;
-            if (code.width && IsLetter(range.first + i))
+            if (code.width && FontIsLetter(range.first + i))
                 range.glyphs[i].profile = FontProfileOfLetter(Decode(range.data.Data(), code), code.top,
                                                               code.width, code.height, m_cell.y, ink);
         }

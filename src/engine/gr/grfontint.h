@@ -3,6 +3,7 @@
 // Glyphs stay as they are stored; they are decoded when they are drawn. What a line needs to know about them
 // stands in a table a range, made when the range is read.
 #pragma once
+#include "base/rtl/list.h"
 #include "engine/gr/fnt/fntband.h"
 #include "engine/gr/fnt/fntcolor.h"
 #include "engine/gr/fnt/fntgeo.h"

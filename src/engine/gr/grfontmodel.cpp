@@ -4,6 +4,7 @@
 #include "engine/gr/grfontint.h"
 #include "engine/gr/grmodelint.h"
 #include "engine/gr/grtexsheet.h"
+#include <cmath>
 #include <memory>
 
 static constexpr u32 FORMAT = GR_FORMAT_ARGB4444;

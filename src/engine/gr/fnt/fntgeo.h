@@ -9,11 +9,20 @@
 
 constexpr u32 FONT_ZONES = 4;
 
+// Where a glyph should stand for that: only what hangs below the line reaches into the lowest zone.
+constexpr u32 FontBaseLine(u32 cellHeight) {
+    return (cellHeight * (FONT_ZONES - 1) + FONT_ZONES - 1) / FONT_ZONES;
+}
+
 struct FontProfile {
     u8   left[FONT_ZONES];
     u8   extent[FONT_ZONES];  // 0: no ink in the zone
     bool isLetter;
 };
+
+constexpr bool FontIsLetter(u32 c) {
+    return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= 0xC0 && c <= 0x17F);
+}
 
 FontProfile FontProfileOfCell(u32 width);
 // Ink is what is at least as bright as the threshold. cellHeight: of the line, not less than top + height.
