@@ -2,7 +2,9 @@
 #include "base/os/ansi.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
+#include "engine/gr/fnt/fntcolor.h"
 #include "engine/gr/grdevint.h"
+#include "engine/gr/grfont.h"
 #include "engine/gr/grmatfile.h"
 #include "engine/gr/grmodelint.h"
 #include "engine/gr/grtex2dint.h"
@@ -34,12 +36,14 @@ static void EndSubFrameSteps(GrDevice * device) {
 }
 
 static void EndFrameSteps() {
+    GrFontFrameEnd();
     GrLightFrameStats();
     GrPerfEndFrame();
     GrTexture2dData::ResetFrameBudget();
     GrMaterialPollFiles();
     GrTexture2dData::ProcessFrame();
     GrTextureCubeProcessFrame();
+    FontAgeRamps();
 }
 
 bool GrDeviceFlush(GrDevice * device) {
@@ -143,12 +147,15 @@ GrDevice::GrDevice(u32 interfaceId) : GrIdObject(ID_TYPE), m_interface(interface
 
 GrDevice::~GrDevice() {
     EndSubFrameSteps(this);
+    GrFontFrameEnd();
     GrDeviceAllocCommand<DdiCmdDestroyDevice>(this);  // also after a failed creation
     GrDeviceFlush(this);
     DdiResidencyFreeDevice(this);
     IGrPerfGraphRelease(m_frameTimeGraph);
     if (s_default == this) s_default = nullptr;
-    if (!--s_deviceCount) GrTransformFlushSpares();
+    if (--s_deviceCount) return;
+    GrTransformFlushSpares();
+    FontDropRamps();
 }
 
 HGrDevice GrDeviceCreate(u32 interfaceId, u32 adapter, HGrDevice sourceHandle) {

@@ -1,0 +1,98 @@
+// Text on the real device: what a person reads is looked at.
+#include "base/rtl/prop.h"
+#include "base/rtl/str.h"
+#include "engine/gr/grdev.h"
+#include "engine/gr/grfont.h"
+#include "engine/gr/grmodel.h"
+#include "engine/gr/grtrans.h"
+#include "testlib/test.h"
+#include <cstdlib>
+
+static constexpr u32    WIDTH = 640, HEIGHT = 480;
+static constexpr Rect2f SCREEN = {0, 0, WIDTH, HEIGHT};
+
+class FontPictures : public ::testing::Test {
+protected:
+    void SetUp() override {
+        if (!std::getenv("SDL_VIDEODRIVER")) setenv("SDL_VIDEODRIVER", "offscreen", 1);
+        PropContextSet(m_context);
+        device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+        ASSERT_NE(device, nullptr);
+        GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, WIDTH);
+        GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CY, HEIGHT);
+        GrDeviceSetMode(device, GR_MODE_HIDDEN);
+        ASSERT_TRUE(GrDeviceValidate(device));
+        font = GrFontCreateDefault();
+        GrTransformIdentity(GR_TRANSFORM_CAMERA);
+        GrTransformOrtho(GR_TRANSFORM_CAMERA, SCREEN, 1);
+        GrTransformIdentity(GR_TRANSFORM_VIEW);
+    }
+    void TearDown() override {
+        for (HGrModel line : lines) HandleClose(line);
+        HandleClose(font);
+        HandleCloseSafe(device);
+        PropContextSet(nullptr);
+        PropContextDestroy(m_context);
+    }
+
+    void Add(const char16_t * text, f32 x, f32 y, u32 color, u32 flags, f32 height = 21,
+             const Rect2f & clip = SCREEN) {
+        lines.push_back(GrFontBuildModel(font, text, StrLen(text), height, {x, y, 0.5f}, clip, color, flags));
+        GrModelCaptureTransform(lines.back());
+    }
+    void Capture(const char * name, u32 background) {
+        for (u32 frame = 0; frame < 2; ++frame) {
+            GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, background);
+            GrDeviceDrawModels(device, static_cast<u32>(lines.size()), lines.data(), 0);
+            if (!frame) GrDeviceEndFrame(device);
+        }
+        pixels.resize(WIDTH * HEIGHT);
+        EXPECT_TRUE(GrDeviceCaptureFrame(device, GR_FORMAT_ARGB8888, {WIDTH, HEIGHT}, pixels.data()));
+        for (u32 & pixel : pixels) pixel |= 0xFF000000;
+        TestWritePicture(name, pixels.data(), WIDTH, HEIGHT);
+    }
+
+    HGrDevice             device = nullptr;
+    HGrFont               font = nullptr;
+    std::vector<HGrModel> lines;
+    std::vector<u32>      pixels;
+
+private:
+    PropContext * m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
+};
+
+TEST_F(FontPictures, Effects) {
+    static constexpr struct {
+        u32              flags;
+        const char16_t * text;
+    } effects[] = {
+        {0, u"Plain: the quick brown fox jumps over the lazy dog"},
+        {GR_FONT_BOLD, u"Bold: the quick brown fox jumps over the lazy dog"},
+        {GR_FONT_OUTLINE, u"Outline: the quick brown fox jumps over the lazy dog"},
+        {GR_FONT_SHADOW, u"Shadow: the quick brown fox jumps over the lazy dog"},
+        {GR_FONT_SHADOW_ABOVE, u"Shadow above: the quick brown fox jumps over the dog"},
+        {GR_FONT_GLOW, u"Glow: the quick brown fox jumps over the lazy dog"},
+        {GR_FONT_INVERSE, u"Inverse: the quick brown fox"},
+        {GR_FONT_STRIKE, u"Struck out: the quick brown fox"},
+        {GR_FONT_UNDERLINE, u"Underlined: the quick brown fox"},
+        {GR_FONT_ACCELERATOR, u"_File, __init__, _Edit: only the first is marked"},
+    };
+    f32 y = HEIGHT - 30;
+    for (const auto & effect : effects) {
+        Add(effect.text, 10, y, 0xFFFFFFFF, effect.flags);
+        y -= 25;
+    }
+    Add(u"Half as opaque, ", 10, y, 0x80FFFFFF, GR_FONT_SHADOW);
+    Add(u"in gold, ", 160, y, 0xFFFFD060, GR_FONT_SHADOW);
+    Add(u"red, ", 240, y, 0xFFFF4030, GR_FONT_OUTLINE);
+    Add(u"black", 290, y, 0xFF000000, 0);
+    Add(u"Twice as large", 10, y - 50, 0xFFFFFFFF, GR_FONT_SHADOW, 42);
+    Add(u"\u00c4rger \u00fcber Gr\u00f6\u00dfe: fa\u00e7ade, ni\u00f1o, \u017b\u00f3\u0142\u0107", 330,
+        y - 50, 0xFFFFFFFF, 0);
+    Add(u"A line that is cut by the frame around it", 200, y - 80, 0xFFA0FFA0, 0, 21,
+        {250, y - 76, 450, y - 64});
+    Add(u"A line longer than a single texture is made of several pieces, and nobody should see where they "
+        u"meet: mmmmmm",
+        10, 20, 0xFFFFFFFF, 0, 16);
+    Capture("text", 0xFF506880);
+}
