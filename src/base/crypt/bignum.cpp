@@ -266,43 +266,111 @@ void BigNumMod(BigNum * result, const BigNum & a, const BigNum & modulus) {
     BigNumDivMod(a, modulus, result, nullptr);
 }
 
-// Four bits of the exponent at a time, with their powers ready. The steps divide by a multiple of the
-// modulus that fills its top word, and only the last by the modulus itself.
+// --- Powers
+//
+// Dividing after each multiplication costs more than the multiplication. So with an odd modulus m of n words
+// the numbers x are kept as x * 2^(64 n) mod m: a product then becomes one of that kind again by adding
+// multiples of m that clear its low words, and dropping those.
+
+namespace {
+class Montgomery {
+public:
+    explicit Montgomery(const BigNum & modulus) : m_modulus(modulus), m_words(modulus) {
+        const u64 lowest = m_words[0];
+        u64       inverse = lowest;  // right in its low three bits; each step doubles them
+        for (u32 rightBits = 3; rightBits < 64; rightBits *= 2) inverse *= 2 - lowest * inverse;
+        m_factor = 0 - inverse;
+    }
+    void Enter(Words * to, const BigNum & number) const {
+        BigNum shifted;
+        shifted.limbs.SetCountZero(2 * m_words.Count());
+        shifted.limbs.AddArray(number.limbs.Data(), number.limbs.Count());
+        BigNumMod(&shifted, shifted, m_modulus);
+        to->SetCount(m_words.Count());
+        MemZero(to->Data(), usize{to->Count()} * sizeof(u64));
+        MemCopy(to->Data(), shifted.limbs.Data(), usize{shifted.limbs.Count()} * sizeof(u32));
+    }
+    void Leave(BigNum * to, const Words & number) {
+        m_product.SetCount(2 * number.Count());
+        MemZero(m_product.Data(), usize{m_product.Count()} * sizeof(u64));
+        MemCopy(m_product.Data(), number.Data(), usize{number.Count()} * sizeof(u64));
+        Words plain;
+        Reduce(&plain);
+        Store(to, plain);
+    }
+    void Multiply(Words * to, const Words & a, const Words & b) {
+        &a == &b ? Square(&m_product, a) : ::Multiply(&m_product, a, b);
+        Reduce(to);
+    }
+
+private:
+    void Reduce(Words * to) {
+        const u32   size = m_words.Count();
+        const u64 * modulus = m_words.Data();
+        u64 *       row = m_product.Data();
+        u64         carry = 0;
+        for (u32 i = 0; i < size; ++i, ++row) {
+            const u64  over = AddProduct(row, modulus, size, row[0] * m_factor);
+            const u128 sum = u128{row[size]} + over + carry;
+            row[size] = static_cast<u64>(sum);
+            carry = static_cast<u64>(sum >> 64);
+        }
+        u32 top = size;  // of the words that decide whether it is below the modulus
+        while (top && row[top - 1] == modulus[top - 1]) --top;
+        if (carry || !top || row[top - 1] > modulus[top - 1]) SubtractProduct(row, modulus, size, 1);
+        to->SetCount(size);
+        MemCopy(to->Data(), row, usize{size} * sizeof(u64));
+    }
+
+    const BigNum & m_modulus;
+    Words          m_words;
+    Words          m_product;
+    u64            m_factor;  // times the modulus gives -1 in the lowest word
+};
+}  // namespace
+
+static u32 BitCount(const BigNum & number) {
+    return 32 * number.limbs.Count() - static_cast<u32>(std::countl_zero(number.limbs.Top()));
+}
+
+static void ModExpOfEven(BigNum * result, const BigNum & base, const BigNum & exponent,
+                         const BigNum & modulus) {
+    BigNum value;
+    BigNumSetValue(&value, 1);
+    for (u32 bit = BitCount(exponent); bit--;) {
+        BigNumSquare(&value, value);
+        BigNumMod(&value, value, modulus);
+        if (!(exponent.limbs[bit / 32] >> bit % 32 & 1)) continue;
+        BigNumMul(&value, value, base);
+        BigNumMod(&value, value, modulus);
+    }
+    BigNumCopy(result, value);
+}
+
+// Four bits of the exponent at a time, with their powers ready.
 void BigNumModExp(BigNum * result, const BigNum & base, const BigNum & exponent, const BigNum & modulus) {
     constexpr u32 STEP_BITS = 4;
     ASSERT(modulus.limbs.Count());
     if (exponent.limbs.IsEmpty()) return BigNumSetValue(result, 1);
+    if (!(modulus.limbs[0] & 1)) return ModExpOfEven(result, base, exponent, modulus);
 
-    Words divisor(modulus, 1);
-    ShiftUp(&divisor, FreeTopBits(divisor));
+    Montgomery montgomery(modulus);
+    Words      powers[1 << STEP_BITS];
+    montgomery.Enter(&powers[1], base);
+    for (u32 i = 2; i < ArrayLength(powers); ++i) montgomery.Multiply(&powers[i], powers[i - 1], powers[1]);
 
-    BigNum reduced;
-    BigNumMod(&reduced, base, modulus);
-    Words      product, powers[1 << STEP_BITS];
-    const auto multiply = [&](Words * to, const Words & a, const Words & b) {
-        &a == &b ? Square(&product, a) : Multiply(&product, a, b);
-        Divide(&product, divisor, nullptr);
-        to->Set(product);
+    const auto digitAt = [&](u32 bit) {
+        return exponent.limbs[bit / 32] >> bit % 32 & ((1 << STEP_BITS) - 1);
     };
-    powers[1].Set(Words(reduced));
-    for (u32 i = 2; i < ArrayLength(powers); ++i) multiply(&powers[i], powers[i - 1], powers[1]);
-
-    Words     value;
-    const u32 bits = 32 * exponent.limbs.Count() - static_cast<u32>(std::countl_zero(exponent.limbs.Top()));
-    const u32 steps = (bits + STEP_BITS - 1) / STEP_BITS;
-    for (u32 step = steps; step--;) {
-        const u32 bit = step * STEP_BITS;
-        const u32 digit = exponent.limbs[bit / 32] >> bit % 32 & ((1 << STEP_BITS) - 1);
-        if (step + 1 == steps) {
-            value.Set(powers[digit]);
-            continue;
-        }
-        for (u32 i = 0; i < STEP_BITS; ++i) multiply(&value, value, value);
-        if (digit) multiply(&value, value, powers[digit]);
+    u32   bit = (BitCount(exponent) - 1) / STEP_BITS * STEP_BITS;
+    Words value;
+    value.Set(powers[digitAt(bit)]);
+    while (bit) {
+        bit -= STEP_BITS;
+        for (u32 i = 0; i < STEP_BITS; ++i) montgomery.Multiply(&value, value, value);
+        if (digitAt(bit)) montgomery.Multiply(&value, value, powers[digitAt(bit)]);
     }
-    BigNum whole;
-    Store(&whole, value);
-    BigNumMod(result, whole, modulus);
+    montgomery.Leave(result, value);
 }
 
 // --- Random numbers

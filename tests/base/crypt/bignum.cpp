@@ -110,6 +110,31 @@ TEST(BigNum, ModExp) {
         {"5", "0", "1", "1"},
         {"7", "1", "7", "0"},
         {"3039", "10001", "ffffffffffffffff0000000000000001", "853d60b99da08825883f4e647c3bd11d"},
+        {"2b1e1885283b73a66c2ea417b99de255f386825473b7a490f23b2cc4b4174a672b5ebaa061076dc3ba6ace6c0a78250fb33"
+         "9a4769ddcc6f8efb6fbfe8de4ab47",
+         "1",
+         "d58298e214b044d79acd8acde5f6db1d76b6745180b65386569c803601a5ba50ad38835eddd6ff552fa73207237751aa446"
+         "2ebfc5f915ef09cfbac6e7687a66f",
+         "2b1e1885283b73a66c2ea417b99de255f386825473b7a490f23b2cc4b4174a672b5ebaa061076dc3ba6ace6c0a78250fb33"
+         "9a4769ddcc6f8efb6fbfe8de4ab47"},
+        {"47fbb3b46583d61435bb5c11e95027004448a6a1c5c7d1861674518de3bb41b36bf82959cb01c357b9c7e435396bcb8fac9"
+         "abb0c3478442b4a8aa593eb40a9b8",
+         "602fe0c239edd3a7de0d208d886c5d060fa1c95e553fb510e06acd4694398c5e11e99fb01597ac1e2eb17c8b573f6c53311"
+         "55190b0ecf26cf3c17e55777039f",
+         "9a070205e323bb2abf00188dca22e4c76237dbe6b03da701c632976a10363c5f972651dafdb119a9ec801bdfdf2965b3819"
+         "ad93b21e6a46f1c670ea90d243a17",
+         "8c20f578176caa6e3012204349dcfc05312cf0ca84c4e2d426e439ae6457233309d88d14f87d4f4b275e4b023474899ca9e"
+         "400fecccd5e0ad6c3d66ea5dab0f3"},
+        {"6b8c290d32bba064ebc1d3d2899f57f77f2a75ec92aeb20c15b7d95f8034a6a704789365eaeb999b8a2e547e22184e82156"
+         "07df9e4794195021cd6ff548914ef",
+         "dde4b940a8c16a8f554d8c2b83a04209be01b4ff09131582c2c93ab25362104946dc860b36ac08417ea3a98c3d0560da382"
+         "fe103131b13d65ec29f8119e333b",
+         "fffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffff"
+         "fffffffffffffffffffffffffffff",
+         "235300d85f23a9aa1dbf1960fd096390b3a333a64b6a699a53c19304c024be2c24db52823b2bb5bdfd280c13ec1aa6e0038"
+         "779b9e86b5d7b8dde2f25967dc014"},
+        {"4d", "3", "1", "0"},
+        {"ffffffffffffffffffffffffffffffff", "10001", "ffffffffffffffff", "0"},
     };
     for (const Case & test : cases) {
         BigNum result, base = FromHex(test.base);
