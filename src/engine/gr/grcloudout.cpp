@@ -2,16 +2,14 @@
 #include "engine/gr/grcloudint.h"
 #include "engine/gr/grsort.h"
 #include <bit>
-#include <cmath>
 
 static constexpr u32 CORNERS = 4;
 
 // --- Colour and size over age -----------------------------------------------------------------------------
 
 u32 GrCloud::SetRampRate() {
-    static constexpr f32 SAMPLES_PER_SECOND = 60;
     static constexpr f32 MOST_SAMPLES = 256;
-    const f32            count = std::min(MOST_SAMPLES, std::floor(MaxLife() * SAMPLES_PER_SECOND) + 1);
+    const f32            count = GrEffectSampleCount(MaxLife(), MOST_SAMPLES);
     m_rampRate = (count - 1) / MaxLife();
     return static_cast<u32>(count);
 }

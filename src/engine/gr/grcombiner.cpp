@@ -34,12 +34,14 @@ void GrCombiner::Begin() {
 
 void GrCombiner::AddGroups(u32 groupCount, u32 transformCount, const GrGroupTransforms & transforms) {
     m_firstGroup.Add(m_groups.Count());
+    transformCount = std::clamp(transformCount, 1u, GR_MAX_TRANSFORMS);
     const u32 * at = transforms.indices;
     for (u32 i = 0; i < groupCount; ++i) {
         Group group = {std::min(transforms.counts[i], GR_MAX_GROUP_TRANSFORMS), {}};
-        VERIFY(group.count == transforms.counts[i]);
-        MemCopy(group.transforms, at, group.count * sizeof(u32));
+        for (u32 each = 0; each < group.count; ++each)
+            group.transforms[each] = at[each] < transformCount ? at[each] : 0;
         at += transforms.counts[i];
+        if (!group.count) group.count = 1;  // follows the first
         m_groups.Add(group);
     }
     m_transformCount = std::max(m_transformCount, transformCount);

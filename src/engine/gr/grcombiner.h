@@ -8,6 +8,7 @@
 #include "engine/gr/grmatrix.h"
 
 constexpr u32 GR_MAX_GROUP_TRANSFORMS = 4;
+constexpr u32 GR_MAX_TRANSFORMS = 4096;  // of a model; damaged files ask for more
 
 class GrCombiner {
 public:

@@ -61,23 +61,23 @@ private:
     TArray<u32> m_ids;
 };
 
-static TArray<GrSubmodel *> s_groups[GR_SORTS];
-static GrNearestDepths      s_shaderDepths;
-static GrNearestDepths      s_collageDepths;
+static TArray<GrDrawable> s_groups[GR_SORTS];
+static GrNearestDepths    s_shaderDepths;
+static GrNearestDepths    s_collageDepths;
 
 static void FindNearestDepths(bool keep) {
     if (!keep) {
         s_shaderDepths.Reset();
         s_collageDepths.Reset();
     }
-    for (const TArray<GrSubmodel *> & group : s_groups) {
-        for (const GrSubmodel * item : group) {
+    for (const TArray<GrDrawable> & group : s_groups) {
+        for (const GrDrawable & item : group) {
             if (keep) {
-                s_shaderDepths.Cover(item->shaderId, 0);
-                s_collageDepths.Cover(item->collageId, 0);
+                s_shaderDepths.Cover(item.shader, 0);
+                s_collageDepths.Cover(item.collage, 0);
             } else {
-                s_shaderDepths.Lower(item->shaderId, item->depth);
-                s_collageDepths.Lower(item->collageId, item->depth);
+                s_shaderDepths.Lower(item.shader, item.depth);
+                s_collageDepths.Lower(item.collage, item.depth);
             }
         }
     }
@@ -88,9 +88,9 @@ static void RankNearest() {
     s_collageDepths.BeginRanks();
     for (u32 group = 0; group < GR_SORTS; ++group) {
         if (s_sortType[group] != SORT_NEAREST) continue;
-        for (const GrSubmodel * item : s_groups[group]) {
-            s_shaderDepths.TakePart(item->shaderId);
-            s_collageDepths.TakePart(item->collageId);
+        for (const GrDrawable & item : s_groups[group]) {
+            s_shaderDepths.TakePart(item.shader);
+            s_collageDepths.TakePart(item.collage);
         }
     }
     s_shaderDepths.EndRanks();
@@ -108,15 +108,15 @@ static u64 PackState(u32 shader, u32 collage, u32 state) {  // no type of object
     return u64{shader} << 42 | u64{collage} << 21 | state;
 }
 
-static u64 MakeKey(const GrSubmodel & item, GrSortType type) {
+static u64 MakeKey(const GrDrawable & item, GrSortType type) {
     switch (type) {
     case SORT_NEAREST:
-        return PackState(s_shaderDepths.GetRank(item.shaderId), s_collageDepths.GetRank(item.collageId),
-                         item.model->state->Id());
+        return PackState(s_shaderDepths.GetRank(item.shader), s_collageDepths.GetRank(item.collage),
+                         item.state);
     case SORT_FAR_FIRST:
         // The bits of floats that are not negative are in the order of their values.
-        return u64{~std::bit_cast<u32>(item.depth + 0.0f)} << 32 | item.shaderId;
-    default: return PackState(item.shaderId, item.collageId, item.model->state->Id());
+        return u64{~std::bit_cast<u32>(item.depth + 0.0f)} << 32 | item.shader;
+    default: return PackState(item.shader, item.collage, item.state);
     }
 }
 
@@ -167,10 +167,10 @@ static bool HasEqualKeys(const GrDrawItem * items, u32 count) {
            }) != items + count;
 }
 
-static void SortGroup(const TArray<GrSubmodel *> & group, GrSortType type, GrDrawItem * items) {
+static void SortGroup(const TArray<GrDrawable> & group, GrSortType type, GrDrawItem * items) {
     const u32  count = group.Count();
     const auto fill = [&] {
-        for (u32 i = 0; i < count; ++i) items[i] = {MakeKey(*group.Data()[i], type), group.Data()[i]};
+        for (u32 i = 0; i < count; ++i) items[i] = {MakeKey(group.Data()[i], type), group.Data()[i].submodel};
     };
     fill();
     if (count < 2) return;
@@ -268,7 +268,7 @@ void GrDeviceDrawModels(HGrDevice handle, u32 count, const HGrModel * models, u3
     GrDeviceBeginSubFrame(device);
     GrPerfCount(GR_COUNTER_DRAWS, 1);
     GrPerfCount(GR_COUNTER_MODELS, count);
-    for (TArray<GrSubmodel *> & group : s_groups) group.Clear();
+    for (TArray<GrDrawable> & group : s_groups) group.Clear();
     const u32 shaderLevel = GrDeviceGetShaderLevel(device->Id());
     for (u32 i = 0; i < count; ++i) {
         if (GrModel * model = GrModelOfHandle(models[i]))

@@ -3,6 +3,7 @@
 #include "base/rtl/array.h"
 #include "engine/gr/grtypes.h"
 #include "engine/gr/grvec.h"
+#include <algorithm>
 #include <limits>
 
 struct GrEffectVertex {
@@ -41,6 +42,11 @@ struct GrEffectBox {
 
 // --- Ramps: keys over age, sampled once when they are set -----------------------------------------------
 
+inline f32 GrEffectSampleCount(f32 longestLife, f32 most) {  // sixty a second; the life may be anything
+    static constexpr f32 SAMPLES_PER_SECOND = 60;
+    return std::max(1.0f, std::min(most, __builtin_floorf(longestLife * SAMPLES_PER_SECOND) + 1));
+}
+
 inline f32 GrEffectMix(f32 a, f32 b, f32 share) { return a * (1 - share) + b * share; }
 inline u32 GrEffectMix(u32 a, u32 b, f32 share) {  // each byte of a colour
     u32 mixed = 0;
@@ -65,8 +71,8 @@ void GrEffectSampleKeys(u32 keyCount, const f32 * times, const T * values, f32 s
             sample = values[next ? keyCount - 1 : 0];
         } else {
             const f32 span = times[next] - times[next - 1];
-            const f32 share = span > 0 ? (time - times[next - 1]) / span : 0;
-            sample = GrEffectMix(values[next - 1], values[next], share);
+            const f32 share = (time - times[next - 1]) / span;
+            sample = GrEffectMix(values[next - 1], values[next], share > 0 && share < 1 ? share : 0);
         }
         time += step;
     }

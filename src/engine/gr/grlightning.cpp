@@ -195,18 +195,15 @@ void GrLightning::MoveTarget(u32 index, const Coord3f & position) {
 // --- Vertices -------------------------------------------------------------------------------------------
 
 void GrLightning::SetColorRamp(u32 keyCount, const f32 * times, const u32 * colors) {
-    static constexpr f32 SAMPLES_PER_SECOND = 60;
     static constexpr f32 MOST_SAMPLES = 16;
-    const f32            life = m_def.life[1];
-    const f32            count = std::clamp(std::floor(life * SAMPLES_PER_SECOND) + 1, 1.0f, MOST_SAMPLES);
-    if (keyCount == 1 || count == 1) {
-        m_colors.SetCount(1);
+    const f32            count = keyCount == 1 ? 1 : GrEffectSampleCount(m_def.life[1], MOST_SAMPLES);
+    m_colors.SetCount(static_cast<u32>(count));
+    m_rampRate = 0;
+    if (count == 1) {
         m_colors[0] = colors[0];
-        m_rampRate = 0;
         return;
     }
-    m_rampRate = (count - 1) / life;
-    m_colors.SetCount(static_cast<u32>(count));
+    m_rampRate = (count - 1) / m_def.life[1];
     GrEffectSampleKeys(keyCount, times, colors, m_rampRate, &m_colors);
 }
 

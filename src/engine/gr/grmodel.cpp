@@ -150,7 +150,7 @@ const GrCombiner & GrModel::Combined() {
 // --- Waiting to be drawn --------------------------------------------------------------------------
 
 void GrModel::AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32 drawFlags,
-                          TArray<GrSubmodel *> * groups) {
+                          TArray<GrDrawable> * groups) {
     if (!m_renderRefCount++) AddRef();
     device->m_models.Add(this);
     if (!(groupMask >> (renderGroup % 32) & 1)) return;
@@ -168,7 +168,8 @@ void GrModel::AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32
         const u32 triangles = submodel->TriangleCount();
         if (!triangles) continue;
         if (!(submodel->depth >= 0)) submodel->depth = 0;
-        groups[submodel->sortOrder].Add(submodel);
+        groups[submodel->sortOrder].Add(
+            {submodel->depth, submodel->shaderId, submodel->collageId, state->Id(), submodel});
         submodel->material->MarkTexturesUsed(device, shaderLevel);
         GrPerfCount(GR_COUNTER_SUBMODELS_VISIBLE, 1);
         GrPerfCount(GR_COUNTER_TRIANGLES, triangles);

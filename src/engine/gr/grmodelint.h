@@ -37,6 +37,14 @@ struct GrSubmodel {
     u32  VertexCount() const { return dynaset ? dynaset->GetVertexCount() : geoset->Data().vertexCount; }
 };
 
+struct GrDrawable {  // a submodel that is seen, with what sorting needs close at hand
+    f32          depth;
+    u32          shader;
+    u32          collage;
+    u32          state;
+    GrSubmodel * submodel;
+};
+
 class GrModel : public GrIdObject {
 public:
     static constexpr u32 ID_TYPE = DDI_ID_MODEL;
@@ -65,7 +73,7 @@ public:
     bool IsQueued() const { return m_renderRefCount; }
     // Adds the submodels that the camera sees to the lists of their sort groups. groupMask: render groups.
     void AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32 drawFlags,
-                     TArray<GrSubmodel *> * groups);
+                     TArray<GrDrawable> * groups);
     void EndRender();
 
     u32                     tag = 0;

@@ -12,8 +12,8 @@ u32 EffectRandom() {
 
 static f32 Draw() { return static_cast<f32>(EffectRandom()); }
 
-GrRange::GrRange(const f32 (&minMax)[2]) : min(minMax[0]), span(minMax[1] - minMax[0]) {
-    VERIFY(minMax[0] <= minMax[1]);
+GrRange::GrRange(const f32 (&minMax)[2]) : min(minMax[0]) {
+    if (VERIFY(minMax[0] <= minMax[1])) span = minMax[1] - minMax[0];
 }
 
 f32 GrRangeRandom(const GrRange & range) {
