@@ -361,8 +361,9 @@ static void BeginFrame(EventContext * context) {
     while (FrameLeft(context)) {
     }
     const u64 now = NowMicros();
-    const u64 planned = context->frameStart + s_framePeriod;
-    context->frameStart = now - planned < SPIN_MICROS * 4 ? planned : now;
+    const u64 period = s_framePeriod;
+    const u64 planned = context->frameStart + period;
+    context->frameStart = now - planned < period ? planned : now;
 }
 
 static u32 NextDue(EventContext * context, u32 nowMs) {

@@ -17,6 +17,7 @@
 // be called from any thread.
 #pragma once
 #include "base/os/osinput.h"
+#include "engine/gr/grhandle.h"
 
 struct EventContext;
 
@@ -150,6 +151,14 @@ bool    EventIsKeyToggled(u32 key);  // Caps Lock alone
 bool    EventIsButtonDown(u32 button);
 Coord2u EventGetClientSize();
 
+// What the input method last said of itself; an edit that takes or leaves the input method says so too.
+struct EventInputLanguage {
+    u32 status;    // as the second word of EVENT_IME_STATUS
+    u32 language;  // as the third
+};
+EventInputLanguage EventGetInputLanguage();
+void               EventSetInputLanguage(const EventInputLanguage & language);
+
 // --- from any thread ---
 
 // False: the context takes no more. A playback takes only what is posted with `always`: the rest comes
@@ -160,3 +169,6 @@ void EventQuit();                                      // ends all contexts, and
 
 void EventSetFrameRateLimit(u32 framesPerSecond);  // of the interactive context; 0: none
 void EventSetEndHook(void (*proc)());              // called once, when the interactive context ends
+
+// Keeps the device that the interface draws on until the interactive context ends; takes the end hook.
+void EventGrBindDevice(HGrDevice device);

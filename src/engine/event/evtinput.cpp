@@ -6,6 +6,7 @@ static constexpr u32 MODIFIERS = 3;  // Alt, Ctrl and Shift are keys 0, 1 and 2
 static constexpr u32 NO_BUTTON = OS_BUTTONS;
 
 struct InputState {  // what is held; decides what events to make
+    bool     isSource = true;
     BitArray keys;
     u32      modifiers = 0;
     u32      buttons = 0;
@@ -16,9 +17,10 @@ struct InputState {  // what is held; decides what events to make
 };
 
 struct InputMirror {  // what the handled events say
-    BitArray keys;
-    u32      buttons = 0;
-    Coord2u  size = {};
+    BitArray           keys;
+    u32                buttons = 0;
+    Coord2u            size = {};
+    EventInputLanguage language = {};
 };
 
 // One interactive context exists, on one thread.
@@ -41,9 +43,9 @@ void EventInputReset() {
 
 template <class T>
 static void Post(EventQueue * queue, u32 id, const T & data) {
-    queue->Append(id, true, &data, sizeof(data));
+    queue->Append(id, State().isSource, &data, sizeof(data));
 }
-static void Post(EventQueue * queue, u32 id) { queue->Append(id, true, nullptr, 0); }
+static void Post(EventQueue * queue, u32 id) { queue->Append(id, State().isSource, nullptr, 0); }
 
 // 0..1 over the client area, y upwards; 0 while it has no size.
 static Coord2f Normalise(const OsInputEvent & input) {
@@ -153,14 +155,14 @@ template <class T>
 static void PostBlock(const OsInputEvent & input, u32 id, EventQueue * queue) {
     if (!input.extra) return;
     const auto * record = static_cast<const T *>(input.extra);
-    queue->Append(id, true, record, sizeof(T), record + 1, record->bytes);
+    queue->Append(id, State().isSource, record, sizeof(T), record + 1, record->bytes);
 }
 
 static void PostComposition(const OsInputEvent & input, EventQueue * queue) {
     if (!input.extra) return;
     const auto *           record = static_cast<const ImeComposition *>(input.extra);
     const EventComposition event = {*record, record->textBytes + record->runBytes};
-    queue->Append(EVENT_IME_COMPOSITION, true, &event, sizeof(event), record + 1, event.bytes);
+    queue->Append(EVENT_IME_COMPOSITION, State().isSource, &event, sizeof(event), record + 1, event.bytes);
 }
 
 static void Translate(const OsInputEvent & input, EventQueue * queue) {
@@ -217,6 +219,7 @@ static bool ConcernsWindow(u32 type) {
 
 void EventInputPump(EventQueue * queue, bool isPlayback) {
     bool isQuit = false;
+    State().isSource = !isPlayback;
     while (!isQuit && OsPumpMessage(&isQuit)) {
     }
     OsInputEvent input;
@@ -241,6 +244,11 @@ void EventInputMirror(u32 id, const void * data) {
     case EVENT_MOUSE_UP:
     case EVENT_MOUSE_WHEEL: mirror.buttons = MemLoad<EventMouse>(data).buttons; return;
     case EVENT_WINDOW_SIZE: mirror.size = MemLoad<Coord2u>(data); return;
+    case EVENT_IME_STATUS: {
+        const auto event = MemLoad<EventWords>(data);
+        mirror.language = {event.words[1], event.words[2]};
+        return;
+    }
     default: return;
     }
 }
@@ -259,3 +267,6 @@ bool EventIsKeyToggled(u32 key) {
 }
 bool EventIsButtonDown(u32 button) { return VERIFY(button < OS_BUTTONS) && (Mirror().buttons >> button & 1); }
 Coord2u EventGetClientSize() { return Mirror().size; }
+
+EventInputLanguage EventGetInputLanguage() { return Mirror().language; }
+void EventSetInputLanguage(const EventInputLanguage & language) { Mirror().language = language; }

@@ -1,0 +1,13 @@
+// The graphics device of the interactive context: handlers of its last event still draw on it.
+#include "engine/event/event.h"
+#include "engine/gr/grdev.h"
+#include <utility>
+
+static HGrDevice s_device;
+
+void EventGrBindDevice(HGrDevice device) {
+    if (!VERIFY(device && !s_device)) return;
+    VERIFY(GrDeviceValidate(device));
+    s_device = HandleDuplicate(device);
+    EventSetEndHook([] { HandleClose(std::exchange(s_device, nullptr)); });
+}
