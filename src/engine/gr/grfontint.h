@@ -6,6 +6,7 @@
 #include "base/rtl/list.h"
 #include "engine/gr/fnt/fntband.h"
 #include "engine/gr/fnt/fntcolor.h"
+#include "engine/gr/fnt/fntconv.h"
 #include "engine/gr/fnt/fntgeo.h"
 #include "engine/gr/fnt/fntrle.h"
 #include "engine/gr/grfont.h"
@@ -91,15 +92,15 @@ struct GrFontExtent {
     i32 width;  // of these
 };
 
-constexpr i32 GR_FONT_MAX_WIDTH = 1 << 24;  // as far as positions are exact
+constexpr i32 GR_FONT_MAX_WIDTH = 1 << 22;  // a line ends there
 
 // items may be null. Its glyphs are good as long as nobody asks the font for others.
 GrFontExtent GrFontLayout(GrFont * font, const char16_t * text, u32 count, i32 maxWidth, u32 flags,
                           TArray<GrFontItem> * items);
 
-// Draws what of the line lies in the band. greys: of its dims, and FONT_GLYPH_SLACK bytes more.
-void GrFontDrawBand(const GrFont & font, const TArray<GrFontItem> & items, u32 flags, const FontBand & band,
-                    u8 * greys);
+// Draws what of the line lies in the rectangle, which is as large as the picture.
+void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 flags, const FontRect & rect,
+                    FontGreys * greys);
 
 // The sheets of pixels that all texts share.
 void GrFontReleaseSheets();  // the last font is gone

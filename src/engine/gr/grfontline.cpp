@@ -70,42 +70,36 @@ static void Brighten(u8 * dest, const u8 * source, i32 count) {
     }
 }
 
-static void DrawGlyph(const u8 * data, const FontGlyph & glyph, i32 x, const FontBand & band, u8 * greys) {
+static void DrawGlyph(const u8 * data, const FontGlyph & glyph, i32 x, const FontRect & rect,
+                      FontGreys * greys) {
     u8 pixels[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
     FontRleDecode(data, glyph, pixels);
-    const FontRect & rect = band.rect;
-    const i32        left = std::max(x, rect.left), right = std::min(x + glyph.width, rect.right);
-    const i32        top = std::max<i32>(glyph.top, rect.top);
-    const i32        bottom = std::min(glyph.top + glyph.height, rect.bottom);
+    const i32 left = std::max(x, rect.left), right = std::min(x + glyph.width, rect.right);
+    const i32 top = std::max<i32>(glyph.top, rect.top);
+    const i32 bottom = std::min(glyph.top + glyph.height, rect.bottom);
     for (i32 y = top; y < bottom; ++y)
-        Brighten(greys + (y - rect.top) * static_cast<i32>(band.dims.x) + left - rect.left,
-                 pixels + (y - glyph.top) * glyph.width + left - x, right - left);
+        Brighten(greys->At(left - rect.left, y - rect.top), pixels + (y - glyph.top) * glyph.width + left - x,
+                 right - left);
 }
 
-static void DrawLine(const FontBand & band, i32 row, i32 from, i32 to, u8 * greys) {
-    from = std::max(from, band.rect.left);
-    to = std::min(to, band.rect.right);
-    if (from < to)
-        MemSet(greys + row * static_cast<i32>(band.dims.x) + from - band.rect.left, 0xFF,
-               static_cast<usize>(to - from));
+static void DrawRule(i32 from, i32 to, i32 row, const FontRect & rect, FontGreys * greys) {
+    from = std::max(from, rect.left);
+    to = std::min(to, rect.right);
+    if (from < to) MemSet(greys->At(from - rect.left, row), 0xFF, static_cast<usize>(to - from));
 }
 
-void GrFontDrawBand(const GrFont & font, const TArray<GrFontItem> & items, u32 flags, const FontBand & band,
-                    u8 * greys) {
-    MemZero(greys, usize{band.dims.x} * band.dims.y + FONT_GLYPH_SLACK);
-    const FontRect & rect = band.rect;
-    const i32        rows = rect.bottom - rect.top;
-    // Glyphs stand from the left to the right.
-    const auto first = std::partition_point(items.begin(), items.end(), [&](const GrFontItem & item) {
-        return item.x + static_cast<i32>(FONT_GLYPH_MAX_SIDE) <= rect.left;
-    });
-    for (auto item = first; item < items.end() && item->x < rect.right; ++item) {
-        const FontGlyph & glyph = item->glyph->code;
-        if (item->x + glyph.width <= rect.left) continue;
-        DrawGlyph(font.Data(*item->glyph), glyph, item->x, band, greys);
-        if (item->isMarked && rows && !(flags & GR_FONT_UNDERLINE))
-            DrawLine(band, rows - 1, item->x, item->x + glyph.width, greys);
+void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 flags, const FontRect & rect,
+                    FontGreys * greys) {
+    const i32 rows = rect.bottom - rect.top;
+    if (!rows) return;
+    for (const GrFontItem & item : items) {
+        const FontGlyph & glyph = item.glyph->code;
+        if (item.x + glyph.width <= rect.left) continue;
+        if (item.x >= rect.right) break;
+        DrawGlyph(font.Data(*item.glyph), glyph, item.x, rect, greys);
+        if (item.isMarked && !(flags & GR_FONT_UNDERLINE))
+            DrawRule(item.x, item.x + glyph.width, rows - 1, rect, greys);
     }
-    if (flags & GR_FONT_UNDERLINE && rows) DrawLine(band, rows - 1, rect.left, rect.right, greys);
-    if (flags & GR_FONT_STRIKE && rows) DrawLine(band, rows / 2, rect.left, rect.right, greys);
+    if (flags & GR_FONT_UNDERLINE) DrawRule(rect.left, rect.right, rows - 1, rect, greys);
+    if (flags & GR_FONT_STRIKE) DrawRule(rect.left, rect.right, rows / 2, rect, greys);
 }

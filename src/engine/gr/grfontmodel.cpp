@@ -1,6 +1,4 @@
 #include "base/rtl/prop.h"
-#include "base/rtl/space.h"
-#include "engine/gr/fnt/fntconv.h"
 #include "engine/gr/grfontint.h"
 #include "engine/gr/grmodelint.h"
 #include "engine/gr/grtexsheet.h"
@@ -111,72 +109,70 @@ static GrRef<GrMaterial> CreateMaterial(GrTexture * texture) {
 
 namespace {
 
-struct Text {
-    GrFont *           font;
-    u32                flags;
-    const u32 *        ramp;
-    TArray<GrFontItem> items;
+struct Text {  // drawn, and how it is to be coloured
+    FontGreys   greys;
+    u32         flags;
+    const u32 * ramp;
 };
 
 }  // namespace
 
 // The bands of a page, coloured, in a place of the sheets.
-static GrRef<GrTexture> DrawPage(const Text & text, const FontBands & bands, u32 page, GrRectu * rect) {
+static GrRef<GrTexture> CreatePage(const Text & text, const FontBands & bands, u32 page, GrRectu * rect) {
     const Coord2u dims = bands.PageDims(page);
     const ImgBits image = ImgAlloc(FORMAT, dims, 1, nullptr, MEM_FLAG_ZERO);
-    const CSpace  greys(FONT_MAX_CX * bands.Band(0).dims.y + FONT_GLYPH_SLACK);
-    for (u32 i = 0; i < bands.Count(); ++i) {
+    for (u32 i = bands.FirstOf(page); i < bands.FirstOf(page + 1); ++i) {
         const FontBand band = bands.Band(i);
-        if (band.page != page) continue;
-        const u8 * levels[] = {greys.As<u8>()};
-        GrFontDrawBand(*text.font, text.items, text.flags, band, greys.As<u8>());
-        FontConvert(image, {0, band.row}, dims.x, levels, band.dims, 1, text.flags, text.ramp, PIXEL_BYTES);
+        FontConvert(text.greys, band.rect.left - bands.Band(0).rect.left, band.Columns(), text.flags,
+                    text.ramp, PIXEL_BYTES, image[0] + usize{band.row} * dims.x * PIXEL_BYTES, dims.x);
     }
     // A single band takes only the rows it needs, and one more for effects.
     static constexpr u32 STEP = 4;
     const u32            rows = static_cast<u32>(bands.Band(0).Rows());
-    const u32            used = std::min(dims.y, (rows + STEP) / STEP * STEP);
-    GrRef<GrTexture> texture = AddToSheets({dims.x, bands.Count() == 1 ? used : dims.y}, image, dims, rect);
+    const u32            used = bands.Count() == 1 ? std::min(dims.y, (rows + STEP) / STEP * STEP) : dims.y;
+    GrRef<GrTexture>     texture = AddToSheets({dims.x, used}, image, dims, rect);
     MemFree(image);
     return texture;
 }
 
-static GrModel * Build(const Text & text, const FontRect & visible, const Place & place) {
-    const FontBands                bands(visible);
-    const f32                      scale = place.height / static_cast<f32>(text.font->Height());
+static GrModel * CreateModel(const Text & text, const FontBands & bands, const Place & place, f32 scale) {
     f32                            left = place.Left();
     std::vector<GrRef<GrGeoset>>   quads;
     std::vector<GrRef<GrMaterial>> materials;
-    TArray<GrIdObject *>           geometry;
-    TArray<GrMaterial *>           looks;
-    for (u32 page = 0, i = 0; page < bands.PageCount(); ++page) {
+    TArray<GrIdObject *>           modelGeometry;
+    TArray<GrMaterial *>           modelMaterials;
+    for (u32 page = 0; page < bands.PageCount(); ++page) {
         GrRectu rect;
-        materials.push_back(CreateMaterial(DrawPage(text, bands, page, &rect).Get()));
+        materials.push_back(CreateMaterial(CreatePage(text, bands, page, &rect).Get()));
         TArray<Vertex> vertices;
-        for (; i < bands.Count() && bands.Band(i).page == page; ++i) {
+        for (u32 i = bands.FirstOf(page); i < bands.FirstOf(page + 1); ++i) {
             const FontBand band = bands.Band(i);
             WriteQuad(band, left, place, scale, rect, vertices.AddUninit(QUAD_VERTICES));
             left += scale * static_cast<f32>(band.Columns() - 1);
         }
         quads.push_back(CreateQuads(vertices));
-        geometry.Add(quads.back().Get());
-        looks.Add(materials.back().Get());
+        modelGeometry.Add(quads.back().Get());
+        modelMaterials.Add(materials.back().Get());
     }
-    return new GrModel(geometry.Count(), geometry.Data(), looks.Data(), nullptr, nullptr);
+    return new GrModel(bands.PageCount(), modelGeometry.Data(), modelMaterials.Data(), nullptr, nullptr);
 }
 
-HGrModel GrFontBuildModel(HGrFont handle, const char16_t * characters, u32 charCount, f32 height,
+HGrModel GrFontBuildModel(HGrFont handle, const char16_t * text, u32 charCount, f32 height,
                           const Coord3f & position, const Rect2f & clip, u32 color, u32 flags) {
     static constexpr u32 RENDER_GROUP = 6;
     auto *               font = HandleGetObject<GrFont>(handle, GrFont::ACCESS_KEY);
-    if (!VERIFY(font) || !VERIFY(characters) || !VERIFY(height > 0)) return nullptr;
-    Text               text = {font, flags, nullptr, {}};
+    if (!VERIFY(font) || !VERIFY(text) || !VERIFY(height > 0)) return nullptr;
+    TArray<GrFontItem> items;
+    const GrFontExtent extent = GrFontLayout(font, text, charCount, GR_FONT_MAX_WIDTH, flags, &items);
     const Place        place = {height, position, clip};
-    const GrFontExtent extent =
-        GrFontLayout(font, characters, charCount, GR_FONT_MAX_WIDTH, flags, &text.items);
-    text.ramp = FontGetRamp(FORMAT, color, font->Thresholds());
+    const FontBands    bands(ClipText(extent.width, font->Height(), place));
+    const FontRect     rect = bands.Whole();
+    Text               drawn = {{rect.right - rect.left, rect.bottom - rect.top + 1},
+                                flags,
+                                FontGetRamp(FORMAT, color, font->Thresholds())};
+    GrFontDrawLine(*font, items, flags, rect, &drawn.greys);
 
-    GrModel * model = Build(text, ClipText(extent.width, font->Height(), place), place);
+    GrModel * model = CreateModel(drawn, bands, place, height / static_cast<f32>(font->Height()));
     model->renderGroup = RENDER_GROUP;
     model->combiner.SetTransform(0, GR_MATRIX_IDENTITY, model->tag);
     return GrModelMakeHandle(model);

@@ -16,6 +16,11 @@ FontBands::FontBands(const FontRect & visible) : m_visible(visible) {
     m_count = (width + FONT_MAX_CX - 1) / (FONT_MAX_CX - BORDER);
 }
 
+FontRect FontBands::Whole() const {
+    static constexpr i32 SIDES = static_cast<i32>(BORDER);
+    return {m_visible.left - SIDES, m_visible.top, m_visible.right + SIDES, m_visible.bottom};
+}
+
 FontBand FontBands::Band(u32 index) const {
     FontBand  band;
     const i32 step = static_cast<i32>(m_dims.x - BORDER);

@@ -35,6 +35,8 @@ public:
     u32      PageCount() const { return (m_count + m_perPage - 1) / m_perPage; }
     Coord2u  PageDims(u32 page) const;
     FontBand Band(u32 index) const;
+    u32      FirstOf(u32 page) const { return page < PageCount() ? page * m_perPage : m_count; }  // band
+    FontRect Whole() const;  // all bands, with the columns on both sides of the text
 
 private:
     FontRect m_visible;

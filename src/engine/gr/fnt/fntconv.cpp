@@ -2,143 +2,119 @@
 #include "base/rtl/log.h"
 #include "engine/gr/fnt/fntcolor.h"
 #include "engine/gr/grfont.h"
-#include <algorithm>
 #include <smmintrin.h>
 
-namespace {
-
-constexpr u32 MAX_WIDTH = 256;  // of an image
-constexpr u32 EFFECTS =
-    GR_FONT_BOLD | GR_FONT_INVERSE | GR_FONT_OUTLINE | GR_FONT_SHADOW | GR_FONT_SHADOW_ABOVE | GR_FONT_GLOW;
-
-struct Image {
-    const u8 * greys;
-    i32        width;
-    i32        height;
-
-    const u8 * Row(i32 y) const { return greys + y * width; }
-};
-
-// Writes the index into the ramp of each pixel of a row.
-using EffectProc = void (*)(const Image & image, i32 y, u16 * indices);
-
-}  // namespace
+FontGreys::FontGreys(i32 width, i32 height) : m_pitch(width + 2 * BORDER), m_height(height) {
+    m_data.SetCountZero(static_cast<u32>(m_pitch * (height + 2 * BORDER)) + SLACK);
+}
 
 // --- Effects ----------------------------------------------------------------------------------------
 
-static void Plain(const Image & image, i32 y, u16 * indices) {
-    std::copy_n(image.Row(y), image.width, indices);
-}
+// Each gives the index into the ramp for a grey, which has others around it.
 
-static void Inverse(const Image & image, i32 y, u16 * indices) {
-    const u8 * row = image.Row(y);
-    for (i32 x = 0; x < image.width; ++x) indices[x] = 255 - row[x];
-}
+static u32 Plain(const u8 * grey, i32) { return *grey; }
+static u32 Inverse(const u8 * grey, i32) { return 255u - *grey; }
+static u32 Bold(const u8 * grey, i32) { return std::max(grey[0], grey[-1]); }
 
-static void Bold(const Image & image, i32 y, u16 * indices) {  // each pixel reaches one to the right
-    const u8 * row = image.Row(y);
-    indices[0] = row[0];
-    for (i32 x = 1; x < image.width; ++x) indices[x] = std::max(row[x - 1], row[x]);
-}
+static u32 OverBlack(u32 grey, u32 black) { return (black ? 1 + black / 16 : 0) * FONT_RAMP_GREYS + grey; }
 
-static u16 OverBlack(u32 grey, u32 black) {  // black: how strong, below 256
-    return static_cast<u16>((black ? 1 + black / 16 : 0) * FONT_RAMP_GREYS + grey);
-}
+static u32 Shadow(const u8 * grey, i32 pitch) { return OverBlack(*grey, grey[-pitch - 1]); }
+static u32 ShadowAbove(const u8 * grey, i32 pitch) { return OverBlack(*grey, grey[pitch + 1]); }
 
-static void Shadow(const Image & image, i32 y, i32 fromY, i32 fromX, u16 * indices) {
-    const u8 * row = image.Row(y);
-    const u8 * shadow = fromY >= 0 && fromY < image.height ? image.Row(fromY) : nullptr;
-    for (i32 x = 0; x < image.width; ++x) {
-        const i32 from = x + fromX;
-        indices[x] = OverBlack(row[x], shadow && from >= 0 && from < image.width ? shadow[from] : 0);
-    }
-}
-static void ShadowBelow(const Image & image, i32 y, u16 * indices) { Shadow(image, y, y - 1, -1, indices); }
-static void ShadowAbove(const Image & image, i32 y, u16 * indices) { Shadow(image, y, y + 1, +1, indices); }
-
-// Black all around, as strong as the sum of the greys near the pixel, divided.
+// Black all around, as strong as the greys nearby.
 template <i32 REACH, u32 DIVISOR>
-static void Halo(const Image & image, i32 y, u16 * indices) {
-    u32 columns[MAX_WIDTH + 2 * REACH] = {};  // with a border of nothing
-    for (i32 from = std::max(0, y - REACH); from <= std::min(image.height - 1, y + REACH); ++from) {
-        const u8 * row = image.Row(from);
-        for (i32 x = 0; x < image.width; ++x) columns[x + REACH] += row[x];
+static u32 Halo(const u8 * grey, i32 pitch) {
+    static_assert(REACH <= FontGreys::BORDER);
+    u32 sum = 0;
+    for (i32 y = -REACH; y <= REACH; ++y) {
+        for (i32 x = -REACH; x <= REACH; ++x) sum += grey[y * pitch + x];
     }
-    const u8 * row = image.Row(y);
-    for (i32 x = 0; x < image.width; ++x) {
-        u32 sum = 0;
-        for (i32 i = 0; i <= 2 * REACH; ++i) sum += columns[x + i];
-        indices[x] = OverBlack(row[x], std::min(255u, sum / DIVISOR));
+    return OverBlack(*grey, std::min(255u, sum / DIVISOR));
+}
+
+// --- Conversion -------------------------------------------------------------------------------------
+
+namespace {
+
+struct Job {
+    const FontGreys & greys;
+    i32               left;
+    i32               columns;
+    const u32 *       ramp;
+    u8 *              dest;
+    u32               destPitch;
+};
+using ConvertProc = void (*)(const Job & job);
+
+}  // namespace
+
+// Most of a line is empty: blocks without any grey nearby are filled at once.
+template <auto EFFECT, class Pixel>
+static void Convert(const Job & job) {
+    static constexpr i32 BLOCK = 16;
+    const Pixel          empty = static_cast<Pixel>(job.ramp[FONT_RAMP_NORMAL]);
+    Pixel *              row = reinterpret_cast<Pixel *>(job.dest);
+    for (i32 y = 0; y < job.greys.Height(); ++y, row += job.destPitch) {
+        const u8 * greys = job.greys.At(job.left, y);
+        i32        x = 0;
+        for (; x + BLOCK <= job.columns; x += BLOCK) {
+            alignas(BLOCK) u16 indices[BLOCK];
+            for (i32 i = 0; i < BLOCK; ++i)
+                indices[i] = static_cast<u16>(EFFECT(greys + x + i, job.greys.Pitch()));
+            const auto *  halves = reinterpret_cast<const __m128i *>(indices);
+            const __m128i any = _mm_or_si128(halves[0], halves[1]);
+            if (_mm_testz_si128(any, any)) {
+                std::fill_n(row + x, BLOCK, empty);
+            } else {
+                for (i32 i = 0; i < BLOCK; ++i) row[x + i] = static_cast<Pixel>(job.ramp[indices[i]]);
+            }
+        }
+        for (; x < job.columns; ++x)
+            row[x] = static_cast<Pixel>(job.ramp[EFFECT(greys + x, job.greys.Pitch())]);
     }
 }
 
 static constexpr struct {
-    u32        flags;
-    u32        bytesPerPixel;  // bits: which sizes of a pixel it knows
-    EffectProc proc;
-} s_effects[] = {
-    {0, 1 | 2 | 4, Plain},
-    {GR_FONT_BOLD, 2, Bold},
-    {GR_FONT_INVERSE, 1 | 2 | 4, Inverse},
-    {GR_FONT_OUTLINE, 2, Halo<1, 2>},
-    {GR_FONT_SHADOW, 1 | 2 | 4, ShadowBelow},
-    {GR_FONT_SHADOW_ABOVE, 2, ShadowAbove},
-    {GR_FONT_GLOW, 2, Halo<2, 12>},
+    u32         effect;
+    u32         bytesPerPixel;
+    ConvertProc convert;
+} s_converters[] = {
+    {0, 1, Convert<Plain, u8>},
+    {0, 2, Convert<Plain, u16>},
+    {0, 4, Convert<Plain, u32>},
+    {GR_FONT_BOLD, 2, Convert<Bold, u16>},
+    {GR_FONT_INVERSE, 1, Convert<Inverse, u8>},
+    {GR_FONT_INVERSE, 2, Convert<Inverse, u16>},
+    {GR_FONT_INVERSE, 4, Convert<Inverse, u32>},
+    {GR_FONT_OUTLINE, 2, Convert<Halo<1, 2>, u16>},
+    {GR_FONT_SHADOW, 1, Convert<Shadow, u8>},
+    {GR_FONT_SHADOW, 2, Convert<Shadow, u16>},
+    {GR_FONT_SHADOW, 4, Convert<Shadow, u32>},
+    {GR_FONT_SHADOW_ABOVE, 2, Convert<ShadowAbove, u16>},
+    {GR_FONT_GLOW, 2, Convert<Halo<2, 12>, u16>},
 };
 
-static EffectProc FindEffect(u32 flags, u32 bytesPerPixel) {
-    for (const auto & effect : s_effects) {
-        if (effect.flags == flags && effect.bytesPerPixel & bytesPerPixel) return effect.proc;
+static ConvertProc FindConverter(u32 effect, u32 bytesPerPixel) {
+    for (const auto & converter : s_converters) {
+        if (converter.effect == effect && converter.bytesPerPixel == bytesPerPixel) return converter.convert;
     }
     return nullptr;
 }
 
-// --- Pixels -----------------------------------------------------------------------------------------
-
-// Most of a line is empty: blocks without any grey are filled at once.
-template <class Pixel>
-static void WriteRow(const u16 * indices, i32 width, const u32 * ramp, Pixel * dest) {
-    static constexpr i32 BLOCK = 16;
-    const Pixel          empty = static_cast<Pixel>(ramp[FONT_RAMP_NORMAL]);
-    i32                  x = 0;
-    for (; x + BLOCK <= width; x += BLOCK) {
-        const auto *  block = reinterpret_cast<const __m128i *>(indices + x);
-        const __m128i any = _mm_or_si128(_mm_loadu_si128(block), _mm_loadu_si128(block + 1));
-        if (_mm_testz_si128(any, any)) {
-            std::fill_n(dest + x, BLOCK, empty);
-        } else {
-            for (i32 i = 0; i < BLOCK; ++i) dest[x + i] = static_cast<Pixel>(ramp[indices[x + i]]);
-        }
-    }
-    for (; x < width; ++x) dest[x] = static_cast<Pixel>(ramp[indices[x]]);
-}
-
-static void ConvertImage(const Image & image, EffectProc effect, const u32 * ramp, u32 bytesPerPixel,
-                         u8 * dest, u32 destWidth) {
-    u16 indices[MAX_WIDTH];
-    for (i32 y = 0; y < image.height; ++y, dest += usize{destWidth} * bytesPerPixel) {
-        effect(image, y, indices);
-        if (bytesPerPixel == 1) WriteRow(indices, image.width, ramp, dest);
-        if (bytesPerPixel == 2) WriteRow(indices, image.width, ramp, reinterpret_cast<u16 *>(dest));
-        if (bytesPerPixel == 4) WriteRow(indices, image.width, ramp, reinterpret_cast<u32 *>(dest));
-    }
-}
-
-void FontConvert(u8 * const * pageLevels, Coord2u offset, u32 destWidth, const u8 * const * greyLevels,
-                 Coord2u dims, u32 levels, u32 flags, const u32 * ramp, u32 bytesPerPixel) {
-    if (!VERIFY(destWidth >= dims.x) || !VERIFY(dims.x <= MAX_WIDTH)) return;
-    EffectProc effect = FindEffect(flags & EFFECTS, bytesPerPixel);
-    if (!effect) {
+void FontConvert(const FontGreys & greys, i32 left, i32 columns, u32 flags, const u32 * ramp,
+                 u32 bytesPerPixel, u8 * dest, u32 destPitch) {
+    static constexpr u32 EFFECTS = GR_FONT_BOLD | GR_FONT_INVERSE | GR_FONT_OUTLINE | GR_FONT_SHADOW |
+                                   GR_FONT_SHADOW_ABOVE | GR_FONT_GLOW;
+    const u32 effect = flags & EFFECTS;
+    if (!VERIFY(left >= 0 && left + columns <= greys.Width()) ||
+        !VERIFY(static_cast<i32>(destPitch) >= columns))
+        return;
+    ConvertProc convert = FindConverter(effect, bytesPerPixel);
+    if (!convert) {
         LogMsgAtW(LOG_ERROR, __FILE__, __LINE__, u"FontConvert(): No converter available for effects 0x%x",
-                  flags & EFFECTS);
-        effect = FindEffect(0, bytesPerPixel);
-        if (!VERIFY(effect)) return;
+                  effect);
+        convert = FindConverter(0, bytesPerPixel);
+        if (!VERIFY(convert)) return;
     }
-    for (u32 i = 0; i < levels; ++i) {
-        const auto half = [=](u32 side) { return static_cast<i32>(std::max(1u, side >> i)); };
-        const u32  width = std::max(1u, destWidth >> i);
-        const u32  at = (offset.y >> i) * width + (offset.x >> i);
-        ConvertImage({greyLevels[i], half(dims.x), half(dims.y)}, effect, ramp, bytesPerPixel,
-                     pageLevels[i] + usize{at} * bytesPerPixel, width);
-    }
+    convert({greys, left, columns, ramp, dest, destPitch});
 }

@@ -1,12 +1,34 @@
 // fntconv.h - drawn greys become coloured pixels, with their effects.
 //
-// An effect says for each pixel which entry of the colour ramp (fntcolor.h) it takes, from the pixel's own grey
-// and those around it. Effects are the GR_FONT_... flags of grfont.h, one at a time: for several at once, and
-// for pixels of another size than an effect knows, the text is converted plainly.
+// A line of text is first drawn in greys, all of it, then converted piece by piece into pages of pixels. An effect
+// says for each pixel which entry of the colour ramp (fntcolor.h) it takes, from the pixel's own grey and from
+// those around it; since the whole line is there, nobody sees where pieces meet.
+//
+// Effects are the GR_FONT_... flags of grfont.h, one at a time: for several at once, and for pixels of another
+// size than an effect knows, the text is converted plainly.
 #pragma once
-#include "host/types.h"
+#include "base/rtl/array.h"
 
-// Converts `levels` images, each half as large as the one before, into a page of pixels at an offset.
-// destWidth: of the page, in pixels; not less than the image.
-void FontConvert(u8 * const * pageLevels, Coord2u offset, u32 destWidth, const u8 * const * greyLevels,
-                 Coord2u dims, u32 levels, u32 flags, const u32 * ramp, u32 bytesPerPixel);
+class FontGreys {  // a picture in a frame of nothing: effects look around without care
+public:
+    static constexpr i32 BORDER = 2;
+    static constexpr u32 SLACK =
+        32;  // writers may touch so many bytes behind a row, and leave them as they are
+
+    FontGreys(i32 width, i32 height);  // all 0
+
+    u8 *       At(i32 x, i32 y) { return m_data.Data() + (y + BORDER) * m_pitch + x + BORDER; }
+    const u8 * At(i32 x, i32 y) const { return m_data.Data() + (y + BORDER) * m_pitch + x + BORDER; }
+    i32        Width() const { return m_pitch - 2 * BORDER; }
+    i32        Height() const { return m_height; }
+    i32        Pitch() const { return m_pitch; }
+
+private:
+    TArray<u8> m_data;
+    i32        m_pitch;
+    i32        m_height;
+};
+
+// Converts `columns` of the picture, from the column `left` on and from top to bottom. destPitch in pixels.
+void FontConvert(const FontGreys & greys, i32 left, i32 columns, u32 flags, const u32 * ramp,
+                 u32 bytesPerPixel, u8 * dest, u32 destPitch);

@@ -1,0 +1,106 @@
+// From greys to coloured pixels: effects beside their plain formulas, ramps beside what they promise.
+#include "engine/gr/fnt/fntconv.h"
+#include "engine/gr/fnt/fntcolor.h"
+#include "engine/gr/grfont.h"
+#include "engine/gr/img/imgfmt.h"
+#include "testlib/test.h"
+
+static u32 At(const FontGreys & greys, i32 x, i32 y) {
+    return x < 0 || y < 0 || x >= greys.Width() || y >= greys.Height() ? 0 : *greys.At(x, y);
+}
+
+static u32 Around(const FontGreys & greys, i32 x, i32 y, i32 reach) {
+    u32 sum = 0;
+    for (i32 dy = -reach; dy <= reach; ++dy) {
+        for (i32 dx = -reach; dx <= reach; ++dx) sum += At(greys, x + dx, y + dy);
+    }
+    return sum;
+}
+
+static u32 Expected(const FontGreys & greys, i32 x, i32 y, u32 effect) {
+    const u32  grey = At(greys, x, y);
+    const auto overBlack = [=](u32 black) {
+        return (black ? 1 + std::min(255u, black) / 16 : 0) * 256 + grey;
+    };
+    switch (effect) {
+    case GR_FONT_BOLD: return std::max(grey, At(greys, x - 1, y));
+    case GR_FONT_INVERSE: return 255 - grey;
+    case GR_FONT_OUTLINE: return overBlack(Around(greys, x, y, 1) / 2);
+    case GR_FONT_SHADOW: return overBlack(At(greys, x - 1, y - 1));
+    case GR_FONT_SHADOW_ABOVE: return overBlack(At(greys, x + 1, y + 1));
+    case GR_FONT_GLOW: return overBlack(Around(greys, x, y, 2) / 12);
+    default: return grey;
+    }
+}
+
+TEST(FontConvert, EffectsFollowTheirFormulas) {
+    static constexpr u32 effects[] = {0,
+                                      GR_FONT_BOLD,
+                                      GR_FONT_INVERSE,
+                                      GR_FONT_OUTLINE,
+                                      GR_FONT_SHADOW,
+                                      GR_FONT_SHADOW_ABOVE,
+                                      GR_FONT_GLOW,
+                                      GR_FONT_BOLD | GR_FONT_OUTLINE};
+    u32                  ramp[FONT_RAMP_ENTRIES];
+    for (u32 i = 0; i < FONT_RAMP_ENTRIES; ++i) ramp[i] = i * 0x01010101 + 7;
+    TestRandom random;
+    for (u32 round = 0; round < 300; ++round) {
+        const i32 width = 1 + static_cast<i32>(random.Below(100)),
+                  height = 1 + static_cast<i32>(random.Below(20));
+        FontGreys greys(width, height);
+        for (i32 i = 0; i < width * height; ++i) {
+            if (random.OneIn(12)) *greys.At(i % width, i / width) = static_cast<u8>(random.Next());
+        }
+        // Of pixels with one or four bytes only some effects exist; the others are plain.
+        const u32  bytes = 1u << random.Below(3), effect = effects[random.Below(ArrayLength(effects))];
+        const bool isKnown = effect == 0 || effect == GR_FONT_INVERSE || effect == GR_FONT_SHADOW ||
+                             (bytes == 2 && MathIsPow2(effect));
+        const i32 left = static_cast<i32>(random.Below(static_cast<u32>(width))), columns = width - left;
+        std::vector<u8> page(static_cast<usize>(columns * height) * bytes);
+        FontConvert(greys, left, columns, effect | GR_FONT_ACCELERATOR, ramp, bytes, page.data(),
+                    static_cast<u32>(columns));
+        const u8 * pixel = page.data();
+        for (i32 y = 0; y < height; ++y) {
+            for (i32 x = left; x < width; ++x, pixel += bytes) {
+                const u32 wanted = ramp[Expected(greys, x, y, isKnown ? effect : 0)];
+                ASSERT_EQ(memcmp(pixel, &wanted, bytes), 0) << effect << ' ' << bytes << ' ' << x << ' ' << y;
+            }
+        }
+    }
+}
+
+TEST(FontRamp, PlainFontsShowTheColorItself) {
+    static constexpr u32 COLOR = 0xC0FF8020;
+    const u32 *          ramp = FontGetRamp(GR_FORMAT_ARGB8888, COLOR, {{0, 255, 255, 255}});
+    for (u32 i = 0; i < 256; ++i) {
+        ASSERT_EQ(ramp[i], (0xC0 * i / 255) << 24 | (COLOR & 0xFFFFFF));
+        ASSERT_EQ(ramp[FONT_RAMP_BLENDED_BLACK + i], ramp[i]);  // over no black
+    }
+    // No text over the strongest black, which is as opaque as the colour at 240.
+    EXPECT_EQ(ramp[16 * 256], (0xC0u * 240 / 255) << 24);
+    EXPECT_EQ(FontGetRamp(GR_FORMAT_ARGB8888, COLOR, {{0, 255, 255, 255}}), ramp);
+    FontDropRamps();
+}
+
+TEST(FontRamp, ShadingIsDarkerAtTheEdgeAndLighterAtTheTop) {
+    const u32 * ramp = FontGetRamp(GR_FORMAT_ARGB8888, 0xFF804020, {{20, 100, 200, 250}});
+    EXPECT_EQ(ramp[20] >> 24, 0u);
+    EXPECT_EQ(ramp[60] >> 24, 127u);
+    EXPECT_EQ(ramp[100], 0xFF402010);  // half of the colour, as 100 is of 200
+    EXPECT_EQ(ramp[200], 0xFF804020);
+    EXPECT_EQ(ramp[250], 0xFFEA9560);
+    FontDropRamps();
+}
+
+TEST(FontRamp, LivesWhileItIsUsed) {
+    FontGetRamp(GR_FORMAT_ARGB4444, 0xFFFFFFFF, {{0, 255, 255, 255}});
+    FontGetRamp(GR_FORMAT_ARGB4444, 0xFF000000, {{0, 255, 255, 255}});
+    for (u32 frame = 0; frame < 6000; ++frame) FontAgeRamps();
+    FontGetRamp(GR_FORMAT_ARGB4444, 0xFFFFFFFF, {{0, 255, 255, 255}});
+    EXPECT_EQ(FontRampCount(), 2u);
+    FontAgeRamps();
+    EXPECT_EQ(FontRampCount(), 1u);
+    FontDropRamps();
+    EXPECT_EQ(FontRampCount(), 0u);
+}

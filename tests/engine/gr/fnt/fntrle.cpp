@@ -1,0 +1,98 @@
+// Glyphs as they are stored: whatever is encoded comes back, and nothing in a damaged file is believed.
+#include "engine/gr/fnt/fntrle.h"
+#include "testlib/fuzz.h"
+
+static constexpr u8 GREYS[] = {0x00, 0x66, 0x79, 0x8D, 0x97, 0xA5, 0xAF, 0xBD,
+                               0xC6, 0xCE, 0xD6, 0xDE, 0xE7, 0xEF, 0xF7, 0xFF};
+
+struct Picture {
+    u32             top, width, height;
+    std::vector<u8> pixels;
+};
+
+static Picture RandomPicture(TestRandom & random) {
+    Picture    picture = {random.Below(128),
+                          1 + random.Below(random.OneIn(20) ? 128 : 24),
+                          1 + random.Below(random.OneIn(20) ? 128 : 24),
+                          {}};
+    const bool isGrey = random.OneIn(2);
+    while (picture.pixels.size() < picture.width * picture.height) {
+        const u8 grey = isGrey && random.OneIn(2) ? GREYS[random.Below(16)] : random.OneIn(2) ? 0 : 255;
+        picture.pixels.resize(picture.pixels.size() + 1 + random.Below(random.OneIn(4) ? 70 : 3), grey);
+    }
+    picture.pixels.resize(picture.width * picture.height);
+    return picture;
+}
+
+TEST(FontRle, RoundTrip) {
+    TestRandom           random;
+    std::vector<Picture> pictures;
+    TArray<u8>           data;
+    for (u32 i = 0; i < 3000; ++i) {
+        pictures.push_back(RandomPicture(random));
+        const Picture & picture = pictures.back();
+        FontRleEncode(picture.top, picture.width, picture.height, picture.pixels.data(), &data);
+    }
+    const u32 bytes = data.Count();
+    data.SetCountZero(bytes + FONT_GLYPH_DATA_PAD);
+    u32 at = 0;
+    for (const Picture & picture : pictures) {
+        FontGlyph glyph;
+        at = FontRleParse(data.Data(), bytes, at, &glyph);
+        ASSERT_NE(at, 0u);
+        ASSERT_EQ(glyph.top, picture.top);
+        ASSERT_EQ(glyph.width, picture.width);
+        ASSERT_EQ(glyph.height, picture.height);
+        std::vector<u8> pixels(picture.pixels.size() + FONT_GLYPH_SLACK);
+        FontRleDecode(data.Data(), glyph, pixels.data());
+        pixels.resize(picture.pixels.size());
+        ASSERT_EQ(pixels, picture.pixels);
+    }
+    EXPECT_EQ(at, bytes);
+}
+
+TEST(FontRle, StoredForm) {
+    std::vector<u8> blackAndWhite(17, 0);
+    blackAndWhite.resize(20, 255);
+    const struct {
+        std::vector<u8> data;
+        u32             top;
+        std::vector<u8> pixels;  // none: refused
+    } cases[] = {
+        {{0x00, 0x10, 0x0F}, 0, {255}},                         // one white pixel
+        {{0x1A, 0x2B, 0x00, 0x1F, 0x02}, 10, {blackAndWhite}},  // numbers from 8 on take two units
+        {{0x00, 0x20, 0x00}, 0, {}},                            // a type that is none
+        {{0x00, 0x00, 0x01}, 0, {}},                            // more pixels than it has
+        {{0x07, 0x10}, 0, {}},                                  // cut off
+    };
+    for (const auto & test : cases) {
+        std::vector<u8> data = test.data;
+        const u32       bytes = static_cast<u32>(data.size());
+        data.resize(bytes + FONT_GLYPH_DATA_PAD);
+        FontGlyph glyph;
+        ASSERT_EQ(FontRleParse(data.data(), bytes, 0, &glyph), test.pixels.empty() ? 0 : bytes);
+        if (test.pixels.empty()) continue;
+        EXPECT_EQ(glyph.top, test.top);
+        std::vector<u8> pixels(u32{glyph.width} * glyph.height + FONT_GLYPH_SLACK);
+        FontRleDecode(data.data(), glyph, pixels.data());
+        pixels.resize(u32{glyph.width} * glyph.height);
+        EXPECT_EQ(pixels, test.pixels);
+    }
+}
+
+FUZZ_TARGET(FontRange) {
+    const u32  size = static_cast<u32>(bytes);
+    TArray<u8> padded;
+    padded.AddArray(data, size);
+    padded.SetCountZero(size + FONT_GLYPH_DATA_PAD);
+    padded.SetAlloc(padded.Count());
+    FontGlyph glyph;
+    for (u32 at = 0; at < size;) {
+        const u32 next = FontRleParse(data, size, at, &glyph);
+        if (!next) break;
+        ASSERT_GT(next, at);
+        std::vector<u8> pixels(u32{glyph.width} * glyph.height + FONT_GLYPH_SLACK);
+        FontRleDecode(padded.Data(), glyph, pixels.data());
+        at = next;
+    }
+}
