@@ -1,4 +1,5 @@
 #include "base/os/osinput.h"
+#include "base/os/fpu.h"
 #include "base/rtl/array.h"
 
 // --- keys ---
@@ -211,7 +212,10 @@ bool OsPumpMessage(bool * quit) {
     HostMessage message;
     if (!HostMessageTake(&message)) return false;
     *quit = message.message == WM_QUIT;
-    if (!*quit) HostMessageDispatch(message);
+    if (*quit) return true;
+    const u32 precision = FpuGetPrecision();
+    HostMessageDispatch(message);
+    FpuSetPrecision(precision);
     return true;
 }
 
@@ -336,7 +340,7 @@ static bool Simple(OsInputType type, u32 code, OsInputEvent * event) {
     return true;
 }
 
-static bool Translate(const HostMessage & message, OsInputEvent * event) {
+bool OsInputConvert(const HostMessage & message, OsInputEvent * event) {
     *event = {};
     switch (message.message) {
     case WM_CHAR:
@@ -392,6 +396,6 @@ bool OsInputGetEvent(OsInputEvent * event) {
     ASSERT(event);
     HostMessage message;
     while (QueuePop(&message))
-        if (Translate(message, event)) return true;
+        if (OsInputConvert(message, event)) return true;
     return false;
 }

@@ -22,10 +22,24 @@ enum OsKey : u32 {
     OS_KEY_CAPS_LOCK = 0x05,
     OS_KEY_ESCAPE = 0x09,
     OS_KEY_PRINT_SCREEN = 0x10,  // its press is not reported, only its release
+    OS_KEY_BACKSPACE = 0x12,
+    OS_KEY_DELETE = 0x13,
     OS_KEY_ENTER = 0x14,
     OS_KEY_SPACE = 0x15,
+    OS_KEY_TAB = 0x16,
+    OS_KEY_END = 0x17,
+    OS_KEY_HOME = 0x18,
+    OS_KEY_INSERT = 0x19,
+    OS_KEY_PAGE_DOWN = 0x1A,
+    OS_KEY_PAGE_UP = 0x1B,
+    OS_KEY_DOWN = 0x1C,
+    OS_KEY_LEFT = 0x1D,
     OS_KEY_RIGHT = 0x1E,
+    OS_KEY_UP = 0x1F,
     OS_KEY_F4 = 0x23,
+    OS_KEY_PAD_ENTER = 0x69,
+    OS_KEY_RIGHT_ALT = 0x72,
+    OS_KEY_RIGHT_CTRL = 0x73,
     OS_KEY_UNKNOWN = 0x74,
 };
 
@@ -107,8 +121,9 @@ bool OsPumpMessage(bool * quit);  // false: none waited
 bool OsInputWindowMessage(HWindow window, u32 message, uptr wparam,
                           iptr lparam);  // true: the input method took it
 void OsInputPost(const HostMessage & record);
-bool OsInputGetEvent(OsInputEvent * event);  // false: none is left
-void OsInputCompact(HWindow window);         // at the end of each frame
+bool OsInputGetEvent(OsInputEvent * event);                              // false: none is left
+bool OsInputConvert(const HostMessage & message, OsInputEvent * event);  // false: it says nothing to us
+void OsInputCompact(HWindow window);                                     // at the end of each frame
 
 bool     OsIsKeyDown(u32 key);  // Alt, Ctrl, Shift, Space or Right
 bool     OsIsCapsLockOn();
