@@ -352,6 +352,7 @@ void HostWindowSetStyle(HWindow handle, HostWindowStyle style) {
     ChangeWindow(handle, [&](Window & window) {
         if (window.style == style) return;
         window.style = style;
+        window.isMaximized = false;
         ApplyStyle(window);
     });
 }

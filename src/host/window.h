@@ -245,6 +245,8 @@ void HostWindowDraw(HWindow window, const u8 * pixels, u32 width, u32 height, u3
 
 void HostTimerSet(HWindow window, u32 id, u32 milliseconds);  // WM_TIMER again and again; 0 ends it
 
+bool HostScreenExists();  // somebody can see windows and answer them
+
 // A box with a text and one button, from any thread, also while all others hang. Without a screen
 // it goes to the standard error output.
 void HostMessageBox(const char16_t * title, const char16_t * text);

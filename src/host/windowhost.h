@@ -88,6 +88,10 @@ WindowPlace WindowReadPlace(const Window & window);
 void WindowAnnounce(Window & window, const WindowPlace & before, const WindowPlace & now);
 void WindowDeliver(Window & window, u32 message, uptr wparam, iptr lparam);
 
+void    WindowInput(Window & window, const SDL_Event & event);  // keys, text, mouse
+void    WindowEndComposition(Window & window);
+HWindow WindowFocus();
+
 // For the device: called on the owner's thread before the window ends. Null: nobody.
 void WindowSetOnDestroy(HWindow window, void (*proc)(void * param), void * param);
 

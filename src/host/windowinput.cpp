@@ -1,0 +1,224 @@
+// Keys, text and the mouse as messages.
+#include "host/text.h"
+#include "host/windowhost.h"
+#include <algorithm>
+#include <cstring>
+
+constexpr i32 WHEEL_STEP = 120;
+
+// Only the host's thread uses these.
+static bool s_isEditing = true;  // the input method may compose
+static iptr s_keyWords = 1;      // of the last key: its characters carry the same
+
+static void Post(Window & window, u32 message, uptr wparam, iptr lparam) {
+    window.queue->Post({window.handle, message, wparam, lparam});
+}
+
+void WindowEndComposition(Window & window) {
+    {
+        const std::lock_guard guard(WindowLock());
+        if (!window.isComposing) return;
+        window.isComposing = false;
+        window.composition = {};
+    }
+    Post(window, WM_IME_ENDCOMPOSITION, 0, 0);
+}
+
+namespace {
+
+u32 HeldButtons() {
+    const u32 buttons = SDL_GetMouseState(nullptr, nullptr);
+    const u32 keys = SDL_GetModState();
+    return (buttons & SDL_BUTTON_LMASK ? MK_LBUTTON : 0) | (buttons & SDL_BUTTON_RMASK ? MK_RBUTTON : 0) |
+           (buttons & SDL_BUTTON_MMASK ? MK_MBUTTON : 0) | (buttons & SDL_BUTTON_X1MASK ? MK_XBUTTON1 : 0) |
+           (buttons & SDL_BUTTON_X2MASK ? MK_XBUTTON2 : 0) | (keys & KMOD_SHIFT ? MK_SHIFT : 0) |
+           (keys & KMOD_CTRL ? MK_CONTROL : 0);
+}
+
+// Alt alone makes a system key. The right one types characters on many layouts.
+bool IsSystemKey(u32 modifiers) { return (modifiers & KMOD_LALT) && !(modifiers & KMOD_CTRL); }
+
+// What a key types that brings no text event: control characters, Alt with a letter, and everything
+// while the input method rests.
+char16_t CharacterOf(u32 key, const SDL_Keysym & symbol) {
+    const u32 modifiers = symbol.mod;
+    if (const char16_t control = KeyControlCharacter(key, modifiers & KMOD_CTRL)) return control;
+    if (symbol.sym < ' ' || symbol.sym >= 0x7F) return 0;
+    const char16_t printed = static_cast<char16_t>(symbol.sym);
+    if (IsSystemKey(modifiers)) return printed;
+    if (s_isEditing || (modifiers & (KMOD_CTRL | KMOD_ALT))) return 0;
+    const bool isLetter = printed >= 'a' && printed <= 'z';
+    const bool isUpper = !(modifiers & KMOD_SHIFT) != !(modifiers & KMOD_CAPS);
+    return isLetter && isUpper ? static_cast<char16_t>(printed - 'a' + 'A') : printed;
+}
+
+void OnKey(Window & window, const SDL_KeyboardEvent & event) {
+    const bool     down = event.type == SDL_KEYDOWN;
+    const u32      key = KeyVirtual(event.keysym);
+    const KeyPlace place = KeyPlaceOf(event.keysym.scancode);
+    const u32      modifiers = event.keysym.mod;
+    KeySetToggles(modifiers);
+    if (!key) return;
+    KeySetDown(key, down);
+    const bool system =
+        IsSystemKey(modifiers) || key == VK_F1 + 9 || (key == VK_MENU && !(modifiers & KMOD_CTRL));
+    iptr lparam = 1 | iptr{place.scanCode} << KEY_SCAN_SHIFT;
+    if (place.extended) lparam |= KEY_EXTENDED;
+    if (modifiers & KMOD_ALT) lparam |= KEY_ALT_HELD;
+    if (event.repeat || !down) lparam |= KEY_WAS_DOWN;
+    if (!down) lparam |= KEY_RELEASED;
+    const u32 message = down ? (system ? WM_SYSKEYDOWN : WM_KEYDOWN) : (system ? WM_SYSKEYUP : WM_KEYUP);
+    Post(window, message, key, lparam);
+    if (!down) return;
+    s_keyWords = lparam;
+
+    if (const char16_t character = CharacterOf(key, event.keysym)) {
+        Post(window, IsSystemKey(modifiers) ? WM_SYSCHAR : WM_CHAR, character, lparam);
+    }
+}
+
+void OnText(Window & window, const char * text) {
+    if (IsSystemKey(SDL_GetModState())) return;  // came as WM_SYSCHAR with its key
+    bool composed;
+    {
+        const std::lock_guard guard(WindowLock());
+        composed = window.isComposing;
+    }
+    if (composed) Post(window, WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
+    const char * end = text + std::strlen(text);
+    while (text < end) {
+        char16_t  units[2];
+        const u32 count = TextPut(units, TextNext(&text, end));
+        for (u32 i = 0; i < count; ++i) Post(window, WM_CHAR, units[i], composed ? 1 : s_keyWords);
+    }
+    WindowEndComposition(window);
+}
+
+// SDL counts in code points, the program in UTF-16 units.
+u32 UnitsOf(const char * text, i32 points) {
+    const char * end = text + std::strlen(text);
+    u32          units = 0;
+    for (; points > 0 && text < end; --points) units += TextNext(&text, end) >= 0x10000 ? 2 : 1;
+    return units;
+}
+
+void OnComposition(Window & window, const char * text, i32 start, i32 length) {
+    if (!*text) {
+        WindowEndComposition(window);
+        return;
+    }
+    bool begins;
+    {
+        const std::lock_guard guard(WindowLock());
+        HostComposition &     composition = window.composition;
+        begins = !window.isComposing;
+        window.isComposing = true;
+        composition.length = TextFromUtf8(composition.text, ArrayLength(composition.text), text);
+        composition.targetStart = std::min(UnitsOf(text, start), composition.length);
+        composition.cursor = std::min(UnitsOf(text, start + length), composition.length);
+        composition.targetLength = composition.cursor - composition.targetStart;
+    }
+    if (begins) Post(window, WM_IME_STARTCOMPOSITION, 0, 0);
+    Post(window, WM_IME_COMPOSITION, 0, GCS_COMPSTR | GCS_COMPATTR | GCS_COMPCLAUSE | GCS_CURSORPOS);
+}
+
+struct ButtonMessages {
+    u32 down;
+    u32 wparam;
+};
+
+void OnButton(Window & window, const SDL_MouseButtonEvent & event) {
+    static constexpr ButtonMessages BUTTONS[] = {
+        {WM_LBUTTONDOWN, 0}, {WM_MBUTTONDOWN, 0}, {WM_RBUTTONDOWN, 0},
+        {WM_XBUTTONDOWN, 1}, {WM_XBUTTONDOWN, 2},
+    };
+    const u32 index = event.button - SDL_BUTTON_LEFT;
+    if (index >= ArrayLength(BUTTONS)) return;
+    const bool again = event.state == SDL_PRESSED && event.clicks && event.clicks % 2 == 0;
+    const u32  message = BUTTONS[index].down + (event.state == SDL_RELEASED ? 1 : again ? 2 : 0);
+    Post(window, message, BUTTONS[index].wparam << 16 | HeldButtons(), MessagePoint(event.x, event.y));
+}
+
+void OnMotion(Window & window, const SDL_MouseMotionEvent & event) {
+    Post(window, WM_MOUSEMOVE, HeldButtons(), MessagePoint(event.x, event.y));
+}
+
+void OnWheel(Window & window, const SDL_MouseWheelEvent & event) {
+    static f32 s_rest;  // fine wheels turn by parts of a step
+    s_rest += event.preciseY * (event.direction == SDL_MOUSEWHEEL_FLIPPED ? -1.0f : 1.0f) * WHEEL_STEP;
+    const i32 delta = static_cast<i32>(s_rest);
+    s_rest -= static_cast<f32>(delta);
+    if (!delta) return;
+    int x, y;
+    SDL_GetGlobalMouseState(&x, &y);
+    const u32 turned = static_cast<u32>(delta & 0xFFFF) << 16;
+    Post(window, WM_MOUSEWHEEL, turned | HeldButtons(), MessagePoint(x, y));
+}
+
+}  // namespace
+
+void WindowInput(Window & window, const SDL_Event & event) {
+    switch (event.type) {
+    case SDL_KEYDOWN:
+    case SDL_KEYUP: OnKey(window, event.key); break;
+    case SDL_TEXTINPUT: OnText(window, event.text.text); break;
+    case SDL_TEXTEDITING: OnComposition(window, event.edit.text, event.edit.start, event.edit.length); break;
+    case SDL_TEXTEDITING_EXT:
+        OnComposition(window, event.editExt.text, event.editExt.start, event.editExt.length);
+        SDL_free(event.editExt.text);
+        break;
+    case SDL_MOUSEMOTION: OnMotion(window, event.motion); break;
+    case SDL_MOUSEBUTTONDOWN:
+    case SDL_MOUSEBUTTONUP: OnButton(window, event.button); break;
+    case SDL_MOUSEWHEEL: OnWheel(window, event.wheel); break;
+    default: break;
+    }
+}
+
+// Keys.
+
+void HostKeyPress(u32 key) {
+    WindowHostPost([=] {
+        const WindowRef window = WindowFind(WindowFocus());
+        const KeyPlace  place = KeyPlaceOf(KeyFromVirtual(key));
+        const iptr lparam = 1 | iptr{place.scanCode} << KEY_SCAN_SHIFT | (place.extended ? KEY_EXTENDED : 0);
+        if (window) Post(*window, WM_KEYDOWN, key, lparam);
+    });
+}
+
+// The input method.
+
+void HostImeEnable(HWindow, bool enable) {
+    WindowHostPost([=] {
+        s_isEditing = enable;
+        enable ? SDL_StartTextInput() : SDL_StopTextInput();
+    });
+}
+
+void HostImeSetCaret(HWindow, const HostRect & rect) {
+    WindowHostPost([=] {
+        const SDL_Rect area = {rect.left, rect.top, rect.Width(), rect.Height()};
+        SDL_SetTextInputRect(&area);
+    });
+}
+
+void HostImeGetComposition(HWindow handle, HostComposition * composition) {
+    const WindowRef       window = WindowFind(handle);
+    const std::lock_guard guard(WindowLock());
+    *composition = window ? window->composition : HostComposition{};
+}
+
+void HostImeFinish(HWindow handle, bool keep) {
+    WindowHostPost([=] {
+        const WindowRef window = WindowFind(handle);
+        if (!window) return;
+        HostComposition composition;
+        HostImeGetComposition(handle, &composition);
+        SDL_ClearComposition();
+        if (keep && composition.length) {
+            Post(*window, WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
+            for (u32 i = 0; i < composition.length; ++i) Post(*window, WM_CHAR, composition.text[i], 1);
+        }
+        WindowEndComposition(*window);
+    });
+}
