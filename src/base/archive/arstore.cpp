@@ -236,30 +236,6 @@ bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> *
     return true;
 }
 
-bool ArchiveMergeFile(ArchiveStore * store, u32 fileId, u32 otherId, TArray<u32> * freed) {
-    const u32 first = ArchiveDirectoryFind(&store->directory, fileId);
-    const u32 other = ArchiveDirectoryFind(&store->directory, otherId);
-    if (!first || !other || first == other || store->failed) return false;
-    u32 lowest, highest;
-    ArchiveDirectoryGetRange(&store->directory, other, &lowest, &highest);
-    if (lowest != highest) return false;
-    ArchiveMarkDirty(store);
-    ArchiveDirectoryRemove(&store->directory, otherId);
-    for (u32 index = other; index;) {
-        MftEntry * entry = &store->entries[index];
-        const u32  next = std::exchange(entry->nextStream, 0);
-        if (FindInChain(store, first, entry->stream)) {
-            ArchiveFreeFile(store, index, freed);
-        } else {
-            entry->flags = FLAG_ENTRY_USED;
-            entry->nextStream = std::exchange(store->entries[first].nextStream, index);
-        }
-        index = next;
-    }
-    AutoCommit(store);
-    return true;
-}
-
 bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId, TArray<u32> * freed) {
     if (!ArchiveDirectoryFind(&store->directory, fileId) || store->failed) return false;
     ArchiveMarkDirty(store);

@@ -98,10 +98,6 @@ u32  ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void
 bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> * freed);
 bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId, TArray<u32> * freed);
 
-// Moves the streams that the file lacks from the other one, and drops the rest of it. False, and nothing is
-// done, when the other file has a second name.
-bool ArchiveMergeFile(ArchiveStore * store, u32 fileId, u32 otherId, TArray<u32> * freed);
-
 void ArchiveSetAutoCommit(ArchiveStore * store, bool on);  // and commits what is pending
 bool ArchiveIsCommitted(const ArchiveStore * store);       // nothing is pending or in flight
 void ArchiveRequestCheck(ArchiveStore * store);            // the next open checks every stream

@@ -417,11 +417,3 @@ bool ExeArchiveWriteStored(ExeArchive * archive, u32 fileId, u32 stream, ExeBuff
     ExeArchiveCloseStream(&opened);
     return written;
 }
-
-void ExeArchiveMerge(ExeArchive * archive, u32 fileId, u32 otherId) {
-    ExeLockGuard lock;
-    TArray<u32>  freed;
-    archive->m_modified = true;
-    ArchiveMergeFile(archive->m_store, fileId, otherId, &freed);
-    ForgetStreams(archive, freed);
-}

@@ -3,6 +3,7 @@
 #include "base/archive/exeio.h"
 
 constexpr u32 COPY_BYTES_IN_FLIGHT = 64 << 20;
+constexpr u32 STREAMS = 256;  // of a file at most
 
 struct FileCopy {
     u32  lowestId;
@@ -45,28 +46,31 @@ static FileCopy * FindFile(TArray<FileCopy> * files, u32 lowestId) {
                             [](const FileCopy & file, u32 id) { return file.lowestId < id; });
 }
 
-static bool CopyStream(ExeArchive * source, ExeArchive * target, const FileCopy & file, u32 stream) {
-    ExeBuffer * stored = ExeArchiveReadStored(source, file.highestId, stream);
+static bool CopyStream(ExeArchive * source, u32 sourceId, ExeArchive * target, u32 targetId, u32 stream) {
+    ExeBuffer * stored = ExeArchiveReadStored(source, sourceId, stream);
     if (!stored) return false;
-    const bool copied = ExeArchiveWriteStored(target, file.TemporaryId(), stream, stored);
+    const bool copied = ExeArchiveWriteStored(target, targetId, stream, stored);
     BufferRelease(stored);
     return copied;
 }
 
+// What the target holds under an id of the file, and the source has not brought, comes along.
+static bool CarryStreams(ExeArchive * target, u32 fileId, const FileCopy & file) {
+    for (u32 stream = 0; stream < STREAMS; ++stream) {
+        if (!ExeArchiveStreamExists(target, fileId, stream)) continue;
+        if (ExeArchiveStreamExists(target, file.TemporaryId(), stream)) continue;
+        if (!CopyStream(target, fileId, target, file.TemporaryId(), stream)) return false;
+    }
+    return true;
+}
+
 static void FinishFile(ExeArchive * target, const FileCopy & file) {
-    if (file.failed) {
-        ExeArchiveDelete(target, file.TemporaryId());
-        return;
-    }
-    u32 lowest, highest;
-    if (ExeArchiveGetFileIdRange(target, file.lowestId, &lowest, &highest)) {
-        ExeArchiveMerge(target, file.lowestId, file.TemporaryId());
-    } else {
+    if (!file.failed && CarryStreams(target, file.lowestId, file) &&
+        CarryStreams(target, file.highestId, file)) {
         ExeArchiveLink(target, file.lowestId, file.TemporaryId());
-        ExeArchiveDelete(target, file.TemporaryId());
+        ExeArchiveLink(target, file.highestId, file.TemporaryId());
     }
-    ExeArchiveMerge(target, file.lowestId, file.highestId);  // which was a file of its own here
-    ExeArchiveLink(target, file.highestId, file.lowestId);
+    ExeArchiveDelete(target, file.TemporaryId());
 }
 
 static bool CopyStreams(ExeArchive * source, ExeArchive * target, const TArray<ArchiveListRecord> & list,
@@ -78,7 +82,8 @@ static bool CopyStreams(ExeArchive * source, ExeArchive * target, const TArray<A
         FileCopy * file = FindFile(files, record.lowestId);
         if (!file->begun) ExeArchiveDelete(target, file->TemporaryId());  // what a canceled copy left
         file->begun = true;
-        if (!CopyStream(source, target, *file, record.stream)) file->failed = true;
+        if (!CopyStream(source, record.highestId, target, file->TemporaryId(), record.stream))
+            file->failed = true;
         done += record.size;
         if (!progress(user, done, total)) return false;
         if (!--file->streams) FinishFile(target, *file);

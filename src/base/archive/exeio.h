@@ -126,4 +126,3 @@ private:
 
 ExeBuffer * ExeArchiveReadStored(ExeArchive * archive, u32 fileId, u32 stream);  // null: absent or unreadable
 bool        ExeArchiveWriteStored(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer * stored);
-void        ExeArchiveMerge(ExeArchive * archive, u32 fileId, u32 otherId);  // see ArchiveMergeFile

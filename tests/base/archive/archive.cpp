@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <set>
 
 // --- what lies where ---
 
@@ -187,21 +188,43 @@ TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
 
 // --- damage ---
 
-static void Damage(MemFile * file, TestRandom * random) {
-    const ArchiveHeader header = Load<ArchiveHeader>(*file, 0);
-    const u64           at = random->Below(static_cast<u32>(file->Size()));
-    const u8            flipped = Load<u8>(*file, at) ^ (1 + random->Below(255));
-    switch (random->Below(4)) {
-    case 0: return file->SetSize(at);
-    case 1: return file->Write(header.mftOffset, Bytes(header.mftSize).data(), header.mftSize);
-    case 2: return file->Write(at % HEADER_SIZE, &flipped, 1);
-    default: return file->Write(at, &flipped, 1);
-    }
+static void Flip(MemFile * file, u64 at, TestRandom * random) {
+    const u8 flipped = Load<u8>(*file, at) ^ (1 + random->Below(255));
+    file->Write(at, &flipped, 1);
 }
+
+struct Damage {
+    const char * name;
+    u32          filesLost;  // at most; more than there are: anything may be lost
+    void (*apply)(MemFile * file, const StoredTable & table, TestRandom * random);
+};
+
+static const Damage DAMAGES[] = {
+    {"header", 0,
+     [](MemFile * file, const StoredTable &, TestRandom * random) {
+         Flip(file, random->Below(HEADER_SIZE), random);
+     }},
+    {"stream", 1,
+     [](MemFile * file, const StoredTable & table, TestRandom * random) {
+         const MftEntry * entry;
+         do entry = &table.entries[INDEX_FIRST_FILE + random->Below(table.entries.size() - INDEX_FIRST_FILE)];
+         while (!entry->size);
+         Flip(file, entry->offset + random->Below(entry->size), random);
+     }},
+    {"table", RANDOM_IDS,
+     [](MemFile * file, const StoredTable & table, TestRandom *) {
+         file->Write(table.header.mftOffset, Bytes(table.header.mftSize).data(), table.header.mftSize);
+     }},
+    {"tail", RANDOM_IDS,
+     [](MemFile * file, const StoredTable &, TestRandom * random) {
+         file->SetSize(random->Below(file->Size()));
+     }},
+};
 
 TEST(Archive, DamageStaysWhereItIs) {
     TestRandom                              random;
     std::map<StreamKey, std::vector<Bytes>> versions;  // all that ever stood there: an older table may return
+    Contents                                last;
     MemDisk                                 start;
     {
         MemOps       disk;
@@ -210,32 +233,36 @@ TEST(Archive, DamageStaysWhereItIs) {
         for (u32 i = 0; i < 40; ++i) {
             ChangeAtRandom(archive, &model, &random, 3000);
             if (random.OneIn(2)) disk.Run();
-            for (const auto & [key, content] : model.State()) versions[key].push_back(content);
+            last = model.State();
+            for (const auto & [key, content] : last) versions[key].push_back(content);
         }
         archive.Close();
         disk.Run();
         start = disk.disk;
     }
-    u32 survived = 0;
-    for (u32 i = 0; i < 150; ++i) {
+    const StoredTable table = LoadTable(start.begin()->second);
+    for (u32 i = 0; i < 160; ++i) {
+        const Damage & damage = DAMAGES[i % ArrayLength(DAMAGES)];
+        SCOPED_TRACE(damage.name + std::to_string(i));
         MemOps disk(start);
-        Damage(&disk.File(ARCHIVE_PATH), &random);
+        damage.apply(&disk.File(ARCHIVE_PATH), table, &random);
         {
             TestArchive archive;  // what is corrupt here asks for a check, and is gone at the next open
             ASSERT_TRUE(archive);
             ReadState(archive, RANDOM_IDS);
         }
         disk.Run();
-        TestArchive archive;
-        for (const auto & [key, content] : ReadState(archive, RANDOM_IDS)) {
-            const std::vector<Bytes> & known = versions[key];
-            ASSERT_NE(std::find(known.begin(), known.end(), content), known.end()) << "round " << i;
-            ++survived;
-        }
+        TestArchive    archive;
+        const Contents left = ReadState(archive, RANDOM_IDS);
+        for (const auto & [key, content] : left)
+            ASSERT_TRUE(std::count(versions[key].begin(), versions[key].end(), content));
+        std::set<std::string> lost;  // files, told apart by what they hold
+        for (const auto & [key, content] : last)
+            if (!left.contains(key)) lost.insert(DescribeFile(last, key.first));
+        ASSERT_LE(lost.size(), damage.filesLost);
         ASSERT_TRUE(WriteStream(archive, 3, 1, Bytes(5000, 1)));
         ASSERT_TRUE(ExeArchiveCommit(archive));
     }
-    EXPECT_GT(survived, 150u * versions.size() / 2);
 }
 
 // --- hostile tables ---

@@ -45,12 +45,22 @@ Contents ReadState(ExeArchive * archive, u32 ids) {
     return state;
 }
 
+static std::string DescribeStream(u32 stream, const Bytes & content) {
+    return "." + std::to_string(stream) + ":" + std::to_string(content.size()) + "/" +
+           std::to_string(Crc32(0, content.data(), content.size()) % 10000) + " ";
+}
+
 std::string Describe(const Contents & state) {
     std::string text;
     for (const auto & [key, content] : state)
-        text += std::to_string(key.first) + "." + std::to_string(key.second) + ":" +
-                std::to_string(content.size()) + "/" +
-                std::to_string(Crc32(0, content.data(), content.size()) % 10000) + " ";
+        text += std::to_string(key.first) + DescribeStream(key.second, content);
+    return text;
+}
+
+std::string DescribeFile(const Contents & state, u32 fileId) {
+    std::string text;
+    for (const auto & [key, content] : state)
+        if (key.first == fileId) text += DescribeStream(key.second, content);
     return text;
 }
 

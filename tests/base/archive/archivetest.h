@@ -34,6 +34,7 @@ bool ReadStream(ExeArchive * archive, u32 fileId, u32 stream, Bytes * content); 
 // Everything that the archive lists, by every id in [1, ids].
 Contents    ReadState(ExeArchive * archive, u32 ids);
 std::string Describe(const Contents & state);
+std::string DescribeFile(const Contents & state, u32 fileId);  // the same for every id of the file
 
 // What an archive should hold after the same changes.
 class ArchiveModel {

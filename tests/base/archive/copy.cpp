@@ -21,11 +21,6 @@ struct Copying {  // a source and a target on one disk
     }
 };
 
-static bool Holds(const Contents & contents, const Bytes & content) {
-    return std::any_of(contents.begin(), contents.end(),
-                       [&](const auto & one) { return one.second == content; });
-}
-
 // The target ends with all that it had and all that the source could give.
 TEST(ArchiveCopy, LosesNoReadableStream) {
     TestRandom random;
@@ -43,13 +38,14 @@ TEST(ArchiveCopy, LosesNoReadableStream) {
         const Contents            after = ReadState(copying.target, RANDOM_IDS);
         TArray<ArchiveListRecord> list;
         ExeArchiveList(copying.source, &list);
-        for (const ArchiveListRecord & record : list)
-            for (const u32 id : {record.lowestId, record.highestId}) {
-                ASSERT_TRUE(after.contains({id, record.stream})) << id << "." << record.stream;
-                const Bytes & content = after.at({id, record.stream});
-                ASSERT_TRUE(content == source.at({id, record.stream}) || Holds(before, content));
-            }
-        for (const auto & [key, content] : before) ASSERT_TRUE(after.contains(key) || Holds(after, content));
+        for (const ArchiveListRecord & record : list) {
+            const StreamKey key = {record.lowestId, record.stream};
+            ASSERT_TRUE(after.contains(key)) << key.first << "." << key.second;
+            ASSERT_EQ(after.at(key) == source.at(key),
+                      !before.contains(key) || before.at(key) == source.at(key));
+        }
+        for (const auto & [key, content] : before)
+            ASSERT_TRUE(after.contains(key)) << key.first << "." << key.second;
         ExeArchiveList(copying.target, &list);
         for (const ArchiveListRecord & record : list) EXPECT_LT(record.highestId, FILE_ID_RESERVED_BIT);
     }
