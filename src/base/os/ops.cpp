@@ -3,13 +3,18 @@
 #include "base/os/exetimer.h"
 #include "base/os/fileio.h"
 #include "base/os/lock.h"
+#include "base/os/lookup.h"
 #include "base/os/path.h"
+#include "base/os/socketio.h"
 #include "base/os/worker.h"
 #include "base/rtl/mem.h"
 #include "base/rtl/str.h"
 #include <cstdlib>
 
-static void HostDestroy(u32 ms) { WorkerDestroy(ms); }
+static void HostDestroy(u32 ms) {
+    WorkerDestroy(ms);
+    SocketIoShutdown();
+}
 
 static constexpr ExeOps HOST_OPS = {
     .quit = WorkerQuit,
@@ -28,6 +33,13 @@ static constexpr ExeOps HOST_OPS = {
     .wait = [](IoFile *, u32 id, u32 ms) { return WorkWait(id, ms); },
     .fileNotify = FileIoNotify,
     .fileSetTime = FileIoSetTime,
+    .socketConnect = SocketIoConnect,
+    .socketFlushConnect = SocketIoFlushConnect,
+    .socketWrite = SocketIoWrite,
+    .socketWriteNotify = SocketIoWriteNotify,
+    .socketDisconnect = SocketIoDisconnect,
+    .socketClose = SocketIoClose,
+    .socketSetNagle = SocketIoSetNagle,
 };
 
 static std::atomic<const ExeOps *> s_ops = &HOST_OPS;
@@ -49,6 +61,7 @@ void ExeIoInit() {
 void ExeIoShutdown() {
     ExeOpsGet().destroy(EXE_FOREVER);
     ExeTimerShutdown(EXE_FOREVER);
+    ExeLookupShutdown(EXE_FOREVER);
     ExeShutdownThreads(EXE_FOREVER);
 }
 
@@ -111,7 +124,7 @@ void IoSocketFlushConnect(IoSocketNotifyProc notifyProc, u32 socketId) {
 bool IoSocketWrite(IoSocket * socket, const void * data, u32 bytes) {
     return ExeOpsGet().socketWrite(socket, data, bytes);
 }
-void IoSocketDisconnect(IoSocket * socket, bool notify) { ExeOpsGet().socketDisconnect(socket, notify); }
+void IoSocketDisconnect(IoSocket * socket) { ExeOpsGet().socketDisconnect(socket); }
 void IoSocketClose(IoSocket * socket) { ExeOpsGet().socketClose(socket); }
 void IoSocketSetNagle(IoSocket * socket, bool on) { ExeOpsGet().socketSetNagle(socket, on); }
 

@@ -132,7 +132,7 @@ u32  IoSocketConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc no
 void IoSocketFlushConnect(IoSocketNotifyProc notifyProc,
                           u32                socketId);                              // report now; 0: all of this procedure
 bool IoSocketWrite(IoSocket * socket, const void * data, u32 bytes);  // false: disconnected
-void IoSocketDisconnect(IoSocket * socket, bool notify);
+void IoSocketDisconnect(IoSocket * socket);                           // SOCKET_DISCONNECTED follows
 void IoSocketClose(IoSocket * socket);
 void IoSocketSetNagle(IoSocket * socket, bool on);  // on: small writes are gathered
 
@@ -172,7 +172,7 @@ struct ExeOps {
     void (*socketFlushConnect)(IoSocketNotifyProc notifyProc, u32 socketId);
     bool (*socketWrite)(IoSocket * socket, const void * data, u32 bytes);
     bool (*socketWriteNotify)(IoSocket * socket, const void * data, u32 bytes, uptr user);
-    void (*socketDisconnect)(IoSocket * socket, bool notify);
+    void (*socketDisconnect)(IoSocket * socket);
     void (*socketClose)(IoSocket * socket);
     void (*socketSetNagle)(IoSocket * socket, bool on);
 };
