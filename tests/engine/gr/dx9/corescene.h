@@ -28,6 +28,7 @@ protected:
         PropContextDestroy(m_context);
     }
     void SetUp() override {
+        for (u32 transform = 0; transform < GR_TRANSFORMS; transform++) GrTransformIdentity(transform);
         device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
         ASSERT_TRUE(device);
         GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CX, WIDTH);

@@ -92,3 +92,16 @@ TEST_F(Dx9Textures, OnlyTheChangedAreaIsWritten) {
         TextureUpdateRect(context, id, nothing);
     EXPECT_EQ(written, 8u);
 }
+
+TEST_F(Dx9Textures, CubesArriveFaceByFace) {
+    const u32 id = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888, 5, GR_TEXTURE_PRELOAD),
+              plain = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888, 5);
+    core.textures[id].type = core.textures[plain].type = DDI_TEXTURE_CUBE;
+    EXPECT_TRUE(TextureGet(context, id)->ready);
+    EXPECT_EQ(core.textures[id].uploads, 6u * 5);
+    context->desc.caps &= ~DX_CAP_CUBE_MIPS;
+    EXPECT_TRUE(TextureGet(context, plain)->ready);
+    EXPECT_EQ(core.textures[plain].uploads, 6u) << "a device that cannot blend cube levels gets one";
+    DxSurface surface;
+    EXPECT_VERIFY(EXPECT_EQ(TextureGetSurface(context, id, false, false, &surface), DDI_NOT_POSSIBLE));
+}

@@ -1,9 +1,5 @@
 #include "fakecore.h"
-#include "base/os/error.h"
 #include <cstring>
-
-// Nobody reads a crash report here, so its module need not be linked.
-__attribute__((weak)) void ErrorReportSection(const char *, const char *) {}
 
 static FakeCore * s_core;
 
