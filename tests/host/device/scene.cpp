@@ -1,5 +1,5 @@
 #include "scene.h"
-#include "screen.h"
+#include "testlib/screen.h"
 #include <cstdlib>
 #include <cstring>
 

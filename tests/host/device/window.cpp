@@ -1,5 +1,5 @@
 #include "host/window.h"
-#include "screen.h"
+#include "testlib/screen.h"
 #include <SDL.h>
 #include <algorithm>
 #include <chrono>

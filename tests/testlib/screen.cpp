@@ -1,4 +1,4 @@
-#include "screen.h"
+#include "testlib/screen.h"
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
