@@ -47,7 +47,11 @@ bool GlDevice::CanSample(u32 multiSample, u32 quality) {
     return SampleCount(multiSample, quality) <= GlGetInfo().samples;
 }
 
-static HRESULT Made() { return glGetError() == GL_OUT_OF_MEMORY ? D3DERR_OUTOFVIDEOMEMORY : D3D_OK; }
+static HRESULT Made() {
+    const GLenum error = glGetError();
+    if (error == GL_OUT_OF_MEMORY) return D3DERR_OUTOFVIDEOMEMORY;
+    return VERIFY(error == GL_NO_ERROR) ? D3D_OK : D3DERR_INVALIDCALL;
+}
 
 static GLenum TextureKind(const DeviceTexture & texture) {
     return texture.faces == 1 ? GL_TEXTURE_2D : GL_TEXTURE_CUBE_MAP;

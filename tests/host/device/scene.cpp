@@ -2,6 +2,7 @@
 #include "testlib/screen.h"
 #include <cstdlib>
 #include <cstring>
+#include <epoxy/gl.h>
 
 static iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
     return HostWindowDefault(window, message, wparam, lparam);
@@ -30,6 +31,7 @@ Scene::Scene(u32 sceneWidth, u32 sceneHeight, u32 multiSample) : width(sceneWidt
 
 Scene::~Scene() {
     device->EndScene();
+    EXPECT_EQ(glGetError(), static_cast<GLenum>(GL_NO_ERROR));
     EXPECT_EQ(device->Reset(&parameters), D3D_OK);  // fails while something of the default pool is held
     EXPECT_EQ(device->Release(), 0u);
     object->Release();

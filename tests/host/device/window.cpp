@@ -189,12 +189,15 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
     HostWindowRestore(window);
     EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_RESTORED);
     ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
-    const HostRect    before = HostWindowGetClient(window);
-    const std::string title = std::to_string(before.left + 100) + " " + std::to_string(before.top - 8);
-    screen.Command("mousemove " + title + " click --repeat 2 --delay 50 1");
     // A maximised window stands for full screen, which is the program's to do.
-    ASSERT_TRUE(Until([&] { return Seen(WM_SYSCOMMAND) && Seen(WM_SYSCOMMAND)->wparam == SC_MAXIMIZE; }));
-    EXPECT_EQ(HostWindowGetClient(window).Width(), before.Width());
+    const HostRect before = HostWindowGetClient(window);
+    ASSERT_TRUE(Until([&] {
+        const HostRect    client = HostWindowGetClient(window);  // the manager may still be placing it
+        const std::string title = std::to_string(client.left + 100) + " " + std::to_string(client.top - 8);
+        screen.Command("mousemove " + title + " click --repeat 2 --delay 50 1 sleep 0.2");
+        return Seen(WM_SYSCOMMAND) && Seen(WM_SYSCOMMAND)->wparam == SC_MAXIMIZE;
+    }));
+    EXPECT_TRUE(Until([&] { return HostWindowGetClient(window).Width() == before.Width(); }));
     screen.Command("key alt+F4");
     ASSERT_TRUE(Until([&] { return !HostWindowExists(window); }));
     EXPECT_TRUE(Seen(WM_CLOSE));
