@@ -129,9 +129,9 @@ BENCH(ArchiveReaders) {
 constexpr u32 FILL_FILES = 2000;
 constexpr u32 FILL_BYTES = 20000;
 
-static void FillArchive(const BenchFolder & folder, const std::vector<u8> & content, bool autoCommit) {
+static void FillArchive(const BenchFolder & folder, const std::vector<u8> & content) {
     const HArchive archive = FileOpenArchive(folder.Path("fill.dat").c_str(), FLAGS);
-    FileSetAutoCommit(archive, autoCommit);
+    FileSetAutoCommit(archive, false);
     for (u32 i = 1; i <= FILL_FILES; ++i) Put(FileGetObject(archive), i, content, EXE_WRITE_RAW);
     if (!ExeArchiveCommit(FileGetObject(archive))) std::abort();
     HandleClose(archive);
@@ -169,8 +169,7 @@ static void FillSqlite(const BenchFolder & folder, const std::vector<u8> & conte
 static std::atomic<u64> s_written;
 static ExeOps           s_plainOps;
 
-// What all writes to the disk take, for each byte of content, when every change is committed at once.
-static f64 WriteFactor(const BenchFolder & folder, const std::vector<u8> & content) {
+static const ExeOps * CountingOps() {
     static ExeOps counting;
     counting = s_plainOps = ExeOpsGet();
     counting.fileWrite = [](IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags,
@@ -178,20 +177,44 @@ static f64 WriteFactor(const BenchFolder & folder, const std::vector<u8> & conte
         s_written += bytes;
         return s_plainOps.fileWrite(file, offset, buffer, bytes, flags, user);
     };
-    ExeOpsSet(&counting);
-    FillArchive(folder, content, true);
+    return &counting;
+}
+
+// Files that come one by one into an archive of that many, each committed by itself: their bytes beside all that
+// is written.
+static void ReportTrickle(const char * name, const BenchFolder & folder, u32 files) {
+    constexpr u32         COUNT = 100;
+    const std::vector<u8> content = Noise(FILL_BYTES);
+    ExeOpsSet(CountingOps());
+    const HArchive archive = FileOpenArchive(folder.Path("trickle.dat").c_str(), FLAGS);
+    FileSetAutoCommit(archive, false);
+    for (u32 i = 1; i <= files; ++i) Put(FileGetObject(archive), i, {1}, EXE_WRITE_RAW);
+    ExeArchiveCommit(FileGetObject(archive));
+    FileSetAutoCommit(archive, true);
+    s_written = 0;
+    for (u32 i = 1; i <= COUNT; ++i) {
+        Put(FileGetObject(archive), files + i, content, EXE_WRITE_RAW);
+        std::this_thread::sleep_for(std::chrono::milliseconds(3));
+    }
+    ExeArchiveCommit(FileGetObject(archive));
+    BenchReport(name, f64{COUNT} * FILL_BYTES, static_cast<f64>(s_written), 0.1);
+    HandleClose(archive);
     ExeOpsSet(nullptr);
-    return static_cast<f64>(s_written) / (f64{FILL_FILES} * FILL_BYTES);
+}
+
+BENCH(ArchiveTrickle) {
+    const BenchFolder folder;
+    ReportTrickle("archive_trickle_2k", folder, 2000);
+    std::filesystem::remove(folder.File("trickle.dat"));
+    ReportTrickle("archive_trickle_250k", folder, 250000);
 }
 
 BENCH(ArchiveFill) {
     const BenchFolder     folder;
     const std::vector<u8> content = Noise(FILL_BYTES);
     BenchCompare(
-        "archive_fill_dd", 0.6, [&] { FillArchive(folder, content, false); },
-        [&] { FillPlain(folder, content); });
+        "archive_fill_dd", 0.6, [&] { FillArchive(folder, content); }, [&] { FillPlain(folder, content); });
     BenchCompare(
-        "archive_fill_sqlite", 3, [&] { FillArchive(folder, content, false); },
+        "archive_fill_sqlite", 3, [&] { FillArchive(folder, content); },
         [&] { FillSqlite(folder, content); });
-    BenchReport("archive_write_factor", 1, WriteFactor(folder, content), 0.5);  // 1 over the factor
 }

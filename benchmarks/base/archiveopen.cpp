@@ -23,8 +23,12 @@ static void Write(void * user, u64 offset, const void * data, u32 bytes) {
     if (bytes != FILE_BYTES) WriteNow(user, offset, data, bytes);
 }
 
-static const ArchiveCallbacks IO = {
-    .flush = [](void *) {}, .marker = [](void *) {}, .write = Write, .readNow = Read, .writeNow = WriteNow};
+static const ArchiveCallbacks IO = {.flush = [](void *) {},
+                                    .marker = [](void *) {},
+                                    .write = Write,
+                                    .rest = [](void *) {},
+                                    .readNow = Read,
+                                    .writeNow = WriteNow};
 
 static void FinishCommit(ArchiveStore * store) {
     ArchiveOnIoComplete(store, ARCHIVE_IO_FLUSH, true);

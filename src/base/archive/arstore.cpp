@@ -38,6 +38,13 @@ u32 ArchiveMftCrc(const TArray<MftEntry> & entries) {  // entry 3 holds the resu
     return Crc32(crc, &entries[INDEX_MFT + 1], (entries.Count() - INDEX_MFT - 1) * sizeof(MftEntry));
 }
 
+constexpr u32 TABLE_BYTES_SMALL = 128 << 10;  // written with any change
+
+static u64 TableBytes(const ArchiveStore * store) {
+    return u64{store->entries.Count()} * sizeof(MftEntry) +
+           u64{store->directory.records.Count()} * sizeof(DirRecord);
+}
+
 static void CountCommit(ArchiveStore * store) {
     auto descriptor = MemLoad<MftDescriptor>(&store->entries[INDEX_DESCRIPTOR]);
     if (!++descriptor.commitCounter) descriptor.commitCounter = 1;
@@ -49,6 +56,7 @@ void ArchiveCommit(ArchiveStore * store) {
     ASSERT(store->dirty);
     ASSERT(store->state == STATE_READY);
     store->dirty = false;
+    store->changedBytes = 0;
 
     const TArray<DirRecord> & records = store->directory.records;
     const u32                 directoryBytes = records.Count() * sizeof(DirRecord);
@@ -67,6 +75,9 @@ void ArchiveCommit(ArchiveStore * store) {
     store->state = STATE_FLUSHING_DATA;
     store->flushes = 1;
     store->io.flush(store->user);
+    if (store->resting || TableBytes(store) <= TABLE_BYTES_SMALL) return;
+    store->resting = true;
+    store->io.rest(store->user);
 }
 
 static void CommitWhenReady(ArchiveStore * store) {
@@ -74,7 +85,13 @@ static void CommitWhenReady(ArchiveStore * store) {
 }
 
 static void AutoCommit(ArchiveStore * store) {
+    if (store->resting && store->changedBytes < TableBytes(store)) return;
     if (store->autoCommit) CommitWhenReady(store);
+}
+
+void ArchiveOnRested(ArchiveStore * store) {
+    store->resting = false;
+    AutoCommit(store);
 }
 
 static void WriteHeader(ArchiveStore * store) {
@@ -215,6 +232,7 @@ u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void 
     if (!index) index = NewEntry(store, first, stream);
     ArchivePlaceEntry(store, index, bytes, extraBytes, crc);
     if (bytes) store->io.write(store->user, store->entries[index].offset, data, bytes);
+    store->changedBytes += bytes;
     AutoCommit(store);
     return index;
 }

@@ -12,6 +12,9 @@
 // So the file always holds one whole committed state: the former until step 4, the new one after it. Changes
 // made meanwhile gather and go with the next commit.
 //
+// Every commit writes both tables whole, which is a lot for one small stream in a large archive. So a large
+// archive rests for a while after the begin of a commit, unless the changes outweigh the tables.
+//
 // A write or a flush that fails ends all that: the header is not touched again, nothing becomes free, and
 // every further change is refused. What was committed stays readable, now and after the next open.
 //
@@ -27,6 +30,7 @@ struct ArchiveCallbacks {
     void (*flush)(void * user);   // then ArchiveOnIoComplete(ARCHIVE_IO_FLUSH)
     void (*marker)(void * user);  // then ArchiveOnIoComplete(ARCHIVE_IO_MARKER)
     void (*write)(void * user, u64 offset, const void * data, u32 bytes);
+    void (*rest)(void * user);  // then ArchiveOnRested, within about a second
 
     // At once, while opening. False: the disk failed.
     bool (*readNow)(void * user, u64 offset, void * data, u32 bytes);
@@ -57,6 +61,8 @@ struct ArchiveStore {
     ArchiveState     state = STATE_READY;  // of the commit in flight
     u32              flushes = 0;          // issued and not yet reported
     bool             marker = false;       // the same
+    bool             resting = false;      // until ArchiveOnRested
+    u64              changedBytes = 0;     // of content, that no commit holds
 
     ArchiveHeader    header = {};
     TArray<MftEntry> entries;
@@ -102,6 +108,7 @@ void ArchiveSetAutoCommit(ArchiveStore * store, bool on);  // and commits what i
 bool ArchiveIsCommitted(const ArchiveStore * store);       // nothing is pending or in flight
 void ArchiveRequestCheck(ArchiveStore * store);            // the next open checks every stream
 void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success);
+void ArchiveOnRested(ArchiveStore * store);
 
 // --- between the files of this module ---
 

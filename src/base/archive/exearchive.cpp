@@ -1,5 +1,6 @@
 #include "base/archive/exeio.h"
 #include "base/compress/cmp.h"
+#include "base/os/exetimer.h"
 #include "base/rtl/crc.h"
 #include "base/rtl/log.h"
 
@@ -21,7 +22,9 @@ public:
     ~ExeArchive() override;
     bool OpenStore(u64 fileSize, bool writable, FileProgressProc progress);
     void OnIoComplete(u32 operation, bool success) override;
+    void OnLastRelease() override;
 
+    TLink          m_restLink;
     ArchiveStore * m_store = nullptr;
     ExeBuffer *    m_active = nullptr;  // what the store is told to write
     bool           m_checkOnCorrupt = false;
@@ -46,6 +49,33 @@ static void StoreWrite(void * user, u64 offset, const void * data, u32 bytes) {
     BufferRelease(copy);
 }
 
+// One timer for all archives: each rests for a second at most.
+constexpr i32     REST_MS = 1000;
+static ExeTimer * s_restTimer;
+
+using RestingArchives = TList<ExeArchive, &ExeArchive::m_restLink>;
+
+static RestingArchives & Resting() {  // never destroyed, like the open files
+    static auto * resting = new RestingArchives;
+    return *resting;
+}
+
+static i32 EndRest(void *) {
+    ExeLockGuard    lock;
+    RestingArchives rested;  // a commit that begins here rests again
+    rested.Splice(Resting());
+    while (ExeArchive * archive = rested.PopHead()) ArchiveOnRested(archive->m_store);
+    return Resting().IsEmpty() ? TIMER_NEVER : REST_MS;
+}
+
+static void StoreRest(void * user) {
+    Resting().LinkTail(Archive(user));
+    if (s_restTimer)
+        ExeTimerSet(s_restTimer, REST_MS, TIMER_ONLY_EARLIER);
+    else
+        ExeTimerCreate(&s_restTimer, EndRest, REST_MS, nullptr, nullptr);
+}
+
 static bool StoreReadNow(void * user, u64 offset, void * data, u32 bytes) {
     return IoFileRead(Archive(user)->File(), data, offset, bytes, IO_NOW, nullptr);
 }
@@ -62,6 +92,7 @@ bool ExeArchive::OpenStore(u64 fileSize, bool writable, FileProgressProc progres
         io.flush = StoreFlush;
         io.marker = StoreMarker;
         io.write = StoreWrite;
+        io.rest = StoreRest;
         io.writeNow = StoreWriteNow;
     }
     m_checkOnCorrupt = writable;
@@ -70,6 +101,8 @@ bool ExeArchive::OpenStore(u64 fileSize, bool writable, FileProgressProc progres
 }
 
 ExeArchive::~ExeArchive() {
+    m_restLink.Unlink();
+    if (s_restTimer && Resting().IsEmpty()) ExeTimerSet(s_restTimer, TIMER_NEVER);
     if (!m_store) return;
     const bool cut = m_modified && !m_store->failed;
     const u64  end = ArchiveStoreClose(m_store);
@@ -79,6 +112,11 @@ ExeArchive::~ExeArchive() {
 void ExeArchive::OnIoComplete(u32 operation, bool success) {
     if (operation == IO_FILE_FLUSH) ArchiveOnIoComplete(m_store, ARCHIVE_IO_FLUSH, success);
     if (operation == IO_FILE_MARKER) ArchiveOnIoComplete(m_store, ARCHIVE_IO_MARKER, success);
+}
+
+// Changes that wait for the end of the rest go to the disk first; their flush keeps the archive.
+void ExeArchive::OnLastRelease() {
+    if (m_store && m_store->autoCommit) ArchiveSetAutoCommit(m_store, true);
 }
 
 ExeArchive * ExeArchiveOpen(const char16_t * fullPath, u32 flags, u32 * error, FileProgressProc progress) {

@@ -27,9 +27,11 @@ class ExeObject {
 public:
     virtual ~ExeObject() = default;
     virtual void OnIoComplete(u32 operation, bool success) {}  // an IoFileOperation
+    virtual void OnLastRelease() {}                            // may take a reference, and so live on
     void         AddRef() { ++m_refs; }
     void         Release() {
-                if (!--m_refs) delete this;
+                if (m_refs == 1) OnLastRelease();
+        if (!--m_refs) delete this;
     }
 
 private:

@@ -186,6 +186,70 @@ TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
     EXPECT_EQ(CountRepairs(), repairs);
 }
 
+// --- a large archive ---
+
+struct CountedDisk {  // keeps nothing
+    u32 commits = 0;
+    u32 rests = 0;
+};
+
+static const ArchiveCallbacks COUNTED = {
+    .flush = [](void *) {},
+    .marker = [](void * user) { ++static_cast<CountedDisk *>(user)->commits; },
+    .write = [](void *, u64, const void *, u32) {},
+    .rest = [](void * user) { ++static_cast<CountedDisk *>(user)->rests; },
+    .readNow = [](void *, u64, void *, u32) { return false; },
+    .writeNow = [](void *, u64, const void *, u32) { return true; },
+};
+
+static void FinishCommit(ArchiveStore * store) {
+    while (!ArchiveIsCommitted(store) && store->state != STATE_READY) {
+        while (store->flushes) ArchiveOnIoComplete(store, ARCHIVE_IO_FLUSH, true);
+        if (store->marker) ArchiveOnIoComplete(store, ARCHIVE_IO_MARKER, true);
+    }
+}
+
+// Small changes do not write its tables again and again; they wait for the end of the rest, for a change that
+// outweighs the tables, or for who asks.
+TEST(Archive, RestsBetweenCommitsWhenItIsLarge) {
+    CountedDisk    disk;
+    ArchiveStore * store = ArchiveStoreOpen(0, true, COUNTED, &disk);
+    const Bytes    content(1 << 20);
+    const auto     write = [&](u32 fileId, u32 bytes) {
+        ArchiveWriteStream(store, fileId, 0, content.data(), bytes, 0, 0);
+        FinishCommit(store);
+    };
+    FinishCommit(store);
+    write(1, 100);
+    write(2, 100);
+    EXPECT_EQ(disk.commits, 3u);
+    EXPECT_EQ(disk.rests, 0u);
+
+    ArchiveSetAutoCommit(store, false);
+    for (u32 id = 3; id < 10000; ++id) write(id, 100);
+    ArchiveSetAutoCommit(store, true);
+    FinishCommit(store);
+    disk = {};
+    ArchiveOnRested(store);
+    for (u32 id = 1; id < 50; ++id) write(id, 1000);
+    EXPECT_EQ(disk.commits, 1u);
+    EXPECT_EQ(disk.rests, 1u);
+    ArchiveOnRested(store);
+    FinishCommit(store);
+    EXPECT_EQ(disk.commits, 2u);
+    EXPECT_TRUE(ArchiveIsCommitted(store));
+
+    write(1, 100);
+    EXPECT_FALSE(ArchiveIsCommitted(store));
+    write(2, 1 << 20);
+    EXPECT_TRUE(ArchiveIsCommitted(store));
+    write(1, 100);
+    ArchiveSetAutoCommit(store, true);
+    FinishCommit(store);
+    EXPECT_TRUE(ArchiveIsCommitted(store));
+    ArchiveStoreClose(store);
+}
+
 // --- damage ---
 
 static void Flip(MemFile * file, u64 at, TestRandom * random) {
