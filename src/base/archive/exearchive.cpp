@@ -275,8 +275,8 @@ void ExeArchiveCloseStream(ExeStream ** opened) {
 bool ExeArchiveIsLoaded(ExeStream * stream) {
     ExeLockGuard lock;
     if (!stream->entry)
-        LogMsg(LOG_ERROR, "File 0x%x stream 0x%x deleted while open for reading", stream->fileId,
-               stream->stream);
+        LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "File 0x%x stream 0x%x deleted while open for reading",
+                 stream->fileId, stream->stream);
     return stream->buffer->op != BufferOp::READING;
 }
 
@@ -350,10 +350,12 @@ static ExeBuffer * PackBuffer(const void * data, u32 bytes) {
 
 static void ReportBadContent(const ExeStream * stream, Content content) {
     if (content == Content::UNREADABLE) {
-        LogMsg(LOG_ERROR, "File 0x%x stream 0x%x cannot be read", stream->fileId, stream->stream);
+        LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "File 0x%x stream 0x%x cannot be read", stream->fileId,
+                 stream->stream);
         return;
     }
-    LogMsg(LOG_ERROR, "File 0x%x stream 0x%x is corrupt", stream->fileId, stream->stream);
+    LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "File 0x%x stream 0x%x is corrupt", stream->fileId,
+             stream->stream);
     if (stream->archive->m_checkOnCorrupt) ArchiveRequestCheck(stream->archive->m_store);
 }
 

@@ -77,7 +77,8 @@ const void * ExeFileLock(ExeFile * file, u32 * bytes) {
     ExeBuffer * buffer = file->m_buffer;
     BufferAddRef(buffer);
     BufferWait(buffer);
-    if (buffer->content != Content::SOUND) LogMsg(LOG_ERROR, "The file '%S' cannot be read", file->m_path);
+    if (buffer->content != Content::SOUND)
+        LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "The file '%S' cannot be read", file->m_path);
     *bytes = buffer->bytes;
     return buffer->Data();
 }
