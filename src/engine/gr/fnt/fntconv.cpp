@@ -10,26 +10,40 @@ FontGreys::FontGreys(i32 width, i32 height) : m_pitch(width + 2 * BORDER), m_hei
 
 // --- Effects ----------------------------------------------------------------------------------------
 
-// Each gives the index into the ramp for a grey, which has others around it.
+// Eight pixels at a time, 16 bits each. An effect gives their indices into the ramp.
+static constexpr i32 BLOCK = 8;
 
-static u32 Plain(const u8 * grey, i32) { return *grey; }
-static u32 Inverse(const u8 * grey, i32) { return 255u - *grey; }
-static u32 Bold(const u8 * grey, i32) { return std::max(grey[0], grey[-1]); }
+static __m128i Load(const u8 * greys) {
+    return _mm_cvtepu8_epi16(_mm_loadl_epi64(reinterpret_cast<const __m128i *>(greys)));
+}
 
-static u32 OverBlack(u32 grey, u32 black) { return (black ? 1 + black / 16 : 0) * FONT_RAMP_GREYS + grey; }
+static __m128i Plain(const u8 * greys, i32) { return Load(greys); }
+static __m128i Inverse(const u8 * greys, i32) { return _mm_sub_epi16(_mm_set1_epi16(255), Load(greys)); }
+static __m128i Bold(const u8 * greys, i32) { return _mm_max_epi16(Load(greys), Load(greys - 1)); }
 
-static u32 Shadow(const u8 * grey, i32 pitch) { return OverBlack(*grey, grey[-pitch - 1]); }
-static u32 ShadowAbove(const u8 * grey, i32 pitch) { return OverBlack(*grey, grey[pitch + 1]); }
+// The level of the ramp for this strength of black: 0 for none, else 1 + black / 16.
+static __m128i OverBlack(__m128i greys, __m128i black) {
+    const __m128i level = _mm_add_epi16(_mm_srli_epi16(black, 4), _mm_set1_epi16(1));
+    const __m128i isBlack = _mm_cmpgt_epi16(black, _mm_setzero_si128());
+    static_assert(FONT_RAMP_GREYS == 1 << 8);
+    return _mm_or_si128(greys, _mm_slli_epi16(_mm_and_si128(level, isBlack), 8));
+}
+
+static __m128i Shadow(const u8 * greys, i32 pitch) { return OverBlack(Load(greys), Load(greys - pitch - 1)); }
+static __m128i ShadowAbove(const u8 * greys, i32 pitch) {
+    return OverBlack(Load(greys), Load(greys + pitch + 1));
+}
 
 // Black all around, as strong as the greys nearby.
-template <i32 REACH, u32 DIVISOR>
-static u32 Halo(const u8 * grey, i32 pitch) {
+template <i32 REACH, i32 DIVISOR>
+static __m128i Halo(const u8 * greys, i32 pitch) {
     static_assert(REACH <= FontGreys::BORDER);
-    u32 sum = 0;
+    __m128i sum = _mm_setzero_si128();
     for (i32 y = -REACH; y <= REACH; ++y) {
-        for (i32 x = -REACH; x <= REACH; ++x) sum += grey[y * pitch + x];
+        for (i32 x = -REACH; x <= REACH; ++x) sum = _mm_add_epi16(sum, Load(greys + y * pitch + x));
     }
-    return OverBlack(*grey, std::min(255u, sum / DIVISOR));
+    const __m128i quotient = _mm_mulhi_epu16(sum, _mm_set1_epi16(static_cast<i16>(65536 / DIVISOR + 1)));
+    return OverBlack(Load(greys), _mm_min_epi16(quotient, _mm_set1_epi16(255)));
 }
 
 // --- Conversion -------------------------------------------------------------------------------------
@@ -48,29 +62,23 @@ using ConvertProc = void (*)(const Job & job);
 
 }  // namespace
 
-// Most of a line is empty: blocks without any grey nearby are filled at once.
 template <auto EFFECT, class Pixel>
 static void Convert(const Job & job) {
-    static constexpr i32 BLOCK = 16;
-    const Pixel          empty = static_cast<Pixel>(job.ramp[FONT_RAMP_NORMAL]);
-    Pixel *              row = reinterpret_cast<Pixel *>(job.dest);
+    const Pixel empty = static_cast<Pixel>(job.ramp[FONT_RAMP_NORMAL]);
+    Pixel *     row = reinterpret_cast<Pixel *>(job.dest);
     for (i32 y = 0; y < job.greys.Height(); ++y, row += job.destPitch) {
         const u8 * greys = job.greys.At(job.left, y);
-        i32        x = 0;
-        for (; x + BLOCK <= job.columns; x += BLOCK) {
-            alignas(BLOCK) u16 indices[BLOCK];
-            for (i32 i = 0; i < BLOCK; ++i)
-                indices[i] = static_cast<u16>(EFFECT(greys + x + i, job.greys.Pitch()));
-            const auto *  halves = reinterpret_cast<const __m128i *>(indices);
-            const __m128i any = _mm_or_si128(halves[0], halves[1]);
-            if (_mm_testz_si128(any, any)) {
-                std::fill_n(row + x, BLOCK, empty);
-            } else {
-                for (i32 i = 0; i < BLOCK; ++i) row[x + i] = static_cast<Pixel>(job.ramp[indices[i]]);
+        for (i32 x = 0; x < job.columns; x += BLOCK) {
+            const __m128i indices = EFFECT(greys + x, job.greys.Pitch());
+            const i32     count = std::min(BLOCK, job.columns - x);
+            if (_mm_testz_si128(indices, indices)) {  // much of a line is empty
+                std::fill_n(row + x, count, empty);
+                continue;
             }
+            alignas(16) u16 index[BLOCK];
+            _mm_store_si128(reinterpret_cast<__m128i *>(index), indices);
+            for (i32 i = 0; i < count; ++i) row[x + i] = static_cast<Pixel>(job.ramp[index[i]]);
         }
-        for (; x < job.columns; ++x)
-            row[x] = static_cast<Pixel>(job.ramp[EFFECT(greys + x, job.greys.Pitch())]);
     }
 }
 

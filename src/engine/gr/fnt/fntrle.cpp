@@ -5,7 +5,7 @@ static constexpr u32 UNIT_MAX = 15;
 static constexpr u8  s_greys[UNIT_MAX + 1] = {0x00, 0x66, 0x79, 0x8D, 0x97, 0xA5, 0xAF, 0xBD,
                                               0xC6, 0xCE, 0xD6, 0xDE, 0xE7, 0xEF, 0xF7, 0xFF};
 
-static bool IsRun(u32 unit) { return unit == 0 || unit == UNIT_MAX; }
+static constexpr bool IsRun(u32 unit) { return unit == 0 || unit == UNIT_MAX; }
 
 // --- Checking ---------------------------------------------------------------------------------------
 
@@ -64,31 +64,25 @@ u32 FontRleParse(const u8 * data, u32 bytes, u32 offset, FontGlyph * glyph) {
 
 namespace {
 
-// What the next two units of a grey glyph mean. The pixels are written as a whole; how many of them count
+// What the next two units of a grey glyph mean. Sixteen pixels are written for them; how many of these count
 // tells where the next ones go.
-struct GreyStep {
-    u8 pixels[16];
-    u8 pixelCount;
-    u8 bits;  // used up; 0: a run that goes on in further units
-};
-
 struct GreySteps {
-    GreyStep steps[256] = {};
+    u8 bits[256] = {};  // used up; 0: a run that goes on in further units
+    u8 counts[256] = {};
+    u8 pixels[256][16] = {};
 
     constexpr GreySteps() {
         for (u32 i = 0; i < 256; ++i) {
             const u32  first = i & UNIT_MAX, second = i >> 4;
-            const bool run = first == 0 || first == UNIT_MAX;
-            const bool pair = !run && second != 0 && second != UNIT_MAX;
-            GreyStep & step = steps[i];
-            for (u8 & pixel : step.pixels) pixel = s_greys[first];
-            if (pair) step.pixels[1] = s_greys[second];
-            step.pixelCount = static_cast<u8>(run ? second + 1 : pair ? 2 : 1);
-            step.bits = run && second == UNIT_MAX ? 0 : run || pair ? 8 : 4;
+            const bool isRun = IsRun(first), isPair = !isRun && !IsRun(second);
+            for (u8 & pixel : pixels[i]) pixel = s_greys[first];
+            if (isPair) pixels[i][1] = s_greys[second];
+            counts[i] = static_cast<u8>(isRun ? second + 1 : isPair ? 2 : 1);
+            bits[i] = isRun && second == UNIT_MAX ? 0 : isRun || isPair ? 8 : 4;
         }
     }
 };
-constexpr GreySteps s_greySteps;
+constexpr GreySteps s_steps;
 
 class UnitWindow {  // the next units in a word
 public:
@@ -118,24 +112,25 @@ private:
 }  // namespace
 
 static void DecodeGrey(UnitWindow units, u8 * pixels, const u8 * end) {
+    static constexpr u32 STEPS = 7;  // that the units of a window suffice for
     while (pixels < end) {
         u64 word = units.Load();
         u32 used = 0;
-        // Six steps take 12 units at most, and the word has more.
-        for (u32 i = 0; i < 6 && pixels < end; ++i) {
-            const GreyStep & step = s_greySteps.steps[word & 0xFF];
-            if (!step.bits) [[unlikely]] {
+        for (u32 i = 0; i < STEPS && pixels < end; ++i) {
+            const u32 step = word & 0xFF;
+            const u32 bits = s_steps.bits[step];
+            if (!bits) [[unlikely]] {
                 units.Skip(used / 4 + 1);
                 const u32 length = units.RunLength();
-                MemSet(pixels, step.pixels[0], length);
+                MemSet(pixels, s_steps.pixels[step][0], length);
                 pixels += length;
                 used = 0;
                 break;
             }
-            __builtin_memcpy(pixels, step.pixels, sizeof(step.pixels));
-            pixels += step.pixelCount;
-            word >>= step.bits;
-            used += step.bits;
+            __builtin_memcpy(pixels, s_steps.pixels[step], sizeof(s_steps.pixels[step]));
+            pixels += s_steps.counts[step];
+            word >>= bits;
+            used += bits;
         }
         units.Skip(used / 4);
     }
