@@ -18,13 +18,9 @@ static u32 s_frameTime;  // ms, of the last frame's end
 
 // --- Measures ---------------------------------------------------------------------------------------
 
-// The space between letters, and that of a blank, for a line of this height.
-static i32 SpacingOfHeight(u32 height) { return static_cast<i32>((height + 23) / 24); }
-static i32 SpaceWidthOfHeight(u32 height) { return static_cast<i32>((height + 3) / 4); }
-
 GrFont::GrFont(bool automatic, Coord2u cell)
-    : m_recent{~0u, ~0u}, m_cell(cell), m_spacing(SpacingOfHeight(cell.y)),
-      m_spaceWidth(SpaceWidthOfHeight(cell.y)), m_isAutomatic(automatic) {
+    : m_recent{~0u, ~0u}, m_cell(cell), m_spacing(FontLetterSpacing(cell.y)),
+      m_spaceWidth(FontSpaceWidth(cell.y)), m_isAutomatic(automatic) {
     Fonts().LinkTail(this);
 }
 

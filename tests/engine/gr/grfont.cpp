@@ -205,9 +205,9 @@ TEST_F(GrFontTest, WhatIsOutsideOfTheFrameIsEmpty) {
 static constexpr char TYPEFACE[] = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
 
 static void Compile(MemOps & disk, const char16_t * path, u32 first, u32 term, u32 height = 21) {
-    TArray<u8> data;
-    ASSERT_TRUE(FontCompile({TYPEFACE, height, first, term}, &data, nullptr));
-    disk.File(path).SetContent(data.Data(), data.Count());
+    FontCompiled font;
+    ASSERT_TRUE(FontCompile({TYPEFACE, height, first, term}, &font));
+    disk.File(path).SetContent(font.data.Data(), font.data.Count());
 }
 
 static u32 s_logged;

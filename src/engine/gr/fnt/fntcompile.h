@@ -3,14 +3,20 @@
 // Letters become the picture of their ink alone, since lines set them by their shapes. Everything else keeps the
 // white around it, as wide as the typeface would set it.
 #pragma once
-#include "base/rtl/array.h"
+#include "engine/gr/fnt/fntrle.h"
 
 struct FontCompileRange {
-    const char * typeface;  // a font file of the host
-    u32          cellHeight;
-    u32          first;  // character
-    u32          term;   // one behind the last
+    const char * typeface;    // a font file of the host
+    u32          cellHeight;  // at most FONT_GLYPH_MAX_SIDE
+    u32          first;       // character
+    u32          term;        // one behind the last
 };
 
-// Characters that the typeface lacks become empty. False: there is no such typeface. widest: may be null.
-bool FontCompile(const FontCompileRange & range, TArray<u8> * data, u32 * widest);
+struct FontCompiled {
+    TArray<u8> data;    // as fntrle.h tells
+    u32        glyphs;  // that the typeface has; the others are blanks
+    u32        widest;
+};
+
+bool FontCompile(const FontCompileRange & range,
+                 FontCompiled *           compiled);  // false: no such typeface, or size

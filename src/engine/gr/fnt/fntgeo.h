@@ -14,6 +14,9 @@ constexpr u32 FontBaseLine(u32 cellHeight) {
     return (cellHeight * (FONT_ZONES - 1) + FONT_ZONES - 1) / FONT_ZONES;
 }
 
+constexpr i32 FontLetterSpacing(u32 cellHeight) { return static_cast<i32>((cellHeight + 23) / 24); }
+constexpr i32 FontSpaceWidth(u32 cellHeight) { return static_cast<i32>((cellHeight + 3) / 4); }
+
 struct FontProfile {
     u8   left[FONT_ZONES];
     u8   extent[FONT_ZONES];  // 0: no ink in the zone
