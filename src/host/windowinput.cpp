@@ -6,9 +6,13 @@
 
 constexpr i32 WHEEL_STEP = 120;
 
-// Only the host's thread uses these.
+// What was held when the event happened, not when it is looked at: quick fingers are ahead. Only the
+// host's thread uses these.
+static u32  s_modifiers;         // KMOD_... after the last key
+static u32  s_buttons;           // MK_... of the mouse
+static iptr s_keyWords = 1;      // of the last key that went down: its characters carry the same
+static u32  s_keyModifiers;      // and belong to these
 static bool s_isEditing = true;  // the input method may compose
-static iptr s_keyWords = 1;      // of the last key: its characters carry the same
 
 static void Post(Window & window, u32 message, uptr wparam, iptr lparam) {
     window.queue->Post({window.handle, message, wparam, lparam});
@@ -26,13 +30,8 @@ void WindowEndComposition(Window & window) {
 
 namespace {
 
-u32 HeldButtons() {
-    const u32 buttons = SDL_GetMouseState(nullptr, nullptr);
-    const u32 keys = SDL_GetModState();
-    return (buttons & SDL_BUTTON_LMASK ? MK_LBUTTON : 0) | (buttons & SDL_BUTTON_RMASK ? MK_RBUTTON : 0) |
-           (buttons & SDL_BUTTON_MMASK ? MK_MBUTTON : 0) | (buttons & SDL_BUTTON_X1MASK ? MK_XBUTTON1 : 0) |
-           (buttons & SDL_BUTTON_X2MASK ? MK_XBUTTON2 : 0) | (keys & KMOD_SHIFT ? MK_SHIFT : 0) |
-           (keys & KMOD_CTRL ? MK_CONTROL : 0);
+u32 HeldKeys() {
+    return s_buttons | (s_modifiers & KMOD_SHIFT ? MK_SHIFT : 0) | (s_modifiers & KMOD_CTRL ? MK_CONTROL : 0);
 }
 
 // Alt alone makes a system key. The right one types characters on many layouts.
@@ -58,6 +57,7 @@ void OnKey(Window & window, const SDL_KeyboardEvent & event) {
     const KeyPlace place = KeyPlaceOf(event.keysym.scancode);
     const u32      modifiers = event.keysym.mod;
     KeySetToggles(modifiers);
+    s_modifiers = modifiers;
     if (!key) return;
     KeySetDown(key, down);
     const bool system =
@@ -71,6 +71,7 @@ void OnKey(Window & window, const SDL_KeyboardEvent & event) {
     Post(window, message, key, lparam);
     if (!down) return;
     s_keyWords = lparam;
+    s_keyModifiers = modifiers;
 
     if (const char16_t character = CharacterOf(key, event.keysym)) {
         Post(window, IsSystemKey(modifiers) ? WM_SYSCHAR : WM_CHAR, character, lparam);
@@ -78,7 +79,7 @@ void OnKey(Window & window, const SDL_KeyboardEvent & event) {
 }
 
 void OnText(Window & window, const char * text) {
-    if (IsSystemKey(SDL_GetModState())) return;  // came as WM_SYSCHAR with its key
+    if (IsSystemKey(s_keyModifiers)) return;  // came as WM_SYSCHAR with its key
     bool composed;
     {
         const std::lock_guard guard(WindowLock());
@@ -122,25 +123,32 @@ void OnComposition(Window & window, const char * text, i32 start, i32 length) {
     Post(window, WM_IME_COMPOSITION, 0, GCS_COMPSTR | GCS_COMPATTR | GCS_COMPCLAUSE | GCS_CURSORPOS);
 }
 
-struct ButtonMessages {
-    u32 down;
-    u32 wparam;
+struct MouseButton {
+    u32 down;  // the message; released and pressed again follow it
+    u32 held;
+    u32 extra;
 };
 
 void OnButton(Window & window, const SDL_MouseButtonEvent & event) {
-    static constexpr ButtonMessages BUTTONS[] = {
-        {WM_LBUTTONDOWN, 0}, {WM_MBUTTONDOWN, 0}, {WM_RBUTTONDOWN, 0},
-        {WM_XBUTTONDOWN, 1}, {WM_XBUTTONDOWN, 2},
+    static constexpr MouseButton BUTTONS[] = {
+        {WM_LBUTTONDOWN, MK_LBUTTON, 0},  {WM_MBUTTONDOWN, MK_MBUTTON, 0},  {WM_RBUTTONDOWN, MK_RBUTTON, 0},
+        {WM_XBUTTONDOWN, MK_XBUTTON1, 1}, {WM_XBUTTONDOWN, MK_XBUTTON2, 2},
     };
     const u32 index = event.button - SDL_BUTTON_LEFT;
     if (index >= ArrayLength(BUTTONS)) return;
-    const bool again = event.state == SDL_PRESSED && event.clicks && event.clicks % 2 == 0;
-    const u32  message = BUTTONS[index].down + (event.state == SDL_RELEASED ? 1 : again ? 2 : 0);
-    Post(window, message, BUTTONS[index].wparam << 16 | HeldButtons(), MessagePoint(event.x, event.y));
+    const MouseButton & button = BUTTONS[index];
+    const bool          isDown = event.state == SDL_PRESSED;
+    const bool          isAgain = isDown && event.clicks && event.clicks % 2 == 0;
+    s_buttons = isDown ? s_buttons | button.held : s_buttons & ~button.held;
+    Post(window,
+         button.down + (!isDown   ? 1
+                        : isAgain ? 2
+                                  : 0),
+         button.extra << 16 | HeldKeys(), MessagePoint(event.x, event.y));
 }
 
 void OnMotion(Window & window, const SDL_MouseMotionEvent & event) {
-    Post(window, WM_MOUSEMOVE, HeldButtons(), MessagePoint(event.x, event.y));
+    Post(window, WM_MOUSEMOVE, HeldKeys(), MessagePoint(event.x, event.y));
 }
 
 void OnWheel(Window & window, const SDL_MouseWheelEvent & event) {
@@ -152,7 +160,7 @@ void OnWheel(Window & window, const SDL_MouseWheelEvent & event) {
     int x, y;
     SDL_GetGlobalMouseState(&x, &y);
     const u32 turned = static_cast<u32>(delta & 0xFFFF) << 16;
-    Post(window, WM_MOUSEWHEEL, turned | HeldButtons(), MessagePoint(x, y));
+    Post(window, WM_MOUSEWHEEL, turned | HeldKeys(), MessagePoint(x, y));
 }
 
 }  // namespace

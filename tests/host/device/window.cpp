@@ -121,6 +121,14 @@ TEST(Window, KeysComeByTheirPlaceAndTextBehindThem) {
     EXPECT_EQ(Seen(WM_SYSCOMMAND)->wparam, SC_KEYMENU);
     EXPECT_EQ(Seen(WM_SYSCOMMAND)->lparam, '\r');
 
+    s_seen.clear();
+    screen.Command("key --delay 0 alt+f");  // Alt is up again before anybody looks
+    ASSERT_TRUE(UntilSeen(WM_SYSCHAR));
+    screen.Command("key b");
+    ASSERT_TRUE(UntilSeen(WM_CHAR));
+    EXPECT_EQ(Seen(WM_CHAR)->wparam, 'b');
+    EXPECT_EQ(SeenCount(WM_CHAR), 1u);
+
     screen.Command("keydown shift");
     ASSERT_TRUE(Until([] { return HostKeyIsDown(VK_SHIFT); }));
     screen.Command("keyup shift");
