@@ -15,6 +15,36 @@ HRESULT GlDevice::Create(D3DPRESENT_PARAMETERS * parameters, const D3DDISPLAYMOD
     return result;
 }
 
+// An edge that runs through a pixel's centre belongs to the shape on its right, or below it. Most
+// graphics follow that rule; for the others edges keep a hair's breadth away from the centres, which
+// costs a trace of sharpness.
+static f32 ChoosePixelShift(GLuint framebuffer) {
+    constexpr f32 HALF = 1.0f, ALMOST_HALF = 127 / 128.0f;
+    const GLuint  program = GlLink(GlCompile(GL_VERTEX_SHADER, R"(#version 330 core
+        void main() {
+            vec2 corner = vec2(gl_VertexID & 1, gl_VertexID >> 1) * 4.0;
+            gl_Position = vec4(corner - 0.25, 0.0, 1.0);  // of four pixels the second one's centre
+        })"),
+                                   GlCompile(GL_FRAGMENT_SHADER, R"(#version 330 core
+        out vec4 result;
+        void main() { result = vec4(1.0); })"));
+    GLuint        target;
+    u32           pixel = 0;
+    glGenRenderbuffers(1, &target);
+    glBindRenderbuffer(GL_RENDERBUFFER, target);
+    glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, 4, 4);
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, target);
+    glViewport(0, 0, 4, 4);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glUseProgram(program);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    glReadPixels(1, 1, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &pixel);
+    glDeleteRenderbuffers(1, &target);
+    glDeleteProgram(program);
+    return pixel ? HALF : ALMOST_HALF;
+}
+
 bool GlDevice::Start() {
     if (!m_context.Create()) return false;
     glGenFramebuffers(1, &m_drawTo);
@@ -33,6 +63,7 @@ bool GlDevice::Start() {
         glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE,
                      &white);
     }
+    m_pixelShift = ChoosePixelShift(m_drawTo);
     glFrontFace(GL_CCW);
     glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
     glPixelStorei(GL_PACK_ALIGNMENT, 4);

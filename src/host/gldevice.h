@@ -174,7 +174,8 @@ private:
     GLuint    m_copyTo = 0;
     GLuint    m_resolveTo = 0;
     GLuint    m_vertexArray = 0;
-    GLuint    m_white[2] = {};  // what unbound textures read: flat, cube
+    f32       m_pixelShift = 1;  // in halves of a pixel
+    GLuint    m_white[2] = {};   // what unbound textures read: flat, cube
 
     struct {  // how pictures that are scaled or bent reach the window
         GLuint  program;

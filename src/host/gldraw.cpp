@@ -203,7 +203,7 @@ void GlDevice::ApplyConstants() {
         const f32            width = static_cast<f32>(std::max(v.Width, 1u));
         const f32            height = static_cast<f32>(std::max(v.Height, 1u));
         const f32            bias = std::bit_cast<f32>(m_state.render[D3DRS_DEPTHBIAS]);
-        glUniform4f(program.view, 1 / width, 1 / height, bias, 0);
+        glUniform4f(program.view, m_pixelShift / width, m_pixelShift / height, bias, 0);
         glUniform4f(program.screen, static_cast<f32>(v.X), static_cast<f32>(v.Y), width, height);
     }
     if (program.vertexCount && Differs(&program.vertexSeen, m_vertexSerial)) {

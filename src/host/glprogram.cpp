@@ -134,6 +134,7 @@ void GlDevice::ApplyProgram() {
     pair.pixel.fog = render[D3DRS_FOGENABLE] != 0;
     if (m_pixelProgram) {
         pair.pixel.program = m_pixelProgram->number;
+        if (m_pixelProgram->code.major == 1) GlslReadsFrom(m_state.stage, m_cubes, pair.pixel.stages);
     } else {
         GlslStagesFrom(m_state.stage, m_cubes, pair.pixel.stages);
     }

@@ -1,4 +1,4 @@
-#include "host/glsl.h"
+#include "host/glslwriter.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -69,6 +69,12 @@ float rsq(float x) { return x == 0.0 ? LARGEST : min(inversesqrt(abs(x)), LARGES
 float lg2(float x) { return x == 0.0 ? -LARGEST : log2(abs(x)); }
 float dp3(vec4 a, vec4 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 float dp4(vec4 a, vec4 b) { return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w; }
+vec4 expParts(float x) { return vec4(exp2(floor(x)), fract(x), exp2(x), 1.0); }
+vec4 logParts(float x) {
+    float whole = floor(lg2(x));
+    return vec4(whole, abs(x) * exp2(-whole), lg2(x), 1.0);
+}
+vec3 mirrored(vec3 normal, vec3 eye) { return 2.0 * dot(normal, eye) * rcp(dot(normal, normal)) * normal - eye; }
 vec4 lit(vec4 s) {
     float power = clamp(s.w, -127.9961, 127.9961);
     return vec4(1.0, max(s.x, 0.0), s.x > 0.0 && s.y > 0.0 ? pow(s.y, power) : 0.0, 1.0);
@@ -77,228 +83,18 @@ vec4 lit(vec4 s) {
 
 namespace {
 
-std::string Format(const char * format, auto... values) {
-    char      text[512];
-    const int length = std::snprintf(text, sizeof text, format, values...);
-    return std::string(text, static_cast<usize>(std::clamp<int>(length, 0, sizeof text - 1)));
-}
-
-constexpr char COMPONENTS[] = "xyzw";
-
-// Writes a program's instructions as statements.
-class Writer {
-public:
-    explicit Writer(const ShaderProgram & program) : m_program(program) {}
-
-    std::string Body() {
-        for (u32 i = 0; i < 32; ++i) {
-            if (UsesTemp(i)) m_text += Format("    vec4 r%u = vec4(0.0);\n", i);
-        }
-        if (!m_program.pixel) m_text += "    ivec4 a0 = ivec4(0);\n";
-        for (const ShaderInstruction & instruction : m_program.instructions) Write(instruction);
-        return std::move(m_text);
-    }
-
-private:
-    bool UsesTemp(u32 number) const {
-        for (const ShaderInstruction & i : m_program.instructions) {
-            if (i.hasTarget && i.target.file == SHADER_TEMP && i.target.number == number) return true;
-            for (u32 s = 0; s < i.sources; ++s) {
-                const u32 rows = s == 1 ? std::max(ShaderMatrixRows(i.op), 1u) : 1;
-                if (i.source[s].file == SHADER_TEMP && number - i.source[s].number < rows) return true;
-            }
-        }
-        return false;
-    }
-
-    std::string Register(const ShaderOperand & operand) const {
-        const u32 number = operand.number;
-        switch (operand.file) {
-        case SHADER_TEMP: return Format("r%u", number);
-        case SHADER_INPUT: return m_program.pixel ? Format("D%u", number) : Format("v%u", number);
-        case SHADER_CONST: return Constant(operand, 0);
-        case SHADER_ADDRESS: return m_program.pixel ? Format("T%u", number) : "a0";
-        case SHADER_RASTER:
-            return number == SHADER_RASTER_POSITION ? "oPos" : number == SHADER_RASTER_FOG ? "oFog" : "oPts";
-        case SHADER_COLOR: return Format("oD%u", number);
-        case SHADER_TEXOUT: return Format("oT%u", number);
-        case SHADER_TARGET: return "color";
-        case SHADER_DEPTH: return "depth";
-        default: return "vec4(0.0)";
-        }
-    }
-
-    // A definition belongs to the program and hides what the device holds in that register.
-    std::string Constant(const ShaderOperand & operand, u32 row) const {
-        const u32 number = operand.number + row;
-        if (operand.relative) {
-            const char component = COMPONENTS[operand.relativeComponent];
-            return Format("c[clamp(a0.%c + %u, 0, %u)]", component, number, DEVICE_VERTEX_CONSTANTS - 1);
-        }
-        for (const ShaderInstruction & i : m_program.instructions) {
-            if (i.op == SHADER_DEF && i.target.number == number) return Format("d%u", number);
-        }
-        return Format(m_program.pixel ? "p[%u]" : "c[%u]", number);
-    }
-
-    std::string Source(const ShaderOperand & source, u32 row = 0) const {
-        std::string text = source.file == SHADER_CONST ? Constant(source, row)
-                           : row                       ? Register(NextRow(source, row))
-                                                       : Register(source);
-        if (source.swizzle != SHADER_SWIZZLE_NONE) {
-            text += ".";
-            for (u32 i = 0; i < 4; ++i) text += COMPONENTS[source.swizzle >> i * 2 & 3];
-        }
-        return source.modifier == SHADER_NEGATE ? "(-" + text + ")" : text;
-    }
-
-    static ShaderOperand NextRow(ShaderOperand source, u32 row) {
-        source.number = static_cast<u16>(source.number + row);
-        return source;
-    }
-
-    // The value has four components; the mask picks.
-    void Assign(const ShaderInstruction & i, const std::string & value) {
-        std::string mask;
-        for (u32 component = 0; component < 4; ++component) {
-            if (i.target.mask >> component & 1) mask += COMPONENTS[component];
-        }
-        const std::string whole = i.saturate ? "clamp(" + value + ", 0.0, 1.0)" : value;
-        m_text += "    " + Register(i.target) + "." + mask + " = (" + whole + ")." + mask + ";\n";
-    }
-
-    void Matrix(const ShaderInstruction & i, const char * product, u32 rows) {
-        std::string       value = "vec4(";
-        const std::string vector = Source(i.source[0]);
-        for (u32 row = 0; row < 4; ++row) {
-            value += row < rows ? std::string(product) + "(" + vector + ", " + Source(i.source[1], row) + ")"
-                                : "0.0";
-            value += row < 3 ? ", " : ")";
-        }
-        Assign(i, value);
-    }
-
-    void ToAddress(const ShaderInstruction & i) {
-        const char * rounding = i.op == SHADER_MOVA ? "floor(%s + 0.5)" : "floor(%s)";
-        std::string  mask;
-        for (u32 component = 0; component < 4; ++component) {
-            if (i.target.mask >> component & 1) mask += COMPONENTS[component];
-        }
-        const std::string value = Format(rounding, Source(i.source[0]).c_str());
-        m_text += "    a0." + mask + " = ivec4(clamp(" + value + ", -1024.0, 1024.0))." + mask + ";\n";
-    }
-
-    void Sample(const ShaderInstruction & i) {
-        const u32         sampler = i.source[1].number;
-        const std::string at = Source(i.source[0]);
-        const bool        cube = SamplerKind(sampler) == SHADER_SAMPLER_CUBE;
-        const char *      part = cube ? "xyz" : "xy";
-        const char *      name = at.c_str();
-        switch (i.control) {
-        case SHADER_TEXLD_PROJECT:
-            Assign(i, Format("texture(s%u, (%s).%s / (%s).w)", sampler, name, part, name));
-            break;
-        case SHADER_TEXLD_BIAS:
-            Assign(i, Format("texture(s%u, (%s).%s, (%s).w)", sampler, name, part, name));
-            break;
-        default: Assign(i, Format("texture(s%u, (%s).%s)", sampler, name, part)); break;
-        }
-    }
-
-    u32 SamplerKind(u32 sampler) const {
-        for (const ShaderInstruction & i : m_program.instructions) {
-            if (i.op == SHADER_DCL && i.target.file == SHADER_SAMPLER && i.target.number == sampler)
-                return i.usage;
-        }
-        return SHADER_SAMPLER_2D;
-    }
-
-    void Write(const ShaderInstruction & i);
-
-    const ShaderProgram & m_program;
-    std::string           m_text;
-};
-
-void Writer::Write(const ShaderInstruction & i) {
-    const std::string a = i.sources > 0 && i.op != SHADER_TEXLD ? Source(i.source[0]) : "";
-    const std::string b = i.sources > 1 && i.op != SHADER_TEXLD ? Source(i.source[1]) : "";
-    const std::string c = i.sources > 2 ? Source(i.source[2]) : "";
-    const bool        old = m_program.major == 1;
-    switch (i.op) {
-    case SHADER_NOP:
-    case SHADER_DCL:
-    case SHADER_DEF: break;
-    case SHADER_MOV:
-    case SHADER_MOVA:
-        if (!m_program.pixel && i.target.file == SHADER_ADDRESS) {
-            ToAddress(i);
-        } else {
-            Assign(i, a);
-        }
-        break;
-    case SHADER_ADD: Assign(i, a + " + " + b); break;
-    case SHADER_SUB: Assign(i, a + " - " + b); break;
-    case SHADER_MAD: Assign(i, a + " * " + b + " + " + c); break;
-    case SHADER_MUL: Assign(i, a + " * " + b); break;
-    case SHADER_RCP: Assign(i, "vec4(rcp(" + a + ".x))"); break;
-    case SHADER_RSQ: Assign(i, "vec4(rsq(" + a + ".x))"); break;
-    case SHADER_DP3: Assign(i, "vec4(dp3(" + a + ", " + b + "))"); break;
-    case SHADER_DP4: Assign(i, "vec4(dp4(" + a + ", " + b + "))"); break;
-    case SHADER_MIN: Assign(i, "min(" + a + ", " + b + ")"); break;
-    case SHADER_MAX: Assign(i, "max(" + a + ", " + b + ")"); break;
-    case SHADER_SLT: Assign(i, "vec4(lessThan(" + a + ", " + b + "))"); break;
-    case SHADER_SGE: Assign(i, "vec4(greaterThanEqual(" + a + ", " + b + "))"); break;
-    case SHADER_EXP: Assign(i, "vec4(exp2(" + a + ".x))"); break;
-    case SHADER_LOG: Assign(i, "vec4(lg2(" + a + ".x))"); break;
-    case SHADER_EXPP: {
-        const std::string x = a + ".x";
-        Assign(i, old ? "vec4(exp2(floor(" + x + ")), fract(" + x + "), exp2(" + x + "), 1.0)"
-                      : "vec4(exp2(" + x + "))");
-        break;
-    }
-    case SHADER_LOGP: {
-        const std::string log = "lg2(" + a + ".x)";
-        const std::string mantissa = "abs(" + a + ".x) * exp2(-floor(" + log + "))";
-        Assign(i, old ? "vec4(floor(" + log + "), " + mantissa + ", " + log + ", 1.0)" : "vec4(" + log + ")");
-        break;
-    }
-    case SHADER_LIT: Assign(i, "lit(" + a + ")"); break;
-    case SHADER_DST: Assign(i, "vec4(1.0, " + a + ".y * " + b + ".y, " + a + ".z, " + b + ".w)"); break;
-    case SHADER_LRP: Assign(i, a + " * (" + b + " - " + c + ") + " + c); break;
-    case SHADER_FRC: Assign(i, "fract(" + a + ")"); break;
-    case SHADER_M4X4: Matrix(i, "dp4", 4); break;
-    case SHADER_M4X3: Matrix(i, "dp4", 3); break;
-    case SHADER_M3X4: Matrix(i, "dp3", 4); break;
-    case SHADER_M3X3: Matrix(i, "dp3", 3); break;
-    case SHADER_M3X2: Matrix(i, "dp3", 2); break;
-    case SHADER_POW: Assign(i, "vec4(pow(abs(" + a + ".x), " + b + ".x))"); break;
-    case SHADER_CRS: Assign(i, "vec4(cross(" + a + ".xyz, " + b + ".xyz), 0.0)"); break;
-    case SHADER_SGN: Assign(i, "sign(" + a + ")"); break;
-    case SHADER_ABS: Assign(i, "abs(" + a + ")"); break;
-    case SHADER_NRM: Assign(i, a + " * rsq(dp3(" + a + ", " + a + "))"); break;
-    case SHADER_SINCOS: Assign(i, "vec4(cos(" + a + ".x), sin(" + a + ".x), 0.0, 0.0)"); break;
-    case SHADER_CMP: Assign(i, "mix(" + c + ", " + b + ", greaterThanEqual(" + a + ", vec4(0.0)))"); break;
-    case SHADER_DP2ADD: Assign(i, "vec4(dot(" + a + ".xy, " + b + ".xy) + " + c + ".x)"); break;
-    case SHADER_TEXLD: Sample(i); break;
-    case SHADER_TEXKILL:
-        m_text += "    if (any(lessThan(" + Register(i.target) + ".xyz, vec3(0.0)))) discard;\n";
-        break;
-    default: break;
-    }
-}
-
 std::string Definitions(const ShaderProgram & program) {
     std::string       text;
     std::vector<bool> defined(DEVICE_VERTEX_CONSTANTS);
     for (const ShaderInstruction & i : program.instructions) {
         if (i.op != SHADER_DEF || defined[i.target.number]) continue;
         defined[i.target.number] = true;
-        text += Format("const vec4 d%u = vec4(", i.target.number);
+        text += GlslFormat("const vec4 d%u = vec4(", i.target.number);
         for (u32 component = 0; component < 4; ++component) {
             // By their bits: the text must not round, and not every value has one.
             u32 bits;
             std::memcpy(&bits, &i.values[component], sizeof bits);
-            text += Format("uintBitsToFloat(0x%08Xu)%s", bits, component < 3 ? ", " : ");\n");
+            text += GlslFormat("uintBitsToFloat(0x%08Xu)%s", bits, component < 3 ? ", " : ");\n");
         }
     }
     return text;
@@ -321,27 +117,28 @@ u32 GlslVertexConstants(const ShaderProgram & program) {
 
 std::string GlslVertex(const ShaderProgram & program) {
     std::string text = std::string(s_version) + s_vertexHead + s_functions;
-    text += Format("uniform vec4 c[%u];\n", std::max(GlslVertexConstants(program), 1u));
+    text += GlslFormat("uniform vec4 c[%u];\n", std::max(GlslVertexConstants(program), 1u));
     u32 declared = 0;
     for (const ShaderInstruction & i : program.instructions) {
         if (i.op != SHADER_DCL || (declared >> i.target.number & 1)) continue;
         const u32 place = GlslAttribute(i.usage, i.usageIndex);
         if (place == GLSL_NOWHERE) continue;
         declared |= 1u << i.target.number;
-        text += Format("layout(location = %u) in vec4 v%u;\n", place, i.target.number);
+        text += GlslFormat("layout(location = %u) in vec4 v%u;\n", place, i.target.number);
     }
     for (u32 i = 0; i < 16; ++i) {
-        if (!(declared >> i & 1)) text += Format("const vec4 v%u = vec4(0.0, 0.0, 0.0, 1.0);\n", i);
+        if (!(declared >> i & 1)) text += GlslFormat("const vec4 v%u = vec4(0.0, 0.0, 0.0, 1.0);\n", i);
     }
     text += Definitions(program);
-    return text + "void main() {" + s_vertexOutputs + Writer(program).Body() + s_vertexTail;
+    return text + "void main() {" + s_vertexOutputs + GlslWriter(program, nullptr).Body() + s_vertexTail;
 }
 
 std::string GlslVertexPlaced(GlslPlaced placed, bool hasColor) {
     std::string text = std::string(s_version) + s_vertexHead;
     text += "layout(location = 0) in vec4 position;\n";
     if (hasColor) text += "layout(location = 5) in vec4 diffuse;\n";
-    for (u32 i = 0; i < 8; ++i) text += Format("layout(location = %u) in vec4 t%u;\n", GLSL_TEXCOORD + i, i);
+    for (u32 i = 0; i < 8; ++i)
+        text += GlslFormat("layout(location = %u) in vec4 t%u;\n", GLSL_TEXCOORD + i, i);
     text += std::string("void main() {") + s_vertexOutputs;
     if (placed == GlslPlaced::Screen) {
         text += R"(
@@ -377,6 +174,13 @@ uniform vec4 fogColor;
 uniform int alphaReference;
 uniform vec4 bump[8];
 )";
+
+void GlslReadsFrom(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages) {
+    for (u32 i = 0; i < DEVICE_STAGES; ++i) {
+        stages[i].projected = states[i][D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED;
+        stages[i].cube = cubes >> i & 1;
+    }
+}
 
 void GlslStagesFrom(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages) {
     std::memset(stages, 0, sizeof(GlslStage) * DEVICE_STAGES);
@@ -434,11 +238,11 @@ static std::string StagesBody(const GlslPixelKey & key) {
     std::string text = "    vec4 current = D0;\n    vec4 texel;\n    vec2 shift = vec2(0.0);\n";
     for (u32 i = 0; i < DEVICE_STAGES && key.stages[i].colorOp; ++i) {
         const GlslStage & stage = key.stages[i];
-        const std::string over = stage.projected ? Format(" / T%u.w", i) : "";
+        const std::string over = stage.projected ? GlslFormat(" / T%u.w", i) : "";
         if (stage.cube) {
-            text += Format("    texel = texture(s%u, T%u.xyz%s);\n", i, i, over.c_str());
+            text += GlslFormat("    texel = texture(s%u, T%u.xyz%s);\n", i, i, over.c_str());
         } else {
-            text += Format("    texel = texture(s%u, T%u.xy%s + shift);\n", i, i, over.c_str());
+            text += GlslFormat("    texel = texture(s%u, T%u.xy%s + shift);\n", i, i, over.c_str());
         }
         const std::string color =
             StageValue(stage.colorOp, StageArgument(stage.colorArg1), StageArgument(stage.colorArg2));
@@ -446,7 +250,7 @@ static std::string StagesBody(const GlslPixelKey & key) {
             StageValue(stage.alphaOp, StageArgument(stage.alphaArg1), StageArgument(stage.alphaArg2));
         text += "    current = clamp(vec4((" + color + ").rgb, (" + alpha + ").a), 0.0, 1.0);\n";
         const bool moves = stage.colorOp == D3DTOP_BUMPENVMAP;
-        text += moves ? Format("    shift = texel.x * bump[%u].xy + texel.y * bump[%u].zw;\n", i, i)
+        text += moves ? GlslFormat("    shift = texel.x * bump[%u].xy + texel.y * bump[%u].zw;\n", i, i)
                       : "    shift = vec2(0.0);\n";
     }
     return text + "    vec4 color = current;\n";
@@ -468,7 +272,7 @@ static const char * AlphaFails(u8 function) {
 static std::string Samplers(const GlslPixelKey & key, const ShaderProgram * program) {
     u32 cubes = 0;
     for (u32 i = 0; i < DEVICE_STAGES; ++i) cubes |= u32{key.stages[i].cube} << i;
-    if (program) {
+    if (program && program->major > 1) {  // it declares them
         cubes = 0;
         for (const ShaderInstruction & i : program->instructions) {
             const bool cube =
@@ -478,7 +282,7 @@ static std::string Samplers(const GlslPixelKey & key, const ShaderProgram * prog
     }
     std::string text;
     for (u32 i = 0; i < DEVICE_SAMPLERS; ++i) {
-        text += Format("uniform %s s%u;\n", cubes >> i & 1 ? "samplerCube" : "sampler2D", i);
+        text += GlslFormat("uniform %s s%u;\n", cubes >> i & 1 ? "samplerCube" : "sampler2D", i);
     }
     return text;
 }
@@ -487,9 +291,10 @@ std::string GlslPixel(const GlslPixelKey & key, const ShaderProgram * program) {
     std::string text = std::string(s_version) + s_pixelHead;
     text += Samplers(key, program);
     if (program) {
-        text += s_functions + Format("uniform vec4 p[%u];\n", DEVICE_PIXEL_CONSTANTS) + Definitions(*program);
+        text +=
+            s_functions + GlslFormat("uniform vec4 p[%u];\n", DEVICE_PIXEL_CONSTANTS) + Definitions(*program);
         text += "void main() {\n    vec4 color = vec4(0.0);\n    vec4 depth = vec4(gl_FragCoord.z);\n";
-        text += Writer(*program).Body();
+        text += GlslWriter(*program, key.stages).Body();
         const bool writesDepth =
             std::any_of(program->instructions.begin(), program->instructions.end(),
                         [](const auto & i) { return i.hasTarget && i.target.file == SHADER_DEPTH; });

@@ -49,6 +49,8 @@ struct GlslPixelKey {     // everything that decides on the pixel part's text
 
 // Fills the stages' part of the key from the device's states. Cubes: bits of samplers.
 void GlslStagesFrom(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages);
+// Only how they read their textures: version 1 of pixel programs leaves that to the stages.
+void GlslReadsFrom(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages);
 
 enum class GlslPlaced : u8 {
     Clip,

@@ -4,8 +4,12 @@
 constexpr u32 INSTRUCTIONS_MAX = 512;
 
 constexpr u8 VS = SHADER_IN_VS1 | SHADER_IN_VS2;
-constexpr u8 V2 = SHADER_IN_VS2 | SHADER_IN_PS2;
-constexpr u8 ALL = VS | SHADER_IN_PS2;
+constexpr u8 PS1 = SHADER_IN_PS1;
+constexpr u8 PS14 = SHADER_IN_PS14;
+constexpr u8 PS2 = SHADER_IN_PS2;
+constexpr u8 V2 = SHADER_IN_VS2 | PS2;
+constexpr u8 NEW = VS | PS2;
+constexpr u8 ALL = NEW | PS1 | PS14;
 
 static constexpr ShaderOpInfo s_ops[] = {
     {SHADER_NOP, "nop", 0, false, ALL},
@@ -14,26 +18,26 @@ static constexpr ShaderOpInfo s_ops[] = {
     {SHADER_SUB, "sub", 2, true, ALL},
     {SHADER_MAD, "mad", 3, true, ALL},
     {SHADER_MUL, "mul", 2, true, ALL},
-    {SHADER_RCP, "rcp", 1, true, ALL},
-    {SHADER_RSQ, "rsq", 1, true, ALL},
+    {SHADER_RCP, "rcp", 1, true, NEW},
+    {SHADER_RSQ, "rsq", 1, true, NEW},
     {SHADER_DP3, "dp3", 2, true, ALL},
     {SHADER_DP4, "dp4", 2, true, ALL},
-    {SHADER_MIN, "min", 2, true, ALL},
-    {SHADER_MAX, "max", 2, true, ALL},
+    {SHADER_MIN, "min", 2, true, NEW},
+    {SHADER_MAX, "max", 2, true, NEW},
     {SHADER_SLT, "slt", 2, true, VS},
     {SHADER_SGE, "sge", 2, true, VS},
-    {SHADER_EXP, "exp", 1, true, ALL},
-    {SHADER_LOG, "log", 1, true, ALL},
+    {SHADER_EXP, "exp", 1, true, NEW},
+    {SHADER_LOG, "log", 1, true, NEW},
     {SHADER_LIT, "lit", 1, true, VS},
     {SHADER_DST, "dst", 2, true, VS},
-    {SHADER_LRP, "lrp", 3, true, V2},
-    {SHADER_FRC, "frc", 1, true, ALL},
-    {SHADER_M4X4, "m4x4", 2, true, ALL},
-    {SHADER_M4X3, "m4x3", 2, true, ALL},
-    {SHADER_M3X4, "m3x4", 2, true, ALL},
-    {SHADER_M3X3, "m3x3", 2, true, ALL},
-    {SHADER_M3X2, "m3x2", 2, true, ALL},
-    {SHADER_DCL, "dcl", 0, true, ALL},
+    {SHADER_LRP, "lrp", 3, true, V2 | PS1 | PS14},
+    {SHADER_FRC, "frc", 1, true, NEW},
+    {SHADER_M4X4, "m4x4", 2, true, NEW},
+    {SHADER_M4X3, "m4x3", 2, true, NEW},
+    {SHADER_M3X4, "m3x4", 2, true, NEW},
+    {SHADER_M3X3, "m3x3", 2, true, NEW},
+    {SHADER_M3X2, "m3x2", 2, true, NEW},
+    {SHADER_DCL, "dcl", 0, true, NEW},
     {SHADER_POW, "pow", 2, true, V2},
     {SHADER_CRS, "crs", 2, true, V2},
     {SHADER_SGN, "sgn", 3, true, SHADER_IN_VS2},
@@ -41,27 +45,60 @@ static constexpr ShaderOpInfo s_ops[] = {
     {SHADER_NRM, "nrm", 1, true, V2},
     {SHADER_SINCOS, "sincos", 3, true, V2},
     {SHADER_MOVA, "mova", 1, true, SHADER_IN_VS2},
-    {SHADER_TEXKILL, "texkill", 0, true, SHADER_IN_PS2},
-    {SHADER_TEXLD, "texld", 2, true, SHADER_IN_PS2},
     {SHADER_EXPP, "expp", 1, true, VS},
     {SHADER_LOGP, "logp", 1, true, VS},
     {SHADER_DEF, "def", 0, true, ALL},
-    {SHADER_CMP, "cmp", 3, true, SHADER_IN_PS2},
-    {SHADER_DP2ADD, "dp2add", 3, true, SHADER_IN_PS2},
+    {SHADER_CMP, "cmp", 3, true, PS1 | PS14 | PS2},
+    {SHADER_DP2ADD, "dp2add", 3, true, PS2},
+    {SHADER_TEXKILL, "texkill", 0, true, PS1 | PS14 | PS2},
+    {SHADER_TEXLD, "texld", 2, true, PS2},
+    {SHADER_TEXLD, "texld", 1, true, PS14},
+    {SHADER_TEXLD, "tex", 0, true, PS1},
+    {SHADER_TEXCOORD_READ, "texcrd", 1, true, PS14},
+    {SHADER_TEXCOORD_READ, "texcoord", 0, true, PS1},
+    {SHADER_CND, "cnd", 3, true, PS1 | PS14},
+    {SHADER_BEM, "bem", 2, true, PS14},
+    {SHADER_PHASE, "phase", 0, false, PS14},
+    {SHADER_TEXBEM, "texbem", 1, true, PS1},
+    {SHADER_TEXREG2AR, "texreg2ar", 1, true, PS1},
+    {SHADER_TEXREG2GB, "texreg2gb", 1, true, PS1},
+    {SHADER_TEXREG2RGB, "texreg2rgb", 1, true, PS1},
+    {SHADER_TEXDP3TEX, "texdp3tex", 1, true, PS1},
+    {SHADER_TEXDP3, "texdp3", 1, true, PS1},
+    {SHADER_TEXM3X2PAD, "texm3x2pad", 1, true, PS1},
+    {SHADER_TEXM3X2TEX, "texm3x2tex", 1, true, PS1},
+    {SHADER_TEXM3X3PAD, "texm3x3pad", 1, true, PS1},
+    {SHADER_TEXM3X3TEX, "texm3x3tex", 1, true, PS1},
+    {SHADER_TEXM3X3SPEC, "texm3x3spec", 2, true, PS1},
+    {SHADER_TEXM3X3VSPEC, "texm3x3vspec", 1, true, PS1},
+    {SHADER_TEXM3X3, "texm3x3", 1, true, PS1},
 };
 
-const ShaderOpInfo * ShaderOpGet(u32 op) {
+const ShaderOpInfo * ShaderOpGet(u32 op, u8 version) {
     for (const ShaderOpInfo & info : s_ops) {
-        if (info.op == op) return &info;
+        if (info.op == op && (info.versions & version)) return &info;
     }
     return nullptr;
 }
 
-const ShaderOpInfo * ShaderOpFind(const char * name) {
+const ShaderOpInfo * ShaderOpFind(const char * name, u8 version) {
     for (const ShaderOpInfo & info : s_ops) {
-        if (!std::strcmp(info.name, name)) return &info;
+        if ((info.versions & version) && !std::strcmp(info.name, name)) return &info;
     }
     return nullptr;
+}
+
+u8 ShaderVersionBit(u32 version) {
+    switch (version) {
+    case SHADER_VS_1_1: return SHADER_IN_VS1;
+    case SHADER_VS_2_0: return SHADER_IN_VS2;
+    case SHADER_PS_1_1:
+    case SHADER_PS_1_2:
+    case SHADER_PS_1_3: return SHADER_IN_PS1;
+    case SHADER_PS_1_4: return SHADER_IN_PS14;
+    case SHADER_PS_2_0: return SHADER_IN_PS2;
+    default: return 0;
+    }
 }
 
 u32 ShaderMatrixRows(ShaderOp op) {
@@ -88,6 +125,24 @@ static constexpr FileLimits s_pixelLimits = {
     {32, 2, 32, 8, 0, 0, 0, 0, 0, 0, 8},
     {32, 0, 0, 0, 0, 0, 0, 0, 1, 1, 0},
 };
+static constexpr FileLimits s_pixel1Limits = {
+    // texture registers hold coordinates, then what was read
+    {2, 2, 8, 4, 0, 0, 0, 0, 0, 0, 0},
+    {2, 0, 0, 4, 0, 0, 0, 0, 0, 0, 0},
+};
+static constexpr FileLimits s_pixel14Limits = {
+    {6, 2, 8, 6, 0, 0, 0, 0, 0, 0, 0},
+    {6, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
+};
+
+static const FileLimits * LimitsOf(u8 version) {
+    switch (version) {
+    case SHADER_IN_PS1: return &s_pixel1Limits;
+    case SHADER_IN_PS14: return &s_pixel14Limits;
+    case SHADER_IN_PS2: return &s_pixelLimits;
+    default: return &s_vertexLimits;
+    }
+}
 
 namespace {
 
@@ -124,28 +179,24 @@ private:
     bool Version() {
         u32 version;
         if (!Next(&version)) return false;
-        switch (version) {
-        case SHADER_VS_1_1: m_in = SHADER_IN_VS1; break;
-        case SHADER_VS_2_0: m_in = SHADER_IN_VS2; break;
-        case SHADER_PS_2_0: m_in = SHADER_IN_PS2; break;
-        default: return false;
-        }
-        m_program->pixel = m_in == SHADER_IN_PS2;
+        m_in = ShaderVersionBit(version);
+        m_program->pixel = version >> 16 == 0xFFFF;
         m_program->major = version >> 8 & 0xFF;
-        m_limits = m_program->pixel ? &s_pixelLimits : &s_vertexLimits;
-        return true;
+        m_program->minor = version & 0xFF;
+        m_limits = LimitsOf(m_in);
+        return m_in;
     }
 
     bool Instruction(u32 token) {
-        const ShaderOpInfo * info = ShaderOpGet(token & 0xFFFF);
+        const ShaderOpInfo * info = ShaderOpGet(token & 0xFFFF, m_in);
         const u32            start = m_at;
-        if (!info || !(info->versions & m_in) || m_program->instructions.size() == INSTRUCTIONS_MAX)
-            return false;
+        if (!info || m_program->instructions.size() == INSTRUCTIONS_MAX) return false;
         ShaderInstruction instruction = {};
         instruction.op = info->op;
         instruction.sources = info->sources;
         instruction.hasTarget = info->hasTarget;
         instruction.control = token >> 16 & 0xFF;
+        instruction.paired = IsOldPixel() && (token & SHADER_PAIRED);
         const bool whole = info->op == SHADER_DCL   ? Declaration(&instruction)
                            : info->op == SHADER_DEF ? Definition(&instruction)
                                                     : Operands(&instruction);
@@ -156,6 +207,8 @@ private:
         m_program->instructions.push_back(instruction);
         return true;
     }
+
+    bool IsOldPixel() const { return m_in & (SHADER_IN_PS1 | SHADER_IN_PS14); }
 
     static ShaderFile FileOf(u32 token) {
         return static_cast<ShaderFile>((token >> 28 & 7) | (token >> 8 & 0x18));
@@ -168,10 +221,12 @@ private:
         target.file = FileOf(token);
         target.number = token & 0x7FF;
         target.mask = token >> SHADER_MASK_SHIFT & 0xF;
-        const u32 modifiers = token & 0xF00000;
-        instruction->saturate = modifiers & SHADER_SATURATE;
-        // Partial precision and centroid change nothing here; shifts belong to older pixel programs.
-        if ((token & 0xF000000) || (instruction->saturate && !m_program->pixel)) return false;
+        // Partial precision and centroid change nothing here.
+        instruction->saturate = token & SHADER_SATURATE;
+        const u32 scale = token >> SHADER_SCALE_SHIFT & 0xF;
+        instruction->scale = static_cast<i8>(scale < 8 ? scale : scale - 16);
+        if (scale && (!IsOldPixel() || (scale > 3 && scale < 13))) return false;
+        if (instruction->saturate && !m_program->pixel) return false;
         return target.mask && target.file < SHADER_FILES && target.number < limits[target.file];
     }
 
@@ -183,7 +238,7 @@ private:
         source->swizzle = token >> SHADER_SWIZZLE_SHIFT & 0xFF;
         source->modifier = static_cast<ShaderModifier>(token >> SHADER_MODIFIER_SHIFT & 0xF);
         source->relative = token & SHADER_RELATIVE;
-        if (source->modifier != SHADER_PLAIN && source->modifier != SHADER_NEGATE) return false;
+        if (source->modifier >= (IsOldPixel() ? SHADER_MODIFIERS : SHADER_BIAS)) return false;
         if (source->relative && !RelativeTo(source)) return false;
         return source->file < SHADER_FILES && source->number < m_limits->read[source->file];
     }
@@ -216,7 +271,7 @@ private:
 
     // What an instruction asks of its operands beyond their files.
     bool Fits(const ShaderInstruction & i) const {
-        const bool samples = i.op == SHADER_TEXLD;
+        const bool samples = i.op == SHADER_TEXLD && m_in == SHADER_IN_PS2;
         for (u32 s = 0; s < i.sources; ++s) {
             if ((i.source[s].file == SHADER_SAMPLER) != (samples && s == 1)) return false;
         }
@@ -225,6 +280,9 @@ private:
         } else if (i.control) {
             return false;
         }
+        // What reads a texture in the first version leaves it in a texture register.
+        const bool reads = i.op >= SHADER_TEXCOORD_READ && i.op <= SHADER_TEXM3X3 && i.op != SHADER_CND;
+        if (m_in == SHADER_IN_PS1 && reads && i.target.file != SHADER_TEXCOORD) return false;
         const bool writesAddress = i.hasTarget && !m_program->pixel && i.target.file == SHADER_ADDRESS;
         if (writesAddress ? i.op != SHADER_MOV && i.op != SHADER_MOVA : i.op == SHADER_MOVA) return false;
         if (const u32 rows = ShaderMatrixRows(i.op)) {

@@ -5,7 +5,7 @@
 // the given words and refuses unknown instructions, registers outside their file, writes to what can
 // only be read, and programs that are too long. What it gives can be translated without a check.
 //
-// Taken are vs_1_1, vs_2_0 and ps_2_0 without flow control.
+// Taken are vs_1_1, vs_2_0, ps_1_1 to ps_1_4 and ps_2_0, without flow control.
 #pragma once
 #include "host/types.h"
 #include <vector>
@@ -44,13 +44,30 @@ enum ShaderOp : u16 {
     SHADER_NRM = 36,
     SHADER_SINCOS = 37,
     SHADER_MOVA = 46,
+    SHADER_TEXCOORD_READ = 64,
     SHADER_TEXKILL = 65,
     SHADER_TEXLD = 66,
+    SHADER_TEXBEM = 67,
+    SHADER_TEXREG2AR = 69,
+    SHADER_TEXREG2GB = 70,
+    SHADER_TEXM3X2PAD = 71,
+    SHADER_TEXM3X2TEX = 72,
+    SHADER_TEXM3X3PAD = 73,
+    SHADER_TEXM3X3TEX = 74,
+    SHADER_TEXM3X3SPEC = 76,
+    SHADER_TEXM3X3VSPEC = 77,
     SHADER_EXPP = 78,
     SHADER_LOGP = 79,
+    SHADER_CND = 80,
     SHADER_DEF = 81,
+    SHADER_TEXREG2RGB = 82,
+    SHADER_TEXDP3TEX = 83,
+    SHADER_TEXDP3 = 85,
+    SHADER_TEXM3X3 = 86,
     SHADER_CMP = 88,
+    SHADER_BEM = 89,
     SHADER_DP2ADD = 90,
+    SHADER_PHASE = 0xFFFD,
     SHADER_COMMENT = 0xFFFE,  // bits 16 to 30: its words
     SHADER_END = 0xFFFF,
 };
@@ -81,11 +98,19 @@ enum ShaderSamplerKind : u8 {
     SHADER_SAMPLER_CUBE = 3
 };
 
-enum ShaderModifier : u8 {
+enum ShaderModifier : u8 {  // of sources; from version 2 on only the first two
     SHADER_PLAIN = 0,
     SHADER_NEGATE = 1,
-    SHADER_ABSOLUTE = 11,
-    SHADER_ABSOLUTE_NEGATE = 12,
+    SHADER_BIAS = 2,  // x - 0.5
+    SHADER_BIAS_NEGATE = 3,
+    SHADER_SIGN = 4,  // 2 x - 1
+    SHADER_SIGN_NEGATE = 5,
+    SHADER_INVERT = 6,  // 1 - x
+    SHADER_DOUBLE = 7,
+    SHADER_DOUBLE_NEGATE = 8,
+    SHADER_BY_Z = 9,  // divided
+    SHADER_BY_W = 10,
+    SHADER_MODIFIERS = 11,
 };
 
 enum : u32 {
@@ -96,11 +121,17 @@ enum : u32 {
 // Token layout, for those who write programs.
 constexpr u32 SHADER_VS_1_1 = 0xFFFE0101;
 constexpr u32 SHADER_VS_2_0 = 0xFFFE0200;
+constexpr u32 SHADER_PS_1_1 = 0xFFFF0101;
+constexpr u32 SHADER_PS_1_2 = 0xFFFF0102;
+constexpr u32 SHADER_PS_1_3 = 0xFFFF0103;
+constexpr u32 SHADER_PS_1_4 = 0xFFFF0104;
 constexpr u32 SHADER_PS_2_0 = 0xFFFF0200;
 constexpr u32 SHADER_PARAMETER = 0x80000000;  // in every operand
 constexpr u32 SHADER_RELATIVE = 0x2000;       // c[a0.x + n]
 constexpr u32 SHADER_SATURATE = 0x100000;     // of a destination
+constexpr u32 SHADER_PAIRED = 0x40000000;     // of an instruction: runs beside the one before it
 constexpr u32 SHADER_MASK_SHIFT = 16;
+constexpr u32 SHADER_SCALE_SHIFT = 24;  // of a destination in version 1: a power of two, signed
 constexpr u32 SHADER_SWIZZLE_SHIFT = 16;
 constexpr u32 SHADER_MODIFIER_SHIFT = 24;
 constexpr u32 SHADER_LENGTH_SHIFT = 24;  // of an instruction, from version 2 on
@@ -124,6 +155,8 @@ struct ShaderInstruction {
     u8            sources;
     bool          hasTarget;
     bool          saturate;
+    bool          paired;
+    i8            scale;  // the result times 2 to this power
     u32           control;
     ShaderOperand target;
     ShaderOperand source[3];
@@ -135,6 +168,7 @@ struct ShaderInstruction {
 struct ShaderProgram {
     bool                           pixel;
     u8                             major;
+    u8                             minor;
     u32                            words;  // that it takes of the stream
     std::vector<ShaderInstruction> instructions;
 };
@@ -152,9 +186,12 @@ struct ShaderOpInfo {
 enum : u8 {
     SHADER_IN_VS1 = 1,
     SHADER_IN_VS2 = 2,
-    SHADER_IN_PS2 = 4
+    SHADER_IN_PS1 = 4,  // 1.1 to 1.3
+    SHADER_IN_PS14 = 8,
+    SHADER_IN_PS2 = 16,
 };
 
 u32                  ShaderMatrixRows(ShaderOp op);  // registers from the second operand on; 0: no matrix
-const ShaderOpInfo * ShaderOpGet(u32 op);
-const ShaderOpInfo * ShaderOpFind(const char * name);
+u8                   ShaderVersionBit(u32 version);  // SHADER_IN_...; 0: unknown
+const ShaderOpInfo * ShaderOpGet(u32 op, u8 version);
+const ShaderOpInfo * ShaderOpFind(const char * name, u8 version);

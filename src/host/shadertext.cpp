@@ -12,7 +12,19 @@ struct Name {
     u32          value;
 };
 
-constexpr Name VERSIONS[] = {{"vs_1_1", SHADER_VS_1_1}, {"vs_2_0", SHADER_VS_2_0}, {"ps_2_0", SHADER_PS_2_0}};
+constexpr Name VERSIONS[] = {
+    {"vs_1_1", SHADER_VS_1_1}, {"vs_2_0", SHADER_VS_2_0}, {"ps_1_1", SHADER_PS_1_1},
+    {"ps_1_2", SHADER_PS_1_2}, {"ps_1_3", SHADER_PS_1_3}, {"ps_1_4", SHADER_PS_1_4},
+    {"ps_2_0", SHADER_PS_2_0},
+};
+
+constexpr Name RESULT_SCALES[] = {{"_x2", 1}, {"_x4", 2}, {"_x8", 3}, {"_d2", 15}, {"_d4", 14}, {"_d8", 13}};
+
+constexpr Name SOURCE_MODIFIERS[] = {
+    // behind the register's name; a minus before it adds 1
+    {"_bias", SHADER_BIAS}, {"_bx2", SHADER_SIGN}, {"_x2", SHADER_DOUBLE},
+    {"_dz", SHADER_BY_Z},   {"_dw", SHADER_BY_W},
+};
 
 constexpr Name USAGES[] = {
     {"position", D3DDECLUSAGE_POSITION}, {"blendindices", D3DDECLUSAGE_BLENDINDICES},
@@ -112,13 +124,13 @@ public:
         }
         if (!whole || !line.AtEnd()) return false;
         const u32 operands = static_cast<u32>(m_out->tokens.size() - start - 1);
-        if (m_version != SHADER_VS_1_1) m_out->tokens[start] |= operands << SHADER_LENGTH_SHIFT;
+        if ((m_version >> 8 & 0xFF) > 1) m_out->tokens[start] |= operands << SHADER_LENGTH_SHIFT;
         return true;
     }
 
 private:
     void Put(u32 token) { m_out->tokens.push_back(token); }
-    bool IsPixel() const { return m_version == SHADER_PS_2_0; }
+    bool IsPixel() const { return m_version >> 16 == 0xFFFF; }
 
     bool Version(std::string_view word) {
         for (const Name & version : VERSIONS) {
@@ -140,8 +152,11 @@ private:
         return counted && use.count && use.first + use.count <= 256;
     }
 
-    bool Register(Line & line, u32 * token) {
-        const std::string_view word = line.Word();
+    bool Register(Line & line, u32 * token, u32 * modifier = nullptr) {
+        std::string_view word = line.Word();
+        for (const Name & known : SOURCE_MODIFIERS) {
+            if (modifier && EndsWith(&word, known.text)) *modifier = known.value;
+        }
         for (const RegisterName & known : REGISTERS) {
             const std::string_view name = known.text;
             if (!word.starts_with(name) || !(known.in & (IsPixel() ? 2 : 1))) continue;
@@ -192,9 +207,12 @@ private:
     }
 
     bool Source(Line & line) {
-        const bool negated = line.Take('-');
         u32        token;
-        if (!Register(line, &token)) return false;
+        u32        modifier = SHADER_PLAIN;
+        const bool isInverted = line.Take('1');  // 1 - r0
+        const bool isNegated = line.Take('-');
+        if ((isInverted && !isNegated) || !Register(line, &token, &modifier)) return false;
+        if (isNegated) modifier = isInverted ? SHADER_INVERT : modifier + 1;
         u32 swizzle = SHADER_SWIZZLE_NONE;
         if (line.Take('.')) {
             const std::string_view word = line.Word();
@@ -206,7 +224,7 @@ private:
                 swizzle |= component << i * 2;
             }
         }
-        Put(token | swizzle << SHADER_SWIZZLE_SHIFT | (negated ? SHADER_NEGATE << SHADER_MODIFIER_SHIFT : 0));
+        Put(token | swizzle << SHADER_SWIZZLE_SHIFT | modifier << SHADER_MODIFIER_SHIFT);
         // From version 2 on the address register stands in a token of its own.
         if ((token & SHADER_RELATIVE) && m_version != SHADER_VS_1_1) Put(ShaderRegister(SHADER_ADDRESS, 0));
         return true;
@@ -248,13 +266,19 @@ private:
     }
 
     bool Instruction(std::string_view word, Line & line) {
-        const u32 modifiers = EndsWith(&word, "_sat") ? SHADER_SATURATE : 0;
-        u32       control = 0;
+        const u32 paired = word.empty() && line.Take('+') ? SHADER_PAIRED : 0;
+        if (paired) word = line.Word();
+        u32 modifiers = EndsWith(&word, "_sat") ? SHADER_SATURATE : 0;
+        for (const Name & scale : RESULT_SCALES) {
+            if (EndsWith(&word, scale.text)) modifiers |= scale.value << SHADER_SCALE_SHIFT;
+        }
+        u32 control = 0;
         if (word == "texldp") control = SHADER_TEXLD_PROJECT;
         if (word == "texldb") control = SHADER_TEXLD_BIAS;
-        const ShaderOpInfo * info = ShaderOpFind(control ? "texld" : std::string(word).c_str());
+        const std::string    name = control ? "texld" : std::string(word);
+        const ShaderOpInfo * info = ShaderOpFind(name.c_str(), ShaderVersionBit(m_version));
         if (!info) return false;
-        Put(info->op | control << 16);
+        Put(info->op | control << 16 | paired);
         if (info->hasTarget && !Target(line, modifiers)) return false;
         for (u32 i = 0; i < info->sources; ++i) {
             if (!line.Take(',') || !Source(line)) return false;

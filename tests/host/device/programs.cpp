@@ -2,6 +2,7 @@
 #include "host/shadertext.h"
 #include "scene.h"
 #include "testlib/fuzz.h"
+#include <bit>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -84,6 +85,17 @@ constexpr Sample PIXEL[] = {
     {"mul_sat r0, c0, c1.w\n add r0, r0, c0.y", {0.65f, 0.45f, 0.25f, 1}},
 };
 
+constexpr Sample PIXEL1[] = {
+    // constants are clamped to 1, so c1 and c0 stay as they are
+    {"mov r0, c1_bx2", {0, 0, 0.2f, 0.6f}},
+    {"mov r0, 1-c1", {0.8f, 0.6f, 0.4f, 0.2f}},
+    {"mov r0, -c1_bias", {0.3f, 0.1f, 0, 0}},
+    {"mul_x2 r0, c1, c0.y", {0.1f, 0.2f, 0.3f, 0.4f}},
+    {"add_d2_sat r0, c1, c1", {0.2f, 0.4f, 0.6f, 0.8f}},
+    {"mov r0, c1\n cnd r0, r0.a, c0.a, c1", {1, 1, 1, 1}},
+    {"mov r0, c1\n mov r0.rgb, c0.a\n + mov r0.a, r0.b", {1, 1, 1, 0.6f}},  // reads the former blue
+};
+
 void ExpectColor(u32 argb, const Sample & sample, const char * version) {
     const u32 shifts[4] = {16, 8, 0, 24};
     for (u32 i = 0; i < 4; ++i) {
@@ -113,7 +125,9 @@ TEST(Programs, InstructionsComputeWhatTheyShould) {
         const std::string        place = "dcl_position v0\n mov oPos, v0\n";
         IDirect3DVertexShader9 * vertex = nullptr;
         IDirect3DPixelShader9 *  pixel = nullptr;
-        if (isPixel) pixel = PixelProgram(scene, std::string(version) + "\n" + code + "mov oC0, r0");
+        if (isPixel)
+            pixel = PixelProgram(scene, std::string(version) + "\n" + code +
+                                            (version[3] == '1' ? "" : "mov oC0, r0"));
         vertex = VertexProgram(scene, isPixel ? "vs_1_1\n" + place
                                               : version + ("\n" + place) + code + "mov oD0, r0");
         scene->SetVertexShader(vertex);
@@ -130,6 +144,7 @@ TEST(Programs, InstructionsComputeWhatTheyShould) {
     }
     for (const Sample & sample : VERTEX) run(sample, "vs_1_1");
     for (const Sample & sample : PIXEL) run(sample, "ps_2_0");
+    for (const Sample & sample : PIXEL1) run(sample, "ps_1_3");
 }
 
 // Later passes of a material have other programs, and draw only where the depth is equal.
@@ -219,6 +234,53 @@ TEST(Programs, PixelProgramsSampleAndAreFogged) {
     cube->Release();
 }
 
+// Version 1 reads a texture by the number of its register, in steps that lead to each other.
+TEST(Programs, FirstPixelProgramsReadTexturesInSteps) {
+    struct Case {
+        const char * code;
+        u32          expected;
+    };
+    // A texel of the second texture tells where it was read: its column in red, its row in green.
+    constexpr Case CASES[] = {
+        {"ps_1_1\n tex t1\n mov r0, t1", 0xFF201000},
+        {"ps_1_1\n texcoord t0\n mov r0, t0", 0xFFFF0000},             // clamped
+        {"ps_1_1\n tex t0\n texbem t1, t0\n mov r0, t1", 0xFF301000},  // one to the right
+        {"ps_1_1\n tex t0\n texreg2gb t1, t0\n mov r0, t1", 0xFF103000},
+        {"ps_1_1\n tex t0\n texm3x2pad t1, t0\n texm3x2tex t2, t0\n mov r0, t2", 0xFF202000},
+        {"ps_1_4\n texcrd r0.xyz, t1\n phase\n texld r1, r0\n mov r0, r1", 0xFF201000},
+        {"ps_1_4\n texld r1, t3_dw.xyw\n mov r0, r1", 0xFF201000},
+    };
+    setenv("GALLIUM_DRIVER", "softpipe", 1);
+    Scene            scene(1, 1);
+    std::vector<u32> places;
+    for (u32 i = 0; i < 16; ++i) places.push_back(0xFF000000 | i % 4 << 20 | i / 4 << 12);
+    IDirect3DTexture9 * first = scene.Texture(1, 1, {0xFFFF40E0});  // (1, 0.25, 0.88)
+    IDirect3DTexture9 * second = scene.Texture(4, 4, places);
+    scene->SetTexture(0, first);
+    scene->SetTexture(1, second);
+    scene->SetTexture(2, second);
+    const f32 quarter = 0.25f;
+    scene->SetTextureStageState(1, D3DTSS_BUMPENVMAT00, std::bit_cast<u32>(quarter));
+    IDirect3DVertexShader9 * vertex = VertexProgram(
+        scene, "vs_1_1\n def c0, 2, -1, 0, 1\n def c1, 0.6, 0.3, 0, 1\n def c2, 0, 0, 0.7, 1\n def c3, 1.2, "
+               "0.6, 0, 2\n"
+               "dcl_position v0\n mov oPos, v0\n mov oT0, c0\n mov oT1, c1\n mov oT2, c2\n mov oT3, c3");
+    scene->SetVertexShader(vertex);
+    for (const Case & test : CASES) {
+        IDirect3DPixelShader9 * pixel = PixelProgram(scene, test.code);
+        scene->SetPixelShader(pixel);
+        DrawTriangles(scene, WHOLE);
+        EXPECT_EQ(scene.Read()[0], test.expected) << test.code << std::hex << " gives " << scene.Read()[0];
+        scene->SetPixelShader(nullptr);
+        pixel->Release();
+    }
+    scene->SetVertexShader(nullptr);
+    for (u32 i = 0; i < 3; ++i) scene->SetTexture(i, nullptr);
+    vertex->Release();
+    first->Release();
+    second->Release();
+}
+
 TEST(Programs, TextIsRefusedWithItsLine) {
     constexpr const char * WRONG[] = {
         "vs_1_1\nmov r0",               // an operand is missing
@@ -243,15 +305,15 @@ TEST(Programs, WhatIsDecodedIsDrawn) {
     setenv("GALLIUM_DRIVER", "softpipe", 1);
     Scene         scene(4, 4);
     TestRandom    random;
-    constexpr u32 VERSIONS[] = {SHADER_VS_1_1, SHADER_VS_2_0, SHADER_PS_2_0};
+    constexpr u32 VERSIONS[] = {SHADER_VS_1_1, SHADER_VS_2_0, SHADER_PS_2_0, SHADER_PS_1_1, SHADER_PS_1_4};
     for (u32 round = 0; round < 200; ++round) {
-        const u32        version = round % 3;
+        const u32        version = round % ArrayLength(VERSIONS);
         std::vector<u32> tokens = {VERSIONS[version]};
         if (version == 2)
             tokens.insert(tokens.end(), {SHADER_DCL | 2 << 24, SHADER_PARAMETER | 2 << 27,
                                          ShaderRegister(SHADER_SAMPLER, 0) | 15 << 16});
         for (u32 i = 0; i < 12;) {
-            const ShaderOpInfo * info = ShaderOpGet(random.Below(100));
+            const ShaderOpInfo * info = ShaderOpGet(random.Below(100), ShaderVersionBit(VERSIONS[version]));
             if (!info) continue;
             std::vector<u32> instruction = {info->op};
             const auto       operand = [&](u32 extra) {
@@ -267,7 +329,8 @@ TEST(Programs, WhatIsDecodedIsDrawn) {
                 operand(random.Below(256) << 16 | (random.OneIn(3) ? 1 << 24 : 0));
             if (info->op == SHADER_DEF)
                 instruction.insert(instruction.end(), 4, 0x7F800000 + random.Below(2));
-            if (version) instruction[0] |= static_cast<u32>(instruction.size() - 1) << 24;
+            if (version == 1 || version == 2)
+                instruction[0] |= static_cast<u32>(instruction.size() - 1) << 24;
             // Only what is right by itself goes in, else nothing would be left of most programs.
             std::vector<u32> longer = tokens;
             longer.insert(longer.end(), instruction.begin(), instruction.end());
@@ -279,7 +342,7 @@ TEST(Programs, WhatIsDecodedIsDrawn) {
         }
         tokens.push_back(SHADER_END);
         const u32 count = static_cast<u32>(tokens.size());
-        if (version == 2) {
+        if (version >= 2) {
             IDirect3DPixelShader9 * shader = nullptr;
             ASSERT_EQ(scene->CreatePixelShader(tokens.data(), count, &shader), D3D_OK) << "round " << round;
             scene->SetPixelShader(shader);
