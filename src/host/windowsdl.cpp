@@ -2,6 +2,7 @@
 // has the focus, and the pointer.
 #include "host/windowhost.h"
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <thread>
 
@@ -213,6 +214,9 @@ void SetHints() {
     SDL_SetHint(SDL_HINT_GRAB_KEYBOARD, "0");
     SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1");
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
+    // Where Wayland cannot be, its library complains to the terminal when it is tried.
+    const bool hasWayland = std::getenv("WAYLAND_DISPLAY") || std::getenv("XDG_RUNTIME_DIR");
+    if (!hasWayland) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,offscreen");
 }
 
 bool StartSdl() {
@@ -294,7 +298,7 @@ void Wake() {
 
 bool WindowHostHasEvents() {
     const char * driver = SDL_GetCurrentVideoDriver();
-    return std::strcmp(driver, "offscreen") && std::strcmp(driver, "dummy");
+    return std::strcmp(driver, "offscreen") != 0 && std::strcmp(driver, "dummy") != 0;
 }
 
 bool HostScreenExists() {
