@@ -6,9 +6,11 @@
 #include "engine/gr/grmodel.h"
 #include "engine/gr/grtrans.h"
 #include "testlib/test.h"
+#include <algorithm>
 #include <cstdlib>
 
 static constexpr u32    WIDTH = 640, HEIGHT = 480;
+static constexpr u32    BACKGROUND = 0xFF506880;
 static constexpr Rect2f SCREEN = {0, 0, WIDTH, HEIGHT};
 
 class FontPictures : public ::testing::Test {
@@ -91,8 +93,16 @@ TEST_F(FontPictures, Effects) {
         y - 50, 0xFFFFFFFF, 0);
     Add(u"A line that is cut by the frame around it", 200, y - 80, 0xFFA0FFA0, 0, 21,
         {250, y - 76, 450, y - 64});
-    Add(u"A line longer than a single texture is made of several pieces, and nobody should see where they "
-        u"meet: mmmmmm",
-        10, 20, 0xFFFFFFFF, 0, 16);
-    Capture("text", 0xFF506880);
+    Add(u"Two thirds as large, as where a game without fonts of its own draws its text", 10, 100, 0xFFFFFFFF,
+        0, 14);
+    Add(u"Longer than one texture: made of pieces, and nobody should see where they meet, mmmmmmmm", 10, 60,
+        0xFFFFFFFF, GR_FONT_SHADOW, 16);
+    Add(u"Longer than one texture: made of pieces, and nobody should see where they meet, mmmmmmmm", 10, 30,
+        0xFFFFFFFF, GR_FONT_GLOW);
+    Capture("text", BACKGROUND);
+
+    // Stems stand on whole pixels: at the font's own size much of a line is the pure colour.
+    const auto row = [&](i32 y) { return pixels.begin() + y * static_cast<i32>(WIDTH); };
+    EXPECT_GT(std::count(row(9), row(30), 0xFFFFFFFF), 400);
+    EXPECT_EQ(std::count(row(0), row(9), BACKGROUND), 9 * WIDTH);
 }
