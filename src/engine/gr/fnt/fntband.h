@@ -1,8 +1,8 @@
 // fntband.h - how a line of text is cut into pieces that fit into textures.
 //
 // A line is drawn in bands of up to 256 columns. Bands lie below each other in pages, so that even a long line
-// takes few textures. Neighbours share a column, and filtering never needs one that is not there. The column
-// before the text belongs to it: effects reach to the left.
+// takes few textures. Neighbours share a column, and filtering never needs one that is not there. The columns
+// on both sides of the text belong to it, since effects reach there.
 #pragma once
 #include "host/types.h"
 

@@ -122,7 +122,6 @@ void FontConvert(const FontGreys & greys, i32 left, i32 columns, u32 flags, cons
         LogMsgAtW(LOG_ERROR, __FILE__, __LINE__, u"FontConvert(): No converter available for effects 0x%x",
                   effect);
         convert = FindConverter(0, bytesPerPixel);
-        if (!VERIFY(convert)) return;
     }
-    convert({greys, left, columns, ramp, dest, destPitch});
+    if (VERIFY(convert)) convert({greys, left, columns, ramp, dest, destPitch});
 }
