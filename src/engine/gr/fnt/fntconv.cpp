@@ -62,23 +62,29 @@ using ConvertProc = void (*)(const Job & job);
 
 }  // namespace
 
+template <class Pixel>
+static void WriteBlock(__m128i indices, const u32 * ramp, Pixel * dest) {
+    if (_mm_testz_si128(indices, indices)) {  // much of a line is empty
+        std::fill_n(dest, BLOCK, static_cast<Pixel>(ramp[FONT_RAMP_NORMAL]));
+        return;
+    }
+    alignas(16) u16 index[BLOCK];
+    _mm_store_si128(reinterpret_cast<__m128i *>(index), indices);
+    for (i32 i = 0; i < BLOCK; ++i) dest[i] = static_cast<Pixel>(ramp[index[i]]);
+}
+
 template <auto EFFECT, class Pixel>
 static void Convert(const Job & job) {
-    const Pixel empty = static_cast<Pixel>(job.ramp[FONT_RAMP_NORMAL]);
-    Pixel *     row = reinterpret_cast<Pixel *>(job.dest);
+    Pixel * row = reinterpret_cast<Pixel *>(job.dest);
     for (i32 y = 0; y < job.greys.Height(); ++y, row += job.destPitch) {
         const u8 * greys = job.greys.At(job.left, y);
-        for (i32 x = 0; x < job.columns; x += BLOCK) {
-            const __m128i indices = EFFECT(greys + x, job.greys.Pitch());
-            const i32     count = std::min(BLOCK, job.columns - x);
-            if (_mm_testz_si128(indices, indices)) {  // much of a line is empty
-                std::fill_n(row + x, count, empty);
-                continue;
-            }
-            alignas(16) u16 index[BLOCK];
-            _mm_store_si128(reinterpret_cast<__m128i *>(index), indices);
-            for (i32 i = 0; i < count; ++i) row[x + i] = static_cast<Pixel>(job.ramp[index[i]]);
-        }
+        i32        x = 0;
+        for (; x + BLOCK <= job.columns; x += BLOCK)
+            WriteBlock(EFFECT(greys + x, job.greys.Pitch()), job.ramp, row + x);
+        if (x == job.columns) continue;
+        Pixel rest[BLOCK];
+        WriteBlock(EFFECT(greys + x, job.greys.Pitch()), job.ramp, rest);
+        std::copy_n(rest, job.columns - x, row + x);
     }
 }
 
