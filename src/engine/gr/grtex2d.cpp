@@ -25,12 +25,16 @@ GrTexture2dData::~GrTexture2dData() {
     MemFree(m_bits);
 }
 
-// The first levels of an image in the same format; the rest are generated.
-static void CopyLevels(ImgBits dest, u32 destLevels, ImgBits source, u32 sourceLevels, u32 format,
-                       Coord2u dims) {
-    const u32 copied = std::min(destLevels, sourceLevels);
-    ImgBlt({dest, nullptr, format, nullptr}, {source, nullptr, format, nullptr}, dims, copied, 0);
-    if (copied < destLevels) ImgMipGenerate(dest, format, dims, nullptr, copied, destLevels);
+bool GrTexture2dData::AllocBits(u32 memFlags) {
+    m_bits = ImgAlloc(m_format, m_dims, m_levels, nullptr, memFlags);
+    return m_bits;
+}
+
+void GrTexture2dData::CopyBits(ImgBits source, u32 levels) {
+    if (!AllocBits(0)) return;
+    levels = std::min(levels, m_levels);
+    ImgBlt({m_bits, nullptr, m_format, nullptr}, {source, nullptr, m_format, nullptr}, m_dims, levels, 0);
+    if (levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, nullptr, levels, m_levels);
 }
 
 static bool IsCursorOfWrongSize(u32 flags, Coord2u dims) {
@@ -39,22 +43,25 @@ static bool IsCursorOfWrongSize(u32 flags, Coord2u dims) {
     return true;
 }
 
+// Whether a caller's block can become the texture's own: it needs room for the levels that are missing.
+static bool IsUsableBlock(ImgBits bits, u32 format, Coord2u dims, u32 levelsGiven, u32 levels) {
+    return ImgValidate(bits, format, dims, 0, false) ||
+           (levelsGiven >= levels && ImgValidate(bits, format, dims, levelsGiven, false));
+}
+
 void GrTexture2dData::SetBits(ImgBits bits, u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted,
                               bool transfer) {
     if (!VERIFY(!m_bits && bits) || IsCursorOfWrongSize(m_flags, dims)) {
         if (transfer) MemFree(bits);
         return;
     }
-    m_format = format;
-    m_dims = dims;
-    m_levels = CalcLevels(dims, levelsWanted);
-    // Only a block made for the full chain has room for the levels that are missing.
-    if (transfer && ImgValidate(bits, format, dims, 0, false)) {
+    Describe(format, dims, levelsGiven, levelsWanted);
+    if (transfer && IsUsableBlock(bits, format, dims, levelsGiven, m_levels)) {
         m_bits = bits;
+        m_bits[m_levels] = nullptr;  // what lies beyond was never filled
         if (levelsGiven < m_levels) ImgMipGenerate(m_bits, format, dims, nullptr, levelsGiven, m_levels);
     } else {
-        m_bits = ImgAlloc(format, dims, m_levels, nullptr);
-        if (m_bits) CopyLevels(m_bits, m_levels, bits, levelsGiven, format, dims);
+        CopyBits(bits, levelsGiven);
         if (transfer) MemFree(bits);
     }
     m_ready = true;
@@ -64,19 +71,10 @@ void GrTexture2dData::SetBits(ImgBits bits, u32 format, Coord2u dims, u32 levels
 
 void GrTexture2dData::SetBlank(u32 format, Coord2u dims, u32 levelsWanted) {
     if (IsCursorOfWrongSize(m_flags, dims)) return;
-    m_format = format;
-    m_dims = dims;
-    m_levels = CalcLevels(dims, levelsWanted);
+    Describe(format, dims, MAX_LEVEL_COUNT, levelsWanted);
     m_ready = true;
     MarkStale();
     ProcessMods(false);
-}
-
-ImgBits GrTexture2dData::AllocBits(bool clear) {
-    m_bits = ImgAlloc(m_format, m_dims, m_levels, nullptr);
-    for (u32 level = 0; clear && m_bits && level < m_levels; ++level)
-        MemZero(m_bits[level], ImgCalcFormatLevelSize(m_format, m_dims, level));
-    return m_bits;
 }
 
 const char16_t * GrTexture2dData::TakeFile(const void * data, u32 bytes) {
@@ -100,15 +98,15 @@ void GrTexture2dData::TakePlaceholder() {
 }
 
 void GrTexture2dData::NeedBits(bool wait) {
-    if (m_bits || !m_hasContent || !(m_flags & DDI_TEXTURE_TRANSFER_DEVICE) || !VERIFY(m_file)) return;
-    m_ready = false;
-    m_file->files->LoadAgain(m_file);
+    if (!m_bits && m_ready && m_file && m_hasContent) {
+        m_ready = false;
+        m_file->files->LoadAgain(m_file);
+    }
     if (wait) FinishRead();
 }
 
-const u8 * GrTexture2dData::GetLevel(u32 level, Coord2u * dims) {
+const u8 * GrTexture2dData::GetLevel(u32 level) {
     NeedBits(false);
-    *dims = ImgCalcLevelDims(m_bits ? m_dims : GR_PLACEHOLDER_DIMS, level);
     return m_bits && VERIFY(level < m_levels) ? m_bits[level] : nullptr;
 }
 
@@ -119,13 +117,13 @@ bool GrTexture2dData::Save(const char16_t * filename) {
 // --- what devices ask for -----------------------------------------------------------------------------
 
 void GrTexture2dData::DiscardBits() {
-    constexpr u32 KEPT = GR_TEXTURE_BLIT_SOURCE | GR_TEXTURE_ENABLE_MODIFICATION;
-    if (!VERIFY(m_mods.IsEmpty() && m_file && m_flags & DDI_TEXTURE_TRANSFER_DEVICE && !(m_flags & KEPT)))
-        return;
+    if (!VERIFY(m_flags & DDI_TEXTURE_TRANSFER_DEVICE)) return;
+    if (!m_mods.IsEmpty() || !m_file) return;  // still read here, or could not be read again
     MemFree(std::exchange(m_bits, nullptr));
 }
 
 void GrTexture2dData::GetDescription(Coord2u * dims, u32 * levels, u32 * flags) {
+    const GrRef keep(this);  // a change that waited may have been the last to hold it
     if (!IsReady()) Update();
     m_stale = false;
     NeedBits(false);
@@ -185,15 +183,6 @@ GrTextureData * GrTexture2dData::Clone(u32 flags) {
     return clone;
 }
 
-void GrTexture2dData::MergeFlags(u32 flags) {
-    const bool keepsBits = flags & (GR_TEXTURE_BLIT_SOURCE | GR_TEXTURE_ENABLE_MODIFICATION);
-    if (m_flags & DDI_TEXTURE_TRANSFER_DEVICE && keepsBits) {
-        NeedBits(false);
-        m_flags &= ~DDI_TEXTURE_TRANSFER_DEVICE;
-    }
-    m_flags |= flags;
-}
-
 void GrTexture2dData::ProcessFrame() {
     Files().ProcessFrame();
     ProcessWaiting();
@@ -218,7 +207,11 @@ GrTexture * GrTextureCreateObject(ImgBits bits, u32 format, Coord2u dims, u32 le
     auto *     data = new GrTexture2dData(flags);
     const bool isSound =
         VERIFY(bits && IsUsableFormat(format)) && VERIFY(GrStoredTexture::CheckDims(dims)) && VERIFY(levels);
-    if (isSound) data->SetBits(bits, format, dims, levels, levels, flags & GR_TEXTURE_TRANSFER_OWNERSHIP);
+    const bool isOurs = flags & GR_TEXTURE_TRANSFER_OWNERSHIP;
+    if (isSound)
+        data->SetBits(bits, format, dims, levels, levels, isOurs);
+    else if (isOurs)
+        MemFree(bits);
     return new GrTexture(data, !(flags & GR_TEXTURE_ENABLE_MODIFICATION));
 }
 
@@ -254,6 +247,7 @@ HGrTexture GrTextureCreateFromFile(const char16_t * filename, u32 flags) {
     auto *          data = file ? static_cast<GrTexture2dData *>(file->data) : new GrTexture2dData(flags);
     const GrRef     keep(data);
     if (file) data->MergeFlags(flags);
+    if (!(data->GetFlags() & DDI_TEXTURE_TRANSFER_DEVICE)) data->NeedBits(false);
     GrTexture * texture = isModifiable ? nullptr : data->ReadOnlyTexture();
     if (!texture) texture = new GrTexture(data, !isModifiable);
     HGrTexture handle = GrTextureMakeHandle(texture);
@@ -323,9 +317,10 @@ u32 GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level) {
     if (!data) return OPAQUE;
     data->NeedBits(true);
     if (!data->IsReady()) data->Update();
-    Coord2u    dims;
-    const u8 * pixels = data->Levels() ? data->GetLevel(std::min(level, data->Levels() - 1), &dims) : nullptr;
-    return pixels ? ImgSampleAlpha(pixels, data->GetFormat(), dims, uv) : OPAQUE;
+    if (data->Levels()) level = std::min(level, data->Levels() - 1);
+    const u8 * pixels = data->GetLevel(level);
+    return pixels ? ImgSampleAlpha(pixels, data->GetFormat(), ImgCalcLevelDims(data->Dims(), level), uv)
+                  : OPAQUE;
 }
 
 bool GrTextureSave(HGrTexture texture, const char16_t * filename) {

@@ -57,15 +57,13 @@ public:
 
     void SetBits(ImgBits bits, u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted, bool transfer);
     void SetBlank(u32 format, Coord2u dims, u32 levelsWanted);  // ready, without pixels
-    void MergeFlags(u32 flags);                                 // another user of the same file
     void MarkDirty(const GrRectu & rect);                       // valid pixels changed there
     void Changed() { MarkStale(); }                             // all of it
-    void NeedBits(bool wait);                                   // reads the file again after DiscardBits
+    void NeedBits(bool wait);  // reads the file again after DiscardBits
     GrTexture * ReadOnlyTexture() const { return m_readOnlyTexture; }
-    // Null without pixels.
-    const u8 * GetLevel(u32 level, Coord2u * dims);
+    const u8 * GetLevel(u32 level);  // null without pixels
     ImgBits    Bits() const { return m_bits; }
-    ImgBits    AllocBits(bool clear);  // for a texture that was made blank; true: it had none
+    bool       AllocBits(u32 memFlags);  // for a texture that was made blank
     Coord2u    Dims() const { return m_dims; }
     u32        Levels() const { return m_levels; }
 
@@ -91,6 +89,7 @@ private:
     void        RunRemoveLevel(bool notify);
     void        RunUnpack(u32 key);
     void        DropUnseenMods();
+    void        CopyBits(ImgBits source, u32 levels);  // of the same kind; the levels it lacks are generated
     static void ProcessWaiting();
     static u32  CountWaiting();
 

@@ -15,7 +15,7 @@ void GrTextureCubeProcessFrame() { Files().ProcessFrame(); }
 
 GrTextureCubeData::~GrTextureCubeData() { MemFree(m_bits); }
 
-// The six faces in a block of our own; what levels they lack is generated.
+// The six faces in a block of our own.
 static ImgCubeBits CopyFaces(ImgCubeBits faces, u32 format, Coord2u dims, u32 levelsGiven, u32 levels) {
     ImgCubeBits copy = ImgAllocCube(format, dims, levels);
     const u32   copied = std::min(levels, levelsGiven);
@@ -27,10 +27,11 @@ static ImgCubeBits CopyFaces(ImgCubeBits faces, u32 format, Coord2u dims, u32 le
 
 void GrTextureCubeData::SetBits(ImgCubeBits faces, u32 format, Coord2u dims, u32 levelsGiven,
                                 u32 levelsWanted, bool transfer) {
-    if (!VERIFY(!m_bits && faces)) return;
-    m_format = format;
-    m_dims = dims;
-    m_levels = CalcLevels(dims, levelsWanted);
+    if (!VERIFY(!m_bits && faces)) {
+        if (transfer) MemFree(faces);
+        return;
+    }
+    Describe(format, dims, levelsGiven, levelsWanted);
     if (transfer && ImgValidateCube(faces, format, dims, 0)) {
         m_bits = faces;
     } else {
@@ -77,8 +78,7 @@ GrTextureData * GrTextureCubeData::Clone(u32) {
     return nullptr;
 }
 
-const u8 * GrTextureCubeData::GetLevel(u32 face, u32 level, Coord2u * dims) const {
-    *dims = ImgCalcLevelDims(m_bits ? m_dims : GR_PLACEHOLDER_DIMS, level);
+const u8 * GrTextureCubeData::GetLevel(u32 face, u32 level) const {
     return m_bits && VERIFY(face < IMG_CUBE_FACES && level < m_levels) ? m_bits[face][level] : nullptr;
 }
 

@@ -22,9 +22,9 @@ public:
 
     void        SetBits(ImgCubeBits faces, u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted,
                         bool transfer);
-    void        MergeFlags(u32 flags) { m_flags |= flags; }
     GrTexture * ReadOnlyTexture() const { return m_readOnlyTexture; }
-    const u8 *  GetLevel(u32 face, u32 level, Coord2u * dims) const;  // null without pixels
+    const u8 *  GetLevel(u32 face, u32 level) const;  // null without pixels
+    Coord2u     Dims() const { return m_dims; }
 
 private:
     ImgCubeBits m_bits = nullptr;

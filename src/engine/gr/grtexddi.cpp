@@ -13,10 +13,12 @@ void DdiTextureDiscardBits(u32 texture) {
     if (GrTextureData * data = DataOf(texture)) data->DiscardBits();
 }
 
-static void WriteLevel(const u8 * pixels, u32 sourceFormat, Coord2u dims, void * dest, u32 format,
-                       u32 pitch) {
-    u8 * const       to[] = {static_cast<u8 *>(dest), nullptr};
+// Without pixels the placeholder is written.
+static void WriteLevel(const u8 * pixels, u32 sourceFormat, Coord2u sourceDims, u32 level, void * dest,
+                       u32 format, u32 pitch) {
     const u8 * const from[] = {pixels ? pixels : g_grPlaceholderBlock, nullptr};
+    u8 * const       to[] = {static_cast<u8 *>(dest), nullptr};
+    const Coord2u    dims = ImgCalcLevelDims(pixels ? sourceDims : GR_PLACEHOLDER_DIMS, level);
     ImgBlt({to, nullptr, format, &pitch},
            {from, nullptr, pixels ? sourceFormat : GR_PLACEHOLDER_FORMAT, nullptr}, dims, 1, 0);
 }
@@ -24,18 +26,16 @@ static void WriteLevel(const u8 * pixels, u32 sourceFormat, Coord2u dims, void *
 void DdiTextureBlt(u32 texture, void * dest, u32 format, u32 pitch, u32 level) {
     GrTexture2dData * data = Data2dOf(texture);
     if (!data || !VERIFY(!data->IsRenderTarget())) return;
-    Coord2u    dims;
-    const u8 * pixels = data->GetLevel(level, &dims);
-    WriteLevel(pixels, data->GetFormat(), dims, dest, format, pitch);
+    const u8 * pixels = data->GetLevel(level);
+    WriteLevel(pixels, data->GetFormat(), data->Dims(), level, dest, format, pitch);
 }
 
 void DdiTextureCubeBlt(u32 texture, u32 face, void * dest, u32 format, u32 pitch, u32 level) {
     GrTextureData * data = DataOf(texture);
     if (!data || !VERIFY(data->GetType() == DDI_TEXTURE_CUBE)) return;
     auto *     cube = static_cast<GrTextureCubeData *>(data);
-    Coord2u    dims;
-    const u8 * pixels = cube->GetLevel(face, level, &dims);
-    WriteLevel(pixels, cube->GetFormat(), dims, dest, format, pitch);
+    const u8 * pixels = cube->GetLevel(face, level);
+    WriteLevel(pixels, cube->GetFormat(), cube->Dims(), level, dest, format, pitch);
 }
 
 void DdiTextureBltRect(u32 texture, void * const * destLevels, u32 format, const Coord2u & destPos,

@@ -16,10 +16,14 @@ static u32 ImpliedFlags(u32 flags) {
     if (flags & (GR_TEXTURE_CURSOR | DDI_TEXTURE_RENDER_TARGET)) flags |= GR_TEXTURE_NO_MIPS;
     if (flags & GR_TEXTURE_NO_MIPS) flags |= GR_TEXTURE_NO_DETAIL_REDUCTION;
     if (flags & GR_TEXTURE_ENABLE_MODIFICATION) flags |= GR_TEXTURE_BLIT_SOURCE;
+    // What is changed or copied here cannot be left to the device alone.
+    if (flags & GR_TEXTURE_BLIT_SOURCE) flags &= ~DDI_TEXTURE_TRANSFER_DEVICE;
     return flags;
 }
 
 GrStoredTexture::GrStoredTexture(u32 flags) : m_flags(ImpliedFlags(flags)) {}
+
+void GrStoredTexture::MergeFlags(u32 flags) { m_flags = ImpliedFlags(m_flags | flags); }
 
 GrStoredTexture::~GrStoredTexture() {
     if (m_file) m_file->files->Destroy(m_file);
@@ -43,10 +47,14 @@ void GrStoredTexture::RemoveOwner(GrTexture * texture) {
     Release();
 }
 
-u32 GrStoredTexture::CalcLevels(Coord2u dims, u32 wanted) const {
-    const u32 all = ImgCalcLevelCount(dims);
-    if (wanted && m_flags & GR_TEXTURE_FORCE_MIP_LEVELS) return std::min(wanted, all);
-    return m_flags & GR_TEXTURE_NO_MIPS ? 1 : all;
+void GrStoredTexture::Describe(u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted) {
+    m_format = format;
+    m_dims = dims;
+    m_levels = m_flags & GR_TEXTURE_NO_MIPS ? 1 : ImgCalcLevelCount(dims);
+    if (levelsWanted && m_flags & GR_TEXTURE_FORCE_MIP_LEVELS)
+        m_levels = std::min(levelsWanted, ImgCalcLevelCount(dims));
+    constexpr u32 WITH_FILTER = IMG_FMT_COLOR | IMG_FMT_ALPHA | IMG_FMT_PACKED_LUMINANCE;
+    if (!(ImgFmtClassify(format) & WITH_FILTER)) m_levels = std::min(m_levels, levelsGiven);
 }
 
 void GrStoredTexture::MarkStale() {
@@ -85,10 +93,8 @@ void GrTextureFiles::Add(GrStoredTexture * data, const char16_t * name, u32 flag
     auto * file = new GrTextureFile{MakeKey(name, flags), this, data, nullptr, m_frame, {}, {}};
     m_files.Add(file);
     m_pending.LinkTail(file);
-    if (Load(file, false))
-        data->m_file = file;
-    else
-        Destroy(file);
+    data->m_file = file;
+    Load(file, false);
 }
 
 void GrTextureFiles::LoadAgain(GrTextureFile * file) { m_pending.LinkTail(file); }
@@ -115,18 +121,19 @@ void GrTextureFiles::Report(GrTextureFile * file, const char16_t * problem) {
     file->data->TakePlaceholder();
 }
 
-bool GrTextureFiles::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
-    if (!file->pending.IsLinked()) return true;
+void GrTextureFiles::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
+    if (!file->pending.IsLinked()) return;
+    const GrRef keep(file->data);
     if (!file->file) {
         file->file = FileOpen(file->key.name, FILE_OPEN_READ);
         if (!file->file) {
-            if (ExtractArchiveFileId(file->key.name)) return true;  // not there yet
+            if (ExtractArchiveFileId(file->key.name)) return;  // not there yet
             Report(file, u"file not found");
-            return false;
+            return Destroy(file);  // whoever asks again has another look
         }
         m_pending.LinkTail(file);
     }
-    if (!wait && !FileIsLoaded(file->file)) return true;
+    if (!wait && !FileIsLoaded(file->file)) return;
 
     u32              bytes;
     const void *     data = FileLock(file->file, &bytes);
@@ -136,7 +143,6 @@ bool GrTextureFiles::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
     HandleClose(std::exchange(file->file, nullptr));
     file->pending.Unlink();
     if (problem) Report(file, problem);
-    return true;
 }
 
 void GrTextureFiles::ProcessFrame() {
@@ -147,6 +153,6 @@ void GrTextureFiles::ProcessFrame() {
             break;
         file->lastAttempt = m_frame;
         m_pending.LinkTail(file);
-        if (!Load(file, false, &decodedBytes)) Destroy(file);  // it was there, and is gone
+        Load(file, false, &decodedBytes);
     }
 }

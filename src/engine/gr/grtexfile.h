@@ -22,6 +22,7 @@ public:
     void RemoveOwner(GrTexture * texture) override;
     void AddOwner(GrTexture * texture, bool readOnly) override;
     u32  GetFlags() const override { return m_flags; }
+    void MergeFlags(u32 flags);  // another user of the same file
     bool IsRenderTarget() const { return m_flags & DDI_TEXTURE_RENDER_TARGET; }
 
     // The file's bytes. Gives what is wrong with them ("format unrecognized"), or null.
@@ -34,9 +35,10 @@ protected:
     explicit GrStoredTexture(u32 flags);
     ~GrStoredTexture() override;
 
-    u32  CalcLevels(Coord2u dims, u32 wanted) const;  // a wanted count holds only with FORCE_MIP_LEVELS
-    void MarkStale();                                 // devices drop their copy and ask again
-    void FinishRead();                                // waits for a read in progress
+    // A wanted number of levels holds only with FORCE_MIP_LEVELS; what is not given is generated if it can be.
+    void Describe(u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted);
+    void MarkStale();   // devices drop their copy and ask again
+    void FinishRead();  // waits for a read in progress; then the last who held this may be gone
 
     Coord2u         m_dims = {};
     u32             m_flags;
@@ -78,8 +80,9 @@ public:
     void            Forget(GrTextureFile * file);  // nobody shares its data from now on
     void            Destroy(GrTextureFile * file);
     void            ProcessFrame();
-    // False: there is no such file. Without waiting, a file that is still being read stays pending.
-    bool Load(GrTextureFile * file, bool wait, u32 * decodedBytes = nullptr);
+    // Without waiting, a file that is still being read stays pending. Afterwards the entry may be gone, and
+    // its data too, if only changes in line held it.
+    void Load(GrTextureFile * file, bool wait, u32 * decodedBytes = nullptr);
 
 private:
     void Report(GrTextureFile * file, const char16_t * problem);

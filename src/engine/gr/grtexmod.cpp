@@ -64,7 +64,7 @@ static bool IsReadyFor(const GrTextureMod & mod, const GrTexture2dData * data, b
 }
 
 void GrTexture2dData::ProcessMods(bool force) {
-    if (m_mods.IsEmpty()) return;
+    if (m_mods.IsEmpty()) return m_modLink.Unlink();
     const GrRef keep(this);
     while (GrTextureMod::Place * place = m_mods.Head()) {
         GrTextureMod * mod = place->mod;
@@ -123,6 +123,8 @@ void GrTexture2dData::Adjust(const GrColorAdjustment & adjustment) {
 }
 
 void GrTexture2dData::Blt(GrTexture2dData * source, const GrModBlt & blt) {
+    if (!VERIFY(source != this)) return;
+    source->NeedBits(false);
     if (CanRunNow(false) && source->IsReady()) return RunBlt(source, blt);
     GrTextureMod mod;
     mod.blt = blt;
@@ -168,36 +170,39 @@ static u32 Clip(u32 end, u32 start, u32 sourceSide, u32 destSide, u32 destStart)
     return static_cast<u32>(std::min<u64>({end, sourceSide, u64{destSide} + start - destStart}));
 }
 
+// False: nothing is left.
+static bool ClipBlt(GrModBlt * blt, Coord2u destDims, Coord2u sourceDims) {
+    Coord2u & at = blt->destPos;
+    ImgRect & rect = blt->sourceRect;
+    at = {std::min(at.x, destDims.x), std::min(at.y, destDims.y)};
+    rect.x1 = Clip(rect.x1, rect.x0, sourceDims.x, destDims.x, at.x);
+    rect.y1 = Clip(rect.y1, rect.y0, sourceDims.y, destDims.y, at.y);
+    return rect.x0 < rect.x1 && rect.y0 < rect.y1;
+}
+
 void GrTexture2dData::RunBlt(GrTexture2dData * source, GrModBlt blt) {
     if (!CanModify() || !VERIFY(m_ready && source->m_ready && !source->IsRenderTarget())) return;
-    if (!source->m_hasContent) return;
-    source->NeedBits(true);
-    if (!VERIFY(source->m_bits)) return;
-    ImgRect &  rect = blt.sourceRect;
-    const bool isFirst = !m_bits;
-    const bool coversAll = rect.x1 - rect.x0 == m_dims.x && rect.y1 - rect.y0 == m_dims.y;
-    if (isFirst && !AllocBits(!coversAll)) return;
+    if (!source->m_hasContent || !VERIFY(source->m_bits)) return;
     if (!m_levels || blt.sourceLevel >= source->m_levels) {
         LogMsg(LOG_ERROR, "ProcessBlt(): Level offset beyond available level data");
         return;
     }
-
     const Coord2u sourceDims = ImgCalcLevelDims(source->m_dims, blt.sourceLevel);
-    blt.destPos = {std::min(blt.destPos.x, m_dims.x), std::min(blt.destPos.y, m_dims.y)};
-    rect.x1 = Clip(rect.x1, rect.x0, sourceDims.x, m_dims.x, blt.destPos.x);
-    rect.y1 = Clip(rect.y1, rect.y0, sourceDims.y, m_dims.y, blt.destPos.y);
-    if (rect.x0 >= rect.x1 || rect.y0 >= rect.y1) {
+    if (!ClipBlt(&blt, m_dims, sourceDims)) {
         LogMsg(LOG_ERROR, "ProcessBlt(): Rectangle entirely outside bounds");
         return;
     }
 
-    const u32 *        noPitch = nullptr;
-    const ImgBltDest   to = {m_bits, nullptr, m_format, noPitch};
-    const ImgBltSource from = {source->m_bits + blt.sourceLevel, nullptr, source->m_format, noPitch};
+    const ImgRect & rect = blt.sourceRect;
+    const bool      coversAll = m_dims == sourceDims && rect == ImgRect{0, 0, sourceDims.x, sourceDims.y};
+    const bool      isFirst = !m_bits;
+    if (isFirst && !AllocBits(coversAll && !blt.bltFlags ? 0 : MEM_FLAG_ZERO)) return;
+    const ImgBltDest   to = {m_bits, nullptr, m_format, nullptr};
+    const ImgBltSource from = {source->m_bits + blt.sourceLevel, nullptr, source->m_format, nullptr};
     const u32          levels = std::min(source->m_levels - blt.sourceLevel, m_levels);
-    if (m_dims == sourceDims && rect == ImgRect{0, 0, sourceDims.x, sourceDims.y}) {
+    if (coversAll) {
         ImgBlt(to, from, m_dims, levels, blt.bltFlags);
-        if (levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, noPitch, levels, m_levels);
+        if (levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, nullptr, levels, m_levels);
     } else {
         ImgBltRect(to, blt.destPos, m_dims, from, rect, sourceDims, m_levels, blt.bltFlags);
     }
@@ -215,18 +220,10 @@ void GrTexture2dData::RunBlt(GrTexture2dData * source, GrModBlt blt) {
 
 void GrTexture2dData::RunCopy(GrTexture2dData * source) {
     if (!VERIFY(m_flags & GR_TEXTURE_ENABLE_MODIFICATION && !IsRenderTarget())) return;
-    source->NeedBits(true);
     MemFree(std::exchange(m_bits, nullptr));
-    m_format = source->m_format;
-    m_dims = source->m_dims;
-    m_levels = CalcLevels(m_dims, source->m_levels);
+    Describe(source->m_format, source->m_dims, source->m_levels, source->m_levels);
     m_hasContent = source->m_hasContent;
-    if (source->m_bits && AllocBits(false)) {
-        const u32 levels = std::min(m_levels, source->m_levels);
-        ImgBlt({m_bits, nullptr, m_format, nullptr}, {source->m_bits, nullptr, m_format, nullptr}, m_dims,
-               levels, 0);
-        if (levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, nullptr, levels, m_levels);
-    }
+    if (source->m_bits) CopyBits(source->m_bits, source->m_levels);
     m_ready = true;
     MarkStale();
 }
