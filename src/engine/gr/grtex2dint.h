@@ -59,13 +59,13 @@ public:
     void SetBlank(u32 format, Coord2u dims, u32 levelsWanted);  // ready, without pixels
     void MarkDirty(const GrRectu & rect);                       // valid pixels changed there
     void Changed() { MarkStale(); }                             // all of it
-    void NeedBits(bool wait);  // reads the file again after DiscardBits
+    void NeedBits(bool wait);                                   // reads the file again after DiscardBits
     GrTexture * ReadOnlyTexture() const { return m_readOnlyTexture; }
-    const u8 * GetLevel(u32 level);  // null without pixels
-    ImgBits    Bits() const { return m_bits; }
-    bool       AllocBits(u32 memFlags);  // for a texture that was made blank
-    Coord2u    Dims() const { return m_dims; }
-    u32        Levels() const { return m_levels; }
+    const u8 *  GetLevel(u32 level);  // null without pixels
+    ImgBits     Bits() const { return m_bits; }
+    bool        AllocBits(u32 memFlags);  // for a texture that was made blank
+    Coord2u     Dims() const { return m_dims; }
+    u32         Levels() const { return m_levels; }
 
     // Changes: at once or in line.
     void Adjust(const GrColorAdjustment & adjustment);

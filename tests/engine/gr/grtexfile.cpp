@@ -89,7 +89,7 @@ struct Picture {
 struct Twins {
     HGrTexture late = nullptr, early = nullptr;
     void       Close() {
-        if (late) HandleClose(late);
+              if (late) HandleClose(late);
         if (early) HandleClose(early);
         *this = {};
     }
@@ -247,10 +247,10 @@ TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
 }
 
 TEST_F(GrTextureFileTest, CubesHaveSixFaces) {
-    static constexpr u32   CAPS2 = 112, HEADER = 128, CUBE_WITH_ALL_FACES = 0xFE00;
-    TestRandom             random;
-    std::deque<Picture>    faces;
-    std::vector<u8>        content;
+    static constexpr u32 CAPS2 = 112, HEADER = 128, CUBE_WITH_ALL_FACES = 0xFE00;
+    TestRandom           random;
+    std::deque<Picture>  faces;
+    std::vector<u8>      content;
     for (u32 face = 0; face < IMG_CUBE_FACES; ++face) {
         const TArray<u8> & file = faces.emplace_back(&random).file;
         content.insert(content.end(), file.Data() + (face ? HEADER : 0), file.Data() + file.Count());
