@@ -1,0 +1,199 @@
+#include "base/os/infolder.h"
+#include "base/os/ansi.h"
+#include "base/os/install.h"
+#include "base/os/installstep.h"
+#include "base/os/osdialog.h"
+#include "base/os/path.h"
+#include "base/os/sysinfo.h"
+#include "base/rtl/str.h"
+#include "host/disk.h"
+#include "host/file.h"
+#include "host/folder.h"
+
+// --- is a folder good enough? ---
+
+static constexpr u64 MEGABYTE = 1'000'000;
+static constexpr u32 REQUIRED_MEGABYTES = 3600;
+
+// The folder exists while this lives. What it had to make for that goes with it.
+class CTriedFolder {
+public:
+    explicit CTriedFolder(const char16_t * path) : m_folder(path, IN_FOLDER_STAYS) {
+        if (!m_folder.Apply()) {
+            m_error = PathCreateDirectory(path, PATH_CREATE_ALL | PATH_CREATE_OS_ERROR);
+            return;
+        }
+        char16_t file[MAX_PATH];
+        PathCombine(file, path, u"_temp$.dat", MAX_PATH);
+        HostFile * opened = HostFileOpen(file, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY |
+                                                   HOST_FILE_DELETE_ON_CLOSE);
+        if (!opened) m_error = HostError();
+        HostFileClose(opened);
+    }
+    ~CTriedFolder() { m_folder.Revert(); }
+    u32 Error() const { return m_error; }
+
+private:
+    CInFolder m_folder;
+    u32       m_error = 0;
+};
+
+void InFolderTest(u32 chars, char16_t * path, char * reason, u32 reasonBytes) {
+    char16_t full[MAX_PATH];
+    u32      error = HOST_ERROR_PATH_NOT_FOUND;
+    *reason = 0;
+    if (*path && !PathFromString(full, path, MAX_PATH))
+        error = HOST_ERROR_NAME;
+    else if (*path) {
+        const CTriedFolder folder(full);
+        error = folder.Error();
+        const u64 megabytes = OsGetDiskFree(full) / MEGABYTE;
+        if (!error && megabytes < REQUIRED_MEGABYTES)
+            StrPrintfRawA(reason, reasonBytes, InStrGet(IN_TEXT_LOW_SPACE), REQUIRED_MEGABYTES,
+                          static_cast<u32>(megabytes));
+    }
+    if (error) {
+        const bool isName = error == HOST_ERROR_PATH_NOT_FOUND || error == HOST_ERROR_NAME;
+        char16_t   text[256];
+        OsGetErrorText(error, ArrayLength(text), text);
+        StrPrintfA(reason, reasonBytes, "%s %S (%lu)",
+                   InStrGet(isName ? IN_TEXT_INVALID_FOLDER : IN_TEXT_CREATE_ERROR), text, error);
+    }
+    if (!*reason) StrCopy(path, full, chars);
+}
+
+bool InFolderValidate(u32 chars, char16_t * path) {
+    char reason[1024];
+    InFolderTest(chars, path, reason, sizeof(reason));
+    if (*reason) OsMessageBox(InStrGet(IN_TEXT_INVALID_FOLDER), reason);
+    return !*reason;
+}
+
+// --- a proposal ---
+
+static bool ProposeIn(HostKnownFolder known, u32 chars, char16_t * dest) {
+    char16_t folder[MAX_PATH];
+    if (!HostFolderGetKnown(known, folder, MAX_PATH)) return false;
+    PathCombine(dest, folder, IInStrGetLocalizedGameName(), chars);
+    return !CTriedFolder(dest).Error();
+}
+
+// The installer itself lies wherever the player has put it.
+static bool IsInstaller(const char16_t * program) {
+    const char16_t * name = PathGetFileName(program);
+    return !StrCmp(name, u"QvSetup.exe") || !StrCmp(name, u"QvSetupFull.exe");
+}
+
+void InFolderGetDefault(u32 chars, char16_t * dest) {
+    ASSERT(chars);
+    ASSERT(dest);
+    ASSERT(*IInStrGetLocalizedGameName());
+    char16_t program[MAX_PATH];
+    if (InGetInstallPath(MAX_PATH, program) ||
+        (PathGetModuleFile(program, MAX_PATH) && !IsInstaller(program))) {
+        PathGetDir(dest, program, chars);
+        return;
+    }
+    for (const HostKnownFolder folder : {HOST_FOLDER_COMMON_DATA, HOST_FOLDER_DATA, HOST_FOLDER_DOCUMENTS})
+        if (ProposeIn(folder, chars, dest)) return;
+    PathCombine(dest, u"C:\\", IInStrGetLocalizedGameName(), chars);
+}
+
+// --- the choice ---
+
+namespace {
+
+enum : u16 {
+    LOCATION_LABEL = 101,
+    FOLDERS_LABEL = 102,
+    LOCATION = 103,
+    FOLDERS = 104,
+};
+constexpr Coord2u       SIZE = {313, 178};
+constexpr DialogControl CONTROLS[] = {
+    {LOCATION_LABEL, DIALOG_LABEL, 0, 6, 6, 244, 8}, {LOCATION, DIALOG_EDIT, 0, 6, 17, 244, 14},
+    {FOLDERS_LABEL, DIALOG_LABEL, 0, 6, 36, 244, 8}, {FOLDERS, DIALOG_TREE, 0, 6, 47, 244, 127},
+    {DIALOG_OK, DIALOG_BUTTON, 0, 257, 4, 50, 14},   {DIALOG_CANCEL, DIALOG_BUTTON, 0, 257, 22, 50, 14},
+};
+struct TextRow {
+    u16    control;
+    InText text;
+};
+constexpr TextRow TEXTS[] = {
+    {LOCATION_LABEL, IN_TEXT_LOCATION},
+    {FOLDERS_LABEL, IN_TEXT_FOLDERS},
+    {DIALOG_OK, IN_TEXT_OK},
+    {DIALOG_CANCEL, IN_TEXT_CANCEL},
+};
+
+class CFolderDialog final : public OsDialog {
+public:
+    explicit CFolderDialog(const char16_t * path) : m_opened(path) {
+        Create(InStrGet(IN_TEXT_SELECT_FOLDER), SIZE, CONTROLS, ArrayLength(CONTROLS));
+        for (const TextRow & row : TEXTS) SetText(row.control, InStrGet(row.text));
+        SetLimit(LOCATION, MAX_PATH - 1);
+        SetText(LOCATION, path);
+        Focus(LOCATION);
+
+        char16_t machine[64];
+        OsGetComputerName(ArrayLength(machine), machine);
+        Expand(FOLDERS, AddItem(FOLDERS, nullptr, machine, 0, true));
+    }
+
+    void OnCommand(u32 id) override {
+        if (id == DIALOG_CANCEL) return End(0);
+        GetText(LOCATION, path, MAX_PATH);
+        if (InFolderValidate(MAX_PATH, path)) End(1);
+    }
+
+    // A folder of the machine itself has no path: the one that the dialog came with is back.
+    void OnSelect(u32, uptr value) override {
+        char16_t chosen[MAX_PATH];
+        if (value) PathCombine(chosen, PathOf(value), IInStrGetLocalizedGameName(), MAX_PATH);
+        SetText(LOCATION, value ? chosen : m_opened);
+    }
+
+    void OnExpand(u32, DialogTreeItem * item, uptr value) override {
+        value ? AddFoldersOf(PathOf(value), item) : AddPlaces(item);
+    }
+
+    char16_t path[MAX_PATH];
+
+private:
+    const char16_t * PathOf(uptr value) const { return m_paths[value - 1].c_str(); }
+
+    DialogTreeItem * AddFolder(DialogTreeItem * parent, const char16_t * folder, const char16_t * name) {
+        m_paths.emplace_back(folder);
+        return AddItem(FOLDERS, parent, name, m_paths.size(), true);
+    }
+
+    void AddPlaces(DialogTreeItem * machine) {
+        char16_t documents[MAX_PATH];
+        if (HostFolderGetKnown(HOST_FOLDER_DOCUMENTS, documents, MAX_PATH))
+            AddFolder(machine, documents, PathGetFileName(documents));
+        Expand(FOLDERS, AddFolder(machine, u"C:\\", u"C:\\"));
+    }
+
+    void AddFoldersOf(const char16_t * folder, DialogTreeItem * item) {
+        char16_t pattern[MAX_PATH];
+        PathCombine(pattern, folder, u"*", MAX_PATH);
+        TArray<PathFound> found;
+        PathFindFiles(&found, pattern, PATH_FIND_FOLDERS);
+        std::sort(found.begin(), found.end(),
+                  [](const PathFound & a, const PathFound & b) { return StrCmpI(a.path, b.path) < 0; });
+        for (const PathFound & entry : found)
+            if (HostDiskIsFixed(entry.path)) AddFolder(item, entry.path, PathGetFileName(entry.path));
+    }
+
+    const char16_t *            m_opened;
+    std::vector<std::u16string> m_paths;  // the tree's values are their indexes, from 1
+};
+
+}  // namespace
+
+bool InFolderDialog(u32 chars, char16_t * path) {
+    CFolderDialog dialog(path);
+    if (!dialog.Run()) return false;
+    StrCopy(path, dialog.path, chars);
+    return true;
+}

@@ -1,0 +1,63 @@
+#include "base/os/infolder.h"
+#include "base/os/install.h"
+#include "base/os/path.h"
+#include "host/file.h"
+#include "testlib/test.h"
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+
+namespace {
+
+constexpr const char * TEXTS[IN_TEXTS] = {
+    "Thalvenar", "", "", "", "Invalid", "Unable", "", "", "", "", "", "", "", "Needs %u, has %u", "",
+};
+
+std::u16string Inside(const std::string & systemPath) {
+    char16_t path[MAX_PATH] = {};
+    HostPathFromSystem(path, MAX_PATH, systemPath.c_str());
+    return path;
+}
+
+// A folder is tried where it would stand; afterwards all is as it was.
+TEST(InFolder, ATestLeavesNothingBehindAndTakesNothingAway) {
+    const TestFolder folder;
+    InInitialize(TEXTS);
+    std::filesystem::create_directories(folder.File("games/empty"));
+    TestWriteFile(folder.File("file"), "", 0);
+    constexpr u64 REQUIRED = 3600'000'000;
+    const bool    hasRoom = OsGetDiskFree(Inside(folder.Path()).c_str()) >= REQUIRED;
+    struct Case {
+        const char * name;  // null: an empty path
+        const char * reason;
+    };
+    for (const Case & c : {Case{"games/empty/deep/Thalvenar", hasRoom ? "" : "Needs 3600, has "},
+                           Case{"games/../games/empty", hasRoom ? "" : "Needs 3600, has "},
+                           Case{"file/Thalvenar", "Invalid The system cannot find the path specified. (3)"},
+                           Case{nullptr, "Invalid The system cannot find the path specified. (3)"}}) {
+        char16_t             path[MAX_PATH] = {};
+        char                 reason[256];
+        const std::u16string given = c.name ? Inside(folder.File(c.name)) : std::u16string();
+        given.copy(path, MAX_PATH - 1);
+        InFolderTest(MAX_PATH, path, reason, sizeof(reason));
+        EXPECT_EQ(std::string(reason).substr(0, std::strlen(c.reason)), c.reason);
+        if (!*c.reason) {
+            EXPECT_EQ(*reason, 0);
+            EXPECT_EQ(std::u16string(path).find(u".."), std::u16string::npos);
+        }
+        EXPECT_TRUE(std::filesystem::is_empty(folder.File("games/empty")));
+    }
+}
+
+TEST(InFolder, ProposesTheProgramsOwnFolder) {
+    const TestFolder folder;
+    setenv("XDG_CONFIG_HOME", folder.File("user").c_str(), 1);
+    setenv("XDG_CONFIG_DIRS", folder.File("machine").c_str(), 1);
+    InInitialize(TEXTS);
+    char16_t proposed[MAX_PATH], own[MAX_PATH];
+    InFolderGetDefault(MAX_PATH, proposed);
+    PathGetProgramDir(own, MAX_PATH);
+    EXPECT_EQ(std::u16string(proposed), own);
+}
+
+}  // namespace
