@@ -9,6 +9,7 @@
 #include "host/file.h"
 #include "testlib/screen.h"
 #include <chrono>
+#include <cstdlib>
 #include <filesystem>
 #include <thread>
 
@@ -51,12 +52,22 @@ constexpr const char * REPORT_TEXTS[ERROR_TEXTS] = {
     "Sho&w details >>",
 };
 
+// A message bus would be started beside the screen, and that start hangs when another thread starts a
+// program at the same moment.
+class CScreen : public TestScreen {
+public:
+    CScreen() { setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null", 1); }
+};
+
 // The player's side, on a thread of its own: one line a step, with time for the window to answer.
 class CPlayer {
 public:
     CPlayer(const TestScreen & screen, const char * window, std::vector<std::string> steps)
         : m_thread([&screen, window, steps = std::move(steps)] {
-              screen.Command(std::string("search --sync --onlyvisible --name '^") + window + "$' >/dev/null");
+              // The search itself fails when another window ends meanwhile.
+              const std::string search =
+                  std::string("search --sync --onlyvisible --name '^") + window + "$' >/dev/null";
+              screen.Command(search + " || xdotool " + search);
               for (const std::string & step : steps) {
                   std::this_thread::sleep_for(std::chrono::milliseconds(150));
                   if (step.starts_with("picture ")) {
@@ -87,7 +98,7 @@ constexpr CrashMail MAIL = {
 };
 
 TEST(NativeDialogs, ACrashReportIsReadAnnotatedAndSent) {
-    const TestScreen screen;
+    const CScreen screen;
     ASSERT_TRUE(screen.Works());
     std::string report =
         "*--> Crash <--*\r\nAssertion: index < m_count\r\nFile: base\\rtl\\array.h(57)\r\n\r\n";
@@ -105,7 +116,7 @@ TEST(NativeDialogs, ACrashReportIsReadAnnotatedAndSent) {
 }
 
 TEST(NativeDialogs, AFolderIsChosen) {
-    const TestScreen screen;
+    const CScreen screen;
     ASSERT_TRUE(screen.Works());
     InInitialize(INSTALL_TEXTS);
     char16_t      path[MAX_PATH] = u"C:\\Games";
