@@ -48,8 +48,8 @@ static void EndFrameSteps() {
 
 bool GrDeviceFlush(GrDevice * device) {
     if (!VERIFY(device->m_queues.flushing == GR_QUEUES)) return false;
-    GrTexture2dData::FlushDirty();
     DdiTextureUsedSend(device);
+    GrTexture2dData::FlushDirty();
     const u32 result = device->m_queues.Send(device->m_interface, device->Id());
     DdiTextureUsedClear(device);
     return result == DDI_OK;

@@ -5,25 +5,16 @@
 
 // --- The managers of ids --------------------------------------------------------------------------
 
-// A slot holds an object, or, with its lowest bit set, the next free id. Readers take no lock, so a full
-// table is replaced by a larger one and kept for those who still look at it: all old tables together are
-// no larger than the current one.
-struct IdTable {
-    IdTable *         older;
-    u32               capacity;
-    std::atomic<uptr> slots[];
-};
-
 struct IdMgr {
-    std::atomic<IdTable *> table = nullptr;
-    CritSect               lock;
-    u32                    firstFree = 0;  // 0: none
-    u32                    used = 0;       // ids ever handed out
-    u32                    count = 0;
+    CritSect lock;
+    u32      firstFree = 0;  // 0: none
+    u32      used = 0;       // ids ever handed out
+    u32      count = 0;
 };
 
-static constexpr u32   FIRST_CAPACITY = 64;
-static constinit IdMgr s_idMgr[DDI_IDS];
+static constexpr u32             FIRST_CAPACITY = 64;
+static constinit IdMgr           s_idMgr[DDI_IDS];
+constinit std::atomic<IdTable *> g_idTables[DDI_IDS];
 
 static uptr IdSlotFree(u32 next) { return uptr{next} << 1 | 1; }
 
@@ -40,7 +31,7 @@ static IdTable * IdTableGrow(IdTable * older) {
 u32 IdMgrAdd(u32 type, GrIdObject * object) {
     IdMgr &       mgr = s_idMgr[type];
     CritSectGuard guard(&mgr.lock);
-    IdTable *     table = mgr.table.load(std::memory_order_relaxed);
+    IdTable *     table = g_idTables[type].load(std::memory_order_relaxed);
     u32           id = mgr.firstFree;
     if (id) {
         mgr.firstFree = static_cast<u32>(table->slots[id].load(std::memory_order_relaxed) >> 1);
@@ -48,7 +39,7 @@ u32 IdMgrAdd(u32 type, GrIdObject * object) {
         id = ++mgr.used;
         if (!table || id >= table->capacity) {
             table = IdTableGrow(table);
-            mgr.table.store(table, std::memory_order_release);
+            g_idTables[type].store(table, std::memory_order_release);
         }
     }
     table->slots[id].store(reinterpret_cast<uptr>(object), std::memory_order_release);
@@ -56,19 +47,12 @@ u32 IdMgrAdd(u32 type, GrIdObject * object) {
     return id;
 }
 
-GrIdObject * IdMgrGet(u32 type, u32 id) {
-    const IdTable * table = s_idMgr[type].table.load(std::memory_order_acquire);
-    if (!table || id >= table->capacity) return nullptr;
-    const uptr slot = table->slots[id].load(std::memory_order_acquire);
-    return slot & 1 ? nullptr : reinterpret_cast<GrIdObject *>(slot);
-}
-
 void IdMgrRemove(u32 type, u32 id) {
     IdMgr &       mgr = s_idMgr[type];
     CritSectGuard guard(&mgr.lock);
     // A free id that was freed again would be handed out twice.
     if (!VERIFY(IdMgrGet(type, id))) return;
-    mgr.table.load(std::memory_order_relaxed)->slots[id].store(IdSlotFree(mgr.firstFree));
+    g_idTables[type].load(std::memory_order_relaxed)->slots[id].store(IdSlotFree(mgr.firstFree));
     mgr.firstFree = id;
     --mgr.count;
 }

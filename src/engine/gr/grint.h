@@ -14,6 +14,7 @@
 #include "base/rtl/handle.h"
 #include "base/rtl/prop.h"
 #include "engine/gr/ddi.h"
+#include <atomic>
 #include <utility>
 
 class GrIdObject : public CHandleObject {
@@ -36,11 +37,27 @@ private:
 
 // --- The managers of ids, one a type --------------------------------------------------------------
 
-u32          IdMgrAdd(u32 type, GrIdObject * object);
-void         IdMgrRemove(u32 type, u32 id);
-GrIdObject * IdMgrGet(u32 type, u32 id);  // null for an id that names nothing
-u32          IdMgrCount(u32 type);        // objects with an id
-u32          IdMgrLimit(u32 type);        // every id is below it
+u32  IdMgrAdd(u32 type, GrIdObject * object);
+void IdMgrRemove(u32 type, u32 id);
+u32  IdMgrCount(u32 type);  // objects with an id
+u32  IdMgrLimit(u32 type);  // every id is below it
+
+// A slot holds an object, or, with its lowest bit set, the next free id. Readers take no lock, so a full
+// table is replaced by a larger one and kept for those who still look at it: all old tables together are
+// no larger than the current one.
+struct IdTable {
+    IdTable *         older;
+    u32               capacity;
+    std::atomic<uptr> slots[];
+};
+extern std::atomic<IdTable *> g_idTables[DDI_IDS];  // null before a type's first object
+
+inline GrIdObject * IdMgrGet(u32 type, u32 id) {  // null for an id that names nothing
+    const IdTable * table = g_idTables[type].load(std::memory_order_acquire);
+    if (!table || id >= table->capacity) return nullptr;
+    const uptr slot = table->slots[id].load(std::memory_order_acquire);
+    return slot & 1 ? nullptr : reinterpret_cast<GrIdObject *>(slot);
+}
 
 // --- From handles and ids to objects ----------------------------------------------------------------
 //

@@ -79,8 +79,9 @@ GrMaterial * GrMaterialOfHandle(HGrMaterial handle) {
 }
 
 bool GrMaterial::IsReady() {
-    if (!m_isEnabled || !Resolve()) return false;
-    return m_isEnabled && (!(m_flags & GR_MATERIAL_NEEDS_TEXTURES) || m_collage->IsLoaded());
+    const bool isResolved = Resolve(false);
+    if (!m_isEnabled) return false;
+    return !(m_flags & GR_MATERIAL_NEEDS_TEXTURES) || (isResolved && m_collage->IsLoaded());
 }
 
 bool GrMaterialIsLoaded(HGrMaterial handle) {
@@ -123,10 +124,10 @@ static bool CheckHeader(const GrFileShader & shader, const GrMaterialHeader & he
     return transforms >= header.texTransformRange;
 }
 
-bool GrMaterial::Resolve() {
+bool GrMaterial::Resolve(bool wait) {
     if (m_isResolved) return true;
     auto & shader = static_cast<GrFileShader &>(*m_shader.Get());
-    shader.Data().Load(true);
+    if (wait) shader.Data().Load(true);
     if (shader.Data().IsPending()) return false;
     const GrMaterialHeader * header = shader.Resolve();
     m_isResolved = true;
@@ -346,7 +347,7 @@ HGrMaterial GrMaterialCreateFromData(u32 bytes, const void * data, u32 textureCo
         return nullptr;
     const GrRef<GrMaterial> material = CreateOfFile(GrMaterialDataOfImage(data, bytes), textureCount, texture,
                                                     texTransformCount, texTransform, flags);
-    if (material) material->Resolve();
+    if (material) material->Resolve(true);
     return ToHandle(material);
 }
 
@@ -354,7 +355,7 @@ bool GrDeviceValidateMaterial(HGrDevice deviceHandle, HGrMaterial handle) {
     GrDevice *   device = GrDeviceOfHandle(deviceHandle);
     GrMaterial * material = GrMaterialOfHandle(handle);
     if (!device || !material || !VERIFY(!device->m_inSubFrame)) return false;
-    material->Resolve();
+    material->Resolve(true);
     GrDeviceAllocCommand<DdiCmdValidateShader>(device)->shader = material->Shader().Id();
     return GrDeviceFlush(device);
 }

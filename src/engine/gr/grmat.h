@@ -56,4 +56,5 @@ HGrMaterial GrMaterialCreateFromData(u32 bytes, const void * data, u32 textureCo
                                      const HGrTexture * texture, u32 texTransformCount,
                                      const i32 * texTransform, u32 flags);
 
-bool GrMaterialIsLoaded(HGrMaterial material);  // it will draw, with its textures where it needs them
+// False while the material waits for textures that it needs, and for good when its file is no use. Never waits.
+bool GrMaterialIsLoaded(HGrMaterial material);

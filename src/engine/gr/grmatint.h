@@ -39,9 +39,9 @@ public:
     bool IsSame(const GrMaterial & other) const;
 
     // What a material file says holds from here on. False: the file is not there yet, try again later.
-    bool Resolve();
-    bool IsEnabled() const { return m_isEnabled; }  // the file's data suits the textures
-    bool IsReady();                                 // draws
+    // wait: reads the file now; otherwise it must have come in by itself.
+    bool Resolve(bool wait);
+    bool IsReady();  // does not keep a model from being drawn
 
     GrMaterialShader & Shader() const { return *m_shader.Get(); }
     GrCollage &        Collage() const { return *m_collage.Get(); }

@@ -21,11 +21,11 @@ void GrSubmodel::SetGeometry(GrIdObject * geometry) {
 
 void GrSubmodel::SetMaterial(GrMaterial * newMaterial) {
     material.Set(newMaterial);
-    CopyMaterial();
+    CopyMaterial(true);
 }
 
-void GrSubmodel::CopyMaterial() {
-    isResolved = material->Resolve();  // waits for a file that can be read; one still to come is tried again
+void GrSubmodel::CopyMaterial(bool wait) {
+    isResolved = material->Resolve(wait);
     sortOrder = material->SortOrder();
     shaderId = material->Shader().Id();
     shaderFlags = material->Shader().Flags();
@@ -114,6 +114,13 @@ void GrModel::SetMaterial(GrSubmodel * submodel, GrMaterial * material) {
     DdiIdRelease(ID_TYPE, Id());
 }
 
+// The file of its material was still to come when the submodel got it.
+bool GrModel::CompleteMaterial(GrSubmodel * submodel) {
+    submodel->CopyMaterial(false);
+    if (submodel->isResolved) GrowTexTransforms(*submodel->material.Get());
+    return submodel->isResolved;
+}
+
 void GrModel::SetGeometry(u32 first, u32 count, GrIdObject * const * geometry) {
     if (!VERIFY(!IsQueued()) || !VERIFY(first <= m_submodelCount && count <= m_submodelCount - first)) return;
     for (u32 i = 0; i < count; ++i) m_submodels[first + i].SetGeometry(geometry[i]);
@@ -161,8 +168,8 @@ void GrModel::AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32
     for (GrSubmodel * submodel = m_submodels.get(); submodel != m_submodels.get() + m_submodelCount;
          ++submodel) {
         if (!submodel->isVisible) continue;
-        if (!submodel->isResolved) submodel->CopyMaterial();
-        if (!submodel->isResolved || !submodel->material->IsReady()) continue;
+        if (!submodel->isResolved && !CompleteMaterial(submodel)) continue;
+        if (!submodel->material->IsReady()) continue;
         if (wantsLast != (submodel->sortOrder == GR_SORTS - 1)) continue;
         if (!GrBoundCull(submodel->bound, frustum, &submodel->depth)) continue;
         const u32 triangles = submodel->TriangleCount();
@@ -238,17 +245,21 @@ HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial
     TArray<const GrGeoset *> geosets;
     u64                      vertexCount = 0;
     u64                      indexCount = 0;
+    u32                      partSets = 0;
     for (u32 i = 0; i < count; ++i) {
         const auto * geoset = GrIdDeref<GrGeoset>(parts[i].geoset);
         if (!geoset || !VERIFY(geoset->Data().GroupCount() <= 1)) return nullptr;
         geosets.Add(geoset);
         vertexCount += geoset->Data().vertexTotal;
         indexCount += geoset->Data().indices.Count();
+        partSets = std::max(partSets, MathBitCount(geoset->Data().fvf & GR_FVF_TEXCOORD_MASK));
     }
     if (vertexCount > MAX_VERTICES || indexCount > MAX_ALLOC / sizeof(u16)) return nullptr;
 
-    const u32   modeSets = texSetModes ? MathHighBitPos(texSetModes) / 4 + 1 : 0;
-    const GrFvf fvf = GrFvfFromCounts(true, std::max(material->Shader().TexArrayRange(), modeSets), 1);
+    const u32 modeSets = texSetModes ? MathHighBitPos(texSetModes) / 4 + 1 : 0;
+    // Nobody knows yet what a material wants whose file is still to come: the parts keep all they have.
+    const u32   materialSets = material->Resolve(true) ? material->Shader().TexArrayRange() : partSets;
+    const GrFvf fvf = GrFvfFromCounts(true, std::max(materialSets, modeSets), 1);
     const u32   stride = GrFvfGetStride(fvf);
     TArray<u8>  vertices;
     TArray<u16> indices;

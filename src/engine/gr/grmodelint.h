@@ -32,7 +32,7 @@ struct GrSubmodel {
 
     void SetGeometry(GrIdObject * geometry);
     void SetMaterial(GrMaterial * newMaterial);
-    void CopyMaterial();
+    void CopyMaterial(bool wait);  // for its file
     u32  TriangleCount() const;
     u32  VertexCount() const { return dynaset ? dynaset->GetVertexCount() : geoset->Data().vertexCount; }
 };
@@ -87,6 +87,7 @@ public:
 private:
     void BuildCombiner();
     void GrowTexTransforms(const GrMaterial & material);
+    bool CompleteMaterial(GrSubmodel * submodel);
 
     std::unique_ptr<GrSubmodel[]> m_submodels;
     u32                           m_submodelCount;

@@ -240,7 +240,7 @@ public:
             GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_ALPHA | GR_STAGE_VERTEX_COLOR_2 | GR_STAGE_VERTEX_ALPHA_2;
         AssignId(ID_TYPE);
         const u32 sets = Survey(m_records, &m_texArrayRange, &m_texTransformRange, &m_flags);
-        VERIFY((1u << m_texArrayRange) - 1 == sets);
+        VERIFY((u64{1} << m_texArrayRange) - 1 == sets);
 
         u32  bufferOps = 0;
         bool isTranslucent = false;

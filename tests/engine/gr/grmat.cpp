@@ -1,9 +1,13 @@
 #include "engine/gr/grmat.h"
+#include "base/archive/file.h"
 #include "engine/gr/grmatfile.h"
-#include "engine/gr/grmatint.h"
+#include "engine/gr/grmodelint.h"
+#include "engine/gr/grperf.h"
+#include "engine/gr/grtrans.h"
 #include "fakeddi.h"
 #include "faketexture.h"
 #include "testlib/fuzz.h"
+#include "testlib/memops.h"
 #include <array>
 
 struct Textures {
@@ -241,6 +245,83 @@ TEST(GrMat, Files) {
         EXPECT_EQ(GrMaterialIsLoaded(handle), each.ready) << &each - cases;
         HandleClose(handle);
     }
+}
+
+// A file of the archive may be downloaded long after its material was made; a file on the disk is read when a
+// model needs it.
+TEST(GrMat, FilesArriveLater) {
+    static constexpr u32 FILE_ID = 77;
+    MemOps               disk;
+    const HArchive       archive = FileOpenArchive(u"c:\\game.dat", FILE_OPEN_READ | FILE_OPEN_WRITE);
+    FileSetDefaultArchive(archive);
+    {
+        FakeDdi   ddi;
+        HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+        Textures  textures;
+        const i32 transforms[] = {6};
+        auto      image = MaterialFile({{0, 0, 0, 0x400, 1}});
+        image[16 + 4] = 1;  // bump maps
+        disk.File(u"c:\\surface").SetContent(image.data(), image.size());
+
+        struct Vertex {
+            Coord3f at;
+            Coord2f texture;
+        };
+        const Vertex    corners[] = {{{0, 0, 5}, {0, 0}}, {{0, 1, 5}, {0, 1}}, {{1, 1, 5}, {1, 1}}};
+        const u16       indices[] = {0, 1, 2};
+        const HGrGeoset geoset =
+            GrGeosetCreate({3, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, 3, indices}, 0);
+        char16_t path[FILE_ID_MAX_PATH];
+        FileIdToPath(FILE_ID, path);
+        const auto create = [&](const char16_t * name) {
+            return GrMaterialCreateFromFile(name, 2, textures.all, 1, transforms, GR_MATERIAL_NEEDS_TEXTURES);
+        };
+        const HGrMaterial materials[] = {create(path), create(u"c:\\surface"), create(u"c:\\missing")};
+        EXPECT_FALSE(GrMaterialIsLoaded(materials[0]));
+        EXPECT_FALSE(GrMaterialIsLoaded(materials[2]));
+
+        // The parts put together keep the coordinates that the material will want.
+        const GrModelPart part = {geoset, {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, {1, 0, 0}, {0, 1, 0}};
+        HGrModel          models[] = {GrModelCreate(1, &geoset, materials, nullptr, nullptr),
+                                      GrModelCreate(1, &geoset, materials + 1, nullptr, nullptr),
+                                      GrModelCreate(1, &geoset, materials + 2, nullptr, nullptr),
+                                      GrModelCreateCombined(1, &part, materials[0], 0),
+                                      GrModelCreateCombined(1, &part, materials[1], 0)};
+        GrTransformPerspective(GR_TRANSFORM_CAMERA, 1.2f, 1000, 1, GR_PERSPECTIVE_VERTICAL);
+        GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, 0}, {0, 0, 1}, {0, 1, 0});
+        GrTransformIdentity(GR_TRANSFORM_MODEL);
+        for (HGrModel model : models) {
+            GrModelSetTransform(model, 0);
+            GrModelCaptureTransform(model);
+            const GrSubmodel * submodel = GrModelOfHandle(model)->Submodel(0);
+            EXPECT_TRUE(submodel->geoset->Data().fvf & GR_FVF_TEXCOORD_MASK);
+        }
+        const auto draws = [&] {
+            const u32 before = GrPerfGetCounter(GR_COUNTER_SUBMODELS_VISIBLE, GR_PERIOD_CURRENT);
+            GrDeviceDrawModels(nullptr, ArrayLength(models), models, 0);
+            const u32 count = GrPerfGetCounter(GR_COUNTER_SUBMODELS_VISIBLE, GR_PERIOD_CURRENT) - before;
+            GrDeviceEndFrame(nullptr);
+            return count;
+        };
+        EXPECT_EQ(draws(), 2u);
+        const HFile file = FileOpenId(FILE_ID, FILE_OPEN_WRITE);
+        FileWrite(file, image.data(), static_cast<u32>(image.size()));
+        HandleClose(file);
+        for (u32 frame = 0; frame < 3; ++frame) {
+            draws();
+            disk.Run();
+        }
+        EXPECT_EQ(draws(), 4u);
+        EXPECT_TRUE(GrMaterialIsLoaded(materials[0]));
+        const GrModel * model = GrModelOfHandle(models[0]);
+        EXPECT_TRUE(GrMaterialOfHandle(materials[0])->Shader().Flags() & GR_SHADER_BUMP_ENV);
+        EXPECT_EQ(model->TexTransforms(1).Count(), 7u);
+        for (HGrModel each : models) HandleClose(each);
+        for (HGrMaterial material : materials) HandleClose(material);
+        HandleClose(geoset);
+        HandleClose(device);
+    }
+    HandleClose(archive);
 }
 
 FUZZ_TARGET(GrMaterialFile) {

@@ -225,6 +225,47 @@ TEST(GrModel, EveryBatchIsInOrderAndLit) {
     }
 }
 
+// Which zones shine on a model; a zone of its own is copied with the model.
+TEST(GrModel, ZonesAddUp) {
+    World              world;
+    const HGrGeoset    geoset = Box(10);
+    const HGrLightZone shared = GrLightZoneCreate(0), exclusive = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
+    GrLightZoneSetPartition(shared, {-1000, -1000, 1000, 1000}, 2);
+    const HGrLight lights[] = {GrLightCreate(GR_LIGHT_DIRECTIONAL, 1, 1),
+                               GrLightCreateInZone(shared, GR_LIGHT_OMNI, 2, 1),
+                               GrLightCreateInZone(exclusive, GR_LIGHT_DIRECTIONAL, 4, 1)};
+    GrLightSetPosition(lights[1], {0, 0, 100}, false);
+    GrLightSetRange(lights[1], 1, 50);
+    HGrModel   model = world.Model({0, 0, 100}, 2, geoset);
+    const auto shine = [&] {  // the sum of the lights' colours
+        GrDeviceDrawModels(nullptr, 1, &model, 0);
+        GrDeviceEndSubFrame(nullptr);
+        f32       sum = 0;
+        const u32 mask = GrModelOfHandle(model)->Submodel(0)->lightMask;
+        for (u32 slot = 0; slot < GR_LIGHT_SLOTS; ++slot)
+            sum += mask >> slot & 1 ? world.ddi.lights[slot].color.b : 0;
+        return static_cast<u32>(std::lround(sum * 255));
+    };
+    EXPECT_EQ(shine(), 1u);
+    GrLightZoneSetCurrent(shared);
+    EXPECT_EQ(shine(), 1u + 2u);
+    GrLightDisable(lights[1]);
+    EXPECT_EQ(shine(), 1u);
+    GrLightEnable(lights[1]);
+    GrModelSetLightZone(1, &model, exclusive);
+    EXPECT_EQ(shine(), 4u);
+    GrModelOfHandle(model)->privateLights = GrLightZoneClone(*GrLightZoneOfHandle(shared));
+    HandleClose(std::exchange(model, GrModelClone(model)));
+    EXPECT_EQ(shine(), 2u + 4u);
+    GrLightSetRange(lights[1], 1, 2);  // the copy keeps its own
+    EXPECT_EQ(shine(), 2u + 4u);
+    HandleClose(model);
+    for (HGrLight light : lights) HandleClose(light);
+    HandleClose(shared);
+    HandleClose(exclusive);
+    HandleClose(geoset);
+}
+
 TEST(GrModel, OrderOfEqualsAndDepthsThatStay) {
     World                 world;
     HGrGeoset             geoset = Box(1);

@@ -15,6 +15,7 @@
 #include "testlib/test.h"
 #include <cmath>
 #include <cstdlib>
+#include <string>
 
 static constexpr u32 SIZE = 512;
 
@@ -113,11 +114,13 @@ TEST_F(GrPictures, LitSpheres) {
     const HGrGeoset       sphere = Sphere();
     const HGrTexture      texture = Checkers(0xFFFFFFFF, 0xFF80A0FF);
     const u32             op = GR_TEXOP_LOAD, lit = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR;
-    const HGrMaterial     material = GrMaterialCreate(1, &texture, &op, &lit, nullptr, nullptr, 0, 0);
     std::vector<HGrModel> models;
-    for (const Coord3f at : {Coord3f{-2, 1.5f, 0}, {2, 1.5f, 0}, {-2, -1.5f, 0}, {2, -1.5f, 0}}) {
+    for (const u32 flags : {0u, 0u, GR_MATERIAL_WRAPPED_LIGHT, GR_MATERIAL_NO_DIRECTIONAL_LIGHT}) {
+        const HGrMaterial material = GrMaterialCreate(1, &texture, &op, &lit, nullptr, nullptr, flags, 0);
+        const u32         at = static_cast<u32>(models.size());
         models.push_back(GrModelCreate(1, &sphere, &material, nullptr, nullptr));
-        Place(models.back(), at, 1.3f);
+        Place(models.back(), {at & 1 ? 2.0f : -2.0f, at & 2 ? -1.5f : 1.5f, 0}, 1.3f);
+        HandleClose(material);
     }
     for (u32 frame = 0; frame < 2; ++frame) {
         GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF203040);
@@ -126,10 +129,12 @@ TEST_F(GrPictures, LitSpheres) {
     }
     Capture("spheres");
     EXPECT_EQ(At(0.02f, 0.02f), 0x203040u);
-    EXPECT_NE(At(0.3f, 0.35f), 0x203040u);
+    const auto light = [&](f32 x, f32 y) { return At(x, y) >> 8 & 0xFF; };
+    EXPECT_GT(light(0.35f, 0.3f), light(0.23f, 0.4f) + 40);   // comes from the right, from above
+    EXPECT_GT(light(0.23f, 0.72f), light(0.23f, 0.4f) + 10);  // reaches around
+    EXPECT_LT(light(0.77f, 0.6f), light(0.77f, 0.28f) / 2);   // the lamp alone
     for (HGrModel model : models) HandleClose(model);
-    for (HGrLight light : lights) HandleClose(light);
-    HandleClose(material);
+    for (HGrLight each : lights) HandleClose(each);
     HandleClose(texture);
     HandleClose(sphere);
 }
@@ -216,6 +221,118 @@ TEST_F(GrPictures, EveryOperation) {
         }
     }
     for (HGrModel model : models) HandleClose(model);
+}
+
+// One square of a tile; the squares of a tile lie behind each other.
+struct Square {
+    u32  color;  // of the texture's left half; the right half has the opposite
+    f32  z;
+    u32  flags = 0;
+    u32  sortOrder = 2;
+    u32  layerFlags = 0;
+    u32  op = GR_TEXOP_LOAD;
+    f32  u = 0;  // the middle of the half that starts here
+    bool isTurned = false;
+};
+
+static HGrTexture Halves(u32 color) {
+    static constexpr u32 SIDE = 8;
+    ImgBits              image = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
+    for (u32 i = 0; i < SIDE * SIDE; ++i)
+        reinterpret_cast<u32 *>(image[0])[i] = i % SIDE < SIDE / 2 ? color : color ^ 0xFFFFFF;
+    return GrTextureCreate(image, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);
+}
+
+// Each flag of materials and layers shows in a tile of its own, beside the same tile without it.
+TEST_F(GrPictures, EveryFlag) {
+    static constexpr u32 SIDE = 6, BACK = 0xFF404850, RED = 0xFFD02020, GREEN = 0xFF20B020,
+                         CONSTANT = 0xFF80A0C0;
+    struct Case {
+        const char *        what;
+        std::vector<Square> squares;
+        u32                 wanted;
+    };
+    const u32  identity = GR_TEXFLAG_TEXTURE_IDENTITY | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR;
+    const Case cases[] = {
+        {"its back", {{RED, 5, 0, 2, 0, 0, 0, true}}, BACK},
+        {"both sides", {{RED, 5, GR_MATERIAL_DISABLE_CULLING, 2, 0, 0, 0, true}}, RED},
+        {"hidden", {{RED, 9}}, BACK},
+        {"no depth test", {{RED, 9, GR_MATERIAL_NO_DEPTH_TEST}}, RED},
+        {"writes depth", {{RED, 5}, {GREEN, 6, 0, 3}}, RED},
+        {"no depth write", {{RED, 5, GR_MATERIAL_NO_DEPTH_WRITE}, {GREEN, 6, 0, 3}}, GREEN},
+        {"equal depth", {{RED, 5}, {GREEN, 5, GR_MATERIAL_DEPTH_EQUAL, 3}}, GREEN},
+        {"unequal depth", {{RED, 5}, {GREEN, 4, GR_MATERIAL_DEPTH_EQUAL, 3}}, RED},
+        {"nothing counted", {{GREEN, 4, GR_MATERIAL_STENCIL_TEST, 0}}, BACK},
+        {"counted", {{RED, 5, GR_MATERIAL_STENCIL_INCR, 0}, {GREEN, 4, GR_MATERIAL_STENCIL_TEST, 0}}, GREEN},
+        {"counted back",  // what counts has no colour
+         {{RED, 5, GR_MATERIAL_STENCIL_INCR, 0},
+          {RED, 4, GR_MATERIAL_STENCIL_DECR, 0, 0, 0, 0, true},
+          {GREEN, 3, GR_MATERIAL_STENCIL_TEST, 0}},
+         BACK},
+        {"repeated", {{RED, 5, 0, 2, 0, 0, 1}}, RED},
+        {"clamped", {{RED, 5, 0, 2, GR_TEXFLAG_CLAMP_U, 0, 1}}, RED ^ 0xFFFFFF},
+        {"moved", {{RED, 5, 0, 2, GR_TEXFLAG_TRANSFORM}}, RED ^ 0xFFFFFF},
+        {"lines", {{RED, 5, 0, 2, GR_TEXFLAG_WIREFRAME}}, BACK},
+        {"over black", {{0x80D02020, 5, 0, 2, GR_TEXFLAG_DXTL}}, 0xFF681010},
+        {"the constant alone", {{RED, 5, 0, 2, identity}}, CONSTANT},
+        {"fog", {{RED, 5}}, 0xFF808080},
+        {"no fog", {{RED, 5, GR_MATERIAL_NO_FOG}}, RED},
+    };
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformIdentity(GR_TRANSFORM_CAMERA);
+    GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, SIDE, SIDE}, 10);
+    GrTransformIdentity(GR_TRANSFORM_TEXTURE);
+    GrTransformTranslate(GR_TRANSFORM_TEXTURE, {0.5f, 0, 0});
+    std::vector<HGrModel> models;
+    const auto            add = [&](f32 x, f32 y, f32 size, const Square & square) {
+        struct Corner {
+            Coord3f at;
+            Coord2f texture;
+        };
+        const f32    u0 = square.u + 0.1f, u1 = square.u + 0.4f;
+        const Corner corners[] = {{{x, y, square.z}, {u0, 0}},
+                                  {{x, y + size, square.z}, {u0, 1}},
+                                  {{x + size, y + size, square.z}, {u1, 1}},
+                                  {{x + size, y, square.z}, {u1, 0}}};
+        const u16    front[] = {0, 1, 2, 0, 2, 3}, back[] = {2, 1, 0, 3, 2, 0};
+        const i32    transform = 0;
+        HGrGeoset    geoset = GrGeosetCreate(
+                          {4, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, 6, square.isTurned ? back : front}, 0);
+        HGrTexture  texture = Halves(square.color);
+        HGrMaterial material = GrMaterialCreate(1, &texture, &square.op, &square.layerFlags, nullptr,
+                                                           &transform, square.flags, square.sortOrder);
+        models.push_back(GrModelCreate(1, &geoset, &material, nullptr, &CONSTANT));
+        GrModelResetTransform(models.back(), 0);
+        GrModelSetTexTransform(models.back(), 0);
+        GrModelCaptureTransform(models.back());
+        HandleClose(material);
+        HandleClose(texture);
+        HandleClose(geoset);
+    };
+    const auto draw = [&] {
+        GrDeviceDrawModels(device, static_cast<u32>(models.size()), models.data(), 0);
+        GrDeviceEndSubFrame(device);
+        for (HGrModel model : models) HandleClose(model);
+        models.clear();
+    };
+    GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH | DDI_CLEAR_STENCIL, 0);
+    add(0, 0, SIDE, {BACK, 8, 0, 1});
+    for (u32 i = 0; i < ArrayLength(cases); ++i) {
+        if (cases[i].what == std::string("fog")) {
+            draw();
+            GrDeviceSetFog(device, 0xFF808080, 0, 0.001f);
+        }
+        for (const Square & square : cases[i].squares)
+            add(static_cast<f32>(i % SIDE) + 0.1f, static_cast<f32>(i / SIDE) + 0.1f, 0.8f, square);
+    }
+    draw();
+    Capture("flags");
+    for (u32 i = 0; i < ArrayLength(cases); ++i) {
+        const u32 got =  // beside the diagonal
+            At((static_cast<f32>(i % SIDE) + 0.6f) / SIDE, 1 - (static_cast<f32>(i / SIDE) + 0.4f) / SIDE);
+        for (u32 shift = 0; shift < 24; shift += 8)
+            EXPECT_NEAR(got >> shift & 0xFF, cases[i].wanted >> shift & 0xFF, 4) << cases[i].what;
+    }
 }
 
 static HGrTexture Glow() {  // a soft disc
