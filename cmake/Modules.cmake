@@ -106,7 +106,10 @@ if(TESTS)
           PROPERTIES TIMEOUT 300
             ENVIRONMENT "ASAN_OPTIONS=detect_stack_use_after_return=0:allocator_may_return_null=1"
             # A list in ENVIRONMENT is flattened on its way.
-            ENVIRONMENT_MODIFICATION "LSAN_OPTIONS=set:suppressions=tests/lsan.supp:print_suppressions=0")
+            ENVIRONMENT_MODIFICATION "LSAN_OPTIONS=set:suppressions=${CMAKE_SOURCE_DIR}/tests/lsan.supp:print_suppressions=0")
+      endif()
+      if(name MATCHES "^(qv|sandbox)")
+        add_dependencies(tests.${name} Qv.exe) # some run the program itself
       endif()
       # tests_base, tests_base.rtl: the programs of one library or folder.
       set(group)

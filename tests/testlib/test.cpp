@@ -71,6 +71,7 @@ void TestRandom::Fill(void * data, usize bytes) {
         const u64 word = Next();
         std::memcpy(out, &word, 8);
     }
+    if (!bytes) return;
     const u64 word = Next();
     std::memcpy(out, &word, bytes);
 }

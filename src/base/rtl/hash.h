@@ -104,24 +104,8 @@ public:
         m_count = 0;
     }
 
-    // The body of a loop may remove or destroy the node it stands on, not the one behind it.
-    struct Iterator {
-        const THash * hash;
-        T *           node;
-        T *           next;
-        T *           operator*() const { return node; }
-        bool          operator!=(const Iterator & other) const { return node != other.node; }
-        Iterator &    operator++() {
-               node = next;
-               next = node ? hash->Next(node) : nullptr;
-               return *this;
-        }
-    };
-    Iterator begin() const {
-        T * head = Head();
-        return {this, head, head ? Next(head) : nullptr};
-    }
-    Iterator end() const { return {this, nullptr, nullptr}; }
+    ListIterator<THash, T> begin() const { return {this, Head()}; }
+    ListIterator<THash, T> end() const { return {this, nullptr}; }
 
 private:
     static constexpr u32 FIRST_SLOTS = 8;

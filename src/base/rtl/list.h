@@ -37,6 +37,23 @@ enum ListLinkType {
     LIST_LINK_BEFORE = 2,
 };
 
+// Walks a container with Next. The body of a loop may unlink or destroy the node it stands on, not the one
+// behind it.
+template <class Container, class T>
+class ListIterator {
+public:
+    ListIterator(const Container * container, T * node)
+        : m_container(container), m_node(node), m_next(node ? container->Next(node) : nullptr) {}
+    T *            operator*() const { return m_node; }
+    bool           operator!=(const ListIterator & other) const { return m_node != other.m_node; }
+    ListIterator & operator++() { return *this = {m_container, m_next}; }
+
+private:
+    const Container * m_container;
+    T *               m_node;
+    T *               m_next;
+};
+
 template <class T, TLink T::*LINK>
 class TList {
 public:
@@ -86,24 +103,8 @@ public:
         source.m_end.prev = source.m_end.next = &source.m_end;
     }
 
-    // The body of a loop may unlink or destroy the node it stands on, not the one behind it.
-    struct Iterator {
-        const TList * list;
-        T *           node;
-        T *           next;
-        T *           operator*() const { return node; }
-        bool          operator!=(const Iterator & other) const { return node != other.node; }
-        Iterator &    operator++() {
-               node = next;
-               next = node ? list->Next(node) : nullptr;
-               return *this;
-        }
-    };
-    Iterator begin() const {
-        T * head = Head();
-        return {this, head, head ? Next(head) : nullptr};
-    }
-    Iterator end() const { return {this, nullptr, nullptr}; }
+    ListIterator<TList, T> begin() const { return {this, Head()}; }
+    ListIterator<TList, T> end() const { return {this, nullptr}; }
 
 private:
     T * Node(const TLink * link) const {

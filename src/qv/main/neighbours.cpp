@@ -1,10 +1,170 @@
+// Stand-ins, under the neighbours' own names, for what start-up and preferences ask of subsystems that
+// have not moved in. Each answers as its owner would on a machine without it.
 #include "qv/main/neighbours.h"
+#include "base/archive/file.h"
+#include "base/os/instance.h"
+#include "base/os/patch.h"
+#include "base/os/path.h"
 #include "base/os/sysinfo.h"
+#include "base/rtl/log.h"
+#include "base/rtl/product.h"
+#include "base/rtl/str.h"
+#include "engine/event/event.h"
+#include "engine/gr/grdev.h"
+#include "host/window.h"
+#include "qv/main/maincli.h"
+#include "qv/param/param.h"
+#include "qv/pref/prapi.h"
+#include <algorithm>
+#include <utility>
+
+// --- Texts
+
+struct ConstTextRow {
+    u32          text;
+    const char * english;
+};
+
+static constexpr ConstTextRow TEXTS[] = {
+    {CONST_TEXT_STILL_RUNNING,
+     "Thalvenar is still running and does not end. Please end it, or restart the machine."},
+    {27, "Thalvenar"},
+    {28, "Where should Thalvenar be installed?"},
+    {29, "Folders"},
+    {30, "Select a folder"},
+    {31, "This folder cannot be used."},
+    {32, "The folder could not be made."},
+    {33, "OK"},
+    {34, "Cancel"},
+    {35, "Games\\Thalvenar"},
+    {36, "Thalvenar on the web"},
+    {37, "Thalvenar support"},
+    {38, "http://www.thalvenar.invalid/"},
+    {39, "http://support.thalvenar.invalid/"},
+    {40, "%u MB are free there, but Thalvenar needs %u MB."},
+    {41, "Thalvenar has been removed."},
+    {42, "&Send"},
+    {43, "&Don't send"},
+    {44, "Thalvenar has met a problem and must end. You can help by sending this report to its makers."},
+    {45, "Thank you."},
+    {46, "What were you doing when it happened?"},
+    {47, "&Include my e-mail address"},
+    {48, "The report has been sent."},
+    {49, "The report could not be sent."},
+    {50, "Cancel (%u)"},
+    {51, "&Details"},
+};
+
+const char * ConstTextEmbGet(u32 text) {
+    for (const ConstTextRow & row : TEXTS)
+        if (row.text == text) return row.english;
+    return "";
+}
+
+const void * ConstTextGetStringTable() { return nullptr; }
+void         TextSetStringTable(u32, const void *) {}
+
+// --- Content and installation
+
+static HArchive s_archive;
+
+const char16_t * NetDiagGetLogName() { return u"NetworkDiag.log"; }
+void             NetDiagRun(const char16_t *) {}
+void             DnSetEnabled(bool) {}
+
+static void SayNoArchive(const char16_t * path, u32 error) {
+    char16_t text[2 * MAX_PATH];
+    LogMsg(LOG_ERROR, "Unable to open archive '%S' (%u)", path, error);
+    StrPrintf(text, ArrayLength(text), u"The game's content cannot be opened (%u):\n%s", error, path);
+    HostMessageBox(ProductGetName(), text);
+    MainSetExitCode(1);
+}
+
+static bool OpenArchive() {
+    char16_t path[MAX_PATH];
+    u32      error;
+    PathGetProgramDir(path, ArrayLength(path));
+    StrAppend(path, ProductGetShortName(), ArrayLength(path));
+    StrAppend(path, u".dat", ArrayLength(path));
+    s_archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE, &error);
+    if (s_archive)
+        FileSetDefaultArchive(s_archive);
+    else
+        SayNoArchive(path, error);
+    return s_archive != nullptr;
+}
+
+bool DnOpen() {
+    bool timedOut = false;
+    if (!OsPatchApply()) return false;
+    if (!OsSingleInstance(ProductGetName(), &timedOut)) return OpenArchive();
+    char16_t text[256];
+    StrPrintf(text, ArrayLength(text), u"%S", ConstTextEmbGet(CONST_TEXT_STILL_RUNNING));
+    if (timedOut) HostMessageBox(ProductGetName(), text);
+    return false;
+}
+
+bool DnStart(bool, bool, bool, bool, bool) { return true; }
+void DnCloseSplash() {}
+
+void DnShutdown() {
+    if (!s_archive) return;
+    FileSetDefaultArchive(nullptr);
+    HandleClose(std::exchange(s_archive, nullptr));
+}
+
+DnInstallAnswer DnInstallDialog(const char16_t *, bool uninstall, bool) {
+    return uninstall ? DN_INSTALL_UNINSTALL : DN_INSTALL_CONTINUE;
+}
+
+// --- Sound, models, agents, looks, servers
+
+void SndSetOutputMode(SndOutputMode) {}
+void SndSetGlobalVar(u32, u32) {}
+void SndLoadCategories(const char16_t *) {}
+void SndLoadReverbPresets(const char16_t *) {}
+void SndStart(u32) {}
+void SndSetAppActive(bool) {}
+void SndShutdown() {}
+void ModelSetCacheRetain(bool) {}
+void ModelSuppressAnimLod(bool) {}
+void ModelSuppressImpostors(bool) {}
+void ModelShutdown() {}
+void CpsInitialize() {}
+void CpsShutdown() {}
+void AgentsClear(u32) {}
+void GcSetAuthServer(const char16_t *) {}
+bool GcInitialize(u16) { return true; }
+void GcShutdown() {}
+u16  FcGetClientPort() { return 6112; }
+
+// --- Interface and preferences
+
+// The settings cap what is asked for. A display that paces the frames itself needs no second clock.
+void UiSetFrameRateLimit(u32 framesPerSecond) {
+    constexpr u32 BEST = 400, LEAST = 15, USUAL_REFRESH = 60;
+    enum {
+        LIMIT_30 = 1,
+        LIMIT_60,
+        LIMIT_REFRESH
+    };
+    const bool hasDevice = GrDeviceIsCreated();
+    const u32  reported = hasDevice ? GrDeviceGetMetric(nullptr, GR_METRIC_REFRESH_RATE) : 0;
+    const u32  refresh = reported ? reported : USUAL_REFRESH;
+    u32        rate = framesPerSecond ? framesPerSecond : BEST;
+    if (const u32 cap = ParamGetValue(PARAM_VALUE_FPS))
+        rate = std::min(rate, cap);
+    else if (const i32 limit = PrefGetEnum(PREF_ENUM_FPS_LIMIT))
+        rate = std::min(rate, limit == LIMIT_30 ? 30 : limit == LIMIT_60 ? 60 : refresh);
+    rate = std::clamp(rate, LEAST, BEST);
+    const bool isPaced = hasDevice && GrDeviceGetMetric(nullptr, GR_METRIC_VERTICAL_SYNC) && rate >= refresh;
+    EventSetFrameRateLimit(isPaced ? 0 : rate);
+}
 
 void FrameBroadcastMsg(u32, const void *, u32) {}
 void FrameSetKeyRemap(u32, const u32 *) {}
 
-void UiPrefGetMapping(u32, const PrefMapping ** table, u32 * count) {
+void UiPrefGetValueMap(u32, const PrefMapping ** table, u32 * count) {
     static constexpr PrefMapping SAME[] = {{0, 0}};
     *table = SAME;
     *count = ArrayLength(SAME);

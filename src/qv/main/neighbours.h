@@ -3,7 +3,19 @@
 // Every function keeps the name and the meaning that its owner will give it. When a subsystem moves in,
 // its own header takes over its lines here, and neighbours.cpp loses the stand-ins. Both files end empty.
 #pragma once
-#include "host/types.h"
+#include "qv/main/startrecord.h"
+
+// --- Texts
+
+// Built-in narrow texts in the user's language, for when no content is there yet.
+enum ConstText : u32 {
+    CONST_TEXT_STILL_RUNNING = 11,
+    CONST_TEXT_INSTALL_FIRST = 27,  // fifteen, in the order of InText
+    CONST_TEXT_ERROR_FIRST = 42,    // ten, in the order of ErrorText
+};
+const char * ConstTextEmbGet(u32 text);
+const void * ConstTextGetStringTable();
+void         TextSetStringTable(u32 count, const void * table);
 
 // --- User interface frames
 
@@ -22,13 +34,68 @@ struct FramePlacement {
 
 // --- Screens
 
+bool UiInitialize(const StartRecord & record);  // false: it has shown why, and asked to quit
+void UiCreateRoot();
+void UiShutdown();
+void UiSetFrameRateLimit(u32 framesPerSecond);  // 0: as many as the settings allow
+
 struct PrefMapping {  // a value in memory, and as it is stored
     u32 value;
     u32 stored;
 };
-void UiPrefGetMapping(u32 pref, const PrefMapping ** table, u32 * count);  // at least one entry
+void UiPrefGetValueMap(u32 pref, const PrefMapping ** table, u32 * count);  // at least one entry
+
+// --- Content and installation
+
+const char16_t * NetDiagGetLogName();
+void             NetDiagRun(const char16_t * logPath);
+void             DnSetEnabled(bool enable);
+bool             DnOpen();  // false: a patched copy starts, or another instance runs
+bool             DnStart(bool needsInstall, bool imageFlag, bool repair, bool reserved, bool fqdn);
+void             DnCloseSplash();
+void             DnShutdown();
+
+enum DnInstallAnswer : u32 {
+    DN_INSTALL_USE_INSTALLED,
+    DN_INSTALL_CONTINUE,
+    DN_INSTALL_UNINSTALL,
+    DN_INSTALL_QUIT,
+};
+DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bool imageFlag);
+
+// --- Sound
+
+enum SndOutputMode : u32 {
+    SND_OUTPUT_DEFAULT,
+    SND_OUTPUT_OTHER,
+    SND_OUTPUT_DSOUND,
+    SND_OUTPUT_MUTE,
+    SND_OUTPUT_NONE,
+};
+void SndSetOutputMode(SndOutputMode mode);
+void SndSetGlobalVar(u32 key, u32 value);
+void SndLoadCategories(const char16_t * path);
+void SndLoadReverbPresets(const char16_t * path);
+void SndStart(u32 seed);
+void SndSetAppActive(bool active);
+void SndShutdown();
+
+// --- Models, characters' looks, agents
+
+void ModelSetCacheRetain(bool retain);
+void ModelSuppressAnimLod(bool suppress);
+void ModelSuppressImpostors(bool suppress);
+void ModelShutdown();
+void CpsInitialize();
+void CpsShutdown();
+void AgentsClear(u32 all);
 
 // --- The game's servers
+
+void GcSetAuthServer(const char16_t * address);
+bool GcInitialize(u16 clientPort);  // false: the program shall end
+void GcShutdown();
+u16  FcGetClientPort();
 
 u32  GcGetAccountTerritory();                             // 0 to 6, from the login
 bool GcSendAccountPrefs(u32 bytes, const void * record);  // at most 2048 bytes; false: not connected

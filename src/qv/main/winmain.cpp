@@ -1,3 +1,3 @@
-#include "host/types.h"
+#include "qv/main/maincli.h"
 
-int main() { return 0; }
+int main() { return MainRun(); }

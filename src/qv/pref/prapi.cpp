@@ -164,7 +164,7 @@ struct Mapping {
     u32                 count = 0;
 
     explicit Mapping(u32 pref) {
-        UiPrefGetMapping(pref, &entries, &count);
+        UiPrefGetValueMap(pref, &entries, &count);
         ASSERT(entries);
         ASSERT(count);
     }

@@ -46,7 +46,7 @@ struct PrefRange {
 using PrefClampProc = u32 (*)(u32 value);
 
 constexpr u32 PREF_VALUE_CHECKED = 1;  // a caller's value out of range is a fault of the program
-constexpr u32 PREF_VALUE_MAPPED = 2;   // stored as the user interface's table says (UiPrefGetMapping)
+constexpr u32 PREF_VALUE_MAPPED = 2;   // stored as the user interface's table says (UiPrefGetValueMap)
 
 struct PrefValueInfo {
     const char16_t * name;

@@ -13,7 +13,7 @@ void FrameBroadcastMsg(u32 message, const void * data, u32) {
 }
 void FrameSetKeyRemap(u32 count, const u32 *) { ASSERT(count == KEYS); }
 
-void UiPrefGetMapping(u32 pref, const PrefMapping ** table, u32 * count) {
+void UiPrefGetValueMap(u32 pref, const PrefMapping ** table, u32 * count) {
     static constexpr PrefMapping MAPPING[] = {{1, 20}, {2, 30}, {3, 3}};
     ASSERT(pref == PREF_VALUE_AUTO_TOURN_PARTY_SORT ||
            (pref >= PREF_VALUE_SKILL_LIST_FILTER_RARITY && pref <= PREF_VALUE_SKILL_LIST_VIEW_MODE));

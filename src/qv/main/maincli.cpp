@@ -1,0 +1,262 @@
+#include "qv/main/maincli.h"
+#include "base/archive/file.h"
+#include "base/os/ansi.h"
+#include "base/os/appinfo.h"
+#include "base/os/error.h"
+#include "base/os/exethread.h"
+#include "base/os/install.h"
+#include "base/os/ops.h"
+#include "base/os/osinput.h"
+#include "base/os/path.h"
+#include "base/os/sysinfo.h"
+#include "base/rtl/hash.h"
+#include "base/rtl/log.h"
+#include "base/rtl/prop.h"
+#include "base/rtl/random.h"
+#include "base/rtl/space.h"
+#include "base/rtl/str.h"
+#include "base/rtl/time.h"
+#include "base/services/url.h"
+#include "engine/event/event.h"
+#include "engine/gr/grdev.h"
+#include "host/endsignal.h"
+#include "host/program.h"
+#include "qv/main/neighbours.h"
+#include "qv/param/param.h"
+#include "qv/pref/prapi.h"
+#include <atomic>
+
+static constexpr u32 FPS_INACTIVE = 60;
+static constexpr u32 FPS_BEST = 0;  // as many as the settings allow
+static constexpr u32 TEXT_COUNT = 100298;
+static constexpr u32 TERRITORIES = 7;
+static constexpr u32 SOUND_CATEGORIES_FILE = 175192;
+static constexpr u32 SOUND_REVERB_FILE = 175191;
+
+static LogReader *      s_logQueue;
+static bool             s_downloadStarted;
+static bool             s_appActive;
+static std::atomic<i32> s_exitCode;
+
+void MainSetExitCode(i32 code) { s_exitCode = code; }
+
+// --- application events -------------------------------------------------------------------------------
+
+static void MainSetActive(bool active) {
+    if (active == s_appActive) return;
+    s_appActive = active;
+    SndSetAppActive(active);
+    UiSetFrameRateLimit(active ? FPS_BEST : FPS_INACTIVE);
+}
+
+static void MainOnActivate(const EventHdr *, const void *) { MainSetActive(true); }
+static void MainOnDeactivate(const EventHdr *, const void *) { MainSetActive(false); }
+
+// In a window, losing the focus says it all; full screen, the program as a whole counts.
+static void MainOnActivateChange(const EventHdr *, const void * data) {
+    if (GrDeviceIsCreated() && GrDeviceGetMode(nullptr) == 0) MainSetActive(*static_cast<const u32 *>(data));
+}
+
+static void MainOnFrameRateRefresh(const EventHdr *, const void *) {
+    UiSetFrameRateLimit(s_appActive ? FPS_BEST : FPS_INACTIVE);
+}
+
+static void MainOnShutdownEvent(const EventHdr *, const void *) {
+    PrefFlushOnExit();
+    UiShutdown();
+    AgentsClear(1);
+    GcShutdown();
+    CpsShutdown();
+    ModelShutdown();
+    SndShutdown();
+}
+
+// --- the first event ----------------------------------------------------------------------------------
+
+static void MainSeedRandom() {
+    const u64 time = TimeGetRealTime();
+    const u32 low = static_cast<u32>(time), high = static_cast<u32>(time >> 32);
+    const u32 a = ~high ^ low;
+    const u32 b = static_cast<u32>(time >> 10) ^ ~low;
+    RandomSeed(HashBytes(&b, sizeof(b)), HashBytes(&a, sizeof(a)));
+}
+
+static void MainSetSoundOutput() {
+    static constexpr struct {
+        u32           flag;
+        u32           variable;  // 0: none
+        SndOutputMode mode;
+    } OUTPUTS[] = {
+        {PARAM_FLAG_NO_SOUND, 0, SND_OUTPUT_NONE},
+        {PARAM_FLAG_MUTE, 0, SND_OUTPUT_MUTE},
+        {PARAM_FLAG_DSOUND, 0, SND_OUTPUT_DSOUND},
+        {PARAM_FLAG_SND_ASIO, 0x30027BEA, SND_OUTPUT_OTHER},
+        {PARAM_FLAG_SND_WINMM, 0x30311CD0, SND_OUTPUT_OTHER},
+        {PARAM_FLAG_SND_FAST_BUF, 0x636FFF0F, SND_OUTPUT_DEFAULT},
+    };
+    for (const auto & output : OUTPUTS) {
+        if (!ParamGetFlag(output.flag)) continue;
+        if (output.variable) SndSetGlobalVar(output.variable, 1);
+        if (output.mode != SND_OUTPUT_DEFAULT) SndSetOutputMode(output.mode);
+        return;
+    }
+}
+
+static void MainStartSound() {
+    char16_t path[FILE_ID_MAX_PATH];
+    MainSetSoundOutput();
+    FileIdToPath(SOUND_CATEGORIES_FILE, path);
+    SndLoadCategories(path);
+    FileIdToPath(SOUND_REVERB_FILE, path);
+    SndLoadReverbPresets(path);
+    SndStart(0);
+}
+
+static bool MainStartDownload() {
+    const bool isRepairing = ParamGetFlag(PARAM_FLAG_UPDATE) || ParamGetFlag(PARAM_FLAG_REPAIR);
+    return DnStart(!MainIsInstalled(), ParamGetFlag(PARAM_FLAG_IMAGE), isRepairing, false,
+                   ParamGetFlag(PARAM_FLAG_FQDN));
+}
+
+static void MainCreateHandler(const EventHdr *, const void * data) {
+    const auto * create = static_cast<const EventCreate *>(data);
+    StartRecord  record = {};
+    MemCopy(&record, create + 1, std::min<usize>(create->bytes, sizeof(record)));
+
+    EventSetHandler(EVENT_QUIT, MainOnShutdownEvent);
+    EventSetHandler(EVENT_ACTIVATE_APP, MainOnActivateChange);
+    EventSetHandler(EVENT_FOCUS_GAINED, MainOnActivate);
+    EventSetHandler(EVENT_FOCUS_LOST, MainOnDeactivate);
+    EventSetHandler(EVENT_TIME, MainOnFrameRateRefresh);
+    EventSetFrameRateLimit(FPS_INACTIVE);
+    MainSeedRandom();
+    TextSetStringTable(TEXT_COUNT, ConstTextGetStringTable());
+    ModelSetCacheRetain(true);
+    if (static_cast<u32>(InGetTerritory()) >= TERRITORIES) InSetTerritory(PrefGetValue(PREF_VALUE_TERRITORY));
+
+    if (!MainStartDownload()) return EventQuit();
+    CpsInitialize();
+    if (!GcInitialize(FcGetClientPort())) return EventQuit();
+    if (!UiInitialize(record)) return;  // it has said why, and ends the program
+    MainStartSound();
+    UiCreateRoot();
+    if (ParamGetFlag(PARAM_FLAG_LOD_FULL)) {
+        ModelSuppressAnimLod(true);
+        ModelSuppressImpostors(true);
+    }
+    DnCloseSplash();
+}
+
+// --- start-up -----------------------------------------------------------------------------------------
+
+static void CopyOrSaved(char16_t * dest, u32 chars, const char16_t * given, u32 savedPref) {
+    StrCopy(dest, given[0] ? given : PrefGetString(savedPref), chars);
+}
+
+void MainFillStartRecord(StartRecord * record) {
+    *record = {};  // also what lies behind the texts: the record may be written to a file
+    CopyOrSaved(record->email, ArrayLength(record->email), ParamGetString(PARAM_STRING_EMAIL),
+                PREF_STRING_EMAIL);
+    StrCopy(record->password, ParamGetString(PARAM_STRING_PASSWORD), ArrayLength(record->password));
+    CopyOrSaved(record->character, ArrayLength(record->character), ParamGetString(PARAM_STRING_CHARACTER),
+                PREF_STRING_SECURITY_CHARACTER_NAME);
+    record->postProcess = PrefGetFlag(PREF_FLAG_POST_PROCESS);
+    record->reflections = static_cast<u32>(PrefGetEnum(PREF_ENUM_REFLECTIONS));
+    record->shadowQuality = static_cast<u32>(PrefGetEnum(PREF_ENUM_SHADOW_QUALITY));
+    record->terrainQuality = static_cast<u32>(PrefGetEnum(PREF_ENUM_TERRAIN_QUALITY));
+    record->textureLod = PrefGetValue(PREF_VALUE_TEXTURE_LOD);
+    record->noLod = PrefGetFlag(PREF_FLAG_NO_LOD);
+    record->volMaster = PrefGetValue(PREF_VALUE_VOL_MASTER);
+    record->volMusic = PrefGetValue(PREF_VALUE_VOL_MUSIC);
+    record->volBackground = PrefGetValue(PREF_VALUE_VOL_BACKGROUND);
+    record->volEffect = PrefGetValue(PREF_VALUE_VOL_EFFECT);
+    record->volDialog = PrefGetValue(PREF_VALUE_VOL_DIALOG);
+    record->volUi = PrefGetValue(PREF_VALUE_VOL_UI);
+    record->soundQuality = PrefGetValue(PREF_VALUE_SOUND_QUALITY);
+    record->soundEax = PrefGetFlag(PREF_FLAG_SOUND_EAX);
+    record->soundGlobalFocus = PrefGetFlag(PREF_FLAG_SOUND_GLOBAL_FOCUS);
+    record->soundHardware3d = PrefGetFlag(PREF_FLAG_SOUND_HARDWARE_3D);
+    record->soundOptimizeStereo = PrefGetFlag(PREF_FLAG_SOUND_OPTIMIZE_STEREO);
+    record->displayReset = OsIsKeyDown(OS_KEY_ALT) && OsIsKeyDown(OS_KEY_CTRL) && OsIsKeyDown(OS_KEY_SHIFT);
+}
+
+static void MainHidePassword(void * startData, u32 bytes) {
+    if (bytes < sizeof(StartRecord)) return;
+    MemZero(static_cast<u8 *>(startData) + offsetof(StartRecord, password), sizeof(StartRecord::password));
+}
+
+static void MainSetInstallTexts() {
+    const char * texts[IN_TEXTS];
+    for (u32 i = 0; i < IN_TEXTS; ++i) texts[i] = ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST + i);
+    InInitialize(texts);
+}
+
+static void MainRunDiagnostics(const char16_t * dataFolder) {
+    char16_t path[MAX_PATH];
+    PathCombine(path, dataFolder, NetDiagGetLogName(), ArrayLength(path));
+    NetDiagRun(path);
+}
+
+// Others on the machine can read our arguments.
+static void MainHidePasswordArgument() {
+    char password[1024];
+    StrWideToAnsi(password, ParamGetString(PARAM_STRING_PASSWORD), ArrayLength(password));
+    if (password[0]) HostProgramHideArg(password);
+}
+
+// Everything up to the event loop; false asks to quit.
+static bool MainPrepare() {
+    PathSetCurrentToProgramDir();
+    UrlSetLanguage(static_cast<i32>(OsGetUserLanguage()));
+    s_logQueue = LogQueueOpen(0);
+    ExeWatchdogStart(WATCHDOG_KEYS, 0);
+    ParamParse();
+    MainHidePasswordArgument();
+    if (ParamGetFlag(PARAM_FLAG_EXIT)) return false;
+
+    char16_t dataFolder[MAX_PATH];
+    MainSetInstallTexts();
+    InGetUserDataPath(dataFolder, ArrayLength(dataFolder));
+    OsSetDataFolder(dataFolder);
+    if (ParamGetFlag(PARAM_FLAG_DIAG)) {
+        MainRunDiagnostics(dataFolder);
+        return false;
+    }
+    if (!MainInstallCheck(false)) return false;
+    if (ParamGetString(PARAM_STRING_AUTH_SRV)[0]) GcSetAuthServer(ParamGetString(PARAM_STRING_AUTH_SRV));
+    s_downloadStarted = true;
+    DnSetEnabled(true);
+    if (!DnOpen()) return false;
+    PrefInit();
+    return true;
+}
+
+void MainStartup() {
+    if (!MainPrepare()) return EventQuit();
+    StartRecord record;
+    MainFillStartRecord(&record);
+    EventContextCreateInteractive(MainCreateHandler, sizeof(record), &record, nullptr, MainHidePassword);
+}
+
+void MainShutdown() {
+    if (s_downloadStarted) {
+        s_downloadStarted = false;
+        DnShutdown();
+    }
+    if (s_logQueue) {
+        LogQueueClose(s_logQueue);
+        s_logQueue = nullptr;
+    }
+}
+
+i32 MainRun() {
+    HostWatchEndRequests(EventQuit);
+    VerifySetHook(LogVerify, false);
+    MainStartup();
+    ExeRun();
+    MainShutdown();
+    ExeIoShutdown();
+    PropDestroyDefault();
+    SpaceShutdown();
+    return s_exitCode;
+}

@@ -1,0 +1,45 @@
+// Whether the program runs from where it belongs, and what to do when it does not.
+#include "base/os/install.h"
+#include "base/os/patch.h"
+#include "base/os/path.h"
+#include "base/rtl/product.h"
+#include "base/rtl/str.h"
+#include "qv/main/maincli.h"
+#include "qv/main/neighbours.h"
+#include "qv/param/param.h"
+
+static bool s_installed;
+
+bool MainIsInstalled() { return s_installed; }
+
+static bool HasContentBeside(const char16_t * program) {
+    char16_t folder[MAX_PATH], content[MAX_PATH];
+    PathGetDir(folder, program, ArrayLength(folder));
+    PathCombine(content, folder, ProductGetShortName(), ArrayLength(content));
+    PathSetExt(content, content, u".dat", ArrayLength(content));
+    return PathIsFile(content);
+}
+
+static bool MainAskInstaller(const char16_t * installPath, bool uninstall, bool imageFlag) {
+    switch (DnInstallDialog(installPath, uninstall, imageFlag)) {
+    case DN_INSTALL_USE_INSTALLED:
+        if (!PathIsFile(installPath)) return true;
+        OsPatchAndRelaunch(nullptr, 0, installPath, imageFlag);
+        return false;
+    case DN_INSTALL_CONTINUE: s_installed = false; return true;
+    case DN_INSTALL_UNINSTALL: InUninstall(); return false;
+    case DN_INSTALL_QUIT: return false;
+    }
+    ASSERT_NO_CASE(inst);
+}
+
+bool MainInstallCheck(bool imageFlag) {
+    char16_t installPath[MAX_PATH], program[MAX_PATH];
+    if (!InGetInstallPath(ArrayLength(installPath), installPath)) return true;
+    PathGetModuleFile(program, ArrayLength(program));
+    if (StrCmpI(PathGetExt(program), u".exe")) return true;  // a patch on its way
+    const bool uninstall = ParamGetFlag(PARAM_FLAG_UNINSTALL);
+    if (!uninstall && (!StrCmpI(program, installPath) || HasContentBeside(program)))
+        return s_installed = true;
+    return MainAskInstaller(installPath, uninstall, imageFlag);
+}

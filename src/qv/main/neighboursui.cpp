@@ -1,0 +1,7 @@
+// Stand-ins for the start of the user interface: a program without a screen. Another program part may bring
+// its own, which then take their place whole.
+#include "qv/main/neighbours.h"
+
+bool UiInitialize(const StartRecord &) { return true; }
+void UiCreateRoot() {}
+void UiShutdown() {}
