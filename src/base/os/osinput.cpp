@@ -155,8 +155,7 @@ struct InputQueue {
     TArray<HostMessage> records;
     u32                 read = 0;
     u32                 close = CLOSE_NONE;  // index of a WM_CLOSE
-    u32                 marks[2] = {};       // how much had come by the last two frames' ends
-    u32                 mark = 0;
+    u32                 mark = 0;            // how much had come by the last frame's end
 };
 
 static InputQueue & Queue() {
@@ -170,10 +169,21 @@ void OsInputSetMethod(const OsInputMethod * method) { s_method = method; }
 
 void OsInputPost(const HostMessage & record) { Queue().records.Add(record); }
 
+void OsInputPostEvent(const OsInputEvent & event) {
+    OsInputPost({nullptr, OS_MSG_EVENT, 0, reinterpret_cast<iptr>(MemDup(&event, sizeof(event)))});
+}
+
+static OsInputEvent TakeCarried(const HostMessage & message) {
+    auto *             carried = reinterpret_cast<OsInputEvent *>(message.lparam);
+    const OsInputEvent event = *carried;
+    MemFree(carried);
+    return event;
+}
+
 bool OsInputWindowMessage(HWindow window, u32 message, uptr wparam, iptr lparam) {
-    const HostMessage record = {window, message, wparam, lparam};
-    const bool        isTaken = s_method && s_method->filter(record);
-    InputQueue &      queue = Queue();
+    HostMessage  record = {window, message, wparam, lparam};
+    const bool   isTaken = s_method && s_method->filter(&record);
+    InputQueue & queue = Queue();
     if (message == WM_CLOSE) queue.close = queue.records.Count();
     queue.records.Add(record);
     return isTaken;
@@ -185,7 +195,7 @@ static bool QueuePop(HostMessage * message) {
     *message = queue.records[queue.read++];
     if (queue.read == queue.records.Count()) {
         queue.records.Clear();
-        queue.read = queue.marks[0] = queue.marks[1] = 0;
+        queue.read = queue.mark = 0;
         queue.close = CLOSE_NONE;
     }
     return true;
@@ -193,18 +203,14 @@ static bool QueuePop(HostMessage * message) {
 
 void OsInputCompact(HWindow window) {
     InputQueue & queue = Queue();
-    queue.mark = !queue.mark;
-    const u32 gone = std::max(queue.read, queue.marks[queue.mark]);
-    queue.marks[queue.mark] = queue.records.Count();
-    if (!gone) return;
+    const u32    gone = std::max(queue.read, queue.mark);
     for (u32 i = queue.read; i < gone; ++i)
-        if (s_method) s_method->drop(queue.records[i]);
-    const auto moved = [gone](u32 index) { return index > gone ? index - gone : 0; };
-    const bool isClosing = queue.close < gone;
-    queue.close = queue.close == CLOSE_NONE || isClosing ? CLOSE_NONE : queue.close - gone;
+        if (queue.records[i].message == OS_MSG_EVENT) MemFree(TakeCarried(queue.records[i]).extra);
     queue.records.Delete(0, gone);
-    queue.read = moved(queue.read);
-    for (u32 & mark : queue.marks) mark = moved(mark);
+    queue.read = 0;
+    queue.mark = queue.records.Count();
+    const bool isClosing = queue.close < gone;
+    if (queue.close != CLOSE_NONE) queue.close = isClosing ? CLOSE_NONE : queue.close - gone;
     if (isClosing) HostWindowDestroy(window);
 }
 
@@ -212,7 +218,7 @@ bool OsPumpMessage(bool * quit) {
     HostMessage message;
     if (!HostMessageTake(&message)) return false;
     *quit = message.message == WM_QUIT;
-    if (*quit) return true;
+    if (*quit || (s_method && s_method->takesKey(message))) return true;
     const u32 precision = FpuGetPrecision();
     HostMessageDispatch(message);
     FpuSetPrecision(precision);
@@ -314,7 +320,7 @@ static bool TranslateKey(const HostMessage & message, OsInputEvent * event) {
 
 static bool TranslateChar(const HostMessage & message, OsInputEvent * event) {
     constexpr u32 DELETE_CHARACTER = 0x7F;
-    event->type = message.message == WM_CHAR ? OS_INPUT_CHAR : OS_INPUT_IME_CHAR;
+    event->type = OS_INPUT_CHAR;
     event->code = static_cast<u16>(message.wparam);
     event->flag = message.lparam & KEY_WAS_DOWN ? OS_INPUT_REPEAT : 0;
     return event->code >= ' ' && event->code != DELETE_CHARACTER;
@@ -343,8 +349,7 @@ static bool Simple(OsInputType type, u32 code, OsInputEvent * event) {
 bool OsInputConvert(const HostMessage & message, OsInputEvent * event) {
     *event = {};
     switch (message.message) {
-    case WM_CHAR:
-    case OS_MSG_IME_CHAR: return TranslateChar(message, event);
+    case WM_CHAR: return TranslateChar(message, event);
     case WM_KEYDOWN:
     case WM_KEYUP:
     case WM_SYSKEYDOWN:
@@ -388,7 +393,8 @@ bool OsInputConvert(const HostMessage & message, OsInputEvent * event) {
     case OS_MSG_RESET_WANTED: return Simple(OS_INPUT_RESET_WANTED, 0, event);
     case OS_MSG_WAS_RESET: return Simple(OS_INPUT_WAS_RESET, 0, event);
     case WM_CLOSE: HostWindowDestroy(message.window); return false;
-    default: return s_method && s_method->convert(message, event);
+    case OS_MSG_EVENT: *event = TakeCarried(message); return true;
+    default: return false;
     }
 }
 

@@ -55,7 +55,7 @@ enum OsInputType : u32 {                 // x, y; code; flag
     OS_INPUT_IME_STATUS = 8,             // -; 0 closed, else 1 | indicator << 16; language
     OS_INPUT_IME_READING = 9,            // extra: ImeReadingString
     OS_INPUT_IME_READING_CLOSE = 10,     //
-    OS_INPUT_IME_RESERVED = 11,          //
+    OS_INPUT_IME_RESERVED = 11,          // caret; start; end: text services have moved the selection
     OS_INPUT_IME_COMPOSITION = 12,       // extra: ImeComposition
     OS_INPUT_KEY_DOWN = 13,              // -; key code; OS_INPUT_REPEAT
     OS_INPUT_KEY_UP = 14,                //
@@ -115,12 +115,13 @@ struct ImeComposition {  // the focused text with the composition in it, then it
 // Messages of the program's own that travel in the queue.
 constexpr u32 OS_MSG_RESET_WANTED = 0x8000;
 constexpr u32 OS_MSG_WAS_RESET = 0x8001;
-constexpr u32 OS_MSG_IME_CHAR = 0x8003;
+constexpr u32 OS_MSG_EVENT = 0x8004;  // carries an event: OsInputPostEvent
 
 bool OsPumpMessage(bool * quit);  // false: none waited
 bool OsInputWindowMessage(HWindow window, u32 message, uptr wparam,
                           iptr lparam);  // true: the input method took it
 void OsInputPost(const HostMessage & record);
+void OsInputPostEvent(const OsInputEvent & event);                       // its block goes with it
 bool OsInputGetEvent(OsInputEvent * event);                              // false: none is left
 bool OsInputConvert(const HostMessage & message, OsInputEvent * event);  // false: it says nothing to us
 void OsInputCompact(HWindow window);                                     // at the end of each frame
@@ -133,11 +134,11 @@ char16_t OsKeyToChar(u32 key);  // what the player's layout types there; 0: noth
 bool OsMouseLock();
 void OsMouseUnlock();
 
-// The input method layer sits in the stream: it sees each message first and turns its own into events.
+// The input method layer sits in the stream. What it makes of the messages it posts as events.
 struct OsInputMethod {
-    bool (*filter)(const HostMessage & message);                         // true: taken
-    bool (*convert)(const HostMessage & message, OsInputEvent * event);  // false: no event
-    void (*drop)(const HostMessage & message);  // a record that nobody took: frees its block
+    bool (*takesKey)(const HostMessage & message);  // before its window gets it; true: it never does
+    // Before the record is queued, and may change it; true: the window needs to do nothing more.
+    bool (*filter)(HostMessage * message);
     void (*focus)(HWindow window, bool hasFocus);
 };
 void OsInputSetMethod(const OsInputMethod * method);  // null: none

@@ -1,0 +1,249 @@
+#include "base/os/ime.h"
+#include "base/os/imeevent.h"
+#include "base/os/sysinfo.h"
+#include "base/os/textclient.h"
+#include "base/rtl/array.h"
+#include "base/rtl/str.h"
+
+namespace {
+
+// The focused edit field, with what the host composes mixed in.
+struct Mirror {
+    TArray<char16_t> text;
+    u32              start = 0;  // of the composition, or of the selection
+    u32              end = 0;
+    u32              caret = 0;
+    bool             isComposing = false;
+    TArray<ImeRun>   runs;
+};
+
+struct Ime {
+    HWindow     window = nullptr;
+    bool        isEnabled = false;
+    bool        hasServices = false;
+    ImeLanguage language = IME_LANG_NONE;
+    bool        isOpen = false;       // the player composes; else letters come as they are
+    bool        takesResult = false;  // the characters that come now are a finished composition
+    Mirror      mirror;
+};
+
+Ime & State() {
+    static Ime & s_ime = *new Ime;
+    return s_ime;
+}
+
+// --- composing on the host's text ---
+
+// The host does not tell which input method is in use. It is the one of the user's language, if any is.
+ImeLanguage ReadLanguage() {
+    constexpr u32 KOREAN = 1, TRADITIONAL_CHINESE = 6, SIMPLIFIED_CHINESE = 7, JAPANESE = 8;
+    switch (OsGetUserLanguage()) {
+    case KOREAN: return IME_LANG_KOR;
+    case TRADITIONAL_CHINESE: return IME_LANG_CHT;
+    case SIMPLIFIED_CHINESE: return IME_LANG_CHS;
+    case JAPANESE: return IME_LANG_JPN;
+    default: return IME_LANG_NONE;
+    }
+}
+
+// Whether it is switched on shows in what the player types.
+void SetOpen(bool isOpen) {
+    Ime & ime = State();
+    if (std::exchange(ime.isOpen, isOpen) == isOpen) return;
+    ImePostStatus(isOpen, ime.language);
+}
+
+void PostMirror() {
+    const Ime &    ime = State();
+    const Mirror & mirror = ime.mirror;
+    ImePostComposition({mirror.text.Data(), mirror.text.Count(), mirror.start, mirror.end, mirror.caret,
+                        mirror.isComposing, mirror.isComposing && ime.language == IME_LANG_KOR,
+                        mirror.runs.Data(), mirror.runs.Count()});
+}
+
+// Puts text in the place of the composition or the selection.
+void ReplaceMarked(const char16_t * text, u32 chars) {
+    Mirror & mirror = State().mirror;
+    mirror.text.Delete(mirror.start, mirror.end - mirror.start);
+    for (u32 i = 0; i < chars; ++i) mirror.text.Insert(mirror.start + i, text[i]);
+    mirror.end = mirror.start + chars;
+}
+
+// The clause that is being converted, and what lies on both sides of it.
+void ReadClauses(const HostComposition & composition) {
+    Mirror &  mirror = State().mirror;
+    const u32 target = std::min(composition.targetStart, composition.length);
+    const u32 targetEnd = target + std::min(composition.targetLength, composition.length - target);
+    const u32 others = target < targetEnd ? ATTR_CONVERTED : ATTR_INPUT;
+    for (const ImeRun & run : {ImeRun{0, target, others}, ImeRun{target, targetEnd, ATTR_TARGET_CONVERTED},
+                               ImeRun{targetEnd, composition.length, others}}) {
+        if (run.start < run.end)
+            mirror.runs.Add({mirror.start + run.start, mirror.start + run.end, run.attribute});
+    }
+}
+
+void ShowComposition() {
+    HostComposition composition;
+    HostImeGetComposition(State().window, &composition);
+    Mirror & mirror = State().mirror;
+    ReplaceMarked(composition.text, composition.length);
+    mirror.caret = mirror.start + std::min(composition.cursor, composition.length);
+    mirror.isComposing = true;
+    mirror.runs.Clear();
+    ReadClauses(composition);
+    PostMirror();
+}
+
+void EndComposition() {
+    Mirror & mirror = State().mirror;
+    mirror.start = mirror.caret = mirror.end;
+    mirror.isComposing = State().takesResult = false;
+    mirror.runs.Clear();
+    PostMirror();
+}
+
+bool IsLetter(uptr character) { return (character | 0x20) >= 'a' && (character | 0x20) <= 'z'; }
+
+// The result takes the composition's place, character by character, and is not typed a second time.
+void TakeCharacter(HostMessage * message) {
+    Ime & ime = State();
+    if (!ime.takesResult) {
+        if (IsLetter(message->wparam)) SetOpen(false);
+        return;
+    }
+    const char16_t character = static_cast<char16_t>(std::exchange(message->wparam, 0));
+    ReplaceMarked(&character, 1);
+    ime.mirror.start = ime.mirror.end;
+}
+
+bool Filter(HostMessage * message) {
+    Ime & ime = State();
+    if (message->window != ime.window || ime.hasServices) return false;
+    if (message->message == WM_INPUTLANGCHANGE) ImePostStatus(ime.isOpen, ime.language);
+    if (!ime.isEnabled) return false;
+    switch (message->message) {
+    case WM_CHAR: TakeCharacter(message); return false;
+    case WM_IME_STARTCOMPOSITION: SetOpen(true); return true;
+    case WM_IME_COMPOSITION:
+        if (message->lparam & GCS_RESULTSTR) {
+            ReplaceMarked(u"", 0);
+            ime.takesResult = true;
+        } else {
+            ShowComposition();
+        }
+        return true;
+    case WM_IME_ENDCOMPOSITION: EndComposition(); return true;
+    default: return false;
+    }
+}
+
+bool TakesKey(const HostMessage & message) {
+    const Ime & ime = State();
+    return ime.hasServices && message.window == ime.window && TextClientTakesKey(message);
+}
+
+void OnFocus(HWindow window, bool hasFocus) {
+    const Ime & ime = State();
+    if (window != ime.window || !hasFocus) return;
+    if (ime.hasServices)
+        TextClientRefocus();
+    else
+        ImePostStatus(ime.isOpen, ime.language);
+}
+
+constexpr OsInputMethod METHOD = {TakesKey, Filter, OnFocus};
+
+}  // namespace
+
+// --- the device window's life ---
+
+void ImeInitialize() {
+    State() = {};
+    State().language = ReadLanguage();
+}
+
+void ImeAttachWindow(HWindow window) {
+    Ime & ime = State();
+    ime.window = window;
+    ime.hasServices = TextClientStart(window);
+    OsInputSetMethod(&METHOD);
+}
+
+void ImeShutdown(HWindow window) {
+    Ime & ime = State();
+    if (window != ime.window) return;
+    OsInputSetMethod(nullptr);
+    if (ime.hasServices) TextClientStop();
+    ime = {};
+}
+
+void ImeSetSystemUi(bool on) {
+    if (State().hasServices) TextClientSetSystemUi(on);
+}
+
+// --- the focused field ---
+
+void ImeEnable(HWindow) {
+    State().isEnabled = true;
+    if (State().hasServices) TextClientFocus(true);
+}
+
+// The host's own text input stays on: without it, a key would only type what its cap says.
+void ImeDisable(HWindow) {
+    ImeCancelComposition();
+    State().isEnabled = false;
+    if (State().hasServices) TextClientFocus(false);
+}
+
+void ImeSetText(const char16_t * text, u32 chars) {
+    Mirror &     mirror = State().mirror;
+    const auto * end = StrChr(text, 0, chars);
+    const u32    length = end ? static_cast<u32>(end - text) : chars;
+    if (State().hasServices) return TextClientSetText(text, length);
+    mirror.text.Clear();
+    mirror.text.AddArray(text, length);
+    ImeSetSelection(mirror.caret, mirror.start, mirror.end);
+}
+
+u32 ImeSetSelection(u32 caret, u32 start, u32 end) {
+    Mirror & mirror = State().mirror;
+    if (State().hasServices) {
+        TextClientSetSelection(caret, start, end);
+        return end;
+    }
+    const u32 length = mirror.text.Count();
+    mirror.caret = std::min(caret, length);
+    mirror.start = std::min(std::min(start, end), length);
+    mirror.end = std::min(std::max(start, end), length);
+    return end;
+}
+
+void ImeSetTextExt(const HostRect & rect) {
+    if (State().hasServices)
+        TextClientSetRect(rect);
+    else
+        HostImeSetCaret(State().window, rect);
+}
+
+// --- candidates ---
+
+// Only text services give the game candidates to draw; they have one list.
+void ImeCloseCandidates(u32) {
+    if (State().hasServices) TextClientCloseCandidates();
+}
+void ImeSelectCandidate(u32, u32 candidate) {
+    if (State().hasServices) TextClientSelectCandidate(candidate);
+}
+void ImeSelectCandidatePage(u32 list, u32 candidate) { ImeSelectCandidate(list, candidate); }
+
+void ImePageDown() { HostKeyPress(VK_NEXT); }
+void ImePageUp() { HostKeyPress(VK_PRIOR); }
+
+static void Finish(bool keep) {
+    if (State().hasServices)
+        TextClientEndComposition();
+    else if (State().window)
+        HostImeFinish(State().window, keep);
+}
+void ImeCancelComposition() { Finish(false); }
+void ImeCompleteComposition() { Finish(true); }

@@ -1,0 +1,398 @@
+// What the host composes, and what an input processor of text services does, as the game's edit field sees it.
+#include "base/os/ime.h"
+#include "base/os/osinput.h"
+#include "base/os/textservice.h"
+#include "base/os/textstore.h"
+#include "testlib/screen.h"
+#include <SDL.h>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
+    OsInputWindowMessage(window, message, wparam, lparam);
+    return HostWindowDefault(window, message, wparam, lparam);
+}
+
+struct Seen {
+    OsInputEvent        event;
+    std::u16string      text;  // of a composition or candidates
+    ImeComposition      composition;
+    ImeCandidateList    candidates;
+    std::vector<ImeRun> runs;
+};
+
+class Ime : public testing::Test {
+protected:
+    void Start() {
+        TestWithoutScreen();
+        setenv("LC_ALL", "ja_JP.UTF-8", 1);
+        ImeInitialize();
+        m_window =
+            HostWindowCreate({u"Test", HOST_WINDOW_FRAMED, {0, 0, 300, 200}, true, true, Procedure, nullptr});
+        ImeAttachWindow(m_window);
+        ImeEnable(m_window);
+        Take();
+    }
+    ~Ime() override {
+        ImeShutdown(m_window);
+        HostWindowDestroy(m_window);
+        TextServicesOffer(nullptr);
+        Take();
+    }
+
+    // The input method beside the window, which only SDL knows.
+    void Compose(const char * text, i32 start, i32 length) {
+        SDL_Event event = {};
+        event.edit = {.type = SDL_TEXTEDITING,
+                      .timestamp = 0,
+                      .windowID = 1,
+                      .text = {},
+                      .start = start,
+                      .length = length};
+        std::strncpy(event.edit.text, text, sizeof(event.edit.text) - 1);
+        Push(event);
+    }
+    void Finish(const char * text) {
+        SDL_Event event = {};
+        event.text = {.type = SDL_TEXTINPUT, .timestamp = 0, .windowID = 1, .text = {}};
+        std::strncpy(event.text.text, text, sizeof(event.text.text) - 1);
+        Push(event);
+    }
+    void Push(SDL_Event & event) {
+        while (!SDL_GetWindowFromID(event.text.windowID)) ++event.text.windowID;
+        SDL_PushEvent(&event);
+        for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();  // without a screen events wait for some work
+    }
+
+    // What the field gets, but for moves and sizes.
+    std::vector<Seen> Take() {
+        bool quit;
+        while (OsPumpMessage(&quit)) {
+        }
+        std::vector<Seen> all;
+        OsInputEvent      event;
+        while (OsInputGetEvent(&event)) {
+            Seen         seen = {event, {}, {}, {}, {}};
+            const auto * block = static_cast<const u8 *>(event.extra);
+            if (event.type == OS_INPUT_IME_COMPOSITION) {
+                seen.composition = MemLoad<ImeComposition>(block);
+                const u8 * text = block + sizeof(ImeComposition);
+                seen.text = reinterpret_cast<const char16_t *>(text);
+                for (u32 i = 0; i < seen.composition.runs; ++i)
+                    seen.runs.push_back(
+                        MemLoad<ImeRun>(text + seen.composition.textBytes + i * sizeof(ImeRun)));
+            }
+            if (event.type == OS_INPUT_IME_CANDIDATES_OPEN || event.type == OS_INPUT_IME_CANDIDATES_CHANGE) {
+                seen.candidates = MemLoad<ImeCandidateList>(block);
+                const auto * strings = reinterpret_cast<const char16_t *>(block + sizeof(ImeCandidateList));
+                seen.text.assign(strings, seen.candidates.bytes / 2);
+            }
+            MemFree(event.extra);
+            if (event.type <= OS_INPUT_IME_COMPOSITION) all.push_back(std::move(seen));
+        }
+        return all;
+    }
+
+    HWindow m_window = nullptr;
+};
+
+TEST_F(Ime, ComposedTextGrowsInsideTheField) {
+    Start();
+    ImeSetText(u"a??b", 5);
+    ImeSetSelection(3, 3, 1);
+    Compose("\u304b\u306a", 1, 1);
+    std::vector<Seen> seen = Take();
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_EQ(seen[0].event.type, OS_INPUT_IME_STATUS);
+    EXPECT_EQ(seen[0].event.code, 1u);
+    EXPECT_EQ(seen[0].event.flag, IME_LANG_JPN);
+    EXPECT_EQ(seen[1].text, u"a\u304b\u306ab");
+    EXPECT_EQ(seen[1].composition.start, 1u);
+    EXPECT_EQ(seen[1].composition.end, 3u);
+    EXPECT_EQ(seen[1].composition.caret, 3u);
+    EXPECT_TRUE(seen[1].composition.isComposing);
+    ASSERT_EQ(seen[1].runs.size(), 2u);
+    EXPECT_EQ(seen[1].runs[0].attribute, ATTR_CONVERTED);
+    EXPECT_EQ(seen[1].runs[1].start, 2u);
+    EXPECT_EQ(seen[1].runs[1].attribute, ATTR_TARGET_CONVERTED);
+
+    Finish("\u4eee\u540d\U00020000");
+    seen = Take();  // one event, and no character a second time
+    ASSERT_EQ(seen.size(), 1u);
+    EXPECT_EQ(seen[0].text, u"a\u4eee\u540d\U00020000b");
+    EXPECT_EQ(seen[0].composition.start, 5u);
+    EXPECT_EQ(seen[0].composition.end, 5u);
+    EXPECT_FALSE(seen[0].composition.isComposing);
+
+    Compose("x", 0, 1);
+    Compose("", 0, 0);  // given up
+    EXPECT_EQ(Take().back().text, u"a\u4eee\u540d\U00020000b");
+
+    // A field that does not want compositions gets what they lead to as characters.
+    ImeDisable(m_window);
+    Compose("\u304b", 0, 1);
+    Finish("\u304b!");
+    seen = Take();
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_EQ(seen[0].event.type, OS_INPUT_CHAR);
+    EXPECT_EQ(seen[1].event.code, u32{'!'});
+}
+
+// --- text services ---
+
+// A processor that edits at random under the locks it gets, beside a plain string.
+class CProcessor final : public ITextSink {
+public:
+    explicit CProcessor(CTextStore * store) : m_store(store) { m_store->AdviseSink(this, ~0u); }
+
+    u32 OnLockGranted(u32 lock) override {
+        ++locks;
+        EXPECT_FALSE(m_isInside);
+        m_isInside = true;
+        u32 result;
+        EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_READ | TEXT_LOCK_SYNC, &result), TEXT_OK);
+        EXPECT_EQ(result, TEXT_E_SYNCHRONOUS);
+        m_store->SetFieldText(u"refused", 7);  // the field must wait
+        Check();
+        if ((lock & TEXT_LOCK_WRITE) == TEXT_LOCK_WRITE) {
+            for (u32 i = 0; i < 5; ++i) Edit();
+            EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_E_FAIL);
+        } else if (wantsWrite) {
+            wantsWrite = false;
+            EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_OK);
+            EXPECT_EQ(result, TEXT_ASYNC);
+        }
+        m_isInside = false;
+        return TEXT_OK;
+    }
+    void OnTextChange(const TextChange & change) override { textTold = change.newEnd; }
+    void OnSelectionChange() override { ++selectionsTold; }
+    void OnLayoutChange() override { ++layoutsTold; }
+
+    void Edit() {
+        const i32 length = static_cast<i32>(text.size());
+        const i32 a = static_cast<i32>(random.Below(text.size() + 1)),
+                  b = static_cast<i32>(random.Below(text.size() + 1));
+        const std::u16string added(random.Below(4), static_cast<char16_t>('a' + random.Below(26)));
+        TextChange           change;
+        i32                  from, to;
+        switch (random.Below(4)) {
+        case 0:
+            EXPECT_EQ(m_store->SetText(std::min(a, b), std::max(a, b), added.data(),
+                                       static_cast<u32>(added.size()), &change),
+                      TEXT_OK);
+            start = std::min(a, b);
+            end = std::max(a, b);
+            break;
+        case 1:
+            EXPECT_EQ(m_store->InsertTextAtSelection(0, added.data(), static_cast<u32>(added.size()), &from,
+                                                     &to, &change),
+                      TEXT_OK);
+            EXPECT_EQ(from, start);
+            EXPECT_EQ(to, start + static_cast<i32>(added.size()));
+            break;
+        case 2:
+            EXPECT_EQ(m_store->InsertTextAtSelection(TEXT_INSERT_QUERY_ONLY, nullptr, 0, &from, &to, nullptr),
+                      TEXT_OK);
+            EXPECT_EQ(from, start);
+            EXPECT_EQ(to, end);
+            return;
+        default:
+            EXPECT_EQ(m_store->SetSelection({a, b + 5, TEXT_END_START, false}), TEXT_OK);
+            start = std::min({a, b + 5, length});
+            end = std::min(std::max(a, b + 5), length);
+            return;
+        }
+        EXPECT_EQ(change.start, start);
+        EXPECT_EQ(change.oldEnd, end);
+        text.replace(static_cast<usize>(start), static_cast<usize>(end - start), added);
+        end = start + static_cast<i32>(added.size());
+        EXPECT_EQ(change.newEnd, end);
+    }
+
+    void Check() {
+        char16_t       buffer[8];
+        u32            copied;
+        i32            next = 0, length;
+        std::u16string read;
+        while (m_store->GetText(next, -1, buffer, ArrayLength(buffer), &copied, &next) == TEXT_OK && copied)
+            read.append(buffer, copied);
+        EXPECT_EQ(read, text);
+        EXPECT_EQ(m_store->GetEnd(&length), TEXT_OK);
+        EXPECT_EQ(length, static_cast<i32>(text.size()));
+        EXPECT_EQ(m_store->GetText(length + 1, -1, buffer, 8, &copied, &next), TEXT_E_POSITION);
+        TextSelection selection;
+        EXPECT_EQ(m_store->GetSelection(&selection), TEXT_OK);
+        EXPECT_EQ(selection.start, start);
+        EXPECT_EQ(selection.end, end);
+        std::unique_ptr<ITextData> data;
+        TArray<u8>                 block;
+        EXPECT_EQ(m_store->GetFormattedText(0, -1, &data), TEXT_OK);
+        EXPECT_EQ(data->GetData(TEXT_FORMAT, &block), TEXT_OK);
+        EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t *>(block.Data())), text);
+        EXPECT_EQ(data->GetDataHere(TEXT_FORMAT, block.Data(), block.Count() - 1), TEXT_E_MEDIUM_FULL);
+    }
+
+    std::u16string text;
+    i32            start = 0, end = 0;
+    TestRandom     random;
+    bool           wantsWrite = false;
+    u32            locks = 0, selectionsTold = 0, layoutsTold = 0;
+    i32            textTold = 0;
+
+private:
+    CTextStore * m_store;
+    bool         m_isInside = false;
+};
+
+TEST(TextStore, FollowsAProcessorUnderItsLocks) {
+    CTextStore store(nullptr);
+    u32        result;
+    EXPECT_EQ(store.RequestLock(TEXT_LOCK_READ, &result), TEXT_E_UNEXPECTED);
+    CProcessor processor(&store), second(&store);
+    EXPECT_EQ(store.UnadviseSink(&second), TEXT_E_NO_SINK);
+    EXPECT_EQ(store.SetText(0, 0, u"x", 1, nullptr), TEXT_E_NO_LOCK);
+    for (u32 i = 0; i < 300; ++i) {
+        const u32 before = processor.locks;
+        processor.wantsWrite = processor.random.OneIn(2);
+        const u32 expected = processor.wantsWrite ? 2 : 1;
+        ASSERT_EQ(store.RequestLock(TEXT_LOCK_READ, &result), TEXT_OK);
+        EXPECT_EQ(processor.locks - before, expected);  // the write lock comes as soon as the first one ends
+        if (!processor.random.OneIn(10)) continue;
+        processor.text = u"The player types";
+        store.SetFieldText(processor.text.data(), static_cast<u32>(processor.text.size()));
+        store.SetFieldSelection(2, 7, 2);
+        processor.start = 2;
+        processor.end = 7;
+        EXPECT_EQ(processor.textTold, 16);
+    }
+    EXPECT_GT(processor.selectionsTold, 0u);
+    EXPECT_GT(processor.layoutsTold, 0u);
+}
+
+// Services as a script plays them.
+class CServices final : public ITextServices, public ICandidates {
+public:
+    bool Activate(ITextClient * newClient, ITextStore * newStore) override {
+        client = newClient;
+        store = newStore;
+        return true;
+    }
+    void Deactivate() override { client->OnEndEdit(nullptr, 0); }  // late, as some are
+    void SetFocus(bool onStore) override { hasFocus = onStore; }
+    bool TakesKey(const HostMessage & message) override { return message.wparam == VK_SPACE; }
+    void EndComposition() override { ++ended; }
+    bool GetLanguage(u32 * id) override {
+        *id = language;
+        return language;
+    }
+    bool GetSwitch(TextSwitch which, i32 * value) override {
+        *value = which == TEXT_SWITCH_KOREAN ? 0 : 1;
+        return true;
+    }
+    ICandidates * GetCandidates(u32 element) override { return element == 1 ? this : nullptr; }
+    bool          GetReading(u32 element, TextReading *) override { return element == 2; }
+    TextGuid      GetElementId(u32) override { return {}; }
+
+    u32  GetCount() override { return count; }
+    bool GetSelection(u32 * index) override {
+        *index = selected;
+        return true;
+    }
+    u32  GetCurrentPage() override { return page; }
+    void GetPages(TArray<u32> * starts) override {
+        starts->AddArray(pages.data(), static_cast<u32>(pages.size()));
+    }
+    void SetPages(const u32 * starts, u32 pageCount) override { pages.assign(starts, starts + pageCount); }
+    bool AreStringsNew() override { return true; }
+    void GetString(u32 index, TArray<char16_t> * text) override {
+        const char16_t string[] = {' ', static_cast<char16_t>('A' + index), '\t'};
+        text->AddArray(string, 3);
+    }
+    void SetSelection(u32 index) override { selected = index; }
+    void Abort() override { isAborted = true; }
+
+    ITextClient *    client = nullptr;
+    ITextStore *     store = nullptr;
+    u32              language = 0x411;
+    u32              count = 10, selected = 9, page = 1;
+    std::vector<u32> pages = {0, 4, 8};
+    bool             hasFocus = false, isAborted = false;
+    u32              ended = 0;
+};
+
+TEST_F(Ime, TextServicesTakeOver) {
+    CServices services;
+    TextServicesOffer(&services);
+    Start();
+    EXPECT_TRUE(services.hasFocus);
+
+    // Candidates in pages of ours; the last page has one.
+    ImeSelectCandidate(0, 3);  // none is shown yet
+    EXPECT_EQ(services.selected, 9u);
+    EXPECT_FALSE(services.client->OnBeginElement(1));
+    services.client->OnUpdateElement(1);
+    std::vector<Seen> seen = Take();
+    ASSERT_EQ(seen.size(), 1u);
+    EXPECT_EQ(services.pages, (std::vector<u32>{0, 9}));
+    EXPECT_EQ(seen[0].event.type, OS_INPUT_IME_CANDIDATES_OPEN);
+    EXPECT_EQ(seen[0].text, std::u16string(u"J\0", 2));
+    EXPECT_EQ(seen[0].candidates.first, 9u);
+    EXPECT_EQ(seen[0].candidates.selected, 9);
+    EXPECT_TRUE(seen[0].candidates.isVertical);
+    services.page = 7;  // there is no such page
+    services.pages = {0, 12, 4'000'000'000};
+    services.count = 30;
+    services.client->OnUpdateElement(1);
+    seen = Take();
+    EXPECT_EQ(seen[0].event.type, OS_INPUT_IME_CANDIDATES_CHANGE);
+    EXPECT_EQ(seen[0].candidates.strings, 10u);
+    EXPECT_EQ(services.pages, (std::vector<u32>{0, 10, 20}));
+    ImeSelectCandidate(0, 3);
+    EXPECT_EQ(services.selected, 3u);
+    ImeCloseCandidates(0);
+    EXPECT_TRUE(services.isAborted);
+    services.client->OnEndElement(1);
+    EXPECT_EQ(Take().at(0).event.type, OS_INPUT_IME_CANDIDATES_CLOSE);
+
+    // A composition, with its clauses, inside the field's text.
+    ImeSetText(u"ab", 3);
+    ImeSetSelection(1, 1, 1);
+    services.store->OnStartComposition();
+    services.store->OnUpdateComposition({-1, -1}, {0, 2});
+    const TextRange ranges[] = {{0, 1, ATTR_CONVERTED}, {1, 2, 77}, {1, 300, 1}};
+    services.client->OnEndEdit(ranges, ArrayLength(ranges));
+    seen = Take();
+    ASSERT_EQ(seen.size(), 1u);
+    EXPECT_EQ(seen[0].text, u"ab");
+    EXPECT_TRUE(seen[0].composition.isComposing);
+    ASSERT_EQ(seen[0].runs.size(), 2u);
+    EXPECT_EQ(seen[0].runs[1].attribute, ATTR_OTHER);
+    ImeCancelComposition();
+    EXPECT_EQ(services.ended, 1u);
+
+    // A Korean who types Latin letters; a plain keyboard; keys that the processor takes.
+    services.language = 0x412;
+    services.client->OnSwitch(TEXT_SWITCH_OPEN);
+    services.client->OnSwitch(TEXT_SWITCH_KOREAN);
+    services.client->OnProfile({false, 0x407, {}});
+    HostMessagePost(m_window, WM_KEYDOWN, VK_SPACE, 0x39 << KEY_SCAN_SHIFT);
+    seen = Take();
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_EQ(seen[0].event.flag, IME_LANG_KOR);
+    EXPECT_EQ(seen[0].event.code, 0u);
+    EXPECT_EQ(seen[1].event.flag, IME_LANG_NONE);
+
+    // In a window the system draws for itself.
+    ImeSetSystemUi(true);
+    EXPECT_TRUE(services.client->OnBeginElement(1));
+    services.client->OnUpdateElement(1);
+    ImeDisable(m_window);
+    EXPECT_FALSE(services.hasFocus);
+    ImeShutdown(m_window);
+    EXPECT_TRUE(Take().empty());
+}
+
+}  // namespace

@@ -1,0 +1,131 @@
+#include "base/os/osinput.h"
+#include "base/rtl/mem.h"
+#include "testlib/screen.h"
+#include <chrono>
+#include <cstdlib>
+#include <thread>
+
+namespace {
+
+iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
+    OsInputWindowMessage(window, message, wparam, lparam);
+    return message == WM_CLOSE ? 0 : HostWindowDefault(window, message, wparam, lparam);
+}
+
+HWindow Create() {
+    return HostWindowCreate(
+        {u"Input", HOST_WINDOW_FRAMED, {100, 100, 500, 400}, true, true, Procedure, nullptr});
+}
+
+std::vector<OsInputEvent> Take() {
+    std::vector<OsInputEvent> all;
+    OsInputEvent              event;
+    while (OsInputGetEvent(&event)) all.push_back(event);
+    return all;
+}
+
+constexpr iptr Key(u32 scanCode, u32 flags = 0) {
+    return static_cast<iptr>(scanCode << KEY_SCAN_SHIFT | flags);
+}
+
+struct Case {
+    u32  message;
+    uptr wparam;
+    iptr lparam;
+    i64  type;  // -1: no event
+    u32  code;
+    u32  flag;
+};
+constexpr Case CASES[] = {
+    // The place of the key counts, not what the player's layout has there.
+    {WM_KEYDOWN, 'A', Key(0x10), OS_INPUT_KEY_DOWN, 'Q', 0},
+    {WM_KEYUP, 'A', Key(0x10, KEY_WAS_DOWN | KEY_RELEASED), OS_INPUT_KEY_UP, 'Q', OS_INPUT_REPEAT},
+    {WM_KEYDOWN, VK_RETURN, Key(0x1C), OS_INPUT_KEY_DOWN, OS_KEY_ENTER, 0},
+    {WM_KEYDOWN, VK_RETURN, Key(0x1C, KEY_EXTENDED), OS_INPUT_KEY_DOWN, OS_KEY_PAD_ENTER, 0},
+    {WM_KEYDOWN, VK_CONTROL, Key(0x1D), OS_INPUT_KEY_DOWN, OS_KEY_CTRL, 0},
+    {WM_KEYDOWN, VK_CONTROL, Key(0x1D, KEY_EXTENDED), OS_INPUT_KEY_DOWN, OS_KEY_RIGHT_CTRL, 0},
+    {WM_KEYUP, VK_SNAPSHOT, Key(0x37, KEY_EXTENDED), OS_INPUT_KEY_UP, OS_KEY_PRINT_SCREEN, 0},
+    {WM_KEYDOWN, 0x15, Key(0x72), OS_INPUT_KEY_DOWN, 0x70, 0},  // beside the space bar of Korean keyboards
+    {WM_KEYDOWN, 0xFF, Key(0xFF), OS_INPUT_KEY_DOWN, OS_KEY_UNKNOWN, 0},
+    {WM_KEYDOWN, VK_PROCESSKEY, Key(0x10), -1, 0, 0},
+    {WM_SYSKEYDOWN, VK_F1 + 3, Key(0x3E), -1, 0, 0},
+    {WM_SYSKEYDOWN, VK_RETURN, Key(0x1C), -1, 0, 0},
+    {WM_SYSKEYDOWN, 'A', Key(0x1E), OS_INPUT_KEY_DOWN, 'A', 0},
+    {WM_CHAR, 0xE4, KEY_WAS_DOWN, OS_INPUT_CHAR, 0xE4, OS_INPUT_REPEAT},
+    {WM_CHAR, 0x7F, 0, -1, 0, 0},
+    {WM_CHAR, '\r', 0, -1, 0, 0},
+    {WM_LBUTTONDBLCLK, MK_LBUTTON, MessagePoint(-3, 7), OS_INPUT_BUTTON_DOWN, 0, 1},
+    {WM_LBUTTONUP, 0, MessagePoint(-3, 7), OS_INPUT_BUTTON_UP, 0, 0},
+    {WM_CAPTURECHANGED, 0, 0, -1, 0, 0},  // no button is held
+    {WM_XBUTTONDOWN, 2 << 16, 0, OS_INPUT_BUTTON_DOWN, 4, 0},
+    {WM_CAPTURECHANGED, 0, 0, OS_INPUT_CAPTURE_LOST, 0, 0},
+    {WM_ACTIVATE, 0x10000, 0, OS_INPUT_ACTIVATE, 0, 0},
+    {WM_DEVICECHANGE, DBT_DEVICEARRIVAL, 0, OS_INPUT_DEVICE_CHANGE, 1, 0},
+    {WM_DEVICECHANGE, 7, 0, -1, 0, 0},
+    {WM_PAINT, 0, 0, -1, 0, 0},
+};
+
+TEST(OsInput, MessagesBecomeEvents) {
+    TestWithoutScreen();
+    const HWindow window = Create();
+    Take();
+    for (const Case & c : CASES) {
+        OsInputWindowMessage(window, c.message, c.wparam, c.lparam);
+        const std::vector<OsInputEvent> events = Take();
+        ASSERT_EQ(events.size(), c.type >= 0 ? 1u : 0u) << &c - CASES;
+        if (c.type < 0) continue;
+        EXPECT_EQ(events[0].type, c.type) << &c - CASES;
+        EXPECT_EQ(events[0].code, c.code) << &c - CASES;
+        EXPECT_EQ(events[0].flag, c.flag) << &c - CASES;
+        if (c.lparam == MessagePoint(-3, 7)) EXPECT_EQ(events[0].x, -3);
+    }
+    HostWindowDestroy(window);
+}
+
+TEST(OsInput, WhatNobodyTakesGoesWithTheSecondFrame) {
+    TestWithoutScreen();
+    const HWindow window = Create();
+    Take();
+    OsInputWindowMessage(window, WM_CHAR, 'a', 0);
+    OsInputPostEvent({OS_INPUT_IME_READING, 0, 0, 0, 0, MemAlloc(16)});  // its block too
+    OsInputCompact(window);
+    OsInputWindowMessage(window, WM_CLOSE, 0, 0);
+    OsInputCompact(window);
+    EXPECT_TRUE(HostWindowExists(window));
+    OsInputWindowMessage(window, WM_CHAR, 'b', 0);
+    OsInputCompact(window);
+    EXPECT_FALSE(HostWindowExists(window));  // asked to close, and the program did not listen
+    const std::vector<OsInputEvent> events = Take();
+    ASSERT_EQ(events.size(), 1u);
+    EXPECT_EQ(events[0].code, u32{'b'});
+}
+
+// The key that Americans call Q, on a French keyboard.
+TEST(OsInput, KeysKeepTheirPlaceOnEveryLayout) {
+    setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null", 1);
+    const TestScreen screen;
+    ASSERT_TRUE(screen.Works());
+    ASSERT_EQ(std::system("setxkbmap fr"), 0);
+    const HWindow window = Create();
+    const auto    until = [&](u32 type) {
+        for (u32 i = 0; i < 1000; ++i) {
+            bool quit;
+            while (OsPumpMessage(&quit)) {
+            }
+            for (const OsInputEvent & event : Take())
+                if (event.type == type) return event.code;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return ~0u;
+    };
+    EXPECT_EQ(until(OS_INPUT_FOCUS_GAINED), 0u);
+    screen.Command("key 24");
+    EXPECT_EQ(until(OS_INPUT_KEY_DOWN), u32{'Q'});
+    screen.Command("key 24");
+    EXPECT_EQ(until(OS_INPUT_CHAR), u32{'a'});
+    EXPECT_EQ(OsKeyToChar('Q'), u'A');
+    EXPECT_EQ(OsKeyToChar(OS_KEY_UNKNOWN), 0);
+    HostWindowDestroy(window);
+}
+
+}  // namespace
