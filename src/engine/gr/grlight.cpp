@@ -187,13 +187,13 @@ void GrLight::Changed() {
 }
 
 void GrLight::Place() {
-    const bool isOnGrid = isEnabled && IsOmni() && !IsEndless() && m_zone->HasPartition();
-    if (isOnGrid)
+    if (isEnabled && IsOmni() && !IsEndless() && m_zone->HasPartition())
         PartitionUpdateCircle(&m_zone->partition, &entry, {values.place.x, values.place.y},
                               values.farDistance);
     else if (entry.partition)
         PartitionRemove(entry.partition, &entry);
 
+    const bool isOnGrid = entry.partition;  // not when it lies outside
     if (!isEnabled || isOnGrid)
         link.Unlink();
     else if (!link.IsLinked())

@@ -62,12 +62,11 @@ PartitionRect PartitionGetCellRect(const Partition & partition, const Rect2f & r
     // Written so that a coordinate that is no number lies outside.
     const bool isInside = rect.x0 < all.x1 && rect.x1 >= all.x0 && rect.y0 < all.y1 && rect.y1 >= all.y0;
     if (!partition.columns || !isInside) return {};
-    const auto cell = [&](f32 at, f32 origin, u32 count) {
-        return static_cast<u32>(
-            std::clamp((at - origin) / partition.cellSize, 0.0f, static_cast<f32>(count - 1)));
+    const auto cell = [&](f32 distance, u32 count) {
+        return static_cast<u32>(std::clamp(distance / partition.cellSize, 0.0f, static_cast<f32>(count - 1)));
     };
-    return {cell(rect.x0, all.x0, partition.columns), cell(rect.y0, all.y0, partition.rows),
-            cell(rect.x1, all.x0, partition.columns) + 1, cell(rect.y1, all.y0, partition.rows) + 1};
+    return {cell(rect.x0 - all.x0, partition.columns), cell(all.y1 - rect.y1, partition.rows),
+            cell(rect.x1 - all.x0, partition.columns) + 1, cell(all.y1 - rect.y0, partition.rows) + 1};
 }
 
 static void AddTag(Partition * partition, PartitionEntry * entry, PartitionTag ** first) {

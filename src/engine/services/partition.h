@@ -22,7 +22,7 @@ constexpr f32 PARTITION_TILE = 96;  // world units
 struct Partition;
 struct PartitionTag;
 
-struct PartitionRect {  // cells; the last ones outside
+struct PartitionRect {  // cells; the last ones outside. Rows count from y1 down, as those of maps do.
     u32  x0 = 0;
     u32  y0 = 0;
     u32  x1 = 0;
@@ -56,7 +56,7 @@ struct Partition {
     f32                    cellSize = 0;
     u32                    columns = 0;
     u32                    rows = 0;
-    TArray<PartitionTag *> cells;  // first tag of each, row by row from y0
+    TArray<PartitionTag *> cells;  // first tag of each, row by row
     MemPool                tags;
 };
 

@@ -230,12 +230,13 @@ TEST(GrModel, ZonesAddUp) {
     World              world;
     const HGrGeoset    geoset = Box(10);
     const HGrLightZone shared = GrLightZoneCreate(0), exclusive = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
-    GrLightZoneSetPartition(shared, {-1000, -1000, 1000, 1000}, 2);
+    GrLightZoneSetPartition(shared, {5000, 5000, 6000, 6000}, 2);  // of the map before
     const HGrLight lights[] = {GrLightCreate(GR_LIGHT_DIRECTIONAL, 1, 1),
                                GrLightCreateInZone(shared, GR_LIGHT_OMNI, 2, 1),
                                GrLightCreateInZone(exclusive, GR_LIGHT_DIRECTIONAL, 4, 1)};
     GrLightSetPosition(lights[1], {0, 0, 100}, false);
     GrLightSetRange(lights[1], 1, 50);
+    GrLightZoneSetPartition(shared, {-1000, -1000, 1000, 1000}, 2);
     HGrModel   model = world.Model({0, 0, 100}, 2, geoset);
     const auto shine = [&] {  // the sum of the lights' colours
         GrDeviceDrawModels(nullptr, 1, &model, 0);

@@ -18,6 +18,7 @@ TEST(Partition, FindsWhatIsNear) {
     const f32  cell = 2 * PARTITION_TILE;
     const f32  side = cell * 37 + 11;
     ASSERT_TRUE(PartitionCreate(&partition, {-100, 50, side - 100, side + 50}, 2));
+    EXPECT_EQ(PartitionGetCellRect(partition, {-90, side + 40, -80, side + 45}), (PartitionRect{0, 0, 1, 1}));
     std::vector<std::unique_ptr<Lamp>> lamps(60);
     const auto                         place = [&] { return random.Unit() * side * 1.2f - side * 0.1f; };
     const auto cells = [&](const Rect2f & rect) {  // by whole cells, clipped to the grid
