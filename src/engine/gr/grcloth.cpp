@@ -170,20 +170,15 @@ static GrCloth * ClothOfHandle(HGrCloth handle) {
     return static_cast<GrCloth *>(GrIdDeref<GrDynamicGeometry>(handle));
 }
 
-static bool HasItsTransforms(const GrClothDef & def) {
-    u64 used = 0;
-    for (u32 i = 0; i < def.groupCount; ++i)
-        used += def.groupTransformCounts ? std::max(1u, def.groupTransformCounts[i]) : 1;
-    return used <= std::max(def.groupCount, def.transformIndexCount);
-}
-
 HGrCloth GrClothCreate(const GrClothDef & def) {
     static constexpr u32 MAX_VERTICES = 65536;  // indices have 16 bits
     VERIFY(PropIsInteractive());
     if (!VERIFY(def.texSets >= 1 && def.texSets <= MAX_TEX_SETS) || !def.vertexCount ||
         def.numLocked > def.vertexCount ||
         def.vertexCount > MAX_VERTICES / (def.flags & GR_CLOTH_TWO_SIDED ? 2 : 1) ||
-        !IsBelow(def.indices, def.indexCount, def.vertexCount) || !HasItsTransforms(def))
+        !IsBelow(def.indices, def.indexCount, def.vertexCount) ||
+        !GrAreGroupsPlaced(std::max(def.groupCount, 1u), def.groupTransformCounts, def.transformIndexCount,
+                           def.transformIndices))
         return nullptr;
     return HandleCreate<HGrCloth>(new GrCloth(def), GrCloth::ACCESS_KEY);
 }

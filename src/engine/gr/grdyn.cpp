@@ -15,10 +15,10 @@ GrDynamicGeometry::GrDynamicGeometry(u32 groupCount, const u32 * transformCounts
                                      const u32 * indices)
     : GrIdObject(ID_TYPE) {
     groupCount = std::max(groupCount, 1u);
-    for (u32 group = 0; group < groupCount; ++group) {
-        const u32 count = transformCounts ? transformCounts[group] : 1;
-        m_groupTransformCounts.Add(VERIFY(count) ? count : 1);
-    }
+    if (!VERIFY(GrAreGroupsPlaced(groupCount, transformCounts, indexCount, indices)))
+        transformCounts = indices = nullptr;
+    for (u32 group = 0; group < groupCount; ++group)
+        m_groupTransformCounts.Add(transformCounts ? transformCounts[group] : 1);
     if (indices) m_transformIndices.AddArray(indices, indexCount);
     m_transformIndices.SetCountZero(std::max(groupCount, indexCount));
     for (const u32 index : m_transformIndices) m_transformCount = std::max(m_transformCount, index + 1);

@@ -38,11 +38,17 @@ private:
     __m128           m_columns[4];
 };
 
+// Three floats. With another vertex behind this one a fourth may be read and written along: components are
+// written in their order, so the next one mends it.
+template <bool IS_LAST>
 static __m128 LoadVector(const u8 * at) {
+    if constexpr (!IS_LAST) return MemLoad<__m128>(at);
     const __m128i xy = _mm_loadl_epi64(reinterpret_cast<const __m128i *>(at));
     return _mm_castsi128_ps(_mm_insert_epi32(xy, MemLoad<i32>(at + 8), 2));
 }
+template <bool IS_LAST>
 static void StoreVector(u8 * at, __m128 v) {
+    if constexpr (!IS_LAST) return MemStore(at, v);
     const __m128i bits = _mm_castps_si128(v);
     _mm_storel_epi64(reinterpret_cast<__m128i *>(at), bits);
     MemStore(at + 8, _mm_extract_epi32(bits, 2));
@@ -64,9 +70,9 @@ u32 GrVectorPack(const Coord3f & v) { return PackVector(_mm_setr_ps(v.x, v.y, v.
 // --- the conversion -----------------------------------------------------------------------------------
 
 // One loop for all formats. With formats known to the compiler every test below falls away.
-template <class Dest, class Source, class Transform>
-static inline void Convert(Dest destType, Source sourceType, Transform transformType, u8 * dest,
-                           const u8 * source, u32 count, const GrMatrix * matrices) {
+template <bool IS_LAST, class Dest, class Source, class Transform>
+static inline void ConvertRun(Dest destType, Source sourceType, Transform transformType, u8 *& dest,
+                              const u8 *& source, u32 count, const GrMatrix * matrices) {
     const GrFvf to = destType, from = sourceType;
     const bool  transform = transformType;
     Placement   placement(matrices);
@@ -76,9 +82,9 @@ static inline void Convert(Dest destType, Source sourceType, Transform transform
         const u8 * vertex = source;
         if (transform && from & GR_FVF_GROUP) placement.Select(vertex[GROUP_OFFSET]);
         const auto turn = [&](const u8 * at) {
-            return transform ? placement.Vector(LoadVector(at)) : LoadVector(at);
+            return transform ? placement.Vector(LoadVector<IS_LAST>(at)) : LoadVector<IS_LAST>(at);
         };
-        const auto take = [&](GrFvf bit, u32 bytes, const auto & write) {
+        const auto take = [&](GrFvf bit, u32 bytes, const auto & write) __attribute__((always_inline)) {
             if (to & bit) {
                 if (from & bit)
                     write(dest, source);
@@ -89,10 +95,11 @@ static inline void Convert(Dest destType, Source sourceType, Transform transform
             if (from & bit) source += bytes;
         };
         const auto copyWord = [](u8 * out, const u8 * in) { std::memcpy(out, in, WORD_BYTES); };
-        const auto copyVector = [&](u8 * out, const u8 * in) { StoreVector(out, turn(in)); };
+        const auto copyVector = [&](u8 * out, const u8 * in) { StoreVector<IS_LAST>(out, turn(in)); };
 
         take(GR_FVF_POSITION, VECTOR_BYTES, [&](u8 * out, const u8 * in) {
-            StoreVector(out, transform ? placement.Point(LoadVector(in)) : LoadVector(in));
+            const __m128 point = LoadVector<IS_LAST>(in);
+            StoreVector<IS_LAST>(out, transform ? placement.Point(point) : point);
         });
         take(GR_FVF_GROUP, WORD_BYTES, copyWord);
         const u8 * normal = source;
@@ -112,9 +119,31 @@ static inline void Convert(Dest destType, Source sourceType, Transform transform
             take(GR_FVF_TANGENT_FRAME, VECTOR_BYTES,
                  [](u8 * out, const u8 * in) { std::memcpy(out, in, VECTOR_BYTES); });
         }
-        for (GrFvf bit = 0x100; bit & GR_FVF_TEXCOORD_MASK; bit <<= 1)
-            take(bit, TEXCOORD_BYTES, [](u8 * out, const u8 * in) { std::memcpy(out, in, TEXCOORD_BYTES); });
+        const auto takeTwoSets = [&](GrFvf first) __attribute__((always_inline)) {
+            const auto  copy = [](u8 * out, const u8 * in) { std::memcpy(out, in, TEXCOORD_BYTES); };
+            const GrFvf both = first | first << 1;
+            if ((to & from & both) == both) {
+                MemStore(dest, MemLoad<__m128i>(source));
+                dest += 2 * TEXCOORD_BYTES;
+                source += 2 * TEXCOORD_BYTES;
+            } else {
+                take(first, TEXCOORD_BYTES, copy);
+                take(first << 1, TEXCOORD_BYTES, copy);
+            }
+        };
+        takeTwoSets(0x0100);
+        takeTwoSets(0x0400);
+        takeTwoSets(0x1000);
+        takeTwoSets(0x4000);
     }
+}
+
+template <class Dest, class Source, class Transform>
+static inline void Convert(Dest destFvf, Source sourceFvf, Transform transform, u8 * dest, const u8 * source,
+                           u32 count, const GrMatrix * matrices) {
+    if (!count) return;
+    ConvertRun<false>(destFvf, sourceFvf, transform, dest, source, count - 1, matrices);
+    ConvertRun<true>(destFvf, sourceFvf, transform, dest, source, 1, matrices);
 }
 
 struct Converter {

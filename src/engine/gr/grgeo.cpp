@@ -1,7 +1,9 @@
 #include "engine/gr/grgeo.h"
 #include "base/rtl/prop.h"
+#include "engine/gr/grcombiner.h"
 #include "engine/gr/grfvf.h"
 #include "engine/gr/grgeoint.h"
+#include <algorithm>
 
 static constexpr u32 GROUP_OFFSET = 12;
 static constexpr u32 GROUPS_MAX = 256;      // vertices name them with a byte
@@ -20,9 +22,13 @@ static void Take(TArray<T> * array, const T * source, u32 count, bool own = fals
 static bool TakeIndices(GrGeosetData * data, const u16 * indices, u32 count, u32 flags) {
     Take(&data->indices, indices, count, flags & GR_GEOSET_OWN_INDICES);
     if (data->indices.Count() != count) return false;
-    u16 highest = 0;
-    for (const u16 index : data->indices) highest = std::max(highest, index);
-    return !count || highest < data->vertexCount;
+    for (u32 first = 0; first < count; first += GrGeosetData::RUN_INDICES) {
+        const u16 * at = data->indices.Data() + first;
+        const auto  ends = std::minmax_element(at, at + std::min(GrGeosetData::RUN_INDICES, count - first));
+        data->runs.Add({first, *ends.first, *ends.second});
+        if (*ends.second >= data->vertexCount) return false;
+    }
+    return true;
 }
 
 static bool CountGroups(GrGeosetData * data, u32 groupCount) {
@@ -40,15 +46,24 @@ static bool CountGroups(GrGeosetData * data, u32 groupCount) {
     return true;
 }
 
-static bool TakeTransforms(GrGeosetData * data, const GrGeosetDesc & desc, u32 groupCount) {
-    u64 used = 0;
-    for (u32 group = 0; group < groupCount; ++group) {
-        data->groupTransformCounts.Add(desc.groupTransformCounts ? desc.groupTransformCounts[group] : 1);
-        if (!data->groupTransformCounts.Top()) return false;
-        used += data->groupTransformCounts.Top();
+bool GrAreGroupsPlaced(u32 groupCount, const u32 * counts, u32 indexCount, const u32 * indices) {
+    u64 used = groupCount;
+    for (u32 group = 0; counts && group < groupCount; ++group) {
+        if (!counts[group]) return false;
+        used += counts[group] - 1;
     }
+    for (u32 i = 0; indices && i < indexCount; ++i)
+        if (indices[i] >= GR_MAX_TRANSFORMS) return false;
+    return used <= std::max(indexCount, groupCount);
+}
+
+static bool TakeTransforms(GrGeosetData * data, const GrGeosetDesc & desc, u32 groupCount) {
+    if (!GrAreGroupsPlaced(groupCount, desc.groupTransformCounts, desc.transformIndexCount,
+                           desc.transformIndices))
+        return false;
+    for (u32 group = 0; group < groupCount; ++group)
+        data->groupTransformCounts.Add(desc.groupTransformCounts ? desc.groupTransformCounts[group] : 1);
     if (desc.transformIndices) Take(&data->transformIndices, desc.transformIndices, desc.transformIndexCount);
-    if (used > std::max(desc.transformIndexCount, groupCount)) return false;
     data->transformIndices.SetCountZero(std::max(desc.transformIndexCount, groupCount));
     for (const u32 index : data->transformIndices)
         data->transformCount = std::max(data->transformCount, index + 1);

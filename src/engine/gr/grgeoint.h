@@ -13,8 +13,18 @@ struct GrGroupTransforms {
     const u32 * indices;  // group behind group
 };
 
+// Whether each group has a transform, and all of them stand in the table. Null arrays: the first one for all.
+bool GrAreGroupsPlaced(u32 groupCount, const u32 * counts, u32 indexCount, const u32 * indices);
+
 struct GrGeosetData {  // written while it is built, then only read
+    static constexpr u32 RUN_INDICES = 96;
+    struct Run {  // of triangles, and between which vertices they lie
+        u32 firstIndex;
+        u16 lowest;
+        u16 highest;
+    };
     TArray<u16> indices;
+    TArray<Run> runs;
     TArray<u8>  vertices;
     TArray<u32> groupVertexCounts;
     TArray<u32> groupTransformCounts;

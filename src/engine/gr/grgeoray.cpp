@@ -2,6 +2,7 @@
 //
 // All questions are asked in the space of the beam, where it runs along z: each vertex gets a bit for every
 // side of the beam it lies beyond, and a triangle whose corners share one is out without any arithmetic.
+// Neighbouring triangles mostly use neighbouring vertices, so most are out a run at a time.
 #include "engine/gr/grgeoint.h"
 #include "engine/gr/grtrans.h"
 #include <cmath>
@@ -29,10 +30,17 @@ enum Beyond : u8 {
     FAR = 0x20,
 };
 
-// The vertices of the set at hand, in the space of the beam. One thread asks.
+constexpr u32 LANES = 4;
+constexpr u32 BLOCK = 64;         // vertices whose common bits are kept
+constexpr u32 BLOCKS_LOOKED = 8;  // at most for a run of triangles
+
+// The vertices of the set at hand, in the space of the beam, with room for whole blocks. One thread asks.
 struct Scratch {
-    TArray<Coord3f> points;
-    TArray<u8>      beyond;
+    TArray<f32> x, y, z;
+    TArray<u8>  beyond;
+    TArray<u8>  shared;  // by all vertices of a block
+
+    Coord3f Point(u32 i) const { return {x.Data()[i], y.Data()[i], z.Data()[i]}; }
 };
 
 Scratch & GetScratch() {
@@ -88,32 +96,49 @@ __m128i Beyonds(const Beam & beam, const Lanes & p, f32 farthest) {
     return _mm_or_si128(beyond, bit(_mm_cmpgt_ps(p.z, _mm_set1_ps(farthest)), FAR));
 }
 
-// Moves a run of vertices into the beam's space; gives the bits that all of them share.
-u8 MoveVertices(const GrMatrix & matrix, const u8 * vertices, u32 stride, u32 count, const Beam & beam,
-                f32 farthest, Coord3f * points, u8 * beyonds) {
-    u8 shared = 0xFF;
-    for (u32 i = 0; i < count; i += 4, vertices += 4 * stride) {
-        // The last ones go through a copy: a load of four floats would read past them.
-        u8         last[4 * 16] = {};
-        const u32  lanes = std::min(4u, count - i);
-        const bool isEnd = i + 4 >= count;
-        for (u32 lane = 0; isEnd && lane < lanes; ++lane)
-            std::memcpy(last + lane * 16, vertices + lane * stride, 12);
-        const Lanes     p = isEnd ? LoadPoints(last, 16) : LoadPoints(vertices, stride);
-        const Lanes     moved = {Row(matrix.m[0], p), Row(matrix.m[1], p), Row(matrix.m[2], p)};
-        alignas(16) f32 x[4], y[4], z[4];
-        alignas(16) u32 beyond[4];
-        _mm_store_ps(x, moved.x);
-        _mm_store_ps(y, moved.y);
-        _mm_store_ps(z, moved.z);
-        _mm_store_si128(reinterpret_cast<__m128i *>(beyond), Beyonds(beam, moved, farthest));
-        for (u32 lane = 0; lane < lanes; ++lane) {
-            points[i + lane] = {x[lane], y[lane], z[lane]};
-            beyonds[i + lane] = static_cast<u8>(beyond[lane]);
-            shared &= static_cast<u8>(beyond[lane]);
-        }
+// Moves the vertices of a group into the beam's space. The last lanes may write past the group: the next one
+// writes there again.
+void MoveVertices(const GrMatrix & matrix, const u8 * vertices, u32 stride, u32 first, u32 count,
+                  const Beam & beam, f32 farthest) {
+    Scratch & scratch = GetScratch();
+    f32 *     x = scratch.x.Data() + first;
+    f32 *     y = scratch.y.Data() + first;
+    f32 *     z = scratch.z.Data() + first;
+    u8 *      beyond = scratch.beyond.Data() + first;
+    for (u32 i = 0; i < count; i += LANES, vertices += LANES * stride) {
+        // The last vertices go through a copy: a load of four floats would read past them.
+        f32 last[LANES][4] = {};
+        if (i + LANES >= count)
+            for (u32 lane = 0; lane < LANES; ++lane)
+                std::memcpy(last[lane], vertices + std::min(lane, count - i - 1) * stride, sizeof(Coord3f));
+        const Lanes p = i + LANES >= count ? LoadPoints(reinterpret_cast<const u8 *>(last), sizeof(last[0]))
+                                           : LoadPoints(vertices, stride);
+        const Lanes moved = {Row(matrix.m[0], p), Row(matrix.m[1], p), Row(matrix.m[2], p)};
+        _mm_storeu_ps(x + i, moved.x);
+        _mm_storeu_ps(y + i, moved.y);
+        _mm_storeu_ps(z + i, moved.z);
+        const __m128i words = _mm_packs_epi32(Beyonds(beam, moved, farthest), _mm_setzero_si128());
+        MemStore(beyond + i, _mm_cvtsi128_si32(_mm_packus_epi16(words, words)));
     }
-    return shared;
+}
+
+// False: all vertices lie beyond one side.
+bool ShareBeyonds(u32 vertexCount) {
+    Scratch & scratch = GetScratch();
+    u8 *      beyond = scratch.beyond.Data();
+    std::memset(beyond + vertexCount, 0xFF, scratch.beyond.Count() - vertexCount);
+    scratch.shared.SetCount(scratch.beyond.Count() / BLOCK);
+    u64 ofAll = ~u64{0};
+    for (u8 & shared : scratch.shared) {
+        u64 bits = ~u64{0};
+        for (u32 i = 0; i < BLOCK; i += 8, beyond += 8) bits &= MemLoad<u64>(beyond);
+        bits &= bits >> 32;
+        bits &= bits >> 16;
+        bits &= bits >> 8;
+        shared = static_cast<u8>(bits);
+        ofAll &= bits;
+    }
+    return !(ofAll & 0x3F);
 }
 
 GrMatrix BeamSpace(const Coord3f & origin, const Coord3f & direction) {
@@ -126,18 +151,18 @@ bool MoveIntoBeam(const GrGeosetData & data, const GrMatrix * placements, bool i
                   const Coord3f & origin, const Coord3f & direction, const Beam & beam, f32 farthest) {
     const GrMatrix space = BeamSpace(origin, direction);
     Scratch &      scratch = GetScratch();
-    scratch.points.SetCount(data.vertexCount);
-    scratch.beyond.SetCount(data.vertexCount);
-    u8  shared = 0xFF;
+    const u32      room = (data.vertexCount + LANES + BLOCK - 1) / BLOCK * BLOCK;
+    for (TArray<f32> * axis : {&scratch.x, &scratch.y, &scratch.z}) axis->SetCount(room);
+    scratch.beyond.SetCount(room);
     u32 done = 0;
     for (u32 group = 0; group < data.GroupCount() && done < data.vertexCount; ++group) {
         const u32      count = std::min(data.groupVertexCounts[group], data.vertexCount - done);
         const GrMatrix matrix = GrMatrixMultiply(space, placements[isOneForAll ? 0 : group]);
-        shared &= MoveVertices(matrix, data.vertices.Data() + usize{done} * data.stride, data.stride, count,
-                               beam, farthest, scratch.points.Data() + done, scratch.beyond.Data() + done);
+        MoveVertices(matrix, data.vertices.Data() + usize{done} * data.stride, data.stride, done, count, beam,
+                     farthest);
         done += count;
     }
-    return !(shared & 0x3F);
+    return ShareBeyonds(data.vertexCount);
 }
 
 f32 EdgeSide(const Coord3f & from, const Coord3f & to, f32 x, f32 y) {  // of a point seen along z
@@ -243,16 +268,28 @@ void BeamTriangle(const Beam & beam, const Coord3f & a, const Coord3f & b, const
     BeamEdge(beam, c, a - c, distance);
 }
 
+// Whether the vertices from first to last all lie beyond one side.
+bool AreBeyond(const Scratch & scratch, u32 first, u32 last) {
+    if (last / BLOCK - first / BLOCK >= BLOCKS_LOOKED) return false;
+    u8 shared = 0xFF;
+    for (u32 block = first / BLOCK; block <= last / BLOCK; ++block) shared &= scratch.shared.Data()[block];
+    return shared;
+}
+
 template <class F>
 void ForTrianglesInBeam(const GrGeosetData & data, const F & visit) {
     const Scratch & scratch = GetScratch();
-    const Coord3f * points = scratch.points.Data();
     const u8 *      beyond = scratch.beyond.Data();
     const u16 *     indices = data.indices.Data();
-    for (u32 i = 0; i + 3 <= data.indices.Count(); i += 3) {
-        const u32 a = indices[i], b = indices[i + 1], c = indices[i + 2];
-        if (beyond[a] & beyond[b] & beyond[c]) continue;
-        if (FacesOrigin(points[a], points[b], points[c])) visit(i, points[a], points[b], points[c]);
+    for (const GrGeosetData::Run & run : data.runs) {
+        const u32 end = std::min(run.firstIndex + GrGeosetData::RUN_INDICES, data.indices.Count());
+        if (AreBeyond(scratch, run.lowest, run.highest)) continue;
+        for (u32 i = run.firstIndex; i + 3 <= end; i += 3) {
+            const u32 a = indices[i], b = indices[i + 1], c = indices[i + 2];
+            if (beyond[a] & beyond[b] & beyond[c]) continue;
+            const Coord3f corners[] = {scratch.Point(a), scratch.Point(b), scratch.Point(c)};
+            if (FacesOrigin(corners[0], corners[1], corners[2])) visit(i, corners[0], corners[1], corners[2]);
+        }
     }
 }
 

@@ -176,17 +176,45 @@ TEST(GrGeoset, RaysHitWhatTheyHitInDoublePrecision) {
         if (!isHit) continue;
         ASSERT_NEAR(distance, expected, 2e-3) << round;
         ++hits;
-        // A beam is hit no later than the ray in its middle, and no earlier than any ray beside it allows.
-        f32 cone = 1000, cylinder = 1000;
-        ASSERT_TRUE(GrGeosetIntersectCone(geoset, from, toward, 0.02f, &cone));
-        ASSERT_TRUE(GrGeosetIntersectCylinder(geoset, from, toward, 0.3f, &cylinder));
-        ASSERT_LE(cone, distance + 0.01f);
-        ASSERT_LE(cylinder, distance + 0.01f);
         TArray<Coord3f> corners;
         GrGeosetCollectTriangles(geoset, from, toward, 0.3f, &corners);
         ASSERT_GE(corners.Count(), 3u);
     }
     EXPECT_GT(hits, 1000u);
+    HandleClose(geoset);
+}
+
+// A beam is hit where the first of the many rays is that fill it.
+TEST(GrGeoset, BeamsHitWhereTheirRaysDo) {
+    static constexpr f32 RADIUS = 0.6f, SLOPE = 0.03f, FAR_AWAY = 1000;
+    static constexpr u32 RINGS = 12, SPOKES = 24;
+    TestRandom           random;
+    const Ceiling        ceiling(random);
+    HGrGeoset            geoset = ceiling.Make();
+    for (u32 round = 0; round < 60; ++round) {
+        const Coord3f from = {2 + random.Unit() * 20, 2 + random.Unit() * 20, -20};
+        const Coord3f slanted = {random.Unit() * 0.4f - 0.2f, random.Unit() * 0.4f - 0.2f, 1};
+        const Coord3f toward = slanted * (1 / std::sqrt(MathDot3(slanted, slanted)));
+        const Coord3f aside = MathVecCross(toward, {0, 1, 0}), across = MathVecCross(toward, aside);
+        f32           cylinder = FAR_AWAY, cone = FAR_AWAY, byRays = FAR_AWAY, byFan = FAR_AWAY;
+        GrGeosetIntersectCylinder(geoset, from, toward, RADIUS, &cylinder);
+        GrGeosetIntersectCone(geoset, from, toward, SLOPE, &cone);
+        for (u32 i = 0; i < RINGS * SPOKES; ++i) {
+            const f32 out = static_cast<f32>(i / SPOKES + 1) / RINGS,
+                      angle = static_cast<f32>(i % SPOKES) * 0.2618f;
+            const Coord3f offset = (aside * std::cos(angle) + across * std::sin(angle)) * out;
+            GrGeosetIntersectCone(geoset, from + offset * RADIUS, toward, 0, &byRays);
+            const Coord3f fan = toward + offset * SLOPE;
+            const f32     length = std::sqrt(MathDot3(fan, fan));
+            f32           distance = byFan * length;
+            GrGeosetIntersectCone(geoset, from, fan * (1 / length), 0, &distance);
+            byFan = std::min(byFan, distance / length);
+        }
+        EXPECT_NEAR(cylinder, byRays, 0.15f) << round;
+        EXPECT_LE(cylinder, byRays + 1e-3f) << round;
+        EXPECT_NEAR(cone, byFan, 0.15f) << round;
+        EXPECT_LE(cone, byFan + 1e-3f) << round;
+    }
     HandleClose(geoset);
 }
 
@@ -196,7 +224,8 @@ TEST(GrGeoset, RefusesIndicesAndGroupsOutside) {
         u32     group;
     } vertices[3] = {{{0, 0, 0}, 0}, {{1, 0, 0}, 1}, {{0, 1, 0}, 1}};
     const u16    indices[] = {0, 1, 2}, outside[] = {0, 1, 3};
-    const u32    counts[] = {2, 1}, transforms[] = {3, 4, 0};
+    const u32    counts[] = {2, 1};
+    u32          transforms[] = {3, 4, 0};
     GrGeosetDesc desc = {3, GR_FVF_POSITION | GR_FVF_GROUP, vertices, 3, indices, 2, counts, 3, transforms};
     GrGeoset *   geoset = GrGeoset::Create(desc, 0);
     ASSERT_TRUE(geoset);
@@ -215,6 +244,12 @@ TEST(GrGeoset, RefusesIndicesAndGroupsOutside) {
     vertices[2].group = 1;
     desc.transformIndexCount = 2;
     EXPECT_VERIFY(EXPECT_FALSE(GrGeosetCreate(desc, 0)));
+    desc.transformIndexCount = 3;
+    for (const u32 absurd : {0xFFFFFFFFu, 100000u}) {  // no model has so many
+        transforms[1] = absurd;
+        EXPECT_VERIFY(EXPECT_FALSE(GrGeosetCreate(desc, 0)));
+        EXPECT_VERIFY(HandleClose(GrDynasetCreate(GR_FVF_POSITION, absurd)));
+    }
     EXPECT_EQ(IdMgrCount(DDI_ID_GEOSET), 0u);
 }
 

@@ -429,17 +429,3 @@ TEST(GrModel, BadTransformsStayOut) {
     HandleClose(model);
     HandleClose(geoset);
 }
-
-// Bones that a damaged file asks for are not made.
-TEST(GrModel, AbsurdBonesAreLeftOut) {
-    World world;
-    for (const u32 absurd : {0xFFFFFFFFu, 0xFFFFFFF0u, 100000u}) {
-        HGrGeoset geoset = Box(1, 2, {2, 1}, {0, absurd, 3});
-        if (!geoset) continue;
-        HGrModel model = GrModelCreate(1, &geoset, &world.materials[0], nullptr, nullptr);
-        EXPECT_LE(GrModelOfHandle(model)->combiner.TransformCount(), GR_MAX_TRANSFORMS);
-        GrModelOfHandle(model)->Combined();
-        HandleClose(model);
-        HandleClose(geoset);
-    }
-}

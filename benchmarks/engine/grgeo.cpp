@@ -1,0 +1,110 @@
+#include "engine/gr/grgeo.h"
+#include "base/rtl/prop.h"
+#include "bench.h"
+#include "engine/gr/grfvf.h"
+#include "engine/gr/grtrans.h"
+#include <chrono>
+#include <cmath>
+#include <cstring>
+#include <eigen3/Eigen/Core>
+#include <vector>
+
+static constexpr u32 VERTICES = 4096;
+
+static std::vector<u8> MakeVertices(GrFvf fvf, u32 groups) {
+    const u32       stride = GrFvfGetStride(fvf);
+    std::vector<u8> vertices(VERTICES * stride);
+    for (u32 i = 0; i < VERTICES; ++i)
+        for (u32 at = 0; at < stride; at += 4) {
+            const f32 value = static_cast<f32>(i * 7 + at) / VERTICES;
+            const u32 group = i * groups / VERTICES;
+            std::memcpy(&vertices[i * stride + at],
+                        fvf & GR_FVF_GROUP && at == 12 ? static_cast<const void *>(&group) : &value, 4);
+        }
+    return vertices;
+}
+
+// What only moves components around, beside copying the vertices that come out.
+BENCH(VertexCopies) {
+    const std::vector<u8> source = MakeVertices(0x0F05, 1);
+    std::vector<u8>       dest(source.size()), copy(source.size());
+    const auto            compare = [&](const char * name, GrFvf to, GrFvf from) {
+        BenchCompare(
+                       name, 0.7,
+                       [&] {
+                ConvertFvf(dest.data(), 0, to, source.data(), from, VERTICES, nullptr, false);
+                BenchKeep(dest[0]);
+            },
+                       [&] {
+                std::memcpy(copy.data(), source.data(),
+                                       VERTICES * std::max(GrFvfGetStride(to), GrFvfGetStride(from)));
+                BenchKeep(copy[0]);
+            });
+    };
+    compare("vertices_drop_normal", 0x0101, 0x0105);
+    compare("vertices_add_normal", 0x0305, 0x0301);
+    compare("vertices_drop_texcoords", 0x0105, 0x0305);
+    compare("vertices_uncommon", 0x010D, 0x0305);
+}
+
+// Position and normal through the matrix of their group.
+BENCH(Skinning) {
+    static constexpr u32        GROUPS = 40;
+    static constexpr GrFvf      FROM = 0x0307, TO = 0x0305;
+    const std::vector<u8>       source = MakeVertices(FROM, GROUPS);
+    std::vector<u8>             dest(source.size());
+    const std::vector<GrMatrix> palette(GROUPS, GrMatrixRayFrame({1, 2, 3}, {0, 0.6f, 0.8f}, {1, 0, 0}));
+    using Matrix = Eigen::Matrix<f32, 3, 4>;
+    std::vector<Matrix, Eigen::aligned_allocator<Matrix>> matrices(GROUPS);
+    for (Matrix & matrix : matrices)
+        for (u32 i = 0; i < 12; ++i) matrix(i / 4, i % 4) = palette[0].m[i / 4][i % 4];
+    BenchCompare(
+        "vertices_skinned", 1,
+        [&] {
+            ConvertFvf(dest.data(), 0, TO, source.data(), FROM, VERTICES, palette.data(), true);
+            BenchKeep(dest[0]);
+        },
+        [&] {
+            const u8 * in = source.data();
+            u8 *       out = dest.data();
+            for (u32 i = 0; i < VERTICES; ++i, in += GrFvfGetStride(FROM), out += GrFvfGetStride(TO)) {
+                const Matrix & m = matrices[in[12]];
+                using In = Eigen::Map<const Eigen::Vector3f>;
+                using Out = Eigen::Map<Eigen::Vector3f>;
+                Out(reinterpret_cast<f32 *>(out)) =
+                    m.leftCols<3>() * In(reinterpret_cast<const f32 *>(in)) + m.col(3);
+                Out(reinterpret_cast<f32 *>(out + 12)) =
+                    m.leftCols<3>() * In(reinterpret_cast<const f32 *>(in + 16));
+                std::memcpy(out + 24, in + 28, 16);
+            }
+            BenchKeep(dest[0]);
+        });
+}
+
+// The ground under a place: a piece of terrain within ten microseconds.
+BENCH(GroundRay) {
+    static constexpr f64 WANTED = 1 / 10e-6;
+    static constexpr u32 SIDE = 64;
+    if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
+    std::vector<Coord3f> vertices;
+    std::vector<u16>     indices;
+    for (u32 i = 0; i < SIDE * SIDE; ++i) {
+        const f32 x = static_cast<f32>(i % SIDE), y = static_cast<f32>(i / SIDE);
+        vertices.push_back({x, y, std::sin(x * 0.3f) * std::cos(y * 0.2f) * 4});
+        if (i % SIDE == SIDE - 1 || i / SIDE == SIDE - 1) continue;
+        for (const u32 corner : {i, i + SIDE, i + 1, i + 1, i + SIDE, i + SIDE + 1})
+            indices.push_back(static_cast<u16>(corner));
+    }
+    const HGrGeoset ground = GrGeosetCreate(
+        {SIDE * SIDE, GR_FVF_POSITION, vertices.data(), static_cast<u32>(indices.size()), indices.data()}, 0);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    f64 best = 1e9;
+    for (u32 round = 0; round < 2000; ++round) {
+        f32        distance = 1000;
+        const auto start = std::chrono::steady_clock::now();
+        BenchKeep(GrGeosetIntersectCone(ground, {30.3f, 20.7f, -50}, {0, 0, 1}, 0, &distance));
+        best = std::min(best, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
+        if (distance == 1000) std::abort();
+    }
+    BenchReport("ground_rays_per_second", 1 / best, WANTED, 1);
+}
