@@ -38,3 +38,14 @@ bool HostProcessStart(const char * const * arguments) {
         HostThreadClose(thread);
     return true;
 }
+
+usize HostProcessReadInput(void * dest, usize bytes) {
+    usize done = 0;
+    while (done < bytes) {
+        const ssize_t part = read(STDIN_FILENO, static_cast<u8 *>(dest) + done, bytes - done);
+        if (part < 0 && errno == EINTR) continue;
+        if (part <= 0) break;
+        done += static_cast<usize>(part);
+    }
+    return done;
+}

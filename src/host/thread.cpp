@@ -1,4 +1,5 @@
 #include "host/thread.h"
+#include "host/crash.h"
 #include "host/file.h"
 #include <cerrno>
 #include <cstring>
@@ -30,6 +31,7 @@ static void * ThreadMain(void * param) {
     pthread_setname_np(pthread_self(), start->name);
     start->thread->id = HostThreadCurrentId();
     start->hasId.Set();  // the creator takes the start record away
+    const HostFaultStack faultStack;
     return reinterpret_cast<void *>(uptr{proc(procParam)});
 }
 

@@ -11,7 +11,9 @@
 #pragma once
 #include "base/rtl/str.h"
 
-void ErrorInstall();  // from now on ASSERT and the processor's faults end in a report
+// From now on ASSERT and the processor's faults end in a report.
+void              ErrorInstall(bool showsDialog);
+[[noreturn]] void ErrorAssert(const char * expression, const char * file, u32 line);  // the hook of ASSERT
 
 // A section of every later report: fixed text, or text made when the report is.
 using ErrorSectionProc = u32 (*)(char * dest, u32 bytes);  // gives the length written
@@ -48,7 +50,7 @@ enum ErrorText : u32 {
     ERROR_TEXT_DETAILS,
     ERROR_TEXTS
 };
-void ErrorSetText(u32 index, const char * text);
+void         ErrorSetText(u32 index, const char * text);
+const char * ErrorGetText(u32 index);
 
 void ErrorDeadlockReport();  // every thread's stack, to the log alone; the program goes on
-void CrashMailSetReplyAddress(const char16_t * address);

@@ -7,8 +7,11 @@
 #include "host/file.h"
 #include <new>
 
+// The host's file is closed as soon as its owner and every request are through with it, before the last
+// notification: who closes a file there may open it again at once.
 struct IoFile : WorkQueue {
     HostFile *       host;
+    std::atomic<u32> hostUsers;
     IoFileNotifyProc notifyProc;
     void *           user;
     u64              closeSize;   // for the end of the last request; IO_FILE_DONT_TRUNCATE: leave it
@@ -78,23 +81,25 @@ static u32 PerformNow(IoFile * file, const IoFileItem & item) {
     }
 }
 
+static void HostFileLeave(IoFile * file) {
+    if (--file->hostUsers) return;
+    if (file->closeSize != IO_FILE_DONT_TRUNCATE && !HostFileSetSize(file->host, file->closeSize))
+        LogMsg(LOG_ERROR, "A file keeps its size when closed [%#x]", HostError());
+    HostFileClose(file->host);
+}
+
 static void FilePerform(WorkQueue * queue, WorkItem * workItem) {
     IoFile * const     file = static_cast<IoFile *>(queue);
     IoFileItem * const item = static_cast<IoFileItem *>(workItem);
     item->request.result = PerformNow(file, *item);
+    HostFileLeave(file);
     if (!item->notify) return;
     item->request.id = item->id;
     const ExeNoWaitScope scope;
     file->notifyProc(file, item->operation, &item->request, &file->user);
 }
 
-static void FileDestroy(WorkQueue * queue) {
-    IoFile * const file = static_cast<IoFile *>(queue);
-    if (file->closeSize != IO_FILE_DONT_TRUNCATE && !HostFileSetSize(file->host, file->closeSize))
-        ExeErrorFromWin32();
-    HostFileClose(file->host);
-    delete file;
-}
+static void FileDestroy(WorkQueue * queue) { delete static_cast<IoFile *>(queue); }
 
 // --- opening ---
 
@@ -114,6 +119,7 @@ static IoFile * FileCreate(HostFile * host, IoFileNotifyProc notifyProc, u32 * e
     file->perform = FilePerform;
     file->destroy = FileDestroy;
     file->host = host;
+    file->hostUsers = 1;
     file->notifyProc = notifyProc;
     file->user = user;
     file->closeSize = IO_FILE_DONT_TRUNCATE;
@@ -146,6 +152,7 @@ IoFile * FileIoOpen(const char16_t * path, IoFileNotifyProc notifyProc, u32 * er
 
 void FileIoClose(IoFile * file, u64 size) {
     file->closeSize = size;
+    HostFileLeave(file);
     WorkRelease(file);
 }
 
@@ -157,6 +164,7 @@ static u32 FilePost(IoFile * file, u32 operation, bool notify, const IoFileReque
     item->operation = operation;
     item->notify = notify;
     item->request = request;
+    ++file->hostUsers;
     return WorkPost(file, item);
 }
 

@@ -9,3 +9,11 @@ const char16_t * ProductGetShortName();  // begins the names of files
 const char16_t * ProductGetCode();
 u32              ProductGetProgramId();
 u32              ProductGetBuild();
+
+struct ProductMail {          // where crash reports go
+    const char * relay;       // "host:port"
+    const char * domain;      // the client's, as the relay is told
+    const char * sender;      //
+    const char * recipients;  // separated by ';'
+};
+const ProductMail & ProductGetMail();

@@ -222,6 +222,32 @@ TEST_F(FileIo, AWriteThatFailsShowsInTheNextFlush) {
     EXPECT_EQ(status, 0);
 }
 
+TEST_F(FileIo, AFileClosedInItsNotificationOpensAgainAtOnce) {
+    struct Turn {
+        std::u16string    path;
+        std::atomic<u32>  opened{0};
+        std::atomic<bool> isOver{false};
+    } turn;
+    turn.path = Path("file");
+    const IoFileNotifyProc reopen = [](IoFile * file, u32, IoFileRequest * request, void **) {
+        Turn * const shared = static_cast<Turn *>(request->user);
+        u32          error;
+        IoFileClose(file);
+        IoFile * const again =
+            IoFileOpen(shared->path.c_str(), Ignore, &error, IO_OPEN_WRITE, nullptr, nullptr, nullptr);
+        shared->opened += again != nullptr;
+        if (again) IoFileClose(again);
+        shared->isOver = true;
+    };
+    for (u32 i = 0; i < 50; ++i) {
+        u32 error;
+        turn.isOver = false;
+        IoFileNotify(Open("file", IO_OPEN_WRITE, &error, reopen), true, &turn);
+        while (!turn.isOver) HostSleep(0);
+    }
+    EXPECT_EQ(turn.opened, 50u);
+}
+
 // However the end of the program and a file's opening meet, the main thread comes through.
 TEST_F(FileIo, AQuitIsNeverLost) {
     for (u32 i = 0; i < 100; ++i) {

@@ -1,0 +1,118 @@
+#include "base/os/crashsend.h"
+#include "base/os/ansi.h"
+#include "base/os/crashdialog.h"
+#include "base/os/error.h"
+#include "base/os/mail.h"
+#include "base/os/osdialog.h"
+#include "base/os/path.h"
+#include "base/rtl/array.h"
+#include "base/rtl/product.h"
+#include "host/process.h"
+#include "host/program.h"
+#include "host/window.h"
+#include <memory>
+
+static constexpr char PROGRAM[] = "Qv.exe";
+static constexpr char ARGUMENT[] = "-crashreport";
+
+enum LetterKind : u32 {
+    LETTER_REPORT,
+    LETTER_MESSAGE,
+};
+
+struct CrashLetter {  // from the failed process to the one that shows it; every text is terminated
+    LetterKind kind;
+    u32        line;
+    char       title[64];
+    char       file[256];
+    char       replyAddress[128];
+    char       text[CrashReport::CAPACITY + 1];
+};
+
+static char s_replyAddress[128];
+
+void CrashMailSetReplyAddress(const char16_t * address) {
+    StrWideToAnsi(s_replyAddress, address, sizeof(s_replyAddress));
+}
+
+// --- in the process that failed ---
+
+static void SendLetter(LetterKind kind, const CrashPlace & place, const char * text, u32 bytes) {
+    static const char * const ARGUMENTS[] = {PROGRAM, ARGUMENT, nullptr};
+    CrashLetter * const       letter = static_cast<CrashLetter *>(HostPagesAlloc(sizeof(CrashLetter)));
+    if (!letter) return;
+    letter->kind = kind;
+    letter->line = place.line;
+    StrCopyA(letter->title, place.title, sizeof(letter->title));
+    StrCopyA(letter->file, place.file, sizeof(letter->file));
+    StrCopyA(letter->replyAddress, s_replyAddress, sizeof(letter->replyAddress));
+    StrCopyA(letter->text, text, bytes + 1);
+    HostCrashHandOver(ARGUMENTS, letter, sizeof(*letter));
+    HostPagesFree(letter, sizeof(*letter));
+}
+
+void CrashSendStart(const CrashReport & report, const CrashPlace & place) {
+    SendLetter(LETTER_REPORT, place, report.text, report.used);
+}
+
+void CrashSendMessage(const char * title, const char * text) {
+    SendLetter(LETTER_MESSAGE, {title, "", 0}, text, StrLenA(text));
+}
+
+// --- in the one that shows it ---
+
+static std::unique_ptr<CrashLetter> s_letter;
+static MailSend *                   s_mail;
+
+static const char * FileNameOf(const char * path) {
+    const char * const separator = StrRChrA(path, '/');
+    return separator ? separator + 1 : path;
+}
+
+static void MailStartReport(const char * notes, bool includeAddress) {
+    const ProductMail & product = ProductGetMail();
+    const bool          hasAddress = includeAddress && *s_letter->replyAddress;
+    char                subject[512];
+    TArray<char>        body;
+    StrPrintfA(subject, sizeof(subject), "Error:%s %s (%s:%u)%s", static_cast<const char *>(s_letter->title),
+               PROGRAM, FileNameOf(s_letter->file), s_letter->line, *notes ? " (notes)" : "");
+    StrArrayPrintfA(&body, "%s\r\n*--> Email from <--*\r\n%s\r\n\r\n",
+                    static_cast<const char *>(s_letter->text),
+                    hasAddress ? static_cast<const char *>(s_letter->replyAddress) : product.sender);
+    if (*notes) StrArrayPrintfA(&body, "User notes:\r\n%s\r\n", notes);
+    s_mail =
+        MailStart({product.relay, product.domain, product.sender, product.recipients, subject, body.Data()});
+}
+
+static CrashMailState MailPollReport() {
+    switch (MailPoll(s_mail)) {
+    case MAIL_SENDING: return CRASH_MAIL_SENDING;
+    case MAIL_ACCEPTED: return CRASH_MAIL_ACCEPTED;
+    case MAIL_FAILED: return CRASH_MAIL_FAILED;
+    }
+    return CRASH_MAIL_FAILED;
+}
+
+static void MailStopReport() { MailStop(s_mail); }
+
+static bool ReadLetter() {
+    s_letter = std::make_unique<CrashLetter>();
+    if (HostProcessReadInput(s_letter.get(), sizeof(CrashLetter)) != sizeof(CrashLetter)) return false;
+    for (char * last : {std::end(s_letter->title), std::end(s_letter->file), std::end(s_letter->replyAddress),
+                        std::end(s_letter->text)})
+        last[-1] = 0;
+    return true;
+}
+
+bool CrashSendRun() {
+    if (HostProgramArgCount() != 2 || StrCmpA(HostProgramArg(1), ARGUMENT) != 0) return false;
+    if (!ReadLetter() || !HostScreenExists()) return true;
+    if (s_letter->kind == LETTER_MESSAGE) {
+        OsMessageBox(s_letter->title, s_letter->text);
+        return true;
+    }
+    const char * texts[ERROR_TEXTS];
+    for (u32 i = 0; i < ERROR_TEXTS; ++i) texts[i] = ErrorGetText(i);
+    CrashDialogShow({PROGRAM, s_letter->text, texts, {MailStartReport, MailPollReport, MailStopReport}});
+    return true;
+}

@@ -1,0 +1,23 @@
+// crashsend.h - shows a crash report to the user, and mails it when he wants that.
+//
+// The process that failed cannot do this: its window thread may be the one that died, and it ends at once.
+// So it starts the program a second time, which finds the report at its standard input, and does nothing but
+// this.
+#pragma once
+#include "base/os/crashreport.h"
+
+struct CrashPlace {
+    const char * title;  // "Assertion", "Exception"
+    const char * file;
+    u32          line;
+};
+
+// In the process that failed.
+void CrashSendStart(const CrashReport & report, const CrashPlace & place);
+void CrashSendMessage(const char * title, const char * text);
+
+// At the start of the program, when the texts of the dialog are set. True: this process was started for a
+// report, which the user has seen now; it ends.
+bool CrashSendRun();
+
+void CrashMailSetReplyAddress(const char16_t * address);  // the player's, where he may get an answer

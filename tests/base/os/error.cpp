@@ -1,0 +1,197 @@
+#include "base/os/error.h"
+#include "base/os/appinfo.h"
+#include "base/os/exethread.h"
+#include "base/os/exetimer.h"
+#include "base/os/lookup.h"
+#include "base/os/ops.h"
+#include "base/rtl/log.h"
+#include "host/file.h"
+#include "host/process.h"
+#include "testlib/test.h"
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <sys/wait.h>
+#include <unistd.h>
+
+// --- ways to fail ---
+
+// The sanitizers would report these first.
+#define UNCHECKED __attribute__((noinline, no_sanitize("address", "undefined", "thread")))
+
+static void           FailAssert() { ASSERT(1 + 1 == 3); }
+UNCHECKED static void FailRead() {
+    u32 value;
+    asm volatile("movl 16, %0" : "=r"(value));
+}
+UNCHECKED static void FailWrite() { asm volatile("movl $1, 16" : : : "memory"); }
+UNCHECKED static u32  FailStack(volatile u8 * above);
+static u32            FailStack(volatile u8 * above) {
+               volatile u8 space[1000];
+               space[0] = above[0];
+               return space[0] ? 0 : FailStack(space) + space[0];
+}
+static void FailDeep() {
+    u8 start = 0;
+    FailStack(&start);
+}
+static void FailHeap() { std::abort(); }  // as the C library does when it finds it damaged
+static void FailTwice() {                 // a second thread fails while the first one reports
+    HostThreadCreate(
+        [](void *) {
+            FailRead();
+            return 0u;
+        },
+        nullptr, "other");
+    FailAssert();
+}
+
+// --- threads to fail on ---
+
+using FailProc = void (*)();
+static FailProc s_fail;
+
+static void Wait() { HostSleep(60000); }
+static void OnMain() { s_fail(); }
+static void OnPump() {
+    ExeIdleProcAdd([](u32, u32) {
+        s_fail();
+        return 0u;
+    });
+    ExeRun();
+}
+static void OnNotify() {
+    u32      error;
+    char16_t path[HOST_PATH_CHARS];
+    OsGetDataFolder(path, HOST_PATH_CHARS);
+    IoFile * const file = IoFileOpen((std::u16string(path) + u"\\file").c_str(),
+                                     [](IoFile *, u32, IoFileRequest *, void **) { s_fail(); }, &error,
+                                     IO_OPEN_WRITE, nullptr, nullptr, nullptr);
+    IoWait(file, IoFileNotify(file, true, nullptr), EXE_FOREVER);
+}
+static void OnTimer() {
+    ExeTimer * timer;
+    ExeTimerCreate(
+        &timer,
+        [](void *) {
+            s_fail();
+            return 0;
+        },
+        0, nullptr, nullptr);
+    Wait();
+}
+static void OnSocket() {
+    u32 id;
+    IoSocketConnect(
+        &id, {NET_ADDR_IPV4, 1, 0xFFFFFFFF, {}},
+        [](IoSocket *, u32, IoSocketBlock *, uptr *) {
+            s_fail();
+            return false;
+        },
+        0, nullptr, 0, 0, 0);
+    Wait();
+}
+static void OnLookup() {
+    u32 id;
+    ExeLookupStart(
+        &id, [](void *, const char16_t *, u32, const NetAddr *) { s_fail(); }, u"localhost", 1, nullptr);
+    Wait();
+}
+
+// --- the tests ---
+
+struct ErrorReport : testing::Test {
+    TestFolder folder;
+
+    // The child's exit code, or -1 when it does not end in time.
+    int RunChild(FailProc place, FailProc fail) const {
+        const pid_t child = fork();
+        if (!child) {
+            char16_t path[HOST_PATH_CHARS];
+            HostPathFromSystem(path, HOST_PATH_CHARS, folder.Path().c_str());
+            OsSetDataFolder(path);
+            LogQueueOpen(0);
+            LogMsg(LOG_NOTICE, "The last words");
+            ErrorReportSection("Open files", "none\nat all");
+            ErrorAddSection("Game Context",
+                            [](char * dest, u32 bytes) { return StrPrintfA(dest, bytes, "Map %u", 7u); });
+            ErrorAddExitStep([] { TestWriteFile("/proc/self/fd/2", "saved\n", 6); });
+            ErrorInstall(false);
+            std::atexit([] { HostProcessEnd(3); });
+            s_fail = fail;
+            place();
+            _exit(2);
+        }
+        const auto start = std::chrono::steady_clock::now();
+        int        status;
+        while (waitpid(child, &status, WNOHANG) == 0) {
+            if (std::chrono::steady_clock::now() - start > std::chrono::seconds(20)) {
+                kill(child, SIGKILL);
+                waitpid(child, &status, 0);
+                return -1;
+            }
+            HostSleep(5);
+        }
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -2;
+    }
+    std::string TakeLog() const {
+        const std::vector<u8> log = TestReadFile(folder.File("Velloran.log"));
+        unlink(folder.File("Velloran.log").c_str());
+        return {log.begin(), log.end()};
+    }
+    static u32 Count(const std::string & text, const std::string & part) {
+        u32 count = 0;
+        for (usize at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++count;
+        return count;
+    }
+};
+
+TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
+    struct {
+        const char * what;
+        FailProc     place;
+        FailProc     fail;
+        const char * said;
+    } const cases[] = {
+        {"assertion on the main thread", OnMain, FailAssert, "Assertion: 1 + 1 == 3\r\n"},
+        {"assertion in the pump", OnPump, FailAssert, "Assertion: 1 + 1 == 3\r\n"},
+        {"assertion in a notification", OnNotify, FailAssert, "Assertion: 1 + 1 == 3\r\n"},
+        {"assertion on the timer thread", OnTimer, FailAssert, "Assertion: 1 + 1 == 3\r\n"},
+        {"assertion on the socket thread", OnSocket, FailAssert, "Assertion: 1 + 1 == 3\r\n"},
+        {"assertion on the lookup thread", OnLookup, FailAssert, "Assertion: 1 + 1 == 3\r\n"},
+        {"read", OnPump, FailRead, "Memory at address 0000000000000010 could not be read\r\n"},
+        {"write", OnMain, FailWrite, "Memory at address 0000000000000010 could not be written\r\n"},
+        {"full stack of the main thread", OnMain, FailDeep, "Exception: c00000fd \r\n"},
+        {"full stack of a worker", OnPump, FailDeep, "Exception: c00000fd \r\n"},
+        {"damaged heap", OnTimer, FailHeap, "Exception: c0000374 \r\n"},
+        {"two threads at once", OnMain, FailTwice, "*--> Crash <--*\r\n"},
+    };
+    for (const auto & test : cases) {
+        EXPECT_EQ(RunChild(test.place, test.fail), 1) << test.what;
+        const std::string log = TakeLog();
+        EXPECT_EQ(Count(log, "*--> Crash <--*"), 1u) << test.what;
+        EXPECT_NE(log.find(test.said), log.npos) << test.what << "\n" << log.substr(0, 200);
+        usize at = 0;
+        for (const char * part :
+             {"App: Qv.exe", "*--> System <--*", "*--> Thread ", "*--> Code <--*",
+              "*--> Trace <--*\r\nPc:", "*--> Stack <--*", "*--> Error Logs <--*", "(1) The last words\r\n",
+              "*--> Open files <--*\r\nnone at all\r\n", "*--> Game Context <--*\r\nMap 7\r\n"}) {
+            const usize next = log.find(part, at);
+            EXPECT_NE(next, log.npos) << test.what << ": " << part;
+            at = std::min(next, log.size());
+        }
+    }
+}
+
+TEST_F(ErrorReport, ADebuggerOpensTheDump) {
+    ASSERT_EQ(RunChild(OnTimer, FailWrite), 1);
+    const std::string command =
+        "lldb-14 -b -o 'thread list' -o bt " + std::string("-c ") + folder.File("Crash.dmp") + " 2>&1";
+    std::string output;
+    FILE *      debugger = popen(command.c_str(), "r");
+    for (int c; (c = fgetc(debugger)) != EOF;) output += static_cast<char>(c);
+    pclose(debugger);
+    EXPECT_GE(Count(output, "thread #"), 3u) << output;  // the failed one, the main one, workers
+    EXPECT_NE(output.find("FailWrite"), output.npos) << output;
+}
