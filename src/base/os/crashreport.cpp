@@ -5,7 +5,6 @@
 #include "base/os/netaddr.h"
 #include "base/os/ostime.h"
 #include "base/os/path.h"
-#include "base/os/sysinfo.h"
 #include "base/rtl/log.h"
 #include "base/rtl/mem.h"
 #include "base/rtl/product.h"
@@ -16,9 +15,9 @@ static SystemInfoRecord s_system;
 static i32              s_zoneSeconds;
 static char             s_computer[128] = "*unknown*";
 
-void CrashReportPrepare() {
+void CrashReportPrepare(const SystemInfoRecord & system) {
     char computer[sizeof(s_computer)];
-    OsGetSystemInfo(&s_system);
+    s_system = system;
     s_zoneSeconds = HostGetZoneSeconds(ExeTimeGetUtc());
     if (HostGetComputerName(computer, sizeof(computer))) StrCopyA(s_computer, computer, sizeof(s_computer));
 }

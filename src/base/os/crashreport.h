@@ -6,6 +6,7 @@
 //
 // A section begins with "*--> Title <--*"; lines end in CR LF.
 #pragma once
+#include "base/os/sysinfo.h"
 #include "base/rtl/str.h"
 #include "host/crash.h"
 
@@ -18,7 +19,7 @@ struct CrashReport {
 
 CrashReport * CrashReportCreate();  // null when the system has no memory left
 void          CrashReportDestroy(CrashReport * report);
-void          CrashReportPrepare();  // at start: what is not safe to ask for later
+void CrashReportPrepare(const SystemInfoRecord & system);  // at start: what is not safe to ask for later
 
 void CrashPrintRaw(CrashReport * report, const char * format, ...);
 template <class... Args>

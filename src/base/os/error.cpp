@@ -166,9 +166,9 @@ static void OnFault(const HostFault & fault, const HostCpuState & state) {
     Finish(report, &fault, state, place);
 }
 
-void ErrorInstall(bool showsDialog) {
+void ErrorInstall(const SystemInfoRecord & system, bool showsDialog) {
     s_showsDialog = showsDialog;
-    CrashReportPrepare();
+    CrashReportPrepare(system);
     AssertSetHook(ErrorAssert);
     HostFaultInstall(OnFault);
 }

@@ -11,8 +11,11 @@
 #pragma once
 #include "base/rtl/str.h"
 
-// From now on ASSERT and the processor's faults end in a report.
-void              ErrorInstall(bool showsDialog);
+struct SystemInfoRecord;
+
+// From now on ASSERT and the processor's faults end in a report, which describes the machine as OsGetSystemInfo
+// does.
+void              ErrorInstall(const SystemInfoRecord & system, bool showsDialog);
 [[noreturn]] void ErrorAssert(const char * expression, const char * file, u32 line);  // the hook of ASSERT
 
 // A section of every later report: fixed text, or text made when the report is.

@@ -4,6 +4,7 @@
 #include "base/os/exetimer.h"
 #include "base/os/lookup.h"
 #include "base/os/ops.h"
+#include "base/os/sysinfo.h"
 #include "base/rtl/log.h"
 #include "host/file.h"
 #include "host/process.h"
@@ -117,7 +118,9 @@ struct ErrorReport : testing::Test {
             ErrorAddSection("Game Context",
                             [](char * dest, u32 bytes) { return StrPrintfA(dest, bytes, "Map %u", 7u); });
             ErrorAddExitStep([] { TestWriteFile("/proc/self/fd/2", "saved\n", 6); });
-            ErrorInstall(false);
+            SystemInfoRecord system;
+            OsGetSystemInfo(&system);
+            ErrorInstall(system, false);
             std::atexit([] { HostProcessEnd(3); });
             s_fail = fail;
             place();
