@@ -1,6 +1,7 @@
 #include "base/os/crashsend.h"
 #include "base/os/ansi.h"
 #include "base/os/crashdialog.h"
+#include "base/os/crashreport.h"
 #include "base/os/error.h"
 #include "base/os/mail.h"
 #include "base/os/osdialog.h"
@@ -15,18 +16,12 @@
 static constexpr char PROGRAM[] = "Qv.exe";
 static constexpr char ARGUMENT[] = "-crashreport";
 
-enum LetterKind : u32 {
-    LETTER_REPORT,
-    LETTER_MESSAGE,
-};
-
 struct CrashLetter {  // from the failed process to the one that shows it; every text is terminated
-    LetterKind kind;
-    u32        line;
-    char       title[64];
-    char       file[256];
-    char       replyAddress[128];
-    char       text[CrashReport::CAPACITY + 1];
+    u32  line;
+    char title[64];
+    char file[256];  // empty: the text is a plain message
+    char replyAddress[128];
+    char text[CrashReport::CAPACITY + 1];
 };
 
 static char s_replyAddress[128];
@@ -37,26 +32,17 @@ void CrashMailSetReplyAddress(const char16_t * address) {
 
 // --- in the process that failed ---
 
-static void SendLetter(LetterKind kind, const CrashPlace & place, const char * text, u32 bytes) {
+void CrashSend(const ErrorPlace & place, const char * text, u32 bytes) {
     static const char * const ARGUMENTS[] = {PROGRAM, ARGUMENT, nullptr};
     CrashLetter * const       letter = static_cast<CrashLetter *>(HostPagesAlloc(sizeof(CrashLetter)));
     if (!letter) return;
-    letter->kind = kind;
     letter->line = place.line;
     StrCopyA(letter->title, place.title, sizeof(letter->title));
-    StrCopyA(letter->file, place.file, sizeof(letter->file));
+    if (place.file) StrCopyA(letter->file, place.file, sizeof(letter->file));
     StrCopyA(letter->replyAddress, s_replyAddress, sizeof(letter->replyAddress));
-    StrCopyA(letter->text, text, bytes + 1);
+    StrCopyA(letter->text, text, std::min<u32>(bytes + 1, sizeof(letter->text)));
     HostCrashHandOver(ARGUMENTS, letter, sizeof(*letter));
     HostPagesFree(letter, sizeof(*letter));
-}
-
-void CrashSendStart(const CrashReport & report, const CrashPlace & place) {
-    SendLetter(LETTER_REPORT, place, report.text, report.used);
-}
-
-void CrashSendMessage(const char * title, const char * text) {
-    SendLetter(LETTER_MESSAGE, {title, "", 0}, text, StrLenA(text));
 }
 
 // --- in the one that shows it ---
@@ -107,7 +93,7 @@ static bool ReadLetter() {
 bool CrashSendRun() {
     if (HostProgramArgCount() != 2 || StrCmpA(HostProgramArg(1), ARGUMENT) != 0) return false;
     if (!ReadLetter() || !HostScreenExists()) return true;
-    if (s_letter->kind == LETTER_MESSAGE) {
+    if (!*s_letter->file) {
         OsMessageBox(s_letter->title, s_letter->text);
         return true;
     }

@@ -4,17 +4,10 @@
 // So it starts the program a second time, which finds the report at its standard input, and does nothing but
 // this.
 #pragma once
-#include "base/os/crashreport.h"
+#include "base/os/error.h"
 
-struct CrashPlace {
-    const char * title;  // "Assertion", "Exception"
-    const char * file;
-    u32          line;
-};
-
-// In the process that failed.
-void CrashSendStart(const CrashReport & report, const CrashPlace & place);
-void CrashSendMessage(const char * title, const char * text);
+// In the process that failed: the procedure for ErrorInstall.
+void CrashSend(const ErrorPlace & place, const char * text, u32 bytes);
 
 // At the start of the program, when the texts of the dialog are set. True: this process was started for a
 // report, which the user has seen now; it ends.

@@ -1,7 +1,6 @@
 #include "base/os/error.h"
 #include "base/os/appinfo.h"
 #include "base/os/crashreport.h"
-#include "base/os/crashsend.h"
 #include "base/os/lock.h"
 #include "base/os/path.h"
 #include "base/rtl/array.h"
@@ -24,7 +23,7 @@ static ErrorSection     s_sections[ERROR_PROCS];
 static u32              s_sectionCount;
 static ErrorExitProc    s_exitSteps[ERROR_PROCS];
 static u32              s_exitStepCount;
-static bool             s_showsDialog;
+static ErrorSendProc    s_send;
 static std::atomic<u32> s_failedThread;  // the first one that fails; 0: all is well
 static CrashReport *    s_report;        // the one being written
 
@@ -122,7 +121,7 @@ static void WriteDump(const HostFault * fault, const HostCpuState & state) {
 }
 
 [[noreturn]] static void Finish(CrashReport * report, const HostFault * fault, const HostCpuState & state,
-                                const CrashPlace & place) {
+                                const ErrorPlace & place) {
     const bool withMemory = !fault || fault->code != HOST_FAULT_STACK;
     CrashWriteSystem(report);
     CrashWriteThread(report, u"", HostThreadCurrentId(), state, withMemory);
@@ -131,7 +130,7 @@ static void WriteDump(const HostFault * fault, const HostCpuState & state) {
     CrashReportSave(report);
     s_report = nullptr;
     TakeExitSteps();
-    if (s_showsDialog) CrashSendStart(*report, place);
+    if (s_send) s_send(place, report->text, report->used);
     WriteDump(fault, state);
     HostProcessEnd(1);
 }
@@ -149,7 +148,7 @@ void ErrorAssert(const char * expression, const char * file, u32 line) {
     HostCpuState   state;
     HostCpuStateGet(&state, &storage);
     EnterOnce();
-    const CrashPlace    place = {"Assertion", file ? file : __FILE__, line};
+    const ErrorPlace    place = {"Assertion", file ? file : __FILE__, line};
     CrashReport * const report = BeginReport();
     CrashPrint(report, "%s: %s\r\n%s(%d)\r\n", place.title, expression, place.file, line);
     Finish(report, nullptr, state, place);
@@ -157,7 +156,7 @@ void ErrorAssert(const char * expression, const char * file, u32 line) {
 
 static void OnFault(const HostFault & fault, const HostCpuState & state) {
     EnterOnce();
-    const CrashPlace    place = {"Exception", __FILE__, __LINE__};
+    const ErrorPlace    place = {"Exception", __FILE__, __LINE__};
     CrashReport * const report = BeginReport();
     CrashPrint(report, "%s: %08x %s\r\n", place.title, fault.code, "");
     if (fault.code == HOST_FAULT_ACCESS)
@@ -166,8 +165,8 @@ static void OnFault(const HostFault & fault, const HostCpuState & state) {
     Finish(report, &fault, state, place);
 }
 
-void ErrorInstall(const SystemInfoRecord & system, bool showsDialog) {
-    s_showsDialog = showsDialog;
+void ErrorInstall(const SystemInfoRecord & system, ErrorSendProc send) {
+    s_send = send;
     CrashReportPrepare(system);
     AssertSetHook(ErrorAssert);
     HostFaultInstall(OnFault);
@@ -178,7 +177,7 @@ void ErrorFatalText(const char * text) { AssertFail(text, nullptr, 0); }
 void ErrorFatalExit(const char * title, const char * text) {
     EnterOnce();
     TakeExitSteps();
-    if (s_showsDialog) CrashSendMessage(title, text);
+    if (s_send) s_send({title, nullptr, 0}, text, StrLenA(text));
     HostProcessEnd(1);
 }
 

@@ -13,9 +13,17 @@
 
 struct SystemInfoRecord;
 
+struct ErrorPlace {
+    const char * title;  // "Assertion", "Exception"
+    const char * file;   // null: the text is a plain message
+    u32          line;
+};
+// Shows a finished text to the user, by a process that is well: crashsend.h.
+using ErrorSendProc = void (*)(const ErrorPlace & place, const char * text, u32 bytes);
+
 // From now on ASSERT and the processor's faults end in a report, which describes the machine as OsGetSystemInfo
-// does.
-void              ErrorInstall(const SystemInfoRecord & system, bool showsDialog);
+// does. Without a procedure nobody sees more than the files.
+void              ErrorInstall(const SystemInfoRecord & system, ErrorSendProc send);
 [[noreturn]] void ErrorAssert(const char * expression, const char * file, u32 line);  // the hook of ASSERT
 
 // A section of every later report: fixed text, or text made when the report is.

@@ -120,7 +120,7 @@ struct ErrorReport : testing::Test {
             ErrorAddExitStep([] { TestWriteFile("/proc/self/fd/2", "saved\n", 6); });
             SystemInfoRecord system;
             OsGetSystemInfo(&system);
-            ErrorInstall(system, false);
+            ErrorInstall(system, nullptr);
             std::atexit([] { HostProcessEnd(3); });
             s_fail = fail;
             place();
