@@ -240,7 +240,9 @@ static bool ResolveTextures(u32 count, const HGrTexture * handles, TArray<GrText
 GrRef<GrMaterial> GrMaterialCreateLayered(u32 layerCount, GrTexture * const * texture, const u32 * texOp,
                                           const u32 * texFlags, const i32 * texArray,
                                           const i32 * texTransform, u32 flags, u32 sortOrder) {
-    if (!VERIFY(layerCount && layerCount <= GR_MAX_LAYERS) || !VERIFY(texOp[0] < GR_TEXOPS)) return {};
+    if (!VERIFY(layerCount && layerCount <= GR_MAX_LAYERS) ||
+        !VERIFY(std::all_of(texOp, texOp + layerCount, [](u32 op) { return op < GR_TEXOPS; })))
+        return {};
     TArray<GrTexture *> textures;
     textures.AddArray(texture, layerCount);
     return Create(textures,
@@ -257,10 +259,7 @@ HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture * texture, const u
         return nullptr;
     // What lies below a layer that replaces everything is never seen.
     u32 first = layerCount - 1;
-    while (first && texOp[first] != GR_TEXOP_LOAD) {
-        if (!VERIFY(texOp[first] < GR_TEXOP_FIRST_EFFECT)) return nullptr;
-        --first;
-    }
+    for (; first && texOp[first] != GR_TEXOP_LOAD; --first) VERIFY(texOp[first] < GR_TEXOP_FIRST_EFFECT);
     TArray<GrTexture *> textures;
     if (!ResolveTextures(layerCount - first, texture + first, &textures)) return nullptr;
     const auto from = [=](auto * array) { return array ? array + first : nullptr; };

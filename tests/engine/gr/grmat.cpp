@@ -61,7 +61,8 @@ TEST(GrMat, FlagsAndSortOrders) {
         HandleClose(handle);
     }
     EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {0}, {}, 0, 17), nullptr));
-    EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {0, 16}), nullptr));
+    EXPECT_VERIFY(HandleClose(Layered(textures, {0, 16})));  // reported, and drawn as well as can be
+    EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {0, 24}), nullptr));
 }
 
 // Equal requests give one object, whatever comes and goes; in the end nothing is left.

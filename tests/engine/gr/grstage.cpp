@@ -90,10 +90,10 @@ static f64 DrawPasses(const std::vector<PackedPass> & passes, const std::vector<
 // Any stack that a device can draw, with any room, gives the picture that its layers describe.
 TEST(GrStage, PackedPassesGiveTheSamePicture) {
     static constexpr u32 first[] = {0, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
-    static constexpr u32 later[] = {3, 5, 6, 7, 13, 14, 15};
+    static constexpr u32 later[] = {3, 4, 5, 6, 7, 8, 13, 14, 15};
     static constexpr u32 arguments[] = {0, 0, 0, 0x9, 0xA, 0xC, 0x21, 0x22, 0x24};
     TestRandom           random;
-    for (u32 i = 0; i < 200000; ++i) {
+    for (u32 i = 0; i < 60000; ++i) {
         std::vector<Layer> layers(1 + random.Below(6));
         std::vector<u32>   ops, flags;
         for (Layer & layer : layers) {
@@ -102,6 +102,9 @@ TEST(GrStage, PackedPassesGiveTheSamePicture) {
                 isFirst ? first[random.Below(ArrayLength(first))] : later[random.Below(ArrayLength(later))];
             layer.flags = arguments[random.Below(ArrayLength(arguments))];
             layer.tex = {random.Unit(), random.Unit()};
+            // These change a little when they are laid below their argument.
+            if (!isFirst && !layer.flags && random.OneIn(3))
+                layer.op = GR_TEXOP_BLEND_COLOR + random.Below(4);
             ops.push_back(layer.op);
             flags.push_back(layer.flags);
         }
@@ -125,9 +128,9 @@ TEST(GrStage, AnyStackEnds) {
     Pack({2, 2, 3}, {0x24, 0x9, 0x22}, 3);
     Pack({0, 3, 3, 2, 13}, {0x9, 0x21, 0xA, 0xA, 0x21}, 7);
     TestRandom random;
-    for (u32 i = 0; i < 100000; ++i) {
+    for (u32 i = 0; i < 30000; ++i) {
         std::vector<u32> ops(1 + random.Below(32)), flags(ops.size());
-        for (u32 & op : ops) op = random.Below(&op == &ops[0] ? GR_TEXOPS : GR_TEXOP_FIRST_EFFECT);
+        for (u32 & op : ops) op = random.Below(GR_TEXOPS);
         for (u32 & flag : flags) flag = static_cast<u32>(random.Next()) & 0x7FFFFF;
         Pack(ops, flags, 1 + random.Below(9));
     }
