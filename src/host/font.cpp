@@ -118,11 +118,14 @@ void HostFontDraw(const HostFont & font, const char16_t * text, u32 chars, i32 x
     const std::lock_guard guard(fonts.lock);
     const FT_Face         face = Select(fonts, font);
     const char16_t *      end = text + chars;
+    const i32             reach = -2 * static_cast<i32>(font.size);  // a letter there does not show any more
     while (face && text < end && x < static_cast<i32>(field.width)) {
-        if (FT_Load_Char(face, TextNext(&text, end), FT_LOAD_RENDER)) continue;
-        const FT_GlyphSlot glyph = face->glyph;
-        DrawGlyph(glyph->bitmap, x + glyph->bitmap_left, baseline - glyph->bitmap_top, field);
-        x += ToPixels(glyph->advance.x);
+        const char32_t character = TextNext(&text, end);
+        if (x > reach && !FT_Load_Char(face, character, FT_LOAD_RENDER)) {
+            const FT_GlyphSlot glyph = face->glyph;
+            DrawGlyph(glyph->bitmap, x + glyph->bitmap_left, baseline - glyph->bitmap_top, field);
+        }
+        x += static_cast<i32>(AdvanceOf(fonts, face, font, character));
     }
 }
 

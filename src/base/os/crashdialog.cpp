@@ -52,6 +52,7 @@ public:
         SetLimit(NOTES, NOTES_CHARS - 1);
         Check(INCLUDE_ADDRESS, true);
         Focus(NOTES);
+        HostWindowActivate(OsWindowGetHandle(this));  // before the game, whose window may still stand there
     }
     ~CCrashDialog() override { StopMail(); }
 

@@ -1,6 +1,7 @@
 // A text field: one line that scrolls sideways, or many that break between words.
 #include "base/os/clipboard.h"
 #include "base/os/dlgcontrol.h"
+#include "base/os/splice.h"
 #include "base/rtl/str.h"
 
 namespace {
@@ -146,7 +147,7 @@ u32 CEdit::AtX(const Line & line, i32 x) const {
     i32 left = 0;
     for (u32 at = line.start; at < line.end;) {
         const u32 next = Step(at, 1, false);
-        const i32 right = XOf(line, next);
+        const i32 right = left + static_cast<i32>(HostFontGetWidth(m_font, m_text.Data() + at, next - at));
         if (x < (left + right) / 2) return at;
         left = right;
         at = next;
@@ -291,9 +292,8 @@ void CEdit::Replace(const char16_t * text, u32 chars, Change change) {
     const u32 room = m_limit - std::min(m_limit, Length() - selected);
     if (m_isReadOnly || (clean.IsEmpty() && !selected)) return;
     Remember(change);
-    m_text.Delete(start, selected);
     const u32 count = std::min(clean.Count(), room);
-    for (u32 i = 0; i < count; ++i) m_text.Insert(start + i, clean[i]);
+    ArraySplice(&m_text, start, selected, clean.Data(), count);
     Layout();
     m_caret = m_anchor = start + count;
     m_columnX = -1;

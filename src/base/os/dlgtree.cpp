@@ -1,12 +1,13 @@
 // A tree of names that is filled as it is opened.
 #include "base/os/dlgcontrol.h"
 #include "base/rtl/str.h"
+#include <string>
 
 struct DialogTreeItem {
     DialogTreeItem * parent;
     u32              level;
     uptr             value;
-    char16_t *       text;
+    std::u16string   text;
     bool             hasChildren;
     bool             isLoaded;
     bool             isOpen;
@@ -22,12 +23,6 @@ constexpr i32 INDENT = 16;
 class CTree final : public CDialogControl {
 public:
     using CDialogControl::CDialogControl;
-    ~CTree() override {
-        for (DialogTreeItem * item : m_items) {
-            MemFree(item->text);
-            delete item;
-        }
-    }
 
     void Paint(const OsPicture & picture, const State & state) override;
     bool OnKey(u32 key, u32 modifiers) override;
@@ -45,34 +40,34 @@ private:
     i64  RowOf(const DialogTreeItem * item) const;
     void PaintRow(const OsPicture & picture, const DialogTreeItem & item, i32 y, const State & state) const;
 
-    TArray<DialogTreeItem *> m_items;  // as they stand, closed ones too
-    TArray<DialogTreeItem *> m_rows;   // those that can be seen
-    DialogTreeItem *         m_selected = nullptr;
-    ScrollBar                m_bar;
+    std::vector<std::unique_ptr<DialogTreeItem>> m_items;  // as they stand, closed ones too
+    std::vector<DialogTreeItem *>                m_rows;   // those that can be seen
+    DialogTreeItem *                             m_selected = nullptr;
+    ScrollBar                                    m_bar;
 };
 
 // Behind the parent and all that it holds already: children keep the order in which they come.
 DialogTreeItem * CTree::Add(DialogTreeItem * parent, const char16_t * text, uptr value, bool hasChildren) {
     const u32 level = parent ? parent->level + 1 : 0;
-    u32       at = 0;
-    while (parent && m_items[at] != parent) ++at;
+    auto      at = m_items.begin();
+    while (parent && at->get() != parent) ++at;
     if (parent) ++at;
-    while (at < m_items.Count() && m_items[at]->level >= level) ++at;
-    auto * item = new DialogTreeItem{parent, level, value, StrDup(text), hasChildren, false, false};
-    m_items.Insert(at, item);
+    while (at != m_items.end() && (*at)->level >= level) ++at;
+    auto * added = new DialogTreeItem{parent, level, value, text, hasChildren, false, false};
+    m_items.emplace(at, added);
     Layout();
-    return item;
+    return added;
 }
 
 void CTree::Layout() {
-    m_rows.Clear();
+    m_rows.clear();
     u32 shown = 0;  // deeper levels lie in a closed item
-    for (DialogTreeItem * item : m_items) {
+    for (const auto & item : m_items) {
         if (item->level > shown) continue;
-        m_rows.Add(item);
+        m_rows.push_back(item.get());
         shown = item->level + item->isOpen;
     }
-    m_bar.total = m_rows.Count();
+    m_bar.total = static_cast<u32>(m_rows.size());
     m_bar.page = static_cast<u32>(std::max(1, (m_rect.Height() - 4) / ROW));
     m_bar.ScrollTo(m_bar.top);
 }
@@ -81,9 +76,9 @@ void CTree::SetOpen(DialogTreeItem * item, bool isOpen) {
     if (!item->hasChildren || item->isOpen == isOpen) return;
     if (isOpen && !item->isLoaded) {
         item->isLoaded = true;
-        const u32 before = m_items.Count();
+        const usize before = m_items.size();
         Report(DialogReport::EXPANDED, item);
-        item->hasChildren = m_items.Count() > before;
+        item->hasChildren = m_items.size() > before;
     }
     item->isOpen = isOpen && item->hasChildren;
     for (const DialogTreeItem * above = m_selected; above && !isOpen; above = above->parent)
@@ -99,17 +94,21 @@ void CTree::Select(DialogTreeItem * item) {
     if (m_selected == item) return;
     m_selected = item;
     const i64 row = RowOf(item);
-    if (row < m_rows.Count()) m_bar.Show(static_cast<u32>(row));
+    if (row < i64{m_bar.total}) m_bar.Show(static_cast<u32>(row));
     Report(DialogReport::SELECTED, item);
 }
 
 void CTree::SelectRow(i64 row) {
-    if (!m_rows.IsEmpty()) Select(m_rows[static_cast<u32>(std::clamp(row, i64{0}, i64{m_rows.Count()} - 1))]);
+    if (!m_rows.empty()) Select(m_rows[static_cast<u32>(std::clamp(row, i64{0}, i64{m_bar.total} - 1))]);
 }
 
 bool CTree::OnKey(u32 key, u32 modifiers) {
-    if (m_rows.IsEmpty() || modifiers & (DIALOG_CTRL | DIALOG_ALT)) return false;
-    if (!m_selected) SelectRow(0);
+    if (modifiers & (DIALOG_CTRL | DIALOG_ALT)) return false;
+    if (!m_selected) {
+        const bool isMove = key >= OS_KEY_END && key <= OS_KEY_UP;
+        if (isMove) SelectRow(0);
+        return isMove;
+    }
     const i64 row = RowOf(m_selected), page = m_bar.page;
     switch (key) {
     case OS_KEY_UP: SelectRow(row - 1); return true;
@@ -117,7 +116,7 @@ bool CTree::OnKey(u32 key, u32 modifiers) {
     case OS_KEY_PAGE_UP: SelectRow(row - page); return true;
     case OS_KEY_PAGE_DOWN: SelectRow(row + page); return true;
     case OS_KEY_HOME: SelectRow(0); return true;
-    case OS_KEY_END: SelectRow(m_rows.Count()); return true;
+    case OS_KEY_END: SelectRow(m_bar.total); return true;
     case OS_KEY_RIGHT:
         if (m_selected->isOpen)
             SelectRow(row + 1);
@@ -136,10 +135,10 @@ bool CTree::OnKey(u32 key, u32 modifiers) {
 
 // A letter leads to the next name that begins with it.
 void CTree::OnChar(char16_t character) {
-    const i64 count = m_rows.Count(), row = RowOf(m_selected);
+    const i64 count = m_bar.total, row = RowOf(m_selected);
     for (i64 i = 1; i <= count; ++i) {
         DialogTreeItem * item = m_rows[static_cast<u32>((row + i) % count)];
-        if (CharToLower(*item->text) == CharToLower(character)) return Select(item);
+        if (CharToLower(item->text[0]) == CharToLower(character)) return Select(item);
     }
 }
 
@@ -147,7 +146,7 @@ void CTree::OnMouse(DialogMouse action, Coord2i at, u32) {
     if (m_bar.OnMouse(action, at, m_rect)) return;
     if (action == DialogMouse::DRAG || action == DialogMouse::UP || at.y < m_rect.top + 2) return;
     const u32 row = m_bar.top + static_cast<u32>(at.y - m_rect.top - 2) / ROW;
-    if (row >= m_rows.Count()) return;
+    if (row >= m_bar.total) return;
     DialogTreeItem * item = m_rows[row];
     const i32        arrow = m_rect.left + 4 + static_cast<i32>(item->level) * INDENT;
     const bool       isArrow = item->hasChildren && at.x >= arrow && at.x < arrow + INDENT;
@@ -172,14 +171,15 @@ void CTree::PaintRow(const OsPicture & picture, const DialogTreeItem & item, i32
     if (item.hasChildren)
         OsDrawText(picture, look::FONT, x, top, item.isOpen ? u"\u25BE" : u"\u25B8", 1, ARROW);
     PaintFolder(picture, x + INDENT, y + 4, item.isOpen);
-    OsDrawText(picture, look::FONT, x + INDENT + 20, top, item.text, StrLen(item.text), look::TEXT);
+    OsDrawText(picture, look::FONT, x + INDENT + 20, top, item.text.c_str(),
+               static_cast<u32>(item.text.size()), look::TEXT);
 }
 
 void CTree::Paint(const OsPicture & picture, const State & state) {
     DrawField(picture, m_rect, true, state.isFocused);
     OsPicture rows = picture;
     rows.clip = RectIntersect(picture.clip, RectInset(m_rect, 2));
-    const u32 end = std::min(m_bar.top + m_bar.page + 1, m_rows.Count());
+    const u32 end = std::min(m_bar.top + m_bar.page + 1, m_bar.total);
     for (u32 i = m_bar.top; i < end; ++i)
         PaintRow(rows, *m_rows[i], m_rect.top + 2 + static_cast<i32>(i - m_bar.top) * ROW, state);
     m_bar.Paint(picture, m_rect);

@@ -1,8 +1,8 @@
 #include "base/os/ime.h"
 #include "base/os/imeevent.h"
+#include "base/os/splice.h"
 #include "base/os/sysinfo.h"
 #include "base/os/textclient.h"
-#include "base/rtl/array.h"
 #include "base/rtl/str.h"
 
 namespace {
@@ -64,8 +64,7 @@ void PostMirror() {
 // Puts text in the place of the composition or the selection.
 void ReplaceMarked(const char16_t * text, u32 chars) {
     Mirror & mirror = State().mirror;
-    mirror.text.Delete(mirror.start, mirror.end - mirror.start);
-    for (u32 i = 0; i < chars; ++i) mirror.text.Insert(mirror.start + i, text[i]);
+    ArraySplice(&mirror.text, mirror.start, mirror.end - mirror.start, text, chars);
     mirror.end = mirror.start + chars;
 }
 

@@ -1,4 +1,5 @@
 #include "base/os/textstore.h"
+#include "base/os/splice.h"
 
 // --- the field's side ---
 
@@ -169,13 +170,7 @@ u32 CTextStore::QueryInsert(i32 start, i32 end, i32 * resultStart, i32 * resultE
 }
 
 void CTextStore::Insert(const char16_t * text, u32 chars, TextChange * change) {
-    const u32        start = static_cast<u32>(m_start), behind = m_text.Count() - static_cast<u32>(m_end);
-    TArray<char16_t> rest;
-    rest.AddArray(m_text.Data() + m_end, behind);
-    m_text.SetCount(start);
-    m_text.AddArray(text, chars);
-    m_text.AddArray(rest.Data(), behind);
-
+    ArraySplice(&m_text, static_cast<u32>(m_start), static_cast<u32>(m_end - m_start), text, chars);
     const i32 newEnd = m_start + static_cast<i32>(chars);
     if (change) *change = {m_start, m_end, newEnd};
     m_end = newEnd;

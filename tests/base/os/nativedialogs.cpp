@@ -65,9 +65,9 @@ public:
     CPlayer(const TestScreen & screen, const char * window, std::vector<std::string> steps)
         : m_thread([&screen, window, steps = std::move(steps)] {
               // The search itself fails when another window ends meanwhile.
-              const std::string search =
-                  std::string("search --sync --onlyvisible --name '^") + window + "$' >/dev/null";
-              screen.Command(search + " || xdotool " + search);
+              screen.Command(
+                  "version >/dev/null; for i in $(seq 200); do xdotool search --onlyvisible --name '^" +
+                  std::string(window) + "$' >/dev/null 2>&1 && break; sleep 0.05; done");
               for (const std::string & step : steps) {
                   std::this_thread::sleep_for(std::chrono::milliseconds(150));
                   if (step.starts_with("picture ")) {
@@ -104,11 +104,11 @@ TEST(NativeDialogs, ACrashReportIsReadAnnotatedAndSent) {
         "*--> Crash <--*\r\nAssertion: index < m_count\r\nFile: base\\rtl\\array.h(57)\r\n\r\n";
     for (u32 i = 0; i < 200; ++i)
         report += "Pc:00000000004A" + std::to_string(1000 + i) + " Fr:0012F3A8 Rt:\r\n";
-    const CPlayer player(
-        screen, "Qv.exe",
-        {"type 'I pressed F1 & then it'", "key Return", "type crashed", "picture crash_dialog", "key alt+w",
-         "picture crash_details", "key alt+i", "key alt+s", "picture crash_sending",
-         "search --sync --name 'Qv.exe' >/dev/null; sleep 1", "picture crash_sent", "key Return"});
+    const CPlayer player(screen, "Qv.exe",
+                         {"type 'I pressed F1 & then it'", "key Return", "type crashed",
+                          "picture crash_dialog", "key alt+w", "picture crash_details", "key alt+i",
+                          "key alt+s", "picture crash_sending", "version >/dev/null; sleep 1",
+                          "picture crash_sent", "key Return"});
     CrashDialogShow({"Qv.exe", report.c_str(), REPORT_TEXTS, MAIL});
     EXPECT_EQ(s_notes, "I pressed F1 & then it\ncrashed");
     EXPECT_FALSE(s_hasAddress);

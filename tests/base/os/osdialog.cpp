@@ -231,6 +231,8 @@ TEST(OsDialog, TreesFillThemselvesAsTheyOpen) {
     CTestDialog dialog;
     dialog.AddItem(TREE, nullptr, u"Computer", 1, true);
     dialog.Focus(TREE);
+    dialog.Key(OS_KEY_DOWN);
+    EXPECT_EQ(dialog.selected, 1u);
     dialog.Key(OS_KEY_RIGHT);  // opens the first, then goes to its child, opens that
     dialog.Key(OS_KEY_RIGHT);
     EXPECT_EQ(dialog.selected, 2u);
