@@ -154,6 +154,8 @@ void HostFaultInstall(HostFaultProc proc) {
     LoadStackWalk();
     for (const auto & entry : FAULTS) SetHandler(entry.system, OnFault);
     SetHandler(SIGTRAP, [](int, siginfo_t *, void *) {});  // the instruction is over already
+    // These calls fail, and whoever made them deals with it.
+    for (const int ignored : {SIGPIPE, SIGXFSZ}) signal(ignored, SIG_IGN);
 }
 
 // --- memory ---
@@ -315,7 +317,7 @@ bool HostCrashHandOver(const char * const * arguments, const void * input, usize
     if (file < 0) return false;
     const bool isWritten = HostCrashFileWriteAt(static_cast<HostCrashFile>(file), 0, input, bytes);
     lseek(file, 0, SEEK_SET);
-    const pid_t child = isWritten ? vfork() : -1;
+    const pid_t child = isWritten ? _Fork() : -1;
     if (child == 0) {
         sigset_t none;
         sigemptyset(&none);

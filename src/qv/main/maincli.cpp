@@ -2,6 +2,7 @@
 #include "base/archive/file.h"
 #include "base/os/ansi.h"
 #include "base/os/appinfo.h"
+#include "base/os/crashsend.h"
 #include "base/os/error.h"
 #include "base/os/exethread.h"
 #include "base/os/install.h"
@@ -249,7 +250,16 @@ void MainShutdown() {
     }
 }
 
+static void MainInstallReports() {
+    SystemInfoRecord system;
+    OsGetSystemInfo(&system);
+    ErrorInstall(system, CrashSend);
+    for (u32 i = 0; i < ERROR_TEXTS; ++i) ErrorSetText(i, ConstTextEmbGet(CONST_TEXT_ERROR_FIRST + i));
+}
+
 i32 MainRun() {
+    MainInstallReports();
+    if (CrashSendRun()) return 0;
     HostWatchEndRequests(EventQuit);
     VerifySetHook(LogVerify, false);
     MainStartup();

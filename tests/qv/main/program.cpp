@@ -62,3 +62,19 @@ TEST(Program, EndsEveryTime) {
     for (std::thread & worker : workers) worker.join();
     EXPECT_EQ(failures, 0u);
 }
+
+// What kills other programs without a word leaves a report, and nobody hangs.
+TEST(Program, AFaultLeavesAReportAndCodeOne) {
+    const Installation installation;
+    for (const int signal : {SIGSEGV, SIGABRT}) {
+        const pid_t child = installation.Start();
+        while (!std::filesystem::exists(installation.folder.File("Qv.dat"))) std::this_thread::yield();
+        kill(child, signal);
+        EXPECT_EQ(WaitFor(child), 1);
+        std::filesystem::remove(installation.folder.File("Qv.dat"));  // by which the next one is seen running
+    }
+    u32 reports = 0;
+    for (const auto & entry : std::filesystem::recursive_directory_iterator(installation.folder.Path()))
+        reports += entry.path().filename() == "Velloran.log" || entry.path().filename() == "Crash.dmp";
+    EXPECT_EQ(reports, 2u);
+}
