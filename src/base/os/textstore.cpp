@@ -3,28 +3,28 @@
 
 // --- the field's side ---
 
-// Under a lock a processor is at work: what the field says then is already old.
+// Under a lock a processor is at work: what the field says then is already old. The field also repeats what
+// a processor has just made; only news goes back, or the two would answer each other for ever.
 void CTextStore::SetFieldText(const char16_t * text, u32 chars) {
-    if (m_lock) return;
-    m_lock = TEXT_LOCK_WRITE;
+    const bool isSame = chars == m_text.Count() && std::equal(text, text + chars, m_text.begin());
+    if (m_lock || isSame) return;
     const TextChange change = {0, Length(), static_cast<i32>(chars)};
     m_text.Clear();
     m_text.AddArray(text, chars);
     m_start = Clamp(m_start);
     m_end = Clamp(m_end);
     m_caret = Clamp(m_caret);
-    Unlock();
     if (m_sink && m_sinkMask & TEXT_TOLD_TEXT) m_sink->OnTextChange(change);
 }
 
 void CTextStore::SetFieldSelection(u32 caret, u32 start, u32 end) {
     if (m_lock) return;
-    m_lock = TEXT_LOCK_WRITE;
+    const i32  newStart = Clamp(std::min(start, end)), newEnd = Clamp(std::max(start, end));
+    const bool isNew = newStart != m_start || newEnd != m_end;
     m_caret = Clamp(caret);
-    m_start = Clamp(std::min(start, end));
-    m_end = Clamp(std::max(start, end));
-    Unlock();
-    if (m_sink && m_sinkMask & TEXT_TOLD_SELECTION) m_sink->OnSelectionChange();
+    m_start = newStart;
+    m_end = newEnd;
+    if (isNew && m_sink && m_sinkMask & TEXT_TOLD_SELECTION) m_sink->OnSelectionChange();
 }
 
 // --- sinks and locks ---

@@ -262,11 +262,18 @@ TEST(TextStore, FollowsAProcessorUnderItsLocks) {
         EXPECT_EQ(processor.locks - before, expected);  // the write lock comes as soon as the first one ends
         if (!processor.random.OneIn(10)) continue;
         processor.text = u"The player types";
+        processor.text.back() = static_cast<char16_t>('0' + i);
         store.SetFieldText(processor.text.data(), static_cast<u32>(processor.text.size()));
         store.SetFieldSelection(2, 7, 2);
         processor.start = 2;
         processor.end = 7;
         EXPECT_EQ(processor.textTold, 16);
+        const u32 told = processor.selectionsTold;
+        processor.textTold = 0;
+        store.SetFieldText(processor.text.data(), static_cast<u32>(processor.text.size()));
+        store.SetFieldSelection(7, 2, 7);
+        EXPECT_EQ(processor.textTold, 0);  // nothing new
+        EXPECT_EQ(processor.selectionsTold, told);
     }
     EXPECT_GT(processor.selectionsTold, 0u);
     EXPECT_GT(processor.layoutsTold, 0u);
