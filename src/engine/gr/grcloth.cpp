@@ -2,6 +2,7 @@
 #include "base/rtl/prop.h"
 #include "engine/gr/grclothint.h"
 #include "engine/gr/grfvf.h"
+#include "engine/gr/grsort.h"
 #include <cmath>
 
 bool g_grClothIsEnabled = true;
@@ -47,6 +48,29 @@ void GrCloth::SetTriangles(GrClothLevel * level, u32 indexCount, const u16 * ind
     }
 }
 
+// Constraints go by their particles. Those that share none may change places without changing what comes out:
+// so they are drawn together into rounds, and none waits for the one before it.
+static void PutInOrder(TArray<GrClothConstraint> * constraints, u32 particleCount) {
+    std::sort(constraints->begin(), constraints->end(),
+              [](const GrClothConstraint & a, const GrClothConstraint & b) {
+                  return a.a != b.a ? a.a < b.a : a.b < b.b;
+              });
+    struct Entry {
+        u32               key;  // the round
+        GrClothConstraint constraint;
+    };
+    TArray<Entry> entries, scratch;
+    TArray<u32>   nextRounds;  // of each particle
+    nextRounds.SetCountZero(particleCount);
+    for (const GrClothConstraint & each : *constraints) {
+        const u32 round = std::max(nextRounds[each.a], nextRounds[each.b]);
+        nextRounds[each.a] = nextRounds[each.b] = round + 1;
+        entries.Add({round, each});
+    }
+    GrSortByKey(entries.Data(), entries.Count(), &scratch);
+    for (u32 i = 0; i < entries.Count(); ++i) (*constraints)[i] = entries[i].constraint;
+}
+
 void GrCloth::SetConstraints(u32 index, u32 count, const GrClothConstraint * constraints) {
     if (!VERIFY(index < LEVELS)) return;
     GrClothLevel & level = m_levels[index];
@@ -57,10 +81,7 @@ void GrCloth::SetConstraints(u32 index, u32 count, const GrClothConstraint * con
         if (each.a < limit && each.b < limit && each.a != each.b && each.length > 0)
             level.constraints.Add(each);
     }
-    std::sort(level.constraints.begin(), level.constraints.end(),
-              [](const GrClothConstraint & a, const GrClothConstraint & b) {
-                  return a.a != b.a ? a.a < b.a : a.b < b.b;
-              });
+    PutInOrder(&level.constraints, level.positions.Count());
 }
 
 // --- Levels of detail -----------------------------------------------------------------------------------

@@ -51,7 +51,7 @@ private:
 
     void Place(const GrMatrix & anchor);
     void Carry(const Coord3f & way);
-    void ScaleLengths(f32 scale);
+    void SetScale(f32 scale);
     void Relax();
     void Collide(const GrModel & model);
     void Pin(const GrMatrix * groups);

@@ -16,8 +16,7 @@ static void   Store(GrClothPoint * p, __m128 value) { _mm_store_ps(&p->x, value)
 void GrCloth::Place(const GrMatrix & anchor) {
     m_isPlaced = true;
     m_anchor = m_formerAnchor = anchor;
-    m_scale = GrMatrixMaxScale(anchor);
-    ScaleLengths(m_scale);
+    SetScale(GrMatrixMaxScale(anchor));
     GrClothLevel & level = Current();
     for (u32 i = 0; i < ParticleCount(); ++i)
         level.positions[i] = level.former[i] = GrMatrixPoint(anchor, level.former[i]);
@@ -29,33 +28,41 @@ void GrCloth::Carry(const Coord3f & way) {
         level.positions[i] = level.former[i] = Coord3f(level.former[i]) + way;
 }
 
-void GrCloth::ScaleLengths(f32 scale) {
+void GrCloth::SetScale(f32 scale) {
+    if (!(scale > 0) || std::fabs(scale - m_scale) <= EPSILON)
+        return;  // what has no size comes back with one
     for (GrClothLevel & level : m_levels) {
-        for (GrClothConstraint & constraint : level.constraints) constraint.length *= scale;
+        for (GrClothConstraint & constraint : level.constraints) constraint.length *= scale / m_scale;
     }
+    m_scale = scale;
 }
 
 // --- What holds it ----------------------------------------------------------------------------------------
 
+static __m128 SumOfSquares(__m128 v) {  // in every lane
+    const __m128 squares = _mm_mul_ps(v, v);
+    const __m128 pairs = _mm_add_ps(squares, _mm_shuffle_ps(squares, squares, _MM_SHUFFLE(2, 3, 0, 1)));
+    return _mm_add_ps(pairs, _mm_shuffle_ps(pairs, pairs, _MM_SHUFFLE(1, 0, 3, 2)));
+}
+
 // Moves both ends of each constraint by half of what is missing. The distance comes from one step of Newton's
-// method that starts at the wanted length r: with S = r * r + d * d it is S / 2r. So the share of the way d to
-// move by is 1/2 - r * r / S, without a root. Ends that lie very close are pushed apart gently.
+// method that starts at the wanted length r: with S = r * r + d * d it is S / 2r. So both ends come to lie
+// r * r / S of the way d from the middle, without a root. Ends that lie very close are pushed apart gently.
 void GrCloth::Relax() {
-    static constexpr f32 HALF = 0.5f;
-    GrClothPoint *       points = Current().positions.Data();
+    const __m128   half = _mm_set1_ps(0.5f);
+    GrClothPoint * points = Current().positions.Data();
     for (const GrClothConstraint & constraint : Current().constraints) {
         const f32    rest = constraint.length;
         const __m128 a = Load(points[constraint.a]);
         const __m128 b = Load(points[constraint.b]);
         const __m128 way = _mm_sub_ps(b, a);  // its last lane is zero, and takes r for the sum
-        const __m128 all = _mm_or_ps(way, _mm_set_ps(rest, 0, 0, 0));
-        const __m128 sum = _mm_dp_ps(all, all, 0xFF);
-        __m128 share = _mm_sub_ps(_mm_set1_ps(HALF), _mm_mul_ps(_mm_set1_ps(rest * rest), _mm_rcp_ps(sum)));
+        const __m128 sum = SumOfSquares(_mm_or_ps(way, _mm_set_ps(rest, 0, 0, 0)));
+        const __m128 middle = _mm_mul_ps(_mm_add_ps(a, b), half);
+        __m128       offset = _mm_mul_ps(_mm_mul_ps(way, _mm_set1_ps(rest * rest)), _mm_rcp_ps(sum));
         if (_mm_cvtss_f32(sum) < 2 * rest) [[unlikely]]
-            share = _mm_set1_ps(HALF * (_mm_cvtss_f32(sum) / (2 * rest) - rest));
-        const __m128 correction = _mm_mul_ps(way, share);
-        Store(&points[constraint.a], _mm_add_ps(a, correction));
-        Store(&points[constraint.b], _mm_sub_ps(b, correction));
+            offset = _mm_mul_ps(way, _mm_set1_ps(0.5f * (1 + rest - _mm_cvtss_f32(sum) / (2 * rest))));
+        Store(&points[constraint.a], _mm_sub_ps(middle, offset));
+        Store(&points[constraint.b], _mm_add_ps(middle, offset));
     }
 }
 
@@ -124,11 +131,7 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     }
     m_formerAnchor = isAtRest ? anchor : m_anchor;
     m_anchor = anchor;
-    const f32 scale = GrMatrixMaxScale(anchor);
-    if (scale > 0 && std::fabs(scale - m_scale) > EPSILON) {
-        ScaleLengths(scale / m_scale);
-        m_scale = scale;
-    }
+    SetScale(GrMatrixMaxScale(anchor));
     // The cloth stays behind when its wearer moves.
     if (!isAtRest) acceleration = acceleration - way * (1 / (STEP * std::max(mass, EPSILON)));
 

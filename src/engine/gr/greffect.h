@@ -70,9 +70,8 @@ void GrEffectSampleKeys(u32 keyCount, const f32 * times, const T * values, f32 s
         if (!next || next == keyCount) {
             sample = values[next ? keyCount - 1 : 0];
         } else {
-            const f32 span = times[next] - times[next - 1];
-            const f32 share = (time - times[next - 1]) / span;
-            sample = GrEffectMix(values[next - 1], values[next], share > 0 && share < 1 ? share : 0);
+            const f32 share = (time - times[next - 1]) / (times[next] - times[next - 1]);
+            sample = GrEffectMix(values[next - 1], values[next], share > 0 ? std::min(share, 1.0f) : 0);
         }
         time += step;
     }

@@ -89,7 +89,7 @@ void GrStreakEmitter::Update(f32 seconds, const GrStreakEnds & ends) {
         m_accumulator -= m_period;
         const f32      share = (step - m_accumulator) / step;
         GrStreakDrop & drop = Drop(m_count++);
-        drop = {ends, 1 - m_accumulator / m_lifeTime, m_time};
+        drop = {ends, std::max(0.0f, 1 - m_accumulator / m_lifeTime), m_time};
         drop.ends.a = Curve(share, m_former[1].a, m_former[0].a, ends.a);
         drop.ends.b = Curve(share, m_former[1].b, m_former[0].b, ends.b);
         drop.Move(m_accumulator);

@@ -163,6 +163,15 @@ TEST_F(GrEffects, CloudVertices) {
     HandleClose(cloud);
 }
 
+TEST(GrEffectRamp, MeetsItsKeysAndRunsStraightBetween) {
+    const f32   times[] = {0.5f, 1, 2}, values[] = {1, 5, 3};
+    TArray<f32> samples;
+    samples.SetCount(6);
+    GrEffectSampleKeys(3, times, values, 2, &samples);
+    const f32 expected[] = {1, 1, 5, 4, 3, 3};
+    for (u32 i = 0; i < 6; ++i) EXPECT_EQ(samples[i], expected[i]) << i;
+}
+
 TEST_F(GrEffects, LightningStaysBetweenItsEnds) {
     const GrLightningDef def = {0, {0.2f, 0.4f}, 4, 9, 1, 10, 0.5f, 0.1f, 0};
     HGrLightning         lightning = GrLightningCreate(def);
@@ -211,6 +220,7 @@ TEST_F(GrEffects, StreaksKeepTheirRing) {
         const f32 life = 0.01f + random.Unit() * 3, period = life * (0.01f + random.Unit() * 1.5f);
         const u32 flags = random.Below(8);
         GrStreakAddEmitter(streak, life, period, 1, flags);
+        GrStreakSetEmitterColor(streak, 0, 0x80FFFFFF);
         Coord3f at = {};
         for (u32 i = 0; i < 30; ++i) {
             at = at + Coord3f{random.Unit(), random.Unit(), 0};
@@ -222,7 +232,10 @@ TEST_F(GrEffects, StreaksKeepTheirRing) {
         EXPECT_EQ(out[out.Count() - 2].at, at);
         for (u32 i = 0; i < out.Count(); ++i) {
             ASSERT_TRUE(std::isfinite(out[i].at.x) && std::isfinite(out[i].texture.x));
-            if (flags & GR_STREAK_OPAQUE) ASSERT_EQ(out[i].color >> 24, 255u);
+            if (flags & GR_STREAK_OPAQUE)
+                ASSERT_EQ(out[i].color >> 24, 255u);
+            else
+                ASSERT_LE(out[i].color >> 24, 0x80u);
         }
         HandleClose(streak);
     }
