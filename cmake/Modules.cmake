@@ -4,6 +4,7 @@
 #   tests/LAYER/...  every folder is one test program, run from the top of the tree
 #   benchmarks/LAYER/  one benchmark program a layer
 #   tools/NAME/      one program that runs during the build
+#   sandbox/         see sandbox/sandbox.cmake
 
 set(LAYERS host base qmix net engine qv) # each may call those before it
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
@@ -80,6 +81,9 @@ foreach(tool ${tools})
   endif()
 endforeach()
 
+include(sandbox/sandbox.cmake)
+target_link_libraries(Qv.exe PRIVATE sandbox.scene)
+
 if(TESTS)
   enable_testing()
   include(GoogleTest)
@@ -124,6 +128,11 @@ if(TESTS)
       endforeach()
     endif()
   endforeach()
+endif()
+
+if(TARGET tests.sandbox)
+  target_link_libraries(tests.sandbox PRIVATE sandbox.session sandbox.scene)
+  add_dependencies(tests.sandbox Qv.exe sandbox)
 endif()
 
 if(BENCH)

@@ -1,0 +1,28 @@
+// files.h - what lies in the sandbox's data archive, by file id.
+//
+// Pictures are painted by functions (pictures.cpp), materials compiled from texts (*.material). Both the
+// builder of the archive and the scene name files by this list alone.
+#pragma once
+#include "host/types.h"
+
+enum ContentFile : u32 {
+    FILE_GRASS = 1001,
+    FILE_ROCK,
+    FILE_SAND,
+    FILE_STONE,
+    FILE_RUNES,
+    FILE_WOOD,
+    FILE_NEEDLES,
+    FILE_BANNER,
+    FILE_WAVES,
+    FILE_GLOW,
+    FILE_SMOKE,
+    FILE_RIBBON,
+    FILE_SKY,
+    FILE_SKY_CUBE,
+
+    FILE_TERRAIN_MATERIAL = 2001,
+    FILE_WATER_MATERIAL,
+    FILE_MONOLITH_MATERIAL,
+    FILE_CRYSTAL_MATERIAL,
+};

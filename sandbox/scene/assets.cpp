@@ -1,0 +1,46 @@
+#include "sandbox/scene/assets.h"
+#include "base/archive/file.h"
+#include "engine/gr/grmat.h"
+#include "engine/gr/grtex.h"
+#include "engine/gr/grtex2d.h"
+#include "engine/gr/grtexcube.h"
+
+static std::vector<HGrTexture> s_loading;
+
+bool AssetsAreLoaded() {
+    std::erase_if(s_loading,
+                  [](HGrTexture texture) { return GrTextureOfHandle(texture)->Data()->IsReady(); });
+    return s_loading.empty();
+}
+
+Handles::~Handles() {
+    s_loading.clear();
+    for (HandleRec * handle : m_handles) HandleCloseSafe(handle);
+}
+
+HGrTexture AssetTexture(Handles * handles, ContentFile file) {
+    char16_t path[FILE_ID_MAX_PATH];
+    FileIdToPath(file, path);
+    s_loading.push_back(handles->Keep(GrTextureCreateFromFile(path, 0)));
+    return s_loading.back();
+}
+
+HGrTexture AssetCube(Handles * handles, ContentFile file) {
+    char16_t path[FILE_ID_MAX_PATH];
+    FileIdToPath(file, path);
+    s_loading.push_back(handles->Keep(GrTextureCubeCreateFromFile(path, 0)));
+    return s_loading.back();
+}
+
+HGrMaterial AssetMaterial(Handles * handles, ContentFile file, std::initializer_list<HGrTexture> textures) {
+    char16_t path[FILE_ID_MAX_PATH];
+    FileIdToPath(file, path);
+    return handles->Keep(
+        GrMaterialCreateFromFile(path, static_cast<u32>(textures.size()), textures.begin(), 0, nullptr, 0));
+}
+
+HGrMaterial AssetLayer(Handles * handles, HGrTexture texture, u32 op, u32 texFlags, u32 materialFlags,
+                       u32 sortOrder) {
+    return handles->Keep(
+        GrMaterialCreate(1, &texture, &op, &texFlags, nullptr, nullptr, materialFlags, sortOrder));
+}

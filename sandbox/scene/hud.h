@@ -1,0 +1,23 @@
+// hud.h - lines of text over the picture.
+#pragma once
+#include "sandbox/scene/assets.h"
+
+class Hud {
+public:
+    Hud();
+    ~Hud();
+    void Update(f32 seconds, const Coord2u & screen);  // counts the frames, too
+
+    const std::vector<HGrModel> & Models() const { return m_models; }
+
+private:
+    void Build();
+    void Clear();
+
+    HGrFont               m_font;
+    std::vector<HGrModel> m_models;
+    Coord2u               m_screen = {};
+    f32                   m_seconds = 0;
+    u32                   m_frames = 0;
+    u32                   m_rate = 0;
+};
