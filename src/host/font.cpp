@@ -1,9 +1,13 @@
 #include "host/font.h"
 #include "host/text.h"
 #include <algorithm>
+#include <cstdlib>
+#include <filesystem>
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include <mutex>
+#include <string>
+#include <vector>
 
 // The files themselves lie in the program, so that text needs no font of the machine.
 #define FONT_FILE(name, file)                                                                                \
@@ -31,15 +35,18 @@ struct Advance {  // of a character in a font; long texts are measured often
 
 struct Fonts {
     std::mutex lock;
+    FT_Library library = nullptr;
     FT_Face    faces[HOST_FONT_FACES] = {};
-    u32        sizes[HOST_FONT_FACES] = {};
     Advance    advances[1024] = {};
+
+    // Of the machine, for what the built-in ones lack.
+    std::vector<FT_Face>  others;
+    std::vector<char32_t> missing;  // blocks of 256 characters that no font has
 
     Fonts() {
         const FontFile files[HOST_FONT_FACES] = {{hostFontSans, hostFontSansEnd},
                                                  {hostFontSansBold, hostFontSansBoldEnd},
                                                  {hostFontMono, hostFontMonoEnd}};
-        FT_Library     library = nullptr;
         if (FT_Init_FreeType(&library)) return;
         for (u32 i = 0; i < HOST_FONT_FACES; ++i)
             FT_New_Memory_Face(library, files[i].begin, files[i].end - files[i].begin, 0, &faces[i]);
@@ -51,27 +58,90 @@ Fonts & TheFonts() {  // never destroyed: a report may be drawn while the proces
     return s_fonts;
 }
 
-// Under the lock. Null when the font cannot be used.
-FT_Face Select(Fonts & fonts, const HostFont & font) {
-    const FT_Face face = font.face < HOST_FONT_FACES ? fonts.faces[font.face] : nullptr;
-    if (!face || !font.size) return nullptr;
-    if (fonts.sizes[font.face] != font.size && FT_Set_Pixel_Sizes(face, 0, font.size)) return nullptr;
-    fonts.sizes[font.face] = font.size;
-    return face;
+// Upright faces of usual weight first.
+std::vector<std::string> ListMachineFonts() {
+    const char *      home = std::getenv("HOME");
+    const char *      data = std::getenv("XDG_DATA_HOME");
+    const std::string own = data && *data == '/' ? data : std::string(home ? home : "") + "/.local/share";
+    std::vector<std::string> files;
+    for (const std::string & folder :
+         {own + "/fonts", std::string("/usr/local/share/fonts"), std::string("/usr/share/fonts")}) {
+        std::error_code error;
+        for (std::filesystem::recursive_directory_iterator at(folder, error), end; !error && at != end;
+             at.increment(error))
+            files.push_back(at->path().string());
+    }
+    const auto isSpecial = [](const std::string & file) {
+        for (const char * word : {"Bold", "Italic", "Oblique", "Light", "Thin", "Black"})
+            if (file.find(word) != file.npos) return true;
+        return false;
+    };
+    std::stable_partition(files.begin(), files.end(),
+                          [&](const std::string & file) { return !isSpecial(file); });
+    return files;
+}
+
+// Setting a size is dear, so a face remembers its own.
+bool SetSize(FT_Face face, u32 size) {
+    void * const mark = reinterpret_cast<void *>(uptr{size});
+    if (face->generic.data != mark && FT_Set_Pixel_Sizes(face, 0, size)) return false;
+    face->generic.data = mark;
+    return true;
+}
+
+FT_Face FindOnMachine(Fonts & fonts, char32_t character, u32 size) {
+    constexpr usize PATIENCE = 16;  // each search opens every font there is
+    const char32_t  block = character >> 8;
+    const auto &    missing = fonts.missing;
+    if (missing.size() >= PATIENCE || std::find(missing.begin(), missing.end(), block) != missing.end())
+        return nullptr;
+    for (const std::string & file : ListMachineFonts()) {
+        FT_Face face;
+        if (FT_New_Face(fonts.library, file.c_str(), 0, &face)) continue;
+        if (FT_IS_SCALABLE(face) && FT_Get_Char_Index(face, character) && SetSize(face, size)) {
+            fonts.others.push_back(face);
+            return face;
+        }
+        FT_Done_Face(face);
+    }
+    fonts.missing.push_back(block);
+    return nullptr;
+}
+
+bool IsUsable(const Fonts & fonts, const HostFont & font) {
+    return font.face < HOST_FONT_FACES && fonts.faces[font.face] && font.size;
+}
+
+// Under the lock: the face that has the character, in the font's size.
+FT_Face FaceOf(Fonts & fonts, const HostFont & font, char32_t character) {
+    const auto has = [&](FT_Face face) {
+        return face && FT_Get_Char_Index(face, character) && SetSize(face, font.size);
+    };
+    const FT_Face own = fonts.faces[font.face];
+    if (has(own)) return own;
+    if (has(fonts.faces[HOST_FONT_SANS])) return fonts.faces[HOST_FONT_SANS];
+    for (const FT_Face face : fonts.others)
+        if (has(face)) return face;
+    if (const FT_Face found = FindOnMachine(fonts, character, font.size)) return found;
+    SetSize(own, font.size);
+    return own;  // shows an empty box
 }
 
 constexpr i32 ToPixels(FT_Pos position) { return static_cast<i32>((position + 32) >> 6); }
 
-u32 AdvanceOf(Fonts & fonts, FT_Face face, const HostFont & font, char32_t character) {
+u32 AdvanceOf(Fonts & fonts, const HostFont & font, char32_t character) {
     const u32 key = (static_cast<u32>(character) << 11 | font.size << 2 | font.face) + 1;
     Advance & known = fonts.advances[(key * 0x9E3779B1u) >> 22];
-    if (known.key != key && !FT_Load_Char(face, character, FT_LOAD_DEFAULT))
-        known = {key, static_cast<u32>(ToPixels(face->glyph->advance.x))};
-    return known.key == key ? known.width : 0;
+    if (known.key == key) return known.width;
+    const FT_Face face = FaceOf(fonts, font, character);
+    if (FT_Load_Char(face, character, FT_LOAD_NO_BITMAP)) return 0;
+    known = {key, static_cast<u32>(ToPixels(face->glyph->advance.x))};
+    return known.width;
 }
 
 // The part of a glyph that lies inside the field.
 void DrawGlyph(const FT_Bitmap & glyph, i32 left, i32 top, const HostFontField & field) {
+    if (glyph.pixel_mode != FT_PIXEL_MODE_GRAY) return;
     const i32 rows = std::min(static_cast<i32>(glyph.rows), static_cast<i32>(field.height) - top);
     const i32 columns = std::min(static_cast<i32>(glyph.width), static_cast<i32>(field.width) - left);
     for (i32 y = std::max(0, -top); y < rows; y++) {
@@ -84,31 +154,27 @@ void DrawGlyph(const FT_Bitmap & glyph, i32 left, i32 top, const HostFontField &
 }  // namespace
 
 HostFont HostFontForLine(HostFontFace face, u32 height) {
-    Fonts &               fonts = TheFonts();
-    const std::lock_guard guard(fonts.lock);
-    const FT_Face         file = face < HOST_FONT_FACES ? fonts.faces[face] : nullptr;
+    const FT_Face file = face < HOST_FONT_FACES ? TheFonts().faces[face] : nullptr;
     if (!file) return {face, 0};
     const u32 lineUnits = static_cast<u32>(file->ascender - file->descender);
     return {face, std::max(1u, height * file->units_per_EM / lineUnits)};
 }
 
 HostFontLine HostFontGetLine(const HostFont & font) {
-    Fonts &               fonts = TheFonts();
-    const std::lock_guard guard(fonts.lock);
-    const FT_Face         face = Select(fonts, font);
-    if (!face) return {};
-    const i32 size = static_cast<i32>(font.size), em = face->units_per_EM;
-    const i32 ascent = (size * face->ascender + em / 2) / em;
+    const Fonts & fonts = TheFonts();
+    if (!IsUsable(fonts, font)) return {};
+    const FT_Face face = fonts.faces[font.face];
+    const i32     size = static_cast<i32>(font.size), em = face->units_per_EM;
+    const i32     ascent = (size * face->ascender + em / 2) / em;
     return {ascent, ascent + (size * -face->descender + em / 2) / em};
 }
 
 u32 HostFontGetWidth(const HostFont & font, const char16_t * text, u32 chars) {
     Fonts &               fonts = TheFonts();
     const std::lock_guard guard(fonts.lock);
-    const FT_Face         face = Select(fonts, font);
     const char16_t *      end = text + chars;
     u32                   width = 0;
-    while (face && text < end) width += AdvanceOf(fonts, face, font, TextNext(&text, end));
+    while (IsUsable(fonts, font) && text < end) width += AdvanceOf(fonts, font, TextNext(&text, end));
     return width;
 }
 
@@ -116,16 +182,16 @@ void HostFontDraw(const HostFont & font, const char16_t * text, u32 chars, i32 x
                   const HostFontField & field) {
     Fonts &               fonts = TheFonts();
     const std::lock_guard guard(fonts.lock);
-    const FT_Face         face = Select(fonts, font);
     const char16_t *      end = text + chars;
     const i32             reach = -2 * static_cast<i32>(font.size);  // a letter there does not show any more
-    while (face && text < end && x < static_cast<i32>(field.width)) {
+    while (IsUsable(fonts, font) && text < end && x < static_cast<i32>(field.width)) {
         const char32_t character = TextNext(&text, end);
-        if (x > reach && !FT_Load_Char(face, character, FT_LOAD_RENDER)) {
+        const FT_Face  face = FaceOf(fonts, font, character);
+        if (x > reach && !FT_Load_Char(face, character, FT_LOAD_RENDER | FT_LOAD_NO_BITMAP)) {
             const FT_GlyphSlot glyph = face->glyph;
             DrawGlyph(glyph->bitmap, x + glyph->bitmap_left, baseline - glyph->bitmap_top, field);
         }
-        x += static_cast<i32>(AdvanceOf(fonts, face, font, character));
+        x += static_cast<i32>(AdvanceOf(fonts, font, character));
     }
 }
 

@@ -1,8 +1,9 @@
 // font.h - text as grey pixels, in the typefaces that are built into the program.
 //
 // For what the engine's own fonts do not reach: windows that must show when nothing else works, and
-// measurements drawn below the graphics core. Coverage is 0 to 255 a pixel; what does not fit into the field
-// is cut, and pixels without text are left alone. Widths agree with what is drawn. Any thread may call.
+// measurements drawn below the graphics core. Scripts that these typefaces lack, like Chinese, come from the
+// machine's fonts, if it has any for them. Coverage is 0 to 255 a pixel; what does not fit into the field is
+// cut, and pixels without text are left alone. Widths agree with what is drawn. Any thread may call.
 #pragma once
 #include "host/types.h"
 

@@ -20,3 +20,20 @@ TEST(HostFont, TextFillsItsFieldAlone) {
     for (u32 x = 0; x < pitch; x++) EXPECT_TRUE(field[x] == 7 && field[(height + 1) * pitch + x] == 7);
     for (u32 y = 0; y < height; y++) EXPECT_EQ(field[(y + 1) * pitch + width], 7);
 }
+
+// A letter that the narrow typeface lacks comes from another one, and is as wide as it says.
+TEST(HostFont, MissingLettersComeFromElsewhere) {
+    const HostFont font = {HOST_FONT_MONO, 20};
+    const auto     draw = [&](const char16_t * text) {
+        std::vector<u8> field(40 * 30);
+        HostFontDraw(font, text, 1, 5, 22, {field.data(), 40, 30, 40});
+        return field;
+    };
+    const std::vector<u8> unknown = draw(u"\uE123");
+    EXPECT_NE(draw(u"\u05D0"), unknown);
+    EXPECT_NE(draw(u"\u05D0"), draw(u"\u05D1"));
+    EXPECT_NE(draw(u"\u02EF"), unknown);  // only the machine's serif face has it
+    EXPECT_NE(HostFontGetWidth(font, u"\u05D0", 1), HostFontGetWidth(font, u"a", 1));
+    EXPECT_EQ(HostFontGetWidth(font, u"ab\u05D0", 3),
+              2 * HostFontGetWidth(font, u"a", 1) + HostFontGetWidth(font, u"\u05D0", 1));
+}
