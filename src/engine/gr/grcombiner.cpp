@@ -34,14 +34,10 @@ void GrCombiner::Begin() {
 
 void GrCombiner::AddGroups(u32 groupCount, u32 transformCount, const GrGroupTransforms & transforms) {
     m_firstGroup.Add(m_groups.Count());
-    transformCount = std::clamp(transformCount, 1u, GR_MAX_TRANSFORMS);
     const u32 * at = transforms.indices;
-    for (u32 i = 0; i < groupCount; ++i) {
+    for (u32 i = 0; i < groupCount; at += transforms.counts[i++]) {
         Group group = {std::min(transforms.counts[i], GR_MAX_GROUP_TRANSFORMS), {}};
-        for (u32 each = 0; each < group.count; ++each)
-            group.transforms[each] = at[each] < transformCount ? at[each] : 0;
-        at += transforms.counts[i];
-        if (!group.count) group.count = 1;  // follows the first
+        std::copy_n(at, group.count, group.transforms);
         m_groups.Add(group);
     }
     m_transformCount = std::max(m_transformCount, transformCount);
