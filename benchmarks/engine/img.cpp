@@ -196,7 +196,9 @@ BENCH(ImgFlips) {
         bool         x, y;
     } cases[] = {{"img_flip_x_argb", ARGB, true, false},
                  {"img_flip_y_argb", ARGB, false, true},
+                 {"img_flip_x_888", GR_FORMAT_RGB888, true, false},
                  {"img_flip_x_dxt1", GR_FORMAT_DXT1, true, false},
+                 {"img_flip_x_dxt5", GR_FORMAT_DXT5, true, false},
                  {"img_flip_y_dxt5", GR_FORMAT_DXT5, false, true}};
     for (const auto & c : cases) {
         Level           level(c.format, DIMS);

@@ -23,6 +23,12 @@ u32 ImgWideHalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width);
 // other than DXT1, DXT3 and DXT5.
 bool ImgWideDecodeDxt(u32 format, u8 * dest, usize pitch, const u8 * blocks, u32 count);
 
+// Exchanges two runs of blocks or pixels, each mirrored, and returns how many of `count` it did. To mirror in
+// x, the first of one run takes the place of the last of the other. Null without AVX2.
+using ImgExchangeProc = usize (*)(u8 * first, u8 * last, usize count);
+ImgExchangeProc ImgWideFindBlockExchange(u32 format, bool flipX, bool flipY);
+ImgExchangeProc ImgWideFindPixelExchange(u32 bytes);  // in x
+
 template <u32 DEST, u32 SOURCE>
 u32 ImgWideConvert(u8 * dest, const u8 * source, u32 width) {
     if constexpr (SOURCE == GR_FORMAT_ARGB8888) {

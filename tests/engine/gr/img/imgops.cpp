@@ -126,7 +126,7 @@ TEST(ImgFlip, MirrorsWhatIsSeen) {
         u32  format = random.Below(GR_FORMATS);
         bool blocks = ImgFmtClassify(format) & IMG_FMT_COMPRESSED;
         auto side = [&] {
-            return blocks && random.OneIn(2) ? 4 * (1 + random.Below(5)) : 1 + random.Below(blocks ? 4 : 40);
+            return blocks && random.OneIn(2) ? 4 * (1 + random.Below(20)) : 1 + random.Below(blocks ? 4 : 90);
         };
         Coord2u         dims = {side(), side()};
         bool            flipX = random.OneIn(2), flipY = random.OneIn(2);
