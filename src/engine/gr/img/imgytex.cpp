@@ -397,11 +397,11 @@ bool ImgYtexProbe(const ImgFileData & file, ImgFileInfo * info) {
     u32           magic = file.Get<u32>(0);
     if (file.Size() < SMALLEST || (magic != MAGIC && magic != MAGIC_TERRAIN)) return false;
     *info = {ImgFormatOfFourCc(file.Get<u32>(4)), {file.Get<u16>(8), file.Get<u16>(10)}, 0};
-    if (info->format == GR_FORMATS) return false;
+    if (info->format == GR_FORMATS || !info->dims.x || !info->dims.y) return false;
 
     u64 offset = FILE_HEADER_BYTES;
-    u32 side = std::max(info->dims.x, info->dims.y);
-    for (; offset != file.Size() && side >> info->levels; info->levels++) {
+    u32 all = ImgCalcLevelCount(info->dims);
+    for (; offset != file.Size() && info->levels < all; info->levels++) {
         LevelHeader header = file.Get<LevelHeader>(offset);  // all zeros if it is cut
         if (header.bytes <= sizeof header || !file.Has(offset, header.bytes) || header.flags > ALL_FLAGS)
             return false;
