@@ -39,17 +39,21 @@ bool Convert(const Image & from, u32 format, Image * to) {
     return true;
 }
 
-// Transparency costs room: only as much as the picture needs.
+bool IsOneOf(const std::string & ending, std::initializer_list<const char *> endings) {
+    return std::find(endings.begin(), endings.end(), ending) != endings.end();
+}
+
+// Transparency costs room: only as much as the picture needs, and the kind of file can hold.
 u32 BestFormat(const Image & image, const std::string & ending) {
     const u32 * pixels = reinterpret_cast<const u32 *>(image.bits[0]);
     const u32 * end = pixels + usize{image.dims.x} * image.dims.y;
     bool        opaque = std::all_of(pixels, end, [](u32 pixel) { return pixel >> 24 == 255; });
     bool        holesOnly =
         std::all_of(pixels, end, [](u32 pixel) { return pixel >> 24 == 255 || pixel >> 24 == 0; });
-    if (ending == "ytex" || ending == "yttx" || ending == "dds")
-        return holesOnly ? GR_FORMAT_DXT1 : GR_FORMAT_DXT5;
+    if (ending == "yttx") return GR_FORMAT_DXT3;  // terrain, whose tile borders are left out in this format
+    if (IsOneOf(ending, {"ytex", "dds"})) return holesOnly ? GR_FORMAT_DXT1 : GR_FORMAT_DXT5;
     if (ending == "jpg") return GR_FORMAT_XRGB8888;
-    return opaque || ending == "bmp" || ending == "pcx" ? GR_FORMAT_RGB888 : GR_FORMAT_ARGB8888;
+    return opaque || IsOneOf(ending, {"bmp", "rle", "pcx", "dcx"}) ? GR_FORMAT_RGB888 : GR_FORMAT_ARGB8888;
 }
 
 }  // namespace
@@ -99,7 +103,9 @@ CONTENT_COMMAND(frompng, "IN.png FILE",
         return ContentFail("cannot read '%s': %s", args[0].c_str(), png.message);
 
     std::string ending = args[1].substr(args[1].rfind('.') + 1);
-    u32         format = BestFormat(pixels, ending);
+    std::transform(ending.begin(), ending.end(), ending.begin(),
+                   [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
+    u32 format = BestFormat(pixels, ending);
     if (ImgFmtClassify(format) & IMG_FMT_COMPRESSED) {  // textures; other files hold one level
         constexpr f32 SHARPNESS = 1;
         pixels.levels = ImgCalcLevelCount(pixels.dims);

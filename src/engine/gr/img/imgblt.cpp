@@ -36,7 +36,8 @@ public:
             m_second = FindConverter(dest.format, ARGB, bltFlags);
             m_first = m_second ? FindConverter(ARGB, source.format, 0) : nullptr;
         }
-        if (m_first && m_destPalette) m_inverse = ImgPalCreateInverse(m_destPalette);
+        bool writesColors = m_second || dest.format != source.format || bltFlags;
+        if (m_first && m_destPalette && writesColors) m_inverse = ImgPalCreateInverse(m_destPalette);
     }
     ~Converters() {
         if (m_inverse) ImgPalDestroyInverse(m_inverse);
@@ -211,6 +212,7 @@ u32 ImgBlt(const ImgBltDest & dest, const ImgBltSource & source, Coord2u dims, u
     if (!ArePalettesThere(dest, source) || !VERIFY(levels <= MAX_LEVEL_COUNT)) return 0;
     Converters converters(dest, source, bltFlags);
     if (!VERIFY(converters.Passes())) return 0;
+    if (!dims.x || !dims.y) return converters.Passes();
 
     Pitches destPitches(dest.pitches, dest.format, dims.x, levels);
     Pitches sourcePitches(source.pitches, source.format, dims.x, levels);

@@ -41,9 +41,11 @@ public:
     // Of equally near entries the first.
     u8 FindNearest(i32 red, i32 green, i32 blue) const {
         u32 cell = (CellNextTo(red) * CELLS + CellNextTo(green)) * CELLS + CellNextTo(blue);
+        u32 first = m_starts[cell], end = m_starts[cell + 1];
+        if (end == first + 1) return m_entries[m_candidates[first]].index;  // as in most cells
         u8  nearest = 0;
         i32 least = 0x7FFFFFFF;
-        for (u32 i = m_starts[cell]; i < m_starts[cell + 1]; i++) {
+        for (u32 i = first; i < end; i++) {
             const Entry & entry = m_entries[m_candidates[i]];
             i32           distance = Distance(entry, red, green, blue);
             if (distance >= least) continue;
@@ -84,24 +86,33 @@ private:
         m_starts[CELLS * CELLS * CELLS] = start;
         for (u32 i = 0; i < m_count; i++)
             ForEachCellOf(m_entries[i], [&](u32 cell) { m_candidates[ends[cell]++] = static_cast<u8>(i); });
-        for (u32 cell = 0; cell < CELLS * CELLS * CELLS && m_count; cell++)
-            if (counts[cell] == 0) m_candidates[m_starts[cell]] = NearestToMiddle(cell);
+        if (m_count) FillEmptyCells(counts);
     }
 
-    // For a cell without entries. Of equally near entries the last.
-    u8 NearestToMiddle(u32 cell) const {
-        auto middle = [](u32 step) { return static_cast<i32>((step + 1) * CELL_STEP); };
-        i32  red = middle(cell / CELLS / CELLS), green = middle(cell / CELLS % CELLS),
-            blue = middle(cell % CELLS);
-        u32 nearest = 0;
-        i32 least = 0x7FFFFFFF;
-        for (u32 i = 0; i < m_count; i++) {
-            i32 distance = Distance(m_entries[i], red, green, blue);
-            if (distance > least) continue;
-            least = distance;
-            nearest = i;
+    // With the entry nearest to the middle of the cell; of equally near ones the last. Distances stand above the
+    // place in the palette, counted from its end, so that one comparison decides.
+    void FillEmptyCells(const u16 counts[CELLS * CELLS * CELLS]) {
+        constexpr i32 FAR = 1 << 28;
+        i32           toMiddle[3][CELLS][IMG_PALETTE_ENTRIES];
+        for (u32 c = 0; c < 3; c++)
+            for (u32 step = 0; step < CELLS; step++)
+                for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++) {
+                    i32 middle = static_cast<i32>((step + 1) * CELL_STEP);
+                    toMiddle[c][step][i] = i < m_count ? Square(m_entries[i].channels[c] - middle) << 8 : FAR;
+                }
+        for (u32 redGreen = 0; redGreen < CELLS * CELLS; redGreen++) {
+            i32 keys[IMG_PALETTE_ENTRIES];
+            for (i32 i = 0; i < i32{IMG_PALETTE_ENTRIES}; i++)
+                keys[i] = toMiddle[0][redGreen / CELLS][i] + toMiddle[1][redGreen % CELLS][i] + 255 - i;
+            for (u32 blue = 0; blue < CELLS; blue++) {
+                u32 cell = redGreen * CELLS + blue;
+                if (counts[cell]) continue;
+                i32 least = FAR;
+                for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++)
+                    least = std::min(least, keys[i] + toMiddle[2][blue][i]);
+                m_candidates[m_starts[cell]] = static_cast<u8>(255 - (least & 255));
+            }
         }
-        return static_cast<u8>(nearest);
     }
 
     Entry m_entries[IMG_PALETTE_ENTRIES];

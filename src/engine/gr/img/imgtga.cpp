@@ -47,16 +47,11 @@ bool IsDepth(u32 bits) { return bits == 15 || bits == 16 || bits == 24 || bits =
 
 u32 FormatOf(const Header & header) {
     u32 alphaBits = header.descriptor & ALPHA_BITS;
-    switch (header.type & ~RUN_LENGTHS) {
-    case INDEXED: return header.bitCount == 8 && (header.hasPalette & 1) ? GR_FORMAT_P8 : GR_FORMATS;
-    case GREYS:
-        if (header.bitCount != 8) return GR_FORMATS;
-        break;
-    case TRUE_COLOR: break;
-    default: return GR_FORMATS;
-    }
     u32 mostAlphaBits = header.bitCount == 8 || header.bitCount == 32 ? 8 : 1;
     if (alphaBits > mostAlphaBits) return GR_FORMATS;
+    u32 kind = header.type & ~RUN_LENGTHS;
+    if (kind == INDEXED) return header.bitCount == 8 && (header.hasPalette & 1) ? GR_FORMAT_P8 : GR_FORMATS;
+    if (kind != TRUE_COLOR && (kind != GREYS || header.bitCount != 8)) return GR_FORMATS;
     switch (header.bitCount) {
     case 8: return alphaBits == 8 ? GR_FORMAT_A8 : GR_FORMAT_L8;
     case 15: return GR_FORMAT_RGB555;

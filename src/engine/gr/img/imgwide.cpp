@@ -15,7 +15,7 @@ WIDE_INLINE __m256i Load(const u8 * bits) {
 WIDE_INLINE void Store(u8 * bits, __m256i value) {
     _mm256_storeu_si256(reinterpret_cast<__m256i *>(bits), value);
 }
-WIDE_INLINE __m256i Words(u32 value) { return _mm256_set1_epi16(static_cast<i16>(value)); }
+WIDE_INLINE __m256i Words(u32 value) { return _mm256_set1_epi32(static_cast<i32>(value * 0x10001)); }
 WIDE_INLINE __m256i Pixels(u32 value) { return _mm256_set1_epi32(static_cast<i32>(value)); }
 
 // Two vectors packed lane by lane come out as quarters 0, 2, 1, 3.
@@ -203,21 +203,25 @@ WIDE u32 BlendArgb(u8 * dest, const u8 * source, u32 width) {
     return x;
 }
 
-// The same channel of two pixels in the two words of each lane, so that one multiplication weighs both.
+WIDE_INLINE __m256i InEachLane(__m128i order) { return _mm256_broadcastsi128_si256(order); }
+
+struct Square {  // two rows of 16 pixels, for 8 of the next level
+    __m256i upper[2], lower[2];
+};
+
+// The same channel of two neighbours in the two words of each lane, so that one multiplication weighs both.
 struct Pairs {
     __m256i blue, green, red, alpha;
 };
 
-WIDE_INLINE __m256i InEachLane(__m128i order) { return _mm256_broadcastsi128_si256(order); }
-
-WIDE_INLINE Pairs PairUp(__m256i first, __m256i second) {
-    // Shuffles share the work with shifts, which few units do.
-    const __m256i oddBytes =
-        InEachLane(_mm_setr_epi8(1, -1, 3, -1, 5, -1, 7, -1, 9, -1, 11, -1, 13, -1, 15, -1));
-    __m256i blueGreen = _mm256_blend_epi16(first, _mm256_slli_epi32(second, 16), 0xAA);
-    __m256i redAlpha = _mm256_blend_epi16(_mm256_srli_epi32(first, 16), second, 0xAA);
-    return {_mm256_and_si256(blueGreen, Words(0xFF)), _mm256_shuffle_epi8(blueGreen, oddBytes),
-            _mm256_and_si256(redAlpha, Words(0xFF)), _mm256_shuffle_epi8(redAlpha, oddBytes)};
+WIDE_INLINE Pairs PairUp(const __m256i (&row)[2]) {
+    const __m256i order = InEachLane(_mm_setr_epi8(0, 1, 4, 5, 8, 9, 12, 13, 2, 3, 6, 7, 10, 11, 14, 15));
+    __m256i       first = _mm256_shuffle_epi8(row[0], order);
+    __m256i       second = _mm256_shuffle_epi8(row[1], order);
+    __m256i       blueGreen = _mm256_unpacklo_epi64(first, second);
+    __m256i       redAlpha = _mm256_unpackhi_epi64(first, second);
+    return {_mm256_and_si256(blueGreen, Words(0xFF)), _mm256_srli_epi16(blueGreen, 8),
+            _mm256_and_si256(redAlpha, Words(0xFF)), _mm256_srli_epi16(redAlpha, 8)};
 }
 
 // Sum of color * alpha over sum of alpha, rounded down. The factor is larger by less than what separates a
@@ -227,10 +231,7 @@ WIDE_INLINE __m256i Weigh(__m256i colors0, __m256i alphas0, __m256i colors1, __m
     return _mm256_cvttps_epi32(_mm256_mul_ps(_mm256_cvtepi32_ps(sum), factor));
 }
 
-// Each vector has one pixel of every group of four.
-WIDE_INLINE __m256i AverageWeighted(const __m256i (&pixels)[4]) {
-    Pairs   a = PairUp(pixels[0], pixels[1]);
-    Pairs   b = PairUp(pixels[2], pixels[3]);
+WIDE_INLINE __m256i AverageWeighted(const Pairs & a, const Pairs & b) {
     __m256i alphas = _mm256_madd_epi16(_mm256_add_epi16(a.alpha, b.alpha), Words(1));
     __m256  factor = _mm256_div_ps(_mm256_set1_ps(1 + 1.0f / (1 << 20)), _mm256_cvtepi32_ps(alphas));
     __m256i blue = Weigh(a.blue, a.alpha, b.blue, b.alpha, factor);
@@ -242,39 +243,54 @@ WIDE_INLINE __m256i AverageWeighted(const __m256i (&pixels)[4]) {
         planes, InEachLane(_mm_setr_epi8(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15)));
 }
 
+WIDE_INLINE __m256i Every2nd(const __m256i (&row)[2], bool odd) {
+    __m256 a = _mm256_castsi256_ps(row[0]), b = _mm256_castsi256_ps(row[1]);
+    return _mm256_castps_si256(odd ? _mm256_shuffle_ps(a, b, 0xDD) : _mm256_shuffle_ps(a, b, 0x88));
+}
+
+struct Even {
+    __m256i average;
+    __m256i differences;  // between the four pixels
+};
+
 // (a + b + c + d + 2) / 4 of every byte: two means of two round up too often, which the last bits tell.
-WIDE_INLINE __m256i AverageEvenly(const __m256i (&pixels)[4]) {
-    __m256i first = _mm256_avg_epu8(pixels[0], pixels[1]);
-    __m256i second = _mm256_avg_epu8(pixels[2], pixels[3]);
-    __m256i odd =
-        _mm256_or_si256(_mm256_xor_si256(pixels[0], pixels[1]), _mm256_xor_si256(pixels[2], pixels[3]));
+WIDE_INLINE Even AverageEvenly(const Square & square) {
+    __m256i a = Every2nd(square.upper, false), b = Every2nd(square.upper, true);
+    __m256i c = Every2nd(square.lower, false), d = Every2nd(square.lower, true);
+    __m256i first = _mm256_avg_epu8(a, b);
+    __m256i second = _mm256_avg_epu8(c, d);
+    __m256i odd = _mm256_or_si256(_mm256_xor_si256(a, b), _mm256_xor_si256(c, d));
     __m256i tooMuch =
         _mm256_and_si256(_mm256_and_si256(odd, _mm256_xor_si256(first, second)), Pixels(0x01010101));
-    return _mm256_sub_epi8(_mm256_avg_epu8(first, second), tooMuch);
+    return {_mm256_sub_epi8(_mm256_avg_epu8(first, second), tooMuch),
+            _mm256_or_si256(odd, _mm256_xor_si256(a, c))};
+}
+
+// Regions of one alpha and soft ones go on for a while: `soft` tells the next square what to expect.
+WIDE_INLINE __m256i Average(const Square & square, bool * soft) {
+    if (!*soft) {
+        Even even = AverageEvenly(square);
+        if (_mm256_testz_si256(even.differences, Pixels(0xFF000000))) return even.average;
+    }
+    Pairs   upper = PairUp(square.upper);
+    Pairs   lower = PairUp(square.lower);
+    __m256i weighted = AverageWeighted(upper, lower);
+    __m256i maybeEqual = _mm256_cmpeq_epi32(upper.alpha, lower.alpha);
+    *soft = _mm256_testz_si256(maybeEqual, maybeEqual);
+    if (*soft) return weighted;
+    Even    even = AverageEvenly(square);
+    __m256i equal = _mm256_cmpeq_epi32(_mm256_srli_epi32(even.differences, 24), _mm256_setzero_si256());
+    return _mm256_blendv_epi8(weighted, even.average, equal);
 }
 
 WIDE u32 HalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
-    u32 x = 0;
+    bool soft = false;
+    u32  x = 0;
     for (; x + 8 <= width; x += 8) {
-        __m256  a = _mm256_castsi256_ps(Load(upper + usize{x} * 8));
-        __m256  b = _mm256_castsi256_ps(Load(upper + usize{x} * 8 + 32));
-        __m256  c = _mm256_castsi256_ps(Load(lower + usize{x} * 8));
-        __m256  d = _mm256_castsi256_ps(Load(lower + usize{x} * 8 + 32));
-        __m256i pixels[4] = {_mm256_castps_si256(_mm256_shuffle_ps(a, b, 0x88)),
-                             _mm256_castps_si256(_mm256_shuffle_ps(a, b, 0xDD)),
-                             _mm256_castps_si256(_mm256_shuffle_ps(c, d, 0x88)),
-                             _mm256_castps_si256(_mm256_shuffle_ps(c, d, 0xDD))};
-        __m256i average = AverageEvenly(pixels);
-
-        __m256i differences = _mm256_or_si256(
-            _mm256_or_si256(_mm256_xor_si256(pixels[0], pixels[1]), _mm256_xor_si256(pixels[2], pixels[3])),
-            _mm256_xor_si256(pixels[0], pixels[2]));
-        if (!_mm256_testz_si256(differences, Pixels(0xFF000000))) {
-            __m256i alphasEqual =
-                _mm256_cmpeq_epi32(_mm256_srli_epi32(differences, 24), _mm256_setzero_si256());
-            average = _mm256_blendv_epi8(AverageWeighted(pixels), average, alphasEqual);
-        }
-        Store(dest + usize{x} * 4, InOrder(average));
+        usize  from = usize{x} * 8;
+        Square square = {{Load(upper + from), Load(upper + from + 32)},
+                         {Load(lower + from), Load(lower + from + 32)}};
+        Store(dest + usize{x} * 4, InOrder(Average(square, &soft)));
     }
     return x;
 }

@@ -133,6 +133,7 @@ TEST(GrImage, ImageMagickReadsWhatWeWrite) {
         {u"pcx", "a.pcx", GR_FORMAT_RGB888},
         {u"pcx", "a.pcx", GR_FORMAT_L8},
         {u"pcx", "a.pcx", GR_FORMAT_P8},
+        {u"dcx", "a.dcx", GR_FORMAT_RGB888},
         {u"psd", "a.psd", ARGB},
         {u"psd", "a.psd", GR_FORMAT_RGB888},
         {u"psd", "a.psd", GR_FORMAT_L8},
