@@ -60,9 +60,10 @@ struct MirrorBlocks {
     static constexpr bool  FLIP_X = FLIP_X_;
 
     static constexpr ByteOrder MakeOrder() {
-        ByteOrder order = {};
+        constexpr HalfShape SHAPES[2] = {FIRST, SECOND};
+        ByteOrder           order = {};
         for (u32 i = 0; i < 16; i++) {
-            const HalfShape & shape = i < 8 ? FIRST : SECOND;
+            const HalfShape & shape = SHAPES[i / 8];
             u32               byte = i % 8;
             if (FLIP_X) byte = shape.Exchange(byte, 2);
             if (FLIP_Y) byte = shape.Exchange(shape.Exchange(byte, 4), 8);
