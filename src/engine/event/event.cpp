@@ -457,8 +457,17 @@ static void SaveRecordAfterCrash() {
     if (context && context->recorder) context->recorder->Save(context->recordPath);
 }
 
+static u32 DescribeContext(char * dest, u32 bytes) {
+    const auto * context = PropGetPtr<EventContext>(PROP_EVENT);
+    if (!context || !context->IsInteractive()) return 0;
+    const u32 seconds = (context->nowMs - context->startMs) / 1000;
+    return StrPrintfA(dest, bytes, "MapId: %u\r\nFlags: 0x%x\r\nElapsedTime: %02u:%02u:%02u\r\n",
+                      context->mapId.load(), context->flags, seconds / 3600, seconds / 60 % 60, seconds % 60);
+}
+
 static void FirstContextBegins() {
     static const bool s_isRegistered = [] {
+        ErrorAddSection("Game Context", DescribeContext);
         ErrorAddExitStep(SaveRecordAfterCrash);
         return true;
     }();

@@ -1,6 +1,9 @@
 // Whole runs of the event loop, driven by hand on a clock of the test's own.
+#include "base/os/appinfo.h"
+#include "base/os/error.h"
 #include "base/os/exethread.h"
 #include "base/os/exetime.h"
+#include "base/os/sysinfo.h"
 #include "base/rtl/random.h"
 #include "base/rtl/time.h"
 #include "engine/event/event.h"
@@ -77,12 +80,17 @@ static u64 RecordSession(const char16_t * path) {
     return s_hash;
 }
 
+static std::u16string HostPath(const std::string & system) {
+    std::u16string path = u"C:";
+    for (const char c : system) path += c == '/' ? u'\\' : static_cast<char16_t>(c);
+    return path;
+}
+
 TEST(EventContext, RecordedRunRepeats) {
     ExeTimeSetSource(&CLOCK);
-    const TestFolder  folder;
-    const std::string system = folder.File("run.rec");
-    std::u16string    path = u"C:";
-    for (const char c : system) path += c == '/' ? u'\\' : static_cast<char16_t>(c);
+    const TestFolder     folder;
+    const std::string    system = folder.File("run.rec");
+    const std::u16string path = HostPath(system);
 
     int results[2];
     ASSERT_EQ(pipe(results), 0);
@@ -109,6 +117,35 @@ TEST(EventContext, RecordedRunRepeats) {
     EXPECT_EQ(s_hash, recorded);
     EXPECT_GT(s_ticks, 450u);
     EXPECT_EQ(s_outOfSync, 0u);
+}
+
+TEST(EventContext, ACrashTellsWhereAndKeepsTheRecord) {
+    const TestFolder folder;
+    const pid_t      child = fork();
+    if (!child) {
+        ExeTimeSetSource(&CLOCK);
+        ErrorInstall({}, nullptr);
+        OsSetDataFolder(HostPath(folder.Path()).c_str());
+        const auto create = [](const EventHdr *, const void *) {
+            EventSetMapId(7);
+            EventSetHandler(EVENT_APP, [](const EventHdr *, const void *) { ASSERT(!"here"); });
+        };
+        EventContext * context =
+            EventContextCreateInteractive(create, 0, nullptr, HostPath(folder.File("run.rec")).c_str());
+        ExeRunIdleProcs(ExeTimeGetMs(), 1);
+        s_clockMs += 3723000;
+        EventPost(context, true, 0, nullptr, 0);
+        ExeRunIdleProcs(ExeTimeGetMs(), 1);
+        _exit(9);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(WEXITSTATUS(status), 1);
+    const std::vector<u8>  log = TestReadFile(folder.File("Velloran.log"));
+    const std::string_view text(reinterpret_cast<const char *>(log.data()), log.size());
+    EXPECT_NE(text.find("MapId: 7"), text.npos);
+    EXPECT_NE(text.find("ElapsedTime: 01:02:03"), text.npos);
+    EXPECT_GT(TestReadFile(folder.File("run.rec")).size(), 8u);
 }
 
 TEST(EventContext, HandlersMayComeAndGoDuringADispatch) {
