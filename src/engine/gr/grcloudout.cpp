@@ -51,8 +51,9 @@ void GrCloud::SetFlipbook(u32 columns, u32 rows, u32 first, u32 count, f32 fps) 
     const f32 width = 1 / static_cast<f32>(columns);
     const f32 height = 1 / static_cast<f32>(rows);
     for (u32 i = 0; i < count; ++i) {
-        const f32 u = width * static_cast<f32>((first + i) % columns);
-        const f32 v = height * static_cast<f32>((first + i) / columns);
+        const u32 column = (first + i) % columns, row = (first + i) / columns;
+        const f32 u = width * static_cast<f32>(column);
+        const f32 v = height * static_cast<f32>(row);
         for (const Coord2f & corner :
              {Coord2f{u, v}, {u + width, v}, {u + width, v + height}, {u, v + height}})
             m_flipbook.corners.Add(corner);

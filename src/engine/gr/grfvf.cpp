@@ -84,6 +84,7 @@ static inline void ConvertRun(Dest destType, Source sourceType, Transform transf
         const auto turn = [&](const u8 * at) {
             return transform ? placement.Vector(LoadVector<IS_LAST>(at)) : LoadVector<IS_LAST>(at);
         };
+        // Inlined by force: where the formats are known late, both pointers would live in memory otherwise.
         const auto take = [&](GrFvf bit, u32 bytes, const auto & write) __attribute__((always_inline)) {
             if (to & bit) {
                 if (from & bit)

@@ -82,12 +82,12 @@ const char16_t * GrTexture2dData::TakeFile(const void * data, u32 bytes) {
     u32     format, levels;
     Coord2u dims;
     if (!GrImageDecode(data, bytes, &bits, nullptr, &format, &dims, &levels)) return u"format unrecognized";
-    if (!CheckDims(dims)) {
+    const char16_t * problem = FindDimsProblem(dims);
+    if (problem)
         MemFree(bits);
-        return dims.x < 4 || dims.y < 4 ? u"dimensions too small" : u"dimensions not a power of two";
-    }
-    SetBits(bits, format, dims, levels, levels, true);
-    return nullptr;
+    else
+        SetBits(bits, format, dims, levels, levels, true);
+    return problem;
 }
 
 void GrTexture2dData::TakePlaceholder() {

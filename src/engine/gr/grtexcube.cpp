@@ -49,12 +49,12 @@ const char16_t * GrTextureCubeData::TakeFile(const void * data, u32 bytes) {
     u32         format, levels;
     Coord2u     dims;
     if (!GrImageDecodeCube(data, bytes, &faces, &format, &dims, &levels)) return u"format unrecognized";
-    if (!CheckDims(dims)) {
+    const char16_t * problem = FindDimsProblem(dims);
+    if (problem)
         MemFree(faces);
-        return dims.x < 4 || dims.y < 4 ? u"dimensions too small" : u"dimensions not a power of two";
-    }
-    SetBits(faces, format, dims, levels, levels, true);
-    return nullptr;
+    else
+        SetBits(faces, format, dims, levels, levels, true);
+    return problem;
 }
 
 void GrTextureCubeData::TakePlaceholder() {

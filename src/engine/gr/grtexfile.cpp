@@ -29,9 +29,10 @@ GrStoredTexture::~GrStoredTexture() {
     if (m_file) m_file->files->Destroy(m_file);
 }
 
-bool GrStoredTexture::CheckDims(Coord2u dims) {
-    return dims.x >= SMALLEST_SIDE && dims.y >= SMALLEST_SIDE && std::has_single_bit(dims.x) &&
-           std::has_single_bit(dims.y);
+const char16_t * GrStoredTexture::FindDimsProblem(Coord2u dims) {
+    if (dims.x < SMALLEST_SIDE || dims.y < SMALLEST_SIDE) return u"dimensions too small";
+    const bool isPow2 = std::has_single_bit(dims.x) && std::has_single_bit(dims.y);
+    return isPow2 ? nullptr : u"dimensions not a power of two";
 }
 
 void GrStoredTexture::AddOwner(GrTexture * texture, bool readOnly) {

@@ -17,7 +17,9 @@ class GrTextureFiles;
 
 class GrStoredTexture : public GrTextureData {  // texture data with pixels in memory
 public:
-    static bool CheckDims(Coord2u dims);  // both sides powers of two, at least 4
+    // Both sides are powers of two, at least 4; else what is wrong with them.
+    static const char16_t * FindDimsProblem(Coord2u dims);
+    static bool             CheckDims(Coord2u dims) { return !FindDimsProblem(dims); }
 
     void RemoveOwner(GrTexture * texture) override;
     void AddOwner(GrTexture * texture, bool readOnly) override;
