@@ -142,15 +142,14 @@ ImgBits ImgRealloc(ImgBits image, u32 format, Coord2u dims, u32 levels) {
     levels = CutLevels(dims, levels);
     if (!levels || !VERIFY(formerLevels) || levels == formerLevels) return image;
 
-    // The smallest levels lie first, so those that stay keep their places.
+    // The smallest levels lie first, so those that stay keep their places in the block.
     u32 slots = SlotsBefore(image, image[formerLevels - 1], false);
     if (slots > levels) {
         Layout layout = MakeLayout(format, dims, levels, slots, false);
         if (!VERIFY(layout.bytes < MAX_ALLOC)) return image;
-        if (MemRealloc(image, layout.bytes, MEM_FLAG_IN_PLACE)) {
-            SetLevelPointers(image, format, dims, layout);
-            return image;
-        }
+        image = static_cast<ImgBits>(MemRealloc(image, layout.bytes));
+        SetLevelPointers(image, format, dims, layout);
+        return image;
     }
 
     ImgBits moved = ImgAlloc(format, dims, levels, nullptr);

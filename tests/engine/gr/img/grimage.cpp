@@ -3,6 +3,7 @@
 #include "testlib/fuzz.h"
 #include "testlib/memops.h"
 #include "testlib/test.h"
+#include <cmath>
 #include <cstdlib>
 
 namespace {
@@ -302,6 +303,40 @@ TEST(GrImage, PalettesAreKeptOrDissolved) {
     EXPECT_VERIFY(EXPECT_FALSE(GrImageDecode("x", 1, nullptr, &image.palette, nullptr, nullptr, nullptr)));
     TArray<u8> file;
     EXPECT_FALSE(GrImageEncode(&file, u"tga2", image.bits, image.palette, GR_FORMAT_P8, {2, 2}, 1));
+}
+
+// A ring of greys stays one at every size, in whatever format it lies.
+TEST(GrImage, ScalesEveryFormat) {
+    auto ring = [](Coord2u dims) {
+        Picture picture = {dims, std::vector<u32>(dims.x * dims.y)};
+        for (u32 i = 0; i < picture.pixels.size(); i++) {
+            f64 angle = (i % dims.x + 0.5) / dims.x * 6.283185307;
+            picture.pixels[i] = 0xFF000000 | static_cast<u32>(128 + 60 * std::sin(angle)) * 0x010101;
+        }
+        return picture;
+    };
+    constexpr Coord2u DIMS = {192, 40}, OTHER = {101, 33};
+    constexpr u32     TOLERANCE = 12;  // of blocks and 5 bits
+    for (u32 format : {u32{ARGB}, u32{GR_FORMAT_RGB565}, u32{GR_FORMAT_L8}, u32{GR_FORMAT_DXT5}}) {
+        SCOPED_TRACE(format);
+        Image image;
+        image.bits = GrImageAlloc(format, DIMS, 0, nullptr);
+        Picture    largest = ring(DIMS);
+        const u8 * pixels = reinterpret_cast<const u8 *>(largest.pixels.data());
+        ImgBlt({image.bits, nullptr, format, nullptr}, {&pixels, nullptr, ARGB, nullptr}, DIMS, 1, 0);
+        GrImageBuildMips(image.bits, nullptr, format, DIMS, 1, 0, 1);
+        for (u32 level = 0; level < 4; level++) {
+            Coord2u dims = ImgCalcLevelDims(DIMS, level);
+            EXPECT_LE(WorstDifference(ToPicture(image.bits, level, nullptr, format, dims), ring(dims)),
+                      TOLERANCE)
+                << "level " << level;
+        }
+        std::vector<u8> scaled(ImgCalcFormatLevelSize(GR_FORMAT_DXT1, OTHER, 0));
+        u8 *            bits = scaled.data();
+        GrImageScale(bits, nullptr, GR_FORMAT_DXT1, OTHER, image.bits[0], nullptr, format, DIMS, 1);
+        EXPECT_LE(WorstDifference(ToPicture(&bits, 0, nullptr, GR_FORMAT_DXT1, OTHER), ring(OTHER)),
+                  TOLERANCE);
+    }
 }
 
 TEST(GrImage, ChainsAreCompletedInSteps) {

@@ -54,6 +54,13 @@ TEST(Img, BlocksHoldTheSmallestLevelFirst) {
     EXPECT_TRUE(ImgValidate(image, GR_FORMAT_ARGB8888, {2, 2}, 2, false));
     EXPECT_EQ(image[0][0] << 8 | image[1][0], 0x0203);
     MemFree(image);
+
+    image = ImgAlloc(GR_FORMAT_ARGB8888, {512, 512}, 0, nullptr);
+    image[1][0] = 7;
+    image = ImgRealloc(image, GR_FORMAT_ARGB8888, {256, 256}, 0);
+    EXPECT_TRUE(ImgValidate(image, GR_FORMAT_ARGB8888, {256, 256}, 0, false));  // the memory is free again
+    EXPECT_EQ(image[0][0], 7);
+    MemFree(image);
 }
 
 TEST(Img, ValidateKnowsItsOwnBlocksOnly) {
