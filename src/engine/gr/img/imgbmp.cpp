@@ -208,66 +208,97 @@ private:
 
 // ---- Writing ----
 
-bool WriteBmp(const ImgFileImage & image, bool compress, TArray<u8> * file) {
+struct Layout {
+    bool paletted;
+    bool hasMasks;
+    u32  bitCount;
+    u32  headerBytes;  // with masks and palette
+    u32  offset;       // of plain rows
+    u64  pixelRow;     // bytes in memory
+    u64  fileRow;
+};
+
+bool MakeLayout(const ImgFileImage & image, Layout * layout) {
     u32  kinds = ImgFmtClassify(image.format);
     bool packed = kinds & IMG_FMT_PACKED_COLOR;
     bool paletted = kinds & IMG_FMT_PALETTED;
     if (image.levels != 1 || !(packed || paletted) || (packed && (kinds & IMG_FMT_ALPHA))) return false;
 
-    bool hasMasks = packed && image.format != GR_FORMAT_RGB888 && image.format != GR_FORMAT_RGB555;
-    u32  bitCount = ImgFmtGetBitCount(image.format);
-    u32  headerBytes =
-        FILE_HEADER_BYTES + INFO_HEADER_BYTES + (hasMasks ? MASK_BYTES : 0) + (paletted ? PALETTE_BYTES : 0);
-    u32 offset = (headerBytes + 3) & ~3u;
-    u64 pixelRow = u64{image.dims.x} * bitCount / 8;
-    u64 fileRow = (pixelRow + 3) & ~u64{3};
-    if (offset + fileRow * image.dims.y >= MAX_ALLOC) return false;
-    u64 dataBytes = fileRow * image.dims.y;
-    file->SetCount(0);
-    file->SetCountZero(static_cast<u32>(offset + dataBytes));
-    u8 * out = file->Data();
+    layout->paletted = paletted;
+    layout->hasMasks = packed && image.format != GR_FORMAT_RGB888 && image.format != GR_FORMAT_RGB555;
+    layout->bitCount = ImgFmtGetBitCount(image.format);
+    layout->headerBytes = FILE_HEADER_BYTES + INFO_HEADER_BYTES + (layout->hasMasks ? MASK_BYTES : 0) +
+                          (paletted ? PALETTE_BYTES : 0);
+    layout->offset = (layout->headerBytes + 3) & ~3u;
+    layout->pixelRow = u64{image.dims.x} * layout->bitCount / 8;
+    layout->fileRow = (layout->pixelRow + 3) & ~u64{3};
+    return layout->offset + layout->fileRow * image.dims.y < MAX_ALLOC;
+}
 
-    if (hasMasks) {
+const u8 * RowFromBottom(const ImgFileImage & image, const Layout & layout, u32 row) {
+    return image.bits[0] + (image.dims.y - 1 - row) * layout.pixelRow;
+}
+
+void WriteMasksAndPalette(const ImgFileImage & image, const Layout & layout, u8 * out) {
+    if (layout.hasMasks) {
         ImgMasks masks = ImgFmtGetMasks(image.format);
-        MemStore(out + MASKS_OFFSET, masks.red);
-        MemStore(out + MASKS_OFFSET + 4, masks.green);
-        MemStore(out + MASKS_OFFSET + 8, masks.blue);
+        MemStore(out, masks.red);
+        MemStore(out + 4, masks.green);
+        MemStore(out + 8, masks.blue);
     }
-    for (u32 i = 0; paletted && i < IMG_PALETTE_ENTRIES; i++)
-        MemStore(out + MASKS_OFFSET + 4 * i, image.palette[i] & 0xFFFFFF);
+    for (u32 i = 0; layout.paletted && i < IMG_PALETTE_ENTRIES; i++)
+        MemStore(out + 4 * i, image.palette[i] & 0xFFFFFF);
+}
 
-    Compression compression = hasMasks ? BIT_FIELDS : PLAIN;
-    auto row = [&](u32 fromBottom) { return image.bits[0] + (image.dims.y - 1 - fromBottom) * pixelRow; };
-    if (compress && bitCount == 8 && dataBytes) {
-        RleWriter rle(out + headerBytes, dataBytes - 1);  // else it is not worth it
-        for (u32 y = 0; y < image.dims.y && rle.Fits(); y++) {
-            rle.WriteRow(row(y), image.dims.x);
-            rle.WritePair(0, y + 1 < image.dims.y ? END_OF_LINE : END_OF_BITMAP);
-        }
-        if (rle.Fits()) {
-            compression = RLE8;
-            offset = headerBytes;
-            dataBytes = static_cast<u64>(rle.End() - out) - headerBytes;
-        } else {
-            MemZero(out + headerBytes, file->Count() - headerBytes);
-        }
+// Bytes written; 0, and zeros there, if they would be more than `mostBytes`.
+u64 WritePackedRows(const ImgFileImage & image, const Layout & layout, u8 * out, u64 mostBytes) {
+    RleWriter rle(out, mostBytes);
+    for (u32 y = 0; y < image.dims.y && rle.Fits(); y++) {
+        rle.WriteRow(RowFromBottom(image, layout, y), image.dims.x);
+        rle.WritePair(0, y + 1 < image.dims.y ? END_OF_LINE : END_OF_BITMAP);
     }
-    if (compression != RLE8)
-        for (u32 y = 0; y < image.dims.y; y++) MemCopy(out + offset + y * fileRow, row(y), pixelRow);
+    if (rle.Fits()) return static_cast<u64>(rle.End() - out);
+    MemZero(out, mostBytes);
+    return 0;
+}
 
-    u32 fileBytes = static_cast<u32>(offset + dataBytes);
-    u32 colors = paletted ? IMG_PALETTE_ENTRIES : 0;
+void WriteHeader(const ImgFileImage & image, const Layout & layout, Compression compression, u32 offset,
+                 u32 fileBytes, u8 * out) {
+    u32 colors = layout.paletted ? IMG_PALETTE_ENTRIES : 0;
     MemStore(out, MAGIC);
     MemStore(out + 2, fileBytes);
     MemStore(out + 10, offset);
     MemStore(out + 14, INFO_HEADER_BYTES);
     MemStore(out + 18, image.dims);
     MemStore(out + 26, u16{1});
-    MemStore(out + 28, static_cast<u16>(bitCount));
+    MemStore(out + 28, static_cast<u16>(layout.bitCount));
     MemStore(out + 30, u32{compression});
-    MemStore(out + 34, static_cast<u32>(dataBytes));
+    MemStore(out + 34, fileBytes - offset);
     MemStore(out + 46, colors);
     MemStore(out + 50, colors);
+}
+
+bool WriteBmp(const ImgFileImage & image, bool compress, TArray<u8> * file) {
+    Layout layout;
+    if (!MakeLayout(image, &layout)) return false;
+    u64 dataBytes = layout.fileRow * image.dims.y;
+    file->SetCount(0);
+    file->SetCountZero(static_cast<u32>(layout.offset + dataBytes));
+    u8 * out = file->Data();
+    WriteMasksAndPalette(image, layout, out + MASKS_OFFSET);
+
+    u64         packedBytes = compress && layout.paletted
+                                  ? WritePackedRows(image, layout, out + layout.headerBytes, dataBytes - 1)
+                                  : 0;
+    Compression compression = packedBytes ? RLE8 : layout.hasMasks ? BIT_FIELDS : PLAIN;
+    u32         offset = packedBytes ? layout.headerBytes : layout.offset;
+    if (packedBytes)
+        dataBytes = packedBytes;
+    else
+        for (u32 y = 0; y < image.dims.y; y++)
+            MemCopy(out + offset + y * layout.fileRow, RowFromBottom(image, layout, y), layout.pixelRow);
+    u32 fileBytes = static_cast<u32>(offset + dataBytes);
+    WriteHeader(image, layout, compression, offset, fileBytes, out);
     file->SetCount(fileBytes);
     return true;
 }
