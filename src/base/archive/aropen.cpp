@@ -5,8 +5,6 @@
 #include "base/rtl/product.h"
 #include <bit>
 
-constexpr u32 TABLE_BYTES_MAX = MAX_ALLOC / 2 + 1;  // of a table that we would load
-
 bool ArchiveReadNow(ArchiveStore * store, u64 offset, void * data, u32 bytes) {
     if (!store->unreadable && !store->io.readNow(store->user, offset, data, bytes)) store->unreadable = true;
     return !store->unreadable;
@@ -19,7 +17,7 @@ static bool IsFixedEntry(const MftEntry & entry) {
     return !entry.extraBytes && (entry.flags & FLAGS) == FLAGS && !entry.stream && !entry.nextStream;
 }
 
-static bool ReservedAreSound(const ArchiveStore * store, u64 offset, u32 bytes) {
+bool ArchiveReservedAreSound(const ArchiveStore * store, u64 offset, u32 bytes) {
     const TArray<MftEntry> & entries = store->entries;
     const auto               descriptor = MemLoad<MftDescriptor>(&entries[INDEX_DESCRIPTOR]);
     const MftEntry &         header = entries[INDEX_HEADER];
@@ -108,27 +106,30 @@ static bool RebuildSpace(ArchiveStore * store) {
     return true;
 }
 
+bool ArchiveIndexEntries(ArchiveStore * store) {
+    store->freeEntries.Clear();
+    return ChainsAreSound(store) && RebuildSpace(store);
+}
+
 static bool LoadMft(ArchiveStore * store, u64 offset, u32 bytes) {
     constexpr u32 RESERVED_BYTES = INDEX_FIRST_FILE * sizeof(MftEntry);
     if (bytes % sizeof(MftEntry) || bytes < RESERVED_BYTES || bytes > TABLE_BYTES_MAX) return false;
     if (!ArchiveIsInFile(store, offset, bytes)) return false;
-    store->freeEntries.Clear();
     store->entries.SetCount(INDEX_FIRST_FILE);
     if (!ArchiveReadNow(store, offset, store->entries.Data(), RESERVED_BYTES)) return false;
-    if (!ReservedAreSound(store, offset, bytes)) return false;
+    if (!ArchiveReservedAreSound(store, offset, bytes)) return false;
     if (bytes > RESERVED_BYTES) {
         store->entries.SetCount(bytes / sizeof(MftEntry));
         MftEntry * files = &store->entries[INDEX_FIRST_FILE];
         if (!ArchiveReadNow(store, offset + RESERVED_BYTES, files, bytes - RESERVED_BYTES)) return false;
     }
-    return ArchiveMftCrc(store->entries) == store->entries[INDEX_MFT].crc && ChainsAreSound(store) &&
-           RebuildSpace(store);
+    return ArchiveMftCrc(store->entries) == store->entries[INDEX_MFT].crc && ArchiveIndexEntries(store);
 }
 
 // --- the directory ---
 
 // A file without an id, and an id without a file, go; the next commit takes this to the disk.
-static void MatchDirectory(ArchiveStore * store) {
+void ArchiveMatchDirectory(ArchiveStore * store) {
     constexpr u8 FIRST = FLAG_ENTRY_USED | FLAG_FIRST_STREAM;
     for (u32 i = 1; i < store->entries.Count(); ++i) {
         const bool isFile = i >= INDEX_FIRST_FILE && (store->entries[i].flags & FIRST) == FIRST;
@@ -148,17 +149,23 @@ static bool HasFiles(const ArchiveStore * store) {
     return store->freeEntries.Count() + INDEX_FIRST_FILE < store->entries.Count();
 }
 
-static bool LoadDirectory(ArchiveStore * store) {
+bool ArchiveReadDirectory(ArchiveStore * store, bool * whole) {
     const MftEntry &    entry = store->entries[INDEX_DIRECTORY];
     TArray<DirRecord> * records = &store->directory.records;
-    ArchiveDirectoryClear(&store->directory);
-    if (!HasFiles(store)) return true;
     if (!entry.size || entry.size % sizeof(DirRecord) || entry.size > TABLE_BYTES_MAX) return false;
     records->SetCount(entry.size / sizeof(DirRecord));
     if (!ArchiveReadNow(store, entry.offset, records->Data(), entry.size)) return false;
-    if (Crc32(0, records->Data(), entry.size) != entry.crc) return false;
+    *whole = Crc32(0, records->Data(), entry.size) == entry.crc;
+    return true;
+}
+
+static bool LoadDirectory(ArchiveStore * store) {
+    bool whole;
+    ArchiveDirectoryClear(&store->directory);
+    if (!HasFiles(store)) return true;
+    if (!ArchiveReadDirectory(store, &whole) || !whole) return false;
     if (!ArchiveDirectoryIndex(&store->directory, store->entries.Count())) return false;
-    MatchDirectory(store);
+    ArchiveMatchDirectory(store);
     return true;
 }
 
@@ -227,6 +234,8 @@ static bool Open(ArchiveStore * store, bool writable) {
     const bool loaded =
         store->header.mftSize && ArchiveLoadTables(store, store->header.mftOffset, store->header.mftSize);
     if (store->unreadable) return false;
+    if (loaded)
+        store->commitCounter = MemLoad<MftDescriptor>(&store->entries[INDEX_DESCRIPTOR]).commitCounter;
     if (loaded && !needsCheck) return true;
     if (loaded || (hasHeader && ArchiveFindTable(store))) {
         ArchiveCheckFiles(store, !loaded);

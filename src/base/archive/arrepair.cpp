@@ -36,45 +36,73 @@ struct Progress {  // one step a chunk of the search, and as many for the check
 
 struct Candidate {
     u64 offset = 0;
-    u32 bytes = 0;  // 0: none yet
+    u32 bytes = 0;  // 0: none
     u32 commitCounter = 0;
+
+    // Counters wrap: newer is what lies less than half their range ahead.
+    bool IsNewerThan(const Candidate & other) const {
+        return !other.bytes || static_cast<i32>(commitCounter - other.commitCounter) > 0;
+    }
 };
 
-static bool IsCandidate(const MftDescriptor & descriptor) {
-    return descriptor.signature == MFT_SIGNATURE && !descriptor.reserved &&
-           descriptor.entryCount >= INDEX_FIRST_FILE && descriptor.entryCount <= ~0u / sizeof(MftEntry);
+struct Search {
+    Candidate sound;   // the newest that loads
+    Candidate newest;  // of all, whole or not
+};
+
+constexpr u32 TABLE_HEAD_BYTES = (INDEX_MFT + 1) * sizeof(MftEntry);
+
+// A table begins with its descriptor, and its own entry names the place where it lies.
+static Candidate ReadCandidate(const u8 * head, u64 offset) {
+    const auto descriptor = MemLoad<MftDescriptor>(head);
+    const auto mft = MemLoad<MftEntry>(head + INDEX_MFT * sizeof(MftEntry));
+    const bool sound = descriptor.signature == MFT_SIGNATURE && !descriptor.reserved &&
+                       descriptor.entryCount >= INDEX_FIRST_FILE && mft.offset == offset &&
+                       mft.size == u64{descriptor.entryCount} * sizeof(MftEntry);
+    return sound ? Candidate{offset, mft.size, descriptor.commitCounter} : Candidate{};
 }
 
-// Counters wrap: newer is what lies less than half their range ahead.
-static bool IsNewer(const MftDescriptor & descriptor, const Candidate & best) {
-    return !best.bytes || static_cast<i32>(descriptor.commitCounter - best.commitCounter) > 0;
-}
-
-static void SearchChunk(ArchiveStore * store, u64 offset, const u8 * chunk, u32 bytes, Candidate * best,
-                        Candidate * last) {
-    for (u32 at = 0; at + sizeof(MftDescriptor) <= bytes; at += store->header.blockSize) {
-        const auto descriptor = MemLoad<MftDescriptor>(chunk + at);
-        if (!IsCandidate(descriptor) || !IsNewer(descriptor, *best)) continue;
-        *last = {offset + at, descriptor.entryCount * u32{sizeof(MftEntry)}, descriptor.commitCounter};
-        if (ArchiveLoadTables(store, last->offset, last->bytes)) *best = *last;
+static void SearchChunk(ArchiveStore * store, u64 offset, const u8 * chunk, u32 bytes, Search * search) {
+    for (u32 at = 0; at + TABLE_HEAD_BYTES <= bytes; at += store->header.blockSize) {
+        const Candidate found = ReadCandidate(chunk + at, offset + at);
+        if (!found.bytes) continue;
+        if (found.IsNewerThan(search->newest)) search->newest = found;
+        if (found.IsNewerThan(search->sound) && ArchiveLoadTables(store, found.offset, found.bytes))
+            search->sound = found;
     }
+}
+
+// A damaged table is worth a salvage when no other is left, or one so old that it lacks more streams than a
+// damaged page takes along.
+static bool IsWorthSalvage(const Search & search) {
+    constexpr u32 LOSS_BYTES = 2 * ARCHIVE_PAGE_BYTES;
+    if (!search.newest.bytes || !search.newest.IsNewerThan(search.sound)) return false;
+    return !search.sound.bytes || search.newest.bytes > u64{search.sound.bytes} + LOSS_BYTES;
 }
 
 bool ArchiveFindTable(ArchiveStore * store) {
     LogMsg(LOG_NOTICE, "Repairing corrupt archive");
     Progress   progress(store, true, true);
-    Candidate  best, last;
+    Search     search;
     TArray<u8> chunk = NewChunk(store);
     for (u64 offset = 0; offset < store->fileSize; offset += CHUNK_BYTES) {
         progress.Step();
         const u32 bytes = static_cast<u32>(std::min<u64>(store->fileSize - offset, CHUNK_BYTES));
         if (!ArchiveReadNow(store, offset, chunk.Data(), bytes)) return false;
-        SearchChunk(store, offset, chunk.Data(), bytes, &best, &last);
+        SearchChunk(store, offset, chunk.Data(), bytes, &search);
     }
-    if (!best.bytes || store->unreadable) return false;
-    store->header.mftOffset = best.offset;
-    store->header.mftSize = best.bytes;
-    return last.offset == best.offset || ArchiveLoadTables(store, best.offset, best.bytes);
+    store->commitCounter = search.newest.commitCounter;
+    const Candidate & sound = search.sound;
+    const Candidate & newest = search.newest;
+    if (IsWorthSalvage(search) && ArchiveSalvageTables(store, newest.offset, newest.bytes)) {
+        store->header.mftOffset = newest.offset;
+        store->header.mftSize = newest.bytes;
+        return true;
+    }
+    if (!sound.bytes || store->unreadable) return false;
+    store->header.mftOffset = sound.offset;
+    store->header.mftSize = sound.bytes;
+    return ArchiveLoadTables(store, sound.offset, sound.bytes);
 }
 
 // --- the check ---
@@ -86,6 +114,7 @@ enum class StreamState {
 };
 
 static StreamState CheckStream(const ArchiveStore * store, const MftEntry & entry, u8 * chunk) {
+    if (!ArchiveIsInFile(store, entry.offset, entry.size)) return StreamState::DAMAGED;
     u32 crc = 0;
     for (u32 done = 0; done < entry.size;) {
         const u32 bytes = std::min(entry.size - done, CHUNK_BYTES);
@@ -112,21 +141,29 @@ static void DropFile(ArchiveStore * store, u32 index, const TArray<u32> & former
 }
 
 // What the disk will not give is kept: it is not known to be damaged.
-void ArchiveCheckFiles(ArchiveStore * store, bool searched) {
-    if (!searched) LogMsg(LOG_NOTICE, "Repairing corrupt archive");
-    Progress          progress(store, searched, false);
-    const TArray<u32> former = FindPredecessors(store);
-    const u64         count = store->entries.Count();
-    TArray<u8>        chunk = NewChunk(store);
-    u32               steps = 0;
-    for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i) {
+TArray<u8> ArchiveFindDamaged(const ArchiveStore * store, bool searched) {
+    Progress   progress(store, searched, false);
+    const u64  count = store->entries.Count();
+    TArray<u8> chunk = NewChunk(store);
+    TArray<u8> damaged;
+    u32        steps = 0;
+    damaged.SetCountZero(store->entries.Count());
+    for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
         if (!(store->entries[i].flags & FLAG_ENTRY_USED)) continue;
         for (; (u64{i} << 16) / count >= (u64{steps} << 16) / progress.checkSteps &&
                steps < progress.checkSteps;
              ++steps)
             progress.Step();
-        if (CheckStream(store, store->entries[i], chunk.Data()) == StreamState::DAMAGED)
-            DropFile(store, i, former);
+        damaged[i] = CheckStream(store, store->entries[i], chunk.Data()) == StreamState::DAMAGED;
     }
     progress.Report(progress.all);
+    return damaged;
+}
+
+void ArchiveCheckFiles(ArchiveStore * store, bool searched) {
+    if (!searched) LogMsg(LOG_NOTICE, "Repairing corrupt archive");
+    const TArray<u32> former = FindPredecessors(store);
+    const TArray<u8>  damaged = ArchiveFindDamaged(store, searched);
+    for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i)
+        if (damaged[i] && (store->entries[i].flags & FLAG_ENTRY_USED)) DropFile(store, i, former);
 }

@@ -47,7 +47,8 @@ static u64 TableBytes(const ArchiveStore * store) {
 
 static void CountCommit(ArchiveStore * store) {
     auto descriptor = MemLoad<MftDescriptor>(&store->entries[INDEX_DESCRIPTOR]);
-    if (!++descriptor.commitCounter) descriptor.commitCounter = 1;
+    if (!++store->commitCounter) store->commitCounter = 1;
+    descriptor.commitCounter = store->commitCounter;
     descriptor.entryCount = store->entries.Count();
     MemStore(&store->entries[INDEX_DESCRIPTOR], descriptor);
 }
@@ -80,13 +81,13 @@ void ArchiveCommit(ArchiveStore * store) {
     store->io.rest(store->user);
 }
 
-static void CommitWhenReady(ArchiveStore * store) {
+void ArchiveCommitPending(ArchiveStore * store) {
     if (store->dirty && store->state == STATE_READY && !store->failed) ArchiveCommit(store);
 }
 
 static void AutoCommit(ArchiveStore * store) {
     if (store->resting && store->changedBytes < TableBytes(store)) return;
-    if (store->autoCommit) CommitWhenReady(store);
+    if (store->autoCommit) ArchiveCommitPending(store);
 }
 
 void ArchiveOnRested(ArchiveStore * store) {
@@ -106,6 +107,7 @@ static void WriteHeader(ArchiveStore * store) {
 static void EndCommit(ArchiveStore * store) {
     ArchiveSpaceEndCommit(&store->space);
     store->state = STATE_READY;
+    ++store->durable;
     if (store->dirty) return AutoCommit(store);
     store->header.flags &= ~HEADER_FLAG_MODIFICATION_IN_PROGRESS;
     ArchiveWriteHeaderTail(store);
@@ -131,7 +133,7 @@ void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success) {
 
 void ArchiveSetAutoCommit(ArchiveStore * store, bool on) {
     store->autoCommit = on;
-    CommitWhenReady(store);
+    ArchiveCommitPending(store);
 }
 
 bool ArchiveIsCommitted(const ArchiveStore * store) { return !store->dirty && store->state == STATE_READY; }

@@ -19,8 +19,9 @@
 // every further change is refused. What was committed stays readable, now and after the next open.
 //
 // Opening checks the entry table and the directory. When they are damaged, the newest sound table that is
-// left in the file takes their place; every stream is then read, and files that differ from their checksum
-// are dropped, to be downloaded again. Nothing is judged by bytes that could not be read.
+// left in the file takes their place, or what is left of the damaged one when that is much more; every stream
+// is then read, and files that differ from their checksum are dropped, to be downloaded again. Nothing is
+// judged by bytes that could not be read.
 #pragma once
 #include "base/archive/ardir.h"
 #include "base/archive/arspace.h"
@@ -63,6 +64,8 @@ struct ArchiveStore {
     bool             marker = false;       // the same
     bool             resting = false;      // until ArchiveOnRested
     u64              changedBytes = 0;     // of content, that no commit holds
+    u32              commitCounter = 0;    // above that of every table in the file, also of damaged ones
+    u32              durable = 0;          // commits that are on disk
 
     ArchiveHeader    header = {};
     TArray<MftEntry> entries;
@@ -105,6 +108,7 @@ bool ArchiveLinkFile(ArchiveStore * store, u32 linkId, u32 fileId, TArray<u32> *
 bool ArchiveDeleteFile(ArchiveStore * store, u32 fileId, TArray<u32> * freed);
 
 void ArchiveSetAutoCommit(ArchiveStore * store, bool on);  // and commits what is pending
+void ArchiveCommitPending(ArchiveStore * store);           // at once, unless a commit is in flight
 bool ArchiveIsCommitted(const ArchiveStore * store);       // nothing is pending or in flight
 void ArchiveRequestCheck(ArchiveStore * store);            // the next open checks every stream
 void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success);
@@ -120,8 +124,19 @@ u32  ArchiveMftCrc(const TArray<MftEntry> & entries);
 
 bool ArchiveReadNow(ArchiveStore * store, u64 offset, void * data, u32 bytes);
 bool ArchiveLoadTables(ArchiveStore * store, u64 offset, u32 bytes);  // the table there, and its directory
-bool ArchiveFindTable(ArchiveStore * store);  // searches the whole file, and loads the newest sound one
-void ArchiveCheckFiles(ArchiveStore * store, bool searched);  // drops what differs from its checksum
+bool ArchiveReservedAreSound(const ArchiveStore * store, u64 offset, u32 bytes);  // of a table from there
+bool ArchiveIndexEntries(ArchiveStore * store);                 // chains and free space; false: they clash
+bool ArchiveReadDirectory(ArchiveStore * store, bool * whole);  // its records; whole: as they were written
+void ArchiveMatchDirectory(ArchiveStore * store);               // to the entries
+
+bool       ArchiveFindTable(ArchiveStore * store);  // searches the whole file, and loads the best one
+bool       ArchiveSalvageTables(ArchiveStore * store, u64 offset, u32 bytes);  // what is left of damaged ones
+TArray<u8> ArchiveFindDamaged(const ArchiveStore * store,
+                              bool                 searched);                       // by entry: differs from its checksum
+void       ArchiveCheckFiles(ArchiveStore * store, bool searched);  // drops those files
+
+constexpr u32 TABLE_BYTES_MAX = MAX_ALLOC / 2 + 1;  // of a table that we would load
+constexpr u32 ARCHIVE_PAGE_BYTES = 4096;            // what disks lose at once
 
 inline bool ArchiveIsInFile(const ArchiveStore * store, u64 offset, u64 bytes) {
     return bytes <= store->fileSize && offset <= store->fileSize - bytes;

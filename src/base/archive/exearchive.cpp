@@ -3,6 +3,7 @@
 #include "base/os/exetimer.h"
 #include "base/rtl/crc.h"
 #include "base/rtl/log.h"
+#include <cstdlib>
 
 struct ExeStream : ExeObject {
     ExeStream(ExeArchive * archive, u32 entry, u32 fileId, u32 stream);
@@ -52,6 +53,7 @@ static void StoreWrite(void * user, u64 offset, const void * data, u32 bytes) {
 // One timer for all archives: each rests for a second at most.
 constexpr i32     REST_MS = 1000;
 static ExeTimer * s_restTimer;
+static bool       s_isEnding;  // the process: nothing rests any more
 
 using RestingArchives = TList<ExeArchive, &ExeArchive::m_restLink>;
 
@@ -68,12 +70,25 @@ static i32 EndRest(void *) {
     return Resting().IsEmpty() ? TIMER_NEVER : REST_MS;
 }
 
+// An archive that is still open when the process ends keeps its last changes too: the workers, which end
+// behind this step, perform what is queued.
+static void EndRestsAtExit() {
+    ExeTimer * timer;
+    {
+        ExeLockGuard lock;
+        s_isEnding = true;
+        timer = std::exchange(s_restTimer, nullptr);
+    }
+    ExeTimerDestroy(timer, TIMER_WAIT);
+    EndRest(nullptr);
+}
+
 static void StoreRest(void * user) {
+    if (s_isEnding) return;
     Resting().LinkTail(Archive(user));
-    if (s_restTimer)
-        ExeTimerSet(s_restTimer, REST_MS, TIMER_ONLY_EARLIER);
-    else
-        ExeTimerCreate(&s_restTimer, EndRest, REST_MS, nullptr, nullptr);
+    if (s_restTimer) return ExeTimerSet(s_restTimer, REST_MS, TIMER_ONLY_EARLIER);
+    ExeTimerCreate(&s_restTimer, EndRest, REST_MS, nullptr, nullptr);
+    std::atexit(EndRestsAtExit);
 }
 
 static bool StoreReadNow(void * user, u64 offset, void * data, u32 bytes) {
@@ -114,9 +129,9 @@ void ExeArchive::OnIoComplete(u32 operation, bool success) {
     if (operation == IO_FILE_MARKER) ArchiveOnIoComplete(m_store, ARCHIVE_IO_MARKER, success);
 }
 
-// Changes that wait for the end of the rest go to the disk first; their flush keeps the archive.
+// What no commit holds yet goes to the disk first; its flush keeps the archive.
 void ExeArchive::OnLastRelease() {
-    if (m_store && m_store->autoCommit) ArchiveSetAutoCommit(m_store, true);
+    if (m_store) ArchiveCommitPending(m_store);
 }
 
 ExeArchive * ExeArchiveOpen(const char16_t * fullPath, u32 flags, u32 * error, FileProgressProc progress) {
@@ -204,16 +219,18 @@ void ExeArchiveSetAutoCommit(ExeArchive * archive, bool on) {
     ArchiveSetAutoCommit(archive->m_store, on);
 }
 
+// Changes that others make meanwhile are theirs to wait for.
 bool ExeArchiveCommit(ExeArchive * archive) {
-    ExeLockGuard lock;
-    while (!archive->m_store->failed) {
-        ArchiveSetAutoCommit(archive->m_store, archive->m_store->autoCommit);
-        if (ArchiveIsCommitted(archive->m_store)) return true;
+    ExeLockGuard   lock;
+    ArchiveStore * store = archive->m_store;
+    const u32      enough = store->durable + (store->state != STATE_READY) + store->dirty;
+    while (!store->failed && static_cast<i32>(store->durable - enough) < 0) {
+        ArchiveCommitPending(store);
         const u32      notice = archive->LastNotice();
         ExeUnlockGuard unlocked;
         IoWait(archive->File(), notice, EXE_FOREVER);
     }
-    return false;
+    return !store->failed;
 }
 
 // --- streams ---

@@ -121,7 +121,10 @@ bool ExeFileWrite(ExeFile * file, const void * data, u32 bytes, bool ordered) {
 
 bool ExeFileFlush(ExeFile * file) {
     ExeLockGuard lock;
-    file->Flush();
+    if (file->m_logicalSize < file->m_writtenEnd)
+        file->Truncate(file->m_logicalSize);
+    else
+        file->Flush();
     const u32 notice = file->LastNotice();
     {
         ExeUnlockGuard unlocked;

@@ -67,9 +67,8 @@ TEST(Archive, HoldsWhatAMapHolds) {
             if (random.OneIn(4)) disk.Run();
         }
         ASSERT_EQ(Describe(ReadState(archive, RANDOM_IDS)), Describe(model.State())) << "session " << session;
-        ExeArchiveSetAutoCommit(archive, true);
-        EXPECT_TRUE(ExeArchiveCommit(archive));
-        archive.Close();
+        if (random.OneIn(2)) EXPECT_TRUE(ExeArchiveCommit(archive));
+        archive.Close();  // keeps everything, also what waits for the next commit
         disk.Run();
         ASSERT_EQ(disk.openFiles, 0u);
     }

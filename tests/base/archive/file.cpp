@@ -192,8 +192,14 @@ TEST(File, AnOrderedWriteNeverLosesTheTail) {
     PutText(Bytes(12, 'c'), FILE_OPEN_ORDERED_WRITE);
     EXPECT_EQ(DiskLog(&disk), "w0+12 s12 f f ");
     PutText(Bytes(5, 'd'), 0);
-    EXPECT_EQ(DiskLog(&disk), "w0+5 f s5 ");
-    EXPECT_EQ(disk.File(TEXT_PATH).Content(), Bytes(5, 'd'));
+    EXPECT_EQ(DiskLog(&disk), "w0+5 s5 f ");
+
+    HFile file = FileOpen(TEXT_PATH, FILE_OPEN_WRITE);
+    EXPECT_TRUE(FileWrite(file, "abc", 3));
+    EXPECT_EQ(DiskLog(&disk), "w0+3 ");  // without order or a flush, the former tail goes at the end
+    HandleClose(file);
+    EXPECT_EQ(DiskLog(&disk), "s3 ");
+    EXPECT_EQ(disk.File(TEXT_PATH).Content(), (Bytes{'a', 'b', 'c'}));
 }
 
 TEST(File, TextIsWideWhateverTheFileHolds) {

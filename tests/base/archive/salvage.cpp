@@ -1,0 +1,135 @@
+// Damage in the tables of an archive that was filled in one go, so that no older table can take their place.
+#include "archivetest.h"
+
+constexpr u32 FILES = 2000;
+constexpr u32 FILES_A_PAGE = 4096 / sizeof(DirRecord);  // the table's pages hold fewer
+
+struct Filled {
+    MemDisk     disk;
+    StoredTable table;
+    Contents    contents;
+};
+
+static Filled Fill() {
+    Filled     filled;
+    TestRandom random;
+    MemOps     disk;
+    {
+        TestArchive archive;
+        ExeArchiveSetAutoCommit(archive, false);
+        for (u32 id = 1; id <= FILES; ++id) {
+            const u32 stream = id % 50 ? 0 : 3;  // some files have two
+            for (const u32 one : {0u, stream}) {
+                Bytes content(4 + random.Below(300));
+                random.Fill(content.data(), content.size());
+                WriteStream(archive, id, one, content, EXE_WRITE_RAW);
+                filled.contents[{id, one}] = content;
+            }
+        }
+    }
+    disk.Run();
+    filled.disk = disk.disk;
+    filled.table = LoadTable(disk.File(ARCHIVE_PATH));
+    return filled;
+}
+
+// The begin of a table is spared: it tells where the directory is.
+static void DamagePage(MemFile * file, u64 offset, u32 bytes, bool zero, TestRandom * random) {
+    constexpr u64 PAGE = 4096;
+    const u64     begin = std::max(offset + 512, (offset + random->Below(bytes)) / PAGE * PAGE);
+    Bytes         page(std::min(begin / PAGE * PAGE + PAGE, offset + bytes) - begin);
+    if (!zero) random->Fill(page.data(), page.size());
+    file->Write(begin, page.data(), page.size());
+}
+
+struct TableDamage {
+    const char * name;
+    u32          filesLost;  // at most
+    void (*apply)(MemFile * file, u64 offset, u32 bytes, TestRandom * random);
+};
+
+static const TableDamage TABLE_DAMAGES[] = {
+    {"zeroed page", FILES_A_PAGE,
+     [](MemFile * file, u64 offset, u32 bytes, TestRandom * random) {
+         DamagePage(file, offset, bytes, true, random);
+     }},
+    {"foreign page", FILES_A_PAGE,
+     [](MemFile * file, u64 offset, u32 bytes, TestRandom * random) {
+         DamagePage(file, offset, bytes, false, random);
+     }},
+    {"flipped byte", 1,
+     [](MemFile * file, u64 offset, u32 bytes, TestRandom * random) {
+         u8        byte;
+         const u64 at = offset + 512 + random->Below(bytes - 512);
+         file->Read(at, &byte, 1);
+         byte ^= 1 << random->Below(8);
+         file->Write(at, &byte, 1);
+     }},
+};
+
+TEST(ArchiveSalvage, WhatTheDamagedTableStillTellsIsKept) {
+    const Filled filled = Fill();
+    TestRandom   random;
+    const u64    mftOffset = filled.table.header.mftOffset;
+    const auto & directory = filled.table.entries[INDEX_DIRECTORY];
+    for (u32 round = 0; round < 30; ++round) {
+        const TableDamage & damage = TABLE_DAMAGES[round % ArrayLength(TABLE_DAMAGES)];
+        const bool          inDirectory = round % 2;
+        SCOPED_TRACE(damage.name + std::string(inDirectory ? " of the directory, " : ", ") +
+                     std::to_string(round));
+        MemOps disk(filled.disk);
+        damage.apply(&disk.File(ARCHIVE_PATH), inDirectory ? directory.offset : mftOffset,
+                     inDirectory ? directory.size : filled.table.header.mftSize, &random);
+        for (u32 opening = 0; opening < 2; ++opening) {
+            TestArchive archive;
+            ASSERT_TRUE(archive);
+            u32 kept = 0;
+            for (const auto & [key, content] : ReadState(archive, FILES)) {
+                ASSERT_EQ(content, filled.contents.at(key)) << key.first << "." << key.second;
+                kept += !key.second;
+            }
+            ASSERT_GE(kept + damage.filesLost, FILES);
+            WriteStream(archive, 1, 0, filled.contents.at({1, 0}));
+        }
+    }
+}
+
+TEST(ArchiveSalvage, ACutTableKeepsItsBeginning) {
+    const Filled filled = Fill();
+    MemOps       disk(filled.disk);
+    const u64    mftOffset = filled.table.header.mftOffset;
+    disk.File(ARCHIVE_PATH).SetSize(mftOffset + filled.table.header.mftSize / 2);
+    TestArchive archive;
+    Contents    left = ReadState(archive, FILES);
+    EXPECT_GT(left.size(), FILES * 2 / 5);
+    for (const auto & [key, content] : left) ASSERT_EQ(content, filled.contents.at(key));
+}
+
+// A table of a former archive in the same file must not come back, however often that one was committed.
+TEST(ArchiveSalvage, ANewStartIsNewerThanWhatLiesAround) {
+    MemOps disk;
+    {
+        TestArchive archive;
+        for (u32 i = 0; i < 20; ++i) {
+            WriteStream(archive, 1 + i, 0, Bytes(5000, 'a'), EXE_WRITE_RAW);
+            disk.Run();
+        }
+    }
+    disk.Run();
+    MemFile &   file = disk.File(ARCHIVE_PATH);
+    const Bytes whole = file.Content();
+    StoredTable table = LoadTable(file);
+    const u64   end = table.header.mftOffset;
+    file.SetSize(std::min<u64>(end, 60000));  // every table left names streams behind the end
+    {
+        TestArchive archive;
+        WriteStream(archive, 100, 0, Bytes(100, 'b'));
+    }
+    disk.Run();
+    if (file.Size() < whole.size())  // it grows over them again
+        file.Write(file.Size(), whole.data() + file.Size(), whole.size() - file.Size());
+    file.Write(0, "?", 1);
+    TestArchive archive;
+    Bytes       content;
+    EXPECT_TRUE(ReadStream(archive, 100, 0, &content));
+}
