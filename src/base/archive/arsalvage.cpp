@@ -77,12 +77,15 @@ static bool IsPossible(const ArchiveStore * store, const MftEntry & entry) {
            !(entry.offset % store->header.blockSize) && (entry.size || !entry.offset);
 }
 
+constexpr u32 STREAMS = 256;  // the longest chain
+
 // Drops files that miss one of their streams, link by link. False: there is none.
 static bool DropBrokenChains(ArchiveStore * store) {
     TArray<MftEntry> & entries = store->entries;
     const u32          count = entries.Count();
     bool               found = false;
-    for (bool changed = true; changed;) {
+    bool               changed = true;
+    for (u32 pass = 0; changed && pass < STREAMS; ++pass) {
         TArray<u8> reached;  // 2: more than once
         reached.SetCountZero(count);
         for (u32 i = INDEX_FIRST_FILE; i < count; ++i)
@@ -211,8 +214,7 @@ bool ArchiveSalvageTables(ArchiveStore * store, u64 offset, u32 bytes) {
     const bool entriesAreWhole = !CrcDifference(store);
     bool       namesAreWhole;
     bool       found = !entriesAreWhole && DropDamagedEntries(store, offset, present);
-    store->entries[INDEX_MFT].size =
-        present;  // what is there stays until the next commit has taken its place
+    store->entries[INDEX_MFT].size = present;  // it stays until the next commit has taken its place
     if (!ArchiveIndexEntries(store) || !ArchiveReadDirectory(store, &namesAreWhole)) return false;
     if (entriesAreWhole)
         found = !namesAreWhole && DropDamagedNames(store);
