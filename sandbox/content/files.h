@@ -5,6 +5,8 @@
 #pragma once
 #include "host/types.h"
 
+constexpr u32 TITLE_FONT_HEIGHT = 46;
+
 enum ContentFile : u32 {
     FILE_GRASS = 1001,
     FILE_ROCK,
@@ -25,4 +27,6 @@ enum ContentFile : u32 {
     FILE_WATER_MATERIAL,
     FILE_MONOLITH_MATERIAL,
     FILE_CRYSTAL_MATERIAL,
+
+    FILE_TITLE_GLYPHS = 3001,  // of TITLE_FONT_HEIGHT, the characters of ASCII
 };

@@ -2,6 +2,7 @@
 //
 // OUT is a folder for `content make`.
 #include "engine/gr/dx9/dx9mattext.h"
+#include "engine/gr/fnt/fntcompile.h"
 #include "engine/gr/img/grimage.h"
 #include "pictures.h"
 #include <cstdio>
@@ -110,6 +111,17 @@ static bool WriteMaterial(const std::filesystem::path & sources, const std::file
     return false;
 }
 
+// --- letters
+
+static bool WriteGlyphs(const std::filesystem::path & folder) {
+    constexpr const char * TYPEFACE = "/usr/share/fonts/truetype/dejavu/DejaVuSerif-Bold.ttf";
+    FontCompiled           font;
+    if (FontCompile({TYPEFACE, TITLE_FONT_HEIGHT, '!', 0x7F}, &font))
+        return Write(folder, FILE_TITLE_GLYPHS, font.data.Data(), font.data.Count());
+    std::fprintf(stderr, "%s: cannot be read\n", TYPEFACE);
+    return false;
+}
+
 int main(int count, char ** arguments) {
     if (count != 3) {
         std::fputs("usage: sandbox.content SOURCES OUT\n", stderr);
@@ -121,5 +133,5 @@ int main(int count, char ** arguments) {
         if (!WritePicture(folder, PICTURES[i])) return 1;
     for (const auto & material : MATERIALS)
         if (!WriteMaterial(sources, folder, material.file, material.text)) return 1;
-    return WriteSkyCube(folder) ? 0 : 1;
+    return WriteSkyCube(folder) && WriteGlyphs(folder) ? 0 : 1;
 }

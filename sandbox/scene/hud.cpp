@@ -1,13 +1,20 @@
 #include "sandbox/scene/hud.h"
+#include "base/archive/file.h"
 #include "base/rtl/str.h"
 #include "engine/gr/grfont.h"
 #include "engine/gr/grmodel.h"
 
-Hud::Hud() : m_font(GrFontCreateDefault()) {}
+Hud::Hud()
+    : m_font(GrFontCreateDefault()), m_title(GrFontCreate(false, {TITLE_FONT_HEIGHT, TITLE_FONT_HEIGHT})) {
+    char16_t path[FILE_ID_MAX_PATH];
+    FileIdToPath(FILE_TITLE_GLYPHS, path);
+    GrFontAddRange(m_title, '!', 0x7F, path);
+}
 
 Hud::~Hud() {
     Clear();
     HandleCloseSafe(m_font);
+    HandleCloseSafe(m_title);
 }
 
 void Hud::Clear() {
@@ -22,21 +29,23 @@ void Hud::Build() {
     char16_t     rate[32];
     StrPrintf(rate, ArrayLength(rate), u"%u frames a second", m_rate);
     const struct {
+        HGrFont          font;
         const char16_t * text;
         f32              size;
         f32              fromTop;
         u32              color;
         u32              flags;
     } LINES[] = {
-        {u"Thalvenar", 42, margin + 42, 0xFFFFEAB8, GR_FONT_SHADOW},
-        {rate, line, margin + 42 + line, 0xFFDCDCDC, GR_FONT_SHADOW},
-        {u"Drag to look around, wheel to come near, W A S D to walk. F1: measurements. F11: full screen.",
+        {m_title, u"Thalvenar", TITLE_FONT_HEIGHT, margin + TITLE_FONT_HEIGHT, 0xFFFFEAB8, GR_FONT_SHADOW},
+        {m_font, rate, line, margin + TITLE_FONT_HEIGHT + line, 0xFFDCDCDC, GR_FONT_SHADOW},
+        {m_font,
+         u"Drag to look around, wheel to come near, W A S D to walk. F1: measurements. F11: full screen.",
          line, height - margin, 0xFFF0F0F0, GR_FONT_SHADOW},
     };
     Clear();
     for (const auto & row : LINES) {
         const u32 length = static_cast<u32>(StrLen(row.text));
-        m_models.push_back(GrFontBuildModel(m_font, row.text, length, row.size,
+        m_models.push_back(GrFontBuildModel(row.font, row.text, length, row.size,
                                             {margin, height - row.fromTop, 0}, screen, row.color, row.flags));
     }
 }

@@ -14,7 +14,8 @@ private:
     void Build();
     void Clear();
 
-    HGrFont               m_font;
+    HGrFont               m_font;   // the built-in one
+    HGrFont               m_title;  // of the data archive
     std::vector<HGrModel> m_models;
     Coord2u               m_screen = {};
     f32                   m_seconds = 0;

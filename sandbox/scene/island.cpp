@@ -97,7 +97,7 @@ void Island::AddStones() {
     m_crystal = AddModel(m_handles.Keep(gem.Build()), crystal);
 }
 
-// --- trees: many pieces, two models
+// --- trees, behind the visitor's way around: many pieces, two models
 
 void Island::AddTrees() {
     Mesh trunk, crown;
@@ -109,10 +109,9 @@ void Island::AddTrees() {
 
     std::vector<GrModelPart> trunks, crowns;
     for (u32 i = 0; crowns.size() < 70 && i < 2000; ++i) {
-        const f32 angle = HashShare(i, 0, 221) * TURN, away = 12 + 24 * std::sqrt(HashShare(i, 1, 221));
+        const f32 angle = HashShare(i, 0, 221) * TURN, away = 26 + 11 * HashShare(i, 1, 221);
         const f32 x = std::cos(angle) * away, y = std::sin(angle) * away, z = IslandHeight(x, y);
-        if (away > 17 && away < 28) continue;  // the visitor's way around
-        if (z < 1.1f || Noise(x / 5 + 50, y / 5 + 50, 128, 222) < 0.5f) continue;
+        if (z < 0.8f || Noise(x / 5 + 50, y / 5 + 50, 128, 222) < 0.5f) continue;
         const f32 size = 0.7f + 0.9f * HashShare(i, 2, 221), c = std::cos(angle * 7) * size,
                   s = std::sin(angle * 7) * size;
         GrModelPart part = {

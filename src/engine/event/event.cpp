@@ -332,7 +332,7 @@ static void RunStep(EventContext * context) {
     if (!context->IsPlayback()) return RunLiveStep(context, elapsedMs);
     if (!context->source && context->stream.IsEmpty()) return EmitQuit(context);
     ReplayStream(context);
-    if (context->source && !context->source->Feed()) context->source.reset();
+    if (context->source && !context->source->Feed(context->stream.GetWaitingBytes())) context->source.reset();
 }
 
 // False: the context has ended and is gone.

@@ -36,7 +36,7 @@ public:
         }
     }
 
-    bool Feed() override {
+    bool Feed(u32) override {
         const u32 used = m_bytes ? EventPostStream(m_context, m_entries, m_bytes) : 0;
         m_entries += used;
         m_bytes -= used;

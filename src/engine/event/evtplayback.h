@@ -8,7 +8,7 @@ public:
     virtual void Attach(EventContext * context) = 0;  // once, before anything else
     // Asked after each step that replayed, with how much still waits: may add entries with
     // EventPostStream. False: finished.
-    virtual bool Feed() = 0;
+    virtual bool Feed(u32 waitingBytes) = 0;
 };
 
 EventPlaybackSource * EventPlaybackFileCreate(const char16_t * path);

@@ -44,6 +44,14 @@ bool EventQueue::IsClosed() {
     return m_isClosed;
 }
 
+u32 EventQueue::GetWaitingBytes() {
+    const CritSectGuard guard(&m_lock);
+    u32                 bytes = 0;
+    for (const EventQueueBlock * block = m_head; block; block = block->next)
+        bytes += block->end - block->read;
+    return bytes;
+}
+
 EventQueueBlock * EventQueue::TakeBlock(u32 bytes) {
     EventQueueBlock ** at = &m_free;
     while (*at && (*at)->size < bytes) at = &(*at)->next;

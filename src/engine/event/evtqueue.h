@@ -30,6 +30,7 @@ public:
                 u32 moreBytes = 0);
     bool IsEmpty() const { return !m_pending.load(std::memory_order_acquire); }  // without the lock
     bool IsClosed();
+    u32  GetWaitingBytes();  // of events that nobody reads yet, with their headers
 
 private:
     friend class EventQueueReader;

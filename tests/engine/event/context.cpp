@@ -119,6 +119,54 @@ TEST(EventContext, RecordedRunRepeats) {
     EXPECT_EQ(s_outOfSync, 0u);
 }
 
+// A stream that arrives in pieces, cut anywhere.
+struct PieceSource : EventPlaybackSource {
+    EventRecorder  recorder;
+    EventContext * context = nullptr;
+    u32            sent = 0;
+
+    template <class T>
+    void Add(u32 id, const T & data) {
+        recorder.Append(id, true, &data, sizeof(data));
+    }
+    void Attach(EventContext * owner) override { context = owner; }
+    bool Feed(u32 waitingBytes) override {
+        constexpr u32 PIECE = 20;  // the longest entry, and more
+        if (waitingBytes) return true;
+        const u32 left = recorder.Entries().Count() - sent;
+        sent += EventPostStream(context, recorder.Entries().Data() + sent, std::min(left, PIECE));
+        return left;
+    }
+};
+
+TEST(EventContext, APlaybackWaitsForItsTimeAndForItsSignals) {
+    ExeTimeSetSource(&CLOCK);
+    auto * source = new PieceSource;
+    source->Add(EVENT_CREATE, EventCreate{TIME_EPOCH, 5000, 0});
+    source->Add(EVENT_TIME, u32{100});
+    source->Add(EVENT_TICK, u32{100});
+    source->Add(EVENT_SIGNAL, u32{3});
+    source->Add(EVENT_TIME, u32{50});
+    source->Add(EVENT_TICK, u32{50});
+    s_context = EventContextCreatePlaybackFrom(
+        [](const EventHdr *, const void *) {
+            EventSetHandler(EVENT_TICK, [](const EventHdr *, const void *) { ++s_ticks; });
+        },
+        source);
+    EventSetEndHook([] { s_context = nullptr; });
+    const auto ticksAfter = [](u32 milliseconds) {
+        s_clockMs += milliseconds;
+        for (u32 i = 0; i < 10; ++i) Pump();
+        return s_ticks;
+    };
+    EXPECT_EQ(ticksAfter(99), 0u);
+    EXPECT_EQ(ticksAfter(1), 1u);
+    EXPECT_EQ(ticksAfter(1000), 1u);
+    EventSignal(s_context, 3);
+    EXPECT_EQ(ticksAfter(0), 2u);
+    EXPECT_FALSE(s_context);  // it ends by itself
+}
+
 TEST(EventContext, ACrashTellsWhereAndKeepsTheRecord) {
     const TestFolder folder;
     const pid_t      child = fork();
