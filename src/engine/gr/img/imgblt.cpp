@@ -258,12 +258,12 @@ u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const
         if (!VERIFY(dest.bits[level])) break;
         Span::Level x = spanX.At(level);
         Span::Level y = spanY.At(level);
-        copies = copies && x.copies && y.copies;
+        copies = copies && x.copies && y.copies && source.bits[level];  // its table ends with a null
         if (!copies) {
+            if (!VERIFY(level)) break;
             destLevels.Rebuild(level, {x.outerStart, y.outerStart, x.outerEnd, y.outerEnd});
             continue;
         }
-        if (!VERIFY(source.bits[level])) break;
         const u8 * sourceBits = source.bits[level] + usize{x.sourceStart} * BlockBytes(source.format) +
                                 usize{y.sourceStart} * sourcePitches[level];
         converters.Run(destLevels.Address(level, x.start, y.start), destPitches[level], sourceBits,

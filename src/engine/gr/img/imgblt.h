@@ -38,9 +38,10 @@ struct ImgRect {  // x1 and y1 are outside
 // Whole levels; both images have these dims.
 u32 ImgBlt(const ImgBltDest & dest, const ImgBltSource & source, Coord2u dims, u32 levels, u32 bltFlags);
 
-// A rectangle of a level 0 to a place in another one, and what it covers of the smaller levels; what
-// cannot be copied there exactly is filtered from the level above. All sides are powers of two, all
-// edges lie on the blocks of both formats, and what does not fit at `destPos` is left out.
+// A rectangle of a level 0 to a place in another one, and what it covers of the smaller levels. What cannot be
+// copied there exactly, or what the source has no level for (a null ends its table), is filtered from the level
+// above. All sides are powers of two, all edges lie on the blocks of both formats, and what does not fit at
+// `destPos` is left out.
 u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const ImgBltSource & source,
                const ImgRect & sourceRect, Coord2u sourceDims, u32 levels, u32 bltFlags);
 

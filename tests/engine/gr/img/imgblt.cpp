@@ -188,6 +188,8 @@ TEST(ImgBltRect, KeepsChainsWhole) {
         ImgRect rect = {place(sourceDims.x), place(sourceDims.y), 0, 0};
         rect.x1 = rect.x0 + place(2 * sourceDims.x);  // may end outside
         rect.y1 = rect.y0 + place(2 * sourceDims.y);
+        if (levels > 1 && random.OneIn(3))
+            source.bits[1 + random.Below(levels - 1)] = nullptr;  // it has fewer
         EXPECT_EQ(ImgBltRect({dest.bits.data(), nullptr, format, nullptr}, pos, destDims,
                              {source.bits.data(), nullptr, format, nullptr}, rect, sourceDims, levels, 0),
                   1u);
