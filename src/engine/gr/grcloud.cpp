@@ -124,7 +124,7 @@ struct GrCloudPoints {  // the vertices of a model's part, one at a time in its 
         const GrGeosetData & data = geoset->Data();
         Point                point = {};
         ConvertFvf(&point, 0, GR_FVF_POSITION | GR_FVF_NORMAL,
-                   data.vertices.Data() + usize{index} * data.stride, data.fvf, 1, matrices, false);
+                   data.vertices.Data() + usize{index} * data.stride, data.fvf, 1, matrices, true);
         return point;
     }
 };

@@ -203,7 +203,7 @@ static bool IsUsableFormat(u32 format) {
     return format < GR_FORMATS && !(ImgFmtClassify(format) & IMG_FMT_PALETTED);
 }
 
-GrTexture * GrTextureCreateObject(ImgBits bits, u32 format, Coord2u dims, u32 levels, u32 flags) {
+HGrTexture GrTextureCreate(ImgBits bits, u32 format, Coord2u dims, u32 levels, u32 flags) {
     auto *     data = new GrTexture2dData(flags);
     const bool isSound =
         VERIFY(bits && IsUsableFormat(format)) && VERIFY(GrStoredTexture::CheckDims(dims)) && VERIFY(levels);
@@ -212,11 +212,7 @@ GrTexture * GrTextureCreateObject(ImgBits bits, u32 format, Coord2u dims, u32 le
         data->SetBits(bits, format, dims, levels, levels, isOurs);
     else if (isOurs)
         MemFree(bits);
-    return new GrTexture(data, !(flags & GR_TEXTURE_ENABLE_MODIFICATION));
-}
-
-HGrTexture GrTextureCreate(ImgBits bits, u32 format, Coord2u dims, u32 levels, u32 flags) {
-    return GrTextureMakeHandle(GrTextureCreateObject(bits, format, dims, levels, flags));
+    return GrTextureMakeHandle(new GrTexture(data, !(flags & GR_TEXTURE_ENABLE_MODIFICATION)));
 }
 
 HGrTexture GrTextureCreateBlank(u32 format, Coord2u dims, u32 levels, u32 flags) {

@@ -106,6 +106,4 @@ public:
     using Dirty = TList<GrTexture2dData, &GrTexture2dData::m_dirtyLink>;
 };
 
-GrTexture * GrTextureCreateObject(ImgBits bits, u32 format, Coord2u dims, u32 levels,
-                                  u32 flags);  // no handle
-HGrTexture  GrTextureMakeHandle(GrTexture * texture);
+HGrTexture GrTextureMakeHandle(GrTexture * texture);

@@ -1,6 +1,8 @@
 #include "engine/gr/grbuild.h"
 #include "engine/gr/grgeoint.h"
+#include "engine/gr/grmodelint.h"
 #include "engine/gr/grtex.h"
+#include "engine/gr/grtex2d.h"
 #include "engine/gr/grtexddi.h"
 #include "testlib/test.h"
 #include <map>
@@ -36,11 +38,27 @@ TEST(GrBuild, SolidsAreClosed) {
     EXPECT_VERIFY(EXPECT_FALSE(GrBuildCylinderGeoset({1, 1}, 2, 0, 3, 2)));
 }
 
+TEST(GrBuild, ModelsCarryTheirMaterial) {
+    const HGrMaterial material = GrMaterialCreateSolid(0x80FF0000);
+    for (HGrModel model : {GrBuildDisc({0, 0, 0}, 1, 8, GR_BUILD_UV_COVER, material),
+                           GrBuildCylinder({0, 0}, 1, 0, 2, 8, material),
+                           GrBuildQuad({0, 0, 1, 1}, 0, GR_BUILD_UV_COVER, material)}) {
+        ASSERT_TRUE(model);
+        EXPECT_EQ(GrModelOfHandle(model)->SubmodelCount(), 1u);
+        HandleClose(model);
+    }
+    EXPECT_VERIFY(EXPECT_FALSE(GrBuildQuad({0, 0, 1, 1}, 0, GR_BUILD_UV_COVER, nullptr)));
+    HandleClose(material);
+    HandleClose(GrTextureCubeCreateSolid(0xFF102030, 0));
+    EXPECT_EQ(IdMgrCount(DDI_ID_GEOSET) + IdMgrCount(DDI_ID_TEXTURE), 0u);
+}
+
 TEST(GrBuild, PlainColoursAreWhatWasAskedFor) {
     for (const u32 color : {0x00FF0000u, 0x80FF0000u, 0xFFFF0000u, 0xFF3060C0u}) {
         HGrTexture texture = GrTextureCreateSolid(color);
         u32        pixels[16];
         DdiTextureBlt(GrTextureOfHandle(texture)->Id(), pixels, GR_FORMAT_ARGB8888, 16, 0);
+        if (color >> 24 == 0x80) EXPECT_NEAR(GrTextureSampleAlpha(texture, {0.4f, 0.9f}, 7), 0x80, 1);
         for (const u32 pixel : pixels)
             for (u32 shift = 0; shift < 32; shift += 8)
                 if (color >> 24 || shift == 24)

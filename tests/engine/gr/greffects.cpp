@@ -1,3 +1,4 @@
+#include "engine/gr/grbuild.h"
 #include "engine/gr/grclothint.h"
 #include "engine/gr/grcloudint.h"
 #include "engine/gr/grlightning.h"
@@ -131,6 +132,35 @@ TEST_F(GrEffects, ParticlesMeetPlanes) {
         HandleClose(cloud);
     }
     GrTransformIdentity(GR_TRANSFORM_MODEL);
+}
+
+// Sparks from the corners of a model, where they are in its present pose; the model lives as long as they need it.
+TEST_F(GrEffects, ParticlesStartAtAModel) {
+    const HGrGeoset   box = GrBuildBoxGeoset({-1, -1, -1}, {1, 1, 1});
+    const HGrMaterial material = GrMaterialCreateSolid(0xFFFFFFFF);
+    HGrModel          model = GrModelCreate(1, &box, &material, nullptr, nullptr);
+    GrTransformTranslate(GR_TRANSFORM_MODEL, {100, 0, 0});
+    GrModelSetTransform(model, 0);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    HGrCloud          cloud = Cloud(5);
+    GrCloudEmitterDef emitter = Emitter(0.01f);
+    emitter.shape = GR_CLOUD_SHAPE_MODEL;
+    GrCloudAddEmitter(cloud, emitter);
+    const u32 submodel = 0;
+    GrCloudSetEmitterModel(cloud, 0, model, 1, &submodel);
+    HandleClose(model);
+    HandleClose(material);
+    HandleClose(box);
+    GrCloudUpdate(cloud, 1, 1, on);
+    const auto & particles = Of(cloud).Particles();
+    ASSERT_GT(particles.Count(), 90u);
+    for (const GrCloudParticle & particle : particles) {
+        const Coord3f & at = particle.position;  // a corner, or the middle of an end
+        EXPECT_EQ(std::fabs(at.z), 1.0f);
+        EXPECT_EQ(std::fabs(at.y), std::fabs(at.x - 100));
+    }
+    HandleClose(cloud);
+    EXPECT_EQ(IdMgrCount(DDI_ID_MODEL), 0u);
 }
 
 TEST_F(GrEffects, CloudVertices) {
@@ -329,6 +359,25 @@ TEST_F(GrEffects, ClothHoldsTogether) {
     EXPECT_LT(longest, 0.1);
     for (const GrClothPoint & point : level.positions)
         EXPECT_GT(std::sqrt(MathLengthSq3(Coord3f(point) - at - ball.position)), 2.95f);
+}
+
+// Vertices may follow the skeleton in part: in the middle of the sheet not at all, at its lower edge wholly.
+TEST_F(GrEffects, ClothSoftLocks) {
+    static constexpr u32 SIDE = ClothScene::SIDE;
+    ClothScene           scene(GR_CLOTH_SOFT_LOCK);
+    std::vector<f32>     weights(SIDE * (SIDE - 1));
+    std::fill(weights.end() - SIDE, weights.end(), 1.0f);
+    GrClothSetSoftLock(scene.cloth, static_cast<u32>(weights.size()), weights.data());
+    scene.Move({5, 0, 0}, 0);
+    for (u32 i = 0; i < 60; ++i) GrClothSimulate(scene.cloth, 1.0f / 30, 15, scene.model, 0, {0, 0, 50}, 1);
+    const GrMatrix world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
+    const Output   out(scene.cloth, 0, &world);
+    const auto     at = [&](u32 x, u32 y) {
+        const u32 vertex = y * SIDE + x, stride = GrFvfGetStride(scene.Object().GetFvf());
+        return MemLoad<Coord3f>(out.vertices.data() + Output::GUARD + vertex * stride);
+    };
+    EXPECT_GT(at(8, 8).z, 2);  // blown away
+    EXPECT_LT(MathLengthSq3(at(8, SIDE - 1) - Coord3f{13, 1.0f - SIDE, 0}), 1e-6f);
 }
 
 TEST_F(GrEffects, ClothLevelsAndSides) {

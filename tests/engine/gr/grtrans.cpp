@@ -55,7 +55,7 @@ TEST(GrTrans, StacksFollowAPlainModel) {
         const bool scales = transform != GR_TRANSFORM_VIEW;
         for (u32 step = 0; step < 20000; ++step) {
             Matrix64 & current = levels.back().back();
-            u32        operation = random.Below(9);
+            u32        operation = random.Below(12);
             if (GrTransformGetMatrix(transform).flags & GR_MATRIX_SCALE && random.OneIn(8)) operation = 4;
             if (step % 40 == 39) operation = 4;  // slots are limited
             switch (operation) {
@@ -129,6 +129,31 @@ TEST(GrTrans, StacksFollowAPlainModel) {
                 levels.back().back() = inverse;
                 break;
             }
+            case 9: {
+                Matrix64 factor = Rotation(RandomUnit(random), random.Unit() * 6);
+                f32      rows[3][4];
+                for (u32 i = 0; i < 3; ++i) factor.m[i][3] = random.Unit() * 8 - 4;
+                for (u32 i = 0; i < 12; ++i) rows[i / 4][i % 4] = static_cast<f32>(factor.m[i / 4][i % 4]);
+                GrTransformMultiply(transform, rows);
+                current = current * factor;
+                break;
+            }
+            case 10: {  // twice as wide, half as high, and moved; behind a perspective by the depth
+                if (!scales) break;
+                const f64  x = random.Unit(), y = random.Unit();
+                const bool projective = random.OneIn(2);
+                GrTransformMapRectToRect(transform, {0, 0, 1, 2}, {0, 0, 2, 1},
+                                         {static_cast<f32>(x), static_cast<f32>(y)}, {1, 1}, projective);
+                Matrix64 factor({{2, 0, 0, 0}, {0, 0.5, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}});
+                factor.m[0][projective ? 2 : 3] = x + 0.5;
+                factor.m[1][projective ? 2 : 3] = y - 0.5;
+                current = current * factor;
+                break;
+            }
+            case 11:
+                GrTransformStrip(transform, GR_STRIP_TRANSLATION);
+                for (u32 i = 0; i < 3; ++i) current.m[i][3] = 0;
+                break;
             }
             ASSERT_LT(Distance(levels.back().back(), Matrix64(GrTransformGetMatrix(transform))), 1e-3)
                 << transform << " operation " << operation << " at " << step;
