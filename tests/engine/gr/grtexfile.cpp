@@ -203,6 +203,32 @@ TEST_F(GrTextureFileTest, PixelsComeBackFromTheirFile) {
     for (HGrTexture each : {original, texture, copy, kept}) HandleClose(each);
 }
 
+// What comes from a texture of one level has smaller levels where it lands.
+TEST_F(GrTextureFileTest, OneLevelFillsAllLevelsOfAnother) {
+    static constexpr u32   COLOR = 0xFF336699;
+    const std::vector<u32> pixels(SIDE * SIDE, COLOR);
+    TArray<u8>             file;
+    ImgBits                bits = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
+    std::copy(pixels.begin(), pixels.end(), reinterpret_cast<u32 *>(bits[0]));
+    ASSERT_TRUE(GrImageEncode(&file, u"tga", bits, nullptr, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1));
+    GrImageFree(bits);
+    Arrive(1, file);
+    HGrTexture source =
+        GrTextureCreateFromFile(PathOf(1).c_str(), GR_TEXTURE_NO_MIPS | GR_TEXTURE_BLIT_SOURCE);
+    HGrTexture dest = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {SIDE * 2, SIDE * 2}, 0, 0);
+    GrTextureBlt(dest, {SIDE, SIDE}, source, 0);
+    while (!DataOf(dest)->IsReady()) Frames(1);
+    for (u32 level = 0, side = SIDE * 2; side > 1; ++level, side /= 2) {
+        std::vector<u32> read(side * side);
+        DdiTextureBlt(IdOf(dest), read.data(), GR_FORMAT_ARGB8888, side * 4, level);
+        EXPECT_EQ(read[0], 0u);
+        EXPECT_EQ(read[side / 2 * side + side / 2], COLOR) << level;
+        EXPECT_EQ(read.back(), COLOR) << level;
+    }
+    HandleClose(dest);
+    HandleClose(source);
+}
+
 TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
     TestRandom random;
     const auto image = [&](Coord2u dims, const char16_t * kind) {
