@@ -214,8 +214,8 @@ void Effects::AddBanner() {
         constraints.push_back({a, b, std::sqrt(MathLengthSq3(points[a].at - points[b].at))});
     };
     for (u32 i = 0; i < COLUMNS * ROWS; ++i) {  // the row at the top comes first, and is held
-        const f32 u = static_cast<f32>(i % COLUMNS) / (COLUMNS - 1),
-                  v = static_cast<f32>(i / COLUMNS) / (ROWS - 1);
+        const u32 column = i % COLUMNS, row = i / COLUMNS;
+        const f32 u = static_cast<f32>(column) / (COLUMNS - 1), v = static_cast<f32>(row) / (ROWS - 1);
         points.push_back({{(u - 0.5f) * WIDTH, 0.08f, HEIGHT - v * LENGTH}, {1 - u, v}});
     }
     for (u32 i = 0; i < COLUMNS * ROWS; ++i) {

@@ -3,6 +3,7 @@
 #include "base/rtl/str.h"
 #include "engine/gr/grfont.h"
 #include "engine/gr/grmodel.h"
+#include <cmath>
 
 Hud::Hud()
     : m_font(GrFontCreateDefault()), m_title(GrFontCreate(false, {TITLE_FONT_HEIGHT, TITLE_FONT_HEIGHT})) {
@@ -57,7 +58,7 @@ void Hud::Update(f32 seconds, const Coord2u & screen) {
     const bool isDue = m_seconds >= PERIOD, isResized = screen.x != m_screen.x || screen.y != m_screen.y;
     if (!isDue && !isResized) return;
     if (isDue) {
-        m_rate = static_cast<u32>(static_cast<f32>(m_frames) / m_seconds + 0.5f);
+        m_rate = static_cast<u32>(std::lround(static_cast<f32>(m_frames) / m_seconds));
         m_seconds = 0;
         m_frames = 0;
     }

@@ -40,11 +40,11 @@ void Island::AddGround() {
                      sand = AssetTexture(&m_handles, FILE_SAND);
     const HGrMaterial ground = AssetMaterial(&m_handles, FILE_TERRAIN_MATERIAL, {grass, rock, sand});
 
-    Mesh island;
+    Mesh       island;
+    const auto place = [](u32 index) { return (static_cast<f32>(index) - (SIDE - 1) / 2.0f) * STEP; };
     for (u32 row = 0; row < SIDE; ++row)
         for (u32 column = 0; column < SIDE; ++column)
-            island.Add(GroundVertex((static_cast<f32>(column) - SIDE / 2) * STEP,
-                                    (static_cast<f32>(row) - SIDE / 2) * STEP, STEP));
+            island.Add(GroundVertex(place(column), place(row), STEP));
     island.Grid(0, SIDE, SIDE);
     AddModel(m_handles.Keep(island.Build()), ground);
 

@@ -115,11 +115,14 @@ static bool HasDisplay() {
 }
 
 static bool OpenWindow() {
+    constexpr u32 USUAL_REFRESH = 60;
     if (!HasDisplay()) return false;
     const HGrDevice device = GrDeviceCreate(0, 0, nullptr);
     if (!device) return false;
     GrDeviceSetTitle(device, u"Thalvenar");
-    const HostRect work = HostMonitorPrimary().work;
+    const HostMonitor monitor = HostMonitorPrimary();
+    const HostRect &  work = monitor.work;
+    const u32         refresh = monitor.refreshRate ? monitor.refreshRate : USUAL_REFRESH;
     const struct {
         u32 metric;
         u32 value;
@@ -131,6 +134,9 @@ static bool OpenWindow() {
         {GR_METRIC_WINDOW_Y,
          static_cast<u32>(std::max(work.top, (work.top + work.bottom - static_cast<i32>(WINDOW.y)) / 2))}};
     for (const auto & param : PARAMS) GrDeviceSetParam(device, GR_MODE_WINDOWED, param.metric, param.value);
+    // A software renderer would otherwise take the whole machine.
+    for (const u32 mode : {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN})
+        GrDeviceSetParam(device, mode, GR_METRIC_FRAME_RATE_CAP, refresh);
     GrDeviceSetMode(device, GR_MODE_WINDOWED);
     const bool isOpen = GrDeviceValidate(device);
     if (isOpen) EventGrBindDevice(device);

@@ -2,6 +2,7 @@
 #include "base/os/exethread.h"
 #include "base/os/exetime.h"
 #include "base/rtl/time.h"
+#include "engine/gr/grdev.h"
 #include "host/thread.h"
 #include "qv/main/neighbours.h"
 #include "sandbox/scene/assets.h"
@@ -31,7 +32,9 @@ static void OnCreate(const EventHdr *, const void *) {
         s_isRunning = false;
     });
     if (s_listen) s_listen();
-    if (UiInitialize({})) UiCreateRoot();
+    if (!UiInitialize({})) return;
+    UiCreateRoot();
+    GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP, 0);  // time is ours
 }
 
 Session::Session(const SessionFiles & files) {
