@@ -10,7 +10,11 @@ u64 HostCounter() {
     return static_cast<u64>(now.tv_sec) * HOST_COUNTER_FREQUENCY + static_cast<u64>(now.tv_nsec);
 }
 
-u32 HostClockMs() { return static_cast<u32>(HostCounter() / 1'000'000); }
+u32 HostClockMs() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return static_cast<u32>(now.tv_sec) * 1000 + static_cast<u32>(now.tv_nsec) / 1'000'000;
+}
 
 u64 HostClockUtc() {
     timespec now;

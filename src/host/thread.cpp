@@ -94,9 +94,11 @@ void HostSleep(u32 ms) {
 
 // --- events ---
 
-// The lowest bit says that the event is set, the others count who sleeps.
+// What the state holds: whether the event is set, whether a thread looks for that without sleeping, and how many
+// sleep.
 static constexpr u32 EVENT_SET = 1;
-static constexpr u32 EVENT_SLEEPER = 2;
+static constexpr u32 EVENT_LOOKER = 2;
+static constexpr u32 EVENT_SLEEPER = 4;
 
 static bool FutexCall(std::atomic<u32> * word, int operation, u32 value, const timespec * end) {
     return syscall(SYS_futex, word, operation | FUTEX_PRIVATE_FLAG, value, end, nullptr,
@@ -106,15 +108,32 @@ static bool FutexCall(std::atomic<u32> * word, int operation, u32 value, const t
 void HostEvent::Set() {
     // Behind this line the event may be gone; the system only takes its address.
     const u32 former = m_state.fetch_or(EVENT_SET, std::memory_order_acq_rel);
-    if (former >= EVENT_SLEEPER && !(former & EVENT_SET)) FutexCall(&m_state, FUTEX_WAKE, 1, nullptr);
+    if (former >= EVENT_SLEEPER && !(former & (EVENT_SET | EVENT_LOOKER)))
+        FutexCall(&m_state, FUTEX_WAKE, 1, nullptr);
+}
+
+// Most answers come at once, and to sleep and be woken takes longer than that, on virtual machines much longer.
+// One thread looks; a Set that finds it there wakes nobody. When it gives up, it looks once more, by trying to
+// sleep.
+bool HostEvent::TakeSoon() {
+    static constexpr u32 LOOKS = 200;  // about ten microseconds
+    if (m_state.fetch_or(EVENT_LOOKER) & EVENT_LOOKER) return false;
+    for (u32 i = 0; i < LOOKS; ++i) {
+        u32 state = m_state.load(std::memory_order_relaxed);
+        if ((state & EVENT_SET) && m_state.compare_exchange_strong(state, state & ~(EVENT_SET | EVENT_LOOKER),
+                                                                   std::memory_order_acq_rel))
+            return true;
+        __builtin_ia32_pause();
+    }
+    m_state.fetch_and(~EVENT_LOOKER);
+    return false;
 }
 
 bool HostEvent::Wait(u32 ms) {
-    u32 state = EVENT_SET;
-    if (m_state.compare_exchange_strong(state, 0, std::memory_order_acq_rel)) return true;
+    if (ms && TakeSoon()) return true;
     const timespec end = Later(CLOCK_MONOTONIC, ms == HOST_FOREVER ? 0 : ms);
     bool           isLate = ms == 0;
-    state = m_state.fetch_add(EVENT_SLEEPER) + EVENT_SLEEPER;
+    u32            state = m_state.fetch_add(EVENT_SLEEPER) + EVENT_SLEEPER;
     for (;;) {
         const bool isSet = state & EVENT_SET;
         if (isSet || isLate) {

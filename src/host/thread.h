@@ -25,5 +25,6 @@ public:
     bool Wait(u32 ms);  // false: not set within the time
 
 private:
+    bool             TakeSoon();
     std::atomic<u32> m_state{0};
 };

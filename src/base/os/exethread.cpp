@@ -130,10 +130,10 @@ ExeNoWaitScope::~ExeNoWaitScope() { s_mustNotWait = m_former; }
 
 static constexpr u32 IDLE_PROCS = 64;
 
-static CritSect    s_idleLock;
-static ExeIdleProc s_idleProcs[IDLE_PROCS];
-static u32         s_idleCount;
-static u32         s_idleAdded;  // counts, so that a pass sees that it missed one
+static CritSect         s_idleLock;
+static ExeIdleProc      s_idleProcs[IDLE_PROCS];
+static std::atomic<u32> s_idleCount;
+static u32              s_idleAdded;  // counts, so that a pass sees that it missed one
 
 void ExeIdleProcAdd(ExeIdleProc proc) {
     ExeIoInit();
@@ -153,10 +153,7 @@ void ExeIdleProcRemove(ExeIdleProc proc) {
     if (place != end) *place = s_idleProcs[--s_idleCount];
 }
 
-u32 ExeIdleProcCount() {
-    CritSectGuard guard(&s_idleLock);
-    return s_idleCount;
-}
+u32 ExeIdleProcCount() { return s_idleCount; }
 
 // Calls a copy, so that nobody who adds or removes a procedure waits for a pass.
 u32 ExeRunIdleProcs(u32 nowMs, u32 worker) {

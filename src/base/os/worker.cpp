@@ -60,13 +60,15 @@ static void ItemRemove(WorkItem * item) {
 
 // --- queues ---
 
-static void QueueMakeReady(WorkQueue * queue) {  // if a worker may begin its first item
+// True when a worker may begin its first item, which none could before.
+static bool QueueMakeReady(WorkQueue * queue) {
     const bool mayBegin = queue->first && !queue->isServed && (!queue->ahead || queue->first->isReading);
-    if (!mayBegin || queue->isReady) return;
+    if (!mayBegin || queue->isReady) return false;
     queue->isReady = true;
     queue->nextReady = nullptr;
     (s_lastReady ? s_lastReady->nextReady : s_firstReady) = queue;
     s_lastReady = queue;
+    return true;
 }
 
 static WorkQueue * QueueTakeReady() {
@@ -115,19 +117,21 @@ static bool QueueDropReference(WorkQueue * queue) {  // true: the caller destroy
 // --- items ---
 
 u32 WorkPost(WorkQueue * queue, WorkItem * item) {
-    u32 id;
+    u32  id;
+    bool isReady;
     {
         CritSectGuard guard(&s_lock);
         ASSERT(!s_isDrained);
         ++queue->references;
         item->queue = queue;
+        item->postedAt = __builtin_ia32_rdtsc();
         ItemAdd(item);
         id = item->id;
         (queue->last ? queue->last->next : queue->first) = item;
         queue->last = item;
-        QueueMakeReady(queue);
+        isReady = QueueMakeReady(queue);
     }
-    WorkerWake();
+    if (isReady) WorkerWake();
     return id;
 }
 
@@ -140,10 +144,11 @@ void WorkRelease(WorkQueue * queue) {
     if (isLast) queue->destroy(queue);
 }
 
-// Who waits for an item is woken after its owner was told, and finds what the notification left.
-static void Finish(WorkItem * item, bool isAhead) {
+// Who waits for an item is woken after its owner was told, and finds what the notification left. True when the
+// queue has something for a worker now.
+static bool Finish(WorkItem * item, bool isAhead) {
     WorkQueue * const queue = item->queue;
-    bool              hasMore;
+    bool              isReady;
     bool              isLast;
     {
         CritSectGuard guard(&s_lock);
@@ -156,34 +161,50 @@ static void Finish(WorkItem * item, bool isAhead) {
             --queue->ahead;
         else
             queue->isServed = false;
-        QueueMakeReady(queue);
-        hasMore = s_firstReady != nullptr;
+        isReady = QueueMakeReady(queue);
         isLast = QueueDropReference(queue);
     }
     MemFree(item);
     if (isLast) queue->destroy(queue);
-    if (hasMore) WorkerWake();
+    return isReady;
 }
 
-static WorkItem * TakeNext(bool * hasMore) {
+// Who posts a read mostly waits for it at once, and then has it sooner from his own hands.
+static bool IsLeftToPoster(const WorkItem * item) {
+    static constexpr u64 HEAD_START = 3000;  // ticks: about a microsecond
+    return item->isReading && __builtin_ia32_rdtsc() - item->postedAt < HEAD_START;
+}
+
+enum TakeResult {
+    TAKE_NOTHING,
+    TAKE_ITEM,
+    TAKE_SOON,  // there is one that its poster may want to perform
+};
+
+static TakeResult TakeNext(WorkItem ** item) {
     CritSectGuard     guard(&s_lock);
     WorkQueue * const queue = QueueTakeReady();
-    if (!queue) return nullptr;
-    WorkItem * const item = queue->first;
-    QueueUnlink(queue, item, nullptr);
+    if (!queue) return TAKE_NOTHING;
+    if (IsLeftToPoster(queue->first)) {
+        QueueMakeReady(queue);
+        return TAKE_SOON;
+    }
+    *item = queue->first;
+    QueueUnlink(queue, *item, nullptr);
     queue->isServed = true;
-    queue->isReading = item->isReading;
-    *hasMore = s_firstReady != nullptr;
-    return item;
+    queue->isReading = (*item)->isReading;
+    if (s_firstReady) WorkerWake();  // one target more for one worker more
+    return TAKE_ITEM;
 }
 
 static bool PerformNext() {
-    bool             hasMore;
-    WorkItem * const item = TakeNext(&hasMore);
-    if (!item) return false;
-    if (hasMore) WorkerWake();  // one target more for one worker more
+    WorkItem * item;
+    TakeResult result;
+    while ((result = TakeNext(&item)) == TAKE_SOON)
+        for (u32 i = 0; i < 10; ++i) __builtin_ia32_pause();
+    if (result == TAKE_NOTHING) return false;
     item->queue->perform(item->queue, item);
-    Finish(item, false);
+    Finish(item, false);  // this worker looks for more by itself
     return true;
 }
 
@@ -216,11 +237,23 @@ bool WorkWait(u32 id, u32 ms) {
     }
     if (!isOurs) return waiter.event.Wait(ms) || !WaiterUnlink(id, &waiter);
     item->queue->perform(item->queue, item);
-    Finish(item, true);
+    if (Finish(item, true)) WorkerWake();
     return true;
 }
 
 // --- threads ---
+
+static bool HasReady() {
+    CritSectGuard guard(&s_lock);
+    return s_firstReady != nullptr;
+}
+
+static bool TakeIdleTurn() {
+    if (!ExeIdleProcCount() || s_isIdleTurnTaken.exchange(true)) return false;
+    if (HasReady())
+        WorkerWake();  // the requests are the others' business now, also the one that woke this thread
+    return true;
+}
 
 static u32 WorkerMain(void * param) {
     const u32       worker = static_cast<u32>(reinterpret_cast<uptr>(param));
@@ -229,14 +262,10 @@ static u32 WorkerMain(void * param) {
     ExePreciseClockInit(&clock);
     while (!s_isEnding) {
         u32 waitMs = IDLE_NEVER;
-        if (hasIdleTurn || !s_isIdleTurnTaken.exchange(true)) {
-            const bool isKept = hasIdleTurn;
+        if (hasIdleTurn || TakeIdleTurn()) {
             waitMs = ExeRunIdleProcs(ExePreciseClockRead(&clock), worker);
             hasIdleTurn = waitMs == 0;
-            if (hasIdleTurn) {  // the requests are the others' business, also the one that woke this thread
-                if (!isKept) WorkerWake();
-                continue;
-            }
+            if (hasIdleTurn) continue;
             s_isIdleTurnTaken = false;
         }
         if (!PerformNext()) s_workEvent.Wait(waitMs);

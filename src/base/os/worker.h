@@ -21,6 +21,7 @@ struct WorkItem {  // allocated with MemAlloc; freed when it is done
     WorkItem *   next = nullptr;
     WorkWaiter * waiters = nullptr;
     u32          id = 0;
+    u64          postedAt = 0;  // in ticks of the processor
     bool         isReading = false;
 };
 
