@@ -203,6 +203,24 @@ TEST_F(GrTextureFileTest, PixelsComeBackFromTheirFile) {
     for (HGrTexture each : {original, texture, copy, kept}) HandleClose(each);
 }
 
+// A file may hold a part of its levels, and the texture as many; the largest one goes without the others moving.
+TEST_F(GrTextureFileTest, LargestLevelGoes) {
+    static constexpr u32 FLAGS = GR_TEXTURE_ENABLE_MODIFICATION | GR_TEXTURE_FORCE_MIP_LEVELS;
+    TestRandom           random;
+    const Picture        picture(&random);
+    TArray<u8>           file;
+    ASSERT_TRUE(GrImageEncode(&file, u"dds", picture.bits, nullptr, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 3));
+    Arrive(1, file);
+    HGrTexture texture = GrTextureCreateFromFile(PathOf(1).c_str(), FLAGS);
+    GrTextureRemoveLevel(texture, true);
+    while (!DataOf(texture)->IsReady()) Frames(1);
+    const std::vector<u32> pixels = Read(texture);
+    ASSERT_EQ(pixels.size(), 16u * 16 + 8 * 8);
+    EXPECT_EQ(memcmp(&pixels[0], picture.bits[1], 16 * 16 * 4), 0);
+    EXPECT_EQ(memcmp(&pixels[16 * 16], picture.bits[2], 8 * 8 * 4), 0);
+    HandleClose(texture);
+}
+
 // What comes from a texture of one level has smaller levels where it lands.
 TEST_F(GrTextureFileTest, OneLevelFillsAllLevelsOfAnother) {
     static constexpr u32   COLOR = 0xFF336699;
