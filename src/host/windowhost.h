@@ -88,6 +88,7 @@ WindowPlace WindowReadPlace(const Window & window);
 void WindowAnnounce(Window & window, const WindowPlace & before, const WindowPlace & now);
 void WindowDeliver(Window & window, u32 message, uptr wparam, iptr lparam);
 
+void    WindowInputStart();                                     // with SDL
 void    WindowInput(Window & window, const SDL_Event & event);  // keys, text, mouse
 void    WindowEndComposition(Window & window);
 HWindow WindowFocus();

@@ -13,6 +13,7 @@ static u32  s_buttons;           // MK_... of the mouse
 static iptr s_keyWords = 1;      // of the last key that went down: its characters carry the same
 static u32  s_keyModifiers;      // and belong to these
 static bool s_isEditing = true;  // the input method may compose
+static u32  s_restingText;       // the type of text events while it may not
 
 static void Post(Window & window, u32 message, uptr wparam, iptr lparam) {
     window.queue->Post({window.handle, message, wparam, lparam});
@@ -37,18 +38,27 @@ u32 HeldKeys() {
 // Alt alone makes a system key. The right one types characters on many layouts.
 bool IsSystemKey(u32 modifiers) { return (modifiers & KMOD_LALT) && !(modifiers & KMOD_CTRL); }
 
-// What a key types that brings no text event: control characters, Alt with a letter, and everything
-// while the input method rests.
+// What a key types that brings no text event: control characters, and Alt with a letter.
 char16_t CharacterOf(u32 key, const SDL_Keysym & symbol) {
-    const u32 modifiers = symbol.mod;
-    if (const char16_t control = KeyControlCharacter(key, modifiers & KMOD_CTRL)) return control;
-    if (symbol.sym < ' ' || symbol.sym >= 0x7F) return 0;
-    const char16_t printed = static_cast<char16_t>(symbol.sym);
-    if (IsSystemKey(modifiers)) return printed;
-    if (s_isEditing || (modifiers & (KMOD_CTRL | KMOD_ALT))) return 0;
-    const bool isLetter = printed >= 'a' && printed <= 'z';
-    const bool isUpper = !(modifiers & KMOD_SHIFT) != !(modifiers & KMOD_CAPS);
-    return isLetter && isUpper ? static_cast<char16_t>(printed - 'a' + 'A') : printed;
+    if (const char16_t control = KeyControlCharacter(key, symbol.mod & KMOD_CTRL)) return control;
+    const bool printed = IsSystemKey(symbol.mod) && symbol.sym >= ' ' && symbol.sym < 0x7F;
+    return printed ? static_cast<char16_t>(symbol.sym) : 0;
+}
+
+bool BringsText(const SDL_Keysym & key) {
+    const bool isOnPad = key.scancode >= SDL_SCANCODE_KP_DIVIDE && key.scancode <= SDL_SCANCODE_KP_PERIOD;
+    return (isOnPad || !(key.sym & SDLK_SCANCODE_MASK)) && !(key.mod & KMOD_CTRL);
+}
+
+// SDL asks the input method about a key while text events are on, and then sends the key and its text.
+// So while the input method rests, they are on only between these two: each key types what the player's
+// layout says, and nobody composes. Turning them off drops those that wait, but for other types.
+int OnSend(void *, SDL_Event * event) {
+    const bool isText = event->type == SDL_TEXTINPUT;
+    if ((!isText && event->type != SDL_KEYDOWN) || s_isEditing) return 1;
+    SDL_EventState(SDL_TEXTINPUT, !isText && BringsText(event->key.keysym) ? SDL_ENABLE : SDL_IGNORE);
+    if (isText) event->type = s_restingText;
+    return 1;
 }
 
 void OnKey(Window & window, const SDL_KeyboardEvent & event) {
@@ -165,7 +175,13 @@ void OnWheel(Window & window, const SDL_MouseWheelEvent & event) {
 
 }  // namespace
 
+void WindowInputStart() {
+    s_restingText = SDL_RegisterEvents(1);
+    SDL_SetEventFilter(OnSend, nullptr);
+}
+
 void WindowInput(Window & window, const SDL_Event & event) {
+    if (event.type == s_restingText) return OnText(window, event.text.text);
     switch (event.type) {
     case SDL_KEYDOWN:
     case SDL_KEYUP: OnKey(window, event.key); break;

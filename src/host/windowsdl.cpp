@@ -230,6 +230,7 @@ bool StartSdl() {
     SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 0);
     SDL_GL_LoadLibrary(nullptr);  // once: else it goes and comes with each window
     TheHost().wakeEvent = SDL_RegisterEvents(1);
+    WindowInputStart();
     ReadDesktop();
     return true;
 }

@@ -137,6 +137,28 @@ TEST(Window, KeysComeByTheirPlaceAndTextBehindThem) {
     HostWindowDestroy(window);
 }
 
+// Also where no input method composes, a password for example, keys type what is printed on them.
+TEST(Window, KeysTypeByThePlayersLayout) {
+    const TestScreen screen;
+    ASSERT_EQ(std::system("setxkbmap de"), 0);
+    const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
+    for (const bool composes : {true, false}) {
+        HostImeEnable(window, composes);
+        s_seen.clear();
+        // By place: the key right of P, 7 and 1 with Shift, Q with AltGr, Z, and one of the number pad.
+        screen.Command(
+            "key --delay 0 34 shift+16 shift+10 ISO_Level3_Shift+24 29 shift+29 Num_Lock 87 Num_Lock");
+        EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 7; })) << composes;
+        std::u16string typed;
+        for (const HostMessage & message : s_seen) {
+            if (message.message == WM_CHAR) typed += static_cast<char16_t>(message.wparam);
+        }
+        EXPECT_EQ(typed, u"\u00fc/!@zZ1") << composes;
+    }
+    HostWindowDestroy(window);
+}
+
 TEST(Window, TheMouseSpeaksInClientPixels) {
     const TestScreen screen;
     const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
