@@ -145,29 +145,45 @@ BENCH(Dx9TriangleSort) {
     }
 }
 
-struct KeyHasher {
-    usize operator()(const DxVertexKey & key) const { return HashKey(key); }
+// All that decides on a vertex program, as a plain map would be keyed by it.
+struct WholeKey {
+    u32  keyWord, format, count;
+    u32  coords[SHADER_MAX_STAGES];
+    bool operator==(const WholeKey &) const = default;
+};
+struct WholeKeyHasher {
+    usize operator()(const WholeKey & key) const {
+        usize hash = key.keyWord ^ key.format;
+        for (u32 i = 0; i < key.count; i++) hash ^= key.coords[i];
+        return hash;
+    }
 };
 
 BENCH(Dx9ShaderLookup) {
-    BenchScene                                                         scene;
-    std::unordered_map<DxVertexKey, const DxVertexShader *, KeyHasher> reference;
-    std::vector<DxVertexKey>                                           keys;
+    BenchScene                                                           scene;
+    DxShaderCache *                                                      cache = scene.context->shaders.cache;
+    std::unordered_map<WholeKey, const DxVertexShader *, WholeKeyHasher> reference;
+    std::vector<DxVertexKey>                                             keys;
+    std::vector<WholeKey>                                                wholeKeys;
     for (u32 i = 0; i < 200; i++) {
+        WholeKey    whole = {VsKeyWord(i % 4, i / 4 % 4, i / 16 % 3, VS_FEATURE_COLOR),
+                             D3DFVF_XYZ | D3DFVF_NORMAL | (1 + i / 48) << D3DFVF_TEXCOUNT_SHIFT,
+                             1,
+                             {}};
         DxVertexKey key;
-        key.keyWord = VsKeyWord(i % 4, i / 4 % 4, i / 16 % 3, VS_FEATURE_COLOR);
-        key.format = D3DFVF_XYZ | D3DFVF_NORMAL | (1 + i / 48) << D3DFVF_TEXCOUNT_SHIFT;
-        key.texGenCount = 1;
+        key.keyWord = whole.keyWord;
+        key.format = whole.format;
+        key.coords = cache->AddCoords(whole.count, whole.coords);
         keys.push_back(key);
-        reference[key] = scene.context->shaders.cache->GetVertexShader(key, 67);
+        wholeKeys.push_back(whole);
+        reference[whole] = cache->GetVertexShader(key, 67);
     }
     BenchCompare(
-        "dx9_shader_lookup_200", 1,
+        "dx9_shader_lookup_200", 2,
         [&] {
-            for (const DxVertexKey & key : keys)
-                BenchKeep(scene.context->shaders.cache->GetVertexShader(key, 67));
+            for (const DxVertexKey & key : keys) BenchKeep(cache->GetVertexShader(key, 67));
         },
         [&] {
-            for (const DxVertexKey & key : keys) BenchKeep(reference.find(key)->second);
+            for (const WholeKey & key : wholeKeys) BenchKeep(reference.find(key)->second);
         });
 }

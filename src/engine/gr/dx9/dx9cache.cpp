@@ -13,15 +13,7 @@ struct DxProgram {
     TArray<u32>   registers;
     std::string   names;  // one after the other, each with its terminator
     DxPixelShader pixel;
-    TList<DxVertexShader, &DxVertexShader::programLink> vertexShaders;
 };
-
-// The order of the words does not count: chains stay short all the same.
-u32 HashKey(const DxVertexKey & key) {
-    u32 hash = key.vertexProgram ^ key.format ^ key.keyWord;
-    for (u32 i = 0; i < key.texGenCount; i++) hash ^= key.texGen[i] * 0x9E3779B1u;
-    return HashU32(hash);
-}
 
 static std::string JoinNames(const DxProgramSource & source) {
     std::string names;
@@ -43,20 +35,47 @@ static void BuildConstantTable(const DxProgram & program, DxConstantTable * cons
               [](const auto & a, const auto & b) { return a.index < b.index; });
 }
 
-DxShaderCache::~DxShaderCache() {
-    for (DxVertexShader * entry : m_vertexShaders) DestroyEntry(entry);
-    for (DxProgram * program : m_shaderData)
-        if (program) DestroyProgram(program);
+//===== the table of vertex programs =====
+
+void DxVertexTable::Add(DxVertexShader * shader) {
+    if (m_count * 4 >= m_places.Count()) Rebuild(m_places.Count() * 2, nullptr);
+    m_count++;
+    u32 i = HashKey(shader->key);
+    while (m_places[i & (m_places.Count() - 1)].shader) i++;
+    m_places[i & (m_places.Count() - 1)] = {shader->key, shader};
 }
 
-void DxShaderCache::DestroyEntry(DxVertexShader * entry) {
-    if (entry->shader) entry->shader->Release();
-    m_vertexShaders.Remove(entry);
-    delete entry;
+void DxVertexTable::Remove(const DxVertexShader * shader) { Rebuild(m_places.Count(), shader); }
+
+void DxVertexTable::Rebuild(u32 placeCount, const DxVertexShader * without) {
+    const TArray<DxVertexShader *> all = All();
+    m_places.Clear();
+    m_places.SetCountZero(placeCount);
+    m_count = 0;
+    for (DxVertexShader * shader : all)
+        if (shader != without) Add(shader);
+}
+
+TArray<DxVertexShader *> DxVertexTable::All() const {
+    TArray<DxVertexShader *> all;
+    for (const Place & place : m_places)
+        if (place.shader) all.Add(place.shader);
+    return all;
+}
+
+//===== life =====
+
+DxShaderCache::~DxShaderCache() {
+    for (DxProgram * program : m_shaderData)
+        if (program) DestroyProgram(program);
+    for (const DxVertexShader * entry : m_vertexShaders.All()) delete entry;
 }
 
 void DxShaderCache::DestroyProgram(DxProgram * program) {
-    for (DxVertexShader * entry : program->vertexShaders) DestroyEntry(entry);
+    if (const DxVertexShader * entry = m_vertexShaders.Find({.vertexProgram = program->id})) {
+        m_vertexShaders.Remove(entry);
+        delete entry;
+    }
     if (program->pixel.shader) program->pixel.shader->Release();
     delete program;
 }
@@ -128,17 +147,22 @@ const DxPixelShader * DxShaderCache::GetPixelShader(u32 id) {
 bool DxShaderCache::ProgramWorks(u32 id) {
     if (!VERIFY(id < m_shaderData.Count() && m_shaderData[id])) return false;
     if (m_shaderData[id]->isPixelShader) return GetPixelShader(id)->shader;
-    DxVertexKey key;
-    key.vertexProgram = id;
-    return GetVertexShader(key, 0)->shader;
+    return GetVertexShader({.vertexProgram = id}, 0)->shader;
 }
 
 //===== vertex programs =====
 
-const DxVertexShader * DxShaderCache::GetVertexShader(const DxVertexKey & key, u32 boneLimit) {
+u32 DxShaderCache::AddCoords(u32 count, const u32 * words) {
+    for (u32 i = 0; i < m_coords.Count(); i++)
+        if (m_coords[i].count == count && std::equal(words, words + count, m_coords[i].words)) return i;
+    DxCoords added = {count, {}};
+    std::copy(words, words + count, added.words);
+    return m_coords.Add(added);
+}
+
+// The device may have had no answer for the one that is there.
+const DxVertexShader * DxShaderCache::MakeVertexShader(const DxVertexKey & key, u32 boneLimit) {
     DxVertexShader * entry = m_vertexShaders.Find(key);
-    if (entry && entry->done) [[likely]]
-        return entry;
     if (!entry) {
         entry = new DxVertexShader;
         entry->key = key;
@@ -155,7 +179,6 @@ void DxShaderCache::BuildFromProgram(DxVertexShader * entry) {
     DxProgram * program = Program(entry->key.vertexProgram, false);
     if (!program) return;
     const TArray<u32> & tokens = program->tokens;
-    program->vertexShaders.LinkTail(entry);
     BuildConstantTable(*program, &entry->constants);
     const HRESULT result = m_device->CreateVertexShader(tokens.Data(), tokens.Count(), &entry->shader);
     DxReport(result);
@@ -174,10 +197,11 @@ static bool ReduceComplexity(u32 * keyWord) {
 // Stays under the key as asked, so that a reduced program is found at once the next time.
 void DxShaderCache::BuildGenerated(DxVertexShader * entry, u32 boneLimit) {
     const DxVertexKey & key = entry->key;
+    const DxCoords &    coords = m_coords[key.coords];
     u32                 keyWord = key.keyWord;
     do {
         HRESULT result = D3DERR_INVALIDCALL;
-        if (VsGenerate(&m_tokens, &entry->constants, keyWord, key.format, key.texGenCount, key.texGen,
+        if (VsGenerate(&m_tokens, &entry->constants, keyWord, key.format, coords.count, coords.words,
                        boneLimit))
             result = m_device->CreateVertexShader(m_tokens.Data(), m_tokens.Count(), &entry->shader);
         entry->done = IsAnswer(result);

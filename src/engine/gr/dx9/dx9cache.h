@@ -26,30 +26,66 @@ struct DxProgramSource {
     bool IsPixel() const { return tokens[0] >> 16 == 0xFFFF; }
 };
 
+// What a draw looks for. It is short, since every draw does: a pass adds its coordinate words once.
 struct DxVertexKey {
     u32 vertexProgram = DX_NO_PROGRAM;  // of a material; all else is 0 then
+    u32 coords = 0;                     // DxShaderCache::AddCoords
     u32 keyWord = 0;
     u32 format = 0;
-    u32 texGenCount = 0;
-    u32 texGen[SHADER_MAX_STAGES] = {};
 
-    bool operator==(const DxVertexKey & other) const { return !memcmp(this, &other, sizeof(*this)); }
+    bool operator==(const DxVertexKey & other) const = default;
 };
+inline u32 HashKey(const DxVertexKey & key) {
+    return HashU64((u64{key.vertexProgram ^ key.format} << 32 | key.keyWord) * 0x9E3779B97F4A7C15 +
+                   key.coords);
+}
 
 struct DxVertexShader {
     IDirect3DVertexShader9 * shader = nullptr;  // null: the device takes none for this key
     DxConstantTable          constants;
     bool                     done = false;
     DxVertexKey              key;
-    THashLink                link;
-    TLink                    programLink;  // in the list of its material program
+
+    ~DxVertexShader() {
+        if (shader) shader->Release();
+    }
 };
-u32 HashKey(const DxVertexKey & key);
+
+// Vertex programs by their keys. A key stands beside its program, and most places are free: one look
+// does nearly always.
+class DxVertexTable {
+public:
+    DxVertexTable() { m_places.SetCountZero(64); }
+    DxVertexShader * Find(const DxVertexKey & key) const {  // null: there is none
+        for (u32 i = HashKey(key);; i++) {
+            const Place & place = m_places[i & (m_places.Count() - 1)];
+            if (!place.shader || place.key == key) return place.shader;
+        }
+    }
+    void                     Add(DxVertexShader * shader);
+    void                     Remove(const DxVertexShader * shader);
+    TArray<DxVertexShader *> All() const;
+
+private:
+    void Rebuild(u32 placeCount, const DxVertexShader * without);
+
+    struct Place {
+        DxVertexKey      key;
+        DxVertexShader * shader;
+    };
+    TArray<Place> m_places;  // a power of two
+    u32           m_count = 0;
+};
 
 struct DxPixelShader {
     IDirect3DPixelShader9 * shader = nullptr;  // null: the device refuses it
     DxConstantTable         constants;
     bool                    done = false;  // false: the device had no answer yet; ask again
+};
+
+struct DxCoords {
+    u32 count;
+    u32 words[SHADER_MAX_STAGES];  // EVsTexWord
 };
 
 struct DxProgram;
@@ -61,21 +97,27 @@ public:
     // A program's id; the same content gives the same one. Each call wants one release.
     u32                    AddProgram(const DxProgramSource & source);
     void                   ReleaseProgram(u32 id);
-    const DxPixelShader *  GetPixelShader(u32 id);  // null for a wrong id
-    bool                   ProgramWorks(u32 id);    // the device takes it
-    const DxVertexShader * GetVertexShader(const DxVertexKey & key, u32 boneLimit);
+    const DxPixelShader *  GetPixelShader(u32 id);                   // null for a wrong id
+    bool                   ProgramWorks(u32 id);                     // the device takes it
+    u32                    AddCoords(u32 count, const u32 * words);  // equal words have one number
+    const DxVertexShader * GetVertexShader(const DxVertexKey & key, u32 boneLimit) {
+        const DxVertexShader * found = m_vertexShaders.Find(key);
+        return found && found->done ? found : MakeVertexShader(key, boneLimit);
+    }
 
 private:
+    const DxVertexShader * MakeVertexShader(const DxVertexKey & key, u32 boneLimit);
+
     DxProgram * Program(u32 id, bool pixel) const;
     DxProgram * FindProgram(const DxProgramSource & source, u32 hash) const;
     void        BuildGenerated(DxVertexShader * entry, u32 boneLimit);
     void        BuildFromProgram(DxVertexShader * entry);
-    void        DestroyEntry(DxVertexShader * entry);
     void        DestroyProgram(DxProgram * program);
 
-    IDirect3DDevice9 * m_device;
-    TArray<u32>        m_tokens;  // of the program being generated
-    THash<DxVertexShader, &DxVertexShader::link, &DxVertexShader::key> m_vertexShaders;
-    TArray<DxProgram *>                                                m_shaderData;  // by id; null: free
-    TArray<u32> m_freeIds;  // the last freed is used first
+    IDirect3DDevice9 *  m_device;
+    TArray<u32>         m_tokens;  // of the program being generated
+    TArray<DxCoords>    m_coords;
+    DxVertexTable       m_vertexShaders;
+    TArray<DxProgram *> m_shaderData;  // by id; null: free
+    TArray<u32>         m_freeIds;     // the last freed is used first
 };

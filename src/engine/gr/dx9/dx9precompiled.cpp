@@ -109,6 +109,7 @@ void DxPrecompiledShader::PreparePass(const Dx9sFile & file, const Dx9sPass & so
             pass->transforms[i] = static_cast<u32>(chunk.texTransforms[reference & 0xFF]) |
                                   (reference & DX_TEX_TRANSFORM_PERTURBS);
     }
+    pass->coordsId = cache->AddCoords(pass->coordCount, pass->coords);
 
     const bool ccw = flags & GR_SHADER_CULL_CCW, cw = flags & GR_SHADER_CULL_CW,
                none = flags & GR_SHADER_CULL_NONE;

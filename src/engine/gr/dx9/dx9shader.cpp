@@ -72,8 +72,7 @@ static DxVertexKey MakeKey(const DxDeviceContext * context, const DxPass & pass,
     key.keyWord = VsKeyWord(std::min(draw.dirLights, 7u), std::min(draw.omniLights, 7u),
                             ChooseHaze(context, draw.drawFlags), pass.features | wrapped);
     key.format = draw.format;
-    key.texGenCount = pass.coordCount;
-    MemCopy(key.texGen, pass.coords, pass.coordCount * sizeof(u32));
+    key.coords = pass.coordsId;
     return key;
 }
 

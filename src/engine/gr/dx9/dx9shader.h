@@ -40,6 +40,7 @@ struct DxPass {
     u32                     coordCount = 0;
     u32                     layers[SHADER_MAX_STAGES];      // textures of the collage, or -1
     u32                     coords[SHADER_MAX_STAGES];      // EVsTexWord
+    u32                     coordsId = 0;                   // of these, in the cache
     u32                     transforms[SHADER_MAX_STAGES];  // texture transforms of the model, or -1
     const DxConstantTable * pixelConstants = nullptr;       // of the pixel program, once the pass has begun
 };

@@ -166,6 +166,7 @@ bool DxStageShader::CompilePass(u32 pass, const GrStageDef * stages, u32 count, 
         out->flags |= DX_PASS_ALPHA_ONLY;
     for (u32 i = 0; i < count; i++) CompileCoords(out, i, stages[i]);
     out->samplerCount = out->coordCount = count - 1;
+    out->coordsId = m_context->shaders.cache->AddCoords(out->coordCount, out->coords);
 
     for (u32 i = 0; i + 1 < count; i++)
         if (!CompileStage(i, stages[i])) return false;
