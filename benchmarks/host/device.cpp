@@ -214,36 +214,52 @@ BENCH(DeviceScene) {
     glDeleteBuffers(2, bareBuffers);
 }
 
-BENCH(DeviceTextures) {
+// From the memory that the back end has filled.
+static void BenchUpload(const char * name, D3DFORMAT format, GLenum internal, u32 bytes) {
     constexpr u32       EDGE = 512;
     const Drawing       drawing;
     IDirect3DTexture9 * texture = nullptr;
-    drawing.device->CreateTexture(EDGE, EDGE, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &texture);
+    drawing.device->CreateTexture(EDGE, EDGE, 1, 0, format, D3DPOOL_MANAGED, &texture);
     drawing.device->SetTexture(0, texture);
     D3DLOCKED_RECT locked;
     texture->LockRect(0, &locked, nullptr, 0);
     texture->UnlockRect(0);
     drawing.Draw();
-    GLuint bare;
+    const bool compressed = internal != GL_RGBA8;
+    GLuint     bare;
     glGenTextures(1, &bare);
     glActiveTexture(GL_TEXTURE0 + 9);
     glBindTexture(GL_TEXTURE_2D, bare);
-    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, EDGE, EDGE, 0, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, nullptr);
+    if (compressed)
+        glCompressedTexImage2D(GL_TEXTURE_2D, 0, internal, EDGE, EDGE, 0, static_cast<GLsizei>(bytes),
+                               nullptr);
+    else
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, EDGE, EDGE, 0, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV,
+                     nullptr);
     BenchCompare(
-        "device_texture_upload", 1 / 1.1,
+        name, 1 / 1.1,
         [&] {
             texture->AddDirtyRect(nullptr);
             drawing.Draw();
         },
         [&] {
             glActiveTexture(GL_TEXTURE0 + 9);
-            glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, EDGE, EDGE, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV,
-                            locked.pBits);
+            if (compressed)
+                glCompressedTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, EDGE, EDGE, internal,
+                                          static_cast<GLsizei>(bytes), locked.pBits);
+            else
+                glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, EDGE, EDGE, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV,
+                                locked.pBits);
             drawing.DrawBare();
         });
     glDeleteTextures(1, &bare);
     drawing.device->SetTexture(0, nullptr);
     texture->Release();
+}
+
+BENCH(DeviceTextures) {
+    BenchUpload("device_texture_upload", D3DFMT_A8R8G8B8, GL_RGBA8, 512 * 512 * 4);
+    BenchUpload("device_texture_upload_dxt5", D3DFMT_DXT5, GL_COMPRESSED_RGBA_S3TC_DXT5_EXT, 512 * 512);
 }
 
 // Reading a program and writing it for OpenGL must not be felt beside the driver's own work.

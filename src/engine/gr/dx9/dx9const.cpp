@@ -41,21 +41,29 @@ void SetVsConstant(DxDeviceContext * context, u32 first, const f32 value[4]) {
     SetVsConstants(context, first, value, 1);
 }
 
+// Takes the values over; false: they were there already.
+static bool Remember(f32 (*shadow)[4], const f32 * values, u32 count) {
+    __m128i differs = _mm_setzero_si128();
+    for (u32 i = 0; i < count; i++) {
+        __m128i *     held = reinterpret_cast<__m128i *>(shadow[i]);
+        const __m128i value = _mm_loadu_si128(reinterpret_cast<const __m128i *>(values) + i);
+        differs = _mm_or_si128(differs, _mm_xor_si128(_mm_loadu_si128(held), value));
+        _mm_storeu_si128(held, value);
+    }
+    return !_mm_testz_si128(differs, differs);
+}
+
 void SetVsConstants(DxDeviceContext * context, u32 first, const f32 * values, u32 count) {
     if (first < SHADER_MAX_VS_CONST) {
-        const usize shadowed = std::min(count, SHADER_MAX_VS_CONST - first) * usize{16};
-        f32 *       shadow = context->constants.vertex[first];
-        if (shadowed == count * usize{16} && !memcmp(shadow, values, shadowed)) return;
-        MemCopy(shadow, values, shadowed);
+        const u32 shadowed = std::min(count, SHADER_MAX_VS_CONST - first);
+        if (!Remember(&context->constants.vertex[first], values, shadowed) && shadowed == count) return;
     }
     DxReport(context->device->SetVertexShaderConstantF(first, values, count));
 }
 
 void SetPsConstant(DxDeviceContext * context, u32 first, const f32 value[4]) {
     if (first < DX_PS_CONSTANTS) {
-        f32 * shadow = context->constants.pixel[first];
-        if (!memcmp(shadow, value, 16)) return;
-        MemCopy(shadow, value, 16);
+        if (!Remember(&context->constants.pixel[first], value, 1)) return;
     }
     DxReport(context->device->SetPixelShaderConstantF(first, value, 1));
 }

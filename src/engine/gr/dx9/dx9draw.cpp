@@ -66,6 +66,14 @@ static const C * As(const GrCommand * record, usize trailing = 0) {
     return VERIFY(record->size >= sizeof(C) + trailing) ? static_cast<const C *>(record) : nullptr;
 }
 
+static void CountVertices() {
+    u32 counts[2] = {};
+    for (const DrawEntry & entry : s_entries)
+        counts[entry.geometry.worldSpace] += entry.geometry.vertices->Count();
+    if (counts[0]) g_ddi.perfAddCounter(GR_COUNTER_VERTICES_HARDWARE_TRANSFORM, counts[0]);
+    if (counts[1]) g_ddi.perfAddCounter(GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM, counts[1]);
+}
+
 static void BuildChain(DxDeviceContext * context, const DdiCmdBatch & batch) {
     const DdiCmdCollage * material = nullptr;
     const DdiCmdShader *  shader = nullptr;
@@ -91,6 +99,7 @@ static void BuildChain(DxDeviceContext * context, const DdiCmdBatch & batch) {
         AddDraw(context, draw, material, shader, &bins);
     }
     bins.Flush();
+    CountVertices();
 }
 
 //===== one batch =====

@@ -194,10 +194,6 @@ void BufferGetGeoset(DxDeviceContext * context, const DdiCmdDraw & draw, u32 sha
             kept->indices = geometry->indices, stored = true;
     }
     if (stored) g_ddi.idMarkResident(context->index, DDI_ID_GEOSET, draw.geometry);
-    if (geometry->vertices)
-        g_ddi.perfAddCounter(geometry->worldSpace ? GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM
-                                                  : GR_COUNTER_VERTICES_HARDWARE_TRANSFORM,
-                             geometry->vertices->Count());
 }
 
 void BufferFreeGeoset(DxDeviceContext * context, u32 geoset) {
@@ -234,7 +230,4 @@ void BufferGetDynaset(DxDeviceContext * context, const DdiCmdDraw & draw, DxGeom
     geometry->vertices = vertices;
     geometry->indices = indices;
     geometry->vertexCount = vertexCount;
-    g_ddi.perfAddCounter(geometry->worldSpace ? GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM
-                                              : GR_COUNTER_VERTICES_HARDWARE_TRANSFORM,
-                         vertexCount);
 }

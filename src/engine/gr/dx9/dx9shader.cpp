@@ -83,6 +83,7 @@ const DxVertexShader * ShaderApplyForDraw(DxDeviceContext * context, const DxPas
     DxSetVertexShader(context, shader->shader);
     if (!shader->shader) return nullptr;
     if (context->selected.vertexFormat != draw.format) DxSetVertexFormat(context, draw.format);
+    if (pass.vertexProgram == DX_NO_PROGRAM) return shader;  // generated: it knows no material
     for (const DxConstantRegister & constant : shader->constants) {
         if (constant.index < DX_CONSTS) continue;
         const f32 * value =

@@ -1,0 +1,143 @@
+// The whole way of a draw, from the core's records to OpenGL, beside bare OpenGL.
+#include "../../tests/engine/gr/dx9/fakecore.h"  // its bodies come with dx9draw.cpp
+#include "bench.h"
+#include "engine/gr/dx9/dx9context.h"
+#include "engine/gr/grfvf.h"
+#include "host/devicerecord.h"
+#include "host/glsl.h"
+#include <cstdlib>
+#include <epoxy/gl.h>
+
+const u32 GL_DRAWS = 5000;
+
+// Before anybody loads OpenGL: a player's first start has no programs from the last one.
+static const int s_withoutCache = setenv("MESA_SHADER_CACHE_DISABLE", "true", 0);
+
+// Quads behind the viewer: what counts is the way to OpenGL, not the pixels.
+struct GlScene {
+    FakeCore core;
+    u32      collage, shader, quad;
+
+    GlScene() {
+        setenv("SDL_VIDEODRIVER", "offscreen", 0);
+        core.Start(64, 64);
+        collage = core.AddCollage({core.AddTexture({64, 64}, GR_FORMAT_ARGB8888)});
+        shader = core.AddShader({FakePlainPass()});
+        quad = core.AddQuad(-1, -1, 1, 1, -5);
+        core.models.resize(GL_DRAWS);
+        for (u32 i = 0; i < GL_DRAWS; i++) core.models[i].groups[0].m[0][3] = static_cast<f32>(i);
+    }
+    void BuildBatch(Commands * records, bool severalModels) const {
+        FakeBatch batch(records);
+        batch.Collage(collage);
+        batch.Shader(shader, GR_SHADER_CULL_NONE);
+        for (u32 i = 0; i < GL_DRAWS; i++) batch.Draw(quad, severalModels ? i : 0);
+        batch.Finish();
+    }
+};
+
+static GLuint Link(const char * vertexText, const char * pixelText) {
+    const GLuint program = glCreateProgram();
+    for (const GLenum kind : {GL_VERTEX_SHADER, GL_FRAGMENT_SHADER}) {
+        const GLuint part = glCreateShader(kind);
+        glShaderSource(part, 1, kind == GL_VERTEX_SHADER ? &vertexText : &pixelText, nullptr);
+        glCompileShader(part);
+        glAttachShader(program, part);
+        glDeleteShader(part);
+    }
+    glLinkProgram(program);
+    return program;
+}
+
+// By hand, with the states that the last batch has left behind.
+static void DrawBare(bool moves) {
+    GLint program = 0;
+    glGetIntegerv(GL_CURRENT_PROGRAM, &program);
+    const GLint place = glGetUniformLocation(static_cast<GLuint>(program), "c");
+    f32         matrix[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, -5, 0, 0, 0, 1};
+    for (u32 i = 0; i < GL_DRAWS; i++) {
+        matrix[3] = static_cast<f32>(i);
+        if (moves) glUniform4fv(place, 4, matrix);
+        glDrawElementsBaseVertex(GL_TRIANGLES, 6, GL_UNSIGNED_SHORT, nullptr, 0);
+    }
+    glFinish();
+}
+
+BENCH(Dx9OverOpenGl) {
+    GlScene scene;
+    for (const bool moves : {false, true}) {
+        Commands records;
+        scene.BuildBatch(&records, moves);
+        BenchCompare(
+            moves ? "dx9_gl_draw_new_transform" : "dx9_gl_draw_unchanged", 1 / 1.5,
+            [&] {
+                Dx9DdiExecute(0, records.Bytes(), records.Data());
+                glFinish();
+            },
+            [=] { DrawBare(moves); });
+    }
+}
+
+// A program for a lit, textured material: written, read again and translated, beside the driver's linking.
+BENCH(Dx9Programs) {
+    GlScene                    scene;
+    TArray<u32>                tokens;
+    TArray<DxConstantRegister> constants;
+    const u32                  keyWord = VsKeyWord(2, 2, VS_HAZE_HEIGHT, VS_FEATURE_COLOR), coords[] = {0, 1};
+    const u32                  format = D3DFVF_XYZ | D3DFVF_NORMAL | 2 << D3DFVF_TEXCOUNT_SHIFT;
+    auto                       write = [&] {
+        ShaderProgram program;
+        VsGenerate(&tokens, &constants, keyWord, format, 2, coords, 67);
+        ShaderDecode(tokens.Data(), tokens.Count(), &program);
+        return GlslVertex(program);
+    };
+    GlslPixelKey key = {};
+    key.alphaFunc = D3DCMP_ALWAYS;
+    const std::string vertexText = write(), pixelText = GlslPixel(key, nullptr);
+    BenchCompare(
+        "dx9_generate_program", 20, [&] { BenchKeep(write().size()); },
+        [&] { glDeleteProgram(Link(vertexText.c_str(), pixelText.c_str())); });
+}
+
+// Geometry that is drawn for the first time, in the format that it is stored in.
+BENCH(Dx9StaticGeometry) {
+    DeviceRecordStart();
+    DeviceRecordKeep(false, false);
+    {
+        FakeCore core;
+        core.Start(64, 64);
+        g_ddi.convertVertices = DdiConvertVertices;  // the core's own
+        Commands  commands;
+        HWindow   window = nullptr;
+        const u32 quads = 1000, quad = core.AddQuad(-1, -1, 1, 1, 0);
+        for (u32 i = 1; i < quads; i++) {
+            FakeGeoset & set = core.geosets[quad];
+            for (u32 j = 0; j < 6; j++) set.indices.push_back(static_cast<u16>(set.indices[j] + i * 4));
+            set.vertices.insert(set.vertices.end(), set.vertices.begin(), set.vertices.begin() + 80);
+        }
+        commands.Add<DdiCmdGetWindow>()->window = &window;
+        core.Execute(&commands);
+        auto *             context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
+        const FakeGeoset & set = core.geosets[quad];
+        const DdiCmdDraw   draw = {};
+        std::vector<u8>    vertices(set.vertices.size());
+        std::vector<u16>   indices(set.indices.size());
+        BenchCompare(
+            "dx9_static_geometry_4000", 1 / 1.2,
+            [&] {
+                DxGeometry geometry;
+                BufferGetGeoset(context, draw, 0, &geometry);
+                BenchKeep(geometry.vertices);
+                BufferFreeGeoset(context, quad);
+                BufferEndFrame(context);
+            },
+            [&] {
+                MemCopy(vertices.data(), set.vertices.data(), vertices.size());
+                MemCopy(indices.data(), set.indices.data(), indices.size() * 2);
+                BenchKeep(vertices.data());
+                BenchKeep(indices.data());
+            });
+        core.Stop();
+    }
+    DeviceRecordStop();
+}
