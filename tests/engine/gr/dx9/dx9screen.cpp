@@ -1,0 +1,131 @@
+// What annoys people in full-screen programs cannot happen: tried with another program beside this one, on a
+// screen with a window manager.
+#include "dx9fixture.h"
+#include "testlib/screen.h"
+#include <chrono>
+#include <csignal>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+// A window of another process, until it is ended. Made before this process has threads.
+class OtherProgram {
+public:
+    OtherProgram() {
+        m_process = fork();
+        if (m_process) return;
+        HostWindowCreate({u"Other", HOST_WINDOW_DIALOG, {700, 500, 1000, 700}, true, true, Paint, nullptr});
+        for (HostMessage message;; HostMessageDispatch(message)) HostMessageWait(&message);
+    }
+    ~OtherProgram() {
+        kill(m_process, SIGKILL);
+        waitpid(m_process, nullptr, 0);
+    }
+
+private:
+    static iptr Paint(HWindow window, u32 message, uptr wparam, iptr lparam) {
+        static const std::vector<u8> white(300 * 200 * 3, 0xFF);
+        if (message == WM_PAINT) HostWindowDraw(window, white.data(), 300, 200, 900);
+        return HostWindowDefault(window, message, wparam, lparam);
+    }
+
+    pid_t m_process;
+};
+
+class Dx9Screens : public ::testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(screen.Works());
+        ASSERT_TRUE(core.Start(320, 200));
+        commands.Add<DdiCmdGetWindow>()->window = &window;
+        core.Execute(&commands);
+    }
+    // A frame as the event loop makes it: messages, what they have changed, a picture.
+    void Frame() {
+        HostMessage message;
+        while (HostMessageTake(&message)) HostMessageDispatch(message);
+        if (const u32 dirty = std::exchange(core.dirty, 0))
+            commands.Add<DdiCmdApplyParameters>()->dirty = dirty;
+        DdiCmdClear * clear = commands.Add<DdiCmdClear>();
+        clear->flags = DDI_CLEAR_COLOR;
+        clear->color = COLOR;
+        commands.Add<DdiCmdEndFrame>();
+        EXPECT_EQ(core.Execute(&commands), DDI_OK);
+    }
+    template <class Condition>
+    bool Until(Condition condition) {
+        for (u32 i = 0; i < 300; i++) {
+            Frame();
+            if (condition()) return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
+        return false;
+    }
+    bool Shows(i32 x, i32 y) const { return screen.Read({x, y, x + 1, y + 1})[0] == COLOR; }
+    bool CoversAll() const { return Shows(2, 2) && Shows(1277, 797) && Shows(850, 600); }
+
+    static constexpr u32 COLOR = 0xFF2060A0;
+    const TestScreen     screen;
+    const OtherProgram   other;
+    FakeCore             core;
+    Commands             commands;
+    HWindow              window = nullptr;
+};
+
+TEST_F(Dx9Screens, FullScreenIsLeftAndFoundAgain) {
+    const HostRect monitor = HostMonitorPrimary().rect;
+    HostWindowActivate(window);
+    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
+    screen.Command("key alt+Return");
+    ASSERT_TRUE(Until([&] { return CoversAll(); })) << "the picture is scaled to the whole screen";
+    for (u32 round = 0; round < 3; round++) {
+        screen.Command("key alt+Tab");
+        ASSERT_TRUE(Until([&] { return !HostWindowHasFocus(window); })) << round;
+        ASSERT_TRUE(Until([&] { return !Shows(850, 600); })) << "the other window can be seen";
+        screen.Command("mousemove 1270 790");
+        EXPECT_EQ(HostMouseGetPosition(), (Coord2i{1270, 790})) << "the pointer is free";
+        screen.Command("key alt+Tab");
+        ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window) && CoversAll(); })) << round;
+    }
+    screen.Command("key alt+Return");
+    ASSERT_TRUE(Until([&] { return !Shows(2, 2); })) << "a window again";
+    EXPECT_EQ(HostWindowGetClient(window).Width(), 320);
+    EXPECT_EQ(HostMonitorPrimary().rect, monitor) << "the desktop's mode is its own";
+}
+
+// The player pulls at the window while the program draws: at rest the picture has the window's size, pixel
+// for pixel.
+TEST_F(Dx9Screens, ThePictureFollowsTheWindow) {
+    auto *     context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
+    TestRandom random;
+    const auto fits = [&] {
+        const HostRect          client = HostWindowGetClient(window);
+        const D3DSURFACE_DESC & back = context->backBufferDesc;
+        const bool              full = context->devMode == GR_MODE_FULL_SCREEN;
+        return (full || (static_cast<i32>(back.Width) == client.Width() &&
+                         static_cast<i32>(back.Height) == client.Height())) &&
+               Shows(client.left + 1, client.top + 1) && Shows(client.right - 2, client.bottom - 2);
+    };
+    HostWindowActivate(window);
+    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window) && fits(); }));
+    const std::string active = "getactivewindow ";
+    for (u32 round = 0; round < 16; round++) {
+        const u32 action = random.Below(4);
+        const i32 width = 200 + static_cast<i32>(random.Below(600)),
+                  height = 150 + static_cast<i32>(random.Below(400));
+        const std::string size = std::to_string(width) + " " + std::to_string(height);
+        if (action == 0) screen.Command(active + "windowsize " + size);
+        if (action == 1)
+            screen.Command(active + "windowmove " + std::to_string(width / 4) + " " +
+                           std::to_string(height / 4));
+        if (action == 2) screen.Command("key alt+Return");
+        if (action == 3) {
+            HostWindowMinimize(window);
+            Frame();
+            HostWindowRestore(window);
+            HostWindowActivate(window);
+        }
+        for (u32 i = 0; i < 5; i++) Frame();
+        ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window) && fits(); })) << round << ": " << action;
+    }
+}
