@@ -1,1 +1,4 @@
 target_link_libraries(content PRIVATE png)
+if(TESTS)
+  cmake_language(DEFER CALL add_dependencies tests.tools.content content) # they run the program
+endif()
