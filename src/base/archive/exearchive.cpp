@@ -79,7 +79,7 @@ static void EndRestsAtExit() {
         s_isEnding = true;
         timer = std::exchange(s_restTimer, nullptr);
     }
-    ExeTimerDestroy(timer, TIMER_WAIT);
+    if (timer) ExeTimerDestroy(timer, TIMER_WAIT);
     EndRest(nullptr);
 }
 
@@ -88,7 +88,6 @@ static void StoreRest(void * user) {
     Resting().LinkTail(Archive(user));
     if (s_restTimer) return ExeTimerSet(s_restTimer, REST_MS, TIMER_ONLY_EARLIER);
     ExeTimerCreate(&s_restTimer, EndRest, REST_MS, nullptr, nullptr);
-    std::atexit(EndRestsAtExit);
 }
 
 static bool StoreReadNow(void * user, u64 offset, void * data, u32 bytes) {
@@ -102,7 +101,9 @@ static bool StoreWriteNow(void * user, u64 offset, const void * data, u32 bytes)
 // --- archives ---
 
 bool ExeArchive::OpenStore(u64 fileSize, bool writable, FileProgressProc progress) {
-    ArchiveCallbacks io = {.readNow = StoreReadNow, .progress = progress};
+    // Steps run in reverse order: the workers' own stands already, since the file is open.
+    [[maybe_unused]] static const int registered = std::atexit(EndRestsAtExit);
+    ArchiveCallbacks                  io = {.readNow = StoreReadNow, .progress = progress};
     if (IsWritable()) {
         io.flush = StoreFlush;
         io.marker = StoreMarker;

@@ -2,11 +2,13 @@
 #include "archivetest.h"
 #include "base/rtl/crc.h"
 #include "host/file.h"
+#include <cstdlib>
 #include <cstring>
 #include <thread>
 
 constexpr u32 READERS = 8;
 constexpr u32 WRITERS = 2;
+constexpr u32 VISITORS = 3;
 constexpr u32 IDS = 12;  // writer w owns the ids with id % WRITERS == w
 
 struct Head {  // how a content tells that it is whole, and whose it is
@@ -85,4 +87,66 @@ TEST(ArchiveThreads, ReadersSeeWholeContentWhileWritersChangeIt) {
     TestArchive again(FILE_OPEN_READ, path);
     EXPECT_EQ(Describe(ReadState(again, IDS)), Describe(expected));
     EXPECT_EQ(CountRepairs(), repairs);
+}
+
+// The last one to leave closes the file of the disk, while the next one opens it again.
+static void Visit(const char16_t * path, u32 visitor, std::map<u32, Bytes> * contents) {
+    TestRandom random(TestSeed() + 200 + visitor);
+    for (u32 visit = 0; visit < 60; ++visit) {
+        u32            error;
+        const HArchive archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE, &error);
+        ASSERT_TRUE(archive) << error;
+        for (u32 fileId = 1 + visitor; fileId <= IDS; fileId += VISITORS) {
+            const HFile file = FileOpenArchiveId(archive, fileId, 0, FILE_OPEN_READ);
+            ASSERT_EQ(file != nullptr, contents->contains(fileId));
+            if (file) {
+                u32        bytes;
+                const u8 * content = static_cast<const u8 *>(FileLock(file, &bytes));
+                EXPECT_EQ(Bytes(content, content + bytes), (*contents)[fileId]);
+                FileUnlock(file, content);
+                HandleClose(file);
+            }
+            if (random.OneIn(4)) EXPECT_EQ(FileDelete(archive, fileId), contents->erase(fileId) == 1);
+            if (random.OneIn(2)) continue;
+            const Bytes content = (*contents)[fileId] = MakeContent(&random, fileId);
+            EXPECT_TRUE(WriteStream(FileGetObject(archive), fileId, 0, content));
+        }
+        HandleClose(archive);
+    }
+}
+
+TEST(ArchiveThreads, NothingIsLostBetweenClosingAndOpeningAgain) {
+    const u32        repairs = CountRepairs();
+    const TestFolder folder;
+    char16_t         path[HOST_PATH_CHARS];
+    HostPathFromSystem(path, HOST_PATH_CHARS, folder.File("Visits.dat").c_str());
+    std::map<u32, Bytes>     contents[VISITORS];
+    std::vector<std::thread> visitors;
+    for (u32 i = 0; i < VISITORS; ++i) visitors.emplace_back(Visit, path, i, &contents[i]);
+    for (std::thread & thread : visitors) thread.join();
+    EXPECT_EQ(CountRepairs(), repairs);
+}
+
+constexpr u32 SMALL_FILES = 6000;  // enough for an archive that rests between its commits
+
+static void LeaveOpen(const char16_t * path) {
+    const HArchive archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
+    FileSetAutoCommit(archive, false);
+    for (u32 id = 1; id <= SMALL_FILES; ++id) WriteStream(FileGetObject(archive), id, 0, {});
+    FileSetAutoCommit(archive, true);
+    WriteStream(FileGetObject(archive), SMALL_FILES + 1, 0, {'l', 'a', 's', 't'});
+    std::exit(0);
+}
+
+TEST(ArchiveThreads, TheEndOfTheProcessKeepsWhatRests) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const TestFolder folder;
+    setenv("TEST_ARCHIVE", folder.File("Left.dat").c_str(), 0);  // the child process takes its parent's
+    char16_t path[HOST_PATH_CHARS];
+    HostPathFromSystem(path, HOST_PATH_CHARS, std::getenv("TEST_ARCHIVE"));
+    EXPECT_EXIT(LeaveOpen(path), testing::ExitedWithCode(0), "");
+    TestArchive again(FILE_OPEN_READ, path);
+    Bytes       content;
+    EXPECT_TRUE(ReadStream(again, SMALL_FILES + 1, 0, &content));
+    EXPECT_EQ(content, (Bytes{'l', 'a', 's', 't'}));
 }
