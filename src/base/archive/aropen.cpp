@@ -213,8 +213,10 @@ static bool Create(ArchiveStore * store) {
     return true;
 }
 
-// The header names the table that was found, and asks for a check, until the mended state is on disk.
+// The header names the table that was found, and asks for a check, until the mended state is on disk. Until then
+// the file keeps all that it holds: when power goes, the next repair finds the same.
 static bool CommitRepair(ArchiveStore * store, bool headerIsSound) {
+    ArchiveSpaceHold(&store->space, store->fileSize);
     store->header.flags = HEADER_FLAG_CHECK_REQUESTED;
     if (!headerIsSound && !WriteHeaderNow(store)) return false;
     ArchiveMarkDirty(store);

@@ -46,8 +46,9 @@ struct Candidate {
 };
 
 struct Search {
-    Candidate sound;   // the newest that loads
-    Candidate newest;  // of all, whole or not
+    Candidate sound;    // the newest that loads
+    Candidate damaged;  // the one that was committed last; when that cannot be told, the newest
+    Candidate newest;   // of all
 };
 
 constexpr u32 TABLE_HEAD_BYTES = (INDEX_MFT + 1) * sizeof(MftEntry);
@@ -67,8 +68,13 @@ static void SearchChunk(ArchiveStore * store, u64 offset, const u8 * chunk, u32 
         const Candidate found = ReadCandidate(chunk + at, offset + at);
         if (!found.bytes) continue;
         if (found.IsNewerThan(search->newest)) search->newest = found;
-        if (found.IsNewerThan(search->sound) && ArchiveLoadTables(store, found.offset, found.bytes))
+        if (!found.IsNewerThan(search->sound)) continue;
+        const u64 committed = store->header.mftOffset;
+        if (ArchiveLoadTables(store, found.offset, found.bytes))
             search->sound = found;
+        else if (found.offset == committed ||
+                 (search->damaged.offset != committed && found.IsNewerThan(search->damaged)))
+            search->damaged = found;
     }
 }
 
@@ -76,8 +82,8 @@ static void SearchChunk(ArchiveStore * store, u64 offset, const u8 * chunk, u32 
 // damaged page takes along.
 static bool IsWorthSalvage(const Search & search) {
     constexpr u32 LOSS_BYTES = 2 * ARCHIVE_PAGE_BYTES;
-    if (!search.newest.bytes || !search.newest.IsNewerThan(search.sound)) return false;
-    return !search.sound.bytes || search.newest.bytes > u64{search.sound.bytes} + LOSS_BYTES;
+    if (!search.damaged.bytes || !search.damaged.IsNewerThan(search.sound)) return false;
+    return !search.sound.bytes || search.damaged.bytes > u64{search.sound.bytes} + LOSS_BYTES;
 }
 
 bool ArchiveFindTable(ArchiveStore * store) {
@@ -93,10 +99,10 @@ bool ArchiveFindTable(ArchiveStore * store) {
     }
     store->commitCounter = search.newest.commitCounter;
     const Candidate & sound = search.sound;
-    const Candidate & newest = search.newest;
-    if (IsWorthSalvage(search) && ArchiveSalvageTables(store, newest.offset, newest.bytes)) {
-        store->header.mftOffset = newest.offset;
-        store->header.mftSize = newest.bytes;
+    const Candidate & damaged = search.damaged;
+    if (IsWorthSalvage(search) && ArchiveSalvageTables(store, damaged.offset, damaged.bytes)) {
+        store->header.mftOffset = damaged.offset;
+        store->header.mftSize = damaged.bytes;
         return true;
     }
     if (!sound.bytes || store->unreadable) return false;

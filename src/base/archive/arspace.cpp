@@ -82,6 +82,19 @@ bool ArchiveSpaceAddUsed(ArchiveSpace * space, u64 offset, u32 bytes) {
     return true;
 }
 
+void ArchiveSpaceHold(ArchiveSpace * space, u64 fileEnd) {
+    BTreeIter iter;
+    for (auto * extent = BTreeIterLast(&iter, &space->byOffset); extent; extent = BTreeIterPrev(&iter))
+        space->inFlight.Add(*static_cast<const ArchiveExtent *>(extent));
+    BTreeIterRelease(&iter);
+    BTreeClear(&space->byOffset);
+    BTreeClear(&space->bySize);
+    const u64 end = space->Round(fileEnd);
+    if (end <= space->end) return;
+    space->inFlight.Add({space->end, end - space->end});
+    space->end = end;
+}
+
 u64 ArchiveSpaceAlloc(ArchiveSpace * space, u32 bytes) {
     const u64           size = space->Round(bytes);
     const ArchiveExtent wanted = {0, size};

@@ -33,6 +33,9 @@ void ArchiveSpaceDestroy(ArchiveSpace * space);
 // While opening: what is in use, in the order of the offsets. False: it overlaps the one before.
 bool ArchiveSpaceAddUsed(ArchiveSpace * space, u64 offset, u32 bytes);
 
+// Nothing below that end of the file is handed out before the next commit is durable.
+void ArchiveSpaceHold(ArchiveSpace * space, u64 fileEnd);
+
 u64  ArchiveSpaceAlloc(ArchiveSpace * space, u32 bytes);
 void ArchiveSpaceDefer(ArchiveSpace * space, u64 offset, u32 bytes);
 void ArchiveSpaceBeginCommit(ArchiveSpace * space);

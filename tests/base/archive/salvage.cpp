@@ -57,7 +57,7 @@ static const TableDamage TABLE_DAMAGES[] = {
      [](MemFile * file, u64 offset, u32 bytes, TestRandom * random) {
          DamagePage(file, offset, bytes, false, random);
      }},
-    {"flipped byte", 1,
+    {"flipped byte", 2,  // a file whose next stream becomes that of another
      [](MemFile * file, u64 offset, u32 bytes, TestRandom * random) {
          u8        byte;
          const u64 at = offset + 512 + random->Below(bytes - 512);
@@ -92,6 +92,32 @@ TEST(ArchiveSalvage, WhatTheDamagedTableStillTellsIsKept) {
             WriteStream(archive, 1, 0, filled.contents.at({1, 0}));
         }
     }
+}
+
+// Power goes while the repair is on its way to the disk: what it found is still there for the next one.
+TEST(ArchiveSalvage, ARepairSurvivesAPowerCut) {
+    const Filled filled = Fill();
+    TestRandom   random;
+    MemDisk      damaged = filled.disk;
+    DamagePage(&damaged.begin()->second, filled.table.header.mftOffset, filled.table.header.mftSize, true,
+               &random);
+    std::vector<MemDiskOp> log;
+    std::string            repaired;
+    {
+        MemOps disk(damaged);
+        {
+            TestArchive archive;
+            repaired = Describe(ReadState(archive, FILES));
+        }
+        disk.Run();
+        log = disk.log;
+    }
+    MemCrash crash(damaged, log);
+    do {
+        MemOps      disk(crash.Cut(&random));
+        TestArchive archive;
+        ASSERT_EQ(Describe(ReadState(archive, FILES)), repaired) << "cut after operation " << crash.At();
+    } while (crash.Next());
 }
 
 TEST(ArchiveSalvage, ACutTableKeepsItsBeginning) {
