@@ -250,7 +250,7 @@ WIDE_INLINE __m256i Every2nd(const __m256i (&row)[2], bool odd) {
 
 struct Even {
     __m256i average;
-    __m256i differences;  // between the four pixels
+    __m256i differences;  // zero in bytes where all four are equal
 };
 
 // (a + b + c + d + 2) / 4 of every byte: two means of two round up too often, which the last bits tell.
@@ -259,11 +259,10 @@ WIDE_INLINE Even AverageEvenly(const Square & square) {
     __m256i c = Every2nd(square.lower, false), d = Every2nd(square.lower, true);
     __m256i first = _mm256_avg_epu8(a, b);
     __m256i second = _mm256_avg_epu8(c, d);
-    __m256i odd = _mm256_or_si256(_mm256_xor_si256(a, b), _mm256_xor_si256(c, d));
-    __m256i tooMuch =
-        _mm256_and_si256(_mm256_and_si256(odd, _mm256_xor_si256(first, second)), Pixels(0x01010101));
-    return {_mm256_sub_epi8(_mm256_avg_epu8(first, second), tooMuch),
-            _mm256_or_si256(odd, _mm256_xor_si256(a, c))};
+    __m256i inPairs = _mm256_or_si256(_mm256_xor_si256(a, b), _mm256_xor_si256(c, d));
+    __m256i ofPairs = _mm256_xor_si256(first, second);
+    __m256i tooMuch = _mm256_and_si256(_mm256_and_si256(inPairs, ofPairs), Pixels(0x01010101));
+    return {_mm256_sub_epi8(_mm256_avg_epu8(first, second), tooMuch), _mm256_or_si256(inPairs, ofPairs)};
 }
 
 // Regions of one alpha and soft ones go on for a while: `soft` tells the next square what to expect.
