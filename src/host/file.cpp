@@ -11,6 +11,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/uio.h>
 #include <unistd.h>
 #include <wctype.h>
 
@@ -299,6 +300,11 @@ usize HostFileRead(HostFile * file, u64 offset, void * buffer, usize bytes) {
         done += static_cast<usize>(part);
     }
     return done;
+}
+
+bool HostFileReadCached(HostFile * file, u64 offset, void * buffer, usize bytes) {
+    const iovec part = {buffer, bytes};
+    return preadv2(file->fd, &part, 1, static_cast<off_t>(offset), RWF_NOWAIT) == static_cast<ssize_t>(bytes);
 }
 
 bool HostFileWrite(HostFile * file, u64 offset, const void * buffer, usize bytes) {

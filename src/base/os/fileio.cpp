@@ -169,6 +169,7 @@ static u32 FilePost(IoFile * file, u32 operation, bool notify, const IoFileReque
 }
 
 u32 FileIoRead(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
+    if (flags & IO_CACHED) return HostFileReadCached(file->host, offset, buffer, bytes);
     if (flags & IO_NOW) return ReadNow(file, offset, buffer, bytes) == IO_SUCCESS;
     return FilePost(file, NOTIFY_FILE_READ, (flags & IO_NOTIFY) != 0,
                     {.user = user, .offset = offset, .buffer = buffer, .bytes = bytes});

@@ -56,6 +56,7 @@ enum IoFileOpenFlags : u32 {
 enum IoRequestFlags : u32 {
     IO_NOTIFY = 1,  // call the notify procedure when done
     IO_NOW = 2,     // on the calling thread, without notification; gives 1, or 0 when it failed
+    IO_CACHED = 4,  // a read: the same, when the system has it in memory; else 0, at once
 };
 
 constexpr u64 IO_FILE_DONT_TRUNCATE = ~u64{0};  // as the size of a flush or a close
