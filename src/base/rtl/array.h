@@ -84,12 +84,13 @@ public:
             m_data[m_count] = value;
         } else {
             const T copy = value;
-            Reserve(m_count + 1);
+            Grow();
             m_data[m_count] = copy;
         }
         return m_count++;
     }
     T * AddUninit(u32 count = 1) {
+        ASSERT(count <= ~m_count);
         SetCount(m_count + count);
         return m_data + m_count - count;
     }
@@ -135,8 +136,27 @@ public:
     }
 
 private:
+    // Who adds one element adds more: half as many again, and a small block at least.
+    [[gnu::noinline]] void Grow() { Reserve(m_count + m_count / 2 + std::max<u32>(1, 16 / sizeof(T))); }
+
     T * m_data = nullptr;
     u32 m_alloc = 0;
     u32 m_count = 0;
     u32 m_chunk = std::max<u32>(1, 256 / sizeof(T));
 };
+
+// Finds an element by its key in an array sorted by that key: null when there is none. `index` is its place,
+// or the one where it would be inserted.
+template <class T, class K>
+inline T * ArrayFindSorted(TArray<T> & array, K T::*key, const std::type_identity_t<K> & value, u32 * index) {
+    T * at = std::lower_bound(array.begin(), array.end(), value,
+                              [key](const T & element, const K & wanted) { return element.*key < wanted; });
+    *index = static_cast<u32>(at - array.begin());
+    return at != array.end() && at->*key == value ? at : nullptr;
+}
+template <class T>
+inline T * ArrayFindSorted(TArray<T> & array, const std::type_identity_t<T> & value, u32 * index) {
+    T * at = std::lower_bound(array.begin(), array.end(), value);
+    *index = static_cast<u32>(at - array.begin());
+    return at != array.end() && *at == value ? at : nullptr;
+}

@@ -31,8 +31,8 @@ void BitArray::SetBits(u32 firstBit, u32 count, u32 value) {
 }
 
 void BitArray::SetBytes(const void * data, u32 bytes) {
-    const u32 words = bytes / 4 + (bytes % 4 != 0);
-    if (words > m_words.Count()) m_words.SetCountZero(words);
+    m_words.Clear();
+    m_words.SetCountZero(bytes / 4 + (bytes % 4 != 0));
     MemCopy(m_words.Data(), data, bytes);
     Trim();
 }

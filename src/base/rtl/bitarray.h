@@ -11,7 +11,7 @@ public:
     bool Test(u32 bit) const;  // false beyond the end
     void Set(u32 bit, bool value = true);
     void SetBits(u32 firstBit, u32 count, u32 value);  // count 1..32
-    void SetBytes(const void * data, u32 bytes);       // replaces the start, keeps what lies behind
+    void SetBytes(const void * data, u32 bytes);       // becomes the set that these bytes hold
     void Or(const BitArray & other);
     void Clear() { m_words.Clear(); }
 

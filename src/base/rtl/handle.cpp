@@ -3,77 +3,121 @@
 #include <cstdio>
 #include <mutex>
 #include <new>
+#include <utility>
 
-// Freed records collect on the list that does not serve; when the serving list runs dry the two
-// trade roles. When the last handle closes, all chunks go.
-static constexpr u32 CHUNK_RECORDS = 256;
+// Records lie in chunks that stay for good: who uses a handle after closing it meets a free record, never
+// other memory. They change hands in batches: a thread takes one batch after the other from the table, and
+// gives back those that its closed records make, so most handles are made and closed without the lock.
+// Batches that come back wait on the list that does not serve; when the serving list runs dry, the two trade
+// roles. So a record is reused late.
+static constexpr u32 BATCH_RECORDS = 64;
+static constexpr u32 CHUNK_BATCHES = 4;
 
 struct HandleChunk {
-    HandleRec     rec[CHUNK_RECORDS];
+    HandleRec     rec[CHUNK_BATCHES][BATCH_RECORDS];
     HandleChunk * next;
+};
+
+struct ThreadRecords {
+    HandleRec *      ready = nullptr;   // the rest of the batch taken
+    HandleRec *      closed = nullptr;  // a batch that fills
+    u32              closedRoom = 1;    // how many more it takes; the first one comes to ReturnClosed at once
+    bool             isListed = false;
+    std::atomic<u32> openCount = 0;  // handles made less handles closed here; other threads only read it
+    ThreadRecords *  next = nullptr;
 };
 
 static constinit std::mutex s_lock;
 static HandleChunk *        s_chunks;
-static HandleRec *          s_free[2];
-static u32                  s_collecting;  // the list that receives the freed records
-static u32                  s_allocCount;
-static u32                  s_chunkCount;
+static HandleRec *          s_batches[2];  // the first record of a batch knows the next batch
+static u32                  s_collecting;  // the list that receives
+static ThreadRecords *      s_threads;
+static u32                  s_openCountOfEnded;  // of threads that are no more
 
-CHandleObject::~CHandleObject() = default;
+static constinit thread_local ThreadRecords t_records;
 
-void CHandleObject::Release() {
-    const u32 former = m_refCount.fetch_sub(1, std::memory_order_acq_rel);
-    ASSERT(former);
-    if (former == 1) delete this;
+static void PushBatch(u32 list, HandleRec * batch) {  // under the lock
+    if (!batch) return;
+    batch->nextBatch = s_batches[list];
+    s_batches[list] = batch;
 }
 
-static HandleRec * ChunkCreate() {  // gives its first record, the others are free
-    ASSERT(s_allocCount == s_chunkCount * CHUNK_RECORDS);
+static void AddChunk() {  // under the lock
     HandleChunk * chunk = new (MemAlloc(sizeof(HandleChunk))) HandleChunk;
     chunk->next = s_chunks;
     s_chunks = chunk;
-    ++s_chunkCount;
-    HandleRec ** serving = &s_free[!s_collecting];
-    for (u32 i = 1; i < CHUNK_RECORDS; ++i) {
-        chunk->rec[i].nextFree = *serving;
-        *serving = &chunk->rec[i];
+    for (auto & batch : chunk->rec) {
+        for (u32 i = 1; i < BATCH_RECORDS; ++i) batch[i - 1].nextFree = &batch[i];
+        PushBatch(!s_collecting, batch);
     }
-    return &chunk->rec[0];
+}
+
+static void LeaveThread() {
+    const std::lock_guard lock(s_lock);
+    PushBatch(s_collecting, std::exchange(t_records.ready, nullptr));
+    PushBatch(s_collecting, std::exchange(t_records.closed, nullptr));
+    s_openCountOfEnded += t_records.openCount.load(std::memory_order_relaxed);
+    ThreadRecords ** at = &s_threads;
+    while (*at != &t_records) at = &(*at)->next;
+    *at = t_records.next;
+}
+
+static void ListThread() {  // once; what the thread ends with may still use handles
+    if (t_records.isListed) return;
+    struct Leaver {
+        ~Leaver() { LeaveThread(); }
+    };
+    static thread_local Leaver t_leaver;
+    const std::lock_guard      lock(s_lock);
+    t_records.isListed = true;
+    t_records.next = std::exchange(s_threads, &t_records);
+}
+
+[[gnu::noinline]] static HandleRec * TakeBatch() {
+    ListThread();
+    const std::lock_guard lock(s_lock);
+    if (!s_batches[!s_collecting]) s_collecting = !s_collecting;
+    if (!s_batches[!s_collecting]) AddChunk();
+    HandleRec * batch = s_batches[!s_collecting];
+    s_batches[!s_collecting] = batch->nextBatch;
+    return batch;
+}
+
+[[gnu::noinline]] static void ReturnClosed() {
+    ListThread();
+    const std::lock_guard lock(s_lock);
+    PushBatch(s_collecting, std::exchange(t_records.closed, nullptr));
+    t_records.closedRoom = BATCH_RECORDS;
+}
+
+static void CountOpen(u32 change) {
+    std::atomic<u32> & count = t_records.openCount;
+    count.store(count.load(std::memory_order_relaxed) + change, std::memory_order_relaxed);
 }
 
 static HandleRec * RecAlloc() {
-    const std::lock_guard lock(s_lock);
-    if (!s_free[!s_collecting]) s_collecting = !s_collecting;
-    HandleRec ** serving = &s_free[!s_collecting];
-    HandleRec *  rec = *serving;
-    if (rec)
-        *serving = rec->nextFree;
-    else
-        rec = ChunkCreate();
-    ++s_allocCount;
+    HandleRec * rec = t_records.ready;
+    if (!rec) [[unlikely]]
+        rec = TakeBatch();
+    t_records.ready = rec->nextFree;
+    CountOpen(1);
     return rec;
 }
 
 static void RecFree(HandleRec * rec) {
-    HandleChunk * chunks = nullptr;
-    {
-        const std::lock_guard lock(s_lock);
-        ASSERT(s_allocCount);
-        rec->nextFree = s_free[s_collecting];
-        s_free[s_collecting] = rec;
-        if (!--s_allocCount) {
-            chunks = s_chunks;
-            s_chunks = nullptr;
-            s_chunkCount = 0;
-            s_free[0] = s_free[1] = nullptr;
-        }
-    }
-    while (chunks) {
-        HandleChunk * next = chunks->next;
-        MemFree(chunks);
-        chunks = next;
-    }
+    CountOpen(~0u);
+    rec->nextFree = std::exchange(t_records.closed, rec);
+    if (!--t_records.closedRoom) [[unlikely]]
+        ReturnClosed();
+}
+
+void CHandleObject::Release() {
+    // Whoever holds the only reference is alone with the object, and needs no atomic step.
+    const u32 former = m_refCount.load(std::memory_order_acquire) == 1
+                           ? 1
+                           : m_refCount.fetch_sub(1, std::memory_order_acq_rel);
+    ASSERT(former);
+    if (former == 1) delete this;
 }
 
 HandleRec * HandleCreateRec(CHandleObject * object, const char * typeName, u32 accessKey) {
@@ -116,5 +160,8 @@ void HandleCloseSafe(HandleRec * handle) {
 
 u32 HandleCount() {
     const std::lock_guard lock(s_lock);
-    return s_allocCount;
+    u32                   count = s_openCountOfEnded;
+    for (const ThreadRecords * records = s_threads; records; records = records->next)
+        count += records->openCount.load(std::memory_order_relaxed);
+    return count;
 }

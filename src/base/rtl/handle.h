@@ -16,8 +16,14 @@
 
 class CHandleObject {  // the base of every object behind a handle; made with no reference
 public:
-    virtual ~CHandleObject();
-    void AddRef() { m_refCount.fetch_add(1, std::memory_order_relaxed); }
+    virtual ~CHandleObject() = default;
+    void AddRef() {
+        // Without a reference only its maker knows the object, and needs no atomic step.
+        if (!RefCount())
+            m_refCount.store(1, std::memory_order_relaxed);
+        else
+            m_refCount.fetch_add(1, std::memory_order_relaxed);
+    }
     void Release();  // the last one destroys the object
     u32  RefCount() const { return m_refCount.load(std::memory_order_relaxed); }
 
@@ -33,9 +39,12 @@ constexpr u32 HANDLE_KEY_ANY = 0;  // look-ups check no key
 
 struct HandleRec {
     CHandleObject * object = nullptr;  // null while free
-    const char *    typeName = nullptr;
-    HandleRec *     nextFree = nullptr;
-    u32             accessKey = ~0u;
+    union {
+        const char * typeName = nullptr;
+        HandleRec *  nextBatch;  // while free
+    };
+    HandleRec * nextFree = nullptr;
+    u32         accessKey = ~0u;
 };
 
 #define HANDLE_TYPE(name)                                                                                    \

@@ -5,8 +5,8 @@
 //     Agent * agent = agents.Find(id);
 //
 // The table does not own its elements and allocates only its slots. Walking it visits the elements in
-// the order they were added. Several elements may have one key: Find gives the one added last, and
-// FindNext goes on. The key must not change while the element is in the table.
+// the order they were added. Several elements may have one key: Find gives the one added first, and
+// FindNext goes on in that order. The key must not change while the element is in the table.
 //
 // Keys are numbers, UTF-16 strings (compared without case), or any type that brings its own HashKey
 // and HashKeyEqual.
@@ -67,7 +67,9 @@ public:
         ASSERT(!link->IsLinked());
         if (m_count == m_slotCount) Resize(m_slotCount ? m_slotCount * 2 : FIRST_SLOTS);
         link->hash = HashKey(node->*KEY);
-        Chain(link);
+        THashLink ** end = &m_slots[link->hash & (m_slotCount - 1)];
+        while (*end) end = &(*end)->chain;
+        *end = link;
         link->all.prev = m_all.prev;
         link->all.next = &m_all;
         m_all.prev->next = &link->all;
@@ -123,16 +125,16 @@ private:
         }
         return nullptr;
     }
-    void Chain(THashLink * link) {
-        THashLink ** slot = &m_slots[link->hash & (m_slotCount - 1)];
-        link->chain = *slot;
-        *slot = link;
-    }
     void Resize(u32 slotCount) {
         MemFree(m_slots);
         m_slots = static_cast<THashLink **>(MemAlloc(usize{slotCount} * sizeof(*m_slots), MEM_FLAG_ZERO));
         m_slotCount = slotCount;
-        for (TLink * all = m_all.next; all != &m_all; all = all->next) Chain(&(Node(all)->*LINK));
+        for (TLink * all = m_all.prev; all != &m_all; all = all->prev) {  // the first added comes first again
+            THashLink *  link = &(Node(all)->*LINK);
+            THashLink ** slot = &m_slots[link->hash & (slotCount - 1)];
+            link->chain = *slot;
+            *slot = link;
+        }
     }
 
     THashLink ** m_slots = nullptr;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
+#include <sanitizer/asan_interface.h>
 
 static constexpr usize LARGE_BLOCK = 2 << 20;
 
@@ -13,11 +14,18 @@ void MemOutOfMemory(const char * file, u32 line) {
     AssertFail("Out of memory", file, line);
 }
 
-void * MemAlloc(usize bytes, u32 flags, const char * file, u32 line) {
+[[gnu::noinline]] static void * AllocLarge(usize bytes, u32 flags, const char * file, u32 line) {
     if (bytes >= MAX_ALLOC) AssertFail("bytes < MAX_ALLOC", file, line);
+    void * block = (flags & MEM_FLAG_ZERO) ? std::calloc(bytes, 1) : std::malloc(bytes);
+    if (!block) MemOutOfMemory(file, line);
+    HostMemoryUseLargePages(block, bytes);
+    return block;
+}
+
+void * MemAlloc(usize bytes, u32 flags, const char * file, u32 line) {
+    if (bytes >= LARGE_BLOCK) return AllocLarge(bytes, flags, file, line);
     void * block = (flags & MEM_FLAG_ZERO) ? std::calloc(bytes + !bytes, 1) : std::malloc(bytes + !bytes);
     if (!block) MemOutOfMemory(file, line);
-    if (bytes >= LARGE_BLOCK) HostMemoryUseLargePages(block, bytes);
     return block;
 }
 
@@ -60,6 +68,7 @@ static void PoolGrow(MemPool * pool, usize nodeBytes, const char * file, u32 lin
     const u32 least = std::max(1u, static_cast<u32>(256 / nodeBytes));
     const u32 most = std::max(512u, static_cast<u32>(32768 / nodeBytes));
     pool->nodesPerBlock = std::clamp(pool->nodesPerBlock * 2, least, most);
+    pool->nodeBytes = static_cast<u32>(nodeBytes);
 
     u8 * block = static_cast<u8 *>(MemAlloc(POOL_HEADER + nodeBytes * pool->nodesPerBlock, 0, file, line));
     MemStore(block, pool->blocks);
@@ -70,7 +79,9 @@ static void PoolGrow(MemPool * pool, usize nodeBytes, const char * file, u32 lin
 void * MemPoolAlloc(MemPool * pool, usize nodeBytes, const char * file, u32 line) {
     ASSERT(nodeBytes >= sizeof(void *));
     if (!pool->free) PoolGrow(pool, nodeBytes, file, line);
+    ASSERT(nodeBytes == pool->nodeBytes);
     void * node = pool->free;
+    ASAN_UNPOISON_MEMORY_REGION(node, nodeBytes);
     pool->free = MemLoad<void *>(node);
     return node;
 }
@@ -78,6 +89,7 @@ void * MemPoolAlloc(MemPool * pool, usize nodeBytes, const char * file, u32 line
 void MemPoolFree(MemPool * pool, void * node) {
     MemStore(node, pool->free);
     pool->free = node;
+    ASAN_POISON_MEMORY_REGION(node, pool->nodeBytes);
 }
 
 void MemPoolFreeAll(MemPool * pool) {

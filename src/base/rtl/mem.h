@@ -7,6 +7,9 @@
 //
 // MemPool cuts many small nodes of one size out of few blocks. It has no lock: each pool belongs to
 // one owner.
+//
+// Who leaks memory or writes past its end is found by the sanitizers, which every test runs under; they
+// watch the free nodes of pools too.
 #pragma once
 #include "host/types.h"
 #include <cstring>
@@ -60,6 +63,7 @@ struct MemPool {
     void * free = nullptr;    // the first word of a free node is the next one
     void * blocks = nullptr;  // newest first
     u32    nodesPerBlock = 0;
+    u32    nodeBytes = 0;
 };
 
 // The same node size in every call on one pool. Nodes are aligned like their size, up to 16 bytes.

@@ -6,6 +6,27 @@ const char16_t * ProductGetCode() { return u"qv1"; }
 u32              ProductGetProgramId() { return 1; }
 u32              ProductGetBuild() { return 37007; }
 
+const char * ProductGetSite(ProductSite site) {
+    static constexpr const char * SITES[] = {
+        "https://www.thalvenar.invalid",        "https://next.thalvenar.invalid",
+        "https://account.thalvenar.invalid",    "https://help.thalvenar.invalid",
+        "https://wiki.thalvenar.invalid",       "https://store.thalvenar.invalid",
+        "https://secure.publisher.invalid",     "https://login.publisher.invalid",
+        "https://secure.jp.publisher.invalid",  "https://support.publisher.invalid",
+        "https://support.eu.publisher.invalid",
+    };
+    static_assert(ArrayLength(SITES) == PRODUCT_SITES);
+    ASSERT(site < PRODUCT_SITES);
+    return SITES[site];
+}
+
+const char * ProductGetDomain(ProductDomain domain) {
+    static constexpr const char * DOMAINS[] = {"service.thalvenar.invalid", "platform.thalvenar.invalid"};
+    static_assert(ArrayLength(DOMAINS) == PRODUCT_DOMAINS);
+    ASSERT(domain < PRODUCT_DOMAINS);
+    return DOMAINS[domain];
+}
+
 const ProductMail & ProductGetMail() {
     static constexpr ProductMail MAIL = {"crash.thalvenar.invalid:2525", "client.thalvenar.invalid",
                                          "client@thalvenar.invalid", "crash@thalvenar.invalid"};

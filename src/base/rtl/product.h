@@ -1,4 +1,5 @@
-// product.h - what the program is, for its maker to fill in.
+// product.h - what the program is and whom it calls, for its maker to fill in: the values stand in
+// product.cpp.
 //
 // Every host here ends in .invalid until the maker sets a real one: players' passwords go there.
 #pragma once
@@ -9,6 +10,29 @@ const char16_t * ProductGetShortName();  // begins the names of files
 const char16_t * ProductGetCode();
 u32              ProductGetProgramId();
 u32              ProductGetBuild();
+
+enum ProductSite : u8 {  // web sites: addresses without a path
+    PRODUCT_SITE_GAME,
+    PRODUCT_SITE_LATER_GAME,
+    PRODUCT_SITE_ACCOUNT,
+    PRODUCT_SITE_HELP,
+    PRODUCT_SITE_WIKI,
+    PRODUCT_SITE_STORE,
+    PRODUCT_SITE_PUBLISHER,
+    PRODUCT_SITE_PUBLISHER_LOGIN,
+    PRODUCT_SITE_PUBLISHER_JAPAN,
+    PRODUCT_SITE_PUBLISHER_HELP,
+    PRODUCT_SITE_PUBLISHER_HELP_EUROPE,
+    PRODUCT_SITES,
+};
+const char * ProductGetSite(ProductSite site);
+
+enum ProductDomain : u8 {     // below them lie the servers that players log in to
+    PRODUCT_DOMAIN_SERVICE,   // the maker's
+    PRODUCT_DOMAIN_PLATFORM,  // the publisher's
+    PRODUCT_DOMAINS,
+};
+const char * ProductGetDomain(ProductDomain domain);
 
 struct ProductMail {          // where crash reports go
     const char * relay;       // "host:port"

@@ -88,7 +88,7 @@ public:
             ProfileValue * next = value ? value->next : nullptr;
             value = *place = new (m_arena.Alloc<ProfileValue>(length + 1)) ProfileValue{next, length + 1};
         }
-        MemCopy(value->Text(), text, length * sizeof(char16_t));
+        MemMove(value->Text(), text, length * sizeof(char16_t));  // it may be a part of what it replaces
         value->Text()[length] = 0;
         return &value->next;
     }

@@ -1,32 +1,9 @@
 #include "base/services/url.h"
 #include "base/os/ansi.h"
 #include "base/rtl/log.h"
+#include "base/rtl/product.h"
 #include "base/rtl/str.h"
 #include "host/process.h"
-
-// --- Where the pages are. Every host ends in .invalid until the maker sets a real one.
-
-enum Site : u8 {
-    SITE_GAME,
-    SITE_LATER_GAME,
-    SITE_ACCOUNT,
-    SITE_HELP,
-    SITE_WIKI,
-    SITE_STORE,
-    SITE_PUBLISHER,
-    SITE_PUBLISHER_LOGIN,
-    SITE_PUBLISHER_JAPAN,
-    SITE_PUBLISHER_HELP,
-    SITE_PUBLISHER_HELP_EUROPE,
-};
-static constexpr const char * SITES[] = {
-    "https://www.thalvenar.invalid",        "https://next.thalvenar.invalid",
-    "https://account.thalvenar.invalid",    "https://help.thalvenar.invalid",
-    "https://wiki.thalvenar.invalid",       "https://store.thalvenar.invalid",
-    "https://secure.publisher.invalid",     "https://login.publisher.invalid",
-    "https://secure.jp.publisher.invalid",  "https://support.publisher.invalid",
-    "https://support.eu.publisher.invalid",
-};
 
 // --- What each id shows
 
@@ -43,8 +20,8 @@ enum UrlType : u8 {
 
 struct UrlData {
     UrlType      type;
-    const char * data;              // the article or page, or the path
-    Site         site = SITE_GAME;  // of a fixed address
+    const char * data;                      // the article or page, or the path
+    ProductSite  site = PRODUCT_SITE_GAME;  // of a fixed address
 };
 
 static constexpr UrlData s_urls[] = {
@@ -58,14 +35,14 @@ static constexpr UrlData s_urls[] = {
     {URL_TYPE_HELP, "hardware-failure"},
     {URL_TYPE_HELP, "networknews"},
     {URL_TYPE_HELP, "new-player-faq"},
-    {URL_TYPE_FIXED, "", SITE_ACCOUNT},  // 10
+    {URL_TYPE_FIXED, "", PRODUCT_SITE_ACCOUNT},  // 10
     {URL_TYPE_ACCOUNT, "password-reset"},
-    {URL_TYPE_FIXED, "/modals/change-pw", SITE_ACCOUNT},
+    {URL_TYPE_FIXED, "/modals/change-pw", PRODUCT_SITE_ACCOUNT},
     {URL_TYPE_HELP, "blocked-region"},
     {URL_TYPE_HELP, "gold-buying"},
-    {URL_TYPE_FIXED, "/hc/en-us/articles/360001804087", SITE_HELP},
+    {URL_TYPE_FIXED, "/hc/en-us/articles/360001804087", PRODUCT_SITE_HELP},
     {URL_TYPE_HELP, "open-proxy"},
-    {URL_TYPE_FIXED, "/hc", SITE_HELP},
+    {URL_TYPE_FIXED, "/hc", PRODUCT_SITE_HELP},
     {URL_TYPE_PASSWORD, ""},
     {URL_TYPE_WIKI, "Game_updates"},
     {URL_TYPE_WIKI, ""},  // 20
@@ -74,19 +51,19 @@ static constexpr UrlData s_urls[] = {
     {URL_TYPE_NEWS, "5"},
     {URL_TYPE_NEWS, "1"},
     {URL_TYPE_NEWS, "3"},
-    {URL_TYPE_FIXED, "/support/account_create-chs.html", SITE_GAME},
-    {URL_TYPE_FIXED, "/support/account_create-jpn.html", SITE_GAME},
-    {URL_TYPE_FIXED, "/support/account_create-kr.html", SITE_GAME},
-    {URL_TYPE_FIXED, "", SITE_STORE},
-    {URL_TYPE_FIXED, "/support/account_create-cht.html", SITE_GAME},  // 30
-    {URL_TYPE_FIXED, "/support/account_edit-chs.html", SITE_GAME},
-    {URL_TYPE_FIXED, "/support/account_edit-jpn.html", SITE_GAME},
-    {URL_TYPE_FIXED, "/cgi-bin/accountManagement.pl", SITE_PUBLISHER},
-    {URL_TYPE_FIXED, "/support/account_edit.html", SITE_GAME},
-    {URL_TYPE_FIXED, "/support/account_edit-cht.html", SITE_GAME},
-    {URL_TYPE_FIXED, "/support/account_edit_password-cht.html", SITE_GAME},
-    {URL_TYPE_FIXED, "/login", SITE_PUBLISHER_LOGIN},
-    {URL_TYPE_FIXED, "", SITE_LATER_GAME},
+    {URL_TYPE_FIXED, "/support/account_create-chs.html", PRODUCT_SITE_GAME},
+    {URL_TYPE_FIXED, "/support/account_create-jpn.html", PRODUCT_SITE_GAME},
+    {URL_TYPE_FIXED, "/support/account_create-kr.html", PRODUCT_SITE_GAME},
+    {URL_TYPE_FIXED, "", PRODUCT_SITE_STORE},
+    {URL_TYPE_FIXED, "/support/account_create-cht.html", PRODUCT_SITE_GAME},  // 30
+    {URL_TYPE_FIXED, "/support/account_edit-chs.html", PRODUCT_SITE_GAME},
+    {URL_TYPE_FIXED, "/support/account_edit-jpn.html", PRODUCT_SITE_GAME},
+    {URL_TYPE_FIXED, "/cgi-bin/accountManagement.pl", PRODUCT_SITE_PUBLISHER},
+    {URL_TYPE_FIXED, "/support/account_edit.html", PRODUCT_SITE_GAME},
+    {URL_TYPE_FIXED, "/support/account_edit-cht.html", PRODUCT_SITE_GAME},
+    {URL_TYPE_FIXED, "/support/account_edit_password-cht.html", PRODUCT_SITE_GAME},
+    {URL_TYPE_FIXED, "/login", PRODUCT_SITE_PUBLISHER_LOGIN},
+    {URL_TYPE_FIXED, "", PRODUCT_SITE_LATER_GAME},
     {URL_TYPE_HELP, "articles/115015910888-Error-Code-45"},
     {URL_TYPE_NEWS, "11"},  // 40
     {URL_TYPE_NEWS, "12"},
@@ -96,7 +73,7 @@ static constexpr UrlData s_urls[] = {
     {URL_TYPE_NEWS, "16"},
     {URL_TYPE_NEWS, "17"},
     {URL_TYPE_NEWS, "18"},
-    {URL_TYPE_FIXED, "", SITE_STORE},
+    {URL_TYPE_FIXED, "", PRODUCT_SITE_STORE},
     {URL_TYPE_NEWS, "20"},
     {URL_TYPE_NEWS, "21"},  // 50
     {URL_TYPE_NEWS, "23"},
@@ -129,18 +106,18 @@ i32 UrlSetLanguage(i32 language) {
 // --- Addresses
 
 static void PasswordHelp(u32 chars, char * buffer) {
-    const auto question = [&](Site site, u32 number) {
-        StrPrintfA(buffer, chars, "%s/faq?p_faqid=%u", SITES[site], number);
+    const auto question = [&](ProductSite site, u32 number) {
+        StrPrintfA(buffer, chars, "%s/faq?p_faqid=%u", ProductGetSite(site), number);
     };
     switch (GetLanguage()) {
-    case LANGUAGE_FRENCH: return question(SITE_PUBLISHER_HELP_EUROPE, 5215);
-    case LANGUAGE_GERMAN: return question(SITE_PUBLISHER_HELP_EUROPE, 2536);
-    case LANGUAGE_ITALIAN: return question(SITE_PUBLISHER_HELP_EUROPE, 2482);
-    case LANGUAGE_SPANISH: return question(SITE_PUBLISHER_HELP_EUROPE, 5235);
+    case LANGUAGE_FRENCH: return question(PRODUCT_SITE_PUBLISHER_HELP_EUROPE, 5215);
+    case LANGUAGE_GERMAN: return question(PRODUCT_SITE_PUBLISHER_HELP_EUROPE, 2536);
+    case LANGUAGE_ITALIAN: return question(PRODUCT_SITE_PUBLISHER_HELP_EUROPE, 2482);
+    case LANGUAGE_SPANISH: return question(PRODUCT_SITE_PUBLISHER_HELP_EUROPE, 5235);
     case LANGUAGE_JAPANESE:
-        StrPrintfA(buffer, chars, "%s/account/forget_pw.aspx", SITES[SITE_PUBLISHER_JAPAN]);
+        StrPrintfA(buffer, chars, "%s/account/forget_pw.aspx", ProductGetSite(PRODUCT_SITE_PUBLISHER_JAPAN));
         return;
-    default: return question(SITE_PUBLISHER_HELP, 4401);
+    default: return question(PRODUCT_SITE_PUBLISHER_HELP, 4401);
     }
 }
 
@@ -155,23 +132,25 @@ void UrlGetPage(u32 urlId, const char * pageName, u32 chars, char * buffer) {
 
     switch (urlData.type) {
     case URL_TYPE_SITE:
-        StrPrintfA(buffer, chars, "%s%s%s/%s", SITES[SITE_GAME], urlData.data[0] ? "/" : "", urlData.data,
-                   s_languageAbbrev[GetLanguage()]);
+        StrPrintfA(buffer, chars, "%s%s%s/%s", ProductGetSite(PRODUCT_SITE_GAME), urlData.data[0] ? "/" : "",
+                   urlData.data, s_languageAbbrev[GetLanguage()]);
         break;
-    case URL_TYPE_ACCOUNT: StrPrintfA(buffer, chars, "%s/%s", SITES[SITE_ACCOUNT], urlData.data); break;
+    case URL_TYPE_ACCOUNT:
+        StrPrintfA(buffer, chars, "%s/%s", ProductGetSite(PRODUCT_SITE_ACCOUNT), urlData.data);
+        break;
     case URL_TYPE_NEWS:
-        StrPrintfA(buffer, chars, "%s/herald/default.php?id=%s&lang=%s", SITES[SITE_GAME], urlData.data,
-                   s_languageAbbrev[GetLanguage()]);
+        StrPrintfA(buffer, chars, "%s/herald/default.php?id=%s&lang=%s", ProductGetSite(PRODUCT_SITE_GAME),
+                   urlData.data, s_languageAbbrev[GetLanguage()]);
         break;
-    case URL_TYPE_FIXED: StrPrintfA(buffer, chars, "%s%s", SITES[urlData.site], urlData.data); break;
+    case URL_TYPE_FIXED: StrPrintfA(buffer, chars, "%s%s", ProductGetSite(urlData.site), urlData.data); break;
     case URL_TYPE_HELP:
-        StrPrintfA(buffer, chars, "%s/hc/%s/%s", SITES[SITE_HELP],
+        StrPrintfA(buffer, chars, "%s/hc/%s/%s", ProductGetSite(PRODUCT_SITE_HELP),
                    GetLanguage() == LANGUAGE_ENGLISH ? "en-us" : s_languageAbbrev[GetLanguage()],
                    urlData.data);
         break;
     case URL_TYPE_WIKI: {
         const char * page = pageName[0] ? pageName : urlData.data[0] ? urlData.data : "Main_Page";
-        StrPrintfA(buffer, chars, "%s/wiki/%s", SITES[SITE_WIKI], page);
+        StrPrintfA(buffer, chars, "%s/wiki/%s", ProductGetSite(PRODUCT_SITE_WIKI), page);
         break;
     }
     case URL_TYPE_PASSWORD: PasswordHelp(chars, buffer); break;

@@ -1,7 +1,7 @@
 // url.h - the web pages that the program can open.
 //
-// Every page has an id; its address is built for the current web language. Which hosts the addresses
-// lead to stands in the table of sites at the top of url.cpp, for the game's maker to fill in.
+// Every page has an id; its address is built for the current web language, on one of the sites of
+// base/rtl/product.h.
 //
 // Only http and https addresses are ever opened: an address may come from a message of another player.
 #pragma once

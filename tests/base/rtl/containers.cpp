@@ -1,12 +1,15 @@
 // The containers beside the standard library's under random operations.
 #include "base/rtl/bitarray.h"
+#include "base/rtl/fifo.h"
 #include "base/rtl/hash.h"
+#include "base/rtl/idmgr.h"
 #include "base/rtl/list.h"
 #include "base/rtl/priq.h"
 #include "testlib/test.h"
 #include <algorithm>
 #include <map>
 #include <memory>
+#include <queue>
 #include <set>
 #include <vector>
 
@@ -72,6 +75,79 @@ TEST(Array, AgreesWithVector) {
     }
     EXPECT_TRUE(std::equal(model.begin(), model.end(), array.begin()));
     EXPECT_ASSERT(array[array.Count()]);
+}
+
+TEST(Array, FindsSortedPlaces) {
+    struct Row {
+        u32  key;
+        char text;
+    };
+    TestRandom          random;
+    TArray<Row>         rows;
+    TArray<u32>         keys;
+    std::map<u32, char> model;
+    for (u32 i = 0; i < 2000; ++i) {
+        const u32  key = random.Below(500);
+        const char text = static_cast<char>('a' + random.Below(26));
+        u32        at, keyAt;
+        Row *      row = ArrayFindSorted(rows, &Row::key, key, &at);
+        ASSERT_EQ(row != nullptr, model.count(key));
+        ASSERT_EQ(ArrayFindSorted(keys, key, &keyAt) != nullptr, model.count(key));
+        ASSERT_EQ(at, keyAt);
+        ASSERT_EQ(at, static_cast<u32>(std::distance(model.begin(), model.lower_bound(key))));
+        if (row) {
+            ASSERT_EQ(row->text, model[key]);
+        } else {
+            rows.Insert(at, {key, text});
+            keys.Insert(at, key);
+            model[key] = text;
+        }
+    }
+}
+
+TEST(Fifo, AgreesWithQueue) {
+    TestRandom      random;
+    TFifo<u32>      fifo;
+    std::queue<u32> model;
+    for (u32 i = 0; i < 20000; ++i) {
+        if (random.Below(5) < 2 + i % 2 && !model.empty()) {
+            ASSERT_EQ(fifo.Pop(), model.front());
+            model.pop();
+        } else {
+            fifo.Add(i);
+            model.push(i);
+        }
+        ASSERT_EQ(fifo.Count(), model.size());
+    }
+    fifo.Clear();
+    EXPECT_ASSERT(fifo.Pop());
+}
+
+TEST(IdMgr, IdsAreReusedLastFirst) {
+    char         objects[4];
+    TIdMgr<char> ids;
+    EXPECT_EQ(ids.Get(0), nullptr);
+    for (u32 i = 0; i < 3; ++i) EXPECT_EQ(ids.Add(&objects[i]), i + 1);
+    ids.Remove(1);
+    ids.Remove(3);
+    EXPECT_FALSE(ids.Validate(3));
+    EXPECT_EQ(ids.Count(), 1u);
+    EXPECT_EQ(ids.Add(&objects[3]), 3u);
+    EXPECT_EQ(ids.Get(3), &objects[3]);
+    EXPECT_EQ(ids.Get(4), nullptr);
+    EXPECT_ASSERT(ids.Remove(1));
+}
+
+TEST(BitArray, BecomesWhatItIsGiven) {
+    BitArray bits;
+    bits.Set(200);
+    const u8 five[] = {1, 0, 0, 0, 0x80};
+    bits.SetBytes(five, sizeof(five));
+    EXPECT_EQ(bits.FindSet(1), 39u);
+    EXPECT_EQ(bits.FindSet(40), BIT_NONE);
+    bits.SetBytes(five, 2);
+    EXPECT_EQ(bits.FindSet(1), BIT_NONE);
+    EXPECT_EQ(bits.WordCount(), 1u);
 }
 
 TEST(BitArray, AgreesWithSet) {
@@ -180,9 +256,12 @@ TEST(Hash, AgreesWithMultimap) {
             model.emplace(node->value, node);
         }
         const u32 key = random.Below(2000);
-        u32       found = 0;
-        for (const Node * at = hash.Find(key); at; at = hash.FindNext(at)) found += at->value == key;
-        ASSERT_EQ(found, model.count(key));
+        auto [expected, end] = model.equal_range(key);  // equal keys in the order they were added
+        for (const Node * at = hash.Find(key); at; at = hash.FindNext(at), ++expected) {
+            ASSERT_NE(expected, end);
+            ASSERT_EQ(at, expected->second);
+        }
+        ASSERT_EQ(expected, end);
         ASSERT_EQ(hash.Count(), model.size());
     }
     u32 walked = 0;

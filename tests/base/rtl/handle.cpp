@@ -46,10 +46,11 @@ TEST(Handle, ManyThreads) {
     std::atomic<i32>         alive = 0;
     HThing                   shared = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
     std::vector<std::thread> threads;
+    std::vector<HThing>      left[8];  // closed by another thread than made them
     for (u32 t = 0; t < 8; ++t)
         threads.emplace_back([&, t] {
-            TestRandom          random(t);
-            std::vector<HThing> held;
+            TestRandom            random(t);
+            std::vector<HThing> & held = left[t];
             for (u32 i = 0; i < 20000; ++i) {
                 if (random.OneIn(2) && !held.empty()) {
                     ASSERT_TRUE(HandleGetObject<CThing>(held.back(), THING_KEY));
@@ -60,9 +61,10 @@ TEST(Handle, ManyThreads) {
                                                    : HandleCreate<HThing>(new CThing(&alive), THING_KEY));
                 }
             }
-            for (HThing handle : held) HandleClose(handle);
         });
     for (std::thread & thread : threads) thread.join();
+    for (const std::vector<HThing> & handles : left)
+        for (HThing handle : handles) HandleClose(handle);
     EXPECT_EQ(alive, 1);
     EXPECT_EQ(HandleCount(), 1u);
     HandleClose(shared);

@@ -48,14 +48,14 @@ TEST(Color, HslAndBack) {
 
 TEST(DnsName, Build) {
     char16_t name[64], expected[64];
-    DnsNameBuild(DNS_BASE_SERVICE, u"Auth", 1, 1, 64, name, 0);
+    DnsNameBuild(PRODUCT_DOMAIN_SERVICE, u"Auth", 1, 1, 64, name, 0);
     EXPECT_EQ(std::u16string(name).substr(0, 6), u"Auth1.");
     const std::u16string domain = std::u16string(name).substr(6);
-    DnsNameBuild(DNS_BASE_SERVICE, u"File", 3, 2, 64, name, DNS_NAME_ABSOLUTE);
+    DnsNameBuild(PRODUCT_DOMAIN_SERVICE, u"File", 3, 2, 64, name, DNS_NAME_ABSOLUTE);
     EXPECT_EQ(name, u"File3.2." + domain + u".");
-    DnsNameBuild(DNS_BASE_SERVICE, u"File", 3, 1, 64, expected, DNS_NAME_SUB_NUMBER);
+    DnsNameBuild(PRODUCT_DOMAIN_SERVICE, u"File", 3, 1, 64, expected, DNS_NAME_SUB_NUMBER);
     EXPECT_EQ(expected, u"File3.1." + domain);
-    EXPECT_EQ(DnsNameBuild(DNS_BASE_PLATFORM, u"Auth", 1, 1, 8, name, 0), 7u);
+    EXPECT_EQ(DnsNameBuild(PRODUCT_DOMAIN_PLATFORM, u"Auth", 1, 1, 8, name, 0), 7u);
 }
 
 TEST(TokenTable, Keywords) {

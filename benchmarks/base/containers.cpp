@@ -1,0 +1,106 @@
+// Containers, node pools and handles beside the standard library's.
+#include "base/rtl/array.h"
+#include "base/rtl/handle.h"
+#include "base/rtl/hash.h"
+#include "bench.h"
+#include <chrono>
+#include <memory>
+#include <string>
+#include <thread>
+#include <unordered_map>
+#include <vector>
+
+BENCH(Array) {
+    for (const u32 count : {1000u, 1000000u})
+        BenchCompare(("TArray append " + std::to_string(count)).c_str(), 0.9,
+                     [count] {
+                         TArray<u32> array;
+                         for (u32 i = 0; i < count; ++i) array.Add(i);
+                         BenchKeep(array.Data());
+                     },
+                     [count] {
+                         std::vector<u32> vector;
+                         for (u32 i = 0; i < count; ++i) vector.push_back(i);
+                         BenchKeep(vector.data());
+                     });
+}
+
+namespace {
+struct Node {
+    u32       id;
+    u32       payload[6];
+    THashLink link;
+};
+}  // namespace
+
+BENCH(Hash) {
+    for (const u32 count : {1000u, 100000u}) {
+        std::vector<Node>                     nodes(count);
+        THash<Node, &Node::link, &Node::id>   hash;
+        std::unordered_map<u32, const Node *> map;
+        std::vector<u32>                      keys;
+        u32                                   state = 1;
+        for (Node & node : nodes) {
+            node.id = state = state * 1664525 + 1013904223;
+            hash.Add(&node);
+            map.emplace(node.id, &node);
+        }
+        for (u32 i = 0; i < 1000; ++i) keys.push_back(nodes[i * 7919ull % count].id);
+        BenchCompare(("THash find of " + std::to_string(count)).c_str(), 1.5,
+                     [&] {
+                         for (const u32 key : keys) BenchKeep(hash.Find(key));
+                     },
+                     [&] {
+                         for (const u32 key : keys) BenchKeep(map.find(key)->second);
+                     });
+    }
+}
+
+BENCH(MemPool) {
+    constexpr u32 NODES = 64, NODE_BYTES = 48;
+    static void * nodes[NODES];
+    MemPool       pool;
+    BenchCompare(
+        "MemPool alloc and free", 5,
+        [&] {
+            for (void *& node : nodes) node = MemPoolAlloc(&pool, NODE_BYTES);
+            for (void * node : nodes) MemPoolFree(&pool, node);
+        },
+        [] {
+            for (void *& node : nodes) node = std::malloc(NODE_BYTES);
+            for (void * node : nodes) std::free(node);
+        });
+    MemPoolFreeAll(&pool);
+}
+
+HANDLE_TYPE(HThing);
+
+BENCH(Handle) {
+    constexpr u32 KEY = HandleKey("thng");
+    struct CThing : CHandleObject {
+        u32 value = 7;
+    };
+    struct Thing {
+        virtual ~Thing() = default;
+        u32 value = 7;
+    };
+    std::thread([] {
+    }).join();  // while it has one thread alone, the library's pointers need no atomic operation
+
+    const HThing kept = HandleCreate<HThing>(new CThing, KEY);
+    BenchCompare(
+        "HandleCreate and Close", 1, [] { HandleClose(HandleCreate<HThing>(new CThing, KEY)); },
+        [] { BenchKeep(std::make_shared<Thing>()); });
+
+    constexpr u32 CALLS = 10000000;
+    constexpr f64 WANTED_NS = 2;
+    const auto    start = std::chrono::steady_clock::now();
+    for (u32 i = 0; i < CALLS; ++i) {
+        HThing handle = kept;
+        BenchKeep(handle);
+        BenchKeep(HandleGetObject<CThing>(handle, KEY)->value);
+    }
+    const std::chrono::duration<f64, std::nano> taken = std::chrono::steady_clock::now() - start;
+    BenchReport("HandleGetObject, look-ups a ns", CALLS / taken.count(), 1 / WANTED_NS, 1);
+    HandleClose(kept);
+}
