@@ -1,5 +1,6 @@
 // The data archive beside what its users would do without it.
 #include "base/archive/exearchive.h"
+#include "base/compress/cmp.h"
 #include "base/os/ops.h"
 #include "bench.h"
 #include "host/file.h"
@@ -95,8 +96,9 @@ BENCH(ArchiveRead) {
     HandleClose(archive);
 }
 
-// Files a second, by that many threads.
-static f64 ReadRate(HArchive archive, u32 threads, u32 files) {
+// Calls a second, by that many threads; each counts on from its own number.
+template <class T>
+static f64 Rate(u32 threads, const T & call) {
     std::atomic<u32>         done = 0;
     std::vector<std::thread> readers;
     const auto               begin = std::chrono::steady_clock::now();
@@ -106,7 +108,7 @@ static f64 ReadRate(HArchive archive, u32 threads, u32 files) {
     };
     for (u32 i = 0; i < threads; ++i)
         readers.emplace_back([&, i] {
-            for (u32 at = i; taken() < seconds; at += threads, ++done) Get(archive, 1 + at % files);
+            for (u32 at = i; taken() < seconds; at += threads, ++done) call(at);
         });
     for (std::thread & reader : readers) reader.join();
     return done / taken();
@@ -119,8 +121,21 @@ BENCH(ArchiveReaders) {
     FileSetAutoCommit(archive, false);
     for (u32 i = 1; i <= FILES; ++i) Put(FileGetObject(archive), i, Prose(100000 + i), 0);
     ExeArchiveCommit(FileGetObject(archive));
-    const f64 one = ReadRate(archive, 1, FILES);
-    BenchReport("archive_4_readers", ReadRate(archive, 4, FILES), one, 3);
+    const auto read = [&](u32 at) { Get(archive, 1 + at % FILES); };
+    const f64  one = Rate(1, read);
+    BenchReport("archive_4_readers", Rate(4, read), one, 3);
+
+    // The same on a machine that has other things to do: four threads that only unpack.
+    const std::vector<u8> content = Prose(100000);
+    std::vector<u8>       packed(content.size());
+    u32                   bytes = static_cast<u32>(packed.size());
+    CmpCompress(packed.data(), &bytes, content.data(), bytes);
+    const auto unpack = [&](u32) {
+        void * out = std::malloc(content.size());
+        if (!CmpDecompress(out, static_cast<u32>(content.size()), packed.data(), bytes)) std::abort();
+        std::free(out);
+    };
+    BenchReport("archive_4_readers_unpack", Rate(4, read), Rate(4, unpack), 0.75);
     HandleClose(archive);
 }
 
@@ -129,9 +144,14 @@ BENCH(ArchiveReaders) {
 constexpr u32 FILL_FILES = 2000;
 constexpr u32 FILL_BYTES = 20000;
 
-static void FillArchive(const BenchFolder & folder, const std::vector<u8> & content) {
+enum class Keep {
+    TOGETHER,  // all files in one commit
+    EACH,      // as a client does with files that arrive one by one: a power cut may cost the latest alone
+};
+
+static void FillArchive(const BenchFolder & folder, const std::vector<u8> & content, Keep keep) {
     const HArchive archive = FileOpenArchive(folder.Path("fill.dat").c_str(), FLAGS);
-    FileSetAutoCommit(archive, false);
+    FileSetAutoCommit(archive, keep == Keep::EACH);
     for (u32 i = 1; i <= FILL_FILES; ++i) Put(FileGetObject(archive), i, content, EXE_WRITE_RAW);
     if (!ExeArchiveCommit(FileGetObject(archive))) std::abort();
     HandleClose(archive);
@@ -147,12 +167,16 @@ static void FillPlain(const BenchFolder & folder, const std::vector<u8> & conten
     std::filesystem::remove(folder.File("dd"));
 }
 
-static void FillSqlite(const BenchFolder & folder, const std::vector<u8> & content) {
+static void FillSqlite(const BenchFolder & folder, const std::vector<u8> & content, Keep keep) {
     sqlite3 *      database;
     sqlite3_stmt * insert;
     sqlite3_open(folder.File("sql").c_str(), &database);
-    sqlite3_exec(database, "create table files (id integer primary key, content blob); begin", nullptr,
-                 nullptr, nullptr);
+    const auto run = [&](const char * text) {
+        if (sqlite3_exec(database, text, nullptr, nullptr, nullptr)) std::abort();
+    };
+    if (keep == Keep::EACH) run("pragma journal_mode = wal; pragma synchronous = normal");
+    run("create table files (id integer primary key, content blob)");
+    if (keep == Keep::TOGETHER) run("begin");
     sqlite3_prepare_v2(database, "insert into files values (?, ?)", -1, &insert, nullptr);
     for (u32 i = 1; i <= FILL_FILES; ++i) {
         sqlite3_bind_int64(insert, 1, i);
@@ -161,7 +185,7 @@ static void FillSqlite(const BenchFolder & folder, const std::vector<u8> & conte
         sqlite3_reset(insert);
     }
     sqlite3_finalize(insert);
-    if (sqlite3_exec(database, "commit", nullptr, nullptr, nullptr)) std::abort();
+    if (keep == Keep::TOGETHER) run("commit");
     sqlite3_close(database);
     std::filesystem::remove(folder.File("sql"));
 }
@@ -213,8 +237,11 @@ BENCH(ArchiveFill) {
     const BenchFolder     folder;
     const std::vector<u8> content = Noise(FILL_BYTES);
     BenchCompare(
-        "archive_fill_dd", 0.6, [&] { FillArchive(folder, content); }, [&] { FillPlain(folder, content); });
-    BenchCompare(
-        "archive_fill_sqlite", 3, [&] { FillArchive(folder, content); },
-        [&] { FillSqlite(folder, content); });
+        "archive_fill_dd", 0.6, [&] { FillArchive(folder, content, Keep::TOGETHER); },
+        [&] { FillPlain(folder, content); });
+    for (const auto & [name, keep] :
+         {std::pair{"archive_fill_sqlite", Keep::TOGETHER}, {"archive_fill_sqlite_each", Keep::EACH}})
+        BenchCompare(
+            name, 3, [&, keep = keep] { FillArchive(folder, content, keep); },
+            [&, keep = keep] { FillSqlite(folder, content, keep); });
 }
