@@ -184,6 +184,7 @@ struct MemOpsTable {
         Drop(File(file));
     }
     static u32 FileRead(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
+        if (flags & IO_CACHED) return ++s_ops->m_cachedReads % 2 && DoRead(File(file), offset, buffer, bytes);
         if (flags & IO_NOW) return DoRead(File(file), offset, buffer, bytes);
         return Post(file, NOTIFY_FILE_READ, flags & IO_NOTIFY,
                     {.user = user, .offset = offset, .buffer = buffer, .bytes = bytes});

@@ -66,6 +66,7 @@ public:
 private:
     u32 m_failFrom = 0;
     u32 m_failEnd = 0;
+    u32 m_cachedReads = 0;  // every other one finds its bytes in memory
     friend struct MemOpsTable;
 };
 

@@ -75,10 +75,11 @@ struct ArchiveStore {
 };
 
 struct ArchiveStreamInfo {
-    u64 offset;
-    u32 bytes;  // trailer included
-    u32 extraBytes;
-    u32 crc;
+    u64  offset;
+    u32  bytes;  // trailer included
+    u32  extraBytes;
+    u32  crc;
+    bool operator==(const ArchiveStreamInfo &) const = default;
 };
 
 struct ArchiveListRecord {

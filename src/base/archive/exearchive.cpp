@@ -254,23 +254,68 @@ static ExeBuffer * CorruptBuffer() {
     return buffer;
 }
 
+static ExeBuffer * StoredBuffer(const ArchiveStreamInfo & info) {
+    ExeBuffer * buffer = BufferCreate(info.bytes);
+    buffer->extraBytes = info.extraBytes;
+    buffer->crc = info.crc;
+    buffer->checkCrc = true;
+    return buffer;
+}
+
 static void ReadStream(ExeStream * stream) {
     const ArchiveStreamInfo info = ArchiveGetStreamInfo(stream->archive->m_store, stream->entry);
     if (info.bytes > BUFFER_BYTES_MAX) {
         stream->buffer = CorruptBuffer();
         return;
     }
-    stream->buffer = BufferCreate(info.bytes);
-    stream->buffer->extraBytes = info.extraBytes;
-    stream->buffer->crc = info.crc;
-    stream->buffer->checkCrc = true;
+    stream->buffer = StoredBuffer(info);
     if (info.bytes) BufferRead(stream->buffer, stream->archive->File(), info.offset, stream->archive);
+}
+
+// In pieces that the processor still has at hand for their checksum.
+static bool ReadPieces(IoFile * file, const ArchiveStreamInfo & info, u8 * data) {
+    constexpr u32 PIECE = 64 << 10;
+    u32           crc = 0;
+    for (u32 done = 0; done < info.bytes; done += PIECE) {
+        const u32 bytes = std::min(info.bytes - done, PIECE);
+        if (!IoFileRead(file, data + done, info.offset + done, bytes, IO_CACHED, nullptr)) return false;
+        crc = Crc32(crc, data + done, bytes);
+    }
+    return crc == info.crc;
+}
+
+// A stream that the system has in memory is read at once, and no worker woken. Queued requests may be about to
+// change the same bytes: only the right checksum counts. False: the read has to take its turn.
+static bool OpenCached(ExeArchive * archive, u32 fileId, u32 stream, ExeStream ** opened) {
+    constexpr u32        BYTES_MAX = 1 << 20;  // more would hold the caller for long
+    const ArchiveStore * store = archive->m_store;
+    const u32            entry = ArchiveFindStream(store, fileId, stream);
+    if (!entry || archive->m_streams.Find(entry)) return false;
+    const ArchiveStreamInfo info = ArchiveGetStreamInfo(store, entry);
+    if (!info.bytes || info.bytes > BYTES_MAX) return false;
+    ExeBuffer * buffer;
+    bool        isRead;
+    {
+        ExeUnlockGuard unlocked;
+        buffer = StoredBuffer(info);
+        isRead = ReadPieces(archive->File(), info, buffer->Data());
+    }
+    const bool isSame = ArchiveFindStream(store, fileId, stream) == entry &&
+                        !archive->m_streams.Find(entry) && ArchiveGetStreamInfo(store, entry) == info;
+    if (!isRead || !isSame) {
+        BufferRelease(buffer);
+        return false;
+    }
+    *opened = new ExeStream(archive, entry, fileId, stream);
+    (*opened)->buffer = buffer;
+    return true;
 }
 
 bool ExeArchiveOpenStream(ExeArchive * archive, u32 fileId, u32 stream, u32 flags, ExeStream ** opened) {
     ASSERT(!*opened);
     ExeLockGuard lock;
     if (flags & FILE_OPEN_READ) ExeThrottle();
+    if ((flags & FILE_OPEN_READ) && OpenCached(archive, fileId, stream, opened)) return true;
     const u32 entry = ArchiveFindStream(archive->m_store, fileId, stream);
     if (!entry) return flags & FILE_OPEN_WRITE;
     if (!(flags & FILE_OPEN_READ)) return true;
