@@ -70,9 +70,9 @@ struct Answer {
 };
 
 TEST(ExeLookup, AgreesWithTheSystemsTool) {
-    char   expected[64] = "";
-    FILE * tool = popen("getent ahostsv4 localhost", "r");
-    ASSERT_EQ(fscanf(tool, "%63s", expected), 1);
+    char       expected[64] = "";
+    FILE *     tool = popen("getent ahostsv4 localhost", "r");
+    const bool isKnown = fscanf(tool, "%63s", expected) == 1;  // a bare system knows no names at all
     pclose(tool);
     struct {
         std::u16string name;
@@ -90,8 +90,8 @@ TEST(ExeLookup, AgreesWithTheSystemsTool) {
         u32    id;
         ExeLookupStart(&id, Answer::Take, test.name.c_str(), 80, &answer);
         answer.Await();
-        EXPECT_EQ(answer.count != 0, test.port != 0);
-        if (!test.port) continue;
+        EXPECT_EQ(answer.count != 0, isKnown && test.port != 0);
+        if (!answer.count) continue;
         EXPECT_EQ(answer.first.address, inet_addr(expected));
         EXPECT_EQ(AddrGetPort(answer.first), test.port);
     }

@@ -27,10 +27,9 @@ static void CheckSwitches() {
 TEST(Param, Switches) {
     if (std::getenv("PARAM_TEST_CHILD")) return CheckSwitches();
     const std::string program = std::filesystem::read_symlink("/proc/self/exe");
-    const std::string command =
-        "PARAM_TEST_CHILD=1 " + program +
-        " --gtest_filter=Param.Switches -windowed/nosound -fps=60 '-email=a b@example.invalid'"
-        " -authsrv 127.0.0.1:6112 -character " +
-        std::string(300, 'x');
+    const std::string command = "GTEST_FILTER=Param.Switches PARAM_TEST_CHILD=1 " + program +
+                                " -windowed/nosound -fps=60 '-email=a b@example.invalid'"
+                                " -authsrv 127.0.0.1:6112 -character " +
+                                std::string(300, 'x');
     EXPECT_EQ(std::system(command.c_str()), 0);
 }
