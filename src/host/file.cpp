@@ -259,6 +259,13 @@ static u32 RefuseOpened(int fd, u32 flags) {
     return 0;
 }
 
+// Its last owner may have deleted it between our opening it and taking our share: then nobody else would meet
+// us there.
+static bool IsDeleted(int fd) {
+    struct stat info;
+    return fstat(fd, &info) == 0 && !info.st_nlink;
+}
+
 HostFile * HostFileOpen(const char16_t * path, u32 flags) {
     char systemPath[SYSTEM_PATH_BYTES];
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return nullptr;
@@ -275,6 +282,10 @@ HostFile * HostFileOpen(const char16_t * path, u32 flags) {
         close(fd);
         s_error = error;
         return nullptr;
+    }
+    if ((flags & HOST_FILE_CREATE) && IsDeleted(fd)) {
+        close(fd);
+        return HostFileOpen(path, flags);
     }
     return new HostFile{fd, (flags & HOST_FILE_DELETE_ON_CLOSE) ? strdup(systemPath) : nullptr};
 }

@@ -3,6 +3,7 @@
 #include "host/thread.h"
 #include <cerrno>
 #include <csignal>
+#include <cstdio>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -49,3 +50,5 @@ usize HostProcessReadInput(void * dest, usize bytes) {
     }
     return done;
 }
+
+void HostProcessWriteError(const char * text) { std::fprintf(stderr, "%s\n", text); }

@@ -10,3 +10,4 @@ u32               HostProcessId();
 bool HostProcessStart(const char * const * arguments);
 
 usize HostProcessReadInput(void * dest, usize bytes);  // the standard input, until its end
+void  HostProcessWriteError(const char * text);        // a line to whoever started us from a terminal

@@ -435,13 +435,6 @@ void WindowSetOnDestroy(HWindow handle, void (*proc)(void * param), void * param
     window->onDestroyParam = param;
 }
 
-void HostMessageBox(const char16_t * title, const char16_t * text) {
-    const std::string titleText = Utf8(title);
-    const std::string bodyText = Utf8(text);
-    if (!SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, titleText.c_str(), bodyText.c_str(), nullptr)) return;
-    std::fprintf(stderr, "%s: %s\n", titleText.c_str(), bodyText.c_str());
-}
-
 // Monitors.
 
 static HostRect RectOf(const SDL_Rect & rect) { return {rect.x, rect.y, rect.x + rect.w, rect.y + rect.h}; }

@@ -247,10 +247,6 @@ void HostTimerSet(HWindow window, u32 id, u32 milliseconds);  // WM_TIMER again 
 
 bool HostScreenExists();  // somebody can see windows and answer them
 
-// A box with a text and one button, from any thread, also while all others hang. Without a screen
-// it goes to the standard error output.
-void HostMessageBox(const char16_t * title, const char16_t * text);
-
 // Monitors.
 struct HostMonitor {
     u32      id;           // never 0

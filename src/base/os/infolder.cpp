@@ -18,7 +18,7 @@ static constexpr u32 REQUIRED_MEGABYTES = 3600;
 // The folder exists while this lives. What it had to make for that goes with it.
 class CTriedFolder {
 public:
-    explicit CTriedFolder(const char16_t * path) : m_folder(path, IN_FOLDER_STAYS) {
+    explicit CTriedFolder(const char16_t * path) : m_folder(path) {
         if (!m_folder.Apply()) {
             m_error = PathCreateDirectory(path, PATH_CREATE_ALL | PATH_CREATE_OS_ERROR);
             return;

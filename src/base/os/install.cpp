@@ -1,6 +1,8 @@
 #include "base/os/install.h"
 #include "base/os/ansi.h"
+#include "base/os/appinfo.h"
 #include "base/os/installstep.h"
+#include "base/os/osdialog.h"
 #include "base/os/patch.h"
 #include "base/os/path.h"
 #include "base/rtl/log.h"
@@ -9,11 +11,10 @@
 #include "host/file.h"
 #include "host/folder.h"
 #include "host/program.h"
-#include "host/window.h"
 
-static const char * const * s_texts;
-static char16_t             s_productName[MAX_PATH];
-static char16_t             s_key[MAX_PATH];  // of the registry, in either root
+static const char * s_texts[IN_TEXTS];
+static char16_t     s_productName[MAX_PATH];
+static char16_t     s_key[MAX_PATH];  // of the registry, in either root
 
 static constexpr char16_t MAKER_KEY[] = u"Software\\Velloran\\";
 static constexpr char16_t UNINSTALL_KEY[] = u"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\";
@@ -22,7 +23,7 @@ static constexpr char16_t UNINSTALL_KEY[] = u"Software\\Microsoft\\Windows\\Curr
 
 void InInitialize(const char * const (&texts)[IN_TEXTS]) {
     ASSERT(!s_key[0]);
-    s_texts = texts;
+    std::copy(std::begin(texts), std::end(texts), s_texts);
     InStrGetW(IN_TEXT_PRODUCT, MAX_PATH, s_productName);
     StrPrintf(s_key, MAX_PATH, u"%s%s", MAKER_KEY, ProductGetName());
 }
@@ -156,10 +157,10 @@ static void AddEntry(InSteps * steps, const char16_t * folder, InText name, std:
 static void AddMenu(InSteps * steps, const Menu & menu, const char16_t * program) {
     char16_t folder[MAX_PATH];
     if (!HostFolderGetKnown(menu.folder, folder, MAX_PATH)) return;
-    steps->push_back(std::make_unique<CInFolder>(folder, IN_FOLDER_STAYS, menu.scope, true));
+    steps->push_back(std::make_unique<CInFolder>(folder, u"", menu.scope, true));
     if (!menu.isDesktop) {
         PathCombine(folder, folder, s_productName, MAX_PATH);
-        steps->push_back(std::make_unique<CInFolder>(folder, IN_FOLDER_GOES, menu.scope, true));
+        steps->push_back(std::make_unique<CInFolder>(folder, folder, menu.scope, true));
     }
     AddEntry(steps, folder, IN_TEXT_PRODUCT, EntryForProgram(InStrGet(IN_TEXT_PRODUCT), program), menu.scope);
     if (menu.isDesktop) return;
@@ -181,28 +182,54 @@ static void AddRegistry(InSteps * steps, const std::u16string & key, const std::
         steps->push_back(std::make_unique<CInRegistry>(scope, key, value, text));
 }
 
-// What the program itself writes beside its file.
-static void AddOldFiles(InSteps * steps, const char16_t * program) {
+// The highest folder that installing makes. Uninstalling goes up to there and no further: what lies above was
+// the player's before.
+static std::u16string HighestFolder(const char16_t * folder) {
+    HostFileInfo   info;
+    std::u16string highest, level = folder;
+    for (; !level.empty() && !HostPathGetInfo(level.c_str(), &info); level = InParentFolder(level))
+        highest = level;
+    if (!highest.empty()) return highest;
+
+    char16_t known[MAX_PATH];  // an installation stands there
+    ReadString(u"Folder", MAX_PATH, known);
+    const u32  length = StrLen(known);
+    const bool isAbove = length && !StrCmpI(folder, known, length) && folder[length] == '\\';
+    return isAbove ? known : folder;
+}
+
+static void AddOldFile(InSteps * steps, const char16_t * folder, const char16_t * name) {
     char16_t path[MAX_PATH];
-    for (const char16_t * ext : {u".dat", u".tmp"}) {
-        PathSetExt(path, program, ext, MAX_PATH);
-        steps->push_back(std::make_unique<CInOldFile>(path));
+    PathCombine(path, folder, name, MAX_PATH);
+    steps->push_back(std::make_unique<CInOldFile>(path));
+}
+
+// What the program itself writes: beside its file, and where its reports go. Pictures that the player has taken
+// there are his.
+static void AddOldFiles(InSteps * steps, const char16_t * program) {
+    char16_t folder[MAX_PATH], reports[MAX_PATH], name[MAX_PATH];
+    PathGetDir(folder, program, MAX_PATH);
+    OsGetDataFolder(reports, MAX_PATH);
+    steps->push_back(std::make_unique<CInFolder>(reports, reports));
+    for (const char16_t * ext : {u".dat", u".tmp", u".new"}) {
+        PathSetExt(name, PathGetFileName(program), ext, MAX_PATH);
+        AddOldFile(steps, folder, name);
     }
-    for (const char16_t * name : {u"Velloran.log", u"NetworkDiag.log", u"MemErr.log"}) {
-        PathGetDir(path, program, MAX_PATH);
-        PathCombine(path, path, name, MAX_PATH);
-        steps->push_back(std::make_unique<CInOldFile>(path));
-    }
+    for (const char16_t * at : {folder, reports})
+        for (const char16_t * report : {u"Velloran.log", u"NetworkDiag.log", u"MemErr.log", u"Crash.dmp"})
+            AddOldFile(steps, at, report);
 }
 
 InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const void * image, u32 bytes) {
     InSteps  steps;
     char16_t path[MAX_PATH];
     PathGetDir(path, program, MAX_PATH);
-    steps.push_back(std::make_unique<CInFolder>(path, IN_FOLDER_GOES_WITH_PARENTS));
+    const std::u16string highest = HighestFolder(path);
+    steps.push_back(std::make_unique<CInFolder>(path, highest));
     steps.push_back(std::make_unique<CInFile>(writePath, image, bytes));
     AddRegistry(&steps, MAKER_KEY);
     AddRegistry(&steps, s_key, u"Path", program);
+    AddRegistry(&steps, s_key, u"Folder", highest);
     PathGetModuleFile(path, MAX_PATH);
     AddRegistry(&steps, s_key, u"Src", path);
     for (const Menu & menu : MENUS) AddMenu(&steps, menu, program);
@@ -235,7 +262,5 @@ void InUninstall() {
     if (!PathFromString(program, program, MAX_PATH)) return;
     InRemoveSteps(InBuildSteps(program, program, nullptr, 0), scope);
     for (const ScopeRoot & at : ROOTS) OsRegDeleteKey(at.root, s_key);
-
-    char16_t text[256];
-    HostMessageBox(s_productName, InStrGetW(IN_TEXT_UNINSTALLED, ArrayLength(text), text));
+    OsMessageBox(InStrGet(IN_TEXT_PRODUCT), InStrGet(IN_TEXT_UNINSTALLED));
 }

@@ -28,7 +28,8 @@ enum InText : u32 {
     IN_TEXTS,
 };
 
-void             InInitialize(const char * const (&texts)[IN_TEXTS]);  // once; keeps the pointers
+void             InInitialize(const char * const (
+    &texts)[IN_TEXTS]);  // once; the texts stay the caller's, as long as the process lives
 const char *     InStrGet(u32 index);
 char16_t *       InStrGetW(u32 index, u32 chars, char16_t * dest);
 const char16_t * IInStrGetLocalizedGameName();

@@ -37,19 +37,23 @@ void InRemoveSteps(const InSteps & steps, InScope scope) {
 
 // --- folders ---
 
-static std::u16string Parent(const std::u16string & path) {
+static void TrimSlash(std::u16string * path) {
+    while (!path->empty() && path->back() == '\\') path->pop_back();
+}
+
+std::u16string InParentFolder(const std::u16string & folder) {
     char16_t parent[MAX_PATH];
-    PathGetDir(parent, path.c_str(), MAX_PATH);
+    PathGetDir(parent, folder.c_str(), MAX_PATH);
     std::u16string text = parent;
-    while (!text.empty() && text.back() == '\\') text.pop_back();
+    TrimSlash(&text);
     return text;
 }
 
 bool CInFolder::Apply() {
     HostFileInfo info;
-    while (!m_path.empty() && m_path.back() == '\\') m_path.pop_back();
+    TrimSlash(&m_path);
     for (std::u16string level = m_path; !level.empty() && !HostPathGetInfo(level.c_str(), &info);
-         level = Parent(level))
+         level = InParentFolder(level))
         m_made.push_back(level);
     return PathCreateDirectory(m_path.c_str(), PATH_CREATE_ALL) == PATH_CREATED;
 }
@@ -60,8 +64,11 @@ void CInFolder::Revert() {
 }
 
 void CInFolder::Remove() {
-    if (m_end == IN_FOLDER_STAYS) return;
-    PathRemoveDirectories(m_path.c_str(), m_end == IN_FOLDER_GOES_WITH_PARENTS ? PATH_REMOVE_PARENTS : 0);
+    TrimSlash(&m_path);
+    TrimSlash(&m_highest);
+    if (m_highest.empty()) return;
+    for (std::u16string level = m_path; level.size() >= m_highest.size(); level = InParentFolder(level))
+        PathRemoveDirectories(level.c_str(), 0);
 }
 
 // --- files ---

@@ -36,23 +36,22 @@ InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const
 bool InApplySteps(const InSteps & steps);  // false: everything was reverted
 void InRemoveSteps(const InSteps & steps, InScope scope);
 
-enum InFolderEnd {  // what uninstalling does with an empty folder
-    IN_FOLDER_STAYS,
-    IN_FOLDER_GOES,
-    IN_FOLDER_GOES_WITH_PARENTS,
-};
+std::u16string InParentFolder(const std::u16string & folder);  // empty above the root
 
 class CInFolder : public CInStep {
 public:
-    CInFolder(const char16_t * path, InFolderEnd end, InScope scope = IN_SCOPE_NONE, bool optional = false)
-        : CInStep(scope, optional), m_path(path), m_end(end) {}
+    // Uninstalling takes it away, and what is above it up to the highest, as far as they are empty. Without a
+    // highest it stays.
+    explicit CInFolder(const char16_t * path, std::u16string highest = {}, InScope scope = IN_SCOPE_NONE,
+                       bool optional = false)
+        : CInStep(scope, optional), m_path(path), m_highest(std::move(highest)) {}
     bool Apply() override;
     void Revert() override;
     void Remove() override;
 
 private:
     std::u16string              m_path;
-    InFolderEnd                 m_end;
+    std::u16string              m_highest;
     std::vector<std::u16string> m_made;  // the lowest first
 };
 

@@ -66,6 +66,7 @@ void ExeIoShutdown() {
 }
 
 void ExeQuit() { ExeOpsGet().quit(); }
+bool ExeHasQuit() { return WorkerHasQuit(); }
 void ExeRun() { ExeOpsGet().run(); }
 void ExeSleep(u32 ms) { ExeOpsGet().sleep(ms); }
 

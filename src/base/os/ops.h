@@ -144,7 +144,8 @@ constexpr u32 EXE_FOREVER = ~u32{0};
 void ExeIoInit();      // any number of times, from any thread
 void ExeIoShutdown();  // once, at exit
 void ExeQuit();
-void ExeRun();  // the main thread, until ExeQuit
+bool ExeHasQuit();  // for loops of their own: the program is to end
+void ExeRun();      // the main thread, until ExeQuit
 void ExeSleep(u32 ms);
 
 // --- the table ---

@@ -2,7 +2,9 @@
 #include "base/os/ansi.h"
 #include "base/os/dlgcontrol.h"
 #include "base/os/exetime.h"
+#include "base/os/ops.h"
 #include "base/rtl/str.h"
+#include "host/process.h"
 
 static constexpr u32 NONE = ~0u;
 static constexpr u32 TICK_MS = 50;
@@ -46,9 +48,10 @@ void OsDialog::Create(const char * title, Coord2u units, const DialogControl * c
 }
 
 u32 OsDialog::Run() {
+    const bool hadQuit = ExeHasQuit();
     OsWindow * former = OsWindowSetModal(this);
     OsWindowSetTimer(this, TICK_MS);
-    while (!m_isEnded && OsWindowGetHandle(this) && OsWindowPump(true)) {
+    while (!m_isEnded && ExeHasQuit() == hadQuit && OsWindowGetHandle(this) && OsWindowPump(true)) {
     }
     OsWindowClose(this);
     OsWindowSetModal(former);
@@ -343,4 +346,9 @@ public:
 
 }  // namespace
 
-void OsMessageBox(const char * title, const char * text) { CMessageBox(title, text).Run(); }
+void OsMessageBox(const char * title, const char * text) {
+    if (HostScreenExists())
+        CMessageBox(title, text).Run();
+    else
+        HostProcessWriteError(text);
+}

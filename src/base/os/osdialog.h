@@ -43,7 +43,7 @@ public:
 
     // Controls come in the order in which Tab walks them. A label's letter leads to the control behind it.
     void Create(const char * title, Coord2u units, const DialogControl * controls, u32 count);
-    u32  Run();  // what End was given; 0: closed, or there is no screen
+    u32  Run();  // what End was given; 0: closed, there is no screen, or the program is asked to quit
     void End(u32 result);
     void Grow(i32 units);  // by so many rows
 
@@ -99,4 +99,5 @@ private:
     HostRect                                     m_caret = {};  // as the input method knows it
 };
 
+// Without a screen the text goes to the standard error output.
 void OsMessageBox(const char * title, const char * text);  // waits until it is read

@@ -47,23 +47,28 @@ static RegFile Load(HostKnownFolder folder) {
     return RegFileParse(text.data(), text.size());
 }
 
-// Held from reading a root to replacing its file, so that no other process's change is lost between.
+// Held from reading a root to replacing its file, so that no other process's change is lost between. A root
+// without a file leaves no lock behind either.
 class CWriteLock {
 public:
-    explicit CWriteLock(HostKnownFolder folder) {
+    explicit CWriteLock(HostKnownFolder folder) : m_folder(folder) {
         constexpr u32 TRIES = 5000;  // of a millisecond
-        char16_t      path[MAX_PATH];
-        if (!GetFilePath(folder, u"registry.lock", path)) return;
-        if (PathCreateDirectory(path, PATH_CREATE_ALL | PATH_OF_FILE) != PATH_CREATED) return;
+        if (!GetFilePath(folder, u"registry.lock", m_path)) return;
         for (u32 i = 0; i < TRIES && !m_file; ++i) {
-            m_file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE);
-            if (m_file) break;
-            if (HostError() != HOST_ERROR_SHARED) return;
-            HostSleep(1);
+            if (i) HostSleep(1);
+            if (PathCreateDirectory(m_path, PATH_CREATE_ALL | PATH_OF_FILE) != PATH_CREATED) return;
+            m_file = HostFileOpen(m_path, HOST_FILE_WRITE | HOST_FILE_CREATE);
+            const bool isBusy = HostError() == HOST_ERROR_SHARED || HostError() == HOST_ERROR_PATH_NOT_FOUND;
+            if (!m_file && !isBusy) return;
         }
     }
     ~CWriteLock() {
-        if (m_file) HostFileClose(m_file);
+        if (!m_file) return;
+        char16_t   content[MAX_PATH];
+        const bool isEmpty = GetFilePath(m_folder, u"registry.txt", content) && !PathIsFile(content);
+        if (isEmpty) PathDeleteFile(m_path);
+        HostFileClose(m_file);
+        if (isEmpty) PathRemoveDirectories(m_path, PATH_OF_FILE);
     }
     CWriteLock(const CWriteLock &) = delete;
     CWriteLock & operator=(const CWriteLock &) = delete;
@@ -71,7 +76,9 @@ public:
     explicit operator bool() const { return m_file; }
 
 private:
-    HostFile * m_file = nullptr;
+    HostKnownFolder m_folder;
+    char16_t        m_path[MAX_PATH];
+    HostFile *      m_file = nullptr;
 };
 
 static bool Save(HostKnownFolder folder, const RegFile & content) {
@@ -79,6 +86,10 @@ static bool Save(HostKnownFolder folder, const RegFile & content) {
     char16_t next[MAX_PATH];
     GetFilePath(folder, u"registry.txt", path);
     GetFilePath(folder, u"registry.tmp", next);
+    if (content.keys.empty()) {
+        HostPathDelete(next);  // of a writer that was killed
+        return HostPathDelete(path);
+    }
     const std::string text = RegFileWrite(content);
     HostFile *        file = HostFileOpen(next, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
     if (!file) return false;

@@ -309,6 +309,8 @@ void WorkerQuit() {
     s_quitEvent.Set();
 }
 
+bool WorkerHasQuit() { return s_isQuitting; }
+
 void WorkerRun() {
     WorkerWake();
     while (s_workers[0] && !s_isQuitting) s_quitEvent.Wait(HOST_FOREVER);

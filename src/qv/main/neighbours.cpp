@@ -2,7 +2,9 @@
 // have not moved in. Each answers as its owner would on a machine without it.
 #include "qv/main/neighbours.h"
 #include "base/archive/file.h"
+#include "base/os/error.h"
 #include "base/os/instance.h"
+#include "base/os/osdialog.h"
 #include "base/os/patch.h"
 #include "base/os/path.h"
 #include "base/os/sysinfo.h"
@@ -11,7 +13,6 @@
 #include "base/rtl/str.h"
 #include "engine/event/event.h"
 #include "engine/gr/grdev.h"
-#include "host/window.h"
 #include "qv/main/maincli.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
@@ -29,33 +30,26 @@ static constexpr ConstTextRow TEXTS[] = {
     {CONST_TEXT_STILL_RUNNING,
      "Thalvenar is still running and does not end. Please end it, or restart the machine."},
     {27, "Thalvenar"},
-    {28, "Where should Thalvenar be installed?"},
-    {29, "Folders"},
-    {30, "Select a folder"},
-    {31, "This folder cannot be used."},
-    {32, "The folder could not be made."},
+    {28, "&Location"},
+    {29, "&Folders"},
+    {30, "Select installation folder"},
+    {31, "Invalid folder name"},
+    {32, "Error: unable to create folder."},
     {33, "OK"},
     {34, "Cancel"},
-    {35, "Games\\Thalvenar"},
-    {36, "Thalvenar on the web"},
-    {37, "Thalvenar support"},
-    {38, "http://www.thalvenar.invalid/"},
-    {39, "http://support.thalvenar.invalid/"},
-    {40, "%u MB are free there, but Thalvenar needs %u MB."},
-    {41, "Thalvenar has been removed."},
-    {42, "&Send"},
-    {43, "&Don't send"},
-    {44, "Thalvenar has met a problem and must end. You can help by sending this report to its makers."},
-    {45, "Thank you."},
-    {46, "What were you doing when it happened?"},
-    {47, "&Include my e-mail address"},
-    {48, "The report has been sent."},
-    {49, "The report could not be sent."},
-    {50, "Cancel (%u)"},
-    {51, "&Details"},
+    {35, "C:\\Program Files"},
+    {36, "Thalvenar Web Site"},
+    {37, "Thalvenar Support Web Site"},
+    {38, "https://www.thalvenar.invalid/"},
+    {39, "https://www.thalvenar.invalid/support/support.html"},
+    {40, "The location you've chosen to install Thalvenar is on a disk that doesn't have enough free space.\n"
+         "    Required:  %u MB\n    Available: %u MB\n\n"
+         "Please choose an alternate location or free additional disk space to proceed with installation."},
+    {41, "Uninstall Successful"},
 };
 
 const char * ConstTextEmbGet(u32 text) {
+    if (text - CONST_TEXT_ERROR_FIRST < ERROR_TEXTS) return ErrorGetText(text - CONST_TEXT_ERROR_FIRST);
     for (const ConstTextRow & row : TEXTS)
         if (row.text == text) return row.english;
     return "";
@@ -73,10 +67,10 @@ void             NetDiagRun(const char16_t *) {}
 void             DnSetEnabled(bool) {}
 
 static void SayNoArchive(const char16_t * path, u32 error) {
-    char16_t text[2 * MAX_PATH];
+    char text[4 * MAX_PATH];
     LogMsg(LOG_ERROR, "Unable to open archive '%S' (%u)", path, error);
-    StrPrintf(text, ArrayLength(text), u"The game's content cannot be opened (%u):\n%s", error, path);
-    HostMessageBox(ProductGetName(), text);
+    StrPrintfA(text, sizeof(text), "The game's content cannot be opened (%u):\n%S", error, path);
+    OsMessageBox(ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), text);
     MainSetExitCode(1);
 }
 
@@ -98,9 +92,8 @@ bool DnOpen() {
     bool timedOut = false;
     if (!OsPatchApply()) return false;
     if (!OsSingleInstance(ProductGetName(), &timedOut)) return OpenArchive();
-    char16_t text[256];
-    StrPrintf(text, ArrayLength(text), u"%S", ConstTextEmbGet(CONST_TEXT_STILL_RUNNING));
-    if (timedOut) HostMessageBox(ProductGetName(), text);
+    if (timedOut)
+        OsMessageBox(ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), ConstTextEmbGet(CONST_TEXT_STILL_RUNNING));
     return false;
 }
 

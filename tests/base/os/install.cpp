@@ -55,29 +55,25 @@ protected:
         }
         for (const char * folder : {"home/data/applications", "share/applications", "home/Desktop", "games"})
             std::filesystem::create_directories(m_folder.File(folder));
-        TestWriteFile(m_folder.File("games/other"), "stays", 5);
         InInitialize(TEXTS);
-        m_program = Inside(m_folder.File("games/My $Games \"100%\"/Thalvenar.exe"));
+        m_program = Inside(m_folder.File("games/My $Games \"100%\"/Thalvenar/Thalvenar.exe"));
     }
 
     // Everybody but an administrator finds the machine's folders closed.
     void CloseMachineFolders() {
-        setenv("XDG_CONFIG_DIRS", m_folder.File("games/other/etc").c_str(), 1);
-        setenv("XDG_DATA_DIRS", m_folder.File("games/other/share").c_str(), 1);
+        TestWriteFile(m_folder.File("closed"), "", 0);
+        setenv("XDG_CONFIG_DIRS", m_folder.File("closed/etc").c_str(), 1);
+        setenv("XDG_DATA_DIRS", m_folder.File("closed/share").c_str(), 1);
     }
 
-    // Every folder, file and registry line. The registry's own empty files are none of the program's.
+    // Every folder and file, those of the registry among them.
     std::map<std::string, std::string> Snapshot() const {
         std::map<std::string, std::string> all;
         for (const auto & entry : std::filesystem::recursive_directory_iterator(m_folder.Path())) {
-            const std::string name = entry.path().string().substr(m_folder.Path().size());
-            const bool  isRegistry = name.find("/config/") != name.npos || name.find("/etc/") != name.npos;
-            std::string content = "(folder)";
-            if (entry.is_regular_file()) {
-                const std::vector<u8> bytes = TestReadFile(entry.path().string());
-                content.assign(bytes.begin(), bytes.end());
-            }
-            if (!isRegistry || (entry.is_regular_file() && !content.empty())) all[name] = content;
+            std::string & content = all[entry.path().string().substr(m_folder.Path().size())];
+            if (!entry.is_regular_file()) continue;
+            const std::vector<u8> bytes = TestReadFile(entry.path().string());
+            content.assign(bytes.begin(), bytes.end());
         }
         return all;
     }
@@ -113,9 +109,9 @@ TEST_F(Install, AFailureAtAnyStepTakesBackAll) {
 }
 
 TEST_F(Install, UninstallLeavesNothing) {
-    const auto before = Snapshot();
     for (const bool machine : {true, false}) {
         if (!machine) CloseMachineFolders();
+        const auto before = Snapshot();  // with the player's folder for games, still empty
         ASSERT_TRUE(Apply("the program"));
         char16_t path[MAX_PATH];
         EXPECT_TRUE(InGetInstallPath(MAX_PATH, path));
@@ -130,7 +126,8 @@ TEST_F(Install, UninstallLeavesNothing) {
         EXPECT_EQ(installed.count(menu + "Thalvenar.desktop"), 1u);
         EXPECT_EQ(installed.count(menu + "Thalvenar Web Site.desktop"), 1u);
         EXPECT_EQ(installed.count("/home/Desktop/Thalvenar.desktop"), machine ? 0u : 1u);
-        TestWriteFile(m_folder.File("games/My $Games \"100%\"/Thalvenar.dat"), "content", 7);
+        ASSERT_TRUE(Apply("the program again"));  // knows which folders the first one has made
+        TestWriteFile(m_folder.File("games/My $Games \"100%\"/Thalvenar/Thalvenar.dat"), "content", 7);
         InUninstall();
         EXPECT_EQ(Snapshot(), before);
         EXPECT_FALSE(InGetInstallPath(MAX_PATH, path));

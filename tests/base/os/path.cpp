@@ -7,7 +7,9 @@
 #include "testlib/fuzz.h"
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <fstream>
+#include <iconv.h>
 #include <memory>
 #include <sstream>
 #include <sys/stat.h>
@@ -248,6 +250,49 @@ TEST(Ansi, CutsAtWholeCharacters) {
     char16_t text[16];
     StrAnsiToWide(text, "\xC0\xAF\xED\xA0\x80|\xF0\x9F", 16);  // over-long, half a pair, cut short
     EXPECT_EQ(std::u16string(text), u"\uFFFD\uFFFD\uFFFD\uFFFD\uFFFD|\uFFFD");
+}
+
+// The C library's own conversion of the whole text; empty when it refuses.
+std::string Convert(const char * to, const char * from, const std::string & text) {
+    std::string   result(text.size() * 4, 0);
+    char *        source = const_cast<char *>(text.data());
+    char *        dest = result.data();
+    usize         sourceBytes = text.size(), destBytes = result.size();
+    const iconv_t converter = iconv_open(to, from);
+    const bool    isDone = iconv(converter, &source, &sourceBytes, &dest, &destBytes) != ~usize{0};
+    iconv_close(converter);
+    return isDone ? result.substr(0, result.size() - destBytes) : std::string();
+}
+
+TEST(Ansi, AgreesWithTheSystemsConversions) {
+    const auto wideOf = [](const std::string & file) {
+        std::u16string text(file.size() + 1, 0);
+        text.resize(StrFileToWide(text.data(), file.data(), static_cast<u32>(file.size()),
+                                  static_cast<u32>(text.size())));
+        return std::string(reinterpret_cast<const char *>(text.data()), text.size() * sizeof(char16_t));
+    };
+    for (u32 byte = 0x80; byte < 0x100; ++byte) {
+        const std::string file = {'a', static_cast<char>(byte), ' '};
+        const std::string expected = Convert("UTF-16LE", "CP1252", file);
+        if (!expected.empty()) EXPECT_EQ(wideOf(file), expected) << byte;  // five bytes mean nothing there
+    }
+    TestRandom random;
+    for (u32 round = 0; round < 300; ++round) {
+        std::string points;  // of 32 bits
+        for (u32 i = 1 + random.Below(60); i; --i) {
+            char32_t point = 1 + random.Below(random.OneIn(2) ? 0x7F : random.OneIn(2) ? 0xD7FF : 0x10FFFF);
+            if (point >= 0xD800 && point < 0xE000) point = 'x';
+            points.append(reinterpret_cast<const char *>(&point), sizeof(point));
+        }
+        const std::string narrow = Convert("UTF-8", "UTF-32LE", points);
+        const std::string wide = Convert("UTF-16LE", "UTF-32LE", points);
+        if (narrow.compare(0, 3, "\uFEFF")) ASSERT_EQ(wideOf(narrow), wide) << TestSeed() << " " << round;
+        std::u16string source(wide.size() / 2, 0);
+        std::memcpy(source.data(), wide.data(), wide.size());
+        std::string back(narrow.size() + 1, 0);
+        back.resize(StrWideToAnsi(back.data(), source.c_str(), static_cast<u32>(back.size())));
+        ASSERT_EQ(back, narrow) << TestSeed() << " " << round;
+    }
 }
 
 TEST(Ansi, ReadsFilesOfEitherKind) {

@@ -1,29 +1,40 @@
 // The program itself, started and ended over and over.
+#include "base/os/install.h"
+#include "base/os/installstep.h"
+#include "host/file.h"
 #include "testlib/test.h"
 #include <csignal>
 #include <filesystem>
+#include <set>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
-// A folder of its own with the program in it, so that runs side by side are strangers to each other.
+static std::string BuiltProgram() {
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "Qv.exe";
+}
+
+// Runs side by side are strangers to each other: each has a home of its own.
+static void UseHome(const TestFolder & home) {
+    for (const char * name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CONFIG_DIRS", "XDG_DATA_DIRS"})
+        setenv(name, home.Path().c_str(), 1);
+    setenv("XDG_RUNTIME_DIR", home.File("run").c_str(), 1);
+    setenv("SDL_VIDEODRIVER", "offscreen", 1);
+    setenv("SDL_AUDIODRIVER", "dummy", 1);
+}
+
+static pid_t Start(const TestFolder & home, const std::string & program, const char * argument = nullptr) {
+    const pid_t child = fork();
+    if (child) return child;
+    UseHome(home);
+    execl(program.c_str(), "Qv.exe", argument, nullptr);
+    _exit(127);
+}
+
 struct Installation {
     TestFolder folder;
-    Installation() {
-        const auto program =
-            std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "Qv.exe";
-        std::filesystem::copy_file(program, folder.File("Qv.exe"));
-    }
-    pid_t Start() const {
-        const pid_t child = fork();
-        if (child) return child;
-        for (const char * name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_RUNTIME_DIR"})
-            setenv(name, folder.Path().c_str(), 1);
-        setenv("SDL_VIDEODRIVER", "offscreen", 1);
-        setenv("SDL_AUDIODRIVER", "dummy", 1);
-        execl(folder.File("Qv.exe").c_str(), "Qv.exe", nullptr);
-        _exit(127);
-    }
+    Installation() { std::filesystem::copy_file(BuiltProgram(), folder.File("Qv.exe")); }
+    pid_t Start() const { return ::Start(folder, folder.File("Qv.exe")); }
 };
 
 static i32 WaitFor(pid_t child) {
@@ -77,4 +88,38 @@ TEST(Program, AFaultLeavesAReportAndCodeOne) {
     for (const auto & entry : std::filesystem::recursive_directory_iterator(installation.folder.Path()))
         reports += entry.path().filename() == "Velloran.log" || entry.path().filename() == "Crash.dmp";
     EXPECT_EQ(reports, 2u);
+}
+
+// What installing, running and uninstalling have written is gone; the player's own folders are not.
+TEST(Program, UninstallsItself) {
+    const char * texts[IN_TEXTS];
+    std::fill(std::begin(texts), std::end(texts), "");
+    texts[IN_TEXT_PRODUCT] = "Thalvenar";
+    texts[IN_TEXT_WEB_NAME] = "Thalvenar Web Site";
+    texts[IN_TEXT_SUPPORT_NAME] = "Thalvenar Support Web Site";
+    const TestFolder home;
+    const auto       files = [&] {
+        std::set<std::string> all;
+        for (const auto & entry : std::filesystem::recursive_directory_iterator(home.Path()))
+            if (entry.path().string().find(home.File("run"))) all.insert(entry.path());
+        return all;
+    };
+    for (const char * folder : {"games", "Documents", "Desktop", "applications"})
+        std::filesystem::create_directories(home.File(folder));
+    UseHome(home);
+    InInitialize(texts);
+    const auto before = files();
+
+    const std::string     program = home.File("games/Thalvenar/Qv.exe");
+    const std::vector<u8> image = TestReadFile(BuiltProgram());
+    char16_t              path[HOST_PATH_CHARS];
+    ASSERT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, program.c_str()), 0u);
+    ASSERT_TRUE(InApplySteps(InBuildSteps(path, path, image.data(), static_cast<u32>(image.size()))));
+
+    const pid_t run = Start(home, program);
+    while (!std::filesystem::exists(home.File("games/Thalvenar/Qv.dat"))) std::this_thread::yield();
+    kill(run, SIGTERM);
+    EXPECT_EQ(WaitFor(run), 0);
+    EXPECT_EQ(WaitFor(Start(home, program, "-uninstall")), 0);
+    EXPECT_EQ(files(), before);
 }
