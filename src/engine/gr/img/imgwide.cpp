@@ -265,32 +265,59 @@ WIDE_INLINE Even AverageEvenly(const Square & square) {
     return {_mm256_sub_epi8(_mm256_avg_epu8(first, second), tooMuch), _mm256_or_si256(inPairs, ofPairs)};
 }
 
-// Regions of one alpha and soft ones go on for a while: `soft` tells the next square what to expect.
-WIDE_INLINE __m256i Average(const Square & square, bool * soft) {
-    if (!*soft) {
-        Even even = AverageEvenly(square);
-        if (_mm256_testz_si256(even.differences, Pixels(0xFF000000))) return even.average;
+struct Halving {
+    u8 *       dest;
+    const u8 * upper;
+    const u8 * lower;
+    u32        width;
+
+    bool HasMore(u32 x) const { return x + 8 <= width; }
+
+    WIDE_INLINE Square LoadSquare(u32 x) const {
+        const u8 * above = upper + usize{x} * 8;
+        const u8 * below = lower + usize{x} * 8;
+        return {{Load(above), Load(above + 32)}, {Load(below), Load(below + 32)}};
     }
-    Pairs   upper = PairUp(square.upper);
-    Pairs   lower = PairUp(square.lower);
-    __m256i weighted = AverageWeighted(upper, lower);
-    __m256i maybeEqual = _mm256_cmpeq_epi32(upper.alpha, lower.alpha);
-    *soft = _mm256_testz_si256(maybeEqual, maybeEqual);
-    if (*soft) return weighted;
-    Even    even = AverageEvenly(square);
-    __m256i equal = _mm256_cmpeq_epi32(_mm256_srli_epi32(even.differences, 24), _mm256_setzero_si256());
-    return _mm256_blendv_epi8(weighted, even.average, equal);
+    WIDE_INLINE void StoreAverage(u32 x, __m256i average) const {
+        Store(dest + usize{x} * 4, InOrder(average));
+    }
+};
+
+// Regions of one alpha and soft ones go on for a while: each has a loop of its own, which ends where the other
+// one may be faster.
+WIDE u32 HalveEven(const Halving halving, u32 x) {
+    for (; halving.HasMore(x); x += 8) {
+        Even even = AverageEvenly(halving.LoadSquare(x));
+        if (!_mm256_testz_si256(even.differences, Pixels(0xFF000000))) break;
+        halving.StoreAverage(x, even.average);
+    }
+    return x;
 }
 
-WIDE u32 HalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
-    bool soft = false;
-    u32  x = 0;
-    for (; x + 8 <= width; x += 8) {
-        usize  from = usize{x} * 8;
-        Square square = {{Load(upper + from), Load(upper + from + 32)},
-                         {Load(lower + from), Load(lower + from + 32)}};
-        Store(dest + usize{x} * 4, InOrder(Average(square, &soft)));
+WIDE u32 HalveSoft(const Halving halving, u32 x) {
+    while (halving.HasMore(x)) {
+        Square  square = halving.LoadSquare(x);
+        Pairs   upper = PairUp(square.upper);
+        Pairs   lower = PairUp(square.lower);
+        __m256i weighted = AverageWeighted(upper, lower);
+        __m256i maybeEqual = _mm256_cmpeq_epi32(upper.alpha, lower.alpha);
+        if (!_mm256_testz_si256(maybeEqual, maybeEqual)) {
+            Even    even = AverageEvenly(square);
+            __m256i equal =
+                _mm256_cmpeq_epi32(_mm256_srli_epi32(even.differences, 24), _mm256_setzero_si256());
+            halving.StoreAverage(x, _mm256_blendv_epi8(weighted, even.average, equal));
+            return x + 8;
+        }
+        halving.StoreAverage(x, weighted);
+        x += 8;
     }
+    return x;
+}
+
+u32 HalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
+    const Halving halving = {dest, upper, lower, width};
+    u32           x = 0;
+    while (halving.HasMore(x)) x = HalveSoft(halving, HalveEven(halving, x));
     return x;
 }
 
