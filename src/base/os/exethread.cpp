@@ -32,7 +32,10 @@ static void ThreadUnlist(ExeThread * thread) {
 
 static u32 ThreadMain(void * param) {
     ExeThread * const thread = static_cast<ExeThread *>(param);
-    thread->info.id = HostThreadCurrentId();
+    {
+        CritSectGuard guard(&s_threadLock);
+        thread->info.id = HostThreadCurrentId();
+    }
     const u32 result = thread->proc(thread->param);
     ThreadUnlist(thread);
     return result;

@@ -1,5 +1,6 @@
 #include "base/os/error.h"
 #include "base/os/appinfo.h"
+#include "base/os/crashreport.h"
 #include "base/os/exethread.h"
 #include "base/os/exetimer.h"
 #include "base/os/lookup.h"
@@ -13,6 +14,7 @@
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
+#include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -52,6 +54,7 @@ static void FailTwice() {                 // a second thread fails while the fir
 
 using FailProc = void (*)();
 static FailProc s_fail;
+static int      s_savedFile;  // what the last step writes to
 
 static void Wait() { HostSleep(60000); }
 static void OnMain() { s_fail(); }
@@ -111,13 +114,14 @@ struct ErrorReport : testing::Test {
         if (!child) {
             char16_t path[HOST_PATH_CHARS];
             HostPathFromSystem(path, HOST_PATH_CHARS, folder.Path().c_str());
+            s_savedFile = open(folder.File("saved").c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
             OsSetDataFolder(path);
             LogQueueOpen(0);
             LogMsg(LOG_NOTICE, "The last words");
             ErrorReportSection("Open files", "none\nat all");
             ErrorAddSection("Game Context",
                             [](char * dest, u32 bytes) { return StrPrintfA(dest, bytes, "Map %u", 7u); });
-            ErrorAddExitStep([] { TestWriteFile("/proc/self/fd/2", "saved\n", 6); });
+            ErrorAddExitStep([] { EXPECT_EQ(write(s_savedFile, "saved", 5), 5); });
             SystemInfoRecord system;
             OsGetSystemInfo(&system);
             ErrorInstall(system, nullptr);
@@ -174,6 +178,7 @@ TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
         EXPECT_EQ(RunChild(test.place, test.fail), 1) << test.what;
         const std::string log = TakeLog();
         EXPECT_EQ(Count(log, "*--> Crash <--*"), 1u) << test.what;
+        EXPECT_EQ(TestReadFile(folder.File("saved")).size(), 5u) << test.what;
         EXPECT_NE(log.find(test.said), log.npos) << test.what << "\n" << log.substr(0, 200);
         usize at = 0;
         for (const char * part :
@@ -185,6 +190,35 @@ TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
             at = std::min(next, log.size());
         }
     }
+}
+
+TEST_F(ErrorReport, ADeadlockReportShowsEveryThreadAndTheProgramGoesOn) {
+    const auto deadlock = [] {
+        ExeIoInit();  // three workers that sleep
+        HostSleep(20);
+        for (u32 i = 0; i < 2; ++i) ErrorDeadlockReport();
+        ExeOpsGet().destroy(EXE_FOREVER);  // they still answer
+        _exit(0);
+    };
+    EXPECT_EQ(RunChild(deadlock, nullptr), 0);
+    const std::string log = TakeLog();
+    EXPECT_EQ(Count(log, "*--> Crash <--*\r\nCheck Deadlock\r\n"), 2u);
+    EXPECT_EQ(Count(log, "*--> W9xWorkerThread "), 6u);
+    EXPECT_EQ(Count(log, "*--> Trace <--*\r\nPc:"), 6u);
+}
+
+TEST(CrashReport, CutsWhatDoesNotFit) {
+    CrashReport * const report = CrashReportCreate();
+    const std::string   text(600000, 'x');
+    CrashPrint(report, "a\nb\r\nc\n%s", "\nd");
+    EXPECT_STREQ(report->text, "a b\r\nc  d");
+    CrashAppend(report, text.data(), 400000);
+    CrashAppend(report, text.data(), 600000);
+    CrashPrint(report, "more %s", text.c_str());
+    CrashAppendPrintable(report, reinterpret_cast<const u8 *>(text.data()), 16);
+    EXPECT_EQ(report->used, 524288u);
+    EXPECT_EQ(StrLenA(report->text), 524288u);
+    CrashReportDestroy(report);
 }
 
 TEST_F(ErrorReport, ADebuggerOpensTheDump) {

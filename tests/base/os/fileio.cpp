@@ -1,7 +1,9 @@
+#include "base/os/fileio.h"
 #include "base/os/error.h"
 #include "base/os/exethread.h"
 #include "base/os/exetimer.h"
 #include "base/os/ops.h"
+#include "base/rtl/log.h"
 #include "host/file.h"
 #include "testlib/test.h"
 #include <algorithm>
@@ -71,6 +73,26 @@ TEST_F(FileIo, OpeningSaysWhyAFileIsMissingOrReadOnly) {
     HostFileClose(reader);
     u32 error;
     EXPECT_ASSERT(Open("there", IO_OPEN_WRITE | IO_OPEN_SHARED_READ, &error));
+}
+
+TEST(ExeErrorFromWin32, LogsOnlyWhatItDoesNotKnow) {
+    static u32 s_lines;
+    struct {
+        u32 error;
+        u32 result;
+        u32 lines;
+    } const cases[] = {{0, 0, 0},   {2, 2, 0},    {3, 3, 0},    {53, 3, 0},   {67, 3, 0},
+                       {123, 3, 0}, {1231, 3, 0}, {1232, 3, 0}, {1351, 3, 0}, {5, 4, 0},
+                       {80, 4, 0},  {183, 4, 0},  {32, 5, 0},   {87, 3, 1}};
+    const auto handler = [](u32, const char16_t *) { ++s_lines; };
+    LogAddHandler(handler);
+    for (const auto & test : cases) {
+        s_lines = 0;
+        HostSetError(test.error);
+        EXPECT_EQ(ExeErrorFromWin32(), test.result) << test.error;
+        EXPECT_EQ(s_lines, test.lines) << test.error;
+    }
+    LogRemoveHandler(handler);
 }
 
 // Eight threads post to three files: each request is answered once, in the order of its file.
