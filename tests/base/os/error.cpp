@@ -105,6 +105,12 @@ static void OnLookup() {
 
 // --- the tests ---
 
+#if __has_feature(thread_sanitizer)
+#define NEEDS_SIGNALS GTEST_SKIP() << "the thread sanitizer holds back signals to sleeping threads"
+#else
+#define NEEDS_SIGNALS
+#endif
+
 struct ErrorReport : testing::Test {
     TestFolder folder;
 
@@ -193,6 +199,7 @@ TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
 }
 
 TEST_F(ErrorReport, ADeadlockReportShowsEveryThreadAndTheProgramGoesOn) {
+    NEEDS_SIGNALS;
     const auto deadlock = [] {
         ExeIoInit();  // three workers that sleep
         HostSleep(20);
@@ -222,6 +229,7 @@ TEST(CrashReport, CutsWhatDoesNotFit) {
 }
 
 TEST_F(ErrorReport, ADebuggerOpensTheDump) {
+    NEEDS_SIGNALS;
     ASSERT_EQ(RunChild(OnTimer, FailWrite), 1);
     const std::string command =
         "lldb-14 -b -o 'thread list' -o bt " + std::string("-c ") + folder.File("Crash.dmp") + " 2>&1";
