@@ -77,15 +77,13 @@ static bool IsPossible(const ArchiveStore * store, const MftEntry & entry) {
            !(entry.offset % store->header.blockSize) && (entry.size || !entry.offset);
 }
 
-constexpr u32 STREAMS = 256;  // the longest chain
-
 // Drops files that miss one of their streams, link by link. False: there is none.
 static bool DropBrokenChains(ArchiveStore * store) {
     TArray<MftEntry> & entries = store->entries;
     const u32          count = entries.Count();
     bool               found = false;
     bool               changed = true;
-    for (u32 pass = 0; changed && pass < STREAMS; ++pass) {
+    for (u32 pass = 0; changed && pass < ARCHIVE_STREAMS; ++pass) {
         TArray<u8> reached;  // 2: more than once
         reached.SetCountZero(count);
         for (u32 i = INDEX_FIRST_FILE; i < count; ++i)

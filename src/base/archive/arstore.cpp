@@ -222,7 +222,7 @@ void ArchiveListIds(const ArchiveStore * store, TArray<DirRecord> * ids) {
 
 u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void * data, u32 bytes,
                        u32 extraBytes, u32 crc) {
-    ASSERT(fileId);
+    ASSERT(fileId && stream < ARCHIVE_STREAMS);
     if (store->failed) return 0;
     ArchiveMarkDirty(store);
     u32 first = ArchiveDirectoryFind(&store->directory, fileId);

@@ -3,7 +3,6 @@
 #include "base/archive/exeio.h"
 
 constexpr u32 COPY_BYTES_IN_FLIGHT = 64 << 20;
-constexpr u32 STREAMS = 256;  // of a file at most
 
 struct FileCopy {
     u32  lowestId;
@@ -56,7 +55,7 @@ static bool CopyStream(ExeArchive * source, u32 sourceId, ExeArchive * target, u
 
 // What the target holds under an id of the file, and the source has not brought, comes along.
 static bool CarryStreams(ExeArchive * target, u32 fileId, const FileCopy & file) {
-    for (u32 stream = 0; stream < STREAMS; ++stream) {
+    for (u32 stream = 0; stream < ARCHIVE_STREAMS; ++stream) {
         if (!ExeArchiveStreamExists(target, fileId, stream)) continue;
         if (ExeArchiveStreamExists(target, file.TemporaryId(), stream)) continue;
         if (!CopyStream(target, fileId, target, file.TemporaryId(), stream)) return false;

@@ -160,6 +160,8 @@ static ExeBuffer * SwapText(const u8 * text, u32 bytes) {
 }
 
 static ExeBuffer * WidenText(const void * text, u32 bytes) {
+    constexpr u32 BYTES_MAX = BUFFER_BYTES_MAX / sizeof(char16_t) - 2;
+    bytes = std::min(bytes, BYTES_MAX);  // what does not fit is cut, as everywhere with text
     ExeBuffer * wide = BufferCreate((bytes + 2) * sizeof(char16_t));
     auto *      out = reinterpret_cast<char16_t *>(wide->Data());
     out[0] = BYTE_ORDER_MARK;

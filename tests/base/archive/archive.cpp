@@ -424,10 +424,18 @@ TEST(Archive, IsNotBoundByFourGigabytes) {
     EXPECT_LT(file.Size(), FAR);
 }
 
+// Checksums fit, so that the tables themselves are tried; in a file of odd length the one of the entry table is
+// wrong, so that it has to be salvaged.
 FUZZ_TARGET(ArchiveOpen) {
-    MemOps disk;
-    disk.File(ARCHIVE_PATH).SetContent(data, bytes);
-    if (bytes >= HEADER_SIZE) StoreTable(&disk.File(ARCHIVE_PATH), LoadTable(disk.File(ARCHIVE_PATH)));
+    MemOps    disk;
+    MemFile & file = disk.File(ARCHIVE_PATH);
+    file.SetContent(data, bytes);
+    if (bytes >= HEADER_SIZE) StoreTable(&file, LoadTable(file));
+    if (const StoredTable table = LoadTable(file); bytes % 2 && !table.entries.empty()) {
+        const u32 wrong = ~table.entries[INDEX_MFT].crc;
+        file.Write(table.header.mftOffset + INDEX_MFT * sizeof(MftEntry) + offsetof(MftEntry, crc), &wrong,
+                   sizeof(wrong));
+    }
     {
         TestArchive archive;
         ReadState(archive, 1000);
