@@ -144,6 +144,13 @@ void ArchiveRequestCheck(ArchiveStore * store) {
     if (store->state == STATE_READY && !store->failed) ArchiveWriteHeaderTail(store);
 }
 
+void ArchiveCondemnStream(ArchiveStore * store, u32 entry) {
+    if (store->failed) return;
+    ArchiveMarkDirty(store);
+    store->entries[entry].crc = ~store->entries[entry].crc;
+    AutoCommit(store);
+}
+
 // --- entries ---
 
 static u32 FindInChain(const ArchiveStore * store, u32 first, u32 stream) {

@@ -112,6 +112,8 @@ void ArchiveSetAutoCommit(ArchiveStore * store, bool on);  // and commits what i
 void ArchiveCommitPending(ArchiveStore * store);           // at once, unless a commit is in flight
 bool ArchiveIsCommitted(const ArchiveStore * store);       // nothing is pending or in flight
 void ArchiveRequestCheck(ArchiveStore * store);            // the next open checks every stream
+void ArchiveCondemnStream(ArchiveStore * store,
+                          u32            entry);  // and drops its file, though the checksum is right
 void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success);
 void ArchiveOnRested(ArchiveStore * store);
 

@@ -422,17 +422,19 @@ static void ReportBadContent(const ExeStream * stream, Content content) {
     if (stream->archive->m_checkOnCorrupt) ArchiveRequestCheck(stream->archive->m_store);
 }
 
-// Two threads may unpack the same stream at once; the first result serves both.
+// Two threads may unpack the same stream at once; the first result serves both. What does not unpack was stored
+// like that: no check would find it, and each start would check again.
 static void UnpackStream(ExeStream * stream, ExeBuffer * stored) {
     ExeBuffer * content;
     {
         ExeUnlockGuard unlocked;
         content = UnpackBuffer(stored);
     }
-    if (stream->buffer == stored)
-        BufferReplace(&stream->buffer, content);
-    else
-        BufferRelease(content);
+    if (stream->buffer != stored) return BufferRelease(content);
+    BufferReplace(&stream->buffer, content);
+    const ExeArchive * archive = stream->archive;
+    if (content->content == Content::CORRUPT && stream->entry && archive->m_checkOnCorrupt)
+        ArchiveCondemnStream(archive->m_store, stream->entry);
 }
 
 const void * ExeArchiveLock(ExeStream * stream, u32 * bytes) {

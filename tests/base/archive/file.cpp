@@ -121,7 +121,8 @@ static Bytes Trailer(std::initializer_list<u16> words, usize payload) {
     return stored;
 }
 
-// What a stream with this trailer reads as; nothing when it is corrupt.
+// What a stream with this trailer reads as; nothing when it is corrupt. The next opening drops it then, and the
+// one after that has nothing to repair.
 static Bytes ReadStored(const Bytes & stored, u32 extraBytes) {
     MemOps disk;
     {
@@ -134,9 +135,14 @@ static Bytes ReadStored(const Bytes & stored, u32 extraBytes) {
     StoredTable table = LoadTable(file);
     table.entries[INDEX_FIRST_FILE].extraBytes = static_cast<u16>(extraBytes);
     StoreTable(&file, table);
-    TestArchive archive;
-    Bytes       content;
-    EXPECT_TRUE(ReadStream(archive, 1, 0, &content));
+    Bytes content;
+    EXPECT_TRUE(ReadStream(TestArchive(), 1, 0, &content));
+    disk.Run();
+    EXPECT_EQ(ExeArchiveStreamExists(TestArchive(), 1, 0), !content.empty());
+    disk.Run();
+    const u32 repairs = CountRepairs();
+    TestArchive();
+    EXPECT_EQ(CountRepairs(), repairs);
     return content;
 }
 
