@@ -34,9 +34,13 @@ static int OpenSocket(const char16_t * path, sockaddr_un * address) {
 }
 
 static u32 Answer(void *) {
+    constexpr u32 PAUSE_MS = 100;
     for (;;) {
         const int asker = accept4(s_listener, nullptr, nullptr, SOCK_CLOEXEC);
-        if (asker < 0) continue;
+        if (asker < 0) {
+            HostSleep(PAUSE_MS);  // no file is free: that may last
+            continue;
+        }
         const char answer = ShowWindow() ? SHOWN : NO_WINDOW;
         send(asker, &answer, 1, MSG_NOSIGNAL);
         close(asker);

@@ -66,10 +66,20 @@ u32 HostGetProcessorMhz() {
     return static_cast<u32>(clock);
 }
 
+// The first card's number depends on which drivers came before it.
 HostDisplayAdapter HostGetDisplayAdapter() {
-    return {static_cast<u32>(ReadNumber("/sys/class/drm/card0/device/vendor", 16)),
-            static_cast<u32>(ReadNumber("/sys/class/drm/card0/device/device", 16)),
-            ReadNumber("/sys/class/drm/card0/device/mem_info_vram_total", 10)};
+    constexpr u32      CARDS = 8;
+    HostDisplayAdapter adapter{};
+    for (u32 card = 0; card < CARDS && !adapter.vendor; ++card) {
+        const auto read = [card](const char * name, int base) {
+            char path[64];
+            std::snprintf(path, sizeof(path), "/sys/class/drm/card%u/device/%s", card, name);
+            return ReadNumber(path, base);
+        };
+        adapter = {static_cast<u32>(read("vendor", 16)), static_cast<u32>(read("device", 16)),
+                   read("mem_info_vram_total", 10)};
+    }
+    return adapter;
 }
 
 void HostRandomBytes(void * dest, usize bytes) {

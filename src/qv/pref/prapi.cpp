@@ -205,7 +205,8 @@ u32 PrefClampLanguageAudio(u32 value) {
 
 i32 PrefGetEnum(u32 pref) {
     ASSERT(s_initialized);
-    return s_enumInfo[pref].firstOption + static_cast<i32>(PrefGetEnumIndex(pref));
+    const u32 index = PrefGetEnumIndex(pref);
+    return s_enumInfo[pref].firstOption + static_cast<i32>(index);
 }
 
 u32 PrefGetEnumIndex(u32 pref) {
@@ -306,7 +307,11 @@ bool PrefGetWindowVisible(u32 pref) {
     return s_windows[pref].flags & PREF_WINDOW_SHOWN;
 }
 
-bool PrefIsWindowDefault(u32 pref) { return WindowsEqual(s_windows[pref], DefaultWindow(pref)); }
+bool PrefIsWindowDefault(u32 pref) {
+    ASSERT(s_initialized);
+    const PrefWindow usual = DefaultWindow(pref);
+    return WindowsEqual(s_windows[pref], usual);
+}
 
 static void SetWindow(u32 pref, const PrefWindow & window) {
     if (StoreWindow(pref, window)) PrefMarkDirty(s_windowInfo[pref].location, VOLATILITY_WINDOW);

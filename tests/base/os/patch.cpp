@@ -5,12 +5,13 @@
 #include "host/program.h"
 #include "host/thread.h"
 #include "testlib/test.h"
+#include <atomic>
 #include <csignal>
 #include <cstdlib>
-#include <cstring>
-#include <spawn.h>
+#include <fcntl.h>
 #include <sys/ptrace.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -107,21 +108,41 @@ TEST(Patch, Program) {  // what each process of the chain does
     Note(name + " ends");
 }
 
+// A folder with the former program in it, which patches itself when it is started.
+class PatchChain {
+public:
+    PatchChain() : m_former(TestReadFile("/proc/self/exe")), m_next(m_former) {
+        m_next.push_back('N');
+        TestWriteFile(program, m_former.data(), m_former.size());
+        chmod(program.c_str(), 0755);
+    }
+    pid_t Start(bool isTraced = false) const {
+        const pid_t child = fork();
+        if (child) return child;
+        setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+        setenv("TEST_PATCH_FOLDER", folder.Path().c_str(), 1);
+        setenv("GTEST_FILTER", "Patch.Program", 1);
+        if (isTraced) setenv("ASAN_OPTIONS", "detect_leaks=0", 1);  // it traces too
+        if (isTraced) ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+        execl(program.c_str(), program.c_str(), "secret", nullptr);
+        _exit(127);
+    }
+    bool HasFormer() const { return TestReadFile(program) == m_former; }
+    bool HasNext() const { return TestReadFile(program) == m_next; }
+
+    const TestFolder  folder;
+    const std::string program = folder.File("program.exe");
+
+private:
+    std::vector<u8> m_former;
+    std::vector<u8> m_next;
+};
+
 TEST(Patch, ReplacesTheRunningProgram) {
-    const TestFolder      folder;
-    const std::vector<u8> self = TestReadFile("/proc/self/exe");
-    const std::string     program = folder.File("program.exe");
-    TestWriteFile(program, self.data(), self.size());
-    TestWriteFile(folder.File("program.000"), "left over", 9);
-    chmod(program.c_str(), 0755);
-    setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
-    setenv("TEST_PATCH_FOLDER", folder.Path().c_str(), 1);
-    setenv("GTEST_FILTER", "Patch.Program", 1);
-    char         argument[] = "secret";
-    char * const args[] = {const_cast<char *>(program.c_str()), argument, nullptr};
-    pid_t        first;
-    ASSERT_EQ(posix_spawn(&first, program.c_str(), nullptr, nullptr, args, environ), 0);
-    int status;
+    const PatchChain chain;
+    TestWriteFile(chain.folder.File("program.000"), "left over", 9);
+    const pid_t first = chain.Start();
+    int         status;
     waitpid(first, &status, 0);
     EXPECT_EQ(status, 0);
 
@@ -132,12 +153,75 @@ TEST(Patch, ReplacesTheRunningProgram) {
     std::string           notes;
     for (u32 i = 0; i < 3000 && notes.size() < sizeof(EXPECTED) - 1; ++i) {
         usleep(10000);
-        notes = ReadText(folder.File("notes"));
+        notes = ReadText(chain.folder.File("notes"));
     }
     EXPECT_EQ(notes, EXPECTED);
-    EXPECT_EQ(TestReadFile(program).size(), self.size() + 1);
-    EXPECT_EQ(TestReadFile(folder.File("program.tmp")).size(), 0u);
-    EXPECT_NE(access(folder.File("program.000").c_str(), F_OK), 0);
+    EXPECT_TRUE(chain.HasNext());
+    EXPECT_EQ(TestReadFile(chain.folder.File("program.tmp")).size(), 0u);
+    EXPECT_NE(access(chain.folder.File("program.000").c_str(), F_OK), 0);
+}
+
+// Calls that change a file, or start a program.
+bool IsChange(const __ptrace_syscall_info & call) {
+    if (call.op != PTRACE_SYSCALL_INFO_ENTRY) return false;
+    switch (call.entry.nr) {
+    case SYS_openat: return call.entry.args[2] & (O_CREAT | O_TRUNC);
+    case SYS_pwrite64:
+    case SYS_ftruncate:
+    case SYS_fdatasync:
+    case SYS_renameat2:
+    case SYS_unlink:
+    case SYS_chmod:
+    case SYS_execve: return true;
+    default: return false;
+    }
+}
+
+// Runs the chain; the process that makes the change with this number is killed before it. False: there are
+// fewer changes.
+bool RunAndKill(const PatchChain & chain, u32 number) {
+    constexpr long OPTIONS = PTRACE_O_TRACESYSGOOD | PTRACE_O_TRACEFORK | PTRACE_O_TRACEVFORK |
+                             PTRACE_O_TRACECLONE | PTRACE_O_EXITKILL;
+    constexpr int SYSCALL_STOP = SIGTRAP | 0x80;
+    pid_t         process = chain.Start(true);
+    int           status;
+    u32           changes = 0;
+    waitpid(process, &status, __WALL);
+    ptrace(PTRACE_SETOPTIONS, process, nullptr, OPTIONS);
+    ptrace(PTRACE_SYSCALL, process, nullptr, nullptr);
+    while ((process = waitpid(-1, &status, __WALL | __WNOTHREAD)) > 0) {
+        if (!WIFSTOPPED(status)) continue;
+        __ptrace_syscall_info call = {};
+        int                   signal = WSTOPSIG(status);
+        if (signal == SYSCALL_STOP) ptrace(PTRACE_GET_SYSCALL_INFO, process, sizeof(call), &call);
+        if (IsChange(call) && ++changes == number) kill(process, SIGKILL);
+        if (signal == SYSCALL_STOP || signal == SIGTRAP || signal == SIGSTOP) signal = 0;
+        ptrace(PTRACE_SYSCALL, process, nullptr, signal);
+    }
+    return changes >= number;
+}
+
+// Every seventh change at a time; other seeds take others.
+TEST(Patch, AKilledChainLeavesAWholeProgram) {
+    constexpr u32            WORKERS = 4, STEP = 7;
+    std::atomic<u32>         next = 1 + static_cast<u32>(TestSeed()) % STEP, former = 0, killed = 0;
+    std::vector<std::thread> workers;
+    for (u32 i = 0; i < WORKERS; ++i)
+        workers.emplace_back([&] {
+            for (;;) {
+                const PatchChain chain;
+                const u32        number = next.fetch_add(STEP);
+                if (!RunAndKill(chain, number)) return;
+                const bool isFormer = chain.HasFormer();
+                former += isFormer;
+                ++killed;
+                EXPECT_TRUE(isFormer || chain.HasNext()) << "killed at change " << number;
+                EXPECT_EQ(access(chain.program.c_str(), X_OK), 0) << "killed at change " << number;
+            }
+        });
+    for (std::thread & worker : workers) worker.join();
+    EXPECT_GT(former, 0u);
+    EXPECT_GT(killed, former);
 }
 
 TEST(NamedLock, EndsWithItsProcess) {
