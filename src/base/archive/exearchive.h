@@ -74,9 +74,9 @@ const char16_t * ExeTextToWide(const void * data, u32 bytes, u32 * textBytes);
 using ExeCopyProgressProc = bool (*)(void * user, u64 copied, u64 total);  // false cancels
 
 // Copies those streams of the list (ExeArchiveList of the source, or a part of it; its order changes) that the
-// target lacks, as they are stored, and commits once at the end. No stream of the target is lost. A file gets
-// its new streams all together, and none when one of them cannot be read; it is found by the lowest and the
-// highest of its ids. False: canceled. What had arrived of unfinished files then stays in the target under ids
-// with FILE_ID_RESERVED_BIT, until a later copy of the same file.
+// target lacks, as they are stored, and commits once at the end, which it waits for. No stream of the target is
+// lost. A file gets its new streams all together, and none when one of them cannot be read; it is found by the
+// lowest and the highest of its ids. False: canceled, or the target's disk failed. What had arrived of unfinished
+// files then stays in the target under ids with FILE_ID_RESERVED_BIT, until a later copy of the same file.
 bool ExeArchiveCopy(ExeArchive * source, ExeArchive * target, TArray<ArchiveListRecord> * list,
                     ExeCopyProgressProc progress, void * user);

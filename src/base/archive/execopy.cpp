@@ -104,5 +104,5 @@ bool ExeArchiveCopy(ExeArchive * source, ExeArchive * target, TArray<ArchiveList
     const bool finished = CopyStreams(source, target, *list, &files, progress, user);
     SetThrottle(0);
     ExeArchiveSetAutoCommit(target, true);
-    return finished;
+    return ExeArchiveCommit(target) && finished;
 }

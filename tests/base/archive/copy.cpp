@@ -64,6 +64,14 @@ TEST(ArchiveCopy, ADamagedSourceLeavesTheFormerFile) {
     EXPECT_EQ(Describe(ReadState(copying.target, 10)), Describe({{{7, 2}, Bytes(600, 'c')}}));
 }
 
+TEST(ArchiveCopy, AFailedDiskIsNoSuccess) {
+    Copying copying;
+    WriteStream(copying.source, 7, 0, Bytes(600, 'a'));
+    copying.disk.Run();
+    copying.disk.FailFrom(copying.disk.operations + 3, 1);  // behind the reads
+    EXPECT_FALSE(copying.Copy());
+}
+
 TEST(ArchiveCopy, TheFileKeepsItsLowestAndItsHighestId) {
     Copying copying;
     WriteStream(copying.source, 7, 0, Bytes(600, 'a'));
