@@ -146,21 +146,32 @@ static void DropFile(ArchiveStore * store, u32 index, const TArray<u32> & former
     ArchiveFreeFile(store, index, nullptr);
 }
 
+static TArray<u32> StreamsFromFrontToBack(const ArchiveStore * store) {  // a disk may seek slowly
+    TArray<u32> streams;
+    for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i)
+        if (store->entries[i].flags & FLAG_ENTRY_USED) streams.Add(i);
+    const MftEntry * entries = store->entries.Data();
+    std::sort(streams.begin(), streams.end(),
+              [&](u32 a, u32 b) { return entries[a].offset < entries[b].offset; });
+    return streams;
+}
+
 // What the disk will not give is kept: it is not known to be damaged.
 TArray<u8> ArchiveFindDamaged(const ArchiveStore * store, bool searched) {
-    Progress   progress(store, searched, false);
-    const u64  count = store->entries.Count();
-    TArray<u8> chunk = NewChunk(store);
-    TArray<u8> damaged;
-    u32        steps = 0;
+    Progress          progress(store, searched, false);
+    const TArray<u32> streams = StreamsFromFrontToBack(store);
+    const u64         count = streams.Count();
+    TArray<u8>        chunk = NewChunk(store);
+    TArray<u8>        damaged;
+    u32               steps = 0;
     damaged.SetCountZero(store->entries.Count());
-    for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
-        if (!(store->entries[i].flags & FLAG_ENTRY_USED)) continue;
+    for (u32 i = 0; i < count; ++i) {
         for (; (u64{i} << 16) / count >= (u64{steps} << 16) / progress.checkSteps &&
                steps < progress.checkSteps;
              ++steps)
             progress.Step();
-        damaged[i] = CheckStream(store, store->entries[i], chunk.Data()) == StreamState::DAMAGED;
+        const MftEntry & entry = store->entries[streams[i]];
+        damaged[streams[i]] = CheckStream(store, entry, chunk.Data()) == StreamState::DAMAGED;
     }
     progress.Report(progress.all);
     return damaged;
