@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>
+#include <sys/wait.h>
+#include <unistd.h>
 
 static constexpr u32 FRAME_MS = 16;
 
@@ -17,6 +19,26 @@ static std::u16string Archive() {  // beside the benchmark
          (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sandbox.dat").string())
         path += c == '/' ? u'\\' : static_cast<char16_t>(c);
     return path;
+}
+
+// In a process of its own: one holds one session.
+BENCH(Start) {
+    constexpr f64 WANTED_SECONDS = 1;
+    f64           fastest = 1e9;
+    setenv("SDL_VIDEODRIVER", "offscreen", 1);
+    for (u32 i = 0; i < 3; ++i) {
+        const f64 start = Seconds();
+        if (const pid_t child = fork(); !child) {
+            const std::u16string archive = Archive();
+            Session              session({archive.c_str()});
+            session.Load();
+            _exit(0);
+        } else {
+            waitpid(child, nullptr, 0);
+        }
+        fastest = std::min(fastest, Seconds() - start);
+    }
+    BenchReport("sandbox_starts_per_s", 1 / fastest, 1 / WANTED_SECONDS, 1);
 }
 
 BENCH(Frame) {
