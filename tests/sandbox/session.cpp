@@ -5,6 +5,7 @@
 #include "engine/gr/grdev.h"
 #include "host/devicerecord.h"
 #include "testlib/screen.h"
+#include <algorithm>
 #include <filesystem>
 #include <sanitizer/allocator_interface.h>
 #include <sys/wait.h>
@@ -158,11 +159,14 @@ TEST(SandboxSession, StaysLevel) {
     // SANDBOX_FRAMES=216000 is an hour.
     const char * wanted = std::getenv("SANDBOX_FRAMES");
     const u32    frames = wanted ? static_cast<u32>(std::atoi(wanted)) : 2000;
-    for (u32 i = 0; i < 1000; ++i) session.Step(FRAME_MS);
-    const Levels before;
-    for (u32 i = 0; i < frames; ++i) session.Step(FRAME_MS);
-    const Levels after;
-    EXPECT_LT(after.memory, before.memory + 500000);
+    const auto   run = [&](u32 count) {
+        for (u32 i = 0; i < count; ++i) session.Step(FRAME_MS);
+        return Levels();
+    };
+    const Levels before = run(1000), between = run(frames / 2), after = run(frames / 2);
+    // An array may find its last size meanwhile, once; what leaks grows all the time.
+    const auto grown = [](usize from, usize to) { return to > from ? to - from : 0; };
+    EXPECT_LT(std::min(grown(before.memory, between.memory), grown(between.memory, after.memory)), 20000u);
     EXPECT_EQ(after.threads, before.threads);
     EXPECT_NEAR(after.handles, before.handles, 4);
     EXPECT_NEAR(after.objects, before.objects, 8);
