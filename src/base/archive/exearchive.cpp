@@ -25,7 +25,7 @@ public:
     void OnIoComplete(u32 operation, bool success) override;
     void OnLastRelease() override;
 
-    TLink          m_restLink;
+    TLink          m_openLink;
     ArchiveStore * m_store = nullptr;
     ExeBuffer *    m_active = nullptr;  // what the store is told to write
     bool           m_checkOnCorrupt = false;
@@ -55,24 +55,26 @@ constexpr i32     REST_MS = 1000;
 static ExeTimer * s_restTimer;
 static bool       s_isEnding;  // the process: nothing rests any more
 
-using RestingArchives = TList<ExeArchive, &ExeArchive::m_restLink>;
+using OpenArchives = TList<ExeArchive, &ExeArchive::m_openLink>;
 
-static RestingArchives & Resting() {  // never destroyed, like the open files
-    static auto * resting = new RestingArchives;
-    return *resting;
+static OpenArchives & Archives() {  // never destroyed, like the open files
+    static auto * archives = new OpenArchives;
+    return *archives;
 }
 
-static i32 EndRest(void *) {
-    ExeLockGuard    lock;
-    RestingArchives rested;  // a commit that begins here rests again
-    rested.Splice(Resting());
-    while (ExeArchive * archive = rested.PopHead()) ArchiveOnRested(archive->m_store);
-    return Resting().IsEmpty() ? TIMER_NEVER : REST_MS;
+static i32 EndRests(void *) {
+    ExeLockGuard lock;
+    bool         isResting = false;
+    for (ExeArchive * archive : Archives()) {
+        if (archive->m_store->resting) ArchiveOnRested(archive->m_store);
+        isResting |= archive->m_store->resting;  // anew, since a commit began
+    }
+    return isResting ? REST_MS : TIMER_NEVER;
 }
 
 // An archive that is still open when the process ends keeps its last changes too: the workers, which end
 // behind this step, perform what is queued.
-static void EndRestsAtExit() {
+static void CommitAtExit() {
     ExeTimer * timer;
     {
         ExeLockGuard lock;
@@ -80,14 +82,17 @@ static void EndRestsAtExit() {
         timer = std::exchange(s_restTimer, nullptr);
     }
     if (timer) ExeTimerDestroy(timer, TIMER_WAIT);
-    EndRest(nullptr);
+    ExeLockGuard lock;
+    for (ExeArchive * archive : Archives()) {
+        ArchiveSetAutoCommit(archive->m_store, true);
+        ArchiveOnRested(archive->m_store);
+    }
 }
 
-static void StoreRest(void * user) {
+static void StoreRest(void *) {
     if (s_isEnding) return;
-    Resting().LinkTail(Archive(user));
     if (s_restTimer) return ExeTimerSet(s_restTimer, REST_MS, TIMER_ONLY_EARLIER);
-    ExeTimerCreate(&s_restTimer, EndRest, REST_MS, nullptr, nullptr);
+    ExeTimerCreate(&s_restTimer, EndRests, REST_MS, nullptr, nullptr);
 }
 
 static bool StoreReadNow(void * user, u64 offset, void * data, u32 bytes) {
@@ -102,7 +107,7 @@ static bool StoreWriteNow(void * user, u64 offset, const void * data, u32 bytes)
 
 bool ExeArchive::OpenStore(u64 fileSize, bool writable, FileProgressProc progress) {
     // Steps run in reverse order: the workers' own stands already, since the file is open.
-    [[maybe_unused]] static const int registered = std::atexit(EndRestsAtExit);
+    [[maybe_unused]] static const int registered = std::atexit(CommitAtExit);
     ArchiveCallbacks                  io = {.readNow = StoreReadNow, .progress = progress};
     if (IsWritable()) {
         io.flush = StoreFlush;
@@ -113,12 +118,11 @@ bool ExeArchive::OpenStore(u64 fileSize, bool writable, FileProgressProc progres
     }
     m_checkOnCorrupt = writable;
     m_store = ArchiveStoreOpen(fileSize, writable, io, this);
+    if (m_store) Archives().LinkTail(this);
     return m_store;
 }
 
 ExeArchive::~ExeArchive() {
-    m_restLink.Unlink();
-    if (s_restTimer && Resting().IsEmpty()) ExeTimerSet(s_restTimer, TIMER_NEVER);
     if (!m_store) return;
     const bool cut = m_modified && !m_store->failed;
     const u64  end = ArchiveStoreClose(m_store);

@@ -129,12 +129,12 @@ TEST(ArchiveThreads, NothingIsLostBetweenClosingAndOpeningAgain) {
 
 constexpr u32 SMALL_FILES = 6000;  // enough for an archive that rests between its commits
 
-static void LeaveOpen(const char16_t * path) {
+static void LeaveOpen(const char16_t * path, bool autoCommit, const Bytes & last) {
     const HArchive archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
     FileSetAutoCommit(archive, false);
     for (u32 id = 1; id <= SMALL_FILES; ++id) WriteStream(FileGetObject(archive), id, 0, {});
-    FileSetAutoCommit(archive, true);
-    WriteStream(FileGetObject(archive), SMALL_FILES + 1, 0, {'l', 'a', 's', 't'});
+    FileSetAutoCommit(archive, autoCommit);
+    WriteStream(FileGetObject(archive), SMALL_FILES + 1, 0, last);
     std::exit(0);
 }
 
@@ -144,9 +144,12 @@ TEST(ArchiveThreads, TheEndOfTheProcessKeepsWhatRests) {
     setenv("TEST_ARCHIVE", folder.File("Left.dat").c_str(), 0);  // the child process takes its parent's
     char16_t path[HOST_PATH_CHARS];
     HostPathFromSystem(path, HOST_PATH_CHARS, std::getenv("TEST_ARCHIVE"));
-    EXPECT_EXIT(LeaveOpen(path), testing::ExitedWithCode(0), "");
-    TestArchive again(FILE_OPEN_READ, path);
-    Bytes       content;
-    EXPECT_TRUE(ReadStream(again, SMALL_FILES + 1, 0, &content));
-    EXPECT_EQ(content, (Bytes{'l', 'a', 's', 't'}));
+    for (const bool autoCommit : {true, false}) {
+        const Bytes last(4, autoCommit);
+        EXPECT_EXIT(LeaveOpen(path, autoCommit, last), testing::ExitedWithCode(0), "");
+        TestArchive again(FILE_OPEN_READ, path);
+        Bytes       content;
+        EXPECT_TRUE(ReadStream(again, SMALL_FILES + 1, 0, &content));
+        EXPECT_EQ(content, last);
+    }
 }
