@@ -326,6 +326,7 @@ u32 SocketIoConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc not
 }
 
 void SocketIoFlushConnect(IoSocketNotifyProc notifyProc, u32 socketId) {
+    if (!s_poller) return;  // nobody has ever connected
     if (socketId) {
         SocketCommandAdd(ORDER_FINISH_CONNECT, socketId);
         return;

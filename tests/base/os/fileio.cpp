@@ -73,6 +73,8 @@ TEST_F(FileIo, OpeningSaysWhyAFileIsMissingOrReadOnly) {
     HostFileClose(reader);
     u32 error;
     EXPECT_ASSERT(Open("there", IO_OPEN_WRITE | IO_OPEN_SHARED_READ, &error));
+    for (const char16_t * path : {u"file", u"C:\\folder\\..\\file", u"C:folder"})  // neither full nor normal
+        EXPECT_ASSERT(IoFileOpen(path, Ignore, &error, 0, nullptr, nullptr, nullptr));
 }
 
 TEST(ExeErrorFromWin32, LogsOnlyWhatItDoesNotKnow) {
