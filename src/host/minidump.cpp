@@ -150,7 +150,6 @@ struct Mapping {
     char name[512];
 };
 
-// One of these pages lies in memory of its own: a stack that was full is no place for it.
 struct Dump {
     HostCrashFile file;
     u64           end;  // where the next bytes go
@@ -410,8 +409,9 @@ static void AddException(Dump * dump, const HostFault & fault, const HostCpuStat
 }
 
 bool HostMinidumpWrite(HostCrashFile file, const HostFault * fault, const HostCpuState & state) {
-    Dump * const dump = static_cast<Dump *>(HostPagesAlloc(sizeof(Dump)));
-    if (!dump) return false;
+    // Neither a full stack nor a full memory has room for it later.
+    static Dump  s_dump;
+    Dump * const dump = &s_dump;
     dump->file = file;
     dump->isWhole = true;
     dump->end = sizeof(DumpHeader) + sizeof(dump->streams);

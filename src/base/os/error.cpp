@@ -25,7 +25,8 @@ static ErrorExitProc    s_exitSteps[ERROR_PROCS];
 static u32              s_exitStepCount;
 static ErrorSendProc    s_send;
 static std::atomic<u32> s_failedThread;  // the first one that fails; 0: all is well
-static CrashReport *    s_report;        // the one being written
+static CrashReport      s_lastReport;  // its place is taken early: the failure may be that no memory is left
+static CrashReport *    s_report;      // the one being written
 
 // --- the dialog's texts ---
 
@@ -136,11 +137,9 @@ static void WriteDump(const HostFault * fault, const HostCpuState & state) {
 }
 
 static CrashReport * BeginReport() {
-    CrashReport * const report = CrashReportCreate();
-    if (!report) HostProcessEnd(1);
-    CrashPrint(report, "*--> %s <--*\r\n", "Crash");
-    s_report = report;
-    return report;
+    CrashPrint(&s_lastReport, "*--> %s <--*\r\n", "Crash");
+    s_report = &s_lastReport;
+    return s_report;
 }
 
 void ErrorAssert(const char * expression, const char * file, u32 line) {
