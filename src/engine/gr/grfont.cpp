@@ -36,24 +36,26 @@ static u8 * Decode(const u8 * data, const FontGlyph & glyph) {
     return s_pixels;
 }
 
-// Where grey stops being edge, where it is the body of a letter, and where highlight. Ranges that are not
-// loaded have no say.
+// Where grey stops being edge, where it is the body of a letter, and where highlight. Ranges without greys have
+// no say: those that are not loaded, blank ones, black and white ones.
 void GrFont::CalcThresholds() {
     static constexpr u32 LAST = 255;
     u32                  edge = 0, body = LAST, light = 0;
     for (const GrFontRange & range : m_ranges) {
-        if (range.glyphs.IsEmpty()) continue;
         FontHistogram histogram;
         for (const GrGlyph & glyph : range.glyphs)
             if (glyph.code.width)
                 histogram.Add(Decode(range.data.Data(), glyph.code),
                               u32{glyph.code.width} * glyph.code.height);
+        if (!histogram.Sum(1, LAST - 1)) continue;
         body = std::min(body, histogram.Mode(histogram.Percentile(50, 1, LAST - 1), LAST - 1));
         edge = std::max(edge, histogram.Percentile(90, 1, body > 1 ? body - 1 : body));
         light = std::max(light, histogram.Percentile(95, body + 1, LAST));
     }
-    m_thresholds = {
-        {0, static_cast<u8>(edge), static_cast<u8>(body), static_cast<u8>(std::max(light, body))}};
+    m_thresholds = FONT_PLAIN;
+    if (edge)
+        m_thresholds = {
+            {0, static_cast<u8>(edge), static_cast<u8>(body), static_cast<u8>(std::max(light, body))}};
 }
 
 void GrFont::RefreshMeasures() {
@@ -121,6 +123,18 @@ void GrFont::SetData(GrFontRange * range, const u8 * data, u32 bytes) {
     m_dirty = true;
 }
 
+void GrFont::LoadIfNeeded(GrFontRange * range) {
+    static constexpr u32 MS_BETWEEN_TRIES = 500;
+    switch (range->state) {
+    case GrFontRange::NOT_LOADED:
+    case GrFontRange::UNLOADED: return Load(range);
+    case GrFontRange::AWAITED:
+        if (s_frameTime - range->lastTry >= MS_BETWEEN_TRIES) Load(range);
+        return;
+    default: return;
+    }
+}
+
 void GrFont::Load(GrFontRange * range) {
     HFile        file = FileOpen(range->filename.Data(), FILE_OPEN_READ);
     u32          bytes = 0;
@@ -129,8 +143,11 @@ void GrFont::Load(GrFontRange * range) {
         range->state = GrFontRange::LOADED;
         SetData(range, static_cast<const u8 *>(data), bytes);
     } else {
-        range->state = GrFontRange::FAILED;
-        LogMsg(LOG_ERROR, "Failed to load font range 0x%x - 0x%x", range->first, range->term);
+        if (range->state != GrFontRange::AWAITED)
+            LogMsg(LOG_ERROR, "Failed to load font range 0x%x - 0x%x", range->first, range->term);
+        const bool mayCome = !file && ExtractArchiveFileId(range->filename.Data());
+        range->state = mayCome ? GrFontRange::AWAITED : GrFontRange::FAILED;
+        range->lastTry = s_frameTime;
     }
     if (data) FileUnlock(file, data);
     HandleCloseSafe(file);
@@ -138,7 +155,7 @@ void GrFont::Load(GrFontRange * range) {
 
 const GrGlyph * GrFont::FindIn(u32 number, char16_t c) {
     GrFontRange & range = m_ranges[number];
-    if (range.state == GrFontRange::NOT_LOADED || range.state == GrFontRange::UNLOADED) Load(&range);
+    LoadIfNeeded(&range);
     range.lastUse = s_frameTime;
     const u32       index = c - range.first;
     const GrGlyph * glyph = index < range.glyphs.Count() ? &range.glyphs[index] : nullptr;

@@ -23,6 +23,7 @@ struct GrFontRange {  // characters from first up to term
         LOADED,
         FAILED,  // stays empty
         NOT_LOADED,
+        AWAITED,  // a file of the archive that is not downloaded yet: asked for now and then
         BUILT_IN,
         UNLOADED,  // for want of use
     };
@@ -32,6 +33,7 @@ struct GrFontRange {  // characters from first up to term
     u32              first = 0;
     u32              term = 0;
     u32              lastUse = 0;  // ms
+    u32              lastTry = 0;  // to read it, while it is awaited
     TArray<char16_t> filename;
     TArray<u8>       data;
     TArray<GrGlyph>  glyphs;  // by character; those without width are missing
@@ -64,6 +66,7 @@ public:
 
 private:
     GrFontRange *   AddRange(u32 first);
+    void            LoadIfNeeded(GrFontRange * range);
     void            Load(GrFontRange * range);
     void            SetData(GrFontRange * range, const u8 * data, u32 bytes);
     const GrGlyph * FindIn(u32 range, char16_t c);
@@ -74,7 +77,7 @@ private:
     Coord2u                  m_cell;
     i32                      m_spacing;
     i32                      m_spaceWidth;
-    FontThresholds           m_thresholds = {{0, 255, 255, 255}};
+    FontThresholds           m_thresholds = FONT_PLAIN;
     bool                     m_isAutomatic;
     bool                     m_dirty = true;
 };

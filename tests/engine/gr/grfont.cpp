@@ -1,6 +1,7 @@
 // Fonts and lines of text. A model is drawn here as a device would, pixel by pixel, and compared with the line
 // as it lies in one piece.
 #include "engine/gr/grfont.h"
+#include "base/archive/file.h"
 #include "base/rtl/log.h"
 #include "base/rtl/prop.h"
 #include "base/rtl/str.h"
@@ -265,21 +266,64 @@ TEST_F(GrFontTest, RangesOutOfUseAreReadAgain) {
     TimeUseOsClock();
 }
 
+TEST_F(GrFontTest, RangesOfTheArchiveMayComeLater) {
+    static constexpr u32 FILE_ID = 77;
+    MemOps               disk;
+    HArchive             archive;
+    {
+        const PropContextScope scope(nullptr);
+        archive = FileOpenArchive(u"c:\\game.dat", FILE_OPEN_READ | FILE_OPEN_WRITE);
+        FileSetDefaultArchive(archive);
+    }
+    TimeUseContextClock();
+    TimeStartContext(TIME_EPOCH, 1000);
+    char16_t path[FILE_ID_MAX_PATH];
+    FileIdToPath(FILE_ID, path);
+    GrFontAddRange(handle, 0x391, 0x3CA, path);
+    GrFontAddRange(handle, 0x400, 0x460, u"C:\\cyrillic");
+    const auto frames = [&](u32 count) {
+        for (; count; --count) {
+            TimeAdvance(16);
+            GrFontFrameEnd();
+            Width(u"\u03B1\u0416");
+        }
+        return Width(u"\u03B1\u03B1\u03B1\u03B1");
+    };
+    const f32 blank = frames(100);
+    EXPECT_EQ(blank, Width(u"    "));
+    FontCompiled greek;
+    ASSERT_TRUE(FontCompile({TYPEFACE, 21, 0x391, 0x3CA}, &greek));
+    const HFile file = FileOpenId(FILE_ID, FILE_OPEN_WRITE);
+    FileWrite(file, greek.data.Data(), greek.data.Count());
+    HandleClose(file);
+    Compile(disk, u"c:\\cyrillic", 0x400, 0x460);
+    EXPECT_GT(frames(100), blank);
+    EXPECT_EQ(Width(u"\u0416"), 6);  // an ordinary file stays missing
+    disk.Run();
+    TimeUseOsClock();
+    const PropContextScope scope(nullptr);
+    FileSetDefaultArchive(nullptr);
+    HandleClose(archive);
+}
+
 // Ranges that are not there must not change how the others look.
 TEST_F(GrFontTest, AutomaticFontsMeasureWhatIsLoaded) {
     MemOps disk;
     Compile(disk, u"c:\\latin", 0x21, 0x80);
-    FontThresholds thresholds[2];
-    for (u32 i = 0; i < 2; ++i) {
+    Compile(disk, u"c:\\blank", 0x3040, 0x3050);  // the typeface has none of them
+    FontThresholds thresholds[3];
+    for (u32 i = 0; i < 3; ++i) {
         const HGrFont own = GrFontCreate(true, {24, 21});
-        if (i) GrFontAddRange(own, 0x391, 0x3CA, u"C:\\unread");
+        if (i == 1) GrFontAddRange(own, 0x391, 0x3CA, u"C:\\unread");
+        if (i == 2) GrFontAddRange(own, 0x3040, 0x3050, u"C:\\blank");
         GrFontAddRange(own, 0x21, 0x80, u"C:\\latin");
         u32 chars;
-        GrFontMeasure(own, u"Hello", ALL, 1e9f, 21, 0, &chars, nullptr);
+        GrFontMeasure(own, u"Hello\u3041", ALL, 1e9f, 21, 0, &chars, nullptr);
         thresholds[i] = HandleGetObject<GrFont>(own, GrFont::ACCESS_KEY)->Thresholds();
         HandleClose(own);
     }
     EXPECT_EQ(thresholds[0], thresholds[1]);
+    EXPECT_EQ(thresholds[0], thresholds[2]);
     const u8(&t)[4] = thresholds[0].value;
     EXPECT_TRUE(t[0] == 0 && t[1] > 128 && t[2] > t[1] && t[3] >= t[2]);
 }

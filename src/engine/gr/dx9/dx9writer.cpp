@@ -74,7 +74,7 @@ private:
                     Count(pass.samplers), Words(pass.samplers), pass.pixelProgram, pass.vertexProgram,
                     Count(pass.coords), Words(pass.coords), Words(pass.transforms), pass.features,
                     pass.flags});
-    }
+    }  // NOLINT(clang-analyzer-cplusplus.NewDeleteLeaks): the record owns its procedures
     u32 Technique(const Dx9sSource::Technique & technique) {
         return Add({YMAT_DATA_CHUNK_TECHNIQUE, 0, Word([&] { return Name(technique.name); }), 0,
                     Count(technique.passes), Table(technique.passes, &Dx9sWriter::Pass),

@@ -15,6 +15,7 @@ struct FontThresholds {
     u8   value[4];
     bool operator==(const FontThresholds &) const = default;
 };
+constexpr FontThresholds FONT_PLAIN = {{0, 255, 255, 255}};  // grey is opacity
 
 constexpr u32 FONT_RAMP_GREYS = 256;
 constexpr u32 FONT_RAMP_NORMAL = 0;           // the text alone, by grey

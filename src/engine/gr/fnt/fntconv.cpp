@@ -129,5 +129,6 @@ void FontConvert(const FontGreys & greys, i32 left, i32 columns, u32 flags, cons
                   effect);
         convert = FindConverter(0, bytesPerPixel);
     }
-    if (VERIFY(convert)) convert({greys, left, columns, ramp, dest, destPitch});
+    VERIFY(convert);  // pixels have 1, 2 or 4 bytes
+    if (convert) convert({greys, left, columns, ramp, dest, destPitch});
 }

@@ -9,6 +9,8 @@ struct FontHistogram {
 
     void Add(const u8 * pixels, u32 count);
 
+    u64 Sum(u32 first, u32 last) const;
+
     // The first grey of first..last at which more than `percent` of the pixels in there are counted: `first`
     // when there are none, `last` when no grey gets there.
     u32 Percentile(u32 percent, u32 first, u32 last) const;
