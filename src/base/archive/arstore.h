@@ -21,7 +21,7 @@
 // Opening checks the entry table and the directory. When they are damaged, the newest sound table that is
 // left in the file takes their place, or what is left of the damaged one when that is much more; every stream
 // is then read, and files that differ from their checksum are dropped, to be downloaded again. Nothing is
-// judged by bytes that could not be read.
+// judged by bytes that could not be read, and nothing overwritten before the repair is on disk.
 #pragma once
 #include "base/archive/ardir.h"
 #include "base/archive/arspace.h"
@@ -64,7 +64,7 @@ struct ArchiveStore {
     bool             marker = false;       // the same
     bool             resting = false;      // until ArchiveOnRested
     u64              changedBytes = 0;     // of content, that no commit holds
-    u32              commitCounter = 0;    // above that of every table in the file, also of damaged ones
+    u32              commitCounter = 0;    // of the newest table in the file, be it damaged
     u32              durable = 0;          // commits that are on disk
 
     ArchiveHeader    header = {};
@@ -112,8 +112,8 @@ void ArchiveSetAutoCommit(ArchiveStore * store, bool on);  // and commits what i
 void ArchiveCommitPending(ArchiveStore * store);           // at once, unless a commit is in flight
 bool ArchiveIsCommitted(const ArchiveStore * store);       // nothing is pending or in flight
 void ArchiveRequestCheck(ArchiveStore * store);            // the next open checks every stream
-void ArchiveCondemnStream(ArchiveStore * store,
-                          u32            entry);  // and drops its file, though the checksum is right
+// ... and drops the file of this one, whose checksum is right and whose content is not.
+void ArchiveCondemnStream(ArchiveStore * store, u32 entry);
 void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success);
 void ArchiveOnRested(ArchiveStore * store);
 
@@ -132,10 +132,10 @@ bool ArchiveIndexEntries(ArchiveStore * store);                 // chains and fr
 bool ArchiveReadDirectory(ArchiveStore * store, bool * whole);  // its records; whole: as they were written
 void ArchiveMatchDirectory(ArchiveStore * store);               // to the entries
 
-bool       ArchiveFindTable(ArchiveStore * store);  // searches the whole file, and loads the best one
-bool       ArchiveSalvageTables(ArchiveStore * store, u64 offset, u32 bytes);  // what is left of damaged ones
-TArray<u8> ArchiveFindDamaged(const ArchiveStore * store,
-                              bool                 searched);                       // by entry: differs from its checksum
+bool ArchiveFindTable(ArchiveStore * store);  // searches the whole file, and loads the best one
+bool ArchiveSalvageTables(ArchiveStore * store, u64 offset, u32 bytes);  // what is left of damaged ones
+// By entry: whether the stream differs from its checksum. `searched`: the progress goes on behind a search.
+TArray<u8> ArchiveFindDamaged(const ArchiveStore * store, bool searched);
 void       ArchiveCheckFiles(ArchiveStore * store, bool searched);  // drops those files
 
 constexpr u32 TABLE_BYTES_MAX = MAX_ALLOC / 2 + 1;  // of a table that we would load
