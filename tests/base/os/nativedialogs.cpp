@@ -3,6 +3,8 @@
 #include "base/os/error.h"
 #include "base/os/infolder.h"
 #include "base/os/install.h"
+#include "base/os/ops.h"
+#include "base/os/osdialog.h"
 #include "base/os/oswindow.h"
 #include "base/os/path.h"
 #include "base/rtl/str.h"
@@ -126,6 +128,20 @@ TEST(NativeDialogs, AFolderIsChosen) {
                           "key Return", "key Escape"});
     EXPECT_FALSE(InFolderDialog(MAX_PATH, path));
     EXPECT_EQ(std::u16string(path), u"C:\\Games");
+}
+
+// A box that nobody answers does not hold the program when it is to end.
+TEST(NativeDialogs, ABoxGoesWithTheProgram) {
+    const CScreen screen;
+    ASSERT_TRUE(screen.Works());
+    std::thread quit([&] {
+        CPlayer(screen, "Thalvenar", {"picture message_box"});
+        ExeQuit();
+    });
+    OsMessageBox("Thalvenar",
+                 "Not enough free space.\n    Required:  3600 MB\n    Available: 12 MB\n\nChoose & try.");
+    quit.join();
+    EXPECT_TRUE(ExeHasQuit());
 }
 
 }  // namespace
