@@ -1,10 +1,10 @@
 // The program itself, started and ended over and over.
 #include "base/os/install.h"
-#include "base/os/installstep.h"
 #include "host/file.h"
 #include "testlib/test.h"
 #include <csignal>
 #include <filesystem>
+#include <functional>
 #include <set>
 #include <sys/wait.h>
 #include <thread>
@@ -90,8 +90,27 @@ TEST(Program, AFaultLeavesAReportAndCodeOne) {
     EXPECT_EQ(reports, 2u);
 }
 
-// What installing, running and uninstalling have written is gone; the player's own folders are not.
-TEST(Program, UninstallsItself) {
+// A process that nobody here has started; 0 when none runs that program.
+static pid_t FindProcess(const std::string & program) {
+    for (const auto & entry : std::filesystem::directory_iterator("/proc")) {
+        std::error_code error;
+        const pid_t     process = std::atoi(entry.path().filename().c_str());
+        if (process && std::filesystem::read_symlink(entry.path() / "exe", error) == program) return process;
+    }
+    return 0;
+}
+
+static bool WaitUntil(const std::function<bool()> & isDone) {
+    for (u32 ms = 0; ms < 60000; ms += 10) {
+        if (isDone()) return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return false;
+}
+
+// The installer writes the program and starts it. What installing, running and uninstalling have written goes
+// again; the player's own folders do not.
+TEST(Program, InstallsRunsAndUninstalls) {
     const char * texts[IN_TEXTS];
     std::fill(std::begin(texts), std::end(texts), "");
     texts[IN_TEXT_PRODUCT] = "Thalvenar";
@@ -114,12 +133,15 @@ TEST(Program, UninstallsItself) {
     const std::vector<u8> image = TestReadFile(BuiltProgram());
     char16_t              path[HOST_PATH_CHARS];
     ASSERT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, program.c_str()), 0u);
-    ASSERT_TRUE(InApplySteps(InBuildSteps(path, path, image.data(), static_cast<u32>(image.size()))));
+    const pid_t installer = fork();  // the program that it starts waits for its end
+    if (!installer) _exit(!InInstall(image.data(), static_cast<u32>(image.size()), path, false));
+    EXPECT_EQ(WaitFor(installer), 0);
 
-    const pid_t run = Start(home, program);
-    while (!std::filesystem::exists(home.File("games/Thalvenar/Qv.dat"))) std::this_thread::yield();
+    ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(home.File("games/Thalvenar/Qv.dat")); }));
+    const pid_t run = FindProcess(program);
+    ASSERT_GT(run, 0);
     kill(run, SIGTERM);
-    EXPECT_EQ(WaitFor(run), 0);
+    EXPECT_TRUE(WaitUntil([&] { return FindProcess(program) != run; }));
     EXPECT_EQ(WaitFor(Start(home, program, "-uninstall")), 0);
     EXPECT_EQ(files(), before);
 }
