@@ -47,7 +47,7 @@ __attribute__((noinline)) void HostCpuStateGet(HostCpuState * state, HostCpuStor
     const uptr     frame = reinterpret_cast<uptr>(__builtin_frame_address(0));
     greg_t * const registers = system->uc_mcontext.gregs;
     registers[REG_RIP] = reinterpret_cast<greg_t>(__builtin_return_address(0));
-    registers[REG_RSP] = static_cast<greg_t>(frame + 2 * sizeof(uptr));
+    registers[REG_RSP] = static_cast<greg_t>(frame) + greg_t{2 * sizeof(uptr)};
     registers[REG_RBP] = static_cast<greg_t>(*reinterpret_cast<const uptr *>(frame));
     StateFromSystem(state, system);
 }

@@ -107,7 +107,7 @@ static void WriteAround(CrashReport * report, const char * label, u64 value) {
     static constexpr i32 FIRST = -32;
     static constexpr i32 END = 64;
     const u64            aligned = value & ~u64{3};
-    u32                  words[4];
+    u32                  words[4] = {};
     for (i32 offset = FIRST; offset < END; offset += ROW) {
         const u64 address = aligned + static_cast<u64>(i64{offset});
         if (ReadRow(address, words))
@@ -139,7 +139,7 @@ static void WriteRegisters(CrashReport * report, const HostCpuState & state) {
 static void WriteCode(CrashReport * report, u64 code) {
     Heading(report, "Code");
     for (u64 address = code - 32; address != code + 64; address += ROW) {
-        u8 b[ROW];
+        u8 b[ROW] = {};
         if (!HostMemoryRead(reinterpret_cast<const void *>(address), b, sizeof(b))) continue;
         CrashPrint(report, "%p  %02x%02x%02x%02x %02x%02x%02x%02x %02x%02x%02x%02x %02x%02x%02x%02x ",
                    reinterpret_cast<void *>(address), b[0], b[1], b[2], b[3], b[4], b[5], b[6], b[7], b[8],
@@ -166,7 +166,7 @@ static void WriteTrace(CrashReport * report, const HostCpuState & state) {
 
 static void WriteStack(CrashReport * report, u64 stack) {
     static constexpr u32 BYTES = 1024;
-    u32                  words[4];
+    u32                  words[4] = {};
     Heading(report, "Stack");
     for (u64 address = stack; address != stack + BYTES && ReadRow(address, words); address += ROW) {
         CrashPrint(report, "%p  %08x %08x %08x %08x ", reinterpret_cast<void *>(address), words[0], words[1],
