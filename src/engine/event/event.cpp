@@ -23,11 +23,11 @@ static constexpr u32 LONGEST_REST_MS = 600000;
 static constexpr u32 SPIN_MICROS = 250;  // the end of a frame's wait, finer than any sleep
 static constexpr u32 PATH_CHARS = 260;
 
-enum EventFlags : u32 {  // as the crash report shows them
-    EVENT_FLAG_INTERACTIVE = 0x1,
-    EVENT_FLAG_PLAYBACK = 0x4,
-    EVENT_FLAG_STARTED = 0x40,   // EVENT_CREATE was handled
-    EVENT_FLAG_QUITTING = 0x80,  // EVENT_QUIT was handled: this step is the last
+enum EventFlags : u32 {           // behind EventContextKind, as the crash report shows them
+    EVENT_FLAG_STARTED = 0x40,    // EVENT_CREATE was handled
+    EVENT_FLAG_QUITTING = 0x80,   // EVENT_QUIT was handled: this step is the last
+    EVENT_FLAG_REPLAYED = 0x100,  // of the event that is handled now
+    EVENT_FLAG_SOURCE = 0x200,
     EVENT_FLAG_WAITING = 0x400,  // a playback waits for the recorded time
     EVENT_FLAG_UNPACED = 0x1000,
 };
@@ -52,13 +52,15 @@ struct RunOrder {  // both count across their wrap
 };
 
 struct EventContext {
-    PriQLink      link;
-    u32           flags = 0;
-    PropContext * property = nullptr;
-    HandlerList   handlers[EVENTS];
-    EventQueue    live;
-    EventQueue    stream;  // what a playback repeats
-    EventTimers   timers;
+    PriQLink         link;
+    std::atomic<u32> flags = 0;       // only its own thread changes them
+    u32              eventFlags = 0;  // REPLAYED and SOURCE
+    PropContext *    property = nullptr;
+    HandlerList      handlers[EVENTS];
+    EventQueue       live;
+    EventQueue       stream;  // what a playback repeats
+    EventTimers      timers;
+    EventContext *   nextEnded = nullptr;
 
     u32             nowMs = 0;
     u32             startMs = 0;
@@ -78,8 +80,8 @@ struct EventContext {
     EventHideProc                  hideSecrets = nullptr;
     std::atomic<u32>               mapId = 0;
 
-    bool IsInteractive() const { return flags & EVENT_FLAG_INTERACTIVE; }
-    bool IsPlayback() const { return flags & EVENT_FLAG_PLAYBACK; }
+    bool IsInteractive() const { return flags & EVENT_CONTEXT_INTERACTIVE; }
+    bool IsPlayback() const { return flags & EVENT_CONTEXT_PLAYBACK; }
     bool HasSignal(u32 signal);
 };
 
@@ -91,6 +93,9 @@ static std::atomic<u32>  s_sequence;
 static std::atomic<bool> s_isQuitting;
 static std::atomic<u64>  s_framePeriod;  // microseconds; 0: no limit
 static void (*s_endHook)();
+
+// Whoever posts from another thread cannot know that the context has just ended: it stays, closed and empty.
+static EventContext * s_ended;
 
 static RunHeap & Heap() {
     static RunHeap s_heap;
@@ -240,7 +245,9 @@ static void Emit(EventContext * context, const EventEntry & entry, bool isReplay
     default: break;
     }
     Record(context, entry);
-    if (entry.id < EVENTS) Dispatch(context, entry, isReplayed, param);
+    if (entry.id >= EVENTS) return;
+    context->eventFlags = (isReplayed ? EVENT_FLAG_REPLAYED : 0u) | (entry.isSource ? EVENT_FLAG_SOURCE : 0u);
+    Dispatch(context, entry, isReplayed, param);
 }
 
 template <class T>
@@ -330,6 +337,7 @@ static void RunStep(EventContext * context) {
     if (context->IsInteractive()) EventInputPump(&context->live, context->IsPlayback());
     if (s_isQuitting) return EmitQuit(context);
     if (!context->IsPlayback()) return RunLiveStep(context, elapsedMs);
+    if (context->live.IsClosed()) return DrainLive(context);  // somebody quits, whatever the stream waits for
     if (!context->source && context->stream.IsEmpty()) return EmitQuit(context);
     ReplayStream(context);
     if (context->source && !context->source->Feed(context->stream.GetWaitingBytes())) context->source.reset();
@@ -374,6 +382,7 @@ static u32 NextDue(EventContext * context, u32 nowMs) {
     if (context->waitedSignal && !context->HasSignal(context->waitedSignal)) return nowMs + LONGEST_REST_MS;
     if (!context->stream.IsEmpty()) return nowMs;
     if (context->source) return nowMs + LONGEST_REST_MS;
+    if (context->IsPlayback()) return nowMs;  // it ends
     if (!context->live.IsEmpty()) return nowMs;
     if (context->timers.Peek(&timerMs)) {
         const i32 left = static_cast<i32>(timerMs - context->gameMs);
@@ -462,7 +471,8 @@ static u32 DescribeContext(char * dest, u32 bytes) {
     if (!context || !context->IsInteractive()) return 0;
     const u32 seconds = (context->nowMs - context->startMs) / 1000;
     return StrPrintfA(dest, bytes, "MapId: %u\r\nFlags: 0x%x\r\nElapsedTime: %02u:%02u:%02u\r\n",
-                      context->mapId.load(), context->flags, seconds / 3600, seconds / 60 % 60, seconds % 60);
+                      context->mapId.load(), context->flags | context->eventFlags, seconds / 3600,
+                      seconds / 60 % 60, seconds % 60);
 }
 
 static void FirstContextBegins() {
@@ -491,58 +501,51 @@ static void ContextDestroy(uptr value) {
         if (!s_isQuitting.exchange(true)) WakeAllLocked();
     }
     context->source.reset();
+    context->recorder.reset();
+    context->timers.Clear();
+    context->live.Close();
+    context->stream.Close();
     for (HandlerList & list : context->handlers)
         while (HandlerNode * node = list.Head()) delete node;
 
     const CritSectGuard guard(&s_lock);
     if (context->link.IsLinked()) Heap().Remove(context);
-    delete context;
+    context->nextEnded = std::exchange(s_ended, context);
     if (--s_contextCount) return;
     ExeIdleProcRemove(EventPump);
     TimeUseOsClock();
     ExeQuit();
 }
 
-struct ContextParams {
-    u32                   flags;
-    EventHandlerProc      createHandler;
-    u32                   bytes;
-    const void *          data;
-    EventPlaybackSource * source;
-    const char16_t *      recordPath;
-    EventHideProc         hideSecrets;
-};
-
-static void PostCreate(EventContext * context, const ContextParams & params) {
+static void PostCreate(EventContext * context, const EventContextParams & params) {
     const EventCreate create = {ExeTimeGetUtc(), context->nowMs, params.bytes};
     context->live.Append(EVENT_CREATE, true, &create, sizeof(create), params.data, params.bytes);
 }
 
-static EventContext * ContextBegin(const ContextParams & params) {
+EventContext * EventContextCreate(const EventContextParams & params) {
+    std::unique_ptr<EventPlaybackSource> source(params.source);
+    if (s_isQuitting) return nullptr;
     PropRegisterCreate(PROP_EVENT, ContextCreate);
     PropRegisterDestroy(PROP_EVENT, ContextDestroy);
     t_isCreating = true;
     PropContext * property =
-        PropContextCreate(params.flags & EVENT_FLAG_INTERACTIVE ? PROP_CONTEXT_INTERACTIVE : 0);
+        PropContextCreate(params.kind & EVENT_CONTEXT_INTERACTIVE ? PROP_CONTEXT_INTERACTIVE : 0);
     t_isCreating = false;
     const PropContextScope scope(property);
     EventContext *         context = EventContextGetActive();
-    context->flags = params.flags;
+    context->flags = params.kind;
     context->property = property;
     context->nowMs = context->startMs = ExeTimeGetMs();
     context->hideSecrets = params.hideSecrets;
-    if (params.recordPath && params.recordPath[0]) {
-        StrCopy(context->recordPath, params.recordPath, PATH_CHARS);
+    if (params.recordFile && params.recordFile[0]) {
+        StrCopy(context->recordPath, params.recordFile, PATH_CHARS);
         context->recorder = std::make_unique<EventRecorder>();
     }
     if (context->IsInteractive()) EventInputReset();
-    HandlerAdd(context, EVENT_CREATE, params.createHandler, 0);
-    if (params.source) {
-        context->source.reset(params.source);
-        params.source->Attach(context);
-    } else {
-        PostCreate(context, params);
-    }
+    if (params.createHandler) HandlerAdd(context, EVENT_CREATE, params.createHandler, 0);
+    context->source = std::move(source);
+    if (context->source) context->source->Attach(context);
+    if (!context->IsPlayback()) PostCreate(context, params);  // a stream has its own
     const CritSectGuard guard(&s_lock);
     Heap().Insert(context, {context->nowMs, ++s_sequence});
     return context;
@@ -550,23 +553,20 @@ static EventContext * ContextBegin(const ContextParams & params) {
 
 EventContext * EventContextCreateInteractive(EventHandlerProc createHandler, u32 bytes, const void * data,
                                              const char16_t * recordFile, EventHideProc hideSecrets) {
-    if (!VERIFY(PropIsDefault() && createHandler) || s_isQuitting) return nullptr;
-    return ContextBegin(
-        {EVENT_FLAG_INTERACTIVE, createHandler, bytes, data, nullptr, recordFile, hideSecrets});
-}
-
-EventContext * EventContextCreatePlaybackFrom(EventHandlerProc createHandler, EventPlaybackSource * source) {
-    if (!VERIFY(PropIsDefault() && createHandler && source) || s_isQuitting) {
-        delete source;
-        return nullptr;
-    }
-    return ContextBegin(
-        {EVENT_FLAG_INTERACTIVE | EVENT_FLAG_PLAYBACK, createHandler, 0, nullptr, source, nullptr, nullptr});
+    if (!VERIFY(PropIsDefault() && createHandler)) return nullptr;
+    return EventContextCreate({.kind = EVENT_CONTEXT_INTERACTIVE,
+                               .createHandler = createHandler,
+                               .bytes = bytes,
+                               .data = data,
+                               .recordFile = recordFile,
+                               .hideSecrets = hideSecrets});
 }
 
 EventContext * EventContextCreatePlayback(EventHandlerProc createHandler, const char16_t * recordFile) {
-    if (!VERIFY(recordFile)) return nullptr;
-    return EventContextCreatePlaybackFrom(createHandler, EventPlaybackFileCreate(recordFile));
+    if (!VERIFY(PropIsDefault() && createHandler && recordFile)) return nullptr;
+    return EventContextCreate({.kind = EVENT_CONTEXT_INTERACTIVE | EVENT_CONTEXT_PLAYBACK,
+                               .createHandler = createHandler,
+                               .source = EventPlaybackFileCreate(recordFile)});
 }
 
 // --- from handlers ---

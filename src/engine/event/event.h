@@ -20,6 +20,7 @@
 #include "engine/gr/grhandle.h"
 
 struct EventContext;
+class EventPlaybackSource;  // evtplayback.h
 
 enum EventId : u32 {
     EVENT_ACTIVATE_APP = 0,            // u32: 1 when a window of the program has the focus
@@ -132,6 +133,24 @@ EventContext * EventContextCreateInteractive(EventHandlerProc createHandler, u32
                                              const char16_t * recordFile = nullptr,
                                              EventHideProc    hideSecrets = nullptr);
 EventContext * EventContextCreatePlayback(EventHandlerProc createHandler, const char16_t * recordFile);
+
+// What both are made by. A context without a window runs on any worker: it rests until something is posted to
+// it, a timer is due, or the wait that its last tick asked for is over.
+enum EventContextKind : u32 {
+    EVENT_CONTEXT_INTERACTIVE = 0x1,  // takes the player's input; the program ends with it
+    EVENT_CONTEXT_PLAYBACK = 0x4,     // repeats what its stream brings, then ends
+};
+struct EventContextParams {
+    u32                   kind = 0;                 // EventContextKind
+    EventHandlerProc      createHandler = nullptr;  // these six may be left out
+    u32                   bytes = 0;
+    const void *          data = nullptr;
+    const char16_t *      recordFile = nullptr;
+    EventHideProc         hideSecrets = nullptr;
+    EventPlaybackSource * source = nullptr;  // then belongs to the context
+};
+EventContext * EventContextCreate(const EventContextParams & params);  // null: the program ends
+
 EventContext * EventContextGetActive();  // of the calling thread
 
 // --- for handlers, on the context's thread ---
@@ -161,7 +180,7 @@ void               EventSetInputLanguage(const EventInputLanguage & language);
 
 // --- from any thread ---
 
-// False: the context takes no more. A playback takes only what is posted with `always`: the rest comes
+// False: the context takes no more, or has ended. A playback takes only what is posted with `always`: the rest comes
 // out of its recording.
 bool EventPost(EventContext * context, bool always, u32 code, const void * data, u32 bytes);
 void EventSignal(EventContext * context, u32 signal);  // asynchronous work number `signal` is done

@@ -4,9 +4,10 @@
 #include "base/rtl/product.h"
 #include "base/rtl/str.h"
 #include "engine/event/evtrecord.h"
+#include <utility>
 
-// The whole file is queued at the first call; the second one ends the source. A file that cannot be
-// read, or comes from another build, gives nothing, and the playback ends.
+// The whole file is queued at the first call, up to where it is cut or damaged; the second one ends the source.
+// A file that cannot be read, or comes from another build, gives nothing, and the playback ends.
 class CEventPlaybackFile final : public EventPlaybackSource {
 public:
     explicit CEventPlaybackFile(const char16_t * path) { StrCopy(m_path, path, ArrayLength(m_path)); }
@@ -37,10 +38,8 @@ public:
     }
 
     bool Feed(u32) override {
-        const u32 used = m_bytes ? EventPostStream(m_context, m_entries, m_bytes) : 0;
-        m_entries += used;
-        m_bytes -= used;
-        return used != 0;
+        const u32 bytes = std::exchange(m_bytes, 0);
+        return bytes && EventPostStream(m_context, m_entries, bytes);
     }
 
 private:

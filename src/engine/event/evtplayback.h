@@ -17,5 +17,3 @@ EventPlaybackSource * EventPlaybackFileCreate(const char16_t * path);
 // many bytes were used.
 u32  EventPostStream(EventContext * context, const void * entries, u32 bytes);
 void EventSetUnpaced(EventContext * context);  // as fast as the program can, not as fast as it was recorded
-
-EventContext * EventContextCreatePlaybackFrom(EventHandlerProc createHandler, EventPlaybackSource * source);

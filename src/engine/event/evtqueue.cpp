@@ -34,9 +34,13 @@ static void FreeBlocks(EventQueueBlock * block) {
     }
 }
 
-EventQueue::~EventQueue() {
-    FreeBlocks(m_head);
-    FreeBlocks(m_free);
+void EventQueue::Close() {
+    const CritSectGuard guard(&m_lock);
+    m_isClosed = true;
+    FreeBlocks(std::exchange(m_head, nullptr));
+    FreeBlocks(std::exchange(m_free, nullptr));
+    m_tail = nullptr;
+    m_pending.store(false, std::memory_order_release);
 }
 
 bool EventQueue::IsClosed() {

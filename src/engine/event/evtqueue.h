@@ -20,7 +20,7 @@ struct EventEntry {
 class EventQueue {
 public:
     EventQueue() = default;
-    ~EventQueue();
+    ~EventQueue() { Close(); }
     EventQueue(const EventQueue &) = delete;
     EventQueue & operator=(const EventQueue &) = delete;
 
@@ -30,6 +30,7 @@ public:
                 u32 moreBytes = 0);
     bool IsEmpty() const { return !m_pending.load(std::memory_order_acquire); }  // without the lock
     bool IsClosed();
+    void Close();            // takes no more, and forgets what nobody has read
     u32  GetWaitingBytes();  // of events that nobody reads yet, with their headers
 
 private:

@@ -1,4 +1,5 @@
 #include "engine/event/evtrecord.h"
+#include "base/os/ime.h"
 #include "base/rtl/product.h"
 #include "host/file.h"
 
@@ -64,6 +65,13 @@ bool EventRecordCheckHeader(const u8 ** cursor, const u8 * end, u32 * build) {
     return magic == RECORD_MAGIC && *build == ProductGetBuild();
 }
 
+static u32 CountStrings(const u8 * text, u32 bytes) {  // with their terminators
+    u32 count = 0;
+    for (u32 i = 0; i + sizeof(char16_t) <= bytes; i += sizeof(char16_t))
+        count += !MemLoad<char16_t>(text + i);
+    return count;
+}
+
 // Whether what the payload says of itself holds, so that handlers may trust it.
 static bool IsSound(u32 id, const u8 * data, u32 bytes) {
     switch (id) {
@@ -73,17 +81,25 @@ static bool IsSound(u32 id, const u8 * data, u32 bytes) {
     case EVENT_APP:
         return bytes >= sizeof(EventApp) && MemLoad<EventApp>(data).bytes == bytes - sizeof(EventApp);
     case EVENT_IME_CANDIDATES_CHANGE:
-    case EVENT_IME_CANDIDATES_OPEN:
-        return bytes >= sizeof(ImeCandidateList) &&
-               MemLoad<ImeCandidateList>(data).bytes == bytes - sizeof(ImeCandidateList);
-    case EVENT_IME_READING:
-        return bytes >= sizeof(ImeReadingString) &&
-               MemLoad<ImeReadingString>(data).bytes == bytes - sizeof(ImeReadingString);
+    case EVENT_IME_CANDIDATES_OPEN: {
+        if (bytes < sizeof(ImeCandidateList)) return false;
+        const auto list = MemLoad<ImeCandidateList>(data);
+        return list.bytes == bytes - sizeof(list) &&
+               list.strings <= CountStrings(data + sizeof(list), list.bytes);
+    }
+    case EVENT_IME_READING: {
+        constexpr u32 CHARACTER_BYTES = 4;
+        if (bytes < sizeof(ImeReadingString)) return false;
+        const auto reading = MemLoad<ImeReadingString>(data);
+        return reading.bytes == bytes - sizeof(reading) &&
+               reading.characters <= reading.bytes / CHARACTER_BYTES;
+    }
     case EVENT_IME_COMPOSITION: {
         if (bytes < sizeof(EventComposition)) return false;
-        const auto event = MemLoad<EventComposition>(data);
-        return event.bytes == bytes - sizeof(event) &&
-               u64{event.composition.textBytes} + event.composition.runBytes == event.bytes;
+        const auto             event = MemLoad<EventComposition>(data);
+        const ImeComposition & inner = event.composition;
+        return event.bytes == bytes - sizeof(event) && u64{inner.textBytes} + inner.runBytes == event.bytes &&
+               inner.runs <= inner.runBytes / sizeof(ImeRun);
     }
     case EVENT_KEY_DOWN:
     case EVENT_KEY_UP: return MemLoad<EventKey>(data).key < OS_KEYS;

@@ -4,7 +4,7 @@
 // A handler that sets itself again for a time that has passed would never let the thread go.
 static constexpr u32 ROUNDS_PER_STEP = 1000;
 
-EventTimers::~EventTimers() {
+void EventTimers::Clear() {
     while (Timer * timer = m_timers.PopHead()) delete timer;
 }
 

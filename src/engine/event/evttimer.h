@@ -5,7 +5,8 @@
 
 class EventTimers {  // on the context's thread alone
 public:
-    ~EventTimers();
+    ~EventTimers() { Clear(); }
+    void Clear();
     void Add(u32 nowMs, f32 seconds, EventHandlerProc handler, void * param);
     void Kill(EventHandlerProc handler, void * param);  // the first that matches; harmless when it has fired
     void Run(u32 nowMs);                                // fires all that are due, also those set meanwhile

@@ -10,6 +10,7 @@
 #include "engine/event/evtplayback.h"
 #include "engine/event/evtrecord.h"
 #include "testlib/test.h"
+#include <array>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -139,8 +140,19 @@ struct PieceSource : EventPlaybackSource {
     }
 };
 
-TEST(EventContext, APlaybackWaitsForItsTimeAndForItsSignals) {
+static EventContext * Play(PieceSource * source, EventHandlerProc onTick) {
+    static EventHandlerProc s_onTick;
+    s_onTick = onTick;
     ExeTimeSetSource(&CLOCK);
+    const auto create = [](const EventHdr *, const void *) {
+        EventSetHandler(EVENT_TICK, s_onTick);
+        EventSetHandler(EVENT_QUIT, [](const EventHdr *, const void *) { s_context = nullptr; });
+    };
+    return s_context = EventContextCreate(
+               {.kind = EVENT_CONTEXT_PLAYBACK, .createHandler = create, .source = source});
+}
+
+TEST(EventContext, APlaybackWaitsForItsTimeAndForItsSignals) {
     auto * source = new PieceSource;
     source->Add(EVENT_CREATE, EventCreate{TIME_EPOCH, 5000, 0});
     source->Add(EVENT_TIME, u32{100});
@@ -148,12 +160,7 @@ TEST(EventContext, APlaybackWaitsForItsTimeAndForItsSignals) {
     source->Add(EVENT_SIGNAL, u32{3});
     source->Add(EVENT_TIME, u32{50});
     source->Add(EVENT_TICK, u32{50});
-    s_context = EventContextCreatePlaybackFrom(
-        [](const EventHdr *, const void *) {
-            EventSetHandler(EVENT_TICK, [](const EventHdr *, const void *) { ++s_ticks; });
-        },
-        source);
-    EventSetEndHook([] { s_context = nullptr; });
+    Play(source, [](const EventHdr *, const void *) { ++s_ticks; });
     const auto ticksAfter = [](u32 milliseconds) {
         s_clockMs += milliseconds;
         for (u32 i = 0; i < 10; ++i) Pump();
@@ -165,6 +172,49 @@ TEST(EventContext, APlaybackWaitsForItsTimeAndForItsSignals) {
     EventSignal(s_context, 3);
     EXPECT_EQ(ticksAfter(0), 2u);
     EXPECT_FALSE(s_context);  // it ends by itself
+}
+
+TEST(EventContext, APlaybackThatWaitsCanBeLeft) {
+    auto * source = new PieceSource;
+    source->Add(EVENT_CREATE, EventCreate{TIME_EPOCH, 5000, 0});
+    source->Add(EVENT_TICK, u32{0});
+    source->Add(EVENT_SIGNAL, u32{3});  // never comes
+    Play(source, [](const EventHdr *, const void *) { EventPostQuit(); });
+    for (u32 i = 0; i < 10; ++i) Pump();
+    EXPECT_FALSE(s_context);
+}
+
+TEST(EventContext, WithoutAWindowRestsUntilItIsNeeded) {
+    ExeTimeSetSource(&CLOCK);
+    static u32                 s_timers, s_posts;
+    const EventContext * const context = s_context =
+        EventContextCreate({.createHandler = [](const EventHdr *, const void *) {
+            EventSetTimer(
+                0.5f, [](const EventHdr *, const void *) { ++s_timers; }, nullptr);
+            EventSetHandler(EVENT_TICK, [](const EventHdr * hdr, const void *) {
+                static_cast<EventTickResult *>(hdr->param)->waitMs = 100;
+                ++s_ticks;
+            });
+            EventSetHandler(EVENT_APP, [](const EventHdr *, const void *) { ++s_posts; });
+            EventSetHandler(EVENT_QUIT, [](const EventHdr *, const void *) { s_context = nullptr; });
+        }});
+    const auto after = [](u32 milliseconds) {  // what has happened by then
+        s_clockMs += milliseconds;
+        for (u32 i = 0; i < 5; ++i) Pump();
+        return std::array{s_timers, s_posts, s_ticks};
+    };
+    EXPECT_EQ(after(0), (std::array{0u, 0u, 0u}));
+    EXPECT_EQ(after(499), (std::array{0u, 0u, 0u}));
+    EXPECT_EQ(after(1), (std::array{1u, 0u, 1u}));
+    EXPECT_EQ(after(99), (std::array{1u, 0u, 1u}));
+    EXPECT_EQ(after(1), (std::array{1u, 0u, 2u}));
+    EXPECT_TRUE(EventPost(s_context, true, 0, nullptr, 0));
+    EXPECT_EQ(after(0), (std::array{1u, 1u, 3u}));
+    EventQuit();
+    after(0);
+    EXPECT_FALSE(s_context);
+    // Other threads may still know it.
+    EXPECT_FALSE(EventPost(const_cast<EventContext *>(context), true, 0, nullptr, 0));
 }
 
 TEST(EventContext, ACrashTellsWhereAndKeepsTheRecord) {

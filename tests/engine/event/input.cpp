@@ -29,7 +29,7 @@ static void OnMouse(const EventHdr * hdr, const void * data) {
     const auto *                  mouse = static_cast<const EventMouse *>(data);
     Note("%s %d at %.2f %.2f holding %u", NAMES[hdr->id - EVENT_MOUSE_DRAG], static_cast<i32>(mouse->button),
          static_cast<f64>(mouse->x), static_cast<f64>(mouse->y), mouse->buttons);
-    if (hdr->id == EVENT_MOUSE_DOWN && mouse->button == 2) EventCaptureMouse(2);
+    if (hdr->id == EVENT_MOUSE_DOWN && mouse->button) EventCaptureMouse(mouse->button);
 }
 
 static void OnCreate(const EventHdr *, const void *) {
@@ -68,7 +68,11 @@ TEST(EventInput, BecomesEventsByWhatIsHeld) {
         {{{nullptr, WM_RBUTTONDOWN, 0, MessagePoint(50, 24)}}, "down 2 at 0.50 0.50 holding 4"},
         {{{nullptr, WM_LBUTTONDOWN, 0, MessagePoint(1, 1)}, {nullptr, WM_LBUTTONUP, 0, MessagePoint(50, 24)}},
          "captured, down 0 at inf 0.50 holding 5, up 0 at 0.50 0.50 holding 4"},
-        {{{nullptr, WM_RBUTTONUP, 0, MessagePoint(1, 1)}}, "freed, up 2 at 0.50 0.50 holding 0"},
+        // It is free when the last button that holds it is up.
+        {{{nullptr, WM_MBUTTONDOWN, 0, MessagePoint(1, 1)}}, "down 1 at inf 0.50 holding 6"},
+        {{{nullptr, WM_RBUTTONUP, 0, MessagePoint(1, 1)}, {nullptr, WM_MOUSEWHEEL, 120 << 16, 0}},
+         "captured, freed, up 2 at inf 0.50 holding 2"},
+        {{{nullptr, WM_MBUTTONUP, 0, MessagePoint(1, 1)}}, "freed, up 1 at inf 0.50 holding 0"},
 
         {{{nullptr, WM_KEYDOWN, VK_SHIFT, Key(SHIFT)},
           {nullptr, WM_KEYDOWN, 'W', Key(W)},

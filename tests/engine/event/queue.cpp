@@ -111,6 +111,40 @@ TEST(EventTimers, OneThatSetsItselfAgainLetsTheThreadGo) {
     EXPECT_EQ(s_count, 1000u);
 }
 
+// A payload that says more of itself than there is, or names a key or button that does not exist.
+TEST(EventRecord, PayloadsThatLieAreRefused) {
+    const struct {
+        u32              id;
+        std::vector<u32> words;
+        bool             isSound;
+    } cases[] = {
+        {EVENT_KEY_DOWN, {OS_KEYS - 1, 0, 0}, true},
+        {EVENT_KEY_DOWN, {~0u, 0, 0}, false},
+        {EVENT_MOUSE_DOWN, {5, 0, 0, 0, 0, 0}, true},
+        {EVENT_MOUSE_DOWN, {32, 0, 0, 0, 0, 0}, false},
+        {EVENT_MOUSE_WHEEL, {static_cast<u32>(-120), 0, 0, 0, 0, 0}, true},
+        {EVENT_CREATE, {1, 2, 3, 4, 0}, true},
+        {EVENT_CREATE, {1, 2, 3, 5, 0}, false},
+        {EVENT_APP, {1, 1, 8, 0}, false},
+        {EVENT_IME_CANDIDATES_OPEN, {0, 1, 0, 0, 0, 1, 2, 4, 0}, true},  // two strings, both empty
+        {EVENT_IME_CANDIDATES_OPEN, {0, 1, 0, 0, 0, 1, 2, 4, 'a'}, false},
+        {EVENT_IME_READING, {0, 1, 0, 4, 'a'}, true},
+        {EVENT_IME_READING, {0, 2, 0, 4, 'a'}, false},
+        {EVENT_IME_COMPOSITION, {0, 0, 0, 0, 0, 1, 4, 12, 16, 'a', 0, 1, 0}, true},
+        {EVENT_IME_COMPOSITION, {0, 0, 0, 0, 0, 2, 4, 12, 16, 'a', 0, 1, 0}, false},
+    };
+    for (const auto & test : cases) {
+        const u32     bytes = static_cast<u32>(test.words.size()) * 4;
+        EventRecorder recorder;
+        EXPECT_TRUE(recorder.Append(test.id, true, test.words.data(), bytes));
+        const u8 * cursor = recorder.Entries().Data();
+        EventEntry entry;
+        EXPECT_EQ(EventRecordParse(&cursor, cursor + recorder.Entries().Count(), &entry),
+                  test.isSound ? EventRecordResult::ENTRY : EventRecordResult::INVALID)
+            << test.id << ' ' << test.words[0];
+    }
+}
+
 // What the parser accepts is what the recorder would write.
 FUZZ_TARGET(EventRecordParse) {
     const u8 *    cursor = data;
