@@ -223,11 +223,17 @@ static void ApplyStyle(Window & window) {
     SDL_SetWindowSize(window.sdl, monitor.w, monitor.h);
 }
 
+// Asks only for what differs: window managers answer slowly, and while one still shows a window coming
+// back from its icon, the place that it names is not the one where the window ends.
 static void ApplyFrame(Window & window, const HostRect & frame) {
     const WindowBorders & b = window.borders;
-    SDL_SetWindowPosition(window.sdl, frame.left + b.left, frame.top + b.top);
-    SDL_SetWindowSize(window.sdl, std::max(frame.Width() - b.left - b.right, 1),
-                      std::max(frame.Height() - b.top - b.bottom, 1));
+    const HostRect        now = WindowReadPlace(window).client;
+    const HostRect        client = {frame.left + b.left, frame.top + b.top, frame.right - b.right,
+                                    frame.bottom - b.bottom};
+    const int             width = std::max(client.Width(), 1), height = std::max(client.Height(), 1);
+    if (now.left != client.left || now.top != client.top)
+        SDL_SetWindowPosition(window.sdl, client.left, client.top);
+    if (now.Width() != width || now.Height() != height) SDL_SetWindowSize(window.sdl, width, height);
 }
 
 static SDL_Window * CreateSdl(const HostWindowDesc & desc) {

@@ -219,9 +219,22 @@ void SetHints() {
     if (!hasWayland) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,offscreen");
 }
 
+// An error of the X server ends the program unless somebody takes it. SDL wakes this thread by a message to
+// one of its windows, over a connection of its own: the window may be gone when the message arrives.
+void OutliveXErrors() {
+    using Handler = int (*)(void * display, void * error);
+    using SetHandler = Handler (*)(Handler);
+    void * library =
+        std::strcmp(SDL_GetCurrentVideoDriver(), "x11") ? nullptr : SDL_LoadObject("libX11.so.6");
+    const auto set =
+        reinterpret_cast<SetHandler>(library ? SDL_LoadFunction(library, "XSetErrorHandler") : nullptr);
+    if (set) set([](void *, void *) { return 0; });
+}
+
 bool StartSdl() {
     SetHints();
     if (SDL_InitSubSystem(SDL_INIT_VIDEO)) return false;
+    OutliveXErrors();
     // What a window needs to be drawn by OpenGL later; depth and samples are the device's own.
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);

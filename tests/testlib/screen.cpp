@@ -45,6 +45,8 @@ TestScreen::TestScreen(bool windowManager) {
     if (display.size() < 2) return;
     setenv("DISPLAY", display.c_str(), 1);
     setenv("SDL_VIDEODRIVER", "x11", 1);
+    // SDL would start a message bus, which holds on to what this process starts meanwhile.
+    setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null", 1);
     if (!windowManager) return;
     // It works once its start command has run.
     const TestFolder  folder;

@@ -4,6 +4,7 @@
 #include "testlib/screen.h"
 #include <chrono>
 #include <csignal>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -14,6 +15,7 @@ public:
     OtherProgram() {
         m_process = fork();
         if (m_process) return;
+        prctl(PR_SET_PDEATHSIG, SIGKILL);  // also when the test crashes
         HostWindowCreate({u"Other", HOST_WINDOW_DIALOG, {700, 500, 1000, 700}, true, true, Paint, nullptr});
         for (HostMessage message;; HostMessageDispatch(message)) HostMessageWait(&message);
     }
@@ -36,6 +38,9 @@ class Dx9Screens : public ::testing::Test {
 protected:
     void SetUp() override {
         ASSERT_TRUE(screen.Works());
+        for (u32 i = 0; i < 500 && Pixel(850, 600) != 0xFFFFFFFF;
+             i++)  // until the other program shows itself
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
         ASSERT_TRUE(core.Start(320, 200));
         commands.Add<DdiCmdGetWindow>()->window = &window;
         core.Execute(&commands);
@@ -61,7 +66,8 @@ protected:
         }
         return false;
     }
-    bool Shows(i32 x, i32 y) const { return screen.Read({x, y, x + 1, y + 1})[0] == COLOR; }
+    u32  Pixel(i32 x, i32 y) const { return screen.Read({x, y, x + 1, y + 1})[0]; }
+    bool Shows(i32 x, i32 y) const { return Pixel(x, y) == COLOR; }
     bool CoversAll() const { return Shows(2, 2) && Shows(1277, 797) && Shows(850, 600); }
 
     static constexpr u32 COLOR = 0xFF2060A0;
