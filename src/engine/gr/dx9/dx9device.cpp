@@ -1,5 +1,6 @@
 #include "engine/gr/dx9/dx9device.h"
 #include "base/os/error.h"
+#include "base/os/ime.h"
 #include "base/os/osinput.h"
 #include "base/rtl/str.h"
 #include "engine/gr/dx9/dx9context.h"
@@ -172,6 +173,7 @@ static bool ResetOrCreate(DxDeviceContext * context) {
     ReleaseForReset(context);
     const bool            created = !context->device;
     D3DPRESENT_PARAMETERS parameters = ChoosePresentation(context);
+    ImeSetSystemUi(parameters.Windowed);
     const bool only16 = parameters.Windowed && context->desc.compatFlags & DX_COMPAT_WINDOWED_DEPTH_16;
     bool       done = false;
     for (const D3DFORMAT depth : {D3DFMT_D24S8, D3DFMT_D16}) {

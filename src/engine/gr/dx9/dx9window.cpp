@@ -1,4 +1,5 @@
 #include "engine/gr/dx9/dx9window.h"
+#include "base/os/ime.h"
 #include "base/os/osinput.h"
 #include "base/rtl/str.h"
 #include "engine/gr/dx9/dx9context.h"
@@ -160,6 +161,7 @@ static void OnDestroy(DxDeviceContext * context) {
         if (!s_visibleWindows) HostMessagePostQuit(0);
     }
     HostMouseClip(nullptr);
+    ImeShutdown(context->devWindow);
     context->devWindow = nullptr;
     context->monitor = 0;
 }
@@ -235,7 +237,9 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
 bool WindowCreate(DxDeviceContext * context) {
     const HostRect       work = HostMonitorPrimary().work;
     const HostWindowDesc desc = {u"", HOST_WINDOW_FRAMED, work, false, true, WindowProc, context};
+    ImeInitialize();
     if (!HostWindowCreate(desc)) return false;
+    ImeAttachWindow(context->devWindow);
     WindowSetTitle(context);
     const HostRect frame = HostWindowGetFrame(context->devWindow),
                    client = HostWindowGetClient(context->devWindow);
@@ -258,13 +262,13 @@ u32 WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command) {
     };
     if (!context->devWindow) return DDI_OK;
     switch (command.command) {
-    case DISABLE:
-    case ENABLE: HostImeEnable(context->devWindow, command.command == ENABLE); break;
-    case CLOSE_CANDIDATES:
-    case SELECT_CANDIDATE:
-    case SELECT_PAGE: break;  // the input method shows its candidates itself
-    case CANCEL:
-    case COMPLETE: HostImeFinish(context->devWindow, command.command == COMPLETE); break;
+    case DISABLE: ImeDisable(context->devWindow); break;
+    case ENABLE: ImeEnable(context->devWindow); break;
+    case CLOSE_CANDIDATES: ImeCloseCandidates(command.argument1); break;
+    case SELECT_CANDIDATE: ImeSelectCandidate(command.argument1, command.argument2); break;
+    case SELECT_PAGE: ImeSelectCandidatePage(command.argument1, command.argument2); break;
+    case CANCEL: ImeCancelComposition(); break;
+    case COMPLETE: ImeCompleteComposition(); break;
     default: VERIFY(!"No valid case for switch variable 'command'");
     }
     return DDI_OK;
