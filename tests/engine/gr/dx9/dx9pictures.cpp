@@ -69,8 +69,15 @@ static void ExpectFourCorners(const Picture & picture) {
     EXPECT_EQ(picture.At(0.9f, 0.9f), 0xFFFFFFu) << "bottom right";
 }
 
-// Through a texture, a render target and a copy of the back buffer: always the same way up.
-TEST_F(Dx9Pictures, CornersStayWhereTheyAre) {
+// Through a texture, a render target and a copy of the back buffer: always the same way up, with one sample a
+// pixel and with several.
+class Dx9Corners : public Dx9Pictures, public ::testing::WithParamInterface<u32> {};
+INSTANTIATE_TEST_SUITE_P(Antialiasing, Dx9Corners, ::testing::Values(0u, 3u));
+
+TEST_P(Dx9Corners, StayWhereTheyAre) {
+    core.metrics[{GR_MODE_WINDOWED, GR_METRIC_MULTISAMPLE}] = GetParam();
+    commands.Add<DdiCmdApplyParameters>()->dirty = DDI_DIRTY_MULTISAMPLE;
+    ASSERT_EQ(core.Execute(&commands), DDI_OK);
     const u32 art = core.AddTexture({SIZE, SIZE}, GR_FORMAT_ARGB8888);
     core.textures[art].pixel = [](u32 x, u32 y, u32) { return FourCorners(x, y, SIZE / 2); };
     const u32 target = core.AddTexture({SIZE, SIZE}, GR_FORMAT_ARGB8888, 1, DDI_TEXTURE_RENDER_TARGET);
