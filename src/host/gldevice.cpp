@@ -70,6 +70,9 @@ bool GlDevice::Start() {
     m_applied.multisample = m_applied.dither = true;
     m_applied.depthWrite = true;
     m_applied.colorMask = 15;
+    m_applied.blendFactors = {GL_ONE, GL_ZERO};
+    m_applied.stencilPass = GL_KEEP;
+    m_applied.stencilWriteMask = 0xFF;
     return true;
 }
 

@@ -224,8 +224,8 @@ static void LaySeries(PerfGraph * graph, u32 width) {
 }
 
 static void LayOut(PerfGraph * graph, const Coord2u & dims) {
-    const u32 height = dims.y * 60 / 100;
-    graph->top = static_cast<f32>((dims.y - height) / 2);
+    const u32 height = dims.y * 60 / 100, top = (dims.y - height) / 2;
+    graph->top = static_cast<f32>(top);
     graph->bottom = graph->top + static_cast<f32>(height);
     if (graph->dims != dims) LaySeries(graph, dims.x);
     graph->dims = dims;
