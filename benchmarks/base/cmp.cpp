@@ -58,6 +58,40 @@ static void CompareFile(const std::string & name, const Bytes & file) {
     libdeflate_free_decompressor(decompressor);
 }
 
+// Most stored files are small, and no two alike: one alone would be learnt by heart by the processor.
+BENCH(SmallFiles) {
+    constexpr u32 FILE_BYTES = 20000;
+    struct Small {
+        Bytes packed;
+        Bytes deflated;
+    };
+    std::vector<Small> files;
+    for (const Bytes & whole : {TextFile(), ProgramFile()})
+        for (usize at = 0; at + FILE_BYTES <= whole.size(); at += FILE_BYTES) {
+            const Bytes file(&whole[at], &whole[at] + FILE_BYTES);
+            Small       small = {Bytes(FILE_BYTES), Bytes(compressBound(FILE_BYTES))};
+            u32         packedBytes;
+            CmpCompress(small.packed.data(), &packedBytes, file.data(), FILE_BYTES);
+            small.packed.resize(packedBytes);
+            small.deflated.resize(ZlibCompress(&small.deflated, file));
+            files.push_back(small);
+        }
+    Bytes unpacked(FILE_BYTES);
+    BenchCompare(
+        "decompress_20k_files_zlib", 1.3,
+        [&] {
+            for (const Small & file : files)
+                BenchKeep(CmpDecompress(unpacked.data(), FILE_BYTES, file.packed.data(),
+                                        static_cast<u32>(file.packed.size())));
+        },
+        [&] {
+            for (const Small & file : files) {
+                uLongf size = FILE_BYTES;
+                BenchKeep(uncompress(unpacked.data(), &size, file.deflated.data(), file.deflated.size()));
+            }
+        });
+}
+
 BENCH(Compression) {
     CompareFile("text", TextFile());
     CompareFile("program", ProgramFile());

@@ -80,14 +80,16 @@ public:
     void Clear() { m_count = 0; }
 
     u32 Add(const T & value) {  // gives its index; the value may lie in this array
-        if (m_count < m_alloc) [[likely]] {
-            m_data[m_count] = value;
+        const u32 index = m_count;
+        if (index < m_alloc) [[likely]] {
+            m_data[index] = value;
         } else {
             const T copy = value;
             Grow();
-            m_data[m_count] = copy;
+            m_data[index] = copy;
         }
-        return m_count++;
+        m_count = index + 1;
+        return index;
     }
     T * AddUninit(u32 count = 1) {
         ASSERT(count <= ~m_count);
@@ -136,8 +138,12 @@ public:
     }
 
 private:
-    // Who adds one element adds more: half as many again, and a small block at least.
-    [[gnu::noinline]] void Grow() { Reserve(m_count + m_count / 2 + std::max<u32>(1, 16 / sizeof(T))); }
+    // Who adds one element adds more: a small block doubles, a larger one grows by half.
+    [[gnu::noinline]] void Grow() {
+        constexpr u32 FIRST_BYTES = 32, SMALL_BYTES = 4096;
+        const bool    isSmall = usize{m_count} * sizeof(T) < SMALL_BYTES;
+        Reserve(m_count + (isSmall ? m_count : m_count / 2) + std::max<u32>(1, FIRST_BYTES / sizeof(T)));
+    }
 
     T * m_data = nullptr;
     u32 m_alloc = 0;

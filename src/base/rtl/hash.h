@@ -4,9 +4,9 @@
 //     THash<Agent, &Agent::link, &Agent::id> agents;
 //     Agent * agent = agents.Find(id);
 //
-// The table does not own its elements and allocates only its slots. Walking it visits the elements in
-// the order they were added. Several elements may have one key: Find gives the one added first, and
-// FindNext goes on in that order. The key must not change while the element is in the table.
+// The table does not own its elements and allocates only its slots. An element is removed before it dies or
+// changes its key. Walking the table visits the elements in the order they were added. Several may have one
+// key: Find gives the one added first, and FindNext goes on in that order.
 //
 // Keys are numbers, UTF-16 strings (compared without case), or any type that brings its own HashKey
 // and HashKeyEqual.

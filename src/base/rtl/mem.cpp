@@ -6,6 +6,7 @@
 #include <sanitizer/asan_interface.h>
 
 static constexpr usize LARGE_BLOCK = 2 << 20;
+static constexpr usize SMALL_BLOCK = 1024;  // malloc keeps free blocks up to about this size at hand
 
 static std::atomic<bool> s_outOfMemory;
 
@@ -34,7 +35,14 @@ void MemFree(void * block) { std::free(block); }
 void * MemRealloc(void * block, usize bytes, u32 flags, const char * file, u32 line) {
     if (!block) return MemAlloc(bytes, flags, file, line);
     if (bytes >= MAX_ALLOC) AssertFail("bytes < MAX_ALLOC", file, line);
-    if (flags & MEM_FLAG_IN_PLACE) return MemSize(block) >= bytes ? block : nullptr;
+    const usize held = MemSize(block);
+    if (flags & MEM_FLAG_IN_PLACE) return held >= bytes ? block : nullptr;
+    if (held < bytes && bytes <= SMALL_BLOCK) {  // realloc takes longer than this for small blocks
+        void * grown = MemAlloc(bytes, 0, file, line);
+        std::memcpy(grown, block, held);
+        std::free(block);
+        return grown;
+    }
     void * moved = std::realloc(block, bytes + !bytes);
     if (!moved) MemOutOfMemory(file, line);
     if (bytes >= LARGE_BLOCK && moved != block) HostMemoryUseLargePages(moved, bytes);

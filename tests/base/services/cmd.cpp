@@ -135,6 +135,8 @@ TEST(Cmd, MoreArgumentsInAFile) {
     // A switch at the end of the file takes the value that follows the file.
     EXPECT_EQ(Parse((argument("narrow") + u" x -on" + argument("wide")).c_str()),
               u" a=1 on=0 fps=30 map='x' email='a b'");
+    TestWriteFile(folder.File("empty"), "", 0);
+    EXPECT_EQ(Parse((argument("empty") + u" -a").c_str()), u" a=1");
     EXPECT_TRUE(std::u16string(Parse((argument("missing") + u" -a").c_str())).starts_with(u" !1"));
     EXPECT_TRUE(std::u16string(Parse(argument("itself").c_str())).starts_with(u" b=1 !1"));
 }
