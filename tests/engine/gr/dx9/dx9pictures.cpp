@@ -5,6 +5,7 @@
 #include "fakecore.h"
 #include "testlib/test.h"
 #include <cmath>
+#include <epoxy/gl.h>
 
 const u32 SIZE = 256;
 
@@ -258,8 +259,18 @@ TEST_F(Dx9Pictures, ASmallWorld) {
     core.models[1].groups[0].m[0][0] = 0.5f;
     batch.Draw(quad, 1, 0, 1);
     batch.Finish();
+    Commands      again = commands;
     const Picture picture = Capture("dx9_world");
     EXPECT_NE(picture.At(0.5f, 0.5f), 0x304050u);
+    // Now that all is there, a frame makes no program and writes to no buffer.
+    const auto link =
+        std::exchange(epoxy_glLinkProgram, [](GLuint) { ADD_FAILURE() << "a program is linked"; });
+    const auto write = std::exchange(epoxy_glBufferSubData, [](GLenum, GLintptr, GLsizeiptr, const void *) {
+        ADD_FAILURE() << "a buffer is written";
+    });
+    EXPECT_EQ(core.Execute(&again), DDI_OK);
+    epoxy_glLinkProgram = link;
+    epoxy_glBufferSubData = write;
 }
 
 // Shadows and cut-outs: what one material counts, another tests.
