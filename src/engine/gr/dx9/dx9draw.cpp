@@ -157,7 +157,8 @@ private:
     u32 m_omniCount = 0;
     f32 m_ambientSum[4] = {};
 
-    f32                 m_color[4];  // the draw's own
+    u32                 m_argb = 0;  // the draw's own colour
+    f32                 m_color[4] = {};
     const GrMatrix3x4 * m_groups = nullptr;
     u32                 m_groupCount = 0;
 
@@ -324,6 +325,8 @@ void Batch::SelectColors(const DrawEntry & entry) {
         SetRender(&m_selected.textureFactor, D3DRS_TEXTUREFACTOR, 0);
     else if (flags & GR_SHADER_USES_CONSTANT)
         SetRender(&m_selected.textureFactor, D3DRS_TEXTUREFACTOR, color);
+    if (color == m_argb) return;
+    m_argb = color;
     for (u32 i = 0; i < 4; i++)
         m_color[i] = static_cast<f32>(color >> (i < 3 ? 16 - 8 * i : 24) & 0xFF) / 255;
 }
