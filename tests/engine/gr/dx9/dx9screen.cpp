@@ -99,6 +99,28 @@ TEST_F(Dx9Screens, FullScreenIsLeftAndFoundAgain) {
     EXPECT_EQ(HostMonitorPrimary().rect, monitor) << "the desktop's mode is its own";
 }
 
+// Who leaves the program in the middle of a drag finds a free pointer, also after coming back.
+TEST_F(Dx9Screens, ADragEndsWithTheFocus) {
+    HostRect client;
+    HostWindowActivate(window);
+    ASSERT_TRUE(Until([&] {
+        client = HostWindowGetClient(window);
+        return HostWindowHasFocus(window) && Shows(client.left + 9, client.top + 9);
+    }));
+    const std::string place = std::to_string(client.left + 9) + " " + std::to_string(client.top + 9);
+    screen.Command("mousemove " + place + " mousedown 1");
+    HostMouseCapture(window);
+    Frame();
+    screen.Command("mouseup 1 key alt+Tab");
+    ASSERT_TRUE(Until([&] { return !HostWindowHasFocus(window); }));
+    screen.Command("key alt+Tab");
+    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
+    HostMouseCapture(nullptr);
+    Frame();
+    screen.Command("mousemove 850 600 click 1");
+    EXPECT_TRUE(Until([&] { return !HostWindowHasFocus(window); })) << "the other program gets the click";
+}
+
 // The player pulls at the window while the program draws: at rest the picture has the window's size, pixel
 // for pixel.
 TEST_F(Dx9Screens, ThePictureFollowsTheWindow) {
