@@ -1,7 +1,8 @@
 #include "base/services/url.h"
-#include "testlib/test.h"
+#include "testlib/fuzz.h"
 #include <chrono>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <thread>
 
@@ -87,4 +88,31 @@ TEST(Url, OnlyWebPagesAreOpened) {
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     const auto opened = TestReadFile(folder.File("opened"));
     EXPECT_EQ(std::string(opened.begin(), opened.end()), "HTTPS://wiki.example.invalid/?a=$(true)&b='c'\n");
+}
+
+static std::string Decode(const std::string & encoded) {
+    std::string text;
+    for (usize i = 0; i < encoded.size(); ++i)
+        if (encoded[i] == '%') {
+            text += static_cast<char>(std::stoi(encoded.substr(i + 1, 2), nullptr, 16));
+            i += 2;
+        } else {
+            text += encoded[i] == '+' ? ' ' : encoded[i];
+        }
+    return text;
+}
+
+// Whatever is searched for, the address holds as much of it as fits, and nothing that ends or bends it.
+FUZZ_TARGET(UrlEncode) {
+    if (!bytes) return;
+    const std::string text(reinterpret_cast<const char *>(data) + 1,
+                           strnlen(reinterpret_cast<const char *>(data) + 1, bytes - 1));
+    std::string       buffer(1 + data[0], '#');
+    const std::string encoded = UrlEncode(buffer.data(), text.c_str(), static_cast<u32>(buffer.size()));
+    ASSERT_LT(encoded.size(), buffer.size());
+    ASSERT_EQ(encoded.find_first_not_of("0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_+%"),
+              std::string::npos);
+    const std::string decoded = Decode(encoded);
+    ASSERT_TRUE(text.starts_with(decoded));
+    if (buffer.size() >= UrlEncodedSize(text.c_str())) ASSERT_EQ(text, decoded);
 }
