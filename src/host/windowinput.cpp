@@ -61,6 +61,16 @@ int OnSend(void *, SDL_Event * event) {
     return 1;
 }
 
+// Shift, Ctrl and Alt stand for two keys each.
+bool IsTwinHeld(u32 key, u32 modifiers) {
+    switch (key) {
+    case VK_SHIFT: return modifiers & KMOD_SHIFT;
+    case VK_CONTROL: return modifiers & KMOD_CTRL;
+    case VK_MENU: return modifiers & KMOD_ALT;
+    default: return false;
+    }
+}
+
 void OnKey(Window & window, const SDL_KeyboardEvent & event) {
     const bool     down = event.type == SDL_KEYDOWN;
     const u32      key = KeyVirtual(event.keysym);
@@ -69,7 +79,7 @@ void OnKey(Window & window, const SDL_KeyboardEvent & event) {
     KeySetToggles(modifiers);
     s_modifiers = modifiers;
     if (!key) return;
-    KeySetDown(key, down);
+    KeySetDown(key, down || IsTwinHeld(key, modifiers));
     const bool system =
         IsSystemKey(modifiers) || key == VK_F1 + 9 || (key == VK_MENU && !(modifiers & KMOD_CTRL));
     iptr lparam = 1 | iptr{place.scanCode} << KEY_SCAN_SHIFT;

@@ -124,6 +124,12 @@ TEST(OsInput, KeysKeepTheirPlaceOnEveryLayout) {
     screen.Command("key 24");
     EXPECT_EQ(until(OS_INPUT_CHAR), u32{'a'});
     EXPECT_EQ(OsKeyToChar('Q'), u'A');
+    screen.Command("keydown 50 keydown 62 keyup 50");  // both Shift keys, one let go
+    EXPECT_EQ(until(OS_INPUT_KEY_UP), u32{OS_KEY_SHIFT});
+    EXPECT_TRUE(OsIsKeyDown(OS_KEY_SHIFT));
+    screen.Command("keyup 62");
+    EXPECT_EQ(until(OS_INPUT_KEY_UP), u32{OS_KEY_SHIFT});
+    EXPECT_FALSE(OsIsKeyDown(OS_KEY_SHIFT));
     EXPECT_EQ(OsKeyToChar(OS_KEY_UNKNOWN), 0);
     HostWindowDestroy(window);
 }

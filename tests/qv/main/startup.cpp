@@ -1,5 +1,6 @@
 // The order of start-up and shut-down, for each switch and each refusal. All neighbours are stand-ins that
 // write down that they were called.
+#include "base/archive/file.h"
 #include "base/os/exethread.h"
 #include "base/os/install.h"
 #include "base/os/ops.h"
@@ -7,14 +8,21 @@
 #include "base/rtl/mem.h"
 #include "base/rtl/str.h"
 #include "engine/event/event.h"
+#include "host/file.h"
 #include "qv/main/maincli.h"
 #include "qv/main/neighbours.h"
 #include "qv/param/param.h"
+#include "qv/pref/prapi.h"
 #include "testlib/test.h"
+#include <sys/wait.h>
+#include <unistd.h>
 
 static std::vector<std::string> s_calls;
 static std::string              s_refuses;  // the neighbour that answers no
 static StartRecord              s_record;
+static std::u16string           s_archivePath;  // empty: there is none
+static HArchive                 s_archive;
+static void (*s_inUi)();  // what the player does
 
 static bool Call(const char * name) {
     s_calls.push_back(name);
@@ -27,12 +35,20 @@ void             TextSetStringTable(u32, const void *) { Call("TextSetStringTabl
 const char16_t * NetDiagGetLogName() { return u"NetworkDiag.log"; }
 void             NetDiagRun(const char16_t *) { Call("NetDiagRun"); }
 void             DnSetEnabled(bool) { Call("DnSetEnabled"); }
-bool             DnOpen() { return Call("DnOpen"); }
-bool             DnStart(bool, bool, bool, bool, bool) { return Call("DnStart"); }
-void             DnCloseSplash() { Call("DnCloseSplash"); }
-void             DnShutdown() { Call("DnShutdown"); }
-DnInstallAnswer  DnInstallDialog(const char16_t *, bool, bool) {
-     return Call("DnInstallDialog") ? DN_INSTALL_CONTINUE : DN_INSTALL_QUIT;
+bool             DnOpen() {
+                if (!s_archivePath.empty())
+        s_archive = FileOpenArchive(s_archivePath.c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+    if (s_archive) FileSetDefaultArchive(s_archive);
+    return Call("DnOpen");
+}
+bool DnStart(bool, bool, bool, bool, bool) { return Call("DnStart"); }
+void DnCloseSplash() { Call("DnCloseSplash"); }
+void DnShutdown() {
+    if (s_archive) HandleClose(s_archive);
+    Call("DnShutdown");
+}
+DnInstallAnswer DnInstallDialog(const char16_t *, bool, bool) {
+    return Call("DnInstallDialog") ? DN_INSTALL_CONTINUE : DN_INSTALL_QUIT;
 }
 void SndSetOutputMode(SndOutputMode) { Call("SndSetOutputMode"); }
 void SndSetGlobalVar(u32, u32) { Call("SndSetGlobalVar"); }
@@ -54,6 +70,7 @@ void GcShutdown() { Call("GcShutdown"); }
 u16  FcGetClientPort() { return 6112; }
 bool UiInitialize(const StartRecord & record) {
     s_record = record;
+    if (s_inUi) s_inUi();
     return Call("UiInitialize");
 }
 void UiCreateRoot() { Call("UiCreateRoot"); }
@@ -160,4 +177,27 @@ TEST_F(Startup, RefusedConnectionEndsInOrder) {
 TEST_F(Startup, ScreensThatCannotStartStopTheRest) {
     s_refuses = "UiInitialize";
     EXPECT_EQ(Live(), Join({OPENING, CREATING, ENDING}));
+}
+
+// What was changed a moment before the end is there at the next start.
+TEST_F(Startup, PreferencesSurviveARestart) {
+    char16_t path[HOST_PATH_CHARS];
+    ASSERT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, m_folder.File("Qv.dat").c_str()), 0u);
+    s_archivePath = path;
+    const pid_t former = fork();
+    if (!former) {
+        s_inUi = [] {
+            PrefSetValue(PREF_VALUE_VOL_MUSIC, 12);
+            PrefSetString(PREF_STRING_EMAIL, u"player@example.invalid");
+        };
+        Live();
+        ExeIoShutdown();
+        _exit(0);
+    }
+    int status;
+    ASSERT_EQ(waitpid(former, &status, 0), former);
+    EXPECT_EQ(status, 0);
+    Live();
+    EXPECT_EQ(s_record.volMusic, 12u);
+    EXPECT_EQ(StrCmp(s_record.email, u"player@example.invalid"), 0);
 }
