@@ -14,7 +14,10 @@
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
 #include "testlib/test.h"
+#include <atomic>
+#include <cstring>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 static std::vector<std::string> s_calls;
@@ -24,9 +27,13 @@ static std::u16string           s_archivePath;  // empty: there is none
 static HArchive                 s_archive;
 static void (*s_inUi)();  // what the player does
 
+static std::atomic<bool> s_isUp;  // as far as it comes
+
 static bool Call(const char * name) {
     s_calls.push_back(name);
-    return s_refuses != name;
+    const bool isRefused = s_refuses == name;
+    if (isRefused || !std::strcmp(name, "DnCloseSplash")) s_isUp = true;
+    return !isRefused;
 }
 
 const char *     ConstTextEmbGet(u32) { return "text"; }
@@ -101,13 +108,15 @@ protected:
             setenv(name, m_folder.Path().c_str(), 1);
         ParamParse();
     }
-    // The whole life, with quit asked for after the first events.
+    // The whole life, with quit asked for as soon as all is up.
     std::vector<std::string> Live() {
         MainStartup();
-        for (u32 i = 0; i < 5; ++i) ExeRunIdleProcs(ExeTimeGetMs(), 1);
-        EventQuit();
-        for (u32 i = 0; i < 5; ++i) ExeRunIdleProcs(ExeTimeGetMs(), 1);
-        ExeRun();  // the quit was asked for: comes back at once
+        std::thread player([] {
+            while (!s_isUp && !ExeHasQuit()) ExeSleep(1);
+            EventQuit();
+        });
+        ExeRun();
+        player.join();
         MainShutdown();
         return s_calls;
     }
