@@ -119,19 +119,24 @@ struct RoundTrip {  // one thread asks another, and sleeps until it has answered
 BENCH(Files) {
     static constexpr u32 PART = 65536;
     static constexpr u32 PARTS = BenchFile::BYTES / PART;
+    static constexpr u32 PASSES = 8;
     BenchFile            bench;
     std::vector<u8> other(BenchFile::BYTES);  // each path has its buffer in the caches of its own processor
     BenchCompare(
         "file_requests_64k", 0.95,
         [&] {
             u32 id = 0;
-            for (u32 i = 0; i < PARTS; ++i)
-                id = IoFileRead(bench.file, bench.buffer.data() + i * PART, u64{i} * PART, PART, 0, nullptr);
+            for (u32 i = 0; i < PASSES * PARTS; ++i) {
+                const u32 at = i % PARTS * PART;
+                id = IoFileRead(bench.file, bench.buffer.data() + at, at, PART, 0, nullptr);
+            }
             IoWait(bench.file, id, 60000);  // with a limit it leaves the work to the workers
         },
         [&] {
-            for (u32 i = 0; i < PARTS; ++i)
-                BenchKeep(pread(bench.fd, other.data() + i * PART, PART, i * PART));
+            for (u32 i = 0; i < PASSES * PARTS; ++i) {
+                const u32 at = i % PARTS * PART;
+                BenchKeep(pread(bench.fd, other.data() + at, PART, at));
+            }
         });
     BenchCompare(
         "file_read_and_wait_64k", 0.8,

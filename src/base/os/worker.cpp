@@ -1,7 +1,8 @@
 #include "base/os/worker.h"
 #include "base/os/exethread.h"
 #include "base/os/exetime.h"
-#include "base/rtl/array.h"
+#include "base/rtl/mem.h"
+#include <utility>
 
 static constexpr u32 WORKERS = 3;
 static constexpr u32 DRAIN_STEP_MS = 10;
@@ -11,7 +12,13 @@ struct WorkWaiter {  // on the waiting thread's stack
     HostEvent    event;
 };
 
-static CritSect    s_lock;        // over everything up to the events, and all queues
+struct Worker {
+    HostThread * thread;
+    HostEvent    wake;
+    Worker *     nextSleeper;
+};
+
+static CritSect    s_lock;        // over everything up to the workers, and all queues
 static WorkQueue * s_firstReady;  // targets whose first item a worker may begin, in turn
 static WorkQueue * s_lastReady;   //
 static WorkItem ** s_items;       // by the low bits of their ids; null: free
@@ -19,12 +26,13 @@ static u32         s_itemSlots;   // a power of two
 static u32         s_itemCount;   //
 static u32         s_lastId;      //
 static bool        s_isDrained;   // nothing may be posted any more
+static Worker *    s_sleepers;    // who fell asleep last is woken first: his caches still hold the last work
+static bool        s_isWakeMissed;  // everybody was awake
 
-static HostThread *      s_workers[WORKERS];
+static Worker            s_workers[WORKERS];
 static std::atomic<bool> s_isEnding;
 static std::atomic<bool> s_isIdleTurnTaken;  // by the one worker that runs the idle procedures
 static std::atomic<bool> s_isQuitting;
-static HostEvent         s_workEvent;
 static HostEvent         s_quitEvent;
 
 // --- ids ---
@@ -255,34 +263,62 @@ static bool TakeIdleTurn() {
     return true;
 }
 
+static void SleeperRemove(const Worker * worker) {
+    for (Worker ** link = &s_sleepers; *link; link = &(*link)->nextSleeper) {
+        if (*link != worker) continue;
+        *link = worker->nextSleeper;
+        return;
+    }
+}
+
+void WorkerWake() {
+    Worker * worker;
+    {
+        CritSectGuard guard(&s_lock);
+        worker = s_sleepers;
+        if (worker) s_sleepers = worker->nextSleeper;
+        s_isWakeMissed |= !worker;
+    }
+    if (worker) worker->wake.Set();
+}
+
+static void WorkerSleep(Worker * worker, u32 ms) {
+    {
+        CritSectGuard guard(&s_lock);
+        if (s_firstReady || std::exchange(s_isWakeMissed, false)) return;
+        worker->nextSleeper = s_sleepers;
+        s_sleepers = worker;
+    }
+    if (worker->wake.Wait(ms)) return;
+    CritSectGuard guard(&s_lock);
+    SleeperRemove(worker);  // unless somebody wakes it just now, for one round in vain
+}
+
 static u32 WorkerMain(void * param) {
-    const u32       worker = static_cast<u32>(reinterpret_cast<uptr>(param));
+    Worker * const  worker = static_cast<Worker *>(param);
+    const u32       number = static_cast<u32>(worker - s_workers) + 1;
     ExePreciseClock clock;
     bool            hasIdleTurn = false;
     ExePreciseClockInit(&clock);
     while (!s_isEnding) {
         u32 waitMs = IDLE_NEVER;
         if (hasIdleTurn || TakeIdleTurn()) {
-            waitMs = ExeRunIdleProcs(ExePreciseClockRead(&clock), worker);
+            waitMs = ExeRunIdleProcs(ExePreciseClockRead(&clock), number);
             hasIdleTurn = waitMs == 0;
             if (hasIdleTurn) continue;
             s_isIdleTurnTaken = false;
         }
-        if (!PerformNext()) s_workEvent.Wait(waitMs);
+        if (!PerformNext()) WorkerSleep(worker, waitMs);
     }
     if (hasIdleTurn) s_isIdleTurnTaken = false;
-    WorkerWake();  // the next one ends too
     return 0;
 }
 
-void WorkerWake() { s_workEvent.Set(); }
-
 void WorkerInitialize() {
-    if (s_workers[WORKERS - 1]) return;
+    if (s_workers[WORKERS - 1].thread) return;
     s_isDrained = false;
     s_isEnding = false;
-    for (u32 i = 0; i < WORKERS; ++i)
-        s_workers[i] = ThreadCreate(WorkerMain, reinterpret_cast<void *>(uptr{i + 1}), u"W9xWorker");
+    for (Worker & worker : s_workers) worker.thread = ThreadCreate(WorkerMain, &worker, u"W9xWorker");
 }
 
 static bool Drain() {
@@ -292,15 +328,16 @@ static bool Drain() {
 }
 
 void WorkerDestroy(u32 ms) {
-    if (!s_workers[0]) return;
+    if (!s_workers[0].thread) return;
     while (!Drain()) HostSleep(DRAIN_STEP_MS);
     s_isEnding = true;
-    WorkerWake();
-    for (HostThread *& worker : s_workers) {
-        HostThreadWait(worker, ms);
-        HostThreadClose(worker);
-        worker = nullptr;
+    for (Worker & worker : s_workers) worker.wake.Set();
+    for (Worker & worker : s_workers) {
+        HostThreadWait(worker.thread, ms);
+        HostThreadClose(worker.thread);
+        worker.thread = nullptr;
     }
+    s_sleepers = nullptr;
     s_isQuitting = false;
 }
 
@@ -313,5 +350,5 @@ bool WorkerHasQuit() { return s_isQuitting; }
 
 void WorkerRun() {
     WorkerWake();
-    while (s_workers[0] && !s_isQuitting) s_quitEvent.Wait(HOST_FOREVER);
+    while (s_workers[0].thread && !s_isQuitting) s_quitEvent.Wait(HOST_FOREVER);
 }
