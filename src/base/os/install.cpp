@@ -260,7 +260,17 @@ void InUninstall() {
     char16_t      program[MAX_PATH];
     const InScope scope = ReadString(u"Path", MAX_PATH, program);
     if (!PathFromString(program, program, MAX_PATH)) return;
-    InRemoveSteps(InBuildSteps(program, program, nullptr, 0), scope);
-    for (const ScopeRoot & at : ROOTS) OsRegDeleteKey(at.root, s_key);
-    OsMessageBox(InStrGet(IN_TEXT_PRODUCT), InStrGet(IN_TEXT_UNINSTALLED));
+    HRegKey    key = OpenInstalledKey();
+    const bool isAllowed = key;  // what was installed for all users, an administrator removes
+    OsRegCloseKey(key);
+    if (isAllowed) {
+        InRemoveSteps(InBuildSteps(program, program, nullptr, 0), scope);
+        for (const ScopeRoot & at : ROOTS) OsRegDeleteKey(at.root, s_key);
+    }
+    char16_t refusal[256];
+    char     text[ArrayLength(refusal) * 3];
+    OsGetErrorText(HOST_ERROR_ACCESS_DENIED, ArrayLength(refusal), refusal);
+    StrWideToAnsi(text, refusal, sizeof(text));
+    const bool isGone = isAllowed && !PathIsFile(program);
+    OsMessageBox(InStrGet(IN_TEXT_PRODUCT), isGone ? InStrGet(IN_TEXT_UNINSTALLED) : text);
 }

@@ -137,6 +137,22 @@ TEST_F(Install, UninstallLeavesNothing) {
     EXPECT_EQ(InGetTerritory(), -1);
 }
 
+// What stands in a place that is closed to this user stays whole.
+TEST_F(Install, OnlyWhoMayRemovesIt) {
+    ASSERT_TRUE(Apply("the program"));
+    const std::string lock = m_folder.File("etc/Qv/registry.lock");
+    std::filesystem::remove(lock);
+    std::filesystem::create_directory(lock);  // nobody can open it for writing
+    const auto installed = Snapshot();
+    InUninstall();
+    EXPECT_EQ(Snapshot(), installed);
+    std::filesystem::remove(lock);
+    InUninstall();
+    EXPECT_NE(Snapshot(), installed);
+    char16_t path[MAX_PATH];
+    EXPECT_FALSE(InGetInstallPath(MAX_PATH, path));
+}
+
 // The command of a menu entry is quoted like one of the shell, with doubled marks and percent signs.
 TEST_F(Install, MenuEntryStartsTheProgram) {
     ASSERT_TRUE(Apply("#!/bin/sh\nprintf started\n"));
