@@ -13,7 +13,7 @@ static u32  s_buttons;           // MK_... of the mouse
 static iptr s_keyWords = 1;      // of the last key that went down: its characters carry the same
 static u32  s_keyModifiers;      // and belong to these
 static bool s_isEditing = true;  // the input method may compose
-static u32  s_restingText;       // the type of text events while it may not
+static u32  s_textEvent;         // the type under which text waits
 
 static void Post(Window & window, u32 message, uptr wparam, iptr lparam) {
     window.queue->Post({window.handle, message, wparam, lparam});
@@ -52,12 +52,13 @@ bool BringsText(const SDL_Keysym & key) {
 
 // SDL asks the input method about a key while text events are on, and then sends the key and its text.
 // So while the input method rests, they are on only between these two: each key types what the player's
-// layout says, and nobody composes. Turning them off drops those that wait, but for other types.
+// layout says, and nobody composes. Turning them off drops those that wait, so text waits under another type.
 int OnSend(void *, SDL_Event * event) {
     const bool isText = event->type == SDL_TEXTINPUT;
-    if ((!isText && event->type != SDL_KEYDOWN) || s_isEditing) return 1;
+    if (!isText && event->type != SDL_KEYDOWN) return 1;
+    if (isText) event->type = s_textEvent;
+    if (s_isEditing) return 1;
     SDL_EventState(SDL_TEXTINPUT, !isText && BringsText(event->key.keysym) ? SDL_ENABLE : SDL_IGNORE);
-    if (isText) event->type = s_restingText;
     return 1;
 }
 
@@ -186,16 +187,15 @@ void OnWheel(Window & window, const SDL_MouseWheelEvent & event) {
 }  // namespace
 
 void WindowInputStart() {
-    s_restingText = SDL_RegisterEvents(1);
+    s_textEvent = SDL_RegisterEvents(1);
     SDL_SetEventFilter(OnSend, nullptr);
 }
 
 void WindowInput(Window & window, const SDL_Event & event) {
-    if (event.type == s_restingText) return OnText(window, event.text.text);
+    if (event.type == s_textEvent) return OnText(window, event.text.text);
     switch (event.type) {
     case SDL_KEYDOWN:
     case SDL_KEYUP: OnKey(window, event.key); break;
-    case SDL_TEXTINPUT: OnText(window, event.text.text); break;
     case SDL_TEXTEDITING: OnComposition(window, event.edit.text, event.edit.start, event.edit.length); break;
     case SDL_TEXTEDITING_EXT:
         OnComposition(window, event.editExt.text, event.editExt.start, event.editExt.length);
