@@ -1,10 +1,11 @@
 // array.h - a growable array of plain elements.
 //
 // Elements are moved as bytes, never constructed or destroyed: only trivially copyable types. Those that own
-// something lie in a std::vector.
-// What SetCount adds is not initialised. The block grows by doubling while it is small, then by
-// whole chunks, and the chunk doubles once the array is sixteen chunks long: a large array wastes
-// little. An index out of range is a fault of the caller and is asserted.
+// something lie in a std::vector. What SetCount adds is not initialised. An index out of range is a fault of
+// the caller and is asserted.
+//
+// The block grows by doubling while it is small, then by whole chunks, and the chunk doubles once the array is
+// sixteen chunks long: a large array wastes little.
 #pragma once
 #include "base/rtl/mem.h"
 #include <algorithm>

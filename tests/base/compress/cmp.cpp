@@ -1,4 +1,5 @@
 #include "base/compress/cmp.h"
+#include "base/compress/plaindecoder.h"
 #include "testlib/fuzz.h"
 #include <cstring>
 
@@ -106,6 +107,8 @@ TEST(Compression, RoundTrip) {
             Bytes unpacked(file.size());
             ASSERT_TRUE(Decompress(packed, &unpacked, olderCopy)) << i;
             ASSERT_TRUE(unpacked == file)
+                << "seed " << TestSeed() << " round " << i << " delta " << (olderCopy != nullptr);
+            ASSERT_TRUE(PlainDecompress(packed, &unpacked, olderCopy) && unpacked == file)
                 << "seed " << TestSeed() << " round " << i << " delta " << (olderCopy != nullptr);
         }
     }

@@ -1,0 +1,129 @@
+#include "base/compress/plaindecoder.h"
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+
+using Bytes = std::vector<u8>;
+
+struct Bits {
+    const Bytes & data;
+    usize         at = 0;
+    bool          isDamaged = false;
+
+    u32 Read(u32 count) {
+        u32 value = 0;
+        for (; count; --count, ++at) {
+            const usize word = at / 32, bit = 31 - at % 32;  // highest bit first, little-endian words
+            const usize byte = word * 4 + bit / 8;
+            isDamaged |= word >= data.size() / 4;
+            value = value * 2 + (isDamaged ? 0 : data[byte] >> bit % 8 & 1);
+        }
+        return value;
+    }
+};
+
+struct Code {
+    std::vector<u32> symbols[32];  // by the length of their code, ascending
+    u32              highest[32] = {};
+
+    explicit Code(const std::vector<u32> & lengths) {
+        for (u32 symbol = 0; symbol < lengths.size(); ++symbol) symbols[lengths[symbol]].push_back(symbol);
+        const bool isAlone = symbols[0].size() == lengths.size();
+        if (isAlone && !lengths.empty())
+            symbols[0] = {static_cast<u32>(lengths.size()) - 1};
+        else
+            symbols[0].clear();
+        for (u32 length = 1, value = 1; length < 32; ++length) {
+            highest[length] = value;
+            value = 2 * (value - static_cast<u32>(symbols[length].size())) + 1;
+        }
+    }
+    u32 Decode(Bits * bits) const {
+        if (!symbols[0].empty()) return symbols[0][0];
+        for (u32 length = 1, value = 0; length < 32; ++length) {
+            value = value * 2 + bits->Read(1);
+            const u32 place = highest[length] - value;
+            if (place < symbols[length].size()) return symbols[length][place];
+        }
+        bits->isDamaged = true;
+        return 0;
+    }
+};
+
+// The lengths of the code of runs, 'a' for 0: a row for each repeat count, a letter for each length.
+static const std::string RUN_LENGTHS = "ekkhggfedddeehlpppqqqqqqqqqqqqqq"
+                                       "gqnjihhhgffggknqqqqqqqqqqqqqqqqq"
+                                       "gqqkkkjihhgiiloqqqqqqqqqqqqqqqqq"
+                                       "jqqjlkkjjiilloqqqqqqqqqqqqqqqqqq"
+                                       "kqqmllmkjjklnpqqqqqqqqqqqqqqqqqq"
+                                       "jqqqllmmkklppqqqqqqqqqqqqqqqqqqq"
+                                       "kqqqnqomlkmqpqqqqqqqqqqqqqqqqqqq"
+                                       "fqqqnlnmjkpqoqqqqqqqqqqqqqqqqqqq";
+
+static Code ReadCode(Bits * bits) {
+    static const Code s_runs({[] {
+        std::vector<u32> lengths;
+        for (const char letter : RUN_LENGTHS) lengths.push_back(static_cast<u32>(letter - 'a'));
+        return lengths;
+    }()});
+    std::vector<u32>  lengths(bits->Read(16));
+    for (usize left = lengths.size(); left && !bits->isDamaged;) {
+        const u32 run = s_runs.Decode(bits);
+        for (u32 repeat = run / 32 + 1; repeat && left; --repeat) lengths[--left] = run % 32;
+    }
+    return Code(lengths);
+}
+
+static u32 ReadLength(Bits * bits, u32 code) {  // beyond the minimum
+    static constexpr u32 BASE[] = {0,  1,  2,  3,  4,  5,  6,  7,  8,   10,  12,  14,  16,  20, 24,
+                                   28, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 255};
+    return BASE[code] + bits->Read(code < 8 || code == 28 ? 0 : code / 4 - 1);
+}
+
+static u32 ReadDistance(Bits * bits, u32 code) {
+    if (code < 4) return code;
+    const u32 extra = code / 2 - 1;
+    return ((2 + code % 2) << extra) + bits->Read(extra);
+}
+
+bool PlainDecompress(const Bytes & packed, Bytes * output, const Bytes * older) {
+    const usize size = output->size();
+    if (packed.size() == size) {
+        *output = packed;
+        return true;
+    }
+    output->clear();
+    Bits       bits{packed};
+    const bool isDelta = bits.Read(4) == 1;
+    const u32  windowMinimum = bits.Read(4) + 1;
+    const u32  deltaMinimum = isDelta ? bits.Read(4) + 1 : 0;
+    i64        expected = 0, last = 0;  // places in the older copy
+    while (output->size() < size && !bits.isDamaged) {
+        const Code symbols = ReadCode(&bits), distances = ReadCode(&bits);
+        const Code offsets = isDelta ? ReadCode(&bits) : Code({});
+        for (u32 left = (bits.Read(4) + 1) * 4096; left && output->size() < size && !bits.isDamaged; --left) {
+            const u32 symbol = symbols.Decode(&bits);
+            if (symbol < 256) {
+                output->push_back(static_cast<u8>(symbol));
+                ++expected;
+            } else if (symbol < 285) {
+                const u32 length = ReadLength(&bits, symbol - 256) + windowMinimum;
+                const u32 distance = ReadDistance(&bits, distances.Decode(&bits)) + 1;
+                if (distance > output->size()) return false;
+                for (u32 i = 0; i < length; ++i) output->push_back((*output)[output->size() - distance]);
+                expected += length;
+            } else {
+                const u32 length = ReadLength(&bits, symbol - 285) + deltaMinimum;
+                const u32 code = offsets.Decode(&bits);
+                const i64 offset = ReadDistance(&bits, code / 2);
+                const i64 from = expected + (code % 2 ? -offset : offset);
+                if (from < 0 || from + length > static_cast<i64>(older->size())) return false;
+                output->insert(output->end(), older->begin() + from, older->begin() + from + length);
+                const bool isNear = std::abs(from - last) <= deltaMinimum + 255;
+                expected = (isNear ? from : expected) + length;
+                last = from;
+            }
+        }
+    }
+    return output->size() == size && !bits.isDamaged;
+}
