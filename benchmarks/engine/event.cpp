@@ -32,6 +32,7 @@ static void Measure() {
     const f64 seconds = Seconds() - start, busySeconds = BusySeconds() - busy;
     BenchReport("event_frames_per_s", s_ticks / seconds, RATE, 0.99);
     BenchReport("event_wait_us", 1, busySeconds / s_ticks / SPIN_SECONDS, 0.8);
+    EventSetFrameRateLimit(0);  // the last step comes at once
     EventQuit();
     ExeRunIdleProcs(ExeTimeGetMs(), 1);
 }

@@ -32,11 +32,10 @@ void AssertFail(const char * expression, const char * file, u32 line) {
     _exit(1);
 }
 
-bool VerifyFail(const char * expression, const char * file, u32 line) {
+void VerifyReport(const char * expression, const char * file, u32 line) {
     const VerifyHook hook = s_verifyHook.load();
     if (s_verifyEveryTime.load() || VerifyIsNewPlace(file, line))
         (hook ? hook : AssertPrint)(expression, file, line);
-    return false;
 }
 
 AssertHook AssertSetHook(AssertHook hook) { return s_assertHook.exchange(hook); }

@@ -64,7 +64,13 @@ constexpr u32 ArrayLength(const T (&)[N]) {
     AssertFail("No valid case for switch variable '" #variable "'", __FILE__, __LINE__)
 
 [[noreturn]] void AssertFail(const char * expression, const char * file, u32 line);
-bool              VerifyFail(const char * expression, const char * file, u32 line);  // always false
+void              VerifyReport(const char * expression, const char * file, u32 line);
+
+// The compiler, and whoever reads the code for it, sees that what was verified holds.
+inline bool VerifyFail(const char * expression, const char * file, u32 line) {
+    VerifyReport(expression, file, line);
+    return false;
+}
 
 // The crash reporter takes over ASSERT, the log VERIFY. The hook of ASSERT does not return: it ends
 // the process, or throws in a test. Without hooks both write to the standard error output.

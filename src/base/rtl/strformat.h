@@ -160,7 +160,7 @@ constexpr void StrFormatCheck(const C * format) {
     const StrArg given[] = {StrArgOf<Args>()..., StrArg::NONE};
     u32          used = 0;
     const auto   take = [&](StrArg wanted) {
-        if (used == sizeof...(Args)) StrFormatWantsMoreArguments();
+        if (used >= sizeof...(Args)) return StrFormatWantsMoreArguments();
         StrFormatCheckArg(wanted, given[used++]);
     };
     while (*format) {

@@ -277,7 +277,7 @@ u32 GrFileShader::GetTextureUseMask(u32 level) const {
 
 bool GrFileShader::GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const {
     DdiChunk   chunk;
-    FileLayers layers;
+    FileLayers layers = {};
     if (!m_hasHeader || !m_data->FindChunk(CHUNK_STAGES, &chunk) ||
         !ReadLayers(chunk, m_header, m_texTransform.Count(), &layers) ||
         !GrStagePack({layers.count, layers.ops, layers.flags}, pass, stageCount, out, lastPass))

@@ -129,6 +129,5 @@ void FontConvert(const FontGreys & greys, i32 left, i32 columns, u32 flags, cons
                   effect);
         convert = FindConverter(0, bytesPerPixel);
     }
-    VERIFY(convert);  // pixels have 1, 2 or 4 bytes
-    if (convert) convert({greys, left, columns, ramp, dest, destPitch});
+    if (VERIFY(convert)) convert({greys, left, columns, ramp, dest, destPitch});
 }
