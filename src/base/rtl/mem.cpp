@@ -72,7 +72,8 @@ void MemGetSystemStatus(MemSystemStatus * status) {
 // A block begins with a header as wide as the strictest alignment, its first word the older block.
 static constexpr usize POOL_HEADER = 16;
 
-static void PoolGrow(MemPool * pool, usize nodeBytes, const char * file, u32 line) {
+[[gnu::noinline]] static void PoolGrow(MemPool * pool, usize nodeBytes, const char * file, u32 line) {
+    ASSERT(nodeBytes >= sizeof(void *));
     const u32 least = std::max(1u, static_cast<u32>(256 / nodeBytes));
     const u32 most = std::max(512u, static_cast<u32>(32768 / nodeBytes));
     pool->nodesPerBlock = std::clamp(pool->nodesPerBlock * 2, least, most);
@@ -85,8 +86,8 @@ static void PoolGrow(MemPool * pool, usize nodeBytes, const char * file, u32 lin
 }
 
 void * MemPoolAlloc(MemPool * pool, usize nodeBytes, const char * file, u32 line) {
-    ASSERT(nodeBytes >= sizeof(void *));
-    if (!pool->free) PoolGrow(pool, nodeBytes, file, line);
+    if (!pool->free) [[unlikely]]
+        PoolGrow(pool, nodeBytes, file, line);
     ASSERT(nodeBytes == pool->nodeBytes);
     void * node = pool->free;
     ASAN_UNPOISON_MEMORY_REGION(node, nodeBytes);
