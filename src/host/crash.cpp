@@ -1,6 +1,7 @@
 #include "host/crash.h"
 #include "host/file.h"
 #include "host/thread.h"
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <csignal>
@@ -196,7 +197,10 @@ u32 HostNetworkAddresses(u32 * dest, u32 capacity) {
 
 // --- other threads ---
 
+// Some threads hold back every signal, those of graphics drivers mostly: each that does not answer leaves the
+// next ones half the time.
 static constexpr u32 FREEZE_PATIENCE_MS = 200;
+static constexpr u32 LEAST_PATIENCE_MS = 5;
 
 struct FrozenThread {
     std::atomic<u32>          id;
@@ -204,6 +208,7 @@ struct FrozenThread {
 };
 static FrozenThread     s_frozen[512];
 static std::atomic<u32> s_frozenCount;
+static std::atomic<u32> s_silentCount;
 static std::atomic<u32> s_thaws;
 
 static int FreezeSignal() { return SIGRTMAX - 3; }
@@ -228,9 +233,12 @@ bool HostThreadFreeze(u32 id, HostCpuState * state) {
     ++s_frozenCount;
     SetHandler(FreezeSignal(), OnFreeze);
     if (syscall(SYS_tgkill, getpid(), id, FreezeSignal()) != 0) return false;
+    const u32 patience =
+        std::max(LEAST_PATIENCE_MS, FREEZE_PATIENCE_MS >> std::min(s_silentCount.load(), 31u));
     for (u32 waited = 0; !thread.context; ++waited) {
-        if (waited == FREEZE_PATIENCE_MS) {
+        if (waited == patience) {
             thread.id = 0;  // it may answer later, and then goes on at once
+            ++s_silentCount;
             return false;
         }
         HostSleep(1);
@@ -241,6 +249,7 @@ bool HostThreadFreeze(u32 id, HostCpuState * state) {
 
 void HostThreadThawAll() {
     s_frozenCount = 0;
+    s_silentCount = 0;
     ++s_thaws;
     syscall(SYS_futex, &s_thaws, FUTEX_WAKE_PRIVATE, ~0u >> 1, nullptr, nullptr, 0);
 }

@@ -30,9 +30,14 @@ void CrashMailSetReplyAddress(const char16_t * address) {
     StrWideToAnsi(s_replyAddress, address, sizeof(s_replyAddress));
 }
 
+static bool IsStartedForReport() {
+    return HostProgramArgCount() == 2 && !StrCmpA(HostProgramArg(1), ARGUMENT);
+}
+
 // --- in the process that failed ---
 
 void CrashSend(const ErrorPlace & place, const char * text, u32 bytes) {
+    if (IsStartedForReport()) return;  // what fails here would fail in the next one too, without end
     static const char * const ARGUMENTS[] = {PROGRAM, ARGUMENT, nullptr};
     CrashLetter * const       letter = static_cast<CrashLetter *>(HostPagesAlloc(sizeof(CrashLetter)));
     if (!letter) return;
@@ -91,7 +96,7 @@ static bool ReadLetter() {
 }
 
 bool CrashSendRun() {
-    if (HostProgramArgCount() != 2 || StrCmpA(HostProgramArg(1), ARGUMENT) != 0) return false;
+    if (!IsStartedForReport()) return false;
     if (!ReadLetter() || !HostScreenExists()) return true;
     if (!*s_letter->file) {
         OsMessageBox(s_letter->title, s_letter->text);

@@ -10,23 +10,25 @@
 #include <atomic>
 
 static constexpr u32 ERROR_PROCS = 32;
-static constexpr u32 LAST_DEADLINE_MS = 4500;  // however the rest of the process stands, this is its end
+// However the rest of the process stands, this is its end.
+static constexpr u32 LAST_DEADLINE_MS = 4300;
+static constexpr u32 LAST_MOMENT_MS = 400;
 
 struct ErrorSection {
     const char *     title;
     ErrorSectionProc proc;
 };
 
-static CritSect         s_lock;       // over the rest; a reporter only tries to enter
-static TArray<char>     s_fixedText;  // sections as they stand in the report
-static ErrorSection     s_sections[ERROR_PROCS];
-static u32              s_sectionCount;
-static ErrorExitProc    s_exitSteps[ERROR_PROCS];
-static u32              s_exitStepCount;
-static ErrorSendProc    s_send;
-static std::atomic<u32> s_failedThread;  // the first one that fails; 0: all is well
-static CrashReport      s_lastReport;  // its place is taken early: the failure may be that no memory is left
-static CrashReport *    s_report;      // the one being written
+static CritSect          s_lock;       // over the rest; a reporter only tries to enter
+static TArray<char>      s_fixedText;  // sections as they stand in the report
+static ErrorSection      s_sections[ERROR_PROCS];
+static u32               s_sectionCount;
+static ErrorExitProc     s_exitSteps[ERROR_PROCS];
+static u32               s_exitStepCount;
+static ErrorSendProc     s_send;
+static std::atomic<u32>  s_failedThread;  // the first one that fails; 0: all is well
+static CrashReport       s_report;  // its place is taken early: the failure may be that no memory is left
+static std::atomic<bool> s_isSaved;
 
 // --- the dialog's texts ---
 
@@ -76,27 +78,75 @@ void ErrorAddExitStep(ErrorExitProc proc) {
     s_exitSteps[s_exitStepCount++] = proc;
 }
 
-static void WriteSections(CrashReport * report) {
+// --- the end ---
+
+// The first failure of the process, and how far it has got. What fails on the way is left out: the thread comes
+// back, and goes on with the next step.
+struct Failure {
+    const HostFault *    fault;  // null: an assertion
+    const HostCpuState * state;
+    ErrorPlace           place;
+};
+static Failure s_failure;
+static u32     s_nextStep;
+
+static void WriteSystem() { CrashWriteSystem(&s_report); }
+static void WriteThread() {
+    const bool withMemory = !s_failure.fault || s_failure.fault->code != HOST_FAULT_STACK;
+    CrashWriteThread(&s_report, u"", HostThreadCurrentId(), *s_failure.state, withMemory);
+}
+static void WriteLog() { CrashWriteLog(&s_report); }
+
+static void WriteSections() {
     const bool isOurs = CritSectTryEnter(&s_lock);
     if (isOurs && !s_fixedText.IsEmpty())
-        CrashAppend(report, s_fixedText.Data(), StrLenA(s_fixedText.Data()));
+        CrashAppend(&s_report, s_fixedText.Data(), StrLenA(s_fixedText.Data()));
     for (u32 i = 0; i < s_sectionCount; ++i) {
-        CrashPrint(report, "*--> %s <--*\r\n", s_sections[i].title);
-        report->used +=
-            s_sections[i].proc(report->text + report->used, CrashReport::CAPACITY + 1 - report->used);
-        CrashPrint(report, "\r\n");
+        CrashPrint(&s_report, "*--> %s <--*\r\n", s_sections[i].title);
+        CrashExtend(&s_report, s_sections[i].proc(s_report.text + s_report.used,
+                                                  CrashReport::CAPACITY + 1 - s_report.used));
+        CrashPrint(&s_report, "\r\n");
     }
     if (isOurs) CritSectLeave(&s_lock);
 }
 
-// --- the end ---
+static void SaveReport() {
+    if (!s_isSaved.exchange(true)) CrashReportSave(&s_report);
+}
 
-static void EndNow() {  // with what the report holds so far
-    if (s_report) CrashReportSave(s_report);
+static void ShowReport() {
+    if (s_send) s_send(s_failure.place, s_report.text, s_report.used);
+}
+
+static void WriteDump() {
+    char16_t folder[MAX_PATH];
+    OsGetDataFolder(folder, MAX_PATH);
+    const HostCrashFile file = HostCrashFileOpen(folder, "Crash.dmp", false);
+    if (file == HostCrashFile::NONE) return;
+    HostMinidumpWrite(file, s_failure.fault, *s_failure.state);
+    HostCrashFileClose(file);
+}
+
+static void TakeExitSteps() {
+    for (u32 i = 0; i < s_exitStepCount; ++i) s_exitSteps[i]();
+}
+
+// Those that need nothing but the system come before those that may meet a damaged heap or a lock held for good.
+static constexpr void (*STEPS[])() = {WriteSystem, WriteThread, WriteLog,  WriteSections,
+                                      SaveReport,  ShowReport,  WriteDump, TakeExitSteps};
+
+[[noreturn]] static void GoOn() {
+    while (s_nextStep < ArrayLength(STEPS)) STEPS[s_nextStep++]();
     HostProcessEnd(1);
 }
 
-// The first thread that fails goes through. Another one stops here; the same one has failed at reporting.
+static void EndNow() {  // with what the report holds so far
+    HostDeadlineSet(LAST_MOMENT_MS, [] { HostProcessEnd(1); });
+    if (s_report.used) SaveReport();
+    HostProcessEnd(1);
+}
+
+// The first thread that fails goes through, another one stops here.
 static void EnterOnce() {
     const u32 self = HostThreadCurrentId();
     u32       none = 0;
@@ -104,64 +154,34 @@ static void EnterOnce() {
         HostDeadlineSet(LAST_DEADLINE_MS, EndNow);
         return;
     }
-    if (none == self) EndNow();
+    if (none == self) GoOn();
     for (;;) HostSleep(HOST_FOREVER);
 }
 
-static void TakeExitSteps() {
-    for (u32 i = 0; i < s_exitStepCount; ++i) s_exitSteps[i]();
-}
-
-static void WriteDump(const HostFault * fault, const HostCpuState & state) {
-    char16_t folder[MAX_PATH];
-    OsGetDataFolder(folder, MAX_PATH);
-    const HostCrashFile file = HostCrashFileOpen(folder, "Crash.dmp", false);
-    if (file == HostCrashFile::NONE) return;
-    HostMinidumpWrite(file, fault, state);
-    HostCrashFileClose(file);
-}
-
-[[noreturn]] static void Finish(CrashReport * report, const HostFault * fault, const HostCpuState & state,
-                                const ErrorPlace & place) {
-    const bool withMemory = !fault || fault->code != HOST_FAULT_STACK;
-    CrashWriteSystem(report);
-    CrashWriteThread(report, u"", HostThreadCurrentId(), state, withMemory);
-    CrashWriteLog(report);
-    WriteSections(report);
-    CrashReportSave(report);
-    s_report = nullptr;
-    TakeExitSteps();
-    if (s_send) s_send(place, report->text, report->used);
-    WriteDump(fault, state);
-    HostProcessEnd(1);
-}
-
-static CrashReport * BeginReport() {
-    CrashPrint(&s_lastReport, "*--> %s <--*\r\n", "Crash");
-    s_report = &s_lastReport;
-    return s_report;
+static void BeginReport(const Failure & failure) {
+    EnterOnce();
+    s_failure = failure;
+    CrashPrint(&s_report, "*--> %s <--*\r\n", "Crash");
 }
 
 void ErrorAssert(const char * expression, const char * file, u32 line) {
     HostCpuStorage storage;
     HostCpuState   state;
     HostCpuStateGet(&state, &storage);
-    EnterOnce();
-    const ErrorPlace    place = {"Assertion", file ? file : __FILE__, line};
-    CrashReport * const report = BeginReport();
-    CrashPrint(report, "%s: %s\r\n%s(%d)\r\n", place.title, expression, place.file, line);
-    Finish(report, nullptr, state, place);
+    const ErrorPlace place = {"Assertion", file ? file : __FILE__, line};
+    BeginReport({nullptr, &state, place});
+    CrashPrint(&s_report, "%s: %s\r\n%s(%d)\r\n", place.title, expression, place.file, line);
+    GoOn();
 }
 
 static void OnFault(const HostFault & fault, const HostCpuState & state) {
-    EnterOnce();
-    const ErrorPlace    place = {"Exception", __FILE__, __LINE__};
-    CrashReport * const report = BeginReport();
-    CrashPrint(report, "%s: %08x %s\r\n", place.title, fault.code, "");
+    const ErrorPlace place = {"Exception", __FILE__, __LINE__};
+    BeginReport({&fault, &state, place});
+    CrashPrint(&s_report, "%s: %08x %s\r\n", place.title, fault.code, "");
     if (fault.code == HOST_FAULT_ACCESS)
-        CrashPrint(report, "Memory at address %p could not be %s\r\n",
+        CrashPrint(&s_report, "Memory at address %p could not be %s\r\n",
                    reinterpret_cast<void *>(fault.address), fault.isWrite ? "written" : "read");
-    Finish(report, &fault, state, place);
+    GoOn();
 }
 
 void ErrorInstall(const SystemInfoRecord & system, ErrorSendProc send) {
@@ -175,8 +195,9 @@ void ErrorFatalText(const char * text) { AssertFail(text, nullptr, 0); }
 
 void ErrorFatalExit(const char * title, const char * text) {
     EnterOnce();
-    TakeExitSteps();
+    s_nextStep = ArrayLength(STEPS);  // what fails here is the end
     if (s_send) s_send({title, nullptr, 0}, text, StrLenA(text));
+    TakeExitSteps();
     HostProcessEnd(1);
 }
 

@@ -16,6 +16,7 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 // --- ways to fail ---
@@ -127,6 +128,10 @@ struct ErrorReport : testing::Test {
             ErrorReportSection("Open files", "none\nat all");
             ErrorAddSection("Game Context",
                             [](char * dest, u32 bytes) { return StrPrintfA(dest, bytes, "Map %u", 7u); });
+            ErrorAddSection("Broken", [](char *, u32) {  // costs the report nothing but itself
+                FailRead();
+                return 0u;
+            });
             ErrorAddExitStep([] { EXPECT_EQ(write(s_savedFile, "saved", 5), 5); });
             SystemInfoRecord system;
             OsGetSystemInfo(&system);
@@ -185,6 +190,8 @@ TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
         const std::string log = TakeLog();
         EXPECT_EQ(Count(log, "*--> Crash <--*"), 1u) << test.what;
         EXPECT_EQ(TestReadFile(folder.File("saved")).size(), 5u) << test.what;
+        EXPECT_EQ(TestReadFile(folder.File("Crash.dmp")).at(0), 'M') << test.what;
+        unlink(folder.File("Crash.dmp").c_str());
         EXPECT_NE(log.find(test.said), log.npos) << test.what << "\n" << log.substr(0, 200);
         usize at = 0;
         for (const char * part :
@@ -230,7 +237,18 @@ TEST(CrashReport, CutsWhatDoesNotFit) {
 
 TEST_F(ErrorReport, ADebuggerOpensTheDump) {
     NEEDS_SIGNALS;
-    ASSERT_EQ(RunChild(OnTimer, FailWrite), 1);
+    const auto amongDeafThreads = [] {  // as graphics drivers make them
+        for (u32 i = 0; i < 40; ++i)
+            std::thread([] {
+                sigset_t all;
+                sigfillset(&all);
+                pthread_sigmask(SIG_BLOCK, &all, nullptr);
+                Wait();
+            }).detach();
+        HostSleep(50);
+        OnTimer();
+    };
+    ASSERT_EQ(RunChild(amongDeafThreads, FailWrite), 1);
     const std::string command =
         "lldb-14 -b -o 'thread list' -o bt " + std::string("-c ") + folder.File("Crash.dmp") + " 2>&1";
     std::string output;
