@@ -113,7 +113,7 @@ if(TESTS)
             ENVIRONMENT_MODIFICATION "LSAN_OPTIONS=set:suppressions=${CMAKE_SOURCE_DIR}/tests/lsan.supp:print_suppressions=0")
       endif()
       if(name MATCHES "^(qv|sandbox)")
-        add_dependencies(tests.${name} Qv.exe) # some run the program itself
+        add_dependencies(tests.${name} Qv.exe sandbox) # some run the program itself
       endif()
       # tests_base, tests_base.rtl: the programs of one library or folder.
       set(group)
@@ -132,7 +132,6 @@ endif()
 
 if(TARGET tests.sandbox)
   target_link_libraries(tests.sandbox PRIVATE sandbox.session sandbox.scene)
-  add_dependencies(tests.sandbox Qv.exe sandbox)
 endif()
 
 if(BENCH)

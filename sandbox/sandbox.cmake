@@ -21,9 +21,13 @@ add_custom_command(
   COMMAND ${CMAKE_COMMAND} -E rm -rf ${streams}
   COMMAND sandbox.content ${CMAKE_SOURCE_DIR}/sandbox/content ${streams}
   COMMAND content make ${streams} ${CMAKE_BINARY_DIR}/sandbox.dat
-  COMMAND sh -c "test -e Qv.dat || ln -sf sandbox.dat Qv.dat"
   WORKING_DIRECTORY ${CMAKE_BINARY_DIR}
   DEPENDS sandbox.content content ${materials}
   COMMENT "Making the sandbox's data archive"
   VERBATIM)
-add_custom_target(sandbox ALL DEPENDS ${CMAKE_BINARY_DIR}/sandbox.dat)
+add_custom_command(
+  OUTPUT ${CMAKE_BINARY_DIR}/Qv.dat
+  COMMAND sh -c "test -e Qv.dat || ln -sf sandbox.dat Qv.dat"
+  WORKING_DIRECTORY ${CMAKE_BINARY_DIR}
+  VERBATIM)
+add_custom_target(sandbox ALL DEPENDS ${CMAKE_BINARY_DIR}/sandbox.dat ${CMAKE_BINARY_DIR}/Qv.dat)

@@ -7,6 +7,28 @@
 
 static std::vector<HGrTexture> s_loading;
 
+static bool IsReadable(u32 fileId) {
+    const HFile file = FileOpenId(fileId, FILE_OPEN_READ);
+    if (!file) return false;
+    u32                bytes;
+    const void * const data = FileLock(file, &bytes);
+    FileUnlock(file, data);
+    HandleClose(file);
+    return bytes != 0;
+}
+
+bool AssetsAreWhole() {
+    static constexpr struct {
+        u32 first, last;
+    } FILES[] = {{FILE_GRASS, FILE_SKY_CUBE},
+                 {FILE_TERRAIN_MATERIAL, FILE_CRYSTAL_MATERIAL},
+                 {FILE_TITLE_GLYPHS, FILE_TITLE_GLYPHS}};
+    for (const auto & range : FILES)
+        for (u32 file = range.first; file <= range.last; ++file)
+            if (!IsReadable(file)) return false;
+    return true;
+}
+
 bool AssetsAreLoaded() {
     std::erase_if(s_loading,
                   [](HGrTexture texture) { return GrTextureOfHandle(texture)->Data()->IsReady(); });

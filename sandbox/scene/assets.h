@@ -25,6 +25,7 @@ private:
     std::vector<HandleRec *> m_handles;
 };
 
+bool        AssetsAreWhole();   // the archive holds every file, and each can be read
 bool        AssetsAreLoaded();  // all that were asked for
 HGrTexture  AssetTexture(Handles * handles, ContentFile file);
 HGrTexture  AssetCube(Handles * handles, ContentFile file);

@@ -3,6 +3,7 @@
 #include "base/rtl/str.h"
 #include "engine/gr/grfont.h"
 #include "engine/gr/grmodel.h"
+#include <algorithm>
 #include <cmath>
 
 Hud::Hud()
@@ -26,8 +27,10 @@ void Hud::Clear() {
 void Hud::Build() {
     const f32 width = static_cast<f32>(m_screen.x), height = static_cast<f32>(m_screen.y), line = 21,
               margin = 16;
-    const Rect2f screen = {0, 0, width, height};
-    char16_t     rate[32];
+    constexpr f32 HELP_WIDTH = 860;  // of the last line, at its usual size
+    const f32     help = line * std::min(1.0f, width / HELP_WIDTH);
+    const Rect2f  screen = {0, 0, width, height};
+    char16_t      rate[32];
     StrPrintf(rate, ArrayLength(rate), u"%u frames a second", m_rate);
     const struct {
         HGrFont          font;
@@ -41,7 +44,7 @@ void Hud::Build() {
         {m_font, rate, line, margin + TITLE_FONT_HEIGHT + line, 0xFFDCDCDC, GR_FONT_SHADOW},
         {m_font,
          u"Drag to look around, wheel to come near, W A S D to walk. F1: measurements. F11: full screen.",
-         line, height - margin, 0xFFF0F0F0, GR_FONT_SHADOW},
+         help, height - margin, 0xFFF0F0F0, GR_FONT_SHADOW},
     };
     Clear();
     for (const auto & row : LINES) {

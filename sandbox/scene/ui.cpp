@@ -1,4 +1,5 @@
 // Stands in for the start of the user interface: opens the window and shows the island.
+#include "base/os/osdialog.h"
 #include "base/rtl/hash.h"
 #include "engine/event/event.h"
 #include "engine/gr/grdev.h"
@@ -24,6 +25,7 @@ struct Scene {
     Effects effects;
     Camera  camera;
     Hud     hud;
+    bool    isMinimized = false;
 };
 static std::unique_ptr<Scene> s_scene;
 
@@ -77,16 +79,25 @@ static u32 Check() {  // where the eye is; a run that is played back must agree
     return HashBytes(&eye, sizeof(eye));
 }
 
+// Nobody sees a minimised window, and nothing but the loop's own clock then paces it.
+static bool IsSeen() {
+    const bool isMinimized = HostWindowIsMinimized(GrDeviceGetWindow(nullptr));
+    if (isMinimized != s_scene->isMinimized) UiSetFrameRateLimit(isMinimized ? 1 : 0);
+    s_scene->isMinimized = isMinimized;
+    return !isMinimized;
+}
+
 static void OnTick(const EventHdr * hdr, const void * data) {
     constexpr f32 LONGEST = 0.1f;
     const f32     seconds = std::min(static_cast<f32>(*static_cast<const u32 *>(data)) / 1000, LONGEST);
     const Coord2u screen = {GrDeviceGetMetric(nullptr, GR_METRIC_CX),
                             GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
     s_scene->camera.Update(seconds);
+    static_cast<EventTickResult *>(hdr->param)->check0 = Check();
+    if (!IsSeen()) return;
     s_scene->island.Move(s_scene->camera.Eye(), seconds);
     s_scene->effects.Update(seconds);
     s_scene->hud.Update(seconds, screen);
-    static_cast<EventTickResult *>(hdr->param)->check0 = Check();
     if (!screen.x || !screen.y || !GrDeviceValidate(nullptr)) return;
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 0.85f, FAR,
@@ -144,11 +155,24 @@ static bool OpenWindow() {
     return isOpen;
 }
 
-bool UiInitialize(const StartRecord &) {
+static bool FindContent() {
+    if (AssetsAreWhole()) return true;
+    OsMessageBox("Thalvenar",
+                 "Some of the game's content is missing or damaged.\n\nDelete Qv.dat and sandbox.dat "
+                 "beside the program; ./run then makes them anew.\n");
+    return false;
+}
+
+static bool FindDisplay() {
     if (OpenWindow()) return true;
     std::fputs("Thalvenar needs a display: start it in a desktop session or with DISPLAY set, or unseen with "
                "SDL_VIDEODRIVER=offscreen.\n",
                stderr);
+    return false;
+}
+
+bool UiInitialize(const StartRecord &) {
+    if (FindContent() && FindDisplay()) return true;
     MainSetExitCode(1);
     EventQuit();
     return false;

@@ -12,7 +12,7 @@
 
 class Program {
 public:
-    Program() {
+    explicit Program(bool withContent = true) {
         setenv("HOME", m_home.Path().c_str(), 1);
         for (const char * name :
              {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
@@ -22,7 +22,7 @@ public:
             std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
         const std::string path = m_home.File("Qv.exe");
         std::filesystem::copy_file(built / "Qv.exe", path);
-        std::filesystem::copy_file(built / "sandbox.dat", m_home.File("Qv.dat"));
+        if (withContent) std::filesystem::copy_file(built / "sandbox.dat", m_home.File("Qv.dat"));
         const char * const         arguments[] = {path.c_str(), nullptr};
         posix_spawn_file_actions_t actions;
         posix_spawn_file_actions_init(&actions);
@@ -96,11 +96,14 @@ TEST(SandboxProgram, FollowsThePlayerAndEndsWithItsWindow) {
     EXPECT_EQ(program.Wait(), 0) << program.Errors();
 }
 
-TEST(SandboxProgram, SaysWhatIsMissingWithoutADisplay) {
+TEST(SandboxProgram, SaysWhatIsMissing) {
     unsetenv("DISPLAY");
     unsetenv("WAYLAND_DISPLAY");
     unsetenv("SDL_VIDEODRIVER");
-    Program program;
-    EXPECT_EQ(program.Wait(), 1);
-    EXPECT_NE(program.Errors().find("SDL_VIDEODRIVER=offscreen"), std::string::npos);
+    Program withoutDisplay;
+    EXPECT_EQ(withoutDisplay.Wait(), 1);
+    EXPECT_NE(withoutDisplay.Errors().find("SDL_VIDEODRIVER=offscreen"), std::string::npos);
+    Program withoutContent(false);
+    EXPECT_EQ(withoutContent.Wait(), 1);
+    EXPECT_NE(withoutContent.Errors().find("content is missing"), std::string::npos);
 }

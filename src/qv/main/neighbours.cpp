@@ -150,7 +150,8 @@ void UiSetFrameRateLimit(u32 framesPerSecond) {
     else if (const i32 limit = PrefGetEnum(PREF_ENUM_FPS_LIMIT))
         rate = std::min(rate, limit == LIMIT_30 ? 30 : limit == LIMIT_60 ? 60 : refresh);
     rate = std::clamp(rate, LEAST, BEST);
-    const bool isPaced = hasDevice && GrDeviceGetMetric(nullptr, GR_METRIC_VERTICAL_SYNC) && rate >= refresh;
+    const bool isPaced = hasDevice && GrDeviceGetMetric(nullptr, GR_METRIC_VERTICAL_SYNC) &&
+                         rate >= refresh && !HostWindowIsMinimized(GrDeviceGetWindow(nullptr));
     EventSetFrameRateLimit(isPaced ? 0 : rate);
 }
 
@@ -175,6 +176,7 @@ const u32 * ConstKeyGetDefaultMap() {
 bool LangIsTextLanguage(u32 language) { return language != 7; }
 bool LangIsAudioLanguage(u32 language) { return language <= 5 || language == 7; }
 u32  LangDefaultAudioLanguage(u32 language) {
-     if (!LangIsAudioLanguage(language)) language = OsGetUserLanguage();
-    return LangIsAudioLanguage(language) ? language : 0;
+     if (LangIsAudioLanguage(language)) return language;
+    const u32 users = OsGetUserLanguage();
+     return LangIsAudioLanguage(users) ? users : 0;
 }

@@ -10,8 +10,8 @@
 #include <thread>
 #include <unistd.h>
 
-static std::string BuiltProgram() {
-    return std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "Qv.exe";
+static std::string Built(const char * name) {
+    return std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / name;
 }
 
 // Runs side by side are strangers to each other: each has a home of its own.
@@ -33,7 +33,10 @@ static pid_t Start(const TestFolder & home, const std::string & program, const c
 
 struct Installation {
     TestFolder folder;
-    Installation() { std::filesystem::copy_file(BuiltProgram(), folder.File("Qv.exe")); }
+    Installation() {
+        std::filesystem::copy_file(Built("Qv.exe"), folder.File("Qv.exe"));
+        std::filesystem::copy_file(Built("sandbox.dat"), folder.File("Qv.dat"));
+    }
     pid_t Start() const { return ::Start(folder, folder.File("Qv.exe")); }
 };
 
@@ -79,10 +82,11 @@ TEST(Program, AFaultLeavesAReportAndCodeOne) {
     const Installation installation;
     for (const int signal : {SIGSEGV, SIGABRT}) {
         const pid_t child = installation.Start();
-        while (!std::filesystem::exists(installation.folder.File("Qv.dat"))) std::this_thread::yield();
+        // Start-up writes this one, by which the program is seen running.
+        while (!std::filesystem::exists(installation.folder.File("Qv.tmp"))) std::this_thread::yield();
         kill(child, signal);
         EXPECT_EQ(WaitFor(child), 1);
-        std::filesystem::remove(installation.folder.File("Qv.dat"));  // by which the next one is seen running
+        std::filesystem::remove(installation.folder.File("Qv.tmp"));
     }
     u32 reports = 0;
     for (const auto & entry : std::filesystem::recursive_directory_iterator(installation.folder.Path()))
@@ -130,7 +134,7 @@ TEST(Program, InstallsRunsAndUninstalls) {
     const auto before = files();
 
     const std::string     program = home.File("games/Thalvenar/Qv.exe");
-    const std::vector<u8> image = TestReadFile(BuiltProgram());
+    const std::vector<u8> image = TestReadFile(Built("Qv.exe"));
     char16_t              path[HOST_PATH_CHARS];
     ASSERT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, program.c_str()), 0u);
     const pid_t installer = fork();  // the program that it starts waits for its end
@@ -138,10 +142,8 @@ TEST(Program, InstallsRunsAndUninstalls) {
     EXPECT_EQ(WaitFor(installer), 0);
 
     ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(home.File("games/Thalvenar/Qv.dat")); }));
-    const pid_t run = FindProcess(program);
-    ASSERT_GT(run, 0);
-    kill(run, SIGTERM);
-    EXPECT_TRUE(WaitUntil([&] { return FindProcess(program) != run; }));
+    // It finds no content yet, says so and ends.
+    EXPECT_TRUE(WaitUntil([&] { return !FindProcess(program); }));
     EXPECT_EQ(WaitFor(Start(home, program, "-uninstall")), 0);
     EXPECT_EQ(files(), before);
 }
