@@ -55,9 +55,11 @@ static u32 ReadNow(IoFile * file, u64 offset, void * buffer, u32 bytes) {
 static u32 WriteNow(IoFile * file, u64 offset, const void * buffer, u32 bytes) {
     if (HostFileWrite(file->host, offset, buffer, bytes)) return IO_SUCCESS;
     if (HostError() == HOST_ERROR_DISK_FULL) ErrorFatalExit("Error", "Disk full!");
+    const u32 hostError = HostError();
     const u32 error = ExeErrorFromWin32();
     u32       none = IO_SUCCESS;
-    file->writeError.compare_exchange_strong(none, error);
+    if (file->writeError.compare_exchange_strong(none, error))
+        LogMsg(LOG_ERROR, "Writing %u bytes at %llu failed [%#x]", bytes, offset, hostError);
     return error;
 }
 

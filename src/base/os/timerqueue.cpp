@@ -16,7 +16,8 @@ i32 CTimerQueue::CheckDelay(ExeTimer * timer, i32 delayMs) {
 
 bool CTimerQueue::Set(ExeTimer * timer, i32 delayMs, u32 flags) {
     CritSectGuard guard(&m_lock);
-    const bool    isQueued = timer->link.IsLinked();
+    if (timer->isDestroyed) return false;  // by its procedure, which still runs
+    const bool isQueued = timer->link.IsLinked();
     delayMs = CheckDelay(timer, delayMs);
     if (delayMs == TIMER_NEVER) {
         if (isQueued && !(flags & TIMER_ONLY_EARLIER)) m_queue.Remove(timer);

@@ -72,7 +72,9 @@ struct Model {
         entries[number].due = NOT_QUEUED;
         if (random.OneIn(8)) Set(RandomNumber(), RandomDelay(), random.Below(2));
         if (random.OneIn(8)) Set(number, RandomDelay(), 0);
+        ExeTimer * const own = entries[number].timer;
         if (random.OneIn(20)) Destroy(RandomNumber());
+        if (!entries.count(number)) EXPECT_FALSE(queue.Set(own, 0, 0)) << "a destroyed timer";
         if (random.OneIn(5)) return TIMER_NEVER;
         const u32 again = 1 + random.Below(30000);
         if (entries.count(number)) entries[number].due = std::min(entries[number].due, now + again);
