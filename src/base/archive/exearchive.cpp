@@ -127,6 +127,9 @@ ExeArchive::~ExeArchive() {
     const bool cut = m_modified && !m_store->failed;
     const u64  end = ArchiveStoreClose(m_store);
     if (cut) m_closeSize = end;
+    m_openLink.Unlink();
+    // The timer's thread may be the next to end, and expects that every timer is gone.
+    if (s_restTimer && Archives().IsEmpty()) ExeTimerDestroy(std::exchange(s_restTimer, nullptr));
 }
 
 void ExeArchive::OnIoComplete(u32 operation, bool success) {

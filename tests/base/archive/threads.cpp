@@ -153,3 +153,21 @@ TEST(ArchiveThreads, TheEndOfTheProcessKeepsWhatRests) {
         EXPECT_EQ(content, last);
     }
 }
+
+// The program ends its threads right after it closed its archive.
+TEST(ArchiveThreads, TheThreadsEndWhileTheTimerOfRestsStillRuns) {
+    const auto end = [] {
+        TestFolder folder;
+        char16_t   path[HOST_PATH_CHARS];
+        HostPathFromSystem(path, HOST_PATH_CHARS, folder.File("Closed.dat").c_str());
+        const HArchive archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
+        FileSetAutoCommit(archive, false);
+        for (u32 id = 1; id <= SMALL_FILES; ++id) WriteStream(FileGetObject(archive), id, 0, {});
+        FileSetAutoCommit(archive, true);
+        WriteStream(FileGetObject(archive), SMALL_FILES + 1, 0, {1});
+        HandleClose(archive);
+        ExeIoShutdown();
+        std::exit(0);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
