@@ -12,7 +12,7 @@
 
 BENCH(Array) {
     for (const u32 count : {1000u, 1000000u})
-        BenchCompare(("TArray append " + std::to_string(count)).c_str(), 0.9,
+        BenchCompare(("array_append_" + std::to_string(count)).c_str(), 0.9,
                      [count] {
                          TArray<u32> array;
                          for (u32 i = 0; i < count; ++i) array.Add(i);
@@ -46,7 +46,7 @@ BENCH(Hash) {
             map.emplace(node.id, &node);
         }
         for (u32 i = 0; i < 1000; ++i) keys.push_back(nodes[i * 7919ull % count].id);
-        BenchCompare(("THash find of " + std::to_string(count)).c_str(), 1.5,
+        BenchCompare(("hash_find_" + std::to_string(count)).c_str(), 1.5,
                      [&] {
                          for (const u32 key : keys) BenchKeep(hash.Find(key));
                      },
@@ -61,7 +61,7 @@ BENCH(MemPool) {
     static void * nodes[NODES];
     MemPool       pool;
     BenchCompare(
-        "MemPool alloc and free", 5,
+        "mempool_alloc_free", 5,
         [&] {
             for (void *& node : nodes) node = MemPoolAlloc(&pool, NODE_BYTES);
             for (void * node : nodes) MemPoolFree(&pool, node);
@@ -89,7 +89,7 @@ BENCH(Handle) {
 
     const HThing kept = HandleCreate<HThing>(new CThing, KEY);
     BenchCompare(
-        "HandleCreate and Close", 1, [] { HandleClose(HandleCreate<HThing>(new CThing, KEY)); },
+        "handle_create_close", 1, [] { HandleClose(HandleCreate<HThing>(new CThing, KEY)); },
         [] { BenchKeep(std::make_shared<Thing>()); });
 
     constexpr u32 CALLS = 10000000;
@@ -101,6 +101,6 @@ BENCH(Handle) {
         BenchKeep(HandleGetObject<CThing>(handle, KEY)->value);
     }
     const std::chrono::duration<f64, std::nano> taken = std::chrono::steady_clock::now() - start;
-    BenchReport("HandleGetObject, look-ups a ns", CALLS / taken.count(), 1 / WANTED_NS, 1);
+    BenchReport("handle_lookups_per_ns", CALLS / taken.count(), 1 / WANTED_NS, 1);
     HandleClose(kept);
 }

@@ -14,11 +14,11 @@ BENCH(StrPrintf) {
     const char * name = "Keeper of the Gate";
     u32          value = 1234567;
     BenchCompare(
-        "StrPrintfA %s %u %d %x", 0.8,
+        "StrPrintfA", 0.8,
         [&] { BenchKeep(StrPrintfA(narrow, 128, "%s has %u of %d (%08x)", name, value, -42, value)); },
         [&] { BenchKeep(std::snprintf(narrow, 128, "%s has %u of %d (%08x)", name, value, -42, value)); });
     BenchCompare(
-        "StrPrintf %s %u %d %x", 0.8,
+        "StrPrintf", 0.8,
         [&] {
             BenchKeep(
                 StrPrintf(wide, 128, u"%s has %u of %d (%08x)", u"Keeper of the Gate", value, -42, value));
@@ -26,7 +26,7 @@ BENCH(StrPrintf) {
         [&] { BenchKeep(std::snprintf(narrow, 128, "%s has %u of %d (%08x)", name, value, -42, value)); });
     f32 number = 1234.5678f;
     BenchCompare(
-        "StrPrintf %.2f %g", 0.8, [&] { BenchKeep(StrPrintf(wide, 128, u"%.2f and %g", number, number)); },
+        "StrPrintf_floats", 0.8, [&] { BenchKeep(StrPrintf(wide, 128, u"%.2f and %g", number, number)); },
         [&] { BenchKeep(std::snprintf(narrow, 128, "%.2f and %g", f64{number}, f64{number})); });
 }
 
@@ -53,7 +53,7 @@ BENCH(Path) {
         "PathFromString", 3, [&] { BenchKeep(PathFromString(path, source, MAX_PATH)); },
         [&] { BenchKeep(std::filesystem::path(posix).lexically_normal().native().size()); });
     BenchCompare(
-        "PathSplit and PathMake", 3,
+        "PathSplit_PathMake", 3,
         [&] {
             PathSplit(source, drive, dir, name, ext);
             PathMake(path, MAX_PATH, drive, dir, name, ext);
@@ -72,7 +72,7 @@ BENCH(CritSect) {
     std::thread([] {
     }).join();  // while it has one thread alone, the library's mutex needs no atomic operation
     BenchCompare(
-        "CritSectEnter and Leave", 1 / 1.1,
+        "CritSectEnter_Leave", 1 / 1.1,
         [&] {
             CritSectEnter(&s_section);
             CritSectLeave(&s_section);

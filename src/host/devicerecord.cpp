@@ -569,7 +569,6 @@ void DeviceRecordFail(u32 nth, HRESULT code) {
     s_record.failed = false;
 }
 
-void DeviceRecordLose() { s_record.lost = true; }
 bool DeviceRecordFailed() { return s_record.failed; }
 u32  DeviceRecordCount() { return s_record.count; }
 u32  DeviceRecordObjects() { return s_record.devices + (s_record.device ? s_record.device->Objects() : 0); }
@@ -587,18 +586,6 @@ void DeviceRecordClear() {
 
 const std::vector<DeviceCall> & DeviceRecordCalls() { return s_record.calls; }
 
-std::string DeviceRecordText() {
-    std::string text;
-    for (const DeviceCall & call : s_record.calls) {
-        text += call.name;
-        for (i64 argument : call.arguments) text += " " + std::to_string(argument);
-        if (call.picture) text += " picture " + std::to_string(call.picture);
-        if (call.result) text += " result " + std::to_string(call.result);
-        text += "\n";
-    }
-    return text;
-}
-
 void DeviceRecordOnDraw(std::function<void(const DeviceCall &)> proc) { s_record.onDraw = std::move(proc); }
 
 DeviceRecordAdapter &         DeviceRecordGetAdapter() { return s_record.adapter; }
@@ -612,13 +599,4 @@ const u8 * DeviceRecordBytes(IDirect3DVertexBuffer9 * buffer) {
 }
 const u8 * DeviceRecordBytes(IDirect3DIndexBuffer9 * buffer) {
     return static_cast<DeviceIndexBuffer *>(buffer)->data.data();
-}
-const std::vector<u32> & DeviceRecordTokens(IDirect3DVertexShader9 * shader) {
-    return static_cast<DeviceVertexProgram *>(shader)->tokens;
-}
-const std::vector<u32> & DeviceRecordTokens(IDirect3DPixelShader9 * shader) {
-    return static_cast<DevicePixelProgram *>(shader)->tokens;
-}
-const D3DVERTEXELEMENT9 * DeviceRecordElements(IDirect3DVertexDeclaration9 * declaration) {
-    return static_cast<DeviceDeclaration *>(declaration)->elements.data();
 }

@@ -13,7 +13,6 @@
 #pragma once
 #include "host/devicestate.h"
 #include <functional>
-#include <string>
 #include <vector>
 
 struct DeviceCall {
@@ -51,7 +50,6 @@ void DeviceRecordStart();
 void DeviceRecordStop();  // the real device again
 
 void DeviceRecordFail(u32 nth, HRESULT code);  // 1 is the next call; 0: none fails
-void DeviceRecordLose();                       // as if the player had locked the screen
 bool DeviceRecordFailed();                     // the call that had to fail has come
 u32  DeviceRecordCount();                      // calls since the start, or since the last clear
 u32  DeviceRecordObjects();                    // alive, the device among them
@@ -60,7 +58,6 @@ u32  DeviceRecordObjects();                    // alive, the device among them
 void                            DeviceRecordKeep(bool calls, bool pictures);
 void                            DeviceRecordClear();
 const std::vector<DeviceCall> & DeviceRecordCalls();
-std::string                     DeviceRecordText();                     // a line a call
 void DeviceRecordOnDraw(std::function<void(const DeviceCall &)> proc);  // before each draw
 
 // The device made last.
@@ -71,8 +68,5 @@ const D3DPRESENT_PARAMETERS & DeviceRecordGetPresentation();
 u32                           DeviceRecordPresents();
 
 // What an object of the recorder holds.
-const u8 *                DeviceRecordBytes(IDirect3DVertexBuffer9 * buffer);
-const u8 *                DeviceRecordBytes(IDirect3DIndexBuffer9 * buffer);
-const std::vector<u32> &  DeviceRecordTokens(IDirect3DVertexShader9 * shader);
-const std::vector<u32> &  DeviceRecordTokens(IDirect3DPixelShader9 * shader);
-const D3DVERTEXELEMENT9 * DeviceRecordElements(IDirect3DVertexDeclaration9 * declaration);
+const u8 * DeviceRecordBytes(IDirect3DVertexBuffer9 * buffer);
+const u8 * DeviceRecordBytes(IDirect3DIndexBuffer9 * buffer);

@@ -12,7 +12,6 @@
 
 struct HostThread {
     pthread_t handle;
-    u32       id;
     bool      isJoined;
 };
 
@@ -21,7 +20,7 @@ struct ThreadStart {
     HostThreadProc proc;
     void *         param;
     char           name[16];
-    HostEvent      hasId;
+    HostEvent      isRead;
 };
 
 static void * ThreadMain(void * param) {
@@ -29,8 +28,7 @@ static void * ThreadMain(void * param) {
     const HostThreadProc proc = start->proc;
     void * const         procParam = start->param;
     pthread_setname_np(pthread_self(), start->name);
-    start->thread->id = HostThreadCurrentId();
-    start->hasId.Set();  // the creator takes the start record away
+    start->isRead.Set();  // the creator takes the start record away
     const HostFaultStack faultStack;
     return reinterpret_cast<void *>(uptr{proc(procParam)});
 }
@@ -45,7 +43,7 @@ HostThread * HostThreadCreate(HostThreadProc proc, void * param, const char * na
         HostSetError(HostErrorFromSystem(error));
         return nullptr;
     }
-    start.hasId.Wait(HOST_FOREVER);
+    start.isRead.Wait(HOST_FOREVER);
     return thread;
 }
 
@@ -74,8 +72,6 @@ void HostThreadClose(HostThread * thread) {
     if (!thread->isJoined) pthread_detach(thread->handle);
     delete thread;
 }
-
-u32 HostThreadGetId(const HostThread * thread) { return thread->id; }
 
 u32 HostThreadCurrentId() {
     static thread_local const u32 id = static_cast<u32>(syscall(SYS_gettid));

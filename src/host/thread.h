@@ -13,7 +13,6 @@ using HostThreadProc = u32 (*)(void * param);
 HostThread * HostThreadCreate(HostThreadProc proc, void * param, const char * name);
 bool         HostThreadWait(HostThread * thread, u32 ms);  // false: it still runs
 void         HostThreadClose(HostThread * thread);
-u32          HostThreadGetId(const HostThread * thread);  // as the system's tools show it
 u32          HostThreadCurrentId();
 void         HostSleep(u32 ms);  // 0 lets others run
 

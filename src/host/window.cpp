@@ -326,11 +326,7 @@ iptr HostWindowDefault(HWindow window, u32 message, uptr wparam, iptr lparam) {
 
 void * HostWindowGetData(HWindow handle) {
     const WindowRef window = WindowFind(handle);
-    return window ? window->data.load() : nullptr;
-}
-
-void HostWindowSetData(HWindow handle, void * data) {
-    if (const WindowRef window = WindowFind(handle)) window->data = data;
+    return window ? window->data : nullptr;
 }
 
 HostRect HostWindowGetClient(HWindow handle) {
@@ -413,12 +409,6 @@ bool HostWindowIsMinimized(HWindow handle) {
     const WindowRef       window = WindowFind(handle);
     const std::lock_guard guard(WindowLock());
     return window && window->place.minimized;
-}
-
-bool HostWindowIsVisible(HWindow handle) {
-    const WindowRef       window = WindowFind(handle);
-    const std::lock_guard guard(WindowLock());
-    return window && window->visible;
 }
 
 void HostWindowDraw(HWindow handle, const u8 * pixels, u32 width, u32 height, u32 pitch) {

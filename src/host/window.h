@@ -225,7 +225,6 @@ bool    HostWindowExists(HWindow window);
 iptr    HostWindowDefault(HWindow window, u32 message, uptr wparam, iptr lparam);  // what a procedure leaves
 
 void * HostWindowGetData(HWindow window);
-void   HostWindowSetData(HWindow window, void * data);
 
 HostRect HostWindowGetFrame(HWindow window);   // with title and border; empty without a window
 HostRect HostWindowGetClient(HWindow window);  // what can be drawn on
@@ -237,7 +236,6 @@ void     HostWindowMinimize(HWindow window);
 void     HostWindowRestore(HWindow window);   // from minimised or maximised, and shows it
 void     HostWindowActivate(HWindow window);  // asks for the focus
 bool     HostWindowIsMinimized(HWindow window);
-bool     HostWindowIsVisible(HWindow window);
 bool     HostWindowHasFocus(HWindow window);
 
 // Copies a picture onto the client area: three bytes a pixel, blue first, rows from the top.

@@ -46,7 +46,7 @@ struct Window {
     HWindow                       handle;
     HostWindowProc                proc;
     std::shared_ptr<MessageQueue> queue;  // of the owner
-    std::atomic<void *>           data;
+    void *                        data;
     HostWindowStyle               style;
     bool                          closable;
     SDL_Window *                  sdl;

@@ -5,8 +5,9 @@
 
 static constexpr u32 RECORD_MAGIC = 0x65767472;
 static constexpr u8  SOURCE_FLAG = 0x80;
-static constexpr u32 VARIABLE = EVENT_SIZE_VARIABLE;
+static constexpr u32 VARIABLE = ~0u;
 
+// Of the payloads, in bytes.
 static constexpr u32 SIZES[EVENT_IDS] = {
     4,        4,        4,  sizeof(EventChar),
     VARIABLE, 4,        0,  16,
@@ -22,8 +23,6 @@ static constexpr u32 SIZES[EVENT_IDS] = {
     0,        16,  // 30
     4,        8,   // 40
 };
-
-u32 EventGetSize(u32 id) { return VERIFY(id < EVENT_IDS) ? SIZES[id] : 0; }
 
 bool EventRecorder::Append(u32 id, bool isSource, const void * data, u32 bytes) {
     if (!VERIFY(id < EVENT_IDS && (SIZES[id] == VARIABLE ? bytes < 0x10000 : SIZES[id] == bytes)))

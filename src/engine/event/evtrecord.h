@@ -8,9 +8,6 @@
 #include "engine/event/evtqueue.h"
 
 constexpr u32 EVENT_RECORD_LIMIT = 5242880;
-constexpr u32 EVENT_SIZE_VARIABLE = ~0u;
-
-u32 EventGetSize(u32 id);  // of the payload, or EVENT_SIZE_VARIABLE
 
 class EventRecorder {
 public:

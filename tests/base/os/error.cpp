@@ -166,6 +166,7 @@ struct ErrorReport : testing::Test {
 };
 
 TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
+    NEEDS_SIGNALS;
     struct {
         const char * what;
         FailProc     place;
