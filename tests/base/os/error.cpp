@@ -108,8 +108,10 @@ static void OnLookup() {
 
 #if __has_feature(thread_sanitizer)
 #define NEEDS_SIGNALS GTEST_SKIP() << "the thread sanitizer holds back signals to sleeping threads"
+static constexpr FailProc FAIL_AGAIN = FailAssert;  // and those to a thread that handles one
 #else
 #define NEEDS_SIGNALS
+static constexpr FailProc FAIL_AGAIN = FailRead;
 #endif
 
 struct ErrorReport : testing::Test {
@@ -129,7 +131,7 @@ struct ErrorReport : testing::Test {
             ErrorAddSection("Game Context",
                             [](char * dest, u32 bytes) { return StrPrintfA(dest, bytes, "Map %u", 7u); });
             ErrorAddSection("Broken", [](char *, u32) {  // costs the report nothing but itself
-                FailRead();
+                FAIL_AGAIN();
                 return 0u;
             });
             ErrorAddExitStep([] { EXPECT_EQ(write(s_savedFile, "saved", 5), 5); });
