@@ -112,10 +112,12 @@ static void WatchdogStop(u32 ms) {
 void ExeShutdownThreads(u32 ms) {
     static constexpr u32 STEP_MS = 10;
     static constexpr u32 PATIENCE_MS = 10000;
+    static i32           s_stuck;  // reported by an earlier call: nobody waits for them again
     WatchdogStop(ms);
-    for (u32 waited = 0; ExeIoPerfGet(IOPERF_THREADS) && waited < PATIENCE_MS; waited += STEP_MS)
+    for (u32 waited = 0; ExeIoPerfGet(IOPERF_THREADS) > s_stuck && waited < PATIENCE_MS; waited += STEP_MS)
         HostSleep(STEP_MS);
-    if (!ExeIoPerfGet(IOPERF_THREADS)) return;
+    if (ExeIoPerfGet(IOPERF_THREADS) <= s_stuck) return;
+    s_stuck = ExeIoPerfGet(IOPERF_THREADS);
     LogMsg(LOG_ERROR, "Deadlock on shutdown");
     ErrorDeadlockReport();
 }
