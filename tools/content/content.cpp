@@ -86,7 +86,7 @@ static int Usage() {
     std::sort(Commands().begin(), Commands().end(),
               [](const auto & a, const auto & b) { return std::strcmp(a.name, b.name) < 0; });
     for (const ContentCommand & command : Commands())
-        std::printf("  %-8s %-16s %s\n", command.name, command.arguments, command.help);
+        std::printf("  %-8s %-22s %s\n", command.name, command.arguments, command.help);
     return 1;
 }
 
