@@ -168,7 +168,6 @@ struct ErrorReport : testing::Test {
 };
 
 TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
-    NEEDS_SIGNALS;
     struct {
         const char * what;
         FailProc     place;
