@@ -31,7 +31,8 @@ static bool        s_isWakeMissed;  // everybody was awake
 
 static Worker            s_workers[WORKERS];
 static std::atomic<bool> s_isEnding;
-static std::atomic<bool> s_isIdleTurnTaken;  // by the one worker that runs the idle procedures
+static std::atomic<bool> s_isIdleTurnTaken;   // by the one worker that runs the idle procedures
+static std::atomic<bool> s_isIdlePassMissed;  // by a worker that was woken during another's turn
 static std::atomic<bool> s_isQuitting;
 static HostEvent         s_quitEvent;
 
@@ -263,6 +264,14 @@ static bool TakeIdleTurn() {
     return true;
 }
 
+// Who was woken during another's turn may have been woken for something that the pass under way has looked
+// past: it is run once more. True: the turn is free by now.
+static bool MissIdlePass() {
+    if (!ExeIdleProcCount()) return false;
+    s_isIdlePassMissed = true;
+    return !s_isIdleTurnTaken;
+}
+
 static void SleeperRemove(const Worker * worker) {
     for (Worker ** link = &s_sleepers; *link; link = &(*link)->nextSleeper) {
         if (*link != worker) continue;
@@ -301,14 +310,17 @@ static u32 WorkerMain(void * param) {
     bool            hasIdleTurn = false;
     ExePreciseClockInit(&clock);
     while (!s_isEnding) {
-        u32 waitMs = IDLE_NEVER;
-        if (hasIdleTurn || TakeIdleTurn()) {
+        u32        waitMs = IDLE_NEVER;
+        const bool runsIdle = hasIdleTurn || TakeIdleTurn();
+        if (runsIdle) {
             waitMs = ExeRunIdleProcs(ExePreciseClockRead(&clock), number);
             hasIdleTurn = waitMs == 0;
             if (hasIdleTurn) continue;
             s_isIdleTurnTaken = false;
+            if (s_isIdlePassMissed.exchange(false)) continue;
         }
-        if (!PerformNext()) WorkerSleep(worker, waitMs);
+        if (PerformNext() || (!runsIdle && MissIdlePass())) continue;
+        WorkerSleep(worker, waitMs);
     }
     if (hasIdleTurn) s_isIdleTurnTaken = false;
     return 0;

@@ -3,6 +3,7 @@
 #include "base/os/exethread.h"
 #include "base/os/exetimer.h"
 #include "base/os/ops.h"
+#include "base/os/worker.h"
 #include "base/rtl/log.h"
 #include "host/file.h"
 #include "testlib/test.h"
@@ -303,6 +304,30 @@ TEST_F(FileIo, FilesAreServedWhileAnIdleProcedureKeepsItsWorker) {
     ExeIdleProcRemove(busy);
     IoFileClose(file);
     EXPECT_EQ(s_together, 0u);
+}
+
+// Else a program whose first context comes at the wrong moment never begins.
+TEST(Workers, AWakeDuringAnIdlePassBringsAnother) {
+    static std::atomic<u32>  s_news;
+    static std::atomic<u32>  s_seen;
+    static std::atomic<bool> s_hasLooked;
+    static std::atomic<bool> s_mayEnd;
+    const ExeIdleProc        proc = [](u32, u32) {
+        const u32 seen = s_news;
+        s_hasLooked = true;
+        while (!s_mayEnd) HostSleep(1);
+        s_seen = seen;
+        return IDLE_NEVER;
+    };
+    ExeIdleProcAdd(proc);
+    while (!s_hasLooked) HostSleep(1);
+    s_news = 1;
+    WorkerWake();
+    HostSleep(50);  // the woken one has found the turn taken, and sleeps again
+    s_mayEnd = true;
+    for (u32 ms = 0; ms < 5000 && !s_seen; ++ms) HostSleep(1);
+    ExeIdleProcRemove(proc);
+    EXPECT_EQ(s_seen, 1u);
 }
 
 TEST(ExeTimerThread, RunsProceduresAndWaitsForTheOneItDestroys) {
