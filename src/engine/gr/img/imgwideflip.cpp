@@ -1,4 +1,5 @@
 #include "engine/gr/img/imgwide.h"
+#include <algorithm>
 #include <array>
 #include <immintrin.h>
 
@@ -149,40 +150,41 @@ constexpr TripleOrders MakeTripleOrders() {
 }
 constexpr TripleOrders TRIPLE_ORDERS = MakeTripleOrders();
 
+// Two runs that change places: one in the lower halves of the vectors, the other in the upper ones.
 struct Triples {
-    __m128i v[3];
+    __m256i v[3];
 
-    static WIDE_INLINE Triples Load(const u8 * bits) {
-        const __m128i * from = reinterpret_cast<const __m128i *>(bits);
-        return {{_mm_loadu_si128(from), _mm_loadu_si128(from + 1), _mm_loadu_si128(from + 2)}};
+    static WIDE_INLINE __m128i * At(u8 * bits, u32 vector) {
+        return reinterpret_cast<__m128i *>(bits + 16 * usize{vector});
     }
-    template <u32 TO>
-    WIDE_INLINE __m128i Make() const {
-        __m128i result = _mm_setzero_si128();
-        for (u32 from = 0; from < 3; from++) {
-            const u8 * order = TRIPLE_ORDERS.to[TO][from].data();
-            __m128i    places = _mm_loadu_si128(reinterpret_cast<const __m128i *>(order));
-            result = _mm_or_si128(result, _mm_shuffle_epi8(v[from], places));
-        }
+    static WIDE_INLINE Triples Load(u8 * low, u8 * high) {
+        Triples result;
+        for (u32 i = 0; i < 3; i++) result.v[i] = _mm256_loadu2_m128i(At(high, i), At(low, i));
         return result;
     }
-    WIDE_INLINE void StoreMirrored(u8 * bits) const {
-        __m128i * to = reinterpret_cast<__m128i *>(bits);
-        _mm_storeu_si128(to, Make<0>());
-        _mm_storeu_si128(to + 1, Make<1>());
-        _mm_storeu_si128(to + 2, Make<2>());
+    template <u32 TO, u32 FROM>
+    WIDE_INLINE __m256i Take(__m256i taken) const {
+        constexpr ByteOrder ORDER = TRIPLE_ORDERS.to[TO][FROM];
+        constexpr bool      TAKES_ANY = std::ranges::any_of(ORDER, [](u8 place) { return place < 16; });
+        if constexpr (!TAKES_ANY) return taken;
+        return _mm256_or_si256(taken, Reorder(v[FROM], ORDER));
+    }
+    template <u32 TO>
+    WIDE_INLINE void StoreMirrored(u8 * low, u8 * high) const {
+        const __m256i mirrored = Take<TO, 2>(Take<TO, 1>(Take<TO, 0>(_mm256_setzero_si256())));
+        _mm256_storeu2_m128i(At(high, TO), At(low, TO), mirrored);
     }
 };
 
 WIDE usize ExchangeTriples(u8 * first, u8 * last, usize count) {
     usize i = 0;
     for (; i + TRIPLES <= count; i += TRIPLES) {
-        u8 *    a = first + i * TRIPLE_BYTES;
-        u8 *    b = last + (count - TRIPLES - i) * TRIPLE_BYTES;
-        Triples fromA = Triples::Load(a);
-        Triples fromB = Triples::Load(b);
-        fromB.StoreMirrored(a);
-        fromA.StoreMirrored(b);
+        u8 *          a = first + i * TRIPLE_BYTES;
+        u8 *          b = last + (count - TRIPLES - i) * TRIPLE_BYTES;
+        const Triples pixels = Triples::Load(a, b);
+        pixels.StoreMirrored<0>(b, a);
+        pixels.StoreMirrored<1>(b, a);
+        pixels.StoreMirrored<2>(b, a);
     }
     return i;
 }
