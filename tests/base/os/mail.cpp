@@ -18,7 +18,7 @@ public:
         bind(m_listener, reinterpret_cast<sockaddr *>(&addr), bytes);
         getsockname(m_listener, reinterpret_cast<sockaddr *>(&addr), &bytes);
         listen(m_listener, 1);
-        name = "localhost:" + std::to_string(ntohs(addr.sin_port));
+        name = "127.0.0.1:" + std::to_string(ntohs(addr.sin_port));
         m_thread = std::thread([this] { Run(); });
     }
     ~Relay() {
@@ -26,6 +26,7 @@ public:
         close(m_listener);
     }
     void Join() {
+        shutdown(m_listener, SHUT_RDWR);  // else it would wait for a sender that never came
         if (m_thread.joinable()) m_thread.join();
     }
     std::string              name;
@@ -44,7 +45,8 @@ private:
         return isRead;
     }
     void Run() {
-        const int    fd = accept(m_listener, nullptr, nullptr);
+        const int fd = accept(m_listener, nullptr, nullptr);
+        if (fd < 0) return;
         FILE * const peer = fdopen(fd, "r");
         std::string  line;
         for (const std::string & reply : m_replies) {
@@ -105,7 +107,7 @@ TEST(Mail, StoppedItWaitsForNobody) {
     socklen_t   bytes = sizeof(addr);
     listen(listener, 1);
     getsockname(listener, reinterpret_cast<sockaddr *>(&addr), &bytes);
-    const std::string name = "localhost:" + std::to_string(ntohs(addr.sin_port));
+    const std::string name = "127.0.0.1:" + std::to_string(ntohs(addr.sin_port));
     MailSend * const  send = MailStart({name.c_str(), "a", "b", "c", "d", "e"});
     EXPECT_EQ(MailPoll(send), MAIL_SENDING);
     MailStop(send);
