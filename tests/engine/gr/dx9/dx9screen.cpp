@@ -66,6 +66,8 @@ protected:
         }
         return false;
     }
+    // Held as long as a hand does: a window manager that is slow to listen misses a shorter one.
+    void SwitchProgram() const { screen.Command("keydown alt key Tab sleep 0.5 keyup alt"); }
     u32  Pixel(i32 x, i32 y) const { return screen.Read({x, y, x + 1, y + 1})[0]; }
     bool Shows(i32 x, i32 y) const { return Pixel(x, y) == COLOR; }
     bool CoversAll() const { return Shows(2, 2) && Shows(1277, 797) && Shows(850, 600); }
@@ -85,12 +87,12 @@ TEST_F(Dx9Screens, FullScreenIsLeftAndFoundAgain) {
     screen.Command("key alt+Return");
     ASSERT_TRUE(Until([&] { return CoversAll(); })) << "the picture is scaled to the whole screen";
     for (u32 round = 0; round < 3; round++) {
-        screen.Command("key alt+Tab");
+        SwitchProgram();
         ASSERT_TRUE(Until([&] { return !HostWindowHasFocus(window); })) << round;
         ASSERT_TRUE(Until([&] { return !Shows(850, 600); })) << "the other window can be seen";
         screen.Command("mousemove 1270 790");
         EXPECT_EQ(HostMouseGetPosition(), (Coord2i{1270, 790})) << "the pointer is free";
-        screen.Command("key alt+Tab");
+        SwitchProgram();
         ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window) && CoversAll(); })) << round;
     }
     screen.Command("key alt+Return");
@@ -111,9 +113,10 @@ TEST_F(Dx9Screens, ADragEndsWithTheFocus) {
     screen.Command("mousemove " + place + " mousedown 1");
     HostMouseCapture(window);
     Frame();
-    screen.Command("mouseup 1 key alt+Tab");
+    screen.Command("mouseup 1");
+    SwitchProgram();
     ASSERT_TRUE(Until([&] { return !HostWindowHasFocus(window); }));
-    screen.Command("key alt+Tab");
+    SwitchProgram();
     ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
     HostMouseCapture(nullptr);
     Frame();
