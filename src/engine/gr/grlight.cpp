@@ -54,8 +54,8 @@ public:
     void ForLights(const F & visit) {
         for (GrLight * light : lights) visit(light);
         if (!HasPartition()) return;
-        PartitionVisit(partition, {0, 0, partition.columns, partition.rows},
-                       [&](PartitionEntry * entry) { visit(PartitionOwner(entry, &GrLight::entry)); });
+        PartitionQueryCells(partition, {0, 0, partition.columns, partition.rows},
+                            [&](PartitionEntry * entry) { visit(PartitionOwner(entry, &GrLight::entry)); });
     }
 
     u32                            flags;
@@ -144,8 +144,8 @@ static bool GatherZone(GrDevice * device, GrLightZone * zone, const GrBound & bo
         const Coord3f & center = bound.center;
         const f32       radius = bound.sphereRadius;
         const Rect2f    square = {center.x - radius, center.y - radius, center.x + radius, center.y + radius};
-        PartitionVisit(zone->partition, PartitionGetCellRect(zone->partition, square),
-                       [&](PartitionEntry * entry) { take(PartitionOwner(entry, &GrLight::entry)); });
+        PartitionQueryCells(zone->partition, PartitionGetCellRect(zone->partition, square),
+                            [&](PartitionEntry * entry) { take(PartitionOwner(entry, &GrLight::entry)); });
     }
     return isComplete;
 }

@@ -6,9 +6,12 @@
 //
 //     struct Lamp { PartitionEntry entry; ... };
 //     PartitionUpdateCircle(&partition, &lamp.entry, {x, y}, range);
-//     PartitionVisit(partition, PartitionGetCellRect(partition, rect), [](PartitionEntry * entry) {
+//     PartitionQueryCells(partition, PartitionGetCellRect(partition, rect), [](PartitionEntry * entry) {
 //         Lamp * lamp = PartitionOwner(entry, &Lamp::entry); ...
 //     });
+//
+// What the camera may see is found by the map's visibility grids: one bit a cell, for the view itself and for
+// its reflection in the water, in a window around the eye.
 //
 // An entry that dies leaves its partition, and a partition that dies lets its entries go. No locks: each
 // partition belongs to one thread.
@@ -18,6 +21,10 @@
 #include "base/rtl/rtlmath.h"
 
 constexpr f32 PARTITION_TILE = 96;  // world units
+
+constexpr u32 PARTITION_VIEW_NORMAL = 0x1;
+constexpr u32 PARTITION_VIEW_REFLECTION = 0x2;
+constexpr u32 PARTITION_VIEWS = 2;
 
 struct Partition;
 struct PartitionTag;
@@ -37,7 +44,8 @@ struct PartitionEntry {
 
     Partition *    partition = nullptr;
     PartitionRect  cells;
-    PartitionTag * tags = nullptr;  // one a cell
+    PartitionTag * tags = nullptr;              // one a cell
+    u32            seen[PARTITION_VIEWS] = {};  // the last query that found it in each view
 };
 
 struct PartitionTag {
@@ -45,6 +53,11 @@ struct PartitionTag {
     PartitionTag *   nextInCell;
     PartitionTag **  atCell;  // what points to this tag
     PartitionEntry * entry;
+};
+
+struct PartitionVisibleCell {
+    u32 cell;
+    u32 views;
 };
 
 struct Partition {
@@ -56,8 +69,12 @@ struct Partition {
     f32                    cellSize = 0;
     u32                    columns = 0;
     u32                    rows = 0;
-    TArray<PartitionTag *> cells;  // first tag of each, row by row
+    u32                    level = 0;  // of the visibility grids with cells of this size
+    TArray<PartitionTag *> cells;      // first tag of each, row by row
     MemPool                tags;
+
+    TArray<PartitionVisibleCell> visible;  // by the last query
+    u32                          query = 0;
 };
 
 // tilesPerCell: a power of two from 2 to 63. At most 255 cells a side. What was entered before is let go.
@@ -66,14 +83,14 @@ void PartitionClear(Partition * partition);  // lets all entries go
 void PartitionReset(Partition * partition);  // ... and frees everything
 
 void PartitionUpdateCircle(Partition * partition, PartitionEntry * entry, const Coord2f & center, f32 radius);
-void PartitionUpdateRect(Partition * partition, PartitionEntry * entry, const Rect2f & rect);
+void PartitionAdd(Partition * partition, PartitionEntry * entry, const Rect2f & rect);  // or moves
 void PartitionRemove(Partition * partition, PartitionEntry * entry);  // harmless when it is not there
 
 PartitionRect PartitionGetCellRect(const Partition & partition, const Rect2f & rect);  // empty when outside
 
 // Every entry that reaches into the cells, once. The visitor may change or remove the entry it is given.
 template <class F>
-void PartitionVisit(const Partition & partition, const PartitionRect & cells, const F & visit) {
+void PartitionQueryCells(const Partition & partition, const PartitionRect & cells, const F & visit) {
     for (u32 y = cells.y0; y < cells.y1; ++y) {
         for (u32 x = cells.x0; x < cells.x1; ++x) {
             for (PartitionTag * tag = partition.cells[y * partition.columns + x]; tag;) {
@@ -83,6 +100,33 @@ void PartitionVisit(const Partition & partition, const PartitionRect & cells, co
                 if (x == std::max(cells.x0, entry->cells.x0) && y == std::max(cells.y0, entry->cells.y0))
                     visit(entry);
             }
+        }
+    }
+}
+
+// The cells that hold something and that either grid marks visible, at most radius cells from the eye. The grids
+// are the map's of the partition's level.
+void PartitionFindVisibleCells(Partition * partition, const Coord2f & eye, u32 radius, const u32 * normal,
+                               const u32 * reflection);
+
+// Every entry of those cells with the views that it is found in, once a view: an entry may come again when a
+// later cell shows it in the other one.
+template <class F>
+void PartitionQueryVisibleCells(Partition * partition, const Coord2f & eye, u32 radius, const u32 * normal,
+                                const u32 * reflection, const F & visit) {
+    PartitionFindVisibleCells(partition, eye, radius, normal, reflection);
+    ++partition->query;
+    for (const PartitionVisibleCell & each : partition->visible) {
+        for (PartitionTag * tag = partition->cells[each.cell]; tag;) {
+            PartitionEntry * entry = tag->entry;
+            tag = tag->nextInCell;
+            u32 views = 0;
+            for (u32 i = 0; i < PARTITION_VIEWS; ++i) {
+                if (!(each.views & 1u << i) || entry->seen[i] == partition->query) continue;
+                entry->seen[i] = partition->query;
+                views |= 1u << i;
+            }
+            if (views) visit(entry, views);
         }
     }
 }

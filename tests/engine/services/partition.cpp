@@ -2,6 +2,7 @@
 #include "engine/services/range.h"
 #include "testlib/test.h"
 #include <cmath>
+#include <map>
 #include <set>
 
 struct Lamp {
@@ -47,8 +48,9 @@ TEST(Partition, FindsWhatIsNear) {
         const Rect2f          query = {x, y, x + random.Unit() * 1500, y + random.Unit() * 1500};
         const PartitionRect   area = cells(query);
         std::multiset<Lamp *> found;
-        PartitionVisit(partition, area,
-                       [&](PartitionEntry * entry) { found.insert(PartitionOwner(entry, &Lamp::entry)); });
+        PartitionQueryCells(partition, area, [&](PartitionEntry * entry) {
+            found.insert(PartitionOwner(entry, &Lamp::entry));
+        });
         for (const auto & each : lamps) {
             if (!each) continue;
             const PartitionRect own = cells(each->rect);
@@ -69,6 +71,71 @@ TEST(Partition, FindsWhatIsNear) {
     }
     EXPECT_VERIFY(EXPECT_FALSE(PartitionCreate(&partition, {0, 0, 1000, 1000}, 3)));
     EXPECT_VERIFY(EXPECT_FALSE(PartitionCreate(&partition, {0, 0, 1e6f, 1000}, 2)));
+}
+
+// The window of the grids follows the eye by blocks of 32 tiles; lamps are found wherever a bit of their cells
+// is set near the eye, once a view.
+TEST(Partition, FindsWhatTheGridsShow) {
+    TestRandom random;
+    for (u32 tiles = 2; tiles < 64; tiles *= 2) {
+        Partition    partition;
+        const Rect2f rect = {-3072, 1536, 12 * 3072, 15 * 3072 + 1536};
+        ASSERT_TRUE(PartitionCreate(&partition, rect, tiles));
+        const f32 cell = PARTITION_TILE * static_cast<f32>(tiles);
+        const u32 side = 800 / tiles, rowWords = (side + 31) / 32;
+
+        std::vector<std::unique_ptr<Lamp>> lamps;
+        for (u32 i = 0; i < 200; ++i) {
+            Lamp & lamp = *lamps.emplace_back(std::make_unique<Lamp>());
+            PartitionUpdateCircle(&partition, &lamp.entry,
+                                  {rect.x0 + random.Unit() * (rect.x1 - rect.x0),
+                                   rect.y0 + random.Unit() * (rect.y1 - rect.y0)},
+                                  random.Unit() * 2 * cell);
+        }
+        for (u32 round = 0; round < 50; ++round) {
+            std::vector<u32> bits[PARTITION_VIEWS];
+            for (auto & view : bits) {
+                view.resize(side * rowWords);
+                for (u32 & word : view)
+                    word = static_cast<u32>(random.Next() & random.Next() & random.Next());
+            }
+            const Coord2f         eye = {rect.x0 + random.Unit() * (rect.x1 - rect.x0),
+                                         rect.y0 + random.Unit() * (rect.y1 - rect.y0)};
+            const i32             radius = static_cast<i32>(random.Below(40));
+            std::map<Lamp *, u32> found;
+            PartitionQueryVisibleCells(&partition, eye, static_cast<u32>(radius), bits[0].data(),
+                                       bits[1].data(), [&](PartitionEntry * entry, u32 views) {
+                                           u32 & all = found[PartitionOwner(entry, &Lamp::entry)];
+                                           EXPECT_FALSE(all & views);
+                                           all |= views;
+                                       });
+            // In world units: the corner of the window, then each cell's distance from it.
+            const f32 left = rect.x0 + (std::floor((eye.x - rect.x0) / 3072) - 12) * 3072;
+            const f32 top = rect.y1 - (std::floor((rect.y1 - eye.y) / 3072) - 12) * 3072;
+            const i32 eyeX = static_cast<i32>((eye.x - rect.x0) / cell);
+            const i32 eyeY = static_cast<i32>((rect.y1 - eye.y) / cell);
+            for (const auto & lamp : lamps) {
+                const PartitionRect & cells = lamp->entry.cells;
+                u32                   views = 0;
+                for (u32 y = cells.y0; y < cells.y1; ++y) {
+                    for (u32 x = cells.x0; x < cells.x1; ++x) {
+                        const i32 dx = static_cast<i32>(x) - eyeX, dy = static_cast<i32>(y) - eyeY;
+                        const f32 c = (rect.x0 + (static_cast<f32>(x) + 0.5f) * cell - left) / cell;
+                        const f32 r = (top - rect.y1 + (static_cast<f32>(y) + 0.5f) * cell) / cell;
+                        const f32 end = static_cast<f32>(side);
+                        if (dx < -radius || dx >= radius || dy < -radius || dy >= radius) continue;
+                        if (c < 0 || c >= end || r < 0 || r >= end) continue;
+                        const u32 column = static_cast<u32>(c),
+                                  word = static_cast<u32>(r) * rowWords + column / 32;
+                        for (u32 view = 0; view < PARTITION_VIEWS; ++view)
+                            views |= (bits[view][word] >> column % 32 & 1) << view;
+                    }
+                }
+                const auto at = found.find(lamp.get());
+                ASSERT_EQ(at == found.end() ? 0 : at->second, views) << tiles << " " << round;
+            }
+        }
+    }
 }
 
 TEST(Range, VectorsFillWhatTheyShould) {
