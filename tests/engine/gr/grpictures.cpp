@@ -1,8 +1,6 @@
 // The whole renderer on the real device: what a person sees is looked at.
-#include "base/rtl/prop.h"
 #include "engine/gr/grcloth.h"
 #include "engine/gr/grcloud.h"
-#include "engine/gr/grdev.h"
 #include "engine/gr/grgeo.h"
 #include "engine/gr/grlight.h"
 #include "engine/gr/grlightning.h"
@@ -12,46 +10,13 @@
 #include "engine/gr/grtex2d.h"
 #include "engine/gr/grtrans.h"
 #include "layermath.h"
-#include "testlib/test.h"
+#include "testlib/grpicture.h"
 #include <cmath>
-#include <cstdlib>
 #include <string>
 
-static constexpr u32 SIZE = 512;
-
-class GrPictures : public ::testing::Test {
+class GrPictures : public GrPictureTest {
 protected:
-    void SetUp() override {
-        if (!std::getenv("SDL_VIDEODRIVER")) setenv("SDL_VIDEODRIVER", "offscreen", 1);
-        PropContextSet(m_context);
-        device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
-        ASSERT_NE(device, nullptr);
-        GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, SIZE);
-        GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CY, SIZE);
-        GrDeviceSetMode(device, GR_MODE_HIDDEN);
-        ASSERT_TRUE(GrDeviceValidate(device));
-    }
-    void TearDown() override {
-        HandleCloseSafe(device);
-        PropContextSet(nullptr);
-        PropContextDestroy(m_context);
-    }
-
-    void Capture(const char * name) {
-        pixels.resize(SIZE * SIZE);
-        EXPECT_TRUE(GrDeviceCaptureFrame(device, GR_FORMAT_ARGB8888, {SIZE, SIZE}, pixels.data()));
-        for (u32 & pixel : pixels) pixel |= 0xFF000000;
-        TestWritePicture(name, pixels.data(), SIZE, SIZE);
-    }
-    u32 At(f32 x, f32 y) const {  // 0 to 1, from the top left
-        return pixels[static_cast<u32>(y * SIZE) * SIZE + static_cast<u32>(x * SIZE)] & 0xFFFFFF;
-    }
-
-    HGrDevice        device = nullptr;
-    std::vector<u32> pixels;
-
-private:
-    PropContext * m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
+    GrPictures() : GrPictureTest({512, 512}) {}
 };
 
 static HGrTexture Checkers(u32 a, u32 b, u32 size = 64) {

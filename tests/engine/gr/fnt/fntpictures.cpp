@@ -1,29 +1,21 @@
 // Text on the real device: what a person reads is looked at.
-#include "base/rtl/prop.h"
 #include "base/rtl/str.h"
-#include "engine/gr/grdev.h"
 #include "engine/gr/grfont.h"
 #include "engine/gr/grmodel.h"
 #include "engine/gr/grtrans.h"
-#include "testlib/test.h"
+#include "testlib/grpicture.h"
 #include <algorithm>
-#include <cstdlib>
 
 static constexpr u32    WIDTH = 640, HEIGHT = 480;
 static constexpr u32    BACKGROUND = 0xFF506880;
 static constexpr Rect2f SCREEN = {0, 0, WIDTH, HEIGHT};
 
-class FontPictures : public ::testing::Test {
+class FontPictures : public GrPictureTest {
 protected:
+    FontPictures() : GrPictureTest({WIDTH, HEIGHT}) {}
+
     void SetUp() override {
-        if (!std::getenv("SDL_VIDEODRIVER")) setenv("SDL_VIDEODRIVER", "offscreen", 1);
-        PropContextSet(m_context);
-        device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
-        ASSERT_NE(device, nullptr);
-        GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, WIDTH);
-        GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CY, HEIGHT);
-        GrDeviceSetMode(device, GR_MODE_HIDDEN);
-        ASSERT_TRUE(GrDeviceValidate(device));
+        GrPictureTest::SetUp();
         font = GrFontCreateDefault();
         GrTransformIdentity(GR_TRANSFORM_CAMERA);
         GrTransformOrtho(GR_TRANSFORM_CAMERA, SCREEN, 1);
@@ -32,9 +24,7 @@ protected:
     void TearDown() override {
         for (HGrModel line : lines) HandleClose(line);
         HandleClose(font);
-        HandleCloseSafe(device);
-        PropContextSet(nullptr);
-        PropContextDestroy(m_context);
+        GrPictureTest::TearDown();
     }
 
     void Add(const char16_t * text, f32 x, f32 y, u32 color, u32 flags, f32 height = 21,
@@ -42,25 +32,16 @@ protected:
         lines.push_back(GrFontBuildModel(font, text, StrLen(text), height, {x, y, 0.5f}, clip, color, flags));
         GrModelCaptureTransform(lines.back());
     }
-    void Capture(const char * name, u32 background) {
+    void Draw(u32 background) {
         for (u32 frame = 0; frame < 2; ++frame) {
             GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, background);
             GrDeviceDrawModels(device, static_cast<u32>(lines.size()), lines.data(), 0);
             if (!frame) GrDeviceEndFrame(device);
         }
-        pixels.resize(WIDTH * HEIGHT);
-        EXPECT_TRUE(GrDeviceCaptureFrame(device, GR_FORMAT_ARGB8888, {WIDTH, HEIGHT}, pixels.data()));
-        for (u32 & pixel : pixels) pixel |= 0xFF000000;
-        TestWritePicture(name, pixels.data(), WIDTH, HEIGHT);
     }
 
-    HGrDevice             device = nullptr;
     HGrFont               font = nullptr;
     std::vector<HGrModel> lines;
-    std::vector<u32>      pixels;
-
-private:
-    PropContext * m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
 };
 
 TEST_F(FontPictures, Effects) {
@@ -99,7 +80,8 @@ TEST_F(FontPictures, Effects) {
         0xFFFFFFFF, GR_FONT_SHADOW, 16);
     Add(u"Longer than one texture: made of pieces, and nobody should see where they meet, mmmmmmmm", 10, 30,
         0xFFFFFFFF, GR_FONT_GLOW);
-    Capture("text", BACKGROUND);
+    Draw(BACKGROUND);
+    Capture("text");
 
     // Stems stand on whole pixels: at the font's own size much of a line is the pure colour.
     const auto row = [&](i32 y) { return pixels.begin() + y * static_cast<i32>(WIDTH); };

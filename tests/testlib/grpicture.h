@@ -1,0 +1,46 @@
+// grpicture.h - tests that draw with the graphics core on the real device, in a window that nobody sees.
+#pragma once
+#include "base/rtl/prop.h"
+#include "engine/gr/grdev.h"
+#include "testlib/test.h"
+#include <cstdlib>
+
+class GrPictureTest : public ::testing::Test {
+protected:
+    explicit GrPictureTest(const Coord2u & dims) : m_dims(dims) {}
+
+    void SetUp() override {
+        if (!std::getenv("SDL_VIDEODRIVER")) setenv("SDL_VIDEODRIVER", "offscreen", 1);
+        PropContextSet(m_context);
+        device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+        ASSERT_NE(device, nullptr);
+        GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, m_dims.x);
+        GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CY, m_dims.y);
+        GrDeviceSetMode(device, GR_MODE_HIDDEN);
+        ASSERT_TRUE(GrDeviceValidate(device));
+    }
+    void TearDown() override {
+        HandleCloseSafe(device);
+        PropContextSet(nullptr);
+        PropContextDestroy(m_context);
+    }
+
+    void Capture(const char * name) {  // into pixels, and build/pictures
+        pixels.resize(usize{m_dims.x} * m_dims.y);
+        EXPECT_TRUE(GrDeviceCaptureFrame(device, GR_FORMAT_ARGB8888, m_dims, pixels.data()));
+        for (u32 & pixel : pixels) pixel |= 0xFF000000;
+        TestWritePicture(name, pixels.data(), m_dims.x, m_dims.y);
+    }
+    u32 At(f32 x, f32 y) const {  // 0 to 1, from the top left
+        return pixels[static_cast<u32>(y * static_cast<f32>(m_dims.y)) * m_dims.x +
+                      static_cast<u32>(x * static_cast<f32>(m_dims.x))] &
+               0xFFFFFF;
+    }
+
+    HGrDevice        device = nullptr;
+    std::vector<u32> pixels;
+
+private:
+    const Coord2u m_dims;
+    PropContext * m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
+};
