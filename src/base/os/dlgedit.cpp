@@ -261,7 +261,11 @@ bool CEdit::OnKey(u32 key, u32 modifiers) {
         if (!m_isMultiline || m_isReadOnly || ctrl) return false;
         Replace(u"\n", 1, Change::OTHER);
         return true;
-    default: return ctrl && !(modifiers & DIALOG_ALT) && OnShortcut(OsKeyToChar(key));
+    default: {
+        // Where the keys type another alphabet, their places count.
+        const char16_t letter = OsKeyToChar(key);
+        return ctrl && !(modifiers & DIALOG_ALT) && OnShortcut(letter < 0x80 ? letter : key);
+    }
     }
 }
 

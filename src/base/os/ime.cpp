@@ -150,7 +150,7 @@ void OnFocus(HWindow window, bool hasFocus) {
         ImePostStatus(ime.isOpen, ime.language);
 }
 
-constexpr OsInputMethod METHOD = {TakesKey, Filter, OnFocus};
+constexpr OsInputMethod METHOD = {TakesKey, Filter, OnFocus, ImeSetText, ImeSetTextExt, ImeSetSelection};
 
 }  // namespace
 
@@ -235,8 +235,8 @@ void ImeSelectCandidate(u32, u32 candidate) {
 }
 void ImeSelectCandidatePage(u32 list, u32 candidate) { ImeSelectCandidate(list, candidate); }
 
-void ImePageDown() { HostKeyPress(VK_NEXT); }
-void ImePageUp() { HostKeyPress(VK_PRIOR); }
+void ImePageDown() { OsSendPageDown(); }
+void ImePageUp() { OsSendPageUp(); }
 
 static void Finish(bool keep) {
     if (State().hasServices)

@@ -304,13 +304,13 @@ void OsDialog::OnPaint(u8 * bits, u32 width) {
     }
 }
 
-// --- a text with one button ---
+// --- a text with one button or two ---
 
 namespace {
 
 class CMessageBox final : public OsDialog {
 public:
-    CMessageBox(const char * title, const char * text) {
+    CMessageBox(const char * title, const char * text, const char * yes, const char * no) {
         constexpr i32 WIDTH = 250, MARGIN = 10, LINE = 8, BUTTON_WIDTH = 50, BUTTON_HEIGHT = 14;
         constexpr u32 TEXT = 100;
 
@@ -324,13 +324,14 @@ public:
         }
         const i16           textHeight = static_cast<i16>(lines * LINE);
         const i16           buttonY = static_cast<i16>(textHeight + 2 * MARGIN);
+        const i16           right = WIDTH - MARGIN - BUTTON_WIDTH, left = right - BUTTON_WIDTH - MARGIN / 2;
         const DialogControl controls[] = {
             {TEXT, DIALOG_LABEL, 0, MARGIN, MARGIN, WIDTH - 2 * MARGIN, textHeight},
-            {DIALOG_OK, DIALOG_BUTTON, 0, WIDTH - MARGIN - BUTTON_WIDTH, buttonY, BUTTON_WIDTH,
-             BUTTON_HEIGHT},
+            {DIALOG_OK, DIALOG_BUTTON, 0, no ? left : right, buttonY, BUTTON_WIDTH, BUTTON_HEIGHT},
+            {DIALOG_CANCEL, DIALOG_BUTTON, 0, right, buttonY, BUTTON_WIDTH, BUTTON_HEIGHT},
         };
         const u32 height = static_cast<u32>(buttonY + BUTTON_HEIGHT + MARGIN);
-        Create(title, {WIDTH, height}, controls, ArrayLength(controls));
+        Create(title, {WIDTH, height}, controls, no ? 3 : 2);
 
         TArray<char16_t> plain;  // a "&" is only a "&" here
         for (u32 i = 0; i < length; ++i) {
@@ -339,16 +340,18 @@ public:
         }
         plain.Add(0);
         SetText(TEXT, plain.Data());
-        SetText(DIALOG_OK, u"OK");
+        SetText(DIALOG_OK, yes);
+        if (no) SetText(DIALOG_CANCEL, no);
     }
-    void OnCommand(u32) override { End(1); }
+    void OnCommand(u32 id) override { End(id == DIALOG_OK); }
 };
 
 }  // namespace
 
-void OsMessageBox(const char * title, const char * text) {
-    if (HostScreenExists())
-        CMessageBox(title, text).Run();
-    else
-        HostProcessWriteError(text);
+void OsMessageBox(const char * title, const char * text) { OsAskBox(title, text, "OK", nullptr); }
+
+bool OsAskBox(const char * title, const char * text, const char * yes, const char * no) {
+    if (HostScreenExists()) return CMessageBox(title, text, yes, no).Run();
+    HostProcessWriteError(text);
+    return true;
 }

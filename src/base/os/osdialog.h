@@ -99,5 +99,7 @@ private:
     HostRect                                     m_caret = {};  // as the input method knows it
 };
 
-// Without a screen the text goes to the standard error output.
-void OsMessageBox(const char * title, const char * text);  // waits until it is read
+// Both wait for the player. Without a screen the text goes to the standard error output, and the answer is yes.
+void OsMessageBox(const char * title, const char * text);
+bool OsAskBox(const char * title, const char * text, const char * yes,
+              const char * no);  // no: null: one button

@@ -145,7 +145,11 @@ bool OsIsKeyDown(u32 key) {
     }
 }
 
+bool OsIsShiftDown() { return OsIsKeyDown(OS_KEY_SHIFT); }
 bool OsIsCapsLockOn() { return HostKeyIsToggled(VK_CAPITAL); }
+
+void OsSendPageDown() { HostKeyPress(VK_NEXT); }
+void OsSendPageUp() { HostKeyPress(VK_PRIOR); }
 
 // --- the queue ---
 
@@ -166,6 +170,16 @@ static InputQueue & Queue() {
 static const OsInputMethod * s_method;
 
 void OsInputSetMethod(const OsInputMethod * method) { s_method = method; }
+
+void OsImeSetText(const char16_t * text, u32 chars) {
+    if (s_method) s_method->setText(text, chars);
+}
+void OsImeSetRect(const HostRect & rect) {
+    if (s_method) s_method->setRect(rect);
+}
+void OsImeSetSelection(u32 caret, u32 start, u32 end) {
+    if (s_method) s_method->setSelection(caret, start, end);
+}
 
 void OsInputPost(const HostMessage & record) { Queue().records.Add(record); }
 

@@ -127,8 +127,13 @@ bool OsInputConvert(const HostMessage & message, OsInputEvent * event);  // fals
 void OsInputCompact(HWindow window);                                     // at the end of each frame
 
 bool     OsIsKeyDown(u32 key);  // Alt, Ctrl, Shift, Space or Right
+bool     OsIsShiftDown();
 bool     OsIsCapsLockOn();
 char16_t OsKeyToChar(u32 key);  // what the player's layout types there; 0: nothing
+
+// As if the player had pressed the key: the input method turns the page of its candidates.
+void OsSendPageDown();
+void OsSendPageUp();
 
 // While the mouse is locked the pointer is hidden and stays where it is; moves bring their difference.
 bool OsMouseLock();
@@ -140,5 +145,14 @@ struct OsInputMethod {
     // Before the record is queued, and may change it; true: the window needs to do nothing more.
     bool (*filter)(HostMessage * message);
     void (*focus)(HWindow window, bool hasFocus);
+    // What the focused edit field holds: ime.h.
+    void (*setText)(const char16_t * text, u32 chars);
+    void (*setRect)(const HostRect & rect);
+    u32 (*setSelection)(u32 caret, u32 start, u32 end);
 };
 void OsInputSetMethod(const OsInputMethod * method);  // null: none
+
+// The edit field's way to the input method; without one nobody listens.
+void OsImeSetText(const char16_t * text, u32 chars);
+void OsImeSetRect(const HostRect & rect);
+void OsImeSetSelection(u32 caret, u32 start, u32 end);

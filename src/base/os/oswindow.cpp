@@ -64,7 +64,11 @@ void OsWindowRedraw(OsWindow * window) { Paint(DataOf(window)); }
 // --- the window ---
 
 static void HandInput(OsWindowData * data, const HostMessage & message) {
-    if (s_modal && s_modal != data->owner && message.message != WM_TIMER) return;
+    if (s_modal && s_modal != data->owner && message.message != WM_TIMER) {
+        // What waits for an answer must not be lost behind the window that waits for it.
+        if (message.message == WM_SETFOCUS) HostWindowActivate(OsWindowGetHandle(s_modal));
+        return;
+    }
     OsInputEvent event;
     if (!OsInputConvert(message, &event)) return;
     data->owner->OnInput(event);

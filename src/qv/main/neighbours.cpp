@@ -3,6 +3,7 @@
 #include "qv/main/neighbours.h"
 #include "base/archive/file.h"
 #include "base/os/error.h"
+#include "base/os/install.h"
 #include "base/os/instance.h"
 #include "base/os/osdialog.h"
 #include "base/os/patch.h"
@@ -107,7 +108,11 @@ void DnShutdown() {
 }
 
 DnInstallAnswer DnInstallDialog(const char16_t *, bool uninstall, bool) {
-    return uninstall ? DN_INSTALL_UNINSTALL : DN_INSTALL_CONTINUE;
+    if (!uninstall) return DN_INSTALL_CONTINUE;
+    const bool isSure =
+        OsAskBox(InStrGet(IN_TEXT_PRODUCT), "Remove Thalvenar and its data from this computer?",
+                 InStrGet(IN_TEXT_OK), InStrGet(IN_TEXT_CANCEL));
+    return isSure ? DN_INSTALL_UNINSTALL : DN_INSTALL_QUIT;
 }
 
 // --- Sound, models, agents, looks, servers

@@ -365,8 +365,8 @@ TEST_F(Ime, TextServicesTakeOver) {
     EXPECT_EQ(Take().at(0).event.type, OS_INPUT_IME_CANDIDATES_CLOSE);
 
     // A composition, with its clauses, inside the field's text.
-    ImeSetText(u"ab", 3);
-    ImeSetSelection(1, 1, 1);
+    OsImeSetText(u"ab", 3);
+    OsImeSetSelection(1, 1, 1);
     services.store->OnStartComposition();
     services.store->OnUpdateComposition({-1, -1}, {0, 2});
     const TextRange ranges[] = {{0, 1, ATTR_CONVERTED}, {1, 2, 77}, {1, 300, 1}};

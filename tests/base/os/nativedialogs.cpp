@@ -125,9 +125,19 @@ TEST(NativeDialogs, AFolderIsChosen) {
     const CPlayer player(screen, "Select installation folder",
                          {"picture folder_dialog", "key alt+f", "key Down Down", "picture folder_tree",
                           "key alt+l", "type /dev/null/x", "key Return", "picture folder_refused",
-                          "key Return", "key Escape"});
+                          "mousemove 380 590 click 1",  // behind the box, which comes back
+                          "picture folder_clicked", "key Return", "key Escape"});
     EXPECT_FALSE(InFolderDialog(MAX_PATH, path));
     EXPECT_EQ(std::u16string(path), u"C:\\Games");
+}
+
+TEST(NativeDialogs, AQuestionIsAnswered) {
+    const CScreen screen;
+    ASSERT_TRUE(screen.Works());
+    const CPlayer player(screen, "Thalvenar",
+                         {"picture question", "key Tab Return", "key Return", "key Escape"});
+    for (const bool answer : {false, true, false})
+        EXPECT_EQ(OsAskBox("Thalvenar", "Remove it & its data?", "OK", "Cancel"), answer);
 }
 
 // A box that nobody answers does not hold the program when it is to end.
