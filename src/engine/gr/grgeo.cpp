@@ -107,6 +107,23 @@ HGrGeoset GrGeosetCreate(const GrGeosetDesc & desc, u32 flags) {
     return geoset ? GrGeosetMakeHandle(geoset) : nullptr;
 }
 
+// Groups that begin behind the vertices in use are gone. They do not come back: models that were made
+// meanwhile have no place for them. False: a vertex in use is of one of them.
+static bool KeepGroupsInUse(GrGeosetData * data, const GrGeosetData & source) {
+    u32 first = 0;
+    for (const u32 count : source.groupVertexCounts) {
+        if (first > data->vertexCount) break;
+        data->groupVertexCounts.Add(count);
+        first += count;
+    }
+    data->vertexCount = std::min(data->vertexCount, first);
+    if (data->GroupCount() == source.GroupCount()) return true;
+    const u8 * at = data->vertices.Data() + GROUP_OFFSET;
+    for (u32 i = 0; i < data->vertexCount; ++i, at += data->stride)
+        if (MemLoad<u32>(at) >= data->GroupCount()) return false;
+    return true;
+}
+
 // The same geometry with other triangles and fewer vertices in use.
 static std::unique_ptr<GrGeosetData> CopyWithIndices(const GrGeosetData & source, u32 indexCount,
                                                      const u16 * indices, u32 vertexCount, u32 flags) {
@@ -120,13 +137,8 @@ static std::unique_ptr<GrGeosetData> CopyWithIndices(const GrGeosetData & source
     Take(&data->groupTransformCounts, source.groupTransformCounts.Data(),
          source.groupTransformCounts.Count());
     Take(&data->transformIndices, source.transformIndices.Data(), source.transformIndices.Count());
-    // Groups that begin behind the vertices in use are gone.
-    for (u32 first = 0; const u32 count : source.groupVertexCounts) {
-        if (first > data->vertexCount) break;
-        data->groupVertexCounts.Add(count);
-        first += count;
-    }
-    const bool isSound = TakeIndices(data.get(), indices, indexCount, flags);
+    const bool hasGroups = KeepGroupsInUse(data.get(), source);
+    const bool isSound = TakeIndices(data.get(), indices, indexCount, flags) && hasGroups;
     return VERIFY(isSound) ? std::move(data) : nullptr;
 }
 

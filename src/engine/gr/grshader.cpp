@@ -323,12 +323,13 @@ public:
         for (GrMaterialProgram * program : m_programs) program->Release();
     }
 
+    // Nothing but the request says what a program reads.
+    static constexpr u32 GIVEN_FLAGS = CREATION_FLAGS | GR_SHADER_LIT | GR_SHADER_USES_CONSTANT;
+
     // Programs are interned, so their ids stand for them.
-    u32 ContentHash() const {
-        return GrContentHash().Add(m_flags & CREATION_FLAGS).Add(m_records.stages).value;
-    }
+    u32 ContentHash() const { return GrContentHash().Add(m_flags & GIVEN_FLAGS).Add(m_records.stages).value; }
     bool IsSame(const GrProgramShader & other) const {
-        return !((m_flags ^ other.m_flags) & CREATION_FLAGS) && m_records.IsSame(other.m_records);
+        return !((m_flags ^ other.m_flags) & GIVEN_FLAGS) && m_records.IsSame(other.m_records);
     }
 
     void Finalize() {

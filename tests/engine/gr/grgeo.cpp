@@ -253,6 +253,32 @@ TEST(GrGeoset, RefusesIndicesAndGroupsOutside) {
     EXPECT_EQ(IdMgrCount(DDI_ID_GEOSET), 0u);
 }
 
+// Less detail uses the first vertices alone; the groups behind them go, and so do their vertices.
+TEST(GrGeoset, DropsGroupsThatNobodyUses) {
+    struct Vertex {
+        Coord3f position;
+        u32     group;
+    } vertices[30] = {};
+    for (u32 i = 0; i < 30; ++i) vertices[i].group = i / 10;
+    const u16          indices[] = {0, 14, 1}, more[] = {0, 14, 19}, gone[] = {0, 14, 20};
+    const GrGeosetDesc desc = {30, GR_FVF_POSITION | GR_FVF_GROUP, vertices, 3, indices, 3};
+    GrGeoset *         geoset = GrGeoset::Create(desc, 0);
+    HGrGeoset          handle = GrGeosetMakeHandle(geoset);
+    GrGeosetSetIndices(handle, 3, indices, 20, 0);
+    EXPECT_EQ(geoset->Data().GroupCount(), 3u);
+    GrGeosetSetIndices(handle, 3, indices, 15, 0);
+    EXPECT_EQ(geoset->Data().GroupCount(), 2u);
+    GrGeosetSetIndices(handle, 3, more, 30, 0);
+    EXPECT_EQ(geoset->Data().vertexCount, 20u);
+    EXPECT_VERIFY(GrGeosetSetIndices(handle, 3, gone, 30, 0));
+    HandleClose(handle);
+
+    std::swap(vertices[3].group, vertices[29].group);  // not stored group by group
+    handle = GrGeosetCreate(desc, 0);
+    EXPECT_VERIFY(GrGeosetSetIndices(handle, 3, indices, 15, 0));
+    HandleClose(handle);
+}
+
 TEST(GrDynaset, GivesTheDeviceItsLastState) {
     HGrDynaset set = GrDynasetCreate(0x109, 0);
     struct Vertex {

@@ -160,6 +160,11 @@ TEST(GrMat, MultipassAndPrograms) {
     DdiProgram program;
     ASSERT_TRUE(ddi.callbacks == nullptr && DdiPixelProgramGet(stages[1].pixelProgram, &program));
     EXPECT_STREQ(program.constants[0], "grFogColor");
+    constexpr u32 LIT = 0x1000000;  // only the request says that a program reads lights
+    HGrMaterial   lit = GrMaterialCreateFromProgram(
+          {1, programs, programs + 3, &one, texture, nullptr, nullptr, nullptr, &blend}, LIT, 0);
+    EXPECT_EQ(GrMaterialOfHandle(lit)->Shader().Flags(), shader.Flags() | GR_SHADER_LIT);
+    HandleClose(lit);
     HandleClose(handle);
     for (HGrMaterialProgram each : programs) HandleClose(each);
 

@@ -149,6 +149,7 @@ static DxBufferAlloc * BuildSortedIndices(DxDeviceContext * context, const DdiCm
     s_sortedIndices.SetCount(indices.count);
     MemCopy(s_sortedIndices.Data(), indices.data, indices.count * sizeof(u16));
     if (planes && g_ddi.geosetGetVertices(draw.geometry, &count, &vertices, &fvf)) {
+        count = std::min(count, indices.vertexCount);  // the others may be of groups without a plane
         s_depths.SetCount(count);
         g_ddi.vertexPlaneDistances(s_depths.Data(), vertices, fvf, count, planes);
         BufferSortTriangles(draw.flags & GR_MATERIAL_SORT_MASK, indices.count, s_sortedIndices.Data(),
