@@ -2,7 +2,8 @@
 #pragma once
 #include "base/rtl/prop.h"
 #include "engine/gr/grdev.h"
-#include "testlib/test.h"
+#include "engine/gr/grqueue.h"
+#include "testlib/grbatch.h"
 #include <cstdlib>
 
 class GrPictureTest : public ::testing::Test {
@@ -12,6 +13,7 @@ protected:
     void SetUp() override {
         if (!std::getenv("SDL_VIDEODRIVER")) setenv("SDL_VIDEODRIVER", "offscreen", 1);
         PropContextSet(m_context);
+        s_device = DdiSetBackEnd(ReadAndDraw);
         device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
         ASSERT_NE(device, nullptr);
         GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, m_dims.x);
@@ -21,6 +23,7 @@ protected:
     }
     void TearDown() override {
         HandleCloseSafe(device);
+        DdiSetBackEnd(s_device);
         PropContextSet(nullptr);
         PropContextDestroy(m_context);
     }
@@ -41,6 +44,20 @@ protected:
     std::vector<u32> pixels;
 
 private:
+    static u32 ReadAndDraw(u32 id, u32 bytes, const void * records) {
+        const u8 * const first = static_cast<const u8 *>(records);
+        for (u32 at = 0; at < bytes;) {
+            const auto * command = reinterpret_cast<const GrCommand *>(first + at);
+            const auto * batch = static_cast<const DdiCmdBatch *>(command);
+            const bool   isBatch = command->type == DDI_CMD_BATCH;
+            if (isBatch) GrBatchReader().Read(batch);
+            at += isBatch ? batch->batchBytes : command->size;
+        }
+        return s_device(id, bytes, records);
+    }
+
+    static inline DdiExecuteProc s_device;
+
     const Coord2u m_dims;
     PropContext * m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
 };

@@ -2,13 +2,13 @@
 //
 // Every test of the renderer draws through it. It walks the records as a real back end does, keeps
 // copies, and knows what it was asked to hold: freeing what was never held, an unknown record, a size that
-// does not fit or a draw outside a batch fail the test. Whatever else a test wants to do at the moment of a
+// does not fit, a draw outside a batch or one in the wrong place fail the test. Whatever else a test wants to do at the moment of a
 // command, ask callbacks for example, it does in onCommand.
 #pragma once
 #include "base/rtl/prop.h"
 #include "engine/gr/grdev.h"
 #include "engine/gr/grqueue.h"
-#include "testlib/test.h"
+#include "testlib/grbatch.h"
 #include <functional>
 #include <map>
 #include <set>
@@ -91,6 +91,7 @@ private:
             EXPECT_LT(light->slot, GR_LIGHT_SLOTS);
             lights[light->slot % GR_LIGHT_SLOTS] = *light;
         }
+        if (command->type == DDI_CMD_BATCH) GrBatchReader().Read(static_cast<const DdiCmdBatch *>(command));
         if (command->type == DDI_CMD_FREE) {
             const auto * free = static_cast<const DdiCmdFree *>(command);
             EXPECT_TRUE(held.erase({free->idType, free->id}))

@@ -48,7 +48,7 @@ struct World {  // a device, a camera that looks along z, and materials of every
                       flags = i & 2 ? 0x22 : 0;  // 0x22: takes the vertex colour, so lights
             const u32 sortOrder = isTranslucent ? (i & 8 ? 5 : 16) : (i & 8 ? 1 : 12);
             materials.push_back(
-                GrMaterialCreate(1, &textures[i % 4], &op, &flags, nullptr, nullptr, 0, sortOrder));
+                GrMaterialCreate(1, &textures[i / 4], &op, &flags, nullptr, nullptr, 0, sortOrder));
         }
     }
     ~World() {
@@ -75,101 +75,45 @@ struct Lamp {
     f32     range;  // 0: a directional one
 };
 
-// Reads a batch without knowing how it was made: what follows what, and which lights shine on it.
-class BatchChecker {
-public:
-    BatchChecker(const FakeDdi & ddi, const std::vector<Lamp> & lamps) : m_ddi(ddi), m_lamps(lamps) {}
-    std::vector<const GrSubmodel *> drawn;
-
-    void Check(const DdiCmdBatch * batch) {
-        const DdiCmdShader *  shader = nullptr;
-        const DdiCmdCollage * collage = nullptr;
-        const DdiCmdDraw *    before = nullptr;
-        const GrSubmodel *    itemBefore = nullptr;
-        const u8 *            at = reinterpret_cast<const u8 *>(batch) + batch->size;
-        const u8 *            end = reinterpret_cast<const u8 *>(batch) + batch->batchBytes;
-        while (at < end) {
-            const auto * command = reinterpret_cast<const GrCommand *>(at);
-            at += command->size;
-            if (command->type == DDI_CMD_SHADER) {
-                const auto * next = static_cast<const DdiCmdShader *>(command);
-                EXPECT_TRUE(!shader || shader->shader != next->shader) << "selected twice";
-                shader = next;
-                continue;
-            }
-            if (command->type == DDI_CMD_COLLAGE) {
-                const auto * next = static_cast<const DdiCmdCollage *>(command);
-                EXPECT_TRUE(!collage || collage->collage != next->collage);
-                collage = next;
-                continue;
-            }
-            const auto * draw = static_cast<const DdiCmdDraw *>(command);
-            GrModel *    model = GrIdDerefId<GrModel>(draw->model);
-            ASSERT_TRUE(shader && collage && model);
-            const GrSubmodel * item = model->Submodel(draw->submodel);
-            EXPECT_EQ(item->shaderId, shader->shader);
-            EXPECT_EQ(item->collageId, collage->collage);
-            CheckOrder(itemBefore, item, before, draw);
-            CheckLights(*item, draw->lightMask);
-            drawn.push_back(item);
-            before = draw;
-            itemBefore = item;
-        }
-        EXPECT_EQ(at, end);
-        EXPECT_TRUE(before);
+// Whether the lights in a draw's slots are those that reach it.
+static void CheckLights(const FakeDdi & ddi, const std::vector<Lamp> & lamps, const GrReadDraw & read) {
+    const GrSubmodel & item = *read.item;
+    std::multiset<f32> wanted, got;
+    for (const Lamp & lamp : lamps) {
+        const Coord3f apart = lamp.at - item.bound.center,
+                      reach = item.bound.boxExtent + Coord3f{lamp.range, lamp.range, lamp.range};
+        const bool isNear =
+            std::fabs(apart.x) < reach.x && std::fabs(apart.y) < reach.y && std::fabs(apart.z) < reach.z;
+        const bool reaches = item.shaderFlags & GR_SHADER_LIT && (!lamp.range || isNear);
+        if (reaches) wanted.insert(static_cast<f32>(lamp.color & 0xFF) / 255);
     }
-
-private:
-    static bool IsSorted(u32 group) {
-        return (group >= 4 && group <= 11) || group >= 15;
-    }  // far things first
-
-    void CheckOrder(const GrSubmodel * a, const GrSubmodel * b, const DdiCmdDraw * drawA,
-                    const DdiCmdDraw * drawB) {
-        if (!a) {
-            EXPECT_EQ(drawB->sequence, 1u);
-            return;
-        }
-        EXPECT_LE(a->sortOrder, b->sortOrder);
-        const bool isApart = a->sortOrder != b->sortOrder || IsSorted(b->sortOrder);
-        EXPECT_EQ(drawB->sequence, drawA->sequence + isApart);
-        if (a->sortOrder != b->sortOrder) return;
-        if (IsSorted(a->sortOrder)) {
-            EXPECT_TRUE(std::make_tuple(-a->depth, a->shaderId, a->collageId) <=
-                        std::make_tuple(-b->depth, b->shaderId, b->collageId));
-        } else if (a->sortOrder >= 12) {
-            EXPECT_TRUE(std::tie(a->shaderId, a->collageId) <= std::tie(b->shaderId, b->collageId));
-        } else if (a->shaderId == b->shaderId) {
-            EXPECT_TRUE(a->collageId == b->collageId ||
-                        m_seenCollages.insert({a->shaderId, b->collageId}).second);
-        } else {
-            EXPECT_TRUE(m_seenShaders.insert(b->shaderId).second) << "a shader comes back";
-        }
+    for (u32 slot = 0; slot < GR_LIGHT_SLOTS; ++slot) {
+        if (read.draw->lightMask >> slot & 1) got.insert(ddi.lights[slot].color.b);
     }
+    ASSERT_EQ(got.size(), wanted.size());
+    EXPECT_TRUE(std::equal(got.begin(), got.end(), wanted.begin(),
+                           [](f32 a, f32 b) { return std::fabs(a - b) < 1e-6f; }));
+}
 
-    void CheckLights(const GrSubmodel & item, u32 mask) {
-        std::multiset<f32> wanted, got;
-        for (const Lamp & lamp : m_lamps) {
-            const Coord3f apart = lamp.at - item.bound.center,
-                          reach = item.bound.boxExtent + Coord3f{lamp.range, lamp.range, lamp.range};
-            const bool isNear =
-                std::fabs(apart.x) < reach.x && std::fabs(apart.y) < reach.y && std::fabs(apart.z) < reach.z;
-            const bool reaches = item.shaderFlags & GR_SHADER_LIT && (!lamp.range || isNear);
-            if (reaches) wanted.insert(static_cast<f32>(lamp.color & 0xFF) / 255);
-        }
-        for (u32 slot = 0; slot < 32; ++slot) {
-            if (mask >> slot & 1) got.insert(m_ddi.lights[slot].color.b);
-        }
-        ASSERT_EQ(got.size(), wanted.size());
-        EXPECT_TRUE(std::equal(got.begin(), got.end(), wanted.begin(),
-                               [](f32 a, f32 b) { return std::fabs(a - b) < 1e-6f; }));
+// Opaque things come by the nearest one that shares their shader, wherever it is drawn.
+static void CheckNearestFirst(const std::vector<GrReadDraw> & drawn) {
+    std::map<u32, f32> shaders, collages;
+    for (const GrReadDraw & each : drawn) {
+        const auto lower = [&](std::map<u32, f32> & nearest, u32 id) {
+            f32 & depth = nearest.emplace(id, each.item->depth).first->second;
+            depth = std::min(depth, each.item->depth);
+        };
+        lower(shaders, each.item->shaderId);
+        lower(collages, each.item->collageId);
     }
-
-    const FakeDdi &               m_ddi;
-    const std::vector<Lamp> &     m_lamps;
-    std::set<u32>                 m_seenShaders;
-    std::set<std::pair<u32, u32>> m_seenCollages;
-};
+    const GrSubmodel * before = nullptr;
+    for (const GrReadDraw & each : drawn) {
+        EXPECT_EQ(each.collageDepth, collages[each.item->collageId]);
+        if (before && before->sortOrder == each.item->sortOrder && before->sortOrder <= 3)
+            EXPECT_LE(shaders[before->shaderId], shaders[each.item->shaderId]);
+        before = each.item;
+    }
+}
 
 TEST(GrModel, EveryBatchIsInOrderAndLit) {
     World      world;
@@ -201,9 +145,16 @@ TEST(GrModel, EveryBatchIsInOrderAndLit) {
             models.push_back(world.Model(at, random.Below(16), geoset));
         }
         GrModelSetLightZone(300, models.data(), zone);
-        BatchChecker checker(world.ddi, lamps);
+        std::vector<GrReadDraw>      drawn;
+        std::set<const GrSubmodel *> once;
+        GrBatchReader                reader;
+        reader.onDraw = [&](const GrReadDraw & read) {
+            CheckLights(world.ddi, lamps, read);
+            drawn.push_back(read);
+            once.insert(read.item);
+        };
         world.ddi.onCommand = [&](u32, const GrCommand * command) {
-            if (command->type == DDI_CMD_BATCH) checker.Check(static_cast<const DdiCmdBatch *>(command));
+            if (command->type == DDI_CMD_BATCH) reader.Read(static_cast<const DdiCmdBatch *>(command));
         };
         GrDeviceDrawModels(nullptr, 300, models.data(), 0);
         for (HGrModel handle : models) {
@@ -213,8 +164,9 @@ TEST(GrModel, EveryBatchIsInOrderAndLit) {
                        GrBoundCull(model->Submodel(0)->bound, model->state->Frustum(), &depth);
         }
         EXPECT_TRUE(GrDeviceEndSubFrame(nullptr));
-        EXPECT_EQ(checker.drawn.size(), visible);
-        EXPECT_EQ(std::set(checker.drawn.begin(), checker.drawn.end()).size(), visible);
+        CheckNearestFirst(drawn);
+        EXPECT_EQ(drawn.size(), visible);
+        EXPECT_EQ(once.size(), visible);
         EXPECT_GT(visible, 50u);
         world.ddi.onCommand = nullptr;
         world.ddi.log.clear();
