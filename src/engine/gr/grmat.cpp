@@ -153,8 +153,8 @@ static u32 Translate(u32 flags, const FlagPair (&table)[N]) {
 
 static u32 ShaderFlags(u32 flags, u32 sortOrder) {
     static constexpr FlagPair table[] = {{0x1, 0x2},
-                                         {0x8, 0x20},
-                                         {0x10, 0x40},
+                                         {GR_MATERIAL_NO_COLOR, GR_SHADER_NO_COLOR},
+                                         {GR_MATERIAL_ALPHA_ONLY, GR_SHADER_ALPHA_ONLY},
                                          {GR_MATERIAL_NO_DEPTH_TEST, GR_SHADER_NO_DEPTH_TEST},
                                          {GR_MATERIAL_NO_DEPTH_WRITE, GR_SHADER_NO_DEPTH_WRITE},
                                          {0x400, 0x800 | GR_SHADER_VERTEX_PROGRAM},

@@ -156,6 +156,8 @@ constexpr u32 DDI_TEXFLAG_PROCEDURAL_3D = 0x1000000;  // generated coordinates
 // Material flags. They travel with every draw of the material as its draw flags.
 constexpr u32 GR_MATERIAL_NEEDS_TEXTURES = 0x2;  // ready only when all textures are loaded
 constexpr u32 GR_MATERIAL_DEPTH_EQUAL = 0x4;     // draws only where the depth is already the same
+constexpr u32 GR_MATERIAL_NO_COLOR = 0x8;        // writes depth alone
+constexpr u32 GR_MATERIAL_ALPHA_ONLY = 0x10;
 constexpr u32 GR_MATERIAL_NO_DEPTH_TEST = 0x20;
 constexpr u32 GR_MATERIAL_NO_DEPTH_WRITE = 0x40;  // later passes then test "less or equal"
 constexpr u32 GR_MATERIAL_DISABLE_CULLING = 0x80;
@@ -173,6 +175,8 @@ constexpr u32 GR_MATERIAL_STENCIL_TEST = 0x400000;
 constexpr u32 GR_SHADER_CULL_CCW = 0x4;
 constexpr u32 GR_SHADER_CULL_CW = 0x8;
 constexpr u32 GR_SHADER_CULL_NONE = 0x10;
+constexpr u32 GR_SHADER_NO_COLOR = 0x20;
+constexpr u32 GR_SHADER_ALPHA_ONLY = 0x40;
 constexpr u32 GR_SHADER_NO_DEPTH_TEST = 0x80;
 constexpr u32 GR_SHADER_NO_DEPTH_WRITE = 0x100;
 constexpr u32 GR_SHADER_COORDS_PROJECTED =

@@ -198,6 +198,7 @@ struct Square {
     u32  op = GR_TEXOP_LOAD;
     f32  u = 0;  // the middle of the half that starts here
     bool isTurned = false;
+    f32  behind = 0;  // how far behind it the other half is drawn, by the same draw, later
 };
 
 static HGrTexture Halves(u32 color) {
@@ -240,6 +241,12 @@ TEST_F(GrPictures, EveryFlag) {
         {"lines", {{RED, 5, 0, 2, GR_TEXFLAG_WIREFRAME}}, BACK},
         {"over black", {{0x80D02020, 5, 0, 2, GR_TEXFLAG_DXTL}}, 0xFF681010},
         {"the constant alone", {{RED, 5, 0, 2, identity}}, CONSTANT},
+        {"depth alone", {{RED, 5, GR_MATERIAL_NO_COLOR}, {GREEN, 6, 0, 3}}, BACK},
+        {"alpha alone", {{RED, 5, GR_MATERIAL_ALPHA_ONLY}}, BACK},
+        {"front to back", {{0x80D02020, 4, 0, 5, 0, GR_TEXOP_BLEND_ALPHA, 0, false, 1}}, 0xFF883438},
+        {"back to front",
+         {{0x80D02020, 4, GR_MATERIAL_SORT_MASK, 5, 0, GR_TEXOP_BLEND_ALPHA, 0, false, 1}},
+         0xFF845A5C},
         {"fog", {{RED, 5}}, 0xFF808080},
         {"no fog", {{RED, 5, GR_MATERIAL_NO_FOG}}, RED},
     };
@@ -255,14 +262,20 @@ TEST_F(GrPictures, EveryFlag) {
             Coord2f texture;
         };
         const f32    u0 = square.u + 0.1f, u1 = square.u + 0.4f;
-        const Corner corners[] = {{{x, y, square.z}, {u0, 0}},
-                                  {{x, y + size, square.z}, {u0, 1}},
-                                  {{x + size, y + size, square.z}, {u1, 1}},
-                                  {{x + size, y, square.z}, {u1, 0}}};
-        const u16    front[] = {0, 1, 2, 0, 2, 3}, back[] = {2, 1, 0, 3, 2, 0};
+        const f32    z = square.z, far = z + square.behind, v0 = u0 + 0.5f, v1 = u1 + 0.5f;
+        const Corner corners[] = {{{x, y, z}, {u0, 0}},
+                                  {{x, y + size, z}, {u0, 1}},
+                                  {{x + size, y + size, z}, {u1, 1}},
+                                  {{x + size, y, z}, {u1, 0}},
+                                  {{x, y, far}, {v0, 0}},
+                                  {{x, y + size, far}, {v0, 1}},
+                                  {{x + size, y + size, far}, {v1, 1}},
+                                  {{x + size, y, far}, {v1, 0}}};
+        const u16    front[] = {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7}, back[] = {2, 1, 0, 3, 2, 0};
+        const u32    indices = square.behind ? 12 : 6;
         const i32    transform = 0;
         HGrGeoset    geoset = GrGeosetCreate(
-                          {4, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, 6, square.isTurned ? back : front}, 0);
+                          {8, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, indices, square.isTurned ? back : front}, 0);
         HGrTexture  texture = Halves(square.color);
         HGrMaterial material = GrMaterialCreate(1, &texture, &square.op, &square.layerFlags, nullptr,
                                                            &transform, square.flags, square.sortOrder);

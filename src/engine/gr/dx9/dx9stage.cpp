@@ -6,10 +6,6 @@
 #include "engine/gr/dx9/dx9context.h"
 #include <bit>
 
-// Shader flags that only the back end reads.
-const u32 SHADER_FLAG_NO_COLOR = 0x20;
-const u32 SHADER_FLAG_ALPHA_ONLY = 0x40;
-
 struct StageOp {
     u8 op;      // D3DTEXTUREOP
     u8 swap;    // the arguments change places
@@ -160,9 +156,9 @@ bool DxStageShader::CompilePass(u32 pass, const GrStageDef * stages, u32 count, 
 
     if (pass && shaderFlags & (GR_SHADER_WIREFRAME | GR_SHADER_TRANSLUCENT))
         out->flags |= DX_PASS_DEPTH_LESS_EQUAL;
-    if (shaderFlags & (GR_SHADER_STENCIL_INCR | GR_SHADER_STENCIL_DECR | SHADER_FLAG_NO_COLOR))
+    if (shaderFlags & (GR_SHADER_STENCIL_INCR | GR_SHADER_STENCIL_DECR | GR_SHADER_NO_COLOR))
         out->flags |= DX_PASS_NO_COLOR;
-    else if (shaderFlags & SHADER_FLAG_ALPHA_ONLY)
+    else if (shaderFlags & GR_SHADER_ALPHA_ONLY)
         out->flags |= DX_PASS_ALPHA_ONLY;
     for (u32 i = 0; i < count; i++) CompileCoords(out, i, stages[i]);
     out->samplerCount = out->coordCount = count - 1;
