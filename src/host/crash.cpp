@@ -93,26 +93,65 @@ static void SetHandler(int signal, void (*handler)(int, siginfo_t *, void *)) {
     sigaction(signal, &action, nullptr);
 }
 
-HostFaultStack::HostFaultStack() {
-    m_memory = HostPagesAlloc(BYTES);
-    stack_t former = {};
-    stack_t stack = {};
-    stack.ss_sp = m_memory;
-    stack.ss_size = BYTES;
-    if (m_memory) sigaltstack(&stack, &former);
-    m_former = former.ss_sp;
-    m_formerBytes = former.ss_size;
-    m_formerFlags = former.ss_flags;
+// --- threads ---
+
+static int FreezeSignal() { return SIGRTMAX - 3; }
+
+class FaultStack {  // of the thread that makes it
+public:
+    FaultStack() : m_memory(HostPagesAlloc(BYTES)) {
+        stack_t stack = {};
+        stack.ss_sp = m_memory;
+        stack.ss_size = BYTES;
+        if (m_memory) sigaltstack(&stack, &m_former);
+    }
+    ~FaultStack() {
+        if (!m_memory) return;
+        sigaltstack(&m_former, nullptr);
+        munmap(m_memory, BYTES);
+    }
+
+private:
+    static constexpr usize BYTES = 128 * 1024;
+    void *                 m_memory;
+    stack_t                m_former = {};
+};
+
+struct ThreadStart {
+    void * (*proc)(void *);
+    void * param;
+};
+
+// Graphics drivers hold back all signals on their threads. A fault would then end the process without a word.
+static void * ThreadBegin(void * param) {
+    const ThreadStart start = *static_cast<ThreadStart *>(param);
+    std::free(param);
+    sigset_t heard;
+    sigemptyset(&heard);
+    sigaddset(&heard, FreezeSignal());
+    for (const auto & entry : FAULTS) sigaddset(&heard, entry.system);
+    pthread_sigmask(SIG_UNBLOCK, &heard, nullptr);
+    const FaultStack stack;
+    return start.proc(start.param);
 }
 
-HostFaultStack::~HostFaultStack() {
-    if (!m_memory) return;
-    stack_t former = {};
-    former.ss_sp = m_former;
-    former.ss_size = m_formerBytes;
-    former.ss_flags = m_formerFlags;
-    sigaltstack(&former, nullptr);
-    munmap(m_memory, BYTES);
+extern "C" __attribute__((weak)) decltype(pthread_create) __interceptor_pthread_create;  // a sanitizer's
+
+static auto SystemThreadCreate() {
+    static const auto s_next =
+        reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    return __interceptor_pthread_create ? __interceptor_pthread_create : s_next;
+}
+
+// The program's own definition comes before the system's, also for libraries.
+extern "C" int pthread_create(pthread_t * thread, const pthread_attr_t * attributes, void * (*proc)(void *),
+                              void * param) noexcept {
+    auto * const start = static_cast<ThreadStart *>(std::malloc(sizeof(ThreadStart)));
+    if (!start) return EAGAIN;
+    *start = {proc, param};
+    const int error = SystemThreadCreate()(thread, attributes, ThreadBegin, start);
+    if (error) std::free(start);
+    return error;
 }
 
 // --- stack walk ---
@@ -150,7 +189,7 @@ u32 HostStackWalk(const HostCpuState & state, HostStackFrame * frames, u32 capac
 }
 
 void HostFaultInstall(HostFaultProc proc) {
-    static HostFaultStack s_mainStack;
+    static FaultStack s_mainStack;
     s_faultProc = proc;
     LoadStackWalk();
     for (const auto & entry : FAULTS) SetHandler(entry.system, OnFault);
@@ -210,8 +249,6 @@ static FrozenThread     s_frozen[512];
 static std::atomic<u32> s_frozenCount;
 static std::atomic<u32> s_silentCount;
 static std::atomic<u32> s_thaws;
-
-static int FreezeSignal() { return SIGRTMAX - 3; }
 
 static void OnFreeze(int, siginfo_t *, void * context) {
     const int error = errno;

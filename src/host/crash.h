@@ -4,8 +4,8 @@
 // with any lock in their hands. Memory is read through the system, so that a wrong address is a plain
 // "false".
 //
-// Every thread that HostThreadCreate makes, and the main one, has a second stack for its faults, so that a
-// stack that has run full can be reported too.
+// Every thread of the process has a second stack for its faults, so that a stack that has run full can be
+// reported too. That holds for the threads of libraries as well: they all start here (pthread_create).
 #pragma once
 #include "host/types.h"
 
@@ -52,19 +52,6 @@ struct HostFault {
 // Runs on the failing thread and does not return. A breakpoint without a debugger is stepped over.
 using HostFaultProc = void (*)(const HostFault & fault, const HostCpuState & state);
 void HostFaultInstall(HostFaultProc proc);
-
-class HostFaultStack {  // of the thread that makes it
-public:
-    HostFaultStack();
-    ~HostFaultStack();
-
-private:
-    static constexpr usize BYTES = 128 * 1024;
-    void *                 m_memory;
-    void *                 m_former;
-    usize                  m_formerBytes;
-    int                    m_formerFlags;
-};
 
 // Calls the procedure, on whatever thread, when that time is over. There is one deadline; 0 takes it back.
 void HostDeadlineSet(u32 ms, void (*proc)());

@@ -1,5 +1,4 @@
 #include "host/thread.h"
-#include "host/crash.h"
 #include "host/file.h"
 #include <cerrno>
 #include <cstring>
@@ -29,7 +28,6 @@ static void * ThreadMain(void * param) {
     void * const         procParam = start->param;
     pthread_setname_np(pthread_self(), start->name);
     start->isRead.Set();  // the creator takes the start record away
-    const HostFaultStack faultStack;
     return reinterpret_cast<void *>(uptr{proc(procParam)});
 }
 

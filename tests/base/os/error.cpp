@@ -41,7 +41,8 @@ static void FailDeep() {
     FailStack(&start);
 }
 static void FailHeap() { std::abort(); }  // as the C library does when it finds it damaged
-static void FailTwice() {                 // a second thread fails while the first one reports
+static void FailInstruction() { asm volatile("ud2"); }
+static void FailTwice() {  // a second thread fails while the first one reports
     HostThreadCreate(
         [](void *) {
             FailRead();
@@ -59,6 +60,14 @@ static int      s_savedFile;  // what the last step writes to
 
 static void Wait() { HostSleep(60000); }
 static void OnMain() { s_fail(); }
+static void OnDriver() {  // a library's thread, which holds back all signals
+    std::thread([] {
+        sigset_t all;
+        sigfillset(&all);
+        pthread_sigmask(SIG_SETMASK, &all, nullptr);
+        std::thread(s_fail).join();
+    }).join();
+}
 static void OnPump() {
     ExeIdleProcAdd([](u32, u32) {
         s_fail();
@@ -184,6 +193,8 @@ TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
         {"write", OnMain, FailWrite, "Memory at address 0000000000000010 could not be written\r\n"},
         {"full stack of the main thread", OnMain, FailDeep, "Exception: c00000fd \r\n"},
         {"full stack of a worker", OnPump, FailDeep, "Exception: c00000fd \r\n"},
+        {"full stack of a driver's thread", OnDriver, FailDeep, "Exception: c00000fd \r\n"},
+        {"bad code on a driver's thread", OnDriver, FailInstruction, "Exception: c000001d \r\n"},
         {"damaged heap", OnTimer, FailHeap, "Exception: c0000374 \r\n"},
         {"two threads at once", OnMain, FailTwice, "*--> Crash <--*\r\n"},
     };
