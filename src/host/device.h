@@ -252,6 +252,8 @@ enum D3DTEXTURESTAGESTATETYPE : u32 {
     D3DTSS_BUMPENVMAT10 = 9,
     D3DTSS_BUMPENVMAT11 = 10,
     D3DTSS_TEXCOORDINDEX = 11,
+    D3DTSS_BUMPENVLSCALE = 22,  // floats' bits
+    D3DTSS_BUMPENVLOFFSET = 23,
     D3DTSS_TEXTURETRANSFORMFLAGS = 24,
     D3DTSS_COUNT = 33,
 };
@@ -575,6 +577,8 @@ public:
     virtual HRESULT SetVertexShader(IDirect3DVertexShader9 * shader) = 0;
     virtual HRESULT SetPixelShader(IDirect3DPixelShader9 * shader) = 0;
     virtual HRESULT SetVertexShaderConstantF(u32 first, const f32 * values, u32 count) = 0;  // of 4 floats
+    virtual HRESULT SetVertexShaderConstantI(u32 first, const i32 * values, u32 count) = 0;  // of 4 numbers
+    virtual HRESULT SetVertexShaderConstantB(u32 first, const i32 * values, u32 count) = 0;  // 0: false
     virtual HRESULT SetPixelShaderConstantF(u32 first, const f32 * values, u32 count) = 0;
 };
 

@@ -284,12 +284,13 @@ HRESULT DeviceCore::CheckTexture(u32 width, u32 height, u32 * levels, u32 usage,
     return known && CanUse(*known, use) ? D3D_OK : D3DERR_INVALIDCALL;
 }
 
-HRESULT DeviceCore::CreateTexture(u32 width, u32 height, u32 levels, u32 usage, D3DFORMAT format,
-                                  D3DPOOL pool, IDirect3DTexture9 ** texture) {
+template <class Texture, class Interface>
+HRESULT DeviceCore::NewTexture(u32 width, u32 height, u32 levels, u32 faces, u32 usage, D3DFORMAT format,
+                               D3DPOOL pool, Interface ** texture) {
     *texture = nullptr;
     HRESULT result = CheckTexture(width, height, &levels, usage, format, pool);
     if (FAILED(result)) return result;
-    auto * made = new DeviceTexture2D(this, pool, *DeviceFormatGet(format), width, height, levels, 1, usage);
+    auto * made = new Texture(this, pool, *DeviceFormatGet(format), width, height, levels, faces, usage);
     if (pool != D3DPOOL_SYSTEMMEM) result = DoCreate(*made);
     if (FAILED(result)) {
         made->Drop();
@@ -299,20 +300,16 @@ HRESULT DeviceCore::CreateTexture(u32 width, u32 height, u32 levels, u32 usage, 
     return D3D_OK;
 }
 
+HRESULT DeviceCore::CreateTexture(u32 width, u32 height, u32 levels, u32 usage, D3DFORMAT format,
+                                  D3DPOOL pool, IDirect3DTexture9 ** texture) {
+    return NewTexture<DeviceTexture2D>(width, height, levels, 1, usage, format, pool, texture);
+}
+
 HRESULT DeviceCore::CreateCubeTexture(u32 edge, u32 levels, u32 usage, D3DFORMAT format, D3DPOOL pool,
                                       IDirect3DCubeTexture9 ** texture) {
     *texture = nullptr;
     if (usage & D3DUSAGE_RENDERTARGET) return D3DERR_INVALIDCALL;
-    HRESULT result = CheckTexture(edge, edge, &levels, usage, format, pool);
-    if (FAILED(result)) return result;
-    auto * made = new DeviceTextureCube(this, pool, *DeviceFormatGet(format), edge, edge, levels, 6, usage);
-    if (pool != D3DPOOL_SYSTEMMEM) result = DoCreate(*made);
-    if (FAILED(result)) {
-        made->Drop();
-        return result;
-    }
-    *texture = made;
-    return D3D_OK;
+    return NewTexture<DeviceTextureCube>(edge, edge, levels, 6, usage, format, pool, texture);
 }
 
 HRESULT DeviceCore::CreateVertexBuffer(u32 bytes, u32 usage, D3DPOOL pool, IDirect3DVertexBuffer9 ** buffer) {
@@ -493,6 +490,20 @@ HRESULT DeviceCore::SetVertexShaderConstantF(u32 first, const f32 * values, u32 
     if (first > DEVICE_VERTEX_CONSTANTS || count > DEVICE_VERTEX_CONSTANTS - first) return D3DERR_INVALIDCALL;
     std::memcpy(m_state.vertexConstants[first], values, count * sizeof m_state.vertexConstants[0]);
     m_vertexConstantsEnd = std::max(m_vertexConstantsEnd, first + count);
+    m_changed |= DEVICE_CHANGED_VERTEX_CONSTANTS;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::SetVertexShaderConstantI(u32 first, const i32 * values, u32 count) {
+    if (first > DEVICE_FLOW_CONSTANTS || count > DEVICE_FLOW_CONSTANTS - first) return D3DERR_INVALIDCALL;
+    std::memcpy(m_state.vertexCounts[first], values, count * sizeof m_state.vertexCounts[0]);
+    m_changed |= DEVICE_CHANGED_VERTEX_CONSTANTS;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::SetVertexShaderConstantB(u32 first, const i32 * values, u32 count) {
+    if (first > DEVICE_FLOW_CONSTANTS || count > DEVICE_FLOW_CONSTANTS - first) return D3DERR_INVALIDCALL;
+    std::memcpy(m_state.vertexFlags + first, values, count * sizeof m_state.vertexFlags[0]);
     m_changed |= DEVICE_CHANGED_VERTEX_CONSTANTS;
     return D3D_OK;
 }

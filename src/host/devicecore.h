@@ -95,6 +95,8 @@ public:
     HRESULT SetVertexShader(IDirect3DVertexShader9 * shader) override;
     HRESULT SetPixelShader(IDirect3DPixelShader9 * shader) override;
     HRESULT SetVertexShaderConstantF(u32 first, const f32 * values, u32 count) override;
+    HRESULT SetVertexShaderConstantI(u32 first, const i32 * values, u32 count) override;
+    HRESULT SetVertexShaderConstantB(u32 first, const i32 * values, u32 count) override;
     HRESULT SetPixelShaderConstantF(u32 first, const f32 * values, u32 count) override;
 
 protected:
@@ -143,6 +145,9 @@ protected:
 
 private:
     HRESULT CheckTexture(u32 width, u32 height, u32 * levels, u32 usage, D3DFORMAT format, D3DPOOL pool);
+    template <class Texture, class Interface>
+    HRESULT NewTexture(u32 width, u32 height, u32 levels, u32 faces, u32 usage, D3DFORMAT format,
+                       D3DPOOL pool, Interface ** texture);
     HRESULT CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality, u32 usage,
                           DeviceSurface ** surface);
     HRESULT CreateBackBuffer();

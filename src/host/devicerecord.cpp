@@ -324,6 +324,16 @@ public:
             "SetVertexShaderConstantF",
             [&] { return DeviceCore::SetVertexShaderConstantF(first, values, count); }, first, count);
     }
+    HRESULT SetVertexShaderConstantI(u32 first, const i32 * values, u32 count) override {
+        return Run(
+            "SetVertexShaderConstantI",
+            [&] { return DeviceCore::SetVertexShaderConstantI(first, values, count); }, first, count);
+    }
+    HRESULT SetVertexShaderConstantB(u32 first, const i32 * values, u32 count) override {
+        return Run(
+            "SetVertexShaderConstantB",
+            [&] { return DeviceCore::SetVertexShaderConstantB(first, values, count); }, first, count);
+    }
     HRESULT SetPixelShaderConstantF(u32 first, const f32 * values, u32 count) override {
         return Run(
             "SetPixelShaderConstantF",
@@ -419,6 +429,8 @@ u64 Recorder::PictureOf(const DeviceDraw & draw) const {
     if (m_vertexProgram) {
         sum.AddAll(m_vertexProgram->tokens);
         sum.Add(m_state.vertexConstants, sizeof m_state.vertexConstants);
+        sum.Add(m_state.vertexCounts, sizeof m_state.vertexCounts);
+        sum.Add(m_state.vertexFlags, sizeof m_state.vertexFlags);
     }
     if (m_pixelProgram) {
         sum.AddAll(m_pixelProgram->tokens);

@@ -70,11 +70,14 @@ struct GlProgram {
     GLint  view = -1;
     GLint  screen = -1;
     GLint  vertexConstants = -1;
+    GLint  vertexCounts = -1;
+    GLint  vertexFlags = -1;
     GLint  pixelConstants = -1;
     GLint  factor = -1;
     GLint  fogColor = -1;
     GLint  alphaReference = -1;
     GLint  bump = -1;
+    GLint  luminance = -1;
     u32    vertexCount = 0;  // registers that it reads
     u32    vertexSeen = 0;   // the device's numbers for the values that it has
     u32    pixelSeen = 0;
@@ -153,6 +156,7 @@ private:
     void    ApplySamplers();
     void    ApplyProgram();
     void    ApplyConstants();
+    void    ApplyVertexConstants();
     void    ApplyGeometry(const DeviceDraw & draw);
     void    Flush(DeviceBuffer & buffer, GLenum target);
     GLuint  SamplerFor(const u32 * state, bool hasLevels);

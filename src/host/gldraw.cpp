@@ -196,6 +196,22 @@ static void Unpack(u32 argb, f32 * color) {
     color[3] = static_cast<f32>(argb >> 24) / 255;
 }
 
+void GlDevice::ApplyVertexConstants() {
+    const GlProgram & program = *m_program;
+    const GLsizei     count = static_cast<GLsizei>(program.vertexCount);
+    if (program.vertexCount == DEVICE_VERTEX_CONSTANTS) {
+        f32 values[DEVICE_VERTEX_CONSTANTS][4];
+        std::memcpy(values, m_state.vertexConstants, sizeof values);
+        GlslDefine(m_vertexProgram->code, values);
+        glUniform4fv(program.vertexConstants, count, values[0]);
+    } else if (count) {
+        glUniform4fv(program.vertexConstants, count, m_state.vertexConstants[0]);
+    }
+    constexpr GLsizei FLOW = DEVICE_FLOW_CONSTANTS;
+    if (program.vertexCounts >= 0) glUniform4iv(program.vertexCounts, FLOW, m_state.vertexCounts[0]);
+    if (program.vertexFlags >= 0) glUniform1iv(program.vertexFlags, FLOW, m_state.vertexFlags);
+}
+
 void GlDevice::ApplyConstants() {
     GlProgram & program = *m_program;
     if (Differs(&program.viewSeen, m_viewSerial)) {
@@ -206,10 +222,7 @@ void GlDevice::ApplyConstants() {
         glUniform4f(program.view, m_pixelShift / width, m_pixelShift / height, bias, 0);
         glUniform4f(program.screen, static_cast<f32>(v.X), static_cast<f32>(v.Y), width, height);
     }
-    if (program.vertexCount && Differs(&program.vertexSeen, m_vertexSerial)) {
-        glUniform4fv(program.vertexConstants, static_cast<GLsizei>(program.vertexCount),
-                     m_state.vertexConstants[0]);
-    }
+    if (m_vertexProgram && Differs(&program.vertexSeen, m_vertexSerial)) ApplyVertexConstants();
     if (program.pixelConstants >= 0 && Differs(&program.pixelSeen, m_pixelSerial)) {
         glUniform4fv(program.pixelConstants, DEVICE_PIXEL_CONSTANTS, m_state.pixelConstants[0]);
     }
@@ -228,10 +241,13 @@ void GlDevice::ApplyConstants() {
     }
     if (program.bump < 0 || !Differs(&program.stagesSeen, m_stagesSerial)) return;
     f32 bump[DEVICE_STAGES][4];
+    f32 luminance[DEVICE_STAGES][2];
     for (u32 i = 0; i < DEVICE_STAGES; ++i) {
         std::memcpy(bump[i], &m_state.stage[i][D3DTSS_BUMPENVMAT00], sizeof bump[i]);
+        std::memcpy(luminance[i], &m_state.stage[i][D3DTSS_BUMPENVLSCALE], sizeof luminance[i]);
     }
     glUniform4fv(program.bump, DEVICE_STAGES, bump[0]);
+    if (program.luminance >= 0) glUniform2fv(program.luminance, DEVICE_STAGES, luminance[0]);
 }
 
 // Vertices.

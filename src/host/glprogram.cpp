@@ -75,11 +75,14 @@ static void FindUniforms(GlProgram * program) {
     program->view = glGetUniformLocation(name, "view");
     program->screen = glGetUniformLocation(name, "screen");
     program->vertexConstants = glGetUniformLocation(name, "c");
+    program->vertexCounts = glGetUniformLocation(name, "counts");
+    program->vertexFlags = glGetUniformLocation(name, "flags");
     program->pixelConstants = glGetUniformLocation(name, "p");
     program->factor = glGetUniformLocation(name, "factor");
     program->fogColor = glGetUniformLocation(name, "fogColor");
     program->alphaReference = glGetUniformLocation(name, "alphaReference");
     program->bump = glGetUniformLocation(name, "bump");
+    program->luminance = glGetUniformLocation(name, "luminance");
     glUseProgram(name);
     for (GLint i = 0; i < static_cast<GLint>(DEVICE_SAMPLERS); ++i) {
         const char sampler[3] = {'s', static_cast<char>('0' + i), 0};

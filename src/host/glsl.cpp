@@ -52,13 +52,14 @@ static const char s_vertexTail[] = R"(
 
 // What a program does not write: white, black, no fog.
 static const char s_vertexOutputs[] = R"(
-    vec4 oPos = vec4(0.0, 0.0, 0.0, 1.0);
-    vec4 oFog = vec4(1.0);
-    vec4 oPts = vec4(1.0);
-    vec4 oD0 = vec4(1.0);
-    vec4 oD1 = vec4(0.0);
-    vec4 oT0 = vec4(0.0, 0.0, 0.0, 1.0);
-    vec4 oT1 = oT0, oT2 = oT0, oT3 = oT0, oT4 = oT0, oT5 = oT0, oT6 = oT0, oT7 = oT0;
+const vec4 NOTHING = vec4(0.0, 0.0, 0.0, 1.0);
+vec4 oPos = NOTHING;
+vec4 oFog = vec4(1.0);
+vec4 oPts = vec4(1.0);
+vec4 oD0 = vec4(1.0);
+vec4 oD1 = vec4(0.0);
+vec4 oT0 = NOTHING, oT1 = NOTHING, oT2 = NOTHING, oT3 = NOTHING;
+vec4 oT4 = NOTHING, oT5 = NOTHING, oT6 = NOTHING, oT7 = NOTHING;
 )";
 
 // No result is infinite: 0 times it must stay 0.
@@ -83,19 +84,36 @@ vec4 lit(vec4 s) {
 
 namespace {
 
+// By their bits: the text must not round, and not every float has one.
+std::string Definition(const ShaderInstruction & i) {
+    const u32 *  value = i.values;
+    const char * type = "";
+    const char * convert = "";
+    switch (i.op) {
+    case SHADER_DEF:
+        type = "const vec4 d%u = vec4(";
+        convert = "uintBitsToFloat";
+        break;
+    case SHADER_DEFI:
+        type = "const ivec4 i%u = ivec4(";
+        convert = "int";
+        break;
+    default: return GlslFormat("const bool b%u = %s;\n", i.target.number, *value ? "true" : "false");
+    }
+    std::string text = GlslFormat(type, i.target.number);
+    for (u32 component = 0; component < 4; ++component)
+        text += GlslFormat("%s(0x%08Xu)%s", convert, value[component], component < 3 ? ", " : ");\n");
+    return text;
+}
+
 std::string Definitions(const ShaderProgram & program) {
     std::string       text;
-    std::vector<bool> defined(DEVICE_VERTEX_CONSTANTS);
+    std::vector<bool> defined(SHADER_FILES * DEVICE_VERTEX_CONSTANTS);
     for (const ShaderInstruction & i : program.instructions) {
-        if (i.op != SHADER_DEF || defined[i.target.number]) continue;
-        defined[i.target.number] = true;
-        text += GlslFormat("const vec4 d%u = vec4(", i.target.number);
-        for (u32 component = 0; component < 4; ++component) {
-            // By their bits: the text must not round, and not every value has one.
-            u32 bits;
-            std::memcpy(&bits, &i.values[component], sizeof bits);
-            text += GlslFormat("uintBitsToFloat(0x%08Xu)%s", bits, component < 3 ? ", " : ");\n");
-        }
+        if (i.op != SHADER_DEF && i.op != SHADER_DEFI && i.op != SHADER_DEFB) continue;
+        const usize place = i.target.file * DEVICE_VERTEX_CONSTANTS + i.target.number;
+        if (!defined[place]) text += Definition(i);
+        defined[place] = true;
     }
     return text;
 }
@@ -115,6 +133,12 @@ u32 GlslVertexConstants(const ShaderProgram & program) {
     return std::min(count, DEVICE_VERTEX_CONSTANTS);
 }
 
+void GlslDefine(const ShaderProgram & program, f32 (*constants)[4]) {
+    for (const ShaderInstruction & i : program.instructions) {
+        if (i.op == SHADER_DEF) std::memcpy(constants[i.target.number], i.values, sizeof i.values);
+    }
+}
+
 std::string GlslVertex(const ShaderProgram & program) {
     std::string text = std::string(s_version) + s_vertexHead + s_functions;
     text += GlslFormat("uniform vec4 c[%u];\n", std::max(GlslVertexConstants(program), 1u));
@@ -129,8 +153,10 @@ std::string GlslVertex(const ShaderProgram & program) {
     for (u32 i = 0; i < 16; ++i) {
         if (!(declared >> i & 1)) text += GlslFormat("const vec4 v%u = vec4(0.0, 0.0, 0.0, 1.0);\n", i);
     }
-    text += Definitions(program);
-    return text + "void main() {" + s_vertexOutputs + GlslWriter(program, nullptr).Body() + s_vertexTail;
+    text += "uniform int flags[16];\nuniform ivec4 counts[16];\n" + Definitions(program) + s_vertexOutputs;
+    GlslWriter writer(program, nullptr);
+    text += writer.Registers() + "void program() {\n" + writer.Body();
+    return text + "}\nvoid main() {\n    program();" + s_vertexTail;
 }
 
 std::string GlslVertexPlaced(GlslPlaced placed, bool hasColor) {
@@ -139,7 +165,7 @@ std::string GlslVertexPlaced(GlslPlaced placed, bool hasColor) {
     if (hasColor) text += "layout(location = 5) in vec4 diffuse;\n";
     for (u32 i = 0; i < 8; ++i)
         text += GlslFormat("layout(location = %u) in vec4 t%u;\n", GLSL_TEXCOORD + i, i);
-    text += std::string("void main() {") + s_vertexOutputs;
+    text += std::string(s_vertexOutputs) + "void main() {\n";
     if (placed == GlslPlaced::Screen) {
         text += R"(
     float w = position.w == 0.0 ? 1.0 : 1.0 / position.w;
@@ -173,6 +199,7 @@ uniform vec4 factor;
 uniform vec4 fogColor;
 uniform int alphaReference;
 uniform vec4 bump[8];
+uniform vec2 luminance[8];
 )";
 
 void GlslReadsFrom(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages) {
@@ -294,10 +321,14 @@ std::string GlslPixel(const GlslPixelKey & key, const ShaderProgram * program) {
         text +=
             s_functions + GlslFormat("uniform vec4 p[%u];\n", DEVICE_PIXEL_CONSTANTS) + Definitions(*program);
         text += "void main() {\n    vec4 color = vec4(0.0);\n    vec4 depth = vec4(gl_FragCoord.z);\n";
-        text += GlslWriter(*program, key.stages).Body();
+        text += "    vec4 elsewhere;\n";
+        GlslWriter writer(*program, key.stages);
+        text += writer.Registers() + writer.Body();
         const bool writesDepth =
-            std::any_of(program->instructions.begin(), program->instructions.end(),
-                        [](const auto & i) { return i.hasTarget && i.target.file == SHADER_DEPTH; });
+            std::any_of(program->instructions.begin(), program->instructions.end(), [](const auto & i) {
+                return (i.hasTarget && i.target.file == SHADER_DEPTH) || i.op == SHADER_TEXDEPTH ||
+                       i.op == SHADER_TEXM3X2DEPTH;
+            });
         if (writesDepth) text += "    gl_FragDepth = depth.x;\n";
     } else {
         text += "void main() {\n" + StagesBody(key);

@@ -61,3 +61,5 @@ std::string GlslVertex(const ShaderProgram & program);
 std::string GlslVertexPlaced(GlslPlaced placed, bool hasColor);
 std::string GlslPixel(const GlslPixelKey & key, const ShaderProgram * program);
 u32         GlslVertexConstants(const ShaderProgram & program);  // registers that it may read
+// For programs that read registers by a computed number: their definitions lie among the device's values.
+void GlslDefine(const ShaderProgram & program, f32 (*constants)[4]);

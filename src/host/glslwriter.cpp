@@ -10,12 +10,20 @@ static std::string MaskText(u8 mask) {
     return text;
 }
 
-std::string GlslWriter::Body() {
+std::string GlslWriter::Registers() const {
+    std::string text;
     for (u32 i = 0; i < 32; ++i) {
-        if (UsesTemp(i) || (IsOldPixel() && !i)) m_text += GlslFormat("    vec4 r%u = vec4(0.0);\n", i);
+        if (UsesTemp(i) || (IsOldPixel() && !i)) text += GlslFormat("    vec4 r%u = vec4(0.0);\n", i);
     }
-    if (IsOldPixel()) m_text += "    vec4 t0 = T0, t1 = T1, t2 = T2, t3 = T3;\n    vec3 row = vec3(0.0);\n";
-    if (!m_program.pixel) m_text += "    ivec4 a0 = ivec4(0);\n";
+    if (IsOldPixel()) text += "    vec4 t0 = T0, t1 = T1, t2 = T2, t3 = T3;\n    vec3 row = vec3(0.0);\n";
+    if (!m_program.pixel) text += "    ivec4 a0 = ivec4(0);\n    int aL = 0;\n";
+    for (const ShaderInstruction & i : m_program.instructions) {
+        if (i.op == SHADER_LABEL) text += GlslFormat("void l%u();\n", i.source[0].number);
+    }
+    return text;
+}
+
+std::string GlslWriter::Body() {
     const auto & instructions = m_program.instructions;
     for (usize i = 0; i < instructions.size(); ++i) {
         // Two paired instructions read before either writes.
@@ -53,7 +61,7 @@ std::string GlslWriter::Register(const ShaderOperand & operand, u32 row) const {
         return number == SHADER_RASTER_POSITION ? "oPos" : number == SHADER_RASTER_FOG ? "oFog" : "oPts";
     case SHADER_COLOR: return GlslFormat("oD%u", number);
     case SHADER_TEXOUT: return GlslFormat("oT%u", number);
-    case SHADER_TARGET: return "color";
+    case SHADER_TARGET: return number ? "elsewhere" : "color";  // there is one target
     case SHADER_DEPTH: return "depth";
     default: return "vec4(0.0)";
     }
@@ -63,12 +71,11 @@ std::string GlslWriter::Register(const ShaderOperand & operand, u32 row) const {
 std::string GlslWriter::Constant(const ShaderOperand & operand, u32 row) const {
     const u32 number = operand.number + row;
     if (operand.relative) {
-        const char component = s_components[operand.relativeComponent];
-        return GlslFormat("c[clamp(a0.%c + %u, 0, %u)]", component, number, DEVICE_VERTEX_CONSTANTS - 1);
+        static constexpr const char * FROM[] = {"a0.x", "a0.y", "a0.z", "a0.w", "aL"};
+        return GlslFormat("c[clamp(%s + %u, 0, %u)]", FROM[operand.relativeComponent], number,
+                          DEVICE_VERTEX_CONSTANTS - 1);
     }
-    for (const ShaderInstruction & i : m_program.instructions) {
-        if (i.op == SHADER_DEF && i.target.number == number) return GlslFormat("d%u", number);
-    }
+    if (Defines(SHADER_DEF, number)) return GlslFormat("d%u", number);
     return GlslFormat(m_program.pixel ? "p[%u]" : "c[%u]", number);
 }
 
@@ -130,8 +137,13 @@ std::string GlslWriter::Sampled(u32 sampler, bool cube, const std::string & at) 
 
 void GlslWriter::WriteSample(const ShaderInstruction & i) {
     const u32         sampler = i.source[1].number;
+    const u32         kind = SamplerKind(sampler);
     const std::string at = Source(i.source[0]);
-    const bool        cube = SamplerKind(sampler) == SHADER_SAMPLER_CUBE;
+    const bool        cube = kind == SHADER_SAMPLER_CUBE;
+    if (sampler >= DEVICE_SAMPLERS || kind == SHADER_SAMPLER_VOLUME) {  // nothing can be bound there
+        Assign(i, "vec4(1.0)");
+        return;
+    }
     if (i.control == SHADER_TEXLD_PROJECT) {
         Assign(i, Sampled(sampler, cube, at + " / " + at + ".w"));
     } else if (i.control == SHADER_TEXLD_BIAS) {
@@ -143,7 +155,7 @@ void GlslWriter::WriteSample(const ShaderInstruction & i) {
 }
 
 void GlslWriter::Write(const ShaderInstruction & i) {
-    if (IsOldPixel() && WriteOldTexture(i)) return;
+    if (IsOldPixel() ? WriteOldTexture(i) : WriteFlow(i)) return;
     const std::string a = i.sources > 0 ? Source(i.source[0]) : "";
     const std::string b = i.sources > 1 ? Source(i.source[1]) : "";
     const std::string c = i.sources > 2 ? Source(i.source[2]) : "";

@@ -1,8 +1,8 @@
 // glslwriter.h - writes a program's instructions as statements for OpenGL.
 //
-// The statements use the names that glsl.cpp declares around them: v, c, d (vertex program: inputs,
-// constants, definitions), D, T, p, s (pixel program: colours, coordinates, constants, samplers), and
-// for results oPos, oFog, oD, oT or color, depth.
+// The statements use the names that glsl.cpp declares around them: v, c, counts, flags (vertex program:
+// inputs, constants), D, T, p, s (pixel program: colours, coordinates, constants, samplers), d, i, b
+// (definitions), and for results oPos, oFog, oD, oT or color, depth.
 #pragma once
 #include "host/glsl.h"
 #include <algorithm>
@@ -20,7 +20,8 @@ public:
     // Stages: what version 1 of pixel programs takes from the device's states.
     GlslWriter(const ShaderProgram & program, const GlslStage * stages)
         : m_program(program), m_stages(stages) {}
-    std::string Body();
+    std::string Registers() const;
+    std::string Body();  // after a label the text of a function of its own
 
 private:
     bool        IsOldPixel() const { return m_program.pixel && m_program.major == 1; }
@@ -37,6 +38,12 @@ private:
     void WriteMatrix(const ShaderInstruction & i, const char * product);
     void WriteAddress(const ShaderInstruction & i);
     void WriteSample(const ShaderInstruction & i);
+
+    // Blocks and subroutines (glslwriterflow.cpp).
+    bool        Defines(ShaderOp op, u32 number) const;
+    std::string Condition(const ShaderOperand & flag) const;
+    std::string Counts(const ShaderOperand & counts) const;
+    bool        WriteFlow(const ShaderInstruction & i);  // false: no such instruction
 
     // Version 1 of pixel programs (glslwriter1.cpp).
     std::string Coordinates(u32 stage) const;

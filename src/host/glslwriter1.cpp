@@ -25,6 +25,12 @@ std::string GlslWriter::SampledByStage(u32 stage, const std::string & at) const 
     return Sampled(stage, m_stages[stage].cube, at);
 }
 
+// What a bump map's texel adds to coordinates.
+static std::string Bumped(u32 stage, const std::string & texel) {
+    return GlslFormat(" + vec4(bump[%u].xy * ", stage) + texel + GlslFormat(".x + bump[%u].zw * ", stage) +
+           texel + ".y, 0.0, 0.0)";
+}
+
 // Each row of a texture matrix is an instruction of its own; the last one uses them all.
 void GlslWriter::WriteOldMatrix(const ShaderInstruction & i) {
     const u32  stage = i.target.number;
@@ -37,6 +43,7 @@ void GlslWriter::WriteOldMatrix(const ShaderInstruction & i) {
     switch (i.op) {
     case SHADER_TEXM3X2TEX:
     case SHADER_TEXM3X3TEX: Assign(i, SampledByStage(stage, "row")); break;
+    case SHADER_TEXM3X2DEPTH: m_text += "    depth.x = row.y == 0.0 ? 1.0 : row.x / row.y;\n"; break;
     case SHADER_TEXM3X3SPEC:
         Assign(i, SampledByStage(stage, "mirrored(row, " + Source(i.source[1]) + ".xyz)"));
         break;
@@ -64,19 +71,14 @@ bool GlslWriter::WriteOldTexture(const ShaderInstruction & i) {
         m_text += "    if (any(lessThan(" + read + ".xyz, vec3(0.0)))) discard;\n";
         return true;
     }
-    case SHADER_TEXBEM: {
-        const std::string moved =
-            GlslFormat("bump[%u].xy * ", stage) + a + GlslFormat(".x + bump[%u].zw * ", stage) + a + ".y";
-        Assign(i, SampledByStage(stage, Coordinates(stage) + " + vec4(" + moved + ", 0.0, 0.0)"));
+    case SHADER_TEXDEPTH: m_text += "    depth.x = r5.y == 0.0 ? 1.0 : r5.x / r5.y;\n"; return true;
+    case SHADER_TEXBEM: Assign(i, SampledByStage(stage, Coordinates(stage) + Bumped(stage, a))); return true;
+    case SHADER_TEXBEML: {
+        const std::string light = GlslFormat(".z * luminance[%u].x + luminance[%u].y)", stage, stage);
+        Assign(i, SampledByStage(stage, Coordinates(stage) + Bumped(stage, a)) + " * (" + a + light);
         return true;
     }
-    case SHADER_BEM: {
-        const std::string b = Source(i.source[1]);
-        const std::string moved =
-            GlslFormat("bump[%u].xy * ", stage) + b + GlslFormat(".x + bump[%u].zw * ", stage) + b + ".y";
-        Assign(i, a + " + vec4(" + moved + ", 0.0, 0.0)");
-        return true;
-    }
+    case SHADER_BEM: Assign(i, a + Bumped(stage, Source(i.source[1]))); return true;
     case SHADER_TEXREG2AR: Assign(i, SampledByStage(stage, a + ".wxyz")); return true;
     case SHADER_TEXREG2GB: Assign(i, SampledByStage(stage, a + ".yzxw")); return true;
     case SHADER_TEXREG2RGB: Assign(i, SampledByStage(stage, a)); return true;
@@ -86,6 +88,7 @@ bool GlslWriter::WriteOldTexture(const ShaderInstruction & i) {
         return true;
     case SHADER_TEXM3X2PAD:
     case SHADER_TEXM3X2TEX:
+    case SHADER_TEXM3X2DEPTH:
     case SHADER_TEXM3X3PAD:
     case SHADER_TEXM3X3TEX:
     case SHADER_TEXM3X3SPEC:

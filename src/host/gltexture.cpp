@@ -11,10 +11,13 @@ const GlFormat & GlFormatOf(u32 format) {
         {D3DFMT_X1R5G5B5, GL_RGB8, GL_BGRA, GL_UNSIGNED_SHORT_1_5_5_5_REV, {}},
         {D3DFMT_A1R5G5B5, GL_RGB5_A1, GL_BGRA, GL_UNSIGNED_SHORT_1_5_5_5_REV, {}},
         {D3DFMT_A4R4G4B4, GL_RGBA4, GL_BGRA, GL_UNSIGNED_SHORT_4_4_4_4_REV, {}},
+        {D3DFMT_X4R4G4B4, GL_RGB8, GL_BGRA, GL_UNSIGNED_SHORT_4_4_4_4_REV, {}},
+        {D3DFMT_R8G8B8, GL_RGB8, GL_BGR, GL_UNSIGNED_BYTE, {}},
         {D3DFMT_R32F, GL_R32F, GL_RED, GL_FLOAT, {GL_RED, GL_ONE, GL_ONE, GL_ONE}},
         {D3DFMT_A8, GL_R8, GL_RED, GL_UNSIGNED_BYTE, {GL_ZERO, GL_ZERO, GL_ZERO, GL_RED}},
         {D3DFMT_L8, GL_R8, GL_RED, GL_UNSIGNED_BYTE, {GL_RED, GL_RED, GL_RED, GL_ONE}},
         {D3DFMT_A8L8, GL_RG8, GL_RG, GL_UNSIGNED_BYTE, {GL_RED, GL_RED, GL_RED, GL_GREEN}},
+        {D3DFMT_A4L4, GL_RG8, GL_RG, GL_UNSIGNED_BYTE, {GL_RED, GL_RED, GL_RED, GL_GREEN}},  // widened
         {D3DFMT_V8U8, GL_RG8_SNORM, GL_RG, GL_BYTE, {GL_RED, GL_GREEN, GL_ONE, GL_ONE}},
         {D3DFMT_DXT1, GL_COMPRESSED_RGBA_S3TC_DXT1_EXT, 0, 0, {}},
         {D3DFMT_DXT2, GL_COMPRESSED_RGBA_S3TC_DXT3_EXT, 0, 0, {}},
@@ -105,6 +108,17 @@ HRESULT GlDevice::DoCreate(DeviceSurface & surface) {
 
 // Filling.
 
+// OpenGL has no pixels of two half bytes: each becomes a byte of its own.
+static std::vector<u8> Widened(const DeviceTexture & from, u32 face, u32 level, u32 rows) {
+    const u8 *      pixels = from.memory.Level(face, level);
+    std::vector<u8> wide(usize{from.memory.Pitch(level)} * rows * 2);
+    for (usize i = 0; i < wide.size() / 2; ++i) {
+        wide[i * 2] = static_cast<u8>((pixels[i] & 0xF) * 0x11);
+        wide[i * 2 + 1] = static_cast<u8>((pixels[i] >> 4) * 0x11);
+    }
+    return wide;
+}
+
 void GlDevice::UploadLevel(const DeviceTexture & from, u32 face, u32 level, const HostRect & area) {
     const GlFormat & format = GlFormatOf(from.format.format);
     const u32        width = DeviceLevelSize(from.width, level);
@@ -116,6 +130,13 @@ void GlDevice::UploadLevel(const DeviceTexture & from, u32 face, u32 level, cons
     GLint            top = std::min(area.top >> level, height - 1);
     GLint            bottom = std::clamp((area.bottom + round) >> level, top + 1, height);
     if (left >= right) return;
+    if (format.format == D3DFMT_A4L4) {
+        const std::vector<u8> wide = Widened(from, face, level, static_cast<u32>(height));
+        glPixelStorei(GL_UNPACK_ROW_LENGTH, static_cast<GLint>(from.memory.Pitch(level)));
+        glTexSubImage2D(FaceOf(from, face), l, 0, 0, static_cast<GLsizei>(width), height, format.layout,
+                        format.type, wide.data());
+        return;
+    }
     if (format.layout) {
         glPixelStorei(GL_UNPACK_ROW_LENGTH, static_cast<GLint>(width));
         glTexSubImage2D(FaceOf(from, face), l, left, top, right - left, bottom - top, format.layout,

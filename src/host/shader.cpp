@@ -1,9 +1,10 @@
 #include "host/shader.h"
+#include "host/shaderflow.h"
 #include <cstring>
-
-constexpr u32 INSTRUCTIONS_MAX = 512;
+#include <initializer_list>
 
 constexpr u8 VS = SHADER_IN_VS1 | SHADER_IN_VS2;
+constexpr u8 VS2 = SHADER_IN_VS2;
 constexpr u8 PS1 = SHADER_IN_PS1;
 constexpr u8 PS14 = SHADER_IN_PS14;
 constexpr u8 PS2 = SHADER_IN_PS2;
@@ -40,14 +41,27 @@ static constexpr ShaderOpInfo s_ops[] = {
     {SHADER_DCL, "dcl", 0, true, NEW},
     {SHADER_POW, "pow", 2, true, V2},
     {SHADER_CRS, "crs", 2, true, V2},
-    {SHADER_SGN, "sgn", 3, true, SHADER_IN_VS2},
+    {SHADER_SGN, "sgn", 3, true, VS2},
     {SHADER_ABS, "abs", 1, true, V2},
     {SHADER_NRM, "nrm", 1, true, V2},
     {SHADER_SINCOS, "sincos", 3, true, V2},
-    {SHADER_MOVA, "mova", 1, true, SHADER_IN_VS2},
+    {SHADER_MOVA, "mova", 1, true, VS2},
+    {SHADER_IF, "if", 1, false, VS2},
+    {SHADER_ELSE, "else", 0, false, VS2},
+    {SHADER_ENDIF, "endif", 0, false, VS2},
+    {SHADER_REP, "rep", 1, false, VS2},
+    {SHADER_ENDREP, "endrep", 0, false, VS2},
+    {SHADER_LOOP, "loop", 2, false, VS2},
+    {SHADER_ENDLOOP, "endloop", 0, false, VS2},
+    {SHADER_CALL, "call", 1, false, VS2},
+    {SHADER_CALLNZ, "callnz", 2, false, VS2},
+    {SHADER_RET, "ret", 0, false, VS2},
+    {SHADER_LABEL, "label", 1, false, VS2},
     {SHADER_EXPP, "expp", 1, true, VS},
     {SHADER_LOGP, "logp", 1, true, VS},
     {SHADER_DEF, "def", 0, true, ALL},
+    {SHADER_DEFI, "defi", 0, true, V2},
+    {SHADER_DEFB, "defb", 0, true, V2},
     {SHADER_CMP, "cmp", 3, true, PS1 | PS14 | PS2},
     {SHADER_DP2ADD, "dp2add", 3, true, PS2},
     {SHADER_TEXKILL, "texkill", 0, true, PS1 | PS14 | PS2},
@@ -60,6 +74,7 @@ static constexpr ShaderOpInfo s_ops[] = {
     {SHADER_BEM, "bem", 2, true, PS14},
     {SHADER_PHASE, "phase", 0, false, PS14},
     {SHADER_TEXBEM, "texbem", 1, true, PS1},
+    {SHADER_TEXBEML, "texbeml", 1, true, PS1},
     {SHADER_TEXREG2AR, "texreg2ar", 1, true, PS1},
     {SHADER_TEXREG2GB, "texreg2gb", 1, true, PS1},
     {SHADER_TEXREG2RGB, "texreg2rgb", 1, true, PS1},
@@ -67,6 +82,8 @@ static constexpr ShaderOpInfo s_ops[] = {
     {SHADER_TEXDP3, "texdp3", 1, true, PS1},
     {SHADER_TEXM3X2PAD, "texm3x2pad", 1, true, PS1},
     {SHADER_TEXM3X2TEX, "texm3x2tex", 1, true, PS1},
+    {SHADER_TEXM3X2DEPTH, "texm3x2depth", 1, true, PS1},
+    {SHADER_TEXDEPTH, "texdepth", 0, true, PS14},
     {SHADER_TEXM3X3PAD, "texm3x3pad", 1, true, PS1},
     {SHADER_TEXM3X3TEX, "texm3x3tex", 1, true, PS1},
     {SHADER_TEXM3X3SPEC, "texm3x3spec", 2, true, PS1},
@@ -112,6 +129,8 @@ u32 ShaderMatrixRows(ShaderOp op) {
     }
 }
 
+constexpr u32 SHADER_DEPTH_TEMP = 5;  // the only one that version 1.4 makes a depth of
+
 // How many registers a program may read and write in each file.
 struct FileLimits {
     u16 read[SHADER_FILES];
@@ -122,8 +141,8 @@ static constexpr FileLimits s_vertexLimits = {
     {32, 0, 0, 1, 3, 2, 8, 0, 0, 0, 0},
 };
 static constexpr FileLimits s_pixelLimits = {
-    {32, 2, 32, 8, 0, 0, 0, 0, 0, 0, 8},
-    {32, 0, 0, 0, 0, 0, 0, 0, 1, 1, 0},
+    {32, 2, 32, 8, 0, 0, 0, 0, 0, 0, 16},
+    {32, 0, 0, 0, 0, 0, 0, 0, 4, 1, 0},
 };
 static constexpr FileLimits s_pixel1Limits = {
     // texture registers hold coordinates, then what was read
@@ -134,6 +153,10 @@ static constexpr FileLimits s_pixel14Limits = {
     {6, 2, 8, 6, 0, 0, 0, 0, 0, 0, 0},
     {6, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
 };
+
+// What only definitions, blocks and calls may name.
+static constexpr u16 s_flowLimits[SHADER_FILES] = {0, 0, 0, 0, 0,  0, 0, 16, 0, 0,
+                                                   0, 0, 0, 0, 16, 1, 0, 0,  16};
 
 static const FileLimits * LimitsOf(u8 version) {
     switch (version) {
@@ -161,7 +184,7 @@ public:
             if (op == SHADER_COMMENT ? !Skip(token >> 16 & 0x7FFF) : !Instruction(token)) return false;
         }
         m_program->words = m_at;
-        return true;
+        return ShaderFlowHolds(*m_program);
     }
 
 private:
@@ -190,22 +213,35 @@ private:
     bool Instruction(u32 token) {
         const ShaderOpInfo * info = ShaderOpGet(token & 0xFFFF, m_in);
         const u32            start = m_at;
-        if (!info || m_program->instructions.size() == INSTRUCTIONS_MAX) return false;
+        if (!info || m_program->instructions.size() == SHADER_INSTRUCTIONS_MAX) return false;
         ShaderInstruction instruction = {};
         instruction.op = info->op;
         instruction.sources = info->sources;
         instruction.hasTarget = info->hasTarget;
         instruction.control = token >> 16 & 0xFF;
         instruction.paired = IsOldPixel() && (token & SHADER_PAIRED);
-        const bool whole = info->op == SHADER_DCL   ? Declaration(&instruction)
-                           : info->op == SHADER_DEF ? Definition(&instruction)
-                                                    : Operands(&instruction);
-        if (!whole) return false;
+        if (!Rest(&instruction)) return false;
         const u32 length = token >> SHADER_LENGTH_SHIFT & 0xF;
         if (m_program->major > 1 && length != m_at - start) return false;
         if (!m_program->pixel && instruction.control) return false;
         m_program->instructions.push_back(instruction);
         return true;
+    }
+
+    bool Rest(ShaderInstruction * instruction) {
+        switch (instruction->op) {
+        case SHADER_DCL: return Declaration(instruction);
+        case SHADER_DEF: return Definition(instruction, m_limits->read, SHADER_CONST, 4);
+        case SHADER_DEFI: return Definition(instruction, s_flowLimits, SHADER_CONST_INT, 4);
+        case SHADER_DEFB: return Definition(instruction, s_flowLimits, SHADER_CONST_BOOL, 1);
+        case SHADER_IF: return Flow(instruction, {SHADER_CONST_BOOL});
+        case SHADER_REP: return Flow(instruction, {SHADER_CONST_INT});
+        case SHADER_LOOP: return Flow(instruction, {SHADER_COUNTER, SHADER_CONST_INT});
+        case SHADER_CALL:
+        case SHADER_LABEL: return Flow(instruction, {SHADER_SUBROUTINE});
+        case SHADER_CALLNZ: return Flow(instruction, {SHADER_SUBROUTINE, SHADER_CONST_BOOL});
+        default: return Operands(instruction);
+        }
     }
 
     bool IsOldPixel() const { return m_in & (SHADER_IN_PS1 | SHADER_IN_PS14); }
@@ -248,8 +284,25 @@ private:
         if (m_program->pixel || source->file != SHADER_CONST) return false;
         if (m_program->major == 1) return true;
         u32 token;
-        if (!Next(&token) || FileOf(token) != SHADER_ADDRESS || (token & 0x7FF)) return false;
-        source->relativeComponent = token >> SHADER_SWIZZLE_SHIFT & 3;
+        if (!Next(&token) || (token & 0x7FF)) return false;
+        const bool byCounter = FileOf(token) == SHADER_COUNTER;
+        source->relativeComponent = byCounter ? SHADER_BY_COUNTER : token >> SHADER_SWIZZLE_SHIFT & 3;
+        return byCounter || FileOf(token) == SHADER_ADDRESS;
+    }
+
+    bool Flow(ShaderInstruction * instruction, std::initializer_list<ShaderFile> files) {
+        ShaderOperand * source = instruction->source;
+        for (const ShaderFile file : files) {
+            u32 token;
+            if (!Next(&token) || !(token & SHADER_PARAMETER) || (token & SHADER_RELATIVE)) return false;
+            source->file = FileOf(token);
+            source->number = token & 0x7FF;
+            source->modifier = static_cast<ShaderModifier>(token >> SHADER_MODIFIER_SHIFT & 0xF);
+            const bool isNot = file == SHADER_CONST_BOOL && source->modifier == SHADER_NOT;
+            if (source->file != file || source->number >= s_flowLimits[file]) return false;
+            if (source->modifier && !isNot) return false;
+            ++source;
+        }
         return true;
     }
 
@@ -283,6 +336,7 @@ private:
         // What reads a texture in the first version leaves it in a texture register.
         const bool reads = i.op >= SHADER_TEXCOORD_READ && i.op <= SHADER_TEXM3X3 && i.op != SHADER_CND;
         if (m_in == SHADER_IN_PS1 && reads && i.target.file != SHADER_TEXCOORD) return false;
+        if (i.op == SHADER_TEXDEPTH && i.target.number != SHADER_DEPTH_TEMP) return false;
         const bool writesAddress = i.hasTarget && !m_program->pixel && i.target.file == SHADER_ADDRESS;
         if (writesAddress ? i.op != SHADER_MOV && i.op != SHADER_MOVA : i.op == SHADER_MOVA) return false;
         if (const u32 rows = ShaderMatrixRows(i.op)) {
@@ -300,19 +354,17 @@ private:
         if (target.file == SHADER_SAMPLER) {
             instruction->usage = usage >> 27 & 0xF;
             m_samplers[target.number] = instruction->usage;
-            return instruction->usage == SHADER_SAMPLER_2D || instruction->usage == SHADER_SAMPLER_CUBE;
+            return instruction->usage >= SHADER_SAMPLER_2D && instruction->usage <= SHADER_SAMPLER_VOLUME;
         }
         instruction->usage = usage & 0x1F;
         instruction->usageIndex = usage >> 16 & 0xF;
         return target.file == SHADER_INPUT || (m_program->pixel && target.file == SHADER_TEXCOORD);
     }
 
-    bool Definition(ShaderInstruction * instruction) {
-        if (!Target(instruction, m_limits->read) || instruction->target.file != SHADER_CONST) return false;
-        for (f32 & value : instruction->values) {
-            u32 bits;
-            if (!Next(&bits)) return false;
-            std::memcpy(&value, &bits, sizeof value);
+    bool Definition(ShaderInstruction * instruction, const u16 * limits, ShaderFile file, u32 words) {
+        if (!Target(instruction, limits) || instruction->target.file != file) return false;
+        for (u32 i = 0; i < words; ++i) {
+            if (!Next(&instruction->values[i])) return false;
         }
         return true;
     }
@@ -323,7 +375,7 @@ private:
     const FileLimits * m_limits = nullptr;
     u32                m_at = 0;
     u8                 m_in = 0;
-    u8                 m_samplers[8] = {};
+    u8                 m_samplers[16] = {};
 };
 
 }  // namespace

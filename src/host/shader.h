@@ -3,9 +3,10 @@
 // A program is a stream of 32-bit tokens: the version, instructions with their operands, the end.
 // Streams come out of downloaded files, so nothing in them is trusted: ShaderDecode reads at most
 // the given words and refuses unknown instructions, registers outside their file, writes to what can
-// only be read, and programs that are too long. What it gives can be translated without a check.
+// only be read, blocks and subroutines that do not hold together, and programs that are or run too long.
+// What it gives can be translated without a check.
 //
-// Taken are vs_1_1, vs_2_0, ps_1_1 to ps_1_4 and ps_2_0, without flow control.
+// Taken are vs_1_1, vs_2_0, ps_1_1 to ps_1_4 and ps_2_0.
 #pragma once
 #include "host/types.h"
 #include <vector>
@@ -36,6 +37,12 @@ enum ShaderOp : u16 {
     SHADER_M3X4 = 22,
     SHADER_M3X3 = 23,
     SHADER_M3X2 = 24,
+    SHADER_CALL = 25,
+    SHADER_CALLNZ = 26,
+    SHADER_LOOP = 27,
+    SHADER_RET = 28,
+    SHADER_ENDLOOP = 29,
+    SHADER_LABEL = 30,
     SHADER_DCL = 31,
     SHADER_POW = 32,
     SHADER_CRS = 33,
@@ -43,11 +50,19 @@ enum ShaderOp : u16 {
     SHADER_ABS = 35,
     SHADER_NRM = 36,
     SHADER_SINCOS = 37,
+    SHADER_REP = 38,
+    SHADER_ENDREP = 39,
+    SHADER_IF = 40,
+    SHADER_ELSE = 42,
+    SHADER_ENDIF = 43,
     SHADER_MOVA = 46,
+    SHADER_DEFB = 47,
+    SHADER_DEFI = 48,
     SHADER_TEXCOORD_READ = 64,
     SHADER_TEXKILL = 65,
     SHADER_TEXLD = 66,
     SHADER_TEXBEM = 67,
+    SHADER_TEXBEML = 68,
     SHADER_TEXREG2AR = 69,
     SHADER_TEXREG2GB = 70,
     SHADER_TEXM3X2PAD = 71,
@@ -62,8 +77,10 @@ enum ShaderOp : u16 {
     SHADER_DEF = 81,
     SHADER_TEXREG2RGB = 82,
     SHADER_TEXDP3TEX = 83,
+    SHADER_TEXM3X2DEPTH = 84,
     SHADER_TEXDP3 = 85,
     SHADER_TEXM3X3 = 86,
+    SHADER_TEXDEPTH = 87,
     SHADER_CMP = 88,
     SHADER_BEM = 89,
     SHADER_DP2ADD = 90,
@@ -81,10 +98,14 @@ enum ShaderFile : u8 {  // of registers
     SHADER_RASTER = 4,  // position 0, fog 1, point size 2
     SHADER_COLOR = 5,
     SHADER_TEXOUT = 6,
-    SHADER_TARGET = 8,  // what a pixel program gives
+    SHADER_CONST_INT = 7,  // of a loop: its turns, the counter's first value and step
+    SHADER_TARGET = 8,     // what a pixel program gives
     SHADER_DEPTH = 9,
     SHADER_SAMPLER = 10,
-    SHADER_FILES = 11,
+    SHADER_CONST_BOOL = 14,
+    SHADER_COUNTER = 15,  // of the loop that runs
+    SHADER_SUBROUTINE = 18,
+    SHADER_FILES = 19,
 };
 
 enum : u32 {
@@ -95,7 +116,8 @@ enum : u32 {
 
 enum ShaderSamplerKind : u8 {
     SHADER_SAMPLER_2D = 2,
-    SHADER_SAMPLER_CUBE = 3
+    SHADER_SAMPLER_CUBE = 3,
+    SHADER_SAMPLER_VOLUME = 4,  // there are no such textures: it reads as unbound
 };
 
 enum ShaderModifier : u8 {  // of sources; from version 2 on only the first two
@@ -111,6 +133,7 @@ enum ShaderModifier : u8 {  // of sources; from version 2 on only the first two
     SHADER_BY_Z = 9,  // divided
     SHADER_BY_W = 10,
     SHADER_MODIFIERS = 11,
+    SHADER_NOT = 13,  // of a boolean
 };
 
 enum : u32 {
@@ -147,8 +170,9 @@ struct ShaderOperand {
     u8             swizzle;   // of a source: two bits a component, x lowest
     u16            number;
     bool           relative;
-    u8             relativeComponent;  // of a0
+    u8             relativeComponent;  // of a0, or SHADER_BY_COUNTER
 };
+constexpr u8 SHADER_BY_COUNTER = 4;
 
 struct ShaderInstruction {
     ShaderOp      op;
@@ -160,10 +184,13 @@ struct ShaderInstruction {
     u32           control;
     ShaderOperand target;
     ShaderOperand source[3];
-    f32           values[4];  // of DEF
+    u32           values[4];  // of definitions: floats' bits, integers, a boolean
     u8            usage;      // of DCL: D3DDECLUSAGE, or the sampler's kind
     u8            usageIndex;
 };
+
+constexpr u32 SHADER_INSTRUCTIONS_MAX = 512;
+constexpr i32 SHADER_TURNS_MAX = 255;  // of a loop
 
 struct ShaderProgram {
     bool                           pixel;

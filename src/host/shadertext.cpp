@@ -1,6 +1,8 @@
 #include "host/shadertext.h"
 #include "host/device.h"
 #include "host/shader.h"
+#include <algorithm>
+#include <bit>
 #include <charconv>
 #include <cstring>
 #include <string_view>
@@ -33,6 +35,9 @@ constexpr Name USAGES[] = {
     {"color", D3DDECLUSAGE_COLOR},
 };
 
+constexpr Name SAMPLERS[] = {
+    {"2d", SHADER_SAMPLER_2D}, {"cube", SHADER_SAMPLER_CUBE}, {"volume", SHADER_SAMPLER_VOLUME}};
+
 struct RegisterName {
     const char * text;
     u8           file;
@@ -48,7 +53,11 @@ constexpr RegisterName REGISTERS[] = {
     {"oD", SHADER_COLOR, 0, true, 1},
     {"oT", SHADER_TEXOUT, 0, true, 1},
     {"oC", SHADER_TARGET, 0, true, 2},
+    {"aL", SHADER_COUNTER, 0, false, 1},
     {"a", SHADER_ADDRESS, 0, true, 1},
+    {"i", SHADER_CONST_INT, 0, true, 3},
+    {"b", SHADER_CONST_BOOL, 0, true, 3},
+    {"l", SHADER_SUBROUTINE, 0, true, 1},
     {"t", SHADER_TEXCOORD, 0, true, 2},
     {"r", SHADER_TEMP, 0, true, 3},
     {"v", SHADER_INPUT, 0, true, 3},
@@ -77,6 +86,11 @@ public:
                (std::isalnum(static_cast<u8>(m_rest[length])) || m_rest[length] == '_'))
             ++length;
         return Cut(length);
+    }
+    char Letter() {
+        Skip();
+        const std::string_view letter = Cut(std::min<usize>(m_rest.size(), 1));
+        return letter.empty() ? '\0' : letter.front();
     }
     template <class Value>
     bool Number(Value * value) {
@@ -116,7 +130,11 @@ public:
         bool        whole;
         if (word == "use") return Use(line) && line.AtEnd();
         if (word == "def") {
-            whole = Definition(line);
+            whole = Definition<f32>(SHADER_DEF, line);
+        } else if (word == "defi") {
+            whole = Definition<i32>(SHADER_DEFI, line);
+        } else if (word == "defb") {
+            whole = BooleanDefinition(line);
         } else if (word.starts_with("dcl")) {
             whole = Declaration(word.substr(3), line);
         } else {
@@ -174,10 +192,18 @@ private:
         return false;
     }
 
-    // c[a0.x + 5]: the number goes into the token, the rest is always the same.
+    // c[a0.x + 5]: the number goes into the token, from version 2 on the rest into one of its own.
     bool Relative(Line & line, u32 * token) {
-        u32 number = 0;
-        if (line.Word() != "a0" || !line.Take('.') || line.Word() != "x") return false;
+        u32                    number = 0;
+        u32                    component = 0;
+        const std::string_view base = line.Word();
+        if (base == "aL") {
+            m_relativeTo = ShaderRegister(SHADER_COUNTER, 0) | SHADER_SWIZZLE_NONE << SHADER_SWIZZLE_SHIFT;
+        } else {
+            if (base != "a0" || !line.Take('.') || !Component(line.Letter(), &component)) return false;
+            m_relativeTo = ShaderRegister(SHADER_ADDRESS, 0) | (component * 0x55) << SHADER_SWIZZLE_SHIFT;
+        }
+        if (m_version == SHADER_VS_1_1 && (base == "aL" || component)) return false;
         if (line.Take('+') && !line.Number(&number)) return false;
         *token = ShaderRegister(SHADER_CONST, number & 0x7FF) | SHADER_RELATIVE;
         return line.Take(']');
@@ -208,7 +234,7 @@ private:
 
     bool Source(Line & line) {
         u32        token;
-        u32        modifier = SHADER_PLAIN;
+        u32        modifier = line.Take('!') ? SHADER_NOT : SHADER_PLAIN;
         const bool isInverted = line.Take('1');  // 1 - r0
         const bool isNegated = line.Take('-');
         if ((isInverted && !isNegated) || !Register(line, &token, &modifier)) return false;
@@ -225,22 +251,28 @@ private:
             }
         }
         Put(token | swizzle << SHADER_SWIZZLE_SHIFT | modifier << SHADER_MODIFIER_SHIFT);
-        // From version 2 on the address register stands in a token of its own.
-        if ((token & SHADER_RELATIVE) && m_version != SHADER_VS_1_1) Put(ShaderRegister(SHADER_ADDRESS, 0));
+        if ((token & SHADER_RELATIVE) && m_version != SHADER_VS_1_1) Put(m_relativeTo);
         return true;
     }
 
-    bool Definition(Line & line) {
-        Put(SHADER_DEF);
+    template <class Value>
+    bool Definition(ShaderOp op, Line & line) {
+        Put(op);
         if (!Target(line)) return false;
         for (u32 i = 0; i < 4; ++i) {
-            f32 value;
-            u32 bits;
+            Value value;
             if (!line.Take(',') || !line.Number(&value)) return false;
-            std::memcpy(&bits, &value, sizeof bits);
-            Put(bits);
+            Put(std::bit_cast<u32>(value));
         }
         return true;
+    }
+
+    bool BooleanDefinition(Line & line) {
+        Put(SHADER_DEFB);
+        if (!Target(line) || !line.Take(',')) return false;
+        const std::string_view value = line.Word();
+        Put(value == "true");
+        return value == "true" || value == "false";
     }
 
     bool Declaration(std::string_view what, Line & line) {
@@ -250,8 +282,9 @@ private:
             return Target(line);
         }
         what.remove_prefix(1);  // the underscore
-        if (what == "2d" || what == "cube") {
-            Put(SHADER_PARAMETER | (what == "2d" ? SHADER_SAMPLER_2D : SHADER_SAMPLER_CUBE) << 27);
+        for (const Name & kind : SAMPLERS) {
+            if (what != kind.text) continue;
+            Put(SHADER_PARAMETER | kind.value << 27);
             return Target(line);
         }
         for (const Name & usage : USAGES) {
@@ -281,13 +314,15 @@ private:
         Put(info->op | control << 16 | paired);
         if (info->hasTarget && !Target(line, modifiers)) return false;
         for (u32 i = 0; i < info->sources; ++i) {
-            if (!line.Take(',') || !Source(line)) return false;
+            if ((i || info->hasTarget) && !line.Take(',')) return false;
+            if (!Source(line)) return false;
         }
         return true;
     }
 
     ShaderText * m_out;
     u32          m_version = 0;
+    u32          m_relativeTo = 0;
 };
 
 std::string_view WithoutComment(std::string_view line) {

@@ -9,6 +9,18 @@
 //     mad oT0.xy, v1, c4.x, -c4.x
 //     mov oD0, c[a0.x + 5].wzyx
 //
+//     vs_2_0
+//     defi i0, 4, 8, 1, 0         ; four turns, in which aL is 8, 9, 10, 11
+//     defb b0, true
+//     loop aL, i0
+//         add r0, r0, c[aL]
+//     endloop
+//     callnz l0, !b1              ; also if, else, endif; rep, endrep; call
+//     ret                         ; subroutines stand behind the main part
+//     label l0
+//         mov oD0, r0
+//     ret
+//
 //     ps_2_0
 //     dcl t0.xy
 //     dcl_2d s0

@@ -284,6 +284,7 @@ TEST(Picture, EveryFormatReadsItsColors) {
         {D3DFMT_X1R5G5B5, 1, {0xE0, 0x03}, 0xFF00FF00},
         {D3DFMT_A1R5G5B5, 1, {0x1F, 0x00}, 0x000000FF},
         {D3DFMT_A4R4G4B4, 1, {0x21, 0x43}, 0x44332211},
+        {D3DFMT_X4R4G4B4, 1, {0x21, 0x43}, 0xFF332211},
         {D3DFMT_A8, 1, {0x55}, 0x55000000},
         {D3DFMT_L8, 1, {0x55}, 0xFF555555},
         {D3DFMT_A8L8, 1, {0x55, 0x66}, 0x66555555},
@@ -308,6 +309,41 @@ TEST(Picture, EveryFormatReadsItsColors) {
         const u32 drawn = scene.Read()[0];
         EXPECT_EQ(drawn, test.expected)
             << "format " << test.format << std::hex << " " << drawn << " " << test.expected;
+        scene->SetTexture(0, nullptr);
+        texture->Release();
+    }
+}
+
+// Pixels that fill no whole words, in rows that end between them.
+TEST(Picture, NarrowPixelsKeepTheirPlaces) {
+    struct Case {
+        D3DFORMAT format;
+        u8        rows[2][9];
+        u32       expected[6];
+    };
+    constexpr Case CASES[] = {
+        {D3DFMT_R8G8B8,
+         {{1, 2, 3, 4, 5, 6, 7, 8, 9}, {0x11, 0x12, 0x13, 0x14, 0x15, 0x16, 0x17, 0x18, 0x19}},
+         {0xFF030201, 0xFF060504, 0xFF090807, 0xFF131211, 0xFF161514, 0xFF191817}},
+        {D3DFMT_A4L4,
+         {{0xF1, 0x72, 0x03}, {0x84, 0x95, 0xA6}},
+         {0xFF111111, 0x77222222, 0x00333333, 0x88444444, 0x99555555, 0xAA666666}},
+    };
+    Scene scene(3, 2);
+    scene->SetTextureStageState(0, D3DTSS_COLOROP, D3DTOP_SELECTARG1);
+    for (const Case & test : CASES) {
+        IDirect3DTexture9 * texture = nullptr;
+        D3DLOCKED_RECT      locked;
+        ASSERT_EQ(scene->CreateTexture(3, 2, 1, 0, test.format, D3DPOOL_MANAGED, &texture), D3D_OK);
+        ASSERT_EQ(texture->LockRect(0, &locked, nullptr, 0), D3D_OK);
+        const usize bytes = test.format == D3DFMT_R8G8B8 ? 9 : 3;
+        for (i32 y = 0; y < 2; ++y)
+            std::memcpy(static_cast<u8 *>(locked.pBits) + y * locked.Pitch, test.rows[y], bytes);
+        texture->UnlockRect(0);
+        scene->SetTexture(0, texture);
+        scene.Quad(-0.5f, -0.5f, 2.5f, 1.5f);
+        EXPECT_EQ(scene.Read(), std::vector<u32>(test.expected, test.expected + 6))
+            << "format " << test.format;
         scene->SetTexture(0, nullptr);
         texture->Release();
     }

@@ -9,35 +9,6 @@
 
 namespace {
 
-std::vector<u32> Tokens(const std::string & text) {
-    ShaderText program = ShaderAssemble(text.c_str());
-    EXPECT_EQ(program.error, "") << text;
-    return std::move(program.tokens);
-}
-
-IDirect3DVertexShader9 * VertexProgram(Scene & scene, const std::string & text) {
-    const std::vector<u32>   tokens = Tokens(text);
-    IDirect3DVertexShader9 * shader = nullptr;
-    EXPECT_EQ(scene->CreateVertexShader(tokens.data(), static_cast<u32>(tokens.size()), &shader), D3D_OK)
-        << text;
-    return shader;
-}
-
-IDirect3DPixelShader9 * PixelProgram(Scene & scene, const std::string & text) {
-    const std::vector<u32>  tokens = Tokens(text);
-    IDirect3DPixelShader9 * shader = nullptr;
-    EXPECT_EQ(scene->CreatePixelShader(tokens.data(), static_cast<u32>(tokens.size()), &shader), D3D_OK)
-        << text;
-    return shader;
-}
-
-void DrawTriangles(Scene & scene, const std::vector<f32> & corners) {  // of three floats
-    scene->SetFVF(D3DFVF_XYZ);
-    const u32 triangles = static_cast<u32>(corners.size() / 9);
-    EXPECT_EQ(scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, triangles, corners.data(), 12), D3D_OK);
-}
-const std::vector<f32> WHOLE = {-1, -1, 0, 3, -1, 0, -1, 3, 0};  // covers the target
-
 struct Sample {
     const char * code;      // leaves its result in r0
     f32          color[4];  // what r0 must be
@@ -245,6 +216,7 @@ TEST(Programs, FirstPixelProgramsReadTexturesInSteps) {
         {"ps_1_1\n tex t1\n mov r0, t1", 0xFF201000},
         {"ps_1_1\n texcoord t0\n mov r0, t0", 0xFFFF0000},             // clamped
         {"ps_1_1\n tex t0\n texbem t1, t0\n mov r0, t1", 0xFF301000},  // one to the right
+        {"ps_1_1\n tex t0\n texbeml t1, t0\n mov r0, t1", 0x80180800},
         {"ps_1_1\n tex t0\n texreg2gb t1, t0\n mov r0, t1", 0xFF103000},
         {"ps_1_1\n tex t0\n texm3x2pad t1, t0\n texm3x2tex t2, t0\n mov r0, t2", 0xFF202000},
         {"ps_1_4\n texcrd r0.xyz, t1\n phase\n texld r1, r0\n mov r0, r1", 0xFF201000},
@@ -261,6 +233,8 @@ TEST(Programs, FirstPixelProgramsReadTexturesInSteps) {
     scene->SetTexture(2, second);
     const f32 quarter = 0.25f;
     scene->SetTextureStageState(1, D3DTSS_BUMPENVMAT00, std::bit_cast<u32>(quarter));
+    scene->SetTextureStageState(1, D3DTSS_BUMPENVLSCALE, std::bit_cast<u32>(0.5f));
+    scene->SetTextureStageState(1, D3DTSS_BUMPENVLOFFSET, std::bit_cast<u32>(0.061f));  // half as bright
     IDirect3DVertexShader9 * vertex = VertexProgram(
         scene, "vs_1_1\n def c0, 2, -1, 0, 1\n def c1, 0.6, 0.3, 0, 1\n def c2, 0, 0, 0.7, 1\n def c3, 1.2, "
                "0.6, 0, 2\n"
@@ -279,6 +253,32 @@ TEST(Programs, FirstPixelProgramsReadTexturesInSteps) {
     vertex->Release();
     first->Release();
     second->Release();
+}
+
+TEST(Programs, PixelProgramsChooseTheirDepth) {
+    constexpr const char * QUARTER[] = {
+        "ps_1_3\n tex t0\n texm3x2pad t1, t0\n texm3x2depth t2, t0\n mov r0, t0",  // 0.25 over 1
+        "ps_1_4\n def c0, 0.2, 0.8, 0, 0\n mov r5, c0\n texdepth r5\n mov r0, c0",
+        "ps_2_0\n def c0, 0.25, 0, 0, 0\n mov oC0, c0\n mov oC1, c0\n mov oDepth, c0.x",
+    };
+    Scene                    scene(1, 1);
+    IDirect3DVertexShader9 * vertex =
+        VertexProgram(scene, "vs_1_1\n def c0, 0.25, 0, 0, 1\n dcl_position v0\n"
+                             "mov oPos, v0\n mov oT1, c0\n mov oT2, c0.wyyy");
+    for (const char * code : QUARTER) {
+        IDirect3DPixelShader9 * pixel = PixelProgram(scene, code);
+        scene->Clear(D3DCLEAR_ZBUFFER, 0, 1, 0);
+        scene->SetVertexShader(vertex);
+        scene->SetPixelShader(pixel);
+        DrawTriangles(scene, WHOLE);
+        scene->SetVertexShader(nullptr);
+        scene->SetPixelShader(nullptr);
+        scene.Quad(-0.5f, -0.5f, 0.5f, 0.5f, 0xFF0000FF, 0.24f);
+        scene.Quad(-0.5f, -0.5f, 0.5f, 0.5f, 0xFFFF0000, 0.26f);
+        EXPECT_EQ(scene.Read()[0], 0xFF0000FFu) << code;
+        pixel->Release();
+    }
+    vertex->Release();
 }
 
 TEST(Programs, TextIsRefusedWithItsLine) {
@@ -314,7 +314,7 @@ TEST(Programs, WhatIsDecodedIsDrawn) {
                                          ShaderRegister(SHADER_SAMPLER, 0) | 15 << 16});
         for (u32 i = 0; i < 12;) {
             const ShaderOpInfo * info = ShaderOpGet(random.Below(100), ShaderVersionBit(VERSIONS[version]));
-            if (!info) continue;
+            if (!info || info->op == SHADER_RET) continue;  // nothing may follow that
             std::vector<u32> instruction = {info->op};
             const auto       operand = [&](u32 extra) {
                 constexpr u8 FILES[] = {SHADER_TEMP,  SHADER_TEMP,    SHADER_CONST,

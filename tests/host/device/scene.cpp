@@ -1,4 +1,5 @@
 #include "scene.h"
+#include "host/shadertext.h"
 #include "testlib/screen.h"
 #include <cstdlib>
 #include <cstring>
@@ -85,4 +86,32 @@ void Scene::Quad(f32 left, f32 top, f32 right, f32 bottom, u32 color, f32 z) {
     const ScreenVertex corners[6] = {a, b, c, b, d, c};
     device->SetFVF(SCREEN_FVF);
     EXPECT_EQ(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 2, corners, sizeof(ScreenVertex)), D3D_OK);
+}
+
+std::vector<u32> ProgramTokens(const std::string & text) {
+    ShaderText program = ShaderAssemble(text.c_str());
+    EXPECT_EQ(program.error, "") << text;
+    return std::move(program.tokens);
+}
+
+IDirect3DVertexShader9 * VertexProgram(Scene & scene, const std::string & text) {
+    const std::vector<u32>   tokens = ProgramTokens(text);
+    IDirect3DVertexShader9 * shader = nullptr;
+    EXPECT_EQ(scene->CreateVertexShader(tokens.data(), static_cast<u32>(tokens.size()), &shader), D3D_OK)
+        << text;
+    return shader;
+}
+
+IDirect3DPixelShader9 * PixelProgram(Scene & scene, const std::string & text) {
+    const std::vector<u32>  tokens = ProgramTokens(text);
+    IDirect3DPixelShader9 * shader = nullptr;
+    EXPECT_EQ(scene->CreatePixelShader(tokens.data(), static_cast<u32>(tokens.size()), &shader), D3D_OK)
+        << text;
+    return shader;
+}
+
+void DrawTriangles(Scene & scene, const std::vector<f32> & corners) {
+    scene->SetFVF(D3DFVF_XYZ);
+    const u32 triangles = static_cast<u32>(corners.size() / 9);
+    EXPECT_EQ(scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, triangles, corners.data(), 12), D3D_OK);
 }

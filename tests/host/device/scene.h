@@ -30,3 +30,11 @@ public:
     u32                   width;
     u32                   height;
 };
+
+// Programs from text (host/shadertext.h).
+std::vector<u32>         ProgramTokens(const std::string & text);
+IDirect3DVertexShader9 * VertexProgram(Scene & scene, const std::string & text);
+IDirect3DPixelShader9 *  PixelProgram(Scene & scene, const std::string & text);
+
+void DrawTriangles(Scene & scene, const std::vector<f32> & corners);    // of three floats
+inline const std::vector<f32> WHOLE = {-1, -1, 0, 3, -1, 0, -1, 3, 0};  // covers the target

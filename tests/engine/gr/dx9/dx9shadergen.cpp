@@ -3,7 +3,7 @@
 #include "engine/gr/dx9/dx9shadergen.h"
 #include "engine/gr/dx9/dx9fvf.h"
 #include "testlib/test.h"
-#include "vsinterpreter.h"
+#include "testlib/vsinterpreter.h"
 #include <array>
 
 const u32 BONES = 67;

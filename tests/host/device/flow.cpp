@@ -1,0 +1,178 @@
+// Blocks, loops and subroutines of programs for vertices.
+#include "host/shader.h"
+#include "host/shadertext.h"
+#include "scene.h"
+#include "testlib/vsinterpreter.h"
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+// A random program whose values stay between 0 and 1, so that its result can be seen as a colour.
+class RandomProgram {
+public:
+    explicit RandomProgram(u32 seed) : m_random(seed) {}
+
+    std::string Text() {
+        m_text = "vs_2_0\ndcl_position v0\nmov oPos, v0\n"
+                 "def c4, 0.5, 0.125, 0.25, 0.75\ndef c20, 1, 2, 3, 0\ndefb b1, true\ndefi i1, 3, 1, 2, 0\n";
+        for (u32 i = 0; i < 4; ++i) Add("mov r" + std::to_string(i) + ", c" + std::to_string(i));
+        Block({3, true, true, false});
+        Add("mov oD0, r0\nret\nlabel l0");
+        Block({1, false, false, false});
+        Add("ret\nlabel l1");
+        Block({2, false, true, false});
+        Add("ret");
+        return std::move(m_text);
+    }
+
+private:
+    struct Place {
+        u32  depth;  // blocks that may follow inside each other
+        bool isMain;
+        bool mayLoop;
+        bool hasCounter;
+    };
+
+    void        Add(const std::string & line) { m_text += line + "\n"; }
+    std::string Pick(const char * file, u32 count) { return file + std::to_string(m_random.Below(count)); }
+    std::string Flag() { return (m_random.OneIn(2) ? "!" : "") + Pick("b", 3); }
+
+    void Block(Place place) {
+        for (u32 i = 0; i < 3; ++i) {
+            if (place.depth && m_random.OneIn(2)) {
+                Nested(place);
+            } else {
+                Compute(place);
+            }
+        }
+    }
+
+    void Compute(const Place & place) {
+        const std::string to = Pick("r", 4);
+        switch (m_random.Below(place.hasCounter ? 5 : 4)) {
+        case 0: Add("add " + to + ", " + Pick("r", 4) + ", " + Pick("c", 8)); break;
+        case 1: Add("mul " + to + ", " + Pick("r", 4) + ", " + Pick("c", 8) + ".wzyx"); break;
+        case 2: Add("slt " + to + ".y, " + Pick("r", 4) + ", " + Pick("c", 8)); break;
+        case 3:
+            Add("mova a0.yz, c20.xxyz\nmov " + to + ".xz, c[a0." + (m_random.OneIn(2) ? "y" : "z") + " + 2]");
+            break;
+        case 4: Add("mad " + to + ", " + to + ", c4, c[aL + 1]"); break;
+        }
+        Add("min " + to + ", " + to + ", c20.x");
+    }
+
+    void Nested(Place place) {
+        --place.depth;
+        switch (m_random.Below(place.isMain ? 4 : 2)) {
+        case 0:
+            Add("if " + Flag());
+            Block(place);
+            if (m_random.OneIn(2)) {
+                Add("else");
+                Block(place);
+            }
+            Add("endif");
+            break;
+        case 1: {
+            if (!place.mayLoop) return;
+            const bool counts = m_random.OneIn(2);
+            Add((counts ? "loop aL, " : "rep ") + Pick("i", 3));
+            Block({place.depth, place.isMain, false, counts});
+            Add(counts ? "endloop" : "endrep");
+            break;
+        }
+        case 2: Add("call " + Pick("l", place.mayLoop ? 2 : 1)); break;
+        case 3: Add("callnz " + Pick("l", place.mayLoop ? 2 : 1) + ", " + Flag()); break;
+        }
+    }
+
+    TestRandom  m_random;
+    std::string m_text;
+};
+
+// The device's colour of programs with random blocks is what the interpreter computes.
+TEST(Flow, ProgramsRunAsTheirWordsSay) {
+    setenv("GALLIUM_DRIVER", "softpipe", 1);  // many programs, few pixels: it compiles nothing
+    Scene      scene(1, 1);
+    TestRandom random;
+    scene->SetTextureStageState(0, D3DTSS_ALPHAOP, D3DTOP_SELECTARG2);
+    for (u32 round = 0; round < 60; ++round) {
+        const std::string text = RandomProgram(round).Text();
+        VsMachine         machine;
+        for (u32 i = 0; i < 16; ++i) {
+            for (f32 & value : machine.constants[i].v) value = static_cast<f32>(random.Below(17)) / 16;
+        }
+        i32 flags[3];
+        for (u32 i = 0; i < 3; ++i) {
+            const i32 counts[4] = {i32(random.Below(6)) - 1, i32(random.Below(4)), i32(random.Below(3)), 0};
+            std::memcpy(machine.counts[i], counts, sizeof counts);
+            machine.flags[i] = flags[i] = random.OneIn(2);
+        }
+        scene->SetVertexShaderConstantF(0, machine.constants[0].v, 16);
+        scene->SetVertexShaderConstantI(0, machine.counts[0], 3);
+        scene->SetVertexShaderConstantB(0, flags, 3);
+        machine.Run(ProgramTokens(text));
+        ASSERT_EQ(machine.error, "") << text;
+
+        IDirect3DVertexShader9 * shader = VertexProgram(scene, text);
+        ASSERT_TRUE(shader);
+        scene->SetVertexShader(shader);
+        DrawTriangles(scene, WHOLE);
+        const u32 drawn = scene.Read()[0];
+        for (u32 i = 0; i < 4; ++i) {
+            const u32 shifts[4] = {16, 8, 0, 24};
+            ASSERT_NEAR((drawn >> shifts[i] & 0xFF) / 255.0f, machine.colors[0].v[i], 0.004f)
+                << "round " << round << ", component " << i << "\n"
+                << text;
+        }
+        scene->SetVertexShader(nullptr);
+        shader->Release();
+    }
+}
+
+TEST(Flow, WhatDoesNotHoldTogetherIsRefused) {
+    const auto works = [](const std::string & text) {
+        return ShaderAssemble(("vs_2_0\n" + text).c_str()).error.empty();
+    };
+    const auto repeat = [](const char * text, u32 count) {
+        std::string all;
+        while (count--) all += text;
+        return all;
+    };
+    constexpr const char * WRONG[] = {
+        "if b0",
+        "endif",
+        "else\nendif",
+        "if b0\nelse\nelse\nendif",
+        "rep i0\nendloop",
+        "if b0\nrep i0\nendif\nendrep",                                 // blocks that cross
+        "rep i0\nrep i1\nendrep\nendrep",                               // deeper than the model allows
+        "rep i0\ncall l0\nendrep\nret\nlabel l0\nrep i1\nendrep\nret",  // by a detour, too
+        "call l0",                                                      // goes nowhere
+        "call l0\nret\nlabel l0\ncall l0\nret",                         // never ends
+        "call l0\nret\nlabel l0\ncall l1\nret\nlabel l1\nret",          // deeper than the model allows
+        "call l0\nret\nlabel l0\nret\nlabel l0\nret",                   // twice
+        "call l0\nlabel l0\nret",                                       // runs into it
+        "call l0\nret\nlabel l0\nnop",
+        "if b0\nret\nlabel l0\nendif\nret",  // a way into a block
+        "ret\nnop",
+        "mov r0, c[aL]",  // outside of loops
+        "mov r0, i0",
+        "if b16\nendif",
+        "loop aL, i16\nendloop",
+    };
+    for (const char * text : WRONG) EXPECT_FALSE(works(text)) << text;
+    EXPECT_TRUE(works(repeat("if b0\n", 16) + repeat("endif\n", 16)));
+    EXPECT_FALSE(works(repeat("if b0\n", 17) + repeat("endif\n", 17)));
+
+    // Calls in loops multiply: what would take a graphics processor seconds is refused.
+    const std::string subroutine = "ret\nlabel l0\n" + repeat("nop\n", 100) + "ret";
+    const std::string calls = "rep i0\n" + repeat("call l0\n", 100) + "endrep\n" + subroutine;
+    EXPECT_FALSE(works(calls));
+    EXPECT_FALSE(works("defi i0, 255, 0, 0, 0\n" + calls));
+    EXPECT_TRUE(works("defi i0, 5, 0, 0, 0\n" + calls));
+    EXPECT_TRUE(works("rep i0\n" + repeat("nop\n", 500) + "endrep"));
+}
+
+}  // namespace
