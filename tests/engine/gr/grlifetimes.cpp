@@ -4,6 +4,7 @@
 #include "engine/gr/grlight.h"
 #include "engine/gr/grmodelint.h"
 #include "engine/gr/grtex2d.h"
+#include "engine/gr/grtexsheet.h"
 #include "engine/gr/grtrans.h"
 #include "fakeddi.h"
 
@@ -58,12 +59,12 @@ private:
             for (u32 i = 0; i < count; ++i) {
                 EXPECT_TRUE(ask.textureIsValid(textures[i]));
                 Coord2u dims;
-                u32     levels, flags, pixel = 0;
+                u32     levels, flags;
                 ask.textureGetDescription(textures[i], &dims, &levels, &flags);
                 std::vector<u32> pixels(dims.x * dims.y);
-                ask.textureBlt(textures[i], pixels.data(), GR_FORMAT_ARGB8888, dims.x * 4, 0);
-                pixel = pixels[0];
-                Hold(device, DDI_ID_TEXTURE, textures[i], pixel);
+                if (!(flags & DDI_TEXTURE_RENDER_TARGET))
+                    ask.textureBlt(textures[i], pixels.data(), GR_FORMAT_ARGB8888, dims.x * 4, 0);
+                Hold(device, DDI_ID_TEXTURE, textures[i], HashBytes(pixels.data(), pixels.size() * 4));
             }
             return;
         }
@@ -73,10 +74,14 @@ private:
         EXPECT_NE(ask.getGroupMatrices3x4(draw->model, draw->submodel, &count), nullptr);
         if (command->type == DDI_CMD_DRAW_GEOSET) {
             const void * vertices;
+            const u16 *  indices;
             GrFvf        fvf;
+            u32          indexCount, used;
             ASSERT_TRUE(ask.geosetGetVertices(draw->geometry, &count, &vertices, &fvf));
+            ASSERT_TRUE(ask.geosetGetIndices(draw->geometry, &indexCount, &indices, &used));
             Hold(device, DDI_ID_GEOSET, draw->geometry,
-                 HashBytes(vertices, usize{count} * GrFvfGetStride(fvf)));
+                 HashBytes(vertices, usize{count} * GrFvfGetStride(fvf)) ^
+                     HashBytes(indices, indexCount * sizeof(u16)));
             return;
         }
         std::vector<u8>  vertices(ask.dynasetGetVertexCount(draw->geometry) *
@@ -111,7 +116,16 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
         std::vector<HGrGeoset>   geosets;
         std::vector<HGrMaterial> materials;
         std::vector<HGrModel>    models;
-        const auto               close = [&](auto & all) {
+        std::vector<HGrLight>    lights;
+        const u32                code = 0xFFFF0101;
+        const HGrMaterialProgram program = GrMaterialProgramCreate(GR_PROGRAM_PIXEL, 4, &code, 0, nullptr);
+        HGrTextureSheet          sheet = GrTextureSheetCreate({64, 64});
+        HGrLightZone             zone = GrLightZoneCreate(0);
+        const auto               canChange = [](HGrTexture texture) {
+            constexpr u32 MASK = GR_TEXTURE_ENABLE_MODIFICATION | DDI_TEXTURE_RENDER_TARGET;
+            return (GrTextureOfHandle(texture)->Data()->GetFlags() & MASK) == GR_TEXTURE_ENABLE_MODIFICATION;
+        };
+        const auto close = [&](auto & all) {
             if (all.size() < 2) return;
             const u32 index = random.Below(static_cast<u32>(all.size()));
             HandleClose(all[index]);
@@ -120,7 +134,7 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
         GrTransformPerspective(GR_TRANSFORM_CAMERA, 1.2f, 1000, 1, GR_PERSPECTIVE_VERTICAL);
         GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, -50}, {0, 0, 0}, {0, 1, 0});
         for (u32 step = 0; step < 6000; ++step) {
-            const u32 operation = step < 8 ? step / 2 : random.Below(13);
+            const u32 operation = step < 8 ? step / 2 : random.Below(21);
             switch (operation) {
             case 0: {
                 ImgBits image = ImgAlloc(GR_FORMAT_ARGB8888, {4, 4}, 1, nullptr);
@@ -147,8 +161,10 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
             case 2: {
                 const HGrTexture layers[] = {Any(random, textures), Any(random, textures)};
                 const u32        ops[] = {random.Below(16), GR_TEXOP_MODULATE};
-                materials.push_back(GrMaterialCreate(1 + random.Below(2), layers, ops, nullptr, nullptr,
-                                                     nullptr, random.Below(2) * GR_MATERIAL_NO_FOG, 0));
+                const u32        lit[] = {GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR, 0};
+                materials.push_back(GrMaterialCreate(1 + random.Below(2), layers, ops,
+                                                     random.OneIn(2) ? lit : nullptr, nullptr, nullptr,
+                                                     random.Below(2) * GR_MATERIAL_NO_FOG, 0));
                 break;
             }
             case 3: {
@@ -168,10 +184,7 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
                 break;
             case 8: {
                 const HGrTexture texture = Any(random, textures);
-                if (GrTextureOfHandle(texture)->Data()->GetFlags() & GR_TEXTURE_ENABLE_MODIFICATION) {
-                    GrTextureAdjustColor(texture, {random.Unit() - 0.5f});
-                    GrTextureOfHandle(texture)->Data()->Update();
-                }
+                if (canChange(texture)) GrTextureAdjustColor(texture, {random.Unit() - 0.5f});
                 break;
             }
             case 9:
@@ -184,6 +197,53 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
                 GrDeviceDrawModels(nullptr, static_cast<u32>(models.size()), models.data(), random.Below(4));
                 break;
             case 12: GrDeviceEndFrame(nullptr); break;
+            case 13: textures.push_back(GrTextureDuplicate(Any(random, textures))); break;
+            case 14: {
+                const HGrTexture from = Any(random, textures), to = Any(random, textures);
+                const bool       isSame = GrTextureOfHandle(from) == GrTextureOfHandle(to);
+                if (!isSame && canChange(to) && canChange(from)) GrTextureBlt(to, {0, 0}, from, 0);
+                break;
+            }
+            case 15: {
+                GrRectu    rect;
+                HGrTexture texture = GrTextureSheetAlloc(sheet, {8 + random.Below(9), 16}, &rect);
+                if (texture)
+                    textures.push_back(texture);
+                else  // its rectangles live on
+                    HandleClose(std::exchange(sheet, GrTextureSheetCreate({64, 64})));
+                break;
+            }
+            case 16: {
+                const HGrTexture texture = Any(random, textures);
+                const u32        one = 1, blend = GR_TEXOP_LOAD;
+                materials.push_back(GrMaterialCreateFromProgram(
+                    {1, &program, nullptr, &one, &texture, nullptr, nullptr, nullptr, &blend}, 0, 0));
+                break;
+            }
+            case 17: {
+                const HGrGeoset geoset = Any(random, geosets);
+                const u16       indices[] = {1, 2, 0};
+                if (HandleGetObject<GrIdObject>(geoset, GR_GEOMETRY_KEY)->IdType() == DDI_ID_GEOSET)
+                    GrGeosetSetIndices(geoset, 3, indices, 3, 0);
+                break;
+            }
+            case 18:
+                GrModelSetSubmodelConstant(Any(random, models), random.Below(2), random.Below(9), {});
+                GrModelSetColor(Any(random, models), static_cast<u32>(random.Next()));
+                break;
+            case 19: {
+                GrDeviceEndSubFrame(nullptr);
+                const HGrModel model = Any(random, models);
+                GrModelSetLightZone(1, &model, zone);
+                lights.push_back(GrLightCreateInZone(zone, GR_LIGHT_DIRECTIONAL, ~0u, 1));
+                if (lights.size() > 40) close(lights);
+                if (random.OneIn(4)) HandleClose(std::exchange(zone, GrLightZoneCreate(0)));
+                break;
+            }
+            case 20:
+                GrDeviceEndSubFrame(nullptr);
+                GrDeviceSetCursor(nullptr, Any(random, textures), {0, 0});
+                break;
             }
             ddi.log.clear();
         }
@@ -193,6 +253,11 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
         for (HGrMaterial material : materials) HandleClose(material);
         for (HGrGeoset geoset : geosets) HandleClose(geoset);
         for (HGrTexture texture : textures) HandleClose(texture);
+        for (HGrLight light : lights) HandleClose(light);
+        HandleClose(program);
+        HandleClose(sheet);
+        HandleClose(zone);
+        GrDeviceSetCursor(nullptr, nullptr, {0, 0});
         GrDeviceEndFrame(nullptr);
         EXPECT_TRUE(ddi.held.empty()) << ddi.held.size();
         ddi.onCommand = nullptr;
