@@ -38,6 +38,9 @@ u32 HeldKeys() {
 // Alt alone makes a system key. The right one types characters on many layouts.
 bool IsSystemKey(u32 modifiers) { return (modifiers & KMOD_LALT) && !(modifiers & KMOD_CTRL); }
 
+// Ctrl alone makes a command. The windowing system types other alphabets' letters all the same.
+bool IsCommandKey(u32 modifiers) { return (modifiers & KMOD_CTRL) && !(modifiers & (KMOD_ALT | KMOD_MODE)); }
+
 // What a key types that brings no text event: control characters, and Alt with a letter.
 char16_t CharacterOf(u32 key, const SDL_Keysym & symbol) {
     if (const char16_t control = KeyControlCharacter(key, symbol.mod & KMOD_CTRL)) return control;
@@ -106,6 +109,7 @@ void OnText(Window & window, const char * text) {
         const std::lock_guard guard(WindowLock());
         composed = window.isComposing;
     }
+    if (!composed && IsCommandKey(s_keyModifiers)) return;
     if (composed) Post(window, WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
     const char * end = text + std::strlen(text);
     while (text < end) {

@@ -31,6 +31,13 @@ u32 SeenCount(u32 message) {
                                           [&](const HostMessage & m) { return m.message == message; }));
 }
 
+std::u16string Typed() {
+    std::u16string text;
+    for (const HostMessage & message : s_seen)
+        if (message.message == WM_CHAR) text += static_cast<char16_t>(message.wparam);
+    return text;
+}
+
 // Handles messages until the condition holds; false when it does not within a few seconds.
 template <class Condition>
 bool Until(Condition condition) {
@@ -150,12 +157,17 @@ TEST(Window, KeysTypeByThePlayersLayout) {
         screen.Command(
             "key --delay 0 34 shift+16 shift+10 ISO_Level3_Shift+24 29 shift+29 Num_Lock 87 Num_Lock");
         EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 7; })) << composes;
-        std::u16string typed;
-        for (const HostMessage & message : s_seen) {
-            if (message.message == WM_CHAR) typed += static_cast<char16_t>(message.wparam);
-        }
-        EXPECT_EQ(typed, u"\u00fc/!@zZ1") << composes;
+        EXPECT_EQ(Typed(), u"\u00fc/!@zZ1") << composes;
     }
+
+    // The key of C with Ctrl is a command, also where it types another alphabet.
+    s_seen.clear();
+    ASSERT_EQ(std::system("setxkbmap ru"), 0);
+    ASSERT_TRUE(UntilSeen(WM_INPUTLANGCHANGE));
+    HostImeEnable(window, true);
+    screen.Command("key --delay 0 ctrl+54 54");
+    EXPECT_TRUE(Until([] { return SeenCount(WM_KEYUP) == 3 && SeenCount(WM_CHAR) == 2; }));
+    EXPECT_EQ(Typed(), u"\3\u0441");
     HostWindowDestroy(window);
 }
 
