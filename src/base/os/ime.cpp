@@ -95,6 +95,8 @@ void ShowComposition() {
 
 void EndComposition() {
     Mirror & mirror = State().mirror;
+    // What has no result yet is given up, or comes as typed characters: the field adds those itself.
+    if (mirror.isComposing && !State().takesResult) ReplaceMarked(u"", 0);
     mirror.start = mirror.caret = mirror.end;
     mirror.isComposing = State().takesResult = false;
     mirror.runs.Clear();

@@ -127,7 +127,8 @@ TEST_F(Ime, ComposedTextGrowsInsideTheField) {
     EXPECT_FALSE(seen[0].composition.isComposing);
 
     Compose("x", 0, 1);
-    Compose("", 0, 0);  // given up
+    EXPECT_EQ(Take().back().text, u"a\u4eee\u540d\U00020000xb");
+    Compose("", 0, 0);  // given up, or its result comes as typed characters
     EXPECT_EQ(Take().back().text, u"a\u4eee\u540d\U00020000b");
 
     // A field that does not want compositions gets what they lead to as characters.
