@@ -198,6 +198,18 @@ static std::u16string HighestFolder(const char16_t * folder) {
     return isAbove ? known : folder;
 }
 
+// The menus' texts may have been others when the program was installed: in another language, say.
+static void AddOldEntries(InSteps * steps, const Menu & menu) {
+    char16_t          pattern[MAX_PATH];
+    TArray<PathFound> found;
+    if (menu.isDesktop || !HostFolderGetKnown(menu.folder, pattern, MAX_PATH)) return;
+    PathCombine(pattern, pattern, s_productName, MAX_PATH);
+    PathCombine(pattern, pattern, u"*.desktop", MAX_PATH);
+    PathFindFiles(&found, pattern, PATH_FIND_FILES);
+    for (const PathFound & entry : found)
+        steps->push_back(std::make_unique<CInOldFile>(entry.path, menu.scope));
+}
+
 static void AddOldFile(InSteps * steps, const char16_t * folder, const char16_t * name) {
     char16_t path[MAX_PATH];
     PathCombine(path, folder, name, MAX_PATH);
@@ -238,7 +250,9 @@ InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const
     AddRegistry(&steps, uninstallKey);
     AddRegistry(&steps, uninstallKey, u"DisplayName", s_productName);
     AddRegistry(&steps, uninstallKey, u"UninstallString", std::u16string(u"\"") + program + u"\" -uninstall");
-    if (!image) AddOldFiles(&steps, program);
+    if (image) return steps;
+    for (const Menu & menu : MENUS) AddOldEntries(&steps, menu);
+    AddOldFiles(&steps, program);
     return steps;
 }
 

@@ -98,7 +98,8 @@ private:
 
 class CInOldFile : public CInStep {  // nothing to install; goes with the rest
 public:
-    explicit CInOldFile(const char16_t * path) : CInStep(IN_SCOPE_NONE, false), m_path(path) {}
+    explicit CInOldFile(const char16_t * path, InScope scope = IN_SCOPE_NONE)
+        : CInStep(scope, false), m_path(path) {}
     bool Apply() override { return true; }
     void Revert() override {}
     void Remove() override;

@@ -5,6 +5,7 @@
 #include "base/os/ops.h"
 #include "base/rtl/str.h"
 #include "host/process.h"
+#include <atomic>
 
 static constexpr u32 NONE = ~0u;
 static constexpr u32 TICK_MS = 50;
@@ -47,11 +48,17 @@ void OsDialog::Create(const char * title, Coord2u units, const DialogControl * c
                    static_cast<u32>(UnitsY(static_cast<i32>(units.y))), true);
 }
 
+static std::atomic<u32> s_ends;
+
+void OsDialogEndAll() { ++s_ends; }
+
 u32 OsDialog::Run() {
     const bool hadQuit = ExeHasQuit();
+    const u32  ends = s_ends;
     OsWindow * former = OsWindowSetModal(this);
     OsWindowSetTimer(this, TICK_MS);
-    while (!m_isEnded && ExeHasQuit() == hadQuit && OsWindowGetHandle(this) && OsWindowPump(true)) {
+    const auto isWanted = [&] { return !m_isEnded && ExeHasQuit() == hadQuit && s_ends == ends; };
+    while (isWanted() && OsWindowGetHandle(this) && OsWindowPump(true)) {
     }
     OsWindowClose(this);
     OsWindowSetModal(former);

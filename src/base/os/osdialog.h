@@ -99,6 +99,8 @@ private:
     HostRect                                     m_caret = {};  // as the input method knows it
 };
 
+void OsDialogEndAll();  // any thread: those that run now end as if closed
+
 // Both wait for the player. Without a screen the text goes to the standard error output, and the answer is yes.
 void OsMessageBox(const char * title, const char * text);
 bool OsAskBox(const char * title, const char * text, const char * yes,

@@ -7,6 +7,7 @@
 #include "base/os/exethread.h"
 #include "base/os/install.h"
 #include "base/os/ops.h"
+#include "base/os/osdialog.h"
 #include "base/os/osinput.h"
 #include "base/os/path.h"
 #include "base/os/sysinfo.h"
@@ -260,7 +261,10 @@ static void MainInstallReports() {
 i32 MainRun() {
     MainInstallReports();
     if (CrashSendRun()) return 0;
-    HostWatchEndRequests(EventQuit);
+    HostWatchEndRequests([] {
+        OsDialogEndAll();  // the events' thread may wait for an answer
+        EventQuit();
+    });
     VerifySetHook(LogVerify, false);
     MainStartup();
     ExeRun();

@@ -128,6 +128,7 @@ TEST_F(Install, UninstallLeavesNothing) {
         EXPECT_EQ(installed.count("/home/Desktop/Thalvenar.desktop"), machine ? 0u : 1u);
         ASSERT_TRUE(Apply("the program again"));  // knows which folders the first one has made
         TestWriteFile(m_folder.File("games/My $Games \"100%\"/Thalvenar/Thalvenar.dat"), "content", 7);
+        TestWriteFile(m_folder.Path() + menu + "Thalvenar im Netz.desktop", "an older text", 13);
         InUninstall();
         EXPECT_EQ(Snapshot(), before);
         EXPECT_FALSE(InGetInstallPath(MAX_PATH, path));

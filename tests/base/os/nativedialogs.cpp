@@ -144,14 +144,15 @@ TEST(NativeDialogs, AQuestionIsAnswered) {
 TEST(NativeDialogs, ABoxGoesWithTheProgram) {
     const CScreen screen;
     ASSERT_TRUE(screen.Works());
-    std::thread quit([&] {
-        CPlayer(screen, "Thalvenar", {"picture message_box"});
-        ExeQuit();
-    });
-    OsMessageBox("Thalvenar",
-                 "Not enough free space.\n    Required:  3600 MB\n    Available: 12 MB\n\nChoose & try.");
-    quit.join();
-    EXPECT_TRUE(ExeHasQuit());
+    for (void (*const end)() : {OsDialogEndAll, ExeQuit}) {
+        std::thread quit([&] {
+            CPlayer(screen, "Thalvenar", {"picture message_box"});
+            end();
+        });
+        OsMessageBox("Thalvenar",
+                     "Not enough free space.\n    Required:  3600 MB\n    Available: 12 MB\n\nChoose & try.");
+        quit.join();
+    }
 }
 
 }  // namespace
