@@ -128,6 +128,8 @@ u32 UnitsOf(const char * text, i32 points) {
     return units;
 }
 
+// start, length: the clause that is being converted. Without one the length is negative and the start that of
+// the cursor, or negative too: then the cursor is behind the text.
 void OnComposition(Window & window, const char * text, i32 start, i32 length) {
     if (!*text) {
         WindowEndComposition(window);
@@ -140,8 +142,10 @@ void OnComposition(Window & window, const char * text, i32 start, i32 length) {
         begins = !window.isComposing;
         window.isComposing = true;
         composition.length = TextFromUtf8(composition.text, ArrayLength(composition.text), text);
-        composition.targetStart = std::min(UnitsOf(text, start), composition.length);
-        composition.cursor = std::min(UnitsOf(text, start + length), composition.length);
+        const u32 end = composition.length;
+        composition.targetStart = start < 0 ? end : std::min(UnitsOf(text, start), end);
+        composition.cursor =
+            length < 0 ? composition.targetStart : std::min(UnitsOf(text, start + length), end);
         composition.targetLength = composition.cursor - composition.targetStart;
     }
     if (begins) Post(window, WM_IME_STARTCOMPOSITION, 0, 0);

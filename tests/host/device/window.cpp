@@ -284,6 +284,18 @@ TEST(Window, ComposedTextComesInStepsAndThenWhole) {
     EXPECT_EQ(composition.cursor, 3u);
     EXPECT_EQ(SeenCount(WM_CHAR), 0u);
 
+    // Without a clause there is only a cursor, and not always that.
+    for (const i32 cursor : {1, -1}) {
+        s_seen.clear();
+        event.edit.start = cursor;
+        event.edit.length = -1;
+        SDL_PushEvent(&event);
+        ASSERT_TRUE(UntilSeen(WM_IME_COMPOSITION));
+        HostImeGetComposition(window, &composition);
+        EXPECT_EQ(composition.cursor, cursor < 0 ? 3u : 1u);
+        EXPECT_EQ(composition.targetLength, 0u);
+    }
+
     HostImeFinish(window, true);
     ASSERT_TRUE(UntilSeen(WM_IME_ENDCOMPOSITION));
     EXPECT_EQ(SeenCount(WM_CHAR), 3u);
