@@ -3,6 +3,7 @@
 #include "base/os/timerqueue.h"
 #include "bench.h"
 #include "host/file.h"
+#include <algorithm>
 #include <arpa/inet.h>
 #include <chrono>
 #include <condition_variable>
@@ -218,7 +219,7 @@ struct BenchClient {
 };
 
 // Gives bytes or round trips a second.
-static f64 MeasureSocket(bool isEcho) {
+static f64 MeasureSocket(bool isEcho, f64 seconds) {
     BenchPeer   peer(isEcho);
     BenchClient client;
     u32         id;
@@ -228,7 +229,7 @@ static f64 MeasureSocket(bool isEcho) {
     while (!client.received) std::this_thread::yield();
     const auto start = std::chrono::steady_clock::now();
     const u64  before = isEcho ? client.trips.load() : client.received.load();
-    std::this_thread::sleep_for(std::chrono::duration<f64>(BenchSeconds()));
+    std::this_thread::sleep_for(std::chrono::duration<f64>(seconds));
     const u64 after = isEcho ? client.trips.load() : client.received.load();
     const f64 rate = static_cast<f64>(after - before) / SecondsSince(start);
     client.isOver = true;
@@ -236,7 +237,7 @@ static f64 MeasureSocket(bool isEcho) {
     return rate;
 }
 
-static f64 MeasureRaw(bool isEcho) {
+static f64 MeasureRaw(bool isEcho, f64 seconds) {
     BenchPeer       peer(isEcho);
     std::vector<u8> data(65536);
     const int       fd = socket(AF_INET, SOCK_STREAM, 0);
@@ -245,7 +246,7 @@ static f64 MeasureRaw(bool isEcho) {
     connect(fd, reinterpret_cast<const sockaddr *>(&peer.addr), sizeof(peer.addr));
     setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
     const auto start = std::chrono::steady_clock::now();
-    while (SecondsSince(start) < BenchSeconds()) {
+    while (SecondsSince(start) < seconds) {
         if (isEcho) BenchKeep(send(fd, "x", 1, 0));
         const ssize_t bytes = recv(fd, data.data(), data.size(), 0);
         count += isEcho ? 1 : static_cast<u64>(bytes);
@@ -255,7 +256,18 @@ static f64 MeasureRaw(bool isEcho) {
     return rate;
 }
 
+// They take turns as in BenchCompare, and the best turn of each counts.
+static void CompareSockets(const char * name, bool isEcho, f64 aim) {
+    static constexpr u32 TURNS = 8;
+    f64                  ours = 0, raw = 0;
+    for (u32 turn = 0; turn < TURNS; ++turn) {
+        ours = std::max(ours, MeasureSocket(isEcho, BenchSeconds() / TURNS));
+        raw = std::max(raw, MeasureRaw(isEcho, BenchSeconds() / TURNS));
+    }
+    BenchReport(name, ours, raw, aim);
+}
+
 BENCH(Sockets) {
-    BenchReport("socket_stream", MeasureSocket(false), MeasureRaw(false), 0.6);
-    BenchReport("socket_round_trip", MeasureSocket(true), MeasureRaw(true), 0.83);
+    CompareSockets("socket_stream", false, 0.6);
+    CompareSockets("socket_round_trip", true, 0.83);
 }

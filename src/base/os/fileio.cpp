@@ -95,6 +95,11 @@ static void FilePerform(WorkQueue * queue, WorkItem * workItem) {
     IoFileItem * const item = static_cast<IoFileItem *>(workItem);
     item->request.result = PerformNow(file, *item);
     HostFileLeave(file);
+}
+
+static void FileNotify(WorkQueue * queue, WorkItem * workItem) {
+    IoFile * const     file = static_cast<IoFile *>(queue);
+    IoFileItem * const item = static_cast<IoFileItem *>(workItem);
     if (!item->notify) return;
     item->request.id = item->id;
     const ExeNoWaitScope scope;
@@ -119,6 +124,7 @@ static IoFile * FileCreate(HostFile * host, IoFileNotifyProc notifyProc, u32 * e
     }
     IoFile * const file = new IoFile{};
     file->perform = FilePerform;
+    file->notify = FileNotify;
     file->destroy = FileDestroy;
     file->host = host;
     file->hostUsers = 1;

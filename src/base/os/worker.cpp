@@ -69,10 +69,25 @@ static void ItemRemove(WorkItem * item) {
 
 // --- queues ---
 
+static void ListAdd(WorkList * list, WorkItem * item) {
+    item->next = nullptr;
+    (list->last ? list->last->next : list->first) = item;
+    list->last = item;
+}
+
+static void ListRemove(WorkList * list, WorkItem * item, WorkItem * before) {
+    (before ? before->next : list->first) = item->next;
+    if (list->last == item) list->last = before;
+}
+
+static bool QueueMayBegin(const WorkQueue * queue) {
+    const WorkItem * const next = queue->waiting.first;
+    return next && !queue->isChanging && (next->isReading || !queue->readers);
+}
+
 // True when a worker may begin its first item, which none could before.
 static bool QueueMakeReady(WorkQueue * queue) {
-    const bool mayBegin = queue->first && !queue->isServed && (!queue->ahead || queue->first->isReading);
-    if (!mayBegin || queue->isReady) return false;
+    if (queue->isReady || !QueueMayBegin(queue)) return false;
     queue->isReady = true;
     queue->nextReady = nullptr;
     (s_lastReady ? s_lastReady->nextReady : s_firstReady) = queue;
@@ -86,7 +101,7 @@ static WorkQueue * QueueTakeReady() {
         if (!s_firstReady) s_lastReady = nullptr;
         queue->isReady = false;
         // A thread that waited may have taken the item, or read ahead of a write, since it became ready.
-        if (queue->first && (!queue->ahead || queue->first->isReading)) return queue;
+        if (QueueMayBegin(queue)) return queue;
     }
     return nullptr;
 }
@@ -98,22 +113,35 @@ static void QueueForget(const WorkQueue * queue) {  // it may still stand among 
     if (s_lastReady == queue) s_lastReady = before;
 }
 
-static void QueueUnlink(WorkQueue * queue, WorkItem * item, WorkItem * before) {
-    (before ? before->next : queue->first) = item->next;
-    if (queue->last == item) queue->last = before;
-    item->next = nullptr;
+static void QueueBegin(WorkQueue * queue, WorkItem * item, WorkItem * before) {
+    ListRemove(&queue->waiting, item, before);
+    queue->readers += item->isReading;
+    queue->isChanging = !item->isReading;
+}
+
+static void QueueEnd(WorkQueue * queue, const WorkItem * item) {
+    queue->readers -= item->isReading;
+    queue->isChanging = false;
 }
 
 static bool QueueTakeAhead(WorkQueue * queue, WorkItem * item) {
-    if (!item->isReading || (queue->isServed && !queue->isReading)) return false;
+    if (!item->isReading || queue->isChanging) return false;
     WorkItem * before = nullptr;
-    for (WorkItem * other = queue->first; other != item; other = other->next) {
+    for (WorkItem * other = queue->waiting.first; other != item; other = other->next) {
         if (!other || !other->isReading) return false;  // begun already, or not to be overtaken
         before = other;
     }
-    QueueUnlink(queue, item, before);
-    ++queue->ahead;
+    QueueBegin(queue, item, before);
     return true;
+}
+
+// The item of which its owner is to be told now, by the caller.
+static WorkItem * QueueTakePerformed(WorkQueue * queue) {
+    WorkItem * const item = queue->begun.first;
+    if (queue->isNotifying || !item || !item->isPerformed) return nullptr;
+    ListRemove(&queue->begun, item, nullptr);
+    queue->isNotifying = true;
+    return item;
 }
 
 static bool QueueDropReference(WorkQueue * queue) {  // true: the caller destroys it, outside the lock
@@ -136,8 +164,7 @@ u32 WorkPost(WorkQueue * queue, WorkItem * item) {
         item->postedAt = __builtin_ia32_rdtsc();
         ItemAdd(item);
         id = item->id;
-        (queue->last ? queue->last->next : queue->first) = item;
-        queue->last = item;
+        ListAdd(&queue->waiting, item);
         isReady = QueueMakeReady(queue);
     }
     if (isReady) WorkerWake();
@@ -153,29 +180,35 @@ void WorkRelease(WorkQueue * queue) {
     if (isLast) queue->destroy(queue);
 }
 
-// Who waits for an item is woken after its owner was told, and finds what the notification left. True when the
-// queue has something for a worker now.
-static bool Finish(WorkItem * item, bool isAhead) {
+static void WakeWaiters(WorkItem * item) {
+    while (WorkWaiter * const waiter = item->waiters) {
+        item->waiters = waiter->next;
+        waiter->event.Set();
+    }
+}
+
+// Who waits for an item is woken after its owner was told, and finds what the notification left.
+struct FinishResult {
+    WorkItem * next;     // performed meanwhile: the caller tells its owner
+    bool       isReady;  // the queue has something for a worker now
+};
+
+static FinishResult Finish(WorkItem * item, bool isAhead) {
     WorkQueue * const queue = item->queue;
-    bool              isReady;
+    FinishResult      result;
     bool              isLast;
     {
         CritSectGuard guard(&s_lock);
         ItemRemove(item);
-        while (WorkWaiter * const waiter = item->waiters) {
-            item->waiters = waiter->next;
-            waiter->event.Set();
-        }
-        if (isAhead)
-            --queue->ahead;
-        else
-            queue->isServed = false;
-        isReady = QueueMakeReady(queue);
+        WakeWaiters(item);
+        QueueEnd(queue, item);
+        if (!isAhead) queue->isNotifying = false;
+        result = {isAhead ? nullptr : QueueTakePerformed(queue), QueueMakeReady(queue)};
         isLast = QueueDropReference(queue);
     }
     MemFree(item);
     if (isLast) queue->destroy(queue);
-    return isReady;
+    return result;
 }
 
 // Who posts a read mostly waits for it at once, and then has it sooner from his own hands.
@@ -194,16 +227,22 @@ static TakeResult TakeNext(WorkItem ** item) {
     CritSectGuard     guard(&s_lock);
     WorkQueue * const queue = QueueTakeReady();
     if (!queue) return TAKE_NOTHING;
-    if (IsLeftToPoster(queue->first)) {
+    if (IsLeftToPoster(queue->waiting.first)) {
         QueueMakeReady(queue);
         return TAKE_SOON;
     }
-    *item = queue->first;
-    QueueUnlink(queue, *item, nullptr);
-    queue->isServed = true;
-    queue->isReading = (*item)->isReading;
-    if (s_firstReady) WorkerWake();  // one target more for one worker more
+    *item = queue->waiting.first;
+    QueueBegin(queue, *item, nullptr);
+    ListAdd(&queue->begun, *item);
+    QueueMakeReady(queue);
+    if (s_firstReady) WorkerWake();  // more work for one worker more
     return TAKE_ITEM;
+}
+
+static WorkItem * MarkPerformed(WorkItem * item) {
+    CritSectGuard guard(&s_lock);
+    item->isPerformed = true;
+    return QueueTakePerformed(item->queue);
 }
 
 static bool PerformNext() {
@@ -213,8 +252,9 @@ static bool PerformNext() {
         for (u32 i = 0; i < 10; ++i) __builtin_ia32_pause();
     if (result == TAKE_NOTHING) return false;
     item->queue->perform(item->queue, item);
-    Finish(item, false);  // this worker looks for more by itself
-    return true;
+    for (WorkItem * done = MarkPerformed(item); done; done = Finish(done, false).next)
+        done->queue->notify(done->queue, done);
+    return true;  // this worker looks for more by itself
 }
 
 static bool WaiterUnlink(u32 id, const WorkWaiter * waiter) {
@@ -238,6 +278,7 @@ bool WorkWait(u32 id, u32 ms) {
         item = ItemFind(id);
         if (!item) return true;
         if (!ms) return false;
+        AssertCanWait();  // its own queue's later items would wait for this notification
         isOurs = ms == HOST_FOREVER && QueueTakeAhead(item->queue, item);
         if (!isOurs) {
             waiter.next = item->waiters;
@@ -246,7 +287,8 @@ bool WorkWait(u32 id, u32 ms) {
     }
     if (!isOurs) return waiter.event.Wait(ms) || !WaiterUnlink(id, &waiter);
     item->queue->perform(item->queue, item);
-    if (Finish(item, true)) WorkerWake();
+    item->queue->notify(item->queue, item);
+    if (Finish(item, true).isReady) WorkerWake();
     return true;
 }
 

@@ -1,12 +1,16 @@
 // worker.h - the threads that perform what is queued, and the main thread's wait for the end.
 //
-// Work is queued per target (a WorkQueue; every open file is one). A target's items are performed one
-// after the other, in the order of posting, and targets take turns. Between two items a worker gives the
-// idle procedures their turn; one that is kept by them for good (the event pump does that) leaves the rest
-// to the others. Three workers: so two serve files while the game runs.
+// Work is queued per target (a WorkQueue; every open file is one). A target's items are performed in the
+// order of posting, and targets take turns. Items that only read say so: those that follow each other are
+// performed at the same time, by as many workers as are free. Their owner is told of every item in the order
+// of posting all the same, one after the other: who is through with a later one leaves it to the thread that
+// is through with the earlier.
 //
-// An item that only reads says so. A thread that waits for such an item, which nobody has begun, performs
-// it itself at once, unless something before it in its queue is no mere reading.
+// A thread that waits without a limit for such an item, which nobody has begun, performs it itself at once and
+// out of turn, unless something before it in its queue is no mere reading.
+//
+// Between two items a worker gives the idle procedures their turn; one that is kept by them for good (the event
+// pump does that) leaves the rest to the others. Three workers: so two serve files while the game runs.
 //
 // A queue counts its owner and its items; the last of them destroys it, on whatever thread that is.
 #pragma once
@@ -23,24 +27,32 @@ struct WorkItem {  // allocated with MemAlloc; freed when it is done
     u32          id = 0;
     u64          postedAt = 0;  // in ticks of the processor
     bool         isReading = false;
+    bool         isPerformed = false;  // and its owner not told yet
+};
+
+struct WorkList {  // the oldest first
+    WorkItem * first = nullptr;
+    WorkItem * last = nullptr;
 };
 
 struct WorkQueue {
-    using PerformProc = void (*)(WorkQueue * queue, WorkItem * item);  // entered without any lock
+    // All are entered without any lock.
+    using ItemProc = void (*)(WorkQueue * queue, WorkItem * item);
     using DestroyProc = void (*)(WorkQueue * queue);
 
-    PerformProc perform = nullptr;
+    ItemProc    perform = nullptr;
+    ItemProc    notify = nullptr;  // tells the owner that the item is done
     DestroyProc destroy = nullptr;
 
-    // Under the lock of the workers.
-    WorkItem *  first = nullptr;
-    WorkItem *  last = nullptr;
+    // Under the lock of the workers. An item is under way until its owner has been told.
+    WorkList    waiting;  // nobody has begun them
+    WorkList    begun;    // by workers
     WorkQueue * nextReady = nullptr;
     u32         references = 1;
-    u32         ahead = 0;          // items that waiting threads perform now
-    bool        isReady = false;    // a worker may begin the first item
-    bool        isServed = false;   // a worker performs an item of it now
-    bool        isReading = false;  // and that one only reads
+    u32         readers = 0;          // items under way that only read
+    bool        isChanging = false;   // the one item under way does more
+    bool        isReady = false;      // a worker may begin the first waiting item
+    bool        isNotifying = false;  // a worker tells the owner of an item
 };
 
 u32  WorkPost(WorkQueue * queue, WorkItem * item);  // gives the item's id, never 0

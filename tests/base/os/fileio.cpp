@@ -113,6 +113,7 @@ TEST_F(FileIo, ManyThreadsRequestsAreAnsweredOnceAndInOrder) {
         std::atomic<u32> wrong;
     };
     static std::atomic<u8> s_answered[THREADS][REQUESTS];
+    static u8              s_read[THREADS][REQUESTS];
     Answers                answers[FILES] = {};
     IoFile *               files[FILES];
     const auto             notify = [](IoFile *, u32, IoFileRequest * request, void ** fileUser) {
@@ -134,9 +135,10 @@ TEST_F(FileIo, ManyThreadsRequestsAreAnsweredOnceAndInOrder) {
             for (u32 i = 0; i < REQUESTS; ++i) {
                 IoFile * const file = files[random.Below(FILES)];
                 void * const   user = &s_answered[thread][i];
-                const u32      id = random.OneIn(16)
-                                        ? IoFileWrite(file, "x", random.Below(100), 1, IO_NOTIFY, user)
-                                        : IoFileNotify(file, true, user);
+                const u32      kind = random.Below(16);
+                const u32      id = kind == 0  ? IoFileWrite(file, "x", random.Below(100), 1, IO_NOTIFY, user)
+                                    : kind < 8 ? IoFileRead(file, &s_read[thread][i], 0, 1, IO_NOTIFY, user)
+                                               : IoFileNotify(file, true, user);
                 if (!random.OneIn(500)) continue;
                 while (!IoWait(file, id, random.Below(2))) {
                 }
