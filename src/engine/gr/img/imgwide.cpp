@@ -21,6 +21,23 @@ WIDE_INLINE __m256i Pixels(u32 value) { return _mm256_set1_epi32(static_cast<i32
 // Two vectors packed lane by lane come out as quarters 0, 2, 1, 3.
 WIDE_INLINE __m256i InOrder(__m256i packed) { return _mm256_permute4x64_epi64(packed, 0xD8); }
 
+// Converts a row in steps of PIXELS, whose loads may reach AHEAD more, and returns how many it did. Stores that
+// cross a cache line cost double, so all but the first and the last step begin at a multiple of a vector; the
+// pixels where two steps meet are converted twice.
+template <u32 DEST_BYTES, u32 SOURCE_BYTES, u32 PIXELS, auto STEP, u32 AHEAD = 0>
+WIDE u32 ConvertRow(u8 * dest, const u8 * source, u32 width) {
+    constexpr u32 VECTOR = 32, INVERSE_OF_3 = 11;  // 3 * 11 is 1 more than a vector
+    if (width < PIXELS + AHEAD) return 0;
+    const u32 end = width - AHEAD, last = end - PIXELS;
+    const u32 bytes = static_cast<u32>(-reinterpret_cast<uptr>(dest) % VECTOR);
+    const u32 pixels = DEST_BYTES == 3 ? bytes * INVERSE_OF_3 % VECTOR : bytes / DEST_BYTES;
+    STEP(dest, source);
+    u32 x = pixels ? pixels : PIXELS;
+    for (; x <= last; x += PIXELS) STEP(dest + usize{x} * DEST_BYTES, source + usize{x} * SOURCE_BYTES);
+    if (x < end) STEP(dest + usize{last} * DEST_BYTES, source + usize{last} * SOURCE_BYTES);
+    return end;
+}
+
 // Rounds each byte to its top 5 bits (6 where SIX, left alone where neither mask has bits), as narrowing
 // one channel does; what lies below them is garbage.
 template <u32 FIVE, u32 SIX, u32 HALF>
@@ -43,13 +60,68 @@ WIDE_INLINE __m256i To1555(__m256i pixels) {
     return _mm256_srli_epi32(_mm256_madd_epi16(pairs, Pixels(0x04000001)), 3);
 }
 
-template <__m256i (*CONVERT)(__m256i)>  // 8 pixels into 16 bits in each of 8 lanes
-WIDE_INLINE u32 ToWords(u8 * dest, const u8 * source, u32 width) {
-    u32 x = 0;
-    for (; x + 16 <= width; x += 16) {
-        __m256i first = CONVERT(Load(source + usize{x} * 4));
-        __m256i second = CONVERT(Load(source + usize{x} * 4 + 32));
-        Store(dest + usize{x} * 2, InOrder(_mm256_packus_epi32(first, second)));
+template <__m256i (*CONVERT)(__m256i)>  // 16 pixels, by 8 that come as 16 bits in each of 8 lanes
+WIDE_INLINE void ToWords(u8 * dest, const u8 * source) {
+    __m256i first = CONVERT(Load(source));
+    __m256i second = CONVERT(Load(source + 32));
+    Store(dest, InOrder(_mm256_packus_epi32(first, second)));
+}
+
+WIDE_INLINE __m256i NibblesOf(__m256i pixels) {  // 8 bits in each of 16 lanes
+    __m256i top = _mm256_and_si256(_mm256_srli_epi16(pixels, 4), Pixels(0x0F0F0F0F));
+    __m256i rounded = _mm256_add_epi8(_mm256_sub_epi8(pixels, top), Pixels(0x08080808));
+    __m256i fields = _mm256_and_si256(rounded, Pixels(0xF0F0F0F0));
+    return _mm256_srli_epi16(_mm256_maddubs_epi16(fields, Pixels(0x10011001)), 4);
+}
+
+WIDE_INLINE void To4444(u8 * dest, const u8 * source) {
+    Store(dest, InOrder(_mm256_packus_epi16(NibblesOf(Load(source)), NibblesOf(Load(source + 32)))));
+}
+
+// The 24 bytes of 8 pixels without alpha, as words of 4 bytes at the places that they have in the result.
+WIDE_INLINE __m256i DropAlpha(const u8 * source, __m256i places) {
+    const __m128i colors = _mm_setr_epi8(0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, -1, -1, -1, -1);
+    return _mm256_permutevar8x32_epi32(_mm256_shuffle_epi8(Load(source), _mm256_broadcastsi128_si256(colors)),
+                                       places);
+}
+
+WIDE_INLINE void To888(u8 * dest, const u8 * source) {  // four vectors fill three
+    __m256i a = DropAlpha(source, _mm256_setr_epi32(0, 1, 2, 4, 5, 6, 3, 3));
+    __m256i b = DropAlpha(source + 32, _mm256_setr_epi32(2, 4, 5, 6, 3, 3, 0, 1));
+    __m256i c = DropAlpha(source + 64, _mm256_setr_epi32(5, 6, 3, 3, 0, 1, 2, 4));
+    __m256i d = DropAlpha(source + 96, _mm256_setr_epi32(3, 3, 0, 1, 2, 4, 5, 6));
+    Store(dest, _mm256_blend_epi32(a, b, 0xC0));
+    Store(dest + 32, _mm256_blend_epi32(b, c, 0xF0));
+    Store(dest + 64, _mm256_blend_epi32(c, d, 0xFC));
+}
+
+// Processors that pick bytes out of two vectors at once fill whole cache lines.
+struct ColorPlaces {
+    alignas(64) u8 of[3][64];  // for each line what it takes of its two vectors
+};
+
+constexpr ColorPlaces MakeColorPlaces() {
+    ColorPlaces places = {};
+    for (u32 i = 0; i < 3 * 64; i++)
+        places.of[i / 64][i % 64] = static_cast<u8>(i / 3 * 4 + i % 3 - i / 64 * 64);
+    return places;
+}
+constexpr ColorPlaces COLOR_PLACES = MakeColorPlaces();
+
+__attribute__((target("avx512vbmi"))) u32 ArgbTo888Lines(u8 * dest, const u8 * source, u32 width) {
+    constexpr u32 PIXELS = 64;
+    const __m512i first = _mm512_load_si512(COLOR_PLACES.of[0]);
+    const __m512i second = _mm512_load_si512(COLOR_PLACES.of[1]);
+    const __m512i third = _mm512_load_si512(COLOR_PLACES.of[2]);
+    u32           x = 0;
+    for (; width - x >= PIXELS; x += PIXELS) {
+        const u8 * pixels = source + usize{x} * 4;
+        u8 *       colors = dest + usize{x} * 3;
+        __m512i    a = _mm512_loadu_si512(pixels), b = _mm512_loadu_si512(pixels + 64);
+        __m512i    c = _mm512_loadu_si512(pixels + 128), d = _mm512_loadu_si512(pixels + 192);
+        _mm512_storeu_si512(colors, _mm512_permutex2var_epi8(a, first, b));
+        _mm512_storeu_si512(colors + 64, _mm512_permutex2var_epi8(b, second, c));
+        _mm512_storeu_si512(colors + 128, _mm512_permutex2var_epi8(c, third, d));
     }
     return x;
 }
@@ -60,108 +132,45 @@ WIDE_INLINE void StoreHalves(u8 * dest, __m256i blueGreen, __m256i redAlpha) {
     Store(dest + 32, _mm256_unpackhi_epi16(blueGreen, redAlpha));
 }
 
-WIDE u32 ArgbTo565(u8 * dest, const u8 * source, u32 width) { return ToWords<To565>(dest, source, width); }
-
-WIDE u32 ArgbTo1555(u8 * dest, const u8 * source, u32 width) { return ToWords<To1555>(dest, source, width); }
-
-WIDE_INLINE __m256i To4444(__m256i pixels) {  // 8 bits in each of 16 lanes
-    __m256i top = _mm256_and_si256(_mm256_srli_epi16(pixels, 4), Pixels(0x0F0F0F0F));
-    __m256i rounded = _mm256_add_epi8(_mm256_sub_epi8(pixels, top), Pixels(0x08080808));
-    __m256i fields = _mm256_and_si256(rounded, Pixels(0xF0F0F0F0));
-    return _mm256_srli_epi16(_mm256_maddubs_epi16(fields, Pixels(0x10011001)), 4);
-}
-
-WIDE u32 ArgbTo4444(u8 * dest, const u8 * source, u32 width) {
-    u32 x = 0;
-    for (; x + 16 <= width; x += 16) {
-        __m256i first = To4444(Load(source + usize{x} * 4));
-        __m256i second = To4444(Load(source + usize{x} * 4 + 32));
-        Store(dest + usize{x} * 2, InOrder(_mm256_packus_epi16(first, second)));
-    }
-    return x;
-}
-
-WIDE_INLINE __m256i Pick(__m256i from, i32 i0, i32 i1, i32 i2, i32 i3, i32 i4, i32 i5, i32 i6, i32 i7) {
-    return _mm256_permutevar8x32_epi32(from, _mm256_setr_epi32(i0, i1, i2, i3, i4, i5, i6, i7));
-}
-
-WIDE u32 ArgbTo888(u8 * dest, const u8 * source, u32 width) {
-    // Each half of a vector keeps 12 of 16 bytes; four vectors of them fill three.
-    const __m256i dropAlpha = _mm256_setr_epi8(0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, -1, -1, -1, -1, 0, 1,
-                                               2, 4, 5, 6, 8, 9, 10, 12, 13, 14, -1, -1, -1, -1);
-    u32           x = 0;
-    for (; x + 32 <= width; x += 32) {
-        const u8 * pixels = source + usize{x} * 4;
-        __m256i    a = _mm256_shuffle_epi8(Load(pixels), dropAlpha);
-        __m256i    b = _mm256_shuffle_epi8(Load(pixels + 32), dropAlpha);
-        __m256i    c = _mm256_shuffle_epi8(Load(pixels + 64), dropAlpha);
-        __m256i    d = _mm256_shuffle_epi8(Load(pixels + 96), dropAlpha);
-        u8 *       out = dest + usize{x} * 3;
-        Store(out,
-              _mm256_blend_epi32(Pick(a, 0, 1, 2, 4, 5, 6, 0, 0), Pick(b, 0, 0, 0, 0, 0, 0, 0, 1), 0xC0));
-        Store(out + 32,
-              _mm256_blend_epi32(Pick(b, 2, 4, 5, 6, 0, 0, 0, 0), Pick(c, 0, 0, 0, 0, 0, 1, 2, 4), 0xF0));
-        Store(out + 64,
-              _mm256_blend_epi32(Pick(c, 5, 6, 0, 0, 0, 0, 0, 0), Pick(d, 0, 0, 0, 1, 2, 4, 5, 6), 0xFC));
-    }
-    return x;
-}
-
 // Fields are widened by multiplying them at the top of a word: 8.25 is 5 to 8 bits, 4.0625 is 6 to 8.
-WIDE u32 From565(u8 * dest, const u8 * source, u32 width) {
-    u32 x = 0;
-    for (; x + 16 <= width; x += 16) {
-        __m256i pixels = InOrder(Load(source + usize{x} * 2));
-        __m256i blue = _mm256_mulhi_epu16(_mm256_slli_epi16(pixels, 11), Words(264));
-        __m256i green = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Words(0x07E0)), Words(8320));
-        __m256i red = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Words(0xF800)), Words(264));
-        StoreHalves(dest + usize{x} * 4, _mm256_or_si256(blue, _mm256_slli_epi16(green, 8)),
-                    _mm256_or_si256(red, Words(0xFF00)));
-    }
-    return x;
+WIDE_INLINE void From565(u8 * dest, const u8 * source) {
+    __m256i pixels = InOrder(Load(source));
+    __m256i blue = _mm256_mulhi_epu16(_mm256_slli_epi16(pixels, 11), Words(264));
+    __m256i green = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Words(0x07E0)), Words(8320));
+    __m256i red = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Words(0xF800)), Words(264));
+    StoreHalves(dest, _mm256_or_si256(blue, _mm256_slli_epi16(green, 8)),
+                _mm256_or_si256(red, Words(0xFF00)));
 }
 
-WIDE u32 From1555(u8 * dest, const u8 * source, u32 width) {
-    u32 x = 0;
-    for (; x + 16 <= width; x += 16) {
-        __m256i pixels = InOrder(Load(source + usize{x} * 2));
-        __m256i blue = _mm256_mulhi_epu16(_mm256_slli_epi16(pixels, 11), Words(264));
-        __m256i green = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Words(0x03E0)), Words(16896));
-        __m256i red = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Words(0x7C00)), Words(528));
-        __m256i alpha = _mm256_slli_epi16(_mm256_srai_epi16(pixels, 15), 8);
-        StoreHalves(dest + usize{x} * 4, _mm256_or_si256(blue, _mm256_slli_epi16(green, 8)),
-                    _mm256_or_si256(red, alpha));
-    }
-    return x;
+WIDE_INLINE void From1555(u8 * dest, const u8 * source) {
+    __m256i pixels = InOrder(Load(source));
+    __m256i blue = _mm256_mulhi_epu16(_mm256_slli_epi16(pixels, 11), Words(264));
+    __m256i green = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Words(0x03E0)), Words(16896));
+    __m256i red = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Words(0x7C00)), Words(528));
+    __m256i alpha = _mm256_slli_epi16(_mm256_srai_epi16(pixels, 15), 8);
+    StoreHalves(dest, _mm256_or_si256(blue, _mm256_slli_epi16(green, 8)), _mm256_or_si256(red, alpha));
 }
 
-WIDE u32 From4444(u8 * dest, const u8 * source, u32 width) {
-    u32 x = 0;
-    for (; x + 16 <= width; x += 16) {
-        __m256i pixels = InOrder(Load(source + usize{x} * 2));
-        __m256i blueRed = _mm256_and_si256(pixels, Words(0x0F0F));
-        __m256i greenAlpha = _mm256_and_si256(pixels, Words(0xF0F0));
-        blueRed = _mm256_or_si256(blueRed, _mm256_slli_epi16(blueRed, 4));
-        greenAlpha = _mm256_or_si256(greenAlpha, _mm256_srli_epi16(greenAlpha, 4));
-        Store(dest + usize{x} * 4, _mm256_unpacklo_epi8(blueRed, greenAlpha));
-        Store(dest + usize{x} * 4 + 32, _mm256_unpackhi_epi8(blueRed, greenAlpha));
-    }
-    return x;
+WIDE_INLINE void From4444(u8 * dest, const u8 * source) {
+    __m256i pixels = InOrder(Load(source));
+    __m256i blueRed = _mm256_and_si256(pixels, Words(0x0F0F));
+    __m256i greenAlpha = _mm256_and_si256(pixels, Words(0xF0F0));
+    blueRed = _mm256_or_si256(blueRed, _mm256_slli_epi16(blueRed, 4));
+    greenAlpha = _mm256_or_si256(greenAlpha, _mm256_srli_epi16(greenAlpha, 4));
+    Store(dest, _mm256_unpacklo_epi8(blueRed, greenAlpha));
+    Store(dest + 32, _mm256_unpackhi_epi8(blueRed, greenAlpha));
 }
 
-WIDE u32 From888(u8 * dest, const u8 * source, u32 width) {
-    const __m256i addAlpha = _mm256_setr_epi8(0, 1, 2, -1, 3, 4, 5, -1, 6, 7, 8, -1, 9, 10, 11, -1, 0, 1, 2,
-                                              -1, 3, 4, 5, -1, 6, 7, 8, -1, 9, 10, 11, -1);
-    constexpr u32 READ_AHEAD = 2;  // pixels: the second load has 4 bytes too many
-    u32           x = 0;
-    for (; u64{x} + 8 + READ_AHEAD <= width; x += 8) {
-        const u8 * pixels = source + usize{x} * 3;
-        __m256i    low = _mm256_castsi128_si256(_mm_loadu_si128(reinterpret_cast<const __m128i *>(pixels)));
-        __m256i    both =
-            _mm256_inserti128_si256(low, _mm_loadu_si128(reinterpret_cast<const __m128i *>(pixels + 12)), 1);
-        Store(dest + usize{x} * 4, _mm256_or_si256(_mm256_shuffle_epi8(both, addAlpha), Pixels(0xFF000000)));
-    }
-    return x;
+WIDE_INLINE void AddAlpha(u8 * dest, const u8 * source) {  // 8 pixels, 24 bytes of the 32 that it loads
+    const __m128i pixels = _mm_setr_epi8(0, 1, 2, -1, 3, 4, 5, -1, 6, 7, 8, -1, 9, 10, 11, -1);
+    __m256i halves = _mm256_permutevar8x32_epi32(Load(source), _mm256_setr_epi32(0, 1, 2, 3, 3, 4, 5, 6));
+    __m256i colors = _mm256_shuffle_epi8(halves, _mm256_broadcastsi128_si256(pixels));
+    Store(dest, _mm256_or_si256(colors, Pixels(0xFF000000)));
+}
+
+WIDE_INLINE void From888(u8 * dest, const u8 * source) {
+    AddAlpha(dest, source);
+    AddAlpha(dest + 32, source + 24);
 }
 
 WIDE_INLINE __m256i Share(__m256i channel, __m256i weight) {  // (channel * weight + 8) / 15
@@ -327,28 +336,30 @@ u32 ImgWideHalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
     return HasAvx2() ? HalveArgb(dest, upper, lower, width) : 0;
 }
 u32 ImgWideArgbTo565(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? ArgbTo565(dest, source, width) : 0;
+    return HasAvx2() ? ConvertRow<2, 4, 16, ToWords<To565>>(dest, source, width) : 0;
 }
 u32 ImgWideArgbTo1555(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? ArgbTo1555(dest, source, width) : 0;
+    return HasAvx2() ? ConvertRow<2, 4, 16, ToWords<To1555>>(dest, source, width) : 0;
 }
 u32 ImgWideArgbTo4444(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? ArgbTo4444(dest, source, width) : 0;
+    return HasAvx2() ? ConvertRow<2, 4, 16, To4444>(dest, source, width) : 0;
 }
 u32 ImgWideArgbTo888(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? ArgbTo888(dest, source, width) : 0;
+    if (!HasAvx2()) return 0;
+    u32 x = __builtin_cpu_supports("avx512vbmi") ? ArgbTo888Lines(dest, source, width) : 0;
+    return x + ConvertRow<3, 4, 32, To888>(dest + usize{x} * 3, source + usize{x} * 4, width - x);
 }
 u32 ImgWide565ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? From565(dest, source, width) : 0;
+    return HasAvx2() ? ConvertRow<4, 2, 16, From565>(dest, source, width) : 0;
 }
 u32 ImgWide1555ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? From1555(dest, source, width) : 0;
+    return HasAvx2() ? ConvertRow<4, 2, 16, From1555>(dest, source, width) : 0;
 }
 u32 ImgWide4444ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? From4444(dest, source, width) : 0;
+    return HasAvx2() ? ConvertRow<4, 2, 16, From4444>(dest, source, width) : 0;
 }
 u32 ImgWide888ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? From888(dest, source, width) : 0;
+    return HasAvx2() ? ConvertRow<4, 3, 16, From888, 3>(dest, source, width) : 0;
 }
 u32 ImgWideBlendArgb(u8 * dest, const u8 * source, u32 width) {
     return HasAvx2() ? BlendArgb(dest, source, width) : 0;
