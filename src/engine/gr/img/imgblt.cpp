@@ -168,7 +168,21 @@ struct DestLevels {
                         std::min((blocks.y1 - blocks.y0) * block.y * 2, above.y)};
         u8 *    pair[2] = {Address(level - 1, blocks.x0 * 2, blocks.y0 * 2),
                            Address(level, blocks.x0, blocks.y0)};
-        ImgMipGenerate(pair, dest.format, size, pitches.From(level - 1), 1, 2);
+        if (ImgMipHasFilter(dest.format))
+            ImgMipGenerate(pair, dest.format, size, pitches.From(level - 1), 1, 2);
+        else
+            RebuildAsArgb(pair, size, pitches.From(level - 1));
+    }
+
+    // Indices and slopes have no mean of their own.
+    void RebuildAsArgb(u8 * const pair[2], Coord2u size, const u32 * pairPitches) const {
+        ImgBits work = ImgAlloc(ARGB, size, 2, nullptr);
+        if (!work) return;
+        ImgBlt({work, nullptr, ARGB, nullptr}, {pair, dest.palette, dest.format, pairPitches}, size, 1, 0);
+        ImgMipGenerate(work, ARGB, size, nullptr, 1, 2);
+        ImgBlt({pair + 1, dest.palette, dest.format, pairPitches + 1}, {work + 1, nullptr, ARGB, nullptr},
+               ImgCalcLevelDims(size, 1), 1, 0);
+        MemFree(work);
     }
 
     void RebuildAround(u32 level, const Span::Level & x, const Span::Level & y) const {

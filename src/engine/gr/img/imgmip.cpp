@@ -255,12 +255,13 @@ constexpr bool Halves(u32 side) { return side == 1 || side % 2 == 0; }
 
 }  // namespace
 
+bool ImgMipHasFilter(u32 format) { return VERIFY(format < GR_FORMATS) && BUILDERS[format].shrinkXY; }
+
 void ImgMipGenerate(u8 * const levels[], u32 format, Coord2u dims, const u32 * pitches, u32 levelsProvided,
                     u32 levelsRequested) {
-    if (!VERIFY(format < GR_FORMATS) || !VERIFY(levelsProvided) || !VERIFY(levelsProvided <= levelsRequested))
-        return;
+    if (!VERIFY(levelsProvided) || !VERIFY(levelsProvided <= levelsRequested)) return;
+    if (!VERIFY(ImgMipHasFilter(format))) return;
     const Builder & builder = BUILDERS[format];
-    if (!VERIFY(builder.shrinkXY)) return;
 
     auto pitchOf = [&](u32 level) -> usize {
         return pitches ? pitches[level]

@@ -217,6 +217,37 @@ TEST(ImgBltRect, KeepsChainsWhole) {
     }
 }
 
+// Palette indices have no mean: their smaller levels are filtered as the colours that they stand for.
+TEST(ImgBltRect, PalettedChainsAreThoseOfTheirColours) {
+    constexpr Coord2u DIMS = {32, 32};
+    constexpr u32     LEVELS = 6;
+    TestRandom        random;
+    u32               greys[256];  // backwards, so that an index is no grey
+    for (u32 i = 0; i < 256; i++) greys[i] = 0xFF000000 | (255 - i) * 0x010101;
+    for (u32 i = 0; i < 40; i++) {
+        Levels dest(GR_FORMAT_L8, DIMS, LEVELS), source(GR_FORMAT_L8, DIMS, LEVELS);
+        dest.FillWithMips(random);
+        source.FillWithMips(random);
+        Levels indices(GR_FORMAT_P8, DIMS, LEVELS), sourceIndices(GR_FORMAT_P8, DIMS, LEVELS);
+        for (u32 level = 0; level < LEVELS; level++)
+            for (usize k = 0; k < dest.bytes[level].size(); k++) {
+                indices.bits[level][k] = static_cast<u8>(255 - dest.bits[level][k]);
+                sourceIndices.bits[level][k] = static_cast<u8>(255 - source.bits[level][k]);
+            }
+
+        Coord2u pos = {random.Below(32), random.Below(32)};
+        ImgRect rect = {random.Below(16), random.Below(16), 17 + random.Below(16), 17 + random.Below(16)};
+        ImgBltRect({dest.bits.data(), nullptr, GR_FORMAT_L8, nullptr}, pos, DIMS,
+                   {source.bits.data(), nullptr, GR_FORMAT_L8, nullptr}, rect, DIMS, LEVELS, 0);
+        ImgBltRect({indices.bits.data(), greys, GR_FORMAT_P8, nullptr}, pos, DIMS,
+                   {sourceIndices.bits.data(), greys, GR_FORMAT_P8, nullptr}, rect, DIMS, LEVELS, 0);
+        for (u32 level = 0; level < LEVELS; level++)
+            for (usize k = 0; k < dest.bytes[level].size(); k++)
+                ASSERT_NEAR(255 - indices.bytes[level][k], dest.bytes[level][k], 4 * level)  // of 5 bits
+                    << "level " << level << " pixel " << k;
+    }
+}
+
 TEST(ImgBltRect, RefusesWhatLiesBetweenBlocks) {
     Levels blocks(GR_FORMAT_DXT1, {16, 16}, 1), pixels(ARGB, {16, 16}, 1);
     auto   blt = [&](Coord2u pos, ImgRect rect) {
