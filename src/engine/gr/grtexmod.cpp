@@ -200,12 +200,11 @@ void GrTexture2dData::RunBlt(GrTexture2dData * source, GrModBlt blt) {
     const ImgBltDest   to = {m_bits, nullptr, m_format, nullptr};
     const ImgBltSource from = {source->m_bits + blt.sourceLevel, nullptr, source->m_format, nullptr};
     const u32          levels = std::min(source->m_levels - blt.sourceLevel, m_levels);
-    if (coversAll) {
-        ImgBlt(to, from, m_dims, levels, blt.bltFlags);
-        if (levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, nullptr, levels, m_levels);
-    } else {
-        ImgBltRect(to, blt.destPos, m_dims, from, rect, sourceDims, m_levels, blt.bltFlags);
-    }
+    const u32          passes =
+        coversAll ? ImgBlt(to, from, m_dims, levels, blt.bltFlags)
+                           : ImgBltRect(to, blt.destPos, m_dims, from, rect, sourceDims, m_levels, blt.bltFlags);
+    if (coversAll && levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, nullptr, levels, m_levels);
+    GrImageReportSlow("ProcessBlt()", passes, m_format, source->m_format, blt.bltFlags);
 
     if (isFirst)
         MarkStale();

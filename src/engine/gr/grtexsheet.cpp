@@ -127,9 +127,10 @@ GrTexture * GrTextureSheet::AllocBits(Coord2u dataDims, const u8 * const * bits,
     auto *     data = static_cast<GrTexture2dData *>(m_texture->Data());
     const bool isFirst = !data->Bits();
     if (isFirst && !data->AllocBits(MEM_FLAG_ZERO)) return texture;
-    ImgBltRect({data->Bits(), nullptr, m_format, nullptr}, {rect->x0, rect->y0}, m_dims,
-               {bits, nullptr, format, nullptr}, {0, 0, dataDims.x, dataDims.y}, dims,
-               std::min(levels, data->Levels()), 0);
+    const u32 passes = ImgBltRect({data->Bits(), nullptr, m_format, nullptr}, {rect->x0, rect->y0}, m_dims,
+                                  {bits, nullptr, format, nullptr}, {0, 0, dataDims.x, dataDims.y}, dims,
+                                  std::min(levels, data->Levels()), 0);
+    GrImageReportSlow("ProcessBlt()", passes, m_format, format, 0);
     if (isFirst)
         data->Changed();
     else

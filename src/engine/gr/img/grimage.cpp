@@ -1,5 +1,6 @@
 #include "engine/gr/img/grimage.h"
 #include "base/archive/file.h"
+#include "base/rtl/log.h"
 #include "base/rtl/str.h"
 #include "engine/gr/img/imgfile.h"
 #include "engine/gr/img/imgpal.h"
@@ -62,9 +63,10 @@ const Reader * FindReader(const ImgFileData & file, ImgFileInfo * info) {
 // A P 8 image in a format that needs no palette.
 ImgBits Depalettise(ImgBits image, const u32 * palette, u32 format, const ImgFileInfo & info) {
     ImgBits result = ImgAlloc(format, info.dims, 0, nullptr);
-    if (result)
-        ImgBlt({result, nullptr, format, nullptr}, {image, palette, info.format, nullptr}, info.dims,
-               info.levels, 0);
+    if (!result) return nullptr;
+    u32 passes = ImgBlt({result, nullptr, format, nullptr}, {image, palette, info.format, nullptr}, info.dims,
+                        info.levels, 0);
+    GrImageReportSlow("Depalettize()", passes, format, info.format, 0);
     return result;
 }
 
@@ -181,10 +183,18 @@ bool GrImageSave(const char16_t * fileName, ImgBits bits, const u32 * palette, u
 
 // ---- Images ----
 
+void GrImageReportSlow(const char * operation, u32 passes, u32 destFormat, u32 sourceFormat, u32 bltFlags) {
+    if (passes < 2) return;
+    LogMsgAt(LOG_INFO, __FILE__, __LINE__, "%s: slow conversion from %S to %S, flags %x", operation,
+             ImgFmtGetName(sourceFormat), ImgFmtGetName(destFormat), bltFlags);
+}
+
 void GrImageBlt(ImgBits dest, const u32 * destPalette, u32 destFormat, ImgBits source,
                 const u32 * sourcePalette, u32 sourceFormat, Coord2u dims, u32 levels, u32 bltFlags) {
-    ImgBlt({dest, destPalette, destFormat, nullptr}, {source, sourcePalette, sourceFormat, nullptr}, dims,
-           CutLevels(dims, levels), bltFlags);
+    u32 passes =
+        ImgBlt({dest, destPalette, destFormat, nullptr}, {source, sourcePalette, sourceFormat, nullptr}, dims,
+               CutLevels(dims, levels), bltFlags);
+    GrImageReportSlow("GrImageBlt()", passes, destFormat, sourceFormat, bltFlags);
 }
 
 void GrImageBltRect(ImgBits dest, const u32 * destPalette, u32 destFormat, Coord2u destPos, Coord2u destDims,
@@ -197,9 +207,10 @@ void GrImageBltRect(ImgBits dest, const u32 * destPalette, u32 destFormat, Coord
         !VERIFY(!((sourceRect.y0 | sourceRect.y1 | sourceDims.y) & mask.y)))
         return;
     u32 all = std::min(ImgCalcLevelCount(destDims), ImgCalcLevelCount(sourceDims));
-    ImgBltRect({dest, destPalette, destFormat, nullptr}, destPos, destDims,
-               {source, sourcePalette, sourceFormat, nullptr}, sourceRect, sourceDims,
-               levels ? std::min(levels, all) : all, bltFlags);
+    u32 passes = ImgBltRect({dest, destPalette, destFormat, nullptr}, destPos, destDims,
+                            {source, sourcePalette, sourceFormat, nullptr}, sourceRect, sourceDims,
+                            levels ? std::min(levels, all) : all, bltFlags);
+    GrImageReportSlow("GrImageBltRect()", passes, destFormat, sourceFormat, bltFlags);
 }
 
 void GrImageBuildMips(ImgBits bits, const u32 * palette, u32 format, Coord2u dims, u32 levelsProvided,

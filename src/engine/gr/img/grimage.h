@@ -21,6 +21,7 @@ constexpr u64 IMG_MAX_BYTES = u64{1} << 29;
 inline ImgBits GrImageAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette) {
     return ImgAlloc(format, dims, levels, palette);
 }
+inline u32  GrImageCalcLevelCount(Coord2u dims) { return ImgCalcLevelCount(dims); }
 inline void GrImageFree(ImgBits image) { MemFree(image); }
 inline void GrImageFreeCube(ImgCubeBits cube) { MemFree(cube); }
 
@@ -49,6 +50,10 @@ struct ImgMipJob;
 bool GrImageCompleteYtexMips(const void * data, usize bytes, TArray<u8> * file, ImgMipJob ** job);
 
 // ---- Images ----
+
+// Writes to the log that a conversion went the long way, by ARGB 8888, so that whoever made the images can choose
+// formats that convert directly. Takes what ImgBlt or ImgBltRect returned.
+void GrImageReportSlow(const char * operation, u32 passes, u32 destFormat, u32 sourceFormat, u32 bltFlags);
 
 // Converts whole levels of the same size.
 void GrImageBlt(ImgBits dest, const u32 * destPalette, u32 destFormat, ImgBits source,

@@ -314,9 +314,10 @@ bool ImgBmpProbe(const ImgFileData & file, ImgFileInfo * info) {
         bool fits = header.offset - header.PaletteOffset() >= u64{header.colorsUsed} * 4;
         if (header.bytes < INFO_HEADER_BYTES || !fits) return false;
     }
-    if (header.compression == RLE8) return file.Has(header.offset, header.dataBytes);
-    u64 rows = header.height ? (file.Size() - header.offset) / header.height : 0;
-    return rows >= header.RowBytes() && file.Has(header.offset, header.dataBytes);
+    if (!file.Has(header.offset, header.dataBytes)) return false;
+    if (header.compression == RLE8) return true;
+    u64 available = header.dataBytes ? header.dataBytes : file.Size() - header.offset;  // 0: all there is
+    return header.height && available / header.height >= header.RowBytes();
 }
 
 void ImgBmpDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {

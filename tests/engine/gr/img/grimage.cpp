@@ -1,4 +1,5 @@
 #include "engine/gr/img/grimage.h"
+#include "base/rtl/log.h"
 #include "engine/gr/img/imgfile.h"
 #include "testlib/fuzz.h"
 #include "testlib/memops.h"
@@ -337,6 +338,24 @@ TEST(GrImage, ScalesEveryFormat) {
         EXPECT_LE(WorstDifference(ToPicture(&bits, 0, nullptr, GR_FORMAT_DXT1, OTHER), ring(OTHER)),
                   TOLERANCE);
     }
+}
+
+TEST(GrImage, SlowConversionsAreNamedInTheLog) {
+    static std::string s_lines;
+    LogHandler         handler = [](u32, const char16_t * text) {
+        for (; *text; text++) s_lines += static_cast<char>(*text);
+    };
+    LogAddHandler(handler);
+    Image thin, fat, blocks;
+    Convert({{4, 4}, std::vector<u32>(16, 0xFF808080)}, GR_FORMAT_RGB565, 1, &thin);
+    Convert({{4, 4}, std::vector<u32>(16)}, ARGB, 1, &fat);
+    Convert({{4, 4}, std::vector<u32>(16)}, GR_FORMAT_DXT5, 1, &blocks);
+    GrImageBlt(fat.bits, nullptr, ARGB, thin.bits, nullptr, GR_FORMAT_RGB565, {4, 4}, 1, 0);
+    EXPECT_EQ(s_lines, "");
+    GrImageBlt(blocks.bits, nullptr, GR_FORMAT_DXT5, thin.bits, nullptr, GR_FORMAT_RGB565, {4, 4}, 1, 0);
+    LogRemoveHandler(handler);
+    EXPECT_NE(s_lines.find("GrImageBlt(): slow conversion from RGB 565 to DXT5"), std::string::npos)
+        << s_lines;
 }
 
 TEST(GrImage, ChainsAreCompletedInSteps) {
