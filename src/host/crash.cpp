@@ -60,7 +60,7 @@ static constexpr struct {
     u32 code;
 } FAULTS[] = {
     {SIGSEGV, HOST_FAULT_ACCESS},    {SIGBUS, HOST_FAULT_PAGE},   {SIGILL, HOST_FAULT_INSTRUCTION},
-    {SIGFPE, HOST_FAULT_ARITHMETIC}, {SIGABRT, HOST_FAULT_ABORT},
+    {SIGFPE, HOST_FAULT_ARITHMETIC}, {SIGABRT, HOST_FAULT_ABORT}, {SIGTRAP, HOST_FAULT_BREAKPOINT},
 };
 static HostFaultProc s_faultProc;
 
@@ -193,7 +193,6 @@ void HostFaultInstall(HostFaultProc proc) {
     s_faultProc = proc;
     LoadStackWalk();
     for (const auto & entry : FAULTS) SetHandler(entry.system, OnFault);
-    SetHandler(SIGTRAP, [](int, siginfo_t *, void *) {});  // the instruction is over already
     // These calls fail, and whoever made them deals with it.
     for (const int ignored : {SIGPIPE, SIGXFSZ}) signal(ignored, SIG_IGN);
 }

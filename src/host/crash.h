@@ -35,6 +35,7 @@ struct HostCpuState {
 // --- faults ---
 
 enum HostFaultCode : u32 {
+    HOST_FAULT_BREAKPOINT = 0x80000003,
     HOST_FAULT_ACCESS = 0xC0000005,
     HOST_FAULT_PAGE = 0xC0000006,  // the disk could not give what the address stands for
     HOST_FAULT_INSTRUCTION = 0xC000001D,
@@ -49,7 +50,7 @@ struct HostFault {
     bool isWrite;
 };
 
-// Runs on the failing thread and does not return. A breakpoint without a debugger is stepped over.
+// Runs on the failing thread. Returns for breakpoints alone: the thread goes on behind it.
 using HostFaultProc = void (*)(const HostFault & fault, const HostCpuState & state);
 void HostFaultInstall(HostFaultProc proc);
 

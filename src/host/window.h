@@ -235,6 +235,7 @@ void     HostWindowShow(HWindow window, bool show);
 void     HostWindowMinimize(HWindow window);
 void     HostWindowRestore(HWindow window);   // from minimised or maximised, and shows it
 void     HostWindowActivate(HWindow window);  // asks for the focus
+void     HostWindowHideTop();  // the full screen one that has it: soon, without waiting or memory
 bool     HostWindowIsMinimized(HWindow window);
 bool     HostWindowHasFocus(HWindow window);
 

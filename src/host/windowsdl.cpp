@@ -39,6 +39,9 @@ struct Host {
     HCursor shown = nullptr;
 };
 
+// Apart from the rest, whose locks a failing thread may hold.
+constinit std::atomic<bool> s_hidesTop{false};
+
 Host & TheHost() {
     static Host & s_host = *new Host;
     return s_host;
@@ -264,6 +267,11 @@ void DoWork() {
     }
 }
 
+void HideTop() {
+    const WindowRef window = WindowFind(TheHost().focus);
+    if (window && window->style == HOST_WINDOW_FULLSCREEN) SDL_HideWindow(window->sdl);
+}
+
 thread_local bool t_isHost;
 
 void HostLoop() {
@@ -286,6 +294,7 @@ void HostLoop() {
             std::unique_lock guard(host.lock);
             host.changed.wait(guard, [&] { return !host.work.empty(); });
         }
+        if (s_hidesTop.exchange(false)) HideTop();
         DoWork();
         while (SDL_PollEvent(&event)) OnEvent(event);
         AnnounceChanges();
@@ -320,6 +329,8 @@ bool HostScreenExists() {
     WindowHostRun([&] { exists = WindowHostHasEvents(); });
     return exists;
 }
+
+void HostWindowHideTop() { s_hidesTop = true; }
 
 bool WindowHostRun(const std::function<void()> & work) {
     Host & host = TheHost();

@@ -198,13 +198,11 @@ void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const
 // --- the log ---
 
 // Leaves out what one of the last four lines said already.
-void CrashWriteLog(CrashReport * report) {
+void CrashWriteLines(CrashReport * report, LogReader * reader) {
     static constexpr u32 REMEMBERED = 4;
     char16_t             last[REMEMBERED][LOG_CHARS] = {};
     u32                  oldest = 0;
     u32                  severity;
-    Heading(report, "Error Logs");
-    LogReader * const reader = LogQueueOpen(LOG_QUEUE_KEPT);
     while (const char16_t * const line = LogQueueRead(reader, &severity)) {
         bool isRepeated = false;
         for (const auto & other : last) isRepeated |= !StrCmp(line, other);
@@ -214,6 +212,11 @@ void CrashWriteLog(CrashReport * report) {
         oldest = (oldest + 1) % REMEMBERED;
     }
     LogQueueClose(reader);
+}
+
+void CrashWriteLog(CrashReport * report) {
+    Heading(report, "Error Logs");
+    CrashWriteLines(report, LogQueueOpen(LOG_QUEUE_KEPT));
     CrashPrint(report, "\r\n");
 }
 

@@ -10,6 +10,8 @@
 #include "base/rtl/str.h"
 #include "host/crash.h"
 
+struct LogReader;
+
 struct CrashReport {
     static constexpr u32 CAPACITY = 524288;
 
@@ -35,6 +37,7 @@ void CrashWriteSystem(CrashReport * report);
 void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const HostCpuState & state,
                       bool withMemory);
 void CrashWriteLog(CrashReport * report);
-void CrashWriteDeadlock(CrashReport * report);  // all threads; stops them meanwhile
+void CrashWriteLines(CrashReport * report, LogReader * reader);  // what it still has, and closes it
+void CrashWriteDeadlock(CrashReport * report);                   // all threads; stops them meanwhile
 
 void CrashReportSave(const CrashReport * report);  // adds it to the log file

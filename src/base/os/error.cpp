@@ -2,8 +2,10 @@
 #include "base/os/appinfo.h"
 #include "base/os/crashreport.h"
 #include "base/os/lock.h"
+#include "base/os/ops.h"
 #include "base/os/path.h"
 #include "base/rtl/array.h"
+#include "base/rtl/log.h"
 #include "host/minidump.h"
 #include "host/process.h"
 #include "host/thread.h"
@@ -87,8 +89,9 @@ struct Failure {
     const HostCpuState * state;
     ErrorPlace           place;
 };
-static Failure s_failure;
-static u32     s_nextStep;
+static Failure     s_failure;
+static u32         s_nextStep;
+static LogReader * s_lastLines;  // what is logged after the report
 
 static void WriteSystem() { CrashWriteSystem(&s_report); }
 static void WriteThread() {
@@ -115,6 +118,7 @@ static void SaveReport() {
 }
 
 static void ShowReport() {
+    ExeHideTopmostPopup();
     if (s_send) s_send(s_failure.place, s_report.text, s_report.used);
 }
 
@@ -128,12 +132,20 @@ static void WriteDump() {
 }
 
 static void TakeExitSteps() {
+    s_lastLines = LogQueueOpen(0);
     for (u32 i = 0; i < s_exitStepCount; ++i) s_exitSteps[i]();
 }
 
+static void SaveLastLines() {
+    s_report.used = 0;
+    CrashWriteLines(&s_report, s_lastLines);
+    CrashReportSave(&s_report);
+}
+
 // Those that need nothing but the system come before those that may meet a damaged heap or a lock held for good.
-static constexpr void (*STEPS[])() = {WriteSystem, WriteThread, WriteLog,  WriteSections,
-                                      SaveReport,  ShowReport,  WriteDump, TakeExitSteps};
+static constexpr void (*STEPS[])() = {WriteSystem, WriteThread, WriteLog,      WriteSections, SaveReport,
+                                      ShowReport,  WriteDump,   TakeExitSteps, SaveLastLines};
+static constexpr u32 STEPS_WITHOUT_REPORT = 7;  // where an end without one begins
 
 [[noreturn]] static void GoOn() {
     while (s_nextStep < ArrayLength(STEPS)) STEPS[s_nextStep++]();
@@ -174,7 +186,18 @@ void ErrorAssert(const char * expression, const char * file, u32 line) {
     GoOn();
 }
 
-static void OnFault(const HostFault & fault, const HostCpuState & state) {
+// One that is all there is of a routine was called on purpose, and is for whoever guards the caller.
+ErrorFilterResult ErrorSkipBreakpoint(const HostFault & fault, const HostCpuState & state) {
+    static constexpr u8 RETURN = 0xC3;
+    static constexpr u8 BREAKPOINT = 0xCC;
+    u8                  next = 0;
+    if (fault.code != HOST_FAULT_BREAKPOINT) return ERROR_NOT_OURS;
+    HostMemoryRead(reinterpret_cast<const void *>(state.registers[HOST_REG_CODE]), &next, sizeof(next));
+    return next == RETURN || next == BREAKPOINT ? ERROR_NOT_OURS : ERROR_GO_ON;
+}
+
+ErrorFilterResult ErrorExceptionFilter(const HostFault & fault, const HostCpuState & state) {
+    if (fault.code == HOST_FAULT_BREAKPOINT) return ERROR_GO_ON;
     const ErrorPlace place = {"Exception", __FILE__, __LINE__};
     BeginReport({&fault, &state, place});
     CrashPrint(&s_report, "%s: %08x %s\r\n", place.title, fault.code, "");
@@ -182,6 +205,10 @@ static void OnFault(const HostFault & fault, const HostCpuState & state) {
         CrashPrint(&s_report, "Memory at address %p could not be %s\r\n",
                    reinterpret_cast<void *>(fault.address), fault.isWrite ? "written" : "read");
     GoOn();
+}
+
+static void OnFault(const HostFault & fault, const HostCpuState & state) {
+    if (ErrorSkipBreakpoint(fault, state) != ERROR_GO_ON) ErrorExceptionFilter(fault, state);
 }
 
 void ErrorInstall(const SystemInfoRecord & system, ErrorSendProc send) {
@@ -195,10 +222,10 @@ void ErrorFatalText(const char * text) { AssertFail(text, nullptr, 0); }
 
 void ErrorFatalExit(const char * title, const char * text) {
     EnterOnce();
-    s_nextStep = ArrayLength(STEPS);  // what fails here is the end
+    s_nextStep = STEPS_WITHOUT_REPORT;
+    ExeHideTopmostPopup();
     if (s_send) s_send({title, nullptr, 0}, text, StrLenA(text));
-    TakeExitSteps();
-    HostProcessEnd(1);
+    GoOn();
 }
 
 void ErrorDeadlockReport() {

@@ -12,6 +12,8 @@
 #pragma once
 #include "base/rtl/str.h"
 
+struct HostCpuState;
+struct HostFault;
 struct SystemInfoRecord;
 
 struct ErrorPlace {
@@ -32,9 +34,18 @@ using ErrorSectionProc = u32 (*)(char * dest, u32 bytes);  // gives the length w
 void ErrorReportSection(const char * title, const char * text);
 void ErrorAddSection(const char * title, ErrorSectionProc proc);
 
-// The last steps before the process is gone, in the order of their registration.
+// The last steps before the process is gone, in the order of their registration. What they log follows the
+// report in its file.
 using ErrorExitProc = void (*)();
 void ErrorAddExitStep(ErrorExitProc proc);
+
+// What becomes of the processor's faults. Who guards a step of his own asks the first one, then the second.
+enum ErrorFilterResult : i32 {
+    ERROR_GO_ON = -1,   // behind the fault
+    ERROR_NOT_OURS = 1  // the first filter leaves it to the second
+};
+ErrorFilterResult ErrorSkipBreakpoint(const HostFault & fault, const HostCpuState & state);
+ErrorFilterResult ErrorExceptionFilter(const HostFault & fault, const HostCpuState & state);
 
 // Shows the text, takes the last steps and ends the process with code 1, without a report.
 [[noreturn]] void ErrorFatalExit(const char * title, const char * text);

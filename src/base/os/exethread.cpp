@@ -115,7 +115,7 @@ void ExeShutdownThreads(u32 ms) {
     static i32           s_stuck;  // reported by an earlier call: nobody waits for them again
     WatchdogStop(ms);
     for (u32 waited = 0; ExeIoPerfGet(IOPERF_THREADS) > s_stuck && waited < PATIENCE_MS; waited += STEP_MS)
-        HostSleep(STEP_MS);
+        ExeSleep(STEP_MS);
     if (ExeIoPerfGet(IOPERF_THREADS) <= s_stuck) return;
     s_stuck = ExeIoPerfGet(IOPERF_THREADS);
     LogMsg(LOG_ERROR, "Deadlock on shutdown");

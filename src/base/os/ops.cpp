@@ -1,4 +1,5 @@
 #include "base/os/ops.h"
+#include "base/os/error.h"
 #include "base/os/exethread.h"
 #include "base/os/exetimer.h"
 #include "base/os/fileio.h"
@@ -9,6 +10,7 @@
 #include "base/os/worker.h"
 #include "base/rtl/mem.h"
 #include "base/rtl/str.h"
+#include "host/window.h"
 #include <cstdlib>
 
 static void HostDestroy(u32 ms) {
@@ -22,6 +24,7 @@ static constexpr ExeOps HOST_OPS = {
     .initialize = WorkerInitialize,
     .destroy = HostDestroy,
     .sleep = HostSleep,
+    .unused5 = [] { ErrorFatalText("Not implemented"); },
     .alloc = [](usize bytes) { return MemAlloc(bytes); },
     .free = MemFree,
     .fileOpen = FileIoOpen,
@@ -30,6 +33,7 @@ static constexpr ExeOps HOST_OPS = {
     .fileRead = FileIoRead,
     .fileWrite = FileIoWrite,
     .fileFlush = FileIoFlush,
+    .unused14 = [] { return 1u; },
     .wait = [](IoFile *, u32 id, u32 ms) { return WorkWait(id, ms); },
     .fileNotify = FileIoNotify,
     .fileSetTime = FileIoSetTime,
@@ -39,7 +43,12 @@ static constexpr ExeOps HOST_OPS = {
     .socketWriteNotify = SocketIoWriteNotify,
     .socketDisconnect = SocketIoDisconnect,
     .socketClose = SocketIoClose,
+    .socketSetNotifyProc = [](IoSocket *, IoSocketNotifyProc) { ErrorFatalText("SocketSetNotifyProc"); },
+    .unused25 = [] {},
     .socketSetNagle = SocketIoSetNagle,
+    .unused27 = [] { return 0u; },
+    .unused28 = [] {},
+    .unused29 = [] {},
 };
 
 static std::atomic<const ExeOps *> s_ops = &HOST_OPS;
@@ -69,6 +78,7 @@ void ExeQuit() { ExeOpsGet().quit(); }
 bool ExeHasQuit() { return WorkerHasQuit(); }
 void ExeRun() { ExeOpsGet().run(); }
 void ExeSleep(u32 ms) { ExeOpsGet().sleep(ms); }
+void ExeHideTopmostPopup() { HostWindowHideTop(); }
 
 // --- files ---
 

@@ -199,13 +199,11 @@ static void Record(EventContext * context, const EventEntry & entry) {
     context->recorder.reset();
 }
 
-static void SaveRecord(EventContext * context) {
-    if (!context->recorder) return;
+static void SaveRecord(const EventContext * context) {
     if (context->recorder->Save(context->recordPath))
         LogMsg(LOG_NOTICE, "Saved game record '%S'", context->recordPath);
     else
         LogMsg(LOG_ERROR, "Unable to save game record '%S'", context->recordPath);
-    context->recorder.reset();
 }
 
 // --- one event ---
@@ -348,7 +346,7 @@ static bool Step(EventContext * context) {
     const PropContextScope scope(context->property);
     RunStep(context);
     if (!IsQuitting(context)) return true;
-    SaveRecord(context);
+    if (context->recorder) SaveRecord(context);
     PropContextSet(nullptr);
     PropContextDestroy(context->property);
     return false;
@@ -463,7 +461,7 @@ static thread_local bool t_isCreating;  // other property contexts have no event
 // After a crash the record tells how the program came there.
 static void SaveRecordAfterCrash() {
     const auto * context = PropGetPtr<EventContext>(PROP_EVENT);
-    if (context && context->recorder) context->recorder->Save(context->recordPath);
+    if (context && context->recorder) SaveRecord(context);
 }
 
 static u32 DescribeContext(char * dest, u32 bytes) {

@@ -59,6 +59,11 @@ static FailProc s_fail;
 static int      s_savedFile;  // what the last step writes to
 
 static void Wait() { HostSleep(60000); }
+
+static void AwaitThreads(u32 wanted) {  // until they run
+    ExeThreadInfo threads[8];
+    for (u32 count = 0; count < wanted; HostSleep(1)) ExeThreadList(threads, ArrayLength(threads), &count);
+}
 static void OnMain() { s_fail(); }
 static void OnDriver() {  // a library's thread, which holds back all signals
     std::thread([] {
@@ -143,7 +148,10 @@ struct ErrorReport : testing::Test {
                 FAIL_AGAIN();
                 return 0u;
             });
-            ErrorAddExitStep([] { EXPECT_EQ(write(s_savedFile, "saved", 5), 5); });
+            ErrorAddExitStep([] {
+                EXPECT_EQ(write(s_savedFile, "saved", 5), 5);
+                LogMsg(LOG_NOTICE, "Saved");
+            });
             SystemInfoRecord system;
             OsGetSystemInfo(&system);
             ErrorInstall(system, nullptr);
@@ -207,10 +215,10 @@ TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
         unlink(folder.File("Crash.dmp").c_str());
         EXPECT_NE(log.find(test.said), log.npos) << test.what << "\n" << log.substr(0, 200);
         usize at = 0;
-        for (const char * part :
-             {"App: Qv.exe", "*--> System <--*", "*--> Thread ", "*--> Code <--*",
-              "*--> Trace <--*\r\nPc:", "*--> Stack <--*", "*--> Error Logs <--*", "(1) The last words\r\n",
-              "*--> Open files <--*\r\nnone at all\r\n", "*--> Game Context <--*\r\nMap 7\r\n"}) {
+        for (const char * part : {"App: Qv.exe", "*--> System <--*", "*--> Thread ", "*--> Code <--*",
+                                  "*--> Trace <--*\r\nPc:", "*--> Stack <--*", "*--> Error Logs <--*",
+                                  "(1) The last words\r\n", "*--> Open files <--*\r\nnone at all\r\n",
+                                  "*--> Game Context <--*\r\nMap 7\r\n", "(1) Saved\r\n"}) {
             const usize next = log.find(part, at);
             EXPECT_NE(next, log.npos) << test.what << ": " << part;
             at = std::min(next, log.size());
@@ -221,8 +229,8 @@ TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
 TEST_F(ErrorReport, ADeadlockReportShowsEveryThreadAndTheProgramGoesOn) {
     NEEDS_SIGNALS;
     const auto deadlock = [] {
-        ExeIoInit();  // three workers that sleep
-        HostSleep(20);
+        ExeIoInit();
+        AwaitThreads(3);  // workers that sleep
         for (u32 i = 0; i < 2; ++i) ErrorDeadlockReport();
         ExeOpsGet().destroy(EXE_FOREVER);  // they still answer
         _exit(0);
@@ -232,6 +240,38 @@ TEST_F(ErrorReport, ADeadlockReportShowsEveryThreadAndTheProgramGoesOn) {
     EXPECT_EQ(Count(log, "*--> Crash <--*\r\nCheck Deadlock\r\n"), 2u);
     EXPECT_EQ(Count(log, "*--> W9xWorkerThread "), 6u);
     EXPECT_EQ(Count(log, "*--> Trace <--*\r\nPc:"), 6u);
+}
+
+TEST_F(ErrorReport, ABreakpointWithoutADebuggerIsSteppedOver) {
+    const auto breakpoints = [] {
+        asm volatile("int3; nop; int3; int3");  // the second one looks like the end of a routine
+        _exit(0);
+    };
+    EXPECT_EQ(RunChild(breakpoints, nullptr), 0);
+    EXPECT_EQ(TakeLog(), "");
+}
+
+// The end of the process does not wait for ever.
+TEST_F(ErrorReport, AThreadThatStaysIsReportedAtTheEnd) {
+    NEEDS_SIGNALS;
+    const auto stay = [] {
+        ThreadCreate(
+            [](void *) {
+                Wait();
+                return 0u;
+            },
+            nullptr, u"Stubborn");
+        AwaitThreads(1);
+        ExeOps ops = ExeOpsGet();
+        ops.sleep = [](u32) {};  // ten seconds pass at once
+        ExeOpsSet(&ops);
+        ExeIoShutdown();
+        CrashReport * const report = CrashReportCreate();
+        CrashWriteLog(report);
+        _exit(StrStrA(report->text, "Deadlock on shutdown") ? 0 : 3);
+    };
+    EXPECT_EQ(RunChild(stay, nullptr), 0);
+    EXPECT_EQ(Count(TakeLog(), "*--> StubbornThread "), 1u);
 }
 
 TEST(CrashReport, CutsWhatDoesNotFit) {

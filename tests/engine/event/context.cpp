@@ -243,6 +243,7 @@ TEST(EventContext, ACrashTellsWhereAndKeepsTheRecord) {
     const std::string_view text(reinterpret_cast<const char *>(log.data()), log.size());
     EXPECT_NE(text.find("MapId: 7"), text.npos);
     EXPECT_NE(text.find("ElapsedTime: 01:02:03"), text.npos);
+    EXPECT_NE(text.find("(1) Saved game record '"), text.npos);
     EXPECT_GT(TestReadFile(folder.File("run.rec")).size(), 8u);
 }
 

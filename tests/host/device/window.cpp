@@ -217,6 +217,11 @@ TEST(Window, FullScreenLetsGo) {
     HostWindowSetStyle(window, HOST_WINDOW_FRAMED);
     EXPECT_TRUE(Until([&] { return HostWindowGetClient(window).Width() == before.Width(); }));
     EXPECT_EQ(HostMonitorPrimary().rect, monitor);
+    // A program that fails has something to say.
+    HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
+    ASSERT_TRUE(Until([&] { return HostWindowGetClient(window) == monitor; }));
+    HostWindowHideTop();
+    EXPECT_TRUE(Until([&] { return !HostWindowHasFocus(window); }));
     HostWindowDestroy(window);
     HostWindowDestroy(other);
 }
