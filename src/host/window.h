@@ -262,6 +262,9 @@ bool     HostKeyIsDown(u32 key);     // VK_..., any thread, also before there is
 bool     HostKeyIsToggled(u32 key);  // VK_CAPITAL, VK_NUMLOCK, VK_SCROLL
 char16_t HostKeyChar(u32 scanCode);  // what the key at this place types in the player's layout; 0: nothing
 void     HostKeyPress(u32 key);      // as if the player had pressed it: VK_PRIOR, VK_NEXT
+// Five taps of Shift switch the desktop's sticky keys on, unless this shortcut rests. It comes back by
+// itself when the program ends. Nothing happens where the desktop has no such shortcut.
+void HostStickyKeysRest(bool rest);
 
 // The mouse.
 Coord2i  HostMouseGetPosition();

@@ -1,6 +1,7 @@
 #include "host/window.h"
 #include "testlib/screen.h"
 #include <SDL.h>
+#include <X11/XKBlib.h>
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -141,6 +142,25 @@ TEST(Window, KeysComeByTheirPlaceAndTextBehindThem) {
     screen.Command("keyup shift");
     ASSERT_TRUE(Until([] { return !HostKeyIsDown(VK_SHIFT); }));
     EXPECT_EQ(HostKeyChar(0x10), 'Q');
+    HostWindowDestroy(window);
+}
+
+// A desktop that has the shortcut for sticky keys has it again when the game is left.
+TEST(Window, TapsOfShiftAreOnlyTaps) {
+    const TestScreen screen;
+    const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
+    ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
+    Display * desktop = XOpenDisplay(nullptr);
+    XkbChangeEnabledControls(desktop, XkbUseCoreKbd, XkbAccessXKeysMask, XkbAccessXKeysMask);
+    XSync(desktop, False);
+    for (const bool rests : {true, false}) {
+        HostStickyKeysRest(rests);
+        s_seen.clear();
+        screen.Command("key shift shift shift shift shift shift a");
+        ASSERT_TRUE(UntilSeen(WM_CHAR));
+        EXPECT_EQ(Seen(WM_CHAR)->wparam, rests ? 'a' : 'A') << "Shift sticks until the next key";
+    }
+    XCloseDisplay(desktop);
     HostWindowDestroy(window);
 }
 

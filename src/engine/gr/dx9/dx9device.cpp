@@ -239,12 +239,10 @@ static void ApplyLater(DxDeviceContext * context, u32 dirty) {
     if (dirty & (DDI_DIRTY_VIEWPORT | DDI_DIRTY_MODE | DDI_DIRTY_DIMS)) DeviceApplyViewport(context);
 }
 
-// True when materials look different from now on: each mode has settings of its own.
-static bool ReadSettings(DxDeviceContext * context, u32 dirty) {
-    if (dirty & DDI_DIRTY_FRAME_RATE_CAP) {
-        const u32 rate = DeviceGetMetric(context, GR_METRIC_FRAME_RATE_CAP);
-        context->minFrameInterval = rate ? 1000 / rate : 0;
-    }
+// Each mode has settings of its own. True when materials look different from now on.
+static bool ReadSettings(DxDeviceContext * context) {
+    const u32 rate = DeviceGetMetric(context, GR_METRIC_FRAME_RATE_CAP);
+    context->minFrameInterval = rate ? 1000 / rate : 0;
     const u32  level = DeviceGetMetric(context, GR_METRIC_SHADER_LEVEL, 3);
     const bool trilinear =
         DeviceGetMetric(context, GR_METRIC_MIP_LINEAR) && context->desc.caps & DX_CAP_MIP_LINEAR;
@@ -259,7 +257,7 @@ static bool Update(DxDeviceContext * context, u32 dirty) {
     if (context->devMode == GR_MODE_WINDOWED || dirty & (DDI_DIRTY_MODE | DDI_DIRTY_PRESENTATION))
         WindowReadDesktop(context);
     if (dirty & DDI_DIRTY_TITLE) WindowSetTitle(context);
-    if (ReadSettings(context, dirty)) dirty |= DDI_DIRTY_SHADER_LEVEL;
+    if (ReadSettings(context)) dirty |= DDI_DIRTY_SHADER_LEVEL;
     if (dirty & DIRTY_SHADERS && context->device) ShaderDestroyAll(context);
 
     if (dirty & DIRTY_RESETS && !HostWindowIsMinimized(context->devWindow)) {
@@ -272,8 +270,7 @@ static bool Update(DxDeviceContext * context, u32 dirty) {
         if (dirty & DIRTY_SHADERS && context->device && !context->devLost) ShaderStateReset(context);
     }
     ApplyLater(context, dirty);
-    if (dirty & DDI_DIRTY_TEXTURE_DETAIL)
-        TextureSetBias(context, DeviceGetMetric(context, GR_METRIC_TEXTURE_DETAIL));
+    TextureSetBias(context, DeviceGetMetric(context, GR_METRIC_TEXTURE_DETAIL));
     return true;
 }
 

@@ -1,5 +1,6 @@
 #include "engine/gr/dx9/dx9draw.h"
 #include "base/os/exetime.h"
+#include "base/rtl/log.h"
 #include "engine/gr/dx9/dx9context.h"
 #include "engine/gr/dx9/dx9fvf.h"
 #include <bit>
@@ -487,6 +488,15 @@ void Batch::LoadTexTransform(const DrawEntry & entry, const DxConstantRegister &
     SetVsConstants(m_context, constant.First(), columns.m[0], std::min(constant.Count(), 4u));
 }
 
+// For whoever writes materials. Once a constant: the log has room for other things too.
+static void ReportMissing(u32 constant, u32 model) {
+    static TArray<u8> s_reported;
+    u8 *              reported = DxSlot(&s_reported, constant);
+    if (!reported || std::exchange(*reported, u8{1})) return;
+    LogMsg(LOG_INFO, "Shader constant %u (\"%s\") has not been set (model=0x%x).", constant,
+           g_ddi.materialConstantGetName(constant), g_ddi.modelGetTag(model));
+}
+
 // Pixel programs know a few scene values, and the material's own.
 void Batch::LoadPixelConstants(const DrawEntry & entry) {
     for (const DxConstantRegister & constant : *m_pass->pixelConstants) {
@@ -501,6 +511,7 @@ void Batch::LoadPixelConstants(const DrawEntry & entry) {
             if (constant.index < DX_CONSTS) continue;
             value = DxMaterialConstant(m_context, constant.index - DX_CONSTS, entry.item->Constants(),
                                        entry.item->constantCount);
+            if (!value) ReportMissing(constant.index - DX_CONSTS, entry.item->model);
         }
         SetPsConstant(m_context, constant.First(), value ? value : ZERO);
     }

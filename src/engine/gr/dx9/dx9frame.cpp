@@ -207,7 +207,7 @@ static void KeepFrameRate(DxDeviceContext * context) {
 }
 
 static void Present(DxDeviceContext * context) {
-    const HRESULT result = context->device->Present();
+    const HRESULT result = context->devLost ? D3DERR_DEVICELOST : context->device->Present();
     if (result == D3DERR_DEVICELOST) context->devLost = true;
     if (result == D3DERR_DRIVERINTERNALERROR) context->resetPending = true;
     if (context->minFrameInterval) KeepFrameRate(context);
@@ -220,7 +220,7 @@ u32 DeviceEndFrame(DxDeviceContext * context, const DdiCmdEndFrame & command) {
     const u64 otherBytes = context->devLost ? 0 : CountVideoMemory(context);
     DeviceReleaseBackBuffer(context);
     if (!context->devLost && context->perfDisplay) PerfDraw(context);
-    if (!command.wasReset && !context->devLost) Present(context);
+    if (!command.wasReset) Present(context);
 
     BufferEndFrame(context);
     TextureEndFrame(context, otherBytes);

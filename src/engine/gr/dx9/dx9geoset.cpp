@@ -21,8 +21,8 @@ static u32 FarFirst(f32 depth) {
 }
 
 static f32 TriangleDepth(u32 mode, f32 a, f32 b, f32 c) {
-    if (mode & 0x20000) return std::min(a, std::min(b, c));
-    if (mode & 0x40000) return a + b + c;
+    if (mode & GR_MATERIAL_SORT_NEAREST) return std::min(a, std::min(b, c));
+    if (mode & GR_MATERIAL_SORT_CENTER) return a + b + c;
     return std::max(a, std::max(b, c));
 }
 

@@ -160,6 +160,7 @@ static void OnDestroy(DxDeviceContext * context) {
         WindowCountVisible(-1);
         if (!s_visibleWindows) HostMessagePostQuit(0);
     }
+    HostStickyKeysRest(false);
     HostMouseClip(nullptr);
     ImeShutdown(context->devWindow);
     context->devWindow = nullptr;
@@ -168,6 +169,7 @@ static void OnDestroy(DxDeviceContext * context) {
 
 static void OnActivate(DxDeviceContext * context, bool active) {
     const HostRect client = HostWindowGetClient(context->devWindow);
+    HostStickyKeysRest(active);  // players tap Shift a lot
     HostMouseClip(active && context->devMode == GR_MODE_FULL_SCREEN ? &client : nullptr);
 }
 
