@@ -446,8 +446,10 @@ constexpr ImgConverter CONVERTERS[] = {
     MIX_BLOCKS<DXT5, DXT5, BLEND_ALPHA>,
 };
 
+constexpr ImgConverterIndex INDEX(CONVERTERS);
+
 }  // namespace
 
 ImgConvertProc ImgFindBlockConverter(u32 destFormat, u32 sourceFormat, u32 bltFlags) {
-    return ImgFindConverter(CONVERTERS, destFormat, sourceFormat, bltFlags);
+    return INDEX.Find(destFormat, sourceFormat, bltFlags);
 }

@@ -32,10 +32,25 @@ ImgConvertProc ImgFindBlockConverter(u32 destFormat, u32 sourceFormat, u32 bltFl
 
 void ImgCopyRows(const ImgConversion & conversion, usize rowBytes, u32 rows);
 
-template <u32 COUNT>
-ImgConvertProc ImgFindConverter(const ImgConverter (&converters)[COUNT], u32 dest, u32 source, u32 flags) {
-    for (const ImgConverter & converter : converters)
-        if (converter.destFormat == dest && converter.sourceFormat == source && converter.bltFlags == flags)
-            return converter.convert;
-    return nullptr;
-}
+class ImgConverterIndex {  // finds a converter at once: many blits are of a few pixels
+public:
+    template <u32 COUNT>
+    constexpr explicit ImgConverterIndex(const ImgConverter (&converters)[COUNT]) : m_converters(converters) {
+        static_assert(COUNT < 255);
+        for (u8 i = 0; i < COUNT; i++) {
+            const ImgConverter & converter = converters[i];
+            m_places[converter.destFormat][converter.sourceFormat][converter.bltFlags] = i + 1;
+        }
+    }
+    ImgConvertProc Find(u32 dest, u32 source, u32 flags) const {
+        bool known = dest < GR_FORMATS && source < GR_FORMATS && flags < FLAGS;
+        u32  place = known ? m_places[dest][source][flags] : 0;
+        return place ? m_converters[place - 1].convert : nullptr;
+    }
+
+private:
+    static constexpr u32 FLAGS = 8;
+
+    const ImgConverter * m_converters;
+    u8                   m_places[GR_FORMATS][GR_FORMATS][FLAGS] = {};  // from 1
+};

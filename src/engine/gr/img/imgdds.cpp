@@ -50,7 +50,8 @@ u32 FormatOf(const Header & header) {
     if (flags & PIXEL_LUMINANCE) masks.blue = masks.green = 0;
     if (flags & PIXEL_ALPHA_ONLY) masks.blue = masks.green = masks.red = 0;
     if (!(flags & (PIXEL_ALPHA | PIXEL_ALPHA_ONLY))) masks.alpha = 0;
-    return ImgFmtFromMasks(masks, flags & PIXEL_LUMINANCE);
+    u32 format = ImgFmtFromMasks(masks, flags & PIXEL_LUMINANCE);
+    return format == GR_FORMAT_XRGB8888 && header.bitCount == 24 ? GR_FORMAT_RGB888 : format;  // same masks
 }
 
 u32 DeclaredLevels(const Header & header) {

@@ -27,16 +27,8 @@ void MirrorRow(u8 * row, usize width, usize pixelBytes) {
 }
 
 void ExchangeRows(u8 * a, u8 * b, usize bytes) {
-    usize i = 0;
-    for (; i + 64 <= bytes; i += 64) {  // stays in registers
-        struct Piece {
-            u64 words[8];
-        };
-        Piece fromA = MemLoad<Piece>(a + i);
-        MemStore(a + i, MemLoad<Piece>(b + i));
-        MemStore(b + i, fromA);
-    }
-    std::swap_ranges(a + i, a + bytes, b + i);
+    usize done = ImgWideExchangeBytes(a, b, bytes);
+    std::swap_ranges(a + done, a + bytes, b + done);
 }
 
 void FlipPixels(u8 * bits, usize pixelBytes, Coord2u dims, Flip flip) {

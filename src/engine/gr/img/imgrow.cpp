@@ -147,10 +147,12 @@ constexpr ImgConverter CONVERTERS[] = {
     COPY_AS_BLEND<GR_FORMAT_VU88>,
 };
 
+constexpr ImgConverterIndex INDEX(CONVERTERS);
+
 }  // namespace
 
 ImgConvertProc ImgFindRowConverter(u32 destFormat, u32 sourceFormat, u32 bltFlags) {
-    return ImgFindConverter(CONVERTERS, destFormat, sourceFormat, bltFlags);
+    return INDEX.Find(destFormat, sourceFormat, bltFlags);
 }
 
 void ImgCopyRows(const ImgConversion & c, usize rowBytes, u32 rows) {

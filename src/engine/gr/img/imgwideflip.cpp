@@ -115,6 +115,13 @@ struct MirrorBlocks {
     }
 };
 
+struct KeepBytes {
+    static constexpr usize BYTES = 1;
+    static constexpr bool  FLIP_X = false;
+
+    static WIDE_INLINE __m256i Apply(__m256i bytes) { return bytes; }
+};
+
 template <class MIRROR>
 WIDE usize Exchange(u8 * first, u8 * last, usize count) {
     constexpr usize AT_ONCE = 32 / MIRROR::BYTES;
@@ -157,10 +164,11 @@ struct Triples {
     static WIDE_INLINE __m128i * At(u8 * bits, u32 vector) {
         return reinterpret_cast<__m128i *>(bits + 16 * usize{vector});
     }
-    static WIDE_INLINE Triples Load(u8 * low, u8 * high) {
-        Triples result;
-        for (u32 i = 0; i < 3; i++) result.v[i] = _mm256_loadu2_m128i(At(high, i), At(low, i));
-        return result;
+    static WIDE_INLINE __m256i Load(u8 * low, u8 * high, u32 vector) {
+        return _mm256_loadu2_m128i(At(high, vector), At(low, vector));
+    }
+    static WIDE_INLINE Triples Load(u8 * low, u8 * high) {  // a loop would go through memory
+        return {{Load(low, high, 0), Load(low, high, 1), Load(low, high, 2)}};
     }
     template <u32 TO, u32 FROM>
     WIDE_INLINE __m256i Take(__m256i taken) const {
@@ -207,6 +215,10 @@ ImgExchangeProc ImgWideFindBlockExchange(u32 format, bool flipX, bool flipY) {
     case GR_FORMAT_DXT3: return FindForBlocks<EXPLICIT_ALPHAS, COLORS, 16>(flipX, flipY);
     default: return FindForBlocks<INTERPOLATED_ALPHAS, COLORS, 16>(flipX, flipY);
     }
+}
+
+usize ImgWideExchangeBytes(u8 * a, u8 * b, usize count) {
+    return __builtin_cpu_supports("avx2") ? Exchange<KeepBytes>(a, b, count) : 0;
 }
 
 ImgExchangeProc ImgWideFindPixelExchange(u32 bytes) {

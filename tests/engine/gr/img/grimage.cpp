@@ -141,6 +141,7 @@ TEST(GrImage, ImageMagickReadsWhatWeWrite) {
         {u"psd", "a.psd", GR_FORMAT_L8},
         {u"psd", "a.psd", GR_FORMAT_P8},
         {u"dds", "a.dds", ARGB},
+        {u"dds", "a.dds", GR_FORMAT_RGB888},
         {u"dds", "a.dds", GR_FORMAT_DXT1},
         {u"dds", "a.dds", GR_FORMAT_DXT5},
     };
