@@ -54,34 +54,40 @@ TEST(ImgBlt, SixteenBitsSurviveWidening) {
     }
 }
 
-// A whole row takes the wide converters, single pixels the plain ones.
+// Whole rows take the wide converters, single pixels the plain ones. Rows begin anywhere and may be padded.
 TEST(ImgBlt, RowsEqualTheirPixels) {
     TestRandom random;
     u32        palette[256];
     random.Fill(palette, sizeof palette);
-    for (u32 dest = 0; dest < GR_FORMAT_DXT1; dest++)
-        for (u32 source = 0; source < GR_FORMAT_DXT1; source++)
-            for (u32 flags : {0u, GR_BLT_ALPHA_BLEND}) {
-                if ((dest != ARGB && source != ARGB && dest != source) || dest == GR_FORMAT_R32F) continue;
-                if (source == GR_FORMAT_R32F || (flags && source == ARGB && dest == GR_FORMAT_VU88)) continue;
-                u32    width = 1 + random.Below(150);
-                Levels from(source, {width, 1}, 1), rows(dest, {width, 1}, 1);
-                random.Fill(from.bits[0], from.bytes[0].size());
-                random.Fill(rows.bits[0], rows.bytes[0].size());
-                Levels pixels = rows;
-                u32    destBytes = ImgFmtGetBitCount(dest) / 8, sourceBytes = ImgFmtGetBitCount(source) / 8;
-                const u8 * fromBits = from.bytes[0].data();
-                u8 *       rowBits = rows.bytes[0].data();
-                ImgBlt({&rowBits, palette, dest, nullptr}, {&fromBits, palette, source, nullptr}, {width, 1},
-                       1, flags);
-                for (u32 x = 0; x < width; x++) {
-                    u8 *       to = pixels.bytes[0].data() + x * destBytes;
-                    const u8 * at = fromBits + x * sourceBytes;
-                    ImgBlt({&to, palette, dest, nullptr}, {&at, palette, source, nullptr}, {1, 1}, 1, flags);
-                }
-                ASSERT_EQ(rows.bytes, pixels.bytes)
-                    << dest << " <- " << source << " flags " << flags << " width " << width;
-            }
+    auto hasConverter = [](u32 dest, u32 source, u32 flags) {
+        if (dest == GR_FORMAT_R32F || source == GR_FORMAT_R32F) return false;
+        if (flags && source == ARGB && dest == GR_FORMAT_VU88) return false;
+        return dest == ARGB || source == ARGB || dest == source;
+    };
+    for (u32 i = 0; i < 20 * GR_FORMAT_DXT1 * GR_FORMAT_DXT1; i++) {
+        u32 dest = i % GR_FORMAT_DXT1, source = i / GR_FORMAT_DXT1 % GR_FORMAT_DXT1;
+        u32 flags = random.OneIn(2) ? GR_BLT_ALPHA_BLEND : 0;
+        if (!hasConverter(dest, source, flags)) continue;
+        Coord2u dims = {1 + random.Below(150), 1 + random.Below(3)};
+        u32     lead = random.Below(32), padding = random.OneIn(2) ? 1 + random.Below(9) : 0;
+        u32     destBytes = ImgFmtGetBitCount(dest) / 8, sourceBytes = ImgFmtGetBitCount(source) / 8;
+        u32     destPitch = dims.x * destBytes + padding, sourcePitch = dims.x * sourceBytes + padding;
+        std::vector<u8> from(lead + sourcePitch * dims.y), rows(lead + destPitch * dims.y);
+        random.Fill(from.data(), from.size());
+        random.Fill(rows.data(), rows.size());
+        std::vector<u8> pixels = rows;
+        u8 *            to = &rows[lead];
+        const u8 *      at = &from[lead];
+        ImgBlt({&to, palette, dest, &destPitch}, {&at, palette, source, &sourcePitch}, dims, 1, flags);
+        for (u32 pixel = 0; pixel < dims.x * dims.y; pixel++) {
+            u32 x = pixel % dims.x, y = pixel / dims.x;
+            to = &pixels[lead + y * destPitch + x * destBytes];
+            at = &from[lead + y * sourcePitch + x * sourceBytes];
+            ImgBlt({&to, palette, dest, nullptr}, {&at, palette, source, nullptr}, {1, 1}, 1, flags);
+        }
+        ASSERT_EQ(rows, pixels) << dest << " <- " << source << " flags " << flags << ", " << dims.x << " x "
+                                << dims.y << " at " << lead << ", padding " << padding;
+    }
 }
 
 TEST(ImgBlt, BlendsByFourBitsOfAlpha) {

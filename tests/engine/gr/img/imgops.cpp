@@ -99,6 +99,27 @@ TEST(ImgMip, EachFormatIsAMean) {
     EXPECT_VERIFY(ImgMipGenerate(levels, ARGB, {6, 6}, nullptr, 1, 3));  // 3 pixels do not halve
 }
 
+// Half of the pixels are transparent, and of a colour that must not show.
+TEST(ImgMip, TransparentPixelsDoNotBleed) {
+    constexpr Coord2u DIMS = {8, 8}, NEXT = {4, 4};
+    for (u32 format : {u32{ARGB}, u32{GR_FORMAT_ARGB4444}, u32{GR_FORMAT_ARGB1555}, u32{GR_FORMAT_AL88},
+                       u32{GR_FORMAT_AL44}, u32{GR_FORMAT_DXT1}, u32{GR_FORMAT_DXT2}, u32{GR_FORMAT_DXT3},
+                       u32{GR_FORMAT_DXT4}, u32{GR_FORMAT_DXT5}}) {
+        std::vector<u32> pixels(DIMS.x * DIMS.y);
+        for (u32 i = 0; i < pixels.size(); i++) pixels[i] = i % 2 ? 0x00FFFFFF : 0xFF004000;
+        std::vector<u8> above(ImgCalcFormatLevelSize(format, DIMS, 0)),
+            level(ImgCalcFormatLevelSize(format, DIMS, 1));
+        u8 *       levels[2] = {above.data(), level.data()};
+        const u8 * from = reinterpret_cast<const u8 *>(pixels.data());
+        ImgBlt({levels, nullptr, format, nullptr}, {&from, nullptr, ARGB, nullptr}, DIMS, 1, 0);
+        ImgMipGenerate(levels, format, DIMS, nullptr, 1, 2);
+        for (u32 pixel : ToArgb(level, format, NEXT)) {
+            ASSERT_NEAR(Channel(pixel, 1), Channel(ToArgb(above, format, DIMS)[0], 1), 9) << format;
+            ASSERT_GE(Channel(pixel, 3), 0x77u) << format;
+        }
+    }
+}
+
 // Wide images are filtered in groups of blocks, narrow ones block by block.
 TEST(ImgMip, GroupsOfBlocksEqualSingleOnes) {
     TestRandom random;
@@ -144,6 +165,15 @@ TEST(ImgFlip, MirrorsWhatIsSeen) {
                           before[(flipY ? dims.y - 1 - y : y) * dims.x + (flipX ? dims.x - 1 - x : x)])
                     << "format " << format << " " << dims.x << " x " << dims.y << " flips " << flipX << flipY;
     }
+}
+
+TEST(ImgFlip, LevelsTurnByTheirOwnSides) {
+    u8   largest[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, next[] = {1, 2}, last[] = {1};
+    u8 * levels[] = {largest, next, last};
+    ImgFlip(levels, GR_FORMAT_L8, {4, 3}, 3, true, true);
+    for (u8 i = 0; i < 12; i++) EXPECT_EQ(largest[i], 12 - i);
+    EXPECT_EQ(next[0] << 8 | next[1], 0x0201);
+    EXPECT_EQ(last[0], 1);
 }
 
 TEST(ImgFlip, CutBlocksAreEncodedAgain) {
