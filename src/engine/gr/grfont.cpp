@@ -100,6 +100,7 @@ void GrFont::AddBuiltInRange(u32 first, const u8 * data, u32 bytes) {
 void GrFont::SetData(GrFontRange * range, const u8 * data, u32 bytes) {
     range->data.SetCountZero(bytes + FONT_GLYPH_DATA_PAD);
     MemCopy(range->data.Data(), data, bytes);
+    GrFontForgetPixels();
     const u32 number = static_cast<u32>(range - m_ranges.data());
     u32       tooHigh = 0;
     for (u32 at = 0, c = range->first; at < bytes && c < range->term; ++c) {

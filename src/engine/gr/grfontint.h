@@ -105,6 +105,8 @@ GrFontExtent GrFontLayout(GrFont * font, const char16_t * text, u32 count, i32 m
 void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 flags, const FontRect & rect,
                     FontGreys * greys);
 
+void GrFontForgetPixels();  // of glyphs that were drawn: other codes may lie at their places now
+
 // The sheets of pixels that all texts share.
 void GrFontReleaseSheets();  // the last font is gone
 u32  GrFontSheetCount();

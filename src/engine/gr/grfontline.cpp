@@ -70,13 +70,43 @@ static void Brighten(u8 * dest, const u8 * source, i32 count) {
     }
 }
 
+// The letters of texts are few, so the pixels of those drawn last are kept, by the place of their code.
+namespace {
+
+struct DrawnGlyph {
+    static constexpr u32 MAX_PIXELS = 24 * 24;
+    uptr                 place;
+    u8                   pixels[MAX_PIXELS + FONT_GLYPH_SLACK];
+};
+DrawnGlyph s_drawn[128];
+
+}  // namespace
+
+void GrFontForgetPixels() {
+    for (DrawnGlyph & glyph : s_drawn) glyph.place = 0;
+}
+
+static const u8 * GlyphPixels(const u8 * data, const FontGlyph & glyph) {
+    static u8 s_large[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
+    if (u32{glyph.width} * glyph.height > DrawnGlyph::MAX_PIXELS) {
+        FontRleDecode(data, glyph, s_large);
+        return s_large;
+    }
+    const uptr   place = reinterpret_cast<uptr>(data) * 2 + glyph.pixels;  // there are two units in a byte
+    DrawnGlyph & drawn = s_drawn[place * 0x9E3779B97F4A7C15 >> 32 & (ArrayLength(s_drawn) - 1)];
+    if (drawn.place != place) {
+        drawn.place = place;
+        FontRleDecode(data, glyph, drawn.pixels);
+    }
+    return drawn.pixels;
+}
+
 static void DrawGlyph(const u8 * data, const FontGlyph & glyph, i32 x, const FontRect & rect,
                       FontGreys * greys) {
-    u8 pixels[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
-    FontRleDecode(data, glyph, pixels);
-    const i32 left = std::max(x, rect.left), right = std::min(x + glyph.width, rect.right);
-    const i32 top = std::max<i32>(glyph.top, rect.top);
-    const i32 bottom = std::min(glyph.top + glyph.height, rect.bottom);
+    const u8 * pixels = GlyphPixels(data, glyph);
+    const i32  left = std::max(x, rect.left), right = std::min(x + glyph.width, rect.right);
+    const i32  top = std::max<i32>(glyph.top, rect.top);
+    const i32  bottom = std::min(glyph.top + glyph.height, rect.bottom);
     for (i32 y = top; y < bottom; ++y)
         Brighten(greys->At(left - rect.left, y - rect.top), pixels + (y - glyph.top) * glyph.width + left - x,
                  right - left);

@@ -1,5 +1,6 @@
 #include "engine/gr/grfvf.h"
 #include "base/rtl/mem.h"
+#include "engine/gr/grfvfcopy.h"
 #include <bit>
 #include <smmintrin.h>
 #include <type_traits>
@@ -67,6 +68,10 @@ static u32 PackVector(__m128 v) {
 
 u32 GrVectorPack(const Coord3f & v) { return PackVector(_mm_setr_ps(v.x, v.y, v.z, 0)); }
 
+static constexpr bool BuildsFrame(GrFvf destFvf, GrFvf sourceFvf) {
+    return destFvf & ~sourceFvf & GR_FVF_TANGENT_FRAME && (sourceFvf & VECTORS) == VECTORS;
+}
+
 // --- the conversion -----------------------------------------------------------------------------------
 
 // One loop for all formats. With formats known to the compiler every test below falls away.
@@ -111,7 +116,7 @@ static inline void ConvertRun(Dest destType, Source sourceType, Transform transf
         const u8 * bitangent = source;
         take(GR_FVF_BITANGENT, VECTOR_BYTES, copyVector);
 
-        if (to & GR_FVF_TANGENT_FRAME && !(from & GR_FVF_TANGENT_FRAME) && (from & VECTORS) == VECTORS) {
+        if (BuildsFrame(to, from)) {
             MemStore(dest, PackVector(turn(normal)));
             MemStore(dest + 4, PackVector(turn(tangent)));
             MemStore(dest + 8, PackVector(turn(bitangent)));
@@ -165,21 +170,15 @@ static constexpr Converter KNOWN = {DEST, SOURCE, TRANSFORM, ConvertKnown<DEST, 
 
 // The pairs that models, terrain and effects ask for every frame.
 static constexpr Converter CONVERTERS[] = {
-    KNOWN<0x0001, 0x0005, false>, KNOWN<0x0005, 0x0001, false>, KNOWN<0x0005, 0x0007, true>,
-    KNOWN<0x0101, 0x0105, false>, KNOWN<0x0105, 0x0101, false>, KNOWN<0x0105, 0x0105, true>,
-    KNOWN<0x0101, 0x0103, true>,  KNOWN<0x0105, 0x0107, true>,  KNOWN<0x0301, 0x0305, false>,
-    KNOWN<0x0305, 0x0301, false>, KNOWN<0x0305, 0x0305, true>,  KNOWN<0x0305, 0x0307, true>,
-    KNOWN<0x0701, 0x0705, false>, KNOWN<0x0705, 0x0701, false>, KNOWN<0x0705, 0x0705, true>,
-    KNOWN<0x0705, 0x0707, true>,  KNOWN<0x0F01, 0x0F05, false>, KNOWN<0x0F05, 0x0F01, false>,
-    KNOWN<0x0F05, 0x0F05, true>,  KNOWN<0x0F05, 0x0F07, true>,  KNOWN<0x0005, 0x0105, false>,
-    KNOWN<0x0005, 0x0305, false>, KNOWN<0x0005, 0x0705, false>, KNOWN<0x0005, 0x0F05, false>,
-    KNOWN<0x0005, 0x0107, true>,  KNOWN<0x0005, 0x0307, true>,  KNOWN<0x0005, 0x0707, true>,
-    KNOWN<0x0005, 0x0F07, true>,  KNOWN<0x0705, 0x0105, false>, KNOWN<0x0705, 0x0305, false>,
-    KNOWN<0x0105, 0x0305, false>, KNOWN<0x0705, 0x0105, true>,  KNOWN<0x0705, 0x0305, true>,
-    KNOWN<0x0105, 0x0305, true>,  KNOWN<0x0141, 0x0135, false>, KNOWN<0x0341, 0x0335, false>,
-    KNOWN<0x0341, 0x0337, true>,  KNOWN<0x0343, 0x0337, false>, KNOWN<0x0741, 0x0735, false>,
-    KNOWN<0x0741, 0x0737, true>,  KNOWN<0x0743, 0x0737, false>, KNOWN<0x0F41, 0x0F37, true>,
-    KNOWN<0x0F43, 0x0F37, false>, KNOWN<0x0F41, 0x0F35, false>,
+    KNOWN<0x0005, 0x0007, true>,  KNOWN<0x0105, 0x0105, true>,  KNOWN<0x0101, 0x0103, true>,
+    KNOWN<0x0105, 0x0107, true>,  KNOWN<0x0305, 0x0305, true>,  KNOWN<0x0305, 0x0307, true>,
+    KNOWN<0x0705, 0x0705, true>,  KNOWN<0x0705, 0x0707, true>,  KNOWN<0x0F05, 0x0F05, true>,
+    KNOWN<0x0F05, 0x0F07, true>,  KNOWN<0x0005, 0x0107, true>,  KNOWN<0x0005, 0x0307, true>,
+    KNOWN<0x0005, 0x0707, true>,  KNOWN<0x0005, 0x0F07, true>,  KNOWN<0x0705, 0x0105, true>,
+    KNOWN<0x0705, 0x0305, true>,  KNOWN<0x0105, 0x0305, true>,  KNOWN<0x0141, 0x0135, false>,
+    KNOWN<0x0341, 0x0335, false>, KNOWN<0x0341, 0x0337, true>,  KNOWN<0x0343, 0x0337, false>,
+    KNOWN<0x0741, 0x0735, false>, KNOWN<0x0741, 0x0737, true>,  KNOWN<0x0743, 0x0737, false>,
+    KNOWN<0x0F41, 0x0F37, true>,  KNOWN<0x0F43, 0x0F37, false>, KNOWN<0x0F41, 0x0F35, false>,
 };
 
 void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
@@ -190,6 +189,7 @@ void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, 
     if (destFvf == sourceFvf && !transform) return MemCopy(out, in, usize{count} * stride);
     transform |= sourceFvf & GR_FVF_GROUP && !(destFvf & GR_FVF_GROUP);
     if (!VERIFY(!transform || !(destFvf & GR_FVF_GROUP))) return;  // it would be moved twice
+    if (!transform && !BuildsFrame(destFvf, sourceFvf)) return GrFvfCopy(out, destFvf, in, sourceFvf, count);
 
     for (const Converter & converter : CONVERTERS)
         if (converter.dest == destFvf && converter.source == sourceFvf && converter.transform == transform)

@@ -53,16 +53,17 @@ TEST(GrFvf, ConversionsAgreeWithThePlainOne) {
     TestRandom            random;
     std::vector<GrMatrix> palette;
     for (u32 i = 0; i < 256; ++i) palette.push_back(RandomMatrix(random));
-    static constexpr GrFvf COMMON[] = {0x0005, 0x0105, 0x0305, 0x0705, 0x0107, 0x0307, 0x0707, 0x0F07,
-                                       0x0337, 0x0737, 0x0F37, 0x0341, 0x0741, 0x0F41, 0x0343, 0x0743};
+    static constexpr GrFvf COMMON[] = {0x0001, 0x0101, 0x0301, 0x0701, 0x0F01, 0x0F05, 0x0005, 0x0105,
+                                       0x0305, 0x0705, 0x0107, 0x0307, 0x0707, 0x0F07, 0x0337, 0x0737,
+                                       0x0F37, 0x0341, 0x0741, 0x0F41, 0x0343, 0x0743};
     for (u32 round = 0; round < 3000; ++round) {
-        const bool  isCommon = random.OneIn(2);
-        const GrFvf from =
-            isCommon ? COMMON[random.Below(16)] : GR_FVF_POSITION | (random.Below(0x10000) & 0xFF7F);
-        const GrFvf to =
-            isCommon ? COMMON[random.Below(16)] : GR_FVF_POSITION | (random.Below(0x10000) & 0xFF7F);
+        const bool      isCommon = random.OneIn(2);
+        const GrFvf     from = isCommon ? COMMON[random.Below(ArrayLength(COMMON))]
+                                        : GR_FVF_POSITION | (random.Below(0x10000) & 0xFF7F);
+        const GrFvf     to = isCommon ? COMMON[random.Below(ArrayLength(COMMON))]
+                                      : GR_FVF_POSITION | (random.Below(0x10000) & 0xFF7F);
         const bool      transform = random.OneIn(2) && !(to & GR_FVF_GROUP);
-        const u32       count = random.Below(9);
+        const u32       count = random.Below(random.OneIn(4) ? 100 : 9);
         const u32       fromStride = GrFvfGetStride(from), toStride = GrFvfGetStride(to);
         std::vector<u8> source(count * fromStride), dest((count + 1) * toStride, 0xCD);
         for (u32 i = 0; i < count * fromStride / 4; ++i) {

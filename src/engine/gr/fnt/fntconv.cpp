@@ -2,7 +2,9 @@
 #include "base/rtl/log.h"
 #include "engine/gr/fnt/fntcolor.h"
 #include "engine/gr/grfont.h"
+#include <algorithm>
 #include <smmintrin.h>
+#include <utility>
 
 FontGreys::FontGreys(i32 width, i32 height) : m_pitch(width + 2 * BORDER), m_height(height) {
     m_data.SetCountZero(static_cast<u32>(m_pitch * (height + 2 * BORDER)) + SLACK);
@@ -62,12 +64,16 @@ using ConvertProc = void (*)(const Job & job);
 
 }  // namespace
 
+// Pixels of two bytes, which all texts have, never pass through memory.
+template <i32... LANE>
+static __m128i LookUp(__m128i indices, const u32 * ramp, std::integer_sequence<i32, LANE...>) {
+    return _mm_setr_epi16(static_cast<i16>(ramp[_mm_extract_epi16(indices, LANE)])...);
+}
+
 template <class Pixel>
 static void WriteBlock(__m128i indices, const u32 * ramp, Pixel * dest) {
-    if (_mm_testz_si128(indices, indices)) {  // much of a line is empty
-        std::fill_n(dest, BLOCK, static_cast<Pixel>(ramp[FONT_RAMP_NORMAL]));
-        return;
-    }
+    if constexpr (sizeof(Pixel) == sizeof(u16))
+        return MemStore(dest, LookUp(indices, ramp, std::make_integer_sequence<i32, BLOCK>()));
     alignas(16) u16 index[BLOCK];
     _mm_store_si128(reinterpret_cast<__m128i *>(index), indices);
     for (i32 i = 0; i < BLOCK; ++i) dest[i] = static_cast<Pixel>(ramp[index[i]]);
