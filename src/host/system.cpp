@@ -82,6 +82,33 @@ HostDisplayAdapter HostGetDisplayAdapter() {
     return adapter;
 }
 
+// The kernel lists what the drives can do, a column a drive. Without a drive it has no such list.
+bool HostHasDvdDrive(bool * found) {
+    FILE * file = std::fopen("/proc/sys/dev/cdrom/info", "re");
+    if (!file) return false;
+    bool isKnown = false;
+    char line[256];
+    while (!isKnown && std::fgets(line, sizeof(line), file))
+        isKnown = !std::strncmp(line, "Can read DVD:", 13);
+    std::fclose(file);
+    *found = isKnown && std::strchr(line, '1');
+    return isKnown;
+}
+
+// By the device of the route that leads everywhere.
+bool HostIsDialedUp(bool * byModem) {
+    FILE * file = std::fopen("/proc/net/route", "re");
+    if (!file) return false;
+    *byModem = false;
+    char line[256], device[32];
+    u32  destination;
+    while (std::fgets(line, sizeof(line), file))
+        if (std::sscanf(line, "%31s %x", device, &destination) == 2 && !destination)
+            *byModem |= !std::strncmp(device, "ppp", 3);
+    std::fclose(file);
+    return true;
+}
+
 void HostRandomBytes(void * dest, usize bytes) {
     u8 * at = static_cast<u8 *>(dest);
     while (bytes) {

@@ -19,6 +19,10 @@ struct HostDisplayAdapter {  // as the bus names it; 0: unknown
 };
 HostDisplayAdapter HostGetDisplayAdapter();
 
+// These give false when the system does not know.
+bool HostHasDvdDrive(bool * found);
+bool HostIsDialedUp(bool * byModem);  // the way to the internet
+
 void HostRandomBytes(void * dest, usize bytes);  // fit for secrets
 
 i32 HostGetZoneSeconds(u64 time);  // how far the user's clocks are ahead of UTC at that real time

@@ -6,6 +6,7 @@
 #include <linux/futex.h>
 #include <pthread.h>
 #include <sched.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -75,6 +76,8 @@ u32 HostThreadCurrentId() {
     static thread_local const u32 id = static_cast<u32>(syscall(SYS_gettid));
     return id;
 }
+
+void HostThreadRaise() { setpriority(PRIO_PROCESS, HostThreadCurrentId(), -10); }
 
 void HostSleep(u32 ms) {
     if (!ms) {

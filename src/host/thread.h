@@ -14,6 +14,7 @@ HostThread * HostThreadCreate(HostThreadProc proc, void * param, const char * na
 bool         HostThreadWait(HostThread * thread, u32 ms);  // false: it still runs
 void         HostThreadClose(HostThread * thread);
 u32          HostThreadCurrentId();
+void         HostThreadRaise();  // the calling thread goes before others, where the user may have that
 void         HostSleep(u32 ms);  // 0 lets others run
 
 // One Set lets one Wait through, also a later one; Sets before it count as one. The waiter may destroy the

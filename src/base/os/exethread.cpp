@@ -82,6 +82,7 @@ static HostThread *      s_watchdog;  // no part of the list that it reports
 static HostEvent         s_watchdogEvent;
 
 static u32 WatchdogMain(void *) {
+    HostThreadRaise();  // what it looks for may leave the others no time
     while (s_watchdogEvent.Wait(WATCHDOG_STEP_MS), !s_watchdogEnds) {
         const bool isAsked = (s_watchdogFlags & WATCHDOG_KEYS) &&
                              std::all_of(std::begin(WATCHDOG_CHORD), std::end(WATCHDOG_CHORD), HostKeyIsDown);

@@ -4,6 +4,7 @@
 #include "base/os/installstep.h"
 #include "base/os/osdialog.h"
 #include "base/os/path.h"
+#include "base/os/registry.h"
 #include "base/os/sysinfo.h"
 #include "base/rtl/str.h"
 #include "host/disk.h"
@@ -71,9 +72,8 @@ bool InFolderValidate(u32 chars, char16_t * path) {
 
 // --- a proposal ---
 
-static bool ProposeIn(HostKnownFolder known, u32 chars, char16_t * dest) {
-    char16_t folder[MAX_PATH];
-    if (!HostFolderGetKnown(known, folder, MAX_PATH)) return false;
+static bool ProposeBelow(const char16_t * folder, u32 chars, char16_t * dest) {
+    if (!*folder) return false;
     PathCombine(dest, folder, IInStrGetLocalizedGameName(), chars);
     return !CTriedFolder(dest).Error();
 }
@@ -94,8 +94,12 @@ void InFolderGetDefault(u32 chars, char16_t * dest) {
         PathGetDir(dest, program, chars);
         return;
     }
-    for (const HostKnownFolder folder : {HOST_FOLDER_COMMON_DATA, HOST_FOLDER_DATA, HOST_FOLDER_DOCUMENTS})
-        if (ProposeIn(folder, chars, dest)) return;
+    char16_t folder[MAX_PATH];
+    for (const HostKnownFolder known : {HOST_FOLDER_COMMON_DATA, HOST_FOLDER_DATA, HOST_FOLDER_DOCUMENTS})
+        if (HostFolderGetKnown(known, folder, MAX_PATH) && ProposeBelow(folder, chars, dest)) return;
+    // Where the machine's administrator wants programs.
+    OsRegGetProgramString(u"Microsoft\\Windows\\CurrentVersion", u"ProgramFilesDir", folder, MAX_PATH);
+    if (ProposeBelow(folder, chars, dest)) return;
     PathCombine(dest, u"C:\\", IInStrGetLocalizedGameName(), chars);
 }
 

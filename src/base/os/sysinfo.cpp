@@ -74,6 +74,28 @@ static void FillSound(SystemInfoRecord * record) {
     record->soundWord = s_sound.word;
 }
 
+// --- the machine and its files ---
+
+bool OsHasDvdDrive(bool * found) { return HostHasDvdDrive(found); }
+bool OsGetInternetConnected(bool * byModem) { return HostIsDialedUp(byModem); }
+
+static u32 GetMachineFlags() {
+    bool      isDvd = false, isModem = false;
+    const u32 dvd = !OsHasDvdDrive(&isDvd) ? SYSTEM_INFO_NO_DVD_DETECTION : isDvd ? SYSTEM_INFO_DVD : 0;
+    const u32 modem = !OsGetInternetConnected(&isModem) ? SYSTEM_INFO_NO_CONNECTION_STATE
+                      : isModem                         ? SYSTEM_INFO_MODEM
+                                                        : 0;
+    return dvd | modem;
+}
+
+OsFileVersion OsGetFileVersion(const char *) { return {}; }
+
+bool OsVersionAtLeast(OsFileVersion version, u16 major, u16 minor, u16 build, u16 revision) {
+    const u32 most = u32{major} << 16 | minor;
+    if (version.most >> 16 != major) return false;
+    return version.most == most ? version.least >= (u32{build} << 16 | revision) : version.most > most;
+}
+
 void OsGetSystemInfo(SystemInfoRecord * record) {
     constexpr u16 DIRECTX_9 = 0x9020;  // the device model that the host draws by
     ASSERT(record);
@@ -86,7 +108,7 @@ void OsGetSystemInfo(SystemInfoRecord * record) {
     MemSystemStatus memory;
     MemGetSystemStatus(&memory);
     record->memoryMb = Saturate<u16>(memory.totalPhysical);
-    record->flags = SYSTEM_INFO_NO_CONNECTION_STATE | SYSTEM_INFO_NO_DVD_DETECTION;
+    record->flags = GetMachineFlags();
     const HostDisplayAdapter adapter = HostGetDisplayAdapter();
     record->displayVendor = adapter.vendor;
     record->displayDevice = adapter.device;

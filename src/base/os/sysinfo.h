@@ -57,6 +57,19 @@ void OsGetSystemInfo(SystemInfoRecord * record);
 // The sound engine says what it found once its device is open; the three numbers are its own.
 void OsSetSoundDeviceInfo(const char * device, const char * driver, u32 a, u32 b, u32 c);
 
+// These give false when the system cannot tell.
+bool OsHasDvdDrive(bool * found);
+bool OsGetInternetConnected(bool * byModem);
+
+// The version of a program file, as 6.1.7600.16385 in four words. Files here have none: all words are 0.
+struct OsFileVersion {
+    u32 most;
+    u32 least;
+};
+OsFileVersion OsGetFileVersion(const char * module);
+// Versions with another first number are for other systems, and never fit.
+bool OsVersionAtLeast(OsFileVersion version, u16 major, u16 minor, u16 build, u16 revision);
+
 // The program's own numbers for what the user's settings say.
 u32 OsGetUserLanguage();  // one of the languages of the texts; English when there is none
 u32 OsGetCodePageId();    // which typefaces suit the language; 0: none of the known

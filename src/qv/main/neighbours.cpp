@@ -3,9 +3,11 @@
 #include "qv/main/neighbours.h"
 #include "base/archive/file.h"
 #include "base/os/error.h"
+#include "base/os/exetime.h"
 #include "base/os/install.h"
 #include "base/os/instance.h"
 #include "base/os/osdialog.h"
+#include "base/os/osdraw.h"
 #include "base/os/patch.h"
 #include "base/os/path.h"
 #include "base/os/sysinfo.h"
@@ -75,13 +77,58 @@ static void SayNoArchive(const char16_t * path, u32 error) {
     MainSetExitCode(1);
 }
 
+// The repair of damaged content reads all of it. Who waits for that sees how far it is.
+class CRepairWindow final : public OsWindow {
+public:
+    void Show(u32 done, u32 all) {
+        constexpr u32 PATIENCE_MS = 500;
+        if (!done) m_startMs = ExeTimeGetMs();
+        if (!m_data && ExeTimeDiff(ExeTimeGetMs(), m_startMs) < i32{PATIENCE_MS}) return;
+        if (!m_data) OsWindowCreate(this, ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), WIDTH, HEIGHT, false);
+        m_part = static_cast<f32>(done) / static_cast<f32>(all);
+        OsWindowRedraw(this);
+        while (HostMessageWaiting() && OsWindowPump(false)) {
+        }
+    }
+
+private:
+    static constexpr i32 WIDTH = 320, HEIGHT = 72, MARGIN = 16, LINE = 16;
+
+    void OnPaint(u8 * bits, u32 width) override {
+        constexpr u32   TEXT = 0x1B1B1B, FRAME = 0xB4B4B4, BAR = 0x2A66B0;
+        const OsPicture picture = {bits, width, {0, 0, WIDTH, HEIGHT}};
+        const HostRect  frame = {MARGIN, MARGIN + 3 * LINE / 2, WIDTH - MARGIN, HEIGHT - MARGIN};
+        HostRect        bar = RectInset(frame, 2);
+        bar.right = bar.left + static_cast<i32>(static_cast<f32>(bar.Width()) * m_part);
+        if (!m_hasFont) OsWindowAddFont(this, LINE, false, false);
+        m_hasFont = true;
+        OsWindowDrawText(this, 0, TEXT, {MARGIN, MARGIN, WIDTH - MARGIN, MARGIN + LINE}, 0,
+                         "Repairing the game's content ...", nullptr);
+        OsDrawFrame(picture, frame, FRAME);
+        OsDrawFill(picture, bar, BAR);
+    }
+
+    u32  m_startMs = 0;
+    f32  m_part = 0;
+    bool m_hasFont = false;
+};
+
+static CRepairWindow * s_repair;
+
+static HArchive OpenRepaired(const char16_t * path, u32 * error) {
+    CRepairWindow window;
+    s_repair = &window;
+    return FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE, error,
+                           [](u32 done, u32 all) { s_repair->Show(done, all); });
+}
+
 static bool OpenArchive() {
     char16_t path[MAX_PATH];
     u32      error;
     PathGetProgramDir(path, ArrayLength(path));
     StrAppend(path, ProductGetShortName(), ArrayLength(path));
     StrAppend(path, u".dat", ArrayLength(path));
-    s_archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE, &error);
+    s_archive = OpenRepaired(path, &error);
     if (s_archive)
         FileSetDefaultArchive(s_archive);
     else

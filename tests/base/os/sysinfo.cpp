@@ -18,6 +18,15 @@ TEST(SysInfo, FillsTheRecord) {
     EXPECT_EQ(record.soundWord, 3u | (1u | 2u << 12) << 4);
 }
 
+TEST(SysInfo, ComparesVersions) {
+    const auto fits = [](u32 most, u32 least) { return OsVersionAtLeast({most, least}, 5, 1, 2600, 901); };
+    EXPECT_TRUE(fits(0x50001, 2600 << 16 | 901));
+    EXPECT_FALSE(fits(0x50001, 2600 << 16 | 900));
+    EXPECT_FALSE(fits(0x50000, 0xFFFFFFFF));
+    EXPECT_TRUE(fits(0x50002, 0));
+    EXPECT_FALSE(fits(0x60001, 0xFFFFFFFF)) << "another system's";
+}
+
 TEST(SysInfo, KnowsTheUsersLanguage) {
     static constexpr struct {
         const char * locale;
