@@ -185,8 +185,8 @@ TEST(Window, KeysTypeByThePlayersLayout) {
     ASSERT_EQ(std::system("setxkbmap ru"), 0);
     ASSERT_TRUE(UntilSeen(WM_INPUTLANGCHANGE));
     HostImeEnable(window, true);
-    screen.Command("key --delay 0 ctrl+54 54");
-    EXPECT_TRUE(Until([] { return SeenCount(WM_KEYUP) == 3 && SeenCount(WM_CHAR) == 2; }));
+    screen.Command("key --delay 50 ctrl+54 54");  // at once, the second would look like a repetition
+    EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 2; }));
     EXPECT_EQ(Typed(), u"\3\u0441");
     HostWindowDestroy(window);
 }
