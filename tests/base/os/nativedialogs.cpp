@@ -66,10 +66,10 @@ class CPlayer {
 public:
     CPlayer(const TestScreen & screen, const char * window, std::vector<std::string> steps)
         : m_thread([&screen, window, steps = std::move(steps)] {
-              // The search itself fails when another window ends meanwhile.
-              screen.Command(
-                  "version >/dev/null; for i in $(seq 200); do xdotool search --onlyvisible --name '^" +
-                  std::string(window) + "$' >/dev/null 2>&1 && break; sleep 0.05; done");
+              // Keys go to the window only once it is the active one.
+              screen.Command("version >/dev/null; for i in $(seq 600); do [ \"$(xdotool getactivewindow "
+                             "getwindowname 2>/dev/null)\" = '" +
+                             std::string(window) + "' ] && break; sleep 0.05; done");
               for (const std::string & step : steps) {
                   std::this_thread::sleep_for(std::chrono::milliseconds(150));
                   if (step.starts_with("picture ")) {
@@ -134,10 +134,16 @@ TEST(NativeDialogs, AFolderIsChosen) {
 TEST(NativeDialogs, AQuestionIsAnswered) {
     const CScreen screen;
     ASSERT_TRUE(screen.Works());
-    const CPlayer player(screen, "Thalvenar",
-                         {"picture question", "key Tab Return", "key Return", "key Escape"});
-    for (const bool answer : {false, true, false})
-        EXPECT_EQ(OsAskBox("Thalvenar", "Remove it & its data?", "OK", "Cancel"), answer);
+    struct {
+        const char * title;
+        const char * keys;
+        bool         answer;
+    } const boxes[] = {
+        {"First", "key Tab Return", false}, {"Second", "key Return", true}, {"Third", "key Escape", false}};
+    for (const auto & box : boxes) {
+        const CPlayer player(screen, box.title, {"picture question", box.keys});
+        EXPECT_EQ(OsAskBox(box.title, "Remove it & its data?", "OK", "Cancel"), box.answer);
+    }
 }
 
 // A box that nobody answers does not hold the program when it is to end.
