@@ -215,12 +215,15 @@ TEST(GrImage, ReadsWhatImageMagickWrites) {
 
 TEST(GrImage, LevelsSurviveTheirFiles) {
     TestRandom random;
-    for (u32 i = 0; i < 60; i++) {
-        u32              formats[] = {GR_FORMAT_DXT1, GR_FORMAT_DXT3,   GR_FORMAT_DXT5, GR_FORMAT_DXTA,
-                                      GR_FORMAT_DXTL, GR_FORMAT_RGB888, GR_FORMAT_P8,   GR_FORMAT_L8};
-        u32              format = formats[random.Below(ArrayLength(formats))];
-        bool             blocks = format >= GR_FORMAT_DXT1;
-        const char16_t * ending = blocks ? random.OneIn(2) ? u"ytex" : u"dds" : u"dcx";
+    for (u32 i = 0; i < 200; i++) {
+        u32  format = random.Below(GR_FORMATS);
+        bool blocks = format >= GR_FORMAT_DXT1;
+        bool packs = format == GR_FORMAT_RGB888 || format == GR_FORMAT_L8 || format == GR_FORMAT_P8;
+        bool premultiplied = format == GR_FORMAT_DXT2 || format == GR_FORMAT_DXT4;  // small changes grow
+        if (format == GR_FORMAT_R32F) continue;
+        const char16_t * ending = blocks && !premultiplied && random.OneIn(2)            ? u"ytex"
+                                  : format == GR_FORMAT_P8 || (packs && random.OneIn(2)) ? u"dcx"
+                                                                                         : u"dds";
         Coord2u          dims = {1 + random.Below(50), 1 + random.Below(50)};
         u32              levels = 1 + random.Below(ImgCalcLevelCount(dims));
         Image            image, back;
@@ -260,9 +263,60 @@ TEST(GrImage, TextureFilesBitByBit) {
     // a run of two and a hit 1.
     std::vector<u32> red = {0x55555555, 0x55555555, 0x0000F800, 0,
                             0x55555555, 0x55555555, 0xF8000000, 0x55555555};
-    EXPECT_EQ(encode(GR_FORMAT_DXT3, {8, 4}, red),
-              (std::vector<u32>{ImgFourCc("YTEX"), ImgFourCc("DXT3"), 8 | 4 << 16, 16, 10, 0x53FFF000,
-                                0x03E00000}));
+    std::vector<u32> file = encode(GR_FORMAT_DXT3, {8, 4}, red);
+    EXPECT_EQ(file, (std::vector<u32>{ImgFourCc("YTEX"), ImgFourCc("DXT3"), 8 | 4 << 16, 16, 10, 0x53FFF000,
+                                      0x03E00000}));
+    Image back;  // in four-colour mode: hardware knows no other here
+    ASSERT_TRUE(
+        Decode({reinterpret_cast<u8 *>(file.data()), reinterpret_cast<u8 *>(file.data() + 7)}, &back));
+    for (u32 word : {0u, 1u, 4u, 5u}) EXPECT_EQ(MemLoad<u32>(back.bits[0] + word * 4), 0x55555555u);
+    EXPECT_EQ(MemLoad<u64>(back.bits[0] + 8), 0x55555555'F800F801u);
+}
+
+// What these files may hold and neither we nor ImageMagick write.
+TEST(GrImage, RareKindsOfFiles) {
+    constexpr u32 BLACK = 0xFF000000, WHITE = 0xFFFFFFFF, RED = 0xFFFF0000, GREEN = 0xFF00FF00,
+                  BLUE = 0xFF0000FF, CLEAR_GREEN = 0x0000FF00;
+    auto expect = [](const char * what, std::vector<u8> file, std::vector<u8> rest, Picture expected) {
+        SCOPED_TRACE(what);
+        file.insert(file.end(), rest.begin(), rest.end());
+        if (file[0] == 'B') MemStore(file.data() + 2, static_cast<u32>(file.size()));
+        Image image;
+        ASSERT_TRUE(Decode(file, &image, false));
+        ASSERT_EQ(image.dims, expected.dims);
+        EXPECT_EQ(ToPicture(image.bits, 0, nullptr, image.format, image.dims).pixels, expected.pixels);
+    };
+
+    std::vector<u8> bmp(70);  // 5 x 4 with a palette of 4; from the bottom: cut, empty, jumped over, literals
+    MemCopy(bmp.data(), "BM", 2);
+    bmp[10] = 70, bmp[14] = 40, bmp[18] = 5, bmp[22] = 4, bmp[26] = 1, bmp[28] = 8, bmp[30] = 1, bmp[46] = 4;
+    for (u32 i = 0; i < 4; i++) MemStore(bmp.data() + 54 + 4 * i, (u32[]){WHITE, RED, GREEN, BLUE}[i]);
+    expect("bmp", bmp, {2, 1, 0, 0, 0, 0, 0, 2, 0, 1, 0, 0, 0, 4, 1, 2, 3, 1, 1, 3, 0, 1},
+           {{5, 4}, {RED,   GREEN, BLUE,  RED,   BLUE,  WHITE, WHITE, WHITE, WHITE, WHITE,
+                     BLACK, BLACK, BLACK, BLACK, BLACK, RED,   RED,   BLACK, BLACK, BLACK}});
+
+    // Run lengths, from right to left and from the top, a palette of 16 bits from entry 1 on. The fifth pixel is
+    // the last: behind it the extension begins, which the footer tells.
+    std::vector<u8> tga = {0, 1, 9, 1, 0, 2, 0, 16, 0, 0, 0, 0, 3, 0, 2, 0, 8, 0x30, 0x00, 0xFC, 0xE0, 0x03};
+    std::vector<u8> rest = {0x81, 1, 2, 2, 1, 2, 0, 1, 28, 0, 0, 0, 0, 0, 0, 0};
+    for (char c : "TRUEVISION-XFILE.") rest.push_back(static_cast<u8>(c));
+    expect("tga", tga, rest, {{3, 2}, {CLEAR_GREEN, RED, RED, BLACK, CLEAR_GREEN, RED}});
+
+    std::vector<u8> psd = {'8', 'B', 'P', 'S', 0, 1, 0, 0, 0, 0, 0, 0, 0, 5, 0, 0, 0, 1, 0, 0, 0, 3, 0, 8, 0,
+                           3,   0,   0,   0,   0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 3, 0, 4, 0, 2, 0, 2, 0, 2};
+    expect("psd: an empty command, a fifth channel", psd,
+           {0x80, 0xFE, 9, 2, 1, 2, 3, 0xFE, 7, 0xFE, 0xFF, 0xFE, 0x55},
+           {{3, 1}, {0xFF090107, 0xFF090207, 0xFF090307}});
+
+    std::vector<u8> pcx(128);
+    pcx[0] = 10, pcx[1] = 5, pcx[2] = 1, pcx[3] = 8, pcx[8] = 2, pcx[65] = 1, pcx[66] = 3, pcx[68] = 2;
+    expect("pcx: an empty run", pcx, {0xC0, 5, 0xC3, 9}, {{3, 1}, {0xFF090909, 0xFF090909, 0xFF090909}});
+
+    std::vector<u8> dds(128);  // luminance, with masks for all colours as many write them
+    MemCopy(dds.data(), "DDS ", 4);
+    dds[4] = 124, dds[8] = 6, dds[9] = 0x10, dds[12] = 1, dds[16] = 2, dds[76] = 32, dds[82] = 2, dds[88] = 8;
+    dds[92] = dds[96] = dds[100] = 0xFF;
+    expect("dds", dds, {5, 6}, {{2, 1}, {0xFF050505, 0xFF060606}});
 }
 
 // Tiles of 128 pixels whose outer 8 are not stored: they mirror the next 8.

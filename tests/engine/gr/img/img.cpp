@@ -10,7 +10,7 @@ TEST(ImgFmt, MasksAndPixels) {
     EXPECT_EQ(ImgFmtGetMasks(GR_FORMAT_R32F), ImgMasks{});
 
     EXPECT_EQ(ImgFmtConvertPixel(GR_FORMAT_RGB565, GR_FORMAT_ARGB8888, 0xFF0000FF), 0x001Fu);
-    EXPECT_EQ(ImgFmtConvertPixel(GR_FORMAT_L8, GR_FORMAT_ARGB8888, 0xFF306090), 0x60u);
+    EXPECT_EQ(ImgFmtConvertPixel(GR_FORMAT_L8, GR_FORMAT_ARGB8888, 0xFF306093), 0x61u);
     EXPECT_EQ(ImgFmtConvertPixel(GR_FORMAT_ARGB8888, GR_FORMAT_L8, 0x80), 0xFF808080);
     EXPECT_EQ(ImgFmtConvertPixel(GR_FORMAT_ARGB8888, GR_FORMAT_AL8, 0x80), 0x80808080);
     EXPECT_VERIFY(ImgFmtConvertPixel(GR_FORMAT_DXT1, GR_FORMAT_ARGB8888, 0));
@@ -53,6 +53,13 @@ TEST(Img, BlocksHoldTheSmallestLevelFirst) {
     image = ImgRealloc(image, GR_FORMAT_ARGB8888, {2, 2}, 0);  // two less
     EXPECT_TRUE(ImgValidate(image, GR_FORMAT_ARGB8888, {2, 2}, 2, false));
     EXPECT_EQ(image[0][0] << 8 | image[1][0], 0x0203);
+    MemFree(image);
+
+    image = ImgAlloc(GR_FORMAT_L8, {4, 1}, 0, nullptr);
+    image[0][3] = 5;
+    image = ImgRealloc(image, GR_FORMAT_L8, {2048, 1}, 0);  // the table has no place for so many
+    EXPECT_TRUE(ImgValidate(image, GR_FORMAT_L8, {2048, 1}, 12, false));
+    EXPECT_EQ(image[9][3], 5);
     MemFree(image);
 
     image = ImgAlloc(GR_FORMAT_ARGB8888, {512, 512}, 0, nullptr);

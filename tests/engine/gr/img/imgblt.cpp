@@ -4,6 +4,7 @@
 #include "engine/gr/img/imgmip.h"
 #include "engine/gr/img/imgpal.h"
 #include "testlib/test.h"
+#include <cmath>
 
 namespace {
 
@@ -146,33 +147,58 @@ TEST(ImgBlt, LargeImagesPassInBands) {
 }
 
 TEST(ImgBlt, PalettesFindTheNearestEntry) {
-    TestRandom random;
-    u32        palette[256];
-    for (u32 clusters : {1u, 40u, 256u}) {
+    constexpr f64 CELL = 56;  // where a cell is empty, what is nearest to its middle
+    TestRandom    random;
+    u32           palette[256];
+    auto          distanceTo = [&](u32 i, u32 color) {
+        u32 distance = 0;
+        for (u32 c = 0; c < 24; c += 8) {
+            i32 d = static_cast<i32>(palette[i] >> c & 0xFF) - static_cast<i32>(color >> c & 0xFF);
+            distance += static_cast<u32>(d * d);
+        }
+        return distance;
+    };
+    for (u32 clusters : {1u, 5u, 40u, 256u}) {
         for (u32 i = 0; i < 256; i++) palette[i] = 0xFF000000 | static_cast<u32>(random.Next() & 0xFFFFFF);
         for (u32 i = clusters; i < 256; i++) palette[i] = palette[i % clusters];
+        for (u32 i = 7; i < 256; i += 2) palette[i] = (palette[i] & 0xFFFFFF) | 0x11000000;
         palette[7] &= 0x10FFFFFF;
         const ImgInverse * inverse = ImgPalCreateInverse(palette);
         EXPECT_EQ(inverse->transparent, 7);
         for (u32 code = 0; code < 65536; code += 13) {
             u32 color = ImgFmtConvertPixel(ARGB, GR_FORMAT_RGB565, code);
             u32 nearest = 0, least = ~0u;
-            for (u32 i = 0; i < 256; i++) {
-                u32 distance = 0;
-                for (u32 c = 0; c < 24; c += 8) {
-                    i32 d = static_cast<i32>(palette[i] >> c & 0xFF) - static_cast<i32>(color >> c & 0xFF);
-                    distance += static_cast<u32>(d * d);
-                }
-                if (palette[i] >> 31 && distance < least) {
-                    least = distance;
+            for (u32 i = 0; i < 256; i++)
+                if (palette[i] >> 31 && distanceTo(i, color) < least) {
+                    least = distanceTo(i, color);
                     nearest = i;
                 }
-            }
+            ASSERT_TRUE(palette[inverse->entries[code]] >> 31);
             if (least <= 64)
                 ASSERT_EQ(inverse->entries[code], nearest) << std::hex << code;  // its cell holds it
+            ASSERT_LE(std::sqrt(distanceTo(inverse->entries[code], color)), std::sqrt(least) + CELL)
+                << std::hex << code;
         }
         ImgPalDestroyInverse(inverse);
     }
+}
+
+TEST(ImgBlt, IndicesFollowTheirColoursIntoAnotherPalette) {
+    u32 palettes[2][256];
+    for (u32 i = 0; i < 256; i++) {
+        palettes[0][i] = 0xFF000000 | i * 0x010000;
+        palettes[1][i] = 0xFF000000 | (255 - i) * 0x010000;
+    }
+    u8         from = 8, into = 0;
+    u8 *       to = &into;
+    const u8 * at = &from;
+    auto       convert = [&](const u32 * dest, const u32 * source) {
+        return ImgBlt({&to, dest, GR_FORMAT_P8, nullptr}, {&at, source, GR_FORMAT_P8, nullptr}, {1, 1}, 1, 0);
+    };
+    EXPECT_EQ(convert(palettes[1], palettes[0]), 2u);
+    EXPECT_EQ(into, 247);
+    EXPECT_EQ(convert(palettes[0], palettes[0]), 1u);
+    EXPECT_EQ(into, 8);
 }
 
 // A chain that is the mips of its level 0 stays so, wherever a piece of another such chain is put.
@@ -303,14 +329,12 @@ TEST(ImgBlocks, TranslationsKeepTheirPixels) {
     for (u32 i = 0; i < 3000; i++) {
         struct {
             u32 dest, source, tolerance;
-        } cases[] = {{GR_FORMAT_DXT3, GR_FORMAT_DXT5, 9},
-                     {GR_FORMAT_DXT5, GR_FORMAT_DXTA, 0},
-                     {GR_FORMAT_DXT3, GR_FORMAT_DXT1, 0},
-                     {GR_FORMAT_DXT5, GR_FORMAT_DXT1, 0},
-                     {GR_FORMAT_DXT1, GR_FORMAT_DXT3, 0}};
+        } cases[] = {{GR_FORMAT_DXT3, GR_FORMAT_DXT5, 9}, {GR_FORMAT_DXT5, GR_FORMAT_DXTA, 0},
+                     {GR_FORMAT_DXT3, GR_FORMAT_DXT1, 0}, {GR_FORMAT_DXT5, GR_FORMAT_DXT1, 0},
+                     {GR_FORMAT_DXT1, GR_FORMAT_DXT3, 0}, {GR_FORMAT_DXT1, GR_FORMAT_DXTL, 0}};
         const auto &    c = cases[i % ArrayLength(cases)];
         std::vector<u8> source = RandomBlock(random, c.source);
-        if (c.dest == GR_FORMAT_DXT1) std::fill_n(source.data(), 8, 0xFF);  // opaque
+        if (c.dest == GR_FORMAT_DXT1) std::fill_n(source.data(), 8, random.OneIn(2) ? 0xFF : 0);
         std::vector<u8> dest(ImgFmtGetBitCount(c.dest) * 2);
         u8 *            to = dest.data();
         const u8 *      from = source.data();
@@ -339,6 +363,8 @@ TEST(ImgBlocks, MasksTouchTheirHalfAlone) {
                         before = dest;
         u32 flags =
             random.OneIn(2) ? GR_BLT_PRESERVE_DEST_RGB : GR_BLT_ALPHA_BLEND | GR_BLT_PRESERVE_DEST_ALPHA;
+        if (format == GR_FORMAT_DXT5 && random.OneIn(3))
+            flags = GR_BLT_ALPHA_BLEND | GR_BLT_PRESERVE_DEST_RGB;
         u8 *       to = dest.data();
         const u8 * from = source.data();
         ASSERT_EQ(
@@ -348,6 +374,8 @@ TEST(ImgBlocks, MasksTouchTheirHalfAlone) {
                          over = Decode(format, source);
         for (u32 k = 0; k < 16; k++) {
             u32 alpha = (flags == GR_BLT_PRESERVE_DEST_RGB ? over : was)[k] >> 24;
+            if (flags == (GR_BLT_ALPHA_BLEND | GR_BLT_PRESERVE_DEST_RGB))
+                alpha = std::max(alpha, over[k] >> 24);
             ASSERT_NEAR(is[k] >> 24, alpha, format == GR_FORMAT_DXT5 ? 30 : 0)
                 << format << " flags " << flags;
         }

@@ -219,7 +219,9 @@ TEST(ImgAdjust, FollowsTheMatrix) {
             EXPECT_VERIFY(ImgAdjustColors(&level, format, {16, 16}, 1, matrix));
             continue;
         }
-        ImgAdjustColors(&level, format, {16, 16}, 1, matrix);
+        std::vector<u8> next(ImgCalcFormatLevelSize(format, {16, 16}, 1));  // the sanitizer sees its end
+        u8 *            levels[] = {level, next.data()};
+        ImgAdjustColors(levels, format, {16, 16}, 2, matrix);
         if (format <= GR_FORMAT_DXT1) EXPECT_EQ(ToArgb(bytes, format, {16, 16}), was) << format;
     }
     ImgMatrixHueSaturation(2, 0.5f, 1, &matrix);
@@ -241,6 +243,30 @@ TEST(ImgAdjust, BlocksKeepTheirMode) {
         std::vector<u32> pixels = ToArgb(*block, GR_FORMAT_DXT1, {4, 4});
         for (u32 i = 0; i < 16; i++)
             EXPECT_EQ(pixels[i], block == &holes && i % 4 == 3 ? 0 : 0xFF000000) << i;
+    }
+}
+
+// A negative turns the order of the end colours round.
+TEST(ImgAdjust, BlocksTurnIntoTheirNegatives) {
+    TestRandom     random;
+    ImgColorMatrix negative;
+    ImgMatrixIdentity(&negative);
+    ImgMatrixBrightnessContrast(0, -1, &negative);
+    for (u32 i = 0; i < 1000; i++) {
+        u32             format = (u32[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i % 3];
+        std::vector<u8> block(ImgFmtGetBitCount(format) * 2);
+        random.Fill(block.data(), block.size());
+        if (block.size() == 16) block[9] |= 0x80, block[11] &= 0x7F;  // four colours, as hardware reads it
+        std::vector<u32> was = ToArgb(block, format, {4, 4});
+        u8 *             bits = block.data();
+        ImgAdjustColors(&bits, format, {4, 4}, 1, negative);
+        std::vector<u32> is = ToArgb(block, format, {4, 4});
+        for (u32 k = 0; k < 16; k++) {
+            ASSERT_EQ(is[k] >> 24, was[k] >> 24);
+            for (u32 c = 0; c < 3; c++)
+                ASSERT_NEAR(Channel(is[k], c), 255 - Channel(was[k], c), 10)
+                    << "block " << i << " of " << format;
+        }
     }
 }
 
@@ -296,12 +322,15 @@ TEST(ImgUnpack, StretchesOneOfTwoMasks) {
             u8 *            bits = bytes.data();
             const u8 *      from = reinterpret_cast<const u8 *>(pixels.data());
             ImgBlt({&bits, nullptr, format, nullptr}, {&from, nullptr, ARGB, nullptr}, {4, 4}, 1, 0);
-            ImgUnpack(&bits, format, {4, 4}, 1, lower);
+            std::vector<u8> next(ImgCalcFormatLevelSize(format, {4, 4}, 1));
+            u8 *            levels[] = {bits, next.data()};
+            ImgUnpack(levels, format, {4, 4}, 2, lower);
             std::vector<u32> after = ToArgb(bytes, format, {4, 4});
             EXPECT_EQ(after[0] >> 24, lower ? 255u : 144u);
             EXPECT_EQ(after[15] >> 24, lower ? 200u : 0u);
         }
-    u8 block[16] = {200, 100};  // every index 0
-    EXPECT_EQ(ImgSampleAlpha(block, GR_FORMAT_DXT5, {4, 4}, {1, 1}), 200u);
-    EXPECT_VERIFY(EXPECT_EQ(ImgSampleAlpha(block, GR_FORMAT_DXT5, {4, 4}, {1.5f, 0}), 255u));
+    u8 blocks[4][16] = {{1}, {2}, {3}, {200, 100}};  // every index 0
+    EXPECT_EQ(ImgSampleAlpha(blocks[0], GR_FORMAT_DXT5, {8, 8}, {1, 1}), 200u);
+    EXPECT_EQ(ImgSampleAlpha(blocks[0], GR_FORMAT_DXT5, {8, 8}, {0.1f, 0.9f}), 3u);
+    EXPECT_VERIFY(EXPECT_EQ(ImgSampleAlpha(blocks[0], GR_FORMAT_DXT5, {8, 8}, {1.5f, 0}), 255u));
 }
