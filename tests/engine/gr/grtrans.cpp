@@ -3,6 +3,15 @@
 #include "fakeddi.h"
 #include <cmath>
 
+class GrTrans : public ::testing::Test {
+protected:
+    ~GrTrans() override { HandleClose(m_device); }
+
+private:
+    FakeDdi   m_ddi;
+    HGrDevice m_device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);  // frees the states when it goes
+};
+
 // Everything here is compared with the same mathematics in double precision, written plainly.
 struct Matrix64 {
     f64             m[4][4];
@@ -47,7 +56,7 @@ static Matrix64 Rotation(const Coord3f & a, f64 angle) {
 }
 
 // Random programs on every stack against a vector of matrices. The camera's inverse is checked all along.
-TEST(GrTrans, StacksFollowAPlainModel) {
+TEST_F(GrTrans, StacksFollowAPlainModel) {
     TestRandom random;
     for (u32 transform = 0; transform < GR_TRANSFORMS; ++transform) {
         std::vector<std::vector<Matrix64>> levels = {
@@ -168,10 +177,9 @@ TEST(GrTrans, StacksFollowAPlainModel) {
         if (levels.size() > 1) GrTransformPop(transform, static_cast<u32>(levels.size()) - 1);
         GrTransformIdentity(transform);
     }
-    GrTransformFlushSpares();
 }
 
-TEST(GrTrans, LimitsHold) {
+TEST_F(GrTrans, LimitsHold) {
     for (u32 i = 0; i < 95; ++i)
         GrTransformTranslate(GR_TRANSFORM_MODEL, {1, 0, 0});  // in place behind the first
     for (u32 i = 0; i < 94; ++i) GrTransformRotate(GR_TRANSFORM_MODEL, 0, {0, 0, 1});
@@ -222,7 +230,7 @@ static Coord3f Project(const Coord3f & p) {  // to -1..1, -1..1, 0..1 as the dev
 }
 
 // A place in the picture, to the world and back, by the way that the device goes.
-TEST(GrTrans, PictureToWorldAndBack) {
+TEST_F(GrTrans, PictureToWorldAndBack) {
     TestRandom random;
     for (u32 i = 0; i < 3000; ++i) {
         RandomCamera(random);
@@ -234,7 +242,6 @@ TEST(GrTrans, PictureToWorldAndBack) {
             if (far) ASSERT_NEAR(back.z, 1, 1e-3f);
         }
     }
-    GrTransformFlushSpares();
 }
 
 static bool IsInside(const Coord3f & projected) {
@@ -242,7 +249,7 @@ static bool IsInside(const Coord3f & projected) {
 }
 
 // Nothing that can be seen is culled: neither a bound that holds a visible point nor the cell below one.
-TEST(GrTrans, CullingLosesNothing) {
+TEST_F(GrTrans, CullingLosesNothing) {
     TestRandom random;
     u32        seen = 0, culled = 0;
     for (u32 i = 0; i < 400; ++i) {
@@ -282,10 +289,9 @@ TEST(GrTrans, CullingLosesNothing) {
     }
     EXPECT_GT(seen, 10000u);
     EXPECT_GT(culled, 4000u);
-    GrTransformFlushSpares();
 }
 
-TEST(GrTrans, OccludersHideWhatLiesBehind) {
+TEST_F(GrTrans, OccludersHideWhatLiesBehind) {
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 1, 1000, 1, GR_PERSPECTIVE_VERTICAL);
     GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, 0}, {0, 0, 1}, {0, 1, 0});
     const Coord3f quads[2][4] = {
@@ -303,11 +309,10 @@ TEST(GrTrans, OccludersHideWhatLiesBehind) {
     EXPECT_FALSE(isVisible({0, 0, 600}));
     GrTransformSetOccluders(0, nullptr);
     EXPECT_TRUE(isVisible({0, 0, 30}));
-    GrTransformFlushSpares();
 }
 
 // A state stays while something holds it, and serves again afterwards, under the same id.
-TEST(GrTrans, StatesAreShared) {
+TEST_F(GrTrans, StatesAreShared) {
     GrRef<GrTransformState> held(GrTransformCurrentState());
     GrTransformPush(GR_TRANSFORM_MODEL);
     EXPECT_EQ(GrTransformCurrentState(), held.Get());
@@ -325,7 +330,7 @@ TEST(GrTrans, StatesAreShared) {
     EXPECT_EQ(IdMgrCount(DDI_ID_TRANSFORM_STATE), 0u);
 }
 
-TEST(GrTrans, Perspectives) {
+TEST_F(GrTrans, Perspectives) {
     for (u32 from = 0; from < 3; ++from) {
         for (u32 to = 0; to < 3; ++to) {
             const auto a = static_cast<EGrPerspectiveType>(from), b = static_cast<EGrPerspectiveType>(to);
@@ -349,5 +354,4 @@ TEST(GrTrans, Perspectives) {
     EXPECT_NEAR(GrTransformViewExtent().y, wide.y, 1e-6f);
     EXPECT_NEAR(wide.x, wide.y * 2, 1e-6f);
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
-    GrTransformFlushSpares();
 }
