@@ -110,17 +110,20 @@ void GrCloth::SetLod(u32 index) {
     const u32            shared = std::min(from.positions.Count(), to.positions.Count());
     MemCopy(to.positions.Data(), from.positions.Data(), shared * sizeof(GrClothPoint));
     MemCopy(to.former.Data(), from.former.Data(), shared * sizeof(GrClothPoint));
+    m_normals.SetCount(to.positions.Count());
+    m_formerNormals.SetCount(to.positions.Count());
     for (u32 i = shared; i < to.positions.Count(); ++i) {
         const GrClothLodParent & parent = m_lodParents[i - shared];
-        Coord3f                  position = {};
-        for (u32 corner = 0; corner < 3; ++corner)
+        Coord3f                  position = {}, normal = {};
+        for (u32 corner = 0; corner < 3; ++corner) {
             position = position + Coord3f(from.positions[parent.parent[corner]]) * parent.weight[corner];
+            normal = normal + m_normals[parent.parent[corner]] * parent.weight[corner];
+        }
         to.positions[i] = to.former[i] = position;
+        m_normals[i] = m_formerNormals[i] = normal;
     }
     m_level = index;
     m_toStep = 0;
-    m_normals.SetCountZero(to.positions.Count());
-    m_formerNormals.SetCountZero(to.positions.Count());
 }
 
 void GrCloth::SetSoftLock(u32 count, const f32 * weights) {

@@ -148,10 +148,11 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
         Collide(*model);
         Pin(groups);
     }
-    if (isAtRest)
-        MemCopy(level.former.Data(), level.positions.Data(), ParticleCount() * sizeof(GrClothPoint));
     FindBound();
     FindNormals();
+    if (!isAtRest) return;
+    MemCopy(level.former.Data(), level.positions.Data(), ParticleCount() * sizeof(GrClothPoint));
+    MemCopy(m_formerNormals.Data(), m_normals.Data(), ParticleCount() * sizeof(Coord3f));
 }
 
 void GrCloth::FindBound() {  // in the space of the group that the model places it by

@@ -238,7 +238,36 @@ void GrFontPurgeRanges() {
     for (GrFont * font : Fonts()) font->PurgeRanges(s_frameTime);
 }
 
+// A text is made once and drawn until it changes. Whoever makes many anew in frame after frame finds it in the log.
+static u32 s_builds;  // in this frame
+
+void GrFontCountBuild() { ++s_builds; }
+
+static void ReportFrequentBuilds(u32 now) {
+    static constexpr u32 MANY = 50;  // in a frame
+    static constexpr u32 TOO_MANY = 800;
+    static constexpr u32 PAUSE_MS = 100;
+    static u32           s_busyFrames, s_score;
+    const u32            builds = std::exchange(s_builds, 0);
+    if (s_busyFrames) s_score += builds;
+    if (builds > MANY)
+        ++s_busyFrames;
+    else if (s_busyFrames)
+        --s_busyFrames;
+    if (s_score >= TOO_MANY) {
+        LogMsgAt(LOG_INFO, __FILE__, __LINE__,
+                 "GrFontBuildModel(): Extremely frequent calls. %u pages allocated.", GrFontSheetCount());
+        s_score = 0;
+    } else if (now - s_frameTime > PAUSE_MS) {
+        s_score = 0;
+    } else if (s_score) {
+        --s_score;
+    }
+}
+
 void GrFontFrameEnd() {
+    const u32 now = TimeGetMs();
     GrPerfCount(GR_COUNTER_GLYPH_SHEETS, GrFontSheetCount());
-    s_frameTime = TimeGetMs();
+    ReportFrequentBuilds(now);
+    s_frameTime = now;
 }

@@ -107,6 +107,8 @@ void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 f
 
 void GrFontForgetPixels();  // of glyphs that were drawn: other codes may lie at their places now
 
+void GrFontCountBuild();  // a text became a model
+
 // The sheets of pixels that all texts share.
 void GrFontReleaseSheets();  // the last font is gone
 u32  GrFontSheetCount();

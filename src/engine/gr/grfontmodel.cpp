@@ -123,8 +123,8 @@ static GrRef<GrTexture> CreatePage(const Text & text, const FontBands & bands, u
     const ImgBits image = ImgAlloc(FORMAT, dims, 1, nullptr, MEM_FLAG_ZERO);
     for (u32 i = bands.FirstOf(page); i < bands.FirstOf(page + 1); ++i) {
         const FontBand band = bands.Band(i);
-        FontConvert(text.greys, band.rect.left - bands.Band(0).rect.left, band.Columns(), text.flags,
-                    text.ramp, PIXEL_BYTES, image[0] + usize{band.row} * dims.x * PIXEL_BYTES, dims.x);
+        FontConvert(&text.greys, band.rect.left - bands.Band(0).rect.left, band.Columns(), text.flags,
+                    text.ramp, {image, 1, dims.x, PIXEL_BYTES}, {0, band.row});
     }
     // A single band takes only the rows it needs, and one more for effects.
     static constexpr u32 STEP = 4;
@@ -162,6 +162,7 @@ HGrModel GrFontBuildModel(HGrFont handle, const char16_t * text, u32 charCount, 
     static constexpr u32 RENDER_GROUP = 6;
     auto *               font = HandleGetObject<GrFont>(handle, GrFont::ACCESS_KEY);
     if (!VERIFY(font) || !VERIFY(text) || !VERIFY(height > 0)) return nullptr;
+    GrFontCountBuild();
     TArray<GrFontItem> items;
     const GrFontExtent extent = GrFontLayout(font, text, charCount, GR_FONT_MAX_WIDTH, flags, &items);
     const Place        place = {height, position, clip};

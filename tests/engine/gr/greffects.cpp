@@ -391,6 +391,7 @@ TEST_F(GrEffects, ClothLevelsAndSides) {
     const Output   out(scene.cloth, 0, &world);
     const auto *   vertices = reinterpret_cast<const f32 *>(out.vertices.data() + Output::GUARD);
     EXPECT_NEAR(vertices[0], 5, 1e-3f);
+    EXPECT_GT(std::fabs(vertices[5]), 0.5f);         // lit from the first picture on
     EXPECT_EQ(vertices[5], -vertices[256 * 8 + 5]);  // the back looks the other way
 
     // The coarse level: the upper half. The lower half comes back between its parents.

@@ -147,8 +147,9 @@ static std::vector<u16> DrawWhole(GrFont * font, const std::u16string & text, u3
     FontGreys      greys(columns, rows);
     GrFontDrawLine(*font, items, flags, rect, &greys);
     std::vector<u16> pixels(static_cast<usize>(columns * rows)), canvas(CANVAS * 21);
-    FontConvert(greys, 0, columns, flags, FontGetRamp(GR_FORMAT_ARGB4444, color, font->Thresholds()), 2,
-                reinterpret_cast<u8 *>(pixels.data()), static_cast<u32>(columns));
+    u8 * const       page = reinterpret_cast<u8 *>(pixels.data());
+    FontConvert(&greys, 0, columns, flags, FontGetRamp(GR_FORMAT_ARGB4444, color, font->Thresholds()),
+                {&page, 1, static_cast<u32>(columns), 2}, {0, 0});
     for (i32 y = 0; y < rows; ++y)
         std::copy_n(&pixels[static_cast<usize>(y * columns)], columns - 1,
                     &canvas[static_cast<usize>((row + y) * CANVAS + left)]);
@@ -199,6 +200,27 @@ TEST_F(GrFontTest, WhatIsOutsideOfTheFrameIsEmpty) {
     HandleClose(model);
     EXPECT_VERIFY(EXPECT_EQ(GrFontBuildModel(handle, u"a", 1, 0, {}, {}, 0, 0), nullptr));
     EXPECT_VERIFY(EXPECT_EQ(GrFontBuildModel(nullptr, u"a", 1, 1, {}, {}, 0, 0), nullptr));
+}
+
+TEST_F(GrFontTest, FrequentBuildsAreReported) {
+    static u32 s_reports;
+    LogAddHandler([](u32, const char16_t * text) { s_reports += StrStr(text, u"frequent") != nullptr; });
+    TimeUseContextClock();
+    TimeStartContext(TIME_EPOCH, 1000);
+    const auto frames = [&](u32 count, u32 builds) {
+        for (; count; --count) {
+            for (u32 i = 0; i < builds; ++i)
+                HandleClose(GrFontBuildModel(handle, u"a", 1, HEIGHT, {}, {0, 0, 99, 99}, 0xFFFFFFFF, 0));
+            TimeAdvance(16);
+            GrFontFrameEnd();
+        }
+        return std::exchange(s_reports, 0);
+    };
+    EXPECT_EQ(frames(100, 50), 0u);
+    EXPECT_EQ(frames(1, 5000), 0u);  // a new screen
+    EXPECT_EQ(frames(20, 0), 0u);
+    EXPECT_EQ(frames(17, 51), 1u);
+    TimeUseOsClock();
 }
 
 // --- Ranges -----------------------------------------------------------------------------------------

@@ -66,10 +66,15 @@ static Color OverBlack(Color color, u32 black) {
     return color;
 }
 
+static FontPixelProc s_toPixel = [](u32 format, u32 argb) {
+    return ImgFmtConvertPixel(format, GR_FORMAT_ARGB8888, argb);
+};
+
+FontPixelProc FontSetPixelProc(FontPixelProc proc) { return std::exchange(s_toPixel, proc); }
+
 static u32 ToPixel(u32 format, const Color & color) {
-    return ImgFmtConvertPixel(format, GR_FORMAT_ARGB8888,
-                              color.alpha << 24 | color.channels[2] << 16 | color.channels[1] << 8 |
-                                  color.channels[0]);
+    return s_toPixel(format, color.alpha << 24 | color.channels[2] << 16 | color.channels[1] << 8 |
+                                 color.channels[0]);
 }
 
 static void BuildRamp(Ramp * ramp) {

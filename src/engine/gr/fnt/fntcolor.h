@@ -26,6 +26,10 @@ constexpr u32 FONT_RAMP_ENTRIES = FONT_RAMP_GREYS * (1 + FONT_RAMP_BLACKS);
 // FONT_RAMP_ENTRIES pixels of the format, each in the low bits of a word; good until the frame ends.
 const u32 * FontGetRamp(u32 format, u32 color, const FontThresholds & thresholds);
 
+// How ramps that are made from now on get their pixels from ARGB; the image library does it until then.
+using FontPixelProc = u32 (*)(u32 format, u32 argb);
+FontPixelProc FontSetPixelProc(FontPixelProc proc);  // gives the former one
+
 void FontAgeRamps();   // once a frame: drops those that nobody asked for since 6000 frames
 void FontDropRamps();  // all
 u32  FontRampCount();

@@ -121,19 +121,25 @@ static ConvertProc FindConverter(u32 effect, u32 bytesPerPixel) {
     return nullptr;
 }
 
-void FontConvert(const FontGreys & greys, i32 left, i32 columns, u32 flags, const u32 * ramp,
-                 u32 bytesPerPixel, u8 * dest, u32 destPitch) {
+void FontConvert(const FontGreys * greys, i32 left, i32 columns, u32 flags, const u32 * ramp,
+                 const FontPage & page, Coord2u at) {
     static constexpr u32 EFFECTS = GR_FONT_BOLD | GR_FONT_INVERSE | GR_FONT_OUTLINE | GR_FONT_SHADOW |
                                    GR_FONT_SHADOW_ABOVE | GR_FONT_GLOW;
-    const u32 effect = flags & EFFECTS;
-    if (!VERIFY(left >= 0 && left + columns <= greys.Width()) ||
-        !VERIFY(static_cast<i32>(destPitch) >= columns))
-        return;
-    ConvertProc convert = FindConverter(effect, bytesPerPixel);
+    const u32   effect = flags & EFFECTS;
+    ConvertProc convert = FindConverter(effect, page.bytesPerPixel);
     if (!convert) {
         LogMsgAtW(LOG_ERROR, __FILE__, __LINE__, u"FontConvert(): No converter available for effects 0x%x",
                   effect);
-        convert = FindConverter(0, bytesPerPixel);
+        convert = FindConverter(0, page.bytesPerPixel);
     }
-    if (VERIFY(convert)) convert({greys, left, columns, ramp, dest, destPitch});
+    if (!VERIFY(convert)) return;
+    for (u32 i = 0; i < page.levelCount; ++i) {
+        const i32 first = left >> i, count = std::max(1, columns >> i);
+        const u32 width = std::max(1u, page.width >> i), column = at.x >> i;
+        if (!VERIFY(first >= 0 && first + count <= greys[i].Width()) ||
+            !VERIFY(column + static_cast<u32>(count) <= width))
+            return;
+        u8 * dest = page.levels[i] + (usize{at.y >> i} * width + column) * page.bytesPerPixel;
+        convert({greys[i], first, count, ramp, dest, width});
+    }
 }

@@ -29,6 +29,14 @@ private:
     i32        m_height;
 };
 
-// Converts `columns` of the picture, from the column `left` on and from top to bottom. destPitch in pixels.
-void FontConvert(const FontGreys & greys, i32 left, i32 columns, u32 flags, const u32 * ramp,
-                 u32 bytesPerPixel, u8 * dest, u32 destPitch);
+struct FontPage {         // coloured pixels, and the same again at half the size, a quarter ...
+    u8 * const * levels;  // without gaps between the rows
+    u32          levelCount;
+    u32          width;  // of the largest
+    u32          bytesPerPixel;
+};
+
+// Converts `columns` of the picture, from the column `left` on and from top to bottom, to this place of the page.
+// For each level of the page there is a picture of its size.
+void FontConvert(const FontGreys * greys, i32 left, i32 columns, u32 flags, const u32 * ramp,
+                 const FontPage & page, Coord2u at);

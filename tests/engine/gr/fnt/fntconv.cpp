@@ -48,23 +48,39 @@ TEST(FontConvert, EffectsFollowTheirFormulas) {
     for (u32 round = 0; round < 300; ++round) {
         const i32 width = 1 + static_cast<i32>(random.Below(100)),
                   height = 1 + static_cast<i32>(random.Below(20));
-        FontGreys greys(width, height);
-        for (i32 i = 0; i < width * height; ++i) {
-            if (random.OneIn(12)) *greys.At(i % width, i / width) = static_cast<u8>(random.Next());
+        FontGreys greys[2] = {{width, height}, {width / 2 + 1, height / 2 + 1}};
+        for (FontGreys & level : greys) {
+            for (i32 i = 0; i < level.Width() * level.Height(); ++i) {
+                if (random.OneIn(12))
+                    *level.At(i % level.Width(), i / level.Width()) = static_cast<u8>(random.Next());
+            }
         }
         // Of pixels with one or four bytes only some effects exist; the others are plain.
         const u32  bytes = 1u << random.Below(3), effect = effects[random.Below(ArrayLength(effects))];
         const bool isKnown = effect == 0 || effect == GR_FONT_INVERSE || effect == GR_FONT_SHADOW ||
                              (bytes == 2 && MathIsPow2(effect));
         const i32 left = static_cast<i32>(random.Below(static_cast<u32>(width))), columns = width - left;
-        std::vector<u8> page(static_cast<usize>(columns * height) * bytes);
-        FontConvert(greys, left, columns, effect | GR_FONT_ACCELERATOR, ramp, bytes, page.data(),
-                    static_cast<u32>(columns));
-        const u8 * pixel = page.data();
-        for (i32 y = 0; y < height; ++y) {
-            for (i32 x = left; x < width; ++x, pixel += bytes) {
-                const u32 wanted = ramp[Expected(greys, x, y, isKnown ? effect : 0)];
-                ASSERT_EQ(memcmp(pixel, &wanted, bytes), 0) << effect << ' ' << bytes << ' ' << x << ' ' << y;
+        // Somewhere in a page, whose second level is half as large.
+        const Coord2u   at = {random.Below(9), random.Below(9)};
+        const u32       pageWidth = at.x + static_cast<u32>(columns) + 1 + random.Below(9);
+        std::vector<u8> pixels[2];
+        u8 *            levels[2];
+        for (u32 i = 0; i < 2; ++i) {
+            pixels[i].resize(usize{std::max(1u, pageWidth >> i)} * (at.y + 22) * bytes);
+            levels[i] = pixels[i].data();
+        }
+        FontConvert(greys, left, columns, effect | GR_FONT_ACCELERATOR, ramp, {levels, 2, pageWidth, bytes},
+                    at);
+        for (u32 i = 0; i < 2; ++i) {
+            const u32 pitch = std::max(1u, pageWidth >> i);
+            for (i32 y = 0; y < greys[i].Height(); ++y) {
+                for (i32 x = 0; x < std::max(1, columns >> i); ++x) {
+                    const u32  wanted = ramp[Expected(greys[i], (left >> i) + x, y, isKnown ? effect : 0)];
+                    const auto pixel =
+                        ((at.y >> i) + static_cast<u32>(y)) * pitch + (at.x >> i) + static_cast<u32>(x);
+                    ASSERT_EQ(memcmp(levels[i] + pixel * bytes, &wanted, bytes), 0)
+                        << effect << ' ' << bytes << ' ' << x << ' ' << y << ' ' << i;
+                }
             }
         }
     }
@@ -80,6 +96,13 @@ TEST(FontRamp, PlainFontsShowTheColorItself) {
     // No text over the strongest black, which is as opaque as the colour at 240.
     EXPECT_EQ(ramp[16 * 256], (0xC0u * 240 / 255) << 24);
     EXPECT_EQ(FontGetRamp(GR_FORMAT_ARGB8888, COLOR, {{0, 255, 255, 255}}), ramp);
+    FontDropRamps();
+}
+
+TEST(FontRamp, PixelsMayComeFromElsewhere) {
+    const FontPixelProc former = FontSetPixelProc([](u32 format, u32 argb) { return format ^ argb; });
+    EXPECT_EQ(FontGetRamp(5, 0xFF102030, FONT_PLAIN)[255], 0xFF102030 ^ 5u);
+    FontSetPixelProc(former);
     FontDropRamps();
 }
 
