@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <mutex>
 #include <new>
+#include <sanitizer/asan_interface.h>
 #include <utility>
 
 // Records lie in chunks that stay for good: who uses a handle after closing it meets a free record, never
@@ -18,6 +19,16 @@ struct HandleChunk {
     HandleChunk * next;
 };
 
+// The memory of destroyed objects, by size in steps.
+static constexpr usize MEMORY_STEP = 16;
+static constexpr usize MEMORY_SIZES = 256 / MEMORY_STEP + 1;
+static constexpr u32   MEMORY_BLOCKS = 64;  // of each size
+
+struct ThreadMemory {
+    void * free = nullptr;  // its first word is the next one
+    u32    room = 0;        // how many more it takes; none before the thread is listed
+};
+
 struct ThreadRecords {
     HandleRec *      ready = nullptr;   // the rest of the batch taken
     HandleRec *      closed = nullptr;  // a batch that fills
@@ -25,6 +36,7 @@ struct ThreadRecords {
     bool             isListed = false;
     std::atomic<u32> openCount = 0;  // handles made less handles closed here; other threads only read it
     ThreadRecords *  next = nullptr;
+    ThreadMemory     memory[MEMORY_SIZES];
 };
 
 static constinit std::mutex s_lock;
@@ -52,7 +64,19 @@ static void AddChunk() {  // under the lock
     }
 }
 
+static void * MemoryTake(ThreadMemory * memory, usize bytes) {
+    void * block = memory->free;
+    ASAN_UNPOISON_MEMORY_REGION(block, bytes);
+    memory->free = MemLoad<void *>(block);
+    return block;
+}
+
 static void LeaveThread() {
+    for (usize size = 0; size < MEMORY_SIZES; ++size) {
+        ThreadMemory * memory = &t_records.memory[size];
+        while (memory->free) MemFree(MemoryTake(memory, size * MEMORY_STEP));
+        memory->room = 0;
+    }
     const std::lock_guard lock(s_lock);
     PushBatch(s_collecting, std::exchange(t_records.ready, nullptr));
     PushBatch(s_collecting, std::exchange(t_records.closed, nullptr));
@@ -70,6 +94,7 @@ static void ListThread() {  // once; what the thread ends with may still use han
     static thread_local Leaver t_leaver;
     const std::lock_guard      lock(s_lock);
     t_records.isListed = true;
+    for (ThreadMemory & memory : t_records.memory) memory.room = MEMORY_BLOCKS;
     t_records.next = std::exchange(s_threads, &t_records);
 }
 
@@ -111,6 +136,29 @@ static void RecFree(HandleRec * rec) {
         ReturnClosed();
 }
 
+void * CHandleObject::operator new(usize bytes) {
+    const usize size = (bytes + MEMORY_STEP - 1) / MEMORY_STEP;
+    if (size < MEMORY_SIZES && t_records.memory[size].free) {
+        ++t_records.memory[size].room;
+        return MemoryTake(&t_records.memory[size], size * MEMORY_STEP);
+    }
+    return MemAlloc(size * MEMORY_STEP);
+}
+
+void CHandleObject::operator delete(void * object, usize bytes) {
+    const usize size = (bytes + MEMORY_STEP - 1) / MEMORY_STEP;
+    if (size >= MEMORY_SIZES) return MemFree(object);
+    ThreadMemory * memory = &t_records.memory[size];
+    if (!memory->room) {
+        ListThread();
+        return MemFree(object);
+    }
+    --memory->room;
+    MemStore(object, memory->free);
+    memory->free = object;
+    ASAN_POISON_MEMORY_REGION(object, size * MEMORY_STEP);
+}
+
 void CHandleObject::Release() {
     // Whoever holds the only reference is alone with the object, and needs no atomic step.
     const u32 former = m_refCount.load(std::memory_order_acquire) == 1
@@ -120,11 +168,11 @@ void CHandleObject::Release() {
     if (former == 1) delete this;
 }
 
-HandleRec * HandleCreateRec(CHandleObject * object, const char * typeName, u32 accessKey) {
+HandleRec * HandleCreateRec(CHandleObject * object, const HandleType * type, u32 accessKey) {
     ASSERT(object);
     object->AddRef();
     HandleRec * rec = RecAlloc();
-    rec->typeName = typeName;
+    rec->type = type;
     rec->accessKey = accessKey;
     rec->object = object;
     return rec;
@@ -132,7 +180,9 @@ HandleRec * HandleCreateRec(CHandleObject * object, const char * typeName, u32 a
 
 HandleRec * HandleDuplicateRec(HandleRec * handle) {
     ASSERT(handle && handle->object);
-    return HandleCreateRec(handle->object, handle->typeName, handle->accessKey);
+    HandleRec * duplicate = HandleCreateRec(handle->object, handle->type, handle->accessKey);
+    if (handle->type->onDuplicate) handle->type->onDuplicate(handle, duplicate);
+    return duplicate;
 }
 
 CHandleObject * HandleObjectOfWrongKey(const HandleRec * handle, u32 accessKey) {
@@ -150,6 +200,7 @@ void HandleClose(HandleRec * handle) {
     CHandleObject * object = handle->object;
     handle->object = nullptr;
     handle->accessKey = ~0u;
+    if (handle->type->onClose) handle->type->onClose(handle);
     RecFree(handle);
     object->Release();
 }

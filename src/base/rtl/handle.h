@@ -10,6 +10,8 @@
 //
 // The record of a closed handle is reused late, so that a stale handle does not at once name a new
 // object. A look-up takes no lock. Any thread may create, use and close handles.
+//
+// Objects behind handles are small, and come and go often: the threads keep the memory of the last ones.
 #pragma once
 #include "host/types.h"
 #include <atomic>
@@ -27,6 +29,9 @@ public:
     void Release();  // the last one destroys the object
     u32  RefCount() const { return m_refCount.load(std::memory_order_relaxed); }
 
+    static void * operator new(usize bytes);
+    static void   operator delete(void * object, usize bytes);
+
 private:
     std::atomic<u32> m_refCount = 0;
 };
@@ -37,15 +42,30 @@ constexpr u32 HandleKey(const char (&tag)[5]) {  // HandleKey("file")
 }
 constexpr u32 HANDLE_KEY_ANY = 0;  // look-ups check no key
 
+struct HandleRec;
+
+struct HandleType {
+    const char * name;
+    void (*onClose)(HandleRec * handle);  // either may be null; the record is empty already
+    void (*onDuplicate)(HandleRec * handle, HandleRec * duplicate);
+};
+
 struct HandleRec {
     CHandleObject * object = nullptr;  // null while free
     union {
-        const char * typeName = nullptr;
-        HandleRec *  nextBatch;  // while free
+        const HandleType * type = nullptr;
+        HandleRec *        nextBatch;  // while free
     };
     HandleRec * nextFree = nullptr;
     u32         accessKey = ~0u;
+
+    // A handle type that has something to do then hides these with its own.
+    static constexpr decltype(HandleType::onClose)     OnClose = nullptr;
+    static constexpr decltype(HandleType::onDuplicate) OnDuplicate = nullptr;
 };
+
+template <class Rec>
+inline constexpr HandleType HANDLE_TYPE_OF = {Rec::TYPE_NAME, Rec::OnClose, Rec::OnDuplicate};
 
 #define HANDLE_TYPE(name)                                                                                    \
     struct name##Rec : HandleRec {                                                                           \
@@ -53,14 +73,14 @@ struct HandleRec {
     };                                                                                                       \
     using name = name##Rec *
 
-HandleRec *     HandleCreateRec(CHandleObject * object, const char * typeName, u32 accessKey);
+HandleRec *     HandleCreateRec(CHandleObject * object, const HandleType * type, u32 accessKey);
 HandleRec *     HandleDuplicateRec(HandleRec * handle);  // one more handle on the same object
 CHandleObject * HandleObjectOfWrongKey(const HandleRec * handle, u32 accessKey);
 
 template <class H>
 inline H HandleCreate(CHandleObject * object, u32 accessKey) {
     using Rec = std::remove_pointer_t<H>;
-    return static_cast<H>(HandleCreateRec(object, Rec::TYPE_NAME, accessKey));
+    return static_cast<H>(HandleCreateRec(object, &HANDLE_TYPE_OF<Rec>, accessKey));
 }
 template <class H>
 inline H HandleDuplicate(H handle) {

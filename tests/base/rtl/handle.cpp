@@ -42,6 +42,23 @@ TEST(Handle, ReusesRecordsLate) {
     HandleClose(keep);
 }
 
+static std::vector<std::string> s_seen;
+struct HWatchedRec : HandleRec {
+    static constexpr const char * TYPE_NAME = "HWatched";
+    static void OnClose(HandleRec * handle) { s_seen.push_back(handle->object ? "full" : "closed"); }
+    static void OnDuplicate(HandleRec * handle, HandleRec * duplicate) {
+        s_seen.push_back(handle->object == duplicate->object ? "duplicated" : "other");
+    }
+};
+
+TEST(Handle, TypesSeeTheirHandlesGo) {
+    std::atomic<i32> alive = 0;
+    HWatchedRec *    first = HandleCreate<HWatchedRec *>(new CThing(&alive), HANDLE_KEY_ANY);
+    HandleClose(HandleDuplicate(first));
+    HandleClose(first);
+    EXPECT_EQ(s_seen, (std::vector<std::string>{"duplicated", "closed", "closed"}));
+}
+
 TEST(Handle, ManyThreads) {
     std::atomic<i32>         alive = 0;
     HThing                   shared = HandleCreate<HThing>(new CThing(&alive), THING_KEY);
