@@ -200,9 +200,9 @@ void HandleClose(HandleRec * handle) {
     CHandleObject * object = handle->object;
     handle->object = nullptr;
     handle->accessKey = ~0u;
+    object->Release();
     if (handle->type->onClose) handle->type->onClose(handle);
     RecFree(handle);
-    object->Release();
 }
 
 void HandleCloseSafe(HandleRec * handle) {

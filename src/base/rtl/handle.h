@@ -46,7 +46,7 @@ struct HandleRec;
 
 struct HandleType {
     const char * name;
-    void (*onClose)(HandleRec * handle);  // either may be null; the record is empty already
+    void (*onClose)(HandleRec * handle);  // either may be null; the record is empty, its object released
     void (*onDuplicate)(HandleRec * handle, HandleRec * duplicate);
 };
 

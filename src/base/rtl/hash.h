@@ -65,7 +65,7 @@ public:
     void Add(T * node) {
         THashLink * link = &(node->*LINK);
         ASSERT(!link->IsLinked());
-        if (m_count == m_slotCount) Resize(m_slotCount ? m_slotCount * 2 : FIRST_SLOTS);
+        if (m_count * 2 >= m_slotCount) Resize(m_slotCount ? m_slotCount * 2 : FIRST_SLOTS);
         link->hash = HashKey(node->*KEY);
         THashLink ** end = &m_slots[link->hash & (m_slotCount - 1)];
         while (*end) end = &(*end)->chain;
@@ -110,6 +110,8 @@ public:
     ListIterator<THash, T> end() const { return {this, nullptr}; }
 
 private:
+    using Key = std::remove_cvref_t<decltype(std::declval<T>().*KEY)>;
+
     static constexpr u32 FIRST_SLOTS = 8;
 
     static uptr Offset() { return MemberOffset(LINK); }
@@ -118,8 +120,10 @@ private:
     }
     template <class K>
     T * FindFrom(THashLink * link, u32 hash, const K & key) const {
+        // Comparing a number costs less than fetching its hash, which may lie in another cache line.
+        constexpr bool IS_NUMBER = std::is_integral_v<K> && std::is_integral_v<Key>;
         for (; link; link = link->chain) {
-            if (link->hash != hash) continue;
+            if (!IS_NUMBER && link->hash != hash) continue;
             T * node = reinterpret_cast<T *>(reinterpret_cast<uptr>(link) - Offset());
             if (HashKeyEqual(node->*KEY, key)) return node;
         }
