@@ -52,10 +52,7 @@ static u32 FindBit(const TArray<u32> & words, u32 from, u32 flip) {
 
 u32 BitArray::FindSet(u32 from) const { return FindBit(m_words, from, 0); }
 
-u32 BitArray::FindClear(u32 from) const {
-    const u32 bit = FindBit(m_words, from, ~0u);
-    return bit != BIT_NONE ? bit : std::max(from, m_words.Count() * 32);
-}
+u32 BitArray::FindClear(u32 from) const { return FindBit(m_words, from, ~0u); }
 
 void BitArray::Trim() {
     u32 count = m_words.Count();

@@ -16,7 +16,7 @@ public:
     void Clear() { m_words.Clear(); }
 
     u32 FindSet(u32 from = 0) const;    // the lowest member not below `from`, or BIT_NONE
-    u32 FindClear(u32 from = 0) const;  // the lowest non-member; may lie behind the last word
+    u32 FindClear(u32 from = 0) const;  // the lowest non-member within the words, or BIT_NONE
 
     u32         WordCount() const { return m_words.Count(); }
     const u32 * Words() const { return m_words.Data(); }

@@ -74,8 +74,7 @@ public:
         ASSERT(node != existing);
         TLink * link = &(node->*LINK);
         link->Unlink();
-        TLink * at = existing ? &(existing->*LINK) : &m_end;
-        if (type == LIST_LINK_BEFORE) at = at->prev;
+        TLink * at = Place(type, existing);
         link->prev = at;
         link->next = at->next;
         at->next->prev = link;
@@ -93,20 +92,32 @@ public:
         return node;
     }
 
-    // Moves every node of the source behind the tail, in constant time.
-    void Splice(TList & source) {
-        if (source.IsEmpty()) return;
-        source.m_end.next->prev = m_end.prev;
-        m_end.prev->next = source.m_end.next;
-        source.m_end.prev->next = &m_end;
-        m_end.prev = source.m_end.prev;
-        source.m_end.prev = source.m_end.next = &source.m_end;
+    // Moves the source's nodes between two others (null: its ends) in constant time. The place is given as for
+    // Link, and is none of them.
+    void Splice(TList & source, T * after = nullptr, T * before = nullptr,
+                ListLinkType type = LIST_LINK_BEFORE, T * existing = nullptr) {
+        TLink * front = after ? &(after->*LINK) : &source.m_end;
+        TLink * back = before ? &(before->*LINK) : &source.m_end;
+        TLink * first = front->next;
+        TLink * last = back->prev;
+        if (first == back) return;
+        front->next = back;
+        back->prev = front;
+        TLink * at = Place(type, existing);
+        first->prev = at;
+        last->next = at->next;
+        at->next->prev = last;
+        at->next = first;
     }
 
     ListIterator<TList, T> begin() const { return {this, Head()}; }
     ListIterator<TList, T> end() const { return {this, nullptr}; }
 
 private:
+    TLink * Place(ListLinkType type, T * existing) {  // the link behind which a new one goes
+        TLink * at = existing ? &(existing->*LINK) : &m_end;
+        return type == LIST_LINK_BEFORE ? at->prev : at;
+    }
     T * Node(const TLink * link) const {
         if (link == &m_end) return nullptr;
         return reinterpret_cast<T *>(reinterpret_cast<uptr>(link) - MemberOffset(LINK));

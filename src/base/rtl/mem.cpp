@@ -1,4 +1,5 @@
 #include "base/rtl/mem.h"
+#include "base/rtl/memreport.h"
 #include "host/memory.h"
 #include <algorithm>
 #include <atomic>
@@ -12,6 +13,10 @@ static std::atomic<bool> s_outOfMemory;
 
 void MemOutOfMemory(const char * file, u32 line) {
     if (s_outOfMemory.exchange(true)) HostThreadExit(1);
+    {
+        MemReport report(u"MemErr.log", false);
+        MemHeapWalk(MemReportBlock, &report);
+    }
     AssertFail("Out of memory", file, line);
 }
 

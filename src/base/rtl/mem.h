@@ -9,7 +9,7 @@
 // one owner.
 //
 // Who leaks memory or writes past its end is found by the sanitizers, which every test runs under; they
-// watch the free nodes of pools too.
+// watch the free nodes of pools too. memreport.h has the reports of a heap that watches itself.
 #pragma once
 #include "host/types.h"
 #include <cstring>
@@ -45,6 +45,11 @@ inline void MemZero(void * dest, usize bytes) { MemSet(dest, 0, bytes); }
 inline i32  MemCmp(const void * a, const void * b, usize bytes) {  // -1, 0 or 1; bytes are unsigned
     const int order = bytes ? std::memcmp(a, b, bytes) : 0;
     return (order > 0) - (order < 0);
+}
+
+// From the lowest word up: the source may overlap the destination from above.
+inline void WordCopy(u32 * dest, const u32 * source, u32 words) {
+    for (u32 i = 0; i < words; ++i) dest[i] = source[i];
 }
 
 // Reads and writes of values at any address, as they lie in files and messages.

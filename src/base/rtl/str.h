@@ -110,6 +110,7 @@ i32 StrToIntA(const char * text, const char ** end = nullptr, u32 base = 10);
 u32 StrToUnsigned(const char16_t * text, const char16_t ** end = nullptr, u32 base = 10);
 u32 StrToUnsignedA(const char * text, const char ** end = nullptr, u32 base = 10);
 f32 StrToFloat(const char16_t * text, const char16_t ** end = nullptr);
+f32 StrToDecimal(const char16_t * text, const char16_t ** end = nullptr);  // not "0x1p3", "inf" or "nan"
 
 char16_t StrHexDigit(u32 value);  // upper case, of the low 4 bits
 

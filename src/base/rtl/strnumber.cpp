@@ -1,6 +1,7 @@
 #include "base/rtl/str.h"
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <limits>
 
 template <class C>
@@ -102,7 +103,19 @@ struct Decimal {
     }
 };
 
-f32 StrToFloat(const char16_t * text, const char16_t ** end) {
+static bool IsDigit(char16_t character) { return character >= '0' && character <= '9'; }
+
+// The number behind an "e" or "p". 0 when there is none: the cursor then stays where it is.
+static i64 TakeExponent(const char16_t ** cursor, char16_t mark) {
+    const char16_t * at = *cursor + 1;
+    if ((**cursor | 0x20) != mark) return 0;
+    const bool minus = SkipSign(&at);
+    if (!IsDigit(*at)) return 0;
+    const i64 exponent = StrToInt(at, cursor);
+    return minus ? -exponent : exponent;
+}
+
+f32 StrToDecimal(const char16_t * text, const char16_t ** end) {
     const char16_t * at = text;
     while (IsBlank(*at)) ++at;
     const bool negative = SkipSign(&at);
@@ -112,24 +125,70 @@ f32 StrToFloat(const char16_t * text, const char16_t ** end) {
     for (bool behindPoint = false;; ++at) {
         if (*at == '.' && !behindPoint) {
             behindPoint = true;
-        } else if (*at >= '0' && *at <= '9') {
+        } else if (IsDigit(*at)) {
             decimal.Add(*at, behindPoint);
             ++digits;
         } else {
             break;
         }
     }
-    if (end) *end = digits ? at : text;
-    if (!digits) return 0;
+    if (digits)
+        decimal.exponent += TakeExponent(&at, 'e');
+    else
+        at = text;
+    if (end) *end = at;
+    const f32 value = decimal.Value();
+    return negative && digits ? -value : value;
+}
 
-    if ((*at | 0x20) == 'e') {
-        const char16_t * mark = at + 1;
-        const bool       minus = SkipSign(&mark);
-        if (*mark >= '0' && *mark <= '9') {
-            const i64 exponent = StrToInt(mark, end);
-            decimal.exponent += minus ? -exponent : exponent;
+// "0x1.8p3": each digit stands for four bits. Those that a double cannot hold only tell that something is
+// there, which decides how it is rounded.
+static bool TakeHexadecimal(const char16_t ** cursor, f64 * value) {
+    const char16_t * at = *cursor;
+    if (at[0] != '0' || (at[1] | 0x20) != 'x') return false;
+    at += 2;
+    u64  mantissa = 0;
+    i64  exponent = 0;
+    bool isNumber = false;
+    for (bool behindPoint = false;; ++at) {
+        const u32 digit = DigitValue(*at);
+        if (*at == '.' && !behindPoint) {
+            behindPoint = true;
+        } else if (digit >= 16) {
+            break;
+        } else {
+            const bool fits = !(mantissa >> 60);
+            mantissa = fits ? mantissa << 4 | digit : mantissa | (digit != 0);
+            exponent += 4 * (!fits - behindPoint);
+            isNumber = true;
         }
     }
-    const f32 value = decimal.Value();
-    return negative ? -value : value;
+    if (!isNumber) return false;
+    exponent += TakeExponent(&at, 'p');
+    constexpr i64 MOST = 100000;  // far beyond any double
+    *value = std::ldexp(static_cast<f64>(mantissa), static_cast<int>(std::clamp(exponent, -MOST, MOST)));
+    *cursor = at;
+    return true;
+}
+
+static bool TakeWord(const char16_t ** cursor, const char16_t * word) {
+    const u32 length = StrLen(word);
+    if (StrCmpI(*cursor, word, length)) return false;
+    *cursor += length;
+    return true;
+}
+
+f32 StrToFloat(const char16_t * text, const char16_t ** end) {
+    const char16_t * at = text;
+    while (IsBlank(*at)) ++at;
+    const bool negative = SkipSign(&at);
+    f64        value;
+    if (TakeWord(&at, u"infinity") || TakeWord(&at, u"inf"))
+        value = std::numeric_limits<f64>::infinity();
+    else if (TakeWord(&at, u"nan"))
+        value = std::numeric_limits<f64>::quiet_NaN();
+    else if (!TakeHexadecimal(&at, &value))
+        return StrToDecimal(text, end);
+    if (end) *end = at;
+    return static_cast<f32>(negative ? -value : value);
 }

@@ -434,7 +434,7 @@ u32 ProfileGetUnsigned(HProfile profile, const char16_t * section, const char16_
 
 f32 ProfileGetFloat(HProfile profile, const char16_t * section, const char16_t * key, f32 defaultValue,
                     u32 index) {
-    return GetNumber(profile, section, key, defaultValue, index, u"float", StrToFloat);
+    return GetNumber(profile, section, key, defaultValue, index, u"float", StrToDecimal);
 }
 
 void ProfileSetString(HProfile profile, const char16_t * section, const char16_t * key,

@@ -17,8 +17,9 @@ struct TokenTable {
         u32              hash;
         u32              length;
     };
-    TArray<Slot> slots;           // a power of two, half of them empty at least
-    u32          hashLength = 0;  // how many characters the hash is made of: those of the shortest keyword
+    TArray<Slot>  slots;           // a power of two, half of them empty at least
+    TArray<Token> byValue;         // as many
+    u32           hashLength = 0;  // how many characters the hash is made of: those of the shortest keyword
 };
 
 void TokenTableBuild(TokenTable * table, u32 count, const Token * tokens);
@@ -28,3 +29,6 @@ void TokenTableBuild(TokenTable * table, u32 count, const Token * tokens);
 // wins, if they share their first hashLength characters.
 bool TokenTableMatch(const TokenTable & table, const char16_t ** cursor, i32 * value);
 bool TokenTableFind(const TokenTable & table, const char16_t * word, i32 * value);  // the whole word
+
+// The keyword of a value, the first built in of several; null when there is none.
+const char16_t * TokenTableText(const TokenTable & table, i32 value);

@@ -13,6 +13,7 @@
 #include "base/os/sysinfo.h"
 #include "base/rtl/hash.h"
 #include "base/rtl/log.h"
+#include "base/rtl/memreport.h"
 #include "base/rtl/prop.h"
 #include "base/rtl/random.h"
 #include "base/rtl/space.h"
@@ -272,5 +273,6 @@ i32 MainRun() {
     ExeIoShutdown();
     PropDestroyDefault();
     SpaceShutdown();
+    MemReportLeaks();
     return s_exitCode;
 }

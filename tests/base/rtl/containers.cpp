@@ -5,6 +5,7 @@
 #include "base/rtl/idmgr.h"
 #include "base/rtl/list.h"
 #include "base/rtl/priq.h"
+#include "base/rtl/ring.h"
 #include "testlib/test.h"
 #include <algorithm>
 #include <map>
@@ -173,7 +174,7 @@ TEST(BitArray, AgreesWithSet) {
         ASSERT_EQ(bits.FindSet(at), next == model.end() ? BIT_NONE : *next);
         u32 clear = at;
         while (model.count(clear)) ++clear;
-        ASSERT_EQ(bits.FindClear(at), clear);
+        ASSERT_EQ(bits.FindClear(at), clear < bits.WordCount() * 32 ? clear : BIT_NONE);
         ASSERT_EQ(bits.WordCount(), model.empty() ? 0 : *model.rbegin() / 32 + 1);
     }
 }
@@ -200,10 +201,15 @@ TEST(List, AgreesWithVector) {
         auto &    list = lists[which];
         auto &    model = models[which];
         Node *    node = &nodes[random.Below(64)];
-        if (random.OneIn(50)) {
-            list.Splice(lists[!which]);
-            model.insert(model.end(), models[!which].begin(), models[!which].end());
-            models[!which].clear();
+        if (random.OneIn(20)) {  // a part of the other list, from none to all
+            auto &    source = models[!which];
+            const u32 count = static_cast<u32>(source.size());
+            const u32 first = random.Below(count + 1), last = first + random.Below(count + 1 - first);
+            Node *    place = model.empty() ? nullptr : const_cast<Node *>(model[0]);
+            list.Splice(lists[!which], first ? const_cast<Node *>(source[first - 1]) : nullptr,
+                        last < count ? const_cast<Node *>(source[last]) : nullptr, LIST_LINK_AFTER, place);
+            model.insert(model.begin() + !model.empty(), source.begin() + first, source.begin() + last);
+            source.erase(source.begin() + first, source.begin() + last);
         } else if (random.OneIn(3)) {
             list.Unlink(node);
             forget(node);
@@ -236,6 +242,31 @@ TEST(List, DestroyedElementLeavesItsList) {
     }
     EXPECT_EQ(list.Head(), &first);
     EXPECT_EQ(list.Tail(), &first);
+}
+
+namespace {
+struct Part : TRing<Part, u32> {};
+}  // namespace
+
+TEST(Ring, MembersShareOneOwner) {
+    u32  owner = 0;
+    Part parts[4];
+    {
+        Part gone;
+        for (Part * part : {&parts[1], &parts[2], &gone, &parts[3]}) part->Join(&parts[0]);
+        parts[2].SetOwner(&owner);
+    }
+    std::string owners;
+    for (Part * part = parts[0].Next(); part != &parts[0]; part = part->Next()) {
+        owners += std::to_string(part - parts);
+        EXPECT_EQ(part->GetOwner(), &owner);
+        EXPECT_EQ(part->Next()->Prev(), part);
+    }
+    EXPECT_EQ(owners, "123");
+    parts[1].Leave();
+    EXPECT_EQ(parts[1].GetOwner(), nullptr);
+    parts[2].Dissolve();
+    for (const Part & part : parts) EXPECT_TRUE(part.IsAlone() && !part.GetOwner());
 }
 
 TEST(Hash, AgreesWithMultimap) {

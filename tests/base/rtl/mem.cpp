@@ -1,4 +1,6 @@
 #include "base/rtl/mem.h"
+#include "base/rtl/memreport.h"
+#include "host/file.h"
 #include "testlib/test.h"
 #include <set>
 
@@ -47,4 +49,18 @@ TEST(Mem, KnowsTheMachine) {
     EXPECT_GT(status.totalPhysical, 100u);
     EXPECT_GE(status.totalPhysical, status.availPhysical);
     EXPECT_LE(status.load, 100u);
+}
+
+TEST(MemReport, NamesEveryBlock) {
+    const TestFolder folder;
+    char16_t         path[HOST_PATH_CHARS];
+    HostPathFromSystem(path, HOST_PATH_CHARS, folder.File("blocks.log").c_str());
+    {
+        MemReport report(path, false);
+        for (const u32 line : {7u, 8u})
+            MemReportBlock(&report, line, "piece.cpp", 100 * line, reinterpret_cast<void *>(uptr{line} << 4));
+    }
+    const std::vector<u8> text = TestReadFile(folder.File("blocks.log"));
+    EXPECT_EQ(std::string(text.begin(), text.end()), "offset 0000000000000070 size 700 piece.cpp:7\r\n"
+                                                     "offset 0000000000000080 size 800 piece.cpp:8\r\n");
 }

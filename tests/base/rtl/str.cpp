@@ -161,9 +161,10 @@ TEST(Str, WalksPackedTexts) {
 
 // Numbers, and what looks like some, against the C library's 64-bit parsers.
 TEST(StrNumber, AgreesWithTheLibrary) {
-    static const char * const PARTS[] = {" ",          "\t", "-", "+", "0", "0x",  "7",   "12",
-                                         "9999999999", "ff", "Z", ".", "e", "e-3", "e+30"};
-    TestRandom                random;
+    static const char * const PARTS[] = {
+        " ", "\t", "-",   "+",    "0",  "0x",   "7",   "12",       "9999999999", "ff",         "Z",
+        ".", "e",  "e-3", "e+30", "p3", "p-40", "inf", "InFinity", "nan",        "fffffffffff"};
+    TestRandom random;
     for (u32 round = 0; round < 100000; ++round) {
         std::string text;
         for (u32 parts = random.Below(6); parts; --parts) text += PARTS[random.Below(ArrayLength(PARTS))];
@@ -183,9 +184,9 @@ TEST(StrNumber, AgreesWithTheLibrary) {
         ASSERT_EQ(StrToUnsignedA(text.c_str(), &oursA, base), expected);
         ASSERT_EQ(oursA, end);
 
-        if (text.find("0x") != std::string::npos) continue;  // no hexadecimal floats here
         const f32 number = static_cast<f32>(std::strtod(text.c_str(), &end));
-        ASSERT_EQ(StrToFloat(wide.c_str(), &ours), number);
+        const f32 read = StrToFloat(wide.c_str(), &ours);
+        ASSERT_TRUE(read == number || (std::isnan(read) && std::isnan(number))) << read << ", not " << number;
         ASSERT_EQ(ours - wide.c_str(), end - text.c_str());
     }
 }
@@ -195,7 +196,8 @@ TEST(StrNumber, LongAndExtremeFloats) {
     EXPECT_EQ(StrToFloat((u"25" + std::u16string(100, '0') + u"e-101").c_str()), 2.5f);
     EXPECT_EQ(StrToFloat(u"-1e999999999999"), -INFINITY);
     EXPECT_EQ(StrToFloat(u"1e-999999999999"), 0.0f);
-    EXPECT_EQ(StrToFloat(u"nan"), 0.0f);
+    EXPECT_EQ(StrToFloat((u"0x1" + std::u16string(100, '0') + u"1p-400").c_str()), 16.0f);
+    for (const char16_t * special : {u"nan", u"inf", u"0x10"}) EXPECT_EQ(StrToDecimal(special), 0.0f);
 }
 
 // One random conversion between two texts: as ours writes it, and as the C library knows it.
