@@ -14,7 +14,7 @@ static std::atomic<bool> s_outOfMemory;
 void MemOutOfMemory(const char * file, u32 line) {
     if (s_outOfMemory.exchange(true)) HostThreadExit(1);
     {
-        MemReport report(u"MemErr.log", false);
+        MemReport report(u"MemErr.log", nullptr);
         MemHeapWalk(MemReportBlock, &report);
     }
     AssertFail("Out of memory", file, line);

@@ -1,5 +1,4 @@
 #include "base/rtl/memreport.h"
-#include "base/os/osdialog.h"
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
 #include "host/file.h"
@@ -27,12 +26,12 @@ void MemReportBlock(void * context, u32 line, const char * file, usize bytes, co
                                   static_cast<u32>(bytes), file, line);
     if (report->file && HostFileWrite(report->file, report->fileBytes, text, length))
         report->fileBytes += length;
-    if (report->isInteractive) report->isInteractive = OsAskBox("Memory error", text, "OK", "Cancel");
+    if (report->show && !report->show(text)) report->show = nullptr;
 }
 
-void MemReportLeaks() {
+void MemReportLeaks(MemShowProc show) {
     if (s_skipLeakReport) return;
-    MemReport report(u"MemLeak.log", true);
+    MemReport report(u"MemLeak.log", show);
     MemHeapWalk(MemReportBlock, &report);
 }
 

@@ -17,18 +17,20 @@ void MemHeapWalk(MemBlockProc proc, void * context);  // every block in use
 // For MemHeapWalk: adds a line to the report that is its context.
 void MemReportBlock(void * report, u32 line, const char * file, usize bytes, const void * address);
 
+using MemShowProc = bool (*)(const char * line);  // false: show no more
+
 struct MemReport {
     const char16_t * fileName;
-    bool             isInteractive;  // shows each line too, until one is cancelled
+    MemShowProc      show;  // may be null
 
     HostFile * file = nullptr;  // made with the first line
     bool       isOpened = false;
     u64        fileBytes = 0;
 
-    MemReport(const char16_t * name, bool interactive) : fileName(name), isInteractive(interactive) {}
+    MemReport(const char16_t * name, MemShowProc proc) : fileName(name), show(proc) {}
     ~MemReport();
     MemReport(const MemReport &) = delete;
 };
 
-void MemReportLeaks();  // the last step of an orderly end
+void MemReportLeaks(MemShowProc show);  // the last step of an orderly end
 void MemSkipLeakReport();

@@ -273,6 +273,6 @@ i32 MainRun() {
     ExeIoShutdown();
     PropDestroyDefault();
     SpaceShutdown();
-    MemReportLeaks();
+    MemReportLeaks([](const char * line) { return OsAskBox("Memory error", line, "OK", "Cancel"); });
     return s_exitCode;
 }

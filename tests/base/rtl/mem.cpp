@@ -55,12 +55,14 @@ TEST(MemReport, NamesEveryBlock) {
     const TestFolder folder;
     char16_t         path[HOST_PATH_CHARS];
     HostPathFromSystem(path, HOST_PATH_CHARS, folder.File("blocks.log").c_str());
+    static std::string s_shown;
     {
-        MemReport report(path, false);
+        MemReport report(path, [](const char * line) { return s_shown += line, false; });
         for (const u32 line : {7u, 8u})
             MemReportBlock(&report, line, "piece.cpp", 100 * line, reinterpret_cast<void *>(uptr{line} << 4));
     }
     const std::vector<u8> text = TestReadFile(folder.File("blocks.log"));
     EXPECT_EQ(std::string(text.begin(), text.end()), "offset 0000000000000070 size 700 piece.cpp:7\r\n"
                                                      "offset 0000000000000080 size 800 piece.cpp:8\r\n");
+    EXPECT_EQ(s_shown, "offset 0000000000000070 size 700 piece.cpp:7\r\n") << "the first was cancelled";
 }
