@@ -155,7 +155,7 @@ static void FillArchive(const BenchFolder & folder, const std::vector<u8> & cont
     for (u32 i = 1; i <= FILL_FILES; ++i) Put(FileGetObject(archive), i, content, EXE_WRITE_RAW);
     if (!ExeArchiveCommit(FileGetObject(archive))) std::abort();
     HandleClose(archive);
-    std::filesystem::remove(folder.File("fill.dat"));
+    while (!FileDeletePath(folder.Path("fill.dat").c_str())) std::this_thread::yield();  // until it is closed
 }
 
 static void FillPlain(const BenchFolder & folder, const std::vector<u8> & content) {  // as dd does it

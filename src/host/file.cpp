@@ -1,5 +1,6 @@
 #include "host/file.h"
 #include "host/text.h"
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -238,8 +239,9 @@ static bool ShareEnter(int fd, u32 flags) {
 // --- files ---
 
 struct HostFile {
-    int    fd;
-    char * deletePath;  // null: the file stays
+    int                fd;
+    char *             deletePath;          // null: the file stays
+    std::atomic<usize> waitingBytes = {0};  // written, and not yet on their way to the disk
 };
 
 static u64 TimeFromSystem(const timespec & time) {
@@ -318,6 +320,14 @@ bool HostFileReadCached(HostFile * file, u64 offset, void * buffer, usize bytes)
     return preadv2(file->fd, &part, 1, static_cast<off_t>(offset), RWF_NOWAIT) == static_cast<ssize_t>(bytes);
 }
 
+// Left alone, the system would let the disk rest until somebody flushes the file and waits for all of it.
+static void StartWaitingBytes(HostFile * file, usize written) {
+    constexpr usize WAITING_BYTES_MAX = 4 << 20;
+    if (file->waitingBytes.fetch_add(written) + written < WAITING_BYTES_MAX) return;
+    file->waitingBytes = 0;
+    sync_file_range(file->fd, 0, 0, SYNC_FILE_RANGE_WRITE);
+}
+
 bool HostFileWrite(HostFile * file, u64 offset, const void * buffer, usize bytes) {
     usize done = 0;
     while (done < bytes) {
@@ -328,6 +338,7 @@ bool HostFileWrite(HostFile * file, u64 offset, const void * buffer, usize bytes
         if (!Done(static_cast<int>(part < 0 ? -1 : 0))) return false;
         done += static_cast<usize>(part);
     }
+    StartWaitingBytes(file, bytes);
     return true;
 }
 

@@ -1,4 +1,4 @@
-#include "base/archive/exeio.h"
+#include "base/archive/exegather.h"
 #include "base/compress/cmp.h"
 #include "base/os/exetimer.h"
 #include "base/rtl/crc.h"
@@ -28,6 +28,7 @@ public:
     TLink          m_openLink;
     ArchiveStore * m_store = nullptr;
     ExeBuffer *    m_active = nullptr;  // what the store is told to write
+    ExeGather      m_gather{this};
     bool           m_checkOnCorrupt = false;
     bool           m_modified = false;
     THash<ExeStream, &ExeStream::link, &ExeStream::entry> m_streams;
@@ -37,12 +38,23 @@ public:
 
 static ExeArchive * Archive(void * user) { return static_cast<ExeArchive *>(user); }
 
-static void StoreFlush(void * user) { Archive(user)->Flush(); }
+static void StoreFlush(void * user) {
+    Archive(user)->m_gather.Post();
+    Archive(user)->Flush();
+}
+
 static void StoreMarker(void * user) { Archive(user)->Marker(); }
 
-// A stream goes to the disk from its buffer; the store's own tables change again at once, and are copied.
+// The header is rewritten in place. While the archive opens, there is little to write, and no store to ask.
+static bool IsGathered(const ExeArchive * archive, u64 offset, u32 bytes) {
+    return archive->m_store && offset >= HEADER_SIZE && bytes <= ExeGather::BYTES_EACH;
+}
+
+// Large streams go to the disk from their buffers. The store's own tables change again at once, and are copied.
 static void StoreWrite(void * user, u64 offset, const void * data, u32 bytes) {
     ExeArchive * archive = Archive(user);
+    if (IsGathered(archive, offset, bytes))
+        return archive->m_gather.Write(offset, data, bytes, archive->m_store->header.blockSize);
     if (archive->m_active && archive->m_active->Data() == data)
         return BufferWrite(archive->m_active, archive->File(), offset, bytes, archive);
     ExeBuffer * copy = BufferCopy(data, bytes);
@@ -276,7 +288,9 @@ static void ReadStream(ExeStream * stream) {
         return;
     }
     stream->buffer = StoredBuffer(info);
-    if (info.bytes) BufferRead(stream->buffer, stream->archive->File(), info.offset, stream->archive);
+    if (!info.bytes) return;
+    stream->archive->m_gather.Post();  // it may be among that
+    BufferRead(stream->buffer, stream->archive->File(), info.offset, stream->archive);
 }
 
 // In pieces that the processor still has at hand for their checksum.

@@ -52,6 +52,9 @@ TEST(Archive, LiesOnDiskAsOthersReadIt) {
 
 // --- it keeps what it is given ---
 
+// Large streams reach the disk by themselves, between small ones that gather.
+static u32 MostBytes(TestRandom * random) { return random->OneIn(12) ? 150000 : 3000; }
+
 TEST(Archive, HoldsWhatAMapHolds) {
     const u32    repairs = CountRepairs();
     TestRandom   random;
@@ -63,7 +66,7 @@ TEST(Archive, HoldsWhatAMapHolds) {
         ASSERT_EQ(Describe(ReadState(archive, RANDOM_IDS)), Describe(model.State())) << "session " << session;
         if (random.OneIn(3)) ExeArchiveSetAutoCommit(archive, false);
         for (u32 i = 0; i < 30; ++i) {
-            ChangeAtRandom(archive, &model, &random, 3000);
+            ChangeAtRandom(archive, &model, &random, MostBytes(&random));
             if (random.OneIn(4)) disk.Run();
         }
         ASSERT_EQ(Describe(ReadState(archive, RANDOM_IDS)), Describe(model.State())) << "session " << session;
@@ -73,7 +76,38 @@ TEST(Archive, HoldsWhatAMapHolds) {
         ASSERT_EQ(disk.openFiles, 0u);
     }
     EXPECT_EQ(CountRepairs(), repairs);
-    EXPECT_LT(disk.File(ARCHIVE_PATH).Size(), 3 * RANDOM_IDS * RANDOM_STREAMS * 3000);  // space is used again
+    EXPECT_LT(disk.File(ARCHIVE_PATH).Size(), RANDOM_IDS * RANDOM_STREAMS * 50000);  // space is used again
+}
+
+// What gathers pads the last block of the stream before it. By then that block may belong to another stream,
+// when the tables are so large that they do not gather.
+TEST(Archive, PadsOnlyWhatIsItsOwn) {
+    constexpr u32 LARGE = 66000, BEFORE = 1, SMALL = 2, BEHIND = 3, END = 4, FILES = 9000;
+    MemOps        disk;
+    TestArchive   archive;
+    const auto    commit = [&] {
+        ASSERT_TRUE(ExeArchiveCommit(archive));
+        ExeArchiveSetAutoCommit(archive, false);
+    };
+    commit();
+    for (u32 id = END + 1; id <= FILES; ++id) WriteStream(archive, id, 0, {});
+    commit();
+    WriteStream(archive, BEFORE, 0, Bytes(80000, 1), EXE_WRITE_RAW);
+    WriteStream(archive, SMALL, 0, Bytes(1100, 1), EXE_WRITE_RAW);
+    WriteStream(archive, BEHIND, 0, Bytes(LARGE, 1), EXE_WRITE_RAW);
+    WriteStream(archive, END, 0, Bytes(LARGE, 1), EXE_WRITE_RAW);
+    commit();
+    for (const u32 id : {BEFORE, SMALL, BEHIND}) ExeArchiveDelete(archive, id);
+    commit();
+    const Bytes content(512 + 80384 + 1536, 2);  // ends where the small one did
+    WriteStream(archive, BEFORE, 0, content, EXE_WRITE_RAW);
+    WriteStream(archive, SMALL, 0, Bytes(5000, 3), EXE_WRITE_RAW);
+    commit();
+    archive.Close();
+    disk.Run();
+    Bytes stored;
+    EXPECT_TRUE(ReadStream(TestArchive(), BEFORE, 0, &stored));
+    EXPECT_EQ(stored, content);
 }
 
 // Power goes at any instant: the archive opens, without a repair, with the last state known to be on disk or
@@ -100,7 +134,7 @@ TEST(Archive, SurvivesAPowerCutAtAnyInstant) {
             for (u32 i = 0; i < 30; ++i) {
                 issued.push_back(disk.log.size());
                 if (random.OneIn(6)) ExeArchiveSetAutoCommit(archive, random.OneIn(2));
-                ChangeAtRandom(archive, &model, &random, 2000);
+                ChangeAtRandom(archive, &model, &random, MostBytes(&random));
                 states.push_back(model.State());
                 durable.push_back(~usize{0});
                 if (!random.OneIn(3)) disk.Run();
