@@ -33,16 +33,20 @@ static void StateFromSystem(HostCpuState * state, ucontext_t * system) {
                                                    REG_R14, REG_R15, REG_RBP, REG_RSP, REG_RIP, REG_EFL};
     const greg_t * const registers = system->uc_mcontext.gregs;
     for (u32 i = 0; i < HOST_REGISTERS; ++i) state->registers[i] = static_cast<u64>(registers[PLACES[i]]);
-    const u64 segments = static_cast<u64>(registers[REG_CSGSFS]);
-    state->cs = static_cast<u16>(segments);
-    state->gs = static_cast<u16>(segments >> 16);
-    state->fs = static_cast<u16>(segments >> 32);
+    // The same on every thread; the system's record has not all of them.
+    asm("mov %%cs, %0" : "=r"(state->cs));
+    asm("mov %%ss, %0" : "=r"(state->ss));
+    asm("mov %%ds, %0" : "=r"(state->ds));
+    asm("mov %%es, %0" : "=r"(state->es));
+    asm("mov %%fs, %0" : "=r"(state->fs));
+    asm("mov %%gs, %0" : "=r"(state->gs));
     state->system = system;
 }
 
 __attribute__((noinline)) void HostCpuStateGet(HostCpuState * state, HostCpuStorage * storage) {
     static_assert(sizeof(ucontext_t) <= sizeof(storage->bytes));
     ucontext_t * const system = reinterpret_cast<ucontext_t *>(storage->bytes);
+    std::memset(system, 0, sizeof(*system));  // a call keeps only some of the registers
     getcontext(system);
     // As it will be when this function has returned: its own frame is gone then.
     const uptr     frame = reinterpret_cast<uptr>(__builtin_frame_address(0));
@@ -50,6 +54,7 @@ __attribute__((noinline)) void HostCpuStateGet(HostCpuState * state, HostCpuStor
     registers[REG_RIP] = reinterpret_cast<greg_t>(__builtin_return_address(0));
     registers[REG_RSP] = static_cast<greg_t>(frame) + greg_t{2 * sizeof(uptr)};
     registers[REG_RBP] = static_cast<greg_t>(*reinterpret_cast<const uptr *>(frame));
+    registers[REG_EFL] = static_cast<greg_t>(__builtin_ia32_readeflags_u64());
     StateFromSystem(state, system);
 }
 

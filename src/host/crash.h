@@ -27,8 +27,11 @@ enum HostRegister : u32 {
 struct HostCpuState {
     u64    registers[HOST_REGISTERS];
     u16    cs;
-    u16    gs;
+    u16    ss;
+    u16    ds;
+    u16    es;
     u16    fs;
+    u16    gs;
     void * system;  // the system's own record; valid as long as the thread stands still
 };
 

@@ -268,6 +268,9 @@ static DumpPlace AddRegisters(Dump * dump, const HostCpuState & state) {
     DumpRegisters        registers = {};
     registers.flags = REGISTERS_ALL;
     registers.cs = state.cs;
+    registers.ss = state.ss;
+    registers.ds = state.ds;
+    registers.es = state.es;
     registers.fs = state.fs;
     registers.gs = state.gs;
     registers.eflags = static_cast<u32>(state.registers[HOST_REG_FLAGS]);

@@ -132,8 +132,8 @@ static void WriteRegisters(CrashReport * report, const HostCpuState & state) {
         {"rbp=%016llx\r\n", HOST_REG_FRAME},
     };
     for (const auto & row : ROWS) CrashPrintRaw(report, row.label, state.registers[row.index]);
-    CrashPrint(report, "cs=%04x fs=%04x gs=%04x efl=%08llx\r\n\r\n", state.cs, state.fs, state.gs,
-               state.registers[HOST_REG_FLAGS]);
+    CrashPrint(report, "cs=%04x ss=%04x ds=%04x es=%04x fs=%04x gs=%04x efl=%08llx\r\n\r\n", state.cs,
+               state.ss, state.ds, state.es, state.fs, state.gs, state.registers[HOST_REG_FLAGS]);
 }
 
 static void WriteCode(CrashReport * report, u64 code) {

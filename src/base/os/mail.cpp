@@ -114,13 +114,16 @@ static bool HearLine(MailSend * send, char * line) {  // its first four characte
     }
 }
 
-// Only the last line of a reply counts; the others have a hyphen behind their number.
+// Only the last line of a reply counts: the others have a hyphen behind their number. What is no reply to this
+// is passed over, a refusal is not.
 static bool Hear(MailSend * send, char expected) {
-    char line[5] = "";
-    do
-        if (!HearLine(send, line)) return false;
-    while (line[0] && line[1] && line[2] && line[3] == '-');
-    return line[0] == expected;
+    char line[5];
+    while (HearLine(send, line)) {
+        const bool isLast = StrLenA(line) == 4 && line[3] != '-';
+        if (isLast && line[0] == expected) return true;
+        if (isLast && (line[0] == '4' || line[0] == '5')) return false;
+    }
+    return false;
 }
 
 static bool SayCommands(MailSend * send) {

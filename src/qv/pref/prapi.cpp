@@ -113,10 +113,28 @@ static u32 Clamp(const PrefValueInfo & info, u32 value) {
     return value < info.range.minimum || value > info.range.maximum ? info.range.minimum : value;
 }
 
+struct Mapping {  // of a value that is stored as another number
+    const PrefMapping * entries = nullptr;
+    u32                 count = 0;
+
+    explicit Mapping(u32 pref) {
+        UiPrefGetValueMap(pref, &entries, &count);
+        ASSERT(entries);
+        ASSERT(count);
+    }
+    const PrefMapping & Find(u32 value) const {  // one without a number to store it as would be lost
+        u32 i = 0;
+        while (i < count && entries[i].value != value) ++i;
+        ASSERT(i < count);
+        return entries[i];
+    }
+};
+
 static bool StoreValue(u32 pref, u32 value) {
     ASSERT(pref < PREF_VALUES);
     value = Clamp(s_valueInfo[pref], value);
     if (value == s_values[pref]) return false;
+    if (s_valueInfo[pref].flags & PREF_VALUE_MAPPED) Mapping(pref).Find(value);
     s_values[pref] = value;
     return true;
 }
@@ -159,24 +177,9 @@ void PrefStoreKeyMap(const u32 * keyMap) { StoreKeyMap(keyMap); }
 
 // --- Values that are stored as other numbers
 
-struct Mapping {
-    const PrefMapping * entries = nullptr;
-    u32                 count = 0;
-
-    explicit Mapping(u32 pref) {
-        UiPrefGetValueMap(pref, &entries, &count);
-        ASSERT(entries);
-        ASSERT(count);
-    }
-};
-
 u32 PrefGetValueStored(u32 pref) {
     const u32 value = PrefGetValue(pref);
-    if (!(s_valueInfo[pref].flags & PREF_VALUE_MAPPED)) return value;
-    const Mapping mapping(pref);
-    for (u32 i = 0; i < mapping.count; ++i)
-        if (mapping.entries[i].value == value) return mapping.entries[i].stored;
-    return 0;
+    return s_valueInfo[pref].flags & PREF_VALUE_MAPPED ? Mapping(pref).Find(value).stored : value;
 }
 
 void PrefLoadValue(u32 pref, u32 stored) {
