@@ -41,7 +41,7 @@ struct Fonts {
 
     // Of the machine, for what the built-in ones lack.
     std::vector<FT_Face>  others;
-    std::vector<char32_t> missing;  // blocks of 256 characters that no font has
+    std::vector<char32_t> missing;  // blocks of characters that no font has
 
     Fonts() {
         const FontFile files[HOST_FONT_FACES] = {{hostFontSans, hostFontSansEnd},
@@ -89,9 +89,15 @@ bool SetSize(FT_Face face, u32 size) {
     return true;
 }
 
+// A font that lacks one character of a script of thousands lacks them all.
+char32_t BlockOf(char32_t character) {
+    constexpr char32_t FIRST_EAST_ASIAN = 0x2E80;
+    return character < FIRST_EAST_ASIAN ? character >> 8 : FIRST_EAST_ASIAN + (character >> 13);
+}
+
 FT_Face FindOnMachine(Fonts & fonts, char32_t character, u32 size) {
     constexpr usize PATIENCE = 16;  // each search opens every font there is
-    const char32_t  block = character >> 8;
+    const char32_t  block = BlockOf(character);
     const auto &    missing = fonts.missing;
     if (missing.size() >= PATIENCE || std::find(missing.begin(), missing.end(), block) != missing.end())
         return nullptr;

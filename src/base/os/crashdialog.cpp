@@ -20,7 +20,7 @@ constexpr i32           DETAILS_HEIGHT = 130;  // what the report needs below
 constexpr DialogControl CONTROLS[] = {
     {EXPLANATION, DIALOG_LABEL, 0, 10, 3, 399, 24},
     {THANKS, DIALOG_LABEL, 0, 10, 30, 399, 16},
-    {DETAILS, DIALOG_BUTTON, 0, 10, 49, 90, 14},
+    {DETAILS, DIALOG_BUTTON, 0, 10, 49, 120, 14},
     {DIALOG_OK, DIALOG_BUTTON, 0, 212, 49, 120, 14},
     {DIALOG_CANCEL, DIALOG_BUTTON, 0, 339, 49, 70, 14},
     {INCLUDE_ADDRESS, DIALOG_CHECK, 0, 212, 64, 185, 10},

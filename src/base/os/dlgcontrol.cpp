@@ -18,14 +18,17 @@ LabelText::LabelText(const char16_t * marked) {
     }
 }
 
-u32 LabelText::Width() const { return HostFontGetWidth(look::FONT, text.Data(), text.Count()); }
+u32 LabelText::Width(const HostFont & font) const {
+    return HostFontGetWidth(font, text.Data(), text.Count());
+}
 
-void LabelText::Draw(const OsPicture & picture, i32 x, i32 top, u32 color, bool underlined) const {
-    OsDrawText(picture, look::FONT, x, top, text.Data(), text.Count(), color);
+void LabelText::Draw(const OsPicture & picture, i32 x, i32 top, u32 color, bool underlined,
+                     const HostFont & font) const {
+    OsDrawText(picture, font, x, top, text.Data(), text.Count(), color);
     if (!underlined || letter >= text.Count()) return;
-    const i32 left = x + static_cast<i32>(HostFontGetWidth(look::FONT, text.Data(), letter));
-    const i32 right = left + static_cast<i32>(HostFontGetWidth(look::FONT, &text[letter], 1));
-    const i32 under = top + HostFontGetLine(look::FONT).ascent + 1;
+    const i32 left = x + static_cast<i32>(HostFontGetWidth(font, text.Data(), letter));
+    const i32 right = left + static_cast<i32>(HostFontGetWidth(font, &text[letter], 1));
+    const i32 under = top + HostFontGetLine(font).ascent + 1;
     OsDrawFill(picture, {left, under, right, under + 1}, color);
 }
 
@@ -126,10 +129,16 @@ public:
         OsDrawRound(picture, m_rect, m_isEnabled ? fill : look::FIELD_DISABLED,
                     m_isEnabled && isMarked ? look::ACCENT : look::FRAME);
         if (state.isFocused) OsDrawFrame(picture, RectInset(m_rect, 1), look::ACCENT);
+        // Some languages need more room than there is.
+        constexpr i32   MARGIN = 3;
+        constexpr u32   SMALLEST = 8;
         const LabelText label(Text());
-        const i32       x = m_rect.left + (m_rect.Width() - static_cast<i32>(label.Width())) / 2;
-        const i32       y = m_rect.top + (m_rect.Height() - look::LINE) / 2;
-        label.Draw(picture, x, y, m_isEnabled ? look::TEXT : look::TEXT_DISABLED, state.isAltHeld);
+        HostFont        font = look::FONT;
+        while (font.size > SMALLEST && static_cast<i32>(label.Width(font)) > m_rect.Width() - 2 * MARGIN)
+            --font.size;
+        const i32 x = m_rect.left + (m_rect.Width() - static_cast<i32>(label.Width(font))) / 2;
+        const i32 y = m_rect.top + (m_rect.Height() - HostFontGetLine(font).height) / 2;
+        label.Draw(picture, x, y, m_isEnabled ? look::TEXT : look::TEXT_DISABLED, state.isAltHeld, font);
     }
 };
 

@@ -93,8 +93,9 @@ struct LabelText {
     TArray<char16_t> text;
     u32              letter = ~0u;  // index of the marked one
     explicit LabelText(const char16_t * marked);
-    void Draw(const OsPicture & picture, i32 x, i32 top, u32 color, bool underlined) const;
-    u32  Width() const;
+    void Draw(const OsPicture & picture, i32 x, i32 top, u32 color, bool underlined,
+              const HostFont & font = look::FONT) const;
+    u32  Width(const HostFont & font = look::FONT) const;
 };
 
 // The bar at the right of a field with more lines than it shows.

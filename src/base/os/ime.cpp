@@ -167,6 +167,7 @@ void ImeAttachWindow(HWindow window) {
     Ime & ime = State();
     ime.window = window;
     ime.hasServices = TextClientStart(window);
+    HostImeEnable(window, false);  // until a field has the focus: keys are keys
     OsInputSetMethod(&METHOD);
 }
 
@@ -174,6 +175,7 @@ void ImeShutdown(HWindow window) {
     Ime & ime = State();
     if (window != ime.window) return;
     OsInputSetMethod(nullptr);
+    HostImeEnable(window, true);  // native dialogs have fields too
     if (ime.hasServices) TextClientStop();
     ime = {};
 }
@@ -184,16 +186,21 @@ void ImeSetSystemUi(bool on) {
 
 // --- the focused field ---
 
-void ImeEnable(HWindow) {
+void ImeEnable(HWindow window) {
     State().isEnabled = true;
-    if (State().hasServices) TextClientFocus(true);
+    if (State().hasServices)
+        TextClientFocus(true);
+    else
+        HostImeEnable(window, true);
 }
 
-// The host's own text input stays on: without it, a key would only type what its cap says.
-void ImeDisable(HWindow) {
+void ImeDisable(HWindow window) {
     ImeCancelComposition();
     State().isEnabled = false;
-    if (State().hasServices) TextClientFocus(false);
+    if (State().hasServices)
+        TextClientFocus(false);
+    else
+        HostImeEnable(window, false);
 }
 
 void ImeSetText(const char16_t * text, u32 chars) {

@@ -78,6 +78,13 @@ void OsDialog::Grow(i32 units) {
 
 // --- the controls, by their ids ---
 
+static TArray<char16_t> ToWide(const char * text) {  // with its terminator
+    TArray<char16_t> wide;
+    wide.SetCount(StrBytesA(text));
+    wide.SetCount(StrAnsiToWide(wide.Data(), text, wide.Count()) + 1);
+    return wide;
+}
+
 CDialogControl * OsDialog::Find(u32 id) const {
     for (const auto & control : m_controls)
         if (control->m_desc.id == id) return control.get();
@@ -88,12 +95,7 @@ void OsDialog::SetText(u32 id, const char16_t * text) {
     Find(id)->SetText(text);
     m_isDirty = true;
 }
-void OsDialog::SetText(u32 id, const char * text) {
-    TArray<char16_t> wide;
-    wide.SetCount(StrBytesA(text));
-    StrAnsiToWide(wide.Data(), text, wide.Count());
-    SetText(id, wide.Data());
-}
+void OsDialog::SetText(u32 id, const char * text) { SetText(id, ToWide(text).Data()); }
 void OsDialog::GetText(u32 id, char16_t * dest, u32 chars) const { StrCopy(dest, Find(id)->Text(), chars); }
 void OsDialog::SetLimit(u32 id, u32 chars) { DialogEditSetLimit(Find(id), chars); }
 
@@ -318,24 +320,25 @@ namespace {
 class CMessageBox final : public OsDialog {
 public:
     CMessageBox(const char * title, const char * text, const char * yes, const char * no) {
-        constexpr i32 WIDTH = 250, MARGIN = 10, LINE = 8, BUTTON_WIDTH = 50, BUTTON_HEIGHT = 14;
+        constexpr i32 LINE = 8, BUTTON_HEIGHT = 14;
         constexpr u32 TEXT = 100;
 
-        TArray<char16_t> wide;
-        wide.SetCount(StrBytesA(text));
-        const u32 length = StrAnsiToWide(wide.Data(), text, wide.Count());
-        i32       lines = 0;
+        TArray<char16_t> wide = ToWide(text);
+        const u32        length = wide.Count() - 1;
+        i32              lines = 0;
         for (u32 at = 0; at < length; ++lines) {
             at += OsTextFit(look::FONT, &wide[at], length - at, UnitsX(WIDTH - 2 * MARGIN));
             at += OsTextSkipBreak(&wide[at], length - at);
         }
         const i16           textHeight = static_cast<i16>(lines * LINE);
         const i16           buttonY = static_cast<i16>(textHeight + 2 * MARGIN);
-        const i16           right = WIDTH - MARGIN - BUTTON_WIDTH, left = right - BUTTON_WIDTH - MARGIN / 2;
+        const i16           yesWidth = ButtonWidth(yes), noWidth = ButtonWidth(no ? no : "");
+        const i16           noX = static_cast<i16>(WIDTH - MARGIN - noWidth);
+        const i16           yesX = static_cast<i16>(no ? noX - GAP - yesWidth : WIDTH - MARGIN - yesWidth);
         const DialogControl controls[] = {
             {TEXT, DIALOG_LABEL, 0, MARGIN, MARGIN, WIDTH - 2 * MARGIN, textHeight},
-            {DIALOG_OK, DIALOG_BUTTON, 0, no ? left : right, buttonY, BUTTON_WIDTH, BUTTON_HEIGHT},
-            {DIALOG_CANCEL, DIALOG_BUTTON, 0, right, buttonY, BUTTON_WIDTH, BUTTON_HEIGHT},
+            {DIALOG_OK, DIALOG_BUTTON, 0, yesX, buttonY, yesWidth, BUTTON_HEIGHT},
+            {DIALOG_CANCEL, DIALOG_BUTTON, 0, noX, buttonY, noWidth, BUTTON_HEIGHT},
         };
         const u32 height = static_cast<u32>(buttonY + BUTTON_HEIGHT + MARGIN);
         Create(title, {WIDTH, height}, controls, no ? 3 : 2);
@@ -351,6 +354,17 @@ public:
         if (no) SetText(DIALOG_CANCEL, no);
     }
     void OnCommand(u32 id) override { End(id == DIALOG_OK); }
+
+private:
+    static constexpr i32 WIDTH = 250, MARGIN = 10, GAP = 5;
+
+    static i16 ButtonWidth(const char * text) {
+        constexpr i32 USUAL = 50, MOST = (WIDTH - 2 * MARGIN - GAP) / 2, AROUND = 8;
+        const i32     needed = static_cast<i32>(LabelText(ToWide(text).Data()).Width());
+        i32           width = USUAL;
+        while (width < MOST && UnitsX(width - AROUND) < needed) ++width;
+        return static_cast<i16>(width);
+    }
 };
 
 }  // namespace

@@ -32,19 +32,29 @@ static bool GetFilePath(HostKnownFolder folder, const char16_t * name, char16_t 
     return true;
 }
 
-static RegFile Load(HostKnownFolder folder) {
+static bool Load(HostKnownFolder folder,
+                 RegFile *       content) {  // false: there is something that cannot be read
     char16_t path[MAX_PATH];
-    if (!GetFilePath(folder, u"registry.txt", path)) return {};
+    *content = {};
+    if (!GetFilePath(folder, u"registry.txt", path)) return false;
     HostFile * file = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ | HOST_FILE_SHARE_WRITE);
-    if (!file) return {};
+    if (!file) return HostError() == HOST_ERROR_FILE_NOT_FOUND || HostError() == HOST_ERROR_PATH_NOT_FOUND;
     u64         bytes = 0;
     std::string text;
-    if (HostFileGetSize(file, &bytes) && bytes <= MAX_FILE_BYTES) {
+    bool        isRead = HostFileGetSize(file, &bytes) && bytes <= MAX_FILE_BYTES;
+    if (isRead) {
         text.resize(bytes);
-        text.resize(HostFileRead(file, 0, text.data(), bytes));
+        isRead = HostFileRead(file, 0, text.data(), bytes) == bytes;
     }
     HostFileClose(file);
-    return RegFileParse(text.data(), text.size());
+    if (isRead) *content = RegFileParse(text.data(), text.size());
+    return isRead;
+}
+
+static RegFile Load(HostKnownFolder folder) {
+    RegFile content;
+    Load(folder, &content);
+    return content;
 }
 
 // Held from reading a root to replacing its file, so that no other process's change is lost between. A root
@@ -103,9 +113,10 @@ template <class Change>
 static bool ChangeRoot(HostKnownFolder folder, Change change) {
     const CWriteLock lock(folder);
     if (!lock) return false;
-    RegFile file = Load(folder);
-    if (!change(&file)) return false;
-    if (Save(folder, file)) return true;
+    RegFile    file;
+    const bool isRead = Load(folder, &file);  // else saving would lose what stands there
+    if (isRead && !change(&file)) return false;
+    if (isRead && Save(folder, file)) return true;
     LogMsg(LOG_ERROR, "Registry: writing failed %#x", HostError());
     return false;
 }

@@ -33,6 +33,7 @@ protected:
             HostWindowCreate({u"Test", HOST_WINDOW_FRAMED, {0, 0, 300, 200}, true, true, Procedure, nullptr});
         ImeAttachWindow(m_window);
         ImeEnable(m_window);
+        HostMouseGetPosition();  // comes after it on the host's thread
         Take();
     }
     ~Ime() override {
@@ -131,8 +132,13 @@ TEST_F(Ime, ComposedTextGrowsInsideTheField) {
     Compose("", 0, 0);  // given up, or its result comes as typed characters
     EXPECT_EQ(Take().back().text, u"a\u4eee\u540d\U00020000b");
 
-    // A field that does not want compositions gets what they lead to as characters.
+    // While no field has the focus nobody composes: a player walks with his letters.
+    EXPECT_EQ(SDL_EventState(SDL_TEXTINPUT, SDL_QUERY), SDL_ENABLE);
     ImeDisable(m_window);
+    HostMouseGetPosition();
+    EXPECT_EQ(SDL_EventState(SDL_TEXTINPUT, SDL_QUERY), SDL_IGNORE);
+
+    // A field that does not want compositions gets what they lead to as characters.
     Compose("\u304b", 0, 1);
     Finish("\u304b!");
     seen = Take();

@@ -3,6 +3,7 @@
 #include "testlib/fuzz.h"
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
 #include <map>
 #include <sys/wait.h>
 #include <thread>
@@ -83,6 +84,22 @@ TEST_F(Registry, MachineComesFirstAndMayRefuse) {
     TestWriteFile(m_folder.File("file"), "", 0);
     setenv("XDG_CONFIG_DIRS", m_folder.File("file/below").c_str(), 1);  // nobody can write there
     EXPECT_FALSE(set(REG_LOCAL_MACHINE, u"refused"));
+}
+
+TEST_F(Registry, WhatCannotBeReadIsNotReplaced) {
+    HRegKey key = OsRegCreateKey(REG_CURRENT_USER, u"Software\\Program");
+    EXPECT_TRUE(OsRegSetDword(key, u"Number", 7));
+    std::filesystem::path file;
+    for (const auto & entry : std::filesystem::recursive_directory_iterator(m_folder.Path()))
+        if (entry.path().filename() == "registry.txt") file = entry.path();
+    const auto bytes = std::filesystem::file_size(file);
+    std::filesystem::resize_file(file, 17 << 20);  // no registry is so large
+    EXPECT_FALSE(OsRegSetDword(key, u"Number", 8));
+    std::filesystem::resize_file(file, bytes);
+    u32 number;
+    EXPECT_TRUE(OsRegGetDword(key, u"Number", &number));
+    EXPECT_EQ(number, 7u);
+    OsRegCloseKey(key);
 }
 
 // Processes and threads change the root at once; a killed one leaves all of its last change or nothing.
