@@ -142,7 +142,7 @@ TEST(NativeDialogs, AQuestionIsAnswered) {
         {"First", "key Tab Return", false}, {"Second", "key Return", true}, {"Third", "key Escape", false}};
     for (const auto & box : boxes) {
         const CPlayer player(screen, box.title, {"picture question", box.keys});
-        EXPECT_EQ(OsAskBox(box.title, "Remove it & its data?", "OK", "Cancel"), box.answer);
+        EXPECT_EQ(OsAskBox(box.title, "Remove it & its data?", "Yes, remove everything", "No"), box.answer);
     }
 }
 
