@@ -11,7 +11,7 @@ set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
 
 include_directories(src)
 find_package(PkgConfig REQUIRED)
-pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 x11 epoxy freetype2 libjpeg)
+pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 x11 xrandr epoxy freetype2 libjpeg)
 find_package(Threads REQUIRED)
 
 # The folders below ROOT that hold sources, relative to it.

@@ -223,14 +223,18 @@ static void ApplyStyle(Window & window) {
     SDL_SetWindowSize(window.sdl, monitor.w, monitor.h);
 }
 
+static WindowBorders Borders(const Window & window) {
+    return WindowHasFrame(window) ? window.place.borders : WindowBorders{};
+}
+
 // Asks only for what differs: window managers answer slowly, and while one still shows a window coming
 // back from its icon, the place that it names is not the one where the window ends.
 static void ApplyFrame(Window & window, const HostRect & frame) {
-    const WindowBorders & b = window.borders;
-    const HostRect        now = WindowReadPlace(window).client;
-    const HostRect        client = {frame.left + b.left, frame.top + b.top, frame.right - b.right,
-                                    frame.bottom - b.bottom};
-    const int             width = std::max(client.Width(), 1), height = std::max(client.Height(), 1);
+    const WindowBorders b = Borders(window);
+    const HostRect      now = WindowReadPlace(window).client;
+    const HostRect      client = {frame.left + b.left, frame.top + b.top, frame.right - b.right,
+                                  frame.bottom - b.bottom};
+    const int           width = std::max(client.Width(), 1), height = std::max(client.Height(), 1);
     if (now.left != client.left || now.top != client.top)
         SDL_SetWindowPosition(window.sdl, client.left, client.top);
     if (now.Width() != width || now.Height() != height) SDL_SetWindowSize(window.sdl, width, height);
@@ -340,7 +344,7 @@ HostRect HostWindowGetFrame(HWindow handle) {
     if (!window) return {};
     const std::lock_guard guard(WindowLock());
     const HostRect &      c = window->place.client;
-    const WindowBorders & b = window->borders;
+    const WindowBorders   b = Borders(*window);
     return {c.left - b.left, c.top - b.top, c.right + b.right, c.bottom + b.bottom};
 }
 

@@ -32,14 +32,16 @@ struct MessageQueue {  // one a thread
     void Post(const HostMessage & message);
 };
 
-struct WindowPlace {  // what the owner knows
-    HostRect client;
-    bool     minimized;
-    bool     operator==(const WindowPlace &) const = default;
+struct WindowBorders {
+    i32  left, top, right, bottom;
+    bool operator==(const WindowBorders &) const = default;
 };
 
-struct WindowBorders {
-    i32 left, top, right, bottom;
+struct WindowPlace {  // what the owner knows
+    HostRect      client;
+    bool          minimized;
+    WindowBorders borders;  // of the frame, as it was when there was one
+    bool          operator==(const WindowPlace &) const = default;
 };
 
 struct Window {
@@ -53,7 +55,6 @@ struct Window {
 
     // Written by the host's thread under WindowLock.
     WindowPlace     place;
-    WindowBorders   borders;
     bool            visible;
     bool            isMinimized;
     bool            isMaximized;  // for a moment: the program is asked for full screen instead
@@ -83,6 +84,10 @@ bool WindowHostHasEvents();  // false without a screen: nobody answers, work is 
 
 // Runs on the host's thread: what SDL says of the window's place now.
 WindowPlace WindowReadPlace(const Window & window);
+
+inline bool WindowHasFrame(const Window & window) {
+    return window.style == HOST_WINDOW_FRAMED || window.style == HOST_WINDOW_DIALOG;
+}
 
 // Tells the owner what differs, at once on its own thread, else through its queue.
 void WindowAnnounce(Window & window, const WindowPlace & before, const WindowPlace & now);

@@ -1,6 +1,7 @@
 // Keys, text and the mouse as messages.
 #include "host/text.h"
 #include "host/windowhost.h"
+#include "host/windowx11.h"
 #include <algorithm>
 #include <cstring>
 
@@ -57,6 +58,10 @@ bool BringsText(const SDL_Keysym & key) {
 // So while the input method rests, they are on only between these two: each key types what the player's
 // layout says, and nobody composes. Turning them off drops those that wait, so text waits under another type.
 int OnSend(void *, SDL_Event * event) {
+    if (event->type == SDL_SYSWMEVENT) {
+        WindowX11OnEvent(*event->syswm.msg);
+        return 0;
+    }
     const bool isText = event->type == SDL_TEXTINPUT;
     if (!isText && event->type != SDL_KEYDOWN) return 1;
     if (isText) event->type = s_textEvent;

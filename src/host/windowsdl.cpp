@@ -1,10 +1,12 @@
 // The thread that owns SDL: its work, the windows' events, and what depends on the moment: which window
 // has the focus, and the pointer.
 #include "host/windowhost.h"
+#include "host/windowx11.h"
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <thread>
+#include <utility>
 
 constexpr int IDLE_MILLISECONDS = 1000;
 
@@ -36,6 +38,7 @@ struct Host {
     HWindow pointer = nullptr;  // the window below it
     HWindow capture = nullptr;
     bool    isPointerHidden = false;
+    bool    isDesktopTouched = false;  // monitors have come, gone or changed
     HCursor shown = nullptr;
 };
 
@@ -163,7 +166,7 @@ void OnDisplayChange() {
 void OnEvent(const SDL_Event & event) {
     if (event.type == TheHost().wakeEvent) return;
     switch (event.type) {
-    case SDL_DISPLAYEVENT: OnDisplayChange(); return;
+    case SDL_DISPLAYEVENT: TheHost().isDesktopTouched = true; return;
     case SDL_KEYMAPCHANGED:
         WindowForAll([](Window & window) { Post(window, WM_INPUTLANGCHANGE, 0, 0); });
         return;
@@ -187,6 +190,7 @@ void OnEvent(const SDL_Event & event) {
 
 // After all events that have come: what is different now.
 void AnnounceChanges() {
+    if (std::exchange(TheHost().isDesktopTouched, false)) OnDisplayChange();
     SDL_Window *    focused = SDL_GetKeyboardFocus();
     const WindowRef window = focused ? WindowFindBySdl(SDL_GetWindowID(focused)) : nullptr;
     SetFocus(window ? window->handle : nullptr);
@@ -222,22 +226,10 @@ void SetHints() {
     if (!hasWayland) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,offscreen");
 }
 
-// An error of the X server ends the program unless somebody takes it. SDL wakes this thread by a message to
-// one of its windows, over a connection of its own: the window may be gone when the message arrives.
-void OutliveXErrors() {
-    using Handler = int (*)(void * display, void * error);
-    using SetHandler = Handler (*)(Handler);
-    void * library =
-        std::strcmp(SDL_GetCurrentVideoDriver(), "x11") ? nullptr : SDL_LoadObject("libX11.so.6");
-    const auto set =
-        reinterpret_cast<SetHandler>(library ? SDL_LoadFunction(library, "XSetErrorHandler") : nullptr);
-    if (set) set([](void *, void *) { return 0; });
-}
-
 bool StartSdl() {
     SetHints();
     if (SDL_InitSubSystem(SDL_INIT_VIDEO)) return false;
-    OutliveXErrors();
+    WindowX11Start();
     // What a window needs to be drawn by OpenGL later; depth and samples are the device's own.
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
@@ -361,10 +353,16 @@ void WindowHostPost(std::function<void()> work) {
 }
 
 WindowPlace WindowReadPlace(const Window & window) {
-    int x, y, width, height;
+    int           x, y, width, height;
+    WindowBorders borders;
     SDL_GetWindowPosition(window.sdl, &x, &y);
     SDL_GetWindowSize(window.sdl, &width, &height);
-    return {{x, y, x + width, y + height}, window.isMinimized};
+    // A window manager draws the frame when the window is shown, and says then how wide it is.
+    const bool isKnown =
+        WindowHasFrame(window) &&
+        !SDL_GetWindowBordersSize(window.sdl, &borders.top, &borders.left, &borders.bottom, &borders.right) &&
+        borders.top;
+    return {{x, y, x + width, y + height}, window.isMinimized, isKnown ? borders : window.place.borders};
 }
 
 // The mouse.

@@ -1,4 +1,5 @@
 #include "testlib/screen.h"
+#include <X11/extensions/Xrandr.h>
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
@@ -67,6 +68,40 @@ TestScreen::~TestScreen() {
 void TestScreen::Command(const std::string & arguments) const {
     const int result = std::system(("xdotool " + arguments).c_str());
     EXPECT_EQ(result, 0) << arguments;
+}
+
+static RRMode FindMode(Display * display, const XRRScreenResources & all, u32 width, u32 height) {
+    for (int i = 0; i < all.nmode; ++i) {
+        if (all.modes[i].width == width && all.modes[i].height == height) return all.modes[i].id;
+    }
+    std::string name = std::to_string(width) + "x" + std::to_string(height);
+    XRRModeInfo mode = {};
+    mode.width = mode.hTotal = width;
+    mode.height = mode.vTotal = height;
+    mode.dotClock = u64{width} * height * 60;
+    mode.name = name.data();
+    mode.nameLength = static_cast<u32>(name.size());
+    const RRMode made = XRRCreateMode(display, DefaultRootWindow(display), &mode);
+    XRRAddOutputMode(display, all.outputs[0], made);
+    return made;
+}
+
+void TestScreen::Resize(u32 width, u32 height) const {
+    constexpr u32        DOTS_PER_MILLIMETER = 4;
+    Display *            display = XOpenDisplay(nullptr);
+    XRRScreenResources * all = XRRGetScreenResources(display, DefaultRootWindow(display));
+    const RRMode         mode = FindMode(display, *all, width, height);
+    const auto           show = [&](RRMode shown, int outputs) {
+        XRRSetCrtcConfig(display, all, all->crtcs[0], CurrentTime, 0, 0, shown, RR_Rotate_0, all->outputs,
+                                   outputs);
+    };
+    show(None, 0);
+    XRRSetScreenSize(display, DefaultRootWindow(display), static_cast<int>(width), static_cast<int>(height),
+                     static_cast<int>(width / DOTS_PER_MILLIMETER),
+                     static_cast<int>(height / DOTS_PER_MILLIMETER));
+    show(mode, 1);
+    XRRFreeScreenResources(all);
+    XCloseDisplay(display);
 }
 
 // The server keeps its screen in a file: a header of big-endian words, a colour map, the pixels.

@@ -10,6 +10,7 @@ public:
     bool             Works() const { return m_server > 0; }
     void             Command(const std::string & arguments) const;  // of xdotool
     std::vector<u32> Read(const HostRect & area) const;             // what the player sees, as ARGB words
+    void             Resize(u32 width, u32 height) const;           // 1280 x 800 at first, and at most
 
 private:
     TestFolder m_memory;

@@ -85,8 +85,7 @@ struct DxDeviceContext {
     D3DDISPLAYMODE desktopMode = {};
     D3DDISPLAYMODE deviceMode = {};
     HostRect       workArea = {};
-    HostRect       windowRect = {};    // of the client area
-    HostRect       windowInsets = {};  // how far the frame reaches beyond it, on each side
+    HostRect       windowRect = {};  // of the client area
     u32            monitor = 0;
     HCursor        cursor = nullptr;
     u32            cursorTexture = DDI_INVALID_ID;

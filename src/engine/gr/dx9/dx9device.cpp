@@ -230,6 +230,16 @@ static bool ApplyReset(DxDeviceContext * context, u32 dirty) {
     return true;
 }
 
+// False when the window does not fit where it is now: it needs another size, and the picture with it.
+static bool ApplyPosition(DxDeviceContext * context, u32 dirty) {
+    const HostRect former = context->windowRect;
+    WindowPlace(context, dirty);
+    const HostRect & rect = context->windowRect;
+    if (rect.Width() != former.Width() || rect.Height() != former.Height()) return false;
+    WindowMove(context);
+    return true;
+}
+
 static void ApplyLater(DxDeviceContext * context, u32 dirty) {
     if (!context->device || context->devLost) return;
     if (dirty & (DDI_DIRTY_CLIP_PLANES | DDI_DIRTY_MODE | DDI_DIRTY_DIMS))
@@ -260,14 +270,12 @@ static bool Update(DxDeviceContext * context, u32 dirty) {
     if (ReadSettings(context)) dirty |= DDI_DIRTY_SHADER_LEVEL;
     if (dirty & DIRTY_SHADERS && context->device) ShaderDestroyAll(context);
 
+    const bool onlyMoves = dirty & DDI_DIRTY_WINDOW_POSITION && !(dirty & DIRTY_RESETS);
+    if (onlyMoves && !ApplyPosition(context, dirty)) dirty |= DDI_DIRTY_DIMS;
     if (dirty & DIRTY_RESETS && !HostWindowIsMinimized(context->devWindow)) {
         if (!ApplyReset(context, dirty)) return false;
-    } else {
-        if (dirty & DDI_DIRTY_WINDOW_POSITION) {
-            WindowPlace(context, dirty);
-            WindowMove(context);
-        }
-        if (dirty & DIRTY_SHADERS && context->device && !context->devLost) ShaderStateReset(context);
+    } else if (dirty & DIRTY_SHADERS && context->device && !context->devLost) {
+        ShaderStateReset(context);
     }
     ApplyLater(context, dirty);
     TextureSetBias(context, DeviceGetMetric(context, GR_METRIC_TEXTURE_DETAIL));

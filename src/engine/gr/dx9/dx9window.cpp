@@ -30,9 +30,16 @@ enum EBorderless : u32 {
     BORDER_MONITOR
 };
 
+// How far the frame reaches beyond the client area, on each side.
+static HostRect Insets(HWindow window) {
+    const HostRect frame = HostWindowGetFrame(window), client = HostWindowGetClient(window);
+    return {client.left - frame.left, client.top - frame.top, frame.right - client.right,
+            frame.bottom - client.bottom};
+}
+
 static HostRect PlaceFramed(DxDeviceContext * context, const HostRect & work, u32 dirty, i32 width,
                             i32 height) {
-    const i32 inset = context->windowInsets.top;
+    const i32 inset = Insets(context->devWindow).top;
     width = std::min(width, std::max(context->workArea.Width(), work.Width()));
     height = std::min(height, work.Height() - inset);
     i32 x = work.left, y = work.top + inset;
@@ -95,7 +102,7 @@ void WindowMove(DxDeviceContext * context) {
         return;
     }
     if (DeviceGetMetric(context, GR_METRIC_BORDERLESS) == BORDER_FRAMED) {
-        const HostRect & insets = context->windowInsets;
+        const HostRect insets = Insets(context->devWindow);
         rect = {rect.left - insets.left, rect.top - insets.top, rect.right + insets.right,
                 rect.bottom + insets.bottom};
     }
@@ -243,10 +250,6 @@ bool WindowCreate(DxDeviceContext * context) {
     if (!HostWindowCreate(desc)) return false;
     ImeAttachWindow(context->devWindow);
     WindowSetTitle(context);
-    const HostRect frame = HostWindowGetFrame(context->devWindow),
-                   client = HostWindowGetClient(context->devWindow);
-    context->windowInsets = {client.left - frame.left, client.top - frame.top, frame.right - client.right,
-                             frame.bottom - client.bottom};
     return true;
 }
 

@@ -160,3 +160,39 @@ TEST_F(Dx9Screens, ThePictureFollowsTheWindow) {
         ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window) && fits(); })) << round << ": " << action;
     }
 }
+
+// Somebody changes the desktop's size, as a virtual machine does with its window.
+TEST_F(Dx9Screens, TheDesktopChangesItsSize) {
+    HostWindowActivate(window);
+    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
+    screen.Command("getactivewindow windowsize 1000 700");
+    ASSERT_TRUE(Until([&] { return HostWindowGetClient(window).Width() == 1000; }));
+    screen.Resize(800, 480);
+    EXPECT_TRUE(Until([&] {
+        const HostRect frame = HostWindowGetFrame(window);
+        return frame.Width() <= 810 && frame.Height() <= 490 && HostMonitorPrimary().rect.Width() == 800;
+    })) << "the window fits again";
+    screen.Command("key alt+Return");
+    EXPECT_TRUE(Until([&] { return Shows(2, 2) && Shows(797, 477); }));
+    screen.Resize(1280, 800);
+    EXPECT_TRUE(Until([&] { return CoversAll(); }));
+    screen.Command("key alt+Return");
+    EXPECT_TRUE(Until([&] { return !Shows(1277, 797); }));
+    screen.Command("key alt+Return");
+    EXPECT_TRUE(Until([&] { return CoversAll(); })) << "not only what the desktop was";
+}
+
+TEST_F(Dx9Screens, ATitleStaysWithinReach) {
+    const auto setBorderless = [&](u32 kind) {
+        core.metrics[{GR_MODE_WINDOWED, GR_METRIC_BORDERLESS}] = kind;
+        core.dirty = DDI_DIRTY_BORDERLESS | DDI_DIRTY_DIMS | DDI_DIRTY_WINDOW_POSITION;
+    };
+    const auto titleHeight = [&] { return HostWindowGetClient(window).top - HostWindowGetFrame(window).top; };
+    ASSERT_TRUE(Until([&] { return titleHeight() > 0; }));
+    setBorderless(2);
+    ASSERT_TRUE(Until([&] { return CoversAll(); }));
+    setBorderless(0);
+    EXPECT_TRUE(Until([&] {
+        return titleHeight() > 0 && HostWindowGetFrame(window).top == 0 && !Shows(640, 2);
+    })) << "the title lies at the top, not above it";
+}
