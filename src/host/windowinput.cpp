@@ -16,6 +16,8 @@ static u32  s_keyModifiers;      // and belong to these
 static bool s_isEditing = true;  // the input method may compose
 static u32  s_textEvent;         // the type under which text waits
 
+static HostComposition s_finished;  // what the program has just ended
+
 static void Post(Window & window, u32 message, uptr wparam, iptr lparam) {
     window.queue->Post({window.handle, message, wparam, lparam});
 }
@@ -50,8 +52,11 @@ char16_t CharacterOf(u32 key, const SDL_Keysym & symbol) {
 }
 
 bool BringsText(const SDL_Keysym & key) {
-    const bool isOnPad = key.scancode >= SDL_SCANCODE_KP_DIVIDE && key.scancode <= SDL_SCANCODE_KP_PERIOD;
-    return (isOnPad || !(key.sym & SDLK_SCANCODE_MASK)) && !(key.mod & KMOD_CTRL);
+    if (key.mod & KMOD_CTRL) return false;
+    if (key.scancode >= SDL_SCANCODE_KP_DIVIDE && key.scancode <= SDL_SCANCODE_KP_PERIOD)
+        return key.scancode < SDL_SCANCODE_KP_ENTER ||
+               (key.scancode > SDL_SCANCODE_KP_ENTER && key.mod & KMOD_NUM);
+    return key.sym >= ' ' && key.sym != SDLK_DELETE && !(key.sym & SDLK_SCANCODE_MASK);
 }
 
 // SDL asks the input method about a key while text events are on, and then sends the key and its text.
@@ -62,11 +67,11 @@ int OnSend(void *, SDL_Event * event) {
         WindowX11OnEvent(*event->syswm.msg);
         return 0;
     }
-    const bool isText = event->type == SDL_TEXTINPUT;
-    if (!isText && event->type != SDL_KEYDOWN) return 1;
+    const bool isText = event->type == SDL_TEXTINPUT, isDown = event->type == SDL_KEYDOWN;
+    if (!isText && !isDown && event->type != SDL_KEYUP) return 1;
     if (isText) event->type = s_textEvent;
     if (s_isEditing) return 1;
-    SDL_EventState(SDL_TEXTINPUT, !isText && BringsText(event->key.keysym) ? SDL_ENABLE : SDL_IGNORE);
+    SDL_EventState(SDL_TEXTINPUT, isDown && BringsText(event->key.keysym) ? SDL_ENABLE : SDL_IGNORE);
     return 1;
 }
 
@@ -84,7 +89,8 @@ void OnKey(Window & window, const SDL_KeyboardEvent & event) {
     const bool     down = event.type == SDL_KEYDOWN;
     const u32      key = KeyVirtual(event.keysym);
     const KeyPlace place = KeyPlaceOf(event.keysym.scancode);
-    const u32      modifiers = event.keysym.mod;
+    if (down) s_finished.length = 0;
+    const u32 modifiers = event.keysym.mod;
     KeySetToggles(modifiers);
     s_modifiers = modifiers;
     if (!key) return;
@@ -107,7 +113,17 @@ void OnKey(Window & window, const SDL_KeyboardEvent & event) {
     }
 }
 
+// Some input methods type what they are to forget.
+bool IsFinished(const char * text) {
+    char16_t  wide[ArrayLength(s_finished.text)];
+    const u32 length = TextFromUtf8(wide, ArrayLength(wide), text);
+    return length && std::equal(wide, wide + length, s_finished.text, s_finished.text + s_finished.length);
+}
+
 void OnText(Window & window, const char * text) {
+    const bool isFinished = IsFinished(text);
+    s_finished.length = 0;
+    if (isFinished) return;
     if (IsSystemKey(s_keyModifiers)) return;  // came as WM_SYSCHAR with its key
     bool composed;
     {
@@ -140,6 +156,7 @@ void OnComposition(Window & window, const char * text, i32 start, i32 length) {
         WindowEndComposition(window);
         return;
     }
+    s_finished.length = 0;
     bool begins;
     {
         const std::lock_guard guard(WindowLock());
@@ -155,6 +172,27 @@ void OnComposition(Window & window, const char * text, i32 start, i32 length) {
     }
     if (begins) Post(window, WM_IME_STARTCOMPOSITION, 0, 0);
     Post(window, WM_IME_COMPOSITION, 0, GCS_COMPSTR | GCS_COMPATTR | GCS_COMPCLAUSE | GCS_CURSORPOS);
+}
+
+bool IsComposing(const Window & window) {
+    const std::lock_guard guard(WindowLock());
+    return window.isComposing;
+}
+
+bool TakeEvent(SDL_Event * event, u32 first, u32 last) {
+    return SDL_PeepEvents(event, 1, SDL_GETEVENT, first, last) == 1;
+}
+
+// A space or Enter ends the composition and is itself. What was composed arrives behind the key then, though it
+// was there before: a message would go out without its last syllable.
+void OnKeyWhileComposing(Window & window, const SDL_KeyboardEvent & key) {
+    SDL_Event  typed, event;
+    const bool hasText = BringsText(key.keysym) && TakeEvent(&typed, s_textEvent, s_textEvent);
+    while (IsComposing(window) && (TakeEvent(&event, s_textEvent, s_textEvent) ||
+                                   TakeEvent(&event, SDL_TEXTEDITING, SDL_TEXTEDITING_EXT)))
+        WindowInput(window, event);
+    OnKey(window, key);
+    if (hasText) OnText(window, typed.text.text);
 }
 
 struct MouseButton {
@@ -208,6 +246,8 @@ void WindowInput(Window & window, const SDL_Event & event) {
     if (event.type == s_textEvent) return OnText(window, event.text.text);
     switch (event.type) {
     case SDL_KEYDOWN:
+        if (IsComposing(window)) return OnKeyWhileComposing(window, event.key);
+        [[fallthrough]];
     case SDL_KEYUP: OnKey(window, event.key); break;
     case SDL_TEXTEDITING: OnComposition(window, event.edit.text, event.edit.start, event.edit.length); break;
     case SDL_TEXTEDITING_EXT:
@@ -261,7 +301,9 @@ void HostImeFinish(HWindow handle, bool keep) {
         if (!window) return;
         HostComposition composition;
         HostImeGetComposition(handle, &composition);
-        SDL_ClearComposition();
+        s_finished = composition;
+        SDL_StopTextInput();  // the input method forgets it too
+        if (s_isEditing) SDL_StartTextInput();
         if (keep && composition.length) {
             Post(*window, WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
             for (u32 i = 0; i < composition.length; ++i) Post(*window, WM_CHAR, composition.text[i], 1);

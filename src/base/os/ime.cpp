@@ -95,6 +95,7 @@ void ShowComposition() {
 
 void EndComposition() {
     Mirror & mirror = State().mirror;
+    if (!mirror.isComposing && !State().takesResult) return;  // another field's, which has ended it itself
     // What has no result yet is given up, or comes as typed characters: the field adds those itself.
     if (mirror.isComposing && !State().takesResult) ReplaceMarked(u"", 0);
     mirror.start = mirror.caret = mirror.end;
@@ -196,6 +197,7 @@ void ImeEnable(HWindow window) {
 
 void ImeDisable(HWindow window) {
     ImeCancelComposition();
+    EndComposition();  // the host's word comes too late for this field
     State().isEnabled = false;
     if (State().hasServices)
         TextClientFocus(false);

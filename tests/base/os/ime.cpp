@@ -147,6 +147,30 @@ TEST_F(Ime, ComposedTextGrowsInsideTheField) {
     EXPECT_EQ(seen[1].event.code, u32{'!'});
 }
 
+// The input method lets a space through that has ended the composition. SDL tells of the key first.
+TEST_F(Ime, AKeyThatEndsACompositionComesBehindIt) {
+    Start();
+    const u32 text = SDL_RegisterEvents(1) - 1;  // the host's own type for it
+    Compose("\uc548", 1, 0);
+    Take();
+    SDL_Event events[3] = {};
+    u32       window = 1;
+    while (!SDL_GetWindowFromID(window)) ++window;
+    events[0].key = {.type = SDL_KEYDOWN,
+                     .windowID = window,
+                     .state = SDL_PRESSED,
+                     .keysym = {.scancode = SDL_SCANCODE_SPACE, .sym = SDLK_SPACE}};
+    events[1].text = {.type = text, .windowID = window, .text = " "};
+    events[2].text = {.type = text, .windowID = window, .text = "\uc548"};
+    SDL_PeepEvents(events, 3, SDL_ADDEVENT, 0, 0);  // all at once
+    for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();
+    const std::vector<Seen> seen = Take();
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_EQ(seen[0].text, u"\uc548");
+    EXPECT_FALSE(seen[0].composition.isComposing);
+    EXPECT_EQ(seen[1].event.code, u32{' '});
+}
+
 // --- text services ---
 
 // A processor that edits at random under the locks it gets, beside a plain string.
