@@ -161,7 +161,7 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
     const f32            passed = 1 - m_toStep / STEP;  // of the way from the former step to the last one
     // From where the model was then to where it is now
     const GrMatrix follow =
-        GrMatrixMultiply(groups[0], GrMatrixInvert(Mix(m_formerAnchor, m_anchor, passed)));
+        GrMatrixMultiply(groups[m_groups[0]], GrMatrixInvert(Mix(m_formerAnchor, m_anchor, passed)));
 
     s_positions.SetCount(count);
     s_normals.SetCount(count);

@@ -14,13 +14,15 @@ struct Output {
     std::vector<u16> indices;
     GrMatrix         world = GR_MATRIX_IDENTITY;
     GrMatrix         view = GR_MATRIX_IDENTITY;
+    u32              stride = 0;
     bool             transformed = false;
 
     static constexpr u32 GUARD = 64;
 
     explicit Output(HGrGeoset handle, u32 drawFlags = 0, const GrMatrix * groups = nullptr) {
-        auto *    geometry = GrIdDeref<GrDynamicGeometry>(handle);
-        const u32 vertexBytes = geometry->GetVertexCount() * GrFvfGetStride(geometry->GetFvf());
+        auto * geometry = GrIdDeref<GrDynamicGeometry>(handle);
+        stride = GrFvfGetStride(geometry->GetFvf());
+        const u32 vertexBytes = geometry->GetVertexCount() * stride;
         vertices.assign(vertexBytes + 2 * GUARD, 0xA5);
         indices.assign(geometry->GetIndexCount() + 2 * GUARD, 0xA5A5);
         GrDynasetOutput out = {geometry->GetVertexCount(),
@@ -43,6 +45,7 @@ struct Output {
         out.vertexCount += 1;  // what does not fit is not written
         EXPECT_VERIFY(EXPECT_FALSE(geometry->OutputVertices(&out)));
     }
+    Coord3f Position(u32 vertex) const { return MemLoad<Coord3f>(vertices.data() + GUARD + vertex * stride); }
     const GrEffectVertex & operator[](u32 index) const {
         return reinterpret_cast<const GrEffectVertex *>(vertices.data() + GUARD)[index];
     }
@@ -282,7 +285,7 @@ struct ClothScene {  // a sheet of SIDE x SIDE, held by its upper edge
     HGrCloth                       cloth;
     HGrModel                       model;
 
-    explicit ClothScene(u32 flags = 0) {
+    explicit ClothScene(u32 flags = 0, u32 group = 0) {  // of two, which go by a transform each
         struct Vertex {
             Coord3f at;
             Coord2f texture;
@@ -300,8 +303,11 @@ struct ClothScene {  // a sheet of SIDE x SIDE, held by its upper edge
                     indices.push_back(static_cast<u16>(corner));
             }
         }
-        cloth = GrClothCreate({1, SIDE * SIDE, vertices.data(), static_cast<u32>(indices.size()),
-                               indices.data(), SIDE, nullptr, 1, nullptr, 0, nullptr, flags});
+        const std::vector<u32> groups(SIDE * SIDE, group);
+        static constexpr u32   transformCounts[] = {1, 1}, transforms[] = {0, 1};
+        cloth =
+            GrClothCreate({1, SIDE * SIDE, vertices.data(), static_cast<u32>(indices.size()), indices.data(),
+                           SIDE, groups.data(), 2, transformCounts, 2, transforms, flags});
         GrClothSetConstraints(cloth, 0, static_cast<u32>(constraints.size()), constraints.data());
         const u32         op = 0;
         const HGrTexture  texture = FakeTextureCreate();
@@ -372,12 +378,20 @@ TEST_F(GrEffects, ClothSoftLocks) {
     for (u32 i = 0; i < 60; ++i) GrClothSimulate(scene.cloth, 1.0f / 30, 15, scene.model, 0, {0, 0, 50}, 1);
     const GrMatrix world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
     const Output   out(scene.cloth, 0, &world);
-    const auto     at = [&](u32 x, u32 y) {
-        const u32 vertex = y * SIDE + x, stride = GrFvfGetStride(scene.Object().GetFvf());
-        return MemLoad<Coord3f>(out.vertices.data() + Output::GUARD + vertex * stride);
-    };
-    EXPECT_GT(at(8, 8).z, 2);  // blown away
-    EXPECT_LT(MathLengthSq3(at(8, SIDE - 1) - Coord3f{13, 1.0f - SIDE, 0}), 1e-6f);
+    EXPECT_GT(out.Position(8 * SIDE + 8).z, 2);  // blown away
+    EXPECT_LT(MathLengthSq3(out.Position((SIDE - 1) * SIDE + 8) - Coord3f{13, 1.0f - SIDE, 0}), 1e-6f);
+}
+
+// It hangs from the second group: the first one may be anywhere.
+TEST_F(GrEffects, ClothStaysWithItsGroup) {
+    ClothScene scene(0, 1);
+    scene.Move({5, 0, 0}, 0);
+    GrModelSetTransform(scene.model, 1);
+    scene.Move({100, 100, 0}, 1);
+    for (u32 i = 0; i < 9; ++i) GrClothSimulate(scene.cloth, 1.0f / 30, 31, scene.model, 0, {0, -9, 0}, 1);
+    const Output out(scene.cloth, 0, GrModelOfHandle(scene.model)->Combined().Matrices(0));
+    EXPECT_LT(MathLengthSq3(out.Position(8) - Coord3f{13, 0, 0}), 1e-6f);
+    EXPECT_LT(MathLengthSq3(out.Position(8 + ClothScene::SIDE) - Coord3f{13, -1, 0}), 0.1f);
 }
 
 TEST_F(GrEffects, ClothLevelsAndSides) {
