@@ -14,6 +14,9 @@ struct Picture {  // of a glyph in its cell
 
 }  // namespace
 
+// Fonts that measure themselves take white for highlights, and what is most frequent below it for the text.
+static constexpr u8 INK = 0xF7;  // the code's last grey before white
+
 // What the cell has no room for is cut.
 static Picture Draw(const HostGlyph & glyph, i32 baseLine, i32 cellHeight, bool isLetter) {
     static constexpr i32 MAX_WIDTH = FONT_GLYPH_MAX_SIDE;
@@ -24,9 +27,12 @@ static Picture Draw(const HostGlyph & glyph, i32 baseLine, i32 cellHeight, bool 
     picture.top = std::clamp(baseLine - glyph.above, 0, cellHeight - 1);
     picture.width = std::clamp(std::max(left + columns, isLetter ? 0 : glyph.advance), 1, MAX_WIDTH);
     picture.height = std::clamp(rows - cut, 1, cellHeight - picture.top);
-    for (i32 y = 0; y < std::min(picture.height, rows - cut); ++y)
-        std::copy_n(glyph.pixels + (y + cut) * static_cast<i32>(glyph.pitch),
-                    std::min(columns, picture.width - left), picture.pixels + y * picture.width + left);
+    for (i32 y = 0; y < std::min(picture.height, rows - cut); ++y) {
+        const u8 * row = glyph.pixels + (y + cut) * static_cast<i32>(glyph.pitch);
+        std::transform(row, row + std::min(columns, picture.width - left),
+                       picture.pixels + y * picture.width + left,
+                       [](u8 grey) { return std::min(grey, INK); });
+    }
     return picture;
 }
 

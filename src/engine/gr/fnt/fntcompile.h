@@ -1,7 +1,7 @@
 // fntcompile.h - makes glyph ranges out of a typeface: for the build, and for whoever makes content.
 //
 // Letters become the picture of their ink alone, since lines set them by their shapes. Everything else keeps the
-// white around it, as wide as the typeface would set it.
+// white around it, as wide as the typeface would set it. All serve plain fonts as well as automatic ones.
 #pragma once
 #include "engine/gr/fnt/fntrle.h"
 

@@ -1,9 +1,11 @@
 // Text on the real device: what a person reads is looked at.
 #include "base/rtl/str.h"
-#include "engine/gr/grfont.h"
+#include "engine/gr/fnt/fntcompile.h"
+#include "engine/gr/grfontint.h"
 #include "engine/gr/grmodel.h"
 #include "engine/gr/grtrans.h"
 #include "testlib/grpicture.h"
+#include "testlib/memops.h"
 #include <algorithm>
 
 static constexpr u32    WIDTH = 640, HEIGHT = 480;
@@ -87,4 +89,39 @@ TEST_F(FontPictures, Effects) {
     const auto row = [&](i32 y) { return pixels.begin() + y * static_cast<i32>(WIDTH); };
     EXPECT_GT(std::count(row(9), row(30), 0xFFFFFFFF), 400);
     EXPECT_EQ(std::count(row(0), row(9), BACKGROUND), 9 * WIDTH);
+}
+
+// Fonts of the game: ranges from files, measured by the font itself.
+TEST_F(FontPictures, OwnFonts) {
+    static constexpr const char * typefaces[] = {"DejaVuSans", "DejaVuSerif", "DejaVuSansMono",
+                                                 "DejaVuSans-Bold"};
+    MemOps                        disk;
+    std::vector<HGrFont>          fonts;
+    f32                           y = HEIGHT;
+    for (const char * typeface : typefaces) {
+        for (const u32 height : {13u, 16u, 21u, 32u}) {
+            char16_t path[64];
+            StrPrintf(path, ArrayLength(path), u"c:\\%u", static_cast<u32>(fonts.size()));
+            const std::string file = std::string("/usr/share/fonts/truetype/dejavu/") + typeface + ".ttf";
+            FontCompiled      range;
+            ASSERT_TRUE(FontCompile({file.c_str(), height, 0x21, 0x180}, &range));
+            disk.File(path).SetContent(range.data.Data(), range.data.Count());
+            const HGrFont own = GrFontCreate(true, {height, height});
+            fonts.push_back(own);
+            GrFontAddRange(own, 0x21, 0x180, path);
+            std::swap(font, fonts.back());
+            const f32 size = static_cast<f32>(height);
+            y -= size + 4;
+            Add(u"Avalanche: Wo Typen flie\u00dfen, 1234567890 (AVATAR) \u00abfi ff\u00bb", 10, y, 0xFFFFFFFF,
+                GR_FONT_SHADOW, size);
+            std::swap(font, fonts.back());
+        }
+    }
+    Draw(BACKGROUND);
+    Capture("text_own_fonts");
+    for (const HGrFont own : fonts) {
+        // All find a nearly white grey to be the text, and so are equally strong.
+        EXPECT_GE(HandleGetObject<GrFont>(own, GrFont::ACCESS_KEY)->Thresholds().value[2], 0xEF);
+        HandleClose(own);
+    }
 }
