@@ -101,8 +101,6 @@ u32 GrCloud::AddEmitter(const GrCloudEmitterDef & def) {
     return static_cast<u32>(emitters.size() - 1);
 }
 
-static f32 RandomShare() { return static_cast<f32>(EffectRandom()) / EFFECT_RANDOM_MAX; }
-
 struct GrCloudPoints {  // the vertices of a model's part, one at a time in its current pose
     struct Point {
         Coord3f at;
@@ -143,15 +141,14 @@ static Coord3f PlaceParticle(const GrCloudEmitter & emitter, const GrCloudPoints
     if (isOff) return {};
     switch (emitter.shape) {
     case GR_CLOUD_SHAPE_DISC: {
-        const f32 angle = RandomShare() * 3.1415927f * 2;
-        const f32 radius = GrRangeRandom(emitter.extent);
-        return x * (std::cos(angle) * radius) + y * (std::sin(angle) * radius);
+        const Coord2f offset = GrRangeRandomOnRing(emitter.extent);
+        return x * offset.x + y * offset.y;
     }
     case GR_CLOUD_SHAPE_LINE: return x * GrRangeRandom(emitter.extent);
     case GR_CLOUD_SHAPE_MODEL: return {};
     case GR_CLOUD_SHAPE_RECT: {
-        const f32 a = (RandomShare() - 0.5f) * 2;
-        const f32 b = (RandomShare() - 0.5f) * 2;
+        const f32 a = (EffectRandomShare() - 0.5f) * 2;
+        const f32 b = (EffectRandomShare() - 0.5f) * 2;
         return x * ((emitter.extent.min + emitter.extent.span) * a) + y * (emitter.extent.min * b);
     }
     case GR_CLOUD_SHAPE_BALL: return GrRangeRandomVector(emitter.extent);

@@ -74,7 +74,6 @@ private:
     f32             m_jitter = 0;    // moves all textures at a strike
 };
 
-static f32 RandomShare() { return static_cast<f32>(EffectRandom()) / EFFECT_RANDOM_MAX; }
 static f32 RandomSigned() { return static_cast<f32>(EffectRandom()) * (2.0f / EFFECT_RANDOM_MAX) - 1; }
 
 // --- Bolts --------------------------------------------------------------------------------------------
@@ -82,9 +81,8 @@ static f32 RandomSigned() { return static_cast<f32>(EffectRandom()) * (2.0f / EF
 static Coord3f FindEnd(const GrLightningPlace & place, const Coord3f & towards) {
     switch (place.shape) {
     case GR_LIGHTNING_EP_RING: {
-        const f32 angle = RandomShare() * 3.1415927f * 2;
-        const f32 radius = GrRangeRandom(place.range);
-        return place.position + Coord3f{std::cos(angle) * radius, std::sin(angle) * radius, 0};
+        const Coord2f offset = GrRangeRandomOnRing(place.range);
+        return place.position + Coord3f{offset.x, offset.y, 0};
     }
     case GR_LIGHTNING_EP_HEMISPHERE:
         return place.position + GrRangeRandomVectorHemisphere(place.range, towards);
@@ -115,7 +113,7 @@ void GrLightning::Reshape(u32 bolt) {
     Coord2f * offsets = Offsets(bolt);
     offsets[0] = offsets[OffsetsOfBolt() - 1] = {};
     Subdivide(offsets, 0, OffsetsOfBolt() - 1);
-    m_bolts[bolt].phase = RandomShare();
+    m_bolts[bolt].phase = EffectRandomShare();
 }
 
 // Pushes the middle aside, then the middles of both halves half as far.
@@ -287,7 +285,7 @@ u32 GrLightningAddSource(HGrLightning handle, const GrLightningEndpoint & place,
     if (!lightning || !VERIFY(place.shape < GR_LIGHTNING_EPS)) return 0;
     period = std::max(period, SHORTEST_PERIOD);
     return lightning->sources.Add(
-        {GrLightningPlace(place), RandomShare() * period, period, targetMask});  // out of step
+        {GrLightningPlace(place), EffectRandomShare() * period, period, targetMask});  // out of step
 }
 
 u32 GrLightningAddTarget(HGrLightning handle, const GrLightningEndpoint & place) {

@@ -1,5 +1,6 @@
 #include "engine/services/range.h"
 #include "base/rtl/rtlmath.h"
+#include <cmath>
 
 static u64 s_state = 1;
 
@@ -12,12 +13,20 @@ u32 EffectRandom() {
 
 static f32 Draw() { return static_cast<f32>(EffectRandom()); }
 
+f32 EffectRandomShare() { return Draw() / EFFECT_RANDOM_MAX; }
+
 GrRange::GrRange(const f32 (&minMax)[2]) : min(minMax[0]) {
     if (VERIFY(minMax[0] <= minMax[1])) span = minMax[1] - minMax[0];
 }
 
 f32 GrRangeRandom(const GrRange & range) {
     return range.span ? range.min + Draw() * range.span / EFFECT_RANDOM_MAX : range.min;
+}
+
+Coord2f GrRangeRandomOnRing(const GrRange & range) {
+    const f32 angle = EffectRandomShare() * 3.1415927f * 2;
+    const f32 radius = GrRangeRandom(range);
+    return {std::cos(angle) * radius, std::sin(angle) * radius};
 }
 
 static Coord3f RandomInBall(f32 radius) {
