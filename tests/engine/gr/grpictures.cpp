@@ -9,6 +9,7 @@
 #include "engine/gr/grstreak.h"
 #include "engine/gr/grtex2d.h"
 #include "engine/gr/grtrans.h"
+#include "engine/services/range.h"
 #include "layermath.h"
 #include "testlib/grpicture.h"
 #include <cmath>
@@ -415,4 +416,80 @@ TEST_F(GrPictures, Effects) {
     for (HGrMaterial material : {shine, ribbon, fabric}) HandleClose(material);
     for (HGrTexture texture : {glow, white, checkers}) HandleClose(texture);
     HandleClose(sun);
+}
+
+// Effects in all their forms, each in a field of its own.
+TEST_F(GrPictures, EffectForms) {
+    static constexpr u32 FIELDS = 4;
+    GrTransformIdentity(GR_TRANSFORM_CAMERA);
+    GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, FIELDS, FIELDS}, 1000);
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformTranslate(GR_TRANSFORM_VIEW, {0, 0, 500});
+
+    std::vector<HGrModel> models;
+    const auto            add = [&](HGrGeoset geometry, HGrTexture texture, u32 op) {
+        const u32 flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA |
+                          (op == GR_TEXOP_ADD_BY_ALPHA ? GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V : 0);
+        const HGrMaterial material =
+            GrMaterialCreate(1, &texture, &op, &flags, nullptr, nullptr,
+                                        GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE, 0);
+        const u32 field = static_cast<u32>(models.size());
+        models.push_back(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
+        Place(models.back(),
+                         {static_cast<f32>(field % FIELDS) + 0.5f, FIELDS - 0.5f - static_cast<f32>(field / FIELDS), 0},
+                         1);
+        HandleClose(material);
+        HandleClose(geometry);
+        HandleClose(texture);
+    };
+    const auto cloud = [](u32 flags, f32 size, f32 period) {
+        EffectRandomSeed(5);
+        const HGrCloud result = GrCloudCreate({0, size, {}, {}, 0, {1, 1}, flags});
+        GrCloudAddEmitter(
+            result,
+            {GR_CLOUD_SHAPE_BALL, period, {0, 0.01f}, {0.4f, 0, 0}, {0, 0}, {0, 0}, {0, 0.3f}, {1, 1}});
+        const u32 on = 1;
+        GrCloudUpdate(result, 0.99f, 1, &on);
+        return result;
+    };
+    add(cloud(0, 0.2f, 0.05f), Glow(), GR_TEXOP_ADD_BY_ALPHA);
+    add(cloud(GR_CLOUD_QUAD_GEOMETRY, 0.2f, 0.05f), Glow(), GR_TEXOP_ADD_BY_ALPHA);
+    add(cloud(GR_CLOUD_FLAT_QUADS, 0.2f, 0.2f), Checkers(0xFFE03030, 0xFFF0E0C0, 16), GR_TEXOP_LOAD);
+    const HGrCloud book = cloud(0, 0.2f, 0.1f);
+    GrCloudSetFlipbook(book, 4, 4, 0, 16, 16);
+    add(book, Checkers(0xFFE03030, 0xFF3030E0, 32), GR_TEXOP_LOAD);
+    for (u32 flags = 0; flags < 8; ++flags) {
+        const HGrStreak streak = GrStreakCreate(0);
+        GrStreakAddEmitter(streak, 1, 0.05f, 1, flags);
+        GrStreakSetEmitterColor(streak, 0, 0xFFFFFFFF);
+        for (u32 frame = 0; frame < 25; ++frame) {
+            const f32     angle = static_cast<f32>(frame) / 5;
+            const Coord3f at = {std::cos(angle), std::sin(angle), 0};
+            GrStreakUpdateEmitter(streak, 0, 1.0f / 25, {at * 0.45f, {}, at * 0.25f, {}});
+        }
+        GrStreakUpdateBounds(streak);
+        add(streak, Checkers(0xFFE03030, 0xFFF0E0C0, 32), GR_TEXOP_BLEND_ALPHA);
+    }
+    for (u32 i = 0; i < 4; ++i) {
+        EffectRandomSeed(i);
+        const HGrLightning lightning = GrLightningCreate(
+            {0, {9, 9}, 4, i ? i * i * 4 : 1, 1, 0.5f, 0.04f, 0.3f, i % 2 ? GR_LIGHTNING_RANDOM_PHASE : 0});
+        GrLightningAddSource(lightning, {GR_LIGHTNING_EP_RING, {0.1f, 0.1f}, {-0.3f, 0, 0}}, 0.3f, 1);
+        GrLightningAddTarget(lightning, {GR_LIGHTNING_EP_HEMISPHERE, {0.1f, 0.1f}, {0.3f, 0, 0}});
+        GrLightningUpdate(lightning, 0.9f, 1, 1);
+        add(lightning, Checkers(0xFF8080FF, 0xFFFFFFFF, 16), GR_TEXOP_LOAD);
+    }
+    GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF101828);
+    GrDeviceDrawModels(device, static_cast<u32>(models.size()), models.data(), 0);
+    Capture("effect_forms");
+    // A triangle shows the same as a quad.
+    f32 light = 0;
+    for (f32 y = 0; y < 0.25f; y += 1.0f / 512) {
+        for (f32 x = 0.05f; x < 0.25f; x += 1.0f / 512) {
+            ASSERT_NEAR(At(x, y) & 0xFF, At(x + 0.25f, y) & 0xFF, 3) << x << ' ' << y;
+            light = std::max(light, static_cast<f32>(At(x, y) & 0xFF));
+        }
+    }
+    EXPECT_GT(light, 200);
+    for (HGrModel model : models) HandleClose(model);
 }
