@@ -5,6 +5,7 @@
 
 #define WIDE __attribute__((target("avx2")))
 #define WIDE_INLINE __attribute__((target("avx2"), always_inline)) inline
+#define LINE_INLINE __attribute__((target("avx512vbmi"), always_inline)) inline
 
 namespace {
 
@@ -184,8 +185,57 @@ struct Triples {
     }
 };
 
-WIDE usize ExchangeTriples(u8 * first, u8 * last, usize count) {
+// Processors that pick bytes out of two vectors at once mirror 64 pixels in three whole cache lines.
+constexpr u32 LINE = 64;
+
+struct MirroredPlaces {
+    alignas(LINE) u8 of[3][LINE];  // for each line what it takes of its two vectors
+};
+
+constexpr MirroredPlaces MakeMirroredPlaces() {
+    constexpr u32  FIRST_OF_TWO[3] = {LINE, LINE, 0};
+    MirroredPlaces places = {};
+    for (u32 i = 0; i < 3 * LINE; i++)
+        places.of[i / LINE][i % LINE] = static_cast<u8>((LINE - 1 - i / TRIPLE_BYTES) * TRIPLE_BYTES +
+                                                        i % TRIPLE_BYTES - FIRST_OF_TWO[i / LINE]);
+    return places;
+}
+constexpr MirroredPlaces MIRRORED_PLACES = MakeMirroredPlaces();
+
+struct Lines {
+    __m512i v[3];
+
+    static LINE_INLINE Lines Load(const u8 * bits) {
+        return {
+            {_mm512_loadu_si512(bits), _mm512_loadu_si512(bits + LINE), _mm512_loadu_si512(bits + 2 * LINE)}};
+    }
+    LINE_INLINE void StoreMirrored(u8 * bits) const {
+        constexpr u64 FROM_THIRD = u64{1} << 62;  // the byte that the middle line takes of a third vector
+        const __m512i top = _mm512_load_si512(MIRRORED_PLACES.of[0]);
+        const __m512i middle = _mm512_load_si512(MIRRORED_PLACES.of[1]);
+        const __m512i bottom = _mm512_load_si512(MIRRORED_PLACES.of[2]);
+        _mm512_storeu_si512(bits, _mm512_permutex2var_epi8(v[1], top, v[2]));
+        _mm512_storeu_si512(bits + LINE,
+                            _mm512_mask_permutexvar_epi8(_mm512_permutex2var_epi8(v[1], middle, v[2]),
+                                                         FROM_THIRD, _mm512_set1_epi8(LINE - 1), v[0]));
+        _mm512_storeu_si512(bits + 2 * LINE, _mm512_permutex2var_epi8(v[0], bottom, v[1]));
+    }
+};
+
+__attribute__((target("avx512vbmi"))) usize ExchangeLines(u8 * first, u8 * last, usize count) {
     usize i = 0;
+    for (; i + LINE <= count; i += LINE) {
+        u8 *        a = first + i * TRIPLE_BYTES;
+        u8 *        b = last + (count - LINE - i) * TRIPLE_BYTES;
+        const Lines fromA = Lines::Load(a), fromB = Lines::Load(b);
+        fromA.StoreMirrored(b);
+        fromB.StoreMirrored(a);
+    }
+    return i;
+}
+
+WIDE usize ExchangeTriples(u8 * first, u8 * last, usize count) {
+    usize i = __builtin_cpu_supports("avx512vbmi") ? ExchangeLines(first, last, count) : 0;
     for (; i + TRIPLES <= count; i += TRIPLES) {
         u8 *          a = first + i * TRIPLE_BYTES;
         u8 *          b = last + (count - TRIPLES - i) * TRIPLE_BYTES;
