@@ -37,10 +37,9 @@ public:
     template <u32 COUNT>
     constexpr explicit ImgConverterIndex(const ImgConverter (&converters)[COUNT]) : m_converters(converters) {
         static_assert(COUNT < 255);
-        for (u8 i = 0; i < COUNT; i++) {
-            const ImgConverter & converter = converters[i];
-            m_places[converter.destFormat][converter.sourceFormat][converter.bltFlags] = i + 1;
-        }
+        u8 place = 0;
+        for (const ImgConverter & converter : converters)
+            m_places[converter.destFormat][converter.sourceFormat][converter.bltFlags] = ++place;
     }
     ImgConvertProc Find(u32 dest, u32 source, u32 flags) const {
         bool known = dest < GR_FORMATS && source < GR_FORMATS && flags < FLAGS;
