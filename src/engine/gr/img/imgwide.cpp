@@ -1,13 +1,17 @@
 #include "engine/gr/img/imgwide.h"
 #include <immintrin.h>
 
-// Functions of this file alone may use AVX2; each is entered behind HasAvx2.
+// Functions of this file alone may use AVX2; each is entered behind HasAvx2. Those of LINES pick bytes out of two
+// vectors at once and work on whole cache lines; they are entered behind HasLines.
 #define WIDE __attribute__((target("avx2")))
 #define WIDE_INLINE __attribute__((target("avx2"), always_inline)) inline
+#define LINES __attribute__((target("avx512vbmi")))
+#define LINES_INLINE __attribute__((target("avx512vbmi"), always_inline)) inline
 
 namespace {
 
 bool HasAvx2() { return __builtin_cpu_supports("avx2"); }
+bool HasLines() { return __builtin_cpu_supports("avx512vbmi"); }
 
 WIDE_INLINE __m256i Load(const u8 * bits) {
     return _mm256_loadu_si256(reinterpret_cast<const __m256i *>(bits));
@@ -95,7 +99,6 @@ WIDE_INLINE void To888(u8 * dest, const u8 * source) {  // four vectors fill thr
     Store(dest + 64, _mm256_blend_epi32(c, d, 0xFC));
 }
 
-// Processors that pick bytes out of two vectors at once fill whole cache lines.
 struct ColorPlaces {
     alignas(64) u8 of[3][64];  // for each line what it takes of its two vectors
 };
@@ -108,7 +111,7 @@ constexpr ColorPlaces MakeColorPlaces() {
 }
 constexpr ColorPlaces COLOR_PLACES = MakeColorPlaces();
 
-__attribute__((target("avx512vbmi"))) u32 ArgbTo888Lines(u8 * dest, const u8 * source, u32 width) {
+LINES u32 ArgbTo888Lines(u8 * dest, const u8 * source, u32 width) {
     constexpr u32 PIXELS = 64;
     const __m512i first = _mm512_load_si512(COLOR_PLACES.of[0]);
     const __m512i second = _mm512_load_si512(COLOR_PLACES.of[1]);
@@ -235,6 +238,8 @@ WIDE_INLINE Pairs PairUp(const __m256i (&row)[2]) {
 
 // Sum of color * alpha over sum of alpha, rounded down. The factor is larger by less than what separates a
 // quotient from the next whole number, and by more than floats blur it.
+constexpr f32 ABOVE_ONE = 1 + 1.0f / (1 << 20);
+
 WIDE_INLINE __m256i Weigh(__m256i colors0, __m256i alphas0, __m256i colors1, __m256i alphas1, __m256 factor) {
     __m256i sum = _mm256_add_epi32(_mm256_madd_epi16(colors0, alphas0), _mm256_madd_epi16(colors1, alphas1));
     return _mm256_cvttps_epi32(_mm256_mul_ps(_mm256_cvtepi32_ps(sum), factor));
@@ -242,7 +247,7 @@ WIDE_INLINE __m256i Weigh(__m256i colors0, __m256i alphas0, __m256i colors1, __m
 
 WIDE_INLINE __m256i AverageWeighted(const Pairs & a, const Pairs & b) {
     __m256i alphas = _mm256_madd_epi16(_mm256_add_epi16(a.alpha, b.alpha), Words(1));
-    __m256  factor = _mm256_div_ps(_mm256_set1_ps(1 + 1.0f / (1 << 20)), _mm256_cvtepi32_ps(alphas));
+    __m256  factor = _mm256_div_ps(_mm256_set1_ps(ABOVE_ONE), _mm256_cvtepi32_ps(alphas));
     __m256i blue = Weigh(a.blue, a.alpha, b.blue, b.alpha, factor);
     __m256i green = Weigh(a.green, a.alpha, b.green, b.alpha, factor);
     __m256i red = Weigh(a.red, a.alpha, b.red, b.alpha, factor);
@@ -323,10 +328,68 @@ WIDE u32 HalveSoft(const Halving halving, u32 x) {
     return x;
 }
 
+struct ChannelPlaces {
+    alignas(64) u8 of[4][64];  // of a channel of 32 pixels, in the lower half of a word each
+};
+
+constexpr ChannelPlaces MakeChannelPlaces() {
+    ChannelPlaces places = {};
+    for (u32 i = 0; i < 4 * 64; i++) places.of[i / 64][i % 64] = static_cast<u8>(i % 64 / 2 * 4 + i / 64);
+    return places;
+}
+constexpr ChannelPlaces CHANNEL_PLACES = MakeChannelPlaces();
+
+struct Row {  // 32 pixels, for 16 of the next level
+    __m512i first, second;
+
+    static LINES_INLINE Row Load(const u8 * bits) {
+        return {_mm512_loadu_si512(bits), _mm512_loadu_si512(bits + 64)};
+    }
+    LINES_INLINE __m512i Channel(u32 channel) const {
+        constexpr u64 LOWER_HALVES = 0x5555555555555555;
+        return _mm512_maskz_permutex2var_epi8(LOWER_HALVES, first,
+                                              _mm512_load_si512(CHANNEL_PLACES.of[channel]), second);
+    }
+};
+
+LINES_INLINE __m512i WeighLine(const Row & upper, const Row & lower, u32 channel, __m512i upperAlphas,
+                               __m512i lowerAlphas, __m512 factor) {
+    __m512i sum = _mm512_add_epi32(_mm512_madd_epi16(upper.Channel(channel), upperAlphas),
+                                   _mm512_madd_epi16(lower.Channel(channel), lowerAlphas));
+    return _mm512_cvttps_epi32(_mm512_mul_ps(_mm512_cvtepi32_ps(sum), factor));
+}
+
+// As HalveSoft, up to the first pixels that might all have one alpha.
+LINES u32 HalveSoftLines(const Halving halving, u32 x) {
+    constexpr u32 PIXELS = 16;
+    for (; x + PIXELS <= halving.width; x += PIXELS) {
+        const Row     upper = Row::Load(halving.upper + usize{x} * 8);
+        const Row     lower = Row::Load(halving.lower + usize{x} * 8);
+        const __m512i upperAlphas = upper.Channel(3), lowerAlphas = lower.Channel(3);
+        if (_mm512_cmpeq_epi32_mask(upperAlphas, lowerAlphas)) break;
+        const __m512i alphas =
+            _mm512_madd_epi16(_mm512_add_epi16(upperAlphas, lowerAlphas), _mm512_set1_epi16(1));
+        const __m512  factor = _mm512_div_ps(_mm512_set1_ps(ABOVE_ONE), _mm512_cvtepi32_ps(alphas));
+        const __m512i blue = WeighLine(upper, lower, 0, upperAlphas, lowerAlphas, factor);
+        const __m512i green = WeighLine(upper, lower, 1, upperAlphas, lowerAlphas, factor);
+        const __m512i red = WeighLine(upper, lower, 2, upperAlphas, lowerAlphas, factor);
+        const __m512i blueGreen = _mm512_or_si512(blue, _mm512_slli_epi32(green, 8));
+        const __m512i redAlpha = _mm512_or_si512(red, _mm512_slli_epi32(_mm512_srli_epi32(alphas, 2), 8));
+        _mm512_storeu_si512(halving.dest + usize{x} * 4,
+                            _mm512_or_si512(blueGreen, _mm512_slli_epi32(redAlpha, 16)));
+    }
+    return x;
+}
+
 u32 HalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
     const Halving halving = {dest, upper, lower, width};
+    const bool    hasLines = HasLines();
     u32           x = 0;
-    while (halving.HasMore(x)) x = HalveSoft(halving, HalveEven(halving, x));
+    while (halving.HasMore(x)) {
+        x = HalveEven(halving, x);
+        if (hasLines) x = HalveSoftLines(halving, x);
+        x = HalveSoft(halving, x);
+    }
     return x;
 }
 
@@ -346,7 +409,7 @@ u32 ImgWideArgbTo4444(u8 * dest, const u8 * source, u32 width) {
 }
 u32 ImgWideArgbTo888(u8 * dest, const u8 * source, u32 width) {
     if (!HasAvx2()) return 0;
-    u32 x = __builtin_cpu_supports("avx512vbmi") ? ArgbTo888Lines(dest, source, width) : 0;
+    u32 x = HasLines() ? ArgbTo888Lines(dest, source, width) : 0;
     return x + ConvertRow<3, 4, 32, To888>(dest + usize{x} * 3, source + usize{x} * 4, width - x);
 }
 u32 ImgWide565ToArgb(u8 * dest, const u8 * source, u32 width) {
