@@ -256,9 +256,10 @@ static f64 MeasureRaw(bool isEcho, f64 seconds) {
     return rate;
 }
 
-// They take turns as in BenchCompare, and the best turn of each counts.
+// They take turns as in BenchCompare, and the best turn of each counts. There are many, since a lot hangs on which
+// processors the two ends of a turn get.
 static void CompareSockets(const char * name, bool isEcho, f64 aim) {
-    static constexpr u32 TURNS = 8;
+    static constexpr u32 TURNS = 64;
     f64                  ours = 0, raw = 0;
     for (u32 turn = 0; turn < TURNS; ++turn) {
         ours = std::max(ours, MeasureSocket(isEcho, BenchSeconds() / TURNS));

@@ -8,7 +8,7 @@
 #include <ctime>
 #include <thread>
 
-static u32 s_ticks;
+static std::atomic<u32> s_ticks;
 
 static f64 Seconds() { return static_cast<f64>(HostCounter()) / HOST_COUNTER_FREQUENCY; }
 static f64 BusySeconds() { return static_cast<f64>(std::clock()) / CLOCKS_PER_SEC; }
@@ -22,9 +22,8 @@ static void Measure() {
         },
         0, nullptr);
     EventSetFrameRateLimit(RATE);
-    const auto run = [](f64 seconds) {
-        for (const f64 end = Seconds() + seconds; Seconds() < end;) ExeRunIdleProcs(ExeTimeGetMs(), 1);
-    };
+    // As in the program: a worker runs the loop, the main thread waits.
+    const auto run = [](f64 seconds) { std::this_thread::sleep_for(std::chrono::duration<f64>(seconds)); };
     run(0.1);
     s_ticks = 0;
     const f64 start = Seconds(), busy = BusySeconds();
