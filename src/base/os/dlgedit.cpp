@@ -385,7 +385,9 @@ void CEdit::Paint(const OsPicture & picture, const State & state) {
         if (y + look::LINE <= m_rect.bottom)
             PaintLine(text, m_lines[i], inner.left - m_scrollX, y, state.isFocused);
     }
-    if (state.isFocused && state.isCaretShown && !m_isReadOnly) PaintCaret(text, *state.composition);
+    const bool isComposing = state.composition->length;  // what is being typed does not blink
+    if (state.isFocused && !m_isReadOnly && (state.isCaretShown || isComposing))
+        PaintCaret(text, *state.composition);
     if (m_isMultiline) m_bar.Paint(picture, m_rect);
 }
 

@@ -81,10 +81,12 @@ u32 OsDrawText(const OsPicture & picture, const HostFont & font, i32 x, i32 top,
     return width;
 }
 
-// The user reads such scripts only if his settings say so.
-static bool BreaksAnywhere() {
-    constexpr u32    KOREAN = 1, TRADITIONAL_CHINESE = 6, SIMPLIFIED_CHINESE = 7, JAPANESE = 8;
-    static const u32 s_language = OsGetUserLanguage();
+// Between two characters of a script without spaces. The user reads such scripts only if his settings say so.
+static bool BreaksBetween(char16_t before, char16_t behind) {
+    constexpr char16_t FIRST_EAST_ASIAN = 0x2E80;
+    constexpr u32      KOREAN = 1, TRADITIONAL_CHINESE = 6, SIMPLIFIED_CHINESE = 7, JAPANESE = 8;
+    static const u32   s_language = OsGetUserLanguage();
+    if (before < FIRST_EAST_ASIAN && behind < FIRST_EAST_ASIAN) return false;
     return s_language == KOREAN || s_language == TRADITIONAL_CHINESE || s_language == SIMPLIFIED_CHINESE ||
            s_language == JAPANESE;
 }
@@ -99,7 +101,7 @@ u32 OsTextFit(const HostFont & font, const char16_t * text, u32 chars, i32 width
         at = next;
     }
     const u32 fits = static_cast<u32>(at - text);
-    if (at == lineEnd || *at == ' ' || BreaksAnywhere()) return fits;
+    if (at == lineEnd || *at == ' ' || BreaksBetween(at[-1], *at)) return fits;
     for (u32 word = fits; word > 1; --word)
         if (text[word - 1] == ' ') return word;
     return fits;
