@@ -114,6 +114,14 @@ void InGetUserDataPath(char16_t * dest, u32 chars) {
 
 // --- menu entries ---
 
+// This system has no list of programs to uninstall: the program's own entry offers it.
+static constexpr char UNINSTALL_ACTION[] =
+    "Actions=uninstall;\n\n[Desktop Action uninstall]\nName=Uninstall\nName[de]=Deinstallieren\n"
+    "Name[es]=Desinstalar\nName[fr]=D\u00e9sinstaller\nName[it]=Disinstalla\nName[ja]="
+    "\u30a2\u30f3\u30a4\u30f3\u30b9\u30c8\u30fc\u30eb\n"
+    "Name[ko]=\uc81c\uac70\nName[pl]=Odinstaluj\nName[ru]=\u0423\u0434\u0430\u043b\u0438\u0442\u044c\n"
+    "Name[zh_CN]=\u5378\u8f7d\nName[zh_TW]=\u89e3\u9664\u5b89\u88dd\n";
+
 // Inside the quotes of a command a few characters are marked, and '%' is doubled; the file's own rules then
 // double each mark.
 static std::string EntryForProgram(const char * name, const char16_t * program) {
@@ -126,8 +134,9 @@ static std::string EntryForProgram(const char * name, const char16_t * program) 
         if (*at == '%') command += '%';
         command += *at;
     }
-    return std::string("[Desktop Entry]\nType=Application\nCategories=Game;\nName=") + name + "\nExec=\"" +
-           command + "\"\n";
+    const std::string exec = "Exec=\"" + command + "\"";
+    return std::string("[Desktop Entry]\nType=Application\nCategories=Game;\nName=") + name + "\n" + exec +
+           "\n" + UNINSTALL_ACTION + exec + " -uninstall\n";
 }
 
 static std::string EntryForPage(const char * name, const char * address) {

@@ -154,21 +154,23 @@ TEST_F(Install, OnlyWhoMayRemovesIt) {
     EXPECT_FALSE(InGetInstallPath(MAX_PATH, path));
 }
 
-// The command of a menu entry is quoted like one of the shell, with doubled marks and percent signs.
-TEST_F(Install, MenuEntryStartsTheProgram) {
-    ASSERT_TRUE(Apply("#!/bin/sh\nprintf started\n"));
+// The commands of a menu entry are quoted like those of the shell, with doubled marks and percent signs.
+TEST_F(Install, MenuEntryStartsAndUninstallsTheProgram) {
+    ASSERT_TRUE(Apply("#!/bin/sh\nprintf \"started $1\"\n"));
     const std::string entry = Snapshot()["/share/applications/Thalvenar/Thalvenar.desktop"];
-    const usize       start = entry.find("\nExec=") + 6;
-    std::string       command;
-    for (usize i = start; entry[i] != '\n'; ++i) {
-        if ((entry[i] == '\\' || entry[i] == '%') && entry[i + 1] == entry[i]) ++i;
-        command += entry[i];
+    usize             at = 0;
+    for (const char * expected : {"started ", "started -uninstall"}) {
+        std::string command;
+        for (at = entry.find("\nExec=", at) + 6; entry[at] != '\n'; ++at) {
+            if ((entry[at] == '\\' || entry[at] == '%') && entry[at + 1] == entry[at]) ++at;
+            command += entry[at];
+        }
+        FILE * output = popen(command.c_str(), "r");
+        char   text[32] = {};
+        EXPECT_NE(std::fread(text, 1, sizeof(text) - 1, output), 0u);
+        pclose(output);
+        EXPECT_STREQ(text, expected);
     }
-    FILE * output = popen(command.c_str(), "r");
-    char   text[16] = {};
-    EXPECT_EQ(std::fread(text, 1, sizeof(text) - 1, output), 7u);
-    pclose(output);
-    EXPECT_STREQ(text, "started");
     InUninstall();
 }
 
