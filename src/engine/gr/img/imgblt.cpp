@@ -10,8 +10,8 @@ namespace {
 constexpr u32 ARGB = GR_FORMAT_ARGB8888;
 
 ImgConvertProc FindConverter(u32 destFormat, u32 sourceFormat, u32 bltFlags) {
-    bool blocks = (ImgFmtClassify(destFormat) | ImgFmtClassify(sourceFormat)) & IMG_FMT_COMPRESSED;
-    return (blocks ? ImgFindBlockConverter : ImgFindRowConverter)(destFormat, sourceFormat, bltFlags);
+    ImgConvertProc converter = ImgFindRowConverter(destFormat, sourceFormat, bltFlags);
+    return converter ? converter : ImgFindBlockConverter(destFormat, sourceFormat, bltFlags);
 }
 
 bool IsPaletted(u32 format) { return ImgFmtClassify(format) & IMG_FMT_PALETTED; }
@@ -24,10 +24,9 @@ bool IsSamePalette(const u32 * a, const u32 * b) {
 class Converters {
 public:
     Converters(const ImgBltDest & dest, const ImgBltSource & source, u32 bltFlags)
-        : m_destPalette(IsPaletted(dest.format) ? dest.palette : nullptr),
-          m_sourcePalette(IsPaletted(source.format) ? source.palette : nullptr),
-          m_destBlockRows(ImgFmtGetBlockSize(dest.format).y),
-          m_sourceBlockRows(ImgFmtGetBlockSize(source.format).y) {
+        : m_destFormat(dest.format), m_sourceFormat(source.format),
+          m_destPalette(dest.palette && IsPaletted(dest.format) ? dest.palette : nullptr),
+          m_sourcePalette(source.palette && IsPaletted(source.format) ? source.palette : nullptr) {
         // Indices mean nothing under another palette.
         bool direct = dest.format != source.format || (bltFlags & GR_BLT_ALPHA_BLEND) ||
                       IsSamePalette(m_destPalette, m_sourcePalette);
@@ -62,6 +61,8 @@ private:
     // The pixels between the two converters stay in the processor's cache: few rows at a time.
     void RunInBands(const ImgConversion & whole) {
         constexpr usize BAND_BYTES = 65536;
+        const u32       destBlockRows = ImgFmtGetBlockSize(m_destFormat).y;
+        const u32       sourceBlockRows = ImgFmtGetBlockSize(m_sourceFormat).y;
         usize           pitch = usize{whole.dims.x} * sizeof(u32);
         u32   bandRows = std::max(static_cast<u32>(BAND_BYTES / pitch) / DXT_BLOCK_CY, 1u) * DXT_BLOCK_CY;
         usize bandBytes = std::max(BAND_BYTES, pitch * DXT_BLOCK_CY);
@@ -70,7 +71,7 @@ private:
         for (u32 y = 0; y < whole.dims.y; y += bandRows) {
             ImgConversion read = whole;
             read.dims.y = std::min(bandRows, whole.dims.y - y);
-            read.sourceBits += y / m_sourceBlockRows * whole.sourcePitch;
+            read.sourceBits += y / sourceBlockRows * whole.sourcePitch;
             read.destBits = m_band;
             read.destPitch = pitch;
             m_first(read);
@@ -79,15 +80,15 @@ private:
             write.dims.y = read.dims.y;
             write.sourceBits = m_band;
             write.sourcePitch = pitch;
-            write.destBits += y / m_destBlockRows * whole.destPitch;
+            write.destBits += y / destBlockRows * whole.destPitch;
             m_second(write);
         }
     }
 
+    u32                m_destFormat;
+    u32                m_sourceFormat;
     const u32 *        m_destPalette;
     const u32 *        m_sourcePalette;
-    u32                m_destBlockRows;
-    u32                m_sourceBlockRows;
     const ImgInverse * m_inverse = nullptr;
     ImgConvertProc     m_first = nullptr;
     ImgConvertProc     m_second = nullptr;
@@ -215,10 +216,11 @@ bool AreFlagsPossible(u32 destFormat, u32 bltFlags) {
 }  // namespace
 
 void ImgBltCalcLevelPitches(u32 format, u32 width, u32 levels, u32 pitches[]) {
-    Coord2u block = ImgFmtGetBlockSize(format);
+    const Coord2u block = ImgFmtGetBlockSize(format);
+    const u64     columnBits = ImgFmtGetBitCount(format) * block.y;  // of a row of blocks, one pixel wide
     for (u32 level = 0; level < levels; level++) {
-        u32 blocks = (ImgCalcLevelDims({width, 1}, level).x + block.x - 1) / block.x;
-        pitches[level] = blocks * BlockBytes(format);
+        u32 covered = (ImgCalcLevelDims({width, 1}, level).x + block.x - 1) & ~(block.x - 1);
+        pitches[level] = static_cast<u32>(covered * columnBits / 8);
     }
 }
 
