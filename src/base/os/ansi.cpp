@@ -1,4 +1,6 @@
 #include "base/os/ansi.h"
+#include "base/rtl/array.h"
+#include "base/rtl/str.h"
 #include "host/text.h"
 
 u32 StrWideToAnsi(char * dest, const char16_t * source, u32 destChars) {
@@ -11,6 +13,13 @@ u32 StrAnsiToWide(char16_t * dest, const char * source, u32 destChars) {
     ASSERT(destChars != 0xFFFFFFFF);
     ASSERT(dest != nullptr);
     return TextFromUtf8(dest, destChars, source);
+}
+
+TArray<char16_t> StrAnsiToWide(const char * source) {
+    TArray<char16_t> wide;
+    wide.SetCount(StrBytesA(source));
+    wide.SetCount(StrAnsiToWide(wide.Data(), source, wide.Count()) + 1);
+    return wide;
 }
 
 // Windows-1252 differs from Latin-1 in these 32 places; five of them it leaves undefined.

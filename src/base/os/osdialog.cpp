@@ -78,13 +78,6 @@ void OsDialog::Grow(i32 units) {
 
 // --- the controls, by their ids ---
 
-static TArray<char16_t> ToWide(const char * text) {  // with its terminator
-    TArray<char16_t> wide;
-    wide.SetCount(StrBytesA(text));
-    wide.SetCount(StrAnsiToWide(wide.Data(), text, wide.Count()) + 1);
-    return wide;
-}
-
 CDialogControl * OsDialog::Find(u32 id) const {
     for (const auto & control : m_controls)
         if (control->m_desc.id == id) return control.get();
@@ -95,7 +88,7 @@ void OsDialog::SetText(u32 id, const char16_t * text) {
     Find(id)->SetText(text);
     m_isDirty = true;
 }
-void OsDialog::SetText(u32 id, const char * text) { SetText(id, ToWide(text).Data()); }
+void OsDialog::SetText(u32 id, const char * text) { SetText(id, StrAnsiToWide(text).Data()); }
 void OsDialog::GetText(u32 id, char16_t * dest, u32 chars) const { StrCopy(dest, Find(id)->Text(), chars); }
 void OsDialog::SetLimit(u32 id, u32 chars) { DialogEditSetLimit(Find(id), chars); }
 
@@ -323,7 +316,7 @@ public:
         constexpr i32 LINE = 8, BUTTON_HEIGHT = 14;
         constexpr u32 TEXT = 100;
 
-        TArray<char16_t> wide = ToWide(text);
+        TArray<char16_t> wide = StrAnsiToWide(text);
         const u32        length = wide.Count() - 1;
         i32              lines = 0;
         for (u32 at = 0; at < length; ++lines) {
@@ -360,7 +353,7 @@ private:
 
     static i16 ButtonWidth(const char * text) {
         constexpr i32 USUAL = 50, MOST = (WIDTH - 2 * MARGIN - GAP) / 2, AROUND = 8;
-        const i32     needed = static_cast<i32>(LabelText(ToWide(text).Data()).Width());
+        const i32     needed = static_cast<i32>(LabelText(StrAnsiToWide(text).Data()).Width());
         i32           width = USUAL;
         while (width < MOST && UnitsX(width - AROUND) < needed) ++width;
         return static_cast<i16>(width);

@@ -203,16 +203,6 @@ u32 OsWindowGetLineGap(OsWindow * window, u32 font) {
     return height < SMALL ? 1 : height < MEDIUM ? 2 : 3;
 }
 
-// UTF-8 as the font functions want it.
-static void ToWide(const char * text, TArray<char16_t> * wide) {
-    const char * end = text + StrLenA(text);
-    while (text < end) {
-        char16_t  units[2];
-        const u32 count = TextPut(units, TextNext(&text, end));
-        wide->AddArray(units, count);
-    }
-}
-
 // Steps over as many code points of the UTF-8 as the wide characters are.
 static const char * SkipSame(const char * text, const char16_t * wide, u32 chars) {
     const char *           end = text + StrLenA(text);
@@ -227,9 +217,8 @@ static const char * SkipSame(const char * text, const char16_t * wide, u32 chars
 u32 OsWindowGetTextWidth(OsWindow * window, u32 font, const char * text) {
     const OsWindowData * data = DataOf(window);
     if (!data->isPainting || font >= data->fonts.Count()) return 0;
-    TArray<char16_t> wide;
-    ToWide(text, &wide);
-    return HostFontGetWidth(data->fonts[font].font, wide.Data(), wide.Count());
+    const TArray<char16_t> wide = StrAnsiToWide(text);
+    return HostFontGetWidth(data->fonts[font].font, wide.Data(), wide.Count() - 1);
 }
 
 static Coord2i PlaceText(const WindowFont & font, const HostRect & rect, u32 flags, i32 width) {
@@ -253,9 +242,9 @@ void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & r
     const WindowFont & look = data->fonts[font];
     const bool         wraps = flags & OS_TEXT_WRAP;
 
-    TArray<char16_t> wide;
-    ToWide(text, &wide);
-    const u32       chars = OsTextFit(look.font, wide.Data(), wide.Count(), wraps ? rect.Width() : INT32_MAX);
+    const TArray<char16_t> wide = StrAnsiToWide(text);
+    const u32              length = wide.Count() - 1;
+    const u32       chars = OsTextFit(look.font, wide.Data(), length, wraps ? rect.Width() : INT32_MAX);
     const i32       width = static_cast<i32>(HostFontGetWidth(look.font, wide.Data(), chars));
     const Coord2i   at = PlaceText(look, rect, flags, width);
     const HostRect  all = {0, 0, static_cast<i32>(data->width), static_cast<i32>(data->height)};
@@ -266,7 +255,7 @@ void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & r
         OsDrawFill(picture, {at.x, under, at.x + width, under + 1}, color);
     }
     if (next) {
-        const u32 behind = chars + OsTextSkipBreak(wide.Data() + chars, wide.Count() - chars);
+        const u32 behind = chars + OsTextSkipBreak(wide.Data() + chars, length - chars);
         *next = SkipSame(text, wide.Data(), behind);
     }
 }
