@@ -182,7 +182,9 @@ static void FindIn(TArray<PathFound> * found, const char16_t * folder, const cha
     if (!HostFolderList(folder, TakeEntry, &search)) {
         const u32 error = HostError();
         if (error == HOST_ERROR_FILE_NOT_FOUND || error == HOST_ERROR_PATH_NOT_FOUND) return;
-        LogMsgW(LOG_ERROR, u"PathFindFiles(%s) failed %#x", folder, error);
+        char16_t place[MAX_PATH];
+        JoinName(place, folder, pattern);
+        LogMsgW(LOG_ERROR, u"PathFindFiles(%s) failed %#x", place, error);
         HostSetError(error);
     }
     for (const HostFileInfo & entry : folders) {

@@ -1,4 +1,5 @@
 #include "base/os/fileio.h"
+#include "base/os/appinfo.h"
 #include "base/os/error.h"
 #include "base/os/exethread.h"
 #include "base/os/exetimer.h"
@@ -10,6 +11,8 @@
 #include <algorithm>
 #include <csignal>
 #include <cstring>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -247,6 +250,26 @@ TEST_F(FileIo, AWriteThatFailsShowsInTheNextFlush) {
     int status = -1;
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
+}
+
+// What the program would go on to write is lost anyway, and it must not say otherwise.
+TEST_F(FileIo, AFullDiskEndsTheProgram) {
+    constexpr int NO_DISK = 77;  // only an administrator makes one
+    const pid_t   child = fork();
+    if (!child) {
+        if (unshare(CLONE_NEWNS) || mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) ||
+            mount("none", folder.Path().c_str(), "tmpfs", 0, "size=64k"))
+            _exit(NO_DISK);
+        OsSetDataFolder(Path("").c_str());
+        static const u8 s_data[1 << 20] = {};
+        IoFile * const  file = Open("file");
+        IoWait(file, IoFileWrite(file, s_data, 0, sizeof(s_data), 0, nullptr), EXE_FOREVER);
+        _exit(0);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    if (WEXITSTATUS(status) == NO_DISK) GTEST_SKIP() << "no disk of its own";
+    EXPECT_EQ(WEXITSTATUS(status), 1);
 }
 
 TEST_F(FileIo, AFileClosedInItsNotificationOpensAgainAtOnce) {
