@@ -7,10 +7,10 @@
 // Files. A file is opened at once; reads, writes, flushes and markers are requests. A file performs its
 // requests one after the other in the order in which they were posted, on the worker threads, which serve
 // several files at the same time. A request posted with IO_NOTIFY calls the file's notify procedure when it
-// is done, with no lock held. Who waits without a limit for a read that nobody has begun performs it
-// himself, notification included, and ahead of other reads. IO_NOW reads or writes on the calling thread: no
-// request, no notification; the caller keeps such calls apart from queued ones. Requests posted before
-// IoFileClose are still performed, and notify.
+// is done, with no lock held. Who waits without a limit for a request that nobody has begun performs it
+// himself when its turn has come, notification included; a read goes ahead of other reads. IO_NOW reads or
+// writes on the calling thread: no request, no notification; the caller keeps such calls apart from queued
+// ones. Requests posted before IoFileClose are still performed, and notify.
 //
 // A read that finds less than it asked for fills the rest with zeros. The first write that fails is kept
 // in the file and comes back also as the result of the next flush. A disk that is full ends the program.

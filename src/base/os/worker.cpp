@@ -124,11 +124,13 @@ static void QueueEnd(WorkQueue * queue, const WorkItem * item) {
     queue->isChanging = false;
 }
 
+// For whoever waits for the item. A read may overtake other reads.
 static bool QueueTakeAhead(WorkQueue * queue, WorkItem * item) {
-    if (!item->isReading || queue->isChanging) return false;
+    if (!QueueMayBegin(queue)) return false;
     WorkItem * before = nullptr;
     for (WorkItem * other = queue->waiting.first; other != item; other = other->next) {
-        if (!other || !other->isReading) return false;  // begun already, or not to be overtaken
+        if (!other || !other->isReading || !item->isReading)
+            return false;  // begun already, or not to be overtaken
         before = other;
     }
     QueueBegin(queue, item, before);

@@ -6,8 +6,8 @@
 // of posting all the same, one after the other: who is through with a later one leaves it to the thread that
 // is through with the earlier.
 //
-// A thread that waits without a limit for such an item, which nobody has begun, performs it itself at once and
-// out of turn, unless something before it in its queue is no mere reading.
+// A thread that waits without a limit for an item which nobody has begun performs it itself at once, if its turn
+// has come; one that only reads may also overtake others that only read.
 //
 // Between two items a worker gives the idle procedures their turn; one that is kept by them for good (the event
 // pump does that) leaves the rest to the others. Three workers: so two serve files while the game runs.
