@@ -1,17 +1,28 @@
 #include "bench.h"
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
+#include <sys/wait.h>
+#include <unistd.h>
 #include <vector>
 
-static std::vector<void (*)()> & Procs() {
-    static std::vector<void (*)()> s_procs;
-    return s_procs;
+struct Bench {
+    const char * name;
+    void (*proc)();
+};
+
+static bool s_hasFailed;  // of the one benchmark that this process runs
+
+static std::vector<Bench> & Benches() {
+    static std::vector<Bench> s_benches;
+    return s_benches;
 }
 
-bool BenchRegister(void (*proc)()) {
-    Procs().push_back(proc);
+bool BenchRegister(const char * name, void (*proc)()) {
+    Benches().push_back({name, proc});
     return true;
 }
 
@@ -36,9 +47,16 @@ static u64 TurnCalls(const std::function<void()> & proc, f64 turn) {
     }
 }
 
-void BenchReport(const char * name, f64 ours, f64 reference, f64 aim) {
-    std::printf("%s %.4g %.4g %.2f %.2f\n", name, ours, reference, ours / reference, aim);
+static void PrintLine(const char * name, f64 ours, f64 reference, f64 ratio, f64 aim) {
+    const bool isMeasured = std::isfinite(ratio) && ratio > 0;
+    s_hasFailed |= !isMeasured;
+    std::printf("%-36s %10.4g %10.4g %7.2f %6.2f%s\n", name, ours, reference, ratio, aim,
+                isMeasured && ratio < aim ? "  behind" : "");
     std::fflush(stdout);
+}
+
+void BenchReport(const char * name, f64 ours, f64 reference, f64 aim) {
+    PrintLine(name, ours, reference, ours / reference, aim);
 }
 
 void BenchCompare(const char * name, f64 aim, const std::function<void()> & ours,
@@ -55,11 +73,33 @@ void BenchCompare(const char * name, f64 aim, const std::function<void()> & ours
         referenceBest = std::min(referenceBest, b / static_cast<f64>(referenceCalls));
         spent += a + b;
     }
-    std::printf("%s %.4g %.4g %.2f %.2f\n", name, oursBest * 1e9, referenceBest * 1e9,
-                referenceBest / oursBest, aim);
-    std::fflush(stdout);
+    PrintLine(name, oursBest * 1e9, referenceBest * 1e9, referenceBest / oursBest, aim);
 }
 
-int main() {
-    for (void (*proc)() : Procs()) proc();
+// No benchmark meets the threads, devices or heap that another one left behind.
+static bool RunAlone(const Bench & bench) {
+    const pid_t child = fork();
+    if (!child) {
+        bench.proc();
+        std::exit(s_hasFailed);
+    }
+    int status;
+    return child > 0 && waitpid(child, &status, 0) == child && status == 0;
+}
+
+int main(int argc, char ** argv) {
+    const char * wanted = argc > 1 ? argv[1] : "";
+    bool         isAnyRun = false, isAnyFailed = false;
+    for (const Bench & bench : Benches()) {
+        if (!strcasestr(bench.name, wanted)) continue;
+        isAnyRun = true;
+        if (RunAlone(bench)) continue;
+        std::fprintf(stderr, "./bench: %s failed\n", bench.name);
+        isAnyFailed = true;
+    }
+    if (isAnyRun) return isAnyFailed;
+    std::fprintf(stderr, "./bench: no benchmark '%s'. There are:", wanted);
+    for (const Bench & bench : Benches()) std::fprintf(stderr, " %s", bench.name);
+    std::fputc('\n', stderr);
+    return 1;
 }

@@ -1,7 +1,6 @@
 // How evenly the event loop paces frames, and what its waiting costs.
 #include "engine/event/event.h"
-#include "base/os/exethread.h"
-#include "base/os/exetime.h"
+#include "base/os/ops.h"
 #include "bench.h"
 #include "host/clock.h"
 #include <algorithm>
@@ -13,27 +12,29 @@ static std::atomic<u32> s_ticks;
 static f64 Seconds() { return static_cast<f64>(HostCounter()) / HOST_COUNTER_FREQUENCY; }
 static f64 BusySeconds() { return static_cast<f64>(std::clock()) / CLOCKS_PER_SEC; }
 
+static constexpr u32 RATE = 100;
+
 static void Measure() {
-    constexpr u32 RATE = 100;
     constexpr f64 SPIN_SECONDS = 0.00025;
-    EventContextCreateInteractive(
-        [](const EventHdr *, const void *) {
-            EventSetHandler(EVENT_TICK, [](const EventHdr *, const void *) { ++s_ticks; });
-        },
-        0, nullptr);
-    EventSetFrameRateLimit(RATE);
-    // As in the program: a worker runs the loop, the main thread waits.
-    const auto run = [](f64 seconds) { std::this_thread::sleep_for(std::chrono::duration<f64>(seconds)); };
+    const auto    run = [](f64 seconds) { std::this_thread::sleep_for(std::chrono::duration<f64>(seconds)); };
     run(0.1);
     s_ticks = 0;
     const f64 start = Seconds(), busy = BusySeconds();
     run(std::max(BenchSeconds(), 1.0));
     const f64 seconds = Seconds() - start, busySeconds = BusySeconds() - busy;
     BenchReport("event_frames_per_s", s_ticks / seconds, RATE, 0.99);
-    BenchReport("event_wait_us", 1, busySeconds / s_ticks / SPIN_SECONDS, 0.8);
-    EventSetFrameRateLimit(0);  // the last step comes at once
+    BenchReport("event_waits_per_busy_s", s_ticks / busySeconds, 1 / SPIN_SECONDS, 0.8);
     EventQuit();
-    ExeRunIdleProcs(ExeTimeGetMs(), 1);
 }
 
-BENCH(Pacing) { std::thread(Measure).join(); }  // a thread without a context yet
+// As in the program: a worker runs the loop, the main thread waits.
+BENCH(Pacing) {
+    EventContextCreateInteractive(
+        [](const EventHdr *, const void *) {
+            EventSetHandler(EVENT_TICK, [](const EventHdr *, const void *) { ++s_ticks; });
+        },
+        0, nullptr);
+    EventSetFrameRateLimit(RATE);
+    const std::jthread measuring(Measure);
+    ExeRun();
+}
