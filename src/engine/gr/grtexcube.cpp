@@ -1,5 +1,4 @@
 #include "engine/gr/grtexcube.h"
-#include "base/rtl/log.h"
 #include "base/rtl/prop.h"
 #include "engine/gr/grtexcubeint.h"
 #include "engine/gr/img/grimage.h"
@@ -14,6 +13,12 @@ static GrTextureFiles & Files() {
 void GrTextureCubeProcessFrame() { Files().ProcessFrame(); }
 
 GrTextureCubeData::~GrTextureCubeData() { MemFree(m_bits); }
+
+// A device makes its faces from the width alone, and would be given more rows than it has room for.
+static const char16_t * FindFaceProblem(Coord2u dims) {
+    const char16_t * problem = GrStoredTexture::FindDimsProblem(dims);
+    return problem || dims.x == dims.y ? problem : u"dimensions not square";
+}
 
 // The six faces in a block of our own.
 static ImgCubeBits CopyFaces(ImgCubeBits faces, u32 format, Coord2u dims, u32 levelsGiven, u32 levels) {
@@ -49,7 +54,7 @@ const char16_t * GrTextureCubeData::TakeFile(const void * data, u32 bytes) {
     u32         format, levels;
     Coord2u     dims;
     if (!GrImageDecodeCube(data, bytes, &faces, &format, &dims, &levels)) return u"format unrecognized";
-    const char16_t * problem = FindDimsProblem(dims);
+    const char16_t * problem = FindFaceProblem(dims);
     if (problem)
         MemFree(faces);
     else
@@ -91,9 +96,12 @@ HGrTextureCube GrTextureCubeCreate(ImgCubeBits faces, u32 format, Coord2u dims, 
     auto *     data = new GrTextureCubeData(flags & ~GR_TEXTURE_ENABLE_MODIFICATION);
     const bool isSound =
         VERIFY(faces && format < GR_FORMATS && !(ImgFmtClassify(format) & IMG_FMT_PALETTED)) &&
-        VERIFY(GrStoredTexture::CheckDims(dims)) && VERIFY(levels) &&
-        VERIFY(!(flags & GR_TEXTURE_ENABLE_MODIFICATION));
-    if (isSound) data->SetBits(faces, format, dims, levels, levels, flags & GR_TEXTURE_TRANSFER_OWNERSHIP);
+        VERIFY(!FindFaceProblem(dims)) && VERIFY(levels) && VERIFY(!(flags & GR_TEXTURE_ENABLE_MODIFICATION));
+    const bool isOurs = flags & GR_TEXTURE_TRANSFER_OWNERSHIP;
+    if (isSound)
+        data->SetBits(faces, format, dims, levels, levels, isOurs);
+    else if (isOurs)
+        MemFree(faces);
     return MakeHandle(new GrTexture(data, true));
 }
 

@@ -1,4 +1,10 @@
-// grtexcube.h - cube textures: six faces, for what surfaces reflect. They are never modified.
+// grtexcube.h - cube textures: six square faces, for what surfaces reflect.
+//
+// They are never modified. Files are shared and read over frames like those of 2-D textures (grtexfile.h). A
+// handle is given in any case, and stands wherever that of a 2-D texture does; what could not be made is
+// drawn transparent.
+//
+// One thread, the one that builds frames.
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"

@@ -1,5 +1,6 @@
 // Textures of files that arrive late, in any order, or never: what is drawn in the end must not depend on it.
 #include "base/archive/file.h"
+#include "base/rtl/log.h"
 #include "engine/gr/grdevint.h"
 #include "engine/gr/grtex2dint.h"
 #include "engine/gr/grtexcubeint.h"
@@ -18,8 +19,10 @@ protected:
         m_archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
         FileSetDefaultArchive(m_archive);
         GrTextureSetModificationBudget(true);
+        LogAddHandler(NoteError);
     }
     ~GrTextureFileTest() override {
+        LogRemoveHandler(NoteError);
         EXPECT_EQ(IdMgrCount(DDI_ID_TEXTURE), 0u);
         FileSetDefaultArchive(nullptr);
         HandleClose(m_archive);
@@ -37,6 +40,12 @@ protected:
             GrTextureCubeProcessFrame();
         }
     }
+
+    static void NoteError(u32 severity, const char16_t * text) {
+        if (severity == LOG_ERROR) s_lastError = text;
+    }
+
+    static inline std::u16string s_lastError;
 
     TestFolder m_folder;
     HArchive   m_archive;
@@ -71,13 +80,14 @@ static std::vector<u32> Read(HGrTexture texture) {
 }
 
 struct Picture {
-    ImgBits    bits = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 0, nullptr);
+    ImgBits    bits;
     TArray<u8> file;
 
-    explicit Picture(TestRandom * random) {
+    explicit Picture(TestRandom * random, Coord2u dims = {SIDE, SIDE})
+        : bits(ImgAlloc(GR_FORMAT_ARGB8888, dims, 0, nullptr)) {
         for (u32 level = 0; bits[level]; ++level)
-            random->Fill(bits[level], ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, {SIDE, SIDE}, level));
-        EXPECT_TRUE(GrImageEncode(&file, u"dds", bits, nullptr, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 0));
+            random->Fill(bits[level], ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, dims, level));
+        EXPECT_TRUE(GrImageEncode(&file, u"dds", bits, nullptr, GR_FORMAT_ARGB8888, dims, 0));
     }
     ~Picture() { GrImageFree(bits); }
     HGrTexture Make(u32 flags) const {
@@ -262,15 +272,16 @@ TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
     Arrive(3, image({64, 64}, u"raw"));
     Arrive(4, image({64, 64}, u"tga"));
     const struct {
-        std::u16string path;
-        u32            flags;
-        u32            levels;
+        std::u16string   path;
+        u32              flags;
+        u32              levels;
+        const char16_t * error;
     } CASES[] = {
-        {u"C:\\nowhere\\none.tga", 0, 3},
-        {PathOf(1), GR_TEXTURE_NO_MIPS, 1},
-        {PathOf(2), GR_TEXTURE_ENABLE_MODIFICATION, 3},
-        {PathOf(3), DDI_TEXTURE_TRANSFER_DEVICE, 3},
-        {PathOf(4), GR_TEXTURE_CURSOR, 1},
+        {u"C:\\none.tga", 0, 3, u"Texture 'C:\\none.tga' file not found"},
+        {PathOf(1), GR_TEXTURE_NO_MIPS, 1, u"Texture '0x000001' dimensions too small"},
+        {PathOf(2), GR_TEXTURE_ENABLE_MODIFICATION, 3, u"Texture '0x000002' dimensions not a power of two"},
+        {PathOf(3), DDI_TEXTURE_TRANSFER_DEVICE, 3, u"Texture '0x000003' format unrecognized"},
+        {PathOf(4), GR_TEXTURE_CURSOR, 1, u"Cursor dimensions must be 32x32"},
     };
     for (const auto & c : CASES) {
         HGrTexture texture = GrTextureCreateFromFile(c.path.c_str(), c.flags);
@@ -281,6 +292,7 @@ TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
         DdiTextureGetDescription(IdOf(texture), &dims, &levels, &flags);
         EXPECT_EQ(dims, GR_PLACEHOLDER_DIMS);
         EXPECT_EQ(levels, c.levels);
+        EXPECT_EQ(s_lastError, c.error);
         u32 pixels[16], format, bitsPerPixel;
         EXPECT_TRUE(DdiTextureGetFormat(IdOf(texture), 0, &format, &bitsPerPixel));
         EXPECT_EQ(format, GR_PLACEHOLDER_FORMAT);
@@ -290,21 +302,27 @@ TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
     }
 }
 
-TEST_F(GrTextureFileTest, CubesHaveSixFaces) {
+static TArray<u8> CubeFile(const std::deque<Picture> & faces) {
     static constexpr u32 CAPS2 = 112, HEADER = 128, CUBE_WITH_ALL_FACES = 0xFE00;
-    TestRandom           random;
-    std::deque<Picture>  faces;
-    std::vector<u8>      content;
-    for (u32 face = 0; face < IMG_CUBE_FACES; ++face) {
-        const TArray<u8> & file = faces.emplace_back(&random).file;
-        content.insert(content.end(), file.Data() + (face ? HEADER : 0), file.Data() + file.Count());
-    }
-    MemStore(content.data() + CAPS2, CUBE_WITH_ALL_FACES);
-    TArray<u8> file;
-    file.AddArray(content.data(), static_cast<u32>(content.size()));
-    HGrTextureCube cube = GrTextureCubeCreateFromFile(PathOf(1).c_str(), 0);
-    HGrTextureCube same = GrTextureCubeCreateFromFile(PathOf(1).c_str(), 0);
-    Arrive(1, file);
+    TArray<u8>           file;
+    file.AddArray(faces[0].file.Data(), HEADER);
+    for (const Picture & face : faces) file.AddArray(face.file.Data() + HEADER, face.file.Count() - HEADER);
+    MemStore(file.Data() + CAPS2, CUBE_WITH_ALL_FACES);
+    return file;
+}
+
+static std::deque<Picture> CubeFaces(Coord2u dims) {
+    TestRandom          random;
+    std::deque<Picture> faces;
+    for (u32 face = 0; face < IMG_CUBE_FACES; ++face) faces.emplace_back(&random, dims);
+    return faces;
+}
+
+TEST_F(GrTextureFileTest, CubesHaveSixFaces) {
+    const std::deque<Picture> faces = CubeFaces({SIDE, SIDE});
+    HGrTextureCube            cube = GrTextureCubeCreateFromFile(PathOf(1).c_str(), 0);
+    HGrTextureCube            same = GrTextureCubeCreateFromFile(PathOf(1).c_str(), 0);
+    Arrive(1, CubeFile(faces));
     GrTexture * texture = HandleGetObject<GrTexture>(cube, GrTexture::ACCESS_KEY);
     EXPECT_EQ(texture, HandleGetObject<GrTexture>(same, GrTexture::ACCESS_KEY));
     while (!texture->Data()->IsReady()) Frames(1);
@@ -317,4 +335,26 @@ TEST_F(GrTextureFileTest, CubesHaveSixFaces) {
         }
     HandleClose(cube);
     HandleClose(same);
+}
+
+// A device has room for the faces that the width tells, whatever a file says of their height.
+TEST_F(GrTextureFileTest, WhatIsNoCubeIsTransparent) {
+    Arrive(1, CubeFile(CubeFaces({4, 256})));
+    Arrive(2, CubeFile(CubeFaces({2, 2})));
+    Arrive(3, CubeFaces({SIDE, SIDE})[0].file);
+    static constexpr const char16_t * ERRORS[] = {u"Cube texture '0x000001' dimensions not square",
+                                                  u"Cube texture '0x000002' dimensions too small",
+                                                  u"Cube texture '0x000003' format unrecognized"};
+    for (u32 i = 0; i < ArrayLength(ERRORS); ++i) {
+        HGrTextureCube cube = GrTextureCubeCreateFromFile(PathOf(i + 1).c_str(), 0);
+        Coord2u        dims;
+        u32            levels, flags;
+        DdiTextureGetDescription(IdOf(cube), &dims, &levels, &flags);
+        EXPECT_EQ(s_lastError, ERRORS[i]);
+        ASSERT_EQ(dims, GR_PLACEHOLDER_DIMS);
+        std::vector<u32> pixels(dims.x * dims.x, ~0u);
+        DdiTextureCubeBlt(IdOf(cube), IMG_CUBE_FACES - 1, pixels.data(), GR_FORMAT_ARGB8888, dims.x * 4, 0);
+        for (u32 pixel : pixels) EXPECT_EQ(pixel >> 24, 0u);
+        HandleClose(cube);
+    }
 }
