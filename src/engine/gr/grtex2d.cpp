@@ -179,7 +179,7 @@ GrTextureData * GrTexture2dData::Clone(u32 flags) {
     if (IsReady())
         clone->RunCopy(this);
     else
-        clone->Queue(GrModType::COPY, this, {});
+        clone->Queue({GrModType::COPY}, this);
     return clone;
 }
 
@@ -285,14 +285,16 @@ static GrTexture2dData * DataToChange(HGrTexture texture) {
 }
 
 void GrTextureAdjustColor(HGrTexture texture, const GrColorAdjustment & adjustment) {
-    if (GrTexture2dData * data = DataToChange(texture)) data->Adjust(adjustment);
+    if (GrTexture2dData * data = DataToChange(texture))
+        data->Submit({.type = GrModType::ADJUST_COLOR, .adjustment = adjustment});
 }
 
 void GrTextureBltRect(HGrTexture dest, Coord2u destPos, HGrTexture source, const ImgRect & sourceRect,
                       u32 sourceLevel, u32 bltFlags) {
     GrTexture2dData * sourceData = DataOf(source);
     GrTexture2dData * destData = sourceData ? DataToChange(dest) : nullptr;
-    if (destData) destData->Blt(sourceData, {destPos, sourceRect, sourceLevel, bltFlags});
+    const GrModBlt    blt = {destPos, sourceRect, sourceLevel, bltFlags};
+    if (destData) destData->Submit({.type = GrModType::BLT, .blt = blt}, sourceData);
 }
 
 void GrTextureBlt(HGrTexture dest, Coord2u destPos, HGrTexture source, u32 bltFlags) {
@@ -300,11 +302,13 @@ void GrTextureBlt(HGrTexture dest, Coord2u destPos, HGrTexture source, u32 bltFl
 }
 
 void GrTextureRemoveLevel(HGrTexture texture, bool notify) {
-    if (GrTexture2dData * data = DataToChange(texture)) data->RemoveLevel(notify);
+    if (GrTexture2dData * data = DataToChange(texture))
+        data->Submit({.type = GrModType::REMOVE_LEVEL, .notify = notify});
 }
 
 void GrTextureUnpack(HGrTexture texture, u32 key) {
-    if (GrTexture2dData * data = DataToChange(texture)) data->Unpack(key);
+    if (GrTexture2dData * data = DataToChange(texture))
+        data->Submit({.type = GrModType::UNPACK, .unpackKey = key});
 }
 
 u32 GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level) {

@@ -20,6 +20,14 @@ struct GrModBlt {
     u32     bltFlags;
 };
 
+struct GrTextureChange {  // what is to be done to a texture; each type reads its own field
+    GrModType         type;
+    GrColorAdjustment adjustment = {};
+    GrModBlt          blt = {};
+    bool              notify = false;  // REMOVE_LEVEL
+    u32               unpackKey = 0;
+};
+
 // A change that waits. It stands in the line of its target and in that of its source, and runs when it is
 // the first in both.
 struct GrTextureMod {
@@ -28,13 +36,10 @@ struct GrTextureMod {
         GrTexture2dData * data;
         TLink             link;
     };
-    GrModType              type;
+    GrTextureChange        change;
     GrRef<GrTexture2dData> source;  // null but for BLT and COPY
     Place                  target;
     Place                  sourcePlace;
-    GrColorAdjustment      adjustment = {};
-    GrModBlt               blt = {};
-    u32                    argument = 0;  // REMOVE_LEVEL: notify; UNPACK: the key
 };
 
 class GrTexture2dData final : public GrStoredTexture {
@@ -67,21 +72,16 @@ public:
     Coord2u     Dims() const { return m_dims; }
     u32         Levels() const { return m_levels; }
 
-    // Changes: at once or in line.
-    void Adjust(const GrColorAdjustment & adjustment);
-    void Blt(GrTexture2dData * source, const GrModBlt & blt);
-    void RemoveLevel(bool notify);
-    void Unpack(u32 key);
+    void Submit(const GrTextureChange & change, GrTexture2dData * source = nullptr);  // at once, or in line
 
     static void ProcessFrame();  // files, then the lines within what is left of the budget
     static void FlushDirty();    // before the queues are sent: tells the devices what changed
     static void ResetFrameBudget();
 
 private:
-    bool        CanRunNow(bool ignoreBudget) const;
-    void        Queue(GrModType type, GrTexture2dData * source, const GrTextureMod & like);
+    void        Queue(const GrTextureChange & change, GrTexture2dData * source);
     void        ProcessMods(bool force);
-    void        RunMod(const GrTextureMod & mod);
+    void        Run(const GrTextureChange & change, GrTexture2dData * source);
     bool        CanModify() const;
     void        RunAdjust(const GrColorAdjustment & adjustment);
     void        RunBlt(GrTexture2dData * source, GrModBlt blt);
@@ -91,7 +91,6 @@ private:
     void        DropUnseenMods();
     void        CopyBits(ImgBits source, u32 levels);  // of the same kind; the levels it lacks are generated
     static void ProcessWaiting();
-    static u32  CountWaiting();
 
     using Mods = TList<GrTextureMod::Place, &GrTextureMod::Place::link>;
 

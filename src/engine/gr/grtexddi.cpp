@@ -69,7 +69,7 @@ bool DdiTextureIsValid(u32 texture) { return IdMgrGet(DDI_ID_TEXTURE, texture) !
 
 // --- formats ------------------------------------------------------------------------------------------
 
-// What stands in for a format, the best first: a bit for each format it may stand for.
+// What a device may take when it lacks a format, the best first, and for which formats each will do.
 struct Candidate {
     u32 format;
     bool (*standsFor)(u32 format, u32 classes);

@@ -140,7 +140,7 @@ void GrTextureFiles::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
     const void *     data = FileLock(file->file, &bytes);
     const char16_t * problem = file->data->TakeFile(data, bytes);
     if (decodedBytes) *decodedBytes += bytes;
-    if (data) FileUnlock(file->file, data);
+    FileUnlock(file->file, data);
     HandleClose(std::exchange(file->file, nullptr));
     file->pending.Unlink();
     if (problem) Report(file, problem);

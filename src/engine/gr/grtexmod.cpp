@@ -24,18 +24,21 @@ static GrTexture2dData::WithMods & WithModsList() {
 
 // --- lines --------------------------------------------------------------------------------------------
 
-bool GrTexture2dData::CanRunNow(bool ignoreBudget) const {
-    return IsReady() && (ignoreBudget || s_work < s_budget);
+void GrTexture2dData::Submit(const GrTextureChange & change, GrTexture2dData * source) {
+    if (!VERIFY(source != this)) return;
+    if (source) source->NeedBits(false);
+    const bool isAffordable = change.type == GrModType::REMOVE_LEVEL || s_work < s_budget;
+    if (isAffordable && IsReady() && (!source || source->IsReady()))
+        Run(change, source);
+    else
+        Queue(change, source);
 }
 
-void GrTexture2dData::Queue(GrModType type, GrTexture2dData * source, const GrTextureMod & like) {
-    if (!VERIFY(!IsRenderTarget() && source != this && (!source || !source->IsRenderTarget()))) return;
+void GrTexture2dData::Queue(const GrTextureChange & change, GrTexture2dData * source) {
+    if (!VERIFY(!IsRenderTarget() && (!source || !source->IsRenderTarget()))) return;
     auto * mod = new GrTextureMod;
-    mod->type = type;
+    mod->change = change;
     mod->source.Set(source);
-    mod->adjustment = like.adjustment;
-    mod->blt = like.blt;
-    mod->argument = like.argument;
     const auto enter = [mod](GrTextureMod::Place * place, GrTexture2dData * data) {
         place->mod = mod;
         place->data = data;
@@ -48,19 +51,19 @@ void GrTexture2dData::Queue(GrModType type, GrTexture2dData * source, const GrTe
     MarkStale();  // it will change in a way not known yet
 }
 
-void GrTexture2dData::RunMod(const GrTextureMod & mod) {
-    switch (mod.type) {
-    case GrModType::ADJUST_COLOR: return RunAdjust(mod.adjustment);
-    case GrModType::BLT: return RunBlt(mod.source.Get(), mod.blt);
-    case GrModType::COPY: return RunCopy(mod.source.Get());
-    case GrModType::REMOVE_LEVEL: return RunRemoveLevel(mod.argument);
-    case GrModType::UNPACK: return RunUnpack(mod.argument);
+void GrTexture2dData::Run(const GrTextureChange & change, GrTexture2dData * source) {
+    switch (change.type) {
+    case GrModType::ADJUST_COLOR: return RunAdjust(change.adjustment);
+    case GrModType::BLT: return RunBlt(source, change.blt);
+    case GrModType::COPY: return RunCopy(source);
+    case GrModType::REMOVE_LEVEL: return RunRemoveLevel(change.notify);
+    case GrModType::UNPACK: return RunUnpack(change.unpackKey);
     }
 }
 
 // A fresh clone becomes ready by its copy.
 static bool IsReadyFor(const GrTextureMod & mod, const GrTexture2dData * data, bool isReady) {
-    return isReady || (mod.type == GrModType::COPY && mod.target.data == data);
+    return isReady || (mod.change.type == GrModType::COPY && mod.target.data == data);
 }
 
 void GrTexture2dData::ProcessMods(bool force) {
@@ -77,27 +80,23 @@ void GrTexture2dData::ProcessMods(bool force) {
             if (m_mods.Head() != place) continue;             // which may have run it
             if (other->m_mods.Head()->mod != mod || !IsReadyFor(*mod, other.Get(), other->m_ready)) return;
         }
-        mod->target.data->RunMod(*mod);
+        mod->target.data->Run(mod->change, mod->source.Get());
         delete mod;
         if (other) other->ProcessMods(force);
     }
     m_modLink.Unlink();
 }
 
+// Whoever is done leaves the list, also by another's turn. Who is not keeps its place for the next frame.
 void GrTexture2dData::ProcessWaiting() {
-    // Each waits its turn once a frame, in its order; the list changes underneath.
-    for (u32 left = CountWaiting(); left && s_work < s_budget; --left) {
-        GrTexture2dData * data = WithModsList().Head();
-        if (!data) return;
-        WithModsList().LinkTail(data);
+    WithMods & waiting = WithModsList();
+    WithMods   served;
+    while (!waiting.IsEmpty() && s_work < s_budget) {
+        GrTexture2dData * data = waiting.Head();
+        served.LinkTail(data);
         data->ProcessMods(false);
     }
-}
-
-u32 GrTexture2dData::CountWaiting() {
-    u32 count = 0;
-    for ([[maybe_unused]] GrTexture2dData * data : WithModsList()) ++count;
-    return count;
+    waiting.Splice(served, nullptr, nullptr, LIST_LINK_AFTER);
 }
 
 // The last owner goes: changes that nobody can see any more do not run.
@@ -111,38 +110,6 @@ void GrTexture2dData::DropUnseenMods() {
         delete mod;
     }
     m_modLink.Unlink();
-}
-
-// --- the operations: at once, or in line --------------------------------------------------------------
-
-void GrTexture2dData::Adjust(const GrColorAdjustment & adjustment) {
-    if (CanRunNow(false)) return RunAdjust(adjustment);
-    GrTextureMod mod;
-    mod.adjustment = adjustment;
-    Queue(GrModType::ADJUST_COLOR, nullptr, mod);
-}
-
-void GrTexture2dData::Blt(GrTexture2dData * source, const GrModBlt & blt) {
-    if (!VERIFY(source != this)) return;
-    source->NeedBits(false);
-    if (CanRunNow(false) && source->IsReady()) return RunBlt(source, blt);
-    GrTextureMod mod;
-    mod.blt = blt;
-    Queue(GrModType::BLT, source, mod);
-}
-
-void GrTexture2dData::RemoveLevel(bool notify) {
-    if (CanRunNow(true)) return RunRemoveLevel(notify);
-    GrTextureMod mod;
-    mod.argument = notify;
-    Queue(GrModType::REMOVE_LEVEL, nullptr, mod);
-}
-
-void GrTexture2dData::Unpack(u32 key) {
-    if (CanRunNow(false)) return RunUnpack(key);
-    GrTextureMod mod;
-    mod.argument = key != 0;
-    Queue(GrModType::UNPACK, nullptr, mod);
 }
 
 // --- what they do -------------------------------------------------------------------------------------

@@ -9,8 +9,7 @@ static constexpr u32 SHEET_FLAGS =
 static u32 Width(const GrRectu & rect) { return rect.x1 - rect.x0; }
 static u32 Height(const GrRectu & rect) { return rect.y1 - rect.y0; }
 
-GrRectangleSheet::GrRectangleSheet(Coord2u dims)
-    : m_totalTexels(dims.x * dims.y), m_freeTexels(m_totalTexels) {
+GrRectangleSheet::GrRectangleSheet(Coord2u dims) : m_freeTexels(dims.x * dims.y) {
     m_root = MakeNode(nullptr, {0, 0, dims.x, dims.y});
 }
 

@@ -38,7 +38,6 @@ private:
 
     MemPool m_nodes;
     Node *  m_root;
-    u32     m_totalTexels;
     u32     m_freeTexels;
 };
 

@@ -111,6 +111,36 @@ TEST(GrTexture, SharedPixelsAreCopiedByTheFirstChange) {
     HandleClose(second);
 }
 
+// Sixty changes a frame, and who asked first is done first.
+TEST(GrTexture, ChangesBeyondTheBudgetWait) {
+    TestRandom random;
+    Pixels     pixels = RandomPixels(random);
+    HGrTexture first = Make(pixels), second = Make(pixels);
+    const auto isReady = [](HGrTexture texture) { return GrTextureOfHandle(texture)->Data()->IsReady(); };
+    const auto adjust = [](HGrTexture texture, u32 times) {
+        for (; times; --times) GrTextureAdjustColor(texture, {.contrast = 1.01f});
+    };
+    const auto frame = [] {
+        GrTexture2dData::ResetFrameBudget();
+        GrTexture2dData::ProcessFrame();
+    };
+    GrTextureSetModificationBudget(true);
+    frame();
+    adjust(first, 60);
+    EXPECT_TRUE(isReady(first));
+    adjust(first, 100);
+    adjust(second, 21);
+    frame();
+    EXPECT_FALSE(isReady(first));
+    frame();
+    EXPECT_TRUE(isReady(first));
+    EXPECT_FALSE(isReady(second));  // by one change
+    frame();
+    EXPECT_TRUE(isReady(second));
+    HandleClose(first);
+    HandleClose(second);
+}
+
 // A device that keeps copies by what the commands tell it.
 static std::map<u32, Pixels> s_copies;
 
@@ -217,6 +247,19 @@ TEST(GrTextureSheet, PlacesNeverOverlapAndJoinAgain) {
     }
     for (auto * node : held) sheet.Free(node);
     EXPECT_TRUE(sheet.IsWhole());
+}
+
+// Lines of text have few heights: they stand in rows, and nothing is lost between them.
+TEST(GrTextureSheet, EqualHeightsFillTheirRow) {
+    GrRectangleSheet         sheet({256, 256});
+    static constexpr GrRectu PLACES[] = {{0, 0, 128, 24},    {0, 24, 256, 124}, {128, 0, 192, 24},
+                                         {0, 124, 100, 256}, {192, 0, 256, 24}, {100, 124, 256, 256}};
+    for (const GrRectu & place : PLACES) {
+        const auto * node = sheet.Alloc({place.x1 - place.x0, place.y1 - place.y0});
+        ASSERT_TRUE(node);
+        EXPECT_EQ(node->rect, place);
+    }
+    EXPECT_EQ(sheet.FreeTexels(), 0u);
 }
 
 TEST(GrTextureSheet, RectanglesOutliveTheirSheet) {
