@@ -260,8 +260,6 @@ void GrTransformVectors(u32 transform, bool inverse, u32 count, Coord3f * vector
 
 // --- Projections ----------------------------------------------------------------------------------
 
-static constexpr f32 NEAR_DEPTH = 1.0f / 1024;
-
 void GrTransformMapRect(u32 transform, const Rect2f & r, f32 depth) {
     VERIFY(transform != GR_TRANSFORM_VIEW);
     const f32 a = 2 / (r.x1 - r.x0);
@@ -362,7 +360,7 @@ Coord2f GrTransformViewExtent() {
 }
 
 Coord3f GrTransformViewToWorldPoint(f32 x, f32 y, bool far) {
-    const f32 depth = far ? 1 : NEAR_DEPTH;
+    const f32 depth = far ? 1 : GR_NEAR_DEPTH;
     // The sides of an orthographic picture do not close in towards the eye.
     const bool isOrtho = GrTransformGetMatrix(GR_TRANSFORM_CAMERA).flags & GR_MATRIX_ORTHOGRAPHIC;
     const f32  spread = isOrtho ? 1 : depth;
@@ -381,7 +379,7 @@ void GrMatrixToProjection(const GrMatrix & camera, GrMatrix4x4 * out) {
     for (u32 row = 0; row < 4; ++row) {
         out->m[row][0] = camera.m[0][row];
         out->m[row][1] = camera.m[1][row];
-        out->m[row][2] = (camera.m[2][row] - (row == 3 ? NEAR_DEPTH : 0)) * DEPTH_SCALE;
+        out->m[row][2] = (camera.m[2][row] - (row == 3 ? GR_NEAR_DEPTH : 0)) * DEPTH_SCALE;
         out->m[row][3] = camera.m[2][row];
     }
     if (!VERIFY(out->m[2][3])) return;

@@ -50,6 +50,8 @@ void             GrTransformVectors(u32 transform, bool inverse, u32 count, Coor
 
 // --- Projections ----------------------------------------------------------------------------------
 
+constexpr f32 GR_NEAR_DEPTH = 1.0f / 1024;  // of the far distance
+
 enum EGrPerspectiveType : u32 {  // what a field of view spans
     GR_PERSPECTIVE_DIAGONAL,
     GR_PERSPECTIVE_HORIZONTAL,

@@ -31,12 +31,8 @@ void GrTransformStateFreeSpares() {
     }
 }
 
-static Coord3f FastNormal(const Coord3f & a, const Coord3f & b, const Coord3f & c) {
-    return MathNormalize3(MathVecCross(c - b, a - b));
-}
-
 GrPlane GrPlaneFromPoints(const Coord3f & a, const Coord3f & b, const Coord3f & c) {
-    const Coord3f n = FastNormal(a, b, c);
+    const Coord3f n = MathNormalize3(MathVecCross(c - b, a - b));
     return {n, -MathDot3(n, a)};
 }
 
@@ -61,7 +57,7 @@ void GrTransformState::Build(const GrMatrix & view, const GrMatrix & camera, con
     m_planes[4] = GrPlaneFromPoints(p[1], p[2], p[3]);
 
     const Coord3f farCenter = (p[1] + p[2] + p[3] + p[4]) * 0.25f;
-    m_depth = __builtin_sqrtf(MathLengthSq3(farCenter - toWorld({0, 0, 1.0f / 1024})));
+    m_depth = __builtin_sqrtf(MathLengthSq3(farCenter - toWorld({0, 0, GR_NEAR_DEPTH})));
 }
 
 void GrTransformState::SetOccluders(u32 quadCount, const Coord3f (*quads)[4]) {

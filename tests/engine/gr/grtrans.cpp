@@ -291,6 +291,25 @@ TEST_F(GrTrans, CullingLosesNothing) {
     EXPECT_GT(culled, 4000u);
 }
 
+// A level camera at (7, 5) that looks along y and sees a quarter of the way round: a triangle on the ground.
+TEST_F(GrTrans, GridSpansAreTight) {
+    GrTransformIdentity(GR_TRANSFORM_CAMERA);
+    GrTransformMapRect(GR_TRANSFORM_CAMERA, {-31, -10, 31, 10}, 31);
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, {7, 5, 0}, {7, 6, 0}, {0, 0, 1});
+    std::vector<GrCullSpan> rows(6);
+    i32                     bounds[4];
+    GrCullGrid({10, 10}, {-1, 5}, rows.data(), &bounds);
+    EXPECT_EQ(rows, (std::vector<GrCullSpan>{{0, 0}, {0, 2}, {-1, 3}, {-2, 4}, {-3, 4}, {0, 0}}));
+    EXPECT_EQ(std::vector<i32>(bounds, bounds + 4), (std::vector<i32>{-3, 0, 4, 4}));
+
+    GrTransformIdentity(GR_TRANSFORM_CAMERA);
+    GrTransformPerspective(GR_TRANSFORM_CAMERA, 1, 100, 0,
+                           GR_PERSPECTIVE_HORIZONTAL);  // a window of no width
+    EXPECT_VERIFY(GrCullGrid({10, 10}, {-1, 5}, rows.data(), &bounds));
+    EXPECT_EQ(rows, std::vector<GrCullSpan>(6));
+}
+
 TEST_F(GrTrans, OccludersHideWhatLiesBehind) {
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 1, 1000, 1, GR_PERSPECTIVE_VERTICAL);
     GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, 0}, {0, 0, 1}, {0, 1, 0});
