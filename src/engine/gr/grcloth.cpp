@@ -39,10 +39,11 @@ GrCloth::GrCloth(const GrClothDef & def)
 // The back has vertices of its own, behind those of the front, and runs the other way round.
 void GrCloth::SetTriangles(GrClothLevel * level, u32 indexCount, const u16 * indices) {
     const u32 vertexCount = level->positions.Count();
+    indexCount -= indexCount % 3;  // a rest would shift the corners of every triangle of the back
     level->frontIndexCount = indexCount;
     level->indices.Clear();
     level->indices.AddArray(indices, indexCount);
-    for (u32 i = 0; IsTwoSided() && i + 3 <= indexCount; i += 3) {
+    for (u32 i = 0; IsTwoSided() && i < indexCount; i += 3) {
         for (const u32 corner : {2u, 1u, 0u})
             level->indices.Add(static_cast<u16>(indices[i + corner] + vertexCount));
     }
@@ -78,8 +79,8 @@ void GrCloth::SetConstraints(u32 index, u32 count, const GrClothConstraint * con
     for (u32 i = 0; i < count; ++i) {
         const GrClothConstraint & each = constraints[i];
         const u32                 limit = level.positions.Count();
-        if (each.a < limit && each.b < limit && each.a != each.b && each.length > 0)
-            level.constraints.Add(each);
+        const bool                hasLength = each.length > 0 && std::isfinite(each.length);
+        if (each.a < limit && each.b < limit && each.a != each.b && hasLength) level.constraints.Add(each);
     }
     PutInOrder(&level.constraints, level.positions.Count());
 }
@@ -155,6 +156,7 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
     if (!VERIFY(out->fvf == GetFvf()) || !VERIFY(out->indexCount == GetIndexCount()) ||
         !VERIFY(out->vertexCount == GetVertexCount()))
         return false;
+    if (!out->vertexCount) return true;  // cloth is switched off
     const GrClothLevel & level = Level();
     const u32            count = ParticleCount();
     const GrMatrix *     groups = out->groupMatrices;

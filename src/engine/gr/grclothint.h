@@ -36,10 +36,10 @@ public:
     void AddLod(u32 vertexCount, u32 indexCount, const u16 * indices, const GrClothLodParent * parents);
     void SetLod(u32 level);
     void SetSoftLock(u32 count, const f32 * weights);
-    void Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submodel, Coord3f acceleration, f32 mass);
+    void Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submodel, const Coord3f & acceleration,
+                  f32 mass);
 
     const GrClothLevel & Level() const { return m_levels[m_level]; }
-    u32                  LockedCount() const { return m_numLocked; }
 
     TArray<GrClothCollider> colliders;
 
@@ -49,9 +49,11 @@ private:
     bool           IsTwoSided() const { return m_flags & GR_CLOTH_TWO_SIDED; }
     void           SetTriangles(GrClothLevel * level, u32 indexCount, const u16 * indices);
 
+    bool Follow(const GrMatrix & anchor);
     void Place(const GrMatrix & anchor);
     void Carry(const Coord3f & way);
     void SetScale(f32 scale);
+    void Move(const Coord3f & acceleration);
     void Relax();
     void Collide(const GrModel & model);
     void Pin(const GrMatrix * groups);

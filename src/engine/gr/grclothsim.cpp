@@ -106,23 +106,10 @@ void GrCloth::Pin(const GrMatrix * groups) {
 
 // --- A step -----------------------------------------------------------------------------------------------
 
-void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submodel, Coord3f acceleration,
-                       f32 mass) {
-    static constexpr f32 JUMP = 40;  // what moves farther in a step was put there, and takes the cloth along
-    if (!g_grClothIsEnabled || (seconds < EPSILON && m_isPlaced)) return;
-    m_toStep -= seconds;
-    if (m_toStep > 0) return;
-    m_toStep = std::max(0.0f, m_toStep + STEP);  // one step a call: time beyond it is lost
-
-    m_modelTag = model->tag;
-    const GrCombiner & combined = model->Combined();
-    // All groups of the cloth must be there: it may be told the wrong part of the model.
-    if (!VERIFY(submodel < model->SubmodelCount() && combined.GroupCount(submodel) >= GroupCount()) ||
-        m_groups.IsEmpty())
-        return;
-    const GrMatrix * groups = combined.Matrices(submodel);
-    const GrMatrix & anchor = groups[m_groups[0]];
-    bool             isAtRest = !m_isPlaced;
+// Gives whether the cloth was put there, and so starts at rest: at first, and when the model has jumped.
+bool GrCloth::Follow(const GrMatrix & anchor) {
+    static constexpr f32 JUMP = 40;  // farther than anything moves in a step
+    bool                 isAtRest = !m_isPlaced;
     if (!m_isPlaced) Place(anchor);
     const Coord3f way = GrMatrixTranslation(anchor) - GrMatrixTranslation(m_anchor);
     if (MathLengthSq3(way) > JUMP * JUMP) {
@@ -132,9 +119,11 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     m_formerAnchor = isAtRest ? anchor : m_anchor;
     m_anchor = anchor;
     SetScale(GrMatrixMaxScale(anchor));
-    // The cloth stays behind when its wearer moves.
-    if (!isAtRest) acceleration = acceleration - way * (1 / (STEP * std::max(mass, EPSILON)));
+    return isAtRest;
+}
 
+// Each particle goes on as it went in the step before. The new places overwrite the oldest ones.
+void GrCloth::Move(const Coord3f & acceleration) {
     GrClothLevel & level = Current();
     const __m128   change = Load(GrClothPoint(acceleration * (STEP * STEP)));
     for (u32 i = 0; i < ParticleCount(); ++i) {
@@ -143,6 +132,24 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
         Store(&level.former.Data()[i], _mm_add_ps(_mm_sub_ps(_mm_add_ps(now, now), before), change));
     }
     level.positions.Swap(level.former);
+}
+
+void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submodel,
+                       const Coord3f & acceleration, f32 mass) {
+    if (!g_grClothIsEnabled || (seconds < EPSILON && m_isPlaced)) return;
+    m_toStep -= seconds;
+    if (m_toStep > 0) return;
+    m_toStep = std::max(0.0f, m_toStep + STEP);  // one step a call: time beyond it is lost
+
+    m_modelTag = model->tag;
+    const GrCombiner & combined = model->Combined();
+    // All groups of the cloth must be there: it may be told the wrong part of the model.
+    if (!VERIFY(submodel < model->SubmodelCount() && combined.GroupCount(submodel) >= GroupCount())) return;
+    const GrMatrix * groups = combined.Matrices(submodel);
+    const bool       isAtRest = Follow(groups[m_groups[0]]);
+    // The cloth stays behind when its wearer moves.
+    const Coord3f way = GrMatrixTranslation(m_anchor) - GrMatrixTranslation(m_formerAnchor);
+    Move(acceleration - way * (1 / (STEP * (mass ? mass : EPSILON))));
     for (u32 i = 0; i < iterations; ++i) {
         Relax();
         Collide(*model);
@@ -151,7 +158,7 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     FindBound();
     FindNormals();
     if (!isAtRest) return;
-    MemCopy(level.former.Data(), level.positions.Data(), ParticleCount() * sizeof(GrClothPoint));
+    MemCopy(Current().former.Data(), Current().positions.Data(), ParticleCount() * sizeof(GrClothPoint));
     MemCopy(m_formerNormals.Data(), m_normals.Data(), ParticleCount() * sizeof(Coord3f));
 }
 
@@ -162,6 +169,8 @@ void GrCloth::FindBound() {  // in the space of the group that the model places 
     if (!box.IsEmpty()) SetBound(box.min, box.max);
 }
 
+// A reciprocal root guessed from the bits of the square, and one step of Newton's method: good to 3 %. No
+// length stays none.
 static Coord3f Normalize(const Coord3f & normal) {
     const f32 squared = MathLengthSq3(normal);
     const f32 guess = std::bit_cast<f32>((0xBE800000u - std::bit_cast<u32>(squared)) >> 1);

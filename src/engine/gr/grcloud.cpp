@@ -4,7 +4,6 @@
 #include "engine/gr/grfvf.h"
 #include "engine/gr/grperf.h"
 #include "engine/gr/grtrans.h"
-#include <cmath>
 
 static constexpr u32 MAX_PARTICLES = GR_EFFECT_MAX_VERTICES / 4;
 
@@ -21,9 +20,9 @@ struct GrHermite {  // from one point to another, with the velocities that it ha
 
 // --- Particles --------------------------------------------------------------------------------------
 
-GrCloud::GrCloud(const GrCloudDef & def)
+GrCloud::GrCloud(const GrCloudDef & def, GrCloud * rebirth)
     : GrDynamicGeometry(def.transform), m_force(def.force), m_acceleration(def.acceleration),
-      m_drag(def.drag), m_lifetime(def.lifetime), m_flags(def.flags), m_size(def.size) {
+      m_drag(def.drag), m_lifetime(def.lifetime), m_flags(def.flags), m_size(def.size), m_rebirth(rebirth) {
     if (m_flags & GR_CLOUD_FLAT_QUADS) m_flags |= GR_CLOUD_QUAD_GEOMETRY;
     m_colors.Add(0xFFFFFFFF);
 }
@@ -156,6 +155,21 @@ static Coord3f PlaceParticle(const GrCloudEmitter & emitter, const GrCloudPoints
     }
 }
 
+// share: how much of the frame had passed at its birth. The order of the random draws is part of the picture.
+GrCloudParticle GrCloud::Bear(const GrCloudEmitter & emitter, const GrCloudPoints & points,
+                              const GrHermite & way, f32 share, f32 seconds) const {
+    Coord3f       start = way.At(share);
+    const Coord3f offset = PlaceParticle(emitter, points, &start);
+    Coord3f       velocity = emitter.velocity;
+    if (!emitter.inherit.IsOff())
+        velocity = velocity + way.SpeedAt(share) * (GrRangeRandom(emitter.inherit) / seconds);
+    if (!emitter.offsetSpeed.IsOff()) velocity = velocity + offset * GrRangeRandom(emitter.offsetSpeed);
+    if (!emitter.randomVelocity.IsOff()) velocity = velocity + GrRangeRandomVector(emitter.randomVelocity);
+    const Coord3f acceleration = m_force * (1 / GrRangeRandom(emitter.mass)) + m_acceleration;
+    const f32     lifetime = GrRangeRandom(m_lifetime);
+    return {start + offset, velocity, acceleration, 0, lifetime, EffectRandom() % GR_CLOUD_ROTATIONS};
+}
+
 void GrCloud::Emit(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box) {
     emitter->accumulator += seconds;
     if (emitter->period > emitter->accumulator) return;
@@ -165,30 +179,12 @@ void GrCloud::Emit(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box) {
     const GrHermite     way(emitter->formerPosition, position, emitter->formerVelocity * seconds,
                             velocity * seconds);
 
-    // After a long frame, what would be gone already is not born at all.
-    const f32 late = emitter->accumulator - MaxLife();
-    if (late > 0) emitter->accumulator -= emitter->period * std::rint(late / emitter->period);
-
+    emitter->accumulator = GrEffectSkipUnborn(emitter->accumulator, MaxLife(), emitter->period);
     while (emitter->accumulator >= emitter->period) {
         emitter->accumulator -= emitter->period;
-        const f32       share = (seconds - emitter->accumulator) / seconds;
-        GrCloudParticle particle = {};
-        particle.position = way.At(share);
-        const Coord3f offset = PlaceParticle(*emitter, points, &particle.position);
-        particle.position = particle.position + offset;
-        particle.velocity = emitter->velocity;
-        if (!emitter->inherit.IsOff())
-            particle.velocity =
-                particle.velocity + way.SpeedAt(share) * (GrRangeRandom(emitter->inherit) / seconds);
-        if (!emitter->offsetSpeed.IsOff())
-            particle.velocity = particle.velocity + offset * GrRangeRandom(emitter->offsetSpeed);
-        if (!emitter->randomVelocity.IsOff())
-            particle.velocity = particle.velocity + GrRangeRandomVector(emitter->randomVelocity);
-        particle.acceleration = m_force * (1 / GrRangeRandom(emitter->mass)) + m_acceleration;
-        particle.lifetime = GrRangeRandom(m_lifetime);
-        particle.rotation = EffectRandom() & 15;
-        if (m_particles.Count() == MAX_PARTICLES) continue;
-        Step(m_particles.Add(particle), emitter->accumulator, box);
+        const f32             age = emitter->accumulator;
+        const GrCloudParticle particle = Bear(*emitter, points, way, (seconds - age) / seconds, seconds);
+        if (m_particles.Count() < MAX_PARTICLES) Step(m_particles.Add(particle), age, box);
     }
     emitter->formerPosition = position;
     emitter->formerVelocity = velocity;
@@ -229,8 +225,9 @@ static GrCloud * CloudOfHandle(HGrCloud handle) {
 
 HGrCloud GrCloudCreate(const GrCloudDef & def) {
     VERIFY(PropIsInteractive());
-    if (!VERIFY(def.lifetime[0] > 0)) return nullptr;
-    return HandleCreate<HGrCloud>(new GrCloud(def), GrCloud::ACCESS_KEY);
+    GrCloud * rebirth = def.rebirthCloud ? CloudOfHandle(def.rebirthCloud) : nullptr;
+    if (!VERIFY(rebirth || !def.rebirthProbability) || !VERIFY(def.lifetime[0] > 0)) return nullptr;
+    return HandleCreate<HGrCloud>(new GrCloud(def, rebirth), GrCloud::ACCESS_KEY);
 }
 
 u32 GrCloudAddEmitter(HGrCloud handle, const GrCloudEmitterDef & def) {

@@ -24,10 +24,13 @@ struct GrCloudDef {
     f32     drag;         // share of the velocity lost in a second
     f32     lifetime[2];  // seconds, above 0
     u32     flags;
+    // A probability needs a cloud, which then lives as long as this one. No particle is reborn into it.
+    f32      rebirthProbability = 0;
+    HGrCloud rebirthCloud = nullptr;
 };
-HGrCloud GrCloudCreate(const GrCloudDef & def);
+HGrCloud GrCloudCreate(const GrCloudDef & def);  // null when it breaks these rules
 
-enum : u32 {  // where particles start; o is the offset from the emitter's way
+enum : u32 {  // where particles start, around the emitter's way
     GR_CLOUD_SHAPE_DISC,
     GR_CLOUD_SHAPE_LINE,
     GR_CLOUD_SHAPE_MODEL,  // at random vertices of a model

@@ -7,13 +7,18 @@
 #include "engine/services/range.h"
 #include <vector>
 
+struct GrCloudPoints;
+struct GrHermite;
+
+constexpr u32 GR_CLOUD_ROTATIONS = 16;  // ways in which a flat quad may lie
+
 struct GrCloudParticle {
     Coord3f position;  // in the space of the emitters
     Coord3f velocity;
     Coord3f acceleration;
     f32     age;
     f32     lifetime;
-    u32     rotation;  // 0 to 15, of a flat quad
+    u32     rotation;  // of a flat quad
 };
 
 struct GrCloudEmitter {
@@ -42,7 +47,7 @@ struct GrCloudFlipbook {
 
 class GrCloud final : public GrDynamicGeometry {
 public:
-    explicit GrCloud(const GrCloudDef & def);
+    explicit GrCloud(const GrCloudDef & def, GrCloud * rebirth = nullptr);
 
     GrFvf GetFvf() const override { return GrEffectVertex::FVF; }
     u32   GetIndexCount() const override { return IsQuads() ? m_particles.Count() * 6 : 0; }
@@ -66,10 +71,12 @@ private:
     f32  MaxLife() const { return m_lifetime.min + m_lifetime.span; }
     u32  SetRampRate();  // gives the sample count
 
-    void Step(u32 first, f32 seconds, GrEffectBox * box);
-    bool Collide(GrCloudParticle * particle, f32 seconds, const Coord3f & oldPosition,
-                 Coord3f oldVelocity) const;
-    void Emit(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box);
+    void            Step(u32 first, f32 seconds, GrEffectBox * box);
+    bool            Collide(GrCloudParticle * particle, f32 seconds, const Coord3f & oldPosition,
+                            Coord3f oldVelocity) const;
+    GrCloudParticle Bear(const GrCloudEmitter & emitter, const GrCloudPoints & points, const GrHermite & way,
+                         f32 share, f32 seconds) const;
+    void            Emit(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box);
 
     void WriteQuads(const GrDynasetOutput & out, const u32 * order) const;
     void WriteTriangles(const GrDynasetOutput & out, const u32 * order) const;
@@ -82,6 +89,7 @@ private:
     GrRange                 m_lifetime;
     u32                     m_flags;
     f32                     m_size;
+    GrRef<GrCloud>          m_rebirth;
     f32                     m_rampRate = 0;  // samples a second of age
     TArray<u32>             m_colors;        // never empty
     TArray<f32>             m_scales;        // empty: all have m_size

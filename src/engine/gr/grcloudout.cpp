@@ -4,6 +4,8 @@
 #include <bit>
 
 static constexpr u32 CORNERS = 4;
+static constexpr u32 QUARTER_TURN = GR_CLOUD_ROTATIONS / CORNERS;
+static constexpr u32 LAST_PICTURE = 1u << 24;  // of a flipbook: a float counts no farther
 
 // --- Colour and size over age -----------------------------------------------------------------------------
 
@@ -110,8 +112,8 @@ static f32 WorldScale(const GrMatrix & world) {
     return MathFastSqrt(MathLengthSq3(row));
 }
 
-// A circle of half the size in sixteen steps, against the clock as seen from above.
-static constexpr Coord2f s_circle[16] = {
+// A circle of half the size in sixteen steps, from x towards -y.
+static constexpr Coord2f s_circle[GR_CLOUD_ROTATIONS] = {
     {0.5f, 0},      {0.46194f, -0.191342f},  {0.353553f, -0.353553f},  {0.191342f, -0.46194f},
     {-0.0f, -0.5f}, {-0.191342f, -0.46194f}, {-0.353553f, -0.353553f}, {-0.46194f, -0.191342f},
     {-0.5f, 0},     {-0.46194f, 0.191342f},  {-0.353553f, 0.353553f},  {-0.191342f, 0.46194f},
@@ -138,12 +140,12 @@ void GrCloud::WriteQuads(const GrDynasetOutput & out, const u32 * order) const {
         const f32               scale = ScaleOf(particle);
         const Coord2f *         texture = whole;
         if (m_flipbook.count) {
-            const u32 shown = GrEffectSample(m_flipbook.fps * particle.age, 1u << 24);
+            const u32 shown = GrEffectSample(m_flipbook.fps * particle.age, LAST_PICTURE);
             texture =
                 m_flipbook.corners.Data() + (u64{shown} + m_flipbook.first) % m_flipbook.count * CORNERS;
         }
         for (u32 corner = 0; corner < CORNERS; ++corner) {
-            const Coord2f & flat = s_circle[(particle.rotation + corner * 4) & 15];
+            const Coord2f & flat = s_circle[(particle.rotation + corner * QUARTER_TURN) % GR_CLOUD_ROTATIONS];
             const Coord3f   offset = isFlat ? Coord3f{flat.x * size, flat.y * size, 0} : facing[corner];
             *vertex++ = {center + offset * scale, color, texture[corner]};
         }

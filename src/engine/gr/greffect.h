@@ -4,6 +4,7 @@
 #include "engine/gr/grtypes.h"
 #include "engine/gr/grvec.h"
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 struct GrEffectVertex {
@@ -25,6 +26,12 @@ inline u32 GrEffectColor(u32 color, u32 drawFlags) {
 inline u32 GrEffectSample(f32 at, u32 count) {
     const f32 nearest = __builtin_rintf(at);
     return nearest < static_cast<f32>(count) ? static_cast<u32>(nearest > 0 ? nearest : 0) : count - 1;
+}
+
+// After a long frame, what would be gone already is not born at all: gives the time that is left to catch up
+// on. Whole periods are skipped, exactly however long the frame was, and never one whose birth would still live.
+inline f32 GrEffectSkipUnborn(f32 owed, f32 life, f32 period) {
+    return owed > life ? life + std::fmod(owed - life, period) : owed;
 }
 
 struct GrEffectBox {

@@ -140,7 +140,7 @@ void GrFont::Load(GrFontRange * range) {
     HFile        file = FileOpen(range->filename.Data(), FILE_OPEN_READ);
     u32          bytes = 0;
     const void * data = file ? FileLock(file, &bytes) : nullptr;
-    if (data && bytes) {
+    if (bytes) {
         range->state = GrFontRange::LOADED;
         SetData(range, static_cast<const u8 *>(data), bytes);
     } else {
@@ -150,7 +150,7 @@ void GrFont::Load(GrFontRange * range) {
         range->state = mayCome ? GrFontRange::AWAITED : GrFontRange::FAILED;
         range->lastTry = s_frameTime;
     }
-    if (data) FileUnlock(file, data);
+    if (file) FileUnlock(file, data);
     HandleCloseSafe(file);
 }
 

@@ -149,7 +149,7 @@ void GrLightning::Age(f32 seconds) {
     if (!box.IsEmpty()) SetBound(box.min, box.max);
 }
 
-static u32 MaskOf(u32 count) { return count >= 32 ? ~0u : (1u << count) - 1; }
+static u32 MaskOf(u32 count) { return MathBitMaskCreate(std::min(count, 32u)); }
 
 bool GrLightning::Update(f32 seconds, u32 sourceMask, u32 targetMask) {
     static constexpr f32 LONGEST_FRAME = 1;
@@ -282,7 +282,7 @@ HGrLightning GrLightningCreate(const GrLightningDef & def) {
 
 u32 GrLightningAddSource(HGrLightning handle, const GrLightningEndpoint & place, f32 period, u32 targetMask) {
     GrLightning * lightning = LightningOfHandle(handle);
-    if (!lightning || !VERIFY(place.shape < GR_LIGHTNING_EPS)) return 0;
+    if (!lightning || !VERIFY(place.shape < GR_LIGHTNING_EPS)) return GR_LIGHTNING_NO_ENDPOINT;
     period = std::max(period, SHORTEST_PERIOD);
     return lightning->sources.Add(
         {GrLightningPlace(place), EffectRandomShare() * period, period, targetMask});  // out of step
@@ -292,7 +292,7 @@ u32 GrLightningAddTarget(HGrLightning handle, const GrLightningEndpoint & place)
     GrLightning * lightning = LightningOfHandle(handle);
     if (!lightning || !VERIFY(place.shape < GR_LIGHTNING_EPS) ||
         !VERIFY(lightning->targets.Count() < GR_LIGHTNING_MAX_TARGETS))
-        return 0;
+        return GR_LIGHTNING_NO_ENDPOINT;
     return lightning->targets.Add(GrLightningPlace(place));
 }
 

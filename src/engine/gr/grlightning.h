@@ -12,6 +12,7 @@
 
 constexpr u32 GR_LIGHTNING_RANDOM_PHASE = 0x1;  // each bolt shows another piece of the texture
 constexpr u32 GR_LIGHTNING_MAX_TARGETS = 32;
+constexpr u32 GR_LIGHTNING_NO_ENDPOINT = ~0u;
 
 struct GrLightningDef {
     u32 transform;   // of the model, which places the effect
@@ -38,7 +39,8 @@ struct GrLightningEndpoint {
 };
 
 HGrLightning GrLightningCreate(const GrLightningDef & def);  // null with no segments or far too many
-// period: seconds from bolt to bolt. targetMask: bit n for target n. Both give the new one's index.
+// period: seconds from bolt to bolt. targetMask: bit n for target n. Both give the new one's index,
+// or NO_ENDPOINT for a shape that is none and for a target too many.
 u32  GrLightningAddSource(HGrLightning lightning, const GrLightningEndpoint & place, f32 period,
                           u32 targetMask);
 u32  GrLightningAddTarget(HGrLightning lightning, const GrLightningEndpoint & place);

@@ -76,14 +76,11 @@ void GrStreakEmitter::Update(f32 seconds, const GrStreakEnds & ends) {
     box = {};
     if (std::exchange(m_isFresh, false)) m_former[0] = m_former[1] = ends;
     if (m_count > 1) --m_count;  // the head, which this update places anew
-    const f32 step =
-        m_flags & GR_STREAK_BY_DISTANCE ? std::sqrt(MathLengthSq3(ends.a - m_former[0].a)) : seconds;
+    const f32 step = m_flags & GR_STREAK_BY_DISTANCE ? std::sqrt(MathLengthSq3(ends.a - m_former[0].a))
+                                                     : std::max(0.0f, seconds);
     AgeDrops(step);
 
-    // After a long step, what would have faded already is not left at all.
-    m_accumulator += step;
-    const f32 late = m_accumulator - m_lifeTime;
-    if (late > 0) m_accumulator -= m_period * std::rint(late / m_period);
+    m_accumulator = GrEffectSkipUnborn(m_accumulator + step, m_lifeTime, m_period);
     while (m_accumulator >= m_period && m_count + 1 < m_drops.Count()) {
         m_time += m_period;
         m_accumulator -= m_period;
@@ -137,8 +134,8 @@ public:
 
 u32 GrStreak::AddEmitter(f32 lifeTime, f32 period, f32 textureScale, u32 flags) {
     static constexpr f32 SPARE = 3;  // the head, one that fades, and a rounded one
-    f32                  drops = std::ceil(lifeTime / period) + SPARE;
-    const f32            capacity = drops;
+    const f32            capacity = std::ceil(lifeTime / period) + SPARE;
+    f32                  drops = capacity;
     for (const GrStreakEmitter & emitter : emitters) drops += static_cast<f32>(emitter.Capacity());
     if (!VERIFY(drops * 2 <= GR_EFFECT_MAX_VERTICES)) return GR_STREAK_NO_EMITTER;
     emitters.emplace_back(lifeTime, period, textureScale, flags, static_cast<u32>(capacity));

@@ -1,11 +1,13 @@
 #include "engine/services/range.h"
 #include "base/rtl/rtlmath.h"
 #include <cmath>
+#include <numbers>
 
 static u64 s_state = 1;
 
 void EffectRandomSeed(u32 seed) { s_state = seed * 2ull + 1; }
 
+// A linear congruence, of which the highest 15 bits serve.
 u32 EffectRandom() {
     s_state = s_state * 0x5851F42D4C957F2Dull + 0x14057B7EF767814Full;
     return static_cast<u32>(s_state >> 49);
@@ -24,7 +26,7 @@ f32 GrRangeRandom(const GrRange & range) {
 }
 
 Coord2f GrRangeRandomOnRing(const GrRange & range) {
-    const f32 angle = EffectRandomShare() * 3.1415927f * 2;
+    const f32 angle = EffectRandomShare() * std::numbers::pi_v<f32> * 2;
     const f32 radius = GrRangeRandom(range);
     return {std::cos(angle) * radius, std::sin(angle) * radius};
 }
@@ -45,7 +47,7 @@ Coord3f GrRangeRandomVector(const GrRange & range) {
     Coord3f direction = RandomInBall(1);
     while (!MathDot3(direction, direction)) direction = RandomInBall(1);
     const f32 size = MathFastSqrt(MathDot3(direction, direction));
-    const f32 length = range.span ? GrRangeRandom(range) : range.min;
+    const f32 length = GrRangeRandom(range);
     return {direction.x / size * length, direction.y / size * length, direction.z / size * length};
 }
 

@@ -1,56 +1,12 @@
+// Clouds, lightning and streaks: where things are born, how they move, and what is drawn of them.
+#include "effectoutput.h"
 #include "engine/gr/grbuild.h"
-#include "engine/gr/grclothint.h"
 #include "engine/gr/grcloudint.h"
 #include "engine/gr/grlightning.h"
 #include "engine/gr/grstreak.h"
 #include "engine/gr/grtrans.h"
 #include "fakeddi.h"
-#include "faketexture.h"
 #include <cmath>
-
-// Writes into memory with a guard on both sides: exactly the counted bytes change.
-struct Output {
-    std::vector<u8>  vertices;
-    std::vector<u16> indices;
-    GrMatrix         world = GR_MATRIX_IDENTITY;
-    GrMatrix         view = GR_MATRIX_IDENTITY;
-    u32              stride = 0;
-    bool             transformed = false;
-
-    static constexpr u32 GUARD = 64;
-
-    explicit Output(HGrGeoset handle, u32 drawFlags = 0, const GrMatrix * groups = nullptr) {
-        auto * geometry = GrIdDeref<GrDynamicGeometry>(handle);
-        stride = GrFvfGetStride(geometry->GetFvf());
-        const u32 vertexBytes = geometry->GetVertexCount() * stride;
-        vertices.assign(vertexBytes + 2 * GUARD, 0xA5);
-        indices.assign(geometry->GetIndexCount() + 2 * GUARD, 0xA5A5);
-        GrDynasetOutput out = {geometry->GetVertexCount(),
-                               vertices.data() + GUARD,
-                               geometry->GetFvf(),
-                               geometry->GetIndexCount(),
-                               indices.data() + GUARD,
-                               groups ? groups : &world,
-                               &view,
-                               drawFlags,
-                               false};
-        EXPECT_TRUE(geometry->OutputVertices(&out));
-        transformed = out.transformed;
-        for (u32 i = 0; i < GUARD; ++i) {
-            EXPECT_TRUE(vertices[i] == 0xA5 && vertices[vertices.size() - 1 - i] == 0xA5 &&
-                        indices[i] == 0xA5A5 && indices[indices.size() - 1 - i] == 0xA5A5);
-        }
-        for (u32 i = GUARD; i + GUARD < indices.size(); ++i)
-            EXPECT_LT(indices[i], geometry->GetVertexCount());
-        out.vertexCount += 1;  // what does not fit is not written
-        EXPECT_VERIFY(EXPECT_FALSE(geometry->OutputVertices(&out)));
-    }
-    Coord3f Position(u32 vertex) const { return MemLoad<Coord3f>(vertices.data() + GUARD + vertex * stride); }
-    const GrEffectVertex & operator[](u32 index) const {
-        return reinterpret_cast<const GrEffectVertex *>(vertices.data() + GUARD)[index];
-    }
-    u32 Count() const { return static_cast<u32>((vertices.size() - 2 * GUARD) / sizeof(GrEffectVertex)); }
-};
 
 class GrEffects : public ::testing::Test {
 protected:
@@ -95,12 +51,99 @@ TEST_F(GrEffects, BirthsDoNotDependOnFrames) {
     GrCloudAddEmitter(cloud, Emitter(0.1f));
     GrCloudUpdate(cloud, 1000, 1, on);
     EXPECT_LE(Of(cloud).Particles().Count(), 11u);
+    for (f32 seconds = 1e9f; seconds < 1e30f; seconds *= 1.7f) {  // a period is below their precision
+        GrCloudUpdate(cloud, seconds, 1, on);
+        ASSERT_NEAR(Of(cloud).Particles().Count(), 10, 1) << seconds;
+    }
     GrCloudAddEmitter(cloud, Emitter(1e-20f));
     GrCloudUpdate(cloud, 5, 4, on);
     EXPECT_LE(Of(cloud).Particles().Count(), 16384u);
     EXPECT_GT(GrCloudStop(cloud), 0.9f);
     EXPECT_FALSE(GrCloudUpdate(cloud, 2, 0, nullptr));
     HandleClose(cloud);
+}
+
+// An emitter at (100, 0, 0), twice its size and turned: its first row points along y.
+TEST_F(GrEffects, ShapesFillTheirExtent) {
+    static constexpr struct {
+        u32     shape;
+        Coord3f min, max;
+        f32     hole;
+    } CASES[] = {
+        {GR_CLOUD_SHAPE_DISC, {-6, -6, 0}, {6, 6, 0}, 2},
+        {GR_CLOUD_SHAPE_LINE, {0, 2, 0}, {0, 6, 0}, 2},
+        {GR_CLOUD_SHAPE_MODEL, {}, {}, 0},  // without one
+        {GR_CLOUD_SHAPE_RECT, {-2, -6, 0}, {2, 6, 0}, 0},
+        {GR_CLOUD_SHAPE_BALL, {-3, -3, -3}, {3, 3, 3}, 1},
+    };
+    GrTransformLoad(GR_TRANSFORM_MODEL, GrMatrixFromRows({{0, 2, 0, 100}, {-2, 0, 0, 0}, {0, 0, 2, 0}}));
+    for (const auto & each : CASES) {
+        HGrCloud cloud = Cloud(5);
+        GrCloudAddEmitter(cloud, {each.shape, 0.001f, {1, 3}, {}, {0, 0}, {0, 0}, {0, 0}, {1, 1}});
+        GrCloudSetEmitterTransform(cloud, 0);
+        GrCloudUpdate(cloud, 4, 1, on);
+        GrEffectBox box;
+        for (const GrCloudParticle & particle : Of(cloud).Particles()) {
+            const Coord3f offset = particle.position - Coord3f{100, 0, 0};
+            ASSERT_GE(std::sqrt(MathLengthSq3(offset)), each.hole * 0.99f) << each.shape;
+            box.Add(offset);
+        }
+        EXPECT_LT(MathLengthSq3(box.min - each.min) + MathLengthSq3(box.max - each.max), 0.3f) << each.shape;
+        // The bound has room for the particles' own size.
+        EXPECT_NEAR(Of(cloud).Bound().boxExtent.y, (box.max.y - box.min.y) / 2 + 3, 1e-3f);
+        HandleClose(cloud);
+    }
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+}
+
+// One particle, from the same random numbers by hand. Its emitter runs along x at 10 a second.
+TEST_F(GrEffects, ParticlesStartAsTheirRangesSay) {
+    HGrCloud cloud = GrCloudCreate({0, 1, {0, 0, 12}, {0, -3, 0}, 0, {2, 4}, 0});
+    GrCloudAddEmitter(cloud, {GR_CLOUD_SHAPE_LINE, 1, {1, 3}, {0, 5, 0}, {0.5f, 1}, {2, 3}, {0, 2}, {2, 6}});
+    for (u32 second = 0; second < 2; ++second) {
+        GrTransformTranslate(GR_TRANSFORM_MODEL, {10, 0, 0});
+        GrCloudSetEmitterTransform(cloud, 0);
+        EffectRandomSeed(second);
+        GrCloudUpdate(cloud, 1, 1, on);
+    }
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    const GrCloudParticle & particle = Of(cloud).Particles().Top();
+    EffectRandomSeed(1);
+    const f32     offset = 1 + 2 * EffectRandomShare();
+    const f32     inherited = 10 * (0.5f + 0.5f * EffectRandomShare());
+    const f32     outwards = offset * (2 + EffectRandomShare());
+    const Coord3f velocity = Coord3f{inherited + outwards, 5, 0} + GrRangeRandomVector(GrRange({0, 2}));
+    const f32     mass = 2 + 4 * EffectRandomShare();
+    EXPECT_NEAR(particle.position.x, 20 + offset, 1e-4f);
+    EXPECT_LT(MathLengthSq3(particle.velocity - velocity), 1e-8f);
+    EXPECT_LT(MathLengthSq3(particle.acceleration - Coord3f{0, -3, 12 / mass}), 1e-8f);
+    EXPECT_NEAR(particle.lifetime, 2 + 2 * EffectRandomShare(), 1e-5f);
+    EXPECT_EQ(particle.rotation, EffectRandom() % 16);
+    HandleClose(cloud);
+}
+
+// Against the air a falling particle comes to the speed g / drag, as the exponential function tells.
+TEST_F(GrEffects, ParticlesFallThroughTheAir) {
+    static constexpr f32 G = 10, DRAG = 2, SECONDS = 1.5f;
+    HGrCloud             cloud = GrCloudCreate({0, 1, {}, {0, 0, G}, DRAG, {2, 2}, 0});
+    GrCloudAddEmitter(cloud, Emitter(100));  // far rarer than a life is long, and still it bears
+    for (u32 i = 0; i < 1000; ++i) GrCloudUpdate(cloud, SECONDS / 1000, 1, on);
+    ASSERT_EQ(Of(cloud).Particles().Count(), 1u);
+    const f32 speed = G / DRAG * (1 - std::exp(-DRAG * SECONDS));
+    EXPECT_NEAR(Of(cloud).Particles()[0].velocity.z, speed, 0.01f);
+    EXPECT_NEAR(Of(cloud).Particles()[0].position.z, (G * SECONDS - speed) / DRAG, 0.01f);
+    HandleClose(cloud);
+}
+
+TEST_F(GrEffects, RebirthNeedsACloudAndKeepsIt) {
+    GrCloudDef def = {0, 1, {}, {}, 0, {1, 1}, 0, 0.5f};
+    EXPECT_VERIFY(EXPECT_EQ(GrCloudCreate(def), nullptr));
+    def.rebirthCloud = Cloud(1);
+    HGrCloud cloud = GrCloudCreate(def);
+    HandleClose(def.rebirthCloud);
+    EXPECT_EQ(IdMgrCount(DDI_ID_DYNASET), 2u);
+    HandleClose(cloud);
+    EXPECT_EQ(IdMgrCount(DDI_ID_DYNASET), 0u);
 }
 
 TEST_F(GrEffects, ParticlesMeetPlanes) {
@@ -234,7 +277,60 @@ TEST_F(GrEffects, LightningStaysBetweenItsEnds) {
     GrLightningDef none = def;
     none.numSegments = 0;
     EXPECT_VERIFY(EXPECT_EQ(GrLightningCreate(none), nullptr));
+    for (u32 i = 4; i < GR_LIGHTNING_MAX_TARGETS; ++i) EXPECT_EQ(GrLightningAddTarget(lightning, {}), i);
+    EXPECT_VERIFY(EXPECT_EQ(GrLightningAddTarget(lightning, {}), GR_LIGHTNING_NO_ENDPOINT));
+    GrLightningSetSource(lightning, 0, {}, 0, ~0u);  // without a period, at all of them
+    GrLightningUpdate(lightning, 1, 1, ~0u);
+    EXPECT_NEAR(Output(lightning).Count() / 20, 100, 1);
     HandleClose(lightning);
+}
+
+// One bolt of three segments along x, ten below the eye. It strikes twice a second.
+TEST_F(GrEffects, BoltsFaceTheEyeAndChangeAtAStrike) {
+    HGrLightning lightning = GrLightningCreate({0, {9, 9}, 2, 3, 0.25f, 10, 0.5f, 0.1f, 0});
+    GrLightningAddSource(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {0, 0, -10}}, 1, 1);
+    GrLightningAddTarget(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {40, 0, -10}});
+    GrLightningUpdate(lightning, 1, 1, 1);
+    const Output born(lightning);
+    ASSERT_EQ(born.Count(), 8u);
+    EXPECT_EQ(born.Indices(), (std::vector<u16>{0, 2, 1, 1, 2, 3, 2, 4, 3, 3, 4, 5, 4, 6, 5, 5, 6, 7}));
+    for (u32 i = 1; i <= 3; ++i) {
+        const GrEffectVertex & a = born[2 * i - 1];
+        EXPECT_LT(MathLengthSq3(a.at - born[2 * i].at - Coord3f{0, 1, 0}), 1e-4f);
+        EXPECT_NEAR(a.at.x, 10 * i, 1e-4f);
+        EXPECT_NEAR(a.texture.x - born[0].texture.x, i, 1e-4f);
+    }
+    GrLightningUpdate(lightning, 0.4f, 0, 0);
+    const Output older(lightning);
+    EXPECT_EQ(older[3].at, born[3].at);
+    EXPECT_NEAR(older[3].texture.x, born[3].texture.x - 0.1f, 1e-4f);
+    GrLightningUpdate(lightning, 0.11f, 0, 0);
+    EXPECT_NE(Output(lightning)[3].at, born[3].at);
+    HandleClose(lightning);
+}
+
+// Ends that run along x at 8 a second, in frames of 1/8 s, leave their drops at even places.
+TEST_F(GrEffects, StreaksLeaveDropsAtEvenSteps) {
+    for (const u32 flags : {0u, GR_STREAK_TEXTURE_FIXED, GR_STREAK_BY_DISTANCE}) {
+        const f32 unit = flags & GR_STREAK_BY_DISTANCE ? 8 : 1;  // of a second
+        HGrStreak streak = GrStreakCreate(0);
+        GrStreakAddEmitter(streak, unit, unit * 3 / 32, 2, flags);
+        GrStreakSetEmitterColor(streak, 0, 0xC8102030);
+        for (u32 x = 0; x <= 20; ++x) {
+            const Coord3f at = {static_cast<f32>(x), 0, 0};
+            GrStreakUpdateEmitter(streak, 0, x ? 0.125f : 0, {at, {}, at, {0, 4 / unit, 0}});
+        }
+        const Output out(streak);
+        ASSERT_EQ(out.Count(), 2u * 12);  // from x = 12, which has just faded, and the head
+        for (u32 i = 0; i < 12; ++i) {
+            const f32 x = std::min(20.0f, 12 + 0.75f * static_cast<f32>(i)), age = (20 - x) / 8;
+            EXPECT_NEAR(out[2 * i].at.x, x, 1e-4f) << flags;
+            EXPECT_NEAR(out[2 * i + 1].at.y, 4 * age, 1e-4f);  // drifts
+            EXPECT_NEAR(out[2 * i].color >> 24, 200 * (1 - age), 1);
+            EXPECT_NEAR(out[2 * i].texture.x, flags & GR_STREAK_TEXTURE_FIXED ? x / 4 : 1 - 2 * age, 1e-4f);
+        }
+        HandleClose(streak);
+    }
 }
 
 TEST_F(GrEffects, StreaksKeepTheirRing) {
@@ -243,7 +339,7 @@ TEST_F(GrEffects, StreaksKeepTheirRing) {
     GrStreakUpdateEmitter(streak, 0, 0.25f, {{0, 0, 0}, {}, {0, 1, 0}, {}});
     const Output first(streak);
     EXPECT_EQ(first.Count(), 6u);
-    EXPECT_EQ(first.indices.size(), 12u + 2 * Output::GUARD);
+    EXPECT_EQ(first.Indices(), (std::vector<u16>{0, 2, 3, 0, 3, 1, 2, 4, 5, 2, 5, 3}));
     EXPECT_NEAR(first[4].texture.x, 1, 1e-6f);
     HandleClose(streak);
 
@@ -275,160 +371,4 @@ TEST_F(GrEffects, StreaksKeepTheirRing) {
     streak = GrStreakCreate(0);
     EXPECT_VERIFY(EXPECT_EQ(GrStreakAddEmitter(streak, 1, 1e-9f, 1, 0), GR_STREAK_NO_EMITTER));
     HandleClose(streak);
-}
-
-// --- Cloth ------------------------------------------------------------------------------------------------
-
-struct ClothScene {  // a sheet of SIDE x SIDE, held by its upper edge
-    static constexpr u32           SIDE = 16;
-    std::vector<GrClothConstraint> constraints;
-    HGrCloth                       cloth;
-    HGrModel                       model;
-
-    explicit ClothScene(u32 flags = 0, u32 group = 0) {  // of two, which go by a transform each
-        struct Vertex {
-            Coord3f at;
-            Coord2f texture;
-        };
-        std::vector<Vertex> vertices;
-        std::vector<u16>    indices;
-        for (u32 i = 0; i < SIDE * SIDE; ++i) {
-            const u32 x = i % SIDE, y = i / SIDE;
-            vertices.push_back({{static_cast<f32>(x), -static_cast<f32>(y), 0},
-                                {static_cast<f32>(x) / (SIDE - 1), static_cast<f32>(y) / (SIDE - 1)}});
-            if (x + 1 < SIDE) constraints.push_back({i, i + 1, 1});
-            if (y + 1 < SIDE) constraints.push_back({i, i + SIDE, 1});
-            if (x + 1 < SIDE && y + 1 < SIDE) {
-                for (const u32 corner : {i, i + 1, i + SIDE, i + 1, i + SIDE + 1, i + SIDE})
-                    indices.push_back(static_cast<u16>(corner));
-            }
-        }
-        const std::vector<u32> groups(SIDE * SIDE, group);
-        static constexpr u32   transformCounts[] = {1, 1}, transforms[] = {0, 1};
-        cloth =
-            GrClothCreate({1, SIDE * SIDE, vertices.data(), static_cast<u32>(indices.size()), indices.data(),
-                           SIDE, groups.data(), 2, transformCounts, 2, transforms, flags});
-        GrClothSetConstraints(cloth, 0, static_cast<u32>(constraints.size()), constraints.data());
-        const u32         op = 0;
-        const HGrTexture  texture = FakeTextureCreate();
-        const HGrMaterial material = GrMaterialCreate(1, &texture, &op, nullptr, nullptr, nullptr, 0, 0);
-        const HGrGeoset   geometry = cloth;
-        model = GrModelCreate(1, &geometry, &material, nullptr, nullptr);
-        HandleClose(material);
-        HandleClose(texture);
-    }
-    ~ClothScene() {
-        HandleClose(model);
-        HandleClose(cloth);
-        GrTransformIdentity(GR_TRANSFORM_MODEL);
-    }
-    GrCloth & Object() { return *static_cast<GrCloth *>(GrIdDeref<GrDynamicGeometry>(cloth)); }
-    void      Move(const Coord3f & at, f32 angle) {
-             GrTransformIdentity(GR_TRANSFORM_MODEL);
-             GrTransformTranslate(GR_TRANSFORM_MODEL, at);
-             GrTransformRotate(GR_TRANSFORM_MODEL, angle, {0, 1, 0});
-             GrModelSetTransform(model, 0);
-    }
-};
-
-TEST_F(GrEffects, ClothHoldsTogether) {
-    ClothScene            scene;
-    const GrClothCollider ball = {GR_CLOTH_SPHERE, 0, {8, -8, 2}, {}, 3};
-    GrClothAddCollider(scene.cloth, ball);
-    GrClothAddCollider(scene.cloth, {GR_CLOTH_COLLIDERS, 0, {}, {}, 1});  // no such thing
-    GrClothAddCollider(scene.cloth, {GR_CLOTH_SPHERE, 99, {}, {}, 1});    // no such bone
-    TestRandom random;
-    Coord3f    at = {};
-    for (u32 step = 0; step < 2000; ++step) {
-        const bool isQuiet = step >= 1600;
-        if (!isQuiet) at = at + Coord3f{random.Unit() - 0.5f, random.Unit() - 0.5f, random.Unit() - 0.5f};
-        if (step == 500) at = at + Coord3f{1000, 0, 0};  // put elsewhere: the cloth comes along
-        scene.Move(at, isQuiet ? 0 : std::sin(static_cast<f32>(step) * 0.05f));
-        const Coord3f wind = {isQuiet ? 0 : random.Unit() * 40 - 20, -30, isQuiet ? 5 : random.Unit() * 40};
-        GrClothSimulate(scene.cloth, 1.0f / 30, 31, scene.model, 0, wind, 1);
-        const GrClothLevel & level = scene.Object().Level();
-        for (const GrClothPoint & point : level.positions)
-            ASSERT_TRUE(std::isfinite(point.x + point.y + point.z)) << step;
-        for (u32 i = 0; i < ClothScene::SIDE; ++i) {
-            const Coord3f wanted =
-                GrMatrixPoint(GrTransformGetMatrix(GR_TRANSFORM_MODEL), {static_cast<f32>(i), 0, 0});
-            ASSERT_LT(MathLengthSq3(Coord3f(level.positions[i]) - wanted), 1e-6f);
-        }
-    }
-    const GrClothLevel & level = scene.Object().Level();
-    f64                  longest = 0;
-    for (const GrClothConstraint & each : level.constraints)
-        longest =
-            std::max(longest, std::fabs(std::sqrt(f64{MathLengthSq3(Coord3f(level.positions[each.a]) -
-                                                                    Coord3f(level.positions[each.b]))}) -
-                                        1));
-    EXPECT_LT(longest, 0.1);
-    for (const GrClothPoint & point : level.positions)
-        EXPECT_GT(std::sqrt(MathLengthSq3(Coord3f(point) - at - ball.position)), 2.95f);
-}
-
-// Vertices may follow the skeleton in part: in the middle of the sheet not at all, at its lower edge wholly.
-TEST_F(GrEffects, ClothSoftLocks) {
-    static constexpr u32 SIDE = ClothScene::SIDE;
-    ClothScene           scene(GR_CLOTH_SOFT_LOCK);
-    std::vector<f32>     weights(SIDE * (SIDE - 1));
-    std::fill(weights.end() - SIDE, weights.end(), 1.0f);
-    GrClothSetSoftLock(scene.cloth, static_cast<u32>(weights.size()), weights.data());
-    scene.Move({5, 0, 0}, 0);
-    for (u32 i = 0; i < 60; ++i) GrClothSimulate(scene.cloth, 1.0f / 30, 15, scene.model, 0, {0, 0, 50}, 1);
-    const GrMatrix world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
-    const Output   out(scene.cloth, 0, &world);
-    EXPECT_GT(out.Position(8 * SIDE + 8).z, 2);  // blown away
-    EXPECT_LT(MathLengthSq3(out.Position((SIDE - 1) * SIDE + 8) - Coord3f{13, 1.0f - SIDE, 0}), 1e-6f);
-}
-
-// It hangs from the second group: the first one may be anywhere.
-TEST_F(GrEffects, ClothStaysWithItsGroup) {
-    ClothScene scene(0, 1);
-    scene.Move({5, 0, 0}, 0);
-    GrModelSetTransform(scene.model, 1);
-    scene.Move({100, 100, 0}, 1);
-    for (u32 i = 0; i < 9; ++i) GrClothSimulate(scene.cloth, 1.0f / 30, 31, scene.model, 0, {0, -9, 0}, 1);
-    const Output out(scene.cloth, 0, GrModelOfHandle(scene.model)->Combined().Matrices(0));
-    EXPECT_LT(MathLengthSq3(out.Position(8) - Coord3f{13, 0, 0}), 1e-6f);
-    EXPECT_LT(MathLengthSq3(out.Position(8 + ClothScene::SIDE) - Coord3f{13, -1, 0}), 0.1f);
-}
-
-TEST_F(GrEffects, ClothLevelsAndSides) {
-    ClothScene scene(GR_CLOTH_TWO_SIDED);
-    GrCloth &  cloth = scene.Object();
-    EXPECT_EQ(cloth.GetVertexCount(), 512u);
-    EXPECT_EQ(cloth.GetIndexCount(), 15u * 15 * 12);
-    scene.Move({5, 0, 0}, 0);
-    GrClothSimulate(scene.cloth, 0, 1, scene.model, 0, {}, 1);
-    const GrMatrix world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
-    const Output   out(scene.cloth, 0, &world);
-    const auto *   vertices = reinterpret_cast<const f32 *>(out.vertices.data() + Output::GUARD);
-    EXPECT_NEAR(vertices[0], 5, 1e-3f);
-    EXPECT_GT(std::fabs(vertices[5]), 0.5f);         // lit from the first picture on
-    EXPECT_EQ(vertices[5], -vertices[256 * 8 + 5]);  // the back looks the other way
-
-    // The coarse level: the upper half. The lower half comes back between its parents.
-    std::vector<u16>              triangle = {0, 1, 16};
-    std::vector<GrClothLodParent> parents(128, {{0.5f, 0.5f, 0}, {0, 16, 1}});
-    GrClothAddLod(scene.cloth, 128, 3, triangle.data(), parents.data());
-    GrClothSetLod(scene.cloth, 7);
-    EXPECT_EQ(cloth.GetIndexCount(), 6u);
-    GrClothSetLod(scene.cloth, 0);
-    const Coord3f middle =
-        (Coord3f(cloth.Level().positions[0]) + Coord3f(cloth.Level().positions[16])) * 0.5f;
-    EXPECT_LT(MathLengthSq3(Coord3f(cloth.Level().positions[200]) - middle), 1e-8f);
-    GrClothSetEnabled(false);
-    EXPECT_EQ(cloth.GetVertexCount() + cloth.GetIndexCount(), 0u);
-    GrClothSetEnabled(true);
-
-    // Damaged data: a triangle and constraints that lead outside.
-    const u16  bad[] = {0, 1, 300};
-    const f32  vertex[5] = {};
-    GrClothDef def = {1, 1, vertex, 3, bad, 0, nullptr, 1, nullptr, 0, nullptr, 0};
-    EXPECT_EQ(GrClothCreate(def), nullptr);
-    const GrClothConstraint constraints[] = {{0, 999, 1}, {0, 1, 0}, {5, 2, 1}, {1, 9, 1}, {1, 3, 1}};
-    GrClothSetConstraints(scene.cloth, 0, 5, constraints);
-    ASSERT_EQ(cloth.Level().constraints.Count(), 3u);
-    EXPECT_EQ(cloth.Level().constraints[0].b, 3u);
 }
