@@ -10,6 +10,7 @@
 #include "engine/gr/grfontint.h"
 #include "engine/gr/grmodelint.h"
 #include "engine/gr/grtexddi.h"
+#include "testlib/fuzz.h"
 #include "testlib/memops.h"
 
 static constexpr u32 ALL = ~0u;
@@ -100,6 +101,57 @@ TEST_F(GrFontTest, LettersInterlockButNeverTouch) {
         }
         ASSERT_LE(inkEnd, extent.width);
     }
+}
+
+using Art = std::vector<std::string>;
+
+static void AddGlyph(GrFont * font, char16_t c, u32 top, const Art & art) {
+    std::vector<u8> pixels;
+    for (const std::string & row : art)
+        for (const char pixel : row) pixels.push_back(pixel == '#' ? 255 : 0);
+    TArray<u8> data;
+    FontRleEncode(top, static_cast<u32>(art[0].size()), static_cast<u32>(art.size()), pixels.data(), &data);
+    font->AddBuiltInRange(c, data.Data(), data.Count());
+}
+
+static Art DrawArt(GrFont * font, const char16_t * text, u32 flags) {
+    TArray<GrFontItem> items;
+    FontGreys          greys(GrFontLayout(font, text, ALL, 100, flags, &items).width, font->Height());
+    GrFontDrawLine(*font, items, flags, {0, 0, greys.Width(), greys.Height()}, &greys);
+    Art art;
+    for (i32 y = 0; y < greys.Height(); ++y) {
+        art.emplace_back();
+        for (i32 x = 0; x < greys.Width(); ++x) art.back() += *greys.At(x, y) ? '#' : '.';
+    }
+    return art;
+}
+
+// The o creeps under the T by a third of its width; digits keep their cells; letters keep a column's distance.
+TEST_F(GrFontTest, LinesAreSetByTheInk) {
+    const GrRef<GrFont> small(new GrFont(false, {7, 8}));
+    AddGlyph(small.Get(), 'T', 0, {"#######", "#######", "...#...", "...#...", "...#...", "...#..."});
+    AddGlyph(small.Get(), 'o', 2, {"######", "#....#", "#....#", "######"});
+    AddGlyph(small.Get(), '1', 0, {".#", ".#", ".#", ".#", ".#", ".#"});
+    // clang-format off
+    EXPECT_EQ(DrawArt(small.Get(), u"T_o11_o 1", GR_FONT_ACCELERATOR), (Art{
+        "#######.......#.#...........#",
+        "#######.......#.#...........#",
+        "...#..######..#.#.######....#",
+        "...#..#....#..#.#.#....#....#",
+        "...#..#....#..#.#.#....#....#",
+        "...#..######..#.#.######....#",
+        ".............................",
+        "......######................."}));
+    EXPECT_EQ(DrawArt(small.Get(), u"o1?1", GR_FONT_BOLD | GR_FONT_STRIKE | GR_FONT_UNDERLINE), (Art{
+        ".........#....#.",
+        ".........#....#.",
+        "######...#....#.",
+        "#....#...#....#.",
+        "################",
+        "######...#....#.",
+        "................",
+        "################"}));
+    // clang-format on
 }
 
 // --- Models -----------------------------------------------------------------------------------------
@@ -348,4 +400,30 @@ TEST_F(GrFontTest, AutomaticFontsMeasureWhatIsLoaded) {
     EXPECT_EQ(thresholds[0], thresholds[2]);
     const u8(&t)[4] = thresholds[0].value;
     EXPECT_TRUE(t[0] == 0 && t[1] > 128 && t[2] > t[1] && t[3] >= t[2]);
+}
+
+// A whole font of a file that nobody vouches for: measured, set and made into a model. Its first bytes tell the
+// height of a line, the flags and the frame.
+FUZZ_TARGET(GrFontFile) {
+    static constexpr u32 HEAD = 4, FIRST = '0', TERM = 'z' + 1;
+    if (bytes < HEAD || !data[0]) return;
+    static PropContext * const s_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
+    const PropContextScope     scope(s_context);
+    MemOps                     disk;
+    disk.File(u"c:\\range").SetContent(data + HEAD, bytes - HEAD);
+    const f32     height = data[0];
+    const u32     flags = data[1] | (data[2] & 1) << 8;
+    const HGrFont font = GrFontCreate(data[2] & 2, {data[0], data[0]});
+    GrFontAddRange(font, FIRST, TERM, u"C:\\range");
+    std::u16string text;
+    for (char16_t c = TERM; c >= FIRST; --c) text += c;
+    u32 chars;
+    f32 width;
+    GrFontMeasure(font, text.c_str(), ALL, 1e9f, height, flags, &chars, &width);
+    EXPECT_EQ(chars, text.size());
+    const f32 cut = data[3];
+    HandleClose(GrFontBuildModel(font, text.c_str(), ALL, height, {}, {cut, cut / 8, width - cut, height},
+                                 ~0u, flags));
+    HandleClose(font);
+    disk.Run();
 }

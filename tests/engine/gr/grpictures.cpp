@@ -1,16 +1,12 @@
 // The whole renderer on the real device: what a person sees is looked at.
-#include "engine/gr/grcloth.h"
-#include "engine/gr/grcloud.h"
 #include "engine/gr/grgeo.h"
 #include "engine/gr/grlight.h"
-#include "engine/gr/grlightning.h"
 #include "engine/gr/grmat.h"
 #include "engine/gr/grmodel.h"
-#include "engine/gr/grstreak.h"
 #include "engine/gr/grtex2d.h"
 #include "engine/gr/grtrans.h"
-#include "engine/services/range.h"
 #include "layermath.h"
+#include "scenery.h"
 #include "testlib/grpicture.h"
 #include <cmath>
 #include <string>
@@ -19,15 +15,6 @@ class GrPictures : public GrPictureTest {
 protected:
     GrPictures() : GrPictureTest({512, 512}) {}
 };
-
-static HGrTexture Checkers(u32 a, u32 b, u32 size = 64) {
-    ImgBits image = ImgAlloc(GR_FORMAT_ARGB8888, {size, size}, 1, nullptr);
-    u32 *   pixel = reinterpret_cast<u32 *>(image[0]);
-    for (u32 y = 0; y < size; ++y) {
-        for (u32 x = 0; x < size; ++x) *pixel++ = (x / 8 + y / 8) % 2 ? a : b;
-    }
-    return GrTextureCreate(image, GR_FORMAT_ARGB8888, {size, size}, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);
-}
 
 struct Vertex {
     Coord3f at, normal;
@@ -55,14 +42,6 @@ static HGrGeoset Sphere() {
     return GrGeosetCreate({static_cast<u32>(vertices.size()), FVF, vertices.data(),
                            static_cast<u32>(indices.size()), indices.data()},
                           0);
-}
-
-static void Place(HGrModel model, const Coord3f & at, f32 size) {
-    GrTransformIdentity(GR_TRANSFORM_MODEL);
-    GrTransformTranslate(GR_TRANSFORM_MODEL, at);
-    GrTransformScaleUniform(GR_TRANSFORM_MODEL, size);
-    GrModelSetTransform(model, 0);
-    GrModelCaptureTransform(model);
 }
 
 TEST_F(GrPictures, LitSpheres) {
@@ -312,184 +291,4 @@ TEST_F(GrPictures, EveryFlag) {
         for (u32 shift = 0; shift < 24; shift += 8)
             EXPECT_NEAR(got >> shift & 0xFF, cases[i].wanted >> shift & 0xFF, 4) << cases[i].what;
     }
-}
-
-static HGrTexture Glow() {  // a soft disc
-    static constexpr u32 SIDE = 64;
-    ImgBits              image = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
-    u32 *                pixel = reinterpret_cast<u32 *>(image[0]);
-    for (u32 y = 0; y < SIDE; ++y) {
-        for (u32 x = 0; x < SIDE; ++x) {
-            const f32 dx = static_cast<f32>(x) - 31.5f, dy = static_cast<f32>(y) - 31.5f;
-            const f32 light = std::max(0.0f, 1 - std::sqrt(dx * dx + dy * dy) / 32);
-            *pixel++ = static_cast<u32>(light * light * 255) << 24 | 0xFFFFFF;
-        }
-    }
-    return GrTextureCreate(image, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);
-}
-
-// A fountain of sparks, lightning, the trail of a swung blade, and a flag in the wind.
-TEST_F(GrPictures, Effects) {
-    GrTransformIdentity(GR_TRANSFORM_CAMERA);
-    GrTransformPerspective(GR_TRANSFORM_CAMERA, 0.9f, 1000, 1, GR_PERSPECTIVE_VERTICAL);
-    GrTransformIdentity(GR_TRANSFORM_VIEW);
-    GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, -50}, {0, 0, 0}, {0, 1, 0});
-
-    const HGrCloud cloud = GrCloudCreate({0, 3, {}, {0, -25, 0}, 0.2f, {1, 2}, GR_CLOUD_QUAD_GEOMETRY});
-    GrCloudAddEmitter(cloud,
-                      {GR_CLOUD_SHAPE_BALL, 0.01f, {0, 0.5f}, {0, 25, 0}, {0, 0}, {0, 0}, {0, 6}, {1, 1}});
-    const f32 times[] = {0, 1, 2}, sizes[] = {1, 2, 4};
-    const u32 sparks[] = {0xFFFFFF80, 0xFFFF6010, 0x00602020};
-    GrCloudSetColorRamp(cloud, 3, times, sparks);
-    GrCloudSetScaleRamp(cloud, 3, times, sizes);
-    const GrCloudObstacle floor = {{{0, 1, 0}, 2}, GR_CLOUD_OBSTACLE_BOUNCE, 0.3f};
-    GrCloudSetObstacles(cloud, 1, &floor);
-
-    const HGrLightning lightning = GrLightningCreate({0, {0.2f, 0.3f}, 20, 30, 1, 10, 0.12f, 0.15f, 0});
-    GrLightningAddSource(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {-9, 8, 0}}, 0.05f, 3);
-    GrLightningAddTarget(lightning, {GR_LIGHTNING_EP_BALL, {0, 1}, {9, 8, 0}});
-    GrLightningAddTarget(lightning, {GR_LIGHTNING_EP_BALL, {0, 1}, {9, 2, 0}});
-
-    const HGrStreak streak = GrStreakCreate(0);
-    GrStreakAddEmitter(streak, 0.5f, 0.02f, 1, 0);
-    GrStreakSetEmitterColor(streak, 0, 0xFF80FFC0);
-
-    static constexpr u32           SIDE = 20;
-    std::vector<f32>               vertices;
-    std::vector<u16>               indices;
-    std::vector<GrClothConstraint> constraints;
-    for (u32 i = 0; i < SIDE * SIDE; ++i) {  // held at its left edge, which comes first
-        const u32 x = i / SIDE, y = i % SIDE;
-        for (const f32 value : {static_cast<f32>(x), -static_cast<f32>(y), 0.0f, static_cast<f32>(x) / 4,
-                                static_cast<f32>(y) / 4})
-            vertices.push_back(value);
-        if (y + 1 < SIDE) constraints.push_back({i, i + 1, 1});
-        if (x + 1 < SIDE) constraints.push_back({i, i + SIDE, 1});
-        if (x + 1 < SIDE && y + 1 < SIDE) {
-            for (const u32 corner : {i, i + SIDE, i + 1, i + 1, i + SIDE, i + SIDE + 1})
-                indices.push_back(static_cast<u16>(corner));
-        }
-    }
-    const HGrCloth cloth =
-        GrClothCreate({1, SIDE * SIDE, vertices.data(), static_cast<u32>(indices.size()), indices.data(),
-                       SIDE, nullptr, 1, nullptr, 0, nullptr, GR_CLOTH_TWO_SIDED | GR_CLOTH_UNIT_NORMALS});
-    GrClothSetConstraints(cloth, 0, static_cast<u32>(constraints.size()), constraints.data());
-
-    const u32         add = GR_TEXOP_ADD_BY_ALPHA, load = GR_TEXOP_LOAD, lit = 0x22;
-    const HGrTexture  glow = Glow(), white = Solid(0xFFFFFFFF), checkers = Checkers(0xFFE03030, 0xFFF0E0C0);
-    const HGrMaterial shine = GrMaterialCreate(1, &glow, &add, &lit, nullptr, nullptr,
-                                               GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_SORT_MASK, 0);
-    const u32         alphaLit = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA;
-    const HGrMaterial ribbon =
-        GrMaterialCreate(1, &white, &add, &alphaLit, nullptr, nullptr, GR_MATERIAL_DISABLE_CULLING, 0);
-    const HGrMaterial fabric = GrMaterialCreate(1, &checkers, &load, &lit, nullptr, nullptr, 0, 0);
-    const HGrGeoset   geometry[] = {cloud, lightning, streak, cloth};
-    const HGrMaterial materials[] = {shine, ribbon, ribbon, fabric};
-    const Coord3f     places[] = {{-12, -18, 0}, {-8, 10, 0}, {10, 6, 0}, {0, -2, 0}};
-    HGrModel          models[4];
-    for (u32 i = 0; i < 4; ++i) {
-        models[i] = GrModelCreate(1, geometry + i, materials + i, nullptr, nullptr);
-        Place(models[i], places[i], i == 3 ? 0.9f : 1);
-    }
-    const HGrLight sun = GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFFFFF, 0.9f);
-    GrLightSetDirection(sun, {-0.5f, -0.5f, 1}, false);
-    GrLightSetColorSecondary(sun, 0xFF404040, 1);
-
-    for (u32 frame = 0; frame < 120; ++frame) {
-        const f32 time = static_cast<f32>(frame) / 60, angle = time * 5;
-        const u32 on = 1;
-        GrCloudUpdate(cloud, 1.0f / 60, 1, &on);
-        GrLightningUpdate(lightning, 1.0f / 60, 1, 3);
-        const Coord3f blade = {std::cos(angle), std::sin(angle), 0};
-        GrStreakUpdateEmitter(streak, 0, 1.0f / 60, {blade * 3, {}, blade * 8, {}});
-        GrStreakUpdateBounds(streak);
-        GrClothSimulate(cloth, 1.0f / 60, 20, models[3], 0, {50, -8, 70 * std::sin(time * 9)}, 1);
-    }
-    GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF101828);
-    GrDeviceDrawModels(device, 4, models, 0);
-    Capture("effects");
-    const auto isDrawn = [&](f32 x, f32 y) { return At(x, y) != 0x101828; };
-    EXPECT_TRUE(isDrawn(0.26f, 0.75f)) << "sparks";
-    EXPECT_TRUE(isDrawn(0.6f, 0.75f)) << "flag";
-    for (HGrModel model : models) HandleClose(model);
-    for (HGrGeoset each : geometry) HandleClose(each);
-    for (HGrMaterial material : {shine, ribbon, fabric}) HandleClose(material);
-    for (HGrTexture texture : {glow, white, checkers}) HandleClose(texture);
-    HandleClose(sun);
-}
-
-// Effects in all their forms, each in a field of its own.
-TEST_F(GrPictures, EffectForms) {
-    static constexpr u32 FIELDS = 4;
-    GrTransformIdentity(GR_TRANSFORM_CAMERA);
-    GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, FIELDS, FIELDS}, 1000);
-    GrTransformIdentity(GR_TRANSFORM_VIEW);
-    GrTransformTranslate(GR_TRANSFORM_VIEW, {0, 0, 500});
-
-    std::vector<HGrModel> models;
-    const auto            add = [&](HGrGeoset geometry, HGrTexture texture, u32 op) {
-        const u32 flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA |
-                          (op == GR_TEXOP_ADD_BY_ALPHA ? GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V : 0);
-        const HGrMaterial material =
-            GrMaterialCreate(1, &texture, &op, &flags, nullptr, nullptr,
-                                        GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE, 0);
-        const u32 field = static_cast<u32>(models.size());
-        models.push_back(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
-        Place(models.back(),
-                         {static_cast<f32>(field % FIELDS) + 0.5f, FIELDS - 0.5f - static_cast<f32>(field / FIELDS), 0},
-                         1);
-        HandleClose(material);
-        HandleClose(geometry);
-        HandleClose(texture);
-    };
-    const auto cloud = [](u32 flags, f32 size, f32 period) {
-        EffectRandomSeed(5);
-        const HGrCloud result = GrCloudCreate({0, size, {}, {}, 0, {1, 1}, flags});
-        GrCloudAddEmitter(
-            result,
-            {GR_CLOUD_SHAPE_BALL, period, {0, 0.01f}, {0.4f, 0, 0}, {0, 0}, {0, 0}, {0, 0.3f}, {1, 1}});
-        const u32 on = 1;
-        GrCloudUpdate(result, 0.99f, 1, &on);
-        return result;
-    };
-    add(cloud(0, 0.2f, 0.05f), Glow(), GR_TEXOP_ADD_BY_ALPHA);
-    add(cloud(GR_CLOUD_QUAD_GEOMETRY, 0.2f, 0.05f), Glow(), GR_TEXOP_ADD_BY_ALPHA);
-    add(cloud(GR_CLOUD_FLAT_QUADS, 0.2f, 0.2f), Checkers(0xFFE03030, 0xFFF0E0C0, 16), GR_TEXOP_LOAD);
-    const HGrCloud book = cloud(0, 0.2f, 0.1f);
-    GrCloudSetFlipbook(book, 4, 4, 0, 16, 16);
-    add(book, Checkers(0xFFE03030, 0xFF3030E0, 32), GR_TEXOP_LOAD);
-    for (u32 flags = 0; flags < 8; ++flags) {
-        const HGrStreak streak = GrStreakCreate(0);
-        GrStreakAddEmitter(streak, 1, 0.05f, 1, flags);
-        GrStreakSetEmitterColor(streak, 0, 0xFFFFFFFF);
-        for (u32 frame = 0; frame < 25; ++frame) {
-            const f32     angle = static_cast<f32>(frame) / 5;
-            const Coord3f at = {std::cos(angle), std::sin(angle), 0};
-            GrStreakUpdateEmitter(streak, 0, 1.0f / 25, {at * 0.45f, {}, at * 0.25f, {}});
-        }
-        GrStreakUpdateBounds(streak);
-        add(streak, Checkers(0xFFE03030, 0xFFF0E0C0, 32), GR_TEXOP_BLEND_ALPHA);
-    }
-    for (u32 i = 0; i < 4; ++i) {
-        EffectRandomSeed(i);
-        const HGrLightning lightning = GrLightningCreate(
-            {0, {9, 9}, 4, i ? i * i * 4 : 1, 1, 0.5f, 0.04f, 0.3f, i % 2 ? GR_LIGHTNING_RANDOM_PHASE : 0});
-        GrLightningAddSource(lightning, {GR_LIGHTNING_EP_RING, {0.1f, 0.1f}, {-0.3f, 0, 0}}, 0.3f, 1);
-        GrLightningAddTarget(lightning, {GR_LIGHTNING_EP_HEMISPHERE, {0.1f, 0.1f}, {0.3f, 0, 0}});
-        GrLightningUpdate(lightning, 0.9f, 1, 1);
-        add(lightning, Checkers(0xFF8080FF, 0xFFFFFFFF, 16), GR_TEXOP_LOAD);
-    }
-    GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF101828);
-    GrDeviceDrawModels(device, static_cast<u32>(models.size()), models.data(), 0);
-    Capture("effect_forms");
-    // A triangle shows the same as a quad.
-    f32 light = 0;
-    for (f32 y = 0; y < 0.25f; y += 1.0f / 512) {
-        for (f32 x = 0.05f; x < 0.25f; x += 1.0f / 512) {
-            ASSERT_NEAR(At(x, y) & 0xFF, At(x + 0.25f, y) & 0xFF, 3) << x << ' ' << y;
-            light = std::max(light, static_cast<f32>(At(x, y) & 0xFF));
-        }
-    }
-    EXPECT_GT(light, 200);
-    for (HGrModel model : models) HandleClose(model);
 }
