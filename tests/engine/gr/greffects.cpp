@@ -239,6 +239,32 @@ TEST_F(GrEffects, CloudVertices) {
     HandleClose(cloud);
 }
 
+TEST_F(GrEffects, CloudsAreSortedOnBothSidesOfTheirOrigin) {
+    HGrCloud cloud = Cloud(2);
+    GrCloudAddEmitter(cloud, {GR_CLOUD_SHAPE_BALL, 0.005f, {0, 50}, {}, {0, 0}, {0, 0}, {0, 0}, {1, 1}});
+    GrCloudUpdate(cloud, 1, 1, on);
+    const GrMatrix world = GrMatrixFromRows({{0, 0, 1, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}});
+    const Output   out(cloud, GR_MATERIAL_SORT_CENTER, &world);
+    ASSERT_GT(out.Count(), 500u);
+    for (u32 i = 3; i < out.Count(); i += 3) ASSERT_LE(out[i].at.z, out[i - 3].at.z);
+    HandleClose(cloud);
+}
+
+// A particle that dips through the floor while it already rises again goes on along it.
+TEST_F(GrEffects, GrazingParticlesStayOnThePlane) {
+    HGrCloud          cloud = GrCloudCreate({0, 1, {}, {2, 0, 18}, 0, {5, 5}, 0});
+    GrCloudEmitterDef emitter = Emitter(4);
+    emitter.velocity = {0, 0, -10};
+    GrCloudAddEmitter(cloud, emitter);
+    const GrCloudObstacle floor = {{{0, 0, 1}, 0.75f}, GR_CLOUD_OBSTACLE_SLIDE, 0};
+    GrCloudSetObstacles(cloud, 1, &floor);
+    for (u32 i = 0; i < 3; ++i) GrCloudUpdate(cloud, 1, 1, on);
+    const GrCloudParticle & particle = Of(cloud).Particles()[0];
+    EXPECT_NEAR(particle.position.z, -0.75f, 1e-4f);
+    EXPECT_GT(particle.position.x, 5);
+    HandleClose(cloud);
+}
+
 TEST(GrEffectRamp, MeetsItsKeysAndRunsStraightBetween) {
     const f32   times[] = {0.5f, 1, 2}, values[] = {1, 5, 3};
     TArray<f32> samples;

@@ -114,10 +114,11 @@ static void AddGlyph(GrFont * font, char16_t c, u32 top, const Art & art) {
     font->AddBuiltInRange(c, data.Data(), data.Count());
 }
 
-static Art DrawArt(GrFont * font, const char16_t * text, u32 flags) {
+static Art DrawArt(GrFont * font, const char16_t * text, u32 flags, FontRect rect = {0, 0, 100, 8}) {
     TArray<GrFontItem> items;
-    FontGreys          greys(GrFontLayout(font, text, ALL, 100, flags, &items).width, font->Height());
-    GrFontDrawLine(*font, items, flags, {0, 0, greys.Width(), greys.Height()}, &greys);
+    rect.right = std::min(rect.right, GrFontLayout(font, text, ALL, 100, flags, &items).width);
+    FontGreys greys(rect.right - rect.left, rect.bottom - rect.top);
+    GrFontDrawLine(*font, items, flags, rect, &greys);
     Art art;
     for (i32 y = 0; y < greys.Height(); ++y) {
         art.emplace_back();
@@ -151,6 +152,11 @@ TEST_F(GrFontTest, LinesAreSetByTheInk) {
         "######...#....#.",
         "................",
         "################"}));
+    EXPECT_EQ(DrawArt(small.Get(), u"To", 0, {2, 1, 7, 5}), (Art{
+        "#####",
+        ".#..#",
+        ".#..#",
+        ".#..#"}));
     // clang-format on
 }
 
@@ -252,6 +258,19 @@ TEST_F(GrFontTest, WhatIsOutsideOfTheFrameIsEmpty) {
     HandleClose(model);
     EXPECT_VERIFY(EXPECT_EQ(GrFontBuildModel(handle, u"a", 1, 0, {}, {}, 0, 0), nullptr));
     EXPECT_VERIFY(EXPECT_EQ(GrFontBuildModel(nullptr, u"a", 1, 1, {}, {}, 0, 0), nullptr));
+}
+
+// A line of 100 x 21 pixels takes 128 x 24 of a sheet, and gives them back.
+TEST_F(GrFontTest, LinesShareSheets) {
+    std::vector<HGrModel> lines;
+    const auto            build = [&] {
+        return GrFontBuildModel(handle, u"a line that is wider", ALL, HEIGHT, {}, {0, 0, 100, 21}, ~0u, 0);
+    };
+    while (GrFontSheetCount() < 2) lines.push_back(build());
+    EXPECT_EQ(lines.size(), 2u * 10 + 1);
+    for (u32 i = 0; i < 100; ++i) HandleClose(std::exchange(lines[i % lines.size()], build()));
+    EXPECT_EQ(GrFontSheetCount(), 2u);
+    for (HGrModel line : lines) HandleClose(line);
 }
 
 TEST_F(GrFontTest, FrequentBuildsAreReported) {

@@ -192,6 +192,19 @@ TEST(GrTexture, DeviceThatHearsOfChangesHoldsTheSamePixels) {
     HandleClose(device);
 }
 
+TEST(GrTexture, AlphaIsSampledFromTheLevelAskedFor) {
+    ImgBits bits = ImgAlloc(GR_FORMAT_DXT5, {8, 4}, 2, nullptr, MEM_FLAG_ZERO);
+    bits[0][0] = 10;  // of each block, the alpha that its pixels name
+    bits[0][16] = 20;
+    bits[1][0] = 30;
+    HGrTexture texture = GrTextureCreate(bits, GR_FORMAT_DXT5, {8, 4}, 2,
+                                         GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_FORCE_MIP_LEVELS);
+    EXPECT_EQ(GrTextureSampleAlpha(texture, {0.1f, 0.5f}, 0), 10u);
+    EXPECT_EQ(GrTextureSampleAlpha(texture, {1, 1}, 0), 20u);
+    EXPECT_EQ(GrTextureSampleAlpha(texture, {1, 1}, 9), 30u);  // the last one
+    HandleClose(texture);
+}
+
 TEST(GrTexture, FormatsThatStandIn) {
     static const struct {
         u32              format;

@@ -6,7 +6,7 @@
 #include "engine/gr/grtexcubeint.h"
 #include "engine/gr/grtexddi.h"
 #include "host/file.h"
-#include "testlib/test.h"
+#include "testlib/memops.h"
 #include <deque>
 
 static constexpr u32 SIDE = 32;
@@ -184,6 +184,25 @@ TEST_F(GrTextureFileTest, LateFilesEndAsIfTheyHadAlwaysBeenThere) {
         HandleClose(untouched);
         for (Twins & twins : all) twins.Close();
     }
+}
+
+// Files are looked at again after ten frames, and a frame decodes no other behind a large one.
+TEST(GrTextureFiles, DecodingIsSpreadOverFrames) {
+    MemOps        disk;
+    TestRandom    random;
+    const Picture large(&random, {128, 128});
+    for (const char16_t * path : {u"c:\\a", u"c:\\b"})
+        disk.File(path).SetContent(large.file.Data(), large.file.Count());
+    const HGrTexture textures[] = {GrTextureCreateFromFile(u"C:\\a", 0),
+                                   GrTextureCreateFromFile(u"C:\\b", 0)};
+    disk.Run();
+    for (u32 frame = 1; frame <= 11; ++frame) {
+        GrTexture2dData::ProcessFrame();
+        EXPECT_EQ(DataOf(textures[0])->IsReady(), frame >= 10);
+        EXPECT_EQ(DataOf(textures[1])->IsReady(), frame >= 11);
+    }
+    for (HGrTexture texture : textures) HandleClose(texture);
+    disk.Run();
 }
 
 // A device that holds all pixels may let the core forget them; whoever needs them gets them from the file.

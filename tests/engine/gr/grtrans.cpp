@@ -241,6 +241,19 @@ TEST_F(GrTrans, PictureToWorldAndBack) {
             ASSERT_NEAR(back.y, y, 0.004f);
             if (far) ASSERT_NEAR(back.z, 1, 1e-3f);
         }
+        if (GrTransformGetMatrix(GR_TRANSFORM_CAMERA).flags & GR_MATRIX_ORTHOGRAPHIC) continue;
+        // And by the ways that the game goes: along the ray from the eye, into the eye's space, to the picture.
+        const Coord3f world = GrTransformCurrentState()->Eye() + GrTransformViewToWorld(x, y) * 50;
+        Coord3f       p = world;
+        GrTransformPoints(GR_TRANSFORM_VIEW, false, 1, &p);
+        GrFloat4 projected = {{p.x, p.y, p.z, 1}};
+        GrTransformProjectPoints(1, &projected);
+        ASSERT_NEAR(projected.v[0] / projected.v[3], x, 1e-3f);
+        ASSERT_NEAR(projected.v[1] / projected.v[3], y, 1e-3f);
+        GrTransformIdentity(GR_TRANSFORM_TEXTURE);
+        GrTransformMultiplyInverseView(GR_TRANSFORM_TEXTURE);
+        GrTransformPoints(GR_TRANSFORM_TEXTURE, false, 1, &p);
+        ASSERT_LT(MathLengthSq3(p - world), 1e-4f);
     }
 }
 
