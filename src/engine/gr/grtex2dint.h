@@ -63,7 +63,6 @@ public:
     void SetBits(ImgBits bits, u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted, bool transfer);
     void SetBlank(u32 format, Coord2u dims, u32 levelsWanted);  // ready, without pixels
     void MarkDirty(const GrRectu & rect);                       // valid pixels changed there
-    void Changed() { MarkStale(); }                             // all of it
     void NeedBits(bool wait);                                   // reads the file again after DiscardBits
     GrTexture * ReadOnlyTexture() const { return m_readOnlyTexture; }
     const u8 *  GetLevel(u32 level);  // null without pixels

@@ -115,7 +115,7 @@ void GrTextureFiles::Destroy(GrTextureFile * file) {
 }
 
 void GrTextureFiles::Report(GrTextureFile * file, const char16_t * problem) {
-    char16_t name[260];
+    char16_t name[MAX_PATH];
     FileRefGetName(file->key.name, name, ArrayLength(name));
     LogMsg(LOG_ERROR, "%S '%S' %S", m_kind, name, problem);
     file->data->m_hasContent = false;

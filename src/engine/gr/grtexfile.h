@@ -8,6 +8,7 @@
 // One thread, the one that builds frames.
 #pragma once
 #include "base/archive/file.h"
+#include "base/os/path.h"
 #include "base/rtl/hash.h"
 #include "engine/gr/grtex.h"
 #include "engine/gr/img/grimage.h"
@@ -26,6 +27,7 @@ public:
     u32  GetFlags() const override { return m_flags; }
     void MergeFlags(u32 flags);  // another user of the same file
     bool IsRenderTarget() const { return m_flags & DDI_TEXTURE_RENDER_TARGET; }
+    void MarkStale();  // devices drop their copy and ask again
 
     // The file's bytes. Gives what is wrong with them ("format unrecognized"), or null.
     virtual const char16_t * TakeFile(const void * data, u32 bytes) = 0;
@@ -33,13 +35,11 @@ public:
 
 protected:
     friend class GrTextureFiles;
-    friend class GrTextureSheet;
     explicit GrStoredTexture(u32 flags);
     ~GrStoredTexture() override;
 
     // A wanted number of levels holds only with FORCE_MIP_LEVELS; what is not given is generated if it can be.
     void Describe(u32 format, Coord2u dims, u32 levelsGiven, u32 levelsWanted);
-    void MarkStale();   // devices drop their copy and ask again
     void FinishRead();  // waits for a read in progress; then the last who held this may be gone
 
     Coord2u         m_dims = {};
@@ -55,7 +55,7 @@ protected:
 };
 
 struct GrTextureFileKey {
-    char16_t name[260];
+    char16_t name[MAX_PATH];
     bool     withMips;
 };
 u32  HashKey(const GrTextureFileKey & key);

@@ -131,7 +131,7 @@ GrTexture * GrTextureSheet::AllocBits(Coord2u dataDims, const u8 * const * bits,
                                   std::min(levels, data->Levels()), 0);
     GrImageReportSlow("ProcessBlt()", passes, m_format, format, 0);
     if (isFirst)
-        data->Changed();
+        data->MarkStale();
     else
         data->MarkDirty(*rect);
     return texture;

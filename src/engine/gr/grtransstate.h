@@ -41,7 +41,8 @@ private:
 GrTransformState * GrTransformStateCreate();  // one reference, for the caller; no id before Build
 void               GrTransformStateFreeSpares();
 
-GrPlane     GrPlaneFromPoints(const Coord3f & a, const Coord3f & b,
-                              const Coord3f & c);  // quick, never longer than 1
+// Quick: the normal is a little shorter than 1, never longer.
+GrPlane GrPlaneFromPoints(const Coord3f & a, const Coord3f & b, const Coord3f & c);
+
 void        DdiGetViewProjection(u32 state, GrMatrix4x4 * view, GrMatrix4x4 * projection, Coord3f * eye);
 GrMatrix4x4 GrMatrixToRowVectors(const GrMatrix & m);

@@ -18,5 +18,5 @@ struct FontCompiled {
     u32        widest;
 };
 
-bool FontCompile(const FontCompileRange & range,
-                 FontCompiled *           compiled);  // false: no such typeface, or size
+// False: no such typeface, or no such size.
+bool FontCompile(const FontCompileRange & range, FontCompiled * compiled);

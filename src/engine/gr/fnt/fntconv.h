@@ -12,8 +12,8 @@
 class FontGreys {  // a picture in a frame of nothing: effects look around without care
 public:
     static constexpr i32 BORDER = 2;
-    static constexpr u32 SLACK =
-        32;  // writers may touch so many bytes behind a row, and leave them as they are
+    // Writers may touch so many bytes behind a row, and leave them as they are.
+    static constexpr u32 SLACK = 32;
 
     FontGreys(i32 width, i32 height);  // all 0
 
