@@ -5,7 +5,6 @@
 #include "engine/gr/grtex2dint.h"
 #include "engine/gr/grtexcubeint.h"
 #include "engine/gr/grtexddi.h"
-#include "host/file.h"
 #include "testlib/memops.h"
 #include <deque>
 
@@ -14,9 +13,7 @@ static constexpr u32 SIDE = 32;
 class GrTextureFileTest : public testing::Test {
 protected:
     GrTextureFileTest() {
-        char16_t path[HOST_PATH_CHARS];
-        HostPathFromSystem(path, HOST_PATH_CHARS, m_folder.File("Test.dat").c_str());
-        m_archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
+        m_archive = FileOpenArchive(u"C:\\Test.dat", FILE_OPEN_READ | FILE_OPEN_WRITE);
         FileSetDefaultArchive(m_archive);
         GrTextureSetModificationBudget(true);
         LogAddHandler(NoteError);
@@ -26,6 +23,7 @@ protected:
         EXPECT_EQ(IdMgrCount(DDI_ID_TEXTURE), 0u);
         FileSetDefaultArchive(nullptr);
         HandleClose(m_archive);
+        m_disk.Run();
     }
 
     static void Arrive(u32 fileId, const TArray<u8> & content) {
@@ -33,8 +31,9 @@ protected:
         ASSERT_TRUE(FileWrite(file, content.Data(), content.Count()));
         HandleClose(file);
     }
-    static void Frames(u32 count) {
+    void Frames(u32 count) {  // a read takes until the next one
         for (; count; --count) {
+            m_disk.Run();
             GrTexture2dData::ResetFrameBudget();
             GrTexture2dData::ProcessFrame();
             GrTextureCubeProcessFrame();
@@ -47,8 +46,8 @@ protected:
 
     static inline std::u16string s_lastError;
 
-    TestFolder m_folder;
-    HArchive   m_archive;
+    MemOps   m_disk;
+    HArchive m_archive;
 };
 
 static std::u16string PathOf(u32 fileId) {
@@ -187,22 +186,19 @@ TEST_F(GrTextureFileTest, LateFilesEndAsIfTheyHadAlwaysBeenThere) {
 }
 
 // Files are looked at again after ten frames, and a frame decodes no other behind a large one.
-TEST(GrTextureFiles, DecodingIsSpreadOverFrames) {
-    MemOps        disk;
+TEST_F(GrTextureFileTest, DecodingIsSpreadOverFrames) {
     TestRandom    random;
     const Picture large(&random, {128, 128});
     for (const char16_t * path : {u"c:\\a", u"c:\\b"})
-        disk.File(path).SetContent(large.file.Data(), large.file.Count());
+        m_disk.File(path).SetContent(large.file.Data(), large.file.Count());
     const HGrTexture textures[] = {GrTextureCreateFromFile(u"C:\\a", 0),
                                    GrTextureCreateFromFile(u"C:\\b", 0)};
-    disk.Run();
     for (u32 frame = 1; frame <= 11; ++frame) {
-        GrTexture2dData::ProcessFrame();
+        Frames(1);
         EXPECT_EQ(DataOf(textures[0])->IsReady(), frame >= 10);
         EXPECT_EQ(DataOf(textures[1])->IsReady(), frame >= 11);
     }
     for (HGrTexture texture : textures) HandleClose(texture);
-    disk.Run();
 }
 
 // A device that holds all pixels may let the core forget them; whoever needs them gets them from the file.
