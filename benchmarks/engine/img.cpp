@@ -1,6 +1,6 @@
 #include "bench.h"
 #include "engine/gr/img/grimage.h"
-#include "engine/gr/img/imgdxt.h"
+#include "engine/gr/img/imgcpu.h"
 #include "engine/gr/img/imgflip.h"
 #include "engine/gr/img/imgmip.h"
 #include "engine/gr/img/imgpal.h"
@@ -12,6 +12,7 @@
 #include <lz4.h>
 #include <pixman.h>
 #include <squish.h>
+#include <string>
 #include <vector>
 
 #pragma GCC diagnostic push
@@ -61,6 +62,20 @@ void Blt(Level & dest, const Level & source, u32 flags = 0, const u32 * palette 
            flags);
 }
 
+// A path that has a form for whole cache lines is measured once more as on most players' processors, which end at
+// AVX2. All other paths use no more than that anywhere.
+void Compare(const std::string & name, bool hasLinesForm, f64 aim, const std::function<void()> & ours,
+             const std::function<void()> & reference) {
+    BenchCompare(name.c_str(), aim, ours, reference);
+    if (!hasLinesForm) return;
+    constexpr int YUV_UP_TO_AVX2 = libyuv::kCpuHasGFNI - 1, YUV_ALL = -1;
+    ImgCpuSetLimit(IMG_CPU_AVX2);
+    libyuv::MaskCpuFlags(YUV_UP_TO_AVX2);
+    BenchCompare((name + "_avx2").c_str(), aim, ours, reference);
+    libyuv::MaskCpuFlags(YUV_ALL);
+    ImgCpuSetLimit(IMG_CPU_LINES);
+}
+
 }  // namespace
 
 BENCH(ImgPacked) {
@@ -85,8 +100,8 @@ BENCH(ImgPacked) {
         Blt(source, Level(Paint(CACHED), CACHED));
         int sourcePitch = static_cast<int>(source.bytes.size() / CACHED.y),
             destPitch = static_cast<int>(dest.bytes.size() / CACHED.y);
-        BenchCompare(
-            c.name, 1.0, [&] { Blt(dest, source); },
+        Compare(
+            c.name, c.dest == GR_FORMAT_RGB888, 1.0, [&] { Blt(dest, source); },
             [&] {
                 c.yuv(source.bytes.data(), sourcePitch, dest.bytes.data(), destPitch, CACHED.x, CACHED.y);
             });
@@ -96,9 +111,10 @@ BENCH(ImgPacked) {
         Level           source(Paint(BIG), BIG), dest(format, BIG);
         usize           bytes = (source.bytes.size() + dest.bytes.size()) / 2;
         std::vector<u8> from(bytes), to(bytes);
-        BenchCompare(
-            format == GR_FORMAT_RGB565 ? "img_argb_to_565_big" : "img_argb_to_888_big", 0.8,
-            [&] { Blt(dest, source); }, [&] { std::memcpy(to.data(), from.data(), bytes); });
+        Compare(
+            format == GR_FORMAT_RGB565 ? "img_argb_to_565_big" : "img_argb_to_888_big",
+            format == GR_FORMAT_RGB888, 0.8, [&] { Blt(dest, source); },
+            [&] { std::memcpy(to.data(), from.data(), bytes); });
     }
 }
 
@@ -119,20 +135,23 @@ BENCH(ImgBlend) {
 }
 
 BENCH(ImgMips) {
-    constexpr Coord2u ABOVE = {256, 128}, NEXT = {128, 64};
+    constexpr Coord2u ABOVE = {1024, 1024}, NEXT = {512, 512};  // as textures are
     for (bool opaque : {true, false}) {
-        constexpr Coord2u ABOVE = {1024, 1024}, NEXT = {512, 512};  // as textures are
-        Level             source(Paint(ABOVE, opaque), ABOVE), dest(ARGB, NEXT);
-        u8 *              levels[2] = {source.bytes.data(), dest.bytes.data()};
-        BenchCompare(
-            opaque ? "img_mip_argb_opaque" : "img_mip_argb_weighted", opaque ? 0.8 : 0.4,
+        Level source(Paint(ABOVE, opaque), ABOVE), dest(ARGB, NEXT);
+        u8 *  levels[2] = {source.bytes.data(), dest.bytes.data()};
+        Compare(
+            opaque ? "img_mip_argb_opaque" : "img_mip_argb_weighted", !opaque, opaque ? 0.8 : 0.4,
             [&] { ImgMipGenerate(levels, ARGB, ABOVE, nullptr, 1, 2); },
             [&] {
                 libyuv::ARGBScale(source.bytes.data(), ABOVE.x * 4, ABOVE.x, ABOVE.y, dest.bytes.data(),
                                   NEXT.x * 4, NEXT.x, NEXT.y, libyuv::kFilterBox);
             });
     }
-    // Decoding and filtering beside the encoder that follows them: 0.87 is 15 % more.
+}
+
+// Decoding and filtering beside the encoder that follows them: 0.87 is 15 % more.
+BENCH(ImgBlockMipsAndBlends) {
+    constexpr Coord2u ABOVE = {256, 128}, NEXT = {128, 64};
     for (u32 format : {GR_FORMAT_DXT1, GR_FORMAT_DXT5}) {
         Level above(format, ABOVE), next(format, NEXT), decoded(ARGB, ABOVE), pixels(ARGB, NEXT);
         Blt(above, Level(Paint(ABOVE), ABOVE));
@@ -204,8 +223,8 @@ BENCH(ImgFlips) {
         Level           level(c.format, DIMS);
         std::vector<u8> copy(level.bytes.size());
         u8 *            bits = level.bytes.data();
-        BenchCompare(
-            c.name, 0.6, [&] { ImgFlip(&bits, c.format, DIMS, 1, c.x, c.y); },
+        Compare(
+            c.name, c.format == GR_FORMAT_RGB888, 0.6, [&] { ImgFlip(&bits, c.format, DIMS, 1, c.x, c.y); },
             [&] {
                 std::memcpy(copy.data(), bits, copy.size());
                 BenchKeep(copy.data());
@@ -213,34 +232,32 @@ BENCH(ImgFlips) {
     }
 }
 
+// The references get and give their pixels block by block, and so are spared the gathering that ours includes.
 BENCH(ImgDxt) {
     constexpr Coord2u DIMS = {256, 256};
-    Level             pixels(Paint(DIMS), DIMS);
-    std::vector<u8>   rgba(pixels.bytes.size()), tiles(rgba.size());
-    libyuv::ARGBToABGR(pixels.bytes.data(), DIMS.x * 4, rgba.data(), DIMS.x * 4, DIMS.x, DIMS.y);
-    for (u32 tile = 0; tile < DIMS.x * DIMS.y / 16; tile++)
-        for (u32 row = 0; row < 4; row++)
-            std::memcpy(&tiles[tile * 64 + row * 16],
-                        &rgba[((tile / 64 * 4 + row) * DIMS.x + tile % 64 * 4) * 4], 16);
+    constexpr u32     ACROSS = DIMS.x / 4, TILES = ACROSS * DIMS.y / 4, ROW_BYTES = 16, TILE_BYTES = 64;
     for (u32 format : {GR_FORMAT_DXT1, GR_FORMAT_DXT5}) {
-        Level blocks(format, DIMS);
-        u32   blockBytes = format == GR_FORMAT_DXT1 ? 8 : 16;
+        const bool      hasAlpha = format == GR_FORMAT_DXT5;
+        const u32       blockBytes = hasAlpha ? 16 : 8;
+        Level           pixels(Paint(DIMS, !hasAlpha), DIMS), blocks(format, DIMS);
+        std::vector<u8> tiles(pixels.bytes.size());
+        for (u32 tile = 0; tile < TILES; tile++)
+            libyuv::ARGBToABGR(&pixels.bytes[(tile / ACROSS * 4 * ACROSS + tile % ACROSS) * ROW_BYTES],
+                               DIMS.x * 4, &tiles[tile * TILE_BYTES], ROW_BYTES, 4, 4);
         BenchCompare(
-            format == GR_FORMAT_DXT1 ? "img_dxt1_encode" : "img_dxt5_encode", 0.5,
-            [&] { Blt(blocks, pixels); },
+            hasAlpha ? "img_dxt5_encode" : "img_dxt1_encode", 0.5, [&] { Blt(blocks, pixels); },
             [&] {
-                for (u32 tile = 0; tile < DIMS.x * DIMS.y / 16; tile++)
-                    stb_compress_dxt_block(&blocks.bytes[tile * blockBytes], &tiles[tile * 64],
-                                           blockBytes == 16, STB_DXT_NORMAL);
+                for (u32 tile = 0; tile < TILES; tile++)
+                    stb_compress_dxt_block(&blocks.bytes[tile * blockBytes], &tiles[tile * TILE_BYTES],
+                                           hasAlpha, STB_DXT_NORMAL);
             });
         Blt(blocks, pixels);
-        Level back(ARGB, DIMS);
         BenchCompare(
-            format == GR_FORMAT_DXT1 ? "img_dxt1_decode" : "img_dxt5_decode", 3, [&] { Blt(back, blocks); },
+            hasAlpha ? "img_dxt5_decode" : "img_dxt1_decode", 3, [&] { Blt(pixels, blocks); },
             [&] {
-                for (u32 tile = 0; tile < DIMS.x * DIMS.y / 16; tile++)
-                    squish::Decompress(&tiles[tile * 64], &blocks.bytes[tile * blockBytes],
-                                       blockBytes == 8 ? squish::kDxt1 : squish::kDxt5);
+                for (u32 tile = 0; tile < TILES; tile++)
+                    squish::Decompress(&tiles[tile * TILE_BYTES], &blocks.bytes[tile * blockBytes],
+                                       hasAlpha ? squish::kDxt5 : squish::kDxt1);
             });
     }
 }

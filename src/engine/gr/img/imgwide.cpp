@@ -1,35 +1,36 @@
 #include "engine/gr/img/imgwide.h"
+#include "engine/gr/img/imgcpu.h"
 #include <immintrin.h>
-
-// Functions of this file alone may use AVX2; each is entered behind HasAvx2. Those of LINES pick bytes out of two
-// vectors at once and work on whole cache lines; they are entered behind HasLines.
-#define WIDE __attribute__((target("avx2")))
-#define WIDE_INLINE __attribute__((target("avx2"), always_inline)) inline
-#define LINES __attribute__((target("avx512vbmi")))
-#define LINES_INLINE __attribute__((target("avx512vbmi"), always_inline)) inline
 
 namespace {
 
-bool HasAvx2() { return __builtin_cpu_supports("avx2"); }
-bool HasLines() { return __builtin_cpu_supports("avx512vbmi"); }
-
-WIDE_INLINE __m256i Load(const u8 * bits) {
+IMG_AVX2_INLINE __m256i Load(const u8 * bits) {
     return _mm256_loadu_si256(reinterpret_cast<const __m256i *>(bits));
 }
-WIDE_INLINE void Store(u8 * bits, __m256i value) {
+IMG_AVX2_INLINE void Store(u8 * bits, __m256i value) {
     _mm256_storeu_si256(reinterpret_cast<__m256i *>(bits), value);
 }
-WIDE_INLINE __m256i Words(u32 value) { return _mm256_set1_epi32(static_cast<i32>(value * 0x10001)); }
-WIDE_INLINE __m256i Pixels(u32 value) { return _mm256_set1_epi32(static_cast<i32>(value)); }
+IMG_AVX2_INLINE __m256i Words(u32 value) { return _mm256_set1_epi32(static_cast<i32>(value * 0x10001)); }
+IMG_AVX2_INLINE __m256i Pixels(u32 value) { return _mm256_set1_epi32(static_cast<i32>(value)); }
+
+IMG_AVX2_INLINE __m256i InEachLane(__m128i order) { return _mm256_broadcastsi128_si256(order); }
 
 // Two vectors packed lane by lane come out as quarters 0, 2, 1, 3.
-WIDE_INLINE __m256i InOrder(__m256i packed) { return _mm256_permute4x64_epi64(packed, 0xD8); }
+IMG_AVX2_INLINE __m256i InOrder(__m256i packed) { return _mm256_permute4x64_epi64(packed, 0xD8); }
+
+// ---- Conversions ----
+
+// Where more is read than written, large images wait for their source: the processor looks ahead within a page only.
+IMG_AVX2_INLINE void FetchNextPage(const u8 * bits) {
+    constexpr uptr PAGE = 4096;
+    __builtin_prefetch(reinterpret_cast<const void *>(reinterpret_cast<uptr>(bits) + PAGE));
+}
 
 // Converts a row in steps of PIXELS, whose loads may reach AHEAD more, and returns how many it did. Stores that
 // cross a cache line cost double, so all but the first and the last step begin at a multiple of a vector; the
 // pixels where two steps meet are converted twice.
 template <u32 DEST_BYTES, u32 SOURCE_BYTES, u32 PIXELS, auto STEP, u32 AHEAD = 0>
-WIDE u32 ConvertRow(u8 * dest, const u8 * source, u32 width) {
+IMG_AVX2 u32 ConvertRow(u8 * dest, const u8 * source, u32 width) {
     constexpr u32 VECTOR = 32, INVERSE_OF_3 = 11;  // 3 * 11 is 1 more than a vector
     if (width < PIXELS + AHEAD) return 0;
     const u32 end = width - AHEAD, last = end - PIXELS;
@@ -37,59 +38,60 @@ WIDE u32 ConvertRow(u8 * dest, const u8 * source, u32 width) {
     const u32 pixels = DEST_BYTES == 3 ? bytes * INVERSE_OF_3 % VECTOR : bytes / DEST_BYTES;
     STEP(dest, source);
     u32 x = pixels ? pixels : PIXELS;
-    for (; x <= last; x += PIXELS) STEP(dest + usize{x} * DEST_BYTES, source + usize{x} * SOURCE_BYTES);
+    for (; x <= last; x += PIXELS) {
+        if constexpr (SOURCE_BYTES > DEST_BYTES) FetchNextPage(source + usize{x} * SOURCE_BYTES);
+        STEP(dest + usize{x} * DEST_BYTES, source + usize{x} * SOURCE_BYTES);
+    }
     if (x < end) STEP(dest + usize{last} * DEST_BYTES, source + usize{last} * SOURCE_BYTES);
     return end;
 }
 
-// Rounds each byte to its top 5 bits (6 where SIX, left alone where neither mask has bits), as narrowing
-// one channel does; what lies below them is garbage.
-template <u32 FIVE, u32 SIX, u32 HALF>
-WIDE_INLINE __m256i Round(__m256i pixels) {
-    __m256i top = _mm256_and_si256(_mm256_srli_epi16(pixels, 5), Pixels(FIVE));
-    if constexpr (SIX != 0)
-        top = _mm256_or_si256(top, _mm256_and_si256(_mm256_srli_epi16(pixels, 6), Pixels(SIX)));
-    return _mm256_add_epi8(_mm256_sub_epi8(pixels, top), Pixels(HALF));
+// Narrowing a channel to 5 bits is (31 * channel + 159) / 256, to 6 bits (63 * channel + 191) / 256.
+IMG_AVX2_INLINE void To565(u8 * dest, const u8 * source) {
+    const __m256i order = InEachLane(_mm_setr_epi8(0, 1, 4, 5, 8, 9, 12, 13, 2, -1, 6, -1, 10, -1, 14, -1));
+    __m256i       first = _mm256_shuffle_epi8(Load(source), order);
+    __m256i       second = _mm256_shuffle_epi8(Load(source + 32), order);
+    __m256i       blueGreen = _mm256_unpacklo_epi64(first, second);
+    __m256i       blue = _mm256_add_epi16(_mm256_maddubs_epi16(blueGreen, Words(31)), Words(159));
+    __m256i       green = _mm256_add_epi16(_mm256_maddubs_epi16(blueGreen, Words(63 << 8)), Words(191));
+    __m256i       red = _mm256_mullo_epi16(_mm256_unpackhi_epi64(first, second), Words(31 << 3));
+    blue = _mm256_srli_epi16(blue, 8);
+    green = _mm256_and_si256(_mm256_srli_epi16(green, 3), Words(0x07E0));
+    red = _mm256_and_si256(_mm256_add_epi16(red, Words(159 << 3)), Words(0xF800));
+    Store(dest, InOrder(_mm256_or_si256(_mm256_or_si256(blue, red), green)));
 }
 
-WIDE_INLINE __m256i To565(__m256i pixels) {
-    __m256i fields = _mm256_and_si256(Round<0x070007, 0x000300, 0x040204>(pixels), Pixels(0x00F8FCF8));
-    __m256i pairs = _mm256_maddubs_epi16(fields, Pixels(0x00404001));  // blue and green; red
-    return _mm256_srli_epi32(_mm256_madd_epi16(pairs, Pixels(0x00200001)), 3);
-}
-
-WIDE_INLINE __m256i To1555(__m256i pixels) {
-    __m256i fields = _mm256_and_si256(Round<0x070707, 0, 0x040404>(pixels), Pixels(0x80F8F8F8));
+IMG_AVX2_INLINE __m256i Fields1555Of(__m256i pixels) {  // 16 bits in each of 8 lanes
+    __m256i top = _mm256_and_si256(_mm256_srli_epi16(pixels, 5), Pixels(0x00070707));
+    __m256i rounded = _mm256_add_epi8(_mm256_sub_epi8(pixels, top), Pixels(0x00040404));
+    __m256i fields = _mm256_and_si256(rounded, Pixels(0x80F8F8F8));
     __m256i pairs = _mm256_maddubs_epi16(fields, Pixels(0x02012001));  // blue and green; red and alpha
     return _mm256_srli_epi32(_mm256_madd_epi16(pairs, Pixels(0x04000001)), 3);
 }
 
-template <__m256i (*CONVERT)(__m256i)>  // 16 pixels, by 8 that come as 16 bits in each of 8 lanes
-WIDE_INLINE void ToWords(u8 * dest, const u8 * source) {
-    __m256i first = CONVERT(Load(source));
-    __m256i second = CONVERT(Load(source + 32));
-    Store(dest, InOrder(_mm256_packus_epi32(first, second)));
+IMG_AVX2_INLINE void To1555(u8 * dest, const u8 * source) {
+    Store(dest, InOrder(_mm256_packus_epi32(Fields1555Of(Load(source)), Fields1555Of(Load(source + 32)))));
 }
 
-WIDE_INLINE __m256i NibblesOf(__m256i pixels) {  // 8 bits in each of 16 lanes
+IMG_AVX2_INLINE __m256i NibblesOf(__m256i pixels) {  // 8 bits in each of 16 lanes
     __m256i top = _mm256_and_si256(_mm256_srli_epi16(pixels, 4), Pixels(0x0F0F0F0F));
     __m256i rounded = _mm256_add_epi8(_mm256_sub_epi8(pixels, top), Pixels(0x08080808));
     __m256i fields = _mm256_and_si256(rounded, Pixels(0xF0F0F0F0));
     return _mm256_srli_epi16(_mm256_maddubs_epi16(fields, Pixels(0x10011001)), 4);
 }
 
-WIDE_INLINE void To4444(u8 * dest, const u8 * source) {
+IMG_AVX2_INLINE void To4444(u8 * dest, const u8 * source) {
     Store(dest, InOrder(_mm256_packus_epi16(NibblesOf(Load(source)), NibblesOf(Load(source + 32)))));
 }
 
 // The 24 bytes of 8 pixels without alpha, as words of 4 bytes at the places that they have in the result.
-WIDE_INLINE __m256i DropAlpha(const u8 * source, __m256i places) {
+IMG_AVX2_INLINE __m256i DropAlpha(const u8 * source, __m256i places) {
     const __m128i colors = _mm_setr_epi8(0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, -1, -1, -1, -1);
     return _mm256_permutevar8x32_epi32(_mm256_shuffle_epi8(Load(source), _mm256_broadcastsi128_si256(colors)),
                                        places);
 }
 
-WIDE_INLINE void To888(u8 * dest, const u8 * source) {  // four vectors fill three
+IMG_AVX2_INLINE void To888(u8 * dest, const u8 * source) {  // four vectors fill three
     __m256i a = DropAlpha(source, _mm256_setr_epi32(0, 1, 2, 4, 5, 6, 3, 3));
     __m256i b = DropAlpha(source + 32, _mm256_setr_epi32(2, 4, 5, 6, 3, 3, 0, 1));
     __m256i c = DropAlpha(source + 64, _mm256_setr_epi32(5, 6, 3, 3, 0, 1, 2, 4));
@@ -111,7 +113,7 @@ constexpr ColorPlaces MakeColorPlaces() {
 }
 constexpr ColorPlaces COLOR_PLACES = MakeColorPlaces();
 
-LINES u32 ArgbTo888Lines(u8 * dest, const u8 * source, u32 width) {
+IMG_LINES u32 ArgbTo888Lines(u8 * dest, const u8 * source, u32 width) {
     constexpr u32 PIXELS = 64;
     const __m512i first = _mm512_load_si512(COLOR_PLACES.of[0]);
     const __m512i second = _mm512_load_si512(COLOR_PLACES.of[1]);
@@ -130,13 +132,13 @@ LINES u32 ArgbTo888Lines(u8 * dest, const u8 * source, u32 width) {
 }
 
 // Writes 16 pixels, given blue and green in the low bytes, red and alpha in the high ones.
-WIDE_INLINE void StoreHalves(u8 * dest, __m256i blueGreen, __m256i redAlpha) {
+IMG_AVX2_INLINE void StoreHalves(u8 * dest, __m256i blueGreen, __m256i redAlpha) {
     Store(dest, _mm256_unpacklo_epi16(blueGreen, redAlpha));
     Store(dest + 32, _mm256_unpackhi_epi16(blueGreen, redAlpha));
 }
 
 // Fields are widened by multiplying them at the top of a word: 8.25 is 5 to 8 bits, 4.0625 is 6 to 8.
-WIDE_INLINE void From565(u8 * dest, const u8 * source) {
+IMG_AVX2_INLINE void From565(u8 * dest, const u8 * source) {
     __m256i pixels = InOrder(Load(source));
     __m256i blue = _mm256_mulhi_epu16(_mm256_slli_epi16(pixels, 11), Words(264));
     __m256i green = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Words(0x07E0)), Words(8320));
@@ -145,7 +147,7 @@ WIDE_INLINE void From565(u8 * dest, const u8 * source) {
                 _mm256_or_si256(red, Words(0xFF00)));
 }
 
-WIDE_INLINE void From1555(u8 * dest, const u8 * source) {
+IMG_AVX2_INLINE void From1555(u8 * dest, const u8 * source) {
     __m256i pixels = InOrder(Load(source));
     __m256i blue = _mm256_mulhi_epu16(_mm256_slli_epi16(pixels, 11), Words(264));
     __m256i green = _mm256_mulhi_epu16(_mm256_and_si256(pixels, Words(0x03E0)), Words(16896));
@@ -154,7 +156,7 @@ WIDE_INLINE void From1555(u8 * dest, const u8 * source) {
     StoreHalves(dest, _mm256_or_si256(blue, _mm256_slli_epi16(green, 8)), _mm256_or_si256(red, alpha));
 }
 
-WIDE_INLINE void From4444(u8 * dest, const u8 * source) {
+IMG_AVX2_INLINE void From4444(u8 * dest, const u8 * source) {
     __m256i pixels = InOrder(Load(source));
     __m256i blueRed = _mm256_and_si256(pixels, Words(0x0F0F));
     __m256i greenAlpha = _mm256_and_si256(pixels, Words(0xF0F0));
@@ -164,29 +166,31 @@ WIDE_INLINE void From4444(u8 * dest, const u8 * source) {
     Store(dest + 32, _mm256_unpackhi_epi8(blueRed, greenAlpha));
 }
 
-WIDE_INLINE void AddAlpha(u8 * dest, const u8 * source) {  // 8 pixels, 24 bytes of the 32 that it loads
+IMG_AVX2_INLINE void AddAlpha(u8 * dest, const u8 * source) {  // 8 pixels, 24 bytes of the 32 that it loads
     const __m128i pixels = _mm_setr_epi8(0, 1, 2, -1, 3, 4, 5, -1, 6, 7, 8, -1, 9, 10, 11, -1);
     __m256i halves = _mm256_permutevar8x32_epi32(Load(source), _mm256_setr_epi32(0, 1, 2, 3, 3, 4, 5, 6));
     __m256i colors = _mm256_shuffle_epi8(halves, _mm256_broadcastsi128_si256(pixels));
     Store(dest, _mm256_or_si256(colors, Pixels(0xFF000000)));
 }
 
-WIDE_INLINE void From888(u8 * dest, const u8 * source) {
+IMG_AVX2_INLINE void From888(u8 * dest, const u8 * source) {
     AddAlpha(dest, source);
     AddAlpha(dest + 32, source + 24);
 }
 
-WIDE_INLINE __m256i Share(__m256i channel, __m256i weight) {  // (channel * weight + 8) / 15
+// ---- Blending ----
+
+IMG_AVX2_INLINE __m256i Share(__m256i channel, __m256i weight) {  // (channel * weight + 8) / 15
     __m256i sum = _mm256_add_epi16(_mm256_mullo_epi16(channel, weight), Words(8));
     return _mm256_mulhi_epu16(sum, Words(4370));
 }
 
 // Moves a share of `near`, the side with the larger weight, over to `far`. One channel a word.
-WIDE_INLINE __m256i Move(__m256i near, __m256i far, __m256i share) {
+IMG_AVX2_INLINE __m256i Move(__m256i near, __m256i far, __m256i share) {
     return _mm256_add_epi16(near, _mm256_sub_epi16(Share(far, share), Share(near, share)));
 }
 
-WIDE u32 BlendArgb(u8 * dest, const u8 * source, u32 width) {
+IMG_AVX2 u32 BlendArgb(u8 * dest, const u8 * source, u32 width) {
     const __m256i zero = _mm256_setzero_si256();
     const __m256i lowPixels = _mm256_setr_epi8(0, -1, 0, -1, 0, -1, 0, -1, 4, -1, 4, -1, 4, -1, 4, -1, 0, -1,
                                                0, -1, 0, -1, 0, -1, 4, -1, 4, -1, 4, -1, 4, -1);
@@ -215,7 +219,7 @@ WIDE u32 BlendArgb(u8 * dest, const u8 * source, u32 width) {
     return x;
 }
 
-WIDE_INLINE __m256i InEachLane(__m128i order) { return _mm256_broadcastsi128_si256(order); }
+// ---- Mip levels ----
 
 struct Square {  // two rows of 16 pixels, for 8 of the next level
     __m256i upper[2], lower[2];
@@ -226,7 +230,7 @@ struct Pairs {
     __m256i blue, green, red, alpha;
 };
 
-WIDE_INLINE Pairs PairUp(const __m256i (&row)[2]) {
+IMG_AVX2_INLINE Pairs PairUp(const __m256i (&row)[2]) {
     const __m256i order = InEachLane(_mm_setr_epi8(0, 1, 4, 5, 8, 9, 12, 13, 2, 3, 6, 7, 10, 11, 14, 15));
     __m256i       first = _mm256_shuffle_epi8(row[0], order);
     __m256i       second = _mm256_shuffle_epi8(row[1], order);
@@ -240,12 +244,13 @@ WIDE_INLINE Pairs PairUp(const __m256i (&row)[2]) {
 // quotient from the next whole number, and by more than floats blur it.
 constexpr f32 ABOVE_ONE = 1 + 1.0f / (1 << 20);
 
-WIDE_INLINE __m256i Weigh(__m256i colors0, __m256i alphas0, __m256i colors1, __m256i alphas1, __m256 factor) {
+IMG_AVX2_INLINE __m256i Weigh(__m256i colors0, __m256i alphas0, __m256i colors1, __m256i alphas1,
+                              __m256 factor) {
     __m256i sum = _mm256_add_epi32(_mm256_madd_epi16(colors0, alphas0), _mm256_madd_epi16(colors1, alphas1));
     return _mm256_cvttps_epi32(_mm256_mul_ps(_mm256_cvtepi32_ps(sum), factor));
 }
 
-WIDE_INLINE __m256i AverageWeighted(const Pairs & a, const Pairs & b) {
+IMG_AVX2_INLINE __m256i AverageWeighted(const Pairs & a, const Pairs & b) {
     __m256i alphas = _mm256_madd_epi16(_mm256_add_epi16(a.alpha, b.alpha), Words(1));
     __m256  factor = _mm256_div_ps(_mm256_set1_ps(ABOVE_ONE), _mm256_cvtepi32_ps(alphas));
     __m256i blue = Weigh(a.blue, a.alpha, b.blue, b.alpha, factor);
@@ -257,7 +262,7 @@ WIDE_INLINE __m256i AverageWeighted(const Pairs & a, const Pairs & b) {
         planes, InEachLane(_mm_setr_epi8(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15)));
 }
 
-WIDE_INLINE __m256i Every2nd(const __m256i (&row)[2], bool odd) {
+IMG_AVX2_INLINE __m256i Every2nd(const __m256i (&row)[2], bool odd) {
     __m256 a = _mm256_castsi256_ps(row[0]), b = _mm256_castsi256_ps(row[1]);
     return _mm256_castps_si256(odd ? _mm256_shuffle_ps(a, b, 0xDD) : _mm256_shuffle_ps(a, b, 0x88));
 }
@@ -268,7 +273,7 @@ struct Even {
 };
 
 // (a + b + c + d + 2) / 4 of every byte: two means of two round up too often, which the last bits tell.
-WIDE_INLINE Even AverageEvenly(const Square & square) {
+IMG_AVX2_INLINE Even AverageEvenly(const Square & square) {
     __m256i a = Every2nd(square.upper, false), b = Every2nd(square.upper, true);
     __m256i c = Every2nd(square.lower, false), d = Every2nd(square.lower, true);
     __m256i first = _mm256_avg_epu8(a, b);
@@ -287,19 +292,19 @@ struct Halving {
 
     bool HasMore(u32 x) const { return x + 8 <= width; }
 
-    WIDE_INLINE Square LoadSquare(u32 x) const {
+    IMG_AVX2_INLINE Square LoadSquare(u32 x) const {
         const u8 * above = upper + usize{x} * 8;
         const u8 * below = lower + usize{x} * 8;
         return {{Load(above), Load(above + 32)}, {Load(below), Load(below + 32)}};
     }
-    WIDE_INLINE void StoreAverage(u32 x, __m256i average) const {
+    IMG_AVX2_INLINE void StoreAverage(u32 x, __m256i average) const {
         Store(dest + usize{x} * 4, InOrder(average));
     }
 };
 
 // Regions of one alpha and soft ones go on for a while: each has a loop of its own, which ends where the other
 // one may be faster.
-WIDE u32 HalveEven(const Halving halving, u32 x) {
+IMG_AVX2 u32 HalveEven(const Halving halving, u32 x) {
     for (; halving.HasMore(x); x += 8) {
         Even even = AverageEvenly(halving.LoadSquare(x));
         if (!_mm256_testz_si256(even.differences, Pixels(0xFF000000))) break;
@@ -308,7 +313,7 @@ WIDE u32 HalveEven(const Halving halving, u32 x) {
     return x;
 }
 
-WIDE u32 HalveSoft(const Halving halving, u32 x) {
+IMG_AVX2 u32 HalveSoft(const Halving halving, u32 x) {
     while (halving.HasMore(x)) {
         Square  square = halving.LoadSquare(x);
         Pairs   upper = PairUp(square.upper);
@@ -342,25 +347,25 @@ constexpr ChannelPlaces CHANNEL_PLACES = MakeChannelPlaces();
 struct Row {  // 32 pixels, for 16 of the next level
     __m512i first, second;
 
-    static LINES_INLINE Row Load(const u8 * bits) {
+    static IMG_LINES_INLINE Row Load(const u8 * bits) {
         return {_mm512_loadu_si512(bits), _mm512_loadu_si512(bits + 64)};
     }
-    LINES_INLINE __m512i Channel(u32 channel) const {
+    IMG_LINES_INLINE __m512i Channel(u32 channel) const {
         constexpr u64 LOWER_HALVES = 0x5555555555555555;
         return _mm512_maskz_permutex2var_epi8(LOWER_HALVES, first,
                                               _mm512_load_si512(CHANNEL_PLACES.of[channel]), second);
     }
 };
 
-LINES_INLINE __m512i WeighLine(const Row & upper, const Row & lower, u32 channel, __m512i upperAlphas,
-                               __m512i lowerAlphas, __m512 factor) {
+IMG_LINES_INLINE __m512i WeighLine(const Row & upper, const Row & lower, u32 channel, __m512i upperAlphas,
+                                   __m512i lowerAlphas, __m512 factor) {
     __m512i sum = _mm512_add_epi32(_mm512_madd_epi16(upper.Channel(channel), upperAlphas),
                                    _mm512_madd_epi16(lower.Channel(channel), lowerAlphas));
     return _mm512_cvttps_epi32(_mm512_mul_ps(_mm512_cvtepi32_ps(sum), factor));
 }
 
 // As HalveSoft, up to the first pixels that might all have one alpha.
-LINES u32 HalveSoftLines(const Halving halving, u32 x) {
+IMG_LINES u32 HalveSoftLines(const Halving halving, u32 x) {
     constexpr u32 PIXELS = 16;
     for (; x + PIXELS <= halving.width; x += PIXELS) {
         const Row     upper = Row::Load(halving.upper + usize{x} * 8);
@@ -383,7 +388,7 @@ LINES u32 HalveSoftLines(const Halving halving, u32 x) {
 
 u32 HalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
     const Halving halving = {dest, upper, lower, width};
-    const bool    hasLines = HasLines();
+    const bool    hasLines = ImgCpuUses(IMG_CPU_LINES);
     u32           x = 0;
     while (halving.HasMore(x)) {
         x = HalveEven(halving, x);
@@ -396,34 +401,34 @@ u32 HalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
 }  // namespace
 
 u32 ImgWideHalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
-    return HasAvx2() ? HalveArgb(dest, upper, lower, width) : 0;
+    return ImgCpuUses(IMG_CPU_AVX2) ? HalveArgb(dest, upper, lower, width) : 0;
 }
 u32 ImgWideArgbTo565(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? ConvertRow<2, 4, 16, ToWords<To565>>(dest, source, width) : 0;
+    return ImgCpuUses(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, To565>(dest, source, width) : 0;
 }
 u32 ImgWideArgbTo1555(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? ConvertRow<2, 4, 16, ToWords<To1555>>(dest, source, width) : 0;
+    return ImgCpuUses(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, To1555>(dest, source, width) : 0;
 }
 u32 ImgWideArgbTo4444(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? ConvertRow<2, 4, 16, To4444>(dest, source, width) : 0;
+    return ImgCpuUses(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, To4444>(dest, source, width) : 0;
 }
 u32 ImgWideArgbTo888(u8 * dest, const u8 * source, u32 width) {
-    if (!HasAvx2()) return 0;
-    u32 x = HasLines() ? ArgbTo888Lines(dest, source, width) : 0;
+    if (!ImgCpuUses(IMG_CPU_AVX2)) return 0;
+    u32 x = ImgCpuUses(IMG_CPU_LINES) ? ArgbTo888Lines(dest, source, width) : 0;
     return x + ConvertRow<3, 4, 32, To888>(dest + usize{x} * 3, source + usize{x} * 4, width - x);
 }
 u32 ImgWide565ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? ConvertRow<4, 2, 16, From565>(dest, source, width) : 0;
+    return ImgCpuUses(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, From565>(dest, source, width) : 0;
 }
 u32 ImgWide1555ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? ConvertRow<4, 2, 16, From1555>(dest, source, width) : 0;
+    return ImgCpuUses(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, From1555>(dest, source, width) : 0;
 }
 u32 ImgWide4444ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? ConvertRow<4, 2, 16, From4444>(dest, source, width) : 0;
+    return ImgCpuUses(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, From4444>(dest, source, width) : 0;
 }
 u32 ImgWide888ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? ConvertRow<4, 3, 16, From888, 3>(dest, source, width) : 0;
+    return ImgCpuUses(IMG_CPU_AVX2) ? ConvertRow<4, 3, 16, From888, 3>(dest, source, width) : 0;
 }
 u32 ImgWideBlendArgb(u8 * dest, const u8 * source, u32 width) {
-    return HasAvx2() ? BlendArgb(dest, source, width) : 0;
+    return ImgCpuUses(IMG_CPU_AVX2) ? BlendArgb(dest, source, width) : 0;
 }

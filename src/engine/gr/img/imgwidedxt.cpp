@@ -1,10 +1,8 @@
 #include "base/rtl/mem.h"
+#include "engine/gr/img/imgcpu.h"
 #include "engine/gr/img/imgwide.h"
 #include <algorithm>
 #include <immintrin.h>
-
-#define WIDE __attribute__((target("avx2")))
-#define WIDE_INLINE __attribute__((target("avx2"), always_inline)) inline
 
 namespace {
 
@@ -14,9 +12,9 @@ struct Palettes {
     alignas(32) u32 colors[GROUP][4];
 };
 
-WIDE_INLINE __m256i Dwords(u32 value) { return _mm256_set1_epi32(static_cast<i32>(value)); }
+IMG_AVX2_INLINE __m256i Dwords(u32 value) { return _mm256_set1_epi32(static_cast<i32>(value)); }
 
-WIDE_INLINE __m256i From565(__m256i color) {  // alpha 0
+IMG_AVX2_INLINE __m256i From565(__m256i color) {  // alpha 0
     __m256i red = _mm256_slli_epi32(_mm256_and_si256(color, Dwords(0xF800)), 8);
     __m256i green = _mm256_slli_epi32(_mm256_and_si256(color, Dwords(0x07E0)), 5);
     __m256i blue = _mm256_slli_epi32(_mm256_and_si256(color, Dwords(0x001F)), 3);
@@ -26,12 +24,12 @@ WIDE_INLINE __m256i From565(__m256i color) {  // alpha 0
     return _mm256_or_si256(high, low);
 }
 
-WIDE_INLINE __m256i ThirdOfWords(__m256i near, __m256i far) {  // (2 * near + far + 1) / 3
+IMG_AVX2_INLINE __m256i ThirdOfWords(__m256i near, __m256i far) {  // (2 * near + far + 1) / 3
     __m256i sum = _mm256_add_epi16(_mm256_add_epi16(near, near), _mm256_add_epi16(far, _mm256_set1_epi16(1)));
     return _mm256_mulhi_epu16(sum, _mm256_set1_epi16(21846));
 }
 
-WIDE_INLINE __m256i Third(__m256i near, __m256i far) {  // of every channel
+IMG_AVX2_INLINE __m256i Third(__m256i near, __m256i far) {  // of every channel
     const __m256i even = Dwords(0x00FF00FF);
     __m256i       redBlue = ThirdOfWords(_mm256_and_si256(near, even), _mm256_and_si256(far, even));
     __m256i       green = ThirdOfWords(_mm256_srli_epi16(near, 8), _mm256_srli_epi16(far, 8));
@@ -39,7 +37,7 @@ WIDE_INLINE __m256i Third(__m256i near, __m256i far) {  // of every channel
 }
 
 // Alpha is 255, and 0 for the last colour of three; all zero with an alpha half.
-WIDE_INLINE void MakePalettes(__m256i ends, bool hasAlphaHalf, Palettes * palettes) {
+IMG_AVX2_INLINE void MakePalettes(__m256i ends, bool hasAlphaHalf, Palettes * palettes) {
     __m256i color0 = _mm256_and_si256(ends, Dwords(0xFFFF));
     __m256i color1 = _mm256_srli_epi32(ends, 16);
     __m256i fourColors = _mm256_cmpgt_epi32(color0, color1);
@@ -91,7 +89,7 @@ struct Texels {
     __m256i upper, lower;  // two rows each
 };
 
-WIDE_INLINE Texels InterpolatedAlpha(u64 half) {
+IMG_AVX2_INLINE Texels InterpolatedAlpha(u64 half) {
     u32               alpha0 = half & 0xFF;
     u32               alpha1 = half >> 8 & 0xFF;
     const AlphaMode & mode = alpha0 > alpha1 ? EIGHT_VALUES : SIX_VALUES;
@@ -108,24 +106,24 @@ WIDE_INLINE Texels InterpolatedAlpha(u64 half) {
     return {_mm256_permutevar8x32_epi32(palette, upper), _mm256_permutevar8x32_epi32(palette, lower)};
 }
 
-WIDE_INLINE __m256i ExplicitAlphas(u32 nibbles) {
+IMG_AVX2_INLINE __m256i ExplicitAlphas(u32 nibbles) {
     const __m256i places = _mm256_setr_epi32(0, 4, 8, 12, 16, 20, 24, 28);
     __m256i       alphas = _mm256_slli_epi32(_mm256_srlv_epi32(Dwords(nibbles), places), 28);
     return _mm256_or_si256(alphas, _mm256_srli_epi32(alphas, 4));
 }
 
-WIDE_INLINE Texels ExplicitAlpha(u64 half) {
+IMG_AVX2_INLINE Texels ExplicitAlpha(u64 half) {
     return {ExplicitAlphas(static_cast<u32>(half)), ExplicitAlphas(static_cast<u32>(half >> 32))};
 }
 
-WIDE_INLINE void StoreTexels(u8 * dest, usize pitch, const Texels & texels) {
+IMG_AVX2_INLINE void StoreTexels(u8 * dest, usize pitch, const Texels & texels) {
     __m128i rows[4] = {_mm256_castsi256_si128(texels.upper), _mm256_extracti128_si256(texels.upper, 1),
                        _mm256_castsi256_si128(texels.lower), _mm256_extracti128_si256(texels.lower, 1)};
     for (u32 y = 0; y < 4; y++) _mm_storeu_si128(reinterpret_cast<__m128i *>(dest + y * pitch), rows[y]);
 }
 
 template <u32 FORMAT>
-WIDE_INLINE void DecodeGroup(u8 * dest, usize pitch, const u8 * blocks) {
+IMG_AVX2_INLINE void DecodeGroup(u8 * dest, usize pitch, const u8 * blocks) {
     constexpr bool  HAS_ALPHA_HALF = FORMAT != GR_FORMAT_DXT1;
     constexpr u32   BYTES = HAS_ALPHA_HALF ? 16 : 8;
     const u8 *      halves = blocks + BYTES - 8;
@@ -153,7 +151,7 @@ WIDE_INLINE void DecodeGroup(u8 * dest, usize pitch, const u8 * blocks) {
 }
 
 template <u32 FORMAT>
-WIDE void DecodeRow(u8 * dest, usize pitch, const u8 * blocks, u32 count) {
+IMG_AVX2 void DecodeRow(u8 * dest, usize pitch, const u8 * blocks, u32 count) {
     constexpr u32 BYTES = FORMAT == GR_FORMAT_DXT1 ? 8 : 16;
     for (; count >= GROUP; count -= GROUP, dest += GROUP * 16, blocks += GROUP * BYTES)
         DecodeGroup<FORMAT>(dest, pitch, blocks);
@@ -168,7 +166,7 @@ WIDE void DecodeRow(u8 * dest, usize pitch, const u8 * blocks, u32 count) {
 }  // namespace
 
 bool ImgWideDecodeDxt(u32 format, u8 * dest, usize pitch, const u8 * blocks, u32 count) {
-    if (!__builtin_cpu_supports("avx2")) return false;
+    if (!ImgCpuUses(IMG_CPU_AVX2)) return false;
     switch (format) {
     case GR_FORMAT_DXT1: DecodeRow<GR_FORMAT_DXT1>(dest, pitch, blocks, count); return true;
     case GR_FORMAT_DXT3: DecodeRow<GR_FORMAT_DXT3>(dest, pitch, blocks, count); return true;

@@ -1,17 +1,14 @@
+#include "engine/gr/img/imgcpu.h"
 #include "engine/gr/img/imgwide.h"
 #include <algorithm>
 #include <array>
 #include <immintrin.h>
 
-#define WIDE __attribute__((target("avx2")))
-#define WIDE_INLINE __attribute__((target("avx2"), always_inline)) inline
-#define LINE_INLINE __attribute__((target("avx512vbmi"), always_inline)) inline
-
 namespace {
 
 using ByteOrder = std::array<u8, 16>;
 
-WIDE_INLINE __m256i Reorder(__m256i bytes, const ByteOrder & order) {  // in each half of the vector
+IMG_AVX2_INLINE __m256i Reorder(__m256i bytes, const ByteOrder & order) {  // in each half of the vector
     __m128i places = _mm_loadu_si128(reinterpret_cast<const __m128i *>(order.data()));
     return _mm256_shuffle_epi8(bytes, _mm256_broadcastsi128_si256(places));
 }
@@ -28,7 +25,7 @@ struct MirrorPixels {
     }
     static constexpr ByteOrder ORDER = MakeOrder();
 
-    static WIDE_INLINE __m256i Apply(__m256i pixels) {
+    static IMG_AVX2_INLINE __m256i Apply(__m256i pixels) {
         return _mm256_permute4x64_epi64(Reorder(pixels, ORDER), 0x4E);
     }
 };
@@ -75,13 +72,13 @@ struct MirrorBlocks {
     }
     static constexpr ByteOrder ORDER = MakeOrder();
 
-    static WIDE_INLINE __m256i InTurn(u64 first, u64 second) {
+    static IMG_AVX2_INLINE __m256i InTurn(u64 first, u64 second) {
         i64 a = static_cast<i64>(first), b = static_cast<i64>(second);
         return _mm256_setr_epi64x(a, b, a, b);
     }
 
     template <u32 TEXELS>  // so many change places with the next ones, unless they are bytes
-    static WIDE_INLINE __m256i SwapBits(__m256i halves) {
+    static IMG_AVX2_INLINE __m256i SwapBits(__m256i halves) {
         constexpr u32 BITS0 = FIRST.AreBytes(TEXELS) ? 0 : FIRST.texelBits * TEXELS;
         constexpr u32 BITS1 = SECOND.AreBytes(TEXELS) ? 0 : SECOND.texelBits * TEXELS;
         if constexpr (!BITS0 && !BITS1) return halves;
@@ -93,7 +90,7 @@ struct MirrorBlocks {
     }
 
     // A row of indices is a byte, mirrored by tables of its nibbles.
-    static WIDE_INLINE __m256i MirrorRowsOfColors(__m256i halves) {
+    static IMG_AVX2_INLINE __m256i MirrorRowsOfColors(__m256i halves) {
         const __m256i toLow =
             _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15));
         const __m256i toHigh = _mm256_slli_epi16(toLow, 4);
@@ -103,7 +100,7 @@ struct MirrorBlocks {
             _mm256_shuffle_epi8(toLow, _mm256_and_si256(_mm256_srli_epi16(halves, 4), nibbles)));
     }
 
-    static WIDE_INLINE __m256i Apply(__m256i blocks) {
+    static IMG_AVX2_INLINE __m256i Apply(__m256i blocks) {
         constexpr bool COLORS_ALONE = FIRST.texelBits == COLORS.texelBits;
         __m256i        mirrored = FLIP_Y || FIRST.AreBytes(2) ? Reorder(blocks, ORDER) : blocks;
         if constexpr (FLIP_X)
@@ -120,11 +117,11 @@ struct KeepBytes {
     static constexpr usize BYTES = 1;
     static constexpr bool  FLIP_X = false;
 
-    static WIDE_INLINE __m256i Apply(__m256i bytes) { return bytes; }
+    static IMG_AVX2_INLINE __m256i Apply(__m256i bytes) { return bytes; }
 };
 
 template <class MIRROR>
-WIDE usize Exchange(u8 * first, u8 * last, usize count) {
+IMG_AVX2 usize Exchange(u8 * first, u8 * last, usize count) {
     constexpr usize AT_ONCE = 32 / MIRROR::BYTES;
     usize           i = 0;
     for (; i + AT_ONCE <= count; i += AT_ONCE) {
@@ -162,24 +159,24 @@ constexpr TripleOrders TRIPLE_ORDERS = MakeTripleOrders();
 struct Triples {
     __m256i v[3];
 
-    static WIDE_INLINE __m128i * At(u8 * bits, u32 vector) {
+    static IMG_AVX2_INLINE __m128i * At(u8 * bits, u32 vector) {
         return reinterpret_cast<__m128i *>(bits + 16 * usize{vector});
     }
-    static WIDE_INLINE __m256i Load(u8 * low, u8 * high, u32 vector) {
+    static IMG_AVX2_INLINE __m256i Load(u8 * low, u8 * high, u32 vector) {
         return _mm256_loadu2_m128i(At(high, vector), At(low, vector));
     }
-    static WIDE_INLINE Triples Load(u8 * low, u8 * high) {  // a loop would go through memory
+    static IMG_AVX2_INLINE Triples Load(u8 * low, u8 * high) {  // a loop would go through memory
         return {{Load(low, high, 0), Load(low, high, 1), Load(low, high, 2)}};
     }
     template <u32 TO, u32 FROM>
-    WIDE_INLINE __m256i Take(__m256i taken) const {
+    IMG_AVX2_INLINE __m256i Take(__m256i taken) const {
         constexpr ByteOrder ORDER = TRIPLE_ORDERS.to[TO][FROM];
         constexpr bool      TAKES_ANY = std::ranges::any_of(ORDER, [](u8 place) { return place < 16; });
         if constexpr (!TAKES_ANY) return taken;
         return _mm256_or_si256(taken, Reorder(v[FROM], ORDER));
     }
     template <u32 TO>
-    WIDE_INLINE void StoreMirrored(u8 * low, u8 * high) const {
+    IMG_AVX2_INLINE void StoreMirrored(u8 * low, u8 * high) const {
         const __m256i mirrored = Take<TO, 2>(Take<TO, 1>(Take<TO, 0>(_mm256_setzero_si256())));
         _mm256_storeu2_m128i(At(high, TO), At(low, TO), mirrored);
     }
@@ -205,11 +202,11 @@ constexpr MirroredPlaces MIRRORED_PLACES = MakeMirroredPlaces();
 struct Lines {
     __m512i v[3];
 
-    static LINE_INLINE Lines Load(const u8 * bits) {
+    static IMG_LINES_INLINE Lines Load(const u8 * bits) {
         return {
             {_mm512_loadu_si512(bits), _mm512_loadu_si512(bits + LINE), _mm512_loadu_si512(bits + 2 * LINE)}};
     }
-    LINE_INLINE void StoreMirrored(u8 * bits) const {
+    IMG_LINES_INLINE void StoreMirrored(u8 * bits) const {
         constexpr u64 FROM_THIRD = u64{1} << 62;  // the byte that the middle line takes of a third vector
         const __m512i top = _mm512_load_si512(MIRRORED_PLACES.of[0]);
         const __m512i middle = _mm512_load_si512(MIRRORED_PLACES.of[1]);
@@ -222,7 +219,7 @@ struct Lines {
     }
 };
 
-__attribute__((target("avx512vbmi"))) usize ExchangeLines(u8 * first, u8 * last, usize count) {
+IMG_LINES usize ExchangeLines(u8 * first, u8 * last, usize count) {
     usize i = 0;
     for (; i + LINE <= count; i += LINE) {
         u8 *        a = first + i * TRIPLE_BYTES;
@@ -234,8 +231,8 @@ __attribute__((target("avx512vbmi"))) usize ExchangeLines(u8 * first, u8 * last,
     return i;
 }
 
-WIDE usize ExchangeTriples(u8 * first, u8 * last, usize count) {
-    usize i = __builtin_cpu_supports("avx512vbmi") ? ExchangeLines(first, last, count) : 0;
+IMG_AVX2 usize ExchangeTriples(u8 * first, u8 * last, usize count) {
+    usize i = ImgCpuUses(IMG_CPU_LINES) ? ExchangeLines(first, last, count) : 0;
     for (; i + TRIPLES <= count; i += TRIPLES) {
         u8 *          a = first + i * TRIPLE_BYTES;
         u8 *          b = last + (count - TRIPLES - i) * TRIPLE_BYTES;
@@ -257,7 +254,7 @@ ImgExchangeProc FindForBlocks(bool flipX, bool flipY) {
 }  // namespace
 
 ImgExchangeProc ImgWideFindBlockExchange(u32 format, bool flipX, bool flipY) {
-    if (!__builtin_cpu_supports("avx2")) return nullptr;
+    if (!ImgCpuUses(IMG_CPU_AVX2)) return nullptr;
     switch (format) {
     case GR_FORMAT_DXT1: return FindForBlocks<COLORS, COLORS, 8>(flipX, flipY);
     case GR_FORMAT_DXTA: return FindForBlocks<INTERPOLATED_ALPHAS, INTERPOLATED_ALPHAS, 8>(flipX, flipY);
@@ -268,11 +265,11 @@ ImgExchangeProc ImgWideFindBlockExchange(u32 format, bool flipX, bool flipY) {
 }
 
 usize ImgWideExchangeBytes(u8 * a, u8 * b, usize count) {
-    return __builtin_cpu_supports("avx2") ? Exchange<KeepBytes>(a, b, count) : 0;
+    return ImgCpuUses(IMG_CPU_AVX2) ? Exchange<KeepBytes>(a, b, count) : 0;
 }
 
 ImgExchangeProc ImgWideFindPixelExchange(u32 bytes) {
-    if (!__builtin_cpu_supports("avx2")) return nullptr;
+    if (!ImgCpuUses(IMG_CPU_AVX2)) return nullptr;
     switch (bytes) {
     case 1: return Exchange<MirrorPixels<1>>;
     case 2: return Exchange<MirrorPixels<2>>;

@@ -1,0 +1,108 @@
+// Each operation that has wide forms, on each kind of processor that this one can stand for, against the plain form.
+#include "engine/gr/img/imgwide.h"
+#include "engine/gr/img/imgblt.h"
+#include "engine/gr/img/imgcpu.h"
+#include "engine/gr/img/imgflip.h"
+#include "engine/gr/img/imgmip.h"
+#include "testlib/test.h"
+
+namespace {
+
+constexpr u32 ARGB = GR_FORMAT_ARGB8888;
+constexpr u32 WIDEST = 300;  // several steps of the widest form, and every rest
+
+class ImgWide : public testing::TestWithParam<ImgCpu> {
+protected:
+    void SetUp() override {
+        if (!ImgCpuUses(GetParam())) GTEST_SKIP() << "this processor lacks the instructions";
+    }
+    void TearDown() override { ImgCpuSetLimit(IMG_CPU_LINES); }
+
+    // Whether an operation leaves the same in either form. Its level begins `lead` bytes into `bytes`.
+    template <class Operation>
+    static bool IsLikePlain(const std::vector<u8> & bytes, u32 lead, Operation operation) {
+        std::vector<u8> plain = bytes, wide = bytes;
+        ImgCpuSetLimit(IMG_CPU_PLAIN);
+        operation(plain.data() + lead);
+        ImgCpuSetLimit(GetParam());
+        operation(wide.data() + lead);
+        return wide == plain;
+    }
+
+    std::vector<u8> RandomLevel(u32 format, Coord2u dims, u32 lead = 0) {
+        std::vector<u8> bytes(lead + ImgCalcFormatLevelSize(format, dims, 0));
+        m_random.Fill(bytes.data(), bytes.size());
+        return bytes;
+    }
+
+    TestRandom m_random;
+};
+
+}  // namespace
+
+INSTANTIATE_TEST_SUITE_P(Each, ImgWide, testing::Values(IMG_CPU_AVX2, IMG_CPU_LINES),
+                         [](const auto & test) { return test.param == IMG_CPU_AVX2 ? "Avx2" : "Lines"; });
+
+// Or the others would compare a form with itself.
+TEST_P(ImgWide, TheLimitChoosesTheForm) {
+    u8 source[64] = {}, dest[32];
+    ImgCpuSetLimit(IMG_CPU_PLAIN);
+    EXPECT_EQ(ImgWideArgbTo565(dest, source, 16), 0u);
+    ImgCpuSetLimit(GetParam());
+    EXPECT_EQ(ImgWideArgbTo565(dest, source, 16), 16u);
+    EXPECT_EQ(ImgCpuUses(IMG_CPU_LINES), GetParam() == IMG_CPU_LINES);
+}
+
+TEST_P(ImgWide, ConvertsAndBlends) {
+    auto compare = [&](u32 dest, u32 source, u32 flags, Coord2u dims) {
+        const u32             lead = m_random.Below(64);
+        const std::vector<u8> from = RandomLevel(source, dims, lead);
+        const u8 *            bits = from.data() + lead;
+        return IsLikePlain(RandomLevel(dest, dims, lead), lead, [&](u8 * to) {
+            ImgBlt({&to, nullptr, dest, nullptr}, {&bits, nullptr, source, nullptr}, dims, 1, flags);
+        });
+    };
+    for (u32 width = 1; width <= WIDEST; width++) {
+        SCOPED_TRACE(width);
+        for (u32 format : {GR_FORMAT_ARGB4444, GR_FORMAT_ARGB1555, GR_FORMAT_RGB888, GR_FORMAT_RGB565}) {
+            ASSERT_TRUE(compare(format, ARGB, 0, {width, 1})) << "to " << format;
+            ASSERT_TRUE(compare(ARGB, format, 0, {width, 1})) << "from " << format;
+        }
+        ASSERT_TRUE(compare(ARGB, ARGB, GR_BLT_ALPHA_BLEND, {width, 1}));
+        const u32 blocks = (u32[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[width % 3];
+        ASSERT_TRUE(compare(ARGB, blocks, 0, {width, 9})) << "from " << blocks;
+        ASSERT_TRUE(compare(blocks, ARGB, GR_BLT_ALPHA_BLEND, {width, 5})) << "over " << blocks;
+    }
+}
+
+// Stretches of one alpha and soft ones take turns, as the loops for them do.
+TEST_P(ImgWide, Halves) {
+    for (u32 i = 0; i < 1200; i++) {
+        const u32 format =
+            i % 20 ? ARGB : (u32[]){GR_FORMAT_DXT1, GR_FORMAT_DXT3, GR_FORMAT_DXT5}[i / 20 % 3];
+        const Coord2u   dims = {2 + 2 * m_random.Below(WIDEST), format == ARGB ? 2u : 10u};
+        std::vector<u8> above = RandomLevel(format, dims);
+        for (u32 x = 0; format == ARGB && x < dims.x; x += m_random.Below(WIDEST)) {
+            const u8 alpha = m_random.OneIn(2) ? 0 : static_cast<u8>(m_random.Next());
+            for (u32 end = std::min(x + m_random.Below(60), dims.x); x < end; x++)
+                above[4 * x + 3] = above[4 * (dims.x + x) + 3] = alpha;
+        }
+        ASSERT_TRUE(IsLikePlain(RandomLevel(format, ImgCalcLevelDims(dims, 1)), 0,
+                                [&](u8 * next) {
+                                    u8 * levels[2] = {above.data(), next};
+                                    ImgMipGenerate(levels, format, dims, nullptr, 1, 2);
+                                }))
+            << "format " << format << ", width " << dims.x;
+    }
+}
+
+TEST_P(ImgWide, Flips) {
+    for (u32 i = 0; i < 60 * GR_FORMATS; i++) {
+        const u32     format = i % GR_FORMATS, block = ImgFmtGetBlockSize(format).x;
+        const Coord2u dims = {block * (1 + m_random.Below(WIDEST / block)), block * (1 + m_random.Below(3))};
+        const bool    flipX = i % 3 != 0, flipY = i % 3 != 1;
+        ASSERT_TRUE(IsLikePlain(RandomLevel(format, dims), 0,
+                                [&](u8 * bits) { ImgFlip(&bits, format, dims, 1, flipX, flipY); }))
+            << "format " << format << ", " << dims.x << " x " << dims.y << ", flips " << flipX << flipY;
+    }
+}
