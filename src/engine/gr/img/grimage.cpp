@@ -6,7 +6,7 @@
 #include "engine/gr/img/imgpal.h"
 #include "engine/gr/img/imgscale.h"
 #include <algorithm>
-#include <bit>
+#include <utility>
 
 namespace {
 
@@ -16,8 +16,8 @@ struct Reader {
     bool writesAll;  // also what the file lacks: the image need not be cleared before
 };
 
+// In the order of asking: those that are surest of their kind first.
 constexpr Reader READERS[] = {
-    // in the order of asking: those that are surest of their kind first
     {ImgYtexProbe, ImgYtexDecode, true}, {ImgDdsProbe, ImgDdsDecode, false},
     {ImgBmpProbe, ImgBmpDecode, false},  {ImgDcxProbe, ImgDcxDecode, false},
     {ImgPcxProbe, ImgPcxDecode, false},  {ImgPsdProbe, ImgPsdDecode, false},
@@ -35,23 +35,11 @@ constexpr Writer WRITERS[] = {
     {u"raw", ImgRawWrite},       {u"rle", ImgBmpWriteRle},    {u"tga", ImgTgaWrite},
 };
 
-bool IsPaletted(u32 format) { return ImgFmtClassify(format) & IMG_FMT_PALETTED; }
-
-u32 CutLevels(Coord2u dims, u32 levels) {
-    u32 all = ImgCalcLevelCount(dims);
-    return levels ? std::min(levels, all) : all;
-}
-
 // The one gate for what files say of their size: everything behind it may multiply and allocate.
 bool PassGate(ImgFileInfo * info, u32 faces) {
-    if (!info->dims.x || !info->dims.y || info->dims.x > IMG_MAX_SIDE || info->dims.y > IMG_MAX_SIDE)
-        return false;
-    u32 all = ImgCalcLevelCount(info->dims);
-    u64 bytes = 0;
-    for (u32 level = 0; level < all; level++)
-        bytes += ImgCalcFormatLevelSize(info->format, info->dims, level);
-    info->levels = std::min(info->levels, all);
-    return info->levels && bytes * faces <= IMG_MAX_BYTES;
+    if (!ImgFileFits(info->format, info->dims, faces)) return false;
+    info->levels = std::min(info->levels, ImgCalcLevelCount(info->dims));
+    return info->levels != 0;
 }
 
 const Reader * FindReader(const ImgFileData & file, ImgFileInfo * info) {
@@ -60,13 +48,12 @@ const Reader * FindReader(const ImgFileData & file, ImgFileInfo * info) {
     return nullptr;
 }
 
-// A P 8 image in a format that needs no palette.
-ImgBits Depalettise(ImgBits image, const u32 * palette, u32 format, const ImgFileInfo & info) {
-    ImgBits result = ImgAlloc(format, info.dims, 0, nullptr);
-    if (!result) return nullptr;
-    u32 passes = ImgBlt({result, nullptr, format, nullptr}, {image, palette, info.format, nullptr}, info.dims,
-                        info.levels, 0);
-    GrImageReportSlow("Depalettize()", passes, format, info.format, 0);
+// A P 8 image in the format of `info`, which needs no palette.
+ImgBits Depalettise(ImgBits image, const u32 * palette, const ImgFileInfo & info) {
+    ImgBits result = ImgAlloc(info.format, info.dims, 0, nullptr);
+    u32     passes = ImgBlt({result, nullptr, info.format, nullptr}, {image, palette, GR_FORMAT_P8, nullptr},
+                            info.dims, info.levels, 0);
+    GrImageReportSlow("Depalettize()", passes, info.format, GR_FORMAT_P8, 0);
     return result;
 }
 
@@ -76,6 +63,11 @@ void Give(T * out, T value) {
 }
 
 }  // namespace
+
+bool ImgFileFits(u32 format, Coord2u dims, u32 faces) {
+    if (!dims.x || !dims.y || dims.x > IMG_MAX_SIDE || dims.y > IMG_MAX_SIDE) return false;
+    return ImgCalcChainSize(format, dims, ImgCalcLevelCount(dims)) * faces <= IMG_MAX_BYTES;
+}
 
 bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palette, u32 * format,
                    Coord2u * dims, u32 * levels) {
@@ -92,29 +84,22 @@ bool GrImageDecode(const void * data, usize bytes, ImgBits * bits, u32 ** palett
     const Reader * reader = FindReader(file, &info);
     if (!reader) return false;
 
-    u32  resultFormat = info.format;
-    bool dependsOnPalette = format && IsPaletted(info.format) && !palette;
-    if (bits || dependsOnPalette) {
+    const bool dissolvesPalette = ImgFmtIsPaletted(info.format) && !palette;
+    if (dissolvesPalette && !ImgFileFits(GR_FORMAT_ARGB8888, info.dims, 1)) return false;
+
+    if (bits || (format && dissolvesPalette)) {  // the format then depends on what the palette holds
         u32 *   filePalette = nullptr;
         ImgBits image =
             ImgAlloc(info.format, info.dims, 0, &filePalette, reader->writesAll ? 0 : MEM_FLAG_ZERO);
-        if (!image) return false;
         reader->decode(file, info, image, filePalette);
-        if (filePalette && !palette) {
-            resultFormat = ImgPalHasAlpha(filePalette) ? GR_FORMAT_ARGB8888 : GR_FORMAT_RGB888;
-            ImgBits plain = bits ? Depalettise(image, filePalette, resultFormat, info) : nullptr;
-            MemFree(image);
-            image = plain;
-            filePalette = nullptr;
-            if (bits && !plain) return false;
+        if (dissolvesPalette) {
+            info.format = ImgPalHasAlpha(filePalette) ? GR_FORMAT_ARGB8888 : GR_FORMAT_RGB888;
+            MemFree(std::exchange(image, bits ? Depalettise(image, filePalette, info) : nullptr));
         }
-        if (bits)
-            *bits = image;
-        else
-            MemFree(image);
+        Give(bits, image);
         Give(palette, filePalette);
     }
-    Give(format, resultFormat);
+    Give(format, info.format);
     Give(dims, info.dims);
     Give(levels, info.levels);
     return true;
@@ -142,7 +127,6 @@ bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, u32 
     if (!ImgDdsProbeCube(file, &info) || !PassGate(&info, IMG_CUBE_FACES)) return false;
     if (faces) {
         *faces = ImgAllocCube(info.format, info.dims, 0, MEM_FLAG_ZERO);
-        if (!*faces) return false;
         ImgDdsDecodeCube(file, info, *faces);
     }
     Give(format, info.format);
@@ -153,9 +137,9 @@ bool GrImageDecodeCube(const void * data, usize bytes, ImgCubeBits * faces, u32 
 
 bool GrImageEncode(TArray<u8> * file, const char16_t * fileName, ImgBits bits, const u32 * palette,
                    u32 format, Coord2u dims, u32 levels) {
-    if (!VERIFY(file) || !VERIFY(format < GR_FORMATS) || !VERIFY(palette || !IsPaletted(format)))
+    if (!VERIFY(file) || !VERIFY(format < GR_FORMATS) || !VERIFY(palette || !ImgFmtIsPaletted(format)))
         return false;
-    levels = CutLevels(dims, levels);
+    levels = ImgCutLevels(dims, levels);
     if (!levels) return false;
     const char16_t * dot = StrRChr(fileName, u'.');
     const char16_t * ending = dot ? dot + 1 : fileName;
@@ -164,7 +148,9 @@ bool GrImageEncode(TArray<u8> * file, const char16_t * fileName, ImgBits bits, c
         constexpr u32 CHUNK = 65536;
         file->SetCount(0);
         file->SetChunk(CHUNK);
-        return writer.write({bits, palette, format, dims, levels}, file);
+        if (writer.write({bits, palette, format, dims, levels}, file)) return true;
+        file->SetCount(0);
+        return false;
     }
     return false;
 }
@@ -193,7 +179,7 @@ void GrImageBlt(ImgBits dest, const u32 * destPalette, u32 destFormat, ImgBits s
                 const u32 * sourcePalette, u32 sourceFormat, Coord2u dims, u32 levels, u32 bltFlags) {
     u32 passes =
         ImgBlt({dest, destPalette, destFormat, nullptr}, {source, sourcePalette, sourceFormat, nullptr}, dims,
-               CutLevels(dims, levels), bltFlags);
+               ImgCutLevels(dims, levels), bltFlags);
     GrImageReportSlow("GrImageBlt()", passes, destFormat, sourceFormat, bltFlags);
 }
 
@@ -206,17 +192,17 @@ void GrImageBltRect(ImgBits dest, const u32 * destPalette, u32 destFormat, Coord
         !VERIFY(!((sourceRect.x0 | sourceRect.x1 | sourceDims.x) & mask.x)) ||
         !VERIFY(!((sourceRect.y0 | sourceRect.y1 | sourceDims.y) & mask.y)))
         return;
-    u32 all = std::min(ImgCalcLevelCount(destDims), ImgCalcLevelCount(sourceDims));
-    u32 passes = ImgBltRect({dest, destPalette, destFormat, nullptr}, destPos, destDims,
-                            {source, sourcePalette, sourceFormat, nullptr}, sourceRect, sourceDims,
-                            levels ? std::min(levels, all) : all, bltFlags);
+    levels = std::min(ImgCutLevels(destDims, levels), ImgCutLevels(sourceDims, levels));
+    u32 passes =
+        ImgBltRect({dest, destPalette, destFormat, nullptr}, destPos, destDims,
+                   {source, sourcePalette, sourceFormat, nullptr}, sourceRect, sourceDims, levels, bltFlags);
     GrImageReportSlow("GrImageBltRect()", passes, destFormat, sourceFormat, bltFlags);
 }
 
 void GrImageBuildMips(ImgBits bits, const u32 * palette, u32 format, Coord2u dims, u32 levelsProvided,
                       u32 levels, f32 sharpness) {
     if (!VERIFY(format < GR_FORMATS) || !VERIFY(levelsProvided)) return;
-    levels = CutLevels(dims, levels);
+    levels = ImgCutLevels(dims, levels);
     if (levelsProvided >= levels) return;
 
     bool    inPlace = format == GR_FORMAT_ARGB8888;

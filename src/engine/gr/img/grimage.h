@@ -2,8 +2,8 @@
 //
 // The one door between file bytes and image blocks (img.h): decoding knows a file by its content, not by
 // its name; encoding goes by the name's ending. Image files are downloaded, so nothing in them is trusted:
-// sides are at most IMG_MAX_SIDE and the whole image at most IMG_MAX_BYTES before anything is allocated, and
-// what a truncated file lacks reads as zeros.
+// sides are at most IMG_MAX_SIDE and the whole image, in every format that it passes through, at most IMG_MAX_BYTES
+// before anything is allocated; what a truncated file lacks reads as zeros.
 //
 //     read     ytex, yttx, dds, bmp, dcx, pcx, psd, tga
 //     written  the same, rle (a packed bmp), raw and jpg

@@ -21,11 +21,6 @@ struct Layout {
     u64 bytes;
 };
 
-u32 CutLevels(Coord2u dims, u32 levels) {
-    u32 all = ImgCalcLevelCount(dims);
-    return levels ? std::min(levels, all) : all;
-}
-
 Layout MakeLayout(u32 format, Coord2u dims, u32 levels, u32 slots, bool palette) {
     Layout layout = {levels, slots, slots * sizeof(u8 *) + (palette ? PALETTE_BYTES : 0), 0};
     layout.bytes = layout.levelsStart;
@@ -84,6 +79,11 @@ u32 ImgCalcLevelCount(Coord2u dims) {
     return std::min(bits + roundsUp, MAX_LEVEL_COUNT);
 }
 
+u32 ImgCutLevels(Coord2u dims, u32 levels) {
+    u32 all = ImgCalcLevelCount(dims);
+    return levels ? std::min(levels, all) : all;
+}
+
 Coord2u ImgCalcLevelDims(Coord2u dims, u32 level) {
     return {std::max(dims.x >> level, 1u), std::max(dims.y >> level, 1u)};
 }
@@ -102,13 +102,19 @@ u64 ImgCalcFormatLevelSize(u32 format, Coord2u dims, u32 level) {
     return ImgCalcLevelSize(ImgFmtGetBitCount(format), ImgFmtGetBlockSize(format), dims, level);
 }
 
+u64 ImgCalcChainSize(u32 format, Coord2u dims, u32 levels) {
+    u64 bytes = 0;
+    for (u32 level = 0; level < levels; level++) bytes += ImgCalcFormatLevelSize(format, dims, level);
+    return bytes;
+}
+
 ImgBits ImgAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette, u32 memFlags) {
     if (palette) *palette = nullptr;
     if (!VERIFY(format < GR_FORMATS)) return nullptr;
-    levels = CutLevels(dims, levels);
+    levels = ImgCutLevels(dims, levels);
     if (!levels) return nullptr;
 
-    bool   hasPalette = palette && (ImgFmtClassify(format) & IMG_FMT_PALETTED);
+    bool   hasPalette = palette && ImgFmtIsPaletted(format);
     Layout layout = MakeFreshLayout(format, dims, levels, hasPalette);
     if (!VERIFY(layout.bytes < MAX_ALLOC)) return nullptr;
     ImgBits image = static_cast<ImgBits>(MemAlloc(layout.bytes, memFlags));
@@ -118,8 +124,8 @@ ImgBits ImgAlloc(u32 format, Coord2u dims, u32 levels, u32 ** palette, u32 memFl
 }
 
 ImgCubeBits ImgAllocCube(u32 format, Coord2u dims, u32 levels, u32 memFlags) {
-    if (!VERIFY(format < GR_FORMATS) || !VERIFY(!(ImgFmtClassify(format) & IMG_FMT_PALETTED))) return nullptr;
-    levels = CutLevels(dims, levels);
+    if (!VERIFY(format < GR_FORMATS) || !VERIFY(!ImgFmtIsPaletted(format))) return nullptr;
+    levels = ImgCutLevels(dims, levels);
     if (!levels) return nullptr;
 
     Layout layout = MakeFreshLayout(format, dims, levels, false);
@@ -136,10 +142,10 @@ ImgCubeBits ImgAllocCube(u32 format, Coord2u dims, u32 levels, u32 memFlags) {
 
 ImgBits ImgRealloc(ImgBits image, u32 format, Coord2u dims, u32 levels) {
     if (!VERIFY(image) || !VERIFY(format < GR_FORMATS)) return image;
-    if (!VERIFY(!(ImgFmtClassify(format) & IMG_FMT_PALETTED))) return image;
+    if (!VERIFY(!ImgFmtIsPaletted(format))) return image;
     u32 formerLevels = 0;
     while (image[formerLevels]) formerLevels++;
-    levels = CutLevels(dims, levels);
+    levels = ImgCutLevels(dims, levels);
     if (!levels || !VERIFY(formerLevels) || levels == formerLevels) return image;
 
     // The smallest levels lie first, so those that stay keep their places in the block.
@@ -165,8 +171,8 @@ ImgBits ImgRealloc(ImgBits image, u32 format, Coord2u dims, u32 levels) {
 
 bool ImgValidate(ImgBits image, u32 format, Coord2u dims, u32 levels, bool palette) {
     if (!VERIFY(format < GR_FORMATS) || !image) return false;
-    palette = palette && (ImgFmtClassify(format) & IMG_FMT_PALETTED);
-    levels = CutLevels(dims, levels);
+    palette = palette && ImgFmtIsPaletted(format);
+    levels = ImgCutLevels(dims, levels);
     u64 size = MemSize(image);
     if (!levels || (levels + 1) * sizeof(u8 *) >= size) return false;
 
@@ -178,9 +184,8 @@ bool ImgValidate(ImgBits image, u32 format, Coord2u dims, u32 levels, bool palet
 }
 
 bool ImgValidateCube(ImgCubeBits cube, u32 format, Coord2u dims, u32 levels) {
-    if (!VERIFY(format < GR_FORMATS) || !VERIFY(!(ImgFmtClassify(format) & IMG_FMT_PALETTED)) || !cube)
-        return false;
-    levels = CutLevels(dims, levels);
+    if (!VERIFY(format < GR_FORMATS) || !VERIFY(!ImgFmtIsPaletted(format)) || !cube) return false;
+    levels = ImgCutLevels(dims, levels);
     u64 size = MemSize(cube);
     if (!levels || IMG_CUBE_FACES * sizeof(ImgBits) + (levels + 1) * sizeof(u8 *) >= size) return false;
 

@@ -23,8 +23,10 @@ u32     ImgCalcLevelCount(Coord2u dims);
 Coord2u ImgCalcLevelDims(Coord2u dims, u32 level);
 u64     ImgCalcLevelSize(u32 bitCount, Coord2u blockSize, Coord2u dims, u32 level);  // bytes
 u64     ImgCalcFormatLevelSize(u32 format, Coord2u dims, u32 level);
+u64     ImgCalcChainSize(u32 format, Coord2u dims, u32 levels);  // of the first so many levels
 
 // In all that follow, 0 levels stand for the full chain, and more than that are cut to it.
+u32 ImgCutLevels(Coord2u dims, u32 levels);
 
 // The pixels are cleared with MEM_FLAG_ZERO alone. The palette of a P 8 image is made if asked for, and
 // given back there; other formats give null. Null if the image were larger than the heap allows.

@@ -2,7 +2,7 @@
 #include "base/rtl/mem.h"
 #include "engine/gr/img/img.h"
 #include "engine/gr/img/imgdxt.h"
-#include "engine/gr/img/imgprec.h"
+#include "engine/gr/img/imgpixel.h"
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -37,7 +37,7 @@ public:
 
     u32 ApplyToGrey(u32 luminance) const {
         Color color = Apply({{luminance, luminance, luminance}});
-        return (4701 * color.channels[0] + 46649 * color.channels[1] + 14443 * color.channels[2]) >> 16;
+        return ImgLuminance(ImgArgb(0, color.channels[2], color.channels[1], color.channels[0]));
     }
 
 private:
@@ -46,29 +46,23 @@ private:
 
 using AdjustProc = void (*)(u8 * bits, Coord2u dims, const FixedMatrix & matrix);
 
-template <u32 WIDTH>
-u32 To8(u32 field) {
-    return WIDTH == 8 ? field : ImgPrecWiden(WIDTH, 8, field);
-}
-template <u32 WIDTH>
-u32 From8(u32 value) {
-    return WIDTH == 8 ? value : ImgPrecNarrow(8, WIDTH, value);
-}
 constexpr u32 Mask(u32 width) { return (1u << width) - 1; }
 
 // Widths of the fields from bit 0 upward; KEPT are the bits of the alpha.
 template <u32 BLUE, u32 GREEN, u32 RED, u32 KEPT>
 u32 AdjustPixel(u32 pixel, const FixedMatrix & matrix) {
-    Color color = matrix.Apply({{To8<BLUE>(pixel & Mask(BLUE)), To8<GREEN>(pixel >> BLUE & Mask(GREEN)),
-                                 To8<RED>(pixel >> (BLUE + GREEN) & Mask(RED))}});
-    return (pixel & KEPT) | From8<BLUE>(color.channels[0]) | From8<GREEN>(color.channels[1]) << BLUE |
-           From8<RED>(color.channels[2]) << (BLUE + GREEN);
+    Color color =
+        matrix.Apply({{ImgWidth<BLUE, 8>(pixel & Mask(BLUE)), ImgWidth<GREEN, 8>(pixel >> BLUE & Mask(GREEN)),
+                       ImgWidth<RED, 8>(pixel >> (BLUE + GREEN) & Mask(RED))}});
+    return (pixel & KEPT) | ImgWidth<8, BLUE>(color.channels[0]) |
+           ImgWidth<8, GREEN>(color.channels[1]) << BLUE |
+           ImgWidth<8, RED>(color.channels[2]) << (BLUE + GREEN);
 }
 
 // Luminance in the lowest bits.
 template <u32 WIDTH, u32 KEPT>
 u32 AdjustGrey(u32 pixel, const FixedMatrix & matrix) {
-    return (pixel & KEPT) | From8<WIDTH>(matrix.ApplyToGrey(To8<WIDTH>(pixel & Mask(WIDTH))));
+    return (pixel & KEPT) | ImgWidth<8, WIDTH>(matrix.ApplyToGrey(ImgWidth<WIDTH, 8>(pixel & Mask(WIDTH))));
 }
 
 template <u32 BYTES, u32 (*ADJUST)(u32, const FixedMatrix &)>
@@ -173,13 +167,13 @@ constexpr AdjustProc ADJUSTERS[GR_FORMATS] = {
 void ImgMatrixIdentity(ImgColorMatrix * matrix) { *matrix = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}}; }
 
 void ImgMatrixConcat(const ImgColorMatrix & a, ImgColorMatrix * matrix) {
-    ImgColorMatrix former = *matrix;
-    for (u32 row = 0; row < 3; row++)
-        for (u32 column = 0; column < 4; column++) {
-            f32 sum = column == 3 ? a.m[row][3] : 0;
-            for (u32 i = 0; i < 3; i++) sum += a.m[row][i] * former.m[i][column];
-            matrix->m[row][column] = sum;
-        }
+    ImgColorMatrix product = {};
+    for (u32 row = 0; row < 3; row++) {
+        for (u32 column = 0; column < 4; column++)
+            for (u32 i = 0; i < 3; i++) product.m[row][column] += a.m[row][i] * matrix->m[i][column];
+        product.m[row][3] += a.m[row][3];
+    }
+    *matrix = product;
 }
 
 void ImgMatrixBrightnessContrast3(f32 blue, f32 green, f32 red, f32 contrast, ImgColorMatrix * matrix) {

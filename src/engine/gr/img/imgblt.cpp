@@ -14,8 +14,6 @@ ImgConvertProc FindConverter(u32 destFormat, u32 sourceFormat, u32 bltFlags) {
     return converter ? converter : ImgFindBlockConverter(destFormat, sourceFormat, bltFlags);
 }
 
-bool IsPaletted(u32 format) { return ImgFmtClassify(format) & IMG_FMT_PALETTED; }
-
 bool IsSamePalette(const u32 * a, const u32 * b) {
     return a == b || (a && b && MemCmp(a, b, IMG_PALETTE_ENTRIES * sizeof *a) == 0);
 }
@@ -25,8 +23,8 @@ class Converters {
 public:
     Converters(const ImgBltDest & dest, const ImgBltSource & source, u32 bltFlags)
         : m_destFormat(dest.format), m_sourceFormat(source.format),
-          m_destPalette(dest.palette && IsPaletted(dest.format) ? dest.palette : nullptr),
-          m_sourcePalette(source.palette && IsPaletted(source.format) ? source.palette : nullptr) {
+          m_destPalette(dest.palette && ImgFmtIsPaletted(dest.format) ? dest.palette : nullptr),
+          m_sourcePalette(source.palette && ImgFmtIsPaletted(source.format) ? source.palette : nullptr) {
         // Indices mean nothing under another palette.
         bool direct = dest.format != source.format || (bltFlags & GR_BLT_ALPHA_BLEND) ||
                       IsSamePalette(m_destPalette, m_sourcePalette);
@@ -111,8 +109,8 @@ private:
 };
 
 bool ArePalettesThere(const ImgBltDest & dest, const ImgBltSource & source) {
-    return VERIFY(dest.palette || !IsPaletted(dest.format)) &&
-           VERIFY(source.palette || !IsPaletted(source.format));
+    return VERIFY(dest.palette || !ImgFmtIsPaletted(dest.format)) &&
+           VERIFY(source.palette || !ImgFmtIsPaletted(source.format));
 }
 
 // ---- A rectangle over all levels ----

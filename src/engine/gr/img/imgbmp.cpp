@@ -5,72 +5,75 @@
 
 namespace {
 
-constexpr u16 MAGIC = 0x4D42;  // "BM"
-constexpr u32 FILE_HEADER_BYTES = 14;
-constexpr u32 INFO_HEADER_BYTES = 40;
-constexpr u32 INFO_HEADER_WITH_ALPHA_MASK = 56;
-constexpr u32 MASK_BYTES = 12;
-constexpr u32 PALETTE_BYTES = IMG_PALETTE_ENTRIES * 4;
-constexpr u32 MASKS_OFFSET = FILE_HEADER_BYTES + INFO_HEADER_BYTES;
-
 enum Compression : u32 {
     PLAIN = 0,
     RLE8 = 1,
     BIT_FIELDS = 3
 };
 
-struct Header {
-    u64 bytes;  // of the part behind the file header
-    u64 offset;
-    u32 width, height;
-    u32 bitCount;
-    u32 compression;
-    u32 dataBytes;
-    u32 colorsUsed;
-    u64 maskBytes;  // that stand between header and palette
+constexpr u16 MAGIC = 0x4D42;  // "BM"
+constexpr u32 FILE_HEADER_BYTES = 14;
+constexpr u32 SHORTEST_INFO_BYTES = 16;  // up to the bit count
+constexpr u32 INFO_BYTES = 40;
+constexpr u32 INFO_BYTES_WITH_ALPHA_MASK = 56;
+constexpr u32 PALETTE_BYTES = IMG_PALETTE_ENTRIES * 4;
 
-    u64 PaletteOffset() const { return FILE_HEADER_BYTES + bytes + maskBytes; }
-    u64 RowBytes() const { return (u64{width} * bitCount / 8 + 3) & ~u64{3}; }
+struct Masks {  // behind the header, or part of a longer one, where that of alpha may follow
+    u32 red, green, blue;
 };
 
-bool ReadHeader(const ImgFileData & file, Header * header) {
-    constexpr u64 SMALLEST = 30;
-    if (file.Size() < SMALLEST || file.Get<u16>(0) != MAGIC || file.Get<u32>(2) != file.Size()) return false;
-    *header = {file.Get<u32>(14),
-               file.Get<u32>(10),
-               file.Get<u32>(18),
-               file.Get<u32>(22),
-               file.Get<u16>(28),
-               PLAIN,
-               0,
-               0,
-               0};
-    if (header->bytes >= INFO_HEADER_BYTES) {
-        header->compression = file.Get<u32>(30);
-        header->dataBytes = file.Get<u32>(34);
-        header->colorsUsed = file.Get<u32>(46);
-    }
-    if (header->bytes == INFO_HEADER_BYTES && header->compression == BIT_FIELDS)
-        header->maskBytes = MASK_BYTES;
+constexpr u64 PadRow(u64 bytes) { return (bytes + 3) & ~u64{3}; }
 
-    u32  bits = header->bitCount;
+#pragma pack(push, 1)
+struct Header {
+    u16 magic;
+    u32 fileBytes;
+    u32 reserved;
+    u32 offset;     // of the pixels
+    u32 infoBytes;  // of the header from here on
+    u32 width, height;
+    u16 planes;
+    u16 bitCount;
+    u32 compression;
+    u32 dataBytes;
+    u32 resolutionX, resolutionY;
+    u32 colorsUsed, colorsImportant;
+
+    u64 PaletteOffset() const {
+        bool masksFollow = infoBytes == INFO_BYTES && compression == BIT_FIELDS;
+        return u64{FILE_HEADER_BYTES} + infoBytes + (masksFollow ? sizeof(Masks) : 0);
+    }
+    u64 RowBytes() const { return PadRow(u64{width} * bitCount / 8); }
+};
+#pragma pack(pop)
+static_assert(sizeof(Header) == FILE_HEADER_BYTES + INFO_BYTES);
+
+Header ReadHeader(const ImgFileData & file) {  // what a short one lacks is zero
+    Header header = {};
+    file.Copy(&header, 0, FILE_HEADER_BYTES + SHORTEST_INFO_BYTES);
+    if (header.infoBytes >= INFO_BYTES) file.Copy(&header, 0, sizeof header);
+    return header;
+}
+
+bool IsSound(const Header & header, u64 fileBytes) {
+    u32  bits = header.bitCount;
     bool bitsKnown = bits == 8 || bits == 16 || bits == 24 || bits == 32;
-    bool compressionKnown = header->compression == PLAIN || header->compression == BIT_FIELDS ||
-                            (header->compression == RLE8 && bits == 8);
-    constexpr u64 SMALLEST_HEADER = 16;
-    return file.Get<u32>(6) == 0 && file.Get<u16>(26) == 1 && bitsKnown && compressionKnown &&
-           header->bytes >= SMALLEST_HEADER && header->bytes <= file.Size() &&
-           header->offset >= header->PaletteOffset() && header->offset <= file.Size();
+    bool compressionKnown = header.compression == PLAIN || header.compression == BIT_FIELDS ||
+                            (header.compression == RLE8 && bits == 8);
+    return header.magic == MAGIC && header.fileBytes == fileBytes && header.reserved == 0 &&
+           header.planes == 1 && bitsKnown && compressionKnown && header.infoBytes >= SHORTEST_INFO_BYTES &&
+           header.offset >= header.PaletteOffset() && header.offset <= fileBytes;
 }
 
 u32 FormatOf(const ImgFileData & file, const Header & header) {
-    if (header.compression != BIT_FIELDS || file.Size() <= MASKS_OFFSET + MASK_BYTES - 1)
+    if (header.compression != BIT_FIELDS || !file.Has(sizeof header, sizeof(Masks)))
         return header.bitCount == 8    ? GR_FORMAT_P8
                : header.bitCount == 16 ? GR_FORMAT_RGB555
                                        : GR_FORMAT_RGB888;
-    ImgMasks masks = {file.Get<u32>(MASKS_OFFSET + 8), file.Get<u32>(MASKS_OFFSET + 4),
-                      file.Get<u32>(MASKS_OFFSET),
-                      header.bytes >= INFO_HEADER_WITH_ALPHA_MASK ? file.Get<u32>(MASKS_OFFSET + 12) : 0};
+    Masks    colors = file.Get<Masks>(sizeof header);
+    ImgMasks masks = {colors.blue, colors.green, colors.red, 0};
+    if (header.infoBytes >= INFO_BYTES_WITH_ALPHA_MASK)
+        masks.alpha = file.Get<u32>(sizeof header + sizeof colors);
     if (header.bitCount == 8 && header.colorsUsed && masks == ImgMasks{}) return GR_FORMAT_P8;
     u32 format = ImgFmtFromMasks(masks, false);
     return format < GR_FORMATS && ImgFmtGetBitCount(format) <= header.bitCount ? format : GR_FORMATS;
@@ -78,61 +81,70 @@ u32 FormatOf(const ImgFileData & file, const Header & header) {
 
 // ---- Run lengths ----
 
-// Writes pixels from the bottom row up, left to right, and stops with the image.
+constexpr u8 END_OF_LINE = 0, END_OF_BITMAP = 1,
+             DELTA = 2;  // behind a count of 0; larger values count literals
+
+u32 LiteralBytes(u32 count) { return (count + 1) & ~1u; }
+
+// Writes pixels from the bottom row up, left to right, and stops with the image. What the coded rows hold beyond
+// its width is dropped.
 class Rows {
 public:
-    Rows(u8 * bits, Coord2u dims) : m_bits(bits), m_dims(dims) {}
+    Rows(u8 * bits, Coord2u dims, u32 codedWidth) : m_bits(bits), m_dims(dims), m_codedWidth(codedWidth) {}
 
     bool IsFull() const { return m_y == m_dims.y; }
     void Fill(u64 count, u8 value) {
-        while (count && !IsFull()) {
-            u32 length = static_cast<u32>(std::min<u64>(count, m_dims.x - m_x));
-            MemSet(Here(), value, length);
-            Advance(length);
-            count -= length;
-        }
+        Put(count, [=](u8 * dest, u64, u32 length) { MemSet(dest, value, length); });
     }
     void Copy(const ImgFileData & file, u64 offset, u32 count) {
-        while (count && !IsFull()) {
-            u32 length = std::min(count, m_dims.x - m_x);
-            file.Copy(Here(), offset, length);
-            Advance(length);
-            offset += length;
-            count -= length;
-        }
+        Put(count, [&](u8 * dest, u64 done, u32 length) { file.Copy(dest, offset + done, length); });
     }
     void EndLine(u8 filling) {  // a row that was just filled needs no other end
-        if (m_rowEnded && IsPadding())
-            m_x = 0;
-        else if (m_x || !m_rowEnded)
-            Fill(m_dims.x - m_x, filling);
+        if (m_x || !m_rowEnded) Fill(m_codedWidth - m_x, filling);
         m_rowEnded = false;
     }
 
 private:
-    // Some writers also code the bytes that fill a row to a multiple of 4.
-    bool IsPadding() const { return m_x < 4 && (m_dims.x + m_x) % 4 == 0; }
-    u8 * Here() { return m_bits + usize{m_dims.y - 1 - m_y} * m_dims.x + m_x; }
-    void Advance(u32 length) {
-        m_x += length;
-        if (m_x < m_dims.x) return;
-        m_x = 0;
-        m_y++;
-        m_rowEnded = true;
+    template <class Write>  // Write(dest, pixels done before, length), for the piece in each row
+    void Put(u64 count, Write write) {
+        for (u64 done = 0; done < count && !IsFull();) {
+            u32 length = static_cast<u32>(std::min<u64>(count - done, m_codedWidth - m_x));
+            if (m_x < m_dims.x)
+                write(m_bits + usize{m_dims.y - 1 - m_y} * m_dims.x + m_x, done,
+                      std::min(length, m_dims.x - m_x));
+            done += length;
+            m_x += length;
+            if (m_x < m_codedWidth) return;
+            m_x = 0;
+            m_y++;
+            m_rowEnded = true;
+        }
     }
 
     u8 *    m_bits;
     Coord2u m_dims;
+    u32     m_codedWidth;
     u32     m_x = 0;
     u32     m_y = 0;
     bool    m_rowEnded = false;
 };
 
-constexpr u8 END_OF_LINE = 0, END_OF_BITMAP = 1, DELTA = 2;
+// Some writers also code the bytes that fill each row to a multiple of 4. Their first line gives them away.
+u32 FindCodedWidth(const ImgFileData & file, u64 offset, u32 width) {
+    const u32 padded = static_cast<u32>(PadRow(width));
+    for (u32 pixels = 0; pixels <= padded;) {
+        u32 count = file.Get<u8>(offset), value = file.Get<u8>(offset + 1);
+        if (!count && value <= DELTA) return pixels == padded && value == END_OF_LINE ? padded : width;
+        pixels += count ? count : value;
+        offset += 2 + (count ? 0 : LiteralBytes(value));
+    }
+    return width;
+}
 
 void DecodeRle8(const ImgFileData & file, u64 offset, u8 * bits, Coord2u dims) {
     constexpr u8 MISSING = 255;
-    Rows         rows(bits, dims);
+    const u32    codedWidth = FindCodedWidth(file, offset, dims.x);
+    Rows         rows(bits, dims, codedWidth);
     while (!rows.IsFull() && offset < file.Size()) {
         u32 count = file.Get<u8>(offset);
         u8  value = file.Get<u8>(offset + 1);
@@ -144,11 +156,11 @@ void DecodeRle8(const ImgFileData & file, u64 offset, u8 * bits, Coord2u dims) {
         } else if (value == END_OF_BITMAP) {
             break;
         } else if (value == DELTA) {
-            rows.Fill(file.Get<u8>(offset) + u64{file.Get<u8>(offset + 1)} * dims.x, 0);
+            rows.Fill(file.Get<u8>(offset) + u64{file.Get<u8>(offset + 1)} * codedWidth, 0);
             offset += 2;
         } else {
             rows.Copy(file, offset, value);
-            offset += (value + 1u) & ~1u;
+            offset += LiteralBytes(value);
         }
     }
     rows.Fill(~u64{0}, MISSING);
@@ -227,11 +239,12 @@ bool MakeLayout(const ImgFileImage & image, Layout * layout) {
     layout->paletted = paletted;
     layout->hasMasks = packed && image.format != GR_FORMAT_RGB888 && image.format != GR_FORMAT_RGB555;
     layout->bitCount = ImgFmtGetBitCount(image.format);
-    layout->headerBytes = FILE_HEADER_BYTES + INFO_HEADER_BYTES + (layout->hasMasks ? MASK_BYTES : 0) +
-                          (paletted ? PALETTE_BYTES : 0);
+    layout->headerBytes = sizeof(Header);
+    if (layout->hasMasks) layout->headerBytes += sizeof(Masks);
+    if (paletted) layout->headerBytes += PALETTE_BYTES;
     layout->offset = (layout->headerBytes + 3) & ~3u;
     layout->pixelRow = u64{image.dims.x} * layout->bitCount / 8;
-    layout->fileRow = (layout->pixelRow + 3) & ~u64{3};
+    layout->fileRow = PadRow(layout->pixelRow);
     return layout->offset + layout->fileRow * image.dims.y < MAX_ALLOC;
 }
 
@@ -242,9 +255,7 @@ const u8 * RowFromBottom(const ImgFileImage & image, const Layout & layout, u32 
 void WriteMasksAndPalette(const ImgFileImage & image, const Layout & layout, u8 * out) {
     if (layout.hasMasks) {
         ImgMasks masks = ImgFmtGetMasks(image.format);
-        MemStore(out, masks.red);
-        MemStore(out + 4, masks.green);
-        MemStore(out + 8, masks.blue);
+        MemStore(out, Masks{masks.red, masks.green, masks.blue});
     }
     for (u32 i = 0; layout.paletted && i < IMG_PALETTE_ENTRIES; i++)
         MemStore(out + 4 * i, image.palette[i] & 0xFFFFFF);
@@ -264,28 +275,29 @@ u64 WritePackedRows(const ImgFileImage & image, const Layout & layout, u8 * out,
 
 void WriteHeader(const ImgFileImage & image, const Layout & layout, Compression compression, u32 offset,
                  u32 fileBytes, u8 * out) {
-    u32 colors = layout.paletted ? IMG_PALETTE_ENTRIES : 0;
-    MemStore(out, MAGIC);
-    MemStore(out + 2, fileBytes);
-    MemStore(out + 10, offset);
-    MemStore(out + 14, INFO_HEADER_BYTES);
-    MemStore(out + 18, image.dims);
-    MemStore(out + 26, u16{1});
-    MemStore(out + 28, static_cast<u16>(layout.bitCount));
-    MemStore(out + 30, u32{compression});
-    MemStore(out + 34, fileBytes - offset);
-    MemStore(out + 46, colors);
-    MemStore(out + 50, colors);
+    Header header = {};
+    header.magic = MAGIC;
+    header.fileBytes = fileBytes;
+    header.offset = offset;
+    header.infoBytes = INFO_BYTES;
+    header.width = image.dims.x;
+    header.height = image.dims.y;
+    header.planes = 1;
+    header.bitCount = static_cast<u16>(layout.bitCount);
+    header.compression = compression;
+    header.dataBytes = fileBytes - offset;
+    header.colorsUsed = layout.paletted ? IMG_PALETTE_ENTRIES : 0;
+    header.colorsImportant = header.colorsUsed;
+    MemStore(out, header);
 }
 
 bool WriteBmp(const ImgFileImage & image, bool compress, TArray<u8> * file) {
     Layout layout;
     if (!MakeLayout(image, &layout)) return false;
     u64 dataBytes = layout.fileRow * image.dims.y;
-    file->SetCount(0);
     file->SetCountZero(static_cast<u32>(layout.offset + dataBytes));
     u8 * out = file->Data();
-    WriteMasksAndPalette(image, layout, out + MASKS_OFFSET);
+    WriteMasksAndPalette(image, layout, out + sizeof(Header));
 
     u64         packedBytes = compress && layout.paletted
                                   ? WritePackedRows(image, layout, out + layout.headerBytes, dataBytes - 1)
@@ -306,13 +318,13 @@ bool WriteBmp(const ImgFileImage & image, bool compress, TArray<u8> * file) {
 }  // namespace
 
 bool ImgBmpProbe(const ImgFileData & file, ImgFileInfo * info) {
-    Header header;
-    if (!ReadHeader(file, &header)) return false;
+    const Header header = ReadHeader(file);
+    if (!IsSound(header, file.Size())) return false;
     *info = {FormatOf(file, header), {header.width, header.height}, 1};
     if (info->format == GR_FORMATS) return false;
     if (info->format == GR_FORMAT_P8) {
         bool fits = header.offset - header.PaletteOffset() >= u64{header.colorsUsed} * 4;
-        if (header.bytes < INFO_HEADER_BYTES || !fits) return false;
+        if (header.infoBytes < INFO_BYTES || !fits) return false;
     }
     if (!file.Has(header.offset, header.dataBytes)) return false;
     if (header.compression == RLE8) return true;
@@ -321,8 +333,7 @@ bool ImgBmpProbe(const ImgFileData & file, ImgFileInfo * info) {
 }
 
 void ImgBmpDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
-    Header header;
-    if (!ReadHeader(file, &header)) return;
+    const Header header = ReadHeader(file);
     if (palette) {
         u64 entries = std::min<u64>((header.offset - header.PaletteOffset()) / 4, IMG_PALETTE_ENTRIES);
         for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++)

@@ -58,12 +58,6 @@ u32 DeclaredLevels(const Header & header) {
     return header.flags & FLAG_LEVELS ? std::min(header.levels, MOST_LEVELS) : 1;
 }
 
-u64 BytesOfLevels(u32 format, Coord2u dims, u32 levels) {
-    u64 bytes = 0;
-    for (u32 level = 0; level < levels; level++) bytes += ImgCalcFormatLevelSize(format, dims, level);
-    return bytes;
-}
-
 // A file that was cut has as many levels as it holds whole.
 bool Probe(const ImgFileData & file, bool cube, ImgFileInfo * info) {
     Header header = file.Get<Header>(0);
@@ -80,9 +74,9 @@ bool Probe(const ImgFileData & file, bool cube, ImgFileInfo * info) {
     u64 start = u64{header.headerBytes} + sizeof header.magic;
     u64 available = file.Size() > start ? file.Size() - start : 0;
     u32 declared = DeclaredLevels(header);
-    u64 before = cube ? (IMG_CUBE_FACES - 1) * BytesOfLevels(info->format, info->dims, declared) : 0;
+    u64 before = cube ? (IMG_CUBE_FACES - 1) * ImgCalcChainSize(info->format, info->dims, declared) : 0;
     for (info->levels = declared; info->levels; info->levels--)
-        if (before + BytesOfLevels(info->format, info->dims, info->levels) <= available) break;
+        if (before + ImgCalcChainSize(info->format, info->dims, info->levels) <= available) break;
     info->levels = std::min(info->levels, ImgCalcLevelCount(info->dims));
     return info->levels != 0;
 }
@@ -117,14 +111,14 @@ void ImgDdsDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits im
 void ImgDdsDecodeCube(const ImgFileData & file, const ImgFileInfo & info, ImgCubeBits cube) {
     Header header = file.Get<Header>(0);
     u64    offset = u64{header.headerBytes} + sizeof header.magic;
-    u64    faceBytes = BytesOfLevels(info.format, info.dims, DeclaredLevels(header));
+    u64    faceBytes = ImgCalcChainSize(info.format, info.dims, DeclaredLevels(header));
     for (u32 face = 0; face < IMG_CUBE_FACES; face++)
         DecodeFace(file, offset + face * faceBytes, info, cube[face]);
 }
 
 bool ImgDdsWrite(const ImgFileImage & image, TArray<u8> * file) {
     u32 kinds = ImgFmtClassify(image.format);
-    u64 bytes = sizeof(Header) + BytesOfLevels(image.format, image.dims, image.levels);
+    u64 bytes = sizeof(Header) + ImgCalcChainSize(image.format, image.dims, image.levels);
     if ((kinds & IMG_FMT_PALETTED) || bytes >= MAX_ALLOC) return false;
 
     bool     blocks = kinds & IMG_FMT_COMPRESSED;

@@ -3,7 +3,8 @@
 // Inside the image module. Each kind of file has a probe, which looks at headers alone, a decoder and a
 // writer; grimage.cpp lists them. Between probe and decoder stands the one gate for sizes: a decoder is only
 // called with sides and levels that passed it, and with an image that is all zeros (but for readers that write
-// all of it), so it may stop wherever the data ends. It still trusts no offset and no length in the file.
+// all of it), so it may stop wherever the data ends. It still trusts no offset and no length in the file. A
+// writer is given an empty file, and may leave anything in it when it fails.
 #pragma once
 #include "base/rtl/array.h"
 #include "engine/gr/img/img.h"
@@ -49,7 +50,12 @@ struct ImgFileImage {  // to write
     u32          format;
     Coord2u      dims;
     u32          levels;
+
+    bool HasSidesOf16Bits() const { return dims.x <= 0xFFFF && dims.y <= 0xFFFF; }
 };
+
+// The gate: whether a file may ask for the full chain of such an image, or of so many faces.
+bool ImgFileFits(u32 format, Coord2u dims, u32 faces);
 
 bool ImgYtexProbe(const ImgFileData & file, ImgFileInfo * info);
 void ImgYtexDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette);

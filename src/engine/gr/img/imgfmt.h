@@ -66,6 +66,8 @@ const char16_t * ImgFmtGetName(u32 format);       // for people: u"ARGB 8888"
 Coord2u          ImgFmtGetBlockSize(u32 format);  // {4, 4} for the DXT formats, else {1, 1}
 ImgMasks         ImgFmtGetMasks(u32 format);
 
+inline bool ImgFmtIsPaletted(u32 format) { return ImgFmtClassify(format) & IMG_FMT_PALETTED; }
+
 // The lowest packed format with these masks, GR_FORMATS if none has them.
 u32 ImgFmtFromMasks(const ImgMasks & masks, bool luminance);
 

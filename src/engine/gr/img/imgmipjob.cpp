@@ -26,8 +26,10 @@ enum class Step {
 
 Step Decode(ImgMipJob * job, const void * data, usize bytes) {
     u32 provided;
-    if (!GrImageDecode(data, bytes, &job->image, nullptr, &job->format, &job->dims, &provided))
+    if (!GrImageDecode(data, bytes, nullptr, nullptr, &job->format, &job->dims, &provided))
         return Step::FAILED;
+    if (!ImgFileFits(GR_FORMAT_ARGB8888, job->dims, 1)) return Step::FAILED;  // up to 8 times its blocks
+    GrImageDecode(data, bytes, &job->image, nullptr, nullptr, nullptr, nullptr);
     job->levels = ImgCalcLevelCount(job->dims);
     job->scaled = job->converted = provided;
     return Step::MORE;
@@ -35,7 +37,6 @@ Step Decode(ImgMipJob * job, const void * data, usize bytes) {
 
 Step BeginScaling(ImgMipJob * job) {
     job->work = ImgAlloc(GR_FORMAT_ARGB8888, job->dims, 0, nullptr);
-    if (!job->work) return Step::FAILED;
     u32 last = job->scaled - 1;
     ImgBlt({job->work + last, nullptr, GR_FORMAT_ARGB8888, nullptr},
            {job->image + last, nullptr, job->format, nullptr}, ImgCalcLevelDims(job->dims, last), 1, 0);

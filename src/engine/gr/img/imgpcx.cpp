@@ -24,7 +24,6 @@ constexpr u8  MANUFACTURER = 10, VERSION = 5, RUN_LENGTHS = 1;
 constexpr u16 COLORS = 1, GREYS = 2;  // paletteInfo
 constexpr u8  PALETTE_MARK = 12;
 constexpr u32 PALETTE_BYTES = 1 + 3 * IMG_PALETTE_ENTRIES;
-constexpr u32 MAX_STORED_SIDE = 65535;
 constexpr u8  RUN = 0xC0;
 constexpr u32 LONGEST_RUN = 63;
 
@@ -107,8 +106,7 @@ void ImgPcxDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits im
 bool ImgPcxWrite(const ImgFileImage & image, TArray<u8> * file) {  // appends, for the sake of pages
     bool known =
         image.format == GR_FORMAT_RGB888 || image.format == GR_FORMAT_L8 || image.format == GR_FORMAT_P8;
-    if (image.levels != 1 || !known || image.dims.x > MAX_STORED_SIDE || image.dims.y > MAX_STORED_SIDE)
-        return false;
+    if (image.levels != 1 || !known || !image.HasSidesOf16Bits()) return false;
     u32 planes = ImgFmtGetBitCount(image.format) / 8;
     u64 largest = u64{2} * image.dims.x * image.dims.y * planes + sizeof(Header) + PALETTE_BYTES;
     if (file->Count() + largest >= MAX_ALLOC) return false;
@@ -162,8 +160,9 @@ ImgFileData PageOf(const ImgFileData & file, u32 page, u32 pages) {  // empty if
 }  // namespace
 
 bool ImgDcxProbe(const ImgFileData & file, ImgFileInfo * info) {
+    if (file.Get<u32>(0) != DCX_MAGIC) return false;
     u32 pages = CountPages(file);
-    if (file.Get<u32>(0) != DCX_MAGIC || !pages) return false;
+    if (!pages) return false;
     for (u32 page = 0; page < pages; page++) {
         ImgFileInfo level;
         if (!ImgPcxProbe(PageOf(file, page, pages), &level)) return false;
@@ -184,7 +183,6 @@ void ImgDcxDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits im
 
 bool ImgDcxWrite(const ImgFileImage & image, TArray<u8> * file) {
     if (!image.levels || image.levels > MAX_PAGES) return false;
-    file->SetCount(0);
     file->SetCountZero(4 + 4 * image.levels + (image.levels < MAX_PAGES ? 4 : 0));
     MemStore(file->Data(), DCX_MAGIC);
     for (u32 level = 0; level < image.levels; level++) {

@@ -5,10 +5,39 @@
 
 namespace {
 
-constexpr u32 SIGNATURE = ImgFourCc("8BPS");
-constexpr u32 HEADER_BYTES = 26;
-constexpr u32 PALETTE_BYTES = 3 * IMG_PALETTE_ENTRIES;
-constexpr u32 MAX_CHANNELS = 4;  // that a pixel has room for
+template <class T>
+struct BigEndian {
+    u8 bytes[sizeof(T)];
+
+    operator T() const {
+        T value = 0;
+        for (u8 byte : bytes) value = static_cast<T>(value << 8 | byte);
+        return value;
+    }
+    void operator=(T value) {
+        for (usize i = sizeof(T); i--; value = static_cast<T>(value >> 8)) bytes[i] = static_cast<u8>(value);
+    }
+};
+using Big16 = BigEndian<u16>;
+using Big32 = BigEndian<u32>;
+
+// Three sections follow, each behind its length: palette, resources, layers. Then the compression and the pixels.
+struct Header {
+    Big32 signature;
+    Big16 version;
+    u8    reserved[6];
+    Big16 channels;
+    Big32 height, width;
+    Big16 depth;
+    Big16 mode;
+};
+static_assert(sizeof(Header) == 26);
+
+constexpr u32 SIGNATURE = 0x38425053;  // "8BPS"
+constexpr u16 VERSION = 1, DEPTH = 8;
+constexpr u32 SECTIONS = 3;
+constexpr u32 PALETTE_OFFSET = sizeof(Header) + sizeof(Big32);
+constexpr u32 PALETTE_BYTES = 3 * IMG_PALETTE_ENTRIES;  // all reds, all greens, all blues
 
 enum ColorMode : u16 {
     GREYS = 1,
@@ -20,8 +49,11 @@ enum Compression : u16 {
     PACK_BITS = 1
 };
 
-u16 Get16(const ImgFileData & file, u64 offset) { return __builtin_bswap16(file.Get<u16>(offset)); }
-u32 Get32(const ImgFileData & file, u64 offset) { return __builtin_bswap32(file.Get<u32>(offset)); }
+u64 FindCompression(const ImgFileData & file) {
+    u64 offset = sizeof(Header);
+    for (u32 i = 0; i < SECTIONS; i++) offset += sizeof(Big32) + file.Get<Big32>(offset);
+    return offset;
+}
 
 // Files have red first, pixels blue.
 u32 ByteOfChannel(u32 channel, u32 pixelBytes) { return pixelBytes == 1 ? 0 : channel < 3 ? 2 - channel : 3; }
@@ -49,46 +81,52 @@ void DecodePackedRow(const ImgFileData & row, u8 * dest, u32 width, u32 step) {
     }
 }
 
+void ReadPalette(const ImgFileData & file, u32 * palette) {
+    for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++) {
+        palette[i] = 0xFF;
+        for (u32 channel = 0; channel < 3; channel++)
+            palette[i] = palette[i] << 8 | file.Get<u8>(PALETTE_OFFSET + channel * IMG_PALETTE_ENTRIES + i);
+    }
+}
+
+void WritePalette(const u32 * palette, u8 * file) {
+    Big32 length;
+    length = PALETTE_BYTES;
+    MemStore(file + sizeof(Header), length);
+    for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++)
+        for (u32 channel = 0; channel < 3; channel++)
+            file[PALETTE_OFFSET + channel * IMG_PALETTE_ENTRIES + i] =
+                static_cast<u8>(palette[i] >> (16 - 8 * channel));
+}
+
 }  // namespace
 
 bool ImgPsdProbe(const ImgFileData & file, ImgFileInfo * info) {
-    constexpr u16 VERSION = 1, DEPTH = 8;
-    if (file.Size() < HEADER_BYTES || file.Get<u32>(0) != SIGNATURE) return false;
-    if (Get16(file, 4) != VERSION || Get16(file, 22) != DEPTH) return false;
-    *info = {FormatOf(Get16(file, 24), Get16(file, 12)), {Get32(file, 18), Get32(file, 14)}, 1};
+    const Header header = file.Get<Header>(0);  // all zeros if it is cut
+    if (header.signature != SIGNATURE || header.version != VERSION || header.depth != DEPTH) return false;
+    if (header.mode == INDEXED && file.Get<Big32>(sizeof header) != PALETTE_BYTES) return false;
+    if (file.Get<Big16>(FindCompression(file)) > PACK_BITS) return false;
+    *info = {FormatOf(header.mode, header.channels), {header.width, header.height}, 1};
     return info->format != GR_FORMATS;
 }
 
 void ImgPsdDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
-    u64 offset = HEADER_BYTES;
-    if (palette)
-        for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++) {
-            u64 red = offset + 4 + i;
-            palette[i] = 0xFF000000 | u32{file.Get<u8>(red)} << 16 |
-                         u32{file.Get<u8>(red + IMG_PALETTE_ENTRIES)} << 8 |
-                         file.Get<u8>(red + 2 * IMG_PALETTE_ENTRIES);
-        }
-    constexpr u32 SECTIONS = 3;  // palette, resources, layers
-    for (u32 i = 0; i < SECTIONS; i++) offset += 4 + u64{Get32(file, offset)};
-    u16 compression = Get16(file, offset);
-    offset += 2;
+    if (palette) ReadPalette(file, palette);
+    u64        offset = FindCompression(file);
+    const bool packed = file.Get<Big16>(offset) == PACK_BITS;
+    offset += sizeof(Big16);
 
-    u32 stored = Get16(file, 12);
-    u32 pixelBytes = ImgFmtGetBitCount(info.format) / 8;
-    u32 channels = std::min({stored, pixelBytes, MAX_CHANNELS});
-    u64 counts = offset;  // bytes of every row of every channel
-    if (compression == PACK_BITS) offset += u64{stored} * info.dims.y * 2;
-    for (u32 channel = 0; channel < channels; channel++)
-        for (u32 y = 0; y < info.dims.y; y++) {
-            if (offset >= file.Size()) return;
+    const u32 pixelBytes = ImgFmtGetBitCount(info.format) / 8;  // further channels are left out
+    u64       nextCount = offset;                               // bytes of every row of every channel
+    if (packed) offset += u64{file.Get<Header>(0).channels} * info.dims.y * sizeof(Big16);
+    for (u32 channel = 0; channel < pixelBytes; channel++)
+        for (u32 y = 0; y < info.dims.y && offset < file.Size(); y++, nextCount += sizeof(Big16)) {
             u8 * dest = image[0] + usize{y} * info.dims.x * pixelBytes + ByteOfChannel(channel, pixelBytes);
-            u64  bytes = info.dims.x;
-            if (compression == PACK_BITS) {
-                bytes = Get16(file, counts + (u64{channel} * info.dims.y + y) * 2);
+            u32  bytes = packed ? u32{file.Get<Big16>(nextCount)} : info.dims.x;
+            if (packed)
                 DecodePackedRow(file.Part(offset, bytes), dest, info.dims.x, pixelBytes);
-            } else if (compression == PLAIN) {
+            else
                 for (u32 x = 0; x < info.dims.x; x++) dest[x * pixelBytes] = file.Get<u8>(offset + x);
-            }
             offset += bytes;
         }
 }
@@ -102,31 +140,24 @@ bool ImgPsdWrite(const ImgFileImage & image, TArray<u8> * file) {
     case GR_FORMAT_P8: mode = INDEXED; break;
     default: return false;
     }
-    constexpr u32 EMPTY_SECTIONS_BYTES = 14;  // three lengths and the compression
-    u32           channels = ImgFmtGetBitCount(image.format) / 8;
-    u64           plane = u64{image.dims.x} * image.dims.y;
-    u32           header = HEADER_BYTES + EMPTY_SECTIONS_BYTES + (mode == INDEXED ? PALETTE_BYTES : 0);
-    if (image.levels != 1 || header + plane * channels >= MAX_ALLOC) return false;
-    file->SetCount(0);
-    file->SetCountZero(static_cast<u32>(header + plane * channels));
+    const u32 channels = ImgFmtGetBitCount(image.format) / 8;
+    const u64 plane = u64{image.dims.x} * image.dims.y;
+    const u64 start =
+        sizeof(Header) + SECTIONS * sizeof(Big32) + sizeof(Big16) + (mode == INDEXED ? PALETTE_BYTES : 0);
+    if (image.levels != 1 || start + plane * channels >= MAX_ALLOC) return false;
+    file->SetCountZero(static_cast<u32>(start + plane * channels));
 
-    u8 * out = file->Data();
-    MemStore(out, SIGNATURE);
-    MemStore(out + 4, __builtin_bswap16(1));
-    MemStore(out + 12, __builtin_bswap16(static_cast<u16>(channels)));
-    MemStore(out + 14, __builtin_bswap32(image.dims.y));
-    MemStore(out + 18, __builtin_bswap32(image.dims.x));
-    MemStore(out + 22, __builtin_bswap16(8));
-    MemStore(out + 24, __builtin_bswap16(mode));
-    if (mode == INDEXED) {
-        MemStore(out + HEADER_BYTES, __builtin_bswap32(PALETTE_BYTES));
-        u8 * red = out + HEADER_BYTES + 4;
-        for (u32 i = 0; i < IMG_PALETTE_ENTRIES; i++)
-            for (u32 channel = 0; channel < 3; channel++)
-                red[channel * IMG_PALETTE_ENTRIES + i] =
-                    static_cast<u8>(image.palette[i] >> (16 - 8 * channel));
-    }
-    out += header;
+    Header header = {};
+    header.signature = SIGNATURE;
+    header.version = VERSION;
+    header.channels = static_cast<u16>(channels);
+    header.height = image.dims.y;
+    header.width = image.dims.x;
+    header.depth = DEPTH;
+    header.mode = mode;
+    MemStore(file->Data(), header);
+    if (mode == INDEXED) WritePalette(image.palette, file->Data());
+    u8 * out = file->Data() + start;
     for (u32 channel = 0; channel < channels; channel++) {
         const u8 * source = image.bits[0] + ByteOfChannel(channel, channels);
         for (u64 i = 0; i < plane; i++) *out++ = source[i * channels];

@@ -173,7 +173,7 @@ u32 ImgSampleAlpha(const u8 * bits, u32 format, Coord2u dims, Coord2f uv) {
     u32   alpha0 = half & 0xFF;
     u32   alpha1 = half >> 8 & 0xFF;
     u32   index = half >> (16 + 3 * (y % 4 * 4 + x % 4)) & 7;
-    if (alpha0 <= alpha1 && index > 1 && index < 6)  // rounded up more than on the screen: clicks go by these
+    if (alpha0 <= alpha1 && index > 1 && index < 6)  // rounds with 3 where the block decoder has 2
         return ((6 - index) * alpha0 + (index - 1) * alpha1 + 3) / 5;
     u8 palette[8];
     ImgDxtGetAlphaPalette(palette, alpha0, alpha1);

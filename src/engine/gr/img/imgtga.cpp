@@ -33,7 +33,6 @@ constexpr char SIGNATURE[18] = {'T', 'R', 'U', 'E', 'V', 'I', 'S', 'I', 'O',
 
 constexpr u8  INDEXED = 1, TRUE_COLOR = 2, GREYS = 3, RUN_LENGTHS = 8;
 constexpr u8  ALPHA_BITS = 0x0F, RIGHT_TO_LEFT = 0x10, TOP_TO_BOTTOM = 0x20;
-constexpr u32 MAX_STORED_SIDE = 65535;
 constexpr u32 LONGEST_PACKET = 128;
 
 u32 BytesOf(u32 bits) { return (bits + 7) / 8; }
@@ -220,7 +219,7 @@ void ImgTgaDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits im
 
 bool ImgTgaWrite(const ImgFileImage & image, TArray<u8> * file) {
     if (image.levels != 1 || !IsWritten(image.format)) return false;
-    if (image.dims.x > MAX_STORED_SIDE || image.dims.y > MAX_STORED_SIDE) return false;
+    if (!image.HasSidesOf16Bits()) return false;
     bool   paletted = image.format == GR_FORMAT_P8;
     u32    pixelBytes = ImgFmtGetBitCount(image.format) / 8;
     Header header = {};

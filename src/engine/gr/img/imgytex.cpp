@@ -21,8 +21,13 @@ namespace {
 
 constexpr u32 MAGIC = ImgFourCc("YTEX");
 constexpr u32 MAGIC_TERRAIN = ImgFourCc("YTTX");
-constexpr u32 FILE_HEADER_BYTES = 12;
-constexpr u32 MAX_STORED_SIDE = 65535;
+
+struct FileHeader {
+    u32 magic;
+    u32 fourCc;
+    u16 width, height;
+};
+static_assert(sizeof(FileHeader) == 12);
 
 struct LevelHeader {
     u32 bytes;
@@ -393,18 +398,19 @@ u32 ImgFormatOfFourCc(u32 fourCc) {
 }
 
 bool ImgYtexProbe(const ImgFileData & file, ImgFileInfo * info) {
-    constexpr u64 SMALLEST = 20;
-    u32           magic = file.Get<u32>(0);
-    if (file.Size() < SMALLEST || (magic != MAGIC && magic != MAGIC_TERRAIN)) return false;
-    *info = {ImgFormatOfFourCc(file.Get<u32>(4)), {file.Get<u16>(8), file.Get<u16>(10)}, 0};
+    FileHeader first = file.Get<FileHeader>(0);
+    if (first.magic != MAGIC && first.magic != MAGIC_TERRAIN) return false;
+    if (!file.Has(sizeof first, sizeof(LevelHeader))) return false;
+    *info = {ImgFormatOfFourCc(first.fourCc), {first.width, first.height}, 0};
     if (info->format == GR_FORMATS || !info->dims.x || !info->dims.y) return false;
 
-    u64 offset = FILE_HEADER_BYTES;
+    u64 offset = sizeof(FileHeader);
     u32 all = ImgCalcLevelCount(info->dims);
     for (; offset != file.Size() && info->levels < all; info->levels++) {
         LevelHeader header = file.Get<LevelHeader>(offset);  // all zeros if it is cut
         if (header.bytes <= sizeof header || !file.Has(offset, header.bytes) || header.flags > ALL_FLAGS)
-            return false;
+            return std::max(info->dims.x, info->dims.y) >> info->levels ==
+                   0;  // behind 1 x 1 anything may follow
         offset += header.bytes;
     }
     return true;
@@ -413,13 +419,9 @@ bool ImgYtexProbe(const ImgFileData & file, ImgFileInfo * info) {
 void ImgYtexDecode(const ImgFileData & file, const ImgFileInfo & info, ImgBits image, u32 * palette) {
     if (!VERIFY(!palette)) return;
     Level level;
-    u64   offset = FILE_HEADER_BYTES;
+    u64   offset = sizeof(FileHeader);
     for (u32 i = 0; i < info.levels; i++) {
         LevelHeader header = file.Get<LevelHeader>(offset);
-        if (header.bytes <= sizeof header || !file.Has(offset, header.bytes)) {  // the probe saw to that
-            MemZero(image[i], ImgCalcFormatLevelSize(info.format, info.dims, i));
-            continue;
-        }
         level.Begin(info.format, ImgCalcLevelDims(info.dims, i), image[i]);
         ReadLevel(&level, file.Part(offset + sizeof header, header.bytes - sizeof header), header.flags);
         offset += header.bytes;
@@ -652,20 +654,17 @@ u8 * WriteLevel(Level * level, bool leaveOutBorders, u8 * out) {
 
 bool ImgYtexEncode(const ImgFileImage & image, u32 magic, TArray<u8> * file) {
     if (!(ImgFmtClassify(image.format) & IMG_FMT_COMPRESSED) || !image.levels) return false;
-    if (image.dims.x > MAX_STORED_SIDE || image.dims.y > MAX_STORED_SIDE) return false;
+    if (!image.HasSidesOf16Bits()) return false;
 
-    u64 largest = FILE_HEADER_BYTES;
-    for (u32 i = 0; i < image.levels; i++)
-        largest += sizeof(LevelHeader) + ImgCalcFormatLevelSize(image.format, image.dims, i);
+    u64 largest = sizeof(FileHeader) + image.levels * sizeof(LevelHeader) +
+                  ImgCalcChainSize(image.format, image.dims, image.levels);
     if (largest >= MAX_ALLOC) return false;
     file->SetCount(static_cast<u32>(largest));
 
     u8 * out = file->Data();
-    MemStore(out, magic);
-    MemStore(out + 4, ImgFourCcOfFormat(image.format));
-    MemStore(out + 8, static_cast<u16>(image.dims.x));
-    MemStore(out + 10, static_cast<u16>(image.dims.y));
-    out += FILE_HEADER_BYTES;
+    MemStore(out, FileHeader{magic, ImgFourCcOfFormat(image.format), static_cast<u16>(image.dims.x),
+                             static_cast<u16>(image.dims.y)});
+    out += sizeof(FileHeader);
     Level level;
     for (u32 i = 0; i < image.levels; i++) {
         level.Begin(image.format, ImgCalcLevelDims(image.dims, i), image.bits[i]);

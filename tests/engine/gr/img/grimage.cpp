@@ -1,11 +1,16 @@
 #include "engine/gr/img/grimage.h"
 #include "base/rtl/log.h"
 #include "engine/gr/img/imgfile.h"
+#include "engine/gr/img/imgpixel.h"
+#include "host/file.h"
 #include "testlib/fuzz.h"
 #include "testlib/memops.h"
 #include "testlib/test.h"
 #include <cmath>
+#include <csignal>
 #include <cstdlib>
+#include <filesystem>
+#include <sys/resource.h>
 
 namespace {
 
@@ -38,7 +43,7 @@ Picture ToPicture(const ImgBits image, u32 level, const u32 * palette, u32 forma
     return picture;
 }
 
-void Run(const std::string & command) { ASSERT_EQ(std::system(command.c_str()), 0) << command; }
+void Shell(const std::string & command) { ASSERT_EQ(std::system(command.c_str()), 0) << command; }
 
 std::string Size(Coord2u dims) { return std::to_string(dims.x) + "x" + std::to_string(dims.y); }
 
@@ -55,7 +60,7 @@ void SwapRedAndBlue(Picture * picture) {
 // What ImageMagick sees in a file. `page` is a number behind the name where there are several.
 Picture MagickRead(TestFolder & folder, const std::string & path, Coord2u dims, const char * page = "") {
     std::string raw = folder.File("read.rgba");
-    Run("convert '" + path + page + "' -auto-orient -depth 8 '" + raw + "'");
+    Shell("convert '" + path + page + "' -auto-orient -depth 8 '" + raw + "'");
     std::vector<u8> bytes = TestReadFile(raw);
     Picture         picture = {dims, std::vector<u32>(bytes.size() / 4)};
     std::memcpy(picture.pixels.data(), bytes.data(), bytes.size());
@@ -68,7 +73,7 @@ void MagickWrite(TestFolder & folder, Picture picture, const std::string & optio
     std::string raw = folder.File("write.rgba");
     SwapRedAndBlue(&picture);
     TestWriteFile(raw, picture.pixels.data(), picture.pixels.size() * 4);
-    Run("convert -size " + Size(picture.dims) + " -depth 8 '" + raw + "' " + options + path);
+    Shell("convert -size " + Size(picture.dims) + " -depth 8 '" + raw + "' " + options + path);
 }
 
 u32 WorstDifference(const Picture & a, const Picture & b) {
@@ -114,102 +119,184 @@ void Convert(const Picture & picture, u32 format, u32 levels, Image * image) {
     }
 }
 
+std::vector<u8> Encode(const Image & image, const char16_t * ending) {
+    TArray<u8> file;
+    EXPECT_TRUE(
+        GrImageEncode(&file, ending, image.bits, image.palette, image.format, image.dims, image.levels));
+    return {file.begin(), file.end()};
+}
+
+Picture ToPicture(const Image & image, u32 level = 0) {
+    return ToPicture(image.bits, level, image.palette, image.format, ImgCalcLevelDims(image.dims, level));
+}
+
+// ImageMagick rounds otherwise where it widens fields of 5 bits, and between the end colours of a block.
+u32 RoundingOf(u32 format) { return format >= GR_FORMAT_DXT1 || ImgFmtGetBitCount(format) == 16; }
+
 }  // namespace
 
 TEST(GrImage, ImageMagickReadsWhatWeWrite) {
-    struct {
+    const struct {
         const char16_t * ending;
         const char *     path;
-        u32              format;
+        std::vector<u32> formats;
     } cases[] = {
-        {u"bmp", "a.bmp", GR_FORMAT_XRGB8888},
-        {u"bmp", "a.bmp", GR_FORMAT_RGB888},
-        {u"bmp", "a.bmp", GR_FORMAT_RGB565},
-        {u"bmp", "a.bmp", GR_FORMAT_RGB555},
-        {u"bmp", "a.bmp", GR_FORMAT_P8},
-        {u"rle", "a.bmp", GR_FORMAT_P8},
-        {u"tga", "a.tga", ARGB},
-        {u"tga", "a.tga", GR_FORMAT_RGB888},
-        {u"tga", "a.tga", GR_FORMAT_L8},
-        {u"tga", "a.tga", GR_FORMAT_P8},
-        {u"pcx", "a.pcx", GR_FORMAT_RGB888},
-        {u"pcx", "a.pcx", GR_FORMAT_L8},
-        {u"pcx", "a.pcx", GR_FORMAT_P8},
-        {u"dcx", "a.dcx", GR_FORMAT_RGB888},
-        {u"psd", "a.psd", ARGB},
-        {u"psd", "a.psd", GR_FORMAT_RGB888},
-        {u"psd", "a.psd", GR_FORMAT_L8},
-        {u"psd", "a.psd", GR_FORMAT_P8},
-        {u"dds", "a.dds", ARGB},
-        {u"dds", "a.dds", GR_FORMAT_RGB888},
-        {u"dds", "a.dds", GR_FORMAT_DXT1},
-        {u"dds", "a.dds", GR_FORMAT_DXT5},
+        {u"bmp",
+         "a.bmp",
+         {GR_FORMAT_XRGB8888, GR_FORMAT_RGB888, GR_FORMAT_RGB565, GR_FORMAT_RGB555, GR_FORMAT_P8}},
+        {u"rle", "rle.bmp", {GR_FORMAT_P8}},
+        {u"tga",
+         "a.tga",
+         {ARGB, GR_FORMAT_ARGB1555, GR_FORMAT_RGB888, GR_FORMAT_RGB555, GR_FORMAT_L8, GR_FORMAT_P8}},
+        {u"pcx", "a.pcx", {GR_FORMAT_RGB888, GR_FORMAT_L8, GR_FORMAT_P8}},
+        {u"psd",
+         "a.psd",
+         {ARGB, GR_FORMAT_RGB888, GR_FORMAT_L8}},  // it reads no indexed one, not even its own
+        {u"dds",
+         "a.dds",
+         {ARGB, GR_FORMAT_XRGB8888, GR_FORMAT_RGB888, GR_FORMAT_RGB565, GR_FORMAT_L8, GR_FORMAT_DXT1,
+          GR_FORMAT_DXT3, GR_FORMAT_DXT5}},
     };
     TestRandom random;
     TestFolder folder;
-    for (const auto & c : cases) {
-        SCOPED_TRACE(std::string(c.path) + " of format " + std::to_string(c.format) +
-                     (c.ending[0] == 'r' ? ", packed" : ""));
-        Picture picture = MakePicture(random, {13 + random.Below(3), 7});
-        if (c.format >= GR_FORMAT_DXT1) picture = MakePicture(random, {16, 8});
-        if (c.path == std::string("a.psd"))  // its fourth channel is no transparency to ImageMagick
-            for (u32 & pixel : picture.pixels) pixel |= 0xFF000000;
-        Image image;
-        Convert(picture, c.format, 1, &image);
-        TArray<u8> file;
-        ASSERT_TRUE(GrImageEncode(&file, c.ending, image.bits, image.palette, c.format, picture.dims, 1));
-        std::string path = folder.File(c.path);
-        TestWriteFile(path, file.Data(), file.Count());
-        Picture expected = ToPicture(image.bits, 0, image.palette, c.format, picture.dims);
-        bool    magickKnows = c.path != std::string("a.psd") || c.format != GR_FORMAT_P8;
-        Picture seen = magickKnows ? MagickRead(folder, path, picture.dims) : expected;
-        EXPECT_LE(WorstDifference(seen, expected), c.format >= GR_FORMAT_DXT1 ? 1 : 0);
+    for (const auto & c : cases)
+        for (u32 format : c.formats) {
+            SCOPED_TRACE(std::string(c.path) + " of format " + std::to_string(format));
+            Picture picture = MakePicture(random, {61 + 2 * random.Below(2), 7});
+            if (c.path == std::string("a.psd"))  // its fourth channel is no transparency to ImageMagick
+                for (u32 & pixel : picture.pixels) pixel |= 0xFF000000;
+            Image image, back;
+            Convert(picture, format, 1, &image);
+            const std::vector<u8> file = Encode(image, c.ending);
+            TestWriteFile(folder.File(c.path), file.data(), file.size());
+            EXPECT_LE(
+                WorstDifference(MagickRead(folder, folder.File(c.path), picture.dims), ToPicture(image)),
+                RoundingOf(format));
 
-        Image back;  // and so do we
-        ASSERT_TRUE(Decode({file.begin(), file.end()}, &back));
-        EXPECT_EQ(back.format, c.format == GR_FORMAT_XRGB8888 ? back.format : c.format);
-        EXPECT_EQ(WorstDifference(ToPicture(back.bits, 0, back.palette, back.format, back.dims), expected),
-                  0u);
-    }
+            ASSERT_TRUE(Decode(file, &back));  // and so do we
+            EXPECT_EQ(back.format, format);
+            EXPECT_EQ(WorstDifference(ToPicture(back), ToPicture(image)), 0u);
+        }
 }
 
 TEST(GrImage, ReadsWhatImageMagickWrites) {
-    struct {
-        const char * options;
+    const std::string palette = "-alpha off -type palette -colors 40 ", grey = "-alpha off -colorspace gray ";
+    const struct {
+        std::string  options;
         const char * path;
-        Coord2u      dims;
+        u32          width;
         u32          format;
     } cases[] = {
-        {"-alpha off BMP3:", "a.bmp", {13, 7}, GR_FORMAT_RGB888},
-        {"-alpha off -type palette -colors 40 -compress none BMP3:", "a.bmp", {13, 7}, GR_FORMAT_P8},
-        {"-alpha off -type palette -colors 40 -compress RLE BMP3:", "a.bmp", {15, 9}, GR_FORMAT_P8},
-        {"-compress none ", "a.tga", {13, 7}, ARGB},
-        {"-compress RLE ", "a.tga", {13, 7}, ARGB},
-        {"-alpha off -compress RLE ", "a.tga", {13, 7}, GR_FORMAT_RGB888},
-        {"-alpha off -type palette -colors 40 ", "a.tga", {13, 7}, GR_FORMAT_P8},
-        {"-alpha off -colorspace gray ", "a.tga", {13, 7}, GR_FORMAT_L8},
-        {"-alpha off ", "a.pcx", {14, 7}, GR_FORMAT_RGB888},
-        {"-alpha off -type palette -colors 40 ", "a.pcx", {14, 7}, GR_FORMAT_P8},
-        {"-compress none ", "a.psd", {13, 7}, ARGB},
-        {"-alpha off -compress RLE ", "a.psd", {13, 7}, GR_FORMAT_RGB888},
-        {"-alpha off -define dds:compression=dxt1 -define dds:mipmaps=0 ", "a.dds", {16, 16}, GR_FORMAT_DXT1},
-        {"-define dds:compression=dxt5 -define dds:mipmaps=3 ", "a.dds", {32, 16}, GR_FORMAT_DXT5},
+        {"BMP:", "a.bmp", 13, ARGB},
+        {"-alpha off BMP3:", "a.bmp", 13, GR_FORMAT_RGB888},
+        {"-alpha off -define bmp:subtype=RGB565 BMP:", "a.bmp", 13, GR_FORMAT_RGB565},
+        {"-alpha off -define bmp:subtype=RGB555 BMP:", "a.bmp", 13, GR_FORMAT_RGB555},
+        {palette + "-compress none BMP3:", "a.bmp", 13, GR_FORMAT_P8},
+        {palette + "-compress RLE BMP3:", "a.bmp", 15, GR_FORMAT_P8},
+        {"-compress none ", "a.tga", 13, ARGB},
+        {"-compress RLE ", "a.tga", 13, ARGB},
+        {"-alpha off -compress RLE ", "a.tga", 13, GR_FORMAT_RGB888},
+        {"-alpha off -depth 5 ", "a.tga", 13, GR_FORMAT_RGB555},
+        {palette, "a.tga", 13, GR_FORMAT_P8},
+        {grey, "a.tga", 13, GR_FORMAT_L8},
+        {"-alpha off ", "a.pcx", 13, GR_FORMAT_RGB888},
+        {palette, "a.pcx", 13, GR_FORMAT_P8},
+        {"-compress none ", "a.psd", 13, ARGB},
+        {"-alpha off -compress RLE ", "a.psd", 13, GR_FORMAT_RGB888},
+        {grey + "-compress RLE ", "a.psd", 13, GR_FORMAT_L8},
+        {"-define dds:compression=none ", "a.dds", 13, ARGB},
+        {"-alpha off -define dds:compression=none ", "a.dds", 13, GR_FORMAT_RGB888},
+        {"-alpha off -define dds:compression=dxt1 ", "a.dds", 13, GR_FORMAT_DXT1},
+        {"-define dds:compression=dxt5 ", "a.dds", 13, GR_FORMAT_DXT5},
     };
     TestRandom random;
     TestFolder folder;
     for (const auto & c : cases) {
-        SCOPED_TRACE(std::string(c.options) + c.path);
-        std::string path = folder.File(c.path);
-        Picture     picture = MakePicture(random, c.dims);
+        SCOPED_TRACE(c.options + c.path + " of width " + std::to_string(c.width));
+        const std::string path = folder.File(c.path);
+        Picture           picture = MakePicture(random, {c.width, 9});
         if (c.format == ARGB) MakeOpaqueOrClear(&picture);
         MagickWrite(folder, picture, c.options, path);
         Image image;
         ASSERT_TRUE(Decode(TestReadFile(path), &image));
         EXPECT_EQ(image.format, c.format);
-        EXPECT_EQ(image.dims, c.dims);
-        Picture ours = ToPicture(image.bits, 0, image.palette, image.format, image.dims);
-        EXPECT_LE(WorstDifference(MagickRead(folder, path, c.dims, "[0]"), ours),
-                  c.format >= GR_FORMAT_DXT1 ? 1 : 0);
+        EXPECT_EQ(image.dims, picture.dims);
+        EXPECT_LE(WorstDifference(MagickRead(folder, path, picture.dims, "[0]"), ToPicture(image)),
+                  RoundingOf(c.format));
+    }
+}
+
+// It writes these and fails to read them, so they have few colours and must come back as they were.
+TEST(GrImage, ReadsWhatImageMagickOnlyWrites) {
+    const struct {
+        const char *     options;
+        const char16_t * ending;
+        u32              width;
+    } cases[] = {
+        {"PSD:", u"psd", 13},
+        {"-compress RLE BMP3:", u"rle", 2},  // it packs the padding too, which here is as long as a row
+        {"-compress RLE BMP3:", u"rle", 1},
+    };
+    TestRandom random;
+    TestFolder folder;
+    for (const auto & c : cases) {
+        SCOPED_TRACE(c.options + std::to_string(c.width));
+        Picture picture = MakePicture(random, {c.width, 30});
+        for (u32 & pixel : picture.pixels) pixel = (pixel & 0x80C080) | 0xFF000000;
+        MagickWrite(folder, picture, std::string("-alpha off -type palette ") + c.options,
+                    folder.File("file"));
+        Image image, back;
+        ASSERT_TRUE(Decode(TestReadFile(folder.File("file")), &image));
+        EXPECT_EQ(image.format, u32{GR_FORMAT_P8});
+        EXPECT_EQ(ToPicture(image).pixels, picture.pixels);
+        ASSERT_TRUE(Decode(Encode(image, c.ending), &back));
+        EXPECT_EQ(ToPicture(back).pixels, picture.pixels);
+    }
+}
+
+TEST(GrImage, LevelsAreThoseOfImageMagick) {
+    TestRandom        random;
+    TestFolder        folder;
+    const std::string ours = folder.File("ours.dcx"), theirs = folder.File("theirs.dcx");
+    for (u32 format : {GR_FORMAT_RGB888, GR_FORMAT_P8}) {  // a page a level, there and back again
+        Image image, back;
+        Convert(MakePicture(random, {27, 10}), format, 4, &image);
+        const std::vector<u8> file = Encode(image, u"dcx");
+        TestWriteFile(ours, file.data(), file.size());
+        Shell("convert '" + ours + "' -type truecolor '" + theirs + "'");
+        ASSERT_TRUE(Decode(TestReadFile(theirs), &back));
+        ASSERT_EQ(back.levels, image.levels);
+        for (u32 level = 0; level < image.levels; level++) {
+            const Picture     expected = ToPicture(image, level);
+            const std::string page = "[" + std::to_string(level) + "]";
+            EXPECT_EQ(MagickRead(folder, ours, expected.dims, page.c_str()).pixels, expected.pixels) << level;
+            EXPECT_EQ(ToPicture(back, level).pixels, expected.pixels) << level;
+        }
+    }
+
+    // Of a surface it shows the largest level alone, but writes them all: a ramp stays one.
+    auto ramp = [](Coord2u dims) {
+        Picture picture = {dims, std::vector<u32>(dims.x * dims.y)};
+        for (u32 i = 0; i < picture.pixels.size(); i++)
+            picture.pixels[i] = 0xFF000000 | (i % dims.x * 256 + 128) / dims.x << 8;
+        return picture;
+    };
+    constexpr u32 TOLERANCE = 12;  // of its filter at the edges
+    for (std::string compression : {"none", "dxt1", "dxt5"}) {
+        const std::string path = folder.File("a.dds");
+        MagickWrite(folder, ramp({64, 32}),
+                    "-define dds:mipmaps=3 -define dds:compression=" + compression + " ", path);
+        Image image;
+        ASSERT_TRUE(Decode(TestReadFile(path), &image));
+        ASSERT_EQ(image.levels, 4u);
+        for (u32 level = 0; level < image.levels; level++)
+            EXPECT_LE(WorstDifference(ToPicture(image, level), ramp(ImgCalcLevelDims(image.dims, level))),
+                      TOLERANCE)
+                << compression << ", level " << level;
+        const std::vector<u8> file = Encode(image, u"dds");
+        TestWriteFile(path, file.data(), file.size());
+        EXPECT_LE(WorstDifference(MagickRead(folder, path, image.dims), ToPicture(image)),
+                  RoundingOf(image.format));
     }
 }
 
@@ -432,39 +519,94 @@ TEST(GrImage, ChainsAreCompletedInSteps) {
     EXPECT_EQ(back.levels, 7u);
 }
 
-// Files that once made readers allocate too much or leave their data.
-TEST(GrImage, HostileHeaders) {
-    auto expectRefused = [](std::vector<u8> file) {
-        Image image;
-        EXPECT_FALSE(Decode(file, &image));
-        EXPECT_EQ(image.format, u32{GR_FORMATS});
-    };
-    std::vector<u8> tga(18);  // 46341 x 46341 pixels of run lengths: their bytes do not fit into 32 bits
-    tga[2] = 10;
-    tga[12] = tga[14] = 0x05;
-    tga[13] = tga[15] = 0xB5;
-    tga[16] = 32;
-    expectRefused(tga);
-    tga[13] = tga[15] = 0x40;  // 16389: just too wide
-    expectRefused(tga);
-    tga[12] = tga[13] = 0;  // no width
-    expectRefused(tga);
-
-    // More pages than levels: those behind the full chain are ignored.
-    Image dot;
-    Convert({{1, 1}, {0xFF123456}}, GR_FORMAT_RGB888, 1, &dot);
-    TArray<u8> page;
-    ASSERT_TRUE(GrImageEncode(&page, u"pcx", dot.bits, nullptr, GR_FORMAT_RGB888, {1, 1}, 1));
-    constexpr u32   PAGES = 1024;
-    std::vector<u8> dcx(4 + 4 * PAGES);
-    MemStore(dcx.data(), u32{0x3ADE68B1});
-    for (u32 i = 0; i < PAGES; i++) {
-        MemStore(dcx.data() + 4 + 4 * i, static_cast<u32>(dcx.size()));
-        dcx.insert(dcx.end(), page.begin(), page.end());
+// The files lie with the seeds of the fuzzer.
+TEST(GrImage, HostileHeadersAreRefused) {
+    for (const char * name : {
+             "huge.tga",           // 46341 x 46341 pixels of run lengths: their bytes do not fit into 32 bits
+             "wide.tga",           // one pixel wider than any image
+             "heavy.psd",          // sides that may be, but a gigabyte of pixels
+             "heavy-palette.tga",  // a quarter of that, until its palette is dissolved
+             "no-width.tga",
+             "no-rows.bmp",   // says nothing of the size of its pixels, and has 4 bytes for each row of 3000
+             "in-masks.bmp",  // its pixels begin inside its header
+             "zipped.psd",    // a compression that we do not know
+             "no-palette.psd",
+         }) {
+        const std::vector<u8> file = TestReadFile(std::string("tests/corpus/GrImageDecode/") + name);
+        Image                 image;
+        ASSERT_FALSE(file.empty()) << name;
+        EXPECT_FALSE(Decode(file, &image, false)) << name;
+        EXPECT_EQ(image.format, u32{GR_FORMATS}) << name;
     }
-    Image image;
-    ASSERT_TRUE(Decode(dcx, &image));
-    EXPECT_EQ(image.levels, 1u);
+
+    Image pages;  // 40 of one pixel each: those behind the full chain are ignored
+    ASSERT_TRUE(Decode(TestReadFile("tests/corpus/GrImageDecode/pages.dcx"), &pages));
+    EXPECT_EQ(pages.levels, 1u);
+
+    // 24 bytes for 128 MiB of blocks, which to filter would take eight times as much.
+    const u32  blocks[] = {ImgFourCc("YTEX"), ImgFourCc("DXT1"), IMG_MAX_SIDE | IMG_MAX_SIDE << 16, 12, 0, 0};
+    TArray<u8> completed;
+    ImgMipJob * job = nullptr;
+    EXPECT_FALSE(GrImageCompleteYtexMips(blocks, sizeof blocks, &completed, &job));
+    EXPECT_EQ(job, nullptr);
+}
+
+// Never what the heap held before, which the sanitizer fills with other bytes in blocks as small as these.
+TEST(GrImage, WhatACutFileLacksIsZero) {
+    Picture picture = {{24, 24}, std::vector<u32>(24 * 24)};
+    for (u32 i = 0; i < picture.pixels.size(); i++) picture.pixels[i] = ImgGrey(0xFF, 1 + i / 4 % 100);
+    const struct {
+        const char16_t * ending;
+        u32              format;
+    } cases[] = {{u"tga", GR_FORMAT_RGB888},
+                 {u"pcx", GR_FORMAT_RGB888},
+                 {u"psd", GR_FORMAT_RGB888},
+                 {u"ytex", GR_FORMAT_DXT1}};
+    for (const auto & c : cases) {
+        SCOPED_TRACE(testing::PrintToString(c.ending));
+        Image image, back;
+        Convert(picture, c.format, 1, &image);
+        std::vector<u8> file = Encode(image, c.ending);
+        file.resize(file.size() / 2 + 1);
+        if (c.format == GR_FORMAT_DXT1)
+            MemStore(&file[12], static_cast<u32>(file.size() - 12));  // the level's size
+        ASSERT_TRUE(Decode(file, &back));
+        const u64 bytes = ImgCalcFormatLevelSize(c.format, picture.dims, 0);
+        u64       missing = 0;
+        for (u64 i = 0; i < bytes; i++) {
+            if (back.bits[0][i] == image.bits[0][i]) continue;
+            ASSERT_EQ(back.bits[0][i], 0) << "at " << i;
+            missing++;
+        }
+        EXPECT_GT(missing, 0u);
+    }
+}
+
+TEST(GrImage, SidesThatAFileCannotHoldAreRefused) {
+    for (const char16_t * ending : {u"pcx", u"dcx", u"tga", u"ytex"})
+        for (u32 side : {65535u, 65536u})
+            for (Coord2u dims : {Coord2u{side, 1}, Coord2u{1, side}}) {
+                Image      image;
+                TArray<u8> file;
+                image.format = ending[0] == 'y' ? GR_FORMAT_DXT1 : GR_FORMAT_L8;
+                image.bits = ImgAlloc(image.format, dims, 1, nullptr, MEM_FLAG_ZERO);
+                EXPECT_EQ(GrImageEncode(&file, ending, image.bits, nullptr, image.format, dims, 1),
+                          side == 65535);
+                EXPECT_EQ(file.Count() != 0, side == 65535);
+            }
+}
+
+// Terrain tiles are handed over with what follows them in their container. The chain of 6 pixels ends 1, 1.
+TEST(GrImage, WhatFollowsTheLastLevelIsIgnored) {
+    TestRandom random;
+    for (auto [side, levels] : {std::pair{8u, 4u}, {6u, 4u}, {6u, 3u}, {4096u, 13u}}) {
+        Image image, back;
+        Convert(MakePicture(random, {side, 1}), GR_FORMAT_DXT3, levels, &image);
+        std::vector<u8> file = Encode(image, u"yttx");
+        file.resize(file.size() + 40, 0xEE);
+        ASSERT_TRUE(Decode(file, &back)) << side;
+        EXPECT_EQ(back.levels, levels);
+    }
 }
 
 TEST(GrImage, CubesNeedSixFaces) {
@@ -507,7 +649,7 @@ TEST(GrImage, ScreenshotsAreJpeg) {
     EXPECT_FALSE(GrImageEncode(&file, u"a.jpg", image.bits, nullptr, GR_FORMAT_ARGB8888, picture.dims, 1));
 }
 
-TEST(GrImage, SavesWholeFilesOrNone) {
+TEST(GrImage, SavedFilesAreLoaded) {
     TestRandom random;
     MemOps     disk;
     Image      image, back;
@@ -518,11 +660,30 @@ TEST(GrImage, SavesWholeFilesOrNone) {
     EXPECT_EQ(back.dims, image.dims);
     EXPECT_EQ(MemCmp(back.bits[0], image.bits[0], 40 * 30 * 3), 0);
 
-    disk.FailFrom(disk.operations + 1, 1000);  // a full disk
-    EXPECT_FALSE(GrImageSave(u"C:\\full.tga", image.bits, nullptr, image.format, image.dims, 1));
-    disk.FailFrom(0);
     EXPECT_FALSE(GrImageLoad(u"C:\\missing.tga", nullptr, nullptr, &back.format, nullptr, nullptr));
     EXPECT_EQ(back.format, u32{GR_FORMATS});
+}
+
+// With the real disk and its workers, in a process of its own that may write no more than a part of the file.
+TEST(GrImage, AFileThatWasNotWrittenWholeIsRemoved) {
+    TestRandom random;
+    TestFolder folder;
+    Image      image;
+    Convert(MakePicture(random, {40, 30}), GR_FORMAT_RGB888, 1, &image);
+    auto save = [&] {
+        const std::string name = folder.File("shot.bmp");
+        char16_t          path[HOST_PATH_CHARS];
+        HostPathFromSystem(path, HOST_PATH_CHARS, name.c_str());
+        const rlimit limit = {1000, 1000};
+        std::signal(SIGXFSZ, SIG_IGN);
+        setrlimit(RLIMIT_FSIZE, &limit);
+        for (u32 i = 0; i < 100; i++)  // the workers let go of the file at their own pace
+            if (GrImageSave(path, image.bits, nullptr, image.format, image.dims, 1) ||
+                std::filesystem::exists(name))
+                std::_Exit(1);
+        std::_Exit(0);
+    };
+    EXPECT_EXIT(save(), testing::ExitedWithCode(0), "");
 }
 
 FUZZ_TARGET(GrImageDecode) {
@@ -535,6 +696,14 @@ FUZZ_TARGET(GrImageDecode) {
         EXPECT_GE(ImgCalcLevelCount(dims), levels);
         EXPECT_TRUE(ImgValidate(bits, format, dims, 0, bytes % 2));
         GrImageFree(bits);
+        constexpr u64 MOST_TO_FILTER = 128 * 128;  // more takes long and finds nothing new
+        TArray<u8>    completed;
+        if (u64{dims.x} * dims.y <= MOST_TO_FILTER &&
+            GrImageCompleteYtexMips(data, bytes, &completed, nullptr)) {
+            EXPECT_TRUE(GrImageDecode(completed.Data(), completed.Count(), nullptr, nullptr, nullptr, nullptr,
+                                      &levels));
+            EXPECT_EQ(levels, ImgCalcLevelCount(dims));
+        }
     }
     if (GrImageDecodeCube(data, bytes, &cube, &format, &dims, &levels)) GrImageFreeCube(cube);
 }

@@ -133,6 +133,16 @@ TEST(ImgBlt, KnownPixels) {
                             0u));
 }
 
+TEST(ImgBlt, TheLongestChainsAreConverted) {
+    constexpr Coord2u DIMS = {32768, 1};
+    Levels source(GR_FORMAT_L8, DIMS, MAX_LEVEL_COUNT), dest(GR_FORMAT_RGB888, DIMS, MAX_LEVEL_COUNT);
+    source.bytes.back()[0] = 77;
+    EXPECT_EQ(ImgBlt({dest.bits.data(), nullptr, dest.format, nullptr},
+                     {source.bits.data(), nullptr, source.format, nullptr}, DIMS, ImgCalcLevelCount(DIMS), 0),
+              2u);
+    EXPECT_EQ(dest.bytes.back(), (std::vector<u8>{77, 77, 77}));
+}
+
 TEST(ImgBlt, LargeImagesPassInBands) {
     TestRandom random;
     Levels     source(GR_FORMAT_RGB565, {1000, 130}, 1), blocks(GR_FORMAT_DXT5, {1000, 130}, 1),
@@ -381,6 +391,66 @@ TEST(ImgBlocks, MasksTouchTheirHalfAlone) {
         }
         if (flags == GR_BLT_PRESERVE_DEST_RGB && format != GR_FORMAT_DXT1)
             ASSERT_EQ(MemCmp(&dest[8], &before[8], 8), 0);
+    }
+}
+
+namespace {
+
+u32 MixByFlags(u32 over, u32 under, u32 flags) {
+    const bool blends = flags & GR_BLT_ALPHA_BLEND;
+    const u32  weight = blends ? ((over >> 24) * 15 + 128) / 255 : 15;
+    u32        mixed = (blends ? std::max(over, under) : over) & 0xFF000000;
+    for (u32 c = 0; c < 24; c += 8)
+        mixed |= (TableEntry(weight, over >> c & 0xFF) + TableEntry(15 - weight, under >> c & 0xFF)) << c;
+    const u32 kept = flags & GR_BLT_PRESERVE_DEST_ALPHA ? 0xFF000000
+                     : flags & GR_BLT_PRESERVE_DEST_RGB ? 0xFFFFFF
+                                                        : 0;
+    return (mixed & ~kept) | (under & kept);
+}
+
+}  // namespace
+
+// A mixed block is either the encoder's of the mixed pixels, or a short cut that shows exactly them.
+TEST(ImgBlocks, MixesAreThoseOfTheirPixels) {
+    constexpr u32 BLEND = GR_BLT_ALPHA_BLEND, BLEND_COLOR = BLEND | GR_BLT_PRESERVE_DEST_ALPHA;
+    constexpr u32 DXT1 = GR_FORMAT_DXT1, DXT2 = GR_FORMAT_DXT2, DXT3 = GR_FORMAT_DXT3, DXT5 = GR_FORMAT_DXT5;
+    struct Case {
+        u32 dest, source, flags;
+    };
+    std::vector<Case> cases = {
+        {DXT1, DXT2, BLEND},
+        {DXT1, DXT3, BLEND},
+        {DXT3, DXT2, BLEND},
+        {DXT5, GR_FORMAT_ARGB4444, BLEND},
+        {DXT1, DXT5, BLEND_COLOR},
+        {DXT3, DXT2, BLEND_COLOR},
+        {DXT5, DXT5, BLEND | GR_BLT_PRESERVE_DEST_RGB},
+        {DXT1, ARGB, GR_BLT_PRESERVE_DEST_ALPHA},
+        {DXT1, ARGB, GR_BLT_PRESERVE_DEST_RGB},
+        {DXT1, DXT1, GR_BLT_PRESERVE_DEST_RGB},
+    };
+    for (u32 format = DXT1; format <= GR_FORMAT_DXTL; format++)
+        for (u32 flags : {BLEND, BLEND_COLOR}) {
+            cases.push_back({format, ARGB, flags});
+            if (format <= DXT5) cases.push_back({format, format, flags});
+        }
+
+    TestRandom random;
+    for (u32 i = 0; i < 200 * cases.size(); i++) {
+        const Case & c = cases[i % cases.size()];
+        Levels       source(c.source, {4, 4}, 1), dest(c.dest, {4, 4}, 1), mixed(ARGB, {4, 4}, 1),
+            encoded(c.dest, {4, 4}, 1);
+        std::ranges::copy(RandomBlock(random, c.source), source.bits[0]);
+        std::ranges::copy(RandomBlock(random, c.dest), dest.bits[0]);
+        std::vector<u32> over = Decode(c.source, source.bytes[0]), expected = Decode(c.dest, dest.bytes[0]);
+        for (u32 k = 0; k < 16; k++) expected[k] = MixByFlags(over[k], expected[k], c.flags);
+        MemCopy(mixed.bits[0], expected.data(), mixed.bytes[0].size());
+        Convert(encoded, mixed);
+
+        Convert(dest, source, c.flags);
+        ASSERT_TRUE(dest.bytes == encoded.bytes ||
+                    WorstColor(Decode(c.dest, dest.bytes[0]), expected, false) == 0)
+            << c.dest << " <- " << c.source << " flags " << c.flags;
     }
 }
 
