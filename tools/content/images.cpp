@@ -11,6 +11,7 @@ constexpr u32 ARGB = GR_FORMAT_ARGB8888;
 
 struct Image {
     ImgBits bits = nullptr;
+    u32 *   palette = nullptr;
     u32     format = GR_FORMATS;
     Coord2u dims = {};
     u32     levels = 0;
@@ -23,7 +24,7 @@ struct Image {
 bool ReadImage(const std::string & name, Image * image) {
     std::vector<u8> file;
     if (!ContentReadFile(ContentPath(name), &file)) return false;
-    if (GrImageDecode(file.data(), file.size(), &image->bits, nullptr, &image->format, &image->dims,
+    if (GrImageDecode(file.data(), file.size(), &image->bits, &image->palette, &image->format, &image->dims,
                       &image->levels))
         return true;
     return ContentFail("'%s' is no image of a known kind", name.c_str());
@@ -35,7 +36,7 @@ bool Convert(const Image & from, u32 format, Image * to) {
     to->levels = from.levels;
     to->bits = GrImageAlloc(format, from.dims, 0, nullptr);
     if (!to->bits) return false;
-    GrImageBlt(to->bits, nullptr, format, from.bits, nullptr, from.format, from.dims, from.levels, 0);
+    GrImageBlt(to->bits, nullptr, format, from.bits, from.palette, from.format, from.dims, from.levels, 0);
     return true;
 }
 

@@ -1,28 +1,11 @@
 // ./content as a person uses it: what it makes, says and leaves behind.
 #include "base/archive/arformat.h"
+#include "outcome.h"
 #include "testlib/test.h"
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <map>
-#include <sys/wait.h>
-
-struct Outcome {
-    int         status;
-    std::string output;  // errors too
-};
-
-static Outcome Content(const std::string & arguments) {
-    const auto  build = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
-    const auto  command = "'" + (build / "content").string() + "' " + arguments + " 2>&1";
-    std::FILE * pipe = popen(command.c_str(), "r");
-    Outcome     outcome;
-    char        text[256];
-    while (std::fgets(text, sizeof(text), pipe)) outcome.output += text;
-    outcome.status = WEXITSTATUS(pclose(pipe));
-    return outcome;
-}
 
 using Files = std::map<std::string, std::string>;
 
