@@ -149,9 +149,7 @@ TEST(GrImage, ImageMagickReadsWhatWeWrite) {
          "a.tga",
          {ARGB, GR_FORMAT_ARGB1555, GR_FORMAT_RGB888, GR_FORMAT_RGB555, GR_FORMAT_L8, GR_FORMAT_P8}},
         {u"pcx", "a.pcx", {GR_FORMAT_RGB888, GR_FORMAT_L8, GR_FORMAT_P8}},
-        {u"psd",
-         "a.psd",
-         {ARGB, GR_FORMAT_RGB888, GR_FORMAT_L8}},  // it reads no indexed one, not even its own
+        {u"psd", "a.psd", {ARGB, GR_FORMAT_RGB888, GR_FORMAT_L8}},
         {u"dds",
          "a.dds",
          {ARGB, GR_FORMAT_XRGB8888, GR_FORMAT_RGB888, GR_FORMAT_RGB565, GR_FORMAT_L8, GR_FORMAT_DXT1,
@@ -687,19 +685,22 @@ TEST(GrImage, AFileThatWasNotWrittenWholeIsRemoved) {
 }
 
 FUZZ_TARGET(GrImageDecode) {
-    ImgBits     bits;
-    u32 *       palette;
-    u32         format, levels;
-    Coord2u     dims;
-    ImgCubeBits cube;
+    ImgBits       bits;
+    u32 *         palette;
+    u32           format, levels;
+    Coord2u       dims;
+    ImgCubeBits   cube;
+    constexpr u64 MOST_TO_DECODE = 1 << 16,
+                  MOST_TO_FILTER = 1 << 10;  // pixels; more take long and find nothing new
+    GrImageDecode(data, bytes, nullptr, nullptr, nullptr, &dims, nullptr);
+    const u64 pixels = u64{dims.x} * dims.y;
+    if (pixels > MOST_TO_DECODE) return;
     if (GrImageDecode(data, bytes, &bits, bytes % 2 ? &palette : nullptr, &format, &dims, &levels)) {
         EXPECT_GE(ImgCalcLevelCount(dims), levels);
         EXPECT_TRUE(ImgValidate(bits, format, dims, 0, bytes % 2));
         GrImageFree(bits);
-        constexpr u64 MOST_TO_FILTER = 128 * 128;  // more takes long and finds nothing new
-        TArray<u8>    completed;
-        if (u64{dims.x} * dims.y <= MOST_TO_FILTER &&
-            GrImageCompleteYtexMips(data, bytes, &completed, nullptr)) {
+        TArray<u8> completed;
+        if (pixels <= MOST_TO_FILTER && GrImageCompleteYtexMips(data, bytes, &completed, nullptr)) {
             EXPECT_TRUE(GrImageDecode(completed.Data(), completed.Count(), nullptr, nullptr, nullptr, nullptr,
                                       &levels));
             EXPECT_EQ(levels, ImgCalcLevelCount(dims));

@@ -259,6 +259,34 @@ TEST(ImgBltRect, KeepsChainsWhole) {
     }
 }
 
+// Between pixels and blocks the smaller levels are cut at the coarser grid. Explicit alphas show where each landed.
+TEST(ImgBltRect, KeepsChainsWholeBetweenPixelsAndBlocks) {
+    constexpr Coord2u DIMS = {64, 32};
+    constexpr u32     LEVELS = 4, ROUNDING = 10;  // to 4 bits, on each level
+    TestRandom        random;
+    for (u32 i = 0; i < 100; i++) {
+        Levels dest(i % 2 ? ARGB : GR_FORMAT_DXT3, DIMS, LEVELS),
+            source(i % 2 ? GR_FORMAT_DXT3 : ARGB, DIMS, LEVELS);
+        dest.FillWithMips(random);
+        source.FillWithMips(random);
+        const Coord2u pos = {4 * random.Below(8), 4 * random.Below(4)},
+                      from = {4 * random.Below(8), 4 * random.Below(4)};
+        const ImgRect rect = {from.x, from.y, from.x + 4 * random.Below(16), from.y + 4 * random.Below(8)};
+        ImgBltRect({dest.bits.data(), nullptr, dest.format, nullptr}, pos, DIMS,
+                   {source.bits.data(), nullptr, source.format, nullptr}, rect, DIMS, LEVELS, 0);
+
+        Levels seen(GR_FORMAT_A8, DIMS, LEVELS), expected(GR_FORMAT_A8, DIMS, LEVELS);
+        ImgBlt({seen.bits.data(), nullptr, seen.format, nullptr},
+               {dest.bits.data(), nullptr, dest.format, nullptr}, DIMS, LEVELS, 0);
+        Convert(expected, seen);
+        ImgMipGenerate(expected.bits.data(), expected.format, DIMS, nullptr, 1, LEVELS);
+        for (u32 level = 1; level < LEVELS; level++)
+            for (usize k = 0; k < seen.bytes[level].size(); k++)
+                ASSERT_NEAR(seen.bytes[level][k], expected.bytes[level][k], ROUNDING * (level + 1))
+                    << "case " << i << " level " << level;
+    }
+}
+
 // Palette indices have no mean: their smaller levels are filtered as the colours that they stand for.
 TEST(ImgBltRect, PalettedChainsAreThoseOfTheirColours) {
     constexpr Coord2u DIMS = {32, 32};
