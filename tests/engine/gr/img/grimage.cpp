@@ -692,7 +692,7 @@ FUZZ_TARGET(GrImageDecode) {
     ImgCubeBits   cube;
     constexpr u64 MOST_TO_DECODE = 1 << 16,
                   MOST_TO_FILTER = 1 << 10;  // pixels; more take long and find nothing new
-    GrImageDecode(data, bytes, nullptr, nullptr, nullptr, &dims, nullptr);
+    if (!GrImageDecode(data, bytes, nullptr, nullptr, nullptr, &dims, nullptr)) return;
     const u64 pixels = u64{dims.x} * dims.y;
     if (pixels > MOST_TO_DECODE) return;
     if (GrImageDecode(data, bytes, &bits, bytes % 2 ? &palette : nullptr, &format, &dims, &levels)) {
