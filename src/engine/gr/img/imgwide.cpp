@@ -18,13 +18,13 @@ IMG_AVX2_INLINE __m256i InEachLane(__m128i order) { return _mm256_broadcastsi128
 // Two vectors packed lane by lane come out as quarters 0, 2, 1, 3.
 IMG_AVX2_INLINE __m256i InOrder(__m256i packed) { return _mm256_permute4x64_epi64(packed, 0xD8); }
 
-// ---- Conversions ----
-
-// Where more is read than written, large images wait for their source: the processor looks ahead within a page only.
-IMG_AVX2_INLINE void FetchNextPage(const u8 * bits) {
-    constexpr uptr PAGE = 4096;
-    __builtin_prefetch(reinterpret_cast<const void *>(reinterpret_cast<uptr>(bits) + PAGE));
+// Where more is read than written, large images wait for their source: the processor looks ahead within a page
+// only. The place may lie outside of the image.
+IMG_AVX2_INLINE void FetchAhead(const u8 * bits, uptr distance) {
+    __builtin_prefetch(reinterpret_cast<const void *>(reinterpret_cast<uptr>(bits) + distance));
 }
+
+// ---- Conversions ----
 
 // Converts a row in steps of PIXELS, whose loads may reach AHEAD more, and returns how many it did. Stores that
 // cross a cache line cost double, so all but the first and the last step begin at a multiple of a vector; the
@@ -32,6 +32,7 @@ IMG_AVX2_INLINE void FetchNextPage(const u8 * bits) {
 template <u32 DEST_BYTES, u32 SOURCE_BYTES, u32 PIXELS, auto STEP, u32 AHEAD = 0>
 IMG_AVX2 u32 ConvertRow(u8 * dest, const u8 * source, u32 width) {
     constexpr u32 VECTOR = 32, INVERSE_OF_3 = 11;  // 3 * 11 is 1 more than a vector
+    constexpr u32 PAGE = 4096;
     if (width < PIXELS + AHEAD) return 0;
     const u32 end = width - AHEAD, last = end - PIXELS;
     const u32 bytes = static_cast<u32>(-reinterpret_cast<uptr>(dest) % VECTOR);
@@ -39,7 +40,7 @@ IMG_AVX2 u32 ConvertRow(u8 * dest, const u8 * source, u32 width) {
     STEP(dest, source);
     u32 x = pixels ? pixels : PIXELS;
     for (; x <= last; x += PIXELS) {
-        if constexpr (SOURCE_BYTES > DEST_BYTES) FetchNextPage(source + usize{x} * SOURCE_BYTES);
+        if constexpr (SOURCE_BYTES > DEST_BYTES) FetchAhead(source + usize{x} * SOURCE_BYTES, PAGE);
         STEP(dest + usize{x} * DEST_BYTES, source + usize{x} * SOURCE_BYTES);
     }
     if (x < end) STEP(dest + usize{last} * DEST_BYTES, source + usize{last} * SOURCE_BYTES);
@@ -295,6 +296,9 @@ struct Halving {
     IMG_AVX2_INLINE Square LoadSquare(u32 x) const {
         const u8 * above = upper + usize{x} * 8;
         const u8 * below = lower + usize{x} * 8;
+        const uptr twoRows = 2 * static_cast<uptr>(lower - upper);
+        FetchAhead(above, twoRows);
+        FetchAhead(below, twoRows);
         return {{Load(above), Load(above + 32)}, {Load(below), Load(below + 32)}};
     }
     IMG_AVX2_INLINE void StoreAverage(u32 x, __m256i average) const {

@@ -685,13 +685,14 @@ TEST(GrImage, AFileThatWasNotWrittenWholeIsRemoved) {
 }
 
 FUZZ_TARGET(GrImageDecode) {
-    ImgBits       bits;
-    u32 *         palette;
-    u32           format, levels;
-    Coord2u       dims;
-    ImgCubeBits   cube;
-    constexpr u64 MOST_TO_DECODE = 1 << 16,
-                  MOST_TO_FILTER = 1 << 10;  // pixels; more take long and find nothing new
+    constexpr u64 MOST_TO_DECODE = 1 << 16;  // pixels; more take long and find nothing new
+    constexpr u64 MOST_TO_FILTER = 1 << 10;
+
+    ImgBits     bits;
+    u32 *       palette;
+    u32         format, levels;
+    Coord2u     dims;
+    ImgCubeBits cube;
     if (!GrImageDecode(data, bytes, nullptr, nullptr, nullptr, &dims, nullptr)) return;
     const u64 pixels = u64{dims.x} * dims.y;
     if (pixels > MOST_TO_DECODE) return;
