@@ -64,12 +64,11 @@ void FuzzRun(const char * name, FuzzProc proc) {
     corpus.push_back({});
     for (const auto & input : corpus) FuzzOne(proc, input);
 
-    TestRandom random;
+    TestRandom random;  // the same inputs in each run: what failed once fails again
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-    while (std::chrono::steady_clock::now() < end) {
+    while (std::chrono::steady_clock::now() < end && !testing::Test::HasFailure()) {
         std::vector<u8> input = corpus[random.Below(static_cast<u32>(corpus.size()))];
         FuzzMutate(random, input, corpus[random.Below(static_cast<u32>(corpus.size()))]);
-        // What a crash needs to be repeated stands in the failing input's file.
         FuzzOne(proc, input);
     }
 }
@@ -92,6 +91,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 * data, usize bytes) {
         std::exit(1);
     }();
     s_proc(data, bytes);
+    if (testing::Test::HasFailure()) std::abort();  // libFuzzer keeps only inputs that end the process
     return 0;
 }
 #endif
