@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 #include <vector>
 
@@ -80,6 +81,9 @@ void BenchCompare(const char * name, f64 aim, const std::function<void()> & ours
 static bool RunAlone(const Bench & bench) {
     const pid_t child = fork();
     if (!child) {
+        // The client always has several threads. With one alone, the library's heap, locks and pointers skip their
+        // atomic operations.
+        std::thread([] {}).join();
         bench.proc();
         std::exit(s_hasFailed);
     }
