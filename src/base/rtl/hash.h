@@ -8,7 +8,7 @@
 // changes its key. Walking the table visits the elements in the order they were added. Several may have one
 // key: Find gives the one added first, and FindNext goes on in that order.
 //
-// Keys are numbers, UTF-16 strings (compared without case), or any type that brings its own HashKey
+// Keys are numbers, addresses, UTF-16 strings (compared without case), or any type that brings its own HashKey
 // and HashKeyEqual.
 #pragma once
 #include "base/rtl/array.h"
@@ -30,13 +30,13 @@ u32        HashKey(const char16_t * key);
 inline u32 HashKey(const void * key) { return HashU64(reinterpret_cast<uptr>(key)); }
 
 template <class K>
+concept HashKeyIsValue = !std::is_convertible_v<K, const char16_t *>;  // texts are not compared by address
+
+template <HashKeyIsValue K>
 inline bool HashKeyEqual(const K & a, const K & b) {
     return a == b;
 }
-bool        HashKeyEqual(const char16_t * a, const char16_t * b);
-inline bool HashKeyEqual(char16_t * a, const char16_t * b) {
-    return HashKeyEqual(const_cast<const char16_t *>(a), b);
-}
+bool HashKeyEqual(const char16_t * a, const char16_t * b);
 
 struct THashLink {
     bool IsLinked() const { return all.IsLinked(); }

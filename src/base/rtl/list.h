@@ -83,8 +83,9 @@ public:
     void        LinkHead(T * node) { Link(node, LIST_LINK_AFTER); }
     void        LinkTail(T * node) { Link(node, LIST_LINK_BEFORE); }
     static void Unlink(T * node) { (node->*LINK).Unlink(); }
-    void        UnlinkAll() {
-               while (!IsEmpty()) m_end.prev->Unlink();
+
+    void UnlinkAll() {
+        while (!IsEmpty()) m_end.prev->Unlink();
     }
     T * PopHead() {
         T * node = Head();

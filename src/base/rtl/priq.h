@@ -3,7 +3,8 @@
 //     struct Timer { PriQLink link; };
 //     PriQ<Timer, &Timer::link, PriQTime> timers;  // the earliest time first, across the clock's wrap
 //
-// The keys lie in the heap's own array, so that sifting touches no element but those it moves.
+// The queue does not own its elements; an element is removed before it dies. The keys lie in the heap's own
+// array, so that sifting touches no element but those it moves.
 #pragma once
 #include "base/rtl/array.h"
 
@@ -53,9 +54,10 @@ public:
         if (last.node != node) Place(index, last);
     }
     void Update(T * node, Key key) { Place((node->*LINK).index, {key, node}); }
-    T *  PopHead() {
-         T * node = Head();
-         if (node) Remove(node);
+
+    T * PopHead() {
+        T * node = Head();
+        if (node) Remove(node);
         return node;
     }
     // Every node in no order; do not change the queue meanwhile.

@@ -6,6 +6,7 @@
 #include "base/rtl/list.h"
 #include "base/rtl/priq.h"
 #include "base/rtl/ring.h"
+#include "base/rtl/tilegrid.h"
 #include "testlib/test.h"
 #include <algorithm>
 #include <map>
@@ -124,6 +125,26 @@ TEST(Fifo, AgreesWithQueue) {
     EXPECT_ASSERT(fifo.Pop());
 }
 
+TEST(TileGrid, WalksRectanglesAcrossPages) {
+    constexpr u32        SIDE = TILE_GRID_PAGE_SIDE, WIDTH = 3 * SIDE, HEIGHT = 2 * SIDE;
+    std::vector<Coord2u> pages[6];  // each cell holds its own place
+    Coord2u *            table[6];
+    for (u32 y = 0; y < HEIGHT; ++y)
+        for (u32 x = 0; x < WIDTH; ++x) pages[y / SIDE * 3 + x / SIDE].push_back({x, y});
+    for (u32 i = 0; i < 6; ++i) table[i] = pages[i].data();
+
+    TestRandom random;
+    for (u32 round = 0; round < 300; ++round) {
+        const Coord2u from = {random.Below(WIDTH), random.Below(HEIGHT)};
+        const Coord2u to = {WIDTH - random.Below(WIDTH - from.x), HEIGHT - random.Below(HEIGHT - from.y)};
+        TTileGridIter<Coord2u> cell({table, 3, 6}, from, to);
+        for (u32 y = from.y; y < to.y; ++y)
+            for (u32 x = from.x; x < to.x; ++x, ++cell)
+                ASSERT_TRUE(*cell == (Coord2u{x, y}) && cell.Position() == *cell) << x << ", " << y;
+        ASSERT_EQ(*cell, (to.y < HEIGHT ? Coord2u{from.x, to.y} : Coord2u{0, 0})) << "behind the last row";
+    }
+}
+
 TEST(IdMgr, IdsAreReusedLastFirst) {
     char         objects[4];
     TIdMgr<char> ids;
@@ -149,6 +170,12 @@ TEST(BitArray, BecomesWhatItIsGiven) {
     bits.SetBytes(five, 2);
     EXPECT_EQ(bits.FindSet(1), BIT_NONE);
     EXPECT_EQ(bits.WordCount(), 1u);
+
+    BitArray more;
+    more.Set(70);
+    bits.Or(more);
+    EXPECT_TRUE(bits.Test(0) && bits.Test(70) && !bits.Test(39) && !bits.Test(1000));
+    EXPECT_ASSERT(bits.SetBits(0, 2, 5));
 }
 
 TEST(BitArray, AgreesWithSet) {
@@ -301,6 +328,22 @@ TEST(Hash, AgreesWithMultimap) {
         ++walked;
     }
     EXPECT_EQ(walked, model.size());
+}
+
+TEST(Hash, TextsAreKeysByTheirLettersWithoutCase) {
+    struct Named {
+        char16_t * name;
+        THashLink  link;
+    };
+    char16_t first[] = u"Name", second[] = u"NAME", wanted[] = u"name";
+    Named    nodes[] = {{first}, {second}};
+
+    THash<Named, &Named::link, &Named::name> hash;
+    for (Named & node : nodes) hash.Add(&node);
+    EXPECT_EQ(hash.Find(u"nAmE"), &nodes[0]);
+    EXPECT_EQ(hash.Find(&wanted[0]), &nodes[0]);
+    EXPECT_EQ(hash.FindNext(&nodes[0]), &nodes[1]);
+    EXPECT_EQ(hash.Find(u"names"), nullptr);
 }
 
 template <class Order>
