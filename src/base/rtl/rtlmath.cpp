@@ -49,16 +49,17 @@ static constexpr f64 ExactSqrt(f64 value) {  // from 1 to 4
 
 static constexpr u32 Bits(f64 value) { return std::bit_cast<u32>(static_cast<f32>(value)); }
 
+// A reciprocal is exact in the middle of the numbers that share its entry, a root for the largest of them.
 static constexpr MathTables MakeTables() {
-    constexpr u32 MANTISSA = 0x007FFFFF;
+    constexpr u32 MANTISSA = 0x007FFFFF, ODD_EXPONENT = 0x80, ROOT_STEPS = 128;
     MathTables    tables{};
     for (u32 i = 0; i < 256; ++i) {
-        const bool odd = i & 0x80;
-        const f64  bucketEnd = (1 + ((i & 0x7F) + 1) / 128.0) * (odd ? 1 : 2);
-        const f64  root = ExactSqrt(bucketEnd);
+        const bool odd = i & ODD_EXPONENT;  // from 1 to 2; the others stand for 2 to 4
+        const f64  nextEntry = (1 + (i % ROOT_STEPS + 1.0) / ROOT_STEPS) * (odd ? 1 : 2);
+        const f64  root = ExactSqrt(std::bit_cast<f32>(Bits(nextEntry) - 1));
         tables.reciprocals[i] = Bits(2 / (1 + (i + 0.5) / 256)) & MANTISSA;
-        tables.roots[i] = Bits(root) - (odd ? 0x3F000000 : 0x3F800000);
-        tables.reciprocalRoots[i] = Bits(1 / root) - (odd ? 0x3F000000 : 0x3E800000);
+        tables.roots[i] = Bits(root) - Bits(odd ? 0.5 : 1);
+        tables.reciprocalRoots[i] = Bits(1 / root) - Bits(odd ? 0.5 : 0.25);
     }
     return tables;
 }

@@ -12,12 +12,11 @@ TEST(Math, ApproximationsKeepTheirBits) {
         {MathFastRecip, 1.0f, 0x3F7F8041},       {MathFastRecip, 1.5f, 0x3F2A71DB},
         {MathFastRecip, 2.0f, 0x3EFF8041},       {MathFastRecipSqrt, 0.5f, 0x3FB450FD},
         {MathFastRecipSqrt, 1.0f, 0x3F7F017F},   {MathFastSqrt, 0.5f, 0x3F35B99D},
-        {MathFastRecipSqrt, 1.995f, 0x3F3504F3}, {MathFastSqrt, 1.0f, 0x3F807FC0},
-        {MathFastSqrt, 1.995f, 0x3FB504F3},      {MathFastSqrt, 0.999f, 0x3F7FFFFF + 1},
-        {MathFastRecipSqrt, 0.999f, 0x3F800000},
+        {MathFastRecipSqrt, 1.995f, 0x3F3504F4}, {MathFastSqrt, 1.0f, 0x3F807FC0},
+        {MathFastSqrt, 1.995f, 0x3FB504F3},      {MathFastSqrt, 0.999f, 0x3F7FFFFF},
+        {MathFastRecipSqrt, 0.999f, 0x3F800000}, {MathFastRecip, 1.999f, 0x3F002009},
     };
-    for (const Case & c : cases)
-        EXPECT_NEAR(std::bit_cast<i32>(c.proc(c.value)), static_cast<i32>(c.bits), 1) << c.value;
+    for (const Case & c : cases) EXPECT_EQ(std::bit_cast<u32>(c.proc(c.value)), c.bits) << c.value;
 
     TestRandom random;
     for (u32 i = 0; i < 100000; ++i) {
@@ -98,7 +97,7 @@ TEST(Math, Vectors) {
     EXPECT_NEAR(turned.y, 1, 1e-6);
     EXPECT_NEAR(turned.z, 5, 1e-6);
     const Plane3f plane = MathPlaneFromPoints({0, 0, 2}, {1, 0, 2}, {0, 1, 2});
-    EXPECT_EQ(std::fabs(plane.c), 1);
+    EXPECT_EQ(plane.c, 1) << "it faces whoever sees the points run against the clock";
     EXPECT_EQ(plane.c * 2 + plane.d, 0);
     EXPECT_EQ(MathMin(NAN, 1), 1);
     EXPECT_TRUE(std::isnan(MathMax(1, NAN)));
