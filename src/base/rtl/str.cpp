@@ -100,11 +100,12 @@ char * StrDupA(const char * text, const char * file, u32 line) {
 
 void StrCopy(char16_t * dest, const char16_t * source, u32 chars) { Copy<Exactly>(dest, source, chars); }
 void StrCopyA(char * dest, const char * source, u32 bytes) { Copy<Exactly>(dest, source, bytes); }
-u32  StrCopyLen(char16_t * dest, const char16_t * source, u32 chars) {
-     return static_cast<u32>(Copy<Exactly>(dest, source, chars) - dest);
+void StrAppend(char16_t * dest, const char16_t * source, u32 chars) { Append(dest, source, chars); }
+void StrAppendA(char * dest, const char * source, u32 bytes) { Append(dest, source, bytes); }
+
+u32 StrCopyLen(char16_t * dest, const char16_t * source, u32 chars) {
+    return static_cast<u32>(Copy<Exactly>(dest, source, chars) - dest);
 }
-void       StrAppend(char16_t * dest, const char16_t * source, u32 chars) { Append(dest, source, chars); }
-void       StrAppendA(char * dest, const char * source, u32 bytes) { Append(dest, source, bytes); }
 char16_t * StrLowerCopy(char16_t * dest, const char16_t * source, u32 chars) {
     return Copy<Folded>(dest, source, chars);
 }
@@ -138,10 +139,7 @@ static constexpr u32 HASH_MIX[16] = {
 };
 
 struct Upper {
-    static constexpr char16_t Fold(char16_t character) {
-        return character >= 'a' && character <= 'z' ? static_cast<char16_t>(character - ('a' - 'A'))
-                                                    : character;
-    }
+    static char16_t Fold(char16_t character) { return CharToUpperAscii(character); }
 };
 
 template <class How, class C>

@@ -72,6 +72,11 @@ u32 StrToUnsignedA(const char * text, const char ** end, u32 base) {
     return ToUnsigned(ParseInteger(text, end, base));
 }
 
+static i32 LimitExponent(i64 exponent) {
+    constexpr i64 MOST = 100000;  // far beyond any double, and still few digits
+    return static_cast<i32>(std::clamp(exponent, -MOST, MOST));
+}
+
 // The digits that decide the value, as narrow text for from_chars. What lies behind them only moves
 // the exponent.
 struct Decimal {
@@ -90,16 +95,14 @@ struct Decimal {
     }
 
     f32 Value() {
-        constexpr i64 MOST = 100000;  // far beyond any float, and still five digits
         if (!count) return 0;
         char * end = text + count;
         *end++ = 'e';
-        end = std::to_chars(end, text + sizeof(text), std::clamp(exponent, -MOST, MOST)).ptr;
+        end = std::to_chars(end, text + sizeof(text), LimitExponent(exponent)).ptr;
         f64        value = 0;
         const auto result = std::from_chars(text, end, value);
         const bool large = result.ec == std::errc::result_out_of_range && exponent > 0;
-        if (large || value > std::numeric_limits<f32>::max()) return std::numeric_limits<f32>::infinity();
-        return static_cast<f32>(value);
+        return large ? std::numeric_limits<f32>::infinity() : static_cast<f32>(value);
     }
 };
 
@@ -165,8 +168,7 @@ static bool TakeHexadecimal(const char16_t ** cursor, f64 * value) {
     }
     if (!isNumber) return false;
     exponent += TakeExponent(&at, 'p');
-    constexpr i64 MOST = 100000;  // far beyond any double
-    *value = std::ldexp(static_cast<f64>(mantissa), static_cast<int>(std::clamp(exponent, -MOST, MOST)));
+    *value = std::ldexp(static_cast<f64>(mantissa), LimitExponent(exponent));
     *cursor = at;
     return true;
 }

@@ -1,6 +1,7 @@
 #include "base/rtl/str.h"
 #include "base/rtl/array.h"
 #include "testlib/test.h"
+#include <cfloat>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -194,6 +195,8 @@ TEST(StrNumber, AgreesWithTheLibrary) {
 TEST(StrNumber, LongAndExtremeFloats) {
     EXPECT_EQ(StrToFloat((u"0." + std::u16string(100, '0') + u"25e100").c_str()), 0.25f);
     EXPECT_EQ(StrToFloat((u"25" + std::u16string(100, '0') + u"e-101").c_str()), 2.5f);
+    EXPECT_EQ(StrToFloat(u"3.4028235e38"), FLT_MAX) << "a little above the largest, which is printed so";
+    EXPECT_EQ(StrToFloat(u"3.4028236e38"), INFINITY);
     EXPECT_EQ(StrToFloat(u"-1e999999999999"), -INFINITY);
     EXPECT_EQ(StrToFloat(u"1e-999999999999"), 0.0f);
     EXPECT_EQ(StrToFloat((u"0x1" + std::u16string(100, '0') + u"1p-400").c_str()), 16.0f);
