@@ -77,10 +77,15 @@ void MemGetSystemStatus(MemSystemStatus * status) {
 // A block begins with a header as wide as the strictest alignment, its first word the older block.
 static constexpr usize POOL_HEADER = 16;
 
+// Each block holds twice the nodes of the one before, between these sizes. Large nodes go on by their count.
+static constexpr usize POOL_FIRST_BYTES = 256;
+static constexpr usize POOL_MOST_BYTES = 32768;
+static constexpr u32   POOL_MOST_LARGE_NODES = 512;
+
 [[gnu::noinline]] static void PoolGrow(MemPool * pool, usize nodeBytes, const char * file, u32 line) {
     ASSERT(nodeBytes >= sizeof(void *));
-    const u32 least = std::max(1u, static_cast<u32>(256 / nodeBytes));
-    const u32 most = std::max(512u, static_cast<u32>(32768 / nodeBytes));
+    const u32 least = std::max(1u, static_cast<u32>(POOL_FIRST_BYTES / nodeBytes));
+    const u32 most = std::max(POOL_MOST_LARGE_NODES, static_cast<u32>(POOL_MOST_BYTES / nodeBytes));
     pool->nodesPerBlock = std::clamp(pool->nodesPerBlock * 2, least, most);
     pool->nodeBytes = static_cast<u32>(nodeBytes);
 

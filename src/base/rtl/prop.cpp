@@ -11,9 +11,10 @@ struct PropContext {
 
 // The state of threads without a context of their own. No create procedure runs for it.
 static constinit RandomState s_defaultRandom;
-static PropContext *         DefaultContext() {
-            static PropContext s_context = {.slots = {reinterpret_cast<uptr>(&s_defaultRandom)}};
-            return &s_context;
+
+static PropContext * DefaultContext() {
+    static PropContext s_context = {.slots = {reinterpret_cast<uptr>(&s_defaultRandom)}};
+    return &s_context;
 }
 
 static uptr RandomCreate() { return reinterpret_cast<uptr>(new RandomState); }

@@ -13,12 +13,17 @@ void RandomSeed(u32 z, u32 w) {
     state->w = state->seedW = w ? w : RANDOM_SEED_W;
 }
 
-u32 RandomUnsigned() {  // two 16-bit multiply-with-carry generators
+// The low half of the word is the value, the high half the carry. 0 would stay 0 for good.
+static u32 MultiplyWithCarry(u32 word, u32 multiplier, u32 restart) {
+    const u32 next = multiplier * (word & 0xFFFF) + (word >> 16);
+    return next ? next : restart;
+}
+
+u32 RandomUnsigned() {
+    constexpr u32 MULTIPLIER_W = 36969, MULTIPLIER_Z = 18000;
     RandomState * state = State();
-    state->w = 36969 * (state->w & 0xFFFF) + (state->w >> 16);
-    if (!state->w) state->w = RANDOM_SEED_W;
-    state->z = 18000 * (state->z & 0xFFFF) + (state->z >> 16);
-    if (!state->z) state->z = RANDOM_SEED_Z;
+    state->w = MultiplyWithCarry(state->w, MULTIPLIER_W, RANDOM_SEED_W);
+    state->z = MultiplyWithCarry(state->z, MULTIPLIER_Z, RANDOM_SEED_Z);
     return (state->w << 16) + state->z;
 }
 
@@ -40,10 +45,9 @@ void RandomStreamInit(RandomStream * stream, u32 seed) {
 
 // Wrapping arithmetic that is not quite the modulo 2^31 - 1 it looks like: the sequence is a contract.
 u32 RandomStreamNext(RandomStream * stream) {
-    u32 next = 48271 * stream->state - stream->state / 44488 * 0x7FFFFFFFu;
-    if (next > 0x7FFFFFFF) next += 0x80000000;
-    if (!next) next = STREAM_SEED;
-    return stream->state = next;
+    constexpr u32 MULTIPLIER = 48271, MODULUS = 0x7FFFFFFF, QUOTIENT = MODULUS / MULTIPLIER;
+    const u32     next = (MULTIPLIER * stream->state - stream->state / QUOTIENT * MODULUS) & MODULUS;
+    return stream->state = next ? next : STREAM_SEED;
 }
 
 f32 RandomStreamFloat(RandomStream * stream) { return static_cast<f32>(RandomStreamNext(stream)) * 0x1p-31f; }

@@ -3,6 +3,7 @@
 #include "host/file.h"
 #include "testlib/test.h"
 #include <set>
+#include <thread>
 
 TEST(Mem, KeepsItsContract) {
     u8 * block = static_cast<u8 *>(MemAlloc(5000, MEM_FLAG_ZERO));
@@ -19,6 +20,16 @@ TEST(Mem, KeepsItsContract) {
     EXPECT_EQ(MemCmp("\x80", "\x7F", 1), 1);
     EXPECT_EQ(MemCmp("abcde", "abcdf", 5), -1);
     EXPECT_EQ(MemCmp("a", "b", 0), 0);
+}
+
+TEST(Mem, RunningOutIsReportedOnceAtThePlaceThatAsked) {
+    static std::string s_reports;
+    const AssertHook   report = [](const char * expression, const char * file, u32 line) {
+        s_reports += std::string(expression) + " " + file + ":" + std::to_string(line);
+        std::thread([] { MemOutOfMemory(); }).join();  // one more during the report: it only ends its thread
+        std::_Exit(s_reports == "Out of memory asker.cpp:7" ? 0 : 2);
+    };
+    EXPECT_EXIT((AssertSetHook(report), MemOutOfMemory("asker.cpp", 7)), testing::ExitedWithCode(0), "");
 }
 
 TEST(MemPool, BlocksDoubleBetweenTheirBounds) {

@@ -24,6 +24,14 @@ TEST(Prop, SlotsAreMadeUpwardsAndDestroyedDownwards) {
     PropContextDestroy(context);
     EXPECT_EQ(s_order, (std::vector<i32>{PROP_MAP, PROP_TEXT, -3, -1}));
 
+    context = PropContextCreate(PROP_CONTEXT_EMPTY | PROP_CONTEXT_INTERACTIVE);
+    PropContextSet(context);
+    EXPECT_TRUE(PropIsInteractive() && !PropIsDefault());
+    EXPECT_ASSERT(RandomUnsigned());
+    PropContextDestroy(context);
+    EXPECT_TRUE(PropIsDefault()) << "it was the current one";
+    EXPECT_EQ(s_order.size(), 4u) << "empty slots are neither made nor destroyed";
+
     const PropContextScope none(PropContextNone());
     EXPECT_EQ(PropGet(PROP_MAP), 0u);
     EXPECT_ASSERT(PropSet(PROP_MAP, 1));
@@ -38,6 +46,9 @@ TEST(Random, SequencesAreAContract) {
     RandomStream         stream;
     RandomStreamInit(&stream, 1);
     for (const u32 expected : STREAM) EXPECT_EQ(RandomStreamNext(&stream), expected);
+
+    RandomSeed(0xFFC00000, 0xFFFF0000);  // the next number is 0xFFFFFFC0, which rounds up to 2^32
+    EXPECT_EQ(RandomFloat(), 1 - 0x1p-24f);
 
     u32 seen = 0;
     for (u32 i = 0; i < 1000; ++i) {
