@@ -123,21 +123,29 @@ bool CCmdParser::ParseTokens(ParseRun * run, const char16_t * text) {
     return true;
 }
 
+static bool ReadText(const char16_t * name, TArray<char16_t> * text) {
+    char16_t path[MAX_PATH];  // in full: a short name could be taken for a file id
+    if (!PathFromString(path, name, ArrayLength(path))) return false;
+    const HFile file = FileOpen(path, FILE_OPEN_READ);
+    if (!file) return false;
+    u32              bytes;
+    const char16_t * content = FileLockText(file, &bytes);
+    text->AddArray(content + 1, bytes / sizeof(char16_t) - 1);  // behind the byte-order mark
+    text->Add(0);                                               // the file may end in half a character
+    FileUnlock(file, content);
+    HandleClose(file);
+    return true;
+}
+
 bool CCmdParser::ParseFile(ParseRun * run, const char16_t * name) {
-    char16_t    path[MAX_PATH];  // in full: a short name could be taken for a file id
-    const HFile file = run->nesting < FILE_NESTING_MAX && PathFromString(path, name, ArrayLength(path))
-                           ? FileOpen(path, FILE_OPEN_READ)
-                           : nullptr;
-    if (!file) {
+    TArray<char16_t> text;
+    if (run->nesting == FILE_NESTING_MAX || !ReadText(name, &text)) {
         run->Report(CMD_ERROR_INVALID_FILE, name);
         return false;
     }
-    const char16_t * text = FileLockText(file);
     ++run->nesting;
-    const bool isParsed = ParseTokens(run, text + 1);  // behind the byte-order mark
+    const bool isParsed = ParseTokens(run, text.Data());
     --run->nesting;
-    FileUnlock(file, text);
-    HandleClose(file);
     return isParsed;
 }
 
@@ -160,12 +168,12 @@ bool CCmdParser::ParseSwitches(ParseRun * run, const char16_t * token) {
             SetValue(*run, arg, u"");
         }
 
-        if (*rest) {  // the value follows the name at once, and may hold separators
-            SetValue(*run, arg, token - StrLen(rest));
+        if (*token == '=' || *token == ':') {  // also behind a longer word: "-fpslimit=30"
+            SetValue(*run, arg, token + 1);
             return true;
         }
-        if (*token == '=' || *token == ':') {
-            SetValue(*run, arg, token + 1);
+        if (*rest) {  // the value follows the name at once, and runs to the token's end
+            SetValue(*run, arg, token - StrLen(rest));
             return true;
         }
         if (arg->Type() != CMD_TYPE_BOOL) {
@@ -190,14 +198,16 @@ Arg * CCmdParser::MatchSwitch(const char16_t ** name, const Arg * before) {
     }
 }
 
-// The longest name wins; of equal ones the last.
+// The first switch that takes the whole name wins; otherwise the longest, and of equal ones the last.
 Arg * CCmdParser::MatchLevel(const char16_t * name, const Arg * before, u32 shared) {
     Arg * best = nullptr;
     for (Arg & arg : m_args) {
         if (arg.Kind() != CMD_KIND_SWITCH || arg.nameLength <= shared) continue;
         if (best && arg.nameLength < best->nameLength) continue;
         if (shared && !arg.Equals(arg.def.name, before->def.name, shared)) continue;
-        if (arg.Equals(arg.def.name + shared, name, arg.nameLength - shared)) best = &arg;
+        if (!arg.Equals(arg.def.name + shared, name, arg.nameLength - shared)) continue;
+        best = &arg;
+        if (!name[arg.nameLength - shared]) break;
     }
     return best;
 }

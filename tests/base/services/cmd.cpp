@@ -2,6 +2,7 @@
 #include "host/file.h"
 #include "testlib/fuzz.h"
 #include <bit>
+#include <filesystem>
 
 enum Id : u32 {
     ID_WINDOWED = 1,
@@ -92,6 +93,7 @@ TEST(Cmd, Switches) {
         {u"-fps=0x1E", u" fps=30"},
         {u"-fps:036", u" fps=30"},
         {u"-fps30", u" fps=30"},
+        {u"-fpslimit=30", u" fps=30"},
         {u"-fps 30x", u" fps=30 !2fps,30x"},
         {u"-scale 2.5 -shift=-3", u" scale=2.50 shift=-3"},
         {u"-mapx", u""},  // waits for its value
@@ -119,6 +121,30 @@ TEST(Cmd, PositionalArguments) {
     EXPECT_ASSERT(Parse(u"", {{CMD_KIND_REQUIRED, u"name", ID_FILE}}));
 }
 
+TEST(Cmd, TheFirstOfTwoWholeNamesWins) {
+    const CmdDef capital = {CMD_TYPE_BOOL, u"B", ID_TARGET};
+    EXPECT_EQ(Parse(u"-b", {capital}), u" b=1");
+    EXPECT_EQ(Parse(u"-ba", {capital}), u" a=1 B=1");
+}
+
+TEST(Cmd, TheCallerTakesWhatIsLeftAndHearsOfErrors) {
+    const CmdExtraProc take = [](const char16_t * token, void * user) {
+        *static_cast<std::u16string *>(user) += u"offered " + std::u16string(token) + u"|";
+        return token[0] != 'x';
+    };
+    const CmdErrorProc hear = [](const char16_t * message, u32, const char16_t *, const char16_t *,
+                                 void *           user) {
+        *static_cast<std::u16string *>(user) += std::u16string(message) + u"|";
+    };
+    const HCmdParser parser = CmdParserCreate(SWITCHES, ArrayLength(SWITCHES));
+    std::u16string   heard;
+    EXPECT_FALSE(CmdParserParse(parser, take, hear, u"-fps=%s -none x -a", &heard));
+    EXPECT_EQ(heard, u"Argument fps invalid value: %s|Invalid argument: none|offered -none|offered x|"
+                     u"Too many arguments: x|");
+    EXPECT_FALSE(CmdParserGetValue(parser, ID_A)) << "the parse ends at the token that nobody takes";
+    HandleClose(parser);
+}
+
 TEST(Cmd, MoreArgumentsInAFile) {
     const TestFolder folder;
     const auto       argument = [&](const char * name) {
@@ -139,13 +165,19 @@ TEST(Cmd, MoreArgumentsInAFile) {
     EXPECT_EQ(Parse((argument("empty") + u" -a").c_str()), u" a=1");
     EXPECT_TRUE(std::u16string(Parse((argument("missing") + u" -a").c_str())).starts_with(u" !1"));
     EXPECT_TRUE(std::u16string(Parse(argument("itself").c_str())).starts_with(u" b=1 !1"));
+
+    TestWriteFile(folder.File("odd"), u"\uFEFF-a x", 9);
+    EXPECT_EQ(Parse(argument("odd").c_str()), u" a=1") << "half a character is none";
+
+    TestWriteFile(folder.File("\u8A2D\u5B9A"), "-a", 2);
+    std::filesystem::current_path(folder.Path());
+    EXPECT_EQ(Parse(u"@\u8A2D\u5B9A"), u" a=1") << "a name that looks like a file id";
 }
 
 FUZZ_TARGET(CmdParserParse) {
     std::u16string line;
     for (usize i = 0; i < bytes; ++i)
         if (data[i] && data[i] != '@') line += static_cast<char16_t>(data[i]);
-    const HCmdParser parser = CmdParserCreate(SWITCHES, ArrayLength(SWITCHES));
-    CmdParserParse(parser, nullptr, nullptr, line.c_str());
-    HandleClose(parser);
+    Parse(line.c_str(), {{CMD_KIND_OPTIONAL | CMD_TYPE_FLOAT, nullptr, ID_TARGET},
+                         {CMD_KIND_REQUIRED | CMD_TYPE_STRING, nullptr, ID_FILE}});
 }
