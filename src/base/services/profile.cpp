@@ -3,6 +3,9 @@
 #include "base/rtl/hash.h"
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
+#include <bit>
+#include <memory>
+#include <span>
 
 static constexpr char16_t BYTE_ORDER_MARK = 0xFEFF;
 
@@ -19,8 +22,8 @@ public:
     }
 
     template <class T>
-    T * Alloc(u32 extraChars) {
-        const usize bytes = (sizeof(T) + extraChars * sizeof(char16_t) + 7) & ~usize{7};
+    T * Alloc(usize count) {  // not constructed
+        const usize bytes = (sizeof(T) * count + ALIGNMENT - 1) & ~(ALIGNMENT - 1);
         if (bytes > m_left) Grow(bytes);
         m_left -= bytes;
         return reinterpret_cast<T *>(std::exchange(m_at, m_at + bytes));
@@ -28,6 +31,7 @@ public:
 
 private:
     static constexpr usize BLOCK_BYTES = 16384;
+    static constexpr usize ALIGNMENT = alignof(void *);
     struct Block {
         Block * next;
     };
@@ -44,15 +48,14 @@ private:
 };
 
 struct ProfileValue {
-    ProfileValue * next;
-    u32            chars;  // room for text, with the terminator; 0 when nothing was written here
-    char16_t *     Text() { return reinterpret_cast<char16_t *>(this + 1); }
+    char16_t * text = nullptr;  // null: only a later one was set
+    u32        room = 0;        // with the terminator
 };
 
 struct ProfileKey {
-    const char16_t * name;
-    ProfileValue *   values = nullptr;
-    THashLink        link;
+    const char16_t *        name;
+    std::span<ProfileValue> values;  // with room behind them up to a power of two
+    THashLink               link;
 };
 
 struct ProfileSection {
@@ -77,40 +80,40 @@ public:
     const auto &     Sections() const { return m_sections; }
     ProfileSection * FindSection(const char16_t * name) const { return m_sections.Find(name); }
     ProfileSection * TakeSection(const char16_t * name) { return Take<ProfileSection>(&m_sections, name); }
-    ProfileKey *     TakeKey(ProfileSection * section, const char16_t * name) {
-            return Take<ProfileKey>(&section->keys, name);
+
+    ProfileKey * TakeKey(ProfileSection * section, const char16_t * name) {
+        return Take<ProfileKey>(&section->keys, name);
     }
 
-    // Writes a value, and gives the place of the next.
-    ProfileValue ** StoreValue(ProfileValue ** place, const char16_t * text, u32 length) {
-        ProfileValue * value = *place;
-        if (!value || value->chars <= length) {  // the former text stays behind in its block
-            ProfileValue * next = value ? value->next : nullptr;
-            value = *place = new (m_arena.Alloc<ProfileValue>(length + 1)) ProfileValue{next, length + 1};
-        }
-        MemMove(value->Text(), text, length * sizeof(char16_t));  // it may be a part of what it replaces
-        value->Text()[length] = 0;
-        return &value->next;
-    }
-    ProfileValue ** FindPlace(ProfileKey * key, u32 index) {
-        ProfileValue ** place = &key->values;
-        for (; index; --index) {
-            if (!*place) *place = new (m_arena.Alloc<ProfileValue>(0)) ProfileValue{nullptr, 0};
-            place = &(*place)->next;
-        }
-        return place;
+    // What is outgrown, a text or a list of values, stays behind in its block.
+    void StoreValue(ProfileKey * key, u32 index, const char16_t * text, u32 length) {
+        if (index >= key->values.size()) AddValues(key, usize{index} + 1);
+        ProfileValue & value = key->values[index];
+        if (value.room <= length) value = {m_arena.Alloc<char16_t>(length + 1), length + 1};
+        MemMove(value.text, text, length * sizeof(char16_t));  // it may be a part of what it replaces
+        value.text[length] = 0;
     }
 
 private:
+    void AddValues(ProfileKey * key, usize count) {
+        const std::span former = key->values;
+        ProfileValue *  values = former.data();
+        if (former.empty() || count > std::bit_ceil(former.size())) {
+            values = m_arena.Alloc<ProfileValue>(std::bit_ceil(count));
+            std::uninitialized_copy(former.begin(), former.end(), values);
+        }
+        std::uninitialized_value_construct(values + former.size(), values + count);
+        key->values = {values, count};
+    }
+
     template <class T, class Table>
     T * Take(Table * table, const char16_t * name) {  // made when missing
         T * node = table->Find(name);
         if (node) return node;
         const u32  chars = StrLen(name) + 1;
-        T *        memory = m_arena.Alloc<T>(chars);
-        char16_t * copy = reinterpret_cast<char16_t *>(memory + 1);
+        char16_t * copy = m_arena.Alloc<char16_t>(chars);
         MemCopy(copy, name, chars * sizeof(char16_t));
-        node = new (memory) T{copy};
+        node = new (m_arena.Alloc<T>(1)) T{copy};
         table->Add(node);
         return node;
     }
@@ -188,12 +191,12 @@ private:
     }
 
     void ReadValues(ProfileKey * key) {
-        bool            inQuotes = false;
-        u32             trailingBlanks = 0;
-        ProfileValue ** place = &key->values;
+        bool inQuotes = false;
+        u32  trailingBlanks = 0;
+        u32  index = 0;
         m_value.Clear();
         const auto endValue = [&] {
-            place = m_profile->StoreValue(place, m_value.Data(), m_value.Count() - trailingBlanks);
+            m_profile->StoreValue(key, index++, m_value.Data(), m_value.Count() - trailingBlanks);
             m_value.Clear();
             trailingBlanks = 0;
         };
@@ -260,16 +263,16 @@ void ProfileParse(HProfile profile, const char16_t * text, u32 chars) {
 
 // Quotes what the parser would otherwise take for its own. A quote and a carriage return have no form.
 static void AppendValue(TArray<char16_t> * text, const char16_t * value) {
-    bool needsQuotes = IsBlank(value[0]);
-    u32  chars = 0;
-    for (; value[chars]; ++chars)
-        needsQuotes |= value[chars] == ',' || value[chars] == ';' || value[chars] == '\n';
-    needsQuotes |= chars && IsBlank(value[chars - 1]);
-
-    if (needsQuotes) text->Add('"');
-    for (u32 i = 0; i < chars; ++i)
-        if (value[i] != '"' && value[i] != '\r') text->Add(value[i]);
-    if (needsQuotes) text->Add('"');
+    const u32 start = text->Count();
+    bool      needsQuotes = false;
+    for (; *value; ++value) {
+        if (*value != '"' && *value != '\r') text->Add(*value);
+        needsQuotes |= *value == ',' || *value == ';' || *value == '\n';
+    }
+    if (text->Count() == start) return;
+    if (!needsQuotes && !IsBlank((*text)[start]) && !IsBlank(text->Top())) return;
+    text->Insert(start, '"');
+    text->Add('"');
 }
 
 static void AppendText(TArray<char16_t> * text, const char16_t * part) { text->AddArray(part, StrLen(part)); }
@@ -283,9 +286,9 @@ void ProfileFormat(HProfile profile, TArray<char16_t> * text) {
         for (const ProfileKey * key : section->keys) {
             AppendText(text, key->name);
             text->Add('=');
-            for (ProfileValue * value = key->values; value; value = value->next) {
-                if (value != key->values) text->Add(',');
-                if (value->chars) AppendValue(text, value->Text());
+            for (const ProfileValue & value : key->values) {
+                if (&value != key->values.data()) text->Add(',');
+                if (value.text) AppendValue(text, value.text);
             }
             AppendText(text, u"\r\n");
         }
@@ -389,9 +392,7 @@ static const char16_t * FindValue(HProfile profile, const char16_t * sectionName
     ASSERT(keyName);
     const ProfileSection * section = GetProfile(profile)->FindSection(sectionName);
     const ProfileKey *     key = section ? section->keys.Find(keyName) : nullptr;
-    ProfileValue *         value = key ? key->values : nullptr;
-    for (; value && index; --index) value = value->next;
-    return value && value->chars ? value->Text() : nullptr;
+    return key && index < key->values.size() ? key->values[index].text : nullptr;
 }
 
 const char16_t * ProfileGetString(HProfile profile, const char16_t * section, const char16_t * key,
@@ -442,9 +443,8 @@ void ProfileSetString(HProfile profile, const char16_t * section, const char16_t
     ASSERT(section);
     ASSERT(key);
     ASSERT(value);
-    CProfile *   object = GetProfile(profile);
-    ProfileKey * keyPtr = object->TakeKey(object->TakeSection(section), key);
-    object->StoreValue(object->FindPlace(keyPtr, index), value, StrLen(value));
+    CProfile * object = GetProfile(profile);
+    object->StoreValue(object->TakeKey(object->TakeSection(section), key), index, value, StrLen(value));
 }
 
 void ProfileSetUnsigned(HProfile profile, const char16_t * section, const char16_t * key, u32 value,

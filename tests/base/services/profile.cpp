@@ -1,4 +1,6 @@
 #include "base/services/profile.h"
+#include "base/rtl/log.h"
+#include "base/rtl/str.h"
 #include "host/file.h"
 #include "testlib/fuzz.h"
 
@@ -76,6 +78,20 @@ TEST(Profile, Numbers) {
     HandleClose(profile);
 }
 
+TEST(Profile, WhatIsMalformedIsLogged) {
+    static std::u16string s_log;
+    LogAddHandler(
+        [](u32 severity, const char16_t * text) { s_log += StrHexDigit(severity) + std::u16string(text); });
+    const HProfile profile = FromText(u"[s]\nk=abc,12abc,\"7\t \"\n");
+    for (u32 index = 0; index < 4; ++index) ProfileGetUnsigned(profile, u"s", u"k", 0, index);
+    ProfileParse(profile, u"[no mark]\n", 10);
+    EXPECT_EQ(s_log, u"2The profile string [s]:k:'abc' is not a valid unsigned integer."
+                     u"1The profile string [s]:k:'12abc' contains trailing non-whitespace characters."
+                     u"2Profile: Invalid unicode file");
+    EXPECT_EQ(Dump(profile), u"[s]k=abc|12abc|7\t |");
+    HandleClose(profile);
+}
+
 // What is saved reads back, whatever the values hold; only quotes and carriage returns get lost.
 TEST(Profile, SavedValuesReadBack) {
     static constexpr char16_t CHARACTERS[] = u"ab ,;=[]\t\n\u00E9\U0001F600";
@@ -102,9 +118,24 @@ TEST(Profile, SavedValuesReadBack) {
     const HProfile profile = ProfileCreate();
     ProfileSetString(profile, u"s", u"k", u"a");
     ProfileSetString(profile, u"s", u"k", u"\r\"x\"\n[evil]", 3);
+    ProfileSetString(profile, u"s", u"k", u"\" y\"", 4);
     TArray<char16_t> text;
     ProfileFormat(profile, &text);
-    EXPECT_EQ(std::u16string(text.begin(), text.end()), u"\uFEFF[s]\r\nk=a,,,\"x\n[evil]\"\r\n\r\n");
+    EXPECT_EQ(std::u16string(text.begin(), text.end()), u"\uFEFF[s]\r\nk=a,,,\"x\n[evil]\",\" y\"\r\n\r\n");
+    HandleClose(profile);
+}
+
+TEST(Profile, ValuesStayWhereTheyAreWhileTheirListGrows) {
+    const HProfile   profile = FromText(u"k=0\n");
+    const char16_t * first = ProfileGetString(profile, u"", u"k", nullptr);
+    for (u32 index = 0; index < 3000; index += 1 + index % 7)
+        ProfileSetUnsigned(profile, u"", u"k", index, index);
+    for (u32 index = 0, next = 0; index <= 3000; ++index) {
+        const bool isSet = index == next && index < 3000;
+        ASSERT_EQ(ProfileGetUnsigned(profile, u"", u"k", ~0u, index), isSet ? index : ~0u);
+        if (isSet) next += 1 + index % 7;
+    }
+    EXPECT_EQ(ProfileGetString(profile, u"", u"k", nullptr), first);
     HandleClose(profile);
 }
 
@@ -153,5 +184,12 @@ FUZZ_TARGET(ProfileParse) {
     ProfileParse(profile, text.data(), static_cast<u32>(text.size()));
     TArray<char16_t> saved;
     ProfileFormat(profile, &saved);
+    ProfileParse(profile, saved.Data(), saved.Count());  // replaces every value
+    const HProfKeyEnum keys = ProfileEnumKeys(profile, u"");
+    while (const char16_t * key = ProfileKeyEnumNext(keys)) {
+        ProfileGetInt(profile, u"", key, 0);
+        ProfileGetFloat(profile, u"", key, 0);
+    }
+    HandleClose(keys);
     HandleClose(profile);
 }
