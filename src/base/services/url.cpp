@@ -1,8 +1,11 @@
 #include "base/services/url.h"
 #include "base/os/ansi.h"
+#include "base/os/path.h"
+#include "base/rtl/array.h"
 #include "base/rtl/log.h"
 #include "base/rtl/product.h"
 #include "base/rtl/str.h"
+#include "host/file.h"
 #include "host/process.h"
 
 // --- What each id shows
@@ -128,7 +131,7 @@ void UrlGetPage(u32 urlId, const char * pageName, u32 chars, char * buffer) {
     ASSERT(chars > 0);
     ASSERT(buffer);
     const UrlData & urlData = s_urls[urlId];
-    ASSERT(urlData.type == URL_TYPE_WIKI || !pageName[0]);
+    ASSERT(!pageName[0] || (urlData.type != URL_TYPE_FIXED && urlData.type != URL_TYPE_HELP));
 
     switch (urlData.type) {
     case URL_TYPE_SITE:
@@ -208,31 +211,40 @@ static bool IsWebAddress(const char * url) {
     return !*url;
 }
 
+// The target never begins with '-', so the opener cannot take it for an option.
+static bool StartOpener(const char * target) {
+    const char * const arguments[] = {"xdg-open", target, nullptr};
+    if (HostProcessStart(arguments)) return true;
+    LogMsg(LOG_ERROR, "No program opens '%s'", target);
+    return false;
+}
+
 bool UrlOpenString(const char * url) {
     ASSERT(url[0]);
-    if (!IsWebAddress(url)) {
-        LogMsg(LOG_ERROR, "No web address: '%s'", url);
-        return false;
-    }
-    const char * const arguments[] = {"xdg-open", url, nullptr};
-    if (HostProcessStart(arguments)) return true;
-    LogMsg(LOG_ERROR, "No browser for '%s'", url);
+    if (IsWebAddress(url)) return StartOpener(url);
+    LogMsg(LOG_ERROR, "No web address: '%s'", url);
     return false;
 }
 
 bool UrlOpenStringW(const char16_t * url) {
-    constexpr u32 CHAR_BYTES = 3;  // the most that a character becomes
-    char          narrow[2048];
-    if (StrLen(url) * CHAR_BYTES >= sizeof(narrow)) {  // cut, it would lead elsewhere
-        LogMsg(LOG_ERROR, "The web address is too long to open");
-        return false;
-    }
-    StrWideToAnsi(narrow, url, sizeof(narrow));
-    return UrlOpenString(narrow);
+    TArray<char> narrow;
+    StrArrayPrintfA(&narrow, "%S", url);
+    return UrlOpenString(narrow.Data());
 }
 
 bool UrlOpen(u32 urlId) {
     char url[URL_CHARS];
     UrlGet(urlId, sizeof(url), url);
     return UrlOpenString(url);
+}
+
+bool UrlOpenOwnFile(const char16_t * path) {
+    constexpr u32 CHAR_BYTES = 3;  // the most that a character becomes
+    char16_t      full[MAX_PATH];
+    char          systemPath[MAX_PATH * CHAR_BYTES];
+    if (PathFromString(full, path, MAX_PATH) && PathIsFile(full) &&
+        HostPathToSystem(systemPath, sizeof(systemPath), full))
+        return StartOpener(systemPath);
+    LogMsg(LOG_ERROR, "No file to show: '%S'", path);
+    return false;
 }

@@ -3,7 +3,7 @@
 // Every page has an id; its address is built for the current web language, on one of the sites of
 // base/rtl/product.h.
 //
-// Only http and https addresses are ever opened: an address may come from a message of another player.
+// Of addresses, only http and https ones are ever opened: an address may come from a message of another player.
 #pragma once
 #include "host/types.h"
 
@@ -15,7 +15,7 @@ constexpr u32 URL_CHARS = 256;  // enough for every page without a name of the c
 constexpr i32 LANGUAGE_INVALID = -1;         // until it is set
 i32           UrlSetLanguage(i32 language);  // 0 to 10, others become 0; gives what it was given
 
-// The address of a page; cut when it does not fit. Only wiki pages (ids 3, 5, 19, 20) take a page name,
+// The address of a page; cut when it does not fit. Only wiki pages (ids 3, 5, 19, 20) use a page name,
 // which is encoded already.
 void UrlGetPage(u32 urlId, const char * pageName, u32 chars, char * buffer);
 void UrlGet(u32 urlId, u32 chars, char * buffer);
@@ -30,3 +30,7 @@ u32    UrlEncodedSize(const char * text);  // enough for it
 bool UrlOpen(u32 urlId);
 bool UrlOpenString(const char * url);
 bool UrlOpenStringW(const char16_t * url);
+
+// The same for a file that the program wrote itself, such as the log of the network diagnostics. Never for a
+// name that came from outside: the desktop decides what opening it does.
+bool UrlOpenOwnFile(const char16_t * path);

@@ -42,6 +42,7 @@ TEST(Url, Pages) {
         EXPECT_EQ(AfterHost(Page(test.urlId)), test.expected) << test.urlId;
     }
     EXPECT_EQ(AfterHost(Page(5, "Guides")), "/wiki/Guides");
+    EXPECT_EQ(Page(40, "unused"), Page(40));
     for (u32 urlId = 1; urlId < URL_IDS; ++urlId) {
         const std::string url = Page(urlId);
         const usize       path = url.find('/', url.find("://") + 3);
@@ -68,26 +69,45 @@ TEST(Url, Encoding) {
     }
 }
 
-// A browser that writes down what it was asked for.
-TEST(Url, OnlyWebPagesAreOpened) {
-    const TestFolder  folder;
-    const std::string script = "#!/bin/sh\nprintf '%s\\n' \"$@\" > '" + folder.File("new") + "'\nmv '" +
-                               folder.File("new") + "' '" + folder.File("opened") + "'\n";
-    TestWriteFile(folder.File("xdg-open"), script.data(), script.size());
-    std::filesystem::permissions(folder.File("xdg-open"), std::filesystem::perms::owner_all);
-    setenv("PATH", (folder.Path() + ":/usr/bin:/bin").c_str(), 1);
+class UrlOpening : public testing::Test {  // with a browser that writes down what it was asked for
+protected:
+    UrlOpening() {
+        const std::string script = "#!/bin/sh\nprintf '%s\\n' \"$@\" > '" + m_folder.File("new") + "'\nmv '" +
+                                   m_folder.File("new") + "' '" + m_folder.File("opened") + "'\n";
+        TestWriteFile(m_folder.File("xdg-open"), script.data(), script.size());
+        std::filesystem::permissions(m_folder.File("xdg-open"), std::filesystem::perms::owner_all);
+        setenv("PATH", (m_folder.Path() + ":/usr/bin:/bin").c_str(), 1);
+    }
+    std::string Opened() const {
+        while (!std::filesystem::exists(m_folder.File("opened")))
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        const auto opened = TestReadFile(m_folder.File("opened"));
+        return {opened.begin(), opened.end()};
+    }
 
+    const TestFolder m_folder;
+};
+
+TEST_F(UrlOpening, OnlyWebAddresses) {
     for (const char * refused : {"file:///etc/passwd", "/usr/bin/true", "--help", "http:/x",
                                  "javascript:alert(1)", "https://a b", "https://a\nb"})
         EXPECT_FALSE(UrlOpenString(refused)) << refused;
-    EXPECT_FALSE(UrlOpenStringW(std::u16string(3000, 'h').c_str()));
     EXPECT_ASSERT(UrlOpenString(""));
 
-    EXPECT_TRUE(UrlOpenStringW(u"HTTPS://wiki.example.invalid/?a=$(true)&b='c'"));
-    while (!std::filesystem::exists(folder.File("opened")))
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    const auto opened = TestReadFile(folder.File("opened"));
-    EXPECT_EQ(std::string(opened.begin(), opened.end()), "HTTPS://wiki.example.invalid/?a=$(true)&b='c'\n");
+    const std::string url = "HTTPS://wiki.example.invalid/?a=$(true)&b='c'&long=" + std::string(3000, 'x');
+    ASSERT_TRUE(UrlOpenStringW(std::u16string(url.begin(), url.end()).c_str()));
+    EXPECT_EQ(Opened(), url + "\n");
+
+    setenv("PATH", m_folder.File("nowhere").c_str(), 1);
+    EXPECT_FALSE(UrlOpenString("https://wiki.example.invalid")) << "a machine without an opener";
+}
+
+TEST_F(UrlOpening, OwnFilesByTheirFullPath) {
+    std::filesystem::current_path(m_folder.Path());
+    TestWriteFile("-the log", "", 0);
+    for (const char16_t * refused : {u"missing", u"."}) EXPECT_FALSE(UrlOpenOwnFile(refused));
+    ASSERT_TRUE(UrlOpenOwnFile(u"-The Log"));
+    EXPECT_EQ(Opened(), std::filesystem::canonical("-the log").string() + "\n");
 }
 
 static std::string Decode(const std::string & encoded) {
@@ -115,4 +135,11 @@ FUZZ_TARGET(UrlEncode) {
     const std::string decoded = Decode(encoded);
     ASSERT_TRUE(text.starts_with(decoded));
     if (buffer.size() >= UrlEncodedSize(text.c_str())) ASSERT_EQ(text, decoded);
+
+    std::u16string search(bytes / 2, 0);  // any units, also halves of pairs
+    std::memcpy(search.data(), data, search.size() * 2);
+    if (!search[0]) return;
+    char url[URL_CHARS];
+    UrlSearch(search.c_str(), sizeof(url), url);
+    ASSERT_EQ(std::strpbrk(std::strchr(url, '=') + 1, " \"#&/?"), nullptr) << url;
 }
