@@ -1,7 +1,8 @@
 #include "base/services/cjkcharset.h"
 
 // One digit a character from U+4E00 on, 0 to V: the sum of 1 KS X 1001, 2 JIS X 0208 level 1 (and U+4EDD
-// among its signs), 4 its level 2, 8 Big5 level 1, 16 GB 2312.
+// among its signs), 4 its level 2, 8 Big5 level 1, 16 GB 2312. The test compares each with the system's
+// encodings.
 static constexpr u32  FIRST = 0x4E00;
 static constexpr char SETS[] =
     "RR0R000JRRRRGRI0SR0GRTR4RRGGGGR802G0GGAGG0KOGR00O4R0G0K0RRGR4GGK005R0R0GOG0RGRRRG0OOG4T2TR00GRRRGG40"
@@ -226,5 +227,5 @@ u8 CjkCharsetFlags(u32 character) {
     u8         flags = 0;
     for (u32 i = 0; i < ArrayLength(FLAGS); ++i)
         if (sets >> i & 1) flags |= FLAGS[i];
-    return flags;
+    return flags & CJK_GB_2312 ? flags : flags | CJK_GBK_ADDED;
 }
