@@ -375,7 +375,10 @@ void BigNumModExp(BigNum * result, const BigNum & base, const BigNum & exponent,
 
 // --- Random numbers
 
-static u32 NextRandom(u32 value) { return (value * 48271 + value / 44488) & 0x7FFFFFFF; }
+static u32 NextRandom(u32 value) {
+    constexpr u32 MULTIPLIER = 48271, LARGEST = 0x7FFFFFFF;
+    return (value * MULTIPLIER + value / (LARGEST / MULTIPLIER)) & LARGEST;
+}
 
 void BigNumRandom(BigNum * result, u32 bits, BigNum * seed) {
     ASSERT(seed != result);

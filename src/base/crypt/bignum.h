@@ -24,7 +24,8 @@ void BigNumShiftRight(BigNum * result, const BigNum & source, u32 bits);
 void BigNumMul(BigNum * result, const BigNum & a, const BigNum & b);
 void BigNumSquare(BigNum * result, const BigNum & a);
 
-// The divisor is not 0. Either result may be null; they are two numbers.
+// The divisor or modulus is not 0: who has it from a server checks that.
+// Of a division either result may be null; they are two numbers.
 void BigNumDivMod(const BigNum & a, const BigNum & b, BigNum * remainder, BigNum * quotient);
 void BigNumMod(BigNum * result, const BigNum & a, const BigNum & modulus);
 void BigNumModExp(BigNum * result, const BigNum & base, const BigNum & exponent, const BigNum & modulus);

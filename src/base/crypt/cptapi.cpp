@@ -1,6 +1,5 @@
 #include "base/crypt/cptapi.h"
 #include "base/crypt/cptsha.h"
-#include <bit>
 
 // --- RC4
 
@@ -52,29 +51,18 @@ void CryptProcess(HCryptKey key, TArray<u8> * output, u32 bytes, const void * in
     object->Crypt(output->Data(), static_cast<const u8 *>(input), bytes);
 }
 
-// Repeats short material and folds long material into 20 bytes, then stirs them with the first five
-// rounds of SHA-1.
+// Repeats short material and folds long material into 20 bytes, then stirs them.
 void CryptKeyFold(u32 algorithm, u32 flags, u32 bytes, const void * material, TArray<u8> * output) {
     if (algorithm != CRYPT_RC4) ASSERT_NO_CASE(algorithm);
     ASSERT(bytes);
     ASSERT(material);
-    constexpr u32 WORDS = 5, FOLDED = WORDS * sizeof(u32);
-
     const u8 * from = static_cast<const u8 *>(material);
-    u8         folded[FOLDED];
-    for (u32 i = 0; i < FOLDED; ++i) folded[i] = from[i % bytes];
-    for (u32 i = FOLDED; i < bytes; ++i) folded[i % FOLDED] ^= from[i];
-    u32 words[WORDS];
-    MemCopy(words, folded, FOLDED);
-
-    u32 a = 0x67452301, b = 0xEFCDAB89, c = 0x98BADCFE, d = 0x10325476, e = 0xC3D2E1F0;
-    for (const u32 word : words) {
-        const u32 next = std::rotl(a, 5) + ((b & c) | (~b & d)) + e + 0x5A827999 + word;
-        e = d, d = c, c = std::rotl(b, 30), b = a, a = next;
-    }
-    const u32 sums[WORDS] = {a + words[0], b + words[1], c + words[2], d + words[3], e + words[4]};
-    output->SetCount(FOLDED);
-    MemCopy(output->Data(), sums, FOLDED);
+    u8         folded[SHA1_DIGEST_BYTES];
+    for (u32 i = 0; i < sizeof(folded); ++i) folded[i] = from[i % bytes];
+    for (u32 i = sizeof(folded); i < bytes; ++i) folded[i % sizeof(folded)] ^= from[i];
+    Sha1Stir(folded);
+    output->Clear();
+    output->AddArray(folded, sizeof(folded));
 }
 
 // --- Hashes

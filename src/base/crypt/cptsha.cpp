@@ -23,6 +23,23 @@ static u32 BigEndian(u32 word) { return __builtin_bswap32(word); }
 static constexpr u32 SHA1_START[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
 static constexpr u32 SHA1_ROUND[4] = {0x5A827999, 0x6ED9EBA1, 0x8F1BBCDC, 0xCA62C1D6};
 
+static inline void Sha1Round(u32 round, u32 word, u32 (&state)[5]) {
+    auto & [a, b, c, d, e] = state;
+    const u32 choice = (b & c) | (~b & d), parity = b ^ c ^ d, majority = (b & c) | (b & d) | (c & d);
+    const u32 mixed = round < 20 ? choice : round >= 40 && round < 60 ? majority : parity;
+    const u32 next = std::rotl(a, 5) + mixed + e + SHA1_ROUND[round / 20] + word;
+    e = d, d = c, c = std::rotl(b, 30), b = a, a = next;
+}
+
+void Sha1Stir(u8 (&bytes)[SHA1_DIGEST_BYTES]) {
+    u32 words[5], state[5];
+    MemCopy(words, bytes, sizeof(words));
+    MemCopy(state, SHA1_START, sizeof(state));
+    for (u32 i = 0; i < 5; ++i) Sha1Round(i, words[i], state);
+    for (u32 i = 0; i < 5; ++i) words[i] += state[i];
+    MemCopy(bytes, words, sizeof(words));
+}
+
 static void Sha1BlocksPlain(u32 * state, const u8 * data, usize blocks) {
     for (; blocks; --blocks, data += SHA_BLOCK_BYTES) {
         u32 words[80];
@@ -30,14 +47,10 @@ static void Sha1BlocksPlain(u32 * state, const u8 * data, usize blocks) {
         for (u32 i = 16; i < 80; ++i)
             words[i] = std::rotl(words[i - 3] ^ words[i - 8] ^ words[i - 14] ^ words[i - 16], 1);
 
-        u32 a = state[0], b = state[1], c = state[2], d = state[3], e = state[4];
-        for (u32 i = 0; i < 80; ++i) {
-            const u32 choice = (b & c) | (~b & d), parity = b ^ c ^ d, majority = (b & c) | (b & d) | (c & d);
-            const u32 mixed = i < 20 ? choice : i >= 40 && i < 60 ? majority : parity;
-            const u32 next = std::rotl(a, 5) + mixed + e + SHA1_ROUND[i / 20] + words[i];
-            e = d, d = c, c = std::rotl(b, 30), b = a, a = next;
-        }
-        state[0] += a, state[1] += b, state[2] += c, state[3] += d, state[4] += e;
+        u32 mixed[5];
+        MemCopy(mixed, state, sizeof(mixed));
+        for (u32 i = 0; i < 80; ++i) Sha1Round(i, words[i], mixed);
+        for (u32 i = 0; i < 5; ++i) state[i] += mixed[i];
     }
 }
 

@@ -23,6 +23,9 @@ void Sha1Init(Sha1Info * info, void * digest);
 void Sha1Update(Sha1Info * info, void * digest, u32 bytes, const void * data);
 void Sha1Final(Sha1Info * info, void * digest);
 
+// No hash: adds to five words what the first five rounds make of them. Cipher keys are folded with it.
+void Sha1Stir(u8 (&bytes)[SHA1_DIGEST_BYTES]);
+
 struct Sha256Info {
     ShaBuffer buffer;
     u32       state[8];

@@ -53,8 +53,9 @@ TEST(BigNum, DivisionUndoesMultiplication) {
     TestRandom   random;
     const BigNum zero;
     for (u32 round = 0; round < 20000; ++round) {
-        const BigNum a = RandomNumber(&random, random.Below(12)),
-                     b = RandomNumber(&random, 1 + random.Below(12));
+        const u32    most = random.OneIn(100) ? 100 : 12;  // large ones are computed on the heap
+        const BigNum a = RandomNumber(&random, random.Below(most)),
+                     b = RandomNumber(&random, 1 + random.Below(most));
         BigNum quotient, remainder, product;
         BigNumDivMod(a, b, &remainder, &quotient);
         ASSERT_EQ(ToHex(NaiveMulAdd(quotient, b, remainder)), ToHex(a)) << ToHex(b);
@@ -142,6 +143,23 @@ TEST(BigNum, ModExp) {
         EXPECT_EQ(ToHex(result), test.result) << test.base;
         BigNumModExp(&base, base, FromHex(test.exponent), FromHex(test.modulus));
         EXPECT_EQ(ToHex(base), test.result) << test.base;
+    }
+}
+
+TEST(BigNum, ModExpAgreesWithSquaringAndDividing) {
+    TestRandom random;
+    for (u32 round = 0; round < 300; ++round) {
+        const u32    most = random.OneIn(10) ? 50 : 6;
+        const BigNum base = RandomNumber(&random, random.Below(most)), exponent = RandomNumber(&random, 2);
+        BigNum       modulus = RandomNumber(&random, 1 + random.Below(most)), expected;
+        BigNumSetValue(&expected, 1);
+        for (u32 bit = 64; bit--;) {
+            BigNumSquare(&expected, expected);
+            if (exponent.limbs[bit / 32] >> bit % 32 & 1) BigNumMul(&expected, expected, base);
+            BigNumMod(&expected, expected, modulus);
+        }
+        BigNumModExp(&modulus, base, exponent, modulus);
+        ASSERT_EQ(ToHex(modulus), ToHex(expected)) << "round " << round;
     }
 }
 
