@@ -5,7 +5,8 @@
 // only knows where they are. The iterator steps a pointer as long as it stays in one page:
 //
 //     TTileGridIter<f32> height(grid, from, to);
-//     for (u32 cells = (to.x - from.x) * (to.y - from.y); cells; --cells, ++height) lowest = MathMin(lowest, *height);
+//     for (u32 cells = (to.x - from.x) * (to.y - from.y); cells; --cells, ++height)
+//         lowest = MathMin(lowest, *height);
 #pragma once
 #include "host/types.h"
 #include <algorithm>
@@ -22,7 +23,7 @@ struct TTileGrid {
 template <class T>
 class TTileGridIter {
 public:
-    // The rectangle lies within the grid, is not empty, and ends before `to`. It begins in its first cell.
+    // The rectangle lies within the grid, is not empty, and ends before `to`. The walk begins at `from`.
     TTileGridIter(const TTileGrid<T> & grid, Coord2u from, Coord2u to)
         : m_grid(grid), m_x0(from.x), m_x1(to.x) {
         ASSERT(from.x < to.x && from.y < to.y);
