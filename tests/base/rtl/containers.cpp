@@ -375,3 +375,11 @@ TEST(PriQ, AgreesWithSort) {
     PriQAgreesWithSort<PriQTime>(keys);
     PriQAgreesWithSort<PriQLargest>(keys);
 }
+
+// Timers of one time and paths of one cost come out in this order on every machine.
+TEST(PriQ, EqualKeysArePassedOnTheWayDown) {
+    Node                                  nodes[4];
+    PriQ<Node, &Node::priority, PriQTime> queue;
+    for (Node & node : nodes) queue.Insert(&node, 7);
+    for (const u32 expected : {0u, 1u, 3u, 2u}) EXPECT_EQ(queue.PopHead(), &nodes[expected]);
+}

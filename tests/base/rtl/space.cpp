@@ -19,6 +19,7 @@ TEST(Space, KeepsSmallBuffersAndHandsOutTheLargest) {
     EXPECT_ASSERT(SpaceFree(&large));
     EXPECT_ASSERT(SpaceAlloc(0));
     SpaceFree(SpaceAlloc(70000));
+    EXPECT_LT(MemSize(CSpace(10).As<void>()), 70000u) << "so large a one is not kept";
     SpaceShutdown();
 }
 

@@ -44,6 +44,9 @@ TEST(Color, HslAndBack) {
         ASSERT_NEAR(g, g2, 2e-5) << i;
         ASSERT_NEAR(b, b2, 2e-5) << i;
     }
+    f32 hue, saturation, lightness;
+    ColorRgbToHsl(0, 1, 0, &hue, &saturation, &lightness);
+    EXPECT_NEAR(hue, 0.333333, 1e-7) << "as stored colours have it, not a third";
 }
 
 TEST(DnsName, Build) {
