@@ -6,7 +6,9 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-static constexpr u64 USER_ADDRESS_SPACE = u64{1} << 47;
+static constexpr u64  USER_ADDRESS_SPACE = u64{1} << 47;
+static constexpr uptr PAGE = 4 << 10;
+static constexpr uptr LARGE_PAGE = 2 << 20;
 
 HostMemory HostGetMemory() {
     HostMemory memory = {};
@@ -35,12 +37,15 @@ HostMemory HostGetMemory() {
     return memory;
 }
 
-void HostMemoryUseLargePages(void * block, usize bytes) {
-    constexpr uptr LARGE_PAGE = 2 << 20;
-    const uptr     start = (reinterpret_cast<uptr>(block) + LARGE_PAGE - 1) & ~(LARGE_PAGE - 1);
-    const uptr     end = (reinterpret_cast<uptr>(block) + bytes) & ~(LARGE_PAGE - 1);
-    if (start < end) madvise(reinterpret_cast<void *>(start), end - start, MADV_HUGEPAGE);
+// For the whole pages inside the block. A system that does not know the advice is only slower.
+static void Advise(void * block, usize bytes, uptr pageBytes, int advice) {
+    const uptr start = (reinterpret_cast<uptr>(block) + pageBytes - 1) & ~(pageBytes - 1);
+    const uptr end = (reinterpret_cast<uptr>(block) + bytes) & ~(pageBytes - 1);
+    if (start < end) madvise(reinterpret_cast<void *>(start), end - start, advice);
 }
+
+void HostMemoryUseLargePages(void * block, usize bytes) { Advise(block, bytes, LARGE_PAGE, MADV_HUGEPAGE); }
+void HostMemoryPopulate(void * block, usize bytes) { Advise(block, bytes, PAGE, MADV_POPULATE_WRITE); }
 
 usize HostBlockSize(const void * block) { return malloc_usable_size(const_cast<void *>(block)); }
 

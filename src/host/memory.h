@@ -12,7 +12,11 @@ struct HostMemory {  // bytes
 };
 
 HostMemory HostGetMemory();
-// Touching a fresh page costs more than filling it: large blocks take the large pages that there are.
-void              HostMemoryUseLargePages(void * block, usize bytes);
+
+// Touching a fresh page costs more than filling it. So large blocks take the large pages that there are, and
+// who is about to fill a block has all its pages given at once.
+void HostMemoryUseLargePages(void * block, usize bytes);
+void HostMemoryPopulate(void * block, usize bytes);
+
 usize             HostBlockSize(const void * block);  // usable bytes of a heap block; null has none
 [[noreturn]] void HostThreadExit(i32 code);           // ends the calling thread alone, at once
