@@ -2,8 +2,11 @@
 #include "base/rtl/memreport.h"
 #include "host/file.h"
 #include "testlib/test.h"
+#include <atomic>
+#include <filesystem>
 #include <set>
 #include <thread>
+#include <unistd.h>
 
 TEST(Mem, KeepsItsContract) {
     u8 * block = static_cast<u8 *>(MemAlloc(5000, MEM_FLAG_ZERO));
@@ -26,7 +29,11 @@ TEST(Mem, RunningOutIsReportedOnceAtThePlaceThatAsked) {
     static std::string s_reports;
     const AssertHook   report = [](const char * expression, const char * file, u32 line) {
         s_reports += std::string(expression) + " " + file + ":" + std::to_string(line);
-        std::thread([] { MemOutOfMemory(); }).join();  // one more during the report: it only ends its thread
+        // One more during the report only ends its thread. It leaves without a word, so it cannot be joined.
+        static std::atomic<pid_t> s_second;
+        std::thread([] { s_second = gettid(), MemOutOfMemory(); }).detach();
+        while (!s_second || std::filesystem::exists("/proc/self/task/" + std::to_string(s_second)))
+            std::this_thread::yield();
         std::_Exit(s_reports == "Out of memory asker.cpp:7" ? 0 : 2);
     };
     EXPECT_EXIT((AssertSetHook(report), MemOutOfMemory("asker.cpp", 7)), testing::ExitedWithCode(0), "");
