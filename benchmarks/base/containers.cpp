@@ -5,10 +5,16 @@
 #include "bench.h"
 #include <chrono>
 #include <memory>
+#include <random>
 #include <string>
 #include <thread>
 #include <unordered_map>
 #include <vector>
+
+// The client always has several. With one alone, the library's heap and pointers skip their atomic operations.
+static void HaveThreads() {
+    std::thread([] {}).join();
+}
 
 BENCH(Array) {
     for (const u32 count : {1000u, 1000000u})
@@ -45,7 +51,8 @@ BENCH(Hash) {
             hash.Add(&node);
             map.emplace(node.id, &node);
         }
-        for (u32 i = 0; i < 1000; ++i) keys.push_back(nodes[i * 7919ull % count].id);
+        std::minstd_rand random;  // so many that the processor cannot learn their branches by heart
+        for (u32 i = 0; i < 100000; ++i) keys.push_back(nodes[random() % count].id);
         BenchCompare(("hash_find_" + std::to_string(count)).c_str(), 1.5,
                      [&] {
                          for (const u32 key : keys) BenchKeep(hash.Find(key));
@@ -60,6 +67,7 @@ BENCH(MemPool) {
     constexpr u32 NODES = 64, NODE_BYTES = 48;
     static void * nodes[NODES];
     MemPool       pool;
+    HaveThreads();
     BenchCompare(
         "mempool_alloc_free", 5,
         [&] {
@@ -84,8 +92,7 @@ BENCH(Handle) {
         virtual ~Thing() = default;
         u32 value = 7;
     };
-    std::thread([] {
-    }).join();  // while it has one thread alone, the library's pointers need no atomic operation
+    HaveThreads();
 
     const HThing kept = HandleCreate<HThing>(new CThing, KEY);
     BenchCompare(
