@@ -101,12 +101,9 @@ static bool CheckHeader(const GrFileShader & shader, const GrMaterialHeader & he
                         u32 cubeMask) {
     const u32        transforms = shader.TexTransforms().Count();
     const char16_t * name = shader.Data().name;
-    char16_t         text[LOG_CHARS] = u"Embedded material";
-    if (name) {
-        text[0] = 0;
-        FileRefGetName(name, text, LOG_CHARS);
-    }
-    const char16_t * shown = text;
+    char16_t         text[LOG_CHARS] = u"";
+    if (name) FileRefGetName(name, text, LOG_CHARS);
+    const char16_t * shown = name ? text : u"(embedded)";
     if (header.textureCount != textures)
         LogMsg(LOG_INFO, "Material expected %u textures but got %u.", header.textureCount, textures);
     if (textures < header.textureCount) return false;
@@ -139,6 +136,14 @@ bool GrMaterial::Resolve(bool wait) {
 
 // --- Creation -------------------------------------------------------------------------------------
 
+static constexpr u32 SORT_FIRST = 1;
+static constexpr u32 SORT_OPAQUE = 2;
+static constexpr u32 SORT_LAST_OPAQUE = 3;
+static constexpr u32 SORT_TRANSLUCENT = 11;
+static constexpr u32 SORT_STENCIL_INCR = 12;
+static constexpr u32 SORT_STENCIL_DECR = 13;
+static constexpr u32 SORT_STENCIL_TEST = 14;
+
 struct FlagPair {
     u32 material;
     u32 shader;
@@ -152,16 +157,18 @@ static u32 Translate(u32 flags, const FlagPair (&table)[N]) {
 }
 
 static u32 ShaderFlags(u32 flags, u32 sortOrder) {
-    static constexpr FlagPair table[] = {{0x1, 0x2},
-                                         {GR_MATERIAL_NO_COLOR, GR_SHADER_NO_COLOR},
-                                         {GR_MATERIAL_ALPHA_ONLY, GR_SHADER_ALPHA_ONLY},
-                                         {GR_MATERIAL_NO_DEPTH_TEST, GR_SHADER_NO_DEPTH_TEST},
-                                         {GR_MATERIAL_NO_DEPTH_WRITE, GR_SHADER_NO_DEPTH_WRITE},
-                                         {0x400, 0x800 | GR_SHADER_VERTEX_PROGRAM},
-                                         {0x8000, 0x8000 | GR_SHADER_VERTEX_PROGRAM},
-                                         {0x800000, GR_SHADER_USES_CONSTANT},
-                                         {0x1000000, GR_SHADER_LIT}};
-    u32                       shader = Translate(flags, table);
+    static constexpr FlagPair table[] = {
+        {GR_MATERIAL_VARIANT, GR_SHADER_VARIANT},
+        {GR_MATERIAL_NO_COLOR, GR_SHADER_NO_COLOR},
+        {GR_MATERIAL_ALPHA_ONLY, GR_SHADER_ALPHA_ONLY},
+        {GR_MATERIAL_NO_DEPTH_TEST, GR_SHADER_NO_DEPTH_TEST},
+        {GR_MATERIAL_NO_DEPTH_WRITE, GR_SHADER_NO_DEPTH_WRITE},
+        {GR_MATERIAL_VERTEX_VARIANT_1, GR_SHADER_VERTEX_VARIANT_1 | GR_SHADER_VERTEX_PROGRAM},
+        {GR_MATERIAL_VERTEX_VARIANT_2, GR_SHADER_VERTEX_VARIANT_2 | GR_SHADER_VERTEX_PROGRAM},
+        {GR_MATERIAL_PROGRAM_USES_CONSTANT, GR_SHADER_USES_CONSTANT},
+        {GR_MATERIAL_PROGRAM_LIT, GR_SHADER_LIT},
+    };
+    u32 shader = Translate(flags, table);
     if (flags & GR_MATERIAL_DISABLE_CULLING)
         shader |= GR_SHADER_CULL_NONE;
     else
@@ -173,27 +180,26 @@ static u32 ShaderFlags(u32 flags, u32 sortOrder) {
         shader |= GR_SHADER_STENCIL_DECR;
     else if (flags & GR_MATERIAL_STENCIL_TEST)
         shader |= GR_SHADER_STENCIL_TEST;
-    else
-        shader |= flags & 0x10000;
-    return sortOrder == 1 ? shader | GR_SHADER_SORT_FIRST : shader;
+    else if (flags & GR_MATERIAL_STENCIL_VARIANT)
+        shader |= GR_SHADER_STENCIL_VARIANT;
+    return sortOrder == SORT_FIRST ? shader | GR_SHADER_SORT_FIRST : shader;
 }
 
 static u32 ShaderFlagsOfFile(u32 flags) {
-    static constexpr FlagPair table[] = {{0x1, 0x2},
-                                         {GR_MATERIAL_NO_DEPTH_TEST, GR_SHADER_NO_DEPTH_TEST},
-                                         {GR_MATERIAL_NO_DEPTH_WRITE, GR_SHADER_NO_DEPTH_WRITE},
-                                         {GR_MATERIAL_DISABLE_CULLING, GR_SHADER_CULL_NONE},
-                                         {0x4000, GR_SHADER_COORDS_PROJECTED}};
-    static constexpr u32      invalidFlags = 0x718418;
+    static constexpr FlagPair table[] = {
+        {GR_MATERIAL_VARIANT, GR_SHADER_VARIANT},
+        {GR_MATERIAL_NO_DEPTH_TEST, GR_SHADER_NO_DEPTH_TEST},
+        {GR_MATERIAL_NO_DEPTH_WRITE, GR_SHADER_NO_DEPTH_WRITE},
+        {GR_MATERIAL_DISABLE_CULLING, GR_SHADER_CULL_NONE},
+        {GR_MATERIAL_COORDS_PROJECTED, GR_SHADER_COORDS_PROJECTED},
+    };
+    static constexpr u32 invalidFlags = GR_MATERIAL_NO_COLOR | GR_MATERIAL_ALPHA_ONLY |
+                                        GR_MATERIAL_VERTEX_VARIANT_1 | GR_MATERIAL_VERTEX_VARIANT_2 |
+                                        GR_MATERIAL_STENCIL_VARIANT | GR_MATERIAL_STENCIL_INCR |
+                                        GR_MATERIAL_STENCIL_DECR | GR_MATERIAL_STENCIL_TEST;
     VERIFY(!(flags & invalidFlags));
     return Translate(flags, table);
 }
-
-static constexpr u32 SORT_OPAQUE = 2;
-static constexpr u32 SORT_TRANSLUCENT = 11;
-static constexpr u32 SORT_STENCIL_INCR = 12;
-static constexpr u32 SORT_STENCIL_DECR = 13;
-static constexpr u32 SORT_STENCIL_TEST = 14;
 
 static u32 ChooseSortOrder(u32 flags, bool isTranslucent, u32 wanted) {
     if (wanted == GR_SORT_DEFAULT) {
@@ -202,7 +208,7 @@ static u32 ChooseSortOrder(u32 flags, bool isTranslucent, u32 wanted) {
         if (flags & GR_MATERIAL_STENCIL_TEST) return SORT_STENCIL_TEST;
         return isTranslucent ? SORT_TRANSLUCENT : SORT_OPAQUE;
     }
-    const bool isOpaqueGroup = wanted <= 3;
+    const bool isOpaqueGroup = wanted <= SORT_LAST_OPAQUE;
     const bool isStencilGroup = wanted >= SORT_STENCIL_INCR && wanted <= SORT_STENCIL_TEST;
     if (wanted < GR_SORTS && (isStencilGroup || isOpaqueGroup != isTranslucent)) return wanted;
     if (isTranslucent)

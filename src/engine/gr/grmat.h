@@ -14,8 +14,9 @@
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
 
-// Arrays that may be null: texFlags (none), texArray (coordinate set 0), texTransform (none). sortOrder:
-// GR_SORT_DEFAULT lets the material choose; one that does not suit it is replaced.
+// Arrays that may be null: texFlags (none), texArray (coordinate set 0), texTransform (the model's first one, for
+// layers with GR_TEXFLAG_TRANSFORM). flags: GR_MATERIAL_... sortOrder: GR_SORT_DEFAULT lets the material choose;
+// one that does not suit it is replaced.
 
 HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture * texture, const u32 * texOp,
                              const u32 * texFlags, const i32 * texArray, const i32 * texTransform, u32 flags,

@@ -47,12 +47,14 @@ GrMaterialData::GrMaterialData(const char16_t * filename) : name(StrDup(filename
     s_files.pending.LinkTail(this);
 }
 
-GrMaterialData::GrMaterialData(const void * image, u32 bytes) { Accept(image, bytes); }
+// Whoever brings an image knows what it is: only its chunks count.
+GrMaterialData::GrMaterialData(const void * image, u32 bytes) {
+    m_image.AddArray(static_cast<const u8 *>(image), bytes);
+}
 
 GrMaterialData::~GrMaterialData() {
     HandleCloseSafe(m_file);
-    if (!name) return;
-    s_files.byName.Remove(this);
+    if (nameLink.IsLinked()) s_files.byName.Remove(this);
     MemFree(name);
 }
 
@@ -63,6 +65,7 @@ void GrMaterialData::Load(bool wait) {
         if (ExtractArchiveFileId(name)) return;  // not downloaded yet
         LogMsgW(LOG_ERROR, u"Material '%s' file not found", name);
         pendingLink.Unlink();
+        s_files.byName.Remove(this);  // the next request looks for the file again
         return;
     }
     if (!wait && !FileIsLoaded(m_file)) return;
@@ -86,8 +89,8 @@ void GrMaterialData::Accept(const void * image, u32 bytes) {
         m_image.AddArray(static_cast<const u8 *>(image), bytes);
         return;
     }
-    char16_t text[LOG_CHARS] = u"memory";
-    if (name) FileRefGetName(name, text, LOG_CHARS);
+    char16_t text[LOG_CHARS] = u"";
+    FileRefGetName(name, text, LOG_CHARS);
     LogMsg(LOG_ERROR, "Failed to load material from '%S': %s", static_cast<const char16_t *>(text), fault);
 }
 
@@ -198,6 +201,16 @@ static u32 FlagsOfFile(u32 file) {
     return flags;
 }
 
+struct StagesChunk {  // offsets of the arrays behind it
+    u32 layerCount;
+    u32 ops;
+    u32 texArray;
+    u32 texTransform;
+    u32 flags;
+    u32 slot;
+};
+static_assert(sizeof(StagesChunk) == 24);
+
 // An array is found by an offset from the place where the offset itself stands.
 template <class T>
 static bool ReadArray(const DdiChunk & chunk, u32 field, u32 count, T * out) {
@@ -210,22 +223,21 @@ static bool ReadArray(const DdiChunk & chunk, u32 field, u32 count, T * out) {
 
 static bool ReadLayers(const DdiChunk & chunk, const GrMaterialHeader & header, u32 transforms,
                        FileLayers * layers) {
-    static constexpr u32 BYTES = 24;
-    if (chunk.bytes < BYTES) return false;
-    layers->count = MemLoad<u32>(chunk.data);
+    if (chunk.bytes < sizeof(StagesChunk)) return false;
+    layers->count = MemLoad<StagesChunk>(chunk.data).layerCount;
     if (!layers->count || layers->count > GR_MAX_LAYERS) return false;
-    if (!ReadArray(chunk, 4, layers->count, layers->ops) ||
-        !ReadArray(chunk, 8, layers->count, layers->texArray) ||
-        !ReadArray(chunk, 12, layers->count, layers->texTransform) ||
-        !ReadArray(chunk, 16, layers->count, layers->flags) ||
-        !ReadArray(chunk, 20, layers->count, layers->slot))
+    if (!ReadArray(chunk, offsetof(StagesChunk, ops), layers->count, layers->ops) ||
+        !ReadArray(chunk, offsetof(StagesChunk, texArray), layers->count, layers->texArray) ||
+        !ReadArray(chunk, offsetof(StagesChunk, texTransform), layers->count, layers->texTransform) ||
+        !ReadArray(chunk, offsetof(StagesChunk, flags), layers->count, layers->flags) ||
+        !ReadArray(chunk, offsetof(StagesChunk, slot), layers->count, layers->slot))
         return false;
     for (u32 i = 0; i < layers->count; ++i) {
         layers->ops[i] = OpOfFile(layers->ops[i]);
         layers->flags[i] = FlagsOfFile(layers->flags[i]);
         i32 & texArray = layers->texArray[i];
         if (texArray < GR_COORDS_POSITION && texArray != GR_COORDS_REFLECT) texArray = GR_COORDS_NORMAL;
-        if (texArray >= static_cast<i32>(RANGE_LIMIT)) return false;
+        if (texArray >= static_cast<i32>(GR_MAX_TEX_ARRAYS)) return false;
         const i32 transform = layers->texTransform[i];
         if (transform != -1 && static_cast<u32>(transform) >= transforms) return false;
         const i32 slot = layers->slot[i];
@@ -239,8 +251,7 @@ static bool ReadLayers(const DdiChunk & chunk, const GrMaterialHeader & header, 
 GrFileShader::GrFileShader(GrMaterialData * data, u32 texTransformCount, const i32 * texTransform, u32 flags)
     : GrMaterialShader(flags), m_data(data), m_creationFlags(flags) {
     m_texTransform.AddArray(texTransform, texTransformCount);
-    for (const i32 transform : m_texTransform)
-        m_texTransformRange = std::max(m_texTransformRange, static_cast<u32>(std::max(transform, -1) + 1));
+    for (const i32 transform : m_texTransform) UseTexTransform(transform);
 }
 
 u32 GrFileShader::ContentHash() const {
@@ -266,7 +277,7 @@ const GrMaterialHeader * GrFileShader::Resolve() {
     if (!m_hasHeader && m_data->ReadHeader(&m_header)) {
         m_hasHeader = true;
         m_flags |= m_header.shaderFlags;
-        m_texArrayRange = m_header.texArrayRange;
+        UseTexArray(static_cast<i32>(m_header.texArrayRange) - 1);
     }
     return m_hasHeader ? &m_header : nullptr;
 }

@@ -129,8 +129,7 @@ void GrModel::SetGeometry(u32 first, u32 count, GrIdObject * const * geometry) {
 }
 
 void GrModel::SetTexTransform(u32 set, u32 index, const GrMatrix & matrix) {
-    static constexpr u32 MAX_TRANSFORMS = 256;  // devices name them by a byte
-    if (!VERIFY(index < MAX_TRANSFORMS)) return;
+    if (!VERIFY(index < GR_MAX_TEX_TRANSFORMS)) return;
     TArray<GrMatrix> & transforms = m_texTransforms[set];
     if (index >= transforms.Count()) transforms.SetCountZero(index + 1);
     transforms[index] = matrix;

@@ -1,5 +1,15 @@
 #include "engine/gr/grshader.h"
 
+static void Widen(u32 * range, i32 index, u32 limit) {
+    if (index >= 0) *range = std::clamp(static_cast<u32>(index) + 1, *range, limit);
+}
+
+void GrMaterialShader::UseTexArray(i32 texArray) { Widen(&m_texArrayRange, texArray, GR_MAX_TEX_ARRAYS); }
+
+void GrMaterialShader::UseTexTransform(i32 texTransform) {
+    Widen(&m_texTransformRange, texTransform, GR_MAX_TEX_TRANSFORMS);
+}
+
 // --- From layers ----------------------------------------------------------------------------------
 
 static bool AtMostOneBit(u32 bits) { return !(bits & (bits - 1)); }
@@ -34,6 +44,12 @@ static u32 CoordinateFlags(u32 flags, i32 texArray) {
     return texArray < 0 ? flags | DDI_TEXFLAG_PROCEDURAL_3D : flags & ~GR_TEXFLAG_PROCEDURAL_3D_COORDS;
 }
 
+// A layer that is transformed and names no transform takes the first one.
+static i32 TransformOf(u32 flags, const i32 * texTransform, u32 layer) {
+    if (!(flags & GR_TEXFLAG_TRANSFORM)) return -1;
+    return texTransform ? texTransform[layer] : 0;
+}
+
 static u32 ShaderFlagsOfLayer(u32 flags) {
     u32 shader = 0;
     if (flags & (GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA)) shader |= GR_SHADER_USES_CONSTANT;
@@ -52,11 +68,10 @@ public:
             const i32 coordinates = defs.texArray ? defs.texArray[i] : 0;
             u32       flags = CoordinateFlags(defs.texFlags ? defs.texFlags[i] : 0, coordinates);
             if (!TestsAlpha(op)) flags &= ~GR_TEXFLAG_HARD_ALPHA;
-            const bool transforms = defs.texTransform && flags & GR_TEXFLAG_TRANSFORM;
             m_texOp.Add(op);
             m_texFlags.Add(flags);
             m_texArray.Add(coordinates);
-            m_texTransform.Add(transforms ? defs.texTransform[i] : -1);
+            m_texTransform.Add(TransformOf(flags, defs.texTransform, i));
         }
     }
 
@@ -78,9 +93,8 @@ public:
     void Finalize() {
         AssignId(ID_TYPE);
         for (u32 i = 0; i < m_texOp.Count(); ++i) {
-            m_texArrayRange = std::max(m_texArrayRange, static_cast<u32>(std::max(m_texArray[i], -1) + 1));
-            m_texTransformRange =
-                std::max(m_texTransformRange, static_cast<u32>(std::max(m_texTransform[i], -1) + 1));
+            UseTexArray(m_texArray[i]);
+            UseTexTransform(m_texTransform[i]);
             m_flags |= ShaderFlagsOfLayer(m_texFlags[i]);
             if (m_texArray[i] <= GR_COORDS_NORMAL) m_flags |= GR_SHADER_GENERATED_COORDS;
         }
@@ -178,98 +192,105 @@ void GrShaderCompleteStages(u32 count, GrStageDef * stages, const i32 * texArray
 
 // --- From passes written out ----------------------------------------------------------------------
 
-// Both other kinds hold their records as the back end gets them, pass after pass.
-struct GrPassRecords {
-    TArray<u32>        counts;  // with the terminator
-    TArray<GrStageDef> stages;
-
-    void EndPass(u32 count) { counts.Add(count + 1); }
-    bool IsSame(const GrPassRecords & other) const {
-        return GrIsSameArray(counts, other.counts) && GrIsSameArray(stages, other.stages);
-    }
-    bool Get(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const {
-        if (pass >= counts.Count() || stageCount[pass] < counts[pass]) return false;
-        u32 first = 0;
-        for (u32 i = 0; i < pass; ++i) first += counts[i];
-        stageCount[pass] = counts[pass];
-        MemCopy(out, stages.Data() + first, counts[pass] * sizeof(GrStageDef));
-        *lastPass = pass + 1 == counts.Count();
-        return true;
-    }
-};
-
 static bool IsTerminator(const GrStageDef & stage) { return stage.alphaOp == GR_TEXOPS; }
 
-// Ranges and flags that follow from the stages. Gives one bit a coordinate set.
-static u32 Survey(const GrPassRecords & records, u32 * texArrayRange, u32 * texTransformRange, u32 * flags) {
-    u32 sets = 0;
-    for (const GrStageDef & stage : records.stages) {
-        if (IsTerminator(stage)) continue;
-        if (stage.texArray >= 0 && stage.texArray < 32) sets |= 1u << stage.texArray;
-        *texTransformRange =
-            std::max(*texTransformRange, static_cast<u32>(std::max(stage.texTransform, -1) + 1));
-        if (stage.flags & GR_TEXFLAG_BUMP_ENV) *flags |= GR_SHADER_BUMP_ENV;
+// Both other kinds hold their records as the back end gets them, pass after pass.
+class GrRecordShader : public GrMaterialShader, public GrInterned {
+public:
+    u32  ContentHash() const { return GrContentHash().Add(m_givenFlags).Add(m_stages).value; }
+    bool IsSame(const GrRecordShader & other) const {
+        return m_givenFlags == other.m_givenFlags && GrIsSameArray(m_stages, other.m_stages);
     }
-    *texArrayRange = sets ? MathHighBitPos(sets) + 1 : 0;
-    return sets;
+
+    bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const override {
+        if (pass >= m_passEnds.Count()) return false;
+        const u32 first = pass ? m_passEnds[pass - 1] : 0;
+        const u32 count = m_passEnds[pass] - first;
+        if (stageCount[pass] < count) return false;
+        stageCount[pass] = count;
+        MemCopy(out, m_stages.Data() + first, count * sizeof(GrStageDef));
+        *lastPass = pass + 1 == m_passEnds.Count();
+        return true;
+    }
+
+protected:
+    explicit GrRecordShader(u32 flags) : GrMaterialShader(flags), m_givenFlags(flags) {}
+
+    void Add(const GrStageDef & stage) {
+        m_stages.Add(stage);
+        UseTexArray(stage.texArray);
+        UseTexTransform(stage.texTransform);
+        if (stage.flags & GR_TEXFLAG_BUMP_ENV) m_flags |= GR_SHADER_BUMP_ENV;
+    }
+    void EndPass(u32 bufferOp, u32 flags, u32 pixelProgram, u32 vertexProgram) {
+        m_stages.Add({GR_STAGE_UNUSED, bufferOp, GR_TEXOPS, flags, -1, GR_STAGE_UNUSED, GR_STAGE_UNUSED,
+                      pixelProgram, vertexProgram});
+        m_passEnds.Add(m_stages.Count());
+    }
+
+    TArray<GrStageDef> m_stages;  // with the terminators
+
+private:
+    u32         m_givenFlags;
+    TArray<u32> m_passEnds;
+};
+
+static u32 ShaderFlagsOfStage(const GrStageDef & stage) {
+    constexpr u32 constants = GR_STAGE_CONSTANT_COLOR | GR_STAGE_CONSTANT_ALPHA | GR_STAGE_CONSTANT_COLOR_2 |
+                              GR_STAGE_CONSTANT_ALPHA_2;
+    constexpr u32 vertices =
+        GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_ALPHA | GR_STAGE_VERTEX_COLOR_2 | GR_STAGE_VERTEX_ALPHA_2;
+    u32 shader = 0;
+    if (stage.args & constants) shader |= GR_SHADER_USES_CONSTANT;
+    if (stage.args & vertices) shader |= GR_SHADER_LIT;
+    if (stage.texArray <= GR_COORDS_NORMAL) shader |= GR_SHADER_GENERATED_COORDS;
+    if (stage.flags & GR_TEXFLAG_WIREFRAME) shader |= GR_SHADER_WIREFRAME;
+    return shader;
 }
 
-class GrMultipassShader : public GrMaterialShader, public GrInterned {
+// How passes meet the frame buffer.
+static u32 ShaderFlagsOfPasses(const TArray<GrStageDef> & stages) {
+    u32  bufferOps = 0;
+    bool isTranslucent = false;
+    bool isHard = false;  // of the last stage of the pass that has an alpha
+    for (const GrStageDef & stage : stages) {
+        if (!IsTerminator(stage)) {
+            if (stage.alphaOp != GR_TEXOP_KEEP) isHard = stage.flags & GR_TEXFLAG_HARD_ALPHA;
+            continue;
+        }
+        const u32 op = stage.colorOp;
+        if (op == GR_TEXOP_LOAD) return 0;  // replaces whatever was there
+        bufferOps |= 1u << op;
+        isTranslucent |= !GrTexOpIsLoad(op) && op != GR_TEXOP_KEEP && !isHard;
+        isHard = false;
+    }
+    if (!isTranslucent) return GR_SHADER_BLENDS_BUFFER;
+    const bool isOrdered = bufferOps != 1u << GR_TEXOP_ADD && bufferOps != 1u << GR_TEXOP_MODULATE;
+    return GR_SHADER_BLENDS_BUFFER | GR_SHADER_TRANSLUCENT | (isOrdered ? GR_SHADER_ORDERED : 0);
+}
+
+class GrMultipassShader : public GrRecordShader {
 public:
     GrMultipassShader(const GrMultipassDefs & defs, u32 creationFlags)
-        : GrMaterialShader(creationFlags & CREATION_FLAGS) {
+        : GrRecordShader(creationFlags & CREATION_FLAGS) {
         u32 at = 0;
         for (u32 pass = 0; pass < defs.passCount; ++pass) {
             u32 shared = 0;  // flags that reach the later stages of the pass
             for (u32 i = 0; i < defs.stageCount[pass]; ++i, ++at) AddStage(defs, at, &shared);
-            m_records.stages.Add({GR_STAGE_UNUSED, GrTexOpForBuffer(defs.bufferOp[pass]), GR_TEXOPS, shared,
-                                  -1, GR_STAGE_UNUSED, GR_STAGE_UNUSED, DDI_INVALID_ID, DDI_INVALID_ID});
-            m_records.EndPass(defs.stageCount[pass]);
+            EndPass(GrTexOpForBuffer(defs.bufferOp[pass]), shared, DDI_INVALID_ID, DDI_INVALID_ID);
         }
-    }
-
-    u32  ContentHash() const { return GrContentHash().Add(m_flags).Add(m_records.stages).value; }
-    bool IsSame(const GrMultipassShader & other) const {
-        return !((m_flags ^ other.m_flags) & CREATION_FLAGS) && m_records.IsSame(other.m_records);
     }
 
     void Finalize() {
-        constexpr u32 constants = GR_STAGE_CONSTANT_COLOR | GR_STAGE_CONSTANT_ALPHA |
-                                  GR_STAGE_CONSTANT_COLOR_2 | GR_STAGE_CONSTANT_ALPHA_2;
-        constexpr u32 vertices =
-            GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_ALPHA | GR_STAGE_VERTEX_COLOR_2 | GR_STAGE_VERTEX_ALPHA_2;
         AssignId(ID_TYPE);
-        const u32 sets = Survey(m_records, &m_texArrayRange, &m_texTransformRange, &m_flags);
-        VERIFY((u64{1} << m_texArrayRange) - 1 == sets);
-
-        u32  bufferOps = 0;
-        bool isTranslucent = false;
-        bool isOpaque = false;  // a pass has replaced what was there
-        bool isHard = false;    // of the last stage of the pass that has an alpha
-        for (const GrStageDef & stage : m_records.stages) {
-            if (stage.flags & GR_TEXFLAG_WIREFRAME) m_flags |= GR_SHADER_WIREFRAME;
-            if (!IsTerminator(stage)) {
-                if (stage.args & constants) m_flags |= GR_SHADER_USES_CONSTANT;
-                if (stage.args & vertices) m_flags |= GR_SHADER_LIT;
-                if (stage.texArray <= GR_COORDS_NORMAL) m_flags |= GR_SHADER_GENERATED_COORDS;
-                if (stage.alphaOp != GR_TEXOP_KEEP) isHard = stage.flags & GR_TEXFLAG_HARD_ALPHA;
-                continue;
-            }
-            const u32 op = stage.colorOp;
-            bufferOps |= 1u << op;
-            isOpaque |= op == GR_TEXOP_LOAD;
-            isTranslucent |= !isOpaque && !GrTexOpIsLoad(op) && op != GR_TEXOP_KEEP && !isHard;
-            isHard = false;
+        u32 sets = 0;  // one bit a coordinate set
+        for (const GrStageDef & stage : m_stages) {
+            if (IsTerminator(stage)) continue;
+            m_flags |= ShaderFlagsOfStage(stage);
+            if (static_cast<u32>(stage.texArray) < GR_MAX_TEX_ARRAYS) sets |= 1u << stage.texArray;
         }
-        if (!(bufferOps & 1u << GR_TEXOP_LOAD)) m_flags |= GR_SHADER_BLENDS_BUFFER;
-        if (!isTranslucent || isOpaque) return;
-        m_flags |= GR_SHADER_TRANSLUCENT;
-        if (bufferOps != 1u << GR_TEXOP_ADD && bufferOps != 1u << GR_TEXOP_MODULATE)
-            m_flags |= GR_SHADER_ORDERED;
-    }
-
-    bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const override {
-        return m_records.Get(pass, stageCount, out, lastPass);
+        VERIFY(sets == MathBitMaskCreate(TexArrayRange()));  // none is skipped
+        m_flags |= ShaderFlagsOfPasses(m_stages);
     }
 
 private:
@@ -280,12 +301,9 @@ private:
         u32       flags = CoordinateFlags((defs.texFlags ? defs.texFlags[at] : 0) | *shared, texArray);
         if (colorOp == GR_TEXOP_BUMP_ENV || alphaOp == GR_TEXOP_BUMP_ENV) flags |= GR_TEXFLAG_BUMP_ENV;
         *shared = flags & (GR_TEXFLAG_WIREFRAME | GR_TEXFLAG_DEPTH_EQUAL);
-        const bool transforms = defs.texTransform && flags & GR_TEXFLAG_TRANSFORM;
-        m_records.stages.Add({defs.texArg[at], colorOp, alphaOp, flags, defs.slot[at], texArray,
-                              transforms ? defs.texTransform[at] : -1, DDI_INVALID_ID, DDI_INVALID_ID});
+        Add({defs.texArg[at], colorOp, alphaOp, flags, defs.slot[at], texArray,
+             TransformOf(flags, defs.texTransform, at), DDI_INVALID_ID, DDI_INVALID_ID});
     }
-
-    GrPassRecords m_records;
 };
 
 static GrInternTable<GrMultipassShader> s_multipass;
@@ -305,48 +323,27 @@ GrRef<GrMaterialShader> GrShaderCreateMultipass(const GrMultipassDefs & defs, u3
 
 // --- From programs --------------------------------------------------------------------------------
 
-class GrProgramShader : public GrMaterialShader, public GrInterned {
+// Nothing but the request says what a program reads, so all of its flags count. Programs are interned: their
+// ids stand for them.
+class GrProgramShader : public GrRecordShader {
 public:
-    GrProgramShader(const GrProgramDefs & defs, u32 flags) : GrMaterialShader(flags | GR_SHADER_PROGRAM) {
-        if (defs.vertexProgram) m_flags |= GR_SHADER_VERTEX_PROGRAM;
+    GrProgramShader(const GrProgramDefs & defs, u32 flags)
+        : GrRecordShader(flags | GR_SHADER_PROGRAM | (defs.vertexProgram ? GR_SHADER_VERTEX_PROGRAM : 0)) {
         u32 at = 0;
         for (u32 pass = 0; pass < defs.passCount; ++pass) {
             for (u32 i = 0; i < defs.textureCount[pass]; ++i, ++at) AddStage(defs, at);
             const u32 pixel = Hold(defs.pixelProgram[pass]);
             const u32 vertex = Hold(defs.vertexProgram ? defs.vertexProgram[pass] : nullptr);
-            m_records.stages.Add({GR_STAGE_UNUSED, defs.frameBlend[pass], GR_TEXOPS, 0, -1, GR_STAGE_UNUSED,
-                                  GR_STAGE_UNUSED, pixel, vertex});
-            m_records.EndPass(defs.textureCount[pass]);
+            EndPass(defs.frameBlend[pass], 0, pixel, vertex);
         }
+        const auto isCommutative = [](u32 op) { return g_grTexOps[op].isCommutative; };
+        if (GrTexOpIsLoad(defs.frameBlend[0])) return;
+        m_flags |= GR_SHADER_TRANSLUCENT;
+        if (!std::all_of(defs.frameBlend, defs.frameBlend + defs.passCount, isCommutative))
+            m_flags |= GR_SHADER_ORDERED;
     }
     ~GrProgramShader() override {
         for (GrMaterialProgram * program : m_programs) program->Release();
-    }
-
-    // Nothing but the request says what a program reads.
-    static constexpr u32 GIVEN_FLAGS = CREATION_FLAGS | GR_SHADER_LIT | GR_SHADER_USES_CONSTANT;
-
-    // Programs are interned, so their ids stand for them.
-    u32 ContentHash() const { return GrContentHash().Add(m_flags & GIVEN_FLAGS).Add(m_records.stages).value; }
-    bool IsSame(const GrProgramShader & other) const {
-        return !((m_flags ^ other.m_flags) & GIVEN_FLAGS) && m_records.IsSame(other.m_records);
-    }
-
-    void Finalize() {
-        AssignId(ID_TYPE);
-        Survey(m_records, &m_texArrayRange, &m_texTransformRange, &m_flags);
-        bool isFirst = true;
-        for (const GrStageDef & stage : m_records.stages) {
-            if (!IsTerminator(stage)) continue;
-            if (std::exchange(isFirst, false) && !GrTexOpIsLoad(stage.colorOp))
-                m_flags |= GR_SHADER_TRANSLUCENT;
-            if (m_flags & GR_SHADER_TRANSLUCENT && !g_grTexOps[stage.colorOp].isCommutative)
-                m_flags |= GR_SHADER_ORDERED;
-        }
-    }
-
-    bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const override {
-        return m_records.Get(pass, stageCount, out, lastPass);
     }
 
 private:
@@ -358,16 +355,14 @@ private:
     }
 
     void AddStage(const GrProgramDefs & defs, u32 at) {
-        const i32  texArray = defs.texArray ? defs.texArray[at] : 0;
-        u32        flags = defs.texFlags ? defs.texFlags[at] : 0;
-        const bool transforms = defs.texTransform && flags & GR_TEXFLAG_TRANSFORM;
+        const i32 texArray = defs.texArray ? defs.texArray[at] : 0;
+        u32       flags = defs.texFlags ? defs.texFlags[at] : 0;
         if (texArray < 0) flags |= DDI_TEXFLAG_PROCEDURAL_3D;
-        m_records.stages.Add({GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA, GR_TEXOP_LOAD, GR_TEXOP_KEEP,
-                              flags, static_cast<i32>(at), texArray, transforms ? defs.texTransform[at] : -1,
-                              DDI_INVALID_ID, DDI_INVALID_ID});
+        Add({GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA, GR_TEXOP_LOAD, GR_TEXOP_KEEP, flags,
+             static_cast<i32>(at), texArray, TransformOf(flags, defs.texTransform, at), DDI_INVALID_ID,
+             DDI_INVALID_ID});
     }
 
-    GrPassRecords               m_records;
     TArray<GrMaterialProgram *> m_programs;
 };
 
@@ -379,7 +374,7 @@ GrRef<GrMaterialShader> GrShaderCreateProgram(const GrProgramDefs & defs, u32 fl
     }
     bool isNew;
     auto shader = s_program.Intern(new GrProgramShader(defs, flags), &isNew);
-    if (isNew) shader->Finalize();
+    if (isNew) shader->AssignId(GrMaterialShader::ID_TYPE);
     return GrRef<GrMaterialShader>(shader.Get());
 }
 

@@ -12,6 +12,9 @@
 #include "engine/gr/grmatconst.h"
 #include "engine/gr/grstage.h"
 
+constexpr u32 GR_MAX_TEX_ARRAYS = 8;        // coordinate sets of a vertex
+constexpr u32 GR_MAX_TEX_TRANSFORMS = 256;  // of a model: devices name them by a byte
+
 class GrMaterialShader : public GrIdObject {
 public:
     static constexpr u32 ID_TYPE = DDI_ID_SHADER;
@@ -30,12 +33,18 @@ public:
 protected:
     explicit GrMaterialShader(u32 flags) : m_flags(flags) {}
 
+    // Widen the ranges, no further than vertices and devices go: the numbers may come from a model's file.
+    void UseTexArray(i32 texArray);
+    void UseTexTransform(i32 texTransform);
+
     u32 m_flags;
+
+private:
     u32 m_texArrayRange = 0;
     u32 m_texTransformRange = 0;
 };
 
-struct GrLayerDefs {  // missing arrays: no flags, coordinate set 0, no transform
+struct GrLayerDefs {  // missing arrays: no flags, coordinate set 0, transform 0
     u32         count;
     const u32 * texOp;
     const u32 * texFlags;

@@ -166,13 +166,21 @@ constexpr u32 GR_MATERIAL_NO_MULTISAMPLE = 0x200;
 constexpr u32 GR_MATERIAL_WRAPPED_LIGHT = 0x800;  // directional light reaches around the edge
 constexpr u32 GR_MATERIAL_NO_DIRECTIONAL_LIGHT = 0x1000;
 constexpr u32 GR_MATERIAL_HALF_COLOR = 0x2000;
-constexpr u32 GR_MATERIAL_SORT_NEAREST = 0x20000;  // triangles from back to front, by their nearest corner
+constexpr u32 GR_MATERIAL_COORDS_PROJECTED = 0x4000;  // only with material files
+constexpr u32 GR_MATERIAL_SORT_NEAREST = 0x20000;     // triangles from back to front, by their nearest corner
 constexpr u32 GR_MATERIAL_SORT_CENTER = 0x40000;
 constexpr u32 GR_MATERIAL_SORT_FARTHEST = 0x80000;
 constexpr u32 GR_MATERIAL_SORT_MASK = 0xE0000;
 constexpr u32 GR_MATERIAL_STENCIL_INCR = 0x100000;
 constexpr u32 GR_MATERIAL_STENCIL_DECR = 0x200000;
 constexpr u32 GR_MATERIAL_STENCIL_TEST = 0x400000;
+constexpr u32 GR_MATERIAL_PROGRAM_USES_CONSTANT = 0x800000;  // its programs read the drawn part's colour
+constexpr u32 GR_MATERIAL_PROGRAM_LIT = 0x1000000;           // ... and lights
+// Stored models carry these. They keep shaders apart; the back end has no use for them.
+constexpr u32 GR_MATERIAL_VARIANT = 0x1;
+constexpr u32 GR_MATERIAL_VERTEX_VARIANT_1 = 0x400;  // both count as vertex programs
+constexpr u32 GR_MATERIAL_VERTEX_VARIANT_2 = 0x8000;
+constexpr u32 GR_MATERIAL_STENCIL_VARIANT = 0x10000;  // gives way to the other stencil flags
 
 // Shader flags, derived from a material's layers and flags
 constexpr u32 GR_SHADER_CULL_CCW = 0x4;
@@ -201,6 +209,10 @@ constexpr u32 GR_SHADER_BLENDS_BUFFER = 0x8000000;  // no pass replaces the fram
 constexpr u32 GR_SHADER_PROGRAM = 0x10000000;
 constexpr u32 GR_SHADER_VERTEX_PROGRAM = 0x20000000;
 constexpr u32 GR_SHADER_WIREFRAME = 0x40000000;
+constexpr u32 GR_SHADER_VARIANT = 0x2;  // as the material flags of these names
+constexpr u32 GR_SHADER_VERTEX_VARIANT_1 = 0x800;
+constexpr u32 GR_SHADER_VERTEX_VARIANT_2 = 0x8000;
+constexpr u32 GR_SHADER_STENCIL_VARIANT = 0x10000;
 
 constexpr u32 GR_SORTS = 17;  // sort groups, drawn in order
 constexpr u32 GR_SORT_DEFAULT = 0;

@@ -6,6 +6,7 @@
 #include "engine/gr/grtrans.h"
 #include "fakeddi.h"
 #include "faketexture.h"
+#include "loglines.h"
 #include "testlib/fuzz.h"
 #include "testlib/memops.h"
 #include <array>
@@ -63,6 +64,77 @@ TEST(GrMat, FlagsAndSortOrders) {
     EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {0}, {}, 0, 17), nullptr));
     EXPECT_VERIFY(HandleClose(Layered(textures, {0, 16})));  // reported, and drawn as well as can be
     EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {0, 24}), nullptr));
+}
+
+static GrStageDef FirstStage(HGrMaterial material) {
+    GrStageDef stages[7];
+    u32        count = ArrayLength(stages), flags;
+    bool       last;
+    EXPECT_TRUE(
+        DdiShaderGetPass(GrMaterialOfHandle(material)->Shader().Id(), 0, &count, stages, &flags, &last));
+    return stages[0];
+}
+
+// Icons pick their cell of a sheet by a transform that they never name.
+TEST(GrMat, LayersFindTheirTransforms) {
+    FakeDdi   ddi;
+    Textures  textures;
+    const i32 fifth = 4, absurd = 0x7FFFFFFF;
+    struct Case {
+        u32         flags;
+        const i32 * given;
+        i32         transform;
+        u32         range;
+    };
+    const Case               cases[] = {{GR_TEXFLAG_TRANSFORM, nullptr, 0, 1},
+                                        {GR_TEXFLAG_TRANSFORM, &fifth, 4, 5},
+                                        {0, &fifth, -1, 0},
+                                        {GR_TEXFLAG_TRANSFORM, &absurd, absurd, GR_MAX_TEX_TRANSFORMS}};
+    const u32                load = GR_TEXOP_LOAD, one = 1;
+    const HGrMaterialProgram program =
+        GrMaterialProgramCreate(GR_PROGRAM_PIXEL, sizeof(one), &one, 0, nullptr);
+    for (const Case & each : cases) {
+        const HGrMaterial kinds[] = {
+            GrMaterialCreate(1, textures.all, &load, &each.flags, nullptr, each.given, 0, 0),
+            GrMaterialCreateMultipass(
+                {1, &load, &one, 1, &one, textures.all, &load, &load, &each.flags, nullptr, each.given}, 0,
+                0),
+            GrMaterialCreateFromProgram(
+                {1, &program, nullptr, &one, textures.all, &each.flags, nullptr, each.given, &load}, 0, 0)};
+        for (const HGrMaterial material : kinds) {
+            EXPECT_EQ(FirstStage(material).texTransform, each.transform);
+            EXPECT_EQ(GrMaterialOfHandle(material)->Shader().TexTransformRange(), each.range);
+            HandleClose(material);
+        }
+    }
+    HandleClose(program);
+}
+
+TEST(GrMat, PassesSayWhetherTheyAreTranslucent) {
+    static constexpr u32 BLENDS = GR_SHADER_BLENDS_BUFFER, TRANSLUCENT = BLENDS | GR_SHADER_TRANSLUCENT,
+                         ORDERED = TRANSLUCENT | GR_SHADER_ORDERED;
+    struct Case {
+        u32 bufferOps[2], texFlags, wanted;
+    };
+    static constexpr Case cases[] = {
+        {{GR_TEXOP_LOAD, GR_TEXOP_ADD}, 0, 0},
+        {{GR_TEXOP_ADD, GR_TEXOP_LOAD}, 0, 0},
+        {{GR_TEXOP_ADD, GR_TEXOP_ADD}, 0, TRANSLUCENT},
+        {{GR_TEXOP_ADD, GR_TEXOP_MODULATE}, 0, ORDERED},
+        {{GR_TEXOP_LOAD_IF_ALPHA, GR_TEXOP_KEEP}, 0, BLENDS},
+        {{GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA}, 0, ORDERED},
+        {{GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA}, GR_TEXFLAG_HARD_ALPHA, BLENDS},
+    };
+    FakeDdi  ddi;
+    Textures textures;
+    for (const Case & each : cases) {
+        const u32         ones[] = {1, 1}, loads[] = {0, 0}, flags[] = {each.texFlags, each.texFlags};
+        const HGrMaterial handle = GrMaterialCreateMultipass(
+            {2, each.bufferOps, ones, 2, ones, textures.all, loads, loads, flags, nullptr, nullptr}, 0, 0);
+        EXPECT_EQ(GrMaterialOfHandle(handle)->Shader().Flags(), each.wanted | GR_SHADER_CULL_CCW)
+            << &each - cases;
+        HandleClose(handle);
+    }
 }
 
 // Equal requests give one object, whatever comes and goes; in the end nothing is left.
@@ -160,9 +232,10 @@ TEST(GrMat, MultipassAndPrograms) {
     DdiProgram program;
     ASSERT_TRUE(ddi.callbacks == nullptr && DdiPixelProgramGet(stages[1].pixelProgram, &program));
     EXPECT_STREQ(program.constants[0], "grFogColor");
-    constexpr u32 LIT = 0x1000000;  // only the request says that a program reads lights
-    HGrMaterial   lit = GrMaterialCreateFromProgram(
-          {1, programs, programs + 3, &one, texture, nullptr, nullptr, nullptr, &blend}, LIT, 0);
+    // Only the request says that a program reads lights.
+    HGrMaterial lit = GrMaterialCreateFromProgram(
+        {1, programs, programs + 3, &one, texture, nullptr, nullptr, nullptr, &blend},
+        GR_MATERIAL_PROGRAM_LIT, 0);
     EXPECT_EQ(GrMaterialOfHandle(lit)->Shader().Flags(), shader.Flags() | GR_SHADER_LIT);
     HandleClose(lit);
     HandleClose(handle);
@@ -234,23 +307,95 @@ TEST(GrMat, Files) {
     HandleClose(same);
     HandleClose(handle);
 
-    // What draws and what does not.
+    // What draws and what does not. Nobody asks an image in memory for its version.
     auto old = file;
     old[4] = 3;
-    auto cut = file;
-    cut.resize(file.size() - 1);
     struct Case {
         std::vector<u8> image;
         u32             textures, transforms;
         bool            ready;
+        const char *    logged;
     };
-    const Case cases[] = {{file, 3, 1, true}, {file, 1, 1, false},  {file, 2, 0, false},
-                          {old, 2, 1, false}, {{'Y'}, 2, 1, false}, {cut, 2, 1, true}};
+    const Case cases[] = {
+        {file, 3, 1, true, "Material expected 2 textures but got 3.|"},
+        {file, 1, 1, false, "Material expected 2 textures but got 1.|"},
+        {file, 2, 0, false, "Material (embedded) expected 1 texture transform indices but got 0.|"},
+        {old, 2, 1, true, ""},
+        {{'Y'}, 2, 1, false, ""},
+    };
+    LogLines log;
     for (const Case & each : cases) {
         handle = create(each.image, each.textures, each.transforms);
         EXPECT_EQ(GrMaterialIsLoaded(handle), each.ready) << &each - cases;
+        EXPECT_EQ(log.Take(), each.logged);
         HandleClose(handle);
     }
+}
+
+// Layers that name what the material lacks give the plain pass.
+TEST(GrMat, LayersOfFilesStayInTheirBounds) {
+    FakeDdi                  ddi;
+    Textures                 textures;
+    const i32                transform = 0;
+    const std::array<i32, 5> sound = {0, 0, 0, 0, 1};  // op, coordinates, transform, flags, slot
+    auto                     cut = MaterialFile({sound}), far = cut;
+    cut.pop_back();
+    far[52] = 200;  // where the operations lie
+    const std::vector<u8> images[] = {MaterialFile({sound}),
+                                      cut,
+                                      far,
+                                      MaterialFile({{0, 8, 0, 0, 1}}),
+                                      MaterialFile({{0, 0, 1, 0, 1}}),
+                                      MaterialFile({{0, 0, 0, 0, 2}}),
+                                      MaterialFile({}),
+                                      MaterialFile(std::vector(GR_MAX_LAYERS + 1, sound))};
+    for (const std::vector<u8> & image : images) {
+        const HGrMaterial handle = GrMaterialCreateFromData(static_cast<u32>(image.size()), image.data(), 2,
+                                                            textures.all, 1, &transform, 0);
+        GrStageDef        stages[7];
+        u32               count = ArrayLength(stages), flags;
+        bool              last;
+        EXPECT_EQ(
+            DdiShaderGetPass(GrMaterialOfHandle(handle)->Shader().Id(), 0, &count, stages, &flags, &last),
+            &image == images)
+            << &image - images;
+        HandleClose(handle);
+    }
+}
+
+TEST(GrMat, FilesThatAreNoUseSayWhy) {
+    MemOps          disk;
+    FakeDdi         ddi;
+    Textures        textures;
+    LogLines        log;
+    const i32       transform = 0;
+    const auto      sound = MaterialFile({{0, 0, 0, 0, 1}});
+    std::vector<u8> old = sound, other = sound;
+    old[4] = 3;
+    other[0] = 'X';
+    const auto create = [&] {
+        const HGrMaterial handle =
+            GrMaterialCreateFromFile(u"c:\\surface", 2, textures.all, 1, &transform, 0);
+        GrMaterialOfHandle(handle)->Resolve(true);
+        return handle;
+    };
+    const HGrMaterial missing = create();  // does not stand in for the file that comes later
+    EXPECT_EQ(log.Take(), "Material 'c:\\surface' file not found|");
+    const std::pair<std::vector<u8>, std::string> cases[] = {
+        {old, "Incorrect version"},
+        {other, "Incorrect signature"},
+        {{'Y', 'M', 'A', 'T'}, "No or insufficient data"},
+        {sound, ""}};
+    for (const auto & [image, fault] : cases) {
+        disk.File(u"c:\\surface").SetContent(image.data(), image.size());
+        const HGrMaterial handle = create();
+        EXPECT_EQ(GrMaterialIsLoaded(handle), fault.empty());
+        EXPECT_EQ(log.Take(),
+                  fault.empty() ? "" : "Failed to load material from 'c:\\surface': " + fault + "|");
+        HandleClose(handle);
+    }
+    EXPECT_FALSE(GrMaterialIsLoaded(missing));
+    HandleClose(missing);
 }
 
 // A file of the archive may be downloaded long after its material was made; a file on the disk is read when a
