@@ -212,7 +212,8 @@ HGrTextureCube GrTextureCubeCreateSolid(u32 color, u32 textureFlags) {
 }
 
 HGrMaterial GrMaterialCreateSolid(u32 color, u32 materialFlags, u32 textureFlags) {
-    const HGrTexture  texture = GrTextureCreateSolid(color, textureFlags);
+    const HGrTexture texture = GrTextureCreateSolid(color, textureFlags);
+    if (!texture) return nullptr;
     const u32         op = color >> 24 == 0xFF ? GR_TEXOP_LOAD : GR_TEXOP_BLEND_ALPHA;
     const HGrMaterial material =
         GrMaterialCreate(1, &texture, &op, nullptr, nullptr, nullptr, materialFlags, GR_SORT_DEFAULT);

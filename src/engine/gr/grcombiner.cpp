@@ -32,15 +32,16 @@ void GrCombiner::Begin() {
     m_isDirty = true;
 }
 
-void GrCombiner::AddGroups(u32 groupCount, u32 transformCount, const GrGroupTransforms & transforms) {
+void GrCombiner::AddGroups(const GrGroupTransforms & transforms) {
     m_firstGroup.Add(m_groups.Count());
-    const u32 * at = transforms.indices;
-    for (u32 i = 0; i < groupCount; at += transforms.counts[i++]) {
-        Group group = {std::min(transforms.counts[i], GR_MAX_GROUP_TRANSFORMS), {}};
-        std::copy_n(at, group.count, group.transforms);
+    const u32 * at = transforms.indices.Data();
+    for (const u32 count : transforms.counts) {
+        Group group = {count, {}};
+        std::copy_n(at, count, group.transforms);
         m_groups.Add(group);
+        at += count;
     }
-    m_transformCount = std::max(m_transformCount, transformCount);
+    m_transformCount = std::max(m_transformCount, transforms.range);
     if (m_transformCount > m_world.Count()) m_world.SetCountZero(m_transformCount);
     m_bounds.SetCountZero(m_groups.Count());
     m_combined.SetCount(m_groups.Count());
@@ -48,12 +49,12 @@ void GrCombiner::AddGroups(u32 groupCount, u32 transformCount, const GrGroupTran
 }
 
 void GrCombiner::AddGeoset(const GrGeoset & geoset) {
-    AddGroups(geoset.Data().GroupCount(), geoset.Data().transformCount, geoset.GroupTransforms());
+    AddGroups(geoset.Data().transforms);
     geoset.CalcGroupBounds(m_bounds.Data() + m_firstGroup.Top());
 }
 
 void GrCombiner::AddDynamic(const GrDynamicGeometry & geometry) {
-    AddGroups(geometry.GroupCount(), geometry.TransformCount(), geometry.GroupTransforms());
+    AddGroups(geometry.GroupTransforms());
     m_dynamics.Add({&geometry, m_firstGroup.Top()});
 }
 
@@ -81,7 +82,7 @@ static void Report(u32 index, const GrMatrix & m, u32 tag) {
         const auto & row = m.m[i];
         lengths[i] = std::fabs(row[0] * row[0] + row[1] * row[1] + row[2] * row[2]);
     }
-    LogMsg(LOG_ERROR, "Bad transform (index %u) set on model 0x%x. (%f, %f, %f)", index, tag, lengths[0],
+    LogMsg(LOG_ERROR, "Bad transform (index %d) set on model 0x%x. (%f, %f, %f)", index, tag, lengths[0],
            lengths[1], lengths[2]);
     for (const auto & row : m.m)
         LogMsg(LOG_ERROR, "(%f, %f, %f, %f)", f64{row[0]}, f64{row[1]}, f64{row[2]}, f64{row[3]});

@@ -7,9 +7,6 @@
 #include "engine/gr/grdynint.h"
 #include "engine/gr/grmatrix.h"
 
-constexpr u32 GR_MAX_GROUP_TRANSFORMS = 4;
-constexpr u32 GR_MAX_TRANSFORMS = 4096;  // of a model; damaged files ask for more
-
 class GrCombiner {
 public:
     GrCombiner() = default;
@@ -47,7 +44,7 @@ private:
     u32 FirstGroup(u32 submodel) const {
         return submodel < m_firstGroup.Count() ? m_firstGroup[submodel] : m_groups.Count();
     }
-    void AddGroups(u32 groupCount, u32 transformCount, const GrGroupTransforms & transforms);
+    void AddGroups(const GrGroupTransforms & transforms);
     void Combine();
 
     TArray<GrMatrix> m_world;  // as the game set them; may hold more than the parts use now

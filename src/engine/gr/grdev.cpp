@@ -11,6 +11,8 @@
 #include "engine/gr/grtexcube.h"
 #include "engine/gr/grtrans.h"
 
+static constexpr u32 DEFAULT_SHADER_LEVEL = 3;
+
 static GrDevice * s_default;
 static u32        s_deviceCount;
 
@@ -28,13 +30,7 @@ GrQueues * GrDeviceGetQueues(GrDevice * device) { return &device->m_queues; }
 
 // --- Frames ---------------------------------------------------------------------------------------
 
-// What other modules do once a sub-frame or a frame. The order is part of their contract.
-
-static void EndSubFrameSteps(GrDevice * device) {
-    GrModelsReleaseRender(device);
-    GrLightResetSlots();
-}
-
+// What other modules do once a frame. The order is part of their contract.
 static void EndFrameSteps() {
     GrFontFrameEnd();
     GrLightFrameStats();
@@ -70,7 +66,8 @@ void GrDeviceBeginSubFrame(GrDevice * device) {
 
 bool GrDeviceCloseSubFrame(GrDevice * device) {
     const bool result = GrDeviceFlush(device);
-    EndSubFrameSteps(device);
+    GrModelsReleaseRender(device);
+    GrLightResetSlots();
     device->m_inSubFrame = false;
     return result;
 }
@@ -137,7 +134,6 @@ static GrPerfGraph * CreateFrameTimeGraph() {
 }
 
 GrDevice::GrDevice(u32 interfaceId) : GrIdObject(ID_TYPE), m_interface(interfaceId) {
-    static constexpr u32 DEFAULT_SHADER_LEVEL = 3;
     for (u32 mode = 0; mode < GR_MODES; ++mode)
         SetMetric(mode, GR_METRIC_SHADER_LEVEL, DEFAULT_SHADER_LEVEL, false);
     m_fog.Add({});
@@ -146,7 +142,7 @@ GrDevice::GrDevice(u32 interfaceId) : GrIdObject(ID_TYPE), m_interface(interface
 }
 
 GrDevice::~GrDevice() {
-    EndSubFrameSteps(this);
+    if (m_inSubFrame) GrDeviceCloseSubFrame(this);  // its draws name models that only the device still holds
     GrFontFrameEnd();
     GrDeviceAllocCommand<DdiCmdDestroyDevice>(this);  // also after a failed creation
     GrDeviceFlush(this);
@@ -313,9 +309,8 @@ void GrDeviceSetMode(HGrDevice handle, u32 mode) {
 }
 
 u32 GrDeviceGetShaderLevel(u32 id) {
-    static constexpr u32 HIGHEST = 3;
-    const GrDevice *     device = GrDeviceOfId(id);
-    u32                  level = HIGHEST;
+    const GrDevice * device = GrDeviceOfId(id);
+    u32              level = DEFAULT_SHADER_LEVEL;
     if (device) device->GetMetric(device->m_mode, GR_METRIC_SHADER_LEVEL, &level);
     return level;
 }
@@ -493,9 +488,9 @@ void GrDeviceSetRenderTarget(HGrDevice handle, HGrTexture textureHandle, bool us
     if (!texture) GrDeviceCloseSubFrame(device);
 }
 
-u32 GrDeviceGetRenderTarget(HGrDevice handle) {
+const GrTexture * GrDeviceGetRenderTarget(HGrDevice handle) {
     const GrDevice * device = GrDeviceOfHandle(handle);
-    return device && device->m_renderTarget ? device->m_renderTarget->Id() : DDI_INVALID_ID;
+    return device ? device->m_renderTarget.Get() : nullptr;
 }
 
 bool GrDeviceCopyBackBuffer(HGrDevice handle, HGrTexture textureHandle) {
@@ -532,15 +527,15 @@ u32 GrDeviceReset(HGrDevice handle) {
 // --- Debug modes ----------------------------------------------------------------------------------
 
 void GrDeviceSetDebugMode(HGrDevice handle, u32 mode) {
-    static constexpr u32 PERF_DISPLAY = 1;
-    GrDevice *           device = VERIFY(mode < GR_DEBUGS) ? GrDeviceOfHandle(handle) : nullptr;
+    GrDevice * device = VERIFY(mode < GR_DEBUGS) ? GrDeviceOfHandle(handle) : nullptr;
     if (!device) return;
     device->m_debugMode = mode;
     if (s_default)
-        GrDeviceAllocCommand<DdiCmdPerfDisplay>(s_default, GR_QUEUE_RESOURCES)->enable = mode == PERF_DISPLAY;
+        GrDeviceAllocCommand<DdiCmdPerfDisplay>(s_default, GR_QUEUE_RESOURCES)->enable =
+            mode == GR_DEBUG_PERFORMANCE;
 }
 
 u32 GrDeviceGetDebugMode(HGrDevice handle) {
     const GrDevice * device = GrDeviceOfHandle(handle);
-    return device ? device->m_debugMode : 0;
+    return device ? device->m_debugMode : GR_DEBUG_NONE;
 }

@@ -16,6 +16,8 @@
 #include "engine/gr/ddi.h"
 #include "engine/gr/grhandle.h"
 
+class GrTexture;
+
 // --- Devices --------------------------------------------------------------------------------------
 
 enum : u32 {
@@ -75,11 +77,11 @@ void GrDevicePushFog(HGrDevice device);
 void GrDevicePopFog(HGrDevice device);
 
 // A texture made as a render target, or null for the back buffer, which needs its depth buffer.
-void GrDeviceSetRenderTarget(HGrDevice device, HGrTexture texture, bool useDepthBuffer);
-u32  GrDeviceGetRenderTarget(HGrDevice device);  // the texture's id, or DDI_INVALID_ID
-bool GrDeviceCopyBackBuffer(HGrDevice device, HGrTexture texture);
-bool GrDeviceCaptureFrame(HGrDevice device, u32 format, const Coord2u & dims,
-                          void * bits);  // no block format
+void              GrDeviceSetRenderTarget(HGrDevice device, HGrTexture texture, bool useDepthBuffer);
+const GrTexture * GrDeviceGetRenderTarget(HGrDevice device);  // null: the back buffer
+bool              GrDeviceCopyBackBuffer(HGrDevice device, HGrTexture texture);
+bool              GrDeviceCaptureFrame(HGrDevice device, u32 format, const Coord2u & dims,
+                                       void * bits);  // no block format
 
 void GrDevicePreloadTextures(HGrDevice device, u32 count, const HGrTexture * textures);
 bool GrDeviceValidateMaterial(HGrDevice device, HGrMaterial material);  // can the device draw it?
@@ -87,6 +89,14 @@ u32  GrDeviceReset(HGrDevice device);                                   // gives
 
 // --- Debug modes ----------------------------------------------------------------------------------
 
-constexpr u32 GR_DEBUGS = 6;  // 0 none, 1 the performance display, 2 to 5 ways to look at lights
-void          GrDeviceSetDebugMode(HGrDevice device, u32 mode);
-u32           GrDeviceGetDebugMode(HGrDevice device);
+enum : u32 {
+    GR_DEBUG_NONE,
+    GR_DEBUG_PERFORMANCE,       // the back end shows its graphs
+    GR_DEBUG_LIGHTS_CLEARED_1,  // from here on everything with normals is lit; these two also clear to blue
+    GR_DEBUG_LIGHTS_CLEARED_2,
+    GR_DEBUG_LIGHTS_1,
+    GR_DEBUG_LIGHTS_2,
+    GR_DEBUGS,
+};
+void GrDeviceSetDebugMode(HGrDevice device, u32 mode);
+u32  GrDeviceGetDebugMode(HGrDevice device);

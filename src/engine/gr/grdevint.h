@@ -65,10 +65,9 @@ public:
     GrRef<GrTexture>   m_renderTarget;
     TArray<GrModel *>  m_models;  // drawn in this sub-frame; each holds a reference
 
-    u32 m_debugMode = 0;
-    // Modes that look at lights: everything with normals is lit; some clear what lies behind.
-    bool LightsAll() const { return m_debugMode >= 2; }
-    bool ClearsAlways() const { return m_debugMode == 2 || m_debugMode == 3; }
+    u32  m_debugMode = GR_DEBUG_NONE;
+    bool LightsAll() const { return m_debugMode >= GR_DEBUG_LIGHTS_CLEARED_1; }
+    bool ClearsAlways() const { return LightsAll() && m_debugMode <= GR_DEBUG_LIGHTS_CLEARED_2; }
 
     GrPerfGraph * m_frameTimeGraph = nullptr;
     u64           m_lastFrameTime = 0;

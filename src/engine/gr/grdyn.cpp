@@ -14,14 +14,8 @@ GrDynamicGeometry::GrDynamicGeometry(u32 transform) : GrDynamicGeometry(1, nullp
 GrDynamicGeometry::GrDynamicGeometry(u32 groupCount, const u32 * transformCounts, u32 indexCount,
                                      const u32 * indices)
     : GrIdObject(ID_TYPE) {
-    groupCount = std::max(groupCount, 1u);
-    if (!VERIFY(GrAreGroupsPlaced(groupCount, transformCounts, indexCount, indices)))
-        transformCounts = indices = nullptr;
-    for (u32 group = 0; group < groupCount; ++group)
-        m_groupTransformCounts.Add(transformCounts ? transformCounts[group] : 1);
-    if (indices) m_transformIndices.AddArray(indices, indexCount);
-    m_transformIndices.SetCountZero(std::max(groupCount, indexCount));
-    for (const u32 index : m_transformIndices) m_transformCount = std::max(m_transformCount, index + 1);
+    const bool isPlaced = m_transforms.Set(std::max(groupCount, 1u), transformCounts, indexCount, indices);
+    VERIFY(isPlaced);
 }
 
 void GrDynamicGeometry::SetBound(const Coord3f & min, const Coord3f & max) {

@@ -26,14 +26,12 @@ public:
     virtual u32   GetVertexCount() const = 0;
     virtual bool  OutputVertices(GrDynasetOutput * out) = 0;  // false: nothing was written
 
-    const GrBound &   Bound() const { return m_bound; }
-    void              SetBound(const Coord3f & min, const Coord3f & max);  // a huge box stands for none
-    void              ClearBound() { m_bound = {}; }
-    u32               GroupCount() const { return m_groupTransformCounts.Count(); }
-    u32               TransformCount() const { return m_transformCount; }
-    GrGroupTransforms GroupTransforms() const {
-        return {m_groupTransformCounts.Data(), m_transformIndices.Data()};
-    }
+    const GrBound & Bound() const { return m_bound; }
+    void            SetBound(const Coord3f & min, const Coord3f & max);  // a huge box stands for none
+    void            ClearBound() { m_bound = {}; }
+    u32             GroupCount() const { return m_transforms.counts.Count(); }
+    u32             TransformCount() const { return m_transforms.range; }
+    const GrGroupTransforms & GroupTransforms() const { return m_transforms; }
 
 protected:
     explicit GrDynamicGeometry(u32 transform);  // one group, one transform
@@ -41,10 +39,8 @@ protected:
     GrDynamicGeometry(u32 groupCount, const u32 * transformCounts, u32 indexCount, const u32 * indices);
 
 private:
-    GrBound     m_bound = {};
-    TArray<u32> m_groupTransformCounts;
-    TArray<u32> m_transformIndices;
-    u32         m_transformCount = 0;
+    GrBound           m_bound = {};
+    GrGroupTransforms m_transforms;
 };
 
 class GrDynaset final : public GrDynamicGeometry {

@@ -1,8 +1,8 @@
 // grgeo.h - geometry sets: vertices and triangles that do not change.
 //
 // A set is drawn by models, which pair it with a material. Its vertices may belong to groups, stored one
-// group behind the other; each group is placed by one to four transforms of the model. What is made of a
-// set never changes afterwards; a new index list makes a new one underneath.
+// group behind the other; each group is placed by one to four transforms of the model. Its vertices never
+// change; its triangles may be exchanged as a whole, for more or less detail.
 //
 // The questions that the game asks of solid things are answered here too: how far along a ray, a widening
 // cone or a round beam the first triangle lies that faces its origin. `distance` is what there is to beat.
@@ -12,8 +12,9 @@
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
 
-constexpr u32 GR_GEOSET_OWN_INDICES = 1;   // the set takes the heap block in place of copying it
-constexpr u32 GR_GEOSET_OWN_VERTICES = 2;  //
+// The set takes the caller's heap block in place of copying it.
+constexpr u32 GR_GEOSET_OWN_INDICES = 1;
+constexpr u32 GR_GEOSET_OWN_VERTICES = 2;
 
 struct GrGeosetDesc {
     u32          vertexCount;
@@ -27,7 +28,7 @@ struct GrGeosetDesc {
     const u32 *  transformIndices = nullptr;      // null: the first transform places all
 };
 
-// Null when an index or a group lies outside: such data comes from damaged files.
+// All three log and refuse an index, a group or a transform that lies outside: such data comes from damaged files.
 HGrGeoset GrGeosetCreate(const GrGeosetDesc & desc, u32 flags);
 HGrGeoset GrGeosetCreateWithIndices(HGrGeoset source, u32 indexCount, const u16 * indices, u32 flags);
 // vertexCount: how many of the vertices are used from now on, for less detail.

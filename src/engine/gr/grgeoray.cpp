@@ -315,7 +315,7 @@ bool Intersect(const GrGeosetData & data, const GrMatrix * placements, bool isOn
 
 bool GrGeoset::Intersect(const GrMatrix * groupMatrices, const Coord3f & origin, const Coord3f & direction,
                          f32 slope, f32 * distance) const {
-    return ::Intersect(*m_data, groupMatrices, false, origin, direction, {slope, 0}, distance);
+    return ::Intersect(m_data, groupMatrices, false, origin, direction, {slope, 0}, distance);
 }
 
 bool GrGeosetIntersectCone(HGrGeoset handle, const Coord3f & origin, const Coord3f & direction, f32 slope,

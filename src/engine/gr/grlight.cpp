@@ -239,12 +239,17 @@ static void Change(HGrLight handle, const F & change) {
     light->Place();
 }
 
-void GrLightSetColor(HGrLight handle, u32 color, f32 intensity) {
-    Change(handle, [=](GrLight & light) { return light.values.color = ToColor(color, intensity), true; });
+static void SetColor(HGrLight handle, GrColorBgr GrLightValues::*which, u32 color, f32 intensity) {
+    Change(handle, [=](GrLight & light) {
+        light.values.*which = ToColor(color, intensity);
+        return true;
+    });
 }
-
+void GrLightSetColor(HGrLight handle, u32 color, f32 intensity) {
+    SetColor(handle, &GrLightValues::color, color, intensity);
+}
 void GrLightSetColorSecondary(HGrLight handle, u32 color, f32 intensity) {
-    Change(handle, [=](GrLight & light) { return light.values.secondary = ToColor(color, intensity), true; });
+    SetColor(handle, &GrLightValues::secondary, color, intensity);
 }
 
 void GrLightSetDirection(HGrLight handle, const Coord3f & direction, bool throughModelTransform) {
@@ -303,8 +308,9 @@ GrLightZone * GrLightZoneOfHandle(HGrLightZone handle) {
 }
 
 GrLightZone * GrLightZoneGetCurrent() { return s_current; }
-void          GrLightZoneAddRef(GrLightZone * zone) {
-             if (zone) zone->AddRef();
+
+void GrLightZoneAddRef(GrLightZone * zone) {
+    if (zone) zone->AddRef();
 }
 void GrLightZoneRelease(GrLightZone * zone) {
     if (zone) zone->Release();

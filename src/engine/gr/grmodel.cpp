@@ -8,9 +8,6 @@
 #include <cmath>
 #include <limits>
 
-static constexpr u32 TEXTURE = 0;  // sets of texture transforms
-static constexpr u32 TEXTURE2 = 1;
-
 // --- Submodels ------------------------------------------------------------------------------------
 
 void GrSubmodel::SetGeometry(GrIdObject * geometry) {
@@ -52,7 +49,7 @@ GrModel::GrModel(u32 count, GrIdObject * const * geometry, GrMaterial * const * 
         if (colors) submodel.color = colors[i];
         submodel.SetGeometry(geometry[i]);
         submodel.SetMaterial(materials[i]);
-        GrowTexTransforms(*materials[i]);
+        GrowTexTransforms(*materials[i], false);
     }
     BuildCombiner();
 }
@@ -62,7 +59,7 @@ GrModel::GrModel(const GrModel & source)
       m_submodels(new GrSubmodel[source.m_submodelCount]), m_submodelCount(source.m_submodelCount) {
     GrLightZoneAddRef(lightZone);
     if (source.privateLights) privateLights = GrLightZoneClone(*source.privateLights);
-    for (u32 set = 0; set < 2; ++set)
+    for (u32 set = 0; set < GR_TEX_TRANSFORM_SETS; ++set)
         m_texTransforms[set].AddArray(source.m_texTransforms[set].Data(),
                                       source.m_texTransforms[set].Count());
     for (u32 i = 0; i < m_submodelCount; ++i) {
@@ -82,7 +79,7 @@ GrModel::GrModel(const GrModel & source)
 
 GrModel::~GrModel() {
     if (cachedCount) {
-        LogMsg(LOG_ERROR, "Model 0x%x closed while cached.", tag);
+        LogMsg(LOG_ERROR, "Model 0x%x closed while cached.\n", tag);
         VERIFY(!"Model closed while cached");
     }
     GrLightZoneRelease(lightZone);
@@ -100,24 +97,27 @@ void GrModel::BuildCombiner() {
     }
 }
 
-void GrModel::GrowTexTransforms(const GrMaterial & material) {
-    const u32 range = material.Shader().TexTransformRange();
-    if (range > m_texTransforms[TEXTURE].Count()) m_texTransforms[TEXTURE].SetCountZero(range);
-    if (material.Shader().Flags() & GR_SHADER_BUMP_ENV && range > m_texTransforms[TEXTURE2].Count())
-        m_texTransforms[TEXTURE2].SetCountZero(range);
+// withBump: also when the material has no bump map.
+void GrModel::GrowTexTransforms(const GrMaterial & material, bool withBump) {
+    const auto grow = [range = material.Shader().TexTransformRange()](TArray<GrMatrix> & transforms) {
+        if (range > transforms.Count()) transforms.SetCountZero(range);
+    };
+    grow(m_texTransforms[GR_TEX_TRANSFORMS_MAIN]);
+    if (withBump || material.Shader().Flags() & GR_SHADER_BUMP_ENV)
+        grow(m_texTransforms[GR_TEX_TRANSFORMS_BUMP]);
 }
 
 void GrModel::SetMaterial(GrSubmodel * submodel, GrMaterial * material) {
     if (!VERIFY(!IsQueued())) return;
     submodel->SetMaterial(material);
-    GrowTexTransforms(*material);
+    GrowTexTransforms(*material, true);
     DdiIdRelease(ID_TYPE, Id());
 }
 
 // The file of its material was still to come when the submodel got it.
 bool GrModel::CompleteMaterial(GrSubmodel * submodel) {
     submodel->CopyMaterial(false);
-    if (submodel->isResolved) GrowTexTransforms(*submodel->material.Get());
+    if (submodel->isResolved) GrowTexTransforms(*submodel->material.Get(), false);
     return submodel->isResolved;
 }
 
@@ -172,7 +172,7 @@ void GrModel::AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32
         if (wantsLast != (submodel->sortOrder == GR_SORTS - 1)) continue;
         if (!GrBoundCull(submodel->bound, frustum, &submodel->depth)) continue;
         const u32 triangles = submodel->TriangleCount();
-        if (!triangles) continue;
+        if (!triangles || !VERIFY(submodel->VertexCount())) continue;
         if (!(submodel->depth >= 0)) submodel->depth = 0;
         groups[submodel->sortOrder].Add(
             {submodel->depth, submodel->shaderId, submodel->collageId, state->Id(), submodel});
@@ -182,13 +182,14 @@ void GrModel::AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32
         GrPerfCount(GR_COUNTER_VERTICES, submodel->VertexCount());
     }
     GrPerfCount(GR_COUNTER_SUBMODELS, m_submodelCount);
-    GrPerfCount(GR_COUNTER_TRANSFORMS, combiner.TransformCount() + m_texTransforms[TEXTURE].Count());
+    GrPerfCount(GR_COUNTER_TRANSFORMS,
+                combiner.TransformCount() + m_texTransforms[GR_TEX_TRANSFORMS_MAIN].Count());
 }
 
 void GrModel::EndRender() {
     if (--m_renderRefCount) return;
     if (RefCount() == 1) {
-        LogMsg(LOG_ERROR, "Model 0x%x closed while queued for render.", tag);
+        LogMsg(LOG_ERROR, "Model 0x%x closed while queued for render.\n", tag);
         VERIFY(!"Model closed while in render queue");
     }
     Release();
@@ -238,8 +239,7 @@ static void FillMissingTexCoords(const GrGeoset & geoset, const GrMatrix & world
 
 HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial materialHandle,
                                u32 texSetModes) {
-    static constexpr u32 MAX_VERTICES = 65536;  // indices have 16 bits
-    GrMaterial *         material = GrMaterialOfHandle(materialHandle);
+    GrMaterial * material = GrMaterialOfHandle(materialHandle);
     if (!material || !VERIFY(parts)) return nullptr;
     TArray<const GrGeoset *> geosets;
     u64                      vertexCount = 0;
@@ -253,7 +253,7 @@ HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial
         indexCount += geoset->Data().indices.Count();
         partSets = std::max(partSets, MathBitCount(geoset->Data().fvf & GR_FVF_TEXCOORD_MASK));
     }
-    if (vertexCount > MAX_VERTICES || indexCount > MAX_ALLOC / sizeof(u16)) return nullptr;
+    if (vertexCount > GR_MAX_VERTICES || indexCount > MAX_ALLOC / sizeof(u16)) return nullptr;
 
     const u32 modeSets = texSetModes ? MathHighBitPos(texSetModes) / 4 + 1 : 0;
     // Nobody knows yet what a material wants whose file is still to come: the parts keep all they have.
@@ -306,12 +306,12 @@ void GrModelResetTransform(HGrModel handle, u32 index) {
 
 void GrModelSetTexTransform(HGrModel handle, u32 index) {
     if (GrModel * model = GrModelOfHandle(handle))
-        model->SetTexTransform(TEXTURE, index, GrTransformGetMatrix(GR_TRANSFORM_TEXTURE));
+        model->SetTexTransform(GR_TEX_TRANSFORMS_MAIN, index, GrTransformGetMatrix(GR_TRANSFORM_TEXTURE));
 }
 
 void GrModelSetTexTransform2(HGrModel handle, u32 index) {
     if (GrModel * model = GrModelOfHandle(handle))
-        model->SetTexTransform(TEXTURE2, index, GrTransformGetMatrix(GR_TRANSFORM_TEXTURE2));
+        model->SetTexTransform(GR_TEX_TRANSFORMS_BUMP, index, GrTransformGetMatrix(GR_TRANSFORM_TEXTURE2));
 }
 
 template <class F>
@@ -387,11 +387,8 @@ void GrModelSetGeosets(HGrModel model, u32 count, const HGrGeoset * geosets) {
 void GrModelSetSubmodelConstant(HGrModel model, u32 index, u32 constant, const GrFloat4 & value) {
     ForSubmodel(model, index, [&](GrSubmodel & submodel) {
         TArray<DdiConstant> & all = submodel.constants;
-        auto *                at =
-            std::lower_bound(all.begin(), all.end(), constant,
-                             [](const DdiConstant & each, u32 wanted) { return each.index < wanted; });
-        const u32 place = static_cast<u32>(at - all.begin());
-        if (at == all.end() || at->index != constant) all.Insert(place, {constant, {}});
+        u32                   place;
+        if (!ArrayFindSorted(all, &DdiConstant::index, constant, &place)) all.Insert(place, {constant, {}});
         MemCopy(all[place].value, value.v, sizeof(value.v));
     });
 }

@@ -68,7 +68,7 @@ static void ForTexTransforms(u32 id, u32 set, u32 count, const u32 * indices, co
 const GrFloat4 * DdiGetTexTransforms2x2(u32 model, u32 count, const u32 * indices) {
     static TArray<GrFloat4> s_out;
     s_out.SetCount(count);
-    ForTexTransforms(model, 1, count, indices, [](u32 i, const GrMatrix & m) {
+    ForTexTransforms(model, GR_TEX_TRANSFORMS_BUMP, count, indices, [](u32 i, const GrMatrix & m) {
         s_out[i] = {{m.m[0][0], m.m[1][0], m.m[0][1], m.m[1][1]}};
     });
     return s_out.Data();
@@ -77,7 +77,7 @@ const GrFloat4 * DdiGetTexTransforms2x2(u32 model, u32 count, const u32 * indice
 const GrMatrix4x4 * DdiGetTexTransformMatrices(u32 model, u32 count, const u32 * indices, const u32 * full) {
     static TArray<GrMatrix4x4> s_out;
     s_out.SetCount(count);
-    ForTexTransforms(model, 0, count, indices, [=](u32 i, const GrMatrix & m) {
+    ForTexTransforms(model, GR_TEX_TRANSFORMS_MAIN, count, indices, [=](u32 i, const GrMatrix & m) {
         if (full[i]) {
             s_out[i] = GrMatrixToRowVectors(m);
             return;

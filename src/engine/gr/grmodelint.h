@@ -9,6 +9,12 @@
 
 class GrModel;
 
+enum : u32 {  // sets of texture transforms
+    GR_TEX_TRANSFORMS_MAIN,
+    GR_TEX_TRANSFORMS_BUMP,
+    GR_TEX_TRANSFORM_SETS,
+};
+
 struct GrSubmodel {
     // What sorting and drawing read, copied from the material so that nobody needs to visit it
     u32     sortOrder = 0;
@@ -26,8 +32,8 @@ struct GrSubmodel {
 
     GrModel *                model = nullptr;
     GrRef<GrMaterial>        material;
-    GrRef<GrGeoset>          geoset;     // one of the two
-    GrRef<GrDynamicGeometry> dynaset;    //
+    GrRef<GrGeoset>          geoset;     // either this
+    GrRef<GrDynamicGeometry> dynaset;    // ... or this
     TArray<DdiConstant>      constants;  // by index
 
     void SetGeometry(GrIdObject * geometry);
@@ -86,13 +92,13 @@ public:
 
 private:
     void BuildCombiner();
-    void GrowTexTransforms(const GrMaterial & material);
+    void GrowTexTransforms(const GrMaterial & material, bool withBump);
     bool CompleteMaterial(GrSubmodel * submodel);
 
     std::unique_ptr<GrSubmodel[]> m_submodels;
     u32                           m_submodelCount;
     u32                           m_renderRefCount = 0;
-    TArray<GrMatrix>              m_texTransforms[2];  // the second set: of bump maps
+    TArray<GrMatrix>              m_texTransforms[GR_TEX_TRANSFORM_SETS];
 };
 
 inline GrModel * GrModelOfHandle(HGrModel handle) { return GrIdDeref<GrModel>(handle); }

@@ -55,7 +55,7 @@ u32 GrPerfGetCounter(u32 counter, u32 period) {
     }
 }
 
-void DdiPerfAddCounter(u32 counter, u32 amount) {
+void GrPerfAddCounter(u32 counter, u32 amount) {
     constexpr u32 ofBackEnd =
         1u << GR_COUNTER_DRAW_CALLS | 1u << GR_COUNTER_MATERIALS | 1u << GR_COUNTER_MATERIAL_PASSES |
         1u << GR_COUNTER_VERTICES_HARDWARE_TRANSFORM | 1u << GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM |

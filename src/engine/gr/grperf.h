@@ -49,6 +49,6 @@ void IGrPerfGraphSetValues(GrPerfGraph * graph, const f32 * values);
 void IGrPerfGraphRelease(GrPerfGraph * graph);
 
 // For the back end
-void DdiPerfAddCounter(u32 counter, u32 amount);
+void GrPerfAddCounter(u32 counter, u32 amount);
 void DdiPerfGraphGetDescription(u32 graph, DdiPerfGraph * description);
 void DdiPerfGraphSetToggles(u32 graph, u32 toggles);

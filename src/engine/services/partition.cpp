@@ -69,7 +69,7 @@ PartitionRect PartitionGetCellRect(const Partition & partition, const Rect2f & r
     const Rect2f & all = partition.rect;
     // Written so that a coordinate that is no number lies outside.
     const bool isInside = rect.x0 < all.x1 && rect.x1 >= all.x0 && rect.y0 < all.y1 && rect.y1 >= all.y0;
-    if (!partition.columns || !isInside) return {};
+    if (!partition.columns || !isInside || !MathRectIsValid(rect)) return {};
     const auto cell = [&](f32 distance, u32 count) {
         return static_cast<u32>(std::clamp(distance / partition.cellSize, 0.0f, static_cast<f32>(count - 1)));
     };

@@ -1,6 +1,7 @@
 #include "engine/gr/grdev.h"
 #include "engine/gr/grdevint.h"
 #include "fakeddi.h"
+#include "faketexture.h"
 
 // What a device does, in fifty lines: when the queues travel, what they hold, which calls are refused.
 struct DeviceModel {
@@ -227,8 +228,37 @@ TEST(GrDev, CommandsDuringAFlush) {
     EXPECT_EQ(ddi.log.size(), 3u);  // waits for the next flush
     GrDeviceFlush(device);
     EXPECT_EQ(ddi.log.size(), 4u);
+
+    // A flush inside a flush would send the queue again.
+    ddi.onCommand = [=](u32, const GrCommand *) { EXPECT_VERIFY(EXPECT_FALSE(GrDeviceFlush(device))); };
+    GrDeviceAllocCommand<DdiCmdClear>(device);
+    EXPECT_TRUE(GrDeviceFlush(device));
+    EXPECT_EQ(ddi.log.size(), 5u);
+    ddi.onCommand = nullptr;
     HandleClose(handle);
 }
+
+TEST(GrDev, RenderTargets) {
+    FakeDdi          ddi;
+    HGrDevice        device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    const HGrTexture texture = FakeTextureCreate();
+    const u32        id = GrTextureOfHandle(texture)->Id();
+    GrDeviceSetRenderTarget(nullptr, texture, false);
+    EXPECT_VERIFY(GrDeviceSetRenderTarget(nullptr, texture, false));  // its sub-frame is open
+    EXPECT_VERIFY(GrDeviceSetRenderTarget(nullptr, nullptr, false));
+    HandleClose(texture);
+    ASSERT_TRUE(GrDeviceGetRenderTarget(nullptr));  // the device keeps it
+    EXPECT_EQ(GrDeviceGetRenderTarget(nullptr)->Id(), id);
+    GrDeviceSetRenderTarget(nullptr, nullptr, true);
+    EXPECT_FALSE(GrDeviceGetRenderTarget(nullptr));
+    const auto targets = ddi.All<DdiCmdRenderTarget>();
+    ASSERT_EQ(targets.size(), 2u);
+    EXPECT_EQ(targets[0]->texture, id);
+    EXPECT_EQ(targets[1]->texture, DDI_INVALID_ID);
+    EXPECT_EQ(IdMgrCount(DDI_ID_TEXTURE), 0u);
+    HandleClose(device);
+}
+
 TEST(GrDev, Capture) {
     FakeDdi   ddi;
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);

@@ -230,25 +230,27 @@ TEST(GrGeoset, RefusesIndicesAndGroupsOutside) {
     GrGeosetDesc desc = {3, GR_FVF_POSITION | GR_FVF_GROUP, vertices, 3, indices, 2, counts, 3, transforms};
     GrGeoset *   geoset = GrGeoset::Create(desc, 0);
     ASSERT_TRUE(geoset);
-    EXPECT_EQ(geoset->Data().transformCount, 5u);
+    EXPECT_EQ(geoset->Data().transforms.range, 5u);
     EXPECT_EQ(geoset->Data().groupVertexCounts[1], 2u);
     HGrGeoset handle = GrGeosetMakeHandle(geoset);
-    EXPECT_VERIFY(GrGeosetSetIndices(handle, 3, indices, 2, 0));  // the third vertex is not in use
+    GrGeosetSetIndices(handle, 3, indices, 2, 0);  // the third vertex is not in use
     EXPECT_EQ(geoset->Data().vertexCount, 3u);
     HandleClose(handle);
 
     desc.indices = outside;
-    EXPECT_VERIFY(EXPECT_FALSE(GrGeosetCreate(desc, 0)));
+    EXPECT_FALSE(GrGeosetCreate(desc, 0));
     desc.indices = indices;
     vertices[2].group = 2;
-    EXPECT_VERIFY(EXPECT_FALSE(GrGeosetCreate(desc, 0)));
+    EXPECT_FALSE(GrGeosetCreate(desc, 0));
     vertices[2].group = 1;
     desc.transformIndexCount = 2;
-    EXPECT_VERIFY(EXPECT_FALSE(GrGeosetCreate(desc, 0)));
+    EXPECT_FALSE(GrGeosetCreate(desc, 0));
+    const u32 five[] = {5, 1}, six[6] = {};
+    EXPECT_FALSE(GrGeosetCreate({3, desc.fvf, vertices, 3, indices, 2, five, 6, six}, 0));
     desc.transformIndexCount = 3;
     for (const u32 absurd : {0xFFFFFFFFu, 100000u}) {  // no model has so many
         transforms[1] = absurd;
-        EXPECT_VERIFY(EXPECT_FALSE(GrGeosetCreate(desc, 0)));
+        EXPECT_FALSE(GrGeosetCreate(desc, 0));
         EXPECT_VERIFY(HandleClose(GrDynasetCreate(GR_FVF_POSITION, absurd)));
     }
     EXPECT_EQ(IdMgrCount(DDI_ID_GEOSET), 0u);
@@ -271,12 +273,21 @@ TEST(GrGeoset, DropsGroupsThatNobodyUses) {
     EXPECT_EQ(geoset->Data().GroupCount(), 2u);
     GrGeosetSetIndices(handle, 3, more, 30, 0);
     EXPECT_EQ(geoset->Data().vertexCount, 20u);
-    EXPECT_VERIFY(GrGeosetSetIndices(handle, 3, gone, 30, 0));
+    EXPECT_EQ(geoset->Data().vertexTotal, 20u);  // nobody finds a vertex whose matrix a model may lack
+    GrGeosetSetIndices(handle, 3, gone, 30, 0);
+    EXPECT_EQ(geoset->Data().indices[2], 19);
+    EXPECT_FALSE(GrGeosetCreateWithIndices(handle, 3, gone, 0));
+    const HGrGeoset copy = GrGeosetCreateWithIndices(handle, 3, indices, 0);
+    EXPECT_EQ(GrIdDeref<GrGeoset>(copy)->Data().GroupCount(), 2u);
+    EXPECT_EQ(GrIdDeref<GrGeoset>(copy)->Data().indices[2], 1);
+    EXPECT_EQ(geoset->Data().indices[2], 19);
+    HandleClose(copy);
     HandleClose(handle);
 
     std::swap(vertices[3].group, vertices[29].group);  // not stored group by group
     handle = GrGeosetCreate(desc, 0);
-    EXPECT_VERIFY(GrGeosetSetIndices(handle, 3, indices, 15, 0));
+    GrGeosetSetIndices(handle, 3, indices, 15, 0);
+    EXPECT_EQ(GrIdDeref<GrGeoset>(handle)->Data().vertexCount, 30u);
     HandleClose(handle);
 }
 
@@ -294,6 +305,7 @@ TEST(GrDynaset, GivesTheDeviceItsLastState) {
     GrDynasetSetIndices(set, 6, indices);
     auto * geometry = GrIdDeref<GrDynamicGeometry>(set);
     EXPECT_GT(geometry->Bound().sphereRadius, 1);
+    EXPECT_VERIFY(EXPECT_FALSE(GrGeosetCreateWithIndices(set, 0, nullptr, 0)));  // the same key, another type
 
     Coord3f         positions[4];
     u16             written[6];

@@ -1,9 +1,11 @@
 #include "engine/gr/grmodel.h"
+#include "engine/gr/grbuild.h"
 #include "engine/gr/grdevint.h"
 #include "engine/gr/grmodelint.h"
 #include "engine/gr/grtrans.h"
 #include "fakeddi.h"
 #include "faketexture.h"
+#include "loglines.h"
 #include <cmath>
 
 static HGrGeoset Box(f32 size, u32 groupCount = 1, const std::vector<u32> & counts = {},
@@ -302,6 +304,142 @@ TEST(GrModel, WhatIsQueuedStays) {
     HandleClose(geoset);
 }
 
+// A device that is closed in mid-frame draws what it was given while the models are still there, and knows
+// nothing of the lights that another one got.
+TEST(GrModel, EachDeviceIsToldForItself) {
+    World           world;
+    const HGrDevice second = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    const HGrLight  light = GrLightCreate(GR_LIGHT_DIRECTIONAL, ~0u, 1);
+    const HGrGeoset geoset = Box(1);
+    const HGrModel  model = world.Model({0, 0, 10}, 2, geoset);
+    GrDeviceDrawModels(nullptr, 1, &model, 0);
+    GrDeviceDrawModels(nullptr, 1, &model, 0);
+    GrDeviceDrawModels(second, 1, &model, 0);
+    GrDeviceEndSubFrame(nullptr);
+    EXPECT_EQ(world.ddi.All<DdiCmdLight>().size(), 1u);
+    HandleClose(model);
+    EXPECT_VERIFY(HandleClose(second));
+    EXPECT_EQ(world.ddi.All<DdiCmdLight>().size(), 2u);
+    EXPECT_EQ(world.ddi.All<DdiCmdBatch>().size(), 3u);
+    HandleClose(geoset);
+    HandleClose(light);
+}
+
+// Three walls behind each other along z, and dynamic geometry before them, which no ray meets.
+TEST(GrModel, RaysFindTheNearestPartThatCounts) {
+    World             world;
+    const HGrDynaset  set = GrDynasetCreate(GR_FVF_POSITION, 0);
+    const auto        wall = [](f32 z) { return GrBuildQuadGeoset({-1, -1, 1, 1}, z, GR_BUILD_UV_COVER); };
+    const HGrGeoset   parts[] = {wall(1), wall(3), wall(2), set};
+    const HGrMaterial opaque = world.materials[0], materials[] = {world.materials[1], opaque, opaque, opaque};
+    const HGrModel    model = GrModelCreate(4, parts, materials, nullptr, nullptr);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    GrTransformTranslate(GR_TRANSFORM_MODEL, {100, 0, 10});
+    GrTransformScaleUniform(GR_TRANSFORM_MODEL, 2);
+    GrModelSetTransform(model, 0);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    struct Case {
+        f32  x, slope, toBeat;
+        u32  flags;
+        bool isThirdVisible;
+        f32  wanted;
+    };
+    static constexpr Case cases[] = {
+        {100.5f, 0, 50, 0, true, 12},
+        {100.5f, 0, 50, GR_INTERSECT_OPAQUE, true, 14},
+        {100.5f, 0, 50, GR_INTERSECT_OPAQUE, false, 16},
+        {100.5f, 0, 11, 0, true, 11},
+        {103, 0, 50, 0, true, 50},
+        {103, 0.075f, 50, 0, true, 14},  // the cone reaches the walls' edge at 13.3
+    };
+    for (const Case & each : cases) {
+        f32 distance = each.toBeat;
+        GrModelSetSubmodelVisible(model, 2, each.isThirdVisible);
+        const bool isHit =
+            GrModelIntersectRay(model, {each.x, 0.3f, 0}, {0, 0, 1}, each.slope, &distance, each.flags);
+        EXPECT_NEAR(distance, each.wanted, 1e-3f) << &each - cases;
+        EXPECT_EQ(isHit, each.wanted < each.toBeat) << &each - cases;
+    }
+    LogLines log;
+    f32      distance = 50;
+    EXPECT_VERIFY(GrModelIntersectRay(model, {100, 0, 0}, {0, 0, 2}, 0, &distance, 0));
+    EXPECT_EQ(log.Take(), "(0, 0, 2) magnitude 2|");
+    HandleClose(model);
+    for (HGrGeoset part : parts) HandleClose(part);
+}
+
+TEST(GrModel, CombinedPartsLieInTheirPlaces) {
+    struct Vertex {
+        Coord3f at, normal;
+        Coord2f own, place, zero;
+    };
+    static constexpr u32 MODES =
+        GR_COMBINE_TEXCOORDS_ZERO | GR_COMBINE_TEXCOORDS_PLACE << 4 | GR_COMBINE_TEXCOORDS_ZERO << 8;
+    World             world;
+    const HGrGeoset   quad = GrBuildQuadGeoset({0, 0, 1, 2}, 0, GR_BUILD_UV_COVER);
+    const GrModelPart plain = {quad, {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, {1, 0, 0}, {0, 1, 0}};
+    const GrModelPart turned = {
+        quad, {{0, 0, 1, 10}, {0, 1, 0, 20}, {-1, 0, 0, 30}}, {0.5f, 0, 0.25f}, {0, 1, 3}};
+    std::vector<GrModelPart> parts = {plain, turned};
+    const auto               combine = [&] {
+        return GrModelCreateCombined(static_cast<u32>(parts.size()), parts.data(), world.materials[0], MODES);
+    };
+    const HGrModel       model = combine();
+    const GrGeosetData & data = GrModelOfHandle(model)->Submodel(0)->geoset->Data();
+    ASSERT_EQ(data.stride, sizeof(Vertex));
+    ASSERT_EQ(data.indices.Count(), 12u);
+    const auto last = MemLoad<Vertex>(data.vertices.Data() + data.indices.Top() * sizeof(Vertex));
+    EXPECT_EQ(last.at, (Coord3f{10, 22, 29}));
+    EXPECT_EQ(last.normal, (Coord3f{-1, 0, 0}));
+    EXPECT_EQ(last.own, (Coord2f{0.75f, 3}));
+    EXPECT_EQ(last.place, (Coord2f{10, 20}));
+    EXPECT_EQ(last.zero, (Coord2f{0, 0}));
+    HandleClose(model);
+
+    parts.resize(GR_MAX_VERTICES / 4, plain);
+    const HGrModel largest = combine();
+    ASSERT_TRUE(largest);
+    EXPECT_EQ(GrModelOfHandle(largest)->Submodel(0)->geoset->Data().indices.Top(), 0xFFFF);
+    HandleClose(largest);
+    parts.push_back(plain);
+    EXPECT_FALSE(combine());  // its indices would wrap
+    HandleClose(quad);
+}
+
+TEST(GrModel, ChangesKeepWhatTheyDoNotName) {
+    World             world;
+    const HGrGeoset   geoset = Box(1);
+    const HGrModel    model = world.Model({0, 0, 10}, 0, geoset);
+    GrModel &         object = *GrModelOfHandle(model);
+    const u32         op = GR_TEXOP_LOAD, flags = GR_TEXFLAG_TRANSFORM;
+    const i32         fifth = 4;
+    const HGrMaterial moving = GrMaterialCreate(1, &world.textures[0], &op, &flags, nullptr, &fifth, 0, 0);
+    GrModelSetColor(model, 0x11223344);
+    GrModelSetAlpha(model, 0x80);
+    GrModelSetMaterial(model, moving);
+    GrModelSetGeosets(model, 1, &geoset);
+    EXPECT_VERIFY(GrModelSetSubmodelGeoset(model, 1, geoset));
+    EXPECT_EQ(object.Submodel(0)->color, 0x80223344u);
+    EXPECT_EQ(object.TexTransforms(GR_TEX_TRANSFORMS_MAIN).Count(), 5u);
+    EXPECT_EQ(object.TexTransforms(GR_TEX_TRANSFORMS_BUMP).Count(), 5u);
+
+    GrModelSetTag(model, 0xC0DE);
+    const HGrModel clone = GrModelClone(model);
+    EXPECT_EQ(DdiModelGetTag(GrModelOfHandle(clone)->Id()), 0u);
+    GrModelLoadTransform(clone, 0);
+    EXPECT_EQ(GrMatrixTranslation(GrTransformGetMatrix(GR_TRANSFORM_MODEL)), (Coord3f{0, 0, 10}));
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    EXPECT_VERIFY(GrModelsReleaseCached(1, &clone));
+    HandleClose(clone);
+
+    LogLines log;
+    GrModelsAddCached(1, &model);
+    EXPECT_VERIFY(HandleClose(model));
+    EXPECT_TRUE(log.Take().starts_with("Model 0xc0de closed while cached."));
+    HandleClose(moving);
+    HandleClose(geoset);
+}
+
 // Random bones, set now and then, against the plain average in double precision; clones and new geometry.
 TEST(GrModel, GroupsFollowTheirTransforms) {
     World      world;
@@ -373,8 +511,6 @@ TEST(GrModel, BadTransformsStayOut) {
         EXPECT_EQ(GrModelOfHandle(model)->Combined().Matrices(0)->m[0][3], 0.0f);
     }
     GrTransformIdentity(GR_TRANSFORM_MODEL);
-    f32 distance = 100;
-    EXPECT_TRUE(GrModelIntersectRay(model, {0.5f, 0.2f, -5}, {0, 0, 1}, 0, &distance, 0) || distance == 100);
     const GrModelsExtent extent = GrModelsGetExtent(1, &model, {3, 0});
     EXPECT_NEAR(extent.radius, 3 + std::sqrt(3.0f), 0.03f);
     EXPECT_NEAR(extent.zMin, -std::sqrt(3.0f), 0.02f);

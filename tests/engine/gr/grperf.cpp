@@ -24,6 +24,10 @@ TEST(GrPerf, Periods) {
     EXPECT_EQ(GrPerfGetCounter(GR_COUNTER_TRIANGLES, GR_PERIOD_LAST), 3u);
     EXPECT_EQ(GrPerfGetCounter(GR_COUNTER_TRIANGLES, GR_PERIOD_SECOND), 200u);
     EXPECT_EQ(GrPerfGetCounter(GR_COUNTER_TRIANGLES, GR_PERIOD_TOTAL), 2000u);
+
+    EXPECT_VERIFY(GrPerfAddCounter(GR_COUNTER_DRAWS, 5));  // not the back end's, and counted all the same
+    EXPECT_EQ(GrPerfGetCounter(GR_COUNTER_DRAWS, GR_PERIOD_CURRENT), 5u);
+    EXPECT_VERIFY(GrPerfAddCounter(GR_COUNTERS, 5));
     ExeTimeSetSource(nullptr);
 }
 

@@ -65,7 +65,9 @@ TEST(Partition, FindsWhatIsNear) {
             if (each->isIn && !MathRectIsEmpty(overlap)) ASSERT_TRUE(touches) << i;
         }
     }
-    PartitionCreate(&partition, {0, 0, 1000, 1000}, 4);  // lets all go
+    lamps[0] = std::make_unique<Lamp>();
+    PartitionUpdateCircle(&partition, &lamps[0]->entry, {3000, 3000}, -500);  // in no cell
+    PartitionCreate(&partition, {0, 0, 1000, 1000}, 4);                       // lets all go
     for (const auto & lamp : lamps) {
         if (lamp) EXPECT_EQ(lamp->entry.partition, nullptr);
     }
