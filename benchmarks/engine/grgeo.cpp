@@ -24,7 +24,7 @@ static std::vector<u8> MakeVertices(GrFvf fvf, u32 groups) {
     return vertices;
 }
 
-// What only moves components around, beside copying the vertices that come out.
+// What only moves components around, beside copying the larger of the two arrays: all of both is touched.
 BENCH(VertexCopies) {
     const std::vector<u8> source = MakeVertices(0x0F05, 1);
     std::vector<u8>       dest(source.size()), copy(source.size());
@@ -54,8 +54,8 @@ BENCH(Skinning) {
     const std::vector<u8>       source = MakeVertices(FROM, GROUPS);
     std::vector<u8>             dest(source.size());
     const std::vector<GrMatrix> palette(GROUPS, GrMatrixRayFrame({1, 2, 3}, {0, 0.6f, 0.8f}, {1, 0, 0}));
-    using Matrix = Eigen::Matrix<f32, 3, 4>;
-    std::vector<Matrix, Eigen::aligned_allocator<Matrix>> matrices(GROUPS);
+    using Matrix = Eigen::Matrix4f;  // with three rows it uses no vector instructions
+    std::vector<Matrix, Eigen::aligned_allocator<Matrix>> matrices(GROUPS, Matrix::Identity());
     for (Matrix & matrix : matrices)
         for (u32 i = 0; i < 12; ++i) matrix(i / 4, i % 4) = palette[0].m[i / 4][i % 4];
     BenchCompare(
@@ -68,13 +68,12 @@ BENCH(Skinning) {
             const u8 * in = source.data();
             u8 *       out = dest.data();
             for (u32 i = 0; i < VERTICES; ++i, in += GrFvfGetStride(FROM), out += GrFvfGetStride(TO)) {
-                const Matrix & m = matrices[in[12]];
-                using In = Eigen::Map<const Eigen::Vector3f>;
-                using Out = Eigen::Map<Eigen::Vector3f>;
-                Out(reinterpret_cast<f32 *>(out)) =
-                    m.leftCols<3>() * In(reinterpret_cast<const f32 *>(in)) + m.col(3);
-                Out(reinterpret_cast<f32 *>(out + 12)) =
-                    m.leftCols<3>() * In(reinterpret_cast<const f32 *>(in + 16));
+                const Matrix &        m = matrices[in[12]];
+                const f32 *           p = reinterpret_cast<const f32 *>(in), *n = p + 4;
+                const Eigen::Vector4f place = m.col(0) * p[0] + m.col(1) * p[1] + m.col(2) * p[2] + m.col(3);
+                const Eigen::Vector4f normal = m.col(0) * n[0] + m.col(1) * n[1] + m.col(2) * n[2];
+                std::memcpy(out, place.data(), 16);  // what follows overwrites the fourth
+                std::memcpy(out + 12, normal.data(), 16);
                 std::memcpy(out + 24, in + 28, 16);
             }
             BenchKeep(dest[0]);

@@ -120,14 +120,15 @@ static void CheckNearestFirst(const std::vector<GrReadDraw> & drawn) {
 TEST(GrModel, EveryBatchIsInOrderAndLit) {
     World      world;
     TestRandom random;
+    usize      mostBatches = 0;
     for (u32 scene = 0; scene < 40; ++scene) {
         std::vector<Lamp>     lamps;
         std::vector<HGrLight> lights;
         const bool            isOnGrid = scene & 1;
         HGrLightZone          zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
         if (isOnGrid) GrLightZoneSetPartition(zone, {-2000, -2000, 2000, 2000}, 2);
-        for (u32 i = 0; i < random.Below(60); ++i) {
-            Lamp lamp = {i * 4,
+        for (u32 i = 0, count = random.Below(200); i < count; ++i) {
+            Lamp lamp = {i,
                          {random.Unit() * 800 - 400, random.Unit() * 800 - 400, random.Unit() * 1000},
                          random.OneIn(20) ? 0 : 20 + random.Unit() * 150};
             lights.push_back(
@@ -170,6 +171,7 @@ TEST(GrModel, EveryBatchIsInOrderAndLit) {
         EXPECT_EQ(drawn.size(), visible);
         EXPECT_EQ(once.size(), visible);
         EXPECT_GT(visible, 50u);
+        mostBatches = std::max(mostBatches, world.ddi.All<DdiCmdBatch>().size());
         world.ddi.onCommand = nullptr;
         world.ddi.log.clear();
         for (HGrModel model : models) HandleClose(model);
@@ -177,6 +179,34 @@ TEST(GrModel, EveryBatchIsInOrderAndLit) {
         HandleClose(zone);
         HandleClose(geoset);
     }
+    EXPECT_GT(mostBatches, 2u) << "the slots never ran out";
+}
+
+// A thing in more lights than there are slots keeps those that it got; a light is sent when it is new to its slot.
+TEST(GrModel, LightsAreSentWhenTheyTakeASlot) {
+    World                 world;
+    const HGrGeoset       geoset = Box(1);
+    const HGrModel        models[] = {world.Model({0, 0, 10}, 2, geoset), world.Model({0, 0, 20}, 2, geoset)};
+    std::vector<HGrLight> lights = {GrLightCreate(GR_LIGHT_OMNI, ~0u, 1)};
+    const auto            sentByDrawing = [&] {  // in one sub-frame
+        world.ddi.log.clear();
+        GrDeviceDrawModels(nullptr, 2, models, 0);
+        GrDeviceFlush(GrDeviceDefault());
+        return world.ddi.All<DdiCmdLight>().size();
+    };
+    EXPECT_EQ(sentByDrawing(), 1u);
+    GrLightSetPosition(lights[0], {0, 0, 0}, false);
+    EXPECT_EQ(sentByDrawing(), 0u);
+    GrLightSetPosition(lights[0], {0, 0, 1}, false);
+    EXPECT_EQ(sentByDrawing(), 1u);
+    while (lights.size() <= GR_LIGHT_SLOTS) lights.push_back(GrLightCreate(GR_LIGHT_OMNI, ~0u, 1));
+    EXPECT_EQ(sentByDrawing(), GR_LIGHT_SLOTS - 1);
+    EXPECT_EQ(world.ddi.All<DdiCmdBatch>().size(), 2u);
+    for (HGrModel model : models) EXPECT_EQ(GrModelOfHandle(model)->Submodel(0)->lightMask, ~0u);
+    GrDeviceEndSubFrame(nullptr);
+    for (HGrLight light : lights) HandleClose(light);
+    for (HGrModel model : models) HandleClose(model);
+    HandleClose(geoset);
 }
 
 // Which zones shine on a model; a zone of its own is copied with the model.

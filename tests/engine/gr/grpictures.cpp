@@ -199,6 +199,9 @@ TEST_F(GrPictures, EveryFlag) {
         u32                 wanted;
     };
     const u32  identity = GR_TEXFLAG_TEXTURE_IDENTITY | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR;
+    const auto twoDeep = [](u32 flags) {
+        return Square{0x80D02020, 4, flags, 5, 0, GR_TEXOP_BLEND_ALPHA, 0, false, 1};
+    };
     const Case cases[] = {
         {"its back", {{RED, 5, 0, 2, 0, 0, 0, true}}, BACK},
         {"both sides", {{RED, 5, GR_MATERIAL_DISABLE_CULLING, 2, 0, 0, 0, true}}, RED},
@@ -223,10 +226,10 @@ TEST_F(GrPictures, EveryFlag) {
         {"the constant alone", {{RED, 5, 0, 2, identity}}, CONSTANT},
         {"depth alone", {{RED, 5, GR_MATERIAL_NO_COLOR}, {GREEN, 6, 0, 3}}, BACK},
         {"alpha alone", {{RED, 5, GR_MATERIAL_ALPHA_ONLY}}, BACK},
-        {"front to back", {{0x80D02020, 4, 0, 5, 0, GR_TEXOP_BLEND_ALPHA, 0, false, 1}}, 0xFF883438},
-        {"back to front",
-         {{0x80D02020, 4, GR_MATERIAL_SORT_MASK, 5, 0, GR_TEXOP_BLEND_ALPHA, 0, false, 1}},
-         0xFF845A5C},
+        {"front to back", {twoDeep(0)}, 0xFF883438},
+        {"by the nearest corner", {twoDeep(GR_MATERIAL_SORT_NEAREST)}, 0xFF845A5C},
+        {"by the middle", {twoDeep(GR_MATERIAL_SORT_CENTER)}, 0xFF845A5C},
+        {"by the farthest corner", {twoDeep(GR_MATERIAL_SORT_FARTHEST)}, 0xFF845A5C},
         {"fog", {{RED, 5}}, 0xFF808080},
         {"no fog", {{RED, 5, GR_MATERIAL_NO_FOG}}, RED},
     };
@@ -253,12 +256,11 @@ TEST_F(GrPictures, EveryFlag) {
                                   {{x + size, y, far}, {v1, 0}}};
         const u16    front[] = {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7}, back[] = {2, 1, 0, 3, 2, 0};
         const u32    indices = square.behind ? 12 : 6;
-        const i32    transform = 0;
         HGrGeoset    geoset = GrGeosetCreate(
                           {8, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, indices, square.isTurned ? back : front}, 0);
         HGrTexture  texture = Halves(square.color);
-        HGrMaterial material = GrMaterialCreate(1, &texture, &square.op, &square.layerFlags, nullptr,
-                                                           &transform, square.flags, square.sortOrder);
+        HGrMaterial material = GrMaterialCreate(1, &texture, &square.op, &square.layerFlags, nullptr, nullptr,
+                                                           square.flags, square.sortOrder);
         models.push_back(GrModelCreate(1, &geoset, &material, nullptr, &CONSTANT));
         GrModelResetTransform(models.back(), 0);
         GrModelSetTexTransform(models.back(), 0);
