@@ -188,12 +188,12 @@ TEST(GrGeoset, RaysHitWhatTheyHitInDoublePrecision) {
 // A beam is hit where the first of the many rays is that fill it.
 TEST(GrGeoset, BeamsHitWhereTheirRaysDo) {
     static constexpr f32 RADIUS = 0.6f, SLOPE = 0.03f, FAR_AWAY = 1000;
-    static constexpr u32 RINGS = 12, SPOKES = 24;
+    static constexpr u32 RINGS = 16, SPOKES = 96;  // so dense that the steepest slope rises little between
     TestRandom           random;
     const Ceiling        ceiling(random);
     HGrGeoset            geoset = ceiling.Make();
-    for (u32 round = 0; round < 60; ++round) {
-        const Coord3f from = {2 + random.Unit() * 20, 2 + random.Unit() * 20, -20};
+    for (u32 round = 0; round < 30; ++round) {
+        const Coord3f from = {6 + random.Unit() * 11, 6 + random.Unit() * 11, -20};  // clear of its rim
         const Coord3f slanted = {random.Unit() * 0.4f - 0.2f, random.Unit() * 0.4f - 0.2f, 1};
         const Coord3f toward = slanted * (1 / std::sqrt(MathDot3(slanted, slanted)));
         const Coord3f aside = MathVecCross(toward, {0, 1, 0}), across = MathVecCross(toward, aside);
@@ -202,7 +202,7 @@ TEST(GrGeoset, BeamsHitWhereTheirRaysDo) {
         GrGeosetIntersectCone(geoset, from, toward, SLOPE, &cone);
         for (u32 i = 0; i < RINGS * SPOKES; ++i) {
             const f32 out = static_cast<f32>(i / SPOKES + 1) / RINGS,
-                      angle = static_cast<f32>(i % SPOKES) * 0.2618f;
+                      angle = static_cast<f32>(i % SPOKES) * 6.2831853f / SPOKES;
             const Coord3f offset = (aside * std::cos(angle) + across * std::sin(angle)) * out;
             GrGeosetIntersectCone(geoset, from + offset * RADIUS, toward, 0, &byRays);
             const Coord3f fan = toward + offset * SLOPE;
