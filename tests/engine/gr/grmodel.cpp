@@ -209,6 +209,41 @@ TEST(GrModel, LightsAreSentWhenTheyTakeASlot) {
     HandleClose(geoset);
 }
 
+TEST(GrModel, WhatIsDrawnGetsItsTexturesAndLights) {
+    static constexpr u32 UNLIT = 4, LIT = 6;  // materials, both of the second texture
+    struct Case {
+        GrFvf fvf;
+        u32   material, debugMode;
+        bool  isLit;
+    };
+    static constexpr Case cases[] = {
+        {GR_FVF_POSITION | GR_FVF_NORMAL, LIT, GR_DEBUG_NONE, true},
+        {GR_FVF_POSITION | GR_FVF_DIFFUSE, LIT, GR_DEBUG_NONE, false},
+        {GR_FVF_POSITION | GR_FVF_NORMAL, UNLIT, GR_DEBUG_PERFORMANCE, false},
+        {GR_FVF_POSITION | GR_FVF_NORMAL, UNLIT, GR_DEBUG_LIGHTS_2, true},
+    };
+    World          world;
+    const HGrLight light = GrLightCreate(GR_LIGHT_DIRECTIONAL, ~0u, 1);
+    for (const Case & each : cases) {
+        const HGrDynaset set = GrDynasetCreate(each.fvf, 0);
+        GrDynasetLockVertices(set, 3);
+        GrDynasetUnlockVertices(set, {0, 0, 0}, {1, 1, 1});
+        const HGrModel models[] = {world.Model({0, 0, 10}, each.material, set),
+                                   world.Model({0, 0, -10}, 0, set)};
+        GrDeviceSetDebugMode(nullptr, each.debugMode);
+        GrDeviceDrawModels(nullptr, 2, models, 0);
+        GrDeviceEndSubFrame(nullptr);
+        EXPECT_EQ(GrModelOfHandle(models[0])->Submodel(0)->lightMask != 0, each.isLit) << &each - cases;
+        const auto * used = world.ddi.Last<DdiCmdTexturesUsed>();
+        ASSERT_TRUE(used);
+        EXPECT_EQ(used->Words()[0],
+                  1u << GrTextureOfHandle(world.textures[1])->Id());  // not that behind the eye
+        for (HGrModel model : models) HandleClose(model);
+        HandleClose(set);
+    }
+    HandleClose(light);
+}
+
 // Which zones shine on a model; a zone of its own is copied with the model.
 TEST(GrModel, ZonesAddUp) {
     World              world;
