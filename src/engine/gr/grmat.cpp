@@ -360,7 +360,8 @@ bool GrDeviceValidateMaterial(HGrDevice deviceHandle, HGrMaterial handle) {
     GrDevice *   device = GrDeviceOfHandle(deviceHandle);
     GrMaterial * material = GrMaterialOfHandle(handle);
     if (!device || !material || !VERIFY(!device->m_inSubFrame)) return false;
-    material->Resolve(true);
+    // Before its file is there the device would build a shader of nothing, and keep it.
+    if (!material->Resolve(true) || !material->IsEnabled()) return false;
     GrDeviceAllocCommand<DdiCmdValidateShader>(device)->shader = material->Shader().Id();
     return GrDeviceFlush(device);
 }

@@ -42,6 +42,9 @@ public:
     // wait: reads the file now; otherwise it must have come in by itself.
     bool Resolve(bool wait);
     bool IsReady();  // does not keep a model from being drawn
+    bool IsEnabled() const {
+        return m_isEnabled;
+    }  // false: its file is no use, or wants more than it was given
 
     GrMaterialShader & Shader() const { return *m_shader.Get(); }
     GrCollage &        Collage() const { return *m_collage.Get(); }

@@ -430,6 +430,8 @@ TEST(GrMat, FilesArriveLater) {
         const HGrMaterial materials[] = {create(path), create(u"c:\\surface"), create(u"c:\\missing")};
         EXPECT_FALSE(GrMaterialIsLoaded(materials[0]));
         EXPECT_FALSE(GrMaterialIsLoaded(materials[2]));
+        for (u32 i = 0; i < 3; ++i) EXPECT_EQ(GrDeviceValidateMaterial(nullptr, materials[i]), i == 1) << i;
+        EXPECT_EQ(ddi.All<DdiCmdValidateShader>().size(), 1u);
 
         // The parts put together keep the coordinates that the material will want.
         const GrModelPart part = {geoset, {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, {1, 0, 0}, {0, 1, 0}};
@@ -486,7 +488,7 @@ FUZZ_TARGET(GrMaterialFile) {
     DdiChunk  chunk;
     if (DdiShaderGetChunk(shader, 0x53395844, &chunk)) HashBytes(chunk.data, chunk.bytes);
     u32  counts[GR_MAX_PASSES + 1] = {7, 7, 7, 7, 7, 7, 7, 7, 7}, flags;
-    bool last = false;
+    bool last = !GrMaterialIsLoaded(handle);  // no device hears of it then
     for (u32 pass = 0; !last; ++pass) {
         GrStageDef stages[7];
         DdiShaderGetPass(shader, pass, counts, stages, &flags, &last);
