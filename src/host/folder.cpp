@@ -52,6 +52,7 @@ static std::string ChosenFolder(const char * name, const char * usual) {
 
 static std::string FolderOf(HostKnownFolder folder) {
     switch (folder) {
+    case HOST_FOLDER_HOME: return Home();
     case HOST_FOLDER_DOCUMENTS: return ChosenFolder("XDG_DOCUMENTS_DIR", "/Documents");
     case HOST_FOLDER_DESKTOP: return ChosenFolder("XDG_DESKTOP_DIR", "/Desktop");
     case HOST_FOLDER_MENU: return DataFolder() + "/applications";

@@ -6,6 +6,7 @@
 #include "host/types.h"
 
 enum HostKnownFolder : u32 {
+    HOST_FOLDER_HOME,
     HOST_FOLDER_DOCUMENTS,
     HOST_FOLDER_DESKTOP,
     HOST_FOLDER_MENU,         // the user's menu entries

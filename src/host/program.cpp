@@ -53,16 +53,27 @@ void HostProgramHideArg(const char * text) {
         for (char * at = *arg; (at = std::strstr(at, text)); at += length) std::memset(at, '*', length);
 }
 
+// A download that has broken off still begins like a program.
+static bool HasAllSegments(const Elf64_Ehdr & header, const u8 * data, usize bytes) {
+    const u64 tableBytes = u64{header.e_phnum} * sizeof(Elf64_Phdr);
+    if (header.e_phentsize != sizeof(Elf64_Phdr) || tableBytes > bytes || header.e_phoff > bytes - tableBytes)
+        return false;
+    for (u32 i = 0; i < header.e_phnum; ++i) {
+        Elf64_Phdr segment;
+        std::memcpy(&segment, data + header.e_phoff + i * sizeof(segment), sizeof(segment));
+        if (segment.p_filesz > bytes || segment.p_offset > bytes - segment.p_filesz) return false;
+    }
+    return header.e_phnum;
+}
+
 bool HostProgramIsImage(const void * data, usize bytes) {
     Elf64_Ehdr header;
     if (bytes < sizeof(header)) return false;
     std::memcpy(&header, data, sizeof(header));
-    const u64 tableBytes = u64{header.e_phnum} * sizeof(Elf64_Phdr);
     return !std::memcmp(header.e_ident, ELFMAG, SELFMAG) && header.e_ident[EI_CLASS] == ELFCLASS64 &&
            header.e_ident[EI_DATA] == ELFDATA2LSB && header.e_machine == EM_X86_64 &&
            (header.e_type == ET_EXEC || header.e_type == ET_DYN) &&
-           header.e_phentsize == sizeof(Elf64_Phdr) && header.e_phnum && tableBytes <= bytes &&
-           header.e_phoff <= bytes - tableBytes;
+           HasAllSegments(header, static_cast<const u8 *>(data), bytes);
 }
 
 bool HostProgramAllow(const char16_t * path) {

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 #include <unordered_map>
+#include <utility>
 
 // Messages.
 
@@ -19,15 +20,23 @@ static u64 Now() {
     return static_cast<u64>(std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
 }
 
+// A thread that is busy needs of the mouse's moves only the last place, or the sum of their ways.
+static bool Join(HostMessage & last, const HostMessage & next) {
+    if (last.message != next.message || last.window != next.window) return false;
+    if (next.message == WM_MOUSEMOVE) {
+        last = next;
+        return true;
+    }
+    const i32 x = MessageX(last.lparam) + MessageX(next.lparam);
+    const i32 y = MessageY(last.lparam) + MessageY(next.lparam);
+    if (next.message != WM_MOTION || std::max(std::abs(x), std::abs(y)) > INT16_MAX) return false;
+    last.lparam = MessagePoint(x, y);
+    return true;
+}
+
 void MessageQueue::Post(const HostMessage & message) {
     const std::lock_guard guard(lock);
-    // Only the last of the mouse's moves matters to a thread that is busy.
-    const bool joins = message.message == WM_MOUSEMOVE && !messages.empty() &&
-                       messages.back().message == WM_MOUSEMOVE && messages.back().window == message.window;
-    if (joins) {
-        messages.back() = message;
-        return;
-    }
+    if (!messages.empty() && Join(messages.back(), message)) return;
     messages.push_back(message);
     ++waiting;
     wake.notify_one();
@@ -92,7 +101,7 @@ iptr HostMessageDispatch(const HostMessage & message) {
 }
 
 void HostMessagePost(HWindow handle, u32 message, uptr wparam, iptr lparam) {
-    if (const WindowRef window = WindowFind(handle)) window->queue->Post({handle, message, wparam, lparam});
+    if (const WindowRef window = WindowFind(handle)) window->Post(message, wparam, lparam);
 }
 
 iptr HostMessageSend(HWindow handle, u32 message, uptr wparam, iptr lparam) {
@@ -157,7 +166,7 @@ void WindowDeliver(Window & window, u32 message, uptr wparam, iptr lparam) {
     if (window.queue == ThreadQueue()) {
         window.proc(window.handle, message, wparam, lparam);
     } else {
-        window.queue->Post({window.handle, message, wparam, lparam});
+        window.Post(message, wparam, lparam);
     }
 }
 
@@ -189,8 +198,11 @@ static void ChangeWindow(HWindow handle, Change change) {
         if (!window->sdl) return;
         change(*window);
         now = WindowReadPlace(*window);
-        const std::lock_guard guard(WindowLock());
-        window->place = now;
+        {
+            const std::lock_guard guard(WindowLock());
+            window->place = now;
+        }
+        if (window->confinesMouse) WindowPointerConfine();
     });
     if (window->sdl) WindowAnnounce(*window, before, now);
 }
@@ -235,9 +247,22 @@ static void ApplyFrame(Window & window, const HostRect & frame) {
     const HostRect      client = {frame.left + b.left, frame.top + b.top, frame.right - b.right,
                                   frame.bottom - b.bottom};
     const int           width = std::max(client.Width(), 1), height = std::max(client.Height(), 1);
+    if (window.style == HOST_WINDOW_FRAMED && !b.top && !window.wantedPosition)
+        window.wantedPosition = {client.left, client.top};
     if (now.left != client.left || now.top != client.top)
         SDL_SetWindowPosition(window.sdl, client.left, client.top);
     if (now.Width() != width || now.Height() != height) SDL_SetWindowSize(window.sdl, width, height);
+}
+
+// A window manager puts a new frame's corner where the client area's was. A window whose place is saved would
+// creep down the screen from one start to the next.
+void WindowSettle(Window & window) {
+    if (!window.wantedPosition || !window.visible || window.style != HOST_WINDOW_FRAMED) return;
+    const WindowBorders borders = WindowReadPlace(window).borders;
+    if (!borders.top) return;
+    const Coord2i  wanted = *std::exchange(window.wantedPosition, std::nullopt);
+    const HostRect work = HostMonitorOf(window.handle).work;
+    SDL_SetWindowPosition(window.sdl, wanted.x, std::max(wanted.y, work.top + borders.top));
 }
 
 static SDL_Window * CreateSdl(const HostWindowDesc & desc) {
@@ -283,7 +308,7 @@ void HostWindowDestroy(HWindow handle) {
     const WindowRef window = WindowFind(handle);
     if (!window) return;
     if (window->queue != ThreadQueue()) {  // only its owner can end it
-        window->queue->Post({handle, WM_SYSCOMMAND, SC_CLOSE, 0});
+        window->Post(WM_SYSCOMMAND, SC_CLOSE);
         return;
     }
     {
@@ -466,15 +491,6 @@ HostMonitor HostMonitorOf(HWindow handle) {
         monitor = MonitorRead(window->sdl ? std::max(SDL_GetWindowDisplayIndex(window->sdl), 0) : 0);
     });
     return monitor;
-}
-
-// Keys.
-
-char16_t HostKeyChar(u32 scanCode) {
-    SDL_Keycode key = 0;
-    WindowHostRun([&] { key = SDL_GetKeyFromScancode(KeyFromPlace(scanCode)); });
-    if (key >= 'a' && key <= 'z') return static_cast<char16_t>(key - 'a' + 'A');
-    return key > 0 && key < 0x10000 ? static_cast<char16_t>(key) : 0;
 }
 
 // The clipboard.

@@ -51,6 +51,7 @@ enum : u32 {            // wparam; lparam
     WM_DISPLAYCHANGE = 0x7E,  // bits a pixel; width, height of the desktop
     WM_NCDESTROY = 0x82,
     WM_NCHITTEST = 0x84,
+    WM_MOTION = 0xFF,    // -; x, y: how far the locked mouse has moved
     WM_KEYDOWN = 0x100,  // VK_...; KEY_... and the scan code in bits 16 to 23
     WM_KEYUP = 0x101,
     WM_CHAR = 0x102,        // a UTF-16 unit; as the key's
@@ -77,7 +78,7 @@ enum : u32 {            // wparam; lparam
     WM_XBUTTONDOWN = 0x20B,  // high half: 1 or 2, the extra button
     WM_XBUTTONUP = 0x20C,
     WM_XBUTTONDBLCLK = 0x20D,
-    WM_CAPTURECHANGED = 0x215,  // the window has lost the mouse
+    WM_CAPTURECHANGED = 0x215,  // the mouse was taken from the window that had captured it
     WM_DEVICECHANGE = 0x219,    // DBT_...
     WM_IME_SETCONTEXT = 0x281,
     WM_IME_NOTIFY = 0x282,
@@ -122,6 +123,7 @@ enum : u32 {
 enum : u32 {  // the upper half of a key message's lparam
     KEY_SCAN_SHIFT = 16,
     KEY_EXTENDED = 1u << 24,  // right Ctrl and Alt, the arrows' own block, Enter and / of the number pad
+    KEY_SHIFT_HELD = 1u << 28,
     KEY_ALT_HELD = 1u << 29,
     KEY_WAS_DOWN = 1u << 30,  // repeats
     KEY_RELEASED = 1u << 31,
@@ -257,8 +259,9 @@ struct HostMonitor {
 HostMonitor HostMonitorPrimary();           // 1024 x 768 without a screen
 HostMonitor HostMonitorOf(HWindow window);  // the one that shows most of it
 
-// Keys. The state is that of the program's windows: all keys are up while none has the focus.
-bool     HostKeyIsDown(u32 key);     // VK_..., any thread, also before there is a window
+// Keys. While no window of the program has the focus, also before there is one, only Shift, Ctrl and Alt
+// can be down: what is typed into other programs is not ours to know.
+bool     HostKeyIsDown(u32 key);     // VK_..., any thread
 bool     HostKeyIsToggled(u32 key);  // VK_CAPITAL, VK_NUMLOCK, VK_SCROLL
 char16_t HostKeyChar(u32 scanCode);  // what the key at this place types in the player's layout; 0: nothing
 void     HostKeyPress(u32 key);      // as if the player had pressed it: VK_PRIOR, VK_NEXT
@@ -267,12 +270,11 @@ void     HostKeyPress(u32 key);      // as if the player had pressed it: VK_PRIO
 void HostStickyKeysRest(bool rest);
 
 // The mouse.
-Coord2i  HostMouseGetPosition();
-void     HostMouseSetPosition(Coord2i position);
-void     HostMouseShow(bool show);              // hides the pointer over our windows, whatever its picture
-void     HostMouseCapture(HWindow window);      // moves outside come too; null ends it
-void     HostMouseClip(const HostRect * rect);  // while our window has the focus; null: free
-HostRect HostMouseGetClip();                    // the desktop when it is free
+Coord2i HostMouseGetPosition();
+void    HostMouseCapture(HWindow window);  // moves outside come too; null ends it
+// The pointer is hidden, and comes back where it was. Meanwhile no edge stops the mouse: WM_MOTION tells its way.
+void HostMouseLock(bool lock);
+void HostWindowConfineMouse(HWindow window, bool confine);  // to the client area, while it has the focus
 
 HCursor HostCursorCreate(const u32 * argb, u32 width, u32 height, Coord2i hotspot);
 void    HostCursorDestroy(HCursor cursor);

@@ -13,6 +13,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 struct MessageTimer {
@@ -62,12 +63,20 @@ struct Window {
     bool            isEnding;
     bool            hasCursor;  // false: the system's arrow
     HCursor         cursor;
+    bool            confinesMouse;
     bool            isComposing;
     HostComposition composition;
+
+    // Where the client area is to be, asked before the window manager has said how wide the frame is.
+    std::optional<Coord2i> wantedPosition;
 
     // The device that draws on it lets go before the window ends.
     void (*onDestroy)(void * param);
     void * onDestroyParam;
+
+    void Post(u32 message, uptr wparam = 0, iptr lparam = 0) const {
+        queue->Post({handle, message, wparam, lparam});
+    }
 };
 using WindowRef = std::shared_ptr<Window>;
 
@@ -84,6 +93,7 @@ bool WindowHostHasEvents();  // false without a screen: nobody answers, work is 
 
 // Runs on the host's thread: what SDL says of the window's place now.
 WindowPlace WindowReadPlace(const Window & window);
+void        WindowSettle(Window & window);  // goes to its wanted position, once its frame is known
 
 inline bool WindowHasFrame(const Window & window) {
     return window.style == HOST_WINDOW_FRAMED || window.style == HOST_WINDOW_DIALOG;
@@ -97,6 +107,12 @@ void    WindowInputStart();                                     // with SDL
 void    WindowInput(Window & window, const SDL_Event & event);  // keys, text, mouse
 void    WindowEndComposition(Window & window);
 HWindow WindowFocus();
+
+// The pointer, on the host's thread.
+void WindowPointerEnter(Window & window);
+void WindowPointerLeave(Window & window);
+void WindowPointerRelease(Window & window);  // it has lost the focus
+void WindowPointerConfine();                 // anew: the focus or a window's size has changed
 
 // For the device: called on the owner's thread before the window ends. Null: nobody.
 void WindowSetOnDestroy(HWindow window, void (*proc)(void * param), void * param);

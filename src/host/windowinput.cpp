@@ -11,16 +11,11 @@ constexpr i32 WHEEL_STEP = 120;
 // host's thread uses these.
 static u32  s_modifiers;         // KMOD_... after the last key
 static u32  s_buttons;           // MK_... of the mouse
-static iptr s_keyWords = 1;      // of the last key that went down: its characters carry the same
-static u32  s_keyModifiers;      // and belong to these
+static iptr s_keyWords = 1;      // of the key that is down last: its characters carry the same
 static bool s_isEditing = true;  // the input method may compose
 static u32  s_textEvent;         // the type under which text waits
 
 static HostComposition s_finished;  // what the program has just ended
-
-static void Post(Window & window, u32 message, uptr wparam, iptr lparam) {
-    window.queue->Post({window.handle, message, wparam, lparam});
-}
 
 void WindowEndComposition(Window & window) {
     {
@@ -29,7 +24,7 @@ void WindowEndComposition(Window & window) {
         window.isComposing = false;
         window.composition = {};
     }
-    Post(window, WM_IME_ENDCOMPOSITION, 0, 0);
+    window.Post(WM_IME_ENDCOMPOSITION);
 }
 
 namespace {
@@ -99,18 +94,23 @@ void OnKey(Window & window, const SDL_KeyboardEvent & event) {
         IsSystemKey(modifiers) || key == VK_F1 + 9 || (key == VK_MENU && !(modifiers & KMOD_CTRL));
     iptr lparam = 1 | iptr{place.scanCode} << KEY_SCAN_SHIFT;
     if (place.extended) lparam |= KEY_EXTENDED;
+    if (modifiers & KMOD_SHIFT) lparam |= KEY_SHIFT_HELD;
     if (modifiers & KMOD_ALT) lparam |= KEY_ALT_HELD;
     if (event.repeat || !down) lparam |= KEY_WAS_DOWN;
     if (!down) lparam |= KEY_RELEASED;
     const u32 message = down ? (system ? WM_SYSKEYDOWN : WM_KEYDOWN) : (system ? WM_SYSKEYUP : WM_KEYUP);
-    Post(window, message, key, lparam);
+    window.Post(message, key, lparam);
+    s_keyWords = down ? lparam : 1;
     if (!down) return;
-    s_keyWords = lparam;
-    s_keyModifiers = modifiers;
 
     if (const char16_t character = CharacterOf(key, event.keysym)) {
-        Post(window, IsSystemKey(modifiers) ? WM_SYSCHAR : WM_CHAR, character, lparam);
+        window.Post(IsSystemKey(modifiers) ? WM_SYSCHAR : WM_CHAR, character, lparam);
     }
+}
+
+bool IsComposing(const Window & window) {
+    const std::lock_guard guard(WindowLock());
+    return window.isComposing;
 }
 
 // Some input methods type what they are to forget.
@@ -124,19 +124,15 @@ void OnText(Window & window, const char * text) {
     const bool isFinished = IsFinished(text);
     s_finished.length = 0;
     if (isFinished) return;
-    if (IsSystemKey(s_keyModifiers)) return;  // came as WM_SYSCHAR with its key
-    bool composed;
-    {
-        const std::lock_guard guard(WindowLock());
-        composed = window.isComposing;
-    }
-    if (!composed && IsCommandKey(s_keyModifiers)) return;
-    if (composed) Post(window, WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
+    if (IsSystemKey(s_modifiers)) return;  // came as WM_SYSCHAR with its key
+    const bool composed = IsComposing(window);
+    if (!composed && IsCommandKey(s_modifiers)) return;
+    if (composed) window.Post(WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
     const char * end = text + std::strlen(text);
     while (text < end) {
         char16_t  units[2];
         const u32 count = TextPut(units, TextNext(&text, end));
-        for (u32 i = 0; i < count; ++i) Post(window, WM_CHAR, units[i], composed ? 1 : s_keyWords);
+        for (u32 i = 0; i < count; ++i) window.Post(WM_CHAR, units[i], composed ? 1 : s_keyWords);
     }
     WindowEndComposition(window);
 }
@@ -170,13 +166,8 @@ void OnComposition(Window & window, const char * text, i32 start, i32 length) {
             length < 0 ? composition.targetStart : std::min(UnitsOf(text, start + length), end);
         composition.targetLength = composition.cursor - composition.targetStart;
     }
-    if (begins) Post(window, WM_IME_STARTCOMPOSITION, 0, 0);
-    Post(window, WM_IME_COMPOSITION, 0, GCS_COMPSTR | GCS_COMPATTR | GCS_COMPCLAUSE | GCS_CURSORPOS);
-}
-
-bool IsComposing(const Window & window) {
-    const std::lock_guard guard(WindowLock());
-    return window.isComposing;
+    if (begins) window.Post(WM_IME_STARTCOMPOSITION);
+    window.Post(WM_IME_COMPOSITION, 0, GCS_COMPSTR | GCS_COMPATTR | GCS_COMPCLAUSE | GCS_CURSORPOS);
 }
 
 bool TakeEvent(SDL_Event * event, u32 first, u32 last) {
@@ -196,15 +187,18 @@ void OnKeyWhileComposing(Window & window, const SDL_KeyboardEvent & key) {
 }
 
 struct MouseButton {
-    u32 down;  // the message; released and pressed again follow it
+    u32 down, up, again;  // its messages
     u32 held;
     u32 extra;
 };
 
 void OnButton(Window & window, const SDL_MouseButtonEvent & event) {
     static constexpr MouseButton BUTTONS[] = {
-        {WM_LBUTTONDOWN, MK_LBUTTON, 0},  {WM_MBUTTONDOWN, MK_MBUTTON, 0},  {WM_RBUTTONDOWN, MK_RBUTTON, 0},
-        {WM_XBUTTONDOWN, MK_XBUTTON1, 1}, {WM_XBUTTONDOWN, MK_XBUTTON2, 2},
+        {WM_LBUTTONDOWN, WM_LBUTTONUP, WM_LBUTTONDBLCLK, MK_LBUTTON, 0},
+        {WM_MBUTTONDOWN, WM_MBUTTONUP, WM_MBUTTONDBLCLK, MK_MBUTTON, 0},
+        {WM_RBUTTONDOWN, WM_RBUTTONUP, WM_RBUTTONDBLCLK, MK_RBUTTON, 0},
+        {WM_XBUTTONDOWN, WM_XBUTTONUP, WM_XBUTTONDBLCLK, MK_XBUTTON1, 1},
+        {WM_XBUTTONDOWN, WM_XBUTTONUP, WM_XBUTTONDBLCLK, MK_XBUTTON2, 2},
     };
     const u32 index = event.button - SDL_BUTTON_LEFT;
     if (index >= ArrayLength(BUTTONS)) return;
@@ -212,15 +206,15 @@ void OnButton(Window & window, const SDL_MouseButtonEvent & event) {
     const bool          isDown = event.state == SDL_PRESSED;
     const bool          isAgain = isDown && event.clicks && event.clicks % 2 == 0;
     s_buttons = isDown ? s_buttons | button.held : s_buttons & ~button.held;
-    Post(window,
-         button.down + (!isDown   ? 1
-                        : isAgain ? 2
-                                  : 0),
-         button.extra << 16 | HeldKeys(), MessagePoint(event.x, event.y));
+    const u32 message = !isDown ? button.up : isAgain ? button.again : button.down;
+    window.Post(message, button.extra << 16 | HeldKeys(), MessagePoint(event.x, event.y));
 }
 
 void OnMotion(Window & window, const SDL_MouseMotionEvent & event) {
-    Post(window, WM_MOUSEMOVE, HeldKeys(), MessagePoint(event.x, event.y));
+    if (SDL_GetRelativeMouseMode())
+        window.Post(WM_MOTION, 0, MessagePoint(event.xrel, event.yrel));
+    else
+        window.Post(WM_MOUSEMOVE, HeldKeys(), MessagePoint(event.x, event.y));
 }
 
 void OnWheel(Window & window, const SDL_MouseWheelEvent & event) {
@@ -232,7 +226,7 @@ void OnWheel(Window & window, const SDL_MouseWheelEvent & event) {
     int x, y;
     SDL_GetGlobalMouseState(&x, &y);
     const u32 turned = static_cast<u32>(delta & 0xFFFF) << 16;
-    Post(window, WM_MOUSEWHEEL, turned | HeldKeys(), MessagePoint(x, y));
+    window.Post(WM_MOUSEWHEEL, turned | HeldKeys(), MessagePoint(x, y));
 }
 
 }  // namespace
@@ -269,7 +263,7 @@ void HostKeyPress(u32 key) {
         const WindowRef window = WindowFind(WindowFocus());
         const KeyPlace  place = KeyPlaceOf(KeyFromVirtual(key));
         const iptr lparam = 1 | iptr{place.scanCode} << KEY_SCAN_SHIFT | (place.extended ? KEY_EXTENDED : 0);
-        if (window) Post(*window, WM_KEYDOWN, key, lparam);
+        if (window) window->Post(WM_KEYDOWN, key, lparam);
     });
 }
 
@@ -305,8 +299,8 @@ void HostImeFinish(HWindow handle, bool keep) {
         SDL_StopTextInput();  // the input method forgets it too
         if (s_isEditing) SDL_StartTextInput();
         if (keep && composition.length) {
-            Post(*window, WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
-            for (u32 i = 0; i < composition.length; ++i) Post(*window, WM_CHAR, composition.text[i], 1);
+            window->Post(WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
+            for (u32 i = 0; i < composition.length; ++i) window->Post(WM_CHAR, composition.text[i], 1);
         }
         WindowEndComposition(*window);
     });

@@ -1,4 +1,6 @@
+// Keys: their places, their names, and which of them are down.
 #include "host/windowhost.h"
+#include "host/windowx11.h"
 
 struct KeyRow {
     SDL_Scancode code;
@@ -196,6 +198,18 @@ u32 KeyVirtual(const SDL_Keysym & key) {
     return printed ? printed : VirtualFromUsLayout(key.scancode);
 }
 
+char16_t HostKeyChar(u32 scanCode) {
+    SDL_Keycode key = 0;
+    WindowHostRun([&] { key = SDL_GetKeyFromScancode(KeyFromPlace(scanCode)); });
+    if (key >= 'a' && key <= 'z') return static_cast<char16_t>(key - 'a' + 'A');
+    switch (key) {
+    case SDLK_KP_MULTIPLY: return '*';
+    case SDLK_KP_MINUS: return '-';
+    case SDLK_KP_PLUS: return '+';
+    default: return key > 0 && key <= UINT16_MAX ? static_cast<char16_t>(key) : 0;
+    }
+}
+
 char16_t KeyControlCharacter(u32 key, bool ctrl) {
     if (ctrl && key >= 'A' && key <= 'Z') return static_cast<char16_t>(key - 'A' + 1);
     switch (key) {
@@ -220,6 +234,7 @@ void KeySetDown(u32 key, bool down) {
 }
 
 bool HostKeyIsDown(u32 key) {
+    if (!WindowFocus()) return WindowX11IsModifierDown(key);
     return key < 256 && (s_down[key >> 6].load(std::memory_order_relaxed) >> (key & 63) & 1);
 }
 

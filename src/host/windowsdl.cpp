@@ -1,5 +1,4 @@
-// The thread that owns SDL: its work, the windows' events, and what depends on the moment: which window
-// has the focus, and the pointer.
+// The thread that owns SDL: its work, the windows' events, and which window has the focus.
 #include "host/windowhost.h"
 #include "host/windowx11.h"
 #include <algorithm>
@@ -9,10 +8,6 @@
 #include <utility>
 
 constexpr int IDLE_MILLISECONDS = 1000;
-
-struct HostCursorTag {
-    SDL_Cursor * sdl;
-};
 
 namespace {
 
@@ -29,17 +24,11 @@ struct Host {
     bool                    started = false;
     bool                    ready = false;  // or it has failed
     bool                    works = false;
-    HostRect                desktop = {0, 0, 1024, 768};
-    HostRect                clip = {};  // empty: the pointer is free
     std::atomic<HWindow>    focus{nullptr};
 
     // Only the thread itself uses what follows.
-    u32     wakeEvent = 0;
-    HWindow pointer = nullptr;  // the window below it
-    HWindow capture = nullptr;
-    bool    isPointerHidden = false;
-    bool    isDesktopTouched = false;  // monitors have come, gone or changed
-    HCursor shown = nullptr;
+    u32  wakeEvent = 0;
+    bool isDesktopTouched = false;  // monitors have come, gone or changed
 };
 
 // Apart from the rest, whose locks a failing thread may hold.
@@ -48,42 +37,6 @@ constinit std::atomic<bool> s_hidesTop{false};
 Host & TheHost() {
     static Host & s_host = *new Host;
     return s_host;
-}
-
-// Events.
-
-void Post(Window & window, u32 message, uptr wparam, iptr lparam) {
-    window.queue->Post({window.handle, message, wparam, lparam});
-}
-
-// The pointer.
-
-void ShowPointer() {
-    Host &          host = TheHost();
-    const WindowRef window = WindowFind(host.pointer);
-    const HCursor   wanted = window && window->hasCursor ? window->cursor : nullptr;
-    const bool      visible = !host.isPointerHidden && (!window || !window->hasCursor || wanted);
-    if (wanted != host.shown) SDL_SetCursor(wanted ? wanted->sdl : SDL_GetDefaultCursor());
-    host.shown = wanted;
-    SDL_ShowCursor(visible ? SDL_ENABLE : SDL_DISABLE);
-}
-
-HostRect Clip() {
-    Host &                host = TheHost();
-    const std::lock_guard guard(host.lock);
-    return host.clip;
-}
-
-// The pointer is held only by the window that has the focus.
-void ApplyClip() {
-    const HostRect clip = Clip();
-    const HWindow  focus = TheHost().focus;
-    WindowForAll([&](Window & window) {
-        if (!window.sdl) return;
-        const HostRect & client = window.place.client;
-        const SDL_Rect   rect = {clip.left - client.left, clip.top - client.top, clip.Width(), clip.Height()};
-        SDL_SetWindowMouseRect(window.sdl, clip.Width() && window.handle == focus ? &rect : nullptr);
-    });
 }
 
 // Focus. One window's loss and another's gain come as two events; the program as a whole has lost the
@@ -97,31 +50,27 @@ void SetFocus(HWindow focus) {
     host.focus = focus;
     if (before) {
         WindowEndComposition(*before);
-        Post(*before, WM_ACTIVATE, 0, 0);
-        if (host.capture == before->handle) {
-            host.capture = nullptr;
-            Post(*before, WM_CAPTURECHANGED, 0, 0);
-        }
+        before->Post(WM_ACTIVATE);
+        WindowPointerRelease(*before);
     }
     if (!before != !now)
-        WindowForAll([&](Window & window) { Post(window, WM_ACTIVATEAPP, now != nullptr, 0); });
-    if (before) Post(*before, WM_KILLFOCUS, 0, 0);
+        WindowForAll([&](Window & window) { window.Post(WM_ACTIVATEAPP, now != nullptr, 0); });
+    if (before) before->Post(WM_KILLFOCUS);
     if (now) {
         KeySetToggles(SDL_GetModState());
-        Post(*now, WM_ACTIVATE, 1, 0);
-        Post(*now, WM_SETFOCUS, 0, 0);
+        now->Post(WM_ACTIVATE, 1, 0);
+        now->Post(WM_SETFOCUS);
     }
-    ApplyClip();
+    WindowPointerConfine();
 }
 
 void OnWindow(Window & window, const SDL_WindowEvent & event) {
-    Host & host = TheHost();
     switch (event.event) {
     case SDL_WINDOWEVENT_CLOSE:
-        if (window.closable) Post(window, WM_CLOSE, 0, 0);
+        if (window.closable) window.Post(WM_CLOSE);
         break;
     case SDL_WINDOWEVENT_EXPOSED:
-        if (window.style == HOST_WINDOW_DIALOG) Post(window, WM_PAINT, 0, 0);
+        if (window.style == HOST_WINDOW_DIALOG) window.Post(WM_PAINT);
         break;
     case SDL_WINDOWEVENT_MINIMIZED: window.isMinimized = true; break;
     case SDL_WINDOWEVENT_RESTORED: window.isMinimized = window.isMaximized = false; break;
@@ -130,50 +79,30 @@ void OnWindow(Window & window, const SDL_WindowEvent & event) {
         if (window.style != HOST_WINDOW_FRAMED) break;
         window.isMaximized = true;
         SDL_RestoreWindow(window.sdl);
-        Post(window, WM_SYSCOMMAND, SC_MAXIMIZE, 0);
+        window.Post(WM_SYSCOMMAND, SC_MAXIMIZE, 0);
         break;
-    case SDL_WINDOWEVENT_ENTER:
-        host.pointer = window.handle;
-        ShowPointer();
-        break;
-    case SDL_WINDOWEVENT_LEAVE:
-        if (host.pointer == window.handle) host.pointer = nullptr;
-        Post(window, WM_MOUSELEAVE, 0, 0);
-        break;
+    case SDL_WINDOWEVENT_ENTER: WindowPointerEnter(window); break;
+    case SDL_WINDOWEVENT_LEAVE: WindowPointerLeave(window); break;
     default: break;
     }
     window.isTouched = true;
 }
 
-void ReadDesktop() {
-    SDL_Rect all = {};
-    for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
-        SDL_Rect rect;
-        if (!SDL_GetDisplayBounds(i, &rect)) SDL_UnionRect(&all, &rect, &all);
-    }
-    Host &                host = TheHost();
-    const std::lock_guard guard(host.lock);
-    if (all.w) host.desktop = {all.x, all.y, all.x + all.w, all.y + all.h};
-}
-
 void OnDisplayChange() {
-    ReadDesktop();
     const HostMonitor monitor = HostMonitorPrimary();
     const iptr        size = MessagePoint(monitor.rect.Width(), monitor.rect.Height());
-    WindowForAll([&](Window & window) { Post(window, WM_DISPLAYCHANGE, 32, size); });
+    WindowForAll([&](Window & window) { window.Post(WM_DISPLAYCHANGE, 32, size); });
 }
 
 void OnEvent(const SDL_Event & event) {
     if (event.type == TheHost().wakeEvent) return;
     switch (event.type) {
     case SDL_DISPLAYEVENT: TheHost().isDesktopTouched = true; return;
-    case SDL_KEYMAPCHANGED:
-        WindowForAll([](Window & window) { Post(window, WM_INPUTLANGCHANGE, 0, 0); });
-        return;
+    case SDL_KEYMAPCHANGED: WindowForAll([](Window & window) { window.Post(WM_INPUTLANGCHANGE); }); return;
     case SDL_AUDIODEVICEADDED:
     case SDL_AUDIODEVICEREMOVED: {
         const u32 change = event.type == SDL_AUDIODEVICEADDED ? DBT_DEVICEARRIVAL : DBT_DEVICEREMOVECOMPLETE;
-        WindowForAll([&](Window & window) { Post(window, WM_DEVICECHANGE, change, 0); });
+        WindowForAll([&](Window & window) { window.Post(WM_DEVICECHANGE, change, 0); });
         return;
     }
     default: break;
@@ -197,6 +126,7 @@ void AnnounceChanges() {
     WindowForAll([](Window & window) {
         if (!window.isTouched || !window.sdl || window.isMaximized) return;
         window.isTouched = false;
+        WindowSettle(window);
         const WindowPlace before = window.place;
         const WindowPlace now = WindowReadPlace(window);
         if (now == before) return;
@@ -205,7 +135,7 @@ void AnnounceChanges() {
             window.place = now;
         }
         WindowAnnounce(window, before, now);
-        if (Clip().Width()) ApplyClip();
+        if (window.confinesMouse) WindowPointerConfine();
     });
 }
 
@@ -221,6 +151,8 @@ void SetHints() {
     SDL_SetHint(SDL_HINT_GRAB_KEYBOARD, "0");
     SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1");
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
+    // Else SDL draws native windows by OpenGL, and for that ends and makes again one that is shown already.
+    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
     // Where Wayland cannot be, its library complains to the terminal when it is tried.
     const bool hasWayland = std::getenv("WAYLAND_DISPLAY") || std::getenv("XDG_RUNTIME_DIR");
     if (!hasWayland) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,offscreen");
@@ -239,7 +171,6 @@ bool StartSdl() {
     SDL_GL_LoadLibrary(nullptr);  // once: else it goes and comes with each window
     TheHost().wakeEvent = SDL_RegisterEvents(1);
     WindowInputStart();
-    ReadDesktop();
     return true;
 }
 
@@ -363,85 +294,6 @@ WindowPlace WindowReadPlace(const Window & window) {
         !SDL_GetWindowBordersSize(window.sdl, &borders.top, &borders.left, &borders.bottom, &borders.right) &&
         borders.top;
     return {{x, y, x + width, y + height}, window.isMinimized, isKnown ? borders : window.place.borders};
-}
-
-// The mouse.
-
-Coord2i HostMouseGetPosition() {
-    Coord2i position = {};
-    WindowHostRun([&] { SDL_GetGlobalMouseState(&position.x, &position.y); });
-    return position;
-}
-
-void HostMouseSetPosition(Coord2i position) {
-    WindowHostPost([=] { SDL_WarpMouseGlobal(position.x, position.y); });
-}
-
-void HostMouseShow(bool show) {
-    WindowHostPost([=] {
-        TheHost().isPointerHidden = !show;
-        ShowPointer();
-    });
-}
-
-void HostMouseCapture(HWindow window) {
-    WindowHostPost([=] {
-        Host & host = TheHost();
-        if (host.capture == window) return;
-        const WindowRef before = WindowFind(host.capture);
-        host.capture = window;
-        SDL_CaptureMouse(window ? SDL_TRUE : SDL_FALSE);
-        if (before) Post(*before, WM_CAPTURECHANGED, 0, 0);
-    });
-}
-
-void HostMouseClip(const HostRect * rect) {
-    {
-        Host &                host = TheHost();
-        const std::lock_guard guard(host.lock);
-        host.clip = rect ? *rect : HostRect{};
-    }
-    WindowHostPost(ApplyClip);
-}
-
-HostRect HostMouseGetClip() {
-    Host &                host = TheHost();
-    const std::lock_guard guard(host.lock);
-    return host.clip.Width() ? host.clip : host.desktop;
-}
-
-HCursor HostCursorCreate(const u32 * argb, u32 width, u32 height, Coord2i hotspot) {
-    SDL_Cursor * cursor = nullptr;
-    WindowHostRun([&] {
-        SDL_Surface * surface = SDL_CreateRGBSurfaceWithFormatFrom(
-            const_cast<u32 *>(argb), static_cast<int>(width), static_cast<int>(height), 32,
-            static_cast<int>(width * sizeof(u32)), SDL_PIXELFORMAT_ARGB8888);
-        if (surface) cursor = SDL_CreateColorCursor(surface, hotspot.x, hotspot.y);
-        SDL_FreeSurface(surface);
-    });
-    return cursor ? new HostCursorTag{cursor} : nullptr;
-}
-
-void HostCursorDestroy(HCursor cursor) {
-    if (!cursor) return;
-    WindowHostRun([&] {
-        WindowForAll([&](Window & window) {
-            if (window.cursor == cursor) window.cursor = nullptr;
-        });
-        ShowPointer();
-        SDL_FreeCursor(cursor->sdl);
-    });
-    delete cursor;
-}
-
-void HostWindowSetCursor(HWindow handle, HCursor cursor) {
-    WindowHostPost([=] {
-        const WindowRef window = WindowFind(handle);
-        if (!window) return;
-        window->hasCursor = true;
-        window->cursor = cursor;
-        ShowPointer();
-    });
 }
 
 HWindow WindowFocus() { return TheHost().focus; }

@@ -5,6 +5,7 @@
 #include <X11/XKBlib.h>
 #include <X11/extensions/Xrandr.h>
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <utility>
@@ -98,6 +99,25 @@ void WindowX11Start() {
 }
 
 // Keys.
+
+// A connection of its own: start-up asks before SDL runs, the watchdog when its thread may hang.
+static Display * OpenForKeys() {
+    const char * driver = std::getenv("SDL_VIDEODRIVER");
+    return !driver || !*driver || std::strstr(driver, "x11") ? XOpenDisplay(nullptr) : nullptr;
+}
+
+bool WindowX11IsModifierDown(u32 key) {
+    const u32 mask = key == VK_SHIFT     ? ShiftMask
+                     : key == VK_CONTROL ? ControlMask
+                     : key == VK_MENU    ? Mod1Mask
+                                         : 0;
+    if (!mask) return false;
+    static std::mutex      s_lock;
+    static Display * const s_display = OpenForKeys();
+    const std::lock_guard  guard(s_lock);
+    XkbStateRec            state;
+    return s_display && XkbGetState(s_display, XkbUseCoreKbd, &state) == Success && state.base_mods & mask;
+}
 
 static bool ShortcutIsOn(Display * display) {
     const XkbDescPtr keyboard = XkbAllocKeyboard();

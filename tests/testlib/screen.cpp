@@ -3,6 +3,7 @@
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -68,6 +69,24 @@ TestScreen::~TestScreen() {
 void TestScreen::Command(const std::string & arguments) const {
     const int result = std::system(("xdotool " + arguments).c_str());
     EXPECT_EQ(result, 0) << arguments;
+}
+
+static std::string Ask(const std::string & arguments) {
+    char   line[256] = {};
+    FILE * output = popen(("xdotool " + arguments + " 2>/dev/null").c_str(), "re");
+    if (!std::fgets(line, sizeof(line), output)) *line = 0;
+    pclose(output);
+    return {line, std::strcspn(line, "\n")};
+}
+
+std::string TestScreen::AwaitActive(const std::string & title, const std::string & former) const {
+    for (u32 i = 0; i < 600; ++i) {
+        const std::string active = Ask("getactivewindow");
+        if (!active.empty() && active != former && Ask("getwindowname " + active) == title) return active;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    ADD_FAILURE() << "no window " << title;
+    return {};
 }
 
 static RRMode FindMode(Display * display, const XRRScreenResources & all, u32 width, u32 height) {

@@ -4,6 +4,7 @@
 #include "base/os/sysinfo.h"
 #include "base/os/textclient.h"
 #include "base/rtl/str.h"
+#include <span>
 
 namespace {
 
@@ -34,7 +35,7 @@ Ime & State() {
 
 // --- composing on the host's text ---
 
-// The host does not tell which input method is in use. It is the one of the user's language, if any is.
+// The host does not tell which input method is in use. Until it shows, it is that of the user's language.
 ImeLanguage ReadLanguage() {
     constexpr u32 KOREAN = 1, TRADITIONAL_CHINESE = 6, SIMPLIFIED_CHINESE = 7, JAPANESE = 8;
     switch (OsGetUserLanguage()) {
@@ -46,11 +47,36 @@ ImeLanguage ReadLanguage() {
     }
 }
 
+// Players also write other languages than their desktop's: the script tells.
+ImeLanguage LanguageOf(const HostComposition & composition, ImeLanguage former) {
+    static constexpr struct {
+        char16_t    first, last;
+        ImeLanguage language;
+    } SCRIPTS[] = {
+        {0x1100, 0x11FF, IME_LANG_KOR},  // the letters of Korean
+        {0x3130, 0x318F, IME_LANG_KOR},  // the same, standing alone
+        {0xAC00, 0xD7AF, IME_LANG_KOR},  // its syllables
+        {0x3040, 0x30FF, IME_LANG_JPN},  // kana
+        {0x3100, 0x312F, IME_LANG_CHT},  // bopomofo
+    };
+    constexpr char16_t FIRST_IDEOGRAPH = 0x3400, LAST_IDEOGRAPH = 0x9FFF;  // all four have these
+    for (const char16_t character : std::span(composition.text, composition.length)) {
+        for (const auto & script : SCRIPTS)
+            if (character >= script.first && character <= script.last) return script.language;
+        if (!former && character >= FIRST_IDEOGRAPH && character <= LAST_IDEOGRAPH) former = IME_LANG_CHS;
+    }
+    return former;
+}
+
+void PostStatus() { ImePostStatus(State().isOpen, State().language); }
+
 // Whether it is switched on shows in what the player types.
-void SetOpen(bool isOpen) {
+void SetStatus(bool isOpen, ImeLanguage language) {
     Ime & ime = State();
-    if (std::exchange(ime.isOpen, isOpen) == isOpen) return;
-    ImePostStatus(isOpen, ime.language);
+    if (ime.isOpen == isOpen && ime.language == language) return;
+    ime.isOpen = isOpen;
+    ime.language = language;
+    PostStatus();
 }
 
 void PostMirror() {
@@ -84,6 +110,10 @@ void ReadClauses(const HostComposition & composition) {
 void ShowComposition() {
     HostComposition composition;
     HostImeGetComposition(State().window, &composition);
+    const ImeLanguage language = LanguageOf(composition, State().language);
+    // A field takes compositions only with a language. What accents lead to, for example, comes as typed.
+    if (!language) return;
+    SetStatus(true, language);
     Mirror & mirror = State().mirror;
     ReplaceMarked(composition.text, composition.length);
     mirror.caret = mirror.start + std::min(composition.cursor, composition.length);
@@ -110,7 +140,7 @@ bool IsLetter(uptr character) { return (character | 0x20) >= 'a' && (character |
 void TakeCharacter(HostMessage * message) {
     Ime & ime = State();
     if (!ime.takesResult) {
-        if (IsLetter(message->wparam)) SetOpen(false);
+        if (IsLetter(message->wparam)) SetStatus(false, ime.language);
         return;
     }
     const char16_t character = static_cast<char16_t>(std::exchange(message->wparam, 0));
@@ -121,17 +151,17 @@ void TakeCharacter(HostMessage * message) {
 bool Filter(HostMessage * message) {
     Ime & ime = State();
     if (message->window != ime.window || ime.hasServices) return false;
-    if (message->message == WM_INPUTLANGCHANGE) ImePostStatus(ime.isOpen, ime.language);
+    if (message->message == WM_INPUTLANGCHANGE) PostStatus();
     if (!ime.isEnabled) return false;
     switch (message->message) {
     case WM_CHAR: TakeCharacter(message); return false;
-    case WM_IME_STARTCOMPOSITION: SetOpen(true); return true;
+    case WM_IME_STARTCOMPOSITION: return true;
     case WM_IME_COMPOSITION:
-        if (message->lparam & GCS_RESULTSTR) {
+        if (!(message->lparam & GCS_RESULTSTR)) {
+            ShowComposition();
+        } else if (ime.mirror.isComposing) {
             ReplaceMarked(u"", 0);
             ime.takesResult = true;
-        } else {
-            ShowComposition();
         }
         return true;
     case WM_IME_ENDCOMPOSITION: EndComposition(); return true;
@@ -150,7 +180,7 @@ void OnFocus(HWindow window, bool hasFocus) {
     if (ime.hasServices)
         TextClientRefocus();
     else
-        ImePostStatus(ime.isOpen, ime.language);
+        PostStatus();
 }
 
 constexpr OsInputMethod METHOD = {TakesKey, Filter, OnFocus, ImeSetText, ImeSetTextExt, ImeSetSelection};
@@ -189,10 +219,9 @@ void ImeSetSystemUi(bool on) {
 
 void ImeEnable(HWindow window) {
     State().isEnabled = true;
-    if (State().hasServices)
-        TextClientFocus(true);
-    else
-        HostImeEnable(window, true);
+    if (State().hasServices) return TextClientFocus(true);
+    HostImeEnable(window, true);
+    PostStatus();  // each field learns it anew
 }
 
 void ImeDisable(HWindow window) {

@@ -2,7 +2,8 @@
 #include "base/rtl/mem.h"
 
 void ImePostStatus(bool isOpen, ImeLanguage language) {
-    OsInputPostEvent({OS_INPUT_IME_STATUS, 1, 0, isOpen, language, nullptr});
+    constexpr i32 NEEDS_NO_DIALOG_MODE = 1;  // no input method here draws into the device's picture
+    OsInputPostEvent({OS_INPUT_IME_STATUS, NEEDS_NO_DIALOG_MODE, 0, isOpen, language, nullptr});
 }
 
 void ImePostClose(OsInputType type) { OsInputPostEvent({type, 0, 0, 0, 0, nullptr}); }

@@ -130,13 +130,28 @@ constexpr TextRow TEXTS[] = {
     {DIALOG_CANCEL, IN_TEXT_CANCEL},
 };
 
+// The player knows the paths of his system, not the program's.
+TArray<char16_t> AsPlayersKnowIt(const char16_t * path) {
+    char native[MAX_PATH * 4];
+    return StrAnsiToWide(HostPathToSystem(native, sizeof(native), path) ? native : "");
+}
+
+// He may also write "~" for his own folder. False: there is no room for that.
+bool ExpandHome(char16_t (&path)[MAX_PATH]) {
+    if (path[0] != '~' || (path[1] && path[1] != '/')) return true;
+    const std::u16string below = path + 1;
+    const u32            length = HostFolderGetKnown(HOST_FOLDER_HOME, path, MAX_PATH);
+    StrAppend(path, below.c_str(), MAX_PATH);
+    return length && length + below.size() < MAX_PATH;
+}
+
 class CFolderDialog final : public OsDialog {
 public:
     explicit CFolderDialog(const char16_t * path) : m_opened(path) {
         Create(InStrGet(IN_TEXT_SELECT_FOLDER), SIZE, CONTROLS, ArrayLength(CONTROLS));
         for (const TextRow & row : TEXTS) SetText(row.control, InStrGet(row.text));
         SetLimit(LOCATION, MAX_PATH - 1);
-        SetText(LOCATION, path);
+        SetText(LOCATION, AsPlayersKnowIt(path).Data());
         Focus(LOCATION);
 
         char16_t machine[64];
@@ -147,6 +162,7 @@ public:
     void OnCommand(u32 id) override {
         if (id == DIALOG_CANCEL) return End(0);
         GetText(LOCATION, path, MAX_PATH);
+        if (!ExpandHome(path)) *path = 0;
         if (InFolderValidate(MAX_PATH, path)) End(1);
     }
 
@@ -154,7 +170,7 @@ public:
     void OnSelect(u32, uptr value) override {
         char16_t chosen[MAX_PATH];
         if (value) PathCombine(chosen, PathOf(value), IInStrGetLocalizedGameName(), MAX_PATH);
-        SetText(LOCATION, value ? chosen : m_opened);
+        SetText(LOCATION, AsPlayersKnowIt(value ? chosen : m_opened).Data());
     }
 
     void OnExpand(u32, DialogTreeItem * item, uptr value) override {
@@ -172,10 +188,10 @@ private:
     }
 
     void AddPlaces(DialogTreeItem * machine) {
-        char16_t documents[MAX_PATH];
-        if (HostFolderGetKnown(HOST_FOLDER_DOCUMENTS, documents, MAX_PATH))
-            AddFolder(machine, documents, PathGetFileName(documents));
-        Expand(FOLDERS, AddFolder(machine, u"C:\\", u"C:\\"));
+        char16_t home[MAX_PATH];
+        if (HostFolderGetKnown(HOST_FOLDER_HOME, home, MAX_PATH))
+            AddFolder(machine, home, AsPlayersKnowIt(home).Data());
+        Expand(FOLDERS, AddFolder(machine, u"C:\\", u"/"));
     }
 
     void AddFoldersOf(const char16_t * folder, DialogTreeItem * item) {

@@ -52,16 +52,20 @@ static const ScopeRoot ROOTS[] = {
     {IN_SCOPE_ALL_USERS, REG_LOCAL_MACHINE},
 };
 
-static InScope ReadString(const char16_t * value, u32 chars, char16_t * dest) {
-    ASSERT(s_key[0]);
+InScope InRegReadString(u32 chars, char16_t * dest, const char16_t * name, const char16_t * value) {
     *dest = 0;
     for (const ScopeRoot & at : ROOTS) {
-        HRegKey key = OsRegOpenKey(at.root, s_key, REG_READ);
+        HRegKey key = OsRegOpenKey(at.root, name, REG_READ);
         OsRegGetString(key, value, chars, dest);
         OsRegCloseKey(key);
         if (*dest) return at.scope;
     }
     return IN_SCOPE_NONE;
+}
+
+static InScope ReadString(const char16_t * value, u32 chars, char16_t * dest) {
+    ASSERT(s_key[0]);
+    return InRegReadString(chars, dest, s_key, value);
 }
 
 bool InGetInstallPath(u32 chars, char16_t * dest) {
@@ -115,12 +119,20 @@ void InGetUserDataPath(char16_t * dest, u32 chars) {
 // --- menu entries ---
 
 // This system has no list of programs to uninstall: the program's own entry offers it.
-static constexpr char UNINSTALL_ACTION[] =
-    "Actions=uninstall;\n\n[Desktop Action uninstall]\nName=Uninstall\nName[de]=Deinstallieren\n"
-    "Name[es]=Desinstalar\nName[fr]=D\u00e9sinstaller\nName[it]=Disinstalla\nName[ja]="
-    "\u30a2\u30f3\u30a4\u30f3\u30b9\u30c8\u30fc\u30eb\n"
-    "Name[ko]=\uc81c\uac70\nName[pl]=Odinstaluj\nName[ru]=\u0423\u0434\u0430\u043b\u0438\u0442\u044c\n"
-    "Name[zh_CN]=\u5378\u8f7d\nName[zh_TW]=\u89e3\u9664\u5b89\u88dd\n";
+static constexpr char UNINSTALL_ACTION[] = "Actions=uninstall;\n"
+                                           "\n"
+                                           "[Desktop Action uninstall]\n"
+                                           "Name=Uninstall\n"
+                                           "Name[de]=Deinstallieren\n"
+                                           "Name[es]=Desinstalar\n"
+                                           "Name[fr]=D\u00e9sinstaller\n"
+                                           "Name[it]=Disinstalla\n"
+                                           "Name[ja]=\u30a2\u30f3\u30a4\u30f3\u30b9\u30c8\u30fc\u30eb\n"
+                                           "Name[ko]=\uc81c\uac70\n"
+                                           "Name[pl]=Odinstaluj\n"
+                                           "Name[ru]=\u0423\u0434\u0430\u043b\u0438\u0442\u044c\n"
+                                           "Name[zh_CN]=\u5378\u8f7d\n"
+                                           "Name[zh_TW]=\u89e3\u9664\u5b89\u88dd\n";
 
 // Inside the quotes of a command a few characters are marked, and '%' is doubled; the file's own rules then
 // double each mark.

@@ -28,13 +28,23 @@ enum InText : u32 {
     IN_TEXTS,
 };
 
-void             InInitialize(const char * const (
-    &texts)[IN_TEXTS]);  // once; the texts stay the caller's, as long as the process lives
+enum InScope : u32 {
+    IN_SCOPE_NONE = 0,
+    IN_SCOPE_ALL_USERS = 1,
+    IN_SCOPE_CURRENT_USER = 2,
+};
+
+// Once. The texts stay the caller's, as long as the process lives.
+void InInitialize(const char * const (&texts)[IN_TEXTS]);
+
 const char *     InStrGet(u32 index);
 char16_t *       InStrGetW(u32 index, u32 chars, char16_t * dest);
 const char16_t * IInStrGetLocalizedGameName();
 
-// What an earlier installation has left in the registry: the user's before the machine's.
+// A text of the registry, the user's before the machine's. Gives where it stood; none: it is empty.
+InScope InRegReadString(u32 chars, char16_t * dest, const char16_t * key, const char16_t * value);
+
+// What an earlier installation has left there.
 bool InGetInstallPath(u32 chars, char16_t * dest);  // the program's file
 void InGetCdPath(char16_t * dest, u32 chars);
 i32  InGetTerritory();  // -1: none

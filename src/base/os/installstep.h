@@ -4,17 +4,12 @@
 // scope of all users, to that of this user, or to neither. The first step of a scope that succeeds decides
 // for its scope, one that fails for the other; steps of the other scope are then passed over.
 #pragma once
+#include "base/os/install.h"
 #include "base/os/registry.h"
 #include "base/rtl/array.h"
 #include <memory>
 #include <string>
 #include <vector>
-
-enum InScope : u32 {
-    IN_SCOPE_NONE = 0,
-    IN_SCOPE_ALL_USERS = 1,
-    IN_SCOPE_CURRENT_USER = 2,
-};
 
 class CInStep {
 public:

@@ -108,6 +108,7 @@ bool OsDialog::IsChecked(u32 id) const { return Find(id)->m_isChecked; }
 void OsDialog::Focus(u32 id) {
     for (u32 i = 0; i < m_controls.size(); ++i)
         if (m_controls[i]->m_desc.id == id) SetFocus(i);
+    Find(id)->OnTabbed();
 }
 
 HostRect OsDialog::GetRect(u32 id) const { return Find(id)->m_rect; }

@@ -55,7 +55,7 @@ public:
     void     Enable(u32 id, bool enable);
     void     Check(u32 id, bool check);
     bool     IsChecked(u32 id) const;
-    void     Focus(u32 id);
+    void     Focus(u32 id);          // as by Tab: a line of text is selected, so that typing replaces it
     HostRect GetRect(u32 id) const;  // in the client area
 
     // A tree fills itself as it is opened: OnExpand adds the children. Null: the root's own parent.

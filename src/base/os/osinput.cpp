@@ -1,6 +1,7 @@
 #include "base/os/osinput.h"
 #include "base/os/fpu.h"
 #include "base/rtl/array.h"
+#include <optional>
 
 // --- keys ---
 
@@ -108,9 +109,10 @@ static constexpr u8 US_LAYOUT[] = {
     0,         0,          VK_OEM_102,   VK_F1 + 10,    VK_F1 + 11,
 };
 
+static bool IsLetterOrDigit(u32 key) { return (key >= 'A' && key <= 'Z') || (key >= '0' && key <= '9'); }
+
 static u32 KeyFromVirtual(u32 virtualKey) {
-    const u32 plain = virtualKey;
-    if ((plain >= 'A' && plain <= 'Z') || (plain >= '0' && plain <= '9')) return plain;
+    if (IsLetterOrDigit(virtualKey)) return virtualKey;
     for (const KeyRow & row : KEYS)
         if (row.virtualKey == virtualKey) return row.code;
     return OS_KEY_UNKNOWN;
@@ -126,9 +128,10 @@ static u32 KeyFromMessage(const HostMessage & message) {
 }
 
 char16_t OsKeyToChar(u32 key) {
-    u32 virtualKey = (key >= 'A' && key <= 'Z') || (key >= '0' && key <= '9') ? key : 0;
+    u32 virtualKey = IsLetterOrDigit(key) ? key : 0;
     for (u32 i = 0; !virtualKey && i < ArrayLength(KEYS); ++i)
         if (KEYS[i].code == key) virtualKey = KEYS[i].virtualKey & ~EXTENDED;
+    if (virtualKey == VK_DIVIDE) virtualKey = VK_OEM_2;  // they share a scan code
     for (u32 scanCode = 1; virtualKey && scanCode < ArrayLength(US_LAYOUT); ++scanCode)
         if (US_LAYOUT[scanCode] == virtualKey) return HostKeyChar(scanCode);
     return 0;
@@ -228,9 +231,28 @@ void OsInputCompact(HWindow window) {
     if (isClosing) HostWindowDestroy(window);
 }
 
+// A composition begins in the field's text as the input method last heard of it. When a quick hand has typed
+// something just before, the field must get that first, and say what it holds then.
+static bool MustWait(const HostMessage & message) {
+    if (message.message != WM_IME_STARTCOMPOSITION) return false;
+    const InputQueue & queue = Queue();
+    return std::any_of(
+        queue.records.begin() + queue.read, queue.records.end(), [](const HostMessage & record) {
+            return record.message == WM_KEYDOWN || (record.message == WM_CHAR && record.wparam);
+        });
+}
+
 bool OsPumpMessage(bool * quit) {
-    HostMessage message;
-    if (!HostMessageTake(&message)) return false;
+    static std::optional<HostMessage> s_waiting;  // until the next pump
+    HostMessage                       message;
+    if (s_waiting) {
+        message = *std::exchange(s_waiting, std::nullopt);
+    } else if (!HostMessageTake(&message)) {
+        return false;
+    } else if (MustWait(message)) {
+        s_waiting = message;
+        return false;
+    }
     *quit = message.message == WM_QUIT;
     if (*quit || (s_method && s_method->takesKey(message))) return true;
     const u32 precision = FpuGetPrecision();
@@ -241,44 +263,16 @@ bool OsPumpMessage(bool * quit) {
 
 // --- the mouse ---
 
-static bool    s_isMouseLocked;
-static Coord2i s_mouseBefore;  // where the pointer goes back to
-static Coord2i s_mouseCentre;
-static u32     s_buttonsHeld;
-
-static Coord2i MouseCentre() {
-    const HostRect clip = HostMouseGetClip();
-    const Coord2i  centre = {(clip.left + clip.right) / 2, (clip.top + clip.bottom) / 2};
-    HostMouseSetPosition(centre);
-    return centre;
-}
+static bool s_isMouseLocked;
+static u32  s_buttonsHeld;
 
 bool OsMouseLock() {
-    if (s_isMouseLocked) return true;
-    s_mouseBefore = HostMouseGetPosition();
-    s_mouseCentre = MouseCentre();
-    HostMouseShow(false);
+    HostMouseLock(true);
     return s_isMouseLocked = true;
 }
 
 void OsMouseUnlock() {
-    if (!s_isMouseLocked) return;
-    HostMouseSetPosition(s_mouseBefore);
-    s_isMouseLocked = false;
-    HostMouseShow(true);
-}
-
-static bool TranslateMove(const HostMessage & message, OsInputEvent * event) {
-    event->type = OS_INPUT_MOUSE_MOVE;
-    event->x = MessageX(message.lparam);
-    event->y = MessageY(message.lparam);
-    if (!s_isMouseLocked) return true;
-    const HostRect client = HostWindowGetClient(message.window);
-    event->x += client.left - s_mouseCentre.x;
-    event->y += client.top - s_mouseCentre.y;
-    if (!event->x && !event->y) return false;  // our own move back to the centre
-    s_mouseCentre = MouseCentre();
-    return true;
+    if (std::exchange(s_isMouseLocked, false)) HostMouseLock(false);
 }
 
 static bool TranslateButton(const HostMessage & message, OsInputEvent * event) {
@@ -380,7 +374,9 @@ bool OsInputConvert(const HostMessage & message, OsInputEvent * event) {
     case WM_XBUTTONDOWN:
     case WM_XBUTTONUP:
     case WM_XBUTTONDBLCLK: return TranslateButton(message, event);
-    case WM_MOUSEMOVE: return TranslateMove(message, event);
+    // Around a lock's beginning and end some moves of the other kind are still on their way.
+    case WM_MOUSEMOVE: return !s_isMouseLocked && Place(message, OS_INPUT_MOUSE_MOVE, event);
+    case WM_MOTION: return s_isMouseLocked && Place(message, OS_INPUT_MOUSE_MOVE, event);
     case WM_MOUSELEAVE: return Simple(OS_INPUT_MOUSE_LEAVE, 0, event);
     case WM_MOUSEWHEEL: {
         const HostRect client = HostWindowGetClient(message.window);

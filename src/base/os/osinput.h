@@ -21,7 +21,7 @@ enum OsKey : u32 {
     OS_KEY_SHIFT = 0x02,
     OS_KEY_CAPS_LOCK = 0x05,
     OS_KEY_ESCAPE = 0x09,
-    OS_KEY_PRINT_SCREEN = 0x10,  // its press is not reported, only its release
+    OS_KEY_PRINT_SCREEN = 0x10,  // often only its release is reported
     OS_KEY_BACKSPACE = 0x12,
     OS_KEY_DELETE = 0x13,
     OS_KEY_ENTER = 0x14,
@@ -117,7 +117,7 @@ constexpr u32 OS_MSG_RESET_WANTED = 0x8000;
 constexpr u32 OS_MSG_WAS_RESET = 0x8001;
 constexpr u32 OS_MSG_EVENT = 0x8004;  // carries an event: OsInputPostEvent
 
-bool OsPumpMessage(bool * quit);  // false: none waited
+bool OsPumpMessage(bool * quit);  // false: no more for this frame
 bool OsInputWindowMessage(HWindow window, u32 message, uptr wparam,
                           iptr lparam);  // true: the input method took it
 void OsInputPost(const HostMessage & record);
@@ -135,7 +135,8 @@ char16_t OsKeyToChar(u32 key);  // what the player's layout types there; 0: noth
 void OsSendPageDown();
 void OsSendPageUp();
 
-// While the mouse is locked the pointer is hidden and stays where it is; moves bring their difference.
+// While the mouse is locked the pointer is hidden and moves bring their difference; then it is back where
+// it was.
 bool OsMouseLock();
 void OsMouseUnlock();
 

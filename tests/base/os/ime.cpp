@@ -25,9 +25,9 @@ struct Seen {
 
 class Ime : public testing::Test {
 protected:
-    void Start() {
+    void Start(const char * locale = "ja_JP.UTF-8") {
         TestWithoutScreen();
-        setenv("LC_ALL", "ja_JP.UTF-8", 1);
+        setenv("LC_ALL", locale, 1);
         ImeInitialize();
         m_window =
             HostWindowCreate({u"Test", HOST_WINDOW_FRAMED, {0, 0, 300, 200}, true, true, Procedure, nullptr});
@@ -169,6 +169,39 @@ TEST_F(Ime, AKeyThatEndsACompositionComesBehindIt) {
     EXPECT_EQ(seen[0].text, u"\uc548");
     EXPECT_FALSE(seen[0].composition.isComposing);
     EXPECT_EQ(seen[1].event.code, u32{' '});
+}
+
+// A field takes compositions only when it has heard of a language.
+TEST_F(Ime, TheScriptTellsTheLanguage) {
+    Start("en_US.UTF-8");
+    Compose("\u00b4", 1, 0);
+    EXPECT_TRUE(Take().empty());
+    Finish("\u00e9");
+    EXPECT_EQ(Take().at(0).event.code, u32{u'\u00e9'}) << "as typed";
+    const std::pair<const char *, ImeLanguage> CASES[] = {
+        {"\u4f60", IME_LANG_CHS}, {"\u3147", IME_LANG_KOR}, {"\u4eee\u306a", IME_LANG_JPN}};
+    for (const auto & [text, language] : CASES) {
+        Compose(text, 0, 0);
+        const std::vector<Seen> seen = Take();
+        ASSERT_EQ(seen.size(), 2u);
+        EXPECT_EQ(seen[0].event.flag, language);
+        EXPECT_TRUE(seen[1].composition.isComposing);
+    }
+    ImeDisable(m_window);
+    Take();
+    ImeEnable(m_window);
+    EXPECT_EQ(Take().at(0).event.flag, IME_LANG_JPN) << "the next field hears it too";
+}
+
+// Both within one frame. The composition brings the field's whole text: the space must be in it.
+TEST_F(Ime, WhatWasTypedJustBeforeACompositionStays) {
+    Start();
+    Finish(" ");
+    Compose("\u304b", 1, 0);
+    EXPECT_EQ(Take().back().event.type, OS_INPUT_CHAR);
+    ImeSetText(u" ", 2);
+    ImeSetSelection(1, 1, 1);
+    EXPECT_EQ(Take().at(1).text, u" \u304b");
 }
 
 // --- text services ---

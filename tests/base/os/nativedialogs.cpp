@@ -13,6 +13,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <semaphore>
 #include <thread>
 
 namespace {
@@ -54,37 +55,36 @@ constexpr const char * REPORT_TEXTS[ERROR_TEXTS] = {
     "Sho&w details >>",
 };
 
-// A message bus would be started beside the screen, and that start hangs when another thread starts a
-// program at the same moment.
-class CScreen : public TestScreen {
-public:
-    CScreen() { setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null", 1); }
-};
-
-// The player's side, on a thread of its own: one line a step, with time for the window to answer.
+// The player's side, on a thread of its own, one step a line: "await TITLE" until such a window takes the keys
+// from the one awaited before, "back TITLE" until that one has them again, "picture NAME", or arguments of
+// xdotool. Dialogs that are still open long after his last step are ended.
 class CPlayer {
 public:
-    CPlayer(const TestScreen & screen, const char * window, std::vector<std::string> steps)
-        : m_thread([&screen, window, steps = std::move(steps)] {
-              // Keys go to the window only once it is the active one.
-              screen.Command("version >/dev/null; for i in $(seq 600); do [ \"$(xdotool getactivewindow "
-                             "getwindowname 2>/dev/null)\" = '" +
-                             std::string(window) + "' ] && break; sleep 0.05; done");
-              for (const std::string & step : steps) {
-                  std::this_thread::sleep_for(std::chrono::milliseconds(150));
-                  if (step.starts_with("picture ")) {
-                      const HostRect         all = {0, 0, 1280, 800};
-                      const std::vector<u32> pixels = screen.Read(all);
-                      TestWritePicture(step.c_str() + 8, pixels.data(), 1280, 800);
-                  } else {
-                      screen.Command(step);
-                  }
-              }
+    CPlayer(const TestScreen & screen, std::vector<std::string> steps)
+        : m_thread([this, &screen, steps = std::move(steps)] {
+              for (const std::string & step : steps) Do(screen, step);
+              if (m_isOver.try_acquire_for(std::chrono::seconds(30))) return;
+              ADD_FAILURE() << "a dialog is still open";
+              OsDialogEndAll();
           }) {}
-    ~CPlayer() { m_thread.join(); }
+    ~CPlayer() {
+        m_isOver.release();
+        m_thread.join();
+    }
 
 private:
-    std::thread m_thread;
+    void Do(const TestScreen & screen, const std::string & step) {
+        const std::string argument = step.substr(step.find(' ') + 1);
+        if (step.starts_with("await ")) return void(m_active = screen.AwaitActive(argument, m_active));
+        if (step.starts_with("back ")) return void(screen.AwaitActive(argument));
+        if (!step.starts_with("picture ")) return screen.Command(step);
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));  // only the picture depends on it
+        TestWritePicture(argument.c_str(), screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
+    }
+
+    std::string           m_active;
+    std::binary_semaphore m_isOver{0};
+    std::thread           m_thread;
 };
 
 std::string         s_notes;
@@ -100,17 +100,16 @@ constexpr CrashMail MAIL = {
 };
 
 TEST(NativeDialogs, ACrashReportIsReadAnnotatedAndSent) {
-    const CScreen screen;
+    const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     std::string report =
         "*--> Crash <--*\r\nAssertion: index < m_count\r\nFile: base\\rtl\\array.h(57)\r\n\r\n";
     for (u32 i = 0; i < 200; ++i)
         report += "Pc:00000000004A" + std::to_string(1000 + i) + " Fr:0012F3A8 Rt:\r\n";
-    const CPlayer player(screen, "Qv.exe",
-                         {"type 'I pressed F1 & then it'", "key Return", "type crashed",
-                          "picture crash_dialog", "key alt+w", "picture crash_details", "key alt+i",
-                          "key alt+s", "picture crash_sending", "version >/dev/null; sleep 1",
-                          "picture crash_sent", "key Return"});
+    const CPlayer player(screen, {"await Qv.exe", "type 'I pressed F1 & then it'", "key Return",
+                                  "type crashed", "picture crash_dialog", "key alt+w",
+                                  "picture crash_details", "key alt+i", "key alt+s", "picture crash_sending",
+                                  "await Qv.exe", "picture crash_sent", "key Return"});
     CrashDialogShow({"Qv.exe", report.c_str(), REPORT_TEXTS, MAIL});
     EXPECT_EQ(s_notes, "I pressed F1 & then it\ncrashed");
     EXPECT_FALSE(s_hasAddress);
@@ -118,21 +117,38 @@ TEST(NativeDialogs, ACrashReportIsReadAnnotatedAndSent) {
 }
 
 TEST(NativeDialogs, AFolderIsChosen) {
-    const CScreen screen;
+    const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     InInitialize(INSTALL_TEXTS);
-    char16_t      path[MAX_PATH] = u"C:\\Games";
-    const CPlayer player(screen, "Select installation folder",
-                         {"picture folder_dialog", "key alt+f", "key Down Down", "picture folder_tree",
-                          "key alt+l", "type /dev/null/x", "key Return", "picture folder_refused",
-                          "mousemove 380 590 click 1",  // behind the box, which comes back
-                          "picture folder_clicked", "key Return", "key Escape"});
-    EXPECT_FALSE(InFolderDialog(MAX_PATH, path));
-    EXPECT_EQ(std::u16string(path), u"C:\\Games");
+    const std::string dialog = "await Select installation folder", box = "await Invalid folder name";
+    const TestFolder  home;
+    std::filesystem::create_directories(home.File("games"));
+    setenv("HOME", home.Path().c_str(), 1);
+    char16_t path[MAX_PATH] = u"C:\\Games";
+    {
+        const CPlayer player(screen, {dialog, "picture folder_dialog", "type /dev/null/x", "key Return", box,
+                                      "picture folder_refused", "mousemove 640 300 click 1",
+                                      "back Invalid folder name",  // behind the box
+                                      "key Return", dialog, "key Escape"});
+        EXPECT_FALSE(InFolderDialog(MAX_PATH, path));
+        EXPECT_EQ(std::u16string(path), u"C:\\Games");
+    }
+    constexpr u64 REQUIRED = 4'000'000'000;
+    if (std::filesystem::space(home.Path()).available < REQUIRED) return;
+    char16_t expected[MAX_PATH];
+    HostPathFromSystem(expected, MAX_PATH, home.File("games/Thalvenar").c_str());
+    for (const char * way : {"key alt+f Down Down Right Right", "type '~/games/Thalvenar'"}) {
+        StrCopy(path, u"C:\\Games", MAX_PATH);
+        const CPlayer player(
+            screen,
+            {dialog, way, *way == 'k' ? "picture folder_tree" : "picture folder_typed", "key Return"});
+        EXPECT_TRUE(InFolderDialog(MAX_PATH, path));
+        EXPECT_EQ(std::u16string(path), expected) << way;
+    }
 }
 
 TEST(NativeDialogs, AQuestionIsAnswered) {
-    const CScreen screen;
+    const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     struct {
         const char * title;
@@ -141,18 +157,18 @@ TEST(NativeDialogs, AQuestionIsAnswered) {
     } const boxes[] = {
         {"First", "key Tab Return", false}, {"Second", "key Return", true}, {"Third", "key Escape", false}};
     for (const auto & box : boxes) {
-        const CPlayer player(screen, box.title, {"picture question", box.keys});
+        const CPlayer player(screen, {std::string("await ") + box.title, "picture question", box.keys});
         EXPECT_EQ(OsAskBox(box.title, "Remove it & its data?", "Yes, remove everything", "No"), box.answer);
     }
 }
 
 // A box that nobody answers does not hold the program when it is to end.
 TEST(NativeDialogs, ABoxGoesWithTheProgram) {
-    const CScreen screen;
+    const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     for (void (*const end)() : {OsDialogEndAll, ExeQuit}) {
         std::thread quit([&] {
-            CPlayer(screen, "Thalvenar", {"picture message_box"});
+            CPlayer(screen, {"await Thalvenar", "picture message_box"});
             end();
         });
         OsMessageBox("Thalvenar",

@@ -100,22 +100,64 @@ TEST(OsInput, WhatNobodyTakesGoesWithTheSecondFrame) {
     EXPECT_EQ(events[0].code, u32{'b'});
 }
 
+// Pumps as the event loop does, and keeps the events, until one of the type has come.
+bool PumpUntil(u32 type, std::vector<OsInputEvent> * events) {
+    for (u32 i = 0; i < 1000; ++i) {
+        bool quit, found = false;
+        while (OsPumpMessage(&quit)) {
+        }
+        for (const OsInputEvent & event : Take()) {
+            events->push_back(event);
+            found |= event.type == type;
+        }
+        if (found) return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return false;
+}
+
+// Looking around: every pixel of the way counts once, also beyond the screen's edge.
+TEST(OsInput, TheLockedMouseTellsItsWay) {
+    const TestScreen          screen;
+    const HWindow             window = Create();
+    std::vector<OsInputEvent> events;
+    ASSERT_TRUE(PumpUntil(OS_INPUT_FOCUS_GAINED, &events));
+    // The drag begins with a second press, before the program has seen the first.
+    screen.Command("mousemove 200 200 click 3 mousedown 3");
+    while (std::count_if(events.begin(), events.end(),
+                         [](const OsInputEvent & event) { return event.type == OS_INPUT_BUTTON_DOWN; }) < 2)
+        ASSERT_TRUE(PumpUntil(OS_INPUT_BUTTON_DOWN, &events));
+    OsInputWindowMessage(window, WM_MOUSEMOVE, MK_RBUTTON, MessagePoint(90, 70));  // on its way already
+    ASSERT_TRUE(OsMouseLock());
+    const Coord2i before = HostMouseGetPosition();
+    std::string   moves;
+    for (u32 i = 1; i <= 30; ++i) moves += "mousemove_relative -- " + std::to_string(5 * i) + " -3 ";
+    screen.Command(moves + "mouseup 3");
+    events.clear();
+    ASSERT_TRUE(PumpUntil(OS_INPUT_BUTTON_UP, &events));
+    Coord2i way = {};
+    for (const OsInputEvent & event : events) {
+        EXPECT_NE(event.type, OS_INPUT_CAPTURE_LOST);
+        if (event.type == OS_INPUT_MOUSE_MOVE) way = {way.x + event.x, way.y + event.y};
+    }
+    EXPECT_EQ(way.x, 5 * 30 * 31 / 2);
+    EXPECT_EQ(way.y, -3 * 30);
+    OsMouseUnlock();
+    EXPECT_EQ(HostMouseGetPosition(), before);
+    HostWindowDestroy(window);
+}
+
 // The key that Americans call Q, on a French keyboard.
 TEST(OsInput, KeysKeepTheirPlaceOnEveryLayout) {
-    setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null", 1);
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     ASSERT_EQ(std::system("setxkbmap fr"), 0);
     const HWindow window = Create();
     const auto    until = [&](u32 type) {
-        for (u32 i = 0; i < 1000; ++i) {
-            bool quit;
-            while (OsPumpMessage(&quit)) {
-            }
-            for (const OsInputEvent & event : Take())
-                if (event.type == type) return event.code;
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
+        std::vector<OsInputEvent> events;
+        PumpUntil(type, &events);
+        for (const OsInputEvent & event : events)
+            if (event.type == type) return event.code;
         return ~0u;
     };
     EXPECT_EQ(until(OS_INPUT_FOCUS_GAINED), 0u);
@@ -130,6 +172,7 @@ TEST(OsInput, KeysKeepTheirPlaceOnEveryLayout) {
     screen.Command("keyup 62");
     EXPECT_EQ(until(OS_INPUT_KEY_UP), u32{OS_KEY_SHIFT});
     EXPECT_FALSE(OsIsKeyDown(OS_KEY_SHIFT));
+    EXPECT_EQ(OsKeyToChar(0x5B), u'+') << "of the number pad";
     EXPECT_EQ(OsKeyToChar(OS_KEY_UNKNOWN), 0);
     HostWindowDestroy(window);
 }

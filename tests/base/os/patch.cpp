@@ -73,7 +73,8 @@ TEST(Patch, RefusesWhatIsNoProgram) {
     EXPECT_FALSE(OsPatchAndRelaunch(text.data(), static_cast<u32>(text.size()), nullptr, false));
     const std::vector<u8> self = TestReadFile("/proc/self/exe");
     EXPECT_TRUE(HostProgramIsImage(self.data(), self.size()));
-    EXPECT_FALSE(HostProgramIsImage(self.data(), 64)) << "cut";
+    for (const usize bytes : {64, 4096, 100000})
+        EXPECT_FALSE(HostProgramIsImage(self.data(), bytes)) << "cut";
 }
 
 // --- the whole chain, with this test program as the program ---

@@ -214,6 +214,43 @@ TEST(Window, TheMouseSpeaksInClientPixels) {
     HostWindowDestroy(window);
 }
 
+// The window stands for a monitor with others beside it.
+TEST(Window, ThePointerIsHeldOnlyWithTheFocus) {
+    const TestScreen screen;
+    const HWindow    other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
+    const HWindow    window = Create(HOST_WINDOW_FRAMED, {400, 100, 700, 400});
+    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
+    const auto reach = [&] {
+        screen.Command("mousemove 500 200 mousemove_relative 600 0");
+        return HostMouseGetPosition().x;
+    };
+    const auto isHeld = [&] { return std::abs(reach() - HostWindowGetClient(window).right) <= 1; };
+    HostWindowConfineMouse(window, true);
+    EXPECT_TRUE(Until(isHeld));
+    HostWindowMove(window, {400, 100, 900, 400});
+    EXPECT_TRUE(Until(isHeld)) << "by the window as it is now";
+    HostWindowActivate(other);
+    EXPECT_TRUE(Until([&] { return reach() == 1100; }));
+    HostWindowActivate(window);
+    EXPECT_TRUE(Until(isHeld));
+    HostWindowDestroy(window);
+    EXPECT_EQ(reach(), 1100);
+    HostWindowDestroy(other);
+}
+
+// Start-up asks for keys that were pressed before the program began.
+TEST(Window, ModifiersAreKnownWithoutAWindow) {
+    const TestScreen screen;
+    screen.Command("keydown ctrl keydown alt keydown a");
+    EXPECT_TRUE(HostKeyIsDown(VK_CONTROL));
+    EXPECT_TRUE(HostKeyIsDown(VK_MENU));
+    EXPECT_FALSE(HostKeyIsDown(VK_SHIFT));
+    EXPECT_FALSE(HostKeyIsDown('A')) << "typed into another program";
+    screen.Command("keyup a keyup alt keydown shift");
+    EXPECT_FALSE(HostKeyIsDown(VK_MENU));
+    EXPECT_TRUE(HostKeyIsDown(VK_SHIFT));
+}
+
 // Full screen must never hold the player.
 TEST(Window, FullScreenLetsGo) {
     const TestScreen screen;
@@ -224,14 +261,9 @@ TEST(Window, FullScreenLetsGo) {
     const HostRect before = HostWindowGetClient(window);
     HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
     ASSERT_TRUE(Until([&] { return HostWindowGetClient(window) == monitor; }));
-    const HostRect corner = {0, 0, 200, 200};
-    HostMouseClip(&corner);
     HostWindowActivate(other);
     ASSERT_TRUE(Until([&] { return HostWindowHasFocus(other); }));
     EXPECT_EQ(Seen(WM_KILLFOCUS)->window, window);
-    screen.Command("mousemove 900 600");
-    EXPECT_EQ(HostMouseGetPosition(), (Coord2i{900, 600}));  // not held in the corner
-    HostMouseClip(nullptr);
     HostWindowActivate(window);
     ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
     HostWindowSetStyle(window, HOST_WINDOW_FRAMED);
@@ -278,11 +310,13 @@ TEST(Window, DialogsShowTheirPixels) {
     const u32       width = static_cast<u32>(client.Width()), height = static_cast<u32>(client.Height());
     std::vector<u8> pixels(width * height * 3, 0x20);
     pixels[0] = 0xFF;  // blue comes first
+    const std::string shown = screen.AwaitActive("Test");
     HostWindowDraw(window, pixels.data(), width, height, width * 3);
     EXPECT_TRUE(Until([&] {
         const std::vector<u32> seen = screen.Read(HostWindowGetClient(window));  // the frame may move it
         return seen.front() == 0xFF2020FF && seen.back() == 0xFF202020;
     }));
+    EXPECT_EQ(screen.AwaitActive("Test"), shown) << "drawing makes no new window, which would lose keys";
     HostWindowDestroy(window);
 }
 
@@ -291,6 +325,8 @@ TEST(Window, ComposedTextComesInStepsAndThenWhole) {
     const TestScreen screen;
     const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
+    screen.Command("key alt");  // as after Alt+Tab: the input method takes all later keys
+    ASSERT_TRUE(Until([] { return Seen(WM_SYSKEYUP); }));
     SDL_Event event = {};
     event.edit.type = SDL_TEXTEDITING;
     event.edit.windowID = 1;
@@ -326,6 +362,10 @@ TEST(Window, ComposedTextComesInStepsAndThenWhole) {
     EXPECT_EQ(SeenCount(WM_CHAR), 3u);
     HostImeGetComposition(window, &composition);
     EXPECT_EQ(composition.length, 0u);
+
+    event.text = {.type = SDL_TEXTINPUT, .windowID = event.edit.windowID, .text = "\u3002"};
+    SDL_PushEvent(&event);
+    EXPECT_TRUE(Until([] { return Typed().ends_with(u'\u3002'); }));
     HostWindowDestroy(window);
 }
 

@@ -5,9 +5,10 @@
 #include "base/rtl/str.h"
 #include "engine/gr/dx9/dx9context.h"
 
-// Changes that end in a reset.
+// Changes that end in a reset. No metric has the spare bit: it is set only with all others.
+const u32 DIRTY_SPARE = 0x200;
 const u32 DIRTY_RESETS = DDI_DIRTY_COLOR_DEPTH | DDI_DIRTY_RESET | DDI_DIRTY_DIALOG_BOX_MODE |
-                         DDI_DIRTY_MODE | DDI_DIRTY_MULTISAMPLE | 0x200 | DDI_DIRTY_PRESENTATION |
+                         DDI_DIRTY_MODE | DDI_DIRTY_MULTISAMPLE | DIRTY_SPARE | DDI_DIRTY_PRESENTATION |
                          DDI_DIRTY_DIMS;
 // Changes after which materials are compiled anew.
 const u32 DIRTY_SHADERS = DDI_DIRTY_SHADER_LEVEL | DDI_DIRTY_ANISOTROPIC | DDI_DIRTY_MIP_LINEAR;
@@ -50,7 +51,6 @@ u32 DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & comma
 //===== the device's own objects =====
 
 static void ReleaseForReset(DxDeviceContext * context) {
-    HostCursorDestroy(std::exchange(context->cursor, nullptr));
     for (DxDeclaration & declaration : context->declarations) DxRelease(&declaration.declaration);
     context->declarations.Clear();
     BufferDestroyAll(context);
@@ -272,7 +272,9 @@ static bool Update(DxDeviceContext * context, u32 dirty) {
 
     const bool onlyMoves = dirty & DDI_DIRTY_WINDOW_POSITION && !(dirty & DIRTY_RESETS);
     if (onlyMoves && !ApplyPosition(context, dirty)) dirty |= DDI_DIRTY_DIMS;
-    if (dirty & DIRTY_RESETS && !HostWindowIsMinimized(context->devWindow)) {
+    const bool isMinimized = HostWindowIsMinimized(context->devWindow);
+    if (isMinimized) context->windowUpdates |= dirty & DIRTY_RESETS;  // until the window is back
+    if (dirty & DIRTY_RESETS && !isMinimized) {
         if (!ApplyReset(context, dirty)) return false;
     } else if (dirty & DIRTY_SHADERS && context->device && !context->devLost) {
         ShaderStateReset(context);

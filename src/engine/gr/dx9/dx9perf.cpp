@@ -77,6 +77,9 @@ void TextBlock::Build(IDirect3DDevice9 * device, const std::vector<std::u16strin
 }
 
 void TextBlock::Show(u32 row, f32 x, f32 y, u32 color) {
+    // The middles of pixels lie on whole numbers: only so does each meet the middle of a texel.
+    x = std::floor(x) - 0.5f;
+    y = std::floor(y) - 0.5f;
     const f32 v0 = static_cast<f32>(row * ROW) / static_cast<f32>(height),
               v1 = static_cast<f32>(row * ROW + ROW) / static_cast<f32>(height);
     const f32        right = x + TEXT_WIDTH, bottom = y + ROW;

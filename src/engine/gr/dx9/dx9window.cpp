@@ -4,6 +4,7 @@
 #include "base/rtl/str.h"
 #include "engine/gr/dx9/dx9context.h"
 #include <cmath>
+#include <cstring>
 
 const u32 HIDDEN_SIZE = 256;
 const u32 CURSOR_SIZE = 32;
@@ -85,12 +86,13 @@ void WindowPlace(DxDeviceContext * context, u32 dirty) {
 }
 
 void WindowSetStyle(DxDeviceContext * context) {
-    if (context->devMode == GR_MODE_FULL_SCREEN)
-        return HostWindowSetStyle(context->devWindow, HOST_WINDOW_FULLSCREEN);
-    if (context->devMode != GR_MODE_WINDOWED) return;
-    HostMouseClip(nullptr);
+    if (context->devMode == GR_MODE_HIDDEN) return;
+    const bool full = context->devMode == GR_MODE_FULL_SCREEN;
     const bool framed = DeviceGetMetric(context, GR_METRIC_BORDERLESS) == BORDER_FRAMED;
-    HostWindowSetStyle(context->devWindow, framed ? HOST_WINDOW_FRAMED : HOST_WINDOW_PLAIN);
+    HostWindowSetStyle(context->devWindow, full     ? HOST_WINDOW_FULLSCREEN
+                                           : framed ? HOST_WINDOW_FRAMED
+                                                    : HOST_WINDOW_PLAIN);
+    HostWindowConfineMouse(context->devWindow, full);
 }
 
 void WindowMove(DxDeviceContext * context) {
@@ -144,7 +146,8 @@ static void ToggleFullScreen(DxDeviceContext * context) {
 }
 
 static void OnMove(DxDeviceContext * context, i32 x, i32 y) {
-    if (DeviceIsUpdating() || HostWindowIsMinimized(context->devWindow)) return;
+    if (DeviceIsUpdating() || context->devMode == GR_MODE_HIDDEN || HostWindowIsMinimized(context->devWindow))
+        return;
     DeviceSetMetric(context, GR_METRIC_WINDOW_X, static_cast<u32>(x), true);
     DeviceSetMetric(context, GR_METRIC_WINDOW_Y, static_cast<u32>(y), true);
     if (context->devMode != GR_MODE_WINDOWED || HostMonitorOf(context->devWindow).id == context->monitor)
@@ -154,9 +157,12 @@ static void OnMove(DxDeviceContext * context, i32 x, i32 y) {
 }
 
 static void OnSize(DxDeviceContext * context, uptr how, i32 width, i32 height) {
-    if (DeviceIsUpdating() || how == SIZE_MINIMIZED || how == SIZE_MAXIMIZED ||
-        context->devMode != GR_MODE_WINDOWED)
+    if (DeviceIsUpdating() || how != SIZE_RESTORED) return;
+    if (context->windowUpdates) {  // settings that had to wait while it was minimised
+        DeviceApplyParameters(context, 0);
         return;
+    }
+    if (context->devMode != GR_MODE_WINDOWED) return;
     DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(width), true);
     DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(height), true);
 }
@@ -168,16 +174,11 @@ static void OnDestroy(DxDeviceContext * context) {
         if (!s_visibleWindows) HostMessagePostQuit(0);
     }
     HostStickyKeysRest(false);
-    HostMouseClip(nullptr);
+    OsMouseUnlock();
+    HostCursorDestroy(std::exchange(context->cursor, nullptr));
     ImeShutdown(context->devWindow);
     context->devWindow = nullptr;
     context->monitor = 0;
-}
-
-static void OnActivate(DxDeviceContext * context, bool active) {
-    const HostRect client = HostWindowGetClient(context->devWindow);
-    HostStickyKeysRest(active);  // players tap Shift a lot
-    HostMouseClip(active && context->devMode == GR_MODE_FULL_SCREEN ? &client : nullptr);
 }
 
 static void OnDisplayChange(DxDeviceContext * context) {
@@ -207,12 +208,12 @@ static bool HandleMessage(DxDeviceContext * context, u32 message, uptr wparam, i
     case WM_SIZE: OnSize(context, wparam, MessageX(lparam), MessageY(lparam)); return false;
     case WM_CLOSE: return true;  // the event loop asks the player first
     case WM_ERASEBKGND: *result = 1; return true;
-    case WM_ACTIVATEAPP: OnActivate(context, wparam); return false;
+    case WM_ACTIVATEAPP: HostStickyKeysRest(wparam); return false;  // players tap Shift a lot
     case WM_SETCURSOR: return context->desc.compatFlags & DX_COMPAT_OWN_CURSOR;
     case WM_DISPLAYCHANGE: OnDisplayChange(context); return false;
     case WM_NCHITTEST: *result = 1; return context->devMode == GR_MODE_FULL_SCREEN;
     case WM_CHAR:
-        if (wparam == VK_TAB && context->perfDisplay) PerfShowNext(context, HostKeyIsDown(VK_SHIFT));
+        if (wparam == VK_TAB && context->perfDisplay) PerfShowNext(context, lparam & KEY_SHIFT_HELD);
         return false;
     case WM_SYSCHAR:
         if (context->perfDisplay) PerfToggle(context, static_cast<u32>(wparam));
@@ -222,14 +223,25 @@ static bool HandleMessage(DxDeviceContext * context, u32 message, uptr wparam, i
     return false;
 }
 
-// In full screen the picture may be smaller than the monitor: positions are given in the picture's pixels.
-static iptr ScaleMouse(const DxDeviceContext * context, u32 message, iptr lparam) {
-    const bool mouse = message >= WM_MOUSEMOVE && message <= WM_XBUTTONDBLCLK && message != WM_MOUSEWHEEL;
-    if (!mouse || context->devMode != GR_MODE_FULL_SCREEN) return lparam;
+static iptr ToPicture(const DxDeviceContext * context, const HostRect & client, i32 x, i32 y) {
+    return MessagePoint(x * context->windowRect.Width() / client.Width(),
+                        y * context->windowRect.Height() / client.Height());
+}
+
+// In full screen the picture may have another size than the monitor. The game knows only the picture.
+static iptr InPicturePixels(const DxDeviceContext * context, u32 message, uptr wparam, iptr lparam) {
+    if (context->devMode != GR_MODE_FULL_SCREEN) return lparam;
     const HostRect client = HostWindowGetClient(context->devWindow);
+    const i32      x = MessageX(lparam), y = MessageY(lparam);
     if (client.Width() <= 0 || client.Height() <= 0) return lparam;
-    return MessagePoint(MessageX(lparam) * context->windowRect.Width() / client.Width(),
-                        MessageY(lparam) * context->windowRect.Height() / client.Height());
+    if (message == WM_SIZE && wparam != SIZE_MINIMIZED)
+        return MessagePoint(context->windowRect.Width(), context->windowRect.Height());
+    if (message == WM_MOUSEWHEEL) {  // counts from the desktop's corner
+        const iptr inside = ToPicture(context, client, x - client.left, y - client.top);
+        return MessagePoint(client.left + MessageX(inside), client.top + MessageY(inside));
+    }
+    const bool isMouse = message >= WM_MOUSEMOVE && message <= WM_XBUTTONDBLCLK;
+    return isMouse ? ToPicture(context, client, x, y) : lparam;
 }
 
 static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
@@ -239,7 +251,8 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
     iptr result = 0;
     bool taken = HandleMessage(context, message, wparam, lparam, &result);
     if (context->devMode != GR_MODE_HIDDEN)
-        taken |= OsInputWindowMessage(window, message, wparam, ScaleMouse(context, message, lparam));
+        taken |=
+            OsInputWindowMessage(window, message, wparam, InPicturePixels(context, message, wparam, lparam));
     return taken ? result : HostWindowDefault(window, message, wparam, lparam);
 }
 
@@ -316,5 +329,9 @@ void WindowSetGamma(DxDeviceContext * context) {
     D3DGAMMARAMP ramp;
     for (u32 i = 0; i < 256; i++)
         ramp.red[i] = ramp.green[i] = ramp.blue[i] = static_cast<u16>(65535 * std::pow(i / 255.0, 1 / gamma));
+    // A device may pass over a ramp that it believes to have.
+    D3DGAMMARAMP current;
+    context->device->GetGammaRamp(&current);
+    if (!std::memcmp(&current, &ramp, sizeof(ramp))) ramp.red[255] = ramp.green[255] = ramp.blue[255] ^= 1;
     context->device->SetGammaRamp(&ramp);
 }

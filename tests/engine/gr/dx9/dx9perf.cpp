@@ -58,8 +58,7 @@ TEST_F(Dx9Perf, KeysChooseGraphsAndTurnSwitches) {
     EXPECT_EQ(core.graphs[1].toggles, 1u | 1u << 11);
     press('w');
     EXPECT_EQ(core.graphs[1].toggles, 1u << 11) << "the same switch as 0";
-    PerfShowNext(context, true);
-    PerfShowNext(context, true);
+    for (u32 i = 0; i < 2; i++) HostMessageSend(context->devWindow, WM_CHAR, VK_TAB, KEY_SHIFT_HELD);
     press('0');
     EXPECT_EQ(core.graphs[2].toggles, 1u) << "backwards, around the end";
 }

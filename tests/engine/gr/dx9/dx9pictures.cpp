@@ -3,6 +3,7 @@
 #include "engine/gr/dx9/dx9context.h"
 #include "engine/gr/img/imgfmt.h"
 #include "fakecore.h"
+#include "host/font.h"
 #include "testlib/test.h"
 #include <cmath>
 #include <epoxy/gl.h>
@@ -315,6 +316,15 @@ TEST_F(Dx9Pictures, MeasurementsLieOverThePicture) {
     u32           yellow = 0;
     for (const u32 pixel : picture.pixels) yellow += (pixel & 0xFFFFFF) == 0xFFFF00;
     EXPECT_GT(yellow, 150u);
+
+    // The title, white on the background, texel for pixel.
+    constexpr u32 LEFT = 5, TOP = 56, WIDTH = 128, HEIGHT = 16, RED = 0x20;
+    u8            coverage[WIDTH * HEIGHT] = {};
+    HostTextDraw(u"Frame time", HEIGHT, coverage, WIDTH, WIDTH);
+    for (u32 i = 0; i < WIDTH * HEIGHT; i++)
+        ASSERT_NEAR(picture.pixels[(TOP + i / WIDTH) * 640 + LEFT + i % WIDTH] >> 16 & 0xFF,
+                    RED + (255 - RED) * coverage[i] / 255, 2)
+            << i;
 }
 
 // The real device is reset by every change of the window; textures and pictures come through.

@@ -1,5 +1,6 @@
 // What annoys people in full-screen programs cannot happen: tried with another program beside this one, on a
 // screen with a window manager.
+#include "base/os/osinput.h"
 #include "dx9fixture.h"
 #include "testlib/screen.h"
 #include <chrono>
@@ -41,6 +42,9 @@ protected:
         for (u32 i = 0; i < 500 && Pixel(850, 600) != 0xFFFFFFFF;
              i++)  // until the other program shows itself
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        Start();
+    }
+    void Start() {
         ASSERT_TRUE(core.Start(320, 200));
         commands.Add<DdiCmdGetWindow>()->window = &window;
         core.Execute(&commands);
@@ -112,6 +116,7 @@ TEST_F(Dx9Screens, ADragEndsWithTheFocus) {
     const std::string place = std::to_string(client.left + 9) + " " + std::to_string(client.top + 9);
     screen.Command("mousemove " + place + " mousedown 1");
     HostMouseCapture(window);
+    OsMouseLock();
     Frame();
     screen.Command("mouseup 1");
     SwitchProgram();
@@ -119,6 +124,8 @@ TEST_F(Dx9Screens, ADragEndsWithTheFocus) {
     SwitchProgram();
     ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
     HostMouseCapture(nullptr);
+    OsMouseUnlock();
+    HostMouseGetPosition();  // waits until the pointer is back
     Frame();
     screen.Command("mousemove 850 600 click 1");
     EXPECT_TRUE(Until([&] { return !HostWindowHasFocus(window); })) << "the other program gets the click";
@@ -176,6 +183,10 @@ TEST_F(Dx9Screens, TheDesktopChangesItsSize) {
     EXPECT_TRUE(Until([&] { return Shows(2, 2) && Shows(797, 477); }));
     screen.Resize(1280, 800);
     EXPECT_TRUE(Until([&] { return CoversAll(); }));
+    EXPECT_TRUE(Until([&] {
+        screen.Command("mousemove 100 100 mousemove_relative 1000 600");
+        return HostMouseGetPosition() == Coord2i{1100, 700};
+    })) << "the pointer reaches all of it";
     screen.Command("key alt+Return");
     EXPECT_TRUE(Until([&] { return !Shows(1277, 797); }));
     screen.Command("key alt+Return");
@@ -195,4 +206,24 @@ TEST_F(Dx9Screens, ATitleStaysWithinReach) {
     EXPECT_TRUE(Until([&] {
         return titleHeight() > 0 && HostWindowGetFrame(window).top == 0 && !Shows(640, 2);
     })) << "the title lies at the top, not above it";
+}
+
+// The game saves its window's place, and asks for it at the next start.
+TEST_F(Dx9Screens, TheWindowOpensWhereItWas) {
+    core.Stop();
+    core.metrics[{GR_MODE_WINDOWED, GR_METRIC_WINDOW_X}] = 150;
+    core.metrics[{GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y}] = 120;
+    Start();
+    EXPECT_TRUE(Until([&] {
+        return Shows(150, 120) && !Shows(149, 120) && !Shows(150, 119) &&
+               core.metrics[{GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y}] == 120;
+    }));
+}
+
+// The pointer's picture is no object of the device.
+TEST_F(Dx9Screens, ThePointerOutlivesAReset) {
+    commands.Add<DdiCmdCursor>()->texture = core.AddTexture({32, 32}, GR_FORMAT_ARGB8888);
+    core.dirty = DDI_DIRTY_MULTISAMPLE;
+    Frame();
+    EXPECT_TRUE(static_cast<DxDeviceContext *>(HostWindowGetData(window))->cursor);
 }

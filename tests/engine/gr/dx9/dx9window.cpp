@@ -1,4 +1,5 @@
 // The window and the device keep together, whatever the player does to the window.
+#include "base/os/osinput.h"
 #include "dx9fixture.h"
 
 class Dx9Windows : public Dx9Device {
@@ -60,6 +61,52 @@ TEST_F(Dx9Windows, TheBackBufferFollowsTheWindow) {
         commands.Add<DdiCmdEndFrame>();
         ASSERT_EQ(core.Execute(&commands), DDI_OK);
     }
+}
+
+// A picture of half the monitor's size: the game knows only the picture.
+TEST_F(Dx9Windows, FullScreenCountsInThePicturesPixels) {
+    const HWindow  window = context->devWindow;
+    const HostRect monitor = HostMonitorPrimary().rect;
+    const Coord2i  picture = {monitor.Width() / 2, monitor.Height() / 2};
+    core.metrics[{GR_MODE_FULL_SCREEN, GR_METRIC_CX}] = static_cast<u32>(picture.x);
+    core.metrics[{GR_MODE_FULL_SCREEN, GR_METRIC_CY}] = static_cast<u32>(picture.y);
+    PressAltEnter();
+    const auto last = [] {
+        Coord2i at = {};
+        for (OsInputEvent event; OsInputGetEvent(&event);) at = {event.x, event.y};
+        return at;
+    };
+    for (const u32 message : {WM_MOUSEMOVE, WM_MOUSEWHEEL}) {
+        HostMessageSend(window, message, 0, MessagePoint(200, 100));
+        EXPECT_EQ(last(), (Coord2i{100, 50})) << message;
+    }
+    HostWindowMinimize(window);
+    HostWindowRestore(window);
+    EXPECT_EQ(last(), picture) << "its size, when it is back";
+    OsMouseLock();
+    HostMessageSend(window, WM_MOTION, 0, MessagePoint(1, -1));
+    EXPECT_EQ(last(), (Coord2i{1, -1})) << "the smallest way still turns the view";
+}
+
+TEST_F(Dx9Windows, SettingsWaitWhileItIsMinimised) {
+    HostWindowMinimize(context->devWindow);
+    core.mode = GR_MODE_FULL_SCREEN;
+    Apply(DDI_DIRTY_MODE);
+    EXPECT_TRUE(DeviceRecordGetPresentation().Windowed);
+    HostWindowRestore(context->devWindow);
+    EXPECT_FALSE(DeviceRecordGetPresentation().Windowed);
+    EXPECT_EQ(HostWindowGetClient(context->devWindow), HostMonitorPrimary().rect);
+}
+
+TEST_F(Dx9Windows, GammaBendsTheRamp) {
+    core.metrics[{core.mode, GR_METRIC_GAMMA}] = 2 << 16;
+    D3DGAMMARAMP first, second;
+    for (D3DGAMMARAMP * ramp : {&first, &second}) {
+        Apply(DDI_DIRTY_GAMMA);
+        context->device->GetGammaRamp(ramp);
+    }
+    EXPECT_NEAR(first.green[64], 0x8000, 100) << "the root of a quarter";
+    EXPECT_EQ(first.red[255] ^ second.red[255], 1) << "never the same twice";
 }
 
 // When full screen is refused, the player keeps the window that he had.
