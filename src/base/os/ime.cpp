@@ -35,18 +35,6 @@ Ime & State() {
 
 // --- composing on the host's text ---
 
-// The host does not tell which input method is in use. Until it shows, it is that of the user's language.
-ImeLanguage ReadLanguage() {
-    constexpr u32 KOREAN = 1, TRADITIONAL_CHINESE = 6, SIMPLIFIED_CHINESE = 7, JAPANESE = 8;
-    switch (OsGetUserLanguage()) {
-    case KOREAN: return IME_LANG_KOR;
-    case TRADITIONAL_CHINESE: return IME_LANG_CHT;
-    case SIMPLIFIED_CHINESE: return IME_LANG_CHS;
-    case JAPANESE: return IME_LANG_JPN;
-    default: return IME_LANG_NONE;
-    }
-}
-
 // Players also write other languages than their desktop's: the script tells.
 ImeLanguage LanguageOf(const HostComposition & composition, ImeLanguage former) {
     static constexpr struct {
@@ -110,6 +98,7 @@ void ReadClauses(const HostComposition & composition) {
 void ShowComposition() {
     HostComposition composition;
     HostImeGetComposition(State().window, &composition);
+    if (!composition.length) return;  // it has ended meanwhile, and the message for that follows
     const ImeLanguage language = LanguageOf(composition, State().language);
     // A field takes compositions only with a language. What accents lead to, for example, comes as typed.
     if (!language) return;
@@ -189,9 +178,20 @@ constexpr OsInputMethod METHOD = {TakesKey, Filter, OnFocus, ImeSetText, ImeSetT
 
 // --- the device window's life ---
 
+ImeLanguage ImeGetUserLanguage() {
+    constexpr u32 KOREAN = 1, TRADITIONAL_CHINESE = 6, SIMPLIFIED_CHINESE = 7, JAPANESE = 8;
+    switch (OsGetUserLanguage()) {
+    case KOREAN: return IME_LANG_KOR;
+    case TRADITIONAL_CHINESE: return IME_LANG_CHT;
+    case SIMPLIFIED_CHINESE: return IME_LANG_CHS;
+    case JAPANESE: return IME_LANG_JPN;
+    default: return IME_LANG_NONE;
+    }
+}
+
 void ImeInitialize() {
     State() = {};
-    State().language = ReadLanguage();
+    State().language = ImeGetUserLanguage();  // the host does not tell which input method is in use
 }
 
 void ImeAttachWindow(HWindow window) {

@@ -18,6 +18,8 @@ enum ImeLanguage : u32 {
     IME_LANG_JPN,
 };
 
+ImeLanguage ImeGetUserLanguage();  // that of the desktop
+
 enum ImeAttribute : u32 {  // how a run of composed text is to be shown
     ATTR_INPUT,
     ATTR_TARGET_CONVERTED,

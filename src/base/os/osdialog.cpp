@@ -218,6 +218,15 @@ u32 OsDialog::HitTest(Coord2i at) const {
     return NONE;
 }
 
+// What is being composed belongs to the field where it was typed, wherever the player clicks.
+void OsDialog::KeepComposition() {
+    HostComposition composition;
+    HostImeGetComposition(OsWindowGetHandle(this), &composition);
+    if (!composition.length || m_focus == NONE) return;
+    HostImeFinish(OsWindowGetHandle(this), false);
+    for (u32 i = 0; i < composition.length; ++i) m_controls[m_focus]->OnChar(composition.text[i]);
+}
+
 void OsDialog::OnMouse(const OsInputEvent & event) {
     const Coord2i at = {event.x, event.y};
     m_hovered = HitTest(at);
@@ -232,6 +241,7 @@ void OsDialog::OnMouse(const OsInputEvent & event) {
         return;
     }
     if (m_hovered == NONE || !m_controls[m_hovered]->TakesFocus()) return;
+    KeepComposition();
     m_grabbed = m_hovered;
     SetFocus(m_hovered);
     m_controls[m_grabbed]->OnMouse(event.flag ? DialogMouse::DOUBLE : DialogMouse::DOWN, at, m_modifiers);

@@ -82,6 +82,7 @@ private:
     void             Press(u32 id);
     void             OnKey(u32 key);
     bool             OnLetter(u32 key);
+    void             KeepComposition();
     void             OnMouse(const OsInputEvent & event);
     void             FollowCaret();
 

@@ -1,5 +1,5 @@
 #include "base/os/osdraw.h"
-#include "base/os/sysinfo.h"
+#include "base/os/ime.h"
 #include "base/rtl/array.h"
 #include "host/text.h"
 
@@ -84,11 +84,8 @@ u32 OsDrawText(const OsPicture & picture, const HostFont & font, i32 x, i32 top,
 // Between two characters of a script without spaces. The user reads such scripts only if his settings say so.
 static bool BreaksBetween(char16_t before, char16_t behind) {
     constexpr char16_t FIRST_EAST_ASIAN = 0x2E80;
-    constexpr u32      KOREAN = 1, TRADITIONAL_CHINESE = 6, SIMPLIFIED_CHINESE = 7, JAPANESE = 8;
-    static const u32   s_language = OsGetUserLanguage();
-    if (before < FIRST_EAST_ASIAN && behind < FIRST_EAST_ASIAN) return false;
-    return s_language == KOREAN || s_language == TRADITIONAL_CHINESE || s_language == SIMPLIFIED_CHINESE ||
-           s_language == JAPANESE;
+    static const bool  s_readsThem = ImeGetUserLanguage() != IME_LANG_NONE;
+    return s_readsThem && (before >= FIRST_EAST_ASIAN || behind >= FIRST_EAST_ASIAN);
 }
 
 u32 OsTextFit(const HostFont & font, const char16_t * text, u32 chars, i32 width) {

@@ -101,18 +101,28 @@ class ITextData {  // a part of the text to take along
 public:
     virtual ~ITextData() = default;
     virtual u32 QueryGetData(const TextFormat & format) const = 0;
+    virtual u32 GetCanonicalFormat(const TextFormat & format, TextFormat * canonical) const = 0;
     virtual u32 GetData(const TextFormat & format, TArray<u8> * block) const = 0;
     virtual u32 GetDataHere(const TextFormat & format, void * block, usize bytes) const = 0;
 };
 
+struct TextStatus {
+    u32 changing;  // read only, loading: never
+    u32 lasting;
+};
+constexpr u32 TEXT_HAS_REGIONS = 2;
+
 // Positions count UTF-16 units. An end of -1 is that of the text. Outputs that are asked for must be there.
+// The text is plain and has one view: what GetText copies is one run, and no object can be embedded in it.
 class ITextStore {
 public:
     virtual ~ITextStore() = default;
     virtual u32 AdviseSink(ITextSink * sink, u32 mask) = 0;  // one at a time; again: another mask
     virtual u32 UnadviseSink(ITextSink * sink) = 0;
-    virtual u32 RequestLock(u32   lock,
-                            u32 * result) = 0;  // calls OnLockGranted; what follows happens in there
+    // Calls OnLockGranted; what follows happens in there.
+    virtual u32 RequestLock(u32 lock, u32 * result) = 0;
+
+    virtual TextStatus GetStatus() const = 0;
 
     virtual u32 GetText(i32 start, i32 end, char16_t * dest, u32 chars, u32 * copied, i32 * next) const = 0;
     virtual u32 GetEnd(i32 * end) const = 0;

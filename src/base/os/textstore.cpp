@@ -117,6 +117,10 @@ public:
         const bool fits = format.format == TEXT_FORMAT.format && format.medium & TEXT_FORMAT.medium;
         return fits ? TEXT_OK : TEXT_E_MEDIUM;
     }
+    u32 GetCanonicalFormat(const TextFormat & format, TextFormat * canonical) const override {
+        *canonical = format;
+        return TEXT_SAME_FORMAT;
+    }
     u32 GetData(const TextFormat & format, TArray<u8> * block) const override {
         if (format.format != TEXT_FORMAT.format) return TEXT_E_ARGUMENT;
         block->SetCount(Bytes());

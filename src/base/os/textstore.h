@@ -21,9 +21,10 @@ public:
     void StopComposing() { m_isComposing = false; }
     bool m_isHeard = false;  // a selection that a processor makes is posted
 
-    u32     AdviseSink(ITextSink * sink, u32 mask) override;
-    u32     UnadviseSink(ITextSink * sink) override;
-    u32     RequestLock(u32 lock, u32 * result) override;
+    u32        AdviseSink(ITextSink * sink, u32 mask) override;
+    u32        UnadviseSink(ITextSink * sink) override;
+    u32        RequestLock(u32 lock, u32 * result) override;
+    TextStatus GetStatus() const override { return {0, TEXT_HAS_REGIONS}; }
     u32     GetText(i32 start, i32 end, char16_t * dest, u32 chars, u32 * copied, i32 * next) const override;
     u32     GetEnd(i32 * end) const override;
     u32     GetFormattedText(i32 start, i32 end, std::unique_ptr<ITextData> * data) const override;

@@ -294,6 +294,8 @@ public:
         std::unique_ptr<ITextData> data;
         TArray<u8>                 block;
         EXPECT_EQ(m_store->GetFormattedText(0, -1, &data), TEXT_OK);
+        EXPECT_EQ(data->QueryGetData({1, 1, 1}), TEXT_E_MEDIUM);   // narrow text
+        EXPECT_EQ(data->QueryGetData({13, 4, 1}), TEXT_E_ASPECT);  // an icon
         EXPECT_EQ(data->GetData(TEXT_FORMAT, &block), TEXT_OK);
         EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t *>(block.Data())), text);
         EXPECT_EQ(data->GetDataHere(TEXT_FORMAT, block.Data(), block.Count() - 1), TEXT_E_MEDIUM_FULL);

@@ -1,6 +1,7 @@
 #include "base/os/osdialog.h"
 #include "base/os/clipboard.h"
 #include "testlib/test.h"
+#include <SDL.h>
 #include <cstdlib>
 
 namespace {
@@ -225,6 +226,18 @@ TEST(OsDialog, KeysAndMousePressWhatPeopleExpect) {
     dialog.Focus(NAME);
     dialog.Key(OS_KEY_ENTER);
     EXPECT_EQ(pressed(), Ids{});
+}
+
+TEST(OsDialog, AClickKeepsWhatIsBeingComposed) {
+    CTestDialog dialog;
+    dialog.Focus(NAME);
+    SDL_Event event = {};
+    event.edit = {.type = SDL_TEXTEDITING, .windowID = 1, .text = "\uc694", .start = 1};
+    while (!SDL_GetWindowFromID(event.edit.windowID)) ++event.edit.windowID;
+    SDL_PushEvent(&event);
+    for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();  // without a screen events wait for some work
+    dialog.Click(DIALOG_OK);
+    EXPECT_EQ(dialog.Text(NAME), u"\uc694");
 }
 
 TEST(OsDialog, TreesFillThemselvesAsTheyOpen) {

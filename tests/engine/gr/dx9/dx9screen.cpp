@@ -5,6 +5,7 @@
 #include "testlib/screen.h"
 #include <chrono>
 #include <csignal>
+#include <optional>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <thread>
@@ -227,3 +228,91 @@ TEST_F(Dx9Screens, ThePointerOutlivesAReset) {
     Frame();
     EXPECT_TRUE(static_cast<DxDeviceContext *>(HostWindowGetData(window))->cursor);
 }
+
+// The whole life of a window over the real device, with a screen and without.
+class Dx9Life : public ::testing::TestWithParam<bool> {
+protected:
+    struct Picture {
+        Coord2u dims;
+        u32     color;
+    };
+    // Until a frame of a new colour has this size, and the player sees it.
+    bool Draws(const Coord2u & dims) {
+        m_color += 0x101010;
+        for (u32 i = 0; i < 300; i++, std::this_thread::sleep_for(std::chrono::milliseconds(20))) {
+            const Picture  picture = Frame();
+            const HostRect client = HostWindowGetClient(window);
+            const HostRect corner = {client.right - 1, client.bottom - 1, client.right, client.bottom};
+            if (picture.dims == dims && picture.color == m_color &&
+                (!screen || screen->Read(corner)[0] == m_color))
+                return true;
+        }
+        return false;
+    }
+    Picture Frame() {
+        for (HostMessage message; HostMessageTake(&message);) HostMessageDispatch(message);
+        if (const u32 dirty = std::exchange(core.dirty, 0))
+            commands.Add<DdiCmdApplyParameters>()->dirty = dirty;
+        DdiCmdClear * clear = commands.Add<DdiCmdClear>();
+        clear->flags = DDI_CLEAR_COLOR;
+        clear->color = m_color;
+        Picture              picture = {};
+        DdiCmdCaptureFrame * capture = commands.Add<DdiCmdCaptureFrame>();
+        capture->destBits = &picture;
+        capture->proc = [](void * dest, u32, const Coord2u &, const void * bits, u32, const Coord2u & dims,
+                           u32) {
+            if (bits) *static_cast<Picture *>(dest) = {dims, MemLoad<u32>(bits) | 0xFF000000};
+        };
+        commands.Add<DdiCmdEndFrame>();
+        core.Execute(&commands);
+        return picture;
+    }
+    void AskForSize(const Coord2u & dims) {
+        core.metrics[{core.mode, GR_METRIC_CX}] = dims.x;
+        core.metrics[{core.mode, GR_METRIC_CY}] = dims.y;
+        core.dirty |= DDI_DIRTY_DIMS;
+    }
+
+    std::optional<TestScreen> screen;
+    FakeCore                  core;
+    Commands                  commands;
+    HWindow                   window = nullptr;
+
+private:
+    u32 m_color = 0xFF102030;
+};
+
+TEST_P(Dx9Life, FromOpeningToClosing) {
+    GetParam() ? void(screen.emplace()) : TestWithoutScreen();
+    ASSERT_TRUE(core.Start(320, 200));
+    commands.Add<DdiCmdGetWindow>()->window = &window;
+    core.Execute(&commands);
+    auto * context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
+    ASSERT_TRUE(Draws({320, 200})) << "opened";
+    AskForSize({400, 300});
+    ASSERT_TRUE(Draws({400, 300})) << "resized";
+    HostWindowMinimize(window);
+    Frame();
+    HostWindowRestore(window);
+    ASSERT_TRUE(Draws({400, 300})) << "minimised and back";
+    HostMessageSend(window, WM_SYSCHAR, VK_RETURN, KEY_ALT_HELD);
+    ASSERT_TRUE(Draws({320, 200})) << "full screen";
+    HostMessageSend(window, WM_SYSCHAR, VK_RETURN, KEY_ALT_HELD);
+    ASSERT_TRUE(Draws({400, 300})) << "a window again";
+
+    // A device is lost as long as a surface of its own stands in the way of its reset.
+    IDirect3DSurface9 * obstacle = nullptr;
+    ASSERT_EQ(context->device->CreateRenderTarget(8, 8, D3DFMT_X8R8G8B8, D3DMULTISAMPLE_NONE, 0, &obstacle),
+              D3D_OK);
+    AskForSize({360, 240});
+    for (u32 i = 0; i < 3; i++) EXPECT_EQ(Frame().dims.x, 0u);
+    EXPECT_TRUE(context->devLost);
+    obstacle->Release();
+    ASSERT_TRUE(Draws({360, 240})) << "found again";
+
+    HostMessagePost(window, WM_CLOSE, 0, 0);
+    for (u32 i = 0; i < 2; i++) Frame();
+    EXPECT_FALSE(HostWindowExists(window));
+}
+INSTANTIATE_TEST_SUITE_P(, Dx9Life, ::testing::Bool(),
+                         [](const auto & info) { return info.param ? "OnAScreen" : "Offscreen"; });
