@@ -424,6 +424,7 @@ void HostWindowMinimize(HWindow handle) {
 void HostWindowRestore(HWindow handle) {
     ChangeWindow(handle, [&](Window & window) {
         SDL_RestoreWindow(window.sdl);
+        SDL_RaiseWindow(window.sdl);  // also undoes a minimising that a slow window manager has still to do
         AwaitMinimized(window.sdl, false);
         window.isMinimized = false;
     });

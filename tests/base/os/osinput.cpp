@@ -133,7 +133,7 @@ TEST(OsInput, TheLockedMouseTellsItsWay) {
     std::string   moves;
     for (u32 i = 1; i <= 30; ++i) moves += "mousemove_relative -- " + std::to_string(5 * i) + " -3 ";
     screen.Command(moves + "mouseup 3");
-    events.clear();
+    std::erase_if(events, [](const OsInputEvent & event) { return event.type == OS_INPUT_MOUSE_MOVE; });
     ASSERT_TRUE(PumpUntil(OS_INPUT_BUTTON_UP, &events));
     Coord2i way = {};
     for (const OsInputEvent & event : events) {
