@@ -123,7 +123,7 @@ TEST(OsInput, TheLockedMouseTellsItsWay) {
     std::vector<OsInputEvent> events;
     ASSERT_TRUE(PumpUntil(OS_INPUT_FOCUS_GAINED, &events));
     // The drag begins with a second press, before the program has seen the first.
-    screen.Command("mousemove 200 200 click 3 mousedown 3");
+    screen.Command("mousemove 200 200 click 3 mousedown 3 sleep 0.3");
     while (std::count_if(events.begin(), events.end(),
                          [](const OsInputEvent & event) { return event.type == OS_INPUT_BUTTON_DOWN; }) < 2)
         ASSERT_TRUE(PumpUntil(OS_INPUT_BUTTON_DOWN, &events));
