@@ -1,8 +1,14 @@
 // endsignal.h - when the system or the user asks the program to end from outside: a closed session,
 // Ctrl+C, the task manager's polite way.
+//
+// A signal that whoever started us has turned off (nohup) stays without effect.
 #pragma once
 #include "host/types.h"
 
-// Calls the procedure, on a thread of its own, at the first such request; a second one ends the process at
-// once. Call this before any other thread starts: threads inherit that they leave these signals alone.
+// From now on a request waits for HostWatchEndRequests, in place of ending the process. Call this before any
+// other thread starts: threads inherit it. It needs nothing to be initialised.
+void HostHoldEndRequests();
+
+// Calls the procedure, on a thread of its own, at the first request. Those that follow within two seconds are
+// the same one; who asks again later has waited long enough, and the process ends at once.
 void HostWatchEndRequests(void (*proc)());

@@ -57,7 +57,8 @@ static void MainOnDeactivate(const EventHdr *, const void *) { MainSetActive(fal
 
 // In a window, losing the focus says it all; full screen, the program as a whole counts.
 static void MainOnActivateChange(const EventHdr *, const void * data) {
-    if (GrDeviceIsCreated() && GrDeviceGetMode(nullptr) == 0) MainSetActive(*static_cast<const u32 *>(data));
+    if (GrDeviceIsCreated() && GrDeviceGetMode(nullptr) == GR_MODE_FULL_SCREEN)
+        MainSetActive(*static_cast<const u32 *>(data));
 }
 
 static void MainOnFrameRateRefresh(const EventHdr *, const void *) {
@@ -93,9 +94,9 @@ static void MainSetSoundOutput() {
         {PARAM_FLAG_NO_SOUND, 0, SND_OUTPUT_NONE},
         {PARAM_FLAG_MUTE, 0, SND_OUTPUT_MUTE},
         {PARAM_FLAG_DSOUND, 0, SND_OUTPUT_DSOUND},
-        {PARAM_FLAG_SND_ASIO, 0x30027BEA, SND_OUTPUT_OTHER},
-        {PARAM_FLAG_SND_WINMM, 0x30311CD0, SND_OUTPUT_OTHER},
-        {PARAM_FLAG_SND_FAST_BUF, 0x636FFF0F, SND_OUTPUT_DEFAULT},
+        {PARAM_FLAG_SND_ASIO, SND_VAR_ASIO, SND_OUTPUT_OTHER},
+        {PARAM_FLAG_SND_WINMM, SND_VAR_WINMM, SND_OUTPUT_OTHER},
+        {PARAM_FLAG_SND_FAST_BUF, SND_VAR_FAST_BUFFER, SND_OUTPUT_DEFAULT},
     };
     for (const auto & output : OUTPUTS) {
         if (!ParamGetFlag(output.flag)) continue;
@@ -261,11 +262,11 @@ static void MainInstallReports() {
 
 i32 MainRun() {
     MainInstallReports();
-    if (CrashSendRun()) return 0;
     HostWatchEndRequests([] {
         OsDialogEndAll();  // the events' thread may wait for an answer
         EventQuit();
     });
+    if (CrashSendRun()) return 0;
     VerifySetHook(LogVerify, false);
     MainStartup();
     ExeRun();

@@ -227,8 +227,9 @@ const u32 * ConstKeyGetDefaultMap() {
 
 bool LangIsTextLanguage(u32 language) { return language != 7; }
 bool LangIsAudioLanguage(u32 language) { return language <= 5 || language == 7; }
-u32  LangDefaultAudioLanguage(u32 language) {
-     if (LangIsAudioLanguage(language)) return language;
+
+u32 LangDefaultAudioLanguage(u32 language) {
+    if (LangIsAudioLanguage(language)) return language;
     const u32 users = OsGetUserLanguage();
-     return LangIsAudioLanguage(users) ? users : 0;
+    return LangIsAudioLanguage(users) ? users : 0;
 }

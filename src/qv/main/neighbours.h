@@ -72,6 +72,11 @@ enum SndOutputMode : u32 {
     SND_OUTPUT_MUTE,
     SND_OUTPUT_NONE,
 };
+enum SndVar : u32 {
+    SND_VAR_ASIO = 0x30027BEA,  // these two say which SND_OUTPUT_OTHER is
+    SND_VAR_WINMM = 0x30311CD0,
+    SND_VAR_FAST_BUFFER = 0x636FFF0F,
+};
 void SndSetOutputMode(SndOutputMode mode);
 void SndSetGlobalVar(u32 key, u32 value);
 void SndLoadCategories(const char16_t * path);

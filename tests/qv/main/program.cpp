@@ -4,8 +4,11 @@
 #include "testlib/test.h"
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <functional>
+#include <mutex>
 #include <set>
+#include <spawn.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -23,12 +26,17 @@ static void UseHome(const TestFolder & home) {
     setenv("SDL_AUDIODRIVER", "dummy", 1);
 }
 
+// No fork: beside other threads, a child that allocates may wait for the sanitizer's heap for good.
 static pid_t Start(const TestFolder & home, const std::string & program, const char * argument = nullptr) {
-    const pid_t child = fork();
-    if (child) return child;
+    static std::mutex     s_environment;
+    const std::lock_guard guard(s_environment);
     UseHome(home);
-    execl(program.c_str(), "Qv.exe", argument, nullptr);
-    _exit(127);
+    const char * const arguments[] = {"Qv.exe", argument, nullptr};
+    pid_t              child;
+    if (posix_spawn(&child, program.c_str(), nullptr, nullptr, const_cast<char * const *>(arguments),
+                    environ))
+        std::abort();
+    return child;
 }
 
 struct Installation {
@@ -52,29 +60,57 @@ static i32 WaitFor(pid_t child) {
     return -1000;  // it hung
 }
 
-// Whatever it is doing when it is asked to end, it ends in order.
+static bool WaitUntil(const std::function<bool()> & isDone) {
+    for (u32 ms = 0; ms < 60000; ++ms) {
+        if (isDone()) return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return false;
+}
+
+// Until then the system is loading it, and the signal has its usual effect.
+static bool HoldsEndRequests(pid_t process) {
+    std::ifstream status("/proc/" + std::to_string(process) + "/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with("SigBlk:")) return std::stoull(line.substr(7), nullptr, 16) >> (SIGTERM - 1) & 1;
+    return false;
+}
+
+// Whatever it is doing when it is asked to end, from its first step on, it ends in order. END_RUNS asks for more
+// runs than two hundred.
 TEST(Program, EndsEveryTime) {
-    constexpr u32    WORKERS = 8, RUNS_EACH = 25;
-    std::atomic<u32> failures = 0;
+    constexpr u32      WORKERS = 8, LATEST_MS = 500;
+    const char * const wanted = std::getenv("END_RUNS");
+    std::atomic<i32>   runsLeft = wanted ? std::atoi(wanted) : 200;
     // All programs are written before the first one starts: a file that is open for writing cannot run.
     const Installation       installations[WORKERS];
     std::vector<std::thread> workers;
     for (u32 worker = 0; worker < WORKERS; ++worker)
-        workers.emplace_back([&failures, &installation = installations[worker], worker] {
-            TestRandom random(worker + 1);
-            for (u32 run = 0; run < RUNS_EACH; ++run) {
+        workers.emplace_back([&runsLeft, &installation = installations[worker], worker] {
+            TestRandom random(TestSeed() + worker);
+            while (runsLeft-- > 0) {
                 const pid_t child = installation.Start();
-                std::this_thread::sleep_for(std::chrono::milliseconds(20 + random.Below(400)));
+                const u32   ms = random.Below(LATEST_MS) >> random.Below(4);  // most happens early
+                EXPECT_TRUE(WaitUntil([child] { return HoldsEndRequests(child); }));
+                std::this_thread::sleep_for(std::chrono::milliseconds(ms));
                 kill(child, SIGTERM);
-                const i32 result = WaitFor(child);
-                // Before the program watches for it, the signal has its usual effect.
-                if (result == 0 || result == -SIGTERM) continue;
-                ++failures;
-                ADD_FAILURE() << "run " << run << " of " << worker << " ended with " << result;
+                if (random.OneIn(2)) kill(child, SIGHUP);  // as a session that closes
+                EXPECT_EQ(WaitFor(child), 0) << "asked after " << ms << " ms";
             }
         });
     for (std::thread & worker : workers) worker.join();
-    EXPECT_EQ(failures, 0u);
+}
+
+// It is still there to be killed: a hang-up that it had heard would have ended it with 0.
+TEST(Program, AHangUpThatWasTurnedOffStaysSo) {
+    const Installation installation;
+    signal(SIGHUP, SIG_IGN);
+    const pid_t child = installation.Start();
+    ASSERT_TRUE(WaitUntil([child] { return HoldsEndRequests(child); }));
+    kill(child, SIGHUP);
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    kill(child, SIGKILL);
+    EXPECT_EQ(WaitFor(child), -SIGKILL);
 }
 
 // What kills other programs without a word leaves a report, and nobody hangs.
@@ -102,14 +138,6 @@ static pid_t FindProcess(const std::string & program) {
         if (process && std::filesystem::read_symlink(entry.path() / "exe", error) == program) return process;
     }
     return 0;
-}
-
-static bool WaitUntil(const std::function<bool()> & isDone) {
-    for (u32 ms = 0; ms < 60000; ms += 10) {
-        if (isDone()) return true;
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return false;
 }
 
 // The installer writes the program and starts it. What installing, running and uninstalling have written goes
