@@ -1,136 +1,81 @@
-// The order of start-up and shut-down, for each switch and each refusal. All neighbours are stand-ins that
-// write down that they were called.
-#include "base/archive/file.h"
+// The order of start-up and shut-down, for each switch and each refusal. A process has one life: every life
+// here is that of a child.
 #include "base/os/exethread.h"
-#include "base/os/install.h"
 #include "base/os/ops.h"
+#include "base/os/osinput.h"
 #include "base/os/registry.h"
-#include "base/rtl/mem.h"
 #include "base/rtl/str.h"
 #include "engine/event/event.h"
+#include "fakes.h"
 #include "host/file.h"
 #include "qv/main/maincli.h"
-#include "qv/main/neighbours.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
 #include "testlib/test.h"
-#include <atomic>
+#include <algorithm>
 #include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <functional>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
-static std::vector<std::string> s_calls;
-static std::string              s_refuses;  // the neighbour that answers no
-static StartRecord              s_record;
-static std::u16string           s_archivePath;  // empty: there is none
-static HArchive                 s_archive;
-static void (*s_inUi)();  // what the player does
+// Where the program's file lies, for the life that says so.
+static std::u16string s_program;
 
-static std::atomic<bool> s_isUp;  // as far as it comes
-
-static bool Call(const char * name) {
-    s_calls.push_back(name);
-    const bool isRefused = s_refuses == name;
-    if (isRefused || !std::strcmp(name, "DnCloseSplash")) s_isUp = true;
-    return !isRefused;
+extern "C" ssize_t readlink(const char * path, char * dest, usize bytes) noexcept {
+    char program[4 * HOST_PATH_CHARS];
+    if (s_program.empty() || StrCmpA(path, "/proc/self/exe")) return readlinkat(AT_FDCWD, path, dest, bytes);
+    HostPathToSystem(program, sizeof(program), s_program.c_str());
+    return static_cast<ssize_t>(std::string(program).copy(dest, bytes));
 }
-
-const char *     ConstTextEmbGet(u32) { return "text"; }
-const void *     ConstTextGetStringTable() { return nullptr; }
-void             TextSetStringTable(u32, const void *) { Call("TextSetStringTable"); }
-const char16_t * NetDiagGetLogName() { return u"NetworkDiag.log"; }
-void             NetDiagRun(const char16_t *) { Call("NetDiagRun"); }
-void             DnSetEnabled(bool) { Call("DnSetEnabled"); }
-bool             DnOpen() {
-                if (!s_archivePath.empty())
-        s_archive = FileOpenArchive(s_archivePath.c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
-    if (s_archive) FileSetDefaultArchive(s_archive);
-    return Call("DnOpen");
-}
-bool DnStart(bool, bool, bool, bool, bool) { return Call("DnStart"); }
-void DnCloseSplash() { Call("DnCloseSplash"); }
-void DnShutdown() {
-    if (s_archive) HandleClose(s_archive);
-    Call("DnShutdown");
-}
-DnInstallAnswer DnInstallDialog(const char16_t *, bool, bool) {
-    return Call("DnInstallDialog") ? DN_INSTALL_CONTINUE : DN_INSTALL_QUIT;
-}
-void SndSetOutputMode(SndOutputMode) { Call("SndSetOutputMode"); }
-void SndSetGlobalVar(u32, u32) { Call("SndSetGlobalVar"); }
-void SndLoadCategories(const char16_t *) { Call("SndLoadCategories"); }
-void SndLoadReverbPresets(const char16_t *) { Call("SndLoadReverbPresets"); }
-void SndStart(u32) { Call("SndStart"); }
-void SndSetAppActive(bool) {}
-void SndShutdown() { Call("SndShutdown"); }
-void ModelSetCacheRetain(bool) { Call("ModelSetCacheRetain"); }
-void ModelSuppressAnimLod(bool) { Call("ModelSuppressAnimLod"); }
-void ModelSuppressImpostors(bool) { Call("ModelSuppressImpostors"); }
-void ModelShutdown() { Call("ModelShutdown"); }
-void CpsInitialize() { Call("CpsInitialize"); }
-void CpsShutdown() { Call("CpsShutdown"); }
-void AgentsClear(u32) { Call("AgentsClear"); }
-void GcSetAuthServer(const char16_t *) { Call("GcSetAuthServer"); }
-bool GcInitialize(u16) { return Call("GcInitialize"); }
-void GcShutdown() { Call("GcShutdown"); }
-u16  FcGetClientPort() { return 6112; }
-bool UiInitialize(const StartRecord & record) {
-    s_record = record;
-    if (s_inUi) s_inUi();
-    return Call("UiInitialize");
-}
-void UiCreateRoot() { Call("UiCreateRoot"); }
-void UiShutdown() { Call("UiShutdown"); }
-void UiSetFrameRateLimit(u32) {}
-void FrameBroadcastMsg(u32, const void *, u32) {}
-void FrameSetKeyRemap(u32, const u32 *) {}
-void UiPrefGetValueMap(u32, const PrefMapping ** table, u32 * count) {
-    static constexpr PrefMapping SAME[] = {{0, 0}};
-    *table = SAME;
-    *count = 1;
-}
-u32         GcGetAccountTerritory() { return 0; }
-bool        GcSendAccountPrefs(u32, const void *) { return false; }
-void        CharSendPrefs(u32, const void *) {}
-const u32 * ConstKeyGetDefaultMap() {
-    static constexpr u32 UNBOUND[KEYS] = {};
-    return UNBOUND;
-}
-bool LangIsTextLanguage(u32) { return true; }
-bool LangIsAudioLanguage(u32) { return true; }
-u32  LangDefaultAudioLanguage(u32 language) { return language; }
 
 class Startup : public testing::Test {
 protected:
     Startup() {
-        for (const char * name : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_RUNTIME_DIR", "HOME"})
+        for (const char * name :
+             {"XDG_CONFIG_HOME", "XDG_CONFIG_DIRS", "XDG_DATA_HOME", "XDG_RUNTIME_DIR", "HOME"})
             setenv(name, m_folder.Path().c_str(), 1);
         ParamParse();
     }
-    // The whole life, with quit asked for as soon as all is up.
-    std::vector<std::string> Live() {
+
+    static void InChild(const std::function<void()> & life) {
+        fflush(stdout);
+        const pid_t child = fork();
+        if (!child) {
+            life();
+            ExeIoShutdown();
+            fflush(stdout);
+            _exit(HasFailure());
+        }
+        int status;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        EXPECT_EQ(status, 0);
+    }
+
+    // The whole life. The player does his part as soon as all is up, and quits.
+    static Calls Live(void (*play)() = [] {}) {
         MainStartup();
-        std::thread player([] {
-            while (!s_isUp && !ExeHasQuit()) ExeSleep(1);
+        std::thread player([play] {
+            while (!g_fakes.isUp && !ExeHasQuit()) ExeSleep(1);
+            play();
             EventQuit();
         });
         ExeRun();
         player.join();
         MainShutdown();
-        return s_calls;
+        return g_fakes.calls;
     }
+
+    std::u16string PathOf(const char * name) const {
+        char16_t path[HOST_PATH_CHARS];
+        EXPECT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, m_folder.File(name).c_str()), 0u);
+        return path;
+    }
+
     TestFolder m_folder;
 };
-
-using Calls = std::vector<std::string>;
-
-static const Calls OPENING = {"DnSetEnabled", "DnOpen"};
-static const Calls CREATING = {"TextSetStringTable", "ModelSetCacheRetain", "DnStart",
-                               "CpsInitialize",      "GcInitialize",        "UiInitialize"};
-static const Calls SOUND = {"SndLoadCategories", "SndLoadReverbPresets", "SndStart"};
-static const Calls ENDING = {"UiShutdown",    "AgentsClear", "GcShutdown", "CpsShutdown",
-                             "ModelShutdown", "SndShutdown", "DnShutdown"};
 
 static Calls Join(std::initializer_list<Calls> parts) {
     Calls all;
@@ -138,75 +83,172 @@ static Calls Join(std::initializer_list<Calls> parts) {
     return all;
 }
 
-TEST_F(Startup, BringsAllUpAndDownInOrder) {
+static const Calls OPENING = {"DnSetEnabled 1", "DnOpen"};
+static const Calls CREATING = {"TextSetStringTable 100298", "ModelSetCacheRetain 1"};
+static const Calls CONNECTING = {"CpsInitialize", "GcInitialize 6112"};
+static const Calls SOUND = {"SndLoadCategories 175192", "SndLoadReverbPresets 175191", "SndStart 0"};
+static const Calls ENDING = {"UiShutdown",    "AgentsClear 1", "GcShutdown", "CpsShutdown",
+                             "ModelShutdown", "SndShutdown",   "DnShutdown"};
+
+struct WholeLife {  // the places where switches make a difference
+    Calls       first = {};
+    std::string download = "DnStart 1 0 0 0 0";
+    Calls       output = {};
+    Calls       detail = {};
+    Calls       playing = {};
+
+    operator Calls() const {
+        return Join({first,
+                     OPENING,
+                     CREATING,
+                     {download},
+                     CONNECTING,
+                     {"UiInitialize"},
+                     output,
+                     SOUND,
+                     {"UiCreateRoot"},
+                     detail,
+                     {"DnCloseSplash"},
+                     playing,
+                     ENDING});
+    }
+};
+
+static std::string SetVar(u32 key) { return "SndSetGlobalVar " + std::to_string(key) + " 1"; }
+
+TEST_F(Startup, EachSwitchHasItsPlace) {
+    const struct {
+        std::vector<u32> flags;
+        Calls            expected;
+    } cases[] = {
+        {{}, WholeLife{}},
+        {{PARAM_FLAG_EXIT, PARAM_FLAG_DIAG}, {}},
+        {{PARAM_FLAG_DIAG}, {"NetDiagRun NetworkDiag.log"}},
+        {{PARAM_FLAG_UNINSTALL}, WholeLife{}},  // nothing is installed
+        {{PARAM_FLAG_IMAGE}, WholeLife{.download = "DnStart 1 1 0 0 0"}},
+        {{PARAM_FLAG_UPDATE}, WholeLife{.download = "DnStart 1 0 1 0 0"}},
+        {{PARAM_FLAG_REPAIR}, WholeLife{.download = "DnStart 1 0 1 0 0"}},
+        {{PARAM_FLAG_FQDN}, WholeLife{.download = "DnStart 1 0 0 0 1"}},
+        {{PARAM_FLAG_LOD_FULL}, WholeLife{.detail = {"ModelSuppressAnimLod 1", "ModelSuppressImpostors 1"}}},
+        // Each choice of sound wins over the next one.
+        {{PARAM_FLAG_NO_SOUND, PARAM_FLAG_MUTE}, WholeLife{.output = {"SndSetOutputMode 4"}}},
+        {{PARAM_FLAG_MUTE, PARAM_FLAG_DSOUND}, WholeLife{.output = {"SndSetOutputMode 3"}}},
+        {{PARAM_FLAG_DSOUND, PARAM_FLAG_SND_ASIO}, WholeLife{.output = {"SndSetOutputMode 2"}}},
+        {{PARAM_FLAG_SND_ASIO, PARAM_FLAG_SND_WINMM},
+         WholeLife{.output = {SetVar(0x30027BEA), "SndSetOutputMode 1"}}},
+        {{PARAM_FLAG_SND_WINMM, PARAM_FLAG_SND_FAST_BUF},
+         WholeLife{.output = {SetVar(0x30311CD0), "SndSetOutputMode 1"}}},
+        {{PARAM_FLAG_SND_FAST_BUF}, WholeLife{.output = {SetVar(0x636FFF0F)}}},
+    };
+    for (const auto & test : cases)
+        InChild([&] {
+            for (const u32 flag : test.flags) ParamSetFlag(flag, 1);
+            EXPECT_EQ(Live(), test.expected) << testing::PrintToString(test.flags);
+        });
+}
+
+TEST_F(Startup, TheLoginGetsWhatWasGiven) {
+    ParamSetString(PARAM_STRING_AUTH_SRV, u"127.0.0.1");
     ParamSetString(PARAM_STRING_EMAIL, u"player@example.invalid");
     ParamSetString(PARAM_STRING_PASSWORD, u"secret");
     ParamSetString(PARAM_STRING_CHARACTER, u"A name that is far longer than allowed");
-    EXPECT_EQ(Live(), Join({OPENING, CREATING, SOUND, {"UiCreateRoot", "DnCloseSplash"}, ENDING}));
-    EXPECT_EQ(StrCmp(s_record.email, u"player@example.invalid"), 0);
-    EXPECT_EQ(StrCmp(s_record.password, u"secret"), 0);
-    EXPECT_EQ(StrLen(s_record.character), 19u);
+    EXPECT_EQ(Live(), Calls(WholeLife{.first = {"GcSetAuthServer 127.0.0.1"}}));
+    EXPECT_EQ(std::u16string(g_fakes.record.email), u"player@example.invalid");
+    EXPECT_EQ(std::u16string(g_fakes.record.password), u"secret");
+    EXPECT_EQ(std::u16string(g_fakes.record.character), u"A name that is far ");
+
+    StartRecord record;  // it is written into recorded runs: nothing of the stack may stand in it
+    std::memset(&record, 0xAA, sizeof(record));
+    MainFillStartRecord(&record);
+    EXPECT_EQ(std::memchr(&record, 0xAA, sizeof(record)), nullptr);
 }
 
-TEST_F(Startup, SwitchesChooseSoundDetailAndServer) {
-    ParamSetString(PARAM_STRING_AUTH_SRV, u"127.0.0.1");
-    ParamSetFlag(PARAM_FLAG_MUTE, 1);
-    ParamSetFlag(PARAM_FLAG_SND_ASIO, 1);  // the first match wins
-    ParamSetFlag(PARAM_FLAG_LOD_FULL, 1);
-    EXPECT_EQ(Live(),
-              Join({{"GcSetAuthServer"},
-                    OPENING,
-                    CREATING,
-                    {"SndSetOutputMode"},
-                    SOUND,
-                    {"UiCreateRoot", "ModelSuppressAnimLod", "ModelSuppressImpostors", "DnCloseSplash"},
-                    ENDING}));
+TEST_F(Startup, EachRefusalEndsInOrder) {
+    const Calls                          downloading = Join({OPENING, CREATING, {WholeLife{}.download}});
+    const std::pair<const char *, Calls> cases[] = {
+        {"DnOpen", Join({OPENING, {"DnShutdown"}})},
+        {"DnStart", Join({downloading, ENDING})},
+        {"GcInitialize", Join({downloading, CONNECTING, ENDING})},
+        {"UiInitialize", Join({downloading, CONNECTING, {"UiInitialize"}, ENDING})},
+    };
+    for (const auto & test : cases)
+        InChild([&] {
+            g_fakes.refuses = test.first;
+            EXPECT_EQ(Live(), test.second) << test.first;
+        });
 }
 
-TEST_F(Startup, ExitSwitchEndsBeforeAnythingOpens) {
-    ParamSetFlag(PARAM_FLAG_EXIT, 1);
-    EXPECT_EQ(Live(), Calls());
+TEST_F(Startup, AsksOnlyWhenItRunsFromAStrangePlace) {
+    for (const char * folder : {"installed", "copy", "stray"})
+        std::filesystem::create_directory(m_folder.File(folder));
+    TestWriteFile(m_folder.File("copy/Qv.dat"), "", 0);
+    const HRegKey key = OsRegCreateKey(REG_CURRENT_USER, u"Software\\Velloran\\Thalvenar");
+    ASSERT_TRUE(OsRegSetString(key, u"Path", PathOf("installed/Qv.exe").c_str()));
+    OsRegCloseKey(key);
+
+    const std::string asked = "DnInstallDialog Qv.exe 0 0";
+    const WholeLife   atHome = {.download = "DnStart 0 0 0 0 0"};
+    const struct {
+        const char *    program;
+        bool            uninstall;
+        DnInstallAnswer answer;
+        Calls           expected;
+    } cases[] = {
+        {"installed/QV.EXE", false, DN_INSTALL_QUIT, atHome},
+        {"copy/Qv.exe", false, DN_INSTALL_QUIT, atHome},
+        {"stray/Qv.tmp", true, DN_INSTALL_QUIT, WholeLife{}},  // a patch on its way
+        {"stray/Qv.exe", false, DN_INSTALL_CONTINUE, WholeLife{.first = {asked}}},
+        {"stray/Qv.exe", false, DN_INSTALL_USE_INSTALLED, WholeLife{.first = {asked}}},  // which is gone
+        {"stray/Qv.exe", false, DN_INSTALL_QUIT, {asked}},
+        {"installed/Qv.exe", true, DN_INSTALL_QUIT, {"DnInstallDialog Qv.exe 1 0"}},
+    };
+    for (const auto & test : cases)
+        InChild([&] {
+            s_program = PathOf(test.program);
+            g_fakes.installAnswer = test.answer;
+            ParamSetFlag(PARAM_FLAG_UNINSTALL, test.uninstall);
+            EXPECT_EQ(Live(), test.expected) << test.program << " " << test.answer;
+        });
 }
 
-TEST_F(Startup, DiagnosticsRunAlone) {
-    ParamSetFlag(PARAM_FLAG_DIAG, 1);
-    EXPECT_EQ(Live(), Calls{"NetDiagRun"});
+TEST_F(Startup, SoundAndSpeedFollowTheFocus) {
+    g_fakes.inUi = [] {
+        for (const auto type : {OS_INPUT_FOCUS_GAINED, OS_INPUT_FOCUS_GAINED, OS_INPUT_FOCUS_LOST})
+            OsInputPostEvent({.type = type});
+        EventSetHandler(
+            EVENT_FOCUS_LOST, [](const EventHdr *, const void *) { EventQuit(); }, -1);
+    };
+    const auto watch = [] {
+        while (!ExeHasQuit()) ExeSleep(1);
+    };
+    const Calls playing = {"SndSetAppActive 1", "UiSetFrameRateLimit 0", "SndSetAppActive 0",
+                           "UiSetFrameRateLimit 60"};
+    EXPECT_EQ(Live(watch), Calls(WholeLife{.playing = playing}));
 }
 
-TEST_F(Startup, AnotherInstanceEndsTheStart) {
-    s_refuses = "DnOpen";
-    EXPECT_EQ(Live(), Join({OPENING, {"DnShutdown"}}));
-}
-
-TEST_F(Startup, RefusedConnectionEndsInOrder) {
-    s_refuses = "GcInitialize";
-    EXPECT_EQ(Live(), Join({OPENING, Calls(CREATING.begin(), CREATING.end() - 1), ENDING}));
-}
-
-TEST_F(Startup, ScreensThatCannotStartStopTheRest) {
-    s_refuses = "UiInitialize";
-    EXPECT_EQ(Live(), Join({OPENING, CREATING, ENDING}));
-}
-
-// What was changed a moment before the end is there at the next start.
+// What was changed a moment before the end is there at the next start, and with the servers before they go.
 TEST_F(Startup, PreferencesSurviveARestart) {
-    char16_t path[HOST_PATH_CHARS];
-    ASSERT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, m_folder.File("Qv.dat").c_str()), 0u);
-    s_archivePath = path;
-    const pid_t former = fork();
-    if (!former) {
-        s_inUi = [] {
+    g_fakes.archivePath = PathOf("Qv.dat");
+    InChild([] {
+        g_fakes.inUi = [] {
             PrefSetValue(PREF_VALUE_VOL_MUSIC, 12);
             PrefSetString(PREF_STRING_EMAIL, u"player@example.invalid");
+            PrefSetChatFilter(2);
         };
+        const Calls calls = Live();
+        const auto  place = [&](const char * call) {
+            return std::find(calls.begin(), calls.end(), call) - calls.begin();
+        };
+        EXPECT_LT(place("GcSendAccountPrefs"), place("GcShutdown"));
+    });
+    InChild([] {
         Live();
-        ExeIoShutdown();
-        _exit(0);
-    }
-    int status;
-    ASSERT_EQ(waitpid(former, &status, 0), former);
-    EXPECT_EQ(status, 0);
-    Live();
-    EXPECT_EQ(s_record.volMusic, 12u);
-    EXPECT_EQ(StrCmp(s_record.email, u"player@example.invalid"), 0);
+        EXPECT_EQ(g_fakes.record.volMusic, 12u);
+        EXPECT_EQ(std::u16string(g_fakes.record.email), u"player@example.invalid");
+    });
+    InChild([] {
+        ParamSetFlag(PARAM_FLAG_PREF_RESET_LOCAL, 1);
+        Live();
+        EXPECT_EQ(g_fakes.record.volMusic, 75u);
+    });
 }
