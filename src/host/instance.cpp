@@ -66,7 +66,9 @@ bool HostInstanceAsk(const char16_t * path) {
     const int         peer = OpenSocket(path, &address);
     if (peer < 0) return false;
     char answer = NO_WINDOW;
-    setsockopt(peer, SOL_SOCKET, SO_RCVTIMEO, &PATIENCE, sizeof(PATIENCE));
+    // Connecting waits too, when earlier askers fill the queue of an instance that hangs.
+    for (const int wait : {SO_SNDTIMEO, SO_RCVTIMEO})
+        setsockopt(peer, SOL_SOCKET, wait, &PATIENCE, sizeof(PATIENCE));
     if (!connect(peer, reinterpret_cast<sockaddr *>(&address), sizeof(address))) recv(peer, &answer, 1, 0);
     close(peer);
     return answer == SHOWN;

@@ -1,5 +1,7 @@
 #include "base/os/instance.h"
+#include "base/os/exetime.h"
 #include "base/os/namedlock.h"
+#include "base/os/ops.h"
 #include "base/os/path.h"
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
@@ -9,7 +11,7 @@
 static HNamedLock s_instance;  // held until the process ends
 
 bool OsSingleInstance(const char16_t * name, bool * timedOut) {
-    constexpr u32 PATIENCE_MS = 60000;
+    constexpr i32 PATIENCE_MS = 60000;
     constexpr u32 STEP_MS = 250;
     char16_t      lockName[MAX_PATH];
     char16_t      socket[MAX_PATH];
@@ -17,8 +19,9 @@ bool OsSingleInstance(const char16_t * name, bool * timedOut) {
     NamedLockGetPath(lockName, u".socket", socket);
 
     *timedOut = false;
-    for (u32 waited = 0; waited < PATIENCE_MS; waited += STEP_MS) {
-        s_instance = NamedLockEnter(lockName, waited ? STEP_MS : 0);
+    const u32 startMs = ExeTimeGetMs();  // a process that hangs takes its time not to answer
+    for (u32 waitMs = 0; ExeTimeDiff(ExeTimeGetMs(), startMs) < PATIENCE_MS; waitMs = STEP_MS) {
+        s_instance = NamedLockEnter(lockName, waitMs);
         if (s_instance) {
             HostInstanceAnswer(socket, name);
             return false;
@@ -27,7 +30,7 @@ bool OsSingleInstance(const char16_t * name, bool * timedOut) {
             LogMsg(LOG_ERROR, "OsSingleInstance: no lock, error %u", HostError());
             return false;
         }
-        if (HostInstanceAsk(socket)) return true;
+        if (HostInstanceAsk(socket) || ExeHasQuit()) return true;
     }
     *timedOut = true;
     return true;

@@ -1,8 +1,12 @@
 #include "base/os/instance.h"
+#include "base/os/exetime.h"
+#include "base/os/ops.h"
 #include "host/window.h"
 #include "testlib/test.h"
 #include <csignal>
 #include <cstdlib>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -32,6 +36,10 @@ public:
         close(m_ready[0]);
         close(m_ready[1]);
     }
+    void Hang() {
+        kill(m_process, SIGSTOP);
+        waitpid(m_process, nullptr, WUNTRACED);
+    }
     void End() {
         if (!m_process) return;
         kill(m_process, SIGKILL);
@@ -44,10 +52,15 @@ private:
     pid_t m_process;
 };
 
-TEST(SingleInstance, SecondStartShowsTheFirstOnesWindow) {
+struct SingleInstance : testing::Test {
+    SingleInstance() {
+        setenv("SDL_VIDEODRIVER", "offscreen", 1);
+        setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+    }
     const TestFolder folder;
-    setenv("SDL_VIDEODRIVER", "offscreen", 1);
-    setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+};
+
+TEST_F(SingleInstance, SecondStartShowsTheFirstOnesWindow) {
     FirstInstance other(u"The Game");
     bool          timedOut = true;
     EXPECT_TRUE(OsSingleInstance(u"The Game", &timedOut));
@@ -55,10 +68,7 @@ TEST(SingleInstance, SecondStartShowsTheFirstOnesWindow) {
     EXPECT_FALSE(OsSingleInstance(u"Another Game", &timedOut));
 }
 
-TEST(SingleInstance, TakesThePlaceOfOneThatEnds) {
-    const TestFolder folder;
-    setenv("SDL_VIDEODRIVER", "offscreen", 1);
-    setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+TEST_F(SingleInstance, TakesThePlaceOfOneThatEnds) {
     FirstInstance other(nullptr);
     std::thread   end([&] {
         usleep(300000);  // by then the second one waits
@@ -68,4 +78,32 @@ TEST(SingleInstance, TakesThePlaceOfOneThatEnds) {
     EXPECT_FALSE(OsSingleInstance(u"The Game", &timedOut));
     EXPECT_FALSE(timedOut);
     end.join();
+}
+
+TEST_F(SingleInstance, GivesUpOnOneThatHangs) {
+    FirstInstance other(u"The Game");
+    other.Hang();
+    sockaddr_un address = {AF_UNIX};
+    folder.File("VL-Mutex-Window-The Game.socket").copy(address.sun_path, sizeof(address.sun_path) - 1);
+    for (bool hasRoom = true; hasRoom;) {  // the player has tried often
+        const int asker = socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0);
+        hasRoom = !connect(asker, reinterpret_cast<sockaddr *>(&address), sizeof(address));
+        ASSERT_TRUE(hasRoom || errno == EAGAIN);
+        close(asker);
+    }
+    static u32                     s_ms;
+    static constexpr ExeTimeSource HASTY = {[] { return s_ms += 40000; }, [] { return u64{0}; },
+                                            [] { return u64{0}; }, 1000};
+    ExeTimeSetSource(&HASTY);
+    bool timedOut = false;
+    EXPECT_TRUE(OsSingleInstance(u"The Game", &timedOut));
+    EXPECT_TRUE(timedOut);
+}
+
+TEST_F(SingleInstance, WaitsNoLongerWhenAskedToQuit) {
+    FirstInstance other(nullptr);
+    bool          timedOut = true;
+    ExeQuit();
+    EXPECT_TRUE(OsSingleInstance(u"The Game", &timedOut));
+    EXPECT_FALSE(timedOut);
 }
