@@ -14,6 +14,7 @@
 #include <linux/futex.h>
 #include <net/if.h>
 #include <netinet/in.h>
+#include <optional>
 #include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/socket.h>
@@ -101,6 +102,7 @@ static void SetHandler(int signal, void (*handler)(int, siginfo_t *, void *)) {
 // --- threads ---
 
 static int FreezeSignal() { return SIGRTMAX - 3; }
+static int AlarmSignal() { return SIGRTMAX - 4; }
 
 class FaultStack {  // of the thread that makes it
 public:
@@ -134,6 +136,7 @@ static void * ThreadBegin(void * param) {
     sigset_t heard;
     sigemptyset(&heard);
     sigaddset(&heard, FreezeSignal());
+    sigaddset(&heard, AlarmSignal());
     for (const auto & entry : FAULTS) sigaddset(&heard, entry.system);
     pthread_sigmask(SIG_UNBLOCK, &heard, nullptr);
     const FaultStack stack;
@@ -329,6 +332,26 @@ void HostDeadlineSet(u32 ms, void (*proc)()) {
     const itimerval timer = {{},
                              {static_cast<time_t>(ms / 1000), static_cast<suseconds_t>(ms % 1000 * 1000)}};
     setitimer(ITIMER_REAL, &timer, nullptr);
+}
+
+static void (*s_alarmProc)();
+
+void HostAlarmSet(u32 ms, void (*proc)()) {
+    static std::optional<timer_t> s_timer;
+    if (s_timer) timer_delete(*s_timer);
+    s_timer.reset();
+    if (!ms) return;
+    s_alarmProc = proc;
+    SetHandler(AlarmSignal(), [](int, siginfo_t *, void *) { s_alarmProc(); });
+    sigevent event = {};
+    event.sigev_notify = SIGEV_THREAD_ID;
+    event.sigev_signo = AlarmSignal();
+    event._sigev_un._tid = gettid();
+    timer_t timer;
+    if (timer_create(CLOCK_MONOTONIC, &event, &timer) != 0) return;
+    s_timer = timer;
+    const itimerspec once = {{}, {static_cast<time_t>(ms / 1000), static_cast<long>(ms % 1000) * 1'000'000}};
+    timer_settime(timer, 0, &once, nullptr);
 }
 
 HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name, bool append) {

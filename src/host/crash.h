@@ -59,6 +59,8 @@ void HostFaultInstall(HostFaultProc proc);
 
 // Calls the procedure, on whatever thread, when that time is over. There is one deadline; 0 takes it back.
 void HostDeadlineSet(u32 ms, void (*proc)());
+// The same, but it interrupts the calling thread, also while that waits for a lock. There is one alarm.
+void HostAlarmSet(u32 ms, void (*proc)());
 
 // --- looking around ---
 

@@ -205,14 +205,14 @@ static u32 ReadWholeFile(const char * path, char * dest, u32 bytes) {
 
 // Each line: start-end rights offset device node name.
 static bool NextMapping(const char ** cursor, Mapping * mapping) {
-    const char * line = *cursor;
-    char *       next;
-    if (!*line) return false;
+    const char *       line = *cursor;
+    char *             next;
+    const char * const end = std::strchr(line, '\n');
+    if (!end) return false;  // the last line may be cut
     mapping->start = std::strtoull(line, &next, 16);
     mapping->end = std::strtoull(next + 1, &next, 16);
     mapping->isReadable = next[1] == 'r';
     mapping->fileOffset = std::strtoull(next + 5, &next, 16);
-    const char * const end = std::strchr(next, '\n');
     const char * const name =
         static_cast<const char *>(std::memchr(next, '/', static_cast<usize>(end - next)));
     const usize length =
@@ -223,11 +223,20 @@ static bool NextMapping(const char ** cursor, Mapping * mapping) {
     return true;
 }
 
-static u64 MappingEnd(const Dump * dump, u64 address) {  // 0: nothing there
+struct Range {
+    u64 start;
+    u64 end;
+};
+
+// What can be read of a stack, from that address up. The pointer of a full stack has left it.
+static Range FindStack(const Dump * dump, u64 address) {
     Mapping mapping;
-    for (const char * cursor = dump->maps; NextMapping(&cursor, &mapping);)
-        if (address >= mapping.start && address < mapping.end && mapping.isReadable) return mapping.end;
-    return 0;
+    for (const char * cursor = dump->maps; NextMapping(&cursor, &mapping);) {
+        if (!mapping.isReadable || mapping.end <= address) continue;
+        const u64 start = std::max(address, mapping.start);
+        return {start, std::clamp(address + STACK_BYTES, start, mapping.end)};
+    }
+    return {};
 }
 
 static void AddMemory(Dump * dump, u64 address, u64 bytes) {
@@ -283,13 +292,12 @@ static DumpPlace AddRegisters(Dump * dump, const HostCpuState & state) {
 
 static void AddThread(Dump * dump, u32 id, const HostCpuState & state) {
     static constexpr u64 BELOW = 128;  // a function may use so much without saying so
-    const u64            stack = (state.registers[HOST_REG_STACK] - BELOW) & ~u64{15};
-    const u64            end = MappingEnd(dump, stack);
+    const Range          stack = FindStack(dump, (state.registers[HOST_REG_STACK] - BELOW) & ~u64{15});
     DumpThread           thread = {};
     thread.id = id;
     thread.registers = AddRegisters(dump, state);
     const u32 memories = dump->memoryCount;
-    if (end) AddMemory(dump, stack, std::min<u64>(end - stack, STACK_BYTES));
+    AddMemory(dump, stack.start, stack.end - stack.start);
     if (dump->memoryCount > memories) thread.stack = dump->memories[memories];
     dump->threads[dump->threadCount++] = thread;
 }

@@ -15,6 +15,8 @@ static constexpr u32 ERROR_PROCS = 32;
 // However the rest of the process stands, this is its end.
 static constexpr u32 LAST_DEADLINE_MS = 4300;
 static constexpr u32 LAST_MOMENT_MS = 400;
+// For a step that only reads, but behind a lock that a failed thread may hold for good.
+static constexpr u32 LOOK_PATIENCE_MS = 1000;
 
 struct ErrorSection {
     const char *     title;
@@ -37,8 +39,7 @@ static std::atomic<bool> s_isSaved;
 static constexpr char EXPLANATION[] =
     "A serious error has occurred that prevents the program from continuing to run; however, your help can "
     "help prevent this error from occurring in the future by reporting the error to Velloran. Please press "
-    "the "
-    "send button to report this error.";
+    "the send button to report this error.";
 static constexpr char THANKS[] =
     "Your assistance in tracking this error is greatly appreciated, and your email address will not be used "
     "for any purpose other than in relation to this error report.";
@@ -82,47 +83,52 @@ void ErrorAddExitStep(ErrorExitProc proc) {
 
 // --- the end ---
 
-// The first failure of the process, and how far it has got. What fails on the way is left out: the thread comes
-// back, and goes on with the next step.
-struct Failure {
+struct Failure {                 // the first one of the process
     const HostFault *    fault;  // null: an assertion
     const HostCpuState * state;
     ErrorPlace           place;
 };
 static Failure     s_failure;
-static u32         s_nextStep;
+static bool        s_isLogStuck;
 static LogReader * s_lastLines;  // what is logged after the report
 
-static void WriteSystem() { CrashWriteSystem(&s_report); }
-static void WriteThread() {
+static void WriteSystem(u32) { CrashWriteSystem(&s_report); }
+
+static void WriteThread(u32) {
     const bool withMemory = !s_failure.fault || s_failure.fault->code != HOST_FAULT_STACK;
     CrashWriteThread(&s_report, u"", HostThreadCurrentId(), *s_failure.state, withMemory);
 }
-static void WriteLog() { CrashWriteLog(&s_report); }
 
-static void WriteSections() {
-    const bool isOurs = CritSectTryEnter(&s_lock);
-    if (isOurs && !s_fixedText.IsEmpty())
-        CrashAppend(&s_report, s_fixedText.Data(), StrLenA(s_fixedText.Data()));
-    for (u32 i = 0; i < s_sectionCount; ++i) {
-        CrashPrint(&s_report, "*--> %s <--*\r\n", s_sections[i].title);
-        CrashExtend(&s_report, s_sections[i].proc(s_report.text + s_report.used,
-                                                  CrashReport::CAPACITY + 1 - s_report.used));
-        CrashPrint(&s_report, "\r\n");
-    }
-    if (isOurs) CritSectLeave(&s_lock);
+static void WriteLog(u32) {
+    s_isLogStuck = true;  // unless this step comes to its end
+    CrashWriteLog(&s_report);
+    s_isLogStuck = false;
 }
 
-static void SaveReport() {
+static void WriteFixedSections(u32) {
+    if (!CritSectTryEnter(&s_lock)) return;
+    if (!s_fixedText.IsEmpty()) CrashAppend(&s_report, s_fixedText.Data(), StrLenA(s_fixedText.Data()));
+    CritSectLeave(&s_lock);
+}
+
+static void WriteSection(u32 index) {
+    const ErrorSection & section = s_sections[index];
+    CrashPrint(&s_report, "*--> %s <--*\r\n", section.title);
+    CrashExtend(&s_report,
+                section.proc(s_report.text + s_report.used, CrashReport::CAPACITY + 1 - s_report.used));
+    CrashPrint(&s_report, "\r\n");
+}
+
+static void SaveReport(u32 = 0) {
     if (!s_isSaved.exchange(true)) CrashReportSave(&s_report);
 }
 
-static void ShowReport() {
+static void ShowReport(u32) {
     ExeHideTopmostPopup();
     if (s_send) s_send(s_failure.place, s_report.text, s_report.used);
 }
 
-static void WriteDump() {
+static void WriteDump(u32) {
     char16_t folder[MAX_PATH];
     OsGetDataFolder(folder, MAX_PATH);
     const HostCrashFile file = HostCrashFileOpen(folder, "Crash.dmp", false);
@@ -131,24 +137,60 @@ static void WriteDump() {
     HostCrashFileClose(file);
 }
 
-static void TakeExitSteps() {
-    s_lastLines = LogQueueOpen(0);
-    for (u32 i = 0; i < s_exitStepCount; ++i) s_exitSteps[i]();
+static void WatchLastLines(u32) {
+    if (!s_isLogStuck) s_lastLines = LogQueueOpen(0);
 }
 
-static void SaveLastLines() {
+static void TakeExitStep(u32 index) { s_exitSteps[index](); }
+
+static void SaveLastLines(u32) {
+    if (!s_lastLines) return;
     s_report.used = 0;
     CrashWriteLines(&s_report, s_lastLines);
     CrashReportSave(&s_report);
 }
 
-// Those that need nothing but the system come before those that may meet a damaged heap or a lock held for good.
-static constexpr void (*STEPS[])() = {WriteSystem, WriteThread, WriteLog,      WriteSections, SaveReport,
-                                      ShowReport,  WriteDump,   TakeExitSteps, SaveLastLines};
-static constexpr u32 STEPS_WITHOUT_REPORT = 7;  // where an end without one begins
+// The way to the end. A step that fails, or outlasts its patience, is left out: the thread comes back to GoOn,
+// and takes the next one.
+struct Step {
+    void (*take)(u32 index);
+    u32 index;       // of the section or the exit step
+    u32 patienceMs;  // 0: as long as the process has
+};
+static constexpr u32 FIXED_STEPS = 9;
+static Step          s_steps[FIXED_STEPS + 2 * ERROR_PROCS];
+static u32           s_stepCount;
+static u32           s_nextStep;
+
+static void Plan(void (*take)(u32), u32 patienceMs = 0, u32 index = 0) {
+    s_steps[s_stepCount++] = {take, index, patienceMs};
+}
+
+static void PlanReport() {
+    Plan(WriteSystem);
+    Plan(WriteThread);
+    Plan(WriteLog, LOOK_PATIENCE_MS);
+    Plan(WriteFixedSections);
+    for (u32 i = 0; i < s_sectionCount; ++i) Plan(WriteSection, LOOK_PATIENCE_MS, i);
+    Plan(SaveReport);
+    Plan(ShowReport);
+    Plan(WriteDump);
+}
+
+// These come last: they may meet a damaged heap.
+static void PlanExit() {
+    Plan(WatchLastLines, LOOK_PATIENCE_MS);
+    for (u32 i = 0; i < s_exitStepCount; ++i) Plan(TakeExitStep, 0, i);
+    Plan(SaveLastLines);
+}
 
 [[noreturn]] static void GoOn() {
-    while (s_nextStep < ArrayLength(STEPS)) STEPS[s_nextStep++]();
+    while (s_nextStep < s_stepCount) {
+        const Step & step = s_steps[s_nextStep];
+        HostAlarmSet(step.patienceMs, GoOn);
+        ++s_nextStep;
+        step.take(step.index);
+    }
     HostProcessEnd(1);
 }
 
@@ -173,6 +215,8 @@ static void EnterOnce() {
 static void BeginReport(const Failure & failure) {
     EnterOnce();
     s_failure = failure;
+    PlanReport();
+    PlanExit();
     CrashPrint(&s_report, "*--> %s <--*\r\n", "Crash");
 }
 
@@ -222,13 +266,14 @@ void ErrorFatalText(const char * text) { AssertFail(text, nullptr, 0); }
 
 void ErrorFatalExit(const char * title, const char * text) {
     EnterOnce();
-    s_nextStep = STEPS_WITHOUT_REPORT;
+    PlanExit();
     ExeHideTopmostPopup();
     if (s_send) s_send({title, nullptr, 0}, text, StrLenA(text));
     GoOn();
 }
 
 void ErrorDeadlockReport() {
+    if (s_failedThread) return;  // its deadline would take the place of the process's last one
     CrashReport * const report = CrashReportCreate();
     if (!report) return;
     CrashWriteDeadlock(report);

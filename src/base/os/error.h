@@ -3,9 +3,9 @@
 // A failed ASSERT, a fault of the processor or a full heap ends in one report: it is added to Velloran.log
 // in the data folder, shown to the user, who may mail it, and followed by Crash.dmp for a debugger. Then the
 // process ends with exit code 1, whatever thread failed and whatever the others hold: the first failing
-// thread goes through, others that fail meanwhile stop where they are. When it fails again on this way, only
-// the step that failed is left out. No at-exit procedure and no destructor runs; what must be saved is a last
-// step.
+// thread goes through, others that fail meanwhile stop where they are. When it fails again on this way, or
+// finds a lock held for good, only that step is left out. No at-exit procedure and no destructor runs; what must
+// be saved is a last step.
 //
 // Procedures registered here run on the failing thread, with the heap and any lock in any state. They read
 // what they find, only try to enter locks, and allocate nothing.

@@ -30,17 +30,27 @@ UNCHECKED static void FailRead() {
     asm volatile("movl 16, %0" : "=r"(value));
 }
 UNCHECKED static void FailWrite() { asm volatile("movl $1, 16" : : : "memory"); }
-UNCHECKED static u32  FailStack(volatile u8 * above);
-static u32            FailStack(volatile u8 * above) {
-               volatile u8 space[1000];
-               space[0] = above[0];
-               return space[0] ? 0 : FailStack(space) + space[0];
+
+UNCHECKED static u32 FailStack(volatile u8 * above) {
+    volatile u8 space[1000];
+    space[0] = above[0];
+    return space[0] ? 0 : FailStack(space) + space[0];
 }
 static void FailDeep() {
     u8 start = 0;
     FailStack(&start);
 }
-static void FailHeap() { std::abort(); }  // as the C library does when it finds it damaged
+
+// The C library's own heap, whichever the sanitizer has put in its place.
+extern "C" void * __libc_malloc(usize bytes);
+extern "C" void   __libc_free(void * block);
+
+static void FailHeap() {
+    void * const volatile block = __libc_malloc(5000);
+    __libc_free(block);
+    __libc_free(block);
+}
+
 static void FailInstruction() { asm volatile("ud2"); }
 static void FailTwice() {  // a second thread fails while the first one reports
     HostThreadCreate(
@@ -142,12 +152,13 @@ struct ErrorReport : testing::Test {
             LogQueueOpen(0);
             LogMsg(LOG_NOTICE, "The last words");
             ErrorReportSection("Open files", "none\nat all");
-            ErrorAddSection("Game Context",
-                            [](char * dest, u32 bytes) { return StrPrintfA(dest, bytes, "Map %u", 7u); });
             ErrorAddSection("Broken", [](char *, u32) {  // costs the report nothing but itself
                 FAIL_AGAIN();
                 return 0u;
             });
+            ErrorAddSection("Game Context",
+                            [](char * dest, u32 bytes) { return StrPrintfA(dest, bytes, "Map %u", 7u); });
+            ErrorAddExitStep(FAIL_AGAIN);
             ErrorAddExitStep([] {
                 EXPECT_EQ(write(s_savedFile, "saved", 5), 5);
                 LogMsg(LOG_NOTICE, "Saved");
@@ -182,48 +193,71 @@ struct ErrorReport : testing::Test {
         for (usize at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++count;
         return count;
     }
-};
-
-TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
-    struct {
-        const char * what;
-        FailProc     place;
-        FailProc     fail;
-        const char * said;
-    } const cases[] = {
-        {"assertion on the main thread", OnMain, FailAssert, "Assertion: 1 + 1 == 3\r\n"},
-        {"assertion in the pump", OnPump, FailAssert, "Assertion: 1 + 1 == 3\r\n"},
-        {"assertion in a notification", OnNotify, FailAssert, "Assertion: 1 + 1 == 3\r\n"},
-        {"assertion on the timer thread", OnTimer, FailAssert, "Assertion: 1 + 1 == 3\r\n"},
-        {"assertion on the socket thread", OnSocket, FailAssert, "Assertion: 1 + 1 == 3\r\n"},
-        {"assertion on the lookup thread", OnLookup, FailAssert, "Assertion: 1 + 1 == 3\r\n"},
-        {"read", OnPump, FailRead, "Memory at address 0000000000000010 could not be read\r\n"},
-        {"write", OnMain, FailWrite, "Memory at address 0000000000000010 could not be written\r\n"},
-        {"full stack of the main thread", OnMain, FailDeep, "Exception: c00000fd \r\n"},
-        {"full stack of a worker", OnPump, FailDeep, "Exception: c00000fd \r\n"},
-        {"full stack of a driver's thread", OnDriver, FailDeep, "Exception: c00000fd \r\n"},
-        {"bad code on a driver's thread", OnDriver, FailInstruction, "Exception: c000001d \r\n"},
-        {"damaged heap", OnTimer, FailHeap, "Exception: c0000374 \r\n"},
-        {"two threads at once", OnMain, FailTwice, "*--> Crash <--*\r\n"},
-    };
-    for (const auto & test : cases) {
-        EXPECT_EQ(RunChild(test.place, test.fail), 1) << test.what;
+    std::string AskDebugger() const {
+        const std::string command =
+            "lldb-14 -b -o 'thread list' -o 'bt 8' -c " + folder.File("Crash.dmp") + " 2>&1";
+        std::string output;
+        FILE *      debugger = popen(command.c_str(), "r");
+        for (int c; (c = fgetc(debugger)) != EOF;) output += static_cast<char>(c);
+        pclose(debugger);
+        return output;
+    }
+    void ExpectWholeReport(FailProc place, FailProc fail, const char * said) const {
+        EXPECT_EQ(RunChild(place, fail), 1);
         const std::string log = TakeLog();
-        EXPECT_EQ(Count(log, "*--> Crash <--*"), 1u) << test.what;
-        EXPECT_EQ(TestReadFile(folder.File("saved")).size(), 5u) << test.what;
-        EXPECT_EQ(TestReadFile(folder.File("Crash.dmp")).at(0), 'M') << test.what;
+        EXPECT_EQ(Count(log, "*--> Crash <--*"), 1u);
+        EXPECT_EQ(TestReadFile(folder.File("saved")).size(), 5u);
+        EXPECT_EQ(TestReadFile(folder.File("Crash.dmp")).at(0), 'M');
         unlink(folder.File("Crash.dmp").c_str());
-        EXPECT_NE(log.find(test.said), log.npos) << test.what << "\n" << log.substr(0, 200);
         usize at = 0;
-        for (const char * part : {"App: Qv.exe", "*--> System <--*", "*--> Thread ", "*--> Code <--*",
+        for (const char * part : {said, "App: Qv.exe", "*--> System <--*", "*--> Thread ", "*--> Code <--*",
                                   "*--> Trace <--*\r\nPc:", "*--> Stack <--*", "*--> Error Logs <--*",
                                   "(1) The last words\r\n", "*--> Open files <--*\r\nnone at all\r\n",
                                   "*--> Game Context <--*\r\nMap 7\r\n", "(1) Saved\r\n"}) {
             const usize next = log.find(part, at);
-            EXPECT_NE(next, log.npos) << test.what << ": " << part;
+            EXPECT_NE(next, log.npos) << part << "\n" << log.substr(0, 200);
             at = std::min(next, log.size());
         }
     }
+};
+
+TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
+    using Named = std::pair<FailProc, const char *>;
+    const Named places[] = {{OnMain, "main"},    {OnPump, "pump"},     {OnNotify, "notification"},
+                            {OnTimer, "timer"},  {OnSocket, "socket"}, {OnLookup, "lookup"},
+                            {OnDriver, "driver"}};
+    const Named faults[] = {
+        {FailAssert, "Assertion: 1 + 1 == 3\r\n"},
+        {FailRead, "Memory at address 0000000000000010 could not be read\r\n"},
+        {FailDeep, "Exception: c00000fd \r\n"},
+        {FailHeap, "Exception: c0000374 \r\n"},
+    };
+    for (const auto & [place, name] : places)
+        for (const auto & [fail, said] : faults) {
+            SCOPED_TRACE(std::string(name) + ", " + said);
+            ExpectWholeReport(place, fail, said);
+        }
+    ExpectWholeReport(OnMain, FailWrite, "Memory at address 0000000000000010 could not be written\r\n");
+    ExpectWholeReport(OnDriver, FailInstruction, "Exception: c000001d \r\n");
+    ExpectWholeReport(OnMain, FailTwice, "*--> Crash <--*\r\n");
+}
+
+// A section that waits for a lock costs the report nothing else, and a last step that never ends is cut short.
+TEST_F(ErrorReport, WhatHangsOnTheWayIsLeftBehind) {
+    NEEDS_SIGNALS;
+    const auto hangs = [] {
+        ErrorAddSection("Stuck", [](char *, u32) {
+            Wait();
+            return 0u;
+        });
+        ErrorAddSection("Later", [](char * dest, u32 bytes) { return StrPrintfA(dest, bytes, "All here"); });
+        ErrorAddExitStep(Wait);
+        OnDriver();
+    };
+    EXPECT_EQ(RunChild(hangs, FailAssert), 1);
+    EXPECT_EQ(Count(TakeLog(), "*--> Later <--*\r\nAll here\r\n"), 1u);
+    EXPECT_EQ(TestReadFile(folder.File("Crash.dmp")).at(0), 'M');
+    EXPECT_EQ(TestReadFile(folder.File("saved")).size(), 5u);
 }
 
 TEST_F(ErrorReport, ADeadlockReportShowsEveryThreadAndTheProgramGoesOn) {
@@ -302,12 +336,17 @@ TEST_F(ErrorReport, ADebuggerOpensTheDump) {
         OnTimer();
     };
     ASSERT_EQ(RunChild(amongDeafThreads, FailWrite), 1);
-    const std::string command =
-        "lldb-14 -b -o 'thread list' -o bt " + std::string("-c ") + folder.File("Crash.dmp") + " 2>&1";
-    std::string output;
-    FILE *      debugger = popen(command.c_str(), "r");
-    for (int c; (c = fgetc(debugger)) != EOF;) output += static_cast<char>(c);
-    pclose(debugger);
+    const std::string output = AskDebugger();
     EXPECT_GE(Count(output, "thread #"), 3u) << output;  // the failed one, the main one, workers
     EXPECT_NE(output.find("FailWrite"), output.npos) << output;
+}
+
+// Who has filled the stack is what the makers want to know.
+TEST_F(ErrorReport, ADebuggerWalksAFullStack) {
+    NEEDS_SIGNALS;
+    for (const FailProc place : {OnMain, OnTimer}) {
+        ASSERT_EQ(RunChild(place, FailDeep), 1);
+        const std::string output = AskDebugger();
+        EXPECT_GE(Count(output, "FailStack"), 8u) << output;
+    }
 }
