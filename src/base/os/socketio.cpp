@@ -202,7 +202,7 @@ static void FinishConnect(IoSocket * socket) {
     if (socket->isConnected) return;
     IoSocketBlock  block = {.connect = {socket->connectUser, {}, {}, socket->firstByte}};
     HostSocketAddr peer;
-    if (HostSocketTakeError(socket->host) || !HostSocketGetPeer(socket->host, &peer)) {
+    if (socket->isShut || HostSocketTakeError(socket->host) || !HostSocketGetPeer(socket->host, &peer)) {
         TellConnectFailed(socket, &block);
         return;
     }
@@ -322,18 +322,21 @@ u32 SocketIoConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc not
     const bool isOnItsWay =
         isOpen && (!error || error == HOST_SOCKET_WOULD_BLOCK) &&
         HostPollerAdd(s_poller, socket->host, socket->id, HOST_POLL_READ | HOST_POLL_WRITE);
-    if (!isOnItsWay) SocketCommandAdd(ORDER_FINISH_CONNECT, socket->id);
+    if (!isOnItsWay) {
+        socket->isShut = true;  // should it connect after all, nobody would hear of it again
+        SocketCommandAdd(ORDER_FINISH_CONNECT, socket->id);
+    }
     SocketRelease(socket);
     return error;
 }
 
 void SocketIoFlushConnect(IoSocketNotifyProc notifyProc, u32 socketId) {
+    CritSectGuard guard(&s_lock);
     if (!s_poller) return;  // nobody has ever connected
     if (socketId) {
         SocketCommandAdd(ORDER_FINISH_CONNECT, socketId);
         return;
     }
-    CritSectGuard guard(&s_lock);
     for (IoSocket * socket = s_sockets.Head(); socket; socket = s_sockets.Next(socket))
         if (socket->notifyProc == notifyProc) SocketCommandAdd(ORDER_FINISH_CONNECT, socket->id);
 }
