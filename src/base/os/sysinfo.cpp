@@ -9,11 +9,15 @@
 #include <cpuid.h>
 
 template <class T>
-static T Saturate(u64 value) {
+static constexpr T Saturate(u64 value) {
     return static_cast<T>(std::min<u64>(value, static_cast<T>(~T{})));
 }
 
-static u64 ToMb(u64 bytes) { return (bytes + 524288) >> 20; }
+static constexpr u16 ToMb(u64 bytes) {
+    constexpr u64 MB = 1 << 20;
+    return Saturate<u16>((bytes + MB / 2) / MB);
+}
+static_assert(ToMb(u64{64} << 30) == 0xFFFF, "a large memory must not look like none");
 
 // --- the processor ---
 
@@ -30,24 +34,22 @@ static constexpr FeatureBit FEATURE_BITS[] = {
     {false, 4, CPU_TIME_STAMP},
 };
 
-static void FillProcessor(SystemInfoRecord * record) {
-    constexpr u32 EXTENDED_LEAF = 0x80000001;
+void OsCpuId(u16 * features, char (&vendor)[12], u16 * signature) {
+    constexpr u32 VENDOR_LEAF = 0, FEATURE_LEAF = 1, EXTENDED_LEAF = 0x80000001;
+    constexpr u32 SIGNATURE_MASK = 0xFFF;
     u32           eax, ebx, ecx, edx;
-    __get_cpuid(0, &eax, &ebx, &ecx, &edx);
-    MemStore(record->processorVendor, ebx);
-    MemStore(record->processorVendor + 4, edx);
-    MemStore(record->processorVendor + 8, ecx);
+    __get_cpuid(VENDOR_LEAF, &eax, &ebx, &ecx, &edx);
+    MemStore(vendor, ebx);
+    MemStore(vendor + 4, edx);
+    MemStore(vendor + 8, ecx);
 
-    __get_cpuid(1, &eax, &ebx, &ecx, &edx);
-    record->processorSignature = eax & 0xFFF;
+    __get_cpuid(FEATURE_LEAF, &eax, &ebx, &ecx, &edx);
+    *signature = eax & SIGNATURE_MASK;
+    *features = 0;
     for (const FeatureBit & bit : FEATURE_BITS)
-        if ((bit.inEcx ? ecx : edx) >> bit.bit & 1) record->processorFeatures |= bit.feature;
-    const bool isAmd = !MemCmp(record->processorVendor, "AuthenticAMD", sizeof(record->processorVendor));
-    if (isAmd && __get_cpuid(EXTENDED_LEAF, &eax, &ebx, &ecx, &edx) && edx >> 31)
-        record->processorFeatures |= CPU_3DNOW;
-
-    record->processors = Saturate<u8>(HostGetProcessorCount());
-    record->processorMhz = Saturate<u16>(HostGetProcessorMhz());
+        if ((bit.inEcx ? ecx : edx) >> bit.bit & 1) *features |= bit.feature;
+    const bool isAmd = !MemCmp(vendor, "AuthenticAMD", sizeof(vendor));
+    if (isAmd && __get_cpuid(EXTENDED_LEAF, &eax, &ebx, &ecx, &edx) && edx >> 31) *features |= CPU_3DNOW;
 }
 
 // --- the sound device ---
@@ -102,17 +104,17 @@ void OsGetSystemInfo(SystemInfoRecord * record) {
     MemZero(record, sizeof(*record));
     record->version = SystemInfoRecord::VERSION;
     record->bytes = sizeof(*record);
-    FillProcessor(record);
+    OsCpuId(&record->processorFeatures, record->processorVendor, &record->processorSignature);
+    record->processors = Saturate<u8>(HostGetProcessorCount());
+    record->processorMhz = Saturate<u16>(HostGetProcessorMhz());
     record->osMajor = HOST_VERSION_MAJOR;
     record->osMinor = HOST_VERSION_MINOR;
-    MemSystemStatus memory;
-    MemGetSystemStatus(&memory);
-    record->memoryMb = Saturate<u16>(memory.totalPhysical);
+    record->memoryMb = ToMb(HostGetMemory().total);
     record->flags = GetMachineFlags();
     const HostDisplayAdapter adapter = HostGetDisplayAdapter();
     record->displayVendor = adapter.vendor;
     record->displayDevice = adapter.device;
-    record->displayMemoryMb = Saturate<u16>(ToMb(adapter.memory));
+    record->displayMemoryMb = ToMb(adapter.memory);
     record->directXLevel = DIRECTX_9;
     FillSound(record);
 }

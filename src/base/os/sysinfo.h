@@ -53,6 +53,7 @@ struct SystemInfoRecord {
 static_assert(sizeof(SystemInfoRecord) == 92);
 
 void OsGetSystemInfo(SystemInfoRecord * record);
+void OsCpuId(u16 * features, char (&vendor)[12], u16 * signature);  // as they stand in the record
 
 // The sound engine says what it found once its device is open; the three numbers are its own.
 void OsSetSoundDeviceInfo(const char * device, const char * driver, u32 a, u32 b, u32 c);
