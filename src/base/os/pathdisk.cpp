@@ -179,7 +179,7 @@ static bool TakeEntry(const HostFileInfo & entry, void * param) {
 static void FindIn(TArray<PathFound> * found, const char16_t * folder, const char16_t * pattern, u32 flags) {
     TArray<HostFileInfo> folders;
     Search search{found, flags & PATH_FIND_RECURSE ? &folders : nullptr, folder, pattern, flags};
-    if (!HostFolderList(folder, TakeEntry, &search)) {
+    if (!HostFolderList(*folder ? folder : u".", TakeEntry, &search)) {
         const u32 error = HostError();
         if (error == HOST_ERROR_FILE_NOT_FOUND || error == HOST_ERROR_PATH_NOT_FOUND) return;
         char16_t place[MAX_PATH];
@@ -203,7 +203,7 @@ void PathFindFiles(TArray<PathFound> * found, const char16_t * pattern, u32 flag
     if (StrStr(name, u"**")) flags |= PATH_FIND_RECURSE;
     if (!StrCmp(name, u"*.*")) StrCopy(name, u"*", MAX_PATH);  // also names without a dot
     found->SetChunk(CHUNK);
-    FindIn(found, *folder ? folder : u".", name, flags);
+    FindIn(found, folder, name, flags);
 }
 
 // --- the system ---

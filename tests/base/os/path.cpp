@@ -189,6 +189,12 @@ TEST(Path, FindsFiles) {
         for (const std::string & name : names) all += name + " ";
         EXPECT_EQ(all, c.names) << Narrow(c.pattern);
     }
+
+    TArray<PathFound> found;  // a pattern without a folder finds names without one
+    ASSERT_EQ(chdir(folder.Path().c_str()), 0);
+    PathFindFiles(&found, u"th**", PATH_FIND_FILES);
+    ASSERT_EQ(found.Count(), 1u);
+    EXPECT_EQ(Narrow(found[0].path), "Sub\\three.txt");
 }
 
 TEST(Path, KnowsThePlacesOfTheMachine) {
