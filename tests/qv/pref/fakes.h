@@ -8,13 +8,11 @@ struct PrefFakes {
     bool            isPlayback = false;
     u32             territory = 0;
     u32             userLanguage = 0;
-    bool            canSave = true;
     u32             messages = 0;
     u32             lastMessage = 0;
     PrefChange      lastChange = {};
     std::vector<u8> accountRecord;  // empty: none sent since it was taken
     std::vector<u8> characterRecord;
-    u32             profilesSaved = 0;
 };
 extern PrefFakes g_fakes;
 

@@ -133,6 +133,51 @@ TEST(PrefData, KnownRecord) {
     EXPECT_EQ(PrefGetFlag(PrefFindById(s_flagInfo, PREF_LOCATION_ACCT, 3)), 0u);
 }
 
+// The servers keep these bytes for other programs to read: a round trip cannot tell whether they are right.
+TEST(PrefData, WritesKnownRecords) {
+    FakeClockStart(0);
+    PrefInit();
+    PrefSetWindow(PREF_WINDOW_OF_CHARACTER, {PREF_WINDOW_SHOWN | PREF_WINDOW_LEFT, -200, 20, -100, 90});
+    const Bytes character[] = {
+        {5, 0},
+        {'f', 17, 0, 8},
+        {0xC0, 0x3C, 0, 0, 0x10, 0, 0, 4},  // ids 6, 7, 10 to 13, 36, 58
+        {0x40, 0x3C, 0, 0, 0x10, 0, 0, 4},  // all on but 7
+        {'s', 0, 0},
+        {'v', 1, 0, 0},
+        {'w', 20, 0, 12, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x40},  // id 94
+        {0x43, 0x38, 0xFF, 100, 0, 20, 110},                      // a long pair and a short one
+    };
+    Bytes expected;
+    for (const Bytes & part : character) expected.insert(expected.end(), part.begin(), part.end());
+    EXPECT_EQ(Build(PREF_LOCATION_CHAR), expected);
+
+    // A value takes the least of 4, 8, 16 and 32 bits that leaves its top one free. Four take whole bytes.
+    const auto accountBytes = [](u32 value) {
+        for (u32 i = 0; i < 4; ++i) PrefSetValue(PREF_VALUE_DISTRICT_LANGUAGE + i, value);
+        return Build(PREF_LOCATION_ACCT).size();
+    };
+    const usize               least = accountBytes(0);
+    const std::pair<u32, u32> WIDTHS[] = {{7, 4}, {8, 8}, {127, 8}, {128, 16}, {32767, 16}, {32768, 32}};
+    for (const auto & [value, bits] : WIDTHS) EXPECT_EQ(accountBytes(value) - least, (bits - 4) / 2) << value;
+}
+
+TEST(PrefData, TheLargestRecordFitsItsMessage) {
+    FakeClockStart(0);
+    PrefInit();
+    u32 keyMap[KEYS];
+    std::fill_n(keyMap, KEYS, 0xFFFF);
+    PrefSetKeyMap(KEYS, keyMap);
+    PrefSetString(PREF_STRING_SLOT_ORDER, std::u16string(PREF_STRING_CHARS - 1, 'x').c_str());
+    for (u32 pref = 0; pref < PREF_VALUES; ++pref)
+        if (!s_valueInfo[pref].flags) PrefSetValue(pref, 0xFFFFFFFF);
+    for (u32 pref = 0; pref < PREF_WINDOWS; ++pref) PrefSetWindow(pref, {0, 1000, 1000, 1000, 1000});
+    const Bytes record = Build(PREF_LOCATION_ACCT);
+    EXPECT_LE(record.size(), 2048u);
+    Load(PREF_LOCATION_ACCT, record);
+    EXPECT_EQ(std::u16string(PrefGetString(PREF_STRING_SLOT_ORDER)), std::u16string(254, 'x'));
+}
+
 TEST(PrefData, OldRecords) {
     FakeClockStart(0);
     PrefInit();
@@ -164,10 +209,18 @@ TEST(PrefData, OldRecords) {
     Load(PREF_LOCATION_ACCT, record);
     EXPECT_FALSE(PrefIsWindowDefault(18));
 
-    // The character's version 2: three flags, then keys that nobody reads any more.
-    Load(PREF_LOCATION_CHAR, {2, 0, 0x07, 1, 2, 3, 4});
-    Load(PREF_LOCATION_CHAR, {5, 0, 'f', 3, 0, 1, 0x40, 0});
+    // The character's version 4: keys and windows that nobody reads any more, then id 6 off and id 7 on.
+    Load(PREF_LOCATION_CHAR, {4, 0, 'k', 1, 2, 3, 'w', 1, 94, 0x21, 1, 2, 3, 0, 4, 0, 'f', 0xC0, 0, 0x80, 0});
     EXPECT_EQ(flag(PREF_LOCATION_CHAR, 6), 0u);
+    EXPECT_EQ(flag(PREF_LOCATION_CHAR, 7), 1u);
+    EXPECT_TRUE(PrefIsWindowDefault(PREF_WINDOW_OF_CHARACTER));
+
+    // Version 3 names only the flags that are on. With an item that it never had, nothing of it is read.
+    Load(PREF_LOCATION_CHAR, {3, 0, 'f', 0x40, 0, 'w', 0});
+    EXPECT_EQ(flag(PREF_LOCATION_CHAR, 6), 0u);
+    Load(PREF_LOCATION_CHAR, {3, 0, 'f', 0x40, 0});
+    EXPECT_EQ(flag(PREF_LOCATION_CHAR, 6), 1u);
+    EXPECT_EQ(flag(PREF_LOCATION_CHAR, 7), 1u);
 }
 
 static HArchive OpenArchive(const TestFolder & folder) {
@@ -181,18 +234,16 @@ static HArchive OpenArchive(const TestFolder & folder) {
 TEST(PrefData, LocalProfile) {
     FakeClockStart(0);
     PrefInit();
-    PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, 1);
-    EXPECT_FALSE(PrefSaveLocal());  // nowhere to write to
-
-    // What could not be written is written later.
-    const TestFolder folder;
-    FakeClockAdvance(3000);
-    HArchive   archive = OpenArchive(folder);
     TestRandom random;
     ChangeAtRandom(&random);
     PrefSetEnum(PREF_ENUM_FPS_LIMIT, 3);
     PrefSetString(PREF_STRING_EMAIL, u" \"a, b\" ; c");
     const auto state = State(PREF_LOCATION_LOCAL);
+    FakeClockAdvance(3000);  // there is nowhere to write to yet
+
+    // What could not be written is written later, without another change.
+    const TestFolder folder;
+    HArchive         archive = OpenArchive(folder);
     FakeClockAdvance(30000);
     HandleClose(archive);
 
