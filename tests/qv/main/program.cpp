@@ -1,7 +1,7 @@
 // The program itself, started and ended over and over.
 #include "base/os/install.h"
 #include "host/file.h"
-#include "testlib/test.h"
+#include "testlib/screen.h"
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -22,7 +22,6 @@ static void UseHome(const TestFolder & home) {
     for (const char * name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CONFIG_DIRS", "XDG_DATA_DIRS"})
         setenv(name, home.Path().c_str(), 1);
     setenv("XDG_RUNTIME_DIR", home.File("run").c_str(), 1);
-    setenv("SDL_VIDEODRIVER", "offscreen", 1);
     setenv("SDL_AUDIODRIVER", "dummy", 1);
 }
 
@@ -42,6 +41,7 @@ static pid_t Start(const TestFolder & home, const std::string & program, const c
 struct Installation {
     TestFolder folder;
     Installation() {
+        TestWithoutScreen();
         std::filesystem::copy_file(Built("Qv.exe"), folder.File("Qv.exe"));
         std::filesystem::copy_file(Built("sandbox.dat"), folder.File("Qv.dat"));
     }
@@ -140,6 +140,23 @@ static pid_t FindProcess(const std::string & program) {
     return 0;
 }
 
+// The process that failed is gone by then: a second one shows the report.
+TEST(Program, ThePlayerSeesTheReport) {
+    const Installation installation;
+    const TestScreen   screen;
+    ASSERT_TRUE(screen.Works());
+    const pid_t child = installation.Start();
+    ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(installation.folder.File("Qv.tmp")); }));
+    kill(child, SIGSEGV);
+    EXPECT_EQ(WaitFor(child), 1);
+    screen.Command("version >/dev/null; timeout 60 xdotool search --sync --name '^Qv.exe$' >/dev/null");
+    const std::string program = installation.folder.File("Qv.exe");
+    const pid_t       reporter = FindProcess(program);
+    ASSERT_NE(reporter, 0);
+    // Again and again: a request that comes while the window opens does not close it.
+    EXPECT_TRUE(WaitUntil([&] { return kill(reporter, SIGTERM) || !FindProcess(program); }));
+}
+
 // The installer writes the program and starts it. What installing, running and uninstalling have written goes
 // again; the player's own folders do not.
 TEST(Program, InstallsRunsAndUninstalls) {
@@ -158,6 +175,7 @@ TEST(Program, InstallsRunsAndUninstalls) {
     for (const char * folder : {"games", "Documents", "Desktop", "applications"})
         std::filesystem::create_directories(home.File(folder));
     UseHome(home);
+    TestWithoutScreen();
     InInitialize(texts);
     const auto before = files();
 
