@@ -13,6 +13,7 @@
 #include <memory>
 #include <mutex>
 #include <netinet/tcp.h>
+#include <sched.h>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
@@ -193,7 +194,16 @@ static f64 SecondsSince(std::chrono::steady_clock::time_point start) {
     return std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
 }
 
+static cpu_set_t OwnProcessors() {
+    cpu_set_t processors;
+    sched_getaffinity(0, sizeof(processors), &processors);
+    return processors;
+}
+
+static void RunOn(const cpu_set_t & processors) { sched_setaffinity(0, sizeof(processors), &processors); }
+
 struct BenchClient {
+    cpu_set_t         processors = OwnProcessors();  // the socket thread follows its caller there
     std::atomic<u64>  received{0};
     std::atomic<u32>  trips{0};
     std::atomic<bool> isOver{false};
@@ -202,7 +212,10 @@ struct BenchClient {
     static bool Notify(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user) {
         if (code == SOCKET_CONNECTED) *user = block->connect.user;
         BenchClient * const client = reinterpret_cast<BenchClient *>(*user);
-        if (code == SOCKET_CONNECTED) IoSocketSetNagle(socket, false);
+        if (code == SOCKET_CONNECTED) {
+            RunOn(client->processors);
+            IoSocketSetNagle(socket, false);
+        }
         if (code == SOCKET_RECEIVED) {
             block->data.consumed = block->data.bytes;
             client->received += block->data.bytes;
@@ -256,14 +269,19 @@ static f64 MeasureRaw(bool isEcho, f64 seconds) {
     return rate;
 }
 
-// They take turns as in BenchCompare, and the best turn of each counts. There are many, since a lot hangs on which
-// processors the two ends of a turn get.
+// They take turns as in BenchCompare, and the best turn of each counts. Both ends of a round trip share a processor:
+// the raw one is fastest so, and no waking of another processor hides what ours adds.
 static void CompareSockets(const char * name, bool isEcho, f64 aim) {
     static constexpr u32 TURNS = 64;
+    const cpu_set_t      all = OwnProcessors();
     f64                  ours = 0, raw = 0;
     for (u32 turn = 0; turn < TURNS; ++turn) {
+        cpu_set_t one = {};
+        CPU_SET(sched_getcpu(), &one);
+        if (isEcho) RunOn(one);
         ours = std::max(ours, MeasureSocket(isEcho, BenchSeconds() / TURNS));
         raw = std::max(raw, MeasureRaw(isEcho, BenchSeconds() / TURNS));
+        RunOn(all);
     }
     BenchReport(name, ours, raw, aim);
 }

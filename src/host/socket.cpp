@@ -1,5 +1,4 @@
 #include "host/socket.h"
-#include "host/clock.h"
 #include "host/file.h"
 #include <algorithm>
 #include <cerrno>
@@ -7,7 +6,6 @@
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
-#include <sched.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
@@ -148,28 +146,17 @@ void HostPollerRemove(HostPoller * poller, HostSocket socket) {
     Control(poller, EPOLL_CTL_DEL, socket, 0, 0);
 }
 
-// Who was just sent something often answers sooner than a thread falls asleep and wakes: so this one looks a few
-// times before it sleeps, and lets the other run in between, should both have the same processor.
-static int AwaitEvents(int poller, epoll_event * events, int capacity) {
-    static constexpr u64 LOOKING = HOST_COUNTER_FREQUENCY / 20'000;  // fifty microseconds
-    const u64            start = HostCounter();
-    int                  count;
-    while ((count = epoll_wait(poller, events, capacity, 0)) == 0 && HostCounter() - start < LOOKING)
-        sched_yield();
-    while (count == 0 || (count < 0 && errno == EINTR)) count = epoll_wait(poller, events, capacity, -1);
-    return count;
-}
-
 u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity) {
     static constexpr u32 SYSTEM_EVENTS = 64;
     epoll_event          ready[SYSTEM_EVENTS];
-    const int count = AwaitEvents(poller->events, ready, static_cast<int>(std::min(capacity, SYSTEM_EVENTS)));
-    u32       used = 0;
+    int                  count;
+    do count = epoll_wait(poller->events, ready, static_cast<int>(std::min(capacity, SYSTEM_EVENTS)), -1);
+    while (count < 0 && errno == EINTR);
+    u32 used = 0;
     for (int i = 0; i < count; ++i) {
         if (ready[i].data.u64 == WAKE_KEY) {
-            u64 wakes;
-            if (read(poller->wake, &wakes, sizeof(wakes)) < 0) {
-            }  // nothing there: somebody else's wake
+            eventfd_t wakes;
+            eventfd_read(poller->wake, &wakes);
             continue;
         }
         u32 flags = 0;
@@ -181,11 +168,7 @@ u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity) {
     return used;
 }
 
-void HostPollerWake(HostPoller * poller) {
-    const u64 one = 1;
-    if (write(poller->wake, &one, sizeof(one)) < 0) {
-    }  // full: it is awake
-}
+void HostPollerWake(HostPoller * poller) { eventfd_write(poller->wake, 1); }
 
 // --- names ---
 
