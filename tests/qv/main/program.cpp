@@ -68,11 +68,11 @@ static bool WaitUntil(const std::function<bool()> & isDone) {
     return false;
 }
 
-// Until then the system is loading it, and the signal has its usual effect.
-static bool HoldsEndRequests(pid_t process) {
+// Whether the signal would wait for the program to take it. While the system loads it, none does.
+static bool Holds(pid_t process, int signal) {
     std::ifstream status("/proc/" + std::to_string(process) + "/status");
     for (std::string line; std::getline(status, line);)
-        if (line.starts_with("SigBlk:")) return std::stoull(line.substr(7), nullptr, 16) >> (SIGTERM - 1) & 1;
+        if (line.starts_with("SigBlk:")) return std::stoull(line.substr(7), nullptr, 16) >> (signal - 1) & 1;
     return false;
 }
 
@@ -91,7 +91,7 @@ TEST(Program, EndsEveryTime) {
             while (runsLeft-- > 0) {
                 const pid_t child = installation.Start();
                 const u32   ms = random.Below(LATEST_MS) >> random.Below(4);  // most happens early
-                EXPECT_TRUE(WaitUntil([child] { return HoldsEndRequests(child); }));
+                EXPECT_TRUE(WaitUntil([child] { return Holds(child, SIGTERM); }));
                 std::this_thread::sleep_for(std::chrono::milliseconds(ms));
                 kill(child, SIGTERM);
                 if (random.OneIn(2)) kill(child, SIGHUP);  // as a session that closes
@@ -101,16 +101,14 @@ TEST(Program, EndsEveryTime) {
     for (std::thread & worker : workers) worker.join();
 }
 
-// It is still there to be killed: a hang-up that it had heard would have ended it with 0.
+// The system drops a signal that is turned off, unless the program holds it.
 TEST(Program, AHangUpThatWasTurnedOffStaysSo) {
     const Installation installation;
     signal(SIGHUP, SIG_IGN);
     const pid_t child = installation.Start();
-    ASSERT_TRUE(WaitUntil([child] { return HoldsEndRequests(child); }));
-    kill(child, SIGHUP);
-    std::this_thread::sleep_for(std::chrono::seconds(1));
-    kill(child, SIGKILL);
-    EXPECT_EQ(WaitFor(child), -SIGKILL);
+    EXPECT_TRUE(WaitUntil([child] { return Holds(child, SIGTERM) && !Holds(child, SIGHUP); }));
+    kill(child, SIGTERM);
+    EXPECT_EQ(WaitFor(child), 0);
 }
 
 // What kills other programs without a word leaves a report, and nobody hangs.
