@@ -61,7 +61,8 @@ static std::string FolderOf(HostKnownFolder folder) {
     case HOST_FOLDER_COMMON_MENU: return Variable("XDG_DATA_DIRS", "/usr/local/share") + "/applications";
     case HOST_FOLDER_COMMON_DATA: return Variable("XDG_DATA_DIRS", "/usr/local/share");
     case HOST_FOLDER_COMMON_SETTINGS: return Variable("XDG_CONFIG_DIRS", "/etc/xdg");
-    case HOST_FOLDER_RUNTIME: return Variable("XDG_RUNTIME_DIR", SettingsFolder());  // both are private
+    case HOST_FOLDER_RUNTIME:
+        return Variable("XDG_RUNTIME_DIR", Variable("XDG_CACHE_HOME", Home() + "/.cache"));
     case HOST_FOLDER_TEMP: return Variable("TMPDIR", "/tmp");
     }
     return {};

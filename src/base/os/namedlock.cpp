@@ -1,5 +1,6 @@
 #include "base/os/namedlock.h"
 #include "base/os/path.h"
+#include "base/rtl/product.h"
 #include "base/rtl/str.h"
 #include "host/file.h"
 #include "host/folder.h"
@@ -10,6 +11,7 @@ void NamedLockGetPath(const char16_t * name, const char16_t * ext, char16_t (&pa
     char16_t folder[MAX_PATH];
     char16_t file[MAX_PATH];
     HostFolderGetKnown(HOST_FOLDER_RUNTIME, folder, MAX_PATH);
+    PathCombine(folder, folder, ProductGetShortName(), MAX_PATH);
     StrCopy(file, name, MAX_PATH);
     StrAppend(file, ext, MAX_PATH);
     for (char16_t * at = file; *at; ++at)

@@ -11,5 +11,5 @@ using HNamedLock = struct HostFile *;
 HNamedLock NamedLockEnter(const char16_t * name, u32 waitMs);
 void       NamedLockLeave(HNamedLock lock);
 
-// The file with this name in the folder where the locks lie, which only this user can enter.
+// The file with this name in the program's folder for locks, which is this user's own.
 void NamedLockGetPath(const char16_t * name, const char16_t * ext, char16_t (&path)[260]);

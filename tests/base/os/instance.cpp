@@ -84,7 +84,7 @@ TEST_F(SingleInstance, GivesUpOnOneThatHangs) {
     FirstInstance other(u"The Game");
     other.Hang();
     sockaddr_un address = {AF_UNIX};
-    folder.File("VL-Mutex-Window-The Game.socket").copy(address.sun_path, sizeof(address.sun_path) - 1);
+    folder.File("Qv/VL-Mutex-Window-The Game.socket").copy(address.sun_path, sizeof(address.sun_path) - 1);
     for (bool hasRoom = true; hasRoom;) {  // the player has tried often
         const int asker = socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0);
         hasRoom = !connect(asker, reinterpret_cast<sockaddr *>(&address), sizeof(address));
