@@ -43,6 +43,11 @@ static std::atomic<i32> s_exitCode;
 
 void MainSetExitCode(i32 code) { s_exitCode = code; }
 
+void MainRefuseStart(const char * why) {
+    OsMessageBox(ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), why);
+    MainSetExitCode(1);
+}
+
 // --- application events -------------------------------------------------------------------------------
 
 static void MainSetActive(bool active) {
@@ -208,6 +213,14 @@ static void MainHidePasswordArgument() {
     if (password[0]) HostProgramHideArg(password);
 }
 
+// Without its own place the program would look for its files, and make them, wherever it was started from.
+static bool MainKnowsItsPlace() {
+    char16_t program[MAX_PATH];
+    if (PathGetModuleFile(program, ArrayLength(program))) return true;
+    MainRefuseStart("The path of the game's folder is too long. Please move the game to a shorter one.");
+    return false;
+}
+
 // Everything up to the event loop; false asks to quit.
 static bool MainPrepare() {
     PathSetCurrentToProgramDir();
@@ -216,7 +229,7 @@ static bool MainPrepare() {
     ExeWatchdogStart(WATCHDOG_KEYS, 0);
     ParamParse();
     MainHidePasswordArgument();
-    if (ParamGetFlag(PARAM_FLAG_EXIT)) return false;
+    if (ParamGetFlag(PARAM_FLAG_EXIT) || !MainKnowsItsPlace()) return false;
 
     char16_t dataFolder[MAX_PATH];
     MainSetInstallTexts();

@@ -19,4 +19,5 @@ void MainFillStartRecord(StartRecord * record);
 bool MainInstallCheck(bool imageFlag);
 bool MainIsInstalled();  // runs from its registered place, or beside its content
 
-void MainSetExitCode(i32 code);  // for a start that failed and has said so
+void MainSetExitCode(i32 code);          // for a start that failed and has said so
+void MainRefuseStart(const char * why);  // tells the player, and sets the exit code

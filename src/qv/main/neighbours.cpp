@@ -2,6 +2,7 @@
 // have not moved in. Each answers as its owner would on a machine without it.
 #include "qv/main/neighbours.h"
 #include "base/archive/file.h"
+#include "base/os/ansi.h"
 #include "base/os/error.h"
 #include "base/os/exetime.h"
 #include "base/os/install.h"
@@ -16,6 +17,7 @@
 #include "base/rtl/str.h"
 #include "engine/event/event.h"
 #include "engine/gr/grdev.h"
+#include "host/file.h"
 #include "qv/main/maincli.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
@@ -69,12 +71,22 @@ const char16_t * NetDiagGetLogName() { return u"NetworkDiag.log"; }
 void             NetDiagRun(const char16_t *) {}
 void             DnSetEnabled(bool) {}
 
+static const char * WhyNoArchive(u32 error) {
+    switch (error) {
+    case FILE_ERROR_ACCESS: return "You may not write to it, or to its folder.";
+    case FILE_ERROR_SHARING: return "Another program is using it.";
+    case FILE_ERROR_BAD_CONTENT: return "It is damaged. Please delete it, and start the game again.";
+    default: return "It cannot be found, and cannot be made.";
+    }
+}
+
 static void SayNoArchive(const char16_t * path, u32 error) {
-    char text[4 * MAX_PATH];
+    char place[4 * MAX_PATH], text[5 * MAX_PATH];
+    if (!HostPathToSystem(place, sizeof(place), path)) StrWideToAnsi(place, path, sizeof(place));
     LogMsg(LOG_ERROR, "Unable to open archive '%S' (%u)", path, error);
-    StrPrintfA(text, sizeof(text), "The game's content cannot be opened (%u):\n%S", error, path);
-    OsMessageBox(ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), text);
-    MainSetExitCode(1);
+    StrPrintfA(text, sizeof(text), "The game's content cannot be opened:\n%s\n%s",
+               static_cast<const char *>(place), WhyNoArchive(error));
+    MainRefuseStart(text);
 }
 
 // The repair of damaged content reads all of it. Who waits for that sees how far it is.

@@ -111,6 +111,17 @@ TEST(Program, AHangUpThatWasTurnedOffStaysSo) {
     EXPECT_EQ(WaitFor(child), 0);
 }
 
+TEST(Program, RefusesAFolderThatItCannotName) {
+    const TestFolder  home;
+    const std::string folder = home.Path() + "/" + std::string(250, 'x');
+    TestWithoutScreen();
+    std::filesystem::create_directory(folder);
+    std::filesystem::copy_file(Built("Qv.exe"), folder + "/Qv.exe");
+    std::filesystem::current_path(home.Path());
+    EXPECT_EQ(WaitFor(Start(home, folder + "/Qv.exe")), 1);
+    EXPECT_FALSE(std::filesystem::exists(home.File("Qv.dat")));
+}
+
 // What kills other programs without a word leaves a report, and nobody hangs.
 TEST(Program, AFaultLeavesAReportAndCodeOne) {
     const Installation installation;
