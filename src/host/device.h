@@ -18,7 +18,9 @@
 //   - pixel centres lie on whole coordinates, rows run from the top, clip depth from 0 to w;
 //   - equal positions give equal depth in every vertex program, so a later pass may test for it;
 //   - creation and Reset give every state its default; Reset fails while an object of the default
-//     pool is held.
+//     pool is held;
+//   - no program holds the device for long: one that could is refused when it is made, and a draw that
+//     would run its loops for too many vertices with INVALIDCALL.
 #pragma once
 #include "host/types.h"
 #include "host/window.h"

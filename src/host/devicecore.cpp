@@ -4,6 +4,8 @@
 
 constexpr u32 DECLARATION_MAX = 64;
 constexpr u32 BUFFER_BYTES_MAX = 1u << 28;
+// Of the vertex program, for all vertices of one draw: less than a second even without a graphics processor.
+constexpr u64 DRAW_STEPS_MAX = 1u << 30;
 
 DeviceCore::DeviceCore() {
     for (u32 i = 0; i < 256; ++i)
@@ -73,7 +75,6 @@ HRESULT DeviceCore::Reset(D3DPRESENT_PARAMETERS * parameters) {
     if (const HRESULT result = CreateBackBuffer(); FAILED(result)) return result;
     DeviceStateReset(&m_state, m_presentation.EnableAutoDepthStencil);
     m_changed = DEVICE_CHANGED_ALL;
-    m_vertexConstantsEnd = DEVICE_VERTEX_CONSTANTS;
     m_target.Set(m_backBuffer.Get());
     m_depth.Set(m_backDepth.Get());
     UseWholeTarget();
@@ -434,11 +435,13 @@ HRESULT DeviceCore::CheckDraw(u32 type, u32 primitiveCount, u32 * vertices) {
     if (!m_inScene || !m_target || (!m_fvf && !m_declaration)) return D3DERR_INVALIDCALL;
     if (!primitiveCount || primitiveCount > BUFFER_BYTES_MAX) return D3DERR_INVALIDCALL;
     switch (type) {
-    case D3DPT_LINELIST: *vertices = primitiveCount * 2; return D3D_OK;
-    case D3DPT_LINESTRIP: *vertices = primitiveCount + 1; return D3D_OK;
-    case D3DPT_TRIANGLELIST: *vertices = primitiveCount * 3; return D3D_OK;
+    case D3DPT_LINELIST: *vertices = primitiveCount * 2; break;
+    case D3DPT_LINESTRIP: *vertices = primitiveCount + 1; break;
+    case D3DPT_TRIANGLELIST: *vertices = primitiveCount * 3; break;
     default: return D3DERR_INVALIDCALL;
     }
+    const u64 steps = m_vertexProgram ? u64{m_vertexProgram->code.steps} * *vertices : 0;
+    return steps <= DRAW_STEPS_MAX ? D3D_OK : D3DERR_INVALIDCALL;
 }
 
 HRESULT DeviceCore::DrawPrimitive(u32 type, u32 startVertex, u32 primitiveCount) {
@@ -489,7 +492,6 @@ HRESULT DeviceCore::SetPixelShader(IDirect3DPixelShader9 * shader) {
 HRESULT DeviceCore::SetVertexShaderConstantF(u32 first, const f32 * values, u32 count) {
     if (first > DEVICE_VERTEX_CONSTANTS || count > DEVICE_VERTEX_CONSTANTS - first) return D3DERR_INVALIDCALL;
     std::memcpy(m_state.vertexConstants[first], values, count * sizeof m_state.vertexConstants[0]);
-    m_vertexConstantsEnd = std::max(m_vertexConstantsEnd, first + count);
     m_changed |= DEVICE_CHANGED_VERTEX_CONSTANTS;
     return D3D_OK;
 }

@@ -124,7 +124,6 @@ protected:
 
     DeviceState           m_state = {};
     u32                   m_changed = DEVICE_CHANGED_ALL;
-    u32                   m_vertexConstantsEnd = 0;  // of those that have changed
     D3DPRESENT_PARAMETERS m_presentation = {};
     D3DDISPLAYMODE        m_display = {};
     D3DGAMMARAMP          m_gamma;

@@ -115,10 +115,6 @@ HRESULT DeviceTexture::Unlock(u32 face, u32 level) {
     return D3D_OK;
 }
 
-bool DeviceTexture::IsLocked() const {
-    return std::find(m_locked.begin(), m_locked.end(), true) != m_locked.end();
-}
-
 void DeviceTexture::AddDirtyAll() {
     dirtyFaces = (1u << faces) - 1;
     AddDirty(nullptr);

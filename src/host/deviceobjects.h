@@ -148,7 +148,6 @@ public:
     HRESULT AddDirty(const HostRect * rect);
     void    AddDirtyAll();
     u32     SetLevelOfDetail(u32 level);
-    bool    IsLocked() const;
 
     const DeviceFormat &       format;
     const u32                  width;

@@ -208,7 +208,12 @@ void GlDevice::ApplyVertexConstants() {
         glUniform4fv(program.vertexConstants, count, m_state.vertexConstants[0]);
     }
     constexpr GLsizei FLOW = DEVICE_FLOW_CONSTANTS;
-    if (program.vertexCounts >= 0) glUniform4iv(program.vertexCounts, FLOW, m_state.vertexCounts[0]);
+    if (program.vertexCounts >= 0) {
+        i32 counts[FLOW][4];
+        std::memcpy(counts, m_state.vertexCounts, sizeof counts);
+        GlslDefine(m_vertexProgram->code, counts);
+        glUniform4iv(program.vertexCounts, FLOW, counts[0]);
+    }
     if (program.vertexFlags >= 0) glUniform1iv(program.vertexFlags, FLOW, m_state.vertexFlags);
 }
 

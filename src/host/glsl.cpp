@@ -68,6 +68,7 @@ const float LARGEST = 3.402823466e+38;
 float rcp(float x) { return x == 0.0 ? LARGEST : clamp(1.0 / x, -LARGEST, LARGEST); }
 float rsq(float x) { return x == 0.0 ? LARGEST : min(inversesqrt(abs(x)), LARGEST); }
 float lg2(float x) { return x == 0.0 ? -LARGEST : log2(abs(x)); }
+float raised(float x, float y) { return min(exp2(y * lg2(x)), LARGEST); }
 float dp3(vec4 a, vec4 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 float dp4(vec4 a, vec4 b) { return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w; }
 vec4 expParts(float x) { return vec4(exp2(floor(x)), fract(x), exp2(x), 1.0); }
@@ -86,31 +87,18 @@ namespace {
 
 // By their bits: the text must not round, and not every float has one.
 std::string Definition(const ShaderInstruction & i) {
-    const u32 *  value = i.values;
-    const char * type = "";
-    const char * convert = "";
-    switch (i.op) {
-    case SHADER_DEF:
-        type = "const vec4 d%u = vec4(";
-        convert = "uintBitsToFloat";
-        break;
-    case SHADER_DEFI:
-        type = "const ivec4 i%u = ivec4(";
-        convert = "int";
-        break;
-    default: return GlslFormat("const bool b%u = %s;\n", i.target.number, *value ? "true" : "false");
-    }
-    std::string text = GlslFormat(type, i.target.number);
-    for (u32 component = 0; component < 4; ++component)
-        text += GlslFormat("%s(0x%08Xu)%s", convert, value[component], component < 3 ? ", " : ");\n");
-    return text;
+    const u32 * value = i.values;
+    if (i.op == SHADER_DEFB)
+        return GlslFormat("const bool b%u = %s;\n", i.target.number, *value ? "true" : "false");
+    return GlslFormat("const vec4 d%u = uintBitsToFloat(uvec4(0x%08Xu, 0x%08Xu, 0x%08Xu, 0x%08Xu));\n",
+                      i.target.number, value[0], value[1], value[2], value[3]);
 }
 
 std::string Definitions(const ShaderProgram & program) {
     std::string       text;
     std::vector<bool> defined(SHADER_FILES * DEVICE_VERTEX_CONSTANTS);
     for (const ShaderInstruction & i : program.instructions) {
-        if (i.op != SHADER_DEF && i.op != SHADER_DEFI && i.op != SHADER_DEFB) continue;
+        if (i.op != SHADER_DEF && i.op != SHADER_DEFB) continue;
         const usize place = i.target.file * DEVICE_VERTEX_CONSTANTS + i.target.number;
         if (!defined[place]) text += Definition(i);
         defined[place] = true;
@@ -133,26 +121,44 @@ u32 GlslVertexConstants(const ShaderProgram & program) {
     return std::min(count, DEVICE_VERTEX_CONSTANTS);
 }
 
-void GlslDefine(const ShaderProgram & program, f32 (*constants)[4]) {
-    for (const ShaderInstruction & i : program.instructions) {
-        if (i.op == SHADER_DEF) std::memcpy(constants[i.target.number], i.values, sizeof i.values);
+// Of two definitions of one register the first holds.
+template <class Value>
+static void Define(const ShaderProgram & program, ShaderOp op, Value (*registers)[4]) {
+    for (auto i = program.instructions.rbegin(); i != program.instructions.rend(); ++i) {
+        if (i->op == op) std::memcpy(registers[i->target.number], i->values, sizeof i->values);
     }
 }
 
-std::string GlslVertex(const ShaderProgram & program) {
-    std::string text = std::string(s_version) + s_vertexHead + s_functions;
-    text += GlslFormat("uniform vec4 c[%u];\n", std::max(GlslVertexConstants(program), 1u));
-    u32 declared = 0;
+void GlslDefine(const ShaderProgram & program, f32 (*constants)[4]) {
+    Define(program, SHADER_DEF, constants);
+}
+void GlslDefine(const ShaderProgram & program, i32 (*counts)[4]) { Define(program, SHADER_DEFI, counts); }
+
+// Each element of the vertex is declared once, also when several registers read it.
+static std::string Inputs(const ShaderProgram & program) {
+    constexpr u32 REGISTERS = 16;
+    u32           places[REGISTERS];
+    std::fill_n(places, REGISTERS, GLSL_NOWHERE);
     for (const ShaderInstruction & i : program.instructions) {
-        if (i.op != SHADER_DCL || (declared >> i.target.number & 1)) continue;
-        const u32 place = GlslAttribute(i.usage, i.usageIndex);
-        if (place == GLSL_NOWHERE) continue;
-        declared |= 1u << i.target.number;
-        text += GlslFormat("layout(location = %u) in vec4 v%u;\n", place, i.target.number);
+        if (i.op == SHADER_DCL) places[i.target.number] = GlslAttribute(i.usage, i.usageIndex);
     }
-    for (u32 i = 0; i < 16; ++i) {
-        if (!(declared >> i & 1)) text += GlslFormat("const vec4 v%u = vec4(0.0, 0.0, 0.0, 1.0);\n", i);
+    std::string text;
+    for (u32 i = 0; i < REGISTERS; ++i) {
+        const u32 first = static_cast<u32>(std::find(places, places + i, places[i]) - places);
+        if (places[i] == GLSL_NOWHERE) {
+            text += GlslFormat("const vec4 v%u = vec4(0.0, 0.0, 0.0, 1.0);\n", i);
+        } else if (first < i) {
+            text += GlslFormat("#define v%u v%u\n", i, first);
+        } else {
+            text += GlslFormat("layout(location = %u) in vec4 v%u;\n", places[i], i);
+        }
     }
+    return text;
+}
+
+std::string GlslVertex(const ShaderProgram & program) {
+    std::string text = std::string(s_version) + s_vertexHead + s_functions + Inputs(program);
+    text += GlslFormat("uniform vec4 c[%u];\n", std::max(GlslVertexConstants(program), 1u));
     text += "uniform int flags[16];\nuniform ivec4 counts[16];\n" + Definitions(program) + s_vertexOutputs;
     GlslWriter writer(program, nullptr);
     text += writer.Registers() + "void program() {\n" + writer.Body();
@@ -321,9 +327,11 @@ std::string GlslPixel(const GlslPixelKey & key, const ShaderProgram * program) {
         text +=
             s_functions + GlslFormat("uniform vec4 p[%u];\n", DEVICE_PIXEL_CONSTANTS) + Definitions(*program);
         text += "void main() {\n    vec4 color = vec4(0.0);\n    vec4 depth = vec4(gl_FragCoord.z);\n";
-        text += "    vec4 elsewhere;\n";
+        text += "    vec4 elsewhere;\n    bool killed = false;\n";
         GlslWriter writer(*program, key.stages);
         text += writer.Registers() + writer.Body();
+        // Not earlier: the neighbours of a pixel that has left cannot choose a texture's level any more.
+        text += "    if (killed) discard;\n";
         const bool writesDepth =
             std::any_of(program->instructions.begin(), program->instructions.end(), [](const auto & i) {
                 return (i.hasTarget && i.target.file == SHADER_DEPTH) || i.op == SHADER_TEXDEPTH ||

@@ -61,5 +61,9 @@ std::string GlslVertex(const ShaderProgram & program);
 std::string GlslVertexPlaced(GlslPlaced placed, bool hasColor);
 std::string GlslPixel(const GlslPixelKey & key, const ShaderProgram * program);
 u32         GlslVertexConstants(const ShaderProgram & program);  // registers that it may read
-// For programs that read registers by a computed number: their definitions lie among the device's values.
+
+// Puts a vertex program's definitions among the device's values. The constants, for programs that read
+// registers by a computed number; the counts always, since a driver that knows a loop's turns writes them
+// all out and may take minutes for it.
 void GlslDefine(const ShaderProgram & program, f32 (*constants)[4]);
+void GlslDefine(const ShaderProgram & program, i32 (*counts)[4]);

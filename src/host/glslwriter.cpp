@@ -1,4 +1,5 @@
 #include "host/glslwriter.h"
+#include <cstdlib>
 
 static constexpr char s_components[] = "xyzw";
 
@@ -75,8 +76,9 @@ std::string GlslWriter::Constant(const ShaderOperand & operand, u32 row) const {
         return GlslFormat("c[clamp(%s + %u, 0, %u)]", FROM[operand.relativeComponent], number,
                           DEVICE_VERTEX_CONSTANTS - 1);
     }
-    if (Defines(SHADER_DEF, number)) return GlslFormat("d%u", number);
-    return GlslFormat(m_program.pixel ? "p[%u]" : "c[%u]", number);
+    const char *      held = m_program.pixel ? "p[%u]" : "c[%u]";
+    const std::string name = GlslFormat(Defines(SHADER_DEF, number) ? "d%u" : held, number);
+    return IsOldPixel() ? "clamp(" + name + ", -1.0, 1.0)" : name;
 }
 
 std::string GlslWriter::Source(const ShaderOperand & source, u32 row) const {
@@ -93,10 +95,10 @@ void GlslWriter::Assign(const ShaderInstruction & i, const std::string & value) 
     const std::string mask = MaskText(i.target.mask);
     std::string       whole = value;
     if (i.scale)
-        whole = "(" + whole + ") * " + GlslFormat("%.3f", i.scale > 0 ? 1 << i.scale : 1.0 / (1 << -i.scale));
+        whole = "(" + whole + GlslFormat(") %c %d.0", i.scale > 0 ? '*' : '/', 1 << std::abs(i.scale));
     if (i.saturate) whole = "clamp(" + whole + ", 0.0, 1.0)";
     if (m_holds) {
-        const std::string name = "held" + mask;
+        const std::string name = GlslFormat("held%u", m_heldCount++);
         m_text += "    vec4 " + name + " = " + whole + ";\n";
         m_held += "    " + Register(i.target) + "." + mask + " = " + name + "." + mask + ";\n";
         return;
@@ -154,6 +156,11 @@ void GlslWriter::WriteSample(const ShaderInstruction & i) {
     }
 }
 
+void GlslWriter::WriteKill(const std::string & coordinates) {
+    m_text += "    killed = killed || any(lessThan(" + coordinates + ".xyz, vec3(0.0)));\n";
+}
+
+// What takes one number of a register takes the last, unless the swizzle names another.
 void GlslWriter::Write(const ShaderInstruction & i) {
     if (IsOldPixel() ? WriteOldTexture(i) : WriteFlow(i)) return;
     const std::string a = i.sources > 0 ? Source(i.source[0]) : "";
@@ -173,18 +180,18 @@ void GlslWriter::Write(const ShaderInstruction & i) {
     case SHADER_SUB: Assign(i, a + " - " + b); break;
     case SHADER_MAD: Assign(i, a + " * " + b + " + " + c); break;
     case SHADER_MUL: Assign(i, a + " * " + b); break;
-    case SHADER_RCP: Assign(i, "vec4(rcp(" + a + ".x))"); break;
-    case SHADER_RSQ: Assign(i, "vec4(rsq(" + a + ".x))"); break;
+    case SHADER_RCP: Assign(i, "vec4(rcp(" + a + ".w))"); break;
+    case SHADER_RSQ: Assign(i, "vec4(rsq(" + a + ".w))"); break;
     case SHADER_DP3: Assign(i, "vec4(dp3(" + a + ", " + b + "))"); break;
     case SHADER_DP4: Assign(i, "vec4(dp4(" + a + ", " + b + "))"); break;
     case SHADER_MIN: Assign(i, "min(" + a + ", " + b + ")"); break;
     case SHADER_MAX: Assign(i, "max(" + a + ", " + b + ")"); break;
     case SHADER_SLT: Assign(i, "vec4(lessThan(" + a + ", " + b + "))"); break;
     case SHADER_SGE: Assign(i, "vec4(greaterThanEqual(" + a + ", " + b + "))"); break;
-    case SHADER_EXP: Assign(i, "vec4(exp2(" + a + ".x))"); break;
-    case SHADER_LOG: Assign(i, "vec4(lg2(" + a + ".x))"); break;
-    case SHADER_EXPP: Assign(i, (old ? "expParts(" : "vec4(exp2(") + a + (old ? ".x)" : ".x))")); break;
-    case SHADER_LOGP: Assign(i, (old ? "logParts(" : "vec4(lg2(") + a + (old ? ".x)" : ".x))")); break;
+    case SHADER_EXP: Assign(i, "vec4(exp2(" + a + ".w))"); break;
+    case SHADER_LOG: Assign(i, "vec4(lg2(" + a + ".w))"); break;
+    case SHADER_EXPP: Assign(i, old ? "expParts(" + a + ".w)" : "vec4(exp2(" + a + ".w))"); break;
+    case SHADER_LOGP: Assign(i, old ? "logParts(" + a + ".w)" : "vec4(lg2(" + a + ".w))"); break;
     case SHADER_LIT: Assign(i, "lit(" + a + ")"); break;
     case SHADER_DST: Assign(i, "vec4(1.0, " + a + ".y * " + b + ".y, " + a + ".z, " + b + ".w)"); break;
     case SHADER_LRP: Assign(i, a + " * (" + b + " - " + c + ") + " + c); break;
@@ -194,19 +201,17 @@ void GlslWriter::Write(const ShaderInstruction & i) {
     case SHADER_M3X4:
     case SHADER_M3X3:
     case SHADER_M3X2: WriteMatrix(i, "dp3"); break;
-    case SHADER_POW: Assign(i, "vec4(pow(abs(" + a + ".x), " + b + ".x))"); break;
+    case SHADER_POW: Assign(i, "vec4(raised(" + a + ".w, " + b + ".w))"); break;
     case SHADER_CRS: Assign(i, "vec4(cross(" + a + ".xyz, " + b + ".xyz), 0.0)"); break;
     case SHADER_SGN: Assign(i, "sign(" + a + ")"); break;
     case SHADER_ABS: Assign(i, "abs(" + a + ")"); break;
     case SHADER_NRM: Assign(i, a + " * rsq(dp3(" + a + ", " + a + "))"); break;
-    case SHADER_SINCOS: Assign(i, "vec4(cos(" + a + ".x), sin(" + a + ".x), 0.0, 0.0)"); break;
+    case SHADER_SINCOS: Assign(i, "vec4(cos(" + a + ".w), sin(" + a + ".w), 0.0, 0.0)"); break;
     case SHADER_CMP: Assign(i, "mix(" + c + ", " + b + ", greaterThanEqual(" + a + ", vec4(0.0)))"); break;
     case SHADER_CND: Assign(i, "mix(" + c + ", " + b + ", greaterThan(" + a + ", vec4(0.5)))"); break;
-    case SHADER_DP2ADD: Assign(i, "vec4(dot(" + a + ".xy, " + b + ".xy) + " + c + ".x)"); break;
+    case SHADER_DP2ADD: Assign(i, "vec4(dot(" + a + ".xy, " + b + ".xy) + " + c + ".w)"); break;
     case SHADER_TEXLD: WriteSample(i); break;
-    case SHADER_TEXKILL:
-        m_text += "    if (any(lessThan(" + Register(i.target) + ".xyz, vec3(0.0)))) discard;\n";
-        break;
+    case SHADER_TEXKILL: WriteKill(Register(i.target)); break;
     default: break;  // declarations stand before the body
     }
 }

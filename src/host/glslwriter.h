@@ -1,8 +1,8 @@
 // glslwriter.h - writes a program's instructions as statements for OpenGL.
 //
 // The statements use the names that glsl.cpp declares around them: v, c, counts, flags (vertex program:
-// inputs, constants), D, T, p, s (pixel program: colours, coordinates, constants, samplers), d, i, b
-// (definitions), and for results oPos, oFog, oD, oT or color, depth.
+// inputs, constants), D, T, p, s (pixel program: colours, coordinates, constants, samplers), d, b
+// (definitions), and for results oPos, oFog, oD, oT or color, depth, killed.
 #pragma once
 #include "host/glsl.h"
 #include <algorithm>
@@ -38,11 +38,11 @@ private:
     void WriteMatrix(const ShaderInstruction & i, const char * product);
     void WriteAddress(const ShaderInstruction & i);
     void WriteSample(const ShaderInstruction & i);
+    void WriteKill(const std::string & coordinates);
 
     // Blocks and subroutines (glslwriterflow.cpp).
     bool        Defines(ShaderOp op, u32 number) const;
     std::string Condition(const ShaderOperand & flag) const;
-    std::string Counts(const ShaderOperand & counts) const;
     bool        WriteFlow(const ShaderInstruction & i);  // false: no such instruction
 
     // Version 1 of pixel programs (glslwriter1.cpp).
@@ -57,5 +57,6 @@ private:
     std::string           m_text;
     std::string           m_held;  // assignments that wait for the paired instruction
     bool                  m_holds = false;
-    u32                   m_rows = 0;  // of a texture matrix, read so far
+    u32                   m_heldCount = 0;  // each held value has a name of its own
+    u32                   m_rows = 0;       // of a texture matrix, read so far
 };

@@ -66,11 +66,7 @@ bool GlslWriter::WriteOldTexture(const ShaderInstruction & i) {
     case SHADER_TEXCOORD_READ:
         Assign(i, isLast ? a : GlslFormat("vec4(clamp(T%u.xyz, 0.0, 1.0), 1.0)", stage));
         return true;
-    case SHADER_TEXKILL: {
-        const std::string read = isLast ? Register(i.target) : GlslFormat("T%u", stage);
-        m_text += "    if (any(lessThan(" + read + ".xyz, vec3(0.0)))) discard;\n";
-        return true;
-    }
+    case SHADER_TEXKILL: WriteKill(isLast ? Register(i.target) : GlslFormat("T%u", stage)); return true;
     case SHADER_TEXDEPTH: m_text += "    depth.x = r5.y == 0.0 ? 1.0 : r5.x / r5.y;\n"; return true;
     case SHADER_TEXBEM: Assign(i, SampledByStage(stage, Coordinates(stage) + Bumped(stage, a))); return true;
     case SHADER_TEXBEML: {

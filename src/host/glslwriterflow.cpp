@@ -12,10 +12,6 @@ std::string GlslWriter::Condition(const ShaderOperand & flag) const {
     return flag.modifier == SHADER_NOT ? "!" + text : text;
 }
 
-std::string GlslWriter::Counts(const ShaderOperand & counts) const {
-    return GlslFormat(Defines(SHADER_DEFI, counts.number) ? "i%u" : "counts[%u]", counts.number);
-}
-
 bool GlslWriter::WriteFlow(const ShaderInstruction & i) {
     switch (i.op) {
     case SHADER_IF: m_text += "    if (" + Condition(i.source[0]) + ") {\n"; return true;
@@ -26,7 +22,7 @@ bool GlslWriter::WriteFlow(const ShaderInstruction & i) {
     case SHADER_REP:
     case SHADER_LOOP: {
         const bool        counts = i.op == SHADER_LOOP;
-        const std::string loop = Counts(i.source[counts]);
+        const std::string loop = GlslFormat("counts[%u]", i.source[counts].number);
         if (counts) m_text += "    aL = " + loop + ".y;\n";
         m_text += "    for (int n = clamp(" + loop + GlslFormat(".x, 0, %d); n > 0; --n", SHADER_TURNS_MAX);
         m_text += (counts ? ", aL += " + loop + ".z" : "") + ") {\n";

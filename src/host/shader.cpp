@@ -1,5 +1,6 @@
 #include "host/shader.h"
 #include "host/shaderflow.h"
+#include <array>
 #include <cstring>
 #include <initializer_list>
 
@@ -131,7 +132,7 @@ u32 ShaderMatrixRows(ShaderOp op) {
 
 constexpr u32 SHADER_DEPTH_TEMP = 5;  // the only one that version 1.4 makes a depth of
 
-// How many registers a program may read and write in each file.
+// How many registers a program may read and write in each file, in the order of ShaderFile.
 struct FileLimits {
     u16 read[SHADER_FILES];
     u16 write[SHADER_FILES];
@@ -155,8 +156,12 @@ static constexpr FileLimits s_pixel14Limits = {
 };
 
 // What only definitions, blocks and calls may name.
-static constexpr u16 s_flowLimits[SHADER_FILES] = {0, 0, 0, 0, 0,  0, 0, 16, 0, 0,
-                                                   0, 0, 0, 0, 16, 1, 0, 0,  16};
+static constexpr auto s_flowLimits = [] {
+    std::array<u16, SHADER_FILES> limits = {};
+    limits[SHADER_CONST_INT] = limits[SHADER_CONST_BOOL] = limits[SHADER_SUBROUTINE] = SHADER_FLOW_REGISTERS;
+    limits[SHADER_COUNTER] = 1;
+    return limits;
+}();
 
 static const FileLimits * LimitsOf(u8 version) {
     switch (version) {
@@ -184,7 +189,7 @@ public:
             if (op == SHADER_COMMENT ? !Skip(token >> 16 & 0x7FFF) : !Instruction(token)) return false;
         }
         m_program->words = m_at;
-        return ShaderFlowHolds(*m_program);
+        return ShaderFlowHolds(*m_program, &m_program->steps);
     }
 
 private:
@@ -232,8 +237,8 @@ private:
         switch (instruction->op) {
         case SHADER_DCL: return Declaration(instruction);
         case SHADER_DEF: return Definition(instruction, m_limits->read, SHADER_CONST, 4);
-        case SHADER_DEFI: return Definition(instruction, s_flowLimits, SHADER_CONST_INT, 4);
-        case SHADER_DEFB: return Definition(instruction, s_flowLimits, SHADER_CONST_BOOL, 1);
+        case SHADER_DEFI: return Definition(instruction, s_flowLimits.data(), SHADER_CONST_INT, 4);
+        case SHADER_DEFB: return Definition(instruction, s_flowLimits.data(), SHADER_CONST_BOOL, 1);
         case SHADER_IF: return Flow(instruction, {SHADER_CONST_BOOL});
         case SHADER_REP: return Flow(instruction, {SHADER_CONST_INT});
         case SHADER_LOOP: return Flow(instruction, {SHADER_COUNTER, SHADER_CONST_INT});
@@ -352,6 +357,7 @@ private:
             return false;
         const ShaderOperand & target = instruction->target;
         if (target.file == SHADER_SAMPLER) {
+            if (m_samplers[target.number]) return false;  // it cannot be of two kinds
             instruction->usage = usage >> 27 & 0xF;
             m_samplers[target.number] = instruction->usage;
             return instruction->usage >= SHADER_SAMPLER_2D && instruction->usage <= SHADER_SAMPLER_VOLUME;

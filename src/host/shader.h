@@ -190,13 +190,15 @@ struct ShaderInstruction {
 };
 
 constexpr u32 SHADER_INSTRUCTIONS_MAX = 512;
-constexpr i32 SHADER_TURNS_MAX = 255;  // of a loop
+constexpr i32 SHADER_TURNS_MAX = 255;      // of a loop
+constexpr u32 SHADER_FLOW_REGISTERS = 16;  // of each kind: counts, flags, subroutines
 
 struct ShaderProgram {
     bool                           pixel;
     u8                             major;
     u8                             minor;
     u32                            words;  // that it takes of the stream
+    u32                            steps;  // that one run takes at most
     std::vector<ShaderInstruction> instructions;
 };
 

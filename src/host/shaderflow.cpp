@@ -3,21 +3,33 @@
 
 namespace {
 
-constexpr u32 BLOCKS_MAX = 16;  // inside each other
-// The longest program, all of it in the longest loop.
-constexpr u64 STEPS_MAX = u64{SHADER_INSTRUCTIONS_MAX} * SHADER_TURNS_MAX;
+constexpr u32 BLOCKS_MAX = 16;    // inside each other
+constexpr u64 LENGTH_MAX = 1024;  // four times what the device model promises
+constexpr u64 STEPS_MAX = 65535;  // what it promises
 
 struct Section {  // the main part, or a subroutine
     bool exists;
     bool hasLoop;
+    u64  length;
     u64  steps;
 };
+
+// A matrix takes a step for each row.
+u32 StepsOf(const ShaderInstruction & i) { return std::max(ShaderMatrixRows(i.op), 1u); }
+
+// What it costs to compile, in plain instructions; the weights are those of a software renderer.
+u32 LengthOf(const ShaderInstruction & i) {
+    constexpr u32 LOOP = 48, COMPUTED_REGISTER = 4;
+    if (i.op == SHADER_REP || i.op == SHADER_LOOP) return LOOP;
+    const auto computed = std::count_if(i.source, i.source + i.sources, [](auto & s) { return s.relative; });
+    return StepsOf(i) * std::max(static_cast<u32>(computed) * COMPUTED_REGISTER, 1u);
+}
 
 class Flow {
 public:
     explicit Flow(const ShaderProgram & program) : m_code(program.instructions) {}
 
-    bool Holds() {
+    bool Holds(u32 * steps) {
         const usize mainEnd = EndOf(0);
         usize       end;
         for (usize begin = mainEnd; begin < m_code.size(); begin = end) {
@@ -30,7 +42,9 @@ public:
         if (mainEnd < m_code.size() && (!mainEnd || m_code[mainEnd - 1].op != SHADER_RET)) return false;
         m_isMain = true;
         Section main = {};
-        return Walk(0, mainEnd, &main) && main.steps <= STEPS_MAX;
+        if (!Walk(0, mainEnd, &main) || main.length > LENGTH_MAX || main.steps > STEPS_MAX) return false;
+        *steps = static_cast<u32>(main.steps);
+        return true;
     }
 
 private:
@@ -44,7 +58,8 @@ private:
         m_inLoop = false;
         m_turns = 1;
         for (usize i = begin; i < end; ++i) {
-            section->steps += m_turns;
+            section->length += LengthOf(m_code[i]);
+            section->steps += m_turns * StepsOf(m_code[i]);
             const bool ends = m_code[i].op == SHADER_RET;
             if (ends ? i + 1 != end : !Step(m_code[i], section)) return false;
         }
@@ -70,6 +85,7 @@ private:
         case SHADER_CALL:
         case SHADER_CALLNZ: {
             const Section & called = m_subroutines[i.source[0].number];
+            section->length += called.length;
             section->steps += m_turns * called.steps;
             return m_isMain && called.exists && !(m_inLoop && called.hasLoop);
         }
@@ -103,7 +119,7 @@ private:
     }
 
     const std::vector<ShaderInstruction> & m_code;
-    Section                                m_subroutines[16] = {};
+    Section                                m_subroutines[SHADER_FLOW_REGISTERS] = {};
     ShaderOp                               m_ends[BLOCKS_MAX] = {};  // what closes the open blocks
     u32                                    m_depth = 0;
     u32                                    m_turns = 1;  // of the loop that is open
@@ -113,4 +129,4 @@ private:
 
 }  // namespace
 
-bool ShaderFlowHolds(const ShaderProgram & program) { return Flow(program).Holds(); }
+bool ShaderFlowHolds(const ShaderProgram & program, u32 * steps) { return Flow(program).Holds(steps); }

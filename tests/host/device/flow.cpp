@@ -1,5 +1,5 @@
 // Blocks, loops and subroutines of programs for vertices.
-#include "host/shader.h"
+#include "host/glsl.h"
 #include "host/shadertext.h"
 #include "scene.h"
 #include "testlib/vsinterpreter.h"
@@ -168,11 +168,40 @@ TEST(Flow, WhatDoesNotHoldTogetherIsRefused) {
 
     // Calls in loops multiply: what would take a graphics processor seconds is refused.
     const std::string subroutine = "ret\nlabel l0\n" + repeat("nop\n", 100) + "ret";
-    const std::string calls = "rep i0\n" + repeat("call l0\n", 100) + "endrep\n" + subroutine;
+    const std::string calls = "rep i0\n" + repeat("call l0\n", 8) + "endrep\n" + subroutine;
     EXPECT_FALSE(works(calls));
     EXPECT_FALSE(works("defi i0, 255, 0, 0, 0\n" + calls));
     EXPECT_TRUE(works("defi i0, 5, 0, 0, 0\n" + calls));
-    EXPECT_TRUE(works("rep i0\n" + repeat("nop\n", 500) + "endrep"));
+    EXPECT_TRUE(works("rep i0\n" + repeat("nop\n", 250) + "endrep"));
+    EXPECT_FALSE(works("rep i0\n" + repeat("m4x4 r0, r1, c0\n", 250) + "endrep"));
+
+    // ... and what would take a driver minutes, which writes out every call, also one that never runs.
+    EXPECT_FALSE(works(repeat("call l0\n", 16) + subroutine));
+    EXPECT_TRUE(works(repeat("rep i0\nnop\nendrep\n", 16)));
+    EXPECT_FALSE(works(repeat("rep i0\nnop\nendrep\n", 50)));
+    EXPECT_FALSE(works(repeat("m4x4 r0, r1, c[a0.x]\n", 100)));
+    EXPECT_FALSE(works("defi i0, 0, 0, 0, 0\nrep i0\n" + repeat("call l0\n", 16) + "endrep\n" + subroutine));
+}
+
+// A program of a few words can ask a whole second of the device for a model, and minutes of a driver that
+// unrolls its loops.
+TEST(Flow, LoopsHoldNeitherDriverNorDevice) {
+    std::string text = "vs_2_0\ndefi i0, 255, 0, 0, 0\ndcl_position v0\nmov r0, v0\nrep i0\n";
+    for (u32 i = 0; i < 250; ++i) text += "nop\n";
+    text += "add r0, r0, c0\nendrep\nmov oPos, r0";
+    const std::vector<u32> tokens = ProgramTokens(text);
+    ShaderProgram          program;
+    ASSERT_TRUE(ShaderDecode(tokens.data(), static_cast<u32>(tokens.size()), &program));
+    EXPECT_NE(GlslVertex(program).find("n = clamp(counts[0].x"), std::string::npos) << "the turns are hidden";
+
+    Scene                    scene(1, 1);
+    IDirect3DVertexShader9 * shader = VertexProgram(scene, text);
+    const std::vector<f32>   corners(60000 * 3);
+    scene->SetVertexShader(shader);
+    scene->SetFVF(D3DFVF_XYZ);
+    EXPECT_EQ(scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 100, corners.data(), 12), D3D_OK);
+    EXPECT_EQ(scene->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 20000, corners.data(), 12), D3DERR_INVALIDCALL);
+    shader->Release();
 }
 
 }  // namespace

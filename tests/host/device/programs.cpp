@@ -27,6 +27,7 @@ constexpr Sample BOTH[] = {
     {"mov r1, c0\n rsq r0, r1.y\n mul r0, r0, c1.x", {0.4f, 0.4f, 0.4f, 0.4f}},
     {"mov r1, c2\n rsq r0, r1.x\n mul r0, r0, c2\n add r0, r0, c1", {0.2f, 0.4f, 0.6f, 0.8f}},  // 0 stays 0
     {"mov r1, c2\n rcp r0, r1.x\n mul r0, r0, c2\n add r0, r0, c1", {0.2f, 0.4f, 0.6f, 0.8f}},
+    {"rcp r0, c1\n mul r0, r0, c0.y", {0.3125f, 0.3125f, 0.3125f, 0.3125f}},  // of the last component
     {"dp3 r0, c1, c1", {0.56f, 0.56f, 0.56f, 0.56f}},
     {"dp4 r0, c0, c1", {0.55f, 0.55f, 0.55f, 0.55f}},
     {"min r0, c0, c1", {0.2f, 0.25f, 0, 0.8f}},
@@ -43,11 +44,15 @@ constexpr Sample VERTEX[] = {
     {"lit r0, c0", {1, 0.5f, 0.25f, 1}},
     {"dst r0, c0, c1", {1, 0.1f, 0, 0.8f}},
     {"mov r1, c3\n mov a0.x, r1.x\n mov r0, c[a0.x + 13]", {0.6f, 0.6f, 0.6f, 0.6f}},  // 1.99 is 1
+    {"dcl_position v3\n sub r0, v3, v0\n add r0, r0, c1", {0.2f, 0.4f, 0.6f, 0.8f}},   // one element, twice
+    {"def c5, 0.5, 0.5, 0.5, 0.5\n def c5, 1, 1, 1, 1\n mov r0, c[a0.x + 5]\n mul r0, r0, c5",
+     {0.25f, 0.25f, 0.25f, 0.25f}},
 };
 constexpr Sample PIXEL[] = {
     {"lrp r0, c0.x, c1, c0", {0.35f, 0.325f, 0, 0.9f}},
     {"cmp r0, c0, c1, c0.y", {0.2f, 0.4f, 0.25f, 0.8f}},
     {"mov r1, c0\n pow r0, r1.x, r1.w", {0.5f, 0.5f, 0.5f, 0.5f}},
+    {"mov r1, c2\n pow r0, r1.x, r1.y", {1, 1, 1, 1}},
     {"abs r0, c0", {0.5f, 0.25f, 0.75f, 1}},
     {"mov r1, c1\n nrm r0, r1\n mul r0, r0, r0", {0.0714f, 0.2857f, 0.6429f, 1}},
     {"mov r0, c1\n mov r1, c1\n crs r0.xyz, r1.zxyw, c0", {0, 0.65f, 0.05f, 0.8f}},
@@ -57,7 +62,7 @@ constexpr Sample PIXEL[] = {
 };
 
 constexpr Sample PIXEL1[] = {
-    // constants are clamped to 1, so c1 and c0 stay as they are
+    {"mul r0, c3.x, c1", {0.2f, 0.4f, 0.6f, 0.8f}},  // constants end at 1
     {"mov r0, c1_bx2", {0, 0, 0.2f, 0.6f}},
     {"mov r0, 1-c1", {0.8f, 0.6f, 0.4f, 0.2f}},
     {"mov r0, -c1_bias", {0.3f, 0.1f, 0, 0}},
@@ -65,6 +70,7 @@ constexpr Sample PIXEL1[] = {
     {"add_d2_sat r0, c1, c1", {0.2f, 0.4f, 0.6f, 0.8f}},
     {"mov r0, c1\n cnd r0, r0.a, c0.a, c1", {1, 1, 1, 1}},
     {"mov r0, c1\n mov r0.rgb, c0.a\n + mov r0.a, r0.b", {1, 1, 1, 0.6f}},  // reads the former blue
+    {"mov r0.rgb, c1\n + mov r0.a, c0.a\n mul r0.rgb, r0, c0.x\n + mov r0.a, r0.b", {0.1f, 0.2f, 0.3f, 0.6f}},
 };
 
 void ExpectColor(u32 argb, const Sample & sample, const char * version) {
@@ -281,13 +287,31 @@ TEST(Programs, PixelProgramsChooseTheirDepth) {
     vertex->Release();
 }
 
+TEST(Programs, KilledPixelsStayAsTheyWere) {
+    Scene                    scene(2, 1);
+    IDirect3DVertexShader9 * vertex = VertexProgram(
+        scene, "vs_1_1\n def c0, 0.5, 9, 0, 0\n dcl_position v0\n mov oPos, v0\n add oT0, v0, c0");
+    scene->SetVertexShader(vertex);
+    for (const char * code : {"ps_1_1\n texkill t0\n mov r0, v0", "ps_1_4\n texkill t0\n mov r0, v0",
+                              "ps_2_0\n texkill t0\n texkill r0\n mov oC0, v0"}) {
+        IDirect3DPixelShader9 * pixel = PixelProgram(scene, code);
+        scene->Clear(D3DCLEAR_TARGET, 0x12345678, 1, 0);
+        scene->SetPixelShader(pixel);
+        DrawTriangles(scene, WHOLE);
+        EXPECT_EQ(scene.Read(), (std::vector<u32>{0x12345678, 0xFFFFFFFF})) << code;
+        pixel->Release();
+    }
+    vertex->Release();
+}
+
 TEST(Programs, TextIsRefusedWithItsLine) {
     constexpr const char * WRONG[] = {
-        "vs_1_1\nmov r0",               // an operand is missing
-        "vs_1_1\nmov v0, r0",           // cannot be written
-        "vs_1_1\nmov r0, c256",         // no such register
-        "vs_1_1\ntexld r0, t0, s0",     // not in this version
-        "ps_2_0\ntexld r0, t0, s0",     // the sampler is not declared
+        "vs_1_1\nmov r0",            // an operand is missing
+        "vs_1_1\nmov v0, r0",        // cannot be written
+        "vs_1_1\nmov r0, c256",      // no such register
+        "vs_1_1\ntexld r0, t0, s0",  // not in this version
+        "ps_2_0\ntexld r0, t0, s0",  // the sampler is not declared
+        "ps_2_0\ndcl_2d s0\ndcl_cube s0",
         "vs_1_1\nm4x4 oPos, v0, c254",  // the matrix ends outside
         "ps_3_0\n",
     };
@@ -323,6 +347,7 @@ TEST(Programs, WhatIsDecodedIsDrawn) {
                 instruction.push_back(
                           ShaderRegister(FILES[random.Below(ArrayLength(FILES))], random.Below(4)) | extra);
             };
+            if (random.OneIn(3)) instruction[0] |= SHADER_PAIRED;
             if (info->op == SHADER_DCL) instruction.push_back(SHADER_PARAMETER | random.Below(12));
             if (info->hasTarget) operand((1 + random.Below(15)) << 16);
             for (u32 s = 0; s < info->sources; ++s)
