@@ -24,19 +24,26 @@ void GlContext::Destroy() {
     if (m_context) {
         SDL_GL_MakeCurrent(m_hidden, nullptr);
         SDL_GL_DeleteContext(m_context);
+        s_used = nullptr;
     }
     WindowHostRun([&] {
         if (m_hidden) SDL_DestroyWindow(m_hidden);
     });
-    m_context = m_hidden = nullptr;
+    m_context = m_current = m_hidden = nullptr;
 }
 
 bool GlContext::DrawTo(HWindow handle) {
     const WindowRef window = WindowFind(handle);
     SDL_Window *    wanted = window && window->sdl ? window->sdl : m_hidden;
-    if (wanted == m_current) return true;
+    if (wanted == m_current && s_used == this) return true;
     m_current = wanted;
-    return !SDL_GL_MakeCurrent(wanted, m_context);
+    return MakeCurrent();
+}
+
+bool GlContext::MakeCurrent() {
+    const bool works = !SDL_GL_MakeCurrent(m_current, m_context);
+    s_used = works ? this : nullptr;
+    return works;
 }
 
 void GlContext::Swap() { SDL_GL_SwapWindow(m_current); }

@@ -20,16 +20,17 @@ HRESULT GlDevice::Create(D3DPRESENT_PARAMETERS * parameters, const D3DDISPLAYMOD
 // costs a trace of sharpness.
 static f32 ChoosePixelShift(GLuint framebuffer) {
     constexpr f32 HALF = 1.0f, ALMOST_HALF = 127 / 128.0f;
-    const GLuint  program = GlLink(GlCompile(GL_VERTEX_SHADER, R"(#version 330 core
+    // A triangle with its corner in the centre of the second of four pixels.
+    const GLuint program = GlLink(GlCompile(GL_VERTEX_SHADER, R"(#version 330 core
         void main() {
             vec2 corner = vec2(gl_VertexID & 1, gl_VertexID >> 1) * 4.0;
-            gl_Position = vec4(corner - 0.25, 0.0, 1.0);  // of four pixels the second one's centre
+            gl_Position = vec4(corner - 0.25, 0.0, 1.0);
         })"),
-                                   GlCompile(GL_FRAGMENT_SHADER, R"(#version 330 core
+                                  GlCompile(GL_FRAGMENT_SHADER, R"(#version 330 core
         out vec4 result;
         void main() { result = vec4(1.0); })"));
-    GLuint        target;
-    u32           pixel = 0;
+    GLuint       target;
+    u32          pixel = 0;
     glGenRenderbuffers(1, &target);
     glBindRenderbuffer(GL_RENDERBUFFER, target);
     glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, 4, 4);
@@ -65,6 +66,7 @@ bool GlDevice::Start() {
     }
     m_pixelShift = ChoosePixelShift(m_drawTo);
     glFrontFace(GL_CCW);
+    glEnable(GL_TEXTURE_CUBE_MAP_SEAMLESS);  // else a sampler that wraps blends in a face's opposite edge
     glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
     glPixelStorei(GL_PACK_ALIGNMENT, 4);
     m_applied.multisample = m_applied.dither = true;
@@ -112,6 +114,7 @@ HRESULT GlDevice::DoReset() {
 
 // Clear knows no masks, and no pixels outside the viewport.
 HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
+    m_context.Use();
     ApplyTarget();
     const D3DVIEWPORT9 & v = m_state.viewport;
     glEnable(GL_SCISSOR_TEST);
@@ -124,16 +127,15 @@ HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
         m_applied.colorMask = 15;
         glClearBufferfv(GL_COLOR, 0, color);
     }
-    if (flags & D3DCLEAR_ZBUFFER) {
+    if (flags & (D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL)) {  // in one call: cards keep both in one word
         glDepthMask(GL_TRUE);
-        m_applied.depthWrite = true;
-        glClearBufferfv(GL_DEPTH, 0, &depth);
-    }
-    if (flags & D3DCLEAR_STENCIL) {
-        const GLint value = static_cast<GLint>(stencil & 0xFF);
         glStencilMask(0xFF);
+        m_applied.depthWrite = true;
         m_applied.stencilWriteMask = 0xFF;
-        glClearBufferiv(GL_STENCIL, 0, &value);
+        glClearDepth(depth);
+        glClearStencil(static_cast<GLint>(stencil & 0xFF));
+        glClear((flags & D3DCLEAR_ZBUFFER ? GL_DEPTH_BUFFER_BIT : 0) |
+                (flags & D3DCLEAR_STENCIL ? GL_STENCIL_BUFFER_BIT : 0));
     }
     glDisable(GL_SCISSOR_TEST);
     m_changed |= DEVICE_CHANGED_RENDER;
@@ -141,6 +143,7 @@ HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
 }
 
 void GlDevice::FreeNative(DeviceObject & object) {
+    m_context.Use();
     GLuint name = object.native[0];
     switch (object.kind) {
     case DeviceKind::Texture:

@@ -5,7 +5,7 @@
 // the window, turned over and scaled.
 //
 // The context is made on the thread that owns the windows and is current on the thread that made the
-// device, from CreateDevice on. It draws to the device's window while that lives, else to a hidden
+// device, from CreateDevice on; with several devices, whichever is called. It draws to the device's window while that lives, else to a hidden
 // one, so that objects can be released at any time.
 //
 //   glcontext.cpp  the context, and what OpenGL can do here
@@ -45,8 +45,15 @@ public:
     void Destroy();
     bool DrawTo(HWindow window);  // null: the hidden one
     void Swap();
+    void Use() {  // before any call of OpenGL
+        if (s_used != this) MakeCurrent();
+    }
 
 private:
+    bool MakeCurrent();
+
+    static inline thread_local GlContext * s_used = nullptr;
+
     SDL_Window * m_hidden = nullptr;
     SDL_Window * m_current = nullptr;
     void *       m_context = nullptr;
@@ -144,7 +151,8 @@ private:
     void    UploadLevel(const DeviceTexture & from, u32 face, u32 level, const HostRect & area);
     void    Attach(GLenum framebuffer, GLenum point, const DeviceSurface * surface);
     void    BindTexture(u32 sampler, bool cube, GLuint name);
-    void    CopyPixels(const DeviceSurface & from, GLuint to, u32 width, u32 height, bool turn);
+    void    Resolve(const DeviceSurface & from);
+    void    CopyPixels(const DeviceSurface & from, GLuint to, u32 width, u32 height);
 
     // Draws.
     HRESULT DoDraw(const DeviceDraw & draw) override;
@@ -181,8 +189,15 @@ private:
     f32       m_pixelShift = 1;  // in halves of a pixel
     GLuint    m_white[2] = {};   // what unbound textures read: flat, cube
 
+    struct {  // where samples are joined before they are copied; kept, since every frame needs it
+        GLuint  buffer;
+        GLenum  format;
+        Coord2u size;
+    } m_resolved = {};
+
     struct {  // how pictures that are scaled or bent reach the window
         GLuint  program;
+        GLuint  vertexArray;  // empty: the draws' own may point at buffers that are gone
         GLuint  textures[2];
         Coord2u size;
         bool    bends;

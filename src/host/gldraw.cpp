@@ -273,8 +273,9 @@ static void FillRange(GLenum target, const u8 * data, const DeviceRange & range,
 
 // Takes over what the processor has written. No draw that is under way is waited for.
 void GlDevice::Flush(DeviceBuffer & buffer, GLenum target) {
+    // Not GL_STREAM_DRAW: models that stay lie in dynamic buffers too, and belong in the card's own memory.
     const GLsizeiptr size = static_cast<GLsizeiptr>(buffer.data.size());
-    const GLenum     usage = buffer.usage & D3DUSAGE_DYNAMIC ? GL_STREAM_DRAW : GL_STATIC_DRAW;
+    const GLenum     usage = buffer.usage & D3DUSAGE_DYNAMIC ? GL_DYNAMIC_DRAW : GL_STATIC_DRAW;
     const bool       isNew = !buffer.native[0];
     if (isNew) glGenBuffers(1, &buffer.native[0]);
     glBindBuffer(target, buffer.native[0]);
@@ -336,7 +337,12 @@ static u32 PointAttributes(const D3DVERTEXELEMENT9 * elements, u32 count, u32 of
     }
     for (u32 differ = wanted ^ enabled; differ; differ &= differ - 1) {
         const u32 place = static_cast<u32>(std::countr_zero(differ));
-        wanted >> place & 1 ? glEnableVertexAttribArray(place) : glDisableVertexAttribArray(place);
+        if (wanted >> place & 1) {
+            glEnableVertexAttribArray(place);
+        } else {
+            glDisableVertexAttribArray(place);
+            glVertexAttrib4f(place, 0, 0, 0, 1);  // what a missing element reads is undefined after an array
+        }
     }
     return wanted;
 }
@@ -401,6 +407,7 @@ void GlDevice::Apply(const DeviceDraw & draw) {
 
 HRESULT GlDevice::DoDraw(const DeviceDraw & draw) {
     if (!m_state.viewport.Width || !m_state.viewport.Height) return D3D_OK;
+    m_context.Use();
     if (draw.user) m_changed |= DEVICE_CHANGED_GEOMETRY;
     if (Differs(&m_editsSeen, Edits())) m_changed |= DEVICE_CHANGED_TEXTURES;
     if (m_vertices && !m_vertices->dirty.empty()) {

@@ -27,13 +27,14 @@ void GlDevice::SetGammaRamp(const D3DGAMMARAMP * ramp) {
 
 HRESULT GlDevice::DoPresent() {
     if (!m_window) return D3D_OK;
+    m_context.Use();
     const HostRect client = HostWindowGetClient(m_window);
     const u32      width = static_cast<u32>(std::max(client.Width(), 1));
     const u32      height = static_cast<u32>(std::max(client.Height(), 1));
     if (m_present.bends || width != m_backBuffer->width || height != m_backBuffer->height) {
         PresentDrawn(width, height);
     } else {
-        CopyPixels(*m_backBuffer.Get(), 0, width, height, true);
+        CopyPixels(*m_backBuffer.Get(), 0, width, height);
     }
     m_context.Swap();
     return D3D_OK;
@@ -80,6 +81,7 @@ void GlDevice::PreparePresent() {
         glUseProgram(m_present.program);
         glUniform1i(glGetUniformLocation(m_present.program, "frame"), FRAME);
         glUniform1i(glGetUniformLocation(m_present.program, "ramp"), RAMP);
+        glGenVertexArrays(1, &m_present.vertexArray);
         glGenTextures(2, m_present.textures);
         MakeTexture(m_present.textures[FRAME], GL_LINEAR);
         MakeTexture(m_present.textures[RAMP], GL_NEAREST);
@@ -108,7 +110,7 @@ void GlDevice::PresentDrawn(u32 width, u32 height) {
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_copyTo);
     glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
                            m_present.textures[FRAME], 0);
-    CopyPixels(*m_backBuffer.Get(), m_copyTo, m_backBuffer->width, m_backBuffer->height, false);
+    CopyPixels(*m_backBuffer.Get(), m_copyTo, m_backBuffer->width, m_backBuffer->height);
 
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
     glViewport(0, 0, static_cast<GLsizei>(width), static_cast<GLsizei>(height));
@@ -126,7 +128,9 @@ void GlDevice::PresentDrawn(u32 width, u32 height) {
         m_applied.samplers[unit] = 0;
     }
     glUseProgram(m_present.program);
+    glBindVertexArray(m_present.vertexArray);
     glDrawArrays(GL_TRIANGLES, 0, 3);
+    glBindVertexArray(m_vertexArray);
     m_program = nullptr;
     m_changed = DEVICE_CHANGED_ALL;
 }

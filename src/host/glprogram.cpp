@@ -61,9 +61,13 @@ GLuint GlDevice::PixelPart(const GlslPixelKey & key, const DevicePixelProgram * 
 }
 
 // What OpenGL will not take is refused when it is made, not when it is first drawn with.
-bool GlDevice::Accepts(const DeviceVertexProgram & program) { return VertexPart(program.number, &program); }
+bool GlDevice::Accepts(const DeviceVertexProgram & program) {
+    m_context.Use();
+    return VertexPart(program.number, &program);
+}
 
 bool GlDevice::Accepts(const DevicePixelProgram & program) {
+    m_context.Use();
     GlslPixelKey key = {};
     key.program = program.number;
     key.alphaFunc = D3DCMP_ALWAYS;

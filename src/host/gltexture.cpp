@@ -69,6 +69,7 @@ HRESULT GlDevice::DoCreate(DeviceTexture & texture) {
     const GLenum     kind = TextureKind(texture);
     const bool       isTarget = texture.usage & D3DUSAGE_RENDERTARGET;
     const GLenum     internal = isTarget ? TargetFormat(format.format) : format.internal;
+    m_context.Use();
     glActiveTexture(GL_EDIT_UNIT);
     glGenTextures(1, &texture.native[0]);
     glBindTexture(kind, texture.native[0]);
@@ -99,6 +100,7 @@ HRESULT GlDevice::DoCreate(DeviceSurface & surface) {
     const bool    isColor = surface.usage & D3DUSAGE_RENDERTARGET;
     const GLenum  internal = isColor ? TargetFormat(format) : GlFormatOf(format).internal;
     const GLsizei samples = static_cast<GLsizei>(SampleCount(surface.multiSample, surface.quality));
+    m_context.Use();
     glGenRenderbuffers(1, &surface.container->native[0]);
     glBindRenderbuffer(GL_RENDERBUFFER, surface.container->native[0]);
     glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, internal, static_cast<GLsizei>(surface.width),
@@ -124,12 +126,11 @@ void GlDevice::UploadLevel(const DeviceTexture & from, u32 face, u32 level, cons
     const u32        width = DeviceLevelSize(from.width, level);
     const i32        height = static_cast<i32>(DeviceLevelSize(from.height, level));
     const GLint      l = static_cast<GLint>(level);
-    const GLint      left = area.left >> level;
+    const GLint      left = std::min(area.left >> level, static_cast<i32>(width) - 1);
     const i32        round = (1 << level) - 1;
     const GLint      right = std::clamp((area.right + round) >> level, left + 1, static_cast<i32>(width));
     GLint            top = std::min(area.top >> level, height - 1);
     GLint            bottom = std::clamp((area.bottom + round) >> level, top + 1, height);
-    if (left >= right) return;
     if (format.format == D3DFMT_A4L4) {
         const std::vector<u8> wide = Widened(from, face, level, static_cast<u32>(height));
         glPixelStorei(GL_UNPACK_ROW_LENGTH, static_cast<GLint>(from.memory.Pitch(level)));
@@ -167,6 +168,7 @@ void GlDevice::Upload(DeviceTexture & from, GLuint name) {
 }
 
 HRESULT GlDevice::DoUpdate(DeviceTexture & from, DeviceTexture & to) {
+    m_context.Use();
     Upload(from, to.native[0]);
     return D3D_OK;
 }
@@ -183,37 +185,46 @@ void GlDevice::Attach(GLenum framebuffer, GLenum point, const DeviceSurface * su
     }
 }
 
+// Joins the samples of the surface that is read from, and makes the result what is read from. OpenGL does
+// that only place by place and into the same format.
+void GlDevice::Resolve(const DeviceSurface & from) {
+    const GLenum  format = TargetFormat(from.format->format);
+    const Coord2u size = {from.width, from.height};
+    const GLint   w = static_cast<GLint>(from.width);
+    const GLint   h = static_cast<GLint>(from.height);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_resolveTo);
+    if (m_resolved.format != format || m_resolved.size != size) {
+        if (!m_resolved.buffer) glGenRenderbuffers(1, &m_resolved.buffer);
+        m_resolved.format = format;
+        m_resolved.size = size;
+        glBindRenderbuffer(GL_RENDERBUFFER, m_resolved.buffer);
+        glRenderbufferStorage(GL_RENDERBUFFER, format, w, h);
+        glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER,
+                                  m_resolved.buffer);
+    }
+    glBlitFramebuffer(0, 0, w, h, 0, 0, w, h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, m_resolveTo);
+}
+
 // To a framebuffer object, or to the window (0), whose rows run from the bottom.
-void GlDevice::CopyPixels(const DeviceSurface & from, GLuint to, u32 width, u32 height, bool turn) {
-    const GLint fromWidth = static_cast<GLint>(from.width);
-    const GLint fromHeight = static_cast<GLint>(from.height);
+void GlDevice::CopyPixels(const DeviceSurface & from, GLuint to, u32 width, u32 height) {
     const GLint w = static_cast<GLint>(width);
     const GLint h = static_cast<GLint>(height);
-    const bool  scales = w != fromWidth || h != fromHeight;
-    GLuint      resolved = 0;
+    const bool  turns = !to;
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_readFrom);
     Attach(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &from);
-    if (from.multiSample && (scales || turn)) {  // samples are joined only place by place
-        glGenRenderbuffers(1, &resolved);
-        glBindRenderbuffer(GL_RENDERBUFFER, resolved);
-        glRenderbufferStorage(GL_RENDERBUFFER, TargetFormat(from.format->format), fromWidth, fromHeight);
-        glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_resolveTo);
-        glFramebufferRenderbuffer(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, resolved);
-        glBlitFramebuffer(0, 0, fromWidth, fromHeight, 0, 0, fromWidth, fromHeight, GL_COLOR_BUFFER_BIT,
-                          GL_NEAREST);
-        glBindFramebuffer(GL_READ_FRAMEBUFFER, m_resolveTo);
-    }
+    if (from.multiSample) Resolve(from);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to);
-    glBlitFramebuffer(0, 0, fromWidth, fromHeight, 0, turn ? h : 0, w, turn ? 0 : h, GL_COLOR_BUFFER_BIT,
-                      scales && turn ? GL_LINEAR : GL_NEAREST);
-    if (resolved) glDeleteRenderbuffers(1, &resolved);
+    glBlitFramebuffer(0, 0, static_cast<GLint>(from.width), static_cast<GLint>(from.height), 0, turns ? h : 0,
+                      w, turns ? 0 : h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     m_changed |= DEVICE_CHANGED_TARGET;
 }
 
 HRESULT GlDevice::DoCopy(DeviceSurface & from, DeviceSurface & to) {
+    m_context.Use();
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_copyTo);
     Attach(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &to);
-    CopyPixels(from, m_copyTo, to.width, to.height, false);
+    CopyPixels(from, m_copyTo, to.width, to.height);
     return D3D_OK;
 }
 
@@ -221,6 +232,7 @@ HRESULT GlDevice::DoRead(DeviceSurface & from, DeviceSurface & to) {
     const GlFormat & format = GlFormatOf(to.format->format);
     if (!format.layout) return D3DERR_INVALIDCALL;
     DeviceMemory & memory = to.texture ? to.texture->memory : to.memory;
+    m_context.Use();
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_readFrom);
     Attach(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &from);
     glReadPixels(0, 0, static_cast<GLsizei>(from.width), static_cast<GLsizei>(from.height), format.layout,

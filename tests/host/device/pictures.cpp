@@ -143,6 +143,51 @@ TEST(Picture, TheDeviceOutlivesItsWindow) {
     scene->BeginScene();
 }
 
+TEST(Picture, TwoDevicesKeepTheirOwnPictures) {
+    Scene               first(2, 2);
+    IDirect3DTexture9 * red = first.Texture(1, 1, {RED});
+    first->SetTexture(0, red);
+    {
+        Scene               second(2, 2);
+        IDirect3DTexture9 * green = second.Texture(1, 1, {GREEN});
+        second->SetTexture(0, green);
+        first.Quad(-0.5f, -0.5f, 1.5f, 1.5f);
+        second.Quad(-0.5f, -0.5f, 1.5f, 1.5f);
+        EXPECT_EQ(first.Read()[0], RED);
+        EXPECT_EQ(second.Read()[0], GREEN);
+        green->Release();
+    }
+    first->Clear(D3DCLEAR_TARGET, BLUE, 1, 0);
+    EXPECT_EQ(first.Read()[0], BLUE);
+    red->Release();
+}
+
+// Materials leave their samplers wrapping, also for the sky's cube.
+TEST(Picture, TheEdgeOfACubesFaceKnowsNothingOfTheOppositeEdge) {
+    Scene                   scene(1, 1);
+    IDirect3DCubeTexture9 * cube = nullptr;
+    ASSERT_EQ(scene->CreateCubeTexture(2, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &cube), D3D_OK);
+    constexpr u32 PLUS_Z = 4;
+    for (u32 face = 0; face < 6; ++face) {
+        D3DLOCKED_RECT locked;
+        ASSERT_EQ(cube->LockRect(face, 0, &locked, nullptr, 0), D3D_OK);
+        const u32 left = face == PLUS_Z ? RED : GREEN;
+        const u32 pixels[4] = {left, GREEN, left, GREEN};
+        std::memcpy(locked.pBits, pixels, sizeof pixels);
+        cube->UnlockRect(face, 0);
+    }
+    IDirect3DVertexShader9 * atTheRightEdge =
+        VertexProgram(scene, "vs_1_1\n def c0, 0.99, 0, 1, 1\n dcl_position v0\n mov oPos, v0\n mov oT0, c0");
+    scene->SetVertexShader(atTheRightEdge);
+    scene->SetTexture(0, cube);
+    scene->SetSamplerState(0, D3DSAMP_MAGFILTER, D3DTEXF_LINEAR);
+    scene->SetSamplerState(0, D3DSAMP_MINFILTER, D3DTEXF_LINEAR);
+    DrawTriangles(scene, WHOLE);
+    EXPECT_EQ(scene.Read()[0], GREEN);
+    atTheRightEdge->Release();
+    cube->Release();
+}
+
 TEST(Picture, ClearAndDrawsKeepToTheViewport) {
     Scene              scene(8, 8);
     const D3DVIEWPORT9 inner = {2, 1, 3, 4, 0, 1};

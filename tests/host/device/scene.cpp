@@ -11,6 +11,7 @@ static iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
 
 Scene::Scene(u32 sceneWidth, u32 sceneHeight, u32 multiSample) : width(sceneWidth), height(sceneHeight) {
     if (!std::getenv("SDL_VIDEODRIVER")) TestWithoutScreen();
+    setenv("MESA_GL_VERSION_OVERRIDE", "3.3", 0);  // the least that the device asks for
     const HostRect frame = {0, 0, static_cast<i32>(width), static_cast<i32>(height)};
     window = HostWindowCreate({u"Scene", HOST_WINDOW_PLAIN, frame, true, true, Procedure, nullptr});
     object = Direct3DCreate9(D3D_SDK_VERSION);
@@ -32,6 +33,7 @@ Scene::Scene(u32 sceneWidth, u32 sceneHeight, u32 multiSample) : width(sceneWidt
 
 Scene::~Scene() {
     device->EndScene();
+    device->Clear(D3DCLEAR_TARGET, 0, 1, 0);  // OpenGL answers for the device that was used last
     EXPECT_EQ(glGetError(), static_cast<GLenum>(GL_NO_ERROR));
     EXPECT_EQ(device->Reset(&parameters), D3D_OK);  // fails while something of the default pool is held
     EXPECT_EQ(device->Release(), 0u);
