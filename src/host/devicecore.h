@@ -109,8 +109,8 @@ protected:
     virtual HRESULT DoReset() = 0;  // by m_presentation
     virtual HRESULT DoCreate(DeviceTexture & texture) = 0;
     virtual HRESULT DoCreate(DeviceSurface & surface) = 0;
-    virtual bool    Accepts(const DeviceVertexProgram &) { return true; }
-    virtual bool    Accepts(const DevicePixelProgram &) { return true; }
+    virtual bool    Accepts(const DeviceVertexProgram & program) = 0;
+    virtual bool    Accepts(const DevicePixelProgram & program) = 0;
     virtual HRESULT DoPresent() = 0;
     virtual HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) = 0;
     virtual HRESULT DoDraw(const DeviceDraw & draw) = 0;

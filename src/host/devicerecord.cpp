@@ -46,6 +46,7 @@ DeviceRecordAdapter AdapterDefault() {
     adapter.desktop = {1024, 768, 60, D3DFMT_X8R8G8B8};
     adapter.modes = {{800, 600, 60, D3DFMT_X8R8G8B8}, {1024, 768, 60, D3DFMT_X8R8G8B8}};
     adapter.qualityLevels = 4;
+    adapter.vertexSteps = ~0u;
     return adapter;
 }
 
@@ -354,6 +355,10 @@ protected:
         return multiSample <= 16 &&
                (multiSample != D3DMULTISAMPLE_NONMASKABLE || quality < s_record.adapter.qualityLevels);
     }
+    bool Accepts(const DeviceVertexProgram & program) override {
+        return program.code.steps <= s_record.adapter.vertexSteps;
+    }
+    bool    Accepts(const DevicePixelProgram &) override { return true; }
     HRESULT DoReset() override { return D3D_OK; }
     HRESULT DoCreate(DeviceTexture &) override { return D3D_OK; }
     HRESULT DoCreate(DeviceSurface &) override { return D3D_OK; }

@@ -30,6 +30,7 @@ struct DeviceRecordAdapter {  // what the recorder says that it is; change it be
     std::vector<D3DFORMAT>      withoutTexture;  // formats that it refuses
     std::vector<D3DFORMAT>      withoutTarget;
     u32                         qualityLevels;  // of non-maskable multisampling
+    u32                         vertexSteps;    // longer vertex programs are refused
 };
 
 struct DeviceRecordBound {

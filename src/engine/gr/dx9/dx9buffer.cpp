@@ -5,6 +5,7 @@
 const u32 POOLED_BUFFER_BYTES = 262144;
 const u32 POOLED_REQUEST_BYTES = POOLED_BUFFER_BYTES * 2 / 3;  // larger ones have a buffer of their own
 const u32 BUFFER_IDLE_FRAMES = 601;
+const u32 BUFFER_GUARD_RELEASED = 0xDEADBEEF;
 
 struct DxBuffer {
     IDirect3DVertexBuffer9 *                         vertex = nullptr;  // one of the two
@@ -41,8 +42,8 @@ static DxBufferAllocator * Allocator(DxDeviceContext * context) {
 //===== buffers of the device =====
 
 static HRESULT MakeBuffer(DxDeviceContext * context, DxBuffer * buffer, bool vertices, D3DPOOL pool) {
-    u32 usage =
-        D3DUSAGE_WRITEONLY | D3DUSAGE_DYNAMIC;  // static ones are discarded too, when they are emptied
+    // Static ones are discarded too, when they are emptied.
+    u32 usage = D3DUSAGE_WRITEONLY | D3DUSAGE_DYNAMIC;
     if (context->softwareVertices) usage |= D3DUSAGE_SOFTWAREPROCESSING;
     if (vertices) return context->device->CreateVertexBuffer(buffer->bytes, usage, pool, &buffer->vertex);
     return context->device->CreateIndexBuffer(buffer->bytes, usage, D3DFMT_INDEX16, pool, &buffer->index);
@@ -178,8 +179,8 @@ static void FreeReleased(DxDeviceContext * context, DxBufferAllocator * allocato
             buffer->liveBytes -= alloc->reserved;
             if (buffer->dedicated) BufferDestroy(context, buffer);
         }
+        alloc->guardValue = BUFFER_GUARD_RELEASED;
         alloc->~DxBufferAlloc();
-        alloc->guardValue = 0xDEADBEEF;
         MemPoolFree(&allocator->pool, alloc);
     }
 }

@@ -47,7 +47,6 @@ struct DxBuffers {
         DxBufferAlloc * vertices;
         DxBufferAlloc * indices;
         u32             vertexCount;  // of the range that the indices use
-        bool            worldSpace;
     };
     DxBufferAllocator * bufferAllocator = nullptr;  // made on first use
     TArray<Geoset>      geosets;                    // by the core's id

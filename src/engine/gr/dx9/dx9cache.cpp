@@ -206,6 +206,6 @@ void DxShaderCache::BuildGenerated(DxVertexShader * entry, u32 boneLimit) {
             result = m_device->CreateVertexShader(m_tokens.Data(), m_tokens.Count(), &entry->shader);
         entry->done = IsAnswer(result);
         if (SUCCEEDED(result) || !entry->done) return;
-        LogMsg(2, "Failed to create vertex shader, reducing complexity.\n");
+        LogMsg(LOG_ERROR, "Failed to create vertex shader, reducing complexity.\n");
     } while (ReduceComplexity(&keyWord));
 }

@@ -114,6 +114,12 @@ inline bool DdiRecordFits(const GrCommand * record, u32 left) {
            record->size % 8 == 0;
 }
 
+// `record` as the command C, or null when it is too short for one.
+template <class C>
+inline const C * DdiRecordAs(const GrCommand * record) {
+    return VERIFY(record->size >= sizeof(C)) ? static_cast<const C *>(record) : nullptr;
+}
+
 template <class T>
 inline void DxRelease(T ** object) {
     if (*object) (*object)->Release();

@@ -5,8 +5,8 @@
 
 DdiCallbackTable g_ddi;
 
-static TArray<DxDeviceContext *> s_contexts;  // by the core's index
-static u32                       s_threadId;  // 0: whoever comes first
+static TArray<DxDeviceContext *> s_contexts;  // by the core's index; ends with a living one
+static u32                       s_threadId;  // 0: there is no device, any thread may come
 
 bool DxReport(HRESULT result, const char * file, u32 line) {
     if (SUCCEEDED(result)) return true;
@@ -120,15 +120,11 @@ static u32 SetCursor(DxDeviceContext * context, const DdiCmdCursor & command) {
 
 //===== commands without a device =====
 
-static void DropTrailing() {
-    while (!s_contexts.IsEmpty() && !s_contexts.Top()) s_contexts.Pop();
-    if (s_contexts.IsEmpty()) s_threadId = 0;
-}
-
 static u32 CreateDevice(u32 index, const DdiCmdCreateDevice & command) {
-    if (!VERIFY(command.callbacks && !s_contexts[index])) return DDI_NO_DEVICE;
+    DxDeviceContext ** slot = DxSlot(&s_contexts, index);
+    if (!slot || !VERIFY(command.callbacks && !*slot)) return DDI_NO_DEVICE;
     g_ddi = *command.callbacks;
-    DxDeviceContext * context = s_contexts[index] = new DxDeviceContext;
+    DxDeviceContext * context = *slot = new DxDeviceContext;
     context->index = index;
     return DeviceCreate(context, command.adapter);
 }
@@ -138,7 +134,7 @@ static u32 DestroyDevice(u32 index) {
     DeviceDestroy(context);
     s_contexts[index] = nullptr;
     delete context;
-    DropTrailing();
+    while (!s_contexts.IsEmpty() && !s_contexts.Top()) s_contexts.Pop();
     return DDI_OK;
 }
 
@@ -175,33 +171,24 @@ static u32 DescribeMode(const DdiCmdDisplayMode & command) {
 
 //===== the walk =====
 
-// `record` as the command C, or null when it is too short for one.
-template <class C>
-static const C * As(const GrCommand * record) {
-    return VERIFY(record->size >= sizeof(C)) ? static_cast<const C *>(record) : nullptr;
-}
-
 template <class C>
 static u32 Call(u32 (*proc)(DxDeviceContext *, const C &), DxDeviceContext * context,
                 const GrCommand * record) {
-    const C * command = As<C>(record);
+    const C * command = DdiRecordAs<C>(record);
     return command ? proc(context, *command) : u32{DDI_UNKNOWN_COMMAND};
 }
 
 static u32 ExecuteGlobal(u32 index, const GrCommand * record) {
     switch (record->type) {
     case DDI_CMD_CREATE_DEVICE:
-        if (const auto * command = As<DdiCmdCreateDevice>(record)) return CreateDevice(index, *command);
+        if (const auto * command = DdiRecordAs<DdiCmdCreateDevice>(record))
+            return CreateDevice(index, *command);
         break;
     case DDI_CMD_ADAPTER:
-        if (const auto * command = As<DdiCmdAdapter>(record)) {
-            const u32 result = DescribeAdapter(*command);
-            DropTrailing();
-            return result;
-        }
+        if (const auto * command = DdiRecordAs<DdiCmdAdapter>(record)) return DescribeAdapter(*command);
         break;
     case DDI_CMD_DISPLAY_MODE:
-        if (const auto * command = As<DdiCmdDisplayMode>(record)) return DescribeMode(*command);
+        if (const auto * command = DdiRecordAs<DdiCmdDisplayMode>(record)) return DescribeMode(*command);
         break;
     }
     return DDI_UNKNOWN_COMMAND;
@@ -258,12 +245,7 @@ static u32 ExecuteCommand(u32 index, const GrCommand * record) {
     return context ? ExecuteOnDevice(context, record) : u32{DDI_UNKNOWN_COMMAND};
 }
 
-u32 Dx9DdiExecute(u32 device, u32 bytes, const void * records) {
-    const u32 threadId = HostThreadCurrentId();
-    if (!s_threadId) s_threadId = threadId;
-    VERIFY(s_threadId == threadId);
-    if (!DxSlot(&s_contexts, device)) return DDI_NO_DEVICE;
-
+static u32 ExecuteAll(u32 device, u32 bytes, const void * records) {
     u32        result = DDI_OK;
     const u8 * cursor = static_cast<const u8 *>(records);
     while (bytes) {
@@ -276,5 +258,14 @@ u32 Dx9DdiExecute(u32 device, u32 bytes, const void * records) {
         cursor += taken;
         bytes -= taken;
     }
+    return result;
+}
+
+u32 Dx9DdiExecute(u32 device, u32 bytes, const void * records) {
+    const u32 threadId = HostThreadCurrentId();
+    if (!s_threadId) s_threadId = threadId;
+    VERIFY(s_threadId == threadId);
+    const u32 result = ExecuteAll(device, bytes, records);
+    if (s_contexts.IsEmpty()) s_threadId = 0;
     return result;
 }

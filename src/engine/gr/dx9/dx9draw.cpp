@@ -62,11 +62,6 @@ static void AddDraw(DxDeviceContext * context, const DdiCmdDraw * draw, const Dd
     if (entry.geometry.vertices) bins->Add(s_entries.Add(entry), entry.geometry.vertices->fvf);
 }
 
-template <class C>
-static const C * As(const GrCommand * record, usize trailing = 0) {
-    return VERIFY(record->size >= sizeof(C) + trailing) ? static_cast<const C *>(record) : nullptr;
-}
-
 static void CountVertices() {
     u32 counts[2] = {};
     for (const DrawEntry & entry : s_entries)
@@ -88,10 +83,10 @@ static void BuildChain(DxDeviceContext * context, const DdiCmdBatch & batch) {
         if (!VERIFY(DdiRecordFits(record, left))) break;
         cursor += record->size;
         left -= record->size;
-        if (record->type == DDI_CMD_COLLAGE) material = As<DdiCmdCollage>(record);
-        if (record->type == DDI_CMD_SHADER) shader = As<DdiCmdShader>(record);
+        if (record->type == DDI_CMD_COLLAGE) material = DdiRecordAs<DdiCmdCollage>(record);
+        if (record->type == DDI_CMD_SHADER) shader = DdiRecordAs<DdiCmdShader>(record);
         if (record->type != DDI_CMD_DRAW_DYNASET && record->type != DDI_CMD_DRAW_GEOSET) continue;
-        const DdiCmdDraw * draw = As<DdiCmdDraw>(record);
+        const DdiCmdDraw * draw = DdiRecordAs<DdiCmdDraw>(record);
         if (!draw || !VERIFY(material && shader)) continue;
         if (!VERIFY(draw->constantCount <= (record->size - sizeof(DdiCmdDraw)) / sizeof(DdiConstant)))
             continue;
@@ -122,6 +117,7 @@ private:
     u32  DrawRun(u32 index, const DxPass & pass);
     void DrawItem(const DrawEntry & entry);
 
+    bool SelectKind(const DrawEntry & entry);
     void SelectTextures(const DrawEntry & entry);
     void SelectLights(const DrawEntry & entry);
     void SelectColors(const DrawEntry & entry);
@@ -130,9 +126,10 @@ private:
     void SelectTransform(u32 state);
     void FoldClipPlane();
 
-    void        LoadConstants(const DrawEntry & entry, const DxVertexShader & shader);
+    void        LoadConstants(const DrawEntry & entry);
     const f32 * LightConstant(u32 index) const;
     const f32 * VectorConstant(u32 index) const;
+    const f32 * MaterialConstant(const DrawEntry & entry, u32 index) const;
     void        LoadMatrix(const DrawEntry & entry, const DxConstantRegister & constant);
     void        LoadBones(const DrawEntry & entry, const DxConstantRegister & constant);
     void        FetchGroups(const DrawEntry & entry);
@@ -149,8 +146,14 @@ private:
     const DxPass *        m_pass = nullptr;
     u32                   m_passIndex = 0;
     const DdiCmdCollage * m_material = nullptr;  // whose textures are bound for this pass
-    u32                   m_lightMask = 0;       // whose lights stand in the lists
-    u32                   m_lightFlags = ~0u;
+
+    // Within a pass, this alone decides on lights, vertex program, fog and depth; neighbours mostly share it.
+    struct Kind {
+        u32  flags, format, lightMask;
+        bool operator==(const Kind &) const = default;
+    };
+    Kind                   m_kind = {};
+    const DxVertexShader * m_program = nullptr;  // null: no kind is selected
 
     u32 m_dirLights[DX_MAX_LIGHTS];  // slots
     u32 m_omniLights[DX_MAX_LIGHTS];
@@ -180,6 +183,7 @@ u32 Batch::DrawRun(u32 index, const DxPass & pass) {
     const DdiCmdShader * shader = s_entries[index].shader;
     m_pass = &pass;
     m_material = nullptr;
+    m_program = nullptr;
     while (index != CHAIN_END && SameShader(s_entries[index].shader, shader) && !Stopped()) {
         DrawItem(s_entries[index]);
         index = s_entries[index].next;
@@ -236,18 +240,11 @@ u32 DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch) {
 void Batch::DrawItem(const DrawEntry & entry) {
     const DdiCmdDraw & item = *entry.item;
     const DxGeometry & geometry = entry.geometry;
-    const u32          format = geometry.vertices->fvf;
     if (entry.material != m_material) SelectTextures(entry);
-    SelectLights(entry);
-    const DxDrawInputs     inputs = {item.flags,  format,           m_dirCount,
-                                     m_omniCount, item.Constants(), item.constantCount};
-    const DxVertexShader * shader = ShaderApplyForDraw(m_context, *m_pass, inputs);
-    if (!shader) return;
+    if (!SelectKind(entry)) return;
     SelectColors(entry);
-    SelectFog(item.flags);
-    SelectDepth(entry);
     if (item.state != m_selected.transformId) SelectTransform(item.state);
-    LoadConstants(entry, *shader);
+    LoadConstants(entry);
     if (m_pass->pixelConstants) LoadPixelConstants(entry);
     if (m_pass->flags & DX_PASS_PERTURBATION) LoadPerturbation(entry);
 
@@ -264,6 +261,19 @@ void Batch::DrawItem(const DrawEntry & entry) {
     }
     if (result == D3DERR_DRIVERINTERNALERROR) m_context->resetPending = true;
     m_drawCalls++;
+}
+
+// False: the device has no program for it.
+bool Batch::SelectKind(const DrawEntry & entry) {
+    const Kind kind = {entry.item->flags, entry.geometry.vertices->fvf, entry.item->lightMask};
+    if (m_program && kind == m_kind) return true;
+    m_kind = kind;
+    SelectLights(entry);
+    m_program = ShaderApplyForDraw(m_context, *m_pass, {kind.flags, kind.format, m_dirCount, m_omniCount});
+    if (!m_program) return false;
+    SelectFog(kind.flags);
+    SelectDepth(entry);
+    return true;
 }
 
 void Batch::SelectTextures(const DrawEntry & entry) {
@@ -285,10 +295,7 @@ void Batch::SelectTextures(const DrawEntry & entry) {
 void Batch::SelectLights(const DrawEntry & entry) {
     const bool lit = entry.shader->flags & GR_SHADER_LIT && !(entry.geometry.vertices->fvf & D3DFVF_DIFFUSE);
     const u32  mask = lit ? entry.item->lightMask : 0;
-    const u32  flags = entry.item->flags & GR_MATERIAL_NO_DIRECTIONAL_LIGHT;
-    if (mask == m_lightMask && flags == m_lightFlags) return;
-    m_lightMask = mask;
-    m_lightFlags = flags;
+    const bool directional = !(entry.item->flags & GR_MATERIAL_NO_DIRECTIONAL_LIGHT);
     m_dirCount = m_omniCount = 0;
     MemZero(m_ambientSum, sizeof(m_ambientSum));
     for (u32 left = mask; left;) {
@@ -299,7 +306,7 @@ void Batch::SelectLights(const DrawEntry & entry) {
         if (light.type == GR_LIGHT_OMNI) {
             if (m_omniCount < DX_MAX_LIGHTS) m_omniLights[m_omniCount++] = slot;
         } else if (VERIFY(light.type == GR_LIGHT_DIRECTIONAL)) {
-            if (m_dirCount < DX_MAX_LIGHTS && !flags) m_dirLights[m_dirCount++] = slot;
+            if (m_dirCount < DX_MAX_LIGHTS && directional) m_dirLights[m_dirCount++] = slot;
         }
     }
 }
@@ -428,9 +435,21 @@ const f32 * Batch::VectorConstant(u32 index) const {
     }
 }
 
-void Batch::LoadConstants(const DrawEntry & entry, const DxVertexShader & shader) {
+// The draw's own value, else the device's, else null.
+const f32 * Batch::MaterialConstant(const DrawEntry & entry, u32 index) const {
+    const DdiConstant * begin = entry.item->Constants();
+    const DdiConstant * end = begin + entry.item->constantCount;
+    const DdiConstant * own = std::partition_point(
+        begin, end, [=](const DdiConstant & constant) { return constant.index < index; });
+    if (own != end && own->index == index) return own->value;
+    u32              count = 0;
+    const GrFloat4 * values = g_ddi.deviceGetConstants(m_context->index, &count);
+    return index < count ? values[index].v : nullptr;
+}
+
+void Batch::LoadConstants(const DrawEntry & entry) {
     m_groups = nullptr;
-    for (const DxConstantRegister & constant : shader.constants) {
+    for (const DxConstantRegister & constant : m_program->constants) {
         if (constant.index < DX_CONST_LIGHT_AMBIENT)
             LoadMatrix(entry, constant);
         else if (constant.index == DX_CONST_BONES)
@@ -439,8 +458,8 @@ void Batch::LoadConstants(const DrawEntry & entry, const DxVertexShader & shader
             LoadTexTransform(entry, constant);
         else if (constant.index < DX_CONSTS)
             SetVsConstant(m_context, constant.First(), VectorConstant(constant.index));
-        else
-            break;  // material constants: loaded with the program
+        else if (const f32 * value = MaterialConstant(entry, constant.index - DX_CONSTS))
+            SetVsConstant(m_context, constant.First(), value);
     }
 }
 
@@ -509,8 +528,7 @@ void Batch::LoadPixelConstants(const DrawEntry & entry) {
         case DX_CONST_HAZE_COLOR: value = VectorConstant(constant.index); break;
         default:
             if (constant.index < DX_CONSTS) continue;
-            value = DxMaterialConstant(m_context, constant.index - DX_CONSTS, entry.item->Constants(),
-                                       entry.item->constantCount);
+            value = MaterialConstant(entry, constant.index - DX_CONSTS);
             if (!value) ReportMissing(constant.index - DX_CONSTS, entry.item->model);
         }
         SetPsConstant(m_context, constant.First(), value ? value : ZERO);
@@ -565,13 +583,13 @@ static IDirect3DVertexDeclaration9 * GetDeclaration(DxDeviceContext * context, u
     return made.declaration;
 }
 
-void DxSetVertexFormat(DxDeviceContext * context, u32 fvf) {
+bool DxSetVertexFormat(DxDeviceContext * context, u32 fvf) {
     if (fvf & D3DFVF_PROGRAM_BITS) {
         IDirect3DVertexDeclaration9 * declaration = GetDeclaration(context, fvf);
-        if (!declaration) return;
-        DxReport(context->device->SetVertexDeclaration(declaration));
-    } else {
-        DxReport(context->device->SetFVF(fvf));
+        if (!declaration || !DxReport(context->device->SetVertexDeclaration(declaration))) return false;
+    } else if (!DxReport(context->device->SetFVF(fvf))) {
+        return false;
     }
     context->selected.vertexFormat = fvf;
+    return true;
 }

@@ -49,7 +49,7 @@ struct DxSelected {
 };
 
 u32  DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch);
-void DrawSelectedReset(DxDeviceContext * context);       // the device has its default state
-void DrawPlainState(DxDeviceContext * context);          // all colours, no depth, no fog
-void DrawForgetVertexFormat(DxDeviceContext * context);  // somebody else has set it
-void DxSetVertexFormat(DxDeviceContext * context, u32 fvf);
+void DrawSelectedReset(DxDeviceContext * context);           // the device has its default state
+void DrawPlainState(DxDeviceContext * context);              // all colours, no depth, no fog
+void DrawForgetVertexFormat(DxDeviceContext * context);      // somebody else has set it
+bool DxSetVertexFormat(DxDeviceContext * context, u32 fvf);  // false: the device still has another

@@ -44,18 +44,6 @@ const DxPass * ShaderBeginPass(DxDeviceContext * context, u32 shaderId, u32 pass
     return shader->Pass(pass);
 }
 
-const f32 * DxMaterialConstant(DxDeviceContext * context, u32 index, const DdiConstant * constants,
-                               u32 count) {
-    const DdiConstant * end = constants + count;
-    const DdiConstant * found =
-        std::lower_bound(constants, end, index,
-                         [](const DdiConstant & constant, u32 wanted) { return constant.index < wanted; });
-    if (found != end && found->index == index) return found->value;
-    u32              deviceCount = 0;
-    const GrFloat4 * values = g_ddi.deviceGetConstants(context->index, &deviceCount);
-    return index < deviceCount ? values[index].v : nullptr;
-}
-
 static u32 ChooseHaze(const DxDeviceContext * context, u32 drawFlags) {
     if (!context->fog.enabled || drawFlags & GR_MATERIAL_NO_FOG) return VS_HAZE_NONE;
     return context->fog.heightEnabled ? VS_HAZE_HEIGHT : VS_HAZE_DISTANCE;
@@ -82,14 +70,8 @@ const DxVertexShader * ShaderApplyForDraw(DxDeviceContext * context, const DxPas
         context->shaders.cache->GetVertexShader(MakeKey(context, pass, draw), context->maxBones);
     DxSetVertexShader(context, shader->shader);
     if (!shader->shader) return nullptr;
-    if (context->selected.vertexFormat != draw.format) DxSetVertexFormat(context, draw.format);
-    if (pass.vertexProgram == DX_NO_PROGRAM) return shader;  // generated: it knows no material
-    for (const DxConstantRegister & constant : shader->constants) {
-        if (constant.index < DX_CONSTS) continue;
-        const f32 * value =
-            DxMaterialConstant(context, constant.index - DX_CONSTS, draw.constants, draw.constantCount);
-        if (value) SetVsConstant(context, constant.First(), value);
-    }
+    if (context->selected.vertexFormat != draw.format && !DxSetVertexFormat(context, draw.format))
+        return nullptr;
     return shader;
 }
 

@@ -3,7 +3,7 @@
 // The core's material shader is turned into passes once, on first use, and stays until the core frees
 // it or its quality setting changes. Two kinds: stage shaders use the device's texture stages and a
 // generated vertex program (dx9stage.cpp); precompiled shaders bring programs of their own in the
-// material's file (dx9binary.cpp). A file that cannot be used falls back to the stages.
+// material's file (dx9precompiled.cpp). A file that cannot be used falls back to the stages.
 //
 // A draw goes through ShaderBeginPass, which sets states, samplers and pixel program for all draws
 // that follow, and ShaderApplyForDraw, which finds the vertex program for one of them.
@@ -79,21 +79,16 @@ void       ShaderStateReset(DxDeviceContext * context);  // after the device was
 // The pass that now holds on the device; null: the material has no such pass.
 const DxPass * ShaderBeginPass(DxDeviceContext * context, u32 shaderId, u32 pass, bool * lastPass);
 
-// Binds the vertex program and the vertex format of one draw, and loads its material constants.
+// Binds the vertex program and the vertex format of one draw.
 // Gives the program, whose constants the caller loads; null: the draw cannot be made.
 struct DxDrawInputs {
-    u32                 drawFlags;
-    u32                 format;
-    u32                 dirLights;
-    u32                 omniLights;
-    const DdiConstant * constants;
-    u32                 constantCount;
+    u32 drawFlags;
+    u32 format;
+    u32 dirLights;
+    u32 omniLights;
 };
 const DxVertexShader * ShaderApplyForDraw(DxDeviceContext * context, const DxPass & pass,
                                           const DxDrawInputs & draw);
 
-// A material constant: the draw's own value, else the device's, else null.
-const f32 * DxMaterialConstant(DxDeviceContext * context, u32 index, const DdiConstant * constants,
-                               u32 count);
-void        DxSetPixelShader(DxDeviceContext * context, IDirect3DPixelShader9 * shader);
-void        DxSetVertexShader(DxDeviceContext * context, IDirect3DVertexShader9 * shader);
+void DxSetPixelShader(DxDeviceContext * context, IDirect3DPixelShader9 * shader);
+void DxSetVertexShader(DxDeviceContext * context, IDirect3DVertexShader9 * shader);

@@ -11,7 +11,7 @@
 #pragma once
 #include "base/rtl/array.h"
 
-// Scene constants by their place in the table of names (DxConstantFind). Material constants follow.
+// Scene constants by their place in the table of names (ShaderConstantIndex). Material constants follow.
 enum EDxConstant : u32 {
     DX_CONST_PROJECTION,
     DX_CONST_VIEW,

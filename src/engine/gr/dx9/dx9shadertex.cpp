@@ -104,15 +104,12 @@ u32 Dx9shadergen::Vector(u32 vector, u32 space) {
     if (vector >= VS_VECTORS) ASSERT_NO_CASE(coordIndex);
     if (space >= VS_SPACES) return Unhandled(vector, space);
     u32 & reg = m_temp.vectors[vector][space];
-    if (reg == REG_NONE) {
-        const u32 computed = (this->*COMPUTE[vector - VS_VECTOR_EYE])(space);
-        reg = computed;
-    }
+    if (reg == REG_NONE) reg = (this->*COMPUTE[vector - VS_VECTOR_EYE])(space);
     return reg;
 }
 
 u32 Dx9shadergen::Unhandled(u32 vector, u32 space) {
-    LogMsg(2, "Unhandled vector / space combination %u, %u.", vector, space);
+    LogMsg(LOG_ERROR, "Unhandled vector / space combination %u, %u.", vector, space);
     return Literal(0);
 }
 

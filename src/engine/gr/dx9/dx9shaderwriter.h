@@ -1,7 +1,7 @@
 // dx9shaderwriter.h - one vertex program while it is written; private to dx9shadergen and dx9shadertex.
 //
 // A register is named by a handle: its type in the top bits, its number in the low ones. A literal
-// number is a constant register from LITERAL_FIRST on; Finish packs the literals four to a register
+// number is a constant register from LITERAL_FIRST on; PlaceLiterals packs the literals four to a register
 // behind the scene constants. Values that several steps need (world position, eye direction, ...)
 // are computed on first use and keep their register until the end.
 #pragma once

@@ -81,6 +81,11 @@ static const BlendOp BLENDS[GR_TEXOPS] = {
     {D3DBLEND_ZERO, D3DBLEND_ZERO, false, FOG_SCENE},
 };
 
+// Coordinate words for GR_COORDS_POSITION, NORMAL and REFLECT: all as seen from the eye.
+const u32        IN_VIEW = VS_SPACE_VIEW << 4;
+static const u32 GENERATED[] = {IN_VIEW | VS_VECTOR_POSITION, IN_VIEW | VS_VECTOR_NORMAL,
+                                IN_VIEW | VS_VECTOR_EYE | VS_TEX_REFLECT};
+
 // The flags of one operand, for colour and for alpha.
 struct ArgFlags {
     u32 texture, diffuse, factor, complement;  // first argument
@@ -176,9 +181,7 @@ bool DxStageShader::CompilePass(u32 pass, const GrStageDef * stages, u32 count, 
 
 // The terminator takes part: its flags count for the whole pass.
 void DxStageShader::CompileCoords(DxPass * pass, u32 index, const GrStageDef & stage) {
-    static const u32 GENERATED[] = {0x2C, 0x2B,
-                                    0x2028};  // position, normal, reflection, as seen from the eye
-    const bool       generated = stage.texArray < 0;
+    const bool generated = stage.texArray < 0;
     if (stage.args & (GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_ALPHA) ||
         stage.flags & (GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA))
         pass->features = VS_FEATURE_COLOR;

@@ -390,7 +390,8 @@ static void MarkUsed(DxDeviceContext * context, DxTexture * texture, f32 priorit
     }
     texture->usedFrame = context->frame;
     texture->priority = priority;
-    context->textures.frameBytes += texture->bytes;
+    u32 & frameBytes = context->textures.frameBytes;
+    frameBytes += std::min(texture->bytes, ~frameBytes);  // more than any budget stays so
 }
 
 void TextureBind(DxDeviceContext * context, u32 count, const u32 * ids, f32 priority) {
@@ -441,7 +442,8 @@ void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect) 
         g_ddi.textureBltRect(id, bits, texture->format, {area.x0, area.y0}, {texture->width, texture->height},
                              pitches, area, locked);
     for (u32 level = 0; level < locked; level++) DxReport(Flat(texture)->UnlockRect(level));
-    const u32      block = 4;  // compressed formats know whole blocks alone
+    if (locked < texture->levels) texture->ready = false;  // the next frame fills it whole
+    const u32      block = 4;                              // compressed formats know whole blocks alone
     const HostRect dirty = {
         static_cast<i32>(area.x0 & ~(block - 1)), static_cast<i32>(area.y0 & ~(block - 1)),
         static_cast<i32>(std::min((area.x1 + block - 1) & ~(block - 1), texture->width)),

@@ -15,9 +15,15 @@ TEST_F(GrOverDx9, BoxesOnATable) {
     const GrFloat4 water = {{0, 0, 1, -0.1f}};
     GrDeviceSetClipPlanes(device, 1, &water);
     scene.Draw(device, -5);
-    Capture("dx9_core_from_below");
+    const std::vector<u32> below = Capture("dx9_core_from_below");
     GrDeviceSetClipPlanes(device, 0, nullptr);
     GrDeviceEndFrame(device);
+    const auto covered = [](const std::vector<u32> & pixels) {
+        return std::count_if(pixels.begin(), pixels.end(),
+                             [](u32 argb) { return (argb & 0xFFFFFF) != 0x203040; });
+    };
+    EXPECT_GT(covered(below), 1000);
+    EXPECT_LT(covered(below), covered(above) / 2) << "the table is gone";
 }
 
 // What is drawn into a texture later, as letters are, reaches the device's copy: that area, on every level.

@@ -2,6 +2,7 @@
 #include "dx9fixture.h"
 #include <bit>
 #include <cmath>
+#include <thread>
 
 using Dx9Commands = Dx9Device;
 
@@ -22,6 +23,26 @@ TEST_F(Dx9Commands, TheLastCommandAnswers) {
     commands.Add<DdiCmdCopyBackBuffer>();
     EXPECT_EQ(core.Execute(&commands), DDI_OK) << "a lost device is no answer";
     context->devLost = false;
+}
+
+// The core may describe, destroy and create in one buffer; a thread that only asks leaves the way free.
+TEST(Dx9Entry, DevicesComeAndGoInAnyOrder) {
+    DeviceRecordStart();
+    FakeCore core;
+    Commands commands;
+    u32      width = 0;
+    std::thread([&] {
+        commands.Add<DdiCmdDisplayMode>()->width = &width;
+        EXPECT_EQ(core.Execute(&commands), DDI_OK);
+    }).join();
+    commands.Add<DdiCmdAdapter>();
+    for (u32 i = 0; i < 2; i++) {
+        commands.Add<DdiCmdCreateDevice>()->callbacks = &core.Callbacks();
+        commands.Add<DdiCmdDestroyDevice>();
+    }
+    EXPECT_EQ(core.Execute(&commands), DDI_OK);
+    EXPECT_EQ(DeviceRecordObjects(), 0u);
+    DeviceRecordStop();
 }
 
 TEST_F(Dx9Commands, FogAndHazeBecomeWhatProgramsRead) {
@@ -54,6 +75,7 @@ TEST_F(Dx9Commands, AdaptersAndModesAreDescribed) {
     adapter->videoMemory = &memory;
     EXPECT_EQ(core.Execute(&commands), DDI_OK);
     EXPECT_EQ(name[7], 0);
+    EXPECT_EQ(memory >> 20, std::min(HostVideoMemoryMegabytes(), 4095u)) << "what does not fit does not wrap";
     EXPECT_EQ(caps & (DX_CAP_HAL | DX_CAP_VERTEX_SHADERS), u32{DX_CAP_HAL} | DX_CAP_VERTEX_SHADERS);
     commands.Add<DdiCmdAdapter>()->adapter = 9;
     EXPECT_EQ(core.Execute(&commands), DDI_NO_DEVICE);

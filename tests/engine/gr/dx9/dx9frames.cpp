@@ -1,7 +1,9 @@
 // Whole frames on the recording device: what is drawn, what is saved, and what happens when calls fail.
 #include "engine/gr/dx9/dx9context.h"
+#include "engine/gr/dx9/dx9writer.h"
 #include "fakecore.h"
 #include "host/devicerecord.h"
+#include "host/shadertext.h"
 #include "testlib/test.h"
 
 class Dx9Frames : public ::testing::Test {
@@ -14,10 +16,12 @@ protected:
 
     // A scene that touches every part of the back end.
     void BuildScene() {
-        const u32 big = core.AddTexture({64, 64}, GR_FORMAT_ARGB8888, 7);
-        const u32 small = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888);
+        big = core.AddTexture({8, 8}, GR_FORMAT_ARGB8888, 4);
+        const u32 cube = core.AddTexture({2, 2}, GR_FORMAT_ARGB8888);
+        core.textures[cube].type = DDI_TEXTURE_CUBE;
+        copy = core.AddTexture({32, 32}, GR_FORMAT_ARGB8888, 1, DDI_TEXTURE_RENDER_TARGET);
         target = core.AddTexture({32, 32}, GR_FORMAT_ARGB8888, 1, DDI_TEXTURE_RENDER_TARGET);
-        both = core.AddCollage({big, small});
+        both = core.AddCollage({big, cube});
         mirror = core.AddCollage({target});
         plain = core.AddShader({FakePlainPass()});
         twice = core.AddShader({FakePlainPass(), FakePlainPass(GR_TEXOP_LOAD, GR_TEXOP_ADD)},
@@ -25,6 +29,20 @@ protected:
         quad = core.AddQuad(-1, -1, 0, 0, 0.5f);
         litQuad = core.AddQuad(0, 0, 1, 1, 0.25f, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(2));
         colorQuad = core.AddQuad(0, -1, 1, 0, 0.25f, GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1));
+        skinnedQuad = core.AddSkinnedQuad(-1, 0, 0, 1, 0.25f, {0, 0, 0, 0});
+        AddMaterialWithPrograms();
+    }
+
+    void AddMaterialWithPrograms() {
+        Dx9sSource source;
+        source.samplers = {{1, {}}};
+        source.programs = {{ShaderAssemble("ps_2_0\n mov oC0, c0").tokens, {{"grModelColor", 1 << 16}}},
+                           {ShaderAssemble("vs_1_1\n mov oPos, c0").tokens, {}}};
+        source.techniques = {{"high", 0x200, 0x101, {{.samplers = {0}, .vertexProgram = 1}}}};
+        const std::vector<u32> words = Dx9sWrite(source);
+        const u8 *             bytes = reinterpret_cast<const u8 *>(words.data());
+        programs = core.AddShader({FakePlainPass()});
+        core.shaders[programs].dx9s.assign(bytes, bytes + words.size() * sizeof(u32));
     }
 
     void AddFrame(Commands * commands) {
@@ -39,6 +57,11 @@ protected:
         SetTarget(commands, DDI_INVALID_ID);
         commands->Add<DdiCmdClear>()->flags = DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH;
         AddBatch(commands, mirror, true);
+        DdiCmdTextureRect * changed = commands->Add<DdiCmdTextureRect>();
+        changed->texture = big, changed->rect = {0, 0, 4, 4};
+        commands->Add<DdiCmdCopyBackBuffer>()->texture = copy;
+        commands->Add<DdiCmdCaptureFrame>()->proc = [](void *, u32, const Coord2u &, const void *, u32,
+                                                       const Coord2u &, u32) {};
         commands->Add<DdiCmdEndFrame>();
     }
 
@@ -62,20 +85,21 @@ protected:
             batch.Shader(twice, GR_SHADER_CULL_CCW | GR_SHADER_LIT);
             batch.Draw(litQuad, 0, 0, 3)->lightMask = 1 << 3;
             batch.Draw(quad, 0, 0, 3)->lightMask = 1 << 3;
+        } else {
+            batch.Shader(programs, GR_SHADER_TANGENT_FRAME);
+            batch.Draw(skinnedQuad, 0, 0, 1);
         }
         batch.Finish();
     }
 
     u32 Frame() {
-        Commands commands;
-        AddFrame(&commands);
-        return core.Execute(&commands);
+        AddFrame(&records);
+        return core.Execute(&records);
     }
 
     bool Reset() {
-        Commands commands;
-        commands.Add<DdiCmdApplyParameters>()->dirty = DDI_DIRTY_ALL;
-        return core.Execute(&commands) == DDI_OK;
+        records.Add<DdiCmdApplyParameters>()->dirty = DDI_DIRTY_ALL;
+        return core.Execute(&records) == DDI_OK;
     }
 
     // One number for each draw and picture of a frame: two frames with the same numbers look alike.
@@ -89,39 +113,45 @@ protected:
     }
 
     FakeCore core;
-    u32      target = 0, both = 0, mirror = 0, plain = 0, twice = 0, quad = 0, litQuad = 0, colorQuad = 0;
+    Commands records;
+    u32      big = 0, target = 0, copy = 0;       // textures
+    u32      both = 0, mirror = 0;                // collages
+    u32      plain = 0, twice = 0, programs = 0;  // materials
+    u32      quad = 0, litQuad = 0, colorQuad = 0, skinnedQuad = 0;
 };
 
 TEST_F(Dx9Frames, AFrameIsDrawnAndNothingIsLeft) {
     BuildScene();
     ASSERT_TRUE(core.Start(640, 480));
     ASSERT_EQ(Frame(), DDI_OK);
-    EXPECT_EQ(core.counters[GR_COUNTER_DRAW_CALLS], 1u + 3u + 4u);
+    EXPECT_EQ(core.counters[GR_COUNTER_DRAW_CALLS], 2u + 3u + 4u);
     EXPECT_EQ(DeviceRecordPresents(), 1u);
     EXPECT_EQ(DeviceRecordGetPresentation().BackBufferWidth, 640u);
     core.Stop();
     EXPECT_EQ(DeviceRecordObjects(), 0u);
 }
 
+class Dx9Failures : public Dx9Frames, public ::testing::WithParamInterface<HRESULT> {};
+INSTANTIATE_TEST_SUITE_P(Codes, Dx9Failures,
+                         ::testing::Values(D3DERR_DEVICELOST, D3DERR_DRIVERINTERNALERROR,
+                                           D3DERR_OUTOFVIDEOMEMORY, D3DERR_INVALIDCALL));
+
 // Whatever call fails, and however: after a reset the picture is the undisturbed one, and nothing is left.
-TEST_F(Dx9Frames, EveryCallMayFailOnce) {
-    static const HRESULT CODES[] = {D3DERR_DEVICELOST, D3DERR_DRIVERINTERNALERROR, D3DERR_OUTOFVIDEOMEMORY,
-                                    D3DERR_INVALIDCALL};
+TEST_P(Dx9Failures, EveryCallMayFailOnce) {
+    const HRESULT code = GetParam();
     BuildScene();
-    ASSERT_TRUE(core.Start(640, 480));
+    ASSERT_TRUE(core.Start(64, 64));
     Pictures();
     const std::vector<u64> undisturbed = Pictures();
-    const u32              first = static_cast<u32>(TestSeed());
     u32                    failures = 0;
     for (u32 n = 1; !HasFailure(); n++) {
-        const HRESULT code = CODES[(n + first) % ArrayLength(CODES)];
         SCOPED_TRACE(::testing::Message()
                      << "call " << n << " fails with 0x" << std::hex << static_cast<u32>(code));
         core.Stop();
         DeviceRecordStart();
         TestVerifyScope expected;  // failures are reported, and the work goes on
         DeviceRecordFail(n, code);
-        core.Start(640, 480);
+        core.Start(64, 64);
         Frame();
         Frame();
         if (!DeviceRecordFailed()) break;

@@ -274,6 +274,53 @@ TEST_F(Dx9Pictures, ASmallWorld) {
     epoxy_glBufferSubData = write;
 }
 
+// Each quad lies off the screen until its own group brings it back; the last groups are the hardest to hit.
+TEST_F(Dx9Pictures, EveryGroupMovesItsOwnVertices) {
+    const u32 groups = 67, columns = 9;
+    const f32 side = 2.0f / columns;
+    const u32 art = core.AddCollage({core.AddTexture({4, 4}, GR_FORMAT_ARGB8888)});
+    core.textures[0].pixel = [](u32, u32, u32) { return 0xFFFFFFFF; };
+    core.models[0].groups.clear();
+    Clear(0xFF000000);
+    FakeBatch batch(&commands);
+    batch.Collage(art);
+    batch.Shader(core.AddShader({FakePlainPass()}), GR_SHADER_CULL_NONE);
+    for (u8 i = 0; i < groups; i++) {
+        const f32 away = 10.0f * (i + 1), x = -1 + side * (i % columns), y = 1 - side * (i / columns + 1);
+        core.models[0].groups.push_back(Turned(x - away, y, 0, 0, 0));
+        batch.Draw(core.AddSkinnedQuad(away, 0, away + side * 0.9f, side * 0.9f, 0.5f, {i, i, i, i}));
+    }
+    batch.Finish();
+    const Picture picture = Capture("dx9_groups");
+    for (u32 i = 0; i < columns * columns; i++) {
+        const u32 pixel = picture.At((i % columns + 0.5f) / columns, (i / columns + 0.5f) / columns);
+        EXPECT_EQ(pixel, i < groups ? 0xFFFFFFu : 0) << "group " << i;
+    }
+}
+
+// A mirror's picture, seen from below the water: what lies under it is cut away, and what stands high
+// above it is still there.
+TEST_F(Dx9Pictures, AClipPlaneCutsOnlyWhatLiesBehindIt) {
+    const u32 art = core.AddCollage({core.AddTexture({4, 4}, GR_FORMAT_ARGB8888)});
+    core.textures[0].pixel = [](u32, u32, u32) { return 0xFFFFFFFF; };
+    core.states[0].projection = Perspective(0.5f, 50);
+    core.states[0].projection.m[1][1] = 0.5f;  // so wide that heights exceed distances
+    auto * planes = commands.Add<DdiCmdClipPlanes>(DDI_CMD_CLIP_PLANES, sizeof(GrFloat4));
+    planes->count = 1;
+    planes->Planes()[0] = {{0, 1, 0, -1}};  // y above 1
+    Clear(0xFF000000);
+    FakeBatch batch(&commands);
+    batch.Collage(art);
+    batch.Shader(core.AddShader({FakePlainPass()}), GR_SHADER_CULL_NONE);
+    batch.Draw(core.AddQuad(-9, -9, 9, 9, 4));
+    batch.Finish();
+    const Picture picture = Capture("dx9_clip_plane");
+    const f32     edge = 0.5f - 1.0f / 16;
+    EXPECT_EQ(picture.At(0.5f, 0.01f), 0xFFFFFFu);
+    EXPECT_EQ(picture.At(0.5f, edge - 0.01f), 0xFFFFFFu);
+    EXPECT_EQ(picture.At(0.5f, edge + 0.01f), 0u);
+}
+
 // Shadows and cut-outs: what one material counts, another tests.
 TEST_F(Dx9Pictures, StencilMaterialsCountAndTest) {
     const u32 art = core.AddCollage({core.AddTexture({4, 4}, GR_FORMAT_ARGB8888)});

@@ -91,6 +91,33 @@ TEST_F(Dx9Textures, OnlyTheChangedAreaIsWritten) {
     for (const GrRectu & nothing : {GrRectu{0, 0, 0, 0}, GrRectu{64, 0, 70, 32}, GrRectu{9, 9, 3, 12}})
         TextureUpdateRect(context, id, nothing);
     EXPECT_EQ(written, 8u);
+
+    core.textures[id].pixel = [](u32, u32, u32) { return 0u; };
+    DeviceRecordFail(1, D3DERR_OUTOFVIDEOMEMORY);
+    EXPECT_VERIFY(TextureUpdateRect(context, id, {0, 0, 1, 1}));
+    context->frame++;
+    TextureGet(context, id);
+    EXPECT_EQ(core.textures[id].uploads, 2u) << "a change that the device has missed is not lost";
+}
+
+TEST_F(Dx9Textures, ThePlayersSettingDropsTheFinestLevels) {
+    const u32 oneLess = 0x8;
+    const struct {
+        Coord2u dims;
+        u32     levels, flags, skip;
+    } CASES[] = {{{64, 64}, 7, 0, 2}, {{64, 64}, 7, oneLess, 1},
+                 {{64, 64}, 2, 0, 1}, {{64, 64}, 7, GR_TEXTURE_NO_DETAIL_REDUCTION, 0},
+                 {{4, 4}, 3, 0, 0},   {{5, 4}, 3, 0, 2}};
+    for (const auto & row : CASES) {
+        TextureSetBias(context, 0);
+        const DxTexture * before =
+            TextureGet(context, core.AddTexture(row.dims, GR_FORMAT_ARGB8888, row.levels, row.flags));
+        TextureSetBias(context, 2);
+        const DxTexture * after =
+            TextureGet(context, core.AddTexture(row.dims, GR_FORMAT_ARGB8888, row.levels, row.flags));
+        EXPECT_EQ(before->texture->SetLOD(0), row.skip) << &row - CASES;
+        EXPECT_EQ(after->texture->SetLOD(0), row.skip) << &row - CASES;
+    }
 }
 
 TEST_F(Dx9Textures, CubesArriveFaceByFace) {

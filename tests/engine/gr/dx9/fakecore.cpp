@@ -297,6 +297,7 @@ u32 FakeCore::AddQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, GrFvf fvf, u32 colo
                                      static_cast<const u8 *>(data) + bytes);
         };
         add(position, 12);
+        if (fvf & GR_FVF_GROUP) set.vertices.insert(set.vertices.end(), 4, 0);
         if (fvf & GR_FVF_NORMAL) add(normal, 12);
         if (fvf & GR_FVF_DIFFUSE) add(&color, 4);
         for (GrFvf bit = 0x100; bit <= 0x8000; bit <<= 1)
@@ -304,6 +305,13 @@ u32 FakeCore::AddQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, GrFvf fvf, u32 colo
     }
     geosets.push_back(std::move(set));
     return static_cast<u32>(geosets.size() - 1);
+}
+
+u32 FakeCore::AddSkinnedQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, const u8 (&groups)[4]) {
+    const GrFvf fvf = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_TEXCOORDS(1);
+    const u32   quad = AddQuad(x0, y0, x1, y1, z, fvf);
+    for (u32 i = 0; i < 4; i++) geosets[quad].vertices[i * GrFvfGetStride(fvf) + sizeof(Coord3f)] = groups[i];
+    return quad;
 }
 
 u32 FakeCore::AddShader(std::vector<FakePass> passes, u32 flags) {
@@ -318,21 +326,19 @@ u32 FakeCore::Execute(Commands * commands) {
 }
 
 bool FakeCore::Start(u32 width, u32 height) {
-    Commands commands;
     for (u32 i = 0; i < GR_MODES; i++)
         metrics[{i, GR_METRIC_CX}] = width, metrics[{i, GR_METRIC_CY}] = height;
-    commands.Add<DdiCmdCreateDevice>()->callbacks = &s_callbacks;
+    m_commands.Add<DdiCmdCreateDevice>()->callbacks = &s_callbacks;
     m_started = true;
-    if (Execute(&commands) != DDI_OK) return false;
-    commands.Add<DdiCmdApplyParameters>()->dirty = DDI_DIRTY_ALL;
-    return Execute(&commands) == DDI_OK;
+    if (Execute(&m_commands) != DDI_OK) return false;
+    m_commands.Add<DdiCmdApplyParameters>()->dirty = DDI_DIRTY_ALL;
+    return Execute(&m_commands) == DDI_OK;
 }
 
 void FakeCore::Stop() {
     if (!std::exchange(m_started, false)) return;
-    Commands commands;
-    commands.Add<DdiCmdDestroyDevice>();
-    Execute(&commands);
+    m_commands.Add<DdiCmdDestroyDevice>();
+    Execute(&m_commands);
 }
 
 FakePass FakePlainPass(u32 colorOp, u32 blend) {

@@ -120,6 +120,7 @@ public:
     u32 AddCollage(std::vector<u32> textures);
     u32 AddQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, GrFvf fvf = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1),
                 u32 color = ~0u);
+    u32 AddSkinnedQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, const u8 (&groups)[4]);  // one a corner
     u32 AddShader(std::vector<FakePass> passes, u32 flags = GR_SHADER_CULL_NONE);
 
     u32  Execute(Commands * commands);  // and empties them
@@ -129,7 +130,8 @@ public:
     const DdiCallbackTable & Callbacks() const;
 
 private:
-    bool m_started = false;
+    Commands m_commands;
+    bool     m_started = false;
 };
 
 // One texture times nothing, over what is there as `blend` says.
