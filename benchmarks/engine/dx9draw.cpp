@@ -6,6 +6,7 @@
 #include "host/devicerecord.h"
 #include <algorithm>
 #include <cstdlib>
+#include <malloc.h>
 #include <unordered_map>
 
 const u32 DRAWS = 5000;
@@ -96,6 +97,7 @@ BENCH(Dx9Buffers) {
     BenchScene    scene;
     const u32     count = 200;
     static void * s_blocks[count];
+    mallopt(M_TRIM_THRESHOLD, 64 << 20);  // the heap at its best: it keeps its pages
     BenchCompare(
         "dx9_buffer_allocate_200", 2,
         [&] {

@@ -1,6 +1,7 @@
 #include "host/gldevice.h"
 #include "host/windowhost.h"
 #include <algorithm>
+#include <malloc.h>
 
 HRESULT GlDevice::Create(D3DPRESENT_PARAMETERS * parameters, const D3DDISPLAYMODE & display,
                          IDirect3DDevice9 ** device) {
@@ -46,8 +47,17 @@ static f32 ChoosePixelShift(GLuint framebuffer) {
     return pixel ? HALF : ALMOST_HALF;
 }
 
+// A driver takes megabytes from the heap in every frame and frees them at its end. If the heap gave them
+// back to the system each time, every page would fault again: that doubles the cost of a draw.
+static void KeepFreedMemory() {
+    constexpr int FROM_THE_HEAP = 8 << 20, KEPT = 64 << 20;  // bytes
+    mallopt(M_MMAP_THRESHOLD, FROM_THE_HEAP);
+    mallopt(M_TRIM_THRESHOLD, KEPT);
+}
+
 bool GlDevice::Start() {
     if (!m_context.Create()) return false;
+    KeepFreedMemory();
     glGenFramebuffers(1, &m_drawTo);
     glGenFramebuffers(1, &m_readFrom);
     glGenFramebuffers(1, &m_copyTo);
