@@ -1,5 +1,9 @@
 #include "host/glslwriter.h"
 #include <algorithm>
+#include <bit>
+#include <cfloat>
+#include <charconv>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 
@@ -85,13 +89,22 @@ vec4 lit(vec4 s) {
 
 namespace {
 
-// By their bits: the text must not round, and not every float has one.
+// Digits that read back as the same float, in any locale. Not uintBitsToFloat: strict compilers do not take
+// that for a constant. What has no digits becomes the nearest number that has.
+std::string Literal(u32 bits) {
+    const f32 value = std::bit_cast<f32>(bits);
+    const f32 finite = std::isnan(value) ? 0 : std::clamp(value, -FLT_MAX, FLT_MAX);
+    char      text[32];
+    return {text, std::to_chars(text, std::end(text), finite, std::chars_format::scientific).ptr};
+}
+
 std::string Definition(const ShaderInstruction & i) {
-    const u32 * value = i.values;
     if (i.op == SHADER_DEFB)
-        return GlslFormat("const bool b%u = %s;\n", i.target.number, *value ? "true" : "false");
-    return GlslFormat("const vec4 d%u = uintBitsToFloat(uvec4(0x%08Xu, 0x%08Xu, 0x%08Xu, 0x%08Xu));\n",
-                      i.target.number, value[0], value[1], value[2], value[3]);
+        return GlslFormat("const bool b%u = %s;\n", i.target.number, i.values[0] ? "true" : "false");
+    std::string text = GlslFormat("const vec4 d%u = vec4(", i.target.number);
+    for (u32 component = 0; component < 4; ++component)
+        text += Literal(i.values[component]) + (component < 3 ? ", " : ");\n");
+    return text;
 }
 
 std::string Definitions(const ShaderProgram & program) {

@@ -215,6 +215,11 @@ void MaterialWriter::Read(const std::string & all) {
         if (!line.IsDone()) ReadLine(line, text);
         if (!line.IsDone()) line.Fail("'" + line.Take() + "' is unknown here");
     }
+    // Else the game would draw the layers instead, and only its log would tell.
+    const std::vector<u32> block = Dx9sWrite(m_source);
+    Dx9sFile               file;
+    if (error.empty() && !Dx9sParse(block.data(), static_cast<u32>(block.size() * sizeof(u32)), &file))
+        error = "a pass lacks its pixel program or has too much of something: the game would not take it";
 }
 
 void MaterialWriter::ReadLine(Line & line, std::istringstream & text) {

@@ -60,6 +60,8 @@ TEST(Dx9MatText, MistakesAreNamedWithTheirLine) {
         {"technique high\npass pixel shine", "line 2: there is no 'shine' above"},
         {"sampler a\ntechnique high\npass coords eye/view+dance",
          "line 3: 'dance' is nothing that coordinates can do"},
+        {"technique high\npass",
+         "line 2: a pass lacks its pixel program or has too much of something: the game would not take it"},
         {"layer load slot", "line 1: '' is no number below 16"},
     };
     for (const auto & row : CASES) EXPECT_EQ(MaterialCompile(row.text).error, row.error);

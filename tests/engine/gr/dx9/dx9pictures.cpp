@@ -258,18 +258,31 @@ TEST_F(Dx9Pictures, ASmallWorld) {
     batch.Collage(pane);
     batch.Shader(blended, GR_SHADER_CULL_NONE | GR_SHADER_TRANSLUCENT);
     core.models[1].groups[0].m[0][0] = 0.5f;
-    batch.Draw(quad, 1, 0, 1);
+    batch.Draw(quad, 1, 0, 1)->flags = GR_MATERIAL_SORT_CENTER;  // new indices in every frame
     batch.Finish();
     Commands      again = commands;
     const Picture picture = Capture("dx9_world");
     EXPECT_NE(picture.At(0.5f, 0.5f), 0x304050u);
-    // Now that all is there, a frame makes no program and writes to no buffer.
+    commands.Add<DdiCmdEndFrame>();
+    EXPECT_EQ(core.Execute(&commands), DDI_OK);
+
+    // Now that all is there, a frame makes no program and waits for no buffer.
+    static u32        s_maps;
+    static const auto s_map = epoxy_glMapBufferRange;
+    epoxy_glMapBufferRange = [](GLenum target, GLintptr offset, GLsizeiptr bytes, GLbitfield access) {
+        EXPECT_TRUE(access & GL_MAP_UNSYNCHRONIZED_BIT);
+        s_maps++;
+        return s_map(target, offset, bytes, access);
+    };
     const auto link =
         std::exchange(epoxy_glLinkProgram, [](GLuint) { ADD_FAILURE() << "a program is linked"; });
     const auto write = std::exchange(epoxy_glBufferSubData, [](GLenum, GLintptr, GLsizeiptr, const void *) {
         ADD_FAILURE() << "a buffer is written";
     });
-    EXPECT_EQ(core.Execute(&again), DDI_OK);
+    for (u32 batches = 0; batches < 2; batches++)
+        EXPECT_EQ(Dx9DdiExecute(0, again.Bytes(), again.Data()), DDI_OK);
+    EXPECT_EQ(s_maps, 2u) << "the sorted indices alone";
+    epoxy_glMapBufferRange = s_map;
     epoxy_glLinkProgram = link;
     epoxy_glBufferSubData = write;
 }
