@@ -2,6 +2,7 @@
 #include "testlib/screen.h"
 #include <bit>
 #include <chrono>
+#include <cstdlib>
 #include <cstring>
 #include <thread>
 
@@ -164,6 +165,7 @@ TEST(Picture, TwoDevicesKeepTheirOwnPictures) {
 
 // Materials leave their samplers wrapping, also for the sky's cube.
 TEST(Picture, TheEdgeOfACubesFaceKnowsNothingOfTheOppositeEdge) {
+    setenv("GALLIUM_DRIVER", "softpipe", 1);  // it wraps within a face, as cards do
     Scene                   scene(1, 1);
     IDirect3DCubeTexture9 * cube = nullptr;
     ASSERT_EQ(scene->CreateCubeTexture(2, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &cube), D3D_OK);

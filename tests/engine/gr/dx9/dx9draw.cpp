@@ -87,6 +87,38 @@ TEST_F(Dx9Draws, DepthFollowsMaterialAndDraw) {
     }
 }
 
+TEST_F(Dx9Draws, ADrawInheritsNothingFromTheOneBeforeIt) {
+    const u32 flags[] = {0, 0, GR_MATERIAL_DEPTH_EQUAL, GR_MATERIAL_NO_DIRECTIONAL_LIGHT};
+    const u32 geosets[] = {geoset, core.AddQuad(0, 0, 1, 1, 0, GR_FVF_POSITION | GR_FVF_DIFFUSE)};
+    FakePass  pass = FakePlainPass();
+    pass.stages[0].flags = GR_TEXFLAG_VERTEX_COLOR;
+    const u32  lit = core.AddShader({pass}, GR_SHADER_LIT);
+    const auto pictures = [&](u32 batches, u32 drawsEach) {
+        TestRandom random;
+        for (u32 i = 0; i < batches; i++) {
+            FakeBatch batch(&commands);
+            batch.Collage(collage);
+            batch.Shader(lit, GR_SHADER_LIT);
+            for (u32 sequence = 0; sequence < drawsEach; sequence++) {
+                DdiCmdDraw * draw = batch.Draw(geosets[random.Below(2)], 0, 0, sequence);
+                draw->flags = flags[random.Below(4)];
+                draw->lightMask = random.Below(2);
+            }
+            batch.Finish();
+        }
+        DeviceRecordClear();
+        EXPECT_EQ(core.Execute(&commands), DDI_OK);
+        std::vector<u64> seen;
+        for (const DeviceCall & call : DeviceRecordCalls())
+            if (call.picture) seen.push_back(call.picture);
+        return seen;
+    };
+    pictures(1, 100);  // registers that nobody reads hold what the draws before left there
+    const std::vector<u64> together = pictures(1, 100);
+    EXPECT_EQ(together.size(), 100u);
+    EXPECT_EQ(together, pictures(100, 1));
+}
+
 // Fog holds from the first draw of a fresh device on, in the colour that leaves a blend alone.
 TEST_F(Dx9Draws, BlendsChooseTheirFogAndAlphaTest) {
     const u32 scene = 0xFF336699;
