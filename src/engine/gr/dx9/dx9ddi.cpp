@@ -67,7 +67,7 @@ static u32 Describe(DxDeviceContext * context, const DdiCmdDescription & command
 
 static u32 GetWindow(DxDeviceContext * context, const DdiCmdGetWindow & command) {
     if (command.window) *command.window = context->devWindow;
-    return DDI_OK;
+    return context->bound ? DDI_OK : DDI_NO_DIRECT3D;
 }
 
 static u32 Free(DxDeviceContext * context, const DdiCmdFree & command) {
