@@ -2,6 +2,7 @@
 #include "base/rtl/log.h"
 #include "engine/gr/dx9/dx9const.h"
 #include "engine/gr/dx9/dx9context.h"
+#include "host/devicestate.h"
 #include <string>
 
 struct DxProgram {
@@ -21,6 +22,13 @@ static std::string JoinNames(const DxProgramSource & source) {
     return names;
 }
 
+// A file may name registers that no device has. Of the longest constant, a matrix, four are loaded; the bones
+// take what room there is.
+static bool Fits(const DxProgram & program, const DxConstantRegister & constant) {
+    if (program.isPixelShader) return constant.First() < DEVICE_PIXEL_CONSTANTS;
+    return constant.First() + std::min(constant.Count(), 4u) <= DEVICE_VERTEX_CONSTANTS;
+}
+
 // Names that are no scene constants are material constants, which the core numbers.
 static void BuildConstantTable(const DxProgram & program, DxConstantTable * constants) {
     const char * name = program.names.c_str();
@@ -28,7 +36,7 @@ static void BuildConstantTable(const DxProgram & program, DxConstantTable * cons
     for (const u32 registers : program.registers) {
         u32 index = ShaderConstantIndex(name);
         if (index == DX_CONSTS) index += g_ddi.materialConstantRegister(name, registers >> 16);
-        constants->Add({index, registers});
+        if (Fits(program, {index, registers})) constants->Add({index, registers});
         name += strlen(name) + 1;
     }
     std::sort(constants->begin(), constants->end(),
@@ -131,6 +139,14 @@ void DxShaderCache::ReleaseProgram(u32 id) {
 // A lost device or a lack of memory says nothing about the program.
 static bool IsAnswer(HRESULT result) { return SUCCEEDED(result) || result == D3DERR_INVALIDCALL; }
 
+// A damaged file is no fault of the program's.
+static void ReportCreation(HRESULT result) {
+    if (result == D3DERR_INVALIDCALL)
+        LogMsg(LOG_ERROR, "The device refuses a material's program, result = 0x%x", static_cast<u32>(result));
+    else
+        DxReport(result);
+}
+
 const DxPixelShader * DxShaderCache::GetPixelShader(u32 id) {
     DxProgram * program = Program(id, true);
     if (!program) return nullptr;
@@ -139,7 +155,7 @@ const DxPixelShader * DxShaderCache::GetPixelShader(u32 id) {
     const TArray<u32> & tokens = program->tokens;
     BuildConstantTable(*program, &pixel->constants);
     const HRESULT result = m_device->CreatePixelShader(tokens.Data(), tokens.Count(), &pixel->shader);
-    DxReport(result);
+    ReportCreation(result);
     pixel->done = IsAnswer(result);
     return pixel;
 }
@@ -181,7 +197,7 @@ void DxShaderCache::BuildFromProgram(DxVertexShader * entry) {
     const TArray<u32> & tokens = program->tokens;
     BuildConstantTable(*program, &entry->constants);
     const HRESULT result = m_device->CreateVertexShader(tokens.Data(), tokens.Count(), &entry->shader);
-    DxReport(result);
+    ReportCreation(result);
     entry->done = IsAnswer(result);
 }
 

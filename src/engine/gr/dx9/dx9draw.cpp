@@ -283,7 +283,7 @@ void Batch::SelectTextures(const DrawEntry & entry) {
     if (!g_ddi.collageGetTextures(entry.material->collage, &count, &textures)) count = 0;
     for (u32 i = 0; i < m_pass->samplerCount; i++) {
         const u32 layer = m_pass->layers[i];
-        ids[i] = layer != DDI_INVALID_ID && VERIFY(layer < count) ? textures[layer] : DDI_INVALID_ID;
+        ids[i] = layer < count ? textures[layer] : DDI_INVALID_ID;  // a file may name any
     }
     TextureBind(m_context, m_pass->samplerCount, ids, entry.material->nearestDepth);
     m_material = entry.material;
@@ -542,7 +542,7 @@ void Batch::LoadPerturbation(const DrawEntry & entry) {
         const GrFloat4 * matrix = g_ddi.getTexTransforms2x2(entry.item->model, 1, &transform);
         if (!matrix) continue;
         for (u32 i = 0; i < 4; i++) {
-            if (!VERIFY(std::abs(matrix->v[i]) <= 1.0f)) break;
+            VERIFY(std::abs(matrix->v[i]) <= 1.0f);
             SetStageStateCached(m_context, stage, D3DTSS_BUMPENVMAT00 + i, std::bit_cast<u32>(matrix->v[i]));
         }
     }

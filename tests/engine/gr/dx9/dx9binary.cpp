@@ -165,7 +165,6 @@ TEST_F(Dx9Techniques, ARefusedProgramMakesItsMaterialInvalid) {
     const u32 material = core.AddShader({FakePlainPass()});
     core.shaders[material].dx9s = ToBytes(
         {{{0, {}}}, {{{SHADER_PS_2_0, 0x12345, SHADER_END}, {}}}, {{"low", 0x200, 0x101, {TintPass()}}}});
-    TestVerifyScope expected;
     EXPECT_EQ(ShaderValidate(context, material), DDI_NOT_POSSIBLE);
 }
 

@@ -166,7 +166,7 @@ TEST_F(Dx9Draws, StagesBecomeStatesOfTheDevice) {
     stages[2].colorOp = GR_TEXOP_BLEND_ALPHA_REV;
     stages[2].args = GR_STAGE_CONSTANT_COLOR | GR_STAGE_TEXTURE_ALPHA;
     stages[2].slot = 3;  // the collage has none
-    EXPECT_VERIFY(ASSERT_EQ(Draw(core.AddShader({pass})), 1u));
+    ASSERT_EQ(Draw(core.AddShader({pass})), 1u);
     EXPECT_EQ(std::bit_cast<f32>(state.stage[0][D3DTSS_BUMPENVMAT11]), 0.5f);
     EXPECT_EQ(state.sampler[0][D3DSAMP_MINFILTER], D3DTEXF_LINEAR) << "a bump map is never anisotropic";
     EXPECT_EQ(state.sampler[1][D3DSAMP_MAXANISOTROPY], 16u);
@@ -305,8 +305,7 @@ TEST_F(Dx9Draws, DamagedMaterialsAreDrawnOrFallBack) {
     const u32             material = AddPrecompiled(source);
     const std::vector<u8> valid = core.shaders[material].dx9s;
     core.shaders[material].texTransforms = {0};
-    TestRandom      random;
-    TestVerifyScope reported;
+    TestRandom random;
     for (usize at = 0; at < valid.size(); at += sizeof(u32)) {
         for (u32 round = 0; round < 24; round++) {
             const u32 word = MemLoad<u32>(&valid[at]);
