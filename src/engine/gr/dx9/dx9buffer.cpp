@@ -120,6 +120,8 @@ DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u
     alloc->used = static_cast<u32>(bytes);
     alloc->reserved = alloc->used + padding;
     alloc->offset = buffer->usedBytes + padding;
+    alloc->first = alloc->offset / stride;
+    alloc->count = count;
     alloc->buffer = buffer;
     buffer->allocs.LinkTail(alloc);
     buffer->usedBytes += alloc->reserved;

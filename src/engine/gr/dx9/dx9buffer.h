@@ -25,12 +25,11 @@ struct DxBufferAlloc {
     u32        stride = 0;
     u32        used = 0;      // bytes
     u32        reserved = 0;  // and what aligned them
+    u32        first = 0;     // offset and bytes in elements, as every draw needs them
+    u32        count = 0;
     DxBuffer * buffer = nullptr;
     TLink      bufferLink;
     TLink      releaseLink;
-
-    u32 First() const { return offset / stride; }
-    u32 Count() const { return used / stride; }
 };
 
 // What one draw needs.

@@ -65,7 +65,7 @@ static void AddDraw(DxDeviceContext * context, const DdiCmdDraw * draw, const Dd
 static void CountVertices() {
     u32 counts[2] = {};
     for (const DrawEntry & entry : s_entries)
-        counts[entry.geometry.worldSpace] += entry.geometry.vertices->Count();
+        counts[entry.geometry.worldSpace] += entry.geometry.vertices->count;
     if (counts[0]) g_ddi.perfAddCounter(GR_COUNTER_VERTICES_HARDWARE_TRANSFORM, counts[0]);
     if (counts[1]) g_ddi.perfAddCounter(GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM, counts[1]);
 }
@@ -118,6 +118,7 @@ private:
     void DrawItem(const DrawEntry & entry);
 
     bool SelectKind(const DrawEntry & entry);
+    void LoadValues(const DrawEntry & entry);
     void SelectTextures(const DrawEntry & entry);
     void SelectLights(const DrawEntry & entry);
     void SelectColors(const DrawEntry & entry);
@@ -154,6 +155,7 @@ private:
     };
     Kind                   m_kind = {};
     const DxVertexShader * m_program = nullptr;  // null: no kind is selected
+    const DrawEntry *      m_loaded = nullptr;   // of this kind, whose values the device holds
 
     u32 m_dirLights[DX_MAX_LIGHTS];  // slots
     u32 m_omniLights[DX_MAX_LIGHTS];
@@ -237,27 +239,29 @@ u32 DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch) {
 
 //===== one draw =====
 
+// Whether two draws of one kind give their programs the same constants.
+static bool SameValues(const DrawEntry & a, const DrawEntry & b) {
+    const DdiCmdDraw &x = *a.item, &y = *b.item;
+    return x.model == y.model && x.submodel == y.submodel && x.state == y.state && x.color == y.color &&
+           !x.constantCount && !y.constantCount && a.geometry.worldSpace == b.geometry.worldSpace;
+}
+
 void Batch::DrawItem(const DrawEntry & entry) {
-    const DdiCmdDraw & item = *entry.item;
     const DxGeometry & geometry = entry.geometry;
     if (entry.material != m_material) SelectTextures(entry);
     if (!SelectKind(entry)) return;
-    SelectColors(entry);
-    if (item.state != m_selected.transformId) SelectTransform(item.state);
-    LoadConstants(entry);
-    if (m_pass->pixelConstants) LoadPixelConstants(entry);
-    if (m_pass->flags & DX_PASS_PERTURBATION) LoadPerturbation(entry);
+    if (!m_loaded || !SameValues(*m_loaded, entry)) LoadValues(entry);
 
     BufferSelectVertices(m_context, geometry.vertices);
-    const u32 first = geometry.vertices->First();
+    const u32 first = geometry.vertices->first;
     HRESULT   result = D3D_OK;
     if (geometry.indices) {
         BufferSelectIndices(m_context, geometry.indices);
         result = m_device->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, static_cast<i32>(first), 0,
-                                                geometry.vertexCount, geometry.indices->First(),
-                                                geometry.indices->Count() / 3);
+                                                geometry.vertexCount, geometry.indices->first,
+                                                geometry.indices->count / 3);
     } else {
-        result = m_device->DrawPrimitive(D3DPT_TRIANGLELIST, first, geometry.vertices->Count() / 3);
+        result = m_device->DrawPrimitive(D3DPT_TRIANGLELIST, first, geometry.vertices->count / 3);
     }
     if (result == D3DERR_DRIVERINTERNALERROR) m_context->resetPending = true;
     m_drawCalls++;
@@ -268,12 +272,22 @@ bool Batch::SelectKind(const DrawEntry & entry) {
     const Kind kind = {entry.item->flags, entry.geometry.vertices->fvf, entry.item->lightMask};
     if (m_program && kind == m_kind) return true;
     m_kind = kind;
+    m_loaded = nullptr;
     SelectLights(entry);
     m_program = ShaderApplyForDraw(m_context, *m_pass, {kind.flags, kind.format, m_dirCount, m_omniCount});
     if (!m_program) return false;
     SelectFog(kind.flags);
     SelectDepth(entry);
     return true;
+}
+
+void Batch::LoadValues(const DrawEntry & entry) {
+    m_loaded = &entry;
+    SelectColors(entry);
+    if (entry.item->state != m_selected.transformId) SelectTransform(entry.item->state);
+    LoadConstants(entry);
+    if (m_pass->pixelConstants) LoadPixelConstants(entry);
+    if (m_pass->flags & DX_PASS_PERTURBATION) LoadPerturbation(entry);
 }
 
 void Batch::SelectTextures(const DrawEntry & entry) {

@@ -93,7 +93,7 @@ TEST_F(Dx9Buffers, IdleBuffersGoAndTheirGeosetsAreMadeAgain) {
     DxGeometry geometry;
     BufferGetGeoset(context, draw, 0, &geometry);
     ASSERT_TRUE(geometry.vertices && geometry.indices);
-    EXPECT_EQ(geometry.indices->Count(), 6u);
+    EXPECT_EQ(geometry.indices->count, 6u);
     for (u32 i = 0; i < 601; i++) BufferEndFrame(context);
     EXPECT_TRUE(geometry.vertices->buffer);
     BufferEndFrame(context);

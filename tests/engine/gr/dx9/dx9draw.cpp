@@ -88,21 +88,25 @@ TEST_F(Dx9Draws, DepthFollowsMaterialAndDraw) {
 }
 
 TEST_F(Dx9Draws, ADrawInheritsNothingFromTheOneBeforeIt) {
-    const u32 flags[] = {0, 0, GR_MATERIAL_DEPTH_EQUAL, GR_MATERIAL_NO_DIRECTIONAL_LIGHT};
+    const u32 flags[] = {GR_MATERIAL_DEPTH_EQUAL, GR_MATERIAL_NO_DIRECTIONAL_LIGHT};
     const u32 geosets[] = {geoset, core.AddQuad(0, 0, 1, 1, 0, GR_FVF_POSITION | GR_FVF_DIFFUSE)};
     FakePass  pass = FakePlainPass();
     pass.stages[0].flags = GR_TEXFLAG_VERTEX_COLOR;
-    const u32  lit = core.AddShader({pass}, GR_SHADER_LIT);
+    const u32 lit = core.AddShader({pass}, GR_SHADER_LIT);
+    core.models.resize(2);
+    core.states.resize(2);
+    core.models[1].groups[0].m[0][3] = core.states[1].view.m[3][1] = 1;
     const auto pictures = [&](u32 batches, u32 drawsEach) {
         TestRandom random;
         for (u32 i = 0; i < batches; i++) {
             FakeBatch batch(&commands);
             batch.Collage(collage);
-            batch.Shader(lit, GR_SHADER_LIT);
+            batch.Shader(lit, GR_SHADER_LIT | GR_SHADER_USES_CONSTANT);
             for (u32 sequence = 0; sequence < drawsEach; sequence++) {
-                DdiCmdDraw * draw = batch.Draw(geosets[random.Below(2)], 0, 0, sequence);
-                draw->flags = flags[random.Below(4)];
-                draw->lightMask = random.Below(2);
+                DdiCmdDraw * draw = batch.Draw(geosets[random.OneIn(6)], 0, 0, sequence);
+                draw->flags = random.OneIn(6) ? flags[random.Below(2)] : 0;
+                for (u32 * field : {&draw->lightMask, &draw->model, &draw->state, &draw->color})
+                    *field = random.OneIn(6);
             }
             batch.Finish();
         }
