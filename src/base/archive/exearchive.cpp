@@ -3,7 +3,6 @@
 #include "base/os/exetimer.h"
 #include "base/rtl/crc.h"
 #include "base/rtl/log.h"
-#include <cstdlib>
 
 struct ExeStream : ExeObject {
     ExeStream(ExeArchive * archive, u32 entry, u32 fileId, u32 stream);
@@ -84,9 +83,8 @@ static i32 EndRests(void *) {
     return isResting ? REST_MS : TIMER_NEVER;
 }
 
-// An archive that is still open when the process ends keeps its last changes too: the workers, which end
-// behind this step, perform what is queued.
-static void CommitAtExit() {
+// An archive that is still open when the threads end keeps its last changes too.
+static void CommitAtShutdown() {
     ExeTimer * timer;
     {
         ExeLockGuard lock;
@@ -118,9 +116,8 @@ static bool StoreWriteNow(void * user, u64 offset, const void * data, u32 bytes)
 // --- archives ---
 
 bool ExeArchive::OpenStore(u64 fileSize, bool writable, FileProgressProc progress) {
-    // Steps run in reverse order: the workers' own stands already, since the file is open.
-    [[maybe_unused]] static const int registered = std::atexit(CommitAtExit);
-    ArchiveCallbacks                  io = {.readNow = StoreReadNow, .progress = progress};
+    ExeIoSetLastRequests(CommitAtShutdown);
+    ArchiveCallbacks io = {.readNow = StoreReadNow, .progress = progress};
     if (IsWritable()) {
         io.flush = StoreFlush;
         io.marker = StoreMarker;

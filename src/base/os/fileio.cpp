@@ -168,7 +168,7 @@ void FileIoClose(IoFile * file, u64 size) {
 
 static u32 FilePost(IoFile * file, u32 operation, bool notify, const IoFileRequest & request) {
     IoFileItem * const item = new (MemAlloc(sizeof(IoFileItem))) IoFileItem{};
-    item->isReading = operation == NOTIFY_FILE_READ;
+    item->isShared = operation == NOTIFY_FILE_READ;
     item->operation = operation;
     item->notify = notify;
     item->request = request;

@@ -58,20 +58,33 @@ void           ExeOpsSet(const ExeOps * ops) { s_ops = ops ? ops : &HOST_OPS; }
 
 // --- process ---
 
+static CritSect s_initLock;
+static bool     s_isShuttingDown;  // a thread that is not stopped yet must not start the workers again
+static std::atomic<void (*)()> s_lastRequests;
+
 void ExeIoInit() {
-    static CritSect          s_lock;
     static std::atomic<bool> s_isRegistered;
     if (!s_isRegistered.exchange(true)) std::atexit(ExeIoShutdown);
-    CritSectGuard guard(&s_lock);
-    ExeOpsGet().initialize();
+    CritSectGuard guard(&s_initLock);
+    if (!s_isShuttingDown) ExeOpsGet().initialize();
+}
+
+void ExeIoSetLastRequests(void (*proc)()) { s_lastRequests = proc; }
+
+static void SetShuttingDown(bool isOn) {
+    CritSectGuard guard(&s_initLock);
+    s_isShuttingDown = isOn;
 }
 
 // The order matters: requests may set timers, and both may look up addresses.
 void ExeIoShutdown() {
+    SetShuttingDown(true);
+    if (const auto lastRequests = s_lastRequests.exchange(nullptr)) lastRequests();
     ExeOpsGet().destroy(EXE_FOREVER);
     ExeTimerShutdown(EXE_FOREVER);
     ExeLookupShutdown(EXE_FOREVER);
     ExeShutdownThreads(EXE_FOREVER);
+    SetShuttingDown(false);
 }
 
 void ExeQuit() { ExeOpsGet().quit(); }

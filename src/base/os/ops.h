@@ -5,10 +5,10 @@
 // stands below the archive or the network without a disk or a peer.
 //
 // Files. A file is opened at once; reads, writes, flushes and markers are requests. A file performs its
-// requests one after the other in the order in which they were posted, on the worker threads, which serve
-// several files at the same time. A request posted with IO_NOTIFY calls the file's notify procedure when it
-// is done, with no lock held. Who waits without a limit for a request that nobody has begun performs it
-// himself when its turn has come, notification included; a read goes ahead of other reads. IO_NOW reads or
+// requests in the order in which they were posted, on the worker threads, which serve several files at the same
+// time; only reads that follow each other may overlap. A request posted with IO_NOTIFY calls the file's notify
+// procedure when it is done: with no lock held, one at a time for each file, and in that same order. Who waits
+// without a limit for a file's next request may perform it himself, notification included. IO_NOW reads or
 // writes on the calling thread: no request, no notification; the caller keeps such calls apart from queued
 // ones. Requests posted before IoFileClose are still performed, and notify.
 //
@@ -142,12 +142,16 @@ void IoSocketSetNagle(IoSocket * socket, bool on);  // on: small writes are gath
 constexpr u32 EXE_FOREVER = ~u32{0};
 
 void ExeIoInit();      // any number of times, from any thread
-void ExeIoShutdown();  // once, at exit
+void ExeIoShutdown();  // at exit at the latest
 void ExeQuit();
 bool ExeHasQuit();  // for loops of their own: the program is to end
 void ExeRun();      // the main thread, until ExeQuit
 void ExeSleep(u32 ms);
 void ExeHideTopmostPopup();  // a full screen window, so that a box which tells of a failure can be seen
+
+// The archives' last word: ExeIoShutdown calls it first, while timers and workers still run, and what it posts is
+// still performed.
+void ExeIoSetLastRequests(void (*proc)());
 
 // --- the table ---
 

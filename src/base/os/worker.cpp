@@ -6,6 +6,7 @@
 
 static constexpr u32 WORKERS = 3;
 static constexpr u32 DRAIN_STEP_MS = 10;
+static constexpr u32 ITEM_SLOTS_MIN = 256;
 
 struct WorkWaiter {  // on the waiting thread's stack
     WorkWaiter * next;
@@ -39,7 +40,7 @@ static HostEvent         s_quitEvent;
 // --- ids ---
 
 static void ItemsGrow() {
-    const u32         slots = s_itemSlots ? s_itemSlots * 2 : 256;
+    const u32         slots = s_itemSlots ? s_itemSlots * 2 : ITEM_SLOTS_MIN;
     WorkItem ** const items = static_cast<WorkItem **>(MemAlloc(slots * sizeof(WorkItem *), MEM_FLAG_ZERO));
     for (u32 i = 0; i < s_itemSlots; ++i)
         if (s_items[i]) items[s_items[i]->id & (slots - 1)] = s_items[i];
@@ -75,14 +76,16 @@ static void ListAdd(WorkList * list, WorkItem * item) {
     list->last = item;
 }
 
-static void ListRemove(WorkList * list, WorkItem * item, WorkItem * before) {
-    (before ? before->next : list->first) = item->next;
-    if (list->last == item) list->last = before;
+static WorkItem * ListTake(WorkList * list) {
+    WorkItem * const item = list->first;
+    list->first = item->next;
+    if (!list->first) list->last = nullptr;
+    return item;
 }
 
 static bool QueueMayBegin(const WorkQueue * queue) {
     const WorkItem * const next = queue->waiting.first;
-    return next && !queue->isChanging && (next->isReading || !queue->readers);
+    return next && !queue->isExclusive && (next->isShared || !queue->sharers);
 }
 
 // True when a worker may begin its first item, which none could before.
@@ -100,8 +103,7 @@ static WorkQueue * QueueTakeReady() {
         s_firstReady = queue->nextReady;
         if (!s_firstReady) s_lastReady = nullptr;
         queue->isReady = false;
-        // A thread that waited may have taken the item, or read ahead of a write, since it became ready.
-        if (QueueMayBegin(queue)) return queue;
+        if (QueueMayBegin(queue)) return queue;  // else a thread that waits for the item has taken it
     }
     return nullptr;
 }
@@ -113,37 +115,35 @@ static void QueueForget(const WorkQueue * queue) {  // it may still stand among 
     if (s_lastReady == queue) s_lastReady = before;
 }
 
-static void QueueBegin(WorkQueue * queue, WorkItem * item, WorkItem * before) {
-    ListRemove(&queue->waiting, item, before);
-    queue->readers += item->isReading;
-    queue->isChanging = !item->isReading;
+static WorkItem * QueueBegin(WorkQueue * queue) {
+    WorkItem * const item = ListTake(&queue->waiting);
+    ListAdd(&queue->begun, item);
+    queue->sharers += item->isShared;
+    queue->isExclusive = !item->isShared;
+    return item;
 }
 
 static void QueueEnd(WorkQueue * queue, const WorkItem * item) {
-    queue->readers -= item->isReading;
-    queue->isChanging = false;
+    queue->sharers -= item->isShared;
+    queue->isExclusive = false;
+    queue->isNotifying = false;
 }
 
-// For whoever waits for the item. A read may overtake other reads.
-static bool QueueTakeAhead(WorkQueue * queue, WorkItem * item) {
-    if (!QueueMayBegin(queue)) return false;
-    WorkItem * before = nullptr;
-    for (WorkItem * other = queue->waiting.first; other != item; other = other->next) {
-        if (!other || !other->isReading || !item->isReading)
-            return false;  // begun already, or not to be overtaken
-        before = other;
-    }
-    QueueBegin(queue, item, before);
+// For whoever waits for the item, when all before it are over. Nothing goes on beside it: he would be kept for the
+// notifications of others.
+static bool QueueBeginAlone(WorkQueue * queue, WorkItem * item) {
+    if (queue->waiting.first != item || queue->isExclusive || queue->sharers) return false;
+    item->isShared = false;
+    QueueBegin(queue);
     return true;
 }
 
 // The item of which its owner is to be told now, by the caller.
 static WorkItem * QueueTakePerformed(WorkQueue * queue) {
-    WorkItem * const item = queue->begun.first;
+    const WorkItem * const item = queue->begun.first;
     if (queue->isNotifying || !item || !item->isPerformed) return nullptr;
-    ListRemove(&queue->begun, item, nullptr);
     queue->isNotifying = true;
-    return item;
+    return ListTake(&queue->begun);
 }
 
 static bool QueueDropReference(WorkQueue * queue) {  // true: the caller destroys it, outside the lock
@@ -189,13 +189,13 @@ static void WakeWaiters(WorkItem * item) {
     }
 }
 
-// Who waits for an item is woken after its owner was told, and finds what the notification left.
 struct FinishResult {
     WorkItem * next;     // performed meanwhile: the caller tells its owner
     bool       isReady;  // the queue has something for a worker now
 };
 
-static FinishResult Finish(WorkItem * item, bool isAhead) {
+// Who waits for an item is woken after its owner was told, and finds what the notification left.
+static FinishResult Finish(WorkItem * item) {
     WorkQueue * const queue = item->queue;
     FinishResult      result;
     bool              isLast;
@@ -204,8 +204,7 @@ static FinishResult Finish(WorkItem * item, bool isAhead) {
         ItemRemove(item);
         WakeWaiters(item);
         QueueEnd(queue, item);
-        if (!isAhead) queue->isNotifying = false;
-        result = {isAhead ? nullptr : QueueTakePerformed(queue), QueueMakeReady(queue)};
+        result = {QueueTakePerformed(queue), QueueMakeReady(queue)};
         isLast = QueueDropReference(queue);
     }
     MemFree(item);
@@ -213,10 +212,27 @@ static FinishResult Finish(WorkItem * item, bool isAhead) {
     return result;
 }
 
+static WorkItem * MarkPerformed(WorkItem * item) {
+    CritSectGuard guard(&s_lock);
+    item->isPerformed = true;
+    return QueueTakePerformed(item->queue);
+}
+
+// An item that was begun. True: its queue has become ready, and no worker was woken for that.
+static bool Perform(WorkItem * item) {
+    item->queue->perform(item->queue, item);
+    FinishResult result = {MarkPerformed(item), false};
+    while (WorkItem * const done = result.next) {
+        done->queue->notify(done->queue, done);
+        result = Finish(done);
+    }
+    return result.isReady;
+}
+
 // Who posts a read mostly waits for it at once, and then has it sooner from his own hands.
 static bool IsLeftToPoster(const WorkItem * item) {
     static constexpr u64 HEAD_START = 3000;  // ticks: about a microsecond
-    return item->isReading && __builtin_ia32_rdtsc() - item->postedAt < HEAD_START;
+    return item->isShared && __builtin_ia32_rdtsc() - item->postedAt < HEAD_START;
 }
 
 enum TakeResult {
@@ -233,30 +249,21 @@ static TakeResult TakeNext(WorkItem ** item) {
         QueueMakeReady(queue);
         return TAKE_SOON;
     }
-    *item = queue->waiting.first;
-    QueueBegin(queue, *item, nullptr);
-    ListAdd(&queue->begun, *item);
+    *item = QueueBegin(queue);
     QueueMakeReady(queue);
     if (s_firstReady) WorkerWake();  // more work for one worker more
     return TAKE_ITEM;
 }
 
-static WorkItem * MarkPerformed(WorkItem * item) {
-    CritSectGuard guard(&s_lock);
-    item->isPerformed = true;
-    return QueueTakePerformed(item->queue);
-}
-
 static bool PerformNext() {
-    WorkItem * item;
-    TakeResult result;
+    static constexpr u32 PAUSES = 10;  // between two looks, so that the poster gets the lock
+    WorkItem *           item;
+    TakeResult           result;
     while ((result = TakeNext(&item)) == TAKE_SOON)
-        for (u32 i = 0; i < 10; ++i) __builtin_ia32_pause();
+        for (u32 i = 0; i < PAUSES; ++i) __builtin_ia32_pause();
     if (result == TAKE_NOTHING) return false;
-    item->queue->perform(item->queue, item);
-    for (WorkItem * done = MarkPerformed(item); done; done = Finish(done, false).next)
-        done->queue->notify(done->queue, done);
-    return true;  // this worker looks for more by itself
+    Perform(item);  // this worker looks for more by itself
+    return true;
 }
 
 static bool WaiterUnlink(u32 id, const WorkWaiter * waiter) {
@@ -281,16 +288,14 @@ bool WorkWait(u32 id, u32 ms) {
         if (!item) return true;
         if (!ms) return false;
         AssertCanWait();  // its own queue's later items would wait for this notification
-        isOurs = ms == HOST_FOREVER && QueueTakeAhead(item->queue, item);
+        isOurs = ms == HOST_FOREVER && QueueBeginAlone(item->queue, item);
         if (!isOurs) {
             waiter.next = item->waiters;
             item->waiters = &waiter;
         }
     }
     if (!isOurs) return waiter.event.Wait(ms) || !WaiterUnlink(id, &waiter);
-    item->queue->perform(item->queue, item);
-    item->queue->notify(item->queue, item);
-    if (Finish(item, true).isReady) WorkerWake();
+    if (Perform(item)) WorkerWake();
     return true;
 }
 
@@ -342,9 +347,10 @@ static void WorkerSleep(Worker * worker, u32 ms) {
         worker->nextSleeper = s_sleepers;
         s_sleepers = worker;
     }
-    if (worker->wake.Wait(ms)) return;
+    // Only who wakes it has taken it from the list, and what ends this sleep may have been meant for the last.
+    worker->wake.Wait(ms);
     CritSectGuard guard(&s_lock);
-    SleeperRemove(worker);  // unless somebody wakes it just now, for one round in vain
+    SleeperRemove(worker);
 }
 
 static u32 WorkerMain(void * param) {

@@ -1,13 +1,13 @@
 // worker.h - the threads that perform what is queued, and the main thread's wait for the end.
 //
-// Work is queued per target (a WorkQueue; every open file is one). A target's items are performed in the
-// order of posting, and targets take turns. Items that only read say so: those that follow each other are
-// performed at the same time, by as many workers as are free. Their owner is told of every item in the order
-// of posting all the same, one after the other: who is through with a later one leaves it to the thread that
-// is through with the earlier.
+// Work is queued per target (a WorkQueue; every open file is one), and targets take turns. A target's items
+// begin in the order of posting, each when the one before is over, its notification included. Only shared items
+// (reads) that follow each other are performed at the same time, by as many workers as are free. Their owner is
+// told of them in the order of posting all the same, one after the other: who is through with a later one leaves
+// it to the thread that is through with the earlier. No item ever passes another.
 //
-// A thread that waits without a limit for an item which nobody has begun performs it itself at once, if its turn
-// has come; one that only reads may also overtake others that only read.
+// A thread that waits without a limit for the very next item of a queue performs it itself, and saves the way to a
+// worker and back.
 //
 // Between two items a worker gives the idle procedures their turn; one that is kept by them for good (the event
 // pump does that) leaves the rest to the others. Three workers: so two serve files while the game runs.
@@ -26,7 +26,7 @@ struct WorkItem {  // allocated with MemAlloc; freed when it is done
     WorkWaiter * waiters = nullptr;
     u32          id = 0;
     u64          postedAt = 0;  // in ticks of the processor
-    bool         isReading = false;
+    bool         isShared = false;
     bool         isPerformed = false;  // and its owner not told yet
 };
 
@@ -46,13 +46,13 @@ struct WorkQueue {
 
     // Under the lock of the workers. An item is under way until its owner has been told.
     WorkList    waiting;  // nobody has begun them
-    WorkList    begun;    // by workers
+    WorkList    begun;    // and nobody tells their owner yet
     WorkQueue * nextReady = nullptr;
     u32         references = 1;
-    u32         readers = 0;          // items under way that only read
-    bool        isChanging = false;   // the one item under way does more
+    u32         sharers = 0;          // shared items under way
+    bool        isExclusive = false;  // one that is not shared is under way
     bool        isReady = false;      // a worker may begin the first waiting item
-    bool        isNotifying = false;  // a worker tells the owner of an item
+    bool        isNotifying = false;  // a thread tells the owner of an item
 };
 
 u32  WorkPost(WorkQueue * queue, WorkItem * item);  // gives the item's id, never 0

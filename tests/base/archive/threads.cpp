@@ -4,6 +4,7 @@
 #include "host/file.h"
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <thread>
 
 constexpr u32 READERS = 8;
@@ -129,45 +130,40 @@ TEST(ArchiveThreads, NothingIsLostBetweenClosingAndOpeningAgain) {
 
 constexpr u32 SMALL_FILES = 6000;  // enough for an archive that rests between its commits
 
-static void LeaveOpen(const char16_t * path, bool autoCommit, const Bytes & last) {
-    const HArchive archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
-    FileSetAutoCommit(archive, false);
-    for (u32 id = 1; id <= SMALL_FILES; ++id) WriteStream(FileGetObject(archive), id, 0, {});
-    FileSetAutoCommit(archive, autoCommit);
-    WriteStream(FileGetObject(archive), SMALL_FILES + 1, 0, last);
+enum class Ending {
+    EXIT,               // with the archive open
+    SHUTDOWN,           // the same, but the program ends its threads itself
+    CLOSE_AND_SHUTDOWN  // the timer of rests still runs
+};
+
+static void WriteAndEnd(const char16_t * path, bool autoCommit, const Bytes & last, Ending ending) {
+    static HArchive s_archive;
+    s_archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
+    FileSetAutoCommit(s_archive, false);
+    for (u32 id = 1; id <= SMALL_FILES; ++id) WriteStream(FileGetObject(s_archive), id, 0, {});
+    FileSetAutoCommit(s_archive, autoCommit);
+    WriteStream(FileGetObject(s_archive), SMALL_FILES + 1, 0, last);
+    if (ending == Ending::CLOSE_AND_SHUTDOWN) HandleClose(s_archive);
+    if (ending != Ending::EXIT) ExeIoShutdown();
     std::exit(0);
 }
 
 TEST(ArchiveThreads, TheEndOfTheProcessKeepsWhatRests) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    const TestFolder folder;
-    setenv("TEST_ARCHIVE", folder.File("Left.dat").c_str(), 0);  // the child process takes its parent's
+    // Each child process runs this test anew up to its own end, in its parent's folder.
+    const bool                isParent = !std::getenv("TEST_ARCHIVE");
+    std::optional<TestFolder> folder;
+    if (isParent) setenv("TEST_ARCHIVE", folder.emplace().File("Left.dat").c_str(), 1);
     char16_t path[HOST_PATH_CHARS];
     HostPathFromSystem(path, HOST_PATH_CHARS, std::getenv("TEST_ARCHIVE"));
-    for (const bool autoCommit : {true, false}) {
-        const Bytes last(4, autoCommit);
-        EXPECT_EXIT(LeaveOpen(path, autoCommit, last), testing::ExitedWithCode(0), "");
-        TestArchive again(FILE_OPEN_READ, path);
-        Bytes       content;
-        EXPECT_TRUE(ReadStream(again, SMALL_FILES + 1, 0, &content));
-        EXPECT_EQ(content, last);
-    }
-}
-
-// The program ends its threads right after it closed its archive.
-TEST(ArchiveThreads, TheThreadsEndWhileTheTimerOfRestsStillRuns) {
-    const auto end = [] {
-        TestFolder folder;
-        char16_t   path[HOST_PATH_CHARS];
-        HostPathFromSystem(path, HOST_PATH_CHARS, folder.File("Closed.dat").c_str());
-        const HArchive archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
-        FileSetAutoCommit(archive, false);
-        for (u32 id = 1; id <= SMALL_FILES; ++id) WriteStream(FileGetObject(archive), id, 0, {});
-        FileSetAutoCommit(archive, true);
-        WriteStream(FileGetObject(archive), SMALL_FILES + 1, 0, {1});
-        HandleClose(archive);
-        ExeIoShutdown();
-        std::exit(0);
-    };
-    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+    for (const Ending ending : {Ending::EXIT, Ending::SHUTDOWN, Ending::CLOSE_AND_SHUTDOWN})
+        for (const bool autoCommit : {true, false}) {
+            const Bytes last = {static_cast<u8>(ending), autoCommit};
+            EXPECT_EXIT(WriteAndEnd(path, autoCommit, last, ending), testing::ExitedWithCode(0), "");
+            if (!isParent) continue;
+            TestArchive again(FILE_OPEN_READ, path);
+            Bytes       content;
+            EXPECT_TRUE(ReadStream(again, SMALL_FILES + 1, 0, &content));
+            EXPECT_EQ(content, last);
+        }
 }

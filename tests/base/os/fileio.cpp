@@ -101,7 +101,8 @@ TEST(ExeErrorFromWin32, LogsOnlyWhatItDoesNotKnow) {
     LogRemoveHandler(handler);
 }
 
-// Eight threads post to three files: each request is answered once, in the order of its file.
+// Eight threads post to three files: each request is answered once, in the order of its file, also when the
+// thread that waits for it performs it.
 TEST_F(FileIo, ManyThreadsRequestsAreAnsweredOnceAndInOrder) {
     static constexpr u32 THREADS = 8;
     static constexpr u32 FILES = 3;
@@ -142,8 +143,9 @@ TEST_F(FileIo, ManyThreadsRequestsAreAnsweredOnceAndInOrder) {
                 const u32      id = kind == 0  ? IoFileWrite(file, "x", random.Below(100), 1, IO_NOTIFY, user)
                                     : kind < 8 ? IoFileRead(file, &s_read[thread][i], 0, 1, IO_NOTIFY, user)
                                                : IoFileNotify(file, true, user);
-                if (!random.OneIn(500)) continue;
-                while (!IoWait(file, id, random.Below(2))) {
+                // Who waits often finds the queues short, and his own request the next.
+                if (!random.OneIn(i % 5000 < 100 ? 2 : 500)) continue;
+                while (!IoWait(file, id, random.OneIn(2) ? EXE_FOREVER : random.Below(2))) {
                 }
                 EXPECT_EQ(s_answered[thread][i], 1u);
             }
@@ -159,7 +161,7 @@ TEST_F(FileIo, ManyThreadsRequestsAreAnsweredOnceAndInOrder) {
     EXPECT_EQ(answered, THREADS * REQUESTS);
 }
 
-// Reads that somebody waits for overtake other reads, and nothing else.
+// Reads go on at the same time, but never pass a change, nor a change them.
 TEST_F(FileIo, RandomRequestsLeaveWhatAPlainBufferHolds) {
     static constexpr u32 BYTES = 20000;
     std::vector<u8>      model;
@@ -353,6 +355,57 @@ TEST(Workers, AWakeDuringAnIdlePassBringsAnother) {
     for (u32 ms = 0; ms < 5000 && !s_seen; ++ms) HostSleep(1);
     ExeIdleProcRemove(proc);
     EXPECT_EQ(s_seen, 1u);
+}
+
+// A wake that comes when its worker is up already ends that worker's next sleep at once. The others must not be
+// forgotten over it: with the event pump on the one that is left, nobody would serve the files.
+TEST_F(FileIo, NoWorkerSleepsForGoodAfterAWakeThatCameTooLate) {
+    static constexpr u32     WORKERS = 3;
+    static constexpr u32     PATIENCE_MS = 20000;
+    static std::atomic<bool> s_isInPass;
+    static std::atomic<u32>  s_arrived;
+    const ExeIdleProc        slow = [](u32, u32) {
+        s_isInPass = true;
+        HostSleep(5);
+        return IDLE_NEVER;
+    };
+    const IoFileNotifyProc meet = [](IoFile *, u32, IoFileRequest *, void **) {
+        ++s_arrived;
+        for (u32 ms = 0; ms < 2 * PATIENCE_MS && s_arrived < WORKERS; ++ms) HostSleep(1);
+    };
+    for (u32 round = 0; round < 20; ++round) {
+        s_isInPass = false;
+        ExeIdleProcAdd(slow);
+        while (!s_isInPass) HostSleep(0);
+        ExeIdleProcRemove(slow);
+        ExeOpsGet().destroy(EXE_FOREVER);  // wakes all, also the one in its pass
+        ExeIoInit();
+        HostSleep(2);
+
+        s_arrived = 0;
+        u32 ids[WORKERS];
+        for (u32 i = 0; i < WORKERS; ++i) {
+            u32            error;
+            IoFile * const file = Open(std::to_string(i).c_str(), IO_OPEN_WRITE, &error, meet);
+            ids[i] = IoFileNotify(file, true, nullptr);
+            IoFileClose(file);
+        }
+        for (const u32 id : ids) ASSERT_TRUE(IoWait(nullptr, id, PATIENCE_MS)) << "round " << round;
+    }
+}
+
+// Else the end would wait for workers that nobody stops any more.
+TEST(Workers, TheEndDoesNotStartThemAgain) {
+    const ExeThreadProc latecomer = [](void *) {
+        while (ExeIoPerfGet(IOPERF_THREADS) > 1) HostSleep(1);
+        ExeIoInit();
+        return 0u;
+    };
+    ExeIoInit();
+    HostThread * const thread = ThreadCreate(latecomer, nullptr, u"Latecomer");
+    ExeIoShutdown();
+    ExeThreadWaitAndClose(thread);
+    EXPECT_EQ(ExeIoPerfGet(IOPERF_THREADS), 0);
 }
 
 TEST(ExeTimerThread, RunsProceduresAndWaitsForTheOneItDestroys) {
