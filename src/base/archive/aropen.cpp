@@ -13,8 +13,8 @@ bool ArchiveReadNow(ArchiveStore * store, u64 offset, void * data, u32 bytes) {
 // --- the entry table ---
 
 static bool IsFixedEntry(const MftEntry & entry) {
-    constexpr u8 FLAGS = FLAG_ENTRY_USED | FLAG_FIRST_STREAM;
-    return !entry.extraBytes && (entry.flags & FLAGS) == FLAGS && !entry.stream && !entry.nextStream;
+    return !entry.extraBytes && (entry.flags & FLAGS_FIRST) == FLAGS_FIRST && !entry.stream &&
+           !entry.nextStream;
 }
 
 bool ArchiveReservedAreSound(const ArchiveStore * store, u64 offset, u32 bytes) {
@@ -47,7 +47,7 @@ static bool ChainsAreSound(ArchiveStore * store) {
         const u32 next = entries[i].nextStream;
         if (!next) continue;
         if (next < INDEX_FIRST_FILE || next >= count || reached[next]) return false;
-        if ((entries[next].flags & (FLAG_ENTRY_USED | FLAG_FIRST_STREAM)) != FLAG_ENTRY_USED) return false;
+        if ((entries[next].flags & FLAGS_FIRST) != FLAG_ENTRY_USED) return false;
         reached[next] = true;
         ++linked;
     }
@@ -128,20 +128,18 @@ static bool LoadMft(ArchiveStore * store, u64 offset, u32 bytes) {
 
 // --- the directory ---
 
-// A file without an id, and an id without a file, go; the next commit takes this to the disk.
+// An id without a file, and a file without an id, go; the next commit takes this to the disk. The ids come first:
+// the table may shrink with a file, and hide what they name.
 void ArchiveMatchDirectory(ArchiveStore * store) {
-    constexpr u8 FIRST = FLAG_ENTRY_USED | FLAG_FIRST_STREAM;
-    for (u32 i = 1; i < store->entries.Count(); ++i) {
-        const bool isFile = i >= INDEX_FIRST_FILE && (store->entries[i].flags & FIRST) == FIRST;
-        const bool isNamed = ArchiveDirectoryHasFile(&store->directory, i);
-        if (isFile == isNamed) continue;
-        if (isNamed) {
-            LogMsg(LOG_ERROR, "Entry %u exists in directory but not mft", i);
-            ArchiveDirectoryRemoveFile(&store->directory, i);
-        } else {
-            LogMsg(LOG_ERROR, "Entry %u exists in mft but not directory", i);
-            ArchiveFreeFile(store, i, nullptr);
-        }
+    for (u32 i = INDEX_HEADER; i < store->entries.Count(); ++i) {
+        if (ArchiveIsFile(store, i) || !ArchiveDirectoryHasFile(&store->directory, i)) continue;
+        LogMsg(LOG_ERROR, "Entry %u exists in directory but not mft", i);
+        ArchiveDirectoryRemoveFile(&store->directory, i);
+    }
+    for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i) {
+        if (!ArchiveIsFile(store, i) || ArchiveDirectoryHasFile(&store->directory, i)) continue;
+        LogMsg(LOG_ERROR, "Entry %u exists in mft but not directory", i);
+        ArchiveFreeFile(store, i, nullptr);
     }
 }
 
@@ -196,7 +194,7 @@ static bool WriteHeaderNow(ArchiveStore * store) {
 
 // The former content of the file stays where it is, and is free space.
 static bool Create(ArchiveStore * store) {
-    constexpr MftEntry FIXED = {.flags = FLAG_ENTRY_USED | FLAG_FIRST_STREAM};
+    constexpr MftEntry FIXED = {.flags = FLAGS_FIRST};
     store->header = NewHeader();
     store->header.flags = HEADER_FLAG_MODIFICATION_IN_PROGRESS;
     store->entries.Clear();

@@ -9,8 +9,6 @@
 #include "base/archive/arstore.h"
 #include "base/rtl/crc.h"
 
-constexpr u8 FIRST = FLAG_ENTRY_USED | FLAG_FIRST_STREAM;
-
 template <class T>
 static bool IsZero(const T & record) {
     static constexpr T ZERO = {};
@@ -73,7 +71,7 @@ static bool DropPages(TArray<T> * records, u32 from, u64 offset, const TArray<u8
 
 static bool IsPossible(const ArchiveStore * store, const MftEntry & entry) {
     if (!(entry.flags & FLAG_ENTRY_USED)) return IsZero(entry);
-    return entry.flags <= FIRST && entry.extraBytes <= entry.size &&
+    return entry.flags <= FLAGS_FIRST && entry.extraBytes <= entry.size &&
            !(entry.offset % store->header.blockSize) && (entry.size || !entry.offset);
 }
 
@@ -92,7 +90,7 @@ static bool DropBrokenChains(ArchiveStore * store) {
         changed = false;
         for (u32 i = INDEX_FIRST_FILE; i < count; ++i) {
             const u32  next = entries[i].nextStream;
-            const u32  wanted = entries[i].flags == FIRST ? 0 : 1;
+            const u32  wanted = entries[i].flags == FLAGS_FIRST ? 0 : 1;
             const bool follows = !next || (next >= INDEX_FIRST_FILE && next < count && reached[next] == 1 &&
                                            entries[next].flags == FLAG_ENTRY_USED);
             if (IsZero(entries[i]) || (reached[i] == wanted && follows)) continue;
@@ -146,14 +144,9 @@ static bool DropDamagedEntries(ArchiveStore * store, u64 offset, u32 present) {
 
 // --- the directory ---
 
-static bool IsFile(const ArchiveStore * store, u32 index) {
-    return index >= INDEX_FIRST_FILE && index < store->entries.Count() &&
-           store->entries[index].flags == FIRST;
-}
-
 static bool HasNameWithoutFile(const ArchiveStore * store) {
     for (const DirRecord & record : store->directory.records)
-        if (record.fileId && !IsFile(store, record.mftIndex)) return true;
+        if (record.fileId && !ArchiveIsFile(store, record.mftIndex)) return true;
     return false;
 }
 
@@ -171,13 +164,13 @@ static Names CountNames(const ArchiveStore * store) {
     names.ofFile.SetCountZero(store->entries.Count());
     for (u32 i = 0; i < records.Count(); ++i) {
         const u32 index = records[i].mftIndex;
-        names.damaged[i] = records[i].fileId ? !IsFile(store, index) : index != 0;
+        names.damaged[i] = records[i].fileId ? !ArchiveIsFile(store, index) : index != 0;
         names.wrong += names.damaged[i];
         if (!names.damaged[i] && index)
             names.ofFile[index] = static_cast<u8>(std::min(names.ofFile[index] + 1, 2));
     }
     for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i)
-        names.nameless += IsFile(store, i) && !names.ofFile[i];
+        names.nameless += ArchiveIsFile(store, i) && !names.ofFile[i];
     return names;
 }
 

@@ -4,7 +4,7 @@
 
 // --- the commit ---
 
-void ArchiveWriteHeaderTail(ArchiveStore * store) {
+static void WriteHeaderTail(ArchiveStore * store) {
     const u8 * header = reinterpret_cast<const u8 *>(&store->header);
     store->io.write(store->user, HEADER_TAIL, header + HEADER_TAIL, HEADER_SIZE - HEADER_TAIL);
 }
@@ -14,7 +14,7 @@ void ArchiveMarkDirty(ArchiveStore * store) {
     store->dirty = true;
     if (store->state != STATE_READY) return;  // the flag is set, and the header not ours to write
     store->header.flags |= HEADER_FLAG_MODIFICATION_IN_PROGRESS;
-    ArchiveWriteHeaderTail(store);
+    WriteHeaderTail(store);
 }
 
 // Gives the entry an extent of its own for a new version; the former one goes with the next commit.
@@ -96,7 +96,7 @@ void ArchiveOnRested(ArchiveStore * store) {
 }
 
 static void WriteHeader(ArchiveStore * store) {
-    ArchiveWriteHeaderTail(store);
+    WriteHeaderTail(store);
     store->state = STATE_FLUSHING_HEADER;
     store->flushes = 1;
     store->marker = true;
@@ -110,20 +110,21 @@ static void EndCommit(ArchiveStore * store) {
     ++store->durable;
     if (store->dirty) return AutoCommit(store);
     store->header.flags &= ~HEADER_FLAG_MODIFICATION_IN_PROGRESS;
-    ArchiveWriteHeaderTail(store);
+    WriteHeaderTail(store);
 }
 
-// Two workers may report a flush and the marker behind it in either order: each step waits for all that it
-// has issued.
+void ArchiveOnFailure(ArchiveStore * store) {
+    if (std::exchange(store->failed, true)) return;
+    LogMsg(LOG_ERROR, "The disk of the data archive failed; its changes are no longer kept");
+}
+
+// Each step waits for all that it has issued.
 void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success) {
     if (io == ARCHIVE_IO_FLUSH)
         --store->flushes;
     else
         store->marker = false;
-    if (!success && !store->failed) {
-        store->failed = true;
-        LogMsg(LOG_ERROR, "The disk of the data archive failed; its changes are no longer kept");
-    }
+    if (!success) ArchiveOnFailure(store);
     if (store->failed || store->flushes || store->marker) return;
     if (store->state == STATE_FLUSHING_DATA)
         WriteHeader(store);
@@ -141,7 +142,7 @@ bool ArchiveIsCommitted(const ArchiveStore * store) { return !store->dirty && st
 void ArchiveRequestCheck(ArchiveStore * store) {
     if (store->header.flags & HEADER_FLAG_CHECK_REQUESTED) return;
     store->header.flags |= HEADER_FLAG_CHECK_REQUESTED;
-    if (store->state == STATE_READY && !store->failed) ArchiveWriteHeaderTail(store);
+    if (store->state == STATE_READY && !store->failed) WriteHeaderTail(store);
 }
 
 void ArchiveCondemnStream(ArchiveStore * store, u32 entry) {
@@ -163,7 +164,7 @@ static u32 NewEntry(ArchiveStore * store, u32 first, u32 stream) {  // first: 0 
     const u32  index = store->freeEntries.IsEmpty() ? store->entries.Add({}) : store->freeEntries.Pop();
     MftEntry * entry = &store->entries[index];
     *entry = {};
-    entry->flags = first ? FLAG_ENTRY_USED : FLAG_ENTRY_USED | FLAG_FIRST_STREAM;
+    entry->flags = first ? FLAG_ENTRY_USED : FLAGS_FIRST;
     entry->stream = static_cast<u8>(stream);
     if (first) entry->nextStream = std::exchange(store->entries[first].nextStream, index);
     return index;
@@ -215,6 +216,7 @@ void ArchiveListFiles(const ArchiveStore * store, TArray<ArchiveListRecord> * re
             const MftEntry & entry = store->entries[index];
             record.offset = entry.offset;
             record.size = entry.size + entry.extraBytes;
+            record.extraBytes = entry.extraBytes;
             record.stream = entry.stream;
             records->Add(record);
         }

@@ -84,8 +84,9 @@ struct ArchiveStreamInfo {
 
 struct ArchiveListRecord {
     u64 offset;
-    u32 size;
-    u32 stream;
+    u32 size;  // for progress: the stored bytes, and the trailer's once more
+    u16 extraBytes;
+    u16 stream;
     u32 lowestId;
     u32 highestId;
 };
@@ -115,6 +116,7 @@ void ArchiveRequestCheck(ArchiveStore * store);            // the next open chec
 // ... and drops the file of this one, whose checksum is right and whose content is not.
 void ArchiveCondemnStream(ArchiveStore * store, u32 entry);
 void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success);
+void ArchiveOnFailure(ArchiveStore * store);  // of a write
 void ArchiveOnRested(ArchiveStore * store);
 
 // --- between the files of this module ---
@@ -143,4 +145,9 @@ constexpr u32 ARCHIVE_PAGE_BYTES = 4096;            // what disks lose at once
 
 inline bool ArchiveIsInFile(const ArchiveStore * store, u64 offset, u64 bytes) {
     return bytes <= store->fileSize && offset <= store->fileSize - bytes;
+}
+
+inline bool ArchiveIsFile(const ArchiveStore * store, u32 index) {  // its first entry
+    return index >= INDEX_FIRST_FILE && index < store->entries.Count() &&
+           (store->entries[index].flags & FLAGS_FIRST) == FLAGS_FIRST;
 }

@@ -1,6 +1,7 @@
 #include "base/archive/exegather.h"
 #include "base/compress/cmp.h"
 #include "base/os/exetimer.h"
+#include "base/rtl/bitarray.h"
 #include "base/rtl/crc.h"
 #include "base/rtl/log.h"
 
@@ -28,6 +29,7 @@ public:
     ArchiveStore * m_store = nullptr;
     ExeBuffer *    m_active = nullptr;  // what the store is told to write
     ExeGather      m_gather{this};
+    BitArray       m_unwritten;  // entries whose streams may still be on their way to the file
     bool           m_checkOnCorrupt = false;
     bool           m_modified = false;
     THash<ExeStream, &ExeStream::link, &ExeStream::entry> m_streams;
@@ -55,9 +57,9 @@ static void StoreWrite(void * user, u64 offset, const void * data, u32 bytes) {
     if (IsGathered(archive, offset, bytes))
         return archive->m_gather.Write(offset, data, bytes, archive->m_store->header.blockSize);
     if (archive->m_active && archive->m_active->Data() == data)
-        return BufferWrite(archive->m_active, archive->File(), offset, bytes, archive);
+        return archive->Write(archive->m_active, offset, bytes);
     ExeBuffer * copy = BufferCopy(data, bytes);
-    BufferWrite(copy, archive->File(), offset, bytes, archive);
+    archive->Write(copy, offset, bytes);
     BufferRelease(copy);
 }
 
@@ -142,6 +144,8 @@ ExeArchive::~ExeArchive() {
 }
 
 void ExeArchive::OnIoComplete(u32 operation, bool success) {
+    if (!IsWriting() && m_gather.IsEmpty()) m_unwritten.Clear();
+    if (operation == NOTIFY_FILE_WRITE && !success) ArchiveOnFailure(m_store);
     if (operation == IO_FILE_FLUSH) ArchiveOnIoComplete(m_store, ARCHIVE_IO_FLUSH, success);
     if (operation == IO_FILE_MARKER) ArchiveOnIoComplete(m_store, ARCHIVE_IO_MARKER, success);
 }
@@ -179,7 +183,8 @@ void ExeArchiveRelease(ExeArchive * archive) {
     archive->Release();
 }
 
-u64 ExeArchiveGetTime(ExeArchive * archive) { return archive->Time(); }
+u64  ExeArchiveGetTime(ExeArchive * archive) { return archive->Time(); }
+bool ExeArchiveIsWritable(ExeArchive * archive) { return archive->IsWritable(); }
 
 bool ExeArchiveStreamExists(ExeArchive * archive, u32 fileId, u32 stream) {
     ExeLockGuard lock;
@@ -243,9 +248,7 @@ bool ExeArchiveCommit(ExeArchive * archive) {
     const u32      enough = store->durable + (store->state != STATE_READY) + store->dirty;
     while (!store->failed && static_cast<i32>(store->durable - enough) < 0) {
         ArchiveCommitPending(store);
-        const u32      notice = archive->LastNotice();
-        ExeUnlockGuard unlocked;
-        IoWait(archive->File(), notice, EXE_FOREVER);
+        archive->WaitForLastNotice();
     }
     return !store->failed;
 }
@@ -286,8 +289,8 @@ static void ReadStream(ExeStream * stream) {
     }
     stream->buffer = StoredBuffer(info);
     if (!info.bytes) return;
-    stream->archive->m_gather.Post();  // it may be among that
-    BufferRead(stream->buffer, stream->archive->File(), info.offset, stream->archive);
+    if (stream->archive->m_unwritten.Test(stream->entry)) stream->archive->m_gather.Post();
+    stream->archive->Read(stream->buffer, info.offset);
 }
 
 // In pieces that the processor still has at hand for their checksum.
@@ -302,13 +305,18 @@ static bool ReadPieces(IoFile * file, const ArchiveStreamInfo & info, u8 * data)
     return crc == info.crc;
 }
 
-// A stream that the system has in memory is read at once, and no worker woken. Queued requests may be about to
-// change the same bytes: only the right checksum counts. False: the read has to take its turn.
+// Who holds it open has its content already, and where a write is still to come the file holds something else.
+static bool MayReadAtOnce(const ExeArchive * archive, u32 entry) {
+    return entry && !archive->m_streams.Find(entry) && !archive->m_unwritten.Test(entry);
+}
+
+// A stream that the system has in memory is read at once, and no worker woken. False: the read has to take its
+// turn, which also tells what is wrong with it.
 static bool OpenCached(ExeArchive * archive, u32 fileId, u32 stream, ExeStream ** opened) {
     constexpr u32        BYTES_MAX = 1 << 20;  // more would hold the caller for long
     const ArchiveStore * store = archive->m_store;
     const u32            entry = ArchiveFindStream(store, fileId, stream);
-    if (!entry || archive->m_streams.Find(entry)) return false;
+    if (!MayReadAtOnce(archive, entry)) return false;
     const ArchiveStreamInfo info = ArchiveGetStreamInfo(store, entry);
     if (!info.bytes || info.bytes > BYTES_MAX) return false;
     ExeBuffer * buffer;
@@ -318,8 +326,8 @@ static bool OpenCached(ExeArchive * archive, u32 fileId, u32 stream, ExeStream *
         buffer = StoredBuffer(info);
         isRead = ReadPieces(archive->File(), info, buffer->Data());
     }
-    const bool isSame = ArchiveFindStream(store, fileId, stream) == entry &&
-                        !archive->m_streams.Find(entry) && ArchiveGetStreamInfo(store, entry) == info;
+    const bool isSame = ArchiveFindStream(store, fileId, stream) == entry && MayReadAtOnce(archive, entry) &&
+                        ArchiveGetStreamInfo(store, entry) == info;
     if (!isRead || !isSame) {
         BufferRelease(buffer);
         return false;
@@ -474,18 +482,25 @@ const void * ExeArchiveLock(ExeStream * stream, u32 * bytes) {
 
 // --- writing ---
 
-// Takes over the reference on the buffer.
-static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer * buffer, u32 crc,
+// Takes over the reference on the buffer. Called without the lock.
+static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer * buffer,
                         ExeStream ** opened) {
-    archive->m_modified = true;
-    archive->m_active = buffer;
-    const u32 entry = ArchiveWriteStream(archive->m_store, fileId, stream, buffer->Data(), buffer->bytes,
-                                         buffer->extraBytes, crc);
-    archive->m_active = nullptr;
+    const u32    crc = Crc32(0, buffer->Data(), buffer->bytes);
+    ExeLockGuard lock;
+    ExeThrottle();
+    u32 entry = 0;
+    if (archive->IsWritable()) {
+        archive->m_modified = true;
+        archive->m_active = buffer;
+        entry = ArchiveWriteStream(archive->m_store, fileId, stream, buffer->Data(), buffer->bytes,
+                                   buffer->extraBytes, crc);
+        archive->m_active = nullptr;
+    }
     if (!entry) {
         BufferRelease(buffer);
         return false;
     }
+    archive->m_unwritten.Set(entry);
     ExeStream * written = archive->m_streams.Find(entry);
     if (written)
         written->AddRef();
@@ -499,13 +514,8 @@ static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer 
 
 bool ExeArchiveWrite(ExeArchive * archive, u32 fileId, u32 stream, const void * data, u32 bytes, u32 flags,
                      ExeStream ** opened) {
-    ExeBuffer *  buffer = flags & EXE_WRITE_RAW ? BufferCopy(data, bytes) : PackBuffer(data, bytes);
-    const u32    crc = Crc32(0, buffer->Data(), buffer->bytes);
-    ExeLockGuard lock;
-    ExeThrottle();
-    if (archive->IsWritable()) return StoreStream(archive, fileId, stream, buffer, crc, opened);
-    BufferRelease(buffer);
-    return false;
+    ExeBuffer * buffer = flags & EXE_WRITE_RAW ? BufferCopy(data, bytes) : PackBuffer(data, bytes);
+    return StoreStream(archive, fileId, stream, buffer, opened);
 }
 
 // --- copies ---
@@ -521,7 +531,7 @@ ExeBuffer * ExeArchiveReadStored(ExeArchive * archive, u32 fileId, u32 stream) {
         BufferWait(buffer);
     }
     ExeArchiveCloseStream(&opened);
-    if (buffer->content == Content::SOUND) return buffer;
+    if (buffer->content == Content::SOUND && buffer->extraBytes <= buffer->bytes) return buffer;
     BufferRelease(buffer);
     return nullptr;
 }
@@ -529,14 +539,8 @@ ExeBuffer * ExeArchiveReadStored(ExeArchive * archive, u32 fileId, u32 stream) {
 bool ExeArchiveWriteStored(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer * stored) {
     ExeBuffer * buffer = BufferCopy(stored->Data(), stored->bytes);
     buffer->extraBytes = stored->extraBytes;
-    const u32   crc = Crc32(0, buffer->Data(), buffer->bytes);
     ExeStream * opened = nullptr;
-    bool        written;
-    {
-        ExeLockGuard lock;
-        ExeThrottle();
-        written = StoreStream(archive, fileId, stream, buffer, crc, &opened);
-    }
+    const bool  written = StoreStream(archive, fileId, stream, buffer, &opened);
     ExeArchiveCloseStream(&opened);
     return written;
 }

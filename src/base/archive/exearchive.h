@@ -36,6 +36,7 @@ bool ExeArchiveCommit(ExeArchive * archive);  // waits until all changes are on 
 void ExeArchiveList(ExeArchive * archive, TArray<ArchiveListRecord> * records);
 void ExeArchiveListIds(ExeArchive * archive, TArray<DirRecord> * ids);  // of one file: with equal mftIndex
 u64  ExeArchiveGetTime(ExeArchive * archive);
+bool ExeArchiveIsWritable(ExeArchive * archive);  // its file; when not, every change is refused
 
 // --- streams; `opened` is the caller's own reference, null before the first opening or write ---
 
@@ -48,7 +49,7 @@ const void * ExeArchiveLock(ExeStream * stream, u32 * bytes);
 
 constexpr u32 EXE_WRITE_RAW = 1;  // not compressed
 
-// False: the disk failed earlier.
+// False: the disk failed earlier, or the archive can only be read.
 bool ExeArchiveWrite(ExeArchive * archive, u32 fileId, u32 stream, const void * data, u32 bytes, u32 flags,
                      ExeStream ** opened);
 
@@ -76,7 +77,7 @@ using ExeCopyProgressProc = bool (*)(void * user, u64 copied, u64 total);  // fa
 // Copies those streams of the list (ExeArchiveList of the source, or a part of it; its order changes) that the
 // target lacks, as they are stored, and commits once at the end, which it waits for. No stream of the target is
 // lost. A file gets its new streams all together, and none when one of them cannot be read; it is found by the
-// lowest and the highest of its ids. False: canceled, or the target's disk failed. What had arrived of unfinished
-// files then stays in the target under ids with FILE_ID_RESERVED_BIT, until a later copy of the same file.
+// lowest and the highest of its ids. False: canceled, or the target cannot be written. What had arrived of
+// unfinished files then stays in the target under ids with FILE_ID_RESERVED_BIT, until a later copy of the same file.
 bool ExeArchiveCopy(ExeArchive * source, ExeArchive * target, TArray<ArchiveListRecord> * list,
                     ExeCopyProgressProc progress, void * user);

@@ -98,6 +98,7 @@ static void SetThrottle(u32 bytes) {
 bool ExeArchiveCopy(ExeArchive * source, ExeArchive * target, TArray<ArchiveListRecord> * list,
                     ExeCopyProgressProc progress, void * user) {
     ASSERT(source && target && progress);
+    if (!ExeArchiveIsWritable(target)) return false;
     TArray<FileCopy> files = PlanCopy(target, list);
     ExeArchiveSetAutoCommit(target, false);
     SetThrottle(COPY_BYTES_IN_FLIGHT);

@@ -35,7 +35,7 @@ void ExeFile::OnIoComplete(u32 operation, bool success) {
 void ExeFile::Put(ExeBuffer * buffer, u64 offset, u32 bytes) {
     if (!bytes) return;
     m_writtenEnd = std::max(m_writtenEnd, offset + bytes);
-    BufferWrite(buffer, File(), offset, bytes, this);
+    Write(buffer, offset, bytes);
 }
 
 void ExeFile::Truncate(u64 size) {
@@ -57,7 +57,7 @@ ExeFile * ExeFileOpen(const char16_t * fullPath, u32 flags, u32 * error) {
         return nullptr;
     }
     file->m_buffer = BufferCreate(static_cast<u32>(file->m_logicalSize));
-    if (file->m_buffer->bytes) BufferRead(file->m_buffer, file->File(), 0, file);
+    if (file->m_buffer->bytes) file->Read(file->m_buffer, 0);
     return file;
 }
 
@@ -125,11 +125,7 @@ bool ExeFileFlush(ExeFile * file) {
         file->Truncate(file->m_logicalSize);
     else
         file->Flush();
-    const u32 notice = file->LastNotice();
-    {
-        ExeUnlockGuard unlocked;
-        IoWait(file->File(), notice, EXE_FOREVER);
-    }
+    file->WaitForLastNotice();
     return !file->m_failed;
 }
 
@@ -173,11 +169,13 @@ static ExeBuffer * WidenText(const void * text, u32 bytes) {
 const char16_t * ExeTextToWide(const void * data, u32 bytes, u32 * textBytes) {
     const auto  mark = bytes < 2 ? char16_t{0} : MemLoad<char16_t>(data);
     ExeBuffer * wide;
-    if (mark == BYTE_ORDER_MARK) {
+    if (mark == BYTE_ORDER_MARK && bytes % sizeof(char16_t) == 0) {
         *textBytes = bytes;
         return static_cast<const char16_t *>(data);
     }
-    if (mark == BYTE_ORDER_MARK_SWAPPED)
+    if (mark == BYTE_ORDER_MARK)
+        wide = BufferCopy(data, bytes - 1);  // half a character would take half of the terminator
+    else if (mark == BYTE_ORDER_MARK_SWAPPED)
         wide = SwapText(static_cast<const u8 *>(data), bytes);
     else
         wide = WidenText(data, bytes);

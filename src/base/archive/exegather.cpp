@@ -5,7 +5,7 @@ constexpr u32 PIECE_BYTES = 256 << 10;  // and aligned to them: the system then 
 void ExeGather::Post() {
     ExeBuffer * buffer = std::exchange(m_buffer, nullptr);
     if (!buffer) return;
-    BufferWrite(buffer, m_file->File(), m_end - buffer->bytes, buffer->bytes, m_file);
+    m_file->Write(buffer, m_end - buffer->bytes, buffer->bytes);
     BufferRelease(buffer);
 }
 

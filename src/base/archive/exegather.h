@@ -19,6 +19,7 @@ public:
     // Each write owns the whole blocks that it touches.
     void Write(u64 offset, const void * data, u32 bytes, u32 blockSize);
     void Post();
+    bool IsEmpty() const { return !m_buffer; }
 
 private:
     void Append(const u8 * data, u64 bytes);  // null: zeros

@@ -8,9 +8,9 @@ constinit CritSect s_exeLock;
 
 ExeBuffer * BufferCreate(u32 bytes) {
     ASSERT(bytes <= BUFFER_BYTES_MAX);
-    auto * buffer = new (MemAlloc(sizeof(ExeBuffer) + bytes + 2)) ExeBuffer;
+    auto * buffer = new (MemAlloc(sizeof(ExeBuffer) + bytes + BUFFER_ZEROS)) ExeBuffer;
     buffer->bytes = bytes;
-    MemZero(buffer->Data() + bytes, 2);
+    MemZero(buffer->Data() + bytes, BUFFER_ZEROS);
     return buffer;
 }
 
@@ -44,36 +44,60 @@ void ExeThrottle() {
     }
 }
 
-// --- operations ---
+// --- requests ---
 
-static void BeginOp(ExeBuffer * buffer, BufferOp op, IoFile * file, u32 bytes, ExeObject * owner) {
+static void BeginOp(ExeBuffer * buffer, BufferOp op, u32 bytes, ExeFileBase * owner) {
     ASSERT(buffer->op == BufferOp::READY);
     BufferAddRef(buffer);
     owner->AddRef();
     buffer->op = op;
-    buffer->file = file;
     buffer->owner = owner;
     s_bytesInFlight += bytes;
 }
 
-void BufferRead(ExeBuffer * buffer, IoFile * file, u64 offset, ExeObject * owner) {
-    BeginOp(buffer, BufferOp::READING, file, buffer->bytes, owner);
-    buffer->ioId = IoFileRead(file, buffer->Data(), offset, buffer->bytes, IO_NOTIFY, buffer);
+static void EndOp(ExeBuffer * buffer, u32 bytes, Content content) {
+    if (content != Content::SOUND) {
+        buffer->content = content;
+        buffer->bytes = buffer->extraBytes = 0;
+        MemZero(buffer->Data(), BUFFER_ZEROS);
+    }
+    buffer->op = BufferOp::READY;
+    buffer->owner = nullptr;
+    s_bytesInFlight -= bytes;
+    BufferRelease(buffer);
 }
 
-void BufferWrite(ExeBuffer * buffer, IoFile * file, u64 offset, u32 bytes, ExeObject * owner) {
-    ASSERT(bytes <= buffer->bytes);
-    BeginOp(buffer, BufferOp::WRITING, file, bytes, owner);
-    buffer->ioId = IoFileWrite(file, buffer->Data(), offset, bytes, IO_NOTIFY, buffer);
+void ExeFileBase::Read(ExeBuffer * buffer, u64 offset) {
+    BeginOp(buffer, BufferOp::READING, buffer->bytes, this);
+    buffer->ioId = IoFileRead(m_file, buffer->Data(), offset, buffer->bytes, IO_NOTIFY, buffer);
 }
+
+void ExeFileBase::Write(ExeBuffer * buffer, u64 offset, u32 bytes) {
+    ASSERT(bytes <= buffer->bytes);
+    BeginOp(buffer, BufferOp::WRITING, bytes, this);
+    ++m_writes;
+    buffer->ioId = IoFileWrite(m_file, buffer->Data(), offset, bytes, IO_NOTIFY, buffer);
+}
+
+void ExeFileBase::Flush(u64 size) {
+    AddRef();
+    m_lastNotice = IoFileFlush(m_file, true, size, this);
+}
+
+void ExeFileBase::Marker() {
+    AddRef();
+    m_lastNotice = IoFileNotify(m_file, true, this);
+}
+
+static void WaitUnlocked(IoFile * file, u32 id) {
+    ExeUnlockGuard unlocked;
+    IoWait(file, id, EXE_FOREVER);
+}
+
+void ExeFileBase::WaitForLastNotice() { WaitUnlocked(m_file, m_lastNotice); }
 
 void BufferWait(ExeBuffer * buffer) {
-    while (buffer->op == BufferOp::READING) {
-        IoFile *       file = buffer->file;
-        const u32      id = buffer->ioId;
-        ExeUnlockGuard unlocked;
-        IoWait(file, id, EXE_FOREVER);
-    }
+    while (buffer->op == BufferOp::READING) WaitUnlocked(buffer->owner->File(), buffer->ioId);
 }
 
 static Content CheckRead(ExeBuffer * buffer, const IoFileRequest * request) {
@@ -82,34 +106,25 @@ static Content CheckRead(ExeBuffer * buffer, const IoFileRequest * request) {
     return Content::SOUND;
 }
 
-static void EndOp(ExeBuffer * buffer, u32 operation, const IoFileRequest * request, Content content) {
-    if (content != Content::SOUND) {
-        buffer->content = content;
-        buffer->bytes = buffer->extraBytes = 0;
-        MemZero(buffer->Data(), 2);
-    }
-    buffer->op = BufferOp::READY;
-    buffer->file = nullptr;
-    s_bytesInFlight -= request->bytes;
-    ExeObject * owner = std::exchange(buffer->owner, nullptr);
-    owner->OnIoComplete(operation, request->result == IO_SUCCESS);
-    owner->Release();
-    BufferRelease(buffer);
+void ExeFileBase::EndRequest(u32 operation, const IoFileRequest * request) {
+    if (operation == NOTIFY_FILE_WRITE) --m_writes;
+    OnIoComplete(operation, request->result == IO_SUCCESS);
+    Release();
 }
 
 // Reads and writes carry their buffer, flushes and markers the object that asked for them. The checksum comes
 // before the lock: the buffer of an operation in flight is ours alone.
-static void OnIoNotify(IoFile *, u32 operation, IoFileRequest * request, void **) {
+void ExeFileBase::OnIoNotify(IoFile *, u32 operation, IoFileRequest * request, void **) {
     if (operation == NOTIFY_FILE_READ || operation == NOTIFY_FILE_WRITE) {
         auto *        buffer = static_cast<ExeBuffer *>(request->user);
         const Content content = operation == NOTIFY_FILE_READ ? CheckRead(buffer, request) : Content::SOUND;
         ExeLockGuard  lock;
-        EndOp(buffer, operation, request, content);
+        ExeFileBase * owner = buffer->owner;
+        EndOp(buffer, request->bytes, content);
+        owner->EndRequest(operation, request);
     } else {
-        auto *       object = static_cast<ExeObject *>(request->user);
         ExeLockGuard lock;
-        object->OnIoComplete(operation, request->result == IO_SUCCESS);
-        object->Release();
+        static_cast<ExeFileBase *>(request->user)->EndRequest(operation, request);
     }
 }
 
@@ -159,14 +174,4 @@ bool ExeFileBase::Open(const char16_t * path, u32 flags, bool isArchive, ExeFile
     opened->openError = *error;
     if (opened->file) *error = FILE_SUCCESS;
     return opened->file;
-}
-
-void ExeFileBase::Flush(u64 size) {
-    AddRef();
-    m_lastNotice = IoFileFlush(m_file, true, size, this);
-}
-
-void ExeFileBase::Marker() {
-    AddRef();
-    m_lastNotice = IoFileNotify(m_file, true, this);
 }

@@ -26,17 +26,20 @@ public:
 class ExeObject {
 public:
     virtual ~ExeObject() = default;
-    virtual void OnIoComplete(u32 operation, bool success) {}  // an IoFileOperation
-    virtual void OnLastRelease() {}                            // may take a reference, and so live on
-    void         AddRef() { ++m_refs; }
-    void         Release() {
-                if (m_refs == 1) OnLastRelease();
+    virtual void OnLastRelease() {}  // may take a reference, and so live on
+
+    void AddRef() { ++m_refs; }
+
+    void Release() {
+        if (m_refs == 1) OnLastRelease();
         if (!--m_refs) delete this;
     }
 
 private:
     u32 m_refs = 1;
 };
+
+class ExeFileBase;
 
 // --- buffers ---
 
@@ -52,7 +55,7 @@ enum class Content : u8 {
     CORRUPT,
 };
 
-struct alignas(16) ExeBuffer {  // its data follows, then two zeros
+struct alignas(16) ExeBuffer {  // its data follows, then BUFFER_ZEROS
     std::atomic<u32> refs = 1;
     u32              bytes = 0;
     u32              extraBytes = 0;  // the trailer's part of them
@@ -61,23 +64,20 @@ struct alignas(16) ExeBuffer {  // its data follows, then two zeros
     BufferOp         op = BufferOp::READY;
     Content          content = Content::SOUND;
     u32              ioId = 0;
-    IoFile *         file = nullptr;
-    ExeObject *      owner = nullptr;  // while an operation is in flight
+    ExeFileBase *    owner = nullptr;  // while an operation is in flight
 
     u8 * Data() { return reinterpret_cast<u8 *>(this + 1); }
 };
 
-constexpr u32 BUFFER_BYTES_MAX = MAX_ALLOC - sizeof(ExeBuffer) - 3;
+constexpr u32 BUFFER_ZEROS = 2;  // they end narrow and wide text alike
+constexpr u32 BUFFER_BYTES_MAX = MAX_ALLOC - 1 - sizeof(ExeBuffer) - BUFFER_ZEROS;
 
 ExeBuffer * BufferCreate(u32 bytes);                   // any thread; at most BUFFER_BYTES_MAX
 ExeBuffer * BufferCopy(const void * data, u32 bytes);  // any thread
 void        BufferRelease(ExeBuffer * buffer);         // any thread; null is ignored
 inline void BufferAddRef(ExeBuffer * buffer) { buffer->refs.fetch_add(1, std::memory_order_relaxed); }
 void        BufferReplace(ExeBuffer ** held, ExeBuffer * buffer);  // takes over the reference on `buffer`
-
-void BufferRead(ExeBuffer * buffer, IoFile * file, u64 offset, ExeObject * owner);
-void BufferWrite(ExeBuffer * buffer, IoFile * file, u64 offset, u32 bytes, ExeObject * owner);
-void BufferWait(ExeBuffer * buffer);  // for its read; leaves the lock meanwhile
+void        BufferWait(ExeBuffer * buffer);                        // for its read; leaves the lock meanwhile
 
 // --- the throttle of archive copies ---
 
@@ -101,9 +101,14 @@ public:
     bool     IsWritable() const { return m_openError == IO_SUCCESS; }
     IoFile * File() const { return m_file; }
     u64      Time() const { return m_time; }
-    void     Flush(u64 size = IO_FILE_DONT_TRUNCATE);     // with notice
-    void     Marker();                                    // with notice
-    u32      LastNotice() const { return m_lastNotice; }  // the id of the last of these
+
+    // Requests. Each keeps this object and its buffer alive, and ends in OnIoComplete.
+    void Read(ExeBuffer * buffer, u64 offset);
+    void Write(ExeBuffer * buffer, u64 offset, u32 bytes);
+    void Flush(u64 size = IO_FILE_DONT_TRUNCATE);
+    void Marker();
+    bool IsWriting() const { return m_writes; }
+    void WaitForLastNotice();  // for the last flush or marker; leaves the lock meanwhile
 
     // The object open by that path, with a reference for the caller, or what makes a new one. False: neither.
     static bool Open(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found, Opened * opened,
@@ -114,13 +119,19 @@ public:
     char16_t * m_path;
 
 protected:
+    virtual void OnIoComplete(u32 operation, bool success) = 0;  // an IoFileOperation
+
     u64 m_closeSize = IO_FILE_DONT_TRUNCATE;  // cut to this when closed
 
 private:
+    static void OnIoNotify(IoFile * file, u32 operation, IoFileRequest * request, void ** fileUser);
+    void        EndRequest(u32 operation, const IoFileRequest * request);
+
     IoFile * m_file;
     u32      m_openError;
     u64      m_time;
     bool     m_isArchive;
+    u32      m_writes = 0;  // in flight
     u32      m_lastNotice = 0;
 };
 

@@ -1,6 +1,7 @@
 #include "base/archive/file.h"
 #include "base/archive/exearchive.h"
 #include "base/os/path.h"
+#include "base/rtl/memreport.h"
 #include "base/rtl/prop.h"
 #include "base/rtl/str.h"
 
@@ -212,7 +213,9 @@ bool FileDelete(HArchive archive, u32 fileId) { return ExeArchiveDelete(GetArchi
 bool FileDeletePath(const char16_t * path, u32 * error) {
     char16_t full[MAX_PATH];
     u32      code = FILE_SUCCESS;
-    if (const u32 fileId = ExtractArchiveFileId(path)) {
+    if (!path) {
+        code = FILE_ERROR_NO_ARCHIVE;
+    } else if (const u32 fileId = ExtractArchiveFileId(path)) {
         const CFile * archive = FindArchive(nullptr);
         if (!archive)
             code = FILE_ERROR_NO_ARCHIVE;
@@ -235,3 +238,5 @@ bool FileGetIdRange(HArchive archive, u32 fileId, u32 * lowest, u32 * highest) {
 void FileSetAutoCommit(HArchive archive, bool on) { ExeArchiveSetAutoCommit(GetArchive(archive), on); }
 
 ExeArchive * FileGetObject(HArchive archive) { return GetArchive(archive); }
+
+void FileOnFatalExit() { MemSkipLeakReport(); }

@@ -94,3 +94,5 @@ void FileSetAutoCommit(HArchive archive, bool on);
 
 class ExeArchive;
 ExeArchive * FileGetObject(HArchive archive);  // for listing and copying whole archives (exearchive.h)
+
+void FileOnFatalExit();  // the process ends out of order: what is still open then is no leak

@@ -1,4 +1,5 @@
 #include "base/os/exethread.h"
+#include "base/archive/file.h"
 #include "base/os/ansi.h"
 #include "base/os/error.h"
 #include "base/os/lock.h"
@@ -83,12 +84,13 @@ static HostEvent         s_watchdogEvent;
 
 static u32 WatchdogMain(void *) {
     HostThreadRaise();  // what it looks for may leave the others no time
-    while (s_watchdogEvent.Wait(WATCHDOG_STEP_MS), !s_watchdogEnds) {
+    for (;;) {
+        s_watchdogEvent.Wait(WATCHDOG_STEP_MS);
+        if (s_watchdogEnds) return 0;
         const bool isAsked = (s_watchdogFlags & WATCHDOG_KEYS) &&
                              std::all_of(std::begin(WATCHDOG_CHORD), std::end(WATCHDOG_CHORD), HostKeyIsDown);
         if (isAsked) ErrorDeadlockReport();
     }
-    return 0;
 }
 
 void ExeWatchdogStart(u32 setFlags, u32 clearFlags) {
@@ -120,6 +122,7 @@ void ExeShutdownThreads(u32 ms) {
     if (ExeIoPerfGet(IOPERF_THREADS) <= s_stuck) return;
     s_stuck = ExeIoPerfGet(IOPERF_THREADS);
     LogMsg(LOG_ERROR, "Deadlock on shutdown");
+    FileOnFatalExit();
     ErrorDeadlockReport();
 }
 

@@ -5,8 +5,8 @@
 // held together, and then writes such a report.
 //
 // Idle procedures run on the worker threads between file requests, one pass at a time, never two at once;
-// the event pump is one of them. Each says how long it can wait for its next turn, and the pass that wants
-// none at all gives the thread back to the requests.
+// the event pump is one of them. Each says how long it can wait for its next turn; as long as one cannot wait at
+// all, they keep their thread and leave the requests to the others.
 //
 // A notification of the file layer must not block: it holds up every other file. AssertCanWait stands
 // before calls that wait.
@@ -50,7 +50,7 @@ constexpr u32 IDLE_NEVER = ~u32{0};  // no wish to run again by itself
 // again, 0 for at once.
 using ExeIdleProc = u32 (*)(u32 nowMs, u32 worker);
 
-void ExeIdleProcAdd(ExeIdleProc proc);     // added twice it runs twice
+void ExeIdleProcAdd(ExeIdleProc proc);     // 64 at most; added twice it runs twice
 void ExeIdleProcRemove(ExeIdleProc proc);  // one of them; a pass that runs now still ends
 u32  ExeIdleProcCount();
 u32  ExeRunIdleProcs(u32 nowMs, u32 worker);  // for the workers: the shortest wish

@@ -1,4 +1,5 @@
 #include "base/os/fileio.h"
+#include "base/archive/file.h"
 #include "base/os/error.h"
 #include "base/os/exethread.h"
 #include "base/os/worker.h"
@@ -54,8 +55,11 @@ static u32 ReadNow(IoFile * file, u64 offset, void * buffer, u32 bytes) {
 
 static u32 WriteNow(IoFile * file, u64 offset, const void * buffer, u32 bytes) {
     if (HostFileWrite(file->host, offset, buffer, bytes)) return IO_SUCCESS;
-    if (HostError() == HOST_ERROR_DISK_FULL) ErrorFatalExit("Error", "Disk full!");
     const u32 hostError = HostError();
+    if (hostError == HOST_ERROR_DISK_FULL) {
+        FileOnFatalExit();
+        ErrorFatalExit("Error", "Disk full!");
+    }
     const u32 error = ExeErrorFromWin32();
     u32       none = IO_SUCCESS;
     if (file->writeError.compare_exchange_strong(none, error))

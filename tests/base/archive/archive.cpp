@@ -1,4 +1,5 @@
 #include "archivetest.h"
+#include "base/rtl/crc.h"
 #include "testlib/fuzz.h"
 #include <algorithm>
 #include <cstring>
@@ -108,6 +109,25 @@ TEST(Archive, PadsOnlyWhatIsItsOwn) {
     Bytes stored;
     EXPECT_TRUE(ReadStream(TestArchive(), BEFORE, 0, &stored));
     EXPECT_EQ(stored, content);
+}
+
+// Records that end in their own checksum all have the same one, and one that is saved again and again comes to
+// lie where it lay before: until the disk has the new one, the former passes for it.
+TEST(Archive, ReadsWhatWasWrittenLastAlsoWhenChecksumsAgree) {
+    MemOps      disk;
+    TestArchive archive;
+    for (const u32 bytes : {100, 100000})
+        for (u8 version = 0; version < 12; ++version) {
+            Bytes record(bytes, version);
+            MemStore(&record[bytes - sizeof(u32)], Crc32(0, record.data(), bytes - sizeof(u32)));
+            WriteStream(archive, 1, 0, record, EXE_WRITE_RAW);
+            for (u32 reading = 0; reading <= version % 2u; ++reading) {  // the disk caches every other time
+                Bytes content;
+                ASSERT_TRUE(ReadStream(archive, 1, 0, &content));
+                ASSERT_EQ(content[0], version);
+            }
+            disk.Run();
+        }
 }
 
 // Power goes at any instant: the archive opens, without a repair, with the last state known to be on disk or
@@ -406,7 +426,8 @@ TEST(Archive, MendsTheDirectory) {
     MemOps disk;
     {
         TestArchive archive;
-        for (u32 id = 1; id <= 4; ++id) WriteStream(archive, id, 0, Bytes(600, static_cast<u8>(id)));
+        for (u32 id = 1; id <= 5; ++id) WriteStream(archive, id, 0, Bytes(600, static_cast<u8>(id)));
+        WriteStream(archive, 5, 1, {});
         ExeArchiveCommit(archive);
     }
     disk.Run();
@@ -414,10 +435,12 @@ TEST(Archive, MendsTheDirectory) {
     table.directory[0].mftIndex = 0x7FFFFFFF;
     table.directory[1].mftIndex = 5;
     table.directory[2].mftIndex = 0x80000000;
+    table.directory[4].mftIndex += 1;  // its side stream: the table's last entry, which goes with the file
     StoreTable(&disk.File(ARCHIVE_PATH), table);
     for (u32 round = 0; round < 2; ++round) {
         TestArchive archive;
         EXPECT_EQ(Describe(ReadState(archive, 10)), Describe({{{4, 0}, Bytes(600, 4)}}));
+        for (const u32 id : {1, 2, 3, 5}) EXPECT_FALSE(ExeArchiveStreamExists(archive, id, 0));
         EXPECT_TRUE(ExeArchiveCommit(archive));
     }
 }

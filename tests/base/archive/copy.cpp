@@ -4,21 +4,23 @@
 constexpr const char16_t * SOURCE_PATH = u"C:\\media\\Source.dat";
 constexpr u32              ALL_FLAGS = FILE_OPEN_READ | FILE_OPEN_WRITE;
 
+// Cancels at that progress report; 0: never.
+static bool CopyAll(ExeArchive * source, ExeArchive * target, u32 cancelAt = 0) {
+    TArray<ArchiveListRecord> list;
+    ExeArchiveList(source, &list);
+    const auto progress = [](void * left, u64 done, u64 total) {
+        EXPECT_LE(done, total);
+        return --*static_cast<u32 *>(left) != 0;
+    };
+    return ExeArchiveCopy(source, target, &list, progress, &cancelAt);
+}
+
 struct Copying {  // a source and a target on one disk
     MemOps      disk;
     TestArchive source{ALL_FLAGS, SOURCE_PATH};
     TestArchive target;
 
-    // Cancels at that progress report; 0: never.
-    bool Copy(u32 cancelAt = 0) {
-        TArray<ArchiveListRecord> list;
-        ExeArchiveList(source, &list);
-        const auto progress = [](void * left, u64 done, u64 total) {
-            EXPECT_LE(done, total);
-            return --*static_cast<u32 *>(left) != 0;
-        };
-        return ExeArchiveCopy(source, target, &list, progress, &cancelAt);
-    }
+    bool Copy(u32 cancelAt = 0) { return CopyAll(source, target, cancelAt); }
 };
 
 // The target ends with all that it had and all that the source could give.
@@ -70,6 +72,27 @@ TEST(ArchiveCopy, AFailedDiskIsNoSuccess) {
     copying.disk.Run();
     copying.disk.FailFrom(copying.disk.operations + 3, 1);  // behind the reads
     EXPECT_FALSE(copying.Copy());
+}
+
+TEST(ArchiveCopy, ATargetThatCanOnlyBeReadIsNoSuccess) {
+    Copying copying;
+    WriteStream(copying.source, 7, 0, Bytes(600, 'a'));
+    copying.target.Close();
+    copying.disk.Run();
+    const TestArchive target(FILE_OPEN_READ | FILE_OPEN_SHARED_READ);
+    EXPECT_FALSE(CopyAll(copying.source, target));
+}
+
+TEST(ArchiveCopy, ATrailerLongerThanItsStreamStaysBehind) {
+    Copying copying;
+    for (const u32 id : {7, 8}) WriteStream(copying.source, id, 0, Bytes(600, 'a'), EXE_WRITE_RAW);
+    copying.source.Close();
+    copying.disk.Run();
+    StoredTable table = LoadTable(copying.disk.File(SOURCE_PATH));
+    table.entries[INDEX_FIRST_FILE].extraBytes = 601;
+    StoreTable(&copying.disk.File(SOURCE_PATH), table);
+    EXPECT_TRUE(CopyAll(TestArchive(FILE_OPEN_READ, SOURCE_PATH), copying.target));
+    EXPECT_EQ(Describe(ReadState(copying.target, 10)), Describe({{{8, 0}, Bytes(600, 'a')}}));
 }
 
 TEST(ArchiveCopy, TheFileKeepsItsLowestAndItsHighestId) {

@@ -73,6 +73,8 @@ TEST(File, OpensContentByIdAndByPath) {
     EXPECT_TRUE(FileDeletePath(u"\u0100\u0100", &error));
     EXPECT_FALSE(FileDeletePath(u"\u0100\u0100", &error));
     EXPECT_EQ(error, FILE_ERROR_NOT_FOUND);
+    EXPECT_FALSE(FileDeletePath(nullptr, &error));
+    EXPECT_EQ(error, FILE_ERROR_NO_ARCHIVE);
 }
 
 // An entry that a deletion frees is the first to be used again: who holds the old file open must not meet the
@@ -218,6 +220,7 @@ TEST(File, TextIsWideWhateverTheFileHolds) {
         {"\xC3\xA9t\xC3\xA9", u"\uFEFF\u00E9t\u00E9"},
         {"\xE9t\xE9", u"\uFEFF\u00E9t\u00E9"},  // no UTF-8: the code page of old files
         {std::string("\xFF\xFEh\0i\0", 6), u"\uFEFFhi"},
+        {std::string("\xFF\xFEh\0i", 5), u"\uFEFFh"},  // half a character would take half of the terminator
         {std::string("\xFE\xFF\0h\0i", 6), u"\uFEFFhi"},
         {std::string("\xFE\xFF\0h\x41", 5), u"\uFEFFh"},
     };
