@@ -1,4 +1,5 @@
 #include "host/file.h"
+#include "host/clock.h"
 #include "host/text.h"
 #include <atomic>
 #include <cerrno>
@@ -244,9 +245,7 @@ struct HostFile {
     std::atomic<usize> waitingBytes = {0};  // written, and not yet on their way to the disk
 };
 
-static u64 TimeFromSystem(const timespec & time) {
-    return static_cast<u64>(time.tv_sec + 11'644'473'600) * 10'000'000 + static_cast<u64>(time.tv_nsec) / 100;
-}
+static u64 TimeFromSystem(const timespec & time) { return HostUtcFromSystem(time.tv_sec, time.tv_nsec); }
 
 // What the system lets pass and the program's rules do not: folders, and writing to read-only files, which
 // the root user could.
@@ -335,7 +334,7 @@ bool HostFileWrite(HostFile * file, u64 offset, const void * buffer, usize bytes
                                     static_cast<off_t>(offset + done));
         if (part < 0 && errno == EINTR) continue;
         if (part == 0) return FailWith(HOST_ERROR_DISK_FULL);
-        if (!Done(static_cast<int>(part < 0 ? -1 : 0))) return false;
+        if (part < 0) return FailWith(HostErrorFromSystem(errno));
         done += static_cast<usize>(part);
     }
     StartWaitingBytes(file, bytes);
@@ -363,8 +362,9 @@ bool HostFileGetTime(HostFile * file, u64 * time) {
 }
 
 bool HostFileSetTime(HostFile * file, u64 time) {
-    const timespec written = {static_cast<time_t>(time / 10'000'000) - 11'644'473'600,
-                              static_cast<long>(time % 10'000'000 * 100)};
+    const timespec written = {static_cast<time_t>(time / HOST_UTC_UNITS_PER_SECOND) -
+                                  HOST_UTC_SECONDS_TO_1970,
+                              static_cast<long>(time % HOST_UTC_UNITS_PER_SECOND) * HOST_UTC_NS_PER_UNIT};
     const timespec times[2] = {{0, UTIME_OMIT}, written};
     return Done(futimens(file->fd, times));
 }

@@ -12,9 +12,10 @@
 #include <cstdio>
 #include <cstdlib>
 #include <map>
+#include <sstream>
 
 constexpr const char16_t * LINKS_NAME = u"links";
-constexpr u32              STREAM_MAX = 255;
+constexpr u32              ONLY_READ = FILE_OPEN_READ | FILE_OPEN_SHARED_READ;
 
 struct StreamName {
     u32  fileId;
@@ -26,11 +27,28 @@ static std::string ToText(const StreamName & name) {
     return std::to_string(name.fileId) + (name.stream ? "." + std::to_string(name.stream) : "");
 }
 
+static std::u16string ToPath(const std::u16string & folder, const StreamName & name) {
+    const std::string text = ToText(name);
+    return folder + u"\\" + std::u16string(text.begin(), text.end());
+}
+
 static bool ParseName(const std::string & text, StreamName * name) {  // exactly as ToText writes it
     char * end;
-    name->fileId = static_cast<u32>(std::min<u64>(std::strtoull(text.c_str(), &end, 10), ~0u));
+    name->fileId = static_cast<u32>(std::strtoull(text.c_str(), &end, 10));
     name->stream = *end == '.' ? static_cast<u32>(std::strtoull(end + 1, &end, 10)) : 0;
-    return name->fileId && name->fileId <= FILE_ID_MAX && name->stream <= STREAM_MAX && ToText(*name) == text;
+    return name->fileId && name->fileId <= FILE_ID_MAX && name->stream < ARCHIVE_STREAMS &&
+           ToText(*name) == text;
+}
+
+static const char * OpenErrorText(u32 error) {
+    switch (error) {
+    case FILE_ERROR_NOT_FOUND: return "not found";
+    case FILE_ERROR_BAD_PATH: return "there is no such folder";
+    case FILE_ERROR_ACCESS: return "access denied";
+    case FILE_ERROR_SHARING: return "another program uses it";
+    case FILE_ERROR_BAD_CONTENT: return "is no archive";
+    default: return "cannot be opened";
+    }
 }
 
 class Archive {
@@ -44,14 +62,7 @@ public:
     ExeArchive * Object() const { return FileGetObject(m_handle); }
     HArchive     Handle() const { return m_handle; }
     bool         Fail(const std::string & name) const {
-                static const std::map<u32, const char *> REASONS = {
-                    {FILE_ERROR_NOT_FOUND, "not found"},       {FILE_ERROR_BAD_PATH, "there is no such folder"},
-                    {FILE_ERROR_ACCESS, "access denied"},      {FILE_ERROR_SHARING, "another program uses it"},
-                    {FILE_ERROR_BAD_CONTENT, "is no archive"},
-        };
-                const auto reason = REASONS.find(m_error);
-                return ContentFail("%s: %s", name.c_str(),
-                           reason == REASONS.end() ? "cannot be opened" : reason->second);
+                return ContentFail("%s: %s", name.c_str(), OpenErrorText(m_error));
     }
 
 private:
@@ -88,29 +99,37 @@ static bool FindSources(const std::u16string & folder, std::vector<StreamName> *
 }
 
 static bool AddStream(const Archive & archive, const std::u16string & folder, const StreamName & name) {
-    std::vector<u8>   content;
-    const std::string text = ToText(name);
-    if (!ContentReadFile(folder + u"\\" + std::u16string(text.begin(), text.end()), &content)) return false;
-    if (content.size() >= MAX_ALLOC / 2) return ContentFail("%s: too large for one stream", text.c_str());
+    std::vector<u8> content;
+    if (!ContentReadFile(ToPath(folder, name), &content)) return false;
+    if (content.size() >= MAX_ALLOC / 2)
+        return ContentFail("%s: too large for one stream", ToText(name).c_str());
     const HFile file = FileOpenArchiveId(archive.Handle(), name.fileId, name.stream, FILE_OPEN_WRITE);
     const bool  written = FileWrite(file, content.data(), static_cast<u32>(content.size()));
     HandleClose(file);
     return written || ContentFail("the archive cannot be written");
 }
 
+static bool AddLink(const Archive & archive, const std::string & line) {
+    std::istringstream words(line);
+    std::string        first, second, more;
+    StreamName         link, file;
+    u32                lowest, highest;
+    words >> first >> second >> more;
+    if (first.empty()) return true;
+    if (!ParseName(first, &link) || !ParseName(second, &file) || link.stream || file.stream || !more.empty())
+        return ContentFail("links: a line names two file ids, like 9 7");
+    if (FileGetIdRange(archive.Handle(), link.fileId, &lowest, &highest))  // the link would take its place
+        return ContentFail("links: %u names a file already", link.fileId);
+    return ExeArchiveLink(archive.Object(), link.fileId, file.fileId) ||
+           ContentFail("links: there is no file %u", file.fileId);
+}
+
 static bool AddLinks(const Archive & archive, const std::u16string & folder) {
     std::vector<u8> content;
     if (!ContentReadFile(folder + u"\\" + LINKS_NAME, &content)) return false;
-    content.push_back(0);
-    for (const char * line = reinterpret_cast<const char *>(content.data()); *line;) {
-        u32 linkId, fileId;
-        int length = 0;
-        if (std::sscanf(line, " %u %u %n", &linkId, &fileId, &length) < 2 || !linkId || linkId > FILE_ID_MAX)
-            return ContentFail("links: a line names two file ids, like 9 7");
-        if (!ExeArchiveLink(archive.Object(), linkId, fileId))
-            return ContentFail("links: there is no file %u", fileId);
-        line += length;
-    }
+    std::istringstream lines({content.begin(), content.end()});
+    for (std::string line; std::getline(lines, line);)
+        if (!AddLink(archive, line)) return false;
     return true;
 }
 
@@ -129,6 +148,7 @@ static bool Fill(const Archive & archive, const std::u16string & folder) {
 CONTENT_COMMAND(make, "FOLDER FILE", "packs a folder of streams (7, 7.2, links) into a new archive") {
     const std::u16string target = ContentPath(args[1]);
     const std::u16string part = target + u".part";
+    if (target.empty()) return ContentFail("'%s' is no name of a file", args[1].c_str());
     HostPathDelete(part.c_str());
     bool filled;
     {
@@ -155,7 +175,7 @@ static Listing ListArchive(const Archive & archive) {
     std::map<u32, u32>        files;  // the lowest id, by the file's entry
     ExeArchiveList(archive.Object(), &records);
     for (const ArchiveListRecord & record : records)
-        listing.streams[{record.lowestId, record.stream}] = record.size;
+        listing.streams[{record.lowestId, record.stream}] = record.size - record.extraBytes;
     ExeArchiveListIds(archive.Object(), &ids);
     std::sort(ids.begin(), ids.end(),
               [](const DirRecord & a, const DirRecord & b) { return a.fileId < b.fileId; });
@@ -172,41 +192,37 @@ static std::string LinksText(const Listing & listing) {
     return text;
 }
 
-CONTENT_COMMAND(list, "FILE", "names the streams of an archive, with their stored sizes, and its links") {
-    const Archive archive(ContentPath(args[0]), FILE_OPEN_READ);
-    if (!archive) return archive.Fail(args[0]);
-    const Listing listing = ListArchive(archive);
-    for (const auto & [name, bytes] : listing.streams)
-        std::printf("%-14s %10u\n", ToText(name).c_str(), bytes);
-    for (const auto & [linkId, fileId] : listing.links) std::printf("%-14u = %u\n", linkId, fileId);
-    return true;
+// What the archive logs about damage.
+static CritSect                 s_damageLock;
+static std::vector<std::string> s_damage;
+
+static void KeepDamage(u32 severity, const char16_t * text) {
+    const CritSectGuard guard(&s_damageLock);
+    if (severity >= LOG_NOTICE) s_damage.push_back(ContentText(text));
 }
 
-// --- what the archive itself says about damage ---
-
-static CritSect                 s_linesLock;
-static std::vector<std::string> s_lines;
-
-static void KeepLine(u32 severity, const char16_t * text) {
-    const CritSectGuard guard(&s_linesLock);
-    if (severity >= LOG_NOTICE) s_lines.push_back(ContentText(text));
+static usize CountDamage() {
+    const CritSectGuard guard(&s_damageLock);
+    return s_damage.size();
 }
 
 static bool IsSound(const std::string & name) {
-    const CritSectGuard guard(&s_linesLock);
-    if (s_lines.empty()) return true;
+    const CritSectGuard guard(&s_damageLock);
+    if (s_damage.empty()) return true;
     const std::string more =
-        s_lines.size() > 1 ? " (and " + std::to_string(s_lines.size() - 1) + " more)" : "";
-    return ContentFail("%s is damaged: %s%s", name.c_str(), s_lines[0].c_str(), more.c_str());
+        s_damage.size() > 1 ? " (and " + std::to_string(s_damage.size() - 1) + " more)" : "";
+    return ContentFail("%s is damaged: %s%s", name.c_str(), s_damage[0].c_str(), more.c_str());
 }
 
+// Calls back with those that are sound, until the procedure gives false.
 template <class T>
-static bool ForEachStream(const Archive & archive, const Listing & listing, const T & proc) {
+static bool ReadStreams(const Archive & archive, const Listing & listing, const T & proc) {
     for (const auto & [name, bytes] : listing.streams) {
+        const usize  damage = CountDamage();
         const HFile  file = FileOpenArchiveId(archive.Handle(), name.fileId, name.stream, FILE_OPEN_READ);
         u32          contentBytes;
         const void * content = FileLock(file, &contentBytes);
-        const bool   goOn = proc(name, content, contentBytes);
+        const bool   goOn = CountDamage() != damage || proc(name, content, contentBytes);
         FileUnlock(file, content);
         HandleClose(file);
         if (!goOn) return false;
@@ -214,30 +230,39 @@ static bool ForEachStream(const Archive & archive, const Listing & listing, cons
     return true;
 }
 
-CONTENT_COMMAND(extract, "FILE FOLDER", "unpacks every stream of an archive into a folder") {
-    const std::u16string folder = ContentPath(args[1]);
-    LogAddHandler(KeepLine);
-    const Archive archive(ContentPath(args[0]), FILE_OPEN_READ);
+CONTENT_COMMAND(list, "FILE", "names the streams of an archive, with their stored sizes, and its links") {
+    LogAddHandler(KeepDamage);
+    const Archive archive(ContentPath(args[0]), ONLY_READ);
     if (!archive) return archive.Fail(args[0]);
-    if (PathCreateDirectory(folder.c_str(), PATH_CREATE_ALL) != PATH_CREATED)
+    const Listing listing = ListArchive(archive);
+    for (const auto & [name, bytes] : listing.streams)
+        std::printf("%-14s %10u\n", ToText(name).c_str(), bytes);
+    for (const auto & [linkId, fileId] : listing.links) std::printf("%-14u = %u\n", linkId, fileId);
+    return IsSound(args[0]);
+}
+
+CONTENT_COMMAND(extract, "FILE FOLDER", "unpacks every sound stream of an archive into a folder") {
+    const std::u16string folder = ContentPath(args[1]);
+    LogAddHandler(KeepDamage);
+    const Archive archive(ContentPath(args[0]), ONLY_READ);
+    if (!archive) return archive.Fail(args[0]);
+    if (folder.empty() || PathCreateDirectory(folder.c_str(), PATH_CREATE_ALL) != PATH_CREATED)
         return ContentFail("%s: cannot be made", args[1].c_str());
     const Listing     listing = ListArchive(archive);
     const std::string links = LinksText(listing);
     const auto        write = [&](const StreamName & name, const void * content, u32 bytes) {
-        const std::string text = ToText(name);
-        return ContentWriteFile(folder + u"\\" + std::u16string(text.begin(), text.end()), content, bytes);
+        return ContentWriteFile(ToPath(folder, name), content, bytes);
     };
-    if (!ForEachStream(archive, listing, write)) return false;
+    if (!ReadStreams(archive, listing, write)) return false;
     if (!links.empty() && !ContentWriteFile(folder + u"\\" + LINKS_NAME, links.data(), links.size()))
         return false;
     return IsSound(args[0]);
 }
 
 CONTENT_COMMAND(check, "FILE", "reads every stream of an archive and compares it with its checksum") {
-    LogAddHandler(KeepLine);
-    const Archive archive(ContentPath(args[0]), FILE_OPEN_READ);
+    LogAddHandler(KeepDamage);
+    const Archive archive(ContentPath(args[0]), ONLY_READ);
     if (!archive) return archive.Fail(args[0]);
-    const Listing listing = ListArchive(archive);
-    ForEachStream(archive, listing, [](const StreamName &, const void *, u32) { return true; });
+    ReadStreams(archive, ListArchive(archive), [](const StreamName &, const void *, u32) { return true; });
     return IsSound(args[0]);
 }

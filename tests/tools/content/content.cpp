@@ -35,7 +35,8 @@ TEST(Content, AFolderComesBackAsItWas) {
     EXPECT_EQ(made.output, "");
     EXPECT_EQ(made.status, 0);
     const std::string listed = Content("list " + archive).output;
-    for (const char * line : {"\n7.2 ", "\n12 ", "\n9              = 7\n", "\n30             = 12\n"})
+    for (const char * line :
+         {"\n7.2                    11\n", "\n12 ", "\n9              = 7\n", "\n30             = 12\n"})
         EXPECT_NE(("\n" + listed).find(line), std::string::npos) << line << " is not in:\n" << listed;
     EXPECT_EQ(Content("check " + archive).status, 0);
     EXPECT_EQ(Content("extract " + archive + " " + folder.File("deep/out")).status, 0);
@@ -60,6 +61,9 @@ TEST(Content, SaysWhatIsWrongInOneLine) {
     WriteFiles(folder.File("named"), {{"7", "a"}, {"readme.txt", "b"}});
     WriteFiles(folder.File("linked"), {{"7", "a"}, {"links", "9 8\n"}});
     WriteFiles(folder.File("garbled"), {{"7", "a"}, {"links", "nine seven\n"}});
+    WriteFiles(folder.File("zero"), {{"7", "a"}, {"links", "9 0\n"}});
+    WriteFiles(folder.File("wrapped"), {{"7", "a"}, {"links", "4294967305 7\n"}});
+    WriteFiles(folder.File("taken"), {{"7", "a"}, {"9.1", "b"}, {"links", "\n9 7\r\n"}});
     WriteFiles(folder.Path(), {{"text.dat", "no archive, but long enough to be one"}});
     EXPECT_EQ(Content("make " + folder.File("in") + " " + good).status, 0);
     std::filesystem::copy_file(good, damaged);
@@ -76,6 +80,9 @@ TEST(Content, SaysWhatIsWrongInOneLine) {
         {"make " + folder.File("named") + " " + good, "readme.txt"},
         {"make " + folder.File("linked") + " " + good, "there is no file 8"},
         {"make " + folder.File("garbled") + " " + good, "links"},
+        {"make " + folder.File("zero") + " " + good, "two file ids"},
+        {"make " + folder.File("wrapped") + " " + good, "two file ids"},
+        {"make " + folder.File("taken") + " " + good, "9 names a file already"},
         {"make " + folder.File("in") + " " + folder.File("none/a.dat"), "there is no such folder"},
     };
     for (const auto & row : CASES) {
@@ -86,4 +93,7 @@ TEST(Content, SaysWhatIsWrongInOneLine) {
     }
     EXPECT_EQ(TestReadFile(good), before);
     EXPECT_FALSE(std::filesystem::exists(good + ".part"));
+    Files sound = SOURCES;
+    sound.erase("7");
+    EXPECT_EQ(ReadFiles(folder.File("out")), sound);  // no empty file stands in for the damaged one
 }
