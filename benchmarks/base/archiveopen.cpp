@@ -3,7 +3,6 @@
 #include "bench.h"
 #include <cstdio>
 #include <cstdlib>
-#include <sys/mman.h>
 #include <unistd.h>
 
 constexpr u32 FILES = 250000;
@@ -63,12 +62,13 @@ BENCH(ArchiveOpen) {
             ArchiveStoreClose(opened);
         },
         [&] {
-            for (const MftEntry & table : tables) {
-                void * data =  // fresh, as it is for who opens an archive
-                    mmap(nullptr, table.size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-                if (!Read(&on, table.offset, data, table.size)) std::abort();
-                munmap(data, table.size);
+            void * data[ArrayLength(
+                tables)];  // from the same heap: fresh pages would cost more than the reading
+            for (u32 i = 0; i < ArrayLength(tables); ++i) {
+                data[i] = MemAlloc(tables[i].size);
+                if (!Read(&on, tables[i].offset, data[i], tables[i].size)) std::abort();
             }
+            for (void * table : data) MemFree(table);
         });
     close(on.file);
 }

@@ -122,6 +122,7 @@ BENCH(Files) {
     static constexpr u32 PART = 65536;
     static constexpr u32 PARTS = BenchFile::BYTES / PART;
     static constexpr u32 PASSES = 8;
+    static constexpr u32 BY_WORKERS_MS = 60000;  // who waits with a limit leaves the work to the workers
     BenchFile            bench;
     std::vector<u8> other(BenchFile::BYTES);  // each path has its buffer in the caches of its own processor
     BenchCompare(
@@ -132,7 +133,7 @@ BENCH(Files) {
                 const u32 at = i % PARTS * PART;
                 id = IoFileRead(bench.file, bench.buffer.data() + at, at, PART, 0, nullptr);
             }
-            IoWait(bench.file, id, 60000);  // with a limit it leaves the work to the workers
+            IoWait(bench.file, id, BY_WORKERS_MS);
         },
         [&] {
             for (u32 i = 0; i < PASSES * PARTS; ++i) {
@@ -143,14 +144,13 @@ BENCH(Files) {
     BenchCompare(
         "file_read_and_wait_64k", 0.8,
         [&] {
-            IoWait(bench.file, IoFileRead(bench.file, bench.buffer.data(), 0, 16384, 0, nullptr),
-                   EXE_FOREVER);
+            IoWait(bench.file, IoFileRead(bench.file, bench.buffer.data(), 0, PART, 0, nullptr), EXE_FOREVER);
         },
         [&] { BenchKeep(pread(bench.fd, bench.buffer.data(), PART, 0)); });
     RoundTrip trip;
     BenchCompare(
         "file_marker_round_trip", 0.83,
-        [&] { IoWait(bench.file, IoFileNotify(bench.file, false, nullptr), EXE_FOREVER); },
+        [&] { IoWait(bench.file, IoFileNotify(bench.file, false, nullptr), BY_WORKERS_MS); },
         [&] { trip.Run(); });
 }
 
