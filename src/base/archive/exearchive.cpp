@@ -509,6 +509,7 @@ static bool StoreStream(ExeArchive * archive, u32 fileId, u32 stream, ExeBuffer 
     BufferReplace(&written->buffer, buffer);
     ExeArchiveCloseStream(opened);  // another one when its file was deleted
     *opened = written;
+    archive->m_gather.KeepPace();
     return true;
 }
 

@@ -89,15 +89,14 @@ void ExeFileBase::Marker() {
     m_lastNotice = IoFileNotify(m_file, true, this);
 }
 
-static void WaitUnlocked(IoFile * file, u32 id) {
+void ExeFileBase::Wait(u32 id) {
+    IoFile * const file = m_file;
     ExeUnlockGuard unlocked;
     IoWait(file, id, EXE_FOREVER);
 }
 
-void ExeFileBase::WaitForLastNotice() { WaitUnlocked(m_file, m_lastNotice); }
-
 void BufferWait(ExeBuffer * buffer) {
-    while (buffer->op == BufferOp::READING) WaitUnlocked(buffer->owner->File(), buffer->ioId);
+    while (buffer->op == BufferOp::READING) buffer->owner->Wait(buffer->ioId);
 }
 
 static Content CheckRead(ExeBuffer * buffer, const IoFileRequest * request) {

@@ -108,7 +108,8 @@ public:
     void Flush(u64 size = IO_FILE_DONT_TRUNCATE);
     void Marker();
     bool IsWriting() const { return m_writes; }
-    void WaitForLastNotice();  // for the last flush or marker; leaves the lock meanwhile
+    void Wait(u32 id);                                // leaves the lock meanwhile
+    void WaitForLastNotice() { Wait(m_lastNotice); }  // the last flush or marker
 
     // The object open by that path, with a reference for the caller, or what makes a new one. False: neither.
     static bool Open(const char16_t * path, u32 flags, bool isArchive, ExeFileBase ** found, Opened * opened,

@@ -18,8 +18,9 @@
 // is unlocked, also when somebody writes the file meanwhile; it starts at a multiple of 16 bytes and two
 // zero bytes follow it. Any thread may call; one handle's locks belong to one thread at a time.
 //
-// A write replaces the whole content. It is seen at once and reaches the disk in the background: content of
-// the archive survives a power cut whole, in its former or its new form.
+// A write replaces the whole content. It is seen at once and reaches the disk in the background; only who is some
+// megabytes of small streams ahead of the disk waits for it. Content of the archive survives a power cut whole, in
+// its former or its new form.
 #pragma once
 #include "base/rtl/handle.h"
 

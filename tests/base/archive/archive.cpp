@@ -111,6 +111,20 @@ TEST(Archive, PadsOnlyWhatIsItsOwn) {
     EXPECT_EQ(stored, content);
 }
 
+// The disk here does nothing by itself: what has reached it, the writer has waited for.
+TEST(Archive, HoldsBackWhoWritesFasterThanTheDisk) {
+    constexpr u32 FILES = 1000, BYTES = 20000, AHEAD_MOST = 5 << 20;
+    MemOps        disk;
+    TestArchive   archive;
+    ExeArchiveSetAutoCommit(archive, false);
+    for (u32 id = 1; id <= FILES; ++id) {
+        WriteStream(archive, id, 0, Bytes(BYTES, static_cast<u8>(id)), EXE_WRITE_RAW);
+        ASSERT_LE(id * BYTES, disk.File(ARCHIVE_PATH).Size() + AHEAD_MOST);
+    }
+    for (const auto & [key, content] : ReadState(archive, FILES))
+        ASSERT_EQ(content, Bytes(BYTES, static_cast<u8>(key.first)));
+}
+
 // Records that end in their own checksum all have the same one, and one that is saved again and again comes to
 // lie where it lay before: until the disk has the new one, the former passes for it.
 TEST(Archive, ReadsWhatWasWrittenLastAlsoWhenChecksumsAgree) {
