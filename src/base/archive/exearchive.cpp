@@ -293,16 +293,9 @@ static void ReadStream(ExeStream * stream) {
     stream->archive->Read(stream->buffer, info.offset);
 }
 
-// In pieces that the processor still has at hand for their checksum.
-static bool ReadPieces(IoFile * file, const ArchiveStreamInfo & info, u8 * data) {
-    constexpr u32 PIECE = 64 << 10;
-    u32           crc = 0;
-    for (u32 done = 0; done < info.bytes; done += PIECE) {
-        const u32 bytes = std::min(info.bytes - done, PIECE);
-        if (!IoFileRead(file, data + done, info.offset + done, bytes, IO_CACHED, nullptr)) return false;
-        crc = Crc32(crc, data + done, bytes);
-    }
-    return crc == info.crc;
+static bool ReadCached(IoFile * file, const ArchiveStreamInfo & info, u8 * data) {
+    return IoFileRead(file, data, info.offset, info.bytes, IO_CACHED, nullptr) &&
+           Crc32(0, data, info.bytes) == info.crc;
 }
 
 // Who holds it open has its content already, and where a write is still to come the file holds something else.
@@ -324,7 +317,7 @@ static bool OpenCached(ExeArchive * archive, u32 fileId, u32 stream, ExeStream *
     {
         ExeUnlockGuard unlocked;
         buffer = StoredBuffer(info);
-        isRead = ReadPieces(archive->File(), info, buffer->Data());
+        isRead = ReadCached(archive->File(), info, buffer->Data());
     }
     const bool isSame = ArchiveFindStream(store, fileId, stream) == entry && MayReadAtOnce(archive, entry) &&
                         ArchiveGetStreamInfo(store, entry) == info;
