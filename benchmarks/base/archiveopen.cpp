@@ -3,6 +3,7 @@
 #include "bench.h"
 #include <cstdio>
 #include <cstdlib>
+#include <malloc.h>
 #include <unistd.h>
 
 constexpr u32 FILES = 250000;
@@ -36,6 +37,9 @@ static void FinishCommit(ArchiveStore * store) {
 }
 
 BENCH(ArchiveOpen) {
+    // An archive is opened once, in a young process: both sides pay for fresh pages in every turn.
+    constexpr int FRESH_FROM_BYTES = 128 << 10;
+    mallopt(M_MMAP_THRESHOLD, FRESH_FROM_BYTES);
     char      path[] = "/tmp/bench-archive-XXXXXX";
     StoreFile on = {mkstemp(path)};
     unlink(path);
@@ -62,8 +66,7 @@ BENCH(ArchiveOpen) {
             ArchiveStoreClose(opened);
         },
         [&] {
-            void * data[ArrayLength(
-                tables)];  // from the same heap: fresh pages would cost more than the reading
+            void * data[ArrayLength(tables)];
             for (u32 i = 0; i < ArrayLength(tables); ++i) {
                 data[i] = MemAlloc(tables[i].size);
                 if (!Read(&on, tables[i].offset, data[i], tables[i].size)) std::abort();

@@ -21,11 +21,7 @@ static void LinkSlot(ArchiveDirectory * directory, u32 position) {
 static void LinkFile(ArchiveDirectory * directory, u32 position) {
     const u32 mftIndex = directory->records[position].mftIndex;
     if (directory->files.Count() <= mftIndex) directory->files.SetCountZero(mftIndex + 1);
-    u32 * first = &directory->files[mftIndex];
-    if (*first) directory->links[*first - 1].prevInFile = position + 1;
-    directory->links[position].prevInFile = 0;
-    directory->links[position].nextInFile = *first;
-    *first = position + 1;
+    directory->links[position].nextInFile = std::exchange(directory->files[mftIndex], position + 1);
 }
 
 // Grows the table with the records; they are entered anew.
@@ -118,9 +114,9 @@ u32 ArchiveDirectoryRemove(ArchiveDirectory * directory, u32 fileId) {
     while (*link != at) link = &directory->links[*link - 1].nextInSlot;
     *link = links.nextInSlot;
 
-    if (links.nextInFile) directory->links[links.nextInFile - 1].prevInFile = links.prevInFile;
-    (links.prevInFile ? directory->links[links.prevInFile - 1].nextInFile : directory->files[mftIndex]) =
-        links.nextInFile;
+    link = &directory->files[mftIndex];
+    while (*link != at) link = &directory->links[*link - 1].nextInFile;
+    *link = links.nextInFile;
 
     FreeRecord(directory, at - 1);
     return directory->files[mftIndex] ? 0 : mftIndex;

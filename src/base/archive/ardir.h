@@ -1,7 +1,7 @@
 // ardir.h - which file ids an archive holds, and the entry at which each file begins.
 //
 // The records lie in memory as on disk, so that a commit writes them as they are. Beside each record stand
-// its links: the next record of its hash slot, and the other ids of its file. Links name a record by its
+// its links: the next record of its hash slot, and the next id of its file. Links name a record by its
 // position plus one; 0 is the end.
 #pragma once
 #include "base/archive/arformat.h"
@@ -9,7 +9,6 @@
 
 struct DirLinks {
     u32 nextInSlot;
-    u32 prevInFile;
     u32 nextInFile;
 };
 

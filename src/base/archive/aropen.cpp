@@ -59,21 +59,21 @@ static bool ChainsAreSound(ArchiveStore * store) {
     return !used;
 }
 
-// An extent to sort: its first block, and below that the entry that owns it.
-constexpr u32 KEY_INDEX_BITS = 26;
-static_assert(TABLE_BYTES_MAX / sizeof(MftEntry) < 1 << KEY_INDEX_BITS);
-
-// By first blocks, a digit a pass, between the keys and as much room behind them. Gives where they end up.
-static const u64 * SortExtents(u64 * keys, u32 count, u64 highest) {
-    constexpr u32 DIGIT_BITS = 12;
-    constexpr u32 DIGITS = 1 << DIGIT_BITS;
-    u64 *         from = keys;
-    u64 *         to = keys + count;
-    for (u32 shift = KEY_INDEX_BITS; shift < 64 && highest >> shift; shift += DIGIT_BITS) {
-        u32 starts[DIGITS + 1] = {};
-        for (u32 i = 0; i < count; ++i) ++starts[(from[i] >> shift) % DIGITS + 1];
+// Entry indexes by their first blocks, a digit a pass, between the list and as much room behind it. Gives where
+// they end up.
+static const u32 * SortByOffset(const ArchiveStore * store, u32 * indexes, u32 count) {
+    constexpr u32    DIGIT_BITS = 12;
+    constexpr u32    DIGITS = 1 << DIGIT_BITS;
+    const MftEntry * entries = store->entries.Data();
+    u32 *            from = indexes;
+    u32 *            to = indexes + count;
+    for (u32 shift = std::countr_zero(store->header.blockSize); shift < 64 && store->fileSize >> shift;
+         shift += DIGIT_BITS) {
+        const auto digit = [&](u32 i) { return (entries[from[i]].offset >> shift) % DIGITS; };
+        u32        starts[DIGITS + 1] = {};
+        for (u32 i = 0; i < count; ++i) ++starts[digit(i) + 1];
         for (u32 i = 1; i < DIGITS; ++i) starts[i] += starts[i - 1];
-        for (u32 i = 0; i < count; ++i) to[starts[(from[i] >> shift) % DIGITS]++] = from[i];
+        for (u32 i = 0; i < count; ++i) to[starts[digit(i)]++] = from[i];
         std::swap(from, to);
     }
     return from;
@@ -81,26 +81,21 @@ static const u64 * SortExtents(u64 * keys, u32 count, u64 highest) {
 
 static bool RebuildSpace(ArchiveStore * store) {
     const MftEntry * entries = store->entries.Data();
-    const u32        blockBits = std::countr_zero(store->header.blockSize);
     const u64        unaligned = store->header.blockSize - 1;
-    u64              highest = 0;
     u32              count = 0;
-    TArray<u64>      keys;
-    keys.SetCount(store->entries.Count() * 2);
+    TArray<u32>      indexes;  // of the entries that have an extent
+    indexes.SetCount(store->entries.Count() * 2);
     for (u32 i = INDEX_HEADER; i < store->entries.Count(); ++i) {
         const MftEntry & entry = entries[i];
         if (!entry.size) continue;
         if ((entry.offset & unaligned) || !ArchiveIsInFile(store, entry.offset, entry.size)) return false;
-        const u64 block = entry.offset >> blockBits;
-        if (block >> (64 - KEY_INDEX_BITS)) return false;
-        keys.Data()[count] = block << KEY_INDEX_BITS | i;
-        highest = std::max(highest, keys.Data()[count++]);
+        indexes[count++] = i;
     }
 
     ArchiveSpaceInit(&store->space, store->header.blockSize);
-    const u64 * const sorted = SortExtents(keys.Data(), count, highest);
+    const u32 * const sorted = SortByOffset(store, indexes.Data(), count);
     for (u32 i = 0; i < count; ++i) {
-        const MftEntry & entry = entries[sorted[i] % (1 << KEY_INDEX_BITS)];
+        const MftEntry & entry = entries[sorted[i]];
         if (!ArchiveSpaceAddUsed(&store->space, entry.offset, entry.size)) return false;
     }
     return true;
