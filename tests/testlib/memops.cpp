@@ -100,6 +100,12 @@ struct MemOpsTable {
         return operation >= s_ops->m_failFrom && operation < s_ops->m_failEnd;
     }
 
+    static bool ChangeFails() {
+        const bool fails = Fails();
+        s_ops->failedChanges += fails;
+        return fails;
+    }
+
     static void Log(MemDiskOp::Kind kind, const OpenFile * file, u64 offset, const void * data = nullptr,
                     u32 bytes = 0) {
         const u8 * begin = static_cast<const u8 *>(data);
@@ -116,7 +122,7 @@ struct MemOpsTable {
         return true;
     }
     static bool DoWrite(OpenFile * file, u64 offset, const void * buffer, u32 bytes) {
-        if (Fails()) {
+        if (ChangeFails()) {
             file->writeError = IO_ERROR_BAD_PATH;
             return false;
         }
@@ -124,7 +130,7 @@ struct MemOpsTable {
         return true;
     }
     static u32 DoFlush(OpenFile * file, u64 size) {
-        if (Fails()) return IO_ERROR_BAD_PATH;
+        if (ChangeFails()) return IO_ERROR_BAD_PATH;
         if (size != IO_FILE_DONT_TRUNCATE) Log(MemDiskOp::RESIZE, file, size);
         if (!file->writeError) Log(MemDiskOp::FLUSH, file, 0);
         return std::exchange(file->writeError, IO_SUCCESS);

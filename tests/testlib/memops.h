@@ -61,6 +61,7 @@ public:
     MemDisk                disk;
     std::vector<MemDiskOp> log;
     u32                    operations = 0;
+    u32                    failedChanges = 0;  // writes and flushes
     u32                    openFiles = 0;
 
 private:

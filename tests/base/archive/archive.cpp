@@ -237,6 +237,7 @@ TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
                         ASSERT_TRUE(content.empty() || content == states.back()[key]);
                 }
                 committed = archive && ExeArchiveCommit(archive);
+                ASSERT_FALSE(committed && disk.failedChanges);  // a later flush may succeed without them
             }
             disk.Run();
             operations = std::max(operations, disk.operations + 1);  // the last one meets no failure
@@ -251,6 +252,31 @@ TEST(Archive, NoFailureOfTheDiskPassesForSuccess) {
         }
     }
     EXPECT_EQ(CountRepairs(), repairs);
+}
+
+// What could not be read is not known to be missing: no new archive takes the place of one that a later repair finds.
+TEST(Archive, ARepairThatCannotReadLeavesAllForTheNext) {
+    TestRandom   random;
+    ArchiveModel model;
+    MemDisk      damaged;
+    {
+        MemOps      disk;
+        TestArchive archive;
+        for (u32 i = 0; i < 12; ++i) ChangeAtRandom(archive, &model, &random, 1000);
+        archive.Close();
+        disk.Run();
+        disk.File(ARCHIVE_PATH).Write(0, "?", 1);
+        damaged = disk.disk;
+    }
+    for (u32 failing = 1, operations = 1; failing <= operations; ++failing) {
+        MemOps disk(damaged);
+        disk.FailFrom(failing);
+        TestArchive().Close();
+        disk.Run();
+        operations = std::max(operations, disk.operations + 1);
+        disk.FailFrom(0);
+        ASSERT_EQ(Describe(ReadState(TestArchive(), RANDOM_IDS)), Describe(model.State())) << failing;
+    }
 }
 
 // --- a large archive ---
