@@ -65,8 +65,12 @@ bool ArchiveDirectoryIndex(ArchiveDirectory * directory, u32 entryCount) {
     directory->freeRecords.Clear();
     directory->slots.Clear();
     directory->files.Clear();
+    const u32 slots = std::bit_ceil(count + SLOTS_MIN);
+    ArchiveReserveFilled(&directory->links, count);
+    ArchiveReserveFilled(&directory->slots, slots);
+    ArchiveReserveFilled(&directory->files, entryCount);
     directory->links.SetCountZero(count);
-    directory->slots.SetCountZero(std::bit_ceil(count + SLOTS_MIN));
+    directory->slots.SetCountZero(slots);
     directory->files.SetCountZero(entryCount);
     for (u32 i = 0; i < count; ++i) {
         DirRecord & record = directory->records[i];

@@ -6,6 +6,14 @@
 #pragma once
 #include "base/archive/arformat.h"
 #include "base/rtl/array.h"
+#include "host/memory.h"
+
+// Room for a table that an opening is about to fill: megabytes, whose pages would else come one by one.
+template <class T>
+void ArchiveReserveFilled(TArray<T> * array, u32 count) {
+    array->Reserve(count);
+    HostMemoryPopulate(array->Data(), usize{count} * sizeof(T));
+}
 
 struct DirLinks {
     u32 nextInSlot;

@@ -84,6 +84,7 @@ static bool RebuildSpace(ArchiveStore * store) {
     const u64        unaligned = store->header.blockSize - 1;
     u32              count = 0;
     TArray<u32>      indexes;  // of the entries that have an extent
+    ArchiveReserveFilled(&indexes, store->entries.Count() * 2);
     indexes.SetCount(store->entries.Count() * 2);
     for (u32 i = INDEX_HEADER; i < store->entries.Count(); ++i) {
         const MftEntry & entry = entries[i];
@@ -114,6 +115,7 @@ static bool LoadMft(ArchiveStore * store, u64 offset, u32 bytes) {
     if (!ArchiveReadNow(store, offset, store->entries.Data(), RESERVED_BYTES)) return false;
     if (!ArchiveReservedAreSound(store, offset, bytes)) return false;
     if (bytes > RESERVED_BYTES) {
+        ArchiveReserveFilled(&store->entries, bytes / sizeof(MftEntry));
         store->entries.SetCount(bytes / sizeof(MftEntry));
         MftEntry * files = &store->entries[INDEX_FIRST_FILE];
         if (!ArchiveReadNow(store, offset + RESERVED_BYTES, files, bytes - RESERVED_BYTES)) return false;
@@ -146,6 +148,7 @@ bool ArchiveReadDirectory(ArchiveStore * store, bool * whole) {
     const MftEntry &    entry = store->entries[INDEX_DIRECTORY];
     TArray<DirRecord> * records = &store->directory.records;
     if (!entry.size || entry.size % sizeof(DirRecord) || entry.size > TABLE_BYTES_MAX) return false;
+    ArchiveReserveFilled(records, entry.size / sizeof(DirRecord));
     records->SetCount(entry.size / sizeof(DirRecord));
     if (!ArchiveReadNow(store, entry.offset, records->Data(), entry.size)) return false;
     *whole = Crc32(0, records->Data(), entry.size) == entry.crc;

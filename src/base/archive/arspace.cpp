@@ -71,8 +71,8 @@ void ArchiveSpaceInit(ArchiveSpace * space, u32 blockSize) {
 }
 
 void ArchiveSpaceDestroy(ArchiveSpace * space) {
-    BTreeClear(&space->bySize);
-    BTreeClear(&space->byOffset);
+    BTreeDestroy(&space->bySize);
+    BTreeDestroy(&space->byOffset);
 }
 
 bool ArchiveSpaceAddUsed(ArchiveSpace * space, u64 offset, u32 bytes) {

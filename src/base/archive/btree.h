@@ -22,11 +22,12 @@ struct BTree {
     u32          iterators = 0;  // while any is attached, the tree must not change
 };
 
-void   BTreeInit(BTree * tree, BTreeCompare compare, u32 recordBytes);
-void   BTreeInsert(BTree * tree, const void * record);  // behind the records that it equals
-void   BTreeRemove(BTree * tree, const void * key);     // one equal record, if there is any
-void   BTreeClear(BTree * tree);
-void * BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, uptr user = 0);
+void        BTreeInit(BTree * tree, BTreeCompare compare, u32 recordBytes);
+void        BTreeInsert(BTree * tree, const void * record);  // behind the records that it equals
+void        BTreeRemove(BTree * tree, const void * key);     // one equal record, if there is any
+void        BTreeClear(BTree * tree);
+inline void BTreeDestroy(BTree * tree) { BTreeClear(tree); }
+void *      BTreeFind(const BTree * tree, const void * key, BTreeCompare compare, uptr user = 0);
 void * BTreeLowerBound(const BTree * tree, const void * key);  // the first that does not come before the key
 
 constexpr u32 BTREE_DEPTH = 12;  // 8 records a node at least: more than any memory holds
