@@ -537,8 +537,8 @@ FUZZ_TARGET(ArchiveOpen) {
         TestArchive archive;
         ReadState(archive, 1000);
         for (u32 id = 1; id <= 3; ++id) ExeArchiveDelete(archive, id);
-        WriteStream(archive, 2, 0, Bytes(700, 2));
-        WriteStream(archive, 3, 0, Bytes(900, 3));
+        WriteStream(archive, 2, 0, Bytes(700, 2), EXE_WRITE_RAW);
+        WriteStream(archive, 3, 0, Bytes(900, 3), EXE_WRITE_RAW);
         ExeArchiveCommit(archive);
     }
     disk.Run();
