@@ -1,4 +1,5 @@
-// Text on the real device: what a person reads is looked at.
+// Text on the real device, where what a person reads is looked at, and the same scenes on the back end that records.
+#include "../fakeddi.h"
 #include "base/rtl/str.h"
 #include "engine/gr/fnt/fntcompile.h"
 #include "engine/gr/grfontint.h"
@@ -12,41 +13,38 @@ static constexpr u32    WIDTH = 640, HEIGHT = 480;
 static constexpr u32    BACKGROUND = 0xFF506880;
 static constexpr Rect2f SCREEN = {0, 0, WIDTH, HEIGHT};
 
-class FontPictures : public GrPictureTest {
-protected:
-    FontPictures() : GrPictureTest({WIDTH, HEIGHT}) {}
-
-    void SetUp() override {
-        GrPictureTest::SetUp();
-        font = GrFontCreateDefault();
+class TextScene {
+public:
+    TextScene() {
         GrTransformIdentity(GR_TRANSFORM_CAMERA);
         GrTransformOrtho(GR_TRANSFORM_CAMERA, SCREEN, 1);
         GrTransformIdentity(GR_TRANSFORM_VIEW);
     }
-    void TearDown() override {
+    ~TextScene() {
         for (HGrModel line : lines) HandleClose(line);
-        HandleClose(font);
-        GrPictureTest::TearDown();
+        for (HGrFont font : fonts) HandleClose(font);
     }
 
+    void AddEffects();
+    void AddOwnFonts();  // as the game's: ranges from files, measured by the font itself
+    void Draw(HGrDevice device) {
+        GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, BACKGROUND);
+        GrDeviceDrawModels(device, static_cast<u32>(lines.size()), lines.data(), 0);
+    }
+
+    std::vector<HGrFont>  fonts;
+    std::vector<HGrModel> lines;
+
+private:
     void Add(const char16_t * text, f32 x, f32 y, u32 color, u32 flags, f32 height = 21,
-             const Rect2f & clip = SCREEN) {
-        lines.push_back(GrFontBuildModel(font, text, StrLen(text), height, {x, y, 0.5f}, clip, color, flags));
+             const Rect2f & clip = SCREEN) {  // in the last font
+        lines.push_back(
+            GrFontBuildModel(fonts.back(), text, StrLen(text), height, {x, y, 0.5f}, clip, color, flags));
         GrModelCaptureTransform(lines.back());
     }
-    void Draw(u32 background) {
-        for (u32 frame = 0; frame < 2; ++frame) {
-            GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, background);
-            GrDeviceDrawModels(device, static_cast<u32>(lines.size()), lines.data(), 0);
-            if (!frame) GrDeviceEndFrame(device);
-        }
-    }
-
-    HGrFont               font = nullptr;
-    std::vector<HGrModel> lines;
 };
 
-TEST_F(FontPictures, Effects) {
+void TextScene::AddEffects() {
     static constexpr struct {
         u32              flags;
         const char16_t * text;
@@ -62,6 +60,7 @@ TEST_F(FontPictures, Effects) {
         {GR_FONT_UNDERLINE, u"Underlined: the quick brown fox"},
         {GR_FONT_ACCELERATOR, u"_File, __init__, _Edit: only the first is marked"},
     };
+    fonts.push_back(GrFontCreateDefault());
     f32 y = HEIGHT - 30;
     for (const auto & effect : effects) {
         Add(effect.text, 10, y, 0xFFFFFFFF, effect.flags);
@@ -82,21 +81,12 @@ TEST_F(FontPictures, Effects) {
         0xFFFFFFFF, GR_FONT_SHADOW, 16);
     Add(u"Longer than one texture: made of pieces, and nobody should see where they meet, mmmmmmmm", 10, 30,
         0xFFFFFFFF, GR_FONT_GLOW);
-    Draw(BACKGROUND);
-    Capture("text");
-
-    // Stems stand on whole pixels: at the font's own size much of a line is the pure colour.
-    const auto row = [&](i32 y) { return pixels.begin() + y * static_cast<i32>(WIDTH); };
-    EXPECT_GT(std::count(row(9), row(30), 0xFFFFFFFF), 400);
-    EXPECT_EQ(std::count(row(0), row(9), BACKGROUND), 9 * WIDTH);
 }
 
-// Fonts of the game: ranges from files, measured by the font itself.
-TEST_F(FontPictures, OwnFonts) {
+void TextScene::AddOwnFonts() {
     static constexpr const char * typefaces[] = {"DejaVuSans", "DejaVuSerif", "DejaVuSansMono",
                                                  "DejaVuSans-Bold"};
     MemOps                        disk;
-    std::vector<HGrFont>          fonts;
     f32                           y = HEIGHT;
     for (const char * typeface : typefaces) {
         for (const u32 height : {13u, 16u, 21u, 32u}) {
@@ -106,22 +96,108 @@ TEST_F(FontPictures, OwnFonts) {
             FontCompiled      range;
             ASSERT_TRUE(FontCompile({file.c_str(), height, 0x21, 0x180}, &range));
             disk.File(path).SetContent(range.data.Data(), range.data.Count());
-            const HGrFont own = GrFontCreate(true, {height, height});
-            fonts.push_back(own);
-            GrFontAddRange(own, 0x21, 0x180, path);
-            std::swap(font, fonts.back());
+            fonts.push_back(GrFontCreate(true, {height, height}));
+            GrFontAddRange(fonts.back(), 0x21, 0x180, path);
             const f32 size = static_cast<f32>(height);
             y -= size + 4;
             Add(u"Avalanche: Wo Typen flie\u00dfen, 1234567890 (AVATAR) \u00abfi ff\u00bb", 10, y, 0xFFFFFFFF,
                 GR_FONT_SHADOW, size);
-            std::swap(font, fonts.back());
         }
     }
-    Draw(BACKGROUND);
-    Capture("text_own_fonts");
-    for (const HGrFont own : fonts) {
-        // All find a nearly white grey to be the text, and so are equally strong.
-        EXPECT_GE(HandleGetObject<GrFont>(own, GrFont::ACCESS_KEY)->Thresholds().value[2], 0xEF);
-        HandleClose(own);
+}
+
+class FontPictures : public GrPictureTest {
+protected:
+    FontPictures() : GrPictureTest({WIDTH, HEIGHT}) {}
+
+    void Show(TextScene & scene, const char * name) {  // its second frame
+        scene.Draw(device);
+        GrDeviceEndFrame(device);
+        scene.Draw(device);
+        Capture(name);
+    }
+};
+
+TEST_F(FontPictures, Effects) {
+    TextScene scene;
+    scene.AddEffects();
+    Show(scene, "text");
+
+    // Stems stand on whole pixels: at the font's own size much of a line is the pure colour.
+    const auto row = [&](i32 y) { return pixels.begin() + y * static_cast<i32>(WIDTH); };
+    EXPECT_GT(std::count(row(9), row(30), 0xFFFFFFFF), 400);
+    EXPECT_EQ(std::count(row(0), row(9), BACKGROUND), 9 * WIDTH);
+}
+
+TEST_F(FontPictures, OwnFonts) {
+    TextScene scene;
+    scene.AddOwnFonts();
+    Show(scene, "text_own_fonts");
+    // All find a nearly white grey to be the text, and so are equally strong.
+    for (const HGrFont font : scene.fonts)
+        EXPECT_GE(HandleGetObject<GrFont>(font, GrFont::ACCESS_KEY)->Thresholds().value[2], 0xEF);
+}
+
+// --- what a back end gets of a line, which knows ids and callbacks alone
+
+struct TextVertex {
+    Coord3f at;
+    Coord2f texture;
+};
+
+static std::vector<u16> ReadSheet(const DdiCallbackTable & core, u32 collage) {
+    u32         count = 0;
+    const u32 * textures = nullptr;
+    EXPECT_TRUE(core.collageGetTextures(collage, &count, &textures) && count == 1);
+    std::vector<u16> sheet(FONT_MAX_CX * FONT_MAX_CY);
+    if (count) core.textureBlt(textures[0], sheet.data(), GR_FORMAT_ARGB4444, FONT_MAX_CX * sizeof(u16), 0);
+    return sheet;
+}
+
+static void ExpectInkOnScreen(const TextVertex & topLeft, const TextVertex & bottomRight,
+                              const std::vector<u16> & sheet, u32 * ink) {
+    constexpr u16 ALPHA = 0xF000;
+    constexpr f32 EFFECT = 2;  // how far a shadow may stand out
+    EXPECT_TRUE(topLeft.at.x >= 0 && bottomRight.at.x <= WIDTH + EFFECT)
+        << topLeft.at.x << ' ' << bottomRight.at.x;
+    EXPECT_TRUE(bottomRight.at.y >= 0 && topLeft.at.y <= HEIGHT) << bottomRight.at.y << ' ' << topLeft.at.y;
+    const Coord2f from = topLeft.texture, to = bottomRight.texture;
+    ASSERT_TRUE(from.x >= 0 && from.y >= 0 && to.x <= 1 && to.y <= 1);
+    for (u32 y = static_cast<u32>(from.y * FONT_MAX_CY); y < static_cast<u32>(to.y * FONT_MAX_CY); ++y)
+        for (u32 x = static_cast<u32>(from.x * FONT_MAX_CX); x < static_cast<u32>(to.x * FONT_MAX_CX); ++x)
+            *ink += (sheet[y * FONT_MAX_CX + x] & ALPHA) != 0;
+}
+
+TEST(FontRecording, TheSameScenes) {
+    constexpr u32 QUAD = 4, LEAST_INK = 100;  // texels; the shortest line has four letters
+    for (const auto add : {&TextScene::AddEffects, &TextScene::AddOwnFonts}) {
+        FakeDdi            ddi;
+        std::map<u32, u32> ink;  // by model
+        GrBatchReader      reader;
+        reader.onDraw = [&](const GrReadDraw & read) {
+            u32          count;
+            const void * data;
+            GrFvf        fvf;
+            ASSERT_TRUE(ddi.callbacks->geosetGetVertices(read.draw->geometry, &count, &data, &fvf));
+            ASSERT_TRUE(GrFvfGetStride(fvf) == sizeof(TextVertex) && count % QUAD == 0);
+            const auto *           vertices = static_cast<const TextVertex *>(data);
+            const std::vector<u16> sheet = ReadSheet(*ddi.callbacks, read.item->collageId);
+            for (u32 i = 0; i < count; i += QUAD)
+                ExpectInkOnScreen(vertices[i], vertices[i + QUAD - 1], sheet, &ink[read.draw->model]);
+        };
+        ddi.onCommand = [&](u32, const GrCommand * command) {
+            if (command->type == DDI_CMD_BATCH) reader.Read(static_cast<const DdiCmdBatch *>(command));
+        };
+        const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+        {
+            TextScene scene;
+            (scene.*add)();
+            scene.Draw(device);
+            GrDeviceEndFrame(device);
+            EXPECT_EQ(ink.size(), scene.lines.size());
+        }
+        for (const auto & [model, texels] : ink) EXPECT_GT(texels, LEAST_INK) << model;
+        HandleClose(device);
+        for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCount(type), 0u) << type;
     }
 }
