@@ -1,0 +1,25 @@
+#!/bin/bash
+# build.sh TARGET... - brings targets of the release build up to date, on a fresh machine too, for ./run and
+# ./content. It leaves their standard input and output alone, and is silent when there is little to do.
+set -euo pipefail
+cd "$(dirname "$0")/.."
+export CCACHE_BASEDIR=${CCACHE_BASEDIR:-$PWD} CCACHE_NOHASHDIR=1
+exec >&2
+
+mkdir -p build 2>/dev/null && [ -w build ] ||
+    { echo "The client is built in $PWD/build, where you may not write."; exit 1; }
+exec 9>build/release.lock
+flock 9 # two builds in one folder would spoil each other's files
+
+log=build/release.log
+quietly() { "$@" </dev/null >>$log 2>&1; }
+build() { quietly cmake --build --preset release ${JOBS:+-j "$JOBS"} --target "$@"; }
+# Until its input ends, with this script.
+exec 8> >(exec 9>&-; read -rt 3 || [ $? = 1 ] || echo "Building: some minutes the first time. $log tells how far it is.")
+
+: >$log
+# What was built before needs no look at the machine: the client shall be there at once.
+[ build/release/build.ninja -nt CMakePresets.json ] && build "$@" && exit
+sh tools/setup.sh run
+: >$log
+quietly cmake --preset release && build "$@" || { tail -n 40 $log; exit 1; }
