@@ -54,7 +54,10 @@ void Camera::Update(f32 seconds) {
         u32 keys[2];
         f32 forward;
         f32 right;
-    } WALK[] = {{{'W', 0x1F}, 1, 0}, {{'S', 0x1C}, -1, 0}, {{'A', 0x1D}, 0, -1}, {{'D', OS_KEY_RIGHT}, 0, 1}};
+    } WALK[] = {{{'W', OS_KEY_UP}, 1, 0},
+                {{'S', OS_KEY_DOWN}, -1, 0},
+                {{'A', OS_KEY_LEFT}, 0, -1},
+                {{'D', OS_KEY_RIGHT}, 0, 1}};
     constexpr f32 SPEED = 9, DRIFT = 0.035f;
     const Coord3f forward = Unit({-std::cos(m_around), -std::sin(m_around), 0}),
                   right = {-forward.y, forward.x, 0};

@@ -15,6 +15,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
+#include <utility>
 
 static constexpr Coord2u WINDOW = {1024, 640};
 static constexpr f32     FAR = 400;
@@ -26,6 +27,7 @@ struct Scene {
     Camera  camera;
     Hud     hud;
     bool    isMinimized = false;
+    bool    wantsOtherMode = false;
 };
 static std::unique_ptr<Scene> s_scene;
 
@@ -87,9 +89,18 @@ static bool IsSeen() {
     return !isMinimized;
 }
 
+// Once a frame: a change takes its time, and those of an impatient player would queue up.
+static void ChangeMode() {
+    if (!std::exchange(s_scene->wantsOtherMode, false)) return;
+    const bool isFull = GrDeviceGetMode(nullptr) == GR_MODE_FULL_SCREEN;
+    GrDeviceSetMode(nullptr, isFull ? GR_MODE_WINDOWED : GR_MODE_FULL_SCREEN);
+}
+
 static void OnTick(const EventHdr * hdr, const void * data) {
-    constexpr f32 LONGEST = 0.1f;
-    const f32     seconds = std::min(static_cast<f32>(*static_cast<const u32 *>(data)) / 1000, LONGEST);
+    constexpr f32 LONGEST = 0.1f;  // that things move at once
+    const f32     passed = static_cast<f32>(*static_cast<const u32 *>(data)) / 1000;
+    const f32     seconds = std::min(passed, LONGEST);
+    ChangeMode();
     const Coord2u screen = {GrDeviceGetMetric(nullptr, GR_METRIC_CX),
                             GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
     s_scene->camera.Update(seconds);
@@ -97,7 +108,7 @@ static void OnTick(const EventHdr * hdr, const void * data) {
     if (!IsSeen()) return;
     s_scene->island.Move(s_scene->camera.Eye(), seconds);
     s_scene->effects.Update(seconds);
-    s_scene->hud.Update(seconds, screen);
+    s_scene->hud.Update(passed, screen);
     if (!screen.x || !screen.y || !GrDeviceValidate(nullptr)) return;
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 0.85f, FAR,
@@ -112,9 +123,7 @@ static void OnKey(const EventHdr *, const void * data) {
     const auto * key = static_cast<const EventKey *>(data);
     if (key->repeat) return;
     if (key->key == KEY_F1) GrDeviceSetDebugMode(nullptr, !GrDeviceGetDebugMode(nullptr));
-    if (key->key == KEY_F11)
-        GrDeviceSetMode(nullptr, GrDeviceGetMode(nullptr) == GR_MODE_FULL_SCREEN ? GR_MODE_WINDOWED
-                                                                                 : GR_MODE_FULL_SCREEN);
+    if (key->key == KEY_F11) s_scene->wantsOtherMode = !s_scene->wantsOtherMode;
 }
 
 // --- what start-up calls

@@ -68,6 +68,28 @@ TEST(SandboxSession, LooksAsItDid) {
     EXPECT_LT(TestComparePicture("sandbox_small", small.data(), WIDTH / SHRINK, HEIGHT / SHRINK), 16u);
 }
 
+TEST(SandboxSession, ImpatienceChangesTheModeOnce) {
+    static constexpr iptr SCAN_F11 = 0x57 << KEY_SCAN_SHIFT;
+    TestWithoutScreen();
+    DeviceRecordStart();
+    const Archive        archive;
+    const std::u16string path = archive.Path();
+    static u32           s_sizes, s_mode;
+    Session              session(
+                     {path.c_str(), nullptr, nullptr, [] {
+             EventSetHandler(EVENT_WINDOW_SIZE, [](const EventHdr *, const void *) { ++s_sizes; });
+             EventSetHandler(
+                              EVENT_TICK, [](const EventHdr *, const void *) { s_mode = GrDeviceGetMode(nullptr); }, -1);
+         }});
+    session.Load();
+    s_sizes = 0;
+    for (u32 i = 0; i < 9; ++i)
+        for (const u32 message : {WM_KEYDOWN, WM_KEYUP}) OsInputPost({nullptr, message, 0, SCAN_F11});
+    for (u32 i = 0; i < 3; ++i) session.Step(FRAME_MS);
+    EXPECT_EQ(s_mode, GR_MODE_FULL_SCREEN);
+    EXPECT_LE(s_sizes, 2u);
+}
+
 // --- a run, and the same run again
 
 static u64 s_hash;
