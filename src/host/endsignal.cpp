@@ -40,3 +40,9 @@ void HostWatchEndRequests(void (*proc)()) {
         _exit(1);
     }).detach();
 }
+
+void HostEndWithoutThisThread() {
+    kill(getpid(), SIGTERM);
+    HostSleep(SAME_REQUEST_MS);
+    _exit(1);
+}

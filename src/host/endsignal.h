@@ -12,3 +12,7 @@ void HostHoldEndRequests();
 // Calls the procedure, on a thread of its own, at the first request. Those that follow within two seconds are
 // the same one; who asks again later has waited long enough, and the process ends at once.
 void HostWatchEndRequests(void (*proc)());
+
+// For a thread that cannot go on. It makes such a request; what the others have not saved after those two
+// seconds is lost, and the process ends with 1.
+[[noreturn]] void HostEndWithoutThisThread();

@@ -1,4 +1,6 @@
 #include "host/windowx11.h"
+#include "host/endsignal.h"
+#include "host/process.h"
 #include "host/window.h"
 #include <SDL.h>
 #include <SDL_syswm.h>
@@ -90,11 +92,19 @@ void WindowX11OnEvent(const SDL_SysWMmsg & message) {
     for (const Output & output : outputs) TellSdl(display, s_first + RRNotify, output.id, RR_Disconnected);
 }
 
+// The library would call exit(), under the feet of all other threads. It lets no call go on either.
+static int OnConnectionLost(Display *) {
+    static std::once_flag s_said;
+    std::call_once(s_said, HostProcessWriteError, "The display is gone.");
+    HostEndWithoutThisThread();
+}
+
 void WindowX11Start() {
     if (!HasX11()) return;
     // An error of the X server ends the program unless somebody takes it. SDL wakes its thread by a message
     // to one of its windows, over a connection of its own: the window may be gone when the message arrives.
     XSetErrorHandler([](Display *, XErrorEvent *) { return 0; });
+    XSetIOErrorHandler(OnConnectionLost);
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
 }
 
@@ -103,6 +113,7 @@ void WindowX11Start() {
 // A connection of its own: start-up asks before SDL runs, the watchdog when its thread may hang.
 static Display * OpenForKeys() {
     const char * driver = std::getenv("SDL_VIDEODRIVER");
+    XSetIOErrorHandler(OnConnectionLost);
     return !driver || !*driver || std::strstr(driver, "x11") ? XOpenDisplay(nullptr) : nullptr;
 }
 
