@@ -135,8 +135,7 @@ static bool HasDisplay() {
 }
 
 static bool OpenWindow() {
-    constexpr u32 USUAL_REFRESH = 60;
-    if (!HasDisplay()) return false;
+    constexpr u32   USUAL_REFRESH = 60;
     const HGrDevice device = GrDeviceCreate(0, 0, nullptr);
     if (!device) return false;
     GrDeviceSetTitle(device, u"Thalvenar");
@@ -173,15 +172,22 @@ static bool FindContent() {
 }
 
 static bool FindDisplay() {
-    if (OpenWindow()) return true;
+    if (HasDisplay()) return true;
     std::fputs("Thalvenar needs a display: start it in a desktop session or with DISPLAY set, or unseen with "
                "SDL_VIDEODRIVER=offscreen.\n",
                stderr);
     return false;
 }
 
+static bool FindDevice() {
+    if (OpenWindow()) return true;
+    OsMessageBox("Thalvenar",
+                 "The game cannot draw here: it needs a graphics driver with OpenGL 3.3 or later.");
+    return false;
+}
+
 bool UiInitialize(const StartRecord &) {
-    if (FindContent() && FindDisplay()) return true;
+    if (FindContent() && FindDisplay() && FindDevice()) return true;
     MainSetExitCode(1);
     EventQuit();
     return false;

@@ -1,7 +1,6 @@
 // The whole program, as a player meets it: his screen, his keys, his mouse.
 #include "testlib/screen.h"
 #include <chrono>
-#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <spawn.h>
@@ -10,26 +9,21 @@
 #include <thread>
 #include <unistd.h>
 
+// A copy of the program and its content in a home of its own: a data archive serves one program at a time.
 class Program {
 public:
-    explicit Program(bool withContent = true) {
+    explicit Program(const std::string & start = "exec ./Qv.exe") {  // a shell's command, in that home
         setenv("HOME", m_home.Path().c_str(), 1);
         for (const char * name :
              {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
             unsetenv(name);
-        // A copy: only one program at a time may use a data archive.
         const std::filesystem::path built =
             std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
-        const std::string path = m_home.File("Qv.exe");
-        std::filesystem::copy_file(built / "Qv.exe", path);
-        if (withContent) std::filesystem::copy_file(built / "sandbox.dat", m_home.File("Qv.dat"));
-        const char * const         arguments[] = {path.c_str(), nullptr};
-        posix_spawn_file_actions_t actions;
-        posix_spawn_file_actions_init(&actions);
-        posix_spawn_file_actions_addopen(&actions, 2, m_home.File("errors").c_str(), O_WRONLY | O_CREAT,
-                                         0600);
-        posix_spawn(&m_process, path.c_str(), &actions, nullptr, const_cast<char **>(arguments), environ);
-        posix_spawn_file_actions_destroy(&actions);
+        std::filesystem::copy_file(built / "Qv.exe", m_home.File("Qv.exe"));
+        std::filesystem::copy_file(built / "sandbox.dat", m_home.File("Qv.dat"));
+        const std::string  script = "cd; exec 2>errors; " + start;
+        const char * const arguments[] = {"sh", "-c", script.c_str(), nullptr};
+        posix_spawnp(&m_process, "sh", nullptr, nullptr, const_cast<char **>(arguments), environ);
     }
     ~Program() {
         if (m_process > 0) kill(m_process, SIGKILL), waitpid(m_process, nullptr, 0);
@@ -45,6 +39,8 @@ public:
         text << std::ifstream(m_home.File("errors")).rdbuf();
         return text.str();
     }
+    bool Says(const char * words) const { return Errors().find(words) != std::string::npos; }
+    bool HasCrashed() const { return std::filesystem::exists(m_home.File("Documents/Thalvenar/Crash.dmp")); }
 
 private:
     TestFolder m_home;
@@ -96,14 +92,49 @@ TEST(SandboxProgram, FollowsThePlayerAndEndsWithItsWindow) {
     EXPECT_EQ(program.Wait(), 0) << program.Errors();
 }
 
-TEST(SandboxProgram, SaysWhatIsMissing) {
-    unsetenv("DISPLAY");
-    unsetenv("WAYLAND_DISPLAY");
-    unsetenv("SDL_VIDEODRIVER");
-    Program withoutDisplay;
-    EXPECT_EQ(withoutDisplay.Wait(), 1);
-    EXPECT_NE(withoutDisplay.Errors().find("SDL_VIDEODRIVER=offscreen"), std::string::npos);
-    Program withoutContent(false);
-    EXPECT_EQ(withoutContent.Wait(), 1);
-    EXPECT_NE(withoutContent.Errors().find("content is missing"), std::string::npos);
+// A session that is closed, or a window that is killed, is no fault of the program's.
+TEST(SandboxProgram, EndsWithItsDisplay) {
+    const TestScreen       screen;
+    const std::vector<u32> empty = screen.Read(MIDDLE);
+    Program                program;
+    ASSERT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, empty) > 95; }))
+        << program.Errors();
+    screen.Command("search --onlyvisible --name '^Thalvenar$' windowkill");
+    EXPECT_EQ(program.Wait(), 1);
+    EXPECT_TRUE(program.Says("display is gone")) << program.Errors();
+    EXPECT_FALSE(program.HasCrashed());
+}
+
+static void WithoutDisplay() {
+    for (const char * name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) unsetenv(name);
+}
+
+TEST(SandboxProgram, SaysWhyItCannotRun) {
+    static constexpr struct {
+        const char * start;
+        const char * words;
+    } CASES[] = {
+        {"./Qv.exe", "SDL_VIDEODRIVER=offscreen"},
+        {"SDL_VIDEODRIVER=offscreen MESA_GL_VERSION_OVERRIDE=2.1 ./Qv.exe", "OpenGL 3.3"},
+        {"rm Qv.dat; ./Qv.exe", "content is missing"},
+        {"rm Qv.dat; mkdir Qv.dat; ./Qv.exe", "/Qv.dat\nYou may not write"},
+        {"flock Qv.dat ./Qv.exe", "Another program is using it"},
+    };
+    WithoutDisplay();
+    for (const auto & each : CASES) {
+        Program program(each.start);
+        EXPECT_EQ(program.Wait(), 1) << each.start;
+        EXPECT_TRUE(program.Says(each.words)) << each.start << '\n' << program.Errors();
+        EXPECT_FALSE(program.HasCrashed()) << each.start;
+    }
+}
+
+TEST(SandboxProgram, SaysThatTheDiskIsFull) {
+    if (std::system("unshare -rm mount -t tmpfs none /mnt 2>/dev/null")) GTEST_SKIP() << "no disk of our own";
+    WithoutDisplay();
+    // A second process says it: the pipe waits for that one too.
+    Program program("mkdir disk; unshare -rm sh -c 'mount -t tmpfs -o size=64m none disk; cp Qv.exe disk; "
+                    "cat /dev/zero >disk/rest 2>&-; disk/Qv.exe; echo code $?' 2>&1 | cat >&2");
+    program.Wait();
+    EXPECT_TRUE(program.Says("Disk full!") && program.Says("code 1")) << program.Errors();
 }

@@ -97,11 +97,12 @@ static bool ReadLetter() {
 
 bool CrashSendRun() {
     if (!IsStartedForReport()) return false;
-    if (!ReadLetter() || !HostScreenExists()) return true;
+    if (!ReadLetter()) return true;
     if (!*s_letter->file) {
         OsMessageBox(s_letter->title, s_letter->text);
         return true;
     }
+    if (!HostScreenExists()) return true;
     const char * texts[ERROR_TEXTS];
     for (u32 i = 0; i < ERROR_TEXTS; ++i) texts[i] = ErrorGetText(i);
     CrashDialogShow({PROGRAM, s_letter->text, texts, {MailStartReport, MailPollReport, MailStopReport}});
