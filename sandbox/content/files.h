@@ -22,6 +22,7 @@ enum ContentFile : u32 {
     FILE_RIBBON,
     FILE_SKY,
     FILE_SKY_CUBE,
+    FILE_POINTER,  // its tip is the top left corner
 
     FILE_TERRAIN_MATERIAL = 2001,
     FILE_WATER_MATERIAL,

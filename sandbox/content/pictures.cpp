@@ -161,13 +161,47 @@ static Paint PaintSkyAround(f32 u, f32 v) {  // once around, from the zenith dow
     return PaintSky({std::cos(angle) * std::cos(up), std::sin(angle) * std::cos(up), std::sin(up)});
 }
 
+static constexpr u32 POINTER_SIZE = 32;
+
+// How far a point lies inside the pointer's arrow, in pixels; negative outside.
+static f32 InsideArrow(f32 x, f32 y) {
+    static constexpr Coord2f CORNERS[] = {{0, -0.5f},  {0, 25},     {6, 19.5f}, {10.5f, 29},
+                                          {16, 26.5f}, {11.8f, 18}, {18.5f, 18}};
+    f32                      nearest = POINTER_SIZE;
+    bool                     isInside = false;
+    for (u32 i = 0; i < ArrayLength(CORNERS); ++i) {
+        const Coord2f from = CORNERS[i], to = CORNERS[(i + 1) % ArrayLength(CORNERS)];
+        const Coord2f edge = {to.x - from.x, to.y - from.y}, point = {x - from.x, y - from.y};
+        const f32 along = Clamp((point.x * edge.x + point.y * edge.y) / (edge.x * edge.x + edge.y * edge.y));
+        nearest = std::min(nearest, std::hypot(point.x - edge.x * along, point.y - edge.y * along));
+        if ((from.y > y) != (to.y > y) && point.x < edge.x * point.y / edge.y) isInside = !isInside;
+    }
+    return isInside ? nearest : -nearest;
+}
+
+// Gold with a ridge along its middle, in a dark rim that shows on any ground. A pointer has no soft edge.
+static Paint PaintPointer(f32 u, f32 v) {
+    const f32   x = u * POINTER_SIZE, y = v * POINTER_SIZE, inside = InsideArrow(x, y);
+    const Paint rim = {0.12f, 0.07f, 0.03f}, lit = {1, 0.93f, 0.66f}, shaded = {0.85f, 0.6f, 0.2f};
+    if (inside < 0) return {0, 0, 0, 0};
+    const Paint gold = Mix(lit, shaded, Smooth(-0.7f, 0.7f, x - y * 0.47f)) * (1.05f - 0.25f * v);
+    return Mix(rim, gold, Smooth(0.7f, 1.6f, inside));
+}
+
 const Picture PICTURES[] = {
-    {FILE_GRASS, 256, 256, true, PaintGrass},      {FILE_ROCK, 256, 256, true, PaintRock},
-    {FILE_SAND, 256, 256, true, PaintSand},        {FILE_STONE, 256, 256, false, PaintStone},
-    {FILE_RUNES, 128, 256, false, PaintRunes},     {FILE_WOOD, 128, 128, false, PaintWood},
-    {FILE_NEEDLES, 128, 128, false, PaintNeedles}, {FILE_BANNER, 128, 256, false, PaintBanner},
-    {FILE_WAVES, 256, 256, true, PaintWaves},      {FILE_GLOW, 64, 64, true, PaintGlow},
-    {FILE_SMOKE, 64, 64, true, PaintSmoke},        {FILE_RIBBON, 4, 64, true, PaintRibbon},
+    {FILE_GRASS, 256, 256, true, PaintGrass},
+    {FILE_ROCK, 256, 256, true, PaintRock},
+    {FILE_SAND, 256, 256, true, PaintSand},
+    {FILE_STONE, 256, 256, false, PaintStone},
+    {FILE_RUNES, 128, 256, false, PaintRunes},
+    {FILE_WOOD, 128, 128, false, PaintWood},
+    {FILE_NEEDLES, 128, 128, false, PaintNeedles},
+    {FILE_BANNER, 128, 256, false, PaintBanner},
+    {FILE_WAVES, 256, 256, true, PaintWaves},
+    {FILE_GLOW, 64, 64, true, PaintGlow},
+    {FILE_SMOKE, 64, 64, true, PaintSmoke},
+    {FILE_RIBBON, 4, 64, true, PaintRibbon},
     {FILE_SKY, 1024, 256, true, PaintSkyAround},
+    {FILE_POINTER, POINTER_SIZE, POINTER_SIZE, true, PaintPointer},
 };
 const u32 PICTURE_COUNT = ArrayLength(PICTURES);

@@ -20,7 +20,7 @@ static bool IsReadable(u32 fileId) {
 bool AssetsAreWhole() {
     static constexpr struct {
         u32 first, last;
-    } FILES[] = {{FILE_GRASS, FILE_SKY_CUBE},
+    } FILES[] = {{FILE_GRASS, FILE_POINTER},
                  {FILE_TERRAIN_MATERIAL, FILE_CRYSTAL_MATERIAL},
                  {FILE_TITLE_GLYPHS, FILE_TITLE_GLYPHS}};
     for (const auto & range : FILES)
@@ -29,9 +29,10 @@ bool AssetsAreWhole() {
     return true;
 }
 
+bool AssetIsLoaded(HGrTexture texture) { return GrTextureOfHandle(texture)->Data()->IsReady(); }
+
 bool AssetsAreLoaded() {
-    std::erase_if(s_loading,
-                  [](HGrTexture texture) { return GrTextureOfHandle(texture)->Data()->IsReady(); });
+    std::erase_if(s_loading, AssetIsLoaded);
     return s_loading.empty();
 }
 

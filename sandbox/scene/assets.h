@@ -27,6 +27,7 @@ private:
 
 bool        AssetsAreWhole();   // the archive holds every file, and each can be read
 bool        AssetsAreLoaded();  // all that were asked for
+bool        AssetIsLoaded(HGrTexture texture);
 HGrTexture  AssetTexture(Handles * handles, ContentFile file);
 HGrTexture  AssetCube(Handles * handles, ContentFile file);
 HGrMaterial AssetMaterial(Handles * handles, ContentFile file, std::initializer_list<HGrTexture> textures);

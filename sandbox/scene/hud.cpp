@@ -1,10 +1,12 @@
 #include "sandbox/scene/hud.h"
 #include "base/archive/file.h"
 #include "base/rtl/str.h"
+#include "engine/gr/grdev.h"
 #include "engine/gr/grfont.h"
 #include "engine/gr/grmodel.h"
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 Hud::Hud()
     : m_font(GrFontCreateDefault()), m_title(GrFontCreate(false, {TITLE_FONT_HEIGHT, TITLE_FONT_HEIGHT})) {
@@ -54,8 +56,15 @@ void Hud::Build() {
     }
 }
 
+// The device copies the picture at once, so it must have been read.
+void Hud::ShowPointer() {
+    if (m_pointer && AssetIsLoaded(m_pointer))
+        GrDeviceSetCursor(nullptr, std::exchange(m_pointer, nullptr), {0, 0});
+}
+
 void Hud::Update(f32 seconds, const Coord2u & screen) {
     constexpr f32 PERIOD = 0.5f;
+    ShowPointer();
     m_seconds += seconds;
     ++m_frames;
     const bool isDue = m_seconds >= PERIOD, isResized = screen.x != m_screen.x || screen.y != m_screen.y;

@@ -1,4 +1,4 @@
-// hud.h - lines of text over the picture.
+// hud.h - what lies over the picture: lines of text, and the pointer.
 #pragma once
 #include "sandbox/scene/assets.h"
 
@@ -13,9 +13,12 @@ public:
 private:
     void Build();
     void Clear();
+    void ShowPointer();
 
-    HGrFont               m_font;   // the built-in one
-    HGrFont               m_title;  // of the data archive
+    Handles               m_handles;
+    HGrTexture            m_pointer = AssetTexture(&m_handles, FILE_POINTER);  // until the device has it
+    HGrFont               m_font;                                              // the built-in one
+    HGrFont               m_title;                                             // of the data archive
     std::vector<HGrModel> m_models;
     Coord2u               m_screen = {};
     f32                   m_seconds = 0;

@@ -92,6 +92,41 @@ TEST(SandboxProgram, FollowsThePlayerAndEndsWithItsWindow) {
     EXPECT_EQ(program.Wait(), 0) << program.Errors();
 }
 
+// The server draws the pointer into the screen's memory.
+static bool ShowsPointer(const std::vector<u32> & middle, u32 x, u32 y) {
+    const auto red = [&](u32 right, u32 down) {
+        return middle[(y + down - MIDDLE.top) * MIDDLE.Width() + x + right - MIDDLE.left] >> 16 & 0xFF;
+    };
+    for (u32 down = 10; down < 18; ++down)
+        if (red(0, down) > 0x30 || red(2, down) < 0xD0) return false;  // its rim, and the gold beside it
+    return true;
+}
+
+TEST(SandboxProgram, KeepsItsPointer) {
+    const TestScreen screen;
+    Program          program;
+    const auto       isShown = [](const auto & now) { return ShowsPointer(now, 600, 500); };
+    const auto       isHidden = [&](const auto & now) { return !isShown(now); };
+    screen.Command("mousemove 600 500");
+    ASSERT_TRUE(Until(screen, isShown)) << program.Errors();
+    TestWritePicture("sandbox_pointer", screen.Read(MIDDLE).data(), MIDDLE.Width(), MIDDLE.Height());
+
+    screen.Command("mousedown 1");
+    EXPECT_TRUE(Until(screen, isHidden)) << "looking around";
+    screen.Command("mouseup 1");
+    EXPECT_TRUE(Until(screen, isShown)) << "where it was";
+
+    screen.Command("key F11");
+    const auto isFull = [&](const auto &) { return screen.Read({0, 0, 1, 1})[0] != 0xFF000000; };
+    ASSERT_TRUE(Until(screen, isFull));
+    // The change takes it along with the window's corner, at a time of its own.
+    const auto isBack = [&](const auto & now) {
+        screen.Command("mousemove 600 500");
+        return isShown(now);
+    };
+    EXPECT_TRUE(Until(screen, isBack)) << "full screen";
+}
+
 // A session that is closed, or a window that is killed, is no fault of the program's.
 TEST(SandboxProgram, EndsWithItsDisplay) {
     const TestScreen       screen;
