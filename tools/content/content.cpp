@@ -3,6 +3,7 @@
 #include "base/os/path.h"
 #include "host/file.h"
 #include <algorithm>
+#include <csignal>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
@@ -90,10 +91,15 @@ static int Usage() {
     return 1;
 }
 
+static bool FlushOutput() {
+    return (!std::fflush(stdout) && !std::ferror(stdout)) || ContentFail("the output cannot be written");
+}
+
 int main(int argc, char ** argv) {
+    std::signal(SIGXFSZ, SIG_IGN);  // a file that may not grow is a failed write like any other
     const ContentArgs args(argv + std::min(argc, 2), argv + argc);
     for (const ContentCommand & command : Commands())
         if (argc > 1 && !std::strcmp(command.name, argv[1]) && args.size() == CountWords(command.arguments))
-            return command.run(args) ? 0 : 1;
+            return command.run(args) && FlushOutput() ? 0 : 1;
     return Usage();
 }

@@ -78,8 +78,12 @@ CONTENT_COMMAND(topng, "FILE OUT.png", "shows the largest level of an image as P
     png.width = image.dims.x;
     png.height = image.dims.y;
     png.format = PNG_FORMAT_BGRA;
-    if (png_image_write_to_file(&png, args[1].c_str(), 0, pixels.bits[0], 0, nullptr)) return true;
-    return ContentFail("cannot write '%s': %s", args[1].c_str(), png.message);
+    // Not by the library into the file: when that fails, it deletes whatever has the name.
+    png_alloc_size_t bytes = PNG_IMAGE_PNG_SIZE_MAX(png);
+    std::vector<u8>  file(bytes);
+    if (!png_image_write_to_memory(&png, file.data(), &bytes, 0, pixels.bits[0], 0, nullptr))
+        return ContentFail("cannot write '%s': %s", args[1].c_str(), png.message);
+    return ContentWriteFile(ContentPath(args[1]), file.data(), bytes);
 }
 
 CONTENT_COMMAND(frompng, "IN.png FILE",

@@ -61,3 +61,20 @@ TEST(Content, PicturesComeBackFromTheClientsFiles) {
         EXPECT_EQ(std::count(outcome.output.begin(), outcome.output.end(), '\n'), 1) << outcome.output;
     }
 }
+
+TEST(Content, WhatCannotBeWrittenIsAFailure) {
+    const TestFolder  folder;
+    const std::string image = folder.File("rose.bmp"), link = folder.File("link.png");
+    Magick("rose: -type truecolor BMP3:" + image);
+    const auto status = [](const std::string & before, const std::string & arguments) {
+        const int result =
+            std::system((before + ContentProgram() + " " + arguments + " 2>/dev/null").c_str());
+        return WIFEXITED(result) ? WEXITSTATUS(result) : -1;
+    };
+    EXPECT_EQ(status("", "info " + image + " >/dev/null"), 0);
+    EXPECT_EQ(status("", "info " + image + " 1</dev/null"), 1);
+
+    std::filesystem::create_symlink(folder.File("target.png"), link);
+    EXPECT_EQ(status("ulimit -f 1; ", "topng " + image + " " + link), 1);
+    EXPECT_TRUE(std::filesystem::is_symlink(link)) << "what had the name is not ours to delete";
+}

@@ -10,9 +10,13 @@ struct Outcome {
     std::string output;  // errors too
 };
 
+inline std::string ContentProgram() {  // for a shell
+    const auto build = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
+    return "'" + (build / "content").string() + "'";
+}
+
 inline Outcome Content(const std::string & arguments) {
-    const auto  build = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
-    const auto  command = "'" + (build / "content").string() + "' " + arguments + " 2>&1";
+    const auto  command = ContentProgram() + " " + arguments + " 2>&1";
     std::FILE * pipe = popen(command.c_str(), "r");
     Outcome     outcome;
     char        text[256];
