@@ -7,14 +7,8 @@
 #include <memory>
 #include <random>
 #include <string>
-#include <thread>
 #include <unordered_map>
 #include <vector>
-
-// The client always has several. With one alone, the library's heap and pointers skip their atomic operations.
-static void HaveThreads() {
-    std::thread([] {}).join();
-}
 
 BENCH(Array) {
     for (const u32 count : {1000u, 1000000u})
@@ -67,7 +61,6 @@ BENCH(MemPool) {
     constexpr u32 NODES = 64, NODE_BYTES = 48;
     static void * nodes[NODES];
     MemPool       pool;
-    HaveThreads();
     BenchCompare(
         "mempool_alloc_free", 5,
         [&] {
@@ -92,7 +85,6 @@ BENCH(Handle) {
         virtual ~Thing() = default;
         u32 value = 7;
     };
-    HaveThreads();
 
     const HThing kept = HandleCreate<HThing>(new CThing, KEY);
     BenchCompare(
