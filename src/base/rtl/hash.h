@@ -5,8 +5,9 @@
 //     Agent * agent = agents.Find(id);
 //
 // The table does not own its elements and allocates only its slots. An element is removed before it dies or
-// changes its key. Walking the table visits the elements in the order they were added. Several may have one
-// key: Find gives the one added first, and FindNext goes on in that order.
+// changes its key. Walking the table visits the elements in the order they were added, unless its owner moves
+// them: so one table also tells which window lies on top, or which entry of a cache was used last. Several may
+// have one key, as long as none is moved: Find gives the one added first, and FindNext goes on in that order.
 //
 // Keys are numbers, addresses, UTF-16 strings (compared without case), or any type that brings its own HashKey
 // and HashKeyEqual.
@@ -41,7 +42,7 @@ bool HashKeyEqual(const char16_t * a, const char16_t * b);
 struct THashLink {
     bool IsLinked() const { return all.IsLinked(); }
 
-    TLink       all;              // every element, in the order they were added
+    TLink       all;              // every element, in the order of walking
     THashLink * chain = nullptr;  // the next of the same slot
     u32         hash = 0;
 };
@@ -59,8 +60,10 @@ public:
 
     u32  Count() const { return m_count; }
     bool IsEmpty() const { return !m_count; }
-    T *  Head() const { return Node(m_all.next); }  // the first added
+    T *  Head() const { return Node(m_all.next); }
+    T *  Tail() const { return Node(m_all.prev); }
     T *  Next(const T * node) const { return Node((node->*LINK).all.next); }
+    T *  Prev(const T * node) const { return Node((node->*LINK).all.prev); }
 
     void Add(T * node) {
         THashLink * link = &(node->*LINK);
@@ -70,11 +73,16 @@ public:
         THashLink ** end = &m_slots[link->hash & (m_slotCount - 1)];
         while (*end) end = &(*end)->chain;
         *end = link;
-        link->all.prev = m_all.prev;
-        link->all.next = &m_all;
-        m_all.prev->next = &link->all;
-        m_all.prev = &link->all;
+        link->all.LinkAfter(m_all.prev);
         ++m_count;
+    }
+    // Gives an element of the table another place in the walk, named as for TList::Link.
+    void Move(T * node, ListLinkType type, T * existing = nullptr) {
+        TLink * link = &(node->*LINK).all;
+        TLink * at = existing ? &(existing->*LINK).all : &m_all;
+        ASSERT(link != at && link->IsLinked() && at->IsLinked());
+        link->Unlink();
+        link->LinkAfter(type == LIST_LINK_BEFORE ? at->prev : at);
     }
 
     template <class K>

@@ -27,6 +27,12 @@ struct TLink {
         next->prev = prev;
         prev = next = this;
     }
+    void LinkAfter(TLink * at) {  // this one is unlinked
+        prev = at;
+        next = at->next;
+        next->prev = this;
+        at->next = this;
+    }
 
     TLink * prev;
     TLink * next;
@@ -74,11 +80,7 @@ public:
         ASSERT(node != existing);
         TLink * link = &(node->*LINK);
         link->Unlink();
-        TLink * at = Place(type, existing);
-        link->prev = at;
-        link->next = at->next;
-        at->next->prev = link;
-        at->next = link;
+        link->LinkAfter(Place(type, existing));
     }
     void        LinkHead(T * node) { Link(node, LIST_LINK_AFTER); }
     void        LinkTail(T * node) { Link(node, LIST_LINK_BEFORE); }

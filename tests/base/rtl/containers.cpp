@@ -330,6 +330,37 @@ TEST(Hash, AgreesWithMultimap) {
     EXPECT_EQ(walked, model.size());
 }
 
+TEST(Hash, KeepsTheOrderThatItsOwnerGivesIt) {
+    TestRandom                             random;
+    std::vector<Node>                      nodes(200);
+    THash<Node, &Node::hash, &Node::value> hash;
+    std::vector<Node *>                    model;
+    for (Node & added : nodes) {  // the slots double several times between the moves
+        added.value = static_cast<u32>(model.size());
+        hash.Add(&added);
+        model.push_back(&added);
+
+        const u32          count = static_cast<u32>(model.size());
+        Node * const       moved = model[random.Below(count)];
+        Node * const       beside = model[random.Below(count)];
+        Node * const       existing = beside != moved && random.Below(4) ? beside : nullptr;
+        const ListLinkType type = random.Below(2) ? LIST_LINK_AFTER : LIST_LINK_BEFORE;
+        hash.Move(moved, type, existing);
+        std::erase(model, moved);
+        const auto at = std::find(model.begin(), model.end(), existing);
+        model.insert(type == LIST_LINK_BEFORE ? at : existing ? at + 1 : model.begin(), moved);
+
+        std::vector<Node *> forwards, backwards;
+        for (Node * node : hash) forwards.push_back(node);
+        for (Node * node = hash.Tail(); node; node = hash.Prev(node)) backwards.insert(backwards.begin(), node);
+        ASSERT_EQ(forwards, model);
+        ASSERT_EQ(backwards, model);
+        for (const Node * node : model) ASSERT_EQ(hash.Find(node->value), node);
+    }
+    Node stranger;
+    EXPECT_ASSERT(hash.Move(&stranger, LIST_LINK_AFTER));
+}
+
 TEST(Hash, TextsAreKeysByTheirLettersWithoutCase) {
     struct Named {
         char16_t * name;
