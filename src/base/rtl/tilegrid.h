@@ -23,10 +23,11 @@ struct TTileGrid {
 template <class T>
 class TTileGridIter {
 public:
-    // The rectangle lies within the grid, is not empty, and ends before `to`. The walk begins at `from`.
+    // The rectangle lies within the grid and ends before `to`; an empty one has no cell to read. The walk begins
+    // at `from`.
     TTileGridIter(const TTileGrid<T> & grid, Coord2u from, Coord2u to)
         : m_grid(grid), m_x0(from.x), m_x1(to.x) {
-        ASSERT(from.x < to.x && from.y < to.y);
+        ASSERT(from.x <= to.x && from.y <= to.y);
         Seek(from.x, from.y);
     }
 
@@ -46,7 +47,7 @@ public:
     // A place behind the last page becomes (0, 0): the step behind the last row touches no foreign memory.
     void Seek(u32 x, u32 y) {
         constexpr u32 SIDE = TILE_GRID_PAGE_SIDE;
-        ASSERT(x < m_x1);
+        ASSERT(x <= m_x1);
         u64 page = u64{y / SIDE} * m_grid.pagesPerRow + x / SIDE;
         if (page >= m_grid.pageCount) page = x = y = 0;
         const u32 run = std::min(SIDE - x % SIDE, m_x1 - x);

@@ -143,6 +143,12 @@ TEST(TileGrid, WalksRectanglesAcrossPages) {
                 ASSERT_TRUE(*cell == (Coord2u{x, y}) && cell.Position() == *cell) << x << ", " << y;
         ASSERT_EQ(*cell, (to.y < HEIGHT ? Coord2u{from.x, to.y} : Coord2u{0, 0})) << "behind the last row";
     }
+
+    // What is left of a shape that misses the map.
+    using Iter = TTileGridIter<Coord2u>;
+    for (const Coord2u corner : {Coord2u{0, 0}, Coord2u{WIDTH, 0}, Coord2u{WIDTH, HEIGHT}})
+        EXPECT_NO_THROW(Iter({table, 3, 6}, corner, corner));
+    EXPECT_ASSERT(Iter({table, 3, 6}, {1, 0}, {0, 1}));
 }
 
 TEST(IdMgr, IdsAreReusedLastFirst) {
