@@ -121,18 +121,19 @@ void PathMake(char16_t * dest, u32 chars, const char16_t * drive, const char16_t
 }
 
 void PathCombine(char16_t * dest, const char16_t * folder, const char16_t * name, u32 chars) {
+    ASSERT(chars);
     PathMake(dest, chars, nullptr, folder, name, nullptr);
 }
 
 void PathSetExt(char16_t * dest, const char16_t * source, const char16_t * ext, u32 chars) {
-    ASSERT(dest && source && dest != ext);
+    ASSERT(dest && chars && source && dest != ext);
     Parts parts = FindParts(source);
     parts.ext = Whole(ext);
     Join(dest, chars, parts);
 }
 
 void PathSetDefaultExt(char16_t * dest, const char16_t * source, const char16_t * ext, u32 chars) {
-    ASSERT(dest && source && dest != ext);
+    ASSERT(dest && chars && source && dest != ext);
     Parts parts = FindParts(source);
     if (parts.ext.IsEmpty()) parts.ext = Whole(ext);
     Join(dest, chars, parts);
@@ -143,13 +144,13 @@ void PathStripExt(char16_t * dest, const char16_t * source, u32 chars) {
 }
 
 void PathGetDir(char16_t * dest, const char16_t * source, u32 chars) {
-    ASSERT(dest && source);
+    ASSERT(dest && chars && source);
     const Parts parts = FindParts(source);
     Join(dest, chars, {parts.drive, parts.dir, NOTHING, NOTHING});
 }
 
 void PathCopyFileName(char16_t * dest, const char16_t * source, u32 chars) {
-    ASSERT(dest && source);
+    ASSERT(dest && chars && source);
     const Parts parts = FindParts(source);
     Join(dest, chars, {NOTHING, NOTHING, parts.fname, parts.ext});
 }

@@ -25,8 +25,9 @@ void PathSplit(const char16_t * path, char16_t * drive, char16_t * dir, char16_t
 void PathMake(char16_t * dest, u32 chars, const char16_t * drive, const char16_t * dir,
               const char16_t * fname, const char16_t * ext);
 
-// Built from the two. dest may be one of the sources. PathGetDir gives drive and directory with its
-// separator, PathCopyFileName the name with its extension; a default extension joins a name without one.
+// Built from the two. dest may be one of the sources; chars is not 0, and what does not fit is cut. PathGetDir
+// gives drive and directory with its separator, PathCopyFileName the name with its extension; a default
+// extension joins a name without one.
 void PathCombine(char16_t * dest, const char16_t * folder, const char16_t * name, u32 chars);
 void PathSetExt(char16_t * dest, const char16_t * source, const char16_t * ext, u32 chars);
 void PathSetDefaultExt(char16_t * dest, const char16_t * source, const char16_t * ext, u32 chars);

@@ -110,8 +110,15 @@ TEST(Path, PartsAreChangedAndFound) {
     PathCombine(path, path, u"\\d", MAX_PATH);
     PathCombine(path, path, u"e", MAX_PATH);
     EXPECT_EQ(path.Text(), "C:\\a.b\\d\\e");
+    PathCopyFileName(path, u"C:\\a.b/c.d.e", MAX_PATH);
+    EXPECT_EQ(path.Text(), "c.d.e");
+    PathSetExt(path, path, u".f", MAX_PATH);
+    PathCombine(path, u"C:/folder", path, MAX_PATH);
+    EXPECT_EQ(path.Text(), "C:\\folder\\c.d.f");
     PathCombine(path, u"C:\\folder", u"name", 8);
     EXPECT_EQ(path.Text(), "C:\\fold");
+    EXPECT_ASSERT(PathCombine(path, u"C:\\folder", u"name", 0));  // would leave no terminator
+    EXPECT_ASSERT(PathStripExt(path, u"name.txt", 0));
     EXPECT_EQ(*PathGetExt(u"C:\\a.b\\c"), 0);
     EXPECT_EQ(std::u16string(PathGetFileName(u"\\\\srv\\share")), u"");
     EXPECT_EQ(std::u16string(PathGetFileName(u"C:file")), u"file");
