@@ -358,7 +358,8 @@ TEST(Hash, KeepsTheOrderThatItsOwnerGivesIt) {
 
         std::vector<Node *> forwards, backwards;
         for (Node * node : hash) forwards.push_back(node);
-        for (Node * node = hash.Tail(); node; node = hash.Prev(node)) backwards.insert(backwards.begin(), node);
+        for (Node * node = hash.Tail(); node; node = hash.Prev(node))
+            backwards.insert(backwards.begin(), node);
         ASSERT_EQ(forwards, model);
         ASSERT_EQ(backwards, model);
         for (const Node * node : model) ASSERT_EQ(hash.Find(node->value), node);
