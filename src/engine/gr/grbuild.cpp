@@ -196,7 +196,9 @@ static u32 MakeSolidBlock(u32 color, u8 (&block)[16]) {
     return alpha && alpha != 0xFF ? GR_FORMAT_DXT5 : GR_FORMAT_DXT1;
 }
 
-HGrTexture GrTextureCreateSolid(u32 color, u32 textureFlags) {
+HGrTexture GrTextureCreateSolid(u32 color) { return GrTextureCreateSolidEx(color, 0); }
+
+HGrTexture GrTextureCreateSolidEx(u32 color, u32 textureFlags) {
     u8        block[16];
     const u32 format = MakeSolidBlock(color, block);
     u8 *      levels[] = {block, block, block, nullptr};
@@ -212,7 +214,7 @@ HGrTextureCube GrTextureCubeCreateSolid(u32 color, u32 textureFlags) {
 }
 
 HGrMaterial GrMaterialCreateSolid(u32 color, u32 materialFlags, u32 textureFlags) {
-    const HGrTexture texture = GrTextureCreateSolid(color, textureFlags);
+    const HGrTexture texture = GrTextureCreateSolidEx(color, textureFlags);
     if (!texture) return nullptr;
     const u32         op = color >> 24 == 0xFF ? GR_TEXOP_LOAD : GR_TEXOP_BLEND_ALPHA;
     const HGrMaterial material =

@@ -177,7 +177,7 @@ void GrDeviceSetDefault(HGrDevice handle) {
 }
 
 bool GrDeviceIsCreated() { return s_default; }
-u32  GrDeviceGetCount() { return s_deviceCount; }
+u32  IGrDeviceGetCount() { return s_deviceCount; }
 u32  GrDeviceGetDefaultId() { return s_default ? s_default->Id() : DDI_INVALID_ID; }
 
 u32 GrDeviceGetInterface(HGrDevice handle) {

@@ -30,7 +30,7 @@ enum : u32 {
 HGrDevice GrDeviceCreate(u32 interfaceId, u32 adapter, HGrDevice source);
 void      GrDeviceSetDefault(HGrDevice device);
 bool      GrDeviceIsCreated();
-u32       GrDeviceGetCount();
+u32       IGrDeviceGetCount();
 u32       GrDeviceGetDefaultId();  // or DDI_INVALID_ID
 u32       GrDeviceGetInterface(HGrDevice device);
 u32       GrDeviceGetResetCount(HGrDevice device);  // what the device held is lost when it moves

@@ -412,7 +412,7 @@ void GrTransformProjectPoints(u32 count, GrFloat4 * points) {
 
 GrTransformState * GrTransformCurrentState() {
     if (!s_state) {
-        VERIFY(GrDeviceGetCount());  // the last one that goes frees the states
+        VERIFY(IGrDeviceGetCount());  // the last one that goes frees the states
         s_state = GrTransformStateCreate();
         s_state->Build(GrTransformGetMatrix(GR_TRANSFORM_VIEW), GrTransformGetMatrix(GR_TRANSFORM_CAMERA),
                        CameraInverse().Current());

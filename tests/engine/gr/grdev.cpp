@@ -186,7 +186,7 @@ TEST(GrDev, Settings) {
 
     ddi.results[DDI_CMD_CREATE_DEVICE] = DDI_NO_DEVICE;
     EXPECT_EQ(GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr), nullptr);
-    EXPECT_EQ(GrDeviceGetCount(), 0u);
+    EXPECT_EQ(IGrDeviceGetCount(), 0u);
 }
 
 TEST(GrDev, FogStack) {

@@ -238,7 +238,7 @@ static u32 CommandBytes(const GrCommand * record, u32 left) {
     return bytes >= record->size && bytes <= left && bytes % 8 == 0 ? bytes : 0;
 }
 
-static u32 ExecuteCommand(u32 index, const GrCommand * record) {
+static u32 Dx9DdiExecuteCommand(u32 index, const GrCommand * record) {
     const u32 result = ExecuteGlobal(index, record);
     if (result != DDI_UNKNOWN_COMMAND) return result;
     DxDeviceContext * context = index < s_contexts.Count() ? s_contexts[index] : nullptr;
@@ -252,7 +252,7 @@ static u32 ExecuteAll(u32 device, u32 bytes, const void * records) {
         const GrCommand * record = reinterpret_cast<const GrCommand *>(cursor);
         const u32         taken = CommandBytes(record, bytes);
         if (!VERIFY(taken)) return DDI_UNKNOWN_COMMAND;
-        result = ExecuteCommand(device, record);
+        result = Dx9DdiExecuteCommand(device, record);
         if (result == DDI_DEVICE_LOST || result == DDI_DRIVER_ERROR)
             result = DDI_OK;  // the core hears of them by message
         cursor += taken;
