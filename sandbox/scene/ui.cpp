@@ -158,7 +158,7 @@ static bool OpenWindow() {
         GrDeviceSetParam(device, mode, GR_METRIC_FRAME_RATE_CAP, refresh);
     GrDeviceSetMode(device, GR_MODE_WINDOWED);
     const bool isOpen = GrDeviceValidate(device);
-    if (isOpen) EventGrBindDevice(device);
+    if (isOpen) EvtSetGrDevice(device);
     HandleClose(device);
     return isOpen;
 }

@@ -190,4 +190,4 @@ void EventSetFrameRateLimit(u32 framesPerSecond);  // of the interactive context
 void EventSetEndHook(void (*proc)());              // called once, when the interactive context ends
 
 // Keeps the device that the interface draws on until the interactive context ends; takes the end hook.
-void EventGrBindDevice(HGrDevice device);
+void EvtSetGrDevice(HGrDevice device);

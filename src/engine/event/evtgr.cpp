@@ -5,9 +5,9 @@
 
 static HGrDevice s_device;
 
-void EventGrBindDevice(HGrDevice device) {
+void EvtSetGrDevice(HGrDevice device) {
     if (!VERIFY(device && !s_device)) return;
-    VERIFY(GrDeviceValidate(device));
+    if (!GrDeviceValidate(device)) VERIFY(!"Failed to validate Gr device");
     s_device = HandleDuplicate(device);
     EventSetEndHook([] { HandleClose(std::exchange(s_device, nullptr)); });
 }
