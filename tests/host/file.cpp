@@ -1,4 +1,5 @@
 #include "host/file.h"
+#include "host/testpath.h"
 #include "testlib/test.h"
 #include <csignal>
 #include <string>
@@ -10,13 +11,9 @@
 struct HostFiles : testing::Test {
     TestFolder folder;
 
-    std::u16string Path(const char * name) const {
-        char16_t path[HOST_PATH_CHARS];
-        EXPECT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, folder.File(name).c_str()), 0u);
-        return path;
-    }
-    void Write(const char * name, const std::string & text = "x") const {
-        TestWriteFile(folder.File(name), text.data(), text.size());
+    std::u16string Path(const char * name) const { return Inside(folder.File(name)); }
+    void           Write(const char * name, const std::string & text = "x") const {
+                  TestWriteFile(folder.File(name), text.data(), text.size());
     }
 };
 

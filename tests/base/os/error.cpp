@@ -9,6 +9,7 @@
 #include "base/rtl/log.h"
 #include "host/file.h"
 #include "host/process.h"
+#include "host/testpath.h"
 #include "testlib/test.h"
 #include <algorithm>
 #include <chrono>
@@ -145,10 +146,8 @@ struct ErrorReport : testing::Test {
     int RunChild(FailProc place, FailProc fail) const {
         const pid_t child = fork();
         if (!child) {
-            char16_t path[HOST_PATH_CHARS];
-            HostPathFromSystem(path, HOST_PATH_CHARS, folder.Path().c_str());
             s_savedFile = open(folder.File("saved").c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
-            OsSetDataFolder(path);
+            OsSetDataFolder(Inside(folder.Path()).c_str());
             LogQueueOpen(0);
             LogMsg(LOG_NOTICE, "The last words");
             ErrorReportSection("Open files", "none\nat all");

@@ -7,6 +7,7 @@
 #include "base/os/worker.h"
 #include "base/rtl/log.h"
 #include "host/file.h"
+#include "host/testpath.h"
 #include "testlib/test.h"
 #include <algorithm>
 #include <csignal>
@@ -24,14 +25,10 @@ static void Ignore(IoFile *, u32, IoFileRequest *, void **) {}
 struct FileIo : testing::Test {
     TestFolder folder;
 
-    std::u16string Path(const char * name) const {
-        char16_t path[HOST_PATH_CHARS];
-        EXPECT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, folder.File(name).c_str()), 0u);
-        return path;
-    }
-    IoFile * Open(const char * name, u32 flags, u32 * error, IoFileNotifyProc proc = Ignore,
-                  void * user = nullptr) {
-        return IoFileOpen(Path(name).c_str(), proc, error, flags, user, nullptr, nullptr);
+    std::u16string Path(const char * name) const { return Inside(folder.File(name)); }
+    IoFile *       Open(const char * name, u32 flags, u32 * error, IoFileNotifyProc proc = Ignore,
+                        void * user = nullptr) {
+              return IoFileOpen(Path(name).c_str(), proc, error, flags, user, nullptr, nullptr);
     }
     IoFile * Open(const char * name) {
         u32            error;

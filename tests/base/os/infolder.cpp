@@ -2,6 +2,7 @@
 #include "base/os/install.h"
 #include "base/os/path.h"
 #include "host/file.h"
+#include "host/testpath.h"
 #include "testlib/test.h"
 #include <cstdlib>
 #include <cstring>
@@ -12,12 +13,6 @@ namespace {
 constexpr const char * TEXTS[IN_TEXTS] = {
     "Thalvenar", "", "", "", "Invalid", "Unable", "", "", "", "", "", "", "", "Needs %u, has %u", "",
 };
-
-std::u16string Inside(const std::string & systemPath) {
-    char16_t path[MAX_PATH] = {};
-    HostPathFromSystem(path, MAX_PATH, systemPath.c_str());
-    return path;
-}
 
 // A folder is tried where it would stand; afterwards all is as it was.
 TEST(InFolder, ATestLeavesNothingBehindAndTakesNothingAway) {

@@ -2,6 +2,7 @@
 #include "base/os/installstep.h"
 #include "base/os/path.h"
 #include "host/file.h"
+#include "host/testpath.h"
 #include "testlib/test.h"
 #include <cstdlib>
 #include <cstring>
@@ -27,12 +28,6 @@ constexpr const char * TEXTS[IN_TEXTS] = {
     "%u %u",
     "Uninstall Successful",
 };
-
-std::u16string Inside(const std::string & systemPath) {
-    char16_t path[MAX_PATH] = {};
-    HostPathFromSystem(path, MAX_PATH, systemPath.c_str());
-    return path;
-}
 
 struct Failure : CInStep {
     Failure() : CInStep(IN_SCOPE_NONE, false) {}

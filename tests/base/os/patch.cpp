@@ -3,6 +3,7 @@
 #include "base/os/path.h"
 #include "host/file.h"
 #include "host/program.h"
+#include "host/testpath.h"
 #include "host/thread.h"
 #include "testlib/test.h"
 #include <atomic>
@@ -17,12 +18,6 @@
 #include <unistd.h>
 
 namespace {
-
-std::u16string Inside(const std::string & systemPath) {
-    char16_t path[MAX_PATH] = {};
-    HostPathFromSystem(path, MAX_PATH, systemPath.c_str());
-    return path;
-}
 
 std::string ReadText(const std::string & path) {
     const std::vector<u8> bytes = TestReadFile(path);

@@ -4,6 +4,7 @@
 #include "base/rtl/array.h"
 #include "base/rtl/str.h"
 #include "host/file.h"
+#include "host/testpath.h"
 #include "testlib/fuzz.h"
 #include <algorithm>
 #include <array>
@@ -26,12 +27,6 @@ struct Path {  // room for one result
                 operator char16_t *() { return text; }
     std::string Text() const { return Narrow(text); }
 };
-
-std::u16string Inside(const std::string & systemPath) {  // as the program writes it
-    Path path;
-    HostPathFromSystem(path, MAX_PATH, systemPath.c_str());
-    return path.text;
-}
 
 // paths.txt: base folder, path, the full path and the drive that Python's ntpath makes of them.
 TEST(Path, AgreesWithPython) {

@@ -1,5 +1,6 @@
 #include "base/services/cmd.h"
 #include "host/file.h"
+#include "host/testpath.h"
 #include "testlib/fuzz.h"
 #include <bit>
 #include <filesystem>
@@ -146,12 +147,8 @@ TEST(Cmd, TheCallerTakesWhatIsLeftAndHearsOfErrors) {
 }
 
 TEST(Cmd, MoreArgumentsInAFile) {
-    const TestFolder folder;
-    const auto       argument = [&](const char * name) {
-        char16_t path[HOST_PATH_CHARS];
-        EXPECT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, folder.File(name).c_str()), 0u);
-        return u" @" + std::u16string(path);
-    };
+    const TestFolder     folder;
+    const auto           argument = [&](const char * name) { return u" @" + Inside(folder.File(name)); };
     const std::string    narrow = "-fps 30\r\n\"-email=a b\"\n-map";
     const std::u16string wide = u"\uFEFF-a", itself = u"\uFEFF-b" + argument("itself");
     TestWriteFile(folder.File("narrow"), narrow.data(), narrow.size());

@@ -2,6 +2,7 @@
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
 #include "host/file.h"
+#include "host/testpath.h"
 #include "testlib/fuzz.h"
 
 static HProfile FromText(const std::u16string & text) {
@@ -142,11 +143,7 @@ TEST(Profile, ValuesStayWhereTheyAreWhileTheirListGrows) {
 // A later file adds to the earlier one, and overrides it value by value.
 TEST(Profile, Files) {
     const TestFolder folder;
-    const auto       path = [&](const char * name) {
-        char16_t text[HOST_PATH_CHARS];
-        EXPECT_NE(HostPathFromSystem(text, HOST_PATH_CHARS, folder.File(name).c_str()), 0u);
-        return std::u16string(text);
-    };
+    const auto       path = [&](const char * name) { return Inside(folder.File(name)); };
     TestWriteFile(folder.File("first"), "[s]\na=1,2\n\xC3\xA9=u\n", 16);
     TestWriteFile(folder.File("second"), "[S]\nA=3\nb=4\n", 12);
     HProfile profile = ProfileCreate();

@@ -1,6 +1,7 @@
 // The program itself, started and ended over and over.
 #include "base/os/install.h"
 #include "host/file.h"
+#include "host/testpath.h"
 #include "testlib/screen.h"
 #include <csignal>
 #include <filesystem>
@@ -190,10 +191,9 @@ TEST(Program, InstallsRunsAndUninstalls) {
 
     const std::string     program = home.File("games/Thalvenar/Qv.exe");
     const std::vector<u8> image = TestReadFile(Built("Qv.exe"));
-    char16_t              path[HOST_PATH_CHARS];
-    ASSERT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, program.c_str()), 0u);
-    const pid_t installer = fork();  // the program that it starts waits for its end
-    if (!installer) _exit(!InInstall(image.data(), static_cast<u32>(image.size()), path, false));
+    const pid_t           installer = fork();  // the program that it starts waits for its end
+    if (!installer)
+        _exit(!InInstall(image.data(), static_cast<u32>(image.size()), Inside(program).c_str(), false));
     EXPECT_EQ(WaitFor(installer), 0);
 
     ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(home.File("games/Thalvenar/Qv.dat")); }));

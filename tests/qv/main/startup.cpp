@@ -8,6 +8,7 @@
 #include "engine/event/event.h"
 #include "fakes.h"
 #include "host/file.h"
+#include "host/testpath.h"
 #include "qv/main/maincli.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
@@ -68,11 +69,7 @@ protected:
         return g_fakes.calls;
     }
 
-    std::u16string PathOf(const char * name) const {
-        char16_t path[HOST_PATH_CHARS];
-        EXPECT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, m_folder.File(name).c_str()), 0u);
-        return path;
-    }
+    std::u16string PathOf(const char * name) const { return Inside(m_folder.File(name)); }
 
     TestFolder m_folder;
 };

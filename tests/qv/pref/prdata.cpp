@@ -2,6 +2,7 @@
 #include "base/archive/file.h"
 #include "fakes.h"
 #include "host/file.h"
+#include "host/testpath.h"
 #include "qv/pref/prconst.h"
 #include "qv/pref/prstore.h"
 #include "testlib/fuzz.h"
@@ -224,9 +225,8 @@ TEST(PrefData, OldRecords) {
 }
 
 static HArchive OpenArchive(const TestFolder & folder) {
-    char16_t path[HOST_PATH_CHARS];
-    EXPECT_NE(HostPathFromSystem(path, HOST_PATH_CHARS, folder.File("Qv.dat").c_str()), 0u);
-    const HArchive archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
+    const HArchive archive =
+        FileOpenArchive(Inside(folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
     FileSetDefaultArchive(archive);
     return archive;
 }
