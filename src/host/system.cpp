@@ -144,15 +144,24 @@ HostLocale HostGetLocale() {
     return locale;
 }
 
+// Whether a format of strftime has one of these conversions; with an "O" it is the same in the locale's digits.
+static bool HasConversion(const char * format, const char * letters) {
+    for (; (format = std::strchr(format, '%')); ++format) {
+        const char letter = format[1] == 'O' ? format[2] : format[1];
+        if (letter && std::strchr(letters, letter)) return true;
+    }
+    return false;
+}
+
 HostHourFormat HostGetHourFormat() {
     HostHourFormat format{true, false, true};
     const locale_t locale = newlocale(LC_TIME_MASK, "", nullptr);
     if (!locale) return format;
     const char * text = nl_langinfo_l(T_FMT, locale);
-    if (std::strstr(text, "%r")) text = nl_langinfo_l(T_FMT_AMPM, locale);
-    format.hours24 = !std::strstr(text, "%I") && !std::strstr(text, "%l");
-    format.marker = std::strstr(text, "%p") || std::strstr(text, "%P");
-    format.twoDigits = !std::strstr(text, "%k") && !std::strstr(text, "%l");
+    if (HasConversion(text, "r")) text = nl_langinfo_l(T_FMT_AMPM, locale);
+    format.hours24 = !HasConversion(text, "Il");
+    format.marker = HasConversion(text, "pP");
+    format.twoDigits = !HasConversion(text, "kl");
     freelocale(locale);
     return format;
 }

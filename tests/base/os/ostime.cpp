@@ -2,6 +2,7 @@
 #include "testlib/test.h"
 #include <cstdlib>
 #include <ctime>
+#include <langinfo.h>
 
 static constexpr u64 UNITS_TO_1970 = 116444736000000000;
 
@@ -58,4 +59,30 @@ TEST(OsTime, ConvertsCounters) {
     EXPECT_EQ(OsPerfCounterToMs(month), 30u * 86400 * 1000);
     const u64 start = OsPerfCounter();
     EXPECT_LE(start, OsPerfCounter());
+}
+
+// No machine has every locale: the test says how the user's writes a time.
+static const char * s_timeFormat;
+
+extern "C" char * __nl_langinfo_l(nl_item item, locale_t locale);
+extern "C" char * nl_langinfo_l(nl_item item, locale_t locale) {
+    return s_timeFormat && item == T_FMT ? const_cast<char *>(s_timeFormat) : __nl_langinfo_l(item, locale);
+}
+
+TEST(OsTime, TheClockIsWrittenAsTheUserDoes) {
+    constexpr u32 DAY = TIME_FORMAT_24_HOURS, HALF = TIME_FORMAT_MARKER, TWO = TIME_FORMAT_TWO_DIGITS;
+    const std::pair<const char *, u32> cases[] = {
+        {"%T", DAY | TWO},
+        {"%k:%M:%S", DAY},
+        {"%r", HALF | TWO},
+        {"%l:%M:%S %P", HALF},
+        {"%I.%M.%S", TWO},
+        {"%OH:%OM:%OS %p", DAY | TWO},
+        {"%OI:%OM:%OS %p", HALF | TWO},
+    };
+    setenv("LC_ALL", "C", 1);
+    for (const auto & [format, flags] : cases) {
+        s_timeFormat = format;
+        EXPECT_EQ(OsGetTimeFormatFlags(), flags) << format;
+    }
 }
