@@ -52,27 +52,30 @@ void CrashSend(const ErrorPlace & place, const char * text, u32 bytes) {
 
 // --- in the one that shows it ---
 
-static std::unique_ptr<CrashLetter> s_letter;
-static MailSend *                   s_mail;
-
 static const char * FileNameOf(const char * path) {
     const char * const separator = StrRChrA(path, '/');
     return separator ? separator + 1 : path;
 }
 
-static void MailStartReport(const char * notes, bool includeAddress) {
-    const ProductMail & product = ProductGetMail();
-    const bool          hasAddress = includeAddress && *s_letter->replyAddress;
-    char                subject[512];
-    TArray<char>        body;
-    StrPrintfA(subject, sizeof(subject), "Error:%s %s (%s:%u)%s", static_cast<const char *>(s_letter->title),
-               PROGRAM, FileNameOf(s_letter->file), s_letter->line, *notes ? " (notes)" : "");
-    StrArrayPrintfA(&body, "%s\r\n*--> Email from <--*\r\n%s\r\n\r\n",
-                    static_cast<const char *>(s_letter->text),
-                    hasAddress ? static_cast<const char *>(s_letter->replyAddress) : product.sender);
+MailSend * CrashMailStart(const ProductMail & product, const ErrorPlace & place, const char * report,
+                          const char * notes, const char * replyAddress) {
+    char         subject[512];
+    TArray<char> body;
+    StrPrintfA(subject, sizeof(subject), "Error:%s %s (%s:%u)%s", place.title, PROGRAM,
+               FileNameOf(place.file), place.line, *notes ? " (notes)" : "");
+    StrArrayPrintfA(&body, "%s\r\n*--> Email from <--*\r\n%s\r\n\r\n", report,
+                    *replyAddress ? replyAddress : product.sender);
     if (*notes) StrArrayPrintfA(&body, "User notes:\r\n%s\r\n", notes);
-    s_mail =
-        MailStart({product.relay, product.domain, product.sender, product.recipients, subject, body.Data()});
+    return MailStart(
+        {product.relay, product.domain, product.sender, product.recipients, subject, body.Data()});
+}
+
+static std::unique_ptr<CrashLetter> s_letter;
+static MailSend *                   s_mail;
+
+static void MailStartReport(const char * notes, bool includeAddress) {
+    s_mail = CrashMailStart(ProductGetMail(), {s_letter->title, s_letter->file, s_letter->line},
+                            s_letter->text, notes, includeAddress ? s_letter->replyAddress : "");
 }
 
 static CrashMailState MailPollReport() {

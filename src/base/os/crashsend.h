@@ -6,6 +6,9 @@
 #pragma once
 #include "base/os/error.h"
 
+struct MailSend;
+struct ProductMail;
+
 // In the process that failed: the procedure for ErrorInstall.
 void CrashSend(const ErrorPlace & place, const char * text, u32 bytes);
 
@@ -14,3 +17,7 @@ void CrashSend(const ErrorPlace & place, const char * text, u32 bytes);
 bool CrashSendRun();
 
 void CrashMailSetReplyAddress(const char16_t * address);  // the player's, where he may get an answer
+
+// What the send button does: the report goes to the maker (mail.h). Notes and address may be empty.
+MailSend * CrashMailStart(const ProductMail & product, const ErrorPlace & place, const char * report,
+                          const char * notes, const char * replyAddress);

@@ -1,4 +1,6 @@
 #include "base/os/mail.h"
+#include "base/os/crashsend.h"
+#include "base/rtl/product.h"
 #include "host/thread.h"
 #include "testlib/test.h"
 #include <arpa/inet.h>
@@ -65,13 +67,16 @@ private:
     std::vector<std::string> m_replies;
 };
 
-static MailState Send(Relay * relay, const char * subject, const char * body) {
-    MailSend * const send = MailStart({relay->name.c_str(), "client.invalid", "game@client.invalid",
-                                       "a@x.invalid; b@x.invalid", subject, body});
+static MailState Await(MailSend * send) {
     while (MailPoll(send) == MAIL_SENDING) HostSleep(1);
     const MailState state = MailPoll(send);
     MailStop(send);
     return state;
+}
+
+static MailState Send(Relay * relay, const char * subject, const char * body) {
+    return Await(MailStart({relay->name.c_str(), "client.invalid", "game@client.invalid",
+                            "a@x.invalid; b@x.invalid", subject, body}));
 }
 
 TEST(Mail, ArrivesAsItWasWrittenAndCannotSpeakForItself) {
@@ -99,6 +104,30 @@ TEST(Mail, ARefusalAtAnyStepIsAFailure) {
         Relay relay(replies);
         EXPECT_EQ(Send(&relay, "subject", "body"), MAIL_FAILED) << step;
     }
+    const std::string nobody = "127.0.0.1:" + std::to_string(TestFreePort());
+    EXPECT_EQ(Await(MailStart({nobody.c_str(), "a", "b", "c", "d", "e"})), MAIL_FAILED);
+}
+
+// The makers sort reports by their subject, and answer to the address below them.
+TEST(Mail, OfACrashNamesThePlaceAndThePlayer) {
+    using Lines = std::vector<std::string>;
+    const auto arrives = [](const char * notes, const char * replyAddress) {
+        Relay relay({"220 a\r\n", "250 a\r\n", "250 a\r\n", "250 a\r\n", "354 a\r\n", "250 a\r\n"});
+        EXPECT_EQ(
+            Await(CrashMailStart({relay.name.c_str(), "client.invalid", "game@x.invalid", "maker@x.invalid"},
+                                 {"Assertion", "src/base/heap.cpp", 12}, "100 %s", notes, replyAddress)),
+            MAIL_ACCEPTED);
+        relay.Join();
+        std::erase_if(relay.message, [](const std::string & line) {
+            return line.empty() || line.starts_with("From:") || line.starts_with("Content-Type:");
+        });
+        return relay.message;
+    };
+    EXPECT_EQ(arrives("", ""), (Lines{"To: maker@x.invalid", "Subject: Error:Assertion Qv.exe (heap.cpp:12)",
+                                      "100 %s", "*--> Email from <--*", "game@x.invalid"}));
+    EXPECT_EQ(arrives("I fell\nand \u00E4", "me@x.invalid"),
+              (Lines{"To: maker@x.invalid", "Subject: Error:Assertion Qv.exe (heap.cpp:12) (notes)", "100 %s",
+                     "*--> Email from <--*", "me@x.invalid", "User notes:", "I fell", "and \u00E4"}));
 }
 
 TEST(Mail, StoppedItWaitsForNobody) {
