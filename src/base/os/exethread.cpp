@@ -58,8 +58,8 @@ HostThread * ThreadCreate(ExeThreadProc proc, void * param, const char16_t * nam
     return handle;
 }
 
-void ExeThreadWaitAndClose(HostThread * thread) {
-    HostThreadWait(thread, HOST_FOREVER);
+void ExeThreadWaitAndClose(HostThread * thread, u32 ms) {
+    HostThreadWait(thread, ms);
     HostThreadClose(thread);
 }
 
@@ -107,8 +107,7 @@ static void WatchdogStop(u32 ms) {
     if (!s_watchdog) return;
     s_watchdogEnds = true;
     s_watchdogEvent.Set();
-    HostThreadWait(s_watchdog, ms);
-    HostThreadClose(s_watchdog);
+    ExeThreadWaitAndClose(s_watchdog, ms);
     s_watchdog = nullptr;
 }
 

@@ -40,8 +40,7 @@ void ExeTimerShutdown(u32 ms) {
     if (s_thread) {
         s_isEnding = true;
         s_wake.Set();
-        HostThreadWait(s_thread, ms);
-        HostThreadClose(s_thread);
+        ExeThreadWaitAndClose(s_thread, ms);
         s_thread = nullptr;
     }
     ASSERT(s_timers.IsEmpty());

@@ -158,7 +158,6 @@ void ExeLookupShutdown(u32 ms) {
     if (!s_thread) return;
     s_isEnding = true;
     s_wake.Set();
-    HostThreadWait(s_thread, ms);
-    HostThreadClose(s_thread);
+    ExeThreadWaitAndClose(s_thread, ms);
     s_thread = nullptr;
 }

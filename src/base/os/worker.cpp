@@ -395,8 +395,7 @@ void WorkerDestroy(u32 ms) {
     s_isEnding = true;
     for (Worker & worker : s_workers) worker.wake.Set();
     for (Worker & worker : s_workers) {
-        HostThreadWait(worker.thread, ms);
-        HostThreadClose(worker.thread);
+        ExeThreadWaitAndClose(worker.thread, ms);
         worker.thread = nullptr;
     }
     s_sleepers = nullptr;

@@ -69,8 +69,7 @@ u32  StrVPrintfA(char * dest, u32 bytes, const char * format, va_list args);
 u32  StrVPrintfWiden(char16_t * dest, u32 chars, const char * format, va_list args);  // narrow "%s" too
 u32  StrPrintfRaw(char16_t * dest, u32 chars, const char16_t * format, ...);          // unchecked
 u32  StrPrintfRawA(char * dest, u32 bytes, const char * format, ...);
-void StrArrayVPrintf(TArray<char16_t> * dest, const char16_t * format, va_list args);  // appends
-void StrArrayVPrintfA(TArray<char> * dest, const char * format, va_list args);
+void StrArrayVPrintfA(TArray<char> * dest, const char * format, va_list args);  // appends
 void StrArrayPrintfRaw(TArray<char16_t> * dest, const char16_t * format, ...);
 void StrArrayPrintfRawA(TArray<char> * dest, const char * format, ...);
 

@@ -334,9 +334,6 @@ u32 StrVPrintfA(char * dest, u32 bytes, const char * format, va_list args) {
 u32 StrVPrintfWiden(char16_t * dest, u32 chars, const char * format, va_list args) {
     return PrintBounded(dest, chars, format, args);
 }
-void StrArrayVPrintf(TArray<char16_t> * dest, const char16_t * format, va_list args) {
-    PrintGrowing(dest, format, args);
-}
 void StrArrayVPrintfA(TArray<char> * dest, const char * format, va_list args) {
     PrintGrowing(dest, format, args);
 }
@@ -364,6 +361,6 @@ void StrArrayPrintfRaw(TArray<char16_t> * dest, const char16_t * format, ...) {
 void StrArrayPrintfRawA(TArray<char> * dest, const char * format, ...) {
     va_list args;
     va_start(args, format);
-    PrintGrowing(dest, format, args);
+    StrArrayVPrintfA(dest, format, args);
     va_end(args);
 }

@@ -5,8 +5,7 @@
 
 // Each step reads a whole record and writes that of the next version. An item that its version did not have
 // makes the step fail.
-using UpgradeItem = bool (*)(char tag, PrefReader * reader, PrefWriter * writer);
-
+template <class UpgradeItem>
 static bool UpgradeItems(u32 bytes, const void * data, TArray<u8> * output, UpgradeItem item) {
     PrefReader reader(data, bytes);
     PrefWriter writer(output);
@@ -28,6 +27,23 @@ static bool CopyKeys(PrefReader * reader, PrefWriter * writer) {
     return true;
 }
 
+// For records of flags and keys, of which only the flags change their form.
+static bool UpgradeFlags(u32 bytes, const void * data, TArray<u8> * output,
+                         void (*flags)(PrefReader * reader, PrefWriter * writer)) {
+    return UpgradeItems(bytes, data, output, [flags](char tag, PrefReader * reader, PrefWriter * writer) {
+        writer->Write<u8>(static_cast<u8>(tag));
+        if (tag == 'k') return CopyKeys(reader, writer);
+        if (tag == 'f') flags(reader, writer);
+        return tag == 'f';
+    });
+}
+
+// Of the two pairs of numbers behind a window's flags.
+static u32 WindowPairBytes(u8 flags) {
+    constexpr u8 SHORT_X = 0x20, SHORT_Y = 0x40;
+    return (flags & SHORT_X ? 2 : 4) + (flags & SHORT_Y ? 2 : 4);
+}
+
 static bool SameItems(u32 bytes, const void * data, void *, TArray<u8> * output) {
     if (bytes < sizeof(u16)) return false;
     output->AddArray(static_cast<const u8 *>(data), bytes);
@@ -38,25 +54,17 @@ static bool SameItems(u32 bytes, const void * data, void *, TArray<u8> * output)
 // --- The account's
 
 static bool AccountFrom1(u32 bytes, const void * data, void *, TArray<u8> * output) {
-    return UpgradeItems(bytes, data, output, [](char tag, PrefReader * reader, PrefWriter * writer) {
-        writer->Write<u8>(static_cast<u8>(tag));
-        if (tag == 'k') return CopyKeys(reader, writer);
-        if (tag != 'f') return false;
+    return UpgradeFlags(bytes, data, output, [](PrefReader * reader, PrefWriter * writer) {
         const u16 flags = reader->Read<u16>();
         writer->Write<u16>(0x0078);  // which flags there are; one changed its sense
         writer->Write<u16>(static_cast<u16>((flags & 0x38) | (~flags & 0x40)));
-        return true;
     });
 }
 
 static bool AccountFrom2(u32 bytes, const void * data, void *, TArray<u8> * output) {
-    return UpgradeItems(bytes, data, output, [](char tag, PrefReader * reader, PrefWriter * writer) {
-        writer->Write<u8>(static_cast<u8>(tag));
-        if (tag == 'k') return CopyKeys(reader, writer);
-        if (tag != 'f') return false;
+    return UpgradeFlags(bytes, data, output, [](PrefReader * reader, PrefWriter * writer) {
         writer->Write<u8>(sizeof(u16));
         writer->Write(reader->Read<u32>());  // mask and values
-        return true;
     });
 }
 
@@ -65,7 +73,7 @@ static constexpr u32 FIRST_CLOSED_WINDOW = 44;
 static constexpr u32 LAST_CLOSED_WINDOW = 72;
 
 static bool CloseWindows(PrefReader * reader, PrefWriter * writer) {
-    constexpr u8 SHOWN = 1, SHORT_X = 0x20, SHORT_Y = 0x40;
+    constexpr u8 SHOWN = 1;
     const u8     maskBytes = reader->Read<u8>();
     const u8 *   mask = reader->Take(maskBytes);
     if (!mask) return false;
@@ -75,7 +83,7 @@ static bool CloseWindows(PrefReader * reader, PrefWriter * writer) {
         if (!PrefMaskHas(mask, id)) continue;
         const u32  pref = PrefFindById(s_windowInfo, PREF_LOCATION_ACCT, id);
         const u8   flags = reader->Read<u8>();
-        const u32  pairBytes = (flags & SHORT_X ? 2 : 4) + (flags & SHORT_Y ? 2 : 4);
+        const u32  pairBytes = WindowPairBytes(flags);
         const u8 * pairs = reader->Take(pairBytes);
         if (!pairs) return false;
         const bool isClosed = pref >= FIRST_CLOSED_WINDOW && pref <= LAST_CLOSED_WINDOW;
@@ -131,21 +139,16 @@ static bool CharacterFrom2(u32 bytes, const void * data, void *, TArray<u8> * ou
 }
 
 static bool CharacterFrom3(u32 bytes, const void * data, void *, TArray<u8> * output) {
-    return UpgradeItems(bytes, data, output, [](char tag, PrefReader * reader, PrefWriter * writer) {
-        writer->Write<u8>(static_cast<u8>(tag));
-        if (tag == 'k') return CopyKeys(reader, writer);
-        if (tag != 'f') return false;
+    return UpgradeFlags(bytes, data, output, [](PrefReader * reader, PrefWriter * writer) {
         const u16 flags = reader->Read<u16>();
         writer->Write(flags);  // present are those that are set
         writer->Write(flags);
-        return true;
     });
 }
 
 // Keys and windows went over to the account.
 static bool CharacterFrom4(u32 bytes, const void * data, void *, TArray<u8> * output) {
     return UpgradeItems(bytes, data, output, [](char tag, PrefReader * reader, PrefWriter * writer) {
-        constexpr u8 SHORT_X = 0x20, SHORT_Y = 0x40;
         switch (tag) {
         case 'f':
             writer->Begin('f');
@@ -157,8 +160,7 @@ static bool CharacterFrom4(u32 bytes, const void * data, void *, TArray<u8> * ou
         case 'w':
             for (u32 count = reader->Read<u8>(); count; --count) {
                 reader->Read<u8>();  // the id
-                const u8 flags = reader->Read<u8>();
-                reader->Take((flags & SHORT_X ? 2u : 4u) + (flags & SHORT_Y ? 2u : 4u));
+                reader->Take(WindowPairBytes(reader->Read<u8>()));
             }
             return true;
         }
