@@ -1,5 +1,6 @@
 #include "base/archive/file.h"
 #include "archivetest.h"
+#include "base/archive/exeio.h"
 #include "base/rtl/str.h"
 #include <cstring>
 
@@ -66,6 +67,13 @@ TEST(File, OpensContentByIdAndByPath) {
     Put(1, Bytes(1000, 'x'));
     EXPECT_TRUE(FileExists(nullptr, 1));
     EXPECT_FALSE(FileExists(nullptr, 1, 1));
+    EXPECT_TRUE(FileExistsPath(nullptr, u"\u0100\u0100"));
+    EXPECT_FALSE(FileExistsPath(nullptr, u"\u0100\u0100\u0101"));
+    u32 lowest, highest;
+    EXPECT_FALSE(FileGetIdRange(nullptr, 9, &lowest, &highest));
+    ExeArchiveLink(FileGetObject(nullptr), 9, 1);
+    EXPECT_TRUE(FileGetIdRange(nullptr, 9, &lowest, &highest));
+    EXPECT_EQ(std::pair(lowest, highest), std::pair(1u, 9u));
     HFile file = FileOpen(u"\u0100\u0100", FILE_OPEN_READ, &error);
     EXPECT_EQ(Get(file), Bytes(1000, 'x'));
     EXPECT_ASSERT(FileWrite(file, "", 0));
@@ -75,6 +83,24 @@ TEST(File, OpensContentByIdAndByPath) {
     EXPECT_EQ(error, FILE_ERROR_NOT_FOUND);
     EXPECT_FALSE(FileDeletePath(nullptr, &error));
     EXPECT_EQ(error, FILE_ERROR_NO_ARCHIVE);
+}
+
+// Who must not wait asks first; who is too far ahead of the disk waits all the same.
+TEST(File, LargeContentComesInTheBackground) {
+    constexpr u32  LARGE = 2 << 20;
+    MemOps         disk;
+    DefaultArchive archive;
+    for (const u32 fileId : {1, 2})
+        WriteStream(FileGetObject(nullptr), fileId, 0, Bytes(LARGE, 'a'), EXE_WRITE_RAW);
+    disk.Run();
+    const HFile first = FileOpenId(1, FILE_OPEN_READ);
+    EXPECT_FALSE(FileIsLoaded(first));
+    ExeSetThrottle(LARGE);
+    const HFile second = FileOpenId(2, FILE_OPEN_READ);
+    ExeSetThrottle(0);
+    EXPECT_TRUE(FileIsLoaded(first));
+    EXPECT_FALSE(FileIsLoaded(second));
+    for (HFile file : {first, second}) HandleClose(file);
 }
 
 // An entry that a deletion frees is the first to be used again: who holds the old file open must not meet the
@@ -163,6 +189,7 @@ TEST(File, TrailersSayHowContentIsStored) {
         {{8, 0x8001, 3, 0}, 8},            // unpacks to less than it takes
         {{8, 0x8001, 0xFFFF, 0xFFFF}, 8},  // to more than memory holds
         {{6, 0x8001, 20}, 6},
+        {{8, 0x8001, 100, 0}, 8},  // the payload does not unpack
     };
     for (const auto & row : CORRUPT) EXPECT_EQ(ReadStored(Trailer(row.words, 20), row.extraBytes), Bytes{});
 }

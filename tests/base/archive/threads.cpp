@@ -1,7 +1,7 @@
 // Real files, real workers: what threads that share an archive see of each other.
 #include "archivetest.h"
 #include "base/rtl/crc.h"
-#include "host/file.h"
+#include "host/testpath.h"
 #include <cstdlib>
 #include <cstring>
 #include <optional>
@@ -63,12 +63,11 @@ static void Read(HArchive archive, u32 reader, const std::atomic<bool> * end) {
 }
 
 TEST(ArchiveThreads, ReadersSeeWholeContentWhileWritersChangeIt) {
-    const u32        repairs = CountRepairs();
-    const TestFolder folder;
-    char16_t         path[HOST_PATH_CHARS];
-    HostPathFromSystem(path, HOST_PATH_CHARS, folder.File("Threads.dat").c_str());
+    const u32            repairs = CountRepairs();
+    const TestFolder     folder;
+    const std::u16string path = Inside(folder.File("Threads.dat"));
     std::map<u32, Bytes> contents[WRITERS];
-    HArchive             archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
+    HArchive             archive = FileOpenArchive(path.c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
     ASSERT_TRUE(archive);
     {
         std::atomic<bool>        end = false;
@@ -85,7 +84,7 @@ TEST(ArchiveThreads, ReadersSeeWholeContentWhileWritersChangeIt) {
     Contents expected;
     for (const auto & part : contents)
         for (const auto & [fileId, content] : part) expected[{fileId, 0}] = content;
-    TestArchive again(FILE_OPEN_READ, path);
+    TestArchive again(FILE_OPEN_READ, path.c_str());
     EXPECT_EQ(Describe(ReadState(again, IDS)), Describe(expected));
     EXPECT_EQ(CountRepairs(), repairs);
 }
@@ -117,18 +116,43 @@ static void Visit(const char16_t * path, u32 visitor, std::map<u32, Bytes> * con
 }
 
 TEST(ArchiveThreads, NothingIsLostBetweenClosingAndOpeningAgain) {
-    const u32        repairs = CountRepairs();
-    const TestFolder folder;
-    char16_t         path[HOST_PATH_CHARS];
-    HostPathFromSystem(path, HOST_PATH_CHARS, folder.File("Visits.dat").c_str());
+    const u32                repairs = CountRepairs();
+    const TestFolder         folder;
+    const std::u16string     path = Inside(folder.File("Visits.dat"));
     std::map<u32, Bytes>     contents[VISITORS];
     std::vector<std::thread> visitors;
-    for (u32 i = 0; i < VISITORS; ++i) visitors.emplace_back(Visit, path, i, &contents[i]);
+    for (u32 i = 0; i < VISITORS; ++i) visitors.emplace_back(Visit, path.c_str(), i, &contents[i]);
     for (std::thread & thread : visitors) thread.join();
     EXPECT_EQ(CountRepairs(), repairs);
 }
 
 constexpr u32 SMALL_FILES = 6000;  // enough for an archive that rests between its commits
+
+static HArchive OpenLarge(const char16_t * path) {  // without automatic commits
+    const HArchive archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
+    FileSetAutoCommit(archive, false);
+    for (u32 id = 1; id <= SMALL_FILES; ++id) WriteStream(FileGetObject(archive), id, 0, {});
+    return archive;
+}
+
+// Nobody writes again and nobody closes: the end of the rest alone brings a change to the disk.
+TEST(ArchiveThreads, WhatRestsIsCommittedInTime) {
+    const TestFolder     folder;
+    const std::u16string copy = Inside(folder.File("Copy.dat"));
+    const HArchive       archive = OpenLarge(Inside(folder.File("Large.dat")).c_str());
+    const auto           isOnDisk = [&](u32 fileId) {
+        const Bytes bytes = TestReadFile(folder.File("Large.dat"));
+        TestWriteFile(folder.File("Copy.dat"), bytes.data(), bytes.size());
+        const TestArchive afterPowerCut(FILE_OPEN_READ, copy.c_str());
+        return afterPowerCut && ExeArchiveStreamExists(afterPowerCut, fileId, 0);
+    };
+    FileSetAutoCommit(archive, true);
+    for (const u32 fileId : {SMALL_FILES + 1, SMALL_FILES + 2}) {  // each commit begins another rest
+        WriteStream(FileGetObject(archive), fileId, 0, {1});
+        while (!isOnDisk(fileId)) ExeSleep(50);
+    }
+    HandleClose(archive);
+}
 
 enum class Ending {
     EXIT,               // with the archive open
@@ -138,9 +162,7 @@ enum class Ending {
 
 static void WriteAndEnd(const char16_t * path, bool autoCommit, const Bytes & last, Ending ending) {
     static HArchive s_archive;
-    s_archive = FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE);
-    FileSetAutoCommit(s_archive, false);
-    for (u32 id = 1; id <= SMALL_FILES; ++id) WriteStream(FileGetObject(s_archive), id, 0, {});
+    s_archive = OpenLarge(path);
     FileSetAutoCommit(s_archive, autoCommit);
     WriteStream(FileGetObject(s_archive), SMALL_FILES + 1, 0, last);
     if (ending == Ending::CLOSE_AND_SHUTDOWN) HandleClose(s_archive);
@@ -154,16 +176,49 @@ TEST(ArchiveThreads, TheEndOfTheProcessKeepsWhatRests) {
     const bool                isParent = !std::getenv("TEST_ARCHIVE");
     std::optional<TestFolder> folder;
     if (isParent) setenv("TEST_ARCHIVE", folder.emplace().File("Left.dat").c_str(), 1);
-    char16_t path[HOST_PATH_CHARS];
-    HostPathFromSystem(path, HOST_PATH_CHARS, std::getenv("TEST_ARCHIVE"));
+    const std::u16string path = Inside(std::getenv("TEST_ARCHIVE"));
     for (const Ending ending : {Ending::EXIT, Ending::SHUTDOWN, Ending::CLOSE_AND_SHUTDOWN})
         for (const bool autoCommit : {true, false}) {
             const Bytes last = {static_cast<u8>(ending), autoCommit};
-            EXPECT_EXIT(WriteAndEnd(path, autoCommit, last, ending), testing::ExitedWithCode(0), "");
+            EXPECT_EXIT(WriteAndEnd(path.c_str(), autoCommit, last, ending), testing::ExitedWithCode(0), "");
             if (!isParent) continue;
-            TestArchive again(FILE_OPEN_READ, path);
+            TestArchive again(FILE_OPEN_READ, path.c_str());
             Bytes       content;
             EXPECT_TRUE(ReadStream(again, SMALL_FILES + 1, 0, &content));
             EXPECT_EQ(content, last);
         }
+}
+
+// Ordinary files and streams alike know the time of the disk's file; readers that share it keep writers out.
+TEST(ArchiveThreads, FilesOfTheDiskAreDatedSharedAndDeleted) {
+    constexpr u64        NEW_YEAR_2001 = 126227808000000000;
+    const TestFolder     folder;
+    const std::u16string path = Inside(folder.File("Dated.dat"));
+    WriteStream(TestArchive(FILE_OPEN_READ | FILE_OPEN_WRITE, path.c_str()), 1, 0, {1});
+    ExeIoShutdown();  // the file is closed by now
+    u32            error;
+    IoFile * const dated =
+        ExeOpsGet().fileOpenAs(path.c_str(), nullptr, &error, HOST_FILE_WRITE, nullptr, nullptr, nullptr);
+    EXPECT_TRUE(ExeOpsGet().fileSetTime(dated, NEW_YEAR_2001));
+    IoFileClose(dated);
+
+    const HArchive archive = FileOpenArchive(path.c_str(), FILE_OPEN_READ | FILE_OPEN_SHARED_READ);
+    const HFile    stream = FileOpenArchiveId(archive, 1, 0, FILE_OPEN_READ);
+    EXPECT_EQ(FileGetTime(stream), NEW_YEAR_2001);
+    HostFile * const reader = HostFileOpen(path.c_str(), HOST_FILE_READ | HOST_FILE_SHARE_READ);
+    EXPECT_TRUE(reader);
+    HostFileClose(reader);
+    EXPECT_FALSE(HostFileOpen(path.c_str(), HOST_FILE_WRITE | HOST_FILE_SHARE_READ));
+    HandleClose(stream);
+    HandleClose(archive);
+    ExeIoShutdown();
+
+    const HFile ordinary = FileOpen(path.c_str(), FILE_OPEN_READ);
+    EXPECT_EQ(FileGetTime(ordinary), NEW_YEAR_2001);
+    while (!FileIsLoaded(ordinary)) ExeSleep(1);
+    HandleClose(ordinary);
+    ExeIoShutdown();
+    EXPECT_TRUE(FileDeletePath(path.c_str()));
+    EXPECT_FALSE(FileDeletePath(path.c_str(), &error));
+    EXPECT_EQ(error, FILE_ERROR_ACCESS);
 }

@@ -1,4 +1,6 @@
 #include "base/compress/cmp.h"
+#include "base/compress/cmpformat.h"
+#include "base/compress/cmphuff.h"
 #include "base/compress/plaindecoder.h"
 #include "testlib/fuzz.h"
 #include <cstring>
@@ -111,6 +113,55 @@ TEST(Compression, RoundTrip) {
             ASSERT_TRUE(PlainDecompress(packed, &unpacked, olderCopy) && unpacked == file)
                 << "seed " << TestSeed() << " round " << i << " delta " << (olderCopy != nullptr);
         }
+    }
+}
+
+// A code in which the symbol is the rarest, and each of the others as frequent as the two before it together.
+static HuffEncodeTable WriteLopsidedCode(u32 rarest, u32 others, u32 symbols, CmpBitWriter * writer) {
+    u32 frequencies[HUFF_MAX_SYMBOLS] = {};
+    frequencies[rarest] = 1;
+    for (u32 symbol = 0, before = 1, frequency = 2; others; ++symbol) {
+        if (symbol == rarest) continue;
+        frequencies[symbol] = frequency;
+        frequency += std::exchange(before, frequency);
+        --others;
+    }
+    HuffEncodeTable table;
+    HuffBuild(&table, frequencies, symbols, writer);
+    return table;
+}
+
+// Our own blocks are too short for such codes, but the format has them: with its extra bits one is more than a word.
+TEST(Compression, TheLongestCodes) {
+    constexpr u32 LENGTH_CODE = 27, DISTANCE_CODE = 14, LITERALS = 200, KINDS = 38;
+    constexpr u32 LENGTH_EXTRA = 21, DISTANCE_EXTRA = 45;
+    for (u32 shift = 0; shift < 32; ++shift) {  // wherever in a word they begin
+        Bytes        packed(2000), expected;
+        CmpBitWriter writer(packed.data(), static_cast<u32>(packed.size()));
+        writer.Write(CMP_METHOD_DICT, 4);
+        writer.Write(0, 4);  // the shortest match has one byte
+        const HuffEncodeTable symbols =
+            WriteLopsidedCode(CMP_SYMBOL_WINDOW + LENGTH_CODE, KINDS, CMP_SYMBOL_DELTA, &writer);
+        const HuffEncodeTable distances =
+            WriteLopsidedCode(DISTANCE_CODE, CMP_DISTANCE_CODES - 1, CMP_DISTANCE_CODES, &writer);
+        ASSERT_EQ(symbols.codes[CMP_SYMBOL_WINDOW + LENGTH_CODE].bitCount, HUFF_MAX_BITS);
+        writer.Write(0, 4);  // the smallest block
+        for (u32 i = 0; i < LITERALS + shift; ++i) {
+            expected.push_back(static_cast<u8>(i < LITERALS ? i % KINDS : KINDS - 1));
+            HuffWriteSymbol(symbols, &writer, expected.back());
+        }
+        for (u32 match = 0; match < 3; ++match) {
+            HuffWriteSymbol(symbols, &writer, CMP_SYMBOL_WINDOW + LENGTH_CODE);
+            writer.Write(LENGTH_EXTRA, CMP_LENGTH_EXTRA[LENGTH_CODE]);
+            HuffWriteSymbol(distances, &writer, DISTANCE_CODE);
+            writer.Write(DISTANCE_EXTRA, CmpDistanceExtra(DISTANCE_CODE));
+            for (u32 left = 1 + CMP_LENGTH_BASE[LENGTH_CODE] + LENGTH_EXTRA; left; --left)
+                expected.push_back(*(expected.end() - (1 + CmpDistanceBase(DISTANCE_CODE) + DISTANCE_EXTRA)));
+        }
+        packed.resize(writer.Finish());
+        Bytes unpacked(expected.size());
+        ASSERT_TRUE(Decompress(packed, &unpacked) && unpacked == expected) << shift;
+        ASSERT_TRUE(PlainDecompress(packed, &unpacked, nullptr) && unpacked == expected) << shift;
     }
 }
 

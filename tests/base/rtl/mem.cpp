@@ -1,6 +1,7 @@
 #include "base/rtl/mem.h"
 #include "base/rtl/memreport.h"
 #include "host/file.h"
+#include "host/testpath.h"
 #include "testlib/test.h"
 #include <atomic>
 #include <filesystem>
@@ -70,12 +71,11 @@ TEST(Mem, KnowsTheMachine) {
 }
 
 TEST(MemReport, NamesEveryBlock) {
-    const TestFolder folder;
-    char16_t         path[HOST_PATH_CHARS];
-    HostPathFromSystem(path, HOST_PATH_CHARS, folder.File("blocks.log").c_str());
-    static std::string s_shown;
+    const TestFolder     folder;
+    const std::u16string path = Inside(folder.File("blocks.log"));
+    static std::string   s_shown;
     {
-        MemReport report(path, [](const char * line) { return s_shown += line, false; });
+        MemReport report(path.c_str(), [](const char * line) { return s_shown += line, false; });
         for (const u32 line : {7u, 8u})
             MemReportBlock(&report, line, "piece.cpp", 100 * line, reinterpret_cast<void *>(uptr{line} << 4));
     }
