@@ -10,6 +10,7 @@
 #include "host/file.h"
 #include "host/process.h"
 #include "host/testpath.h"
+#include "testlib/screen.h"
 #include "testlib/test.h"
 #include <algorithm>
 #include <chrono>
@@ -273,6 +274,25 @@ TEST_F(ErrorReport, ADeadlockReportShowsEveryThreadAndTheProgramGoesOn) {
     EXPECT_EQ(Count(log, "*--> Crash <--*\r\nCheck Deadlock\r\n"), 2u);
     EXPECT_EQ(Count(log, "*--> W9xWorkerThread "), 6u);
     EXPECT_EQ(Count(log, "*--> Trace <--*\r\nPc:"), 6u);
+}
+
+// The window's thread takes no message any more, and the keys are seen all the same.
+TEST_F(ErrorReport, APlayerAsksForADeadlockReportWithHisKeys) {
+    NEEDS_SIGNALS;
+    const TestScreen screen;
+    ASSERT_TRUE(screen.Works());
+    OsSetDataFolder(Inside(folder.Path()).c_str());
+    ErrorInstall({}, nullptr);
+    ExeIoInit();
+    ExeWatchdogStart(WATCHDOG_KEYS, 0);
+    const HWindow window = HostWindowCreate(
+        {u"Frozen", HOST_WINDOW_FRAMED, {0, 0, 300, 200}, true, true, HostWindowDefault, nullptr});
+    screen.AwaitActive("Frozen");
+    screen.Command("keydown ctrl keydown alt keydown shift keydown d keydown l");
+    while (access(folder.File("Velloran.log").c_str(), F_OK)) HostSleep(10);
+    ExeIoShutdown();
+    EXPECT_GE(Count(TakeLog(), "*--> W9xWorkerThread "), 1u);
+    HostWindowDestroy(window);
 }
 
 TEST_F(ErrorReport, ABreakpointWithoutADebuggerIsSteppedOver) {

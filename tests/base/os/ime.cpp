@@ -5,8 +5,10 @@
 #include "base/os/textstore.h"
 #include "testlib/screen.h"
 #include <SDL.h>
+#include <array>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 
 namespace {
 
@@ -17,9 +19,10 @@ iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
 
 struct Seen {
     OsInputEvent        event;
-    std::u16string      text;  // of a composition or candidates
+    std::u16string      text;  // of a composition, candidates or a reading
     ImeComposition      composition;
     ImeCandidateList    candidates;
+    ImeReadingString    reading;
     std::vector<ImeRun> runs;
 };
 
@@ -75,7 +78,7 @@ protected:
         std::vector<Seen> all;
         OsInputEvent      event;
         while (OsInputGetEvent(&event)) {
-            Seen         seen = {event, {}, {}, {}, {}};
+            Seen         seen = {event};
             const auto * block = static_cast<const u8 *>(event.extra);
             if (event.type == OS_INPUT_IME_COMPOSITION) {
                 seen.composition = MemLoad<ImeComposition>(block);
@@ -89,6 +92,11 @@ protected:
                 seen.candidates = MemLoad<ImeCandidateList>(block);
                 const auto * strings = reinterpret_cast<const char16_t *>(block + sizeof(ImeCandidateList));
                 seen.text.assign(strings, seen.candidates.bytes / 2);
+            }
+            if (event.type == OS_INPUT_IME_READING) {
+                seen.reading = MemLoad<ImeReadingString>(block);
+                const auto * cells = reinterpret_cast<const char16_t *>(block + sizeof(ImeReadingString));
+                seen.text.assign(cells, seen.reading.bytes / 2);
             }
             MemFree(event.extra);
             if (event.type <= OS_INPUT_IME_COMPOSITION) all.push_back(std::move(seen));
@@ -366,8 +374,12 @@ public:
         return true;
     }
     ICandidates * GetCandidates(u32 element) override { return element == 1 ? this : nullptr; }
-    bool          GetReading(u32 element, TextReading *) override { return element == 2; }
-    TextGuid      GetElementId(u32) override { return {}; }
+    bool          GetReading(u32 element, TextReading * reading) override {
+        reading->text.AddArray(u"\u3105\u311a", 2);
+        reading->error = 1;
+        return element == 2;
+    }
+    TextGuid GetElementId(u32) override { return {}; }
 
     u32  GetCount() override { return count; }
     bool GetSelection(u32 * index) override {
@@ -466,6 +478,105 @@ TEST_F(Ime, TextServicesTakeOver) {
     EXPECT_FALSE(services.hasFocus);
     ImeShutdown(m_window);
     EXPECT_TRUE(Take().empty());
+}
+
+// A sink that does one thing under the lock.
+class CLocked final : public ITextSink {
+public:
+    static void Do(ITextStore * store, std::function<void()> work) {
+        CLocked sink;
+        u32     result;
+        sink.m_work = std::move(work);
+        EXPECT_EQ(store->AdviseSink(&sink, 0), TEXT_OK);
+        EXPECT_EQ(store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_OK);
+        EXPECT_EQ(store->UnadviseSink(&sink), TEXT_OK);
+    }
+
+private:
+    u32 OnLockGranted(u32) override {
+        m_work();
+        return TEXT_OK;
+    }
+    void OnTextChange(const TextChange &) override {}
+    void OnSelectionChange() override {}
+    void OnLayoutChange() override {}
+
+    std::function<void()> m_work;
+};
+
+TEST_F(Ime, AChineseWordGoesFromItsReadingIntoTheField) {
+    CServices services;
+    services.language = 0x404;
+    TextServicesOffer(&services);
+    Start();
+    ITextStore * const store = services.store;
+    OsImeSetText(u"ab", 3);
+
+    // The processor moves the selection, and asks where on the screen the field is.
+    OsImeSetRect({10, 20, 400, 40});
+    CLocked::Do(store, [&] {
+        const HostRect client = HostWindowGetClient(m_window);
+        HostRect       rect;
+        bool           isClipped = false;
+        EXPECT_EQ(store->GetTextExtent(0, 0, &rect, &isClipped), TEXT_OK);
+        EXPECT_EQ(rect.left - client.left, 10);
+        EXPECT_EQ(rect.bottom - client.top, 40);
+        EXPECT_TRUE(isClipped);
+        store->SetSelection({1, 2, TEXT_END_START, false});
+    });
+    const OsInputEvent moved = Take().at(0).event;
+    EXPECT_EQ(moved.type, OS_INPUT_IME_RESERVED);
+    EXPECT_EQ((std::array<u32, 3>{static_cast<u32>(moved.x), moved.code, moved.flag}),
+              (std::array<u32, 3>{1, 1, 2}));
+
+    EXPECT_TRUE(services.client->OnBeginElement(3)) << "neither candidates nor a reading";
+    EXPECT_FALSE(services.client->OnBeginElement(2));
+    services.client->OnUpdateElement(2);
+    services.client->OnEndElement(2);
+    services.client->OnSwitch(TEXT_SWITCH_OPEN);
+    std::vector<Seen> seen = Take();
+    ASSERT_EQ(seen.size(), 3u);
+    EXPECT_EQ(seen[0].text, std::u16string(u"\u3105\0\u311a\0", 4));
+    EXPECT_EQ(seen[0].reading.error, 1);
+    EXPECT_TRUE(seen[0].reading.isHorizontal);
+    EXPECT_EQ(seen[1].event.type, OS_INPUT_IME_READING_CLOSE);
+    EXPECT_EQ(seen[2].event.flag, IME_LANG_CHT);
+
+    store->OnStartComposition();
+    CLocked::Do(store, [&] { store->SetText(1, 2, u"\u516b\u767e", 2, nullptr); });
+    store->OnUpdateComposition({-1, -1}, {1, 2});
+    const TextRange word = {1, 3, ATTR_CONVERTED};
+    services.client->OnEndEdit(&word, 1);
+    store->OnEndComposition({1, 2});
+    services.client->OnEndEdit(nullptr, 0);
+    seen = Take();
+    ASSERT_EQ(seen.size(), 2u);
+    ASSERT_EQ(seen[0].runs.size(), 1u);
+    EXPECT_EQ(seen[0].runs[0].end, 3u);
+    EXPECT_EQ(seen[1].text, u"a\u516b\u767e");
+    EXPECT_EQ(seen[1].composition.caret, 3u);
+    EXPECT_FALSE(seen[1].composition.isComposing);
+    EXPECT_TRUE(seen[1].runs.empty());
+
+    // The player comes back from another program.
+    services.hasFocus = false;
+    OsInputWindowMessage(m_window, WM_SETFOCUS, 0, 0);
+    Take();
+    EXPECT_TRUE(services.hasFocus);
+    ImeShutdown(m_window);
+}
+
+TEST(TextStore, TellsTheAttributesThatWereAskedForOnce) {
+    constexpr TextGuid VERTICAL = {
+        0x6BBA8195, 0x046F, 0x4EA9, {0xB3, 0x11, 0x97, 0xFD, 0x66, 0xC4, 0x27, 0x4B}};
+    const TextGuid asked[] = {{}, VERTICAL};
+    CTextStore     store(nullptr);
+    TextAttribute  told[3];
+    EXPECT_EQ(store.RequestAttributesAt(1, asked, 2), TEXT_E_POSITION);
+    EXPECT_EQ(store.RequestAttributesAt(0, asked, 2), TEXT_OK);
+    ASSERT_EQ(store.RetrieveRequestedAttributes(told, 3), 1u);
+    EXPECT_EQ(told[0].id, VERTICAL);
+    EXPECT_EQ(store.RetrieveRequestedAttributes(told, 3), 0u);
 }
 
 }  // namespace

@@ -55,4 +55,29 @@ TEST(InFolder, ProposesTheProgramsOwnFolder) {
     EXPECT_EQ(std::u16string(proposed), own);
 }
 
+// The installer lies among the player's downloads: it proposes the first usual place that can be written.
+TEST(InFolder, TheInstallerProposesAUsualPlace) {
+    const char * const home = std::getenv("TEST_INSTALLER_HOME");
+    if (!home) {  // this program is the installer when it has that name
+        const TestFolder folder;
+        std::filesystem::copy_file("/proc/self/exe", folder.File("QvSetup.exe"));
+        setenv("TEST_INSTALLER_HOME", folder.Path().c_str(), 1);
+        EXPECT_EQ(std::system("\"$TEST_INSTALLER_HOME\"/QvSetup.exe --gtest_filter=InFolder.TheInstaller*"),
+                  0);
+        return;
+    }
+    std::filesystem::current_path(home);
+    for (const char * name : {"HOME", "XDG_CONFIG_HOME", "XDG_CONFIG_DIRS"}) setenv(name, home, 1);
+    setenv("XDG_DATA_DIRS", std::filesystem::absolute("all").c_str(), 1);
+    setenv("XDG_DATA_HOME", std::filesystem::absolute("own").c_str(), 1);
+    InInitialize(TEXTS);
+    for (const char * place : {"all", "own", "Documents"}) {
+        char16_t proposed[MAX_PATH];
+        InFolderGetDefault(MAX_PATH, proposed);
+        EXPECT_EQ(proposed, Inside(std::filesystem::absolute(place) / "Thalvenar"));
+        EXPECT_FALSE(std::filesystem::exists(place));
+        TestWriteFile(place, "", 0);  // no folder can be made there any more
+    }
+}
+
 }  // namespace

@@ -100,6 +100,13 @@ TEST_F(SingleInstance, GivesUpOnOneThatHangs) {
     EXPECT_TRUE(timedOut);
 }
 
+TEST_F(SingleInstance, StartsWhereNoLockCanBeMade) {
+    TestWriteFile(folder.File("Qv"), "", 0);  // in the place of the locks' folder
+    bool timedOut = true;
+    EXPECT_FALSE(OsSingleInstance(u"The Game", &timedOut));
+    EXPECT_FALSE(timedOut);
+}
+
 TEST_F(SingleInstance, WaitsNoLongerWhenAskedToQuit) {
     FirstInstance other(nullptr);
     bool          timedOut = true;

@@ -38,6 +38,18 @@ TEST(NetAddr, ReadsWhatPlayersWrite) {
     }
 }
 
+TEST(NetAddr, HostsAreEqualWhateverTheirPort) {
+    NetAddr low, lowOtherPort, high;
+    AddrFromString(&low, u"10.0.0.1", 1);
+    AddrFromString(&lowOtherPort, u"10.0.0.1", 2);
+    AddrFromString(&high, u"10.0.0.200", 1);
+    EXPECT_TRUE(AddrEqual(low, lowOtherPort));
+    EXPECT_FALSE(AddrEqual(low, high));
+    EXPECT_EQ(AddrCompare(low, low), 0);
+    EXPECT_LT(AddrCompare(low, lowOtherPort), 0);
+    EXPECT_EQ(AddrCompare(high, lowOtherPort), 1);
+}
+
 // With four parts the C library has the same rules.
 FUZZ_TARGET(AddrFromString) {
     std::string text(reinterpret_cast<const char *>(data), std::min<usize>(bytes, 100));

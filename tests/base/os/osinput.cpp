@@ -56,6 +56,10 @@ constexpr Case CASES[] = {
     {WM_CHAR, '\r', 0, -1, 0, 0},
     {WM_LBUTTONDBLCLK, MK_LBUTTON, MessagePoint(-3, 7), OS_INPUT_BUTTON_DOWN, 0, 1},
     {WM_LBUTTONUP, 0, MessagePoint(-3, 7), OS_INPUT_BUTTON_UP, 0, 0},
+    {WM_MBUTTONDOWN, 0, 0, OS_INPUT_BUTTON_DOWN, 1, 0},
+    {WM_MBUTTONUP, 0, 0, OS_INPUT_BUTTON_UP, 1, 0},
+    // The wheel's place is the screen's, and the event's the window's.
+    {WM_MOUSEWHEEL, uptr{0xFF88} << 16, MessagePoint(97, 107), OS_INPUT_WHEEL, static_cast<u32>(-120), 0},
     {WM_CAPTURECHANGED, 0, 0, -1, 0, 0},  // no button is held
     {WM_XBUTTONDOWN, 2 << 16, 0, OS_INPUT_BUTTON_DOWN, 4, 0},
     {WM_CAPTURECHANGED, 0, 0, OS_INPUT_CAPTURE_LOST, 0, 0},
@@ -77,7 +81,8 @@ TEST(OsInput, MessagesBecomeEvents) {
         EXPECT_EQ(events[0].type, c.type) << &c - CASES;
         EXPECT_EQ(events[0].code, c.code) << &c - CASES;
         EXPECT_EQ(events[0].flag, c.flag) << &c - CASES;
-        if (c.lparam == MessagePoint(-3, 7)) EXPECT_EQ(events[0].x, -3);
+        if (c.lparam == MessagePoint(-3, 7) || c.message == WM_MOUSEWHEEL)
+            EXPECT_EQ((Coord2i{events[0].x, events[0].y}), (Coord2i{-3, 7})) << &c - CASES;
     }
     HostWindowDestroy(window);
 }
@@ -172,6 +177,10 @@ TEST(OsInput, KeysKeepTheirPlaceOnEveryLayout) {
     screen.Command("keyup 62");
     EXPECT_EQ(until(OS_INPUT_KEY_UP), u32{OS_KEY_SHIFT});
     EXPECT_FALSE(OsIsKeyDown(OS_KEY_SHIFT));
+    EXPECT_FALSE(OsIsCapsLockOn());
+    screen.Command("key Caps_Lock");
+    EXPECT_NE(until(OS_INPUT_KEY_UP), ~0u);
+    EXPECT_TRUE(OsIsCapsLockOn());
     EXPECT_EQ(OsKeyToChar(0x5B), u'+') << "of the number pad";
     EXPECT_EQ(OsKeyToChar(OS_KEY_UNKNOWN), 0);
     HostWindowDestroy(window);

@@ -72,6 +72,27 @@ TEST(Patch, RefusesWhatIsNoProgram) {
         EXPECT_FALSE(HostProgramIsImage(self.data(), bytes)) << "cut";
 }
 
+TEST(Patch, SaysWhichFileItCannotWriteOrStart) {
+    const TestFolder folder;
+    setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+    const std::u16string target = Inside(folder.File("program.exe"));
+    TestWriteFile(folder.File("program.exe"), "no program", 10);
+    mkdir(folder.File("program.tmp").c_str(), 0700);
+    const std::vector<u8> image = TestReadFile("/proc/self/exe");
+    const auto            failure = [&](usize bytes) {
+        try {
+            OsPatchAndRelaunch(image.data(), static_cast<u32>(bytes), target.c_str(), false);
+        } catch (const AssertFailure & failed) {
+            return failed.expression;
+        }
+        return std::string();
+    };
+    const std::string stem(target.begin(), target.end() - 3);
+    EXPECT_EQ(failure(0), "Unable to execute patch file '" + stem + "exe'");
+    EXPECT_EQ(failure(image.size()), "Unable to write patch file '" + stem + "tmp'");
+    EXPECT_NE(access(folder.File("program.new").c_str(), F_OK), 0);
+}
+
 // --- the whole chain, with this test program as the program ---
 
 void Note(const std::string & line) {

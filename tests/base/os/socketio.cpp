@@ -204,6 +204,43 @@ TEST(SocketIo, FiveHundredConnectionsInTurnGetBackWhatTheySend) {
     }
 }
 
+// The game writes from its own thread, faster than the line takes it: what waits keeps its order.
+TEST(SocketIo, WritesOfAnotherThreadWaitTheirTurn) {
+    static std::atomic<IoSocket *> s_socket;
+    static std::atomic<usize>      s_echoed;
+    static std::vector<u8>         s_sent(4'000'000);
+    constexpr usize                MOST_AHEAD = 400'000;
+    constexpr u32                  SMALL_BUFFER = 8192;
+    const auto                     notify = [](IoSocket * socket, u32 code, IoSocketBlock * block, uptr *) {
+        if (code == SOCKET_CONNECTED) s_socket = socket;
+        if (code == SOCKET_DISCONNECTED) s_socket = nullptr;
+        if (code != SOCKET_RECEIVED) return true;
+        const u32 bytes = block->data.consumed = block->data.bytes;
+        return bytes <= s_sent.size() - s_echoed &&
+               !std::memcmp(block->data.data, &s_sent[s_echoed], bytes) &&
+               (s_echoed += bytes) < s_sent.size();
+    };
+    Peer       peer;
+    TestRandom random;
+    u32        id;
+    random.Fill(s_sent.data(), s_sent.size());
+    s_sent[0] = Peer::ECHO;
+    IoSocketConnect(&id, peer.Addr(), notify, 0, nullptr, 0, SMALL_BUFFER, 0);
+    while (!s_socket) HostSleep(1);
+    IoSocket * const socket = s_socket;
+    IoSocketSetNagle(socket, false);
+    for (usize at = 0; s_socket;) {
+        const u32 bytes = static_cast<u32>(std::min<usize>(1 + random.Below(30000), s_sent.size() - at));
+        if (!bytes || at > s_echoed + MOST_AHEAD)
+            HostSleep(1);
+        else if (IoSocketWrite(socket, &s_sent[at], bytes))
+            at += bytes;
+    }
+    EXPECT_EQ(s_echoed, s_sent.size());
+    EXPECT_FALSE(IoSocketWrite(socket, "late", 4));
+    IoSocketClose(socket);
+}
+
 TEST(SocketIo, EndsOfAConnectionAreToldOnce) {
     Peer peer;
     struct {
@@ -264,6 +301,10 @@ TEST(SocketIo, EachFailingConnectHasOneOutcome) {
     HostSleep(20);
     for (const Client & client : clients) EXPECT_EQ(client.failed, 1u);
     for (const Client & client : hanging) EXPECT_EQ(client.failed, 1u);
+    Client last;  // the end of the program takes what still connects along
+    last.Connect(silent, Peer::ECHO);
+    ExeIoShutdown();
+    EXPECT_FALSE(last.isOver);
     for (const int filler : fillers) close(filler);
     close(listener);
 }

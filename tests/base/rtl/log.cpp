@@ -74,6 +74,21 @@ TEST(Log, CutsLongLinesAndTakesTextAsItIs) {
     LogQueueClose(reader);
 }
 
+// A check that fails in every frame must not push all else out of the log.
+TEST(Log, AFailedVerifyIsWrittenOnceAPlace) {
+    LogReader *      reader = LogQueueOpen(0);
+    const VerifyHook former = VerifySetHook(LogVerify, false);
+    for (u32 frame = 0; frame < 3; ++frame) {
+        EXPECT_FALSE(VERIFY(frame > 7));
+        EXPECT_FALSE(VERIFY(frame > 8));
+    }
+    VerifySetHook(former, true);
+    EXPECT_TRUE(ReadLine(reader).ends_with(u"): frame > 7"));
+    EXPECT_TRUE(ReadLine(reader).ends_with(u"): frame > 8"));
+    EXPECT_EQ(ReadLine(reader), u"(none)");
+    LogQueueClose(reader);
+}
+
 u32 s_now;
 
 TEST(Log, DropsRepeatsOfAPlaceForTenSeconds) {

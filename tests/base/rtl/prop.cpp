@@ -46,6 +46,8 @@ TEST(Random, SequencesAreAContract) {
     RandomStream         stream;
     RandomStreamInit(&stream, 1);
     for (const u32 expected : STREAM) EXPECT_EQ(RandomStreamNext(&stream), expected);
+    RandomStreamInit(&stream, 1);
+    for (const u32 number : STREAM) EXPECT_NEAR(RandomStreamFloat(&stream), number / 2147483648.0, 1e-7);
 
     RandomSeed(0xFFC00000, 0xFFFF0000);  // the next number is 0xFFFFFFC0, which rounds up to 2^32
     EXPECT_EQ(RandomFloat(), 1 - 0x1p-24f);

@@ -38,6 +38,9 @@ TEST(Str, CopiesWithinTheBound) {
         EXPECT_EQ(narrow.text.get(), expected);
         EXPECT_EQ(StrLowerCopy(wide, u"ABCDE", bound), wide + expected.size());
         EXPECT_EQ(Narrow(wide.text.get()), expected);
+        char16_t inPlace[] = u"ABCDE";
+        StrLower(inPlace, bound);
+        EXPECT_EQ(Narrow(inPlace), expected + std::string("ABCDE").substr(expected.size()));
     }
     char16_t untouched = 'X';
     StrCopy(&untouched, u"a", 0);
@@ -184,6 +187,7 @@ TEST(StrNumber, AgreesWithTheLibrary) {
             exact > i64{UINT32_MAX} || exact < -i64{UINT32_MAX} ? UINT32_MAX : static_cast<u32>(exact);
         ASSERT_EQ(StrToUnsignedA(text.c_str(), &oursA, base), expected);
         ASSERT_EQ(oursA, end);
+        ASSERT_EQ(StrToIntA(text.c_str(), nullptr, base), std::clamp<i64>(exact, INT32_MIN, INT32_MAX));
 
         const f32 number = static_cast<f32>(std::strtod(text.c_str(), &end));
         const f32 read = StrToFloat(wide.c_str(), &ours);
@@ -321,6 +325,8 @@ TEST(StrPrintf, ConvertsBetweenWidths) {
     char16_t wide[32];
     EXPECT_EQ(StrPrintfA(narrow, 32, "%S|%.3S|%4S", u"\u20AC\U0001F600", u"\u00E9\u00E9", u"\u00E9"), 15u);
     EXPECT_STREQ(narrow, "\u20AC\U0001F600|\u00E9|  \u00E9");
+    StrPrintfA(narrow, 32, "%C%c", u'\u20AC', 'x');
+    EXPECT_STREQ(narrow, "\u20ACx");
     StrPrintf(wide, 32, u"%S%c%C", "\U0001F600", u'\u00E9', 'x');
     EXPECT_EQ(std::u16string(wide), u"\U0001F600\u00E9x");
     StrPrintf(wide, 32, u"%08lx %s", 0xABCDu, static_cast<const char16_t *>(nullptr));

@@ -35,6 +35,10 @@ TEST(Url, Pages) {
         {5, 0, "/wiki/Category:Guides"},
         {20, 0, "/wiki/Main_Page"},
         {18, 4, "/faq?p_faqid=2482"},
+        {18, 2, "/faq?p_faqid=5215"},
+        {18, 3, "/faq?p_faqid=2536"},
+        {18, 5, "/faq?p_faqid=5235"},
+        {18, 8, "/account/forget_pw.aspx"},
         {48, 0, ""},
     };
     for (const auto & test : CASES) {
@@ -100,6 +104,12 @@ TEST_F(UrlOpening, OnlyWebAddresses) {
 
     setenv("PATH", m_folder.File("nowhere").c_str(), 1);
     EXPECT_FALSE(UrlOpenString("https://wiki.example.invalid")) << "a machine without an opener";
+}
+
+TEST_F(UrlOpening, PagesByTheirId) {
+    UrlSetLanguage(3);
+    ASSERT_TRUE(UrlOpen(2));
+    EXPECT_EQ(Opened(), Page(2) + "\n");
 }
 
 TEST_F(UrlOpening, OwnFilesByTheirFullPath) {

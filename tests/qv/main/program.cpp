@@ -3,6 +3,7 @@
 #include "host/file.h"
 #include "host/testpath.h"
 #include "testlib/screen.h"
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -48,6 +49,12 @@ struct Installation {
     }
     pid_t Start() const { return ::Start(folder, folder.File("Qv.exe")); }
 };
+
+static bool HasReport(const Installation & installation) {
+    const std::filesystem::recursive_directory_iterator files(installation.folder.Path());
+    return std::any_of(begin(files), end(files),
+                       [](const auto & file) { return file.path().filename() == "Velloran.log"; });
+}
 
 static i32 WaitFor(pid_t child) {
     int status;
@@ -121,6 +128,14 @@ TEST(Program, RefusesAFolderThatItCannotName) {
     std::filesystem::current_path(home.Path());
     EXPECT_EQ(WaitFor(Start(home, folder + "/Qv.exe")), 1);
     EXPECT_FALSE(std::filesystem::exists(home.File("Qv.dat")));
+}
+
+TEST(Program, RefusesContentThatItCannotOpen) {
+    const Installation installation;
+    std::filesystem::remove(installation.folder.File("Qv.dat"));
+    std::filesystem::create_directory(installation.folder.File("Qv.dat"));
+    EXPECT_EQ(WaitFor(installation.Start()), 1);
+    EXPECT_FALSE(HasReport(installation));
 }
 
 // What kills other programs without a word leaves a report, and nobody hangs.

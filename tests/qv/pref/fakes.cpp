@@ -41,7 +41,15 @@ bool LangIsAudioLanguage(u32 language) { return language <= 5 || language == 7; 
 u32  LangDefaultAudioLanguage(u32 language) { return LangIsAudioLanguage(language) ? language : 0; }
 u32  OsGetUserLanguage() { return g_fakes.userLanguage; }
 
-u32  GrDeviceGetMetric(HGrDevice, u32) { return 0; }
+u32 GrDeviceGetMetric(HGrDevice, u32 metric) {
+    switch (metric) {
+    case GR_METRIC_CAPS: return g_fakes.device.caps;
+    case GR_METRIC_CLASS_VERTEX: return g_fakes.device.vertexClass;
+    case GR_METRIC_CLASS_PIXEL: return g_fakes.device.pixelClass;
+    case GR_METRIC_VIDEO_MEMORY: return g_fakes.device.videoBytes;
+    default: return 0;
+    }
+}
 bool GrDeviceGetAdapter(u32, u32, u32, char16_t *, u32 * caps, u32 * videoMemory) {
     *caps = 0x808100;
     *videoMemory = 256 << 20;

@@ -13,6 +13,9 @@ struct PrefFakes {
     PrefChange      lastChange = {};
     std::vector<u8> accountRecord;  // empty: none sent since it was taken
     std::vector<u8> characterRecord;
+    struct Device {
+        u32 caps, vertexClass, pixelClass, videoBytes;
+    } device = {};
 };
 extern PrefFakes g_fakes;
 

@@ -28,6 +28,28 @@ TEST_F(Pref, Defaults) {
     EXPECT_TRUE(PrefIsWindowDefault(50));
 }
 
+TEST_F(Pref, GraphicsSuitTheDevice) {
+    constexpr u32 ALL = 0x808100, NO_SHADERS = 0x100, MB = 1 << 20;
+    const struct {
+        PrefFakes::Device device;
+        PrefGraphics expected;  // best effects, post-process, reflections, shadows, terrain, texture level
+    } CASES[] = {
+        {{ALL, 2, 3, ~0u}, {1, 1, 3, 2, 3, 0}},
+        {{ALL, 1, 2, 64 * MB - 1}, {0, 1, 3, 2, 3, 0}},
+        {{ALL, 2, 0, 63 * MB}, {1, 0, 1, 1, 3, 0}},
+        {{ALL, 1, 1, 32 * MB}, {0, 0, 2, 1, 2, 0}},
+        {{NO_SHADERS, 0, 1, 128 * MB}, {0, 0, 2, 2, 2, 0}},
+        {{NO_SHADERS, 0, 0, 16 * MB}, {0, 0, 0, 1, 1, 1}},
+        {{0, 1, 1, 8 * MB}, {0, 0, 0, 1, 1, 2}},
+    };
+    for (const auto & test : CASES) {
+        PrefGraphics graphics;
+        g_fakes.device = test.device;
+        PrefDetectGraphicsDefaults(true, &graphics);
+        EXPECT_EQ(MemCmp(&graphics, &test.expected, sizeof(graphics)), 0) << "case " << &test - CASES;
+    }
+}
+
 TEST_F(Pref, ChangesAreTold) {
     PrefSetFlag(PREF_FLAG_WINDOWED, 5);  // as true as before
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_WINDOWED), 1u);
@@ -54,6 +76,11 @@ TEST_F(Pref, ChangesAreTold) {
     PrefSetWindow(7, window);
     EXPECT_EQ(g_fakes.lastMessage, PREF_MSG_WINDOW);
     EXPECT_EQ(reinterpret_cast<const PrefWindow *>(g_fakes.lastChange.value)->x2, 3);
+    PrefSetWindowVisible(7, false);
+    EXPECT_FALSE(PrefGetWindowVisible(7));
+    EXPECT_EQ(reinterpret_cast<const PrefWindow *>(g_fakes.lastChange.value)->x2, 3) << "it keeps its place";
+    PrefResetWindow(7);
+    EXPECT_TRUE(PrefGetWindowVisible(7) && PrefIsWindowDefault(7));
 
     PrefSetString(PREF_STRING_EMAIL, std::u16string(300, 'x').c_str());
     EXPECT_EQ(std::u16string(PrefGetString(PREF_STRING_EMAIL)).size(), 255u);
