@@ -120,6 +120,51 @@ TEST(ArchiveSalvage, ARepairSurvivesAPowerCut) {
     } while (crash.Next());
 }
 
+// Streams that came later stand in another page of the table. A file that has lost one goes whole.
+TEST(ArchiveSalvage, NoFileStaysWithoutOneOfItsStreams) {
+    constexpr u32 PAIRS = 1200;
+    constexpr u32 MOST_LOST =
+        3 * 4096 / sizeof(MftEntry) + 2;                     // a cut entry makes the page next to it suspect
+    for (const u32 lost : {PAIRS / 2, PAIRS + PAIRS / 2}) {  // among the first streams, among the second ones
+        MemOps disk;
+        {
+            TestArchive archive;
+            ExeArchiveSetAutoCommit(archive, false);
+            for (const u32 stream : {0, 1})
+                for (u32 id = 1; id <= PAIRS; ++id)
+                    WriteStream(archive, id, stream, Bytes(id, 'a'), EXE_WRITE_RAW);
+        }
+        disk.Run();
+        MemFile &   file = disk.File(ARCHIVE_PATH);
+        const Bytes zeros(4096);
+        const u64   entry = LoadTable(file).header.mftOffset + lost * sizeof(MftEntry);
+        file.Write(entry / zeros.size() * zeros.size(), zeros.data(), zeros.size());
+        const Contents left = ReadState(TestArchive(), PAIRS);
+        EXPECT_GE(left.size(), 2 * (PAIRS - MOST_LOST)) << lost;
+        EXPECT_LT(left.size(), 2 * PAIRS) << lost;
+        for (const auto & [key, content] : left) {
+            ASSERT_EQ(content, Bytes(key.first, 'a'));
+            ASSERT_TRUE(left.contains({key.first, 1 - key.second})) << key.first;
+        }
+    }
+}
+
+// A disk that stumbles while the repair reads the streams says nothing against them.
+TEST(ArchiveSalvage, WhatCannotBeReadIsKept) {
+    const Filled filled = Fill();
+    const auto   repaired = [&](u32 failingReads) {
+        MemOps     disk(filled.disk);
+        TestRandom random;
+        DamagePage(&disk.File(ARCHIVE_PATH), filled.table.header.mftOffset, filled.table.header.mftSize, true,
+                     &random);
+        disk.FailFrom(FILES / 2, failingReads);
+        const TestArchive archive;
+        EXPECT_GT(disk.operations, FILES / 2 + failingReads);
+        return Describe(ReadState(archive, FILES));
+    };
+    EXPECT_EQ(repaired(20), repaired(0));
+}
+
 TEST(ArchiveSalvage, ACutTableKeepsItsBeginning) {
     const Filled filled = Fill();
     MemOps       disk(filled.disk);
