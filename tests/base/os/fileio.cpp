@@ -419,13 +419,17 @@ TEST(ExeTimerThread, RunsProceduresAndWaitsForTheOneItDestroys) {
         shared->isInside = false;
         return 0;
     };
-    ExeTimerCreate(&state.timer, proc, 0, &state, nullptr);
+    ExeTimerCreate(&state.timer, proc, 3'600'000, &state, nullptr);
+    HostSleep(20);  // the thread lies down for that hour
+    ExeTimerSet(state.timer, 1);
     while (state.runs < 5) HostSleep(0);
     ExeTimerDestroy(state.timer, TIMER_WAIT);
     EXPECT_FALSE(state.isInside);
     const u32 runs = state.runs;
     HostSleep(5);
     EXPECT_EQ(state.runs, runs);
+    ExeIoShutdown();  // the thread ends, and comes again with the next timer
+    EXPECT_EQ(ExeIoPerfGet(IOPERF_THREADS), 0);
     // One that destroys itself, and would wait for itself.
     ExeTimerCreate(
         &state.timer,
