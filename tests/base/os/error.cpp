@@ -205,7 +205,8 @@ struct ErrorReport : testing::Test {
     void ExpectWholeReport(FailProc place, FailProc fail, const char * said) const {
         EXPECT_EQ(RunChild(place, fail), 1);
         const std::string log = TakeLog();
-        EXPECT_EQ(Count(log, "*--> Crash <--*"), 1u);
+        // At the start of a line: the dump of the stack may show the same words, left there by this test.
+        EXPECT_EQ(Count("\n" + log, "\n*--> Crash <--*"), 1u);
         EXPECT_EQ(TestReadFile(folder.File("saved")).size(), 5u);
         EXPECT_EQ(TestReadFile(folder.File("Crash.dmp")).at(0), 'M');
         unlink(folder.File("Crash.dmp").c_str());
