@@ -199,8 +199,8 @@ void BeamEdge(const Beam & beam, const Coord3f & start, const Coord3f & edge, f3
     const f64 discriminant = b * b - 4 * a * c;
     if (discriminant < 0) return;
     const f64 root = static_cast<f32>(std::sqrt(discriminant));
-    if (a == 0 && !beam.IsCone()) {
-        *distance = std::min(*distance, start.z + std::min(edge.z, 0.0f));
+    if (a == 0 && !beam.IsCone()) {  // along the beam: wholly inside or wholly outside
+        if (c <= 0) *distance = std::min(*distance, start.z + std::min(edge.z, 0.0f));
         return;
     }
     const f64  first = a == 0 ? 2 * c / ((b > 0 ? -root : root) - b) : (-b - root) / (2 * a);

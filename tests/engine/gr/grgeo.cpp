@@ -219,6 +219,29 @@ TEST(GrGeoset, BeamsHitWhereTheirRaysDo) {
     HandleClose(geoset);
 }
 
+// Walls beside whoever probes the ground, and things smaller than the probe. The beam runs along z.
+TEST(GrGeoset, CylindersMeetWallsAndCrumbs) {
+    static constexpr f32 MISSED = 100;
+    static constexpr struct {
+        const char * what;
+        Coord3f      corners[3];
+        f32          distance;
+    } CASES[] = {
+        {"a wall whose end is in the beam", {{0.5f, 0, 7}, {0.5f, 0, 3}, {9, 0, 7}}, 3},
+        {"a wall across a corner, far from it", {{10, 0, 7}, {10, 0, 3}, {0, 10, 7}}, MISSED},
+        {"a wall that crosses it", {{4, 0, 6}, {4, 0, 2}, {-4, 0, 6}}, 3.5f},
+        {"a crumb", {{0, 0, 5}, {0, 0.5f, 4}, {0.5f, 0, 6}}, 4},
+    };
+    const u16 indices[] = {0, 1, 2};
+    for (const auto & each : CASES) {
+        const HGrGeoset geoset = GrGeosetCreate({3, GR_FVF_POSITION, each.corners, 3, indices}, 0);
+        f32             distance = MISSED;
+        GrGeosetIntersectCylinder(geoset, {0, 0, 0}, {0, 0, 1}, 1, &distance);
+        EXPECT_NEAR(distance, each.distance, 1e-3f) << each.what;
+        HandleClose(geoset);
+    }
+}
+
 TEST(GrGeoset, RefusesIndicesAndGroupsOutside) {
     struct Vertex {
         Coord3f position;
