@@ -536,7 +536,6 @@ public:
     virtual HRESULT StretchRect(IDirect3DSurface9 * from,
                                 IDirect3DSurface9 * to) = 0;  // resolves samples too
     virtual HRESULT GetRenderTargetData(IDirect3DSurface9 * from, IDirect3DSurface9 * to) = 0;
-    virtual HRESULT UpdateTexture(IDirect3DBaseTexture9 * from, IDirect3DBaseTexture9 * to) = 0;
 
     // Resources. 0 levels: the whole chain.
     virtual HRESULT CreateTexture(u32 width, u32 height, u32 levels, u32 usage, D3DFORMAT format,

@@ -257,17 +257,6 @@ HRESULT DeviceCore::GetRenderTargetData(IDirect3DSurface9 * from, IDirect3DSurfa
     return DoRead(*source, *target);
 }
 
-HRESULT DeviceCore::UpdateTexture(IDirect3DBaseTexture9 * from, IDirect3DBaseTexture9 * to) {
-    DeviceTexture * source = DeviceTextureOf(from);
-    DeviceTexture * target = DeviceTextureOf(to);
-    const bool      valid = source && target && source->pool == D3DPOOL_SYSTEMMEM &&
-                       target->pool == D3DPOOL_DEFAULT && &source->format == &target->format &&
-                       source->width == target->width && source->height == target->height &&
-                       source->levels == target->levels && source->faces == target->faces;
-    if (!valid) return D3DERR_INVALIDCALL;
-    return DoUpdate(*source, *target);
-}
-
 // Resources.
 
 HRESULT DeviceCore::CheckTexture(u32 width, u32 height, u32 * levels, u32 usage, D3DFORMAT format,

@@ -62,7 +62,6 @@ public:
                                         IDirect3DSurface9 ** surface) override;
     HRESULT StretchRect(IDirect3DSurface9 * from, IDirect3DSurface9 * to) override;
     HRESULT GetRenderTargetData(IDirect3DSurface9 * from, IDirect3DSurface9 * to) override;
-    HRESULT UpdateTexture(IDirect3DBaseTexture9 * from, IDirect3DBaseTexture9 * to) override;
 
     HRESULT CreateTexture(u32 width, u32 height, u32 levels, u32 usage, D3DFORMAT format, D3DPOOL pool,
                           IDirect3DTexture9 ** texture) override;
@@ -114,10 +113,9 @@ protected:
     virtual HRESULT DoPresent() = 0;
     virtual HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) = 0;
     virtual HRESULT DoDraw(const DeviceDraw & draw) = 0;
-    virtual HRESULT DoCopy(DeviceSurface & from, DeviceSurface & to) = 0;    // between targets
-    virtual HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) = 0;    // into system memory
-    virtual HRESULT DoUpdate(DeviceTexture & from, DeviceTexture & to) = 0;  // from system memory
-    virtual void    DoEnd() {}                                               // nothing is left
+    virtual HRESULT DoCopy(DeviceSurface & from, DeviceSurface & to) = 0;  // between targets
+    virtual HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) = 0;  // into system memory
+    virtual void    DoEnd() {}                                             // nothing is left
 
     void End();  // for a device that could not be made
     void ObjectEnded() override;

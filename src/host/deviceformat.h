@@ -39,7 +39,6 @@ bool DeviceRectClip(const DeviceFormat & format, u32 width, u32 height, const Ho
 class DeviceMemory {
 public:
     void Create(const DeviceFormat & format, u32 width, u32 height, u32 levels, u32 faces);
-    void Free() { m_bytes.reset(); }
     bool Exists() const { return m_bytes != nullptr; }
     u32  Pitch(u32 level) const { return DeviceLevelPitch(*m_format, DeviceLevelSize(m_width, level)); }
     u64  Bytes(u32 level) const;

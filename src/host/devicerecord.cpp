@@ -193,9 +193,6 @@ public:
             return s_record.lost ? D3DERR_DEVICELOST : DeviceCore::GetRenderTargetData(from, to);
         });
     }
-    HRESULT UpdateTexture(IDirect3DBaseTexture9 * from, IDirect3DBaseTexture9 * to) override {
-        return Run("UpdateTexture", [&] { return DeviceCore::UpdateTexture(from, to); });
-    }
 
     HRESULT CreateTexture(u32 width, u32 height, u32 levels, u32 usage, D3DFORMAT format, D3DPOOL pool,
                           IDirect3DTexture9 ** texture) override {
@@ -374,14 +371,8 @@ protected:
         return D3D_OK;
     }
     HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) override;
-    HRESULT DoUpdate(DeviceTexture & from, DeviceTexture & to) override {
-        Sum sum;
-        sum.Add(from.memory.Level(0, 0), from.memory.AllBytes());
-        for (DeviceSurface & surface : to.surfaces) surface.picture = sum.Value();
-        return D3D_OK;
-    }
-    void FreeNative(DeviceObject &) override {}
-    void DoEnd() override {
+    void    FreeNative(DeviceObject &) override {}
+    void    DoEnd() override {
         if (s_record.device == this) s_record.device = nullptr;
         --s_record.devices;
     }

@@ -11,16 +11,23 @@ constexpr u64 DRIVER_VERSION = u64{32} << 48;
 
 namespace {
 
+D3DDISPLAYMODE Desktop() {
+    const HostMonitor monitor = HostMonitorPrimary();
+    return {static_cast<u32>(monitor.rect.Width()), static_cast<u32>(monitor.rect.Height()),
+            monitor.refreshRate, D3DFMT_X8R8G8B8};
+}
+
 std::vector<D3DDISPLAYMODE> ReadModes() {
     std::vector<D3DDISPLAYMODE> modes;
     WindowHostRun([&] {
         for (int i = 0; i < SDL_GetNumDisplayModes(0); ++i) {
             SDL_DisplayMode mode;
-            if (SDL_GetDisplayMode(0, i, &mode)) continue;
+            if (SDL_GetDisplayMode(0, i, &mode) || mode.w <= 0 || mode.h <= 0) continue;
             modes.push_back({static_cast<u32>(mode.w), static_cast<u32>(mode.h),
                              static_cast<u32>(mode.refresh_rate), D3DFMT_X8R8G8B8});
         }
     });
+    if (modes.empty()) modes.push_back(Desktop());  // without a screen, the only mode has no size
     const auto less = [](const D3DDISPLAYMODE & a, const D3DDISPLAYMODE & b) {
         return std::tie(a.Width, a.Height, a.RefreshRate) < std::tie(b.Width, b.Height, b.RefreshRate);
     };
@@ -30,12 +37,6 @@ std::vector<D3DDISPLAYMODE> ReadModes() {
     std::sort(modes.begin(), modes.end(), less);
     modes.erase(std::unique(modes.begin(), modes.end(), same), modes.end());
     return modes;
-}
-
-D3DDISPLAYMODE Desktop() {
-    const HostMonitor monitor = HostMonitorPrimary();
-    return {static_cast<u32>(monitor.rect.Width()), static_cast<u32>(monitor.rect.Height()),
-            monitor.refreshRate, D3DFMT_X8R8G8B8};
 }
 
 class GlObject final : public IDirect3D9 {

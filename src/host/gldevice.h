@@ -146,8 +146,7 @@ private:
     HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) override;
     HRESULT DoCopy(DeviceSurface & from, DeviceSurface & to) override;
     HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) override;
-    HRESULT DoUpdate(DeviceTexture & from, DeviceTexture & to) override;
-    void    Upload(DeviceTexture & from, GLuint name);  // what has changed
+    void    Upload(DeviceTexture & from);  // what has changed
     void    UploadLevel(const DeviceTexture & from, u32 face, u32 level, const HostRect & area);
     void    Attach(GLenum framebuffer, GLenum point, const DeviceSurface * surface);
     void    BindTexture(u32 sampler, bool cube, GLuint name);

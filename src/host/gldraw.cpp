@@ -124,7 +124,7 @@ void GlDevice::ApplyTextures() {
         DeviceTexture * texture = m_textures[i].Get();
         const bool      cube = texture && texture->faces == 6;
         cubes |= u32{cube} << i;
-        if (texture && !texture->dirty.empty()) Upload(*texture, texture->native[0]);
+        if (texture && !texture->dirty.empty()) Upload(*texture);
         BindTexture(i, false, texture && !cube ? texture->native[0] : m_white[0]);
         BindTexture(i, true, cube ? texture->native[0] : m_white[1]);
         if (!texture || texture->native[1] == texture->finest) continue;

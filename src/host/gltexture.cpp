@@ -153,9 +153,9 @@ void GlDevice::UploadLevel(const DeviceTexture & from, u32 face, u32 level, cons
                               from.memory.Pixel(face, level, 0, top));
 }
 
-void GlDevice::Upload(DeviceTexture & from, GLuint name) {
+void GlDevice::Upload(DeviceTexture & from) {
     glActiveTexture(GL_EDIT_UNIT);
-    glBindTexture(TextureKind(from), name);
+    glBindTexture(TextureKind(from), from.native[0]);
     for (u32 face = 0; face < from.faces; ++face) {
         if (!(from.dirtyFaces >> face & 1)) continue;
         for (const HostRect & area : from.dirty) {
@@ -165,12 +165,6 @@ void GlDevice::Upload(DeviceTexture & from, GLuint name) {
     glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
     from.dirty.clear();
     from.dirtyFaces = 0;
-}
-
-HRESULT GlDevice::DoUpdate(DeviceTexture & from, DeviceTexture & to) {
-    m_context.Use();
-    Upload(from, to.native[0]);
-    return D3D_OK;
 }
 
 // Copies.
