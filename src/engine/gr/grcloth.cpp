@@ -197,11 +197,10 @@ static GrCloth * ClothOfHandle(HGrCloth handle) {
 }
 
 HGrCloth GrClothCreate(const GrClothDef & def) {
-    static constexpr u32 MAX_VERTICES = 65536;  // indices have 16 bits
     VERIFY(PropIsInteractive());
     if (!VERIFY(def.texSets >= 1 && def.texSets <= MAX_TEX_SETS) || !def.vertexCount ||
         def.numLocked > def.vertexCount ||
-        def.vertexCount > MAX_VERTICES / (def.flags & GR_CLOTH_TWO_SIDED ? 2 : 1) ||
+        def.vertexCount > GR_MAX_VERTICES / (def.flags & GR_CLOTH_TWO_SIDED ? 2 : 1) ||
         !IsBelow(def.indices, def.indexCount, def.vertexCount) ||
         !GrAreGroupsPlaced(std::max(def.groupCount, 1u), def.groupTransformCounts, def.transformIndexCount,
                            def.transformIndices))

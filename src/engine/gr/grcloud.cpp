@@ -5,7 +5,7 @@
 #include "engine/gr/grperf.h"
 #include "engine/gr/grtrans.h"
 
-static constexpr u32 MAX_PARTICLES = GR_EFFECT_MAX_VERTICES / 4;
+static constexpr u32 MAX_PARTICLES = GR_MAX_VERTICES / 4;
 
 // --- The way of an emitter between two frames -----------------------------------------------------------
 

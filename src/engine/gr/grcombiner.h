@@ -25,7 +25,6 @@ public:
     void Update();
 
     // Up to date after Update
-    u32 SubmodelCount() const { return m_firstGroup.Count(); }
     u32 GroupCount(u32 submodel) const { return FirstGroup(submodel + 1) - FirstGroup(submodel); }
     const GrMatrix *         Matrices(u32 submodel) const { return m_combined.Data() + FirstGroup(submodel); }
     GrBound                  SubmodelBound(u32 submodel) const;     // in the world

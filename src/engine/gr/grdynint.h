@@ -30,7 +30,6 @@ public:
     void            SetBound(const Coord3f & min, const Coord3f & max);  // a huge box stands for none
     void            ClearBound() { m_bound = {}; }
     u32             GroupCount() const { return m_transforms.counts.Count(); }
-    u32             TransformCount() const { return m_transforms.range; }
     const GrGroupTransforms & GroupTransforms() const { return m_transforms; }
 
 protected:

@@ -16,8 +16,6 @@ struct GrEffectVertex {
 };
 static_assert(sizeof(GrEffectVertex) == 24);
 
-constexpr u32 GR_EFFECT_MAX_VERTICES = 65536;  // indices have 16 bits
-
 inline u32 GrEffectColor(u32 color, u32 drawFlags) {
     return drawFlags & GR_MATERIAL_HALF_COLOR ? color >> 1 & 0x7F7F7F7F : color;
 }

@@ -93,7 +93,7 @@ static Coord3f FindEnd(const GrLightningPlace & place, const Coord3f & towards) 
 void GrLightning::Spawn(u32 sourceIndex, u32 targetMask) {
     const GrLightningSource & source = sources[sourceIndex];
     u32                       reachable = source.targetMask & targetMask;
-    if (!reachable || GetVertexCount() + VerticesOfBolt() > GR_EFFECT_MAX_VERTICES) return;
+    if (!reachable || GetVertexCount() + VerticesOfBolt() > GR_MAX_VERTICES) return;
     for (u32 skip = EffectRandom() % MathBitCount(reachable); skip; --skip) reachable &= reachable - 1;
 
     const u32                index = MathLowBitPos(reachable);

@@ -137,7 +137,7 @@ u32 GrStreak::AddEmitter(f32 lifeTime, f32 period, f32 textureScale, u32 flags) 
     const f32            capacity = std::ceil(lifeTime / period) + SPARE;
     f32                  drops = capacity;
     for (const GrStreakEmitter & emitter : emitters) drops += static_cast<f32>(emitter.Capacity());
-    if (!VERIFY(drops * 2 <= GR_EFFECT_MAX_VERTICES)) return GR_STREAK_NO_EMITTER;
+    if (!VERIFY(drops * 2 <= GR_MAX_VERTICES)) return GR_STREAK_NO_EMITTER;
     emitters.emplace_back(lifeTime, period, textureScale, flags, static_cast<u32>(capacity));
     return static_cast<u32>(emitters.size() - 1);
 }

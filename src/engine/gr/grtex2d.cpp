@@ -289,7 +289,7 @@ void GrTextureAdjustColor(HGrTexture texture, const GrColorAdjustment & adjustme
         data->Submit({.type = GrModType::ADJUST_COLOR, .adjustment = adjustment});
 }
 
-void GrTextureBltRect(HGrTexture dest, Coord2u destPos, HGrTexture source, const ImgRect & sourceRect,
+void GrTextureBltRect(HGrTexture dest, Coord2u destPos, HGrTexture source, const GrRectu & sourceRect,
                       u32 sourceLevel, u32 bltFlags) {
     GrTexture2dData * sourceData = DataOf(source);
     GrTexture2dData * destData = sourceData ? DataToChange(dest) : nullptr;

@@ -37,7 +37,7 @@ struct GrColorAdjustment {  // the defaults change nothing
 
 void GrTextureAdjustColor(HGrTexture texture, const GrColorAdjustment & adjustment);
 void GrTextureBlt(HGrTexture dest, Coord2u destPos, HGrTexture source, u32 bltFlags);
-void GrTextureBltRect(HGrTexture dest, Coord2u destPos, HGrTexture source, const ImgRect & sourceRect,
+void GrTextureBltRect(HGrTexture dest, Coord2u destPos, HGrTexture source, const GrRectu & sourceRect,
                       u32 sourceLevel, u32 bltFlags);
 void GrTextureRemoveLevel(HGrTexture texture, bool notify);  // the largest one
 void GrTextureUnpack(HGrTexture texture, u32 key);           // spreads packed alpha (see ImgUnpack)

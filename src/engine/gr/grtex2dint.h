@@ -15,7 +15,7 @@ enum class GrModType {
 
 struct GrModBlt {
     Coord2u destPos;
-    ImgRect sourceRect;
+    GrRectu sourceRect;
     u32     sourceLevel;
     u32     bltFlags;
 };

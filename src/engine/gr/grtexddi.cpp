@@ -48,9 +48,8 @@ void DdiTextureBltRect(u32 texture, void * const * destLevels, u32 format, const
     if (!data || !VERIFY(!data->IsRenderTarget())) return;
     data->NeedBits(false);
     if (!data->Bits()) return;
-    const ImgRect rect = {sourceRect.x0, sourceRect.y0, sourceRect.x1, sourceRect.y1};
     ImgBltRect({reinterpret_cast<u8 * const *>(destLevels), nullptr, format, destPitches}, destPos, destDims,
-               {data->Bits(), nullptr, data->GetFormat(), nullptr}, rect, data->Dims(), levels, 0);
+               {data->Bits(), nullptr, data->GetFormat(), nullptr}, sourceRect, data->Dims(), levels, 0);
 }
 
 void DdiTextureGetDescription(u32 texture, Coord2u * dims, u32 * levels, u32 * flags) {

@@ -140,7 +140,7 @@ static u32 Clip(u32 end, u32 start, u32 sourceSide, u32 destSide, u32 destStart)
 // False: nothing is left.
 static bool ClipBlt(GrModBlt * blt, Coord2u destDims, Coord2u sourceDims) {
     Coord2u & at = blt->destPos;
-    ImgRect & rect = blt->sourceRect;
+    GrRectu & rect = blt->sourceRect;
     at = {std::min(at.x, destDims.x), std::min(at.y, destDims.y)};
     rect.x1 = Clip(rect.x1, rect.x0, sourceDims.x, destDims.x, at.x);
     rect.y1 = Clip(rect.y1, rect.y0, sourceDims.y, destDims.y, at.y);
@@ -160,8 +160,8 @@ void GrTexture2dData::RunBlt(GrTexture2dData * source, GrModBlt blt) {
         return;
     }
 
-    const ImgRect & rect = blt.sourceRect;
-    const bool      coversAll = m_dims == sourceDims && rect == ImgRect{0, 0, sourceDims.x, sourceDims.y};
+    const GrRectu & rect = blt.sourceRect;
+    const bool      coversAll = m_dims == sourceDims && rect == GrRectu{0, 0, sourceDims.x, sourceDims.y};
     const bool      isFirst = !m_bits;
     if (isFirst && !AllocBits(coversAll && !blt.bltFlags ? 0 : MEM_FLAG_ZERO)) return;
     const ImgBltDest   to = {m_bits, nullptr, m_format, nullptr};

@@ -20,7 +20,6 @@ public:
 
     const GrMatrix & View() const { return m_view; }
     const GrMatrix & Camera() const { return m_camera; }
-    const GrPlane *  Planes() const { return m_planes; }  // in the world, pointing outwards
     const Coord3f *  Points() const { return m_points; }  // the eye, then the far corners
     Coord3f          Eye() const { return GrMatrixUntransformPoint(m_view, {}); }
     GrFrustum        Frustum() const { return {m_planes, m_depth, m_occluders.Count(), m_occluders.Data()}; }

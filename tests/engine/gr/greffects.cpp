@@ -239,6 +239,26 @@ TEST_F(GrEffects, CloudVertices) {
     HandleClose(cloud);
 }
 
+// Model files give one key or many, of either kind, in either order.
+TEST_F(GrEffects, RampsOfOneKeyHoldAtEveryAge) {
+    const f32 times[] = {0, 1}, scales[] = {1, 3};
+    const u32 colors[] = {0xFF000000, 0xFF0000FF};
+    for (u32 i = 0; i < 8; ++i) {
+        const u32 colorKeys = 1 + (i & 1), scaleKeys = 1 + (i >> 1 & 1);
+        HGrCloud  cloud = Cloud(2, GR_CLOUD_QUAD_GEOMETRY, 7);
+        GrCloudAddEmitter(cloud, Emitter(100));
+        if (i & 4) GrCloudSetScaleRamp(cloud, scaleKeys, times, scales);
+        GrCloudSetColorRamp(cloud, colorKeys, times, colors);
+        if (!(i & 4)) GrCloudSetScaleRamp(cloud, scaleKeys, times, scales);
+        for (u32 step = 0; step < 3; ++step) GrCloudUpdate(cloud, 0.5f, 1, on);
+        const Output out(cloud);
+        ASSERT_EQ(out.Count(), 4u);
+        EXPECT_EQ(out[0].color, colors[colorKeys - 1]) << i;
+        EXPECT_NEAR(out[1].at.x - out[0].at.x, scales[scaleKeys - 1], 0.02f) << i;
+        HandleClose(cloud);
+    }
+}
+
 TEST_F(GrEffects, CloudsAreSortedOnBothSidesOfTheirOrigin) {
     HGrCloud cloud = Cloud(2);
     GrCloudAddEmitter(cloud, {GR_CLOUD_SHAPE_BALL, 0.005f, {0, 50}, {}, {0, 0}, {0, 0}, {0, 0}, {1, 1}});
@@ -332,6 +352,14 @@ TEST_F(GrEffects, BoltsFaceTheEyeAndChangeAtAStrike) {
     EXPECT_NEAR(older[3].texture.x, born[3].texture.x - 0.1f, 1e-4f);
     GrLightningUpdate(lightning, 0.11f, 0, 0);
     EXPECT_NE(Output(lightning)[3].at, born[3].at);
+
+    const f32 time = 0;
+    const u32 color = 0xFF102030;
+    GrLightningSetColorRamp(lightning, 1, &time, &color);
+    GrLightningSetSource(lightning, 0, {GR_LIGHTNING_EP_BALL, {0, 0}, {-20, 0, -10}}, 1, 1);
+    const Output moved(lightning);  // the living bolt follows
+    EXPECT_EQ(moved[0].at, (Coord3f{-20, 0, -10}));
+    EXPECT_EQ(moved[3].color, color);
     HandleClose(lightning);
 }
 
@@ -367,6 +395,14 @@ TEST_F(GrEffects, StreaksKeepTheirRing) {
     EXPECT_EQ(first.Count(), 6u);
     EXPECT_EQ(first.Indices(), (std::vector<u16>{0, 2, 3, 0, 3, 1, 2, 4, 5, 2, 5, 3}));
     EXPECT_NEAR(first[4].texture.x, 1, 1e-6f);
+    // A trail that has not begun adds nothing; one that has is not joined to the first.
+    for (const u32 emitter : {1u, 2u}) ASSERT_EQ(GrStreakAddEmitter(streak, 1, 0.1f, 1, 0), emitter);
+    GrStreakUpdateEmitter(streak, 2, 0.25f, {{8, 0, 0}, {}, {8, 1, 0}, {}});
+    GrStreakUpdateBounds(streak);
+    std::vector<u16> both = first.Indices();
+    for (const u16 index : first.Indices()) both.push_back(index + 6);
+    EXPECT_EQ(Output(streak).Indices(), both);
+    EXPECT_NEAR(GrIdDeref<GrDynamicGeometry>(streak)->Bound().center.x, 4, 1e-4f);
     HandleClose(streak);
 
     TestRandom random;

@@ -127,6 +127,18 @@ static Art DrawArt(GrFont * font, const char16_t * text, u32 flags, FontRect rec
     return art;
 }
 
+// Headings have letters that are too large to be kept drawn.
+TEST_F(GrFontTest, LargeLettersAreDrawnToo) {
+    Art art(40, std::string(30, '#'));
+    for (u32 y = 1; y < 29; ++y) art[y][y] = '.';
+    const HGrFont headings = GrFontCreate(false, {30, 40});
+    GrFont *      large = HandleGetObject<GrFont>(headings, GrFont::ACCESS_KEY);
+    AddGlyph(large, 'N', 0, art);
+    EXPECT_EQ(GrFontGetMetrics(headings), (Coord2u{30, 40}));
+    EXPECT_EQ(DrawArt(large, u"N", 0, {0, 0, 30, 40}), art);
+    HandleClose(headings);
+}
+
 // The o creeps under the T by a third of its width; digits keep their cells; letters keep a column's distance.
 TEST_F(GrFontTest, LinesAreSetByTheInk) {
     const GrRef<GrFont> small(new GrFont(false, {7, 8}));

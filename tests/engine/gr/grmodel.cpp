@@ -272,6 +272,19 @@ TEST(GrModel, ZonesAddUp) {
     GrLightDisable(lights[1]);
     EXPECT_EQ(shine(), 1u);
     GrLightEnable(lights[1]);
+    GrLightZoneResetCurrent();
+    EXPECT_EQ(shine(), 1u);
+    GrLightZoneSetCurrent(shared);
+    GrModelsSetCurrentLightZone(1, &model);
+    GrLightZoneResetCurrent();
+    GrLightSetColor(lights[0], 8, 1);
+    EXPECT_EQ(shine(), 8u + 2u);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    GrTransformTranslate(GR_TRANSFORM_MODEL, {0, 0, 500});
+    GrLightSetPosition(lights[1], {0, 0, 100}, true);  // carried away, and back
+    EXPECT_EQ(shine(), 8u);
+    GrLightSetPosition(lights[1], {0, 0, -400}, true);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrModelSetLightZone(1, &model, exclusive);
     EXPECT_EQ(shine(), 4u);
     GrModelOfHandle(model)->privateLights = GrLightZoneClone(*GrLightZoneOfHandle(shared));

@@ -1,9 +1,12 @@
 // The whole renderer on the real device: what a person sees is looked at.
+#include "engine/gr/grbuild.h"
+#include "engine/gr/grdyn.h"
 #include "engine/gr/grgeo.h"
 #include "engine/gr/grlight.h"
 #include "engine/gr/grmat.h"
 #include "engine/gr/grmodel.h"
 #include "engine/gr/grtex2d.h"
+#include "engine/gr/grtexcube.h"
 #include "engine/gr/grtrans.h"
 #include "layermath.h"
 #include "scenery.h"
@@ -293,4 +296,162 @@ TEST_F(GrPictures, EveryFlag) {
         for (u32 shift = 0; shift < 24; shift += 8)
             EXPECT_NEAR(got >> shift & 0xFF, cases[i].wanted >> shift & 0xFF, 4) << cases[i].what;
     }
+}
+
+// Tiles in a row, all of one striped texture: the stripe that a tile shows tells where its coordinates came from.
+class GrStripes : public GrPictures {
+protected:
+    static constexpr u32 TILES = 16, BACK = 0x404850;
+    static constexpr u32 STRIPES[] = {0xD02020, 0x20B020, 0x2040E0, 0xE0D020};
+
+    struct Corner {
+        Coord3f at;
+        u32     group;
+        Coord3f normal;
+        Coord2f first, second;
+    };
+    static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(2);
+
+    // Two squares, each a group: the first one in the first stripe, the other behind it in the last.
+    static std::vector<Corner> Corners() {
+        std::vector<Corner> corners;
+        for (u32 i = 0; i < 8; ++i) {
+            const u32 group = i / 4;
+            corners.push_back({{i & 2 ? 0.9f : 0.1f, i & 1 ? 0.9f : 0.1f, group ? 6.0f : 5.0f},
+                               group,
+                               {0.375f, 0, -0.927f},
+                               {group ? 0.875f : 0.125f, 0},
+                               {0.375f, 0}});
+        }
+        return corners;
+    }
+    static constexpr u16 INDICES[] = {4, 5, 6, 6, 5, 7, 0, 1, 2, 2, 1, 3};
+
+    void SetUp() override {
+        GrPictures::SetUp();
+        static constexpr u32 WIDTH = 32;
+        u32                  texels[4 * WIDTH];
+        for (u32 i = 0; i < 4 * WIDTH; ++i) texels[i] = 0xFF000000 | STRIPES[i % WIDTH * 4 / WIDTH];
+        u8 * levels[] = {reinterpret_cast<u8 *>(texels), nullptr};
+        stripes = Keep(GrTextureCreate(levels, GR_FORMAT_ARGB8888, {WIDTH, 4}, 1, GR_TEXTURE_NO_MIPS));
+        const u32 counts[] = {1, 1}, transforms[] = {0, 1};
+        squares = Keep(GrGeosetCreate({8, FVF, Corners().data(), 12, INDICES, 2, counts, 2, transforms}, 0));
+        GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, TILES, 1}, 10);
+    }
+    void TearDown() override {
+        for (HandleRec * handle : m_kept) HandleClose(handle);
+        GrPictures::TearDown();
+    }
+    template <class H>
+    H Keep(H handle) {
+        m_kept.push_back(handle);
+        return handle;
+    }
+
+    HGrMaterial Layer(HGrTexture texture, u32 layerFlags, i32 coordinates, u32 op = GR_TEXOP_LOAD,
+                      u32 flags = 0) {
+        return Keep(GrMaterialCreate(1, &texture, &op, &layerFlags, &coordinates, nullptr, flags, 0));
+    }
+    // secondZ moves the second square alone.
+    HGrModel Tile(const char * what, u32 wanted, HGrGeoset geoset, HGrMaterial material, f32 secondZ = 0) {
+        const HGrModel model = Keep(GrModelCreate(1, &geoset, &material, nullptr, nullptr));
+        Place(model, {static_cast<f32>(m_models.size()), 0, 0}, 1);
+        GrTransformTranslate(GR_TRANSFORM_MODEL, {0, 0, secondZ});
+        if (geoset == squares) GrModelSetTransform(model, 1);
+        m_models.push_back(model);
+        m_wanted.push_back({what, wanted});
+        return model;
+    }
+    void Look(const char * name) {  // at each tile, five eighths of the way across
+        GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, BACK);
+        GrDeviceDrawModels(device, static_cast<u32>(m_models.size()), m_models.data(), 0);
+        GrDeviceEndSubFrame(device);
+        Capture(name);
+        for (u32 i = 0; i < m_wanted.size(); ++i)
+            EXPECT_EQ(At((static_cast<f32>(i) + 0.625f) / TILES, 0.5f), m_wanted[i].second)
+                << m_wanted[i].first;
+    }
+
+    HGrTexture stripes;
+    HGrGeoset  squares;
+
+private:
+    std::vector<HandleRec *>                  m_kept;
+    std::vector<HGrModel>                     m_models;
+    std::vector<std::pair<const char *, u32>> m_wanted;
+};
+
+TEST_F(GrStripes, EveryKindOfCoordinates) {
+    const auto load = [](u32 transform, const f32(&rows)[3][4]) {
+        GrTransformLoad(transform, GrMatrixFromRows(rows));
+    };
+    Tile("the first set", STRIPES[0], squares, Layer(stripes, 0, 0));
+    Tile("the second set", STRIPES[1], squares, Layer(stripes, 0, 1));
+    Tile("the place", STRIPES[2], squares, Layer(stripes, 0, GR_COORDS_POSITION));
+    Tile("the normal", STRIPES[1], squares, Layer(stripes, 0, GR_COORDS_NORMAL));
+
+    load(GR_TRANSFORM_TEXTURE, {{1, 0, 0, 0.25f}, {0, 1, 0, 0}, {0, 0, 1, 0}});
+    GrModelSetTexTransform(Tile("the place, moved", STRIPES[3], squares,
+                                Layer(stripes, GR_TEXFLAG_TRANSFORM, GR_COORDS_POSITION)),
+                           0);
+    load(GR_TRANSFORM_TEXTURE, {{0, 0, 0.5f, 1}, {0, 1, 0, 0}, {0, 0, 0.8f, 0}});  // 3.5 by 4 at a depth of 5
+    const u32 projected = GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_PROCEDURAL_3D_COORDS;
+    GrModelSetTexTransform(
+        Tile("projected", STRIPES[3], squares, Layer(stripes, projected, GR_COORDS_POSITION)), 0);
+
+    std::vector<u32>     dark(4 * 4, 0xFF101010), purple(4 * 4, 0xFFC060C0);
+    u8 *                 others[] = {reinterpret_cast<u8 *>(dark.data()), nullptr};
+    u8 *                 towardsEye[] = {reinterpret_cast<u8 *>(purple.data()), nullptr};
+    u8 **                faces[] = {others, others, others, others, others, towardsEye};
+    const HGrTextureCube cube =
+        Keep(GrTextureCubeCreate(faces, GR_FORMAT_ARGB8888, {4, 4}, 1, GR_TEXTURE_NO_MIPS));
+    Tile("a cube by the normal", 0xC060C0, squares, Layer(cube, 0, GR_COORDS_NORMAL));
+
+    std::vector<u16> bump(4 * 4, 64 << 8);  // half a texture along v, which the second transform turns into u
+    u8 *             bumpLevels[] = {reinterpret_cast<u8 *>(bump.data()), nullptr};
+    const HGrTexture textures[] = {
+        Keep(GrTextureCreate(bumpLevels, GR_FORMAT_VU88, {4, 4}, 1, GR_TEXTURE_NO_MIPS)), stripes};
+    const u32 bufferOp = GR_TEXOP_LOAD, stages = 2;
+    const u32 args[] = {GR_STAGE_TEXTURE_COLOR, GR_STAGE_TEXTURE_COLOR}, flags[] = {GR_TEXFLAG_TRANSFORM, 0};
+    const u32 colorOps[] = {GR_TEXOP_BUMP_ENV, GR_TEXOP_LOAD}, alphaOps[] = {GR_TEXOP_KEEP, GR_TEXOP_KEEP};
+    const HGrMaterial bumpy = Keep(GrMaterialCreateMultipass(
+        {1, &bufferOp, &stages, stages, args, textures, colorOps, alphaOps, flags}, 0, 0));
+    load(GR_TRANSFORM_TEXTURE2, {{0, 1, 0, 0}, {0, 0, 0, 0}, {0, 0, 1, 0}});
+    GrModelSetTexTransform2(Tile("bent by a bump map", STRIPES[2], squares, bumpy), 0);
+    Look("coordinates");
+}
+
+TEST_F(GrStripes, EveryKindOfPart) {
+    const HGrMaterial plain = Layer(stripes, 0, 0);
+    const HGrMaterial sorted =
+        Layer(stripes, 0, 0, GR_TEXOP_BLEND_ALPHA, GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_SORT_CENTER);
+    Tile("a bone brings the second forward", STRIPES[3], squares, plain, -3);
+    Tile("sorted", STRIPES[0], squares, sorted);
+    Tile("sorted as the bones stand", STRIPES[3], squares, sorted, -3);
+    GrModelSetVisible(Tile("hidden", BACK, squares, plain), false);
+    const u32 tinted = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR;
+    GrModelSetSubmodelColor(Tile("tinted", STRIPES[0] & 0xFF00FF, squares, Layer(stripes, tinted, 0)), 0,
+                            0xFFFF00FF);
+
+    for (const u32 alone : {0u, GR_TEXFLAG_TEXTURE_IDENTITY}) {
+        const HGrMaterial fading =
+            Layer(stripes, tinted | GR_TEXFLAG_CONSTANT_ALPHA | alone, 0, GR_TEXOP_BLEND_ALPHA);
+        Tile("not faded", alone ? 0xFFFFFF : STRIPES[0], squares, fading);
+        GrModelSetAlpha(Tile("faded away", BACK, squares, fading), 0);
+    }
+
+    const HGrDynaset    set = Keep(GrDynasetCreate(FVF, 0));
+    std::vector<Corner> corners = Corners();
+    for (Corner & corner : corners) corner.group = 0;
+    MemCopy(GrDynasetLockVertices(set, 8), corners.data(), 8 * sizeof(Corner));
+    GrDynasetUnlockVertices(set, {0, 0, 5}, {1, 1, 6});
+    MemCopy(GrDynasetLockIndices(set, 6), INDICES, 6 * sizeof(u16));
+    GrDynasetUnlockIndices(set);
+    Tile("a dynamic set that names the second square alone", STRIPES[3], set, plain);
+
+    const HGrGeoset centered = Keep(GrBuildQuadGeoset({0, 0, 1, 1}, 5, GR_BUILD_UV_CENTERED));
+    GrTransformScale(GR_TRANSFORM_TEXTURE, {-0.5f, 1, 1});  // from -1 to 1: a quarter, so minus an eighth
+    GrModelSetTexTransform(
+        Tile("mirrored around its middle", STRIPES[3], centered, Layer(stripes, GR_TEXFLAG_TRANSFORM, 0)), 0);
+    Look("parts");
 }

@@ -77,11 +77,11 @@ TEST(GrTexture, ChangesInLineLookAsIfDoneAtOnce) {
         default: {
             if (to == from) break;
             const Coord2u at = {random.Below(SIDE), random.Below(SIDE)};
-            const ImgRect rect = {random.Below(16), random.Below(16), 17 + random.Below(16),
+            const GrRectu rect = {random.Below(16), random.Below(16), 17 + random.Below(16),
                                   17 + random.Below(16)};
             const u32     flags = random.OneIn(2) ? GR_BLT_ALPHA_BLEND : 0;
             GrTextureBltRect(textures[to], at, textures[from], rect, 0, flags);
-            ImgRect clipped = rect;
+            GrRectu clipped = rect;
             clipped.x1 = std::min(rect.x1, SIDE + rect.x0 - at.x);
             clipped.y1 = std::min(rect.y1, SIDE + rect.y0 - at.y);
             ImgBltRect(To(toLevels), at, DIMS, From(fromLevels), clipped, DIMS, 1, flags);

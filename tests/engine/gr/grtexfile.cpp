@@ -132,7 +132,7 @@ static void ChangeAtRandom(std::vector<Twins> & all, TestRandom * random) {
     default:
         if (to == from) break;
         const Coord2u at = {random->Below(12), random->Below(12)};
-        const ImgRect rect = {random->Below(6), random->Below(6), 7 + random->Below(9), 7 + random->Below(9)};
+        const GrRectu rect = {random->Below(6), random->Below(6), 7 + random->Below(9), 7 + random->Below(9)};
         const u32     flags = random->OneIn(2) ? GR_BLT_ALPHA_BLEND : 0;
         GrTextureBltRect(all[to].late, at, all[from].late, rect, 0, flags);
         GrTextureSetModificationBudget(false);

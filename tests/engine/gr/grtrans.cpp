@@ -102,8 +102,11 @@ TEST_F(GrTrans, StacksFollowAPlainModel) {
             case 5: {
                 if (!scales) break;
                 const Coord3f s = {0.5f + random.Unit(), 0.5f + random.Unit(), 0.5f + random.Unit()};
-                const Coord3f v = RandomVector(random, 3);
-                GrTransformScaleTranslate(transform, s, v);
+                const Coord3f v = random.OneIn(2) ? RandomVector(random, 3) : Coord3f{};
+                if (v == Coord3f{})
+                    GrTransformScale(transform, s);
+                else
+                    GrTransformScaleTranslate(transform, s, v);
                 current =
                     current * Matrix64({{s.x, 0, 0, v.x}, {0, s.y, 0, v.y}, {0, 0, s.z, v.z}, {0, 0, 0, 1}});
                 break;
@@ -177,6 +180,33 @@ TEST_F(GrTrans, StacksFollowAPlainModel) {
         if (levels.size() > 1) GrTransformPop(transform, static_cast<u32>(levels.size()) - 1);
         GrTransformIdentity(transform);
     }
+}
+
+// A thing twice its size, a quarter turned and moved: what is left of each, and the way back.
+TEST_F(GrTrans, StrippedPlacements) {
+    static constexpr struct {
+        u32     what;
+        Coord3f point, vector;  // what becomes of (1, 0, 0)
+    } CASES[] = {
+        {0, {10, 2, 0}, {0, 2, 0}},
+        {GR_STRIP_ROTATION, {12, 0, 0}, {2, 0, 0}},
+        {GR_STRIP_SCALE, {10, 1, 0}, {0, 1, 0}},
+        {GR_STRIP_ROTATION | GR_STRIP_SCALE, {11, 0, 0}, {1, 0, 0}},
+        {GR_STRIP_ROTATION | GR_STRIP_TRANSLATION, {2, 0, 0}, {2, 0, 0}},
+    };
+    static constexpr Coord3f X = {1, 0, 0};
+    for (const auto & each : CASES) {
+        GrTransformLoad(GR_TRANSFORM_MODEL, GrMatrixFromRows({{0, -2, 0, 10}, {2, 0, 0, 0}, {0, 0, 2, 0}}));
+        GrTransformStrip(GR_TRANSFORM_MODEL, each.what);
+        Coord3f point = X, vector = X;
+        for (const bool back : {false, true}) {
+            GrTransformPoints(GR_TRANSFORM_MODEL, back, 1, &point);
+            GrTransformVectors(GR_TRANSFORM_MODEL, back, 1, &vector);
+            EXPECT_LT(MathLengthSq3(point - (back ? X : each.point)), 1e-3f) << each.what << back;
+            EXPECT_LT(MathLengthSq3(vector - (back ? X : each.vector)), 1e-3f) << each.what << back;
+        }
+    }
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
 }
 
 TEST_F(GrTrans, LimitsHold) {

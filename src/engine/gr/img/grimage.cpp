@@ -184,7 +184,7 @@ void GrImageBlt(ImgBits dest, const u32 * destPalette, u32 destFormat, ImgBits s
 }
 
 void GrImageBltRect(ImgBits dest, const u32 * destPalette, u32 destFormat, Coord2u destPos, Coord2u destDims,
-                    ImgBits source, const u32 * sourcePalette, u32 sourceFormat, const ImgRect & sourceRect,
+                    ImgBits source, const u32 * sourcePalette, u32 sourceFormat, const GrRectu & sourceRect,
                     Coord2u sourceDims, u32 levels, u32 bltFlags) {
     Coord2u mask = ImgFmtGetBlockSize(destFormat);
     mask = {mask.x - 1, mask.y - 1};

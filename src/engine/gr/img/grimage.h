@@ -61,7 +61,7 @@ void GrImageBlt(ImgBits dest, const u32 * destPalette, u32 destFormat, ImgBits s
 
 // Copies a rectangle of every level. All sides are powers of two, all edges lie on the destination's blocks.
 void GrImageBltRect(ImgBits dest, const u32 * destPalette, u32 destFormat, Coord2u destPos, Coord2u destDims,
-                    ImgBits source, const u32 * sourcePalette, u32 sourceFormat, const ImgRect & sourceRect,
+                    ImgBits source, const u32 * sourcePalette, u32 sourceFormat, const GrRectu & sourceRect,
                     Coord2u sourceDims, u32 levels, u32 bltFlags);
 
 // Fills the levels from levelsProvided on with the filter of ImgScale; any dims will do.

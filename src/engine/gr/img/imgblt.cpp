@@ -160,7 +160,7 @@ struct DestLevels {
     }
 
     // Filters blocks of a level from those above them.
-    void Rebuild(u32 level, const ImgRect & blocks) const {
+    void Rebuild(u32 level, const GrRectu & blocks) const {
         if (level == 0 || blocks.x0 >= blocks.x1 || blocks.y0 >= blocks.y1) return;
         Coord2u above = ImgCalcLevelDims(dims, level - 1);
         Coord2u size = {std::min((blocks.x1 - blocks.x0) * block.x * 2, above.x),
@@ -197,7 +197,7 @@ u32 BlockBytes(u32 format) {
     return ImgFmtGetBitCount(format) * block.x * block.y / 8;
 }
 
-bool IsOnBlocks(const ImgRect & rect, Coord2u block) {
+bool IsOnBlocks(const GrRectu & rect, Coord2u block) {
     return VERIFY(((rect.x0 | rect.x1) & (block.x - 1)) == 0) &&
            VERIFY(((rect.y0 | rect.y1) & (block.y - 1)) == 0);
 }
@@ -239,7 +239,7 @@ u32 ImgBlt(const ImgBltDest & dest, const ImgBltSource & source, Coord2u dims, u
 }
 
 u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const ImgBltSource & source,
-               const ImgRect & sourceRect, Coord2u sourceDims, u32 levels, u32 bltFlags) {
+               const GrRectu & sourceRect, Coord2u sourceDims, u32 levels, u32 bltFlags) {
     if (!ArePalettesThere(dest, source) || !VERIFY(levels) || !VERIFY(levels <= MAX_LEVEL_COUNT)) return 0;
     if (!VERIFY(IsPow2(destDims)) || !VERIFY(IsPow2(sourceDims))) return 0;
     if (!VERIFY(destPos.x <= destDims.x && destPos.y <= destDims.y)) return 0;
@@ -251,7 +251,7 @@ u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const
     Coord2u sourceBlock = ImgFmtGetBlockSize(source.format);
     u32     width = std::min(std::min(sourceRect.x1, sourceDims.x) - sourceRect.x0, destDims.x - destPos.x);
     u32     height = std::min(std::min(sourceRect.y1, sourceDims.y) - sourceRect.y0, destDims.y - destPos.y);
-    ImgRect destRect = {destPos.x, destPos.y, destPos.x + width, destPos.y + height};
+    GrRectu destRect = {destPos.x, destPos.y, destPos.x + width, destPos.y + height};
     if (!IsOnBlocks({0, 0, destDims.x, destDims.y}, destBlock) ||
         !IsOnBlocks({0, 0, sourceDims.x, sourceDims.y}, sourceBlock) || !IsOnBlocks(destRect, destBlock) ||
         !IsOnBlocks({sourceRect.x0, sourceRect.y0, sourceRect.x0 + width, sourceRect.y0 + height},

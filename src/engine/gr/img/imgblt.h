@@ -7,6 +7,7 @@
 // Both functions return how many converters each level went through, 1 or 2, so that callers can
 // complain about slow ones; 0 if nothing was done. Source and destination never overlap.
 #pragma once
+#include "engine/gr/grtypes.h"
 #include "engine/gr/img/img.h"
 
 constexpr u32 GR_BLT_ALPHA_BLEND = 1;          // source over destination, by the source's alpha
@@ -27,14 +28,6 @@ struct ImgBltSource {
     const u32 *        pitches;
 };
 
-struct ImgRect {  // x1 and y1 are outside
-    u32  x0;
-    u32  y0;
-    u32  x1;
-    u32  y1;
-    bool operator==(const ImgRect &) const = default;
-};
-
 // Whole levels; both images have these dims.
 u32 ImgBlt(const ImgBltDest & dest, const ImgBltSource & source, Coord2u dims, u32 levels, u32 bltFlags);
 
@@ -43,6 +36,6 @@ u32 ImgBlt(const ImgBltDest & dest, const ImgBltSource & source, Coord2u dims, u
 // above. All sides are powers of two, all edges lie on the blocks of both formats, and what does not fit at
 // `destPos` is left out.
 u32 ImgBltRect(const ImgBltDest & dest, Coord2u destPos, Coord2u destDims, const ImgBltSource & source,
-               const ImgRect & sourceRect, Coord2u sourceDims, u32 levels, u32 bltFlags);
+               const GrRectu & sourceRect, Coord2u sourceDims, u32 levels, u32 bltFlags);
 
 void ImgBltCalcLevelPitches(u32 format, u32 width, u32 levels, u32 pitches[]);

@@ -1,55 +1,26 @@
 // corescene.h - the graphics core itself above the back end and the real device.
 #pragma once
-#include "base/rtl/prop.h"
 #include "engine/gr/grbuild.h"
-#include "engine/gr/grdev.h"
 #include "engine/gr/grlight.h"
 #include "engine/gr/grmat.h"
 #include "engine/gr/grmodel.h"
-#include "engine/gr/grqueue.h"
 #include "engine/gr/grtex2d.h"
 #include "engine/gr/grtrans.h"
 #include "engine/gr/img/img.h"
-#include "testlib/test.h"
+#include "testlib/grpicture.h"
 #include <cmath>
 
 const u32 WIDTH = 320;
 const u32 HEIGHT = 200;
 
-class GrOverDx9 : public ::testing::Test {
+class GrOverDx9 : public GrPictureTest {
 protected:
-    GrOverDx9() {
-        PropContextSet(m_context);
-        m_former = DdiSetBackEnd(Dx9DdiExecute);
-    }
-    ~GrOverDx9() override {
-        DdiSetBackEnd(m_former);
-        PropContextSet(nullptr);
-        PropContextDestroy(m_context);
-    }
-    void SetUp() override {
-        for (u32 transform = 0; transform < GR_TRANSFORMS; transform++) GrTransformIdentity(transform);
-        device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
-        ASSERT_TRUE(device);
-        GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CX, WIDTH);
-        GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CY, HEIGHT);
-        GrDeviceSetMode(device, GR_MODE_WINDOWED);
-        ASSERT_TRUE(GrDeviceValidate(device));
-    }
-    void TearDown() override { HandleClose(device); }
+    GrOverDx9() : GrPictureTest({WIDTH, HEIGHT}) {}
 
     std::vector<u32> Capture(const char * name) {
-        std::vector<u32> pixels(WIDTH * HEIGHT);
-        EXPECT_TRUE(GrDeviceCaptureFrame(device, GR_FORMAT_ARGB8888, {WIDTH, HEIGHT}, pixels.data()));
-        TestWritePicture(name, pixels.data(), WIDTH, HEIGHT);
+        GrPictureTest::Capture(name);
         return pixels;
     }
-
-    HGrDevice device = nullptr;
-
-private:
-    PropContext *  m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
-    DdiExecuteProc m_former;
 };
 
 // Three lit boxes with art on a table.

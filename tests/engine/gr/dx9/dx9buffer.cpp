@@ -110,7 +110,7 @@ TEST(Dx9Geosets, TrianglesGoFromBackToFront) {
         const u32        mode = 0x20000u << random.Below(3), vertices = 3 + random.Below(400);
         std::vector<f32> depths(vertices);
         for (f32 & depth : depths) depth = static_cast<f32>(static_cast<i32>(random.Below(40)) - 20) / 4;
-        std::vector<u16> indices(3 * random.Below(900));
+        std::vector<u16> indices(3 * (round ? random.Below(900) : 6000));  // many are sorted in fewer passes
         for (u16 & index : indices) index = static_cast<u16>(random.Below(vertices));
         using Triangle = std::array<u16, 3>;
         std::vector<Triangle> expected(indices.size() / 3);

@@ -1,5 +1,6 @@
 // Scenes as the game draws them: graphics core, back end, OpenGL.
 #include "corescene.h"
+#include "engine/gr/dx9/dx9adapter.h"
 #include <algorithm>
 
 TEST_F(GrOverDx9, BoxesOnATable) {
@@ -47,7 +48,10 @@ TEST_F(GrOverDx9, ChangedAreasOfATextureArrive) {
     };
     auto fill = [&](HGrTexture color, u32 x0, u32 y0, u32 x1, u32 y1) {
         for (u32 y = y0; y < y1; y += 4)
-            for (u32 x = x0; x < x1; x += 4) GrTextureBltRect(sheet, {x, y}, color, {0, 0, 4, 4}, 0, 0);
+            for (u32 x = x0; x < x1; x += 4) {
+                GrTextureBltRect(sheet, {x, y}, color, {0, 0, 4, 4}, 0, 0);
+                if (color == green) GrDeviceEndFrame(device);  // unseen: the areas pile up on the device
+            }
     };
     auto count = [](const std::vector<u32> & pixels, u32 color) {
         return std::count_if(pixels.begin(), pixels.end(),
@@ -62,4 +66,105 @@ TEST_F(GrOverDx9, ChangedAreasOfATextureArrive) {
     EXPECT_NEAR(static_cast<f64>(count(after, 0x00FF00)), WIDTH * HEIGHT / 8, WIDTH * HEIGHT / 50);
     for (HandleRec * handle : std::initializer_list<HandleRec *>{quad, material, sheet, red, green})
         HandleClose(handle);
+}
+
+// Mirrors and portraits are drawn into a texture, and a screen that fades is copied into one. Shown over the
+// whole picture, each gives back what was drawn.
+TEST_F(GrOverDx9, PicturesComeBackFromTextures) {
+    Scene      scene;
+    const auto drawScene = [&] {
+        GrTransformIdentity(GR_TRANSFORM_CAMERA);
+        GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 1.0f, 100, GR_PERSPECTIVE_HORIZONTAL);
+        scene.Draw(device, 5);
+    };
+    drawScene();
+    const std::vector<u32> direct = Capture("dx9_core_direct");
+
+    HGrTexture  target = GrTextureCreateRenderTarget({16, 16}, false);
+    const u32   op = GR_TEXOP_LOAD;
+    HGrMaterial material = GrMaterialCreate(1, &target, &op, nullptr, nullptr, nullptr, 0, 0);
+    const f32   left = -0.5f / WIDTH, up = 0.5f / HEIGHT;  // the middles of pixels lie on whole coordinates
+    HGrModel    screen = GrBuildQuad({left, up, 1 + left, 1 + up}, 5, GR_BUILD_UV_COVER, material);
+    const auto  differences = [&](const char * name) {
+        GrTransformIdentity(GR_TRANSFORM_CAMERA);
+        GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, 1, 1}, 10);
+        GrModelResetTransform(screen, 0);
+        GrModelCaptureTransform(screen);
+        GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0);
+        GrDeviceDrawModels(device, 1, &screen, 0);
+        GrDeviceEndSubFrame(device);
+        Capture(name);
+        GrDeviceEndFrame(device);
+        u32 count = 0;
+        for (usize i = 0; i < direct.size(); i++) count += pixels[i] != direct[i];
+        return count;
+    };
+    GrDevicePreloadTextures(device, 1, &target);  // the small one is on the device, and must give way
+    GrTextureSetRenderTargetDims(target, {WIDTH, HEIGHT}, GR_FORMAT_XRGB8888);
+    EXPECT_TRUE(GrDeviceCopyBackBuffer(device, target));
+    EXPECT_EQ(differences("dx9_core_copied"), 0u);
+
+    GrDeviceSetRenderTarget(device, target, true);
+    GrDeviceClear(device, DDI_CLEAR_COLOR, 0xFFFF00FF);
+    GrDeviceSetRenderTarget(device, nullptr, true);
+    EXPECT_EQ(differences("dx9_core_cleared"), WIDTH * HEIGHT);
+
+    GrDeviceSetRenderTarget(device, target, true);
+    drawScene();
+    GrDeviceSetRenderTarget(device, nullptr, true);
+    EXPECT_EQ(differences("dx9_core_target"), 0u);
+
+    // The depths of an antialiased picture do not serve a texture: it gets its own, which grow with it.
+    GrDeviceSetParam(device, GrDeviceGetMode(device), GR_METRIC_MULTISAMPLE, 3);
+    for (const Coord2u & dims : {Coord2u{16, 16}, Coord2u{WIDTH, HEIGHT}}) {
+        GrTextureSetRenderTargetDims(target, dims, GR_FORMAT_XRGB8888);
+        GrDeviceSetRenderTarget(device, target, true);
+        drawScene();
+        GrDeviceSetRenderTarget(device, nullptr, true);
+    }
+    EXPECT_LE(differences("dx9_core_target_antialiased"), WIDTH + HEIGHT);  // two edges are half covered
+    for (HandleRec * handle : std::initializer_list<HandleRec *>{screen, material, target})
+        HandleClose(handle);
+}
+
+// Each shows in the next frame, and leaves no trace when it is taken back.
+TEST_F(GrOverDx9, SettingsChangeInPlay) {
+    GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 1.0f, 100, GR_PERSPECTIVE_HORIZONTAL);
+    Scene      scene;
+    const auto drawWith = [&](u32 metric, u32 value) {
+        GrDeviceSetParam(device, GrDeviceGetMode(device), metric, value);
+        scene.Draw(device, 5);
+        Capture("dx9_core_settings");
+        GrDeviceEndFrame(device);
+        return pixels;
+    };
+    const std::vector<u32> plain = drawWith(GR_METRIC_MIP_LINEAR, 0);
+    for (const u32 metric : {GR_METRIC_MIP_LINEAR, GR_METRIC_TEXTURE_DETAIL, GR_METRIC_MULTISAMPLE}) {
+        EXPECT_FALSE(drawWith(metric, 3) == plain) << metric;
+        EXPECT_TRUE(drawWith(metric, 0) == plain) << metric;
+    }
+}
+
+// What the options screen asks.
+TEST_F(GrOverDx9, TheMachineDescribesItself) {
+    char16_t name[8];
+    u32      caps, memory;
+    ASSERT_TRUE(GrDeviceGetAdapter(0, 0, ArrayLength(name), name, &caps, &memory));
+    EXPECT_EQ(std::u16string(name).size(), ArrayLength(name) - 1);
+    EXPECT_EQ(memory, GrDeviceGetMetric(device, GR_METRIC_VIDEO_MEMORY));
+    EXPECT_FALSE(GrDeviceGetAdapter(0, 1, ArrayLength(name), name, nullptr, nullptr));
+    EXPECT_EQ(name[0], 0);
+
+    u32 modes = 0, width, height, bits, rate;
+    for (; GrDeviceGetDisplayMode(0, 0, modes, &width, &height, &bits, &rate); modes++) {
+        EXPECT_GT(width, height);
+        EXPECT_EQ(bits, 24u);
+    }
+    EXPECT_GT(modes, 0u);
+
+    const u32 all = GrDeviceGetMetric(device, GR_METRIC_CAPS);
+    EXPECT_EQ(all & caps, caps);  // a device knows more
+    GrDeviceDisableCaps(device, DX_CAP_VERTEX_SHADER_1_1);
+    EXPECT_EQ(all - GrDeviceGetMetric(device, GR_METRIC_CAPS),
+              DX_CAP_VERTEX_SHADER_1_1 | DX_CAP_VERTEX_SHADERS);
 }

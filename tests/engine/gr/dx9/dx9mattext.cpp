@@ -49,6 +49,109 @@ TEST_F(GrOverDx9, AMaterialBringsItsOwnProgram) {
     HandleClose(white);
 }
 
+static const char PROGRAMS[] = R"(
+    material textures 1 sets 1 transforms 1 flags constant
+    layer load slot 0
+    sampler art slot 0 point
+    program place
+        vs_1_1
+        use grWorldView, c0, 4
+        use grProjection, c4, 4
+        use grModelColor, c8
+        dcl_position v0
+        m4x4 r0, v0, c0
+        m4x4 oPos, r0, c4
+        mov oD0, c8.zyxw
+    end
+    program given
+        ps_2_0
+        dcl v0
+        mov oC0, v0
+    end
+    program model
+        ps_2_0
+        use grModelColor, c0
+        mov oC0, c0
+    end
+    program haze
+        ps_2_0
+        use grHazeColor, c0
+        mov oC0, c0
+    end
+    program textured
+        ps_2_0
+        dcl t0.xy
+        dcl_2d s0
+        texld r0, t0, s0
+        mov oC0, r0
+    end
+    technique high ps_2_0 vs_1_1
+)";
+
+// One square over the whole picture, whose middle has the colour that its passes say.
+TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
+    static constexpr u32 BACK = 0x203040, MODEL = 0x804020, FOG = 0x10A0B0, LEFT = 0xD02020, RIGHT = 0x20B020;
+    enum Air {
+        CLEAR,
+        THIN_FOG,
+        THICK_FOG,
+        DEEP_IN_HAZE,
+        ABOVE_HAZE
+    };
+    static constexpr struct {
+        const char * passes;
+        Air          air;
+        u32          wanted;
+    } CASES[] = {
+        {"pass pixel model", CLEAR, MODEL},
+        {"pass vertex place pixel given", CLEAR, 0x204080},
+        {"pass pixel model\npass vertex place pixel given blend one one flags depth_less_equal", CLEAR,
+         0xA080A0},
+        {"pass pixel model flags cull_cw", CLEAR, BACK},
+        {"pass pixel model alpha_test greater 127", CLEAR, MODEL},
+        {"pass pixel model alpha_test greater 128", CLEAR, BACK},
+        {"pass pixel textured sampler art coords set0", CLEAR, RIGHT},
+        {"pass pixel textured sampler art coords set0+matrix2d transform 0", CLEAR, LEFT},
+        {"pass pixel haze", THIN_FOG, FOG},
+        {"pass pixel model", THICK_FOG, FOG},
+        {"pass pixel model flags fog_black", THICK_FOG, 0},
+        {"pass pixel model flags fog_grey", THICK_FOG, 0x7F7F7F},
+        {"pass pixel model flags fog_white", THICK_FOG, 0xFFFFFF},
+        {"pass pixel model", DEEP_IN_HAZE, FOG},
+        {"pass pixel model", ABOVE_HAZE, MODEL},
+    };
+    u32 halves[4 * 4];
+    for (u32 i = 0; i < 4 * 4; i++) halves[i] = i % 4 < 2 ? LEFT : RIGHT;
+    u8 *       levels[] = {reinterpret_cast<u8 *>(halves), nullptr};
+    HGrTexture texture = GrTextureCreate(levels, GR_FORMAT_XRGB8888, {4, 4}, 1, GR_TEXTURE_NO_MIPS);
+    GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, 1, 1}, 10);
+    GrTransformTranslate(GR_TRANSFORM_TEXTURE, {0.5f, 0, 0});
+    for (const auto & each : CASES) {
+        const MaterialText text = MaterialCompile(std::string(PROGRAMS) + each.passes);
+        ASSERT_EQ(text.error, "") << each.passes;
+        const i32   first = 0;
+        HGrMaterial material = GrMaterialCreateFromData(static_cast<u32>(text.image.size()),
+                                                        text.image.data(), 1, &texture, 1, &first, 0);
+        HGrModel    square = GrBuildQuad({0, 0, 1, 1}, 5, GR_BUILD_UV_COVER, material);
+        GrModelResetTransform(square, 0);
+        GrModelSetTexTransform(square, 0);
+        GrModelSetColor(square, 0x80000000 | MODEL);
+        GrModelCaptureTransform(square);
+        GrDeviceSetFog(device, FOG, 0, each.air == CLEAR ? 0 : each.air == THICK_FOG ? 1 : 1e6f);
+        const f32 hazeFrom = each.air == DEEP_IN_HAZE ? 0 : 8;  // the square lies at 5
+        GrDeviceSetHaze(device, hazeFrom, each.air >= DEEP_IN_HAZE ? hazeFrom + 1 : 0);
+        GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, BACK);
+        GrDeviceDrawModels(device, 1, &square, 0);
+        GrDeviceEndSubFrame(device);
+        Capture("dx9_core_passes");
+        GrDeviceEndFrame(device);
+        EXPECT_EQ(At(0.75f, 0.5f), each.wanted) << each.passes << " in air " << each.air;
+        HandleClose(square);
+        HandleClose(material);
+    }
+    HandleClose(texture);
+}
+
 TEST(Dx9MatText, MistakesAreNamedWithTheirLine) {
     const struct {
         const char * text;

@@ -43,6 +43,13 @@ protected:
         TestWritePicture(name, s_picture.pixels.data(), s_picture.dims.x, s_picture.dims.y);
         return s_picture;
     }
+    void DrawOne(u32 geoset, u32 shader, u32 texture) {
+        FakeBatch batch(&commands);
+        batch.Collage(core.AddCollage({texture}));
+        batch.Shader(shader, GR_SHADER_CULL_NONE);
+        batch.Draw(geoset);
+        batch.Finish();
+    }
     void Clear(u32 color) {
         DdiCmdClear * clear = commands.Add<DdiCmdClear>();
         clear->flags = DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH;
@@ -86,13 +93,7 @@ TEST_P(Dx9Corners, StayWhereTheyAre) {
     const u32 copy = core.AddTexture({SIZE, SIZE}, GR_FORMAT_ARGB8888, 1, DDI_TEXTURE_RENDER_TARGET);
     const u32 plain = core.AddShader({FakePlainPass()});
     const u32 quad = core.AddQuad(-1, -1, 1, 1, 0.5f);
-    auto      draw = [&](u32 texture) {
-        FakeBatch batch(&commands);
-        batch.Collage(core.AddCollage({texture}));
-        batch.Shader(plain, GR_SHADER_CULL_NONE);
-        batch.Draw(quad);
-        batch.Finish();
-    };
+    auto      draw = [&](u32 texture) { DrawOne(quad, plain, texture); };
     Clear(0xFF808080);
     draw(art);
     ExpectFourCorners(Capture("dx9_corners_texture"));
@@ -119,11 +120,7 @@ TEST_F(Dx9Pictures, ArtIsDrawnTexelForTexel) {
     const f32 half = 1.0f / SIZE;
     const u32 quad = core.AddQuad(-1 - half, -1 + half, 1 - half, 1 + half, 0.5f);
     Clear(0xFF808080);
-    FakeBatch batch(&commands);
-    batch.Collage(core.AddCollage({art}));
-    batch.Shader(plain, GR_SHADER_CULL_NONE);
-    batch.Draw(quad);
-    batch.Finish();
+    DrawOne(quad, plain, art);
     const Picture picture = Capture("dx9_texels");
     u32           wrong = 0;
     for (u32 y = 0; y < SIZE; y++)
@@ -406,11 +403,7 @@ TEST_F(Dx9Pictures, ResetsKeepThePicture) {
         for (const u32 texture : {art, target}) {
             SetTarget(texture == art ? target : DDI_INVALID_ID);
             commands.Add<DdiCmdClear>()->flags = DDI_CLEAR_COLOR | (texture == target ? DDI_CLEAR_DEPTH : 0);
-            FakeBatch batch(&commands);
-            batch.Collage(core.AddCollage({texture}));
-            batch.Shader(plain, GR_SHADER_CULL_NONE);
-            batch.Draw(quad);
-            batch.Finish();
+            DrawOne(quad, plain, texture);
         }
         const Picture picture = Capture("dx9_after_reset");
         EXPECT_EQ(picture.dims, (Coord2u{200 + round * 50, 300 - round * 20}));

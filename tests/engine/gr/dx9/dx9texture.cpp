@@ -46,18 +46,19 @@ TEST_F(Dx9Textures, TheBudgetHoldsWithoutThrashing) {
     for (u32 i = 0; i < 40; i++)
         all.push_back(
             core.AddTexture({256, 256}, GR_FORMAT_ARGB8888, 9, i < 4 ? GR_TEXTURE_NO_DETAIL_REDUCTION : 0));
-    auto frame = [&](u32 used) {
-        for (u32 i = 0; i < used; i++) {
+    auto frame = [&](u32 used) {  // the last ones, which are farthest
+        const u32 first = 40 - used;
+        for (u32 i = first; i < 40; i++) {
             TextureBind(context, 1, &all[i], static_cast<f32>(i));
             TextureUnbindAll(context);
         }
         u32 skips[40], losses = 0, gains = 0;
-        for (u32 i = 0; i < used; i++) skips[i] = TextureGet(context, all[i])->skip;
+        for (u32 i = first; i < 40; i++) skips[i] = TextureGet(context, all[i])->skip;
         const u32 bytes = context->textures.frameBytes;
         TextureEndFrame(context, 0);
         context->textures.frameBytes = 0;
         context->frame++;
-        for (u32 i = 0; i < used; i++) {
+        for (u32 i = first; i < 40; i++) {
             const u32 skip = TextureGet(context, all[i])->skip;
             losses += skip > skips[i], gains += skip < skips[i];
         }
@@ -71,11 +72,19 @@ TEST_F(Dx9Textures, TheBudgetHoldsWithoutThrashing) {
     EXPECT_LE(bytes, context->videoMemory);
     EXPECT_EQ(losses + gains, 0u);
     for (u32 i = 0; i < 4; i++) EXPECT_EQ(TextureGet(context, all[i])->skip, 0u) << "never reduced";
-    EXPECT_GE(TextureGet(context, all[39])->skip, TextureGet(context, all[5])->skip)
+    EXPECT_GT(TextureGet(context, all[39])->skip, TextureGet(context, all[5])->skip)
         << "far textures lose first";
 
-    for (u32 i = 0; i < 1400; i++) frame(6);  // the crowd is gone: detail comes back after a while
-    EXPECT_EQ(TextureGet(context, all[5])->skip, 0u);
+    // The crowd is gone: detail comes back after a while, to what is nearest first.
+    const auto skipOf = [&](u32 i) { return TextureGet(context, all[i])->skip; };
+    ASSERT_EQ(skipOf(34), 1u);
+    u32 waited = 0;
+    while (waited < 1000 && !std::get<2>(frame(6))) waited++;
+    EXPECT_GT(waited, 400u);
+    EXPECT_EQ(skipOf(34), 0u);
+    EXPECT_EQ(skipOf(39), 1u);
+    for (u32 i = 0; i < 5; i++) frame(6);
+    EXPECT_EQ(skipOf(39), 0u);
 }
 
 TEST_F(Dx9Textures, OnlyTheChangedAreaIsWritten) {

@@ -1,6 +1,7 @@
 // The window and the device keep together, whatever the player does to the window.
 #include "base/os/osinput.h"
 #include "dx9fixture.h"
+#include <chrono>
 
 class Dx9Windows : public Dx9Device {
 protected:
@@ -96,6 +97,33 @@ TEST_F(Dx9Windows, SettingsWaitWhileItIsMinimised) {
     HostWindowRestore(context->devWindow);
     EXPECT_FALSE(DeviceRecordGetPresentation().Windowed);
     EXPECT_EQ(HostWindowGetClient(context->devWindow), HostMonitorPrimary().rect);
+}
+
+TEST_F(Dx9Windows, AnotherPlaceNeedsNoReset) {
+    const u32 resets = core.resets;
+    HostRect  places[2];
+    for (u32 i = 0; i < 2; i++) {
+        core.metrics[{core.mode, GR_METRIC_WINDOW_X}] = 100 + 30 * i;
+        core.metrics[{core.mode, GR_METRIC_WINDOW_Y}] = 100 + 20 * i;
+        Apply(DDI_DIRTY_WINDOW_POSITION);
+        places[i] = HostWindowGetClient(context->devWindow);
+    }
+    EXPECT_EQ(places[1].left - places[0].left, 30);
+    EXPECT_EQ(places[1].top - places[0].top, 20);
+    EXPECT_EQ(core.resets, resets);
+    ExpectSameSize("moved by the settings");
+}
+
+// A busy machine only makes them later.
+TEST_F(Dx9Windows, FramesComeNoSoonerThanTheCapAllows) {
+    core.metrics[{core.mode, GR_METRIC_FRAME_RATE_CAP}] = 50;
+    Apply(DDI_DIRTY_FRAME_RATE_CAP);
+    const auto start = std::chrono::steady_clock::now();
+    for (u32 i = 0; i < 6; i++) {
+        commands.Add<DdiCmdEndFrame>();
+        ASSERT_EQ(core.Execute(&commands), DDI_OK);
+    }
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(5 * 18));
 }
 
 TEST_F(Dx9Windows, GammaBendsTheRamp) {

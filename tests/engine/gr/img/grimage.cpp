@@ -3,6 +3,7 @@
 #include "engine/gr/img/imgfile.h"
 #include "engine/gr/img/imgpixel.h"
 #include "host/file.h"
+#include "pixels.h"
 #include "testlib/fuzz.h"
 #include "testlib/memops.h"
 #include "testlib/test.h"
@@ -13,8 +14,6 @@
 #include <sys/resource.h>
 
 namespace {
-
-constexpr u32 ARGB = GR_FORMAT_ARGB8888;
 
 struct Picture {  // ARGB 8888
     Coord2u          dims;
@@ -81,9 +80,7 @@ u32 WorstDifference(const Picture & a, const Picture & b) {
     u32 worst = 0;
     for (usize i = 0; i < a.pixels.size(); i++) {
         if (a.pixels[i] >> 24 == 0 && b.pixels[i] >> 24 == 0) continue;  // nobody sees the colour
-        for (u32 c = 0; c < 32; c += 8)
-            worst = std::max(worst, static_cast<u32>(std::abs(static_cast<i32>(a.pixels[i] >> c & 0xFF) -
-                                                              static_cast<i32>(b.pixels[i] >> c & 0xFF))));
+        worst = std::max(worst, Difference(a.pixels[i], b.pixels[i]));
     }
     return worst;
 }
@@ -160,7 +157,9 @@ TEST(GrImage, ImageMagickReadsWhatWeWrite) {
     for (const auto & c : cases)
         for (u32 format : c.formats) {
             SCOPED_TRACE(std::string(c.path) + " of format " + std::to_string(format));
-            Picture picture = MakePicture(random, {61 + 2 * random.Below(2), 7});
+            Picture picture = MakePicture(random, {301 + 2 * random.Below(2), 7});
+            for (u32 x = 0; x < picture.dims.x; x++)  // a row without runs, longer than a packet
+                picture.pixels[picture.dims.x + x] = x & 1 ? 0xFFFFFFFF : 0xFF000000;
             if (c.path == std::string("a.psd"))  // its fourth channel is no transparency to ImageMagick
                 for (u32 & pixel : picture.pixels) pixel |= 0xFF000000;
             Image image, back;
@@ -380,6 +379,10 @@ TEST(GrImage, RareKindsOfFiles) {
            {{5, 4}, {RED,   GREEN, BLUE,  RED,   BLUE,  WHITE, WHITE, WHITE, WHITE, WHITE,
                      BLACK, BLACK, BLACK, BLACK, BLACK, RED,   RED,   BLACK, BLACK, BLACK}});
 
+    bmp.resize(54);  // 2 x 1 of 32 bits, whose fourth bytes say nothing
+    bmp[10] = 54, bmp[18] = 2, bmp[22] = 1, bmp[28] = 32, bmp[30] = 0, bmp[46] = 0;
+    expect("bmp of 32 bits", bmp, {0, 0, 0xFF, 0, 0xFF, 0, 0, 7}, {{2, 1}, {RED, BLUE}});
+
     // Run lengths, from right to left and from the top, a palette of 16 bits from entry 1 on. The fifth pixel is
     // the last: behind it the extension begins, which the footer tells.
     std::vector<u8> tga = {0, 1, 9, 1, 0, 2, 0, 16, 0, 0, 0, 0, 3, 0, 2, 0, 8, 0x30, 0x00, 0xFC, 0xE0, 0x03};
@@ -477,6 +480,32 @@ TEST(GrImage, ScalesEveryFormat) {
         GrImageScale(bits, nullptr, GR_FORMAT_DXT1, OTHER, image.bits[0], nullptr, format, DIMS, 1);
         EXPECT_LE(WorstDifference(ToPicture(&bits, 0, nullptr, GR_FORMAT_DXT1, OTHER), ring(OTHER)),
                   TOLERANCE);
+        Picture other = {OTHER, std::vector<u32>(OTHER.x * OTHER.y)};
+        GrImageScale(reinterpret_cast<u8 *>(other.pixels.data()), nullptr, ARGB, OTHER, image.bits[0],
+                     nullptr, format, DIMS, 1);
+        EXPECT_LE(WorstDifference(other, ring(OTHER)), TOLERANCE);
+    }
+}
+
+// As many levels as the smaller image has; the source's rectangle lies on the destination's blocks.
+TEST(GrImage, RectanglesReachEveryLevel) {
+    constexpr Coord2u DIMS = {32, 32}, PATCH = {8, 8};
+    constexpr u32     RED = 0xFFFF0000;
+    Image             sheet, patch;
+    Convert({DIMS, std::vector<u32>(DIMS.x * DIMS.y, 0xFF0000FF)}, GR_FORMAT_DXT1, 6, &sheet);
+    Convert({PATCH, std::vector<u32>(PATCH.x * PATCH.y, RED)}, ARGB, 4, &patch);
+    const auto blt = [&](Coord2u at, const GrRectu & rect) {
+        GrImageBltRect(sheet.bits, nullptr, sheet.format, at, DIMS, patch.bits, nullptr, ARGB, rect, PATCH, 0,
+                       0);
+    };
+    EXPECT_VERIFY(blt({2, 0}, {0, 0, 8, 8}));
+    EXPECT_VERIFY(blt({0, 0}, {1, 0, 5, 4}));
+    blt({16, 8}, {0, 0, 8, 8});
+    for (u32 level = 0; level < 4; level++) {
+        const Picture picture =
+            ToPicture(sheet.bits, level, nullptr, sheet.format, ImgCalcLevelDims(DIMS, level));
+        EXPECT_EQ(std::count(picture.pixels.begin(), picture.pixels.end(), RED), 64 >> 2 * level) << level;
+        EXPECT_EQ(picture.pixels[(8 >> level) * picture.dims.x + (16 >> level)], RED) << level;
     }
 }
 

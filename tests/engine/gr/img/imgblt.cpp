@@ -3,12 +3,11 @@
 #include "engine/gr/img/imgdxt.h"
 #include "engine/gr/img/imgmip.h"
 #include "engine/gr/img/imgpal.h"
+#include "pixels.h"
 #include "testlib/test.h"
 #include <cmath>
 
 namespace {
-
-constexpr u32 ARGB = GR_FORMAT_ARGB8888;
 
 // Every level in a piece of its own, so that the sanitizer sees each step outside.
 struct Levels {
@@ -227,7 +226,7 @@ TEST(ImgBltRect, KeepsChainsWhole) {
 
         auto    place = [&](u32 side) { return random.Below(side / block + 1) * block; };
         Coord2u pos = {place(destDims.x), place(destDims.y)};
-        ImgRect rect = {place(sourceDims.x), place(sourceDims.y), 0, 0};
+        GrRectu rect = {place(sourceDims.x), place(sourceDims.y), 0, 0};
         rect.x1 = rect.x0 + place(2 * sourceDims.x);  // may end outside
         rect.y1 = rect.y0 + place(2 * sourceDims.y);
         if (levels > 1 && random.OneIn(3))
@@ -271,7 +270,7 @@ TEST(ImgBltRect, KeepsChainsWholeBetweenPixelsAndBlocks) {
         source.FillWithMips(random);
         const Coord2u pos = {4 * random.Below(8), 4 * random.Below(4)},
                       from = {4 * random.Below(8), 4 * random.Below(4)};
-        const ImgRect rect = {from.x, from.y, from.x + 4 * random.Below(16), from.y + 4 * random.Below(8)};
+        const GrRectu rect = {from.x, from.y, from.x + 4 * random.Below(16), from.y + 4 * random.Below(8)};
         ImgBltRect({dest.bits.data(), nullptr, dest.format, nullptr}, pos, DIMS,
                    {source.bits.data(), nullptr, source.format, nullptr}, rect, DIMS, LEVELS, 0);
 
@@ -306,7 +305,7 @@ TEST(ImgBltRect, PalettedChainsAreThoseOfTheirColours) {
             }
 
         Coord2u pos = {random.Below(32), random.Below(32)};
-        ImgRect rect = {random.Below(16), random.Below(16), 17 + random.Below(16), 17 + random.Below(16)};
+        GrRectu rect = {random.Below(16), random.Below(16), 17 + random.Below(16), 17 + random.Below(16)};
         ImgBltRect({dest.bits.data(), nullptr, GR_FORMAT_L8, nullptr}, pos, DIMS,
                    {source.bits.data(), nullptr, GR_FORMAT_L8, nullptr}, rect, DIMS, LEVELS, 0);
         ImgBltRect({indices.bits.data(), greys, GR_FORMAT_P8, nullptr}, pos, DIMS,
@@ -320,7 +319,7 @@ TEST(ImgBltRect, PalettedChainsAreThoseOfTheirColours) {
 
 TEST(ImgBltRect, RefusesWhatLiesBetweenBlocks) {
     Levels blocks(GR_FORMAT_DXT1, {16, 16}, 1), pixels(ARGB, {16, 16}, 1);
-    auto   blt = [&](Coord2u pos, ImgRect rect) {
+    auto   blt = [&](Coord2u pos, GrRectu rect) {
         return ImgBltRect({blocks.bits.data(), nullptr, GR_FORMAT_DXT1, nullptr}, pos, {16, 16},
                             {pixels.bits.data(), nullptr, ARGB, nullptr}, rect, {16, 16}, 1, 0);
     };
@@ -333,14 +332,6 @@ TEST(ImgBltRect, RefusesWhatLiesBetweenBlocks) {
 
 namespace {
 
-std::vector<u32> Decode(u32 format, const std::vector<u8> & block) {
-    std::vector<u32> pixels(16);
-    u8 *             to = reinterpret_cast<u8 *>(pixels.data());
-    const u8 *       from = block.data();
-    ImgBlt({&to, nullptr, ARGB, nullptr}, {&from, nullptr, format, nullptr}, {4, 4}, 1, 0);
-    return pixels;
-}
-
 std::vector<u8> RandomBlock(TestRandom & random, u32 format) {
     std::vector<u8> block(ImgFmtGetBitCount(format) * 2);
     random.Fill(block.data(), block.size());
@@ -351,11 +342,10 @@ std::vector<u8> RandomBlock(TestRandom & random, u32 format) {
 
 u32 WorstColor(const std::vector<u32> & a, const std::vector<u32> & b, bool alphaOnly) {
     u32 worst = 0;
-    for (u32 i = 0; i < 16; i++)
-        for (u32 c = alphaOnly ? 24 : 0; c < 32; c += 8)
-            if (c == 24 || (a[i] >> 24 && b[i] >> 24))
-                worst = std::max(worst, static_cast<u32>(std::abs(static_cast<i32>(a[i] >> c & 0xFF) -
-                                                                  static_cast<i32>(b[i] >> c & 0xFF))));
+    for (u32 i = 0; i < 16; i++) {
+        const u32 seen = !alphaOnly && a[i] >> 24 && b[i] >> 24 ? ~0u : 0xFF000000;
+        worst = std::max(worst, Difference(a[i] & seen, b[i] & seen));
+    }
     return worst;
 }
 
@@ -384,7 +374,7 @@ TEST(ImgBlocks, TranslationsKeepTheirPixels) {
         for (u32 k = 0; k < 16; k++) showsMiddle |= (half.indices >> (2 * k) & 3) == 2;
         bool encodedAgain =
             threeColors && showsMiddle && c.source == GR_FORMAT_DXT1 && half.color0 != half.color1;
-        ASSERT_LE(WorstColor(Decode(c.dest, dest), Decode(c.source, source), encodedAgain), c.tolerance)
+        ASSERT_LE(WorstColor(ToArgb(dest, c.dest), ToArgb(source, c.source), encodedAgain), c.tolerance)
             << c.dest << " <- " << c.source;
         if (c.source == GR_FORMAT_DXT1) {  // hardware reads no three-colour mode there
             half = MemLoad<ImgDxtColorHalf>(dest.data() + 8);
@@ -408,8 +398,8 @@ TEST(ImgBlocks, MasksTouchTheirHalfAlone) {
         ASSERT_EQ(
             ImgBlt({&to, nullptr, format, nullptr}, {&from, nullptr, format, nullptr}, {4, 4}, 1, flags), 1u);
 
-        std::vector<u32> was = Decode(format, before), is = Decode(format, dest),
-                         over = Decode(format, source);
+        std::vector<u32> was = ToArgb(before, format), is = ToArgb(dest, format),
+                         over = ToArgb(source, format);
         for (u32 k = 0; k < 16; k++) {
             u32 alpha = (flags == GR_BLT_PRESERVE_DEST_RGB ? over : was)[k] >> 24;
             if (flags == (GR_BLT_ALPHA_BLEND | GR_BLT_PRESERVE_DEST_RGB))
@@ -419,6 +409,26 @@ TEST(ImgBlocks, MasksTouchTheirHalfAlone) {
         }
         if (flags == GR_BLT_PRESERVE_DEST_RGB && format != GR_FORMAT_DXT1)
             ASSERT_EQ(MemCmp(&dest[8], &before[8], 8), 0);
+    }
+}
+
+// Masks of emblems come as pixels or as alpha blocks.
+TEST(ImgBlocks, MasksOfOtherFormatsTouchTheAlphaHalfAlone) {
+    constexpr Coord2u DIMS = {8, 4};
+    TestRandom        random;
+    for (u32 i = 0; i < 400; i++) {
+        Levels dest(i & 1 ? GR_FORMAT_DXT3 : GR_FORMAT_DXT5, DIMS, 1),
+            mask(i & 2 ? ARGB : GR_FORMAT_DXTA, DIMS, 1);
+        dest.FillWithMips(random);
+        mask.FillWithMips(random);
+        const std::vector<u8> before = dest.bytes[0];
+        Convert(dest, mask, GR_BLT_PRESERVE_DEST_RGB);
+        for (u32 half : {8u, 24u}) ASSERT_EQ(MemCmp(dest.bits[0] + half, &before[half], 8), 0);
+        Levels got(ARGB, DIMS, 1), wanted(ARGB, DIMS, 1);
+        Convert(got, dest);
+        Convert(wanted, mask);
+        for (u32 alpha = 3; alpha < got.bytes[0].size(); alpha += 4)
+            ASSERT_NEAR(got.bytes[0][alpha], wanted.bytes[0][alpha], 26) << i;  // half a step of five
     }
 }
 
@@ -456,6 +466,8 @@ TEST(ImgBlocks, MixesAreThoseOfTheirPixels) {
         {DXT1, ARGB, GR_BLT_PRESERVE_DEST_ALPHA},
         {DXT1, ARGB, GR_BLT_PRESERVE_DEST_RGB},
         {DXT1, DXT1, GR_BLT_PRESERVE_DEST_RGB},
+        {DXT1, DXT3, 0},
+        {DXT1, GR_FORMAT_DXTL, 0},
     };
     for (u32 format = DXT1; format <= GR_FORMAT_DXTL; format++)
         for (u32 flags : {BLEND, BLEND_COLOR}) {
@@ -470,14 +482,14 @@ TEST(ImgBlocks, MixesAreThoseOfTheirPixels) {
             encoded(c.dest, {4, 4}, 1);
         std::ranges::copy(RandomBlock(random, c.source), source.bits[0]);
         std::ranges::copy(RandomBlock(random, c.dest), dest.bits[0]);
-        std::vector<u32> over = Decode(c.source, source.bytes[0]), expected = Decode(c.dest, dest.bytes[0]);
+        std::vector<u32> over = ToArgb(source.bytes[0], c.source), expected = ToArgb(dest.bytes[0], c.dest);
         for (u32 k = 0; k < 16; k++) expected[k] = MixByFlags(over[k], expected[k], c.flags);
         MemCopy(mixed.bits[0], expected.data(), mixed.bytes[0].size());
         Convert(encoded, mixed);
 
         Convert(dest, source, c.flags);
         ASSERT_TRUE(dest.bytes == encoded.bytes ||
-                    WorstColor(Decode(c.dest, dest.bytes[0]), expected, false) == 0)
+                    WorstColor(ToArgb(dest.bytes[0], c.dest), expected, false) == 0)
             << c.dest << " <- " << c.source << " flags " << c.flags;
     }
 }

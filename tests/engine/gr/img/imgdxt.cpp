@@ -1,6 +1,7 @@
 #include "engine/gr/img/imgdxt.h"
 #include "base/rtl/mem.h"
 #include "engine/gr/img/imgblt.h"
+#include "pixels.h"
 #include "plaindxt.h"
 #include "testlib/test.h"
 
@@ -27,14 +28,6 @@ void FillBlock(TestRandom & random, u32 pixels[16]) {
         pixels[i] = kind == 4 ? a : pixel;
         if (random.OneIn(2)) pixels[i] |= 0xFF000000;
     }
-}
-
-u32 Difference(u32 a, u32 b) {
-    u32 worst = 0;
-    for (u32 c = 0; c < 32; c += 8)
-        worst = std::max(worst, static_cast<u32>(std::abs(static_cast<i32>(a >> c & 0xFF) -
-                                                          static_cast<i32>(b >> c & 0xFF))));
-    return worst;
 }
 
 }  // namespace

@@ -4,26 +4,15 @@
 #include "engine/gr/img/imgflip.h"
 #include "engine/gr/img/imgmip.h"
 #include "engine/gr/img/imgscale.h"
+#include "pixels.h"
 #include "testlib/test.h"
 #include <cmath>
 
 namespace {
 
-constexpr u32 ARGB = GR_FORMAT_ARGB8888;
-
-u32 Channel(u32 pixel, u32 i) { return pixel >> (8 * i) & 0xFF; }
-
 std::vector<u32> RandomPixels(TestRandom & random, Coord2u dims) {
     std::vector<u32> pixels(dims.x * dims.y);
     random.Fill(pixels.data(), pixels.size() * 4);
-    return pixels;
-}
-
-std::vector<u32> ToArgb(const std::vector<u8> & bytes, u32 format, Coord2u dims) {
-    std::vector<u32> pixels(dims.x * dims.y);
-    u8 *             to = reinterpret_cast<u8 *>(pixels.data());
-    const u8 *       from = bytes.data();
-    ImgBlt({&to, nullptr, ARGB, nullptr}, {&from, nullptr, format, nullptr}, dims, 1, 0);
     return pixels;
 }
 
@@ -268,6 +257,24 @@ TEST(ImgAdjust, BlocksTurnIntoTheirNegatives) {
                     << "block " << i << " of " << format;
         }
     }
+}
+
+// Here the alpha half holds the brightness, so both halves change.
+TEST(ImgAdjust, BrightnessHalvesFollow) {
+    ImgColorMatrix negative;
+    ImgMatrixIdentity(&negative);
+    ImgMatrixBrightnessContrast(0, -1, &negative);
+    std::vector<u32> greys(8 * 4);
+    for (u32 i = 0; i < greys.size(); i++) greys[i] = 0xFF000000 | (40 + 2 * i) * 0x010101;
+    std::vector<u8> blocks(2 * 16);
+    u8 *            bits = blocks.data();
+    const u8 *      from = reinterpret_cast<const u8 *>(greys.data());
+    ImgBlt({&bits, nullptr, GR_FORMAT_DXTL, nullptr}, {&from, nullptr, GR_FORMAT_ARGB8888, nullptr}, {8, 4},
+           1, 0);
+    ImgAdjustColors(&bits, GR_FORMAT_DXTL, {8, 4}, 1, negative);
+    const std::vector<u32> is = ToArgb(blocks, GR_FORMAT_DXTL, {8, 4});
+    for (u32 i = 0; i < 3 * greys.size(); i++)
+        ASSERT_NEAR(Channel(is[i / 3], i % 3), 255 - Channel(greys[i / 3], i % 3), 10) << i / 3;
 }
 
 // Sixteen weights a pixel, in doubles.

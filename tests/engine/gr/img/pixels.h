@@ -1,0 +1,26 @@
+// pixels.h - images as ARGB words, and how far these are apart.
+#pragma once
+#include "engine/gr/img/imgblt.h"
+#include <algorithm>
+#include <vector>
+
+constexpr u32 ARGB = GR_FORMAT_ARGB8888;
+
+inline u32 Channel(u32 pixel, u32 i) { return pixel >> (8 * i) & 0xFF; }
+
+inline u32 Difference(u32 a, u32 b) {  // of the channel that differs most
+    u32 worst = 0;
+    for (u32 i = 0; i < 4; i++) {
+        const u32 x = Channel(a, i), y = Channel(b, i);
+        worst = std::max(worst, x > y ? x - y : y - x);
+    }
+    return worst;
+}
+
+inline std::vector<u32> ToArgb(const std::vector<u8> & bytes, u32 format, Coord2u dims = {4, 4}) {
+    std::vector<u32> pixels(dims.x * dims.y);
+    u8 *             to = reinterpret_cast<u8 *>(pixels.data());
+    const u8 *       from = bytes.data();
+    ImgBlt({&to, nullptr, ARGB, nullptr}, {&from, nullptr, format, nullptr}, dims, 1, 0);
+    return pixels;
+}
