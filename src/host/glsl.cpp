@@ -264,15 +264,9 @@ static std::string StageValue(u8 op, const std::string & a, const std::string & 
     case D3DTOP_SELECTARG2: return b;
     case D3DTOP_MODULATE: return a + " * " + b;
     case D3DTOP_MODULATE2X: return a + " * " + b + " * 2.0";
-    case D3DTOP_MODULATE4X: return a + " * " + b + " * 4.0";
     case D3DTOP_ADD: return a + " + " + b;
-    case D3DTOP_ADDSIGNED: return a + " + " + b + " - 0.5";
-    case D3DTOP_ADDSIGNED2X: return "(" + a + " + " + b + " - 0.5) * 2.0";
-    case D3DTOP_SUBTRACT: return a + " - " + b;
     case D3DTOP_ADDSMOOTH: return a + " + " + b + " - " + a + " * " + b;
-    case D3DTOP_BLENDDIFFUSEALPHA: return "mix(" + b + ", " + a + ", D0.a)";
     case D3DTOP_BLENDTEXTUREALPHA: return "mix(" + b + ", " + a + ", texel.a)";
-    case D3DTOP_BLENDFACTORALPHA: return "mix(" + b + ", " + a + ", factor.a)";
     case D3DTOP_BLENDTEXTUREALPHAPM: return a + " + " + b + " * (1.0 - texel.a)";
     case D3DTOP_BLENDCURRENTALPHA: return "mix(" + b + ", " + a + ", current.a)";
     case D3DTOP_MODULATEALPHA_ADDCOLOR: return a + " + " + a + ".a * " + b;
