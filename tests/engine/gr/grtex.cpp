@@ -281,6 +281,9 @@ TEST(GrTextureSheet, RectanglesOutliveTheirSheet) {
     GrRectu         rect;
     for (HGrTexture & part : parts) part = GrTextureSheetAlloc(sheet, {128, 128}, &rect);
     EXPECT_TRUE(GrTextureSheetIsFull(sheet));
+    HGrTexture whole = GrTextureSheetGetTexture(sheet);
+    EXPECT_EQ(IdOf(whole), IdOf(parts[3]));
+    HandleClose(whole);
     EXPECT_EQ(GrTextureSheetAlloc(sheet, {1, 1}, &rect), nullptr);
     HandleClose(parts[0]);
     EXPECT_TRUE(GrTextureSheetCanFit(sheet, {128, 128}));

@@ -243,6 +243,19 @@ TEST_F(GrTextureFileTest, LargestLevelGoes) {
     ASSERT_EQ(pixels.size(), 16u * 16 + 8 * 8);
     EXPECT_EQ(memcmp(&pixels[0], picture.bits[1], 16 * 16 * 4), 0);
     EXPECT_EQ(memcmp(&pixels[16 * 16], picture.bits[2], 8 * 8 * 4), 0);
+
+    // Saved, it is another texture's file. The last level stays, and there is none behind it.
+    ASSERT_TRUE(GrTextureSave(texture, u"C:\\smaller.dds"));
+    HGrTexture saved = GrTextureCreateFromFile(u"C:\\smaller.dds", FLAGS);
+    while (!DataOf(saved)->IsReady()) Frames(1);
+    EXPECT_EQ(Read(saved), pixels);
+    for (u32 i = 0; i < 2; ++i) GrTextureRemoveLevel(texture, true);
+    EXPECT_EQ(s_lastError, u"ProcessRemoveLevel(): Attempted to remove last level");
+    EXPECT_EQ(Read(texture).size(), 8u * 8);
+    GrTextureBltRect(saved, {0, 0}, texture, {0, 0, 4, 4}, 1, 0);
+    EXPECT_EQ(s_lastError, u"ProcessBlt(): Level offset beyond available level data");
+    EXPECT_EQ(Read(saved), pixels);
+    HandleClose(saved);
     HandleClose(texture);
 }
 

@@ -1,6 +1,7 @@
 // Materials written as text, drawn by the graphics core.
 #include "engine/gr/dx9/dx9mattext.h"
 #include "corescene.h"
+#include "engine/gr/dx9/dx9adapter.h"
 #include "engine/gr/grmatconst.h"
 
 // A stripe of light runs over the art: nothing that texture stages could do.
@@ -51,7 +52,7 @@ TEST_F(GrOverDx9, AMaterialBringsItsOwnProgram) {
 
 static const char PROGRAMS[] = R"(
     material textures 1 sets 1 transforms 1 flags constant
-    layer load slot 0
+    layer load slot 0 set 0 transform 0 flags transform
     sampler art slot 0 point
     program place
         vs_1_1
@@ -102,6 +103,7 @@ TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
         const char * passes;
         Air          air;
         u32          wanted;
+        u32          lostCaps = 0;
     } CASES[] = {
         {"pass pixel model", CLEAR, MODEL},
         {"pass vertex place pixel given", CLEAR, 0x204080},
@@ -119,6 +121,7 @@ TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
         {"pass pixel model flags fog_white", THICK_FOG, 0xFFFFFF},
         {"pass pixel model", DEEP_IN_HAZE, FOG},
         {"pass pixel model", ABOVE_HAZE, MODEL},
+        {"pass pixel model", CLEAR, LEFT, DX_CAP_PIXEL_SHADER_1_1},  // from here on the layer is drawn
     };
     u32 halves[4 * 4];
     for (u32 i = 0; i < 4 * 4; i++) halves[i] = i % 4 < 2 ? LEFT : RIGHT;
@@ -129,10 +132,12 @@ TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
     for (const auto & each : CASES) {
         const MaterialText text = MaterialCompile(std::string(PROGRAMS) + each.passes);
         ASSERT_EQ(text.error, "") << each.passes;
+        if (each.lostCaps) GrDeviceDisableCaps(device, each.lostCaps);
         const i32   first = 0;
         HGrMaterial material = GrMaterialCreateFromData(static_cast<u32>(text.image.size()),
                                                         text.image.data(), 1, &texture, 1, &first, 0);
         HGrModel    square = GrBuildQuad({0, 0, 1, 1}, 5, GR_BUILD_UV_COVER, material);
+        EXPECT_TRUE(GrDeviceValidateMaterial(device, material)) << each.passes;
         GrModelResetTransform(square, 0);
         GrModelSetTexTransform(square, 0);
         GrModelSetColor(square, 0x80000000 | MODEL);
@@ -159,6 +164,7 @@ TEST(Dx9MatText, MistakesAreNamedWithTheirLine) {
     } CASES[] = {
         {"material textures 99", "line 1: '99' is no number below 17"},
         {"\n; nothing\nmirror", "line 3: 'mirror' is unknown here"},
+        {"technique high\npass dance", "line 2: 'dance' is no field of a pass"},
         {"pass", "line 1: a pass belongs to a technique"},
         {"technique high\npass pixel shine", "line 2: there is no 'shine' above"},
         {"sampler a\ntechnique high\npass coords eye/view+dance",

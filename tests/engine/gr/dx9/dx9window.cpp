@@ -99,6 +99,19 @@ TEST_F(Dx9Windows, SettingsWaitWhileItIsMinimised) {
     EXPECT_EQ(HostWindowGetClient(context->devWindow), HostMonitorPrimary().rect);
 }
 
+TEST_F(Dx9Windows, ThreeWaysToFillTheMonitor) {
+    const HostMonitor monitor = HostMonitorPrimary();
+    for (const u32 border : {1u, 2u}) {
+        core.metrics[{core.mode, GR_METRIC_BORDERLESS}] = border;
+        Apply(DDI_DIRTY_DIMS);
+        EXPECT_EQ(HostWindowGetClient(context->devWindow), border == 1 ? monitor.work : monitor.rect);
+        ExpectSameSize("without a frame");
+    }
+    HostMessageSend(context->devWindow, WM_SYSCOMMAND, SC_MAXIMIZE, 0);
+    EXPECT_EQ(core.mode, u32{GR_MODE_FULL_SCREEN});
+    ExpectSameSize("by the title bar's button");
+}
+
 TEST_F(Dx9Windows, AnotherPlaceNeedsNoReset) {
     const u32 resets = core.resets;
     HostRect  places[2];
