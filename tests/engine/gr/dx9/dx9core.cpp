@@ -139,8 +139,9 @@ TEST_F(GrOverDx9, SettingsChangeInPlay) {
         return pixels;
     };
     const std::vector<u32> plain = drawWith(GR_METRIC_MIP_LINEAR, 0);
-    for (const u32 metric : {GR_METRIC_MIP_LINEAR, GR_METRIC_TEXTURE_DETAIL, GR_METRIC_MULTISAMPLE}) {
-        EXPECT_FALSE(drawWith(metric, 3) == plain) << metric;
+    for (const u32 metric :
+         {GR_METRIC_MIP_LINEAR, GR_METRIC_ANISOTROPIC, GR_METRIC_TEXTURE_DETAIL, GR_METRIC_MULTISAMPLE}) {
+        EXPECT_FALSE(drawWith(metric, 1) == plain) << metric;
         EXPECT_TRUE(drawWith(metric, 0) == plain) << metric;
     }
 }

@@ -1,7 +1,6 @@
 // Materials written as text, drawn by the graphics core.
 #include "engine/gr/dx9/dx9mattext.h"
 #include "corescene.h"
-#include "engine/gr/dx9/dx9adapter.h"
 #include "engine/gr/grmatconst.h"
 
 // A stripe of light runs over the art: nothing that texture stages could do.
@@ -103,7 +102,7 @@ TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
         const char * passes;
         Air          air;
         u32          wanted;
-        u32          lostCaps = 0;
+        u32          shaderLevel = 3;
     } CASES[] = {
         {"pass pixel model", CLEAR, MODEL},
         {"pass vertex place pixel given", CLEAR, 0x204080},
@@ -121,7 +120,7 @@ TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
         {"pass pixel model flags fog_white", THICK_FOG, 0xFFFFFF},
         {"pass pixel model", DEEP_IN_HAZE, FOG},
         {"pass pixel model", ABOVE_HAZE, MODEL},
-        {"pass pixel model", CLEAR, LEFT, DX_CAP_PIXEL_SHADER_1_1},  // from here on the layer is drawn
+        {"pass pixel model", CLEAR, LEFT, 0},  // at the lowest quality the layer is drawn
     };
     u32 halves[4 * 4];
     for (u32 i = 0; i < 4 * 4; i++) halves[i] = i % 4 < 2 ? LEFT : RIGHT;
@@ -132,7 +131,7 @@ TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
     for (const auto & each : CASES) {
         const MaterialText text = MaterialCompile(std::string(PROGRAMS) + each.passes);
         ASSERT_EQ(text.error, "") << each.passes;
-        if (each.lostCaps) GrDeviceDisableCaps(device, each.lostCaps);
+        GrDeviceSetParam(device, GrDeviceGetMode(device), GR_METRIC_SHADER_LEVEL, each.shaderLevel);
         const i32   first = 0;
         HGrMaterial material = GrMaterialCreateFromData(static_cast<u32>(text.image.size()),
                                                         text.image.data(), 1, &texture, 1, &first, 0);
