@@ -20,7 +20,12 @@ void CDialogControl::Report(DialogReport report, void * value) {
     }
 }
 
-OsDialog::OsDialog() = default;
+static std::atomic<u32> s_ends;
+
+void OsDialogEndAll() { ++s_ends; }
+
+// Before the window opens, which takes its time: a request that comes meanwhile is meant for it too.
+OsDialog::OsDialog() : m_endsBefore(s_ends), m_hadQuit(ExeHasQuit()) {}
 OsDialog::~OsDialog() = default;
 
 // --- making and running ---
@@ -48,16 +53,10 @@ void OsDialog::Create(const char * title, Coord2u units, const DialogControl * c
                    static_cast<u32>(UnitsY(static_cast<i32>(units.y))), true);
 }
 
-static std::atomic<u32> s_ends;
-
-void OsDialogEndAll() { ++s_ends; }
-
 u32 OsDialog::Run() {
-    const bool hadQuit = ExeHasQuit();
-    const u32  ends = s_ends;
     OsWindow * former = OsWindowSetModal(this);
     OsWindowSetTimer(this, TICK_MS);
-    const auto isWanted = [&] { return !m_isEnded && ExeHasQuit() == hadQuit && s_ends == ends; };
+    const auto isWanted = [&] { return !m_isEnded && ExeHasQuit() == m_hadQuit && s_ends == m_endsBefore; };
     while (isWanted() && OsWindowGetHandle(this) && OsWindowPump(true)) {
     }
     OsWindowClose(this);

@@ -86,6 +86,8 @@ private:
     void             OnMouse(const OsInputEvent & event);
     void             FollowCaret();
 
+    const u32                                    m_endsBefore;  // calls of OsDialogEndAll
+    const bool                                   m_hadQuit;
     std::vector<std::unique_ptr<CDialogControl>> m_controls;
     Coord2u                                      m_size = {};
     u32                                          m_focus = ~0u;  // indexes into the controls; ~0: none
@@ -100,7 +102,7 @@ private:
     HostRect                                     m_caret = {};  // as the input method knows it
 };
 
-void OsDialogEndAll();  // any thread: those that run now end as if closed
+void OsDialogEndAll();  // any thread: those that exist now end as if closed
 
 // Both wait for the player. Without a screen the text goes to the standard error output, and the answer is yes.
 void OsMessageBox(const char * title, const char * text);

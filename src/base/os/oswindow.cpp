@@ -63,11 +63,25 @@ void OsWindowRedraw(OsWindow * window) { Paint(DataOf(window)); }
 
 // --- the window ---
 
+static bool IsTyping(u32 message) {
+    switch (message) {
+    case WM_KEYDOWN:
+    case WM_KEYUP:
+    case WM_CHAR:
+    case WM_SYSKEYDOWN:
+    case WM_SYSKEYUP:
+    case WM_SYSCHAR: return true;
+    default: return false;
+    }
+}
+
 static void HandInput(OsWindowData * data, const HostMessage & message) {
     if (s_modal && s_modal != data->owner && message.message != WM_TIMER) {
         // What waits for an answer must not be lost behind the window that waits for it.
         if (message.message == WM_SETFOCUS) HostWindowActivate(OsWindowGetHandle(s_modal));
-        return;
+        // The window manager moves the focus when it likes. What is typed until then is meant for the modal one.
+        if (!IsTyping(message.message)) return;
+        data = DataOf(s_modal);
     }
     OsInputEvent event;
     if (!OsInputConvert(message, &event)) return;

@@ -55,7 +55,7 @@ void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & r
 
 HWindow OsWindowGetActive();  // the newest that is open; null: none
 
-// From now on only this window gets input; null: all. Gives the former one.
+// From now on only this window gets input, also the keys of the others; null: all. Gives the former one.
 OsWindow * OsWindowSetModal(OsWindow * window);
 
 // Any window.

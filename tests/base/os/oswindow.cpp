@@ -42,7 +42,7 @@ TEST(OsWindow, LivesUntilItIsClosed) {
     first.input.clear();
     second.input.clear();
 
-    // A modal window alone gets input; the others cannot even be closed.
+    // A modal window alone gets input, also what is typed at the others; they cannot even be closed.
     OsWindow * former = OsWindowSetModal(&second);
     for (const HWindow window : {handle, OsWindowGetHandle(&second)}) {
         HostMessagePost(window, WM_CHAR, 'a', 0);
@@ -51,7 +51,7 @@ TEST(OsWindow, LivesUntilItIsClosed) {
     while (HostMessageWaiting()) OsWindowPump(true);
     OsWindowSetModal(former);
     EXPECT_EQ(first.input, std::vector<u32>{});
-    EXPECT_EQ(second.input, std::vector<u32>{OS_INPUT_CHAR});
+    EXPECT_EQ(second.input, (std::vector<u32>{OS_INPUT_CHAR, OS_INPUT_CHAR}));
     EXPECT_FALSE(OsWindowGetHandle(&second));
     EXPECT_EQ(OsWindowGetActive(), handle);
 
