@@ -1,15 +1,12 @@
 #include "testlib/screen.h"
 #include <X11/extensions/Xrandr.h>
-#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
-#include <filesystem>
 #include <fstream>
 #include <spawn.h>
 #include <sys/wait.h>
-#include <thread>
 #include <unistd.h>
 
 static int Start(const char * const * arguments, int passed) {
@@ -31,7 +28,7 @@ static void End(int process) {
     waitpid(process, nullptr, 0);
 }
 
-TestScreen::TestScreen(bool windowManager) {
+TestScreen::TestScreen() {
     int ends[2];
     if (pipe(ends)) return;
     // The server chooses a free display and tells its number.
@@ -39,36 +36,60 @@ TestScreen::TestScreen(bool windowManager) {
     const char * const server[] = {"Xvfb",         "-displayfd", "3",   "-screen",    "0",
                                    "1280x800x24",  "-nolisten",  "tcp", "-terminate", "-fbdir",
                                    memory.c_str(), nullptr};
-    m_server = Start(server, ends[1]);
+    const int          started = Start(server, ends[1]);
     close(ends[1]);
     std::string display = ":";
-    for (char digit; m_server > 0 && read(ends[0], &digit, 1) == 1 && digit != '\n';) display += digit;
+    for (char digit; started && read(ends[0], &digit, 1) == 1 && digit != '\n';) display += digit;
     close(ends[0]);
     if (display.size() < 2) return;
     setenv("DISPLAY", display.c_str(), 1);
     setenv("SDL_VIDEODRIVER", "x11", 1);
     // SDL would start a message bus, which holds on to what this process starts meanwhile.
     setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null", 1);
-    if (!windowManager) return;
-    // It works once its start command has run.
-    const TestFolder  folder;
-    const std::string ready = folder.File("ready");
-    const std::string command = "touch " + ready;
-    const char *      manager[] = {"openbox", "--sm-disable", "--startup", command.c_str(), nullptr};
+    m_display = XOpenDisplay(nullptr);
+    if (!m_display) return;
+    XAutoRepeatOff(m_display);
+
+    // A window that opens before the manager works never gets the keys.
+    const char * const manager[] = {"openbox", "--sm-disable", nullptr};
     m_manager = Start(manager, -1);
-    for (u32 i = 0; i < 500 && !std::filesystem::exists(ready); ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
+    EXPECT_TRUE(m_manager && TestUntil([&] {
+                    XWindowAttributes root;
+                    XGetWindowAttributes(m_display, DefaultRootWindow(m_display), &root);
+                    return root.all_event_masks & SubstructureRedirectMask;
+                }))
+        << "no window manager";
+    AwaitManager();
 }
 
 TestScreen::~TestScreen() {
     // The server ends with its last client, this process: SDL does not survive its server.
     End(m_manager);
+    if (m_display) XCloseDisplay(m_display);
+}
+
+// Only the manager moves windows, also one that nobody sees, and it takes its events in their order. The
+// second move is for the events that its own answers have caused.
+void TestScreen::AwaitManager() const {
+    if (!m_display) return;
+    const Window unseen = XCreateSimpleWindow(m_display, DefaultRootWindow(m_display), 0, 0, 1, 1, 0, 0, 0);
+    for (const int x : {1, 2}) {
+        EXPECT_TRUE(TestUntil([&] {
+            XWindowAttributes now;
+            XGetWindowAttributes(m_display, unseen, &now);
+            if (now.x == x) return true;
+            XMoveWindow(m_display, unseen, x, 0);
+            XFlush(m_display);
+            return false;
+        })) << "the window manager does not answer";
+    }
+    XDestroyWindow(m_display, unseen);
 }
 
 void TestScreen::Command(const std::string & arguments) const {
     const int result = std::system(("xdotool " + arguments).c_str());
     EXPECT_EQ(result, 0) << arguments;
+    AwaitManager();
 }
 
 static std::string Ask(const std::string & arguments) {
@@ -80,12 +101,15 @@ static std::string Ask(const std::string & arguments) {
 }
 
 std::string TestScreen::AwaitActive(const std::string & title, const std::string & former) const {
-    for (u32 i = 0; i < 600; ++i) {
-        const std::string active = Ask("getactivewindow");
-        if (!active.empty() && active != former && Ask("getwindowname " + active) == title) return active;
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    }
-    ADD_FAILURE() << "no window " << title;
+    std::string active, itsTitle;
+    const auto  isActive = [&] {
+        AwaitManager();
+        active = Ask("getactivewindow");
+        itsTitle = active.empty() ? "" : Ask("getwindowname " + active);
+        return active != former && itsTitle == title;
+    };
+    if (TestUntil(isActive)) return active;
+    ADD_FAILURE() << "no new window '" << title << "' has the keys, but '" << itsTitle << "'";
     return {};
 }
 

@@ -1,10 +1,12 @@
 #include "testlib/test.h"
 #include <arpa/inet.h>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <sys/socket.h>
+#include <thread>
 #include <unistd.h>
 
 static thread_local u32 t_verifyScopes;
@@ -39,6 +41,14 @@ TestFolder::TestFolder() {
 TestFolder::~TestFolder() {
     std::error_code ignored;
     std::filesystem::remove_all(m_path, ignored);
+}
+
+bool TestUntil(const std::function<bool()> & condition) {
+    using namespace std::chrono;
+    const auto end = steady_clock::now() + seconds(testing::Test::HasFailure() ? 3 : 60);
+    for (; steady_clock::now() < end; std::this_thread::sleep_for(milliseconds(5)))
+        if (condition()) return true;
+    return condition();
 }
 
 u16 TestFreePort() {

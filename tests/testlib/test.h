@@ -5,6 +5,7 @@
 // process of its own, from the top of the tree: corpora are read as "tests/...".
 #pragma once
 #include "host/types.h"
+#include <functional>
 #include <gtest/gtest.h>
 #include <string>
 #include <vector>
@@ -44,6 +45,10 @@ public:
 private:
     std::string m_path;
 };
+
+// Asks again and again until the condition holds. False when it has not within a minute, which no busy machine
+// explains; a test that has failed already waits only for seconds.
+[[nodiscard]] bool TestUntil(const std::function<bool()> & condition);
 
 u16 TestFreePort();  // a TCP port of the loopback address that nobody uses now
 

@@ -1,9 +1,7 @@
 #include "base/os/clipboard.h"
 #include "base/rtl/array.h"
 #include "testlib/screen.h"
-#include <chrono>
 #include <cstdlib>
-#include <thread>
 
 TEST(Clipboard, CutsWhatIsTooLong) {
     setenv("SDL_VIDEODRIVER", "offscreen", 1);
@@ -26,11 +24,10 @@ TEST(Clipboard, CutsWhatIsTooLong) {
 // Another program reads what we have put there, and we what it has.
 TEST(Clipboard, TravelsBetweenPrograms) {
     static constexpr char16_t OURS[] = u"caf\u00E9 \U0001F600\nline";
-    setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/dev/null", 1);
-    const TestScreen screen;
+    const TestScreen          screen;
     ASSERT_TRUE(screen.Works());
     const TestFolder  folder;
-    const std::string file = folder.File("text"), tool = "timeout 10 xclip -selection clipboard ";
+    const std::string file = folder.File("text"), tool = "timeout 60 xclip -selection clipboard ";
     OsClipboardSetText(OURS);
     ASSERT_EQ(std::system((tool + "-o > " + file).c_str()), 0);
     const std::vector<u8> seen = TestReadFile(file);
@@ -41,12 +38,12 @@ TEST(Clipboard, TravelsBetweenPrograms) {
     TestWriteFile(file, theirs.data(), theirs.size());
     // It answers until the clipboard is somebody else's.
     ASSERT_EQ(std::system((tool + "-quiet -i " + file + " >/dev/null 2>&1 &").c_str()), 0);
-    std::u16string got = OURS;
-    for (u32 i = 0; i < 500 && got == OURS; ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    std::u16string got;
+    EXPECT_TRUE(TestUntil([&] {
         TArray<char16_t> text;
         got = OsClipboardGetText(~0u, &text);
-    }
+        return got != OURS;
+    }));
     OsClipboardSetText(u"");
     ASSERT_EQ(got.size(), theirs.size() / 7 * 3);
     EXPECT_EQ(got.substr(got.size() - 3), u"\u4EEE\u540D ");

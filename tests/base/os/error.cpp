@@ -13,7 +13,6 @@
 #include "testlib/screen.h"
 #include "testlib/test.h"
 #include <algorithm>
-#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
@@ -70,7 +69,7 @@ using FailProc = void (*)();
 static FailProc s_fail;
 static int      s_savedFile;  // what the last step writes to
 
-static void Wait() { HostSleep(60000); }
+static void Wait() { HostSleep(600000); }
 
 static void AwaitThreads(u32 wanted) {  // until they run
     ExeThreadInfo threads[8];
@@ -171,15 +170,11 @@ struct ErrorReport : testing::Test {
             place();
             _exit(2);
         }
-        const auto start = std::chrono::steady_clock::now();
-        int        status;
-        while (waitpid(child, &status, WNOHANG) == 0) {
-            if (std::chrono::steady_clock::now() - start > std::chrono::seconds(20)) {
-                kill(child, SIGKILL);
-                waitpid(child, &status, 0);
-                return -1;
-            }
-            HostSleep(5);
+        int status;
+        if (!TestUntil([&] { return waitpid(child, &status, WNOHANG) != 0; })) {
+            kill(child, SIGKILL);
+            waitpid(child, &status, 0);
+            return -1;
         }
         return WIFEXITED(status) ? WEXITSTATUS(status) : -2;
     }

@@ -349,9 +349,8 @@ TEST(Workers, AWakeDuringAnIdlePassBringsAnother) {
     WorkerWake();
     HostSleep(50);  // the woken one has found the turn taken, and sleeps again
     s_mayEnd = true;
-    for (u32 ms = 0; ms < 5000 && !s_seen; ++ms) HostSleep(1);
+    EXPECT_TRUE(TestUntil([] { return s_seen == 1; }));
     ExeIdleProcRemove(proc);
-    EXPECT_EQ(s_seen, 1u);
 }
 
 // A wake that comes when its worker is up already ends that worker's next sleep at once. The others must not be

@@ -9,11 +9,12 @@
 #include "base/os/path.h"
 #include "base/rtl/str.h"
 #include "host/file.h"
+#include "host/windowhost.h"
 #include "testlib/screen.h"
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
-#include <semaphore>
 #include <thread>
 
 namespace {
@@ -57,34 +58,51 @@ constexpr const char * REPORT_TEXTS[ERROR_TEXTS] = {
 
 // The player's side, on a thread of its own, one step a line: "await TITLE" until such a window takes the keys
 // from the one awaited before, "back TITLE" until that one has them again, "picture NAME", or arguments of
-// xdotool. Dialogs that are still open long after his last step are ended.
+// xdotool. He gives up at the first step that fails, and ends the dialogs that he leaves open.
 class CPlayer {
 public:
     CPlayer(const TestScreen & screen, std::vector<std::string> steps)
-        : m_thread([this, &screen, steps = std::move(steps)] {
-              for (const std::string & step : steps) Do(screen, step);
-              if (m_isOver.try_acquire_for(std::chrono::seconds(30))) return;
-              ADD_FAILURE() << "a dialog is still open";
-              OsDialogEndAll();
-          }) {}
+        : m_thread([this, &screen, steps = std::move(steps)] { Play(screen, steps); }) {}
     ~CPlayer() {
-        m_isOver.release();
+        m_isOver = true;
         m_thread.join();
     }
 
 private:
+    void Play(const TestScreen & screen, const std::vector<std::string> & steps) {
+        for (const std::string & step : steps) {
+            SCOPED_TRACE(step);
+            if (!testing::Test::HasFailure()) Do(screen, step);
+        }
+        if (TestUntil([&] { return m_isOver.load(); })) return;
+        ADD_FAILURE() << "a dialog is still open, see dialog_left_open.png";
+        Picture(screen, "dialog_left_open");
+        EXPECT_TRUE(TestUntil([&] {
+            OsDialogEndAll();
+            return m_isOver.load();
+        }));
+    }
     void Do(const TestScreen & screen, const std::string & step) {
         const std::string argument = step.substr(step.find(' ') + 1);
-        if (step.starts_with("await ")) return void(m_active = screen.AwaitActive(argument, m_active));
-        if (step.starts_with("back ")) return void(screen.AwaitActive(argument));
-        if (!step.starts_with("picture ")) return screen.Command(step);
+        if (step.starts_with("await "))
+            m_active = screen.AwaitActive(argument, m_active);
+        else if (step.starts_with("back "))
+            screen.AwaitActive(argument);
+        else if (step.starts_with("picture "))
+            Picture(screen, argument);
+        else
+            screen.Command(step);
+        // When SDL hears of the focus it asks which keys are held now: they must not be those of a later step.
+        WindowHostRun(SDL_PumpEvents);
+    }
+    static void Picture(const TestScreen & screen, const std::string & name) {
         std::this_thread::sleep_for(std::chrono::milliseconds(200));  // only the picture depends on it
-        TestWritePicture(argument.c_str(), screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
+        TestWritePicture(name.c_str(), screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
     }
 
-    std::string           m_active;
-    std::binary_semaphore m_isOver{0};
-    std::thread           m_thread;
+    std::string       m_active;
+    std::atomic<bool> m_isOver{false};
+    std::thread       m_thread;
 };
 
 std::string         s_notes;
@@ -174,6 +192,21 @@ TEST(NativeDialogs, ABoxGoesWithTheProgram) {
         OsMessageBox("Thalvenar",
                      "Not enough free space.\n    Required:  3600 MB\n    Available: 12 MB\n\nChoose & try.");
         quit.join();
+    }
+}
+
+// On a slow machine a window is long in opening.
+TEST(NativeDialogs, ARequestToEndReachesOneThatStillOpens) {
+    struct CStubborn final : OsDialog {
+        void OnTick() override { End(1); }
+    };
+    TestWithoutScreen();
+    for (void (*const end)() : {OsDialogEndAll, ExeQuit}) {
+        constexpr DialogControl BUTTON = {DIALOG_OK, DIALOG_BUTTON, 0, 0, 0, 50, 14};
+        CStubborn               dialog;
+        dialog.Create("Slow", {50, 14}, &BUTTON, 1);
+        end();
+        EXPECT_EQ(dialog.Run(), 0u);
     }
 }
 

@@ -1,9 +1,7 @@
 #include "base/os/osinput.h"
 #include "base/rtl/mem.h"
 #include "testlib/screen.h"
-#include <chrono>
 #include <cstdlib>
-#include <thread>
 
 namespace {
 
@@ -107,7 +105,7 @@ TEST(OsInput, WhatNobodyTakesGoesWithTheSecondFrame) {
 
 // Pumps as the event loop does, and keeps the events, until one of the type has come.
 bool PumpUntil(u32 type, std::vector<OsInputEvent> * events) {
-    for (u32 i = 0; i < 1000; ++i) {
+    return TestUntil([&] {
         bool quit, found = false;
         while (OsPumpMessage(&quit)) {
         }
@@ -115,10 +113,8 @@ bool PumpUntil(u32 type, std::vector<OsInputEvent> * events) {
             events->push_back(event);
             found |= event.type == type;
         }
-        if (found) return true;
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return false;
+        return found;
+    });
 }
 
 // Looking around: every pixel of the way counts once, also beyond the screen's edge.

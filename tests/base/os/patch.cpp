@@ -168,10 +168,10 @@ TEST(Patch, ReplacesTheRunningProgram) {
                                        "program.tmp starts the program\n"
                                        "program.exe runs the next one with secret -image\n";
     std::string           notes;
-    for (u32 i = 0; i < 3000 && notes.size() < sizeof(EXPECTED) - 1; ++i) {
-        usleep(10000);
+    EXPECT_TRUE(TestUntil([&] {
         notes = ReadText(chain.folder.File("notes"));
-    }
+        return notes.size() >= sizeof(EXPECTED) - 1;
+    }));
     EXPECT_EQ(notes, EXPECTED);
     EXPECT_TRUE(chain.HasNext());
     EXPECT_EQ(TestReadFile(chain.folder.File("program.tmp")).size(), 0u);

@@ -33,7 +33,8 @@ TEST(Time, StandsStillDuringADispatch) {
         EXPECT_EQ(TimeGetMs(), 1u);
         EXPECT_EQ(TimeGetRealTime(), TIME_EPOCH + 90 * TIME_UNITS_PER_SECOND + 30000);
     }
-    EXPECT_LT(ExeTimeDiff(TimeGetMs(), ExeTimeGetMs()), 1000);  // no context: the system's clock
+    const u32 before = ExeTimeGetMs(), now = TimeGetMs();  // no context: the system's clock
+    EXPECT_LE(now - before, ExeTimeGetMs() - before);
     TimeUseOsClock();
     PropContextDestroy(context);
 }

@@ -1,10 +1,8 @@
 #include "scene.h"
 #include "testlib/screen.h"
 #include <bit>
-#include <chrono>
 #include <cstdlib>
 #include <cstring>
-#include <thread>
 
 namespace {
 
@@ -103,13 +101,13 @@ TEST(Picture, ReachesTheScreen) {
         scene->BeginScene();
     };
     const auto sees = [&](u32 topLeft, u32 bottomRight) {  // the server draws when it likes
-        for (u32 i = 0; i < 300; ++i) {
-            const HostRect         client = HostWindowGetClient(scene.window);
-            const std::vector<u32> pixels = screen.Read(client);
+        const auto isSeen = [&] {
+            const std::vector<u32> pixels = screen.Read(HostWindowGetClient(scene.window));
             if (!pixels.empty() && pixels.front() == topLeft && pixels.back() == bottomRight) return true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
             present();
-        }
+            return false;
+        };
+        if (TestUntil(isSeen)) return true;
         const HostRect         client = HostWindowGetClient(scene.window);
         const std::vector<u32> pixels = screen.Read(client);
         TestWritePicture("device_screen", pixels.data(), static_cast<u32>(client.Width()),

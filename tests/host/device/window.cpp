@@ -3,7 +3,6 @@
 #include <SDL.h>
 #include <X11/XKBlib.h>
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 #include <thread>
 
@@ -39,16 +38,12 @@ std::u16string Typed() {
     return text;
 }
 
-// Handles messages until the condition holds; false when it does not within a few seconds.
-template <class Condition>
-bool Until(Condition condition) {
-    for (u32 i = 0; i < 500; ++i) {
-        HostMessage message;
-        while (HostMessageTake(&message)) HostMessageDispatch(message);
-        if (condition()) return true;
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return false;
+// Handles messages until the condition holds.
+bool Until(const std::function<bool()> & condition) {
+    return TestUntil([&] {
+        for (HostMessage message; HostMessageTake(&message);) HostMessageDispatch(message);
+        return condition();
+    });
 }
 bool UntilSeen(u32 message) {
     return Until([&] { return Seen(message); });
@@ -192,6 +187,7 @@ TEST(Window, KeysTypeByThePlayersLayout) {
 }
 
 TEST(Window, TheMouseSpeaksInClientPixels) {
+    setenv(SDL_HINT_MOUSE_DOUBLE_CLICK_TIME, "600000", 1);  // however slow the hand is
     const TestScreen screen;
     const HWindow    window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));

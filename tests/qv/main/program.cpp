@@ -7,7 +7,6 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
-#include <functional>
 #include <mutex>
 #include <set>
 #include <spawn.h>
@@ -58,22 +57,11 @@ static bool HasReport(const Installation & installation) {
 
 static i32 WaitFor(pid_t child) {
     int status;
-    for (u32 ms = 0; ms < 60000; ms += 10) {
-        if (waitpid(child, &status, WNOHANG) == child)
-            return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
+    if (TestUntil([&] { return waitpid(child, &status, WNOHANG) == child; }))
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
     kill(child, SIGKILL);
     waitpid(child, &status, 0);
     return -1000;  // it hung
-}
-
-static bool WaitUntil(const std::function<bool()> & isDone) {
-    for (u32 ms = 0; ms < 60000; ++ms) {
-        if (isDone()) return true;
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    return false;
 }
 
 // Whether the signal would wait for the program to take it. While the system loads it, none does.
@@ -99,7 +87,7 @@ TEST(Program, EndsEveryTime) {
             while (runsLeft-- > 0) {
                 const pid_t child = installation.Start();
                 const u32   ms = random.Below(LATEST_MS) >> random.Below(4);  // most happens early
-                EXPECT_TRUE(WaitUntil([child] { return Holds(child, SIGTERM); }));
+                EXPECT_TRUE(TestUntil([child] { return Holds(child, SIGTERM); }));
                 std::this_thread::sleep_for(std::chrono::milliseconds(ms));
                 kill(child, SIGTERM);
                 if (random.OneIn(2)) kill(child, SIGHUP);  // as a session that closes
@@ -114,7 +102,7 @@ TEST(Program, AHangUpThatWasTurnedOffStaysSo) {
     const Installation installation;
     signal(SIGHUP, SIG_IGN);
     const pid_t child = installation.Start();
-    EXPECT_TRUE(WaitUntil([child] { return Holds(child, SIGTERM) && !Holds(child, SIGHUP); }));
+    EXPECT_TRUE(TestUntil([child] { return Holds(child, SIGTERM) && !Holds(child, SIGHUP); }));
     kill(child, SIGTERM);
     EXPECT_EQ(WaitFor(child), 0);
 }
@@ -144,7 +132,7 @@ TEST(Program, AFaultLeavesAReportAndCodeOne) {
     for (const int signal : {SIGSEGV, SIGABRT}) {
         const pid_t child = installation.Start();
         // Start-up writes this one, by which the program is seen running.
-        while (!std::filesystem::exists(installation.folder.File("Qv.tmp"))) std::this_thread::yield();
+        EXPECT_TRUE(TestUntil([&] { return std::filesystem::exists(installation.folder.File("Qv.tmp")); }));
         kill(child, signal);
         EXPECT_EQ(WaitFor(child), 1);
         std::filesystem::remove(installation.folder.File("Qv.tmp"));
@@ -171,15 +159,15 @@ TEST(Program, ThePlayerSeesTheReport) {
     const TestScreen   screen;
     ASSERT_TRUE(screen.Works());
     const pid_t child = installation.Start();
-    ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(installation.folder.File("Qv.tmp")); }));
+    ASSERT_TRUE(TestUntil([&] { return std::filesystem::exists(installation.folder.File("Qv.tmp")); }));
     kill(child, SIGSEGV);
     EXPECT_EQ(WaitFor(child), 1);
-    screen.Command("version >/dev/null; timeout 60 xdotool search --sync --name '^Qv.exe$' >/dev/null");
+    screen.AwaitActive("Qv.exe");
     const std::string program = installation.folder.File("Qv.exe");
     const pid_t       reporter = FindProcess(program);
     ASSERT_NE(reporter, 0);
-    // Again and again: a request that comes while the window opens does not close it.
-    EXPECT_TRUE(WaitUntil([&] { return kill(reporter, SIGTERM) || !FindProcess(program); }));
+    kill(reporter, SIGTERM);
+    EXPECT_TRUE(TestUntil([&] { return !FindProcess(program); }));
 }
 
 // The installer writes the program and starts it. What installing, running and uninstalling have written goes
@@ -211,9 +199,9 @@ TEST(Program, InstallsRunsAndUninstalls) {
         _exit(!InInstall(image.data(), static_cast<u32>(image.size()), Inside(program).c_str(), false));
     EXPECT_EQ(WaitFor(installer), 0);
 
-    ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(home.File("games/Thalvenar/Qv.dat")); }));
+    ASSERT_TRUE(TestUntil([&] { return std::filesystem::exists(home.File("games/Thalvenar/Qv.dat")); }));
     // It finds no content yet, says so and ends.
-    EXPECT_TRUE(WaitUntil([&] { return !FindProcess(program); }));
+    EXPECT_TRUE(TestUntil([&] { return !FindProcess(program); }));
     EXPECT_EQ(WaitFor(Start(home, program, "-uninstall")), 0);
     EXPECT_EQ(files(), before);
 }

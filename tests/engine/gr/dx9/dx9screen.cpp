@@ -3,12 +3,10 @@
 #include "base/os/osinput.h"
 #include "dx9fixture.h"
 #include "testlib/screen.h"
-#include <chrono>
 #include <csignal>
 #include <optional>
 #include <sys/prctl.h>
 #include <sys/wait.h>
-#include <thread>
 #include <unistd.h>
 
 // A window of another process, until it is ended. Made before this process has threads.
@@ -40,9 +38,8 @@ class Dx9Screens : public ::testing::Test {
 protected:
     void SetUp() override {
         ASSERT_TRUE(screen.Works());
-        for (u32 i = 0; i < 500 && Pixel(850, 600) != 0xFFFFFFFF;
-             i++)  // until the other program shows itself
-            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        ASSERT_TRUE(TestUntil([&] { return Pixel(850, 600) == 0xFFFFFFFF; }))
+            << "the other program shows itself";
         Start();
     }
     void Start() {
@@ -62,17 +59,17 @@ protected:
         commands.Add<DdiCmdEndFrame>();
         EXPECT_EQ(core.Execute(&commands), DDI_OK);
     }
-    template <class Condition>
-    bool Until(Condition condition) {
-        for (u32 i = 0; i < 300; i++) {
+    bool Until(const std::function<bool()> & condition) {
+        return TestUntil([&] {
             Frame();
-            if (condition()) return true;
-            std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        }
-        return false;
+            return condition();
+        });
     }
-    // Held as long as a hand does: a window manager that is slow to listen misses a shorter one.
-    void SwitchProgram() const { screen.Command("keydown alt key Tab sleep 0.5 keyup alt"); }
+    // Alt is held until the window manager listens for its release.
+    void SwitchProgram() const {
+        screen.Command("keydown alt key Tab");
+        screen.Command("keyup alt");
+    }
     u32  Pixel(i32 x, i32 y) const { return screen.Read({x, y, x + 1, y + 1})[0]; }
     bool Shows(i32 x, i32 y) const { return Pixel(x, y) == COLOR; }
     bool CoversAll() const { return Shows(2, 2) && Shows(1277, 797) && Shows(850, 600); }
@@ -239,15 +236,13 @@ protected:
     // Until a frame of a new colour has this size, and the player sees it.
     bool Draws(const Coord2u & dims) {
         m_color += 0x101010;
-        for (u32 i = 0; i < 300; i++, std::this_thread::sleep_for(std::chrono::milliseconds(20))) {
+        return TestUntil([&] {
             const Picture  picture = Frame();
             const HostRect client = HostWindowGetClient(window);
             const HostRect corner = {client.right - 1, client.bottom - 1, client.right, client.bottom};
-            if (picture.dims == dims && picture.color == m_color &&
-                (!screen || screen->Read(corner)[0] == m_color))
-                return true;
-        }
-        return false;
+            return picture.dims == dims && picture.color == m_color &&
+                   (!screen || screen->Read(corner)[0] == m_color);
+        });
     }
     Picture Frame() {
         for (HostMessage message; HostMessageTake(&message);) HostMessageDispatch(message);
