@@ -1,11 +1,11 @@
 // Whole runs of the event loop, driven by hand on a clock of the test's own.
 #include "base/os/appinfo.h"
 #include "base/os/error.h"
-#include "base/os/exethread.h"
 #include "base/os/exetime.h"
 #include "base/os/sysinfo.h"
 #include "base/rtl/random.h"
 #include "base/rtl/time.h"
+#include "byhand.h"
 #include "engine/event/event.h"
 #include "engine/event/evtplayback.h"
 #include "engine/event/evtrecord.h"
@@ -20,6 +20,11 @@ static std::atomic<u64> s_clockMs = 1000;
 static const ExeTimeSource CLOCK = {[] { return static_cast<u32>(s_clockMs); },
                                     [] { return TIME_EPOCH + s_clockMs * TIME_UNITS_PER_MS; },
                                     [] { return s_clockMs * 1000000; }, 1000000000};
+
+static void TakeOver() {  // the clock and the loop. Workers start: no fork after this
+    ExeTimeSetSource(&CLOCK);
+    KeepWorkersOut();
+}
 
 static EventContext * s_context;
 static u64            s_hash;
@@ -55,13 +60,14 @@ static void OnCreate(const EventHdr *, const void * data) {
 }
 
 static bool Pump() {  // one run of the idle procedures; false when the context is gone
-    ExeRunIdleProcs(ExeTimeGetMs(), 1);
+    PumpByHand();
     return s_context != nullptr;
 }
 
 // A session with posts at random moments, recorded to a file.
 static u64 RecordSession(const char16_t * path) {
     static constexpr char START[12] = "user\0secret";
+    TakeOver();
     s_context = EventContextCreateInteractive(OnCreate, sizeof(START), START, path, [](void * data, u32) {
         std::memset(static_cast<char *>(data) + 5, 0, 6);
     });
@@ -88,7 +94,6 @@ static std::u16string HostPath(const std::string & system) {
 }
 
 TEST(EventContext, RecordedRunRepeats) {
-    ExeTimeSetSource(&CLOCK);
     const TestFolder     folder;
     const std::string    system = folder.File("run.rec");
     const std::u16string path = HostPath(system);
@@ -112,6 +117,7 @@ TEST(EventContext, RecordedRunRepeats) {
     EXPECT_EQ(text.find("secret"), text.npos);
 
     s_clockMs = 987654;  // another day
+    TakeOver();
     s_context = EventContextCreatePlayback(OnCreate, path.c_str());
     EventSetEndHook([] { s_context = nullptr; });
     while (Pump()) s_clockMs += 1;
@@ -143,7 +149,7 @@ struct PieceSource : EventPlaybackSource {
 static EventContext * Play(PieceSource * source, EventHandlerProc onTick) {
     static EventHandlerProc s_onTick;
     s_onTick = onTick;
-    ExeTimeSetSource(&CLOCK);
+    TakeOver();
     const auto create = [](const EventHdr *, const void *) {
         EventSetHandler(EVENT_TICK, s_onTick);
         EventSetHandler(EVENT_QUIT, [](const EventHdr *, const void *) { s_context = nullptr; });
@@ -185,7 +191,7 @@ TEST(EventContext, APlaybackThatWaitsCanBeLeft) {
 }
 
 TEST(EventContext, WithoutAWindowRestsUntilItIsNeeded) {
-    ExeTimeSetSource(&CLOCK);
+    TakeOver();
     static u32                 s_timers, s_posts;
     const EventContext * const context = s_context =
         EventContextCreate({.createHandler = [](const EventHdr *, const void *) {
@@ -221,8 +227,8 @@ TEST(EventContext, ACrashTellsWhereAndKeepsTheRecord) {
     const TestFolder folder;
     const pid_t      child = fork();
     if (!child) {
-        ExeTimeSetSource(&CLOCK);
         ErrorInstall({}, nullptr);
+        TakeOver();
         OsSetDataFolder(HostPath(folder.Path()).c_str());
         const auto create = [](const EventHdr *, const void *) {
             EventSetMapId(7);
@@ -230,10 +236,10 @@ TEST(EventContext, ACrashTellsWhereAndKeepsTheRecord) {
         };
         EventContext * context =
             EventContextCreateInteractive(create, 0, nullptr, HostPath(folder.File("run.rec")).c_str());
-        ExeRunIdleProcs(ExeTimeGetMs(), 1);
+        PumpByHand();
         s_clockMs += 3723000;
         EventPost(context, true, 0, nullptr, 0);
-        ExeRunIdleProcs(ExeTimeGetMs(), 1);
+        PumpByHand();
         _exit(9);
     }
     int status;
@@ -248,7 +254,7 @@ TEST(EventContext, ACrashTellsWhereAndKeepsTheRecord) {
 }
 
 TEST(EventContext, HandlersMayComeAndGoDuringADispatch) {
-    ExeTimeSetSource(&CLOCK);
+    TakeOver();
     static std::string      s_order;
     static constexpr auto   LOW = [](const EventHdr *, const void *) { s_order += 'l'; };
     static constexpr auto   SELF = [](const EventHdr *, const void *) {};
@@ -286,6 +292,7 @@ TEST(EventContext, HandlersMayComeAndGoDuringADispatch) {
 TEST(EventContext, PostsFromManyThreadsArriveWhileTwoWorkersPump) {
     static std::atomic<u32>  s_handled;
     static std::atomic<bool> s_isOver;
+    KeepWorkersOut();
     s_context = EventContextCreateInteractive(
         [](const EventHdr *, const void *) {
             EventSetHandler(EVENT_APP, [](const EventHdr *, const void *) { ++s_handled; });
@@ -297,7 +304,7 @@ TEST(EventContext, PostsFromManyThreadsArriveWhileTwoWorkersPump) {
     std::vector<std::thread> threads;
     for (u32 worker = 1; worker <= 2; ++worker)
         threads.emplace_back([worker] {
-            while (!s_isOver) ExeRunIdleProcs(ExeTimeGetMs(), worker);
+            while (!s_isOver) PumpByHand(worker);
         });
     for (u32 t = 0; t < 4; ++t)
         threads.emplace_back([context] {

@@ -1,6 +1,5 @@
 // What the player does, as window messages, and the events that handlers get of it.
-#include "base/os/exethread.h"
-#include "base/os/exetime.h"
+#include "byhand.h"
 #include "engine/event/event.h"
 #include "testlib/screen.h"
 #include <cmath>
@@ -82,15 +81,16 @@ TEST(EventInput, BecomesEventsByWhatIsHeld) {
         {{{nullptr, WM_KEYUP, VK_SNAPSHOT, 0}}, "press 16, release 16"},  // its press never comes
     };
     TestWithoutScreen();
+    KeepWorkersOut();
     ASSERT_TRUE(EventContextCreateInteractive(OnCreate, 0, nullptr));
-    ExeRunIdleProcs(ExeTimeGetMs(), 1);
+    PumpByHand();
     for (const auto & step : STEPS) {
         s_seen.clear();
         for (const HostMessage & message : step.messages)
             if (message.message) OsInputPost(message);
-        ExeRunIdleProcs(ExeTimeGetMs(), 1);
+        PumpByHand();
         EXPECT_EQ(s_seen, step.events);
     }
     EventQuit();
-    ExeRunIdleProcs(ExeTimeGetMs(), 1);
+    PumpByHand();
 }

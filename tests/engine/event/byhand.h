@@ -1,0 +1,31 @@
+// byhand.h - the event loop in a test's own hands.
+//
+// The program's workers run every idle procedure, the event loop too: one of them would take the context,
+// whenever it happened to be quicker than the test.
+#pragma once
+#include "base/os/exethread.h"
+#include "base/os/exetime.h"
+#include "host/thread.h"
+#include <atomic>
+#include <cstdlib>
+
+inline thread_local bool t_pumpsByHand;
+
+// Before the first context is made. The worker whose turn it is waits ahead of the loop until the process ends.
+inline void KeepWorkersOut() {
+    static std::atomic<bool>     s_isEnding;
+    static constexpr ExeIdleProc HOLD = [](u32, u32) {
+        while (!t_pumpsByHand && !s_isEnding) HostSleep(1);
+        return IDLE_NEVER;
+    };
+    ExeIdleProcAdd(HOLD);
+    std::atexit([] {
+        ExeIdleProcRemove(HOLD);
+        s_isEnding = true;
+    });
+}
+
+inline void PumpByHand(u32 worker = 1) {
+    t_pumpsByHand = true;
+    ExeRunIdleProcs(ExeTimeGetMs(), worker);
+}
