@@ -1,12 +1,10 @@
 // The whole program, as a player meets it: his screen, his keys, his mouse.
 #include "testlib/screen.h"
-#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <spawn.h>
 #include <sstream>
 #include <sys/wait.h>
-#include <thread>
 #include <unistd.h>
 
 // A copy of the program and its content in a home of its own: a data archive serves one program at a time.
@@ -61,11 +59,7 @@ static u32 Difference(const std::vector<u32> & a,
 
 template <class Condition>
 static bool Until(const TestScreen & screen, Condition condition) {
-    for (u32 i = 0; i < 600; ++i) {
-        if (condition(screen.Read(MIDDLE))) return true;
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    }
-    return false;
+    return TestUntil([&] { return condition(screen.Read(MIDDLE)); });
 }
 
 TEST(SandboxProgram, FollowsThePlayerAndEndsWithItsWindow) {
@@ -79,9 +73,14 @@ TEST(SandboxProgram, FollowsThePlayerAndEndsWithItsWindow) {
     screen.Command("mousemove 640 400 click 4 click 4 click 4 click 4 click 4 click 4");
     EXPECT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, start) > 60; })) << "wheel";
     const std::vector<u32> near = screen.Read(MIDDLE);
-    screen.Command("mousedown 1 sleep 0.2 mousemove_relative 150 0 sleep 0.1 mousemove_relative 150 0 sleep "
-                   "0.1 mouseup 1");
-    EXPECT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, near) > 60; })) << "mouse";
+    screen.Command("mousedown 1");
+    const auto hasTurned = [&](const auto & now) {  // the hand goes on, until the program has taken the mouse
+        if (Difference(now, near) > 60) return true;
+        screen.Command("mousemove_relative 20 0");
+        return false;
+    };
+    EXPECT_TRUE(Until(screen, hasTurned)) << "mouse";
+    screen.Command("mouseup 1");
     const std::vector<u32> turned = screen.Read(MIDDLE);
     screen.Command("keydown s");
     EXPECT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, turned) > 50; })) << "keys";

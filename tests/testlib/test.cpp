@@ -87,8 +87,15 @@ void TestRandom::Fill(void * data, usize bytes) {
 }
 
 std::vector<u8> TestReadFile(const std::string & path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()};
+    // In one piece where the size is known: some are whole programs. Those of /proc tell none.
+    std::ifstream   file(path, std::ios::binary);
+    std::error_code unknown;
+    const usize     size = std::filesystem::file_size(path, unknown);
+    std::vector<u8> data(unknown ? 0 : size);
+    file.read(reinterpret_cast<char *>(data.data()), static_cast<std::streamsize>(data.size()));
+    data.resize(static_cast<usize>(file.gcount()));
+    data.insert(data.end(), std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
+    return data;
 }
 
 void TestWriteFile(const std::string & path, const void * data, usize bytes) {

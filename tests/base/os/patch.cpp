@@ -218,16 +218,15 @@ bool RunAndKill(const PatchChain & chain, u32 number) {
     return changes >= number;
 }
 
-// Every seventh change at a time; other seeds take others.
 TEST(Patch, AKilledChainLeavesAWholeProgram) {
-    constexpr u32            WORKERS = 4, STEP = 7;
-    std::atomic<u32>         next = 1 + static_cast<u32>(TestSeed()) % STEP, former = 0, killed = 0;
+    constexpr u32            WORKERS = 3;
+    std::atomic<u32>         next = 1, former = 0, killed = 0;
     std::vector<std::thread> workers;
     for (u32 i = 0; i < WORKERS; ++i)
         workers.emplace_back([&] {
             for (;;) {
                 const PatchChain chain;
-                const u32        number = next.fetch_add(STEP);
+                const u32        number = next++;
                 if (!RunAndKill(chain, number)) return;
                 const bool isFormer = chain.HasFormer();
                 former += isFormer;
