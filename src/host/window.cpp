@@ -379,12 +379,34 @@ void HostWindowMove(HWindow handle, const HostRect & frame) {
     });
 }
 
+// The window manager does it when it likes, or never. The next change must not overtake it.
+static void AwaitManager(u64 patienceMs, const std::function<bool()> & isDone) {
+    if (!WindowHostHasEvents()) return;
+    for (const u64 end = Now() + patienceMs; Now() < end; SDL_Delay(1)) {
+        SDL_PumpEvents();
+        if (isDone()) return;
+    }
+}
+
+// SDL places a window by the frame that it has last heard of: a move would miss by the width of one that is
+// still to come or go. Where there has never been a frame, none is waited for.
+static void AwaitFrame(const Window & window) {
+    constexpr u64 PATIENCE_MS = 3000;
+    if (!window.visible || !window.place.borders.top || window.style == HOST_WINDOW_FULLSCREEN) return;
+    AwaitManager(PATIENCE_MS, [&] {
+        int top = 0;
+        SDL_GetWindowBordersSize(window.sdl, &top, nullptr, nullptr, nullptr);
+        return (top != 0) == WindowHasFrame(window);
+    });
+}
+
 void HostWindowSetStyle(HWindow handle, HostWindowStyle style) {
     ChangeWindow(handle, [&](Window & window) {
         if (window.style == style) return;
         window.style = style;
         window.isMaximized = false;
         ApplyStyle(window);
+        AwaitFrame(window);
     });
 }
 
@@ -403,14 +425,10 @@ void HostWindowShow(HWindow handle, bool show) {
     });
 }
 
-// The window manager does it when it likes. The next change must not overtake it.
 static void AwaitMinimized(SDL_Window * window, bool minimized) {
     constexpr u64 PATIENCE_MS = 200;
-    if (!WindowHostHasEvents()) return;
-    for (const u64 end = Now() + PATIENCE_MS; Now() < end; SDL_Delay(1)) {
-        SDL_PumpEvents();
-        if (!(SDL_GetWindowFlags(window) & SDL_WINDOW_MINIMIZED) != minimized) return;
-    }
+    AwaitManager(PATIENCE_MS,
+                 [&] { return !(SDL_GetWindowFlags(window) & SDL_WINDOW_MINIMIZED) != minimized; });
 }
 
 void HostWindowMinimize(HWindow handle) {
