@@ -1,5 +1,5 @@
 #include "host/file.h"
-#include "host/testpath.h"
+#include "testlib/path.h"
 #include "testlib/test.h"
 #include <csignal>
 #include <string>

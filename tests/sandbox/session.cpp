@@ -4,6 +4,7 @@
 #include "base/rtl/handle.h"
 #include "engine/gr/grdev.h"
 #include "host/devicerecord.h"
+#include "testlib/path.h"
 #include "testlib/screen.h"
 #include <algorithm>
 #include <filesystem>
@@ -13,13 +14,6 @@
 
 static constexpr u32 FRAME_MS = 16;
 
-static std::u16string HostPath(const std::string & path) {
-    std::u16string result = u"C:";
-    for (const char c : std::filesystem::absolute(path).string())
-        result += c == '/' ? u'\\' : static_cast<char16_t>(c);
-    return result;
-}
-
 // A copy of its own, since a data archive serves one program at a time.
 class Archive {
 public:
@@ -27,7 +21,7 @@ public:
         const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
         std::filesystem::copy_file(built / "sandbox.dat", m_folder.File("Qv.dat"));
     }
-    std::u16string Path(const char * name = "Qv.dat") const { return HostPath(m_folder.File(name)); }
+    std::u16string Path(const char * name = "Qv.dat") const { return Inside(m_folder.File(name)); }
 
 private:
     TestFolder m_folder;

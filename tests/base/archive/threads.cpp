@@ -1,7 +1,7 @@
 // Real files, real workers: what threads that share an archive see of each other.
 #include "archivetest.h"
 #include "base/rtl/crc.h"
-#include "host/testpath.h"
+#include "testlib/path.h"
 #include <cstdlib>
 #include <cstring>
 #include <optional>

@@ -9,7 +9,7 @@
 #include "base/rtl/log.h"
 #include "host/file.h"
 #include "host/process.h"
-#include "host/testpath.h"
+#include "testlib/path.h"
 #include "testlib/screen.h"
 #include "testlib/test.h"
 #include <algorithm>

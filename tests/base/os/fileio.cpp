@@ -7,7 +7,7 @@
 #include "base/os/worker.h"
 #include "base/rtl/log.h"
 #include "host/file.h"
-#include "host/testpath.h"
+#include "testlib/path.h"
 #include "testlib/test.h"
 #include <algorithm>
 #include <csignal>

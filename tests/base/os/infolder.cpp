@@ -2,7 +2,7 @@
 #include "base/os/install.h"
 #include "base/os/path.h"
 #include "host/file.h"
-#include "host/testpath.h"
+#include "testlib/path.h"
 #include "testlib/test.h"
 #include <cstdlib>
 #include <cstring>

@@ -3,8 +3,8 @@
 #include "base/os/path.h"
 #include "host/file.h"
 #include "host/program.h"
-#include "host/testpath.h"
 #include "host/thread.h"
+#include "testlib/path.h"
 #include "testlib/test.h"
 #include <atomic>
 #include <csignal>

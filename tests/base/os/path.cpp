@@ -4,8 +4,8 @@
 #include "base/rtl/array.h"
 #include "base/rtl/str.h"
 #include "host/file.h"
-#include "host/testpath.h"
 #include "testlib/fuzz.h"
+#include "testlib/path.h"
 #include <algorithm>
 #include <array>
 #include <cstring>

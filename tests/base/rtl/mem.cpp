@@ -1,7 +1,7 @@
 #include "base/rtl/mem.h"
 #include "base/rtl/memreport.h"
 #include "host/file.h"
-#include "host/testpath.h"
+#include "testlib/path.h"
 #include "testlib/test.h"
 #include <atomic>
 #include <filesystem>

@@ -1,7 +1,7 @@
 #include "base/services/cmd.h"
 #include "host/file.h"
-#include "host/testpath.h"
 #include "testlib/fuzz.h"
+#include "testlib/path.h"
 #include <bit>
 #include <filesystem>
 

@@ -2,8 +2,8 @@
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
 #include "host/file.h"
-#include "host/testpath.h"
 #include "testlib/fuzz.h"
+#include "testlib/path.h"
 
 static HProfile FromText(const std::u16string & text) {
     const HProfile       profile = ProfileCreate();

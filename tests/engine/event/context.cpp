@@ -9,6 +9,7 @@
 #include "engine/event/event.h"
 #include "engine/event/evtplayback.h"
 #include "engine/event/evtrecord.h"
+#include "testlib/path.h"
 #include "testlib/test.h"
 #include <array>
 #include <sys/wait.h>
@@ -87,16 +88,10 @@ static u64 RecordSession(const char16_t * path) {
     return s_hash;
 }
 
-static std::u16string HostPath(const std::string & system) {
-    std::u16string path = u"C:";
-    for (const char c : system) path += c == '/' ? u'\\' : static_cast<char16_t>(c);
-    return path;
-}
-
 TEST(EventContext, RecordedRunRepeats) {
     const TestFolder     folder;
     const std::string    system = folder.File("run.rec");
-    const std::u16string path = HostPath(system);
+    const std::u16string path = Inside(system);
 
     int results[2];
     ASSERT_EQ(pipe(results), 0);
@@ -229,13 +224,13 @@ TEST(EventContext, ACrashTellsWhereAndKeepsTheRecord) {
     if (!child) {
         ErrorInstall({}, nullptr);
         TakeOver();
-        OsSetDataFolder(HostPath(folder.Path()).c_str());
+        OsSetDataFolder(Inside(folder.Path()).c_str());
         const auto create = [](const EventHdr *, const void *) {
             EventSetMapId(7);
             EventSetHandler(EVENT_APP, [](const EventHdr *, const void *) { ASSERT(!"here"); });
         };
         EventContext * context =
-            EventContextCreateInteractive(create, 0, nullptr, HostPath(folder.File("run.rec")).c_str());
+            EventContextCreateInteractive(create, 0, nullptr, Inside(folder.File("run.rec")).c_str());
         PumpByHand();
         s_clockMs += 3723000;
         EventPost(context, true, 0, nullptr, 0);

@@ -1,7 +1,7 @@
 // The program itself, started and ended over and over.
 #include "base/os/install.h"
 #include "host/file.h"
-#include "host/testpath.h"
+#include "testlib/path.h"
 #include "testlib/screen.h"
 #include <algorithm>
 #include <csignal>

@@ -8,10 +8,10 @@
 #include "engine/event/event.h"
 #include "fakes.h"
 #include "host/file.h"
-#include "host/testpath.h"
 #include "qv/main/maincli.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
+#include "testlib/path.h"
 #include "testlib/test.h"
 #include <algorithm>
 #include <cstring>

@@ -2,10 +2,10 @@
 #include "base/archive/file.h"
 #include "fakes.h"
 #include "host/file.h"
-#include "host/testpath.h"
 #include "qv/pref/prconst.h"
 #include "qv/pref/prstore.h"
 #include "testlib/fuzz.h"
+#include "testlib/path.h"
 
 using Bytes = std::vector<u8>;
 

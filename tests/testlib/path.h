@@ -1,4 +1,4 @@
-// testpath.h - a test's files as the program names them.
+// path.h - a test's files as the program names them.
 #pragma once
 #include "host/file.h"
 #include "testlib/test.h"
