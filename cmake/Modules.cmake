@@ -108,7 +108,8 @@ if(TESTS)
         gtest_discover_tests(tests.${name}
           TEST_PREFIX "${name}/" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} DISCOVERY_MODE PRE_TEST
           PROPERTIES TIMEOUT 300
-            ENVIRONMENT "ASAN_OPTIONS=detect_stack_use_after_return=0:allocator_may_return_null=1"
+            # The leak checker guesses where a loaded driver keeps its threads' variables, and crashes when it is wrong.
+            ENVIRONMENT "ASAN_OPTIONS=detect_stack_use_after_return=0:allocator_may_return_null=1:intercept_tls_get_addr=0"
             # A list in ENVIRONMENT is flattened on its way.
             ENVIRONMENT_MODIFICATION "LSAN_OPTIONS=set:suppressions=${CMAKE_SOURCE_DIR}/tests/lsan.supp:print_suppressions=0")
       endif()
