@@ -3,7 +3,7 @@
 #   src/LAYER/...    every folder is one object library, every layer one static library
 #   tests/LAYER/...  every folder is one test program, run from the top of the tree
 #   benchmarks/LAYER/  one benchmark program a layer
-#   tools/NAME/      one program that runs during the build
+#   tools/NAME/      one program that runs during the build; tools/compile is a library, for them and for tests
 #   sandbox/         see sandbox/sandbox.cmake
 
 set(LAYERS host base qmix net engine qv) # each may call those before it
@@ -69,13 +69,20 @@ endforeach()
 add_executable(Qv.exe src/qv/main/winmain.cpp)
 target_link_libraries(Qv.exe PRIVATE ${libraries})
 
+file(GLOB sources CONFIGURE_DEPENDS tools/compile/*.cpp)
+add_library(compile STATIC EXCLUDE_FROM_ALL ${sources})
+target_include_directories(compile PUBLIC ${CMAKE_SOURCE_DIR})
+target_link_libraries(compile PUBLIC ${libraries})
+
 file(GLOB tools CONFIGURE_DEPENDS LIST_DIRECTORIES true tools/*)
+list(FILTER tools EXCLUDE REGEX "/compile$")
 foreach(tool ${tools})
   file(GLOB sources CONFIGURE_DEPENDS ${tool}/*.cpp)
   if(sources)
     get_filename_component(name ${tool} NAME)
     add_executable(${name} ${sources})
-    set(TOOL_LIBRARIES ${libraries})
+    target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
+    set(TOOL_LIBRARIES compile ${libraries})
     include(${tool}/libraries.cmake OPTIONAL) # may change what the tool links
     target_link_libraries(${name} PRIVATE ${TOOL_LIBRARIES})
   endif()
@@ -101,7 +108,7 @@ if(TESTS)
       file(GLOB sources CONFIGURE_DEPENDS tests/${folder}/*.cpp)
       add_executable(tests.${name} ${sources})
       set_target_properties(tests.${name} PROPERTIES OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
-      target_link_libraries(tests.${name} PRIVATE testlib ${libraries})
+      target_link_libraries(tests.${name} PRIVATE testlib compile ${libraries})
       if(FUZZ)
         target_link_options(tests.${name} PRIVATE -fsanitize=fuzzer)
       else()
@@ -142,9 +149,9 @@ if(BENCH)
     if(sources)
       get_filename_component(name ${folder} NAME)
       add_executable(bench.${name} ${sources} benchmarks/bench.cpp)
-      target_include_directories(bench.${name} PRIVATE ${CMAKE_SOURCE_DIR}/benchmarks)
+      target_include_directories(bench.${name} PRIVATE ${CMAKE_SOURCE_DIR}/benchmarks ${CMAKE_SOURCE_DIR}/tests)
       include(${folder}/references.cmake OPTIONAL) # what the comparisons link
-      target_link_libraries(bench.${name} PRIVATE ${libraries})
+      target_link_libraries(bench.${name} PRIVATE compile ${libraries})
     endif()
   endforeach()
 endif()

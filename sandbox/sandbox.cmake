@@ -13,7 +13,7 @@ endforeach()
 file(GLOB sources CONFIGURE_DEPENDS sandbox/content/*.cpp)
 file(GLOB materials CONFIGURE_DEPENDS sandbox/content/*.material)
 add_executable(sandbox.content ${sources})
-target_link_libraries(sandbox.content PRIVATE ${libraries})
+target_link_libraries(sandbox.content PRIVATE compile ${libraries})
 
 set(streams ${CMAKE_BINARY_DIR}/sandbox.streams)
 add_custom_command(

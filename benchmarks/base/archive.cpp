@@ -1,9 +1,9 @@
 // The data archive beside what its users would do without it.
 #include "base/archive/exearchive.h"
 #include "base/compress/cmp.h"
-#include "base/os/ops.h"
+#include "base/os/exe/ops.h"
 #include "bench.h"
-#include "host/file.h"
+#include "host/system/file.h"
 #include <atomic>
 #include <chrono>
 #include <cstdio>

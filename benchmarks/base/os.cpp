@@ -1,8 +1,8 @@
-#include "base/os/exetime.h"
-#include "base/os/ops.h"
-#include "base/os/timerqueue.h"
+#include "base/os/exe/ops.h"
+#include "base/os/exe/timerqueue.h"
+#include "base/os/system/exetime.h"
 #include "bench.h"
-#include "host/file.h"
+#include "host/system/file.h"
 #include <algorithm>
 #include <arpa/inet.h>
 #include <chrono>

@@ -1,5 +1,5 @@
-#include "base/os/lock.h"
-#include "base/os/path.h"
+#include "base/os/system/lock.h"
+#include "base/os/system/path.h"
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
 #include "bench.h"

@@ -2,8 +2,8 @@
 #include "../../tests/engine/gr/dx9/fakecore.cpp"  // a core that serves the back end
 #include "bench.h"
 #include "engine/gr/dx9/dx9context.h"
-#include "host/clock.h"
-#include "host/devicerecord.h"
+#include "host/system/clock.h"
+#include "testlib/devicerecord.h"
 #include <algorithm>
 #include <cstdlib>
 #include <malloc.h>

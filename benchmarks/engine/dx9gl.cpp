@@ -2,9 +2,9 @@
 #include "../../tests/engine/gr/dx9/fakecore.h"  // its bodies come with dx9draw.cpp
 #include "bench.h"
 #include "engine/gr/dx9/dx9context.h"
-#include "engine/gr/grfvf.h"
-#include "host/devicerecord.h"
-#include "host/glsl.h"
+#include "engine/gr/math/grfvf.h"
+#include "host/gl/glsl.h"
+#include "testlib/devicerecord.h"
 #include <cstdlib>
 #include <epoxy/gl.h>
 

@@ -1,8 +1,8 @@
 // How evenly the event loop paces frames, and what its waiting costs.
 #include "engine/event/event.h"
-#include "base/os/ops.h"
+#include "base/os/exe/ops.h"
 #include "bench.h"
-#include "host/clock.h"
+#include "host/system/clock.h"
 #include <algorithm>
 #include <ctime>
 #include <thread>

@@ -1,10 +1,10 @@
 #include "base/rtl/prop.h"
 #include "bench.h"
-#include "engine/gr/grdevint.h"
-#include "engine/gr/grgeo.h"
-#include "engine/gr/grmodelint.h"
-#include "engine/gr/grtex2d.h"
-#include "engine/gr/grtrans.h"
+#include "engine/gr/core/grdevint.h"
+#include "engine/gr/model/grgeo.h"
+#include "engine/gr/model/grmodelint.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/view/grtrans.h"
 #include <algorithm>
 #include <chrono>
 #include <mutex>

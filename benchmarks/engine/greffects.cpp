@@ -1,8 +1,8 @@
 #include "base/rtl/prop.h"
 #include "bench.h"
-#include "engine/gr/grclothint.h"
-#include "engine/gr/grcloudint.h"
-#include "engine/gr/grtex2d.h"
+#include "engine/gr/fx/grclothint.h"
+#include "engine/gr/fx/grcloudint.h"
+#include "engine/gr/tex/grtex2d.h"
 #include <chrono>
 #include <vector>
 

@@ -1,4 +1,4 @@
-#include "engine/gr/grfont.h"
+#include "engine/gr/fnt/grfont.h"
 #include "base/rtl/prop.h"
 #include "bench.h"
 #include <algorithm>

@@ -1,8 +1,8 @@
-#include "engine/gr/grgeo.h"
+#include "engine/gr/model/grgeo.h"
 #include "base/rtl/prop.h"
 #include "bench.h"
-#include "engine/gr/grfvf.h"
-#include "engine/gr/grtrans.h"
+#include "engine/gr/math/grfvf.h"
+#include "engine/gr/view/grtrans.h"
 #include <chrono>
 #include <cmath>
 #include <cstring>

@@ -1,2 +1,3 @@
+target_sources(bench.engine PRIVATE tests/testlib/devicerecord.cpp) # a device that only records
 pkg_check_modules(PIXMAN REQUIRED IMPORTED_TARGET pixman-1)
 target_link_libraries(bench.engine PRIVATE PkgConfig::PIXMAN PkgConfig::HOST yuv squish lz4)

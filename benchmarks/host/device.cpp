@@ -1,7 +1,7 @@
-#include "host/device.h"
+#include "host/device/device.h"
 #include "bench.h"
-#include "host/glsl.h"
-#include "host/shadertext.h"
+#include "host/gl/glsl.h"
+#include "tools/compile/shadertext.h"
 #include <SDL.h>
 #include <cstdlib>
 #include <cstring>

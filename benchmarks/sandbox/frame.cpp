@@ -1,8 +1,8 @@
 // What a frame of the scene costs beside the device's own work, and how soon a player sees the first one.
 #include "bench.h"
-#include "host/clock.h"
-#include "host/devicerecord.h"
+#include "host/system/clock.h"
 #include "sandbox/session/session.h"
+#include "testlib/devicerecord.h"
 #include <algorithm>
 #include <cstdlib>
 #include <filesystem>

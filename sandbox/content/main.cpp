@@ -1,10 +1,10 @@
 // sandbox.content SOURCES OUT - makes the streams of the sandbox's data archive, one file each, named by its id.
 //
 // OUT is a folder for `content make`.
-#include "engine/gr/dx9/dx9mattext.h"
-#include "engine/gr/fnt/fntcompile.h"
 #include "engine/gr/img/grimage.h"
 #include "pictures.h"
+#include "tools/compile/dx9mattext.h"
+#include "tools/compile/fntcompile.h"
 #include <cstdio>
 #include <filesystem>
 #include <fstream>

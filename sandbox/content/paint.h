@@ -1,6 +1,6 @@
 // paint.h - what pictures are painted with: colours, and noise that repeats at its edges.
 #pragma once
-#include "engine/gr/grvec.h"
+#include "engine/gr/math/grvec.h"
 #include <cmath>
 
 struct Paint {  // 0 to 1 each

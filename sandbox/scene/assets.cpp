@@ -1,9 +1,9 @@
 #include "sandbox/scene/assets.h"
 #include "base/archive/file.h"
-#include "engine/gr/grmat.h"
-#include "engine/gr/grtex.h"
-#include "engine/gr/grtex2d.h"
-#include "engine/gr/grtexcube.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/tex/grtex.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/tex/grtexcube.h"
 
 static std::vector<HGrTexture> s_loading;
 

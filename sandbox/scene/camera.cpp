@@ -1,5 +1,5 @@
 #include "sandbox/scene/camera.h"
-#include "engine/gr/grtrans.h"
+#include "engine/gr/view/grtrans.h"
 #include "sandbox/content/paint.h"
 #include "sandbox/scene/island.h"
 #include "sandbox/scene/mesh.h"

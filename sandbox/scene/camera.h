@@ -4,7 +4,7 @@
 // any of this it drifts slowly around.
 #pragma once
 #include "engine/event/event.h"
-#include "engine/gr/grvec.h"
+#include "engine/gr/math/grvec.h"
 
 class Camera {
 public:

@@ -1,7 +1,7 @@
 // effects.h - what moves by itself: a camp fire with smoke and sparks, lightning between two stones, a wisp
 // that leaves a trail, a banner in the wind; and the lights of the evening.
 #pragma once
-#include "engine/gr/grvec.h"
+#include "engine/gr/math/grvec.h"
 #include "sandbox/scene/assets.h"
 
 class Effects {

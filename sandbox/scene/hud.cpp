@@ -1,9 +1,9 @@
 #include "sandbox/scene/hud.h"
 #include "base/archive/file.h"
 #include "base/rtl/str.h"
-#include "engine/gr/grdev.h"
-#include "engine/gr/grfont.h"
-#include "engine/gr/grmodel.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/fnt/grfont.h"
+#include "engine/gr/model/grmodel.h"
 #include <algorithm>
 #include <cmath>
 #include <utility>

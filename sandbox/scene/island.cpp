@@ -1,8 +1,8 @@
 #include "sandbox/scene/island.h"
-#include "engine/gr/grmat.h"
-#include "engine/gr/grmodel.h"
-#include "engine/gr/grtex2d.h"
-#include "engine/gr/grtrans.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/view/grtrans.h"
 #include "sandbox/content/paint.h"
 #include "sandbox/scene/mesh.h"
 

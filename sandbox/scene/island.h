@@ -3,7 +3,7 @@
 // A ring of old stones stands on its top, trees on its slopes. The lake is a mirror: before each picture the
 // island is drawn once more, from below, into a texture.
 #pragma once
-#include "engine/gr/grvec.h"
+#include "engine/gr/math/grvec.h"
 #include "sandbox/scene/assets.h"
 
 constexpr u32 DUSK_COLOR = 0xFF6A5568;  // far things fade into it

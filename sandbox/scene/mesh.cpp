@@ -1,5 +1,5 @@
 #include "sandbox/scene/mesh.h"
-#include "engine/gr/grgeo.h"
+#include "engine/gr/model/grgeo.h"
 #include <cmath>
 
 Coord3f Cross(const Coord3f & a, const Coord3f & b) {

@@ -4,7 +4,7 @@
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
-#include "engine/gr/grvec.h"
+#include "engine/gr/math/grvec.h"
 #include <vector>
 
 struct MeshVertex {

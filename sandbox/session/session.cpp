@@ -1,9 +1,9 @@
 #include "sandbox/session/session.h"
-#include "base/os/exethread.h"
-#include "base/os/exetime.h"
+#include "base/os/exe/exethread.h"
+#include "base/os/system/exetime.h"
 #include "base/rtl/time.h"
-#include "engine/gr/grdev.h"
-#include "host/thread.h"
+#include "engine/gr/core/grdev.h"
+#include "host/system/thread.h"
 #include "qv/main/neighbours.h"
 #include "sandbox/scene/assets.h"
 #include <utility>

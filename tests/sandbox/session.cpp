@@ -1,9 +1,9 @@
 // The scene step by step, on a clock of the test's own.
 #include "sandbox/session/session.h"
-#include "base/os/osinput.h"
+#include "base/os/input/osinput.h"
 #include "base/rtl/handle.h"
-#include "engine/gr/grdev.h"
-#include "host/devicerecord.h"
+#include "engine/gr/core/grdev.h"
+#include "testlib/devicerecord.h"
 #include "testlib/path.h"
 #include "testlib/screen.h"
 #include <algorithm>

@@ -4,7 +4,7 @@
 // and what is drawn comes in the order of its sort groups, each in its own way. The recording back end reads
 // every batch so, and tests of pictures every batch before the real one draws it.
 #pragma once
-#include "engine/gr/grmodelint.h"
+#include "engine/gr/model/grmodelint.h"
 #include "testlib/test.h"
 #include <functional>
 #include <set>

@@ -1,8 +1,8 @@
 // grpicture.h - tests that draw with the graphics core on the real device, in a window that nobody sees.
 #pragma once
 #include "base/rtl/prop.h"
-#include "engine/gr/grdev.h"
-#include "engine/gr/grqueue.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/core/grqueue.h"
 #include "testlib/grbatch.h"
 #include <cstdlib>
 

@@ -8,7 +8,7 @@
 // keeps a log of what reached it, from which MemCrash makes the disks that a power cut could leave. It can
 // fail any read, write or flush. Files are sparse: offsets may lie far beyond the machine's memory.
 #pragma once
-#include "base/os/ops.h"
+#include "base/os/exe/ops.h"
 #include "testlib/test.h"
 #include <array>
 #include <map>

@@ -1,6 +1,6 @@
 // path.h - a test's files as the program names them.
 #pragma once
-#include "host/file.h"
+#include "host/system/file.h"
 #include "testlib/test.h"
 
 inline std::u16string Inside(const std::string & systemPath) {

@@ -2,7 +2,7 @@
 //
 // Its keys do not repeat: on a busy machine nobody knows how long one is held. One thread at a time uses it.
 #pragma once
-#include "host/window.h"
+#include "host/window/window.h"
 #include "testlib/test.h"
 
 class TestScreen {

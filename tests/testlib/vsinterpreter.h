@@ -1,9 +1,9 @@
 // vsinterpreter.h - runs a program for vertices word by word, as its bytecode is defined.
 //
-// It shares nothing with the generator and the translator but the numbers of host/shader.h, so that it
+// It shares nothing with the generator and the translator but the numbers of host/device/shader.h, so that it
 // finds what they misunderstand.
 #pragma once
-#include "host/shader.h"
+#include "host/device/shader.h"
 #include <cfloat>
 #include <cmath>
 #include <cstring>

@@ -3,11 +3,11 @@
 // Stream 2 of file 7 is called 7.2, its main stream 7. A line "9 7" in the text file `links` says that 9 is a
 // second name of file 7.
 #include "base/archive/exearchive.h"
-#include "base/os/lock.h"
-#include "base/os/path.h"
+#include "base/os/system/lock.h"
+#include "base/os/system/path.h"
 #include "base/rtl/log.h"
 #include "content.h"
-#include "host/file.h"
+#include "host/system/file.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>

@@ -1,7 +1,7 @@
 #include "content.h"
-#include "base/os/ansi.h"
-#include "base/os/path.h"
-#include "host/file.h"
+#include "base/os/system/ansi.h"
+#include "base/os/system/path.h"
+#include "host/system/file.h"
 #include <algorithm>
 #include <csignal>
 #include <cstdarg>

@@ -1,6 +1,6 @@
 // Fonts: the glyph ranges of the data archive, out of a typeface.
 #include "content.h"
-#include "engine/gr/fnt/fntcompile.h"
+#include "tools/compile/fntcompile.h"
 #include <cstdio>
 #include <cstdlib>
 

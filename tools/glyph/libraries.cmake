@@ -1,3 +1,3 @@
 # What this tool makes becomes part of the engine, so it takes single files of it.
-target_sources(glyph PRIVATE src/engine/gr/fnt/fntcompile.cpp src/engine/gr/fnt/fntgeo.cpp src/engine/gr/fnt/fntrle.cpp)
+target_sources(glyph PRIVATE tools/compile/fntcompile.cpp src/engine/gr/fnt/fntgeo.cpp src/engine/gr/fnt/fntrle.cpp)
 set(TOOL_LIBRARIES base)

@@ -1,5 +1,5 @@
 // glyph TYPEFACE HEIGHT FIRST TERM OUT - compiles the font that is built into the program: a source file.
-#include "engine/gr/fnt/fntcompile.h"
+#include "tools/compile/fntcompile.h"
 #include <cstdio>
 #include <cstdlib>
 

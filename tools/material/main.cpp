@@ -1,5 +1,5 @@
-// material TEXT OUT - writes a material file (see engine/gr/dx9/dx9mattext.h).
-#include "engine/gr/dx9/dx9mattext.h"
+// material TEXT OUT - writes a material file (see tools/compile/dx9mattext.h).
+#include "tools/compile/dx9mattext.h"
 #include <cstdio>
 #include <fstream>
 #include <sstream>

@@ -1,5 +1,5 @@
-// shader TEXT OUT - writes the token stream of a program (see host/shadertext.h).
-#include "host/shadertext.h"
+// shader TEXT OUT - writes the token stream of a program (see tools/compile/shadertext.h).
+#include "tools/compile/shadertext.h"
 #include <cstdio>
 #include <fstream>
 #include <sstream>

@@ -6,7 +6,7 @@
 #pragma once
 #include "base/archive/arformat.h"
 #include "base/rtl/array.h"
-#include "host/memory.h"
+#include "host/system/memory.h"
 
 // Room for a table that an opening is about to fill: megabytes, whose pages would else come one by one.
 template <class T>

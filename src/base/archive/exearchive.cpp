@@ -1,6 +1,6 @@
 #include "base/archive/exegather.h"
 #include "base/compress/cmp.h"
-#include "base/os/exetimer.h"
+#include "base/os/exe/exetimer.h"
 #include "base/rtl/bitarray.h"
 #include "base/rtl/crc.h"
 #include "base/rtl/log.h"

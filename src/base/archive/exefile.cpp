@@ -1,7 +1,7 @@
 // Ordinary files: the whole content in memory, and every write the whole content anew.
 #include "base/archive/exeio.h"
-#include "base/os/ansi.h"
-#include "base/os/path.h"
+#include "base/os/system/ansi.h"
+#include "base/os/system/path.h"
 #include "base/rtl/log.h"
 
 class ExeFile : public ExeFileBase {

@@ -3,8 +3,8 @@
 // Every function needs the manager lock, but for those marked "any thread".
 #pragma once
 #include "base/archive/exearchive.h"
-#include "base/os/lock.h"
-#include "base/os/ops.h"
+#include "base/os/exe/ops.h"
+#include "base/os/system/lock.h"
 #include "base/rtl/hash.h"
 
 extern CritSect s_exeLock;

@@ -1,6 +1,6 @@
 #include "base/archive/file.h"
 #include "base/archive/exearchive.h"
-#include "base/os/path.h"
+#include "base/os/system/path.h"
 #include "base/rtl/memreport.h"
 #include "base/rtl/prop.h"
 #include "base/rtl/str.h"

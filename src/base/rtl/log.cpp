@@ -1,5 +1,5 @@
 #include "base/rtl/log.h"
-#include "base/os/lock.h"
+#include "base/os/system/lock.h"
 #include "base/rtl/mem.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"

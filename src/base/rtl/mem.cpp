@@ -1,6 +1,6 @@
 #include "base/rtl/mem.h"
 #include "base/rtl/memreport.h"
-#include "host/memory.h"
+#include "host/system/memory.h"
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>

@@ -1,7 +1,7 @@
 #include "base/rtl/memreport.h"
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
-#include "host/file.h"
+#include "host/system/file.h"
 #include <atomic>
 
 static std::atomic<bool> s_skipLeakReport;

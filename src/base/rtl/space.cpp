@@ -1,5 +1,5 @@
 #include "base/rtl/space.h"
-#include "base/os/lock.h"
+#include "base/os/system/lock.h"
 #include "base/rtl/hash.h"
 #include "base/rtl/priq.h"
 

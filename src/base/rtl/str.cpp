@@ -1,6 +1,6 @@
 #include "base/rtl/str.h"
 #include "base/rtl/array.h"
-#include "host/text.h"
+#include "host/system/text.h"
 
 // Each function is written once over the character type. Narrow characters count as signed, whatever
 // the compiler makes of plain char.

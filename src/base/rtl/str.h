@@ -97,7 +97,7 @@ bool StrToken(const char16_t ** cursor, char16_t * dest, u32 chars, const char16
 bool StrTokenArray(const char16_t ** cursor, TArray<char16_t> * dest, const char16_t * separators);
 
 // The UTF-8 of stored files and the network: each UTF-16 unit for itself, so surrogates become two
-// three-byte forms. For names and texts of the system there is base/os/ansi.h.
+// three-byte forms. For names and texts of the system there is base/os/system/ansi.h.
 u32 StrToUtf8(char * dest, const char16_t * source, u32 bytes);      // gives the bytes written
 u32 StrUtf8Bytes(const char16_t * source, u32 chars = STR_UNBOUND);  // with the terminator
 u32 StrFromUtf8(char16_t * dest, const char * source, u32 chars);    // gives the length written

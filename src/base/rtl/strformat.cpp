@@ -1,6 +1,6 @@
 #include "base/rtl/array.h"
 #include "base/rtl/str.h"
-#include "host/text.h"
+#include "host/system/text.h"
 #include <charconv>
 #include <cmath>
 

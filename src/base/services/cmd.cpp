@@ -1,6 +1,6 @@
 #include "base/services/cmd.h"
 #include "base/archive/file.h"
-#include "base/os/path.h"
+#include "base/os/system/path.h"
 #include "base/rtl/array.h"
 #include "base/rtl/str.h"
 #include <bit>

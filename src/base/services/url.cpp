@@ -1,12 +1,12 @@
 #include "base/services/url.h"
-#include "base/os/ansi.h"
-#include "base/os/path.h"
+#include "base/os/system/ansi.h"
+#include "base/os/system/path.h"
 #include "base/rtl/array.h"
 #include "base/rtl/log.h"
 #include "base/rtl/product.h"
 #include "base/rtl/str.h"
-#include "host/file.h"
-#include "host/process.h"
+#include "host/system/file.h"
+#include "host/system/process.h"
 
 // --- What each id shows
 

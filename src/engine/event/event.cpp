@@ -1,9 +1,9 @@
 // The contexts, their scheduler, and what one step of a context does.
 #include "engine/event/event.h"
-#include "base/os/error.h"
-#include "base/os/exethread.h"
-#include "base/os/ops.h"
-#include "base/os/ostime.h"
+#include "base/os/exe/error.h"
+#include "base/os/exe/exethread.h"
+#include "base/os/exe/ops.h"
+#include "base/os/system/ostime.h"
 #include "base/rtl/bitarray.h"
 #include "base/rtl/log.h"
 #include "base/rtl/prop.h"

@@ -16,7 +16,7 @@
 // Handlers, timers and steps of a context run on its thread. EventPost, EventSignal and EventQuit may
 // be called from any thread.
 #pragma once
-#include "base/os/osinput.h"
+#include "base/os/input/osinput.h"
 #include "engine/gr/grhandle.h"
 
 struct EventContext;
@@ -33,7 +33,7 @@ enum EventId : u32 {
     EVENT_OUT_OF_SYNC = 7,             // EventOutOfSync: a playback drifts from its recording
     EVENT_DEVICE_RESET_WANTED = 8,     //
     EVENT_DEVICE_WAS_RESET = 9,        //
-    EVENT_IME_CANDIDATES_CHANGE = 15,  // ImeCandidateList, see base/os/osinput.h
+    EVENT_IME_CANDIDATES_CHANGE = 15,  // ImeCandidateList, see base/os/input/osinput.h
     EVENT_IME_CANDIDATES_CLOSE = 16,   //
     EVENT_IME_CANDIDATES_OPEN = 17,    // ImeCandidateList
     EVENT_IME_CHAR = 18,               // EventChar

@@ -1,6 +1,6 @@
 // The graphics device of the interactive context: handlers of its last event still draw on it.
 #include "engine/event/event.h"
-#include "engine/gr/grdev.h"
+#include "engine/gr/core/grdev.h"
 #include <utility>
 
 static HGrDevice s_device;

@@ -4,7 +4,7 @@
 // while producers go on in new ones; what it leaves unread goes back in front of them. Blocks are used
 // again, so that posting copies but does not allocate.
 #pragma once
-#include "base/os/lock.h"
+#include "base/os/system/lock.h"
 #include "base/rtl/list.h"
 #include "engine/event/event.h"
 

@@ -1,7 +1,7 @@
 #include "engine/event/evtrecord.h"
-#include "base/os/ime.h"
+#include "base/os/input/ime.h"
 #include "base/rtl/product.h"
-#include "host/file.h"
+#include "host/system/file.h"
 
 static constexpr u32 RECORD_MAGIC = 0x65767472;
 static constexpr u8  SOURCE_FLAG = 0x80;

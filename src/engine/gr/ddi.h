@@ -12,7 +12,7 @@
 #pragma once
 #include "engine/gr/grtypes.h"
 
-using HWindow = struct HostWindowTag *;  // host/window.h
+using HWindow = struct HostWindowTag *;  // host/window/window.h
 
 constexpr u32 DDI_INVALID_ID = 0xFFFFFFFF;
 

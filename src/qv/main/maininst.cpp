@@ -1,7 +1,7 @@
 // Whether the program runs from where it belongs, and what to do when it does not.
-#include "base/os/install.h"
-#include "base/os/patch.h"
-#include "base/os/path.h"
+#include "base/os/install/install.h"
+#include "base/os/install/patch.h"
+#include "base/os/system/path.h"
 #include "base/rtl/product.h"
 #include "base/rtl/str.h"
 #include "qv/main/maincli.h"

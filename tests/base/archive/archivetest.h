@@ -1,7 +1,7 @@
 // archivetest.h - archives on a disk in memory, and what should be in them.
 #pragma once
 #include "base/archive/exearchive.h"
-#include "base/os/ops.h"
+#include "base/os/exe/ops.h"
 #include "testlib/memops.h"
 
 using Bytes = std::vector<u8>;

@@ -1,5 +1,5 @@
 #include "base/rtl/log.h"
-#include "base/os/exetime.h"
+#include "base/os/system/exetime.h"
 #include "testlib/test.h"
 #include <atomic>
 #include <deque>

@@ -1,6 +1,6 @@
 #include "base/rtl/mem.h"
 #include "base/rtl/memreport.h"
-#include "host/file.h"
+#include "host/system/file.h"
 #include "testlib/path.h"
 #include "testlib/test.h"
 #include <atomic>

@@ -1,5 +1,5 @@
 #include "base/rtl/time.h"
-#include "base/os/exetime.h"
+#include "base/os/system/exetime.h"
 #include "base/rtl/prop.h"
 #include "testlib/test.h"
 

@@ -1,5 +1,5 @@
 #include "base/services/cmd.h"
-#include "host/file.h"
+#include "host/system/file.h"
 #include "testlib/fuzz.h"
 #include "testlib/path.h"
 #include <bit>

@@ -1,7 +1,7 @@
 #include "base/services/profile.h"
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
-#include "host/file.h"
+#include "host/system/file.h"
 #include "testlib/fuzz.h"
 #include "testlib/path.h"
 

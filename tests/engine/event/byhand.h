@@ -3,9 +3,9 @@
 // The program's workers run every idle procedure, the event loop too: one of them would take the context,
 // whenever it happened to be quicker than the test.
 #pragma once
-#include "base/os/exethread.h"
-#include "base/os/exetime.h"
-#include "host/thread.h"
+#include "base/os/exe/exethread.h"
+#include "base/os/system/exetime.h"
+#include "host/system/thread.h"
 #include <atomic>
 #include <cstdlib>
 

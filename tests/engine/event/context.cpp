@@ -1,8 +1,8 @@
 // Whole runs of the event loop, driven by hand on a clock of the test's own.
-#include "base/os/appinfo.h"
-#include "base/os/error.h"
-#include "base/os/exetime.h"
-#include "base/os/sysinfo.h"
+#include "base/os/exe/error.h"
+#include "base/os/system/appinfo.h"
+#include "base/os/system/exetime.h"
+#include "base/os/system/sysinfo.h"
 #include "base/rtl/random.h"
 #include "base/rtl/time.h"
 #include "byhand.h"

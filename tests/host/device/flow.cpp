@@ -1,8 +1,8 @@
 // Blocks, loops and subroutines of programs for vertices.
-#include "host/glsl.h"
-#include "host/shadertext.h"
+#include "host/gl/glsl.h"
 #include "scene.h"
 #include "testlib/vsinterpreter.h"
+#include "tools/compile/shadertext.h"
 #include <cstdlib>
 #include <cstring>
 

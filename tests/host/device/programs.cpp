@@ -1,7 +1,7 @@
-#include "host/glsl.h"
-#include "host/shadertext.h"
+#include "host/gl/glsl.h"
 #include "scene.h"
 #include "testlib/fuzz.h"
+#include "tools/compile/shadertext.h"
 #include <bit>
 #include <cmath>
 #include <cstdlib>

@@ -1,4 +1,4 @@
-#include "host/devicerecord.h"
+#include "testlib/devicerecord.h"
 #include "testlib/test.h"
 #include <cstring>
 

@@ -1,6 +1,6 @@
 #include "scene.h"
-#include "host/shadertext.h"
 #include "testlib/screen.h"
+#include "tools/compile/shadertext.h"
 #include <cstdlib>
 #include <cstring>
 #include <epoxy/gl.h>

@@ -1,6 +1,6 @@
 // scene.h - a real device with a small window, and what tests draw with it.
 #pragma once
-#include "host/device.h"
+#include "host/device/device.h"
 #include "testlib/test.h"
 
 struct ScreenVertex {  // D3DFVF_XYZRHW, D3DFVF_DIFFUSE, D3DFVF_TEX1
@@ -31,7 +31,7 @@ public:
     u32                   height;
 };
 
-// Programs from text (host/shadertext.h).
+// Programs from text (tools/compile/shadertext.h).
 std::vector<u32>         ProgramTokens(const std::string & text);
 IDirect3DVertexShader9 * VertexProgram(Scene & scene, const std::string & text);
 IDirect3DPixelShader9 *  PixelProgram(Scene & scene, const std::string & text);

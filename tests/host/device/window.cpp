@@ -1,4 +1,4 @@
-#include "host/window.h"
+#include "host/window/window.h"
 #include "testlib/screen.h"
 #include <SDL.h>
 #include <X11/XKBlib.h>

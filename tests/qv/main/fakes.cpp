@@ -1,6 +1,6 @@
 #include "fakes.h"
 #include "base/archive/file.h"
-#include "base/os/path.h"
+#include "base/os/system/path.h"
 #include <utility>
 
 MainFakes       g_fakes;

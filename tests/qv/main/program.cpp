@@ -1,6 +1,6 @@
 // The program itself, started and ended over and over.
-#include "base/os/install.h"
-#include "host/file.h"
+#include "base/os/install/install.h"
+#include "host/system/file.h"
 #include "testlib/path.h"
 #include "testlib/screen.h"
 #include <algorithm>

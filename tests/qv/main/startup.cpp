@@ -1,13 +1,13 @@
 // The order of start-up and shut-down, for each switch and each refusal. A process has one life: every life
 // here is that of a child.
-#include "base/os/exethread.h"
-#include "base/os/ops.h"
-#include "base/os/osinput.h"
-#include "base/os/registry.h"
+#include "base/os/exe/exethread.h"
+#include "base/os/exe/ops.h"
+#include "base/os/input/osinput.h"
+#include "base/os/system/registry.h"
 #include "base/rtl/str.h"
 #include "engine/event/event.h"
 #include "fakes.h"
-#include "host/file.h"
+#include "host/system/file.h"
 #include "qv/main/maincli.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"

@@ -1,8 +1,8 @@
 #include "fakes.h"
-#include "base/os/exetime.h"
-#include "base/os/sysinfo.h"
+#include "base/os/system/exetime.h"
+#include "base/os/system/sysinfo.h"
 #include "engine/event/event.h"
-#include "engine/gr/grdev.h"
+#include "engine/gr/core/grdev.h"
 
 PrefFakes g_fakes;
 

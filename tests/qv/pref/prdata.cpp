@@ -1,7 +1,7 @@
 #include "qv/pref/prdata.h"
 #include "base/archive/file.h"
 #include "fakes.h"
-#include "host/file.h"
+#include "host/system/file.h"
 #include "qv/pref/prconst.h"
 #include "qv/pref/prstore.h"
 #include "testlib/fuzz.h"

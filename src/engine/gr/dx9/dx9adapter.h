@@ -6,7 +6,7 @@
 // end read this description, never the adapter itself.
 #pragma once
 #include "engine/gr/ddi.h"
-#include "host/device.h"
+#include "host/device/device.h"
 
 enum EDxCaps : u32 {  // the core knows these bits as GR_METRIC_CAPS
     DX_CAP_CUBE_MIPS = 0x1,

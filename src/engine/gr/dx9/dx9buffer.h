@@ -11,7 +11,7 @@
 #include "base/rtl/array.h"
 #include "base/rtl/list.h"
 #include "engine/gr/ddi.h"
-#include "host/device.h"
+#include "host/device/device.h"
 
 struct DxDeviceContext;
 struct DxBuffer;

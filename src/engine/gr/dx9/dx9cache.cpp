@@ -2,7 +2,7 @@
 #include "base/rtl/log.h"
 #include "engine/gr/dx9/dx9const.h"
 #include "engine/gr/dx9/dx9context.h"
-#include "host/devicestate.h"
+#include "host/device/devicestate.h"
 #include <string>
 
 struct DxProgram {

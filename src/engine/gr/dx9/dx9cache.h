@@ -9,7 +9,7 @@
 #pragma once
 #include "base/rtl/hash.h"
 #include "engine/gr/dx9/dx9shadergen.h"
-#include "host/device.h"
+#include "host/device/device.h"
 #include <vector>
 
 const u32 DX_NO_PROGRAM = 0xFFFFFFFF;

@@ -1,7 +1,7 @@
 // dx9ddi.cpp - the back end's one entry: walks a buffer of commands and hands each to whoever does it.
 #include "base/rtl/str.h"
 #include "engine/gr/dx9/dx9context.h"
-#include "host/thread.h"
+#include "host/system/thread.h"
 
 DdiCallbackTable g_ddi;
 

@@ -1,7 +1,7 @@
 #include "engine/gr/dx9/dx9device.h"
-#include "base/os/error.h"
-#include "base/os/ime.h"
-#include "base/os/osinput.h"
+#include "base/os/exe/error.h"
+#include "base/os/input/ime.h"
+#include "base/os/input/osinput.h"
 #include "base/rtl/str.h"
 #include "engine/gr/dx9/dx9context.h"
 

@@ -9,7 +9,7 @@
 // that travels with the player's input.
 #pragma once
 #include "engine/gr/ddi.h"
-#include "host/device.h"
+#include "host/device/device.h"
 
 struct DxDeviceContext;
 

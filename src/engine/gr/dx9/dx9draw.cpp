@@ -1,5 +1,5 @@
 #include "engine/gr/dx9/dx9draw.h"
-#include "base/os/exetime.h"
+#include "base/os/system/exetime.h"
 #include "base/rtl/log.h"
 #include "engine/gr/dx9/dx9context.h"
 #include "engine/gr/dx9/dx9fvf.h"

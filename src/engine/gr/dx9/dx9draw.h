@@ -9,7 +9,7 @@
 #pragma once
 #include "engine/gr/ddi.h"
 #include "engine/gr/dx9/dx9matrix.h"
-#include "host/device.h"
+#include "host/device/device.h"
 
 struct DxDeviceContext;
 

@@ -1,8 +1,8 @@
-#include "base/os/exetime.h"
-#include "base/os/osinput.h"
+#include "base/os/input/osinput.h"
+#include "base/os/system/exetime.h"
 #include "base/rtl/log.h"
 #include "engine/gr/dx9/dx9context.h"
-#include "host/thread.h"
+#include "host/system/thread.h"
 #include <cmath>
 
 //===== scenes =====

@@ -4,7 +4,7 @@
 // these goes to the device as a vertex declaration, all others as they are.
 #pragma once
 #include "engine/gr/ddi.h"
-#include "host/device.h"
+#include "host/device/device.h"
 
 constexpr u32 D3DFVF_TANGENT = 0x10000;
 constexpr u32 D3DFVF_BITANGENT = 0x20000;

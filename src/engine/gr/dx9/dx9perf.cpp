@@ -1,7 +1,7 @@
 #include "engine/gr/dx9/dx9perf.h"
 #include "base/rtl/str.h"
 #include "engine/gr/dx9/dx9context.h"
-#include "host/font.h"
+#include "host/media/builtinfont.h"
 #include <bit>
 #include <cmath>
 #include <memory>

@@ -7,7 +7,7 @@
 #pragma once
 #include "engine/gr/dx9/dx9fvf.h"
 #include "engine/gr/dx9/dx9shadergen.h"
-#include "host/shader.h"
+#include "host/device/shader.h"
 
 const u32 REG_NONE = 0xFFFFFFFF;
 const u32 LITERAL_FIRST = 512;

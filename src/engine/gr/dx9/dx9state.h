@@ -9,7 +9,7 @@
 // states with a default can stand in a block; blocks of files are checked by DxBlockIsValid first.
 #pragma once
 #include "engine/gr/dx9/dx9shadergen.h"
-#include "host/device.h"
+#include "host/device/device.h"
 
 struct DxDeviceContext;
 

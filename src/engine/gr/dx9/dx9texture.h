@@ -9,7 +9,7 @@
 #include "base/rtl/list.h"
 #include "engine/gr/ddi.h"
 #include "engine/gr/dx9/dx9shadergen.h"
-#include "host/device.h"
+#include "host/device/device.h"
 
 struct DxDeviceContext;
 

@@ -1,6 +1,6 @@
 #include "engine/gr/dx9/dx9window.h"
-#include "base/os/ime.h"
-#include "base/os/osinput.h"
+#include "base/os/input/ime.h"
+#include "base/os/input/osinput.h"
 #include "base/rtl/str.h"
 #include "engine/gr/dx9/dx9context.h"
 #include <cmath>

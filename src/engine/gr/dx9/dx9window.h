@@ -6,7 +6,7 @@
 // always be left, and the desktop's mode never changes.
 #pragma once
 #include "engine/gr/ddi.h"
-#include "host/window.h"
+#include "host/window/window.h"
 
 struct DxDeviceContext;
 

@@ -1,7 +1,7 @@
 #include "engine/gr/fnt/fntconv.h"
 #include "base/rtl/log.h"
 #include "engine/gr/fnt/fntcolor.h"
-#include "engine/gr/grfont.h"
+#include "engine/gr/fnt/grfont.h"
 #include <algorithm>
 #include <smmintrin.h>
 #include <utility>

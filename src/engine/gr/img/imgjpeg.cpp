@@ -1,6 +1,6 @@
 // Screenshots as JPEG. There is no reader.
 #include "engine/gr/img/imgfile.h"
-#include "host/jpeg.h"
+#include "host/media/jpeg.h"
 
 bool ImgJpegWrite(const ImgFileImage & image, TArray<u8> * file) {
     constexpr u32 QUALITY = 95;

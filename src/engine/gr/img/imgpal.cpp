@@ -1,5 +1,5 @@
 #include "engine/gr/img/imgpal.h"
-#include "base/os/lock.h"
+#include "base/os/system/lock.h"
 #include "base/rtl/mem.h"
 #include "engine/gr/img/imgprec.h"
 #include <algorithm>

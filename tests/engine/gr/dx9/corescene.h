@@ -1,12 +1,12 @@
 // corescene.h - the graphics core itself above the back end and the real device.
 #pragma once
-#include "engine/gr/grbuild.h"
-#include "engine/gr/grlight.h"
-#include "engine/gr/grmat.h"
-#include "engine/gr/grmodel.h"
-#include "engine/gr/grtex2d.h"
-#include "engine/gr/grtrans.h"
 #include "engine/gr/img/img.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grbuild.h"
+#include "engine/gr/model/grlight.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/view/grtrans.h"
 #include "testlib/grpicture.h"
 #include <cmath>
 

@@ -1,9 +1,9 @@
 // Materials with programs of their own: the file's block, the choice among its techniques, hostile data.
 #include "engine/gr/dx9/dx9binary.h"
 #include "dx9fixture.h"
-#include "engine/gr/dx9/dx9writer.h"
-#include "host/shader.h"
+#include "host/device/shader.h"
 #include "testlib/fuzz.h"
+#include "tools/compile/dx9writer.h"
 
 // texld r0, t0, s0; mul r0, r0, c0; mov oC0, r0
 static std::vector<u32> TintProgram() {

@@ -1,7 +1,7 @@
 // One draw at a time: what the device holds at the moment when it draws.
 #include "dx9fixture.h"
-#include "engine/gr/dx9/dx9writer.h"
-#include "host/shadertext.h"
+#include "tools/compile/dx9writer.h"
+#include "tools/compile/shadertext.h"
 #include <bit>
 
 class Dx9Draws : public Dx9Device {

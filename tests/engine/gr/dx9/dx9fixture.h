@@ -2,7 +2,7 @@
 #pragma once
 #include "engine/gr/dx9/dx9context.h"
 #include "fakecore.h"
-#include "host/devicerecord.h"
+#include "testlib/devicerecord.h"
 #include "testlib/test.h"
 
 class Dx9Device : public ::testing::Test {

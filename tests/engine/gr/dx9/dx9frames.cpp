@@ -1,10 +1,10 @@
 // Whole frames on the recording device: what is drawn, what is saved, and what happens when calls fail.
 #include "engine/gr/dx9/dx9context.h"
-#include "engine/gr/dx9/dx9writer.h"
 #include "fakecore.h"
-#include "host/devicerecord.h"
-#include "host/shadertext.h"
+#include "testlib/devicerecord.h"
 #include "testlib/test.h"
+#include "tools/compile/dx9writer.h"
+#include "tools/compile/shadertext.h"
 
 class Dx9Frames : public ::testing::Test {
 protected:

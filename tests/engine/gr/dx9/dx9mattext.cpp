@@ -1,7 +1,7 @@
 // Materials written as text, drawn by the graphics core.
-#include "engine/gr/dx9/dx9mattext.h"
+#include "tools/compile/dx9mattext.h"
 #include "corescene.h"
-#include "engine/gr/grmatconst.h"
+#include "engine/gr/mat/grmatconst.h"
 
 // A stripe of light runs over the art: nothing that texture stages could do.
 static const char GLASS[] = R"(

@@ -3,7 +3,7 @@
 #include "engine/gr/dx9/dx9context.h"
 #include "engine/gr/img/imgfmt.h"
 #include "fakecore.h"
-#include "host/font.h"
+#include "host/media/builtinfont.h"
 #include "testlib/test.h"
 #include <cmath>
 #include <epoxy/gl.h>

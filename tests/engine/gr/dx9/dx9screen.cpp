@@ -1,6 +1,6 @@
 // What annoys people in full-screen programs cannot happen: tried with another program beside this one, on a
 // screen with a window manager.
-#include "base/os/osinput.h"
+#include "base/os/input/osinput.h"
 #include "dx9fixture.h"
 #include "testlib/screen.h"
 #include <csignal>

@@ -1,5 +1,5 @@
 // The window and the device keep together, whatever the player does to the window.
-#include "base/os/osinput.h"
+#include "base/os/input/osinput.h"
 #include "dx9fixture.h"
 #include <chrono>
 

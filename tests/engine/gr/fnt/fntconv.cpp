@@ -1,7 +1,7 @@
 // From greys to coloured pixels: effects beside their plain formulas, ramps beside what they promise.
 #include "engine/gr/fnt/fntconv.h"
 #include "engine/gr/fnt/fntcolor.h"
-#include "engine/gr/grfont.h"
+#include "engine/gr/fnt/grfont.h"
 #include "engine/gr/img/imgfmt.h"
 #include "testlib/test.h"
 

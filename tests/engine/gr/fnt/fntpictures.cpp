@@ -1,12 +1,12 @@
 // Text on the real device, where what a person reads is looked at, and the same scenes on the back end that records.
-#include "../fakeddi.h"
 #include "base/rtl/str.h"
-#include "engine/gr/fnt/fntcompile.h"
-#include "engine/gr/grfontint.h"
-#include "engine/gr/grmodel.h"
-#include "engine/gr/grtrans.h"
+#include "engine/gr/fnt/grfontint.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/view/grtrans.h"
+#include "testlib/fakeddi.h"
 #include "testlib/grpicture.h"
 #include "testlib/memops.h"
+#include "tools/compile/fntcompile.h"
 #include <algorithm>
 
 static constexpr u32    WIDTH = 640, HEIGHT = 480;

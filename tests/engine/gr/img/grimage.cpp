@@ -2,7 +2,7 @@
 #include "base/rtl/log.h"
 #include "engine/gr/img/imgfile.h"
 #include "engine/gr/img/imgpixel.h"
-#include "host/file.h"
+#include "host/system/file.h"
 #include "pixels.h"
 #include "testlib/fuzz.h"
 #include "testlib/memops.h"

@@ -1,0 +1,128 @@
+#include "base/os/dialog/crashdialog.h"
+#include "base/os/dialog/osdialog.h"
+#include "base/os/exe/error.h"
+#include "base/os/system/ansi.h"
+#include "base/os/system/exetime.h"
+
+namespace {
+
+enum : u16 {
+    EXPLANATION = 1000,
+    THANKS = 1001,
+    NOTES_LABEL = 1002,
+    REPORT = 1003,
+    NOTES = 1004,
+    INCLUDE_ADDRESS = 1005,
+    DETAILS = 1006,
+};
+constexpr Coord2u       SIZE = {420, 122};
+constexpr i32           DETAILS_HEIGHT = 130;  // what the report needs below
+constexpr DialogControl CONTROLS[] = {
+    {EXPLANATION, DIALOG_LABEL, 0, 10, 3, 399, 24},
+    {THANKS, DIALOG_LABEL, 0, 10, 30, 399, 16},
+    {DETAILS, DIALOG_BUTTON, 0, 10, 49, 120, 14},
+    {DIALOG_OK, DIALOG_BUTTON, 0, 212, 49, 120, 14},
+    {DIALOG_CANCEL, DIALOG_BUTTON, 0, 339, 49, 70, 14},
+    {INCLUDE_ADDRESS, DIALOG_CHECK, 0, 212, 64, 185, 10},
+    {NOTES_LABEL, DIALOG_LABEL, 0, 10, 73, 399, 8},
+    {NOTES, DIALOG_EDIT, DIALOG_MULTILINE, 10, 84, 399, 33},
+    {REPORT, DIALOG_EDIT, DIALOG_MULTILINE | DIALOG_READ_ONLY | DIALOG_FIXED_WIDTH | DIALOG_HIDDEN, 10, 121,
+     399, 126},
+};
+struct TextRow {
+    u16       control;
+    ErrorText text;
+};
+constexpr TextRow TEXTS[] = {
+    {DIALOG_OK, ERROR_TEXT_SEND},          {DIALOG_CANCEL, ERROR_TEXT_DONT_SEND},
+    {EXPLANATION, ERROR_TEXT_EXPLANATION}, {THANKS, ERROR_TEXT_THANKS},
+    {NOTES_LABEL, ERROR_TEXT_NOTES},       {INCLUDE_ADDRESS, ERROR_TEXT_INCLUDE_ADDRESS},
+    {DETAILS, ERROR_TEXT_DETAILS},
+};
+
+constexpr u32 NOTES_CHARS = 513;  // with the terminator
+constexpr u32 PATIENCE_MS = 60000;
+
+class CCrashDialog final : public OsDialog {
+public:
+    explicit CCrashDialog(const CrashDialog & params) : m_params(params) {
+        Create(params.program, SIZE, CONTROLS, ArrayLength(CONTROLS));
+        for (const TextRow & row : TEXTS) SetText(row.control, params.texts[row.text]);
+        SetText(REPORT, params.report);
+        SetLimit(NOTES, NOTES_CHARS - 1);
+        Check(INCLUDE_ADDRESS, true);
+        Focus(NOTES);
+        HostWindowActivate(OsWindowGetHandle(this));  // before the game, whose window may still stand there
+    }
+    ~CCrashDialog() override { StopMail(); }
+
+    void OnCommand(u32 id) override {
+        if (id == DETAILS)
+            ShowDetails();
+        else if (id == DIALOG_OK && !m_isSending)
+            StartMail();
+        else if (id != INCLUDE_ADDRESS)
+            End(0);
+    }
+
+    void OnTick() override {
+        if (!m_isSending) return;
+        ShowSecondsLeft();
+        const CrashMailState state = m_params.mail.poll();
+        const bool           isLate = ExeTimeDiff(m_deadline, ExeTimeGetMs()) <= 0;
+        if (state == CRASH_MAIL_SENDING && !isLate) return;
+        StopMail();
+        Show(DIALOG_OK, false);
+        const bool isSent = state == CRASH_MAIL_ACCEPTED;
+        OsMessageBox(m_params.program, m_params.texts[isSent ? ERROR_TEXT_SENT : ERROR_TEXT_NOT_SENT]);
+        if (isSent)
+            End(0);
+        else
+            Show(DIALOG_CANCEL, true);  // the report can still be read and copied
+    }
+
+private:
+    void ShowDetails() {
+        Show(DETAILS, false);
+        Show(REPORT, true);
+        Grow(DETAILS_HEIGHT);
+    }
+
+    void StartMail() {
+        Show(INCLUDE_ADDRESS, false);
+        Show(DIALOG_CANCEL, false);
+        char16_t notes[NOTES_CHARS];
+        GetText(NOTES, notes, NOTES_CHARS);
+        Enable(NOTES, false);
+        StrWideToAnsi(m_notes, notes, sizeof(m_notes));
+        m_params.mail.start(m_notes, IsChecked(INCLUDE_ADDRESS));
+        m_isSending = true;
+        m_deadline = ExeTimeGetMs() + PATIENCE_MS;
+        m_secondsShown = 0;
+        ShowSecondsLeft();
+    }
+
+    void StopMail() {
+        if (m_isSending) m_params.mail.stop();
+        m_isSending = false;
+    }
+
+    void ShowSecondsLeft() {
+        const u32 seconds = static_cast<u32>(std::max(0, ExeTimeDiff(m_deadline, ExeTimeGetMs()) / 1000));
+        if (seconds == m_secondsShown) return;
+        m_secondsShown = seconds;
+        char text[64];
+        StrPrintfRawA(text, sizeof(text), m_params.texts[ERROR_TEXT_CANCEL], seconds);
+        SetText(DIALOG_OK, text);
+    }
+
+    const CrashDialog & m_params;
+    char                m_notes[NOTES_CHARS * 3];
+    bool                m_isSending = false;
+    u32                 m_deadline = 0;
+    u32                 m_secondsShown = 0;
+};
+
+}  // namespace
+
+void CrashDialogShow(const CrashDialog & dialog) { CCrashDialog(dialog).Run(); }

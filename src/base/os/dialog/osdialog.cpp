@@ -1,0 +1,381 @@
+#include "base/os/dialog/osdialog.h"
+#include "base/os/dialog/dlgcontrol.h"
+#include "base/os/exe/ops.h"
+#include "base/os/system/ansi.h"
+#include "base/os/system/exetime.h"
+#include "base/rtl/str.h"
+#include "host/system/process.h"
+#include <atomic>
+
+static constexpr u32 NONE = ~0u;
+static constexpr u32 TICK_MS = 50;
+static constexpr u32 BLINK_MS = 530;
+
+void CDialogControl::Report(DialogReport report, void * value) {
+    auto * item = static_cast<DialogTreeItem *>(value);
+    switch (report) {
+    case DialogReport::PRESSED: m_dialog->OnCommand(m_desc.id); break;
+    case DialogReport::EXPANDED: m_dialog->OnExpand(m_desc.id, item, DialogTreeGetValue(item)); break;
+    case DialogReport::SELECTED: m_dialog->OnSelect(m_desc.id, DialogTreeGetValue(item)); break;
+    }
+}
+
+static std::atomic<u32> s_ends;
+
+void OsDialogEndAll() { ++s_ends; }
+
+// Before the window opens, which takes its time: a request that comes meanwhile is meant for it too.
+OsDialog::OsDialog() : m_endsBefore(s_ends), m_hadQuit(ExeHasQuit()) {}
+OsDialog::~OsDialog() = default;
+
+// --- making and running ---
+
+// Dialog units to pixels.
+static i32 UnitsX(i32 units) {
+    static constexpr char16_t LETTERS[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+    static const i32          s_width = static_cast<i32>(HostFontGetWidth(look::FONT, LETTERS, 52));
+    return units * s_width / (52 * 4);
+}
+static i32 UnitsY(i32 units) { return units * look::LINE / 8; }
+
+void OsDialog::Create(const char * title, Coord2u units, const DialogControl * controls, u32 count) {
+    m_size = units;
+    for (u32 i = 0; i < count; ++i) {
+        const DialogControl & desc = controls[i];
+        const HostRect        rect = {UnitsX(desc.x), UnitsY(desc.y), UnitsX(desc.x + desc.width),
+                                      UnitsY(desc.y + desc.height)};
+        m_controls.push_back(desc.type == DIALOG_EDIT   ? DialogCreateEdit(this, desc, rect)
+                             : desc.type == DIALOG_TREE ? DialogCreateTree(this, desc, rect)
+                                                        : DialogCreateSimple(this, desc, rect));
+    }
+    MoveFocus(1, false);
+    OsWindowCreate(this, title, static_cast<u32>(UnitsX(static_cast<i32>(units.x))),
+                   static_cast<u32>(UnitsY(static_cast<i32>(units.y))), true);
+}
+
+u32 OsDialog::Run() {
+    OsWindow * former = OsWindowSetModal(this);
+    OsWindowSetTimer(this, TICK_MS);
+    const auto isWanted = [&] { return !m_isEnded && ExeHasQuit() == m_hadQuit && s_ends == m_endsBefore; };
+    while (isWanted() && OsWindowGetHandle(this) && OsWindowPump(true)) {
+    }
+    OsWindowClose(this);
+    OsWindowSetModal(former);
+    return m_result;
+}
+
+void OsDialog::End(u32 result) {
+    m_isEnded = true;
+    m_result = result;
+}
+
+void OsDialog::Grow(i32 units) {
+    m_size.y += static_cast<u32>(units);
+    OsWindowResize(this, static_cast<u32>(UnitsX(static_cast<i32>(m_size.x))),
+                   static_cast<u32>(UnitsY(static_cast<i32>(m_size.y))));
+}
+
+// --- the controls, by their ids ---
+
+CDialogControl * OsDialog::Find(u32 id) const {
+    for (const auto & control : m_controls)
+        if (control->m_desc.id == id) return control.get();
+    ASSERT_NO_CASE(id);
+}
+
+void OsDialog::SetText(u32 id, const char16_t * text) {
+    Find(id)->SetText(text);
+    m_isDirty = true;
+}
+void OsDialog::SetText(u32 id, const char * text) { SetText(id, StrAnsiToWide(text).Data()); }
+void OsDialog::GetText(u32 id, char16_t * dest, u32 chars) const { StrCopy(dest, Find(id)->Text(), chars); }
+void OsDialog::SetLimit(u32 id, u32 chars) { DialogEditSetLimit(Find(id), chars); }
+
+void OsDialog::Show(u32 id, bool show) {
+    Find(id)->m_isHidden = !show;
+    if (m_focus != NONE && !m_controls[m_focus]->IsUsable()) MoveFocus(1, false);
+    m_isDirty = true;
+}
+void OsDialog::Enable(u32 id, bool enable) {
+    Find(id)->m_isEnabled = enable;
+    if (m_focus != NONE && !m_controls[m_focus]->IsUsable()) MoveFocus(1, false);
+    m_isDirty = true;
+}
+void OsDialog::Check(u32 id, bool check) { Find(id)->m_isChecked = check; }
+bool OsDialog::IsChecked(u32 id) const { return Find(id)->m_isChecked; }
+
+void OsDialog::Focus(u32 id) {
+    for (u32 i = 0; i < m_controls.size(); ++i)
+        if (m_controls[i]->m_desc.id == id) SetFocus(i);
+    Find(id)->OnTabbed();
+}
+
+HostRect OsDialog::GetRect(u32 id) const { return Find(id)->m_rect; }
+
+DialogTreeItem * OsDialog::AddItem(u32 id, DialogTreeItem * parent, const char16_t * text, uptr value,
+                                   bool hasChildren) {
+    return DialogTreeAdd(Find(id), parent, text, value, hasChildren);
+}
+void OsDialog::Expand(u32 id, DialogTreeItem * item) { DialogTreeExpand(Find(id), item); }
+void OsDialog::Select(u32 id, DialogTreeItem * item) { DialogTreeSelect(Find(id), item); }
+
+// --- the focus ---
+
+void OsDialog::SetFocus(u32 index) {
+    m_focus = index;
+    m_blinkStart = ExeTimeGetMs();
+    m_isDirty = true;
+}
+
+void OsDialog::MoveFocus(i32 step, bool amongButtons) {
+    const u32 count = static_cast<u32>(m_controls.size());
+    const u32 start = m_focus == NONE ? count - 1 : m_focus;
+    for (u32 i = 1; i <= count; ++i) {
+        const u32              index = (start + (step > 0 ? i : count - i)) % count;
+        const CDialogControl & control = *m_controls[index];
+        if (!control.IsUsable() || !control.TakesFocus() || (amongButtons && !control.IsButton())) continue;
+        SetFocus(index);
+        m_controls[index]->OnTabbed();
+        return;
+    }
+    m_focus = NONE;
+}
+
+// --- keys ---
+
+void OsDialog::Press(u32 id) {
+    for (const auto & control : m_controls) {
+        if (control->m_desc.id != id) continue;
+        if (control->IsUsable()) control->OnPress();
+        return;
+    }
+    if (id == DIALOG_CANCEL) End(0);
+}
+
+// Alt and a letter: presses the button, or goes to the field behind the label.
+bool OsDialog::OnLetter(u32 key) {
+    const char16_t letter = CharToLower(OsKeyToChar(key));
+    for (u32 i = 0; letter && i < m_controls.size(); ++i) {
+        const LabelText text(m_controls[i]->m_desc.type == DIALOG_EDIT ? u"" : m_controls[i]->Text());
+        if (!m_controls[i]->IsUsable() || text.letter >= text.text.Count()) continue;
+        if (CharToLower(text.text[text.letter]) != letter) continue;
+        SetFocus(i);
+        if (m_controls[i]->IsButton())
+            m_controls[i]->OnPress();
+        else
+            MoveFocus(1, false);
+        return true;
+    }
+    return false;
+}
+
+void OsDialog::OnKey(u32 key) {
+    CDialogControl * focus = m_focus == NONE ? nullptr : m_controls[m_focus].get();
+    if (m_modifiers & DIALOG_ALT && OnLetter(key)) return;
+    if (key != OS_KEY_TAB && focus && focus->OnKey(key, m_modifiers)) return;
+    const bool isButton = focus && focus->IsButton();
+    switch (key) {
+    case OS_KEY_TAB: MoveFocus(m_modifiers & DIALOG_SHIFT ? -1 : 1, false); break;
+    case OS_KEY_LEFT:
+    case OS_KEY_UP:
+        if (isButton) MoveFocus(-1, true);
+        break;
+    case OS_KEY_RIGHT:
+    case OS_KEY_DOWN:
+        if (isButton) MoveFocus(1, true);
+        break;
+    case OS_KEY_SPACE:
+        if (isButton) focus->OnPress();
+        break;
+    case OS_KEY_ENTER:
+    case OS_KEY_PAD_ENTER:
+        if (focus && focus->m_desc.type == DIALOG_BUTTON)
+            focus->OnPress();
+        else
+            Press(DIALOG_OK);
+        break;
+    case OS_KEY_ESCAPE: Press(DIALOG_CANCEL); break;
+    default: break;
+    }
+}
+
+static u32 ModifierOf(u32 key) {
+    switch (key) {
+    case OS_KEY_SHIFT: return DIALOG_SHIFT;
+    case OS_KEY_CTRL:
+    case OS_KEY_RIGHT_CTRL: return DIALOG_CTRL;
+    case OS_KEY_ALT: return DIALOG_ALT;
+    default: return 0;
+    }
+}
+
+// --- the mouse ---
+
+u32 OsDialog::HitTest(Coord2i at) const {
+    for (u32 i = 0; i < m_controls.size(); ++i)
+        if (m_controls[i]->IsUsable() && RectContains(m_controls[i]->m_rect, at.x, at.y)) return i;
+    return NONE;
+}
+
+// What is being composed belongs to the field where it was typed, wherever the player clicks.
+void OsDialog::KeepComposition() {
+    HostComposition composition;
+    HostImeGetComposition(OsWindowGetHandle(this), &composition);
+    if (!composition.length || m_focus == NONE) return;
+    HostImeFinish(OsWindowGetHandle(this), false);
+    for (u32 i = 0; i < composition.length; ++i) m_controls[m_focus]->OnChar(composition.text[i]);
+}
+
+void OsDialog::OnMouse(const OsInputEvent & event) {
+    const Coord2i at = {event.x, event.y};
+    m_hovered = HitTest(at);
+    if (event.type == OS_INPUT_MOUSE_MOVE) {
+        if (m_grabbed != NONE) m_controls[m_grabbed]->OnMouse(DialogMouse::DRAG, at, m_modifiers);
+        return;
+    }
+    if (event.code) return;  // only the left button
+    if (event.type == OS_INPUT_BUTTON_UP) {
+        if (m_grabbed == NONE) return;
+        m_controls[std::exchange(m_grabbed, NONE)]->OnMouse(DialogMouse::UP, at, m_modifiers);
+        return;
+    }
+    if (m_hovered == NONE || !m_controls[m_hovered]->TakesFocus()) return;
+    KeepComposition();
+    m_grabbed = m_hovered;
+    SetFocus(m_hovered);
+    m_controls[m_grabbed]->OnMouse(event.flag ? DialogMouse::DOUBLE : DialogMouse::DOWN, at, m_modifiers);
+}
+
+// --- what comes in, what goes out ---
+
+void OsDialog::OnInput(const OsInputEvent & event) {
+    constexpr i32 WHEEL_STEP = 120, WHEEL_LINES = 3;
+    m_isDirty |= event.type != OS_INPUT_TIMER;
+    switch (event.type) {
+    case OS_INPUT_KEY_DOWN:
+        m_blinkStart = ExeTimeGetMs();
+        m_modifiers |= ModifierOf(event.code);
+        OnKey(event.code);
+        break;
+    case OS_INPUT_KEY_UP: m_modifiers &= ~ModifierOf(event.code); break;
+    case OS_INPUT_CHAR:
+        if (m_focus != NONE) m_controls[m_focus]->OnChar(static_cast<char16_t>(event.code));
+        break;
+    case OS_INPUT_BUTTON_DOWN:
+    case OS_INPUT_BUTTON_UP:
+    case OS_INPUT_MOUSE_MOVE: OnMouse(event); break;
+    case OS_INPUT_WHEEL:
+        if (const u32 index = HitTest({event.x, event.y}); index != NONE)
+            m_controls[index]->OnWheel(static_cast<i32>(event.code) * WHEEL_LINES / WHEEL_STEP);
+        break;
+    case OS_INPUT_MOUSE_LEAVE: m_hovered = NONE; break;
+    case OS_INPUT_CAPTURE_LOST: m_grabbed = NONE; break;
+    case OS_INPUT_FOCUS_LOST:
+    case OS_INPUT_FOCUS_GAINED: m_modifiers = 0; break;
+    case OS_INPUT_TIMER: {
+        const bool isShown = (ExeTimeGetMs() - m_blinkStart) / BLINK_MS % 2 == 0;
+        m_isDirty |= isShown != m_isCaretShown;
+        m_isCaretShown = isShown;
+        OnTick();
+        break;
+    }
+    default: break;
+    }
+}
+
+void OsDialog::OnIdle() {
+    if (!std::exchange(m_isDirty, false)) return;
+    OsWindowRedraw(this);
+    FollowCaret();
+}
+
+// The input method shows its candidates beside the caret.
+void OsDialog::FollowCaret() {
+    const HostRect caret = m_focus == NONE ? HostRect{} : m_controls[m_focus]->GetCaret();
+    if (caret == m_caret) return;
+    m_caret = caret;
+    HostImeSetCaret(OsWindowGetHandle(this), caret);
+}
+
+void OsDialog::OnPaint(u8 * bits, u32 width) {
+    const HostRect  all = {0, 0, UnitsX(static_cast<i32>(m_size.x)), UnitsY(static_cast<i32>(m_size.y))};
+    const OsPicture picture = {bits, width, all};
+    HostComposition composition;
+    HostImeGetComposition(OsWindowGetHandle(this), &composition);
+    const bool isButtonFocused = m_focus != NONE && m_controls[m_focus]->m_desc.type == DIALOG_BUTTON;
+    for (u32 i = 0; i < m_controls.size(); ++i) {
+        CDialogControl & control = *m_controls[i];
+        if (control.m_isHidden) continue;
+        control.Paint(picture, {.isFocused = m_focus == i,
+                                .isHovered = m_hovered == i,
+                                .isPressed = m_grabbed == i && m_hovered == i,
+                                .isAltHeld = (m_modifiers & DIALOG_ALT) != 0,
+                                .isCaretShown = m_isCaretShown,
+                                .isDefault = control.m_desc.id == DIALOG_OK && !isButtonFocused,
+                                .composition = &composition});
+    }
+}
+
+// --- a text with one button or two ---
+
+namespace {
+
+class CMessageBox final : public OsDialog {
+public:
+    CMessageBox(const char * title, const char * text, const char * yes, const char * no) {
+        constexpr i32 LINE = 8, BUTTON_HEIGHT = 14;
+        constexpr u32 TEXT = 100;
+
+        TArray<char16_t> wide = StrAnsiToWide(text);
+        const u32        length = wide.Count() - 1;
+        i32              lines = 0;
+        for (u32 at = 0; at < length; ++lines) {
+            at += OsTextFit(look::FONT, &wide[at], length - at, UnitsX(WIDTH - 2 * MARGIN));
+            at += OsTextSkipBreak(&wide[at], length - at);
+        }
+        const i16           textHeight = static_cast<i16>(lines * LINE);
+        const i16           buttonY = static_cast<i16>(textHeight + 2 * MARGIN);
+        const i16           yesWidth = ButtonWidth(yes), noWidth = ButtonWidth(no ? no : "");
+        const i16           noX = static_cast<i16>(WIDTH - MARGIN - noWidth);
+        const i16           yesX = static_cast<i16>(no ? noX - GAP - yesWidth : WIDTH - MARGIN - yesWidth);
+        const DialogControl controls[] = {
+            {TEXT, DIALOG_LABEL, 0, MARGIN, MARGIN, WIDTH - 2 * MARGIN, textHeight},
+            {DIALOG_OK, DIALOG_BUTTON, 0, yesX, buttonY, yesWidth, BUTTON_HEIGHT},
+            {DIALOG_CANCEL, DIALOG_BUTTON, 0, noX, buttonY, noWidth, BUTTON_HEIGHT},
+        };
+        const u32 height = static_cast<u32>(buttonY + BUTTON_HEIGHT + MARGIN);
+        Create(title, {WIDTH, height}, controls, no ? 3 : 2);
+
+        TArray<char16_t> plain;  // a "&" is only a "&" here
+        for (u32 i = 0; i < length; ++i) {
+            if (wide[i] == '&') plain.Add('&');
+            plain.Add(wide[i]);
+        }
+        plain.Add(0);
+        SetText(TEXT, plain.Data());
+        SetText(DIALOG_OK, yes);
+        if (no) SetText(DIALOG_CANCEL, no);
+    }
+    void OnCommand(u32 id) override { End(id == DIALOG_OK); }
+
+private:
+    static constexpr i32 WIDTH = 250, MARGIN = 10, GAP = 5;
+
+    static i16 ButtonWidth(const char * text) {
+        constexpr i32 USUAL = 50, MOST = (WIDTH - 2 * MARGIN - GAP) / 2, AROUND = 8;
+        const i32     needed = static_cast<i32>(LabelText(StrAnsiToWide(text).Data()).Width());
+        i32           width = USUAL;
+        while (width < MOST && UnitsX(width - AROUND) < needed) ++width;
+        return static_cast<i16>(width);
+    }
+};
+
+}  // namespace
+
+void OsMessageBox(const char * title, const char * text) { OsAskBox(title, text, "OK", nullptr); }
+
+bool OsAskBox(const char * title, const char * text, const char * yes, const char * no) {
+    if (HostScreenExists()) return CMessageBox(title, text, yes, no).Run();
+    HostProcessWriteError(text);
+    return true;
+}

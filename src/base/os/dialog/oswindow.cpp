@@ -1,0 +1,293 @@
+#include "base/os/dialog/oswindow.h"
+#include "base/os/dialog/osdraw.h"
+#include "base/os/system/ansi.h"
+#include "base/os/system/sysinfo.h"
+#include "base/rtl/array.h"
+#include "base/rtl/list.h"
+#include "base/rtl/str.h"
+#include "host/system/text.h"
+
+static constexpr u32 BACKGROUND = 0xF0F0F0;
+static constexpr u32 TIMER = 1;
+
+struct WindowFont {
+    HostFont font;
+    u32      height;
+    bool     isUnderlined;
+};
+
+struct OsWindowData {
+    OsWindow *         owner;
+    HWindow            window = nullptr;  // null: not open
+    u32                width;
+    u32                height;
+    bool               isPainting = false;
+    TArray<u8>         bits;
+    TArray<WindowFont> fonts;
+    TLink              link;
+};
+
+static TList<OsWindowData, &OsWindowData::link> & Windows() {
+    static TList<OsWindowData, &OsWindowData::link> s_windows;
+    return s_windows;
+}
+
+static OsWindow * s_modal;
+
+HWindow OsWindowGetActive() {
+    const OsWindowData * data = Windows().Tail();
+    while (data && !data->window) data = Windows().Prev(data);
+    return data ? data->window : nullptr;
+}
+
+OsWindow * OsWindowSetModal(OsWindow * window) { return std::exchange(s_modal, window); }
+
+static OsWindowData * DataOf(OsWindow * window) {
+    ASSERT(window->m_data);
+    return window->m_data;
+}
+
+// --- painting ---
+
+static void Paint(OsWindowData * data) {
+    if (data->isPainting || !data->window) return;
+    data->isPainting = true;
+    data->bits.SetCount(data->width * data->height * 3);
+    MemSet(data->bits.Data(), BACKGROUND & 0xFF, data->bits.Count());
+    data->owner->OnPaint(data->bits.Data(), data->width);
+    HostWindowDraw(data->window, data->bits.Data(), data->width, data->height, data->width * 3);
+    data->isPainting = false;
+}
+
+void OsWindowRedraw(OsWindow * window) { Paint(DataOf(window)); }
+
+// --- the window ---
+
+static bool IsTyping(u32 message) {
+    switch (message) {
+    case WM_KEYDOWN:
+    case WM_KEYUP:
+    case WM_CHAR:
+    case WM_SYSKEYDOWN:
+    case WM_SYSKEYUP:
+    case WM_SYSCHAR: return true;
+    default: return false;
+    }
+}
+
+static void HandInput(OsWindowData * data, const HostMessage & message) {
+    if (s_modal && s_modal != data->owner && message.message != WM_TIMER) {
+        // What waits for an answer must not be lost behind the window that waits for it.
+        if (message.message == WM_SETFOCUS) HostWindowActivate(OsWindowGetHandle(s_modal));
+        // The window manager moves the focus when it likes. What is typed until then is meant for the modal one.
+        if (!IsTyping(message.message)) return;
+        data = DataOf(s_modal);
+    }
+    OsInputEvent event;
+    if (!OsInputConvert(message, &event)) return;
+    data->owner->OnInput(event);
+    MemFree(event.extra);
+}
+
+static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
+    auto * data = static_cast<OsWindowData *>(HostWindowGetData(window));
+    bool   isHandled = false;
+    switch (message) {
+    case WM_CREATE: data->window = window; break;
+    case WM_DESTROY: data->window = nullptr; break;
+    case WM_PAINT:
+    case WM_IME_COMPOSITION:
+    case WM_IME_ENDCOMPOSITION:
+        Paint(data);
+        isHandled = true;
+        break;
+    case WM_SYSCOMMAND: isHandled = wparam == SC_KEYMENU; break;  // Alt opens no menu
+    case WM_CLOSE: isHandled = true; break;                       // its conversion closes the window
+    default: break;
+    }
+    HandInput(data, {window, message, wparam, lparam});
+    return isHandled ? 0 : HostWindowDefault(window, message, wparam, lparam);
+}
+
+static constexpr u32 RoundUp4(u32 value) { return (value + 3) & ~3u; }
+
+void OsWindowCreate(OsWindow * window, const char * title, u32 width, u32 height, bool closable) {
+    ASSERT(!window->m_data);
+    auto * data = new OsWindowData;
+    data->owner = window;
+    data->width = RoundUp4(width);
+    data->height = RoundUp4(height);
+    window->m_data = data;
+    Windows().Link(data, LIST_LINK_BEFORE);
+
+    char16_t wideTitle[256];
+    StrAnsiToWide(wideTitle, title, ArrayLength(wideTitle));
+    const HostRect screen = HostMonitorPrimary().rect;
+    const i32      clientWidth = static_cast<i32>(data->width), clientHeight = static_cast<i32>(data->height);
+    const i32      left = screen.left + (screen.Width() - clientWidth) / 2;
+    const i32      top = screen.top + (screen.Height() - clientHeight) / 2;
+    HostWindowCreate({wideTitle,
+                      HOST_WINDOW_DIALOG,
+                      {left, top, left + clientWidth, top + clientHeight},
+                      true,
+                      closable,
+                      WindowProc,
+                      data});
+}
+
+static void End(OsWindow * window) {
+    OsWindowData * data = window->m_data;
+    if (!data) return;
+    HostWindowDestroy(data->window);
+    window->m_data = nullptr;
+    delete data;
+}
+
+void OsWindowDestroy(OsWindow * window) {
+    ASSERT(!DataOf(window)->isPainting);
+    End(window);
+}
+
+OsWindow::~OsWindow() { End(this); }
+
+void OsWindowClose(OsWindow * window) { HostWindowDestroy(DataOf(window)->window); }
+
+HWindow OsWindowGetHandle(OsWindow * window) { return DataOf(window)->window; }
+
+void OsWindowResize(OsWindow * window, u32 width, u32 height) {
+    OsWindowData * data = DataOf(window);
+    const i32      wider = static_cast<i32>(RoundUp4(width) - data->width);
+    const i32      higher = static_cast<i32>(RoundUp4(height) - data->height);
+    data->width = RoundUp4(width);
+    data->height = RoundUp4(height);
+    const HostRect frame = HostWindowGetFrame(data->window);
+    const i32      left = frame.left - wider / 2, top = std::max(0, frame.top - higher / 2);
+    HostWindowMove(data->window, {left, top, left + frame.Width() + wider, top + frame.Height() + higher});
+    Paint(data);
+}
+
+void OsWindowSetTimer(OsWindow * window, u32 milliseconds) {
+    HostTimerSet(DataOf(window)->window, TIMER, milliseconds);
+}
+void OsWindowKillTimer(OsWindow * window) { OsWindowSetTimer(window, 0); }
+
+// --- the loop ---
+
+static bool IsAnyOpen() { return OsWindowGetActive(); }
+
+static void TellIdle() {
+    for (OsWindowData *data = Windows().Head(), *next; data; data = next) {
+        next = Windows().Next(data);
+        if (data->window) data->owner->OnIdle();
+    }
+}
+
+bool OsWindowPump(bool wait) {
+    if (!IsAnyOpen()) return false;
+    if (!HostMessageWaiting()) {
+        TellIdle();
+        if (!wait) return true;
+        if (!IsAnyOpen()) return false;  // the last one has closed itself: nothing would wake us
+    }
+    HostMessage message;
+    HostMessageWait(&message);
+    if (message.message == WM_QUIT) {  // the program's own loop must see it too
+        HostMessagePostQuit(static_cast<u32>(message.wparam));
+        return false;
+    }
+    HostMessageDispatch(message);
+    return true;
+}
+
+// --- text ---
+
+u32 OsWindowAddFont(OsWindow * window, i32 height, bool bold, bool underline) {
+    const HostFontFace face = bold ? HOST_FONT_SANS_BOLD : HOST_FONT_SANS;
+    const u32          size = static_cast<u32>(std::abs(height));
+    const HostFont     font = height < 0 ? HostFont{face, size} : HostFontForLine(face, size);
+    return DataOf(window)->fonts.Add({font, size, underline});
+}
+
+u32 OsWindowGetFontHeight(OsWindow * window, u32 font) { return DataOf(window)->fonts[font].height; }
+
+u32 OsWindowGetLineGap(OsWindow * window, u32 font) {
+    constexpr u32 SMALL = 12, MEDIUM = 18;
+    const u32     height = OsWindowGetFontHeight(window, font);
+    if (!OsGetCodePageId()) return 0;
+    return height < SMALL ? 1 : height < MEDIUM ? 2 : 3;
+}
+
+// Steps over as many code points of the UTF-8 as the wide characters are.
+static const char * SkipSame(const char * text, const char16_t * wide, u32 chars) {
+    const char *           end = text + StrLenA(text);
+    const char16_t * const wideEnd = wide + chars;
+    while (wide < wideEnd) {
+        TextNext(&wide, wideEnd);
+        TextNext(&text, end);
+    }
+    return text;
+}
+
+u32 OsWindowGetTextWidth(OsWindow * window, u32 font, const char * text) {
+    const OsWindowData * data = DataOf(window);
+    if (!data->isPainting || font >= data->fonts.Count()) return 0;
+    const TArray<char16_t> wide = StrAnsiToWide(text);
+    return HostFontGetWidth(data->fonts[font].font, wide.Data(), wide.Count() - 1);
+}
+
+static Coord2i PlaceText(const WindowFont & font, const HostRect & rect, u32 flags, i32 width) {
+    Coord2i at = {rect.left, rect.top};
+    if (flags & OS_TEXT_RIGHT)
+        at.x = rect.right - width;
+    else if (flags & OS_TEXT_CENTER)
+        at.x = (rect.left + rect.right - width) / 2;
+    if (flags & OS_TEXT_BOTTOM)
+        at.y = rect.bottom - HostFontGetLine(font.font).height;
+    else if (flags & OS_TEXT_MIDDLE)
+        at.y += std::max(0, (rect.Height() - static_cast<i32>(font.height)) / 2);
+    return at;
+}
+
+void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & rect, u32 flags,
+                      const char * text, const char ** next) {
+    OsWindowData * data = DataOf(window);
+    if (next) *next = text;
+    if (!data->isPainting || font >= data->fonts.Count()) return;
+    const WindowFont & look = data->fonts[font];
+    const bool         wraps = flags & OS_TEXT_WRAP;
+
+    const TArray<char16_t> wide = StrAnsiToWide(text);
+    const u32              length = wide.Count() - 1;
+    const u32       chars = OsTextFit(look.font, wide.Data(), length, wraps ? rect.Width() : INT32_MAX);
+    const i32       width = static_cast<i32>(HostFontGetWidth(look.font, wide.Data(), chars));
+    const Coord2i   at = PlaceText(look, rect, flags, width);
+    const HostRect  all = {0, 0, static_cast<i32>(data->width), static_cast<i32>(data->height)};
+    const OsPicture picture = {data->bits.Data(), data->width, wraps ? all : RectIntersect(all, rect)};
+    OsDrawText(picture, look.font, at.x, at.y, wide.Data(), chars, color);
+    if (look.isUnderlined) {
+        const i32 under = at.y + HostFontGetLine(look.font).ascent + 1;
+        OsDrawFill(picture, {at.x, under, at.x + width, under + 1}, color);
+    }
+    if (next) {
+        const u32 behind = chars + OsTextSkipBreak(wide.Data() + chars, length - chars);
+        *next = SkipSame(text, wide.Data(), behind);
+    }
+}
+
+// --- any window ---
+
+static i32 CenterIn(i32 start, i32 size, i32 of) { return start + std::max(0, (size - of) / 2); }
+
+void WindowCenter(HWindow window) {
+    const HostRect screen = HostMonitorPrimary().rect;
+    const HostRect frame = HostWindowGetFrame(window);
+    const i32      left = CenterIn(screen.left, screen.Width(), frame.Width());
+    const i32      top = CenterIn(screen.top, screen.Height(), frame.Height());
+    HostWindowMove(window, {left, top, left + frame.Width(), top + frame.Height()});
+}
+
+void WindowMinimize(HWindow window) {
+    if (!HostWindowIsMinimized(window)) HostWindowMinimize(window);
+}
+
+void WindowRestore(HWindow window) { HostWindowRestore(window); }

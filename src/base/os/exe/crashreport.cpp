@@ -1,0 +1,253 @@
+#include "base/os/exe/crashreport.h"
+#include "base/os/exe/exethread.h"
+#include "base/os/system/appinfo.h"
+#include "base/os/system/exetime.h"
+#include "base/os/system/netaddr.h"
+#include "base/os/system/ostime.h"
+#include "base/os/system/path.h"
+#include "base/rtl/log.h"
+#include "base/rtl/mem.h"
+#include "base/rtl/product.h"
+#include "host/system/system.h"
+#include <algorithm>
+
+static SystemInfoRecord s_system;
+static i32              s_zoneSeconds;
+static char             s_computer[128] = "*unknown*";
+
+void CrashReportPrepare(const SystemInfoRecord & system) {
+    char computer[sizeof(s_computer)];
+    s_system = system;
+    s_zoneSeconds = HostGetZoneSeconds(ExeTimeGetUtc());
+    if (HostGetComputerName(computer, sizeof(computer))) StrCopyA(s_computer, computer, sizeof(s_computer));
+}
+
+CrashReport * CrashReportCreate() { return static_cast<CrashReport *>(HostPagesAlloc(sizeof(CrashReport))); }
+void          CrashReportDestroy(CrashReport * report) { HostPagesFree(report, sizeof(CrashReport)); }
+
+// --- writing ---
+
+// Takes in what stands behind the end. A line feed alone becomes a blank: a text from elsewhere must not look
+// like a line of the report.
+void CrashExtend(CrashReport * report, u32 bytes) {
+    char * const text = report->text + report->used;
+    for (u32 i = 0; i < bytes; ++i)
+        if (text[i] == '\n' && (!i || text[i - 1] != '\r')) text[i] = ' ';
+    text[bytes] = 0;
+    report->used += bytes;
+}
+
+void CrashPrintRaw(CrashReport * report, const char * format, ...) {
+    va_list args;
+    va_start(args, format);
+    CrashExtend(report, StrVPrintfA(report->text + report->used, CrashReport::CAPACITY + 1 - report->used,
+                                    format, args));
+    va_end(args);
+}
+
+void CrashAppend(CrashReport * report, const char * text, u32 bytes) {
+    const u32 length = std::min(bytes, CrashReport::CAPACITY - report->used);
+    MemCopy(report->text + report->used, text, length);
+    CrashExtend(report, length);
+}
+
+void CrashAppendPrintable(CrashReport * report, const u8 * data, u32 bytes) {
+    if (report->used + bytes >= CrashReport::CAPACITY) return;
+    for (u32 i = 0; i < bytes; ++i)
+        report->text[report->used++] = data[i] >= 0x20 && data[i] <= 0x7E ? static_cast<char>(data[i]) : '.';
+    report->text[report->used] = 0;
+}
+
+static void Heading(CrashReport * report, const char * title) {
+    CrashPrint(report, "*--> %s <--*\r\n", title);
+}
+
+// --- the machine ---
+
+void CrashWriteSystem(CrashReport * report) {
+    TimeDesc now;
+    TimeToDesc(ExeTimeGetUtc() + static_cast<u64>(i64{s_zoneSeconds} * 10'000'000), &now);
+    CrashPrint(report,
+               "App: %s\r\nBaseAddr: %p\r\nProgramId: %u\r\nBuild: %u\r\nWhen: %d/%d/%d %02d:%02d:%02d\r\n"
+               "Flags: %#x\r\n\r\n",
+               "Qv.exe", reinterpret_cast<void *>(HostProgramAddress()), ProductGetProgramId(),
+               ProductGetBuild(), now.month, now.day, now.year, now.hour, now.minute, now.second,
+               OsGetAppFlags() ? 1u : 0u);
+
+    char      addresses[256] = "";
+    u32       found[12];  // so many fit
+    const u32 count = HostNetworkAddresses(found, ArrayLength(found));
+    for (u32 i = 0; i < count; ++i) {
+        char16_t  address[16];
+        const u32 length = StrLenA(addresses);
+        AddrToString({NET_ADDR_IPV4, 0, found[i], {}}, address, ArrayLength(address), ADDR_FORMAT_ADDRESS);
+        StrPrintfA(addresses + length, sizeof(addresses) - length, "%s%S", i ? " " : "",
+                   static_cast<const char16_t *>(address));
+    }
+    const u32 signature = s_system.processorSignature;
+    Heading(report, "System");
+    CrashPrint(
+        report,
+        "Name: %s\r\nIpAddr: %s\r\nProcessors: %u [%.*s:%d:%d:%d]\r\nOSVersion: %d.%d (%s bit)\r\n\r\n",
+        static_cast<const char *>(s_computer), static_cast<const char *>(addresses), s_system.processors,
+        static_cast<i32>(sizeof(s_system.processorVendor)),
+        static_cast<const char *>(s_system.processorVendor), (signature >> 8) & 15, (signature >> 4) & 15,
+        signature & 15, s_system.osMajor, s_system.osMinor, "64");
+}
+
+// --- a thread ---
+
+static constexpr u32 ROW = 16;
+
+static bool ReadRow(u64 address, u32 (&words)[4]) {
+    return HostMemoryRead(reinterpret_cast<const void *>(address), words, sizeof(words));
+}
+
+static void WriteAround(CrashReport * report, const char * label, u64 value) {
+    static constexpr i32 FIRST = -32;
+    static constexpr i32 END = 64;
+    const u64            aligned = value & ~u64{3};
+    u32                  words[4] = {};
+    for (i32 offset = FIRST; offset < END; offset += ROW) {
+        const u64 address = aligned + static_cast<u64>(i64{offset});
+        if (ReadRow(address, words))
+            CrashPrint(report, "%s%+ 3d %p  %08x %08x %08x %08x \r\n", label, offset,
+                       reinterpret_cast<void *>(address), words[0], words[1], words[2], words[3]);
+    }
+}
+
+static void WriteRegisters(CrashReport * report, const HostCpuState & state) {
+    static constexpr struct {
+        const char * label;
+        u32          index;
+    } ROWS[] = {
+        {"rax=%016llx ", HOST_REG_AX},       {"rbx=%016llx ", HOST_REG_BX},
+        {"rcx=%016llx ", HOST_REG_CX},       {"rdx=%016llx\r\n", HOST_REG_DX},
+        {"rsi=%016llx ", HOST_REG_SOURCE},   {"rdi=%016llx ", HOST_REG_DEST},
+        {"r8 =%016llx ", HOST_REG_R8},       {"r9 =%016llx\r\n", HOST_REG_R8 + 1},
+        {"r10=%016llx ", HOST_REG_R8 + 2},   {"r11=%016llx ", HOST_REG_R8 + 3},
+        {"r12=%016llx ", HOST_REG_R8 + 4},   {"r13=%016llx\r\n", HOST_REG_R8 + 5},
+        {"r14=%016llx ", HOST_REG_R8 + 6},   {"r15=%016llx\r\n", HOST_REG_R8 + 7},
+        {"rip=%016llx ", HOST_REG_CODE},     {"rsp=%016llx ", HOST_REG_STACK},
+        {"rbp=%016llx\r\n", HOST_REG_FRAME},
+    };
+    for (const auto & row : ROWS) CrashPrintRaw(report, row.label, state.registers[row.index]);
+    CrashPrint(report, "cs=%04x ss=%04x ds=%04x es=%04x fs=%04x gs=%04x efl=%08llx\r\n\r\n", state.cs,
+               state.ss, state.ds, state.es, state.fs, state.gs, state.registers[HOST_REG_FLAGS]);
+}
+
+static void WriteCode(CrashReport * report, u64 code) {
+    Heading(report, "Code");
+    for (u64 address = code - 32; address != code + 64; address += ROW) {
+        u8 b[ROW] = {};
+        if (!HostMemoryRead(reinterpret_cast<const void *>(address), b, sizeof(b))) continue;
+        CrashPrint(report, "%p  %02x%02x%02x%02x %02x%02x%02x%02x %02x%02x%02x%02x %02x%02x%02x%02x ",
+                   reinterpret_cast<void *>(address), b[0], b[1], b[2], b[3], b[4], b[5], b[6], b[7], b[8],
+                   b[9], b[10], b[11], b[12], b[13], b[14], b[15]);
+        CrashAppendPrintable(report, b, sizeof(b));
+        CrashPrint(report, "\r\n");
+    }
+    CrashPrint(report, "\r\n");
+}
+
+static void WriteTrace(CrashReport * report, const HostCpuState & state) {
+    HostStackFrame frames[100];
+    const u32      count = HostStackWalk(state, frames, ArrayLength(frames));
+    Heading(report, "Trace");
+    for (u32 i = 0; i < count; ++i) {
+        u64       args[4] = {};  // what was passed on the stack lies behind the return address
+        const u64 at = frames[i].frame + 2 * sizeof(u64);
+        HostMemoryRead(reinterpret_cast<const void *>(at), args, sizeof(args));
+        CrashPrint(report, "Pc:%016llx Fr:%016llx Rt:%016llx Arg:%016llx %016llx %016llx %016llx \r\n",
+                   frames[i].code, frames[i].frame, frames[i].returns, args[0], args[1], args[2], args[3]);
+    }
+    CrashPrint(report, "\r\n");
+}
+
+static void WriteStack(CrashReport * report, u64 stack) {
+    static constexpr u32 BYTES = 1024;
+    u32                  words[4] = {};
+    Heading(report, "Stack");
+    for (u64 address = stack; address != stack + BYTES && ReadRow(address, words); address += ROW) {
+        CrashPrint(report, "%p  %08x %08x %08x %08x ", reinterpret_cast<void *>(address), words[0], words[1],
+                   words[2], words[3]);
+        CrashAppendPrintable(report, reinterpret_cast<const u8 *>(words), sizeof(words));
+        CrashPrint(report, "\r\n");
+    }
+    CrashPrint(report, "\r\n");
+}
+
+void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const HostCpuState & state,
+                      bool withMemory) {
+    static constexpr struct {
+        const char * label;
+        u32          index;
+    } POINTERS[] = {{"rax", HOST_REG_AX}, {"rbx", HOST_REG_BX},     {"rcx", HOST_REG_CX},
+                    {"rdx", HOST_REG_DX}, {"rsi", HOST_REG_SOURCE}, {"rdi", HOST_REG_DEST}};
+    CrashPrint(report, "*--> %SThread %#x <--*\r\n", name, id);
+    WriteRegisters(report, state);
+    if (withMemory)
+        for (const auto & pointer : POINTERS)
+            WriteAround(report, pointer.label, state.registers[pointer.index]);
+    CrashPrint(report, "\r\n");
+    WriteCode(report, state.registers[HOST_REG_CODE]);
+    WriteTrace(report, state);
+    WriteStack(report, state.registers[HOST_REG_STACK]);
+}
+
+// --- the log ---
+
+// Leaves out what one of the last four lines said already.
+void CrashWriteLines(CrashReport * report, LogReader * reader) {
+    static constexpr u32 REMEMBERED = 4;
+    char16_t             last[REMEMBERED][LOG_CHARS] = {};
+    u32                  oldest = 0;
+    u32                  severity;
+    while (const char16_t * const line = LogQueueRead(reader, &severity)) {
+        bool isRepeated = false;
+        for (const auto & other : last) isRepeated |= !StrCmp(line, other);
+        if (isRepeated) continue;
+        CrashPrint(report, "(%u) %S\r\n", severity, line);
+        StrCopy(last[oldest], line, ArrayLength(last[oldest]));
+        oldest = (oldest + 1) % REMEMBERED;
+    }
+    LogQueueClose(reader);
+}
+
+void CrashWriteLog(CrashReport * report) {
+    Heading(report, "Error Logs");
+    CrashWriteLines(report, LogQueueOpen(LOG_QUEUE_KEPT));
+    CrashPrint(report, "\r\n");
+}
+
+// --- a deadlock ---
+
+void CrashWriteDeadlock(CrashReport * report) {
+    static constexpr u32 THREADS = 64;
+    static constexpr u32 LONGEST_STOP_MS = 3000;  // one of them may hold what the stack walk needs
+    ExeThreadInfo        threads[THREADS];
+    u32                  count;
+    Heading(report, "Crash");
+    CrashPrint(report, "%s\r\n", "Check Deadlock");
+    CrashWriteSystem(report);
+    if (!ExeThreadList(threads, THREADS, &count)) CrashPrint(report, "The list of threads is in use.\r\n");
+
+    HostCpuState states[THREADS];
+    bool         isFrozen[THREADS];
+    HostDeadlineSet(LONGEST_STOP_MS, HostThreadThawAll);
+    for (u32 i = 0; i < count; ++i)
+        isFrozen[i] = threads[i].id != HostThreadCurrentId() && HostThreadFreeze(threads[i].id, &states[i]);
+    for (u32 i = 0; i < count; ++i)
+        if (isFrozen[i]) CrashWriteThread(report, threads[i].name, threads[i].id, states[i], true);
+    HostDeadlineSet(0, HostThreadThawAll);
+    HostThreadThawAll();
+}
+
+void CrashReportSave(const CrashReport * report) {
+    char16_t folder[MAX_PATH];
+    OsGetDataFolder(folder, MAX_PATH);
+    const HostCrashFile file = HostCrashFileOpen(folder, "Velloran.log", true);
+    if (file == HostCrashFile::NONE) return;
+    HostCrashFileWrite(file, report->text, report->used);
+    HostCrashFileClose(file);
+}

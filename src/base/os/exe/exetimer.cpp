@@ -1,0 +1,48 @@
+#include "base/os/exe/exetimer.h"
+#include "base/os/exe/exethread.h"
+#include "base/os/exe/ops.h"
+#include "base/os/exe/timerqueue.h"
+
+static CTimerQueue       s_timers;
+static CritSect          s_threadLock;
+static HostThread *      s_thread;
+static HostEvent         s_wake;
+static std::atomic<bool> s_isEnding;
+
+static u32 TimerMain(void *) {
+    while (!s_isEnding) s_wake.Wait(s_timers.Run());
+    return 0;
+}
+
+static void TimerStart() {
+    CritSectGuard guard(&s_threadLock);
+    if (s_thread) return;
+    s_isEnding = false;
+    s_thread = ThreadCreate(TimerMain, nullptr, u"ExeTimer");
+}
+
+void ExeTimerCreate(ExeTimer ** timer, ExeTimerProc proc, i32 delayMs, void * param, PropContext * context) {
+    *timer = new ExeTimer{{}, proc, param, context, false, false};
+    TimerStart();
+    ExeTimerSet(*timer, delayMs);
+}
+
+void ExeTimerSet(ExeTimer * timer, i32 delayMs, u32 flags) {
+    if (s_timers.Set(timer, delayMs, flags)) s_wake.Set();
+}
+
+void ExeTimerDestroy(ExeTimer * timer, u32 flags) {
+    if (flags & TIMER_WAIT) AssertCanWait();
+    s_timers.Destroy(timer, (flags & TIMER_WAIT) != 0);
+}
+
+void ExeTimerShutdown(u32 ms) {
+    if (s_thread) {
+        s_isEnding = true;
+        s_wake.Set();
+        ExeThreadWaitAndClose(s_thread, ms);
+        s_thread = nullptr;
+    }
+    ASSERT(s_timers.IsEmpty());
+    ASSERT(!ExeIdleProcCount());
+}

@@ -1,0 +1,15 @@
+// socketio.h - what the operations table does with sockets. Others call the front in ops.h, which tells how
+// connections behave.
+#pragma once
+#include "base/os/exe/ops.h"
+
+u32  SocketIoConnect(u32 * socketId, const NetAddr & addr, IoSocketNotifyProc notifyProc, uptr user,
+                     const void * data, u32 bytes, u32 sendBytes, u32 receiveBytes);
+void SocketIoFlushConnect(IoSocketNotifyProc notifyProc, u32 socketId);
+bool SocketIoWrite(IoSocket * socket, const void * data, u32 bytes);
+bool SocketIoWriteNotify(IoSocket * socket, const void * data, u32 bytes, uptr user);
+void SocketIoDisconnect(IoSocket * socket);
+void SocketIoClose(IoSocket * socket);
+void SocketIoSetNagle(IoSocket * socket, bool on);
+
+void SocketIoShutdown();  // ends the socket thread; at exit

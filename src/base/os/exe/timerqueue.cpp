@@ -1,0 +1,92 @@
+#include "base/os/exe/timerqueue.h"
+#include "base/os/exe/exethread.h"
+#include "base/os/system/exetime.h"
+#include "base/rtl/log.h"
+#include "base/rtl/prop.h"
+
+static constexpr i32 NEGATIVE_DELAY_MS = 120000;  // what a negative wish becomes
+
+i32 CTimerQueue::CheckDelay(ExeTimer * timer, i32 delayMs) {
+    if (delayMs >= TIMER_NEVER) return delayMs;
+    if (!timer->hasLogged)
+        LogMsg(LOG_ERROR, "ExeTimer: negative sleep from %p", reinterpret_cast<void *>(timer->proc));
+    timer->hasLogged = true;
+    return NEGATIVE_DELAY_MS;
+}
+
+bool CTimerQueue::Set(ExeTimer * timer, i32 delayMs, u32 flags) {
+    CritSectGuard guard(&m_lock);
+    if (timer->isDestroyed) return false;  // by its procedure, which still runs
+    const bool isQueued = timer->link.IsLinked();
+    delayMs = CheckDelay(timer, delayMs);
+    if (delayMs == TIMER_NEVER) {
+        if (isQueued && !(flags & TIMER_ONLY_EARLIER)) m_queue.Remove(timer);
+        return false;
+    }
+    const u32 due = ExeTimeGetMs() + static_cast<u32>(delayMs);
+    if (!isQueued)
+        m_queue.Insert(timer, due);
+    else if (!(flags & TIMER_ONLY_EARLIER) || ExeTimeDiff(m_queue.GetKey(timer), due) > 0)
+        m_queue.Update(timer, due);
+    return m_queue.Head() == timer;
+}
+
+void CTimerQueue::Destroy(ExeTimer * timer, bool wait) {
+    bool isRunning;
+    u32  runs;
+    {
+        CritSectGuard guard(&m_lock);
+        ASSERT(!timer->isDestroyed);
+        timer->isDestroyed = true;
+        if (timer->link.IsLinked()) m_queue.Remove(timer);
+        isRunning = m_running == timer;
+        runs = m_runs;
+        if (isRunning && m_runner == HostThreadCurrentId()) return;  // from its own procedure
+    }
+    if (!isRunning) delete timer;  // else who runs it does that
+    if (wait && isRunning) m_runs.wait(runs);
+}
+
+ExeTimer * CTimerQueue::Begin(u32 * waitMs) {
+    CritSectGuard    guard(&m_lock);
+    ExeTimer * const timer = m_queue.Head();
+    *waitMs = NOTHING;
+    if (!timer) return nullptr;
+    const i32 remaining = ExeTimeDiff(m_queue.HeadKey(), ExeTimeGetMs());
+    if (remaining > 0) {
+        *waitMs = static_cast<u32>(remaining);
+        return nullptr;
+    }
+    m_queue.Remove(timer);
+    m_running = timer;
+    m_runner = HostThreadCurrentId();
+    return timer;
+}
+
+void CTimerQueue::End(ExeTimer * timer, i32 delayMs) {
+    bool isDestroyed;
+    {
+        CritSectGuard guard(&m_lock);
+        m_running = nullptr;
+        ++m_runs;
+        isDestroyed = timer->isDestroyed;
+        // It may have set itself meanwhile: the earlier time holds.
+        if (!isDestroyed && delayMs != TIMER_NEVER) Set(timer, delayMs, TIMER_ONLY_EARLIER);
+    }
+    if (isDestroyed) delete timer;
+    m_runs.notify_all();
+}
+
+u32 CTimerQueue::Run() {
+    u32 waitMs;
+    while (ExeTimer * const timer = Begin(&waitMs)) {
+        const PropContextScope scope(timer->context);
+        End(timer, timer->proc(timer->param));
+    }
+    return waitMs;
+}
+
+bool CTimerQueue::IsEmpty() {
+    CritSectGuard guard(&m_lock);
+    return m_queue.IsEmpty();
+}

@@ -1,0 +1,417 @@
+#include "base/os/input/osinput.h"
+#include "base/os/system/fpu.h"
+#include "base/rtl/array.h"
+#include <optional>
+
+// --- keys ---
+
+static constexpr u32 EXTENDED = 0x80000000;
+
+struct KeyRow {
+    u32 virtualKey;
+    u8  code;
+};
+
+// What the program calls the keys, besides letters and digits, which keep their values. Twelve codes
+// stand for a key of the number pad in both of its meanings; the first row names the key.
+static constexpr KeyRow KEYS[] = {
+    {VK_MENU, 0x00},
+    {VK_CONTROL, 0x01},
+    {VK_SHIFT, 0x02},
+    {VK_OEM_7, 0x03},
+    {VK_OEM_5, 0x04},
+    {VK_CAPITAL, 0x05},
+    {VK_OEM_COMMA, 0x06},
+    {VK_OEM_MINUS, 0x07},
+    {VK_OEM_PLUS, 0x08},
+    {VK_ESCAPE, 0x09},
+    {VK_OEM_4, 0x0A},
+    {VK_NUMLOCK | EXTENDED, 0x0B},
+    {VK_OEM_PERIOD, 0x0C},
+    {VK_OEM_6, 0x0D},
+    {VK_OEM_1, 0x0E},
+    {VK_OEM_2, 0x0F},
+    {VK_OEM_3, 0x11},
+    {VK_BACK, 0x12},
+    {VK_DELETE | EXTENDED, 0x13},
+    {VK_RETURN, 0x14},
+    {VK_SPACE, 0x15},
+    {VK_TAB, 0x16},
+    {VK_END | EXTENDED, 0x17},
+    {VK_HOME | EXTENDED, 0x18},
+    {VK_INSERT | EXTENDED, 0x19},
+    {VK_NEXT | EXTENDED, 0x1A},
+    {VK_PRIOR | EXTENDED, 0x1B},
+    {VK_DOWN | EXTENDED, 0x1C},
+    {VK_LEFT | EXTENDED, 0x1D},
+    {VK_RIGHT | EXTENDED, 0x1E},
+    {VK_UP | EXTENDED, 0x1F},
+    {VK_F1, 0x20},
+    {VK_F1 + 1, 0x21},
+    {VK_F1 + 2, 0x22},
+    {VK_F1 + 3, 0x23},
+    {VK_F1 + 4, 0x24},
+    {VK_F1 + 5, 0x25},
+    {VK_F1 + 6, 0x26},
+    {VK_F1 + 7, 0x27},
+    {VK_F1 + 8, 0x28},
+    {VK_F1 + 9, 0x29},
+    {VK_F1 + 10, 0x2A},
+    {VK_F1 + 11, 0x2B},
+    {VK_ADD, 0x5B},
+    {VK_DECIMAL, 0x5C},
+    {VK_DELETE, 0x5C},
+    {VK_DIVIDE, 0x5D},
+    {VK_OEM_2 | EXTENDED, 0x5D},
+    {VK_MULTIPLY, 0x5E},
+    {VK_NUMPAD0, 0x5F},
+    {VK_INSERT, 0x5F},
+    {VK_NUMPAD0 + 1, 0x60},
+    {VK_END, 0x60},
+    {VK_NUMPAD0 + 2, 0x61},
+    {VK_DOWN, 0x61},
+    {VK_NUMPAD0 + 3, 0x62},
+    {VK_NEXT, 0x62},
+    {VK_NUMPAD0 + 4, 0x63},
+    {VK_LEFT, 0x63},
+    {VK_NUMPAD0 + 5, 0x64},
+    {VK_CLEAR, 0x64},
+    {VK_NUMPAD0 + 6, 0x65},
+    {VK_RIGHT, 0x65},
+    {VK_NUMPAD0 + 7, 0x66},
+    {VK_HOME, 0x66},
+    {VK_NUMPAD0 + 8, 0x67},
+    {VK_UP, 0x67},
+    {VK_NUMPAD0 + 9, 0x68},
+    {VK_PRIOR, 0x68},
+    {VK_RETURN | EXTENDED, 0x69},
+    {VK_SUBTRACT, 0x6A},
+    {0x15, 0x70},  // the two keys beside the space bar of Korean keyboards
+    {0x19, 0x71},
+    {VK_MENU | EXTENDED, 0x72},
+    {VK_CONTROL | EXTENDED, 0x73},
+};
+
+// What the US layout prints on the key of each scan code.
+static constexpr u8 US_LAYOUT[] = {
+    0,         VK_ESCAPE,  '1',          '2',           '3',         '4',          '5',
+    '6',       '7',        '8',          '9',           '0',         VK_OEM_MINUS, VK_OEM_PLUS,
+    VK_BACK,   VK_TAB,     'Q',          'W',           'E',         'R',          'T',
+    'Y',       'U',        'I',          'O',           'P',         VK_OEM_4,     VK_OEM_6,
+    VK_RETURN, VK_CONTROL, 'A',          'S',           'D',         'F',          'G',
+    'H',       'J',        'K',          'L',           VK_OEM_1,    VK_OEM_7,     VK_OEM_3,
+    VK_SHIFT,  VK_OEM_5,   'Z',          'X',           'C',         'V',          'B',
+    'N',       'M',        VK_OEM_COMMA, VK_OEM_PERIOD, VK_OEM_2,    VK_SHIFT,     VK_MULTIPLY,
+    VK_MENU,   VK_SPACE,   VK_CAPITAL,   VK_F1,         VK_F1 + 1,   VK_F1 + 2,    VK_F1 + 3,
+    VK_F1 + 4, VK_F1 + 5,  VK_F1 + 6,    VK_F1 + 7,     VK_F1 + 8,   VK_F1 + 9,    VK_NUMLOCK,
+    VK_SCROLL, VK_HOME,    VK_UP,        VK_PRIOR,      VK_SUBTRACT, VK_LEFT,      VK_CLEAR,
+    VK_RIGHT,  VK_ADD,     VK_END,       VK_DOWN,       VK_NEXT,     VK_INSERT,    VK_DELETE,
+    0,         0,          VK_OEM_102,   VK_F1 + 10,    VK_F1 + 11,
+};
+
+static bool IsLetterOrDigit(u32 key) { return (key >= 'A' && key <= 'Z') || (key >= '0' && key <= '9'); }
+
+static u32 KeyFromVirtual(u32 virtualKey) {
+    if (IsLetterOrDigit(virtualKey)) return virtualKey;
+    for (const KeyRow & row : KEYS)
+        if (row.virtualKey == virtualKey) return row.code;
+    return OS_KEY_UNKNOWN;
+}
+
+static u32 KeyFromMessage(const HostMessage & message) {
+    if (message.wparam == VK_SNAPSHOT) return OS_KEY_PRINT_SCREEN;
+    const u32 scanCode = static_cast<u32>(message.lparam >> KEY_SCAN_SHIFT) & 0xFF;
+    const u32 extended = message.lparam & KEY_EXTENDED ? EXTENDED : 0;
+    const u32 virtualKey = scanCode < ArrayLength(US_LAYOUT) ? US_LAYOUT[scanCode] : 0;
+    // The Korean keys have no place on the US layout.
+    return KeyFromVirtual((virtualKey ? virtualKey : static_cast<u32>(message.wparam)) | extended);
+}
+
+char16_t OsKeyToChar(u32 key) {
+    u32 virtualKey = IsLetterOrDigit(key) ? key : 0;
+    for (u32 i = 0; !virtualKey && i < ArrayLength(KEYS); ++i)
+        if (KEYS[i].code == key) virtualKey = KEYS[i].virtualKey & ~EXTENDED;
+    if (virtualKey == VK_DIVIDE) virtualKey = VK_OEM_2;  // they share a scan code
+    for (u32 scanCode = 1; virtualKey && scanCode < ArrayLength(US_LAYOUT); ++scanCode)
+        if (US_LAYOUT[scanCode] == virtualKey) return HostKeyChar(scanCode);
+    return 0;
+}
+
+bool OsIsKeyDown(u32 key) {
+    switch (key) {
+    case OS_KEY_ALT: return HostKeyIsDown(VK_MENU);
+    case OS_KEY_CTRL: return HostKeyIsDown(VK_CONTROL);
+    case OS_KEY_SHIFT: return HostKeyIsDown(VK_SHIFT);
+    case OS_KEY_SPACE: return HostKeyIsDown(VK_SPACE);
+    case OS_KEY_RIGHT: return HostKeyIsDown(VK_RIGHT);
+    default: ASSERT_NO_CASE(key);
+    }
+}
+
+bool OsIsShiftDown() { return OsIsKeyDown(OS_KEY_SHIFT); }
+bool OsIsCapsLockOn() { return HostKeyIsToggled(VK_CAPITAL); }
+
+void OsSendPageDown() { HostKeyPress(VK_NEXT); }
+void OsSendPageUp() { HostKeyPress(VK_PRIOR); }
+
+// --- the queue ---
+
+static constexpr u32 CLOSE_NONE = ~0u;
+
+struct InputQueue {
+    TArray<HostMessage> records;
+    u32                 read = 0;
+    u32                 close = CLOSE_NONE;  // index of a WM_CLOSE
+    u32                 mark = 0;            // how much had come by the last frame's end
+};
+
+static InputQueue & Queue() {
+    static InputQueue s_queue;
+    return s_queue;
+}
+
+static const OsInputMethod * s_method;
+
+void OsInputSetMethod(const OsInputMethod * method) { s_method = method; }
+
+void OsImeSetText(const char16_t * text, u32 chars) {
+    if (s_method) s_method->setText(text, chars);
+}
+void OsImeSetRect(const HostRect & rect) {
+    if (s_method) s_method->setRect(rect);
+}
+void OsImeSetSelection(u32 caret, u32 start, u32 end) {
+    if (s_method) s_method->setSelection(caret, start, end);
+}
+
+void OsInputPost(const HostMessage & record) { Queue().records.Add(record); }
+
+void OsInputPostEvent(const OsInputEvent & event) {
+    OsInputPost({nullptr, OS_MSG_EVENT, 0, reinterpret_cast<iptr>(MemDup(&event, sizeof(event)))});
+}
+
+static OsInputEvent TakeCarried(const HostMessage & message) {
+    auto *             carried = reinterpret_cast<OsInputEvent *>(message.lparam);
+    const OsInputEvent event = *carried;
+    MemFree(carried);
+    return event;
+}
+
+bool OsInputWindowMessage(HWindow window, u32 message, uptr wparam, iptr lparam) {
+    HostMessage  record = {window, message, wparam, lparam};
+    const bool   isTaken = s_method && s_method->filter(&record);
+    InputQueue & queue = Queue();
+    if (message == WM_CLOSE) queue.close = queue.records.Count();
+    queue.records.Add(record);
+    return isTaken;
+}
+
+static bool QueuePop(HostMessage * message) {
+    InputQueue & queue = Queue();
+    if (queue.read >= queue.records.Count()) return false;
+    *message = queue.records[queue.read++];
+    if (queue.read == queue.records.Count()) {
+        queue.records.Clear();
+        queue.read = queue.mark = 0;
+        queue.close = CLOSE_NONE;
+    }
+    return true;
+}
+
+void OsInputCompact(HWindow window) {
+    InputQueue & queue = Queue();
+    const u32    gone = std::max(queue.read, queue.mark);
+    for (u32 i = queue.read; i < gone; ++i)
+        if (queue.records[i].message == OS_MSG_EVENT) MemFree(TakeCarried(queue.records[i]).extra);
+    queue.records.Delete(0, gone);
+    queue.read = 0;
+    queue.mark = queue.records.Count();
+    const bool isClosing = queue.close < gone;
+    if (queue.close != CLOSE_NONE) queue.close = isClosing ? CLOSE_NONE : queue.close - gone;
+    if (isClosing) HostWindowDestroy(window);
+}
+
+// A composition begins in the field's text as the input method last heard of it. When a quick hand has typed
+// something just before, the field must get that first, and say what it holds then.
+static bool MustWait(const HostMessage & message) {
+    if (message.message != WM_IME_STARTCOMPOSITION) return false;
+    const InputQueue & queue = Queue();
+    return std::any_of(
+        queue.records.begin() + queue.read, queue.records.end(), [](const HostMessage & record) {
+            return record.message == WM_KEYDOWN || (record.message == WM_CHAR && record.wparam);
+        });
+}
+
+bool OsPumpMessage(bool * quit) {
+    static std::optional<HostMessage> s_waiting;  // until the next pump
+    HostMessage                       message;
+    if (s_waiting) {
+        message = *std::exchange(s_waiting, std::nullopt);
+    } else if (!HostMessageTake(&message)) {
+        return false;
+    } else if (MustWait(message)) {
+        s_waiting = message;
+        return false;
+    }
+    *quit = message.message == WM_QUIT;
+    if (*quit || (s_method && s_method->takesKey(message))) return true;
+    const u32 precision = FpuGetPrecision();
+    HostMessageDispatch(message);
+    FpuSetPrecision(precision);
+    return true;
+}
+
+// --- the mouse ---
+
+static bool s_isMouseLocked;
+static u32  s_buttonsHeld;
+
+bool OsMouseLock() {
+    HostMouseLock(true);
+    return s_isMouseLocked = true;
+}
+
+void OsMouseUnlock() {
+    if (std::exchange(s_isMouseLocked, false)) HostMouseLock(false);
+}
+
+static bool TranslateButton(const HostMessage & message, OsInputEvent * event) {
+    const u32 extra = message.wparam >> 16 == 2 ? 4 : 3;
+    bool      isDown = false;
+    switch (message.message) {
+    case WM_LBUTTONDBLCLK:
+    case WM_MBUTTONDBLCLK:
+    case WM_RBUTTONDBLCLK:
+    case WM_XBUTTONDBLCLK: event->flag = 1; [[fallthrough]];
+    case WM_LBUTTONDOWN:
+    case WM_MBUTTONDOWN:
+    case WM_RBUTTONDOWN:
+    case WM_XBUTTONDOWN: isDown = true; break;
+    default: break;
+    }
+    switch (message.message) {
+    case WM_LBUTTONDOWN:
+    case WM_LBUTTONDBLCLK:
+    case WM_LBUTTONUP: event->code = 0; break;
+    case WM_MBUTTONDOWN:
+    case WM_MBUTTONDBLCLK:
+    case WM_MBUTTONUP: event->code = 1; break;
+    case WM_RBUTTONDOWN:
+    case WM_RBUTTONDBLCLK:
+    case WM_RBUTTONUP: event->code = 2; break;
+    default: event->code = extra; break;
+    }
+    event->type = isDown ? OS_INPUT_BUTTON_DOWN : OS_INPUT_BUTTON_UP;
+    event->x = MessageX(message.lparam);
+    event->y = MessageY(message.lparam);
+
+    const u32 heldBefore = s_buttonsHeld;
+    s_buttonsHeld = isDown ? heldBefore | 1u << event->code : heldBefore & ~(1u << event->code);
+    if (isDown && !heldBefore) HostMouseCapture(message.window);
+    if (heldBefore && !s_buttonsHeld) HostMouseCapture(nullptr);
+    return true;
+}
+
+// --- messages to events ---
+
+static bool TranslateKey(const HostMessage & message, OsInputEvent * event) {
+    const u32 key = KeyFromMessage(message);
+    // Alt+Enter and Alt+F4 keep their meaning for the window.
+    if (message.message == WM_SYSKEYDOWN && (key == OS_KEY_ENTER || key == OS_KEY_F4)) return false;
+    if (message.wparam == VK_PROCESSKEY) return false;  // the input method's
+    const bool isDown = message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN;
+    event->type = isDown ? OS_INPUT_KEY_DOWN : OS_INPUT_KEY_UP;
+    event->code = key;
+    event->flag = message.lparam & KEY_WAS_DOWN ? OS_INPUT_REPEAT : 0;
+    return true;
+}
+
+static bool TranslateChar(const HostMessage & message, OsInputEvent * event) {
+    constexpr u32 DELETE_CHARACTER = 0x7F;
+    event->type = OS_INPUT_CHAR;
+    event->code = static_cast<u16>(message.wparam);
+    event->flag = message.lparam & KEY_WAS_DOWN ? OS_INPUT_REPEAT : 0;
+    return event->code >= ' ' && event->code != DELETE_CHARACTER;
+}
+
+static bool TranslateFocus(const HostMessage & message, OsInputEvent * event) {
+    const bool hasFocus = message.message == WM_SETFOCUS;
+    if (s_method) s_method->focus(message.window, hasFocus);
+    event->type = hasFocus ? OS_INPUT_FOCUS_GAINED : OS_INPUT_FOCUS_LOST;
+    return true;
+}
+
+static bool Place(const HostMessage & message, OsInputType type, OsInputEvent * event) {
+    event->type = type;
+    event->x = MessageX(message.lparam);
+    event->y = MessageY(message.lparam);
+    return true;
+}
+
+static bool Simple(OsInputType type, u32 code, OsInputEvent * event) {
+    event->type = type;
+    event->code = code;
+    return true;
+}
+
+bool OsInputConvert(const HostMessage & message, OsInputEvent * event) {
+    *event = {};
+    switch (message.message) {
+    case WM_CHAR: return TranslateChar(message, event);
+    case WM_KEYDOWN:
+    case WM_KEYUP:
+    case WM_SYSKEYDOWN:
+    case WM_SYSKEYUP: return TranslateKey(message, event);
+    case WM_LBUTTONDOWN:
+    case WM_LBUTTONUP:
+    case WM_LBUTTONDBLCLK:
+    case WM_MBUTTONDOWN:
+    case WM_MBUTTONUP:
+    case WM_MBUTTONDBLCLK:
+    case WM_RBUTTONDOWN:
+    case WM_RBUTTONUP:
+    case WM_RBUTTONDBLCLK:
+    case WM_XBUTTONDOWN:
+    case WM_XBUTTONUP:
+    case WM_XBUTTONDBLCLK: return TranslateButton(message, event);
+    // Around a lock's beginning and end some moves of the other kind are still on their way.
+    case WM_MOUSEMOVE: return !s_isMouseLocked && Place(message, OS_INPUT_MOUSE_MOVE, event);
+    case WM_MOTION: return s_isMouseLocked && Place(message, OS_INPUT_MOUSE_MOVE, event);
+    case WM_MOUSELEAVE: return Simple(OS_INPUT_MOUSE_LEAVE, 0, event);
+    case WM_MOUSEWHEEL: {
+        const HostRect client = HostWindowGetClient(message.window);
+        Place(message, OS_INPUT_WHEEL, event);
+        event->x -= client.left;
+        event->y -= client.top;
+        event->code = static_cast<u32>(static_cast<i16>(message.wparam >> 16));
+        return true;
+    }
+    case WM_CAPTURECHANGED: {
+        const u32 held = std::exchange(s_buttonsHeld, 0);
+        return held && Simple(OS_INPUT_CAPTURE_LOST, 0, event);
+    }
+    case WM_SETFOCUS:
+    case WM_KILLFOCUS: return TranslateFocus(message, event);
+    case WM_MOVE: return Place(message, OS_INPUT_MOVED, event);
+    case WM_SIZE: return Place(message, OS_INPUT_SIZE, event);
+    case WM_ACTIVATEAPP: return Simple(OS_INPUT_ACTIVATE_APP, static_cast<u32>(message.wparam), event);
+    case WM_ACTIVATE: return Simple(OS_INPUT_ACTIVATE, (message.wparam & 0xFFFF) != 0, event);
+    case WM_TIMER: return Simple(OS_INPUT_TIMER, 0, event);
+    case WM_DEVICECHANGE:
+        return (message.wparam == DBT_DEVICEARRIVAL || message.wparam == DBT_DEVICEREMOVECOMPLETE) &&
+               Simple(OS_INPUT_DEVICE_CHANGE, message.wparam == DBT_DEVICEARRIVAL, event);
+    case OS_MSG_RESET_WANTED: return Simple(OS_INPUT_RESET_WANTED, 0, event);
+    case OS_MSG_WAS_RESET: return Simple(OS_INPUT_WAS_RESET, 0, event);
+    case WM_CLOSE: HostWindowDestroy(message.window); return false;
+    case OS_MSG_EVENT: *event = TakeCarried(message); return true;
+    default: return false;
+    }
+}
+
+bool OsInputGetEvent(OsInputEvent * event) {
+    ASSERT(event);
+    HostMessage message;
+    while (QueuePop(&message))
+        if (OsInputConvert(message, event)) return true;
+    return false;
+}

@@ -1,0 +1,235 @@
+#include "base/os/input/textclient.h"
+#include "base/os/input/textservice.h"
+#include "base/os/input/textstore.h"
+
+static ITextServices * s_offered;
+
+void TextServicesOffer(ITextServices * services) { s_offered = services; }
+
+namespace {
+
+// Two input methods of the same maker show their candidates in their own way.
+constexpr TextGuid NARROW_PROFILE = {
+    0x037B2C25, 0x480C, 0x4D7F, {0xB0, 0x27, 0xD6, 0xCA, 0x6B, 0x69, 0x78, 0x8A}};
+constexpr TextGuid ROW_ELEMENT = {
+    0x414AC301, 0x8D95, 0x43C8, {0x99, 0xD0, 0x3F, 0x25, 0xE4, 0x07, 0x69, 0x45}};
+
+// The language in the low ten bits of a Windows language id, the script of Chinese above them.
+ImeLanguage ToImeLanguage(u32 id) {
+    constexpr u32 CHINESE = 0x04, JAPANESE = 0x11, KOREAN = 0x12, TRADITIONAL = 1, SIMPLIFIED = 2;
+    switch (id & 0x3FF) {
+    case JAPANESE: return IME_LANG_JPN;
+    case KOREAN: return IME_LANG_KOR;
+    case CHINESE: {
+        const u32 script = id >> 10 & 0x3F;
+        return script == TRADITIONAL ? IME_LANG_CHT : script == SIMPLIFIED ? IME_LANG_CHS : IME_LANG_NONE;
+    }
+    default: return IME_LANG_NONE;
+    }
+}
+bool IsChinese(u32 id) { return (id & 0x3FF) == 0x04; }
+
+class CTextClient final : public ITextClient {
+public:
+    CTextClient(ITextServices * services, HWindow window) : m_services(services), m_store(window) {}
+    ~CTextClient() override {
+        m_isStopping = true;
+        m_services->Deactivate();
+    }
+
+    void Focus(bool on) {
+        m_isOn = m_store.m_isHeard = on;
+        Refocus();
+        u32 language;
+        if (on && m_services->GetLanguage(&language)) PostStatus(language);
+    }
+    void Refocus() { m_services->SetFocus(m_isOn); }
+    void SetSystemUi(bool on) {
+        if (m_isSystemUi != on) EndComposition();
+        m_isSystemUi = on;
+    }
+    void EndComposition() {
+        m_store.StopComposing();
+        m_services->EndComposition();
+    }
+    ICandidates * ShownCandidates() { return m_isShown ? m_services->GetCandidates(m_element) : nullptr; }
+
+    bool OnBeginElement(u32 element) override;
+    void OnUpdateElement(u32 element) override;
+    void OnEndElement(u32 element) override;
+    void OnProfile(const TextProfile & profile) override;
+    void OnSwitch(TextSwitch which) override;
+    void OnEndEdit(const TextRange * changed, u32 count) override;
+
+    ITextServices * m_services;
+    CTextStore      m_store;
+
+private:
+    void PostStatus(u32 language);
+    void PostCandidates(ICandidates * candidates);
+    void PostReading(const TextReading & reading) {
+        const u32 chars = std::min(reading.text.Count(), LONGEST_READING);
+        ImePostReading(reading.text.Data(), chars, reading.error, !reading.isVertical);
+    }
+    bool IsVertical(u32 element);
+
+    static constexpr u32 LONGEST_READING = 255;
+
+    bool m_isOn = false;  // the field can be typed into
+    bool m_isStopping = false;
+    bool m_isSystemUi = false;
+    bool m_isPlainLayout = true;
+    u32  m_element = 0;   // the candidates' last
+    u32  m_elements = 0;  // lists that have begun and not ended
+    bool m_isShown = false;
+    bool m_isVertical = false;
+};
+
+// --- is it on? ---
+
+void CTextClient::PostStatus(u32 language) {
+    const ImeLanguage known = ToImeLanguage(language);
+    i32               value = 0;
+    const bool        isKorean = known == IME_LANG_KOR;
+    const bool        isSet = m_services->GetSwitch(isKorean ? TEXT_SWITCH_KOREAN : TEXT_SWITCH_OPEN, &value);
+    if (m_isOn && !m_isStopping) ImePostStatus(isSet && (isKorean ? value == 1 : value != 0), known);
+}
+
+void CTextClient::OnSwitch(TextSwitch which) {
+    u32 language;
+    if (!m_services->GetLanguage(&language)) return;
+    const bool isKorean = ToImeLanguage(language) == IME_LANG_KOR;
+    if (!isKorean || which == TEXT_SWITCH_KOREAN) PostStatus(language);
+}
+
+void CTextClient::OnProfile(const TextProfile & profile) {
+    if (profile.isProcessor) m_isPlainLayout = profile.id != NARROW_PROFILE;
+    PostStatus(profile.isProcessor ? profile.language : 0);
+}
+
+// --- candidates and readings ---
+
+bool CTextClient::IsVertical(u32 element) {
+    u32 language;
+    if (!m_services->GetLanguage(&language)) return false;
+    const ImeLanguage known = ToImeLanguage(language);
+    if (known == IME_LANG_CHS) return m_services->GetElementId(element) != ROW_ELEMENT;
+    return known == IME_LANG_JPN || IsChinese(language);
+}
+
+bool CTextClient::OnBeginElement(u32 element) {
+    if (m_isSystemUi) return true;
+    if (m_services->GetCandidates(element)) {
+        m_element = element;
+        ++m_elements;
+        m_isVertical = IsVertical(element);
+        return false;
+    }
+    TextReading reading;
+    return !m_services->GetReading(element, &reading);
+}
+
+// Our pages hold nine, or ten when the processor's own do.
+void NormalizePages(ICandidates * candidates, u32 count) {
+    constexpr u32 USUAL = 9, MOST_CANDIDATES = 1 << 16;
+    TArray<u32>   starts;
+    candidates->GetPages(&starts);
+    u32 size = USUAL;
+    for (u32 i = 0; i < starts.Count(); ++i) {
+        const u32 next = i + 1 < starts.Count() ? starts[i + 1] : count;
+        if (next > starts[i] && next - starts[i] >= IME_PAGE) size = IME_PAGE;
+    }
+    starts.Clear();
+    for (u32 at = 0; at < std::min(count, MOST_CANDIDATES); at += size) starts.Add(at);
+    candidates->SetPages(starts.Data(), starts.Count());
+}
+
+void CTextClient::PostCandidates(ICandidates * candidates) {
+    constexpr u32 SMALLEST_PAGE = 9;
+    const u32     count = candidates->GetCount();
+    if (candidates->AreStringsNew()) NormalizePages(candidates, count);
+    TArray<u32> starts;
+    candidates->GetPages(&starts);
+    const u32 current = candidates->GetCurrentPage();
+    const u32 first = current < starts.Count() ? std::min(starts[current], count) : 0;
+    const u32 next = current + 1 < starts.Count() ? std::clamp(starts[current + 1], first, count) : count;
+
+    u32     selected;
+    ImePage page = {m_isVertical, m_isPlainLayout, count, -1, first, 0, {}};
+    if (candidates->GetSelection(&selected) && selected < count) page.selected = static_cast<i32>(selected);
+    for (u32 i = first; i < next && page.count < IME_PAGE; ++i) {
+        TArray<char16_t> text;
+        candidates->GetString(i, &text);
+        page.Add(text.Data(), text.Count());
+    }
+    page.pageSize = std::max(page.count, SMALLEST_PAGE);
+    ImePostCandidates(m_isShown ? OS_INPUT_IME_CANDIDATES_CHANGE : OS_INPUT_IME_CANDIDATES_OPEN, page);
+    m_isShown = true;
+}
+
+void CTextClient::OnUpdateElement(u32 element) {
+    if (m_isSystemUi || m_isStopping) return;
+    TextReading reading;
+    if (ICandidates * candidates = m_services->GetCandidates(element)) {
+        m_element = element;
+        PostCandidates(candidates);
+    } else if (m_services->GetReading(element, &reading)) {
+        PostReading(reading);
+    }
+}
+
+void CTextClient::OnEndElement(u32 element) {
+    TextReading reading;
+    if (m_services->GetCandidates(element)) {
+        if (m_elements) --m_elements;
+        if (m_elements) return;
+        m_isShown = false;
+        if (!m_isStopping) ImePostClose(OS_INPUT_IME_CANDIDATES_CLOSE);
+    } else if (m_services->GetReading(element, &reading) && !m_isStopping) {
+        ImePostClose(OS_INPUT_IME_READING_CLOSE);
+    }
+}
+
+// --- text ---
+
+void CTextClient::OnEndEdit(const TextRange * changed, u32 count) {
+    m_store.ReadAttributes(changed, count);
+    if (!m_isStopping) m_store.PostText();
+}
+
+std::unique_ptr<CTextClient> & Client() {
+    static auto & s_client = *new std::unique_ptr<CTextClient>;
+    return s_client;
+}
+
+}  // namespace
+
+bool TextClientStart(HWindow window) {
+    if (!s_offered) return false;
+    Client() = std::make_unique<CTextClient>(s_offered, window);
+    if (!s_offered->Activate(Client().get(), &Client()->m_store)) Client().reset();
+    return Client() != nullptr;
+}
+void TextClientStop() { Client().reset(); }
+
+void TextClientFocus(bool on) { Client()->Focus(on); }
+void TextClientRefocus() { Client()->Refocus(); }
+bool TextClientTakesKey(const HostMessage & message) {
+    const bool isKey = message.message == WM_KEYDOWN || message.message == WM_KEYUP;
+    return isKey && Client()->m_services->TakesKey(message);
+}
+void TextClientSetSystemUi(bool on) { Client()->SetSystemUi(on); }
+
+void TextClientSetText(const char16_t * text, u32 chars) { Client()->m_store.SetFieldText(text, chars); }
+void TextClientSetSelection(u32 caret, u32 start, u32 end) {
+    Client()->m_store.SetFieldSelection(caret, start, end);
+}
+void TextClientSetRect(const HostRect & rect) { Client()->m_store.SetFieldRect(rect); }
+
+void TextClientCloseCandidates() {
+    if (ICandidates * candidates = Client()->ShownCandidates()) candidates->Abort();
+}
+void TextClientSelectCandidate(u32 candidate) {
+    if (ICandidates * candidates = Client()->ShownCandidates()) candidates->SetSelection(candidate);
+}
+void TextClientEndComposition() { Client()->EndComposition(); }

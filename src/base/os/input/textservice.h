@@ -1,0 +1,215 @@
+// textservice.h - text services: input methods that read and change the text of a field that is not theirs.
+//
+// Two sides meet here. The program keeps a text store, a copy of the focused edit field, which an input
+// processor reads and changes under locks. The services tell the program what the processor would show -
+// candidates, a reading, whether it is on - and the program draws that itself.
+//
+// This system offers no such services of its own. Whoever brings them calls TextServicesOffer before the
+// device window is made; else the host's composed text is used (ime.h). What comes from them is another
+// program's data: nothing here trusts a count or a place. Results and flags have the numbers that input
+// processors know. Everything runs on the device window's thread.
+#pragma once
+#include "base/rtl/array.h"
+#include "host/window/window.h"
+#include <memory>
+
+enum TextResult : u32 {
+    TEXT_OK = 0,
+    TEXT_ASYNC = 0x00040300,  // the lock is given later
+    TEXT_SAME_FORMAT = 0x00040130,
+    TEXT_E_FAIL = 0x80004005,
+    TEXT_E_UNEXPECTED = 0x8000FFFF,
+    TEXT_E_ARGUMENT = 0x80070057,
+    TEXT_E_POSITION = 0x80040200,
+    TEXT_E_NO_LOCK = 0x80040201,
+    TEXT_E_NO_LAYOUT = 0x80040206,
+    TEXT_E_SYNCHRONOUS = 0x80040208,
+    TEXT_E_SINK_LIMIT = 0x80040201,
+    TEXT_E_NO_SINK = 0x80040200,
+    TEXT_E_MEDIUM = 0x80040069,
+    TEXT_E_FORMAT = 0x8004006A,
+    TEXT_E_ASPECT = 0x8004006B,
+    TEXT_E_MEDIUM_FULL = 0x80030070,
+};
+
+struct TextGuid {
+    u32  a;
+    u16  b, c;
+    u8   d[8];
+    bool operator==(const TextGuid &) const = default;
+};
+
+// --- the program's side: the text store ---
+
+enum TextLock : u32 {
+    TEXT_LOCK_SYNC = 1,  // now or not at all
+    TEXT_LOCK_READ = 2,
+    TEXT_LOCK_WRITE = 6,  // reads too
+};
+enum TextInsert : u32 {
+    TEXT_INSERT_NO_QUERY = 1,    // the place is not asked for
+    TEXT_INSERT_QUERY_ONLY = 2,  // only the place is asked for
+};
+enum TextActiveEnd : u32 {
+    TEXT_END_NONE,
+    TEXT_END_START,
+    TEXT_END_END,
+};
+enum TextTold : u32 {  // what a sink wants to hear of
+    TEXT_TOLD_TEXT = 1,
+    TEXT_TOLD_SELECTION = 2,
+    TEXT_TOLD_LAYOUT = 4,
+};
+
+struct TextSelection {
+    i32           start;
+    i32           end;
+    TextActiveEnd activeEnd;
+    bool          isInterim;
+};
+struct TextChange {
+    i32 start;
+    i32 oldEnd;
+    i32 newEnd;
+};
+struct TextExtent {
+    i32 start;
+    i32 length;
+};
+struct TextAttribute {
+    TextGuid id;
+    i32      value;
+};
+
+class ITextSink {  // the input processor's ear
+public:
+    virtual ~ITextSink() = default;
+    virtual u32  OnLockGranted(u32 lock) = 0;
+    virtual void OnTextChange(const TextChange & change) = 0;  // the player's own
+    virtual void OnSelectionChange() = 0;
+    virtual void OnLayoutChange() = 0;
+};
+
+struct TextFormat {
+    u32 format;
+    u32 aspect;
+    u32 medium;
+};
+constexpr TextFormat TEXT_FORMAT = {13, 1, 1};  // UTF-16, its content, in a block of memory
+
+class ITextData {  // a part of the text to take along
+public:
+    virtual ~ITextData() = default;
+    virtual u32 QueryGetData(const TextFormat & format) const = 0;
+    virtual u32 GetCanonicalFormat(const TextFormat & format, TextFormat * canonical) const = 0;
+    virtual u32 GetData(const TextFormat & format, TArray<u8> * block) const = 0;
+    virtual u32 GetDataHere(const TextFormat & format, void * block, usize bytes) const = 0;
+};
+
+struct TextStatus {
+    u32 changing;  // read only, loading: never
+    u32 lasting;
+};
+constexpr u32 TEXT_HAS_REGIONS = 2;
+
+// Positions count UTF-16 units. An end of -1 is that of the text. Outputs that are asked for must be there.
+// The text is plain and has one view: what GetText copies is one run, and no object can be embedded in it.
+class ITextStore {
+public:
+    virtual ~ITextStore() = default;
+    virtual u32 AdviseSink(ITextSink * sink, u32 mask) = 0;  // one at a time; again: another mask
+    virtual u32 UnadviseSink(ITextSink * sink) = 0;
+    // Calls OnLockGranted; what follows happens in there.
+    virtual u32 RequestLock(u32 lock, u32 * result) = 0;
+
+    virtual TextStatus GetStatus() const = 0;
+
+    virtual u32 GetText(i32 start, i32 end, char16_t * dest, u32 chars, u32 * copied, i32 * next) const = 0;
+    virtual u32 GetEnd(i32 * end) const = 0;
+    virtual u32 GetFormattedText(i32 start, i32 end, std::unique_ptr<ITextData> * data) const = 0;
+    virtual u32 GetSelection(TextSelection * selection) const = 0;
+    virtual u32 SetSelection(const TextSelection & selection) = 0;
+
+    virtual u32 QueryInsert(i32 start, i32 end, i32 * resultStart, i32 * resultEnd) const = 0;
+    virtual u32 SetText(i32 start, i32 end, const char16_t * text, u32 chars, TextChange * change) = 0;
+    virtual u32 InsertTextAtSelection(u32 flags, const char16_t * text, u32 chars, i32 * start, i32 * end,
+                                      TextChange * change) = 0;
+
+    virtual u32 RequestSupportedAttributes(const TextGuid * ids, u32 count) = 0;
+    virtual u32 RequestAttributesAt(i32 position, const TextGuid * ids, u32 count) = 0;
+    virtual u32 RetrieveRequestedAttributes(TextAttribute * attributes, u32 count) = 0;  // gives how many
+
+    virtual HWindow GetWindow() const = 0;
+    virtual u32     GetScreenExtent(HostRect * rect) const = 0;
+    virtual u32     GetTextExtent(i32 start, i32 end, HostRect * rect, bool * isClipped) const = 0;
+
+    // Compositions. An extent that the processor cannot tell is {-1, -1}.
+    virtual bool OnStartComposition() = 0;
+    virtual void OnUpdateComposition(const TextExtent & former, const TextExtent & now) = 0;
+    virtual void OnEndComposition(const TextExtent & last) = 0;
+};
+
+// --- the services' side ---
+
+enum TextSwitch : u32 {  // what a processor keeps for all to see
+    TEXT_SWITCH_OPEN,
+    TEXT_SWITCH_KOREAN,  // 1: composes Korean
+};
+
+class ICandidates {
+public:
+    virtual ~ICandidates() = default;
+    virtual u32  GetCount() = 0;
+    virtual bool GetSelection(u32 * index) = 0;
+    virtual u32  GetCurrentPage() = 0;
+    virtual void GetPages(TArray<u32> * starts) = 0;
+    virtual void SetPages(const u32 * starts, u32 count) = 0;
+    virtual bool AreStringsNew() = 0;
+    virtual void GetString(u32 index, TArray<char16_t> * text) = 0;  // without a terminator
+    virtual void SetSelection(u32 index) = 0;
+    virtual void Abort() = 0;
+};
+struct TextReading {
+    TArray<char16_t> text;
+    i32              error = -1;  // where it stops to make sense
+    bool             isVertical = false;
+};
+
+struct TextProfile {       // the input method that the player has switched to
+    bool     isProcessor;  // false: a plain keyboard layout
+    u32      language;     // a Windows language id
+    TextGuid id;
+};
+struct TextRange {  // of composed text, with how it is to be shown
+    i32 start;
+    i32 end;
+    i32 attribute;  // ImeAttribute; anything else: unknown
+};
+
+class ITextClient {  // what the services tell the program
+public:
+    virtual ~ITextClient() = default;
+    virtual bool OnBeginElement(u32 element) = 0;  // true: the system shall draw it
+    virtual void OnUpdateElement(u32 element) = 0;
+    virtual void OnEndElement(u32 element) = 0;
+    virtual void OnProfile(const TextProfile & profile) = 0;
+    virtual void OnSwitch(TextSwitch which) = 0;
+    virtual void OnEndEdit(const TextRange * changed, u32 count) = 0;
+};
+
+class ITextServices {
+public:
+    virtual ~ITextServices() = default;
+    virtual bool          Activate(ITextClient * client, ITextStore * store) = 0;
+    virtual void          Deactivate() = 0;            // both are let go before this returns
+    virtual void          SetFocus(bool onStore) = 0;  // false: nothing can be typed into
+    virtual bool          TakesKey(const HostMessage & message) = 0;
+    virtual void          EndComposition() = 0;
+    virtual bool          GetLanguage(u32 * language) = 0;
+    virtual bool          GetSwitch(TextSwitch which, i32 * value) = 0;  // false: it has no number
+    virtual ICandidates * GetCandidates(u32 element) = 0;                // null: another kind of element
+    virtual bool          GetReading(u32 element, TextReading * reading) = 0;
+    virtual TextGuid      GetElementId(u32 element) = 0;
+};
+
+void TextServicesOffer(ITextServices * services);  // null: no longer

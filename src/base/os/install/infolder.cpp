@@ -1,0 +1,219 @@
+#include "base/os/install/infolder.h"
+#include "base/os/dialog/osdialog.h"
+#include "base/os/install/install.h"
+#include "base/os/install/installstep.h"
+#include "base/os/system/ansi.h"
+#include "base/os/system/path.h"
+#include "base/os/system/registry.h"
+#include "base/os/system/sysinfo.h"
+#include "base/rtl/str.h"
+#include "host/system/disk.h"
+#include "host/system/file.h"
+#include "host/system/folder.h"
+
+// --- is a folder good enough? ---
+
+static constexpr u64 MEGABYTE = 1'000'000;
+static constexpr u32 REQUIRED_MEGABYTES = 3600;
+
+// The folder exists while this lives. What it had to make for that goes with it.
+class CTriedFolder {
+public:
+    explicit CTriedFolder(const char16_t * path) : m_folder(path) {
+        if (!m_folder.Apply()) {
+            m_error = PathCreateDirectory(path, PATH_CREATE_ALL | PATH_CREATE_OS_ERROR);
+            return;
+        }
+        char16_t file[MAX_PATH];
+        PathCombine(file, path, u"_temp$.dat", MAX_PATH);
+        HostFile * opened = HostFileOpen(file, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY |
+                                                   HOST_FILE_DELETE_ON_CLOSE);
+        if (!opened) m_error = HostError();
+        HostFileClose(opened);
+    }
+    ~CTriedFolder() { m_folder.Revert(); }
+    u32 Error() const { return m_error; }
+
+private:
+    CInFolder m_folder;
+    u32       m_error = 0;
+};
+
+void InFolderTest(u32 chars, char16_t * path, char * reason, u32 reasonBytes) {
+    char16_t full[MAX_PATH];
+    u32      error = HOST_ERROR_PATH_NOT_FOUND;
+    *reason = 0;
+    if (*path && !PathFromString(full, path, MAX_PATH))
+        error = HOST_ERROR_NAME;
+    else if (*path) {
+        const CTriedFolder folder(full);
+        error = folder.Error();
+        const u64 megabytes = OsGetDiskFree(full) / MEGABYTE;
+        if (!error && megabytes < REQUIRED_MEGABYTES)
+            StrPrintfRawA(reason, reasonBytes, InStrGet(IN_TEXT_LOW_SPACE), REQUIRED_MEGABYTES,
+                          static_cast<u32>(megabytes));
+    }
+    if (error) {
+        const bool isName = error == HOST_ERROR_PATH_NOT_FOUND || error == HOST_ERROR_NAME;
+        char16_t   text[256];
+        OsGetErrorText(error, ArrayLength(text), text);
+        StrPrintfA(reason, reasonBytes, "%s %S (%lu)",
+                   InStrGet(isName ? IN_TEXT_INVALID_FOLDER : IN_TEXT_CREATE_ERROR), text, error);
+    }
+    if (!*reason) StrCopy(path, full, chars);
+}
+
+bool InFolderValidate(u32 chars, char16_t * path) {
+    char reason[1024];
+    InFolderTest(chars, path, reason, sizeof(reason));
+    if (*reason) OsMessageBox(InStrGet(IN_TEXT_INVALID_FOLDER), reason);
+    return !*reason;
+}
+
+// --- a proposal ---
+
+static bool ProposeBelow(const char16_t * folder, u32 chars, char16_t * dest) {
+    if (!*folder) return false;
+    PathCombine(dest, folder, IInStrGetLocalizedGameName(), chars);
+    return !CTriedFolder(dest).Error();
+}
+
+// The installer itself lies wherever the player has put it.
+static bool IsInstaller(const char16_t * program) {
+    const char16_t * name = PathGetFileName(program);
+    return !StrCmp(name, u"QvSetup.exe") || !StrCmp(name, u"QvSetupFull.exe");
+}
+
+void InFolderGetDefault(u32 chars, char16_t * dest) {
+    ASSERT(chars);
+    ASSERT(dest);
+    ASSERT(*IInStrGetLocalizedGameName());
+    char16_t program[MAX_PATH];
+    if (InGetInstallPath(MAX_PATH, program) ||
+        (PathGetModuleFile(program, MAX_PATH) && !IsInstaller(program))) {
+        PathGetDir(dest, program, chars);
+        return;
+    }
+    char16_t folder[MAX_PATH];
+    for (const HostKnownFolder known : {HOST_FOLDER_COMMON_DATA, HOST_FOLDER_DATA, HOST_FOLDER_DOCUMENTS})
+        if (HostFolderGetKnown(known, folder, MAX_PATH) && ProposeBelow(folder, chars, dest)) return;
+    // Where the machine's administrator wants programs.
+    OsRegGetProgramString(u"Microsoft\\Windows\\CurrentVersion", u"ProgramFilesDir", folder, MAX_PATH);
+    if (ProposeBelow(folder, chars, dest)) return;
+    PathCombine(dest, u"C:\\", IInStrGetLocalizedGameName(), chars);
+}
+
+// --- the choice ---
+
+namespace {
+
+enum : u16 {
+    LOCATION_LABEL = 101,
+    FOLDERS_LABEL = 102,
+    LOCATION = 103,
+    FOLDERS = 104,
+};
+constexpr Coord2u       SIZE = {313, 178};
+constexpr DialogControl CONTROLS[] = {
+    {LOCATION_LABEL, DIALOG_LABEL, 0, 6, 6, 244, 8}, {LOCATION, DIALOG_EDIT, 0, 6, 17, 244, 14},
+    {FOLDERS_LABEL, DIALOG_LABEL, 0, 6, 36, 244, 8}, {FOLDERS, DIALOG_TREE, 0, 6, 47, 244, 127},
+    {DIALOG_OK, DIALOG_BUTTON, 0, 257, 4, 50, 14},   {DIALOG_CANCEL, DIALOG_BUTTON, 0, 257, 22, 50, 14},
+};
+struct TextRow {
+    u16    control;
+    InText text;
+};
+constexpr TextRow TEXTS[] = {
+    {LOCATION_LABEL, IN_TEXT_LOCATION},
+    {FOLDERS_LABEL, IN_TEXT_FOLDERS},
+    {DIALOG_OK, IN_TEXT_OK},
+    {DIALOG_CANCEL, IN_TEXT_CANCEL},
+};
+
+// The player knows the paths of his system, not the program's.
+TArray<char16_t> AsPlayersKnowIt(const char16_t * path) {
+    char native[MAX_PATH * 4];
+    return StrAnsiToWide(HostPathToSystem(native, sizeof(native), path) ? native : "");
+}
+
+// He may also write "~" for his own folder. False: there is no room for that.
+bool ExpandHome(char16_t (&path)[MAX_PATH]) {
+    if (path[0] != '~' || (path[1] && path[1] != '/')) return true;
+    const std::u16string below = path + 1;
+    const u32            length = HostFolderGetKnown(HOST_FOLDER_HOME, path, MAX_PATH);
+    StrAppend(path, below.c_str(), MAX_PATH);
+    return length && length + below.size() < MAX_PATH;
+}
+
+class CFolderDialog final : public OsDialog {
+public:
+    explicit CFolderDialog(const char16_t * path) : m_opened(path) {
+        Create(InStrGet(IN_TEXT_SELECT_FOLDER), SIZE, CONTROLS, ArrayLength(CONTROLS));
+        for (const TextRow & row : TEXTS) SetText(row.control, InStrGet(row.text));
+        SetLimit(LOCATION, MAX_PATH - 1);
+        SetText(LOCATION, AsPlayersKnowIt(path).Data());
+        Focus(LOCATION);
+
+        char16_t machine[64];
+        OsGetComputerName(ArrayLength(machine), machine);
+        Expand(FOLDERS, AddItem(FOLDERS, nullptr, machine, 0, true));
+    }
+
+    void OnCommand(u32 id) override {
+        if (id == DIALOG_CANCEL) return End(0);
+        GetText(LOCATION, path, MAX_PATH);
+        if (!ExpandHome(path)) *path = 0;
+        if (InFolderValidate(MAX_PATH, path)) End(1);
+    }
+
+    // A folder of the machine itself has no path: the one that the dialog came with is back.
+    void OnSelect(u32, uptr value) override {
+        char16_t chosen[MAX_PATH];
+        if (value) PathCombine(chosen, PathOf(value), IInStrGetLocalizedGameName(), MAX_PATH);
+        SetText(LOCATION, AsPlayersKnowIt(value ? chosen : m_opened).Data());
+    }
+
+    void OnExpand(u32, DialogTreeItem * item, uptr value) override {
+        value ? AddFoldersOf(PathOf(value), item) : AddPlaces(item);
+    }
+
+    char16_t path[MAX_PATH];
+
+private:
+    const char16_t * PathOf(uptr value) const { return m_paths[value - 1].c_str(); }
+
+    DialogTreeItem * AddFolder(DialogTreeItem * parent, const char16_t * folder, const char16_t * name) {
+        m_paths.emplace_back(folder);
+        return AddItem(FOLDERS, parent, name, m_paths.size(), true);
+    }
+
+    void AddPlaces(DialogTreeItem * machine) {
+        char16_t home[MAX_PATH];
+        if (HostFolderGetKnown(HOST_FOLDER_HOME, home, MAX_PATH))
+            AddFolder(machine, home, AsPlayersKnowIt(home).Data());
+        Expand(FOLDERS, AddFolder(machine, u"C:\\", u"/"));
+    }
+
+    void AddFoldersOf(const char16_t * folder, DialogTreeItem * item) {
+        char16_t pattern[MAX_PATH];
+        PathCombine(pattern, folder, u"*", MAX_PATH);
+        TArray<PathFound> found;
+        PathFindFiles(&found, pattern, PATH_FIND_FOLDERS);
+        std::sort(found.begin(), found.end(),
+                  [](const PathFound & a, const PathFound & b) { return StrCmpI(a.path, b.path) < 0; });
+        for (const PathFound & entry : found)
+            if (HostDiskIsFixed(entry.path)) AddFolder(item, entry.path, PathGetFileName(entry.path));
+    }
+
+    const char16_t *            m_opened;
+    std::vector<std::u16string> m_paths;  // the tree's values are their indexes, from 1
+};
+
+}  // namespace
+
+bool InFolderDialog(u32 chars, char16_t * path) {
+    CFolderDialog dialog(path);
+    if (!dialog.Run()) return false;
+    StrCopy(path, dialog.path, chars);
+    return true;
+}

@@ -1,0 +1,311 @@
+#include "base/os/install/install.h"
+#include "base/os/dialog/osdialog.h"
+#include "base/os/install/installstep.h"
+#include "base/os/install/patch.h"
+#include "base/os/system/ansi.h"
+#include "base/os/system/appinfo.h"
+#include "base/os/system/path.h"
+#include "base/rtl/log.h"
+#include "base/rtl/product.h"
+#include "base/rtl/str.h"
+#include "host/system/file.h"
+#include "host/system/folder.h"
+#include "host/system/relaunch.h"
+
+static const char * s_texts[IN_TEXTS];
+static char16_t     s_productName[MAX_PATH];
+static char16_t     s_key[MAX_PATH];  // of the registry, in either root
+
+static constexpr char16_t MAKER_KEY[] = u"Software\\Velloran\\";
+static constexpr char16_t UNINSTALL_KEY[] = u"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\";
+
+// --- texts ---
+
+void InInitialize(const char * const (&texts)[IN_TEXTS]) {
+    ASSERT(!s_key[0]);
+    std::copy(std::begin(texts), std::end(texts), s_texts);
+    InStrGetW(IN_TEXT_PRODUCT, MAX_PATH, s_productName);
+    StrPrintf(s_key, MAX_PATH, u"%s%s", MAKER_KEY, ProductGetName());
+}
+
+const char * InStrGet(u32 index) {
+    ASSERT(index < IN_TEXTS);
+    return s_texts[index];
+}
+
+char16_t * InStrGetW(u32 index, u32 chars, char16_t * dest) {
+    StrAnsiToWide(dest, InStrGet(index), chars);
+    return dest;
+}
+
+const char16_t * IInStrGetLocalizedGameName() { return s_productName; }
+
+// --- what the registry remembers ---
+
+struct ScopeRoot {
+    InScope scope;
+    HRegKey root;
+};
+static const ScopeRoot ROOTS[] = {
+    // the user's comes first
+    {IN_SCOPE_CURRENT_USER, REG_CURRENT_USER},
+    {IN_SCOPE_ALL_USERS, REG_LOCAL_MACHINE},
+};
+
+InScope InRegReadString(u32 chars, char16_t * dest, const char16_t * name, const char16_t * value) {
+    *dest = 0;
+    for (const ScopeRoot & at : ROOTS) {
+        HRegKey key = OsRegOpenKey(at.root, name, REG_READ);
+        OsRegGetString(key, value, chars, dest);
+        OsRegCloseKey(key);
+        if (*dest) return at.scope;
+    }
+    return IN_SCOPE_NONE;
+}
+
+static InScope ReadString(const char16_t * value, u32 chars, char16_t * dest) {
+    ASSERT(s_key[0]);
+    return InRegReadString(chars, dest, s_key, value);
+}
+
+bool InGetInstallPath(u32 chars, char16_t * dest) {
+    ReadString(u"Path", chars, dest);
+    return PathFromString(dest, dest, chars);
+}
+
+void InGetCdPath(char16_t * dest, u32 chars) { ReadString(u"CD", chars, dest); }
+
+i32 InGetTerritory() {
+    ASSERT(s_key[0]);
+    for (const ScopeRoot & at : ROOTS) {
+        u32        territory;
+        HRegKey    key = OsRegOpenKey(at.root, s_key, REG_READ);
+        const bool found = OsRegGetDword(key, u"Territory", &territory);
+        OsRegCloseKey(key);
+        if (found) return static_cast<i32>(territory);
+    }
+    return -1;
+}
+
+// The key where the installation stands, for writing; null when there is none.
+static HRegKey OpenInstalledKey() {
+    char16_t      path[MAX_PATH];
+    const InScope scope = ReadString(u"Path", MAX_PATH, path);
+    for (const ScopeRoot & at : ROOTS)
+        if (at.scope == scope) return OsRegOpenKey(at.root, s_key, REG_WRITE);
+    return nullptr;
+}
+
+void InSetTerritory(u32 territory) {
+    HRegKey key = OpenInstalledKey();
+    OsRegSetDword(key, u"Territory", territory);
+    OsRegCloseKey(key);
+}
+
+void InSetChapterInstalled(u32 chapter) {
+    char16_t value[32];
+    StrPrintf(value, ArrayLength(value), u"Chapter %u", chapter);
+    HRegKey key = OpenInstalledKey();
+    OsRegSetString(key, value, u"1");
+    OsRegCloseKey(key);
+}
+
+void InGetUserDataPath(char16_t * dest, u32 chars) {
+    char16_t documents[MAX_PATH];
+    *dest = 0;
+    if (PathGetPersonalDir(documents, MAX_PATH)) PathCombine(dest, documents, s_productName, chars);
+}
+
+// --- menu entries ---
+
+// This system has no list of programs to uninstall: the program's own entry offers it.
+static constexpr char UNINSTALL_ACTION[] = "Actions=uninstall;\n"
+                                           "\n"
+                                           "[Desktop Action uninstall]\n"
+                                           "Name=Uninstall\n"
+                                           "Name[de]=Deinstallieren\n"
+                                           "Name[es]=Desinstalar\n"
+                                           "Name[fr]=D\u00e9sinstaller\n"
+                                           "Name[it]=Disinstalla\n"
+                                           "Name[ja]=\u30a2\u30f3\u30a4\u30f3\u30b9\u30c8\u30fc\u30eb\n"
+                                           "Name[ko]=\uc81c\uac70\n"
+                                           "Name[pl]=Odinstaluj\n"
+                                           "Name[ru]=\u0423\u0434\u0430\u043b\u0438\u0442\u044c\n"
+                                           "Name[zh_CN]=\u5378\u8f7d\n"
+                                           "Name[zh_TW]=\u89e3\u9664\u5b89\u88dd\n";
+
+// Inside the quotes of a command a few characters are marked, and '%' is doubled; the file's own rules then
+// double each mark.
+static std::string EntryForProgram(const char * name, const char16_t * program) {
+    char path[MAX_PATH * 4];
+    if (!HostPathToSystem(path, sizeof(path), program)) return {};
+    std::string command;
+    for (const char * at = path; *at; ++at) {
+        if (StrChrA("\"`$\\", *at)) command += "\\\\";
+        if (*at == '\\') command += '\\';
+        if (*at == '%') command += '%';
+        command += *at;
+    }
+    const std::string exec = "Exec=\"" + command + "\"";
+    return std::string("[Desktop Entry]\nType=Application\nCategories=Game;\nName=") + name + "\n" + exec +
+           "\n" + UNINSTALL_ACTION + exec + " -uninstall\n";
+}
+
+static std::string EntryForPage(const char * name, const char * address) {
+    return std::string("[Desktop Entry]\nType=Link\nName=") + name + "\nURL=" + address + "\n";
+}
+
+struct Menu {
+    HostKnownFolder folder;
+    InScope         scope;
+    bool            isDesktop;  // no folder of its own there, and no pages
+};
+static constexpr Menu MENUS[] = {
+    {HOST_FOLDER_COMMON_MENU, IN_SCOPE_ALL_USERS, false},
+    {HOST_FOLDER_MENU, IN_SCOPE_CURRENT_USER, false},
+    {HOST_FOLDER_DESKTOP, IN_SCOPE_CURRENT_USER, true},
+};
+
+static void AddEntry(InSteps * steps, const char16_t * folder, InText name, std::string text, InScope scope) {
+    char16_t file[MAX_PATH];
+    char16_t path[MAX_PATH];
+    InStrGetW(name, MAX_PATH, file);
+    StrAppend(file, u".desktop", MAX_PATH);
+    PathCombine(path, folder, file, MAX_PATH);
+    steps->push_back(std::make_unique<CInFile>(path, std::move(text), scope, true));
+}
+
+static void AddMenu(InSteps * steps, const Menu & menu, const char16_t * program) {
+    char16_t folder[MAX_PATH];
+    if (!HostFolderGetKnown(menu.folder, folder, MAX_PATH)) return;
+    steps->push_back(std::make_unique<CInFolder>(folder, u"", menu.scope, true));
+    if (!menu.isDesktop) {
+        PathCombine(folder, folder, s_productName, MAX_PATH);
+        steps->push_back(std::make_unique<CInFolder>(folder, folder, menu.scope, true));
+    }
+    AddEntry(steps, folder, IN_TEXT_PRODUCT, EntryForProgram(InStrGet(IN_TEXT_PRODUCT), program), menu.scope);
+    if (menu.isDesktop) return;
+    struct Page {
+        InText name;
+        InText address;
+    };
+    for (const Page & page :
+         {Page{IN_TEXT_WEB_NAME, IN_TEXT_WEB_ADDRESS}, Page{IN_TEXT_SUPPORT_NAME, IN_TEXT_SUPPORT_ADDRESS}})
+        AddEntry(steps, folder, page.name, EntryForPage(InStrGet(page.name), InStrGet(page.address)),
+                 menu.scope);
+}
+
+// --- the steps ---
+
+static void AddRegistry(InSteps * steps, const std::u16string & key, const std::u16string & value = {},
+                        const std::u16string & text = {}) {
+    for (const InScope scope : {IN_SCOPE_ALL_USERS, IN_SCOPE_CURRENT_USER})
+        steps->push_back(std::make_unique<CInRegistry>(scope, key, value, text));
+}
+
+// The highest folder that installing makes. Uninstalling goes up to there and no further: what lies above was
+// the player's before.
+static std::u16string HighestFolder(const char16_t * folder) {
+    HostFileInfo   info;
+    std::u16string highest, level = folder;
+    for (; !level.empty() && !HostPathGetInfo(level.c_str(), &info); level = InParentFolder(level))
+        highest = level;
+    if (!highest.empty()) return highest;
+
+    char16_t known[MAX_PATH];  // an installation stands there
+    ReadString(u"Folder", MAX_PATH, known);
+    const u32  length = StrLen(known);
+    const bool isAbove = length && !StrCmpI(folder, known, length) && folder[length] == '\\';
+    return isAbove ? known : folder;
+}
+
+// The menus' texts may have been others when the program was installed: in another language, say.
+static void AddOldEntries(InSteps * steps, const Menu & menu) {
+    char16_t          pattern[MAX_PATH];
+    TArray<PathFound> found;
+    if (menu.isDesktop || !HostFolderGetKnown(menu.folder, pattern, MAX_PATH)) return;
+    PathCombine(pattern, pattern, s_productName, MAX_PATH);
+    PathCombine(pattern, pattern, u"*.desktop", MAX_PATH);
+    PathFindFiles(&found, pattern, PATH_FIND_FILES);
+    for (const PathFound & entry : found)
+        steps->push_back(std::make_unique<CInOldFile>(entry.path, menu.scope));
+}
+
+static void AddOldFile(InSteps * steps, const char16_t * folder, const char16_t * name) {
+    char16_t path[MAX_PATH];
+    PathCombine(path, folder, name, MAX_PATH);
+    steps->push_back(std::make_unique<CInOldFile>(path));
+}
+
+// What the program itself writes: beside its file, and where its reports go. Pictures that the player has taken
+// there are his.
+static void AddOldFiles(InSteps * steps, const char16_t * program) {
+    char16_t folder[MAX_PATH], reports[MAX_PATH], name[MAX_PATH];
+    PathGetDir(folder, program, MAX_PATH);
+    OsGetDataFolder(reports, MAX_PATH);
+    steps->push_back(std::make_unique<CInFolder>(reports, reports));
+    for (const char16_t * ext : {u".dat", u".tmp", u".new"}) {
+        PathSetExt(name, PathGetFileName(program), ext, MAX_PATH);
+        AddOldFile(steps, folder, name);
+    }
+    for (const char16_t * at : {folder, reports})
+        for (const char16_t * report : {u"Velloran.log", u"NetworkDiag.log", u"MemErr.log", u"Crash.dmp"})
+            AddOldFile(steps, at, report);
+}
+
+InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const void * image, u32 bytes) {
+    InSteps  steps;
+    char16_t path[MAX_PATH];
+    PathGetDir(path, program, MAX_PATH);
+    const std::u16string highest = HighestFolder(path);
+    steps.push_back(std::make_unique<CInFolder>(path, highest));
+    steps.push_back(std::make_unique<CInFile>(writePath, image, bytes));
+    AddRegistry(&steps, MAKER_KEY);
+    AddRegistry(&steps, s_key, u"Path", program);
+    AddRegistry(&steps, s_key, u"Folder", highest);
+    PathGetModuleFile(path, MAX_PATH);
+    AddRegistry(&steps, s_key, u"Src", path);
+    for (const Menu & menu : MENUS) AddMenu(&steps, menu, program);
+
+    const std::u16string uninstallKey = std::u16string(UNINSTALL_KEY) + ProductGetName();
+    AddRegistry(&steps, uninstallKey);
+    AddRegistry(&steps, uninstallKey, u"DisplayName", s_productName);
+    AddRegistry(&steps, uninstallKey, u"UninstallString", std::u16string(u"\"") + program + u"\" -uninstall");
+    if (image) return steps;
+    for (const Menu & menu : MENUS) AddOldEntries(&steps, menu);
+    AddOldFiles(&steps, program);
+    return steps;
+}
+
+bool InInstall(const void * image, u32 bytes, const char16_t * target, bool imageFlag) {
+    if (!HostProgramIsImage(image, bytes)) {
+        LogMsg(LOG_ERROR, "Install: the image is no program for this machine");
+        return false;
+    }
+    char16_t running[MAX_PATH];
+    char16_t writePath[MAX_PATH];
+    PathGetModuleFile(running, MAX_PATH);
+    StrCopy(writePath, target, MAX_PATH);
+    if (!StrCmpI(running, target)) PathSetExt(writePath, target, u".tmp", MAX_PATH);
+    if (!InApplySteps(InBuildSteps(target, writePath, image, bytes))) return false;
+    return OsPatchAndRelaunch(image, bytes, writePath, imageFlag);
+}
+
+void InUninstall() {
+    char16_t      program[MAX_PATH];
+    const InScope scope = ReadString(u"Path", MAX_PATH, program);
+    if (!PathFromString(program, program, MAX_PATH)) return;
+    HRegKey    key = OpenInstalledKey();
+    const bool isAllowed = key;  // what was installed for all users, an administrator removes
+    OsRegCloseKey(key);
+    if (isAllowed) {
+        InRemoveSteps(InBuildSteps(program, program, nullptr, 0), scope);
+        for (const ScopeRoot & at : ROOTS) OsRegDeleteKey(at.root, s_key);
+    }
+    char16_t refusal[256];
+    char     text[ArrayLength(refusal) * 3];
+    OsGetErrorText(HOST_ERROR_ACCESS_DENIED, ArrayLength(refusal), refusal);
+    StrWideToAnsi(text, refusal, sizeof(text));
+    const bool isGone = isAllowed && !PathIsFile(program);
+    OsMessageBox(InStrGet(IN_TEXT_PRODUCT), isGone ? InStrGet(IN_TEXT_UNINSTALLED) : text);
+}

@@ -1,0 +1,132 @@
+#include "base/os/install/installstep.h"
+#include "base/os/install/patch.h"
+#include "base/os/system/path.h"
+#include "base/rtl/str.h"
+#include "host/system/file.h"
+
+static bool IsSkipped(const CInStep & step, u32 chosen) {
+    return step.m_scope && chosen && step.m_scope != chosen;
+}
+
+bool InApplySteps(const InSteps & steps) {
+    u32 chosen = IN_SCOPE_NONE;
+    for (usize i = 0; i < steps.size(); ++i) {
+        CInStep & step = *steps[i];
+        if (IsSkipped(step, chosen)) continue;
+        if (step.Apply()) {
+            if (step.m_scope) chosen = step.m_scope;
+            continue;
+        }
+        if (step.m_scope && !chosen) {
+            step.Revert();
+            chosen = IN_SCOPE_ALL_USERS + IN_SCOPE_CURRENT_USER - step.m_scope;
+            continue;
+        }
+        if (step.m_optional) continue;
+        for (usize back = i + 1; back--;)
+            if (!IsSkipped(*steps[back], chosen)) steps[back]->Revert();
+        return false;
+    }
+    return true;
+}
+
+void InRemoveSteps(const InSteps & steps, InScope scope) {
+    for (usize i = steps.size(); i--;)
+        if (!IsSkipped(*steps[i], scope)) steps[i]->Remove();
+}
+
+// --- folders ---
+
+static void TrimSlash(std::u16string * path) {
+    while (!path->empty() && path->back() == '\\') path->pop_back();
+}
+
+std::u16string InParentFolder(const std::u16string & folder) {
+    char16_t parent[MAX_PATH];
+    PathGetDir(parent, folder.c_str(), MAX_PATH);
+    std::u16string text = parent;
+    TrimSlash(&text);
+    return text;
+}
+
+bool CInFolder::Apply() {
+    HostFileInfo info;
+    TrimSlash(&m_path);
+    for (std::u16string level = m_path; !level.empty() && !HostPathGetInfo(level.c_str(), &info);
+         level = InParentFolder(level))
+        m_made.push_back(level);
+    return PathCreateDirectory(m_path.c_str(), PATH_CREATE_ALL) == PATH_CREATED;
+}
+
+void CInFolder::Revert() {
+    for (const std::u16string & level : m_made) PathRemoveDirectories(level.c_str(), 0);
+    m_made.clear();
+}
+
+void CInFolder::Remove() {
+    TrimSlash(&m_path);
+    TrimSlash(&m_highest);
+    if (m_highest.empty()) return;
+    for (std::u16string level = m_path; level.size() >= m_highest.size(); level = InParentFolder(level))
+        PathRemoveDirectories(level.c_str(), 0);
+}
+
+// --- files ---
+
+bool CInFile::Apply() {
+    m_existed = PathIsFile(m_path.c_str());
+    if (m_existed && !OsPatchRead(m_path.c_str(), &m_former)) return false;
+    m_applied = OsPatchWrite(m_path.c_str(), m_data, m_bytes);
+    return m_applied;
+}
+
+void CInFile::Revert() {
+    if (!m_applied) return;
+    if (m_existed)
+        OsPatchWrite(m_path.c_str(), m_former.Data(), m_former.Count());
+    else
+        Remove();
+}
+
+void CInFile::Remove() { PathDeleteFile(m_path.c_str()); }
+
+void CInOldFile::Remove() { PathDeleteFile(m_path.c_str()); }
+
+// --- the registry ---
+
+bool CInRegistry::Apply() {
+    constexpr u32 MAX_CHARS = 2048;
+    HRegKey       key = OsRegOpenKey(Root(), m_key.c_str(), REG_READ);
+    m_keyExisted = key;
+    OsRegCloseKey(key);
+    key = OsRegCreateKey(Root(), m_key.c_str());
+    if (!key) return false;
+    m_applied = true;
+    bool written = true;
+    if (!m_value.empty()) {
+        char16_t former[MAX_CHARS];
+        OsRegGetString(key, m_value.c_str(), MAX_CHARS, former);
+        m_former = former;
+        written = OsRegSetString(key, m_value.c_str(), m_text.c_str());
+    }
+    OsRegCloseKey(key);
+    return written;
+}
+
+void CInRegistry::Revert() {
+    if (!m_applied) return;
+    HRegKey key = OsRegOpenKey(Root(), m_key.c_str(), REG_WRITE);
+    if (!m_value.empty() && !m_former.empty())
+        OsRegSetString(key, m_value.c_str(), m_former.c_str());
+    else if (!m_value.empty())
+        OsRegDeleteValue(key, m_value.c_str());
+    OsRegCloseKey(key);
+    if (!m_keyExisted) OsRegDeleteKey(Root(), m_key.c_str());
+}
+
+void CInRegistry::Remove() {
+    HRegKey key = OsRegOpenKey(Root(), m_key.c_str(), REG_WRITE);
+    if (!m_value.empty()) OsRegDeleteValue(key, m_value.c_str());
+    OsRegCloseKey(key);
+    OsRegDeleteKey(Root(), m_key.c_str());
+}

@@ -1,0 +1,124 @@
+#include "base/os/install/patch.h"
+#include "base/os/system/namedlock.h"
+#include "base/os/system/path.h"
+#include "base/rtl/array.h"
+#include "base/rtl/log.h"
+#include "base/rtl/str.h"
+#include "host/system/file.h"
+#include "host/system/relaunch.h"
+#include "host/system/thread.h"
+
+static HNamedLock s_lock;
+
+static void OsPatchLock() {
+    if (!s_lock) s_lock = NamedLockEnter(u"VL-Mutex-OsPatch", HOST_FOREVER);
+}
+
+static bool WriteNew(const char16_t * path, const void * data, u32 bytes) {
+    HostFile * file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
+    if (!file) return false;
+    const bool written = HostFileWrite(file, 0, data, bytes) && HostFileFlush(file);
+    if (!written) LogMsg(LOG_ERROR, "OsPatch: write failed [%u]", HostError());
+    HostFileClose(file);
+    return written && HostProgramAllow(path);
+}
+
+bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes) {
+    char16_t next[MAX_PATH];
+    PathSetExt(next, path, u".new", MAX_PATH);
+    if (WriteNew(next, data, bytes) && HostPathMove(next, path, true)) return true;
+    const u32 error = HostError();
+    HostPathDelete(next);
+    HostSetError(error);
+    return false;
+}
+
+bool OsRelaunch(const char16_t * program, bool imageFlag) {
+    if (HostProgramStart(program, imageFlag ? "-image" : nullptr)) return true;
+    LogMsgW(LOG_ERROR, u"CreateProcess(%s) failed [%u]", program, HostError());  // arguments may be secret
+    return false;
+}
+
+[[noreturn]] static void FailPatch(const char * format, const char16_t * path) {
+    char text[MAX_PATH * 3 + 64];
+    StrPrintfRawA(text, sizeof(text), format, path);
+    AssertFail(text, __FILE__, __LINE__);
+}
+
+// The extensions of images and leftovers: ".000" and so on.
+static void SetNumberedExt(char16_t * path, u32 number) {
+    char16_t ext[8];
+    StrPrintf(ext, ArrayLength(ext), u".%03u", number);
+    PathSetExt(path, path, ext, MAX_PATH);
+}
+
+// Writes the image beside the path, under the first name that is free to be written, and changes the path
+// to it.
+static void WriteImage(char16_t * path, const void * image, u32 bytes) {
+    constexpr u32 MAX_IMAGES = 1000;
+    PathSetExt(path, path, u".tmp", MAX_PATH);
+    for (u32 i = 0; !OsPatchWrite(path, image, bytes); ++i) {
+        if (i == MAX_IMAGES || !PathIsFile(path)) FailPatch("Unable to write patch file '%S'", path);
+        SetNumberedExt(path, i);
+    }
+}
+
+bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, bool imageFlag) {
+    if (bytes && !HostProgramIsImage(image, bytes)) {
+        LogMsg(LOG_ERROR, "OsPatch: the image is no program for this machine");
+        return false;
+    }
+    OsPatchLock();
+    char16_t path[MAX_PATH];
+    if (target && PathIsFile(target))
+        StrCopy(path, target, MAX_PATH);
+    else
+        PathGetModuleFile(path, MAX_PATH);
+    if (bytes) WriteImage(path, image, bytes);
+    if (!OsRelaunch(path, imageFlag)) FailPatch("Unable to execute patch file '%S'", path);
+    return true;
+}
+
+bool OsPatchRead(const char16_t * path, TArray<u8> * data) {
+    HostFile * file = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ);
+    if (!file) return false;
+    u64        bytes = 0;
+    const bool fits = HostFileGetSize(file, &bytes) && bytes < MAX_ALLOC;
+    if (fits) data->SetCount(static_cast<u32>(bytes));
+    const bool read = fits && HostFileRead(file, 0, data->Data(), bytes) == bytes;
+    HostFileClose(file);
+    return read;
+}
+
+static bool ReplaceProgram(const char16_t * image) {
+    char16_t program[MAX_PATH];
+    PathSetExt(program, image, u".exe", MAX_PATH);
+    TArray<u8> data;
+    return OsPatchRead(image, &data) && OsPatchWrite(program, data.Data(), data.Count()) &&
+           OsRelaunch(program, false);
+}
+
+static void ClearImages(const char16_t * program) {
+    constexpr u32 MAX_LEFTOVERS = 100;
+    char16_t      path[MAX_PATH];
+    PathSetExt(path, program, u".tmp", MAX_PATH);
+    OsPatchWrite(path, nullptr, 0);
+    for (u32 i = 0; i < MAX_LEFTOVERS; ++i) {
+        SetNumberedExt(path, i);
+        if (!PathDeleteFile(path)) break;
+    }
+}
+
+bool OsPatchApply() {
+    OsPatchLock();
+    char16_t program[MAX_PATH];
+    PathGetModuleFile(program, MAX_PATH);
+    if (StrCmpI(PathGetExt(program), u".exe")) {
+        if (ReplaceProgram(program)) return false;  // the lock passes on when this process ends
+    } else {
+        ClearImages(program);
+    }
+    if (s_lock) NamedLockLeave(s_lock);
+    s_lock = nullptr;
+    return true;
+}

@@ -1,0 +1,50 @@
+#include "base/os/system/netaddr.h"
+#include "base/rtl/str.h"
+
+static u16 SwapPort(u32 port) { return static_cast<u16>((port << 8) | ((port >> 8) & 0xFF)); }
+
+static bool IsBlank(char16_t c) { return c == ' ' || (c >= 9 && c <= 13); }
+
+// One to four parts, each below 256; a missing one is 0. Octal and hexadecimal are taken as they are written.
+static bool ReadAddress(const char16_t ** text, u32 * address) {
+    const char16_t * cursor = *text;
+    for (u32 shift = 24;; shift -= 8) {
+        if (*cursor < '0' || *cursor > '9') return false;
+        const u32 part = StrToUnsigned(cursor, &cursor, 0);
+        if (part > 255) return false;
+        *address |= part << shift;
+        *text = cursor;
+        if (!*cursor || *cursor == ':' || IsBlank(*cursor)) return *address != 0;
+        if (shift == 0 || *cursor++ != '.') return false;
+    }
+}
+
+bool AddrFromString(NetAddr * addr, const char16_t * text, u32 defaultPort) {
+    *addr = {};
+    u32 address = 0;
+    while (IsBlank(*text)) ++text;
+    if (!ReadAddress(&text, &address)) return false;
+    const u32 port = *text == ':' ? StrToUnsigned(text + 1, nullptr, 0) : defaultPort;
+    if (port < 1 || port > 65535) return false;
+    addr->family = NET_ADDR_IPV4;
+    addr->port = SwapPort(port);
+    addr->address = __builtin_bswap32(address);
+    return true;
+}
+
+u32 AddrToString(const NetAddr & addr, char16_t * dest, u32 destChars, u32 format) {
+    ASSERT(format == ADDR_FORMAT_ADDRESS || format == ADDR_FORMAT_PORT);
+    const u8 * const part = reinterpret_cast<const u8 *>(&addr.address);
+    const u32        length = StrPrintf(dest, destChars, u"%u.%u.%u.%u", part[0], part[1], part[2], part[3]);
+    if (format == ADDR_FORMAT_ADDRESS || length >= destChars) return length;
+    return length + StrPrintf(dest + length, destChars - length, u":%u", AddrGetPort(addr));
+}
+
+i32 AddrCompare(const NetAddr & a, const NetAddr & b) {
+    if (a.address != b.address) return a.address < b.address ? -1 : 1;
+    return static_cast<i32>(a.port) - static_cast<i32>(b.port);
+}
+
+bool AddrEqual(const NetAddr & a, const NetAddr & b) { return a.address == b.address; }
+u32  AddrGetPort(const NetAddr & addr) { return SwapPort(addr.port); }
+void AddrSetPort(u32 port, NetAddr * addr) { addr->port = SwapPort(port); }

@@ -1,0 +1,82 @@
+#include "base/os/system/ostime.h"
+#include "host/system/clock.h"
+#include "host/system/system.h"
+
+static constexpr u64 UNITS_PER_SECOND = 10000000;
+static constexpr u64 UNITS_PER_MINUTE = 60 * UNITS_PER_SECOND;
+static constexpr u32 SECONDS_PER_DAY = 86400;
+static constexpr u64 LAST_TIME = 0x7FFFFFFFFFFFFFFF;
+static constexpr i32 FIRST_YEAR = 1601;
+static constexpr i32 LAST_YEAR = 30827;  // the last whole year before LAST_TIME
+static constexpr u32 DAYS_1601_TO_1900 = 109207;
+
+// Years begin in March here, so that the leap day is the last of its year and months follow a pattern
+// of five: day of the year = (153 * month + 2) / 5.
+static constexpr u32 DAYS_PER_400_YEARS = 146097;
+static constexpr u32 DAYS_MARCH_TO_1601 = 584694;  // from March of year 0 to 1601-01-01
+
+static u32 DayOfDate(i32 year, i32 month, i32 day) {  // since 1601
+    const u32 marchYear = static_cast<u32>(month > 2 ? year : year - 1);
+    const u32 marchMonth = static_cast<u32>(month > 2 ? month - 3 : month + 9);
+    return marchYear * 365 + marchYear / 4 - marchYear / 100 + marchYear / 400 + (153 * marchMonth + 2) / 5 +
+           static_cast<u32>(day) - 1 - DAYS_MARCH_TO_1601;
+}
+
+static void DateOfDay(u32 dayFrom1601, TimeDesc * desc) {
+    const u32 days = dayFrom1601 + DAYS_MARCH_TO_1601;
+    const u32 era = days / DAYS_PER_400_YEARS;
+    const u32 dayOfEra = days % DAYS_PER_400_YEARS;
+    const u32 yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
+    const u32 dayOfYear = dayOfEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100);
+    const u32 marchMonth = (5 * dayOfYear + 2) / 153;
+    desc->day = static_cast<i32>(dayOfYear - (153 * marchMonth + 2) / 5 + 1);
+    desc->month = static_cast<i32>(marchMonth < 10 ? marchMonth + 3 : marchMonth - 9);
+    desc->year = static_cast<i32>(era * 400 + yearOfEra + (desc->month <= 2));
+}
+
+void TimeToDesc(u64 time, TimeDesc * desc) {
+    ASSERT(desc);
+    *desc = {};
+    if (time > LAST_TIME) return;
+    const u64 seconds = time / UNITS_PER_SECOND;
+    const u32 day = static_cast<u32>(seconds / SECONDS_PER_DAY);
+    const i32 second = static_cast<i32>(seconds % SECONDS_PER_DAY);
+    DateOfDay(day, desc);
+    desc->dayOfWeek = static_cast<i32>((day + 1) % 7);  // 1601 began on a Monday
+    desc->hour = second / 3600;
+    desc->minute = second / 60 % 60;
+    desc->second = second % 60;
+}
+
+void TimeToLocalDesc(u64 time, TimeDesc * desc) {
+    TimeToDesc(time + static_cast<u64>(HostGetZoneSeconds(time) * static_cast<i64>(UNITS_PER_SECOND)), desc);
+}
+
+u64 DescToTime(const TimeDesc & desc) {
+    const bool valid = desc.year >= FIRST_YEAR && desc.year <= LAST_YEAR && desc.month >= 1 &&
+                       desc.month <= 12 && desc.day >= 1 && desc.day <= 31 && desc.hour >= 0 &&
+                       desc.hour < 24 && desc.minute >= 0 && desc.minute < 60 && desc.second >= 0 &&
+                       desc.second < 60;
+    if (!valid) return 0;
+    const u32 day = DayOfDate(desc.year, desc.month, desc.day);
+    TimeDesc  back;
+    DateOfDay(day, &back);
+    if (back.day != desc.day) return 0;  // the month is shorter
+    const u32 second = static_cast<u32>(desc.hour * 3600 + desc.minute * 60 + desc.second);
+    return (u64{day} * SECONDS_PER_DAY + second) * UNITS_PER_SECOND;
+}
+
+u64 TimeFromDayMinute(u32 stamp) {
+    const u64 days = (stamp & 0xFFFF) + DAYS_1601_TO_1900;
+    return (days * 1440 + (stamp >> 16)) * UNITS_PER_MINUTE;
+}
+
+u64 OsPerfCounter() { return HostCounter(); }
+u64 OsPerfCounterToUs(u64 count) { return count / (HOST_COUNTER_FREQUENCY / 1000000); }
+u32 OsPerfCounterToMs(u64 count) { return static_cast<u32>(count / (HOST_COUNTER_FREQUENCY / 1000)); }
+
+u32 OsGetTimeFormatFlags() {
+    const HostHourFormat format = HostGetHourFormat();
+    const u32 hours = format.hours24 ? TIME_FORMAT_24_HOURS : format.marker ? TIME_FORMAT_MARKER : 0;
+    return hours | (format.twoDigits ? TIME_FORMAT_TWO_DIGITS : 0);
+}

@@ -1,0 +1,306 @@
+#include "base/os/system/path.h"
+#include "base/rtl/str.h"
+#include "host/system/file.h"
+#include <algorithm>
+
+static constexpr char16_t SLASH = '\\';
+
+static bool IsSlash(char16_t character) { return character == '\\' || character == '/'; }
+
+// --- parts ---
+
+struct Span {
+    const char16_t * begin;
+    const char16_t * end;
+    bool             IsEmpty() const { return begin == end; }
+    u32              Count() const { return static_cast<u32>(end - begin); }
+};
+
+static constexpr Span NOTHING = {nullptr, nullptr};
+
+static Span Whole(const char16_t * text) { return text ? Span{text, text + StrLen(text)} : NOTHING; }
+
+static const char16_t * ComponentEnd(const char16_t * at) {
+    while (*at && !IsSlash(*at)) ++at;
+    return at;
+}
+
+static const char16_t * DriveEnd(const char16_t * path) {
+    if (IsSlash(path[0]) && IsSlash(path[1])) {
+        const char16_t * server = ComponentEnd(path + 2);
+        return *server ? ComponentEnd(server + 1) : server;
+    }
+    return path[0] && path[1] == ':' ? path + 2 : path;
+}
+
+struct Parts {
+    Span drive;
+    Span dir;
+    Span fname;
+    Span ext;
+};
+
+static Parts FindParts(const char16_t * path) {
+    const char16_t * const drive = DriveEnd(path);
+    const char16_t *       name = drive;
+    const char16_t *       ext = nullptr;
+    const char16_t *       at = drive;
+    for (; *at; ++at) {
+        if (IsSlash(*at)) {
+            name = at + 1;
+            ext = nullptr;
+        } else if (*at == '.') {
+            ext = at;
+        }
+    }
+    if (!ext) ext = at;
+    return {{path, drive}, {drive, name}, {name, ext}, {ext, at}};
+}
+
+// Joins into a buffer of its own, so that the parts may lie in the destination.
+class CPathWriter {
+public:
+    void Add(char16_t character) {
+        if (m_length < MAX_PATH - 1) m_path[m_length++] = character;
+    }
+    void Add(Span text) {
+        for (const char16_t * at = text.begin; at != text.end; ++at) Add(*at == '/' ? SLASH : *at);
+    }
+    void AddFolder(Span folder) {  // with a separator behind it
+        Add(folder);
+        if (!folder.IsEmpty() && !IsSlash(folder.end[-1])) Add(SLASH);
+    }
+    void AddExt(Span ext) {
+        if (!ext.IsEmpty() && *ext.begin != '.') Add('.');
+        Add(ext);
+    }
+    void Finish(char16_t * dest, u32 chars) {
+        m_path[m_length] = 0;
+        StrCopy(dest, m_path, chars);
+    }
+
+private:
+    char16_t m_path[MAX_PATH];
+    u32      m_length = 0;
+};
+
+static void Join(char16_t * dest, u32 chars, const Parts & parts) {
+    CPathWriter path;
+    path.Add(parts.drive);
+    path.AddFolder(parts.dir);
+    path.Add(parts.fname);
+    path.AddExt(parts.ext);
+    path.Finish(dest, chars);
+}
+
+static void CopySpan(char16_t * dest, Span source, u32 chars) {
+    if (!dest) return;
+    const u32 count = std::min(source.Count(), chars - 1);
+    std::copy_n(source.begin, count, dest);
+    dest[count] = 0;
+}
+
+void PathSplit(const char16_t * path, char16_t * drive, char16_t * dir, char16_t * fname, char16_t * ext) {
+    constexpr u32 NAME_CHARS = 256;
+    ASSERT(path);
+    ASSERT(path != drive && path != dir && path != fname && path != ext);
+    const Parts parts = FindParts(path);
+    CopySpan(drive, parts.drive, MAX_PATH);
+    CopySpan(dir, parts.dir, MAX_PATH);
+    CopySpan(fname, parts.fname, NAME_CHARS);
+    CopySpan(ext, parts.ext, NAME_CHARS);
+}
+
+void PathMake(char16_t * dest, u32 chars, const char16_t * drive, const char16_t * dir,
+              const char16_t * fname, const char16_t * ext) {
+    ASSERT(dest);
+    Parts parts{Whole(drive), Whole(dir), Whole(fname), Whole(ext)};
+    ASSERT(parts.drive.IsEmpty() || !IsSlash(parts.drive.end[-1]));
+    if (!parts.fname.IsEmpty() && IsSlash(*parts.fname.begin)) ++parts.fname.begin;
+    Join(dest, chars, parts);
+}
+
+void PathCombine(char16_t * dest, const char16_t * folder, const char16_t * name, u32 chars) {
+    ASSERT(chars);
+    PathMake(dest, chars, nullptr, folder, name, nullptr);
+}
+
+void PathSetExt(char16_t * dest, const char16_t * source, const char16_t * ext, u32 chars) {
+    ASSERT(dest && chars && source && dest != ext);
+    Parts parts = FindParts(source);
+    parts.ext = Whole(ext);
+    Join(dest, chars, parts);
+}
+
+void PathSetDefaultExt(char16_t * dest, const char16_t * source, const char16_t * ext, u32 chars) {
+    ASSERT(dest && chars && source && dest != ext);
+    Parts parts = FindParts(source);
+    if (parts.ext.IsEmpty()) parts.ext = Whole(ext);
+    Join(dest, chars, parts);
+}
+
+void PathStripExt(char16_t * dest, const char16_t * source, u32 chars) {
+    PathSetExt(dest, source, nullptr, chars);
+}
+
+void PathGetDir(char16_t * dest, const char16_t * source, u32 chars) {
+    ASSERT(dest && chars && source);
+    const Parts parts = FindParts(source);
+    Join(dest, chars, {parts.drive, parts.dir, NOTHING, NOTHING});
+}
+
+void PathCopyFileName(char16_t * dest, const char16_t * source, u32 chars) {
+    ASSERT(dest && chars && source);
+    const Parts parts = FindParts(source);
+    Join(dest, chars, {NOTHING, NOTHING, parts.fname, parts.ext});
+}
+
+const char16_t * PathGetExt(const char16_t * path) {
+    ASSERT(path);
+    return FindParts(path).ext.begin;
+}
+
+const char16_t * PathGetFileName(const char16_t * path) {
+    ASSERT(path);
+    const char16_t * name = FindParts(path).fname.begin;
+    for (const char16_t * at = name; *at; ++at)
+        if (*at == ':') name = at + 1;
+    return name;
+}
+
+bool PathIsRelative(const char16_t * path) {
+    ASSERT(path);
+    return !*path || (!IsSlash(path[0]) && path[1] != ':');
+}
+
+// --- full paths ---
+
+// A full path that grows and shrinks by components. The root, which ".." cannot leave, is a drive.
+class CFullPath {
+public:
+    // A path without its own drive or root stands below the base, a full path itself.
+    bool Set(const char16_t * source, const char16_t * base) {
+        const Span drive = {source, DriveEnd(source)};
+        const Span baseDrive = {base, DriveEnd(base)};
+        const bool fromRoot = IsSlash(*drive.end);
+        const bool sameDrive = drive.IsEmpty() || SameText(drive, baseDrive);
+        if (!*source) return false;
+        SetRoot(drive.IsEmpty() ? baseDrive : drive);
+        if (!fromRoot && sameDrive && !IsSlash(*source)) AddComponents(baseDrive.end);
+        AddComponents(drive.end);
+        const bool endsOpen = *drive.end && IsSlash(source[StrLen(source) - 1]);
+        const bool bareDrive = m_length == m_root && !IsSlash(*m_path);
+        if (bareDrive || endsOpen) Add(SLASH);
+        m_path[std::min(m_length, MAX_PATH - 1)] = 0;
+        return m_length < MAX_PATH;
+    }
+    const char16_t * Text() const { return m_path; }
+    u32              Length() const { return m_length; }
+
+private:
+    static bool SameText(Span a, Span b) {
+        return a.Count() == b.Count() && !StrCmpI(a.begin, b.begin, a.Count());
+    }
+
+    void Add(char16_t character) {  // counts what does not fit
+        if (m_length < MAX_PATH) m_path[m_length] = character;
+        ++m_length;
+    }
+    void SetRoot(Span drive) {
+        for (const char16_t * at = drive.begin; at != drive.end; ++at) Add(*at == '/' ? SLASH : *at);
+        m_root = m_length;
+    }
+    void AddComponents(const char16_t * at) {
+        while (*at) {
+            const Span component = {at, ComponentEnd(at)};
+            at = *component.end ? component.end + 1 : component.end;
+            const bool dots = component.Count() <= 2 && std::all_of(component.begin, component.end,
+                                                                    [](char16_t c) { return c == '.'; });
+            if (dots) {  // nothing, "." or ".."
+                if (component.Count() == 2) RemoveComponent();
+                continue;
+            }
+            Add(SLASH);
+            for (const char16_t * from = component.begin; from != component.end; ++from) Add(*from);
+        }
+    }
+    void RemoveComponent() {
+        if (m_length > MAX_PATH) return;  // too long already; what lies behind the end is not known
+        while (m_length > m_root && m_path[--m_length] != SLASH) {
+        }
+    }
+
+    char16_t m_path[MAX_PATH];
+    u32      m_length = 0;
+    u32      m_root = 0;
+};
+
+static bool CopyFull(char16_t * dest, const char16_t * source, u32 chars, const char16_t * base) {
+    CFullPath  path;
+    const bool fits = path.Set(source, base) && path.Length() < chars;
+    if (chars) StrCopy(dest, fits ? path.Text() : u"", chars);
+    return fits;
+}
+
+bool PathFromString(char16_t * dest, const char16_t * source, u32 chars) {
+    ASSERT(dest && source);
+    char16_t   current[MAX_PATH] = u"C:\\";
+    const bool isFull = source[0] && source[1] == ':' && IsSlash(source[2]);
+    if (isFull || HostFolderGetCurrent(current, MAX_PATH)) return CopyFull(dest, source, chars, current);
+    if (chars) *dest = 0;
+    return false;
+}
+
+bool PathFromStringRelative(char16_t * dest, const char16_t * source, u32 chars, const char16_t * baseDir) {
+    ASSERT(dest && source && baseDir);
+    char16_t base[MAX_PATH];
+    if (PathFromString(base, baseDir, MAX_PATH)) return CopyFull(dest, source, chars, base);
+    if (chars) *dest = 0;
+    return false;
+}
+
+// --- relative paths ---
+
+// How far both begin with the same components, in characters.
+static u32 CommonPrefix(const char16_t * a, const char16_t * b) {
+    u32 prefix = 0;
+    for (u32 at = 0;; ++at) {
+        const u32 end = static_cast<u32>(ComponentEnd(a + at) - a);
+        if (ComponentEnd(b + at) - b != end || StrCmpI(a + at, b + at, end - at)) return prefix;
+        prefix = at = end;
+        if (!a[at] || !b[at]) return prefix;
+    }
+}
+
+bool PathMakeRelative(char16_t * dest, u32 fromFlags, const char16_t * from, u32 toFlags, const char16_t * to,
+                      u32 chars) {
+    ASSERT(dest && chars && from && to);
+    *dest = 0;
+    u32 prefix = CommonPrefix(from, to);
+    if (!prefix) return false;
+
+    char16_t folder[MAX_PATH];
+    if (fromFlags & PATH_FROM_FOLDER)
+        StrCopy(folder, from, MAX_PATH);
+    else
+        PathGetDir(folder, from, MAX_PATH);
+
+    // The separator behind a bare drive belongs to the drive.
+    const bool bareDrive = prefix == 2 && from[1] == ':' && from[2] && to[2];
+    const u32  folderLength = StrLen(folder);
+    const u32  common = std::min(prefix + bareDrive, folderLength);
+    if (!folder[common]) {
+        StrCopy(dest, u".", chars);
+    } else {
+        const char16_t * at = folder + common + IsSlash(folder[common]);
+        while (*at) {
+            at = ComponentEnd(at);
+            const bool more = at[0] && at[1];
+            StrAppend(dest, more ? u"..\\" : u"..", chars);
+            if (!more) break;
+            ++at;
+        }
+    }
+    if (to[prefix + bareDrive]) StrAppend(dest, to + prefix, chars);
+    return true;
+}

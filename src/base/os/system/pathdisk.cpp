@@ -1,0 +1,249 @@
+#include "base/os/system/ansi.h"
+#include "base/os/system/path.h"
+#include "base/rtl/array.h"
+#include "base/rtl/log.h"
+#include "base/rtl/str.h"
+#include "host/system/file.h"
+#include "host/system/folder.h"
+#include "host/system/relaunch.h"
+
+// --- places ---
+
+bool PathGetModuleFile(char16_t * dest, u32 chars) {
+    ASSERT(dest && chars);
+    if (HostPathGetProgram(dest, chars)) return true;
+    LogMsg(LOG_ERROR, "GetModuleName() failed %#x", HostError());
+    *dest = 0;
+    return false;
+}
+
+void PathGetProgramDir(char16_t * dest, u32 chars) {
+    char16_t program[MAX_PATH];
+    PathGetModuleFile(program, MAX_PATH);
+    PathGetDir(dest, program, chars);
+}
+
+u32 PathGetPersonalDir(char16_t * dest, u32 chars) {
+    ASSERT(dest);
+    ASSERT(chars >= MAX_PATH);
+    const u32 length = HostFolderGetKnown(HOST_FOLDER_DOCUMENTS, dest, chars);
+    if (length && PathCreateDirectory(dest, PATH_CREATE_ALL) == PATH_CREATED) return length;
+    LogMsg(LOG_ERROR, "GetPersonalDir() failed %#x", HostError());
+    *dest = 0;
+    return 0;
+}
+
+void PathGetTempDir(char16_t * dest, u32 chars) {
+    char16_t folder[MAX_PATH];
+    if (!HostFolderGetKnown(HOST_FOLDER_TEMP, folder, MAX_PATH)) StrCopy(folder, u"C:\\temp", MAX_PATH);
+    PathMake(dest, chars, nullptr, folder, nullptr, nullptr);
+}
+
+void PathSetCurrentToProgramDir() {
+    char16_t folder[MAX_PATH];
+    PathGetProgramDir(folder, MAX_PATH);
+    HostFolderSetCurrent(folder);
+}
+
+// --- folders and files ---
+
+static bool IsFolder(const char16_t * path) {
+    HostFileInfo info;
+    return HostPathGetInfo(path, &info) && info.kind & HOST_KIND_FOLDER;
+}
+
+bool PathIsFile(const char16_t * path) {
+    ASSERT(path);
+    HostFileInfo info;
+    return HostPathGetInfo(path, &info) && !(info.kind & HOST_KIND_FOLDER);
+}
+
+bool PathDeleteFile(const char16_t * path) {
+    ASSERT(path);
+    return HostPathDelete(path);
+}
+
+bool FileSetAttributes(const char16_t * path, u32 attributes) {
+    ASSERT(path);
+    return HostPathSetReadOnly(path, attributes & FILE_ATTRIBUTE_READONLY);
+}
+
+// Cuts the last component and the separators before it; false when only the root is left.
+static bool CutComponent(char16_t * path) {
+    char16_t drive[MAX_PATH];
+    PathSplit(path, drive, nullptr, nullptr, nullptr);
+    const u32 root = StrLen(drive) + 1;
+    u32       length = StrLen(path);
+    while (length > root && path[length - 1] == '\\') --length;
+    while (length > root && path[length - 1] != '\\') --length;
+    while (length > root && path[length - 1] == '\\') --length;
+    path[length] = 0;
+    return length > root;
+}
+
+// Creates the missing folders above, the highest first.
+static bool CreateFolder(char16_t * path, bool withParents) {
+    if (HostFolderCreate(path)) return true;
+    if (!withParents || HostError() != HOST_ERROR_PATH_NOT_FOUND) return false;
+    char16_t parent[MAX_PATH];
+    StrCopy(parent, path, MAX_PATH);
+    if (!CutComponent(parent)) return false;
+    CreateFolder(parent, true);
+    return HostFolderCreate(path);
+}
+
+u32 PathCreateDirectory(const char16_t * path, u32 flags) {
+    ASSERT(path);
+    const bool osError = flags & PATH_CREATE_OS_ERROR;
+    char16_t   full[MAX_PATH];
+    if (!PathFromString(full, path, MAX_PATH)) return osError ? u32{HOST_ERROR_NAME} : PATH_CREATE_FAILED;
+    if (flags & PATH_OF_FILE) PathGetDir(full, full, MAX_PATH);
+    if (CreateFolder(full, flags & PATH_CREATE_ALL)) return PATH_CREATED;
+
+    const u32  error = HostError();
+    const bool exists = error == HOST_ERROR_ALREADY_EXISTS || error == HOST_ERROR_FILE_EXISTS;
+    const bool isFolder = exists && IsFolder(full);
+    if (isFolder && !(flags & PATH_CREATE_NEW)) return PATH_CREATED;
+    if (osError) return error;
+    if (isFolder) return PATH_CREATE_EXISTS;
+    if (exists) return PATH_CREATE_FILE_IN_WAY;
+    return error == HOST_ERROR_ACCESS_DENIED ? PATH_CREATE_DENIED : PATH_CREATE_FAILED;
+}
+
+void PathRemoveDirectories(const char16_t * path, u32 flags) {
+    ASSERT(path);
+    char16_t full[MAX_PATH];
+    if (!PathFromString(full, path, MAX_PATH)) return;
+    if (flags & PATH_OF_FILE) PathGetDir(full, full, MAX_PATH);
+    HostFileInfo info;
+    do {
+        if (!HostPathGetInfo(full, &info)) return;
+        if (!(info.kind & HOST_KIND_FOLDER) || info.kind & HOST_KIND_LINK || !HostFolderRemove(full)) return;
+    } while (flags & PATH_REMOVE_PARENTS && CutComponent(full));
+}
+
+// --- searches ---
+
+// '*' stands for any text, '?' for any character. The mark of the last star is where matching goes on
+// when the rest does not fit.
+static bool MatchesPattern(const char16_t * name, const char16_t * pattern) {
+    const char16_t * star = nullptr;
+    const char16_t * resume = nullptr;
+    while (*name) {
+        if (*pattern == '*') {
+            star = ++pattern;
+            resume = name;
+        } else if (*pattern == '?' || (*pattern && !StrCmpI(name, pattern, 1))) {
+            ++name;
+            ++pattern;
+        } else if (star) {
+            pattern = star;
+            name = ++resume;
+        } else {
+            return false;
+        }
+    }
+    while (*pattern == '*') ++pattern;
+    return !*pattern;
+}
+
+struct Search {
+    TArray<PathFound> *    found;
+    TArray<HostFileInfo> * folders;  // to search next, or null
+    const char16_t *       folder;
+    const char16_t *       pattern;
+    u32                    flags;
+};
+
+static bool JoinName(char16_t * dest, const char16_t * folder, const char16_t * name) {
+    PathCombine(dest, folder, name, MAX_PATH);
+    return StrLen(folder) + StrLen(name) + 1 < MAX_PATH;
+}
+
+static bool TakeEntry(const HostFileInfo & entry, void * param) {
+    const Search * search = static_cast<const Search *>(param);
+    const bool     isFolder = entry.kind & HOST_KIND_FOLDER;
+    const bool     isHidden = entry.kind & HOST_KIND_HIDDEN;
+    const u32 kind = (isFolder ? PATH_FIND_FOLDERS : PATH_FIND_FILES) | (isHidden ? PATH_FIND_HIDDEN : 0);
+    if (isHidden && !(search->flags & PATH_FIND_HIDDEN)) return true;
+    if (search->folders && isFolder && !(entry.kind & HOST_KIND_LINK)) search->folders->Add(entry);
+
+    PathFound found{kind, entry.bytes, entry.time, {}};
+    const u32 wanted = isFolder ? PATH_FIND_FOLDERS : PATH_FIND_FILES;
+    if (search->flags & wanted && MatchesPattern(entry.name, search->pattern) &&
+        JoinName(found.path, search->folder, entry.name))
+        search->found->Add(found);
+    return true;
+}
+
+static void FindIn(TArray<PathFound> * found, const char16_t * folder, const char16_t * pattern, u32 flags) {
+    TArray<HostFileInfo> folders;
+    Search search{found, flags & PATH_FIND_RECURSE ? &folders : nullptr, folder, pattern, flags};
+    if (!HostFolderList(*folder ? folder : u".", TakeEntry, &search)) {
+        const u32 error = HostError();
+        if (error == HOST_ERROR_FILE_NOT_FOUND || error == HOST_ERROR_PATH_NOT_FOUND) return;
+        char16_t place[MAX_PATH];
+        JoinName(place, folder, pattern);
+        LogMsgW(LOG_ERROR, u"PathFindFiles(%s) failed %#x", place, error);
+        HostSetError(error);
+    }
+    for (const HostFileInfo & entry : folders) {
+        char16_t inner[MAX_PATH];
+        if (JoinName(inner, folder, entry.name)) FindIn(found, inner, pattern, flags);
+    }
+}
+
+void PathFindFiles(TArray<PathFound> * found, const char16_t * pattern, u32 flags) {
+    constexpr u32 CHUNK = 64;
+    ASSERT(found && pattern);
+    char16_t folder[MAX_PATH];
+    char16_t name[MAX_PATH];
+    PathGetDir(folder, pattern, MAX_PATH);
+    PathCopyFileName(name, pattern, MAX_PATH);
+    if (StrStr(name, u"**")) flags |= PATH_FIND_RECURSE;
+    if (!StrCmp(name, u"*.*")) StrCopy(name, u"*", MAX_PATH);  // also names without a dot
+    found->SetChunk(CHUNK);
+    FindIn(found, folder, name, flags);
+}
+
+// --- the system ---
+
+void OsGetErrorText(u32 error, u32 chars, char16_t * dest) {
+    ASSERT(chars);
+    char text[512];
+    HostErrorText(error, text, sizeof(text));
+    StrAnsiToWide(dest, text, chars);
+    for (; *dest; ++dest)
+        if (*dest == '\r' || *dest == '\n') *dest = ' ';
+}
+
+u64 OsGetDiskFree(const char16_t * path) {
+    ASSERT(path);
+    return HostFolderGetFree(path);
+}
+
+// Each argument stands in quotes, so that blanks stay inside; a quote of its own has no place there.
+static void BuildCommandLine(TArray<char16_t> * line) {
+    for (u32 i = 0; i < HostProgramArgCount(); ++i) {
+        const char *     arg = HostProgramArg(i);
+        const u32        bytes = StrBytesA(arg);
+        TArray<char16_t> text;
+        text.SetCount(bytes);
+        const u32 length = StrAnsiToWide(text.Data(), arg, bytes);
+        if (i) line->Add(' ');
+        line->Add('"');
+        for (u32 at = 0; at < length; ++at)
+            if (text[at] != '"') line->Add(text[at]);
+        line->Add('"');
+    }
+    line->Add(0);
+}
+
+const char16_t * OsGetCommandLine() {
+    static const char16_t * const s_line = [] {
+        TArray<char16_t> line;
+        BuildCommandLine(&line);
+        return line.Detach();  // lives as long as the process
+    }();
+    return s_line;
+}

@@ -1,0 +1,111 @@
+#include "base/os/system/regfile.h"
+#include "host/system/text.h"
+#include <algorithm>
+#include <charconv>
+
+static std::u16string ToWide(std::string_view text) {
+    std::u16string wide;
+    const char *   at = text.data();
+    const char *   end = at + text.size();
+    while (at != end) {
+        char16_t  form[2];
+        const u32 count = TextPut(form, TextNext(&at, end));
+        wide.append(form, count);
+    }
+    return wide;
+}
+
+static void Append(std::string * dest, const std::u16string & text) {
+    const char16_t * at = text.data();
+    const char16_t * end = at + text.size();
+    while (at != end) {
+        char      form[4];
+        const u32 count = TextPut(form, TextNext(&at, end));
+        dest->append(form, count);
+    }
+}
+
+// Takes a quoted text from the front of the line; false when there is none.
+static bool TakeQuoted(std::string_view * line, std::u16string * text) {
+    if (line->empty() || line->front() != '"') return false;
+    std::string plain;
+    for (usize i = 1; i < line->size(); ++i) {
+        char character = (*line)[i];
+        if (character == '"') {
+            line->remove_prefix(i + 1);
+            *text = ToWide(plain);
+            return true;
+        }
+        if (character == '\\') {
+            if (++i == line->size()) return false;
+            character = (*line)[i];
+            if (character == 'n') character = '\n';
+            if (character == 'r') character = '\r';
+        }
+        plain += character;
+    }
+    return false;
+}
+
+static void AppendQuoted(std::string * dest, const std::u16string & text) {
+    std::string plain;
+    Append(&plain, text);
+    *dest += '"';
+    for (const char character : plain) {
+        if (character == '\n' || character == '\r') {
+            *dest += character == '\n' ? "\\n" : "\\r";
+            continue;
+        }
+        if (character == '"' || character == '\\') *dest += '\\';
+        *dest += character;
+    }
+    *dest += '"';
+}
+
+static void ParseValue(std::string_view line, RegFileKey * key) {
+    RegFileValue value{};
+    if (!TakeQuoted(&line, &value.name) || line.empty() || line.front() != '=') return;
+    line.remove_prefix(1);
+    if (!TakeQuoted(&line, &value.text)) {
+        const auto result = std::from_chars(line.data(), line.data() + line.size(), value.number);
+        value.isNumber = result.ec == std::errc{};
+        if (!value.isNumber) return;
+        line.remove_prefix(static_cast<usize>(result.ptr - line.data()));
+    }
+    if (line.empty()) key->values.push_back(std::move(value));
+}
+
+RegFile RegFileParse(const char * text, usize bytes) {
+    RegFile          file;
+    std::string_view rest(text, bytes);
+    while (!rest.empty()) {
+        const usize      end = std::min(rest.find('\n'), rest.size());
+        std::string_view line = rest.substr(0, end);
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+        if (!line.empty() && line.back() == '\r') line.remove_suffix(1);
+        if (line.size() > 2 && line.front() == '[' && line.back() == ']')
+            file.keys.push_back({ToWide(line.substr(1, line.size() - 2)), {}});
+        else if (!file.keys.empty())
+            ParseValue(line, &file.keys.back());
+    }
+    return file;
+}
+
+std::string RegFileWrite(const RegFile & file) {
+    std::string text;
+    for (const RegFileKey & key : file.keys) {
+        text += '[';
+        Append(&text, key.path);
+        text += "]\n";
+        for (const RegFileValue & value : key.values) {
+            AppendQuoted(&text, value.name);
+            text += '=';
+            if (value.isNumber)
+                text += std::to_string(value.number);
+            else
+                AppendQuoted(&text, value.text);
+            text += '\n';
+        }
+    }
+    return text;
+}

@@ -1,0 +1,275 @@
+#include "base/os/system/registry.h"
+#include "base/os/system/path.h"
+#include "base/os/system/regfile.h"
+#include "base/rtl/log.h"
+#include "base/rtl/product.h"
+#include "base/rtl/str.h"
+#include "host/system/file.h"
+#include "host/system/folder.h"
+#include "host/system/thread.h"
+#include <algorithm>
+
+struct RegKey {
+    HostKnownFolder folder;  // where the root's file lies
+    std::u16string  path;    // empty: the root itself
+};
+
+static RegKey s_machine{HOST_FOLDER_COMMON_SETTINGS, {}};
+static RegKey s_user{HOST_FOLDER_SETTINGS, {}};
+
+const HRegKey REG_LOCAL_MACHINE = &s_machine;
+const HRegKey REG_CURRENT_USER = &s_user;
+
+// --- the file ---
+
+static constexpr u64 MAX_FILE_BYTES = 16 << 20;
+
+static bool GetFilePath(HostKnownFolder folder, const char16_t * name, char16_t * path) {
+    char16_t settings[MAX_PATH];
+    if (!HostFolderGetKnown(folder, settings, MAX_PATH)) return false;
+    PathCombine(settings, settings, ProductGetShortName(), MAX_PATH);
+    PathCombine(path, settings, name, MAX_PATH);
+    return true;
+}
+
+static bool Load(HostKnownFolder folder,
+                 RegFile *       content) {  // false: there is something that cannot be read
+    char16_t path[MAX_PATH];
+    *content = {};
+    if (!GetFilePath(folder, u"registry.txt", path)) return false;
+    HostFile * file = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ | HOST_FILE_SHARE_WRITE);
+    if (!file) return HostError() == HOST_ERROR_FILE_NOT_FOUND || HostError() == HOST_ERROR_PATH_NOT_FOUND;
+    u64         bytes = 0;
+    std::string text;
+    bool        isRead = HostFileGetSize(file, &bytes) && bytes <= MAX_FILE_BYTES;
+    if (isRead) {
+        text.resize(bytes);
+        isRead = HostFileRead(file, 0, text.data(), bytes) == bytes;
+    }
+    HostFileClose(file);
+    if (isRead) *content = RegFileParse(text.data(), text.size());
+    return isRead;
+}
+
+static RegFile Load(HostKnownFolder folder) {
+    RegFile content;
+    Load(folder, &content);
+    return content;
+}
+
+// Held from reading a root to replacing its file, so that no other process's change is lost between. A root
+// without a file leaves no lock behind either.
+class CWriteLock {
+public:
+    explicit CWriteLock(HostKnownFolder folder) : m_folder(folder) {
+        constexpr u32 TRIES = 5000;  // of a millisecond
+        if (!GetFilePath(folder, u"registry.lock", m_path)) return;
+        for (u32 i = 0; i < TRIES && !m_file; ++i) {
+            if (i) HostSleep(1);
+            if (PathCreateDirectory(m_path, PATH_CREATE_ALL | PATH_OF_FILE) != PATH_CREATED) return;
+            m_file = HostFileOpen(m_path, HOST_FILE_WRITE | HOST_FILE_CREATE);
+            const bool isBusy = HostError() == HOST_ERROR_SHARED || HostError() == HOST_ERROR_PATH_NOT_FOUND;
+            if (!m_file && !isBusy) return;
+        }
+    }
+    ~CWriteLock() {
+        if (!m_file) return;
+        char16_t   content[MAX_PATH];
+        const bool isEmpty = GetFilePath(m_folder, u"registry.txt", content) && !PathIsFile(content);
+        if (isEmpty) PathDeleteFile(m_path);
+        HostFileClose(m_file);
+        if (isEmpty) PathRemoveDirectories(m_path, PATH_OF_FILE);
+    }
+    CWriteLock(const CWriteLock &) = delete;
+    CWriteLock & operator=(const CWriteLock &) = delete;
+
+    explicit operator bool() const { return m_file; }
+
+private:
+    HostKnownFolder m_folder;
+    char16_t        m_path[MAX_PATH];
+    HostFile *      m_file = nullptr;
+};
+
+static bool Save(HostKnownFolder folder, const RegFile & content) {
+    char16_t path[MAX_PATH];
+    char16_t next[MAX_PATH];
+    GetFilePath(folder, u"registry.txt", path);
+    GetFilePath(folder, u"registry.tmp", next);
+    if (content.keys.empty()) {
+        HostPathDelete(next);  // of a writer that was killed
+        return HostPathDelete(path);
+    }
+    const std::string text = RegFileWrite(content);
+    HostFile *        file = HostFileOpen(next, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
+    if (!file) return false;
+    const bool written = HostFileWrite(file, 0, text.data(), text.size()) && HostFileFlush(file);
+    HostFileClose(file);
+    return written && HostPathMove(next, path, true);
+}
+
+// Lets the procedure change the root's content; false when it did not, or the change cannot be kept.
+template <class Change>
+static bool ChangeRoot(HostKnownFolder folder, Change change) {
+    const CWriteLock lock(folder);
+    if (!lock) return false;
+    RegFile    file;
+    const bool isRead = Load(folder, &file);  // else saving would lose what stands there
+    if (isRead && !change(&file)) return false;
+    if (isRead && Save(folder, file)) return true;
+    LogMsg(LOG_ERROR, "Registry: writing failed %#x", HostError());
+    return false;
+}
+
+// --- keys ---
+
+static bool IsSame(const std::u16string & a, const std::u16string & b) {
+    return a.size() == b.size() && !StrCmpI(a.c_str(), b.c_str());
+}
+
+static bool IsBelow(const std::u16string & path, const std::u16string & parent) {
+    return path.size() > parent.size() && path[parent.size()] == '\\' &&
+           !StrCmpI(path.c_str(), parent.c_str(), static_cast<u32>(parent.size()));
+}
+
+static RegFileKey * FindKey(RegFile * file, const std::u16string & path) {
+    const auto key = std::find_if(file->keys.begin(), file->keys.end(),
+                                  [&](const RegFileKey & k) { return IsSame(k.path, path); });
+    return key == file->keys.end() ? nullptr : &*key;
+}
+
+static RegFileValue * FindValue(RegFileKey * key, const char16_t * name) {
+    if (!key) return nullptr;
+    const auto value = std::find_if(key->values.begin(), key->values.end(),
+                                    [&](const RegFileValue & v) { return IsSame(v.name, name); });
+    return value == key->values.end() ? nullptr : &*value;
+}
+
+static std::u16string Join(HRegKey key, const char16_t * name) {
+    std::u16string path = key->path;
+    if (!path.empty() && *name) path += '\\';
+    path += name;
+    while (!path.empty() && path.back() == '\\') path.pop_back();
+    return path;
+}
+
+// What the file's lines can carry.
+static bool IsPath(const std::u16string & path) {
+    return !path.empty() && std::none_of(path.begin(), path.end(), [](char16_t c) { return c < ' '; });
+}
+
+HRegKey OsRegOpenKey(HRegKey key, const char16_t * name, RegAccess access) {
+    ASSERT(key);
+    ASSERT(name);
+    const std::u16string path = Join(key, name);
+    RegFile              file = Load(key->folder);
+    const auto exists = [&](const RegFileKey & k) { return IsSame(k.path, path) || IsBelow(k.path, path); };
+    if (std::none_of(file.keys.begin(), file.keys.end(), exists)) return nullptr;
+    if (access == REG_WRITE && !CWriteLock(key->folder)) return nullptr;
+    return new RegKey{key->folder, path};
+}
+
+HRegKey OsRegCreateKey(HRegKey key, const char16_t * name) {
+    ASSERT(key);
+    ASSERT(name);
+    const std::u16string path = Join(key, name);
+    if (!IsPath(path)) return nullptr;
+    if (HRegKey existing = OsRegOpenKey(key, name, REG_WRITE)) return existing;
+    const bool created = ChangeRoot(key->folder, [&](RegFile * file) {
+        if (!FindKey(file, path)) file->keys.push_back({path, {}});
+        return true;
+    });
+    return created ? new RegKey{key->folder, path} : nullptr;
+}
+
+void OsRegCloseKey(HRegKey key) {
+    if (key != REG_LOCAL_MACHINE && key != REG_CURRENT_USER) delete key;
+}
+
+bool OsRegDeleteKey(HRegKey key, const char16_t * name) {
+    ASSERT(name);
+    if (!key) return false;
+    const std::u16string path = Join(key, name);
+    return ChangeRoot(key->folder, [&](RegFile * file) {
+        const RegFileKey * found = FindKey(file, path);
+        const auto         isBelow = [&](const RegFileKey & k) { return IsBelow(k.path, path); };
+        if (!found || std::any_of(file->keys.begin(), file->keys.end(), isBelow)) return false;
+        file->keys.erase(file->keys.begin() + (found - file->keys.data()));
+        return true;
+    });
+}
+
+// --- values ---
+
+void OsRegDeleteValue(HRegKey key, const char16_t * value) {
+    ASSERT(value);
+    if (!key) return;
+    ChangeRoot(key->folder, [&](RegFile * file) {
+        RegFileKey *         at = FindKey(file, key->path);
+        const RegFileValue * found = FindValue(at, value);
+        if (!found) return false;
+        at->values.erase(at->values.begin() + (found - at->values.data()));
+        return true;
+    });
+}
+
+void OsRegGetString(HRegKey key, const char16_t * value, u32 chars, char16_t * dest) {
+    ASSERT(value);
+    ASSERT(chars);
+    ASSERT(dest);
+    *dest = 0;
+    if (!key) return;
+    RegFile              file = Load(key->folder);
+    const RegFileValue * found = FindValue(FindKey(&file, key->path), value);
+    if (found && !found->isNumber && found->text.size() < chars) StrCopy(dest, found->text.c_str(), chars);
+}
+
+bool OsRegGetDword(HRegKey key, const char16_t * value, u32 * result) {
+    ASSERT(value);
+    ASSERT(result);
+    *result = 0;
+    if (!key) return false;
+    RegFile              file = Load(key->folder);
+    const RegFileValue * found = FindValue(FindKey(&file, key->path), value);
+    if (!found || !found->isNumber) return false;
+    *result = found->number;
+    return true;
+}
+
+static bool SetValue(HRegKey key, const RegFileValue & value) {
+    if (!key || !IsPath(key->path)) return false;
+    return ChangeRoot(key->folder, [&](RegFile * file) {
+        RegFileKey * at = FindKey(file, key->path);
+        if (!at) at = &file->keys.emplace_back(RegFileKey{key->path, {}});  // only keys below it existed
+        if (RegFileValue * found = FindValue(at, value.name.c_str()))
+            *found = value;
+        else
+            at->values.push_back(value);
+        return true;
+    });
+}
+
+bool OsRegSetString(HRegKey key, const char16_t * value, const char16_t * text) {
+    ASSERT(value);
+    ASSERT(text);
+    return SetValue(key, {value, text, 0, false});
+}
+
+bool OsRegSetDword(HRegKey key, const char16_t * value, u32 number) {
+    ASSERT(value);
+    return SetValue(key, {value, {}, number, true});
+}
+
+void OsRegGetProgramString(const char16_t * program, const char16_t * value, char16_t * dest, u32 chars) {
+    ASSERT(program);
+    ASSERT(value);
+    ASSERT(dest);
+    ASSERT(chars);
+    *dest = 0;
+    const std::u16string path = std::u16string(u"Software\\") + program;
+    HRegKey              key = OsRegOpenKey(REG_LOCAL_MACHINE, path.c_str(), REG_READ);
+    if (!key) key = OsRegOpenKey(REG_CURRENT_USER, path.c_str(), REG_READ);
+    if (!key) return;
+    OsRegGetString(key, value, chars, dest);
+    OsRegCloseKey(key);
+}

@@ -1,0 +1,106 @@
+#include "engine/gr/core/grobject.h"
+#include "base/os/system/lock.h"
+#include "base/rtl/log.h"
+#include "base/rtl/mem.h"
+
+// --- The managers of ids --------------------------------------------------------------------------
+
+struct IdMgr {
+    CritSect lock;
+    u32      firstFree = 0;  // 0: none
+    u32      used = 0;       // ids ever handed out
+    u32      count = 0;
+};
+
+static constexpr u32             FIRST_CAPACITY = 64;
+static constinit IdMgr           s_idMgr[DDI_IDS];
+constinit std::atomic<IdTable *> g_idTables[DDI_IDS];
+
+static uptr IdSlotFree(u32 next) { return uptr{next} << 1 | 1; }
+
+static IdTable * IdTableGrow(IdTable * older) {
+    const u32 capacity = older ? older->capacity * 2 : FIRST_CAPACITY;
+    auto *    table = static_cast<IdTable *>(
+        MemAlloc(sizeof(IdTable) + usize{capacity} * sizeof(std::atomic<uptr>), MEM_FLAG_ZERO));
+    table->older = older;
+    table->capacity = capacity;
+    for (u32 i = 0; older && i < older->capacity; ++i) table->slots[i].store(older->slots[i].load());
+    return table;
+}
+
+u32 IdMgrAdd(u32 type, GrIdObject * object) {
+    IdMgr &       mgr = s_idMgr[type];
+    CritSectGuard guard(&mgr.lock);
+    IdTable *     table = g_idTables[type].load(std::memory_order_relaxed);
+    u32           id = mgr.firstFree;
+    if (id) {
+        mgr.firstFree = static_cast<u32>(table->slots[id].load(std::memory_order_relaxed) >> 1);
+    } else {
+        id = ++mgr.used;
+        if (!table || id >= table->capacity) {
+            table = IdTableGrow(table);
+            g_idTables[type].store(table, std::memory_order_release);
+        }
+    }
+    table->slots[id].store(reinterpret_cast<uptr>(object), std::memory_order_release);
+    ++mgr.count;
+    return id;
+}
+
+void IdMgrRemove(u32 type, u32 id) {
+    IdMgr &       mgr = s_idMgr[type];
+    CritSectGuard guard(&mgr.lock);
+    // A free id that was freed again would be handed out twice.
+    if (!VERIFY(IdMgrGet(type, id))) return;
+    g_idTables[type].load(std::memory_order_relaxed)->slots[id].store(IdSlotFree(mgr.firstFree));
+    mgr.firstFree = id;
+    --mgr.count;
+}
+
+u32 IdMgrLimit(u32 type) {
+    CritSectGuard guard(&s_idMgr[type].lock);
+    return s_idMgr[type].used + 1;
+}
+
+u32 IdMgrCount(u32 type) {
+    CritSectGuard guard(&s_idMgr[type].lock);
+    return s_idMgr[type].count;
+}
+
+// --- Objects --------------------------------------------------------------------------------------
+
+GrIdObject::~GrIdObject() {
+    if (m_type < DDI_IDS) DropId();
+}
+
+void GrIdObject::AssignId(u32 type) {
+    if (!VERIFY(type < DDI_IDS) || !VERIFY(m_id == DDI_INVALID_ID)) return;
+    m_id = IdMgrAdd(type, this);
+    m_type = type;
+}
+
+void GrIdObject::DropId() {
+    if (!VERIFY(m_type < DDI_IDS)) return;
+    DdiIdRelease(m_type, m_id);
+    IdMgrRemove(m_type, m_id);
+    m_id = DDI_INVALID_ID;
+    m_type = DDI_IDS;
+}
+
+GrIdObject * GrIdObjectOfHandle(const HandleRec * handle, u32 accessKey, u32 type) {
+    // Geometry sets and dynamic sets share a key: the type tells them apart.
+    auto * object = HandleGetObject<GrIdObject>(handle, accessKey);
+    if (!VERIFY(object)) return nullptr;
+    if (object->IdType() == type) return object;
+    LogMsg(LOG_ERROR, "Unexpected type on id object.  Expected %u, got %u.\n", type, object->IdType());
+    VERIFY(!"type of a handle's object");
+    return nullptr;
+}
+
+GrIdObject * GrIdObjectOfId(u32 id, u32 type) {
+    GrIdObject * object = IdMgrGet(type, id);
+    if (object) return object;
+    LogMsg(LOG_ERROR, "Dereferenced id object of type %u is null.\n", type);
+    VERIFY(!"an id without an object");
+    return nullptr;
+}

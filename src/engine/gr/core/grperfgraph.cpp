@@ -1,0 +1,103 @@
+#include "base/rtl/prop.h"
+#include "base/rtl/str.h"
+#include "engine/gr/core/grdevint.h"
+#include "engine/gr/core/grperf.h"
+#include "engine/gr/core/grqueue.h"
+
+static constexpr u32 MAX_TOGGLES = 32;
+
+struct GrNames {
+    TArray<char16_t *> names;
+
+    GrNames(const char16_t * const * source, u32 count) {
+        for (u32 i = 0; i < count; ++i) names.Add(StrDup(source[i]));
+    }
+    ~GrNames() {
+        for (char16_t * name : names) MemFree(name);
+    }
+};
+
+class GrPerfGraph : public GrIdObject {
+public:
+    static constexpr u32 ID_TYPE = DDI_ID_PERF_GRAPH;
+    static constexpr u32 ACCESS_KEY = HandleKey("grpg");
+
+    explicit GrPerfGraph(const GrPerfGraphDef & def)
+        : GrIdObject(ID_TYPE), title(&def.title, 1), seriesNames(def.seriesNames, def.seriesCount),
+          toggleNames(def.toggleNames, def.toggleCount), minimum(def.minimum), maximum(def.maximum) {
+        seriesColors.AddArray(def.seriesColors, def.seriesCount);
+    }
+
+    GrNames     title;
+    GrNames     seriesNames;
+    GrNames     toggleNames;
+    TArray<u32> seriesColors;
+    f32         minimum;
+    f32         maximum;
+    u32         toggles = ~0u;
+};
+
+GrPerfGraph * IGrPerfGraphCreate(const GrPerfGraphDef & def) {
+    if (!VERIFY(def.title) || !VERIFY(def.seriesCount) || !VERIFY(def.seriesNames) ||
+        !VERIFY(def.seriesColors) || !VERIFY(def.toggleCount <= MAX_TOGGLES))
+        return nullptr;
+    auto * graph = new GrPerfGraph(def);
+    graph->AddRef();
+    return graph;
+}
+
+void IGrPerfGraphRelease(GrPerfGraph * graph) {
+    if (graph) graph->Release();
+}
+
+void IGrPerfGraphSetValues(GrPerfGraph * graph, const f32 * values) {
+    GrDevice * device = GrDeviceDefault();
+    if (!device) return;
+    const u32 count = graph->seriesColors.Count();
+    const u32 bytes = count * static_cast<u32>(sizeof(f32));
+    auto *    record = GrDeviceAllocCommand<DdiCmdPerfGraphValues>(device, GR_QUEUE_FRAME, bytes);
+    record->graph = graph->Id();
+    record->count = count;
+    MemCopy(record->Values(), values, bytes);
+}
+
+HGrPerfGraph GrPerfGraphCreate(const GrPerfGraphDef & def) {
+    VERIFY(PropIsInteractive());
+    GrRef<GrPerfGraph> graph(IGrPerfGraphCreate(def));
+    if (!graph) return nullptr;
+    graph->Release();
+    return HandleCreate<HGrPerfGraph>(graph.Get(), GrPerfGraph::ACCESS_KEY);
+}
+
+void GrPerfGraphSetValues(HGrPerfGraph handle, const f32 * values) {
+    auto * graph = GrIdDeref<GrPerfGraph>(handle);
+    if (graph && VERIFY(values)) IGrPerfGraphSetValues(graph, values);
+}
+
+u32 GrPerfGraphGetToggles(HGrPerfGraph handle) {
+    const auto * graph = GrIdDeref<GrPerfGraph>(handle);
+    return graph ? graph->toggles : 0;
+}
+
+void DdiPerfGraphGetDescription(u32 id, DdiPerfGraph * description) {
+    // The back end may still show a graph that is gone.
+    const auto * graph = static_cast<GrPerfGraph *>(IdMgrGet(DDI_ID_PERF_GRAPH, id));
+    if (!graph) {
+        description->seriesCount = 0;
+        description->toggleCount = 0;
+        return;
+    }
+    *description = {graph->title.names[0],
+                    graph->seriesColors.Count(),
+                    graph->toggleNames.names.Count(),
+                    graph->seriesNames.names.Data(),
+                    graph->seriesColors.Data(),
+                    graph->minimum,
+                    graph->maximum,
+                    graph->toggleNames.names.Data(),
+                    graph->toggles};
+}
+
+void DdiPerfGraphSetToggles(u32 id, u32 toggles) {
+    if (auto * graph = GrIdDerefId<GrPerfGraph>(id)) graph->toggles = toggles;
+}

@@ -1,0 +1,44 @@
+#include "engine/gr/core/grqueue.h"
+#include "engine/gr/core/grdev.h"
+
+static constexpr u32 QUEUE_CHUNK = 65536;
+
+static DdiExecuteProc s_backEnd = Dx9DdiExecute;
+
+DdiExecuteProc DdiSetBackEnd(DdiExecuteProc proc) { return std::exchange(s_backEnd, proc); }
+
+static u32 Execute(u32 interfaceId, u32 device, u32 bytes, const void * records) {
+    switch (interfaceId) {
+    case GR_INTERFACE_DX9: return s_backEnd(device, bytes, records);
+    case GR_INTERFACE_STUB: return DDI_NOT_POSSIBLE;
+    default: ASSERT_NO_CASE(interfaceId);
+    }
+}
+
+u32 DdiExecute(u32 interfaceId, u32 device, const GrCommand * record) {
+    return Execute(interfaceId, device, record->size, record);
+}
+
+GrQueues::GrQueues() {
+    for (TArray<u8> & queue : bytes) queue.SetChunk(QUEUE_CHUNK);
+}
+
+GrCommand * GrQueues::Alloc(u32 queue, u32 type, u32 fixedBytes, u32 trailingBytes) {
+    const u32 size = DdiRecordSize(fixedBytes, trailingBytes);
+    auto *    record = reinterpret_cast<GrCommand *>(bytes[Open(queue)].AddUninit(size));
+    MemZero(record, fixedBytes);
+    record->size = size;
+    record->type = type;
+    return record;
+}
+
+u32 GrQueues::Send(u32 interfaceId, u32 device) {
+    u32 result = DDI_OK;
+    for (flushing = 0; flushing < GR_QUEUES; ++flushing) {
+        TArray<u8> & queue = bytes[flushing];
+        if (queue.IsEmpty()) continue;
+        result = Execute(interfaceId, device, queue.Count(), queue.Data());
+        queue.Clear();
+    }
+    return result;
+}

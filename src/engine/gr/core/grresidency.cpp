@@ -1,0 +1,63 @@
+// Which device holds a copy of which object.
+#include "engine/gr/core/grdevint.h"
+
+static bool s_everHeld[DDI_IDS];  // most types never are: skips the search
+
+// From the newest device to the oldest.
+template <class F>
+static void ForDevicesThatHold(u32 type, u32 id, const F & visit) {
+    if (!s_everHeld[type]) return;
+    for (u32 i = IdMgrLimit(DDI_ID_DEVICE); --i;) {
+        auto * device = static_cast<GrDevice *>(IdMgrGet(DDI_ID_DEVICE, i));
+        if (device && device->m_residency.held[type].Test(id)) visit(device);
+    }
+}
+
+void DdiIdMarkResident(u32 deviceId, u32 type, u32 id) {
+    GrDevice * device = VERIFY(type < DDI_IDS) ? GrDeviceOfId(deviceId) : nullptr;
+    if (!device) return;
+    device->m_residency.held[type].Set(id);
+    s_everHeld[type] = true;
+}
+
+void DdiIdRelease(u32 type, u32 id) {
+    if (!VERIFY(type < DDI_IDS)) return;
+    ForDevicesThatHold(type, id, [&](GrDevice * device) {
+        device->m_residency.held[type].Reset(id);
+        auto * free = GrDeviceAllocCommand<DdiCmdFree>(device, GR_QUEUE_FREES);
+        free->idType = type;
+        free->id = id;
+    });
+}
+
+void DdiResidencyFreeDevice(GrDevice * device) { device->m_residency = {}; }
+
+void DdiTextureMarkUsed(GrDevice * device, u32 count, const u32 * textures, u32 mask) {
+    for (u32 i = 0; i < count; ++i) {
+        if (textures[i] != DDI_INVALID_ID && (count >= 32 || mask >> i & 1))
+            device->m_residency.texturesUsed.Set(textures[i]);
+    }
+}
+
+// Once a texture was marked the device is told at every flush, also that none is used.
+void DdiTextureUsedSend(GrDevice * device) {
+    const TArray<u32> & words = device->m_residency.texturesUsed.words;
+    if (words.IsEmpty()) return;
+    const u32 bytes = words.Count() * static_cast<u32>(sizeof(u32));
+    auto *    used = GrDeviceAllocCommand<DdiCmdTexturesUsed>(device, GR_QUEUE_RESOURCES, bytes);
+    used->wordCount = words.Count();
+    MemCopy(used->Words(), words.Data(), bytes);
+}
+
+void DdiTextureUsedClear(GrDevice * device) {
+    TArray<u32> & words = device->m_residency.texturesUsed.words;
+    MemZero(words.Data(), usize{words.Count()} * sizeof(u32));
+}
+
+void DdiTextureChanged(u32 texture, const GrRectu & rect) {
+    ForDevicesThatHold(DDI_ID_TEXTURE, texture, [&](GrDevice * device) {
+        auto * changed = GrDeviceAllocCommand<DdiCmdTextureRect>(device, GR_QUEUE_RESOURCES);
+        changed->texture = texture;
+        changed->rect = rect;
+    });
+}

@@ -1,0 +1,135 @@
+#include "engine/gr/fnt/grfontint.h"
+#include <smmintrin.h>
+
+// --- Setting ----------------------------------------------------------------------------------------
+
+static GrFontExtent Layout(GrFont * font, const char16_t * text, u32 count, i32 maxWidth, u32 flags,
+                           TArray<GrFontItem> * items) {
+    const i32    boldness = flags & GR_FONT_BOLD ? 1 : 0;
+    const i32    spacing = font->Spacing() + boldness;
+    FontCursor   cursor;
+    bool         atInk = true;     // behind a letter or a blank
+    bool         isMark = false;   // the character before was one
+    bool         hasLine = false;  // only the first accelerator gets one
+    GrFontExtent extent = {0, 0};
+    for (u32 i = 0; i < count && text[i]; ++i) {
+        if (text[i] == '_' && flags & GR_FONT_ACCELERATOR && !isMark) {
+            isMark = true;
+            extent.chars = i + 1;
+            continue;
+        }
+        const GrGlyph * glyph = font->Find(text[i]);
+        i32             x, end;
+        if (glyph) {
+            const bool isLetter = glyph->profile.isLetter;
+            x = cursor.Place(glyph->profile, isLetter && !atInk ? spacing : 0, atInk);
+            end = cursor.Commit(glyph->profile, isLetter ? spacing : boldness);
+            atInk = isLetter;
+        } else {
+            x = cursor.Blank(font->SpaceWidth());
+            end = x + font->SpaceWidth();
+            atInk = true;
+        }
+        if (end > maxWidth) break;
+        const bool isMarked = glyph && isMark && text[i] != '_' && !hasLine;
+        hasLine |= isMarked;
+        if (items && glyph) items->Add({glyph, x, isMarked});
+        extent = {i + 1, end};
+        isMark = false;
+    }
+    return extent;
+}
+
+// Glyphs that came on the way may have changed the measures.
+GrFontExtent GrFontLayout(GrFont * font, const char16_t * text, u32 count, i32 maxWidth, u32 flags,
+                          TArray<GrFontItem> * items) {
+    GrFontExtent extent;
+    do {
+        font->RefreshMeasures();
+        if (items) items->Clear();
+        extent = Layout(font, text, count, std::min(maxWidth, GR_FONT_MAX_WIDTH), flags, items);
+    } while (font->IsDirty());
+    return extent;
+}
+
+// --- Drawing ----------------------------------------------------------------------------------------
+
+static constexpr i32 BLOCK = 16;  // pixels at a time
+
+// The brighter one of each two pixels. Reads and writes whole blocks, but changes only what counts.
+static void Brighten(u8 * dest, const u8 * source, i32 count) {
+    alignas(BLOCK) static constexpr u8 s_masks[2 * BLOCK] = {255, 255, 255, 255, 255, 255, 255, 255,
+                                                             255, 255, 255, 255, 255, 255, 255, 255};
+    for (; count > 0; count -= BLOCK, dest += BLOCK, source += BLOCK) {
+        const auto load = [](const u8 * at) {
+            return _mm_loadu_si128(reinterpret_cast<const __m128i *>(at));
+        };
+        const __m128i mask = load(s_masks + BLOCK - std::min(BLOCK, count));
+        _mm_storeu_si128(reinterpret_cast<__m128i *>(dest),
+                         _mm_max_epu8(load(dest), _mm_and_si128(load(source), mask)));
+    }
+}
+
+// The letters of texts are few, so the pixels of those drawn last are kept, by the place of their code.
+namespace {
+
+struct DrawnGlyph {
+    static constexpr u32 MAX_PIXELS = 24 * 24;
+    uptr                 place;
+    u8                   pixels[MAX_PIXELS + FONT_GLYPH_SLACK];
+};
+DrawnGlyph s_drawn[128];
+
+}  // namespace
+
+void GrFontForgetPixels() {
+    for (DrawnGlyph & glyph : s_drawn) glyph.place = 0;
+}
+
+static const u8 * GlyphPixels(const u8 * data, const FontGlyph & glyph) {
+    static u8 s_large[FONT_GLYPH_MAX_SIDE * FONT_GLYPH_MAX_SIDE + FONT_GLYPH_SLACK];
+    if (u32{glyph.width} * glyph.height > DrawnGlyph::MAX_PIXELS) {
+        FontRleDecode(data, glyph, s_large);
+        return s_large;
+    }
+    const uptr   place = reinterpret_cast<uptr>(data) * 2 + glyph.pixels;  // there are two units in a byte
+    DrawnGlyph & drawn = s_drawn[place * 0x9E3779B97F4A7C15 >> 32 & (ArrayLength(s_drawn) - 1)];
+    if (drawn.place != place) {
+        drawn.place = place;
+        FontRleDecode(data, glyph, drawn.pixels);
+    }
+    return drawn.pixels;
+}
+
+static void DrawGlyph(const u8 * data, const FontGlyph & glyph, i32 x, const FontRect & rect,
+                      FontGreys * greys) {
+    const u8 * pixels = GlyphPixels(data, glyph);
+    const i32  left = std::max(x, rect.left), right = std::min(x + glyph.width, rect.right);
+    const i32  top = std::max<i32>(glyph.top, rect.top);
+    const i32  bottom = std::min(glyph.top + glyph.height, rect.bottom);
+    for (i32 y = top; y < bottom; ++y)
+        Brighten(greys->At(left - rect.left, y - rect.top), pixels + (y - glyph.top) * glyph.width + left - x,
+                 right - left);
+}
+
+static void DrawRule(i32 from, i32 to, i32 row, const FontRect & rect, FontGreys * greys) {
+    from = std::max(from, rect.left);
+    to = std::min(to, rect.right);
+    if (from < to) MemSet(greys->At(from - rect.left, row), 0xFF, static_cast<usize>(to - from));
+}
+
+void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 flags, const FontRect & rect,
+                    FontGreys * greys) {
+    const i32 rows = rect.bottom - rect.top;
+    if (!rows) return;
+    for (const GrFontItem & item : items) {
+        const FontGlyph & glyph = item.glyph->code;
+        if (item.x + glyph.width <= rect.left) continue;
+        if (item.x >= rect.right) break;
+        DrawGlyph(font.Data(*item.glyph), glyph, item.x, rect, greys);
+        if (item.isMarked && !(flags & GR_FONT_UNDERLINE))
+            DrawRule(item.x, item.x + glyph.width, rows - 1, rect, greys);
+    }
+    if (flags & GR_FONT_UNDERLINE) DrawRule(rect.left, rect.right, rows - 1, rect, greys);
+    if (flags & GR_FONT_STRIKE) DrawRule(rect.left, rect.right, rows / 2, rect, greys);
+}

@@ -1,0 +1,180 @@
+#include "base/rtl/prop.h"
+#include "engine/gr/fnt/grfontint.h"
+#include "engine/gr/model/grmodelint.h"
+#include "engine/gr/tex/grtexsheet.h"
+#include <cmath>
+#include <memory>
+
+static constexpr u32 FORMAT = GR_FORMAT_ARGB4444;
+static constexpr u32 PIXEL_BYTES = 2;
+
+// --- Sheets -----------------------------------------------------------------------------------------
+
+static std::vector<std::unique_ptr<GrTextureSheet>> & Sheets() {
+    static std::vector<std::unique_ptr<GrTextureSheet>> s_sheets;
+    return s_sheets;
+}
+
+void GrFontReleaseSheets() { Sheets().clear(); }
+u32  GrFontSheetCount() { return static_cast<u32>(Sheets().size()); }
+
+// The first sheet with room takes the pixels: the top left part of an image.
+static GrRef<GrTexture> AddToSheets(Coord2u dims, ImgBits image, Coord2u imageDims, GrRectu * rect) {
+    for (const auto & sheet : Sheets()) {
+        if (GrTexture * texture = sheet->AllocBits(dims, image, FORMAT, imageDims, 1, rect))
+            return GrRef<GrTexture>(texture);
+    }
+    static constexpr Coord2u SHEET_DIMS = {FONT_MAX_CX, FONT_MAX_CY};
+    Sheets().push_back(std::make_unique<GrTextureSheet>(SHEET_DIMS, FORMAT, GR_TEXTURE_NO_MIPS));
+    return GrRef<GrTexture>(Sheets().back()->AllocBits(dims, image, FORMAT, imageDims, 1, rect));
+}
+
+// --- Building ---------------------------------------------------------------------------------------
+
+namespace {
+
+struct Vertex {
+    static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1);
+    f32                    x, y, z;
+    f32                    u, v;
+};
+static_assert(sizeof(Vertex) == GrFvfGetStride(Vertex::FVF));
+constexpr u32 QUAD_VERTICES = 4;
+constexpr u32 QUAD_INDICES = 6;
+
+struct Place {  // of a line, in the caller's units
+    f32     height;
+    Coord3f position;
+    Rect2f  clip;
+
+    f32 Left() const { return std::max(position.x, clip.x0); }
+    f32 Bottom() const { return std::max(position.y, clip.y0); }
+};
+
+}  // namespace
+
+static i32 ClampPixels(f32 pixels, i32 limit) {
+    return !(pixels > 0) ? 0 : pixels < static_cast<f32>(limit) ? static_cast<i32>(pixels) : limit;
+}
+
+// The part of a text of these pixels that lies inside the clip rectangle; all 0 when nothing does.
+static FontRect ClipText(i32 columns, i32 rows, const Place & place) {
+    const f32       lines = static_cast<f32>(rows);
+    const f32       scale = lines / place.height;  // pixels a unit
+    const f32       width = static_cast<f32>(columns) / scale;
+    const Coord3f & at = place.position;
+    const Rect2f &  clip = place.clip;
+    FontRect        rect = {0, 0, columns, rows};
+    if (at.x < clip.x0) rect.left = ClampPixels((clip.x0 - at.x) * scale, columns);
+    if (at.x + width > clip.x1) rect.right = ClampPixels(std::ceil((clip.x1 - at.x) * scale), columns);
+    if (at.y < clip.y0) rect.bottom = rows - ClampPixels((clip.y0 - at.y) * scale, rows);
+    if (at.y + place.height > clip.y1) rect.top = ClampPixels((at.y + place.height - clip.y1) * scale, rows);
+    return rect.left < rect.right && rect.top < rect.bottom ? rect : FontRect{0, 0, 0, 0};
+}
+
+// Half a texel inside, so that filtering does not reach what lies beside the rectangle in the sheet.
+static void WriteQuad(const FontBand & band, f32 left, const Place & place, f32 scale, const GrRectu & rect,
+                      Vertex * quad) {
+    static constexpr f32 TEXEL = 1.0f / FONT_MAX_CX;
+    const f32            columns = static_cast<f32>(band.Columns()), rows = static_cast<f32>(band.Rows());
+    const f32            x[] = {left, left + scale * (columns - 1)};
+    const f32            y[] = {place.Bottom() + scale * rows, place.Bottom()};
+    const f32 u = static_cast<f32>(rect.x0) + 0.5f, v = static_cast<f32>(rect.y0 + band.row) + 0.5f;
+    for (u32 i = 0; i < QUAD_VERTICES; ++i) {
+        const u32 right = i % 2, below = i / 2;
+        quad[i] = {x[right], y[below], place.position.z, (right ? u + columns - 1 : u) * TEXEL,
+                   (below ? v + rows : v) * TEXEL};
+    }
+}
+
+static GrRef<GrGeoset> CreateQuads(const TArray<Vertex> & vertices) {
+    static constexpr u16 quad[QUAD_INDICES] = {0, 1, 2, 2, 1, 3};
+    TArray<u16>          indices;
+    for (u32 first = 0; first < vertices.Count(); first += QUAD_VERTICES) {
+        for (const u16 corner : quad) indices.Add(static_cast<u16>(first + corner));
+    }
+    return GrRef<GrGeoset>(GrGeoset::Create(
+        {vertices.Count(), Vertex::FVF, vertices.Data(), indices.Count(), indices.Data()}, 0));
+}
+
+static GrRef<GrMaterial> CreateMaterial(GrTexture * texture) {
+    static constexpr u32 op = GR_TEXOP_BLEND_ALPHA;
+    static constexpr u32 texFlags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR |
+                                    GR_TEXFLAG_CONSTANT_ALPHA | GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
+    static constexpr u32 flags = GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_NO_DEPTH_WRITE |
+                                 GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG |
+                                 GR_MATERIAL_NO_MULTISAMPLE;
+    return GrMaterialCreateLayered(1, &texture, &op, &texFlags, nullptr, nullptr, flags, GR_SORT_DEFAULT);
+}
+
+namespace {
+
+struct Text {  // drawn, and how it is to be coloured
+    FontGreys   greys;
+    u32         flags;
+    const u32 * ramp;
+};
+
+}  // namespace
+
+// The bands of a page, coloured, in a place of the sheets.
+static GrRef<GrTexture> CreatePage(const Text & text, const FontBands & bands, u32 page, GrRectu * rect) {
+    const Coord2u dims = bands.PageDims(page);
+    const ImgBits image = ImgAlloc(FORMAT, dims, 1, nullptr, MEM_FLAG_ZERO);
+    for (u32 i = bands.FirstOf(page); i < bands.FirstOf(page + 1); ++i) {
+        const FontBand band = bands.Band(i);
+        FontConvert(&text.greys, band.rect.left - bands.Band(0).rect.left, band.Columns(), text.flags,
+                    text.ramp, {image, 1, dims.x, PIXEL_BYTES}, {0, band.row});
+    }
+    // A single band takes only the rows it needs, and one more for effects.
+    static constexpr u32 STEP = 4;
+    const u32            rows = static_cast<u32>(bands.Band(0).Rows());
+    const u32            used = bands.Count() == 1 ? std::min(dims.y, (rows + STEP) / STEP * STEP) : dims.y;
+    GrRef<GrTexture>     texture = AddToSheets({dims.x, used}, image, dims, rect);
+    MemFree(image);
+    return texture;
+}
+
+static GrModel * CreateModel(const Text & text, const FontBands & bands, const Place & place, f32 scale) {
+    f32                            left = place.Left();
+    std::vector<GrRef<GrGeoset>>   quads;
+    std::vector<GrRef<GrMaterial>> materials;
+    TArray<GrIdObject *>           modelGeometry;
+    TArray<GrMaterial *>           modelMaterials;
+    for (u32 page = 0; page < bands.PageCount(); ++page) {
+        GrRectu rect;
+        materials.push_back(CreateMaterial(CreatePage(text, bands, page, &rect).Get()));
+        TArray<Vertex> vertices;
+        for (u32 i = bands.FirstOf(page); i < bands.FirstOf(page + 1); ++i) {
+            const FontBand band = bands.Band(i);
+            WriteQuad(band, left, place, scale, rect, vertices.AddUninit(QUAD_VERTICES));
+            left += scale * static_cast<f32>(band.Columns() - 1);
+        }
+        quads.push_back(CreateQuads(vertices));
+        modelGeometry.Add(quads.back().Get());
+        modelMaterials.Add(materials.back().Get());
+    }
+    return new GrModel(bands.PageCount(), modelGeometry.Data(), modelMaterials.Data(), nullptr, nullptr);
+}
+
+HGrModel GrFontBuildModel(HGrFont handle, const char16_t * text, u32 charCount, f32 height,
+                          const Coord3f & position, const Rect2f & clip, u32 color, u32 flags) {
+    static constexpr u32 RENDER_GROUP = 6;
+    auto *               font = HandleGetObject<GrFont>(handle, GrFont::ACCESS_KEY);
+    if (!VERIFY(font) || !VERIFY(text) || !VERIFY(height > 0)) return nullptr;
+    GrFontCountBuild();
+    TArray<GrFontItem> items;
+    const GrFontExtent extent = GrFontLayout(font, text, charCount, GR_FONT_MAX_WIDTH, flags, &items);
+    const Place        place = {height, position, clip};
+    const FontBands    bands(ClipText(extent.width, font->Height(), place));
+    const FontRect     rect = bands.Whole();
+    Text               drawn = {{rect.right - rect.left, rect.bottom - rect.top + 1},
+                                flags,
+                                FontGetRamp(FORMAT, color, font->Thresholds())};
+    GrFontDrawLine(*font, items, flags, rect, &drawn.greys);
+
+    GrModel * model = CreateModel(drawn, bands, place, height / static_cast<f32>(font->Height()));
+    model->renderGroup = RENDER_GROUP;
+    model->combiner.SetTransform(0, GR_MATRIX_IDENTITY, model->tag);
+    return GrModelMakeHandle(model);
+}

@@ -1,0 +1,235 @@
+#include "engine/gr/fx/grcloth.h"
+#include "base/rtl/prop.h"
+#include "engine/gr/fx/grclothint.h"
+#include "engine/gr/math/grfvf.h"
+#include "engine/gr/math/grsort.h"
+#include <cmath>
+
+bool g_grClothIsEnabled = true;
+
+static constexpr u32 MAX_TEX_SETS = 4;
+
+// --- Making -------------------------------------------------------------------------------------------
+
+static bool IsBelow(const u16 * indices, u32 count, u32 limit) {
+    return std::all_of(indices, indices + count, [=](u16 index) { return index < limit; });
+}
+
+GrCloth::GrCloth(const GrClothDef & def)
+    : GrDynamicGeometry(def.groupCount, def.groupTransformCounts, def.transformIndexCount,
+                        def.transformIndices),
+      m_texSets(def.texSets), m_flags(def.flags), m_numLocked(def.numLocked) {
+    const u32  stride = GrFvfGetStride(GR_FVF_POSITION | GR_FVF_TEXCOORDS(m_texSets));
+    const u8 * vertex = static_cast<const u8 *>(def.vertices);
+    const u32  grouped = m_flags & GR_CLOTH_SOFT_LOCK ? def.vertexCount : m_numLocked;
+    for (u32 i = 0; i < def.vertexCount; ++i, vertex += stride) {
+        const auto position = MemLoad<Coord3f>(vertex);
+        const u32  group = def.groups && i < grouped ? def.groups[i] : 0;
+        m_rest.Add(position);
+        m_levels[0].positions.Add(position);
+        m_levels[0].former.Add(position);
+        m_groups.Add(group < GroupCount() ? group : 0);
+        MemCopy(m_texCoords.AddUninit(m_texSets * 2), vertex + sizeof(Coord3f), m_texSets * sizeof(Coord2f));
+    }
+    m_normals.SetCountZero(def.vertexCount);
+    m_formerNormals.SetCountZero(def.vertexCount);
+    SetTriangles(&m_levels[0], def.indexCount, def.indices);
+}
+
+// The back has vertices of its own, behind those of the front, and runs the other way round.
+void GrCloth::SetTriangles(GrClothLevel * level, u32 indexCount, const u16 * indices) {
+    const u32 vertexCount = level->positions.Count();
+    indexCount -= indexCount % 3;  // a rest would shift the corners of every triangle of the back
+    level->frontIndexCount = indexCount;
+    level->indices.Clear();
+    level->indices.AddArray(indices, indexCount);
+    for (u32 i = 0; IsTwoSided() && i < indexCount; i += 3) {
+        for (const u32 corner : {2u, 1u, 0u})
+            level->indices.Add(static_cast<u16>(indices[i + corner] + vertexCount));
+    }
+}
+
+// Constraints go by their particles. Those that share none may change places without changing what comes out:
+// so they are drawn together into rounds, and none waits for the one before it.
+static void PutInOrder(TArray<GrClothConstraint> * constraints, u32 particleCount) {
+    std::sort(constraints->begin(), constraints->end(),
+              [](const GrClothConstraint & a, const GrClothConstraint & b) {
+                  return a.a != b.a ? a.a < b.a : a.b < b.b;
+              });
+    struct Entry {
+        u32               key;  // the round
+        GrClothConstraint constraint;
+    };
+    TArray<Entry> entries, scratch;
+    TArray<u32>   nextRounds;  // of each particle
+    nextRounds.SetCountZero(particleCount);
+    for (const GrClothConstraint & each : *constraints) {
+        const u32 round = std::max(nextRounds[each.a], nextRounds[each.b]);
+        nextRounds[each.a] = nextRounds[each.b] = round + 1;
+        entries.Add({round, each});
+    }
+    GrSortByKey(entries.Data(), entries.Count(), &scratch);
+    for (u32 i = 0; i < entries.Count(); ++i) (*constraints)[i] = entries[i].constraint;
+}
+
+void GrCloth::SetConstraints(u32 index, u32 count, const GrClothConstraint * constraints) {
+    if (!VERIFY(index < LEVELS)) return;
+    GrClothLevel & level = m_levels[index];
+    level.constraints.Clear();
+    for (u32 i = 0; i < count; ++i) {
+        const GrClothConstraint & each = constraints[i];
+        const u32                 limit = level.positions.Count();
+        const bool                hasLength = each.length > 0 && std::isfinite(each.length);
+        if (each.a < limit && each.b < limit && each.a != each.b && hasLength) level.constraints.Add(each);
+    }
+    PutInOrder(&level.constraints, level.positions.Count());
+}
+
+// --- Levels of detail -----------------------------------------------------------------------------------
+
+void GrCloth::AddLod(u32 vertexCount, u32 indexCount, const u16 * indices, const GrClothLodParent * parents) {
+    const u32 fineCount = m_rest.Count();
+    if (!VERIFY(m_levelCount == 1) || vertexCount < m_numLocked || vertexCount > fineCount ||
+        !IsBelow(indices, indexCount, vertexCount))
+        return;
+    for (u32 i = 0; i < fineCount - vertexCount; ++i) {
+        if (!IsBelow(parents[i].parent, 3, vertexCount)) return;
+    }
+    GrClothLevel & coarse = m_levels[1];
+    coarse.positions.AddArray(m_levels[0].positions.Data(), vertexCount);
+    coarse.former.AddArray(m_levels[0].positions.Data(), vertexCount);
+    SetTriangles(&coarse, indexCount, indices);
+    m_lodParents.AddArray(parents, fineCount - vertexCount);
+    m_levelCount = LEVELS;
+}
+
+void GrCloth::SetLod(u32 index) {
+    index = std::min(index, m_levelCount - 1);
+    if (index == m_level) return;
+    const GrClothLevel & from = Current();
+    GrClothLevel &       to = m_levels[index];
+    const u32            shared = std::min(from.positions.Count(), to.positions.Count());
+    MemCopy(to.positions.Data(), from.positions.Data(), shared * sizeof(GrClothPoint));
+    MemCopy(to.former.Data(), from.former.Data(), shared * sizeof(GrClothPoint));
+    m_normals.SetCount(to.positions.Count());
+    m_formerNormals.SetCount(to.positions.Count());
+    for (u32 i = shared; i < to.positions.Count(); ++i) {
+        const GrClothLodParent & parent = m_lodParents[i - shared];
+        Coord3f                  position = {}, normal = {};
+        for (u32 corner = 0; corner < 3; ++corner) {
+            position = position + Coord3f(from.positions[parent.parent[corner]]) * parent.weight[corner];
+            normal = normal + m_normals[parent.parent[corner]] * parent.weight[corner];
+        }
+        to.positions[i] = to.former[i] = position;
+        m_normals[i] = m_formerNormals[i] = normal;
+    }
+    m_level = index;
+    m_toStep = 0;
+}
+
+void GrCloth::SetSoftLock(u32 count, const f32 * weights) {
+    if (!VERIFY(count == m_rest.Count() - m_numLocked)) return;
+    m_softLock.Clear();
+    m_softLock.AddArray(weights, count);
+}
+
+// --- Vertices -------------------------------------------------------------------------------------------
+
+u32 GrCloth::GetIndexCount() const { return g_grClothIsEnabled ? Level().indices.Count() : 0; }
+u32 GrCloth::GetVertexCount() const {
+    return g_grClothIsEnabled ? ParticleCount() * (IsTwoSided() ? 2 : 1) : 0;
+}
+
+static GrMatrix Mix(const GrMatrix & a, const GrMatrix & b, f32 share) {
+    GrMatrix out;
+    for (u32 i = 0; i < 12; ++i)
+        out.m[i / 4][i % 4] = a.m[i / 4][i % 4] + (b.m[i / 4][i % 4] - a.m[i / 4][i % 4]) * share;
+    out.flags = a.flags | b.flags;
+    return out;
+}
+
+static Coord3f Mix(const Coord3f & a, const Coord3f & b, f32 share) { return a + (b - a) * share; }
+
+bool GrCloth::OutputVertices(GrDynasetOutput * out) {
+    static TArray<Coord3f> s_positions;
+    static TArray<Coord3f> s_normals;
+    if (!VERIFY(out->fvf == GetFvf()) || !VERIFY(out->indexCount == GetIndexCount()) ||
+        !VERIFY(out->vertexCount == GetVertexCount()))
+        return false;
+    if (!out->vertexCount) return true;  // cloth is switched off
+    const GrClothLevel & level = Level();
+    const u32            count = ParticleCount();
+    const GrMatrix *     groups = out->groupMatrices;
+    const f32            passed = 1 - m_toStep / STEP;  // of the way from the former step to the last one
+    // From where the model was then to where it is now
+    const GrMatrix follow =
+        GrMatrixMultiply(groups[m_groups[0]], GrMatrixInvert(Mix(m_formerAnchor, m_anchor, passed)));
+
+    s_positions.SetCount(count);
+    s_normals.SetCount(count);
+    for (u32 i = 0; i < count; ++i) {
+        const bool isLocked = i < m_numLocked;
+        const f32  locked = isLocked ? 1 : m_softLock.IsEmpty() ? 0 : m_softLock.Data()[i - m_numLocked];
+        Coord3f    position = {};
+        if (!isLocked)
+            position = GrMatrixPoint(follow, Mix(level.former.Data()[i], level.positions.Data()[i], passed));
+        if (locked)
+            position = Mix(position, GrMatrixPoint(groups[m_groups.Data()[i]], m_rest.Data()[i]), locked);
+        const Coord3f normal =
+            m_level ? m_normals.Data()[i] : Mix(m_formerNormals.Data()[i], m_normals.Data()[i], passed);
+        s_positions.Data()[i] = position;
+        s_normals.Data()[i] = GrMatrixVector(follow, normal);
+    }
+    u8 * vertices = static_cast<u8 *>(out->vertices);
+    GrVertexPack(vertices, s_positions.Data(), s_normals.Data(), m_texCoords.Data(), m_texSets, false, count);
+    if (IsTwoSided())
+        GrVertexPack(vertices + usize{count} * GrFvfGetStride(GetFvf()), s_positions.Data(), s_normals.Data(),
+                     m_texCoords.Data(), m_texSets, true, count);
+    MemCopy(out->indices, level.indices.Data(), usize{level.indices.Count()} * sizeof(u16));
+    out->transformed = true;
+    return true;
+}
+
+// --- For everybody --------------------------------------------------------------------------------------
+
+static GrCloth * ClothOfHandle(HGrCloth handle) {
+    return static_cast<GrCloth *>(GrIdDeref<GrDynamicGeometry>(handle));
+}
+
+HGrCloth GrClothCreate(const GrClothDef & def) {
+    VERIFY(PropIsInteractive());
+    if (!VERIFY(def.texSets >= 1 && def.texSets <= MAX_TEX_SETS) || !def.vertexCount ||
+        def.numLocked > def.vertexCount ||
+        def.vertexCount > GR_MAX_VERTICES / (def.flags & GR_CLOTH_TWO_SIDED ? 2 : 1) ||
+        !IsBelow(def.indices, def.indexCount, def.vertexCount) ||
+        !GrAreGroupsPlaced(std::max(def.groupCount, 1u), def.groupTransformCounts, def.transformIndexCount,
+                           def.transformIndices))
+        return nullptr;
+    return HandleCreate<HGrCloth>(new GrCloth(def), GrCloth::ACCESS_KEY);
+}
+
+void GrClothSetConstraints(HGrCloth handle, u32 level, u32 count, const GrClothConstraint * constraints) {
+    if (GrCloth * cloth = ClothOfHandle(handle)) cloth->SetConstraints(level, count, constraints);
+}
+void GrClothAddLod(HGrCloth handle, u32 vertexCount, u32 indexCount, const u16 * indices,
+                   const GrClothLodParent * parents) {
+    if (GrCloth * cloth = ClothOfHandle(handle)) cloth->AddLod(vertexCount, indexCount, indices, parents);
+}
+void GrClothSetLod(HGrCloth handle, u32 level) {
+    if (GrCloth * cloth = ClothOfHandle(handle)) cloth->SetLod(level);
+}
+void GrClothAddCollider(HGrCloth handle, const GrClothCollider & collider) {
+    GrCloth * cloth = ClothOfHandle(handle);
+    if (cloth && collider.type < GR_CLOTH_COLLIDERS) cloth->colliders.Add(collider);
+}
+void GrClothSetSoftLock(HGrCloth handle, u32 count, const f32 * weights) {
+    if (GrCloth * cloth = ClothOfHandle(handle)) cloth->SetSoftLock(count, weights);
+}
+void GrClothSetEnabled(bool isEnabled) { g_grClothIsEnabled = isEnabled; }
+
+void GrClothSimulate(HGrCloth handle, f32 seconds, u32 iterations, HGrModel modelHandle, u32 submodel,
+                     const Coord3f & acceleration, f32 mass) {
+    GrCloth * cloth = ClothOfHandle(handle);
+    GrModel * model = cloth ? GrModelOfHandle(modelHandle) : nullptr;
+    if (model) cloth->Simulate(seconds, iterations, model, submodel, acceleration, mass);
+}

@@ -1,0 +1,186 @@
+// From particles to vertices, at the moment when the device draws them.
+#include "engine/gr/fx/grcloudint.h"
+#include "engine/gr/math/grsort.h"
+#include <bit>
+
+static constexpr u32 CORNERS = 4;
+static constexpr u32 QUARTER_TURN = GR_CLOUD_ROTATIONS / CORNERS;
+static constexpr u32 LAST_PICTURE = 1u << 24;  // of a flipbook: a float counts no farther
+
+// --- Colour and size over age -----------------------------------------------------------------------------
+
+u32 GrCloud::SetRampRate() {
+    static constexpr f32 MOST_SAMPLES = 256;
+    const f32            count = GrEffectSampleCount(MaxLife(), MOST_SAMPLES);
+    m_rampRate = (count - 1) / MaxLife();
+    return static_cast<u32>(count);
+}
+
+void GrCloud::SetColorRamp(u32 keyCount, const f32 * times, const u32 * colors) {
+    const bool isOneForAll = keyCount == 1 && m_scales.IsEmpty();
+    const u32  count = isOneForAll ? 1 : SetRampRate();
+    m_colors.SetCount(count);
+    if (isOneForAll) m_rampRate = 0;
+    if (count == 1)
+        m_colors[0] = colors[0];
+    else
+        GrEffectSampleKeys(keyCount, times, colors, m_rampRate, &m_colors);
+}
+
+void GrCloud::SetScaleRamp(u32 keyCount, const f32 * times, const f32 * scales) {
+    m_scales.Clear();
+    m_size = keyCount == 1 ? scales[0] : std::max(0.0f, *std::max_element(scales, scales + keyCount));
+    if (keyCount == 1) return;
+    const u32 count = SetRampRate();
+    if (m_colors.Count() != count) {  // both go by one index
+        const u32 color = m_colors[0];
+        m_colors.SetCount(count);
+        std::fill(m_colors.begin(), m_colors.end(), color);
+    }
+    m_scales.SetCount(count);
+    if (count == 1)
+        m_scales[0] = scales[0];
+    else
+        GrEffectSampleKeys(keyCount, times, scales, m_rampRate, &m_scales);
+}
+
+void GrCloud::SetFlipbook(u32 columns, u32 rows, u32 first, u32 count, f32 fps) {
+    m_flags |= GR_CLOUD_QUAD_GEOMETRY;
+    m_flipbook.first = first;
+    m_flipbook.count = count;
+    m_flipbook.fps = fps;
+    m_flipbook.corners.Clear();
+    const f32 width = 1 / static_cast<f32>(columns);
+    const f32 height = 1 / static_cast<f32>(rows);
+    for (u32 i = 0; i < count; ++i) {
+        const u32 column = (first + i) % columns, row = (first + i) / columns;
+        const f32 u = width * static_cast<f32>(column);
+        const f32 v = height * static_cast<f32>(row);
+        for (const Coord2f & corner :
+             {Coord2f{u, v}, {u + width, v}, {u + width, v + height}, {u, v + height}})
+            m_flipbook.corners.Add(corner);
+    }
+}
+
+u32 GrCloud::ColorOf(const GrCloudParticle & particle, u32 drawFlags) const {
+    return GrEffectColor(m_colors.Data()[GrEffectSample(particle.age * m_rampRate, m_colors.Count())],
+                         drawFlags);
+}
+
+f32 GrCloud::ScaleOf(const GrCloudParticle & particle) const {
+    return m_scales.IsEmpty() ? m_size
+                              : m_scales.Data()[GrEffectSample(particle.age * m_rampRate, m_scales.Count())];
+}
+
+// --- Vertices -------------------------------------------------------------------------------------------
+
+struct GrParticleKey {
+    u32 key;
+    u32 index;
+};
+
+// Numbers the particles from the farthest to the nearest, or as they come.
+static const u32 * FindOrder(const TArray<GrCloudParticle> & particles, const GrDynasetOutput & out) {
+    static TArray<GrParticleKey> s_keys;
+    static TArray<GrParticleKey> s_scratch;
+    static TArray<u32>           s_order;
+    const u32                    count = particles.Count();
+    s_order.SetCount(count);
+    if (!(out.drawFlags & GR_MATERIAL_SORT_MASK)) {
+        for (u32 i = 0; i < count; ++i) s_order.Data()[i] = i;
+        return s_order.Data();
+    }
+    // The direction of growing depth, in the space of the particles
+    const auto &  world = out.groupMatrices->m;
+    const Coord3f depth = {out.view->m[2][0], out.view->m[2][1], out.view->m[2][2]};
+    const Coord3f along = {world[0][0] * depth.x + world[1][0] * depth.y + world[2][0] * depth.z,
+                           world[0][1] * depth.x + world[1][1] * depth.y + world[2][1] * depth.z,
+                           world[0][2] * depth.x + world[1][2] * depth.y + world[2][2] * depth.z};
+    s_keys.SetCount(count);
+    for (u32 i = 0; i < count; ++i) {
+        // Bits that grow as the float falls: those of a positive one are turned, of a negative one kept.
+        const u32 bits = std::bit_cast<u32>(MathDot3(particles.Data()[i].position, along));
+        s_keys.Data()[i] = {bits >> 31 ? bits : ~(bits | 0x80000000), i};
+    }
+    GrSortByKey(s_keys.Data(), count, &s_scratch);
+    for (u32 i = 0; i < count; ++i) s_order.Data()[i] = s_keys.Data()[i].index;
+    return s_order.Data();
+}
+
+static f32 WorldScale(const GrMatrix & world) {
+    const Coord3f row = {world.m[0][0], world.m[0][1], world.m[0][2]};
+    return MathFastSqrt(MathLengthSq3(row));
+}
+
+// A circle of half the size in sixteen steps, from x towards -y.
+static constexpr Coord2f s_circle[GR_CLOUD_ROTATIONS] = {
+    {0.5f, 0},      {0.46194f, -0.191342f},  {0.353553f, -0.353553f},  {0.191342f, -0.46194f},
+    {-0.0f, -0.5f}, {-0.191342f, -0.46194f}, {-0.353553f, -0.353553f}, {-0.46194f, -0.191342f},
+    {-0.5f, 0},     {-0.46194f, 0.191342f},  {-0.353553f, 0.353553f},  {-0.191342f, 0.46194f},
+    {0, 0.5f},      {0.191342f, 0.46194f},   {0.353554f, 0.353553f},   {0.46194f, 0.191342f}};
+
+void GrCloud::WriteQuads(const GrDynasetOutput & out, const u32 * order) const {
+    static constexpr Coord2f whole[CORNERS] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    static constexpr u16     triangles[] = {0, 1, 3, 3, 1, 2};
+    const GrMatrix &         world = *out.groupMatrices;
+    const f32                size = WorldScale(world);
+    const f32                half = size / 2;
+    const Coord3f            facing[CORNERS] = {GrMatrixUntransformVector(*out.view, {-half, half, 0}),
+                                                GrMatrixUntransformVector(*out.view, {half, half, 0}),
+                                                GrMatrixUntransformVector(*out.view, {half, -half, 0}),
+                                                GrMatrixUntransformVector(*out.view, {-half, -half, 0})};
+    const bool               isFlat = m_flags & GR_CLOUD_FLAT_QUADS;
+
+    auto * vertex = static_cast<GrEffectVertex *>(out.vertices);
+    u16 *  index = out.indices;
+    for (u32 i = 0; i < m_particles.Count(); ++i) {
+        const GrCloudParticle & particle = m_particles.Data()[order[i]];
+        const Coord3f           center = GrMatrixPoint(world, particle.position);
+        const u32               color = ColorOf(particle, out.drawFlags);
+        const f32               scale = ScaleOf(particle);
+        const Coord2f *         texture = whole;
+        if (m_flipbook.count) {
+            const u32 shown = GrEffectSample(m_flipbook.fps * particle.age, LAST_PICTURE);
+            texture =
+                m_flipbook.corners.Data() + (u64{shown} + m_flipbook.first) % m_flipbook.count * CORNERS;
+        }
+        for (u32 corner = 0; corner < CORNERS; ++corner) {
+            const Coord2f & flat = s_circle[(particle.rotation + corner * QUARTER_TURN) % GR_CLOUD_ROTATIONS];
+            const Coord3f   offset = isFlat ? Coord3f{flat.x * size, flat.y * size, 0} : facing[corner];
+            *vertex++ = {center + offset * scale, color, texture[corner]};
+        }
+        for (const u16 triangle : triangles) *index++ = static_cast<u16>(i * CORNERS + triangle);
+    }
+}
+
+void GrCloud::WriteTriangles(const GrDynasetOutput & out, const u32 * order) const {
+    // The triangle holds the whole texture in its middle.
+    static constexpr Coord2f texture[] = {{0.5f, -1}, {1.5f, 1}, {-0.5f, 1}};
+    const GrMatrix &         world = *out.groupMatrices;
+    const f32                size = WorldScale(world);
+    const Coord3f            corners[] = {GrMatrixUntransformVector(*out.view, {0, 1.5f * size, 0}),
+                                          GrMatrixUntransformVector(*out.view, {size, -0.5f * size, 0}),
+                                          GrMatrixUntransformVector(*out.view, {-size, -0.5f * size, 0})};
+    auto *                   vertex = static_cast<GrEffectVertex *>(out.vertices);
+    for (u32 i = 0; i < m_particles.Count(); ++i) {
+        const GrCloudParticle & particle = m_particles.Data()[order[i]];
+        const Coord3f           center = GrMatrixPoint(world, particle.position);
+        const u32               color = ColorOf(particle, out.drawFlags);
+        const f32               scale = ScaleOf(particle);
+        for (u32 corner = 0; corner < 3; ++corner)
+            *vertex++ = {center + corners[corner] * scale, color, texture[corner]};
+    }
+}
+
+bool GrCloud::OutputVertices(GrDynasetOutput * out) {
+    if (!VERIFY(out->fvf == GrEffectVertex::FVF) || !VERIFY(out->vertexCount == GetVertexCount()) ||
+        !VERIFY(out->indexCount == GetIndexCount()))
+        return false;
+    const u32 * order = FindOrder(m_particles, *out);
+    if (IsQuads())
+        WriteQuads(*out, order);
+    else
+        WriteTriangles(*out, order);
+    out->transformed = true;
+    return true;
+}

@@ -1,0 +1,367 @@
+#include "engine/gr/mat/grmat.h"
+#include "base/archive/file.h"
+#include "base/rtl/log.h"
+#include "base/rtl/prop.h"
+#include "engine/gr/core/grdevint.h"
+#include "engine/gr/mat/grmatfile.h"
+#include "engine/gr/mat/grmatint.h"
+
+// --- Collages -------------------------------------------------------------------------------------
+
+static GrInternTable<GrCollage> s_collages;
+
+GrCollage::GrCollage(const TArray<GrTexture *> & textures) : m_idsAt(GrTextureGetCopyCount()) {
+    for (GrTexture * texture : textures) {
+        texture->AddRef();
+        const u32 bit = m_textures.Add(texture) & 31;
+        m_ids.Add(texture->Id());
+        if (texture->Data()->GetType() == DDI_TEXTURE_CUBE) m_cubeMask |= 1u << bit;
+    }
+}
+
+GrCollage::~GrCollage() {
+    for (GrTexture * texture : m_textures) texture->Release();
+}
+
+const TArray<u32> & GrCollage::TextureIds() {
+    // A texture that got data of its own has a new id.
+    if (m_idsAt == GrTextureGetCopyCount()) return m_ids;
+    m_idsAt = GrTextureGetCopyCount();
+    for (u32 i = 0; i < m_ids.Count(); ++i) m_ids[i] = m_textures[i]->Id();
+    return m_ids;
+}
+
+bool GrCollage::IsLoaded() {
+    if (!m_isLoaded)
+        m_isLoaded = std::all_of(m_textures.begin(), m_textures.end(),
+                                 [](GrTexture * texture) { return texture->Data()->IsReady(); });
+    return m_isLoaded;
+}
+
+static GrRef<GrCollage> CollageCreate(const TArray<GrTexture *> & textures) {
+    bool isNew;
+    auto collage = s_collages.Intern(new GrCollage(textures), &isNew);
+    if (isNew) collage->AssignId(GrCollage::ID_TYPE);
+    return collage;
+}
+
+bool DdiCollageGetTextures(u32 id, u32 * count, const u32 ** textures) {
+    auto * collage = GrIdDerefId<GrCollage>(id);
+    if (!collage) return false;
+    const TArray<u32> & ids = collage->TextureIds();
+    *count = ids.Count();
+    *textures = ids.Data();
+    return true;
+}
+
+// --- Materials ------------------------------------------------------------------------------------
+
+GrMaterial::GrMaterial(const GrRef<GrCollage> & collage, const GrRef<GrMaterialShader> & shader, u32 flags,
+                       u32 sortOrder)
+    : m_collage(collage), m_shader(shader), m_flags(flags), m_sortOrder(sortOrder),
+      m_isResolved(!shader->IsBinary()) {}
+
+u32 GrMaterial::ContentHash() const {
+    const void * parts[] = {m_collage.Get(), m_shader.Get()};
+    return GrContentHash().Add(parts, sizeof(parts)).Add(m_flags).value;
+}
+
+bool GrMaterial::IsSame(const GrMaterial & other) const {
+    // The sort order of a file's material stands in the file.
+    return m_collage == other.m_collage && m_shader == other.m_shader && m_flags == other.m_flags &&
+           (m_shader->IsBinary() || m_sortOrder == other.m_sortOrder);
+}
+
+GrMaterial * GrMaterialOfHandle(HGrMaterial handle) {
+    auto * material = HandleGetObject<GrMaterial>(handle, GrMaterial::ACCESS_KEY);
+    VERIFY(material);
+    return material;
+}
+
+bool GrMaterial::IsReady() {
+    const bool isResolved = Resolve(false);
+    if (!m_isEnabled) return false;
+    return !(m_flags & GR_MATERIAL_NEEDS_TEXTURES) || (isResolved && m_collage->IsLoaded());
+}
+
+bool GrMaterialIsLoaded(HGrMaterial handle) {
+    GrMaterial * material = GrMaterialOfHandle(handle);
+    return material && material->IsReady();
+}
+
+void GrMaterial::MarkTexturesUsed(GrDevice * device, u32 shaderLevel) {
+    const TArray<u32> & ids = m_collage->TextureIds();
+    DdiTextureMarkUsed(device, ids.Count(), ids.Data(), m_shader->GetTextureUseMask(shaderLevel));
+}
+
+// --- What the file of a material says -------------------------------------------------------------
+
+// False: the material cannot be drawn with what its maker gave it.
+static bool CheckHeader(const GrFileShader & shader, const GrMaterialHeader & header, u32 textures,
+                        u32 cubeMask) {
+    const u32        transforms = shader.TexTransforms().Count();
+    const char16_t * name = shader.Data().name;
+    char16_t         text[LOG_CHARS] = u"";
+    if (name) FileRefGetName(name, text, LOG_CHARS);
+    const char16_t * shown = name ? text : u"(embedded)";
+    if (header.textureCount != textures)
+        LogMsg(LOG_INFO, "Material expected %u textures but got %u.", header.textureCount, textures);
+    if (textures < header.textureCount) return false;
+    if (header.cubeMask != cubeMask) {
+        if (name)
+            LogMsg(LOG_ERROR, "Material '%S' texture types 0x%x don't match collage 0x%x!", shown,
+                   header.cubeMask, cubeMask);
+        else
+            LogMsg(LOG_ERROR, "Embedded material texture types 0x%x don't match collage 0x%x!",
+                   header.cubeMask, cubeMask);
+    }
+    if (header.texTransformRange != transforms)
+        LogMsg(LOG_INFO, "Material %S expected %u texture transform indices but got %u.", shown,
+               header.texTransformRange, transforms);
+    return transforms >= header.texTransformRange;
+}
+
+bool GrMaterial::Resolve(bool wait) {
+    if (m_isResolved) return true;
+    auto & shader = static_cast<GrFileShader &>(*m_shader.Get());
+    if (wait) shader.Data().Load(true);
+    if (shader.Data().IsPending()) return false;
+    const GrMaterialHeader * header = shader.Resolve();
+    m_isResolved = true;
+    m_isEnabled =
+        header && CheckHeader(shader, *header, m_collage->TextureIds().Count(), m_collage->CubeMask());
+    if (header) m_sortOrder = header->sortOrder;
+    return true;
+}
+
+// --- Creation -------------------------------------------------------------------------------------
+
+static constexpr u32 SORT_FIRST = 1;
+static constexpr u32 SORT_OPAQUE = 2;
+static constexpr u32 SORT_LAST_OPAQUE = 3;
+static constexpr u32 SORT_TRANSLUCENT = 11;
+static constexpr u32 SORT_STENCIL_INCR = 12;
+static constexpr u32 SORT_STENCIL_DECR = 13;
+static constexpr u32 SORT_STENCIL_TEST = 14;
+
+struct FlagPair {
+    u32 material;
+    u32 shader;
+};
+
+template <u32 N>
+static u32 Translate(u32 flags, const FlagPair (&table)[N]) {
+    u32 shader = 0;
+    for (const FlagPair & pair : table) shader |= flags & pair.material ? pair.shader : 0;
+    return shader;
+}
+
+static u32 ShaderFlags(u32 flags, u32 sortOrder) {
+    static constexpr FlagPair table[] = {
+        {GR_MATERIAL_VARIANT, GR_SHADER_VARIANT},
+        {GR_MATERIAL_NO_COLOR, GR_SHADER_NO_COLOR},
+        {GR_MATERIAL_ALPHA_ONLY, GR_SHADER_ALPHA_ONLY},
+        {GR_MATERIAL_NO_DEPTH_TEST, GR_SHADER_NO_DEPTH_TEST},
+        {GR_MATERIAL_NO_DEPTH_WRITE, GR_SHADER_NO_DEPTH_WRITE},
+        {GR_MATERIAL_VERTEX_VARIANT_1, GR_SHADER_VERTEX_VARIANT_1 | GR_SHADER_VERTEX_PROGRAM},
+        {GR_MATERIAL_VERTEX_VARIANT_2, GR_SHADER_VERTEX_VARIANT_2 | GR_SHADER_VERTEX_PROGRAM},
+        {GR_MATERIAL_PROGRAM_USES_CONSTANT, GR_SHADER_USES_CONSTANT},
+        {GR_MATERIAL_PROGRAM_LIT, GR_SHADER_LIT},
+    };
+    u32 shader = Translate(flags, table);
+    if (flags & GR_MATERIAL_DISABLE_CULLING)
+        shader |= GR_SHADER_CULL_NONE;
+    else
+        shader |= flags & GR_MATERIAL_STENCIL_DECR ? GR_SHADER_CULL_CW : GR_SHADER_CULL_CCW;
+    // The first of these counts.
+    if (flags & GR_MATERIAL_STENCIL_INCR)
+        shader |= GR_SHADER_STENCIL_INCR;
+    else if (flags & GR_MATERIAL_STENCIL_DECR)
+        shader |= GR_SHADER_STENCIL_DECR;
+    else if (flags & GR_MATERIAL_STENCIL_TEST)
+        shader |= GR_SHADER_STENCIL_TEST;
+    else if (flags & GR_MATERIAL_STENCIL_VARIANT)
+        shader |= GR_SHADER_STENCIL_VARIANT;
+    return sortOrder == SORT_FIRST ? shader | GR_SHADER_SORT_FIRST : shader;
+}
+
+static u32 ShaderFlagsOfFile(u32 flags) {
+    static constexpr FlagPair table[] = {
+        {GR_MATERIAL_VARIANT, GR_SHADER_VARIANT},
+        {GR_MATERIAL_NO_DEPTH_TEST, GR_SHADER_NO_DEPTH_TEST},
+        {GR_MATERIAL_NO_DEPTH_WRITE, GR_SHADER_NO_DEPTH_WRITE},
+        {GR_MATERIAL_DISABLE_CULLING, GR_SHADER_CULL_NONE},
+        {GR_MATERIAL_COORDS_PROJECTED, GR_SHADER_COORDS_PROJECTED},
+    };
+    static constexpr u32 invalidFlags = GR_MATERIAL_NO_COLOR | GR_MATERIAL_ALPHA_ONLY |
+                                        GR_MATERIAL_VERTEX_VARIANT_1 | GR_MATERIAL_VERTEX_VARIANT_2 |
+                                        GR_MATERIAL_STENCIL_VARIANT | GR_MATERIAL_STENCIL_INCR |
+                                        GR_MATERIAL_STENCIL_DECR | GR_MATERIAL_STENCIL_TEST;
+    VERIFY(!(flags & invalidFlags));
+    return Translate(flags, table);
+}
+
+static u32 ChooseSortOrder(u32 flags, bool isTranslucent, u32 wanted) {
+    if (wanted == GR_SORT_DEFAULT) {
+        if (flags & GR_MATERIAL_STENCIL_INCR) return SORT_STENCIL_INCR;
+        if (flags & GR_MATERIAL_STENCIL_DECR) return SORT_STENCIL_DECR;
+        if (flags & GR_MATERIAL_STENCIL_TEST) return SORT_STENCIL_TEST;
+        return isTranslucent ? SORT_TRANSLUCENT : SORT_OPAQUE;
+    }
+    const bool isOpaqueGroup = wanted <= SORT_LAST_OPAQUE;
+    const bool isStencilGroup = wanted >= SORT_STENCIL_INCR && wanted <= SORT_STENCIL_TEST;
+    if (wanted < GR_SORTS && (isStencilGroup || isOpaqueGroup != isTranslucent)) return wanted;
+    if (isTranslucent)
+        LogMsg(LOG_ERROR, "Sort order %u not valid for translucent material", wanted);
+    else
+        LogMsg(LOG_ERROR, "Sort order %u not valid for opaque material", wanted);
+    return isTranslucent ? SORT_TRANSLUCENT : SORT_OPAQUE;
+}
+
+static GrInternTable<GrMaterial> s_materials;
+static GrInternTable<GrMaterial> s_fileMaterials;
+
+static GrRef<GrMaterial> Create(const TArray<GrTexture *> & textures, const GrRef<GrMaterialShader> & shader,
+                                u32 flags, u32 sortOrder) {
+    if (!shader) return {};
+    VERIFY(sortOrder < GR_SORTS);
+    sortOrder = ChooseSortOrder(flags, shader->Flags() & GR_SHADER_TRANSLUCENT, sortOrder);
+    if (!(shader->Flags() & GR_SHADER_ORDERED)) flags &= ~GR_MATERIAL_SORT_MASK;
+    return s_materials.Intern(new GrMaterial(CollageCreate(textures), shader, flags, sortOrder));
+}
+
+static HGrMaterial ToHandle(const GrRef<GrMaterial> & material) {
+    return material ? HandleCreate<HGrMaterial>(material.Get(), GrMaterial::ACCESS_KEY) : nullptr;
+}
+
+static bool ResolveTextures(u32 count, const HGrTexture * handles, TArray<GrTexture *> * textures) {
+    for (u32 i = 0; i < count; ++i) {
+        GrTexture * texture = GrTextureOfHandle(handles[i]);
+        if (!texture) return false;
+        textures->Add(texture);
+    }
+    return true;
+}
+
+GrRef<GrMaterial> GrMaterialCreateLayered(u32 layerCount, GrTexture * const * texture, const u32 * texOp,
+                                          const u32 * texFlags, const i32 * texArray,
+                                          const i32 * texTransform, u32 flags, u32 sortOrder) {
+    if (!VERIFY(layerCount && layerCount <= GR_MAX_LAYERS) ||
+        !VERIFY(std::all_of(texOp, texOp + layerCount, [](u32 op) { return op < GR_TEXOPS; })))
+        return {};
+    TArray<GrTexture *> textures;
+    textures.AddArray(texture, layerCount);
+    return Create(textures,
+                  GrShaderCreateLayered({layerCount, texOp, texFlags, texArray, texTransform},
+                                        ShaderFlags(flags, sortOrder)),
+                  flags, sortOrder);
+}
+
+HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture * texture, const u32 * texOp,
+                             const u32 * texFlags, const i32 * texArray, const i32 * texTransform, u32 flags,
+                             u32 sortOrder) {
+    VERIFY(PropIsInteractive());
+    if (!VERIFY(layerCount) || !VERIFY(texture) || !VERIFY(texOp) || !VERIFY(sortOrder < GR_SORTS))
+        return nullptr;
+    // What lies below a layer that replaces everything is never seen.
+    u32 first = layerCount - 1;
+    for (; first && texOp[first] != GR_TEXOP_LOAD; --first) VERIFY(texOp[first] < GR_TEXOP_FIRST_EFFECT);
+    TArray<GrTexture *> textures;
+    if (!ResolveTextures(layerCount - first, texture + first, &textures)) return nullptr;
+    const auto from = [=](auto * array) { return array ? array + first : nullptr; };
+    return ToHandle(GrMaterialCreateLayered(layerCount - first, textures.Data(), texOp + first,
+                                            from(texFlags), from(texArray), from(texTransform), flags,
+                                            sortOrder));
+}
+
+HGrMaterial GrMaterialCreateMultipass(const GrMaterialPasses & passes, u32 flags, u32 sortOrder) {
+    VERIFY(PropIsInteractive());
+    if (!VERIFY(passes.passCount) || !VERIFY(passes.bufferOp) || !VERIFY(passes.stageCount) ||
+        !VERIFY(passes.stageTotalCount) || !VERIFY(passes.texArg) || !VERIFY(passes.texture) ||
+        !VERIFY(passes.texColorOp) || !VERIFY(passes.texAlphaOp))
+        return nullptr;
+    u32 stages = 0;
+    for (u32 i = 0; i < passes.passCount; ++i) stages += passes.stageCount[i];
+    if (!VERIFY(stages == passes.stageTotalCount)) return nullptr;
+
+    TArray<GrTexture *> textures;
+    TArray<i32>         slots;
+    for (u32 i = 0; i < stages; ++i) {
+        auto * texture = HandleGetObject<GrTexture>(passes.texture[i], GrTexture::ACCESS_KEY);
+        slots.Add(texture ? static_cast<i32>(textures.Add(texture)) : -1);
+    }
+    const GrMultipassDefs defs = {passes.passCount, passes.bufferOp, passes.stageCount,  stages,
+                                  passes.texArg,    slots.Data(),    passes.texColorOp,  passes.texAlphaOp,
+                                  passes.texFlags,  passes.texArray, passes.texTransform};
+    return ToHandle(
+        Create(textures, GrShaderCreateMultipass(defs, ShaderFlags(flags, sortOrder)), flags, sortOrder));
+}
+
+HGrMaterial GrMaterialCreateFromProgram(const GrMaterialPrograms & programs, u32 flags, u32 sortOrder) {
+    VERIFY(PropIsInteractive());
+    if (!VERIFY(programs.passCount) || !VERIFY(programs.pixelProgram) || !VERIFY(programs.textureCount) ||
+        !VERIFY(programs.texture) || !VERIFY(programs.frameBlend))
+        return nullptr;
+    TArray<GrMaterialProgram *> pixel, vertex;
+    u32                         textureCount = 0;
+    for (u32 i = 0; i < programs.passCount; ++i) {
+        const HGrMaterialProgram handle = programs.vertexProgram ? programs.vertexProgram[i] : nullptr;
+        pixel.Add(
+            HandleGetObject<GrMaterialProgram>(programs.pixelProgram[i], GrMaterialProgram::ACCESS_KEY));
+        vertex.Add(handle ? HandleGetObject<GrMaterialProgram>(handle, GrMaterialProgram::ACCESS_KEY)
+                          : nullptr);
+        if (!VERIFY(pixel.Top()) || !VERIFY(!handle || vertex.Top())) return nullptr;
+        textureCount += programs.textureCount[i];
+    }
+    TArray<GrTexture *> textures;
+    if (!ResolveTextures(textureCount, programs.texture, &textures)) return nullptr;
+    const GrProgramDefs defs = {
+        programs.passCount,    pixel.Data(),       programs.vertexProgram ? vertex.Data() : nullptr,
+        programs.textureCount, programs.texFlags,  programs.texArray,
+        programs.texTransform, programs.frameBlend};
+    return ToHandle(
+        Create(textures, GrShaderCreateProgram(defs, ShaderFlags(flags, sortOrder)), flags, sortOrder));
+}
+
+static GrRef<GrMaterial> CreateOfFile(const GrRef<GrMaterialData> & data, u32 textureCount,
+                                      const HGrTexture * texture, u32 texTransformCount,
+                                      const i32 * texTransform, u32 flags) {
+    TArray<GrTexture *> textures;
+    if (!ResolveTextures(textureCount, texture, &textures)) return {};
+    const GrRef<GrFileShader> shader =
+        GrShaderCreateFile(data.Get(), texTransformCount, texTransform, ShaderFlagsOfFile(flags));
+    return s_fileMaterials.Intern(
+        new GrMaterial(CollageCreate(textures), GrRef<GrMaterialShader>(shader.Get()), flags, SORT_OPAQUE));
+}
+
+HGrMaterial GrMaterialCreateFromFile(const char16_t * filename, u32 textureCount, const HGrTexture * texture,
+                                     u32 texTransformCount, const i32 * texTransform, u32 flags) {
+    VERIFY(PropIsInteractive());
+    if (!VERIFY(filename) || !VERIFY(!textureCount || texture) || !VERIFY(!texTransformCount || texTransform))
+        return nullptr;
+    return ToHandle(CreateOfFile(GrMaterialDataOfFile(filename), textureCount, texture, texTransformCount,
+                                 texTransform, flags));
+}
+
+HGrMaterial GrMaterialCreateFromData(u32 bytes, const void * data, u32 textureCount,
+                                     const HGrTexture * texture, u32 texTransformCount,
+                                     const i32 * texTransform, u32 flags) {
+    VERIFY(PropIsInteractive());
+    if (!VERIFY(bytes && data) || !VERIFY(!textureCount || texture) ||
+        !VERIFY(!texTransformCount || texTransform))
+        return nullptr;
+    const GrRef<GrMaterial> material = CreateOfFile(GrMaterialDataOfImage(data, bytes), textureCount, texture,
+                                                    texTransformCount, texTransform, flags);
+    if (material) material->Resolve(true);
+    return ToHandle(material);
+}
+
+bool GrDeviceValidateMaterial(HGrDevice deviceHandle, HGrMaterial handle) {
+    GrDevice *   device = GrDeviceOfHandle(deviceHandle);
+    GrMaterial * material = GrMaterialOfHandle(handle);
+    if (!device || !material || !VERIFY(!device->m_inSubFrame)) return false;
+    // Before its file is there the device would build a shader of nothing, and keep it.
+    if (!material->Resolve(true) || !material->IsEnabled()) return false;
+    GrDeviceAllocCommand<DdiCmdValidateShader>(device)->shader = material->Shader().Id();
+    return GrDeviceFlush(device);
+}

@@ -1,0 +1,105 @@
+#include "engine/gr/mat/grmatconst.h"
+#include "base/rtl/log.h"
+#include "base/rtl/prop.h"
+#include "base/rtl/str.h"
+
+static GrInternTable<GrMaterialProgram> s_programs;
+
+GrMaterialProgram::GrMaterialProgram(u32 kind, u32 bytes, const void * code, u32 constantCount,
+                                     const char * const * constants)
+    : m_kind(kind != GR_PROGRAM_PIXEL) {
+    m_code.AddArray(static_cast<const u8 *>(code), bytes);
+    for (u32 i = 0; i < constantCount; ++i) m_constants.Add(StrDupA(constants[i]));
+}
+
+GrMaterialProgram::~GrMaterialProgram() {
+    for (const char * name : m_constants) MemFree(const_cast<char *>(name));
+}
+
+u32 GrMaterialProgram::ContentHash() const { return GrContentHash().Add(m_code).Add(m_kind).value; }
+
+bool GrMaterialProgram::IsSame(const GrMaterialProgram & other) const {
+    if (m_kind != other.m_kind || !GrIsSameArray(m_code, other.m_code) ||
+        m_constants.Count() != other.m_constants.Count())
+        return false;
+    for (u32 i = 0; i < m_constants.Count(); ++i) {
+        if (StrCmpA(m_constants[i], other.m_constants[i])) return false;
+    }
+    return true;
+}
+
+void GrMaterialProgram::Describe(DdiProgram * description) const {
+    *description = {m_code.Data(), m_code.Count(), m_constants.Count(), m_constants.Data()};
+}
+
+HGrMaterialProgram GrMaterialProgramCreate(u32 kind, u32 bytes, const void * code, u32 constantCount,
+                                           const char * const * constants) {
+    VERIFY(PropIsInteractive());
+    if (!VERIFY(bytes) || !VERIFY(code) || !VERIFY(!constantCount || constants)) return nullptr;
+    bool isNew;
+    auto program =
+        s_programs.Intern(new GrMaterialProgram(kind, bytes, code, constantCount, constants), &isNew);
+    if (isNew) program->AssignId(program->Type());
+    return HandleCreate<HGrMaterialProgram>(program.Get(), GrMaterialProgram::ACCESS_KEY);
+}
+
+static bool Describe(u32 id, u32 type, DdiProgram * description) {
+    const auto * program = static_cast<GrMaterialProgram *>(GrIdObjectOfId(id, type));
+    if (program) program->Describe(description);
+    return program;
+}
+bool DdiPixelProgramGet(u32 id, DdiProgram * description) {
+    return Describe(id, DDI_ID_PIXEL_PROGRAM, description);
+}
+bool DdiVertexProgramGet(u32 id, DdiProgram * description) {
+    return Describe(id, DDI_ID_VERTEX_PROGRAM, description);
+}
+
+// --- Constants ------------------------------------------------------------------------------------
+
+struct GrConstantKey {  // narrow names, compared with case
+    const char * name;
+};
+static u32  HashKey(const GrConstantKey & key) { return StrHashA(key.name); }
+static bool HashKeyEqual(const GrConstantKey & a, const GrConstantKey & b) {
+    return !StrCmpA(a.name, b.name);
+}
+
+struct GrMaterialConstant {
+    GrConstantKey key;
+    u32           index;
+    u32           registers;
+    THashLink     link;
+};
+
+struct GrMaterialConstants {  // entries live as long as the process
+    THash<GrMaterialConstant, &GrMaterialConstant::link, &GrMaterialConstant::key> byName;
+    TArray<GrMaterialConstant *>                                                   byIndex;
+};
+
+static GrMaterialConstants & Constants() {
+    static auto * constants = new GrMaterialConstants;
+    return *constants;
+}
+
+u32 GrMaterialConstantRegister(const char * name, u32 registers) {
+    GrMaterialConstants & all = Constants();
+    GrMaterialConstant *  constant = all.byName.Find(GrConstantKey{name});
+    if (!constant) {
+        constant = new GrMaterialConstant{{StrDupA(name)}, all.byIndex.Count(), registers, {}};
+        all.byName.Add(constant);
+        all.byIndex.Add(constant);
+    } else if (constant->registers != registers) {
+        LogMsg(LOG_ERROR, "Constant %s already specified as %u registers not %u.", name, constant->registers,
+               registers);
+        constant->registers = std::min(constant->registers, registers);
+    }
+    return constant->index;
+}
+
+u32 GrMaterialConstantGetIndex(const char * name) { return GrMaterialConstantRegister(name, 1); }
+
+const char * GrMaterialConstantGetName(u32 index) {
+    const TArray<GrMaterialConstant *> & all = Constants().byIndex;
+    return index < all.Count() ? all[index]->key.name : "";
+}

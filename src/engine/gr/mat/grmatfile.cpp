@@ -1,0 +1,313 @@
+#include "engine/gr/mat/grmatfile.h"
+#include "base/archive/file.h"
+#include "base/rtl/log.h"
+#include "base/rtl/str.h"
+
+static constexpr u32 ChunkId(const char (&id)[5]) {
+    return u32{static_cast<u8>(id[0])} | u32{static_cast<u8>(id[1])} << 8 |
+           u32{static_cast<u8>(id[2])} << 16 | u32{static_cast<u8>(id[3])} << 24;
+}
+
+static constexpr u32 SIGNATURE = ChunkId("YMAT");
+static constexpr u32 VERSION = 4;
+static constexpr u32 CHUNK_HEADER = ChunkId("GRMT");
+static constexpr u32 CHUNK_STAGES = ChunkId("GRSN");
+static constexpr u32 RANGE_LIMIT = 9;  // coordinate sets and texture transforms stay below
+
+struct FileHead {
+    u32 signature;
+    u32 version;
+};
+struct ChunkHead {
+    u32 id;
+    u32 bytes;
+};
+struct HeaderChunk {
+    u8  texArrayRange;
+    u8  textureCount;
+    u8  texTransformRange;
+    u8  sortCode;
+    u16 flags;
+    u16 cubeMask;
+    u32 textureUse[GR_SHADER_LEVELS];
+};
+static_assert(sizeof(HeaderChunk) == 24);
+
+// --- The data -------------------------------------------------------------------------------------
+
+struct GrMaterialFiles {
+    THash<GrMaterialData, &GrMaterialData::nameLink, &GrMaterialData::name> byName;
+    TList<GrMaterialData, &GrMaterialData::pendingLink>                     pending;
+    GrInternTable<GrMaterialData>                                           images;
+};
+static GrMaterialFiles s_files;
+
+GrMaterialData::GrMaterialData(const char16_t * filename) : name(StrDup(filename)) {
+    s_files.byName.Add(this);
+    s_files.pending.LinkTail(this);
+}
+
+// Whoever brings an image knows what it is: only its chunks count.
+GrMaterialData::GrMaterialData(const void * image, u32 bytes) {
+    m_image.AddArray(static_cast<const u8 *>(image), bytes);
+}
+
+GrMaterialData::~GrMaterialData() {
+    HandleCloseSafe(m_file);
+    if (nameLink.IsLinked()) s_files.byName.Remove(this);
+    MemFree(name);
+}
+
+void GrMaterialData::Load(bool wait) {
+    if (!IsPending()) return;
+    if (!m_file) m_file = FileOpen(name, FILE_OPEN_READ);
+    if (!m_file) {
+        if (ExtractArchiveFileId(name)) return;  // not downloaded yet
+        LogMsgW(LOG_ERROR, u"Material '%s' file not found", name);
+        pendingLink.Unlink();
+        s_files.byName.Remove(this);  // the next request looks for the file again
+        return;
+    }
+    if (!wait && !FileIsLoaded(m_file)) return;
+    u32          bytes = 0;
+    const void * image = FileLock(m_file, &bytes);
+    Accept(image, bytes);
+    if (image) FileUnlock(m_file, image);
+    HandleClose(std::exchange(m_file, nullptr));
+    pendingLink.Unlink();
+}
+
+void GrMaterialData::Accept(const void * image, u32 bytes) {
+    const char * fault = nullptr;
+    if (!image || bytes < sizeof(FileHead))
+        fault = "No or insufficient data";
+    else if (MemLoad<FileHead>(image).signature != SIGNATURE)
+        fault = "Incorrect signature";
+    else if (MemLoad<FileHead>(image).version != VERSION)
+        fault = "Incorrect version";
+    if (!fault) {
+        m_image.AddArray(static_cast<const u8 *>(image), bytes);
+        return;
+    }
+    char16_t text[LOG_CHARS] = u"";
+    FileRefGetName(name, text, LOG_CHARS);
+    LogMsg(LOG_ERROR, "Failed to load material from '%S': %s", static_cast<const char16_t *>(text), fault);
+}
+
+bool GrMaterialData::FindChunk(u32 id, DdiChunk * chunk) const {
+    for (usize at = sizeof(FileHead); at + sizeof(ChunkHead) <= m_image.Count();) {
+        const auto head = MemLoad<ChunkHead>(m_image.Data() + at);
+        at += sizeof(ChunkHead);
+        if (head.bytes > m_image.Count() - at) return false;
+        if (head.id == id) {
+            chunk->data = m_image.Data() + at;
+            chunk->bytes = head.bytes;
+            return true;
+        }
+        at += head.bytes;
+    }
+    return false;
+}
+
+static u32 ShaderFlagsOfHeader(u16 flags) {
+    static constexpr u32 table[] = {GR_SHADER_BUMP_ENV,
+                                    GR_SHADER_LIT,
+                                    GR_SHADER_LIT,
+                                    GR_SHADER_GENERATED_COORDS | GR_SHADER_TANGENT_FRAME,
+                                    GR_SHADER_WIREFRAME,
+                                    GR_SHADER_USES_CONSTANT,
+                                    GR_SHADER_GENERATED_COORDS,
+                                    GR_SHADER_TRANSLUCENT,
+                                    GR_SHADER_ORDERED};
+    u32                  shader = 0;
+    for (u32 i = 0; i < ArrayLength(table); ++i) shader |= flags >> i & 1 ? table[i] : 0;
+    return shader;
+}
+
+bool GrMaterialData::ReadHeader(GrMaterialHeader * header) const {
+    static constexpr u8 sortOrders[] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};
+    static constexpr u8 otherSortOrder = 2;
+    DdiChunk            chunk;
+    if (!FindChunk(CHUNK_HEADER, &chunk) || chunk.bytes < sizeof(HeaderChunk)) return false;
+    const auto file = MemLoad<HeaderChunk>(chunk.data);
+    if (file.texArrayRange >= RANGE_LIMIT) {
+        LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "Material texArrayRange %u invalid.",
+                 u32{file.texArrayRange});
+        return false;
+    }
+    if (file.texTransformRange >= RANGE_LIMIT) {
+        LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "Material texTransformRange %u invalid.",
+                 u32{file.texTransformRange});
+        return false;
+    }
+    header->texArrayRange = file.texArrayRange;
+    header->textureCount = file.textureCount;
+    header->texTransformRange = file.texTransformRange;
+    header->sortOrder = file.sortCode < ArrayLength(sortOrders) ? sortOrders[file.sortCode] : otherSortOrder;
+    header->shaderFlags = ShaderFlagsOfHeader(file.flags);
+    header->cubeMask = file.cubeMask;
+    MemCopy(header->textureUse, file.textureUse, sizeof(file.textureUse));
+    return true;
+}
+
+GrRef<GrMaterialData> GrMaterialDataOfFile(const char16_t * filename) {
+    if (GrMaterialData * data = s_files.byName.Find(filename)) return GrRef<GrMaterialData>(data);
+    GrRef<GrMaterialData> data(new GrMaterialData(filename));
+    data->Load(false);
+    return data;
+}
+
+GrRef<GrMaterialData> GrMaterialDataOfImage(const void * image, u32 bytes) {
+    return s_files.images.Intern(new GrMaterialData(image, bytes));
+}
+
+void GrMaterialPollFiles() {
+    for (GrMaterialData * data : s_files.pending) data->Load(false);
+}
+
+// --- Layers of a file -----------------------------------------------------------------------------
+
+struct FileLayers {
+    u32 count;
+    u32 ops[GR_MAX_LAYERS];
+    i32 texArray[GR_MAX_LAYERS];
+    i32 texTransform[GR_MAX_LAYERS];
+    u32 flags[GR_MAX_LAYERS];
+    i32 slot[GR_MAX_LAYERS];
+};
+
+static u32 OpOfFile(u32 op) {
+    static constexpr u8 table[] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, GR_TEXOP_SCREEN};
+    return op < ArrayLength(table) ? table[op] : u32{GR_TEXOP_LOAD};
+}
+
+static bool IsPair(u32 flags, u32 pair) { return (flags & pair) == pair; }
+
+static u32 FlagsOfFile(u32 file) {
+    constexpr u32 same = 0x3;
+    constexpr u32 moved = 0x7FFC | 0x30000 | 0x100000;  // these stand one bit lower in files
+    constexpr u32 modulate2x = 0x200000;
+    u32           flags = (file & same) | (file & moved) << 1;
+    if (file & modulate2x) flags |= GR_TEXFLAG_MODULATE_2X_ARG;
+
+    // What contradicts itself says nothing.
+    const u32 opArg = flags & GR_TEXFLAG_OP_ARG_MASK;
+    if (opArg & (opArg - 1)) flags &= ~GR_TEXFLAG_OP_ARG_MASK;
+    if (IsPair(flags, GR_TEXFLAG_ARG_COLOR_MASK)) flags &= ~GR_TEXFLAG_ARG_COLOR_MASK;
+    if (IsPair(flags, GR_TEXFLAG_ARG_ALPHA_MASK)) flags &= ~GR_TEXFLAG_ARG_ALPHA_MASK;
+    constexpr u32 args = GR_TEXFLAG_ARG_COLOR_MASK | GR_TEXFLAG_ARG_ALPHA_MASK;
+    if (!(flags & args)) flags &= ~GR_TEXFLAG_OP_ARG_MASK;
+    if (!(flags & GR_TEXFLAG_OP_ARG_MASK)) flags &= ~(args | GR_TEXFLAG_OP_ARG_MASK);
+    return flags;
+}
+
+struct StagesChunk {  // offsets of the arrays behind it
+    u32 layerCount;
+    u32 ops;
+    u32 texArray;
+    u32 texTransform;
+    u32 flags;
+    u32 slot;
+};
+static_assert(sizeof(StagesChunk) == 24);
+
+// An array is found by an offset from the place where the offset itself stands.
+template <class T>
+static bool ReadArray(const DdiChunk & chunk, u32 field, u32 count, T * out) {
+    const u8 * data = static_cast<const u8 *>(chunk.data);
+    const u64  at = u64{field} + MemLoad<u32>(data + field);
+    if (at + u64{count} * sizeof(T) > chunk.bytes) return false;
+    MemCopy(out, data + at, usize{count} * sizeof(T));
+    return true;
+}
+
+static bool ReadLayers(const DdiChunk & chunk, const GrMaterialHeader & header, u32 transforms,
+                       FileLayers * layers) {
+    if (chunk.bytes < sizeof(StagesChunk)) return false;
+    layers->count = MemLoad<StagesChunk>(chunk.data).layerCount;
+    if (!layers->count || layers->count > GR_MAX_LAYERS) return false;
+    if (!ReadArray(chunk, offsetof(StagesChunk, ops), layers->count, layers->ops) ||
+        !ReadArray(chunk, offsetof(StagesChunk, texArray), layers->count, layers->texArray) ||
+        !ReadArray(chunk, offsetof(StagesChunk, texTransform), layers->count, layers->texTransform) ||
+        !ReadArray(chunk, offsetof(StagesChunk, flags), layers->count, layers->flags) ||
+        !ReadArray(chunk, offsetof(StagesChunk, slot), layers->count, layers->slot))
+        return false;
+    for (u32 i = 0; i < layers->count; ++i) {
+        layers->ops[i] = OpOfFile(layers->ops[i]);
+        layers->flags[i] = FlagsOfFile(layers->flags[i]);
+        i32 & texArray = layers->texArray[i];
+        if (texArray < GR_COORDS_POSITION && texArray != GR_COORDS_REFLECT) texArray = GR_COORDS_NORMAL;
+        if (texArray >= static_cast<i32>(GR_MAX_TEX_ARRAYS)) return false;
+        const i32 transform = layers->texTransform[i];
+        if (transform != -1 && static_cast<u32>(transform) >= transforms) return false;
+        const i32 slot = layers->slot[i];
+        if (slot != -1 && static_cast<u32>(slot) >= header.textureCount) return false;
+    }
+    return true;
+}
+
+// --- The shader -----------------------------------------------------------------------------------
+
+GrFileShader::GrFileShader(GrMaterialData * data, u32 texTransformCount, const i32 * texTransform, u32 flags)
+    : GrMaterialShader(flags), m_data(data), m_creationFlags(flags) {
+    m_texTransform.AddArray(texTransform, texTransformCount);
+    for (const i32 transform : m_texTransform) UseTexTransform(transform);
+}
+
+u32 GrFileShader::ContentHash() const {
+    const GrMaterialData * data = m_data.Get();
+    return GrContentHash().Add(m_creationFlags).Add(&data, sizeof(data)).Add(m_texTransform).value;
+}
+
+bool GrFileShader::IsSame(const GrFileShader & other) const {
+    return m_creationFlags == other.m_creationFlags && m_data == other.m_data &&
+           GrIsSameArray(m_texTransform, other.m_texTransform);
+}
+
+GrRef<GrFileShader> GrShaderCreateFile(GrMaterialData * data, u32 texTransformCount, const i32 * texTransform,
+                                       u32 flags) {
+    static GrInternTable<GrFileShader> s_shaders;
+    bool                               isNew;
+    auto shader = s_shaders.Intern(new GrFileShader(data, texTransformCount, texTransform, flags), &isNew);
+    if (isNew) shader->AssignId(GrMaterialShader::ID_TYPE);
+    return shader;
+}
+
+const GrMaterialHeader * GrFileShader::Resolve() {
+    if (!m_hasHeader && m_data->ReadHeader(&m_header)) {
+        m_hasHeader = true;
+        m_flags |= m_header.shaderFlags;
+        UseTexArray(static_cast<i32>(m_header.texArrayRange) - 1);
+    }
+    return m_hasHeader ? &m_header : nullptr;
+}
+
+u32 GrFileShader::GetTextureUseMask(u32 level) const {
+    return m_header.textureUse[std::min(level, GR_SHADER_LEVELS - 1)];
+}
+
+bool GrFileShader::GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const {
+    DdiChunk   chunk;
+    FileLayers layers = {};
+    if (!m_hasHeader || !m_data->FindChunk(CHUNK_STAGES, &chunk) ||
+        !ReadLayers(chunk, m_header, m_texTransform.Count(), &layers) ||
+        !GrStagePack({layers.count, layers.ops, layers.flags}, pass, stageCount, out, lastPass))
+        return false;
+    GrShaderCompleteStages(stageCount[pass], out, layers.texArray, layers.texTransform);
+    for (u32 i = 0; i < stageCount[pass]; ++i) {
+        if (out[i].texTransform >= 0) out[i].texTransform = m_texTransform[out[i].texTransform];
+        if (out[i].slot >= 0) out[i].slot = layers.slot[out[i].slot];
+    }
+    return true;
+}
+
+bool DdiShaderGetChunk(u32 id, u32 chunkId, DdiChunk * chunk) {
+    auto * shader = GrIdDerefId<GrMaterialShader>(id);
+    if (!shader || !VERIFY(shader->IsBinary())) return false;
+    auto * file = static_cast<GrFileShader *>(shader);
+    if (!file->Data().FindChunk(chunkId, chunk)) return false;
+    chunk->shaderFlags = file->Flags();
+    chunk->texTransformCount = file->TexTransforms().Count();
+    chunk->texTransforms = file->TexTransforms().Data();
+    return true;
+}

@@ -1,0 +1,401 @@
+#include "engine/gr/mat/grshader.h"
+
+static void Widen(u32 * range, i32 index, u32 limit) {
+    if (index >= 0) *range = std::clamp(static_cast<u32>(index) + 1, *range, limit);
+}
+
+void GrMaterialShader::UseTexArray(i32 texArray) { Widen(&m_texArrayRange, texArray, GR_MAX_TEX_ARRAYS); }
+
+void GrMaterialShader::UseTexTransform(i32 texTransform) {
+    Widen(&m_texTransformRange, texTransform, GR_MAX_TEX_TRANSFORMS);
+}
+
+// --- From layers ----------------------------------------------------------------------------------
+
+static bool AtMostOneBit(u32 bits) { return !(bits & (bits - 1)); }
+
+// What a layer's flags may say together.
+static void VerifyLayerFlags(const GrLayerDefs & layers) {
+    bool anyDxtl = false;
+    bool anyConstant = false;
+    for (u32 i = 0; layers.texFlags && i < layers.count; ++i) {
+        const u32 flags = layers.texFlags[i];
+        const u32 opArg = flags & GR_TEXFLAG_OP_ARG_MASK;
+        const u32 arg = flags & (GR_TEXFLAG_ARG_COLOR_MASK | GR_TEXFLAG_ARG_ALPHA_MASK);
+        VERIFY(!(flags & GR_TEXFLAG_TEXTURE_IDENTITY) || opArg);
+        VERIFY(!opArg == !arg);
+        VERIFY(AtMostOneBit(flags & GR_TEXFLAG_ARG_COLOR_MASK) &&
+               AtMostOneBit(flags & GR_TEXFLAG_ARG_ALPHA_MASK));
+        VERIFY(!(flags & GR_TEXFLAG_DXTL) || !opArg);
+        anyDxtl |= (flags & GR_TEXFLAG_DXTL) != 0;
+        anyConstant |= (flags & (GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA)) != 0;
+    }
+    VERIFY(!anyDxtl || !anyConstant);
+}
+
+static bool TestsAlpha(u32 op) {  // where texels that are all or nothing make a difference
+    constexpr u32 ops = 1u << GR_TEXOP_LOAD_IF_ALPHA | 1u << GR_TEXOP_LOAD_IF_NOT_ALPHA |
+                        1u << GR_TEXOP_ADD_BY_ALPHA | 1u << GR_TEXOP_ADD_CURRENT_BY_ALPHA |
+                        1u << GR_TEXOP_BLEND_ALPHA | 1u << GR_TEXOP_BLEND_INV_ALPHA;
+    return ops >> op & 1;
+}
+
+static u32 CoordinateFlags(u32 flags, i32 texArray) {
+    return texArray < 0 ? flags | DDI_TEXFLAG_PROCEDURAL_3D : flags & ~GR_TEXFLAG_PROCEDURAL_3D_COORDS;
+}
+
+// A layer that is transformed and names no transform takes the first one.
+static i32 TransformOf(u32 flags, const i32 * texTransform, u32 layer) {
+    if (!(flags & GR_TEXFLAG_TRANSFORM)) return -1;
+    return texTransform ? texTransform[layer] : 0;
+}
+
+static u32 ShaderFlagsOfLayer(u32 flags) {
+    u32 shader = 0;
+    if (flags & (GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA)) shader |= GR_SHADER_USES_CONSTANT;
+    if (flags & (GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA)) shader |= GR_SHADER_LIT;
+    if (flags & GR_TEXFLAG_DXTL) shader |= GR_SHADER_DXTL;
+    if (flags & GR_TEXFLAG_WIREFRAME) shader |= GR_SHADER_WIREFRAME;
+    return shader;
+}
+
+class GrLayeredShader : public GrMaterialShader, public GrInterned {
+public:
+    GrLayeredShader(const GrLayerDefs & defs, u32 creationFlags)
+        : GrMaterialShader(creationFlags & CREATION_FLAGS) {
+        for (u32 i = 0; i < defs.count; ++i) {
+            const u32 op = defs.texOp[i];
+            const i32 coordinates = defs.texArray ? defs.texArray[i] : 0;
+            u32       flags = CoordinateFlags(defs.texFlags ? defs.texFlags[i] : 0, coordinates);
+            if (!TestsAlpha(op)) flags &= ~GR_TEXFLAG_HARD_ALPHA;
+            m_texOp.Add(op);
+            m_texFlags.Add(flags);
+            m_texArray.Add(coordinates);
+            m_texTransform.Add(TransformOf(flags, defs.texTransform, i));
+        }
+    }
+
+    u32 ContentHash() const {
+        return GrContentHash()
+            .Add(m_flags)
+            .Add(m_texOp)
+            .Add(m_texFlags)
+            .Add(m_texArray)
+            .Add(m_texTransform)
+            .value;
+    }
+    bool IsSame(const GrLayeredShader & other) const {
+        return !((m_flags ^ other.m_flags) & CREATION_FLAGS) && GrIsSameArray(m_texOp, other.m_texOp) &&
+               GrIsSameArray(m_texFlags, other.m_texFlags) && GrIsSameArray(m_texArray, other.m_texArray) &&
+               GrIsSameArray(m_texTransform, other.m_texTransform);
+    }
+
+    void Finalize() {
+        AssignId(ID_TYPE);
+        for (u32 i = 0; i < m_texOp.Count(); ++i) {
+            UseTexArray(m_texArray[i]);
+            UseTexTransform(m_texTransform[i]);
+            m_flags |= ShaderFlagsOfLayer(m_texFlags[i]);
+            if (m_texArray[i] <= GR_COORDS_NORMAL) m_flags |= GR_SHADER_GENERATED_COORDS;
+        }
+        if (m_texOp[0] != GR_TEXOP_LOAD) m_flags |= GR_SHADER_BLENDS_BUFFER;
+        if (!IsTranslucent()) return;
+        m_flags |= GR_SHADER_TRANSLUCENT;
+        // Sums and products come out the same in any order, as long as there is nothing else.
+        const u32  op = m_texOp[0];
+        const bool isUniform =
+            std::all_of(m_texOp.begin(), m_texOp.end(), [=](u32 other) { return other == op; });
+        if (!g_grTexOps[op].isCommutative || !isUniform) m_flags |= GR_SHADER_ORDERED;
+    }
+
+    bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const override {
+        const GrLayers layers = {m_texOp.Count(), m_texOp.Data(), m_texFlags.Data()};
+        if (!GrStagePack(layers, pass, stageCount, out, lastPass)) return false;
+        GrShaderCompleteStages(stageCount[pass], out, m_texArray.Data(), m_texTransform.Data());
+        return true;
+    }
+
+private:
+    bool IsTranslucent() const {
+        if (GrTexOpIsLoad(m_texOp[0])) return false;
+        const u32 last = m_texOp.Top();
+        if (last == GR_TEXOP_LOAD_IF_ALPHA || last == GR_TEXOP_LOAD_IF_NOT_ALPHA) return false;
+        return !std::all_of(m_texFlags.begin(), m_texFlags.end(),
+                            [](u32 flags) { return flags & GR_TEXFLAG_HARD_ALPHA; });
+    }
+
+    TArray<u32> m_texOp;
+    TArray<u32> m_texFlags;
+    TArray<i32> m_texArray;
+    TArray<i32> m_texTransform;
+};
+
+static GrInternTable<GrLayeredShader> s_layered;
+
+GrRef<GrMaterialShader> GrShaderCreateLayered(const GrLayerDefs & layers, u32 creationFlags) {
+    VerifyLayerFlags(layers);
+    bool isNew;
+    auto shader = s_layered.Intern(new GrLayeredShader(layers, creationFlags), &isNew);
+    if (isNew) shader->Finalize();
+    return GrRef<GrMaterialShader>(shader.Get());
+}
+
+// A stage takes what its layer's flags name; a stage that finds nothing to take loads or keeps.
+static void CompleteStage(GrStageDef * stage, bool isFirst) {
+    const u32 flags = stage->flags;
+    if (stage->slot < 0) {
+        if (flags & GR_TEXFLAG_VERTEX_COLOR)
+            stage->args = GR_STAGE_VERTEX_COLOR;
+        else if (flags & GR_TEXFLAG_CONSTANT_COLOR)
+            stage->args = GR_STAGE_CONSTANT_COLOR;
+        else
+            stage->colorOp = GR_TEXOP_KEEP;
+        if (stage->alphaOp == GR_TEXOP_KEEP) return;
+        if (flags & GR_TEXFLAG_VERTEX_ALPHA)
+            stage->args |= GR_STAGE_VERTEX_ALPHA;
+        else if (flags & GR_TEXFLAG_CONSTANT_ALPHA)
+            stage->args |= GR_STAGE_CONSTANT_ALPHA;
+        else
+            stage->alphaOp = GR_TEXOP_KEEP;
+        return;
+    }
+    stage->args = GR_STAGE_TEXTURE_COLOR;
+    if (isFirst) {
+        if (flags & GR_TEXFLAG_VERTEX_COLOR)
+            stage->args |= GR_STAGE_VERTEX_COLOR_2;
+        else if (flags & (GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_DXTL))
+            stage->args |= GR_STAGE_CONSTANT_COLOR_2;
+        else
+            stage->colorOp = GR_TEXOP_LOAD;
+    }
+    if (stage->alphaOp == GR_TEXOP_KEEP) return;
+    stage->args |= GR_STAGE_TEXTURE_ALPHA;
+    if (!isFirst) return;
+    if (flags & GR_TEXFLAG_VERTEX_ALPHA)
+        stage->args |= GR_STAGE_VERTEX_ALPHA_2;
+    else if (flags & GR_TEXFLAG_CONSTANT_ALPHA)
+        stage->args |= GR_STAGE_CONSTANT_ALPHA_2;
+    else
+        stage->alphaOp = GR_TEXOP_LOAD;
+}
+
+void GrShaderCompleteStages(u32 count, GrStageDef * stages, const i32 * texArray, const i32 * texTransform) {
+    for (u32 i = 0; i < count; ++i) {
+        GrStageDef & stage = stages[i];
+        stage.args = 0;
+        stage.pixelProgram = stage.vertexProgram = DDI_INVALID_ID;
+        if (i + 1 < count) CompleteStage(&stage, !i);
+        stage.texArray = stage.slot < 0 ? GR_STAGE_UNUSED : texArray[stage.slot];
+        stage.texTransform = stage.slot < 0 ? -1 : texTransform[stage.slot];
+    }
+}
+
+// --- From passes written out ----------------------------------------------------------------------
+
+static bool IsTerminator(const GrStageDef & stage) { return stage.alphaOp == GR_TEXOPS; }
+
+// Both other kinds hold their records as the back end gets them, pass after pass.
+class GrRecordShader : public GrMaterialShader, public GrInterned {
+public:
+    u32  ContentHash() const { return GrContentHash().Add(m_givenFlags).Add(m_stages).value; }
+    bool IsSame(const GrRecordShader & other) const {
+        return m_givenFlags == other.m_givenFlags && GrIsSameArray(m_stages, other.m_stages);
+    }
+
+    bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const override {
+        if (pass >= m_passEnds.Count()) return false;
+        const u32 first = pass ? m_passEnds[pass - 1] : 0;
+        const u32 count = m_passEnds[pass] - first;
+        if (stageCount[pass] < count) return false;
+        stageCount[pass] = count;
+        MemCopy(out, m_stages.Data() + first, count * sizeof(GrStageDef));
+        *lastPass = pass + 1 == m_passEnds.Count();
+        return true;
+    }
+
+protected:
+    explicit GrRecordShader(u32 flags) : GrMaterialShader(flags), m_givenFlags(flags) {}
+
+    void Add(const GrStageDef & stage) {
+        m_stages.Add(stage);
+        UseTexArray(stage.texArray);
+        UseTexTransform(stage.texTransform);
+        if (stage.flags & GR_TEXFLAG_BUMP_ENV) m_flags |= GR_SHADER_BUMP_ENV;
+    }
+    void EndPass(u32 bufferOp, u32 flags, u32 pixelProgram, u32 vertexProgram) {
+        m_stages.Add({GR_STAGE_UNUSED, bufferOp, GR_TEXOPS, flags, -1, GR_STAGE_UNUSED, GR_STAGE_UNUSED,
+                      pixelProgram, vertexProgram});
+        m_passEnds.Add(m_stages.Count());
+    }
+
+    TArray<GrStageDef> m_stages;  // with the terminators
+
+private:
+    u32         m_givenFlags;
+    TArray<u32> m_passEnds;
+};
+
+static u32 ShaderFlagsOfStage(const GrStageDef & stage) {
+    constexpr u32 constants = GR_STAGE_CONSTANT_COLOR | GR_STAGE_CONSTANT_ALPHA | GR_STAGE_CONSTANT_COLOR_2 |
+                              GR_STAGE_CONSTANT_ALPHA_2;
+    constexpr u32 vertices =
+        GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_ALPHA | GR_STAGE_VERTEX_COLOR_2 | GR_STAGE_VERTEX_ALPHA_2;
+    u32 shader = 0;
+    if (stage.args & constants) shader |= GR_SHADER_USES_CONSTANT;
+    if (stage.args & vertices) shader |= GR_SHADER_LIT;
+    if (stage.texArray <= GR_COORDS_NORMAL) shader |= GR_SHADER_GENERATED_COORDS;
+    if (stage.flags & GR_TEXFLAG_WIREFRAME) shader |= GR_SHADER_WIREFRAME;
+    return shader;
+}
+
+// How passes meet the frame buffer.
+static u32 ShaderFlagsOfPasses(const TArray<GrStageDef> & stages) {
+    u32  bufferOps = 0;
+    bool isTranslucent = false;
+    bool isHard = false;  // of the last stage of the pass that has an alpha
+    for (const GrStageDef & stage : stages) {
+        if (!IsTerminator(stage)) {
+            if (stage.alphaOp != GR_TEXOP_KEEP) isHard = stage.flags & GR_TEXFLAG_HARD_ALPHA;
+            continue;
+        }
+        const u32 op = stage.colorOp;
+        if (op == GR_TEXOP_LOAD) return 0;  // replaces whatever was there
+        bufferOps |= 1u << op;
+        isTranslucent |= !GrTexOpIsLoad(op) && op != GR_TEXOP_KEEP && !isHard;
+        isHard = false;
+    }
+    if (!isTranslucent) return GR_SHADER_BLENDS_BUFFER;
+    const bool isOrdered = bufferOps != 1u << GR_TEXOP_ADD && bufferOps != 1u << GR_TEXOP_MODULATE;
+    return GR_SHADER_BLENDS_BUFFER | GR_SHADER_TRANSLUCENT | (isOrdered ? GR_SHADER_ORDERED : 0);
+}
+
+class GrMultipassShader : public GrRecordShader {
+public:
+    GrMultipassShader(const GrMultipassDefs & defs, u32 creationFlags)
+        : GrRecordShader(creationFlags & CREATION_FLAGS) {
+        u32 at = 0;
+        for (u32 pass = 0; pass < defs.passCount; ++pass) {
+            u32 shared = 0;  // flags that reach the later stages of the pass
+            for (u32 i = 0; i < defs.stageCount[pass]; ++i, ++at) AddStage(defs, at, &shared);
+            EndPass(GrTexOpForBuffer(defs.bufferOp[pass]), shared, DDI_INVALID_ID, DDI_INVALID_ID);
+        }
+    }
+
+    void Finalize() {
+        AssignId(ID_TYPE);
+        u32 sets = 0;  // one bit a coordinate set
+        for (const GrStageDef & stage : m_stages) {
+            if (IsTerminator(stage)) continue;
+            m_flags |= ShaderFlagsOfStage(stage);
+            if (static_cast<u32>(stage.texArray) < GR_MAX_TEX_ARRAYS) sets |= 1u << stage.texArray;
+        }
+        VERIFY(sets == MathBitMaskCreate(TexArrayRange()));  // none is skipped
+        m_flags |= ShaderFlagsOfPasses(m_stages);
+    }
+
+private:
+    void AddStage(const GrMultipassDefs & defs, u32 at, u32 * shared) {
+        const u32 colorOp = defs.texColorOp[at];
+        const u32 alphaOp = defs.texAlphaOp[at];
+        const i32 texArray = defs.texArray ? defs.texArray[at] : 0;
+        u32       flags = CoordinateFlags((defs.texFlags ? defs.texFlags[at] : 0) | *shared, texArray);
+        if (colorOp == GR_TEXOP_BUMP_ENV || alphaOp == GR_TEXOP_BUMP_ENV) flags |= GR_TEXFLAG_BUMP_ENV;
+        *shared = flags & (GR_TEXFLAG_WIREFRAME | GR_TEXFLAG_DEPTH_EQUAL);
+        Add({defs.texArg[at], colorOp, alphaOp, flags, defs.slot[at], texArray,
+             TransformOf(flags, defs.texTransform, at), DDI_INVALID_ID, DDI_INVALID_ID});
+    }
+};
+
+static GrInternTable<GrMultipassShader> s_multipass;
+
+GrRef<GrMaterialShader> GrShaderCreateMultipass(const GrMultipassDefs & defs, u32 creationFlags) {
+    for (u32 i = 0; i < defs.stageTotalCount; ++i) {
+        if (!VERIFY(defs.texColorOp[i] < GR_TEXOPS) || !VERIFY(defs.texAlphaOp[i] < GR_TEXOPS)) return {};
+    }
+    for (u32 i = 0; i < defs.passCount; ++i) {
+        if (!VERIFY(defs.bufferOp[i] < GR_TEXOPS)) return {};
+    }
+    bool isNew;
+    auto shader = s_multipass.Intern(new GrMultipassShader(defs, creationFlags), &isNew);
+    if (isNew) shader->Finalize();
+    return GrRef<GrMaterialShader>(shader.Get());
+}
+
+// --- From programs --------------------------------------------------------------------------------
+
+// Nothing but the request says what a program reads, so all of its flags count. Programs are interned: their
+// ids stand for them.
+class GrProgramShader : public GrRecordShader {
+public:
+    GrProgramShader(const GrProgramDefs & defs, u32 flags)
+        : GrRecordShader(flags | GR_SHADER_PROGRAM | (defs.vertexProgram ? GR_SHADER_VERTEX_PROGRAM : 0)) {
+        u32 at = 0;
+        for (u32 pass = 0; pass < defs.passCount; ++pass) {
+            for (u32 i = 0; i < defs.textureCount[pass]; ++i, ++at) AddStage(defs, at);
+            const u32 pixel = Hold(defs.pixelProgram[pass]);
+            const u32 vertex = Hold(defs.vertexProgram ? defs.vertexProgram[pass] : nullptr);
+            EndPass(defs.frameBlend[pass], 0, pixel, vertex);
+        }
+        const auto isCommutative = [](u32 op) { return g_grTexOps[op].isCommutative; };
+        if (GrTexOpIsLoad(defs.frameBlend[0])) return;
+        m_flags |= GR_SHADER_TRANSLUCENT;
+        if (!std::all_of(defs.frameBlend, defs.frameBlend + defs.passCount, isCommutative))
+            m_flags |= GR_SHADER_ORDERED;
+    }
+    ~GrProgramShader() override {
+        for (GrMaterialProgram * program : m_programs) program->Release();
+    }
+
+private:
+    u32 Hold(GrMaterialProgram * program) {
+        if (!program) return DDI_INVALID_ID;
+        program->AddRef();
+        m_programs.Add(program);
+        return program->Id();
+    }
+
+    void AddStage(const GrProgramDefs & defs, u32 at) {
+        const i32 texArray = defs.texArray ? defs.texArray[at] : 0;
+        u32       flags = defs.texFlags ? defs.texFlags[at] : 0;
+        if (texArray < 0) flags |= DDI_TEXFLAG_PROCEDURAL_3D;
+        Add({GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA, GR_TEXOP_LOAD, GR_TEXOP_KEEP, flags,
+             static_cast<i32>(at), texArray, TransformOf(flags, defs.texTransform, at), DDI_INVALID_ID,
+             DDI_INVALID_ID});
+    }
+
+    TArray<GrMaterialProgram *> m_programs;
+};
+
+static GrInternTable<GrProgramShader> s_program;
+
+GrRef<GrMaterialShader> GrShaderCreateProgram(const GrProgramDefs & defs, u32 flags) {
+    for (u32 i = 0; i < defs.passCount; ++i) {
+        if (!VERIFY(defs.frameBlend[i] < GR_TEXOPS)) return {};
+    }
+    bool isNew;
+    auto shader = s_program.Intern(new GrProgramShader(defs, flags), &isNew);
+    if (isNew) shader->AssignId(GrMaterialShader::ID_TYPE);
+    return GrRef<GrMaterialShader>(shader.Get());
+}
+
+// --- For the back end -----------------------------------------------------------------------------
+
+bool DdiShaderGetPass(u32 id, u32 pass, u32 * stageCount, GrStageDef * stages, u32 * flags, bool * lastPass) {
+    // Drawn when nothing better is to be had: the vertex colour, opaque.
+    static constexpr GrStageDef plain[] = {
+        {GR_STAGE_VERTEX_COLOR, GR_TEXOP_LOAD, GR_TEXOP_KEEP, 0, -1, -1, -1, DDI_INVALID_ID, DDI_INVALID_ID},
+        {0, GR_TEXOP_LOAD, GR_TEXOPS, 0, -1, -1, -1, DDI_INVALID_ID, DDI_INVALID_ID}};
+    const auto * shader = GrIdDerefId<GrMaterialShader>(id);
+    *flags = shader ? shader->Flags() : 0;
+    if (shader && shader->GetPassStages(pass, stageCount, stages, lastPass)) return true;
+    const bool hasRoom = stageCount[pass] >= ArrayLength(plain);
+    if (hasRoom) MemCopy(stages, plain, sizeof(plain));
+    stageCount[pass] = hasRoom ? ArrayLength(plain) : 0;
+    *lastPass = true;
+    return false;
+}
+
+bool DdiShaderIsBinary(u32 id) {
+    const auto * shader = GrIdDerefId<GrMaterialShader>(id);
+    return shader && shader->IsBinary();
+}

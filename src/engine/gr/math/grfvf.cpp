@@ -1,0 +1,259 @@
+#include "engine/gr/math/grfvf.h"
+#include "base/rtl/mem.h"
+#include "engine/gr/math/grfvfcopy.h"
+#include <bit>
+#include <smmintrin.h>
+#include <type_traits>
+
+static constexpr u32   VECTOR_BYTES = 12;
+static constexpr u32   WORD_BYTES = 4;
+static constexpr u32   TEXCOORD_BYTES = 8;
+static constexpr u32   GROUP_OFFSET = VECTOR_BYTES;  // a format with groups has a position before them
+static constexpr GrFvf VECTORS = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT;
+
+// --- matrices -----------------------------------------------------------------------------------------
+
+// The matrix of the vertex at hand by its columns, so that one product makes all three coordinates. The
+// order of the sums is that of GrMatrixPoint, and so are the bits.
+class Placement {
+public:
+    explicit Placement(const GrMatrix * matrices) : m_matrices(matrices) {}
+
+    void Select(u32 group) {
+        if (group == m_group) return;
+        m_group = group;
+        const f32(&m)[3][4] = m_matrices[group].m;
+        for (u32 i = 0; i < 4; ++i) m_columns[i] = _mm_setr_ps(m[0][i], m[1][i], m[2][i], 0);
+    }
+    __m128 Vector(__m128 v) const {
+        const __m128 x = _mm_mul_ps(m_columns[0], _mm_shuffle_ps(v, v, _MM_SHUFFLE(0, 0, 0, 0)));
+        const __m128 y = _mm_mul_ps(m_columns[1], _mm_shuffle_ps(v, v, _MM_SHUFFLE(1, 1, 1, 1)));
+        const __m128 z = _mm_mul_ps(m_columns[2], _mm_shuffle_ps(v, v, _MM_SHUFFLE(2, 2, 2, 2)));
+        return _mm_add_ps(_mm_add_ps(x, y), z);
+    }
+    __m128 Point(__m128 p) const { return _mm_add_ps(Vector(p), m_columns[3]); }
+
+private:
+    const GrMatrix * m_matrices;
+    u32              m_group = ~0u;
+    __m128           m_columns[4];
+};
+
+// Three floats. With another vertex behind this one a fourth may be read and written along: components are
+// written in their order, so the next one mends it.
+template <bool IS_LAST>
+static __m128 LoadVector(const u8 * at) {
+    if constexpr (!IS_LAST) return MemLoad<__m128>(at);
+    const __m128i xy = _mm_loadl_epi64(reinterpret_cast<const __m128i *>(at));
+    return _mm_castsi128_ps(_mm_insert_epi32(xy, MemLoad<i32>(at + 8), 2));
+}
+template <bool IS_LAST>
+static void StoreVector(u8 * at, __m128 v) {
+    if constexpr (!IS_LAST) return MemStore(at, v);
+    const __m128i bits = _mm_castps_si128(v);
+    _mm_storel_epi64(reinterpret_cast<__m128i *>(at), bits);
+    MemStore(at + 8, _mm_extract_epi32(bits, 2));
+}
+
+// --- packed vectors -----------------------------------------------------------------------------------
+
+// A byte of the mantissa of a number between 1 and 2.
+static u32 PackVector(__m128 v) {
+    constexpr f32 SCALE = 0.5f - 0x1p-21f;
+    const __m128i bits = _mm_castps_si128(_mm_add_ps(_mm_mul_ps(v, _mm_set1_ps(SCALE)), _mm_set1_ps(1.5f)));
+    const __m128i order =
+        _mm_setr_epi8(8, 4, 0, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1);  // z, y, x
+    return static_cast<u32>(_mm_cvtsi128_si32(_mm_shuffle_epi8(_mm_srli_epi32(bits, 15), order)));
+}
+
+u32 GrVectorPack(const Coord3f & v) { return PackVector(_mm_setr_ps(v.x, v.y, v.z, 0)); }
+
+static constexpr bool BuildsFrame(GrFvf destFvf, GrFvf sourceFvf) {
+    return destFvf & ~sourceFvf & GR_FVF_TANGENT_FRAME && (sourceFvf & VECTORS) == VECTORS;
+}
+
+// --- the conversion -----------------------------------------------------------------------------------
+
+// One loop for all formats. With formats known to the compiler every test below falls away.
+template <bool IS_LAST, class Dest, class Source, class Transform>
+static inline void ConvertRun(Dest destType, Source sourceType, Transform transformType, u8 *& dest,
+                              const u8 *& source, u32 count, const GrMatrix * matrices) {
+    const GrFvf to = destType, from = sourceType;
+    const bool  transform = transformType;
+    Placement   placement(matrices);
+    if (transform && count) placement.Select(0);
+
+    for (; count; --count) {
+        const u8 * vertex = source;
+        if (transform && from & GR_FVF_GROUP) placement.Select(vertex[GROUP_OFFSET]);
+        const auto turn = [&](const u8 * at) {
+            return transform ? placement.Vector(LoadVector<IS_LAST>(at)) : LoadVector<IS_LAST>(at);
+        };
+        // Inlined by force: where the formats are known late, both pointers would live in memory otherwise.
+        const auto take = [&](GrFvf bit, u32 bytes, const auto & write) __attribute__((always_inline)) {
+            if (to & bit) {
+                if (from & bit)
+                    write(dest, source);
+                else
+                    std::memset(dest, 0, bytes);
+                dest += bytes;
+            }
+            if (from & bit) source += bytes;
+        };
+        const auto copyWord = [](u8 * out, const u8 * in) { std::memcpy(out, in, WORD_BYTES); };
+        const auto copyVector = [&](u8 * out, const u8 * in) { StoreVector<IS_LAST>(out, turn(in)); };
+
+        take(GR_FVF_POSITION, VECTOR_BYTES, [&](u8 * out, const u8 * in) {
+            const __m128 point = LoadVector<IS_LAST>(in);
+            StoreVector<IS_LAST>(out, transform ? placement.Point(point) : point);
+        });
+        take(GR_FVF_GROUP, WORD_BYTES, copyWord);
+        const u8 * normal = source;
+        take(GR_FVF_NORMAL, VECTOR_BYTES, copyVector);
+        take(GR_FVF_DIFFUSE, WORD_BYTES, copyWord);
+        const u8 * tangent = source;
+        take(GR_FVF_TANGENT, VECTOR_BYTES, copyVector);
+        const u8 * bitangent = source;
+        take(GR_FVF_BITANGENT, VECTOR_BYTES, copyVector);
+
+        if (BuildsFrame(to, from)) {
+            MemStore(dest, PackVector(turn(normal)));
+            MemStore(dest + 4, PackVector(turn(tangent)));
+            MemStore(dest + 8, PackVector(turn(bitangent)));
+            dest += VECTOR_BYTES;
+        } else {
+            take(GR_FVF_TANGENT_FRAME, VECTOR_BYTES,
+                 [](u8 * out, const u8 * in) { std::memcpy(out, in, VECTOR_BYTES); });
+        }
+        const auto takeTwoSets = [&](GrFvf first) __attribute__((always_inline)) {
+            const auto  copy = [](u8 * out, const u8 * in) { std::memcpy(out, in, TEXCOORD_BYTES); };
+            const GrFvf both = first | first << 1;
+            if ((to & from & both) == both) {
+                MemStore(dest, MemLoad<__m128i>(source));
+                dest += 2 * TEXCOORD_BYTES;
+                source += 2 * TEXCOORD_BYTES;
+            } else {
+                take(first, TEXCOORD_BYTES, copy);
+                take(first << 1, TEXCOORD_BYTES, copy);
+            }
+        };
+        takeTwoSets(0x0100);
+        takeTwoSets(0x0400);
+        takeTwoSets(0x1000);
+        takeTwoSets(0x4000);
+    }
+}
+
+template <class Dest, class Source, class Transform>
+static inline void Convert(Dest destFvf, Source sourceFvf, Transform transform, u8 * dest, const u8 * source,
+                           u32 count, const GrMatrix * matrices) {
+    if (!count) return;
+    ConvertRun<false>(destFvf, sourceFvf, transform, dest, source, count - 1, matrices);
+    ConvertRun<true>(destFvf, sourceFvf, transform, dest, source, 1, matrices);
+}
+
+struct Converter {
+    GrFvf dest;
+    GrFvf source;
+    bool  transform;
+    void (*convert)(u8 * dest, const u8 * source, u32 count, const GrMatrix * matrices);
+};
+
+template <GrFvf DEST, GrFvf SOURCE, bool TRANSFORM>
+static void ConvertKnown(u8 * dest, const u8 * source, u32 count, const GrMatrix * matrices) {
+    Convert(std::integral_constant<GrFvf, DEST>(), std::integral_constant<GrFvf, SOURCE>(),
+            std::bool_constant<TRANSFORM>(), dest, source, count, matrices);
+}
+
+template <GrFvf DEST, GrFvf SOURCE, bool TRANSFORM>
+static constexpr Converter KNOWN = {DEST, SOURCE, TRANSFORM, ConvertKnown<DEST, SOURCE, TRANSFORM>};
+
+// The pairs that models, terrain and effects ask for every frame.
+static constexpr Converter CONVERTERS[] = {
+    KNOWN<0x0005, 0x0007, true>,  KNOWN<0x0105, 0x0105, true>,  KNOWN<0x0101, 0x0103, true>,
+    KNOWN<0x0105, 0x0107, true>,  KNOWN<0x0305, 0x0305, true>,  KNOWN<0x0305, 0x0307, true>,
+    KNOWN<0x0705, 0x0705, true>,  KNOWN<0x0705, 0x0707, true>,  KNOWN<0x0F05, 0x0F05, true>,
+    KNOWN<0x0F05, 0x0F07, true>,  KNOWN<0x0005, 0x0107, true>,  KNOWN<0x0005, 0x0307, true>,
+    KNOWN<0x0005, 0x0707, true>,  KNOWN<0x0005, 0x0F07, true>,  KNOWN<0x0705, 0x0105, true>,
+    KNOWN<0x0705, 0x0305, true>,  KNOWN<0x0105, 0x0305, true>,  KNOWN<0x0141, 0x0135, false>,
+    KNOWN<0x0341, 0x0335, false>, KNOWN<0x0341, 0x0337, true>,  KNOWN<0x0343, 0x0337, false>,
+    KNOWN<0x0741, 0x0735, false>, KNOWN<0x0741, 0x0737, true>,  KNOWN<0x0743, 0x0737, false>,
+    KNOWN<0x0F41, 0x0F37, true>,  KNOWN<0x0F43, 0x0F37, false>, KNOWN<0x0F41, 0x0F35, false>,
+};
+
+void ConvertFvf(void * dest, u32 destFirst, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
+                const GrMatrix * matrices, bool transform) {
+    const u32  stride = GrFvfGetStride(destFvf);
+    u8 *       out = static_cast<u8 *>(dest) + usize{destFirst} * stride;
+    const u8 * in = static_cast<const u8 *>(source);
+    if (destFvf == sourceFvf && !transform) return MemCopy(out, in, usize{count} * stride);
+    transform |= sourceFvf & GR_FVF_GROUP && !(destFvf & GR_FVF_GROUP);
+    if (!VERIFY(!transform || !(destFvf & GR_FVF_GROUP))) return;  // it would be moved twice
+    if (!transform && !BuildsFrame(destFvf, sourceFvf)) return GrFvfCopy(out, destFvf, in, sourceFvf, count);
+
+    for (const Converter & converter : CONVERTERS)
+        if (converter.dest == destFvf && converter.source == sourceFvf && converter.transform == transform)
+            return converter.convert(out, in, count, matrices);
+    Convert(destFvf, sourceFvf, transform, out, in, count, matrices);
+}
+
+void DdiConvertVertices(void * dest, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
+                        const GrMatrix * matrices) {
+    ConvertFvf(dest, 0, destFvf, source, sourceFvf, count, matrices, false);
+}
+
+// --- the rest -----------------------------------------------------------------------------------------
+
+GrFvf GrFvfFromCounts(bool hasNormals, u32 texSets, u32 groupCount) {
+    return GR_FVF_POSITION | GR_FVF_TEXCOORDS(texSets) | (hasNormals ? GR_FVF_NORMAL : 0) |
+           (groupCount > 1 ? GR_FVF_GROUP : 0);
+}
+
+u32 GrFvfTexCoordOffset(GrFvf fvf, u32 texSet) {
+    return GrFvfGetStride(fvf & ~GR_FVF_TEXCOORD_MASK) + TEXCOORD_BYTES * texSet;
+}
+
+void GrVertexPack(void * dest, const Coord3f * positions, const Coord3f * normals, const f32 * texCoords,
+                  u32 texSets, bool backFace, u32 count) {
+    u8 *      out = static_cast<u8 *>(dest);
+    const u32 texBytes = TEXCOORD_BYTES * texSets;
+    for (u32 i = 0; i < count; ++i) {
+        const Coord3f & n = normals[i];
+        MemStore(out, positions[i]);
+        MemStore(out + VECTOR_BYTES, backFace ? Coord3f{0 - n.x, 0 - n.y, 0 - n.z} : n);
+        out += 2 * VECTOR_BYTES;
+        std::memcpy(out, texCoords + usize{i} * 2 * texSets, texBytes);
+        out += texBytes;
+    }
+}
+
+void GrFvfTransformTexCoords(void * vertices, u32 first, GrFvf fvf, u32 texSet, u32 count,
+                             const GrMatrix & matrix) {
+    if (!VERIFY(fvf & GR_FVF_TEXCOORD_MASK && texSet < GR_FVF_TEXCOORD_COUNT(fvf))) return;
+    const f32(&m)[3][4] = matrix.m;
+    if (!matrix.flags && m[0][3] == 0 && m[1][3] == 0) return;
+    const u32 stride = GrFvfGetStride(fvf);
+    u8 *      at = static_cast<u8 *>(vertices) + usize{first} * stride + GrFvfTexCoordOffset(fvf, texSet);
+    for (; count; --count, at += stride) {
+        const Coord2f uv = MemLoad<Coord2f>(at);
+        Coord2f       moved;
+        if (!matrix.flags)
+            moved = {uv.x + m[0][3], uv.y + m[1][3]};
+        else if (matrix.flags == GR_MATRIX_SCALE)
+            moved = {m[0][0] * uv.x + m[0][3], m[1][1] * uv.y + m[1][3]};
+        else
+            moved = {m[0][0] * uv.x + m[0][1] * uv.y + m[0][3], m[1][0] * uv.x + m[1][1] * uv.y + m[1][3]};
+        MemStore(at, moved);
+    }
+}
+
+void DdiVertexPlaneDistances(f32 * out, const void * vertices, GrFvf fvf, u32 count,
+                             const GrFloat4 * planes) {
+    const u32  stride = GrFvfGetStride(fvf);
+    const u8 * at = static_cast<const u8 *>(vertices);
+    for (u32 i = 0; i < count; ++i, at += stride) {
+        const Coord3f p = MemLoad<Coord3f>(at);
+        const f32(&plane)[4] = planes[fvf & GR_FVF_GROUP ? MemLoad<u32>(at + GROUP_OFFSET) : 0].v;
+        out[i] = plane[0] * p.x + plane[1] * p.y + plane[2] * p.z + plane[3];
+    }
+}

@@ -1,0 +1,224 @@
+#include "engine/gr/model/grbuild.h"
+#include "engine/gr/img/imgdxt.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grgeo.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/tex/grtexcube.h"
+#include <cmath>
+
+struct BuildVertex {
+    Coord3f position;
+    Coord3f normal;
+    Coord2f uv;
+};
+static constexpr GrFvf BUILD_FVF = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1);
+static_assert(sizeof(BuildVertex) == GrFvfGetStride(BUILD_FVF));
+
+static constexpr Coord3f UP = {0, 0, 1};
+static constexpr Coord3f DOWN = {0, 0, -1};
+static constexpr f32     FULL_CIRCLE = 6.2831855f;
+static constexpr u32     SEGMENTS_MIN = 3;
+static constexpr u32     SEGMENTS_MAX = 16000;  // what 16-bit indices reach
+
+struct BuildShape {
+    TArray<BuildVertex> vertices;
+    TArray<u16>         indices;
+
+    void Triangle(u32 a, u32 b, u32 c) {
+        indices.Add(static_cast<u16>(a));
+        indices.Add(static_cast<u16>(b));
+        indices.Add(static_cast<u16>(c));
+    }
+    HGrGeoset Make() {
+        const GrGeosetDesc desc = {vertices.Count(), BUILD_FVF, vertices.Data(), indices.Count(),
+                                   indices.Data()};
+        return GrGeosetCreate(desc, 0);
+    }
+};
+
+static HGrModel MakeModel(HGrGeoset geoset, HGrMaterial material) {
+    if (!geoset) return nullptr;
+    const HGrModel model =
+        VERIFY(material) ? GrModelCreate(1, &geoset, &material, nullptr, nullptr) : nullptr;
+    HandleClose(geoset);
+    return model;
+}
+
+// --- box ----------------------------------------------------------------------------------------------
+
+struct BoxCorner {  // 0: the least, 1: the greatest, 2: the middle
+    u8      x, y, z;
+    Coord3f normal;
+    Coord2f uv;
+};
+
+// The sides go once around the middle band of the texture, the ends lie above and below.
+static constexpr BoxCorner BOX_CORNERS[] = {
+    {2, 2, 0, DOWN, {0, 0}},
+    {0, 0, 0, DOWN, {0, 0.25f}},
+    {1, 0, 0, DOWN, {0.25f, 0.25f}},
+    {1, 1, 0, DOWN, {0.5f, 0.25f}},
+    {0, 1, 0, DOWN, {0.75f, 0.25f}},
+    {2, 2, 1, UP, {0, 1}},
+    {0, 0, 1, UP, {0, 0.75f}},
+    {1, 0, 1, UP, {0.25f, 0.75f}},
+    {1, 1, 1, UP, {0.5f, 0.75f}},
+    {0, 1, 1, UP, {0.75f, 0.75f}},
+    {0, 0, 0, {0, -1, 0}, {0, 0.25f}},
+    {1, 0, 0, {0, -1, 0}, {0.25f, 0.25f}},
+    {0, 0, 1, {0, -1, 0}, {0, 0.75f}},
+    {1, 0, 1, {0, -1, 0}, {0.25f, 0.75f}},
+    {1, 0, 0, {1, 0, 0}, {0.25f, 0.25f}},
+    {1, 1, 0, {1, 0, 0}, {0.5f, 0.25f}},
+    {1, 0, 1, {1, 0, 0}, {0.25f, 0.75f}},
+    {1, 1, 1, {1, 0, 0}, {0.5f, 0.75f}},
+    {1, 1, 0, {0, 1, 0}, {0.5f, 0.25f}},
+    {0, 1, 0, {0, 1, 0}, {0.75f, 0.25f}},
+    {1, 1, 1, {0, 1, 0}, {0.5f, 0.75f}},
+    {0, 1, 1, {0, 1, 0}, {0.75f, 0.75f}},
+    {0, 1, 0, {-1, 0, 0}, {0.75f, 0.25f}},
+    {0, 0, 0, {-1, 0, 0}, {1, 0.25f}},
+    {0, 1, 1, {-1, 0, 0}, {0.75f, 0.75f}},
+    {0, 0, 1, {-1, 0, 0}, {1, 0.75f}},
+};
+
+static constexpr u16 BOX_INDICES[] = {0,  2,  1,  0,  3,  2,  0,  4,  3,  0,  1,  4,  5,  6,  7,  5,
+                                      7,  8,  5,  8,  9,  5,  9,  6,  10, 11, 12, 12, 11, 13, 14, 15,
+                                      16, 16, 15, 17, 18, 19, 20, 20, 19, 21, 22, 23, 24, 24, 23, 25};
+
+HGrGeoset GrBuildBoxGeoset(const Coord3f & min, const Coord3f & max) {
+    if (!VERIFY(max.x >= min.x && max.y >= min.y && max.z >= min.z)) return nullptr;
+    const f32  x[] = {min.x, max.x, (min.x + max.x) * 0.5f};
+    const f32  y[] = {min.y, max.y, (min.y + max.y) * 0.5f};
+    const f32  z[] = {min.z, max.z};
+    BuildShape shape;
+    for (const BoxCorner & corner : BOX_CORNERS)
+        shape.vertices.Add({{x[corner.x], y[corner.y], z[corner.z]}, corner.normal, corner.uv});
+    shape.indices.AddArray(BOX_INDICES, ArrayLength(BOX_INDICES));
+    return shape.Make();
+}
+
+// --- round shapes -------------------------------------------------------------------------------------
+
+HGrModel GrBuildDisc(const Coord3f & center, f32 radius, u32 segments, GrBuildUv uv, HGrMaterial material) {
+    if (!VERIFY(segments >= SEGMENTS_MIN && segments <= SEGMENTS_MAX)) return nullptr;
+    const bool covers = uv == GR_BUILD_UV_COVER;
+    const f32  middle = covers ? 0.5f : 0;
+    const f32  step = FULL_CIRCLE / static_cast<f32>(segments);
+    BuildShape shape;
+    shape.vertices.Add({center, DOWN, {middle, middle}});
+    f32 angle = 0;
+    for (u32 i = 0; i < segments; ++i, angle += step) {
+        const f32     x = std::cos(angle), y = std::sin(angle);
+        const Coord2f at = covers ? Coord2f{0.5f + 0.5f * x, 0.5f - 0.5f * y} : Coord2f{x, y};
+        shape.vertices.Add({{center.x + radius * x, center.y + radius * y, center.z}, DOWN, at});
+        shape.Triangle(0, (i + 1) % segments + 1, i + 1);
+    }
+    return MakeModel(shape.Make(), material);
+}
+
+HGrGeoset GrBuildCylinderGeoset(const Coord2f & center, f32 radius, f32 z0, f32 z1, u32 segments) {
+    if (!VERIFY(segments >= SEGMENTS_MIN && segments <= SEGMENTS_MAX)) return nullptr;
+    constexpr f32 PI = 3.1415927f;
+    const f32     band = std::atan2(std::abs(z1 - z0) / 2, radius) / PI;  // of the texture, for the side
+    const f32     vTop = 0.5f + band, vBottom = 0.5f - band;
+    const f32     step = FULL_CIRCLE / static_cast<f32>(segments);
+    const u32     rim = segments + 2;  // vertices of an end: its middle, then the rim with its seam
+
+    BuildShape shape;
+    shape.vertices.SetCount(2 * rim + 2 * (segments + 1));
+    BuildVertex * v = shape.vertices.Data();
+    v[0] = {{center.x, center.y, z1}, UP, {0.5f, 1}};
+    v[rim] = {{center.x, center.y, z0}, DOWN, {0.5f, 0}};
+    f32 angle = 0;
+    for (u32 i = 0; i <= segments; ++i, angle += step) {
+        if (i == segments) angle = 0;  // the seam closes exactly
+        const f32     x = std::cos(angle), y = std::sin(angle);
+        const f32     u = static_cast<f32>(i) / static_cast<f32>(segments);
+        const Coord3f top = {center.x + radius * x, center.y + radius * y, z1};
+        const Coord3f bottom = {top.x, top.y, z0};
+        v[1 + i] = {top, UP, {u, vTop}};
+        v[rim + 1 + i] = {bottom, DOWN, {u, vBottom}};
+        v[2 * rim + 2 * i] = {top, {x, y, 0}, {u, vTop}};
+        v[2 * rim + 2 * i + 1] = {bottom, {x, y, 0}, {u, vBottom}};
+    }
+    for (u32 i = 0; i < segments; ++i) shape.Triangle(0, i + 1, i + 2);
+    for (u32 i = 0; i < segments; ++i) shape.Triangle(rim, rim + i + 2, rim + i + 1);
+    for (u32 i = 0, side = 2 * rim; i < segments; ++i, side += 2) {
+        shape.Triangle(side, side + 1, side + 2);
+        shape.Triangle(side + 2, side + 1, side + 3);
+    }
+    return shape.Make();
+}
+
+HGrModel GrBuildCylinder(const Coord2f & center, f32 radius, f32 z0, f32 z1, u32 segments,
+                         HGrMaterial material) {
+    return MakeModel(GrBuildCylinderGeoset(center, radius, z0, z1, segments), material);
+}
+
+// --- rectangle ----------------------------------------------------------------------------------------
+
+HGrGeoset GrBuildQuadGeoset(const Rect2f & rect, f32 z, GrBuildUv uv) {
+    const bool covers = uv == GR_BUILD_UV_COVER;
+    const f32  low = covers ? 0 : -1;
+    const f32  v0 = covers ? 1 : -1, v1 = covers ? 0 : 1;
+    BuildShape shape;
+    shape.vertices.Add({{rect.x0, rect.y0, z}, DOWN, {low, v0}});
+    shape.vertices.Add({{rect.x0, rect.y1, z}, DOWN, {low, v1}});
+    shape.vertices.Add({{rect.x1, rect.y0, z}, DOWN, {1, v0}});
+    shape.vertices.Add({{rect.x1, rect.y1, z}, DOWN, {1, v1}});
+    shape.Triangle(0, 1, 2);
+    shape.Triangle(2, 1, 3);
+    return shape.Make();
+}
+
+HGrModel GrBuildQuad(const Rect2f & rect, f32 z, GrBuildUv uv, HGrMaterial material) {
+    return MakeModel(GrBuildQuadGeoset(rect, z, uv), material);
+}
+
+// --- plain colours ------------------------------------------------------------------------------------
+
+static constexpr Coord2u SOLID_DIMS = {4, 4};
+static constexpr u32     SOLID_LEVELS = 3;
+
+// One block of the colour, which serves every level. Gives its format.
+static u32 MakeSolidBlock(u32 color, u8 (&block)[16]) {
+    const u32 alpha = color >> 24;
+    if (!alpha) {
+        std::memset(block, 0xFF, sizeof(block));
+    } else if (alpha == 0xFF) {
+        MemStore(block, ImgDxtEncodeSolid(color, true));
+    } else {
+        MemStore(block, ImgDxtSolidAlpha(alpha));
+        MemStore(block + 8, ImgDxtEncodeSolid(color, false));
+    }
+    return alpha && alpha != 0xFF ? GR_FORMAT_DXT5 : GR_FORMAT_DXT1;
+}
+
+HGrTexture GrTextureCreateSolid(u32 color) { return GrTextureCreateSolidEx(color, 0); }
+
+HGrTexture GrTextureCreateSolidEx(u32 color, u32 textureFlags) {
+    u8        block[16];
+    const u32 format = MakeSolidBlock(color, block);
+    u8 *      levels[] = {block, block, block, nullptr};
+    return GrTextureCreate(levels, format, SOLID_DIMS, SOLID_LEVELS, textureFlags);
+}
+
+HGrTextureCube GrTextureCubeCreateSolid(u32 color, u32 textureFlags) {
+    u8        block[16];
+    const u32 format = MakeSolidBlock(color, block);
+    u8 *      levels[] = {block, block, block, nullptr};
+    u8 **     faces[] = {levels, levels, levels, levels, levels, levels};
+    return GrTextureCubeCreate(faces, format, SOLID_DIMS, SOLID_LEVELS, textureFlags);
+}
+
+HGrMaterial GrMaterialCreateSolid(u32 color, u32 materialFlags, u32 textureFlags) {
+    const HGrTexture texture = GrTextureCreateSolidEx(color, textureFlags);
+    if (!texture) return nullptr;
+    const u32         op = color >> 24 == 0xFF ? GR_TEXOP_LOAD : GR_TEXOP_BLEND_ALPHA;
+    const HGrMaterial material =
+        GrMaterialCreate(1, &texture, &op, nullptr, nullptr, nullptr, materialFlags, GR_SORT_DEFAULT);
+    HandleClose(texture);
+    return material;
+}

@@ -1,0 +1,225 @@
+#include "engine/gr/model/grgeo.h"
+#include "base/rtl/log.h"
+#include "base/rtl/prop.h"
+#include "engine/gr/math/grfvf.h"
+#include "engine/gr/model/grgeoint.h"
+#include <algorithm>
+
+static constexpr u32 GROUP_OFFSET = 12;
+static constexpr u32 GROUPS_MAX = 256;  // vertices name them with a byte
+
+// --- groups -------------------------------------------------------------------------------------------
+
+bool GrAreGroupsPlaced(u32 groupCount, const u32 * counts, u32 indexCount, const u32 * indices) {
+    u64 used = groupCount;
+    for (u32 group = 0; counts && group < groupCount; ++group) {
+        if (!counts[group] || counts[group] > GR_MAX_GROUP_TRANSFORMS) return false;
+        used += counts[group] - 1;
+    }
+    for (u32 i = 0; indices && i < indexCount; ++i)
+        if (indices[i] >= GR_MAX_TRANSFORMS) return false;
+    return used <= std::max(indexCount, groupCount);
+}
+
+bool GrGroupTransforms::Set(u32 groupCount, const u32 * newCounts, u32 indexCount, const u32 * newIndices) {
+    const bool isPlaced = GrAreGroupsPlaced(groupCount, newCounts, indexCount, newIndices);
+    *this = {};
+    u32 used = 0;
+    for (u32 group = 0; group < groupCount; ++group) {
+        counts.Add(isPlaced && newCounts ? newCounts[group] : 1);
+        used += counts.Top();
+    }
+    if (isPlaced && newIndices) indices.AddArray(newIndices, indexCount);
+    indices.SetCountZero(std::max(used, indices.Count()));
+    for (const u32 index : indices) range = std::max(range, index + 1);
+    return isPlaced;
+}
+
+static u32 GroupOf(const GrGeosetData & data, u32 vertex) {
+    return MemLoad<u32>(data.vertices.Data() + usize{vertex} * data.stride + GROUP_OFFSET);
+}
+
+static bool CountGroups(GrGeosetData * data, u32 groupCount) {
+    data->groupVertexCounts.SetCountZero(groupCount);
+    if (!(data->fvf & GR_FVF_GROUP)) {
+        data->groupVertexCounts[0] = data->vertexTotal;
+        return groupCount == 1;
+    }
+    for (u32 i = 0; i < data->vertexTotal; ++i) {
+        const u32 group = GroupOf(*data, i);
+        if (group >= groupCount) return false;
+        ++data->groupVertexCounts[group];
+    }
+    return true;
+}
+
+// --- building -----------------------------------------------------------------------------------------
+
+// A block that was handed over is taken also when the set is refused, so that it is freed. False: it is too small.
+template <class T>
+static bool Take(TArray<T> * array, const T * source, u32 count, bool own) {
+    if (own)
+        array->Attach(const_cast<T *>(source), count);
+    else
+        array->AddArray(source, count);
+    return array->Count() == count;
+}
+
+// False: one of them names no vertex in use.
+static bool TakeIndices(GrGeosetData * data, const u16 * indices, u32 count, u32 flags) {
+    if (!Take(&data->indices, indices, count, flags & GR_GEOSET_OWN_INDICES)) return false;
+    for (u32 first = 0; first < count; first += GrGeosetData::RUN_INDICES) {
+        const u16 * at = data->indices.Data() + first;
+        const auto  ends = std::minmax_element(at, at + std::min(GrGeosetData::RUN_INDICES, count - first));
+        data->runs.Add({first, *ends.first, *ends.second});
+        if (*ends.second >= data->vertexCount) return false;
+    }
+    return true;
+}
+
+static bool Build(GrGeosetData * data, const GrGeosetDesc & desc, u32 flags) {
+    const u32  groupCount = std::max(desc.groupCount, 1u);
+    const bool isPossible =
+        desc.fvf & GR_FVF_POSITION && groupCount <= GROUPS_MAX && desc.vertexCount <= GR_MAX_VERTICES;
+    data->fvf = desc.fvf;
+    data->stride = GrFvfGetStride(desc.fvf);
+    data->vertexTotal = data->vertexCount = isPossible ? desc.vertexCount : 0;
+    const bool hasVertices = Take(&data->vertices, static_cast<const u8 *>(desc.vertices),
+                                  data->vertexTotal * data->stride, flags & GR_GEOSET_OWN_VERTICES);
+    const bool hasIndices = TakeIndices(data, desc.indices, desc.indexCount, flags);
+    return isPossible && hasVertices && hasIndices && CountGroups(data, groupCount) &&
+           data->transforms.Set(groupCount, desc.groupTransformCounts, desc.transformIndexCount,
+                                desc.transformIndices);
+}
+
+// Damaged files bring such geometry: no fault of the caller's.
+static void LogRefusal(u32 vertexCount, u32 indexCount) {
+    LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "Geometry of %u vertices and %u indices is invalid.", vertexCount,
+             indexCount);
+}
+
+GrGeoset * GrGeoset::Create(const GrGeosetDesc & desc, u32 flags) {
+    GrGeosetData data;
+    if (Build(&data, desc, flags)) return new GrGeoset(std::move(data));
+    LogRefusal(desc.vertexCount, desc.indexCount);
+    return nullptr;
+}
+
+HGrGeoset GrGeosetMakeHandle(GrGeoset * geoset) {
+    VERIFY(PropIsInteractive());
+    return HandleCreate<HGrGeoset>(geoset, GrGeoset::ACCESS_KEY);
+}
+
+HGrGeoset GrGeosetCreate(const GrGeosetDesc & desc, u32 flags) {
+    GrGeoset * geoset = GrGeoset::Create(desc, flags);
+    return geoset ? GrGeosetMakeHandle(geoset) : nullptr;
+}
+
+// --- other triangles ----------------------------------------------------------------------------------
+
+HGrGeoset GrGeosetCreateWithIndices(HGrGeoset handle, u32 indexCount, const u16 * indices, u32 flags) {
+    const GrGeoset * geoset = GrIdDeref<GrGeoset>(handle);
+    if (!geoset) return nullptr;
+    const GrGeosetData &      source = geoset->Data();
+    const GrGroupTransforms & transforms = source.transforms;
+    GrGeosetData              data;
+    data.fvf = source.fvf;
+    data.stride = source.stride;
+    data.vertexTotal = source.vertexTotal;
+    data.vertexCount = source.vertexCount;
+    if (!TakeIndices(&data, indices, indexCount, flags)) {
+        LogRefusal(data.vertexCount, indexCount);
+        return nullptr;
+    }
+    data.vertices.AddArray(source.vertices.Data(), source.vertices.Count());
+    data.groupVertexCounts.AddArray(source.groupVertexCounts.Data(), source.GroupCount());
+    data.transforms.Set(source.GroupCount(), transforms.counts.Data(), transforms.indices.Count(),
+                        transforms.indices.Data());
+    return GrGeosetMakeHandle(new GrGeoset(std::move(data)));
+}
+
+struct GrKeptGroups {
+    u32 groups = 0;
+    u32 vertices = 0;
+};
+
+// Groups that begin behind the vertices in use go, with their vertices. They cannot come back: models that are
+// made meanwhile have no matrices for them. False: the vertices are not stored group by group.
+static bool FindKeptGroups(const GrGeosetData & data, u32 vertexCount, GrKeptGroups * kept) {
+    while (kept->groups < data.GroupCount() && kept->vertices <= vertexCount)
+        kept->vertices += data.groupVertexCounts[kept->groups++];
+    for (u32 i = 0; kept->groups < data.GroupCount() && i < kept->vertices; ++i)
+        if (GroupOf(data, i) >= kept->groups) return false;
+    return true;
+}
+
+void GrGeoset::SetIndices(u32 indexCount, const u16 * indices, u32 vertexCount, u32 flags) {
+    GrKeptGroups kept;
+    GrGeosetData triangles;
+    const bool   hasGroups = FindKeptGroups(m_data, vertexCount, &kept);
+    triangles.vertexCount = std::min(vertexCount, kept.vertices);
+    if (!TakeIndices(&triangles, indices, indexCount, flags) || !hasGroups)
+        return LogRefusal(vertexCount, indexCount);
+    m_data.indices = std::move(triangles.indices);
+    m_data.runs = std::move(triangles.runs);
+    m_data.vertexCount = triangles.vertexCount;
+    m_data.vertexTotal = kept.vertices;
+    m_data.vertices.SetCount(kept.vertices * m_data.stride);
+    m_data.groupVertexCounts.SetCount(kept.groups);
+    m_data.transforms.counts.SetCount(kept.groups);
+    DdiIdRelease(ID_TYPE, Id());
+}
+
+void GrGeosetSetIndices(HGrGeoset handle, u32 indexCount, const u16 * indices, u32 vertexCount, u32 flags) {
+    if (GrGeoset * geoset = GrIdDeref<GrGeoset>(handle))
+        geoset->SetIndices(indexCount, indices, vertexCount, flags);
+}
+
+// --- for models ---------------------------------------------------------------------------------------
+
+void GrGeoset::CalcGroupBounds(GrBound * bounds) const {
+    const u8 * vertices = m_data.vertices.Data();
+    for (const u32 count : m_data.groupVertexCounts) {
+        *bounds++ = GrBoundFromPoints(count, vertices, m_data.stride);
+        vertices += usize{count} * m_data.stride;
+    }
+}
+
+void GrGeoset::Append(void * vertices, GrFvf fvf, u16 * indices, u32 * vertexBase, u32 * indexBase,
+                      const GrMatrix * world, const GrMatrix & texture) const {
+    ConvertFvf(vertices, *vertexBase, fvf, m_data.vertices.Data(), m_data.fvf, m_data.vertexTotal, world,
+               world);
+    if (fvf & GR_FVF_TEXCOORD_MASK)
+        GrFvfTransformTexCoords(vertices, *vertexBase, fvf, 0, m_data.vertexTotal, texture);
+    for (const u16 index : m_data.indices) indices[(*indexBase)++] = static_cast<u16>(index + *vertexBase);
+    *vertexBase += m_data.vertexTotal;
+}
+
+void GrGeoset::FillTexCoords(void * vertices, GrFvf fvf, const Coord2f & uv, u32 texSet) const {
+    const u32 ownSets = m_data.fvf & GR_FVF_TEXCOORD_MASK ? GR_FVF_TEXCOORD_COUNT(m_data.fvf) : 0;
+    if (texSet < ownSets) return;
+    if (!VERIFY(fvf & GR_FVF_TEXCOORD_MASK && texSet < GR_FVF_TEXCOORD_COUNT(fvf))) return;
+    u8 *      at = static_cast<u8 *>(vertices) + GrFvfTexCoordOffset(fvf, texSet);
+    const u32 stride = GrFvfGetStride(fvf);
+    for (u32 i = 0; i < m_data.vertexTotal; ++i, at += stride) MemStore(at, uv);
+}
+
+// --- for the device back end --------------------------------------------------------------------------
+
+bool DdiGeosetGetIndices(u32 id, u32 * indexCount, const u16 ** indices, u32 * vertexCount) {
+    const GrGeoset * geoset = GrIdDerefId<GrGeoset>(id);
+    if (!geoset) return false;
+    *indexCount = geoset->Data().indices.Count();
+    *indices = geoset->Data().indices.Data();
+    *vertexCount = geoset->Data().vertexCount;
+    return true;
+}
+
+bool DdiGeosetGetVertices(u32 id, u32 * vertexCount, const void ** vertices, GrFvf * fvf) {
+    const GrGeoset * geoset = GrIdDerefId<GrGeoset>(id);
+    if (!geoset) return false;
+    *vertexCount = geoset->Data().vertexTotal;
+    *vertices = geoset->Data().vertices.Data();
+    *fvf = geoset->Data().fvf;
+    return true;
+}

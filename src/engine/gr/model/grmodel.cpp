@@ -1,0 +1,460 @@
+#include "engine/gr/model/grmodel.h"
+#include "base/rtl/log.h"
+#include "base/rtl/prop.h"
+#include "engine/gr/core/grdevint.h"
+#include "engine/gr/math/grfvf.h"
+#include "engine/gr/model/grmodelint.h"
+#include "engine/gr/view/grtrans.h"
+#include <cmath>
+#include <limits>
+
+// --- Submodels ------------------------------------------------------------------------------------
+
+void GrSubmodel::SetGeometry(GrIdObject * geometry) {
+    const bool isGeoset = geometry->IdType() == GrGeoset::ID_TYPE;
+    geoset.Set(isGeoset ? static_cast<GrGeoset *>(geometry) : nullptr);
+    dynaset.Set(isGeoset ? nullptr : static_cast<GrDynamicGeometry *>(geometry));
+}
+
+void GrSubmodel::SetMaterial(GrMaterial * newMaterial) {
+    material.Set(newMaterial);
+    CopyMaterial(true);
+}
+
+void GrSubmodel::CopyMaterial(bool wait) {
+    isResolved = material->Resolve(wait);
+    sortOrder = material->SortOrder();
+    shaderId = material->Shader().Id();
+    shaderFlags = material->Shader().Flags();
+    collageId = material->Collage().Id();
+    materialFlags = material->Flags();
+}
+
+u32 GrSubmodel::TriangleCount() const {
+    if (geoset) return geoset->Data().indices.Count() / 3;
+    const u32 indices = dynaset->GetIndexCount();
+    return (indices ? indices : dynaset->GetVertexCount()) / 3;
+}
+
+// --- The model ------------------------------------------------------------------------------------
+
+GrModel::GrModel(u32 count, GrIdObject * const * geometry, GrMaterial * const * materials,
+                 const bool * visible, const u32 * colors)
+    : GrIdObject(ID_TYPE), m_submodels(new GrSubmodel[count]), m_submodelCount(count) {
+    for (u32 i = 0; i < count; ++i) {
+        GrSubmodel & submodel = m_submodels[i];
+        submodel.model = this;
+        submodel.index = i;
+        submodel.isVisible = !visible || visible[i];
+        if (colors) submodel.color = colors[i];
+        submodel.SetGeometry(geometry[i]);
+        submodel.SetMaterial(materials[i]);
+        GrowTexTransforms(*materials[i], false);
+    }
+    BuildCombiner();
+}
+
+GrModel::GrModel(const GrModel & source)
+    : GrIdObject(ID_TYPE), combiner(source.combiner), state(source.state), lightZone(source.lightZone),
+      m_submodels(new GrSubmodel[source.m_submodelCount]), m_submodelCount(source.m_submodelCount) {
+    GrLightZoneAddRef(lightZone);
+    if (source.privateLights) privateLights = GrLightZoneClone(*source.privateLights);
+    for (u32 set = 0; set < GR_TEX_TRANSFORM_SETS; ++set)
+        m_texTransforms[set].AddArray(source.m_texTransforms[set].Data(),
+                                      source.m_texTransforms[set].Count());
+    for (u32 i = 0; i < m_submodelCount; ++i) {
+        const GrSubmodel & from = source.m_submodels[i];
+        GrSubmodel &       to = m_submodels[i];
+        to.model = this;
+        to.index = i;
+        to.isVisible = from.isVisible;
+        to.color = from.color;
+        to.bound = from.bound;
+        to.geoset = from.geoset;
+        to.dynaset = from.dynaset;
+        to.constants.AddArray(from.constants.Data(), from.constants.Count());
+        to.SetMaterial(from.material.Get());
+    }
+}
+
+GrModel::~GrModel() {
+    if (cachedCount) {
+        LogMsg(LOG_ERROR, "Model 0x%x closed while cached.\n", tag);
+        VERIFY(!"Model closed while cached");
+    }
+    GrLightZoneRelease(lightZone);
+    GrLightZoneRelease(privateLights);
+}
+
+void GrModel::BuildCombiner() {
+    combiner.Begin();
+    for (u32 i = 0; i < m_submodelCount; ++i) {
+        const GrSubmodel & submodel = m_submodels[i];
+        if (submodel.geoset)
+            combiner.AddGeoset(*submodel.geoset.Get());
+        else
+            combiner.AddDynamic(*submodel.dynaset.Get());
+    }
+}
+
+// withBump: also when the material has no bump map.
+void GrModel::GrowTexTransforms(const GrMaterial & material, bool withBump) {
+    const auto grow = [range = material.Shader().TexTransformRange()](TArray<GrMatrix> & transforms) {
+        if (range > transforms.Count()) transforms.SetCountZero(range);
+    };
+    grow(m_texTransforms[GR_TEX_TRANSFORMS_MAIN]);
+    if (withBump || material.Shader().Flags() & GR_SHADER_BUMP_ENV)
+        grow(m_texTransforms[GR_TEX_TRANSFORMS_BUMP]);
+}
+
+void GrModel::SetMaterial(GrSubmodel * submodel, GrMaterial * material) {
+    if (!VERIFY(!IsQueued())) return;
+    submodel->SetMaterial(material);
+    GrowTexTransforms(*material, true);
+    DdiIdRelease(ID_TYPE, Id());
+}
+
+// The file of its material was still to come when the submodel got it.
+bool GrModel::CompleteMaterial(GrSubmodel * submodel) {
+    submodel->CopyMaterial(false);
+    if (submodel->isResolved) GrowTexTransforms(*submodel->material.Get(), false);
+    return submodel->isResolved;
+}
+
+void GrModel::SetGeometry(u32 first, u32 count, GrIdObject * const * geometry) {
+    if (!VERIFY(!IsQueued()) || !VERIFY(first <= m_submodelCount && count <= m_submodelCount - first)) return;
+    for (u32 i = 0; i < count; ++i) m_submodels[first + i].SetGeometry(geometry[i]);
+    BuildCombiner();
+    DdiIdRelease(ID_TYPE, Id());
+}
+
+void GrModel::SetTexTransform(u32 set, u32 index, const GrMatrix & matrix) {
+    if (!VERIFY(index < GR_MAX_TEX_TRANSFORMS)) return;
+    TArray<GrMatrix> & transforms = m_texTransforms[set];
+    if (index >= transforms.Count()) transforms.SetCountZero(index + 1);
+    transforms[index] = matrix;
+}
+
+void GrModel::CaptureTransform() {
+    if (VERIFY(!IsQueued())) state.Set(GrTransformCurrentState());
+}
+
+void GrModel::SetLightZone(GrLightZone * zone) {
+    if (!VERIFY(!IsQueued())) return;
+    GrLightZoneAddRef(zone);
+    GrLightZoneRelease(std::exchange(lightZone, zone));
+}
+
+const GrCombiner & GrModel::Combined() {
+    if (combiner.NeedsUpdate()) {
+        combiner.Update();
+        for (u32 i = 0; i < m_submodelCount; ++i) m_submodels[i].bound = combiner.SubmodelBound(i);
+    }
+    return combiner;
+}
+
+// --- Waiting to be drawn --------------------------------------------------------------------------
+
+void GrModel::AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32 drawFlags,
+                          TArray<GrDrawable> * groups) {
+    if (!m_renderRefCount++) AddRef();
+    device->m_models.Add(this);
+    if (!(groupMask >> (renderGroup % 32) & 1)) return;
+    if (!VERIFY(state)) return;  // never bound to a camera
+    Combined();
+    const GrFrustum frustum = state->Frustum();
+    const bool      wantsLast = drawFlags & GR_DRAW_LAST_SORT;
+    for (GrSubmodel * submodel = m_submodels.get(); submodel != m_submodels.get() + m_submodelCount;
+         ++submodel) {
+        if (!submodel->isVisible) continue;
+        if (!submodel->isResolved && !CompleteMaterial(submodel)) continue;
+        if (!submodel->material->IsReady()) continue;
+        if (wantsLast != (submodel->sortOrder == GR_SORTS - 1)) continue;
+        if (!GrBoundCull(submodel->bound, frustum, &submodel->depth)) continue;
+        const u32 triangles = submodel->TriangleCount();
+        if (!triangles || !VERIFY(submodel->VertexCount())) continue;
+        if (!(submodel->depth >= 0)) submodel->depth = 0;
+        groups[submodel->sortOrder].Add(
+            {submodel->depth, submodel->shaderId, submodel->collageId, state->Id(), submodel});
+        submodel->material->MarkTexturesUsed(device, shaderLevel);
+        GrPerfCount(GR_COUNTER_SUBMODELS_VISIBLE, 1);
+        GrPerfCount(GR_COUNTER_TRIANGLES, triangles);
+        GrPerfCount(GR_COUNTER_VERTICES, submodel->VertexCount());
+    }
+    GrPerfCount(GR_COUNTER_SUBMODELS, m_submodelCount);
+    GrPerfCount(GR_COUNTER_TRANSFORMS,
+                combiner.TransformCount() + m_texTransforms[GR_TEX_TRANSFORMS_MAIN].Count());
+}
+
+void GrModel::EndRender() {
+    if (--m_renderRefCount) return;
+    if (RefCount() == 1) {
+        LogMsg(LOG_ERROR, "Model 0x%x closed while queued for render.\n", tag);
+        VERIFY(!"Model closed while in render queue");
+    }
+    Release();
+}
+
+void GrModelsReleaseRender(GrDevice * device) {
+    for (GrModel * model : device->m_models) model->EndRender();
+    device->m_models.Clear();
+}
+
+// --- Creation -------------------------------------------------------------------------------------
+
+HGrModel GrModelMakeHandle(GrModel * model) {
+    VERIFY(PropIsInteractive());
+    return HandleCreate<HGrModel>(model, GrModel::ACCESS_KEY);
+}
+
+static GrIdObject * GeometryOfHandle(HGrGeoset handle) {
+    auto * geometry = HandleGetObject<GrIdObject>(handle, GR_GEOMETRY_KEY);
+    VERIFY(geometry);
+    return geometry;
+}
+
+HGrModel GrModelCreate(u32 count, const HGrGeoset * geosets, const HGrMaterial * materials,
+                       const bool * visible, const u32 * colors) {
+    if (!VERIFY(geosets) || !VERIFY(materials)) return nullptr;
+    TArray<GrIdObject *> geometry;
+    TArray<GrMaterial *> resolved;
+    for (u32 i = 0; i < count; ++i) {
+        geometry.Add(GeometryOfHandle(geosets[i]));
+        resolved.Add(GrMaterialOfHandle(materials[i]));
+        if (!geometry.Top() || !resolved.Top()) return nullptr;
+    }
+    return GrModelMakeHandle(new GrModel(count, geometry.Data(), resolved.Data(), visible, colors));
+}
+
+static void FillMissingTexCoords(const GrGeoset & geoset, const GrMatrix & world, u32 modes, void * vertices,
+                                 GrFvf fvf) {
+    static constexpr u32 BITS = 4;
+    for (u32 set = 0; modes; ++set, modes >>= BITS) {
+        const u32 mode = modes & ((1u << BITS) - 1);
+        if (mode == GR_COMBINE_TEXCOORDS_PLACE)
+            geoset.FillTexCoords(vertices, fvf, {world.m[0][3], world.m[1][3]}, set);
+        if (mode == GR_COMBINE_TEXCOORDS_ZERO) geoset.FillTexCoords(vertices, fvf, {}, set);
+    }
+}
+
+HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial materialHandle,
+                               u32 texSetModes) {
+    GrMaterial * material = GrMaterialOfHandle(materialHandle);
+    if (!material || !VERIFY(parts)) return nullptr;
+    TArray<const GrGeoset *> geosets;
+    u64                      vertexCount = 0;
+    u64                      indexCount = 0;
+    u32                      partSets = 0;
+    for (u32 i = 0; i < count; ++i) {
+        const auto * geoset = GrIdDeref<GrGeoset>(parts[i].geoset);
+        if (!geoset || !VERIFY(geoset->Data().GroupCount() <= 1)) return nullptr;
+        geosets.Add(geoset);
+        vertexCount += geoset->Data().vertexTotal;
+        indexCount += geoset->Data().indices.Count();
+        partSets = std::max(partSets, MathBitCount(geoset->Data().fvf & GR_FVF_TEXCOORD_MASK));
+    }
+    if (vertexCount > GR_MAX_VERTICES || indexCount > MAX_ALLOC / sizeof(u16)) return nullptr;
+
+    const u32 modeSets = texSetModes ? MathHighBitPos(texSetModes) / 4 + 1 : 0;
+    // Nobody knows yet what a material wants whose file is still to come: the parts keep all they have.
+    const u32   materialSets = material->Resolve(true) ? material->Shader().TexArrayRange() : partSets;
+    const GrFvf fvf = GrFvfFromCounts(true, std::max(materialSets, modeSets), 1);
+    const u32   stride = GrFvfGetStride(fvf);
+    TArray<u8>  vertices;
+    TArray<u16> indices;
+    vertices.SetCountZero(static_cast<u32>(vertexCount) * stride);
+    indices.SetCount(static_cast<u32>(indexCount));
+    u32 vertexBase = 0;
+    u32 indexBase = 0;
+    for (u32 i = 0; i < count; ++i) {
+        const GrMatrix world = GrMatrixFromRows(parts[i].world);
+        u8 * const     start = vertices.Data() + usize{vertexBase} * stride;
+        geosets[i]->Append(vertices.Data(), fvf, indices.Data(), &vertexBase, &indexBase, &world,
+                           GrMatrixFromTexAxes(parts[i].textureU, parts[i].textureV));
+        FillMissingTexCoords(*geosets[i], world, texSetModes, start, fvf);
+    }
+    GrGeosetDesc desc = {vertexBase, fvf, vertices.Detach(), indexBase, indices.Detach()};
+    GrGeoset *   combined = GrGeoset::Create(desc, GR_GEOSET_OWN_INDICES | GR_GEOSET_OWN_VERTICES);
+    if (!combined) return nullptr;
+    GrRef<GrIdObject> held(combined);
+    GrIdObject *      geometry = combined;
+    return GrModelMakeHandle(new GrModel(1, &geometry, &material, nullptr, nullptr));
+}
+
+HGrModel GrModelClone(HGrModel handle) {
+    const GrModel * model = GrModelOfHandle(handle);
+    return model ? GrModelMakeHandle(new GrModel(*model)) : nullptr;
+}
+
+// --- Changes --------------------------------------------------------------------------------------
+
+void GrModelSetTransform(HGrModel handle, u32 index) {
+    GrModel * model = GrModelOfHandle(handle);
+    if (model) model->combiner.SetTransform(index, GrTransformGetMatrix(GR_TRANSFORM_MODEL), model->tag);
+}
+
+void GrModelLoadTransform(HGrModel handle, u32 index) {
+    const GrModel * model = GrModelOfHandle(handle);
+    if (model && VERIFY(index < model->combiner.TransformCount()))
+        GrTransformLoad(GR_TRANSFORM_MODEL, model->combiner.Transform(index));
+}
+
+void GrModelResetTransform(HGrModel handle, u32 index) {
+    GrModel * model = GrModelOfHandle(handle);
+    if (model) model->combiner.SetTransform(index, GR_MATRIX_IDENTITY, model->tag);
+}
+
+void GrModelSetTexTransform(HGrModel handle, u32 index) {
+    if (GrModel * model = GrModelOfHandle(handle))
+        model->SetTexTransform(GR_TEX_TRANSFORMS_MAIN, index, GrTransformGetMatrix(GR_TRANSFORM_TEXTURE));
+}
+
+void GrModelSetTexTransform2(HGrModel handle, u32 index) {
+    if (GrModel * model = GrModelOfHandle(handle))
+        model->SetTexTransform(GR_TEX_TRANSFORMS_BUMP, index, GrTransformGetMatrix(GR_TRANSFORM_TEXTURE2));
+}
+
+template <class F>
+static void ForModels(u32 count, const HGrModel * models, const F & change) {
+    for (u32 i = 0; i < count; ++i) {
+        if (GrModel * model = GrModelOfHandle(models[i])) change(*model);
+    }
+}
+
+void GrModelCaptureTransform(HGrModel model) { GrModelsCaptureTransform(1, &model); }
+void GrModelsCaptureTransform(u32 count, const HGrModel * models) {
+    ForModels(count, models, [](GrModel & model) { model.CaptureTransform(); });
+}
+
+template <class F>
+static void ForSubmodels(HGrModel handle, const F & change) {
+    GrModel * model = GrModelOfHandle(handle);
+    for (u32 i = 0; model && i < model->SubmodelCount(); ++i) change(*model->Submodel(i));
+}
+
+template <class F>
+static void ForSubmodel(HGrModel handle, u32 index, const F & change) {
+    GrModel *    model = GrModelOfHandle(handle);
+    GrSubmodel * submodel = model ? model->Submodel(index) : nullptr;
+    if (submodel) change(*submodel);
+}
+
+void GrModelSetColor(HGrModel model, u32 color) {
+    ForSubmodels(model, [=](GrSubmodel & submodel) { submodel.color = color; });
+}
+void GrModelSetAlpha(HGrModel model, u8 alpha) {
+    ForSubmodels(model, [=](GrSubmodel & submodel) {
+        submodel.color = (submodel.color & 0xFFFFFF) | u32{alpha} << 24;
+    });
+}
+void GrModelSetVisible(HGrModel model, bool visible) {
+    ForSubmodels(model, [=](GrSubmodel & submodel) { submodel.isVisible = visible; });
+}
+void GrModelSetSubmodelColor(HGrModel model, u32 index, u32 color) {
+    ForSubmodel(model, index, [=](GrSubmodel & submodel) { submodel.color = color; });
+}
+void GrModelSetSubmodelVisible(HGrModel model, u32 index, bool visible) {
+    ForSubmodel(model, index, [=](GrSubmodel & submodel) { submodel.isVisible = visible; });
+}
+
+void GrModelSetMaterial(HGrModel model, HGrMaterial handle) {
+    if (GrMaterial * material = GrMaterialOfHandle(handle))
+        ForSubmodels(model, [=](GrSubmodel & submodel) { submodel.model->SetMaterial(&submodel, material); });
+}
+void GrModelSetSubmodelMaterial(HGrModel model, u32 index, HGrMaterial handle) {
+    if (GrMaterial * material = GrMaterialOfHandle(handle))
+        ForSubmodel(model, index,
+                    [=](GrSubmodel & submodel) { submodel.model->SetMaterial(&submodel, material); });
+}
+
+static void SetGeometry(HGrModel handle, u32 first, u32 count, const HGrGeoset * geosets) {
+    GrModel *            model = GrModelOfHandle(handle);
+    TArray<GrIdObject *> geometry;
+    for (u32 i = 0; i < count; ++i) {
+        geometry.Add(GeometryOfHandle(geosets[i]));
+        if (!geometry.Top()) return;
+    }
+    if (model) model->SetGeometry(first, count, geometry.Data());
+}
+
+void GrModelSetSubmodelGeoset(HGrModel model, u32 index, HGrGeoset geoset) {
+    SetGeometry(model, index, 1, &geoset);
+}
+void GrModelSetGeosets(HGrModel model, u32 count, const HGrGeoset * geosets) {
+    if (VERIFY(count) && VERIFY(geosets)) SetGeometry(model, 0, count, geosets);
+}
+
+void GrModelSetSubmodelConstant(HGrModel model, u32 index, u32 constant, const GrFloat4 & value) {
+    ForSubmodel(model, index, [&](GrSubmodel & submodel) {
+        TArray<DdiConstant> & all = submodel.constants;
+        u32                   place;
+        if (!ArrayFindSorted(all, &DdiConstant::index, constant, &place)) all.Insert(place, {constant, {}});
+        MemCopy(all[place].value, value.v, sizeof(value.v));
+    });
+}
+
+void GrModelSetLightZone(u32 count, const HGrModel * models, HGrLightZone handle) {
+    GrLightZone * zone = handle ? GrLightZoneOfHandle(handle) : nullptr;
+    ForModels(count, models, [=](GrModel & model) { model.SetLightZone(zone); });
+}
+void GrModelsSetCurrentLightZone(u32 count, const HGrModel * models) {
+    ForModels(count, models, [](GrModel & model) { model.SetLightZone(GrLightZoneGetCurrent()); });
+}
+
+void GrModelSetTag(HGrModel handle, u32 tag) {
+    if (GrModel * model = GrModelOfHandle(handle)) model->tag = tag;
+}
+void GrModelSetRenderGroup(HGrModel handle, u32 group) {
+    if (GrModel * model = GrModelOfHandle(handle)) model->renderGroup = group;
+}
+
+void GrModelsAddCached(u32 count, const HGrModel * models) {
+    ForModels(count, models, [](GrModel & model) { ++model.cachedCount; });
+}
+void GrModelsReleaseCached(u32 count, const HGrModel * models) {
+    ForModels(count, models, [](GrModel & model) {
+        if (VERIFY(model.cachedCount)) --model.cachedCount;
+    });
+}
+
+// --- Questions ------------------------------------------------------------------------------------
+
+bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f & direction, f32 slope,
+                         f32 * distance, u32 flags) {
+    static constexpr f32 TOLERANCE = 0.02f;
+    GrModel *            model = GrModelOfHandle(handle);
+    if (!model) return false;
+    if (std::fabs(MathLengthSq3(direction) - 1) > TOLERANCE) {
+        LogMsg(LOG_ERROR, "(%g, %g, %g) magnitude %g", f64{direction.x}, f64{direction.y}, f64{direction.z},
+               std::sqrt(f64{MathLengthSq3(direction)}));
+        VERIFY(!"Invalid unit vector");
+    }
+    const GrCombiner & combined = model->Combined();
+    bool               isHit = false;
+    for (u32 i = model->SubmodelCount(); i--;) {
+        const GrSubmodel & submodel = *model->Submodel(i);
+        if (!submodel.isVisible || !submodel.geoset) continue;
+        if (flags & GR_INTERSECT_OPAQUE && submodel.shaderFlags & GR_SHADER_TRANSLUCENT) continue;
+        if (slope ? !GrBoundIntersectCone(submodel.bound, origin, direction, slope)
+                  : !(GrBoundRayDistance(submodel.bound, origin, direction) < *distance))
+            continue;
+        isHit |= submodel.geoset->Intersect(combined.Matrices(i), origin, direction, slope, distance);
+    }
+    return isHit;
+}
+
+GrModelsExtent GrModelsGetExtent(u32 count, const HGrModel * models, const Coord2f & center) {
+    constexpr f32  infinity = std::numeric_limits<f32>::infinity();
+    GrModelsExtent extent = {0, infinity, -infinity};
+    ForModels(count, models, [&](GrModel & model) {
+        for (const GrSphere & sphere : model.Combined().Spheres()) {
+            if (!sphere.radius) continue;
+            const f32 x = sphere.center.x - center.x;
+            const f32 y = sphere.center.y - center.y;
+            extent.radius = std::max(extent.radius, MathFastSqrt(x * x + y * y) + sphere.radius);
+            extent.zMin = std::min(extent.zMin, sphere.center.z - sphere.radius);
+            extent.zMax = std::max(extent.zMax, sphere.center.z + sphere.radius);
+        }
+    });
+    return extent;
+}

@@ -1,0 +1,32 @@
+// Pictures of what was drawn.
+#include "engine/gr/core/grdevint.h"
+#include "engine/gr/img/imgblt.h"
+
+static void ConvertCapture(void * destBits, u32 destFormat, const Coord2u & destDims, const void * sourceBits,
+                           u32 sourceFormat, const Coord2u & sourceDims, u32 sourcePitch) {
+    const u32 destPitch = static_cast<u32>(ImgCalcFormatLevelSize(destFormat, {destDims.x, 1}, 0));
+    if (!sourceBits) {
+        MemZero(destBits, usize{destPitch} * destDims.y);
+        return;
+    }
+    u8 *          dest = static_cast<u8 *>(destBits);
+    const u8 *    source = static_cast<const u8 *>(sourceBits);
+    const Coord2u dims = {std::min(destDims.x, sourceDims.x), std::min(destDims.y, sourceDims.y)};
+    ImgBlt({&dest, nullptr, destFormat, &destPitch}, {&source, nullptr, sourceFormat, &sourcePitch}, dims, 1,
+           0);
+}
+
+bool GrDeviceCaptureFrame(HGrDevice handle, u32 format, const Coord2u & dims, void * bits) {
+    if (!VERIFY(bits) || !VERIFY(format < GR_FORMATS) ||
+        !VERIFY(!(ImgFmtClassify(format) & IMG_FMT_COMPRESSED)))
+        return false;
+    GrDevice * device = GrDeviceOfHandle(handle);
+    if (!device) return false;
+    if (device->m_inSubFrame) GrDeviceCloseSubFrame(device);
+    auto * capture = GrDeviceAllocCommand<DdiCmdCaptureFrame>(device);
+    capture->proc = ConvertCapture;
+    capture->destBits = bits;
+    capture->destFormat = format;
+    capture->destDims = dims;
+    return GrDeviceFlush(device);
+}

@@ -1,0 +1,541 @@
+#include "engine/gr/core/grdev.h"
+#include "base/os/system/ansi.h"
+#include "base/rtl/str.h"
+#include "base/rtl/time.h"
+#include "engine/gr/core/grdevint.h"
+#include "engine/gr/fnt/fntcolor.h"
+#include "engine/gr/fnt/grfont.h"
+#include "engine/gr/mat/grmatfile.h"
+#include "engine/gr/model/grmodelint.h"
+#include "engine/gr/tex/grtex2dint.h"
+#include "engine/gr/tex/grtexcube.h"
+#include "engine/gr/view/grtrans.h"
+
+static constexpr u32 DEFAULT_SHADER_LEVEL = 3;
+
+static GrDevice * s_default;
+static u32        s_deviceCount;
+
+GrDevice * GrDeviceDefault() { return s_default; }
+
+GrDevice * GrDeviceOfHandle(HGrDevice handle) {
+    if (handle) return GrIdDeref<GrDevice>(handle);
+    VERIFY(s_default);
+    return s_default;
+}
+
+GrDevice * GrDeviceOfId(u32 device) { return GrIdDerefId<GrDevice>(device); }
+
+GrQueues * GrDeviceGetQueues(GrDevice * device) { return &device->m_queues; }
+
+// --- Frames ---------------------------------------------------------------------------------------
+
+// What other modules do once a frame. The order is part of their contract.
+static void EndFrameSteps() {
+    GrFontFrameEnd();
+    GrLightFrameStats();
+    GrPerfEndFrame();
+    GrTexture2dData::ResetFrameBudget();
+    GrMaterialPollFiles();
+    GrTexture2dData::ProcessFrame();
+    GrTextureCubeProcessFrame();
+    FontAgeRamps();
+}
+
+bool GrDeviceFlush(GrDevice * device) {
+    if (!VERIFY(device->m_queues.flushing == GR_QUEUES)) return false;
+    DdiTextureUsedSend(device);
+    GrTexture2dData::FlushDirty();
+    const u32 result = device->m_queues.Send(device->m_interface, device->Id());
+    DdiTextureUsedClear(device);
+    return result == DDI_OK;
+}
+
+void GrDeviceApplyPending(GrDevice * device) {
+    if (!device->m_dirty) return;
+    GrDeviceAllocCommand<DdiCmdApplyParameters>(device)->dirty = device->m_dirty;
+    if (GrDeviceFlush(device)) device->m_dirty = 0;
+}
+
+void GrDeviceBeginSubFrame(GrDevice * device) {
+    device->m_inFrame = true;
+    if (device->m_inSubFrame) return;
+    GrDeviceApplyPending(device);
+    device->m_inSubFrame = true;
+}
+
+bool GrDeviceCloseSubFrame(GrDevice * device) {
+    const bool result = GrDeviceFlush(device);
+    GrModelsReleaseRender(device);
+    GrLightResetSlots();
+    device->m_inSubFrame = false;
+    return result;
+}
+
+// Frame times are smoothed by an eighth a frame; what the smoothing held back is carried along, so that
+// the smooth times add up to the real ones. A long frame shows as it is.
+static f32 SmoothFrameTime(f32 seconds) {
+    static constexpr f32 LONG_FRAME = 0.25f;
+    static constexpr f32 SHARE = 0.125f;
+    static f32           s_average;
+    static f32           s_carry;
+    if (!(seconds < LONG_FRAME)) return seconds + std::exchange(s_carry, 0.0f);
+    s_average += (seconds - s_average) * SHARE;
+    const f32 smooth = s_average + s_carry * SHARE;
+    s_carry += seconds - smooth;
+    return smooth;
+}
+
+static void AddFrameTime(GrDevice * device) {
+    if (!device->m_frameTimeGraph) return;
+    const u64 now = TimeGetRealTime();
+    const f32 ms = static_cast<f32>(now - std::exchange(device->m_lastFrameTime, now)) / TIME_UNITS_PER_MS;
+    const f32 values[] = {ms, SmoothFrameTime(ms / 1000) * 1000};
+    IGrPerfGraphSetValues(device->m_frameTimeGraph, values);
+}
+
+bool GrDeviceEndSubFrame(HGrDevice handle) {
+    GrDevice * device = GrDeviceOfHandle(handle);
+    if (!device) return false;
+    GrDeviceBeginSubFrame(device);
+    return GrDeviceCloseSubFrame(device);
+}
+
+void GrDeviceEndFrame(HGrDevice handle) {
+    GrDevice * device = GrDeviceOfHandle(handle);
+    if (!device) return;
+    GrDeviceBeginSubFrame(device);
+    AddFrameTime(device);
+    GrDeviceAllocCommand<DdiCmdEndFrame>(device)->wasReset = std::exchange(device->m_wasReset, false);
+    GrDeviceCloseSubFrame(device);
+    device->m_inFrame = false;
+    EndFrameSteps();
+}
+
+// --- Creation -------------------------------------------------------------------------------------
+
+static u32 ChooseInterface() {
+    static constexpr u32 CAPS_REFERENCE = 0x40000;  // a software stand-in for tests of drivers
+    static constexpr u32 order[] = {GR_INTERFACE_STUB, GR_INTERFACE_DX9};
+    static u32           s_chosen;
+    for (u32 i = 0; !s_chosen && i < ArrayLength(order); ++i) {
+        u32 caps = 0;
+        if (GrDeviceGetAdapter(order[i], 0, 0, nullptr, &caps, nullptr) && !(caps & CAPS_REFERENCE))
+            s_chosen = order[i];
+    }
+    if (!s_chosen) s_chosen = GR_INTERFACE_DX9;
+    return s_chosen;
+}
+
+static GrPerfGraph * CreateFrameTimeGraph() {
+    static const char16_t * const names[] = {u"Time", u"Smooth time"};
+    static constexpr u32          colors[] = {0xFF4040FF, 0xFFFFFF00};
+    return IGrPerfGraphCreate({u"Frame Time (ms)", 2, names, colors, 0, 100, 0, nullptr});
+}
+
+GrDevice::GrDevice(u32 interfaceId) : GrIdObject(ID_TYPE), m_interface(interfaceId) {
+    for (u32 mode = 0; mode < GR_MODES; ++mode)
+        SetMetric(mode, GR_METRIC_SHADER_LEVEL, DEFAULT_SHADER_LEVEL, false);
+    m_fog.Add({});
+    m_frameTimeGraph = CreateFrameTimeGraph();
+    ++s_deviceCount;
+}
+
+GrDevice::~GrDevice() {
+    if (m_inSubFrame) GrDeviceCloseSubFrame(this);  // its draws name models that only the device still holds
+    GrFontFrameEnd();
+    GrDeviceAllocCommand<DdiCmdDestroyDevice>(this);  // also after a failed creation
+    GrDeviceFlush(this);
+    DdiResidencyFreeDevice(this);
+    IGrPerfGraphRelease(m_frameTimeGraph);
+    if (s_default == this) s_default = nullptr;
+    if (--s_deviceCount) return;
+    GrTransformFlushSpares();
+    FontDropRamps();
+}
+
+HGrDevice GrDeviceCreate(u32 interfaceId, u32 adapter, HGrDevice sourceHandle) {
+    VERIFY(PropIsInteractive());
+    const GrDevice * source = sourceHandle ? GrIdDeref<GrDevice>(sourceHandle) : nullptr;
+    GrRef<GrDevice>  device(new GrDevice(interfaceId ? interfaceId : ChooseInterface()));
+    if (source) {
+        MemCopy(device->m_metrics, source->m_metrics, sizeof(source->m_metrics));
+        MemCopy(device->m_valid, source->m_valid, sizeof(source->m_valid));
+        device->m_mode = source->m_mode;
+        device->m_title.AddArray(source->m_title.Data(), source->m_title.Count());
+    }
+    auto * create = GrDeviceAllocCommand<DdiCmdCreateDevice>(device.Get());
+    create->callbacks = &g_ddiCallbacks;
+    create->adapter = adapter;
+    if (!GrDeviceFlush(device.Get())) return nullptr;
+    if (!s_default) s_default = device.Get();
+    return HandleCreate<HGrDevice>(device.Get(), GrDevice::ACCESS_KEY);
+}
+
+void GrDeviceSetDefault(HGrDevice handle) {
+    if (auto * device = GrIdDeref<GrDevice>(handle)) s_default = device;
+}
+
+bool GrDeviceIsCreated() { return s_default; }
+u32  IGrDeviceGetCount() { return s_deviceCount; }
+u32  GrDeviceGetDefaultId() { return s_default ? s_default->Id() : DDI_INVALID_ID; }
+
+u32 GrDeviceGetInterface(HGrDevice handle) {
+    const GrDevice * device = GrDeviceOfHandle(handle);
+    return device ? device->m_interface : GR_INTERFACES;
+}
+
+u32 GrDeviceGetResetCount(HGrDevice handle) {
+    const GrDevice * device = GrDeviceOfHandle(handle);
+    return device ? device->m_resetCount : 0;
+}
+
+// --- What the machine has -------------------------------------------------------------------------
+
+template <class T>
+static T DirectCommand() {
+    T record = {};
+    record.size = sizeof(T);
+    record.type = T::TYPE;
+    return record;
+}
+
+bool GrDeviceGetAdapter(u32 interfaceId, u32 adapter, u32 nameChars, char16_t * name, u32 * caps,
+                        u32 * videoMemory) {
+    if (name && nameChars) name[0] = 0;
+    if (caps) *caps = 0;
+    if (videoMemory) *videoMemory = 0;
+    auto record = DirectCommand<DdiCmdAdapter>();
+    record.adapter = adapter;
+    record.name = name;
+    record.nameChars = nameChars;
+    record.caps = caps;
+    record.videoMemory = videoMemory;
+    return DdiExecute(interfaceId ? interfaceId : ChooseInterface(), 0, &record) == DDI_OK;
+}
+
+bool GrDeviceGetDisplayMode(u32 interfaceId, u32 adapter, u32 index, u32 * width, u32 * height,
+                            u32 * colorBits, u32 * refreshRate) {
+    for (u32 * output : {width, height, colorBits, refreshRate}) {
+        if (output) *output = 0;
+    }
+    if (!VERIFY(width) || !VERIFY(height) || !VERIFY(refreshRate) || !VERIFY(colorBits)) return false;
+    auto record = DirectCommand<DdiCmdDisplayMode>();
+    record.adapter = adapter;
+    record.mode = index;
+    record.width = width;
+    record.height = height;
+    record.colorBits = colorBits;
+    record.refreshRate = refreshRate;
+    return DdiExecute(interfaceId ? interfaceId : ChooseInterface(), 0, &record) == DDI_OK;
+}
+
+// --- Settings -------------------------------------------------------------------------------------
+
+static constexpr u32 s_metricDirty[GR_METRICS] = {
+    DDI_DIRTY_COLOR_DEPTH,
+    DDI_DIRTY_RESET,
+    DDI_DIRTY_DIALOG_BOX_MODE,
+    DDI_DIRTY_FRAME_RATE_CAP,
+    DDI_DIRTY_GAMMA,
+    DDI_DIRTY_MULTISAMPLE,
+    DDI_DIRTY_WINDOW_POSITION,
+    DDI_DIRTY_WINDOW_POSITION,
+    DDI_DIRTY_PRESENTATION,
+    DDI_DIRTY_SHADER_LEVEL,
+    DDI_DIRTY_DIMS,
+    DDI_DIRTY_DIMS,
+    DDI_DIRTY_ANISOTROPIC,
+    DDI_DIRTY_TEXTURE_DETAIL,
+    DDI_DIRTY_MIP_LINEAR,
+    DDI_DIRTY_PRESENTATION,
+    DDI_DIRTY_BORDERLESS | DDI_DIRTY_DIMS | DDI_DIRTY_WINDOW_POSITION,
+};
+
+bool GrDevice::GetMetric(u32 mode, u32 metric, u32 * value) const {
+    if (mode >= GR_MODES || !(m_valid[mode] >> metric & 1)) return false;
+    *value = m_metrics[mode][metric];
+    return true;
+}
+
+void GrDevice::SetMetric(u32 mode, u32 metric, u32 value, bool raiseDirty) {
+    m_metrics[mode][metric] = value;
+    m_valid[mode] |= 1u << metric;
+    if (raiseDirty && mode == m_mode) m_dirty |= s_metricDirty[metric];
+}
+
+void GrDevice::SetMode(u32 mode, bool allDirty) {
+    if (mode == m_mode) return;
+    m_mode = mode;
+    if (allDirty) m_dirty = DDI_DIRTY_ALL;
+}
+
+// What the back end measures is right only when it knows the settings.
+static GrDevice * UpToDate(GrDevice * device) {
+    if (device && !device->m_inFrame) GrDeviceApplyPending(device);
+    return device;
+}
+
+u32 GrDeviceGetMetric(HGrDevice handle, u32 metric) {
+    const GrDevice * device = VERIFY(metric < GR_METRICS) ? UpToDate(GrDeviceOfHandle(handle)) : nullptr;
+    u32              value = 0;
+    if (device) device->GetMetric(device->m_mode, metric, &value);
+    return value;
+}
+
+u32 GrDeviceGetParam(HGrDevice handle, u32 mode, u32 metric) {
+    if (!VERIFY(mode < GR_MODES) || !VERIFY(metric < GR_METRICS)) return 0;
+    const GrDevice * device = UpToDate(GrDeviceOfHandle(handle));
+    u32              value = 0;
+    if (device) device->GetMetric(mode, metric, &value);
+    return value;
+}
+
+void GrDeviceSetParam(HGrDevice handle, u32 mode, u32 metric, u32 value) {
+    if (!VERIFY(mode < GR_MODES) || !VERIFY(metric < GR_METRICS) ||
+        !VERIFY(metric != GR_METRIC_TEXTURE_MAX_CX) || !VERIFY(metric != GR_METRIC_TEXTURE_MAX_CY))
+        return;
+    if (GrDevice * device = GrDeviceOfHandle(handle)) device->SetMetric(mode, metric, value, true);
+}
+
+u32 GrDeviceGetMode(HGrDevice handle) {
+    const GrDevice * device = UpToDate(GrDeviceOfHandle(handle));
+    return device ? device->m_mode : GR_MODES;
+}
+
+void GrDeviceSetMode(HGrDevice handle, u32 mode) {
+    if (!VERIFY(mode < GR_MODES)) return;
+    if (GrDevice * device = GrDeviceOfHandle(handle)) device->SetMode(mode, true);
+}
+
+u32 GrDeviceGetShaderLevel(u32 id) {
+    const GrDevice * device = GrDeviceOfId(id);
+    u32              level = DEFAULT_SHADER_LEVEL;
+    if (device) device->GetMetric(device->m_mode, GR_METRIC_SHADER_LEVEL, &level);
+    return level;
+}
+
+// For operations that need the back end's answer: null inside a sub-frame.
+static GrDevice * OutsideSubFrame(HGrDevice handle) {
+    GrDevice * device = GrDeviceOfHandle(handle);
+    return device && VERIFY(!device->m_inSubFrame) ? device : nullptr;
+}
+
+bool GrDeviceValidate(HGrDevice handle) {
+    GrDevice * device = OutsideSubFrame(handle);
+    if (!device) return false;
+    GrDeviceApplyPending(device);
+    return !device->m_dirty;
+}
+
+void GrDeviceDisableCaps(HGrDevice handle, u32 caps) {
+    GrDevice * device = GrDeviceOfHandle(handle);
+    if (!device) return;
+    GrDeviceAllocCommand<DdiCmdDisableCaps>(device)->caps = caps;
+    GrDeviceFlush(device);
+}
+
+HWindow GrDeviceGetWindow(HGrDevice handle) {
+    GrDevice * device = OutsideSubFrame(handle);
+    if (!device) return nullptr;
+    GrDeviceApplyPending(device);
+    HWindow window = nullptr;
+    GrDeviceAllocCommand<DdiCmdGetWindow>(device)->window = &window;
+    GrDeviceFlush(device);
+    return window;
+}
+
+void GrDeviceSetTitle(HGrDevice handle, const char16_t * title) {
+    GrDevice * device = GrDeviceOfHandle(handle);
+    if (!device || !VERIFY(title)) return;
+    static constexpr u32 MAX_UTF8_PER_CHAR = 3;
+    device->m_title.SetCount(StrLen(title) * MAX_UTF8_PER_CHAR + 1);
+    StrWideToAnsi(device->m_title.Data(), title, device->m_title.Count());
+    device->m_dirty |= DDI_DIRTY_TITLE;
+}
+
+void GrDeviceSetCursor(HGrDevice handle, HGrTexture textureHandle, const Coord2u & hotspot) {
+    GrTexture * texture = nullptr;
+    if (textureHandle && !(texture = GrTextureOfHandle(textureHandle))) return;
+    GrDevice * device = texture ? OutsideSubFrame(handle) : GrDeviceOfHandle(handle);
+    if (!device) return;
+    GrDeviceApplyPending(device);
+    GrDeviceFlush(device);
+    if (texture) texture->Data()->Update();
+    device->m_cursor.Set(texture);
+    auto * cursor = GrDeviceAllocCommand<DdiCmdCursor>(device);
+    cursor->texture = texture ? texture->Id() : DDI_INVALID_ID;
+    cursor->hotspotX = hotspot.x;
+    cursor->hotspotY = hotspot.y;
+}
+
+bool GrDeviceImeCommand(HGrDevice handle, u32 command, u32 argument1, u32 argument2) {
+    GrDevice * device = OutsideSubFrame(handle);
+    if (!device) return false;
+    auto * ime = GrDeviceAllocCommand<DdiCmdIme>(device);
+    ime->command = command;
+    ime->argument1 = argument1;
+    ime->argument2 = argument2;
+    return GrDeviceFlush(device);
+}
+
+// --- Drawing --------------------------------------------------------------------------------------
+
+void GrDeviceClear(HGrDevice handle, u32 flags, u32 color) {
+    GrDevice * device = GrDeviceOfHandle(handle);
+    if (!device) return;
+    GrDeviceBeginSubFrame(device);
+    static constexpr u32 DEBUG_COLOR = 0x80;
+    const bool           isForced = device->ClearsAlways();
+    auto *               clear = GrDeviceAllocCommand<DdiCmdClear>(device);
+    clear->flags = isForced ? flags | DDI_CLEAR_COLOR : flags;
+    clear->color = isForced ? DEBUG_COLOR : color;
+}
+
+void GrDeviceSetClipPlanes(HGrDevice handle, u32 count, const GrFloat4 * planes) {
+    GrDevice * device = GrDeviceOfHandle(handle);
+    if (!device) return;
+    const u32 bytes = count * static_cast<u32>(sizeof(GrFloat4));
+    auto *    clip = GrDeviceAllocCommand<DdiCmdClipPlanes>(device, GR_QUEUE_FRAME, bytes);
+    clip->inFrame = device->m_inFrame;
+    clip->count = count;
+    MemCopy(clip->Planes(), planes, bytes);
+    if (!device->m_inFrame) device->m_dirty |= DDI_DIRTY_CLIP_PLANES;
+}
+
+void GrDeviceSetViewport(HGrDevice handle, const Rect2f & viewport) {
+    GrDevice * device = GrDeviceOfHandle(handle);
+    if (!device) return;
+    VERIFY(viewport.x0 >= 0 && viewport.x0 <= viewport.x1 && viewport.x1 <= 1);
+    VERIFY(viewport.y0 >= 0 && viewport.y0 <= viewport.y1 && viewport.y1 <= 1);
+    auto * record = GrDeviceAllocCommand<DdiCmdViewport>(device);
+    record->rect = viewport;
+    record->inFrame = device->m_inFrame;
+    if (!device->m_inFrame) device->m_dirty |= DDI_DIRTY_VIEWPORT;
+}
+
+void GrDeviceSetMaterialConstant(HGrDevice handle, u32 index, const GrFloat4 & value) {
+    GrDevice * device = GrDeviceOfHandle(handle);
+    if (!device) return;
+    if (index >= device->m_constants.Count()) device->m_constants.SetCountZero(index + 1);
+    device->m_constants[index] = value;
+}
+
+static void SendFog(GrDevice * device) {
+    const GrFogState & state = device->m_fog.Top();
+    auto *             fog = GrDeviceAllocCommand<DdiCmdFog>(device);
+    fog->color = state.color;
+    fog->start = state.fogStart;
+    fog->end = state.fogEnd;
+    fog->inFrame = device->m_inFrame;
+    if (!device->m_inFrame) device->m_dirty |= DDI_DIRTY_FOG;
+}
+
+static void SendHaze(GrDevice * device) {
+    const GrFogState & state = device->m_fog.Top();
+    auto *             haze = GrDeviceAllocCommand<DdiCmdHaze>(device);
+    haze->start = state.hazeStart;
+    haze->end = state.hazeEnd;
+    haze->inFrame = device->m_inFrame;
+    if (!device->m_inFrame) device->m_dirty |= DDI_DIRTY_FOG;
+}
+
+void GrDeviceSetFog(HGrDevice handle, u32 color, f32 start, f32 end) {
+    GrDevice * device = GrDeviceOfHandle(handle);
+    if (!device) return;
+    GrFogState & state = device->m_fog.Top();
+    state.color = color;
+    state.fogStart = start;
+    state.fogEnd = end;
+    SendFog(device);
+}
+
+void GrDeviceSetHaze(HGrDevice handle, f32 start, f32 end) {
+    GrDevice * device = GrDeviceOfHandle(handle);
+    if (!device) return;
+    device->m_fog.Top().hazeStart = start;
+    device->m_fog.Top().hazeEnd = end;
+    SendHaze(device);
+}
+
+void GrDevicePushFog(HGrDevice handle) {
+    if (GrDevice * device = GrDeviceOfHandle(handle)) device->m_fog.Add(device->m_fog.Top());
+}
+
+void GrDevicePopFog(HGrDevice handle) {
+    GrDevice * device = GrDeviceOfHandle(handle);
+    if (!device || !VERIFY(device->m_fog.Count() > 1)) return;
+    device->m_fog.Pop();
+    SendFog(device);
+    SendHaze(device);
+}
+
+// --- Targets and pictures -------------------------------------------------------------------------
+
+void GrDeviceSetRenderTarget(HGrDevice handle, HGrTexture textureHandle, bool useDepthBuffer) {
+    if (!VERIFY(textureHandle || useDepthBuffer)) return;
+    GrTexture * texture = nullptr;
+    if (textureHandle && !(texture = GrTextureOfHandle(textureHandle))) return;
+    GrDevice * device = texture ? OutsideSubFrame(handle) : GrDeviceOfHandle(handle);
+    if (!device) return;
+    GrDeviceApplyPending(device);
+    GrDeviceFlush(device);
+    device->m_renderTarget.Set(texture);
+    auto * target = GrDeviceAllocCommand<DdiCmdRenderTarget>(device);
+    target->texture = texture ? texture->Id() : DDI_INVALID_ID;
+    target->useDepthBuffer = useDepthBuffer;
+    GrDeviceBeginSubFrame(device);
+    if (!texture) GrDeviceCloseSubFrame(device);
+}
+
+const GrTexture * GrDeviceGetRenderTarget(HGrDevice handle) {
+    const GrDevice * device = GrDeviceOfHandle(handle);
+    return device ? device->m_renderTarget.Get() : nullptr;
+}
+
+bool GrDeviceCopyBackBuffer(HGrDevice handle, HGrTexture textureHandle) {
+    const GrTexture * texture = GrTextureOfHandle(textureHandle);
+    GrDevice *        device = texture ? OutsideSubFrame(handle) : nullptr;
+    if (!device) return false;
+    GrDeviceAllocCommand<DdiCmdCopyBackBuffer>(device)->texture = texture->Id();
+    return GrDeviceFlush(device);
+}
+
+void GrDevicePreloadTextures(HGrDevice handle, u32 count, const HGrTexture * textures) {
+    GrDevice * device = count ? GrDeviceOfHandle(handle) : nullptr;
+    if (!device) return;
+    TArray<u32> ids;
+    for (u32 i = 0; i < count; ++i) {
+        const GrTexture * texture = GrTextureOfHandle(textures[i]);
+        if (!texture) return;
+        ids.Add(texture->Id());
+    }
+    DdiTextureMarkUsed(device, count, ids.Data(), ~0u);
+    GrDeviceFlush(device);
+}
+
+u32 GrDeviceReset(HGrDevice handle) {
+    GrDevice * device = GrDeviceOfHandle(handle);
+    if (!device) return DDI_NO_DEVICE;
+    GrDeviceFlush(device);
+    const auto record = DirectCommand<DdiCmdResetDevice>();
+    const u32  result = DdiExecute(device->m_interface, device->Id(), &record);
+    ++device->m_resetCount;
+    return result;
+}
+
+// --- Debug modes ----------------------------------------------------------------------------------
+
+void GrDeviceSetDebugMode(HGrDevice handle, u32 mode) {
+    GrDevice * device = VERIFY(mode < GR_DEBUGS) ? GrDeviceOfHandle(handle) : nullptr;
+    if (!device) return;
+    device->m_debugMode = mode;
+    if (s_default)
+        GrDeviceAllocCommand<DdiCmdPerfDisplay>(s_default, GR_QUEUE_RESOURCES)->enable =
+            mode == GR_DEBUG_PERFORMANCE;
+}
+
+u32 GrDeviceGetDebugMode(HGrDevice handle) {
+    const GrDevice * device = GrDeviceOfHandle(handle);
+    return device ? device->m_debugMode : GR_DEBUG_NONE;
+}

@@ -1,0 +1,24 @@
+#include "engine/gr/tex/grtex.h"
+
+static u32 s_copyCount;
+
+u32  GrTextureGetCopyCount() { return s_copyCount; }
+void GrTextureCountCopy() { ++s_copyCount; }
+
+GrTexture::GrTexture(GrTextureData * data, bool readOnly) : m_data(data) { data->AddOwner(this, readOnly); }
+
+GrTexture::~GrTexture() {
+    if (m_release) m_release(this, m_user);
+    m_data->RemoveOwner(this);
+}
+
+void GrTexture::SetData(GrTextureData * data, bool readOnly) {
+    data->AddOwner(this, readOnly);
+    std::exchange(m_data, data)->RemoveOwner(this);
+}
+
+GrTexture * GrTextureOfHandle(HGrTexture handle) {
+    auto * texture = HandleGetObject<GrTexture>(handle, GrTexture::ACCESS_KEY);
+    VERIFY(texture);
+    return texture;
+}

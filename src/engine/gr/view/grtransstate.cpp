@@ -1,0 +1,96 @@
+#include "engine/gr/view/grtransstate.h"
+#include "engine/gr/view/grtrans.h"
+
+static GrTransformState * s_spares;
+
+GrTransformState * GrTransformStateCreate() {
+    GrTransformState * state = s_spares;
+    if (state) {
+        s_spares = std::exchange(state->m_nextSpare, nullptr);
+    } else {
+        state = new GrTransformState;
+        state->AddRef();
+    }
+    return state;
+}
+
+void GrTransformState::Release() {
+    if (RefCount() > 1) {
+        GrIdObject::Release();
+        return;
+    }
+    DropId();
+    m_occluders.Clear();
+    m_nextSpare = std::exchange(s_spares, this);
+}
+
+void GrTransformStateFreeSpares() {
+    while (GrTransformState * state = s_spares) {
+        s_spares = state->m_nextSpare;
+        static_cast<GrIdObject *>(state)->Release();
+    }
+}
+
+GrPlane GrPlaneFromPoints(const Coord3f & a, const Coord3f & b, const Coord3f & c) {
+    const Coord3f n = MathNormalize3(MathVecCross(c - b, a - b));
+    return {n, -MathDot3(n, a)};
+}
+
+void GrTransformState::Build(const GrMatrix & view, const GrMatrix & camera, const GrMatrix & cameraInverse) {
+    AssignId(ID_TYPE);
+    m_view = view;
+    m_camera = camera;
+    const auto toWorld = [&](const Coord3f & p) {
+        return GrMatrixUntransformPoint(view, GrMatrixPoint(cameraInverse, p));
+    };
+    static constexpr Coord3f corners[POINTS] = {{0, 0, 0}, {-1, -1, 1}, {1, -1, 1}, {1, 1, 1}, {-1, 1, 1}};
+    for (u32 i = 0; i < POINTS; ++i) m_points[i] = toWorld(corners[i]);
+
+    // All sides of a perspective meet in the eye; those of an orthographic camera stand on its near corners.
+    const Coord3f * p = m_points;
+    const bool      isOrtho = camera.flags & GR_MATRIX_ORTHOGRAPHIC;
+    for (u32 i = 0; i < 4; ++i) {
+        const u32     before = i ? i : 4;
+        const Coord3f apex = isOrtho ? toWorld({corners[before].x, corners[before].y, 0}) : p[0];
+        m_planes[i] = GrPlaneFromPoints(p[i + 1], p[before], apex);
+    }
+    m_planes[4] = GrPlaneFromPoints(p[1], p[2], p[3]);
+
+    const Coord3f farCenter = (p[1] + p[2] + p[3] + p[4]) * 0.25f;
+    m_depth = __builtin_sqrtf(MathLengthSq3(farCenter - toWorld({0, 0, GR_NEAR_DEPTH})));
+}
+
+void GrTransformState::SetOccluders(u32 quadCount, const Coord3f (*quads)[4]) {
+    const Coord3f eye = Eye();
+    m_occluders.Clear();
+    for (u32 i = 0; i < quadCount; ++i) {
+        const Coord3f * quad = quads[i];
+        // Every plane faces the eye's side or outwards: what lies inside all five is hidden.
+        GrPlane   front = GrPlaneFromPoints(quad[0], quad[1], quad[2]);
+        const f32 side = MathDot3(front.n, eye - quad[0]) < 0 ? -1.0f : 1.0f;
+        m_occluders.Add({front.n * side, front.d * side});
+        for (u32 corner = 0; corner < 4; ++corner) {
+            const Coord3f & a = quad[corner];
+            const Coord3f   n = MathNormalize3(MathVecCross(quad[(corner + 1) % 4] - a, eye - a)) * side;
+            m_occluders.Add({n, -MathDot3(n, eye)});
+        }
+    }
+}
+
+GrMatrix4x4 GrMatrixToRowVectors(const GrMatrix & m) {
+    GrMatrix4x4 out;
+    for (u32 column = 0; column < 4; ++column) {
+        for (u32 row = 0; row < 3; ++row) out.m[column][row] = m.m[row][column];
+        out.m[column][3] = column == 3;
+    }
+    return out;
+}
+
+void DdiGetViewProjection(u32 id, GrMatrix4x4 * view, GrMatrix4x4 * projection, Coord3f * eye) {
+    const auto * state = GrIdDerefId<GrTransformState>(id);
+    if (!state) return;
+    *eye = state->Eye();
+    *view = GrMatrixToRowVectors(state->View());
+    const bool isOrtho = state->Camera().flags & GR_MATRIX_ORTHOGRAPHIC;
+    (isOrtho ? GrMatrixToProjectionOrtho : GrMatrixToProjection)(state->Camera(), projection);
+}

@@ -1,0 +1,47 @@
+// grtransstate.h - a camera and a view as they were when something was drawn.
+//
+// Drawing is recorded now and executed later, so what is drawn keeps the state it was drawn with. A state
+// has an id while somebody uses it; afterwards it waits, without one, to be used again.
+#pragma once
+#include "base/rtl/array.h"
+#include "engine/gr/core/grobject.h"
+#include "engine/gr/math/grbound.h"
+#include "engine/gr/math/grmatrix.h"
+
+class GrTransformState : public GrIdObject {
+public:
+    static constexpr u32 ID_TYPE = DDI_ID_TRANSFORM_STATE;
+    static constexpr u32 PLANES = 5;
+    static constexpr u32 POINTS = 5;
+
+    void Build(const GrMatrix & view, const GrMatrix & camera, const GrMatrix & cameraInverse);
+    void SetOccluders(u32 quadCount, const Coord3f (*quads)[4]);
+    void Release();  // the last holder's release makes it a spare; GrRef calls this one
+
+    const GrMatrix & View() const { return m_view; }
+    const GrMatrix & Camera() const { return m_camera; }
+    const Coord3f *  Points() const { return m_points; }  // the eye, then the far corners
+    Coord3f          Eye() const { return GrMatrixUntransformPoint(m_view, {}); }
+    GrFrustum        Frustum() const { return {m_planes, m_depth, m_occluders.Count(), m_occluders.Data()}; }
+
+private:
+    friend GrTransformState * GrTransformStateCreate();
+    friend void               GrTransformStateFreeSpares();
+
+    GrMatrix           m_view;
+    GrMatrix           m_camera;
+    GrPlane            m_planes[PLANES];
+    Coord3f            m_points[POINTS];
+    f32                m_depth;      // from the near end to the far plane
+    TArray<GrPlane>    m_occluders;  // five a quad
+    GrTransformState * m_nextSpare = nullptr;
+};
+
+GrTransformState * GrTransformStateCreate();  // one reference, for the caller; no id before Build
+void               GrTransformStateFreeSpares();
+
+// Quick: the normal is a little shorter than 1, never longer.
+GrPlane GrPlaneFromPoints(const Coord3f & a, const Coord3f & b, const Coord3f & c);
+
+void        DdiGetViewProjection(u32 state, GrMatrix4x4 * view, GrMatrix4x4 * projection, Coord3f * eye);
+GrMatrix4x4 GrMatrixToRowVectors(const GrMatrix & m);

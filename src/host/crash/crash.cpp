@@ -1,0 +1,404 @@
+#include "host/crash/crash.h"
+#include "host/system/file.h"
+#include "host/system/thread.h"
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <linux/futex.h>
+#include <net/if.h>
+#include <netinet/in.h>
+#include <optional>
+#include <sys/ioctl.h>
+#include <sys/mman.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
+#include <sys/time.h>
+#include <sys/uio.h>
+#include <ucontext.h>
+#include <unistd.h>
+#define UNW_LOCAL_ONLY
+#include <libunwind.h>
+
+// --- registers ---
+
+static void StateFromSystem(HostCpuState * state, ucontext_t * system) {
+    static constexpr int PLACES[HOST_REGISTERS] = {REG_RAX, REG_RBX, REG_RCX, REG_RDX, REG_RSI, REG_RDI,
+                                                   REG_R8,  REG_R9,  REG_R10, REG_R11, REG_R12, REG_R13,
+                                                   REG_R14, REG_R15, REG_RBP, REG_RSP, REG_RIP, REG_EFL};
+    const greg_t * const registers = system->uc_mcontext.gregs;
+    for (u32 i = 0; i < HOST_REGISTERS; ++i) state->registers[i] = static_cast<u64>(registers[PLACES[i]]);
+    // The same on every thread; the system's record has not all of them.
+    asm("mov %%cs, %0" : "=r"(state->cs));
+    asm("mov %%ss, %0" : "=r"(state->ss));
+    asm("mov %%ds, %0" : "=r"(state->ds));
+    asm("mov %%es, %0" : "=r"(state->es));
+    asm("mov %%fs, %0" : "=r"(state->fs));
+    asm("mov %%gs, %0" : "=r"(state->gs));
+    state->system = system;
+}
+
+__attribute__((noinline)) void HostCpuStateGet(HostCpuState * state, HostCpuStorage * storage) {
+    static_assert(sizeof(ucontext_t) <= sizeof(storage->bytes));
+    ucontext_t * const system = reinterpret_cast<ucontext_t *>(storage->bytes);
+    std::memset(system, 0, sizeof(*system));  // a call keeps only some of the registers
+    getcontext(system);
+    // As it will be when this function has returned: its own frame is gone then.
+    const uptr     frame = reinterpret_cast<uptr>(__builtin_frame_address(0));
+    greg_t * const registers = system->uc_mcontext.gregs;
+    registers[REG_RIP] = reinterpret_cast<greg_t>(__builtin_return_address(0));
+    registers[REG_RSP] = static_cast<greg_t>(frame) + greg_t{2 * sizeof(uptr)};
+    registers[REG_RBP] = static_cast<greg_t>(*reinterpret_cast<const uptr *>(frame));
+    registers[REG_EFL] = static_cast<greg_t>(__builtin_ia32_readeflags_u64());
+    StateFromSystem(state, system);
+}
+
+// --- faults ---
+
+static constexpr struct {
+    int system;
+    u32 code;
+} FAULTS[] = {
+    {SIGSEGV, HOST_FAULT_ACCESS},    {SIGBUS, HOST_FAULT_PAGE},   {SIGILL, HOST_FAULT_INSTRUCTION},
+    {SIGFPE, HOST_FAULT_ARITHMETIC}, {SIGABRT, HOST_FAULT_ABORT}, {SIGTRAP, HOST_FAULT_BREAKPOINT},
+};
+static HostFaultProc s_faultProc;
+
+// A push, a call or a large frame has stepped off the end of the stack.
+static bool IsStackOverflow(const HostCpuState & state, u64 address) {
+    static constexpr u64 REACH = 64 * 1024;
+    return address - (state.registers[HOST_REG_STACK] - REACH) < 2 * REACH;
+}
+
+static void OnFault(int signal, siginfo_t * info, void * system) {
+    static constexpr greg_t PAGE_FAULT_WRITE = 2;
+    ucontext_t * const      context = static_cast<ucontext_t *>(system);
+    HostCpuState            state;
+    HostFault               fault = {};
+    StateFromSystem(&state, context);
+    for (const auto & entry : FAULTS)
+        if (entry.system == signal) fault.code = entry.code;
+    fault.signal = static_cast<u32>(signal);
+    fault.address = reinterpret_cast<uptr>(info->si_addr);
+    fault.isWrite = context->uc_mcontext.gregs[REG_ERR] & PAGE_FAULT_WRITE;
+    if (signal == SIGSEGV && info->si_code > 0 && IsStackOverflow(state, fault.address))
+        fault.code = HOST_FAULT_STACK;
+    s_faultProc(fault, state);
+}
+
+static void SetHandler(int signal, void (*handler)(int, siginfo_t *, void *)) {
+    struct sigaction action = {};
+    action.sa_sigaction = handler;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_RESTART | SA_NODEFER;
+    sigaction(signal, &action, nullptr);
+}
+
+// --- threads ---
+
+static int FreezeSignal() { return SIGRTMAX - 3; }
+static int AlarmSignal() { return SIGRTMAX - 4; }
+
+class FaultStack {  // of the thread that makes it
+public:
+    FaultStack() : m_memory(HostPagesAlloc(BYTES)) {
+        stack_t stack = {};
+        stack.ss_sp = m_memory;
+        stack.ss_size = BYTES;
+        if (m_memory) sigaltstack(&stack, &m_former);
+    }
+    ~FaultStack() {
+        if (!m_memory) return;
+        sigaltstack(&m_former, nullptr);
+        munmap(m_memory, BYTES);
+    }
+
+private:
+    static constexpr usize BYTES = 128 * 1024;
+    void *                 m_memory;
+    stack_t                m_former = {};
+};
+
+struct ThreadStart {
+    void * (*proc)(void *);
+    void * param;
+};
+
+// Graphics drivers hold back all signals on their threads. A fault would then end the process without a word.
+static void * ThreadBegin(void * param) {
+    const ThreadStart start = *static_cast<ThreadStart *>(param);
+    std::free(param);
+    sigset_t heard;
+    sigemptyset(&heard);
+    sigaddset(&heard, FreezeSignal());
+    sigaddset(&heard, AlarmSignal());
+    for (const auto & entry : FAULTS) sigaddset(&heard, entry.system);
+    pthread_sigmask(SIG_UNBLOCK, &heard, nullptr);
+    const FaultStack stack;
+    return start.proc(start.param);
+}
+
+extern "C" __attribute__((weak)) decltype(pthread_create) __interceptor_pthread_create;  // a sanitizer's
+
+static auto SystemThreadCreate() {
+    static const auto s_next =
+        reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    return __interceptor_pthread_create ? __interceptor_pthread_create : s_next;
+}
+
+// The program's own definition comes before the system's, also for libraries.
+extern "C" int pthread_create(pthread_t * thread, const pthread_attr_t * attributes, void * (*proc)(void *),
+                              void * param) noexcept {
+    auto * const start = static_cast<ThreadStart *>(std::malloc(sizeof(ThreadStart)));
+    if (!start) return EAGAIN;
+    *start = {proc, param};
+    const int error = SystemThreadCreate()(thread, attributes, ThreadBegin, start);
+    if (error) std::free(start);
+    return error;
+}
+
+// --- stack walk ---
+
+// Linked, the library would take over the handling of exceptions; so it is opened beside the program. Without
+// it there is no trace.
+static decltype(&unw_init_local2) s_walkStart;
+static decltype(&unw_step)        s_walkStep;
+static decltype(&unw_get_reg)     s_walkGet;
+
+static void LoadStackWalk() {
+    void * const library = dlopen("libunwind.so.8", RTLD_NOW | RTLD_LOCAL);
+    if (!library) return;
+    s_walkStep = reinterpret_cast<decltype(s_walkStep)>(dlsym(library, "_ULx86_64_step"));
+    s_walkGet = reinterpret_cast<decltype(s_walkGet)>(dlsym(library, "_ULx86_64_get_reg"));
+    s_walkStart = reinterpret_cast<decltype(s_walkStart)>(dlsym(library, "_ULx86_64_init_local2"));
+}
+
+u32 HostStackWalk(const HostCpuState & state, HostStackFrame * frames, u32 capacity) {
+    unw_cursor_t cursor;
+    unw_word_t   code = state.registers[HOST_REG_CODE];
+    u32          count = 0;
+    if (!s_walkStart || !s_walkStep || !s_walkGet) return 0;
+    if (s_walkStart(&cursor, static_cast<unw_context_t *>(state.system), UNW_INIT_SIGNAL_FRAME) < 0) return 0;
+    while (count < capacity) {
+        unw_word_t returns = 0;
+        unw_word_t stack = 0;
+        if (s_walkStep(&cursor) <= 0) break;
+        s_walkGet(&cursor, UNW_REG_IP, &returns);
+        s_walkGet(&cursor, UNW_REG_SP, &stack);
+        frames[count++] = {code, stack - 2 * sizeof(uptr), returns};
+        code = returns;
+    }
+    return count;
+}
+
+void HostFaultInstall(HostFaultProc proc) {
+    static FaultStack s_mainStack;
+    s_faultProc = proc;
+    LoadStackWalk();
+    for (const auto & entry : FAULTS) SetHandler(entry.system, OnFault);
+    // These calls fail, and whoever made them deals with it.
+    for (const int ignored : {SIGPIPE, SIGXFSZ}) signal(ignored, SIG_IGN);
+}
+
+// --- memory ---
+
+bool HostMemoryRead(const void * source, void * dest, usize bytes) {
+    const iovec from = {const_cast<void *>(source), bytes};
+    const iovec to = {dest, bytes};
+    return process_vm_readv(getpid(), &to, 1, &from, 1, 0) == static_cast<ssize_t>(bytes);
+}
+
+void * HostPagesAlloc(usize bytes) {
+    void * const pages = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    return pages == MAP_FAILED ? nullptr : pages;
+}
+
+void HostPagesFree(void * pages, usize bytes) { munmap(pages, bytes); }
+
+u64 HostProgramAddress() {
+    extern const char __ehdr_start;  // the linker's name for it
+    return reinterpret_cast<uptr>(&__ehdr_start);
+}
+
+u32 HostNetworkAddresses(u32 * dest, u32 capacity) {
+    ifreq     entries[64];
+    ifconf    list = {};
+    u32       count = 0;
+    const int any = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    list.ifc_len = sizeof(entries);
+    list.ifc_req = entries;
+    if (any < 0 || ioctl(any, SIOCGIFCONF, &list) != 0) list.ifc_len = 0;
+    for (usize i = 0; i < static_cast<usize>(list.ifc_len) / sizeof(ifreq) && count < capacity; ++i) {
+        const u32 address = reinterpret_cast<const sockaddr_in *>(&entries[i].ifr_addr)->sin_addr.s_addr;
+        if ((address & 0xFF) != 127) dest[count++] = address;
+    }
+    if (any >= 0) close(any);
+    return count;
+}
+
+// --- other threads ---
+
+// Some threads hold back every signal, those of graphics drivers mostly: each that does not answer leaves the
+// next ones half the time.
+static constexpr u32 FREEZE_PATIENCE_MS = 200;
+static constexpr u32 LEAST_PATIENCE_MS = 5;
+
+struct FrozenThread {
+    std::atomic<u32>          id;
+    std::atomic<ucontext_t *> context;
+};
+static FrozenThread     s_frozen[512];
+static std::atomic<u32> s_frozenCount;
+static std::atomic<u32> s_silentCount;
+static std::atomic<u32> s_thaws;
+
+static void OnFreeze(int, siginfo_t *, void * context) {
+    const int error = errno;
+    const u32 thaws = s_thaws;
+    const u32 id = static_cast<u32>(syscall(SYS_gettid));
+    for (u32 i = 0; i < s_frozenCount; ++i) {
+        if (s_frozen[i].id != id) continue;
+        s_frozen[i].context = static_cast<ucontext_t *>(context);
+        while (s_thaws == thaws) syscall(SYS_futex, &s_thaws, FUTEX_WAIT_PRIVATE, thaws, nullptr, nullptr, 0);
+    }
+    errno = error;
+}
+
+bool HostThreadFreeze(u32 id, HostCpuState * state) {
+    if (s_frozenCount == sizeof(s_frozen) / sizeof(*s_frozen)) return false;
+    FrozenThread & thread = s_frozen[s_frozenCount];
+    thread.context = nullptr;
+    thread.id = id;
+    ++s_frozenCount;
+    SetHandler(FreezeSignal(), OnFreeze);
+    if (syscall(SYS_tgkill, getpid(), id, FreezeSignal()) != 0) return false;
+    const u32 patience =
+        std::max(LEAST_PATIENCE_MS, FREEZE_PATIENCE_MS >> std::min(s_silentCount.load(), 31u));
+    for (u32 waited = 0; !thread.context; ++waited) {
+        if (waited == patience) {
+            thread.id = 0;  // it may answer later, and then goes on at once
+            ++s_silentCount;
+            return false;
+        }
+        HostSleep(1);
+    }
+    StateFromSystem(state, thread.context);
+    return true;
+}
+
+void HostThreadThawAll() {
+    s_frozenCount = 0;
+    s_silentCount = 0;
+    ++s_thaws;
+    syscall(SYS_futex, &s_thaws, FUTEX_WAKE_PRIVATE, ~0u >> 1, nullptr, nullptr, 0);
+}
+
+u32 HostThreadListAll(u32 * ids, u32 capacity) {
+    struct Entry {  // as the system packs them; the name follows
+        u64 inode;
+        i64 offset;
+        u16 bytes;
+        u8  type;
+    };
+    static constexpr usize NAME = 19;
+    alignas(8) char        buffer[4096];
+    u32                    count = 0;
+    const int              folder = open("/proc/self/task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    for (;;) {
+        const long bytes = syscall(SYS_getdents64, folder, buffer, sizeof(buffer));
+        if (bytes <= 0) break;
+        for (long at = 0; at < bytes; at += reinterpret_cast<const Entry *>(buffer + at)->bytes) {
+            const u32 id =
+                static_cast<u32>(std::strtoul(buffer + at + NAME, nullptr, 10));  // 0: "." and ".."
+            if (id && count < capacity) ids[count++] = id;
+        }
+    }
+    if (folder >= 0) close(folder);
+    return count;
+}
+
+// --- the end ---
+
+static void (*s_deadlineProc)();
+
+void HostDeadlineSet(u32 ms, void (*proc)()) {
+    s_deadlineProc = proc;
+    SetHandler(SIGALRM, [](int, siginfo_t *, void *) { s_deadlineProc(); });
+    const itimerval timer = {{},
+                             {static_cast<time_t>(ms / 1000), static_cast<suseconds_t>(ms % 1000 * 1000)}};
+    setitimer(ITIMER_REAL, &timer, nullptr);
+}
+
+static void (*s_alarmProc)();
+
+void HostAlarmSet(u32 ms, void (*proc)()) {
+    static std::optional<timer_t> s_timer;
+    if (s_timer) timer_delete(*s_timer);
+    s_timer.reset();
+    if (!ms) return;
+    s_alarmProc = proc;
+    SetHandler(AlarmSignal(), [](int, siginfo_t *, void *) { s_alarmProc(); });
+    sigevent event = {};
+    event.sigev_notify = SIGEV_THREAD_ID;
+    event.sigev_signo = AlarmSignal();
+    event._sigev_un._tid = gettid();
+    timer_t timer;
+    if (timer_create(CLOCK_MONOTONIC, &event, &timer) != 0) return;
+    s_timer = timer;
+    const itimerspec once = {{}, {static_cast<time_t>(ms / 1000), static_cast<long>(ms % 1000) * 1'000'000}};
+    timer_settime(timer, 0, &once, nullptr);
+}
+
+HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name, bool append) {
+    char path[HOST_PATH_CHARS * 4];
+    if (!HostPathToSystem(path, sizeof(path), folder)) return HostCrashFile::NONE;
+    const usize length = std::strlen(path);
+    if (length + std::strlen(name) + 2 > sizeof(path)) return HostCrashFile::NONE;
+    path[length] = '/';
+    std::strcpy(path + length + 1, name);
+    // What the program had in memory is its user's business alone.
+    return static_cast<HostCrashFile>(
+        open(path, O_WRONLY | O_CREAT | O_CLOEXEC | (append ? O_APPEND : O_TRUNC), 0600));
+}
+
+bool HostCrashFileWrite(HostCrashFile file, const void * data, usize bytes) {
+    for (usize done = 0; done < bytes;) {
+        const ssize_t part =
+            write(static_cast<int>(file), static_cast<const u8 *>(data) + done, bytes - done);
+        if (part <= 0 && errno != EINTR) return false;
+        if (part > 0) done += static_cast<usize>(part);
+    }
+    return true;
+}
+
+bool HostCrashFileWriteAt(HostCrashFile file, u64 offset, const void * data, usize bytes) {
+    return lseek(static_cast<int>(file), static_cast<off_t>(offset), SEEK_SET) >= 0 &&
+           HostCrashFileWrite(file, data, bytes);
+}
+
+void HostCrashFileClose(HostCrashFile file) {
+    if (file != HostCrashFile::NONE) close(static_cast<int>(file));
+}
+
+bool HostCrashHandOver(const char * const * arguments, const void * input, usize bytes) {
+    const int file = memfd_create("input", 0);
+    if (file < 0) return false;
+    const bool isWritten = HostCrashFileWriteAt(static_cast<HostCrashFile>(file), 0, input, bytes);
+    lseek(file, 0, SEEK_SET);
+    const pid_t child = isWritten ? _Fork() : -1;
+    if (child == 0) {
+        sigset_t none;
+        sigemptyset(&none);
+        sigprocmask(SIG_SETMASK, &none, nullptr);
+        dup2(file, STDIN_FILENO);
+        execve("/proc/self/exe", const_cast<char * const *>(arguments), environ);
+        _exit(1);
+    }
+    close(file);
+    return child > 0;
+}

@@ -1,0 +1,449 @@
+#include "host/crash/minidump.h"
+#include "host/system/file.h"
+#include "host/system/process.h"
+#include "host/system/text.h"
+#include "host/system/thread.h"
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <elf.h>
+#include <fcntl.h>
+#include <sys/utsname.h>
+#include <ucontext.h>
+#include <unistd.h>
+
+// --- the file's records ---
+
+#pragma pack(push, 4)
+
+enum DumpStream : u32 {
+    STREAM_THREADS = 3,
+    STREAM_MODULES = 4,
+    STREAM_MEMORY = 5,
+    STREAM_EXCEPTION = 6,
+    STREAM_SYSTEM = 7,
+    STREAM_MISC = 15,
+    STREAM_LINUX_STATUS = 0x47670004,
+    STREAM_LINUX_MAPS = 0x47670009,
+};
+
+struct DumpPlace {  // of bytes in the file
+    u32 bytes;
+    u32 offset;
+};
+struct DumpMemory {
+    u64       address;
+    DumpPlace place;
+};
+struct DumpHeader {
+    u32 signature;
+    u32 version;
+    u32 streams;
+    u32 directory;
+    u32 checksum;
+    u32 time;
+    u64 flags;
+};
+struct DumpDirectory {
+    u32       stream;
+    DumpPlace place;
+};
+struct DumpThread {
+    u32        id;
+    u32        suspendCount;
+    u32        priorityClass;
+    u32        priority;
+    u64        environment;
+    DumpMemory stack;
+    DumpPlace  registers;
+};
+struct DumpModule {
+    u64       address;
+    u32       bytes;
+    u32       checksum;
+    u32       time;
+    u32       name;
+    u32       version[13];
+    DumpPlace identity;
+    DumpPlace misc;
+    u64       unused[2];
+};
+struct DumpException {
+    u32       thread;
+    u32       unused1;
+    u32       code;
+    u32       flags;
+    u64       next;
+    u64       address;
+    u32       parameters;
+    u32       unused2;
+    u64       parameter[15];
+    DumpPlace registers;
+};
+struct DumpSystem {
+    u16 architecture;
+    u16 level;
+    u16 revision;
+    u8  processors;
+    u8  product;
+    u32 major;
+    u32 minor;
+    u32 build;
+    u32 platform;
+    u32 text;
+    u16 suite;
+    u16 unused;
+    u8  processor[24];
+};
+struct DumpMisc {
+    u32 bytes;
+    u32 flags;
+    u32 process;
+    u32 times[3];
+};
+struct DumpRegisters {
+    u64 home[6];
+    u32 flags;
+    u32 mxcsr;
+    u16 cs;
+    u16 ds;
+    u16 es;
+    u16 fs;
+    u16 gs;
+    u16 ss;
+    u32 eflags;
+    u64 debug[6];
+    u64 general[16];  // ax, cx, dx, bx, stack, frame, source, dest, r8 to r15
+    u64 code;
+    u8  floats[512];
+    u8  vectors[464];
+};
+#pragma pack(pop)
+static_assert(sizeof(DumpHeader) == 32 && sizeof(DumpThread) == 48 && sizeof(DumpModule) == 108);
+static_assert(sizeof(DumpException) == 168 && sizeof(DumpSystem) == 56 && sizeof(DumpRegisters) == 1232);
+
+static constexpr u32 DUMP_SIGNATURE = 0x504D444D;
+static constexpr u32 DUMP_VERSION = 0xA793;
+static constexpr u64 DUMP_WITH_REFERENCED_MEMORY = 0x40;
+static constexpr u16 ARCHITECTURE_AMD64 = 9;
+static constexpr u32 PLATFORM_LINUX = 0x8201;
+static constexpr u32 REGISTERS_ALL = 0x10000F;
+static constexpr u32 IDENTITY_BUILD_ID = 0x4270454C;
+
+// --- the writer ---
+
+static constexpr u32 THREADS = 512;
+static constexpr u32 MODULES = 1024;
+static constexpr u32 MEMORIES = 8192;
+static constexpr u32 STREAMS = 8;
+static constexpr u32 REFERENCED_BYTES = 1024;   // around each place that something points to
+static constexpr u32 SEARCHED_BYTES = 8192;     // of a stack, for pointers
+static constexpr u32 STACK_BYTES = 512 * 1024;  // the most of a stack
+
+struct Mapping {
+    u64  start;
+    u64  end;
+    u64  fileOffset;
+    bool isReadable;
+    char name[512];
+};
+
+struct Dump {
+    HostCrashFile file;
+    u64           end;  // where the next bytes go
+    bool          isWhole;
+    u32           streamCount;
+    u32           threadCount;
+    u32           moduleCount;
+    u32           memoryCount;
+    DumpDirectory streams[STREAMS];
+    DumpThread    threads[THREADS];
+    DumpModule    modules[MODULES];
+    DumpMemory    memories[MEMORIES];
+    u32           ids[THREADS];
+    char          maps[1024 * 1024];
+    u32           mapsBytes;
+    u8            buffer[64 * 1024];
+};
+
+static DumpPlace Append(Dump * dump, const void * data, u32 bytes) {
+    const DumpPlace place = {bytes, static_cast<u32>(dump->end)};
+    dump->isWhole &= HostCrashFileWriteAt(dump->file, dump->end, data, bytes);
+    dump->end += (bytes + 7u) & ~7u;
+    return place;
+}
+
+static void AddStream(Dump * dump, u32 stream, DumpPlace place) {
+    dump->streams[dump->streamCount++] = {stream, place};
+}
+
+// A list is its count and its elements.
+static void AddListStream(Dump * dump, u32 stream, u32 count, const void * elements, u32 elementBytes) {
+    const u32 bytes = count * elementBytes;
+    const u64 start = dump->end;
+    dump->isWhole &= HostCrashFileWriteAt(dump->file, start, &count, sizeof(count)) &&
+                     HostCrashFileWriteAt(dump->file, start + sizeof(count), elements, bytes);
+    AddStream(dump, stream, {static_cast<u32>(sizeof(count)) + bytes, static_cast<u32>(start)});
+    dump->end += (sizeof(count) + bytes + 7u) & ~7u;
+}
+
+static u32 ReadWholeFile(const char * path, char * dest, u32 bytes) {
+    u32       done = 0;
+    const int file = open(path, O_RDONLY | O_CLOEXEC);
+    while (file >= 0 && done < bytes) {
+        const ssize_t part = read(file, dest + done, bytes - done);
+        if (part <= 0) break;
+        done += static_cast<u32>(part);
+    }
+    if (file >= 0) close(file);
+    return done;
+}
+
+// --- memory ---
+
+// Each line: start-end rights offset device node name.
+static bool NextMapping(const char ** cursor, Mapping * mapping) {
+    const char *       line = *cursor;
+    char *             next;
+    const char * const end = std::strchr(line, '\n');
+    if (!end) return false;  // the last line may be cut
+    mapping->start = std::strtoull(line, &next, 16);
+    mapping->end = std::strtoull(next + 1, &next, 16);
+    mapping->isReadable = next[1] == 'r';
+    mapping->fileOffset = std::strtoull(next + 5, &next, 16);
+    const char * const name =
+        static_cast<const char *>(std::memchr(next, '/', static_cast<usize>(end - next)));
+    const usize length =
+        name ? std::min<usize>(static_cast<usize>(end - name), sizeof(mapping->name) - 1) : 0;
+    if (name) std::memcpy(mapping->name, name, length);
+    mapping->name[length] = 0;
+    *cursor = end + 1;
+    return true;
+}
+
+struct Range {
+    u64 start;
+    u64 end;
+};
+
+// What can be read of a stack, from that address up. The pointer of a full stack has left it.
+static Range FindStack(const Dump * dump, u64 address) {
+    Mapping mapping;
+    for (const char * cursor = dump->maps; NextMapping(&cursor, &mapping);) {
+        if (!mapping.isReadable || mapping.end <= address) continue;
+        const u64 start = std::max(address, mapping.start);
+        return {start, std::clamp(address + STACK_BYTES, start, mapping.end)};
+    }
+    return {};
+}
+
+static void AddMemory(Dump * dump, u64 address, u64 bytes) {
+    if (dump->memoryCount == MEMORIES) return;
+    const u64 start = dump->end;
+    u64       done = 0;
+    while (done < bytes) {
+        const usize part = std::min<u64>(bytes - done, sizeof(dump->buffer));
+        if (!HostMemoryRead(reinterpret_cast<const void *>(address + done), dump->buffer, part)) break;
+        Append(dump, dump->buffer, static_cast<u32>(part));
+        done += part;
+    }
+    if (done)
+        dump->memories[dump->memoryCount++] = {address, {static_cast<u32>(done), static_cast<u32>(start)}};
+}
+
+static bool HasMemory(const Dump * dump, u64 address) {
+    return std::any_of(dump->memories, dump->memories + dump->memoryCount, [&](const DumpMemory & memory) {
+        return address + REFERENCED_BYTES > memory.address && address < memory.address + memory.place.bytes;
+    });
+}
+
+static void AddReferenced(Dump * dump, u64 pointer) {
+    static constexpr u64 FIRST = 0x10000;
+    static constexpr u64 LAST = 0x7FFFFFFFFFFF;
+    const u64            block = pointer & ~u64{REFERENCED_BYTES - 1};
+    if (pointer >= FIRST && pointer <= LAST && !HasMemory(dump, block))
+        AddMemory(dump, block, REFERENCED_BYTES);
+}
+
+// --- threads ---
+
+static DumpPlace AddRegisters(Dump * dump, const HostCpuState & state) {
+    static constexpr u32 ORDER[16] = {HOST_REG_AX,     HOST_REG_CX,     HOST_REG_DX,     HOST_REG_BX,
+                                      HOST_REG_STACK,  HOST_REG_FRAME,  HOST_REG_SOURCE, HOST_REG_DEST,
+                                      HOST_REG_R8,     HOST_REG_R8 + 1, HOST_REG_R8 + 2, HOST_REG_R8 + 3,
+                                      HOST_REG_R8 + 4, HOST_REG_R8 + 5, HOST_REG_R8 + 6, HOST_REG_R8 + 7};
+    DumpRegisters        registers = {};
+    registers.flags = REGISTERS_ALL;
+    registers.cs = state.cs;
+    registers.ss = state.ss;
+    registers.ds = state.ds;
+    registers.es = state.es;
+    registers.fs = state.fs;
+    registers.gs = state.gs;
+    registers.eflags = static_cast<u32>(state.registers[HOST_REG_FLAGS]);
+    registers.code = state.registers[HOST_REG_CODE];
+    for (u32 i = 0; i < 16; ++i) registers.general[i] = state.registers[ORDER[i]];
+    if (const void * floats = static_cast<const ucontext_t *>(state.system)->uc_mcontext.fpregs)
+        std::memcpy(registers.floats, floats, sizeof(registers.floats));
+    return Append(dump, &registers, sizeof(registers));
+}
+
+static void AddThread(Dump * dump, u32 id, const HostCpuState & state) {
+    static constexpr u64 BELOW = 128;  // a function may use so much without saying so
+    const Range          stack = FindStack(dump, (state.registers[HOST_REG_STACK] - BELOW) & ~u64{15});
+    DumpThread           thread = {};
+    thread.id = id;
+    thread.registers = AddRegisters(dump, state);
+    const u32 memories = dump->memoryCount;
+    AddMemory(dump, stack.start, stack.end - stack.start);
+    if (dump->memoryCount > memories) thread.stack = dump->memories[memories];
+    dump->threads[dump->threadCount++] = thread;
+}
+
+static void AddReferencedByThread(Dump * dump, const HostCpuState & state) {
+    for (const u64 value : state.registers) AddReferenced(dump, value);
+    for (u64 at = state.registers[HOST_REG_STACK] & ~u64{7}, end = at + SEARCHED_BYTES; at < end;
+         at += sizeof(u64)) {
+        u64 value;
+        if (!HostMemoryRead(reinterpret_cast<const void *>(at), &value, sizeof(value))) break;
+        AddReferenced(dump, value);
+    }
+}
+
+static void AddThreads(Dump * dump, const HostCpuState & state) {
+    const u32 own = HostThreadCurrentId();
+    const u32 count = HostThreadListAll(dump->ids, THREADS);
+    AddThread(dump, own, state);  // the first one is what a debugger shows
+    for (u32 i = 0; i < count; ++i) {
+        HostCpuState other;
+        if (dump->ids[i] != own && HostThreadFreeze(dump->ids[i], &other))
+            AddThread(dump, dump->ids[i], other);
+    }
+}
+
+// --- modules ---
+
+static u32 AddText(Dump * dump, const char * text) {
+    struct {
+        u32      bytes;
+        char16_t text[512];
+    } wide;
+    wide.bytes = TextFromUtf8(wide.text, 512, text) * 2;
+    return Append(dump, &wide, static_cast<u32>(sizeof(wide.bytes)) + wide.bytes + 2).offset;
+}
+
+// By which a debugger knows that a file is the one that ran.
+static DumpPlace AddBuildId(Dump * dump, u64 address) {
+    struct {
+        u32 signature;
+        u8  id[64];
+    } identity = {IDENTITY_BUILD_ID, {}};
+    Elf64_Ehdr header;
+    if (!HostMemoryRead(reinterpret_cast<const void *>(address), &header, sizeof(header))) return {};
+    for (u32 i = 0; i < header.e_phnum; ++i) {
+        Elf64_Phdr    part;
+        alignas(4) u8 notes[1024];
+        const u64     at = address + header.e_phoff + u64{i} * sizeof(part);
+        if (!HostMemoryRead(reinterpret_cast<const void *>(at), &part, sizeof(part)) ||
+            part.p_type != PT_NOTE)
+            continue;
+        const usize bytes = std::min<usize>(part.p_memsz, sizeof(notes));
+        if (!HostMemoryRead(reinterpret_cast<const void *>(address + part.p_vaddr), notes, bytes)) continue;
+        for (usize note = 0; note + sizeof(Elf64_Nhdr) <= bytes;) {
+            Elf64_Nhdr head;
+            std::memcpy(&head, notes + note, sizeof(head));
+            const usize data = note + sizeof(head) + ((usize{head.n_namesz} + 3) & ~usize{3});
+            if (head.n_type == NT_GNU_BUILD_ID && head.n_descsz <= sizeof(identity.id) &&
+                data + head.n_descsz <= bytes) {
+                std::memcpy(identity.id, notes + data, head.n_descsz);
+                return Append(dump, &identity, static_cast<u32>(sizeof(identity.signature)) + head.n_descsz);
+            }
+            note = data + ((usize{head.n_descsz} + 3) & ~usize{3});
+        }
+    }
+    return {};
+}
+
+static void AddModules(Dump * dump) {
+    Mapping mapping;
+    Mapping first = {};
+    for (const char * cursor = dump->maps; NextMapping(&cursor, &mapping);) {
+        const bool goesOn = dump->moduleCount && *mapping.name && !std::strcmp(mapping.name, first.name);
+        if (goesOn) dump->modules[dump->moduleCount - 1].bytes = static_cast<u32>(mapping.end - first.start);
+        u32 magic = 0;
+        if (goesOn || !*mapping.name || mapping.fileOffset || dump->moduleCount == MODULES) continue;
+        if (!HostMemoryRead(reinterpret_cast<const void *>(mapping.start), &magic, sizeof(magic))) continue;
+        if (std::memcmp(&magic, ELFMAG, SELFMAG) != 0) continue;
+        first = mapping;
+        DumpModule module = {};
+        module.address = mapping.start;
+        module.bytes = static_cast<u32>(mapping.end - mapping.start);
+        module.name = AddText(dump, mapping.name);
+        module.identity = AddBuildId(dump, mapping.start);
+        dump->modules[dump->moduleCount++] = module;
+    }
+}
+
+// --- the rest ---
+
+static void AddSystem(Dump * dump) {
+    utsname    name = {};
+    DumpSystem system = {};
+    uname(&name);
+    system.architecture = ARCHITECTURE_AMD64;
+    system.processors = static_cast<u8>(std::min(255L, sysconf(_SC_NPROCESSORS_ONLN)));
+    system.platform = PLATFORM_LINUX;
+    system.text = AddText(dump, name.version);
+    AddStream(dump, STREAM_SYSTEM, Append(dump, &system, sizeof(system)));
+
+    static constexpr u32 HAS_PROCESS = 1;
+    const DumpMisc       misc = {sizeof(misc), HAS_PROCESS, HostProcessId(), {}};
+    AddStream(dump, STREAM_MISC, Append(dump, &misc, sizeof(misc)));
+    const u32 bytes =
+        ReadWholeFile("/proc/self/status", reinterpret_cast<char *>(dump->buffer), sizeof(dump->buffer));
+    AddStream(dump, STREAM_LINUX_STATUS, Append(dump, dump->buffer, bytes));
+    AddStream(dump, STREAM_LINUX_MAPS, Append(dump, dump->maps, dump->mapsBytes));
+}
+
+static void AddException(Dump * dump, const HostFault & fault, const HostCpuState & state) {
+    DumpException exception = {};
+    exception.thread = dump->threads[0].id;
+    exception.code = fault.signal;
+    exception.address = state.registers[HOST_REG_CODE];
+    exception.parameters = 2;
+    exception.parameter[0] = fault.isWrite;
+    exception.parameter[1] = fault.address;
+    exception.registers = dump->threads[0].registers;
+    AddStream(dump, STREAM_EXCEPTION, Append(dump, &exception, sizeof(exception)));
+}
+
+bool HostMinidumpWrite(HostCrashFile file, const HostFault * fault, const HostCpuState & state) {
+    // Neither a full stack nor a full memory has room for it later.
+    static Dump  s_dump;
+    Dump * const dump = &s_dump;
+    dump->file = file;
+    dump->isWhole = true;
+    dump->end = sizeof(DumpHeader) + sizeof(dump->streams);
+    dump->mapsBytes = ReadWholeFile("/proc/self/maps", dump->maps, sizeof(dump->maps) - 1);
+    AddThreads(dump, state);  // also stops them
+    AddModules(dump);
+    AddReferencedByThread(dump, state);
+    AddSystem(dump);
+    if (fault) AddException(dump, *fault, state);
+    AddListStream(dump, STREAM_THREADS, dump->threadCount, dump->threads, sizeof(DumpThread));
+    AddListStream(dump, STREAM_MODULES, dump->moduleCount, dump->modules, sizeof(DumpModule));
+    AddListStream(dump, STREAM_MEMORY, dump->memoryCount, dump->memories, sizeof(DumpMemory));
+
+    const DumpHeader header = {DUMP_SIGNATURE,
+                               DUMP_VERSION,
+                               dump->streamCount,
+                               sizeof(header),
+                               0,
+                               static_cast<u32>(time(nullptr)),
+                               DUMP_WITH_REFERENCED_MEMORY};
+    HostThreadThawAll();
+    return dump->isWhole && HostCrashFileWriteAt(file, 0, &header, sizeof(header)) &&
+           HostCrashFileWriteAt(file, sizeof(header), dump->streams, sizeof(dump->streams));
+}

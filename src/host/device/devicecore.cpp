@@ -1,0 +1,507 @@
+#include "host/device/devicecore.h"
+#include <algorithm>
+#include <cstring>
+
+constexpr u32 DECLARATION_MAX = 64;
+constexpr u32 BUFFER_BYTES_MAX = 1u << 28;
+// Of the vertex program, for all vertices of one draw: less than a second even without a graphics processor.
+constexpr u64 DRAW_STEPS_MAX = 1u << 30;
+
+DeviceCore::DeviceCore() {
+    for (u32 i = 0; i < 256; ++i)
+        m_gamma.red[i] = m_gamma.green[i] = m_gamma.blue[i] = static_cast<u16>(i * 257);
+}
+
+// Life.
+
+u32 DeviceCore::Release() {
+    if (!VERIFY(m_references)) return 0;
+    const u32 left = --m_references;
+    if (!left) End();
+    return left;
+}
+
+void DeviceCore::End() {
+    m_references = 0;
+    m_ending = true;
+    Unbind();
+    m_backBuffer.Set(nullptr);
+    m_backDepth.Set(nullptr);
+    m_ending = false;
+    ObjectEnded();
+}
+
+void DeviceCore::ObjectEnded() {
+    if (m_references || m_ending || Objects()) return;
+    m_ending = true;
+    DoEnd();
+    delete this;
+}
+
+void DeviceCore::Unbind() {
+    m_target.Set(nullptr);
+    m_depth.Set(nullptr);
+    for (auto & texture : m_textures) texture.Set(nullptr);
+    m_vertices.Set(nullptr);
+    m_indices.Set(nullptr);
+    m_declaration.Set(nullptr);
+    m_vertexProgram.Set(nullptr);
+    m_pixelProgram.Set(nullptr);
+    m_fvf = 0;
+    m_stride = 0;
+    m_streamOffset = 0;
+}
+
+HRESULT DeviceCore::Reset(D3DPRESENT_PARAMETERS * parameters) {
+    if (Held() || m_inScene) return D3DERR_INVALIDCALL;
+    const D3DPRESENT_PARAMETERS & wanted = *parameters;
+    const DeviceFormat *          color =
+        DeviceFormatGet(wanted.BackBufferFormat ? wanted.BackBufferFormat : D3DFMT_X8R8G8B8);
+    const DeviceFormat * depth = DeviceFormatGet(wanted.AutoDepthStencilFormat);
+    const bool           valid = color && CanUse(*color, DEVICE_USE_TARGET) &&
+                       (!wanted.EnableAutoDepthStencil || (depth && CanUse(*depth, DEVICE_USE_DEPTH))) &&
+                       wanted.BackBufferWidth <= DEVICE_TEXTURE_MAX &&
+                       wanted.BackBufferHeight <= DEVICE_TEXTURE_MAX &&
+                       CanSample(wanted.MultiSampleType, wanted.MultiSampleQuality);
+    m_needsReset = true;
+    if (!valid) return D3DERR_INVALIDCALL;
+    Unbind();
+    m_backBuffer.Set(nullptr);
+    m_backDepth.Set(nullptr);
+    m_presentation = wanted;
+    m_presentation.BackBufferFormat = color->format;
+    m_presentation.BackBufferCount = 1;
+    if (const HRESULT result = DoReset(); FAILED(result)) return result;
+    if (const HRESULT result = CreateBackBuffer(); FAILED(result)) return result;
+    DeviceStateReset(&m_state, m_presentation.EnableAutoDepthStencil);
+    m_changed = DEVICE_CHANGED_ALL;
+    m_target.Set(m_backBuffer.Get());
+    m_depth.Set(m_backDepth.Get());
+    UseWholeTarget();
+    m_needsReset = false;
+    *parameters = m_presentation;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::CreateBackBuffer() {
+    const D3DPRESENT_PARAMETERS & p = m_presentation;
+    DeviceSurface *               surface = nullptr;
+    HRESULT result = CreateSurface(p.BackBufferWidth, p.BackBufferHeight, p.BackBufferFormat,
+                                   p.MultiSampleType, p.MultiSampleQuality, D3DUSAGE_RENDERTARGET, &surface);
+    if (FAILED(result)) return result;
+    m_backBuffer.Set(surface);
+    surface->Release();
+    if (!p.EnableAutoDepthStencil) return D3D_OK;
+    result = CreateSurface(p.BackBufferWidth, p.BackBufferHeight, p.AutoDepthStencilFormat, p.MultiSampleType,
+                           p.MultiSampleQuality, 0, &surface);
+    if (FAILED(result)) return result;
+    m_backDepth.Set(surface);
+    surface->Release();
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::Present() {
+    if (m_needsReset) return D3DERR_DEVICELOST;
+    if (m_inScene) return D3DERR_INVALIDCALL;
+    return DoPresent();
+}
+
+HRESULT DeviceCore::GetDisplayMode(D3DDISPLAYMODE * mode) {
+    *mode = m_display;
+    return D3D_OK;
+}
+
+// A frame.
+
+HRESULT DeviceCore::BeginScene() {
+    if (m_inScene || m_needsReset) return D3DERR_INVALIDCALL;
+    m_inScene = true;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::EndScene() {
+    if (!m_inScene) return D3DERR_INVALIDCALL;
+    m_inScene = false;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::Clear(u32 flags, u32 argb, f32 depth, u32 stencil) {
+    const u32 depthFlags = flags & (D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL);
+    if (!m_target || (depthFlags && !m_depth)) return D3DERR_INVALIDCALL;
+    if ((flags & D3DCLEAR_STENCIL) && m_depth->format->format != D3DFMT_D24S8) return D3DERR_INVALIDCALL;
+    if (!m_state.viewport.Width || !m_state.viewport.Height) return D3D_OK;
+    return DoClear(flags, argb, depth, stencil);
+}
+
+HRESULT DeviceCore::SetViewport(const D3DVIEWPORT9 * viewport) {
+    if (!m_target) return D3DERR_INVALIDCALL;
+    const u64 right = u64{viewport->X} + viewport->Width;
+    const u64 bottom = u64{viewport->Y} + viewport->Height;
+    if (right > m_target->width || bottom > m_target->height) return D3DERR_INVALIDCALL;
+    m_state.viewport = *viewport;
+    m_changed |= DEVICE_CHANGED_VIEWPORT;
+    return D3D_OK;
+}
+
+void DeviceCore::UseWholeTarget() {
+    m_state.viewport = {0, 0, m_target->width, m_target->height, 0.0f, 1.0f};
+    m_changed |= DEVICE_CHANGED_VIEWPORT | DEVICE_CHANGED_TARGET;
+}
+
+// Surfaces.
+
+static HRESULT GiveSurface(DeviceSurface * from, IDirect3DSurface9 ** surface) {
+    *surface = from;
+    if (!from) return D3DERR_INVALIDCALL;
+    from->container->AddReference();
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::GetBackBuffer(IDirect3DSurface9 ** surface) {
+    return GiveSurface(m_backBuffer.Get(), surface);
+}
+
+HRESULT DeviceCore::GetDepthStencilSurface(IDirect3DSurface9 ** surface) {
+    return GiveSurface(m_depth.Get(), surface);
+}
+
+HRESULT DeviceCore::SetRenderTarget(IDirect3DSurface9 * surface) {
+    DeviceSurface * target = static_cast<DeviceSurface *>(surface);
+    if (!target || !(target->usage & D3DUSAGE_RENDERTARGET)) return D3DERR_INVALIDCALL;
+    m_target.Set(target);
+    UseWholeTarget();
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::SetDepthStencilSurface(IDirect3DSurface9 * surface) {
+    DeviceSurface * depth = static_cast<DeviceSurface *>(surface);
+    if (depth && !(depth->format->uses & DEVICE_USE_DEPTH)) return D3DERR_INVALIDCALL;
+    if (m_depth.Set(depth)) m_changed |= DEVICE_CHANGED_TARGET;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality,
+                                  u32 usage, DeviceSurface ** surface) {
+    *surface = nullptr;
+    const DeviceFormat * known = DeviceFormatGet(format);
+    const u32            use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_DEPTH;
+    const bool valid = known && CanUse(*known, use) && width && height && width <= DEVICE_TEXTURE_MAX &&
+                       height <= DEVICE_TEXTURE_MAX && CanSample(multiSample, quality);
+    if (!valid) return D3DERR_INVALIDCALL;
+    auto * lone = new DeviceLoneSurface(this, DeviceKind::Target, D3DPOOL_DEFAULT);
+    lone->surface.format = known;
+    lone->surface.usage = usage;
+    lone->surface.width = width;
+    lone->surface.height = height;
+    lone->surface.multiSample = multiSample;
+    lone->surface.quality = quality;
+    if (const HRESULT result = DoCreate(lone->surface); FAILED(result)) {
+        lone->Drop();
+        return result;
+    }
+    *surface = &lone->surface;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::CreateDepthStencilSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample,
+                                              u32 quality, IDirect3DSurface9 ** surface) {
+    DeviceSurface * made;
+    const HRESULT   result = CreateSurface(width, height, format, multiSample, quality, 0, &made);
+    *surface = made;
+    return result;
+}
+
+HRESULT DeviceCore::CreateRenderTarget(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality,
+                                       IDirect3DSurface9 ** surface) {
+    DeviceSurface * made;
+    const HRESULT   result =
+        CreateSurface(width, height, format, multiSample, quality, D3DUSAGE_RENDERTARGET, &made);
+    *surface = made;
+    return result;
+}
+
+HRESULT DeviceCore::CreateOffscreenPlainSurface(u32 width, u32 height, D3DFORMAT format, D3DPOOL pool,
+                                                IDirect3DSurface9 ** surface) {
+    *surface = nullptr;
+    const DeviceFormat * known = DeviceFormatGet(format);
+    const bool valid = known && (known->uses & DEVICE_USE_PLAIN) && pool == D3DPOOL_SYSTEMMEM && width &&
+                       height && width <= DEVICE_TEXTURE_MAX && height <= DEVICE_TEXTURE_MAX;
+    if (!valid) return D3DERR_INVALIDCALL;
+    auto * lone = new DeviceLoneSurface(this, DeviceKind::Plain, pool);
+    lone->surface.format = known;
+    lone->surface.width = width;
+    lone->surface.height = height;
+    lone->surface.memory.Create(*known, width, height, 1, 1);
+    *surface = &lone->surface;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::StretchRect(IDirect3DSurface9 * from, IDirect3DSurface9 * to) {
+    auto *     source = static_cast<DeviceSurface *>(from);
+    auto *     target = static_cast<DeviceSurface *>(to);
+    const bool valid = source && target && source != target && (source->usage & D3DUSAGE_RENDERTARGET) &&
+                       (target->usage & D3DUSAGE_RENDERTARGET) && !target->multiSample;
+    if (!valid) return D3DERR_INVALIDCALL;
+    return DoCopy(*source, *target);
+}
+
+HRESULT DeviceCore::GetRenderTargetData(IDirect3DSurface9 * from, IDirect3DSurface9 * to) {
+    auto * source = static_cast<DeviceSurface *>(from);
+    auto * target = static_cast<DeviceSurface *>(to);
+    if (!source || !target) return D3DERR_INVALIDCALL;
+    const bool inMemory = target->texture ? target->texture->memory.Exists() : target->memory.Exists();
+    const bool valid = (source->usage & D3DUSAGE_RENDERTARGET) && !source->multiSample && inMemory &&
+                       target->container->pool == D3DPOOL_SYSTEMMEM && source->format == target->format &&
+                       source->width == target->width && source->height == target->height;
+    if (!valid) return D3DERR_INVALIDCALL;
+    return DoRead(*source, *target);
+}
+
+// Resources.
+
+HRESULT DeviceCore::CheckTexture(u32 width, u32 height, u32 * levels, u32 usage, D3DFORMAT format,
+                                 D3DPOOL pool) {
+    const DeviceFormat * known = DeviceFormatGet(format);
+    const bool           isTarget = usage & D3DUSAGE_RENDERTARGET;
+    const u32            use = isTarget ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
+    if (!width || !height || width > DEVICE_TEXTURE_MAX || height > DEVICE_TEXTURE_MAX ||
+        pool > D3DPOOL_SYSTEMMEM) {
+        return D3DERR_INVALIDCALL;
+    }
+    const u32 whole = DeviceLevelCount(width, height);
+    if (!*levels) *levels = whole;
+    if (*levels > whole || (isTarget && pool != D3DPOOL_DEFAULT)) return D3DERR_INVALIDCALL;
+    return known && CanUse(*known, use) ? D3D_OK : D3DERR_INVALIDCALL;
+}
+
+template <class Texture, class Interface>
+HRESULT DeviceCore::NewTexture(u32 width, u32 height, u32 levels, u32 faces, u32 usage, D3DFORMAT format,
+                               D3DPOOL pool, Interface ** texture) {
+    *texture = nullptr;
+    HRESULT result = CheckTexture(width, height, &levels, usage, format, pool);
+    if (FAILED(result)) return result;
+    auto * made = new Texture(this, pool, *DeviceFormatGet(format), width, height, levels, faces, usage);
+    if (pool != D3DPOOL_SYSTEMMEM) result = DoCreate(*made);
+    if (FAILED(result)) {
+        made->Drop();
+        return result;
+    }
+    *texture = made;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::CreateTexture(u32 width, u32 height, u32 levels, u32 usage, D3DFORMAT format,
+                                  D3DPOOL pool, IDirect3DTexture9 ** texture) {
+    return NewTexture<DeviceTexture2D>(width, height, levels, 1, usage, format, pool, texture);
+}
+
+HRESULT DeviceCore::CreateCubeTexture(u32 edge, u32 levels, u32 usage, D3DFORMAT format, D3DPOOL pool,
+                                      IDirect3DCubeTexture9 ** texture) {
+    *texture = nullptr;
+    if (usage & D3DUSAGE_RENDERTARGET) return D3DERR_INVALIDCALL;
+    return NewTexture<DeviceTextureCube>(edge, edge, levels, 6, usage, format, pool, texture);
+}
+
+HRESULT DeviceCore::CreateVertexBuffer(u32 bytes, u32 usage, D3DPOOL pool, IDirect3DVertexBuffer9 ** buffer) {
+    *buffer = nullptr;
+    if (!bytes || bytes > BUFFER_BYTES_MAX || pool > D3DPOOL_SYSTEMMEM) return D3DERR_INVALIDCALL;
+    *buffer = new DeviceVertexBuffer(this, pool, bytes, usage);
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::CreateIndexBuffer(u32 bytes, u32 usage, D3DFORMAT format, D3DPOOL pool,
+                                      IDirect3DIndexBuffer9 ** buffer) {
+    *buffer = nullptr;
+    const bool valid =
+        bytes && bytes <= BUFFER_BYTES_MAX && format == D3DFMT_INDEX16 && pool <= D3DPOOL_SYSTEMMEM;
+    if (!valid) return D3DERR_INVALIDCALL;
+    *buffer = new DeviceIndexBuffer(this, pool, bytes, usage);
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::CreateVertexDeclaration(const D3DVERTEXELEMENT9 *      elements,
+                                            IDirect3DVertexDeclaration9 ** declaration) {
+    *declaration = nullptr;
+    u32 count = 0;
+    for (; elements[count].Stream != D3DDECL_END.Stream; ++count) {
+        const D3DVERTEXELEMENT9 & element = elements[count];
+        const bool valid = count < DECLARATION_MAX && !element.Stream && element.Type <= D3DDECLTYPE_D3DCOLOR;
+        if (!valid) return D3DERR_INVALIDCALL;
+    }
+    auto * made = new DeviceDeclaration(this);
+    made->elements.assign(elements, elements + count + 1);
+    *declaration = made;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::CreateVertexShader(const u32 * tokens, u32 tokenCount, IDirect3DVertexShader9 ** shader) {
+    return CreateProgram<DeviceVertexProgram>(tokens, tokenCount, false, shader);
+}
+
+HRESULT DeviceCore::CreatePixelShader(const u32 * tokens, u32 tokenCount, IDirect3DPixelShader9 ** shader) {
+    return CreateProgram<DevicePixelProgram>(tokens, tokenCount, true, shader);
+}
+
+template <class Program, class Interface>
+HRESULT DeviceCore::CreateProgram(const u32 * tokens, u32 tokenCount, bool isPixel, Interface ** shader) {
+    *shader = nullptr;
+    ShaderProgram code;
+    if (!ShaderDecode(tokens, tokenCount, &code) || code.pixel != isPixel) return D3DERR_INVALIDCALL;
+    auto * made = new Program(this, tokens, std::move(code));
+    if (!Accepts(*made)) {
+        made->Drop();
+        return D3DERR_INVALIDCALL;
+    }
+    *shader = made;
+    return D3D_OK;
+}
+
+// State.
+
+HRESULT DeviceCore::SetRenderState(u32 state, u32 value) {
+    if (state >= D3DRS_COUNT) return D3DERR_INVALIDCALL;
+    if (m_state.render[state] == value) return D3D_OK;
+    m_state.render[state] = value;
+    m_changed |= DEVICE_CHANGED_RENDER;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::SetSamplerState(u32 sampler, u32 state, u32 value) {
+    if (sampler >= DEVICE_SAMPLERS || state >= D3DSAMP_COUNT) return D3DERR_INVALIDCALL;
+    if (m_state.sampler[sampler][state] == value) return D3D_OK;
+    m_state.sampler[sampler][state] = value;
+    m_changed |= DEVICE_CHANGED_SAMPLERS;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::SetTextureStageState(u32 stage, u32 state, u32 value) {
+    if (stage >= DEVICE_STAGES || state >= D3DTSS_COUNT) return D3DERR_INVALIDCALL;
+    if (m_state.stage[stage][state] == value) return D3D_OK;
+    m_state.stage[stage][state] = value;
+    m_changed |= DEVICE_CHANGED_STAGES;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::SetTexture(u32 sampler, IDirect3DBaseTexture9 * texture) {
+    if (sampler >= DEVICE_SAMPLERS) return D3DERR_INVALIDCALL;
+    DeviceTexture * bound = DeviceTextureOf(texture);
+    if (bound && bound->pool == D3DPOOL_SYSTEMMEM) return D3DERR_INVALIDCALL;
+    if (m_textures[sampler].Set(bound)) m_changed |= DEVICE_CHANGED_TEXTURES;
+    return D3D_OK;
+}
+
+// Geometry.
+
+HRESULT DeviceCore::SetFVF(u32 fvf) {
+    m_fvf = fvf;
+    m_declaration.Set(nullptr);
+    m_changed |= DEVICE_CHANGED_GEOMETRY;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::SetVertexDeclaration(IDirect3DVertexDeclaration9 * declaration) {
+    m_fvf = 0;
+    if (m_declaration.Set(static_cast<DeviceDeclaration *>(declaration)))
+        m_changed |= DEVICE_CHANGED_GEOMETRY;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::SetStreamSource(IDirect3DVertexBuffer9 * buffer, u32 offset, u32 stride) {
+    auto *     bound = static_cast<DeviceVertexBuffer *>(buffer);
+    const bool changed = m_vertices.Set(bound) || m_streamOffset != offset || m_stride != stride;
+    m_streamOffset = offset;
+    m_stride = stride;
+    if (changed) m_changed |= DEVICE_CHANGED_GEOMETRY;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::SetIndices(IDirect3DIndexBuffer9 * buffer) {
+    if (m_indices.Set(static_cast<DeviceIndexBuffer *>(buffer))) m_changed |= DEVICE_CHANGED_GEOMETRY;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::CheckDraw(u32 type, u32 primitiveCount, u32 * vertices) {
+    if (!m_inScene || !m_target || (!m_fvf && !m_declaration)) return D3DERR_INVALIDCALL;
+    if (!primitiveCount || primitiveCount > BUFFER_BYTES_MAX) return D3DERR_INVALIDCALL;
+    switch (type) {
+    case D3DPT_LINELIST: *vertices = primitiveCount * 2; break;
+    case D3DPT_LINESTRIP: *vertices = primitiveCount + 1; break;
+    case D3DPT_TRIANGLELIST: *vertices = primitiveCount * 3; break;
+    default: return D3DERR_INVALIDCALL;
+    }
+    const u64 steps = m_vertexProgram ? u64{m_vertexProgram->code.steps} * *vertices : 0;
+    return steps <= DRAW_STEPS_MAX ? D3D_OK : D3DERR_INVALIDCALL;
+}
+
+HRESULT DeviceCore::DrawPrimitive(u32 type, u32 startVertex, u32 primitiveCount) {
+    DeviceDraw draw = {type, primitiveCount, 0, startVertex, 0, 0, false, nullptr};
+    if (!m_vertices || FAILED(CheckDraw(type, primitiveCount, &draw.vertices))) return D3DERR_INVALIDCALL;
+    const u64 end = m_streamOffset + (u64{startVertex} + draw.vertices) * m_stride;
+    if (end > m_vertices->data.size()) return D3DERR_INVALIDCALL;
+    draw.usedVertices = draw.vertices;
+    return DoDraw(draw);
+}
+
+HRESULT DeviceCore::DrawIndexedPrimitive(u32 type, i32 baseVertex, u32 minIndex, u32 vertexCount,
+                                         u32 startIndex, u32 primitiveCount) {
+    DeviceDraw draw = {type,       primitiveCount,         0,    startIndex,
+                       baseVertex, minIndex + vertexCount, true, nullptr};
+    const bool bound = m_vertices && m_indices;
+    if (!bound || FAILED(CheckDraw(type, primitiveCount, &draw.vertices))) return D3DERR_INVALIDCALL;
+    const u64 indexEnd = (u64{startIndex} + draw.vertices) * sizeof(u16);
+    const u64 vertexEnd =
+        m_streamOffset + (static_cast<u64>(i64{baseVertex}) + minIndex + vertexCount) * m_stride;
+    const bool inside =
+        baseVertex >= 0 && indexEnd <= m_indices->data.size() && vertexEnd <= m_vertices->data.size();
+    return inside ? DoDraw(draw) : D3DERR_INVALIDCALL;
+}
+
+HRESULT DeviceCore::DrawPrimitiveUP(u32 type, u32 primitiveCount, const void * vertices, u32 stride) {
+    DeviceDraw draw = {type, primitiveCount, 0, 0, 0, 0, false, vertices};
+    if (!vertices || FAILED(CheckDraw(type, primitiveCount, &draw.vertices))) return D3DERR_INVALIDCALL;
+    draw.usedVertices = draw.vertices;
+    SetStreamSource(nullptr, 0, stride);
+    const HRESULT result = DoDraw(draw);
+    SetStreamSource(nullptr, 0, 0);
+    return result;
+}
+
+// Programs.
+
+HRESULT DeviceCore::SetVertexShader(IDirect3DVertexShader9 * shader) {
+    if (m_vertexProgram.Set(static_cast<DeviceVertexProgram *>(shader))) m_changed |= DEVICE_CHANGED_PROGRAMS;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::SetPixelShader(IDirect3DPixelShader9 * shader) {
+    if (m_pixelProgram.Set(static_cast<DevicePixelProgram *>(shader))) m_changed |= DEVICE_CHANGED_PROGRAMS;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::SetVertexShaderConstantF(u32 first, const f32 * values, u32 count) {
+    if (first > DEVICE_VERTEX_CONSTANTS || count > DEVICE_VERTEX_CONSTANTS - first) return D3DERR_INVALIDCALL;
+    std::memcpy(m_state.vertexConstants[first], values, count * sizeof m_state.vertexConstants[0]);
+    m_changed |= DEVICE_CHANGED_VERTEX_CONSTANTS;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::SetVertexShaderConstantI(u32 first, const i32 * values, u32 count) {
+    if (first > DEVICE_FLOW_CONSTANTS || count > DEVICE_FLOW_CONSTANTS - first) return D3DERR_INVALIDCALL;
+    std::memcpy(m_state.vertexCounts[first], values, count * sizeof m_state.vertexCounts[0]);
+    m_changed |= DEVICE_CHANGED_VERTEX_CONSTANTS;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::SetVertexShaderConstantB(u32 first, const i32 * values, u32 count) {
+    if (first > DEVICE_FLOW_CONSTANTS || count > DEVICE_FLOW_CONSTANTS - first) return D3DERR_INVALIDCALL;
+    std::memcpy(m_state.vertexFlags + first, values, count * sizeof m_state.vertexFlags[0]);
+    m_changed |= DEVICE_CHANGED_VERTEX_CONSTANTS;
+    return D3D_OK;
+}
+
+HRESULT DeviceCore::SetPixelShaderConstantF(u32 first, const f32 * values, u32 count) {
+    if (first > DEVICE_PIXEL_CONSTANTS || count > DEVICE_PIXEL_CONSTANTS - first) return D3DERR_INVALIDCALL;
+    std::memcpy(m_state.pixelConstants[first], values, count * sizeof m_state.pixelConstants[0]);
+    m_changed |= DEVICE_CHANGED_PIXEL_CONSTANTS;
+    return D3D_OK;
+}

@@ -1,0 +1,161 @@
+// devicecore.h - what every device does, whatever it draws with.
+//
+// DeviceCore checks the calls, keeps all state and all that is bound, and makes the objects. What is
+// left to an implementation: pixels. It gets Do... calls for whole steps, reads the state from the
+// protected members, and sees in m_changed what differs since it looked last.
+#pragma once
+#include "host/device/deviceobjects.h"
+#include "host/device/devicestate.h"
+
+enum : u32 {  // bits of m_changed
+    DEVICE_CHANGED_RENDER = 0x1,
+    DEVICE_CHANGED_STAGES = 0x2,
+    DEVICE_CHANGED_SAMPLERS = 0x4,
+    DEVICE_CHANGED_TEXTURES = 0x8,
+    DEVICE_CHANGED_GEOMETRY = 0x10,
+    DEVICE_CHANGED_PROGRAMS = 0x20,
+    DEVICE_CHANGED_TARGET = 0x40,
+    DEVICE_CHANGED_VIEWPORT = 0x80,
+    DEVICE_CHANGED_VERTEX_CONSTANTS = 0x100,
+    DEVICE_CHANGED_PIXEL_CONSTANTS = 0x200,
+    DEVICE_CHANGED_ALL = 0x3FF,
+};
+
+struct DeviceDraw {
+    u32          type;  // D3DPT_...
+    u32          primitives;
+    u32          vertices;      // read in order, or the count of indices
+    u32          start;         // first vertex, or first index
+    i32          baseVertex;    // is added to each index
+    u32          usedVertices;  // that the indices reach
+    bool         indexed;
+    const void * user;  // vertices that lie with the caller; else null
+};
+
+class DeviceCore : public IDirect3DDevice9, public DeviceOwner {
+public:
+    u32 Release() override;
+
+    HRESULT TestCooperativeLevel() override { return m_needsReset ? D3DERR_DEVICENOTRESET : D3D_OK; }
+    HRESULT Reset(D3DPRESENT_PARAMETERS * parameters) override;
+    HRESULT Present() override;
+    HRESULT EvictManagedResources() override { return D3D_OK; }
+    HRESULT SetDialogBoxMode(bool enable) override { return D3D_OK; }
+    HRESULT GetDisplayMode(D3DDISPLAYMODE * mode) override;
+    void    GetGammaRamp(D3DGAMMARAMP * ramp) override { *ramp = m_gamma; }
+    void    SetGammaRamp(const D3DGAMMARAMP * ramp) override { m_gamma = *ramp; }
+
+    HRESULT BeginScene() override;
+    HRESULT EndScene() override;
+    HRESULT Clear(u32 flags, u32 argb, f32 depth, u32 stencil) override;
+    HRESULT SetViewport(const D3DVIEWPORT9 * viewport) override;
+
+    HRESULT GetBackBuffer(IDirect3DSurface9 ** surface) override;
+    HRESULT SetRenderTarget(IDirect3DSurface9 * surface) override;
+    HRESULT GetDepthStencilSurface(IDirect3DSurface9 ** surface) override;
+    HRESULT SetDepthStencilSurface(IDirect3DSurface9 * surface) override;
+    HRESULT CreateDepthStencilSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality,
+                                      IDirect3DSurface9 ** surface) override;
+    HRESULT CreateRenderTarget(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality,
+                               IDirect3DSurface9 ** surface) override;
+    HRESULT CreateOffscreenPlainSurface(u32 width, u32 height, D3DFORMAT format, D3DPOOL pool,
+                                        IDirect3DSurface9 ** surface) override;
+    HRESULT StretchRect(IDirect3DSurface9 * from, IDirect3DSurface9 * to) override;
+    HRESULT GetRenderTargetData(IDirect3DSurface9 * from, IDirect3DSurface9 * to) override;
+
+    HRESULT CreateTexture(u32 width, u32 height, u32 levels, u32 usage, D3DFORMAT format, D3DPOOL pool,
+                          IDirect3DTexture9 ** texture) override;
+    HRESULT CreateCubeTexture(u32 edge, u32 levels, u32 usage, D3DFORMAT format, D3DPOOL pool,
+                              IDirect3DCubeTexture9 ** texture) override;
+    HRESULT CreateVertexBuffer(u32 bytes, u32 usage, D3DPOOL pool, IDirect3DVertexBuffer9 ** buffer) override;
+    HRESULT CreateIndexBuffer(u32 bytes, u32 usage, D3DFORMAT format, D3DPOOL pool,
+                              IDirect3DIndexBuffer9 ** buffer) override;
+    HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9 *      elements,
+                                    IDirect3DVertexDeclaration9 ** declaration) override;
+    HRESULT CreateVertexShader(const u32 * tokens, u32 tokenCount, IDirect3DVertexShader9 ** shader) override;
+    HRESULT CreatePixelShader(const u32 * tokens, u32 tokenCount, IDirect3DPixelShader9 ** shader) override;
+
+    HRESULT SetRenderState(u32 state, u32 value) override;
+    HRESULT SetSamplerState(u32 sampler, u32 state, u32 value) override;
+    HRESULT SetTextureStageState(u32 stage, u32 state, u32 value) override;
+    HRESULT SetTexture(u32 sampler, IDirect3DBaseTexture9 * texture) override;
+    HRESULT SetMaterial(const D3DMATERIAL9 *) override { return D3D_OK; }  // there are no device lights
+    HRESULT SetClipPlane(u32, const f32 *) override { return D3D_OK; }     // the caps offer none
+
+    HRESULT SetFVF(u32 fvf) override;
+    HRESULT SetVertexDeclaration(IDirect3DVertexDeclaration9 * declaration) override;
+    HRESULT SetStreamSource(IDirect3DVertexBuffer9 * buffer, u32 offset, u32 stride) override;
+    HRESULT SetIndices(IDirect3DIndexBuffer9 * buffer) override;
+    HRESULT DrawPrimitive(u32 type, u32 startVertex, u32 primitiveCount) override;
+    HRESULT DrawIndexedPrimitive(u32 type, i32 baseVertex, u32 minIndex, u32 vertexCount, u32 startIndex,
+                                 u32 primitiveCount) override;
+    HRESULT DrawPrimitiveUP(u32 type, u32 primitiveCount, const void * vertices, u32 stride) override;
+
+    HRESULT SetVertexShader(IDirect3DVertexShader9 * shader) override;
+    HRESULT SetPixelShader(IDirect3DPixelShader9 * shader) override;
+    HRESULT SetVertexShaderConstantF(u32 first, const f32 * values, u32 count) override;
+    HRESULT SetVertexShaderConstantI(u32 first, const i32 * values, u32 count) override;
+    HRESULT SetVertexShaderConstantB(u32 first, const i32 * values, u32 count) override;
+    HRESULT SetPixelShaderConstantF(u32 first, const f32 * values, u32 count) override;
+
+protected:
+    DeviceCore();
+    virtual ~DeviceCore() = default;
+
+    // Pixels. The surfaces' and textures' descriptions are complete; native is the implementation's.
+    virtual bool    CanUse(const DeviceFormat & format, u32 use) = 0;
+    virtual bool    CanSample(u32 multiSample, u32 quality) = 0;
+    virtual HRESULT DoReset() = 0;  // by m_presentation
+    virtual HRESULT DoCreate(DeviceTexture & texture) = 0;
+    virtual HRESULT DoCreate(DeviceSurface & surface) = 0;
+    virtual bool    Accepts(const DeviceVertexProgram & program) = 0;
+    virtual bool    Accepts(const DevicePixelProgram & program) = 0;
+    virtual HRESULT DoPresent() = 0;
+    virtual HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) = 0;
+    virtual HRESULT DoDraw(const DeviceDraw & draw) = 0;
+    virtual HRESULT DoCopy(DeviceSurface & from, DeviceSurface & to) = 0;  // between targets
+    virtual HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) = 0;  // into system memory
+    virtual void    DoEnd() {}                                             // nothing is left
+
+    void End();  // for a device that could not be made
+    void ObjectEnded() override;
+
+    DeviceState           m_state = {};
+    u32                   m_changed = DEVICE_CHANGED_ALL;
+    D3DPRESENT_PARAMETERS m_presentation = {};
+    D3DDISPLAYMODE        m_display = {};
+    D3DGAMMARAMP          m_gamma;
+
+    DeviceBinding<DeviceSurface>       m_backBuffer;
+    DeviceBinding<DeviceSurface>       m_backDepth;
+    DeviceBinding<DeviceSurface>       m_target;
+    DeviceBinding<DeviceSurface>       m_depth;
+    DeviceBinding<DeviceTexture>       m_textures[DEVICE_SAMPLERS];
+    DeviceBinding<DeviceVertexBuffer>  m_vertices;
+    DeviceBinding<DeviceIndexBuffer>   m_indices;
+    DeviceBinding<DeviceDeclaration>   m_declaration;
+    DeviceBinding<DeviceVertexProgram> m_vertexProgram;
+    DeviceBinding<DevicePixelProgram>  m_pixelProgram;
+    u32                                m_streamOffset = 0;
+    u32                                m_stride = 0;
+    u32                                m_fvf = 0;
+
+private:
+    HRESULT CheckTexture(u32 width, u32 height, u32 * levels, u32 usage, D3DFORMAT format, D3DPOOL pool);
+    template <class Texture, class Interface>
+    HRESULT NewTexture(u32 width, u32 height, u32 levels, u32 faces, u32 usage, D3DFORMAT format,
+                       D3DPOOL pool, Interface ** texture);
+    HRESULT CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 multiSample, u32 quality, u32 usage,
+                          DeviceSurface ** surface);
+    HRESULT CreateBackBuffer();
+    template <class Program, class Interface>
+    HRESULT CreateProgram(const u32 * tokens, u32 tokenCount, bool isPixel, Interface ** shader);
+    HRESULT CheckDraw(u32 type, u32 primitiveCount, u32 * vertices);
+    void    Unbind();
+    void    UseWholeTarget();
+
+    u32  m_references = 1;
+    bool m_ending = false;
+    bool m_needsReset = false;
+    bool m_inScene = false;
+};

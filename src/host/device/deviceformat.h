@@ -1,0 +1,57 @@
+// deviceformat.h - how pixels lie in memory, for both devices.
+//
+// A surface that the processor can see is an array of blocks: one pixel, or 4 x 4 of them in
+// compressed formats. Rows run from the top; a pitch is the distance of two rows of blocks.
+#pragma once
+#include "host/device/device.h"
+#include <memory>
+#include <vector>
+
+struct DeviceFormat {
+    D3DFORMAT format;
+    u8        blockEdge;   // pixels: 1, or 4
+    u8        blockBytes;  // 0: no memory that the processor could see
+    u8        uses;        // DEVICE_USE_...
+};
+
+enum : u8 {
+    DEVICE_USE_TEXTURE = 1,
+    DEVICE_USE_TARGET = 2,
+    DEVICE_USE_DEPTH = 4,
+    DEVICE_USE_PLAIN = 8,  // surfaces in system memory
+};
+
+const DeviceFormat * DeviceFormatGet(u32 format);  // null: unknown
+
+u32 DeviceLevelCount(u32 width, u32 height);  // down to 1 x 1
+u32 DeviceLevelSize(u32 size, u32 level);     // at least 1
+u32 DeviceLevelPitch(const DeviceFormat & format, u32 width);
+u64 DeviceLevelBytes(const DeviceFormat & format, u32 width, u32 height);
+
+constexpr u32 DEVICE_TEXTURE_MAX = 8192;  // pixels of an edge
+
+// A rectangle inside a level: null means all of it. False when it is empty, reaches outside, or cuts
+// a block.
+bool DeviceRectClip(const DeviceFormat & format, u32 width, u32 height, const HostRect * rect,
+                    HostRect * clipped);
+
+// The pixels of all levels and faces of one texture, or of one surface.
+class DeviceMemory {
+public:
+    void Create(const DeviceFormat & format, u32 width, u32 height, u32 levels, u32 faces);
+    bool Exists() const { return m_bytes != nullptr; }
+    u32  Pitch(u32 level) const { return DeviceLevelPitch(*m_format, DeviceLevelSize(m_width, level)); }
+    u64  Bytes(u32 level) const;
+    u64  AllBytes() const { return m_faceBytes * m_faces; }
+    u8 * Level(u32 face, u32 level) const { return m_bytes.get() + m_faceBytes * face + m_offsets[level]; }
+    u8 * Pixel(u32 face, u32 level, i32 x, i32 y) const;  // the block that holds it
+
+private:
+    const DeviceFormat *  m_format = nullptr;
+    u32                   m_width = 0;
+    u32                   m_height = 0;
+    u32                   m_faces = 0;
+    u64                   m_faceBytes = 0;
+    std::vector<u64>      m_offsets;
+    std::unique_ptr<u8[]> m_bytes;
+};

@@ -1,0 +1,198 @@
+#include "host/device/deviceobjects.h"
+#include <algorithm>
+
+constexpr usize DIRTY_RECTS_MAX = 16;  // more are joined to one
+
+void DeviceOwner::Remove(DeviceObject & object) {
+    FreeNative(object);
+    delete &object;
+    --m_objects;
+    ObjectEnded();
+}
+
+DeviceObject::DeviceObject(DeviceOwner * owner, DeviceKind objectKind, D3DPOOL objectPool)
+    : number(owner->Add()), kind(objectKind), pool(objectPool), m_owner(owner) {
+    if (pool == D3DPOOL_DEFAULT) m_owner->Hold(true);
+}
+
+void DeviceObject::AddReference() {
+    if (!m_references++ && pool == D3DPOOL_DEFAULT) m_owner->Hold(true);
+}
+
+u32 DeviceObject::Drop() {
+    if (!VERIFY(m_references)) return 0;
+    const u32 left = --m_references;
+    if (!left && pool == D3DPOOL_DEFAULT) m_owner->Hold(false);
+    EndWhenUnused();
+    return left;
+}
+
+void DeviceObject::Unuse() {
+    --m_uses;
+    EndWhenUnused();
+}
+
+void DeviceObject::EndWhenUnused() {
+    if (!m_references && !m_uses) m_owner->Remove(*this);
+}
+
+// Surfaces.
+
+HRESULT DeviceSurface::GetDesc(D3DSURFACE_DESC * desc) {
+    *desc = {format->format, usage, container->pool, multiSample, quality, width, height};
+    return D3D_OK;
+}
+
+HRESULT DeviceSurface::LockRect(D3DLOCKED_RECT * lockedRect, const HostRect * rect, u32 flags) {
+    if (texture) return texture->Lock(0, level, lockedRect, rect, flags);
+    *lockedRect = {};
+    if (const HRESULT result = container->Call("LockRect"); FAILED(result)) return result;
+    HostRect area;
+    if (locked || !memory.Exists() || !DeviceRectClip(*format, width, height, rect, &area)) {
+        return D3DERR_INVALIDCALL;
+    }
+    locked = true;
+    *lockedRect = {static_cast<i32>(memory.Pitch(0)), memory.Pixel(0, 0, area.left, area.top)};
+    return D3D_OK;
+}
+
+HRESULT DeviceSurface::UnlockRect() {
+    if (texture) return texture->Unlock(0, level);
+    if (!locked) return D3DERR_INVALIDCALL;
+    locked = false;
+    return D3D_OK;
+}
+
+// Textures.
+
+DeviceTexture::DeviceTexture(DeviceOwner * owner, D3DPOOL texturePool, const DeviceFormat & textureFormat,
+                             u32 textureWidth, u32 textureHeight, u32 levelCount, u32 faceCount,
+                             u32 textureUsage)
+    : DeviceObject(owner, DeviceKind::Texture, texturePool), format(textureFormat), width(textureWidth),
+      height(textureHeight), levels(levelCount), faces(faceCount), usage(textureUsage), surfaces(levelCount),
+      dirtyFaces(0), m_locked(levelCount * faceCount) {
+    if (pool != D3DPOOL_DEFAULT) {
+        memory.Create(format, width, height, levels, faces);
+        AddDirtyAll();
+    }
+    for (u32 level = 0; level < levels; ++level) {
+        DeviceSurface & surface = surfaces[level];
+        surface.container = this;
+        surface.texture = this;
+        surface.level = level;
+        surface.format = &format;
+        surface.usage = usage;
+        surface.width = DeviceLevelSize(width, level);
+        surface.height = DeviceLevelSize(height, level);
+    }
+}
+
+HRESULT DeviceTexture::Lock(u32 face, u32 level, D3DLOCKED_RECT * lockedRect, const HostRect * rect,
+                            u32 flags) {
+    *lockedRect = {};
+    if (const HRESULT result = Call("LockRect"); FAILED(result)) return result;
+    if (face >= faces || level >= levels || !memory.Exists()) return D3DERR_INVALIDCALL;
+    HostRect   area;
+    const bool inside =
+        DeviceRectClip(format, DeviceLevelSize(width, level), DeviceLevelSize(height, level), rect, &area);
+    if (!inside || m_locked[face * levels + level]) return D3DERR_INVALIDCALL;
+    m_locked[face * levels + level] = true;
+    *lockedRect = {static_cast<i32>(memory.Pitch(level)), memory.Pixel(face, level, area.left, area.top)};
+    if (flags & (D3DLOCK_READONLY | D3DLOCK_NO_DIRTY_UPDATE)) return D3D_OK;
+    const HostRect scaled = {
+        area.left << level,
+        area.top << level,
+        std::min(area.right << level, static_cast<i32>(width)),
+        std::min(area.bottom << level, static_cast<i32>(height)),
+    };
+    dirtyFaces |= 1u << face;
+    return AddDirty(faces == 1 ? &scaled : nullptr);
+}
+
+HRESULT DeviceTexture::Unlock(u32 face, u32 level) {
+    if (face >= faces || level >= levels || !m_locked[face * levels + level]) return D3DERR_INVALIDCALL;
+    m_locked[face * levels + level] = false;
+    return D3D_OK;
+}
+
+void DeviceTexture::AddDirtyAll() {
+    dirtyFaces = (1u << faces) - 1;
+    AddDirty(nullptr);
+}
+
+HRESULT DeviceTexture::AddDirty(const HostRect * rect) {
+    const HostRect all = {0, 0, static_cast<i32>(width), static_cast<i32>(height)};
+    HostRect       area = rect ? *rect : all;
+    area = {std::max(area.left, 0), std::max(area.top, 0), std::min(area.right, all.right),
+            std::min(area.bottom, all.bottom)};
+    if (area.left >= area.right || area.top >= area.bottom) return D3DERR_INVALIDCALL;
+    if (faces == 1) dirtyFaces = 1;
+    ++version;
+    Edited();
+    if (area == all) dirty.clear();
+    if (dirty.size() == 1 && dirty[0] == all) return D3D_OK;
+    if (dirty.size() == DIRTY_RECTS_MAX) {
+        for (const HostRect & other : dirty) {
+            area = {std::min(area.left, other.left), std::min(area.top, other.top),
+                    std::max(area.right, other.right), std::max(area.bottom, other.bottom)};
+        }
+        dirty.clear();
+    }
+    dirty.push_back(area);
+    return D3D_OK;
+}
+
+u32 DeviceTexture::SetLevelOfDetail(u32 level) {
+    const u32 former = finest;
+    if (pool == D3DPOOL_MANAGED) finest = std::min(level, levels - 1);
+    Edited();
+    return former;
+}
+
+HRESULT DeviceTexture2D::GetSurfaceLevel(u32 level, IDirect3DSurface9 ** surface) {
+    *surface = nullptr;
+    if (const HRESULT result = Call("GetSurfaceLevel"); FAILED(result)) return result;
+    if (level >= levels) return D3DERR_INVALIDCALL;
+    AddReference();
+    *surface = &surfaces[level];
+    return D3D_OK;
+}
+
+DeviceTexture * DeviceTextureOf(IDirect3DBaseTexture9 * texture) {
+    if (!texture) return nullptr;
+    if (texture->GetType() == D3DRTYPE_CUBETEXTURE) return static_cast<DeviceTextureCube *>(texture);
+    return static_cast<DeviceTexture2D *>(texture);
+}
+
+// Buffers.
+
+HRESULT DeviceBuffer::LockBytes(u32 offset, u32 bytes, void ** result, u32 flags) {
+    *result = nullptr;
+    if (const HRESULT failure = Call("Lock"); FAILED(failure)) return failure;
+    const u32 size = static_cast<u32>(data.size());
+    if (offset >= size || bytes > size - offset) return D3DERR_INVALIDCALL;
+    const u32 end = bytes ? offset + bytes : size;
+    ++m_locks;
+    *result = data.data() + offset;
+    if (flags & D3DLOCK_READONLY) return D3D_OK;
+    if (flags & D3DLOCK_DISCARD) {
+        discarded = true;
+        dirty.clear();
+    }
+    if (!(flags & (D3DLOCK_DISCARD | D3DLOCK_NOOVERWRITE))) overwritten = true;
+    // Ranges are joined only where they meet: what lies between may be in use by a draw.
+    const bool meets = !dirty.empty() && offset <= dirty.back().end && end >= dirty.back().begin;
+    if (meets) {
+        dirty.back() = {std::min(dirty.back().begin, offset), std::max(dirty.back().end, end)};
+    } else {
+        dirty.push_back({offset, end});
+    }
+    ++version;
+    return D3D_OK;
+}
+
+HRESULT DeviceBuffer::UnlockBytes() {
+    if (!m_locks) return D3DERR_INVALIDCALL;
+    --m_locks;
+    return D3D_OK;
+}

@@ -1,0 +1,262 @@
+// deviceobjects.h - what a device makes: textures, surfaces, buffers, declarations, programs.
+//
+// Both devices use these classes. They hold what the processor can see: the pixels of managed
+// textures, the bytes of buffers, the tokens of programs, and which of it has changed since the
+// device took it last. What an implementation keeps for an object it notes in native.
+//
+// Callers hold references and give them back by Release. What is bound to the device is used by the
+// device: it lives on without a reference, and does not stand in the way of a Reset.
+#pragma once
+#include "host/device/deviceformat.h"
+#include "host/device/shader.h"
+#include <utility>
+#include <vector>
+
+class DeviceObject;
+
+class DeviceOwner {  // the device, as its objects see it
+public:
+    u32  Objects() const { return m_objects; }
+    u32  Held() const { return m_held; }
+    void Hold(bool held) { m_held += held ? 1 : -1u; }
+    u64  Add() {
+         ++m_objects;
+         return ++m_lastNumber;
+    }
+    u32  Edits() const { return m_edits; }
+    void Edited() { ++m_edits; }
+    void Remove(DeviceObject & object);
+
+    // Before an object's own call that can fail, so that the recorder can let it fail.
+    virtual HRESULT ObjectCall(const char * name) { return D3D_OK; }
+
+protected:
+    ~DeviceOwner() = default;
+    virtual void FreeNative(DeviceObject & object) = 0;
+    virtual void ObjectEnded() = 0;  // the device itself lives until its last object is gone
+
+private:
+    u64 m_lastNumber = 0;
+    u32 m_edits = 0;    // of textures: those that are bound may have changed
+    u32 m_objects = 0;  // alive, whoever needs them
+    u32 m_held = 0;     // of the default pool and held by callers: Reset fails
+};
+
+enum class DeviceKind : u8 {
+    Texture,
+    Target,
+    Plain,
+    Buffer,
+    Declaration,
+    Program
+};
+
+class DeviceObject {
+public:
+    DeviceObject(DeviceOwner * owner, DeviceKind objectKind, D3DPOOL objectPool);
+    DeviceObject(const DeviceObject &) = delete;
+    DeviceObject & operator=(const DeviceObject &) = delete;
+    virtual ~DeviceObject() = default;
+
+    void AddReference();
+    u32  Drop();  // a reference
+    void Use() { ++m_uses; }
+    void Unuse();
+
+    const u64        number;  // of this device's objects, never used again
+    const DeviceKind kind;
+    const D3DPOOL    pool;
+    u32              native[2] = {};
+
+    HRESULT Call(const char * name) { return m_owner->ObjectCall(name); }
+    void    Edited() { m_owner->Edited(); }
+
+private:
+    void EndWhenUnused();
+
+    DeviceOwner * m_owner;
+    u32           m_references = 1;
+    u32           m_uses = 0;
+};
+
+// What is bound to a place of the device.
+template <class Object>
+class DeviceBinding {
+public:
+    DeviceBinding() = default;
+    DeviceBinding(const DeviceBinding &) = delete;
+    DeviceBinding & operator=(const DeviceBinding &) = delete;
+    ~DeviceBinding() { Set(nullptr); }
+    bool Set(Object * object) {  // false: it was bound already
+        if (object == m_object) return false;
+        if (object) object->Use();
+        Object * former = m_object;
+        m_object = object;
+        if (former) former->Unuse();
+        return true;
+    }
+    Object * Get() const { return m_object; }
+    Object * operator->() const { return m_object; }
+    explicit operator bool() const { return m_object != nullptr; }
+
+private:
+    Object * m_object = nullptr;
+};
+
+// A surface is a level of a texture, or stands alone. Either way somebody else keeps it alive.
+class DeviceTexture;
+
+class DeviceSurface final : public IDirect3DSurface9 {
+public:
+    u32     Release() override { return container->Drop(); }
+    HRESULT GetDesc(D3DSURFACE_DESC * desc) override;
+    HRESULT LockRect(D3DLOCKED_RECT * locked, const HostRect * rect, u32 flags) override;
+    HRESULT UnlockRect() override;
+
+    void Use() { container->Use(); }
+    void Unuse() { container->Unuse(); }
+
+    DeviceObject *       container = nullptr;
+    DeviceTexture *      texture = nullptr;  // null: stands alone
+    u32                  level = 0;
+    const DeviceFormat * format = nullptr;
+    u32                  usage = 0;
+    u32                  width = 0;
+    u32                  height = 0;
+    u32                  multiSample = 0;
+    u32                  quality = 0;
+    DeviceMemory         memory;  // of system memory surfaces
+    bool                 locked = false;
+    u64                  picture = 0;  // the recorder's number for what has been drawn here
+};
+
+class DeviceLoneSurface final : public DeviceObject {
+public:
+    DeviceLoneSurface(DeviceOwner * owner, DeviceKind kind, D3DPOOL pool) : DeviceObject(owner, kind, pool) {
+        surface.container = this;
+    }
+    DeviceSurface surface;
+};
+
+class DeviceTexture : public DeviceObject {
+public:
+    DeviceTexture(DeviceOwner * owner, D3DPOOL pool, const DeviceFormat & textureFormat, u32 textureWidth,
+                  u32 textureHeight, u32 levelCount, u32 faceCount, u32 textureUsage);
+
+    HRESULT Lock(u32 face, u32 level, D3DLOCKED_RECT * lockedRect, const HostRect * rect, u32 flags);
+    HRESULT Unlock(u32 face, u32 level);
+    HRESULT AddDirty(const HostRect * rect);
+    void    AddDirtyAll();
+    u32     SetLevelOfDetail(u32 level);
+
+    const DeviceFormat &       format;
+    const u32                  width;
+    const u32                  height;
+    const u32                  levels;
+    const u32                  faces;
+    const u32                  usage;
+    u32                        finest = 0;  // the finest level in use
+    u32                        priority = 0;
+    DeviceMemory               memory;  // of managed and system memory textures
+    std::vector<DeviceSurface> surfaces;
+    std::vector<HostRect>      dirty;       // what the device has not taken yet, in level 0's pixels
+    u32                        dirtyFaces;  // bits
+    u32                        version = 0;
+
+private:
+    std::vector<bool> m_locked;
+};
+
+// Adds the interface's names to a texture.
+class DeviceTexture2D final : public IDirect3DTexture9, public DeviceTexture {
+public:
+    using DeviceTexture::DeviceTexture;
+    u32     Release() override { return Drop(); }
+    u32     GetType() override { return D3DRTYPE_TEXTURE; }
+    u32     SetPriority(u32 value) override { return std::exchange(priority, value); }
+    void    PreLoad() override {}
+    u32     SetLOD(u32 level) override { return SetLevelOfDetail(level); }
+    HRESULT GetSurfaceLevel(u32 level, IDirect3DSurface9 ** surface) override;
+    HRESULT LockRect(u32 level, D3DLOCKED_RECT * lockedRect, const HostRect * rect, u32 flags) override {
+        return Lock(0, level, lockedRect, rect, flags);
+    }
+    HRESULT UnlockRect(u32 level) override { return Unlock(0, level); }
+    HRESULT AddDirtyRect(const HostRect * rect) override { return AddDirty(rect); }
+};
+
+class DeviceTextureCube final : public IDirect3DCubeTexture9, public DeviceTexture {
+public:
+    using DeviceTexture::DeviceTexture;
+    u32     Release() override { return Drop(); }
+    u32     GetType() override { return D3DRTYPE_CUBETEXTURE; }
+    u32     SetPriority(u32 value) override { return std::exchange(priority, value); }
+    void    PreLoad() override {}
+    u32     SetLOD(u32 level) override { return SetLevelOfDetail(level); }
+    HRESULT LockRect(u32 face, u32 level, D3DLOCKED_RECT * lockedRect, const HostRect * rect,
+                     u32 flags) override {
+        return Lock(face, level, lockedRect, rect, flags);
+    }
+    HRESULT UnlockRect(u32 face, u32 level) override { return Unlock(face, level); }
+};
+
+DeviceTexture * DeviceTextureOf(IDirect3DBaseTexture9 * texture);
+
+struct DeviceRange {  // of bytes
+    u32 begin;
+    u32 end;
+};
+
+class DeviceBuffer : public DeviceObject {
+public:
+    DeviceBuffer(DeviceOwner * owner, D3DPOOL pool, u32 bytes, u32 bufferUsage)
+        : DeviceObject(owner, DeviceKind::Buffer, pool), data(bytes), usage(bufferUsage), dirty{{0, bytes}} {}
+
+    HRESULT LockBytes(u32 offset, u32 bytes, void ** result, u32 flags);
+    HRESULT UnlockBytes();
+
+    std::vector<u8>          data;
+    const u32                usage;
+    std::vector<DeviceRange> dirty;               // what the device has not taken yet
+    bool                     discarded = false;   // no draw needs what was there
+    bool                     overwritten = true;  // the changed bytes may be in use by draws
+    u32                      version = 0;
+
+private:
+    u32 m_locks = 0;
+};
+
+template <class Interface>
+class DeviceBufferOf final : public Interface, public DeviceBuffer {
+public:
+    using DeviceBuffer::DeviceBuffer;
+    u32     Release() override { return Drop(); }
+    HRESULT Lock(u32 offset, u32 bytes, void ** result, u32 flags) override {
+        return LockBytes(offset, bytes, result, flags);
+    }
+    HRESULT Unlock() override { return UnlockBytes(); }
+};
+using DeviceVertexBuffer = DeviceBufferOf<IDirect3DVertexBuffer9>;
+using DeviceIndexBuffer = DeviceBufferOf<IDirect3DIndexBuffer9>;
+
+class DeviceDeclaration final : public IDirect3DVertexDeclaration9, public DeviceObject {
+public:
+    explicit DeviceDeclaration(DeviceOwner * owner)
+        : DeviceObject(owner, DeviceKind::Declaration, D3DPOOL_MANAGED) {}
+    u32 Release() override { return Drop(); }
+
+    std::vector<D3DVERTEXELEMENT9> elements;  // with the end
+};
+
+template <class Interface>
+class DeviceProgramOf final : public Interface, public DeviceObject {
+public:
+    DeviceProgramOf(DeviceOwner * owner, const u32 * words, ShaderProgram && program)
+        : DeviceObject(owner, DeviceKind::Program, D3DPOOL_MANAGED), tokens(words, words + program.words),
+          code(std::move(program)) {}
+    u32 Release() override { return Drop(); }
+
+    const std::vector<u32> tokens;
+    const ShaderProgram    code;
+};
+using DeviceVertexProgram = DeviceProgramOf<IDirect3DVertexShader9>;
+using DevicePixelProgram = DeviceProgramOf<IDirect3DPixelShader9>;

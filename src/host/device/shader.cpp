@@ -1,0 +1,392 @@
+#include "host/device/shader.h"
+#include "host/device/shaderflow.h"
+#include <array>
+#include <cstring>
+#include <initializer_list>
+
+constexpr u8 VS = SHADER_IN_VS1 | SHADER_IN_VS2;
+constexpr u8 VS2 = SHADER_IN_VS2;
+constexpr u8 PS1 = SHADER_IN_PS1;
+constexpr u8 PS14 = SHADER_IN_PS14;
+constexpr u8 PS2 = SHADER_IN_PS2;
+constexpr u8 V2 = SHADER_IN_VS2 | PS2;
+constexpr u8 NEW = VS | PS2;
+constexpr u8 ALL = NEW | PS1 | PS14;
+
+static constexpr ShaderOpInfo s_ops[] = {
+    {SHADER_NOP, "nop", 0, false, ALL},
+    {SHADER_MOV, "mov", 1, true, ALL},
+    {SHADER_ADD, "add", 2, true, ALL},
+    {SHADER_SUB, "sub", 2, true, ALL},
+    {SHADER_MAD, "mad", 3, true, ALL},
+    {SHADER_MUL, "mul", 2, true, ALL},
+    {SHADER_RCP, "rcp", 1, true, NEW},
+    {SHADER_RSQ, "rsq", 1, true, NEW},
+    {SHADER_DP3, "dp3", 2, true, ALL},
+    {SHADER_DP4, "dp4", 2, true, ALL},
+    {SHADER_MIN, "min", 2, true, NEW},
+    {SHADER_MAX, "max", 2, true, NEW},
+    {SHADER_SLT, "slt", 2, true, VS},
+    {SHADER_SGE, "sge", 2, true, VS},
+    {SHADER_EXP, "exp", 1, true, NEW},
+    {SHADER_LOG, "log", 1, true, NEW},
+    {SHADER_LIT, "lit", 1, true, VS},
+    {SHADER_DST, "dst", 2, true, VS},
+    {SHADER_LRP, "lrp", 3, true, V2 | PS1 | PS14},
+    {SHADER_FRC, "frc", 1, true, NEW},
+    {SHADER_M4X4, "m4x4", 2, true, NEW},
+    {SHADER_M4X3, "m4x3", 2, true, NEW},
+    {SHADER_M3X4, "m3x4", 2, true, NEW},
+    {SHADER_M3X3, "m3x3", 2, true, NEW},
+    {SHADER_M3X2, "m3x2", 2, true, NEW},
+    {SHADER_DCL, "dcl", 0, true, NEW},
+    {SHADER_POW, "pow", 2, true, V2},
+    {SHADER_CRS, "crs", 2, true, V2},
+    {SHADER_SGN, "sgn", 3, true, VS2},
+    {SHADER_ABS, "abs", 1, true, V2},
+    {SHADER_NRM, "nrm", 1, true, V2},
+    {SHADER_SINCOS, "sincos", 3, true, V2},
+    {SHADER_MOVA, "mova", 1, true, VS2},
+    {SHADER_IF, "if", 1, false, VS2},
+    {SHADER_ELSE, "else", 0, false, VS2},
+    {SHADER_ENDIF, "endif", 0, false, VS2},
+    {SHADER_REP, "rep", 1, false, VS2},
+    {SHADER_ENDREP, "endrep", 0, false, VS2},
+    {SHADER_LOOP, "loop", 2, false, VS2},
+    {SHADER_ENDLOOP, "endloop", 0, false, VS2},
+    {SHADER_CALL, "call", 1, false, VS2},
+    {SHADER_CALLNZ, "callnz", 2, false, VS2},
+    {SHADER_RET, "ret", 0, false, VS2},
+    {SHADER_LABEL, "label", 1, false, VS2},
+    {SHADER_EXPP, "expp", 1, true, VS},
+    {SHADER_LOGP, "logp", 1, true, VS},
+    {SHADER_DEF, "def", 0, true, ALL},
+    {SHADER_DEFI, "defi", 0, true, V2},
+    {SHADER_DEFB, "defb", 0, true, V2},
+    {SHADER_CMP, "cmp", 3, true, PS1 | PS14 | PS2},
+    {SHADER_DP2ADD, "dp2add", 3, true, PS2},
+    {SHADER_TEXKILL, "texkill", 0, true, PS1 | PS14 | PS2},
+    {SHADER_TEXLD, "texld", 2, true, PS2},
+    {SHADER_TEXLD, "texld", 1, true, PS14},
+    {SHADER_TEXLD, "tex", 0, true, PS1},
+    {SHADER_TEXCOORD_READ, "texcrd", 1, true, PS14},
+    {SHADER_TEXCOORD_READ, "texcoord", 0, true, PS1},
+    {SHADER_CND, "cnd", 3, true, PS1 | PS14},
+    {SHADER_BEM, "bem", 2, true, PS14},
+    {SHADER_PHASE, "phase", 0, false, PS14},
+    {SHADER_TEXBEM, "texbem", 1, true, PS1},
+    {SHADER_TEXBEML, "texbeml", 1, true, PS1},
+    {SHADER_TEXREG2AR, "texreg2ar", 1, true, PS1},
+    {SHADER_TEXREG2GB, "texreg2gb", 1, true, PS1},
+    {SHADER_TEXREG2RGB, "texreg2rgb", 1, true, PS1},
+    {SHADER_TEXDP3TEX, "texdp3tex", 1, true, PS1},
+    {SHADER_TEXDP3, "texdp3", 1, true, PS1},
+    {SHADER_TEXM3X2PAD, "texm3x2pad", 1, true, PS1},
+    {SHADER_TEXM3X2TEX, "texm3x2tex", 1, true, PS1},
+    {SHADER_TEXM3X2DEPTH, "texm3x2depth", 1, true, PS1},
+    {SHADER_TEXDEPTH, "texdepth", 0, true, PS14},
+    {SHADER_TEXM3X3PAD, "texm3x3pad", 1, true, PS1},
+    {SHADER_TEXM3X3TEX, "texm3x3tex", 1, true, PS1},
+    {SHADER_TEXM3X3SPEC, "texm3x3spec", 2, true, PS1},
+    {SHADER_TEXM3X3VSPEC, "texm3x3vspec", 1, true, PS1},
+    {SHADER_TEXM3X3, "texm3x3", 1, true, PS1},
+};
+
+const ShaderOpInfo * ShaderOpGet(u32 op, u8 version) {
+    for (const ShaderOpInfo & info : s_ops) {
+        if (info.op == op && (info.versions & version)) return &info;
+    }
+    return nullptr;
+}
+
+const ShaderOpInfo * ShaderOpFind(const char * name, u8 version) {
+    for (const ShaderOpInfo & info : s_ops) {
+        if ((info.versions & version) && !std::strcmp(info.name, name)) return &info;
+    }
+    return nullptr;
+}
+
+u8 ShaderVersionBit(u32 version) {
+    switch (version) {
+    case SHADER_VS_1_1: return SHADER_IN_VS1;
+    case SHADER_VS_2_0: return SHADER_IN_VS2;
+    case SHADER_PS_1_1:
+    case SHADER_PS_1_2:
+    case SHADER_PS_1_3: return SHADER_IN_PS1;
+    case SHADER_PS_1_4: return SHADER_IN_PS14;
+    case SHADER_PS_2_0: return SHADER_IN_PS2;
+    default: return 0;
+    }
+}
+
+u32 ShaderMatrixRows(ShaderOp op) {
+    switch (op) {
+    case SHADER_M4X4:
+    case SHADER_M3X4: return 4;
+    case SHADER_M4X3:
+    case SHADER_M3X3: return 3;
+    case SHADER_M3X2: return 2;
+    default: return 0;
+    }
+}
+
+constexpr u32 SHADER_DEPTH_TEMP = 5;  // the only one that version 1.4 makes a depth of
+
+// How many registers a program may read and write in each file, in the order of ShaderFile.
+struct FileLimits {
+    u16 read[SHADER_FILES];
+    u16 write[SHADER_FILES];
+};
+static constexpr FileLimits s_vertexLimits = {
+    {32, 16, 256, 0, 0, 0, 0, 0, 0, 0, 0},
+    {32, 0, 0, 1, 3, 2, 8, 0, 0, 0, 0},
+};
+static constexpr FileLimits s_pixelLimits = {
+    {32, 2, 32, 8, 0, 0, 0, 0, 0, 0, 16},
+    {32, 0, 0, 0, 0, 0, 0, 0, 4, 1, 0},
+};
+static constexpr FileLimits s_pixel1Limits = {
+    // texture registers hold coordinates, then what was read
+    {2, 2, 8, 4, 0, 0, 0, 0, 0, 0, 0},
+    {2, 0, 0, 4, 0, 0, 0, 0, 0, 0, 0},
+};
+static constexpr FileLimits s_pixel14Limits = {
+    {6, 2, 8, 6, 0, 0, 0, 0, 0, 0, 0},
+    {6, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
+};
+
+// What only definitions, blocks and calls may name.
+static constexpr auto s_flowLimits = [] {
+    std::array<u16, SHADER_FILES> limits = {};
+    limits[SHADER_CONST_INT] = limits[SHADER_CONST_BOOL] = limits[SHADER_SUBROUTINE] = SHADER_FLOW_REGISTERS;
+    limits[SHADER_COUNTER] = 1;
+    return limits;
+}();
+
+static const FileLimits * LimitsOf(u8 version) {
+    switch (version) {
+    case SHADER_IN_PS1: return &s_pixel1Limits;
+    case SHADER_IN_PS14: return &s_pixel14Limits;
+    case SHADER_IN_PS2: return &s_pixelLimits;
+    default: return &s_vertexLimits;
+    }
+}
+
+namespace {
+
+class Decoder {
+public:
+    Decoder(const u32 * tokens, u32 count, ShaderProgram * program)
+        : m_tokens(tokens), m_count(count), m_program(program) {}
+
+    bool Run() {
+        if (!Version()) return false;
+        for (;;) {
+            u32 token;
+            if (!Next(&token)) return false;
+            const u32 op = token & 0xFFFF;
+            if (op == SHADER_END) break;
+            if (op == SHADER_COMMENT ? !Skip(token >> 16 & 0x7FFF) : !Instruction(token)) return false;
+        }
+        m_program->words = m_at;
+        return ShaderFlowHolds(*m_program, &m_program->steps);
+    }
+
+private:
+    bool Next(u32 * token) {
+        if (m_at >= m_count) return false;
+        *token = m_tokens[m_at++];
+        return true;
+    }
+    bool Skip(u32 words) {
+        if (words > m_count - m_at) return false;
+        m_at += words;
+        return true;
+    }
+
+    bool Version() {
+        u32 version;
+        if (!Next(&version)) return false;
+        m_in = ShaderVersionBit(version);
+        m_program->pixel = version >> 16 == 0xFFFF;
+        m_program->major = version >> 8 & 0xFF;
+        m_program->minor = version & 0xFF;
+        m_limits = LimitsOf(m_in);
+        return m_in;
+    }
+
+    bool Instruction(u32 token) {
+        const ShaderOpInfo * info = ShaderOpGet(token & 0xFFFF, m_in);
+        const u32            start = m_at;
+        if (!info || m_program->instructions.size() == SHADER_INSTRUCTIONS_MAX) return false;
+        ShaderInstruction instruction = {};
+        instruction.op = info->op;
+        instruction.sources = info->sources;
+        instruction.hasTarget = info->hasTarget;
+        instruction.control = token >> 16 & 0xFF;
+        instruction.paired = IsOldPixel() && (token & SHADER_PAIRED);
+        if (!Rest(&instruction)) return false;
+        const u32 length = token >> SHADER_LENGTH_SHIFT & 0xF;
+        if (m_program->major > 1 && length != m_at - start) return false;
+        if (!m_program->pixel && instruction.control) return false;
+        m_program->instructions.push_back(instruction);
+        return true;
+    }
+
+    bool Rest(ShaderInstruction * instruction) {
+        switch (instruction->op) {
+        case SHADER_DCL: return Declaration(instruction);
+        case SHADER_DEF: return Definition(instruction, m_limits->read, SHADER_CONST, 4);
+        case SHADER_DEFI: return Definition(instruction, s_flowLimits.data(), SHADER_CONST_INT, 4);
+        case SHADER_DEFB: return Definition(instruction, s_flowLimits.data(), SHADER_CONST_BOOL, 1);
+        case SHADER_IF: return Flow(instruction, {SHADER_CONST_BOOL});
+        case SHADER_REP: return Flow(instruction, {SHADER_CONST_INT});
+        case SHADER_LOOP: return Flow(instruction, {SHADER_COUNTER, SHADER_CONST_INT});
+        case SHADER_CALL:
+        case SHADER_LABEL: return Flow(instruction, {SHADER_SUBROUTINE});
+        case SHADER_CALLNZ: return Flow(instruction, {SHADER_SUBROUTINE, SHADER_CONST_BOOL});
+        default: return Operands(instruction);
+        }
+    }
+
+    bool IsOldPixel() const { return m_in & (SHADER_IN_PS1 | SHADER_IN_PS14); }
+
+    static ShaderFile FileOf(u32 token) {
+        return static_cast<ShaderFile>((token >> 28 & 7) | (token >> 8 & 0x18));
+    }
+
+    bool Target(ShaderInstruction * instruction, const u16 * limits) {
+        u32 token;
+        if (!Next(&token) || !(token & SHADER_PARAMETER) || (token & SHADER_RELATIVE)) return false;
+        ShaderOperand & target = instruction->target;
+        target.file = FileOf(token);
+        target.number = token & 0x7FF;
+        target.mask = token >> SHADER_MASK_SHIFT & 0xF;
+        // Partial precision and centroid change nothing here.
+        instruction->saturate = token & SHADER_SATURATE;
+        const u32 scale = token >> SHADER_SCALE_SHIFT & 0xF;
+        instruction->scale = static_cast<i8>(scale < 8 ? scale : scale - 16);
+        if (scale && (!IsOldPixel() || (scale > 3 && scale < 13))) return false;
+        if (instruction->saturate && !m_program->pixel) return false;
+        return target.mask && target.file < SHADER_FILES && target.number < limits[target.file];
+    }
+
+    bool Source(ShaderOperand * source) {
+        u32 token;
+        if (!Next(&token) || !(token & SHADER_PARAMETER)) return false;
+        source->file = FileOf(token);
+        source->number = token & 0x7FF;
+        source->swizzle = token >> SHADER_SWIZZLE_SHIFT & 0xFF;
+        source->modifier = static_cast<ShaderModifier>(token >> SHADER_MODIFIER_SHIFT & 0xF);
+        source->relative = token & SHADER_RELATIVE;
+        if (source->modifier >= (IsOldPixel() ? SHADER_MODIFIERS : SHADER_BIAS)) return false;
+        if (source->relative && !RelativeTo(source)) return false;
+        return source->file < SHADER_FILES && source->number < m_limits->read[source->file];
+    }
+
+    // From version 2 on a token of its own names the address register.
+    bool RelativeTo(ShaderOperand * source) {
+        if (m_program->pixel || source->file != SHADER_CONST) return false;
+        if (m_program->major == 1) return true;
+        u32 token;
+        if (!Next(&token) || (token & 0x7FF)) return false;
+        const bool byCounter = FileOf(token) == SHADER_COUNTER;
+        source->relativeComponent = byCounter ? SHADER_BY_COUNTER : token >> SHADER_SWIZZLE_SHIFT & 3;
+        return byCounter || FileOf(token) == SHADER_ADDRESS;
+    }
+
+    bool Flow(ShaderInstruction * instruction, std::initializer_list<ShaderFile> files) {
+        ShaderOperand * source = instruction->source;
+        for (const ShaderFile file : files) {
+            u32 token;
+            if (!Next(&token) || !(token & SHADER_PARAMETER) || (token & SHADER_RELATIVE)) return false;
+            source->file = FileOf(token);
+            source->number = token & 0x7FF;
+            source->modifier = static_cast<ShaderModifier>(token >> SHADER_MODIFIER_SHIFT & 0xF);
+            const bool isNot = file == SHADER_CONST_BOOL && source->modifier == SHADER_NOT;
+            if (source->file != file || source->number >= s_flowLimits[file]) return false;
+            if (source->modifier && !isNot) return false;
+            ++source;
+        }
+        return true;
+    }
+
+    bool Operands(ShaderInstruction * instruction) {
+        if (instruction->hasTarget) {
+            // Texkill only reads its operand.
+            const bool reads = instruction->op == SHADER_TEXKILL;
+            if (!Target(instruction, reads ? m_limits->read : m_limits->write)) return false;
+            if (reads && instruction->target.file != SHADER_TEMP &&
+                instruction->target.file != SHADER_TEXCOORD) {
+                return false;
+            }
+        }
+        for (u32 i = 0; i < instruction->sources; ++i) {
+            if (!Source(&instruction->source[i])) return false;
+        }
+        return Fits(*instruction);
+    }
+
+    // What an instruction asks of its operands beyond their files.
+    bool Fits(const ShaderInstruction & i) const {
+        const bool samples = i.op == SHADER_TEXLD && m_in == SHADER_IN_PS2;
+        for (u32 s = 0; s < i.sources; ++s) {
+            if ((i.source[s].file == SHADER_SAMPLER) != (samples && s == 1)) return false;
+        }
+        if (samples) {
+            if (i.control > SHADER_TEXLD_BIAS || m_samplers[i.source[1].number] == 0) return false;
+        } else if (i.control) {
+            return false;
+        }
+        // What reads a texture in the first version leaves it in a texture register.
+        const bool reads = i.op >= SHADER_TEXCOORD_READ && i.op <= SHADER_TEXM3X3 && i.op != SHADER_CND;
+        if (m_in == SHADER_IN_PS1 && reads && i.target.file != SHADER_TEXCOORD) return false;
+        if (i.op == SHADER_TEXDEPTH && i.target.number != SHADER_DEPTH_TEMP) return false;
+        const bool writesAddress = i.hasTarget && !m_program->pixel && i.target.file == SHADER_ADDRESS;
+        if (writesAddress ? i.op != SHADER_MOV && i.op != SHADER_MOVA : i.op == SHADER_MOVA) return false;
+        if (const u32 rows = ShaderMatrixRows(i.op)) {
+            const ShaderOperand & matrix = i.source[1];
+            return matrix.number + rows <= m_limits->read[matrix.file];
+        }
+        return true;
+    }
+
+    bool Declaration(ShaderInstruction * instruction) {
+        u32 usage;
+        if (!Next(&usage) || !(usage & SHADER_PARAMETER) || !Target(instruction, m_limits->read))
+            return false;
+        const ShaderOperand & target = instruction->target;
+        if (target.file == SHADER_SAMPLER) {
+            if (m_samplers[target.number]) return false;  // it cannot be of two kinds
+            instruction->usage = usage >> 27 & 0xF;
+            m_samplers[target.number] = instruction->usage;
+            return instruction->usage >= SHADER_SAMPLER_2D && instruction->usage <= SHADER_SAMPLER_VOLUME;
+        }
+        instruction->usage = usage & 0x1F;
+        instruction->usageIndex = usage >> 16 & 0xF;
+        return target.file == SHADER_INPUT || (m_program->pixel && target.file == SHADER_TEXCOORD);
+    }
+
+    bool Definition(ShaderInstruction * instruction, const u16 * limits, ShaderFile file, u32 words) {
+        if (!Target(instruction, limits) || instruction->target.file != file) return false;
+        for (u32 i = 0; i < words; ++i) {
+            if (!Next(&instruction->values[i])) return false;
+        }
+        return true;
+    }
+
+    const u32 *        m_tokens;
+    const u32          m_count;
+    ShaderProgram *    m_program;
+    const FileLimits * m_limits = nullptr;
+    u32                m_at = 0;
+    u8                 m_in = 0;
+    u8                 m_samplers[16] = {};
+};
+
+}  // namespace
+
+bool ShaderDecode(const u32 * tokens, u32 count, ShaderProgram * program) {
+    *program = {};
+    return Decoder(tokens, count, program).Run();
+}

@@ -1,0 +1,132 @@
+// What is asked before there is a device: the adapter, its modes, what it can do.
+#include "host/gl/gldevice.h"
+#include "host/window/windowhost.h"
+#include <algorithm>
+#include <cstring>
+
+// The caller keeps tables of other drivers' faults, by vendor, chip and version. None of them is
+// this driver's: it belongs to no vendor and is newer than all of them.
+constexpr u32 VENDOR_NONE = 0;
+constexpr u64 DRIVER_VERSION = u64{32} << 48;
+
+namespace {
+
+D3DDISPLAYMODE Desktop() {
+    const HostMonitor monitor = HostMonitorPrimary();
+    return {static_cast<u32>(monitor.rect.Width()), static_cast<u32>(monitor.rect.Height()),
+            monitor.refreshRate, D3DFMT_X8R8G8B8};
+}
+
+std::vector<D3DDISPLAYMODE> ReadModes() {
+    std::vector<D3DDISPLAYMODE> modes;
+    WindowHostRun([&] {
+        for (int i = 0; i < SDL_GetNumDisplayModes(0); ++i) {
+            SDL_DisplayMode mode;
+            if (SDL_GetDisplayMode(0, i, &mode) || mode.w <= 0 || mode.h <= 0) continue;
+            modes.push_back({static_cast<u32>(mode.w), static_cast<u32>(mode.h),
+                             static_cast<u32>(mode.refresh_rate), D3DFMT_X8R8G8B8});
+        }
+    });
+    if (modes.empty()) modes.push_back(Desktop());  // without a screen, the only mode has no size
+    const auto less = [](const D3DDISPLAYMODE & a, const D3DDISPLAYMODE & b) {
+        return std::tie(a.Width, a.Height, a.RefreshRate) < std::tie(b.Width, b.Height, b.RefreshRate);
+    };
+    const auto same = [&](const D3DDISPLAYMODE & a, const D3DDISPLAYMODE & b) {
+        return !less(a, b) && !less(b, a);
+    };
+    std::sort(modes.begin(), modes.end(), less);
+    modes.erase(std::unique(modes.begin(), modes.end(), same), modes.end());
+    return modes;
+}
+
+class GlObject final : public IDirect3D9 {
+public:
+    u32 Release() override {
+        delete this;
+        return 0;
+    }
+    u32     GetAdapterCount() override { return 1; }
+    HRESULT GetAdapterIdentifier(u32 adapter, D3DADAPTER_IDENTIFIER9 * identifier) override {
+        *identifier = {};
+        if (adapter) return D3DERR_INVALIDCALL;
+        std::strncpy(identifier->Description, GlGetInfo().renderer.c_str(),
+                     sizeof identifier->Description - 1);
+        identifier->DriverVersion = DRIVER_VERSION;
+        identifier->VendorId = VENDOR_NONE;
+        return D3D_OK;
+    }
+    u32 GetAdapterModeCount(u32 adapter, D3DFORMAT format) override {
+        return !adapter && format == D3DFMT_X8R8G8B8 ? static_cast<u32>(m_modes.size()) : 0;
+    }
+    HRESULT EnumAdapterModes(u32 adapter, D3DFORMAT format, u32 index, D3DDISPLAYMODE * mode) override {
+        *mode = {};
+        if (index >= GetAdapterModeCount(adapter, format)) return D3DERR_INVALIDCALL;
+        *mode = m_modes[index];
+        return D3D_OK;
+    }
+    HRESULT GetAdapterDisplayMode(u32 adapter, D3DDISPLAYMODE * mode) override {
+        *mode = Desktop();
+        return adapter ? D3DERR_INVALIDCALL : D3D_OK;
+    }
+    HRESULT GetDeviceCaps(u32 adapter, u32 deviceType, D3DCAPS9 * caps) override;
+
+    HRESULT CheckDeviceFormat(u32, u32, D3DFORMAT, u32 usage, u32, D3DFORMAT format) override {
+        const DeviceFormat * known = DeviceFormatGet(format);
+        const u32            use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
+        return known && (known->uses & use) ? D3D_OK : D3DERR_NOTAVAILABLE;
+    }
+    HRESULT CheckDepthStencilMatch(u32, u32, D3DFORMAT, D3DFORMAT, D3DFORMAT depth) override {
+        const DeviceFormat * known = DeviceFormatGet(depth);
+        return known && (known->uses & DEVICE_USE_DEPTH) ? D3D_OK : D3DERR_NOTAVAILABLE;
+    }
+    HRESULT CheckDeviceMultiSampleType(u32, u32, D3DFORMAT, bool, u32 type, u32 * qualityLevels) override {
+        // Quality q stands for 2, 4, 8 ... samples.
+        u32 levels = 0;
+        for (u32 samples = 2; samples <= GlGetInfo().samples; samples *= 2) ++levels;
+        const bool available = type == D3DMULTISAMPLE_NONMASKABLE ? levels > 0 : type <= GlGetInfo().samples;
+        if (qualityLevels) *qualityLevels = !available ? 0 : type == D3DMULTISAMPLE_NONMASKABLE ? levels : 1;
+        return available ? D3D_OK : D3DERR_NOTAVAILABLE;
+    }
+    HRESULT CreateDevice(u32 adapter, u32 deviceType, HWindow focusWindow, u32,
+                         D3DPRESENT_PARAMETERS * parameters, IDirect3DDevice9 ** device) override {
+        *device = nullptr;
+        if (adapter || deviceType != D3DDEVTYPE_HAL) return D3DERR_INVALIDCALL;
+        if (!parameters->hDeviceWindow) parameters->hDeviceWindow = focusWindow;
+        return GlDevice::Create(parameters, Desktop(), device);
+    }
+
+private:
+    std::vector<D3DDISPLAYMODE> m_modes = ReadModes();
+};
+
+HRESULT GlObject::GetDeviceCaps(u32 adapter, u32 deviceType, D3DCAPS9 * caps) {
+    *caps = {};
+    if (adapter || deviceType != D3DDEVTYPE_HAL) return D3DERR_NOTAVAILABLE;
+    const GlInfo & info = GlGetInfo();
+    caps->Caps2 = D3DCAPS2_FULLSCREENGAMMA;
+    caps->DevCaps = D3DDEVCAPS_HWTRANSFORMANDLIGHT | D3DDEVCAPS_HWRASTERIZATION;
+    caps->TextureFilterCaps = D3DPTFILTERCAPS_MIPFPOINT | D3DPTFILTERCAPS_MIPFLINEAR;
+    if (info.anisotropy > 1) caps->TextureFilterCaps |= D3DPTFILTERCAPS_MINFANISOTROPIC;
+    caps->CubeTextureFilterCaps = caps->TextureFilterCaps;
+    caps->MaxTextureWidth = caps->MaxTextureHeight = info.textureSize;
+    caps->MaxAnisotropy = static_cast<u32>(info.anisotropy);
+    caps->MaxTextureBlendStages = DEVICE_STAGES;
+    caps->MaxSimultaneousTextures = DEVICE_SAMPLERS;
+    caps->MaxVertexShaderConst = DEVICE_VERTEX_CONSTANTS;
+    caps->VertexShaderVersion = D3DVS_VERSION(2, 0);
+    caps->PixelShaderVersion = D3DPS_VERSION(2, 0);
+    return D3D_OK;
+}
+
+}  // namespace
+
+static Direct3DCreateProc s_create;
+
+void Direct3DSetCreate(Direct3DCreateProc proc) { s_create = proc; }
+
+IDirect3D9 * Direct3DCreate9(u32 sdkVersion) {
+    if (s_create) return s_create(sdkVersion);
+    return sdkVersion == D3D_SDK_VERSION && GlGetInfo().works ? new GlObject : nullptr;
+}
+
+u32 HostVideoMemoryMegabytes() { return GlGetInfo().megabytes; }

@@ -1,0 +1,170 @@
+#include "host/gl/gldevice.h"
+#include "host/window/windowhost.h"
+#include <algorithm>
+#include <malloc.h>
+
+HRESULT GlDevice::Create(D3DPRESENT_PARAMETERS * parameters, const D3DDISPLAYMODE & display,
+                         IDirect3DDevice9 ** device) {
+    auto * made = new GlDevice;
+    made->m_display = display;
+    HRESULT result = made->Start() ? made->Reset(parameters) : D3DERR_NOTAVAILABLE;
+    if (FAILED(result)) {
+        made->End();
+    } else {
+        *device = made;
+    }
+    return result;
+}
+
+// An edge that runs through a pixel's centre belongs to the shape on its right, or below it. Most
+// graphics follow that rule; for the others edges keep a hair's breadth away from the centres, which
+// costs a trace of sharpness.
+static f32 ChoosePixelShift(GLuint framebuffer) {
+    constexpr f32 HALF = 1.0f, ALMOST_HALF = 127 / 128.0f;
+    // A triangle with its corner in the centre of the second of four pixels.
+    const GLuint program = GlLink(GlCompile(GL_VERTEX_SHADER, R"(#version 330 core
+        void main() {
+            vec2 corner = vec2(gl_VertexID & 1, gl_VertexID >> 1) * 4.0;
+            gl_Position = vec4(corner - 0.25, 0.0, 1.0);
+        })"),
+                                  GlCompile(GL_FRAGMENT_SHADER, R"(#version 330 core
+        out vec4 result;
+        void main() { result = vec4(1.0); })"));
+    GLuint       target;
+    u32          pixel = 0;
+    glGenRenderbuffers(1, &target);
+    glBindRenderbuffer(GL_RENDERBUFFER, target);
+    glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, 4, 4);
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, target);
+    glViewport(0, 0, 4, 4);
+    glClear(GL_COLOR_BUFFER_BIT);
+    glUseProgram(program);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    glReadPixels(1, 1, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &pixel);
+    glDeleteRenderbuffers(1, &target);
+    glDeleteProgram(program);
+    return pixel ? HALF : ALMOST_HALF;
+}
+
+// A driver takes megabytes from the heap in every frame and frees them at its end. If the heap gave them
+// back to the system each time, every page would fault again: that doubles the cost of a draw.
+static void KeepFreedMemory() {
+    constexpr int FROM_THE_HEAP = 8 << 20, KEPT = 64 << 20;  // bytes
+    mallopt(M_MMAP_THRESHOLD, FROM_THE_HEAP);
+    mallopt(M_TRIM_THRESHOLD, KEPT);
+}
+
+bool GlDevice::Start() {
+    if (!m_context.Create()) return false;
+    KeepFreedMemory();
+    glGenFramebuffers(1, &m_drawTo);
+    glGenFramebuffers(1, &m_readFrom);
+    glGenFramebuffers(1, &m_copyTo);
+    glGenFramebuffers(1, &m_resolveTo);
+    glGenVertexArrays(1, &m_vertexArray);
+    glBindVertexArray(m_vertexArray);
+    glGenBuffers(1, &m_stream);
+    glGenTextures(2, m_white);
+    const u32 white = 0xFFFFFFFF;
+    glBindTexture(GL_TEXTURE_2D, m_white[0]);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &white);
+    glBindTexture(GL_TEXTURE_CUBE_MAP, m_white[1]);
+    for (u32 face = 0; face < 6; ++face) {
+        glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE,
+                     &white);
+    }
+    m_pixelShift = ChoosePixelShift(m_drawTo);
+    glFrontFace(GL_CCW);
+    glEnable(GL_TEXTURE_CUBE_MAP_SEAMLESS);  // else a sampler that wraps blends in a face's opposite edge
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
+    glPixelStorei(GL_PACK_ALIGNMENT, 4);
+    m_applied.multisample = m_applied.dither = true;
+    m_applied.depthWrite = true;
+    m_applied.colorMask = 15;
+    m_applied.blendFactors = {GL_ONE, GL_ZERO};
+    m_applied.stencilPass = GL_KEEP;
+    m_applied.stencilWriteMask = 0xFF;
+    return true;
+}
+
+void GlDevice::DoEnd() {
+    WatchWindow(nullptr);
+    m_context.Destroy();  // and all that is in it
+}
+
+// The window may end before the device does.
+void GlDevice::OnWindowGone(void * device) {
+    auto * self = static_cast<GlDevice *>(device);
+    self->m_window = nullptr;
+    self->m_context.DrawTo(nullptr);
+}
+
+void GlDevice::WatchWindow(HWindow window) {
+    if (m_window == window) return;
+    if (m_window) WindowSetOnDestroy(m_window, nullptr, nullptr);
+    m_window = window;
+    if (m_window) WindowSetOnDestroy(m_window, OnWindowGone, this);
+}
+
+HRESULT GlDevice::DoReset() {
+    D3DPRESENT_PARAMETERS & p = m_presentation;
+    WatchWindow(p.hDeviceWindow);
+    if (!m_context.DrawTo(m_window)) return D3DERR_NOTAVAILABLE;
+    const HostRect client = HostWindowGetClient(m_window);
+    if (!p.BackBufferWidth) p.BackBufferWidth = static_cast<u32>(std::max(client.Width(), 1));
+    if (!p.BackBufferHeight) p.BackBufferHeight = static_cast<u32>(std::max(client.Height(), 1));
+    SDL_GL_SetSwapInterval(p.PresentationInterval == D3DPRESENT_INTERVAL_IMMEDIATE ? 0 : 1);
+    const HostMonitor monitor = HostMonitorOf(m_window);
+    m_display.Width = static_cast<u32>(monitor.rect.Width());
+    m_display.Height = static_cast<u32>(monitor.rect.Height());
+    m_display.RefreshRate = monitor.refreshRate;
+    return D3D_OK;
+}
+
+// Clear knows no masks, and no pixels outside the viewport.
+HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
+    m_context.Use();
+    ApplyTarget();
+    const D3DVIEWPORT9 & v = m_state.viewport;
+    glEnable(GL_SCISSOR_TEST);
+    glScissor(static_cast<GLint>(v.X), static_cast<GLint>(v.Y), static_cast<GLsizei>(v.Width),
+              static_cast<GLsizei>(v.Height));
+    if (flags & D3DCLEAR_TARGET) {
+        const f32 color[4] = {(argb >> 16 & 0xFF) / 255.0f, (argb >> 8 & 0xFF) / 255.0f,
+                              (argb & 0xFF) / 255.0f, (argb >> 24) / 255.0f};
+        glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+        m_applied.colorMask = 15;
+        glClearBufferfv(GL_COLOR, 0, color);
+    }
+    if (flags & (D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL)) {  // in one call: cards keep both in one word
+        glDepthMask(GL_TRUE);
+        glStencilMask(0xFF);
+        m_applied.depthWrite = true;
+        m_applied.stencilWriteMask = 0xFF;
+        glClearDepth(depth);
+        glClearStencil(static_cast<GLint>(stencil & 0xFF));
+        glClear((flags & D3DCLEAR_ZBUFFER ? GL_DEPTH_BUFFER_BIT : 0) |
+                (flags & D3DCLEAR_STENCIL ? GL_STENCIL_BUFFER_BIT : 0));
+    }
+    glDisable(GL_SCISSOR_TEST);
+    m_changed |= DEVICE_CHANGED_RENDER;
+    return D3D_OK;
+}
+
+void GlDevice::FreeNative(DeviceObject & object) {
+    m_context.Use();
+    GLuint name = object.native[0];
+    switch (object.kind) {
+    case DeviceKind::Texture:
+        for (auto & kind : m_applied.textures) {
+            std::replace(std::begin(kind), std::end(kind), name, GLuint{0});
+        }
+        glDeleteTextures(1, &name);
+        break;
+    case DeviceKind::Target: glDeleteRenderbuffers(1, &name); break;
+    case DeviceKind::Buffer: glDeleteBuffers(1, &name); break;
+    case DeviceKind::Program: ForgetProgram(object.number); break;
+    default: break;
+    }
+}

@@ -1,0 +1,136 @@
+// From the back buffer to the window. A picture of the window's size is copied; a program scales any
+// other one and bends its colours by the gamma ramp. The ramp belongs to this window's pictures: the
+// screen's own is left alone, also by a crash.
+#include "host/gl/gldevice.h"
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+enum : u32 {
+    FRAME = 0,
+    RAMP = 1
+};  // textures, and the units that they are read from
+
+static bool Bends(const u16 * ramp) {
+    constexpr i32 ROUNDING = 128;
+    for (i32 i = 0; i < 256; ++i) {
+        if (std::abs(ramp[i] - i * 257) > ROUNDING) return true;
+    }
+    return false;
+}
+
+void GlDevice::SetGammaRamp(const D3DGAMMARAMP * ramp) {
+    DeviceCore::SetGammaRamp(ramp);
+    m_present.bends = Bends(ramp->red) || Bends(ramp->green) || Bends(ramp->blue);
+    m_present.isRampNew = true;
+}
+
+HRESULT GlDevice::DoPresent() {
+    if (!m_window) return D3D_OK;
+    m_context.Use();
+    const HostRect client = HostWindowGetClient(m_window);
+    const u32      width = static_cast<u32>(std::max(client.Width(), 1));
+    const u32      height = static_cast<u32>(std::max(client.Height(), 1));
+    if (m_present.bends || width != m_backBuffer->width || height != m_backBuffer->height) {
+        PresentDrawn(width, height);
+    } else {
+        CopyPixels(*m_backBuffer.Get(), 0, width, height);
+    }
+    m_context.Swap();
+    return D3D_OK;
+}
+
+// One triangle over the whole window, whose rows run from the bottom.
+static const char s_vertexText[] = R"(#version 330 core
+out vec2 at;
+void main() {
+    vec2 corner = vec2(gl_VertexID & 1, gl_VertexID >> 1) * 2.0;
+    at = vec2(corner.x, 1.0 - corner.y);
+    gl_Position = vec4(corner * 2.0 - 1.0, 0.0, 1.0);
+}
+)";
+
+static const char s_pixelText[] = R"(#version 330 core
+in vec2 at;
+out vec4 result;
+uniform sampler2D frame;
+uniform sampler2D ramp;
+float bend(float value, int channel) {
+    return texelFetch(ramp, ivec2(int(value * 255.0 + 0.5), 0), 0)[channel];
+}
+void main() {
+    vec3 color = texture(frame, at).rgb;
+    result = vec4(bend(color.r, 0), bend(color.g, 1), bend(color.b, 2), 1.0);
+}
+)";
+
+static void MakeTexture(GLuint texture, GLint filter) {
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+}
+
+void GlDevice::PreparePresent() {
+    glActiveTexture(GL_EDIT_UNIT);
+    if (!m_present.program) {
+        m_present.program =
+            GlLink(GlCompile(GL_VERTEX_SHADER, s_vertexText), GlCompile(GL_FRAGMENT_SHADER, s_pixelText));
+        glUseProgram(m_present.program);
+        glUniform1i(glGetUniformLocation(m_present.program, "frame"), FRAME);
+        glUniform1i(glGetUniformLocation(m_present.program, "ramp"), RAMP);
+        glGenVertexArrays(1, &m_present.vertexArray);
+        glGenTextures(2, m_present.textures);
+        MakeTexture(m_present.textures[FRAME], GL_LINEAR);
+        MakeTexture(m_present.textures[RAMP], GL_NEAREST);
+        m_present.isRampNew = true;
+    }
+    const Coord2u size = {m_backBuffer->width, m_backBuffer->height};
+    if (m_present.size != size) {
+        m_present.size = size;
+        glBindTexture(GL_TEXTURE_2D, m_present.textures[FRAME]);
+        glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, static_cast<GLsizei>(size.x), static_cast<GLsizei>(size.y),
+                     0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    }
+    if (!m_present.isRampNew) return;
+    m_present.isRampNew = false;
+    u16 ramp[256][4];
+    for (u32 i = 0; i < 256; ++i) {
+        const u16 entry[4] = {m_gamma.red[i], m_gamma.green[i], m_gamma.blue[i], 0xFFFF};
+        std::memcpy(ramp[i], entry, sizeof entry);
+    }
+    glBindTexture(GL_TEXTURE_2D, m_present.textures[RAMP]);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA16, 256, 1, 0, GL_RGBA, GL_UNSIGNED_SHORT, ramp);
+}
+
+void GlDevice::PresentDrawn(u32 width, u32 height) {
+    PreparePresent();
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_copyTo);
+    glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
+                           m_present.textures[FRAME], 0);
+    CopyPixels(*m_backBuffer.Get(), m_copyTo, m_backBuffer->width, m_backBuffer->height);
+
+    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    glViewport(0, 0, static_cast<GLsizei>(width), static_cast<GLsizei>(height));
+    SetCapability(GL_BLEND, false, &m_applied.blend);
+    SetCapability(GL_DEPTH_TEST, false, &m_applied.depthTest);
+    SetCapability(GL_CULL_FACE, false, &m_applied.cull);
+    SetCapability(GL_STENCIL_TEST, false, &m_applied.stencil);
+    glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+    m_applied.colorMask = 15;
+    glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
+    m_applied.wireframe = false;
+    for (u32 unit : {FRAME, RAMP}) {
+        BindTexture(unit, false, m_present.textures[unit]);
+        glBindSampler(unit, 0);
+        m_applied.samplers[unit] = 0;
+    }
+    glUseProgram(m_present.program);
+    glBindVertexArray(m_present.vertexArray);
+    glDrawArrays(GL_TRIANGLES, 0, 3);
+    glBindVertexArray(m_vertexArray);
+    m_program = nullptr;
+    m_changed = DEVICE_CHANGED_ALL;
+}

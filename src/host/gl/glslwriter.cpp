@@ -1,0 +1,217 @@
+#include "host/gl/glslwriter.h"
+#include <cstdlib>
+
+static constexpr char s_components[] = "xyzw";
+
+static std::string MaskText(u8 mask) {
+    std::string text;
+    for (u32 component = 0; component < 4; ++component) {
+        if (mask >> component & 1) text += s_components[component];
+    }
+    return text;
+}
+
+std::string GlslWriter::Registers() const {
+    std::string text;
+    for (u32 i = 0; i < 32; ++i) {
+        if (UsesTemp(i) || (IsOldPixel() && !i)) text += GlslFormat("    vec4 r%u = vec4(0.0);\n", i);
+    }
+    if (IsOldPixel()) text += "    vec4 t0 = T0, t1 = T1, t2 = T2, t3 = T3;\n    vec3 row = vec3(0.0);\n";
+    if (!m_program.pixel) text += "    ivec4 a0 = ivec4(0);\n    int aL = 0;\n";
+    for (const ShaderInstruction & i : m_program.instructions) {
+        if (i.op == SHADER_LABEL) text += GlslFormat("void l%u();\n", i.source[0].number);
+    }
+    return text;
+}
+
+std::string GlslWriter::Body() {
+    const auto & instructions = m_program.instructions;
+    for (usize i = 0; i < instructions.size(); ++i) {
+        // Two paired instructions read before either writes.
+        m_holds = i + 1 < instructions.size() && instructions[i + 1].paired;
+        Write(instructions[i]);
+        if (m_holds) continue;
+        m_text += m_held;
+        m_held.clear();
+    }
+    if (IsOldPixel()) m_text += "    color = r0;\n";
+    return std::move(m_text);
+}
+
+bool GlslWriter::UsesTemp(u32 number) const {
+    for (const ShaderInstruction & i : m_program.instructions) {
+        if (i.hasTarget && i.target.file == SHADER_TEMP && i.target.number == number) return true;
+        for (u32 s = 0; s < i.sources; ++s) {
+            const u32 rows = s == 1 ? std::max(ShaderMatrixRows(i.op), 1u) : 1;
+            if (i.source[s].file == SHADER_TEMP && number - i.source[s].number < rows) return true;
+        }
+    }
+    return false;
+}
+
+std::string GlslWriter::Register(const ShaderOperand & operand, u32 row) const {
+    const u32 number = operand.number + row;
+    switch (operand.file) {
+    case SHADER_TEMP: return GlslFormat("r%u", number);
+    case SHADER_INPUT: return GlslFormat(m_program.pixel ? "D%u" : "v%u", number);
+    case SHADER_CONST: return Constant(operand, row);
+    case SHADER_ADDRESS:
+        if (!m_program.pixel) return "a0";
+        return GlslFormat(IsOldPixel() && m_program.minor < 4 ? "t%u" : "T%u", number);
+    case SHADER_RASTER:
+        return number == SHADER_RASTER_POSITION ? "oPos" : number == SHADER_RASTER_FOG ? "oFog" : "oPts";
+    case SHADER_COLOR: return GlslFormat("oD%u", number);
+    case SHADER_TEXOUT: return GlslFormat("oT%u", number);
+    case SHADER_TARGET: return number ? "elsewhere" : "color";  // there is one target
+    case SHADER_DEPTH: return "depth";
+    default: return "vec4(0.0)";
+    }
+}
+
+// A definition belongs to the program and hides what the device holds in that register.
+std::string GlslWriter::Constant(const ShaderOperand & operand, u32 row) const {
+    const u32 number = operand.number + row;
+    if (operand.relative) {
+        static constexpr const char * FROM[] = {"a0.x", "a0.y", "a0.z", "a0.w", "aL"};
+        return GlslFormat("c[clamp(%s + %u, 0, %u)]", FROM[operand.relativeComponent], number,
+                          DEVICE_VERTEX_CONSTANTS - 1);
+    }
+    const char *      held = m_program.pixel ? "p[%u]" : "c[%u]";
+    const std::string name = GlslFormat(Defines(SHADER_DEF, number) ? "d%u" : held, number);
+    return IsOldPixel() ? "clamp(" + name + ", -1.0, 1.0)" : name;
+}
+
+std::string GlslWriter::Source(const ShaderOperand & source, u32 row) const {
+    std::string text = Register(source, row);
+    if (source.swizzle != SHADER_SWIZZLE_NONE) {
+        text += ".";
+        for (u32 i = 0; i < 4; ++i) text += s_components[source.swizzle >> i * 2 & 3];
+    }
+    if (source.modifier == SHADER_PLAIN) return text;
+    return source.modifier == SHADER_NEGATE ? "(-" + text + ")" : OldSource(text, source.modifier);
+}
+
+void GlslWriter::Assign(const ShaderInstruction & i, const std::string & value) {
+    const std::string mask = MaskText(i.target.mask);
+    std::string       whole = value;
+    if (i.scale)
+        whole = "(" + whole + GlslFormat(") %c %d.0", i.scale > 0 ? '*' : '/', 1 << std::abs(i.scale));
+    if (i.saturate) whole = "clamp(" + whole + ", 0.0, 1.0)";
+    if (m_holds) {
+        const std::string name = GlslFormat("held%u", m_heldCount++);
+        m_text += "    vec4 " + name + " = " + whole + ";\n";
+        m_held += "    " + Register(i.target) + "." + mask + " = " + name + "." + mask + ";\n";
+        return;
+    }
+    m_text += "    " + Register(i.target) + "." + mask + " = (" + whole + ")." + mask + ";\n";
+}
+
+void GlslWriter::WriteMatrix(const ShaderInstruction & i, const char * product) {
+    const u32         rows = ShaderMatrixRows(i.op);
+    const std::string vector = Source(i.source[0]);
+    std::string       value = "vec4(";
+    for (u32 row = 0; row < 4; ++row) {
+        value +=
+            row < rows ? std::string(product) + "(" + vector + ", " + Source(i.source[1], row) + ")" : "0.0";
+        value += row < 3 ? ", " : ")";
+    }
+    Assign(i, value);
+}
+
+// MOV rounds down, MOVA to the nearest.
+void GlslWriter::WriteAddress(const ShaderInstruction & i) {
+    const std::string mask = MaskText(i.target.mask);
+    const std::string rounded = "floor(" + Source(i.source[0]) + (i.op == SHADER_MOVA ? " + 0.5)" : ")");
+    m_text += "    a0." + mask + " = ivec4(clamp(" + rounded + ", -1024.0, 1024.0))." + mask + ";\n";
+}
+
+u32 GlslWriter::SamplerKind(u32 sampler) const {
+    for (const ShaderInstruction & i : m_program.instructions) {
+        if (i.op == SHADER_DCL && i.target.file == SHADER_SAMPLER && i.target.number == sampler)
+            return i.usage;
+    }
+    return SHADER_SAMPLER_2D;
+}
+
+std::string GlslWriter::Sampled(u32 sampler, bool cube, const std::string & at) const {
+    return GlslFormat("texture(s%u, ", sampler) + "(" + at + ")" + (cube ? ".xyz)" : ".xy)");
+}
+
+void GlslWriter::WriteSample(const ShaderInstruction & i) {
+    const u32         sampler = i.source[1].number;
+    const u32         kind = SamplerKind(sampler);
+    const std::string at = Source(i.source[0]);
+    const bool        cube = kind == SHADER_SAMPLER_CUBE;
+    if (sampler >= DEVICE_SAMPLERS || kind == SHADER_SAMPLER_VOLUME) {  // nothing can be bound there
+        Assign(i, "vec4(1.0)");
+        return;
+    }
+    if (i.control == SHADER_TEXLD_PROJECT) {
+        Assign(i, Sampled(sampler, cube, at + " / " + at + ".w"));
+    } else if (i.control == SHADER_TEXLD_BIAS) {
+        const std::string sampled = Sampled(sampler, cube, at);
+        Assign(i, sampled.substr(0, sampled.size() - 1) + ", " + at + ".w)");
+    } else {
+        Assign(i, Sampled(sampler, cube, at));
+    }
+}
+
+void GlslWriter::WriteKill(const std::string & coordinates) {
+    m_text += "    killed = killed || any(lessThan(" + coordinates + ".xyz, vec3(0.0)));\n";
+}
+
+// What takes one number of a register takes the last, unless the swizzle names another.
+void GlslWriter::Write(const ShaderInstruction & i) {
+    if (IsOldPixel() ? WriteOldTexture(i) : WriteFlow(i)) return;
+    const std::string a = i.sources > 0 ? Source(i.source[0]) : "";
+    const std::string b = i.sources > 1 ? Source(i.source[1]) : "";
+    const std::string c = i.sources > 2 ? Source(i.source[2]) : "";
+    const bool        old = m_program.major == 1;
+    switch (i.op) {
+    case SHADER_MOV:
+    case SHADER_MOVA:
+        if (!m_program.pixel && i.target.file == SHADER_ADDRESS) {
+            WriteAddress(i);
+        } else {
+            Assign(i, a);
+        }
+        break;
+    case SHADER_ADD: Assign(i, a + " + " + b); break;
+    case SHADER_SUB: Assign(i, a + " - " + b); break;
+    case SHADER_MAD: Assign(i, a + " * " + b + " + " + c); break;
+    case SHADER_MUL: Assign(i, a + " * " + b); break;
+    case SHADER_RCP: Assign(i, "vec4(rcp(" + a + ".w))"); break;
+    case SHADER_RSQ: Assign(i, "vec4(rsq(" + a + ".w))"); break;
+    case SHADER_DP3: Assign(i, "vec4(dp3(" + a + ", " + b + "))"); break;
+    case SHADER_DP4: Assign(i, "vec4(dp4(" + a + ", " + b + "))"); break;
+    case SHADER_MIN: Assign(i, "min(" + a + ", " + b + ")"); break;
+    case SHADER_MAX: Assign(i, "max(" + a + ", " + b + ")"); break;
+    case SHADER_SLT: Assign(i, "vec4(lessThan(" + a + ", " + b + "))"); break;
+    case SHADER_SGE: Assign(i, "vec4(greaterThanEqual(" + a + ", " + b + "))"); break;
+    case SHADER_EXP: Assign(i, "vec4(exp2(" + a + ".w))"); break;
+    case SHADER_LOG: Assign(i, "vec4(lg2(" + a + ".w))"); break;
+    case SHADER_EXPP: Assign(i, old ? "expParts(" + a + ".w)" : "vec4(exp2(" + a + ".w))"); break;
+    case SHADER_LOGP: Assign(i, old ? "logParts(" + a + ".w)" : "vec4(lg2(" + a + ".w))"); break;
+    case SHADER_LIT: Assign(i, "lit(" + a + ")"); break;
+    case SHADER_DST: Assign(i, "vec4(1.0, " + a + ".y * " + b + ".y, " + a + ".z, " + b + ".w)"); break;
+    case SHADER_LRP: Assign(i, a + " * (" + b + " - " + c + ") + " + c); break;
+    case SHADER_FRC: Assign(i, "fract(" + a + ")"); break;
+    case SHADER_M4X4:
+    case SHADER_M4X3: WriteMatrix(i, "dp4"); break;
+    case SHADER_M3X4:
+    case SHADER_M3X3:
+    case SHADER_M3X2: WriteMatrix(i, "dp3"); break;
+    case SHADER_POW: Assign(i, "vec4(raised(" + a + ".w, " + b + ".w))"); break;
+    case SHADER_CRS: Assign(i, "vec4(cross(" + a + ".xyz, " + b + ".xyz), 0.0)"); break;
+    case SHADER_SGN: Assign(i, "sign(" + a + ")"); break;
+    case SHADER_ABS: Assign(i, "abs(" + a + ")"); break;
+    case SHADER_NRM: Assign(i, a + " * rsq(dp3(" + a + ", " + a + "))"); break;
+    case SHADER_SINCOS: Assign(i, "vec4(cos(" + a + ".w), sin(" + a + ".w), 0.0, 0.0)"); break;
+    case SHADER_CMP: Assign(i, "mix(" + c + ", " + b + ", greaterThanEqual(" + a + ", vec4(0.0)))"); break;
+    case SHADER_CND: Assign(i, "mix(" + c + ", " + b + ", greaterThan(" + a + ", vec4(0.5)))"); break;
+    case SHADER_DP2ADD: Assign(i, "vec4(dot(" + a + ".xy, " + b + ".xy) + " + c + ".w)"); break;
+    case SHADER_TEXLD: WriteSample(i); break;
+    case SHADER_TEXKILL: WriteKill(Register(i.target)); break;
+    default: break;  // declarations stand before the body
+    }
+}

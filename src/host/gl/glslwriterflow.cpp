@@ -1,0 +1,39 @@
+// Blocks and subroutines. Each label begins a function; all registers lie outside of them.
+#include "host/gl/glslwriter.h"
+
+bool GlslWriter::Defines(ShaderOp op, u32 number) const {
+    return std::any_of(m_program.instructions.begin(), m_program.instructions.end(),
+                       [=](const auto & i) { return i.op == op && i.target.number == number; });
+}
+
+std::string GlslWriter::Condition(const ShaderOperand & flag) const {
+    const std::string text =
+        GlslFormat(Defines(SHADER_DEFB, flag.number) ? "b%u" : "(flags[%u] != 0)", flag.number);
+    return flag.modifier == SHADER_NOT ? "!" + text : text;
+}
+
+bool GlslWriter::WriteFlow(const ShaderInstruction & i) {
+    switch (i.op) {
+    case SHADER_IF: m_text += "    if (" + Condition(i.source[0]) + ") {\n"; return true;
+    case SHADER_ELSE: m_text += "    } else {\n"; return true;
+    case SHADER_ENDIF:
+    case SHADER_ENDREP:
+    case SHADER_ENDLOOP: m_text += "    }\n"; return true;
+    case SHADER_REP:
+    case SHADER_LOOP: {
+        const bool        counts = i.op == SHADER_LOOP;
+        const std::string loop = GlslFormat("counts[%u]", i.source[counts].number);
+        if (counts) m_text += "    aL = " + loop + ".y;\n";
+        m_text += "    for (int n = clamp(" + loop + GlslFormat(".x, 0, %d); n > 0; --n", SHADER_TURNS_MAX);
+        m_text += (counts ? ", aL += " + loop + ".z" : "") + ") {\n";
+        return true;
+    }
+    case SHADER_CALL: m_text += GlslFormat("    l%u();\n", i.source[0].number); return true;
+    case SHADER_CALLNZ:
+        m_text += "    if (" + Condition(i.source[1]) + GlslFormat(") l%u();\n", i.source[0].number);
+        return true;
+    case SHADER_LABEL: m_text += GlslFormat("}\nvoid l%u() {\n", i.source[0].number); return true;
+    case SHADER_RET: return true;  // stands only at a function's end
+    default: return false;
+    }
+}

@@ -1,0 +1,208 @@
+#include "host/media/builtinfont.h"
+#include "host/system/text.h"
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <ft2build.h>
+#include FT_FREETYPE_H
+#include <mutex>
+#include <string>
+#include <vector>
+
+// The files themselves lie in the program, so that text needs no font of the machine.
+#define FONT_FILE(name, file)                                                                                \
+    asm(".section .rodata\n"                                                                                 \
+        ".balign 16\n" name ": .incbin \"/usr/share/fonts/truetype/dejavu/" file ".ttf\"\n" name "End:\n"    \
+        ".previous\n")
+FONT_FILE("hostFontSans", "DejaVuSans");
+FONT_FILE("hostFontSansBold", "DejaVuSans-Bold");
+FONT_FILE("hostFontMono", "DejaVuSansMono");
+extern "C" const u8 hostFontSans[], hostFontSansEnd[];
+extern "C" const u8 hostFontSansBold[], hostFontSansBoldEnd[];
+extern "C" const u8 hostFontMono[], hostFontMonoEnd[];
+
+namespace {
+
+struct FontFile {
+    const u8 * begin;
+    const u8 * end;
+};
+
+struct Advance {  // of a character in a font; long texts are measured often
+    u32 key;
+    u32 width;
+};
+
+struct Fonts {
+    std::mutex lock;
+    FT_Library library = nullptr;
+    FT_Face    faces[HOST_FONT_FACES] = {};
+    Advance    advances[1024] = {};
+
+    // Of the machine, for what the built-in ones lack.
+    std::vector<FT_Face>  others;
+    std::vector<char32_t> missing;  // blocks of characters that no font has
+
+    Fonts() {
+        const FontFile files[HOST_FONT_FACES] = {{hostFontSans, hostFontSansEnd},
+                                                 {hostFontSansBold, hostFontSansBoldEnd},
+                                                 {hostFontMono, hostFontMonoEnd}};
+        if (FT_Init_FreeType(&library)) return;
+        for (u32 i = 0; i < HOST_FONT_FACES; ++i)
+            FT_New_Memory_Face(library, files[i].begin, files[i].end - files[i].begin, 0, &faces[i]);
+    }
+};
+
+Fonts & TheFonts() {  // never destroyed: a report may be drawn while the process ends
+    static Fonts & s_fonts = *new Fonts;
+    return s_fonts;
+}
+
+// Upright faces of usual weight first.
+std::vector<std::string> ListMachineFonts() {
+    const char *      home = std::getenv("HOME");
+    const char *      data = std::getenv("XDG_DATA_HOME");
+    const std::string own = data && *data == '/' ? data : std::string(home ? home : "") + "/.local/share";
+    std::vector<std::string> files;
+    for (const std::string & folder :
+         {own + "/fonts", std::string("/usr/local/share/fonts"), std::string("/usr/share/fonts")}) {
+        std::error_code error;
+        for (std::filesystem::recursive_directory_iterator at(folder, error), end; !error && at != end;
+             at.increment(error))
+            files.push_back(at->path().string());
+    }
+    const auto isSpecial = [](const std::string & file) {
+        for (const char * word : {"Bold", "Italic", "Oblique", "Light", "Thin", "Black"})
+            if (file.find(word) != file.npos) return true;
+        return false;
+    };
+    std::stable_partition(files.begin(), files.end(),
+                          [&](const std::string & file) { return !isSpecial(file); });
+    return files;
+}
+
+// Setting a size is dear, so a face remembers its own.
+bool SetSize(FT_Face face, u32 size) {
+    void * const mark = reinterpret_cast<void *>(uptr{size});
+    if (face->generic.data != mark && FT_Set_Pixel_Sizes(face, 0, size)) return false;
+    face->generic.data = mark;
+    return true;
+}
+
+// A font that lacks one character of a script of thousands lacks them all.
+char32_t BlockOf(char32_t character) {
+    constexpr char32_t FIRST_EAST_ASIAN = 0x2E80;
+    return character < FIRST_EAST_ASIAN ? character >> 8 : FIRST_EAST_ASIAN + (character >> 13);
+}
+
+FT_Face FindOnMachine(Fonts & fonts, char32_t character, u32 size) {
+    constexpr usize PATIENCE = 16;  // each search opens every font there is
+    const char32_t  block = BlockOf(character);
+    const auto &    missing = fonts.missing;
+    if (missing.size() >= PATIENCE || std::find(missing.begin(), missing.end(), block) != missing.end())
+        return nullptr;
+    for (const std::string & file : ListMachineFonts()) {
+        FT_Face face;
+        if (FT_New_Face(fonts.library, file.c_str(), 0, &face)) continue;
+        if (FT_IS_SCALABLE(face) && FT_Get_Char_Index(face, character) && SetSize(face, size)) {
+            fonts.others.push_back(face);
+            return face;
+        }
+        FT_Done_Face(face);
+    }
+    fonts.missing.push_back(block);
+    return nullptr;
+}
+
+bool IsUsable(const Fonts & fonts, const HostFont & font) {
+    return font.face < HOST_FONT_FACES && fonts.faces[font.face] && font.size;
+}
+
+// Under the lock: the face that has the character, in the font's size.
+FT_Face FaceOf(Fonts & fonts, const HostFont & font, char32_t character) {
+    const auto has = [&](FT_Face face) {
+        return face && FT_Get_Char_Index(face, character) && SetSize(face, font.size);
+    };
+    const FT_Face own = fonts.faces[font.face];
+    if (has(own)) return own;
+    if (has(fonts.faces[HOST_FONT_SANS])) return fonts.faces[HOST_FONT_SANS];
+    for (const FT_Face face : fonts.others)
+        if (has(face)) return face;
+    if (const FT_Face found = FindOnMachine(fonts, character, font.size)) return found;
+    SetSize(own, font.size);
+    return own;  // shows an empty box
+}
+
+constexpr i32 ToPixels(FT_Pos position) { return static_cast<i32>((position + 32) >> 6); }
+
+u32 AdvanceOf(Fonts & fonts, const HostFont & font, char32_t character) {
+    const u32 key = (static_cast<u32>(character) << 11 | font.size << 2 | font.face) + 1;
+    Advance & known = fonts.advances[(key * 0x9E3779B1u) >> 22];
+    if (known.key == key) return known.width;
+    const FT_Face face = FaceOf(fonts, font, character);
+    if (FT_Load_Char(face, character, FT_LOAD_NO_BITMAP)) return 0;
+    known = {key, static_cast<u32>(ToPixels(face->glyph->advance.x))};
+    return known.width;
+}
+
+// The part of a glyph that lies inside the field.
+void DrawGlyph(const FT_Bitmap & glyph, i32 left, i32 top, const HostFontField & field) {
+    if (glyph.pixel_mode != FT_PIXEL_MODE_GRAY) return;
+    const i32 rows = std::min(static_cast<i32>(glyph.rows), static_cast<i32>(field.height) - top);
+    const i32 columns = std::min(static_cast<i32>(glyph.width), static_cast<i32>(field.width) - left);
+    for (i32 y = std::max(0, -top); y < rows; y++) {
+        u8 * const row = field.coverage + static_cast<usize>(top + y) * field.pitch;
+        for (i32 x = std::max(0, -left); x < columns; x++)
+            row[left + x] = std::max(row[left + x], glyph.buffer[y * glyph.pitch + x]);
+    }
+}
+
+}  // namespace
+
+HostFont HostFontForLine(HostFontFace face, u32 height) {
+    const FT_Face file = face < HOST_FONT_FACES ? TheFonts().faces[face] : nullptr;
+    if (!file) return {face, 0};
+    const u32 lineUnits = static_cast<u32>(file->ascender - file->descender);
+    return {face, std::max(1u, height * file->units_per_EM / lineUnits)};
+}
+
+HostFontLine HostFontGetLine(const HostFont & font) {
+    const Fonts & fonts = TheFonts();
+    if (!IsUsable(fonts, font)) return {};
+    const FT_Face face = fonts.faces[font.face];
+    const i32     size = static_cast<i32>(font.size), em = face->units_per_EM;
+    const i32     ascent = (size * face->ascender + em / 2) / em;
+    return {ascent, ascent + (size * -face->descender + em / 2) / em};
+}
+
+u32 HostFontGetWidth(const HostFont & font, const char16_t * text, u32 chars) {
+    Fonts &               fonts = TheFonts();
+    const std::lock_guard guard(fonts.lock);
+    const char16_t *      end = text + chars;
+    u32                   width = 0;
+    while (IsUsable(fonts, font) && text < end) width += AdvanceOf(fonts, font, TextNext(&text, end));
+    return width;
+}
+
+void HostFontDraw(const HostFont & font, const char16_t * text, u32 chars, i32 x, i32 baseline,
+                  const HostFontField & field) {
+    Fonts &               fonts = TheFonts();
+    const std::lock_guard guard(fonts.lock);
+    const char16_t *      end = text + chars;
+    const i32             reach = -2 * static_cast<i32>(font.size);  // a letter there does not show any more
+    while (IsUsable(fonts, font) && text < end && x < static_cast<i32>(field.width)) {
+        const char32_t character = TextNext(&text, end);
+        const FT_Face  face = FaceOf(fonts, font, character);
+        if (x > reach && !FT_Load_Char(face, character, FT_LOAD_RENDER | FT_LOAD_NO_BITMAP)) {
+            const FT_GlyphSlot glyph = face->glyph;
+            DrawGlyph(glyph->bitmap, x + glyph->bitmap_left, baseline - glyph->bitmap_top, field);
+        }
+        x += static_cast<i32>(AdvanceOf(fonts, font, character));
+    }
+}
+
+void HostTextDraw(const char16_t * text, u32 height, u8 * coverage, u32 width, u32 pitch) {
+    const HostFont font = HostFontForLine(HOST_FONT_SANS, height);
+    HostFontDraw(font, text, static_cast<u32>(TextLength(text)), 0, HostFontGetLine(font).ascent,
+                 {coverage, width, height, pitch});
+}

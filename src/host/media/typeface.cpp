@@ -1,0 +1,42 @@
+#include "host/media/typeface.h"
+#include <algorithm>
+#include <ft2build.h>
+#include FT_FREETYPE_H
+
+struct HostTypeface {
+    FT_Library library = nullptr;
+    FT_Face    face = nullptr;
+};
+
+HostTypeface * HostTypefaceOpen(const char * path, u32 rowsAbove, u32 rowsBelow) {
+    auto * typeface = new HostTypeface;
+    if (FT_Init_FreeType(&typeface->library) || FT_New_Face(typeface->library, path, 0, &typeface->face) ||
+        !FT_IS_SCALABLE(typeface->face)) {
+        HostTypefaceClose(typeface);
+        return nullptr;
+    }
+    const FT_Face face = typeface->face;
+    const auto    sizeFor = [=](u32 rows, i32 units) {
+        return rows * face->units_per_EM / static_cast<u32>(std::max(1, units));
+    };
+    FT_Set_Pixel_Sizes(face, 0,
+                       std::min(sizeFor(rowsAbove, face->ascender), sizeFor(rowsBelow, -face->descender)));
+    return typeface;
+}
+
+void HostTypefaceClose(HostTypeface * typeface) {
+    if (typeface->library) FT_Done_FreeType(typeface->library);  // and its faces
+    delete typeface;
+}
+
+// Stems on whole columns: each glyph is drawn once and stands on whole columns ever after.
+bool HostTypefaceGetGlyph(HostTypeface * typeface, u32 character, HostGlyph * glyph) {
+    const FT_Face face = typeface->face;
+    const FT_UInt index = FT_Get_Char_Index(face, character);
+    if (!index || FT_Load_Glyph(face, index, FT_LOAD_RENDER | FT_LOAD_FORCE_AUTOHINT)) return false;
+    const FT_GlyphSlot slot = face->glyph;
+    *glyph = {slot->bitmap_left,  slot->bitmap_top,  static_cast<i32>((slot->advance.x + 32) >> 6),
+              slot->bitmap.width, slot->bitmap.rows, static_cast<u32>(slot->bitmap.pitch),
+              slot->bitmap.buffer};
+    return true;
+}

@@ -1,0 +1,20 @@
+#include "host/system/clock.h"
+#include <ctime>
+
+u64 HostCounter() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return static_cast<u64>(now.tv_sec) * HOST_COUNTER_FREQUENCY + static_cast<u64>(now.tv_nsec);
+}
+
+u32 HostClockMs() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return static_cast<u32>(now.tv_sec) * 1000 + static_cast<u32>(now.tv_nsec) / 1'000'000;
+}
+
+u64 HostClockUtc() {
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    return HostUtcFromSystem(now.tv_sec, now.tv_nsec);
+}

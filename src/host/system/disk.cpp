@@ -1,0 +1,42 @@
+#include "host/system/disk.h"
+#include "host/system/file.h"
+#include <algorithm>
+#include <cstdio>
+#include <iterator>
+#include <sys/stat.h>
+#include <sys/statfs.h>
+#include <sys/sysmacros.h>
+
+// File systems that have no device of their own, but lie on disks of this machine, or in its memory.
+static constexpr u32 FIXED_SYSTEMS[] = {
+    0x9123683E,  // btrfs
+    0x2FC12FC1,  // zfs
+    0xCA451A4E,  // bcachefs
+    0x794C7630,  // overlay
+    0x01021994,  // tmpfs
+};
+
+// The device, or the whole disk that it is a part of, says whether it can be taken out.
+static bool IsRemovable(dev_t device) {
+    for (const char * place : {"removable", "../removable"}) {
+        char path[80];
+        std::snprintf(path, sizeof(path), "/sys/dev/block/%u:%u/%s", major(device), minor(device), place);
+        FILE * file = std::fopen(path, "re");
+        if (!file) continue;
+        const int answer = std::fgetc(file);
+        std::fclose(file);
+        return answer == '1';
+    }
+    return false;
+}
+
+bool HostDiskIsFixed(const char16_t * path) {
+    char          native[4096];
+    struct stat   info;
+    struct statfs system;
+    if (!HostPathToSystem(native, sizeof(native), path) || stat(native, &info) || statfs(native, &system))
+        return false;
+    if (major(info.st_dev)) return !IsRemovable(info.st_dev);
+    return std::find(std::begin(FIXED_SYSTEMS), std::end(FIXED_SYSTEMS), static_cast<u32>(system.f_type)) !=
+           std::end(FIXED_SYSTEMS);
+}

@@ -1,0 +1,484 @@
+#include "host/system/file.h"
+#include "host/system/clock.h"
+#include "host/system/text.h"
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <dirent.h>
+#include <fcntl.h>
+#include <locale.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <sys/uio.h>
+#include <unistd.h>
+#include <wctype.h>
+
+static constexpr u32 SYSTEM_PATH_BYTES = HOST_PATH_CHARS * 4;
+
+// --- errors ---
+
+static constexpr struct {
+    int          system;
+    u32          error;
+    const char * text;
+} ERRORS[] = {
+    {0, 0, "The operation completed successfully."},
+    {ENOENT, HOST_ERROR_FILE_NOT_FOUND, "The system cannot find the file specified."},
+    {ENOTDIR, HOST_ERROR_PATH_NOT_FOUND, "The system cannot find the path specified."},
+    {ELOOP, HOST_ERROR_PATH_NOT_FOUND, nullptr},
+    {EACCES, HOST_ERROR_ACCESS_DENIED, "Access is denied."},
+    {EPERM, HOST_ERROR_ACCESS_DENIED, nullptr},
+    {EROFS, HOST_ERROR_ACCESS_DENIED, nullptr},
+    {ETXTBSY, HOST_ERROR_ACCESS_DENIED, nullptr},
+    {EISDIR, HOST_ERROR_ACCESS_DENIED, nullptr},
+    {EBADF, HOST_ERROR_HANDLE, "The handle is invalid."},
+    {ENOMEM, HOST_ERROR_MEMORY, "Not enough memory is available."},
+    {EXDEV, HOST_ERROR_NOT_SAME_DEVICE, "The file cannot be moved to another disk."},
+    {EWOULDBLOCK, HOST_ERROR_SHARED, "Another process is using the file."},
+    {EEXIST, HOST_ERROR_ALREADY_EXISTS, "The file or folder already exists."},
+    {EINVAL, HOST_ERROR_PARAMETER, "The parameter is incorrect."},
+    {ENOSPC, HOST_ERROR_DISK_FULL, "There is not enough space on the disk."},
+    {EDQUOT, HOST_ERROR_DISK_FULL, nullptr},
+    {EFBIG, HOST_ERROR_FILE_TOO_LARGE, "The file is too large."},
+    {ENAMETOOLONG, HOST_ERROR_NAME, "The name of the file or folder is not valid."},
+    {ENOTEMPTY, HOST_ERROR_FOLDER_NOT_EMPTY, "The folder is not empty."},
+    {-1, HOST_ERROR_BAD_NET_PATH, "The network path was not found."},
+    {-1, HOST_ERROR_FILE_EXISTS, "The file exists."},
+    {-1, HOST_ERROR_GENERAL, "The device does not work."},
+};
+
+static thread_local u32 s_error;
+
+u32  HostError() { return s_error; }
+void HostSetError(u32 error) { s_error = error; }
+
+u32 HostErrorFromSystem(int systemError) {
+    for (const auto & entry : ERRORS)
+        if (entry.system == systemError) return entry.error;
+    return HOST_ERROR_GENERAL;
+}
+
+u32 HostErrorText(u32 error, char * dest, u32 bytes) {
+    if (!bytes) return 0;
+    int length = -1;
+    for (const auto & entry : ERRORS)
+        if (entry.error == error && entry.text) length = std::snprintf(dest, bytes, "%s", entry.text);
+    if (length < 0) length = std::snprintf(dest, bytes, "System error %u.", error);
+    return static_cast<u32>(length) < bytes ? static_cast<u32>(length) : bytes - 1;
+}
+
+static bool Done(int result) {  // of a system call that gives a negative number when it fails
+    if (result >= 0) return true;
+    s_error = HostErrorFromSystem(errno);
+    return false;
+}
+
+static bool FailWith(u32 error) {
+    s_error = error;
+    return false;
+}
+
+// --- paths ---
+
+static char32_t CharFold(char32_t point) {
+    static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    if (point < 0x80 || !locale) return point >= 'A' && point <= 'Z' ? point + 32 : point;
+    return static_cast<char32_t>(towlower_l(static_cast<wint_t>(point), locale));
+}
+
+static bool IsSameName(const char * a, u32 aBytes, const char * b) {
+    const char * const aEnd = a + aBytes;
+    const char * const bEnd = b + std::strlen(b);
+    while (a != aEnd && b != bEnd)
+        if (CharFold(TextNext(&a, aEnd)) != CharFold(TextNext(&b, bEnd))) return false;
+    return a == aEnd && b == bEnd;
+}
+
+// Looks for the name in the folder without case, and writes the true one over it. Only a name of the same
+// length leaves the rest of the path where it is; the others are letters of scripts that game files avoid.
+static bool FindName(const char * folder, char * name, u32 nameBytes) {
+    DIR * const list = opendir(folder);
+    if (!list) return false;
+    bool found = false;
+    while (const dirent * entry = found ? nullptr : readdir(list)) {
+        const u32 length = static_cast<u32>(std::strlen(entry->d_name));
+        found = length == nameBytes && IsSameName(name, nameBytes, entry->d_name);
+        if (found) std::memcpy(name, entry->d_name, length);
+    }
+    closedir(list);
+    return found;
+}
+
+// Mends the case of one component after the other, until one does not exist at all.
+static void FindPath(char * path) {
+    char * name = path;
+    while (*name == '/') ++name;
+    while (*name) {
+        char * const end = name + std::strcspn(name, "/");
+        const char   separator = *end;
+        *end = 0;
+        bool exists = faccessat(AT_FDCWD, path, F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+        if (!exists) {
+            char       folder[SYSTEM_PATH_BYTES];
+            const auto length = static_cast<usize>(name - path);
+            std::memcpy(folder, path, length);
+            std::memcpy(folder + length, ".", 2);
+            exists = FindName(folder, name, static_cast<u32>(end - name));
+        }
+        *end = separator;
+        if (!exists) return;
+        name = end;
+        while (*name == '/') ++name;
+    }
+}
+
+bool HostPathToSystem(char * dest, u32 bytes, const char16_t * path) {
+    if (path[0] && path[1] == ':') {
+        if (path[0] != 'C' && path[0] != 'c') return FailWith(HOST_ERROR_PATH_NOT_FOUND);
+        path += 2;
+    }
+    const bool isNetwork = (path[0] == '\\' || path[0] == '/') && path[1] == path[0];
+    if (isNetwork) return FailWith(HOST_ERROR_BAD_NET_PATH);
+    const u32 length = TextToUtf8(dest, bytes, path);
+    if (!length || length + 2 >= bytes) return FailWith(HOST_ERROR_NAME);  // empty, or cut
+    for (char * c = dest; *c; ++c)
+        if (*c == '\\') *c = '/';
+    if (faccessat(AT_FDCWD, dest, F_OK, AT_SYMLINK_NOFOLLOW) != 0) FindPath(dest);
+    return true;
+}
+
+u32 HostPathFromSystem(char16_t * dest, u32 chars, const char * systemPath) {
+    const u32 drive = systemPath[0] == '/' ? 2 : 0;
+    if (chars <= drive + 1) return 0;
+    if (drive) {
+        dest[0] = 'C';
+        dest[1] = ':';
+    }
+    const u32 length = drive + TextFromUtf8(dest + drive, chars - drive, systemPath);
+    for (u32 i = 0; i < length; ++i)
+        if (dest[i] == '/') dest[i] = '\\';
+    if (length + 1 < chars) return length;
+    dest[0] = 0;
+    return 0;
+}
+
+// A missing file in a missing folder is a path that is not found.
+static bool DoneAt(const char * path, int result) {
+    if (Done(result)) return true;
+    const char * const name = std::strrchr(path, '/');
+    if (s_error == HOST_ERROR_FILE_NOT_FOUND && name && name != path) {
+        char folder[SYSTEM_PATH_BYTES];
+        std::snprintf(folder, sizeof(folder), "%.*s", static_cast<int>(name - path), path);
+        if (access(folder, F_OK) != 0) s_error = HOST_ERROR_PATH_NOT_FOUND;
+    }
+    return false;
+}
+
+// --- sharing ---
+
+// Every open file says by shared locks on four bytes, far behind any file's end, what it does and what it
+// forbids the others. Who opens takes the whole-file lock for a moment, so that nobody else opens between
+// his look at the others' locks and his own.
+enum ShareMark : u32 {
+    MARK_READS,
+    MARK_WRITES,
+    MARK_FORBIDS_READING,
+    MARK_FORBIDS_WRITING,
+    MARKS
+};
+static constexpr off_t MARK_OFFSET = 0x7FFFFFFFFFFFFF00;
+static constexpr u32   OPEN_PATIENCE_MS = 2000;  // a foreign program may hold the whole-file lock
+
+static struct flock MarkLock(u32 mark, short type) {
+    struct flock lock = {};
+    lock.l_type = type;
+    lock.l_whence = SEEK_SET;
+    lock.l_start = MARK_OFFSET + static_cast<off_t>(mark);
+    lock.l_len = 1;
+    return lock;
+}
+
+static bool IsMarkedByOthers(int fd, u32 mark) {
+    struct flock lock = MarkLock(mark, F_WRLCK);
+    return fcntl(fd, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+static bool ShareTake(int fd, u32 flags) {
+    static constexpr u32 OPPOSITE[MARKS] = {MARK_FORBIDS_READING, MARK_FORBIDS_WRITING, MARK_READS,
+                                            MARK_WRITES};
+    const bool           marks[MARKS] = {
+                  (flags & HOST_FILE_READ) != 0,
+                  (flags & HOST_FILE_WRITE) != 0,
+                  !(flags & HOST_FILE_SHARE_READ),
+                  !(flags & HOST_FILE_SHARE_WRITE),
+    };
+    for (u32 mark = 0; mark < MARKS; ++mark)
+        if (marks[mark] && IsMarkedByOthers(fd, OPPOSITE[mark])) return false;
+    for (u32 mark = 0; mark < MARKS; ++mark) {
+        struct flock lock = MarkLock(mark, F_RDLCK);
+        if (marks[mark] && fcntl(fd, F_OFD_SETLK, &lock) != 0 && errno == EAGAIN) return false;
+    }
+    return true;
+}
+
+static bool ShareEnter(int fd, u32 flags) {
+    for (u32 ms = 0; flock(fd, LOCK_EX | LOCK_NB) != 0; ++ms) {
+        if (errno != EWOULDBLOCK && errno != EINTR) return true;  // a file system without locks
+        if (ms == OPEN_PATIENCE_MS) return false;
+        const timespec pause = {0, 1'000'000};
+        nanosleep(&pause, nullptr);
+    }
+    const bool taken = ShareTake(fd, flags);
+    flock(fd, LOCK_UN);
+    return taken;
+}
+
+// --- files ---
+
+struct HostFile {
+    int                fd;
+    char *             deletePath;          // null: the file stays
+    std::atomic<usize> waitingBytes = {0};  // written, and not yet on their way to the disk
+};
+
+static u64 TimeFromSystem(const timespec & time) { return HostUtcFromSystem(time.tv_sec, time.tv_nsec); }
+
+// What the system lets pass and the program's rules do not: folders, and writing to read-only files, which
+// the root user could.
+static u32 RefuseOpened(int fd, u32 flags) {
+    struct stat info;
+    if (fstat(fd, &info) != 0) return HostErrorFromSystem(errno);
+    if (S_ISDIR(info.st_mode)) return HOST_ERROR_ACCESS_DENIED;
+    if (!S_ISREG(info.st_mode)) return 0;
+    if ((flags & HOST_FILE_WRITE) && !(info.st_mode & 0222)) return HOST_ERROR_ACCESS_DENIED;
+    if (!ShareEnter(fd, flags)) return HOST_ERROR_SHARED;
+    if ((flags & HOST_FILE_EMPTY) && ftruncate(fd, 0) != 0) return HostErrorFromSystem(errno);
+    return 0;
+}
+
+// Its last owner may have deleted it between our opening it and taking our share: then nobody else would meet
+// us there.
+static bool IsDeleted(int fd) {
+    struct stat info;
+    return fstat(fd, &info) == 0 && !info.st_nlink;
+}
+
+HostFile * HostFileOpen(const char16_t * path, u32 flags) {
+    char systemPath[SYSTEM_PATH_BYTES];
+    if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return nullptr;
+    // A pipe without a partner must not hold the caller.
+    int mode = O_CLOEXEC | O_NOCTTY | O_NONBLOCK | ((flags & HOST_FILE_WRITE) ? O_RDWR : O_RDONLY);
+    if (flags & HOST_FILE_CREATE) mode |= O_CREAT;
+    if (flags & HOST_FILE_NEW) mode |= O_EXCL;
+    const int fd = open(systemPath, mode, (flags & HOST_FILE_PRIVATE) ? 0600 : 0666);
+    if (!DoneAt(systemPath, fd)) {
+        if (s_error == HOST_ERROR_ALREADY_EXISTS) s_error = HOST_ERROR_FILE_EXISTS;
+        return nullptr;
+    }
+    if (const u32 error = RefuseOpened(fd, flags)) {
+        close(fd);
+        s_error = error;
+        return nullptr;
+    }
+    if ((flags & HOST_FILE_CREATE) && IsDeleted(fd)) {
+        close(fd);
+        return HostFileOpen(path, flags);
+    }
+    return new HostFile{fd, (flags & HOST_FILE_DELETE_ON_CLOSE) ? strdup(systemPath) : nullptr};
+}
+
+void HostFileClose(HostFile * file) {
+    if (file->deletePath) unlink(file->deletePath);
+    std::free(file->deletePath);
+    close(file->fd);
+    delete file;
+}
+
+usize HostFileRead(HostFile * file, u64 offset, void * buffer, usize bytes) {
+    usize done = 0;
+    s_error = 0;
+    while (done < bytes) {
+        const ssize_t part = pread(file->fd, static_cast<u8 *>(buffer) + done, bytes - done,
+                                   static_cast<off_t>(offset + done));
+        if (part < 0 && errno == EINTR) continue;
+        if (part <= 0) {
+            if (part < 0) s_error = HostErrorFromSystem(errno);
+            break;
+        }
+        done += static_cast<usize>(part);
+    }
+    return done;
+}
+
+bool HostFileReadCached(HostFile * file, u64 offset, void * buffer, usize bytes) {
+    const iovec part = {buffer, bytes};
+    return preadv2(file->fd, &part, 1, static_cast<off_t>(offset), RWF_NOWAIT) == static_cast<ssize_t>(bytes);
+}
+
+// Left alone, the system would let the disk rest until somebody flushes the file and waits for all of it.
+static void StartWaitingBytes(HostFile * file, usize written) {
+    constexpr usize WAITING_BYTES_MAX = 4 << 20;
+    if (file->waitingBytes.fetch_add(written) + written < WAITING_BYTES_MAX) return;
+    file->waitingBytes = 0;
+    sync_file_range(file->fd, 0, 0, SYNC_FILE_RANGE_WRITE);
+}
+
+bool HostFileWrite(HostFile * file, u64 offset, const void * buffer, usize bytes) {
+    usize done = 0;
+    while (done < bytes) {
+        const ssize_t part = pwrite(file->fd, static_cast<const u8 *>(buffer) + done, bytes - done,
+                                    static_cast<off_t>(offset + done));
+        if (part < 0 && errno == EINTR) continue;
+        if (part == 0) return FailWith(HOST_ERROR_DISK_FULL);
+        if (part < 0) return FailWith(HostErrorFromSystem(errno));
+        done += static_cast<usize>(part);
+    }
+    StartWaitingBytes(file, bytes);
+    return true;
+}
+
+bool HostFileFlush(HostFile * file) { return Done(fdatasync(file->fd)); }
+
+bool HostFileGetSize(HostFile * file, u64 * bytes) {
+    struct stat info;
+    if (!Done(fstat(file->fd, &info))) return false;
+    *bytes = static_cast<u64>(info.st_size);
+    return true;
+}
+
+bool HostFileSetSize(HostFile * file, u64 bytes) {
+    return Done(ftruncate(file->fd, static_cast<off_t>(bytes)));
+}
+
+bool HostFileGetTime(HostFile * file, u64 * time) {
+    struct stat info;
+    if (!Done(fstat(file->fd, &info))) return false;
+    *time = TimeFromSystem(info.st_mtim);
+    return true;
+}
+
+bool HostFileSetTime(HostFile * file, u64 time) {
+    const timespec written = {static_cast<time_t>(time / HOST_UTC_UNITS_PER_SECOND) -
+                                  HOST_UTC_SECONDS_TO_1970,
+                              static_cast<long>(time % HOST_UTC_UNITS_PER_SECOND) * HOST_UTC_NS_PER_UNIT};
+    const timespec times[2] = {{0, UTIME_OMIT}, written};
+    return Done(futimens(file->fd, times));
+}
+
+bool HostFileIsOnDisk(HostFile * file) {
+    struct stat info;
+    return fstat(file->fd, &info) == 0 && S_ISREG(info.st_mode);
+}
+
+// --- names ---
+
+static bool GetInfoAt(int folder, const char * name, HostFileInfo * info) {
+    struct stat link;
+    struct stat target;
+    if (!Done(fstatat(folder, name, &link, AT_SYMLINK_NOFOLLOW))) return false;
+    if (!S_ISLNK(link.st_mode) || fstatat(folder, name, &target, 0) != 0) target = link;
+    info->kind = 0;
+    if (S_ISDIR(target.st_mode)) info->kind |= HOST_KIND_FOLDER;
+    if (S_ISLNK(link.st_mode)) info->kind |= HOST_KIND_LINK;
+    if (!(target.st_mode & 0222)) info->kind |= HOST_KIND_READ_ONLY;
+    info->bytes = S_ISDIR(target.st_mode) ? 0 : static_cast<u64>(target.st_size);
+    info->time = TimeFromSystem(target.st_mtim);
+    const char * const lastName = std::strrchr(name, '/');
+    const char * const ownName = lastName ? lastName + 1 : name;
+    if (ownName[0] == '.' && ownName[1] && std::strcmp(ownName, "..") != 0) info->kind |= HOST_KIND_HIDDEN;
+    const u32 length = TextFromUtf8(info->name, HOST_PATH_CHARS, ownName);
+    return length + 1 < HOST_PATH_CHARS || FailWith(HOST_ERROR_NAME);
+}
+
+bool HostPathGetInfo(const char16_t * path, HostFileInfo * info) {
+    char systemPath[SYSTEM_PATH_BYTES];
+    if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
+    return GetInfoAt(AT_FDCWD, systemPath, info) || DoneAt(systemPath, -1);
+}
+
+bool HostPathSetReadOnly(const char16_t * path, bool readOnly) {
+    char        systemPath[SYSTEM_PATH_BYTES];
+    struct stat info;
+    if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
+    if (!DoneAt(systemPath, stat(systemPath, &info))) return false;
+    const mode_t mode = readOnly ? info.st_mode & ~0222u : info.st_mode | 0200u;
+    return Done(chmod(systemPath, mode & 07777));
+}
+
+bool HostPathDelete(const char16_t * path) {
+    char systemPath[SYSTEM_PATH_BYTES];
+    return HostPathToSystem(systemPath, sizeof(systemPath), path) && DoneAt(systemPath, unlink(systemPath));
+}
+
+bool HostPathMove(const char16_t * from, const char16_t * to, bool replace) {
+    char systemFrom[SYSTEM_PATH_BYTES];
+    char systemTo[SYSTEM_PATH_BYTES];
+    if (!HostPathToSystem(systemFrom, sizeof(systemFrom), from)) return false;
+    if (!HostPathToSystem(systemTo, sizeof(systemTo), to)) return false;
+    return DoneAt(systemFrom,
+                  renameat2(AT_FDCWD, systemFrom, AT_FDCWD, systemTo, replace ? 0 : RENAME_NOREPLACE));
+}
+
+bool HostFolderCreate(const char16_t * path) {
+    char systemPath[SYSTEM_PATH_BYTES];
+    if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
+    if (Done(mkdir(systemPath, 0777))) return true;
+    if (s_error == HOST_ERROR_FILE_NOT_FOUND) s_error = HOST_ERROR_PATH_NOT_FOUND;
+    return false;
+}
+
+bool HostFolderRemove(const char16_t * path) {
+    char systemPath[SYSTEM_PATH_BYTES];
+    return HostPathToSystem(systemPath, sizeof(systemPath), path) && DoneAt(systemPath, rmdir(systemPath));
+}
+
+u64 HostFolderGetFree(const char16_t * path) {
+    char           systemPath[SYSTEM_PATH_BYTES];
+    struct statvfs info;
+    if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return 0;
+    return DoneAt(systemPath, statvfs(systemPath, &info)) ? u64{info.f_bavail} * info.f_frsize : 0;
+}
+
+bool HostFolderList(const char16_t * path, HostFolderProc proc, void * param) {
+    char systemPath[SYSTEM_PATH_BYTES];
+    if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
+    DIR * const list = opendir(systemPath);
+    if (!list) return DoneAt(systemPath, -1);
+    bool goOn = true;
+    while (const dirent * entry = goOn ? readdir(list) : nullptr) {
+        HostFileInfo info;
+        if (!std::strcmp(entry->d_name, ".") || !std::strcmp(entry->d_name, "..")) continue;
+        if (GetInfoAt(dirfd(list), entry->d_name, &info)) goOn = proc(info, param);  // else it just went away
+    }
+    closedir(list);
+    return true;
+}
+
+u32 HostFolderGetCurrent(char16_t * dest, u32 chars) {
+    char systemPath[SYSTEM_PATH_BYTES];
+    if (!getcwd(systemPath, sizeof(systemPath))) {
+        Done(-1);
+        return 0;
+    }
+    return HostPathFromSystem(dest, chars, systemPath);
+}
+
+bool HostFolderSetCurrent(const char16_t * path) {
+    char systemPath[SYSTEM_PATH_BYTES];
+    return HostPathToSystem(systemPath, sizeof(systemPath), path) && DoneAt(systemPath, chdir(systemPath));
+}
+
+u32 HostPathGetProgram(char16_t * dest, u32 chars) {
+    static constexpr char DELETED[] = " (deleted)";  // the mark of a program that was replaced while it runs
+    char                  systemPath[SYSTEM_PATH_BYTES];
+    const ssize_t         length = readlink("/proc/self/exe", systemPath, sizeof(systemPath) - 1);
+    if (!Done(static_cast<int>(length))) return 0;
+    systemPath[length] = 0;
+    char * const mark = systemPath + length - (sizeof(DELETED) - 1);
+    if (mark > systemPath && !std::strcmp(mark, DELETED)) *mark = 0;
+    return HostPathFromSystem(dest, chars, systemPath);
+}

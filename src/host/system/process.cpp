@@ -1,0 +1,54 @@
+#include "host/system/process.h"
+#include "host/system/file.h"
+#include "host/system/thread.h"
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+void HostProcessEnd(int code) { _exit(code); }
+u32  HostProcessId() { return static_cast<u32>(getpid()); }
+
+static u32 AwaitChild(void * param) {  // or its entry would stay in the system's table
+    while (waitpid(static_cast<pid_t>(reinterpret_cast<iptr>(param)), nullptr, 0) < 0 && errno == EINTR) {
+    }
+    return 0;
+}
+
+bool HostProcessStart(const char * const * arguments) {
+    posix_spawnattr_t attributes;
+    sigset_t          signals;
+    pid_t             child = 0;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+    sigfillset(&signals);
+    posix_spawnattr_setsigdefault(&attributes, &signals);
+    sigemptyset(&signals);
+    posix_spawnattr_setsigmask(&attributes, &signals);
+    const int error = posix_spawnp(&child, arguments[0], nullptr, &attributes,
+                                   const_cast<char * const *>(arguments), environ);
+    posix_spawnattr_destroy(&attributes);
+    if (error) {
+        HostSetError(HostErrorFromSystem(error));
+        return false;
+    }
+    if (HostThread * const thread =
+            HostThreadCreate(AwaitChild, reinterpret_cast<void *>(iptr{child}), "AwaitChild"))
+        HostThreadClose(thread);
+    return true;
+}
+
+usize HostProcessReadInput(void * dest, usize bytes) {
+    usize done = 0;
+    while (done < bytes) {
+        const ssize_t part = read(STDIN_FILENO, static_cast<u8 *>(dest) + done, bytes - done);
+        if (part < 0 && errno == EINTR) continue;
+        if (part <= 0) break;
+        done += static_cast<usize>(part);
+    }
+    return done;
+}
+
+void HostProcessWriteError(const char * text) { std::fprintf(stderr, "%s\n", text); }

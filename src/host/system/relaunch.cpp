@@ -1,0 +1,129 @@
+#include "host/system/relaunch.h"
+#include "host/system/file.h"
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <elf.h>
+#include <spawn.h>
+#include <string>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <vector>
+
+static constexpr char ARGS_VARIABLE[] = "QV_ARGS_FILE";  // holds the number of the open file
+
+// Made before main and never destroyed: initialisers and exit steps of others may ask.
+static std::vector<std::string> * s_args;
+static char **                    s_visibleArgs;
+
+static std::vector<std::string> ReadArgsFile(int file) {
+    std::string text;
+    char        block[4096];
+    for (ssize_t got; (got = read(file, block, sizeof(block))) > 0;)
+        text.append(block, static_cast<usize>(got));
+    std::vector<std::string> args;
+    for (usize at = 0; at < text.size(); at += args.back().size() + 1) args.emplace_back(text.c_str() + at);
+    return args;
+}
+
+// The system hands the arguments also to initialisers, so that nobody has to pass them down from main.
+__attribute__((constructor)) static void KeepArgs(int, char ** args, char **) {
+    s_visibleArgs = args;
+    s_args = new std::vector<std::string>;
+    if (const char * variable = std::getenv(ARGS_VARIABLE)) {
+        const int file = std::atoi(variable);
+        unsetenv(ARGS_VARIABLE);
+        *s_args = ReadArgsFile(file);
+        close(file);
+        if (!s_args->empty()) s_args->front() = args[0];
+    }
+    if (s_args->empty())
+        for (char ** arg = args; *arg; ++arg) s_args->emplace_back(*arg);
+}
+
+u32          HostProgramArgCount() { return static_cast<u32>(s_args->size()); }
+const char * HostProgramArg(u32 index) { return (*s_args)[index].c_str(); }
+
+void HostProgramHideArg(const char * text) {
+    const usize length = std::strlen(text);
+    if (!length) return;
+    for (char ** arg = s_visibleArgs; *arg; ++arg)
+        for (char * at = *arg; (at = std::strstr(at, text)); at += length) std::memset(at, '*', length);
+}
+
+// A download that has broken off still begins like a program.
+static bool HasAllSegments(const Elf64_Ehdr & header, const u8 * data, usize bytes) {
+    const u64 tableBytes = u64{header.e_phnum} * sizeof(Elf64_Phdr);
+    if (header.e_phentsize != sizeof(Elf64_Phdr) || tableBytes > bytes || header.e_phoff > bytes - tableBytes)
+        return false;
+    for (u32 i = 0; i < header.e_phnum; ++i) {
+        Elf64_Phdr segment;
+        std::memcpy(&segment, data + header.e_phoff + i * sizeof(segment), sizeof(segment));
+        if (segment.p_filesz > bytes || segment.p_offset > bytes - segment.p_filesz) return false;
+    }
+    return header.e_phnum;
+}
+
+bool HostProgramIsImage(const void * data, usize bytes) {
+    Elf64_Ehdr header;
+    if (bytes < sizeof(header)) return false;
+    std::memcpy(&header, data, sizeof(header));
+    return !std::memcmp(header.e_ident, ELFMAG, SELFMAG) && header.e_ident[EI_CLASS] == ELFCLASS64 &&
+           header.e_ident[EI_DATA] == ELFDATA2LSB && header.e_machine == EM_X86_64 &&
+           (header.e_type == ET_EXEC || header.e_type == ET_DYN) &&
+           HasAllSegments(header, static_cast<const u8 *>(data), bytes);
+}
+
+bool HostProgramAllow(const char16_t * path) {
+    char systemPath[4096];
+    if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
+    if (!chmod(systemPath, 0755)) return true;
+    HostSetError(HostErrorFromSystem(errno));
+    return false;
+}
+
+static int WriteArgsFile(const char * program, const char * extraArg) {
+    std::string text = program;
+    text += '\0';
+    for (usize i = 1; i < s_args->size(); ++i) text.append((*s_args)[i].c_str(), (*s_args)[i].size() + 1);
+    if (extraArg) text.append(extraArg, std::strlen(extraArg) + 1);
+    const int file = memfd_create("arguments", MFD_CLOEXEC);
+    if (file >= 0 && (write(file, text.data(), text.size()) != static_cast<ssize_t>(text.size()) ||
+                      lseek(file, 0, SEEK_SET))) {
+        close(file);
+        return -1;
+    }
+    return file;
+}
+
+bool HostProgramStart(const char16_t * path, const char * extraArg) {
+    constexpr u32 TRIES = 100;  // another thread's child may still hold the file open for writing
+    char          program[4096];
+    if (!HostPathToSystem(program, sizeof(program), path)) return false;
+    const int file = WriteArgsFile(program, extraArg);
+    if (file < 0) {
+        HostSetError(HostErrorFromSystem(errno));
+        return false;
+    }
+    std::string         variable = std::string(ARGS_VARIABLE) + "=" + std::to_string(file);
+    std::vector<char *> environment = {variable.data()};
+    for (char ** entry = environ; *entry; ++entry) environment.push_back(*entry);
+    environment.push_back(nullptr);
+    char * const args[] = {program, nullptr};
+
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, file, file);  // the one file that it inherits
+    int error = ETXTBSY;
+    for (u32 i = 0; i < TRIES && error == ETXTBSY; ++i) {
+        if (i) usleep(10000);
+        pid_t process;
+        error = posix_spawn(&process, program, &actions, nullptr, args, environment.data());
+    }
+    posix_spawn_file_actions_destroy(&actions);
+    close(file);
+    if (error) HostSetError(HostErrorFromSystem(error));
+    return !error;
+}

@@ -1,0 +1,17 @@
+// relaunch.h - this process as it was started, and the next one that it starts in its place.
+//
+// Anybody on the machine can read the arguments of any process. So the next process gets its own through a
+// nameless file instead, and a secret among ours is painted over once it was read.
+#pragma once
+#include "host/types.h"
+
+u32          HostProgramArgCount();
+const char * HostProgramArg(u32 index);              // 0: the program itself
+void         HostProgramHideArg(const char * text);  // wherever it stands in what others can see
+
+// Whether the bytes are a program that this machine can run.
+bool HostProgramIsImage(const void * data, usize bytes);
+bool HostProgramAllow(const char16_t * path);  // lets the file be started
+
+// Starts a program with our own arguments and one more, which may be null. It lives on when we end.
+bool HostProgramStart(const char16_t * path, const char * extraArg);

@@ -1,0 +1,186 @@
+#include "host/system/socket.h"
+#include "host/system/file.h"
+#include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+static constexpr struct {
+    int system;
+    u32 error;
+} ERRORS[] = {
+    {EINPROGRESS, HOST_SOCKET_WOULD_BLOCK}, {EWOULDBLOCK, HOST_SOCKET_WOULD_BLOCK},
+    {ECONNRESET, HOST_SOCKET_RESET},        {EPIPE, HOST_SOCKET_RESET},
+    {ENOTCONN, HOST_SOCKET_NOT_CONNECTED},  {ETIMEDOUT, HOST_SOCKET_TIMED_OUT},
+    {ECONNREFUSED, HOST_SOCKET_REFUSED},    {EHOSTUNREACH, HOST_SOCKET_UNREACHABLE},
+    {ENETUNREACH, HOST_SOCKET_UNREACHABLE},
+};
+
+static u32 ErrorOf(int systemError) {
+    for (const auto & entry : ERRORS)
+        if (entry.system == systemError) return entry.error;
+    return HOST_SOCKET_FAILED;
+}
+
+static bool Done(int result) {
+    if (result >= 0) return true;
+    HostSetError(ErrorOf(errno));
+    return false;
+}
+
+static int Fd(HostSocket socket) { return static_cast<int>(socket); }
+
+static void SetOption(HostSocket socket, int level, int option, int value) {
+    setsockopt(Fd(socket), level, option, &value, sizeof(value));
+}
+
+HostSocket HostSocketOpen(u32 sendBytes, u32 receiveBytes) {
+    const int        fd = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP);
+    const HostSocket result = static_cast<HostSocket>(fd);
+    if (!Done(fd)) return HostSocket::NONE;
+    if (sendBytes) SetOption(result, SOL_SOCKET, SO_SNDBUF, static_cast<int>(sendBytes));
+    if (receiveBytes) SetOption(result, SOL_SOCKET, SO_RCVBUF, static_cast<int>(receiveBytes));
+    return result;
+}
+
+void HostSocketClose(HostSocket socket) {
+    if (socket != HostSocket::NONE) close(Fd(socket));
+}
+
+bool HostSocketConnect(HostSocket socket, HostSocketAddr addr) {
+    sockaddr_in system = {};
+    system.sin_family = AF_INET;
+    system.sin_port = addr.port;
+    system.sin_addr.s_addr = addr.address;
+    return Done(connect(Fd(socket), reinterpret_cast<sockaddr *>(&system), sizeof(system)));
+}
+
+bool HostSocketGetPeer(HostSocket socket, HostSocketAddr * addr) {
+    sockaddr_in system = {};
+    socklen_t   bytes = sizeof(system);
+    if (!Done(getpeername(Fd(socket), reinterpret_cast<sockaddr *>(&system), &bytes))) return false;
+    *addr = {system.sin_addr.s_addr, system.sin_port};
+    return true;
+}
+
+u32 HostSocketTakeError(HostSocket socket) {
+    int       error = 0;
+    socklen_t bytes = sizeof(error);
+    if (getsockopt(Fd(socket), SOL_SOCKET, SO_ERROR, &error, &bytes) != 0) error = errno;
+    return error ? ErrorOf(error) : 0;
+}
+
+void HostSocketShutdown(HostSocket socket) { shutdown(Fd(socket), SHUT_RDWR); }
+void HostSocketSetNoDelay(HostSocket socket, bool on) { SetOption(socket, IPPROTO_TCP, TCP_NODELAY, on); }
+
+i32 HostSocketSend(HostSocket socket, const void * data, u32 bytes) {
+    u32 done = 0;
+    while (done < bytes) {
+        const ssize_t part =
+            send(Fd(socket), static_cast<const u8 *>(data) + done, bytes - done, MSG_NOSIGNAL);
+        if (part < 0 && errno == EINTR) continue;
+        if (part < 0 && errno == EWOULDBLOCK) break;
+        if (!Done(static_cast<int>(part))) return -1;
+        done += static_cast<u32>(part);
+    }
+    return static_cast<i32>(done);
+}
+
+i32 HostSocketReceive(HostSocket socket, void * buffer, u32 bytes) {
+    ssize_t done;
+    do done = recv(Fd(socket), buffer, bytes, 0);
+    while (done < 0 && errno == EINTR);
+    Done(static_cast<int>(done));
+    return static_cast<i32>(done);
+}
+
+// --- waiting ---
+
+static constexpr u64 WAKE_KEY = ~u64{0};  // no key of a socket has so many bits
+
+struct HostPoller {
+    int events;
+    int wake;
+};
+
+HostPoller * HostPollerCreate() {
+    HostPoller * const poller =
+        new HostPoller{epoll_create1(EPOLL_CLOEXEC), eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)};
+    epoll_event event = {};
+    event.events = EPOLLIN;
+    event.data.u64 = WAKE_KEY;
+    if (Done(poller->events) && Done(poller->wake) &&
+        Done(epoll_ctl(poller->events, EPOLL_CTL_ADD, poller->wake, &event)))
+        return poller;
+    HostPollerDestroy(poller);
+    return nullptr;
+}
+
+void HostPollerDestroy(HostPoller * poller) {
+    if (poller->events >= 0) close(poller->events);
+    if (poller->wake >= 0) close(poller->wake);
+    delete poller;
+}
+
+static bool Control(HostPoller * poller, int operation, HostSocket socket, u32 key, u32 flags) {
+    epoll_event event = {};
+    event.data.u64 = key;
+    if (flags & HOST_POLL_READ) event.events |= EPOLLIN;
+    if (flags & HOST_POLL_WRITE) event.events |= EPOLLOUT;
+    return Done(epoll_ctl(poller->events, operation, Fd(socket), &event));
+}
+
+bool HostPollerAdd(HostPoller * poller, HostSocket socket, u32 key, u32 flags) {
+    return Control(poller, EPOLL_CTL_ADD, socket, key, flags);
+}
+bool HostPollerChange(HostPoller * poller, HostSocket socket, u32 key, u32 flags) {
+    return Control(poller, EPOLL_CTL_MOD, socket, key, flags);
+}
+void HostPollerRemove(HostPoller * poller, HostSocket socket) {
+    Control(poller, EPOLL_CTL_DEL, socket, 0, 0);
+}
+
+u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity) {
+    static constexpr u32 SYSTEM_EVENTS = 64;
+    epoll_event          ready[SYSTEM_EVENTS];
+    int                  count;
+    do count = epoll_wait(poller->events, ready, static_cast<int>(std::min(capacity, SYSTEM_EVENTS)), -1);
+    while (count < 0 && errno == EINTR);
+    u32 used = 0;
+    for (int i = 0; i < count; ++i) {
+        if (ready[i].data.u64 == WAKE_KEY) {
+            eventfd_t wakes;
+            eventfd_read(poller->wake, &wakes);
+            continue;
+        }
+        u32 flags = 0;
+        // An error shows in the call that it disturbs.
+        if (ready[i].events & (EPOLLIN | EPOLLHUP | EPOLLERR)) flags |= HOST_POLL_READ;
+        if (ready[i].events & (EPOLLOUT | EPOLLHUP | EPOLLERR)) flags |= HOST_POLL_WRITE;
+        events[used++] = {static_cast<u32>(ready[i].data.u64), flags};
+    }
+    return used;
+}
+
+void HostPollerWake(HostPoller * poller) { eventfd_write(poller->wake, 1); }
+
+// --- names ---
+
+u32 HostLookupName(const char * name, u32 * addresses, u32 capacity) {
+    addrinfo   wanted = {};
+    addrinfo * found = nullptr;
+    u32        count = 0;
+    wanted.ai_family = AF_INET;
+    wanted.ai_socktype = SOCK_STREAM;
+    if (getaddrinfo(name, nullptr, &wanted, &found) != 0) return 0;
+    for (const addrinfo * one = found; one && count < capacity; one = one->ai_next)
+        addresses[count++] = reinterpret_cast<const sockaddr_in *>(one->ai_addr)->sin_addr.s_addr;
+    freeaddrinfo(found);
+    return count;
+}

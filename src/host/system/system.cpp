@@ -1,0 +1,167 @@
+#include "host/system/system.h"
+#include <algorithm>
+#include <cctype>
+#include <cpuid.h>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <langinfo.h>
+#include <locale.h>
+#include <pwd.h>
+#include <sys/random.h>
+#include <unistd.h>
+
+static u32 CopyName(char * dest, u32 bytes, const char * name) {
+    const usize length = std::strlen(name);
+    if (length >= bytes) return 0;
+    std::memcpy(dest, name, length + 1);
+    return static_cast<u32>(length);
+}
+
+u32 HostGetComputerName(char * dest, u32 bytes) {
+    char name[256] = {};
+    if (gethostname(name, sizeof(name) - 1)) return 0;
+    return CopyName(dest, bytes, name);
+}
+
+u32 HostGetUserName(char * dest, u32 bytes) {
+    char     buffer[4096];
+    passwd   entry;
+    passwd * found = nullptr;
+    if (getpwuid_r(getuid(), &entry, buffer, sizeof(buffer), &found) || !found) return 0;
+    return CopyName(dest, bytes, found->pw_name);
+}
+
+u32 HostGetProcessorCount() { return static_cast<u32>(std::max(1L, sysconf(_SC_NPROCESSORS_ONLN))); }
+
+// A number from a file of the kernel; 0 when it has none.
+static u64 ReadNumber(const char * path, int base) {
+    char   text[32] = {};
+    FILE * file = std::fopen(path, "re");
+    if (!file) return 0;
+    if (!std::fgets(text, sizeof(text), file)) text[0] = 0;
+    std::fclose(file);
+    return std::strtoull(text, nullptr, base);
+}
+
+u32 HostGetProcessorMhz() {
+    constexpr u32 CLOCK_LEAF = 0x15;
+    constexpr u32 FREQUENCY_LEAF = 0x16;
+    u32           denominator, numerator, crystal, unused;
+    if (__get_cpuid(CLOCK_LEAF, &denominator, &numerator, &crystal, &unused) && denominator && crystal)
+        return static_cast<u32>(u64{crystal} * numerator / denominator / 1000000);
+    u32 mhz;
+    if (__get_cpuid(FREQUENCY_LEAF, &mhz, &unused, &unused, &unused) && mhz) return mhz & 0xFFFF;
+    if (const u64 khz = ReadNumber("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq", 10))
+        return static_cast<u32>(khz / 1000);
+
+    FILE * file = std::fopen("/proc/cpuinfo", "re");
+    if (!file) return 0;
+    char line[4096];
+    f32  clock = 0;
+    while (std::fgets(line, sizeof(line), file) && std::sscanf(line, "cpu MHz : %f", &clock) != 1) {
+    }
+    std::fclose(file);
+    return static_cast<u32>(clock);
+}
+
+// The first card's number depends on which drivers came before it.
+HostDisplayAdapter HostGetDisplayAdapter() {
+    constexpr u32      CARDS = 8;
+    HostDisplayAdapter adapter{};
+    for (u32 card = 0; card < CARDS && !adapter.vendor; ++card) {
+        const auto read = [card](const char * name, int base) {
+            char path[64];
+            std::snprintf(path, sizeof(path), "/sys/class/drm/card%u/device/%s", card, name);
+            return ReadNumber(path, base);
+        };
+        adapter = {static_cast<u32>(read("vendor", 16)), static_cast<u32>(read("device", 16)),
+                   read("mem_info_vram_total", 10)};
+    }
+    return adapter;
+}
+
+// The kernel lists what the drives can do, a column a drive. Without a drive it has no such list.
+bool HostHasDvdDrive(bool * found) {
+    FILE * file = std::fopen("/proc/sys/dev/cdrom/info", "re");
+    if (!file) return false;
+    bool isKnown = false;
+    char line[256];
+    while (!isKnown && std::fgets(line, sizeof(line), file))
+        isKnown = !std::strncmp(line, "Can read DVD:", 13);
+    std::fclose(file);
+    *found = isKnown && std::strchr(line, '1');
+    return isKnown;
+}
+
+// By the device of the route that leads everywhere.
+bool HostIsDialedUp(bool * byModem) {
+    FILE * file = std::fopen("/proc/net/route", "re");
+    if (!file) return false;
+    *byModem = false;
+    char line[256], device[32];
+    u32  destination;
+    while (std::fgets(line, sizeof(line), file))
+        if (std::sscanf(line, "%31s %x", device, &destination) == 2 && !destination)
+            *byModem |= !std::strncmp(device, "ppp", 3);
+    std::fclose(file);
+    return true;
+}
+
+void HostRandomBytes(void * dest, usize bytes) {
+    u8 * at = static_cast<u8 *>(dest);
+    while (bytes) {
+        const ssize_t got = getrandom(at, bytes, 0);
+        if (got <= 0) continue;  // interrupted; nothing else can go wrong here
+        at += got;
+        bytes -= static_cast<usize>(got);
+    }
+}
+
+i32 HostGetZoneSeconds(u64 time) {
+    constexpr i64 SECONDS_TO_1970 = 11644473600;
+    const time_t  seconds = static_cast<time_t>(time / 10000000) - SECONDS_TO_1970;
+    tm            local;
+    return localtime_r(&seconds, &local) ? static_cast<i32>(local.tm_gmtoff) : 0;
+}
+
+HostLocale HostGetLocale() {
+    HostLocale   locale{};
+    const char * name = "";
+    for (const char * variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
+        const char * value = std::getenv(variable);
+        if (value && *value) {
+            name = value;
+            break;
+        }
+    }
+    u32 at = 0;  // "de_AT.UTF-8@euro"
+    for (; at < 3 && std::islower(static_cast<u8>(name[at])); ++at) locale.language[at] = name[at];
+    if (at < 2 || name[at] != '_') return at == 2 || at == 3 ? locale : HostLocale{};
+    for (u32 i = 0; i < 2 && std::isupper(static_cast<u8>(name[at + 1 + i])); ++i)
+        locale.territory[i] = name[at + 1 + i];
+    return locale;
+}
+
+// Whether a format of strftime has one of these conversions; with an "O" it is the same in the locale's digits.
+static bool HasConversion(const char * format, const char * letters) {
+    for (; (format = std::strchr(format, '%')); ++format) {
+        const char letter = format[1] == 'O' ? format[2] : format[1];
+        if (letter && std::strchr(letters, letter)) return true;
+    }
+    return false;
+}
+
+HostHourFormat HostGetHourFormat() {
+    HostHourFormat format{true, false, true};
+    const locale_t locale = newlocale(LC_TIME_MASK, "", nullptr);
+    if (!locale) return format;
+    const char * text = nl_langinfo_l(T_FMT, locale);
+    if (HasConversion(text, "r")) text = nl_langinfo_l(T_FMT_AMPM, locale);
+    format.hours24 = !HasConversion(text, "Il");
+    format.marker = HasConversion(text, "pP");
+    format.twoDigits = !HasConversion(text, "kl");
+    freelocale(locale);
+    return format;
+}

@@ -1,0 +1,111 @@
+#include "host/system/text.h"
+#include <bit>
+#include <cstring>
+#include <emmintrin.h>
+
+// Over-long forms, surrogates and what lies above U+10FFFF are refused by the range of the second byte.
+char32_t TextNextLong(const char ** cursor, const char * end) {
+    const u8 first = static_cast<u8>(*(*cursor)++);
+    u32      more = 0;
+    if (first >= 0xC2 && first < 0xE0) more = 1;
+    if (first >= 0xE0 && first < 0xF0) more = 2;
+    if (first >= 0xF0 && first < 0xF5) more = 3;
+    if (!more) return TEXT_INVALID;
+
+    u8 low = 0x80;
+    u8 high = 0xBF;
+    if (first == 0xE0) low = 0xA0;
+    if (first == 0xED) high = 0x9F;
+    if (first == 0xF0) low = 0x90;
+    if (first == 0xF4) high = 0x8F;
+
+    char32_t point = first & (0x3F >> more);
+    for (; more; --more) {
+        if (*cursor == end) return TEXT_INVALID;
+        const u8 next = static_cast<u8>(**cursor);
+        if (next < low || next > high) return TEXT_INVALID;
+        point = (point << 6) | (next & 0x3F);
+        ++*cursor;
+        low = 0x80;
+        high = 0xBF;
+    }
+    return point;
+}
+
+u32 TextPut(char * dest, char32_t point) {
+    if (point < 0x80) {
+        dest[0] = static_cast<char>(point);
+        return 1;
+    }
+    const u32 bytes = point < 0x800 ? 2 : point < 0x10000 ? 3 : 4;
+    for (u32 i = bytes - 1; i; --i, point >>= 6) dest[i] = static_cast<char>(0x80 | (point & 0x3F));
+    dest[0] = static_cast<char>((0xF00 >> bytes) | point);
+    return bytes;
+}
+
+// Eight characters at a time, at places that are multiples of sixteen bytes: such a read never touches a
+// page that the text does not touch, though it may read beside the text.
+__attribute__((no_sanitize("address", "thread"))) usize TextLength(const char16_t * text) {
+    const uptr address = reinterpret_cast<uptr>(text);
+    if (address & 1) {  // packed somewhere without regard to its alignment
+        usize    length = 0;
+        char16_t unit;
+        while (std::memcpy(&unit, text + length, sizeof(unit)), unit) ++length;
+        return length;
+    }
+    const __m128i   zero = _mm_setzero_si128();
+    const u32       before = static_cast<u32>(address & 15);
+    const __m128i * block = reinterpret_cast<const __m128i *>(address - before);
+    u32 found = static_cast<u32>(_mm_movemask_epi8(_mm_cmpeq_epi16(*block, zero))) >> before << before;
+    while (!found) found = static_cast<u32>(_mm_movemask_epi8(_mm_cmpeq_epi16(*++block, zero)));
+    const uptr end = reinterpret_cast<uptr>(block) + static_cast<u32>(std::countr_zero(found));
+    return (end - address) / sizeof(char16_t);
+}
+
+// Most text is ASCII. These convert 16 characters, unless one of them is none.
+static bool ConvertAscii(char16_t * dest, const char * source) {
+    const __m128i text = _mm_loadu_si128(reinterpret_cast<const __m128i *>(source));
+    if (_mm_movemask_epi8(text)) return false;
+    const __m128i zero = _mm_setzero_si128();
+    _mm_storeu_si128(reinterpret_cast<__m128i *>(dest), _mm_unpacklo_epi8(text, zero));
+    _mm_storeu_si128(reinterpret_cast<__m128i *>(dest + 8), _mm_unpackhi_epi8(text, zero));
+    return true;
+}
+static bool ConvertAscii(char * dest, const char16_t * source) {
+    const __m128i low = _mm_loadu_si128(reinterpret_cast<const __m128i *>(source));
+    const __m128i high = _mm_loadu_si128(reinterpret_cast<const __m128i *>(source + 8));
+    const __m128i others = _mm_and_si128(_mm_or_si128(low, high), _mm_set1_epi16(static_cast<i16>(0xFF80)));
+    if (_mm_movemask_epi8(_mm_cmpeq_epi16(others, _mm_setzero_si128())) != 0xFFFF) return false;
+    _mm_storeu_si128(reinterpret_cast<__m128i *>(dest), _mm_packus_epi16(low, high));
+    return true;
+}
+
+template <class To, class From>
+static u32 TextConvert(To * dest, u32 room, const From * source, const From * end) {
+    constexpr u32 BLOCK = 16;
+    if (!room) return 0;
+    const u32 last = room - 1;
+    u32       length = 0;
+    while (source != end && length != last) {
+        if (end - source >= BLOCK && last - length >= BLOCK && ConvertAscii(dest + length, source)) {
+            source += BLOCK;
+            length += BLOCK;
+        } else if (static_cast<char16_t>(*source) < 0x80) {
+            dest[length++] = static_cast<To>(*source++);
+        } else {
+            To        form[4];
+            const u32 count = TextPut(form, TextNext(&source, end));
+            if (count > last - length) break;
+            for (u32 i = 0; i < count; ++i) dest[length++] = form[i];
+        }
+    }
+    dest[length] = 0;
+    return length;
+}
+
+u32 TextToUtf8(char * dest, u32 bytes, const char16_t * source) {
+    return TextConvert(dest, bytes, source, source + TextLength(source));
+}
+u32 TextFromUtf8(char16_t * dest, u32 chars, const char * source) {
+    return TextConvert(dest, chars, source, source + std::strlen(source));
+}

@@ -1,0 +1,147 @@
+#include "host/system/thread.h"
+#include "host/system/file.h"
+#include <cerrno>
+#include <cstring>
+#include <ctime>
+#include <linux/futex.h>
+#include <pthread.h>
+#include <sched.h>
+#include <sys/resource.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+struct HostThread {
+    pthread_t handle;
+    bool      isJoined;
+};
+
+struct ThreadStart {
+    HostThread *   thread;
+    HostThreadProc proc;
+    void *         param;
+    char           name[16];
+    HostEvent      isRead;
+};
+
+static void * ThreadMain(void * param) {
+    ThreadStart * const  start = static_cast<ThreadStart *>(param);
+    const HostThreadProc proc = start->proc;
+    void * const         procParam = start->param;
+    pthread_setname_np(pthread_self(), start->name);
+    start->isRead.Set();  // the creator takes the start record away
+    return reinterpret_cast<void *>(uptr{proc(procParam)});
+}
+
+HostThread * HostThreadCreate(HostThreadProc proc, void * param, const char * name) {
+    HostThread * const thread = new HostThread{};
+    ThreadStart        start = {thread, proc, param, {}, {}};
+    std::strncpy(start.name, name, sizeof(start.name) - 1);
+    const int error = pthread_create(&thread->handle, nullptr, ThreadMain, &start);
+    if (error) {
+        delete thread;
+        HostSetError(HostErrorFromSystem(error));
+        return nullptr;
+    }
+    start.isRead.Wait(HOST_FOREVER);
+    return thread;
+}
+
+static timespec Later(clockid_t clock, u32 ms) {
+    timespec time;
+    clock_gettime(clock, &time);
+    time.tv_sec += ms / 1000;
+    time.tv_nsec += static_cast<long>(ms % 1000) * 1'000'000;
+    if (time.tv_nsec >= 1'000'000'000) {
+        ++time.tv_sec;
+        time.tv_nsec -= 1'000'000'000;
+    }
+    return time;
+}
+
+bool HostThreadWait(HostThread * thread, u32 ms) {
+    if (thread->isJoined) return true;
+    const timespec end = Later(CLOCK_REALTIME, ms == HOST_FOREVER ? 0 : ms);
+    const int      error = ms == HOST_FOREVER ? pthread_join(thread->handle, nullptr)
+                                              : pthread_timedjoin_np(thread->handle, nullptr, &end);
+    thread->isJoined = error == 0;
+    return thread->isJoined;
+}
+
+void HostThreadClose(HostThread * thread) {
+    if (!thread->isJoined) pthread_detach(thread->handle);
+    delete thread;
+}
+
+u32 HostThreadCurrentId() {
+    static thread_local const u32 id = static_cast<u32>(syscall(SYS_gettid));
+    return id;
+}
+
+void HostThreadRaise() { setpriority(PRIO_PROCESS, HostThreadCurrentId(), -10); }
+
+void HostSleep(u32 ms) {
+    if (!ms) {
+        sched_yield();
+        return;
+    }
+    const timespec end = Later(CLOCK_MONOTONIC, ms);
+    while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr) == EINTR) {
+    }
+}
+
+// --- events ---
+
+// What the state holds: whether the event is set, whether a thread looks for that without sleeping, and how many
+// sleep.
+static constexpr u32 EVENT_SET = 1;
+static constexpr u32 EVENT_LOOKER = 2;
+static constexpr u32 EVENT_SLEEPER = 4;
+
+static bool FutexCall(std::atomic<u32> * word, int operation, u32 value, const timespec * end) {
+    return syscall(SYS_futex, word, operation | FUTEX_PRIVATE_FLAG, value, end, nullptr,
+                   FUTEX_BITSET_MATCH_ANY) >= 0;
+}
+
+void HostEvent::Set() {
+    // Behind this line the event may be gone; the system only takes its address.
+    const u32 former = m_state.fetch_or(EVENT_SET, std::memory_order_acq_rel);
+    if (former >= EVENT_SLEEPER && !(former & (EVENT_SET | EVENT_LOOKER)))
+        FutexCall(&m_state, FUTEX_WAKE, 1, nullptr);
+}
+
+// Most answers come at once, and to sleep and be woken takes longer than that, on virtual machines much longer.
+// One thread looks; a Set that finds it there wakes nobody. When it gives up, it looks once more, by trying to
+// sleep.
+bool HostEvent::TakeSoon() {
+    static constexpr u32 LOOKS = 200;  // about ten microseconds
+    if (m_state.fetch_or(EVENT_LOOKER) & EVENT_LOOKER) return false;
+    for (u32 i = 0; i < LOOKS; ++i) {
+        u32 state = m_state.load(std::memory_order_relaxed);
+        if ((state & EVENT_SET) && m_state.compare_exchange_strong(state, state & ~(EVENT_SET | EVENT_LOOKER),
+                                                                   std::memory_order_acq_rel))
+            return true;
+        __builtin_ia32_pause();
+    }
+    m_state.fetch_and(~EVENT_LOOKER);
+    return false;
+}
+
+bool HostEvent::Wait(u32 ms) {
+    if (ms && TakeSoon()) return true;
+    const timespec end = Later(CLOCK_MONOTONIC, ms == HOST_FOREVER ? 0 : ms);
+    bool           isLate = ms == 0;
+    u32            state = m_state.fetch_add(EVENT_SLEEPER) + EVENT_SLEEPER;
+    for (;;) {
+        const bool isSet = state & EVENT_SET;
+        if (isSet || isLate) {
+            const u32 awake = state - EVENT_SLEEPER - (isSet ? EVENT_SET : 0);
+            if (m_state.compare_exchange_weak(state, awake, std::memory_order_acq_rel)) return isSet;
+            continue;
+        }
+        const bool isWoken =
+            FutexCall(&m_state, FUTEX_WAIT_BITSET, state, ms == HOST_FOREVER ? nullptr : &end) ||
+            errno != ETIMEDOUT;
+        isLate = !isWoken;
+        state = m_state.load(std::memory_order_acquire);
+    }
+}

@@ -1,0 +1,541 @@
+#include "host/window/window.h"
+#include "host/system/text.h"
+#include "host/window/windowhost.h"
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+#include <unordered_map>
+#include <utility>
+
+// Messages.
+
+static const std::shared_ptr<MessageQueue> & ThreadQueue() {
+    thread_local const std::shared_ptr<MessageQueue> t_queue = std::make_shared<MessageQueue>();
+    return t_queue;
+}
+
+static u64 Now() {
+    const auto time = std::chrono::steady_clock::now().time_since_epoch();
+    return static_cast<u64>(std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
+}
+
+// A thread that is busy needs of the mouse's moves only the last place, or the sum of their ways.
+static bool Join(HostMessage & last, const HostMessage & next) {
+    if (last.message != next.message || last.window != next.window) return false;
+    if (next.message == WM_MOUSEMOVE) {
+        last = next;
+        return true;
+    }
+    const i32 x = MessageX(last.lparam) + MessageX(next.lparam);
+    const i32 y = MessageY(last.lparam) + MessageY(next.lparam);
+    if (next.message != WM_MOTION || std::max(std::abs(x), std::abs(y)) > INT16_MAX) return false;
+    last.lparam = MessagePoint(x, y);
+    return true;
+}
+
+void MessageQueue::Post(const HostMessage & message) {
+    const std::lock_guard guard(lock);
+    if (!messages.empty() && Join(messages.back(), message)) return;
+    messages.push_back(message);
+    ++waiting;
+    wake.notify_one();
+}
+
+// Under the queue's lock. The timer that is due longest, or null.
+static MessageTimer * DueTimer(MessageQueue & queue) {
+    const u64      now = Now();
+    MessageTimer * due = nullptr;
+    for (MessageTimer & timer : queue.timers) {
+        if (timer.due <= now && (!due || timer.due < due->due)) due = &timer;
+    }
+    return due;
+}
+
+static bool TakeLocked(MessageQueue & queue, HostMessage * message) {
+    if (!queue.messages.empty()) {
+        *message = queue.messages.front();
+        queue.messages.pop_front();
+        --queue.waiting;
+        return true;
+    }
+    MessageTimer * timer = DueTimer(queue);
+    if (!timer) return false;
+    timer->due = Now() + timer->period;
+    *message = {timer->window, WM_TIMER, timer->id, 0};
+    return true;
+}
+
+bool HostMessageWaiting() {
+    MessageQueue & queue = *ThreadQueue();
+    if (!queue.waiting.load(std::memory_order_relaxed)) return false;
+    const std::lock_guard guard(queue.lock);
+    return !queue.messages.empty() || DueTimer(queue);
+}
+
+bool HostMessageTake(HostMessage * message) {
+    MessageQueue & queue = *ThreadQueue();
+    if (!queue.waiting.load(std::memory_order_relaxed)) return false;
+    const std::lock_guard guard(queue.lock);
+    return TakeLocked(queue, message);
+}
+
+void HostMessageWait(HostMessage * message) {
+    MessageQueue &   queue = *ThreadQueue();
+    std::unique_lock guard(queue.lock);
+    while (!TakeLocked(queue, message)) {
+        u64 next = ~u64{0};
+        for (const MessageTimer & timer : queue.timers) next = std::min(next, timer.due);
+        if (next == ~u64{0}) {
+            queue.wake.wait(guard);
+        } else {
+            const u64 now = Now();
+            queue.wake.wait_for(guard, std::chrono::milliseconds(next > now ? next - now : 0));
+        }
+    }
+}
+
+iptr HostMessageDispatch(const HostMessage & message) {
+    const WindowRef window = WindowFind(message.window);
+    return window ? window->proc(message.window, message.message, message.wparam, message.lparam) : 0;
+}
+
+void HostMessagePost(HWindow handle, u32 message, uptr wparam, iptr lparam) {
+    if (const WindowRef window = WindowFind(handle)) window->Post(message, wparam, lparam);
+}
+
+iptr HostMessageSend(HWindow handle, u32 message, uptr wparam, iptr lparam) {
+    const WindowRef window = WindowFind(handle);
+    if (!window || !VERIFY(window->queue == ThreadQueue())) return 0;
+    return window->proc(handle, message, wparam, lparam);
+}
+
+void HostMessagePostQuit(u32 exitCode) { ThreadQueue()->Post({nullptr, WM_QUIT, exitCode, 0}); }
+
+void HostTimerSet(HWindow handle, u32 id, u32 milliseconds) {
+    const WindowRef window = WindowFind(handle);
+    if (!window) return;
+    MessageQueue &        queue = *window->queue;
+    const std::lock_guard guard(queue.lock);
+    queue.waiting -= static_cast<u32>(std::erase_if(
+        queue.timers, [&](const MessageTimer & timer) { return timer.window == handle && timer.id == id; }));
+    if (!milliseconds) return;
+    queue.timers.push_back({handle, id, milliseconds, Now() + milliseconds});
+    ++queue.waiting;
+    queue.wake.notify_one();
+}
+
+// The windows. The table is never destroyed: the host's thread may outlive all other objects.
+
+struct WindowTable {
+    std::mutex                             lock;
+    std::unordered_map<HWindow, WindowRef> windows;
+    uptr                                   last = 0;
+};
+static WindowTable & Table() {
+    static WindowTable & s_table = *new WindowTable;
+    return s_table;
+}
+
+std::mutex & WindowLock() { return Table().lock; }
+
+WindowRef WindowFind(HWindow window) {
+    const std::lock_guard guard(WindowLock());
+    const auto            found = Table().windows.find(window);
+    return found == Table().windows.end() ? nullptr : found->second;
+}
+
+WindowRef WindowFindBySdl(u32 id) {
+    const std::lock_guard guard(WindowLock());
+    for (const auto & [handle, window] : Table().windows) {
+        if (window->sdl && SDL_GetWindowID(window->sdl) == id) return window;
+    }
+    return nullptr;
+}
+
+void WindowForAll(const std::function<void(Window &)> & proc) {
+    std::vector<WindowRef> windows;
+    {
+        const std::lock_guard guard(WindowLock());
+        for (const auto & [handle, window] : Table().windows) windows.push_back(window);
+    }
+    for (const WindowRef & window : windows) proc(*window);
+}
+
+void WindowDeliver(Window & window, u32 message, uptr wparam, iptr lparam) {
+    if (window.queue == ThreadQueue()) {
+        window.proc(window.handle, message, wparam, lparam);
+    } else {
+        window.Post(message, wparam, lparam);
+    }
+}
+
+void WindowAnnounce(Window & window, const WindowPlace & before, const WindowPlace & now) {
+    const HostRect & client = now.client;
+    const HostRect & former = before.client;
+    if (now.minimized) {
+        if (!before.minimized) WindowDeliver(window, WM_SIZE, SIZE_MINIMIZED, 0);
+        return;
+    }
+    if (client.left != former.left || client.top != former.top) {
+        WindowDeliver(window, WM_MOVE, 0, MessagePoint(client.left, client.top));
+    }
+    const bool sized = client.Width() != former.Width() || client.Height() != former.Height();
+    if (sized || before.minimized) {
+        WindowDeliver(window, WM_SIZE, SIZE_RESTORED, MessagePoint(client.Width(), client.Height()));
+    }
+}
+
+// Runs the change on the host's thread, then tells the owner what it led to.
+template <class Change>
+static void ChangeWindow(HWindow handle, Change change) {
+    const WindowRef window = WindowFind(handle);
+    if (!window) return;
+    WindowPlace before = {};
+    WindowPlace now = {};
+    WindowHostRun([&] {
+        before = window->place;
+        if (!window->sdl) return;
+        change(*window);
+        now = WindowReadPlace(*window);
+        {
+            const std::lock_guard guard(WindowLock());
+            window->place = now;
+        }
+        if (window->confinesMouse) WindowPointerConfine();
+    });
+    if (window->sdl) WindowAnnounce(*window, before, now);
+}
+
+static std::string Utf8(const char16_t * text) {
+    const usize length = std::char_traits<char16_t>::length(text);
+    std::string result(length * 3 + 1, '\0');
+    result.resize(TextToUtf8(result.data(), static_cast<u32>(result.size()), text));
+    return result;
+}
+
+static void ApplyStyle(Window & window) {
+    const bool full = window.style == HOST_WINDOW_FULLSCREEN;
+    SDL_SetWindowFullscreen(window.sdl, full ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+    if (!full) {
+        SDL_SetWindowBordered(window.sdl, window.style == HOST_WINDOW_PLAIN ? SDL_FALSE : SDL_TRUE);
+        SDL_SetWindowResizable(window.sdl, window.style == HOST_WINDOW_FRAMED ? SDL_TRUE : SDL_FALSE);
+        return;
+    }
+    // Without a window manager nobody makes the window large but we.
+    SDL_Rect  monitor;
+    int       width, height;
+    const int display = SDL_GetWindowDisplayIndex(window.sdl);
+    SDL_GetWindowSize(window.sdl, &width, &height);
+    if (SDL_GetDisplayBounds(std::max(display, 0), &monitor) || (width == monitor.w && height == monitor.h))
+        return;
+    SDL_SetWindowFullscreen(window.sdl, 0);
+    SDL_SetWindowBordered(window.sdl, SDL_FALSE);
+    SDL_SetWindowPosition(window.sdl, monitor.x, monitor.y);
+    SDL_SetWindowSize(window.sdl, monitor.w, monitor.h);
+}
+
+static WindowBorders Borders(const Window & window) {
+    return WindowHasFrame(window) ? window.place.borders : WindowBorders{};
+}
+
+// Asks only for what differs: window managers answer slowly, and while one still shows a window coming
+// back from its icon, the place that it names is not the one where the window ends.
+static void ApplyFrame(Window & window, const HostRect & frame) {
+    const WindowBorders b = Borders(window);
+    const HostRect      now = WindowReadPlace(window).client;
+    const HostRect      client = {frame.left + b.left, frame.top + b.top, frame.right - b.right,
+                                  frame.bottom - b.bottom};
+    const int           width = std::max(client.Width(), 1), height = std::max(client.Height(), 1);
+    if (window.style == HOST_WINDOW_FRAMED && !b.top && !window.wantedPosition)
+        window.wantedPosition = {client.left, client.top};
+    if (now.left != client.left || now.top != client.top)
+        SDL_SetWindowPosition(window.sdl, client.left, client.top);
+    if (now.Width() != width || now.Height() != height) SDL_SetWindowSize(window.sdl, width, height);
+}
+
+// A window manager puts a new frame's corner where the client area's was. A window whose place is saved would
+// creep down the screen from one start to the next.
+void WindowSettle(Window & window) {
+    if (!window.wantedPosition || !window.visible || window.style != HOST_WINDOW_FRAMED) return;
+    const WindowBorders borders = WindowReadPlace(window).borders;
+    if (!borders.top) return;
+    const Coord2i  wanted = *std::exchange(window.wantedPosition, std::nullopt);
+    const HostRect work = HostMonitorOf(window.handle).work;
+    SDL_SetWindowPosition(window.sdl, wanted.x, std::max(wanted.y, work.top + borders.top));
+}
+
+static SDL_Window * CreateSdl(const HostWindowDesc & desc) {
+    const HostRect &  frame = desc.frame;
+    const std::string title = Utf8(desc.title ? desc.title : u"");
+    const int         width = std::max(frame.Width(), 1);
+    const int         height = std::max(frame.Height(), 1);
+    const u32         drawn = desc.style == HOST_WINDOW_DIALOG ? 0 : SDL_WINDOW_OPENGL;
+    SDL_Window *      window =
+        SDL_CreateWindow(title.c_str(), frame.left, frame.top, width, height, SDL_WINDOW_HIDDEN | drawn);
+    // Without OpenGL there is no device, but still a window that can say so.
+    if (!window)
+        window = SDL_CreateWindow(title.c_str(), frame.left, frame.top, width, height, SDL_WINDOW_HIDDEN);
+    return window;
+}
+
+HWindow HostWindowCreate(const HostWindowDesc & desc) {
+    const WindowRef window = std::make_shared<Window>();
+    window->proc = desc.proc;
+    window->queue = ThreadQueue();
+    window->data = desc.param;
+    window->style = desc.style;
+    window->closable = desc.closable;
+    WindowHostRun([&] {
+        window->sdl = CreateSdl(desc);
+        if (!window->sdl) return;
+        ApplyStyle(*window);
+        window->place = WindowReadPlace(*window);
+        const std::lock_guard guard(WindowLock());
+        window->handle = reinterpret_cast<HWindow>(++Table().last);
+        Table().windows[window->handle] = window;
+    });
+    if (!window->sdl) return nullptr;
+    const HostRect client = window->place.client;
+    window->proc(window->handle, WM_CREATE, 0, reinterpret_cast<iptr>(desc.param));
+    window->proc(window->handle, WM_MOVE, 0, MessagePoint(client.left, client.top));
+    window->proc(window->handle, WM_SIZE, SIZE_RESTORED, MessagePoint(client.Width(), client.Height()));
+    if (desc.visible) HostWindowShow(window->handle, true);
+    return HostWindowExists(window->handle) ? window->handle : nullptr;
+}
+
+void HostWindowDestroy(HWindow handle) {
+    const WindowRef window = WindowFind(handle);
+    if (!window) return;
+    if (window->queue != ThreadQueue()) {  // only its owner can end it
+        window->Post(WM_SYSCOMMAND, SC_CLOSE);
+        return;
+    }
+    {
+        const std::lock_guard guard(WindowLock());
+        if (window->isEnding) return;
+        window->isEnding = true;
+    }
+    window->proc(handle, WM_DESTROY, 0, 0);
+    if (window->onDestroy) window->onDestroy(window->onDestroyParam);
+    {
+        MessageQueue &        queue = *window->queue;
+        const std::lock_guard guard(queue.lock);
+        const auto            isItsOwn = [handle](const auto & item) { return item.window == handle; };
+        queue.waiting -= static_cast<u32>(std::erase_if(queue.timers, isItsOwn));
+        queue.waiting -= static_cast<u32>(std::erase_if(queue.messages, isItsOwn));
+    }
+    WindowHostRun([&] {
+        {
+            const std::lock_guard guard(WindowLock());
+            Table().windows.erase(handle);
+        }
+        SDL_DestroyWindow(window->sdl);
+        window->sdl = nullptr;
+    });
+}
+
+bool HostWindowExists(HWindow window) { return WindowFind(window) != nullptr; }
+
+iptr HostWindowDefault(HWindow window, u32 message, uptr wparam, iptr lparam) {
+    switch (message) {
+    case WM_CLOSE: HostWindowDestroy(window); return 0;
+    case WM_SYSCHAR: return HostMessageSend(window, WM_SYSCOMMAND, SC_KEYMENU, static_cast<iptr>(wparam));
+    case WM_SYSKEYDOWN:
+        if (wparam == VK_F1 + 3) HostMessageSend(window, WM_SYSCOMMAND, SC_CLOSE, 0);
+        return 0;
+    case WM_SYSCOMMAND:
+        if (wparam == SC_CLOSE) HostMessageSend(window, WM_CLOSE, 0, 0);
+        if (wparam == SC_MINIMIZE) HostWindowMinimize(window);
+        if (wparam == SC_RESTORE) HostWindowRestore(window);
+        return 0;
+    default: return 0;
+    }
+}
+
+void * HostWindowGetData(HWindow handle) {
+    const WindowRef window = WindowFind(handle);
+    return window ? window->data : nullptr;
+}
+
+HostRect HostWindowGetClient(HWindow handle) {
+    const WindowRef       window = WindowFind(handle);
+    const std::lock_guard guard(WindowLock());
+    return window ? window->place.client : HostRect{};
+}
+
+HostRect HostWindowGetFrame(HWindow handle) {
+    const WindowRef window = WindowFind(handle);
+    if (!window) return {};
+    const std::lock_guard guard(WindowLock());
+    const HostRect &      c = window->place.client;
+    const WindowBorders   b = Borders(*window);
+    return {c.left - b.left, c.top - b.top, c.right + b.right, c.bottom + b.bottom};
+}
+
+void HostWindowMove(HWindow handle, const HostRect & frame) {
+    ChangeWindow(handle, [&](Window & window) {
+        if (window.style != HOST_WINDOW_FULLSCREEN) ApplyFrame(window, frame);
+    });
+}
+
+// The window manager does it when it likes, or never. The next change must not overtake it.
+static void AwaitManager(u64 patienceMs, const std::function<bool()> & isDone) {
+    if (!WindowHostHasEvents()) return;
+    for (const u64 end = Now() + patienceMs; Now() < end; SDL_Delay(1)) {
+        SDL_PumpEvents();
+        if (isDone()) return;
+    }
+}
+
+// SDL places a window by the frame that it has last heard of: a move would miss by the width of one that is
+// still to come or go. Where there has never been a frame, none is waited for.
+static void AwaitFrame(const Window & window) {
+    constexpr u64 PATIENCE_MS = 3000;
+    if (!window.visible || !window.place.borders.top || window.style == HOST_WINDOW_FULLSCREEN) return;
+    AwaitManager(PATIENCE_MS, [&] {
+        int top = 0;
+        SDL_GetWindowBordersSize(window.sdl, &top, nullptr, nullptr, nullptr);
+        return (top != 0) == WindowHasFrame(window);
+    });
+}
+
+void HostWindowSetStyle(HWindow handle, HostWindowStyle style) {
+    ChangeWindow(handle, [&](Window & window) {
+        if (window.style == style) return;
+        window.style = style;
+        window.isMaximized = false;
+        ApplyStyle(window);
+        AwaitFrame(window);
+    });
+}
+
+void HostWindowSetTitle(HWindow handle, const char16_t * title) {
+    const std::string text = Utf8(title);
+    ChangeWindow(handle, [&](Window & window) { SDL_SetWindowTitle(window.sdl, text.c_str()); });
+}
+
+void HostWindowShow(HWindow handle, bool show) {
+    ChangeWindow(handle, [&](Window & window) {
+        if (window.visible == show) return;
+        show ? SDL_ShowWindow(window.sdl) : SDL_HideWindow(window.sdl);
+        if (show && window.style == HOST_WINDOW_FULLSCREEN) ApplyStyle(window);
+        const std::lock_guard guard(WindowLock());
+        window.visible = show;
+    });
+}
+
+static void AwaitMinimized(SDL_Window * window, bool minimized) {
+    constexpr u64 PATIENCE_MS = 200;
+    AwaitManager(PATIENCE_MS,
+                 [&] { return !(SDL_GetWindowFlags(window) & SDL_WINDOW_MINIMIZED) != minimized; });
+}
+
+void HostWindowMinimize(HWindow handle) {
+    ChangeWindow(handle, [&](Window & window) {
+        SDL_MinimizeWindow(window.sdl);
+        AwaitMinimized(window.sdl, true);
+        window.isMinimized = true;
+    });
+}
+
+void HostWindowRestore(HWindow handle) {
+    ChangeWindow(handle, [&](Window & window) {
+        SDL_RestoreWindow(window.sdl);
+        SDL_RaiseWindow(window.sdl);  // also undoes a minimising that a slow window manager has still to do
+        AwaitMinimized(window.sdl, false);
+        window.isMinimized = false;
+    });
+    HostWindowShow(handle, true);
+}
+
+void HostWindowActivate(HWindow handle) {
+    ChangeWindow(handle, [&](Window & window) { SDL_RaiseWindow(window.sdl); });
+}
+
+bool HostWindowIsMinimized(HWindow handle) {
+    const WindowRef       window = WindowFind(handle);
+    const std::lock_guard guard(WindowLock());
+    return window && window->place.minimized;
+}
+
+void HostWindowDraw(HWindow handle, const u8 * pixels, u32 width, u32 height, u32 pitch) {
+    const WindowRef window = WindowFind(handle);
+    if (!window) return;
+    WindowHostRun([&] {
+        SDL_Surface * from = SDL_CreateRGBSurfaceWithFormatFrom(
+            const_cast<u8 *>(pixels), static_cast<int>(width), static_cast<int>(height), 24,
+            static_cast<int>(pitch), SDL_PIXELFORMAT_BGR24);
+        SDL_Surface * to = window->sdl ? SDL_GetWindowSurface(window->sdl) : nullptr;
+        if (from && to && !SDL_BlitSurface(from, nullptr, to, nullptr)) SDL_UpdateWindowSurface(window->sdl);
+        SDL_FreeSurface(from);
+    });
+}
+
+void WindowSetOnDestroy(HWindow handle, void (*proc)(void * param), void * param) {
+    const WindowRef window = WindowFind(handle);
+    if (!window) return;
+    window->onDestroy = proc;
+    window->onDestroyParam = param;
+}
+
+// Monitors.
+
+static HostRect RectOf(const SDL_Rect & rect) { return {rect.x, rect.y, rect.x + rect.w, rect.y + rect.h}; }
+
+static HostMonitor MonitorRead(int display) {
+    constexpr HostRect DEFAULT = {0, 0, 1024, 768};
+    HostMonitor        monitor = {1, DEFAULT, DEFAULT, 0};
+    SDL_Rect           rect;
+    if (display < 0 || SDL_GetDisplayBounds(display, &rect)) return monitor;
+    monitor.id = static_cast<u32>(display) + 1;
+    monitor.rect = monitor.work = RectOf(rect);
+    if (!SDL_GetDisplayUsableBounds(display, &rect) && rect.w > 0 && rect.h > 0) monitor.work = RectOf(rect);
+    SDL_DisplayMode mode;
+    if (!SDL_GetDesktopDisplayMode(display, &mode)) monitor.refreshRate = static_cast<u32>(mode.refresh_rate);
+    return monitor;
+}
+
+HostMonitor HostMonitorPrimary() {
+    HostMonitor monitor = MonitorRead(-1);
+    WindowHostRun([&] { monitor = MonitorRead(0); });
+    return monitor;
+}
+
+HostMonitor HostMonitorOf(HWindow handle) {
+    const WindowRef window = WindowFind(handle);
+    if (!window) return HostMonitorPrimary();
+    HostMonitor monitor = MonitorRead(-1);
+    WindowHostRun([&] {
+        monitor = MonitorRead(window->sdl ? std::max(SDL_GetWindowDisplayIndex(window->sdl), 0) : 0);
+    });
+    return monitor;
+}
+
+// The clipboard.
+
+u32 HostClipboardGetText(char16_t * text, u32 capacity) {
+    std::u16string wide;
+    WindowHostRun([&] {
+        char *       narrow = SDL_GetClipboardText();
+        const char * at = narrow ? narrow : "";
+        const char * end = at + std::strlen(at);
+        while (at < end) {
+            char16_t units[2];
+            wide.append(units, TextPut(units, TextNext(&at, end)));
+        }
+        SDL_free(narrow);
+    });
+    if (capacity) {
+        usize fits = std::min<usize>(wide.size(), capacity - 1);
+        if (fits < wide.size() && fits && (wide[fits - 1] & 0xFC00) == 0xD800) --fits;  // no half characters
+        std::memcpy(text, wide.data(), fits * sizeof *text);
+        text[fits] = 0;
+    }
+    return static_cast<u32>(wide.size());
+}
+
+void HostClipboardSetText(const char16_t * text) {
+    const std::string narrow = Utf8(text);
+    WindowHostRun([&] { SDL_SetClipboardText(narrow.c_str()); });
+}

@@ -1,0 +1,253 @@
+// Keys: their places, their names, and which of them are down.
+#include "host/window/windowhost.h"
+#include "host/window/windowx11.h"
+
+struct KeyRow {
+    SDL_Scancode code;
+    u8           scanCode;
+    u8           virtualKey;  // 0: what the layout prints on the key decides
+    bool         extended;
+};
+
+static constexpr KeyRow s_keys[] = {
+    {SDL_SCANCODE_ESCAPE, 0x01, VK_ESCAPE, false},
+    {SDL_SCANCODE_1, 0x02, '1', false},
+    {SDL_SCANCODE_2, 0x03, '2', false},
+    {SDL_SCANCODE_3, 0x04, '3', false},
+    {SDL_SCANCODE_4, 0x05, '4', false},
+    {SDL_SCANCODE_5, 0x06, '5', false},
+    {SDL_SCANCODE_6, 0x07, '6', false},
+    {SDL_SCANCODE_7, 0x08, '7', false},
+    {SDL_SCANCODE_8, 0x09, '8', false},
+    {SDL_SCANCODE_9, 0x0A, '9', false},
+    {SDL_SCANCODE_0, 0x0B, '0', false},
+    {SDL_SCANCODE_MINUS, 0x0C, 0, false},
+    {SDL_SCANCODE_EQUALS, 0x0D, 0, false},
+    {SDL_SCANCODE_BACKSPACE, 0x0E, VK_BACK, false},
+    {SDL_SCANCODE_TAB, 0x0F, VK_TAB, false},
+    {SDL_SCANCODE_Q, 0x10, 0, false},
+    {SDL_SCANCODE_W, 0x11, 0, false},
+    {SDL_SCANCODE_E, 0x12, 0, false},
+    {SDL_SCANCODE_R, 0x13, 0, false},
+    {SDL_SCANCODE_T, 0x14, 0, false},
+    {SDL_SCANCODE_Y, 0x15, 0, false},
+    {SDL_SCANCODE_U, 0x16, 0, false},
+    {SDL_SCANCODE_I, 0x17, 0, false},
+    {SDL_SCANCODE_O, 0x18, 0, false},
+    {SDL_SCANCODE_P, 0x19, 0, false},
+    {SDL_SCANCODE_LEFTBRACKET, 0x1A, 0, false},
+    {SDL_SCANCODE_RIGHTBRACKET, 0x1B, 0, false},
+    {SDL_SCANCODE_RETURN, 0x1C, VK_RETURN, false},
+    {SDL_SCANCODE_LCTRL, 0x1D, VK_CONTROL, false},
+    {SDL_SCANCODE_A, 0x1E, 0, false},
+    {SDL_SCANCODE_S, 0x1F, 0, false},
+    {SDL_SCANCODE_D, 0x20, 0, false},
+    {SDL_SCANCODE_F, 0x21, 0, false},
+    {SDL_SCANCODE_G, 0x22, 0, false},
+    {SDL_SCANCODE_H, 0x23, 0, false},
+    {SDL_SCANCODE_J, 0x24, 0, false},
+    {SDL_SCANCODE_K, 0x25, 0, false},
+    {SDL_SCANCODE_L, 0x26, 0, false},
+    {SDL_SCANCODE_SEMICOLON, 0x27, 0, false},
+    {SDL_SCANCODE_APOSTROPHE, 0x28, 0, false},
+    {SDL_SCANCODE_GRAVE, 0x29, 0, false},
+    {SDL_SCANCODE_LSHIFT, 0x2A, VK_SHIFT, false},
+    {SDL_SCANCODE_BACKSLASH, 0x2B, 0, false},
+    {SDL_SCANCODE_NONUSHASH, 0x2B, 0, false},
+    {SDL_SCANCODE_Z, 0x2C, 0, false},
+    {SDL_SCANCODE_X, 0x2D, 0, false},
+    {SDL_SCANCODE_C, 0x2E, 0, false},
+    {SDL_SCANCODE_V, 0x2F, 0, false},
+    {SDL_SCANCODE_B, 0x30, 0, false},
+    {SDL_SCANCODE_N, 0x31, 0, false},
+    {SDL_SCANCODE_M, 0x32, 0, false},
+    {SDL_SCANCODE_COMMA, 0x33, 0, false},
+    {SDL_SCANCODE_PERIOD, 0x34, 0, false},
+    {SDL_SCANCODE_SLASH, 0x35, 0, false},
+    {SDL_SCANCODE_RSHIFT, 0x36, VK_SHIFT, false},
+    {SDL_SCANCODE_KP_MULTIPLY, 0x37, VK_MULTIPLY, false},
+    {SDL_SCANCODE_LALT, 0x38, VK_MENU, false},
+    {SDL_SCANCODE_SPACE, 0x39, VK_SPACE, false},
+    {SDL_SCANCODE_CAPSLOCK, 0x3A, VK_CAPITAL, false},
+    {SDL_SCANCODE_F1, 0x3B, VK_F1, false},
+    {SDL_SCANCODE_F2, 0x3C, VK_F1 + 1, false},
+    {SDL_SCANCODE_F3, 0x3D, VK_F1 + 2, false},
+    {SDL_SCANCODE_F4, 0x3E, VK_F1 + 3, false},
+    {SDL_SCANCODE_F5, 0x3F, VK_F1 + 4, false},
+    {SDL_SCANCODE_F6, 0x40, VK_F1 + 5, false},
+    {SDL_SCANCODE_F7, 0x41, VK_F1 + 6, false},
+    {SDL_SCANCODE_F8, 0x42, VK_F1 + 7, false},
+    {SDL_SCANCODE_F9, 0x43, VK_F1 + 8, false},
+    {SDL_SCANCODE_F10, 0x44, VK_F1 + 9, false},
+    {SDL_SCANCODE_NUMLOCKCLEAR, 0x45, VK_NUMLOCK, true},
+    {SDL_SCANCODE_PAUSE, 0x45, VK_PAUSE, false},
+    {SDL_SCANCODE_SCROLLLOCK, 0x46, VK_SCROLL, false},
+    {SDL_SCANCODE_KP_7, 0x47, VK_HOME, false},
+    {SDL_SCANCODE_KP_8, 0x48, VK_UP, false},
+    {SDL_SCANCODE_KP_9, 0x49, VK_PRIOR, false},
+    {SDL_SCANCODE_KP_MINUS, 0x4A, VK_SUBTRACT, false},
+    {SDL_SCANCODE_KP_4, 0x4B, VK_LEFT, false},
+    {SDL_SCANCODE_KP_5, 0x4C, VK_CLEAR, false},
+    {SDL_SCANCODE_KP_6, 0x4D, VK_RIGHT, false},
+    {SDL_SCANCODE_KP_PLUS, 0x4E, VK_ADD, false},
+    {SDL_SCANCODE_KP_1, 0x4F, VK_END, false},
+    {SDL_SCANCODE_KP_2, 0x50, VK_DOWN, false},
+    {SDL_SCANCODE_KP_3, 0x51, VK_NEXT, false},
+    {SDL_SCANCODE_KP_0, 0x52, VK_INSERT, false},
+    {SDL_SCANCODE_KP_PERIOD, 0x53, VK_DELETE, false},
+    {SDL_SCANCODE_NONUSBACKSLASH, 0x56, VK_OEM_102, false},
+    {SDL_SCANCODE_F11, 0x57, VK_F1 + 10, false},
+    {SDL_SCANCODE_F12, 0x58, VK_F1 + 11, false},
+    {SDL_SCANCODE_LANG2, 0x71, 0x19, false},  // beside the space bar of Korean keyboards
+    {SDL_SCANCODE_LANG1, 0x72, 0x15, false},
+    {SDL_SCANCODE_KP_ENTER, 0x1C, VK_RETURN, true},
+    {SDL_SCANCODE_RCTRL, 0x1D, VK_CONTROL, true},
+    {SDL_SCANCODE_KP_DIVIDE, 0x35, VK_DIVIDE, true},
+    {SDL_SCANCODE_PRINTSCREEN, 0x37, VK_SNAPSHOT, true},
+    {SDL_SCANCODE_RALT, 0x38, VK_MENU, true},
+    {SDL_SCANCODE_HOME, 0x47, VK_HOME, true},
+    {SDL_SCANCODE_UP, 0x48, VK_UP, true},
+    {SDL_SCANCODE_PAGEUP, 0x49, VK_PRIOR, true},
+    {SDL_SCANCODE_LEFT, 0x4B, VK_LEFT, true},
+    {SDL_SCANCODE_RIGHT, 0x4D, VK_RIGHT, true},
+    {SDL_SCANCODE_END, 0x4F, VK_END, true},
+    {SDL_SCANCODE_DOWN, 0x50, VK_DOWN, true},
+    {SDL_SCANCODE_PAGEDOWN, 0x51, VK_NEXT, true},
+    {SDL_SCANCODE_INSERT, 0x52, VK_INSERT, true},
+    {SDL_SCANCODE_DELETE, 0x53, VK_DELETE, true},
+    {SDL_SCANCODE_LGUI, 0x5B, VK_LWIN, true},
+    {SDL_SCANCODE_RGUI, 0x5C, VK_RWIN, true},
+    {SDL_SCANCODE_APPLICATION, 0x5D, VK_APPS, true},
+};
+
+static const KeyRow * RowOf(SDL_Scancode code) {
+    for (const KeyRow & row : s_keys) {
+        if (row.code == code) return &row;
+    }
+    return nullptr;
+}
+
+KeyPlace KeyPlaceOf(SDL_Scancode code) {
+    const KeyRow * row = RowOf(code);
+    return row ? KeyPlace{row->scanCode, row->extended} : KeyPlace{0, false};
+}
+
+SDL_Scancode KeyFromPlace(u32 scanCode) {
+    for (const KeyRow & row : s_keys) {
+        if (row.scanCode == scanCode) return row.code;
+    }
+    return SDL_SCANCODE_UNKNOWN;
+}
+
+SDL_Scancode KeyFromVirtual(u32 key) {
+    for (const KeyRow & row : s_keys) {
+        // The keys of their own block stand for the name, not their twins on the number pad.
+        if (row.virtualKey == key && (row.extended || key < VK_PRIOR || key > VK_DELETE)) return row.code;
+    }
+    return SDL_SCANCODE_UNKNOWN;
+}
+
+// What is printed on a key, without Shift.
+static u32 VirtualFromCharacter(SDL_Keycode character) {
+    if (character >= 'a' && character <= 'z') return character - 'a' + 'A';
+    switch (character) {
+    case ';': return VK_OEM_1;
+    case '=': return VK_OEM_PLUS;
+    case ',': return VK_OEM_COMMA;
+    case '-': return VK_OEM_MINUS;
+    case '.': return VK_OEM_PERIOD;
+    case '/': return VK_OEM_2;
+    case '`': return VK_OEM_3;
+    case '[': return VK_OEM_4;
+    case '\\': return VK_OEM_5;
+    case ']': return VK_OEM_6;
+    case '\'': return VK_OEM_7;
+    default: return 0;
+    }
+}
+
+// Where the layout prints none of the characters above, the key keeps its US name.
+static u32 VirtualFromUsLayout(SDL_Scancode code) {
+    if (code >= SDL_SCANCODE_A && code <= SDL_SCANCODE_Z) return code - SDL_SCANCODE_A + 'A';
+    switch (code) {
+    case SDL_SCANCODE_SEMICOLON: return VK_OEM_1;
+    case SDL_SCANCODE_EQUALS: return VK_OEM_PLUS;
+    case SDL_SCANCODE_COMMA: return VK_OEM_COMMA;
+    case SDL_SCANCODE_MINUS: return VK_OEM_MINUS;
+    case SDL_SCANCODE_PERIOD: return VK_OEM_PERIOD;
+    case SDL_SCANCODE_SLASH: return VK_OEM_2;
+    case SDL_SCANCODE_GRAVE: return VK_OEM_3;
+    case SDL_SCANCODE_LEFTBRACKET: return VK_OEM_4;
+    case SDL_SCANCODE_RIGHTBRACKET: return VK_OEM_6;
+    case SDL_SCANCODE_APOSTROPHE: return VK_OEM_7;
+    default: return VK_OEM_5;
+    }
+}
+
+u32 KeyVirtual(const SDL_Keysym & key) {
+    const bool numLock = key.mod & KMOD_NUM;
+    if (numLock && key.scancode == SDL_SCANCODE_KP_0) return VK_NUMPAD0;
+    if (numLock && key.scancode == SDL_SCANCODE_KP_PERIOD) return VK_DECIMAL;
+    if (numLock && key.scancode >= SDL_SCANCODE_KP_1 && key.scancode <= SDL_SCANCODE_KP_9) {
+        return VK_NUMPAD0 + 1 + key.scancode - SDL_SCANCODE_KP_1;
+    }
+    const KeyRow * row = RowOf(key.scancode);
+    if (!row) return 0;
+    if (row->virtualKey) return row->virtualKey;
+    const u32 printed = VirtualFromCharacter(key.sym);
+    return printed ? printed : VirtualFromUsLayout(key.scancode);
+}
+
+char16_t HostKeyChar(u32 scanCode) {
+    SDL_Keycode key = 0;
+    WindowHostRun([&] { key = SDL_GetKeyFromScancode(KeyFromPlace(scanCode)); });
+    if (key >= 'a' && key <= 'z') return static_cast<char16_t>(key - 'a' + 'A');
+    switch (key) {
+    case SDLK_KP_MULTIPLY: return '*';
+    case SDLK_KP_MINUS: return '-';
+    case SDLK_KP_PLUS: return '+';
+    default: return key > 0 && key <= UINT16_MAX ? static_cast<char16_t>(key) : 0;
+    }
+}
+
+char16_t KeyControlCharacter(u32 key, bool ctrl) {
+    if (ctrl && key >= 'A' && key <= 'Z') return static_cast<char16_t>(key - 'A' + 1);
+    switch (key) {
+    case VK_BACK: return ctrl ? 0x7F : '\b';
+    case VK_TAB: return ctrl ? 0 : '\t';
+    case VK_RETURN: return ctrl ? '\n' : '\r';
+    case VK_ESCAPE: return 0x1B;
+    default: return 0;
+    }
+}
+
+// The keys that are held, for threads that ask at any time.
+static std::atomic<u64> s_down[4];
+
+void KeySetDown(u32 key, bool down) {
+    const u64 bit = u64{1} << (key & 63);
+    if (down) {
+        s_down[key >> 6 & 3].fetch_or(bit, std::memory_order_relaxed);
+    } else {
+        s_down[key >> 6 & 3].fetch_and(~bit, std::memory_order_relaxed);
+    }
+}
+
+bool HostKeyIsDown(u32 key) {
+    if (!WindowFocus()) return WindowX11IsModifierDown(key);
+    return key < 256 && (s_down[key >> 6].load(std::memory_order_relaxed) >> (key & 63) & 1);
+}
+
+static std::atomic<u32> s_toggles;
+
+void KeySetToggles(u32 modifiers) { s_toggles.store(modifiers, std::memory_order_relaxed); }
+
+bool HostKeyIsToggled(u32 key) {
+    const u32 toggles = s_toggles.load(std::memory_order_relaxed);
+    switch (key) {
+    case VK_CAPITAL: return toggles & KMOD_CAPS;
+    case VK_NUMLOCK: return toggles & KMOD_NUM;
+    case VK_SCROLL: return toggles & KMOD_SCROLL;
+    default: return false;
+    }
+}

@@ -1,0 +1,162 @@
+#include "host/window/windowx11.h"
+#include "host/system/endsignal.h"
+#include "host/system/process.h"
+#include "host/window/window.h"
+#include <SDL.h>
+#include <SDL_syswm.h>
+#include <X11/XKBlib.h>
+#include <X11/extensions/Xrandr.h>
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+static bool HasX11() {
+    const char * driver = SDL_GetCurrentVideoDriver();
+    return driver && !std::strcmp(driver, "x11");
+}
+
+// Monitors. SDL hears of those that come and go, but not of one whose size changes.
+
+struct Output {
+    RROutput id;
+    SDL_Rect area;
+};
+
+// In SDL's order: the primary one first.
+static std::vector<Output> ReadOutputs(Display * display) {
+    std::vector<Output>  outputs;
+    const RROutput       primary = XRRGetOutputPrimary(display, DefaultRootWindow(display));
+    XRRScreenResources * all = XRRGetScreenResourcesCurrent(display, DefaultRootWindow(display));
+    for (int i = 0; all && i < all->noutput; ++i) {
+        const RROutput  id = all->outputs[i];
+        XRROutputInfo * output = XRRGetOutputInfo(display, all, id);
+        XRRCrtcInfo *   shown = output && output->crtc && output->connection != RR_Disconnected
+                                    ? XRRGetCrtcInfo(display, all, output->crtc)
+                                    : nullptr;
+        if (shown) {
+            const SDL_Rect area = {shown->x, shown->y, static_cast<int>(shown->width),
+                                   static_cast<int>(shown->height)};
+            outputs.insert(id == primary ? outputs.begin() : outputs.end(), {id, area});
+            XRRFreeCrtcInfo(shown);
+        }
+        if (output) XRRFreeOutputInfo(output);
+    }
+    if (all) XRRFreeScreenResources(all);
+    return outputs;
+}
+
+static bool SdlKnows(const std::vector<Output> & outputs) {
+    int index = 0;
+    return SDL_GetNumVideoDisplays() == static_cast<int>(outputs.size()) &&
+           std::all_of(outputs.begin(), outputs.end(), [&](const Output & output) {
+               SDL_Rect known;
+               return !SDL_GetDisplayBounds(index++, &known) && SDL_RectEquals(&known, &output.area);
+           });
+}
+
+// The last one told is the first that SDL hears.
+static void TellSdl(Display * display, int event, RROutput output, Connection connection) {
+    XEvent                     told = {};
+    XRROutputChangeNotifyEvent change = {};
+    change.type = event;
+    change.display = display;
+    change.window = DefaultRootWindow(display);
+    change.subtype = RRNotify_OutputChange;
+    change.output = output;
+    change.connection = connection;
+    std::memcpy(&told, &change, sizeof change);
+    XPutBackEvent(display, &told);
+}
+
+// Gives where the numbers of the extension's events begin, and asks for those that SDL does not want.
+static int AskForScreenChanges(Display * display) {
+    int first, errors;
+    if (!XRRQueryExtension(display, &first, &errors)) return -1;
+    XRRSelectInput(display, DefaultRootWindow(display),
+                   0);  // the server keeps the first choice until it ends
+    XRRSelectInput(display, DefaultRootWindow(display), RROutputChangeNotifyMask | RRScreenChangeNotifyMask);
+    return first;
+}
+
+void WindowX11OnEvent(const SDL_SysWMmsg & message) {
+    const XEvent &   event = message.msg.x11.event;
+    Display *        display = event.xany.display;
+    static const int s_first = AskForScreenChanges(display);
+    if (s_first < 0 || event.type != s_first + RRScreenChangeNotify) return;
+    const std::vector<Output> outputs = ReadOutputs(display);
+    if (outputs.empty() || SdlKnows(outputs)) return;  // none: in the middle of a change
+    for (usize i = outputs.size(); i--;) TellSdl(display, s_first + RRNotify, outputs[i].id, RR_Connected);
+    for (const Output & output : outputs) TellSdl(display, s_first + RRNotify, output.id, RR_Disconnected);
+}
+
+// The library would call exit(), under the feet of all other threads. It lets no call go on either.
+static int OnConnectionLost(Display *) {
+    static std::once_flag s_said;
+    std::call_once(s_said, HostProcessWriteError, "The display is gone.");
+    HostEndWithoutThisThread();
+}
+
+void WindowX11Start() {
+    if (!HasX11()) return;
+    // An error of the X server ends the program unless somebody takes it. SDL wakes its thread by a message
+    // to one of its windows, over a connection of its own: the window may be gone when the message arrives.
+    XSetErrorHandler([](Display *, XErrorEvent *) { return 0; });
+    XSetIOErrorHandler(OnConnectionLost);
+    SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
+}
+
+// Keys.
+
+// A connection of its own: start-up asks before SDL runs, the watchdog when its thread may hang.
+static Display * OpenForKeys() {
+    const char * driver = std::getenv("SDL_VIDEODRIVER");
+    XSetIOErrorHandler(OnConnectionLost);
+    return !driver || !*driver || std::strstr(driver, "x11") ? XOpenDisplay(nullptr) : nullptr;
+}
+
+bool WindowX11IsModifierDown(u32 key) {
+    const u32 mask = key == VK_SHIFT     ? ShiftMask
+                     : key == VK_CONTROL ? ControlMask
+                     : key == VK_MENU    ? Mod1Mask
+                                         : 0;
+    if (!mask) return false;
+    static std::mutex      s_lock;
+    static Display * const s_display = OpenForKeys();
+    const std::lock_guard  guard(s_lock);
+    XkbStateRec            state;
+    return s_display && XkbGetState(s_display, XkbUseCoreKbd, &state) == Success && state.base_mods & mask;
+}
+
+static bool ShortcutIsOn(Display * display) {
+    const XkbDescPtr keyboard = XkbAllocKeyboard();
+    if (!keyboard) return false;
+    const bool on = XkbGetControls(display, XkbAllControlsMask, keyboard) == Success &&
+                    keyboard->ctrls->enabled_ctrls & XkbAccessXKeysMask;
+    XkbFreeKeyboard(keyboard, 0, True);
+    return on;
+}
+
+// A connection of its own holds the change: the server undoes it when that ends, also with a crash.
+void HostStickyKeysRest(bool rest) {
+    static std::mutex     s_lock;
+    static Display *      s_holder;
+    const std::lock_guard guard(s_lock);
+    if (rest == !!s_holder) return;
+    if (!rest) {
+        XCloseDisplay(std::exchange(s_holder, nullptr));
+        return;
+    }
+    Display * display = HasX11() ? XOpenDisplay(nullptr) : nullptr;
+    if (!display) return;
+    u32 reset = XkbAccessXKeysMask, values = XkbAccessXKeysMask;
+    if (ShortcutIsOn(display) && XkbSetAutoResetControls(display, XkbAccessXKeysMask, &reset, &values)) {
+        XkbChangeEnabledControls(display, XkbUseCoreKbd, XkbAccessXKeysMask, 0);
+        XSync(display, False);
+        s_holder = display;
+    } else {
+        XCloseDisplay(display);
+    }
+}

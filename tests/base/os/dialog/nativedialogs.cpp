@@ -1,0 +1,213 @@
+// The program's own dialogs as a player meets them: on a screen, with keys and mouse.
+#include "base/os/dialog/crashdialog.h"
+#include "base/os/dialog/osdialog.h"
+#include "base/os/dialog/oswindow.h"
+#include "base/os/exe/error.h"
+#include "base/os/exe/ops.h"
+#include "base/os/install/infolder.h"
+#include "base/os/install/install.h"
+#include "base/os/system/path.h"
+#include "base/rtl/str.h"
+#include "host/system/file.h"
+#include "host/window/windowhost.h"
+#include "testlib/screen.h"
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <thread>
+
+namespace {
+
+constexpr const char * INSTALL_TEXTS[IN_TEXTS] = {
+    "Thalvenar",
+    "&Location",
+    "&Folders",
+    "Select installation folder",
+    "Invalid folder name",
+    "Error: unable to create folder.",
+    "OK",
+    "Cancel",
+    "C:\\usr",
+    "Web",
+    "Support",
+    "https://web.invalid/",
+    "https://web.invalid/support",
+    "Required:  %u MB\nAvailable: %u MB",
+    "Uninstall Successful",
+};
+
+constexpr const char * REPORT_TEXTS[ERROR_TEXTS] = {
+    "&Send report to Velloran",
+    "Don't send",
+    "A serious error has occurred that prevents the program from continuing to run; however, your help can "
+    "help "
+    "prevent this error from occurring in the future by reporting the error to Velloran. Please press the "
+    "send "
+    "button to report this error.",
+    "Your assistance in tracking this error is greatly appreciated, and your email address will not be used "
+    "for "
+    "any purpose other than in relation to this error report.",
+    "&Please enter any notes you think might be helpful to solving this problem.",
+    "&Include email reply address",
+    "Your error log has been sent to Velloran. Your help is appreciated!",
+    "An error prevented your email from being sent to Velloran!",
+    "Cancel send:%u",
+    "Sho&w details >>",
+};
+
+// The player's side, on a thread of its own, one step a line: "await TITLE" until such a window takes the keys
+// from the one awaited before, "back TITLE" until that one has them again, "picture NAME", or arguments of
+// xdotool. He gives up at the first step that fails, and ends the dialogs that he leaves open.
+class CPlayer {
+public:
+    CPlayer(const TestScreen & screen, std::vector<std::string> steps)
+        : m_thread([this, &screen, steps = std::move(steps)] { Play(screen, steps); }) {}
+    ~CPlayer() {
+        m_isOver = true;
+        m_thread.join();
+    }
+
+private:
+    void Play(const TestScreen & screen, const std::vector<std::string> & steps) {
+        for (const std::string & step : steps) {
+            SCOPED_TRACE(step);
+            if (!testing::Test::HasFailure()) Do(screen, step);
+        }
+        if (TestUntil([&] { return m_isOver.load(); })) return;
+        ADD_FAILURE() << "a dialog is still open, see dialog_left_open.png";
+        Picture(screen, "dialog_left_open");
+        EXPECT_TRUE(TestUntil([&] {
+            OsDialogEndAll();
+            return m_isOver.load();
+        }));
+    }
+    void Do(const TestScreen & screen, const std::string & step) {
+        const std::string argument = step.substr(step.find(' ') + 1);
+        if (step.starts_with("await "))
+            m_active = screen.AwaitActive(argument, m_active);
+        else if (step.starts_with("back "))
+            screen.AwaitActive(argument);
+        else if (step.starts_with("picture "))
+            Picture(screen, argument);
+        else
+            screen.Command(step);
+        // When SDL hears of the focus it asks which keys are held now: they must not be those of a later step.
+        WindowHostRun(SDL_PumpEvents);
+    }
+    static void Picture(const TestScreen & screen, const std::string & name) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));  // only the picture depends on it
+        TestWritePicture(name.c_str(), screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
+    }
+
+    std::string       m_active;
+    std::atomic<bool> m_isOver{false};
+    std::thread       m_thread;
+};
+
+std::string         s_notes;
+bool                s_hasAddress;
+u32                 s_polls, s_stops;
+constexpr CrashMail MAIL = {
+    [](const char * notes, bool includeAddress) {
+        s_notes = notes;
+        s_hasAddress = includeAddress;
+    },
+    [] { return ++s_polls < 20 ? CRASH_MAIL_SENDING : CRASH_MAIL_ACCEPTED; },
+    [] { ++s_stops; },
+};
+
+TEST(NativeDialogs, ACrashReportIsReadAnnotatedAndSent) {
+    const TestScreen screen;
+    ASSERT_TRUE(screen.Works());
+    std::string report =
+        "*--> Crash <--*\r\nAssertion: index < m_count\r\nFile: base\\rtl\\array.h(57)\r\n\r\n";
+    for (u32 i = 0; i < 200; ++i)
+        report += "Pc:00000000004A" + std::to_string(1000 + i) + " Fr:0012F3A8 Rt:\r\n";
+    const CPlayer player(screen, {"await Qv.exe", "type 'I pressed F1 & then it'", "key Return",
+                                  "type crashed", "picture crash_dialog", "key alt+w",
+                                  "picture crash_details", "key alt+i", "key alt+s", "picture crash_sending",
+                                  "await Qv.exe", "picture crash_sent", "key Return"});
+    CrashDialogShow({"Qv.exe", report.c_str(), REPORT_TEXTS, MAIL});
+    EXPECT_EQ(s_notes, "I pressed F1 & then it\ncrashed");
+    EXPECT_FALSE(s_hasAddress);
+    EXPECT_EQ(s_stops, 1u);
+}
+
+TEST(NativeDialogs, AFolderIsChosen) {
+    const TestScreen screen;
+    ASSERT_TRUE(screen.Works());
+    InInitialize(INSTALL_TEXTS);
+    const std::string dialog = "await Select installation folder", box = "await Invalid folder name";
+    const TestFolder  home;
+    std::filesystem::create_directories(home.File("games"));
+    setenv("HOME", home.Path().c_str(), 1);
+    char16_t path[MAX_PATH] = u"C:\\Games";
+    {
+        const CPlayer player(screen, {dialog, "picture folder_dialog", "type /dev/null/x", "key Return", box,
+                                      "picture folder_refused", "mousemove 640 300 click 1",
+                                      "back Invalid folder name",  // behind the box
+                                      "key Return", dialog, "key Escape"});
+        EXPECT_FALSE(InFolderDialog(MAX_PATH, path));
+        EXPECT_EQ(std::u16string(path), u"C:\\Games");
+    }
+    constexpr u64 REQUIRED = 4'000'000'000;
+    if (std::filesystem::space(home.Path()).available < REQUIRED) return;
+    char16_t expected[MAX_PATH];
+    HostPathFromSystem(expected, MAX_PATH, home.File("games/Thalvenar").c_str());
+    for (const char * way : {"key alt+f Down Down Right Right", "type '~/games/Thalvenar'"}) {
+        StrCopy(path, u"C:\\Games", MAX_PATH);
+        const CPlayer player(
+            screen,
+            {dialog, way, *way == 'k' ? "picture folder_tree" : "picture folder_typed", "key Return"});
+        EXPECT_TRUE(InFolderDialog(MAX_PATH, path));
+        EXPECT_EQ(std::u16string(path), expected) << way;
+    }
+}
+
+TEST(NativeDialogs, AQuestionIsAnswered) {
+    const TestScreen screen;
+    ASSERT_TRUE(screen.Works());
+    struct {
+        const char * title;
+        const char * keys;
+        bool         answer;
+    } const boxes[] = {
+        {"First", "key Tab Return", false}, {"Second", "key Return", true}, {"Third", "key Escape", false}};
+    for (const auto & box : boxes) {
+        const CPlayer player(screen, {std::string("await ") + box.title, "picture question", box.keys});
+        EXPECT_EQ(OsAskBox(box.title, "Remove it & its data?", "Yes, remove everything", "No"), box.answer);
+    }
+}
+
+// A box that nobody answers does not hold the program when it is to end.
+TEST(NativeDialogs, ABoxGoesWithTheProgram) {
+    const TestScreen screen;
+    ASSERT_TRUE(screen.Works());
+    for (void (*const end)() : {OsDialogEndAll, ExeQuit}) {
+        std::thread quit([&] {
+            CPlayer(screen, {"await Thalvenar", "picture message_box"});
+            end();
+        });
+        OsMessageBox("Thalvenar",
+                     "Not enough free space.\n    Required:  3600 MB\n    Available: 12 MB\n\nChoose & try.");
+        quit.join();
+    }
+}
+
+// On a slow machine a window is long in opening.
+TEST(NativeDialogs, ARequestToEndReachesOneThatStillOpens) {
+    struct CStubborn final : OsDialog {
+        void OnTick() override { End(1); }
+    };
+    TestWithoutScreen();
+    for (void (*const end)() : {OsDialogEndAll, ExeQuit}) {
+        constexpr DialogControl BUTTON = {DIALOG_OK, DIALOG_BUTTON, 0, 0, 0, 50, 14};
+        CStubborn               dialog;
+        dialog.Create("Slow", {50, 14}, &BUTTON, 1);
+        end();
+        EXPECT_EQ(dialog.Run(), 0u);
+    }
+}
+
+}  // namespace

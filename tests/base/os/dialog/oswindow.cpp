@@ -1,0 +1,145 @@
+#include "base/os/dialog/oswindow.h"
+#include "base/os/system/fpu.h"
+#include "testlib/test.h"
+#include <cstdlib>
+#include <functional>
+
+namespace {
+
+class CTestWindow : public OsWindow {
+public:
+    CTestWindow(u32 width, u32 height) {
+        setenv("SDL_VIDEODRIVER", "offscreen", 1);
+        setenv("LC_ALL", "C", 1);  // the language decides how lines break
+        OsWindowCreate(this, "Test", width, height, true);
+    }
+    void OnIdle() override { ++idle; }
+    void OnInput(const OsInputEvent & event) override { input.push_back(event.type); }
+    void OnPaint(u8 * bits, u32 width) override {
+        if (paint) paint(bits, width);
+    }
+    void Paint(std::function<void(u8 * bits, u32 width)> how) {
+        paint = std::move(how);
+        OsWindowRedraw(this);
+    }
+
+    std::function<void(u8 * bits, u32 width)> paint;
+    std::vector<u32>                          input;
+    u32                                       idle = 0;
+};
+
+TEST(OsWindow, LivesUntilItIsClosed) {
+    CTestWindow   first(601, 203), second(100, 100);
+    const HWindow handle = OsWindowGetHandle(&first);
+    ASSERT_TRUE(handle);
+    EXPECT_EQ(HostWindowGetClient(handle).Width(), 604);
+    EXPECT_EQ(HostWindowGetClient(handle).Height(), 204);
+    EXPECT_EQ(OsWindowGetActive(), OsWindowGetHandle(&second));
+    while (HostMessageWaiting()) OsWindowPump(false);
+    EXPECT_TRUE(OsWindowPump(false));
+    EXPECT_GE(first.idle, 1u);
+
+    first.input.clear();
+    second.input.clear();
+
+    // A modal window alone gets input, also what is typed at the others; they cannot even be closed.
+    OsWindow * former = OsWindowSetModal(&second);
+    for (const HWindow window : {handle, OsWindowGetHandle(&second)}) {
+        HostMessagePost(window, WM_CHAR, 'a', 0);
+        HostMessagePost(window, WM_CLOSE, 0, 0);
+    }
+    while (HostMessageWaiting()) OsWindowPump(true);
+    OsWindowSetModal(former);
+    EXPECT_EQ(first.input, std::vector<u32>{});
+    EXPECT_EQ(second.input, (std::vector<u32>{OS_INPUT_CHAR, OS_INPUT_CHAR}));
+    EXPECT_FALSE(OsWindowGetHandle(&second));
+    EXPECT_EQ(OsWindowGetActive(), handle);
+
+    OsWindowSetTimer(&first, 1);
+    while (first.input.empty()) OsWindowPump(true);
+    EXPECT_EQ(first.input[0], OS_INPUT_TIMER);
+    HostMessagePostQuit(3);
+    EXPECT_FALSE(OsWindowPump(true));  // and the program's own loop sees it still
+    HostMessage quit;
+    ASSERT_TRUE(HostMessageTake(&quit));
+    EXPECT_EQ(quit.wparam, 3u);
+    OsWindowClose(&first);
+    EXPECT_FALSE(OsWindowPump(true));
+    OsWindowDestroy(&first);
+    OsWindowCreate(&first, "Again", 40, 40, false);
+    EXPECT_TRUE(OsWindowPump(false));
+    first.Paint([&](u8 *, u32) { EXPECT_ASSERT(OsWindowDestroy(&first)); });
+}
+
+struct Ink {
+    i32 left = INT32_MAX, right = -1, top = INT32_MAX, bottom = -1;
+};
+Ink FindInk(const u8 * bits, u32 width, u32 height) {
+    Ink ink;
+    for (i32 y = 0; y < static_cast<i32>(height); ++y) {
+        for (i32 x = 0; x < static_cast<i32>(width); ++x) {
+            if (bits[(static_cast<usize>(y) * width + static_cast<usize>(x)) * 3] > 0xC0) continue;
+            ink = {std::min(ink.left, x), std::max(ink.right, x + 1), std::min(ink.top, y),
+                   std::max(ink.bottom, y + 1)};
+        }
+    }
+    return ink;
+}
+
+TEST(OsWindow, TextIsAsWideAsItSaysAndStandsWhereItShould) {
+    CTestWindow    window(400, 80);
+    const HostRect rect = {20, 10, 380, 70};
+    const u32      font = OsWindowAddFont(&window, -22, true, false);
+    EXPECT_EQ(OsWindowGetFontHeight(&window, font), 22u);
+    EXPECT_EQ(OsWindowGetTextWidth(&window, font, "Outside a paint"), 0u);
+    EXPECT_ASSERT(OsWindowGetFontHeight(&window, font + 1));
+    struct Case {
+        u32 flags;
+        i32 left, right;  // where the ink must touch; -1: anywhere
+        i32 middle;
+    };
+    for (const Case & c : {Case{0, 20, -1, -1}, Case{OS_TEXT_RIGHT | OS_TEXT_CENTER, -1, 380, -1},
+                           Case{OS_TEXT_CENTER | OS_TEXT_MIDDLE, -1, -1, 200}}) {
+        window.Paint([&](u8 * bits, u32 width) {
+            const char * text = "Heavy MH";
+            OsWindowDrawText(&window, font, 0, rect, c.flags, text, nullptr);
+            const Ink ink = FindInk(bits, width, 80);
+            EXPECT_NEAR(ink.right - ink.left, static_cast<i32>(OsWindowGetTextWidth(&window, font, text)), 4);
+            if (c.left >= 0) EXPECT_NEAR(ink.left, c.left, 2);
+            if (c.right >= 0) EXPECT_NEAR(ink.right, c.right, 2);
+            if (c.middle >= 0) EXPECT_NEAR((ink.left + ink.right) / 2, c.middle, 2);
+            if (c.flags & OS_TEXT_MIDDLE) EXPECT_NEAR((ink.top + ink.bottom) / 2, 40, 4);
+        });
+    }
+}
+
+TEST(OsWindow, ParagraphsBreakBetweenWords) {
+    CTestWindow window(400, 80);
+    const u32   font = OsWindowAddFont(&window, -12, false, false);
+    const auto  lines = [&](const char * text, i32 width, u32 flags) {
+        std::vector<std::string> found;
+        window.Paint([&](u8 *, u32) {
+            for (const char *at = text, *next; *at; at = next) {
+                OsWindowDrawText(&window, font, 0, {0, 0, width, 20}, flags, at, &next);
+                found.emplace_back(at, next);
+            }
+        });
+        return found;
+    };
+    using Lines = std::vector<std::string>;
+    EXPECT_EQ(lines("one\ntwo", 5, 0), (Lines{"one\n", "two"}));
+    EXPECT_EQ(lines("one two  three", 60, OS_TEXT_WRAP), (Lines{"one two  ", "three"}));
+    EXPECT_EQ(lines("\xC3\xA4\xE2\x82\xAC!", 1, OS_TEXT_WRAP), (Lines{"\xC3\xA4", "\xE2\x82\xAC", "!"}));
+    const Lines split = lines("Donaudampfschifffahrt", 60, OS_TEXT_WRAP);
+    EXPECT_GT(split.size(), 1u);
+    EXPECT_GT(split[0].size(), 4u);
+}
+
+TEST(Fpu, KeepsItsPrecision) {
+    const u32 before = FpuSetPrecision(FPU_PRECISION_53);
+    EXPECT_EQ(FpuGetPrecision(), FPU_PRECISION_53);
+    EXPECT_EQ(FpuSetPrecision(before), FPU_PRECISION_53);
+    EXPECT_EQ(FpuGetPrecision(), before);
+}
+
+}  // namespace

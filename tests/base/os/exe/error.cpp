@@ -1,0 +1,367 @@
+#include "base/os/exe/error.h"
+#include "base/os/exe/crashreport.h"
+#include "base/os/exe/dnslookup.h"
+#include "base/os/exe/exethread.h"
+#include "base/os/exe/exetimer.h"
+#include "base/os/exe/ops.h"
+#include "base/os/system/appinfo.h"
+#include "base/os/system/sysinfo.h"
+#include "base/rtl/log.h"
+#include "host/system/file.h"
+#include "host/system/process.h"
+#include "testlib/path.h"
+#include "testlib/screen.h"
+#include "testlib/test.h"
+#include <algorithm>
+#include <csignal>
+#include <cstdlib>
+#include <fcntl.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+// --- ways to fail ---
+
+// The sanitizers would report these first.
+#define UNCHECKED __attribute__((noinline, no_sanitize("address", "undefined", "thread")))
+
+static void           FailAssert() { ASSERT(1 + 1 == 3); }
+UNCHECKED static void FailRead() {
+    u32 value;
+    asm volatile("movl 16, %0" : "=r"(value));
+}
+UNCHECKED static void FailWrite() { asm volatile("movl $1, 16" : : : "memory"); }
+
+UNCHECKED static u32 FailStack(volatile u8 * above) {
+    volatile u8 space[1000];
+    space[0] = above[0];
+    return space[0] ? 0 : FailStack(space) + space[0];
+}
+static void FailDeep() {
+    u8 start = 0;
+    FailStack(&start);
+}
+
+// The C library's own heap, whichever the sanitizer has put in its place.
+extern "C" void * __libc_malloc(usize bytes);
+extern "C" void   __libc_free(void * block);
+
+static void FailHeap() {
+    void * const volatile block = __libc_malloc(5000);
+    __libc_free(block);
+    __libc_free(block);
+}
+
+static void FailInstruction() { asm volatile("ud2"); }
+static void FailTwice() {  // a second thread fails while the first one reports
+    HostThreadCreate(
+        [](void *) {
+            FailRead();
+            return 0u;
+        },
+        nullptr, "other");
+    FailAssert();
+}
+
+// --- threads to fail on ---
+
+using FailProc = void (*)();
+static FailProc s_fail;
+static int      s_savedFile;  // what the last step writes to
+
+static void Wait() { HostSleep(600000); }
+
+static void AwaitThreads(u32 wanted) {  // until they run
+    ExeThreadInfo threads[8];
+    for (u32 count = 0; count < wanted; HostSleep(1)) ExeThreadList(threads, ArrayLength(threads), &count);
+}
+static void OnMain() { s_fail(); }
+static void OnDriver() {  // a library's thread, which holds back all signals
+    std::thread([] {
+        sigset_t all;
+        sigfillset(&all);
+        pthread_sigmask(SIG_SETMASK, &all, nullptr);
+        std::thread(s_fail).join();
+    }).join();
+}
+static void OnPump() {
+    ExeIdleProcAdd([](u32, u32) {
+        s_fail();
+        return 0u;
+    });
+    ExeRun();
+}
+static void OnNotify() {
+    u32      error;
+    char16_t path[HOST_PATH_CHARS];
+    OsGetDataFolder(path, HOST_PATH_CHARS);
+    IoFile * const file = IoFileOpen((std::u16string(path) + u"\\file").c_str(),
+                                     [](IoFile *, u32, IoFileRequest *, void **) { s_fail(); }, &error,
+                                     IO_OPEN_WRITE, nullptr, nullptr, nullptr);
+    IoWait(file, IoFileNotify(file, true, nullptr), EXE_FOREVER);
+}
+static void OnTimer() {
+    ExeTimer * timer;
+    ExeTimerCreate(
+        &timer,
+        [](void *) {
+            s_fail();
+            return 0;
+        },
+        0, nullptr, nullptr);
+    Wait();
+}
+static void OnSocket() {
+    u32 id;
+    IoSocketConnect(
+        &id, {NET_ADDR_IPV4, 1, 0xFFFFFFFF, {}},
+        [](IoSocket *, u32, IoSocketBlock *, uptr *) {
+            s_fail();
+            return false;
+        },
+        0, nullptr, 0, 0, 0);
+    Wait();
+}
+static void OnLookup() {
+    u32 id;
+    ExeLookupStart(
+        &id, [](void *, const char16_t *, u32, const NetAddr *) { s_fail(); }, u"localhost", 1, nullptr);
+    Wait();
+}
+
+// --- the tests ---
+
+#if __has_feature(thread_sanitizer)
+#define NEEDS_SIGNALS GTEST_SKIP() << "the thread sanitizer holds back signals to sleeping threads"
+static constexpr FailProc FAIL_AGAIN = FailAssert;  // and those to a thread that handles one
+#else
+#define NEEDS_SIGNALS
+static constexpr FailProc FAIL_AGAIN = FailRead;
+#endif
+
+struct ErrorReport : testing::Test {
+    TestFolder folder;
+
+    // The child's exit code, or -1 when it does not end in time.
+    int RunChild(FailProc place, FailProc fail) const {
+        const pid_t child = fork();
+        if (!child) {
+            s_savedFile = open(folder.File("saved").c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600);
+            OsSetDataFolder(Inside(folder.Path()).c_str());
+            LogQueueOpen(0);
+            LogMsg(LOG_NOTICE, "The last words");
+            ErrorReportSection("Open files", "none\nat all");
+            ErrorAddSection("Broken", [](char *, u32) {  // costs the report nothing but itself
+                FAIL_AGAIN();
+                return 0u;
+            });
+            ErrorAddSection("Game Context",
+                            [](char * dest, u32 bytes) { return StrPrintfA(dest, bytes, "Map %u", 7u); });
+            ErrorAddExitStep(FAIL_AGAIN);
+            ErrorAddExitStep([] {
+                EXPECT_EQ(write(s_savedFile, "saved", 5), 5);
+                LogMsg(LOG_NOTICE, "Saved");
+            });
+            SystemInfoRecord system;
+            OsGetSystemInfo(&system);
+            ErrorInstall(system, nullptr);
+            std::atexit([] { HostProcessEnd(3); });
+            s_fail = fail;
+            place();
+            _exit(2);
+        }
+        int status;
+        if (!TestUntil([&] { return waitpid(child, &status, WNOHANG) != 0; })) {
+            kill(child, SIGKILL);
+            waitpid(child, &status, 0);
+            return -1;
+        }
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -2;
+    }
+    std::string TakeLog() const {
+        const std::vector<u8> log = TestReadFile(folder.File("Velloran.log"));
+        unlink(folder.File("Velloran.log").c_str());
+        return {log.begin(), log.end()};
+    }
+    static u32 Count(const std::string & text, const std::string & part) {
+        u32 count = 0;
+        for (usize at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++count;
+        return count;
+    }
+    std::string AskDebugger() const {
+        const std::string command =
+            "lldb-14 -b -o 'thread list' -o 'bt 8' -c " + folder.File("Crash.dmp") + " 2>&1";
+        std::string output;
+        FILE *      debugger = popen(command.c_str(), "r");
+        for (int c; (c = fgetc(debugger)) != EOF;) output += static_cast<char>(c);
+        pclose(debugger);
+        return output;
+    }
+    void ExpectWholeReport(FailProc place, FailProc fail, const char * said) const {
+        EXPECT_EQ(RunChild(place, fail), 1);
+        const std::string log = TakeLog();
+        // At the start of a line: the dump of the stack may show the same words, left there by this test.
+        EXPECT_EQ(Count("\n" + log, "\n*--> Crash <--*"), 1u);
+        EXPECT_EQ(TestReadFile(folder.File("saved")).size(), 5u);
+        EXPECT_EQ(TestReadFile(folder.File("Crash.dmp")).at(0), 'M');
+        unlink(folder.File("Crash.dmp").c_str());
+        usize at = 0;
+        for (const char * part : {said, "App: Qv.exe", "*--> System <--*", "*--> Thread ", "*--> Code <--*",
+                                  "*--> Trace <--*\r\nPc:", "*--> Stack <--*", "*--> Error Logs <--*",
+                                  "(1) The last words\r\n", "*--> Open files <--*\r\nnone at all\r\n",
+                                  "*--> Game Context <--*\r\nMap 7\r\n", "(1) Saved\r\n"}) {
+            const usize next = log.find(part, at);
+            EXPECT_NE(next, log.npos) << part << "\n" << log.substr(0, 200);
+            at = std::min(next, log.size());
+        }
+    }
+};
+
+TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
+    using Named = std::pair<FailProc, const char *>;
+    const Named places[] = {{OnMain, "main"},    {OnPump, "pump"},     {OnNotify, "notification"},
+                            {OnTimer, "timer"},  {OnSocket, "socket"}, {OnLookup, "lookup"},
+                            {OnDriver, "driver"}};
+    const Named faults[] = {
+        {FailAssert, "Assertion: 1 + 1 == 3\r\n"},
+        {FailRead, "Memory at address 0000000000000010 could not be read\r\n"},
+        {FailDeep, "Exception: c00000fd \r\n"},
+        {FailHeap, "Exception: c0000374 \r\n"},
+    };
+    for (const auto & [place, name] : places)
+        for (const auto & [fail, said] : faults) {
+            SCOPED_TRACE(std::string(name) + ", " + said);
+            ExpectWholeReport(place, fail, said);
+        }
+    ExpectWholeReport(OnMain, FailWrite, "Memory at address 0000000000000010 could not be written\r\n");
+    ExpectWholeReport(OnDriver, FailInstruction, "Exception: c000001d \r\n");
+    ExpectWholeReport(OnMain, FailTwice, "*--> Crash <--*\r\n");
+}
+
+// A section that waits for a lock costs the report nothing else, and a last step that never ends is cut short.
+TEST_F(ErrorReport, WhatHangsOnTheWayIsLeftBehind) {
+    NEEDS_SIGNALS;
+    const auto hangs = [] {
+        ErrorAddSection("Stuck", [](char *, u32) {
+            Wait();
+            return 0u;
+        });
+        ErrorAddSection("Later", [](char * dest, u32 bytes) { return StrPrintfA(dest, bytes, "All here"); });
+        ErrorAddExitStep(Wait);
+        OnDriver();
+    };
+    EXPECT_EQ(RunChild(hangs, FailAssert), 1);
+    EXPECT_EQ(Count(TakeLog(), "*--> Later <--*\r\nAll here\r\n"), 1u);
+    EXPECT_EQ(TestReadFile(folder.File("Crash.dmp")).at(0), 'M');
+    EXPECT_EQ(TestReadFile(folder.File("saved")).size(), 5u);
+}
+
+TEST_F(ErrorReport, ADeadlockReportShowsEveryThreadAndTheProgramGoesOn) {
+    NEEDS_SIGNALS;
+    const auto deadlock = [] {
+        ExeIoInit();
+        AwaitThreads(3);  // workers that sleep
+        for (u32 i = 0; i < 2; ++i) ErrorDeadlockReport();
+        ExeOpsGet().destroy(EXE_FOREVER);  // they still answer
+        _exit(0);
+    };
+    EXPECT_EQ(RunChild(deadlock, nullptr), 0);
+    const std::string log = TakeLog();
+    EXPECT_EQ(Count(log, "*--> Crash <--*\r\nCheck Deadlock\r\n"), 2u);
+    EXPECT_EQ(Count(log, "*--> W9xWorkerThread "), 6u);
+    EXPECT_EQ(Count(log, "*--> Trace <--*\r\nPc:"), 6u);
+}
+
+// The window's thread takes no message any more, and the keys are seen all the same.
+TEST_F(ErrorReport, APlayerAsksForADeadlockReportWithHisKeys) {
+    NEEDS_SIGNALS;
+    const TestScreen screen;
+    ASSERT_TRUE(screen.Works());
+    OsSetDataFolder(Inside(folder.Path()).c_str());
+    ErrorInstall({}, nullptr);
+    ExeIoInit();
+    ExeWatchdogStart(WATCHDOG_KEYS, 0);
+    const HWindow window = HostWindowCreate(
+        {u"Frozen", HOST_WINDOW_FRAMED, {0, 0, 300, 200}, true, true, HostWindowDefault, nullptr});
+    screen.AwaitActive("Frozen");
+    screen.Command("keydown ctrl keydown alt keydown shift keydown d keydown l");
+    while (access(folder.File("Velloran.log").c_str(), F_OK)) HostSleep(10);
+    ExeIoShutdown();
+    EXPECT_GE(Count(TakeLog(), "*--> W9xWorkerThread "), 1u);
+    HostWindowDestroy(window);
+}
+
+TEST_F(ErrorReport, ABreakpointWithoutADebuggerIsSteppedOver) {
+    const auto breakpoints = [] {
+        asm volatile("int3; nop; int3; int3");  // the second one looks like the end of a routine
+        _exit(0);
+    };
+    EXPECT_EQ(RunChild(breakpoints, nullptr), 0);
+    EXPECT_EQ(TakeLog(), "");
+}
+
+// The end of the process does not wait for ever.
+TEST_F(ErrorReport, AThreadThatStaysIsReportedAtTheEnd) {
+    NEEDS_SIGNALS;
+    const auto stay = [] {
+        ThreadCreate(
+            [](void *) {
+                Wait();
+                return 0u;
+            },
+            nullptr, u"Stubborn");
+        AwaitThreads(1);
+        ExeOps ops = ExeOpsGet();
+        ops.sleep = [](u32) {};  // ten seconds pass at once
+        ExeOpsSet(&ops);
+        ExeIoShutdown();
+        CrashReport * const report = CrashReportCreate();
+        CrashWriteLog(report);
+        _exit(StrStrA(report->text, "Deadlock on shutdown") ? 0 : 3);
+    };
+    EXPECT_EQ(RunChild(stay, nullptr), 0);
+    EXPECT_EQ(Count(TakeLog(), "*--> StubbornThread "), 1u);
+}
+
+TEST(CrashReport, CutsWhatDoesNotFit) {
+    CrashReport * const report = CrashReportCreate();
+    const std::string   text(600000, 'x');
+    CrashPrint(report, "a\nb\r\nc\n%s", "\nd");
+    EXPECT_STREQ(report->text, "a b\r\nc  d");
+    CrashAppend(report, text.data(), 400000);
+    CrashAppend(report, text.data(), 600000);
+    CrashPrint(report, "more %s", text.c_str());
+    CrashAppendPrintable(report, reinterpret_cast<const u8 *>(text.data()), 16);
+    EXPECT_EQ(report->used, 524288u);
+    EXPECT_EQ(StrLenA(report->text), 524288u);
+    CrashReportDestroy(report);
+}
+
+TEST_F(ErrorReport, ADebuggerOpensTheDump) {
+    NEEDS_SIGNALS;
+    const auto amongDeafThreads = [] {  // as graphics drivers make them
+        for (u32 i = 0; i < 40; ++i)
+            std::thread([] {
+                sigset_t all;
+                sigfillset(&all);
+                pthread_sigmask(SIG_BLOCK, &all, nullptr);
+                Wait();
+            }).detach();
+        HostSleep(50);
+        OnTimer();
+    };
+    ASSERT_EQ(RunChild(amongDeafThreads, FailWrite), 1);
+    const std::string output = AskDebugger();
+    EXPECT_GE(Count(output, "thread #"), 3u) << output;  // the failed one, the main one, workers
+    EXPECT_NE(output.find("FailWrite"), output.npos) << output;
+}
+
+// Who has filled the stack is what the makers want to know.
+TEST_F(ErrorReport, ADebuggerWalksAFullStack) {
+    NEEDS_SIGNALS;
+    for (const FailProc place : {OnMain, OnTimer}) {
+        ASSERT_EQ(RunChild(place, FailDeep), 1);
+        const std::string output = AskDebugger();
+        EXPECT_GE(Count(output, "FailStack"), 8u) << output;
+    }
+}

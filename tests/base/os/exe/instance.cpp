@@ -1,0 +1,116 @@
+#include "base/os/exe/instance.h"
+#include "base/os/exe/ops.h"
+#include "base/os/system/exetime.h"
+#include "host/window/window.h"
+#include "testlib/test.h"
+#include <csignal>
+#include <cstdlib>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+// Another process is the first one, with or without its window.
+class FirstInstance {
+public:
+    explicit FirstInstance(const char16_t * windowTitle) {
+        EXPECT_EQ(pipe(m_ready), 0);
+        m_process = fork();
+        if (m_process) {
+            char isFirst = 0;
+            EXPECT_EQ(read(m_ready[0], &isFirst, 1), 1);
+            EXPECT_TRUE(isFirst);
+            return;
+        }
+        bool timedOut;
+        if (windowTitle)
+            HostWindowCreate(
+                {windowTitle, HOST_WINDOW_FRAMED, {0, 0, 100, 100}, true, true, HostWindowDefault, nullptr});
+        const char isFirst = !OsSingleInstance(u"The Game", &timedOut);
+        if (write(m_ready[1], &isFirst, 1) == 1) pause();
+        _exit(0);
+    }
+    ~FirstInstance() {
+        End();
+        close(m_ready[0]);
+        close(m_ready[1]);
+    }
+    void Hang() {
+        kill(m_process, SIGSTOP);
+        waitpid(m_process, nullptr, WUNTRACED);
+    }
+    void End() {
+        if (!m_process) return;
+        kill(m_process, SIGKILL);
+        waitpid(m_process, nullptr, 0);
+        m_process = 0;
+    }
+
+private:
+    int   m_ready[2];
+    pid_t m_process;
+};
+
+struct SingleInstance : testing::Test {
+    SingleInstance() {
+        setenv("SDL_VIDEODRIVER", "offscreen", 1);
+        setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+    }
+    const TestFolder folder;
+};
+
+TEST_F(SingleInstance, SecondStartShowsTheFirstOnesWindow) {
+    FirstInstance other(u"The Game");
+    bool          timedOut = true;
+    EXPECT_TRUE(OsSingleInstance(u"The Game", &timedOut));
+    EXPECT_FALSE(timedOut);
+    EXPECT_FALSE(OsSingleInstance(u"Another Game", &timedOut));
+}
+
+TEST_F(SingleInstance, TakesThePlaceOfOneThatEnds) {
+    FirstInstance other(nullptr);
+    std::thread   end([&] {
+        usleep(300000);  // by then the second one waits
+        other.End();
+    });
+    bool          timedOut = true;
+    EXPECT_FALSE(OsSingleInstance(u"The Game", &timedOut));
+    EXPECT_FALSE(timedOut);
+    end.join();
+}
+
+TEST_F(SingleInstance, GivesUpOnOneThatHangs) {
+    FirstInstance other(u"The Game");
+    other.Hang();
+    sockaddr_un address = {AF_UNIX};
+    folder.File("Qv/VL-Mutex-Window-The Game.socket").copy(address.sun_path, sizeof(address.sun_path) - 1);
+    for (bool hasRoom = true; hasRoom;) {  // the player has tried often
+        const int asker = socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0);
+        hasRoom = !connect(asker, reinterpret_cast<sockaddr *>(&address), sizeof(address));
+        ASSERT_TRUE(hasRoom || errno == EAGAIN);
+        close(asker);
+    }
+    static u32                     s_ms;
+    static constexpr ExeTimeSource HASTY = {[] { return s_ms += 40000; }, [] { return u64{0}; },
+                                            [] { return u64{0}; }, 1000};
+    ExeTimeSetSource(&HASTY);
+    bool timedOut = false;
+    EXPECT_TRUE(OsSingleInstance(u"The Game", &timedOut));
+    EXPECT_TRUE(timedOut);
+}
+
+TEST_F(SingleInstance, StartsWhereNoLockCanBeMade) {
+    TestWriteFile(folder.File("Qv"), "", 0);  // in the place of the locks' folder
+    bool timedOut = true;
+    EXPECT_FALSE(OsSingleInstance(u"The Game", &timedOut));
+    EXPECT_FALSE(timedOut);
+}
+
+TEST_F(SingleInstance, WaitsNoLongerWhenAskedToQuit) {
+    FirstInstance other(nullptr);
+    bool          timedOut = true;
+    ExeQuit();
+    EXPECT_TRUE(OsSingleInstance(u"The Game", &timedOut));
+    EXPECT_FALSE(timedOut);
+}

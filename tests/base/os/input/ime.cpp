@@ -1,0 +1,582 @@
+// What the host composes, and what an input processor of text services does, as the game's edit field sees it.
+#include "base/os/input/ime.h"
+#include "base/os/input/osinput.h"
+#include "base/os/input/textservice.h"
+#include "base/os/input/textstore.h"
+#include "testlib/screen.h"
+#include <SDL.h>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+#include <functional>
+
+namespace {
+
+iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
+    OsInputWindowMessage(window, message, wparam, lparam);
+    return HostWindowDefault(window, message, wparam, lparam);
+}
+
+struct Seen {
+    OsInputEvent        event;
+    std::u16string      text;  // of a composition, candidates or a reading
+    ImeComposition      composition;
+    ImeCandidateList    candidates;
+    ImeReadingString    reading;
+    std::vector<ImeRun> runs;
+};
+
+class Ime : public testing::Test {
+protected:
+    void Start(const char * locale = "ja_JP.UTF-8") {
+        TestWithoutScreen();
+        setenv("LC_ALL", locale, 1);
+        ImeInitialize();
+        m_window =
+            HostWindowCreate({u"Test", HOST_WINDOW_FRAMED, {0, 0, 300, 200}, true, true, Procedure, nullptr});
+        ImeAttachWindow(m_window);
+        ImeEnable(m_window);
+        HostMouseGetPosition();  // comes after it on the host's thread
+        Take();
+    }
+    ~Ime() override {
+        ImeShutdown(m_window);
+        HostWindowDestroy(m_window);
+        TextServicesOffer(nullptr);
+        Take();
+    }
+
+    // The input method beside the window, which only SDL knows.
+    void Compose(const char * text, i32 start, i32 length) {
+        SDL_Event event = {};
+        event.edit = {.type = SDL_TEXTEDITING,
+                      .timestamp = 0,
+                      .windowID = 1,
+                      .text = {},
+                      .start = start,
+                      .length = length};
+        std::strncpy(event.edit.text, text, sizeof(event.edit.text) - 1);
+        Push(event);
+    }
+    void Finish(const char * text) {
+        SDL_Event event = {};
+        event.text = {.type = SDL_TEXTINPUT, .timestamp = 0, .windowID = 1, .text = {}};
+        std::strncpy(event.text.text, text, sizeof(event.text.text) - 1);
+        Push(event);
+    }
+    void Push(SDL_Event & event) {
+        while (!SDL_GetWindowFromID(event.text.windowID)) ++event.text.windowID;
+        SDL_PushEvent(&event);
+        for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();  // without a screen events wait for some work
+    }
+
+    // What the field gets, but for moves and sizes.
+    std::vector<Seen> Take() {
+        bool quit;
+        while (OsPumpMessage(&quit)) {
+        }
+        std::vector<Seen> all;
+        OsInputEvent      event;
+        while (OsInputGetEvent(&event)) {
+            Seen         seen = {event};
+            const auto * block = static_cast<const u8 *>(event.extra);
+            if (event.type == OS_INPUT_IME_COMPOSITION) {
+                seen.composition = MemLoad<ImeComposition>(block);
+                const u8 * text = block + sizeof(ImeComposition);
+                seen.text = reinterpret_cast<const char16_t *>(text);
+                for (u32 i = 0; i < seen.composition.runs; ++i)
+                    seen.runs.push_back(
+                        MemLoad<ImeRun>(text + seen.composition.textBytes + i * sizeof(ImeRun)));
+            }
+            if (event.type == OS_INPUT_IME_CANDIDATES_OPEN || event.type == OS_INPUT_IME_CANDIDATES_CHANGE) {
+                seen.candidates = MemLoad<ImeCandidateList>(block);
+                const auto * strings = reinterpret_cast<const char16_t *>(block + sizeof(ImeCandidateList));
+                seen.text.assign(strings, seen.candidates.bytes / 2);
+            }
+            if (event.type == OS_INPUT_IME_READING) {
+                seen.reading = MemLoad<ImeReadingString>(block);
+                const auto * cells = reinterpret_cast<const char16_t *>(block + sizeof(ImeReadingString));
+                seen.text.assign(cells, seen.reading.bytes / 2);
+            }
+            MemFree(event.extra);
+            if (event.type <= OS_INPUT_IME_COMPOSITION) all.push_back(std::move(seen));
+        }
+        return all;
+    }
+
+    HWindow m_window = nullptr;
+};
+
+TEST_F(Ime, ComposedTextGrowsInsideTheField) {
+    Start();
+    ImeSetText(u"a??b", 5);
+    ImeSetSelection(3, 3, 1);
+    Compose("\u304b\u306a", 1, 1);
+    std::vector<Seen> seen = Take();
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_EQ(seen[0].event.type, OS_INPUT_IME_STATUS);
+    EXPECT_EQ(seen[0].event.code, 1u);
+    EXPECT_EQ(seen[0].event.flag, IME_LANG_JPN);
+    EXPECT_EQ(seen[1].text, u"a\u304b\u306ab");
+    EXPECT_EQ(seen[1].composition.start, 1u);
+    EXPECT_EQ(seen[1].composition.end, 3u);
+    EXPECT_EQ(seen[1].composition.caret, 3u);
+    EXPECT_TRUE(seen[1].composition.isComposing);
+    ASSERT_EQ(seen[1].runs.size(), 2u);
+    EXPECT_EQ(seen[1].runs[0].attribute, ATTR_CONVERTED);
+    EXPECT_EQ(seen[1].runs[1].start, 2u);
+    EXPECT_EQ(seen[1].runs[1].attribute, ATTR_TARGET_CONVERTED);
+
+    Finish("\u4eee\u540d\U00020000");
+    seen = Take();  // one event, and no character a second time
+    ASSERT_EQ(seen.size(), 1u);
+    EXPECT_EQ(seen[0].text, u"a\u4eee\u540d\U00020000b");
+    EXPECT_EQ(seen[0].composition.start, 5u);
+    EXPECT_EQ(seen[0].composition.end, 5u);
+    EXPECT_FALSE(seen[0].composition.isComposing);
+
+    Compose("x", 0, 1);
+    EXPECT_EQ(Take().back().text, u"a\u4eee\u540d\U00020000xb");
+    Compose("", 0, 0);  // given up, or its result comes as typed characters
+    EXPECT_EQ(Take().back().text, u"a\u4eee\u540d\U00020000b");
+
+    // While no field has the focus nobody composes: a player walks with his letters.
+    EXPECT_EQ(SDL_EventState(SDL_TEXTINPUT, SDL_QUERY), SDL_ENABLE);
+    ImeDisable(m_window);
+    HostMouseGetPosition();
+    EXPECT_EQ(SDL_EventState(SDL_TEXTINPUT, SDL_QUERY), SDL_IGNORE);
+
+    // A field that does not want compositions gets what they lead to as characters.
+    Compose("\u304b", 0, 1);
+    Finish("\u304b!");
+    seen = Take();
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_EQ(seen[0].event.type, OS_INPUT_CHAR);
+    EXPECT_EQ(seen[1].event.code, u32{'!'});
+}
+
+// The input method lets a space through that has ended the composition. SDL tells of the key first.
+TEST_F(Ime, AKeyThatEndsACompositionComesBehindIt) {
+    Start();
+    const u32 text = SDL_RegisterEvents(1) - 1;  // the host's own type for it
+    Compose("\uc548", 1, 0);
+    Take();
+    SDL_Event events[3] = {};
+    u32       window = 1;
+    while (!SDL_GetWindowFromID(window)) ++window;
+    events[0].key = {.type = SDL_KEYDOWN,
+                     .windowID = window,
+                     .state = SDL_PRESSED,
+                     .keysym = {.scancode = SDL_SCANCODE_SPACE, .sym = SDLK_SPACE}};
+    events[1].text = {.type = text, .windowID = window, .text = " "};
+    events[2].text = {.type = text, .windowID = window, .text = "\uc548"};
+    SDL_PeepEvents(events, 3, SDL_ADDEVENT, 0, 0);  // all at once
+    for (u32 i = 0; i < 2; ++i) HostMouseGetPosition();
+    const std::vector<Seen> seen = Take();
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_EQ(seen[0].text, u"\uc548");
+    EXPECT_FALSE(seen[0].composition.isComposing);
+    EXPECT_EQ(seen[1].event.code, u32{' '});
+}
+
+// A field takes compositions only when it has heard of a language.
+TEST_F(Ime, TheScriptTellsTheLanguage) {
+    Start("en_US.UTF-8");
+    Compose("\u00b4", 1, 0);
+    EXPECT_TRUE(Take().empty());
+    Finish("\u00e9");
+    EXPECT_EQ(Take().at(0).event.code, u32{u'\u00e9'}) << "as typed";
+    const std::pair<const char *, ImeLanguage> CASES[] = {
+        {"\u4f60", IME_LANG_CHS}, {"\u3147", IME_LANG_KOR}, {"\u4eee\u306a", IME_LANG_JPN}};
+    for (const auto & [text, language] : CASES) {
+        Compose(text, 0, 0);
+        const std::vector<Seen> seen = Take();
+        ASSERT_EQ(seen.size(), 2u);
+        EXPECT_EQ(seen[0].event.flag, language);
+        EXPECT_TRUE(seen[1].composition.isComposing);
+    }
+    ImeDisable(m_window);
+    Take();
+    ImeEnable(m_window);
+    EXPECT_EQ(Take().at(0).event.flag, IME_LANG_JPN) << "the next field hears it too";
+}
+
+// Both within one frame. The composition brings the field's whole text: the space must be in it.
+TEST_F(Ime, WhatWasTypedJustBeforeACompositionStays) {
+    Start();
+    Finish(" ");
+    Compose("\u304b", 1, 0);
+    EXPECT_EQ(Take().back().event.type, OS_INPUT_CHAR);
+    ImeSetText(u" ", 2);
+    ImeSetSelection(1, 1, 1);
+    EXPECT_EQ(Take().at(1).text, u" \u304b");
+}
+
+// --- text services ---
+
+// A processor that edits at random under the locks it gets, beside a plain string.
+class CProcessor final : public ITextSink {
+public:
+    explicit CProcessor(CTextStore * store) : m_store(store) { m_store->AdviseSink(this, ~0u); }
+
+    u32 OnLockGranted(u32 lock) override {
+        ++locks;
+        EXPECT_FALSE(m_isInside);
+        m_isInside = true;
+        u32 result;
+        EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_READ | TEXT_LOCK_SYNC, &result), TEXT_OK);
+        EXPECT_EQ(result, TEXT_E_SYNCHRONOUS);
+        m_store->SetFieldText(u"refused", 7);  // the field must wait
+        Check();
+        if ((lock & TEXT_LOCK_WRITE) == TEXT_LOCK_WRITE) {
+            for (u32 i = 0; i < 5; ++i) Edit();
+            EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_E_FAIL);
+        } else if (wantsWrite) {
+            wantsWrite = false;
+            EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_OK);
+            EXPECT_EQ(result, TEXT_ASYNC);
+        }
+        m_isInside = false;
+        return TEXT_OK;
+    }
+    void OnTextChange(const TextChange & change) override { textTold = change.newEnd; }
+    void OnSelectionChange() override { ++selectionsTold; }
+    void OnLayoutChange() override { ++layoutsTold; }
+
+    void Edit() {
+        const i32 length = static_cast<i32>(text.size());
+        const i32 a = static_cast<i32>(random.Below(text.size() + 1)),
+                  b = static_cast<i32>(random.Below(text.size() + 1));
+        const std::u16string added(random.Below(4), static_cast<char16_t>('a' + random.Below(26)));
+        TextChange           change;
+        i32                  from, to;
+        switch (random.Below(4)) {
+        case 0:
+            EXPECT_EQ(m_store->SetText(std::min(a, b), std::max(a, b), added.data(),
+                                       static_cast<u32>(added.size()), &change),
+                      TEXT_OK);
+            start = std::min(a, b);
+            end = std::max(a, b);
+            break;
+        case 1:
+            EXPECT_EQ(m_store->InsertTextAtSelection(0, added.data(), static_cast<u32>(added.size()), &from,
+                                                     &to, &change),
+                      TEXT_OK);
+            EXPECT_EQ(from, start);
+            EXPECT_EQ(to, start + static_cast<i32>(added.size()));
+            break;
+        case 2:
+            EXPECT_EQ(m_store->InsertTextAtSelection(TEXT_INSERT_QUERY_ONLY, nullptr, 0, &from, &to, nullptr),
+                      TEXT_OK);
+            EXPECT_EQ(from, start);
+            EXPECT_EQ(to, end);
+            return;
+        default:
+            EXPECT_EQ(m_store->SetSelection({a, b + 5, TEXT_END_START, false}), TEXT_OK);
+            start = std::min({a, b + 5, length});
+            end = std::min(std::max(a, b + 5), length);
+            return;
+        }
+        EXPECT_EQ(change.start, start);
+        EXPECT_EQ(change.oldEnd, end);
+        text.replace(static_cast<usize>(start), static_cast<usize>(end - start), added);
+        end = start + static_cast<i32>(added.size());
+        EXPECT_EQ(change.newEnd, end);
+    }
+
+    void Check() {
+        char16_t       buffer[8];
+        u32            copied;
+        i32            next = 0, length;
+        std::u16string read;
+        while (m_store->GetText(next, -1, buffer, ArrayLength(buffer), &copied, &next) == TEXT_OK && copied)
+            read.append(buffer, copied);
+        EXPECT_EQ(read, text);
+        EXPECT_EQ(m_store->GetEnd(&length), TEXT_OK);
+        EXPECT_EQ(length, static_cast<i32>(text.size()));
+        EXPECT_EQ(m_store->GetText(length + 1, -1, buffer, 8, &copied, &next), TEXT_E_POSITION);
+        TextSelection selection;
+        EXPECT_EQ(m_store->GetSelection(&selection), TEXT_OK);
+        EXPECT_EQ(selection.start, start);
+        EXPECT_EQ(selection.end, end);
+        std::unique_ptr<ITextData> data;
+        TArray<u8>                 block;
+        EXPECT_EQ(m_store->GetFormattedText(0, -1, &data), TEXT_OK);
+        EXPECT_EQ(data->QueryGetData({1, 1, 1}), TEXT_E_MEDIUM);   // narrow text
+        EXPECT_EQ(data->QueryGetData({13, 4, 1}), TEXT_E_ASPECT);  // an icon
+        EXPECT_EQ(data->GetData(TEXT_FORMAT, &block), TEXT_OK);
+        EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t *>(block.Data())), text);
+        EXPECT_EQ(data->GetDataHere(TEXT_FORMAT, block.Data(), block.Count() - 1), TEXT_E_MEDIUM_FULL);
+    }
+
+    std::u16string text;
+    i32            start = 0, end = 0;
+    TestRandom     random;
+    bool           wantsWrite = false;
+    u32            locks = 0, selectionsTold = 0, layoutsTold = 0;
+    i32            textTold = 0;
+
+private:
+    CTextStore * m_store;
+    bool         m_isInside = false;
+};
+
+TEST(TextStore, FollowsAProcessorUnderItsLocks) {
+    CTextStore store(nullptr);
+    u32        result;
+    EXPECT_EQ(store.RequestLock(TEXT_LOCK_READ, &result), TEXT_E_UNEXPECTED);
+    CProcessor processor(&store), second(&store);
+    EXPECT_EQ(store.UnadviseSink(&second), TEXT_E_NO_SINK);
+    EXPECT_EQ(store.SetText(0, 0, u"x", 1, nullptr), TEXT_E_NO_LOCK);
+    for (u32 i = 0; i < 300; ++i) {
+        const u32 before = processor.locks;
+        processor.wantsWrite = processor.random.OneIn(2);
+        const u32 expected = processor.wantsWrite ? 2 : 1;
+        ASSERT_EQ(store.RequestLock(TEXT_LOCK_READ, &result), TEXT_OK);
+        EXPECT_EQ(processor.locks - before, expected);  // the write lock comes as soon as the first one ends
+        if (!processor.random.OneIn(10)) continue;
+        processor.text = u"The player types";
+        processor.text.back() = static_cast<char16_t>('0' + i);
+        store.SetFieldText(processor.text.data(), static_cast<u32>(processor.text.size()));
+        store.SetFieldSelection(2, 7, 2);
+        processor.start = 2;
+        processor.end = 7;
+        EXPECT_EQ(processor.textTold, 16);
+        const u32 told = processor.selectionsTold;
+        processor.textTold = 0;
+        store.SetFieldText(processor.text.data(), static_cast<u32>(processor.text.size()));
+        store.SetFieldSelection(7, 2, 7);
+        EXPECT_EQ(processor.textTold, 0);  // nothing new
+        EXPECT_EQ(processor.selectionsTold, told);
+    }
+    EXPECT_GT(processor.selectionsTold, 0u);
+    EXPECT_GT(processor.layoutsTold, 0u);
+}
+
+// Services as a script plays them.
+class CServices final : public ITextServices, public ICandidates {
+public:
+    bool Activate(ITextClient * newClient, ITextStore * newStore) override {
+        client = newClient;
+        store = newStore;
+        return true;
+    }
+    void Deactivate() override { client->OnEndEdit(nullptr, 0); }  // late, as some are
+    void SetFocus(bool onStore) override { hasFocus = onStore; }
+    bool TakesKey(const HostMessage & message) override { return message.wparam == VK_SPACE; }
+    void EndComposition() override { ++ended; }
+    bool GetLanguage(u32 * id) override {
+        *id = language;
+        return language;
+    }
+    bool GetSwitch(TextSwitch which, i32 * value) override {
+        *value = which == TEXT_SWITCH_KOREAN ? 0 : 1;
+        return true;
+    }
+    ICandidates * GetCandidates(u32 element) override { return element == 1 ? this : nullptr; }
+    bool          GetReading(u32 element, TextReading * reading) override {
+        reading->text.AddArray(u"\u3105\u311a", 2);
+        reading->error = 1;
+        return element == 2;
+    }
+    TextGuid GetElementId(u32) override { return {}; }
+
+    u32  GetCount() override { return count; }
+    bool GetSelection(u32 * index) override {
+        *index = selected;
+        return true;
+    }
+    u32  GetCurrentPage() override { return page; }
+    void GetPages(TArray<u32> * starts) override {
+        starts->AddArray(pages.data(), static_cast<u32>(pages.size()));
+    }
+    void SetPages(const u32 * starts, u32 pageCount) override { pages.assign(starts, starts + pageCount); }
+    bool AreStringsNew() override { return true; }
+    void GetString(u32 index, TArray<char16_t> * text) override {
+        const char16_t string[] = {' ', static_cast<char16_t>('A' + index), '\t'};
+        text->AddArray(string, 3);
+    }
+    void SetSelection(u32 index) override { selected = index; }
+    void Abort() override { isAborted = true; }
+
+    ITextClient *    client = nullptr;
+    ITextStore *     store = nullptr;
+    u32              language = 0x411;
+    u32              count = 10, selected = 9, page = 1;
+    std::vector<u32> pages = {0, 4, 8};
+    bool             hasFocus = false, isAborted = false;
+    u32              ended = 0;
+};
+
+TEST_F(Ime, TextServicesTakeOver) {
+    CServices services;
+    TextServicesOffer(&services);
+    Start();
+    EXPECT_TRUE(services.hasFocus);
+
+    // Candidates in pages of ours; the last page has one.
+    ImeSelectCandidate(0, 3);  // none is shown yet
+    EXPECT_EQ(services.selected, 9u);
+    EXPECT_FALSE(services.client->OnBeginElement(1));
+    services.client->OnUpdateElement(1);
+    std::vector<Seen> seen = Take();
+    ASSERT_EQ(seen.size(), 1u);
+    EXPECT_EQ(services.pages, (std::vector<u32>{0, 9}));
+    EXPECT_EQ(seen[0].event.type, OS_INPUT_IME_CANDIDATES_OPEN);
+    EXPECT_EQ(seen[0].text, std::u16string(u"J\0", 2));
+    EXPECT_EQ(seen[0].candidates.first, 9u);
+    EXPECT_EQ(seen[0].candidates.selected, 9);
+    EXPECT_TRUE(seen[0].candidates.isVertical);
+    services.page = 7;  // there is no such page
+    services.pages = {0, 12, 4'000'000'000};
+    services.count = 30;
+    services.client->OnUpdateElement(1);
+    seen = Take();
+    EXPECT_EQ(seen[0].event.type, OS_INPUT_IME_CANDIDATES_CHANGE);
+    EXPECT_EQ(seen[0].candidates.strings, 10u);
+    EXPECT_EQ(services.pages, (std::vector<u32>{0, 10, 20}));
+    ImeSelectCandidate(0, 3);
+    EXPECT_EQ(services.selected, 3u);
+    ImeCloseCandidates(0);
+    EXPECT_TRUE(services.isAborted);
+    services.client->OnEndElement(1);
+    EXPECT_EQ(Take().at(0).event.type, OS_INPUT_IME_CANDIDATES_CLOSE);
+
+    // A composition, with its clauses, inside the field's text.
+    OsImeSetText(u"ab", 3);
+    OsImeSetSelection(1, 1, 1);
+    services.store->OnStartComposition();
+    services.store->OnUpdateComposition({-1, -1}, {0, 2});
+    const TextRange ranges[] = {{0, 1, ATTR_CONVERTED}, {1, 2, 77}, {1, 300, 1}};
+    services.client->OnEndEdit(ranges, ArrayLength(ranges));
+    seen = Take();
+    ASSERT_EQ(seen.size(), 1u);
+    EXPECT_EQ(seen[0].text, u"ab");
+    EXPECT_TRUE(seen[0].composition.isComposing);
+    ASSERT_EQ(seen[0].runs.size(), 2u);
+    EXPECT_EQ(seen[0].runs[1].attribute, ATTR_OTHER);
+    ImeCancelComposition();
+    EXPECT_EQ(services.ended, 1u);
+
+    // A Korean who types Latin letters; a plain keyboard; keys that the processor takes.
+    services.language = 0x412;
+    services.client->OnSwitch(TEXT_SWITCH_OPEN);
+    services.client->OnSwitch(TEXT_SWITCH_KOREAN);
+    services.client->OnProfile({false, 0x407, {}});
+    HostMessagePost(m_window, WM_KEYDOWN, VK_SPACE, 0x39 << KEY_SCAN_SHIFT);
+    seen = Take();
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_EQ(seen[0].event.flag, IME_LANG_KOR);
+    EXPECT_EQ(seen[0].event.code, 0u);
+    EXPECT_EQ(seen[1].event.flag, IME_LANG_NONE);
+
+    // In a window the system draws for itself.
+    ImeSetSystemUi(true);
+    EXPECT_TRUE(services.client->OnBeginElement(1));
+    services.client->OnUpdateElement(1);
+    ImeDisable(m_window);
+    EXPECT_FALSE(services.hasFocus);
+    ImeShutdown(m_window);
+    EXPECT_TRUE(Take().empty());
+}
+
+// A sink that does one thing under the lock.
+class CLocked final : public ITextSink {
+public:
+    static void Do(ITextStore * store, std::function<void()> work) {
+        CLocked sink;
+        u32     result;
+        sink.m_work = std::move(work);
+        EXPECT_EQ(store->AdviseSink(&sink, 0), TEXT_OK);
+        EXPECT_EQ(store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_OK);
+        EXPECT_EQ(store->UnadviseSink(&sink), TEXT_OK);
+    }
+
+private:
+    u32 OnLockGranted(u32) override {
+        m_work();
+        return TEXT_OK;
+    }
+    void OnTextChange(const TextChange &) override {}
+    void OnSelectionChange() override {}
+    void OnLayoutChange() override {}
+
+    std::function<void()> m_work;
+};
+
+TEST_F(Ime, AChineseWordGoesFromItsReadingIntoTheField) {
+    CServices services;
+    services.language = 0x404;
+    TextServicesOffer(&services);
+    Start();
+    ITextStore * const store = services.store;
+    OsImeSetText(u"ab", 3);
+
+    // The processor moves the selection, and asks where on the screen the field is.
+    OsImeSetRect({10, 20, 400, 40});
+    CLocked::Do(store, [&] {
+        const HostRect client = HostWindowGetClient(m_window);
+        HostRect       rect;
+        bool           isClipped = false;
+        EXPECT_EQ(store->GetTextExtent(0, 0, &rect, &isClipped), TEXT_OK);
+        EXPECT_EQ(rect.left - client.left, 10);
+        EXPECT_EQ(rect.bottom - client.top, 40);
+        EXPECT_TRUE(isClipped);
+        store->SetSelection({1, 2, TEXT_END_START, false});
+    });
+    const OsInputEvent moved = Take().at(0).event;
+    EXPECT_EQ(moved.type, OS_INPUT_IME_RESERVED);
+    EXPECT_EQ((std::array<u32, 3>{static_cast<u32>(moved.x), moved.code, moved.flag}),
+              (std::array<u32, 3>{1, 1, 2}));
+
+    EXPECT_TRUE(services.client->OnBeginElement(3)) << "neither candidates nor a reading";
+    EXPECT_FALSE(services.client->OnBeginElement(2));
+    services.client->OnUpdateElement(2);
+    services.client->OnEndElement(2);
+    services.client->OnSwitch(TEXT_SWITCH_OPEN);
+    std::vector<Seen> seen = Take();
+    ASSERT_EQ(seen.size(), 3u);
+    EXPECT_EQ(seen[0].text, std::u16string(u"\u3105\0\u311a\0", 4));
+    EXPECT_EQ(seen[0].reading.error, 1);
+    EXPECT_TRUE(seen[0].reading.isHorizontal);
+    EXPECT_EQ(seen[1].event.type, OS_INPUT_IME_READING_CLOSE);
+    EXPECT_EQ(seen[2].event.flag, IME_LANG_CHT);
+
+    store->OnStartComposition();
+    CLocked::Do(store, [&] { store->SetText(1, 2, u"\u516b\u767e", 2, nullptr); });
+    store->OnUpdateComposition({-1, -1}, {1, 2});
+    const TextRange word = {1, 3, ATTR_CONVERTED};
+    services.client->OnEndEdit(&word, 1);
+    store->OnEndComposition({1, 2});
+    services.client->OnEndEdit(nullptr, 0);
+    seen = Take();
+    ASSERT_EQ(seen.size(), 2u);
+    ASSERT_EQ(seen[0].runs.size(), 1u);
+    EXPECT_EQ(seen[0].runs[0].end, 3u);
+    EXPECT_EQ(seen[1].text, u"a\u516b\u767e");
+    EXPECT_EQ(seen[1].composition.caret, 3u);
+    EXPECT_FALSE(seen[1].composition.isComposing);
+    EXPECT_TRUE(seen[1].runs.empty());
+
+    // The player comes back from another program.
+    services.hasFocus = false;
+    OsInputWindowMessage(m_window, WM_SETFOCUS, 0, 0);
+    Take();
+    EXPECT_TRUE(services.hasFocus);
+    ImeShutdown(m_window);
+}
+
+TEST(TextStore, TellsTheAttributesThatWereAskedForOnce) {
+    constexpr TextGuid VERTICAL = {
+        0x6BBA8195, 0x046F, 0x4EA9, {0xB3, 0x11, 0x97, 0xFD, 0x66, 0xC4, 0x27, 0x4B}};
+    const TextGuid asked[] = {{}, VERTICAL};
+    CTextStore     store(nullptr);
+    TextAttribute  told[3];
+    EXPECT_EQ(store.RequestAttributesAt(1, asked, 2), TEXT_E_POSITION);
+    EXPECT_EQ(store.RequestAttributesAt(0, asked, 2), TEXT_OK);
+    ASSERT_EQ(store.RetrieveRequestedAttributes(told, 3), 1u);
+    EXPECT_EQ(told[0].id, VERTICAL);
+    EXPECT_EQ(store.RetrieveRequestedAttributes(told, 3), 0u);
+}
+
+}  // namespace

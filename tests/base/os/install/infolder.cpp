@@ -1,0 +1,83 @@
+#include "base/os/install/infolder.h"
+#include "base/os/install/install.h"
+#include "base/os/system/path.h"
+#include "host/system/file.h"
+#include "testlib/path.h"
+#include "testlib/test.h"
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+
+namespace {
+
+constexpr const char * TEXTS[IN_TEXTS] = {
+    "Thalvenar", "", "", "", "Invalid", "Unable", "", "", "", "", "", "", "", "Needs %u, has %u", "",
+};
+
+// A folder is tried where it would stand; afterwards all is as it was.
+TEST(InFolder, ATestLeavesNothingBehindAndTakesNothingAway) {
+    const TestFolder folder;
+    InInitialize(TEXTS);
+    std::filesystem::create_directories(folder.File("games/empty"));
+    TestWriteFile(folder.File("file"), "", 0);
+    constexpr u64 REQUIRED = 3600'000'000;
+    const bool    hasRoom = OsGetDiskFree(Inside(folder.Path()).c_str()) >= REQUIRED;
+    struct Case {
+        const char * name;  // null: an empty path
+        const char * reason;
+    };
+    for (const Case & c : {Case{"games/empty/deep/Thalvenar", hasRoom ? "" : "Needs 3600, has "},
+                           Case{"games/../games/empty", hasRoom ? "" : "Needs 3600, has "},
+                           Case{"file/Thalvenar", "Invalid The system cannot find the path specified. (3)"},
+                           Case{nullptr, "Invalid The system cannot find the path specified. (3)"}}) {
+        char16_t             path[MAX_PATH] = {};
+        char                 reason[256];
+        const std::u16string given = c.name ? Inside(folder.File(c.name)) : std::u16string();
+        given.copy(path, MAX_PATH - 1);
+        InFolderTest(MAX_PATH, path, reason, sizeof(reason));
+        EXPECT_EQ(std::string(reason).substr(0, std::strlen(c.reason)), c.reason);
+        if (!*c.reason) {
+            EXPECT_EQ(*reason, 0);
+            EXPECT_EQ(std::u16string(path).find(u".."), std::u16string::npos);
+        }
+        EXPECT_TRUE(std::filesystem::is_empty(folder.File("games/empty")));
+    }
+}
+
+TEST(InFolder, ProposesTheProgramsOwnFolder) {
+    const TestFolder folder;
+    setenv("XDG_CONFIG_HOME", folder.File("user").c_str(), 1);
+    setenv("XDG_CONFIG_DIRS", folder.File("machine").c_str(), 1);
+    InInitialize(TEXTS);
+    char16_t proposed[MAX_PATH], own[MAX_PATH];
+    InFolderGetDefault(MAX_PATH, proposed);
+    PathGetProgramDir(own, MAX_PATH);
+    EXPECT_EQ(std::u16string(proposed), own);
+}
+
+// The installer lies among the player's downloads: it proposes the first usual place that can be written.
+TEST(InFolder, TheInstallerProposesAUsualPlace) {
+    const char * const home = std::getenv("TEST_INSTALLER_HOME");
+    if (!home) {  // this program is the installer when it has that name
+        const TestFolder folder;
+        std::filesystem::copy_file("/proc/self/exe", folder.File("QvSetup.exe"));
+        setenv("TEST_INSTALLER_HOME", folder.Path().c_str(), 1);
+        EXPECT_EQ(std::system("\"$TEST_INSTALLER_HOME\"/QvSetup.exe --gtest_filter=InFolder.TheInstaller*"),
+                  0);
+        return;
+    }
+    std::filesystem::current_path(home);
+    for (const char * name : {"HOME", "XDG_CONFIG_HOME", "XDG_CONFIG_DIRS"}) setenv(name, home, 1);
+    setenv("XDG_DATA_DIRS", std::filesystem::absolute("all").c_str(), 1);
+    setenv("XDG_DATA_HOME", std::filesystem::absolute("own").c_str(), 1);
+    InInitialize(TEXTS);
+    for (const char * place : {"all", "own", "Documents"}) {
+        char16_t proposed[MAX_PATH];
+        InFolderGetDefault(MAX_PATH, proposed);
+        EXPECT_EQ(proposed, Inside(std::filesystem::absolute(place) / "Thalvenar"));
+        EXPECT_FALSE(std::filesystem::exists(place));
+        TestWriteFile(place, "", 0);  // no folder can be made there any more
+    }
+}
+
+}  // namespace

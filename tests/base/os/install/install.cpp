@@ -1,0 +1,183 @@
+#include "base/os/install/install.h"
+#include "base/os/install/installstep.h"
+#include "base/os/system/path.h"
+#include "host/system/file.h"
+#include "testlib/path.h"
+#include "testlib/test.h"
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <map>
+
+namespace {
+
+constexpr const char * TEXTS[IN_TEXTS] = {
+    "Thalvenar",
+    "&Location",
+    "&Folders",
+    "Select",
+    "Invalid",
+    "Unable",
+    "OK",
+    "Cancel",
+    "C:\\usr",
+    "Thalvenar Web Site",
+    "Thalvenar Support",
+    "https://web.invalid/",
+    "https://web.invalid/support",
+    "%u %u",
+    "Uninstall Successful",
+};
+
+struct Failure : CInStep {
+    Failure() : CInStep(IN_SCOPE_NONE, false) {}
+    bool Apply() override { return false; }
+    void Revert() override {}
+    void Remove() override {}
+};
+
+class Install : public testing::Test {
+protected:
+    Install() {
+        setenv("SDL_VIDEODRIVER", "offscreen", 1);
+        const std::pair<const char *, const char *> FOLDERS[] = {
+            {"HOME", "home"},           {"XDG_CONFIG_HOME", "home/config"}, {"XDG_DATA_HOME", "home/data"},
+            {"XDG_CONFIG_DIRS", "etc"}, {"XDG_DATA_DIRS", "share"},
+        };
+        for (const auto & [variable, folder] : FOLDERS) {
+            std::filesystem::create_directories(m_folder.File(folder));
+            setenv(variable, m_folder.File(folder).c_str(), 1);
+        }
+        for (const char * folder : {"home/data/applications", "share/applications", "home/Desktop", "games"})
+            std::filesystem::create_directories(m_folder.File(folder));
+        InInitialize(TEXTS);
+        m_program = Inside(m_folder.File("games/My $Games \"100%\"/Thalvenar/Thalvenar.exe"));
+    }
+
+    // Everybody but an administrator finds the machine's folders closed.
+    void CloseMachineFolders() {
+        TestWriteFile(m_folder.File("closed"), "", 0);
+        setenv("XDG_CONFIG_DIRS", m_folder.File("closed/etc").c_str(), 1);
+        setenv("XDG_DATA_DIRS", m_folder.File("closed/share").c_str(), 1);
+    }
+
+    // Every folder and file, those of the registry among them.
+    std::map<std::string, std::string> Snapshot() const {
+        std::map<std::string, std::string> all;
+        for (const auto & entry : std::filesystem::recursive_directory_iterator(m_folder.Path())) {
+            std::string & content = all[entry.path().string().substr(m_folder.Path().size())];
+            if (!entry.is_regular_file()) continue;
+            const std::vector<u8> bytes = TestReadFile(entry.path().string());
+            content.assign(bytes.begin(), bytes.end());
+        }
+        return all;
+    }
+
+    bool Apply(const char * image, usize failAt = ~usize{0}) {
+        InSteps steps =
+            InBuildSteps(m_program.c_str(), m_program.c_str(), image, static_cast<u32>(std::strlen(image)));
+        m_steps = steps.size();
+        if (failAt <= steps.size())
+            steps.insert(steps.begin() + static_cast<iptr>(failAt), std::make_unique<Failure>());
+        return InApplySteps(steps);
+    }
+
+    const TestFolder m_folder;
+    std::u16string   m_program;
+    usize            m_steps = 0;
+};
+
+TEST_F(Install, AFailureAtAnyStepTakesBackAll) {
+    for (const bool older : {false, true}) {
+        if (older) {
+            CloseMachineFolders();
+            ASSERT_TRUE(Apply("the older program"));
+        }
+        const auto before = Snapshot();
+        usize      step = 0;
+        do {
+            ASSERT_FALSE(Apply("the program", step));
+            ASSERT_EQ(Snapshot(), before) << "step " << step << " older " << older;
+        } while (++step <= m_steps);
+    }
+    InUninstall();
+}
+
+TEST_F(Install, UninstallLeavesNothing) {
+    for (const bool machine : {true, false}) {
+        if (!machine) CloseMachineFolders();
+        const auto before = Snapshot();  // with the player's folder for games, still empty
+        ASSERT_TRUE(Apply("the program"));
+        char16_t path[MAX_PATH];
+        EXPECT_TRUE(InGetInstallPath(MAX_PATH, path));
+        EXPECT_EQ(path, m_program);
+        EXPECT_EQ(InGetTerritory(), -1);
+        InSetTerritory(3);
+        InSetChapterInstalled(2);
+        EXPECT_EQ(InGetTerritory(), 3);
+        const std::string menu =
+            machine ? "/share/applications/Thalvenar/" : "/home/data/applications/Thalvenar/";
+        const auto installed = Snapshot();
+        EXPECT_EQ(installed.count(menu + "Thalvenar.desktop"), 1u);
+        EXPECT_EQ(installed.count(menu + "Thalvenar Web Site.desktop"), 1u);
+        EXPECT_EQ(installed.count("/home/Desktop/Thalvenar.desktop"), machine ? 0u : 1u);
+        ASSERT_TRUE(Apply("the program again"));  // knows which folders the first one has made
+        TestWriteFile(m_folder.File("games/My $Games \"100%\"/Thalvenar/Thalvenar.dat"), "content", 7);
+        TestWriteFile(m_folder.Path() + menu + "Thalvenar im Netz.desktop", "an older text", 13);
+        InUninstall();
+        EXPECT_EQ(Snapshot(), before);
+        EXPECT_FALSE(InGetInstallPath(MAX_PATH, path));
+    }
+    InUninstall();  // nothing is there
+    InSetTerritory(3);
+    EXPECT_EQ(InGetTerritory(), -1);
+}
+
+// What stands in a place that is closed to this user stays whole.
+TEST_F(Install, OnlyWhoMayRemovesIt) {
+    ASSERT_TRUE(Apply("the program"));
+    const std::string lock = m_folder.File("etc/Qv/registry.lock");
+    std::filesystem::remove(lock);
+    std::filesystem::create_directory(lock);  // nobody can open it for writing
+    const auto installed = Snapshot();
+    InUninstall();
+    EXPECT_EQ(Snapshot(), installed);
+    std::filesystem::remove(lock);
+    InUninstall();
+    EXPECT_NE(Snapshot(), installed);
+    char16_t path[MAX_PATH];
+    EXPECT_FALSE(InGetInstallPath(MAX_PATH, path));
+}
+
+// The commands of a menu entry are quoted like those of the shell, with doubled marks and percent signs.
+TEST_F(Install, MenuEntryStartsAndUninstallsTheProgram) {
+    ASSERT_TRUE(Apply("#!/bin/sh\nprintf \"started $1\"\n"));
+    const std::string entry = Snapshot()["/share/applications/Thalvenar/Thalvenar.desktop"];
+    usize             at = 0;
+    for (const char * expected : {"started ", "started -uninstall"}) {
+        std::string command;
+        for (at = entry.find("\nExec=", at) + 6; entry[at] != '\n'; ++at) {
+            if ((entry[at] == '\\' || entry[at] == '%') && entry[at + 1] == entry[at]) ++at;
+            command += entry[at];
+        }
+        FILE * output = popen(command.c_str(), "r");
+        char   text[32] = {};
+        EXPECT_NE(std::fread(text, 1, sizeof(text) - 1, output), 0u);
+        pclose(output);
+        EXPECT_STREQ(text, expected);
+    }
+    InUninstall();
+}
+
+TEST_F(Install, RefusesWhatIsNoProgram) {
+    const auto before = Snapshot();
+    EXPECT_FALSE(InInstall("no program", 10, m_program.c_str(), false));
+    EXPECT_EQ(Snapshot(), before);
+    EXPECT_ASSERT(InStrGet(IN_TEXTS));
+    EXPECT_ASSERT(InInitialize(TEXTS));
+    char16_t path[MAX_PATH];
+    InGetUserDataPath(path, MAX_PATH);
+    EXPECT_EQ(path, Inside(m_folder.File("home/Documents/Thalvenar")));
+}
+
+}  // namespace

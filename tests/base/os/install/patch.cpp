@@ -1,0 +1,273 @@
+#include "base/os/install/patch.h"
+#include "base/os/system/namedlock.h"
+#include "base/os/system/path.h"
+#include "host/system/file.h"
+#include "host/system/relaunch.h"
+#include "host/system/thread.h"
+#include "testlib/path.h"
+#include "testlib/test.h"
+#include <atomic>
+#include <csignal>
+#include <cstdlib>
+#include <fcntl.h>
+#include <sys/ptrace.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace {
+
+std::string ReadText(const std::string & path) {
+    const std::vector<u8> bytes = TestReadFile(path);
+    return {bytes.begin(), bytes.end()};
+}
+
+// The writer is killed at every system call in turn.
+TEST(Patch, AKilledWriterLeavesAWholeProgram) {
+    const TestFolder      folder;
+    const std::string     file = folder.File("program.exe");
+    const std::u16string  path = Inside(file);
+    const std::vector<u8> former(100000, 1);
+    const std::vector<u8> next(150000, 2);
+    u32                   leftFormer = 0;
+    for (u32 calls = 1;; ++calls) {
+        TestWriteFile(file, former.data(), former.size());
+        const pid_t writer = fork();
+        if (!writer) {
+            ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+            raise(SIGSTOP);
+            _exit(!OsPatchWrite(path.c_str(), next.data(), static_cast<u32>(next.size())));
+        }
+        int status;
+        for (u32 i = 0; waitpid(writer, &status, 0) == writer && WIFSTOPPED(status) && i < calls; ++i)
+            ptrace(PTRACE_SYSCALL, writer, nullptr, nullptr);
+        if (WIFSTOPPED(status)) {
+            kill(writer, SIGKILL);
+            waitpid(writer, &status, 0);
+        }
+        const std::vector<u8> left = TestReadFile(file);
+        ASSERT_TRUE(left == former || left == next) << "killed at call " << calls;
+        leftFormer += left == former;
+        if (WIFEXITED(status)) {
+            EXPECT_EQ(WEXITSTATUS(status), 0);
+            EXPECT_EQ(left, next);
+            break;
+        }
+    }
+    EXPECT_GT(leftFormer, 10u);
+    struct stat state;
+    ASSERT_EQ(stat(file.c_str(), &state), 0);
+    EXPECT_TRUE(state.st_mode & S_IXUSR);
+}
+
+TEST(Patch, RefusesWhatIsNoProgram) {
+    const std::string text =
+        "#!/bin/sh\nrm -rf everything; that is no program of ours; and it is longer than a header\n";
+    EXPECT_FALSE(OsPatchAndRelaunch(text.data(), static_cast<u32>(text.size()), nullptr, false));
+    const std::vector<u8> self = TestReadFile("/proc/self/exe");
+    EXPECT_TRUE(HostProgramIsImage(self.data(), self.size()));
+    for (const usize bytes : {64, 4096, 100000})
+        EXPECT_FALSE(HostProgramIsImage(self.data(), bytes)) << "cut";
+}
+
+TEST(Patch, SaysWhichFileItCannotWriteOrStart) {
+    const TestFolder folder;
+    setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+    const std::u16string target = Inside(folder.File("program.exe"));
+    TestWriteFile(folder.File("program.exe"), "no program", 10);
+    mkdir(folder.File("program.tmp").c_str(), 0700);
+    const std::vector<u8> image = TestReadFile("/proc/self/exe");
+    const auto            failure = [&](usize bytes) {
+        try {
+            OsPatchAndRelaunch(image.data(), static_cast<u32>(bytes), target.c_str(), false);
+        } catch (const AssertFailure & failed) {
+            return failed.expression;
+        }
+        return std::string();
+    };
+    const std::string stem(target.begin(), target.end() - 3);
+    EXPECT_EQ(failure(0), "Unable to execute patch file '" + stem + "exe'");
+    EXPECT_EQ(failure(image.size()), "Unable to write patch file '" + stem + "tmp'");
+    EXPECT_NE(access(folder.File("program.new").c_str(), F_OK), 0);
+}
+
+// --- the whole chain, with this test program as the program ---
+
+void Note(const std::string & line) {
+    const std::string file = std::string(std::getenv("TEST_PATCH_FOLDER")) + "/notes";
+    FILE *            notes = std::fopen(file.c_str(), "ae");
+    std::fputs((line + "\n").c_str(), notes);
+    std::fclose(notes);
+}
+
+TEST(Patch, Program) {  // what each process of the chain does
+    if (!std::getenv("TEST_PATCH_FOLDER")) return;
+    const std::string folder = std::getenv("TEST_PATCH_FOLDER");
+    char              self[4096] = {};
+    ASSERT_GT(readlink("/proc/self/exe", self, sizeof(self) - 1), 0);
+    const std::string name = self + folder.size() + 1;
+    const std::string secret = HostProgramArg(1);
+    HostProgramHideArg("secret");
+    if (ReadText("/proc/self/cmdline").find("secret") != std::string::npos) Note("the secret is visible");
+
+    if (!OsPatchApply()) return Note(name + " starts the program");
+    const std::vector<u8> image = TestReadFile(self);
+    const bool            isNext = image.back() == 'N';
+    Note(name + (isNext ? " runs the next one with " : " runs the former one with ") + secret + " " +
+         HostProgramArg(HostProgramArgCount() - 1));
+    if (isNext) return;
+    std::vector<u8> next = image;
+    next.push_back('N');
+    EXPECT_TRUE(OsPatchAndRelaunch(next.data(), static_cast<u32>(next.size()), nullptr, true));
+    usleep(100000);  // the image waits until this process has ended
+    Note(name + " ends");
+}
+
+// A folder with the former program in it, which patches itself when it is started.
+class PatchChain {
+public:
+    PatchChain() : m_former(TestReadFile("/proc/self/exe")), m_next(m_former) {
+        m_next.push_back('N');
+        TestWriteFile(program, m_former.data(), m_former.size());
+        chmod(program.c_str(), 0755);
+    }
+    pid_t Start(bool isTraced = false) const {
+        const pid_t child = fork();
+        if (child) return child;
+        setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+        setenv("TEST_PATCH_FOLDER", folder.Path().c_str(), 1);
+        setenv("GTEST_FILTER", "Patch.Program", 1);
+        if (isTraced) setenv("ASAN_OPTIONS", "detect_leaks=0", 1);  // it traces too
+        if (isTraced) ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+        execl(program.c_str(), program.c_str(), "secret", nullptr);
+        _exit(127);
+    }
+    bool HasFormer() const { return TestReadFile(program) == m_former; }
+    bool HasNext() const { return TestReadFile(program) == m_next; }
+
+    const TestFolder  folder;
+    const std::string program = folder.File("program.exe");
+
+private:
+    std::vector<u8> m_former;
+    std::vector<u8> m_next;
+};
+
+TEST(Patch, ReplacesTheRunningProgram) {
+    const PatchChain chain;
+    TestWriteFile(chain.folder.File("program.000"), "left over", 9);
+    const pid_t first = chain.Start();
+    int         status;
+    waitpid(first, &status, 0);
+    EXPECT_EQ(status, 0);
+
+    static constexpr char EXPECTED[] = "program.exe runs the former one with secret secret\n"
+                                       "program.exe ends\n"
+                                       "program.tmp starts the program\n"
+                                       "program.exe runs the next one with secret -image\n";
+    std::string           notes;
+    EXPECT_TRUE(TestUntil([&] {
+        notes = ReadText(chain.folder.File("notes"));
+        return notes.size() >= sizeof(EXPECTED) - 1;
+    }));
+    EXPECT_EQ(notes, EXPECTED);
+    EXPECT_TRUE(chain.HasNext());
+    EXPECT_EQ(TestReadFile(chain.folder.File("program.tmp")).size(), 0u);
+    EXPECT_NE(access(chain.folder.File("program.000").c_str(), F_OK), 0);
+}
+
+// Calls that change a file, or start a program.
+bool IsChange(const __ptrace_syscall_info & call) {
+    if (call.op != PTRACE_SYSCALL_INFO_ENTRY) return false;
+    switch (call.entry.nr) {
+    case SYS_openat: return call.entry.args[2] & (O_CREAT | O_TRUNC);
+    case SYS_pwrite64:
+    case SYS_ftruncate:
+    case SYS_fdatasync:
+    case SYS_renameat2:
+    case SYS_unlink:
+    case SYS_chmod:
+    case SYS_execve: return true;
+    default: return false;
+    }
+}
+
+// Runs the chain; the process that makes the change with this number is killed before it. False: there are
+// fewer changes.
+bool RunAndKill(const PatchChain & chain, u32 number) {
+    constexpr long OPTIONS = PTRACE_O_TRACESYSGOOD | PTRACE_O_TRACEFORK | PTRACE_O_TRACEVFORK |
+                             PTRACE_O_TRACECLONE | PTRACE_O_EXITKILL;
+    constexpr int SYSCALL_STOP = SIGTRAP | 0x80;
+    pid_t         process = chain.Start(true);
+    int           status;
+    u32           changes = 0;
+    waitpid(process, &status, __WALL);
+    ptrace(PTRACE_SETOPTIONS, process, nullptr, OPTIONS);
+    ptrace(PTRACE_SYSCALL, process, nullptr, nullptr);
+    while ((process = waitpid(-1, &status, __WALL | __WNOTHREAD)) > 0) {
+        if (!WIFSTOPPED(status)) continue;
+        __ptrace_syscall_info call = {};
+        int                   signal = WSTOPSIG(status);
+        if (signal == SYSCALL_STOP) ptrace(PTRACE_GET_SYSCALL_INFO, process, sizeof(call), &call);
+        if (IsChange(call) && ++changes == number) kill(process, SIGKILL);
+        if (signal == SYSCALL_STOP || signal == SIGTRAP || signal == SIGSTOP) signal = 0;
+        ptrace(PTRACE_SYSCALL, process, nullptr, signal);
+    }
+    return changes >= number;
+}
+
+TEST(Patch, AKilledChainLeavesAWholeProgram) {
+    constexpr u32            WORKERS = 3;
+    std::atomic<u32>         next = 1, former = 0, killed = 0;
+    std::vector<std::thread> workers;
+    for (u32 i = 0; i < WORKERS; ++i)
+        workers.emplace_back([&] {
+            for (;;) {
+                const PatchChain chain;
+                const u32        number = next++;
+                if (!RunAndKill(chain, number)) return;
+                const bool isFormer = chain.HasFormer();
+                former += isFormer;
+                ++killed;
+                EXPECT_TRUE(isFormer || chain.HasNext()) << "killed at change " << number;
+                EXPECT_EQ(access(chain.program.c_str(), X_OK), 0) << "killed at change " << number;
+            }
+        });
+    for (std::thread & worker : workers) worker.join();
+    EXPECT_GT(former, 0u);
+    EXPECT_GT(killed, former);
+}
+
+TEST(NamedLock, EndsWithItsProcess) {
+    const TestFolder folder;
+    setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+    int pipes[2];
+    ASSERT_EQ(pipe(pipes), 0);
+    const pid_t other = fork();
+    if (!other) {
+        const HNamedLock lock = NamedLockEnter(u"a name/with a slash", 0);
+        const char       held = lock != nullptr;
+        if (write(pipes[1], &held, 1) == 1) pause();
+        _exit(0);
+    }
+    char held = 0;
+    ASSERT_EQ(read(pipes[0], &held, 1), 1);
+    EXPECT_TRUE(held);
+    EXPECT_EQ(NamedLockEnter(u"a name/with a slash", 30), nullptr);
+    EXPECT_EQ(HostError(), HOST_ERROR_SHARED);
+    std::thread      killer([&] {
+        usleep(50000);
+        kill(other, SIGKILL);
+        waitpid(other, nullptr, 0);
+    });
+    const HNamedLock lock = NamedLockEnter(u"a name/with a slash", HOST_FOREVER);
+    killer.join();
+    ASSERT_NE(lock, nullptr);
+    NamedLockLeave(lock);
+    close(pipes[0]);
+    close(pipes[1]);
+}
+
+}  // namespace

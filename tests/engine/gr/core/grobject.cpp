@@ -1,0 +1,105 @@
+#include "engine/gr/core/grobject.h"
+#include "engine/gr/core/grdevint.h"
+#include "testlib/fakeddi.h"
+#include <thread>
+
+struct TestObject : GrIdObject {
+    static constexpr u32 ID_TYPE = DDI_ID_GEOSET;
+    static constexpr u32 ACCESS_KEY = HandleKey("grgm");
+    TestObject() : GrIdObject(ID_TYPE) {}
+};
+
+// Ids are unique among living objects, the last one given back comes first, 0 never appears.
+TEST(GrInt, IdsFollowAStack) {
+    TestRandom                                 random;
+    std::vector<u32>                           given;  // free ids in the order of their return
+    std::map<u32, std::unique_ptr<TestObject>> living;
+    u32                                        highest = 0;
+    for (u32 i = 0; i < 20000; ++i) {
+        if (random.Below(100) < 52) {
+            auto      object = std::make_unique<TestObject>();
+            const u32 expected = given.empty() ? ++highest : given.back();
+            if (!given.empty()) given.pop_back();
+            ASSERT_EQ(object->Id(), expected);
+            ASSERT_EQ(IdMgrGet(DDI_ID_GEOSET, expected), object.get());
+            living[expected] = std::move(object);
+        } else if (!living.empty()) {
+            const auto it = std::next(living.begin(), random.Below(static_cast<u32>(living.size())));
+            const u32  id = it->first;
+            living.erase(it);
+            given.push_back(id);
+            ASSERT_EQ(IdMgrGet(DDI_ID_GEOSET, id), nullptr);
+        }
+        ASSERT_EQ(IdMgrCount(DDI_ID_GEOSET), living.size());
+    }
+    EXPECT_EQ(IdMgrGet(DDI_ID_GEOSET, 0), nullptr);
+    EXPECT_EQ(IdMgrGet(DDI_ID_GEOSET, 0x80000000), nullptr);
+}
+
+TEST(GrInt, LookUpsRunBesideGrowth) {
+    TestObject                               first;
+    std::atomic<bool>                        stop = false;
+    std::thread                              reader([&] {
+        while (!stop) EXPECT_EQ(IdMgrGet(DDI_ID_GEOSET, first.Id()), &first);
+    });
+    std::vector<std::unique_ptr<TestObject>> objects;
+    for (u32 i = 0; i < 5000; ++i) objects.push_back(std::make_unique<TestObject>());
+    stop = true;
+    reader.join();
+}
+
+TEST(GrInt, MistakesAreReportedAndHarmless) {
+    TestObject object;
+    const u32  id = object.Id();
+    EXPECT_VERIFY(EXPECT_EQ(GrIdDerefId<TestObject>(id + 1), nullptr));
+    object.DropId();
+    EXPECT_VERIFY(IdMgrRemove(DDI_ID_GEOSET, id));  // twice: the id must not be handed out twice
+    TestObject a, b;
+    EXPECT_NE(a.Id(), b.Id());
+}
+
+// Two devices hold an object; its death reaches both before anything that reuses the id.
+TEST(GrInt, EveryHolderIsTold) {
+    FakeDdi   ddi;
+    HGrDevice devices[] = {GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr),
+                           GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr)};
+    auto      object = std::make_unique<TestObject>();
+    const u32 id = object->Id();
+    for (HGrDevice device : devices)
+        ddi.callbacks->idMarkResident(GrIdDeref<GrDevice>(device)->Id(), TestObject::ID_TYPE, id);
+    object.reset();
+    ddi.log.clear();
+    for (HGrDevice device : devices) {
+        ddi.held.insert({TestObject::ID_TYPE, id});
+        GrDeviceEndFrame(device);
+        EXPECT_EQ(ddi.All<DdiCmdFree>().size(), 1u);
+        EXPECT_EQ(ddi.Types().front(), u32{DDI_CMD_FREE});
+        ddi.log.clear();
+        GrDeviceEndFrame(device);
+        EXPECT_EQ(ddi.All<DdiCmdFree>().size(), 0u);
+        ddi.log.clear();
+    }
+    for (HGrDevice device : devices) HandleClose(device);
+}
+
+TEST(GrInt, TexturesUsedAreSentAtEveryFlush) {
+    FakeDdi    ddi;
+    HGrDevice  handle = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    GrDevice * device = GrIdDeref<GrDevice>(handle);
+    const u32  textures[] = {3, 70, DDI_INVALID_ID, 5};
+    DdiTextureMarkUsed(device, 3, textures, 0b101);
+    DdiTextureMarkUsed(device, 1, textures + 3, 1);
+    GrDeviceFlush(device);
+    EXPECT_EQ(ddi.Last<DdiCmdTexturesUsed>()->wordCount, 1u);
+    EXPECT_EQ(ddi.Last<DdiCmdTexturesUsed>()->Words()[0], 1u << 3 | 1u << 5);
+    GrDeviceFlush(device);
+    EXPECT_EQ(ddi.All<DdiCmdTexturesUsed>().size(), 2u);
+    EXPECT_EQ(ddi.Last<DdiCmdTexturesUsed>()->Words()[0], 0u);
+
+    u32 many[40];
+    for (u32 i = 0; i < 40; ++i) many[i] = i + 1;
+    DdiTextureMarkUsed(device, 40, many, 0);  // more ids than the mask has bits: all
+    GrDeviceFlush(device);
+    EXPECT_EQ(ddi.Last<DdiCmdTexturesUsed>()->Words()[1], 0x1FFu);
+    HandleClose(handle);
+}

@@ -1,0 +1,436 @@
+// Clouds, lightning and streaks: where things are born, how they move, and what is drawn of them.
+#include "engine/gr/fx/grcloudint.h"
+#include "engine/gr/fx/grlightning.h"
+#include "engine/gr/fx/grstreak.h"
+#include "engine/gr/model/grbuild.h"
+#include "engine/gr/view/grtrans.h"
+#include "testlib/effectoutput.h"
+#include "testlib/fakeddi.h"
+#include <cmath>
+
+class GrEffects : public ::testing::Test {
+protected:
+    FakeDdi ddi;
+    u32     on[4] = {1, 1, 1, 1};
+
+    static HGrCloud Cloud(f32 life, u32 flags = 0, f32 size = 2) {
+        return GrCloudCreate({0, size, {}, {}, 0, {life, life}, flags});
+    }
+    static GrCloudEmitterDef Emitter(f32 period) {
+        return {GR_CLOUD_SHAPE_BALL, period, {0, 0}, {}, {0, 0}, {0, 0}, {0, 0}, {1, 1}};
+    }
+    static const GrCloud & Of(HGrCloud handle) {
+        return *static_cast<GrCloud *>(GrIdDeref<GrDynamicGeometry>(handle));
+    }
+};
+
+// However the time is cut, the same particles are born at the same places.
+TEST_F(GrEffects, BirthsDoNotDependOnFrames) {
+    TestRandom random;
+    for (u32 round = 0; round < 50; ++round) {
+        std::vector<f32> ages[2];
+        for (u32 slicing = 0; slicing < 2; ++slicing) {
+            HGrCloud cloud = Cloud(5);
+            GrCloudAddEmitter(cloud, Emitter(0.0625f));
+            for (f32 time = 0; time < 3;) {
+                const f32 step = slicing ? 0.25f : 0.015625f * static_cast<f32>(1 + random.Below(4));
+                GrCloudUpdate(cloud, std::min(step, 3 - time), 1, on);
+                time += step;
+            }
+            for (const GrCloudParticle & particle : Of(cloud).Particles())
+                ages[slicing].push_back(particle.age);
+            std::sort(ages[slicing].begin(), ages[slicing].end());
+            HandleClose(cloud);
+        }
+        ASSERT_EQ(ages[0].size(), 49u);
+        ASSERT_EQ(ages[0].size(), ages[1].size());
+        for (u32 i = 0; i < ages[0].size(); ++i) ASSERT_NEAR(ages[0][i], ages[1][i], 1e-4f);
+    }
+    // Long frames bear no more than can live; tiny periods no more than can be drawn.
+    HGrCloud cloud = Cloud(1);
+    GrCloudAddEmitter(cloud, Emitter(0.1f));
+    GrCloudUpdate(cloud, 1000, 1, on);
+    EXPECT_LE(Of(cloud).Particles().Count(), 11u);
+    for (f32 seconds = 1e9f; seconds < 1e30f; seconds *= 1.7f) {  // a period is below their precision
+        GrCloudUpdate(cloud, seconds, 1, on);
+        ASSERT_NEAR(Of(cloud).Particles().Count(), 10, 1) << seconds;
+    }
+    GrCloudAddEmitter(cloud, Emitter(1e-20f));
+    GrCloudUpdate(cloud, 5, 4, on);
+    EXPECT_LE(Of(cloud).Particles().Count(), 16384u);
+    EXPECT_GT(GrCloudStop(cloud), 0.9f);
+    EXPECT_FALSE(GrCloudUpdate(cloud, 2, 0, nullptr));
+    HandleClose(cloud);
+}
+
+// An emitter at (100, 0, 0), twice its size and turned: its first row points along y.
+TEST_F(GrEffects, ShapesFillTheirExtent) {
+    static constexpr struct {
+        u32     shape;
+        Coord3f min, max;
+        f32     hole;
+    } CASES[] = {
+        {GR_CLOUD_SHAPE_DISC, {-6, -6, 0}, {6, 6, 0}, 2},
+        {GR_CLOUD_SHAPE_LINE, {0, 2, 0}, {0, 6, 0}, 2},
+        {GR_CLOUD_SHAPE_MODEL, {}, {}, 0},  // without one
+        {GR_CLOUD_SHAPE_RECT, {-2, -6, 0}, {2, 6, 0}, 0},
+        {GR_CLOUD_SHAPE_BALL, {-3, -3, -3}, {3, 3, 3}, 1},
+    };
+    GrTransformLoad(GR_TRANSFORM_MODEL, GrMatrixFromRows({{0, 2, 0, 100}, {-2, 0, 0, 0}, {0, 0, 2, 0}}));
+    for (const auto & each : CASES) {
+        HGrCloud cloud = Cloud(5);
+        GrCloudAddEmitter(cloud, {each.shape, 0.001f, {1, 3}, {}, {0, 0}, {0, 0}, {0, 0}, {1, 1}});
+        GrCloudSetEmitterTransform(cloud, 0);
+        GrCloudUpdate(cloud, 4, 1, on);
+        GrEffectBox box;
+        for (const GrCloudParticle & particle : Of(cloud).Particles()) {
+            const Coord3f offset = particle.position - Coord3f{100, 0, 0};
+            ASSERT_GE(std::sqrt(MathLengthSq3(offset)), each.hole * 0.99f) << each.shape;
+            box.Add(offset);
+        }
+        EXPECT_LT(MathLengthSq3(box.min - each.min) + MathLengthSq3(box.max - each.max), 0.3f) << each.shape;
+        // The bound has room for the particles' own size.
+        EXPECT_NEAR(Of(cloud).Bound().boxExtent.y, (box.max.y - box.min.y) / 2 + 3, 1e-3f);
+        HandleClose(cloud);
+    }
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+}
+
+// One particle, from the same random numbers by hand. Its emitter runs along x at 10 a second.
+TEST_F(GrEffects, ParticlesStartAsTheirRangesSay) {
+    HGrCloud cloud = GrCloudCreate({0, 1, {0, 0, 12}, {0, -3, 0}, 0, {2, 4}, 0});
+    GrCloudAddEmitter(cloud, {GR_CLOUD_SHAPE_LINE, 1, {1, 3}, {0, 5, 0}, {0.5f, 1}, {2, 3}, {0, 2}, {2, 6}});
+    for (u32 second = 0; second < 2; ++second) {
+        GrTransformTranslate(GR_TRANSFORM_MODEL, {10, 0, 0});
+        GrCloudSetEmitterTransform(cloud, 0);
+        EffectRandomSeed(second);
+        GrCloudUpdate(cloud, 1, 1, on);
+    }
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    const GrCloudParticle & particle = Of(cloud).Particles().Top();
+    EffectRandomSeed(1);
+    const f32     offset = 1 + 2 * EffectRandomShare();
+    const f32     inherited = 10 * (0.5f + 0.5f * EffectRandomShare());
+    const f32     outwards = offset * (2 + EffectRandomShare());
+    const Coord3f velocity = Coord3f{inherited + outwards, 5, 0} + GrRangeRandomVector(GrRange({0, 2}));
+    const f32     mass = 2 + 4 * EffectRandomShare();
+    EXPECT_NEAR(particle.position.x, 20 + offset, 1e-4f);
+    EXPECT_LT(MathLengthSq3(particle.velocity - velocity), 1e-8f);
+    EXPECT_LT(MathLengthSq3(particle.acceleration - Coord3f{0, -3, 12 / mass}), 1e-8f);
+    EXPECT_NEAR(particle.lifetime, 2 + 2 * EffectRandomShare(), 1e-5f);
+    EXPECT_EQ(particle.rotation, EffectRandom() % 16);
+    HandleClose(cloud);
+}
+
+// Against the air a falling particle comes to the speed g / drag, as the exponential function tells.
+TEST_F(GrEffects, ParticlesFallThroughTheAir) {
+    static constexpr f32 G = 10, DRAG = 2, SECONDS = 1.5f;
+    HGrCloud             cloud = GrCloudCreate({0, 1, {}, {0, 0, G}, DRAG, {2, 2}, 0});
+    GrCloudAddEmitter(cloud, Emitter(100));  // far rarer than a life is long, and still it bears
+    for (u32 i = 0; i < 1000; ++i) GrCloudUpdate(cloud, SECONDS / 1000, 1, on);
+    ASSERT_EQ(Of(cloud).Particles().Count(), 1u);
+    const f32 speed = G / DRAG * (1 - std::exp(-DRAG * SECONDS));
+    EXPECT_NEAR(Of(cloud).Particles()[0].velocity.z, speed, 0.01f);
+    EXPECT_NEAR(Of(cloud).Particles()[0].position.z, (G * SECONDS - speed) / DRAG, 0.01f);
+    HandleClose(cloud);
+}
+
+TEST_F(GrEffects, RebirthNeedsACloudAndKeepsIt) {
+    GrCloudDef def = {0, 1, {}, {}, 0, {1, 1}, 0, 0.5f};
+    EXPECT_VERIFY(EXPECT_EQ(GrCloudCreate(def), nullptr));
+    def.rebirthCloud = Cloud(1);
+    HGrCloud cloud = GrCloudCreate(def);
+    HandleClose(def.rebirthCloud);
+    EXPECT_EQ(IdMgrCount(DDI_ID_DYNASET), 2u);
+    HandleClose(cloud);
+    EXPECT_EQ(IdMgrCount(DDI_ID_DYNASET), 0u);
+}
+
+TEST_F(GrEffects, ParticlesMeetPlanes) {
+    struct Case {
+        u32 type;
+        f32 friction, height, speed;
+    };
+    static constexpr Case cases[] = {{GR_CLOUD_OBSTACLE_BOUNCE, 0, 0.5f, 10},
+                                     {GR_CLOUD_OBSTACLE_BOUNCE, 0.5f, 0.25f, 5},
+                                     {GR_CLOUD_OBSTACLE_STICK, 0, 0, 0},
+                                     {GR_CLOUD_OBSTACLE_KILL, 0, -1, 0}};
+    for (const Case & each : cases) {
+        HGrCloud          cloud = Cloud(5);
+        GrCloudEmitterDef emitter = Emitter(4);
+        emitter.velocity = {0, 0, -10};
+        GrCloudAddEmitter(cloud, emitter);
+        GrTransformIdentity(GR_TRANSFORM_MODEL);
+        GrTransformTranslate(GR_TRANSFORM_MODEL, {0, 0, 1});
+        GrCloudSetEmitterTransform(cloud, 0);
+        const GrCloudObstacle floor = {{{0, 0, 1}, 0}, each.type, each.friction};
+        GrCloudSetObstacles(cloud, 1, &floor);
+        GrCloudUpdate(cloud, 0.05f, 1, on);  // born at the start of the step, falls to 0.5
+        GrCloudUpdate(cloud, 0.1f, 0, nullptr);
+        const auto & particles = Of(cloud).Particles();
+        if (each.height < 0) {
+            EXPECT_EQ(particles.Count(), 0u);
+        } else {
+            ASSERT_EQ(particles.Count(), 1u);
+            EXPECT_NEAR(particles[0].position.z, each.height, 1e-4f) << each.type;
+            EXPECT_NEAR(particles[0].velocity.z, each.speed, 1e-4f);
+        }
+        HandleClose(cloud);
+    }
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+}
+
+// Sparks from the corners of a model, where they are in its present pose; the model lives as long as they need it.
+TEST_F(GrEffects, ParticlesStartAtAModel) {
+    const HGrGeoset   box = GrBuildBoxGeoset({-1, -1, -1}, {1, 1, 1});
+    const HGrMaterial material = GrMaterialCreateSolid(0xFFFFFFFF);
+    HGrModel          model = GrModelCreate(1, &box, &material, nullptr, nullptr);
+    GrTransformTranslate(GR_TRANSFORM_MODEL, {100, 0, 0});
+    GrModelSetTransform(model, 0);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    HGrCloud          cloud = Cloud(5);
+    GrCloudEmitterDef emitter = Emitter(0.01f);
+    emitter.shape = GR_CLOUD_SHAPE_MODEL;
+    GrCloudAddEmitter(cloud, emitter);
+    const u32 submodel = 0;
+    GrCloudSetEmitterModel(cloud, 0, model, 1, &submodel);
+    HandleClose(model);
+    HandleClose(material);
+    HandleClose(box);
+    GrCloudUpdate(cloud, 1, 1, on);
+    const auto & particles = Of(cloud).Particles();
+    ASSERT_GT(particles.Count(), 90u);
+    for (const GrCloudParticle & particle : particles) {
+        const Coord3f & at = particle.position;  // a corner, or the middle of an end
+        EXPECT_EQ(std::fabs(at.z), 1.0f);
+        EXPECT_EQ(std::fabs(at.y), std::fabs(at.x - 100));
+    }
+    HandleClose(cloud);
+    EXPECT_EQ(IdMgrCount(DDI_ID_MODEL), 0u);
+}
+
+TEST_F(GrEffects, CloudVertices) {
+    HGrCloud          cloud = Cloud(2);
+    GrCloudEmitterDef emitter = Emitter(0.1f);
+    emitter.velocity = {0, 0, 5};
+    GrCloudAddEmitter(cloud, emitter);
+    GrCloudUpdate(cloud, 0.95f, 1, on);
+    EXPECT_EQ(Output(cloud).Count(), 30u);  // triangles
+    const f32 times[] = {0, 1}, scales[] = {1, 3};
+    const u32 colors[] = {0xFF000000, 0x00FFFFFF};
+    GrCloudSetColorRamp(cloud, 2, times, colors);
+    GrCloudSetScaleRamp(cloud, 2, times, scales);
+    GrCloudSetFlipbook(cloud, 4, 2, 0, 8, 10);
+    const Output out(cloud, GR_MATERIAL_SORT_MASK | GR_MATERIAL_HALF_COLOR);
+    EXPECT_TRUE(out.transformed);
+    ASSERT_EQ(out.Count(), 40u);
+    for (u32 i = 0; i < 10; ++i) {  // farthest, so oldest, first
+        const f32 age = 0.95f - 0.1f * static_cast<f32>(i), z = out[i * 4].at.z;
+        EXPECT_NEAR(z, age * 5, 0.51f);
+        if (i) EXPECT_LT(z, out[i * 4 - 4].at.z);
+        EXPECT_NEAR(out[i * 4 + 1].at.x - out[i * 4].at.x, 1 + 2 * z / 5, 0.05f);
+        EXPECT_NEAR(static_cast<f32>(out[i * 4].color & 0xFF), 255 * z / 5 / 2, 3);
+        const u32 cell = static_cast<u32>(std::rint(z / 5 * 10)) % 8;
+        EXPECT_NEAR(out[i * 4].texture.x, 0.25f * static_cast<f32>(cell % 4), 1e-6f) << i;
+        EXPECT_NEAR(out[i * 4].texture.y, 0.5f * static_cast<f32>(cell / 4), 1e-6f);
+    }
+    EXPECT_VERIFY(GrCloudSetFlipbook(cloud, 0, 1, 0, 1, 1));
+    EXPECT_VERIFY(GrCloudSetFlipbook(cloud, 1, 1, 0, 0, 1));
+    HandleClose(cloud);
+}
+
+// Model files give one key or many, of either kind, in either order.
+TEST_F(GrEffects, RampsOfOneKeyHoldAtEveryAge) {
+    const f32 times[] = {0, 1}, scales[] = {1, 3};
+    const u32 colors[] = {0xFF000000, 0xFF0000FF};
+    for (u32 i = 0; i < 8; ++i) {
+        const u32 colorKeys = 1 + (i & 1), scaleKeys = 1 + (i >> 1 & 1);
+        HGrCloud  cloud = Cloud(2, GR_CLOUD_QUAD_GEOMETRY, 7);
+        GrCloudAddEmitter(cloud, Emitter(100));
+        if (i & 4) GrCloudSetScaleRamp(cloud, scaleKeys, times, scales);
+        GrCloudSetColorRamp(cloud, colorKeys, times, colors);
+        if (!(i & 4)) GrCloudSetScaleRamp(cloud, scaleKeys, times, scales);
+        for (u32 step = 0; step < 3; ++step) GrCloudUpdate(cloud, 0.5f, 1, on);
+        const Output out(cloud);
+        ASSERT_EQ(out.Count(), 4u);
+        EXPECT_EQ(out[0].color, colors[colorKeys - 1]) << i;
+        EXPECT_NEAR(out[1].at.x - out[0].at.x, scales[scaleKeys - 1], 0.02f) << i;
+        HandleClose(cloud);
+    }
+}
+
+TEST_F(GrEffects, CloudsAreSortedOnBothSidesOfTheirOrigin) {
+    HGrCloud cloud = Cloud(2);
+    GrCloudAddEmitter(cloud, {GR_CLOUD_SHAPE_BALL, 0.005f, {0, 50}, {}, {0, 0}, {0, 0}, {0, 0}, {1, 1}});
+    GrCloudUpdate(cloud, 1, 1, on);
+    const GrMatrix world = GrMatrixFromRows({{0, 0, 1, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}});
+    const Output   out(cloud, GR_MATERIAL_SORT_CENTER, &world);
+    ASSERT_GT(out.Count(), 500u);
+    for (u32 i = 3; i < out.Count(); i += 3) ASSERT_LE(out[i].at.z, out[i - 3].at.z);
+    HandleClose(cloud);
+}
+
+// A particle that dips through the floor while it already rises again goes on along it.
+TEST_F(GrEffects, GrazingParticlesStayOnThePlane) {
+    HGrCloud          cloud = GrCloudCreate({0, 1, {}, {2, 0, 18}, 0, {5, 5}, 0});
+    GrCloudEmitterDef emitter = Emitter(4);
+    emitter.velocity = {0, 0, -10};
+    GrCloudAddEmitter(cloud, emitter);
+    const GrCloudObstacle floor = {{{0, 0, 1}, 0.75f}, GR_CLOUD_OBSTACLE_SLIDE, 0};
+    GrCloudSetObstacles(cloud, 1, &floor);
+    for (u32 i = 0; i < 3; ++i) GrCloudUpdate(cloud, 1, 1, on);
+    const GrCloudParticle & particle = Of(cloud).Particles()[0];
+    EXPECT_NEAR(particle.position.z, -0.75f, 1e-4f);
+    EXPECT_GT(particle.position.x, 5);
+    HandleClose(cloud);
+}
+
+TEST(GrEffectRamp, MeetsItsKeysAndRunsStraightBetween) {
+    const f32   times[] = {0.5f, 1, 2}, values[] = {1, 5, 3};
+    TArray<f32> samples;
+    samples.SetCount(6);
+    GrEffectSampleKeys(3, times, values, 2, &samples);
+    const f32 expected[] = {1, 1, 5, 4, 3, 3};
+    for (u32 i = 0; i < 6; ++i) EXPECT_EQ(samples[i], expected[i]) << i;
+}
+
+TEST_F(GrEffects, LightningStaysBetweenItsEnds) {
+    const GrLightningDef def = {0, {0.2f, 0.4f}, 4, 9, 1, 10, 0.5f, 0.1f, 0};
+    HGrLightning         lightning = GrLightningCreate(def);
+    GrLightningAddSource(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {0, 0, 0}}, 0, 0b1011);
+    for (u32 i = 0; i < 4; ++i)
+        GrLightningAddTarget(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {100, 10 * static_cast<f32>(i), 0}});
+    std::set<f32> reached;
+    for (u32 frame = 0; frame < 100; ++frame) {
+        EXPECT_TRUE(GrLightningUpdate(lightning, 0.02f, 1, 0b1111));
+        const Output out(lightning);
+        const u32    perBolt = 20;
+        ASSERT_EQ(out.Count() % perBolt, 0u);
+        for (u32 bolt = 0; bolt < out.Count(); bolt += perBolt) {
+            EXPECT_EQ(out[bolt].at, (Coord3f{0, 0, 0}));
+            reached.insert(out[bolt + perBolt - 1].at.y);
+            for (u32 i = 1; i + 1 < perBolt; ++i) EXPECT_LT(std::fabs(out[bolt + i].at.z), 25.0f);
+        }
+    }
+    EXPECT_EQ(reached, (std::set<f32>{0, 10, 30}));  // target 2 is not allowed
+    GrLightningSetTarget(lightning, 0, {GR_LIGHTNING_EP_BALL, {0, 0}, {100, 500, 0}});
+    const Output moved(lightning);
+    u32          follow = 0;
+    for (u32 i = 0; i < moved.Count(); ++i) follow += moved[i].at.y == 500;
+    EXPECT_GT(follow, 0u);
+    EXPECT_TRUE(GrLightningUpdate(lightning, 0.1f, 0, 0));
+    EXPECT_FALSE(GrLightningUpdate(lightning, 5, 0, 0));
+    GrLightningDef none = def;
+    none.numSegments = 0;
+    EXPECT_VERIFY(EXPECT_EQ(GrLightningCreate(none), nullptr));
+    for (u32 i = 4; i < GR_LIGHTNING_MAX_TARGETS; ++i) EXPECT_EQ(GrLightningAddTarget(lightning, {}), i);
+    EXPECT_VERIFY(EXPECT_EQ(GrLightningAddTarget(lightning, {}), GR_LIGHTNING_NO_ENDPOINT));
+    GrLightningSetSource(lightning, 0, {}, 0, ~0u);  // without a period, at all of them
+    GrLightningUpdate(lightning, 1, 1, ~0u);
+    EXPECT_NEAR(Output(lightning).Count() / 20, 100, 1);
+    HandleClose(lightning);
+}
+
+// One bolt of three segments along x, ten below the eye. It strikes twice a second.
+TEST_F(GrEffects, BoltsFaceTheEyeAndChangeAtAStrike) {
+    HGrLightning lightning = GrLightningCreate({0, {9, 9}, 2, 3, 0.25f, 10, 0.5f, 0.1f, 0});
+    GrLightningAddSource(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {0, 0, -10}}, 1, 1);
+    GrLightningAddTarget(lightning, {GR_LIGHTNING_EP_BALL, {0, 0}, {40, 0, -10}});
+    GrLightningUpdate(lightning, 1, 1, 1);
+    const Output born(lightning);
+    ASSERT_EQ(born.Count(), 8u);
+    EXPECT_EQ(born.Indices(), (std::vector<u16>{0, 2, 1, 1, 2, 3, 2, 4, 3, 3, 4, 5, 4, 6, 5, 5, 6, 7}));
+    for (u32 i = 1; i <= 3; ++i) {
+        const GrEffectVertex & a = born[2 * i - 1];
+        EXPECT_LT(MathLengthSq3(a.at - born[2 * i].at - Coord3f{0, 1, 0}), 1e-4f);
+        EXPECT_NEAR(a.at.x, 10 * i, 1e-4f);
+        EXPECT_NEAR(a.texture.x - born[0].texture.x, i, 1e-4f);
+    }
+    GrLightningUpdate(lightning, 0.4f, 0, 0);
+    const Output older(lightning);
+    EXPECT_EQ(older[3].at, born[3].at);
+    EXPECT_NEAR(older[3].texture.x, born[3].texture.x - 0.1f, 1e-4f);
+    GrLightningUpdate(lightning, 0.11f, 0, 0);
+    EXPECT_NE(Output(lightning)[3].at, born[3].at);
+
+    const f32 time = 0;
+    const u32 color = 0xFF102030;
+    GrLightningSetColorRamp(lightning, 1, &time, &color);
+    GrLightningSetSource(lightning, 0, {GR_LIGHTNING_EP_BALL, {0, 0}, {-20, 0, -10}}, 1, 1);
+    const Output moved(lightning);  // the living bolt follows
+    EXPECT_EQ(moved[0].at, (Coord3f{-20, 0, -10}));
+    EXPECT_EQ(moved[3].color, color);
+    HandleClose(lightning);
+}
+
+// Ends that run along x at 8 a second, in frames of 1/8 s, leave their drops at even places.
+TEST_F(GrEffects, StreaksLeaveDropsAtEvenSteps) {
+    for (const u32 flags : {0u, GR_STREAK_TEXTURE_FIXED, GR_STREAK_BY_DISTANCE}) {
+        const f32 unit = flags & GR_STREAK_BY_DISTANCE ? 8 : 1;  // of a second
+        HGrStreak streak = GrStreakCreate(0);
+        GrStreakAddEmitter(streak, unit, unit * 3 / 32, 2, flags);
+        GrStreakSetEmitterColor(streak, 0, 0xC8102030);
+        for (u32 x = 0; x <= 20; ++x) {
+            const Coord3f at = {static_cast<f32>(x), 0, 0};
+            GrStreakUpdateEmitter(streak, 0, x ? 0.125f : 0, {at, {}, at, {0, 4 / unit, 0}});
+        }
+        const Output out(streak);
+        ASSERT_EQ(out.Count(), 2u * 12);  // from x = 12, which has just faded, and the head
+        for (u32 i = 0; i < 12; ++i) {
+            const f32 x = std::min(20.0f, 12 + 0.75f * static_cast<f32>(i)), age = (20 - x) / 8;
+            EXPECT_NEAR(out[2 * i].at.x, x, 1e-4f) << flags;
+            EXPECT_NEAR(out[2 * i + 1].at.y, 4 * age, 1e-4f);  // drifts
+            EXPECT_NEAR(out[2 * i].color >> 24, 200 * (1 - age), 1);
+            EXPECT_NEAR(out[2 * i].texture.x, flags & GR_STREAK_TEXTURE_FIXED ? x / 4 : 1 - 2 * age, 1e-4f);
+        }
+        HandleClose(streak);
+    }
+}
+
+TEST_F(GrEffects, StreaksKeepTheirRing) {
+    HGrStreak streak = GrStreakCreate(0);
+    ASSERT_EQ(GrStreakAddEmitter(streak, 1, 0.1f, 1, 0), 0u);
+    GrStreakUpdateEmitter(streak, 0, 0.25f, {{0, 0, 0}, {}, {0, 1, 0}, {}});
+    const Output first(streak);
+    EXPECT_EQ(first.Count(), 6u);
+    EXPECT_EQ(first.Indices(), (std::vector<u16>{0, 2, 3, 0, 3, 1, 2, 4, 5, 2, 5, 3}));
+    EXPECT_NEAR(first[4].texture.x, 1, 1e-6f);
+    // A trail that has not begun adds nothing; one that has is not joined to the first.
+    for (const u32 emitter : {1u, 2u}) ASSERT_EQ(GrStreakAddEmitter(streak, 1, 0.1f, 1, 0), emitter);
+    GrStreakUpdateEmitter(streak, 2, 0.25f, {{8, 0, 0}, {}, {8, 1, 0}, {}});
+    GrStreakUpdateBounds(streak);
+    std::vector<u16> both = first.Indices();
+    for (const u16 index : first.Indices()) both.push_back(index + 6);
+    EXPECT_EQ(Output(streak).Indices(), both);
+    EXPECT_NEAR(GrIdDeref<GrDynamicGeometry>(streak)->Bound().center.x, 4, 1e-4f);
+    HandleClose(streak);
+
+    TestRandom random;
+    for (u32 round = 0; round < 2000; ++round) {
+        streak = GrStreakCreate(0);
+        const f32 life = 0.01f + random.Unit() * 3, period = life * (0.01f + random.Unit() * 1.5f);
+        const u32 flags = random.Below(8);
+        GrStreakAddEmitter(streak, life, period, 1, flags);
+        GrStreakSetEmitterColor(streak, 0, 0x80FFFFFF);
+        Coord3f at = {};
+        for (u32 i = 0; i < 30; ++i) {
+            at = at + Coord3f{random.Unit(), random.Unit(), 0};
+            GrStreakUpdateEmitter(streak, 0, random.Unit() * (random.OneIn(9) ? 20 : 0.1f),
+                                  {at, {}, at + Coord3f{0, 0, 1}, {}});
+        }
+        GrStreakUpdateBounds(streak);
+        const Output out(streak);
+        EXPECT_EQ(out[out.Count() - 2].at, at);
+        for (u32 i = 0; i < out.Count(); ++i) {
+            ASSERT_TRUE(std::isfinite(out[i].at.x) && std::isfinite(out[i].texture.x));
+            if (flags & GR_STREAK_OPAQUE)
+                ASSERT_EQ(out[i].color >> 24, 255u);
+            else
+                ASSERT_LE(out[i].color >> 24, 0x80u);
+        }
+        HandleClose(streak);
+    }
+    streak = GrStreakCreate(0);
+    EXPECT_VERIFY(EXPECT_EQ(GrStreakAddEmitter(streak, 1, 1e-9f, 1, 0), GR_STREAK_NO_EMITTER));
+    HandleClose(streak);
+}

@@ -1,0 +1,498 @@
+#include "engine/gr/mat/grmat.h"
+#include "base/archive/file.h"
+#include "engine/gr/core/grperf.h"
+#include "engine/gr/mat/grmatfile.h"
+#include "engine/gr/model/grmodelint.h"
+#include "engine/gr/view/grtrans.h"
+#include "testlib/fakeddi.h"
+#include "testlib/faketexture.h"
+#include "testlib/fuzz.h"
+#include "testlib/loglines.h"
+#include "testlib/memops.h"
+#include <array>
+
+struct Textures {
+    HGrTexture all[8];
+    Textures() {
+        for (u32 i = 0; i < 8; ++i) all[i] = FakeTextureCreate(i == 7 ? DDI_TEXTURE_CUBE : DDI_TEXTURE_2D);
+    }
+    ~Textures() {
+        for (HGrTexture texture : all) HandleClose(texture);
+    }
+};
+
+static HGrMaterial Layered(const Textures & textures, const std::vector<u32> & ops,
+                           const std::vector<u32> & flags = {}, u32 materialFlags = 0, u32 sortOrder = 0) {
+    return GrMaterialCreate(static_cast<u32>(ops.size()), textures.all, ops.data(),
+                            flags.empty() ? nullptr : flags.data(), nullptr, nullptr, materialFlags,
+                            sortOrder);
+}
+
+TEST(GrMat, FlagsAndSortOrders) {
+    static constexpr u32 TRANSLUCENT = GR_SHADER_TRANSLUCENT, ORDERED = GR_SHADER_ORDERED,
+                         BLENDS = GR_SHADER_BLENDS_BUFFER;
+    struct Case {
+        std::vector<u32> ops, flags;
+        u32              materialFlags, sortOrder, shaderFlags, finalSortOrder;
+    };
+    const Case cases[] = {
+        {{0}, {}, 0, 0, 0, 2},
+        {{7}, {}, 0, 0, TRANSLUCENT | ORDERED | BLENDS, 11},
+        {{7}, {GR_TEXFLAG_HARD_ALPHA}, 0, 0, BLENDS, 2},
+        {{3, 3, 3}, {}, 0, 0, TRANSLUCENT | BLENDS, 11},
+        {{3, 13}, {}, 0, 0, TRANSLUCENT | ORDERED | BLENDS, 11},
+        {{13}, {}, 0, 2, TRANSLUCENT | BLENDS, 11},  // does not suit it
+        {{13}, {}, 0, 16, TRANSLUCENT | BLENDS, 16},
+        {{0}, {}, 0, 7, 0, 2},
+        {{0}, {}, 0, 13, 0, 13},
+        {{0}, {}, 0, 1, GR_SHADER_SORT_FIRST, 1},
+        {{7, 0, 13}, {}, 0, 0, 0, 2},  // hidden below layer 1
+        {{0}, {}, GR_MATERIAL_STENCIL_DECR, 0, GR_SHADER_STENCIL_DECR, 13},
+    };
+    FakeDdi  ddi;
+    Textures textures;
+    for (const Case & each : cases) {
+        HGrMaterial handle = Layered(textures, each.ops, each.flags, each.materialFlags, each.sortOrder);
+        const GrMaterial * material = GrMaterialOfHandle(handle);
+        const u32          cull =
+            each.materialFlags & GR_MATERIAL_STENCIL_DECR ? GR_SHADER_CULL_CW : GR_SHADER_CULL_CCW;
+        EXPECT_EQ(material->Shader().Flags(), each.shaderFlags | cull)
+            << each.ops[0] << ' ' << each.sortOrder;
+        EXPECT_EQ(material->SortOrder(), each.finalSortOrder) << each.ops[0] << ' ' << each.sortOrder;
+        HandleClose(handle);
+    }
+    EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {0}, {}, 0, 17), nullptr));
+    EXPECT_VERIFY(HandleClose(Layered(textures, {0, 16})));  // reported, and drawn as well as can be
+    EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {0, 24}), nullptr));
+}
+
+static GrStageDef FirstStage(HGrMaterial material) {
+    GrStageDef stages[7];
+    u32        count = ArrayLength(stages), flags;
+    bool       last;
+    EXPECT_TRUE(
+        DdiShaderGetPass(GrMaterialOfHandle(material)->Shader().Id(), 0, &count, stages, &flags, &last));
+    return stages[0];
+}
+
+// Icons pick their cell of a sheet by a transform that they never name.
+TEST(GrMat, LayersFindTheirTransforms) {
+    FakeDdi   ddi;
+    Textures  textures;
+    const i32 fifth = 4, absurd = 0x7FFFFFFF;
+    struct Case {
+        u32         flags;
+        const i32 * given;
+        i32         transform;
+        u32         range;
+    };
+    const Case               cases[] = {{GR_TEXFLAG_TRANSFORM, nullptr, 0, 1},
+                                        {GR_TEXFLAG_TRANSFORM, &fifth, 4, 5},
+                                        {0, &fifth, -1, 0},
+                                        {GR_TEXFLAG_TRANSFORM, &absurd, absurd, GR_MAX_TEX_TRANSFORMS}};
+    const u32                load = GR_TEXOP_LOAD, one = 1;
+    const HGrMaterialProgram program =
+        GrMaterialProgramCreate(GR_PROGRAM_PIXEL, sizeof(one), &one, 0, nullptr);
+    for (const Case & each : cases) {
+        const HGrMaterial kinds[] = {
+            GrMaterialCreate(1, textures.all, &load, &each.flags, nullptr, each.given, 0, 0),
+            GrMaterialCreateMultipass(
+                {1, &load, &one, 1, &one, textures.all, &load, &load, &each.flags, nullptr, each.given}, 0,
+                0),
+            GrMaterialCreateFromProgram(
+                {1, &program, nullptr, &one, textures.all, &each.flags, nullptr, each.given, &load}, 0, 0)};
+        for (const HGrMaterial material : kinds) {
+            EXPECT_EQ(FirstStage(material).texTransform, each.transform);
+            EXPECT_EQ(GrMaterialOfHandle(material)->Shader().TexTransformRange(), each.range);
+            HandleClose(material);
+        }
+    }
+    HandleClose(program);
+}
+
+TEST(GrMat, PassesSayWhetherTheyAreTranslucent) {
+    static constexpr u32 BLENDS = GR_SHADER_BLENDS_BUFFER, TRANSLUCENT = BLENDS | GR_SHADER_TRANSLUCENT,
+                         ORDERED = TRANSLUCENT | GR_SHADER_ORDERED;
+    struct Case {
+        u32 bufferOps[2], texFlags, wanted;
+    };
+    static constexpr Case cases[] = {
+        {{GR_TEXOP_LOAD, GR_TEXOP_ADD}, 0, 0},
+        {{GR_TEXOP_ADD, GR_TEXOP_LOAD}, 0, 0},
+        {{GR_TEXOP_ADD, GR_TEXOP_ADD}, 0, TRANSLUCENT},
+        {{GR_TEXOP_ADD, GR_TEXOP_MODULATE}, 0, ORDERED},
+        {{GR_TEXOP_LOAD_IF_ALPHA, GR_TEXOP_KEEP}, 0, BLENDS},
+        {{GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA}, 0, ORDERED},
+        {{GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA}, GR_TEXFLAG_HARD_ALPHA, BLENDS},
+    };
+    FakeDdi  ddi;
+    Textures textures;
+    for (const Case & each : cases) {
+        const u32         ones[] = {1, 1}, loads[] = {0, 0}, flags[] = {each.texFlags, each.texFlags};
+        const HGrMaterial handle = GrMaterialCreateMultipass(
+            {2, each.bufferOps, ones, 2, ones, textures.all, loads, loads, flags, nullptr, nullptr}, 0, 0);
+        EXPECT_EQ(GrMaterialOfHandle(handle)->Shader().Flags(), each.wanted | GR_SHADER_CULL_CCW)
+            << &each - cases;
+        HandleClose(handle);
+    }
+}
+
+// Equal requests give one object, whatever comes and goes; in the end nothing is left.
+TEST(GrMat, EqualRequestsAreOneObject) {
+    FakeDdi    ddi;
+    TestRandom random;
+    {
+        Textures                                              textures;
+        std::map<std::vector<u32>, GrMaterial *>              known;
+        std::vector<std::pair<std::vector<u32>, HGrMaterial>> open;
+        for (u32 i = 0; i < 20000; ++i) {
+            if (!open.empty() && random.OneIn(2)) {
+                const u32 index = random.Below(static_cast<u32>(open.size()));
+                HandleClose(open[index].second);
+                const auto key = open[index].first;
+                open.erase(open.begin() + index);
+                if (std::none_of(open.begin(), open.end(),
+                                 [&](const auto & other) { return other.first == key; }))
+                    known.erase(key);
+                continue;
+            }
+            const u32              op = random.Below(4) + 3;
+            const std::vector<u32> ops = {0, op}, flags = {0, random.OneIn(2) ? 0u : 0x9u};
+            const u32        materialFlags = random.OneIn(2) ? GR_MATERIAL_NO_FOG : 0, kind = random.Below(3);
+            HGrMaterial      handle;
+            std::vector<u32> key = {kind, op, flags[1], materialFlags};
+            if (kind == 0) {
+                handle = Layered(textures, ops, flags, materialFlags);
+            } else {
+                const u32        buffer = 0, count = 2, args[] = {1, 1}, alphaOps[] = {16, 16};
+                const i32        sets[] = {0, 0};
+                GrMaterialPasses passes = {
+                    1,          &buffer,  &count,       2,    args,   textures.all + kind,
+                    ops.data(), alphaOps, flags.data(), sets, nullptr};
+                handle = GrMaterialCreateMultipass(passes, materialFlags, 0);
+            }
+            ASSERT_NE(handle, nullptr);
+            GrMaterial * material = GrMaterialOfHandle(handle);
+            const auto   found = known.emplace(key, material);
+            ASSERT_EQ(found.first->second, material) << i;
+            open.emplace_back(key, handle);
+        }
+        for (const auto & each : open) HandleClose(each.second);
+    }
+    for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCount(type), 0u) << type;
+}
+
+TEST(GrMat, MultipassAndPrograms) {
+    FakeDdi  ddi;
+    Textures textures;
+    // A stage whose texture does not exist has none; the buffer's operation takes its plain form.
+    const HGrTexture texture[] = {textures.all[0], nullptr, textures.all[7]};
+    const u32        buffer[] = {GR_TEXOP_BLEND_INV_ALPHA_REV, GR_TEXOP_ADD}, counts[] = {2, 1},
+              args[] = {0x1, 0x10, 0x1}, ops[] = {0, 13, 0}, alpha[] = {0, 16, 16};
+    HGrMaterial handle = GrMaterialCreateMultipass(
+        {2, buffer, counts, 3, args, texture, ops, alpha, nullptr, nullptr, nullptr}, 0, 0);
+    GrMaterial * material = GrMaterialOfHandle(handle);
+    EXPECT_EQ(material->Collage().TextureIds().Count(), 2u);
+    EXPECT_EQ(material->Collage().CubeMask(), 2u);
+    EXPECT_TRUE(material->Shader().Flags() & GR_SHADER_LIT);
+    u32        count[2] = {7, 7}, flags;
+    GrStageDef stages[8];
+    bool       last;
+    ASSERT_TRUE(DdiShaderGetPass(material->Shader().Id(), 0, count, stages, &flags, &last));
+    EXPECT_EQ(count[0], 3u);
+    EXPECT_FALSE(last);
+    EXPECT_EQ(stages[1].slot, -1);
+    EXPECT_EQ(stages[2].colorOp, u32{GR_TEXOP_BLEND_ALPHA});
+    ASSERT_TRUE(DdiShaderGetPass(material->Shader().Id(), 1, count, stages, &flags, &last));
+    EXPECT_EQ(stages[0].slot, 1);
+    EXPECT_TRUE(last);
+    count[0] = 2;  // too little room: the plain pass
+    EXPECT_FALSE(DdiShaderGetPass(material->Shader().Id(), 0, count, stages, &flags, &last));
+    EXPECT_EQ(stages[0].args, GR_STAGE_VERTEX_COLOR);
+    EXPECT_TRUE(last);
+    HandleClose(handle);
+
+    // Programs are told apart by their constants too.
+    const u32          code[] = {0xFFFF0101, 0x0000FFFF};
+    const char * const names[2][1] = {{"grFogColor"}, {"grCamera"}};
+    HGrMaterialProgram programs[] = {GrMaterialProgramCreate(GR_PROGRAM_PIXEL, 8, code, 1, names[0]),
+                                     GrMaterialProgramCreate(GR_PROGRAM_PIXEL, 8, code, 1, names[0]),
+                                     GrMaterialProgramCreate(GR_PROGRAM_PIXEL, 8, code, 1, names[1]),
+                                     GrMaterialProgramCreate(GR_PROGRAM_VERTEX, 8, code, 0, nullptr)};
+    EXPECT_EQ(IdMgrCount(DDI_ID_PIXEL_PROGRAM), 2u);
+    EXPECT_EQ(IdMgrCount(DDI_ID_VERTEX_PROGRAM), 1u);
+    const u32 one = 1, blend = GR_TEXOP_BLEND_ALPHA;
+    handle = GrMaterialCreateFromProgram(
+        {1, programs, programs + 3, &one, texture, nullptr, nullptr, nullptr, &blend}, 0, 0);
+    const GrMaterialShader & shader = GrMaterialOfHandle(handle)->Shader();
+    EXPECT_EQ(shader.Flags(), GR_SHADER_PROGRAM | GR_SHADER_VERTEX_PROGRAM | GR_SHADER_TRANSLUCENT |
+                                  GR_SHADER_ORDERED | GR_SHADER_CULL_CCW);
+    count[0] = 7;
+    ASSERT_TRUE(DdiShaderGetPass(shader.Id(), 0, count, stages, &flags, &last));
+    DdiProgram program;
+    ASSERT_TRUE(ddi.callbacks == nullptr && DdiPixelProgramGet(stages[1].pixelProgram, &program));
+    EXPECT_STREQ(program.constants[0], "grFogColor");
+    // Only the request says that a program reads lights.
+    HGrMaterial lit = GrMaterialCreateFromProgram(
+        {1, programs, programs + 3, &one, texture, nullptr, nullptr, nullptr, &blend},
+        GR_MATERIAL_PROGRAM_LIT, 0);
+    EXPECT_EQ(GrMaterialOfHandle(lit)->Shader().Flags(), shader.Flags() | GR_SHADER_LIT);
+    HandleClose(lit);
+    HandleClose(handle);
+    for (HGrMaterialProgram each : programs) HandleClose(each);
+
+    const u32 index = GrMaterialConstantRegister("waves", 4);
+    EXPECT_EQ(GrMaterialConstantGetIndex("waves"), index);
+    EXPECT_STREQ(GrMaterialConstantGetName(index), "waves");
+    EXPECT_STREQ(GrMaterialConstantGetName(~0u), "");
+}
+
+// --- Material files -------------------------------------------------------------------------------
+
+template <class T>
+static void Put(std::vector<u8> & out, const T & value) {
+    const u8 * bytes = reinterpret_cast<const u8 *>(&value);
+    out.insert(out.end(), bytes, bytes + sizeof(T));
+}
+
+static std::vector<u8> MaterialFile(const std::vector<std::array<i32, 5>> & layers, u8 textures = 2,
+                                    u8 sortCode = 4) {
+    std::vector<u8> out;
+    Put(out, 0x54414D59u);  // "YMAT"
+    Put(out, 4u);
+    Put(out, 0x544D5247u);  // "GRMT"
+    Put(out, 24u);
+    for (const u8 byte : {u8{1}, textures, u8{1}, sortCode}) Put(out, byte);
+    Put(out, u16{1 << 7});
+    Put(out, u16{0});
+    for (const u32 mask : {1u, 1u, 3u, 3u}) Put(out, mask);
+    Put(out, 0x4E535247u);  // "GRSN"
+    const u32 count = static_cast<u32>(layers.size());
+    Put(out, 24 + count * 20);
+    Put(out, count);
+    for (u32 i = 0; i < 5; ++i) Put(out, 20 - i * 4 + i * count * 4);  // from the offset's own place
+    for (u32 i = 0; i < 5; ++i) {
+        for (const auto & layer : layers) Put(out, layer[i]);
+    }
+    return out;
+}
+
+TEST(GrMat, Files) {
+    FakeDdi   ddi;
+    Textures  textures;
+    const i32 transforms[] = {6};
+    // op, coordinates, transform, flags, slot
+    const std::vector<u8> file = MaterialFile({{6, 0, 0, 0x400, 1}, {13, -5, -1, 0x1 | 0x4 | 0x10, 0}});
+    const auto create = [&](const std::vector<u8> & image, u32 textureCount, u32 transformCount = 1) {
+        return GrMaterialCreateFromData(static_cast<u32>(image.size()), image.data(), textureCount,
+                                        textures.all, transformCount, transforms, 0);
+    };
+    HGrMaterial  handle = create(file, 2);
+    GrMaterial * material = GrMaterialOfHandle(handle);
+    EXPECT_TRUE(material->IsReady());
+    EXPECT_EQ(material->SortOrder(), 7u);
+    EXPECT_EQ(material->Shader().Flags(), GR_SHADER_TRANSLUCENT);
+    EXPECT_EQ(material->Shader().GetTextureUseMask(0), 1u);
+    EXPECT_EQ(material->Shader().GetTextureUseMask(77), 3u);
+    u32        count = 7, flags;
+    GrStageDef stages[8];
+    bool       last;
+    ASSERT_TRUE(DdiShaderGetPass(material->Shader().Id(), 0, &count, stages, &flags, &last));
+    EXPECT_EQ(stages[0].slot, 1);  // the file's slot, not the layer
+    EXPECT_EQ(stages[0].texTransform, 6);
+    EXPECT_EQ(stages[count - 1].colorOp, u32{GR_TEXOP_BLEND_ALPHA});  // 6 in files
+
+    HGrMaterial same = create(file, 2);
+    EXPECT_EQ(GrMaterialOfHandle(same), material);
+    HandleClose(same);
+    HandleClose(handle);
+
+    // What draws and what does not. Nobody asks an image in memory for its version.
+    auto old = file;
+    old[4] = 3;
+    struct Case {
+        std::vector<u8> image;
+        u32             textures, transforms;
+        bool            ready;
+        const char *    logged;
+    };
+    const Case cases[] = {
+        {file, 3, 1, true, "Material expected 2 textures but got 3.|"},
+        {file, 1, 1, false, "Material expected 2 textures but got 1.|"},
+        {file, 2, 0, false, "Material (embedded) expected 1 texture transform indices but got 0.|"},
+        {old, 2, 1, true, ""},
+        {{'Y'}, 2, 1, false, ""},
+    };
+    LogLines log;
+    for (const Case & each : cases) {
+        handle = create(each.image, each.textures, each.transforms);
+        EXPECT_EQ(GrMaterialIsLoaded(handle), each.ready) << &each - cases;
+        EXPECT_EQ(log.Take(), each.logged);
+        HandleClose(handle);
+    }
+}
+
+// Layers that name what the material lacks give the plain pass.
+TEST(GrMat, LayersOfFilesStayInTheirBounds) {
+    FakeDdi                  ddi;
+    Textures                 textures;
+    const i32                transform = 0;
+    const std::array<i32, 5> sound = {0, 0, 0, 0, 1};  // op, coordinates, transform, flags, slot
+    auto                     cut = MaterialFile({sound}), far = cut;
+    cut.pop_back();
+    far[52] = 200;  // where the operations lie
+    const std::vector<u8> images[] = {MaterialFile({sound}),
+                                      cut,
+                                      far,
+                                      MaterialFile({{0, 8, 0, 0, 1}}),
+                                      MaterialFile({{0, 0, 1, 0, 1}}),
+                                      MaterialFile({{0, 0, 0, 0, 2}}),
+                                      MaterialFile({}),
+                                      MaterialFile(std::vector(GR_MAX_LAYERS + 1, sound))};
+    for (const std::vector<u8> & image : images) {
+        const HGrMaterial handle = GrMaterialCreateFromData(static_cast<u32>(image.size()), image.data(), 2,
+                                                            textures.all, 1, &transform, 0);
+        GrStageDef        stages[7];
+        u32               count = ArrayLength(stages), flags;
+        bool              last;
+        EXPECT_EQ(
+            DdiShaderGetPass(GrMaterialOfHandle(handle)->Shader().Id(), 0, &count, stages, &flags, &last),
+            &image == images)
+            << &image - images;
+        HandleClose(handle);
+    }
+}
+
+TEST(GrMat, FilesThatAreNoUseSayWhy) {
+    MemOps          disk;
+    FakeDdi         ddi;
+    Textures        textures;
+    LogLines        log;
+    const i32       transform = 0;
+    const auto      sound = MaterialFile({{0, 0, 0, 0, 1}});
+    std::vector<u8> old = sound, other = sound;
+    old[4] = 3;
+    other[0] = 'X';
+    const auto create = [&] {
+        const HGrMaterial handle =
+            GrMaterialCreateFromFile(u"c:\\surface", 2, textures.all, 1, &transform, 0);
+        GrMaterialOfHandle(handle)->Resolve(true);
+        return handle;
+    };
+    const HGrMaterial missing = create();  // does not stand in for the file that comes later
+    EXPECT_EQ(log.Take(), "Material 'c:\\surface' file not found|");
+    const std::pair<std::vector<u8>, std::string> cases[] = {
+        {old, "Incorrect version"},
+        {other, "Incorrect signature"},
+        {{'Y', 'M', 'A', 'T'}, "No or insufficient data"},
+        {sound, ""}};
+    for (const auto & [image, fault] : cases) {
+        disk.File(u"c:\\surface").SetContent(image.data(), image.size());
+        const HGrMaterial handle = create();
+        EXPECT_EQ(GrMaterialIsLoaded(handle), fault.empty());
+        EXPECT_EQ(log.Take(),
+                  fault.empty() ? "" : "Failed to load material from 'c:\\surface': " + fault + "|");
+        HandleClose(handle);
+    }
+    EXPECT_FALSE(GrMaterialIsLoaded(missing));
+    HandleClose(missing);
+}
+
+// A file of the archive may be downloaded long after its material was made; a file on the disk is read when a
+// model needs it.
+TEST(GrMat, FilesArriveLater) {
+    static constexpr u32 FILE_ID = 77;
+    MemOps               disk;
+    const HArchive       archive = FileOpenArchive(u"c:\\game.dat", FILE_OPEN_READ | FILE_OPEN_WRITE);
+    FileSetDefaultArchive(archive);
+    {
+        FakeDdi   ddi;
+        HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+        Textures  textures;
+        const i32 transforms[] = {6};
+        auto      image = MaterialFile({{0, 0, 0, 0x400, 1}});
+        image[16 + 4] = 1;  // bump maps
+        disk.File(u"c:\\surface").SetContent(image.data(), image.size());
+
+        struct Vertex {
+            Coord3f at;
+            Coord2f texture;
+        };
+        const Vertex    corners[] = {{{0, 0, 5}, {0, 0}}, {{0, 1, 5}, {0, 1}}, {{1, 1, 5}, {1, 1}}};
+        const u16       indices[] = {0, 1, 2};
+        const HGrGeoset geoset =
+            GrGeosetCreate({3, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, 3, indices}, 0);
+        char16_t path[FILE_ID_MAX_PATH];
+        FileIdToPath(FILE_ID, path);
+        const auto create = [&](const char16_t * name) {
+            return GrMaterialCreateFromFile(name, 2, textures.all, 1, transforms, GR_MATERIAL_NEEDS_TEXTURES);
+        };
+        const HGrMaterial materials[] = {create(path), create(u"c:\\surface"), create(u"c:\\missing")};
+        EXPECT_FALSE(GrMaterialIsLoaded(materials[0]));
+        EXPECT_FALSE(GrMaterialIsLoaded(materials[2]));
+        for (u32 i = 0; i < 3; ++i) EXPECT_EQ(GrDeviceValidateMaterial(nullptr, materials[i]), i == 1) << i;
+        EXPECT_EQ(ddi.All<DdiCmdValidateShader>().size(), 1u);
+
+        // The parts put together keep the coordinates that the material will want.
+        const GrModelPart part = {geoset, {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, {1, 0, 0}, {0, 1, 0}};
+        HGrModel          models[] = {GrModelCreate(1, &geoset, materials, nullptr, nullptr),
+                                      GrModelCreate(1, &geoset, materials + 1, nullptr, nullptr),
+                                      GrModelCreate(1, &geoset, materials + 2, nullptr, nullptr),
+                                      GrModelCreateCombined(1, &part, materials[0], 0),
+                                      GrModelCreateCombined(1, &part, materials[1], 0)};
+        GrTransformPerspective(GR_TRANSFORM_CAMERA, 1.2f, 1000, 1, GR_PERSPECTIVE_VERTICAL);
+        GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, 0}, {0, 0, 1}, {0, 1, 0});
+        GrTransformIdentity(GR_TRANSFORM_MODEL);
+        for (HGrModel model : models) {
+            GrModelSetTransform(model, 0);
+            GrModelCaptureTransform(model);
+            const GrSubmodel * submodel = GrModelOfHandle(model)->Submodel(0);
+            EXPECT_TRUE(submodel->geoset->Data().fvf & GR_FVF_TEXCOORD_MASK);
+        }
+        const auto draws = [&] {
+            const u32 before = GrPerfGetCounter(GR_COUNTER_SUBMODELS_VISIBLE, GR_PERIOD_CURRENT);
+            GrDeviceDrawModels(nullptr, ArrayLength(models), models, 0);
+            const u32 count = GrPerfGetCounter(GR_COUNTER_SUBMODELS_VISIBLE, GR_PERIOD_CURRENT) - before;
+            GrDeviceEndFrame(nullptr);
+            return count;
+        };
+        EXPECT_EQ(draws(), 2u);
+        const HFile file = FileOpenId(FILE_ID, FILE_OPEN_WRITE);
+        FileWrite(file, image.data(), static_cast<u32>(image.size()));
+        HandleClose(file);
+        for (u32 frame = 0; frame < 3; ++frame) {
+            draws();
+            disk.Run();
+        }
+        EXPECT_EQ(draws(), 4u);
+        EXPECT_TRUE(GrMaterialIsLoaded(materials[0]));
+        const GrModel * model = GrModelOfHandle(models[0]);
+        EXPECT_TRUE(GrMaterialOfHandle(materials[0])->Shader().Flags() & GR_SHADER_BUMP_ENV);
+        EXPECT_EQ(model->TexTransforms(1).Count(), 7u);
+        for (HGrModel each : models) HandleClose(each);
+        for (HGrMaterial material : materials) HandleClose(material);
+        HandleClose(geoset);
+        HandleClose(device);
+    }
+    HandleClose(archive);
+}
+
+FUZZ_TARGET(GrMaterialFile) {
+    static Textures  textures;
+    static const i32 transforms[8] = {0, 1, 2, 3, 4, 5, 6, 7};
+    if (!bytes) return;
+    FakeDdi     ddi;
+    HGrMaterial handle =
+        GrMaterialCreateFromData(static_cast<u32>(bytes), data, 8, textures.all, 8, transforms, 0);
+    const u32 shader = GrMaterialOfHandle(handle)->Shader().Id();
+    DdiChunk  chunk;
+    if (DdiShaderGetChunk(shader, 0x53395844, &chunk)) HashBytes(chunk.data, chunk.bytes);
+    u32  counts[GR_MAX_PASSES + 1] = {7, 7, 7, 7, 7, 7, 7, 7, 7}, flags;
+    bool last = !GrMaterialIsLoaded(handle);  // no device hears of it then
+    for (u32 pass = 0; !last; ++pass) {
+        GrStageDef stages[7];
+        DdiShaderGetPass(shader, pass, counts, stages, &flags, &last);
+        for (u32 i = 0; i < counts[pass]; ++i) ASSERT_LT(stages[i].slot, 8);
+    }
+    HandleClose(handle);
+}

@@ -1,0 +1,457 @@
+// The whole renderer on the real device: what a person sees is looked at.
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grbuild.h"
+#include "engine/gr/model/grdyn.h"
+#include "engine/gr/model/grgeo.h"
+#include "engine/gr/model/grlight.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/tex/grtexcube.h"
+#include "engine/gr/view/grtrans.h"
+#include "testlib/grpicture.h"
+#include "testlib/layermath.h"
+#include "testlib/scenery.h"
+#include <cmath>
+#include <string>
+
+class GrPictures : public GrPictureTest {
+protected:
+    GrPictures() : GrPictureTest({512, 512}) {}
+};
+
+struct Vertex {
+    Coord3f at, normal;
+    Coord2f texture;
+};
+static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1);
+
+static HGrGeoset Sphere() {
+    static constexpr u32 STEPS = 24;
+    std::vector<Vertex>  vertices;
+    std::vector<u16>     indices;
+    for (u32 row = 0; row <= STEPS; ++row) {
+        for (u32 column = 0; column <= STEPS; ++column) {
+            const f32 up = static_cast<f32>(row) / STEPS * 3.14159265f,
+                      around = static_cast<f32>(column) / STEPS * 6.2831853f;
+            const Coord3f n = {std::sin(up) * std::cos(around), std::cos(up),
+                               std::sin(up) * std::sin(around)};
+            vertices.push_back({n, n, {static_cast<f32>(column) / STEPS * 2, static_cast<f32>(row) / STEPS}});
+            if (row == STEPS || column == STEPS) continue;
+            const u16 at = static_cast<u16>(row * (STEPS + 1) + column), below = at + STEPS + 1;
+            for (const u32 i : {at + 0, at + 1, below + 0, at + 1, below + 1, below + 0})
+                indices.push_back(static_cast<u16>(i));
+        }
+    }
+    return GrGeosetCreate({static_cast<u32>(vertices.size()), FVF, vertices.data(),
+                           static_cast<u32>(indices.size()), indices.data()},
+                          0);
+}
+
+TEST_F(GrPictures, LitSpheres) {
+    GrTransformIdentity(GR_TRANSFORM_CAMERA);
+    GrTransformPerspective(GR_TRANSFORM_CAMERA, 0.9f, 1000, 1, GR_PERSPECTIVE_VERTICAL);
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, -10}, {0, 0, 0}, {0, 1, 0});
+    const HGrLight lights[] = {GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFFFFF, 0.7f),
+                               GrLightCreate(GR_LIGHT_OMNI, 0xFFFF4020, 2)};
+    GrLightSetDirection(lights[0], {-1, -1, 1}, false);
+    GrLightSetColorSecondary(lights[0], 0xFF303040, 1);
+    GrLightSetPosition(lights[1], {4, -2, -3}, false);
+    GrLightSetRange(lights[1], 1, 6);
+
+    const HGrGeoset       sphere = Sphere();
+    const HGrTexture      texture = Checkers(0xFFFFFFFF, 0xFF80A0FF);
+    const u32             op = GR_TEXOP_LOAD, lit = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR;
+    std::vector<HGrModel> models;
+    for (const u32 flags : {0u, 0u, GR_MATERIAL_WRAPPED_LIGHT, GR_MATERIAL_NO_DIRECTIONAL_LIGHT}) {
+        const HGrMaterial material = GrMaterialCreate(1, &texture, &op, &lit, nullptr, nullptr, flags, 0);
+        const u32         at = static_cast<u32>(models.size());
+        models.push_back(GrModelCreate(1, &sphere, &material, nullptr, nullptr));
+        Place(models.back(), {at & 1 ? 2.0f : -2.0f, at & 2 ? -1.5f : 1.5f, 0}, 1.3f);
+        HandleClose(material);
+    }
+    for (u32 frame = 0; frame < 2; ++frame) {
+        GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF203040);
+        GrDeviceDrawModels(device, static_cast<u32>(models.size()), models.data(), 0);
+        if (!frame) GrDeviceEndFrame(device);
+    }
+    Capture("spheres");
+    EXPECT_EQ(At(0.02f, 0.02f), 0x203040u);
+    const auto light = [&](f32 x, f32 y) { return At(x, y) >> 8 & 0xFF; };
+    EXPECT_GT(light(0.35f, 0.3f), light(0.23f, 0.4f) + 40);   // comes from the right, from above
+    EXPECT_GT(light(0.23f, 0.72f), light(0.23f, 0.4f) + 10);  // reaches around
+    EXPECT_LT(light(0.77f, 0.6f), light(0.77f, 0.28f) / 2);   // the lamp alone
+    for (HGrModel model : models) HandleClose(model);
+    for (HGrLight each : lights) HandleClose(each);
+    HandleClose(texture);
+    HandleClose(sphere);
+}
+
+static HGrTexture Solid(u32 color) { return Checkers(color, color, 4); }
+
+struct Tile {
+    std::vector<u32> ops, flags;
+    u32              materialFlags = 0;
+    std::vector<u32> textures = {0xC0906030, 0x40D080FF, 0xFF4060A0};
+};
+
+// A tile for each way to combine textures with each other, with arguments and with what is there already;
+// each must have the colour that its layers say.
+TEST_F(GrPictures, EveryOperation) {
+    static constexpr u32 SIDE = 8, BACKGROUND = 0xFF6090C0, CONSTANT = 0xFFB0D070, VERTEX = 0xFF80FF40;
+    std::vector<Tile>    tiles;
+    for (u32 op = 0; op < GR_TEXOP_FIRST_EFFECT; ++op) tiles.push_back({{op}, {0}});
+    for (u32 op = 0; op < GR_TEXOP_FIRST_EFFECT; ++op)
+        tiles.push_back({{op}, {0}, 0, {0x40906030}});  // below half
+    for (const u32 op : {3u, 5u, 6u, 7u, 13u, 14u, 15u}) tiles.push_back({{0, op}, {0, 0}});
+    for (const u32 op : {3u, 7u, 13u}) tiles.push_back({{7, op}, {0, 0}});
+    for (const u32 op : {0u, 3u, 7u, 13u}) {
+        for (const u32 flags : {0x9u, 0xAu, 0xCu, 0x22u}) tiles.push_back({{op}, {flags}});
+    }
+    tiles.push_back({{0, 13, 3}, {0, 0xA, 0}});
+    tiles.push_back({{0}, {0xA}, GR_MATERIAL_HALF_COLOR});
+
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformIdentity(GR_TRANSFORM_CAMERA);
+    GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, SIDE, SIDE}, 10);
+    struct Corner {
+        Coord3f at;
+        u32     color;
+        Coord2f texture;
+    };
+    const auto quad = [](f32 x, f32 y, f32 size, f32 z) {
+        const Corner corners[] = {{{x, y, z}, VERTEX, {0, 0}},
+                                  {{x, y + size, z}, VERTEX, {0, 1}},
+                                  {{x + size, y + size, z}, VERTEX, {1, 1}},
+                                  {{x + size, y, z}, VERTEX, {1, 0}}};
+        const u16    indices[] = {0, 1, 2, 0, 2, 3};
+        return GrGeosetCreate(
+            {4, GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1), corners, 6, indices}, 0);
+    };
+    std::vector<HGrModel> models;
+    const auto            add = [&](HGrGeoset geoset, const Tile & tile) {
+        std::vector<HGrTexture> textures;
+        for (u32 i = 0; i < tile.ops.size(); ++i) textures.push_back(Solid(tile.textures[i]));
+        const HGrMaterial material =
+            GrMaterialCreate(static_cast<u32>(tile.ops.size()), textures.data(), tile.ops.data(),
+                                        tile.flags.data(), nullptr, nullptr, tile.materialFlags, 0);
+        models.push_back(GrModelCreate(1, &geoset, &material, nullptr, &CONSTANT));
+        GrModelResetTransform(models.back(), 0);
+        GrModelCaptureTransform(models.back());
+        HandleClose(material);
+        HandleClose(geoset);
+        for (HGrTexture texture : textures) HandleClose(texture);
+    };
+    add(quad(0, 0, SIDE, 8), {{0}, {0}, 0, {BACKGROUND}});
+    for (u32 i = 0; i < tiles.size(); ++i)
+        add(quad(static_cast<f32>(i % SIDE) + 0.1f, static_cast<f32>(i / SIDE) + 0.1f, 0.8f, 5), tiles[i]);
+    GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0);
+    GrDeviceDrawModels(device, static_cast<u32>(models.size()), models.data(), 0);
+    Capture("operations");
+
+    for (u32 i = 0; i < tiles.size(); ++i) {
+        const Tile & tile = tiles[i];
+        const u32    got =
+            At((static_cast<f32>(i % SIDE) + 0.5f) / SIDE, 1 - (static_cast<f32>(i / SIDE) + 0.5f) / SIDE);
+        for (u32 shift = 0; shift < 24; shift += 8) {
+            const auto channel = [=](u32 color) {
+                return Color{(color >> shift & 0xFF) / 255.0, (color >> 24) / 255.0};
+            };
+            std::vector<Layer> layers;
+            for (u32 layer = 0; layer < tile.ops.size(); ++layer)
+                layers.push_back({tile.ops[layer], tile.flags[layer], channel(tile.textures[layer])});
+            const u32 constant =
+                tile.materialFlags & GR_MATERIAL_HALF_COLOR ? CONSTANT >> 1 & 0x7F7F7F7F : CONSTANT;
+            const f64 wanted =
+                DrawLayers(layers, channel(BACKGROUND).c, {channel(constant), channel(VERTEX)}, 1);
+            EXPECT_NEAR((got >> shift & 0xFF) / 255.0, wanted, 0.02)
+                << "tile " << i << " op " << tile.ops[0] << '/' << tile.flags[0] << " channel " << shift;
+        }
+    }
+    for (HGrModel model : models) HandleClose(model);
+}
+
+// One square of a tile; the squares of a tile lie behind each other.
+struct Square {
+    u32  color;  // of the texture's left half; the right half has the opposite
+    f32  z;
+    u32  flags = 0;
+    u32  sortOrder = 2;
+    u32  layerFlags = 0;
+    u32  op = GR_TEXOP_LOAD;
+    f32  u = 0;  // the middle of the half that starts here
+    bool isTurned = false;
+    f32  behind = 0;  // how far behind it the other half is drawn, by the same draw, later
+};
+
+static HGrTexture Halves(u32 color) {
+    static constexpr u32 SIDE = 8;
+    ImgBits              image = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
+    for (u32 i = 0; i < SIDE * SIDE; ++i)
+        reinterpret_cast<u32 *>(image[0])[i] = i % SIDE < SIDE / 2 ? color : color ^ 0xFFFFFF;
+    return GrTextureCreate(image, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);
+}
+
+// Each flag of materials and layers shows in a tile of its own, beside the same tile without it.
+TEST_F(GrPictures, EveryFlag) {
+    static constexpr u32 SIDE = 6, BACK = 0xFF404850, RED = 0xFFD02020, GREEN = 0xFF20B020,
+                         CONSTANT = 0xFF80A0C0;
+    struct Case {
+        const char *        what;
+        std::vector<Square> squares;
+        u32                 wanted;
+    };
+    const u32  identity = GR_TEXFLAG_TEXTURE_IDENTITY | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR;
+    const auto twoDeep = [](u32 flags) {
+        return Square{0x80D02020, 4, flags, 5, 0, GR_TEXOP_BLEND_ALPHA, 0, false, 1};
+    };
+    const Case cases[] = {
+        {"its back", {{RED, 5, 0, 2, 0, 0, 0, true}}, BACK},
+        {"both sides", {{RED, 5, GR_MATERIAL_DISABLE_CULLING, 2, 0, 0, 0, true}}, RED},
+        {"hidden", {{RED, 9}}, BACK},
+        {"no depth test", {{RED, 9, GR_MATERIAL_NO_DEPTH_TEST}}, RED},
+        {"writes depth", {{RED, 5}, {GREEN, 6, 0, 3}}, RED},
+        {"no depth write", {{RED, 5, GR_MATERIAL_NO_DEPTH_WRITE}, {GREEN, 6, 0, 3}}, GREEN},
+        {"equal depth", {{RED, 5}, {GREEN, 5, GR_MATERIAL_DEPTH_EQUAL, 3}}, GREEN},
+        {"unequal depth", {{RED, 5}, {GREEN, 4, GR_MATERIAL_DEPTH_EQUAL, 3}}, RED},
+        {"nothing counted", {{GREEN, 4, GR_MATERIAL_STENCIL_TEST, 0}}, BACK},
+        {"counted", {{RED, 5, GR_MATERIAL_STENCIL_INCR, 0}, {GREEN, 4, GR_MATERIAL_STENCIL_TEST, 0}}, GREEN},
+        {"counted back",  // what counts has no colour
+         {{RED, 5, GR_MATERIAL_STENCIL_INCR, 0},
+          {RED, 4, GR_MATERIAL_STENCIL_DECR, 0, 0, 0, 0, true},
+          {GREEN, 3, GR_MATERIAL_STENCIL_TEST, 0}},
+         BACK},
+        {"repeated", {{RED, 5, 0, 2, 0, 0, 1}}, RED},
+        {"clamped", {{RED, 5, 0, 2, GR_TEXFLAG_CLAMP_U, 0, 1}}, RED ^ 0xFFFFFF},
+        {"moved", {{RED, 5, 0, 2, GR_TEXFLAG_TRANSFORM}}, RED ^ 0xFFFFFF},
+        {"lines", {{RED, 5, 0, 2, GR_TEXFLAG_WIREFRAME}}, BACK},
+        {"over black", {{0x80D02020, 5, 0, 2, GR_TEXFLAG_DXTL}}, 0xFF681010},
+        {"the constant alone", {{RED, 5, 0, 2, identity}}, CONSTANT},
+        {"depth alone", {{RED, 5, GR_MATERIAL_NO_COLOR}, {GREEN, 6, 0, 3}}, BACK},
+        {"alpha alone", {{RED, 5, GR_MATERIAL_ALPHA_ONLY}}, BACK},
+        {"front to back", {twoDeep(0)}, 0xFF883438},
+        {"by the nearest corner", {twoDeep(GR_MATERIAL_SORT_NEAREST)}, 0xFF845A5C},
+        {"by the middle", {twoDeep(GR_MATERIAL_SORT_CENTER)}, 0xFF845A5C},
+        {"by the farthest corner", {twoDeep(GR_MATERIAL_SORT_FARTHEST)}, 0xFF845A5C},
+        {"fog", {{RED, 5}}, 0xFF808080},
+        {"no fog", {{RED, 5, GR_MATERIAL_NO_FOG}}, RED},
+    };
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformIdentity(GR_TRANSFORM_CAMERA);
+    GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, SIDE, SIDE}, 10);
+    GrTransformIdentity(GR_TRANSFORM_TEXTURE);
+    GrTransformTranslate(GR_TRANSFORM_TEXTURE, {0.5f, 0, 0});
+    std::vector<HGrModel> models;
+    const auto            add = [&](f32 x, f32 y, f32 size, const Square & square) {
+        struct Corner {
+            Coord3f at;
+            Coord2f texture;
+        };
+        const f32    u0 = square.u + 0.1f, u1 = square.u + 0.4f;
+        const f32    z = square.z, far = z + square.behind, v0 = u0 + 0.5f, v1 = u1 + 0.5f;
+        const Corner corners[] = {{{x, y, z}, {u0, 0}},
+                                  {{x, y + size, z}, {u0, 1}},
+                                  {{x + size, y + size, z}, {u1, 1}},
+                                  {{x + size, y, z}, {u1, 0}},
+                                  {{x, y, far}, {v0, 0}},
+                                  {{x, y + size, far}, {v0, 1}},
+                                  {{x + size, y + size, far}, {v1, 1}},
+                                  {{x + size, y, far}, {v1, 0}}};
+        const u16    front[] = {0, 1, 2, 0, 2, 3, 4, 5, 6, 4, 6, 7}, back[] = {2, 1, 0, 3, 2, 0};
+        const u32    indices = square.behind ? 12 : 6;
+        HGrGeoset    geoset = GrGeosetCreate(
+                          {8, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), corners, indices, square.isTurned ? back : front}, 0);
+        HGrTexture  texture = Halves(square.color);
+        HGrMaterial material = GrMaterialCreate(1, &texture, &square.op, &square.layerFlags, nullptr, nullptr,
+                                                           square.flags, square.sortOrder);
+        models.push_back(GrModelCreate(1, &geoset, &material, nullptr, &CONSTANT));
+        GrModelResetTransform(models.back(), 0);
+        GrModelSetTexTransform(models.back(), 0);
+        GrModelCaptureTransform(models.back());
+        HandleClose(material);
+        HandleClose(texture);
+        HandleClose(geoset);
+    };
+    const auto draw = [&] {
+        GrDeviceDrawModels(device, static_cast<u32>(models.size()), models.data(), 0);
+        GrDeviceEndSubFrame(device);
+        for (HGrModel model : models) HandleClose(model);
+        models.clear();
+    };
+    GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH | DDI_CLEAR_STENCIL, 0);
+    add(0, 0, SIDE, {BACK, 8, 0, 1});
+    for (u32 i = 0; i < ArrayLength(cases); ++i) {
+        if (cases[i].what == std::string("fog")) {
+            draw();
+            GrDeviceSetFog(device, 0xFF808080, 0, 0.001f);
+        }
+        for (const Square & square : cases[i].squares)
+            add(static_cast<f32>(i % SIDE) + 0.1f, static_cast<f32>(i / SIDE) + 0.1f, 0.8f, square);
+    }
+    draw();
+    Capture("flags");
+    for (u32 i = 0; i < ArrayLength(cases); ++i) {
+        const u32 got =  // beside the diagonal
+            At((static_cast<f32>(i % SIDE) + 0.6f) / SIDE, 1 - (static_cast<f32>(i / SIDE) + 0.4f) / SIDE);
+        for (u32 shift = 0; shift < 24; shift += 8)
+            EXPECT_NEAR(got >> shift & 0xFF, cases[i].wanted >> shift & 0xFF, 4) << cases[i].what;
+    }
+}
+
+// Tiles in a row, all of one striped texture: the stripe that a tile shows tells where its coordinates came from.
+class GrStripes : public GrPictures {
+protected:
+    static constexpr u32 TILES = 16, BACK = 0x404850;
+    static constexpr u32 STRIPES[] = {0xD02020, 0x20B020, 0x2040E0, 0xE0D020};
+
+    struct Corner {
+        Coord3f at;
+        u32     group;
+        Coord3f normal;
+        Coord2f first, second;
+    };
+    static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(2);
+
+    // Two squares, each a group: the first one in the first stripe, the other behind it in the last.
+    static std::vector<Corner> Corners() {
+        std::vector<Corner> corners;
+        for (u32 i = 0; i < 8; ++i) {
+            const u32 group = i / 4;
+            corners.push_back({{i & 2 ? 0.9f : 0.1f, i & 1 ? 0.9f : 0.1f, group ? 6.0f : 5.0f},
+                               group,
+                               {0.375f, 0, -0.927f},
+                               {group ? 0.875f : 0.125f, 0},
+                               {0.375f, 0}});
+        }
+        return corners;
+    }
+    static constexpr u16 INDICES[] = {4, 5, 6, 6, 5, 7, 0, 1, 2, 2, 1, 3};
+
+    void SetUp() override {
+        GrPictures::SetUp();
+        static constexpr u32 WIDTH = 32;
+        u32                  texels[4 * WIDTH];
+        for (u32 i = 0; i < 4 * WIDTH; ++i) texels[i] = 0xFF000000 | STRIPES[i % WIDTH * 4 / WIDTH];
+        u8 * levels[] = {reinterpret_cast<u8 *>(texels), nullptr};
+        stripes = Keep(GrTextureCreate(levels, GR_FORMAT_ARGB8888, {WIDTH, 4}, 1, GR_TEXTURE_NO_MIPS));
+        const u32 counts[] = {1, 1}, transforms[] = {0, 1};
+        squares = Keep(GrGeosetCreate({8, FVF, Corners().data(), 12, INDICES, 2, counts, 2, transforms}, 0));
+        GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, TILES, 1}, 10);
+    }
+    void TearDown() override {
+        for (HandleRec * handle : m_kept) HandleClose(handle);
+        GrPictures::TearDown();
+    }
+    template <class H>
+    H Keep(H handle) {
+        m_kept.push_back(handle);
+        return handle;
+    }
+
+    HGrMaterial Layer(HGrTexture texture, u32 layerFlags, i32 coordinates, u32 op = GR_TEXOP_LOAD,
+                      u32 flags = 0) {
+        return Keep(GrMaterialCreate(1, &texture, &op, &layerFlags, &coordinates, nullptr, flags, 0));
+    }
+    // secondZ moves the second square alone.
+    HGrModel Tile(const char * what, u32 wanted, HGrGeoset geoset, HGrMaterial material, f32 secondZ = 0) {
+        const HGrModel model = Keep(GrModelCreate(1, &geoset, &material, nullptr, nullptr));
+        Place(model, {static_cast<f32>(m_models.size()), 0, 0}, 1);
+        GrTransformTranslate(GR_TRANSFORM_MODEL, {0, 0, secondZ});
+        if (geoset == squares) GrModelSetTransform(model, 1);
+        m_models.push_back(model);
+        m_wanted.push_back({what, wanted});
+        return model;
+    }
+    void Look(const char * name) {  // at each tile, five eighths of the way across
+        GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, BACK);
+        GrDeviceDrawModels(device, static_cast<u32>(m_models.size()), m_models.data(), 0);
+        GrDeviceEndSubFrame(device);
+        Capture(name);
+        for (u32 i = 0; i < m_wanted.size(); ++i)
+            EXPECT_EQ(At((static_cast<f32>(i) + 0.625f) / TILES, 0.5f), m_wanted[i].second)
+                << m_wanted[i].first;
+    }
+
+    HGrTexture stripes;
+    HGrGeoset  squares;
+
+private:
+    std::vector<HandleRec *>                  m_kept;
+    std::vector<HGrModel>                     m_models;
+    std::vector<std::pair<const char *, u32>> m_wanted;
+};
+
+TEST_F(GrStripes, EveryKindOfCoordinates) {
+    const auto load = [](u32 transform, const f32(&rows)[3][4]) {
+        GrTransformLoad(transform, GrMatrixFromRows(rows));
+    };
+    Tile("the first set", STRIPES[0], squares, Layer(stripes, 0, 0));
+    Tile("the second set", STRIPES[1], squares, Layer(stripes, 0, 1));
+    Tile("the place", STRIPES[2], squares, Layer(stripes, 0, GR_COORDS_POSITION));
+    Tile("the normal", STRIPES[1], squares, Layer(stripes, 0, GR_COORDS_NORMAL));
+
+    load(GR_TRANSFORM_TEXTURE, {{1, 0, 0, 0.25f}, {0, 1, 0, 0}, {0, 0, 1, 0}});
+    GrModelSetTexTransform(Tile("the place, moved", STRIPES[3], squares,
+                                Layer(stripes, GR_TEXFLAG_TRANSFORM, GR_COORDS_POSITION)),
+                           0);
+    load(GR_TRANSFORM_TEXTURE, {{0, 0, 0.5f, 1}, {0, 1, 0, 0}, {0, 0, 0.8f, 0}});  // 3.5 by 4 at a depth of 5
+    const u32 projected = GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_PROCEDURAL_3D_COORDS;
+    GrModelSetTexTransform(
+        Tile("projected", STRIPES[3], squares, Layer(stripes, projected, GR_COORDS_POSITION)), 0);
+
+    std::vector<u32>     dark(4 * 4, 0xFF101010), purple(4 * 4, 0xFFC060C0);
+    u8 *                 others[] = {reinterpret_cast<u8 *>(dark.data()), nullptr};
+    u8 *                 towardsEye[] = {reinterpret_cast<u8 *>(purple.data()), nullptr};
+    u8 **                faces[] = {others, others, others, others, others, towardsEye};
+    const HGrTextureCube cube =
+        Keep(GrTextureCubeCreate(faces, GR_FORMAT_ARGB8888, {4, 4}, 1, GR_TEXTURE_NO_MIPS));
+    Tile("a cube by the normal", 0xC060C0, squares, Layer(cube, 0, GR_COORDS_NORMAL));
+
+    std::vector<u16> bump(4 * 4, 64 << 8);  // half a texture along v, which the second transform turns into u
+    u8 *             bumpLevels[] = {reinterpret_cast<u8 *>(bump.data()), nullptr};
+    const HGrTexture textures[] = {
+        Keep(GrTextureCreate(bumpLevels, GR_FORMAT_VU88, {4, 4}, 1, GR_TEXTURE_NO_MIPS)), stripes};
+    const u32 bufferOp = GR_TEXOP_LOAD, stages = 2;
+    const u32 args[] = {GR_STAGE_TEXTURE_COLOR, GR_STAGE_TEXTURE_COLOR}, flags[] = {GR_TEXFLAG_TRANSFORM, 0};
+    const u32 colorOps[] = {GR_TEXOP_BUMP_ENV, GR_TEXOP_LOAD}, alphaOps[] = {GR_TEXOP_KEEP, GR_TEXOP_KEEP};
+    const HGrMaterial bumpy = Keep(GrMaterialCreateMultipass(
+        {1, &bufferOp, &stages, stages, args, textures, colorOps, alphaOps, flags}, 0, 0));
+    load(GR_TRANSFORM_TEXTURE2, {{0, 1, 0, 0}, {0, 0, 0, 0}, {0, 0, 1, 0}});
+    GrModelSetTexTransform2(Tile("bent by a bump map", STRIPES[2], squares, bumpy), 0);
+    Look("coordinates");
+}
+
+TEST_F(GrStripes, EveryKindOfPart) {
+    const HGrMaterial plain = Layer(stripes, 0, 0);
+    const HGrMaterial sorted =
+        Layer(stripes, 0, 0, GR_TEXOP_BLEND_ALPHA, GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_SORT_CENTER);
+    Tile("a bone brings the second forward", STRIPES[3], squares, plain, -3);
+    Tile("sorted", STRIPES[0], squares, sorted);
+    Tile("sorted as the bones stand", STRIPES[3], squares, sorted, -3);
+    GrModelSetVisible(Tile("hidden", BACK, squares, plain), false);
+    const u32 tinted = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR;
+    GrModelSetSubmodelColor(Tile("tinted", STRIPES[0] & 0xFF00FF, squares, Layer(stripes, tinted, 0)), 0,
+                            0xFFFF00FF);
+
+    for (const u32 alone : {0u, GR_TEXFLAG_TEXTURE_IDENTITY}) {
+        const HGrMaterial fading =
+            Layer(stripes, tinted | GR_TEXFLAG_CONSTANT_ALPHA | alone, 0, GR_TEXOP_BLEND_ALPHA);
+        Tile("not faded", alone ? 0xFFFFFF : STRIPES[0], squares, fading);
+        GrModelSetAlpha(Tile("faded away", BACK, squares, fading), 0);
+    }
+
+    const HGrDynaset    set = Keep(GrDynasetCreate(FVF, 0));
+    std::vector<Corner> corners = Corners();
+    for (Corner & corner : corners) corner.group = 0;
+    MemCopy(GrDynasetLockVertices(set, 8), corners.data(), 8 * sizeof(Corner));
+    GrDynasetUnlockVertices(set, {0, 0, 5}, {1, 1, 6});
+    MemCopy(GrDynasetLockIndices(set, 6), INDICES, 6 * sizeof(u16));
+    GrDynasetUnlockIndices(set);
+    Tile("a dynamic set that names the second square alone", STRIPES[3], set, plain);
+
+    const HGrGeoset centered = Keep(GrBuildQuadGeoset({0, 0, 1, 1}, 5, GR_BUILD_UV_CENTERED));
+    GrTransformScale(GR_TRANSFORM_TEXTURE, {-0.5f, 1, 1});  // from -1 to 1: a quarter, so minus an eighth
+    GrModelSetTexTransform(
+        Tile("mirrored around its middle", STRIPES[3], centered, Layer(stripes, GR_TEXFLAG_TRANSFORM, 0)), 0);
+    Look("parts");
+}

@@ -1,0 +1,388 @@
+// Textures of files that arrive late, in any order, or never: what is drawn in the end must not depend on it.
+#include "base/archive/file.h"
+#include "base/rtl/log.h"
+#include "engine/gr/core/grdevint.h"
+#include "engine/gr/tex/grtex2dint.h"
+#include "engine/gr/tex/grtexcubeint.h"
+#include "engine/gr/tex/grtexddi.h"
+#include "testlib/memops.h"
+#include <deque>
+
+static constexpr u32 SIDE = 32;
+
+class GrTextureFileTest : public testing::Test {
+protected:
+    GrTextureFileTest() {
+        m_archive = FileOpenArchive(u"C:\\Test.dat", FILE_OPEN_READ | FILE_OPEN_WRITE);
+        FileSetDefaultArchive(m_archive);
+        GrTextureSetModificationBudget(true);
+        LogAddHandler(NoteError);
+    }
+    ~GrTextureFileTest() override {
+        LogRemoveHandler(NoteError);
+        EXPECT_EQ(IdMgrCount(DDI_ID_TEXTURE), 0u);
+        FileSetDefaultArchive(nullptr);
+        HandleClose(m_archive);
+        m_disk.Run();
+    }
+
+    static void Arrive(u32 fileId, const TArray<u8> & content) {
+        HFile file = FileOpenId(fileId, FILE_OPEN_WRITE);
+        ASSERT_TRUE(FileWrite(file, content.Data(), content.Count()));
+        HandleClose(file);
+    }
+    void Frames(u32 count) {  // a read takes until the next one
+        for (; count; --count) {
+            m_disk.Run();
+            GrTexture2dData::ResetFrameBudget();
+            GrTexture2dData::ProcessFrame();
+            GrTextureCubeProcessFrame();
+        }
+    }
+
+    static void NoteError(u32 severity, const char16_t * text) {
+        if (severity == LOG_ERROR) s_lastError = text;
+    }
+
+    static inline std::u16string s_lastError;
+
+    MemOps   m_disk;
+    HArchive m_archive;
+};
+
+static std::u16string PathOf(u32 fileId) {
+    char16_t path[FILE_ID_MAX_PATH];
+    FileIdToPath(fileId, path);
+    return path;
+}
+
+static GrTexture2dData * DataOf(HGrTexture texture) {
+    return static_cast<GrTexture2dData *>(GrTextureOfHandle(texture)->Data());
+}
+
+static u32 IdOf(HGrTexture texture) { return GrTextureOfHandle(texture)->Id(); }
+
+// Every level, as a device would read them. Empty: not all that it is made of is there yet.
+static std::vector<u32> Read(HGrTexture texture) {
+    Coord2u dims;
+    u32     levels, flags;
+    DdiTextureGetDescription(IdOf(texture), &dims, &levels, &flags);
+    std::vector<u32> pixels;
+    if (!DataOf(texture)->IsReady()) return pixels;
+    for (u32 level = 0; level < levels; ++level) {
+        const Coord2u    size = ImgCalcLevelDims(dims, level);
+        std::vector<u32> read(size.x * size.y);
+        DdiTextureBlt(IdOf(texture), read.data(), GR_FORMAT_ARGB8888, size.x * 4, level);
+        pixels.insert(pixels.end(), read.begin(), read.end());
+    }
+    return pixels;
+}
+
+struct Picture {
+    ImgBits    bits;
+    TArray<u8> file;
+
+    explicit Picture(TestRandom * random, Coord2u dims = {SIDE, SIDE})
+        : bits(ImgAlloc(GR_FORMAT_ARGB8888, dims, 0, nullptr)) {
+        for (u32 level = 0; bits[level]; ++level)
+            random->Fill(bits[level], ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, dims, level));
+        EXPECT_TRUE(GrImageEncode(&file, u"dds", bits, nullptr, GR_FORMAT_ARGB8888, dims, 0));
+    }
+    ~Picture() { GrImageFree(bits); }
+    HGrTexture Make(u32 flags) const {
+        return GrTextureCreate(bits, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 6, flags);
+    }
+};
+
+// Each texture of a file has a twin whose pixels are there from the start. Both go through the same changes.
+struct Twins {
+    HGrTexture late = nullptr, early = nullptr;
+    void       Close() {
+              if (late) HandleClose(late);
+        if (early) HandleClose(early);
+        *this = {};
+    }
+};
+
+template <class F>
+static void Change(const Twins & twins, const F & change) {
+    change(twins.late);
+    GrTextureSetModificationBudget(false);
+    change(twins.early);
+    GrTextureSetModificationBudget(true);
+}
+
+static void ChangeAtRandom(std::vector<Twins> & all, TestRandom * random) {
+    const u32 to = random->Below(static_cast<u32>(all.size())),
+              from = random->Below(static_cast<u32>(all.size()));
+    switch (random->Below(10)) {
+    case 0:
+        if (to == from) break;
+        all[to].Close();
+        all[to] = {GrTextureDuplicate(all[from].late), GrTextureDuplicate(all[from].early)};
+        break;
+    case 1:
+        Change(all[to],
+               [](HGrTexture t) { GrTextureAdjustColor(t, {.brightness = 0.1f, .saturation = 0.5f}); });
+        break;
+    case 2: Change(all[to], [](HGrTexture t) { GrTextureUnpack(t, 1); }); break;
+    case 3:
+        if (random->OneIn(10)) Change(all[to], [](HGrTexture t) { GrTextureRemoveLevel(t, true); });
+        break;
+    default:
+        if (to == from) break;
+        const Coord2u at = {random->Below(12), random->Below(12)};
+        const GrRectu rect = {random->Below(6), random->Below(6), 7 + random->Below(9), 7 + random->Below(9)};
+        const u32     flags = random->OneIn(2) ? GR_BLT_ALPHA_BLEND : 0;
+        GrTextureBltRect(all[to].late, at, all[from].late, rect, 0, flags);
+        GrTextureSetModificationBudget(false);
+        GrTextureBltRect(all[to].early, at, all[from].early, rect, 0, flags);
+        GrTextureSetModificationBudget(true);
+    }
+}
+
+TEST_F(GrTextureFileTest, LateFilesEndAsIfTheyHadAlwaysBeenThere) {
+    static constexpr u32 FLAGS = GR_TEXTURE_ENABLE_MODIFICATION;
+    TestRandom           random;
+    for (u32 round = 0, fileId = 1; round < 40; ++round, fileId += 8) {
+        std::deque<Picture> pictures;
+        for (u32 i = 0; i < 8; ++i) pictures.emplace_back(&random);
+        const auto open = [&](u32 picture) {
+            return Twins{GrTextureCreateFromFile(PathOf(fileId + picture).c_str(), FLAGS),
+                         pictures[picture].Make(FLAGS)};
+        };
+        std::vector<Twins> all;
+        for (u32 i = 0; i < 8; ++i) all.push_back(open(i));
+        HGrTexture untouched = GrTextureCreateFromFile(PathOf(fileId).c_str(), 0);
+        u32        missing = 0xFF;
+        for (u32 step = 0; missing || step < 100; ++step) {
+            ChangeAtRandom(all, &random);
+            const u32 pick = random.Below(8);
+            if (random.OneIn(15)) {  // one more user of a file, perhaps while it is read
+                all[pick].Close();
+                all[pick] = open(random.Below(8));
+            }
+            if (random.OneIn(12) && missing >> pick & 1) {
+                Arrive(fileId + pick, pictures[pick].file);
+                missing &= ~(1u << pick);
+            }
+            if (random.OneIn(3)) Frames(random.Below(12));
+            if (random.OneIn(8)) {
+                const std::vector<u32> pixels = Read(all[pick].late);
+                if (!pixels.empty()) ASSERT_EQ(pixels, Read(all[pick].early)) << round << ' ' << step;
+            }
+        }
+        Frames(30);
+        for (u32 i = 0; i < 8; ++i) {
+            while (Read(all[i].late).empty()) Frames(1);  // the last file is still being read
+            ASSERT_EQ(Read(all[i].late), Read(all[i].early)) << round << ' ' << i;
+        }
+        HGrTexture original = pictures[0].Make(0);
+        EXPECT_EQ(Read(untouched), Read(original));
+        HandleClose(original);
+        HandleClose(untouched);
+        for (Twins & twins : all) twins.Close();
+    }
+}
+
+// Files are looked at again after ten frames, and a frame decodes no other behind a large one.
+TEST_F(GrTextureFileTest, DecodingIsSpreadOverFrames) {
+    TestRandom    random;
+    const Picture large(&random, {128, 128});
+    for (const char16_t * path : {u"c:\\a", u"c:\\b"})
+        m_disk.File(path).SetContent(large.file.Data(), large.file.Count());
+    const HGrTexture textures[] = {GrTextureCreateFromFile(u"C:\\a", 0),
+                                   GrTextureCreateFromFile(u"C:\\b", 0)};
+    for (u32 frame = 1; frame <= 11; ++frame) {
+        Frames(1);
+        EXPECT_EQ(DataOf(textures[0])->IsReady(), frame >= 10);
+        EXPECT_EQ(DataOf(textures[1])->IsReady(), frame >= 11);
+    }
+    for (HGrTexture texture : textures) HandleClose(texture);
+}
+
+// A device that holds all pixels may let the core forget them; whoever needs them gets them from the file.
+TEST_F(GrTextureFileTest, PixelsComeBackFromTheirFile) {
+    TestRandom    random;
+    const Picture picture(&random);
+    Arrive(1, picture.file);
+    HGrTexture original = picture.Make(0);
+    HGrTexture texture = GrTextureCreateFromFile(PathOf(1).c_str(), DDI_TEXTURE_TRANSFER_DEVICE);
+    HGrTexture copy = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 0, 0);
+    const auto discard = [&] {
+        while (Read(texture) != Read(original)) Frames(1);
+        DdiTextureDiscardBits(IdOf(texture));
+        EXPECT_EQ(DataOf(texture)->Bits(), nullptr);
+    };
+    discard();
+    GrTextureBlt(copy, {0, 0}, texture, 0);
+    while (Read(copy) != Read(original)) Frames(1);
+    discard();
+    HGrTexture kept = GrTextureCreateFromFile(PathOf(1).c_str(), GR_TEXTURE_BLIT_SOURCE);
+    EXPECT_EQ(IdOf(kept), IdOf(texture));
+    while (Read(kept) != Read(original)) Frames(1);
+    u32     levels, flags;
+    Coord2u dims;
+    DdiTextureGetDescription(IdOf(kept), &dims, &levels, &flags);
+    EXPECT_FALSE(flags & DDI_TEXTURE_TRANSFER_DEVICE);  // the device does not ask to forget them any more
+    for (HGrTexture each : {original, texture, copy, kept}) HandleClose(each);
+}
+
+// A file may hold a part of its levels, and the texture as many; the largest one goes without the others moving.
+TEST_F(GrTextureFileTest, LargestLevelGoes) {
+    static constexpr u32 FLAGS = GR_TEXTURE_ENABLE_MODIFICATION | GR_TEXTURE_FORCE_MIP_LEVELS;
+    TestRandom           random;
+    const Picture        picture(&random);
+    TArray<u8>           file;
+    ASSERT_TRUE(GrImageEncode(&file, u"dds", picture.bits, nullptr, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 3));
+    Arrive(1, file);
+    HGrTexture texture = GrTextureCreateFromFile(PathOf(1).c_str(), FLAGS);
+    GrTextureRemoveLevel(texture, true);
+    while (!DataOf(texture)->IsReady()) Frames(1);
+    const std::vector<u32> pixels = Read(texture);
+    ASSERT_EQ(pixels.size(), 16u * 16 + 8 * 8);
+    EXPECT_EQ(memcmp(&pixels[0], picture.bits[1], 16 * 16 * 4), 0);
+    EXPECT_EQ(memcmp(&pixels[16 * 16], picture.bits[2], 8 * 8 * 4), 0);
+
+    // Saved, it is another texture's file. The last level stays, and there is none behind it.
+    ASSERT_TRUE(GrTextureSave(texture, u"C:\\smaller.dds"));
+    HGrTexture saved = GrTextureCreateFromFile(u"C:\\smaller.dds", FLAGS);
+    while (!DataOf(saved)->IsReady()) Frames(1);
+    EXPECT_EQ(Read(saved), pixels);
+    for (u32 i = 0; i < 2; ++i) GrTextureRemoveLevel(texture, true);
+    EXPECT_EQ(s_lastError, u"ProcessRemoveLevel(): Attempted to remove last level");
+    EXPECT_EQ(Read(texture).size(), 8u * 8);
+    GrTextureBltRect(saved, {0, 0}, texture, {0, 0, 4, 4}, 1, 0);
+    EXPECT_EQ(s_lastError, u"ProcessBlt(): Level offset beyond available level data");
+    EXPECT_EQ(Read(saved), pixels);
+    HandleClose(saved);
+    HandleClose(texture);
+}
+
+// What comes from a texture of one level has smaller levels where it lands.
+TEST_F(GrTextureFileTest, OneLevelFillsAllLevelsOfAnother) {
+    static constexpr u32   COLOR = 0xFF336699;
+    const std::vector<u32> pixels(SIDE * SIDE, COLOR);
+    TArray<u8>             file;
+    ImgBits                bits = ImgAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
+    std::copy(pixels.begin(), pixels.end(), reinterpret_cast<u32 *>(bits[0]));
+    ASSERT_TRUE(GrImageEncode(&file, u"tga", bits, nullptr, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1));
+    GrImageFree(bits);
+    Arrive(1, file);
+    HGrTexture source =
+        GrTextureCreateFromFile(PathOf(1).c_str(), GR_TEXTURE_NO_MIPS | GR_TEXTURE_BLIT_SOURCE);
+    HGrTexture dest = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {SIDE * 2, SIDE * 2}, 0, 0);
+    GrTextureBlt(dest, {SIDE, SIDE}, source, 0);
+    while (!DataOf(dest)->IsReady()) Frames(1);
+    for (u32 level = 0, side = SIDE * 2; side > 1; ++level, side /= 2) {
+        std::vector<u32> read(side * side);
+        DdiTextureBlt(IdOf(dest), read.data(), GR_FORMAT_ARGB8888, side * 4, level);
+        EXPECT_EQ(read[0], 0u);
+        EXPECT_EQ(read[side / 2 * side + side / 2], COLOR) << level;
+        EXPECT_EQ(read.back(), COLOR) << level;
+    }
+    HandleClose(dest);
+    HandleClose(source);
+}
+
+TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
+    TestRandom random;
+    const auto image = [&](Coord2u dims, const char16_t * kind) {
+        TArray<u8> file;
+        ImgBits    bits = ImgAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
+        random.Fill(bits[0], ImgCalcFormatLevelSize(GR_FORMAT_ARGB8888, dims, 0));
+        EXPECT_TRUE(GrImageEncode(&file, kind, bits, nullptr, GR_FORMAT_ARGB8888, dims, 1));
+        GrImageFree(bits);
+        return file;
+    };
+    Arrive(1, image({2, 512}, u"tga"));
+    Arrive(2, image({48, 64}, u"tga"));
+    Arrive(3, image({64, 64}, u"raw"));
+    Arrive(4, image({64, 64}, u"tga"));
+    const struct {
+        std::u16string   path;
+        u32              flags;
+        u32              levels;
+        const char16_t * error;
+    } CASES[] = {
+        {u"C:\\none.tga", 0, 3, u"Texture 'C:\\none.tga' file not found"},
+        {PathOf(1), GR_TEXTURE_NO_MIPS, 1, u"Texture '0x000001' dimensions too small"},
+        {PathOf(2), GR_TEXTURE_ENABLE_MODIFICATION, 3, u"Texture '0x000002' dimensions not a power of two"},
+        {PathOf(3), DDI_TEXTURE_TRANSFER_DEVICE, 3, u"Texture '0x000003' format unrecognized"},
+        {PathOf(4), GR_TEXTURE_CURSOR, 1, u"Cursor dimensions must be 32x32"},
+    };
+    for (const auto & c : CASES) {
+        HGrTexture texture = GrTextureCreateFromFile(c.path.c_str(), c.flags);
+        if (c.flags & GR_TEXTURE_ENABLE_MODIFICATION) GrTextureAdjustColor(texture, {.brightness = 1});
+        Frames(11);
+        Coord2u dims;
+        u32     levels, flags;
+        DdiTextureGetDescription(IdOf(texture), &dims, &levels, &flags);
+        EXPECT_EQ(dims, GR_PLACEHOLDER_DIMS);
+        EXPECT_EQ(levels, c.levels);
+        EXPECT_EQ(s_lastError, c.error);
+        u32 pixels[16], format, bitsPerPixel;
+        EXPECT_TRUE(DdiTextureGetFormat(IdOf(texture), 0, &format, &bitsPerPixel));
+        EXPECT_EQ(format, GR_PLACEHOLDER_FORMAT);
+        DdiTextureBlt(IdOf(texture), pixels, GR_FORMAT_ARGB8888, 16, 0);
+        for (u32 pixel : pixels) EXPECT_EQ(pixel >> 24, 0u);
+        HandleClose(texture);
+    }
+}
+
+static TArray<u8> CubeFile(const std::deque<Picture> & faces) {
+    static constexpr u32 CAPS2 = 112, HEADER = 128, CUBE_WITH_ALL_FACES = 0xFE00;
+    TArray<u8>           file;
+    file.AddArray(faces[0].file.Data(), HEADER);
+    for (const Picture & face : faces) file.AddArray(face.file.Data() + HEADER, face.file.Count() - HEADER);
+    MemStore(file.Data() + CAPS2, CUBE_WITH_ALL_FACES);
+    return file;
+}
+
+static std::deque<Picture> CubeFaces(Coord2u dims) {
+    TestRandom          random;
+    std::deque<Picture> faces;
+    for (u32 face = 0; face < IMG_CUBE_FACES; ++face) faces.emplace_back(&random, dims);
+    return faces;
+}
+
+TEST_F(GrTextureFileTest, CubesHaveSixFaces) {
+    const std::deque<Picture> faces = CubeFaces({SIDE, SIDE});
+    HGrTextureCube            cube = GrTextureCubeCreateFromFile(PathOf(1).c_str(), 0);
+    HGrTextureCube            same = GrTextureCubeCreateFromFile(PathOf(1).c_str(), 0);
+    Arrive(1, CubeFile(faces));
+    GrTexture * texture = HandleGetObject<GrTexture>(cube, GrTexture::ACCESS_KEY);
+    EXPECT_EQ(texture, HandleGetObject<GrTexture>(same, GrTexture::ACCESS_KEY));
+    while (!texture->Data()->IsReady()) Frames(1);
+    for (u32 face = 0; face < IMG_CUBE_FACES; ++face)
+        for (u32 level = 0; level < 6; ++level) {
+            const Coord2u    dims = ImgCalcLevelDims({SIDE, SIDE}, level);
+            std::vector<u32> pixels(dims.x * dims.y);
+            DdiTextureCubeBlt(texture->Id(), face, pixels.data(), GR_FORMAT_ARGB8888, dims.x * 4, level);
+            EXPECT_EQ(memcmp(pixels.data(), faces[face].bits[level], pixels.size() * 4), 0) << face << level;
+        }
+    HandleClose(cube);
+    HandleClose(same);
+}
+
+// A device has room for the faces that the width tells, whatever a file says of their height.
+TEST_F(GrTextureFileTest, WhatIsNoCubeIsTransparent) {
+    Arrive(1, CubeFile(CubeFaces({4, 256})));
+    Arrive(2, CubeFile(CubeFaces({2, 2})));
+    Arrive(3, CubeFaces({SIDE, SIDE})[0].file);
+    static constexpr const char16_t * ERRORS[] = {u"Cube texture '0x000001' dimensions not square",
+                                                  u"Cube texture '0x000002' dimensions too small",
+                                                  u"Cube texture '0x000003' format unrecognized"};
+    for (u32 i = 0; i < ArrayLength(ERRORS); ++i) {
+        HGrTextureCube cube = GrTextureCubeCreateFromFile(PathOf(i + 1).c_str(), 0);
+        Coord2u        dims;
+        u32            levels, flags;
+        DdiTextureGetDescription(IdOf(cube), &dims, &levels, &flags);
+        EXPECT_EQ(s_lastError, ERRORS[i]);
+        ASSERT_EQ(dims, GR_PLACEHOLDER_DIMS);
+        std::vector<u32> pixels(dims.x * dims.x, ~0u);
+        DdiTextureCubeBlt(IdOf(cube), IMG_CUBE_FACES - 1, pixels.data(), GR_FORMAT_ARGB8888, dims.x * 4, 0);
+        for (u32 pixel : pixels) EXPECT_EQ(pixel >> 24, 0u);
+        HandleClose(cube);
+    }
+}

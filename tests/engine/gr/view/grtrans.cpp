@@ -1,0 +1,419 @@
+#include "engine/gr/view/grtrans.h"
+#include "engine/gr/view/grtransstate.h"
+#include "testlib/fakeddi.h"
+#include <cmath>
+
+class GrTrans : public ::testing::Test {
+protected:
+    ~GrTrans() override { HandleClose(m_device); }
+
+private:
+    FakeDdi   m_ddi;
+    HGrDevice m_device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);  // frees the states when it goes
+};
+
+// Everything here is compared with the same mathematics in double precision, written plainly.
+struct Matrix64 {
+    f64             m[4][4];
+    static Matrix64 Identity() { return Matrix64({{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}); }
+    explicit Matrix64(const f64 (&values)[4][4]) { std::memcpy(m, values, sizeof(m)); }
+    explicit Matrix64(const GrMatrix & source) : Matrix64(Identity().m) {
+        for (u32 i = 0; i < 12; ++i) m[i / 4][i % 4] = source.m[i / 4][i % 4];
+    }
+    Matrix64 operator*(const Matrix64 & b) const {
+        Matrix64 out({});
+        for (u32 i = 0; i < 64; ++i) out.m[i / 16][i / 4 % 4] += m[i / 16][i % 4] * b.m[i % 4][i / 4 % 4];
+        return out;
+    }
+};
+
+static f64 Distance(const Matrix64 & a, const Matrix64 & b) {
+    f64 largest = 0;
+    f64 scale = 1;
+    for (u32 i = 0; i < 16; ++i) {
+        largest = std::max(largest, std::fabs(a.m[i / 4][i % 4] - b.m[i / 4][i % 4]));
+        scale = std::max(scale, std::fabs(a.m[i / 4][i % 4]));
+    }
+    return largest / scale;
+}
+
+static Coord3f RandomVector(TestRandom & random, f32 size) {
+    return {(random.Unit() * 2 - 1) * size, (random.Unit() * 2 - 1) * size, (random.Unit() * 2 - 1) * size};
+}
+static Coord3f RandomUnit(TestRandom & random) {
+    for (;;) {
+        const Coord3f v = RandomVector(random, 1);
+        if (MathLengthSq3(v) > 0.1f) return MathNormalizeCopy(v);
+    }
+}
+
+static Matrix64 Rotation(const Coord3f & a, f64 angle) {
+    const f64 c = std::cos(angle), s = std::sin(angle), k = 1 - c;
+    return Matrix64({{c + k * a.x * a.x, k * a.x * a.y + s * a.z, k * a.x * a.z - s * a.y, 0},
+                     {k * a.x * a.y - s * a.z, c + k * a.y * a.y, k * a.y * a.z + s * a.x, 0},
+                     {k * a.x * a.z + s * a.y, k * a.y * a.z - s * a.x, c + k * a.z * a.z, 0},
+                     {0, 0, 0, 1}});
+}
+
+// Random programs on every stack against a vector of matrices. The camera's inverse is checked all along.
+TEST_F(GrTrans, StacksFollowAPlainModel) {
+    TestRandom random;
+    for (u32 transform = 0; transform < GR_TRANSFORMS; ++transform) {
+        std::vector<std::vector<Matrix64>> levels = {
+            {Matrix64::Identity()}};  // the last of the last is current
+        const bool scales = transform != GR_TRANSFORM_VIEW;
+        for (u32 step = 0; step < 20000; ++step) {
+            Matrix64 & current = levels.back().back();
+            u32        operation = random.Below(12);
+            if (GrTransformGetMatrix(transform).flags & GR_MATRIX_SCALE && random.OneIn(8)) operation = 4;
+            if (step % 40 == 39) operation = 4;  // slots are limited
+            switch (operation) {
+            case 0:
+                if (levels.size() > 20) break;
+                GrTransformPush(transform);
+                levels.push_back({current});
+                break;
+            case 1:
+                if (levels.size() < 3) break;
+                GrTransformPop(transform, 2);
+                levels.resize(levels.size() - 2);
+                break;
+            case 2: {
+                const Coord3f v = RandomVector(random, 10);
+                GrTransformTranslate(transform, v);
+                current = current * Matrix64({{1, 0, 0, v.x}, {0, 1, 0, v.y}, {0, 0, 1, v.z}, {0, 0, 0, 1}});
+                break;
+            }
+            case 3: {
+                const Coord3f axis = RandomUnit(random);
+                const f32     angle = random.Unit() * 6;
+                GrTransformRotate(transform, angle, axis);
+                current = current * Rotation(axis, angle);
+                break;
+            }
+            case 4:
+                while (levels.size() > 1) {
+                    GrTransformPop(transform);
+                    levels.pop_back();
+                }
+                GrTransformIdentity(transform);
+                levels = {{Matrix64::Identity()}};
+                break;
+            case 5: {
+                if (!scales) break;
+                const Coord3f s = {0.5f + random.Unit(), 0.5f + random.Unit(), 0.5f + random.Unit()};
+                const Coord3f v = random.OneIn(2) ? RandomVector(random, 3) : Coord3f{};
+                if (v == Coord3f{})
+                    GrTransformScale(transform, s);
+                else
+                    GrTransformScaleTranslate(transform, s, v);
+                current =
+                    current * Matrix64({{s.x, 0, 0, v.x}, {0, s.y, 0, v.y}, {0, 0, s.z, v.z}, {0, 0, 0, 1}});
+                break;
+            }
+            case 6: {
+                const Coord3f eye = RandomVector(random, 5);
+                const Coord3f up = RandomUnit(random);
+                const Coord3f target = eye + RandomUnit(random) * 3;
+                if (std::fabs(MathDot3(up, target - eye)) > 2.8f) break;
+                GrTransformLookAt(transform, eye, target, up);
+                const Coord3f f = MathNormalizeCopy(target - eye), s = MathNormalizeCopy(MathVecCross(up, f));
+                const Coord3f u = MathVecCross(f, s);
+                current = current * Matrix64({{s.x, s.y, s.z, -MathDot3(s, eye)},
+                                              {u.x, u.y, u.z, -MathDot3(u, eye)},
+                                              {f.x, f.y, f.z, -MathDot3(f, eye)},
+                                              {0, 0, 0, 1}});
+                break;
+            }
+            case 7:
+                if (levels.size() < 2) break;
+                GrTransformPopPush(transform);
+                levels.back() = {levels[levels.size() - 2].back()};
+                break;
+            case 8: {
+                if (levels.size() < 2 || step % 3) break;
+                // The current matrix K is P * X since the push; the new one is the inverse of X, so K times it is P.
+                const Matrix64 former = current;
+                GrTransformPopInverse(transform);
+                levels.pop_back();
+                const Matrix64 inverse(GrTransformGetMatrix(transform));
+                ASSERT_LT(Distance(levels.back().back(), former * inverse), 1e-3) << "at " << step;
+                levels.back().back() = inverse;
+                break;
+            }
+            case 9: {
+                Matrix64 factor = Rotation(RandomUnit(random), random.Unit() * 6);
+                f32      rows[3][4];
+                for (u32 i = 0; i < 3; ++i) factor.m[i][3] = random.Unit() * 8 - 4;
+                for (u32 i = 0; i < 12; ++i) rows[i / 4][i % 4] = static_cast<f32>(factor.m[i / 4][i % 4]);
+                GrTransformMultiply(transform, rows);
+                current = current * factor;
+                break;
+            }
+            case 10: {  // twice as wide, half as high, and moved; behind a perspective by the depth
+                if (!scales) break;
+                const f64  x = random.Unit(), y = random.Unit();
+                const bool projective = random.OneIn(2);
+                GrTransformMapRectToRect(transform, {0, 0, 1, 2}, {0, 0, 2, 1},
+                                         {static_cast<f32>(x), static_cast<f32>(y)}, {1, 1}, projective);
+                Matrix64 factor({{2, 0, 0, 0}, {0, 0.5, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}});
+                factor.m[0][projective ? 2 : 3] = x + 0.5;
+                factor.m[1][projective ? 2 : 3] = y - 0.5;
+                current = current * factor;
+                break;
+            }
+            case 11:
+                GrTransformStrip(transform, GR_STRIP_TRANSLATION);
+                for (u32 i = 0; i < 3; ++i) current.m[i][3] = 0;
+                break;
+            }
+            ASSERT_LT(Distance(levels.back().back(), Matrix64(GrTransformGetMatrix(transform))), 1e-3)
+                << transform << " operation " << operation << " at " << step;
+            if (transform == GR_TRANSFORM_CAMERA) {
+                const Coord3f p = RandomVector(random, 1);
+                Coord3f       back = p;
+                GrTransformPoints(transform, false, 1, &back);
+                GrTransformPoints(transform, true, 1, &back);
+                ASSERT_LT(MathLengthSq3(back - p), 1e-4f) << operation << " at " << step;
+            }
+        }
+        if (levels.size() > 1) GrTransformPop(transform, static_cast<u32>(levels.size()) - 1);
+        GrTransformIdentity(transform);
+    }
+}
+
+// A thing twice its size, a quarter turned and moved: what is left of each, and the way back.
+TEST_F(GrTrans, StrippedPlacements) {
+    static constexpr struct {
+        u32     what;
+        Coord3f point, vector;  // what becomes of (1, 0, 0)
+    } CASES[] = {
+        {0, {10, 2, 0}, {0, 2, 0}},
+        {GR_STRIP_ROTATION, {12, 0, 0}, {2, 0, 0}},
+        {GR_STRIP_SCALE, {10, 1, 0}, {0, 1, 0}},
+        {GR_STRIP_ROTATION | GR_STRIP_SCALE, {11, 0, 0}, {1, 0, 0}},
+        {GR_STRIP_ROTATION | GR_STRIP_TRANSLATION, {2, 0, 0}, {2, 0, 0}},
+    };
+    static constexpr Coord3f X = {1, 0, 0};
+    for (const auto & each : CASES) {
+        GrTransformLoad(GR_TRANSFORM_MODEL, GrMatrixFromRows({{0, -2, 0, 10}, {2, 0, 0, 0}, {0, 0, 2, 0}}));
+        GrTransformStrip(GR_TRANSFORM_MODEL, each.what);
+        Coord3f point = X, vector = X;
+        for (const bool back : {false, true}) {
+            GrTransformPoints(GR_TRANSFORM_MODEL, back, 1, &point);
+            GrTransformVectors(GR_TRANSFORM_MODEL, back, 1, &vector);
+            EXPECT_LT(MathLengthSq3(point - (back ? X : each.point)), 1e-3f) << each.what << back;
+            EXPECT_LT(MathLengthSq3(vector - (back ? X : each.vector)), 1e-3f) << each.what << back;
+        }
+    }
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+}
+
+TEST_F(GrTrans, LimitsHold) {
+    for (u32 i = 0; i < 95; ++i)
+        GrTransformTranslate(GR_TRANSFORM_MODEL, {1, 0, 0});  // in place behind the first
+    for (u32 i = 0; i < 94; ++i) GrTransformRotate(GR_TRANSFORM_MODEL, 0, {0, 0, 1});
+    EXPECT_VERIFY(GrTransformRotate(GR_TRANSFORM_MODEL, 1, {0, 0, 1}));
+    EXPECT_EQ(GrTransformGetMatrix(GR_TRANSFORM_MODEL).m[0][3], 95.0f);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    for (u32 i = 0; i < 29; ++i) GrTransformPush(GR_TRANSFORM_MODEL);
+    EXPECT_VERIFY(GrTransformPush(GR_TRANSFORM_MODEL));
+    GrTransformPop(GR_TRANSFORM_MODEL, 29);
+    EXPECT_VERIFY(GrTransformPop(GR_TRANSFORM_MODEL));
+    EXPECT_VERIFY(GrTransformIdentity(GR_TRANSFORMS));
+}
+
+// A random camera, perspective or orthographic, also off its centre. Gives its far distance.
+static f32 RandomCamera(TestRandom & random) {
+    const f32 depth = 100 + random.Unit() * 5000;
+    GrTransformIdentity(GR_TRANSFORM_CAMERA);
+    const f32    x = (random.Unit() - 0.5f) * depth, y = (random.Unit() - 0.5f) * depth;
+    const Rect2f rect = {x - depth * 0.6f, y - depth * 0.4f, x + depth * 0.6f, y + depth * 0.4f};
+    switch (random.Below(3)) {
+    case 0:
+        GrTransformPerspective(GR_TRANSFORM_CAMERA, 0.5f + random.Unit(), depth, 1.6f,
+                               GR_PERSPECTIVE_DIAGONAL);
+        break;
+    case 1: GrTransformMapRect(GR_TRANSFORM_CAMERA, rect, depth); break;
+    case 2: GrTransformOrtho(GR_TRANSFORM_CAMERA, rect, depth); break;
+    }
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    const Coord3f eye = RandomVector(random, 1000);
+    Coord3f       up = RandomUnit(random), forward = RandomUnit(random);
+    while (std::fabs(MathDot3(up, forward)) > 0.9f) forward = RandomUnit(random);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, eye, eye + forward * 10, up);
+    return depth;
+}
+
+static Coord3f Project(const Coord3f & p) {  // to -1..1, -1..1, 0..1 as the device does it
+    GrMatrix4x4 view, projection;
+    Coord3f     eye;
+    DdiGetViewProjection(GrTransformCurrentState()->Id(), &view, &projection, &eye);
+    f64 at[4] = {p.x, p.y, p.z, 1};
+    for (const GrMatrix4x4 * m : {&view, &projection}) {
+        f64 next[4] = {};
+        for (u32 i = 0; i < 16; ++i) next[i % 4] += at[i / 4] * m->m[i / 4][i % 4];
+        std::copy(next, next + 4, at);
+    }
+    return {static_cast<f32>(at[0] / at[3]), static_cast<f32>(at[1] / at[3]),
+            static_cast<f32>(at[2] / at[3])};
+}
+
+// A place in the picture, to the world and back, by the way that the device goes.
+TEST_F(GrTrans, PictureToWorldAndBack) {
+    TestRandom random;
+    for (u32 i = 0; i < 3000; ++i) {
+        RandomCamera(random);
+        const f32 x = random.Unit() * 2 - 1, y = random.Unit() * 2 - 1;
+        for (const bool far : {false, true}) {
+            const Coord3f back = Project(GrTransformViewToWorldPoint(x, y, far));
+            ASSERT_NEAR(back.x, x, 0.004f) << i << far;
+            ASSERT_NEAR(back.y, y, 0.004f);
+            if (far) ASSERT_NEAR(back.z, 1, 1e-3f);
+        }
+        if (GrTransformGetMatrix(GR_TRANSFORM_CAMERA).flags & GR_MATRIX_ORTHOGRAPHIC) continue;
+        // And by the ways that the game goes: along the ray from the eye, into the eye's space, to the picture.
+        const Coord3f world = GrTransformCurrentState()->Eye() + GrTransformViewToWorld(x, y) * 50;
+        Coord3f       p = world;
+        GrTransformPoints(GR_TRANSFORM_VIEW, false, 1, &p);
+        GrFloat4 projected = {{p.x, p.y, p.z, 1}};
+        GrTransformProjectPoints(1, &projected);
+        ASSERT_NEAR(projected.v[0] / projected.v[3], x, 1e-3f);
+        ASSERT_NEAR(projected.v[1] / projected.v[3], y, 1e-3f);
+        GrTransformIdentity(GR_TRANSFORM_TEXTURE);
+        GrTransformMultiplyInverseView(GR_TRANSFORM_TEXTURE);
+        GrTransformPoints(GR_TRANSFORM_TEXTURE, false, 1, &p);
+        ASSERT_LT(MathLengthSq3(p - world), 1e-4f);
+    }
+}
+
+static bool IsInside(const Coord3f & projected) {
+    return std::fabs(projected.x) < 1 && std::fabs(projected.y) < 1 && projected.z > 0 && projected.z < 1;
+}
+
+// Nothing that can be seen is culled: neither a bound that holds a visible point nor the cell below one.
+TEST_F(GrTrans, CullingLosesNothing) {
+    TestRandom random;
+    u32        seen = 0, culled = 0;
+    for (u32 i = 0; i < 400; ++i) {
+        const f32            depth = RandomCamera(random);
+        static constexpr i32 ROWS = 400;
+        const Coord2f        step = {20 + random.Unit() * 100, 20 + random.Unit() * 100};
+        GrCullSpan           rows[ROWS];
+        i32                  bounds[4];
+        GrCullGrid(step, {-ROWS / 2, ROWS / 2}, rows, &bounds);
+        for (u32 sample = 0; sample < 40; ++sample) {
+            const Coord3f center =
+                GrTransformViewToWorldPoint(random.Unit() * 2.5f - 1.25f, random.Unit() * 2.5f - 1.25f,
+                                            random.OneIn(2)) +
+                RandomVector(random, depth * 0.3f);
+            const Coord3f extent = {random.Unit() * 200, random.Unit() * 200, random.Unit() * 200};
+            const GrBound bound = GrBoundFromBox(center - extent, center + extent);
+            f32           near;
+            const bool    isVisible = GrBoundCull(bound, GrTransformCurrentState()->Frustum(), &near);
+            culled += !isVisible;
+            for (u32 j = 0; j < 20; ++j) {
+                const Coord3f offset = RandomVector(random, 1);
+                const Coord3f p =
+                    center + Coord3f{offset.x * extent.x, offset.y * extent.y, offset.z * extent.z};
+                if (!IsInside(Project(p))) continue;
+                ++seen;
+                ASSERT_TRUE(isVisible) << i << ' ' << sample;
+                const i32 row = static_cast<i32>(std::floor(p.y / step.y)),
+                          column = static_cast<i32>(std::floor(p.x / step.x));
+                ASSERT_TRUE(row >= bounds[1] && row < bounds[3] && column >= bounds[0] && column < bounds[2]);
+                if (row < -ROWS / 2 || row >= ROWS / 2) continue;
+                const GrCullSpan & span = rows[row + ROWS / 2];
+                ASSERT_TRUE(column >= span.start && column < span.end)
+                    << i << " row " << row << " column " << column << " span " << span.start << ' '
+                    << span.end;
+            }
+        }
+    }
+    EXPECT_GT(seen, 10000u);
+    EXPECT_GT(culled, 4000u);
+}
+
+// A level camera at (7, 5) that looks along y and sees a quarter of the way round: a triangle on the ground.
+TEST_F(GrTrans, GridSpansAreTight) {
+    GrTransformIdentity(GR_TRANSFORM_CAMERA);
+    GrTransformMapRect(GR_TRANSFORM_CAMERA, {-31, -10, 31, 10}, 31);
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, {7, 5, 0}, {7, 6, 0}, {0, 0, 1});
+    std::vector<GrCullSpan> rows(6);
+    i32                     bounds[4];
+    GrCullGrid({10, 10}, {-1, 5}, rows.data(), &bounds);
+    EXPECT_EQ(rows, (std::vector<GrCullSpan>{{0, 0}, {0, 2}, {-1, 3}, {-2, 4}, {-3, 4}, {0, 0}}));
+    EXPECT_EQ(std::vector<i32>(bounds, bounds + 4), (std::vector<i32>{-3, 0, 4, 4}));
+
+    GrTransformIdentity(GR_TRANSFORM_CAMERA);
+    GrTransformPerspective(GR_TRANSFORM_CAMERA, 1, 100, 0,
+                           GR_PERSPECTIVE_HORIZONTAL);  // a window of no width
+    EXPECT_VERIFY(GrCullGrid({10, 10}, {-1, 5}, rows.data(), &bounds));
+    EXPECT_EQ(rows, std::vector<GrCullSpan>(6));
+}
+
+TEST_F(GrTrans, OccludersHideWhatLiesBehind) {
+    GrTransformPerspective(GR_TRANSFORM_CAMERA, 1, 1000, 1, GR_PERSPECTIVE_VERTICAL);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, 0}, {0, 0, 1}, {0, 1, 0});
+    const Coord3f quads[2][4] = {
+        {{-10, -10, 20}, {10, -10, 20}, {10, 10, 20}, {-10, 10, 20}},
+        {{-10, 10, 500}, {10, 10, 500}, {10, -10, 500}, {-10, -10, 500}}};  // turned away
+    GrTransformSetOccluders(2, quads);
+    const auto isVisible = [](const Coord3f & center) {
+        f32 depth;
+        return GrBoundCull(GrBoundFromBox(center - Coord3f{1, 1, 1}, center + Coord3f{1, 1, 1}),
+                           GrTransformCurrentState()->Frustum(), &depth);
+    };
+    EXPECT_TRUE(isVisible({0, 0, 10}));
+    EXPECT_FALSE(isVisible({0, 0, 30}));
+    EXPECT_TRUE(isVisible({15, 0, 30}));  // across the edge of the shadow
+    EXPECT_FALSE(isVisible({0, 0, 600}));
+    GrTransformSetOccluders(0, nullptr);
+    EXPECT_TRUE(isVisible({0, 0, 30}));
+}
+
+// A state stays while something holds it, and serves again afterwards, under the same id.
+TEST_F(GrTrans, StatesAreShared) {
+    GrRef<GrTransformState> held(GrTransformCurrentState());
+    GrTransformPush(GR_TRANSFORM_MODEL);
+    EXPECT_EQ(GrTransformCurrentState(), held.Get());
+    GrTransformPush(GR_TRANSFORM_VIEW);
+    GrTransformState * other = GrTransformCurrentState();
+    EXPECT_NE(other, held.Get());
+    EXPECT_EQ(IdMgrCount(DDI_ID_TRANSFORM_STATE), 2u);
+    const u32 id = other->Id();
+    GrTransformPop(GR_TRANSFORM_VIEW);
+    EXPECT_EQ(GrTransformCurrentState(), other);
+    EXPECT_EQ(other->Id(), id);
+    held.Clear();
+    GrTransformPop(GR_TRANSFORM_MODEL);
+    GrTransformFlushSpares();
+    EXPECT_EQ(IdMgrCount(DDI_ID_TRANSFORM_STATE), 0u);
+}
+
+TEST_F(GrTrans, Perspectives) {
+    for (u32 from = 0; from < 3; ++from) {
+        for (u32 to = 0; to < 3; ++to) {
+            const auto a = static_cast<EGrPerspectiveType>(from), b = static_cast<EGrPerspectiveType>(to);
+            const f32  fov = GrTransformConvertFov(1.2f, 1.6f, a, b);
+            EXPECT_NEAR(GrTransformConvertFov(fov, 1.6f, b, a), 1.2f, 1e-5f);
+            GrMatrix cameras[2];
+            for (u32 i = 0; i < 2; ++i) {  // both describe one picture
+                GrTransformIdentity(GR_TRANSFORM_CAMERA);
+                GrTransformPerspective(GR_TRANSFORM_CAMERA, i ? fov : 1.2f, 100, 1.6f, i ? b : a);
+                cameras[i] = GrTransformGetMatrix(GR_TRANSFORM_CAMERA);
+            }
+            EXPECT_LT(Distance(Matrix64(cameras[0]), Matrix64(cameras[1])), 1e-5);
+        }
+    }
+    // Very wide pictures keep the height of 16:9 ones.
+    GrTransformIdentity(GR_TRANSFORM_CAMERA);
+    GrTransformPerspective(GR_TRANSFORM_CAMERA, 1, 100, 2, GR_PERSPECTIVE_DIAGONAL);
+    const Coord2f wide = GrTransformViewExtent();
+    GrTransformIdentity(GR_TRANSFORM_CAMERA);
+    GrTransformPerspective(GR_TRANSFORM_CAMERA, 1, 100, 1.777778f, GR_PERSPECTIVE_DIAGONAL);
+    EXPECT_NEAR(GrTransformViewExtent().y, wide.y, 1e-6f);
+    EXPECT_NEAR(wide.x, wide.y * 2, 1e-6f);
+    GrTransformIdentity(GR_TRANSFORM_CAMERA);
+}

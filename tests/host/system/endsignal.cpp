@@ -1,0 +1,22 @@
+#include "host/system/endsignal.h"
+#include "host/system/thread.h"
+#include "testlib/test.h"
+#include <chrono>
+#include <csignal>
+#include <sys/wait.h>
+#include <unistd.h>
+
+// The orderly end gets its time, however often it is asked for; one that hangs can still be ended.
+TEST(HostEndRequests, OnlyALateOneEndsAProgramThatHangs) {
+    HostHoldEndRequests();
+    const auto  start = std::chrono::steady_clock::now();
+    const pid_t child = fork();
+    if (!child) {
+        HostWatchEndRequests([] {});
+        HostSleep(HOST_FOREVER);
+    }
+    int status;
+    for (; !waitpid(child, &status, WNOHANG); HostSleep(50)) kill(child, SIGTERM);
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 1) << status;
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+}

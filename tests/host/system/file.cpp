@@ -1,0 +1,125 @@
+#include "host/system/file.h"
+#include "testlib/path.h"
+#include "testlib/test.h"
+#include <csignal>
+#include <string>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+struct HostFiles : testing::Test {
+    TestFolder folder;
+
+    std::u16string Path(const char * name) const { return Inside(folder.File(name)); }
+    void           Write(const char * name, const std::string & text = "x") const {
+                  TestWriteFile(folder.File(name), text.data(), text.size());
+    }
+};
+
+TEST_F(HostFiles, TwoProcessesShareAFileWhenEachAllowsWhatTheOtherDoes) {
+    Write("shared");
+    const std::u16string path = Path("shared");
+    static constexpr u32 DOES = HOST_FILE_READ | HOST_FILE_WRITE;
+    const auto           allows = [](u32 first, u32 second) { return !((second & DOES) & ~(first >> 2)); };
+    for (u32 first = 1; first < 16; ++first) {
+        if (!(first & DOES)) continue;
+        HostFile * const file = HostFileOpen(path.c_str(), first);
+        ASSERT_TRUE(file);
+        const pid_t child = fork();
+        if (!child) {
+            u32 wrong = 0;
+            for (u32 second = 1; second < 16; ++second) {
+                if (!(second & DOES)) continue;
+                HostFile * const other = HostFileOpen(path.c_str(), second);
+                const bool       expected = allows(first, second) && allows(second, first);
+                wrong += (other != nullptr) != expected || (!other && HostError() != HOST_ERROR_SHARED);
+                if (other) HostFileClose(other);
+            }
+            _exit(static_cast<int>(wrong));
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0) << "opened first with " << first;
+        HostFileClose(file);
+    }
+    // What a killed process held is free again.
+    const pid_t child = fork();
+    if (!child) {
+        HostFileOpen(path.c_str(), DOES);
+        raise(SIGKILL);
+    }
+    waitpid(child, nullptr, 0);
+    HostFile * const file = HostFileOpen(path.c_str(), DOES);
+    ASSERT_TRUE(file);
+    HostFileClose(file);
+}
+
+TEST_F(HostFiles, NamesAreFoundWithoutCase) {
+    mkdir(folder.File("Data").c_str(), 0755);
+    mkdir(folder.File("Data/\u00C4rger").c_str(), 0755);
+    Write("Data/\u00C4rger/Gw.Dat", "found");
+    HostFileInfo info;
+    for (const char * name :
+         {"Data/\u00C4rger/Gw.Dat", "data/\u00E4rger/gw.dat", "DATA//\u00C4RGER/GW.DAT"}) {
+        ASSERT_TRUE(HostPathGetInfo(Path(name).c_str(), &info)) << name;
+        EXPECT_EQ(info.bytes, 5u);
+        EXPECT_EQ(std::u16string(info.name), u"Gw.Dat");
+    }
+    // What is created below a folder of another case lands in that folder.
+    HostFile * const file = HostFileOpen(Path("DATA/new").c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE);
+    ASSERT_TRUE(file);
+    HostFileClose(file);
+    EXPECT_EQ(access(folder.File("Data/new").c_str(), F_OK), 0);
+}
+
+TEST_F(HostFiles, FailuresKeepTheNumbersThatDecisionsKnow) {
+    Write("file");
+    Write("locked");
+    mkdir(folder.File("folder").c_str(), 0755);
+    Write("folder/inside");
+    ASSERT_TRUE(HostPathSetReadOnly(Path("locked").c_str(), true));
+    const std::u16string file = Path("file");
+    const std::u16string dir = Path("folder");
+    const std::u16string missing = Path("missing");
+    struct {
+        const char * what;
+        bool         result;
+        u32          error;
+    } const cases[] = {
+        {"missing file", HostFileOpen(missing.c_str(), HOST_FILE_READ) != nullptr, HostError()},
+        {"missing folder", HostFileOpen(Path("no/file").c_str(), HOST_FILE_READ) != nullptr, HostError()},
+        {"other drive", HostFileOpen(u"D:\\file", HOST_FILE_READ) != nullptr, HostError()},
+        {"read-only file", HostFileOpen(Path("locked").c_str(), HOST_FILE_WRITE) != nullptr, HostError()},
+        {"folder as file", HostFileOpen(dir.c_str(), HOST_FILE_READ) != nullptr, HostError()},
+        {"file that must be new",
+         HostFileOpen(file.c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_NEW) != nullptr,
+         HostError()},
+        {"existing folder", HostFolderCreate(dir.c_str()), HostError()},
+        {"folder without parent", HostFolderCreate(Path("no/folder").c_str()), HostError()},
+        {"full folder", HostFolderRemove(dir.c_str()), HostError()},
+        {"move onto a file", HostPathMove(Path("locked").c_str(), file.c_str(), false), HostError()},
+    };
+    const u32 expected[] = {2, 3, 3, 5, 5, 80, 183, 3, 145, 183};
+    for (u32 i = 0; i < ArrayLength(cases); ++i) {
+        EXPECT_FALSE(cases[i].result) << cases[i].what;
+        EXPECT_EQ(cases[i].error, expected[i]) << cases[i].what;
+    }
+}
+
+TEST_F(HostFiles, AWriteThatTheDiskRefusesFails) {
+    const pid_t child = fork();
+    if (!child) {
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit = {1000, 1000};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        HostFile * const file = HostFileOpen(Path("small").c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE);
+        const u8         data[600] = {};
+        const bool       first = HostFileWrite(file, 0, data, sizeof(data));
+        const bool       second = HostFileWrite(file, 600, data, sizeof(data));  // 400 bytes fit
+        _exit(first && !second && HostError() == HOST_ERROR_FILE_TOO_LARGE ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+}

@@ -1,0 +1,14 @@
+#include "host/system/process.h"
+#include "host/system/thread.h"
+#include "testlib/test.h"
+#include <unistd.h>
+
+TEST(HostProcess, StartsAProgramWithItsArgumentsAsTheyAre) {
+    TestFolder         folder;
+    const std::string  file = folder.File("a b; $HOME \"c\"");
+    const char * const arguments[] = {"touch", file.c_str(), nullptr};
+    EXPECT_TRUE(HostProcessStart(arguments));
+    while (access(file.c_str(), F_OK) != 0) HostSleep(1);
+    const char * const missing[] = {"no-such-program", nullptr};
+    EXPECT_FALSE(HostProcessStart(missing));
+}

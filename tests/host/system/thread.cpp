@@ -1,0 +1,58 @@
+#include "host/system/thread.h"
+#include "testlib/test.h"
+#include <memory>
+
+// The waiter destroys the event as soon as it is through, while Set may still be on its way out.
+TEST(HostEvent, EachSetLetsOneWaitThroughAndMayOutliveTheEvent) {
+    struct Turn {
+        std::atomic<HostEvent *> event{nullptr};
+        std::atomic<bool>        end{false};
+    } turn;
+    HostThread * const setter = HostThreadCreate(
+        [](void * param) {
+            Turn * const shared = static_cast<Turn *>(param);
+            u32          sets = 0;
+            while (!shared->end)
+                if (HostEvent * const event = shared->event.exchange(nullptr)) {
+                    event->Set();
+                    ++sets;
+                }
+            return sets;
+        },
+        &turn, "setter");
+    ASSERT_TRUE(setter);
+    for (u32 i = 0; i < 20000; ++i) {
+        const auto event = std::make_unique<HostEvent>();
+        turn.event = event.get();
+        ASSERT_TRUE(event->Wait(HOST_FOREVER));
+        ASSERT_FALSE(event->Wait(0));
+    }
+    turn.end = true;
+    EXPECT_TRUE(HostThreadWait(setter, HOST_FOREVER));
+    HostThreadClose(setter);
+}
+
+TEST(HostEvent, WakesOneOfSeveralSleepersForEachSet) {
+    static constexpr u32 SLEEPERS = 6;
+    struct Shared {
+        HostEvent        event;
+        std::atomic<u32> awake{0};
+    } shared;
+    HostThread * threads[SLEEPERS];
+    for (HostThread *& thread : threads)
+        thread = HostThreadCreate(
+            [](void * param) {
+                static_cast<Shared *>(param)->event.Wait(HOST_FOREVER);
+                return static_cast<Shared *>(param)->awake++;
+            },
+            &shared, "sleeper");
+    for (u32 i = 1; i <= SLEEPERS; ++i) {
+        shared.event.Set();
+        while (shared.awake < i) HostSleep(0);
+        EXPECT_EQ(shared.awake, i);
+    }
+    for (HostThread * thread : threads) {
+        EXPECT_TRUE(HostThreadWait(thread, HOST_FOREVER));
+        HostThreadClose(thread);
+    }
+}

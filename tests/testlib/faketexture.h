@@ -1,0 +1,33 @@
+// faketexture.h - textures without pixels, for tests of what refers to them.
+#pragma once
+#include "engine/gr/tex/grtex.h"
+
+class FakeTextureData : public GrTextureData {
+public:
+    explicit FakeTextureData(u32 type = DDI_TEXTURE_2D) : m_type(type) {}
+    bool isReady = true;
+
+    void            AddOwner(GrTexture *, bool) override { AddRef(); }
+    void            RemoveOwner(GrTexture *) override { Release(); }
+    void            DiscardBits() override {}
+    GrTextureData * Clone(u32) override { return new FakeTextureData(m_type); }
+    void            Update() override { isReady = true; }
+    void            GetDescription(Coord2u * dims, u32 * levels, u32 * flags) override {
+        *dims = {4, 4};
+        *levels = 1;
+        *flags = 0;
+    }
+    u32  GetFlags() const override { return 0; }
+    u32  GetFormat() override { return GR_FORMAT_DXT1; }
+    u32  GetType() const override { return m_type; }
+    bool IsReady() const override { return isReady; }
+    bool MakeExclusive() override { return false; }
+    bool Save(const char16_t *) override { return false; }
+
+private:
+    u32 m_type;
+};
+
+inline HGrTexture FakeTextureCreate(u32 type = DDI_TEXTURE_2D) {
+    return HandleCreate<HGrTexture>(new GrTexture(new FakeTextureData(type), true), GrTexture::ACCESS_KEY);
+}

@@ -1,0 +1,352 @@
+#include "tools/compile/shadertext.h"
+#include "host/device/device.h"
+#include "host/device/shader.h"
+#include <algorithm>
+#include <bit>
+#include <charconv>
+#include <cstring>
+#include <string_view>
+
+namespace {
+
+struct Name {
+    const char * text;
+    u32          value;
+};
+
+constexpr Name VERSIONS[] = {
+    {"vs_1_1", SHADER_VS_1_1}, {"vs_2_0", SHADER_VS_2_0}, {"ps_1_1", SHADER_PS_1_1},
+    {"ps_1_2", SHADER_PS_1_2}, {"ps_1_3", SHADER_PS_1_3}, {"ps_1_4", SHADER_PS_1_4},
+    {"ps_2_0", SHADER_PS_2_0},
+};
+
+constexpr Name RESULT_SCALES[] = {{"_x2", 1}, {"_x4", 2}, {"_x8", 3}, {"_d2", 15}, {"_d4", 14}, {"_d8", 13}};
+
+constexpr Name SOURCE_MODIFIERS[] = {
+    // behind the register's name; a minus before it adds 1
+    {"_bias", SHADER_BIAS}, {"_bx2", SHADER_SIGN}, {"_x2", SHADER_DOUBLE},
+    {"_dz", SHADER_BY_Z},   {"_dw", SHADER_BY_W},
+};
+
+constexpr Name USAGES[] = {
+    {"position", D3DDECLUSAGE_POSITION}, {"blendindices", D3DDECLUSAGE_BLENDINDICES},
+    {"normal", D3DDECLUSAGE_NORMAL},     {"texcoord", D3DDECLUSAGE_TEXCOORD},
+    {"tangent", D3DDECLUSAGE_TANGENT},   {"binormal", D3DDECLUSAGE_BINORMAL},
+    {"color", D3DDECLUSAGE_COLOR},
+};
+
+constexpr Name SAMPLERS[] = {
+    {"2d", SHADER_SAMPLER_2D}, {"cube", SHADER_SAMPLER_CUBE}, {"volume", SHADER_SAMPLER_VOLUME}};
+
+struct RegisterName {
+    const char * text;
+    u8           file;
+    u16          number;    // where the name has none of its own
+    bool         numbered;  // digits follow
+    u8           in;        // bits: 1 vertex programs, 2 pixel programs
+};
+constexpr RegisterName REGISTERS[] = {
+    {"oPos", SHADER_RASTER, SHADER_RASTER_POSITION, false, 1},
+    {"oFog", SHADER_RASTER, SHADER_RASTER_FOG, false, 1},
+    {"oPts", SHADER_RASTER, SHADER_RASTER_POINTSIZE, false, 1},
+    {"oDepth", SHADER_DEPTH, 0, false, 2},
+    {"oD", SHADER_COLOR, 0, true, 1},
+    {"oT", SHADER_TEXOUT, 0, true, 1},
+    {"oC", SHADER_TARGET, 0, true, 2},
+    {"aL", SHADER_COUNTER, 0, false, 1},
+    {"a", SHADER_ADDRESS, 0, true, 1},
+    {"i", SHADER_CONST_INT, 0, true, 3},
+    {"b", SHADER_CONST_BOOL, 0, true, 3},
+    {"l", SHADER_SUBROUTINE, 0, true, 1},
+    {"t", SHADER_TEXCOORD, 0, true, 2},
+    {"r", SHADER_TEMP, 0, true, 3},
+    {"v", SHADER_INPUT, 0, true, 3},
+    {"c", SHADER_CONST, 0, true, 3},
+    {"s", SHADER_SAMPLER, 0, true, 2},
+};
+
+class Line {  // reads one line from its start on
+public:
+    explicit Line(std::string_view text) : m_rest(text) {}
+
+    bool AtEnd() {
+        Skip();
+        return m_rest.empty();
+    }
+    bool Take(char character) {
+        Skip();
+        if (m_rest.empty() || m_rest.front() != character) return false;
+        m_rest.remove_prefix(1);
+        return true;
+    }
+    std::string_view Word() {
+        Skip();
+        usize length = 0;
+        while (length < m_rest.size() &&
+               (std::isalnum(static_cast<u8>(m_rest[length])) || m_rest[length] == '_'))
+            ++length;
+        return Cut(length);
+    }
+    char Letter() {
+        Skip();
+        const std::string_view letter = Cut(std::min<usize>(m_rest.size(), 1));
+        return letter.empty() ? '\0' : letter.front();
+    }
+    template <class Value>
+    bool Number(Value * value) {
+        Skip();
+        const auto [end, error] = std::from_chars(m_rest.data(), m_rest.data() + m_rest.size(), *value);
+        if (error != std::errc()) return false;
+        m_rest.remove_prefix(static_cast<usize>(end - m_rest.data()));
+        return true;
+    }
+
+private:
+    void Skip() {
+        while (!m_rest.empty() && std::isspace(static_cast<u8>(m_rest.front()))) m_rest.remove_prefix(1);
+    }
+    std::string_view Cut(usize length) {
+        const std::string_view word = m_rest.substr(0, length);
+        m_rest.remove_prefix(length);
+        return word;
+    }
+    std::string_view m_rest;
+};
+
+bool EndsWith(std::string_view * word, std::string_view end) {
+    if (!word->ends_with(end)) return false;
+    word->remove_suffix(end.size());
+    return true;
+}
+
+class Assembler {
+public:
+    explicit Assembler(ShaderText * out) : m_out(out) {}
+
+    bool Statement(Line line) {
+        const std::string_view word = line.Word();
+        if (m_out->tokens.empty()) return Version(word) && line.AtEnd();
+        const usize start = m_out->tokens.size();
+        bool        whole;
+        if (word == "use") return Use(line) && line.AtEnd();
+        if (word == "def") {
+            whole = Definition<f32>(SHADER_DEF, line);
+        } else if (word == "defi") {
+            whole = Definition<i32>(SHADER_DEFI, line);
+        } else if (word == "defb") {
+            whole = BooleanDefinition(line);
+        } else if (word.starts_with("dcl")) {
+            whole = Declaration(word.substr(3), line);
+        } else {
+            whole = Instruction(word, line);
+        }
+        if (!whole || !line.AtEnd()) return false;
+        const u32 operands = static_cast<u32>(m_out->tokens.size() - start - 1);
+        if ((m_version >> 8 & 0xFF) > 1) m_out->tokens[start] |= operands << SHADER_LENGTH_SHIFT;
+        return true;
+    }
+
+private:
+    void Put(u32 token) { m_out->tokens.push_back(token); }
+    bool IsPixel() const { return m_version >> 16 == 0xFFFF; }
+
+    bool Version(std::string_view word) {
+        for (const Name & version : VERSIONS) {
+            if (word != version.text) continue;
+            m_version = version.value;
+            Put(m_version);
+            return true;
+        }
+        return false;
+    }
+
+    bool Use(Line & line) {
+        ShaderUse use = {std::string(line.Word()), 0, 1};
+        u32       token;
+        if (use.name.empty() || !line.Take(',') || !Register(line, &token)) return false;
+        use.first = token & 0x7FF;
+        const bool counted = !line.Take(',') || line.Number(&use.count);
+        m_out->uses.push_back(use);
+        return counted && use.count && use.first + use.count <= 256;
+    }
+
+    bool Register(Line & line, u32 * token, u32 * modifier = nullptr) {
+        std::string_view word = line.Word();
+        for (const Name & known : SOURCE_MODIFIERS) {
+            if (modifier && EndsWith(&word, known.text)) *modifier = known.value;
+        }
+        for (const RegisterName & known : REGISTERS) {
+            const std::string_view name = known.text;
+            if (!word.starts_with(name) || !(known.in & (IsPixel() ? 2 : 1))) continue;
+            const std::string_view digits = word.substr(name.size());
+            u32                    number = known.number;
+            if (known.numbered && digits.empty() && known.file == SHADER_CONST && line.Take('[')) {
+                return Relative(line, token);
+            }
+            if (known.numbered == digits.empty()) continue;
+            const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+            if (known.numbered && (error != std::errc() || end != digits.data() + digits.size())) continue;
+            *token = ShaderRegister(known.file, number & 0x7FF);
+            return true;
+        }
+        return false;
+    }
+
+    // c[a0.x + 5]: the number goes into the token, from version 2 on the rest into one of its own.
+    bool Relative(Line & line, u32 * token) {
+        u32                    number = 0;
+        u32                    component = 0;
+        const std::string_view base = line.Word();
+        if (base == "aL") {
+            m_relativeTo = ShaderRegister(SHADER_COUNTER, 0) | SHADER_SWIZZLE_NONE << SHADER_SWIZZLE_SHIFT;
+        } else {
+            if (base != "a0" || !line.Take('.') || !Component(line.Letter(), &component)) return false;
+            m_relativeTo = ShaderRegister(SHADER_ADDRESS, 0) | (component * 0x55) << SHADER_SWIZZLE_SHIFT;
+        }
+        if (m_version == SHADER_VS_1_1 && (base == "aL" || component)) return false;
+        if (line.Take('+') && !line.Number(&number)) return false;
+        *token = ShaderRegister(SHADER_CONST, number & 0x7FF) | SHADER_RELATIVE;
+        return line.Take(']');
+    }
+
+    static bool Component(char letter, u32 * component) {
+        const char * found = letter ? std::strchr("xyzwrgba", letter) : nullptr;
+        if (!found) return false;
+        *component = static_cast<u32>(found - "xyzwrgba") & 3;
+        return true;
+    }
+
+    bool Target(Line & line, u32 modifiers = 0) {
+        u32 token;
+        if (!Register(line, &token)) return false;
+        u32 mask = 15;
+        if (line.Take('.')) {
+            mask = 0;
+            for (char letter : line.Word()) {
+                u32 component;
+                if (!Component(letter, &component)) return false;
+                mask |= 1u << component;
+            }
+        }
+        Put(token | mask << SHADER_MASK_SHIFT | modifiers);
+        return true;
+    }
+
+    bool Source(Line & line) {
+        u32        token;
+        u32        modifier = line.Take('!') ? SHADER_NOT : SHADER_PLAIN;
+        const bool isInverted = line.Take('1');  // 1 - r0
+        const bool isNegated = line.Take('-');
+        if ((isInverted && !isNegated) || !Register(line, &token, &modifier)) return false;
+        if (isNegated) modifier = isInverted ? SHADER_INVERT : modifier + 1;
+        u32 swizzle = SHADER_SWIZZLE_NONE;
+        if (line.Take('.')) {
+            const std::string_view word = line.Word();
+            if (word.empty() || word.size() > 4) return false;
+            swizzle = 0;
+            for (usize i = 0; i < 4; ++i) {  // the last one is repeated
+                u32 component;
+                if (!Component(word[std::min(i, word.size() - 1)], &component)) return false;
+                swizzle |= component << i * 2;
+            }
+        }
+        Put(token | swizzle << SHADER_SWIZZLE_SHIFT | modifier << SHADER_MODIFIER_SHIFT);
+        if ((token & SHADER_RELATIVE) && m_version != SHADER_VS_1_1) Put(m_relativeTo);
+        return true;
+    }
+
+    template <class Value>
+    bool Definition(ShaderOp op, Line & line) {
+        Put(op);
+        if (!Target(line)) return false;
+        for (u32 i = 0; i < 4; ++i) {
+            Value value;
+            if (!line.Take(',') || !line.Number(&value)) return false;
+            Put(std::bit_cast<u32>(value));
+        }
+        return true;
+    }
+
+    bool BooleanDefinition(Line & line) {
+        Put(SHADER_DEFB);
+        if (!Target(line) || !line.Take(',')) return false;
+        const std::string_view value = line.Word();
+        Put(value == "true");
+        return value == "true" || value == "false";
+    }
+
+    bool Declaration(std::string_view what, Line & line) {
+        Put(SHADER_DCL);
+        if (what.empty()) {
+            Put(SHADER_PARAMETER);
+            return Target(line);
+        }
+        what.remove_prefix(1);  // the underscore
+        for (const Name & kind : SAMPLERS) {
+            if (what != kind.text) continue;
+            Put(SHADER_PARAMETER | kind.value << 27);
+            return Target(line);
+        }
+        for (const Name & usage : USAGES) {
+            if (!what.starts_with(usage.text)) continue;
+            const std::string_view digits = what.substr(std::strlen(usage.text));
+            u32                    index = 0;
+            std::from_chars(digits.data(), digits.data() + digits.size(), index);
+            Put(SHADER_PARAMETER | usage.value | (index & 0xF) << 16);
+            return Target(line);
+        }
+        return false;
+    }
+
+    bool Instruction(std::string_view word, Line & line) {
+        const u32 paired = word.empty() && line.Take('+') ? SHADER_PAIRED : 0;
+        if (paired) word = line.Word();
+        u32 modifiers = EndsWith(&word, "_sat") ? SHADER_SATURATE : 0;
+        for (const Name & scale : RESULT_SCALES) {
+            if (EndsWith(&word, scale.text)) modifiers |= scale.value << SHADER_SCALE_SHIFT;
+        }
+        u32 control = 0;
+        if (word == "texldp") control = SHADER_TEXLD_PROJECT;
+        if (word == "texldb") control = SHADER_TEXLD_BIAS;
+        const std::string    name = control ? "texld" : std::string(word);
+        const ShaderOpInfo * info = ShaderOpFind(name.c_str(), ShaderVersionBit(m_version));
+        if (!info) return false;
+        Put(info->op | control << 16 | paired);
+        if (info->hasTarget && !Target(line, modifiers)) return false;
+        for (u32 i = 0; i < info->sources; ++i) {
+            if ((i || info->hasTarget) && !line.Take(',')) return false;
+            if (!Source(line)) return false;
+        }
+        return true;
+    }
+
+    ShaderText * m_out;
+    u32          m_version = 0;
+    u32          m_relativeTo = 0;
+};
+
+std::string_view WithoutComment(std::string_view line) {
+    return line.substr(0, std::min(line.find(';'), line.find("//")));
+}
+
+}  // namespace
+
+ShaderText ShaderAssemble(const char * text) {
+    ShaderText       out;
+    Assembler        assembler(&out);
+    std::string_view rest = text;
+    for (u32 number = 1; !rest.empty(); ++number) {
+        const usize            end = std::min(rest.find('\n'), rest.size());
+        const std::string_view line = WithoutComment(rest.substr(0, end));
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+        if (Line(line).AtEnd() || assembler.Statement(Line(line))) continue;
+        out.error = "line " + std::to_string(number) + ": " + std::string(line);
+        return out;
+    }
+    out.tokens.push_back(SHADER_END);
+    ShaderProgram program;
+    if (!ShaderDecode(out.tokens.data(), static_cast<u32>(out.tokens.size()), &program)) {
+        out.error = "an instruction uses a register in a way that the version does not know";
+    }
+    return out;
+}
