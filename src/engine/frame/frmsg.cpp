@@ -1,0 +1,72 @@
+// Messages between frames: sent to one, raised to the parent, broadcast to who subscribed.
+#include "engine/frame/frameint.h"
+
+struct Listeners {
+    u32                                                   id;
+    THashLink                                             link;
+    TList<FrameSubscription, &FrameSubscription::msgLink> list;
+};
+static THash<Listeners, &Listeners::link, &Listeners::id> s_listeners;  // an entry stays
+
+void FrameSendRaw(FrameId id, u32 msgId, void * data, const void * type) {
+    if (Frame * frame = FrameFromId(id)) FrameDispatch(frame, msgId, data, type);
+}
+
+void FrameForward(FrameId id, const FrameMsg & msg) {
+    if (!VERIFY(msg.id != FrameMsgCreate::ID && msg.id != FrameMsgDestroy::ID)) return;
+    if (Frame * frame = FrameFromId(id)) FrameDispatch(frame, msg.id, msg.data, msg.type);
+}
+
+// --- notifications
+
+void FrameNotifyFrom(Frame * frame, u32 notifyId, uptr param1, uptr param2) {
+    Frame * parent = frame->parent;
+    if (!parent) return;
+    const FrameNotifyMsg notify = {frame->id, frame->childCode, notifyId, param1, param2};
+    const bool           isHandled = FrameTell<FrameMsgNotify>(frame, {notify, false}).isHandled;
+    if (!isHandled && !frame->IsDead()) FrameTell<FrameMsgChildNotify>(parent, {notify});
+}
+
+void FrameNotify(FrameId id, u32 notifyId, uptr param1, uptr param2) {
+    if (!VERIFY(notifyId >= FRAME_NOTIFY_EX)) return;
+    if (Frame * frame = FrameFromId(id)) FrameNotifyFrom(frame, notifyId, param1, param2);
+}
+
+// --- broadcasts
+
+static FrameSubscription * FindSubscription(const Frame * frame, u32 msgId) {
+    for (FrameSubscription * subscription : frame->subscriptions)
+        if (subscription->msgId == msgId) return subscription;
+    return nullptr;
+}
+
+void FrameSubscribeMsg(FrameId id, u32 msgId) {
+    Frame * frame = FrameFromId(id);
+    if (!frame || frame->isDying || FindSubscription(frame, msgId)) return;
+    Listeners * listeners = s_listeners.Find(msgId);
+    if (!listeners) {
+        listeners = new Listeners{msgId, {}, {}};
+        s_listeners.Add(listeners);
+    }
+    auto * subscription = new FrameSubscription{frame, msgId, {}, {}};
+    listeners->list.LinkTail(subscription);
+    frame->subscriptions.LinkTail(subscription);
+}
+
+void FrameUnsubscribeMsg(FrameId id, u32 msgId) {
+    if (Frame * frame = FrameFromId(id)) delete FindSubscription(frame, msgId);
+}
+
+// Handlers may subscribe, leave, die, and broadcast the same message again. One mark goes through the list, another
+// one stands behind those who were there at the start.
+void FrameBroadcastRaw(u32 msgId, void * data, const void * type) {
+    Listeners * listeners = s_listeners.Find(msgId);
+    if (!listeners || listeners->list.IsEmpty()) return;
+    auto &            list = listeners->list;
+    FrameSubscription here, end;
+    list.LinkTail(&end);
+    for (FrameSubscription * next = list.Head(); next != &end; next = list.Next(&here)) {
+        list.Link(&here, LIST_LINK_AFTER, next);
+        if (next->frame) FrameDispatch(next->frame, msgId, data, type);
+    }
+}

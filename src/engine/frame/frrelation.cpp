@@ -1,0 +1,193 @@
+// The tree: who lies in whom, and who above whom.
+#include "base/rtl/str.h"
+#include "engine/frame/frameint.h"
+
+// Several may have one code or name: the oldest is found.
+static THash<Frame, &Frame::codeLink, &Frame::codeKey> s_byCode;
+static THash<Frame, &Frame::nameLink, &Frame::nameKey> s_byName;
+static TList<Frame, &Frame::popupLink>                 s_popups;  // the last one is the top one
+static TList<Frame, &Frame::overlayLink>               s_overlays;
+
+static u64 Key(const Frame * parent, u32 codeOrHash) {
+    return u64{parent ? u32{parent->id} : 0} << 32 | codeOrHash;
+}
+
+// --- finding
+
+Frame * FrameFindChild(const Frame * parent, u32 childCode) { return s_byCode.Find(Key(parent, childCode)); }
+Frame * FrameFindNamedChild(const Frame * parent, u32 nameHash) {
+    return s_byName.Find(Key(parent, nameHash));
+}
+
+FrameList FrameChildren(const Frame * frame) {
+    FrameList children;
+    for (Frame * child : frame->children) children.push_back(child);
+    return children;
+}
+
+void FrameGetPopups(FrameList * list) {
+    for (Frame * frame : s_popups) list->push_back(frame);
+}
+void FrameGetOverlays(FrameList * list) {
+    for (Frame * frame : s_overlays) list->push_back(frame);
+}
+
+bool FrameLiesIn(const Frame * ancestor, const Frame * frame) {
+    while (frame && frame != ancestor) frame = frame->parent;
+    return frame != nullptr;
+}
+
+static FrameId IdOf(const Frame * frame) { return frame ? frame->id : FRAME_NONE; }
+
+FrameId FrameGetChild(FrameId parentId, u32 childCode) {
+    const Frame * parent = FrameFromIdOrRoot(parentId);
+    return parent ? IdOf(FrameFindChild(parent, childCode)) : FRAME_NONE;
+}
+
+FrameId FrameGetParent(FrameId id) {
+    const Frame * frame = FrameFromId(id);
+    return frame ? IdOf(frame->parent) : FRAME_NONE;
+}
+
+u32 FrameGetChildId(FrameId id) {
+    const Frame * frame = FrameFromId(id);
+    return frame ? frame->childCode : 0;
+}
+
+bool FrameIsDescendant(FrameId ancestorId, FrameId id) {
+    if (!id) return false;
+    const Frame * ancestor = FrameFromIdOrRoot(ancestorId);
+    const Frame * frame = FrameFromId(id);
+    return ancestor && frame && FrameLiesIn(ancestor, frame);
+}
+
+FrameId FrameGetRelative(FrameId parentId, FrameRelative relative, FrameId childId) {
+    const Frame * parent = FrameFromIdOrRoot(parentId);
+    if (!parent) return FRAME_NONE;
+    switch (relative) {
+    case FRAME_FIRST_BY_DEPTH: return IdOf(parent->byDepth.Head());
+    case FRAME_LAST_BY_DEPTH: return IdOf(parent->byDepth.Tail());
+    case FRAME_FIRST: return IdOf(parent->children.Head());
+    case FRAME_LAST: return IdOf(parent->children.Tail());
+    default: break;
+    }
+    const Frame * child = FrameFromId(childId);
+    if (!child || !VERIFY(child->parent == parent)) return FRAME_NONE;
+    switch (relative) {
+    case FRAME_NEXT_BY_DEPTH: return IdOf(parent->byDepth.Next(child));
+    case FRAME_PREV_BY_DEPTH: return IdOf(parent->byDepth.Prev(child));
+    case FRAME_NEXT: return IdOf(parent->children.Next(child));
+    case FRAME_PREV: return IdOf(parent->children.Prev(child));
+    default: VERIFY(!"a relative"); return FRAME_NONE;
+    }
+}
+
+// --- order
+
+static void LinkByDepth(Frame * frame) {  // above its equals
+    auto &  siblings = frame->parent->byDepth;
+    Frame * below = siblings.Tail();
+    while (below && below->depth > frame->depth) below = siblings.Prev(below);
+    siblings.Link(frame, LIST_LINK_AFTER, below);
+}
+
+void FrameSetDepth(FrameId id, i32 depth) {
+    Frame * frame = FrameFromId(id);
+    if (!frame || frame->depth == depth) return;
+    frame->depth = depth;
+    if (!frame->parent) return;
+    frame->depthLink.Unlink();
+    LinkByDepth(frame);
+    FrameCacheInvalidate();
+}
+
+void FrameSetSiblingOrder(FrameId id, FrameOrder order, FrameId siblingId) {
+    Frame * frame = FrameFromId(id);
+    Frame * sibling = siblingId ? FrameFromId(siblingId) : nullptr;
+    if (!frame || !VERIFY(frame->parent) || !VERIFY(frame != sibling)) return;
+    if (sibling && !VERIFY(sibling->parent == frame->parent)) return;
+    if (siblingId && !sibling) return;
+    frame->parent->children.Link(frame, order == FRAME_ORDER_AFTER ? LIST_LINK_AFTER : LIST_LINK_BEFORE,
+                                 sibling);
+}
+
+// --- popups
+
+// The frames of the system's own, the tip and what is dragged, stay above the windows.
+static bool Restack(Frame * frame) {
+    if (FrameIsTip(frame)) {
+        if (s_popups.Tail() == frame) return false;
+        s_popups.LinkTail(frame);
+        return true;
+    }
+    if (FrameIsDragImage(frame)) {
+        Frame * below = s_popups.Prev(s_popups.Tail());
+        if (!below || below == frame) return false;
+        s_popups.LinkTail(below);
+        return true;
+    }
+    Frame * top = s_popups.Tail();
+    while (top && (top == frame || FrameIsTip(top) || FrameIsDragImage(top))) top = s_popups.Prev(top);
+    if (top) s_popups.Link(frame, LIST_LINK_AFTER, top);
+    return top != nullptr;
+}
+
+static void Activate(Frame * frame) {
+    if (!s_popups.IsEmpty()) FrameTell<FrameMsgActivate>(s_popups.Tail(), {false});
+    if (!frame->popupLink.IsLinked()) return;
+    if (Restack(frame)) FrameCacheInvalidate();
+    FrameTell<FrameMsgActivate>(frame, {true});
+}
+
+void FrameActivateRecord(Frame * frame) {
+    while (frame->parent && !frame->Has(FRAME_STYLE_POPUP)) frame = frame->parent;
+    Activate(frame);
+}
+
+void FrameActivate(FrameId id) {
+    if (Frame * frame = FrameFromId(id)) FrameActivateRecord(frame);
+}
+
+void FrameRaiseNew(Frame * frame) {
+    const bool isPopup = frame->Has(FRAME_STYLE_POPUP);
+    const bool isOverlay = frame->Has(FRAME_STYLE_OVERLAY);
+    if (!VERIFY(!(isPopup && isOverlay))) return;
+    if (isOverlay) s_overlays.LinkTail(frame);
+    if (!isPopup) return;
+    s_popups.LinkTail(frame);
+    Activate(frame);
+}
+
+void FrameLower(Frame * frame) {
+    if (frame->popupLink.IsLinked() && s_popups.Tail() == frame) {
+        Frame * below = s_popups.Prev(frame);
+        if (below)
+            Activate(below);
+        else
+            FrameTell<FrameMsgActivate>(frame, {false});
+    }
+    frame->popupLink.Unlink();
+    frame->overlayLink.Unlink();
+}
+
+// --- life
+
+void FrameLinkIntoTree(Frame * frame, Frame * parent, u32 childCode, const char16_t * name) {
+    frame->parent = parent;
+    frame->childCode = childCode;
+    if (!parent) return;
+    parent->children.LinkTail(frame);
+    LinkByDepth(frame);
+    frame->codeKey = Key(parent, childCode);
+    s_byCode.Add(frame);
+    if (!name || !*name) return;
+    frame->nameKey = Key(parent, StrHashI(name));
+    s_byName.Add(frame);
+}
+
+void FrameUnlinkFromTree(Frame * frame) {
+    if (frame->codeLink.IsLinked()) s_byCode.Remove(frame);
+    if (frame->nameLink.IsLinked()) s_byName.Remove(frame);
+    frame->childLink.Unlink();
+    frame->depthLink.Unlink();
+}

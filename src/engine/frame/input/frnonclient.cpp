@@ -1,0 +1,10 @@
+#include "engine/frame/frameint.h"
+
+void          FrameTitleOnDestroy(Frame *) {}
+void          FrameTitlesOnLanguage() {}
+FrameElements FrameGetElements(const Frame *) { return {}; }
+
+void             FrameSetTitle(FrameId, const char16_t *) {}
+const char16_t * FrameGetTitle(FrameId) { return u""; }
+void             FrameSetHotkey(FrameId, const char16_t *) {}
+const char16_t * FrameGetHotkey(FrameId) { return u""; }
