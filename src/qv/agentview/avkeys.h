@@ -1,0 +1,160 @@
+// avkeys.h - the numbers by which models and agent views understand each other.
+//
+// A model file names its sequences, their events, its attachment points and its sounds by 32-bit keys. The views
+// ask for them by the names below, and whoever makes models gives them out. None of these numbers may change:
+// they stand in stored files.
+//
+// What a character does depends on what it holds. Its sequences therefore have a base id and the letter of an
+// animation class, which AvSeqKey joins; gadgets, items, effects and emotes use their ids as they stand.
+#pragma once
+#include "host/types.h"
+
+// --- Sequences of characters: base ids --------------------------------------------------------------
+
+enum AvSeqBase : u32 {
+    AV_SEQ_IDLE = 0x33E46F23,
+    AV_SEQ_IDLE_FIDGET = 0x33E46E31,
+    AV_SEQ_COMBAT_IDLE = 0x3712868A,
+    AV_SEQ_COMBAT_FIDGET = 0x37128598,
+
+    AV_SEQ_SIT = 0x33E48D3C,  // posture 0x2000
+    AV_SEQ_SIT_FIDGET = 0x370D234D,
+    AV_SEQ_SIT_DOWN = 0x300025FB,
+    AV_SEQ_STAND_UP = 0x370D243F,
+    AV_SEQ_KNEEL = 0x33E48DF5,  // posture 0x4000
+    AV_SEQ_KNEEL_FIDGET = 0x372F7BDC,
+    AV_SEQ_KNEEL_DOWN = 0x31B7057B,
+    AV_SEQ_KNEEL_UP = 0x372F7CCE,
+    AV_SEQ_BURROW = 0x3001CE8E,  // posture 0x1000
+    AV_SEQ_EMERGE = 0x33BBD495,
+    AV_SEQ_TRANSFORM = 0x30022D0D,
+
+    AV_SEQ_WALK = 0x365BE353,
+    AV_SEQ_BACK = 0x337428C9,
+    AV_SEQ_BACK_LEFT = 0x3712C1C2,
+    AV_SEQ_BACK_RIGHT = 0x372C6088,
+    AV_SEQ_RUN = 0x365BEA51,
+    AV_SEQ_RUN_LEFT = 0x371386DC,  // forward and to the side
+    AV_SEQ_RUN_RIGHT = 0x372D25A2,
+    AV_SEQ_SIDE_LEFT = 0x304ED229,
+    AV_SEQ_SIDE_RIGHT = 0x304FEF53,
+    AV_SEQ_SPRINT = 0x365BF223,
+    AV_SEQ_COMBAT_RUN = 0x365BD0E4,
+    AV_SEQ_COMBAT_RUN_LEFT = 0x37136D6F,
+    AV_SEQ_COMBAT_RUN_RIGHT = 0x372D0C35,
+    AV_SEQ_TURN_LEFT = 0x36FF1A97,  // to a greater angle
+    AV_SEQ_TURN_RIGHT = 0x304FEF10,
+
+    AV_SEQ_STOOP = 0x35B1C59C,
+    AV_SEQ_GET_UP = 0x33D7112B,
+    AV_SEQ_CAST_SELF_LOOP = 0x30321B82,
+    AV_SEQ_CAST_OTHER_LOOP = 0x3158BD67,
+    AV_SEQ_CAST_SELF = 0x305009BE,  // the release
+    AV_SEQ_CAST_OTHER = 0x3176ABA3,
+    AV_SEQ_CAST_SHORT = 0x37306E37,
+    AV_SEQ_ATTACK = 0x337C96C1,
+    AV_SEQ_FLINCH = 0x338019B5,
+    AV_SEQ_KNEEL_FLINCH = 0x36738A6D,
+    AV_SEQ_FALL = 0x3001EFF5,  // knocked down
+    AV_SEQ_LIE = 0x33E47BF0,
+    AV_SEQ_DIE = 0x30213BC4,
+};
+
+// Letters of the animation classes: u nothing in the hands, s shield, w sword, h hammer, b bow, t thrown, p carried,
+// r rod, c staff, d daggers, y scythe, a spear.
+constexpr u32
+AvSeqLetterIndex(char letter) {  // a to z; v falls on q, since only 23 have a place of their own
+    const u32 c = static_cast<u32>(letter);
+    return c - 'a' - (c >= 'k') - (c >= 'v') - 4 * (c == 'v') - (c == 'z') - (c >= 'z');
+}
+constexpr u32 AvSeqKey(u32 base, char letter) { return base * 23 + AvSeqLetterIndex(letter) + 0xE0000000; }
+
+constexpr u32 AV_SEQ_KEY_IDLE = 0x8985FC38;  // what every screen shows
+static_assert(AvSeqKey(AV_SEQ_IDLE, 'u') == AV_SEQ_KEY_IDLE);
+
+// --- Sequences with plain ids -----------------------------------------------------------------------
+
+enum AvSeqPlain : u32 {
+    AV_SEQ_FIRST = 0,  // what a model does when it lacks the sequence asked for
+    AV_SEQ_LIPS = 0x339EC012,
+    AV_SEQ_EMOTE_DANCE = 0x31939CBB,
+    AV_SEQ_EMOTE_PROFESSION = 0x3730E013,
+    AV_SEQ_EMOTE_WAVE = 0x41000001,
+    AV_SEQ_EMOTE_BOW = 0x41000002,
+    AV_SEQ_EMOTE_CHEER = 0x41000003,
+
+    AV_SEQ_GADGET_IDLE = 0x36F05E31,
+    AV_SEQ_GADGET_ACTIVATE = 0x35E6AE29,
+    AV_SEQ_GADGET_LAUNCH = 0x6EBF21C4,
+    AV_SEQ_ITEM = 0x303E5306,     // lies on the ground
+    AV_SEQ_MISSILE = 0xF60D3909,  // flies, its nose along +y
+    AV_SEQ_WAKE_MOVING = 0x58EF8DB8,
+    AV_SEQ_WAKE_STILL = 0xC45A93E0,
+};
+
+// --- Events of a sequence ---------------------------------------------------------------------------
+
+enum AvEventKey : u32 {
+    AV_EVENT_EXECUTE = 1,  // the blow, the release, the grasp, the opening
+    AV_EVENT_FOOT_LEFT = 2,
+    AV_EVENT_FOOT_RIGHT = 6,
+    AV_EVENT_ARROW = 19,  // on the string
+    AV_EVENT_RECOVER = 21,
+};
+
+// --- Attachment points ------------------------------------------------------------------------------
+
+enum AvAttachKey : u32 {
+    AV_ATTACH_NONE = 0,
+    AV_ATTACH_CHEST = 0x8EBF,  // the default; on a stage, where the figure stands
+    AV_ATTACH_HEAD = 0x9A20,   // with the direction of its face
+    AV_ATTACH_HAND_RIGHT = 0x5F19EA9B,
+    AV_ATTACH_HAND_LEFT = 0x0932B878,
+    AV_ATTACH_SHIELD = 0x2AE38F,
+    AV_ATTACH_FOOT_RIGHT = 0x5F19F6F2,
+    AV_ATTACH_FOOT_LEFT = 0x0932A411,
+    AV_ATTACH_GROUND = 0x2483CC,    // between the feet
+    AV_ATTACH_LAUNCH = 0xAFF10225,  // where shots leave a creature
+    AV_ATTACH_GADGET_LAUNCH = 0x884E,
+    AV_ATTACH_PORTRAIT = 0x64B0B3FA,    // creatures only, exactly one
+    AV_ATTACH_STREAK = 0x5D820664,      // two: the ends of what trails behind a blade
+    AV_ATTACH_BOTH_HANDS = 0x1D0CF4FE,  // own key of an effect that is shown on each hand
+};
+
+// --- Sounds that a model maps to files --------------------------------------------------------------
+
+enum AvSoundKey : u32 {
+    AV_SOUND_IMPACT = 0x300F0AA8,  // a missile lands
+    AV_SOUND_PAIN_1 = 0xC0933155,  // the least
+    AV_SOUND_PAIN_2 = 0x9D240AA8,
+    AV_SOUND_PAIN_3 = 0x4FA575C2,
+    AV_SOUND_PAIN_4 = 0x7F99CF5D,
+    AV_SOUND_DEATH = 0x3282286F,
+    AV_SOUND_FIST = 0x371374D6,
+};
+
+// --- Files that the views name themselves -----------------------------------------------------------
+
+enum AvFile : u32 {
+    AV_FILE_TARGET_CURSOR = 9097,
+    AV_FILE_SPARK = 9172,  // a blow lands
+    AV_FILE_SPARK_PARRIED = 284021,
+    AV_FILE_SPARK_HEAVY = 80843,
+    AV_FILE_HARM = 9182,
+    AV_FILE_HEAL = 9185,
+    AV_FILE_LEVEL = 9190,
+    AV_FILE_INTERRUPT = 22223,
+    AV_FILE_ARROW_IN_HAND = 8502,
+    AV_FILE_DROP_GLOW = 23098,
+    AV_FILE_APPEAR = 84584,
+    AV_FILE_STATUS_MARKER = 195371,
+    AV_FILE_TEAM_OBJECT = 14930,
+    AV_FILE_FLAG_1 = 254690,
+    AV_FILE_FLAG_2 = 254695,  // also of the fifth to the eighth
+    AV_FILE_FLAG_3 = 254696,
+    AV_FILE_FLAG_4 = 254697,
+    AV_FILE_STEP_EARTH = 9167,  // puffs at the feet, on ground of kind 4
+    AV_FILE_STEP_SAND = 74041,  // 24
+    AV_FILE_STEP_SNOW = 51367,  // 44
+    AV_FILE_STEP_ASH = 153614,  // 48
+};
