@@ -28,6 +28,7 @@
 
 template <class T>
 class TArray;
+enum class CodedChar : char16_t;  // of a coded string (engine/text/text.h)
 
 // Flags of one kind go together with |, and no other kind can take their place.
 #define FRAME_BITS(Type)                                                                                     \
@@ -433,12 +434,12 @@ f32  FrameTextStyleGetFontHeight(u32 style);
 
 // Coded text in the player's language comes as FrameMsgText, at once when it is known. A second request with the same
 // param takes the place of the first.
-void FrameDecodeText(FrameId frame, const char16_t * codedText, uptr param = 0);
+void FrameDecodeText(FrameId frame, const CodedChar * text, uptr param = 0);
 void FrameCancelDecode(FrameId frame, uptr param);
 
-void             FrameSetTitle(FrameId frame, const char16_t * codedText);
-const char16_t * FrameGetTitle(FrameId frame);                   // empty until it is decoded
-void FrameSetHotkey(FrameId frame, const char16_t * codedText);  // the name of the key that opens it
+void             FrameSetTitle(FrameId frame, const CodedChar * text);
+const char16_t * FrameGetTitle(FrameId frame);                           // empty until it is decoded
+void             FrameSetHotkey(FrameId frame, const CodedChar * text);  // the name of the key that opens it
 const char16_t * FrameGetHotkey(FrameId frame);
 
 // --- Image lists: many small pictures of one size on few textures ------------------------------------------

@@ -10,5 +10,5 @@ void    FrameTextLayout(FrameId, const FrameText &, FrameTextLayoutParams *, TAr
 
 void FrameSetTextStyle(FrameId, u32) {}
 u32  FrameGetTextStyle(FrameId) { return 0; }
-void FrameDecodeText(FrameId, const char16_t *, uptr) {}
+void FrameDecodeText(FrameId, const CodedChar *, uptr) {}
 void FrameCancelDecode(FrameId, uptr) {}
