@@ -1,0 +1,54 @@
+// mdlcollide.h - what of a model one walks on and runs into.
+//
+// The map asks two things. While it is prepared, for the outlines, shapes and solids of a model's file. While
+// one plays, for the floors of a model that stands in the world: bridges, stairs, platforms.
+//
+// Floors are numbered from 1: 0 is the ground beneath the model.
+#pragma once
+#include "base/archive/file.h"
+#include "engine/gr/model/grgeo.h"
+#include "engine/model/mdlfile.h"
+#include "engine/model/model.h"
+
+// --- Files ------------------------------------------------------------------------------------------
+
+// Its collision data, for the next two; the caller closes it. Null is logged.
+HFile ModelOpenCollision(const char16_t * file, u32 * status = nullptr);
+
+struct ModelCollision {
+    u32                     flags = 0;  // MDL_FLAG_...
+    TArray<MdlOutlinePoint> outline;
+    TArray<MdlRadius>       radii;
+    TArray<MdlShape>        shapes;
+};
+bool ModelReadCollisionData(HFile file, ModelCollision * collision);  // appends
+
+// Convex solids that hide things and stop shots. Appends a word of flags and a number of planes a solid.
+constexpr u32 MODEL_SOLID_CLOSED = 0x1;  // only while the thing is in its first state
+constexpr u32 MODEL_SOLID_OPEN = 0x2;    // ... or in its second
+constexpr u32 MODEL_SOLID_SIGHT = 0x4;   // stops who looks
+constexpr u32 MODEL_SOLID_SHOT = 0x8;    // stops what flies
+bool ModelReadSolids(HFile file, TArray<u32> * flags, TArray<u32> * planeCounts, TArray<GrPlane> * planes);
+
+// --- Floors of a placed model -----------------------------------------------------------------------
+
+// The first floor that a ray meets within *distance, which becomes less. radius: of the round beam.
+bool ModelIntersectLayers(HModel model, const Coord3f & origin, const Coord3f & direction, f32 radius,
+                          f32 * distance, u32 * layer);
+// How high the floor lies at a point, searched for `distance` downward from above it.
+bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 distance, f32 * height);
+// The triangles of a floor beneath a circle, in the world. key: what was asked last, so that nothing is made
+// again while the answer stays; isChanged: whether *geoset is a new one, for the caller to close.
+void ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f32 radius, HGrGeoset * geoset,
+                              u32 * key, bool * isChanged);
+
+// --- Ground cover -----------------------------------------------------------------------------------
+
+struct ModelGroundCover {
+    HGrGeoset geoset;   // null when the file is no use; the caller closes it
+    u32       texture;  // of the list
+    u32       flags;    // MDL_FLAG_...
+};
+// One a file, and the different textures that they use, for the caller to close.
+void ModelLoadGroundCover(u32 count, const char16_t * const * files, ModelGroundCover * covers,
+                          TArray<HGrTexture> * textures);
