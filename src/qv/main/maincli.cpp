@@ -24,6 +24,7 @@
 #include "engine/gr/core/grdev.h"
 #include "host/system/endsignal.h"
 #include "host/system/relaunch.h"
+#include "qv/const/consttext.h"
 #include "qv/main/neighbours.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
@@ -31,7 +32,6 @@
 
 static constexpr u32 FPS_INACTIVE = 60;
 static constexpr u32 FPS_BEST = 0;  // as many as the settings allow
-static constexpr u32 TEXT_COUNT = 100298;
 static constexpr u32 TERRITORIES = 7;
 static constexpr u32 SOUND_CATEGORIES_FILE = 175192;
 static constexpr u32 SOUND_REVERB_FILE = 175191;
@@ -139,7 +139,7 @@ static void MainCreateHandler(const EventHdr *, const void * data) {
     EventSetHandler(EVENT_TIME, MainOnFrameRateRefresh);
     EventSetFrameRateLimit(FPS_INACTIVE);
     MainSeedRandom();
-    TextSetStringTable(TEXT_COUNT, ConstTextGetStringTable());
+    TextSetStringTable(CONST_TEXTS, ConstTextGetStringTable());
     ModelSetCacheRetain(true);
     if (static_cast<u32>(InGetTerritory()) >= TERRITORIES) InSetTerritory(PrefGetValue(PREF_VALUE_TERRITORY));
 

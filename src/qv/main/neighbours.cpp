@@ -60,8 +60,7 @@ const char * ConstTextEmbGet(u32 text) {
     return "";
 }
 
-const void * ConstTextGetStringTable() { return nullptr; }
-void         TextSetStringTable(u32, const void *) {}
+void TextSetStringTable(u32, const void *) {}
 
 // --- Content and installation
 

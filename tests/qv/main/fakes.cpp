@@ -75,7 +75,6 @@ u16  FcGetClientPort() { return 6112; }
 // --- Texts and screens
 
 const char * ConstTextEmbGet(u32) { return "text"; }
-const void * ConstTextGetStringTable() { return nullptr; }
 
 void TextSetStringTable(u32 count, const void *) { Call(__func__, count); }
 void UiCreateRoot() { Call(__func__); }
