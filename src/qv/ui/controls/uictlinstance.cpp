@@ -1,0 +1,108 @@
+#include "qv/ui/controls/uictlinstance.h"
+
+UiCtlInstance::~UiCtlInstance() {
+    for (Current * current = m_current; current; current = current->outer) current->isGone = true;
+}
+
+void UiCtlInstance::Dispatch(const FrameMsg & msg) {
+    Current current = {msg, m_current};
+    m_current = &current;
+    Route(msg);
+    if (current.isGone) return;
+    m_current = current.outer;
+    if (!current.isDone) FrameCallBaseProc(msg);
+}
+
+bool UiCtlInstance::CallBase() {
+    Current * current = m_current;
+    if (!VERIFY(current) || current->isDone) return true;
+    current->isDone = true;
+    FrameCallBaseProc(current->msg);
+    return !current->isGone;
+}
+
+void UiCtlInstance::KeepFromBase() {
+    if (VERIFY(m_current)) m_current->isDone = true;
+}
+
+// --- handlers that the window named
+
+void UiCtlInstance::AddHandler(Handler handler, const void * member, usize bytes) {
+    std::memcpy(handler.member, member, bytes);
+    for (Handler & other : m_handlers)
+        if (other.id == handler.id && other.childCode == handler.childCode && other.type == handler.type) {
+            other = handler;
+            return;
+        }
+    m_handlers.push_back(handler);
+}
+
+bool UiCtlInstance::CallHandler(u32 id, u32 childCode, const void * type, void * data) {
+    for (const Handler & handler : m_handlers)
+        if (handler.id == id && handler.childCode == childCode && handler.type == type) {
+            const Handler copy = handler;  // it may add others, or destroy this object
+            copy.call(this, copy, data);
+            return true;
+        }
+    return false;
+}
+
+// --- the way of a message
+
+void UiCtlInstance::Route(const FrameMsg & msg) {
+    Current * current = m_current;
+    if (CallHandler(msg.id, CHILD_NONE, msg.type, msg.data)) {
+        // Several classes of one frame may listen to a broadcast.
+        if (!current->isGone && msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENTS) current->isDone = true;
+        return;
+    }
+    switch (msg.id) {
+    case FrameMsgCreate::ID: return OnCreate(msg.Data<FrameMsgCreate>().param);
+    case FrameMsgDestroy::ID: return OnDestroy();
+    case FrameMsgClose::ID: return OnClose(msg.Data<FrameMsgClose>());
+    case FrameMsgEnable::ID: return OnEnable(msg.Data<FrameMsgEnable>());
+    case FrameMsgShow::ID: return OnShow(msg.Data<FrameMsgShow>());
+    case FrameMsgInsets::ID: return OnInsets(msg.Data<FrameMsgInsets>());
+    case FrameMsgMeasure::ID: return OnMeasure(msg.Data<FrameMsgMeasure>());
+    case FrameMsgSize::ID: return OnSize(msg.Data<FrameMsgSize>());
+    case FrameMsgMoved::ID: return OnMoved(msg.Data<FrameMsgMoved>());
+    case FrameMsgDraw::ID: return OnDraw(msg.Data<FrameMsgDraw>());
+    case FrameMsgContent::ID: return OnContent(msg.Data<FrameMsgContent>());
+    case FrameMsgRender::ID: return OnRender(msg.Data<FrameMsgRender>());
+    case FrameMsgText::ID: return OnText(msg.Data<FrameMsgText>());
+    case FrameMsgKeyDown::ID: return OnKeyDown(msg.Data<FrameMsgKeyDown>());
+    case FrameMsgChar::ID: return OnChar(msg.Data<FrameMsgChar>());
+    case FrameMsgMouseDown::ID: return OnMouseDown(msg.Data<FrameMsgMouseDown>());
+    case FrameMsgMouseUp::ID: return OnMouseUp(msg.Data<FrameMsgMouseUp>());
+    case FrameMsgMouseMove::ID: return OnMouseMove(msg.Data<FrameMsgMouseMove>());
+    case FrameMsgMouseFocus::ID: return OnMouseFocus(msg.Data<FrameMsgMouseFocus>());
+    case FrameMsgNotify::ID: return OnOwnNotify(msg.Data<FrameMsgNotify>());
+    case FrameMsgTimer::ID: return OnTimer(msg.Data<FrameMsgTimer>());
+    case FrameMsgTick::ID: return OnTick(msg.Data<FrameMsgTick>());
+    case FrameMsgTime::ID: return OnTime(msg.Data<FrameMsgTime>());
+    case FrameMsgBeforeRender::ID: return OnBeforeRender(msg.Data<FrameMsgBeforeRender>());
+    case FrameMsgKeyRemap::ID: return OnKeyRemap();
+    case FrameMsgLanguage::ID: return OnLanguage(msg.Data<FrameMsgLanguage>());
+    case FrameMsgAppEvent::ID: return OnAppEvent(msg.Data<FrameMsgAppEvent>());
+    case FrameMsgChildNotify::ID: {
+        FrameNotifyMsg notify = msg.Data<FrameMsgChildNotify>().notify;
+        if (!CallHandler(notify.notifyId, notify.childCode, nullptr, &notify)) OnNotify(notify);
+        return;
+    }
+    }
+}
+
+// --- children
+
+bool UiCtlInstance::CreateChildren(const UiChild * children, usize count, const char16_t * form) {
+    const FrameId frame = m_frameId;
+    for (usize i = 0; i < count; ++i) {
+        const UiChild & child = children[i];
+        const void *    param = child.text == TEXT_EMPTY ? child.param : TextEncode(child.text);
+        const FrameId   made = FrameCreate(frame, child.styles, child.code, child.proc, param, child.name);
+        if (!FrameIsValid(frame)) return false;
+        if (made && child.classFlags) FrameSubclassFlags(made, child.proc, child.classFlags, 0);
+    }
+    if (form) FrameSetForm(frame, form);
+    return FrameIsValid(frame);
+}

@@ -1,0 +1,209 @@
+// uictlinstance.h - what every window of the game is written on, and many of its controls.
+//
+// A window is a class. Its frame makes the object when it is created and frees it when it goes. What windows
+// commonly care for reaches a virtual function each; for everything else the window names a function of its own.
+//
+//     enum Child : u32 { CHILD_AMOUNT, CHILD_DROP, CHILD_CANCEL };
+//     constexpr TextId TEXT_DROP{1021};
+//
+//     static constexpr UiChild CHILDREN[] = {
+//         {CHILD_AMOUNT, u"EdtAmount", UiCtlEditProc},
+//         {CHILD_DROP, u"BtnDrop", UiCtlBtnProc, TEXT_DROP},
+//         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL},
+//     };
+//
+//     class CInvDropGold : public UiCtlInstance {
+//     public:
+//         static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlDlgProc; }
+//         void        OnCreate(const void *) override {
+//             CreateChildren(CHILDREN, u"InvDropGold");
+//             When(CHILD_DROP, &CInvDropGold::Drop);      // the button is pressed
+//             When(CHILD_CANCEL, &CInvDropGold::Close);
+//             Listen<GoldChanged>(&CInvDropGold::Refresh);  // an event of the game
+//             Refresh();
+//         }
+//         ...
+//     };
+//     FrameCreate(parent, 0, CHILD_DROP_GOLD, UiCtlInstanceProc<CInvDropGold>);
+//
+// The window's function runs first; then the message goes on to the class that the window stands on. Who needs its
+// answer first, or does not want it to hear of the message, says so with CallBase and KeepFromBase. Messages of
+// controls that the window handles with Handle end there, as the class below has others of the same number.
+//
+// Any handler may destroy its own window. Who calls others and goes on asks FrameIsValid first.
+#pragma once
+#include "engine/frame/frame.h"
+#include "engine/text/text.h"
+#include <cstring>
+#include <vector>
+
+struct UiChild {
+    u32              code;
+    const char16_t * name;  // by which the form places it
+    FrameProc        proc;
+    TextId           text = TEXT_EMPTY;  // what it shows
+    u32              styles = 0;
+    u32              classFlags = 0;   // of `proc`
+    const void *     param = nullptr;  // in place of a text
+};
+
+class UiCtlInstance {
+public:
+    UiCtlInstance() = default;
+    UiCtlInstance(const UiCtlInstance &) = delete;
+    UiCtlInstance & operator=(const UiCtlInstance &) = delete;
+    virtual ~UiCtlInstance();
+
+    FrameId Id() const { return m_frameId; }
+
+    // For all windows of a class; a class that has its own hides these.
+    static void OnClass(FrameMsgClassQuery &) {}  // names the class that it stands on
+    static void OnClassInit() {}                  // makes what all of them share
+    static void OnClassShutdown() {}
+
+    void Attach(FrameId frame) { m_frameId = frame; }  // these two are for UiCtlInstanceProc
+    void Dispatch(const FrameMsg & msg);
+
+protected:
+    // --- What happens to the window
+
+    virtual void OnCreate(const void * /*createParam*/) {}
+    virtual void OnDestroy() {}
+    virtual void OnClose(FrameMsgClose &) {}
+    virtual void OnEnable(const FrameMsgEnable &) {}
+    virtual void OnShow(const FrameMsgShow &) {}
+
+    virtual void OnInsets(FrameMsgInsets &) {}
+    virtual void OnMeasure(FrameMsgMeasure &) {}
+    virtual void OnSize(const FrameMsgSize &) {}
+    virtual void OnMoved(const FrameMsgMoved &) {}
+
+    virtual void OnDraw(const FrameMsgDraw &) {}
+    virtual void OnContent(const FrameMsgContent &) {}
+    virtual void OnRender(const FrameMsgRender &) {}
+    virtual void OnText(const FrameMsgText &) {}
+
+    virtual void OnKeyDown(const FrameMsgKeyDown &) {}
+    virtual void OnChar(const FrameMsgChar &) {}
+    virtual void OnMouseDown(const FrameMsgMouseDown &) {}
+    virtual void OnMouseUp(const FrameMsgMouseUp &) {}
+    virtual void OnMouseMove(const FrameMsgMouseMove &) {}
+    virtual void OnMouseFocus(const FrameMsgMouseFocus &) {}
+
+    virtual void OnNotify(const FrameNotifyMsg &) {}  // from a child
+    virtual void OnOwnNotify(FrameMsgNotify &) {}     // before the parent hears of it
+    virtual void OnTimer(const FrameMsgTimer &) {}
+
+    // These after FrameSubscribe alone.
+    virtual void OnTick(const FrameMsgTick &) {}
+    virtual void OnTime(const FrameMsgTime &) {}
+    virtual void OnBeforeRender(const FrameMsgBeforeRender &) {}
+    virtual void OnKeyRemap() {}
+    virtual void OnLanguage(const FrameMsgLanguage &) {}
+    virtual void OnAppEvent(const FrameMsgAppEvent &) {}
+
+    // --- What it does with the message at hand
+
+    bool CallBase();      // now, and not afterwards; false: the window is gone
+    void KeepFromBase();  // the class below does not hear of it
+
+    // --- What many windows do
+
+    // Creates the children in this order, and places them by the form. False: the window is gone.
+    template <usize N>
+    bool CreateChildren(const UiChild (&children)[N], const char16_t * form = nullptr) {
+        return CreateChildren(children, N, form);
+    }
+    bool    CreateChildren(const UiChild * children, usize count, const char16_t * form);
+    FrameId Child(u32 code) const { return FrameGetChild(m_frameId, code); }
+    void    Notify(u32 notifyId, uptr param1 = 0, uptr param2 = 0) {
+           FrameNotify(m_frameId, notifyId, param1, param2);
+    }
+    void Close() { FrameClose(m_frameId); }
+
+    // `handler` is a member function of the window that takes the struct, or nothing. A later one for the same takes
+    // the place of the former.
+    template <class M, class T, class... Args>
+    void Listen(void (T::*handler)(Args...)) {  // to a broadcast
+        Handle<M>(handler);
+        FrameSubscribe<M>(m_frameId);
+    }
+    template <class M, class T, class... Args>
+    void Handle(void (T::*handler)(Args...)) {  // a message that is sent to this window
+        AddHandler({M::ID, CHILD_NONE, &FRAME_MSG_TYPE<M>, Call<M, T, Args...>}, &handler, sizeof handler);
+    }
+    template <class T, class... Args>
+    void When(u32 childCode,
+              void (T::*handler)(Args...)) {  // a child is pressed, or changed: its first notification
+        When(childCode, FRAME_NOTIFY_EX, handler);
+    }
+    template <class T, class... Args>
+    void When(u32 childCode, u32 notifyId, void (T::*handler)(Args...)) {
+        AddHandler({notifyId, childCode, nullptr, Call<const FrameNotifyMsg, T, Args...>}, &handler,
+                   sizeof handler);
+    }
+
+private:
+    static constexpr u32 CHILD_NONE = ~0u;
+
+    struct Handler {
+        u32          id;  // of the message, or of the child's notification
+        u32          childCode;
+        const void * type;
+        void (*call)(UiCtlInstance * self, const Handler & handler, void * data);
+        alignas(void *) char member[2 * sizeof(void *)] = {};
+    };
+    struct Current {  // a message that is being handled
+        const FrameMsg & msg;
+        Current *        outer;
+        bool             isDone = false;  // the class below knows, or shall not
+        bool             isGone = false;  // the window
+    };
+
+    template <class M, class T, class... Args>
+    static void Call(UiCtlInstance * self, const Handler & handler, void * data) {
+        void (T::*member)(Args...);
+        static_assert(sizeof member <= sizeof handler.member);
+        std::memcpy(&member, handler.member, sizeof member);
+        if constexpr (sizeof...(Args) == 0)
+            (static_cast<T *>(self)->*member)();
+        else
+            (static_cast<T *>(self)->*member)(*static_cast<M *>(data));
+    }
+
+    void AddHandler(Handler handler, const void * member, usize bytes);
+    bool CallHandler(u32 id, u32 childCode, const void * type, void * data);
+    void Route(const FrameMsg & msg);
+
+    FrameId              m_frameId = FRAME_NONE;
+    Current *            m_current = nullptr;
+    std::vector<Handler> m_handlers;
+};
+
+// The object behind a message to a frame of class T.
+template <class T>
+T * UiCtlInstanceGet(const FrameMsg & msg) {
+    return VERIFY(msg.param && *msg.param) ? reinterpret_cast<T *>(*msg.param) : nullptr;
+}
+
+template <class T>
+void UiCtlInstanceProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: T::OnClass(msg.Data<FrameMsgClassQuery>()); return;
+    case FrameMsgClassInit::ID: T::OnClassInit(); return;
+    case FrameMsgClassShutdown::ID: T::OnClassShutdown(); return;
+    case FrameMsgCreate::ID: {
+        if (!VERIFY(!*msg.param)) return;
+        T * made = new T();
+        made->Attach(msg.frame);
+        *msg.param = reinterpret_cast<uptr>(made);
+        break;
+    }
+    }
+    if (!*msg.param) return FrameCallBaseProc(msg);
+    T * object = reinterpret_cast<T *>(*msg.param);
+    object->Dispatch(msg);
+    if (msg.id != FrameMsgDestroy::ID) return;
+    *msg.param = 0;
+    delete object;
+}
