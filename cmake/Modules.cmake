@@ -12,6 +12,7 @@ set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
 include_directories(src)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 x11 xrandr epoxy freetype2 libjpeg)
+pkg_check_modules(CAIRO REQUIRED IMPORTED_TARGET cairo) # for whoever makes content: the client does not link it
 find_package(Threads REQUIRED)
 
 # The folders below ROOT that hold sources, relative to it.
@@ -72,7 +73,7 @@ target_link_libraries(Qv.exe PRIVATE ${libraries})
 file(GLOB sources CONFIGURE_DEPENDS tools/compile/*.cpp)
 add_library(compile STATIC EXCLUDE_FROM_ALL ${sources})
 target_include_directories(compile PUBLIC ${CMAKE_SOURCE_DIR})
-target_link_libraries(compile PUBLIC ${libraries})
+target_link_libraries(compile PUBLIC engine) # no windows: a change there makes no content anew
 
 file(GLOB tools CONFIGURE_DEPENDS LIST_DIRECTORIES true tools/*)
 list(FILTER tools EXCLUDE REGEX "/compile$")

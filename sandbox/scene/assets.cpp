@@ -41,21 +41,21 @@ Handles::~Handles() {
     for (HandleRec * handle : m_handles) HandleCloseSafe(handle);
 }
 
-HGrTexture AssetTexture(Handles * handles, ContentFile file) {
+HGrTexture AssetTexture(Handles * handles, IslandFile file) {
     char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(file, path);
     s_loading.push_back(handles->Keep(GrTextureCreateFromFile(path, 0)));
     return s_loading.back();
 }
 
-HGrTexture AssetCube(Handles * handles, ContentFile file) {
+HGrTexture AssetCube(Handles * handles, IslandFile file) {
     char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(file, path);
     s_loading.push_back(handles->Keep(GrTextureCubeCreateFromFile(path, 0)));
     return s_loading.back();
 }
 
-HGrMaterial AssetMaterial(Handles * handles, ContentFile file, std::initializer_list<HGrTexture> textures) {
+HGrMaterial AssetMaterial(Handles * handles, IslandFile file, std::initializer_list<HGrTexture> textures) {
     char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(file, path);
     return handles->Keep(

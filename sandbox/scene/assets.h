@@ -4,7 +4,7 @@
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
-#include "sandbox/content/files.h"
+#include "sandbox/content/island/files.h"
 #include <initializer_list>
 #include <vector>
 
@@ -28,9 +28,9 @@ private:
 bool        AssetsAreWhole();   // the archive holds every file, and each can be read
 bool        AssetsAreLoaded();  // all that were asked for
 bool        AssetIsLoaded(HGrTexture texture);
-HGrTexture  AssetTexture(Handles * handles, ContentFile file);
-HGrTexture  AssetCube(Handles * handles, ContentFile file);
-HGrMaterial AssetMaterial(Handles * handles, ContentFile file, std::initializer_list<HGrTexture> textures);
+HGrTexture  AssetTexture(Handles * handles, IslandFile file);
+HGrTexture  AssetCube(Handles * handles, IslandFile file);
+HGrMaterial AssetMaterial(Handles * handles, IslandFile file, std::initializer_list<HGrTexture> textures);
 
 // One texture over a colour: op is a GR_TEXOP_..., texFlags what it meets (GR_TEXFLAG_...).
 HGrMaterial AssetLayer(Handles * handles, HGrTexture texture, u32 op, u32 texFlags, u32 materialFlags = 0,

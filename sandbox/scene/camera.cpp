@@ -1,6 +1,6 @@
 #include "sandbox/scene/camera.h"
 #include "engine/gr/view/grtrans.h"
-#include "sandbox/content/paint.h"
+#include "sandbox/builder/paint.h"
 #include "sandbox/scene/island.h"
 #include "sandbox/scene/mesh.h"
 #include <algorithm>

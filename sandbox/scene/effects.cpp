@@ -6,7 +6,7 @@
 #include "engine/gr/model/grlight.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
-#include "sandbox/content/paint.h"
+#include "sandbox/builder/paint.h"
 #include "sandbox/scene/island.h"
 #include "sandbox/scene/mesh.h"
 

@@ -3,7 +3,7 @@
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/view/grtrans.h"
-#include "sandbox/content/paint.h"
+#include "sandbox/builder/paint.h"
 #include "sandbox/scene/mesh.h"
 
 static constexpr f32 TURN = 6.2831853f;

@@ -1,4 +1,4 @@
-#include "pictures.h"
+#include "sandbox/content/island/pictures.h"
 #include <algorithm>
 
 static constexpr f32 PI = 3.14159265f;
@@ -188,20 +188,20 @@ static Paint PaintPointer(f32 u, f32 v) {
     return Mix(rim, gold, Smooth(0.7f, 1.6f, inside));
 }
 
-const Picture PICTURES[] = {
-    {FILE_GRASS, 256, 256, true, PaintGrass},
-    {FILE_ROCK, 256, 256, true, PaintRock},
-    {FILE_SAND, 256, 256, true, PaintSand},
-    {FILE_STONE, 256, 256, false, PaintStone},
-    {FILE_RUNES, 128, 256, false, PaintRunes},
-    {FILE_WOOD, 128, 128, false, PaintWood},
-    {FILE_NEEDLES, 128, 128, false, PaintNeedles},
-    {FILE_BANNER, 128, 256, false, PaintBanner},
-    {FILE_WAVES, 256, 256, true, PaintWaves},
-    {FILE_GLOW, 64, 64, true, PaintGlow},
-    {FILE_SMOKE, 64, 64, true, PaintSmoke},
-    {FILE_RIBBON, 4, 64, true, PaintRibbon},
-    {FILE_SKY, 1024, 256, true, PaintSkyAround},
-    {FILE_POINTER, POINTER_SIZE, POINTER_SIZE, true, PaintPointer},
+const IslandPicture PICTURES[] = {
+    {FILE_GRASS, 256, 256, PICTURE_LEVELS, PaintGrass},
+    {FILE_ROCK, 256, 256, PICTURE_LEVELS, PaintRock},
+    {FILE_SAND, 256, 256, PICTURE_LEVELS, PaintSand},
+    {FILE_STONE, 256, 256, PICTURE_SURFACE, PaintStone},
+    {FILE_RUNES, 128, 256, PICTURE_SURFACE, PaintRunes},
+    {FILE_WOOD, 128, 128, PICTURE_SURFACE, PaintWood},
+    {FILE_NEEDLES, 128, 128, PICTURE_SURFACE, PaintNeedles},
+    {FILE_BANNER, 128, 256, PICTURE_SURFACE, PaintBanner},
+    {FILE_WAVES, 256, 256, PICTURE_LEVELS, PaintWaves},
+    {FILE_GLOW, 64, 64, PICTURE_LEVELS, PaintGlow},
+    {FILE_SMOKE, 64, 64, PICTURE_LEVELS, PaintSmoke},
+    {FILE_RIBBON, 4, 64, PICTURE_LEVELS, PaintRibbon},
+    {FILE_SKY, 1024, 256, PICTURE_LEVELS, PaintSkyAround},
+    {FILE_POINTER, POINTER_SIZE, POINTER_SIZE, PICTURE_LEVELS, PaintPointer},
 };
 const u32 PICTURE_COUNT = ArrayLength(PICTURES);

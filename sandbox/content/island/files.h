@@ -1,4 +1,4 @@
-// files.h - what lies in the sandbox's data archive, by file id.
+// files.h - the files of the island, the scene that stands in for the game, by id.
 //
 // Pictures are painted by functions (pictures.cpp), materials compiled from texts (*.material). Both the
 // builder of the archive and the scene name files by this list alone.
@@ -7,7 +7,7 @@
 
 constexpr u32 TITLE_FONT_HEIGHT = 46;
 
-enum ContentFile : u32 {
+enum IslandFile : u32 {
     FILE_GRASS = 1001,
     FILE_ROCK,
     FILE_SAND,

@@ -1,0 +1,56 @@
+// content.h - how a topic fills the sandbox's data archive.
+//
+// A topic is a folder below sandbox/content. The build finds it by itself; every kind of file in it may be missing:
+//
+//     english.txt, german.txt, ...  texts, a line "id, tab, text" (more in texts.h)
+//     forms.ini                     the forms of its windows, sections of one profile
+//     *.cpp                         generators: one function ContentMake, which calls what stands below
+//     everything else               sources that the generators read
+//
+// A topic's generators are a program of their own. It runs when it has changed, or one of its sources has, beside
+// those of other topics, and makes the same bytes each time: no clocks, no random numbers without a seed. An id that
+// two topics give stops the build and names both places.
+//
+// Whatever fails here says so, with file and line, and ends the program.
+#pragma once
+#include "host/types.h"
+#include <source_location>
+#include <string>
+
+using ContentPlace = std::source_location;  // the line that gave an id
+
+// When a player's client fetches a file.
+enum ContentSet : u8 {
+    CONTENT_START,   // before the first screen: what is opened without asking for it first
+    CONTENT_BASE,    // in the background, as soon as there is a connection
+    CONTENT_DEMAND,  // when it is wanted: maps, and what only they need
+};
+
+void ContentMake();  // the topic's own
+
+// Around it, by the builder: what is written goes into the folder `out`.
+void ContentBegin(const char * sources, const char * out);
+void ContentEnd();
+
+// The set of every file that is written from here on; CONTENT_START until the first call.
+void ContentUseSet(ContentSet set);
+
+// One whole file of the archive. Some have further streams beside their main one, 0.
+void ContentWrite(u32 fileId, const void * data, usize bytes,
+                  const ContentPlace & place = ContentPlace::current());
+void ContentWriteStream(u32 fileId, u32 stream, const void * data, usize bytes,
+                        const ContentPlace & place = ContentPlace::current());
+template <class T>  // any container of plain elements
+void ContentWrite(u32 fileId, const T & data, const ContentPlace & place = ContentPlace::current()) {
+    ContentWrite(fileId, data.data(), data.size() * sizeof(*data.data()), place);
+}
+void ContentLink(u32 fileId, u32 toFileId,  // a second id of a file that this topic writes too
+                 const ContentPlace & place = ContentPlace::current());
+
+// Sources, by their names in the topic's folder.
+std::string ContentSourceFolder();
+std::string ContentSource(const char * name);  // the whole file
+void ContentMaterial(u32 fileId, const char * name, const ContentPlace & place = ContentPlace::current());
+
+[[noreturn, gnu::format(printf, 3, 4)]] void ContentFail(const char * file, u32 line, const char * format,
+                                                         ...);

@@ -1,0 +1,37 @@
+#include "sandbox/builder/joined/joined.h"
+#include <algorithm>
+#include <fstream>
+
+static constexpr u32 FORMS_FILE = 96337;
+
+// The game meets the names again without their case. A second form, or a second place for one child, would be
+// ignored there.
+void JoinedFormsWrite() {
+    std::map<std::string, std::string> places;  // by "FORM" and "FORM/CHILD"
+    std::string                        profile;
+    for (const std::filesystem::path & path : JoinedSources("forms.ini")) {
+        std::ifstream in(path);
+        std::string   form;
+        u32           line = 0;
+        for (std::string row; std::getline(in, row);) {
+            ++line;
+            profile += row + '\n';
+            const usize end = row.find_first_of(row.starts_with('[') ? "]" : "= \t");
+            if (row.empty() || row[0] == ';') continue;
+            if (end == std::string::npos || end == 0)
+                ContentFail(path.c_str(), line, "neither a form nor a child of one");
+            std::string name =
+                row.starts_with('[') ? row.substr(1, end - 1) : form + "/" + row.substr(0, end);
+            std::transform(name.begin(), name.end(), name.begin(),
+                           [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
+            if (row[0] == '[') form = name;
+            const std::string place = path.string() + ":" + std::to_string(line);
+            const auto [at, isNew] = places.emplace(name, place);
+            if (!isNew)
+                ContentFail(path.c_str(), line, "%s is given twice, first in %s", name.c_str(),
+                            at->second.c_str());
+        }
+        if (in.bad() || !line) ContentFail(path.c_str(), 0, "cannot be read");
+    }
+    ContentWrite(FORMS_FILE, profile);
+}

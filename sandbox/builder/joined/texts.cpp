@@ -1,0 +1,55 @@
+#include "qv/const/consttext.h"
+#include "sandbox/builder/joined/joined.h"
+#include <fstream>
+
+static bool IsUtf8(const std::string & text) {
+    for (usize i = 0; i < text.size();) {
+        const u8  first = static_cast<u8>(text[i++]);
+        const u32 more = first < 0x80   ? 0
+                         : first < 0xC2 ? 4
+                         : first < 0xE0 ? 1
+                         : first < 0xF0 ? 2
+                         : first < 0xF5 ? 3
+                                        : 4;
+        if (more == 4) return false;
+        for (u32 k = 0; k < more; ++k, ++i)
+            if (i == text.size() || (static_cast<u8>(text[i]) & 0xC0) != 0x80) return false;
+    }
+    return true;
+}
+
+static std::string WithLineFeeds(std::string text) {
+    for (usize at = 0; (at = text.find("\\n", at)) != std::string::npos; ++at) text.replace(at, 2, "\n");
+    return text;
+}
+
+static void AddLine(JoinedTexts * texts, const std::string & row, const std::string & file, u32 line) {
+    const usize tab = row.find('\t');
+    const usize digits = row.find_first_not_of("0123456789");
+    if (tab == std::string::npos || digits != tab || tab == 0 || tab > 6 || std::stoul(row) > CONST_TEXTS)
+        ContentFail(file.c_str(), line, "a text is an id up to %u, a tab and the text", CONST_TEXTS);
+    const std::string text = row.substr(tab + 1);
+    // Either would empty the whole text in the game.
+    if (text.find_first_of("\t\r") != std::string::npos)
+        ContentFail(file.c_str(), line, "a tab or carriage return in a text");
+    if (!IsUtf8(text)) ContentFail(file.c_str(), line, "the text is no UTF-8");
+    const u32 id = static_cast<u32>(std::stoul(row));
+    const auto [at, isNew] = texts->try_emplace(id, JoinedText{WithLineFeeds(text), file, line});
+    if (!isNew)
+        ContentFail(file.c_str(), line, "text %u is given twice, first in %s:%u", id, at->second.file.c_str(),
+                    at->second.line);
+}
+
+JoinedTexts JoinedTextsRead(const char * language) {
+    JoinedTexts texts;
+    for (const std::filesystem::path & path : JoinedSources((std::string(language) + ".txt").c_str())) {
+        std::ifstream in(path);
+        u32           line = 0;
+        for (std::string row; std::getline(in, row);) {
+            ++line;
+            if (!row.empty() && row[0] != ';') AddLine(&texts, row, path, line);
+        }
+        if (in.bad() || !line) ContentFail(path.c_str(), 0, "cannot be read");
+    }
+    return texts;
+}
