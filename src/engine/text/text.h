@@ -81,7 +81,7 @@ using TextArgs = std::initializer_list<TextArg>;
 
 const CodedChar * TextEncode(TextId id, TextArgs args = {});
 const CodedChar * TextEncodeFromCoded(const CodedChar * text,
-                                      TextArgs          args);  // its first sentence, but these
+                                      TextArgs          args);  // its first sentence, with these
 const CodedChar * TextAppend(const CodedChar * text, TextId id, TextArgs args = {});
 const CodedChar * TextConcat(const CodedChar * text, const CodedChar * more);
 

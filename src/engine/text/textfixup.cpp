@@ -1,52 +1,362 @@
 #include "engine/text/textfixup.h"
-#include <algorithm>
-#include <iterator>
+#include "base/rtl/log.h"
+#include "base/rtl/str.h"
+#include "engine/text/textwords.h"
 
-static constexpr u8 ANY = TEXT_FIXUP_ANY_LANGUAGE;
+static bool IsWordChar(char16_t c) {
+    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c >= 0xC0;
+}
+static bool IsDigit(char16_t c) { return c >= '0' && c <= '9'; }
+static bool IsOneOf(char16_t c, const char16_t * set) { return c && StrChr(set, CharToLower(c)); }
 
-static constexpr TextFixupRule s_rules[] = {
-    // by name; of one name, the first that fits counts
-    {0x0477E01A, ANY, 4, TEXT_FIXUP_STANDALONE}, {0x0B81B762, ANY, 4, TEXT_FIXUP_STANDALONE},
-    {0x0C5AEFEC, ANY, 4, TEXT_FIXUP_STANDALONE}, {0x0EE05402, ANY, 4, TEXT_FIXUP_STANDALONE},
-    {0x0EE05432, 4, 3, TEXT_FIXUP_ATTACHED},     {0x0EE05432, 3, 3, TEXT_FIXUP_ATTACHED},
-    {0x0F42F2A2, 1, 6, TEXT_FIXUP_EITHER},       {0x16B35BF5, 3, 5, TEXT_FIXUP_EITHER},
-    {0x1BFFDE88, ANY, 4, TEXT_FIXUP_STANDALONE}, {0x25A194EB, ANY, 4, TEXT_FIXUP_STANDALONE},
-    {0x2BF9BD5E, 3, 5, TEXT_FIXUP_EITHER},       {0x2D1887E4, 0, 5, TEXT_FIXUP_EITHER},
-    {0x2F8DE7BE, ANY, 4, TEXT_FIXUP_STANDALONE}, {0x33A5EAC2, 5, 3, TEXT_FIXUP_ATTACHED},
-    {0x33A5EAC2, 0, 3, TEXT_FIXUP_ATTACHED},     {0x33A5EAC2, 2, 3, TEXT_FIXUP_ATTACHED},
-    {0x33A5EAC2, 3, 3, TEXT_FIXUP_ATTACHED},     {0x37CA9163, 4, 3, TEXT_FIXUP_ATTACHED},
-    {0x41CD9892, ANY, 4, TEXT_FIXUP_STANDALONE}, {0x45FB21B0, ANY, 1, TEXT_FIXUP_EITHER},
-    {0x46E6B73D, 1, 6, TEXT_FIXUP_EITHER},       {0x47988030, 3, 3, TEXT_FIXUP_ATTACHED},
-    {0x47988080, 5, 5, TEXT_FIXUP_EITHER},       {0x47988080, 2, 5, TEXT_FIXUP_EITHER},
-    {0x47988080, 4, 5, TEXT_FIXUP_EITHER},       {0x48D633B8, ANY, 4, TEXT_FIXUP_EITHER},
-    {0x5B0236BF, 4, 3, TEXT_FIXUP_ATTACHED},     {0x5EAF9055, 3, 5, TEXT_FIXUP_EITHER},
-    {0x66DDF346, 5, 5, TEXT_FIXUP_EITHER},       {0x69D5F712, ANY, 1, TEXT_FIXUP_EITHER},
-    {0x6E0D3F25, 4, 3, TEXT_FIXUP_ATTACHED},     {0x6F0D9D1D, 4, 3, TEXT_FIXUP_ATTACHED},
-    {0x733972C1, 1, 6, TEXT_FIXUP_EITHER},       {0x7754090C, 3, 3, TEXT_FIXUP_ATTACHED},
-    {0x782D2CF2, ANY, 1, TEXT_FIXUP_EITHER},     {0x7A253792, 3, 5, TEXT_FIXUP_EITHER},
-    {0x7E23DCAA, ANY, 4, TEXT_FIXUP_STANDALONE}, {0x81FF8DB2, ANY, 2, TEXT_FIXUP_ATTACHED},
-    {0x820B988D, 3, 5, TEXT_FIXUP_EITHER},       {0x86A175A2, 3, 5, TEXT_FIXUP_EITHER},
-    {0x9439A742, ANY, 1, TEXT_FIXUP_EITHER},     {0x9BB7CEB3, 3, 3, TEXT_FIXUP_ATTACHED},
-    {0x9BB7CEB3, ANY, 4, TEXT_FIXUP_STANDALONE}, {0x9F439ECD, ANY, 4, TEXT_FIXUP_EITHER},
-    {0x9FAFBBCC, 2, 5, TEXT_FIXUP_EITHER},       {0x9FFDDB59, ANY, 4, TEXT_FIXUP_STANDALONE},
-    {0xAF66AC63, 5, 3, TEXT_FIXUP_ATTACHED},     {0xB3910700, 3, 5, TEXT_FIXUP_EITHER},
-    {0xC067241E, 0, 5, TEXT_FIXUP_EITHER},       {0xCFDDB272, 2, 3, TEXT_FIXUP_ATTACHED},
-    {0xD2D31168, ANY, 4, TEXT_FIXUP_STANDALONE}, {0xDBEFE72D, 3, 5, TEXT_FIXUP_EITHER},
-    {0xE55CD33A, 1, 6, TEXT_FIXUP_EITHER},       {0xE7DD7DAA, 4, 5, TEXT_FIXUP_EITHER},
-    {0xE87B47C7, ANY, 3, TEXT_FIXUP_ATTACHED},   {0xE87B47E7, ANY, 0, TEXT_FIXUP_EITHER},
-    {0xF29C088E, 1, 6, TEXT_FIXUP_EITHER},       {0xF327AD12, ANY, 3, TEXT_FIXUP_ATTACHED},
-    {0xF86832CC, 2, 3, TEXT_FIXUP_ATTACHED},
-};
+// --- spans
 
-static bool Fits(u32 a, u32 b, u32 any) { return a == b || a == any || b == any; }
+void CTextFixup::Extend(SpanKind kind, const char16_t * begin, const char16_t * end) {
+    if (!m_spans.IsEmpty() && m_spans.Top().kind == kind)
+        m_spans.Top().end = end;
+    else
+        m_spans.Add({begin, end, kind, nullptr});
+}
 
-const TextFixupRule * TextFixupFindRule(u32 nameHash, u32 language, u32 position) {
-    const auto * rule =
-        std::lower_bound(std::begin(s_rules), std::end(s_rules), nameHash,
-                         [](const TextFixupRule & each, u32 wanted) { return each.nameHash < wanted; });
-    for (; rule != std::end(s_rules) && rule->nameHash == nameHash; ++rule) {
-        if (Fits(rule->language, language, ANY) && Fits(rule->position, position, TEXT_FIXUP_EITHER))
-            return rule;
+// The name of a rule goes up to its text in quotes, if it has one. A language without a rule of its own has the
+// English one.
+const TextFixupRule * CTextFixup::FindRule(const char16_t * begin, const char16_t * end,
+                                           TextFixupPosition position) const {
+    const char16_t * name = begin + 1;
+    u32              chars = static_cast<u32>(end - 1 - name);
+    if (const char16_t * quote = StrChr(name, '"', chars)) chars = static_cast<u32>(quote + 1 - name);
+    const u32             hash = StrHashI(name, chars);
+    const TextFixupRule * rule = TextFixupFindRule(hash, m_language, position);
+    if (!rule && m_language != TEXT_ENGLISH) rule = TextFixupFindRule(hash, TEXT_ENGLISH, position);
+    if (!rule)
+        LogMsgAtW(LOG_ERROR, __FILE__, __LINE__,
+                  u"Invalid text fixup %.15s language %u position %u in text string \"%s\"", begin,
+                  u32{m_language}, u32{position}, m_text);
+    return rule;
+}
+
+// A bracket that nothing closes is a character like others. Rules count inside a tag too: a number there has marks.
+void CTextFixup::Split(const char16_t * text) {
+    const char16_t * lastBracket = StrRChr(text, ']');
+    const char16_t * lastAngle = StrRChr(text, '>');
+    auto             position = TEXT_FIXUP_STANDALONE;
+    bool             isInTag = false;
+    m_spans.Clear();
+    for (const char16_t *at = text, *end; *at; at = end) {
+        end = at + 1;
+        if (*at == '[' && at < lastBracket) {
+            end = StrChr(at, ']') + 1;
+            if (const TextFixupRule * rule = FindRule(at, end, position))
+                m_spans.Add({at, end, SPAN_RULE, rule});
+            else
+                Extend(SPAN_SEPARATOR, at, end);
+            continue;
+        }
+        if (*at == '\\' && at[1] >= ' ') end = at + 2;
+        if (*at == '<' && at < lastAngle) isInTag = true;
+        const SpanKind kind = isInTag ? SPAN_MARKUP : IsWordChar(*at) ? SPAN_WORD : SPAN_SEPARATOR;
+        Extend(kind, at, end);
+        position = kind == SPAN_WORD ? TEXT_FIXUP_ATTACHED : TEXT_FIXUP_STANDALONE;
+        if (*at == '>') isInTag = false;
     }
-    return nullptr;
+}
+
+// --- what stands around a rule
+
+bool CTextFixup::IsPluralBefore(u32 at) const {
+    while (at--) {
+        const Span & span = m_spans[at];
+        if (span.kind != SPAN_RULE) continue;
+        if (span.rule->rule == TEXT_FIXUP_BREAK || span.rule->rule == TEXT_FIXUP_ARTICLE) return false;
+        switch (span.rule->token) {
+        case FIX_PM:
+        case FIX_PF:
+        case FIX_PN:
+        case FIX_P:
+        case FIX_PLUR: return true;
+        case FIX_SING: return false;
+        default: break;
+        }
+    }
+    return false;
+}
+
+// Calls back with each mark between an article and the next one, and whether a word other than a number stands
+// before it; until the procedure gives false.
+template <class Spans, class T>
+static void WalkMarks(const Spans & spans, u32 at, const T & proc) {
+    bool hasWord = false;
+    while (++at < spans.Count()) {
+        const auto & span = spans[at];
+        if (!span.rule) {
+            hasWord |= IsWordChar(*span.begin) && !IsDigit(*span.begin);
+            continue;
+        }
+        if (span.rule->rule == TEXT_FIXUP_BREAK || span.rule->rule == TEXT_FIXUP_ARTICLE) return;
+        if (!proc(span.rule->token, hasWord)) return;
+    }
+}
+
+bool CTextFixup::IsPluralAfter(u32 at) const {
+    bool isPlural = false;
+    WalkMarks(m_spans, at, [&](TextFixupToken token, bool hasWord) {
+        isPlural = (token >= FIX_PM && token <= FIX_P) || (token == FIX_PLUR && !hasWord);
+        return !isPlural && token != FIX_PLUR && token != FIX_SING;
+    });
+    return isPlural;
+}
+
+CTextFixup::Noun CTextFixup::LookAhead(u32 at) const {
+    Noun noun;
+    bool hasGender = false;
+    WalkMarks(m_spans, at, [&](TextFixupToken token, bool hasWord) {
+        if (token >= FIX_M && token <= FIX_PN && !std::exchange(hasGender, true))
+            noun.gender = static_cast<Gender>(token - FIX_M);
+        noun.isProper |= token == FIX_PROPER;
+        noun.hasNoArticle |= token == FIX_U;
+        if (token == FIX_P || (token == FIX_PLUR && !hasWord)) noun.isPlural = true;
+        if (token == FIX_SING) noun.isPlural = false;
+        return true;
+    });
+    if (noun.gender >= PLURAL_MASCULINE)
+        noun.isPlural = true;
+    else if (noun.isPlural)
+        noun.gender = static_cast<Gender>(noun.gender + PLURAL_MASCULINE);
+    return noun;
+}
+
+char16_t CTextFixup::NextWord(u32 at, u32 character) const {
+    while (++at < m_spans.Count()) {
+        const Span & span = m_spans[at];
+        if (span.kind == SPAN_WORD) return span.end - span.begin > character ? span.begin[character] : u'\0';
+    }
+    return 0;
+}
+
+char16_t CTextFixup::PreviousWord(u32 at) const {
+    while (at--)
+        if (m_spans[at].kind == SPAN_WORD) return m_spans[at].end[-1];
+    return 0;
+}
+
+// Its digits and marks follow each other; "[nosep]" stands before them.
+bool CTextFixup::HasPlainNumber(u32 at) const {
+    while (at--) {
+        const Span & span = m_spans[at];
+        if (span.kind == SPAN_SEPARATOR || *span.begin == '<' || span.end[-1] == '>') return false;
+        if (!span.rule) continue;
+        if (span.rule->rule == TEXT_FIXUP_BREAK) return false;
+        if (span.rule->token == FIX_NOSEP) return true;
+    }
+    return false;
+}
+
+bool CTextFixup::IsAboutWoman() const {
+    for (const Span & span : m_spans) {
+        if (!span.rule) continue;
+        if (span.rule->token == FIX_TOPIC_M) return false;
+        if (span.rule->token == FIX_TOPIC_F) return true;
+    }
+    return m_isFeminine;
+}
+
+// --- writing
+
+void CTextFixup::Write(const char16_t * text) { m_out->AddArray(text, StrLen(text)); }
+
+void CTextFixup::WriteJoined(u32 at, const char16_t * text) {
+    Write(text);
+    if (at + 1 == m_spans.Count()) return;
+    Span & next = m_spans[at + 1];
+    if (next.kind == SPAN_SEPARATOR && *next.begin == ' ') ++next.begin;
+}
+
+void CTextFixup::WriteQuoted(const Span & span) {
+    const char16_t * begin = StrChr(span.begin, '"') + 1;
+    const char16_t * end = span.end - 1;  // the bracket
+    if (end > begin && end[-1] == '"') --end;
+    while (!m_out->IsEmpty() && IsWordChar(m_out->Top())) m_out->Pop();
+    m_out->AddArray(begin, static_cast<u32>(end - begin));
+}
+
+void CTextFixup::Copy(const Span & span) {
+    if (span.kind == SPAN_WORD) return m_out->AddArray(span.begin, static_cast<u32>(span.end - span.begin));
+    for (const char16_t * at = span.begin; at != span.end; ++at) {
+        if (*at == WORD_LITERAL || *at == WORD_CLOSE) continue;
+        if (*at == '\\' && at + 1 != span.end && at[1] >= ' ') ++at;
+        m_out->Add(*at);
+    }
+}
+
+void CTextFixup::WriteRule(u32 at) {
+    const Span & span = m_spans[at];
+    switch (span.rule->rule) {
+    case TEXT_FIXUP_BREAK:
+    case TEXT_FIXUP_MARKER: return;
+    case TEXT_FIXUP_GENDER:
+        if (IsAboutWoman()) WriteQuoted(span);
+        return;
+    case TEXT_FIXUP_PLURAL:
+        if (IsPluralBefore(at)) WriteEnding(at);
+        return;
+    case TEXT_FIXUP_ARTICLE: return WriteArticle(at);
+    case TEXT_FIXUP_PARTICLE: return WriteParticle(at);
+    case TEXT_FIXUP_ESCAPE: break;
+    }
+    if (span.rule->token == FIX_LBRACKET) return Write(u"[");
+    if (span.rule->token == FIX_RBRACKET) return Write(u"]");
+    if (span.rule->token != FIX_SEP || HasPlainNumber(at)) return;
+    Write(m_language >= TEXT_FRENCH && m_language <= TEXT_SPANISH ? u"." : u",");
+}
+
+void CTextFixup::Apply(const char16_t * text, TextLanguage language, bool isFeminine,
+                       TArray<char16_t> * out) {
+    m_text = text;
+    m_language = language;
+    m_isFeminine = isFeminine;
+    m_out = out;
+    Split(text);
+    for (u32 i = 0; i < m_spans.Count(); ++i) {
+        if (m_spans[i].kind == SPAN_RULE)
+            WriteRule(i);
+        else
+            Copy(m_spans[i]);
+    }
+    m_out->Add(0);
+}
+
+// --- endings of the plural
+
+static constexpr const char16_t * VOWELS = u"aeiouàäèëìïòöùü";
+
+void CTextFixup::WriteEnding(u32 at) {
+    static constexpr struct {
+        TextFixupToken   token;
+        const char16_t * text;
+    } ENDINGS[] = {{FIX_S, u"s"},   {FIX_ES, u"es"}, {FIX_X, u"x"},        {FIX_E, u"e"},
+                   {FIX_EN, u"en"}, {FIX_ER, u"er"}, {FIX_N_ENDING, u"n"}, {FIX_A, u"a"},
+                   {FIX_I, u"i"},   {FIX_HI, u"hi"}, {FIX_CUT, u""},       {FIX_AL, u"ux"}};
+    const TextFixupRule * rule = m_spans[at].rule;
+    if (rule->token == FIX_Q || rule->token == FIX_PL_Q) return WriteQuoted(m_spans[at]);
+    const char16_t last = m_out->IsEmpty() ? u'\0' : m_out->Top();
+    if (rule->token == FIX_AL) {  // cheval, chevaux
+        if (last != 'l') return;
+        m_out->Pop();
+    }
+    if (rule->language == TEXT_ITALIAN) {  // spada, spade
+        if (!IsOneOf(last, VOWELS)) return;
+        m_out->Pop();
+    }
+    for (const auto & ending : ENDINGS)
+        if (ending.token == rule->token) return Write(ending.text);
+}
+
+// --- articles
+
+// By the first letters of the next word: 0 "il", 1 "l'", 2 "lo"; 3 without one.
+static u32 GetItalianStart(char16_t first, char16_t second) {
+    first = CharToLower(first);
+    second = CharToLower(second);
+    const bool isVowelNext = IsOneOf(second, VOWELS);
+    if (!first) return 3;
+    if (IsOneOf(first, VOWELS) || first == 'h' || first == 'y')
+        return IsOneOf(first, u"iìï") && isVowelNext ? 2 : 1;
+    if (first == 'x' || first == 'z' || (first == 's' && !isVowelNext)) return 2;
+    if (first == 'g') return second == 'n' ? 2 : 0;
+    return first == 'p' && (second == 'n' || second == 's') ? 2 : 0;
+}
+
+void CTextFixup::WriteArticle(u32 at) {
+    const TextFixupRule * rule = m_spans[at].rule;
+    const Noun            noun = LookAhead(at);
+    const char16_t        first = NextWord(at);
+    const u32             gender = noun.gender % PLURAL_MASCULINE;
+    bool                  isDefinite = noun.isProper;  // names have no other article
+    if (noun.hasNoArticle) return WriteJoined(at, u"");
+
+    switch (rule->language) {
+    case TEXT_ENGLISH:
+        if (noun.isProper) return WriteJoined(at, u"");
+        if (rule->token == FIX_THE) return Write(u"the");
+        return Write(!first ? u"a(n)" : IsOneOf(first, u"aeiou8") ? u"an" : u"a");
+
+    case TEXT_FRENCH: {
+        static constexpr const char16_t * INDEFINITE[] = {u"un", u"une", u"un(e)"};
+        static constexpr const char16_t * DEFINITE[] = {u"le", u"la", u"le(la)"};
+        isDefinite |= rule->token == FIX_LE;
+        if (IsPluralAfter(at)) return Write(isDefinite ? u"les" : u"des");
+        if (isDefinite && IsOneOf(first, u"aeiouy")) return WriteJoined(at, u"l'");
+        return Write(isDefinite ? DEFINITE[gender] : INDEFINITE[gender]);
+    }
+    case TEXT_GERMAN: {
+        static constexpr const char16_t * DEFINITE[][4] = {{u"der", u"die", u"das", u"die"},
+                                                           {u"den", u"die", u"das", u"die"},
+                                                           {u"dem", u"der", u"dem", u"den"},
+                                                           {u"des", u"der", u"des", u"der"}};
+        static constexpr const char16_t * INDEFINITE[][3] = {{u"ein", u"eine", u"ein"},
+                                                             {u"einen", u"eine", u"ein"},
+                                                             {u"einem", u"einer", u"einem"},
+                                                             {u"eines", u"einer", u"eines"}};
+        constexpr u32                     CASES = FIX_EIN - FIX_DER;
+        const u32                         grammaticalCase = (rule->token - FIX_DER) % CASES;
+        isDefinite |= rule->token < FIX_EIN;
+        const bool isPlural = IsPluralAfter(at);
+        if (isDefinite) return Write(DEFINITE[grammaticalCase][isPlural ? 3 : gender]);
+        if (isPlural) return WriteJoined(at, u"");
+        return Write(INDEFINITE[grammaticalCase][gender]);
+    }
+    case TEXT_ITALIAN: {
+        struct Forms {
+            const char16_t * other;
+            const char16_t * feminine;
+            const char16_t * pluralMasculine;
+            const char16_t * pluralFeminine;
+        };
+        static constexpr Forms DEFINITE[] = {
+            {u"il", u"la", u"i", u"le"}, {u"l'", u"l'", u"gli", u"le"}, {u"lo", u"la", u"gli", u"le"}};
+        static constexpr Forms INDEFINITE[] = {{u"un", u"una", u"dei", u"delle"},
+                                               {u"un", u"un'", u"degli", u"delle"},
+                                               {u"uno", u"una", u"degli", u"delle"}};
+        const u32              start = GetItalianStart(first, NextWord(at, 1));
+        if (start == 3) return;
+        const Forms &    forms = isDefinite || rule->token == FIX_IL ? DEFINITE[start] : INDEFINITE[start];
+        const char16_t * text = noun.gender == FEMININE           ? forms.feminine
+                                : noun.gender == PLURAL_MASCULINE ? forms.pluralMasculine
+                                : noun.gender == PLURAL_FEMININE  ? forms.pluralFeminine
+                                                                  : forms.other;
+        return text[StrLen(text) - 1] == '\'' ? WriteJoined(at, text) : Write(text);
+    }
+    case TEXT_SPANISH: {
+        isDefinite |= rule->token == FIX_EL;
+        if (noun.gender == FEMININE) return Write(isDefinite ? u"la" : u"una");
+        if (noun.gender == PLURAL_FEMININE) return Write(isDefinite ? u"las" : u"unas");
+        if (noun.gender == PLURAL_MASCULINE) return Write(isDefinite ? u"los" : u"unos");
+        return Write(isDefinite ? u"el" : u"un");
+    }
+    default: return;
+    }
+}
+
+// --- Korean particles, by the sound that the word before ends in
+
+void CTextFixup::WriteParticle(u32 at) {
+    enum Ending : u32 {
+        CONSONANT,
+        VOWEL,
+        UNKNOWN,
+    };
+    static constexpr const char16_t * PARTICLES[][3] = {{u"이", u"가", u"이(가)"},
+                                                        {u"은", u"는", u"은(는)"},
+                                                        {u"을", u"를", u"을(를)"},
+                                                        {u"과", u"와", u"과(와)"},
+                                                        {u"으로", u"로", u"(으)로"}};
+    constexpr char16_t                FIRST_SYLLABLE = 0xAC00, LAST_SYLLABLE = 0xD7A3;
+    constexpr u32  FINALS = 28;  // syllables come in groups of these, the one without a final sound first
+    const char16_t last = PreviousWord(at);
+    Ending         ending = UNKNOWN;
+    if (last >= FIRST_SYLLABLE && last <= LAST_SYLLABLE)
+        ending = (last - FIRST_SYLLABLE) % FINALS ? CONSONANT : VOWEL;
+    else if (IsDigit(last))
+        ending = StrChr(u"2459", last) ? VOWEL : CONSONANT;
+    Write(PARTICLES[m_spans[at].rule->token - FIX_I_GA][ending]);
 }

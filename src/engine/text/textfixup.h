@@ -1,24 +1,74 @@
-// textfixup.h - which rule a bracketed name in a localised text stands for.
+// textfixup.h - puts the grammar right once a sentence is complete.
 //
-// Texts hold names like "[pl]" that the language decides about: articles, elisions, endings. The rule
-// depends on the name, on the language, and on whether the name continues a word or begins one. What a rule
-// does is the text system's own matter.
+// Whoever translates "You find [an] %str1%." cannot know what will be found. He writes rules in brackets, and each noun
+// brings marks that say what it is: "[f]épée", "[p]scissors". Here every rule looks at the words and marks around it,
+// writes what fits, and disappears. The rules stand in textfixuprule.h.
+//
+// The text is cut into spans: words, what separates them, markup, and rules. WORD_LITERAL and WORD_CLOSE stand between
+// joined sentences and separate words too.
 #pragma once
-#include "host/types.h"
+#include "base/rtl/array.h"
+#include "engine/text/text.h"
+#include "engine/text/textfixuprule.h"
 
-enum TextFixupPosition : u8 {
-    TEXT_FIXUP_ATTACHED,    // it continues a word
-    TEXT_FIXUP_STANDALONE,  // nothing but markup stands between it and the start or the last separator
-    TEXT_FIXUP_EITHER,
+class CTextFixup {
+public:
+    // Appends the finished text with its terminator.
+    void Apply(const char16_t * text, TextLanguage language, bool isFeminine, TArray<char16_t> * out);
+
+private:
+    enum SpanKind : u8 {
+        SPAN_RULE,
+        SPAN_MARKUP,
+        SPAN_WORD,
+        SPAN_SEPARATOR,
+    };
+    struct Span {
+        const char16_t *      begin;
+        const char16_t *      end;
+        SpanKind              kind;
+        const TextFixupRule * rule;  // of SPAN_RULE alone
+    };
+    enum Gender : u32 {  // as FIX_M to FIX_PN
+        MASCULINE,
+        FEMININE,
+        NEUTER,
+        PLURAL_MASCULINE,
+        PLURAL_FEMININE,
+        PLURAL_NEUTER,
+    };
+    struct Noun {  // what the marks behind an article say
+        Gender gender = NEUTER;
+        bool   isPlural = false;
+        bool   isProper = false;
+        bool   hasNoArticle = false;
+    };
+
+    void                  Split(const char16_t * text);
+    void                  Extend(SpanKind kind, const char16_t * begin, const char16_t * end);
+    const TextFixupRule * FindRule(const char16_t * begin, const char16_t * end,
+                                   TextFixupPosition position) const;
+
+    bool     IsPluralBefore(u32 at) const;
+    bool     IsPluralAfter(u32 at) const;
+    Noun     LookAhead(u32 at) const;
+    char16_t NextWord(u32 at, u32 character = 0) const;  // 0: there is none
+    char16_t PreviousWord(u32 at) const;
+    bool     HasPlainNumber(u32 at) const;
+    bool     IsAboutWoman() const;
+
+    void WriteRule(u32 at);
+    void WriteArticle(u32 at);
+    void WriteEnding(u32 at);
+    void WriteParticle(u32 at);
+    void Copy(const Span & span);
+    void Write(const char16_t * text);
+    void WriteJoined(u32 at, const char16_t * text);  // to the next word, without the space between them
+    void WriteQuoted(const Span & span);              // in the place of the word before
+
+    const char16_t *   m_text = nullptr;
+    TextLanguage       m_language = TEXT_ENGLISH;
+    bool               m_isFeminine = false;
+    TArray<Span>       m_spans;
+    TArray<char16_t> * m_out = nullptr;
 };
-
-constexpr u8 TEXT_FIXUP_ANY_LANGUAGE = 18;
-
-struct TextFixupRule {
-    u32               nameHash;
-    u8                language;
-    u8                rule;  // 0 to 6
-    TextFixupPosition position;
-};
-
-const TextFixupRule * TextFixupFindRule(u32 nameHash, u32 language, u32 position);  // null: none

@@ -1,18 +1,107 @@
 #include "engine/text/textfixup.h"
-#include "testlib/test.h"
+#include "base/rtl/str.h"
+#include "testlib/texts.h"
 
-TEST(TextFixup, TheFirstThatFitsCounts) {
+static std::string Fix(const std::u16string & text, TextLanguage language, bool isFeminine = false) {
+    CTextFixup       fixup;
+    TArray<char16_t> out;
+    fixup.Apply(text.c_str(), language, isFeminine, &out);
+    return TestTexts::Narrow(out.Data());
+}
+
+TEST(TextFixup, Grammar) {
     struct Case {
-        u32 hash, language, position;
-        i32 rule;  // -1: none
+        TextLanguage     language;
+        const char16_t * text;
+        const char *     expected;
     };
     static constexpr Case cases[] = {
-        {0x33A5EAC2, 2, 0, 3}, {0x33A5EAC2, 1, 0, -1},  {0x9BB7CEB3, 3, 0, 3},
-        {0x9BB7CEB3, 3, 1, 4}, {0x47988080, 0, 0, -1},  {0x47988080, 18, 2, 5},
-        {0, 18, 2, -1},        {0xFFFFFFFF, 18, 2, -1}, {0xE87B47E7, 4, 1, 0},
+        // numbers
+        {TEXT_ENGLISH, u"You have 1[sep]234[plur] item[s].", "You have 1,234 items."},
+        {TEXT_ENGLISH, u"You have 1[sing] item[s].", "You have 1 item."},
+        {TEXT_GERMAN, u"1[sep]234[sep]567[plur]", "1.234.567"},
+        {TEXT_GERMAN, u"[nosep]1[sep]234[sep]567[plur], 1[sep]000[plur]", "1234567, 1.000"},
+        {TEXT_POLISH, u"1[sep]234[plur]", "1,234"},
+        {TEXT_ENGLISH, u"<a=[nosep]1[sep]234[plur]>1[sep]234[plur]</a>", "<a=1234>1,234</a>"},
+        // English
+        {TEXT_ENGLISH, u"[an] [m]apple, [an] [m]pear, [an] <c=@x>8th", "an apple, a pear, an <c=@x>8th"},
+        {TEXT_ENGLISH, u"[an]", "a(n)"},
+        {TEXT_ENGLISH, u"[the] [proper]Paris, [the] town, [an] [u]water", "Paris, the town, water"},
+        {TEXT_ENGLISH, u"2[plur] goose[\"geese\"], 1[sing] goose[pl:\"geese\"]", "2 geese, 1 goose"},
+        {TEXT_ENGLISH, u"2[plur] men[b], wolf[s]", "2 men, wolf"},
+        // French
+        {TEXT_FRENCH, u"[le] [f]arme, [le] [f]épée, [le] [pm]chevaux, [un] [f]épée",
+         "l'arme, la épée, les chevaux, une épée"},
+        {TEXT_FRENCH, u"[un] [proper][m]Rhin, [un] [p]clefs, [le] [u]or, [un] x",
+         "le Rhin, des clefs, or, un(e) x"},
+        {TEXT_FRENCH, u"3[plur] cheval[al] et 2[plur] feu[x] et nez[al]", "3 chevaux et 2 feux et nez"},
+        // German
+        {TEXT_GERMAN, u"[einen] [m]Schild, [einen] [p]Schilde, [den] [p]Schilden",
+         "einen Schild, Schilde, die Schilden"},
+        {TEXT_GERMAN,
+         u"[der] [f]x [dem] [f]x [des] [n]x [ein] [f]x [einem] [f]x [eines] [m]x [ein] [proper][f]x",
+         "die x der x des x eine x einer x eines x die x"},
+        {TEXT_GERMAN, u"2[plur] Pferd[e] Held[en] Bild[er] Auge[n] Auto[s]",
+         "2 Pferde Helden Bilder Augen Autos"},
+        // Italian
+        {TEXT_ITALIAN,
+         u"[il] [m]zaino, [un] [f]arma, [il] [m]gatto, [un] [m]gnomo, [il] [pm]amici, [il] [f]spada",
+         "lo zaino, un'arma, il gatto, uno gnomo, gli amici, la spada"},
+        {TEXT_ITALIAN, u"[il] [m]amico, [il] [m]sasso, [il] [m]studio, [il] [m]iato, [un] [pf]spade, x [il]",
+         "l'amico, il sasso, lo studio, lo iato, delle spade, x "},
+        {TEXT_ITALIAN, u"2[plur] spada[e] gatto[i] amico[hi] caffè[_] film[i] uovo[a]",
+         "2 spade gatti amichi caff film uova"},
+        // Spanish
+        {TEXT_SPANISH, u"[un] [f]x [un] [pf]x [un] [pm]x [un] [m]x [el] [pf]x [un] [proper][m]x [el] [u]x",
+         "una x unas x unos x un x las x el x x"},
+        {TEXT_SPANISH, u"2[plur] gato[s] flor[es]", "2 gatos flores"},
+        // Korean
+        {TEXT_KOREAN, u"검[을를] 가[을를] 2[을를] 3[을를] x[을를]", "검을 가를 2를 3을 x을(를)"},
+        {TEXT_KOREAN, u"검[이가] 가[은는] 검[과와] 가[으로로] 검[으로로]", "검이 가는 검과 가로 검으로"},
+        // about whom a text speaks
+        {TEXT_FRENCH, u"[topic-f]Il est content[f:\"contente\"].", "Il est contente."},
+        {TEXT_FRENCH, u"[topic-m][topic-f]Il est content[f:\"contente\"].", "Il est content."},
+        // what is no rule
+        {TEXT_ENGLISH, u"[lbracket]x[rbracket][null] \\[the\\] \\\\ a [b", "[x] [the] \\ a [b"},
+        {TEXT_ENGLISH, u"I <3 [the] wolf", "I <3 the wolf"},
+        {TEXT_ENGLISH, u"[xyz] of", "[xyz] of"},
+        {TEXT_ENGLISH, u"\3[the]\1\3 x\1", "the x"},
     };
-    for (const Case & each : cases) {
-        const TextFixupRule * rule = TextFixupFindRule(each.hash, each.language, each.position);
-        EXPECT_EQ(rule ? rule->rule : -1, each.rule) << std::hex << each.hash << ' ' << each.language;
+    for (const Case & each : cases)
+        EXPECT_EQ(Fix(each.text, each.language), each.expected) << u32{each.language};
+    EXPECT_EQ(Fix(u"content[f:\"contente\"]", TEXT_FRENCH, true), "contente");
+    EXPECT_EQ(Fix(u"content[f:\"contente\"]", TEXT_FRENCH, false), "content");
+}
+
+TEST(TextFixup, AllNamesHaveTheirRule) {
+    static constexpr struct {
+        TextLanguage     language;
+        const char16_t * names;
+    } cases[] = {
+        {TEXT_ENGLISH, u"b lbracket rbracket sep null f:\" \" pl:\" m f n pm pf pn p plur sing u proper "
+                       u"nosep topic-m topic-f "
+                       u"s an the"},
+        {TEXT_FRENCH, u"s x al un le"},
+        {TEXT_GERMAN, u"s e en er n der den dem des ein einen einem eines"},
+        {TEXT_ITALIAN, u"a e i hi _ un il"},
+        {TEXT_SPANISH, u"s es un el"},
+        {TEXT_KOREAN, u"이가 은는 을를 과와 으로로"},
+    };
+    u32 count = 0;
+    for (const auto & each : cases) {
+        char16_t name[16];
+        for (const char16_t * cursor = each.names; StrToken(&cursor, name, ArrayLength(name), u" ");
+             ++count) {
+            const TextFixupRule * rule = TextFixupFindRule(StrHashI(name), each.language, TEXT_FIXUP_EITHER);
+            ASSERT_TRUE(rule) << TestTexts::Narrow(name);
+            EXPECT_TRUE(rule->language == each.language || rule->language == TEXT_FIXUP_ANY_LANGUAGE)
+                << TestTexts::Narrow(name);
+        }
     }
+    EXPECT_EQ(count, 59u);
+    // One name, two meanings: an ending, or the mark of a noun.
+    const u32 hash = StrHashI(u"n");
+    EXPECT_EQ(TextFixupFindRule(hash, TEXT_GERMAN, TEXT_FIXUP_ATTACHED)->token, FIX_N_ENDING);
+    EXPECT_EQ(TextFixupFindRule(hash, TEXT_GERMAN, TEXT_FIXUP_STANDALONE)->token, FIX_N);
+    EXPECT_FALSE(TextFixupFindRule(hash, TEXT_FRENCH, TEXT_FIXUP_ATTACHED));
 }

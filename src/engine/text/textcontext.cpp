@@ -1,0 +1,76 @@
+#include "engine/text/textcontext.h"
+#include "base/rtl/prop.h"
+
+static void ContextDestroy(uptr value) { delete reinterpret_cast<TextContext *>(value); }
+
+TextContext * TextGetContext() {
+    if (auto * context = PropGetPtr<TextContext>(PROP_TEXT)) [[likely]]
+        return context;
+    auto * context = new TextContext;
+    PropRegisterDestroy(PROP_TEXT, ContextDestroy);
+    PropSet(PROP_TEXT, reinterpret_cast<uptr>(context));
+    return context;
+}
+
+TextContext::~TextContext() {
+    while (TextRequest * request = requests.Head()) {
+        requests.Remove(request);
+        delete request;
+    }
+}
+
+bool TextIsProtected(const TextContext * context, TextId id) {
+    return id < context->stringCount && context->securityBits[id / 32] >> id % 32 & 1;
+}
+
+// --- settings ---
+
+TextLanguage TextGetLanguage() { return TextGetContext()->language; }
+void         TextSetLanguage(TextLanguage language) {
+            if (VERIFY(language < LANGUAGES)) TextGetContext()->language = language;
+}
+void TextSetFeminine(bool isFeminine) { TextGetContext()->isFeminine = isFeminine; }
+
+void TextSetSecurity(u32 count, const u32 * bits) {
+    TextContext * context = TextGetContext();
+    context->stringCount = bits ? count : 0;
+    context->securityBits = bits;
+}
+
+void TextSetDownloadFunc(TextDownloadProc download, u32 stringsPerFile) {
+    TextGetContext()->cache.SetDownload(download, stringsPerFile);
+}
+void TextSetLanguageFiles(TextLanguage language, u32 count, const u32 * fileIds) {
+    TextGetContext()->cache.SetFiles(language, count, fileIds);
+}
+
+// --- the pool ---
+
+CTextPool::~CTextPool() {
+    for (const Block & block : m_blocks) MemFree(block.words);
+}
+
+const CodedChar * CTextPool::Add(const TextBuffer & text) {
+    constexpr u32 BLOCK_WORDS = 16384;
+    const u32     count = text.Count();
+    if (m_blocks.empty() || count > m_blocks.back().count - m_used) {
+        const u32 words = std::max(count, BLOCK_WORDS);
+        m_blocks.push_back({static_cast<CodedChar *>(MemAlloc(usize{words} * sizeof(CodedChar))), words});
+        m_used = 0;
+    }
+    CodedChar * place = m_blocks.back().words + m_used;
+    MemCopy(place, text.Data(), usize{count} * sizeof(CodedChar));
+    m_used += count;
+    return place;
+}
+
+// A crowded frame's memory goes; that of a usual one stays.
+void CTextPool::Recycle() {
+    while (m_blocks.size() > 1) {
+        MemFree(m_blocks.back().words);
+        m_blocks.pop_back();
+    }
+    m_used = 0;
+}
+
+void TextBufferRecycle() { TextGetContext()->pool.Recycle(); }

@@ -1,0 +1,231 @@
+// Builds coded strings. Each is put together in one buffer, looked at once more, then copied to where it stays.
+#include "base/rtl/log.h"
+#include "base/rtl/str.h"
+#include "engine/text/textcontext.h"
+#include "engine/text/textwords.h"
+
+static constexpr CodedChar s_empty[] = {CodedChar{VALUE_BASE}, CodedChar{WORD_END}};  // sentence 0
+
+static const char16_t * Words(const CodedChar * text) { return reinterpret_cast<const char16_t *>(text); }
+
+static bool IsNone(const CodedChar * text) { return !text || *text == CodedChar{}; }
+
+u32 TextCodedLen(const CodedChar * text) { return text ? StrLen(Words(text)) : 0; }
+
+bool TextIsSame(const CodedChar * a, const CodedChar * b) {
+    const u32 length = TextCodedLen(a);
+    return length == TextCodedLen(b) && !MemCmp(a, b, usize{length} * sizeof(*a));
+}
+
+const CodedChar * TextValidateCoded(const char16_t * text) {
+    return TextWordsAreSound(text) ? reinterpret_cast<const CodedChar *>(text) : nullptr;
+}
+
+// --- the parts of a string ---
+
+static void AddWord(TextBuffer * out, u32 word) { out->Add(CodedChar{static_cast<char16_t>(word)}); }
+
+static void AddValue(TextBuffer * out, u32 value) {
+    u32 power = 1;
+    while (value / power >= VALUE_RADIX) power *= VALUE_RADIX;
+    for (; power > 1; power /= VALUE_RADIX)
+        AddWord(out, (value / power % VALUE_RADIX + VALUE_BASE) | VALUE_MORE);
+    AddWord(out, value % VALUE_RADIX + VALUE_BASE);
+}
+
+// What a player typed can neither end the literal nor name a rule of grammar.
+static void AddString(TextBuffer * out, const char16_t * text) {
+    for (; text && *text; ++text) {
+        if (*text < ' ' && *text != '\n') continue;
+        if (*text >= '[' && *text <= ']') AddWord(out, '\\');
+        AddWord(out, *text);
+    }
+    AddWord(out, WORD_CLOSE);
+}
+
+static void AddCoded(TextBuffer * out, const CodedChar * text) { out->AddArray(text, TextCodedLen(text)); }
+
+static void AddArgs(TextBuffer * out, TextArgs args) {
+    for (const TextArg & arg : args) {
+        AddWord(out, u32{VALUE_BASE} + arg.type);
+        switch (TextParamGetKind(arg.type)) {
+        case TEXT_PARAM_STRING: AddString(out, arg.string); break;
+        case TEXT_PARAM_CODED:
+            AddCoded(out, arg.coded);
+            AddWord(out, WORD_CLOSE);
+            break;
+        default: AddValue(out, arg.number); break;
+        }
+    }
+}
+
+static void AddSentence(TextBuffer * out, TextId id, TextArgs args) {
+    if (TextIsProtected(TextGetContext(), id)) {
+        LogMsg(LOG_ERROR, "Text: Encoding encrypted string (%u). Check this string's security field.",
+               u32{id});
+        id = TEXT_EMPTY;
+    }
+    AddValue(out, id);
+    AddArgs(out, args);
+}
+
+// --- whole strings ---
+
+class CTextBuilder {  // begins with a string that there is, or with none
+public:
+    explicit CTextBuilder(const CodedChar * text) : m_context(TextGetContext()) {
+        m_words.Swap(m_context->building);
+        m_words.Clear();
+        if (!IsNone(text)) AddCoded(&m_words, text);
+    }
+    ~CTextBuilder() { m_words.Swap(m_context->building); }
+    CTextBuilder(const CTextBuilder &) = delete;
+
+    TextBuffer * Join() {  // for a further sentence
+        if (!m_words.IsEmpty()) AddWord(&m_words, WORD_JOIN);
+        return &m_words;
+    }
+    TextBuffer *      Words() { return &m_words; }
+    const CodedChar * Finish() { return Close() ? m_context->pool.Add(m_words) : s_empty; }
+    const CodedChar * FinishIn(TextBuffer * buffer) {
+        return TextBufferSet(buffer, Close() ? m_words.Data() : s_empty);
+    }
+    bool Close() {
+        AddWord(&m_words, WORD_END);
+        return VERIFY(TextValidateCoded(::Words(m_words.Data())));
+    }
+
+private:
+    TextContext * m_context;
+    TextBuffer    m_words;
+};
+
+const CodedChar * TextEncode(TextId id, TextArgs args) { return TextAppend(nullptr, id, args); }
+
+const CodedChar * TextAppend(const CodedChar * text, TextId id, TextArgs args) {
+    CTextBuilder builder(text);
+    AddSentence(builder.Join(), id, args);
+    return builder.Finish();
+}
+
+const CodedChar * TextConcat(const CodedChar * text, const CodedChar * more) {
+    if (IsNone(text) && IsNone(more)) return nullptr;
+    CTextBuilder builder(text);
+    if (!IsNone(more)) AddCoded(builder.Join(), more);
+    return builder.Finish();
+}
+
+const CodedChar * TextEncodeFromCoded(const CodedChar * text, TextArgs args) {
+    if (!VERIFY(!IsNone(text))) return s_empty;
+    const char16_t * cursor = Words(text);
+    TextReadValue(&cursor);
+    if (*cursor & VALUE_MORE) TextReadValue(&cursor);  // the key
+    CTextBuilder builder(nullptr);
+    builder.Words()->AddArray(text, static_cast<u32>(cursor - Words(text)));
+    AddArgs(builder.Words(), args);
+    return builder.Finish();
+}
+
+const CodedChar * TextBufferSet(TextBuffer * buffer, const CodedChar * text) {
+    if (IsNone(text)) {
+        buffer->Clear();
+        return nullptr;
+    }
+    if (text == buffer->Data()) return text;
+    const u32 count = TextCodedLen(text) + 1;
+    buffer->SetCount(count);
+    MemCopy(buffer->Data(), text, usize{count} * sizeof(*text));
+    return buffer->Data();
+}
+
+static const CodedChar * Content(const TextBuffer & buffer) {
+    return buffer.IsEmpty() ? nullptr : buffer.Data();
+}
+
+const CodedChar * TextBufferEncode(TextBuffer * buffer, TextId id, TextArgs args) {
+    CTextBuilder builder(nullptr);
+    AddSentence(builder.Join(), id, args);
+    return builder.FinishIn(buffer);
+}
+
+const CodedChar * TextBufferAppend(TextBuffer * buffer, TextId id, TextArgs args) {
+    CTextBuilder builder(Content(*buffer));
+    AddSentence(builder.Join(), id, args);
+    return builder.FinishIn(buffer);
+}
+
+const CodedChar * TextBufferAppendCoded(TextBuffer * buffer, const CodedChar * text) {
+    if (IsNone(text)) return Content(*buffer);
+    CTextBuilder builder(Content(*buffer));
+    AddCoded(builder.Join(), text);
+    return builder.FinishIn(buffer);
+}
+
+// --- parameters that the client fills in ---
+
+struct TextSubstitution {
+    u32           first;
+    u32           last;
+    TextParamProc proc;
+    TextBuffer *  out;
+};
+
+static void CopyWords(const TextSubstitution & how, const char16_t * from, const char16_t * to) {
+    how.out->AddArray(reinterpret_cast<const CodedChar *>(from), static_cast<u32>(to - from));
+}
+
+static void SubstituteNumber(const TextSubstitution & how, u32 type, u32 value) {
+    const CodedChar * text = how.proc(value);
+    AddWord(how.out, VALUE_BASE + (text ? u32{TEXT_CODED1} : u32{TEXT_STR1}) + type - how.first);
+    if (text) AddCoded(how.out, text);
+    AddWord(how.out, WORD_CLOSE);
+}
+
+static void SubstituteString(const TextSubstitution & how, const char16_t ** cursor, char16_t end) {
+    while (**cursor != end) {
+        const char16_t * from = *cursor;
+        if (**cursor == WORD_LITERAL) {
+            TextReadLiteral(cursor);
+            CopyWords(how, from, *cursor);
+            continue;
+        }
+        if (**cursor == WORD_JOIN) ++*cursor;
+        TextReadValue(cursor);
+        if (**cursor & VALUE_MORE) TextReadValue(cursor);
+        CopyWords(how, from, *cursor);
+        while (**cursor > WORD_LITERAL) {
+            from = *cursor;
+            const u32  type = *(*cursor)++ - u32{VALUE_BASE};
+            const bool isWanted = type >= how.first && type <= how.last;
+            switch (TextParamGetKind(type)) {
+            case TEXT_PARAM_STRING: TextReadLiteral(cursor); break;
+            case TEXT_PARAM_CODED:
+                CopyWords(how, from, *cursor);
+                SubstituteString(how, cursor, WORD_CLOSE);
+                AddWord(how.out, WORD_CLOSE);
+                continue;
+            default: {
+                const u32 value = static_cast<u32>(TextReadValue(cursor));
+                if (!isWanted) break;
+                SubstituteNumber(how, type, value);
+                continue;
+            }
+            }
+            CopyWords(how, from, *cursor);
+        }
+    }
+    ++*cursor;
+}
+
+const CodedChar * TextSubstituteParams(const CodedChar * text, TextNumber first, TextNumber last,
+                                       TextParamProc proc) {
+    if (IsNone(text)) return nullptr;
+    if (!VERIFY(first <= last && last - first < 3)) return text;
+    CTextBuilder     builder(nullptr);
+    const char16_t * cursor = Words(text);
+    SubstituteString({first, last, proc, builder.Words()}, &cursor, WORD_END);
+    AddWord(builder.Words(), WORD_END);
+    // Names come from outside: with them, what a server sent may have become too long or too deep.
+    const bool isSound = TextValidateCoded(Words(builder.Words()->Data()));
+    return isSound ? TextGetContext()->pool.Add(*builder.Words()) : s_empty;
+}

@@ -1,0 +1,91 @@
+// textfixuprule.h - what the bracketed names in sentences stand for, in each language.
+//
+// Sentences hold names like "[the]" or "[s]" where the language decides: articles, endings, particles. What a name
+// means depends on the language, and on whether it continues a word or begins one. Names are found by their hash
+// (StrHashI). One that ends in a quote, as in ["geese"], brings its own text.
+#pragma once
+#include "host/types.h"
+
+enum TextFixupKind : u8 {
+    TEXT_FIXUP_BREAK,  // nothing on one side of it decides about the other side
+    TEXT_FIXUP_ESCAPE,
+    TEXT_FIXUP_GENDER,
+    TEXT_FIXUP_PLURAL,
+    TEXT_FIXUP_MARKER,  // tells the others something
+    TEXT_FIXUP_ARTICLE,
+    TEXT_FIXUP_PARTICLE,
+};
+
+enum TextFixupPosition : u8 {
+    TEXT_FIXUP_ATTACHED,    // it continues a word
+    TEXT_FIXUP_STANDALONE,  // nothing but markup stands between it and the start or the last separator
+    TEXT_FIXUP_EITHER,
+};
+
+enum TextFixupToken : u8 {  // the names; a quote in one is a Q here
+    FIX_B,
+    FIX_LBRACKET,
+    FIX_RBRACKET,
+    FIX_SEP,
+    FIX_NULL,
+    FIX_F_Q,
+    FIX_Q,
+    FIX_PL_Q,
+    FIX_M,
+    FIX_F,
+    FIX_N,
+    FIX_PM,  // these three in the order of those above
+    FIX_PF,
+    FIX_PN,
+    FIX_P,
+    FIX_PLUR,
+    FIX_SING,
+    FIX_U,
+    FIX_PROPER,
+    FIX_NOSEP,
+    FIX_TOPIC_M,
+    FIX_TOPIC_F,
+    FIX_S,
+    FIX_ES,
+    FIX_X,
+    FIX_AL,
+    FIX_E,
+    FIX_EN,
+    FIX_ER,
+    FIX_N_ENDING,
+    FIX_A,
+    FIX_I,
+    FIX_HI,
+    FIX_CUT,  // "[_]"
+    FIX_AN,
+    FIX_THE,
+    FIX_UN,
+    FIX_LE,
+    FIX_IL,
+    FIX_EL,
+    FIX_DER,
+    FIX_DEN,
+    FIX_DEM,
+    FIX_DES,
+    FIX_EIN,  // these four in the order of those above
+    FIX_EINEN,
+    FIX_EINEM,
+    FIX_EINES,
+    FIX_I_GA,
+    FIX_EUN_NEUN,
+    FIX_EUL_REUL,
+    FIX_GWA_WA,
+    FIX_EURO_RO,
+};
+
+constexpr u8 TEXT_FIXUP_ANY_LANGUAGE = 18;
+
+struct TextFixupRule {
+    u32               nameHash;
+    u8                language;
+    TextFixupKind     rule;
+    TextFixupPosition position;
+    TextFixupToken    token;
+};
+
+const TextFixupRule * TextFixupFindRule(u32 nameHash, u32 language, u32 position);  // null: none

@@ -1,0 +1,31 @@
+#include "engine/text/textpack.h"
+
+void TextUnpack(const TextRecord & record, const u8 * payload, u32 bytes, TArray<char16_t> * text) {
+    const u32 bits = record.bits;
+    if (!bits || bits > 16) return;
+    if (!record.base && bits == 16 && bytes % 2 == 0) {
+        MemCopy(text->AddUninit(bytes / 2), payload, bytes);
+        for (u32 i = text->Count() - bytes / 2; i < text->Count(); ++i)
+            if (!(*text)[i]) return text->SetCount(i);
+        return;
+    }
+    const u64        mask = (u64{1} << bits) - 1;
+    u64              rack = 0;
+    u32              rackBits = 0;
+    u32              count = bytes * 8 / bits;
+    char16_t * const first = text->AddUninit(count);
+    char16_t *       at = first;
+    for (; count; --count) {
+        while (rackBits < bits) {
+            rack |= u64{*payload++} << rackBits;
+            rackBits += 8;
+        }
+        const u32 code = static_cast<u32>(rack & mask);
+        if (!code) break;
+        *at++ = code < TEXT_PACK_FIRST_OWN ? TEXT_PACK_COMMON[code]
+                                           : static_cast<char16_t>(record.base + code - TEXT_PACK_FIRST_OWN);
+        rack >>= bits;
+        rackBits -= bits;
+    }
+    text->SetCount(text->Count() - count);
+}

@@ -1,0 +1,13 @@
+// textpack.h - how sentences lie in string files: as codes of as few bits as their letters need.
+//
+// Code 0 ends the text, 1 to 31 are the characters that all languages use, and from 32 on they count up from the
+// record's base. The lowest bit comes first. Base 0 with 16 bits is plain UTF-16.
+#pragma once
+#include "engine/text/textcache.h"
+
+constexpr u32      TEXT_PACK_FIRST_OWN = 32;
+constexpr char16_t TEXT_PACK_COMMON[TEXT_PACK_FIRST_OWN + 1] = u"\0"
+                                                               u"0123456strnum()[]<>%#/:-'\" ,.!\n";
+
+// Appends the text without a terminator.
+void TextUnpack(const TextRecord & record, const u8 * payload, u32 bytes, TArray<char16_t> * text);

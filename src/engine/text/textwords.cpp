@@ -1,0 +1,55 @@
+#include "engine/text/textwords.h"
+
+// A zero-terminated string cannot be overrun: no step here passes a zero.
+
+static bool SkipValue(const char16_t ** cursor) {
+    for (;;) {
+        const char16_t word = **cursor;
+        if ((word & ~VALUE_MORE) < VALUE_BASE) return false;
+        ++*cursor;
+        if (!(word & VALUE_MORE)) return true;
+    }
+}
+
+static bool SkipLiteral(const char16_t ** cursor) {
+    while (**cursor >= WORD_FIRST_CHAR) ++*cursor;
+    return *(*cursor)++ == WORD_CLOSE;
+}
+
+static bool SkipString(const char16_t ** cursor, char16_t end, u32 depth);
+
+static bool SkipParams(const char16_t ** cursor, u32 depth) {
+    while (**cursor > WORD_LITERAL) {
+        bool isSound = false;
+        switch (TextParamGetKind(u32{*(*cursor)++} - VALUE_BASE)) {
+        case TEXT_PARAM_NONE: break;
+        case TEXT_PARAM_NUMBER: isSound = SkipValue(cursor); break;
+        case TEXT_PARAM_STRING: isSound = SkipLiteral(cursor); break;
+        case TEXT_PARAM_CODED: isSound = depth && SkipString(cursor, WORD_CLOSE, depth - 1); break;
+        }
+        if (!isSound) return false;
+    }
+    return true;
+}
+
+static bool SkipString(const char16_t ** cursor, char16_t end, u32 depth) {
+    while (**cursor != end) {
+        if (**cursor == WORD_LITERAL) {
+            ++*cursor;
+            if (!SkipLiteral(cursor)) return false;
+            continue;
+        }
+        if (**cursor == WORD_JOIN) ++*cursor;
+        if (!SkipValue(cursor)) return false;
+        if (**cursor & VALUE_MORE && !SkipValue(cursor)) return false;
+        if (!SkipParams(cursor, depth)) return false;
+    }
+    ++*cursor;
+    return true;
+}
+
+bool TextWordsAreSound(const char16_t * words) {
+    if (!words || (*words & ~VALUE_MORE) < VALUE_BASE) return false;
+    const char16_t * cursor = words;
+    return SkipString(&cursor, WORD_END, TEXT_MAX_DEPTH) && cursor - words <= TEXT_MAX_WORDS;
+}

@@ -1,0 +1,279 @@
+#include "base/rtl/log.h"
+#include "testlib/fuzz.h"
+#include "testlib/texts.h"
+#include <set>
+
+static constexpr TextId HAVE{10}, WOLF{11}, NAMED{12}, BOTH{70}, FAR{300};
+
+static const char * SENTENCES = "0\t\n"
+                                "8\t%str1%\n"
+                                "10\tYou have %num1% item[s] in [the] %str1%.\n"
+                                "11\t[m]wolf\n"
+                                "12\t[an] %str1% called %str2%\n"
+                                "13\t100%% sure\\nof %num2%%num1%\n"
+                                "70\t%str1% and %str2%, %str1%\n"
+                                "300\tFar away: %str1%";
+
+static u32  s_errors;
+static void CountErrors(u32 severity, const char16_t *) { s_errors += severity == LOG_ERROR; }
+
+class TextDecodeTest : public testing::Test {
+protected:
+    TextDecodeTest() : texts(SENTENCES) {
+        s_errors = 0;
+        LogAddHandler(CountErrors);
+    }
+    ~TextDecodeTest() override { LogRemoveHandler(CountErrors); }
+
+    TestTexts texts;
+};
+
+TEST_F(TextDecodeTest, FillsSentences) {
+    const CodedChar * wolf = TextEncode(WOLF);
+    const CodedChar * named = TextEncode(NAMED, {{TEXT_CODED1, wolf}, {TEXT_STR2, u"[the] \\Fang"}});
+    EXPECT_EQ(texts.Read(named), "a wolf called [the] \\Fang");
+    EXPECT_EQ(texts.Read(TextEncode(
+                  FAR, {{TEXT_CODED1, TextEncode(BOTH, {{TEXT_CODED1, wolf}, {TEXT_CODED2, named}})}})),
+              "Far away: wolf and a wolf called [the] \\Fang, wolf");
+    EXPECT_EQ(texts.Read(TextEncode(HAVE, {{TEXT_NUM1, 1234567}, {TEXT_STR1, u"bag"}, {TEXT_NUM1, 1}})),
+              "You have 1,234,567 items in the bag.");
+    EXPECT_EQ(texts.Read(TextEncode(TextId{13}, {{TEXT_NUM1, 0}})), "100% sure\nof 0");
+    EXPECT_EQ(texts.Read(TextAppend(wolf, WOLF)), "wolfwolf");
+    EXPECT_EQ(texts.Read(TextEncode(TextId{14})), "#14");
+    EXPECT_EQ(texts.Read(nullptr), "");
+    EXPECT_EQ(texts.Read(TextEncode(TEXT_EMPTY)), "");
+    EXPECT_EQ(s_errors, 0u);
+}
+
+TEST_F(TextDecodeTest, DamageGivesTheEmptyText) {
+    const auto cast = [](const char16_t * words) { return reinterpret_cast<const CodedChar *>(words); };
+    texts.Store(TEXT_ENGLISH, 2, TextCompileFile({{130, {u"a\tb"}}}, 128, 64));
+    const struct {
+        const CodedChar * text;
+        const char *      why;
+    } cases[] = {
+        {cast(u"\x10A\2"), "unsound words"},
+        {TextEncode(TextId{100000}), "a sentence that does not exist"},
+        {TextEncode(TextId{130}), "a tab in its file"},
+        {cast(u"\x108\x107\x0D\1"), "a character that no text may hold"},
+    };
+    for (const auto & each : cases) {
+        s_errors = 0;
+        EXPECT_EQ(texts.Read(each.text), "") << each.why;
+        EXPECT_EQ(s_errors, 1u) << each.why;
+    }
+    // Each level uses the one below twice.
+    TextBuffer text;
+    TextBufferEncode(&text, WOLF);
+    for (u32 i = 0; i < 30; ++i) TextBufferEncode(&text, BOTH, {{TEXT_CODED1, text.Data()}});
+    EXPECT_EQ(texts.Read(text.Data()), "");
+}
+
+TEST_F(TextDecodeTest, ProtectedSentencesNeedTheirKey) {
+    constexpr u64 KEY = 0x0123456789ABCDEF;
+    texts.Add(TextSentences{{20, {u"The [m]secret of ab%num1%", KEY}}, {21, {u"둘 다 비밀이다 xyz", KEY}}},
+              TEXT_KOREAN);
+    TextSetLanguage(TEXT_KOREAN);
+    u32 bits[2] = {3u << 20, 0};
+    TextSetSecurity(64, bits);
+    TextBuffer words;
+    const auto add = [&](u32 word) { words.Add(CodedChar{static_cast<char16_t>(word)}); };
+    const auto encode = [&](u32 id, u64 key) {
+        words.Clear();
+        add(0x100 + id);
+        for (u64 power = 0x7F00ull * 0x7F00 * 0x7F00 * 0x7F00; power; power /= 0x7F00)
+            add(static_cast<u32>(key / power % 0x7F00 + 0x100) | (power > 1 ? 0x8000u : 0u));
+        for (const u32 word : {0x101u, 0x107u, 0u}) add(word);
+        return words.Data();
+    };
+    EXPECT_EQ(texts.Read(encode(20, KEY)), "The secret of ab7");
+    EXPECT_EQ(texts.Read(encode(21, KEY)), "둘 다 비밀이다 xyz");
+    EXPECT_EQ(texts.Read(reinterpret_cast<const CodedChar *>(u"\x114")), "");  // no key
+    EXPECT_NE(texts.Read(encode(20, KEY + 1)), "The secret of ab7");
+}
+
+// --- files that come late
+
+struct Reader {
+    std::vector<std::string> texts;
+    std::function<void()>    then;
+    static void              Take(void * param, const char16_t * text) {
+                     auto * self = static_cast<Reader *>(param);
+                     self->texts.push_back(TestTexts::Narrow(text));
+                     if (self->then) self->then();
+    }
+    void Ask(const CodedChar * text) { TextDecode(text, Take, this); }
+};
+
+static std::vector<u32> s_asked;
+
+TEST_F(TextDecodeTest, AMissingFileIsAskedForOnceAndAwaited) {
+    TextSetDownloadFunc([](u32 fileId) { s_asked.push_back(fileId); }, TestTexts::PER_FILE);
+    Reader reader, other;
+    texts.NameFiles(TEXT_GERMAN);
+    TextSetLanguage(TEXT_GERMAN);
+    reader.Ask(
+        TextEncode(TEXT_PLAIN, {{TEXT_CODED1, TextEncode(BOTH, {{TEXT_STR1, u"x"}, {TEXT_STR2, u"y"}})}}));
+    other.Ask(TextEncode(TEXT_EMPTY));
+    const auto update = [&](u32 rounds) {
+        for (u32 i = 0; i < rounds; ++i) {
+            TextBufferRecycle();
+            TextUpdate(16);
+            texts.disk.Run();
+        }
+    };
+    update(1000);
+    const u32 first = TestTexts::FIRST_FILE + 100 * TEXT_GERMAN;
+    EXPECT_EQ(s_asked, (std::vector<u32>{first + 1, first}));
+    EXPECT_TRUE(reader.texts.empty());
+
+    // The language of the request counts, not that of the day when its files come.
+    TextSetLanguage(TEXT_ENGLISH);
+    TextDecodeCancel(Reader::Take, &other);
+    texts.Store(TEXT_GERMAN, 0, TextCompileFile({{8, {u"%str1%!"}}}, 0, 64));
+    update(20);
+    EXPECT_TRUE(reader.texts.empty());
+    texts.Store(TEXT_GERMAN, 1, TextCompileFile({{70, {u"%str1% und %str2%"}}}, 64, 64));
+    update(20);
+    EXPECT_EQ(reader.texts, std::vector<std::string>{"x und y!"});
+    EXPECT_TRUE(other.texts.empty());
+    EXPECT_EQ(s_errors, 0u);
+}
+
+TEST_F(TextDecodeTest, WhoGetsATextMayAskForOthersAndCancel) {
+    Reader a, b, c;
+    a.then = [&] {
+        if (a.texts.size() == 1) {
+            TextDecodeCancel(Reader::Take, &b);
+            c.Ask(TextEncode(WOLF));
+            a.Ask(TextEncode(FAR, {{TEXT_STR1, u"again"}}));
+        }
+    };
+    a.Ask(TextEncode(WOLF));
+    b.Ask(TextEncode(WOLF));
+    for (u32 i = 0; i < 20; ++i) {
+        TextUpdate(16);
+        texts.disk.Run();
+    }
+    EXPECT_EQ(a.texts, (std::vector<std::string>{"wolf", "Far away: again"}));
+    EXPECT_TRUE(b.texts.empty());
+    EXPECT_EQ(c.texts, std::vector<std::string>{"wolf"});
+}
+
+TEST_F(TextDecodeTest, ADamagedFileGivesWhatItHas) {
+    std::vector<u8> file = TextCompileFile({{128, {u"good"}}, {129, {u"cut off"}}}, 128, 64);
+    file.resize(15);
+    texts.Store(TEXT_ENGLISH, 2, file);
+    EXPECT_EQ(texts.Read(TextEncode(TextId{128})), "good");
+    EXPECT_EQ(texts.Read(TextEncode(TextId{129})), "");
+    EXPECT_EQ(texts.Read(TextEncode(TextId{191})), "");
+    EXPECT_EQ(s_errors, 1u);
+}
+
+TEST_F(TextDecodeTest, UnusedFilesAreForgottenAfterAMinute) {
+    EXPECT_EQ(texts.Read(TextEncode(WOLF)), "wolf");
+    texts.Store(TEXT_ENGLISH, 0, TextCompileFile({{11, {u"fox"}}}, 0, 64));
+    TextUpdate(60000);
+    EXPECT_EQ(texts.Read(TextEncode(WOLF)), "wolf");  // used anew
+    TextUpdate(60001);
+    EXPECT_EQ(texts.Read(TextEncode(WOLF)), "fox");
+}
+
+// --- against a plain model
+
+struct Model {  // a coded string, and what it must read as
+    TextBuffer     coded;
+    std::u16string text;
+};
+
+static Model MakeModel(TestRandom * random, const std::vector<std::u16string> & sentences, u32 depth) {
+    const u32      id = random->Below(static_cast<u32>(sentences.size()));
+    std::u16string strings[3];
+    Model          nested[3], model;
+    bool           isCoded[3];
+    for (u32 i = 0; i < 3; ++i) {
+        isCoded[i] = depth && random->OneIn(2);
+        if (isCoded[i]) {
+            nested[i] = MakeModel(random, sentences, depth - 1);
+            strings[i] = nested[i].text;
+        } else {
+            strings[i] = std::u16string(random->Below(4), static_cast<char16_t>('a' + random->Below(26)));
+        }
+    }
+    const auto arg = [&](u32 i) {
+        return isCoded[i] ? TextArg(static_cast<TextCoded>(TEXT_CODED1 + i), nested[i].coded.Data())
+                          : TextArg(static_cast<TextString>(TEXT_STR1 + i), strings[i].c_str());
+    };
+    TextBufferEncode(&model.coded, TextId{id}, {arg(0), arg(1), arg(2)});
+    for (usize i = 0; i < sentences[id].size(); ++i) {
+        if (sentences[id][i] != '%') {
+            model.text += sentences[id][i];
+            continue;
+        }
+        model.text += strings[sentences[id][i + 4] - '1'];
+        i += 5;
+    }
+    return model;
+}
+
+TEST_F(TextDecodeTest, EqualsAPlainModelWhileFilesComeAndGo) {
+    TestRandom                  random;
+    std::vector<std::u16string> sentences;
+    TextSentences               source;
+    for (u32 id = 0; id < 2000; ++id) {
+        std::u16string text;
+        for (u32 i = random.Below(6); i; --i) {
+            if (random.OneIn(2))
+                text += u"%str" + std::u16string(1, static_cast<char16_t>('1' + random.Below(3))) + u"%";
+            text.append(random.Below(5), static_cast<char16_t>(random.OneIn(4) ? 0xAC00 + random.Below(9000)
+                                                                               : 'a' + random.Below(26)));
+        }
+        sentences.push_back(text);
+        source[id] = {text};
+    }
+    texts.Add(source, TEXT_KOREAN);
+    TextSetLanguage(TEXT_KOREAN);
+    std::vector<std::unique_ptr<std::pair<Reader, Model>>> waiting;
+    u32                                                    answers = 0;
+    for (u32 round = 0; round < 3000; ++round) {
+        auto each = std::make_unique<std::pair<Reader, Model>>();
+        each->second = MakeModel(&random, sentences, random.Below(4));
+        each->first.Ask(each->second.coded.Data());
+        waiting.push_back(std::move(each));
+        if (random.OneIn(3)) texts.disk.Run();
+        if (random.OneIn(2)) TextUpdate(random.OneIn(50) ? 61000 : 16);
+        if (random.OneIn(5)) {
+            const u32 index = random.Below(static_cast<u32>(waiting.size()));
+            TextDecodeCancel(Reader::Take, &waiting[index]->first);
+            waiting.erase(waiting.begin() + index);
+        }
+        for (usize i = waiting.size(); i--;) {
+            if (waiting[i]->first.texts.empty()) continue;
+            ASSERT_EQ(waiting[i]->first.texts,
+                      std::vector<std::string>{TestTexts::Narrow(waiting[i]->second.text.c_str())});
+            waiting.erase(waiting.begin() + i);
+            ++answers;
+        }
+        TextBufferRecycle();
+    }
+    EXPECT_GT(answers, 1000u);
+    for (const auto & each : waiting) TextDecodeCancel(Reader::Take, &each->first);
+}
+
+// --- what comes from outside
+
+FUZZ_TARGET(TextDecode) {
+    static TestTexts texts(SENTENCES);
+    std::u16string   words(bytes / 2, 0);
+    MemCopy(words.data(), data, words.size() * 2);
+    texts.Read(reinterpret_cast<const CodedChar *>(words.c_str()));
+    TextBufferRecycle();
+}
+
+FUZZ_TARGET(TextFile) {
+    static TestTexts texts(SENTENCES);
+    texts.Store(TEXT_ENGLISH, 3, std::vector<u8>(data, data + bytes));
+    for (const u32 id : {192u, 193u, 200u, 255u}) texts.Read(TextEncode(TextId{id}, {{TEXT_STR1, u"x"}}));
+    TextUpdate(60001);
+    TextBufferRecycle();
+}

@@ -1,0 +1,122 @@
+#include "base/rtl/str.h"
+#include "engine/text/text.h"
+#include "engine/text/textwords.h"
+#include "testlib/test.h"
+#include <string>
+
+using Words = std::u16string;
+
+static const char16_t * Raw(const CodedChar * text) { return reinterpret_cast<const char16_t *>(text); }
+static Words            ToWords(const CodedChar * text) { return Words(Raw(text), TextCodedLen(text)); }
+
+static constexpr TextId SENTENCE{5};
+static constexpr TextId OTHER{32512};
+
+TEST(TextEncode, Words) {
+    const CodedChar * inner = TextEncode(TextId{6});
+    const struct {
+        const CodedChar * text;
+        Words             words;
+    } cases[] = {
+        {TextEncode(TextId{0}), u"\x100"},
+        {TextEncode(TextId{32511}), u"\x7FFF"},
+        {TextEncode(OTHER), u"\x8101\x100"},
+        {TextEncode(TextId{100000}), u"\x8103\x0AA0"},
+        {TextEncode(TextId{1057030144}), u"\x8101\x8100\x100"},
+        {TextEncode(TextId{0xFFFFFFFF}), u"\x8104\x8908\x08FF"},
+        {TextEncode(SENTENCE, {{TEXT_NUM1, 7}, {TEXT_AGENT3, 0}}), u"\x105\x101\x107\x10F\x100"},
+        {TextEncode(SENTENCE, {{TEXT_STR1, u"a[b]"}}), u"\x105\x107"
+                                                       u"a\\[b\\]\1"},
+        {TextEncode(SENTENCE, {{TEXT_STR1, u"\1\x0101\x0D\nx"}, {TEXT_STR2, nullptr}}),
+         u"\x105\x107\x101\nx\1\x108\1"},
+        {TextEncode(SENTENCE, {{TEXT_CODED1, inner}, {TEXT_CODED2, nullptr}}), u"\x105\x10A\x106\1\x10B\1"},
+        {TextAppend(inner, SENTENCE), u"\x106\2\x105"},
+        {TextAppend(nullptr, SENTENCE), u"\x105"},
+        {TextConcat(inner, inner), u"\x106\2\x106"},
+        {TextConcat(nullptr, inner), u"\x106"},
+        {TextConcat(inner, nullptr), u"\x106"},
+        {TextEncodeFromCoded(TextValidateCoded(u"\x105\x8100\x109\x101\x102"), {{TEXT_NUM1, 7}}),
+         u"\x105\x8100\x109\x101\x107"},
+    };
+    for (const auto & each : cases) {
+        EXPECT_EQ(ToWords(each.text), each.words);
+        EXPECT_TRUE(TextValidateCoded(Raw(each.text)));
+    }
+    EXPECT_EQ(TextConcat(nullptr, nullptr), nullptr);
+
+    TextBuffer buffer;  // may be its own argument
+    TextBufferEncode(&buffer, SENTENCE);
+    TextBufferAppend(&buffer, TextId{7}, {{TEXT_CODED1, buffer.Data()}});
+    TextBufferAppendCoded(&buffer, buffer.Data());
+    EXPECT_EQ(ToWords(buffer.Data()), u"\x105\2\x107\x10A\x105\1\2\x105\2\x107\x10A\x105\1");
+    EXPECT_TRUE(TextIsSame(TextBufferSet(&buffer, inner), inner));
+    EXPECT_EQ(TextBufferSet(&buffer, nullptr), nullptr);
+    EXPECT_TRUE(buffer.IsEmpty());
+}
+
+TEST(TextEncode, ValuesReadAsWritten) {
+    TestRandom random;
+    for (u32 i = 0; i < 10000; ++i) {
+        const u32        value = static_cast<u32>(random.Next()) >> random.Below(32);
+        const char16_t * cursor = Raw(TextEncode(TextId{value}));
+        ASSERT_EQ(TextReadValue(&cursor), value);
+        ASSERT_EQ(*cursor, WORD_END);
+        if (i % 1000 == 0) TextBufferRecycle();
+    }
+}
+
+TEST(TextEncode, OnlySoundWordsAreCoded) {
+    std::u16string deep, flat;
+    for (u32 i = 0; i < 33; ++i) deep += u"\x105\x10A";
+    deep += u"\x105" + std::u16string(33, 1);
+    for (u32 i = 0; i < 70000; ++i) flat += u"\x105\2";
+    flat += u"\x105";
+    const Words bad[] = {u"",
+                         u"abc",
+                         u"\3abc\1",          // a literal first
+                         u"\x105\1",          // ends like a nested one
+                         u"\x105\2",          // joins nothing
+                         u"\x105\x110\x101",  // no such parameter
+                         u"\x105\x101",       // without its value
+                         u"\x105\x107"
+                         u"abc",              // not closed
+                         u"\x105\x107\t\1",   // a character below the first
+                         u"\x105\x10A\x106",  // not closed
+                         u"\x8105",           // a digit is missing
+                         deep,
+                         flat};
+    for (const Words & words : bad) EXPECT_FALSE(TextValidateCoded(words.c_str())) << words.size();
+    EXPECT_FALSE(TextValidateCoded(nullptr));
+    for (const Words & words :
+         {Words(u"\x105\x10A\1"), Words(u"\x105\3abc\1\2\x105"), deep.substr(2, deep.size() - 3)})
+        EXPECT_TRUE(TextValidateCoded(words.c_str())) << words.size();
+
+    TextBuffer buffer;  // a caller who goes on and on gets no unsound string
+    TextBufferEncode(&buffer, SENTENCE);
+    EXPECT_VERIFY(for (u32 i = 0; i < 40; ++i)
+                      TextBufferEncode(&buffer, SENTENCE, {{TEXT_CODED1, buffer.Data()}}));
+    EXPECT_TRUE(TextValidateCoded(Raw(buffer.Data())));
+}
+
+TEST(TextEncode, ProtectedSentencesHaveNoPlainText) {
+    const u32 bits[] = {1u << 5, 0};
+    TextSetSecurity(64, bits);
+    EXPECT_EQ(ToWords(TextEncode(SENTENCE)), u"\x100");
+    EXPECT_EQ(ToWords(TextEncode(TextId{6})), u"\x106");
+    EXPECT_EQ(ToWords(TextEncode(TextId{69})), u"\x145");  // behind the table
+    TextSetSecurity(0, nullptr);
+}
+
+TEST(TextEncode, AgentsBecomeTheirNames) {
+    const CodedChar * name = TextEncode(TextId{6}, {{TEXT_AGENT1, 1}});
+    const CodedChar * text = TextEncode(
+        SENTENCE,
+        {{TEXT_AGENT1, 40}, {TEXT_NUM1, 40}, {TEXT_CODED3, name}, {TEXT_AGENT2, 41}, {TEXT_STR3, u"x"}});
+    const auto proc = [](u32 agent) -> const CodedChar * {
+        return agent == 41 ? nullptr : TextEncode(TextId{agent});
+    };
+    EXPECT_EQ(ToWords(TextSubstituteParams(text, TEXT_AGENT1, TEXT_AGENT3, proc)),
+              u"\x105\x10A\x128\1\x101\x128\x10C\x106\x10A\x101\1\1\x108\1\x109x\1");
+    EXPECT_EQ(TextSubstituteParams(nullptr, TEXT_AGENT1, TEXT_AGENT3, proc), nullptr);
+    EXPECT_VERIFY(TextSubstituteParams(text, TEXT_NUM1, TEXT_NUM4, proc));
+}

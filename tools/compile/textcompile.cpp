@@ -1,0 +1,159 @@
+#include "tools/compile/textcompile.h"
+#include "base/crypt/cptapi.h"
+#include "base/rtl/str.h"
+#include "engine/text/textfixuprule.h"
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+
+// --- one sentence
+
+static void AddCode(std::vector<u8> * out, u32 * bitAt, u32 code, u32 bits) {
+    for (u32 i = 0; i < bits; ++i, ++*bitAt) {
+        if (*bitAt % 8 == 0) out->push_back(0);
+        out->back() |= static_cast<u8>((code >> i & 1) << *bitAt % 8);
+    }
+}
+
+static bool IsCommon(char16_t c) {
+    return std::find(TEXT_PACK_COMMON + 1, TEXT_PACK_COMMON + TEXT_PACK_FIRST_OWN, c) !=
+           TEXT_PACK_COMMON + TEXT_PACK_FIRST_OWN;
+}
+
+// As codes where these are shorter than the plain text.
+static std::vector<u8> Pack(const std::u16string & text, TextRecord * record) {
+    char16_t lowest = 0xFFFF, highest = 0;
+    for (const char16_t c : text)
+        if (!IsCommon(c)) lowest = std::min(lowest, c), highest = std::max(highest, c);
+    const u32 codes = lowest <= highest ? TEXT_PACK_FIRST_OWN + highest - lowest + 1 : TEXT_PACK_FIRST_OWN;
+    const u32 bits = static_cast<u32>(std::bit_width(codes - 1));
+    std::vector<u8> payload;
+    if (bits >= 16) {
+        record->bits = 16;
+        payload.resize(text.size() * 2);
+        MemCopy(payload.data(), text.data(), payload.size());
+        return payload;
+    }
+    record->bits = static_cast<u8>(bits);
+    record->base = lowest <= highest ? lowest : u'\0';
+    u32 bitAt = 0;
+    for (const char16_t c : text) {
+        const auto * common = std::find(TEXT_PACK_COMMON + 1, TEXT_PACK_COMMON + TEXT_PACK_FIRST_OWN, c);
+        const u32    code =
+            IsCommon(c) ? static_cast<u32>(common - TEXT_PACK_COMMON) : c - lowest + TEXT_PACK_FIRST_OWN;
+        AddCode(&payload, &bitAt, code, bits);
+    }
+    return payload;
+}
+
+static std::vector<u8> Encipher(const std::vector<u8> & plain, u64 key) {
+    TArray<u8> folded, output;
+    CryptKeyFold(CRYPT_RC4, 0, sizeof(key), &key, &folded);
+    const HCryptKey cipher = CryptKeyCreate(CRYPT_RC4, folded.Count(), folded.Data());
+    CryptProcess(cipher, &output, static_cast<u32>(plain.size()), plain.data());
+    HandleClose(cipher);
+    return {output.begin(), output.end()};
+}
+
+static void AddSentence(std::vector<u8> * file, const TextSentence & sentence) {
+    TextRecord      record;
+    std::vector<u8> payload;
+    if (!sentence.text.empty()) payload = Pack(sentence.text, &record);
+    if (sentence.key && !payload.empty()) payload = Encipher(payload, sentence.key);
+    record.bytes = static_cast<u16>(sizeof(record) + payload.size());
+    const auto * header = reinterpret_cast<const u8 *>(&record);
+    file->insert(file->end(), header, header + sizeof(record));
+    file->insert(file->end(), payload.begin(), payload.end());
+}
+
+std::vector<u8> TextCompileFile(const TextSentences & sentences, u32 first, u32 count) {
+    std::vector<u8> file;
+    for (u32 id = first; id < first + count; ++id) {
+        if (const auto at = sentences.find(id); at != sentences.end()) {
+            AddSentence(&file, at->second);
+            continue;
+        }
+        char16_t number[16];
+        StrPrintf(number, ArrayLength(number), u"#%u", id);
+        AddSentence(&file, {number});
+    }
+    return file;
+}
+
+// --- sources
+
+static bool IsRule(const std::u16string & name, TextLanguage language) {
+    const u32 hash = StrHashI(name.c_str());
+    return TextFixupFindRule(hash, language, TEXT_FIXUP_EITHER) ||
+           TextFixupFindRule(hash, TEXT_ENGLISH, TEXT_FIXUP_EITHER);
+}
+
+static std::string Narrow(const std::u16string & text) {
+    std::string narrow(StrUtf8Bytes(text.c_str()), 0);
+    narrow.resize(StrToUtf8(narrow.data(), text.c_str(), static_cast<u32>(narrow.size())));
+    return narrow;
+}
+
+static std::string CheckPlaceholder(const std::u16string & name) {
+    const char16_t digit = name.size() == 4 ? name[3] : u'\0';
+    if (name.empty() || (digit >= '1' && digit <= '6' && !StrCmpI(name.c_str(), u"num", 3)) ||
+        (digit >= '1' && digit <= '3' && !StrCmpI(name.c_str(), u"str", 3)))
+        return {};
+    return "there is no placeholder %" + Narrow(name) + "%";
+}
+
+// Empty when the text can be shown as it is.
+static std::string CheckText(const std::u16string & text, TextLanguage language) {
+    constexpr usize MAX_CHARS = 32000;  // a record's size has 16 bits
+    if (text.size() > MAX_CHARS) return "the text is too long";
+    for (usize i = 0; i < text.size(); ++i) {
+        if (text[i] < ' ' && text[i] != '\n') return "the text holds a control character";
+        if (text[i] == '\\') {
+            ++i;
+        } else if (text[i] == '%') {
+            const usize end = text.find('%', i + 1);
+            if (end == text.npos) return "a lone % is written as %%";
+            if (const std::string error = CheckPlaceholder(text.substr(i + 1, end - i - 1)); !error.empty())
+                return error;
+            i = end;
+        } else if (text[i] == '[') {
+            const usize end = text.find(']', i);
+            if (end == text.npos) return "a plain [ is written as \\[";
+            std::u16string name = text.substr(i + 1, end - i - 1);
+            if (const usize quote = name.find('"'); quote != name.npos) name.resize(quote + 1);
+            if (!IsRule(name, language)) return "there is no rule [" + Narrow(name) + "]";
+            i = end;
+        }
+    }
+    return {};
+}
+
+static std::u16string Widen(const std::string & line) {
+    std::u16string text(line.size() + 1, 0);
+    text.resize(StrFromUtf8(text.data(), line.c_str(), static_cast<u32>(text.size())));
+    for (usize at = 0; (at = text.find(u"\\n", at)) != text.npos; ++at) text.replace(at, 2, u"\n");
+    return text;
+}
+
+bool TextReadSource(const std::string & source, TextLanguage language, TextSentences * sentences,
+                    std::string * error) {
+    u32 number = 0;
+    for (usize at = 0, end; at < source.size(); at = end + 1) {
+        end = std::min(source.find('\n', at), source.size());
+        const std::string line = source.substr(at, end - at);
+        ++number;
+        if (line.empty() || line[0] == '#') continue;
+        char *       idEnd;
+        const u32    id = static_cast<u32>(std::strtoul(line.c_str(), &idEnd, 10));
+        std::string  wrong = idEnd == line.c_str() || *idEnd != '\t' ? "an id and a tab come first" : "";
+        TextSentence sentence;
+        if (wrong.empty()) sentence.text = Widen(idEnd + 1);
+        if (wrong.empty()) wrong = CheckText(sentence.text, language);
+        if (wrong.empty() && !sentences->emplace(id, std::move(sentence)).second)
+            wrong = "text " + std::to_string(id) + " is there already";
+        if (wrong.empty()) continue;
+        *error = "line " + std::to_string(number) + ": " + wrong;
+        return false;
+    }
+    return true;
+}
