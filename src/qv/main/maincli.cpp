@@ -22,6 +22,7 @@
 #include "base/services/url.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
+#include "engine/text/text.h"
 #include "host/system/endsignal.h"
 #include "host/system/relaunch.h"
 #include "qv/const/consttext.h"
@@ -139,7 +140,7 @@ static void MainCreateHandler(const EventHdr *, const void * data) {
     EventSetHandler(EVENT_TIME, MainOnFrameRateRefresh);
     EventSetFrameRateLimit(FPS_INACTIVE);
     MainSeedRandom();
-    TextSetStringTable(CONST_TEXTS, ConstTextGetStringTable());
+    TextSetSecurity(CONST_TEXTS, ConstTextGetStringTable());
     ModelSetCacheRetain(true);
     if (static_cast<u32>(InGetTerritory()) >= TERRITORIES) InSetTerritory(PrefGetValue(PREF_VALUE_TERRITORY));
 

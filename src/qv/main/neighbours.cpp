@@ -60,8 +60,6 @@ const char * ConstTextEmbGet(u32 text) {
     return "";
 }
 
-void TextSetStringTable(u32, const void *) {}
-
 // --- Content and installation
 
 static HArchive s_archive;

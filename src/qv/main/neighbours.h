@@ -14,7 +14,6 @@ enum ConstText : u32 {
     CONST_TEXT_ERROR_FIRST = 42,    // ten, in the order of ErrorText
 };
 const char * ConstTextEmbGet(u32 text);
-void         TextSetStringTable(u32 count, const void * table);
 
 // --- User interface frames
 

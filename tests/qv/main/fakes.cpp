@@ -76,7 +76,6 @@ u16  FcGetClientPort() { return 6112; }
 
 const char * ConstTextEmbGet(u32) { return "text"; }
 
-void TextSetStringTable(u32 count, const void *) { Call(__func__, count); }
 void UiCreateRoot() { Call(__func__); }
 void UiShutdown() { Call(__func__); }
 

@@ -81,7 +81,7 @@ static Calls Join(std::initializer_list<Calls> parts) {
 }
 
 static const Calls OPENING = {"DnSetEnabled 1", "DnOpen"};
-static const Calls CREATING = {"TextSetStringTable 100298", "ModelSetCacheRetain 1"};
+static const Calls CREATING = {"ModelSetCacheRetain 1"};
 static const Calls CONNECTING = {"CpsInitialize", "GcInitialize 6112"};
 static const Calls SOUND = {"SndLoadCategories 175192", "SndLoadReverbPresets 175191", "SndStart 0"};
 static const Calls ENDING = {"UiShutdown",    "AgentsClear 1", "GcShutdown", "CpsShutdown",
