@@ -30,21 +30,21 @@ void ContentUseSet(ContentSet set) { s_set = set; }
 
 static const char *
 File(const ContentPlace & place) {  // from the top of the tree, as the compiler cache may not say it
-    const char * name = place.file_name();
+    const char * name = place.file;
     while (std::strncmp(name, "../", 3) == 0) name += 3;
     return name;
 }
 
 static ContentListLine & AddLine(const StreamId & id, const ContentPlace & place) {
     if (!id.fileId || id.fileId > FILE_ID_MAX)
-        ContentFail(File(place), place.line(), "%u is no id of a file", id.fileId);
+        ContentFail(File(place), place.line, "%u is no id of a file", id.fileId);
     const auto [at, isNew] = s_written.try_emplace(id);
     if (!isNew)
-        ContentFail(File(place), place.line(), "%s is given twice, first in %s", ToText(id).c_str(),
+        ContentFail(File(place), place.line, "%s is given twice, first in %s", ToText(id).c_str(),
                     at->second.place.c_str());
     at->second.id = id;
     at->second.set = s_set;
-    at->second.place = std::string(File(place)) + ":" + std::to_string(place.line());
+    at->second.place = std::string(File(place)) + ":" + std::to_string(place.line);
     return at->second;
 }
 

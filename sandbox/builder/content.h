@@ -14,10 +14,15 @@
 // Whatever fails here says so, with file and line, and ends the program.
 #pragma once
 #include "host/types.h"
-#include <source_location>
 #include <string>
 
-using ContentPlace = std::source_location;  // the line that gave an id
+struct ContentPlace {  // the line that gave an id
+    const char *        file;
+    u32                 line;
+    static ContentPlace current(const char * file = __builtin_FILE(), u32 line = __builtin_LINE()) {
+        return {file, line};
+    }
+};
 
 // When a player's client fetches a file.
 enum ContentSet : u8 {

@@ -170,7 +170,7 @@ TArray<u8> PictureEncode(const Picture & picture, PictureKind kind) {
 void PictureWrite(u32 fileId, const Picture & picture, PictureKind kind, const ContentPlace & place) {
     const TArray<u8> file = PictureEncode(picture, kind);
     if (!file.Count())
-        ContentFail(place.file_name(), place.line(), "no picture can be %u x %u texels", picture.width,
+        ContentFail(place.file, place.line, "no picture can be %u x %u texels", picture.width,
                     picture.height);
     ContentWrite(fileId, file.Data(), file.Count(), place);
 }
