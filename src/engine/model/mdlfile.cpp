@@ -66,6 +66,14 @@ static u32 CountCoordSets(const MdlLayer * layers, u32 count) {
     return used & (used + 1) ? MDL_NONE : MathBitCount(used);
 }
 
+static bool IsSortOrder(const MdlMaterial & material) {  // what is solid is drawn first
+    static constexpr u32 LAST_SOLID = 3;
+    const bool           isSolid = material.blend <= GR_TEXOP_LOAD_IF_ALPHA;
+    return material.sortOrder == GR_SORT_DEFAULT ||
+           (isSolid ? material.sortOrder <= LAST_SOLID
+                    : material.sortOrder > LAST_SOLID && material.sortOrder < GR_SORTS);
+}
+
 static const char * CheckMaterials(const MdlFile & file) {
     static constexpr u32 MAX_LAYERS = 4;
     static constexpr u32 BLENDS = 1u << GR_TEXOP_LOAD | 1u << GR_TEXOP_LOAD_IF_ALPHA | 1u << GR_TEXOP_ADD |
@@ -86,7 +94,7 @@ static const char * CheckMaterials(const MdlFile & file) {
     const MdlLayer * layer = file.layers.Data();
     for (const MdlMaterial & material : file.materials) {
         if (material.blend >= 32 || !(BLENDS >> material.blend & 1) || material.flags & ~FLAGS ||
-            material.sortOrder >= GR_SORTS)
+            !IsSortOrder(material))
             return "a material";
         if (!material.layerCount || material.layerCount > MAX_LAYERS ||
             CountCoordSets(layer, material.layerCount) == MDL_NONE)

@@ -100,8 +100,8 @@ struct MdlMesh {
     u32   flags;  // MDL_MESH_...
     GrFvf fvf;
     u32   vertexCount;  // sorted by group; the format has GR_FVF_GROUP when there are several
-    u32   indexCount;
-    u32   groupCount;  // up to 67: more are skinned by the processor
+    u32   indexCount;   // seen from outside, corners a, b, c: (b - a) x (c - a) points to the eye
+    u32   groupCount;   // up to 67: more are skinned by the processor
 };
 
 struct MdlGroup {   // follows its bones in equal parts; one that is named twice weighs twice as much

@@ -217,7 +217,7 @@ void ModelSetWind(const Coord3f & wind);  // units a second
 void ModelSetMaterialMode(bool isRich);   // how much the map asks of materials
 bool ModelGetMaterialMode();
 void ModelSetCacheRetain(bool isRetained);  // files stay a while when nobody uses them any more
-void ModelToggleDebug();                    // shows the bones
+void ModelToggleDebug();                    // everything stands still, to be looked at
 
 // Requests that are counted: each true wants its false.
 void ModelSuppressAnimLod(bool isSuppressed);    // what is far moves as often as what is near

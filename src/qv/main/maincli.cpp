@@ -22,6 +22,7 @@
 #include "base/services/url.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
+#include "engine/model/model.h"
 #include "engine/text/text.h"
 #include "host/system/endsignal.h"
 #include "host/system/relaunch.h"

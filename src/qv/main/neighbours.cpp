@@ -180,10 +180,6 @@ void SndLoadReverbPresets(const char16_t *) {}
 void SndStart(u32) {}
 void SndSetAppActive(bool) {}
 void SndShutdown() {}
-void ModelSetCacheRetain(bool) {}
-void ModelSuppressAnimLod(bool) {}
-void ModelSuppressImpostors(bool) {}
-void ModelShutdown() {}
 void CpsInitialize() {}
 void CpsShutdown() {}
 void AgentsClear(u32) {}

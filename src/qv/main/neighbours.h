@@ -85,10 +85,6 @@ void SndShutdown();
 
 // --- Models, characters' looks, agents
 
-void ModelSetCacheRetain(bool retain);
-void ModelSuppressAnimLod(bool suppress);
-void ModelSuppressImpostors(bool suppress);
-void ModelShutdown();
 void CpsInitialize();
 void CpsShutdown();
 void AgentsClear(u32 all);

@@ -1,6 +1,7 @@
 #include "fakes.h"
 #include "base/archive/file.h"
 #include "base/os/system/path.h"
+#include "engine/model/model.h"
 #include <utility>
 
 MainFakes       g_fakes;

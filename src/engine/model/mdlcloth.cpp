@@ -1,0 +1,67 @@
+#include "engine/model/mdlcloth.h"
+
+static constexpr f32 GRAVITY = 390;  // a person is 72 high
+
+struct ClothGroups {  // one a bone that holds something
+    TArray<u32> bones;
+    TArray<u32> ofVertex;
+
+    explicit ClothGroups(const MdlClothVertex * vertices, u32 count) {
+        for (u32 i = 0; i < count; ++i) {
+            const u32 * at = std::find(bones.begin(), bones.end(), vertices[i].bone);
+            if (at == bones.end()) {
+                ofVertex.Add(bones.Add(vertices[i].bone));
+            } else {
+                ofVertex.Add(static_cast<u32>(at - bones.begin()));
+            }
+        }
+    }
+};
+
+static HGrCloth CreateCloth(const MdlCloth & cloth, const MdlClothVertex * vertices, const u16 * indices) {
+    struct Vertex {
+        Coord3f place;
+        Coord2f texture;
+    };
+    TArray<Vertex> plain;
+    for (u32 i = 0; i < cloth.vertexCount; ++i) plain.Add({vertices[i].place, vertices[i].texture});
+    const ClothGroups groups(vertices, cloth.lockedCount);
+    GrClothDef        def = {};
+    def.texSets = 1;
+    def.vertexCount = cloth.vertexCount;
+    def.vertices = plain.Data();
+    def.indexCount = cloth.indexCount;
+    def.indices = indices;
+    def.numLocked = cloth.lockedCount;
+    def.groups = groups.ofVertex.Data();
+    def.groupCount = groups.bones.Count();
+    def.transformIndexCount = groups.bones.Count();
+    def.transformIndices = groups.bones.Data();
+    def.flags = cloth.flags;
+    return GrClothCreate(def);
+}
+
+void MdlClothsCreate(const ModelData & data, TArray<HGrCloth> * cloths) {
+    const MdlFile &           file = data.File();
+    const MdlClothVertex *    vertices = file.clothVertices.Data();
+    const u16 *               indices = file.clothIndices.Data();
+    const GrClothConstraint * constraints = file.constraints.Data();
+    const GrClothCollider *   collider = file.colliders.Data();
+    for (const MdlCloth & cloth : file.cloths) {
+        const HGrCloth handle = CreateCloth(cloth, vertices, indices);
+        cloths->Add(handle);
+        if (handle) GrClothSetConstraints(handle, 0, cloth.constraintCount, constraints);
+        for (u32 i = 0; i < cloth.colliderCount; ++i, ++collider) {
+            if (handle) GrClothAddCollider(handle, *collider);
+        }
+        vertices += cloth.vertexCount;
+        indices += cloth.indexCount;
+        constraints += cloth.constraintCount;
+    }
+}
+
+void MdlClothSimulate(const MdlCloth & cloth, HGrCloth handle, f32 seconds, HGrModel model, u32 submodel,
+                      const Coord3f & wind) {
+    GrClothSimulate(handle, seconds, cloth.iterations, model, submodel, wind + Coord3f{0, 0, GRAVITY},
+                    cloth.mass);
+}

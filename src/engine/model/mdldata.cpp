@@ -1,0 +1,188 @@
+#include "engine/model/mdldata.h"
+#include "base/archive/file.h"
+#include "base/rtl/log.h"
+#include "base/rtl/str.h"
+#include "engine/gr/ddi.h"
+#include "engine/gr/model/grgeo.h"
+#include "engine/gr/tex/grtex.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/tex/grtexcube.h"
+
+// --- The cache ----------------------------------------------------------------------------------------
+
+static THash<ModelData, &ModelData::link, &ModelData::name> s_cache;
+static bool                                                 s_isRetained;
+static f32                                                  s_sinceRetry;
+
+static ModelData * FindData(const char16_t * name) {
+    ModelData * data = s_cache.Find(name);
+    if (!data) s_cache.Add(data = new ModelData(name));
+    data->idleSeconds = 0;
+    return data;
+}
+
+GrRef<ModelData> ModelDataOfFile(const char16_t * name) {
+    GrRef<ModelData> data(FindData(name));
+    if (!data->IsLoaded()) data->Load();
+    return data;
+}
+
+bool ModelDataPreload(const char16_t * name) { return FindData(name)->Preload(); }
+void ModelDataRetain(bool isRetained) { s_isRetained = isRetained; }
+
+static void Free(ModelData * data) {
+    s_cache.Remove(data);
+    delete data;
+}
+
+void ModelDataTick(f32 seconds) {
+    static constexpr f32 RETRY_SECONDS = 1, KEPT_SECONDS = 5, RETAINED_SECONDS = 60;
+    s_sinceRetry += seconds;
+    const bool retries = s_sinceRetry >= RETRY_SECONDS;
+    if (retries) s_sinceRetry = 0;
+    for (ModelData * data : s_cache) {
+        if (!data->IsUsed()) {
+            data->idleSeconds += seconds;
+            if (data->idleSeconds > (s_isRetained ? RETAINED_SECONDS : KEPT_SECONDS)) Free(data);
+        } else if (retries && !data->IsLoaded()) {
+            data->Load();
+        }
+    }
+}
+
+void ModelDataFreeUnused() {
+    for (ModelData * data : s_cache) {
+        if (!data->IsUsed()) Free(data);
+    }
+}
+
+// --- One file -----------------------------------------------------------------------------------------
+
+ModelData::ModelData(const char16_t * name) : name(StrDup(name)) {}
+
+ModelData::~ModelData() {
+    HandleCloseSafe(m_reading);
+    for (HGrGeoset geoset : m_geosets) HandleCloseSafe(geoset);
+    for (HGrTexture texture : m_textures) HandleCloseSafe(texture);
+    MemFree(name);
+}
+
+void ModelData::Release() {
+    if (!--m_refCount) idleSeconds = 0;
+}
+
+bool ModelData::Preload() {
+    if (m_isLoaded) return true;
+    if (!m_reading) m_reading = FileOpen(name, FILE_OPEN_READ);
+    if (m_reading && !FileIsLoaded(m_reading)) return false;
+    Load();
+    return true;
+}
+
+void ModelData::Load() {
+    if (!m_reading) m_reading = FileOpen(name, FILE_OPEN_READ);
+    u32          bytes = 0;
+    const void * data = m_reading ? FileLock(m_reading, &bytes) : nullptr;
+    Accept(bytes, data);
+    if (data) FileUnlock(m_reading, data);
+    HandleCloseSafe(std::exchange(m_reading, nullptr));
+}
+
+void ModelData::Accept(u32 bytes, const void * data) {
+    const char * error = bytes ? MdlFileRead(bytes, data, &m_file) : "there is none";
+    if (error) {
+        m_file = {};
+        char16_t shown[LOG_CHARS];
+        FileRefGetName(name, shown, LOG_CHARS);
+        if (!std::exchange(m_isReported, true))
+            LogMsg(LOG_ERROR, "Model file '%S' is no use: %s", shown, error);
+        return;
+    }
+    m_isLoaded = true;
+    IndexSequences();
+    MakeTextures();
+    MakeGeosets();
+}
+
+void ModelData::IndexSequences() {
+    const MdlValue * values = m_file.values.Data();
+    for (const MdlTrack & track : m_file.tracks) {
+        m_tracks.Add(
+            {track.type, track.target, track.keyCount, m_file.times.Data() + track.firstTime, values});
+        values += track.keyCount;
+    }
+    const MdlClip::Track * tracks = m_tracks.Data();
+    u32                    event = 0;
+    for (const MdlSequence & sequence : m_file.sequences) {
+        m_clips.Add({tracks, sequence.trackCount});
+        m_firstEvents.Add(event);
+        tracks += sequence.trackCount;
+        event += sequence.eventCount;
+    }
+}
+
+u32 ModelData::FindSequences(u32 id, u32 * first) const {
+    const auto isBefore = [](const MdlSequence & sequence, u32 wanted) { return sequence.id < wanted; };
+    const MdlSequence * begin = m_file.sequences.begin();
+    const MdlSequence * end = m_file.sequences.end();
+    const MdlSequence * at = std::lower_bound(begin, end, id, isBefore);
+    const MdlSequence * behind = at;
+    while (behind != end && behind->id == id) ++behind;
+    *first = static_cast<u32>(at - begin);
+    return static_cast<u32>(behind - at);
+}
+
+// A surface that reflects takes a cube; who may have a texture of his own copies from the file's.
+void ModelData::MakeTextures() {
+    TArray<u32> flags;
+    TArray<u32> isCube;
+    flags.SetCountZero(m_file.textures.Count());
+    isCube.SetCountZero(m_file.textures.Count());
+    for (const MdlLayer & layer : m_file.layers) {
+        if (layer.texture == MDL_NONE) continue;
+        if (layer.coords == GR_COORDS_REFLECT) isCube[layer.texture] = true;
+        if (layer.blit != MDL_NONE) flags[layer.texture] |= GR_TEXTURE_BLIT_SOURCE;
+    }
+    for (u32 i = 0; i < m_file.textures.Count(); ++i) {
+        char16_t path[FILE_ID_MAX_PATH];
+        FileIdToPath(m_file.textures[i], path);
+        m_textures.Add(isCube[i] ? GrTextureCubeCreateFromFile(path, 0)
+                                 : GrTextureCreateFromFile(path, flags[i]));
+    }
+    u32 layer = 0;
+    for (const MdlMaterial & material : m_file.materials) {
+        m_firstLayers.Add(layer);
+        layer += material.layerCount;
+    }
+}
+
+void ModelData::WaitForTextures() const {
+    for (HGrTexture texture : m_textures) GrTextureOfHandle(texture)->Data()->Update();
+}
+
+void ModelData::MakeGeosets() {
+    const MdlGroup * groups = m_file.groups.Data();
+    const u8 *       vertices = m_file.vertices.Data();
+    const u16 *      indices = m_file.indices.Data();
+    for (const MdlMesh & mesh : m_file.meshes) {
+        TArray<u32> counts, bones;
+        const bool  turns = mesh.flags & (MDL_MESH_BILLBOARD | MDL_MESH_UPRIGHT);
+        for (u32 i = 0; i < mesh.groupCount; ++i) {
+            counts.Add(turns ? 1 : groups[i].boneCount);
+            if (turns)
+                bones.Add(MdlBillboardTransform(BoneCount(), m_billboards.Count()));
+            else
+                bones.AddArray(groups[i].bones, groups[i].boneCount);
+        }
+        if (turns) m_billboards.Add(m_geosets.Count());
+        GrGeosetDesc desc = {mesh.vertexCount, mesh.fvf, vertices, mesh.indexCount, indices};
+        desc.groupCount = mesh.groupCount;
+        desc.groupTransformCounts = counts.Data();
+        desc.transformIndexCount = bones.Count();
+        desc.transformIndices = bones.Data();
+        m_geosets.Add(mesh.indexCount ? GrGeosetCreate(desc, 0) : nullptr);
+        groups += mesh.groupCount;
+        vertices += usize{mesh.vertexCount} * GrFvfGetStride(mesh.fvf);
+        indices += mesh.indexCount;
+    }
+}

@@ -1,0 +1,101 @@
+#include "engine/model/mdlmat.h"
+#include "engine/gr/ddi.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grbuild.h"
+
+// Faded things come when all else is drawn, their depth first: whatever lies behind them shows through.
+static constexpr u32 SORT_FADED_DEPTH = 12;
+static constexpr u32 SORT_FADED = 15;
+
+static constexpr u32 MAX_STAGES = MDL_MAX_LAYERS + 3;
+
+class CStages {
+public:
+    void Add(u32 args, u32 colorOp, u32 alphaOp) {
+        m_args[m_count] = args;
+        m_colorOps[m_count] = colorOp;
+        m_alphaOps[m_count++] = alphaOp;
+    }
+    void AddLayer(const MdlSurface & surface, u32 layer, u32 args, u32 colorOp, u32 alphaOp) {
+        const MdlLayer & from = surface.layers[layer];
+        m_textures[m_count] = surface.textures[layer];
+        m_flags[m_count] = from.texFlags | (surface.transforms[layer] < 0 ? 0 : GR_TEXFLAG_TRANSFORM);
+        m_coords[m_count] = from.coords;
+        m_transforms[m_count] = surface.transforms[layer];
+        Add(GR_STAGE_TEXTURE_COLOR | args, colorOp, alphaOp);
+    }
+    HGrMaterial Create(u32 blend, u32 flags, u32 sortOrder) const {
+        return GrMaterialCreateMultipass({1, &blend, &m_count, m_count, m_args, m_textures, m_colorOps,
+                                          m_alphaOps, m_flags, m_coords, m_transforms},
+                                         flags, sortOrder);
+    }
+
+private:
+    u32        m_count = 0;
+    u32        m_args[MAX_STAGES];
+    u32        m_colorOps[MAX_STAGES];
+    u32        m_alphaOps[MAX_STAGES];
+    u32        m_flags[MAX_STAGES] = {};
+    i32        m_coords[MAX_STAGES] = {};
+    i32        m_transforms[MAX_STAGES] = {-1, -1, -1, -1, -1, -1, -1};
+    HGrTexture m_textures[MAX_STAGES] = {};
+};
+
+static u32 FadedBlend(u32 blend) {
+    if (blend == GR_TEXOP_LOAD || blend == GR_TEXOP_LOAD_IF_ALPHA) return GR_TEXOP_BLEND_ALPHA;
+    return blend == GR_TEXOP_ADD ? u32{GR_TEXOP_ADD_BY_ALPHA} : blend;
+}
+
+// The lowest layer brings the alpha. Where the file has no use for it, that of the texture says nothing.
+static void AddLowestLayer(const MdlSurface & surface, MdlLook look, bool isLit, CStages * stages) {
+    const bool hasAlpha = surface.material->blend != GR_TEXOP_LOAD;
+    u32        args = hasAlpha ? GR_STAGE_TEXTURE_ALPHA : 0;
+    u32        alphaOp = hasAlpha ? GR_TEXOP_LOAD : GR_TEXOP_KEEP;
+    if (look == MDL_LOOK_FADED) {
+        args |= hasAlpha ? GR_STAGE_CONSTANT_ALPHA_2 : GR_STAGE_CONSTANT_ALPHA;
+        alphaOp = hasAlpha ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD;
+    } else if (look == MDL_LOOK_DUST) {
+        args |= GR_STAGE_TEXTURE_ALPHA | GR_STAGE_VERTEX_ALPHA_2;
+        alphaOp = GR_TEXOP_MODULATE;
+    }
+    if (isLit) args |= GR_STAGE_VERTEX_COLOR_2;
+    stages->AddLayer(surface, 0, args, isLit ? GR_TEXOP_MODULATE : GR_TEXOP_LOAD, alphaOp);
+}
+
+HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlLook look) {
+    const MdlMaterial & material = *surface.material;
+    const bool          isLit = material.isLit || look == MDL_LOOK_DUST;
+    CStages             stages;
+    if (look == MDL_LOOK_DEPTH) {
+        stages.AddLayer(surface, 0, GR_STAGE_TEXTURE_ALPHA, GR_TEXOP_LOAD, GR_TEXOP_LOAD);
+        return stages.Create(material.blend, material.flags | GR_MATERIAL_NO_COLOR, SORT_FADED_DEPTH);
+    }
+    const auto isShining = [&](u32 layer) { return surface.layers[layer].flags & MDL_LAYER_SHINES; };
+    u32        lower = 1;  // layers beneath the light
+    for (u32 i = 1; i < material.layerCount; ++i) lower += !isShining(i);
+    AddLowestLayer(surface, look, isLit && lower == 1, &stages);
+    for (u32 i = 1; i < material.layerCount; ++i)
+        if (!isShining(i)) stages.AddLayer(surface, i, 0, surface.layers[i].op, GR_TEXOP_KEEP);
+    if (isLit && lower > 1) stages.Add(GR_STAGE_VERTEX_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
+    if (surface.isTinted) stages.Add(GR_STAGE_CONSTANT_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
+    for (u32 i = 1; i < material.layerCount; ++i)
+        if (isShining(i)) stages.AddLayer(surface, i, 0, surface.layers[i].op, GR_TEXOP_KEEP);
+    if (look == MDL_LOOK_DUST) stages.Add(GR_STAGE_CONSTANT_ALPHA, GR_TEXOP_KEEP, GR_TEXOP_MODULATE);
+    const bool isFaded = look == MDL_LOOK_FADED;
+    return stages.Create(isFaded ? FadedBlend(material.blend) : material.blend, material.flags,
+                         isFaded && MdlIsSolid(material) ? SORT_FADED : material.sortOrder);
+}
+
+HGrMaterial MdlMaterialCreateGlow() {
+    CStages stages;
+    stages.Add(GR_STAGE_CONSTANT_COLOR, GR_TEXOP_LOAD, GR_TEXOP_KEEP);
+    return stages.Create(GR_TEXOP_ADD, GR_MATERIAL_DEPTH_EQUAL | GR_MATERIAL_NO_DEPTH_WRITE, SORT_FADED);
+}
+
+HGrTexture MdlTextureCreateNeutral(const MdlLayer & layer) {
+    u32 color = 0;
+    if (layer.op == GR_TEXOP_LOAD || layer.op == GR_TEXOP_MODULATE) color = 0xFFFFFFFF;
+    if (layer.op == GR_TEXOP_MODULATE_2X) color = 0xFF808080;
+    return layer.coords == GR_COORDS_REFLECT ? GrTextureCubeCreateSolid(color, 0)
+                                             : GrTextureCreateSolid(color);
+}

@@ -1,0 +1,403 @@
+#include "engine/model/model.h"
+#include "base/archive/file.h"
+#include "base/rtl/log.h"
+#include "base/rtl/prop.h"
+#include "base/rtl/str.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/model/mdlinstance.h"
+#include <cmath>
+
+CModel * ModelOfHandle(HModel handle) {
+    auto * model = HandleGetObject<CModel>(handle, CModel::ACCESS_KEY);
+    VERIFY(model);
+    return model;
+}
+
+static const ModelData * DataOf(HModel handle) {
+    CModel * model = ModelOfHandle(handle);
+    return model ? model->Data() : nullptr;
+}
+
+// --- Making -------------------------------------------------------------------------------------------
+
+HModel ModelLoad(const char16_t * file, const Coord3f & position, u32 flags) {
+    VERIFY(PropIsInteractive());
+    return HandleCreate<HModel>(new CModel(VERIFY(file) ? file : u"", position, flags), CModel::ACCESS_KEY);
+}
+
+HModel ModelLoadWithTextures(const char16_t * file, const Coord3f & position, u32 flags,
+                             const HGrTexture * textures) {
+    const HModel model = ModelLoad(file, position, flags);
+    for (u32 i = 0; textures && i < MODEL_BLITS; ++i) {
+        if (textures[i]) ModelSetBlitTexture(model, i, textures[i]);
+    }
+    return model;
+}
+
+bool ModelPreload(const char16_t * file) { return !VERIFY(file) || ModelDataPreload(file); }
+bool ModelIsLoaded(HModel model) { return DataOf(model); }
+bool ModelHasPose(HModel handle) {
+    const CModel * model = ModelOfHandle(handle);
+    return model && model->HasPose();
+}
+
+void ModelGetFileName(HModel handle, u32 chars, char16_t * name) {
+    const CModel * model = ModelOfHandle(handle);
+    StrCopy(name, model ? model->FileName() : u"", chars);
+}
+
+// --- What the file says -------------------------------------------------------------------------------
+
+u32 ModelGetFlags(HModel model) {
+    const ModelData * data = DataOf(model);
+    return data ? data->File().header.flags : 0;
+}
+u32 ModelGetFileFlags(HModel model) {
+    const ModelData * data = DataOf(model);
+    return data ? data->File().header.fileFlags : 0;
+}
+
+ModelCylinder ModelGetAxisBounds(HModel model, u32 cylinder) {
+    static constexpr ModelCylinder PERSON = {14, 72, 0};  // who has no file yet
+    const ModelData *              data = DataOf(model);
+    return data && VERIFY(cylinder < MDL_CYLINDERS) ? data->File().header.cylinders[cylinder] : PERSON;
+}
+
+void ModelGetSoundFiles(HModel model, u32 key, TArray<u32> * fileIds) {
+    const ModelData * data = DataOf(model);
+    for (u32 i = 0; data && i < data->File().sounds.Count(); ++i) {
+        if (data->File().sounds[i].key == key) fileIds->Add(data->File().sounds[i].fileId);
+    }
+}
+
+f32 ModelGetLinkScale(HModel model) {
+    const ModelData * data = DataOf(model);
+    return data ? data->File().header.linkScale : 1;
+}
+
+// --- Place --------------------------------------------------------------------------------------------
+
+ModelRows ModelRowsFromAxes(const Coord3f & forward, const Coord3f & up) {
+    const Coord3f left = MathVecCross(forward, up);
+    return {{left.y, forward.y, up.y}, {left.z, forward.z, up.z}};
+}
+
+void ModelBuildTransform(const Coord3f & position, const Coord3f & forward, const Coord3f & up, f32 scale,
+                         f32 (&rows)[3][4]) {
+    const Coord3f left = MathVecCross(forward, up);
+    const f32     built[3][4] = {{-scale * left.x, scale * left.y, -scale * left.z, position.x},
+                                 {-scale * forward.x, scale * forward.y, -scale * forward.z, position.y},
+                                 {-scale * up.x, scale * up.y, -scale * up.z, position.z}};
+    MemCopy(rows, built, sizeof(rows));
+}
+
+static Coord3f CheckRow(const Coord3f & row, const Coord3f & standard, const char * what) {
+    static constexpr f32 TOLERANCE = 0.01f;
+    if (std::fabs(MathDot3(row, row) - 1) <= TOLERANCE) return row;
+    LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "A model's %s is no direction: (%g, %g, %g)", what, f64{row.x},
+             f64{row.y}, f64{row.z});
+    return standard;
+}
+
+void ModelSetPosition(HModel handle, const Coord3f & position, const Coord3f & forward, const Coord3f & up) {
+    if (CModel * model = ModelOfHandle(handle))
+        model->SetPlace(position, {CheckRow(forward, MODEL_ROWS_DEFAULT.forward, "forward"),
+                                   CheckRow(up, MODEL_ROWS_DEFAULT.up, "up")});
+}
+void ModelSetPositionForward(HModel model, const Coord3f & position, const Coord3f & forward) {
+    ModelSetPosition(model, position, forward, MODEL_ROWS_DEFAULT.up);
+}
+void ModelSetPositionDefault(HModel model, const Coord3f & position) {
+    ModelSetPosition(model, position, MODEL_ROWS_DEFAULT.forward, MODEL_ROWS_DEFAULT.up);
+}
+
+void ModelSetScale(HModel handle, f32 scale) {
+    static constexpr f32 LARGEST = 10000;
+    CModel *             model = ModelOfHandle(handle);
+    if (model && VERIFY(scale > 0 && scale < LARGEST)) model->SetScale(scale);
+}
+f32 ModelGetScale(HModel handle) {
+    const CModel * model = ModelOfHandle(handle);
+    return model ? model->Scale() : 1;
+}
+
+// --- Look ---------------------------------------------------------------------------------------------
+
+void ModelSetAlpha(HModel handle, u32 alpha) {
+    if (CModel * model = ModelOfHandle(handle)) model->SetAlpha(std::min(alpha, 255u));
+}
+void ModelSetCategory(HModel handle, u32 category) {
+    if (CModel * model = ModelOfHandle(handle)) model->Body().SetRenderGroup(category);
+}
+void ModelSetParam(HModel handle, u32 param, const GrFloat4 & value) {
+    CModel * model = ModelOfHandle(handle);
+    if (model && VERIFY(param < MODEL_PARAMS)) model->SetParam(param, value);
+}
+
+void ModelEffectAdd(HModel handle, u32 effect) {
+    CModel * model = ModelOfHandle(handle);
+    if (model && VERIFY(effect < MODEL_EFFECTS)) model->SetEffects(model->Effects() | 1u << effect);
+}
+void ModelEffectRemove(HModel handle, u32 effect) {
+    CModel * model = ModelOfHandle(handle);
+    if (model && VERIFY(effect < MODEL_EFFECTS)) model->SetEffects(model->Effects() & ~(1u << effect));
+}
+void ModelEffectsLoad(u32) {}
+
+void ModelSetDisplayMode(HModel handle, u32 mode) {
+    static constexpr u32 TINTS[] = {0xFFFFFFFF, 0xFFFF6060, 0xFF60FF60, 0xFF6080FF, 0xFFFFFFFF, 0xFFFFFFFF,
+                                    0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFE050, 0xFFFF70FF};
+    CModel *             model = ModelOfHandle(handle);
+    if (model && VERIFY(mode < ArrayLength(TINTS))) model->Body().SetTint(TINTS[mode]);
+}
+void ModelSetTextureMode(HModel handle, u32 mode) {
+    if (CModel * model = ModelOfHandle(handle)) model->Body().SetPlain(mode);
+}
+void ModelSetImpostorDistance(HModel, f32) {}
+
+// --- Clothes ------------------------------------------------------------------------------------------
+
+static MdlDress * DressOf(HModel handle, u32 skin) {
+    CModel * model = ModelOfHandle(handle);
+    if (!model || !VERIFY(skin < MODEL_SKINS || skin == MODEL_NO_SKIN)) return nullptr;
+    return model->Body().Dress(skin == MODEL_NO_SKIN ? u32{MdlBody::OWN} : skin + 1);
+}
+
+void ModelSetSkin(HModel handle, u32 slot, const char16_t * file, u32 colorCount, const u32 * colors) {
+    CModel * model = ModelOfHandle(handle);
+    if (!model || !VERIFY(slot < MODEL_SKINS)) return;
+    std::unique_ptr<MdlDress> dress;
+    if (file) {
+        dress = std::make_unique<MdlDress>(ModelDataOfFile(file));
+        dress->colors.AddArray(colors, colorCount);
+    }
+    model->Body().SetDress(slot + 1, std::move(dress));
+}
+
+void ModelShowSkin(HModel handle, u32 slot, bool isShown) {
+    if (MdlDress * dress = DressOf(handle, slot)) dress->isShown = isShown;
+}
+bool ModelIsSkinLoaded(HModel handle, u32 slot) {
+    const MdlDress * dress = DressOf(handle, slot);
+    return !dress || dress->data->IsLoaded();
+}
+
+// --- Textures of its own ------------------------------------------------------------------------------
+
+// The first layer that shows the slot has its texture in the file.
+static u32 FindTexture(const MdlDress & dress, u32 blit) {
+    for (const MdlLayer & layer : dress.data->File().layers) {
+        if (layer.blit == blit) return layer.texture;
+    }
+    return MDL_NONE;
+}
+
+bool ModelGetBlitTexture(HModel handle, u32 blit, HGrTexture * own, HGrTexture * file, u32 skin) {
+    *own = *file = nullptr;
+    MdlDress * dress = DressOf(handle, skin);
+    if (!dress || !VERIFY(blit < MODEL_BLITS)) return false;
+    const u32 texture = FindTexture(*dress, blit);
+    if (texture == MDL_NONE) return false;
+    if (!dress->textures[blit]) {
+        char16_t path[FILE_ID_MAX_PATH];
+        FileIdToPath(dress->data->File().textures[texture], path);
+        dress->SetTexture(blit, GrTextureCreateFromFile(path, GR_TEXTURE_ENABLE_MODIFICATION));
+        ModelOfHandle(handle)->Body().Forget();
+    }
+    *own = HandleDuplicate(dress->textures[blit]);
+    *file = HandleDuplicate(dress->data->Texture(texture));
+    return true;
+}
+
+void ModelSetBlitTexture(HModel handle, u32 blit, HGrTexture texture, u32 skin) {
+    MdlDress * dress = DressOf(handle, skin);
+    if (!dress || !VERIFY(blit < MODEL_BLITS)) return;
+    dress->SetTexture(blit, texture ? HandleDuplicate(texture) : nullptr);
+    ModelOfHandle(handle)->Body().Forget();
+}
+
+void ModelBlitTexRestore(HModel handle, u32 blit, u32 skin) {
+    HGrTexture own, file;
+    if (!ModelGetBlitTexture(handle, blit, &own, &file, skin)) return;
+    GrTextureBlt(own, {0, 0}, file, 0);
+    HandleClose(own);
+    HandleClose(file);
+}
+
+// --- What it carries ----------------------------------------------------------------------------------
+
+u32 ModelGetAttachKey(HModel model) {
+    const ModelData * data = DataOf(model);
+    return data ? data->File().header.attachKey : 0;
+}
+
+void ModelGetAttachKeys(HModel model, TArray<u32> * keys) {
+    const ModelData * data = DataOf(model);
+    for (u32 i = 0; data && i < data->File().points.Count(); ++i) keys->Add(data->File().points[i].key);
+}
+
+void ModelGetAttachPoints(HModel handle, u32 key, TArray<Coord3f> * places, TArray<Coord3f> * directions) {
+    CModel *         model = ModelOfHandle(handle);
+    const GrMatrix * matrices = model ? model->Matrices() : nullptr;
+    if (!matrices) return;
+    for (const MdlPoint & point : model->Data()->File().points) {
+        if (point.key != key) continue;
+        const GrMatrix & matrix = matrices[point.bone];
+        places->Add(GrMatrixPoint(matrix, point.place));
+        if (directions) directions->Add(MathNormalizeCopy(GrMatrixVector(matrix, point.direction)));
+    }
+}
+
+bool ModelGetFramingPoint(HModel model, u32, Coord3f * point, f32 * radius) {
+    static constexpr u32 KEY_PORTRAIT = 0x64B0B3FA;
+    TArray<Coord3f>      places;
+    ModelGetAttachPoints(model, KEY_PORTRAIT, &places, nullptr);
+    if (places.Count() != 1) return false;
+    *point = places[0];
+    *radius = DataOf(model)->File().header.framingRadius;
+    return true;
+}
+
+void ModelLink(HModel parentHandle, u32 key, HModel childHandle, u32 flags) {
+    CModel * parent = ModelOfHandle(parentHandle);
+    CModel * child = ModelOfHandle(childHandle);
+    if (!parent || !child) return;
+    if (child->IsLinked())
+        LogMsg(LOG_ERROR, "ModelLink(): Trying to link model that is already linked");
+    else if (!parent->Link(key, child, flags))
+        LogMsg(LOG_ERROR, "ModelLink(): Trying to link model below itself");
+}
+
+void ModelUnlink(HModel parentHandle, u32 key, HModel childHandle) {
+    CModel * parent = ModelOfHandle(parentHandle);
+    CModel * child = ModelOfHandle(childHandle);
+    if (parent && child) parent->Unlink(key, child);
+}
+
+// --- Sequences ----------------------------------------------------------------------------------------
+
+static TArray<ModelSeqFallback> s_fallbacks;  // by id
+
+void ModelSeqSetFallbackTable(u32 count, const ModelSeqFallback * table) {
+    if (!VERIFY(s_fallbacks.IsEmpty())) return;
+    s_fallbacks.AddArray(table, count);
+    std::stable_sort(s_fallbacks.begin(), s_fallbacks.end(),
+                     [](const ModelSeqFallback & a, const ModelSeqFallback & b) { return a.id < b.id; });
+}
+
+static bool FindSequence(const ModelData & data, u32 id, u32 * index) {
+    static constexpr u32 MOST = 8;  // a stand-in may have one of its own
+    for (u32 i = 0; i < MOST; ++i) {
+        if (data.FindSequences(id, index)) return true;
+        u32                      place;
+        const ModelSeqFallback * fallback = ArrayFindSorted(s_fallbacks, &ModelSeqFallback::id, id, &place);
+        if (!fallback) return false;
+        id = fallback->standIn;
+    }
+    return false;
+}
+
+void ModelSeqPlay(HModel handle, u32 id, u32 flags) {
+    const ModelData * data = DataOf(handle);
+    u32               index;
+    if (data && FindSequence(*data, id, &index)) ModelOfHandle(handle)->Player().Play(index, flags);
+}
+void ModelSeqPlayIndex(HModel handle, u32 index, u32 flags) {
+    if (CModel * model = ModelOfHandle(handle)) model->Player().Play(index, flags);
+}
+void ModelSeqPlayLayered(HModel handle, u32 index, f32 fadeIn, f32 hold, f32 fadeOut) {
+    if (CModel * model = ModelOfHandle(handle)) model->Player().PlayLayered(index, fadeIn, hold, fadeOut);
+}
+
+void ModelSeqLayerAdd(HModel handle, u32 id, f32 weight, u32 flags) {
+    const ModelData * data = DataOf(handle);
+    u32               index;
+    if (!data) return;
+    if (data->FindSequences(id, &index) && data->Clip(index).trackCount)
+        return ModelOfHandle(handle)->Player().AddLayer(index, weight, flags);
+    char16_t name[LOG_CHARS];
+    FileRefGetName(data->name, name, LOG_CHARS);
+    LogMsg(LOG_NOTICE, "model %S has no deformers for sequence 0x%x", static_cast<const char16_t *>(name),
+           id);
+}
+void ModelSeqLayerSet(HModel handle, u32 id, f32 weight) {
+    if (DataOf(handle)) ModelOfHandle(handle)->Player().SetLayerWeight(id, weight);
+}
+void ModelSeqLayerRemove(HModel handle, u32 id) {
+    if (DataOf(handle)) ModelOfHandle(handle)->Player().RemoveLayer(id);
+}
+
+bool ModelSeqGetRange(HModel model, u32 id, u32 * count, u32 * first) {
+    const ModelData * data = DataOf(model);
+    *first = 0;
+    *count = data ? data->FindSequences(id, first) : 0;
+    return *count;
+}
+
+ModelSeqInfo ModelSeqGetInfo(HModel model, u32 index) {
+    const ModelData * data = DataOf(model);
+    if (!data || index >= data->File().sequences.Count()) return {};
+    const MdlSequence & sequence = data->File().sequences[index];
+    return {sequence.id, sequence.seconds, sequence.value};
+}
+
+void ModelSeqGetIds(HModel model, TArray<u32> * ids) {
+    const ModelData * data = DataOf(model);
+    for (u32 i = 0; data && i < data->File().sequences.Count(); ++i) ids->Add(data->File().sequences[i].id);
+}
+
+const ModelSeqEvent * ModelSeqGetEvents(HModel model, u32 index, u32 * count) {
+    const ModelData * data = DataOf(model);
+    *count = 0;
+    if (!data || index >= data->File().sequences.Count() || !data->File().sequences[index].eventCount)
+        return nullptr;
+    *count = data->File().sequences[index].eventCount;
+    return &data->File().events[data->FirstEvent(index)];
+}
+
+f32 ModelStopEmitters(HModel handle, bool stop) {
+    CModel * model = ModelOfHandle(handle);
+    return model ? model->StopEmitters(stop) : 0;
+}
+
+// --- A frame ------------------------------------------------------------------------------------------
+
+void ModelAnimate(HModel handle, f32 seconds, TArray<HGrModel> * renderables, u32 flags) {
+    if (CModel * model = ModelOfHandle(handle)) model->Animate(seconds, renderables, flags);
+}
+
+void ModelTick(f32 seconds) {
+    ModelRetireTick();
+    ModelDataTick(seconds);
+}
+
+struct ModelView {
+    Coord3f eye;
+    Coord3f direction;
+};
+static TArray<ModelView> s_views;  // below the present one
+static bool              s_isRich;
+
+void ModelViewPush() {
+    if (VERIFY(s_views.Count() < MODEL_VIEWS)) s_views.Add({g_modelWorld.eye, g_modelWorld.direction});
+}
+void ModelViewSet(const Coord3f & eye, const Coord3f & direction) {
+    g_modelWorld.eye = eye;
+    g_modelWorld.direction = direction;
+}
+void ModelViewPop() {
+    if (!VERIFY(!s_views.IsEmpty())) return;
+    const ModelView former = s_views.Pop();
+    ModelViewSet(former.eye, former.direction);
+}
+
+void ModelSetWind(const Coord3f & wind) { g_modelWorld.wind = wind; }
+void ModelSetMaterialMode(bool isRich) { s_isRich = isRich; }
+bool ModelGetMaterialMode() { return s_isRich; }
+
+void ModelSuppressAsyncLoad(bool isSuppressed) {
+    ModelCount(&g_modelWorld.asyncLoadSuppressed, isSuppressed);
+}
+void ModelToggleDebug() { g_modelWorld.isFrozen = !g_modelWorld.isFrozen; }
+void ImpostorsStart() {}
+void ImpostorsStop() {}

@@ -1,0 +1,195 @@
+// Poses against the same sums in double precision, written out.
+#include "engine/model/mdlpose.h"
+#include "figure.h"
+#include <array>
+
+using Quaternion = std::array<f64, 4>;
+
+struct PlainBone {
+    Quaternion turn = {0, 0, 0, 1};
+    f64        move[3] = {};
+    f64        size = 1;
+};
+
+static f64 Dot(const Quaternion & a, const Quaternion & b) {
+    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2] + a[3] * b[3];
+}
+
+static Quaternion Slerp(const Quaternion & a, Quaternion b, f64 share) {
+    f64 cosine = Dot(a, b);
+    if (cosine < 0) {
+        for (f64 & each : b) each = -each;
+        cosine = -cosine;
+    }
+    const f64  angle = std::acos(std::min(cosine, 1.0)), sine = std::sin(angle);
+    Quaternion out;
+    for (u32 i = 0; i < 4; ++i)
+        out[i] = sine < 1e-6 ? a[i]
+                             : (a[i] * std::sin((1 - share) * angle) + b[i] * std::sin(share * angle)) / sine;
+    return out;
+}
+
+static Quaternion RandomTurn(TestRandom * random) {
+    Quaternion q;
+    f64        length;
+    do {
+        for (f64 & each : q) each = random->Unit() * 2 - 1;
+        length = std::sqrt(Dot(q, q));
+    } while (length < 0.1);
+    for (f64 & each : q) each /= length;
+    return q;
+}
+
+static void Multiply(const f64 (&a)[3][4], const f64 (&b)[3][4], f64 (&out)[3][4]) {
+    for (u32 row = 0; row < 3; ++row) {
+        for (u32 column = 0; column < 4; ++column) {
+            out[row][column] = column == 3 ? a[row][3] : 0;
+            for (u32 i = 0; i < 3; ++i) out[row][column] += a[row][i] * b[i][column];
+        }
+    }
+}
+
+static void Turned(const Quaternion & q, const f64 (&v)[3], f64 (&out)[3]) {  // q v q*
+    const f64 w = q[3];
+    for (u32 i = 0; i < 3; ++i) {
+        const u32 j = (i + 1) % 3, k = (i + 2) % 3;
+        const f64 crossJ = q[k] * v[i] - q[i] * v[k] + w * v[j],
+                  crossK = q[i] * v[j] - q[j] * v[i] + w * v[k];
+        out[i] = v[i] + 2 * (q[j] * crossK - q[k] * crossJ);
+    }
+}
+
+static void BoneMatrix(const PlainBone & bone, const Coord3f & place, f64 (&m)[3][4]) {
+    for (u32 column = 0; column < 3; ++column) {
+        f64 axis[3] = {}, turned[3];
+        axis[column] = bone.size;
+        Turned(bone.turn, axis, turned);
+        for (u32 row = 0; row < 3; ++row) m[row][column] = turned[row];
+    }
+    const f64 at[3] = {place.x, place.y, place.z};
+    for (u32 row = 0; row < 3; ++row)
+        m[row][3] = at[row] + bone.move[row] - (m[row][0] * at[0] + m[row][1] * at[1] + m[row][2] * at[2]);
+}
+
+// One key before and one behind the moment; the same for every bone.
+struct PlainClip {
+    std::vector<PlainBone> keys[2];
+    MdlFile                file;  // holds the numbers for the real one
+    TArray<MdlClip::Track> tracks;
+
+    PlainClip(u32 bones, TestRandom * random) {
+        file.times.Add(0.25f);
+        file.times.Add(1.75f);
+        for (auto & key : keys) key.resize(bones);
+        TArray<MdlTrack> order;
+        for (u32 bone = 0; bone < bones; ++bone) {
+            for (const u32 type : {u32{MDL_TRACK_TURN}, u32{MDL_TRACK_MOVE}, u32{MDL_TRACK_SIZE}}) {
+                if (random->OneIn(4)) continue;
+                order.Add({type, bone, 0, 2});
+                for (auto & key : keys) file.values.Add(RandomKey(type, &key[bone], random));
+            }
+        }
+        const MdlValue * value = file.values.Data();
+        for (const MdlTrack & track : order) {
+            tracks.Add({track.type, track.target, 2, file.times.Data(), value});
+            value += 2;
+        }
+    }
+    MdlClip Get() const { return {tracks.Data(), tracks.Count()}; }
+
+    // Mixes what it has tracks for over the bones.
+    void Apply(f64 share, f64 weight, std::vector<PlainBone> * bones) const {
+        for (const MdlClip::Track & track : tracks) {
+            PlainBone &       out = (*bones)[track.target];
+            const PlainBone & a = keys[0][track.target];
+            const PlainBone & b = keys[1][track.target];
+            if (track.type == MDL_TRACK_TURN)
+                out.turn = Slerp(out.turn, Slerp(a.turn, b.turn, share), weight);
+            if (track.type == MDL_TRACK_SIZE)
+                out.size += (a.size + (b.size - a.size) * share - out.size) * weight;
+            for (u32 i = 0; track.type == MDL_TRACK_MOVE && i < 3; ++i)
+                out.move[i] += (a.move[i] + (b.move[i] - a.move[i]) * share - out.move[i]) * weight;
+        }
+    }
+
+private:
+    static MdlValue RandomKey(u32 type, PlainBone * bone, TestRandom * random) {
+        if (type == MDL_TRACK_TURN) {
+            bone->turn = RandomTurn(random);
+            MdlValue value;
+            for (u32 i = 0; i < 4; ++i) value.v[i] = static_cast<f32>(bone->turn[i]);
+            return value;
+        }
+        if (type == MDL_TRACK_SIZE) {
+            const f32 size = 0.8f + random->Unit() * 0.4f;
+            bone->size = size;
+            return {{size}};
+        }
+        MdlValue value = {};
+        for (u32 i = 0; i < 3; ++i) bone->move[i] = value.v[i] = random->Unit() * 10 - 5;
+        return value;
+    }
+};
+
+TEST(MdlPose, IsWhatTheWrittenOutSumsGive) {
+    TestRandom random;
+    for (u32 run = 0; run < 60; ++run) {
+        const u32       count = 1 + random.Below(24);
+        TArray<MdlBone> bones;
+        for (u32 i = 0; i < count; ++i)
+            bones.Add({i && !random.OneIn(6) ? random.Below(i) : MDL_NONE,
+                       {random.Unit() * 20, random.Unit() * 20, -random.Unit() * 72}});
+        const PlainClip first(count, &random), second(count, &random), layer(count, &random);
+        const f32       share = random.Unit(), fade = random.Unit(), weight = random.Unit();
+        const f32       time = 0.25f + 1.5f * share;
+
+        MdlPose former, pose;
+        MdlPoseReset(count, 0, &former);
+        MdlPoseReset(count, 0, &pose);
+        MdlPoseApply(first.Get(), time, 1, &former);
+        MdlPoseApply(second.Get(), time, 1, &pose);
+        MdlPoseMix(former, fade, &pose);
+        MdlPoseApply(layer.Get(), time, weight, &pose);
+        const f32 place[3][4] = {{0, -2, 0, 100}, {2, 0, 0, -50}, {0, 0, 2, 7}};
+        GrMatrix  matrices[24];
+        MdlPoseBuild(bones.Data(), pose, GrMatrixFromRows(place), matrices);
+
+        std::vector<PlainBone> plainFormer(count), plain(count);
+        first.Apply(share, 1, &plainFormer);
+        second.Apply(share, 1, &plain);
+        for (u32 i = 0; i < count; ++i) {
+            plain[i].turn = Slerp(plainFormer[i].turn, plain[i].turn, fade);
+            plain[i].size = plainFormer[i].size + (plain[i].size - plainFormer[i].size) * fade;
+            for (u32 axis = 0; axis < 3; ++axis)
+                plain[i].move[axis] =
+                    plainFormer[i].move[axis] + (plain[i].move[axis] - plainFormer[i].move[axis]) * fade;
+        }
+        layer.Apply(share, weight, &plain);
+
+        f64 expected[24][3][4], root[3][4];
+        std::copy(&place[0][0], &place[0][0] + 12, &root[0][0]);
+        for (u32 i = 0; i < count; ++i) {
+            f64 own[3][4];
+            BoneMatrix(plain[i], bones[i].place, own);
+            Multiply(bones[i].parent == MDL_NONE ? root : expected[bones[i].parent], own, expected[i]);
+            for (u32 at = 0; at < 12; ++at)
+                ASSERT_NEAR(matrices[i].m[at / 4][at % 4], expected[i][at / 4][at % 4],
+                            at % 4 == 3 ? 0.5 : 0.005)
+                    << "run " << run << ", bone " << i << ", seed " << TestSeed();
+        }
+    }
+}
+
+TEST(MdlPose, HoldsBeforeTheFirstKeyAndBehindTheLast) {
+    const f32            times[] = {1, 2, 4};
+    const MdlValue       values[] = {{{10}}, {{20}}, {{0}}};
+    const MdlClip::Track track = {MDL_TRACK_MOVE, 0, 3, times, values};
+    const struct { f32 time, x; } cases[] = {{0, 10}, {1, 10}, {1.5f, 15}, {2, 20}, {3, 10}, {4, 0}, {9, 0}};
+    for (const auto & each : cases) {
+        MdlPose pose;
+        MdlPoseReset(1, 0, &pose);
+        MdlPoseApply({&track, 1}, each.time, 1, &pose);
+        EXPECT_FLOAT_EQ(pose.bones[0].move[0], each.x) << each.time;
+        EXPECT_EQ(pose.bones[0].size, 1);  // lies behind the move
+    }
+}
