@@ -3,49 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-// --- colours and shapes
-
-void PaintColor(cairo_t * cairo, u32 color, f64 alpha) {
-    cairo_set_source_rgba(cairo, (color >> 16 & 0xFF) / 255.0, (color >> 8 & 0xFF) / 255.0,
-                          (color & 0xFF) / 255.0, alpha);
-}
-
-void PaintKeep(cairo_t * cairo, u32 color, f64 alpha) {
-    PaintColor(cairo, color, alpha);
-    cairo_fill_preserve(cairo);
-}
-
-void PaintFill(cairo_t * cairo, u32 color, f64 alpha) {
-    PaintColor(cairo, color, alpha);
-    cairo_fill(cairo);
-}
-
-void PaintStroke(cairo_t * cairo, f64 width, u32 color, f64 alpha) {
-    PaintColor(cairo, color, alpha);
-    cairo_set_line_width(cairo, width);
-    cairo_stroke(cairo);
-}
-
-void PaintRounded(cairo_t * cairo, f64 x, f64 y, f64 width, f64 height, f64 radius) {
-    constexpr f64 QUARTER = 1.57079632679489662;
-    cairo_new_sub_path(cairo);
-    cairo_arc(cairo, x + width - radius, y + radius, radius, -QUARTER, 0);
-    cairo_arc(cairo, x + width - radius, y + height - radius, radius, 0, QUARTER);
-    cairo_arc(cairo, x + radius, y + height - radius, radius, QUARTER, 2 * QUARTER);
-    cairo_arc(cairo, x + radius, y + radius, radius, 2 * QUARTER, 3 * QUARTER);
-    cairo_close_path(cairo);
-}
-
-void PaintText(cairo_t * cairo, f64 x, f64 y, f64 size, const char * text) {
-    cairo_text_extents_t extents;
-    cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
-    cairo_set_font_size(cairo, size);
-    cairo_text_extents(cairo, text, &extents);
-    cairo_move_to(cairo, x - extents.x_bearing - extents.width / 2,
-                  y - extents.y_bearing - extents.height / 2);
-    cairo_show_text(cairo, text);
-}
-
 // --- canvas
 
 Canvas::Canvas(u32 width, u32 height) : m_width(width), m_height(height) {

@@ -1,42 +1,18 @@
 // picture.h - a topic's pictures: painted with Cairo, or by a function from a place to a colour.
 //
-//     Canvas canvas(64, 16);                                     // four cells of 16 x 16
-//     for (u32 i = 0; i < 4; ++i) {
-//         const CanvasCell cell(&canvas, i, 16, 16);             // its corner is the origin, its sides are the clip
-//         PaintRounded(canvas, 1, 1, 14, 14, 3);
-//         PaintFill(canvas, i == 3 ? COLOR_DISABLED : COLOR_RAISED);
-//     }
+//     Canvas canvas(64, 64);
+//     cairo_arc(canvas, 32, 32, 30, 0, 6.3);
+//     cairo_fill(canvas);
 //     PictureWrite(134723, canvas);
 //
-// All flat pictures share the colours and shapes below, so that they look like one hand's work. ./content sheet
-// TOPIC shows a topic's pictures on one page.
+// What belongs to the interface is painted with brush.h, so that it looks like one hand's work. ./content sheet TOPIC
+// shows a topic's pictures on one page.
 #pragma once
 #include "sandbox/builder/content.h"
 #include "sandbox/builder/paint.h"
 #include <cairo.h>
 #include <functional>
 #include <vector>
-
-// --- colours and shapes
-
-enum Color : u32 {  // 0xRRGGBB
-    COLOR_BODY = 0x171B22,
-    COLOR_WELL = 0x0C0F14,
-    COLOR_RAISED = 0x2B323D,
-    COLOR_RIM = 0x8A7346,
-    COLOR_OUTLINE = 0x000000,
-    COLOR_GOLD = 0xD9BE7C,  // hot, chosen, default
-    COLOR_DISABLED = 0x3A3D42,
-};
-
-void PaintColor(cairo_t * cairo, u32 color, f64 alpha = 1);  // for what is painted next
-void PaintKeep(cairo_t * cairo, u32 color, f64 alpha = 1);   // fills the path, which stays for the next call
-void PaintFill(cairo_t * cairo, u32 color, f64 alpha = 1);   // fills it and ends it, as PaintStroke does
-void PaintStroke(cairo_t * cairo, f64 width, u32 color, f64 alpha = 1);
-void PaintRounded(cairo_t * cairo, f64 x, f64 y, f64 width, f64 height, f64 radius);  // adds to the path
-void PaintText(cairo_t * cairo, f64 x, f64 y, f64 size, const char * text);           // its middle is at x, y
-
-// --- pictures
 
 struct Picture {
     u32              width;

@@ -1,0 +1,10 @@
+#include "sandbox/content/skin/skin.h"
+
+void ContentMake() {
+    SkinWriteWindows();
+    SkinWriteButtons();
+    SkinWriteFields();
+    SkinWriteBars();
+    SkinWriteMarks();
+    SkinWriteCursors();
+}
