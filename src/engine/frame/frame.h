@@ -356,6 +356,8 @@ void FrameContentAddArtSlicedThirds(FrameId frame, const Rect2f & rect, const Fr
                                     FrameLayer layer, HGrModel * model = nullptr);
 void FrameContentAddMaterial(FrameId frame, const Rect2f & rect, HGrMaterial material,
                              const FrameTexels & texels, FrameLayer layer, HGrModel * model = nullptr);
+void FrameContentAddColor(FrameId frame, const Rect2f & rect, u32 color, FrameLayer layer,
+                          HGrModel * model = nullptr);  // ARGB
 void FrameContentAddOutline(FrameId frame, const Rect2f & rect, u32 color, u32 dashes, FrameLayer layer);
 void FrameContentAddModels(FrameId frame, u32 count, const HGrModel * models,
                            FrameLayer layer);  // shares them
@@ -456,7 +458,6 @@ HFrameImageList FrameImageListCreate(const FrameImageKind & kind, Coord2u imageD
 HFrameImageList FrameImageListCreateFromArt(const FrameImageKind & kind, Coord2u imageDims, Coord2u artDims,
                                             const char16_t * filename, u32 count);
 void            FrameImageListAddLayer(HFrameImageList list, const FrameImageKind & kind);  // a second one
-void            FrameImageListSetMaterial(HFrameImageList list, u32 materialFlags, u32 sortOrder);
 Coord2u         FrameImageListGetDims(HFrameImageList list);
 u32             FrameImageListAlloc(HFrameImageList list);
 void            FrameImageListFreeImage(HFrameImageList list, u32 image);
@@ -469,11 +470,12 @@ enum FrameImageBlt : u32 {
 FRAME_BITS(FrameImageBlt)
 void FrameImageListCopy(HFrameImageList dest, u32 destImage, HFrameImageList source, u32 sourceImage,
                         FrameImageBlt flags = FRAME_IMAGE_BLT_PLAIN);
-void FrameImageListBlt(HFrameImageList list, u32 image, HGrTexture source, Coord2u sourcePosition,
-                       u32 bltFlags, FrameImageBlt flags = FRAME_IMAGE_BLT_PLAIN);
+// sourceLevel: a smaller version of the source, each level half as large as the one before.
+void FrameImageListBlt(HFrameImageList list, u32 image, HGrTexture source, Coord2u sourcePosition = {0, 0},
+                       FrameImageBlt flags = FRAME_IMAGE_BLT_PLAIN, u32 sourceLevel = 0);
 void FrameImageListBltRect(HFrameImageList list, u32 image, Coord2u offset, HGrTexture source,
-                           const FrameArtRegion & region, u32 bltFlags,
-                           FrameImageBlt flags = FRAME_IMAGE_BLT_PLAIN);
+                           const FrameArtRegion & region, FrameImageBlt flags = FRAME_IMAGE_BLT_PLAIN,
+                           u32 sourceLevel = 0);
 
 // The caller closes what these give. texels: where the image lies in it.
 HGrMaterial FrameImageListGetTexture(HFrameImageList list, u32 image, FrameTexels * texels);
@@ -621,9 +623,13 @@ struct FrameFontDesc {
     const FrameCharRange *   ranges;
 };
 void FrameFontRegister(const FrameFontDesc & font);
-// In the current language and size. The caller closes the handle; what he does not want to know is null.
-void FrameFontGet(u32 font, HGrFont * handle, f32 * height, u32 * fontFlags);
-f32  FrameFontGetScale();  // of this size class and language, 1 for the usual one
+struct FrameFont {
+    HGrFont handle;  // the frame system's own: good until the language or the text size changes
+    f32     height;  // of a line
+    u32     fontFlags;
+};
+FrameFont FrameFontGet(u32 font);  // for a number that is not there, the nearest one below
+f32       FrameFontGetScale();     // of this size class and language, 1 for the usual one
 
 struct FrameTextStyle {
     u32              font = 0;

@@ -11,8 +11,6 @@ void FrameChangeState(Frame * frame, u32 set, u32 clear, u32 toggle) {
     FrameKeyOnState(frame, changed);
     if (frame->IsDead()) return;
     FrameMouseOnState(frame, changed);
-    if (frame->IsDead()) return;
-    FrameTextOnState(frame, changed);
 }
 
 bool FrameIsSeen(const Frame * frame) {

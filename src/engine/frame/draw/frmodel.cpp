@@ -1,12 +1,250 @@
-#include "engine/frame/frameint.h"
+#include "engine/frame/draw/frmodel.h"
+#include "base/rtl/hash.h"
+#include "base/rtl/str.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grbuild.h"
+#include "engine/gr/model/grgeo.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/view/grtrans.h"
+#include <cmath>
+#include <utility>
 
-void FrameContentAddArt(FrameId, const Rect2f &, const FrameArt &, const FrameArtRegion &, FrameLayer,
-                        HGrModel *) {}
-void FrameContentAddArtSliced(FrameId, const Rect2f &, const FrameArt &, const FrameInsets &, FrameLayer,
-                              HGrModel *) {}
-void FrameContentAddArtSlicedThirds(FrameId, const Rect2f &, const FrameArt &, FrameLayer, HGrModel *) {}
-void FrameContentAddMaterial(FrameId, const Rect2f &, HGrMaterial, const FrameTexels &, FrameLayer,
-                             HGrModel *) {}
-void FrameContentAddOutline(FrameId, const Rect2f &, u32, u32, FrameLayer) {}
-void FrameContentAddModels(FrameId, u32, const HGrModel *, FrameLayer) {}
-void FrameDrawShutdown() {}
+// --- art ----------------------------------------------------------------------------------------------
+
+namespace {
+
+struct ArtTexture {
+    explicit ArtTexture(const char16_t * name)
+        : filename(StrDup(name)),
+          texture(GrTextureCreateFromFile(name, GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS)) {}
+    ~ArtTexture() {
+        HandleCloseSafe(texture);
+        MemFree(filename);
+    }
+    ArtTexture(const ArtTexture &) = delete;
+    ArtTexture & operator=(const ArtTexture &) = delete;
+
+    char16_t * filename;
+    HGrTexture texture;
+    THashLink  link;
+};
+using ArtTextures = THash<ArtTexture, &ArtTexture::link, &ArtTexture::filename>;
+
+}  // namespace
+
+static ArtTextures & Textures() {
+    static ArtTextures s_textures;
+    return s_textures;
+}
+
+static HGrTexture FindTexture(const char16_t * filename) {
+    ArtTexture * entry = Textures().Find(filename);
+    if (!entry) {
+        entry = new ArtTexture(filename);
+        Textures().Add(entry);
+    }
+    return entry->texture;
+}
+
+HGrMaterial FrameArtMaterial(const FrameArt & art) {
+    constexpr u32    FADES = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
+    constexpr u32    SORT_MODULATED = 12;  // behind everything that covers or adds
+    const HGrTexture texture = FindTexture(art.filename);
+    const u32        texFlags = art.texFlags | (art.texFlags & GR_TEXFLAG_DXTL ? 0 : FADES);
+    return GrMaterialCreate(1, &texture, &art.texOp, &texFlags, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
+                            art.texOp < GR_TEXOP_MODULATE ? GR_SORT_DEFAULT : SORT_MODULATED);
+}
+
+// --- models -------------------------------------------------------------------------------------------
+
+namespace {
+
+struct Vertex {
+    static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1);
+    f32                    x, y, z;
+    f32                    u, v;
+};
+static_assert(sizeof(Vertex) == GrFvfGetStride(Vertex::FVF));
+
+}  // namespace
+
+// A grid of `side` times `side` corners, row by row from the bottom, as triangles.
+template <u32 SIDE>
+struct GridIndices {
+    static constexpr u32 COUNT = (SIDE - 1) * (SIDE - 1) * 6;
+    u16                  indices[COUNT];
+    constexpr GridIndices() : indices{} {
+        u32 at = 0;
+        for (u32 y = 0; y + 1 < SIDE; ++y) {
+            for (u32 x = 0; x + 1 < SIDE; ++x) {
+                const u32 a = y * SIDE + x, b = a + 1, c = a + SIDE, d = c + 1;
+                for (const u32 corner : {a, c, b, b, c, d}) indices[at++] = static_cast<u16>(corner);
+            }
+        }
+    }
+};
+
+static HGrModel Build(u32 vertexCount, const Vertex * vertices, u32 indexCount, const u16 * indices,
+                      HGrMaterial material) {
+    constexpr u32   TAG = HandleKey("frme"), RENDER_GROUP = 6;
+    const HGrGeoset geoset = GrGeosetCreate({vertexCount, Vertex::FVF, vertices, indexCount, indices}, 0);
+    if (!geoset) return nullptr;
+    const HGrModel model = GrModelCreate(1, &geoset, &material, nullptr, nullptr);
+    HandleClose(geoset);
+    if (!model) return nullptr;
+    GrModelSetTag(model, TAG);
+    GrModelSetRenderGroup(model, RENDER_GROUP);
+    GrTransformPush(GR_TRANSFORM_MODEL);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    GrModelSetTransform(model, 0);
+    GrTransformPop(GR_TRANSFORM_MODEL);
+    return model;
+}
+
+HGrModel FrameModelQuad(const Rect2f & rect, const FrameTexels & texels, HGrMaterial material) {
+    static constexpr GridIndices<2> s_grid;
+    const Coord2f                   top = texels.position;
+    const Coord2f                   end = {top.x + texels.size.x, top.y + texels.size.y};
+    const Vertex                    vertices[] = {{rect.x0, rect.y0, 0, top.x, end.y},
+                                                  {rect.x1, rect.y0, 0, end.x, end.y},
+                                                  {rect.x0, rect.y1, 0, top.x, top.y},
+                                                  {rect.x1, rect.y1, 0, end.x, top.y}};
+    return Build(ArrayLength(vertices), vertices, s_grid.COUNT, s_grid.indices, material);
+}
+
+// From the middle of the first pixel to the middle of the last: filtering reaches nothing beside them.
+HGrModel FrameModelArt(const Rect2f & rect, const FrameArt & art, const FrameArtRegion & region) {
+    const HGrMaterial material = FrameArtMaterial(art);
+    if (!material) return nullptr;
+    const f32         width = static_cast<f32>(art.dims.x), height = static_cast<f32>(art.dims.y);
+    const FrameTexels texels = {
+        {(static_cast<f32>(region.position.x) + 0.5f) / width,
+         (static_cast<f32>(region.position.y) + 0.5f) / height},
+        {(static_cast<f32>(region.size.x) - 1) / width, (static_cast<f32>(region.size.y) - 1) / height}};
+    const HGrModel model = FrameModelQuad(rect, texels, material);
+    HandleClose(material);
+    return model;
+}
+
+// --- nine pieces --------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr u32 LINES = 4;
+
+struct Axis {  // where the lines between the pieces lie, on the screen and in the art
+    f32 at[LINES];
+    f32 texture[LINES];
+};
+
+}  // namespace
+
+// Where there is no room for both borders they share what there is, and show less of themselves.
+static Axis Slice(f32 start, f32 end, f32 startBorder, f32 endBorder, f32 texels) {
+    const f32 half = 0.5f / texels, inner = 1 - 2 * half;
+    const f32 direction = start > end ? -1.0f : 1.0f;
+    const f32 first = start + direction * startBorder, second = end - direction * endBorder;
+    if ((second - first) * direction >= 0)
+        return {
+            {start, first, second, end},
+            {half, half + inner * startBorder / texels, half + inner * (1 - endBorder / texels), 1 - half}};
+    const f32 split = start + (end - start) * startBorder / (startBorder + endBorder);
+    return {{start, split, split, end},
+            {half, std::abs(split - start) / texels, 1 - std::abs(end - split) / texels, 1 - half}};
+}
+
+HGrModel FrameModelArtSliced(const Rect2f & rect, const FrameArt & art, const FrameInsets & borders) {
+    static constexpr GridIndices<LINES> s_grid;
+    const HGrMaterial                   material = FrameArtMaterial(art);
+    if (!material) return nullptr;
+    const Axis x = Slice(rect.x0, rect.x1, borders.left, borders.right, static_cast<f32>(art.dims.x));
+    const Axis y = Slice(rect.y0, rect.y1, borders.bottom, borders.top, static_cast<f32>(art.dims.y));
+    Vertex     vertices[LINES * LINES];
+    for (u32 i = 0; i < ArrayLength(vertices); ++i) {
+        const u32 column = i % LINES, row = i / LINES;
+        vertices[i] = {x.at[column], y.at[row], 0, x.texture[column], 1 - y.texture[row]};
+    }
+    const HGrModel model = Build(ArrayLength(vertices), vertices, s_grid.COUNT, s_grid.indices, material);
+    HandleClose(material);
+    return model;
+}
+
+// --- plain colours ------------------------------------------------------------------------------------
+
+// White, one for each alpha: the model brings the colour, and its own alpha fades with the frame.
+static HGrMaterial s_white[256];
+
+static HGrMaterial WhiteMaterial(u32 alpha) {
+    constexpr u32 WHITE = 0xFFFFFF, TEX_OP = GR_TEXOP_BLEND_ALPHA;
+    constexpr u32 TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
+    if (s_white[alpha]) return s_white[alpha];
+    const HGrTexture texture = GrTextureCreateSolid(alpha << 24 | WHITE);
+    s_white[alpha] = GrMaterialCreate(1, &texture, &TEX_OP, &TEX_FLAGS, nullptr, nullptr,
+                                      FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    HandleClose(texture);
+    return s_white[alpha];
+}
+
+HGrModel FrameModelColor(const Rect2f & rect, u32 color) {
+    constexpr u32  OPAQUE = 0xFF000000;
+    const HGrModel model = FrameModelQuad(rect, {}, WhiteMaterial(color >> 24));
+    if (model) GrModelSetColor(model, color | OPAQUE);
+    return model;
+}
+
+void FrameArtFlush() {
+    while (ArtTexture * entry = Textures().Head()) {
+        Textures().Remove(entry);
+        delete entry;
+    }
+    for (HGrMaterial & material : s_white) HandleCloseSafe(std::exchange(material, nullptr));
+}
+
+// --- outline ------------------------------------------------------------------------------------------
+
+static constexpr u32 DASHES = 32;
+
+static HGrMaterial DashMaterial(u32 color, u32 dashes) {
+    constexpr u32 ROWS = 4;  // the fewest that a texture has
+    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA;
+    constexpr u32 TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA | GR_TEXFLAG_CLAMP_V;
+    u32           pixels[ROWS][DASHES];
+    for (auto & row : pixels) {
+        for (u32 i = 0; i < DASHES; ++i) row[i] = dashes >> i & 1 ? color : 0;
+    }
+    u8 *              levels[] = {reinterpret_cast<u8 *>(pixels), nullptr};
+    const HGrTexture  texture = GrTextureCreate(levels, GR_FORMAT_ARGB8888, {DASHES, ROWS}, 1,
+                                                GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
+    const HGrMaterial material = GrMaterialCreate(1, &texture, &TEX_OP, &TEX_FLAGS, nullptr, nullptr,
+                                                  FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    HandleClose(texture);
+    return material;
+}
+
+HGrModel FrameModelOutline(const Rect2f & rect, f32 thickness, u32 color, u32 dashes) {
+    const HGrMaterial material = DashMaterial(color, dashes);
+    if (!material) return nullptr;
+    const f32    width = rect.x1 - rect.x0, height = rect.y1 - rect.y0;
+    const Rect2f edges[] = {{rect.x0, rect.y0, rect.x1, rect.y0 + thickness},
+                            {rect.x0, rect.y1 - thickness, rect.x1, rect.y1},
+                            {rect.x0, rect.y0, rect.x0 + thickness, rect.y1},
+                            {rect.x1 - thickness, rect.y0, rect.x1, rect.y1}};
+    Vertex       vertices[4 * ArrayLength(edges)];
+    u16          indices[6 * ArrayLength(edges)];
+    for (u32 i = 0; i < ArrayLength(edges); ++i) {
+        const Rect2f & edge = edges[i];
+        const bool     isLevel = i < 2;
+        const f32      u = (isLevel ? width : height) / DASHES;
+        const u32      first = 4 * i;
+        vertices[first] = {edge.x0, edge.y0, 0, 0, 0};
+        vertices[first + 1] = {edge.x1, edge.y0, 0, isLevel ? u : 0, 0};
+        vertices[first + 2] = {edge.x0, edge.y1, 0, isLevel ? 0 : u, 0};
+        vertices[first + 3] = {edge.x1, edge.y1, 0, u, 0};
+        for (u32 k = 0; k < 6; ++k)
+            indices[6 * i + k] = static_cast<u16>(first + GridIndices<2>().indices[k]);
+    }
+    const HGrModel model = Build(ArrayLength(vertices), vertices, ArrayLength(indices), indices, material);
+    HandleClose(material);
+    return model;
+}

@@ -1,0 +1,119 @@
+// What a frame's classes paint with: pictures, colours, text and models, each into a layer that is asked for.
+#include "engine/frame/draw/frcontent.h"
+#include "engine/frame/draw/frmodel.h"
+#include <cmath>
+
+static bool IsFinite(const Rect2f & rect) {
+    return std::isfinite(rect.x0) && std::isfinite(rect.y0) && std::isfinite(rect.x1) &&
+           std::isfinite(rect.y1);
+}
+
+// `build` makes the model for the rectangle in whole pixels.
+template <class Build>
+static void Add(FrameId id, const Rect2f & rect, FrameLayer layer, HGrModel * out, const Build & build) {
+    if (out) *out = nullptr;
+    Frame * frame = FrameFromId(id);
+    if (!frame || !IsFinite(rect)) return;
+    const HGrModel model = build(FrameRoundToPixel(rect));
+    if (!VERIFY(model)) return;
+    if (out) *out = HandleDuplicate(model);
+    FrameLayerAdd(frame, layer, model);
+}
+
+static bool IsArt(const FrameArt & art) {
+    return VERIFY(art.filename) && VERIFY(MathIsPow2(art.dims.x) && MathIsPow2(art.dims.y)) &&
+           VERIFY(art.dims.x >= art.dims.y);
+}
+
+void FrameContentAddArt(FrameId frame, const Rect2f & rect, const FrameArt & art,
+                        const FrameArtRegion & region, FrameLayer layer, HGrModel * model) {
+    if (model) *model = nullptr;
+    if (!IsArt(art) || MathRectIsEmpty(rect)) return;
+    Add(frame, rect, layer, model,
+        [&](const Rect2f & snapped) { return FrameModelArt(snapped, art, region); });
+}
+
+void FrameContentAddArtSliced(FrameId frame, const Rect2f & rect, const FrameArt & art,
+                              const FrameInsets & borders, FrameLayer layer, HGrModel * model) {
+    if (model) *model = nullptr;
+    if (!IsArt(art)) return;
+    Add(frame, rect, layer, model,
+        [&](const Rect2f & snapped) { return FrameModelArtSliced(snapped, art, borders); });
+}
+
+void FrameContentAddArtSlicedThirds(FrameId frame, const Rect2f & rect, const FrameArt & art,
+                                    FrameLayer layer, HGrModel * model) {
+    const f32 x = static_cast<f32>(art.dims.x) / 3, y = static_cast<f32>(art.dims.y) / 3;
+    FrameContentAddArtSliced(frame, rect, art, {x, y, x, y}, layer, model);
+}
+
+void FrameContentAddMaterial(FrameId frame, const Rect2f & rect, HGrMaterial material,
+                             const FrameTexels & texels, FrameLayer layer, HGrModel * model) {
+    if (model) *model = nullptr;
+    if (!VERIFY(material)) return;
+    Add(frame, rect, layer, model,
+        [&](const Rect2f & snapped) { return FrameModelQuad(snapped, texels, material); });
+}
+
+void FrameContentAddImage(FrameId frame, const Rect2f & rect, HFrameImageList list, u32 image,
+                          FrameLayer layer, HGrModel * model) {
+    if (model) *model = nullptr;
+    FrameTexels       texels;
+    const HGrMaterial material = FrameImageListGetTexture(list, image, &texels);
+    if (!material) return;
+    FrameContentAddMaterial(frame, rect, material, texels, layer, model);
+    HandleClose(material);
+}
+
+void FrameContentAddColor(FrameId frame, const Rect2f & rect, u32 color, FrameLayer layer, HGrModel * model) {
+    Add(frame, rect, layer, model, [&](const Rect2f & snapped) { return FrameModelColor(snapped, color); });
+}
+
+void FrameContentAddOutline(FrameId frame, const Rect2f & rect, u32 color, u32 dashes, FrameLayer layer) {
+    Add(frame, rect, layer, nullptr, [&](const Rect2f & snapped) {
+        return FrameModelOutline(snapped, FrameGetPixelSize(), color, dashes);
+    });
+}
+
+void FrameContentAddModels(FrameId id, u32 count, const HGrModel * models, FrameLayer layer) {
+    Frame * frame = FrameFromId(id);
+    if (!frame || !VERIFY(!count || models)) return;
+    for (u32 i = 0; i < count; ++i) FrameLayerAdd(frame, layer, HandleDuplicate(models[i]));
+}
+
+void FrameContentAddText(FrameId id, const FrameText & text, FrameLayer layer, TArray<HGrModel> * models) {
+    Frame * frame = FrameFromId(id);
+    if (!frame || !VERIFY(text.text) || !IsFinite(text.rect)) return;
+    TArray<HGrModel> lines;
+    FrameTextLayout(id, text, nullptr, &lines);
+    if (models) FrameContentAddModels(id, lines.Count(), lines.Data(), layer);
+    for (const HGrModel model : lines) {
+        if (models)
+            models->Add(model);
+        else
+            FrameLayerAdd(frame, layer, model);
+    }
+}
+
+// --- painting on request ------------------------------------------------------------------------------
+
+void FrameContentRequest(FrameId id, u32 kind, uptr value, const Rect2f & rect, FrameLayer layer,
+                         HGrModel * model) {
+    if (model) *model = nullptr;
+    if (Frame * frame = FrameFromId(id)) FrameTell<FrameMsgContent>(frame, {kind, value, rect, layer, model});
+}
+
+void FrameDefProc(const FrameMsg & msg) {
+    static constexpr u32 COLORS[FRAME_CONTENT_LAYERS] = {0xFF000000, 0xFF202020, 0xFF808080, 0xFFFFFFFF,
+                                                         0xFF808080, 0xFF808080, 0xFFFFFFFF, 0xFFFFFFFF,
+                                                         0x20000000, 0x20000000};
+    if (msg.id != FrameMsgContent::ID) return FrameCallBaseProc(msg);
+    const auto & part = msg.Data<FrameMsgContent>();
+    if (VERIFY(part.layer < FRAME_CONTENT_LAYERS))
+        FrameContentAddColor(msg.frame, part.rect, COLORS[part.layer], part.layer, part.model);
+}
+
+void FrameDrawShutdown() {
+    FrameFontFlush();
+    FrameArtFlush();
+}
