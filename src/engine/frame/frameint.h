@@ -68,6 +68,9 @@ private:
     u32   m_count = 0;
 };
 
+struct FrameForm;
+struct FrameFormEntry;
+
 struct FrameSubscription {
     Frame * frame = nullptr;  // null: a mark in a broadcast's walk
     u32     msgId = 0;
@@ -121,8 +124,8 @@ struct Frame {
     std::vector<FrameLayoutAnchor> anchors;
 
     // Forms
-    u32 form = ~0u;         // applied to the frame
-    u32 formControl = ~0u;  // its entry in the parent's
+    const FrameForm *      form = nullptr;       // applied to the frame
+    const FrameFormEntry * formEntry = nullptr;  // its place in the parent's
 
     TList<FrameSubscription, &FrameSubscription::frameLink> subscriptions;
 
@@ -226,3 +229,9 @@ Coord2f FrameFormGetMinSize(const Frame * frame);
 Coord2f FrameFormGetControlSize(const Frame * frame, const Coord2f & parentSize);
 // From the parent's top left corner, downwards.
 Coord2f FrameFormGetControlPosition(const Frame * frame, const Coord2f & parentSize, const Coord2f & size);
+
+// --- Pictures of a playback -------------------------------------------------------------------------
+
+void FrameCaptureBegin(HGrDevice device);
+void FrameCaptureTake();
+void FrameCaptureEnd();

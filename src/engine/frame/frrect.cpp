@@ -329,7 +329,7 @@ static Coord2f ProposedOffset(const Frame * frame, const Coord2f & size) {
     const FramePlacement & placement = frame->placement;
     const Coord2f          parent = SizeOf(frame->parent->client);
     if (placement.anchors & FRAME_ANCHOR_FORM) {
-        if (frame->formControl == ~0u) return {};
+        if (!frame->formEntry) return {};
         const Coord2f position = FrameFormGetControlPosition(frame, parent, size);
         return {position.x, parent.y - position.y - size.y};
     }

@@ -212,9 +212,6 @@ void UiSetFrameRateLimit(u32 framesPerSecond) {
     EventSetFrameRateLimit(isPaced ? 0 : rate);
 }
 
-void FrameBroadcastMsg(u32, const void *, u32) {}
-void FrameSetKeyRemap(u32, const u32 *) {}
-
 void UiPrefGetValueMap(u32, const PrefMapping ** table, u32 * count) {
     static constexpr PrefMapping SAME[] = {{0, 0}};
     *table = SAME;

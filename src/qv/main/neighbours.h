@@ -15,22 +15,9 @@ enum ConstText : u32 {
 };
 const char * ConstTextEmbGet(u32 text);
 
-// --- User interface frames
+// --- Screens
 
 constexpr u32 KEYS = 117;  // what keys can be bound to
-
-void FrameBroadcastMsg(u32 message, const void * data, u32 flags = 0);  // to every frame that listens to it
-void FrameSetKeyRemap(u32 count, const u32 * keyMap);
-
-struct FramePlacement {
-    u32 flags;
-    f32 p1;
-    f32 p2;
-    f32 p3;
-    f32 p4;
-};
-
-// --- Screens
 
 bool UiInitialize(const StartRecord & record);  // false: it has shown why, and asked to quit
 void UiCreateRoot();

@@ -78,16 +78,11 @@ void PrefFlushOnExit() {
 
 // --- Storing; each tells whether it made a difference
 
-static void Broadcast(u32 message, u32 pref, uptr value) {
-    const PrefChange change = {pref, value};
-    FrameBroadcastMsg(message, &change);
-}
-
 static bool StoreEnum(u32 pref, u32 index) {
     ASSERT(pref < PREF_ENUMS);
     if (index == s_enums[pref]) return false;
     s_enums[pref] = index;
-    Broadcast(PREF_MSG_ENUM, pref, index);
+    FrameBroadcast(PrefMsgEnum{{pref, index}});
     return true;
 }
 
@@ -95,7 +90,7 @@ static bool StoreFlag(u32 pref, u32 value) {
     ASSERT(pref < PREF_FLAGS);
     if (!value == !s_flags[pref]) return false;
     s_flags[pref] = value;
-    Broadcast(PREF_MSG_FLAG, pref, value);
+    FrameBroadcast(PrefMsgFlag{{pref, value}});
     return true;
 }
 
@@ -154,7 +149,7 @@ static bool StoreWindow(u32 pref, const PrefWindow & window) {
     ASSERT(pref < PREF_WINDOWS);
     if (WindowsEqual(s_windows[pref], window)) return false;
     s_windows[pref] = window;
-    Broadcast(PREF_MSG_WINDOW, pref, reinterpret_cast<uptr>(&s_windows[pref]));
+    FrameBroadcast(PrefMsgWindow{{pref, reinterpret_cast<uptr>(&s_windows[pref])}});
     return true;
 }
 
@@ -270,7 +265,7 @@ void PrefSetValue(u32 pref, u32 clientValue) {
     }
     if (!StoreValue(pref, clientValue)) return;
     PrefMarkDirty(info.location, VOLATILITY_CHOICE);
-    Broadcast(PREF_MSG_VALUE, pref, s_values[pref]);
+    FrameBroadcast(PrefMsgValue{{pref, s_values[pref]}});
 }
 
 u32 PrefGetChatFilter() {
@@ -342,18 +337,18 @@ void PrefWindowFromPlacement(u32 pref, const FramePlacement & placement, PrefWin
     PrefGetWindow(pref, window);
     for (u32 bit = 0; bit < ArrayLength(PLACEMENT_FLAGS); ++bit) {
         window->flags &= ~PLACEMENT_FLAGS[bit];
-        if (placement.flags >> bit & 1) window->flags |= PLACEMENT_FLAGS[bit];
+        if (placement.anchors >> bit & 1) window->flags |= PLACEMENT_FLAGS[bit];
     }
-    window->x1 = placement.p1;
-    window->y1 = placement.p4;
-    window->x2 = placement.p3;
-    window->y2 = placement.p2;
+    window->x1 = placement.x0;
+    window->y1 = placement.y1;
+    window->x2 = placement.x1;
+    window->y2 = placement.y0;
 }
 
 void PrefWindowToPlacement(const PrefWindow & window, FramePlacement * placement) {
     *placement = {0, window.x1, window.y2, window.x2, window.y1};
     for (u32 bit = 0; bit < ArrayLength(PLACEMENT_FLAGS); ++bit)
-        if (window.flags & PLACEMENT_FLAGS[bit]) placement->flags |= 1u << bit;
+        if (window.flags & PLACEMENT_FLAGS[bit]) placement->anchors |= 1u << bit;
 }
 
 // --- Defaults

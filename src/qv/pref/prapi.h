@@ -10,6 +10,7 @@
 //
 // All of this belongs to the thread of the interactive event context.
 #pragma once
+#include "engine/frame/frame.h"
 #include "qv/main/neighbours.h"
 
 enum PrefEnum : u32 {
@@ -102,16 +103,23 @@ enum PrefValue : u32 {
 void PrefInit();
 void PrefFlushOnExit();  // writes what has not been written yet
 
-// --- Choices. A change sends the interface a message with PrefChange.
-
-constexpr u32 PREF_MSG_ENUM = 0x1000013E;    // the option's index
-constexpr u32 PREF_MSG_FLAG = 0x1000013F;    // the flag
-constexpr u32 PREF_MSG_VALUE = 0x10000140;   // the value
-constexpr u32 PREF_MSG_WINDOW = 0x10000141;  // a const PrefWindow *
+// --- Choices. Each change is broadcast to the frames.
 
 struct PrefChange {
     u32  pref;
     uptr value;
+};
+struct PrefMsgEnum : PrefChange {  // the option's index
+    static constexpr u32 ID = 0x1000013E;
+};
+struct PrefMsgFlag : PrefChange {
+    static constexpr u32 ID = 0x1000013F;
+};
+struct PrefMsgValue : PrefChange {
+    static constexpr u32 ID = 0x10000140;
+};
+struct PrefMsgWindow : PrefChange {  // a const PrefWindow *
+    static constexpr u32 ID = 0x10000141;
 };
 
 i32  PrefGetEnum(u32 pref);

@@ -93,7 +93,7 @@ bool UiInitialize(const StartRecord & record) {
 
 // --- What the preferences ask
 
-void FrameBroadcastMsg(u32, const void *, u32) {}
+void FrameBroadcastRaw(u32, void *, const void *) {}
 void FrameSetKeyRemap(u32, const u32 *) {}
 u32  GcGetAccountTerritory() { return 0; }
 bool GcSendAccountPrefs(u32, const void *) { return Call(__func__); }

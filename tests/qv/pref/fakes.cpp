@@ -6,7 +6,7 @@
 
 PrefFakes g_fakes;
 
-void FrameBroadcastMsg(u32 message, const void * data, u32) {
+void FrameBroadcastRaw(u32 message, void * data, const void *) {
     ++g_fakes.messages;
     g_fakes.lastMessage = message;
     g_fakes.lastChange = *static_cast<const PrefChange *>(data);

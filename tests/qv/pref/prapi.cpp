@@ -56,7 +56,7 @@ TEST_F(Pref, ChangesAreTold) {
     EXPECT_EQ(g_fakes.messages, 0u);
     PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, 5);
     EXPECT_EQ(PrefGetFlag(PREF_FLAG_AUTO_HIDE_UI), 5u);
-    EXPECT_EQ(g_fakes.lastMessage, PREF_MSG_FLAG);
+    EXPECT_EQ(g_fakes.lastMessage, u32{PrefMsgFlag::ID});
     EXPECT_EQ(g_fakes.lastChange.value, 5u);
 
     PrefSetEnum(PREF_ENUM_UI_SCALE, 2);
@@ -66,7 +66,7 @@ TEST_F(Pref, ChangesAreTold) {
     EXPECT_EQ(PrefGetEnum(PREF_ENUM_UI_SCALE), -1);
 
     PrefSetValue(PREF_VALUE_VOL_MUSIC, 100);
-    EXPECT_EQ(g_fakes.lastMessage, PREF_MSG_VALUE);
+    EXPECT_EQ(g_fakes.lastMessage, u32{PrefMsgValue::ID});
     const u32 messages = g_fakes.messages;
     PrefSetValue(PREF_VALUE_VOL_MUSIC, 100);
     EXPECT_EQ(g_fakes.messages, messages);
@@ -74,7 +74,7 @@ TEST_F(Pref, ChangesAreTold) {
 
     const PrefWindow window = {PREF_WINDOW_SHOWN, 1, 2, 3, 4};
     PrefSetWindow(7, window);
-    EXPECT_EQ(g_fakes.lastMessage, PREF_MSG_WINDOW);
+    EXPECT_EQ(g_fakes.lastMessage, u32{PrefMsgWindow::ID});
     EXPECT_EQ(reinterpret_cast<const PrefWindow *>(g_fakes.lastChange.value)->x2, 3);
     PrefSetWindowVisible(7, false);
     EXPECT_FALSE(PrefGetWindowVisible(7));

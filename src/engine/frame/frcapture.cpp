@@ -1,0 +1,46 @@
+// A playback writes its pictures into a folder "Capture" beside the program, when there is one.
+#include "base/os/system/path.h"
+#include "base/rtl/str.h"
+#include "engine/event/event.h"
+#include "engine/frame/frameint.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/img/grimage.h"
+
+static constexpr Coord2u DIMS = {640, 480};
+
+static ImgBits s_bits;
+static u32     s_count;
+
+static void CapturePath(char16_t * path, u32 chars) {
+    PathGetProgramDir(path, chars);
+    StrAppend(path, u"Capture", chars);
+}
+
+void FrameCaptureBegin(HGrDevice device) {
+    if (!EventIsPlayback()) return;
+    char16_t          path[MAX_PATH];
+    TArray<PathFound> found;
+    CapturePath(path, ArrayLength(path));
+    PathFindFiles(&found, path, PATH_FIND_FOLDERS);
+    if (found.IsEmpty()) return;
+    GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, DIMS.x);
+    GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CY, DIMS.y);
+    GrDeviceSetMode(device, GR_MODE_HIDDEN);
+    s_bits = GrImageAlloc(GR_FORMAT_RGB888, DIMS, 1, nullptr);
+    s_count = 0;
+}
+
+void FrameCaptureTake() {
+    if (!s_bits) return;
+    char16_t path[MAX_PATH], name[32];
+    CapturePath(path, ArrayLength(path));
+    StrPrintf(name, ArrayLength(name), u"\\%08u.bmp", s_count++);
+    StrAppend(path, name, ArrayLength(path));
+    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_RGB888, DIMS, s_bits[0]))
+        GrImageSave(path, s_bits, nullptr, GR_FORMAT_RGB888, DIMS, 1);
+}
+
+void FrameCaptureEnd() {
+    if (s_bits) GrImageFree(s_bits);
+    s_bits = nullptr;
+}

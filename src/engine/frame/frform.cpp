@@ -1,0 +1,212 @@
+// Forms: how windows were designed, and what becomes of the design in a window of another size.
+#include "base/archive/file.h"
+#include "base/os/system/path.h"
+#include "base/rtl/log.h"
+#include "base/rtl/str.h"
+#include "base/services/profile.h"
+#include "engine/frame/frameint.h"
+#include <algorithm>
+#include <cmath>
+
+struct FrameForm;
+
+struct FrameFormEntry {  // a child's place in the design; y counts downwards
+    const FrameForm * form;
+    u32               key;  // the hash of the child's name, or its code
+    bool              isCode;
+    u32               edges;
+    Coord2i           position;
+    Coord2i           size;  // 0: measured
+    Coord2i           minSize;
+};
+
+struct FrameForm {
+    u32                         nameHash;
+    Coord2i                     size;
+    THashLink                   link;
+    std::vector<FrameFormEntry> entries;  // never changes once frames know the form
+};
+
+static THash<FrameForm, &FrameForm::link, &FrameForm::nameHash> s_forms;  // they stay
+
+static i32     Whole(f32 value) { return static_cast<i32>(std::nearbyint(value)); }
+static Coord2i Whole(const Coord2f & size) { return {Whole(size.x), Whole(size.y)}; }
+static Coord2f ToFloat(const Coord2i & size) { return {static_cast<f32>(size.x), static_cast<f32>(size.y)}; }
+static i32     Bound(i64 value, i32 least) {
+        constexpr i64 MOST = 32767;
+        return static_cast<i32>(std::clamp<i64>(value, least, MOST));
+}
+
+// --- loading
+
+static u32 ParseEdges(const char16_t * letters) {
+    u32 edges = 0;
+    for (; *letters; ++letters) switch (CharToUpperAscii(*letters)) {
+        case 'B': edges |= FRAME_FORM_BOTTOM; break;
+        case 'L': edges |= FRAME_FORM_LEFT; break;
+        case 'R': edges |= FRAME_FORM_RIGHT; break;
+        case 'T': edges |= FRAME_FORM_TOP; break;
+        case 'S': edges |= FRAME_FORM_SCREEN; break;
+        default: break;
+        }
+    return edges;
+}
+
+static void ReportMissingSize(const FrameForm & form, u32 edges, const char16_t * key,
+                              const char16_t * name) {
+    constexpr u32 ACROSS = FRAME_FORM_LEFT | FRAME_FORM_RIGHT, UPRIGHT = FRAME_FORM_TOP | FRAME_FORM_BOTTOM;
+    if (edges & FRAME_FORM_SCREEN) return;
+    if ((edges & ACROSS) != FRAME_FORM_LEFT && !form.size.x)
+        LogMsg(LOG_ERROR, "Control '%S' in form '%S' requires a non-zero 'DefSize' width value", key, name);
+    if ((edges & UPRIGHT) != FRAME_FORM_TOP && !form.size.y)
+        LogMsg(LOG_ERROR, "Control '%S' in form '%S' requires a non-zero 'DefSize' height value", key, name);
+}
+
+static void LoadControl(HProfile profile, const char16_t * section, const char16_t * key, FrameForm * form) {
+    const u32  hash = StrHashI(key);
+    const auto hasHash = [hash](const FrameFormEntry & entry) { return entry.key == hash; };
+    if (std::any_of(form->entries.begin(), form->entries.end(), hasHash)) {
+        LogMsg(LOG_ERROR,
+               "Frame: Control key '%S' in form '%S' hashes to the same value as another key in the same "
+               "section.",
+               key, section);
+        return;
+    }
+    const auto number = [&](u32 index) { return Bound(ProfileGetInt(profile, section, key, 0, index), 0); };
+    const auto place = [&](u32 index) {
+        return Bound(ProfileGetInt(profile, section, key, 0, index), -32768);
+    };
+    const u32 edges = ParseEdges(ProfileGetString(profile, section, key, u"", 4));
+    ReportMissingSize(*form, edges, key, section);
+    form->entries.push_back(
+        {form, hash, false, edges, {place(0), place(1)}, {number(2), number(3)}, {number(5), number(6)}});
+}
+
+static void LoadForm(HProfile profile, const char16_t * section) {
+    constexpr const char16_t * DEF_SIZE = u"DefSize";
+    if (s_forms.Find(StrHashI(section))) {
+        LogMsg(LOG_ERROR, "Frame: Form '%S' hashes to same value as an existing form.", section);
+        return;
+    }
+    auto *             form = new FrameForm{StrHashI(section),
+                                {Bound(ProfileGetInt(profile, section, DEF_SIZE, 0, 0), 0),
+                                             Bound(ProfileGetInt(profile, section, DEF_SIZE, 0, 1), 0)},
+                                {},
+                                {}};
+    const HProfKeyEnum keys = ProfileEnumKeys(profile, section);
+    while (const char16_t * key = ProfileKeyEnumNext(keys))
+        if (StrCmpI(key, DEF_SIZE) != 0) LoadControl(profile, section, key, form);
+    HandleCloseSafe(keys);
+    s_forms.Add(form);
+}
+
+bool FrameLoadForms(const char16_t * filename) {
+    if (!VERIFY(filename)) return false;
+    const HProfile profile = ProfileCreate();
+    const bool     isOpen = ProfileAddFile(profile, filename);
+    if (isOpen) {
+        const HProfSectionEnum sections = ProfileEnumSections(profile);
+        while (const char16_t * section = ProfileEnumNext(sections))
+            if (*section) LoadForm(profile, section);
+        HandleCloseSafe(sections);
+    } else {
+        char16_t name[MAX_PATH];
+        FileRefGetName(filename, name, ArrayLength(name));
+        LogMsg(LOG_ERROR, "Frame: Failed to load form file %S", static_cast<const char16_t *>(name));
+    }
+    HandleClose(profile);
+    return isOpen;
+}
+
+bool FrameHasForm(const char16_t * formName) { return formName && s_forms.Find(StrHashI(formName)); }
+
+// --- applying
+
+void FrameSetForm(FrameId id, const char16_t * formName) {
+    Frame * frame = FrameFromIdOrRoot(id);
+    if (!frame || !VERIFY(formName)) return;
+    const FrameForm * form = s_forms.Find(StrHashI(formName));
+    if (!form) return;
+    frame->form = form;
+    for (const FrameFormEntry & entry : form->entries) {
+        Frame * child =
+            entry.isCode ? FrameFindChild(frame, entry.key) : FrameFindNamedChild(frame, entry.key);
+        if (!child) continue;
+        child->formEntry = &entry;
+        FrameQueueLayout(child);
+    }
+}
+
+void FrameSetFormFromTable(FrameId frame, const char16_t * formName, Coord2u size, u32 count,
+                           const FrameFormControl * controls) {
+    if (!VERIFY(formName && count && controls)) return;
+    if (!FrameHasForm(formName)) {
+        auto * form = new FrameForm{StrHashI(formName), {Bound(size.x, 0), Bound(size.y, 0)}, {}, {}};
+        for (u32 i = 0; i < count; ++i) {
+            const FrameFormControl & control = controls[i];
+            form->entries.push_back({form,
+                                     control.childCode,
+                                     true,
+                                     control.edges,
+                                     {Bound(control.x, -32768), Bound(control.y, -32768)},
+                                     {Bound(control.width, 0), Bound(control.height, 0)},
+                                     {Bound(control.minWidth, 0), Bound(control.minHeight, 0)}});
+        }
+        s_forms.Add(form);
+    }
+    FrameSetForm(frame, formName);
+}
+
+// --- what the layout asks
+
+Coord2f FrameFormGetSize(const Frame * frame) { return frame->form ? ToFloat(frame->form->size) : Coord2f{}; }
+Coord2f FrameFormGetMinSize(const Frame * frame) {
+    return frame->formEntry ? ToFloat(frame->formEntry->minSize) : Coord2f{};
+}
+
+static Coord2i RoomOf(const FrameFormEntry & entry, const Coord2f & parentSize) {
+    return Whole(entry.edges & FRAME_FORM_SCREEN ? FrameGetRootSize() : parentSize);
+}
+
+static i32 Stretch(i32 size, bool keepsBoth, i32 grown) {
+    return size && keepsBoth ? std::max(size + grown, 1) : size;
+}
+
+Coord2f FrameFormGetControlSize(const Frame * frame, const Coord2f & parentSize) {
+    if (!frame->formEntry) return {};
+    const FrameFormEntry & entry = *frame->formEntry;
+    const Coord2i          room = RoomOf(entry, parentSize), design = entry.form->size;
+    const bool             isWide = (entry.edges & FRAME_FORM_LEFT) && (entry.edges & FRAME_FORM_RIGHT);
+    const bool             isHigh = (entry.edges & FRAME_FORM_TOP) && (entry.edges & FRAME_FORM_BOTTOM);
+    return ToFloat(
+        {Stretch(entry.size.x, isWide, room.x - design.x), Stretch(entry.size.y, isHigh, room.y - design.y)});
+}
+
+struct FormAxis {
+    i32 position;
+    i32 size;
+    i32 design;  // the form's size
+};
+
+// Each half is rounded down, so that a window grows by whole units on alternate sides.
+static i32 PlaceOn(const FormAxis & axis, bool isNear, bool isFar, i32 room, i32 size) {
+    if (isNear) return axis.position;
+    if (isFar) return axis.position + axis.size + room - axis.design - size;
+    return (axis.size >> 1) + (room >> 1) + axis.position - (axis.design >> 1) - (size >> 1);
+}
+
+Coord2f FrameFormGetControlPosition(const Frame * frame, const Coord2f & parentSize, const Coord2f & size) {
+    if (!frame->formEntry) return {};
+    const FrameFormEntry & entry = *frame->formEntry;
+    const Coord2i          room = RoomOf(entry, parentSize), own = Whole(size);
+    const u32              edges = entry.edges;
+    Coord2f                position = ToFloat({PlaceOn({entry.position.x, entry.size.x, entry.form->size.x},
+                                                       edges & FRAME_FORM_LEFT, edges & FRAME_FORM_RIGHT, room.x, own.x),
+                                               PlaceOn({entry.position.y, entry.size.y, entry.form->size.y},
+                                                       edges & FRAME_FORM_TOP, edges & FRAME_FORM_BOTTOM, room.y, own.y)});
+    if ((edges & FRAME_FORM_SCREEN) && frame->parent) {
+        position.x -= frame->parent->client.x0;
+        position.y -= FrameGetRootSize().y - frame->parent->client.y1;
+    }
+    return position;
+}
