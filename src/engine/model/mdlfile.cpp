@@ -100,11 +100,11 @@ static const char * CheckMaterials(const MdlFile & file) {
             CountCoordSets(layer, material.layerCount) == MDL_NONE)
             return "the layers of a material";
         for (const MdlLayer * first = layer; layer < first + material.layerCount; ++layer) {
-            if (layer == first ? layer->op != GR_TEXOP_LOAD || layer->flags & MDL_LAYER_SHINES
+            if (layer == first ? layer->op != GR_TEXOP_LOAD || layer->flags
                                : layer->op >= 32 || !(OPS >> layer->op & 1))
                 return "the operation of a layer";
-            if (!IsIndex(layer->texture, file.textures.Count()) || !IsIndex(layer->blit, MODEL_BLITS) ||
-                layer->texFlags & ~TEX_FLAGS || !IsSound(layer->scroll))
+            if (layer->flags > MDL_LAYER_UNTINTED || !IsIndex(layer->texture, file.textures.Count()) ||
+                !IsIndex(layer->blit, MODEL_BLITS) || layer->texFlags & ~TEX_FLAGS || !IsSound(layer->scroll))
                 return "a layer";
         }
     }

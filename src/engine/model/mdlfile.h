@@ -68,16 +68,17 @@ struct MdlSound {  // a key may have several, to choose from
 
 // --- What it looks like -----------------------------------------------------------------------------
 
-// A surface is made of layers, the lowest first; then it is lit and tinted, and the last layers, which shine by
-// themselves, are added. The whole then meets what is in the picture already.
+// A surface is made of layers, the lowest first. Then come its tint, those that keep their own colours, the light,
+// and those that shine by themselves. The whole meets what is in the picture already.
 
 constexpr u32 MDL_LAYER_SHINES = 0x1;
+constexpr u32 MDL_LAYER_UNTINTED = 0x2;  // eyes and lips, on skin of any colour
 
 struct MdlLayer {
     u32     texture;   // of the list of file ids, or MDL_NONE
     u32     blit;      // the slot whose texture takes its place when an instance has one, or MDL_NONE
     u32     op;        // GR_TEXOP_LOAD for the lowest; else ADD, SCREEN, BLEND_ALPHA, MODULATE or MODULATE_2X
-    u32     flags;     // MDL_LAYER_...
+    u32     flags;     // MDL_LAYER_..., one or none
     u32     texFlags;  // GR_TEXFLAG_CLAMP_..., MIP_... and ANISOTROPIC
     i32     coords;    // set of coordinates, or GR_COORDS_...; GR_COORDS_REFLECT takes a cube
     Coord2f scroll;    // textures a second

@@ -12,6 +12,8 @@ static constexpr u32 MAX_STAGES = MDL_MAX_LAYERS + 3;
 class CStages {
 public:
     void Add(u32 args, u32 colorOp, u32 alphaOp) {
+        static constexpr u32 LIGHT = GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_COLOR_2;
+        if (args & LIGHT) m_flags[m_count] |= GR_TEXFLAG_VERTEX_COLOR;
         m_args[m_count] = args;
         m_colorOps[m_count] = colorOp;
         m_alphaOps[m_count++] = alphaOp;
@@ -70,16 +72,19 @@ HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlLook look) {
         stages.AddLayer(surface, 0, GR_STAGE_TEXTURE_ALPHA, GR_TEXOP_LOAD, GR_TEXOP_LOAD);
         return stages.Create(material.blend, material.flags | GR_MATERIAL_NO_COLOR, SORT_FADED_DEPTH);
     }
-    const auto isShining = [&](u32 layer) { return surface.layers[layer].flags & MDL_LAYER_SHINES; };
-    u32        lower = 1;  // layers beneath the light
-    for (u32 i = 1; i < material.layerCount; ++i) lower += !isShining(i);
+    u32 lower = 0;  // layers beneath the light
+    for (u32 i = 0; i < material.layerCount; ++i) lower += !(surface.layers[i].flags & MDL_LAYER_SHINES);
+    const auto addOthers = [&](u32 flags) {
+        for (u32 i = 1; i < material.layerCount; ++i)
+            if (surface.layers[i].flags == flags)
+                stages.AddLayer(surface, i, 0, surface.layers[i].op, GR_TEXOP_KEEP);
+    };
     AddLowestLayer(surface, look, isLit && lower == 1, &stages);
-    for (u32 i = 1; i < material.layerCount; ++i)
-        if (!isShining(i)) stages.AddLayer(surface, i, 0, surface.layers[i].op, GR_TEXOP_KEEP);
-    if (isLit && lower > 1) stages.Add(GR_STAGE_VERTEX_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
+    addOthers(0);
     if (surface.isTinted) stages.Add(GR_STAGE_CONSTANT_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
-    for (u32 i = 1; i < material.layerCount; ++i)
-        if (isShining(i)) stages.AddLayer(surface, i, 0, surface.layers[i].op, GR_TEXOP_KEEP);
+    addOthers(MDL_LAYER_UNTINTED);
+    if (isLit && lower > 1) stages.Add(GR_STAGE_VERTEX_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
+    addOthers(MDL_LAYER_SHINES);
     if (look == MDL_LOOK_DUST) stages.Add(GR_STAGE_CONSTANT_ALPHA, GR_TEXOP_KEEP, GR_TEXOP_MODULATE);
     const bool isFaded = look == MDL_LOOK_FADED;
     return stages.Create(isFaded ? FadedBlend(material.blend) : material.blend, material.flags,

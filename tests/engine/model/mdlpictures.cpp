@@ -1,39 +1,11 @@
 // Models on the real device, to be looked at.
+#include "samples.h"
 #include "scene.h"
 
 class ModelPictures : public ModelScene {};
 
-static constexpr u32 SEQ_WAVE = 0x100;
-static constexpr u32 FILE_FIGURE = 100, FILE_CHECKERS = 200;
-
 static u32 Checkers(f32 u, f32 v) {
     return (static_cast<u32>(u * 8) + static_cast<u32>(v * 8)) % 2 ? 0xFFD8C8A8 : 0xFF907048;
-}
-
-static Figure Waver() {  // a trunk, a head, and two arms
-    Figure    figure;
-    const u32 root = figure.Bone(MDL_NONE, {0, 0, -30});
-    const u32 chest = figure.Bone(root, {0, 0, -48});
-    const u32 head = figure.Bone(chest, {0, 0, -60});
-    const u32 left = figure.Bone(chest, {-10, 0, -56}), right = figure.Bone(chest, {10, 0, -56});
-    const u32 rightLow = figure.Bone(right, {22, 0, -56});
-    figure.file.textures.Add(FILE_CHECKERS);
-    const u32 skin = figure.Material(GR_TEXOP_LOAD, 0);
-    figure.Box({-8, -5, -48}, {8, 5, -2}, root, root, skin);
-    figure.Box({-10, -6, -60}, {10, 6, -46}, chest, chest, skin);
-    figure.Box({-5, -5, -74}, {5, 6, -62}, head, head, skin);
-    figure.Box({-34, -3, -59}, {-10, 3, -53}, left, left, skin);
-    figure.Box({10, -3, -59}, {22, 3, -53}, right, right, skin);
-    figure.Box({22, -3, -59}, {34, 3, -53}, rightLow, rightLow, skin);
-    figure.file.points.Add({0x5F19EA9B, rightLow, {34, 0, -56}, {0, 0, -1}});
-    figure.Sequence(0, 2);
-    figure.Track(MDL_TRACK_TURN, chest,
-                 {{0, Turn({0, 0, 1}, -0.2f)}, {1, Turn({0, 0, 1}, 0.2f)}, {2, Turn({0, 0, 1}, -0.2f)}});
-    figure.Sequence(SEQ_WAVE, 1);
-    figure.Track(MDL_TRACK_TURN, right, {{0, Turn({0, 1, 0}, -0.9f)}, {1, Turn({0, 1, 0}, -0.9f)}});
-    figure.Track(MDL_TRACK_TURN, rightLow,
-                 {{0, Turn({0, 1, 0}, -1.2f)}, {0.5f, Turn({0, 1, 0}, 0.2f)}, {1, Turn({0, 1, 0}, -1.2f)}});
-    return figure;
 }
 
 TEST_F(ModelPictures, AFigureWaves) {
@@ -45,4 +17,150 @@ TEST_F(ModelPictures, AFigureWaves) {
     Look({0, 190, -70}, {0, 0, -40});
     Animate(0.25f);
     Picture("model_waves");
+    EXPECT_NE(At(0.85f, 0.6f), At(0.5f, 0.6f));
+}
+
+// --- Looks --------------------------------------------------------------------------------------------
+
+// One that fades shows what is behind it, and nothing of what is inside it.
+TEST_F(ModelPictures, Looks) {
+    static constexpr u32 FILE_COAT = 101, FILE_BACKDROP = 102, FILE_GREY = 201;
+    WriteTexture(FILE_CHECKERS, Checkers);
+    WriteTexture(FILE_GREY, [](f32 u, f32 v) {
+        const bool isFeature = u > 0.3f && u < 0.7f && v > 0.3f && v < 0.7f;
+        return isFeature ? 0xFF2040C0 : 0x00B0B0B0;
+    });
+    Write(FILE_FIGURE, Waver().Bytes());
+
+    Figure coat = Waver();  // the same bones, other meshes
+    coat.file.meshes.Clear();
+    coat.file.groups.Clear();
+    coat.file.vertices.Clear();
+    coat.file.indices.Clear();
+    coat.file.textures.Add(FILE_GREY);
+    const u32 cloth = coat.Material(GR_TEXOP_LOAD, 1, MODEL_BLIT_DYE);
+    coat.file.materials[cloth].color = 0;
+    coat.file.layers.Add({1, MDL_NONE, GR_TEXOP_BLEND_ALPHA, MDL_LAYER_UNTINTED, 0, 0, {}});
+    ++coat.file.materials[cloth].layerCount;
+    coat.Box({-12, -8, -62}, {12, 8, -20}, 1, 1, cloth);
+    Write(FILE_COAT, coat.Bytes());
+
+    Figure    backdrop;
+    const u32 bone = backdrop.Bone(MDL_NONE, {});
+    backdrop.Box({-200, -60, -30}, {200, -50, 0}, bone, bone, backdrop.Material());
+    Write(FILE_BACKDROP, backdrop.Bytes());
+    Load(FILE_BACKDROP);
+
+    HModel models[7];
+    for (u32 i = 0; i < 7; ++i) models[i] = Load(FILE_FIGURE, {150 - 50 * static_cast<f32>(i), 0, 0});
+    const u32 red = 0xFFE03020, green = 0xFF40D050;
+    ModelSetSkin(models[1], 3, PathOf(FILE_COAT).c_str(), 1, &red);
+    ModelSetSkin(models[2], 3, PathOf(FILE_COAT).c_str(), 1, &green);
+    ModelSetAlpha(models[2], 110);
+    ModelSetAlpha(models[3], 60);
+    ModelEffectAdd(models[4], MODEL_EFFECT_HIT);
+    ModelEffectAdd(models[5], MODEL_EFFECT_COLOR);
+    ModelSetParam(models[5], MODEL_PARAM_COLOR, {{0, 0.4f, 1, 1}});
+    ModelSetDisplayMode(models[6], 2);
+    Look({0, 330, -80}, {0, 0, -36});
+    Animate(0.1f);
+    Picture("model_looks");
+
+    HGrTexture own, file;
+    ASSERT_TRUE(ModelGetBlitTexture(models[1], MODEL_BLIT_DYE, &own, &file, 3));
+    GrTextureAdjustColor(own, {.brightness = -0.4f});
+    HandleClose(own);
+    HandleClose(file);
+    EXPECT_FALSE(ModelGetBlitTexture(models[1], MODEL_BLIT_TABARD, &own, &file, 3));
+    Animate(0);
+    Picture("model_dyed");
+}
+
+// --- What moves by itself -----------------------------------------------------------------------------
+
+static u32 Glow(f32 u, f32 v) {
+    const f32 away = std::hypot(u - 0.5f, v - 0.5f) * 2;
+    const u32 light = static_cast<u32>(255 * std::pow(std::max(0.0f, 1 - away), 2.0f));
+    return light << 24 | 0xFFFFFF;
+}
+
+// A sword in the hand with a trail, a cape, sparks at the feet that stay behind, a bolt, a sign that faces the eye.
+TEST_F(ModelPictures, Effects) {
+    static constexpr u32 FILE_SWORD = 110, FILE_AURA = 111, FILE_BEAM = 112, FILE_SIGN = 113, FILE_GLOW = 210;
+    static constexpr u32 SEQ_STRIKE = 0x200;
+    WriteTexture(FILE_CHECKERS, Checkers);
+    WriteTexture(FILE_GLOW, Glow);
+
+    Figure figure = Waver();
+    AddCape(&figure, 1, figure.Material(GR_TEXOP_LOAD, 0));
+    figure.Sequence(SEQ_STRIKE, 0.5f);
+    figure.Track(MDL_TRACK_TURN, 4, {{0, Turn({0, 1, 0}, -1.2f)}, {0.5f, Turn({0, 1, 0}, 1)}});
+    Write(FILE_FIGURE, figure.Bytes());
+
+    Figure    sword;
+    const u32 grip = sword.Bone(MDL_NONE, {});
+    sword.file.textures.Add(FILE_GLOW);
+    sword.Box({-1, -6, -2}, {1, 34, 2}, grip, grip, sword.Material());
+    sword.file.trails.Add(
+        {sword.Material(GR_TEXOP_ADD), MDL_NONE, grip, {0, 4, 0}, {0, 34, 0}, 0.3f, 0.01f, 1, 0, 0xFF80C0FF});
+    sword.file.materials.Top().flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
+    Write(FILE_SWORD, sword.Bytes());
+
+    Figure    aura;
+    const u32 middle = aura.Bone(MDL_NONE, {});
+    aura.file.textures.Add(FILE_GLOW);
+    const u32 shine = aura.Material(GR_TEXOP_ADD_BY_ALPHA, 0);
+    aura.file.materials[shine].flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
+    MdlCloud cloud = {shine, MDL_NONE, 5, {}, {0, 0, -40}, 0.2f, {0.5f, 1}, GR_CLOUD_QUAD_GEOMETRY};
+    cloud.emitterCount = 1;
+    cloud.colorCount = 2;
+    aura.file.clouds.Add(cloud);
+    aura.file.emitters.Add({middle,
+                            {0, 0, 30},
+                            MDL_NONE,
+                            {GR_CLOUD_SHAPE_DISC, 0.005f, {8, 12}, {}, {0, 0}, {0, 0}, {0, 4}, {1, 1}}});
+    aura.file.colors.Add({0, 0xFFFFC040});
+    aura.file.colors.Add({1, 0x00C02000});
+    Write(FILE_AURA, aura.Bytes());
+
+    Figure beam;
+    beam.Bone(MDL_NONE, {});
+    beam.file.header.flags = MDL_FLAG_BEAM;
+    beam.file.textures.Add(FILE_GLOW);
+    const u32 bolt = beam.Material(GR_TEXOP_ADD_BY_ALPHA, 0);
+    beam.file.materials[bolt].flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
+    const MdlBoltEnd end = {MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 1}, {}}};
+    beam.file.lightnings.Add(
+        {bolt, MDL_NONE, {0, {0.1f, 0.2f}, 20, 20, 0, 40, 1.5f, 0.1f, 0}, 0.03f, end, end, 0});
+    Write(FILE_BEAM, beam.Bytes());
+
+    Figure    sign;
+    const u32 board = sign.Bone(MDL_NONE, {0, 0, -20});
+    sign.file.textures.Add(FILE_CHECKERS);
+    sign.Box({-10, -1, -30}, {10, 1, -10}, board, board, sign.Material(GR_TEXOP_LOAD, 0, MDL_NONE, false));
+    sign.file.meshes[0].flags = MDL_MESH_BILLBOARD;
+    Write(FILE_SIGN, sign.Bytes());
+
+    const HModel fencer = Load(FILE_FIGURE, {40, 0, 0});
+    ModelSeqPlay(fencer, SEQ_STRIKE, MODEL_PLAY_CUT);
+    const HModel blade = ModelLoad(PathOf(FILE_SWORD).c_str(), {}, 0);
+    const HModel sparks = ModelLoad(PathOf(FILE_AURA).c_str(), {}, 0);
+    ModelLink(fencer, 0x5F19EA9B, blade, 0);
+    ModelLink(fencer, MODEL_KEY_CHEST, sparks, 0);
+    HandleClose(blade);
+    HandleClose(sparks);
+    const HModel thunder = Load(FILE_BEAM);
+    ModelSetParam(thunder, MODEL_PARAM_FROM, {{-40, 0, -70, 0}});
+    ModelSetParam(thunder, MODEL_PARAM_TO, {{-100, 0, -10, 0}});
+    ModelSetPositionForward(Load(FILE_SIGN), {-60, 0, 0}, {0.8f, 0.6f, 0});
+
+    Look({-60, 190, -90}, {-20, 0, -40});
+    ModelSetWind({0, -300, 0});
+    for (u32 frame = 0; frame < 24; ++frame) {
+        ModelSetPositionForward(fencer, {40 - static_cast<f32>(frame), 0, 0}, {0, 1, 0});
+        Animate(0.015f);
+        GrModelsCaptureTransform(renderables.Count(), renderables.Data());
+    }
+    Picture("model_effects");
+    ModelSetWind({});
 }

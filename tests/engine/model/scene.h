@@ -1,24 +1,19 @@
 // scene.h - models in files of an archive in memory, drawn on the real device.
 #pragma once
-#include "base/archive/file.h"
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/model/grlight.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/view/grtrans.h"
-#include "engine/model/model.h"
-#include "figure.h"
+#include "files.h"
 #include "testlib/grpicture.h"
-#include "testlib/memops.h"
 
 class ModelScene : public GrPictureTest {
 protected:
     explicit ModelScene(const Coord2u & dims = {512, 512}) : GrPictureTest(dims) {}
 
     void SetUp() override {
-        disk = std::make_unique<MemOps>();
-        archive = FileOpenArchive(u"C:\\Test.dat", FILE_OPEN_READ | FILE_OPEN_WRITE);
-        FileSetDefaultArchive(archive);
+        files = std::make_unique<ModelFiles>();
         GrPictureTest::SetUp();
         GrTextureSetModificationBudget(false);
         AddLight({-0.5f, -0.7f, 0.6f}, 0xFFFFF0E0, 0.8f, 0xFF607088);
@@ -27,23 +22,12 @@ protected:
         for (HandleRec * handle : m_kept) HandleClose(handle);
         ModelShutdown();
         GrPictureTest::TearDown();
-        FileSetDefaultArchive(nullptr);
-        HandleClose(archive);
-        disk->Run();
-        disk.reset();
+        files.reset();
         EXPECT_EQ(HandleCount(), 0u);
     }
 
-    static std::u16string PathOf(u32 fileId) {
-        char16_t path[FILE_ID_MAX_PATH];
-        FileIdToPath(fileId, path);
-        return path;
-    }
-    static void Write(u32 fileId, const TArray<u8> & bytes) {
-        const HFile file = FileOpenId(fileId, FILE_OPEN_WRITE);
-        ASSERT_TRUE(file && FileWrite(file, bytes.Data(), bytes.Count()));
-        HandleClose(file);
-    }
+    static std::u16string PathOf(u32 fileId) { return ModelFiles::PathOf(fileId); }
+    static void           Write(u32 fileId, const TArray<u8> & bytes) { ModelFiles::Write(fileId, bytes); }
     template <class F>
     static void WriteTexture(u32 fileId, const F & colorAt, u32 side = 64) {  // of u and v from 0 to 1
         ImgBits bits = ImgAlloc(GR_FORMAT_ARGB8888, {side, side}, 1, nullptr);
@@ -87,7 +71,7 @@ protected:
         }
     }
     void Frame(u32 background = 0xFF39424E) {
-        disk->Run();
+        files->disk.Run();
         GrModelsCaptureTransform(renderables.Count(), renderables.Data());
         GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, background);
         GrDeviceDrawModels(device, renderables.Count(), renderables.Data(), 0);
@@ -103,9 +87,8 @@ protected:
         GrDeviceEndFrame(device);
     }
 
-    std::unique_ptr<MemOps> disk;
-    HArchive                archive;
-    TArray<HGrModel>        renderables;
+    std::unique_ptr<ModelFiles> files;
+    TArray<HGrModel>            renderables;
 
 private:
     std::vector<HandleRec *> m_kept;

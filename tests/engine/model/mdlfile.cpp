@@ -1,0 +1,128 @@
+// What comes out of a file is what went in, and nothing that is broken comes in.
+#include "base/rtl/prop.h"
+#include "base/services/riff.h"
+#include "files.h"
+#include "samples.h"
+#include "testlib/fuzz.h"
+#include "testlib/loglines.h"
+
+TEST(MdlFile, ComesBackAsItWasWritten) {
+    const Figure     figure = EverythingAtOnce();
+    const TArray<u8> bytes = figure.Bytes();
+    MdlFile          read;
+    const char *     error = MdlFileRead(bytes.Count(), bytes.Data(), &read);
+    ASSERT_EQ(error, nullptr) << error;
+    EXPECT_EQ(std::memcmp(&read.header, &figure.file.header, sizeof(read.header)), 0);
+    std::vector<std::vector<u8>> written, found;
+    const auto                   keep = [](std::vector<std::vector<u8>> * all) {
+        return [all](u32, const auto & array) {
+            const u8 * first = reinterpret_cast<const u8 *>(array.Data());
+            all->emplace_back(first, first + array.Count() * sizeof(*array.Data()));
+            EXPECT_FALSE(array.IsEmpty()) << "the sample lacks array " << all->size();
+        };
+    };
+    MdlForEachArray(figure.file, keep(&written));
+    MdlForEachArray(read, keep(&found));
+    EXPECT_EQ(written, found);
+}
+
+TEST(MdlFile, RefusesWhatIsBroken) {
+    constexpr f32 NO_NUMBER = std::numeric_limits<f32>::quiet_NaN();
+    const struct {
+        const char * what;
+        void (*spoil)(MdlFile & file);
+    } cases[] = {
+        {"a bone that hangs from a later one", [](MdlFile & f) { f.bones[1].parent = 2; }},
+        {"a bone that hangs from itself", [](MdlFile & f) { f.bones[1].parent = 1; }},
+        {"no bone", [](MdlFile & f) { f.bones.Clear(); }},
+        {"a place that is none", [](MdlFile & f) { f.bones[0].place.z = NO_NUMBER; }},
+        {"a point without a bone", [](MdlFile & f) { f.points[0].bone = 99; }},
+        {"a material too many", [](MdlFile & f) { f.meshes[0].material = 99; }},
+        {"a texture too many", [](MdlFile & f) { f.layers[0].texture = 99; }},
+        {"an operation of the renderer's own", [](MdlFile & f) { f.layers.Top().op = GR_TEXOP_KEEP; }},
+        {"a vertex too many", [](MdlFile & f) { f.indices[3] = 0x7000; }},
+        {"a group too many", [](MdlFile & f) { f.vertices[12] = 7; }},
+        {"a bone that no vertex can follow", [](MdlFile & f) { f.groups[0].bones[0] = 99; }},
+        {"vertices that are missing", [](MdlFile & f) { f.vertices.SetCount(f.vertices.Count() - 4); }},
+        {"vertices that nobody has", [](MdlFile & f) { f.vertices.SetCountZero(f.vertices.Count() + 4); }},
+        {"more coordinates than vertices have", [](MdlFile & f) { f.layers[0].coords = 1; }},
+        {"a sequence without a length", [](MdlFile & f) { f.sequences[0].seconds = 0; }},
+        {"sequences out of order", [](MdlFile & f) { f.sequences[0].id = 0xFFFFFFFF; }},
+        {"an event behind the end", [](MdlFile & f) { f.events[0].time = 100; }},
+        {"times that fall", [](MdlFile & f) { f.times[1] = f.times[0]; }},
+        {"a turn that is none", [](MdlFile & f) { f.values[0] = {}; }},
+        {"a key too many", [](MdlFile & f) { ++f.tracks[0].keyCount; }},
+        {"a track of nothing", [](MdlFile & f) { f.tracks[0].target = 99; }},
+        {"particles that never end", [](MdlFile & f) { f.clouds[0].lifetime[1] = NO_NUMBER; }},
+        {"particles all at once", [](MdlFile & f) { f.emitters[0].def.period = 0; }},
+        {"a picture too many", [](MdlFile & f) { f.clouds[0].pictureCount = 0xFFFFFFFF; }},
+        {"a bolt in a million pieces", [](MdlFile & f) { f.lightnings[0].def.numSegments = 1000000; }},
+        {"an endless trail", [](MdlFile & f) { f.trails[0].lifeTime = 10000; }},
+        {"a cloth that nothing holds", [](MdlFile & f) { f.cloths[0].lockedCount = 0; }},
+        {"a solid of no kind", [](MdlFile & f) { f.solids[0].type = 9; }},
+    };
+    const Figure     figure = EverythingAtOnce();
+    const TArray<u8> good = figure.Bytes();
+    for (const auto & each : cases) {
+        MdlFile file;
+        ASSERT_EQ(MdlFileRead(good.Count(), good.Data(), &file), nullptr);
+        each.spoil(file);
+        EXPECT_NE(MdlFileCheck(file), nullptr) << each.what;
+    }
+    TArray<u8> bytes = figure.Bytes();
+    MdlFile    file;
+    EXPECT_NE(MdlFileRead(bytes.Count() / 2, bytes.Data(), &file), nullptr);
+    bytes[4] = RIFF_TYPE_MAP;
+    EXPECT_NE(MdlFileRead(bytes.Count(), bytes.Data(), &file), nullptr);
+}
+
+class MissingModel : public ModelTest {};
+
+TEST_F(MissingModel, StandsInUntilItsFileComes) {
+    LogLines     log;
+    const HModel model = ModelLoad(ModelFiles::PathOf(7).c_str(), {}, 0);
+    EXPECT_FALSE(ModelIsLoaded(model));
+    EXPECT_NE(log.Take().find("no use"), std::string::npos);
+    EXPECT_EQ(ModelGetAxisBounds(model, 1).top, 72);
+    EXPECT_EQ(ModelSeqGetInfo(model, 3).seconds, 1);
+    TArray<HGrModel> renderables;
+    ModelAnimate(model, 0.1f, &renderables, 0);
+    EXPECT_TRUE(renderables.IsEmpty());
+    ModelTick(2);  // still not there; nobody hears of it again
+    EXPECT_EQ(log.Take(), "");
+
+    const u8   damaged[] = "fflv, but not really";
+    TArray<u8> bytes;
+    bytes.AddArray(damaged, sizeof(damaged));
+    ModelFiles::Write(7, bytes);
+    ModelTick(2);
+    EXPECT_FALSE(ModelIsLoaded(model));
+
+    ModelFiles::Write(7, EverythingAtOnce().Bytes());
+    ModelTick(0.5f);
+    ModelTick(0.6f);
+    EXPECT_TRUE(ModelIsLoaded(model));
+    ModelAnimate(model, 0.1f, &renderables, 0);
+    EXPECT_FALSE(renderables.IsEmpty());
+    HandleClose(model);
+}
+
+// What is accepted must also survive being moved.
+FUZZ_TARGET(MdlFileRead) {
+    static PropContext * const s_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
+    const PropContextScope     scope(s_context);
+    MdlFile                    file;
+    if (MdlFileRead(static_cast<u32>(bytes), data, &file)) return;
+    MemOps disk;
+    disk.File(u"C:\\model").SetContent(data, bytes);
+    const HModel     model = ModelLoad(u"C:\\model", {}, 0);
+    TArray<HGrModel> renderables;
+    for (u32 i = 0; i < file.sequences.Count() && i < 4; ++i) {
+        ModelSeqPlayIndex(model, i, 0);
+        for (const f32 seconds : {0.02f, 0.5f, 3.0f}) ModelAnimate(model, seconds, &renderables, 0);
+        renderables.Clear();
+    }
+    ModelStopEmitters(model, true);
+    HandleClose(model);
+    ModelShutdown();
+}

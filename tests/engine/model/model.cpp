@@ -1,0 +1,217 @@
+// Instances: where they stand, what they play, what they wear and carry.
+#include "engine/gr/model/grmodelint.h"
+#include "files.h"
+#include "samples.h"
+#include "testlib/loglines.h"
+
+class Instances : public ModelTest {
+protected:
+    Instances() { ModelFiles::Write(FILE_FIGURE, Waver().Bytes()); }
+
+    HModel Load(const Coord3f & at = {}) { return ModelLoad(ModelFiles::PathOf(FILE_FIGURE).c_str(), at, 0); }
+    static Coord3f Hand(HModel model) {
+        TArray<Coord3f> places;
+        ModelGetAttachPoints(model, KEY_HAND, &places, nullptr);
+        EXPECT_EQ(places.Count(), 1u);
+        return places.IsEmpty() ? Coord3f{} : places[0];
+    }
+    static f32 Distance(const Coord3f & a, const Coord3f & b) { return std::sqrt(MathLengthSq3(a - b)); }
+
+    static constexpr u32 KEY_HAND = 0x5F19EA9B;
+};
+
+// A leaning prop: what is drawn, attach points and the transform that the map is given say the same.
+TEST_F(Instances, StandWhereTheyAreToldTo) {
+    const HModel  model = Load();
+    const Coord3f forward = MathNormalizeCopy({0.3f, 0.9f, 0.2f});
+    const Coord3f right = MathNormalizeCopy(MathVecCross(forward, {0.1f, 0, 1}));
+    const Coord3f up = MathVecCross(forward, right);
+    const auto    rows = ModelRowsFromAxes(forward, up);
+    ModelSetPosition(model, {100, 200, -5}, rows.forward, rows.up);
+    ModelSetScale(model, 2);
+
+    f32 matrix[3][4];
+    ModelBuildTransform({100, 200, -5}, rows.forward, rows.up, 2, matrix);
+    for (u32 row = 0; row < 3; ++row) {
+        EXPECT_NEAR(matrix[row][1], 2 * (&forward.x)[row], 1e-5f);
+        EXPECT_NEAR(matrix[row][2], -2 * (&up.x)[row], 1e-5f);
+        EXPECT_NEAR(matrix[row][0], 2 * (&right.x)[row], 1e-5f);
+    }
+    TArray<HGrModel> renderables;
+    ModelAnimate(model, 0, &renderables, 0);
+    ASSERT_EQ(renderables.Count(), 1u);
+    // The head does not move in this sequence, but for the turn of the chest around the upright.
+    const GrMatrix & drawn = GrModelOfHandle(renderables[0])->combiner.Transform(0);
+    EXPECT_LT(Distance(GrMatrixPoint(drawn, {3, 4, -5}), GrMatrixPoint(GrMatrixFromRows(matrix), {3, 4, -5})),
+              0.001f);
+
+    LogLines log;
+    ModelSetPosition(model, {}, {0, 5, 0}, {});
+    EXPECT_NE(log.Take(), "");
+    EXPECT_LT(Distance(GrMatrixTranslation(GrMatrixFromRows(matrix)), {100, 200, -5}), 0.001f);
+    HandleClose(model);
+}
+
+TEST_F(Instances, PlayAsTheFlagsSay) {
+    const HModel still = Load(), model = Load();
+    u32          count, wave;
+    ASSERT_TRUE(ModelSeqGetRange(model, SEQ_WAVE, &count, &wave));
+    const auto handAt = [&](f32 seconds) {  // of a wave that nothing else disturbs
+        const HModel other = Load();
+        ModelSeqPlayIndex(other, wave, MODEL_PLAY_CUT);
+        ModelAnimate(other, seconds, nullptr, 0);
+        const Coord3f hand = Hand(other);
+        HandleClose(other);
+        return hand;
+    };
+    const Coord3f rest = Hand(still);
+
+    // It fades over from where it was seen last.
+    Hand(model);
+    ModelSeqPlay(model, SEQ_WAVE, 0);
+    EXPECT_LT(Distance(Hand(model), rest), 0.01f);
+    ModelAnimate(model, 0.07f, nullptr, 0);
+    EXPECT_GT(Distance(Hand(model), rest), 2);
+    EXPECT_GT(Distance(Hand(model), handAt(0.07f)), 2);
+    ModelAnimate(model, 0.13f, nullptr, 0);
+    EXPECT_LT(Distance(Hand(model), handAt(0.2f)), 0.01f);
+
+    // It begins anew behind its end; the same does not restart; once holds the end.
+    ModelAnimate(model, 1.2f, nullptr, 0);
+    EXPECT_LT(Distance(Hand(model), handAt(0.4f)), 0.01f);
+    ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_GO_ON | MODEL_PLAY_CUT);
+    EXPECT_LT(Distance(Hand(model), handAt(0.4f)), 0.01f);
+    ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_ONCE | MODEL_PLAY_CUT);
+    ModelAnimate(model, 7.4f, nullptr, 0);
+    EXPECT_LT(Distance(Hand(model), handAt(0)), 0.01f);  // this one ends as it begins
+    ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_AT_END | MODEL_PLAY_ONCE | MODEL_PLAY_CUT);
+    EXPECT_LT(Distance(Hand(model), handAt(0)), 0.01f);
+
+    // A flinch passes, on the bones that it moves.
+    ModelSeqPlayLayered(still, wave, 0.1f, 0.2f, 0.3f);
+    ModelAnimate(still, 0.2f, nullptr, 0);
+    EXPECT_GT(Distance(Hand(still), rest), 5);
+    ModelAnimate(still, 1.8f, nullptr, 0);  // the idle is 2 long
+    EXPECT_LT(Distance(Hand(still), rest), 0.01f);
+
+    // Lips move as loud as the voice is.
+    ModelSeqLayerAdd(still, SEQ_WAVE, 0, 0);
+    EXPECT_LT(Distance(Hand(still), rest), 0.01f);
+    ModelSeqLayerSet(still, SEQ_WAVE, 0.5f);
+    const f32 half = Distance(Hand(still), rest);
+    ModelSeqLayerSet(still, SEQ_WAVE, 1);
+    EXPECT_GT(half, 1);
+    EXPECT_GT(Distance(Hand(still), rest), half + 1);
+    ModelSeqLayerRemove(still, SEQ_WAVE);
+    EXPECT_LT(Distance(Hand(still), rest), 0.01f);
+
+    LogLines log;
+    ModelSeqLayerAdd(still, 0x777, 1, 0);
+    EXPECT_NE(log.Take().find("no deformers"), std::string::npos);
+    HandleClose(still);
+    HandleClose(model);
+}
+
+TEST_F(Instances, PlayAStandInForWhatTheyLack) {
+    static constexpr u32   SEQ_BOW = 0x900, SEQ_SALUTE = 0x901;
+    const ModelSeqFallback table[] = {
+        {SEQ_SALUTE, SEQ_BOW}, {SEQ_BOW, SEQ_WAVE}, {0x902, 0x903}, {0x903, 0x902}};
+    ModelSeqSetFallbackTable(ArrayLength(table), table);
+    const HModel  model = Load();
+    const Coord3f rest = Hand(model);
+    ModelSeqPlay(model, 0x902, MODEL_PLAY_CUT);  // leads in a circle
+    EXPECT_LT(Distance(Hand(model), rest), 0.01f);
+    ModelSeqPlay(model, SEQ_SALUTE, MODEL_PLAY_CUT);
+    EXPECT_GT(Distance(Hand(model), rest), 5);
+    HandleClose(model);
+}
+
+TEST_F(Instances, CarryOthers) {
+    const HModel parent = Load({100, 0, 0}), child = Load(), grandchild = Load();
+    ModelLink(parent, KEY_HAND, child, 0);
+    ModelLink(child, KEY_HAND, grandchild, 0);
+    LogLines log;
+    ModelLink(parent, KEY_HAND, child, 0);
+    EXPECT_NE(log.Take().find("already linked"), std::string::npos);
+    ModelLink(grandchild, KEY_HAND, parent, 0);
+    EXPECT_NE(log.Take().find("below itself"), std::string::npos);
+
+    // Its y axis points where the point does: from the hand up, so its feet are in the hand.
+    TArray<Coord3f> places, directions;
+    ModelGetAttachPoints(child, KEY_HAND, &places, &directions);
+    EXPECT_LT(Distance(places[0], Hand(parent)), 70);
+    EXPECT_NEAR(std::sqrt(MathLengthSq3(directions[0])), 1, 0.001f);
+    TArray<HGrModel> renderables;
+    ModelAnimate(parent, 0.1f, &renderables, 0);
+    EXPECT_EQ(renderables.Count(), 3u);
+    renderables.Clear();
+    ModelSetAlpha(parent, 0);
+    ModelAnimate(parent, 0.1f, &renderables, 0);
+    EXPECT_EQ(renderables.Count(), 0u);
+
+    const Coord3f before = Hand(child);
+    HandleClose(parent);  // lets go of what it carried
+    EXPECT_GT(Distance(Hand(child), before), 1);
+
+    // What only passes leaves when its sequence is over.
+    const HModel bearer = Load();
+    ModelLink(bearer, KEY_HAND, child, MODEL_LINK_PASSING);
+    ModelAnimate(bearer, 1.9f, nullptr, 0);
+    log.Take();
+    ModelLink(bearer, KEY_HAND, child, 0);
+    EXPECT_NE(log.Take(), "");
+    ModelAnimate(bearer, 0.2f, nullptr, 0);
+    ModelLink(bearer, KEY_HAND, child, 0);
+    EXPECT_EQ(log.Take(), "");
+    for (const HModel model : {bearer, child, grandchild}) HandleClose(model);
+}
+
+// Whatever is put on, taken off, linked and closed, in any order: nothing is left behind.
+TEST_F(Instances, LeaveNothingBehind) {
+    const u32  before = HandleCount();
+    TestRandom random;
+    ModelFiles::Write(FILE_FIGURE + 1, EverythingAtOnce().Bytes());
+    std::vector<HModel> models;
+    TArray<HGrModel>    renderables;
+    const auto          any = [&] { return models[random.Below(static_cast<u32>(models.size()))]; };
+    const auto path = [&] { return ModelFiles::PathOf(FILE_FIGURE + random.Below(3)); };  // one is missing
+    for (u32 step = 0; step < 2000; ++step) {
+        if (models.size() < 3) models.push_back(ModelLoad(path().c_str(), {}, 0));
+        const HModel model = any();
+        const u32    skin = random.Below(4), color = 0xFF00FF00;
+        switch (random.Below(12)) {
+        case 0:
+            if (models.size() < 12) models.push_back(ModelLoad(path().c_str(), {}, 0));
+            break;
+        case 1:
+            std::swap(models[random.Below(static_cast<u32>(models.size()))], models.back());
+            HandleClose(models.back());
+            models.pop_back();
+            break;
+        case 2: ModelLink(model, random.OneIn(2) ? KEY_HAND : 5, any(), random.Below(4)); break;
+        case 3: ModelUnlink(model, KEY_HAND, any()); break;
+        case 4: ModelSetSkin(model, skin, random.OneIn(3) ? nullptr : path().c_str(), 1, &color); break;
+        case 5: {
+            HGrTexture own, file;
+            if (!ModelGetBlitTexture(model, MODEL_BLIT_DYE, &own, &file,
+                                     random.OneIn(2) ? skin : MODEL_NO_SKIN))
+                break;
+            HandleClose(own);
+            HandleClose(file);
+            break;
+        }
+        case 6: ModelSetAlpha(model, random.Below(3) * 127); break;
+        case 7: ModelEffectAdd(model, MODEL_EFFECT_HOVER); break;
+        case 8: ModelSeqPlayIndex(model, random.Below(3), random.Below(32)); break;
+        case 9: ModelTick(random.Unit()); break;
+        default:
+            ModelAnimate(model, random.Unit() * 0.2f, random.OneIn(3) ? nullptr : &renderables,
+                         random.Below(32));
+            for (HGrModel each : renderables) ASSERT_TRUE(GrModelOfHandle(each));
+            renderables.Clear();
+        }
+    }
+    for (const HModel model : models) HandleClose(model);
+    ModelShutdown();
+    EXPECT_EQ(HandleCount(), before) << TestSeed();
+}
