@@ -1,3 +1,4 @@
 target_sources(bench.engine PRIVATE tests/testlib/devicerecord.cpp) # a device that only records
 pkg_check_modules(PIXMAN REQUIRED IMPORTED_TARGET pixman-1)
-target_link_libraries(bench.engine PRIVATE PkgConfig::PIXMAN PkgConfig::HOST yuv squish lz4)
+pkg_check_modules(PANGO REQUIRED IMPORTED_TARGET pangocairo)
+target_link_libraries(bench.engine PRIVATE PkgConfig::PIXMAN PkgConfig::PANGO PkgConfig::HOST yuv squish lz4)

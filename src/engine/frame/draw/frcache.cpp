@@ -203,9 +203,13 @@ static void Run(const Command & command, f32 seconds) {
     }
 }
 
-void FrameCacheDraw(f32 seconds) {
+void FrameCacheBuild() {
     if (s_isListStale) BuildList();
     if (s_areCommandsStale) BuildCommands();
+}
+
+void FrameCacheDraw(f32 seconds) {
+    FrameCacheBuild();
     for (u32 i = 0; i < s_commands.Count(); ++i) {
         const Command command = s_commands[i];
         Run(command, seconds);

@@ -23,3 +23,5 @@ void FrameShadeCreate(Frame * frame);
 void FrameShadeDestroy(Frame * frame);
 void FrameShadePlace(Frame * frame);
 void FrameShadesUpdate(f32 seconds);
+
+void FrameCacheBuild();  // the commands for what FrameCacheDraw draws

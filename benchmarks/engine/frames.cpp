@@ -1,0 +1,125 @@
+#include "base/rtl/prop.h"
+#include "bench.h"
+#include "engine/frame/draw/frcontent.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/core/grqueue.h"
+#include "engine/gr/fnt/grfont.h"
+#include <chrono>
+#include <pango/pangocairo.h>
+#include <string>
+
+// An interface of windows, rows and cells: 2000 frames with three models each, on a device that swallows everything.
+class BenchInterface {
+public:
+    BenchInterface() {
+        if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
+        DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
+        GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+        FrameSetScreenSize({1920, 1080});
+        FrameMakeRoot();
+        for (u32 window = 0; window < 20; ++window) {
+            const FrameId top = Add(FRAME_ROOT, static_cast<f32>(window) * 5, 900);
+            for (u32 row = 0; row < 9; ++row) {
+                const FrameId list = Add(top, static_cast<f32>(row) * 90, 90);
+                for (u32 cell = 0; cell < 10; ++cell) m_last = Add(list, static_cast<f32>(cell) * 8, 8);
+            }
+        }
+        Tick();
+    }
+
+    void Tick() {
+        FrameLayoutPass();
+        FrameContentUpdate(0.016f);
+        FrameCacheDraw(0);
+        GrDeviceEndFrame(nullptr);
+    }
+    FrameId Last() const { return m_last; }
+
+private:
+    static void Paint(const FrameMsg & msg) {
+        if (msg.id != FrameMsgDraw::ID) return;
+        const auto & draw = msg.Data<FrameMsgDraw>();
+        for (const FrameLayer layer : {FRAME_LAYER_GROUND, FRAME_LAYER_IMAGE})
+            if (draw.Has(layer)) FrameContentAddColor(msg.frame, draw.client, 0xFF203040, layer);
+        if (draw.Has(FRAME_LAYER_TEXT)) FrameContentAddText(msg.frame, {.text = u"Row", .rect = draw.client});
+    }
+    static FrameId Add(FrameId parent, f32 y, f32 height) {
+        const FrameId frame = FrameCreate(parent, 0, 0, Paint);
+        FrameSetRect(frame, {0, y}, {300, height});
+        return frame;
+    }
+
+    FrameId m_last = FRAME_NONE;
+};
+
+static f64 Best(const std::function<void()> & work) {  // seconds
+    f64 best = 1e9;
+    for (const auto end = std::chrono::steady_clock::now() + std::chrono::duration<f64>(BenchSeconds());
+         std::chrono::steady_clock::now() < end;) {
+        const auto start = std::chrono::steady_clock::now();
+        work();
+        best = std::min(best, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
+    }
+    return best;
+}
+
+BENCH(FrameTextChanges) {
+    constexpr f64  WANTED = 1e-3;
+    BenchInterface interface;
+    f64            best = 1e9;
+    for (u32 i = 0; i < 200; ++i) {
+        FrameContentClearLayers(interface.Last(), FrameLayerBit(FRAME_LAYER_TEXT));
+        const auto start = std::chrono::steady_clock::now();
+        FrameLayoutPass();
+        FrameContentUpdate(0.016f);
+        FrameCacheBuild();
+        best = std::min(best, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
+        FrameCacheDraw(0);
+        GrDeviceEndFrame(nullptr);
+    }
+    BenchReport("frames_text_changes_per_second", 1 / best, 1 / WANTED, 1);
+}
+
+BENCH(FrameLayoutAll) {
+    constexpr f64  WANTED = 3e-3;
+    BenchInterface interface;
+    const f64      best = Best([] {
+        FrameRelayoutAll();
+        FrameLayoutPass();
+    });
+    BenchReport("frames_layouts_per_second", 1 / best, 1 / WANTED, 1);
+}
+
+// Breaking a page of text into lines, beside Pango.
+BENCH(FrameTextLines) {
+    static constexpr u32  CHARS = 2000;
+    static constexpr char WORDS[] =
+        "The quick brown fox jumps over the lazy dog; so it was told, and so it is. ";
+    std::string narrow;
+    while (narrow.size() < CHARS) narrow += WORDS;
+    narrow.resize(CHARS);
+    const std::u16string text(narrow.begin(), narrow.end());
+    BenchInterface       interface;
+    const FrameId        frame = interface.Last();
+
+    PangoContext *         context = pango_font_map_create_context(pango_cairo_font_map_get_default());
+    PangoLayout *          layout = pango_layout_new(context);
+    PangoFontDescription * font = pango_font_description_from_string("DejaVu Serif 10");
+    pango_layout_set_font_description(layout, font);
+    BenchCompare(
+        "frame_text_lines_2000", 3,
+        [&] {
+            BenchKeep(FrameMeasureText(frame, {.text = text.c_str(), .rect = {0, 0, 400, 9999}}));
+        },
+        [&] {
+            int width, height;
+            pango_layout_set_width(layout, -1);
+            pango_layout_set_text(layout, narrow.c_str(), -1);
+            pango_layout_set_width(layout, 400 * PANGO_SCALE);
+            pango_layout_get_pixel_size(layout, &width, &height);
+            BenchKeep(height);
+        });
+    pango_font_description_free(font);
+    g_object_unref(layout);
+    g_object_unref(context);
+}

@@ -1,0 +1,196 @@
+// Whatever changes, the picture is that of a painter who knows nothing of caches.
+#include "painted.h"
+#include <algorithm>
+#include <memory>
+
+// Below this size the interface's units would be smaller than a pixel.
+static constexpr u32 WIDTH = 1024, HEIGHT = 768;
+
+class FramePictures : public PaintedFrames {
+protected:
+    FramePictures() : PaintedFrames({WIDTH, HEIGHT}) {}
+};
+
+namespace {
+
+struct Patch {  // a plain rectangle in a layer, from the client corner
+    u32    layer;
+    Rect2f rect;
+    u32    color;
+};
+
+struct Node {
+    Painted                            painted;
+    FrameId                            id;
+    Rect2f                             rect;  // in the parent's client area
+    u32                                styles = 0;
+    i32                                depth = 0;
+    bool                               isHidden = false;
+    std::vector<Patch>                 patches;
+    Node *                             parent = nullptr;
+    std::vector<std::unique_ptr<Node>> children;
+};
+
+Rect2f Meet(const Rect2f & a, const Rect2f & b) {
+    return {std::max(a.x0, b.x0), std::max(a.y0, b.y0), std::min(a.x1, b.x1), std::min(a.y1, b.y1)};
+}
+
+class Canvas {
+public:
+    void Paint(const Node & node, const Coord2f & corner, const Rect2f & clip) {
+        const Rect2f outer = MathRectAdd(node.rect, {corner.x, corner.y, corner.x, corner.y});
+        if (node.isHidden || MathRectIsEmpty(Meet(outer, clip))) return;
+        const FrameInsets & in = node.painted.insets;
+        const Rect2f        client = {outer.x0 + in.left, outer.y0 + in.bottom, outer.x1 - in.right,
+                                      outer.y1 - in.top};
+        const Rect2f        inner = node.styles & FRAME_STYLE_VIEWPORT ? Meet(client, clip) : clip;
+        const Coord2f       origin = {client.x0, client.y0};
+        for (u32 layer = 0; layer < FRAME_CONTENT_LAYERS; ++layer) {
+            const bool isInner = layer >= FRAME_LAYER_FACE && layer <= FRAME_LAYER_OVER;
+            for (const Patch & patch : node.patches) {
+                if (patch.layer == layer) Fill(patch, origin, isInner ? inner : clip);
+            }
+        }
+        std::vector<const Node *> children;
+        for (const auto & child : node.children) children.push_back(child.get());
+        std::ranges::sort(children, {}, &Node::depth);
+        for (const Node * child : children) Paint(*child, origin, inner);
+    }
+
+    std::vector<u32> pixels = std::vector<u32>(WIDTH * HEIGHT, 0xFF000000);
+
+private:
+    void Fill(const Patch & patch, const Coord2f & origin, const Rect2f & clip) {
+        const Rect2f at = Meet(MathRectAdd(patch.rect, {origin.x, origin.y, origin.x, origin.y}),
+                               Meet(clip, {0, 0, WIDTH, HEIGHT}));
+        for (i32 y = static_cast<i32>(at.y0); y < static_cast<i32>(at.y1); ++y) {
+            for (i32 x = static_cast<i32>(at.x0); x < static_cast<i32>(at.x1); ++x)
+                pixels[(HEIGHT - 1 - static_cast<u32>(y)) * WIDTH + static_cast<u32>(x)] = patch.color;
+        }
+    }
+};
+
+}  // namespace
+
+class RandomTree {
+public:
+    explicit RandomTree(FrameId root) : m_root(root) {
+        for (u32 i = 0; i < 12; ++i) Add();
+    }
+
+    void Change() {
+        Node * node = Pick();
+        switch (node ? m_random.Below(7) : 0) {
+        case 0: return Add();
+        case 1: return Remove(node);
+        case 2:
+            node->rect = Place(60);
+            return FrameSetRect(node->id, {node->rect.x0, node->rect.y0},
+                                {node->rect.x1 - node->rect.x0, node->rect.y1 - node->rect.y0});
+        case 3:
+            node->isHidden = !node->isHidden;
+            FrameShow(node->id, !node->isHidden);
+            return;
+        case 4: FrameSetDepth(node->id, node->depth = ++m_depth * (m_random.OneIn(2) ? 1 : -1)); return;
+        case 5: Repaint(node); return FrameContentClear(node->id);
+        case 6: {  // one layer alone
+            const u32 layer = PickLayer();
+            std::erase_if(node->patches, [&](const Patch & patch) { return patch.layer == layer; });
+            node->patches.push_back(MakePatch(layer));
+            return FrameContentClearLayers(node->id, 1u << layer);
+        }
+        }
+    }
+
+    std::vector<u32> Paint() const {
+        Canvas canvas;
+        for (const auto & child : Sorted()) canvas.Paint(*child, {0, 0}, {0, 0, WIDTH, HEIGHT});
+        return canvas.pixels;
+    }
+
+private:
+    std::vector<const Node *> Sorted() const {
+        std::vector<const Node *> top;
+        for (const auto & node : m_top) top.push_back(node.get());
+        std::ranges::sort(top, {}, &Node::depth);
+        return top;
+    }
+    f32    Whole(u32 below) { return static_cast<f32>(m_random.Below(below)); }
+    Rect2f Place(u32 least) {
+        const f32 x = Whole(WIDTH * 3 / 4) - 100, y = Whole(HEIGHT * 3 / 4) - 100;
+        return {x, y, x + static_cast<f32>(least) + Whole(500), y + static_cast<f32>(least) + Whole(500)};
+    }
+    u32 PickLayer() {  // the caret's shows with the keyboard's focus alone
+        const u32 layer = m_random.Below(FRAME_CONTENT_LAYERS);
+        return layer == FRAME_LAYER_CARET ? u32{FRAME_LAYER_OVER} : layer;
+    }
+    Patch MakePatch(u32 layer) {
+        const f32 x = Whole(300) - 60, y = Whole(300) - 60;
+        return {layer,
+                {x, y, x + 5 + Whole(300), y + 5 + Whole(300)},
+                0xFF000000 | static_cast<u32>(m_random.Next() & 0xFFFFFF)};
+    }
+    void Repaint(Node * node) {
+        node->patches.clear();
+        for (u32 i = 0; i < 4; ++i) {  // one a layer: within one, nothing says which lies above
+            const Patch patch = MakePatch(PickLayer());
+            std::erase_if(node->patches, [&](const Patch & other) { return other.layer == patch.layer; });
+            node->patches.push_back(patch);
+        }
+    }
+    void Collect(const std::vector<std::unique_ptr<Node>> & nodes, std::vector<Node *> * all) {
+        for (const auto & node : nodes) {
+            all->push_back(node.get());
+            Collect(node->children, all);
+        }
+    }
+    Node * Pick() {
+        std::vector<Node *> all;
+        Collect(m_top, &all);
+        return all.empty() ? nullptr : all[m_random.Below(static_cast<u32>(all.size()))];
+    }
+    void Add() {
+        Node * parent = m_random.OneIn(3) ? nullptr : Pick();
+        auto & siblings = parent ? parent->children : m_top;
+        siblings.push_back(std::make_unique<Node>());
+        Node * node = siblings.back().get();
+        node->parent = parent;
+        node->rect = Place(30);
+        node->styles = m_random.OneIn(3) ? FRAME_STYLE_VIEWPORT : 0;
+        node->painted.insets = {Whole(8), Whole(8), Whole(8), Whole(8)};
+        node->painted.draw = [node](FrameId id, const FrameMsgDraw & draw) {
+            for (const Patch & patch : node->patches) {
+                if (draw.layers >> patch.layer & 1)
+                    FrameContentAddColor(id, patch.rect, patch.color, static_cast<FrameLayer>(patch.layer));
+            }
+        };
+        Repaint(node);
+        node->id = FrameCreate(parent ? parent->id : m_root, node->styles, 0, PaintedProc, &node->painted);
+        FrameSetRect(node->id, {node->rect.x0, node->rect.y0},
+                     {node->rect.x1 - node->rect.x0, node->rect.y1 - node->rect.y0});
+        FrameSetDepth(node->id, node->depth = ++m_depth);
+    }
+    void Remove(Node * node) {
+        FrameDestroy(node->id);
+        std::erase_if(node->parent ? node->parent->children : m_top,
+                      [&](const auto & each) { return each.get() == node; });
+    }
+
+    FrameId                            m_root;
+    TestRandom                         m_random;
+    i32                                m_depth = 0;
+    std::vector<std::unique_ptr<Node>> m_top;
+};
+
+TEST_F(FramePictures, AreThoseOfANaivePainter) {
+    RandomTree tree(FrameRoot()->id);
+    for (u32 step = 0; step < 60; ++step) {
+        Draw("frames-random");
+        const std::vector<u32> expected = tree.Paint();
+        u32                    wrong = 0;
+        for (u32 i = 0; i < expected.size(); ++i) wrong += expected[i] != pixels[i];
+        if (wrong) TestWritePicture("frames-expected", expected.data(), WIDTH, HEIGHT);
+        ASSERT_EQ(wrong, 0u) << "step " << step << ", seed " << TestSeed();
+        for (u32 changes = 1 + step % 3; changes; --changes) tree.Change();
+    }
+}

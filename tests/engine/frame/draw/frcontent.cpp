@@ -1,0 +1,220 @@
+// When frames are painted, and what changes in their look without that.
+#include "engine/gr/tex/grtex2d.h"
+#include "painted.h"
+#include "testlib/path.h"
+
+static constexpr u32 WIDTH = 1024, HEIGHT = 768;
+
+class FrameContents : public PaintedFrames {
+protected:
+    FrameContents() : PaintedFrames({WIDTH, HEIGHT}) {}
+
+    static Painted Color(u32 color, FrameLayer layer = FRAME_LAYER_GROUND) {
+        Painted painted;
+        painted.draw = [=](FrameId frame, const FrameMsgDraw & draw) {
+            if (draw.Has(layer)) FrameContentAddColor(frame, draw.outer, color, layer);
+        };
+        return painted;
+    }
+    u32 PixelAt(u32 x, u32 y) {  // from the bottom left, as the interface counts
+        Capture("frames-content");
+        return pixels[(HEIGHT - 1 - y) * WIDTH + x] & 0xFFFFFF;
+    }
+    u32 RedAt(u32 x, u32 y) { return PixelAt(x, y) >> 16; }
+};
+
+TEST_F(FrameContents, ArePaintedOnceForAllChanges) {
+    Painted       a, b;
+    const FrameId first = Make(FRAME_ROOT, &a, {10, 10, 100, 100});
+    Make(first, &b, {0, 0, 50, 50});
+    Tick();
+    EXPECT_EQ(a.paints, 1u);
+    EXPECT_EQ(a.layers, FRAME_LAYERS_ALL);
+    FrameContentClearLayers(first, 0x10);
+    FrameContentClearLayers(first, 0x20);
+    Tick();
+    EXPECT_EQ(a.paints, 2u);
+    EXPECT_EQ(a.layers, 0x30u);
+    FrameMove(first, {200, 200});  // its models move, and those of its children
+    Tick();
+    Tick();
+    EXPECT_EQ(a.paints + b.paints, 3u);
+    FrameShow(first, false);
+    FrameContentClear(first);
+    Tick();
+    EXPECT_EQ(a.paints + b.paints, 3u);  // nobody sees it
+    FrameShow(first, true);
+    Tick();
+    EXPECT_EQ(a.paints + b.paints, 5u);
+    EXPECT_VERIFY(FrameContentAddColor(first, {0, 0, 9, 9}, ~0u, FRAME_LAYER_FACE));  // not now
+}
+
+TEST_F(FrameContents, MayChangeWhileTheyArePainted) {
+    Painted painted[3];
+    FrameId frames[3];
+    for (u32 i = 0; i < 3; ++i) frames[i] = Make(FRAME_ROOT, &painted[i], {0, 0, 50, 50});
+    painted[0].draw = [&](FrameId frame, const FrameMsgDraw &) {
+        FrameContentClear(frame);      // comes with the next picture
+        FrameContentClear(frames[1]);  // and this one with the same
+    };
+    painted[1].draw = [&](FrameId frame, const FrameMsgDraw &) {
+        if (FrameIsValid(frames[2])) FrameDestroy(frames[2]);
+        if (painted[1].paints == 4) FrameDestroy(frame);
+    };
+    Tick();
+    EXPECT_EQ(painted[0].paints, 1u);
+    EXPECT_EQ(painted[1].paints, 1u);
+    for (u32 i = 0; i < 3; ++i) Tick();
+    EXPECT_EQ(painted[0].paints, 4u);
+    EXPECT_FALSE(FrameIsValid(frames[1]));
+}
+
+TEST_F(FrameContents, LieAboveEachOther) {
+    Painted low = Color(0xFFFF0000), high = Color(0xFF00FF00), popup = Color(0xFF0000FF),
+            overlay = Color(0xFFFFFFFF);
+    Painted      face = Color(0xFF808080, FRAME_LAYER_FACE);
+    const Rect2f place = {100, 100, 200, 200};
+    Make(FRAME_ROOT, &face, place);
+    const FrameId first = Make(FRAME_ROOT, &low, place);
+    Tick();
+    EXPECT_EQ(PixelAt(150, 150), 0x808080u);  // of one depth: layer by layer
+    FrameSetDepth(first, 1);
+    const FrameId second = Make(FRAME_ROOT, &high, place);
+    Tick();
+    EXPECT_EQ(PixelAt(150, 150), 0xFF0000u);
+    FrameSetDepth(second, 2);
+    Tick();
+    EXPECT_EQ(PixelAt(150, 150), 0x00FF00u);
+    const FrameId top = Make(first, &popup, {0, 0, 50, 100}, FRAME_STYLE_POPUP);
+    Make(first, &overlay, {0, 0, 50, 50}, FRAME_STYLE_OVERLAY);
+    Tick();
+    EXPECT_EQ(PixelAt(140, 190), 0x0000FFu);
+    EXPECT_EQ(PixelAt(140, 140), 0xFFFFFFu);
+    FrameDestroy(top);
+    Tick();
+    EXPECT_EQ(PixelAt(140, 190), 0x00FF00u);
+}
+
+TEST_F(FrameContents, Fade) {
+    Painted       outer = Color(0xFFFF0000), inner = Color(0xFF00FF00);
+    const FrameId frame = Make(FRAME_ROOT, &outer, {0, 0, 100, 100});
+    const FrameId child = Make(frame, &inner, {50, 0, 100, 100});
+    FrameSetOpacity(frame, 0.5f);
+    FrameSetOpacity(child, 0.5f);
+    Tick();
+    EXPECT_NEAR(RedAt(10, 10), 128, 2);
+    EXPECT_NEAR(PixelAt(75, 10) >> 8 & 0xFF, 64, 2);
+    FrameSetOpacity(frame, 0);
+    EXPECT_FALSE(FrameIsVisible(child));
+    FrameSetOpacity(frame, 1);
+    EXPECT_TRUE(FrameIsVisible(child));
+
+    FrameFadeOpacity(frame, 1, 0, 2, FRAME_FADE_DESTROY);
+    Tick(0.5f);
+    EXPECT_FLOAT_EQ(FrameGetOpacity(frame), 0.75f);
+    FrameFadeOpacity(frame, 0, 1, 4);  // back from where it is
+    Tick(0.5f);
+    EXPECT_FLOAT_EQ(FrameGetOpacity(frame), 0.875f);
+    FrameFadeOpacity(frame, 1, 0, 1, FRAME_FADE_DESTROY | FRAME_FADE_FROM_SOURCE);
+    Tick(1);
+    EXPECT_EQ(FrameGetOpacity(frame), 0);
+    Tick();
+    EXPECT_FALSE(FrameIsValid(frame));
+}
+
+TEST_F(FrameContents, BlinkAndDarken) {
+    Painted       field = Color(0xFFFFFFFF, FRAME_LAYER_CARET), ground = Color(0xFFFFFFFF), box;
+    const FrameId edit = Make(FRAME_ROOT, &field, {0, 0, 10, 10});
+    Make(FRAME_ROOT, &ground, {500, 500, 600, 600});
+    Tick();
+    EXPECT_EQ(RedAt(5, 5), 0u);
+    FrameChangeState(FrameFind(edit), FRAME_STATE_FOCUS, 0);
+    for (const u32 expected : {255u, 0u, 0u, 255u, 255u}) {
+        Tick(0.3f);
+        EXPECT_EQ(RedAt(5, 5), expected);
+    }
+    FrameChangeState(FrameFind(edit), 0, FRAME_STATE_FOCUS);
+    Tick();
+    EXPECT_EQ(RedAt(5, 5), 0u);
+
+    Make(FRAME_ROOT, &box, {0, 0, 100, 100}, FRAME_STYLE_MODAL | FRAME_STYLE_POPUP);
+    Tick(0);
+    EXPECT_EQ(RedAt(550, 550), 255u);
+    Tick(0.125f);
+    EXPECT_NEAR(RedAt(550, 550), 255 * (1 - 0.15), 2);
+    Tick(1);
+    EXPECT_NEAR(RedAt(550, 550), 255 - 51, 2);
+    EXPECT_NEAR(RedAt(501, 501), 255 - 51, 2);
+}
+
+// A scene may destroy any frame while the picture is drawn.
+TEST_F(FrameContents, SurviveTheirScenes) {
+    Painted scene, other = Color(0xFFFF0000);
+    Make(FRAME_ROOT, &scene, {0, 0, 100, 100}, FRAME_STYLE_VIEWPORT);
+    const FrameId victim = Make(FRAME_ROOT, &other, {200, 200, 300, 300});
+    scene.render = [&](FrameId) {
+        FrameDestroy(victim);
+        scene.render = {};
+    };
+    Tick();
+    Tick();
+    EXPECT_FALSE(FrameIsValid(victim));
+}
+
+TEST_F(FrameContents, ShowArt) {
+    TestFolder           folder;
+    const std::u16string file = Inside(folder.File("panel.dds"));
+    u32                  panel[32][32];  // red corners, green edges, the middle blue
+    for (u32 y = 0; y < 32; ++y) {
+        for (u32 x = 0; x < 32; ++x) {
+            const bool isSide = x < 8 || x >= 24, isEnd = y < 8 || y >= 24;
+            panel[y][x] = isSide && isEnd ? 0xFFFF0000 : isSide || isEnd ? 0xFF00FF00 : 0xFF0000FF;
+        }
+    }
+    u8 *             levels[] = {reinterpret_cast<u8 *>(panel), nullptr};
+    const HGrTexture texture = GrTextureCreate(levels, GR_FORMAT_ARGB8888, {32, 32}, 1, GR_TEXTURE_NO_MIPS);
+    ASSERT_TRUE(GrTextureSave(texture, file.c_str()));
+
+    const FrameArt        art = {file.c_str(), {32, 32}};
+    const HFrameImageList list = FrameImageListCreate({}, {40, 20});
+    const u32             first = FrameImageListAlloc(list), icon = FrameImageListAlloc(list);
+    FrameImageListBlt(list, icon, texture);
+    Painted painted;
+    painted.draw = [&](FrameId frame, const FrameMsgDraw &) {
+        FrameContentAddArtSliced(frame, {10, 10, 110, 60}, art, {8, 8, 8, 8}, FRAME_LAYER_FACE);
+        FrameContentAddArt(frame, {200, 10, 216, 26}, art, {{8, 8}, {16, 16}}, FRAME_LAYER_FACE);
+        FrameContentAddOutline(frame, {300, 10, 364, 60}, 0xFFFFFF00, 0xFF00FF, FRAME_LAYER_FACE);
+        FrameContentAddImage(frame, {400, 10, 440, 30}, list, icon, FRAME_LAYER_IMAGE);
+        FrameContentAddImage(frame, {450, 10, 490, 30}, list, first, FRAME_LAYER_IMAGE);
+        FrameContentAddText(frame,
+                            {.text = u"Sharp letters, and some that glow", .rect = {10, 100, 400, 130}});
+        FrameContentAddText(frame, {.text = u"A longer text that needs more than one line, set in the middle "
+                                            u"of its box and with a shadow.",
+                                    .rect = {10, 140, 260, 240},
+                                    .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE,
+                                    .fontFlags = 0x10,
+                                    .color = 0xFFFFEAB8});
+    };
+    Make(FRAME_ROOT, &painted, {0, 0, 600, 300});
+    Tick();
+    struct {
+        u32 x, y, color;
+    } const CASES[] = {
+        {12, 12, 0xFF0000},  {108, 58, 0xFF0000}, {60, 12, 0x00FF00},  {12, 35, 0x00FF00},
+        {60, 35, 0x0000FF},  {208, 18, 0x0000FF}, {300, 30, 0xFFFF00}, {301, 30, 0x000000},
+        {302, 10, 0xFFFF00}, {310, 10, 0},        {404, 27, 0xFF0000}, {416, 27, 0x00FF00},
+        {416, 15, 0x0000FF}, {435, 15, 0},        {470, 20, 0},
+    };
+    Capture("frames-art");
+    for (const auto & each : CASES)
+        EXPECT_EQ(pixels[(HEIGHT - 1 - each.y) * WIDTH + each.x] & 0xFFFFFF, each.color)
+            << each.x << ' ' << each.y;
+
+    FrameImageListFreeImage(list, first);
+    EXPECT_VERIFY(FrameImageListFreeImage(list, first));
+    EXPECT_EQ(FrameImageListAlloc(list), first);
+    EXPECT_VERIFY(EXPECT_EQ(FrameImageListCreate({}, {0, 9}), nullptr));
+    EXPECT_VERIFY(EXPECT_EQ(FrameImageListCreate({}, {600, 9}), nullptr));
+    HandleClose(list);
+    HandleClose(texture);
+}
