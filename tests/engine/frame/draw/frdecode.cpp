@@ -1,0 +1,33 @@
+// Only what a frame asked for last reaches it, and nothing when it is gone.
+#include "engine/frame/frameint.h"
+#include "testlib/texts.h"
+
+static std::string s_heard;
+
+static void Listen(const FrameMsg & msg) {
+    if (msg.id != FrameMsgText::ID) return;
+    const auto & text = msg.Data<FrameMsgText>();
+    s_heard += std::to_string(text.param) + ' ' + TestTexts::Narrow(text.text) + '|';
+}
+
+TEST(FrameDecodes, AreThoseAskedForLast) {
+    constexpr TextId ONE{20}, TWO{21}, THREE{22};
+    TestTexts        texts("20\tone\n21\ttwo\n22\tthree");
+    FrameMakeRoot();
+    const FrameId frame = FrameCreate(FRAME_ROOT, 0, 0, Listen),
+                  other = FrameCreate(FRAME_ROOT, 0, 0, Listen);
+    FrameDecodeText(frame, TextEncode(ONE), 5);
+    FrameDecodeText(frame, TextEncode(TWO), 5);
+    FrameDecodeText(frame, TextEncode(THREE), 6);
+    FrameDecodeText(frame, TextEncode(ONE), 7);
+    FrameCancelDecode(frame, 7);
+    FrameDecodeText(other, TextEncode(ONE), 8);
+    FrameDestroy(other);
+    EXPECT_EQ(s_heard, "");
+    EXPECT_EQ(texts.Read(TextEncode(THREE)), "three");
+    EXPECT_EQ(s_heard, "5 two|6 three|");
+    FrameDecodeText(frame, TextEncode(ONE), 5);  // at hand now
+    EXPECT_EQ(s_heard, "5 two|6 three|5 one|");
+    FrameDestroyRecord(FrameRoot());
+    FrameRecycleIds();
+}
