@@ -47,6 +47,12 @@ inline i32  MemCmp(const void * a, const void * b, usize bytes) {  // -1, 0 or 1
     return (order > 0) - (order < 0);
 }
 
+// For secrets: the compiler keeps it, though nobody reads the memory again.
+inline void MemWipe(void * dest, usize bytes) {
+    MemZero(dest, bytes);
+    asm volatile("" : : "r"(dest) : "memory");
+}
+
 // From the lowest word up: the source may overlap the destination from above.
 inline void WordCopy(u32 * dest, const u32 * source, u32 words) {
     for (u32 i = 0; i < words; ++i) dest[i] = source[i];

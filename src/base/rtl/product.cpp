@@ -32,3 +32,6 @@ const ProductMail & ProductGetMail() {
                                          "client@thalvenar.invalid", "crash@thalvenar.invalid"};
     return MAIL;
 }
+
+const char16_t * ProductGetServerKey() { return u""; }
+const char16_t * ProductGetReleaseKey() { return u""; }

@@ -41,3 +41,8 @@ struct ProductMail {          // where crash reports go
     const char * recipients;  // separated by ';'
 };
 const ProductMail & ProductGetMail();
+
+// What proves a server and a download to be the maker's: the keys of net/services/seal.h, empty until he sets
+// them. Without the first nobody can log in, without the second nothing is downloaded.
+const char16_t * ProductGetServerKey();
+const char16_t * ProductGetReleaseKey();

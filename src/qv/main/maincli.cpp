@@ -27,7 +27,9 @@
 #include "host/system/endsignal.h"
 #include "host/system/relaunch.h"
 #include "qv/const/consttext.h"
+#include "qv/download/dn.h"
 #include "qv/main/neighbours.h"
+#include "qv/net/cli/gc.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
 #include <atomic>

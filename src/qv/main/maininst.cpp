@@ -4,6 +4,7 @@
 #include "base/os/system/path.h"
 #include "base/rtl/product.h"
 #include "base/rtl/str.h"
+#include "qv/download/dn.h"
 #include "qv/main/maincli.h"
 #include "qv/main/neighbours.h"
 #include "qv/param/param.h"

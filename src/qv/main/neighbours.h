@@ -30,23 +30,10 @@ struct PrefMapping {  // a value in memory, and as it is stored
 };
 void UiPrefGetValueMap(u32 pref, const PrefMapping ** table, u32 * count);  // at least one entry
 
-// --- Content and installation
+// --- Diagnostics
 
 const char16_t * NetDiagGetLogName();
 void             NetDiagRun(const char16_t * logPath);
-void             DnSetEnabled(bool enable);
-bool             DnOpen();  // false: a patched copy starts, or another instance runs
-bool             DnStart(bool needsInstall, bool imageFlag, bool repair, bool reserved, bool fqdn);
-void             DnCloseSplash();
-void             DnShutdown();
-
-enum DnInstallAnswer : u32 {
-    DN_INSTALL_USE_INSTALLED,
-    DN_INSTALL_CONTINUE,
-    DN_INSTALL_UNINSTALL,
-    DN_INSTALL_QUIT,
-};
-DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bool imageFlag);
 
 // --- Sound
 
@@ -75,16 +62,6 @@ void SndShutdown();
 void CpsInitialize();
 void CpsShutdown();
 void AgentsClear(u32 all);
-
-// --- The game's servers
-
-void GcSetAuthServer(const char16_t * address);
-bool GcInitialize(u16 clientPort);  // false: the program shall end
-void GcShutdown();
-u16  FcGetClientPort();
-
-u32  GcGetAccountTerritory();                             // 0 to 6, from the login
-bool GcSendAccountPrefs(u32 bytes, const void * record);  // at most 2048 bytes; false: not connected
 
 // --- Characters and texts
 

@@ -7,6 +7,7 @@
 #include "base/rtl/time.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
+#include "qv/net/cli/gc.h"
 #include "qv/param/param.h"
 #include "qv/pref/prdata.h"
 #include "qv/pref/prstore.h"
@@ -269,7 +270,7 @@ void PrefSetValue(u32 pref, u32 clientValue) {
 }
 
 u32 PrefGetChatFilter() {
-    const u32 territory = GcGetAccountTerritory();
+    const i32 territory = GcGetAccountTerritory();
     if (territory == 5 || territory == 6) return 3;
     if (PrefGetFlag(PREF_FLAG_CENSOR_ALL)) return 2;
     return PrefGetFlag(PREF_FLAG_CENSOR_NONE) ? 0 : 1;

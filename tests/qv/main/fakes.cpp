@@ -2,6 +2,7 @@
 #include "base/archive/file.h"
 #include "base/os/system/path.h"
 #include "engine/model/model.h"
+#include "qv/net/cli/gc.h"
 #include <utility>
 
 MainFakes       g_fakes;
@@ -95,7 +96,7 @@ bool UiInitialize(const StartRecord & record) {
 
 void FrameBroadcastRaw(u32, void *, const void *) {}
 void FrameSetKeyRemap(u32, const u32 *) {}
-u32  GcGetAccountTerritory() { return 0; }
+i32  GcGetAccountTerritory() { return 0; }
 bool GcSendAccountPrefs(u32, const void *) { return Call(__func__); }
 void CharSendPrefs(u32, const void *) {}
 bool LangIsTextLanguage(u32) { return true; }

@@ -1,5 +1,6 @@
 // fakes.h - start-up's neighbours as its tests want them: they write down how they were called.
 #pragma once
+#include "qv/download/dn.h"
 #include "qv/main/neighbours.h"
 #include <atomic>
 #include <string>

@@ -3,6 +3,7 @@
 #include "base/os/system/sysinfo.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
+#include "qv/net/cli/gc.h"
 
 PrefFakes g_fakes;
 
@@ -21,7 +22,7 @@ void UiPrefGetValueMap(u32 pref, const PrefMapping ** table, u32 * count) {
     *count = ArrayLength(MAPPING);
 }
 
-u32  GcGetAccountTerritory() { return g_fakes.territory; }
+i32  GcGetAccountTerritory() { return g_fakes.territory; }
 bool GcSendAccountPrefs(u32 bytes, const void * record) {
     EXPECT_LE(bytes, 2048u);
     g_fakes.accountRecord.assign(static_cast<const u8 *>(record), static_cast<const u8 *>(record) + bytes);

@@ -6,7 +6,7 @@
 
 struct PrefFakes {
     bool            isPlayback = false;
-    u32             territory = 0;
+    i32             territory = 0;
     u32             userLanguage = 0;
     u32             messages = 0;
     u32             lastMessage = 0;

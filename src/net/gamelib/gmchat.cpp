@@ -1,0 +1,123 @@
+#include "net/gamelib/gmchat.h"
+#include "base/archive/file.h"
+#include "base/rtl/array.h"
+#include "base/rtl/str.h"
+#include "base/services/profile.h"
+#include "net/gamelib/gmterritory.h"
+#include <algorithm>
+#include <string>
+#include <vector>
+
+// --- characters ---
+
+enum CharRange : u32 {  // bits for the ranges of CharRangeIndex
+    RANGE_ASCII = 1 << 1,
+    RANGE_LATIN = 1 << 2,
+    RANGE_GREEK_CYRILLIC = 1 << 3,
+    RANGE_SIGNS = 1 << 4 | 1 << 5,
+    RANGE_KANA = 1 << 7 | 1 << 8 | 1 << 15,
+    RANGE_BOPOMOFO = 1 << 9,
+    RANGE_HANGUL = 1 << 10 | 1 << 12,
+    RANGE_IDEOGRAPHS =
+        1 << 6 | 1 << 11 | 1 << 13 | 1 << 14 | 1 << 16,  // with the wide forms that go with them
+    RANGES_EVERYWHERE = RANGE_ASCII | RANGE_LATIN | RANGE_SIGNS,
+};
+static constexpr u32 SCRIPTS[] = {
+    RANGES_EVERYWHERE,
+    RANGES_EVERYWHERE | RANGE_HANGUL | RANGE_IDEOGRAPHS,
+    RANGES_EVERYWHERE | RANGE_GREEK_CYRILLIC,
+    RANGES_EVERYWHERE | RANGE_BOPOMOFO | RANGE_IDEOGRAPHS,
+    RANGES_EVERYWHERE | RANGE_KANA | RANGE_IDEOGRAPHS,
+    RANGES_EVERYWHERE | RANGE_IDEOGRAPHS,
+    RANGES_EVERYWHERE | RANGE_IDEOGRAPHS,
+};
+static_assert(ArrayLength(SCRIPTS) == TERRITORIES);
+
+u32 GmChatTextSanitize(char16_t * dest, const char16_t * source, u32 chars, i32 territory, bool everyScript,
+                       u32 * failures) {
+    *failures = 0;
+    if (!VERIFY(dest && source && chars)) return NET_TEXT_REFUSED;
+    const u32 scripts =
+        everyScript ? ~0u : SCRIPTS[static_cast<u32>(territory) < TERRITORIES ? territory : 0];
+    u32 at = 0;
+    for (; source[at] && at + 1 < chars; ++at) {
+        const i32 range = CharRangeIndex(source[at]);
+        const u32 failure = range < 1              ? GM_CHAT_NO_TEXT
+                            : scripts >> range & 1 ? 0u
+                                                   : u32{GM_CHAT_OTHER_SCRIPT};
+        dest[at] = failure ? u'#' : source[at];
+        *failures |= failure;
+    }
+    dest[at] = 0;
+    if (source[at]) *failures |= GM_CHAT_TOO_LONG;
+    return *failures ? u32{NET_TEXT_REFUSED} : 0;
+}
+
+// --- words ---
+
+static constexpr u32 NEWS_FILE = 10;
+
+struct FilteredWord {
+    std::u16string text;  // in lower case
+    u32            level;
+    bool           isWhole;
+};
+static std::vector<FilteredWord> s_words;  // sorted, so that those with one first letter lie together
+static bool                      s_isLoaded;
+
+static void AddWord(HProfile profile, const char16_t * key) {
+    static constexpr char16_t SECTION[] = u"ChatFilter";
+    const bool isSuppressed = !StrCmpI(ProfileGetString(profile, SECTION, key, u"", 0), u"Suppress");
+    const bool isWhole = !StrCmpI(ProfileGetString(profile, SECTION, key, u"", 1), u"Word");
+    s_words.push_back({key, isSuppressed ? 2u : 1u, isWhole});
+    for (char16_t & character : s_words.back().text) character = CharToLower(character);
+}
+
+static void LoadWords() {
+    char16_t path[FILE_ID_MAX_PATH];
+    u32      error;
+    s_isLoaded = true;
+    FileIdToPath(NEWS_FILE, path);
+    const HFile file = FileOpen(path, FILE_OPEN_READ, &error);
+    if (!file) return;
+    HandleClose(file);
+    const HProfile profile = ProfileCreate();
+    ProfileAddFile(profile, path);
+    const HProfKeyEnum keys = ProfileEnumKeys(profile, u"ChatFilter");
+    while (const char16_t * key = keys ? ProfileKeyEnumNext(keys) : nullptr)
+        if (*key) AddWord(profile, key);
+    HandleCloseSafe(keys);
+    HandleClose(profile);
+    std::sort(s_words.begin(), s_words.end(), [](const auto & a, const auto & b) { return a.text < b.text; });
+}
+
+void ChatFilterReload() {
+    s_words.clear();
+    s_isLoaded = false;
+}
+
+static bool IsOfWord(char16_t character) {
+    return CharIsLetter(character) || (character >= '0' && character <= '9');
+}
+
+static bool IsAt(const FilteredWord & word, const std::u16string & text, usize at) {
+    if (text.compare(at, word.text.size(), word.text)) return false;
+    const usize end = at + word.text.size();
+    return !word.isWhole ||
+           ((!at || !IsOfWord(text[at - 1])) && (end == text.size() || !IsOfWord(text[end])));
+}
+
+void ChatFilterApply(char16_t * text, u32 level) {
+    if (!VERIFY(text) || !level) return;
+    if (!s_isLoaded) LoadWords();
+    std::u16string lower = text;
+    for (char16_t & character : lower) character = CharToLower(character);
+    for (usize at = 0; at < lower.size(); ++at) {
+        auto word =
+            std::lower_bound(s_words.begin(), s_words.end(), lower[at],
+                             [](const FilteredWord & one, char16_t first) { return one.text[0] < first; });
+        for (; word != s_words.end() && word->text[0] == lower[at]; ++word)
+            if (word->level <= level && IsAt(*word, lower, at))
+                std::fill_n(text + at, word->text.size(), u'*');
+    }
+}

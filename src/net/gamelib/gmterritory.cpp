@@ -1,0 +1,19 @@
+#include "net/gamelib/gmterritory.h"
+#include <algorithm>
+
+static i32 Group(i32 territory) { return territory >= TERRITORY_CHINA ? territory : TERRITORY_INTERNATIONAL; }
+
+bool GmTerritoryMatch(i32 a, i32 b) { return Group(a) == Group(b); }
+
+const u8 * GmTerritoryGetLanguages(i32 territory, u32 * count) {
+    static constexpr u8 EUROPE[] = {0, 2, 3, 4, 5, 9, 10}, OTHERS[] = {0};
+    const bool          isEurope = territory == TERRITORY_EUROPE;
+    *count = isEurope ? ArrayLength(EUROPE) : ArrayLength(OTHERS);
+    return isEurope ? EUROPE : OTHERS;
+}
+
+u32 GmDistrictLanguage(i32 territory, u32 language) {
+    u32        count;
+    const u8 * languages = GmTerritoryGetLanguages(territory, &count);
+    return std::find(languages, languages + count, language) != languages + count ? language : 0;
+}

@@ -1,0 +1,62 @@
+#include "net/msg/msgcodec.h"
+#include <memory>
+#include <vector>
+
+static constexpr u32 PROTOCOL_LARGE_FIELDS = 0x80;  // a bit of the protocol's number
+static constexpr u32 FIELD_LARGE = 4096, FIELD_SMALL = 512;
+
+// Connections keep pointers to them.
+static std::vector<std::unique_ptr<MsgChannel>> & Channels() {
+    static std::vector<std::unique_ptr<MsgChannel>> channels;
+    return channels;
+}
+
+const MsgChannel * MsgChannelFind(u32 protocol, u32 owner) {
+    for (const auto & channel : Channels())
+        if (channel->protocol == protocol && channel->owner == owner) return channel.get();
+    return nullptr;
+}
+
+u32 MsgDefValidate(const u32 * words, u32 count, u32 fieldLimit) {
+    u32 bytes = sizeof(u32);
+    for (u32 i = 1; i < count; ++i) {
+        const u32 field = MsgFieldRecordBytes(words[i]);
+        const u32 lengthBytes =
+            MsgFieldType(words[i]) == MSG_FIELD_BYTES || MsgFieldType(words[i]) == MSG_FIELD_ARRAY ? 4 : 0;
+        if (!VERIFY(field) || !VERIFY(field - lengthBytes <= fieldLimit)) return 0;
+        bytes += field;
+    }
+    return bytes;
+}
+
+static void AddRows(TArray<MsgRow> * rows, const MsgDef * defs, u32 count, u32 fieldLimit, bool isReceived) {
+    for (const MsgDef * def = defs; def != defs + count; ++def) {
+        if (!VERIFY(def->count) || !VERIFY(!isReceived || def->dispatch)) continue;
+        const u32 number = def->words[0], bytes = MsgDefValidate(def->words, def->count, fieldLimit);
+        if (!VERIFY(number <= 0xFFFF) || !VERIFY(bytes && bytes <= MSG_MAX_BUFFER_SIZE)) continue;
+        if (number >= rows->Count()) rows->SetCountZero(number + 1);
+        MsgRow & row = (*rows)[number];
+        if (VERIFY(!row.words)) row = {def->words, def->count, bytes, def->dispatch};
+    }
+}
+
+void MsgChannelRegister(u32 protocol, u32 owner, const MsgDef * sent, u32 sentCount, const MsgDef * received,
+                        u32 receivedCount) {
+    auto * channel = const_cast<MsgChannel *>(MsgChannelFind(protocol, owner));
+    if (!channel) {
+        Channels().push_back(std::make_unique<MsgChannel>());
+        channel = Channels().back().get();
+        channel->protocol = protocol;
+        channel->owner = owner;
+    }
+    // The first owner is the client: its servers may send more than they take.
+    const bool isLarge = protocol & PROTOCOL_LARGE_FIELDS;
+    AddRows(&channel->sent, sent, sentCount, isLarge || owner ? FIELD_LARGE : FIELD_SMALL, false);
+    AddRows(&channel->received, received, receivedCount, isLarge || !owner ? FIELD_LARGE : FIELD_SMALL, true);
+}
+
+void MsgChannelUnregister(u32 protocol, u32 owner) {
+    std::erase_if(Channels(), [=](const auto & channel) {
+        return channel->protocol == protocol && channel->owner == owner;
+    });
+}

@@ -1,0 +1,10 @@
+// msgperf.h - how much the messages weigh, for the performance graph (MsgPerfGetRate in msg.h).
+#pragma once
+#include "host/types.h"
+
+enum MsgPerf : u32 {
+    MSG_PERF_RECEIVED,
+    MSG_PERF_SENT,
+    MSG_PERF_COUNTERS,
+};
+void MsgPerfAdd(u32 counter, u32 bytes);

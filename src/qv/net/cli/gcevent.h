@@ -1,0 +1,143 @@
+// gcevent.h - what the servers' client tells the program, as application events.
+//
+// Each event is posted with its code and one record; frames that listen get both (EventApp in
+// engine/event/event.h). Records hold no pointers: a recorded session outlives them. Texts are terminated and
+// hold no control codes.
+#pragma once
+#include "net/const/loginmsg.h"
+#include "net/const/netresult.h"
+
+enum GcEvent : u32 {
+    GC_EVENT_TERRITORY = 10,          // GcTerritory
+    GC_EVENT_ACCOUNT_CREATED = 13,    // GcAccountCreated
+    GC_EVENT_LOGIN = 14,              // LoginReply
+    GC_EVENT_EMAIL_STATUS = 15,       // GcEmailStatus, before the login's reply
+    GC_EVENT_EMAIL_CHANGED = 16,      // GcEmailChanged
+    GC_EVENT_MAIL_SENT = 17,          // GcDone: the validation mail
+    GC_EVENT_PASSWORD_RESET = 18,     // GcPasswordReset
+    GC_EVENT_FEATURE = 20,            // GcFeature: granted
+    GC_EVENT_ADDRESS_SET = 23,        // GcDone
+    GC_EVENT_ACCESS = 26,             // GcDone: access masks and features are new
+    GC_EVENT_DISTRICT_COUNTS = 27,    // GcDistrictCounts
+    GC_EVENT_TRAVEL = 29,             // GcTravelReply; with success the game connection is on its way
+    GC_EVENT_GAME_STANDS = 30,        // GcGameConnection
+    GC_EVENT_GAME_ENDED = 31,         // GcGameConnection: or it could not be made
+    GC_EVENT_DELETE = 33,             // GcCharacterDone
+    GC_EVENT_PLAY = 35,               // GcPlayReply
+    GC_EVENT_CHARACTER_CREATED = 36,  // GcCharacterCreated, before the reply to its first play
+    GC_EVENT_RENAME = 37,             // GcRenameReply
+    GC_EVENT_FRIENDS = 43,            // GcFriends
+    GC_EVENT_NEWS = 51,               // GcNews: the message of the day has changed
+    GC_EVENT_PHONE_QUOTE = 190,       // the store's have their records with it
+    GC_EVENT_MATRIX_CARD = 191,       // GcDone
+    GC_EVENT_OFFER = 193,             //
+    GC_EVENT_PHONE_PURCHASE = 201,    //
+    GC_EVENT_PAID_RENAME = 203,       // GcRenameReply
+    GC_EVENT_GAME_ACCOUNTS = 204,     // GcGameAccounts: one must be chosen
+    GC_EVENT_SECURITY_CODE = 205,     // GcSecurityCode: one is needed
+    GC_EVENT_STORE_OPENED = 55,       // also when an account was made or linked for it
+    GC_EVENT_STORE_CATALOG = 56,      //
+    GC_EVENT_STORE_PURCHASE = 59,     //
+    GC_EVENT_STORE_SUBTOTAL = 60,     //
+    GC_EVENT_STORE_CLOSED = 62,       //
+};
+
+struct GcDone {
+    u32 result;  // a NetResult, in every record
+};
+
+struct GcTerritory {
+    i32 territory;  // what the login server suggests; -1: there is no connection
+};
+
+struct LoginReply {
+    u32       result;
+    char16_t  accountName[ACCOUNT_NAME_CHARS];
+    char16_t  character[CHARACTER_NAME_CHARS];  // the current one
+    char16_t  securityCharacter[CHARACTER_NAME_CHARS];
+    NetKey    account;
+    NetAddr   server;  // that gave this answer
+    i32       territory;
+    u32       suspendedMinutes;  // with NET_SUSPENDED; 0: nobody says how long
+    u32       suspensionKind;
+    NetReport report;
+    u32       eulaVersion;  // the licence that was accepted last
+    u32       hasMatrixCard;
+    u32       matrixCells[3];  // those asked for, 0 to 80
+};
+
+struct GcEmailStatus {
+    u32 status;  // NetMailStatus
+};
+
+struct GcAccountCreated {
+    u32      result;
+    char16_t accountName[ACCOUNT_NAME_CHARS];
+    NetAddr  server;
+};
+struct GcEmailChanged {
+    u32      result;
+    char16_t oldAddress[ACCOUNT_NAME_CHARS];
+    char16_t newAddress[ACCOUNT_NAME_CHARS];
+};
+struct GcPasswordReset {
+    u32      result;
+    char16_t address[ACCOUNT_NAME_CHARS];
+};
+struct GcFeature {
+    u32 result;
+    u32 feature;
+    u32 count;  // how many the account has now
+};
+
+struct GcDistrictCounts {
+    u32 result;
+    u32 map;
+    u32 key;
+    u32 players[DISTRICT_LANGUAGES];
+};
+struct GcTravelReply {
+    u32     result;
+    u32     map;
+    NetAddr server;
+    u32     tokenA;  // with the server, what a reconnect needs
+    u32     tokenB;
+};
+struct GcGameConnection {
+    u32     result;  // of the end; NET_SUCCESS: the client has closed it
+    NetAddr server;
+};
+
+struct GcCharacterDone {
+    u32      result;
+    char16_t name[CHARACTER_NAME_CHARS];
+};
+struct GcPlayReply {
+    u32      result;
+    char16_t name[CHARACTER_NAME_CHARS];
+    NetAddr  server;
+    NetKey   key;
+};
+struct GcCharacterCreated {
+    u32      result;
+    char16_t name[CHARACTER_NAME_CHARS];
+    NetKey   key;
+};
+struct GcRenameReply {
+    u32      result;
+    char16_t newName[CHARACTER_NAME_CHARS];
+    char16_t oldName[CHARACTER_NAME_CHARS];
+};
+
+struct GcFriends {
+    u32 isAvailable;
+};
+struct GcNews {
+    u32 reserved;
+};
+struct GcGameAccounts {
+    u32 count;
+};
+struct GcSecurityCode {
+    u32 kind;
+};
