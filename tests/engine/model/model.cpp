@@ -166,6 +166,31 @@ TEST_F(Instances, CarryOthers) {
     for (const HModel model : {bearer, child, grandchild}) HandleClose(model);
 }
 
+TEST_F(Instances, EndTheirParticlesInTime) {
+    Figure   figure;
+    MdlCloud cloud = {figure.Material(GR_TEXOP_ADD), MDL_NONE, 5, {}, {}, 0, {0.4f, 0.4f},
+                      GR_CLOUD_QUAD_GEOMETRY};
+    cloud.emitterCount = 1;
+    figure.file.clouds.Add(cloud);
+    figure.file.emitters.Add({figure.Bone(MDL_NONE, {}),
+                              {},
+                              MDL_NONE,
+                              {GR_CLOUD_SHAPE_BALL, 0.01f, {0, 1}, {}, {0, 0}, {0, 0}, {0, 0}, {1, 1}}});
+    ModelFiles::Write(FILE_FIGURE + 3, figure.Bytes());
+    const HModel smoke = ModelLoad(ModelFiles::PathOf(FILE_FIGURE + 3).c_str(), {}, 0), parent = Load();
+    ModelLink(parent, KEY_HAND, smoke, 0);
+    TArray<HGrModel> renderables;
+    EXPECT_EQ(ModelStopEmitters(parent, false), 0);
+    for (u32 i = 0; i < 10; ++i) ModelAnimate(parent, 0.05f, &renderables, 0);
+    const f32 left = ModelStopEmitters(parent, true);
+    EXPECT_GT(left, 0.3f);
+    EXPECT_LE(left, 0.4f);
+    ModelAnimate(parent, left + 0.01f, &renderables, 0);
+    EXPECT_EQ(ModelStopEmitters(parent, true), 0);
+    HandleClose(smoke);
+    HandleClose(parent);
+}
+
 // Whatever is put on, taken off, linked and closed, in any order: nothing is left behind.
 TEST_F(Instances, LeaveNothingBehind) {
     const u32  before = HandleCount();
