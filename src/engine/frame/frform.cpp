@@ -27,7 +27,8 @@ struct FrameForm {
     std::vector<FrameFormEntry> entries;  // never changes once frames know the form
 };
 
-static THash<FrameForm, &FrameForm::link, &FrameForm::nameHash> s_forms;  // they stay
+static std::vector<std::unique_ptr<FrameForm>>                  s_all;  // they stay
+static THash<FrameForm, &FrameForm::link, &FrameForm::nameHash> s_forms;
 
 static i32     Whole(f32 value) { return static_cast<i32>(std::nearbyint(value)); }
 static Coord2i Whole(const Coord2f & size) { return {Whole(size.x), Whole(size.y)}; }
@@ -82,22 +83,25 @@ static void LoadControl(HProfile profile, const char16_t * section, const char16
         {form, hash, false, edges, {place(0), place(1)}, {number(2), number(3)}, {number(5), number(6)}});
 }
 
+static FrameForm * AddForm(const char16_t * name, const Coord2i & size) {
+    FrameForm * form = s_all.emplace_back(new FrameForm{StrHashI(name), size, {}, {}}).get();
+    s_forms.Add(form);
+    return form;
+}
+
 static void LoadForm(HProfile profile, const char16_t * section) {
     constexpr const char16_t * DEF_SIZE = u"DefSize";
     if (s_forms.Find(StrHashI(section))) {
         LogMsg(LOG_ERROR, "Frame: Form '%S' hashes to same value as an existing form.", section);
         return;
     }
-    auto *             form = new FrameForm{StrHashI(section),
-                                {Bound(ProfileGetInt(profile, section, DEF_SIZE, 0, 0), 0),
-                                             Bound(ProfileGetInt(profile, section, DEF_SIZE, 0, 1), 0)},
-                                {},
-                                {}};
+    const Coord2i      size = {Bound(ProfileGetInt(profile, section, DEF_SIZE, 0, 0), 0),
+                               Bound(ProfileGetInt(profile, section, DEF_SIZE, 0, 1), 0)};
+    FrameForm *        form = AddForm(section, size);
     const HProfKeyEnum keys = ProfileEnumKeys(profile, section);
     while (const char16_t * key = ProfileKeyEnumNext(keys))
         if (StrCmpI(key, DEF_SIZE) != 0) LoadControl(profile, section, key, form);
     HandleCloseSafe(keys);
-    s_forms.Add(form);
 }
 
 bool FrameLoadForms(const char16_t * filename) {
@@ -141,7 +145,7 @@ void FrameSetFormFromTable(FrameId frame, const char16_t * formName, Coord2u siz
                            const FrameFormControl * controls) {
     if (!VERIFY(formName && count && controls)) return;
     if (!FrameHasForm(formName)) {
-        auto * form = new FrameForm{StrHashI(formName), {Bound(size.x, 0), Bound(size.y, 0)}, {}, {}};
+        FrameForm * form = AddForm(formName, {Bound(size.x, 0), Bound(size.y, 0)});
         for (u32 i = 0; i < count; ++i) {
             const FrameFormControl & control = controls[i];
             form->entries.push_back({form,
@@ -152,7 +156,6 @@ void FrameSetFormFromTable(FrameId frame, const char16_t * formName, Coord2u siz
                                      {Bound(control.width, 0), Bound(control.height, 0)},
                                      {Bound(control.minWidth, 0), Bound(control.minHeight, 0)}});
         }
-        s_forms.Add(form);
     }
     FrameSetForm(frame, formName);
 }

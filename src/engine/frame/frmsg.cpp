@@ -6,7 +6,8 @@ struct Listeners {
     THashLink                                             link;
     TList<FrameSubscription, &FrameSubscription::msgLink> list;
 };
-static THash<Listeners, &Listeners::link, &Listeners::id> s_listeners;  // an entry stays
+static std::vector<std::unique_ptr<Listeners>>            s_all;  // they stay
+static THash<Listeners, &Listeners::link, &Listeners::id> s_listeners;
 
 void FrameSendRaw(FrameId id, u32 msgId, void * data, const void * type) {
     if (Frame * frame = FrameFromId(id)) FrameDispatch(frame, msgId, data, type);
@@ -45,7 +46,7 @@ void FrameSubscribeMsg(FrameId id, u32 msgId) {
     if (!frame || frame->isDying || FindSubscription(frame, msgId)) return;
     Listeners * listeners = s_listeners.Find(msgId);
     if (!listeners) {
-        listeners = new Listeners{msgId, {}, {}};
+        listeners = s_all.emplace_back(new Listeners{msgId, {}, {}}).get();
         s_listeners.Add(listeners);
     }
     auto * subscription = new FrameSubscription{frame, msgId, {}, {}};

@@ -5,10 +5,10 @@
 #include "base/os/system/sysinfo.h"
 #include "base/rtl/random.h"
 #include "base/rtl/time.h"
-#include "byhand.h"
 #include "engine/event/event.h"
 #include "engine/event/evtplayback.h"
 #include "engine/event/evtrecord.h"
+#include "testlib/byhand.h"
 #include "testlib/path.h"
 #include "testlib/test.h"
 #include <array>

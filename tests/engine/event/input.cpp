@@ -1,6 +1,6 @@
 // What the player does, as window messages, and the events that handlers get of it.
-#include "byhand.h"
 #include "engine/event/event.h"
+#include "testlib/byhand.h"
 #include "testlib/screen.h"
 #include <cmath>
 #include <cstdarg>
