@@ -1,0 +1,41 @@
+// ctlcaption.h - the text that a control shows: a coded string and what it reads in the player's language, or a text as
+// it stands.
+//
+// The control hands FrameMsgText and FrameMsgLanguage to its caption, and paints anew when the answer says so:
+//
+//     case FrameMsgText::ID:
+//         if (m_caption.OnText(msg.Data<FrameMsgText>())) Refresh();
+//
+// A decoded text may arrive while it is being asked for, so a control puts its other state in order first.
+#pragma once
+#include "engine/frame/frame.h"
+#include "engine/text/text.h"
+
+class CtlCaption {
+public:
+    // slot: tells the captions of one frame apart.
+    explicit CtlCaption(u32 slot = 0) : m_slot(slot) {}
+
+    // Each takes the place of what was there, and of what is on its way. Null: nothing.
+    void SetCoded(FrameId frame, const CodedChar * text);
+    void SetText(FrameId frame, const char16_t * text, u32 chars = ~0u);
+
+    bool OnText(const FrameMsgText & msg);  // true: it is there now
+    void OnLanguage(FrameId frame, const FrameMsgLanguage & msg);
+
+    bool              IsShown() const { return m_isShown; }  // false while it is decoded
+    const char16_t *  Text() const { return m_isShown ? m_text.Data() : u""; }
+    u32               Chars() const { return m_isShown ? m_text.Count() - 1 : 0; }
+    const CodedChar * Coded() const { return m_coded.IsEmpty() ? nullptr : m_coded.Data(); }
+
+    // What a control tells its parent of a text that arrived: it is shown only while the player holds a key.
+    static uptr IsByKey(const FrameMsgText & msg) { return msg.param & 1; }
+
+private:
+    void Cancel(FrameId frame);
+
+    TextBuffer       m_coded;
+    TArray<char16_t> m_text;
+    u32              m_slot;
+    bool             m_isShown = false;
+};

@@ -1,0 +1,33 @@
+// ctlimg.h - a picture of any material, fitted into the frame.
+//
+// It has no class below it. What the mouse does to it, its parent hears.
+#pragma once
+#include "engine/frame/frame.h"
+
+constexpr u32 CTLIMG_STYLE_COVER = 0x2000;         // as large as the frame needs, cut on both sides alike
+constexpr u32 CTLIMG_STYLE_COVER_ORIGIN = 0x4000;  // ... at the right or the bottom alone
+constexpr u32 CTLIMG_STYLE_CONTAIN =
+    0x8000;  // as large as fits, in the middle. Without a style it is stretched
+
+enum CtlImgNotify : u32 {                         // also of CtlImageList
+    CTLIMG_NOTIFY_MOUSE_FOCUS = FRAME_NOTIFY_EX,  // param1: bool, the pointer is over it
+    CTLIMG_NOTIFY_MOUSE_DOWN,                     // param1: a FrameMouse *
+    CTLIMG_NOTIFY_DRAG_END,                       // param1: a FrameDrag *
+};
+
+struct CtlImage {
+    HGrMaterial material = nullptr;
+    Coord2f     size = {0, 0};  // its natural one
+    FrameTexels texels;
+};
+struct CtlImgTransform {  // of one texture layer of the material
+    u32 layer;
+    f32 rows[3][4];
+};
+
+void CtlImgProc(const FrameMsg & msg);  // createParam: a CtlImage, or null
+
+void    CtlImgSetImage(FrameId img, const CtlImage & image);  // keeps a handle of its own
+void    CtlImgSetTexTransforms(FrameId img, u32 count, const CtlImgTransform * transforms);
+Coord2f CtlImgMapToFrame(FrameId img, const Coord2f & texel);  // 0 to 1, from the top left
+Coord2f CtlImgMapToImage(FrameId img, const Coord2f & point);

@@ -1,0 +1,69 @@
+// ctlinstance.h - what a control is written on: an object behind its frame.
+//
+//     class CtlLamp : public CtlInstance {
+//     public:
+//         static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
+//         void        OnMessage(const FrameMsg & msg) {
+//             switch (msg.id) {
+//             case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
+//             case FrameMsgMouseDown::ID: Toggle(); break;
+//             }
+//             FrameCallBaseProc(msg);
+//         }
+//         ...
+//     };
+//     void CtlLampProc(const FrameMsg & msg) { CtlInstanceProc<CtlLamp>(msg); }
+//
+// The object is made with the frame, before FrameMsgCreate, and goes with it, after FrameMsgDestroy.
+//
+// A parent may destroy its control whenever the control tells it something. The object then stays until its functions
+// have returned, but its frame is gone: whoever goes on after Notify, or after a message to anybody, looks at the
+// answer, or asks IsGone.
+#pragma once
+#include "engine/frame/frame.h"
+
+class CtlInstance {
+public:
+    CtlInstance() = default;
+    CtlInstance(const CtlInstance &) = delete;
+    CtlInstance & operator=(const CtlInstance &) = delete;
+
+    FrameId Id() const { return m_frame; }
+    bool    IsGone() const { return m_isOver || !FrameIsValid(m_frame); }
+
+    static void OnClass(FrameMsgClassQuery &) {}  // names the class that it stands on
+
+protected:
+    bool Notify(u32 notifyId, uptr param1 = 0, uptr param2 = 0) {  // false: the frame is gone
+        FrameNotify(m_frame, notifyId, param1, param2);
+        return !IsGone();
+    }
+
+private:
+    template <class T>
+    friend void CtlInstanceProc(const FrameMsg & msg);
+
+    FrameId m_frame = FRAME_NONE;
+    u32     m_calls = 0;  // that have not returned
+    bool    m_isOver = false;
+};
+
+template <class T>
+void CtlInstanceProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID) return T::OnClass(msg.Data<FrameMsgClassQuery>());
+    if (!msg.param) return;  // no frame is there yet, or any more
+    T *& self = reinterpret_cast<T *&>(*msg.param);
+    if (msg.id == FrameMsgCreate::ID && VERIFY(!self)) {
+        self = new T;
+        self->m_frame = msg.frame;
+    }
+    if (!self) return FrameCallBaseProc(msg);
+    T * object = self;  // a message to it may end it
+    ++object->m_calls;
+    object->OnMessage(msg);
+    if (msg.id == FrameMsgDestroy::ID) {
+        object->m_isOver = true;
+        *msg.param = 0;
+    }
+    if (!--object->m_calls && object->m_isOver) delete object;
+}

@@ -1,0 +1,50 @@
+// ctlprogress.h - a bar that is filled as far as something has come. It stands upright when it is higher than wide.
+//
+// It can run by itself, up or down. A skin answers FrameMsgContent with the filled part, or the messages below.
+#pragma once
+#include "engine/controls/ctldef.h"
+
+constexpr u32 CTLPROGRESS_STYLE_PERCENT = 0x2000;  // shows "40%"
+constexpr u32 CTLPROGRESS_STYLE_VALUES = 0x4000;   // ... "40 / 100"
+
+enum CtlProgressNotify : u32 {
+    CTLPROGRESS_NOTIFY_DONE = FRAME_NOTIFY_EX,  // it ran to an end
+};
+
+void CtlProgressProc(const FrameMsg & msg);
+
+void CtlProgressSetValue(FrameId progress, u32 value);
+void CtlProgressSetMax(FrameId progress, u32 max);
+void CtlProgressSetPercent(FrameId progress, u32 percent);
+void CtlProgressSetRate(FrameId progress, f32 perSecond);  // below 0 it runs back; 0: it stands
+void CtlProgressSetCodedText(FrameId           progress,
+                             const CodedChar * codedText);  // null: none. Not with a style above
+u32  CtlProgressGetValue(FrameId progress);
+u32  CtlProgressGetMax(FrameId progress);
+
+// --- for skins
+
+constexpr u32 CTLPROGRESS_PART_FILL = 1;  // FrameMsgContent::kind
+constexpr u32 CTLPROGRESS_CLEAR_FILL = 0x3;
+constexpr u32 CTLPROGRESS_CLEAR_TEXT = 0x4;
+
+struct CtlProgressMsgText {
+    static constexpr u32 ID = 77;
+    FrameText            text;
+};
+struct CtlProgressMsgDraw {
+    static constexpr u32 ID = 78;
+    FrameMsgDraw         draw;
+    const char16_t *     text;  // null: none
+    u32                  value;
+    u32                  max;
+};
+struct CtlProgressMsgClear {
+    static constexpr u32 ID = 79;
+    u32                  parts;  // CTLPROGRESS_CLEAR_...
+};
+
+// An upright bar is painted lying, and its models are turned.
+bool   CtlProgressRectIsVertical(const Rect2f & rect);
+Rect2f CtlProgressTurnRect(const Rect2f & rect);
+void   CtlProgressTurnModels(u32 count, const HGrModel * models);

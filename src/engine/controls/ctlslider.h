@@ -1,0 +1,37 @@
+// ctlslider.h - picks a whole number by a thumb on a track.
+//
+// A skin answers FrameMsgContent with the two parts, and CtlSliderMsgMetrics.
+#pragma once
+#include "engine/controls/ctldef.h"
+
+constexpr u32 CTLSLIDER_STYLE_VERTICAL = 0x2000;
+
+enum CtlSliderNotify : u32 {
+    CTLSLIDER_NOTIFY_PRESSED = FRAME_NOTIFY_EX,
+    CTLSLIDER_NOTIFY_CHANGED,   // param1: the value
+    CTLSLIDER_NOTIFY_RELEASED,  // param1: the value
+};
+
+struct CtlRange {  // both ends belong to it
+    i32  min = 0;
+    i32  max = 0;
+    bool operator==(const CtlRange &) const = default;
+};
+
+void CtlSliderProc(const FrameMsg & msg);  // createParam: a CtlRange, or null
+
+void CtlSliderSetRange(FrameId slider, const CtlRange & range);
+void CtlSliderSetValue(FrameId slider, i32 value);  // tells nobody
+i32  CtlSliderGetValue(FrameId slider);
+
+// --- for skins
+
+enum CtlSliderPart : u32 {  // FrameMsgContent::kind
+    CTLSLIDER_PART_TRACK = 1,
+    CTLSLIDER_PART_THUMB,
+};
+struct CtlSliderMsgMetrics {
+    static constexpr u32 ID = 73;
+    f32                  trackThickness = 4;
+    Coord2f              thumb = {8, 16};
+};
