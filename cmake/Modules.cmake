@@ -109,6 +109,7 @@ if(TESTS)
       file(GLOB sources CONFIGURE_DEPENDS tests/${folder}/*.cpp)
       add_executable(tests.${name} ${sources})
       set_target_properties(tests.${name} PROPERTIES OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+      include(tests/${folder}/libraries.cmake OPTIONAL) # what these tests link besides
       target_link_libraries(tests.${name} PRIVATE testlib compile ${libraries})
       if(FUZZ)
         target_link_options(tests.${name} PRIVATE -fsanitize=fuzzer)

@@ -1,6 +1,7 @@
 # What stands in for parts of the client that are not built yet, and the content that it runs on.
 #
 #   sandbox/scene          linked into the program in the place of the user interface's start
+#   sandbox/peer           the servers, on the loopback address
 #   sandbox/session        runs the scene step by step, for tests and measurements
 #   sandbox/content/TOPIC  readable sources of content, and the code that makes pictures and the like
 #   sandbox/builder        makes sandbox.dat of them; Qv.dat beside the program leads there while nothing else has
@@ -13,6 +14,11 @@ foreach(folder scene session)
   add_library(sandbox.${folder} OBJECT ${sources})
   target_include_directories(sandbox.${folder} PUBLIC ${CMAKE_SOURCE_DIR})
 endforeach()
+
+file(GLOB sources CONFIGURE_DEPENDS sandbox/peer/*.cpp)
+add_library(sandbox.peer STATIC EXCLUDE_FROM_ALL ${sources})
+target_include_directories(sandbox.peer PUBLIC ${CMAKE_SOURCE_DIR})
+target_link_libraries(sandbox.peer PUBLIC net crypto)
 
 add_library(tables STATIC $<TARGET_OBJECTS:qv.const.objects>) # of the game, without the rest of it
 target_link_libraries(tables PUBLIC engine)

@@ -1,0 +1,85 @@
+#include "sandbox/peer/peerkey.h"
+#include <openssl/bn.h>
+#include <openssl/core_names.h>
+#include <openssl/evp.h>
+#include <openssl/pem.h>
+#include <openssl/rand.h>
+#include <openssl/rsa.h>
+#include <sys/stat.h>
+
+static constexpr u32 KEY_BITS = 2048, BLOCK_BYTES = KEY_BITS / 8;
+
+PeerKey::PeerKey() : m_key(EVP_RSA_gen(KEY_BITS)) {}
+
+PeerKey::PeerKey(const std::string & path) : m_key(nullptr) {
+    if (FILE * file = fopen(path.c_str(), "r")) {
+        m_key = PEM_read_PrivateKey(file, nullptr, nullptr, nullptr);
+        fclose(file);
+    }
+    if (m_key) return;
+    m_key = EVP_RSA_gen(KEY_BITS);
+    const mode_t former = umask(077);  // readable by its owner alone
+    if (FILE * file = fopen(path.c_str(), "w")) {
+        PEM_write_PrivateKey(file, m_key, nullptr, nullptr, 0, nullptr, nullptr);
+        fclose(file);
+    }
+    umask(former);
+}
+
+PeerKey::~PeerKey() { EVP_PKEY_free(m_key); }
+
+std::u16string PeerKey::PublicText() const {
+    BIGNUM * modulus = nullptr;
+    EVP_PKEY_get_bn_param(m_key, OSSL_PKEY_PARAM_RSA_N, &modulus);
+    char *               digits = BN_bn2hex(modulus);
+    const std::string    text = digits;
+    const std::u16string wide(text.begin(), text.end());
+    OPENSSL_free(digits);
+    BN_free(modulus);
+    return wide;
+}
+
+bool PeerKey::Open(const std::vector<u8> & label, const u8 * blocks, usize bytes,
+                   std::vector<u8> * data) const {
+    data->clear();
+    if (!bytes || bytes % BLOCK_BYTES) return false;
+    for (usize at = 0; at < bytes; at += BLOCK_BYTES) {
+        EVP_PKEY_CTX * context = EVP_PKEY_CTX_new(m_key, nullptr);
+        EVP_PKEY_decrypt_init(context);
+        EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_OAEP_PADDING);
+        EVP_PKEY_CTX_set_rsa_oaep_md(context, EVP_sha256());
+        EVP_PKEY_CTX_set_rsa_mgf1_md(context, EVP_sha256());
+        if (!label.empty())  // the context takes the copy
+            EVP_PKEY_CTX_set0_rsa_oaep_label(context, OPENSSL_memdup(label.data(), label.size()),
+                                             static_cast<int>(label.size()));
+        u8         part[BLOCK_BYTES];
+        usize      partBytes = sizeof(part);
+        const bool isOpen = EVP_PKEY_decrypt(context, part, &partBytes, blocks + at, BLOCK_BYTES) == 1;
+        EVP_PKEY_CTX_free(context);
+        if (!isOpen) return false;
+        data->insert(data->end(), part, part + partBytes);
+    }
+    return true;
+}
+
+std::vector<u8> PeerKey::Sign(const std::vector<u8> & data) const {
+    std::vector<u8> signature(BLOCK_BYTES);
+    usize           bytes = signature.size();
+    EVP_MD_CTX *    context = EVP_MD_CTX_new();
+    EVP_DigestSignInit(context, nullptr, EVP_sha256(), nullptr, m_key);
+    EVP_DigestSign(context, signature.data(), &bytes, data.data(), data.size());
+    EVP_MD_CTX_free(context);
+    return signature;
+}
+
+std::vector<u8> PeerHash(const std::vector<u8> & data) {
+    std::vector<u8> digest(32);
+    EVP_Digest(data.data(), data.size(), digest.data(), nullptr, EVP_sha256(), nullptr);
+    return digest;
+}
+
+std::vector<u8> PeerRandom(usize bytes) {
+    std::vector<u8> data(bytes);
+    RAND_bytes(data.data(), static_cast<int>(bytes));
+    return data;
+}

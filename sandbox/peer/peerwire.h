@@ -1,0 +1,94 @@
+// peerwire.h - the server's end of a connection, without a socket: bytes in, messages out, and the reverse.
+//
+// It shakes hands, deciphers, and reads and writes messages by the definitions that it shares with the client,
+// but with code of its own.
+//
+//     PeerTable table;
+//     table.Add<AskLogin>();                    // each message that clients send
+//     PeerWire wire(key, table);
+//     if (!wire.Receive(data, bytes)) ...       // the client breaks the rules: close
+//     while (wire.Next(&message)) if (auto * ask = message.As<AskLogin>()) wire.Send(TellLogin{...});
+//     send(wire.TakeOutput())
+#pragma once
+#include "net/msg/msgrecord.h"
+#include "sandbox/peer/peerkey.h"
+#include <deque>
+#include <map>
+
+struct PeerMessage {
+    u32              number = 0;
+    std::vector<u32> record;
+
+    template <class Record>
+    const Record * As() const {
+        return number == Record::ID ? reinterpret_cast<const Record *>(record.data()) : nullptr;
+    }
+};
+
+class PeerTable {
+public:
+    template <class Record>
+    void Add() {
+        const MsgDef def = MsgSent<Record>();
+        m_words[Record::ID].assign(def.words, def.words + def.count);
+    }
+    const std::vector<u32> * Find(u32 number) const {
+        const auto found = m_words.find(number);
+        return found == m_words.end() ? nullptr : &found->second;
+    }
+
+private:
+    std::map<u32, std::vector<u32>> m_words;
+};
+
+class PeerWire {
+public:
+    PeerWire(const PeerKey & key, const PeerTable & table) : m_key(key), m_table(table) {}
+
+    bool            Receive(const u8 * data, usize bytes);
+    bool            Next(PeerMessage * message);
+    std::vector<u8> TakeOutput() { return std::exchange(m_output, {}); }
+
+    template <class Record>
+    void Send(const Record & record) {
+        const MsgDef def = MsgSent<Record>();
+        SendRecord({def.words, def.words + def.count}, &record);
+    }
+    void SendRecord(const std::vector<u32> & words, const void * record);
+    void SendPlain(std::vector<u8> data);  // enciphered as it is: also what no client understands
+    void Refuse(u32 error);                // in the place of the handshake
+
+    bool                    IsEnciphered() const { return m_state == MESSAGES; }
+    u32                     Protocol() const { return m_protocol; }
+    u32                     Build() const { return m_build; }
+    const std::vector<u8> & Session() const { return m_session; }  // the label of what the client seals
+
+private:
+    struct Cipher {  // RC4
+        u8   permutation[256];
+        u8   i = 0, j = 0;
+        void Start(const std::vector<u8> & key);
+        void Run(u8 * data, usize bytes);
+    };
+    enum State {
+        HELLO,
+        ANSWER,
+        MESSAGES,
+    };
+
+    bool OnHello();
+    bool OnAnswer();
+    bool Decode();
+
+    const PeerKey &         m_key;
+    const PeerTable &       m_table;
+    State                   m_state = HELLO;
+    u32                     m_protocol = 0, m_build = 0;
+    std::vector<u8>         m_input;    // not used up yet; deciphered when the messages have begun
+    std::vector<u8>         m_output;   //
+    std::vector<u8>         m_records;  // of the handshake, both sides'
+    std::vector<u8>         m_exponent;
+    std::vector<u8>         m_session;
+    Cipher                  m_receive, m_send;
+    std::deque<PeerMessage> m_messages;
+};

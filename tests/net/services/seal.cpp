@@ -1,0 +1,197 @@
+// Seals, signatures and the handshake, against the server's side, which has its ciphers from libcrypto.
+#include "net/services/seal.h"
+#include "net/const/netresult.h"
+#include "net/services/handshake.h"
+#include "sandbox/peer/peerwire.h"
+#include "testlib/fuzz.h"
+#include <algorithm>
+
+using Bytes = std::vector<u8>;
+
+static const PeerKey & ServerKey() {
+    static const PeerKey key;
+    return key;
+}
+static RsaKey PublicKey(const PeerKey & key = ServerKey()) {
+    RsaKey result;
+    EXPECT_TRUE(RsaKeyFromText(&result, key.PublicText().c_str()));
+    return result;
+}
+
+TEST(Seal, OnlyTheOwnerOfTheKeyOpensIt) {
+    const RsaKey key = PublicKey();
+    TestRandom   random;
+    for (u32 i = 0; i < 300; ++i) {
+        Bytes data(random.Below(2 * SEAL_MAX_BYTES + 1)), label(random.Below(40)), opened;
+        random.Fill(data.data(), data.size());
+        if (!data.empty()) data[0] = 0;  // a number would lose it
+        random.Fill(label.data(), label.size());
+        TArray<u8> blocks;
+        SealBytes(key, static_cast<u32>(label.size()), label.data(), static_cast<u32>(data.size()),
+                  data.data(), &blocks);
+        ASSERT_EQ(blocks.Count(), data.size() > SEAL_MAX_BYTES ? 2 * RSA_BYTES : RSA_BYTES);
+        ASSERT_TRUE(ServerKey().Open(label, blocks.Data(), blocks.Count(), &opened)) << i;
+        ASSERT_EQ(opened, data);
+        label.push_back('x');
+        ASSERT_FALSE(ServerKey().Open(label, blocks.Data(), blocks.Count(), &opened));
+    }
+}
+
+TEST(Seal, ASignatureHoldsForItsDataAlone) {
+    const RsaKey key = PublicKey();
+    TestRandom   random;
+    for (u32 i = 0; i < 100; ++i) {
+        Bytes data(random.Below(1000));
+        random.Fill(data.data(), data.size());
+        u8          digest[32], signature[RSA_BYTES];
+        const Bytes hash = PeerHash(data), signedBlock = ServerKey().Sign(data);
+        std::copy(hash.begin(), hash.end(), digest);
+        std::copy(signedBlock.begin(), signedBlock.end(), signature);
+        ASSERT_TRUE(SignatureIsGood(key, digest, signature));
+        u8 & changed = random.OneIn(2) ? digest[random.Below(32)] : signature[random.Below(RSA_BYTES)];
+        changed ^= static_cast<u8>(1 << random.Below(8));
+        ASSERT_FALSE(SignatureIsGood(key, digest, signature));
+    }
+}
+
+TEST(Seal, KeysAreWholeNumbersOfTheirSize) {
+    RsaKey         key;
+    std::u16string text = ServerKey().PublicText();
+    EXPECT_TRUE(RsaKeyFromText(&key, text.c_str()));
+    for (const auto & [at, digit] :
+         {std::pair<usize, char16_t>{0, u'7'}, {511, u'2'}, {100, u'g'}, {511, 0}}) {
+        std::u16string changed = text;
+        changed[at] = digit;
+        EXPECT_FALSE(RsaKeyFromText(&key, changed.c_str())) << at;
+    }
+    EXPECT_FALSE(RsaKeyFromText(&key, u""));
+    EXPECT_FALSE(RsaKeyFromText(&key, (text + u"0").c_str()));
+}
+
+// --- the handshake ---
+
+// What one side has said reaches the other through somebody in the middle, who may change one byte.
+struct Line {
+    explicit Line(const PeerKey & key = ServerKey()) : server(key, table) {}
+
+    bool Run(const RsaKey & trusted, usize changedByte = ~usize{0}, usize piece = ~usize{0}) {
+        TArray<u8> output;
+        client.emplace(3, trusted, &output);
+        HandshakeStep step = HandshakeStep::MORE;
+        Bytes         answer;
+        while (output.Count() && step == HandshakeStep::MORE) {
+            Bytes question(output.begin(), output.end());
+            output.Clear();
+            Change(&question, changedByte);
+            if (!server.Receive(question.data(), question.size())) return false;
+            answer = server.TakeOutput();
+            Change(&answer, changedByte);
+            for (usize at = 0; at < answer.size() && step == HandshakeStep::MORE;) {
+                u32       used = 0;
+                const u32 bytes = static_cast<u32>(std::min(piece, answer.size() - at));
+                step = client->Receive(bytes, &answer[at], &used, &output);
+                at += used;
+                if (step == HandshakeStep::MORE) EXPECT_EQ(used, bytes);
+            }
+        }
+        return step == HandshakeStep::DONE;
+    }
+    void Change(Bytes * data, usize changedByte) {
+        const usize at = changedByte - passed;
+        if (at < data->size()) (*data)[at] ^= 1;
+        passed += data->size();
+    }
+
+    PeerTable                table;
+    PeerWire                 server;
+    std::optional<Handshake> client;
+    usize                    passed = 0;
+};
+
+TEST(Handshake, BothSidesHaveTheSameKeys) {
+    const RsaKey trusted = PublicKey();
+    for (u32 i = 0; i < 300; ++i) {  // also with numbers that begin or end with zeros
+        Line line;
+        ASSERT_TRUE(line.Run(trusted, ~usize{0}, i % 3 ? ~usize{0} : 1 + i % 50)) << i;
+        EXPECT_EQ(line.server.Protocol(), 3u);
+        EXPECT_EQ(Bytes(line.client->GetSession(), line.client->GetSession() + 32), line.server.Session());
+
+        const HCryptKey receive = line.client->TakeReceiveKey(), send = line.client->TakeSendKey();
+        const Bytes     said = {'h', 'e', 'l', 'l', 'o'};
+        TArray<u8>      heard;
+        line.server.SendPlain(said);
+        const Bytes wire = line.server.TakeOutput();
+        CryptProcess(receive, &heard, static_cast<u32>(wire.size()), wire.data());
+        EXPECT_EQ(Bytes(heard.begin(), heard.end()), said);
+        HandleClose(receive);
+        HandleClose(send);
+    }
+}
+
+TEST(Handshake, NobodyInTheMiddleGetsThrough) {
+    const RsaKey trusted = PublicKey();
+    Line         whole;
+    ASSERT_TRUE(whole.Run(trusted));
+    for (usize changed = 0; changed < whole.passed; ++changed) {
+        Line line;
+        EXPECT_FALSE(line.Run(trusted, changed)) << changed;
+    }
+    const PeerKey another;
+    Line          impostor(another);
+    EXPECT_FALSE(impostor.Run(trusted));
+}
+
+TEST(Handshake, WeakNumbersAreRefused) {
+    const auto offered = [](const std::function<void(HandshakeOffer *)> & change) {
+        PeerTable  table;
+        PeerWire   server(ServerKey(), table);
+        TArray<u8> output;
+        Handshake  client(3, PublicKey(), &output);
+        server.Receive(output.Data(), output.Count());
+        Bytes data = server.TakeOutput();
+        output.Clear();
+        change(reinterpret_cast<HandshakeOffer *>(data.data()));
+        u32 used;
+        return client.Receive(static_cast<u32>(data.size()), data.data(), &used, &output) ==
+                   HandshakeStep::MORE &&
+               output.Count();
+    };
+    const auto setPublic = [](HandshakeOffer * offer, int lowest) {
+        std::fill_n(offer->publicValue, sizeof(offer->publicValue), u8{0});
+        offer->publicValue[0] = static_cast<u8>(lowest);
+    };
+    EXPECT_TRUE(offered([](auto *) {}));
+    EXPECT_TRUE(offered([&](auto * offer) { setPublic(offer, 2); }));
+    EXPECT_FALSE(offered([&](auto * offer) { setPublic(offer, 0); }));
+    EXPECT_FALSE(offered([&](auto * offer) { setPublic(offer, 1); }));
+    EXPECT_FALSE(offered([](auto * offer) { std::copy_n(offer->prime, 64, offer->publicValue); }));
+    EXPECT_FALSE(offered([](auto * offer) {  // the prime less one
+        std::copy_n(offer->prime, 64, offer->publicValue);
+        offer->publicValue[0] ^= 1;
+    }));
+    EXPECT_FALSE(offered([](auto * offer) { offer->prime[0] ^= 1; }));
+    EXPECT_FALSE(offered([](auto * offer) { offer->prime[63] &= 0x7F; }));
+    EXPECT_FALSE(offered([](auto * offer) { offer->generator = 1; }));
+    EXPECT_FALSE(offered([](auto * offer) { offer->header.bytes = 3; }));
+}
+
+TEST(Handshake, ARefusalSaysWhy) {
+    PeerTable  table;
+    PeerWire   server(ServerKey(), table);
+    TArray<u8> output;
+    Handshake  client(3, PublicKey(), &output);
+    server.Refuse(NET_WRONG_TERRITORY);
+    const Bytes data = server.TakeOutput();
+    u32         used;
+    EXPECT_EQ(client.Receive(static_cast<u32>(data.size()), data.data(), &used, &output),
+              HandshakeStep::FAILED);
+    EXPECT_EQ(client.GetError(), NET_WRONG_TERRITORY);
+}
+
+FUZZ_TARGET(Handshake) {
+    static const RsaKey trusted = PublicKey();
+    TArray<u8>          output;
+    Handshake           client(3, trusted, &output);
+    u32                 used;
+    client.Receive(static_cast<u32>(bytes), data, &used, &output);
+}
