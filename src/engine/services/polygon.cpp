@@ -1,0 +1,28 @@
+#include "engine/services/polygon.h"
+#include <algorithm>
+
+// Counts the edges that cross the line from the point to the right. Each has its lower end and not its upper one, so
+// that a line through a corner crosses once or twice, as it should.
+bool MathPointInPolygon(const Coord2f & point, u32 count, const Coord2f * corners) {
+    bool isInside = false;
+    for (u32 i = 0, before = count - 1; i < count; before = i++) {
+        const Coord2f & a = corners[before];
+        const Coord2f & b = corners[i];
+        if ((a.y > point.y) == (b.y > point.y)) continue;
+        const f32 x = a.x + (point.y - a.y) * (b.x - a.x) / (b.y - a.y);
+        if (point.x < x) isInside = !isInside;
+    }
+    return isInside;
+}
+
+PolygonCentre MathPolygonCentre(u32 count, const Coord2f * corners) {
+    PolygonCentre out = {};
+    if (!count) return out;
+    for (u32 i = 0; i < count; ++i) out.centre = {out.centre.x + corners[i].x, out.centre.y + corners[i].y};
+    out.centre = {out.centre.x / static_cast<f32>(count), out.centre.y / static_cast<f32>(count)};
+    for (u32 i = 0; i < count; ++i) {
+        const f32 x = corners[i].x - out.centre.x, y = corners[i].y - out.centre.y;
+        out.radiusSq = std::max(out.radiusSq, x * x + y * y);
+    }
+    return out;
+}
