@@ -136,13 +136,13 @@ static void PaintClose(const Brush & b, u32 cell) {
 }
 
 static void PaintHintClose(const Brush & b, u32 cell) {
-    const Spot middle = {7.5, 7.5};
+    const Spot middle = {5.5, 7.5};  // the rim is near
     if (cell) b.Light(middle, 7.5, Fade(GOLD, 0.6));
     PaintCross(b, {middle.x, middle.y + 1}, 3, Fade(BLACK, 0.7), 2);
     PaintCross(b, middle, 3, cell ? Hex(0xFFF3D6) : GOLD, 1.7);
 }
 static void PaintHintCloseWarning(const Brush & b, u32 cell) {
-    const Spot middle = {7.5, 7.5};
+    const Spot middle = {5.5, 7.5};
     if (cell) b.Light(middle, 7.5, Fade(ORANGE, 0.8));
     PaintCross(b, {middle.x, middle.y + 1}, 3, Fade(BLACK, 0.7), 2);
     PaintCross(b, middle, 3, cell ? Hex(0xFFF3D6) : Hex(0xF0B068), 1.7);

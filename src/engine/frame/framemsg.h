@@ -385,8 +385,8 @@ struct FrameMsgMouseWheel : FrameMouse {
 };
 struct FrameMsgElement {  // what is pressed or under the pointer changed
     static constexpr u32 ID = 41;
-    bool                 isClick;
-    u32                  changed;  // the elements that did, a bit each
+    bool                 isDouble;  // it is the second press of a double click
+    u32                  changed;   // the elements that did, a bit each
     FrameElement         click;
     FrameElement         track;
 };

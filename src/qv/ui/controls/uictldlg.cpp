@@ -1,0 +1,163 @@
+#include "qv/ui/controls/uictldlg.h"
+#include "base/rtl/str.h"
+#include "engine/gr/fnt/grfont.h"
+#include "engine/gr/model/grmodel.h"
+#include "qv/const/consttext.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/uiart.h"
+
+static constexpr f32 BAR_HEIGHT = 20, CLOSE_SIZE = 16, GRIP_WIDTH = 28, GRIP_HEIGHT = 24;
+
+static UiArtList s_close(SKIN_CLOSE);
+
+static bool HasTitle(const FrameMsg & msg) { return msg.classFlags & (UI_DLG_TITLE | UI_DLG_SIZE); }
+
+// From the frame's upper right corner. Without a title bar the box reaches over the edge.
+static Rect2f CloseBox(const FrameMsg & msg, const Coord2f & corner) {
+    const f32 right = corner.x - (HasTitle(msg) ? 8 : 10), top = corner.y + (HasTitle(msg) ? -2 : 2);
+    return {right - CLOSE_SIZE, top - CLOSE_SIZE, right, top};
+}
+
+static bool IsIn(const Rect2f & rect, const Coord2f & point) {
+    return point.x >= rect.x0 && point.x < rect.x1 && point.y >= rect.y0 && point.y < rect.y1;
+}
+
+// --- tint
+
+void UiCtlOnTint(const FrameMsg & msg) {
+    const u32 color = msg.Data<UiMsgSetTint>().color;
+    if (*msg.param == color) return;
+    *msg.param = color;
+    FrameContentClear(msg.frame);
+}
+
+// --- art
+
+static const SkinArt & BodyArt(const FrameMsg & msg) {
+    switch (msg.classFlags & UI_DLG_SIZE) {
+    case 0: return SKIN_WINDOW_BODY;
+    case UI_DLG_SIZE_WIDTH: return UiCtlHasTint(msg) ? SKIN_WINDOW_BODY_TINTED : SKIN_WINDOW_BODY_GRIP_WIDTH;
+    case UI_DLG_SIZE_HEIGHT:
+        return UiCtlHasTint(msg) ? SKIN_WINDOW_BODY_TINTED : SKIN_WINDOW_BODY_GRIP_HEIGHT;
+    default: return UiCtlHasTint(msg) ? SKIN_WINDOW_BODY_TINTED : SKIN_WINDOW_BODY_GRIP;
+    }
+}
+
+static void DrawTitled(const FrameMsg & msg, const FrameMsgDraw & draw, const Rect2f & art) {
+    constexpr f32 STRIP = 32, SIDE = 10, BELOW = 14;  // of the art; what of the body is rim
+    const Rect2f  body = {art.x0, art.y0, art.x1, art.y1 - STRIP};
+    if (draw.Has(FRAME_LAYER_GROUND) && UiCtlHasTint(msg))
+        FrameContentAddColor(msg.frame, {body.x0 + SIDE, body.y0 + BELOW, body.x1 - SIDE, body.y1},
+                             static_cast<u32>(*msg.param), FRAME_LAYER_GROUND);
+    if (!draw.Has(FRAME_LAYER_GROUND_2)) return;
+    UiArtDraw(msg.frame, {art.x0, body.y1, art.x1, art.y1}, SKIN_WINDOW_TITLE, FRAME_LAYER_GROUND_2);
+    UiArtDraw(msg.frame, body, BodyArt(msg), FRAME_LAYER_GROUND_2);
+}
+
+static void DrawBare(const FrameMsg & msg, const Rect2f & art) {
+    constexpr u32 FADED = 0x50FFFFFF;
+    HGrModel      model;
+    UiArtDraw(msg.frame, art, SKIN_WINDOW_BARE, FRAME_LAYER_GROUND_2, UI_ART_BLEND, &model);
+    if (!model) return;
+    if (msg.classFlags & UI_DLG_FADED) GrModelSetColor(model, FADED);
+    HandleClose(model);
+}
+
+static void DrawTitle(const FrameMsg & msg, const Rect2f & outer) {
+    constexpr f32   SIDE = 16, SIDE_AT_CLOSE = 28;
+    constexpr u32   COLOR = 0xFFDCDCDC;
+    const char16_t *title = FrameGetTitle(msg.frame), *hotkey = FrameGetHotkey(msg.frame);
+    char16_t        both[64];
+    if (!*title) return;
+    if (*hotkey) StrPrintf(both, ArrayLength(both), u"%s  [%s]", title, hotkey);
+    const f32 right = outer.x1 - (msg.classFlags & UI_DLG_CLOSE ? SIDE_AT_CLOSE : SIDE);
+    FrameContentAddText(msg.frame,
+                        {.text = *hotkey ? both : title,
+                         .rect = {outer.x0 + SIDE, outer.y1 - BAR_HEIGHT, right, outer.y1},
+                         .layout = FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
+                         .style = CONST_STYLE_EMPHASIS,
+                         .fontFlags = GR_FONT_GLOW,
+                         .color = COLOR},
+                        FRAME_LAYER_TITLE);
+}
+
+static void Draw(const FrameMsg & msg, const FrameMsgDraw & draw) {
+    const Rect2f & outer = draw.outer;
+    constexpr auto OVER = SKIN_WINDOW_OVERHANG;
+    const Rect2f   art = MathRectAdd(outer, {-OVER.left, -OVER.bottom, OVER.right, OVER.top});
+    if (HasTitle(msg))
+        DrawTitled(msg, draw, art);
+    else if (draw.Has(FRAME_LAYER_GROUND_2))
+        DrawBare(msg, art);
+    if (draw.Has(FRAME_LAYER_TITLE) && HasTitle(msg)) DrawTitle(msg, outer);
+    if (draw.Has(FRAME_LAYER_GROUND_3) && msg.classFlags & UI_DLG_CLOSE)
+        s_close.Draw(msg.frame, CloseBox(msg, {outer.x1, outer.y1}), UiArtCloseCell(draw),
+                     FRAME_LAYER_GROUND_3);
+}
+
+// --- the player's hand
+
+static FrameInsets Insets(const FrameMsg & msg) {
+    FrameInsets insets = {9, 10, 9, 3};
+    if (!(msg.classFlags & UI_DLG_THIN))
+        insets = {insets.left + 5, insets.bottom + 6, insets.right + 5, insets.top + 7};
+    if (HasTitle(msg))
+        insets.top += BAR_HEIGHT;
+    else if (msg.classFlags & UI_DLG_CLOSE)
+        insets.top = CLOSE_SIZE;
+    return insets;
+}
+
+static FrameElement Hit(const FrameMsg & msg, const FrameMsgHit & hit) {
+    const u32 sizes = msg.classFlags & UI_DLG_SIZE;
+    if (sizes && IsIn({hit.size.x - GRIP_WIDTH, 0, hit.size.x, GRIP_HEIGHT}, hit.point))
+        return sizes == UI_DLG_SIZE         ? FRAME_ELEMENT_BOTTOM_RIGHT
+               : sizes == UI_DLG_SIZE_WIDTH ? FRAME_ELEMENT_RIGHT
+                                            : FRAME_ELEMENT_BOTTOM;
+    if (msg.classFlags & UI_DLG_CLOSE && IsIn(CloseBox(msg, hit.size), hit.point)) return FRAME_ELEMENT_CLOSE;
+    if (HasTitle(msg) && IsIn({0, hit.size.y - BAR_HEIGHT, hit.size.x, hit.size.y}, hit.point))
+        return FRAME_ELEMENT_CAPTION;
+    return hit.element;
+}
+
+static void FollowEscape(const FrameMsg & msg) {
+    const bool closes = (msg.classFlags & (UI_DLG_CLOSE | UI_DLG_NO_ESCAPE)) == UI_DLG_CLOSE;
+    if (closes && !PrefGetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS))
+        FrameRegisterKey(msg.frame, OS_KEY_ESCAPE);
+    else
+        FrameUnregisterKey(msg.frame, OS_KEY_ESCAPE);
+}
+
+void UiCtlDlgProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassInit::ID: s_close.Open(); return;
+    case FrameMsgClassShutdown::ID: s_close.Close(); return;
+    case FrameMsgCreate::ID:
+        FollowEscape(msg);
+        FrameSubscribe<PrefMsgFlag>(msg.frame);
+        return;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = Insets(msg); return;
+    case FrameMsgHit::ID: {
+        auto & hit = msg.Data<FrameMsgHit>();
+        hit.element = Hit(msg, hit);
+        return;
+    }
+    case FrameMsgDraw::ID: Draw(msg, msg.Data<FrameMsgDraw>()); break;
+    case FrameMsgElement::ID:
+        if (msg.Data<FrameMsgElement>().changed & 1 << FRAME_ELEMENT_CLOSE)
+            FrameContentClearLayers(msg.frame, FrameLayerBit(FRAME_LAYER_GROUND_3));
+        break;
+    case FrameMsgKeyDown::ID:
+        if (msg.Data<FrameMsgKeyDown>().key.key == OS_KEY_ESCAPE) FrameClose(msg.frame);
+        break;
+    case FrameMsgMoveEnd::ID:
+    case FrameMsgResizeEnd::ID:
+        if (!(msg.classFlags & UI_DLG_KEEPS_QUIET)) FrameBroadcast(UiDlgPlaced{msg.frame});
+        break;
+    case PrefMsgFlag::ID:
+        if (msg.Data<PrefMsgFlag>().pref == PREF_FLAG_ESCAPE_KEEPS_WINDOWS) FollowEscape(msg);
+        break;
+    case UiMsgSetTint::ID: UiCtlOnTint(msg); break;
+    }
+    FrameCallBaseProc(msg);
+}

@@ -1,0 +1,20 @@
+// uictlplace.h - the handle by which a player moves a game window to where he wants it.
+//
+// While he arranges his screen, a handle lies over each window: he drags it, sizes it by its grips, nudges it by the
+// arrow keys. A double click takes back what he did. Every change is kept in the window's preference at once.
+#pragma once
+#include "engine/frame/frame.h"
+
+struct UiPlaceParam {  // to create one with
+    u32 window;        // the window's code; the handle is its sibling
+    u32 pref;          // its row among the preferences of windows
+};
+void UiCtlPlaceProc(const FrameMsg & msg);
+
+struct UiPlaceEnd {  // broadcast: all handles go
+    static constexpr u32 ID = FRAME_EVENTS + 0x174;
+};
+struct UiPlaceShow {  // broadcast
+    static constexpr u32 ID = FRAME_EVENTS + 0x175;
+    bool                 isShown;
+};

@@ -1,0 +1,96 @@
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/uiart.h"
+
+static constexpr f32 CLOSE_SIZE = 16;
+
+// Both kinds have their close box in the upper right corner.
+static bool IsInBox(const FrameMsgHit & hit, const Coord2f & distance) {
+    const f32 x = hit.size.x - distance.x - hit.point.x, y = hit.size.y - distance.y - hit.point.y;
+    return x > 0 && x <= CLOSE_SIZE && y > 0 && y <= CLOSE_SIZE;
+}
+static Rect2f CloseBox(const Rect2f & outer, const Coord2f & distance) {
+    const f32 right = outer.x1 - distance.x, top = outer.y1 - distance.y;
+    return {right - CLOSE_SIZE, top - CLOSE_SIZE, right, top};
+}
+static void OnElement(const FrameMsg & msg) {
+    if (msg.Data<FrameMsgElement>().changed & 1 << FRAME_ELEMENT_CLOSE)
+        FrameContentClearLayers(msg.frame, FrameLayerBit(FRAME_LAYER_GROUND_3));
+}
+
+// --- tips
+
+static constexpr Coord2f TIP_CLOSE_AT = {4, 4};
+static UiArtList         s_tipClose(SKIN_CLOSE);
+
+static void DrawTip(const FrameMsg & msg, const FrameMsgDraw & draw) {
+    constexpr f32 RIM = 2;
+    if (draw.Has(FRAME_LAYER_GROUND) && UiCtlHasTint(msg))
+        FrameContentAddColor(msg.frame, MathRectAdd(draw.outer, {RIM, RIM, -RIM, -RIM}),
+                             static_cast<u32>(*msg.param), FRAME_LAYER_GROUND);
+    if (draw.Has(FRAME_LAYER_GROUND_2))
+        UiArtDraw(msg.frame, draw.outer, UiCtlHasTint(msg) ? SKIN_TIP_TINTED : SKIN_TIP,
+                  FRAME_LAYER_GROUND_2);
+    if (draw.Has(FRAME_LAYER_GROUND_3) && msg.classFlags & UI_TIP_CLOSE)
+        s_tipClose.Draw(msg.frame, CloseBox(draw.outer, TIP_CLOSE_AT), UiArtCloseCell(draw),
+                        FRAME_LAYER_GROUND_3);
+}
+
+void UiCtlTipProc(const FrameMsg & msg) {
+    const bool hasClose = msg.classFlags & UI_TIP_CLOSE;
+    switch (msg.id) {
+    case FrameMsgClassInit::ID: s_tipClose.Open(); return;
+    case FrameMsgClassShutdown::ID: s_tipClose.Close(); return;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {7, 9, 7, hasClose ? 20.0f : 9.0f}; return;
+    case FrameMsgHit::ID:
+        if (hasClose && IsInBox(msg.Data<FrameMsgHit>(), TIP_CLOSE_AT))
+            msg.Data<FrameMsgHit>().element = FRAME_ELEMENT_CLOSE;
+        return;
+    case FrameMsgDraw::ID: DrawTip(msg, msg.Data<FrameMsgDraw>()); break;
+    case FrameMsgElement::ID: OnElement(msg); break;
+    case UiMsgSetTint::ID: UiCtlOnTint(msg); break;
+    }
+    FrameCallBaseProc(msg);
+}
+
+// --- hints
+
+static constexpr Coord2f HINT_CLOSE_AT = {2, 10};
+static UiArtList         s_hintClose(SKIN_HINT_CLOSE), s_hintCloseWarning(SKIN_HINT_CLOSE_WARNING);
+
+static void DrawHint(const FrameMsg & msg, const FrameMsgDraw & draw) {
+    const bool isWarning = msg.classFlags & UI_HINT_WARNING, isQuiet = msg.classFlags & UI_HINT_QUIET;
+    if (draw.Has(FRAME_LAYER_GROUND_2)) {
+        const SkinArt & art = isWarning ? SKIN_HINT_WARNING : isQuiet ? SKIN_HINT_QUIET : SKIN_HINT;
+        UiArtDraw(msg.frame, draw.outer, art, FRAME_LAYER_GROUND_2);
+    }
+    if (draw.Has(FRAME_LAYER_GROUND_3) && msg.classFlags & UI_HINT_CLOSE) {
+        const bool isHot = draw.track == FRAME_ELEMENT_CLOSE || draw.click == FRAME_ELEMENT_CLOSE;
+        (isWarning || isQuiet ? s_hintCloseWarning : s_hintClose)
+            .Draw(msg.frame, CloseBox(draw.outer, HINT_CLOSE_AT), isHot, FRAME_LAYER_GROUND_3);
+    }
+}
+
+void UiCtlHintProc(const FrameMsg & msg) {
+    const bool hasClose = msg.classFlags & UI_HINT_CLOSE;
+    switch (msg.id) {
+    case FrameMsgClassInit::ID:
+        s_hintClose.Open();
+        s_hintCloseWarning.Open();
+        return;
+    case FrameMsgClassShutdown::ID:
+        s_hintClose.Close();
+        s_hintCloseWarning.Close();
+        return;
+    case FrameMsgInsets::ID:
+        msg.Data<FrameMsgInsets>().insets = {10, 12, 10, hasClose ? 26.0f : 12.0f};
+        return;
+    case FrameMsgHit::ID:
+        if (hasClose && IsInBox(msg.Data<FrameMsgHit>(), HINT_CLOSE_AT))
+            msg.Data<FrameMsgHit>().element = FRAME_ELEMENT_CLOSE;
+        return;
+    case FrameMsgDraw::ID: DrawHint(msg, msg.Data<FrameMsgDraw>()); break;
+    case FrameMsgElement::ID: OnElement(msg); break;
+    }
+    FrameCallBaseProc(msg);
+}

@@ -1,0 +1,60 @@
+// uiart.h - draws the pictures of the interface into frames, stretched as their rows in constskin.h say.
+//
+//     UiArtDraw(msg.frame, draw.outer, SKIN_TIP, FRAME_LAYER_GROUND_2);
+//
+// Cells lie in image lists, which the frames of one class share:
+//
+//     static UiArtList s_close(SKIN_CLOSE);
+//     ... s_close.Open() in FrameMsgClassInit, s_close.Close() in FrameMsgClassShutdown
+//     s_close.Draw(msg.frame, rect, SKIN_CLOSE_HOT, FRAME_LAYER_GROUND_3);
+#pragma once
+#include "base/archive/file.h"
+#include "engine/frame/frame.h"
+#include "qv/const/constskin.h"
+
+enum UiArtMode : u8 {
+    UI_ART_BLEND,
+    UI_ART_COLORED,   // the same, times the model's colour
+    UI_ART_ADD,       // light
+    UI_ART_MODULATE,  // what lies below, times twice the picture
+};
+
+// What has cells is drawn by UiArtList. model: the caller's own handle, which he closes.
+void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLayer layer,
+               UiArtMode mode = UI_ART_BLEND, HGrModel * model = nullptr);
+// A part of a picture, from its top left corner.
+void UiArtDrawPart(FrameId frame, const Rect2f & rect, const SkinArt & art, const FrameArtRegion & part,
+                   FrameLayer layer, HGrModel * model = nullptr);
+
+// The border of what is chosen or under the pointer, a little around the rectangle; nothing for neither.
+void UiArtDrawHighlight(FrameId frame, const Rect2f & rect, FrameLayer layer, bool isSelected, bool isHot,
+                        HGrModel * model = nullptr);
+
+class UiArtList {
+public:
+    constexpr explicit UiArtList(const SkinArt & art, UiArtMode mode = UI_ART_BLEND)
+        : m_art(art), m_mode(mode) {}
+
+    void            Open();
+    void            Close();
+    HFrameImageList Get() const { return m_list; }
+    void            Draw(FrameId frame, const Rect2f & rect, u32 cell, FrameLayer layer,
+                         HGrModel * model = nullptr) const;
+
+private:
+    SkinArt         m_art;
+    UiArtMode       m_mode;
+    HFrameImageList m_list = nullptr;
+};
+
+// Which cell of SKIN_CLOSE, or of a hint's, shows what the player does with a frame's close box.
+SkinClose UiArtCloseCell(const FrameMsgDraw & draw);
+
+class UiArtFile {  // the name by which frames open a file of the archive
+public:
+    explicit UiArtFile(u32 file);
+    operator const char16_t *() const { return m_name; }
+
+private:
+    char16_t m_name[FILE_ID_MAX_PATH];
+};
