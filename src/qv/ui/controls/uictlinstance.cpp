@@ -1,16 +1,13 @@
 #include "qv/ui/controls/uictlinstance.h"
 
-UiCtlInstance::~UiCtlInstance() {
-    for (Current * current = m_current; current; current = current->outer) current->isGone = true;
-}
-
-void UiCtlInstance::Dispatch(const FrameMsg & msg) {
+bool UiCtlInstance::Dispatch(const FrameMsg & msg) {
     Current current = {msg, m_current};
     m_current = &current;
     Route(msg);
-    if (current.isGone) return;
+    if (msg.id == FrameMsgDestroy::ID) m_isGone = true;
+    if (!current.isDone && !IsGone()) FrameCallBaseProc(msg);
     m_current = current.outer;
-    if (!current.isDone) FrameCallBaseProc(msg);
+    return !m_isGone || m_current;
 }
 
 bool UiCtlInstance::CallBase() {
@@ -18,7 +15,7 @@ bool UiCtlInstance::CallBase() {
     if (!VERIFY(current) || current->isDone) return true;
     current->isDone = true;
     FrameCallBaseProc(current->msg);
-    return !current->isGone;
+    return !IsGone();
 }
 
 void UiCtlInstance::KeepFromBase() {
@@ -53,7 +50,7 @@ void UiCtlInstance::Route(const FrameMsg & msg) {
     Current * current = m_current;
     if (CallHandler(msg.id, CHILD_NONE, msg.type, msg.data)) {
         // Several classes of one frame may listen to a broadcast.
-        if (!current->isGone && msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENTS) current->isDone = true;
+        if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENTS) current->isDone = true;
         return;
     }
     switch (msg.id) {

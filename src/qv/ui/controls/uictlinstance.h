@@ -30,7 +30,8 @@
 // answer first, or does not want it to hear of the message, says so with CallBase and KeepFromBase. Messages of
 // controls that the window handles with Handle end there, as the class below has others of the same number.
 //
-// Any handler may destroy its own window. Who calls others and goes on asks FrameIsValid first.
+// Any handler may destroy its own window, and whoever it calls may. The object stays until its functions have returned,
+// but its frame is gone: who goes on asks IsGone.
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
@@ -52,17 +53,18 @@ public:
     UiCtlInstance() = default;
     UiCtlInstance(const UiCtlInstance &) = delete;
     UiCtlInstance & operator=(const UiCtlInstance &) = delete;
-    virtual ~UiCtlInstance();
+    virtual ~UiCtlInstance() = default;
 
     FrameId Id() const { return m_frameId; }
+    bool    IsGone() const { return m_isGone || !FrameIsValid(m_frameId); }
 
     // For all windows of a class; a class that has its own hides these.
     static void OnClass(FrameMsgClassQuery &) {}  // names the class that it stands on
     static void OnClassInit() {}                  // makes what all of them share
     static void OnClassShutdown() {}
 
-    void Attach(FrameId frame) { m_frameId = frame; }  // these two are for UiCtlInstanceProc
-    void Dispatch(const FrameMsg & msg);
+    void Attach(FrameId frame) { m_frameId = frame; }  // these are for UiCtlInstanceProc
+    bool Dispatch(const FrameMsg & msg);               // false: nobody needs the object any more
 
 protected:
     // --- What happens to the window
@@ -157,7 +159,6 @@ private:
         const FrameMsg & msg;
         Current *        outer;
         bool             isDone = false;  // the class below knows, or shall not
-        bool             isGone = false;  // the window
     };
 
     template <class M, class T, class... Args>
@@ -177,6 +178,7 @@ private:
 
     FrameId              m_frameId = FRAME_NONE;
     Current *            m_current = nullptr;
+    bool                 m_isGone = false;
     std::vector<Handler> m_handlers;
 };
 
@@ -200,10 +202,8 @@ void UiCtlInstanceProc(const FrameMsg & msg) {
         break;
     }
     }
-    if (!*msg.param) return FrameCallBaseProc(msg);
+    if (!msg.param || !*msg.param) return FrameCallBaseProc(msg);
     T * object = reinterpret_cast<T *>(*msg.param);
-    object->Dispatch(msg);
-    if (msg.id != FrameMsgDestroy::ID) return;
-    *msg.param = 0;
-    delete object;
+    if (msg.id == FrameMsgDestroy::ID) *msg.param = 0;
+    if (!object->Dispatch(msg)) delete object;
 }

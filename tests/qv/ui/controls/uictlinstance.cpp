@@ -1,0 +1,126 @@
+// Windows on handler objects: who hears of a message, in which order, and what a handler may do to its own window.
+#include "qv/ui/controls/uictlinstance.h"
+#include "testlib/framebench.h"
+#include <string>
+#include <utility>
+
+static std::string s_heard;
+
+struct MsgAsk {
+    static constexpr u32 ID = FRAME_MSG_EX;
+    u32                  answer = 0;
+};
+struct MsgOther {  // of another control, by the same number
+    static constexpr u32 ID = FRAME_MSG_EX;
+};
+struct GoldChanged {
+    static constexpr u32 ID = FRAME_EVENTS + 7;
+    u32                  gold = 0;
+};
+
+static void BaseProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {100, 50}; break;
+    case FrameMsgTimer::ID: s_heard += "base timer, "; break;
+    case MsgAsk::ID: s_heard += "base asked, "; break;
+    case GoldChanged::ID: s_heard += "base gold, "; break;
+    }
+}
+static void ChildProc(const FrameMsg &) {}
+
+enum Child : u32 {
+    CHILD_OK = 3,
+    CHILD_CANCEL
+};
+static constexpr UiChild CHILDREN[] = {
+    {CHILD_OK, u"BtnOk", ChildProc},
+    {CHILD_CANCEL, u"BtnCancel", ChildProc},
+};
+
+class CWindow : public UiCtlInstance {
+public:
+    ~CWindow() { s_heard += "freed"; }
+
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = BaseProc; }
+    void        OnCreate(const void * param) override {
+        if (param) s_heard += "created, ";
+        EXPECT_TRUE(CreateChildren(CHILDREN));
+        When(CHILD_OK, &CWindow::OnOk);
+        When(CHILD_CANCEL, &CWindow::OnCancel);
+        Handle<MsgAsk>(&CWindow::OnAsk);
+        Listen<GoldChanged>(&CWindow::OnGold);
+    }
+    void OnDestroy() override { s_heard += "destroyed, "; }
+    void OnMeasure(FrameMsgMeasure & measure) override {
+        EXPECT_TRUE(CallBase());
+        measure.size.x += 20;
+    }
+    void OnTimer(const FrameMsgTimer & timer) override {
+        s_heard += "timer, ";
+        if (timer.code) KeepFromBase();
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.notifyId >= FRAME_NOTIFY_EX) s_heard += "notified, ";
+    }
+    void OnOk() { s_heard += "ok, "; }
+    void OnCancel() {
+        Close();
+        EXPECT_TRUE(IsGone());
+        m_text += "still here, ";  // but the object stays until this returns
+        s_heard += m_text;
+    }
+    void OnAsk(MsgAsk & ask) { ask.answer = 42; }
+    void OnGold(const GoldChanged & event) { s_heard += std::to_string(event.gold) + " gold, "; }
+
+private:
+    std::string m_text = "the object is ";
+};
+
+class UiCtlInstanceTest : public testing::Test {
+protected:
+    void SetUp() override {
+        m_window = FrameCreate(FRAME_ROOT, 0, 1, UiCtlInstanceProc<CWindow>, this);
+        EXPECT_EQ(Heard(), "created, ");
+    }
+    static std::string Heard() { return std::exchange(s_heard, {}); }
+    template <class M>
+    void Tell(M msg) {
+        FrameForward(m_window, {m_window, M::ID, 0, 0, 0, nullptr, &msg, &FRAME_MSG_TYPE<M>});
+    }
+
+    FrameBench m_bench;
+    FrameId    m_window = FRAME_NONE;
+};
+
+TEST_F(UiCtlInstanceTest, TheWindowHearsFirstAndDecidesAboutItsBase) {
+    Tell(FrameMsgTimer{0, 0});
+    EXPECT_EQ(Heard(), "timer, base timer, ");
+    Tell(FrameMsgTimer{1, 0});
+    EXPECT_EQ(Heard(), "timer, ");
+    FrameMsgMeasure measure = {};
+    FrameForward(m_window,
+                 {m_window, measure.ID, 0, 0, 0, nullptr, &measure, &FRAME_MSG_TYPE<FrameMsgMeasure>});
+    EXPECT_EQ(measure.size, (Coord2f{120, 50}));
+}
+
+TEST_F(UiCtlInstanceTest, NamedHandlersGetWhatTheyAskedFor) {
+    MsgAsk ask;
+    FrameSend(m_window, ask);
+    EXPECT_EQ(ask.answer, 42u);
+    EXPECT_EQ(Heard(), "");  // and the base does not mistake it for its own
+    FrameSend(m_window, MsgOther{});
+    EXPECT_EQ(Heard(), "base asked, ");
+    FrameBroadcast(GoldChanged{30});
+    EXPECT_EQ(Heard(), "30 gold, base gold, ");
+
+    FrameNotify(FrameGetChild(m_window, CHILD_OK), FRAME_NOTIFY_EX);
+    EXPECT_EQ(Heard(), "ok, ");
+    FrameNotify(FrameGetChild(m_window, CHILD_OK), FRAME_NOTIFY_EX + 1);
+    EXPECT_EQ(Heard(), "notified, ");
+}
+
+TEST_F(UiCtlInstanceTest, AHandlerMayDestroyItsWindow) {
+    FrameNotify(FrameGetChild(m_window, CHILD_CANCEL), FRAME_NOTIFY_EX);
+    EXPECT_EQ(Heard(), "destroyed, the object is still here, freed");
+    EXPECT_FALSE(FrameIsValid(m_window));
+}

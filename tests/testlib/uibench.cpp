@@ -1,0 +1,60 @@
+#include "testlib/uibench.h"
+#include "base/archive/file.h"
+#include "engine/gr/core/grdev.h"
+#include "host/system/thread.h"
+#include "qv/const/consttext.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitext.h"
+#include "testlib/path.h"
+#include <filesystem>
+
+UiBenchContent::UiBenchContent() {
+    const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
+    std::filesystem::copy_file(built / "sandbox.dat", m_folder.File("Qv.dat"));
+    m_archive = FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ);
+    EXPECT_NE(m_archive, nullptr);
+    FileSetDefaultArchive(m_archive);
+    PrefInit();
+}
+
+UiBenchContent::~UiBenchContent() {
+    FileSetDefaultArchive(nullptr);
+    HandleCloseSafe(m_archive);
+}
+
+UiBench::UiBench(Coord2u screen, TextLanguage language) : FrameBench(screen, DRAWS), m_screen(screen) {
+    constexpr u32 FORMS = 96337;
+    TextSetSecurity(CONST_TEXTS, ConstTextGetStringTable());
+    TextSetLanguage(language);
+    FrameSetLanguage(language);
+    UiTextRegisterFiles([](u32) {});
+    UiTextRegisterFonts();
+    UiTextRegisterStyles();
+    EXPECT_TRUE(FrameLoadForms(UiArtFile(FORMS)));
+}
+
+// What is read in the background is drawn when it is there: the picture comes to rest.
+void UiBench::Settle() {
+    constexpr u32    ROUNDS_AT_REST = 8;
+    std::vector<u32> before, now(usize{m_screen.x} * m_screen.y);
+    u32              atRest = 0;
+    EXPECT_TRUE(TestUntil([&] {
+        HostSleep(5);
+        TextUpdate(1);
+        Step(1);
+        GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, m_screen, now.data());
+        atRest = now == before ? atRest + 1 : 0;
+        before = now;
+        return atRest == ROUNDS_AT_REST;
+    }));
+}
+
+void UiBench::Run(u32 milliseconds) {
+    constexpr u32 STEP = 16;
+    for (u32 passed = 0; passed < milliseconds; passed += STEP) {
+        HostSleep(1);
+        TextUpdate(STEP);
+        Step(STEP);
+    }
+}
