@@ -63,6 +63,7 @@ ModelData::ModelData(const char16_t * name) : name(StrDup(name)) {}
 ModelData::~ModelData() {
     HandleCloseSafe(m_reading);
     for (HGrGeoset geoset : m_geosets) HandleCloseSafe(geoset);
+    for (HGrGeoset floor : m_floors) HandleCloseSafe(floor);
     for (HGrTexture texture : m_textures) HandleCloseSafe(texture);
     MemFree(name);
 }
@@ -102,6 +103,7 @@ void ModelData::Accept(u32 bytes, const void * data) {
     IndexSequences();
     MakeTextures();
     MakeGeosets();
+    MakeFloors();
 }
 
 void ModelData::IndexSequences() {
@@ -184,5 +186,18 @@ void ModelData::MakeGeosets() {
         groups += mesh.groupCount;
         vertices += usize{mesh.vertexCount} * GrFvfGetStride(mesh.fvf);
         indices += mesh.indexCount;
+    }
+}
+
+void ModelData::MakeFloors() {
+    const MdlTriangle * triangles = m_file.triangles.Data();
+    for (const MdlFloor & floor : m_file.floors) {
+        TArray<u16> indices;
+        for (u32 i = 0; i < floor.triangleCount * 3; ++i) indices.Add(static_cast<u16>(i));
+        m_floors.Add(indices.IsEmpty() ? nullptr
+                                       : GrGeosetCreate({indices.Count(), GR_FVF_POSITION, triangles,
+                                                         indices.Count(), indices.Data()},
+                                                        0));
+        triangles += floor.triangleCount;
     }
 }

@@ -30,6 +30,7 @@ public:
     u32             FirstEvent(u32 sequence) const { return m_firstEvents[sequence]; }
     u32             FirstLayer(u32 material) const { return m_firstLayers[material]; }
     HGrGeoset       Geoset(u32 mesh) const { return m_geosets[mesh]; }  // null for one that cannot be drawn
+    HGrGeoset       Floor(u32 floor) const { return m_floors[floor]; }  // the same
     HGrTexture      Texture(u32 texture) const { return m_textures[texture]; }
     u32             BillboardCount() const { return m_billboards.Count(); }
     u32             Billboard(u32 index) const { return m_billboards[index]; }  // its mesh
@@ -48,6 +49,7 @@ private:
     void IndexSequences();
     void MakeTextures();
     void MakeGeosets();
+    void MakeFloors();
 
     u32                    m_refCount = 0;
     bool                   m_isLoaded = false;
@@ -59,6 +61,7 @@ private:
     TArray<u32>            m_firstEvents;
     TArray<u32>            m_firstLayers;
     TArray<HGrGeoset>      m_geosets;
+    TArray<HGrGeoset>      m_floors;
     TArray<HGrTexture>     m_textures;
     TArray<u32>            m_billboards;
 };

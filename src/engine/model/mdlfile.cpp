@@ -348,9 +348,13 @@ static const char * CheckCloth(const MdlFile & file) {
 }
 
 static const char * CheckCollision(const MdlFile & file) {
+    static constexpr u32 MAX_TRIANGLES = 65536 / 3;
     if (CountItems(file.floors, &MdlFloor::triangleCount) != file.triangles.Count() ||
         CountItems(file.solids, &MdlSolid::planeCount) != file.planes.Count())
         return "triangles or planes without an owner";
+    for (const MdlFloor & floor : file.floors) {
+        if (floor.triangleCount > MAX_TRIANGLES) return "a floor";
+    }
     for (const MdlTriangle & triangle : file.triangles) {
         for (const Coord3f & corner : triangle.corners) {
             if (!IsSound(corner)) return "the triangle of a floor";
@@ -398,21 +402,32 @@ static bool ReadChunk(HRiff riff, u32 chunk, TArray<T> * array) {
     return isGood;
 }
 
-static const char * ReadChunks(HRiff riff, MdlFile * file) {
+static const char * ReadChunks(HRiff riff, bool isCollision, MdlFile * file) {
     TArray<MdlHeader> header;
     if (!ReadChunk(riff, MDL_CHUNK_HEADER, &header) || header.Count() != 1) return "its header";
     file->header = header[0];
-    bool isGood = true;
-    MdlForEachArray(*file,
-                    [&](u32 chunk, auto & array) { isGood = isGood && ReadChunk(riff, chunk, &array); });
-    return isGood ? nullptr : "the version or length of a chunk";
+    bool       isGood = true;
+    const auto read = [&](u32 chunk, auto & array) { isGood = isGood && ReadChunk(riff, chunk, &array); };
+    if (isCollision)
+        MdlForEachCollisionArray(*file, read);
+    else
+        MdlForEachArray(*file, read);
+    if (!isGood) return "the version or length of a chunk";
+    return isCollision ? CheckCollision(*file) : MdlFileCheck(*file);
 }
 
-const char * MdlFileRead(u32 bytes, const void * data, MdlFile * file) {
+static const char * Read(u32 bytes, const void * data, bool isCollision, MdlFile * file) {
     if (RiffGetType(bytes, data) != RIFF_TYPE_MODEL) return "it is no model file";
     const HRiff riff = RiffOpen(RIFF_OPEN_SHARED, bytes, data);
     if (!riff) return "it is no model file";
-    const char * error = ReadChunks(riff, file);
+    const char * error = ReadChunks(riff, isCollision, file);
     HandleClose(riff);
-    return error ? error : MdlFileCheck(*file);
+    return error;
+}
+
+const char * MdlFileRead(u32 bytes, const void * data, MdlFile * file) {
+    return Read(bytes, data, false, file);
+}
+const char * MdlFileReadCollision(u32 bytes, const void * data, MdlFile * file) {
+    return Read(bytes, data, true, file);
 }

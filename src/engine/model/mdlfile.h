@@ -327,7 +327,18 @@ struct MdlFile {
 
 // Calls each(chunk, array) for every array of the file. A chunk that is missing is an empty array.
 template <class File, class F>
+void MdlForEachCollisionArray(File & file, const F & each) {
+    each(MDL_CHUNK_SOLIDS, file.solids);
+    each(4012, file.planes);
+    each(4013, file.outline);
+    each(4014, file.radii);
+    each(4015, file.shapes);
+    each(4016, file.floors);
+    each(4017, file.triangles);
+}
+template <class File, class F>
 void MdlForEachArray(File & file, const F & each) {
+    MdlForEachCollisionArray(file, each);
     each(4001, file.bones);
     each(4002, file.points);
     each(4003, file.sounds);
@@ -338,13 +349,6 @@ void MdlForEachArray(File & file, const F & each) {
     each(4008, file.groups);
     each(4009, file.vertices);
     each(4010, file.indices);
-    each(MDL_CHUNK_SOLIDS, file.solids);
-    each(4012, file.planes);
-    each(4013, file.outline);
-    each(4014, file.radii);
-    each(4015, file.shapes);
-    each(4016, file.floors);
-    each(4017, file.triangles);
     each(4020, file.sequences);
     each(4021, file.events);
     each(4022, file.tracks);
@@ -364,6 +368,7 @@ void MdlForEachArray(File & file, const F & each) {
     each(4044, file.colliders);
 }
 
-// Both give what is wrong, in words, or null when the engine can use it.
+// All give what is wrong, in words, or null when the engine can use it.
 const char * MdlFileRead(u32 bytes, const void * data, MdlFile * file);
-const char * MdlFileCheck(const MdlFile & file);  // of what a tool has made
+const char * MdlFileReadCollision(u32 bytes, const void * data, MdlFile * file);  // the header and no more
+const char * MdlFileCheck(const MdlFile & file);                                  // of what a tool has made

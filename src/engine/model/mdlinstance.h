@@ -38,7 +38,8 @@ public:
 
     void             Animate(f32 seconds, TArray<HGrModel> * renderables, u32 flags);
     bool             HasPose() const { return m_hasPose; }
-    const GrMatrix * Matrices();  // one a bone, up to date; null while the file is missing
+    GrMatrix         FindPlace();  // of the whole, at rest
+    const GrMatrix * Matrices();   // one a bone, up to date; null while the file is missing
 
 private:
     struct Inherited {
@@ -54,7 +55,6 @@ private:
     };
 
     void     Start();
-    GrMatrix FindPlace();
     GrMatrix FindAttachment(u32 key);
     void     UpdateMatrices(u32 flags);
     void     TurnBillboards();

@@ -12,7 +12,7 @@
 
 // --- Files ------------------------------------------------------------------------------------------
 
-// Its collision data, for the next two; the caller closes it. Null is logged.
+// Its collision data, for the next two; the caller closes it. Null is logged; status: why.
 HFile ModelOpenCollision(const char16_t * file, u32 * status = nullptr);
 
 struct ModelCollision {
@@ -32,23 +32,24 @@ bool ModelReadSolids(HFile file, TArray<u32> * flags, TArray<u32> * planeCounts,
 
 // --- Floors of a placed model -----------------------------------------------------------------------
 
-// The first floor that a ray meets within *distance, which becomes less. radius: of the round beam.
+// The nearest floor along a unit direction, for a ray or a round beam. True when *distance became less.
 bool ModelIntersectLayers(HModel model, const Coord3f & origin, const Coord3f & direction, f32 radius,
                           f32 * distance, u32 * layer);
-// How high the floor lies at a point, searched for `distance` downward from above it.
-bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 distance, f32 * height);
-// The triangles of a floor beneath a circle, in the world. key: what was asked last, so that nothing is made
-// again while the answer stays; isChanged: whether *geoset is a new one, for the caller to close.
-void ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f32 radius, HGrGeoset * geoset,
-                              u32 * key, bool * isChanged);
+// How high the floor lies under a point, wherever the point itself is. Where there is a gap, what lies within the
+// radius counts: nobody falls between two planks.
+bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radius, f32 * height);
+// The triangles of a floor under a circle, in the world: what a ring or a shadow on it is laid over. When they are
+// others than the key stands for, *geoset is closed and made anew; null without triangles. True when it changed.
+bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f32 radius, HGrGeoset * geoset,
+                              u32 * key);
 
 // --- Ground cover -----------------------------------------------------------------------------------
 
 struct ModelGroundCover {
-    HGrGeoset geoset;   // null when the file is no use; the caller closes it
-    u32       texture;  // of the list
+    HGrGeoset geoset;   // a new handle; null when the file is no use
+    u32       texture;  // its place in the list
     u32       flags;    // MDL_FLAG_...
 };
-// One a file, and the different textures that they use, for the caller to close.
-void ModelLoadGroundCover(u32 count, const char16_t * const * files, ModelGroundCover * covers,
+// One a file, appended, and the different textures that they use: new handles too, null for a file that is no use.
+void ModelLoadGroundCover(u32 count, const char16_t * const * files, TArray<ModelGroundCover> * covers,
                           TArray<HGrTexture> * textures);

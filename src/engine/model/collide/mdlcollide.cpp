@@ -1,0 +1,161 @@
+#include "engine/model/collide/mdlcollide.h"
+#include "base/rtl/hash.h"
+#include "base/rtl/log.h"
+#include "engine/gr/view/grtrans.h"
+#include "engine/model/mdlinstance.h"
+
+// --- Files --------------------------------------------------------------------------------------------
+
+HFile ModelOpenCollision(const char16_t * file, u32 * status) {
+    char16_t   path[FILE_ID_MAX_PATH];
+    const u32  fileId = ExtractArchiveFileId(file);
+    const bool hasOwn = fileId && FileExists(nullptr, fileId, MDL_COLLISION_STREAM);
+    if (hasOwn) FileIdStreamToPath(fileId, MDL_COLLISION_STREAM, path);
+    u32         error;
+    const HFile handle = FileOpen(hasOwn ? path : file, FILE_OPEN_READ, &error);
+    if (status) *status = error;
+    if (handle) return handle;
+    char16_t shown[LOG_CHARS];
+    FileRefGetName(file, shown, LOG_CHARS);
+    LogMsgW(LOG_ERROR, u"Model: collision data for model file '%s' could not be opened (%u)",
+            static_cast<const char16_t *>(shown), error);
+    return nullptr;
+}
+
+static bool Read(HFile file, MdlFile * out) {
+    u32                bytes;
+    const void * const data = FileLock(file, &bytes);
+    const char *       error = MdlFileReadCollision(bytes, data, out);
+    FileUnlock(file, data);
+    if (error) LogMsg(LOG_ERROR, "Model: collision data is no use: %s", error);
+    return !error;
+}
+
+template <class T>
+static void Append(const TArray<T> & from, TArray<T> * to) {
+    to->AddArray(from.Data(), from.Count());
+}
+
+bool ModelReadCollisionData(HFile handle, ModelCollision * collision) {
+    MdlFile file;
+    if (!VERIFY(handle) || !Read(handle, &file)) return false;
+    collision->flags = file.header.flags;
+    Append(file.outline, &collision->outline);
+    Append(file.radii, &collision->radii);
+    Append(file.shapes, &collision->shapes);
+    return true;
+}
+
+bool ModelReadSolids(HFile handle, TArray<u32> * flags, TArray<u32> * planeCounts, TArray<GrPlane> * planes) {
+    static constexpr u32 FLAGS[MDL_SOLID_TYPES] = {
+        MODEL_SOLID_SIGHT | MODEL_SOLID_SHOT, MODEL_SOLID_SIGHT | MODEL_SOLID_SHOT | MODEL_SOLID_CLOSED,
+        MODEL_SOLID_SIGHT | MODEL_SOLID_SHOT | MODEL_SOLID_OPEN, MODEL_SOLID_SIGHT, MODEL_SOLID_SHOT};
+    MdlFile file;
+    if (!VERIFY(handle) || !VERIFY(flags) || !VERIFY(planeCounts) || !VERIFY(planes) || !Read(handle, &file))
+        return false;
+    for (const MdlSolid & solid : file.solids) {
+        flags->Add(FLAGS[solid.type]);
+        planeCounts->Add(solid.planeCount);
+    }
+    Append(file.planes, planes);
+    return true;
+}
+
+// --- Floors -------------------------------------------------------------------------------------------
+
+class CPlaced {  // the model's place is the current transform while it lives
+public:
+    explicit CPlaced(HModel handle) : m_model(ModelOfHandle(handle)) {
+        GrTransformPush(GR_TRANSFORM_MODEL);
+        if (Data()) GrTransformLoad(GR_TRANSFORM_MODEL, m_model->FindPlace());
+    }
+    ~CPlaced() { GrTransformPop(GR_TRANSFORM_MODEL); }
+    CPlaced(const CPlaced &) = delete;
+
+    u32       FloorCount() const { return Data() ? Data()->File().floors.Count() : 0; }
+    HGrGeoset Floor(u32 layer) const {  // from 1
+        return layer && layer <= FloorCount() ? Data()->Floor(layer - 1) : nullptr;
+    }
+
+private:
+    const ModelData * Data() const { return m_model ? m_model->Data() : nullptr; }
+
+    CModel * m_model;
+};
+
+bool ModelIntersectLayers(HModel model, const Coord3f & origin, const Coord3f & direction, f32 radius,
+                          f32 * distance, u32 * layer) {
+    const CPlaced placed(model);
+    bool          isHit = false;
+    for (u32 i = 1; i <= placed.FloorCount(); ++i) {
+        if (!placed.Floor(i) ||
+            !GrGeosetIntersectCylinder(placed.Floor(i), origin, direction, radius, distance))
+            continue;
+        *layer = i;
+        isHit = true;
+    }
+    return isHit;
+}
+
+static constexpr f32     ABOVE = 12000;  // everything
+static constexpr Coord3f DOWN = {0, 0, 1};
+
+bool ModelQueryAltitude(HModel model, const Coord3f & point, u32 layer, f32 radius, f32 * height) {
+    const CPlaced   placed(model);
+    const HGrGeoset floor = placed.Floor(layer);
+    const Coord3f   origin = {point.x, point.y, point.z - ABOVE};
+    f32             distance = 2 * ABOVE;
+    if (!floor || (!GrGeosetIntersectCylinder(floor, origin, DOWN, 0, &distance) &&
+                   !GrGeosetIntersectCylinder(floor, origin, DOWN, radius, &distance)))
+        return false;
+    *height = origin.z + distance;
+    return true;
+}
+
+bool ModelQueryGeometryCircle(HModel model, const Coord3f & point, u32 layer, f32 radius, HGrGeoset * geoset,
+                              u32 * key) {
+    static constexpr f32 STEP = 36;  // what lies higher above the point is another flight of the stairs
+    const CPlaced        placed(model);
+    TArray<Coord3f>      corners;
+    if (const HGrGeoset floor = placed.Floor(layer))
+        GrGeosetCollectTriangles(floor, {point.x, point.y, point.z - STEP}, DOWN, radius, &corners);
+    GrTransformPoints(GR_TRANSFORM_MODEL, false, corners.Count(), corners.Data());
+    const u32 found = HashBytes(corners.Data(), corners.Count() * sizeof(Coord3f)) ^ corners.Count();
+    if (std::exchange(*key, found) == found) return false;
+    HandleCloseSafe(*geoset);
+    TArray<u16> indices;
+    for (u32 i = 0; i < corners.Count(); ++i) indices.Add(static_cast<u16>(i));
+    *geoset = corners.IsEmpty() ? nullptr
+                                : GrGeosetCreate({corners.Count(), GR_FVF_POSITION, corners.Data(),
+                                                  indices.Count(), indices.Data()},
+                                                 0);
+    return true;
+}
+
+// --- Ground cover -------------------------------------------------------------------------------------
+
+void ModelLoadGroundCover(u32 count, const char16_t * const * files, TArray<ModelGroundCover> * covers,
+                          TArray<HGrTexture> * textures) {
+    const u32   first = textures->Count();
+    TArray<u32> fileIds;  // of the textures from there on
+    for (u32 i = 0; i < count; ++i) {
+        const GrRef<ModelData> data = ModelDataOfFile(files[i]);
+        const MdlFile &        file = data->File();
+        const HGrGeoset        geoset = file.meshes.IsEmpty() ? nullptr : data->Geoset(0);
+        const u32              texture =
+            geoset ? file.layers[data->FirstLayer(file.meshes[0].material)].texture : MDL_NONE;
+        if (texture == MDL_NONE) {
+            fileIds.Add(FILE_ID_UNUSED);
+            covers->Add({nullptr, textures->Add(nullptr), 0});
+            continue;
+        }
+        const u32 fileId = file.textures[texture];
+        const u32 place =
+            static_cast<u32>(std::find(fileIds.begin(), fileIds.end(), fileId) - fileIds.begin());
+        if (place == fileIds.Count()) {
+            fileIds.Add(fileId);
+            textures->Add(HandleDuplicate(data->Texture(texture)));
+        }
+        covers->Add({HandleDuplicate(geoset), first + place, file.header.flags});
+    }
+}

@@ -1,0 +1,182 @@
+// Bridges: what one walks on and runs into, under a model's transform.
+#include "engine/model/collide/mdlcollide.h"
+#include "engine/gr/math/grmatrix.h"
+#include "engine/gr/model/grgeoint.h"
+#include "testlib/loglines.h"
+#include "tests/engine/model/files.h"
+#include "tests/engine/model/samples.h"
+
+static constexpr u32 FILE_BRIDGE = 50;
+
+// Planks of 8, a hand apart, that rise to the north; and a roof above them.
+static Figure Bridge() {
+    Figure figure;
+    figure.Bone(MDL_NONE, {});
+    const auto quad = [&](f32 y0, f32 z0, f32 y1, f32 z1) {
+        figure.file.triangles.Add({{{-20, y0, z0}, {-20, y1, z1}, {20, y0, z0}}});
+        figure.file.triangles.Add({{{20, y0, z0}, {-20, y1, z1}, {20, y1, z1}}});
+        figure.file.floors.Top().triangleCount += 2;
+    };
+    figure.file.floors.Add({0});
+    for (u32 i = 0; i < 10; ++i) {
+        const f32 y = static_cast<f32>(i) * 10;
+        quad(y, -y / 4, y + 8, -(y + 8) / 4);
+    }
+    figure.file.floors.Add({0});
+    quad(0, -100, 100, -100);
+    figure.file.header.flags = MDL_FLAG_WOOD;
+    figure.file.outline.Add({1, MDL_OUTLINE_END, 2, 3, {1, 2, 3}});
+    figure.file.radii.Add({0, 44});
+    figure.file.shapes.Add({MDL_SHAPE_VIEW, 20, 100});
+    for (const u32 type : {u32{MDL_SOLID_WALL}, u32{MDL_SOLID_CLOSED}, u32{MDL_SOLID_OPEN},
+                           u32{MDL_SOLID_SIGHT}, u32{MDL_SOLID_SHOT}}) {
+        figure.file.solids.Add({type, 1});
+        figure.file.planes.Add({{0, 0, 1}, static_cast<f32>(type)});
+    }
+    return figure;
+}
+
+class Collision : public ModelTest {
+protected:
+    Collision() {
+        ModelFiles::Write(FILE_BRIDGE, Bridge().Bytes());
+        model = ModelLoad(ModelFiles::PathOf(FILE_BRIDGE).c_str(), {}, 0);
+        // Leans to the east by a little, looks south-east, and is twice as large.
+        const Coord3f forward = MathNormalizeCopy({0.6f, -0.8f, 0.1f});
+        const Coord3f right = MathNormalizeCopy(MathVecCross(forward, {0.1f, 0, 1}));
+        const auto    rows = ModelRowsFromAxes(forward, MathVecCross(forward, right));
+        ModelSetPosition(model, {1000, 2000, -300}, rows.forward, rows.up);
+        ModelSetScale(model, 2);
+        f32 matrix[3][4];
+        ModelBuildTransform({1000, 2000, -300}, rows.forward, rows.up, 2, matrix);
+        place = GrMatrixFromRows(matrix);
+    }
+    ~Collision() override { HandleClose(model); }
+
+    HModel   model;
+    GrMatrix place;
+};
+
+TEST_F(Collision, FloorsLieWhereTheModelIsDrawn) {
+    for (const Coord3f & local : {Coord3f{0, 4, -1}, {-15, 44, -11}, {12, 91, -22.75f}}) {
+        const Coord3f on = GrMatrixPoint(place, local);
+        f32           height = 0;
+        ASSERT_TRUE(ModelQueryAltitude(model, {on.x, on.y, on.z + 55}, 1, 3, &height));
+        EXPECT_NEAR(height, on.z, 0.05f);
+        ASSERT_TRUE(ModelQueryAltitude(model, on, 2, 3, &height));
+        EXPECT_LT(height, on.z - 100);
+        EXPECT_FALSE(ModelQueryAltitude(model, on, 3, 3, &height));
+        EXPECT_FALSE(ModelQueryAltitude(model, on, 0, 3, &height));
+
+        // From above the roof is first; from below it nothing is, for floors are met from above.
+        f32 distance = 1000;
+        u32 layer = 0;
+        EXPECT_TRUE(ModelIntersectLayers(model, on - Coord3f{0, 0, 500}, {0, 0, 1}, 0, &distance, &layer));
+        EXPECT_EQ(layer, 2u);
+        distance = 1000;
+        EXPECT_TRUE(ModelIntersectLayers(model, on - Coord3f{0, 0, 50}, {0, 0, 1}, 0, &distance, &layer));
+        EXPECT_EQ(layer, 1u);
+        EXPECT_NEAR(distance, 50, 0.05f);
+        distance = 49;
+        EXPECT_FALSE(ModelIntersectLayers(model, on - Coord3f{0, 0, 50}, {0, 0, 1}, 0, &distance, &layer));
+        distance = 1000;
+        EXPECT_FALSE(ModelIntersectLayers(model, on + Coord3f{0, 0, 50}, {0, 0, -1}, 0, &distance, &layer));
+    }
+    const Coord3f gap = GrMatrixPoint(place, {0, 49, -12.25f});
+    f32           height;
+    EXPECT_FALSE(ModelQueryAltitude(model, gap, 1, 0, &height));
+    EXPECT_TRUE(ModelQueryAltitude(model, gap, 1, 4, &height));
+    EXPECT_NEAR(height, gap.z, 4);
+    const Coord3f beside = GrMatrixPoint(place, {40, 49, -12.25f});
+    EXPECT_FALSE(ModelQueryAltitude(model, beside, 1, 4, &height));
+}
+
+TEST_F(Collision, ACircleGetsTheTrianglesBeneathIt) {
+    const Coord3f at = GrMatrixPoint(place, {0, 44, -11});
+    HGrGeoset     geoset = nullptr;
+    u32           key = 0;
+    ASSERT_TRUE(ModelQueryGeometryCircle(model, at, 1, 12, &geoset, &key));
+    ASSERT_TRUE(geoset);
+    const GrGeosetData & data = GrIdDeref<GrGeoset>(geoset)->Data();
+    EXPECT_GE(data.vertexTotal, 6u);
+    EXPECT_LT(data.vertexTotal, 30u);
+    for (u32 i = 0; i < data.vertexTotal; ++i) {
+        const Coord3f back = GrMatrixUntransformPoint(place, MemLoad<Coord3f>(data.vertices.Data() + i * 12));
+        EXPECT_NEAR(back.z, -back.y / 4, 0.01f);
+    }
+    const HGrGeoset same = geoset;
+    EXPECT_FALSE(ModelQueryGeometryCircle(model, at, 1, 12, &geoset, &key));
+    EXPECT_EQ(geoset, same);
+    EXPECT_TRUE(ModelQueryGeometryCircle(model, {0, 0, 0}, 1, 12, &geoset, &key));
+    EXPECT_EQ(geoset, nullptr);
+}
+
+TEST_F(Collision, FilesGiveWhatTheMapIsMadeOf) {
+    const std::u16string path = ModelFiles::PathOf(FILE_BRIDGE);
+    const auto           read = [&](ModelCollision * collision) {
+        const HFile file = ModelOpenCollision(path.c_str());
+        EXPECT_TRUE(ModelReadCollisionData(file, collision));
+        HandleClose(file);
+    };
+    ModelCollision collision;
+    read(&collision);
+    EXPECT_EQ(collision.flags, MDL_FLAG_WOOD);
+    ASSERT_EQ(collision.outline.Count(), 1u);
+    EXPECT_EQ(collision.outline[0].farPolygon, 3);
+    EXPECT_EQ(collision.radii[0].radius, 44);
+    EXPECT_EQ(collision.shapes[0].b, 100);
+
+    const HFile     file = ModelOpenCollision(path.c_str());
+    TArray<u32>     flags, counts;
+    TArray<GrPlane> planes;
+    ASSERT_TRUE(ModelReadSolids(file, &flags, &counts, &planes));
+    HandleClose(file);
+    EXPECT_EQ(std::vector<u32>(flags.begin(), flags.end()), (std::vector<u32>{0xC, 0xD, 0xE, 0x4, 0x8}));
+    EXPECT_EQ(planes.Count(), 5u);
+
+    // A stream of its own comes first.
+    Figure small;
+    small.file.radii.Add({0, 7});
+    small.file.bones.Add({MDL_NONE, {}});
+    char16_t stream[FILE_ID_MAX_PATH];
+    FileIdStreamToPath(FILE_BRIDGE, MDL_COLLISION_STREAM, stream);
+    const HFile      out = FileOpen(stream, FILE_OPEN_WRITE);
+    const TArray<u8> bytes = small.Bytes();
+    ASSERT_TRUE(FileWrite(out, bytes.Data(), bytes.Count()));
+    HandleClose(out);
+    ModelCollision own;
+    read(&own);
+    EXPECT_EQ(own.radii[0].radius, 7);
+
+    LogLines log;
+    u32      status;
+    EXPECT_EQ(ModelOpenCollision(ModelFiles::PathOf(99).c_str(), &status), nullptr);
+    EXPECT_EQ(status, FILE_ERROR_NOT_FOUND);
+    EXPECT_NE(log.Take().find("collision data for model file"), std::string::npos);
+}
+
+TEST_F(Collision, GroundCoverSharesItsTextures) {
+    for (u32 i = 0; i < 3; ++i) {
+        Figure grass;
+        grass.Bone(MDL_NONE, {});
+        grass.file.textures.Add(i < 2 ? 500 : 501);
+        grass.Box({-1, -1, -9}, {1, 1, 0}, 0, 0, grass.Material(GR_TEXOP_LOAD_IF_ALPHA, 0));
+        ModelFiles::Write(60 + i, grass.Bytes());
+    }
+    const std::u16string paths[] = {ModelFiles::PathOf(60), ModelFiles::PathOf(99), ModelFiles::PathOf(61),
+                                    ModelFiles::PathOf(62)};
+    const char16_t *     names[] = {paths[0].c_str(), paths[1].c_str(), paths[2].c_str(), paths[3].c_str()};
+    TArray<ModelGroundCover> covers;
+    TArray<HGrTexture>       textures;
+    ModelLoadGroundCover(4, names, &covers, &textures);
+    ASSERT_EQ(covers.Count(), 4u);
+    ASSERT_EQ(textures.Count(), 3u);
+    const u32 places[] = {0, 1, 0, 2};
+    for (u32 i = 0; i < 4; ++i) {
+        EXPECT_EQ(covers[i].texture, places[i]);
+        EXPECT_EQ(covers[i].geoset != nullptr, i != 1);
+        HandleCloseSafe(covers[i].geoset);
+    }
+    EXPECT_EQ(textures[1], nullptr);
+    for (HGrTexture texture : textures) HandleCloseSafe(texture);
+}
