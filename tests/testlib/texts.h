@@ -10,6 +10,7 @@
 #include "base/rtl/str.h"
 #include "testlib/memops.h"
 #include "tools/compile/textcompile.h"
+#include <sstream>
 
 class TestTexts {
 public:
@@ -31,9 +32,15 @@ public:
     TestTexts(const TestTexts &) = delete;
 
     void Add(const std::string & source, TextLanguage language = TEXT_ENGLISH) {
-        TextSentences sentences;
-        std::string   error;
-        EXPECT_TRUE(TextReadSource(source, language, &sentences, &error)) << error;
+        TextSentences      sentences;
+        std::istringstream lines(source);
+        for (std::string line; std::getline(lines, line);) {
+            const usize    tab = line.find('\t');
+            std::u16string text(line.size(), 0);
+            text.resize(StrFromUtf8(text.data(), line.c_str() + tab + 1, static_cast<u32>(text.size())));
+            EXPECT_EQ(TextFindFault(text, language), "") << line;
+            sentences[static_cast<u32>(std::stoul(line))] = {text};
+        }
         Add(sentences, language);
     }
     void Add(const TextSentences & sentences, TextLanguage language = TEXT_ENGLISH) {

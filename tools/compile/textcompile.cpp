@@ -4,7 +4,6 @@
 #include "engine/text/textfixuprule.h"
 #include <algorithm>
 #include <bit>
-#include <cstdlib>
 
 // --- one sentence
 
@@ -80,7 +79,7 @@ std::vector<u8> TextCompileFile(const TextSentences & sentences, u32 first, u32 
     return file;
 }
 
-// --- sources
+// --- faults
 
 static bool IsRule(const std::u16string & name, TextLanguage language) {
     const u32 hash = StrHashI(name.c_str());
@@ -102,8 +101,7 @@ static std::string CheckPlaceholder(const std::u16string & name) {
     return "there is no placeholder %" + Narrow(name) + "%";
 }
 
-// Empty when the text can be shown as it is.
-static std::string CheckText(const std::u16string & text, TextLanguage language) {
+std::string TextFindFault(const std::u16string & text, TextLanguage language) {
     constexpr usize MAX_CHARS = 32000;  // a record's size has 16 bits
     if (text.size() > MAX_CHARS) return "the text is too long";
     for (usize i = 0; i < text.size(); ++i) {
@@ -126,34 +124,4 @@ static std::string CheckText(const std::u16string & text, TextLanguage language)
         }
     }
     return {};
-}
-
-static std::u16string Widen(const std::string & line) {
-    std::u16string text(line.size() + 1, 0);
-    text.resize(StrFromUtf8(text.data(), line.c_str(), static_cast<u32>(text.size())));
-    for (usize at = 0; (at = text.find(u"\\n", at)) != text.npos; ++at) text.replace(at, 2, u"\n");
-    return text;
-}
-
-bool TextReadSource(const std::string & source, TextLanguage language, TextSentences * sentences,
-                    std::string * error) {
-    u32 number = 0;
-    for (usize at = 0, end; at < source.size(); at = end + 1) {
-        end = std::min(source.find('\n', at), source.size());
-        const std::string line = source.substr(at, end - at);
-        ++number;
-        if (line.empty() || line[0] == '#') continue;
-        char *       idEnd;
-        const u32    id = static_cast<u32>(std::strtoul(line.c_str(), &idEnd, 10));
-        std::string  wrong = idEnd == line.c_str() || *idEnd != '\t' ? "an id and a tab come first" : "";
-        TextSentence sentence;
-        if (wrong.empty()) sentence.text = Widen(idEnd + 1);
-        if (wrong.empty()) wrong = CheckText(sentence.text, language);
-        if (wrong.empty() && !sentences->emplace(id, std::move(sentence)).second)
-            wrong = "text " + std::to_string(id) + " is there already";
-        if (wrong.empty()) continue;
-        *error = "line " + std::to_string(number) + ": " + wrong;
-        return false;
-    }
-    return true;
 }

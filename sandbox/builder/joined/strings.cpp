@@ -1,3 +1,45 @@
+#include "base/rtl/str.h"
+#include "qv/const/consttext.h"
 #include "sandbox/builder/joined/joined.h"
+#include "sandbox/builder/joined/textkey.h"
+#include "tools/compile/textcompile.h"
 
-void JoinedStringsWrite(const JoinedTexts (&)[std::size(JOINED_LANGUAGES)]) {}
+static bool IsEnciphered(u32 text) { return ConstTextGetStringTable()[text / 32] >> text % 32 & 1; }
+
+static std::u16string Widen(const std::string & text) {
+    std::u16string wide(text.size() + 1, 0);
+    wide.resize(StrFromUtf8(wide.data(), text.c_str(), static_cast<u32>(wide.size())));
+    return wide;
+}
+
+static void AddTexts(const JoinedTexts & texts, TextLanguage language, TextSentences * sentences) {
+    for (const auto & [id, text] : texts) {
+        TextSentence sentence = {Widen(text.text), id < CONST_TEXTS && IsEnciphered(id) ? TextKey(id) : 0};
+        if (const std::string fault = TextFindFault(sentence.text, language); !fault.empty())
+            ContentFail(text.file.c_str(), text.line, "%s", fault.c_str());
+        (*sentences)[id] = std::move(sentence);
+    }
+}
+
+// What a language lacks stands there in English; a file that lacks everything is the English one.
+void JoinedStringsWrite(const JoinedTexts (&languages)[std::size(JOINED_LANGUAGES)]) {
+    TextSentences english;
+    AddTexts(languages[TEXT_ENGLISH], TEXT_ENGLISH, &english);
+    std::vector<std::vector<u8>> englishFiles;
+    for (u32 language = 0; language < LANGUAGES; ++language) {
+        const u32 *   files = ConstTextFileIds(language);
+        TextSentences sentences = english;
+        if (language && language < std::size(languages))
+            AddTexts(languages[language], static_cast<TextLanguage>(language), &sentences);
+        for (u32 file = 0; file < CONST_TEXT_FILES && files[file]; ++file) {
+            const std::vector<u8> content =
+                TextCompileFile(sentences, file * CONST_TEXTS_PER_FILE, CONST_TEXTS_PER_FILE);
+            if (language && content == englishFiles[file]) {
+                ContentLink(files[file], ConstTextFileId(TEXT_ENGLISH, file));
+                continue;
+            }
+            ContentWrite(files[file], content);
+            if (!language) englishFiles.push_back(content);
+        }
+    }
+}

@@ -10,7 +10,7 @@ static const char * SENTENCES = "0\t\n"
                                 "10\tYou have %num1% item[s] in [the] %str1%.\n"
                                 "11\t[m]wolf\n"
                                 "12\t[an] %str1% called %str2%\n"
-                                "13\t100%% sure\\nof %num2%%num1%\n"
+                                "13\t100%% sure of %num2%%num1%\n"
                                 "70\t%str1% and %str2%, %str1%\n"
                                 "300\tFar away: %str1%";
 
@@ -37,7 +37,7 @@ TEST_F(TextDecodeTest, FillsSentences) {
               "Far away: wolf and a wolf called [the] \\Fang, wolf");
     EXPECT_EQ(texts.Read(TextEncode(HAVE, {{TEXT_NUM1, 1234567}, {TEXT_STR1, u"bag"}, {TEXT_NUM1, 1}})),
               "You have 1,234,567 items in the bag.");
-    EXPECT_EQ(texts.Read(TextEncode(TextId{13}, {{TEXT_NUM1, 0}})), "100% sure\nof 0");
+    EXPECT_EQ(texts.Read(TextEncode(TextId{13}, {{TEXT_NUM1, 0}})), "100% sure of 0");
     EXPECT_EQ(texts.Read(TextAppend(wolf, WOLF)), "wolfwolf");
     EXPECT_EQ(texts.Read(TextEncode(TextId{14})), "#14");
     EXPECT_EQ(texts.Read(nullptr), "");
