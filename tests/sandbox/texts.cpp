@@ -1,0 +1,55 @@
+// The texts of the archive, as a player reads them.
+#include "testlib/texts.h"
+#include "qv/const/consttext.h"
+#include "sandbox/builder/joined/textkey.h"
+#include "testlib/path.h"
+#include <filesystem>
+
+static CodedChar s_named[16];
+
+// As a server names an enciphered text: with its key behind the id.
+static const CodedChar * Reveal(u32 text) {
+    TextBuffer id;
+    u32        count = TextCodedLen(TextBufferEncode(&id, TextId{text}));
+    MemCopy(s_named, id.Data(), count * sizeof(CodedChar));
+    for (u64 power = 0x7F00ull * 0x7F00 * 0x7F00 * 0x7F00; power; power /= 0x7F00)
+        s_named[count++] = CodedChar{
+            static_cast<char16_t>((TextKey(text) / power % 0x7F00 + 0x100) | (power > 1 ? 0x8000 : 0))};
+    s_named[count] = {};
+    return s_named;
+}
+
+TEST(SandboxTexts, ReadInEveryLanguage) {
+    const auto     built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
+    const HArchive archive =
+        FileOpenArchive(Inside(built / "sandbox.dat").c_str(), FILE_OPEN_READ | FILE_OPEN_SHARED_READ);
+    ASSERT_TRUE(archive);
+    FileSetDefaultArchive(archive);
+    TextSetDownloadFunc(nullptr, CONST_TEXTS_PER_FILE);
+    for (u32 language = 0; language < LANGUAGES; ++language)
+        if (ConstTextFileIds(language)[0])
+            TextSetLanguageFiles(static_cast<TextLanguage>(language), CONST_TEXT_FILES,
+                                 ConstTextFileIds(language));
+
+    const auto read = [](const CodedChar * text, TextLanguage language) {
+        static std::string s_text;
+        s_text = "(nothing)";
+        TextSetLanguage(language);
+        TextDecode(
+            text, [](void *, const char16_t * result) { s_text = TestTexts::Narrow(result); }, nullptr);
+        EXPECT_TRUE(TestUntil([] {
+            TextUpdate(32);
+            return s_text != "(nothing)";
+        }));
+        return s_text;
+    };
+    EXPECT_EQ(read(TextEncode(TEXT_UNKNOWN), TEXT_ENGLISH), "Unknown");
+    EXPECT_EQ(read(TextEncode(TEXT_NEGATIVE, {{TEXT_NUM1, 1234}}), TEXT_SPANISH), "-1.234");
+    EXPECT_EQ(read(TextEncode(TEXT_NONE), TEXT_LANGUAGE_17), "");
+    EXPECT_EQ(read(TextEncode(TextId{27499}), TEXT_RUSSIAN), "#27499");
+    EXPECT_EQ(read(Reveal(99328), TEXT_ENGLISH), "The Sunken Orchard");
+    EXPECT_EQ(read(Reveal(99328), TEXT_GERMAN), "Der versunkene Garten");
+    PropDestroyDefault();
+    FileSetDefaultArchive(nullptr);
+    HandleClose(archive);
+}
