@@ -218,13 +218,6 @@ void CTextReader::Number(u32 number) {
 
 // --- requests ---
 
-static const char * CheckFinished(const TArray<char16_t> & text) {
-    if (text.Count() > TEXT_MAX_WORDS) return "has no end";
-    for (const char16_t * at = text.begin(); at != text.end() - 1; ++at)
-        if (*at < ' ' && *at != '\n') return "holds control characters";
-    return nullptr;
-}
-
 // Into context->finished; or gives the file without which the text cannot be read.
 static TextFile * Read(TextContext * context, const char16_t * words, TextLanguage language,
                        bool isFeminine) {
@@ -235,8 +228,10 @@ static TextFile * Read(TextContext * context, const char16_t * words, TextLangua
     finished.Clear();
     const char * damage = reader.Damage();
     if (!damage) {
-        context->fixup.Apply(context->filled.Data(), language, isFeminine, &finished);
-        damage = CheckFinished(finished);
+        if (!context->fixup.Apply(context->filled.Data(), language, isFeminine, &finished))
+            damage = "holds control characters";
+        else if (finished.Count() > TEXT_MAX_WORDS)
+            damage = "has no end";
     }
     if (damage) {
         LogDamage(words, damage);

@@ -9,24 +9,29 @@ static bool IsWordChar(char16_t c) {
 static bool IsDigit(char16_t c) { return c >= '0' && c <= '9'; }
 static bool IsOneOf(char16_t c, const char16_t * set) { return c && StrChr(set, CharToLower(c)); }
 
-// --- spans
+// --- pieces
 
-void CTextFixup::Extend(SpanKind kind, const char16_t * begin, const char16_t * end) {
-    if (!m_spans.IsEmpty() && m_spans.Top().kind == kind)
-        m_spans.Top().end = end;
-    else
-        m_spans.Add({begin, end, kind, nullptr});
+static bool IsAllowed(char16_t c) { return c >= ' ' || c == '\n'; }
+
+TextFixupPosition CTextFixup::Position() const {
+    for (u32 at = m_pieces.Count(); at--;) {
+        const Piece & piece = m_pieces[at];
+        if (piece.kind == PIECE_RULE) continue;
+        const bool isWord = piece.kind == PIECE_PLAIN && IsWordChar(piece.end[-1]);
+        return isWord ? TEXT_FIXUP_ATTACHED : TEXT_FIXUP_STANDALONE;
+    }
+    return TEXT_FIXUP_STANDALONE;
 }
 
 // The name of a rule goes up to its text in quotes, if it has one. A language without a rule of its own has the
 // English one.
-const TextFixupRule * CTextFixup::FindRule(const char16_t * begin, const char16_t * end,
-                                           TextFixupPosition position) const {
+const TextFixupRule * CTextFixup::FindRule(const char16_t * begin, const char16_t * end) const {
     const char16_t * name = begin + 1;
     u32              chars = static_cast<u32>(end - 1 - name);
     if (const char16_t * quote = StrChr(name, '"', chars)) chars = static_cast<u32>(quote + 1 - name);
-    const u32             hash = StrHashI(name, chars);
-    const TextFixupRule * rule = TextFixupFindRule(hash, m_language, position);
+    const u32               hash = StrHashI(name, chars);
+    const TextFixupPosition position = Position();
+    const TextFixupRule *   rule = TextFixupFindRule(hash, m_language, position);
     if (!rule && m_language != TEXT_ENGLISH) rule = TextFixupFindRule(hash, TEXT_ENGLISH, position);
     if (!rule)
         LogMsgAtW(LOG_ERROR, __FILE__, __LINE__,
@@ -35,72 +40,99 @@ const TextFixupRule * CTextFixup::FindRule(const char16_t * begin, const char16_
     return rule;
 }
 
-// A bracket that nothing closes is a character like others. Rules count inside a tag too: a number there has marks.
-void CTextFixup::Split(const char16_t * text) {
-    const char16_t * lastBracket = StrRChr(text, ']');
-    const char16_t * lastAngle = StrRChr(text, '>');
-    auto             position = TEXT_FIXUP_STANDALONE;
-    bool             isInTag = false;
-    m_spans.Clear();
-    for (const char16_t *at = text, *end; *at; at = end) {
-        end = at + 1;
-        if (*at == '[' && at < lastBracket) {
-            end = StrChr(at, ']') + 1;
-            if (const TextFixupRule * rule = FindRule(at, end, position))
-                m_spans.Add({at, end, SPAN_RULE, rule});
-            else
-                Extend(SPAN_SEPARATOR, at, end);
-            continue;
+// A bracket that nothing closes, and a rule that there is not, are text like other text. The limits keep a text that
+// was made to be slow from being so: each rule may look at all the others.
+const char16_t * CTextFixup::SplitRule(const char16_t * at) {
+    constexpr u32    MAX_CHARS = 200, MAX_RULES = 1000;
+    const char16_t * close = StrChr(at, ']', MAX_CHARS);
+    if (close && ++m_rules <= MAX_RULES)
+        if (const TextFixupRule * rule = FindRule(at, close + 1)) {
+            m_pieces.Add({at, close + 1, PIECE_RULE, rule});
+            return close + 1;
         }
-        if (*at == '\\' && at[1] >= ' ') end = at + 2;
-        if (*at == '<' && at < lastAngle) isInTag = true;
-        const SpanKind kind = isInTag ? SPAN_MARKUP : IsWordChar(*at) ? SPAN_WORD : SPAN_SEPARATOR;
-        Extend(kind, at, end);
-        position = kind == SPAN_WORD ? TEXT_FIXUP_ATTACHED : TEXT_FIXUP_STANDALONE;
-        if (*at == '>') isInTag = false;
+    m_pieces.Add({at, at + 1, PIECE_ESCAPED, nullptr});
+    return at + 1;
+}
+
+// Rules count inside a tag too: a number there has marks.
+void CTextFixup::Split(const char16_t * text) {
+    const char16_t * lastAngle = nullptr;  // looked for when there is a first one
+    bool             isInTag = false;
+    m_pieces.Clear();
+    m_rules = 0;
+    for (const char16_t * at = text; *at;) {
+        const char16_t * begin = at;
+        const PieceKind  kind = isInTag ? PIECE_MARKUP : PIECE_PLAIN;
+        while ((*at > '\\' || (*at >= ' ' && *at != '[' && *at != '\\' && *at != '<')) &&
+               !(isInTag && *at == '>'))
+            ++at;
+        if (at != begin) m_pieces.Add({begin, at, kind, nullptr});
+        switch (*at) {
+        case 0: return;
+        case WORD_LITERAL:
+        case WORD_CLOSE: m_pieces.Add({at, at, PIECE_JOINT, nullptr}); break;
+        case '[': at = SplitRule(at); continue;
+        case '\\':
+            if (at[1] >= ' ') ++at;
+            m_pieces.Add({at, at + 1, PIECE_ESCAPED, nullptr});
+            break;
+        case '<':
+            if (!lastAngle && !(lastAngle = StrRChr(at, '>'))) lastAngle = at;
+            isInTag = at < lastAngle;
+            m_pieces.Add({at, at + 1, isInTag ? PIECE_MARKUP : PIECE_ESCAPED, nullptr});
+            break;
+        case '>':
+            isInTag = false;
+            m_pieces.Add({at, at + 1, PIECE_MARKUP, nullptr});
+            break;
+        default:
+            m_isSound &= IsAllowed(*at);
+            m_pieces.Add({at, at + 1, kind, nullptr});
+            break;
+        }
+        ++at;
     }
 }
 
 // --- what stands around a rule
 
-bool CTextFixup::IsPluralBefore(u32 at) const {
-    while (at--) {
-        const Span & span = m_spans[at];
-        if (span.kind != SPAN_RULE) continue;
-        if (span.rule->rule == TEXT_FIXUP_BREAK || span.rule->rule == TEXT_FIXUP_ARTICLE) return false;
-        switch (span.rule->token) {
-        case FIX_PM:
-        case FIX_PF:
-        case FIX_PN:
-        case FIX_P:
-        case FIX_PLUR: return true;
-        case FIX_SING: return false;
-        default: break;
-        }
+// Calls back with each mark behind an article, as far as the next one, until the procedure gives false.
+template <class T>
+void CTextFixup::WalkMarks(u32 at, const T & proc) const {
+    for (u32 i = at + 1; i < m_pieces.Count(); ++i) {
+        const TextFixupRule * rule = m_pieces[i].rule;
+        if (!rule) continue;
+        if (rule->rule == TEXT_FIXUP_BREAK || rule->rule == TEXT_FIXUP_ARTICLE) return;
+        if (!proc(rule->token, i)) return;
+    }
+}
+
+// One that is no number.
+bool CTextFixup::HasWordBetween(u32 at, u32 term) const {
+    while (++at < term) {
+        const Piece & piece = m_pieces[at];
+        if (piece.kind != PIECE_PLAIN) continue;
+        for (const char16_t * c = piece.begin; c != piece.end; ++c)
+            if (IsWordChar(*c) && !IsDigit(*c) && (c == piece.begin || !IsWordChar(c[-1]))) return true;
     }
     return false;
 }
 
-// Calls back with each mark between an article and the next one, and whether a word other than a number stands
-// before it; until the procedure gives false.
-template <class Spans, class T>
-static void WalkMarks(const Spans & spans, u32 at, const T & proc) {
-    bool hasWord = false;
-    while (++at < spans.Count()) {
-        const auto & span = spans[at];
-        if (!span.rule) {
-            hasWord |= IsWordChar(*span.begin) && !IsDigit(*span.begin);
-            continue;
-        }
-        if (span.rule->rule == TEXT_FIXUP_BREAK || span.rule->rule == TEXT_FIXUP_ARTICLE) return;
-        if (!proc(span.rule->token, hasWord)) return;
+bool CTextFixup::IsPluralBefore(u32 at) const {
+    while (at--) {
+        const TextFixupRule * rule = m_pieces[at].rule;
+        if (!rule) continue;
+        if (rule->rule == TEXT_FIXUP_BREAK || rule->rule == TEXT_FIXUP_ARTICLE) return false;
+        if ((rule->token >= FIX_PM && rule->token <= FIX_P) || rule->token == FIX_PLUR) return true;
+        if (rule->token == FIX_SING) return false;
     }
+    return false;
 }
 
 bool CTextFixup::IsPluralAfter(u32 at) const {
     bool isPlural = false;
-    WalkMarks(m_spans, at, [&](TextFixupToken token, bool hasWord) {
-        isPlural = (token >= FIX_PM && token <= FIX_P) || (token == FIX_PLUR && !hasWord);
+    WalkMarks(at, [&](TextFixupToken token, u32 i) {
+        isPlural = (token >= FIX_PM && token <= FIX_P) || (token == FIX_PLUR && !HasWordBetween(at, i));
         return !isPlural && token != FIX_PLUR && token != FIX_SING;
     });
     return isPlural;
@@ -108,54 +140,66 @@ bool CTextFixup::IsPluralAfter(u32 at) const {
 
 CTextFixup::Noun CTextFixup::LookAhead(u32 at) const {
     Noun noun;
-    bool hasGender = false;
-    WalkMarks(m_spans, at, [&](TextFixupToken token, bool hasWord) {
+    bool hasGender = false, isPlural = false;
+    WalkMarks(at, [&](TextFixupToken token, u32 i) {
         if (token >= FIX_M && token <= FIX_PN && !std::exchange(hasGender, true))
             noun.gender = static_cast<Gender>(token - FIX_M);
         noun.isProper |= token == FIX_PROPER;
         noun.hasNoArticle |= token == FIX_U;
-        if (token == FIX_P || (token == FIX_PLUR && !hasWord)) noun.isPlural = true;
-        if (token == FIX_SING) noun.isPlural = false;
+        if (token == FIX_P || (token == FIX_PLUR && !HasWordBetween(at, i))) isPlural = true;
+        if (token == FIX_SING) isPlural = false;
         return true;
     });
-    if (noun.gender >= PLURAL_MASCULINE)
-        noun.isPlural = true;
-    else if (noun.isPlural)
+    if (isPlural && noun.gender < PLURAL_MASCULINE)
         noun.gender = static_cast<Gender>(noun.gender + PLURAL_MASCULINE);
     return noun;
 }
 
-char16_t CTextFixup::NextWord(u32 at, u32 character) const {
-    while (++at < m_spans.Count()) {
-        const Span & span = m_spans[at];
-        if (span.kind == SPAN_WORD) return span.end - span.begin > character ? span.begin[character] : u'\0';
+void CTextFixup::NextWord(u32 at, char16_t (&start)[2]) const {
+    start[0] = start[1] = 0;
+    while (++at < m_pieces.Count()) {
+        const Piece & piece = m_pieces[at];
+        if (piece.kind != PIECE_PLAIN) continue;
+        for (const char16_t * c = piece.begin; c != piece.end; ++c) {
+            if (!IsWordChar(*c)) continue;
+            start[0] = *c;
+            if (c + 1 != piece.end && IsWordChar(c[1])) start[1] = c[1];
+            return;
+        }
     }
-    return 0;
 }
 
 char16_t CTextFixup::PreviousWord(u32 at) const {
-    while (at--)
-        if (m_spans[at].kind == SPAN_WORD) return m_spans[at].end[-1];
+    while (at--) {
+        const Piece & piece = m_pieces[at];
+        if (piece.kind != PIECE_PLAIN) continue;
+        for (const char16_t * c = piece.end; c != piece.begin;)
+            if (IsWordChar(*--c)) return *c;
+    }
     return 0;
 }
 
 // Its digits and marks follow each other; "[nosep]" stands before them.
 bool CTextFixup::HasPlainNumber(u32 at) const {
     while (at--) {
-        const Span & span = m_spans[at];
-        if (span.kind == SPAN_SEPARATOR || *span.begin == '<' || span.end[-1] == '>') return false;
-        if (!span.rule) continue;
-        if (span.rule->rule == TEXT_FIXUP_BREAK) return false;
-        if (span.rule->token == FIX_NOSEP) return true;
+        const Piece & piece = m_pieces[at];
+        if (!piece.rule) {
+            for (const char16_t * c = piece.begin; c != piece.end; ++c)
+                if (!IsWordChar(*c)) return false;
+            if (piece.kind == PIECE_JOINT) return false;
+            continue;
+        }
+        if (piece.rule->rule == TEXT_FIXUP_BREAK) return false;
+        if (piece.rule->token == FIX_NOSEP) return true;
     }
     return false;
 }
 
 bool CTextFixup::IsAboutWoman() const {
-    for (const Span & span : m_spans) {
-        if (!span.rule) continue;
-        if (span.rule->token == FIX_TOPIC_M) return false;
-        if (span.rule->token == FIX_TOPIC_F) return true;
+    for (const Piece & piece : m_pieces) {
+        if (!piece.rule) continue;
+        if (piece.rule->token == FIX_TOPIC_M) return false;
+        if (piece.rule->token == FIX_TOPIC_F) return true;
     }
     return m_isFeminine;
 }
@@ -166,35 +210,29 @@ void CTextFixup::Write(const char16_t * text) { m_out->AddArray(text, StrLen(tex
 
 void CTextFixup::WriteJoined(u32 at, const char16_t * text) {
     Write(text);
-    if (at + 1 == m_spans.Count()) return;
-    Span & next = m_spans[at + 1];
-    if (next.kind == SPAN_SEPARATOR && *next.begin == ' ') ++next.begin;
+    if (at + 1 == m_pieces.Count()) return;
+    Piece & next = m_pieces[at + 1];
+    if (next.kind == PIECE_PLAIN && *next.begin == ' ') ++next.begin;
 }
 
-void CTextFixup::WriteQuoted(const Span & span) {
-    const char16_t * begin = StrChr(span.begin, '"') + 1;
-    const char16_t * end = span.end - 1;  // the bracket
+void CTextFixup::WriteQuoted(const Piece & piece) {
+    const char16_t * begin = StrChr(piece.begin, '"') + 1;
+    const char16_t * end = piece.end - 1;  // the bracket
     if (end > begin && end[-1] == '"') --end;
     while (!m_out->IsEmpty() && IsWordChar(m_out->Top())) m_out->Pop();
-    m_out->AddArray(begin, static_cast<u32>(end - begin));
-}
-
-void CTextFixup::Copy(const Span & span) {
-    if (span.kind == SPAN_WORD) return m_out->AddArray(span.begin, static_cast<u32>(span.end - span.begin));
-    for (const char16_t * at = span.begin; at != span.end; ++at) {
-        if (*at == WORD_LITERAL || *at == WORD_CLOSE) continue;
-        if (*at == '\\' && at + 1 != span.end && at[1] >= ' ') ++at;
-        m_out->Add(*at);
+    for (; begin < end; ++begin) {
+        m_isSound &= IsAllowed(*begin);
+        m_out->Add(*begin);
     }
 }
 
 void CTextFixup::WriteRule(u32 at) {
-    const Span & span = m_spans[at];
-    switch (span.rule->rule) {
+    const Piece & piece = m_pieces[at];
+    switch (piece.rule->rule) {
     case TEXT_FIXUP_BREAK:
     case TEXT_FIXUP_MARKER: return;
     case TEXT_FIXUP_GENDER:
-        if (IsAboutWoman()) WriteQuoted(span);
+        if (IsAboutWoman()) WriteQuoted(piece);
         return;
     case TEXT_FIXUP_PLURAL:
         if (IsPluralBefore(at)) WriteEnding(at);
@@ -203,26 +241,29 @@ void CTextFixup::WriteRule(u32 at) {
     case TEXT_FIXUP_PARTICLE: return WriteParticle(at);
     case TEXT_FIXUP_ESCAPE: break;
     }
-    if (span.rule->token == FIX_LBRACKET) return Write(u"[");
-    if (span.rule->token == FIX_RBRACKET) return Write(u"]");
-    if (span.rule->token != FIX_SEP || HasPlainNumber(at)) return;
+    if (piece.rule->token == FIX_LBRACKET) return Write(u"[");
+    if (piece.rule->token == FIX_RBRACKET) return Write(u"]");
+    if (piece.rule->token != FIX_SEP || HasPlainNumber(at)) return;
     Write(m_language >= TEXT_FRENCH && m_language <= TEXT_SPANISH ? u"." : u",");
 }
 
-void CTextFixup::Apply(const char16_t * text, TextLanguage language, bool isFeminine,
+bool CTextFixup::Apply(const char16_t * text, TextLanguage language, bool isFeminine,
                        TArray<char16_t> * out) {
     m_text = text;
     m_language = language;
     m_isFeminine = isFeminine;
+    m_isSound = true;
     m_out = out;
     Split(text);
-    for (u32 i = 0; i < m_spans.Count(); ++i) {
-        if (m_spans[i].kind == SPAN_RULE)
+    for (u32 i = 0; i < m_pieces.Count(); ++i) {
+        const Piece & piece = m_pieces[i];
+        if (piece.rule)
             WriteRule(i);
         else
-            Copy(m_spans[i]);
+            m_out->AddArray(piece.begin, static_cast<u32>(piece.end - piece.begin));
     }
     m_out->Add(0);
+    return m_isSound;
 }
 
 // --- endings of the plural
@@ -236,8 +277,8 @@ void CTextFixup::WriteEnding(u32 at) {
     } ENDINGS[] = {{FIX_S, u"s"},   {FIX_ES, u"es"}, {FIX_X, u"x"},        {FIX_E, u"e"},
                    {FIX_EN, u"en"}, {FIX_ER, u"er"}, {FIX_N_ENDING, u"n"}, {FIX_A, u"a"},
                    {FIX_I, u"i"},   {FIX_HI, u"hi"}, {FIX_CUT, u""},       {FIX_AL, u"ux"}};
-    const TextFixupRule * rule = m_spans[at].rule;
-    if (rule->token == FIX_Q || rule->token == FIX_PL_Q) return WriteQuoted(m_spans[at]);
+    const TextFixupRule * rule = m_pieces[at].rule;
+    if (rule->token == FIX_Q || rule->token == FIX_PL_Q) return WriteQuoted(m_pieces[at]);
     const char16_t last = m_out->IsEmpty() ? u'\0' : m_out->Top();
     if (rule->token == FIX_AL) {  // cheval, chevaux
         if (last != 'l') return;
@@ -267,25 +308,26 @@ static u32 GetItalianStart(char16_t first, char16_t second) {
 }
 
 void CTextFixup::WriteArticle(u32 at) {
-    const TextFixupRule * rule = m_spans[at].rule;
+    const TextFixupRule * rule = m_pieces[at].rule;
     const Noun            noun = LookAhead(at);
-    const char16_t        first = NextWord(at);
     const u32             gender = noun.gender % PLURAL_MASCULINE;
+    char16_t              next[2];
     bool                  isDefinite = noun.isProper;  // names have no other article
     if (noun.hasNoArticle) return WriteJoined(at, u"");
+    NextWord(at, next);
 
     switch (rule->language) {
     case TEXT_ENGLISH:
         if (noun.isProper) return WriteJoined(at, u"");
         if (rule->token == FIX_THE) return Write(u"the");
-        return Write(!first ? u"a(n)" : IsOneOf(first, u"aeiou8") ? u"an" : u"a");
+        return Write(!next[0] ? u"a(n)" : IsOneOf(next[0], u"aeiou8") ? u"an" : u"a");
 
     case TEXT_FRENCH: {
         static constexpr const char16_t * INDEFINITE[] = {u"un", u"une", u"un(e)"};
         static constexpr const char16_t * DEFINITE[] = {u"le", u"la", u"le(la)"};
         isDefinite |= rule->token == FIX_LE;
         if (IsPluralAfter(at)) return Write(isDefinite ? u"les" : u"des");
-        if (isDefinite && IsOneOf(first, u"aeiouy")) return WriteJoined(at, u"l'");
+        if (isDefinite && IsOneOf(next[0], u"aeiouy")) return WriteJoined(at, u"l'");
         return Write(isDefinite ? DEFINITE[gender] : INDEFINITE[gender]);
     }
     case TEXT_GERMAN: {
@@ -317,7 +359,7 @@ void CTextFixup::WriteArticle(u32 at) {
         static constexpr Forms INDEFINITE[] = {{u"un", u"una", u"dei", u"delle"},
                                                {u"un", u"un'", u"degli", u"delle"},
                                                {u"uno", u"una", u"degli", u"delle"}};
-        const u32              start = GetItalianStart(first, NextWord(at, 1));
+        const u32              start = GetItalianStart(next[0], next[1]);
         if (start == 3) return;
         const Forms &    forms = isDefinite || rule->token == FIX_IL ? DEFINITE[start] : INDEFINITE[start];
         const char16_t * text = noun.gender == FEMININE           ? forms.feminine
@@ -358,5 +400,5 @@ void CTextFixup::WriteParticle(u32 at) {
         ending = (last - FIRST_SYLLABLE) % FINALS ? CONSONANT : VOWEL;
     else if (IsDigit(last))
         ending = StrChr(u"2459", last) ? VOWEL : CONSONANT;
-    Write(PARTICLES[m_spans[at].rule->token - FIX_I_GA][ending]);
+    Write(PARTICLES[m_pieces[at].rule->token - FIX_I_GA][ending]);
 }
