@@ -23,7 +23,7 @@ static Figure Bridge() {
         quad(y, -y / 4, y + 8, -(y + 8) / 4);
     }
     figure.file.floors.Add({0});
-    quad(0, -100, 100, -100);
+    quad(-100, -100, 200, -100);
     figure.file.header.flags = MDL_FLAG_WOOD;
     figure.file.outline.Add({1, MDL_OUTLINE_END, 2, 3, {1, 2, 3}});
     figure.file.radii.Add({0, 44});
@@ -58,7 +58,7 @@ protected:
 };
 
 TEST_F(Collision, FloorsLieWhereTheModelIsDrawn) {
-    for (const Coord3f & local : {Coord3f{0, 4, -1}, {-15, 44, -11}, {12, 91, -22.75f}}) {
+    for (const Coord3f & local : {Coord3f{0, 4, -1}, {-6, 44, -11}, {6, 91, -22.75f}}) {
         const Coord3f on = GrMatrixPoint(place, local);
         f32           height = 0;
         ASSERT_TRUE(ModelQueryAltitude(model, {on.x, on.y, on.z + 55}, 1, 3, &height));
