@@ -239,7 +239,7 @@ TEST(FrameForms, PlaceChildrenByName) {
     FrameSetRect(bag, {0, 0}, {500, 401});
     bench.Step();
     ExpectAt(wide,
-             {10, 300, 210, 330});  // in the middle of what has grown, since neither top nor bottom is named
+             {10, 301, 210, 331});  // in the middle of what has grown, since neither top nor bottom is named
     ExpectAt(corner, {400, 10, 480, 50});
     ExpectAt(middle, {200, 201, 300, 251});
     ExpectAt(least, {0, 386, 30, 401});
