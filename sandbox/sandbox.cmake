@@ -23,7 +23,7 @@ target_link_libraries(sandbox.peer PUBLIC net crypto)
 add_library(tables STATIC $<TARGET_OBJECTS:qv.const.objects>) # of the game, without the rest of it
 target_link_libraries(tables PUBLIC engine)
 
-file(GLOB sources CONFIGURE_DEPENDS sandbox/builder/*.cpp)
+file(GLOB sources CONFIGURE_DEPENDS sandbox/builder/*.cpp sandbox/builder/model/*.cpp)
 add_library(sandbox.builder STATIC ${sources})
 target_include_directories(sandbox.builder PUBLIC ${CMAKE_SOURCE_DIR})
 target_link_libraries(sandbox.builder PUBLIC tables compile PkgConfig::CAIRO)

@@ -1,0 +1,110 @@
+#include "sandbox/builder/model/modelfile.h"
+#include "tools/compile/mdlwrite.h"
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <map>
+#include <thread>
+
+ModelFile::ModelFile(u32 fileId, const std::vector<MdlBone> & bones) : m_fileId(fileId) {
+    file.header.linkScale = 1;
+    for (const MdlBone & bone : bones) file.bones.Add(bone);
+}
+
+u32 ModelFile::AddTexture(const Picture & picture, PictureKind kind) {
+    file.textures.Add(m_fileId + 1 + file.textures.Count());
+    PictureWrite(file.textures[file.textures.Count() - 1], picture, kind);
+    return file.textures.Count() - 1;
+}
+
+u32 ModelFile::AddMaterial(const MdlMaterial & material, const std::vector<MdlLayer> & layers) {
+    file.materials.Add(material);
+    file.materials[file.materials.Count() - 1].layerCount = static_cast<u32>(layers.size());
+    for (const MdlLayer & layer : layers) file.layers.Add(layer);
+    return file.materials.Count() - 1;
+}
+
+void ModelFile::AddPoint(u32 key, u32 bone, const Coord3f & place, const Coord3f & direction) {
+    file.points.Add({key, bone, place, Unit(direction)});
+}
+
+void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags) {
+    std::vector<MdlLayer> layers = {{AddTexture(skin.under), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}};
+    if (skin.over.width) {
+        const u32 texture = AddTexture(skin.over),
+                  blit = finish == FINISH_DYED ? u32{MODEL_BLIT_DYE} : MDL_NONE;
+        const bool shines = finish == FINISH_GLOWING,
+                   isTinted = finish == FINISH_SKIN || finish == FINISH_HAIR;
+        const u32 flags = shines ? MDL_LAYER_SHINES : isTinted ? MDL_LAYER_UNTINTED : 0;
+        layers.push_back(
+            {texture, blit, shines ? u32{GR_TEXOP_ADD} : u32{GR_TEXOP_BLEND_ALPHA}, flags, 0, 0, {}});
+    }
+    const u32 color = finish == FINISH_SKIN   ? u32{MODEL_COLOR_SKIN}
+                      : finish == FINISH_HAIR ? u32{MODEL_COLOR_HAIR}
+                                              : MDL_NONE;
+    const u32 material = AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, color, 0}, layers);
+
+    // Vertices lie sorted by the bones that they follow.
+    std::map<std::array<u8, 4>, std::vector<u32>> groups;
+    for (u32 i = 0; i < skin.vertices.size(); ++i) groups[std::to_array(skin.vertices[i].bones)].push_back(i);
+    std::vector<u16> place(skin.vertices.size());
+    u32              group = 0, count = 0;
+    for (const auto & [bones, members] : groups) {
+        const bool isHalved = bones[0] == bones[1] && bones[2] == bones[3];
+        MdlGroup   record = {bones[0] == bones[3] ? 1u
+                             : isHalved           ? 2u
+                                                  : 4u,
+                           {bones[0], isHalved ? bones[2] : bones[1], bones[2], bones[3]}};
+        std::fill(record.bones + record.boneCount, record.bones + 4, 0u);
+        file.groups.Add(record);
+        for (const u32 i : members) {
+            const SkinVertex & v = skin.vertices[i];
+            struct Stored {
+                Coord3f at;
+                u32     group;
+                Coord3f normal;
+                Coord2f art;
+            } const stored = {v.at, group, v.normal, v.art};
+            file.vertices.AddArray(reinterpret_cast<const u8 *>(&stored), sizeof(stored));
+            place[i] = static_cast<u16>(count++);
+        }
+        ++group;
+    }
+    for (const u16 index : skin.indices) file.indices.Add(place[index]);
+    file.meshes.Add({material, meshFlags,
+                     GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1), count,
+                     static_cast<u32>(skin.indices.size()), group});
+}
+
+static ModelCylinder Measured(const MdlFile & file) {
+    ModelCylinder cylinder = {};
+    const u8 *    vertex = file.vertices.Data();
+    for (const MdlMesh & mesh : file.meshes)
+        for (u32 i = 0; i < mesh.vertexCount; ++i, vertex += GrFvfGetStride(mesh.fvf)) {
+            const Coord3f at = MemLoad<Coord3f>(vertex);
+            cylinder.radius = std::max(cylinder.radius, std::hypot(at.x, at.y));
+            cylinder.top = std::max(cylinder.top, -at.z);
+            cylinder.bottom = std::min(cylinder.bottom, -at.z);
+        }
+    return cylinder;
+}
+
+void ModelFile::Write(const ContentPlace & place) {
+    for (ModelCylinder & cylinder : file.header.cylinders)
+        if (cylinder.radius == 0) cylinder = Measured(file);
+    TArray<u8> bytes;
+    if (const char * error = MdlFileWrite(file, &bytes))
+        ContentFail(place.file, place.line, "model %u: %s", m_fileId, error);
+    ContentWrite(m_fileId, bytes.Data(), bytes.Count(), place);
+}
+
+void ModelMakeAll(const std::vector<std::function<void()>> & jobs) {
+    constexpr u32            MOST = 4;  // topics are made side by side
+    std::atomic<u32>         next = 0;
+    std::vector<std::thread> workers;
+    for (u32 i = 0; i < std::min(MOST, std::max(1u, std::thread::hardware_concurrency())); ++i)
+        workers.emplace_back([&] {
+            for (u32 job; (job = next++) < jobs.size();) jobs[job]();
+        });
+    for (std::thread & worker : workers) worker.join();
+}

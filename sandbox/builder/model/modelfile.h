@@ -1,0 +1,47 @@
+// modelfile.h - puts skins, bones and motions together to a model file, with the textures that belong to it.
+//
+//     ModelFile file(3000000, {{MDL_NONE, {}}});
+//     file.AddSkin(skin, FINISH_PLAIN);
+//     file.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 52));
+//     file.Write();
+//
+// A model's textures have the ids behind its own; leave nine free.
+#pragma once
+#include "sandbox/builder/content.h"
+#include "sandbox/builder/model/pose.h"
+#include "sandbox/builder/model/skin.h"
+
+enum Finish : u32 {
+    FINISH_PLAIN,
+    FINISH_DYED,     // the second layer takes the dye
+    FINISH_SKIN,     // the first layer takes the colour of the skin, MODEL_COLOR_SKIN; the second one its own
+    FINISH_HAIR,     // ... of the hair, MODEL_COLOR_HAIR
+    FINISH_GLOWING,  // the second layer shines by itself
+};
+enum ModelColor : u32 {  // of those that ModelSetSkin is given
+    MODEL_COLOR_SKIN,
+    MODEL_COLOR_HAIR,
+};
+
+class ModelFile {
+public:
+    ModelFile(u32 fileId, const std::vector<MdlBone> & bones);
+
+    void AddSkin(const Skin & skin, Finish finish, u32 meshFlags = 0);
+    // For what takes its texture from elsewhere; gives the material's index.
+    u32  AddMaterial(const MdlMaterial & material, const std::vector<MdlLayer> & layers);
+    u32  AddTexture(const Picture & picture, PictureKind kind = PICTURE_SURFACE);  // gives its index
+    void AddPoint(u32 key, u32 bone, const Coord3f & place, const Coord3f & direction = VEC_FRONT);
+    void AddSound(u32 key, u32 soundFile) { file.sounds.Add({key, soundFile}); }
+
+    // The cylinders are measured when they are still empty.
+    void Write(const ContentPlace & place = ContentPlace::current());
+
+    MdlFile file;
+
+private:
+    u32 m_fileId;
+};
+
+// Runs them on several processors; each fills a place of its own.
+void ModelMakeAll(const std::vector<std::function<void()>> & jobs);

@@ -1,0 +1,43 @@
+// pose.h - turns, and limbs that reach for a place: what movements are made of.
+//
+// Bones at rest have the axes of the model (mdlfile.h). A motion keeps how each is turned against its parent, and
+// how it is moved, at even steps of time.
+#pragma once
+#include "engine/model/mdlfile.h"
+#include "sandbox/builder/model/vec.h"
+#include <vector>
+
+struct Turn {  // a unit quaternion
+    f32 x = 0, y = 0, z = 0, w = 1;
+};
+Turn    operator*(const Turn & a, const Turn & b);  // b first
+Coord3f operator*(const Turn & turn, const Coord3f & v);
+Turn    Inverse(const Turn & turn);
+Turn    TurnAbout(const Coord3f & unitAxis, f32 degrees);
+Turn    TurnPart(const Turn & turn, f32 share);  // of the way from rest
+// Takes one direction to another, and what stands beside it as near as possible beside that.
+Turn TurnTo(const Coord3f & fromAlong, const Coord3f & fromBeside, const Coord3f & along,
+            const Coord3f & beside);
+// degrees: {forward, to the right, facing right}
+Turn TurnBody(const Coord3f & degrees);
+
+// Where the joint between two bones comes to lie that reach from one place to another; it points `toward`. A
+// target too far away is brought nearer.
+Coord3f ReachJoint(const Coord3f & from, Coord3f * to, f32 first, f32 second, const Coord3f & toward);
+
+struct MotionBone {
+    Turn    turn;
+    Coord3f move = {};
+};
+struct Motion {
+    u32                                  id;
+    f32                                  seconds;
+    std::vector<ModelSeqEvent>           events;
+    std::vector<std::vector<MotionBone>> keys;           // evenly over the time; one a bone each
+    u64                                  bones = ~0ull;  // which ones it moves, one bit each
+    u32                                  value = 0;
+    std::vector<std::pair<u32, bool>>    switches;  // of emitters, on or off all the time
+};
+
+// In the order of their ids. Call it once, with all.
+void MotionsWrite(std::vector<Motion> motions, MdlFile * file);

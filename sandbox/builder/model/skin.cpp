@@ -1,0 +1,319 @@
+#include "sandbox/builder/model/skin.h"
+#include <algorithm>
+#include <map>
+#include <numeric>
+
+namespace {
+
+struct Chart {  // a piece of the surface that lies flat in the picture
+    std::vector<u32> triangles;
+    Coord3f          u;  // units of the model to units of the picture, before the scale
+    Coord3f          v;
+    Coord2f          min;
+    Coord2f          size;
+    f32              detail;
+    Coord2f          place;  // texels
+};
+
+constexpr f32 MARGIN = 2;  // texels around each chart
+
+}  // namespace
+
+static std::vector<Chart> CutCharts(const Surface & surface, const SkinPlan & plan) {
+    constexpr Coord3f AXES[6] = {{0, 1, 0}, {0, -1, 0}, {1, 0, 0}, {-1, 0, 0}, {0, 0, -1}, {0, 0, 1}};
+    const auto &      triangles = surface.triangles;
+    const auto        key = [](u32 a, u32 b) { return std::pair(std::min(a, b), std::max(a, b)); };
+
+    std::map<std::pair<u32, u32>, std::vector<u32>> edges;
+    std::vector<Coord3f>                            normals;
+    std::vector<u32>                                axis;
+    std::vector<bool>                               isSliver;  // its normal says little
+    for (u32 i = 0; i < triangles.size(); ++i) {
+        const auto &  t = triangles[i];
+        const auto &  p = surface.points;
+        const Coord3f across = Cross(p[t[2]] - p[t[0]], p[t[1]] - p[t[0]]);
+        const f32     longest =
+            std::max({Length(p[t[1]] - p[t[0]]), Length(p[t[2]] - p[t[1]]), Length(p[t[0]] - p[t[2]])});
+        isSliver.push_back(Length(across) < 0.1f * longest * longest);
+        normals.push_back(Unit(across));
+        u32 best = 0;
+        f32 most = -9;
+        for (u32 k = 0; k < 6; ++k)
+            if (const f32 along = MathDot3(normals[i], AXES[k]) * (k < 2 ? 1.35f : 1); along > most)
+                most = along, best = k;
+        axis.push_back(best);
+        for (u32 k = 0; k < 3; ++k) edges[key(t[k], t[(k + 1) % 3])].push_back(i);
+    }
+    const auto neighbours = [&](u32 i) {
+        std::vector<u32> found;
+        for (u32 k = 0; k < 3; ++k)
+            for (const u32 other : edges[key(triangles[i][k], triangles[i][(k + 1) % 3])])
+                if (other != i) found.push_back(other);
+        return found;
+    };
+    for (u32 pass = 0; pass < 4; ++pass)  // lonely triangles join those around them
+        for (u32 i = 0; i < triangles.size(); ++i) {
+            u32 votes[6] = {};
+            for (const u32 other : neighbours(i)) ++votes[axis[other]];
+            const u32 most = static_cast<u32>(std::max_element(votes, votes + 6) - votes);
+            if (votes[most] >= 2 && (isSliver[i] || MathDot3(normals[i], AXES[most]) > 0.3f)) axis[i] = most;
+        }
+
+    std::vector<Chart> charts;
+    std::vector<bool>  isTaken(triangles.size());
+    for (u32 first = 0; first < triangles.size(); ++first) {
+        if (isTaken[first]) continue;
+        Chart            chart = {};
+        std::vector<u32> open = {first};
+        isTaken[first] = true;
+        while (!open.empty()) {
+            const u32 i = open.back();
+            open.pop_back();
+            chart.triangles.push_back(i);
+            for (const u32 other : neighbours(i))
+                if (!isTaken[other] && axis[other] == axis[first])
+                    isTaken[other] = true, open.push_back(other);
+        }
+        // Seen along its axis, then turned to take the least room.
+        const Coord3f out = AXES[axis[first]];
+        const Coord3f down = std::fabs(out.z) > 0.5f ? Coord3f{0, -1, 0} : Coord3f{0, 0, 1};
+        const Coord3f right = Cross(out, down);
+        f32           least = 1e30f, area = 0;
+        for (u32 step = 0; step < 12; ++step) {
+            const f32     angle = static_cast<f32>(step) * 0.1308997f;
+            const Coord3f u = right * std::cos(angle) + down * std::sin(angle);
+            const Coord3f v = down * std::cos(angle) - right * std::sin(angle);
+            Coord2f       min = {1e9f, 1e9f}, max = {-1e9f, -1e9f};
+            for (const u32 i : chart.triangles)
+                for (const u32 corner : triangles[i]) {
+                    const f32 x = MathDot3(surface.points[corner], u),
+                              y = MathDot3(surface.points[corner], v);
+                    min = {std::min(min.x, x), std::min(min.y, y)};
+                    max = {std::max(max.x, x), std::max(max.y, y)};
+                }
+            const f32 room = (max.x - min.x) * (max.y - min.y) * (step ? 1.1f : 1);  // upright unless it pays
+            if (room >= least) continue;
+            least = room;
+            chart.u = u, chart.v = v, chart.min = min, chart.size = {max.x - min.x, max.y - min.y};
+        }
+        for (const u32 i : chart.triangles) {
+            const auto & t = triangles[i];
+            const auto & p = surface.points;
+            const f32    size = Length(Cross(p[t[1]] - p[t[0]], p[t[2]] - p[t[0]])) + 1e-6f;
+            area += size;
+            chart.detail +=
+                size * (plan.detail ? plan.detail((p[t[0]] + p[t[1]] + p[t[2]]) * (1.0f / 3)) : 1);
+        }
+        chart.detail /= area;
+        charts.push_back(std::move(chart));
+    }
+    return charts;
+}
+
+// The highest first, each where it comes to lie lowest. False when they do not fit at this scale.
+static bool Pack(std::vector<Chart> * charts, const SkinPlan & plan, f32 scale) {
+    std::vector<u32> order(charts->size());
+    std::iota(order.begin(), order.end(), 0u);
+    const auto height = [&](u32 i) { return (*charts)[i].size.y * (*charts)[i].detail; };
+    std::sort(order.begin(), order.end(),
+              [&](u32 a, u32 b) { return height(a) != height(b) ? height(a) > height(b) : a < b; });
+    std::vector<u32> filled(plan.width);  // rows taken in each column
+    for (const u32 i : order) {
+        Chart &    chart = (*charts)[i];
+        const auto texels = [&](f32 size) {
+            return static_cast<u32>(std::ceil(size * chart.detail * scale + 2 * MARGIN));
+        };
+        const u32 w = texels(chart.size.x), h = texels(chart.size.y);
+        u32       bestX = 0, bestY = plan.height;
+        for (u32 x = 0; x + w <= plan.width; ++x) {
+            const u32 y = *std::max_element(filled.begin() + x, filled.begin() + x + w);
+            if (y < bestY) bestX = x, bestY = y;
+        }
+        if (bestY + h > plan.height) return false;
+        std::fill(filled.begin() + bestX, filled.begin() + bestX + w, bestY + h);
+        chart.place = {static_cast<f32>(bestX) + MARGIN, static_cast<f32>(bestY) + MARGIN};
+    }
+    return true;
+}
+
+static u32 Pixel(const Paint & paint) {
+    const auto byte = [](f32 value) { return static_cast<u32>(Clamp(value) * 255 + 0.5f); };
+    return byte(paint.a) << 24 | byte(paint.r) << 16 | byte(paint.g) << 8 | byte(paint.b);
+}
+
+// Asks the painter for each texel that a triangle covers, and for some beyond its edge.
+class Easel {
+public:
+    Easel(const SkinPlan & plan, Skin * skin)
+        : m_plan(plan), m_under(skin->under), m_over(skin->over), m_outside(plan.width * plan.height, 9) {
+        for (Picture * picture : {&m_under, &m_over}) {
+            picture->width = plan.width, picture->height = plan.height;
+            picture->argb.assign(usize{plan.width} * plan.height, 0);
+        }
+    }
+
+    void Triangle(const SkinVertex (&corners)[3]) {
+        Coord2f p[3];
+        Coord2f min = {1e9f, 1e9f}, max = {};
+        for (u32 i = 0; i < 3; ++i) {
+            p[i] = {corners[i].art.x * static_cast<f32>(m_plan.width),
+                    corners[i].art.y * static_cast<f32>(m_plan.height)};
+            min = {std::min(min.x, p[i].x), std::min(min.y, p[i].y)};
+            max = {std::max(max.x, p[i].x), std::max(max.y, p[i].y)};
+        }
+        const f32 area = (p[1].x - p[0].x) * (p[2].y - p[0].y) - (p[2].x - p[0].x) * (p[1].y - p[0].y);
+        if (std::fabs(area) < 1e-6f) return;
+        const auto low = [](f32 v) { return static_cast<i32>(std::max(v - MARGIN, 0.0f)); };
+        const auto high = [](f32 v, u32 end) {
+            return std::min(static_cast<i32>(v + MARGIN), static_cast<i32>(end) - 1);
+        };
+        for (i32 y = low(min.y); y <= high(max.y, m_plan.height); ++y)
+            for (i32 x = low(min.x); x <= high(max.x, m_plan.width); ++x) {
+                const Coord2f at = {static_cast<f32>(x) + 0.5f, static_cast<f32>(y) + 0.5f};
+                f32           share[3], outside = 0;
+                for (u32 i = 0; i < 3; ++i) {
+                    const Coord2f &a = p[(i + 1) % 3], &b = p[(i + 2) % 3];
+                    const f32      cross = (a.x - at.x) * (b.y - at.y) - (b.x - at.x) * (a.y - at.y);
+                    share[i] = cross / area;
+                    const f32 edge = std::sqrt((b.x - a.x) * (b.x - a.x) + (b.y - a.y) * (b.y - a.y));
+                    outside = std::max(outside, -share[i] * std::fabs(area) / std::max(edge, 1e-6f));
+                }
+                const u32 texel = static_cast<u32>(y) * m_plan.width + static_cast<u32>(x);
+                if (outside > MARGIN || outside >= m_outside[texel]) continue;
+                m_outside[texel] = outside;
+                f32 total = 0;
+                for (f32 & part : share) total += part = std::max(part, 0.0f);
+                for (f32 & part : share) part /= total;
+                Coord3f place = {}, normal = {};
+                for (u32 i = 0; i < 3; ++i)
+                    place = place + corners[i].at * share[i], normal = normal + corners[i].normal * share[i];
+                const Coat coat = At(place, Unit(normal));
+                m_under.argb[texel] = Pixel(coat.under);
+                m_over.argb[texel] = Pixel(coat.over);
+            }
+    }
+
+    void Finish() {  // fills the rest with the mean, for the smaller levels
+        for (Picture * picture : {&m_under, &m_over}) {
+            u64 sum[4] = {}, count = 0;
+            for (const u32 pixel : picture->argb) {
+                if (!(pixel >> 24)) continue;
+                ++count;
+                for (u32 i = 0; i < 3; ++i) sum[i] += pixel >> 8 * i & 0xFF;
+            }
+            if (!count) {
+                *picture = {};
+                continue;
+            }
+            u32 mean = picture == &m_under ? 0xFF000000 : 0;
+            for (u32 i = 0; i < 3; ++i) mean |= static_cast<u32>(sum[i] / count) << 8 * i;
+            for (usize i = 0; i < picture->argb.size(); ++i)
+                if (m_outside[i] > MARGIN || !(picture->argb[i] >> 24)) picture->argb[i] = mean;
+        }
+    }
+
+private:
+    Coat At(Coord3f place, const Coord3f & coarse) const {
+        static const Coord3f LIGHT = Unit({0.25f, 0.55f, -0.8f});
+        const Solid &        solid = *m_plan.solid;
+        place = place - solid.Normal(place) * Clamp(solid.Distance(place), -0.6f, 0.6f);
+        const Coord3f normal = solid.Normal(place);
+        const f32     relief = 1 + 0.6f * (MathDot3(normal, LIGHT) - MathDot3(coarse, LIGHT));
+        return m_plan.paint(
+            {place, normal, solid.Openness(place, normal, m_plan.shadow), Clamp(relief, 0.5f, 1.5f)});
+    }
+
+    const SkinPlan & m_plan;
+    Picture &        m_under;
+    Picture &        m_over;
+    std::vector<f32> m_outside;  // how many texels beyond its triangle each one lies
+};
+
+// The shares of the bones in quarters, the largest first.
+static void SetBones(const SkinPlan & plan, SkinVertex * vertex) {
+    std::fill(vertex->bones, vertex->bones + 4, u8{0});
+    if (!plan.body) return;
+    f32 weights[32];
+    plan.body->Bones(vertex->at, plan.softness, weights);
+    for (u8 & bone : vertex->bones) {
+        bone = static_cast<u8>(std::max_element(weights, weights + 32) - weights);
+        weights[bone] -= 0.25f;
+    }
+    if (plan.isMirrored && vertex->at.x == 0) {  // both halves must say the same here
+        const u8 * const mirror = plan.mirrorBones;
+        u8 * const       end = vertex->bones + 4;
+        const u8 * const middle =
+            std::find_if(vertex->bones, end, [&](u8 bone) { return mirror[bone] == bone; });
+        const u8 other = middle == end ? vertex->bones[0] : *middle;
+        for (u8 * bone = vertex->bones; bone != end; ++bone)
+            if (std::count(vertex->bones, end, *bone) != std::count(vertex->bones, end, mirror[*bone]))
+                *bone = other;
+    }
+    std::sort(vertex->bones, vertex->bones + 4);
+}
+
+Skin SkinMake(const Surface & surface, const SkinPlan & plan) {
+    std::vector<Chart> charts = CutCharts(surface, plan);
+    f32                low = 0, high = 200;
+    for (u32 i = 0; i < 24; ++i) (Pack(&charts, plan, (low + high) / 2) ? low : high) = (low + high) / 2;
+    Pack(&charts, plan, low);
+
+    Skin  skin;
+    Easel easel(plan, &skin);
+    for (const Chart & chart : charts) {
+        std::map<u32, std::vector<u32>> made;  // vertices of each point, by their normals
+        for (const u32 triangle : chart.triangles) {
+            const auto &  t = surface.triangles[triangle];
+            const Coord3f middle =
+                (surface.points[t[0]] + surface.points[t[1]] + surface.points[t[2]]) * (1.0f / 3);
+            SkinVertex corners[3];
+            for (u32 i = 0; i < 3; ++i) {
+                const Coord3f & at = surface.points[t[i]];
+                Coord3f         normal = plan.solid->Normal(at, plan.smooth);
+                const Coord3f   beside = plan.solid->Normal(Mix(at, middle, 0.3f), 0.05f);
+                if (MathDot3(normal, beside) < 0.75f) normal = beside;  // a sharp edge
+                if (plan.isMirrored && at.x == 0) normal = Unit({0, normal.y, normal.z});
+                const f32    scale = low * chart.detail;
+                SkinVertex & vertex = corners[i];
+                vertex = {at,
+                          normal,
+                          {(chart.place.x + (MathDot3(at, chart.u) - chart.min.x) * scale) /
+                               static_cast<f32>(plan.width),
+                           (chart.place.y + (MathDot3(at, chart.v) - chart.min.y) * scale) /
+                               static_cast<f32>(plan.height)},
+                          {}};
+                auto &     same = made[t[i]];
+                const auto found = std::find_if(same.begin(), same.end(), [&](u32 v) {
+                    return MathDot3(skin.vertices[v].normal, normal) > 0.97f;
+                });
+                if (found != same.end()) {
+                    skin.indices.push_back(static_cast<u16>(*found));
+                    continue;
+                }
+                SetBones(plan, &vertex);
+                same.push_back(static_cast<u32>(skin.vertices.size()));
+                skin.indices.push_back(static_cast<u16>(skin.vertices.size()));
+                skin.vertices.push_back(vertex);
+            }
+            easel.Triangle(corners);
+        }
+    }
+    easel.Finish();
+
+    if (plan.isMirrored) {
+        const u32 vertices = static_cast<u32>(skin.vertices.size()),
+                  indices = static_cast<u32>(skin.indices.size());
+        for (u32 i = 0; i < vertices; ++i) {
+            SkinVertex vertex = skin.vertices[i];
+            vertex.at.x = -vertex.at.x;
+            vertex.normal.x = -vertex.normal.x;
+            for (u8 & bone : vertex.bones) bone = plan.mirrorBones ? plan.mirrorBones[bone] : bone;
+            std::sort(vertex.bones, vertex.bones + 4);
+            skin.vertices.push_back(vertex);
+        }
+        for (u32 i = 0; i < indices; i += 3)
+            for (const u32 k : {0u, 2u, 1u})
+                skin.indices.push_back(static_cast<u16>(skin.indices[i + k] + vertices));
+    }
+    return skin;
+}

@@ -1,0 +1,246 @@
+#include "sandbox/builder/model/solid.h"
+#include <algorithm>
+
+// --- forms
+
+static Coord3f Turned(const Coord3f & v, const Coord3f & turn) {
+    Coord3f    p = v;
+    const auto spin = [](f32 & a, f32 & b, f32 angle) {
+        const f32 c = std::cos(angle), s = std::sin(angle), a0 = a;
+        a = c * a - s * b;
+        b = s * a0 + c * b;
+    };
+    if (turn.x != 0) spin(p.y, p.z, turn.x);
+    if (turn.y != 0) spin(p.z, p.x, turn.y);
+    if (turn.z != 0) spin(p.x, p.y, turn.z);
+    return p;
+}
+static Coord3f Unturned(const Coord3f & v, const Coord3f & turn) {
+    Coord3f p = Turned(v, {0, 0, -turn.z});
+    p = Turned(p, {0, -turn.y, 0});
+    return Turned(p, {-turn.x, 0, 0});
+}
+
+Form FormBall(const Coord3f & center, f32 radius) {
+    return {[=](const Coord3f & p) { return Length(p - center) - radius; }, center, radius};
+}
+
+Form FormEgg(const Coord3f & center, const Coord3f & radii, const Coord3f & turn) {
+    const bool isTurned = turn.x != 0 || turn.y != 0 || turn.z != 0;
+    return {[=](const Coord3f & p) {
+                Coord3f q = p - center;
+                if (isTurned) q = Unturned(q, turn);
+                const Coord3f a = {q.x / radii.x, q.y / radii.y, q.z / radii.z};
+                const Coord3f b = {a.x / radii.x, a.y / radii.y, a.z / radii.z};
+                const f32     k0 = Length(a), k1 = Length(b);
+                return k1 > 1e-6f ? k0 * (k0 - 1) / k1 : -std::min({radii.x, radii.y, radii.z});
+            },
+            center, std::max({radii.x, radii.y, radii.z})};
+}
+Form FormEgg(const Coord3f & center, const Coord3f & radii) { return FormEgg(center, radii, {}); }
+
+Form FormCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB) {
+    const Coord3f along = b - a;
+    const f32     l2 = MathDot3(along, along), difference = radiusA - radiusB;
+    const f32     a2 = l2 - difference * difference, il2 = 1 / l2;
+    return {[=](const Coord3f & p) {
+                const Coord3f pa = p - a;
+                const f32     y = MathDot3(pa, along), z = y - l2;
+                const Coord3f across = pa * l2 - along * y;
+                const f32     x2 = MathDot3(across, across), y2 = y * y * l2, z2 = z * z * l2;
+                const f32     k = (difference > 0 ? 1.0f : -1.0f) * difference * difference * x2;
+                if ((z > 0 ? 1.0f : -1.0f) * a2 * z2 > k) return std::sqrt(x2 + z2) * il2 - radiusB;
+                if ((y > 0 ? 1.0f : -1.0f) * a2 * y2 < k) return std::sqrt(x2 + y2) * il2 - radiusA;
+                return (std::sqrt(x2 * a2 * il2) + y * difference) * il2 - radiusA;
+            },
+            Mix(a, b, 0.5f), std::sqrt(l2) / 2 + std::max(radiusA, radiusB)};
+}
+
+Form FormBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & turn) {
+    const bool isTurned = turn.x != 0 || turn.y != 0 || turn.z != 0;
+    return {[=](const Coord3f & p) {
+                Coord3f q = p - center;
+                if (isTurned) q = Unturned(q, turn);
+                q = {std::fabs(q.x) - halfSides.x + edge, std::fabs(q.y) - halfSides.y + edge,
+                     std::fabs(q.z) - halfSides.z + edge};
+                const Coord3f out = {std::max(q.x, 0.0f), std::max(q.y, 0.0f), std::max(q.z, 0.0f)};
+                return Length(out) + std::min(std::max({q.x, q.y, q.z}), 0.0f) - edge;
+            },
+            center, Length(halfSides)};
+}
+
+Form FormRing(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness) {
+    const Coord3f up = Unit(axis);
+    return {[=](const Coord3f & p) {
+                const Coord3f q = p - center;
+                const f32     h = MathDot3(q, up), r = Length(q - up * h) - radius;
+                return std::sqrt(h * h + r * r) - thickness;
+            },
+            center, radius + thickness};
+}
+
+Form FormSlab(f32 low, f32 high) {
+    return {
+        [=](const Coord3f & p) { return std::max(low + p.z, -p.z - high); }, {0, 0, -(low + high) / 2}, 1e6f};
+}
+
+Form FormPlane(const Coord3f & point, const Coord3f & out) {
+    const Coord3f normal = Unit(out);
+    return {[=](const Coord3f & p) { return MathDot3(p - point, normal); }, point, 1e6f};
+}
+
+// Through the keys without overshooting: each slope is the harmonic mean of its neighbours'.
+static f32 MonotoneValue(const std::vector<Section> & keys, f32 Section::*field, f32 at) {
+    const usize count = keys.size();
+    if (at <= keys[0].at) return keys[0].*field;
+    if (at >= keys[count - 1].at) return keys[count - 1].*field;
+    usize i = 0;
+    while (at > keys[i + 1].at) ++i;
+    const auto slope = [&](usize k) {
+        return (keys[k + 1].*field - keys[k].*field) / (keys[k + 1].at - keys[k].at);
+    };
+    const auto tangent = [&](usize k) {
+        if (k == 0 || k == count - 1) return k ? slope(k - 1) : slope(0);
+        const f32 a = slope(k - 1), b = slope(k);
+        return a * b > 0 ? 2 * a * b / (a + b) : 0;
+    };
+    const f32 width = keys[i + 1].at - keys[i].at, t = (at - keys[i].at) / width;
+    const f32 t2 = t * t, t3 = t2 * t;
+    return (2 * t3 - 3 * t2 + 1) * keys[i].*field + (t3 - 2 * t2 + t) * width * tangent(i) +
+           (3 * t2 - 2 * t3) * keys[i + 1].*field + (t3 - t2) * width * tangent(i + 1);
+}
+
+Form FormLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
+              const std::vector<Section> & sections, f32 ends) {
+    constexpr u32        SAMPLES = 64;
+    const Coord3f        along = Unit(to - from);
+    const Coord3f        ahead = Unit(front - along * MathDot3(front, along)), side = Cross(ahead, along);
+    const f32            start = sections.front().at, length = sections.back().at - start;
+    std::vector<Section> table;
+    f32                  widest = 0;
+    for (u32 i = 0; i <= SAMPLES; ++i) {
+        Section   s = {};
+        const f32 at = start + length * static_cast<f32>(i) / SAMPLES;
+        for (f32 Section::*field : {&Section::side, &Section::front, &Section::back, &Section::shift,
+                                    &Section::corner, &Section::shiftSide})
+            s.*field = MonotoneValue(sections, field, at);
+        table.push_back(s);
+        widest = std::max({widest, s.side + std::fabs(s.shiftSide), s.front + std::fabs(s.shift),
+                           s.back + std::fabs(s.shift)});
+    }
+    return {[=](const Coord3f & p) {
+                const Coord3f  q = p - from;
+                const f32      h = MathDot3(q, along) - start, inside = Clamp(h, 0, length);
+                const f32      place = inside / length * SAMPLES;
+                const u32      row = std::min(static_cast<u32>(place), SAMPLES - 1);
+                const f32      t = place - static_cast<f32>(row);
+                const Section &a = table[row], &b = table[row + 1];
+                const f32      x = std::fabs(MathDot3(q, side) - Mix(a.shiftSide, b.shiftSide, t));
+                const f32      y = MathDot3(q, ahead) - Mix(a.shift, b.shift, t);
+                const f32      rx = Mix(a.side, b.side, t);
+                const f32      ry = y > 0 ? Mix(a.front, b.front, t) : Mix(a.back, b.back, t);
+                const f32      n = Mix(a.corner, b.corner, t), u = x / rx, v = std::fabs(y) / ry;
+                f32 m = n == 2 ? std::sqrt(u * u + v * v) : std::pow(std::pow(u, n) + std::pow(v, n), 1 / n);
+                const f32 beyond = std::fabs(h - inside), round = std::min(rx, ry) * ends;
+                const f32 reach = std::sqrt(x * x + y * y + beyond * beyond);
+                if (beyond > 0) m = std::sqrt(m * m + beyond * beyond / (round * round));
+                if (m < 1e-3f) return -std::min(rx, ry);
+                // Along the ray from the middle, times the slope between ray and skin.
+                const f32 gx = u / rx, gy = v / ry, gz = beyond / (round * round);
+                const f32 steep = std::sqrt(gx * gx + gy * gy + gz * gz) * reach;
+                return reach * (1 - 1 / m) * Clamp((u * u + v * v + beyond * gz) / steep, 0.3f, 1);
+            },
+            from + along * (start + length / 2),
+            std::sqrt(length * length / 4 + 2 * widest * widest) + widest * ends};
+}
+
+Form FormMoved(const Form & form, const Coord3f & offset) {
+    return {[=](const Coord3f & p) { return form.distance(p - offset); }, form.center + offset, form.radius};
+}
+Form FormGrown(const Form & form, f32 by) {
+    return {[=](const Coord3f & p) { return form.distance(p) - by; }, form.center, form.radius + by};
+}
+Form FormMirrored(const Form & form) {
+    return {[=](const Coord3f & p) {
+                return form.distance({std::fabs(p.x), p.y, p.z});
+            },
+            {0, form.center.y, form.center.z},
+            form.radius + std::fabs(form.center.x)};
+}
+Form FormShell(const Form & form, f32 thickness) {
+    return {[=](const Coord3f & p) { return std::fabs(form.distance(p)) - thickness / 2; }, form.center,
+            form.radius + thickness};
+}
+Form FormBoth(const Form & a, const Form & b) {
+    const Form & smaller = a.radius < b.radius ? a : b;
+    return {[=](const Coord3f & p) { return std::max(a.distance(p), b.distance(p)); }, smaller.center,
+            smaller.radius};
+}
+
+// --- solids
+
+static f32 Blended(f32 a, f32 b, f32 blend) {  // the lesser of both, rounded where they are alike
+    if (blend <= 0) return std::min(a, b);
+    const f32 h = std::max(blend - std::fabs(a - b), 0.0f) / blend;
+    return std::min(a, b) - h * h * blend / 4;
+}
+
+void Solid::Add(const Form & form, f32 blend, u8 bone) { m_parts.push_back({form, blend, ADD, bone}); }
+void Solid::Guide(const Form & form, u8 bone) { m_parts.push_back({form, 0, GUIDE, bone}); }
+void Solid::Cut(const Form & form, f32 blend) { m_parts.push_back({form, blend, CUT, BONE_NONE}); }
+void Solid::Keep(const Form & form, f32 blend) { m_parts.push_back({form, blend, KEEP, BONE_NONE}); }
+
+f32 Solid::Distance(const Coord3f & p) const {
+    f32 d = 1e9f;
+    for (const Part & part : m_parts) {
+        if (part.kind == GUIDE) continue;
+        if (part.kind == KEEP) {
+            d = -Blended(-d, -part.form.distance(p), part.blend);
+            continue;
+        }
+        const f32 nearest = Length(p - part.form.center) - part.form.radius;  // it is no nearer than that
+        if (part.kind == ADD) {
+            if (nearest < d + part.blend) d = Blended(d, part.form.distance(p), part.blend);
+        } else if (nearest < part.blend - d) {
+            d = -Blended(-d, part.form.distance(p), part.blend);
+        }
+    }
+    return m_swell ? d - m_swell(p) : d;
+}
+
+Coord3f Solid::Normal(const Coord3f & p, f32 step) const {
+    constexpr Coord3f CORNERS[4] = {{1, -1, -1}, {-1, -1, 1}, {-1, 1, -1}, {1, 1, 1}};
+    Coord3f           sum = {};
+    for (const Coord3f & corner : CORNERS) sum = sum + corner * Distance(p + corner * step);
+    return Unit(sum);
+}
+
+Coord3f Solid::Snap(Coord3f p) const {
+    for (u32 i = 0; i < 3; ++i) p = p - Normal(p) * Clamp(Distance(p), -1, 1);
+    return p;
+}
+
+f32 Solid::Openness(const Coord3f & p, const Coord3f & normal, f32 reach) const {
+    constexpr u32 STEPS = 5;
+    f32           closed = 0, weight = 1, total = 0;
+    for (u32 i = 1; i <= STEPS; ++i, weight *= 0.8f) {
+        const f32 h = reach * static_cast<f32>(i) / STEPS;
+        closed += weight * Clamp(1 - std::max(Distance(p + normal * h), 0.0f) / h);
+        total += weight;
+    }
+    return 1 - closed / total;
+}
+
+void Solid::Bones(const Coord3f & p, f32 softness, f32 (&weights)[32]) const {
+    f32 nearest = 1e9f, distances[32];
+    std::fill(distances, distances + 32, 1e9f);
+    for (const Part & part : m_parts) {
+        if (part.bone == BONE_NONE) continue;
+        f32 & d = distances[part.bone];
+        d = std::min(d, part.form.distance(p));
+        nearest = std::min(nearest, d);
+    }
+    f32 total = 0;
+    for (u32 i = 0; i < 32; ++i) total += weights[i] = std::exp((nearest - distances[i]) / softness);
+    for (f32 & weight : weights) weight /= total;
+}

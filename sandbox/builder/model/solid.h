@@ -1,0 +1,82 @@
+// solid.h - forms that melt into each other: what bodies, clothes and stones are modelled from.
+//
+// A form is a distance: below 0 inside, 0 on its skin, above 0 outside, about as many units as it is far. A
+// solid is a list of forms, each added to those before it or cut out of them; `blend` says how wide the seam
+// is rounded. Each form follows a bone, so that whatever lies near the solid's skin knows how to bend.
+#pragma once
+#include "sandbox/builder/model/vec.h"
+#include <functional>
+#include <vector>
+
+struct Form {
+    std::function<f32(const Coord3f &)> distance;
+    Coord3f                             center;  // of a ball that holds the form
+    f32                                 radius;
+};
+
+Form FormBall(const Coord3f & center, f32 radius);
+Form FormEgg(const Coord3f & center, const Coord3f & radii);  // along the axes of the model
+Form FormEgg(const Coord3f & center, const Coord3f & radii, const Coord3f & turn);  // radians about x, y, z
+Form FormCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB);      // round at both ends
+Form FormBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & turn = {});
+Form FormRing(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness);
+Form FormPlane(const Coord3f & point, const Coord3f & out);  // everything behind the plane
+
+Form FormSlab(f32 low, f32 high);  // between two heights
+
+// A tube along a line whose cross-section changes: what limbs and trunks are made of. Between the sections all
+// values run smoothly. Its ends are domes; `ends` is their height, in half widths.
+struct Section {
+    f32 at;    // units from `from`
+    f32 side;  // half the width
+    f32 front;
+    f32 back;
+    f32 shift = 0;   // of the middle, to the front
+    f32 corner = 2;  // 2 round, more is squarer
+    f32 shiftSide = 0;
+};
+Form FormLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
+              const std::vector<Section> & sections, f32 ends = 1);
+
+Form FormMoved(const Form & form, const Coord3f & offset);
+Form FormGrown(const Form & form, f32 by);
+Form FormMirrored(const Form & form);  // both sides of x = 0
+Form FormShell(const Form & form, f32 thickness);
+Form FormBoth(const Form & a, const Form & b);  // where both are
+
+constexpr u8 BONE_NONE = 0xFF;
+
+class Solid {
+public:
+    void Add(const Form & form, f32 blend = 0, u8 bone = BONE_NONE);
+    void Guide(const Form & form, u8 bone);  // shows nothing; what is near it follows the bone
+    void Cut(const Form & form, f32 blend = 0);
+    void Keep(const Form & form, f32 blend = 0);  // only what lies inside the form
+    // Moves the skin outwards by what the function gives at a point near it: folds, scales, strands.
+    void Swell(std::function<f32(const Coord3f &)> by) { m_swell = std::move(by); }
+
+    f32     Distance(const Coord3f & p) const;
+    Coord3f Normal(const Coord3f & p, f32 step = 0.05f) const;
+    Coord3f Snap(Coord3f p) const;  // to the skin nearby
+    // How much light reaches a place of the skin, 0 to 1; `reach` is the size of what throws shadow.
+    f32 Openness(const Coord3f & p, const Coord3f & normal, f32 reach) const;
+
+    // Weights of the bones at a place, summing to 1. softness: units over which a joint bends.
+    void Bones(const Coord3f & p, f32 softness, f32 (&weights)[32]) const;
+
+private:
+    enum Kind : u8 {
+        ADD,
+        CUT,
+        KEEP,
+        GUIDE
+    };
+    struct Part {
+        Form form;
+        f32  blend;
+        Kind kind;
+        u8   bone;
+    };
+    std::vector<Part>                   m_parts;
+    std::function<f32(const Coord3f &)> m_swell;
+};

@@ -1,0 +1,43 @@
+#include "sandbox/builder/model/stuff.h"
+
+f32 Noise(const Coord3f & p) {
+    const f32  fx = std::floor(p.x), fy = std::floor(p.y), fz = std::floor(p.z);
+    const i32  x = static_cast<i32>(fx), y = static_cast<i32>(fy), z = static_cast<i32>(fz);
+    const f32  u = Smooth(0, 1, p.x - fx), v = Smooth(0, 1, p.y - fy), w = Smooth(0, 1, p.z - fz);
+    const auto row = [&](i32 dy, i32 dz) {
+        const u32 a = static_cast<u32>(y + dy), b = static_cast<u32>(z + dz);
+        return Mix(HashShare(static_cast<u32>(x), a, b), HashShare(static_cast<u32>(x + 1), a, b), u);
+    };
+    return Mix(Mix(row(0, 0), row(1, 0), v), Mix(row(0, 1), row(1, 1), v), w);
+}
+f32 Grain(const Coord3f & p) {
+    return Noise(p * 1.3f) * 0.5f + Noise(p * 3.1f) * 0.3f + Noise(p * 7.3f) * 0.2f;
+}
+
+f32 Light(const Spot & spot) { return (0.42f + 0.58f * spot.open) * spot.relief; }
+
+Paint Cloth(const Spot & spot, const Paint & color) {
+    return color * (Light(spot) * (0.9f + 0.2f * Noise({spot.at.x * 9, spot.at.y * 9, spot.at.z * 2})));
+}
+
+Paint Leather(const Spot & spot, const Paint & color) {
+    const f32 worn = Smooth(0.55f, 0.8f, Grain(spot.at * 0.8f));
+    return color * (Light(spot) * (0.78f + 0.35f * Grain(spot.at) + 0.18f * worn));
+}
+
+Paint Metal(const Spot &  spot,
+            const Paint & color) {  // mirrors a bright sky, a dark line of woods, and warm ground
+    const f32 up = -spot.normal.z + 0.12f * (Grain(spot.at * 1.7f) - 0.5f);
+    const f32 sky = Smooth(-0.05f, 0.75f, up), wood = Band(up, -0.25f, 0.05f, 0.18f),
+              ground = Smooth(-0.2f, -0.8f, up);
+    const Paint shine = {0.55f + 0.72f * sky - 0.28f * wood + 0.12f * ground,
+                         0.55f + 0.74f * sky - 0.28f * wood + 0.06f * ground,
+                         0.57f + 0.80f * sky - 0.26f * wood};
+    const f32   light = Light(spot) * (0.9f + 0.2f * Grain(spot.at * 2.3f));
+    return {color.r * shine.r * light, color.g * shine.g * light, color.b * shine.b * light};
+}
+
+Paint Wood(const Spot & spot, const Paint & color, const Coord3f & along) {
+    const Coord3f across = spot.at - along * (MathDot3(spot.at, along) * 0.93f);  // the grain runs along
+    return color * (Light(spot) * (0.72f + 0.35f * Noise(across * 5) + 0.25f * Noise(across * 13)));
+}

@@ -1,0 +1,20 @@
+// stuff.h - how the stuffs look that things are made of: cloth, leather, metal, and the noise that makes them worn.
+#pragma once
+#include "sandbox/builder/model/skin.h"
+
+f32 Noise(const Coord3f & p);  // hills between random heights, one a unit; 0 to 1
+f32 Grain(const Coord3f & p);  // finer noise over coarser
+
+constexpr f32 Band(f32 value, f32 low, f32 high, f32 soft = 0.1f) {  // 1 between, 0 outside
+    return Smooth(low - soft, low + soft, value) * Smooth(high + soft, high - soft, value);
+}
+
+constexpr Paint DYE = {0.62f, 0.13f, 0.11f}, HIDE = {0.33f, 0.21f, 0.13f}, DARK_HIDE = {0.17f, 0.115f, 0.08f};
+constexpr Paint GOLD = {0.74f, 0.56f, 0.25f}, LINEN = {0.66f, 0.60f, 0.50f}, STEEL = {0.60f, 0.62f, 0.66f};
+constexpr Paint WOOD = {0.40f, 0.27f, 0.16f};
+
+f32   Light(const Spot & spot);
+Paint Cloth(const Spot & spot, const Paint & color);
+Paint Leather(const Spot & spot, const Paint & color);
+Paint Metal(const Spot & spot, const Paint & color);
+Paint Wood(const Spot & spot, const Paint & color, const Coord3f & along);

@@ -1,0 +1,31 @@
+// surface.h - the skin of a solid as triangles: made fine, then thinned out to what a game can draw.
+//
+// Only one half of what is alike on both sides is made and painted; SurfaceMirror adds the other one.
+// Triangles are seen from the side where their corners run clockwise.
+#pragma once
+#include "engine/gr/grtypes.h"
+#include "sandbox/builder/model/solid.h"
+#include <array>
+
+struct Surface {
+    std::vector<Coord3f>            points;
+    std::vector<std::array<u32, 3>> triangles;
+};
+
+struct SurfaceBox {
+    Coord3f min;
+    Coord3f max;
+};
+
+// cell: the size of the smallest thing that shows. Edges stay sharp.
+// borders: planes beyond which nothing is made; the skin stays open there.
+Surface SurfaceMake(const Solid & solid, const SurfaceBox & box, f32 cell,
+                    const std::vector<GrPlane> & borders = {});
+void    SurfaceAppend(Surface * surface, const Surface & other);
+
+// Leaves out triangles of whose middle the function says that nobody sees it.
+void SurfaceDrop(Surface * surface, const std::function<bool(const Coord3f &)> & isHidden);
+
+// Down to so many triangles, first where it shows least. weight: how much a place matters; 1 is usual.
+// Open borders stay where they are.
+void SurfaceThin(Surface * surface, u32 triangles, const std::function<f32(const Coord3f &)> & weight);
