@@ -132,6 +132,19 @@ enum AvSoundKey : u32 {
     AV_SOUND_DEATH = 0x3282286F,
     AV_SOUND_FIST = 0x371374D6,
 };
+constexpr AvSoundKey AV_SOUND_PAINS[] = {AV_SOUND_PAIN_1, AV_SOUND_PAIN_2, AV_SOUND_PAIN_3, AV_SOUND_PAIN_4,
+                                         AV_SOUND_DEATH};
+
+// Footsteps: a key for each kind of ground, each kind of walker, and each foot (0 the right one).
+constexpr u32 AV_STEP_TILES = 12;  // both count from 1
+constexpr u32 AV_STEP_CLASSES = 10;
+constexpr u32 AvStepKey(u32 tile, u32 stepClass, u32 foot) {
+    constexpr u32 GROUNDS[AV_STEP_TILES] = {0xD5197425, 0x3634EAA8, 0x51E00000, 0x52E10000,
+                                            0x53E20000, 0x54E30000, 0x55E40000, 0x56E50000,
+                                            0x57E60000, 0x58E70000, 0x59E80000, 0x5AE90000};
+    constexpr i32 WALKERS[AV_STEP_CLASSES] = {0, 1, -1, 2, 3, 4, 5, 6, 7, 8};
+    return GROUNDS[tile - 1] + 529 * static_cast<u32>(WALKERS[stepClass - 1]) + 138 * foot;
+}
 
 // --- Files that the views name themselves -----------------------------------------------------------
 
@@ -149,6 +162,9 @@ enum AvFile : u32 {
     AV_FILE_APPEAR = 84584,
     AV_FILE_STATUS_MARKER = 195371,
     AV_FILE_TEAM_OBJECT = 14930,
+    AV_FILE_STEP_SOUNDS = 3900000,  // and the kind of ground: what bodies map their footsteps to
+    AV_FILE_PAIN_SOUNDS = 3900020,  // five for men, and from 3900030 on for women
+    AV_FILE_FIST_SOUND = 3900040,
     AV_FILE_FLAG_1 = 254690,
     AV_FILE_FLAG_2 = 254695,  // also of the fifth to the eighth
     AV_FILE_FLAG_3 = 254696,

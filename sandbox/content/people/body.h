@@ -1,0 +1,10 @@
+// body.h - bare people: their solid, and the skin of its regions.
+#pragma once
+#include "sandbox/builder/model/skin.h"
+#include "sandbox/content/people/rig.h"
+
+Solid BodySolid(Sex sex);  // from the neck to the ankles
+void  BodyAddHand(Solid * solid, Sex sex);
+void  BodyAddFoot(Solid * solid, Sex sex);
+
+void AddBoth(Solid * solid, const Form & form, f32 blend, u8 bone);  // both sides, each on its own bone

@@ -1,0 +1,531 @@
+#include "sandbox/content/people/clips.h"
+#include "qv/agentview/avkeys.h"
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <functional>
+
+namespace {
+
+constexpr f32 PI = 3.1415927f;
+constexpr f32 RATE = 20;  // keys a second
+
+// --- key poses with eased curves between them
+
+struct Key {
+    f32    at;
+    Stance stance;
+};
+
+Motion Sampled(u32 id, f32 seconds, const Rig & rig, const std::function<Stance(f32)> & at) {
+    Motion    motion = {id, seconds};
+    const u32 steps = static_cast<u32>(std::ceil(seconds * RATE));
+    for (u32 i = 0; i <= steps; ++i) {
+        motion.keys.emplace_back();
+        StanceSolve(rig, at(seconds * static_cast<f32>(i) / static_cast<f32>(steps)), &motion.keys.back());
+    }
+    return motion;
+}
+
+// Through the keys on a curve without corners; a loop runs from its last key back to the first.
+Stance Curve(const std::vector<Key> & keys, f32 seconds, bool isLoop, f32 time) {
+    const i32  count = static_cast<i32>(keys.size());
+    const auto key = [&](i32 i) {
+        if (!isLoop) return keys[static_cast<usize>(std::clamp(i, 0, count - 1))];
+        Key       found = keys[static_cast<usize>((i % count + count) % count)];
+        const i32 laps = (i - (i % count + count) % count) / count;
+        found.at += static_cast<f32>(laps) * seconds;
+        return found;
+    };
+    i32 i = isLoop ? -1 : 0;
+    while (i + 1 < count + (isLoop ? 1 : 0) && key(i + 1).at <= time) ++i;
+    const Key a = key(i), b = key(i + 1);
+    if (b.at <= a.at) return a.stance;
+    const Key  before = key(i - 1), after = key(i + 2);
+    const f32  t = (time - a.at) / (b.at - a.at), t2 = t * t, t3 = t2 * t;
+    const auto slope = [&](const Key & from,
+                           const Key & to) {  // what a stance gains in the time of this piece
+        return to.at > from.at ? (b.at - a.at) / (to.at - from.at) : 0.0f;
+    };
+    // Hermite, as three mixes: the tangents are half as long as they could be, so that nothing shoots over much.
+    const f32 in = slope(before, b) * 0.8f, out = slope(a, after) * 0.8f;
+    const f32 h1 = t3 - 2 * t2 + t, h2 = 3 * t2 - 2 * t3, h3 = t3 - t2;
+    using Values = std::array<f32, sizeof(Stance) / sizeof(f32)>;
+    const Values p = std::bit_cast<Values>(before.stance), q = std::bit_cast<Values>(a.stance);
+    const Values r = std::bit_cast<Values>(b.stance), s = std::bit_cast<Values>(after.stance);
+    Values       sum;
+    for (usize k = 0; k < sum.size(); ++k)
+        sum[k] = q[k] + h2 * (r[k] - q[k]) + h1 * in * (r[k] - p[k]) + h3 * out * (s[k] - q[k]);
+    return std::bit_cast<Stance>(sum);
+}
+
+// --- standing
+
+Stance Relaxed(Sex sex) {
+    Stance s;
+    s.pelvis = {0.5f, 0.2f, -0.45f};
+    s.hips = {-1, sex == MALE ? 1.5f : 3.0f, 4};
+    s.chest = {2, sex == MALE ? -2.0f : -4.0f, -5};
+    s.head = {1, 1, 1};
+    s.arms[0].hand = {0.17f, 0.08f, -0.955f}, s.arms[1].hand = {0.20f, 0.12f, -0.945f};
+    s.arms[0].elbow = s.arms[1].elbow = {0.7f, -1, 0};
+    s.legs[0].foot = {-1.9f, -0.6f, 0}, s.legs[1].foot = {-1.2f, 1.6f, 0};
+    s.legs[0].out = 8, s.legs[1].out = 14;
+    if (sex == FEMALE) s.legs[0].foot.x = -2.4f, s.legs[1].foot.x = -1.9f, s.legs[1].knee = 2;
+    return s;
+}
+
+// Ready to fight; what the hands hold decides where they are.
+Stance Ready(Sex sex, char letter) {
+    Stance s;
+    s.pelvis = {0, 0.3f, -2.6f};
+    s.hips = {4, 0, 24}, s.chest = {6, 0, -10}, s.head = {-7, 0, -12};
+    s.legs[0].foot = {0.2f, -5, 0}, s.legs[0].out = 34, s.legs[0].knee = 14;
+    s.legs[1].foot = {-0.3f, 4.2f, 0}, s.legs[1].out = 2;
+    ArmStance &right = s.arms[0], &left = s.arms[1];
+    right = {{0.02f, 0.40f, -0.42f}, {0.7f, -0.7f, -0.8f}, {-0.2f, 0.5f, 0.9f}};
+    left = {{-0.02f, 0.52f, -0.32f}, {0.7f, -0.6f, -0.8f}, {-0.2f, 0.4f, 0.9f}};
+    switch (letter) {
+    case 'w':
+        right = {{0.16f, 0.42f, -0.50f}, {0.8f, -0.7f, -0.6f}, {-0.25f, 0.62f, 0.75f}};
+        left = {{0.20f, 0.28f, -0.62f}, {0.7f, -0.8f, -0.5f}, {-0.2f, 0.8f, 0.4f}};
+        break;
+    case 'h':
+        right = {{0.02f, 0.34f, -0.66f}, {0.9f, -0.7f, -0.3f}, {-0.62f, 0.25f, 0.70f}};
+        left = {{-0.10f, 0.52f, -0.40f}, {0.9f, -0.4f, -0.6f}, {0.62f, 0.25f, 0.70f}};
+        break;
+    case 'b':
+        right = {{0.18f, 0.28f, -0.66f}, {0.8f, -0.9f, -0.2f}, {-0.3f, 0.9f, 0.2f}};
+        left = {{0.05f, 0.62f, -0.55f}, {0.9f, -0.3f, -0.4f}, {0.25f, 0.1f, 1}};
+        break;
+    case 'c':
+        right = {{0.22f, 0.46f, -0.42f}, {0.8f, -0.6f, -0.8f}, {-0.08f, 0.12f, 1}};
+        left = {{0.10f, 0.42f, -0.60f}, {0.8f, -0.7f, -0.4f}, {-0.3f, 0.6f, 0.6f}};
+        break;
+    case 'a':
+        right = {{0.20f, 0.02f, -0.62f}, {0.6f, -1, 0.2f}, {-0.12f, 1, 0.22f}};
+        left = {{-0.02f, 0.58f, -0.46f}, {0.9f, -0.3f, -0.5f}, {0.3f, 0.5f, 0.7f}};
+        break;
+    default: break;
+    }
+    return s;
+}
+
+// --- gaits: one function of the phase
+
+struct Gait {
+    f32 speed;    // units a second over the ground
+    f32 seconds;  // of two steps
+    f32 duty;     // share of a step that the foot stands
+    f32 ahead;    // how far before the hips it comes down, as a share of its way on the ground
+    f32 heading;  // degrees to the right of where the face looks
+    f32 twist;    // ... and so much of it the hips turn
+    f32 lift;     // of the foot on its way
+    f32 sink;     // of the hips
+    f32 bob;
+    f32 lean;
+    f32 swing;  // of the arms
+    f32 bent;   // 0 arms hang, 1 elbows bent
+    f32 roll;   // degrees from heel to toe
+};
+
+constexpr Gait WALK = {SPEED_WALK, 0.84f, 0.57f, 0.47f, 0, 0, 2.6f, 2.2f, 0.6f, 3, 0.26f, 0.12f, 1};
+constexpr Gait RUN = {SPEED_RUN, 0.54f, 0.25f, 0.40f, 0, 0, 9, 4.2f, 1.5f, 13, 0.36f, 1, 1};
+constexpr Gait BACK = {-SPEED_BACK, 0.50f, 0.34f, 0.62f, 0, 0, 4, 4.4f, 0.9f, 5, 0.16f, 0.8f, 0.4f};
+constexpr Gait SIDE = {SPEED_SIDE, 0.50f, 0.30f, 0.42f, 90, 62, 6, 4.6f, 1.2f, 8, 0.22f, 0.9f, 0.7f};
+
+Stance Step(const Gait & g, Sex sex, f32 phase) {
+    Stance    s;
+    const f32 way = std::fabs(g.speed) * g.seconds * g.duty, sign = g.speed < 0 ? -1.0f : 1.0f;
+    const f32 angle = g.heading * PI / 180, turned = g.twist * PI / 180;
+    const f32 beat = std::sin((phase * 2 + (g.duty > 0.5f ? 0.10f : -0.02f)) * 2 * PI);
+    s.pelvis = {std::cos((phase - g.duty / 2) * 2 * PI) * (g.duty > 0.5f ? 0.8f : 0.3f), 0.3f,
+                -g.sink + (g.duty > 0.5f ? -beat : beat) * g.bob};
+    const f32 stride = std::cos((phase - 0.02f) * 2 * PI);  // 1: the right foot comes down ahead
+    const f32 sway = std::cos((phase - g.duty / 2) * 2 * PI) * (sex == MALE ? 2.5f : 5.0f);
+    s.hips = {g.lean * 0.35f, -sway * (g.duty > 0.5f ? 1 : 0.6f), g.twist - 7 * stride * sign};
+    s.chest = {g.lean * 0.65f, sway, -g.twist * 0.92f + 13 * stride * sign};
+    s.head = {-g.lean * 0.8f, 0, -g.twist * 0.08f - 6 * stride * sign};
+    s.cape = 8 + 30 * g.bent;
+    for (u32 side = 0; side < 2; ++side) {
+        const f32 p = phase + 0.5f * static_cast<f32>(side), t = p - std::floor(p),
+                  hand = side ? -1.0f : 1.0f;
+        LegStance & leg = s.legs[side];
+        f32         along, up = 0, pitch;
+        if (t < g.duty) {  // on the ground, at an even speed
+            const f32 u = t / g.duty;
+            along = way * (g.ahead - u);
+            pitch = -14 * g.roll * Smooth(0.18f, 0, u) +
+                    52 * g.roll * Smooth(0.5f, 1.05f, u) * Smooth(0.5f, 1.05f, u);
+            leg.bend = pitch > 0 ? pitch * 0.8f : 0;
+        } else {  // swings on, leaving and meeting the ground at its speed
+            const f32 u = (t - g.duty) / (1 - g.duty), u2 = u * u, u3 = u2 * u;
+            const f32 slope = -way * (1 - g.duty) / g.duty;
+            along = way * (g.ahead - 1) + way * (3 * u2 - 2 * u3) + slope * (u3 - 2 * u2 + u) * 0.55f +
+                    slope * (u3 - u2) * 0.55f;
+            up = g.lift * std::pow(std::sin(PI * std::pow(u, 0.8f)), 1.3f);
+            pitch = g.roll * (Mix(50, -14, Smooth(0.1f, 1, u)) +
+                              (g.bent > 0.5f ? 42 : 14) * std::sin(PI * std::min(u * 1.5f, 1.0f)));
+        }
+        along *= sign;
+        const f32 narrow = sex == MALE ? -3.2f : -3.9f;
+        // Where the body heads, seen from where it looks
+        const f32 x = std::sin(angle) * along, y = std::cos(angle) * along;
+        const f32 rest = 5.5f + narrow;  // of the foot beside the middle, turned with the hips
+        leg.foot = {hand * x - 5.5f + rest * std::cos(turned), y - hand * rest * std::sin(turned) + 1.2f, up};
+        leg.pitch = pitch;
+        leg.out = 3 + hand * g.twist;
+        leg.knee = 3;
+        // Arms go against the legs
+        const f32     forth = -hand * stride * sign;
+        ArmStance &   arm = s.arms[side];
+        const Coord3f hang = {0.17f, 0.06f + g.swing * 1.25f * forth, -0.93f + 0.10f * std::fabs(forth)};
+        const Coord3f tucked = {0.12f - 0.16f * std::max(forth, 0.0f), 0.16f + g.swing * 1.05f * forth,
+                                -0.56f + 0.18f * forth};
+        arm.hand = Mix(hang, tucked, g.bent);
+        arm.elbow = {0.5f, -1, -0.1f};
+        arm.thumb = Mix(Coord3f{-0.1f, 1, 0}, Coord3f{-0.3f, 0.6f, 0.8f}, g.bent);
+    }
+    return s;
+}
+
+Motion GaitMotion(u32 base, const Gait & gait, Sex sex) {
+    Motion motion = Sampled(AvSeqKey(base, 'u'), gait.seconds, RIGS[sex],
+                            [&](f32 t) { return Step(gait, sex, t / gait.seconds); });
+    motion.events = {{AV_EVENT_FOOT_RIGHT, 0.02f}, {AV_EVENT_FOOT_LEFT, gait.seconds / 2 + 0.02f}};
+    return motion;
+}
+
+// --- everything else
+
+class Maker {
+public:
+    Maker(Sex sex, std::vector<Motion> * motions) : m_sex(sex), m_motions(*motions) {}
+
+    Motion & Add(u32 id, f32 seconds, bool isLoop, const std::vector<Key> & keys) {
+        m_motions.push_back(Sampled(id, seconds, RIGS[m_sex], [&](f32 t) {
+            return Curve(keys, seconds, isLoop, isLoop ? std::fmod(t, seconds) : t);
+        }));
+        return m_motions.back();
+    }
+    Motion & Loop(u32 id, f32 seconds, const std::vector<Key> & keys) { return Add(id, seconds, true, keys); }
+    Motion & Once(u32 id, f32 seconds, const std::vector<Key> & keys) {
+        return Add(id, seconds, false, keys);
+    }
+
+    void Standing() {
+        const Stance s = Relaxed(m_sex);
+        Stance       in = s, shifted = s;
+        in.chest.x -= 1.6f, in.head.x += 1.2f, in.pelvis.z += 0.06f;
+        in.arms[0].hand.x += 0.015f, in.arms[1].hand.x += 0.015f;
+        shifted.pelvis.x -= 0.25f, shifted.hips.y -= 0.8f, shifted.chest.y += 0.8f, shifted.head.z -= 4,
+            shifted.head.x += 1;
+        Stance out = shifted;
+        out.chest.x -= 1.6f;
+        const std::vector<Key> breath = {{0, s}, {1.3f, in}, {2.6f, shifted}, {3.9f, out}};
+        Loop(AvSeqKey(AV_SEQ_IDLE, 'u'), 5.2f, breath);
+        Loop(AV_SEQ_FIRST, 5.2f, breath);
+        // Looks around, and stretches a shoulder
+        Stance look = s, roll = s, back = s;
+        look.head = {2, 2, 34}, look.chest.z += 8, look.pelvis.x += 0.4f;
+        roll.head = {-4, -4, -26}, roll.chest = {-3, 2, -12}, roll.arms[0].hand = {0.10f, 0.30f, -0.70f},
+        roll.arms[0].thumb = {-0.5f, 0.7f, 0.5f};
+        back.arms[0].hand = {0.28f, 0.02f, -0.86f};
+        Once(AvSeqKey(AV_SEQ_IDLE_FIDGET, 'u'), 4,
+             {{0, s}, {0.8f, look}, {1.5f, look}, {2.2f, roll}, {2.8f, roll}, {3.4f, back}, {4, s}});
+    }
+
+    void Fighting(char letter) {
+        const Stance s = Ready(m_sex, letter);
+        Stance       dip = s;
+        dip.pelvis.z -= 0.45f, dip.pelvis.y += 0.3f, dip.chest.x += 1.5f;
+        dip.arms[0].hand.z -= 0.02f, dip.arms[1].hand.z -= 0.025f;
+        Loop(AvSeqKey(AV_SEQ_COMBAT_IDLE, letter), 1.5f, {{0, s}, {0.75f, dip}});
+
+        Stance wind = s, hit = s, through = s;
+        wind.pelvis = {0.2f, -1.4f, -2.9f}, wind.hips.z = 40, wind.chest = {0, 4, 22},
+        wind.head = {-3, 0, -50};
+        hit.pelvis = {-0.4f, 2.6f, -3.6f}, hit.hips = {9, 0, -4}, hit.chest = {13, -3, -24},
+        hit.head = {-15, 0, 22};
+        hit.legs[0].pitch = 30, hit.legs[0].bend = 24;
+        through = hit;
+        ArmStance &back = wind.arms[0], &blow = hit.arms[0], &after = through.arms[0];
+        switch (letter) {
+        case 'w':  // from over the shoulder, down and across
+            back = {{0.34f, -0.10f, 0.52f}, {1, -0.6f, 0.2f}, {0.1f, -0.75f, 0.75f}};
+            blow = {{-0.06f, 0.84f, -0.12f}, {0.9f, -0.4f, -0.5f}, {-0.25f, 0.95f, -0.05f}};
+            after = {{-0.34f, 0.52f, -0.58f}, {0.9f, -0.2f, -0.4f}, {-0.85f, 0.35f, -0.45f}};
+            wind.arms[1].hand = {0.12f, 0.62f, -0.3f}, hit.arms[1].hand = {0.42f, -0.10f, -0.6f};
+            break;
+        case 'h':  // both hands, from above
+            back = {{0.02f, 0.10f, 0.62f}, {1, 0, 0.5f}, {0.25f, -0.85f, 0.35f}};
+            wind.arms[1] = {{-0.34f, 0.28f, 0.50f}, {1, 0.2f, 0.2f}, {0.2f, -0.85f, 0.35f}};
+            blow = {{-0.22f, 0.74f, -0.44f}, {0.9f, -0.2f, -0.4f}, {-0.2f, 0.92f, -0.28f}};
+            hit.arms[1] = {{-0.24f, 0.56f, -0.62f}, {0.9f, -0.2f, -0.3f}, {0.2f, 0.92f, -0.28f}};
+            after = {{-0.20f, 0.60f, -0.66f}, {0.9f, -0.3f, -0.3f}, {-0.15f, 0.75f, -0.65f}};
+            hit.chest.x = 24, through = hit, through.arms[0] = after,
+            through.arms[1].hand = {-0.22f, 0.42f, -0.78f}, through.chest.x = 28;
+            wind.chest.x = -14, wind.chest.z = 6, wind.hips.z = 26, wind.head.z = -30;
+            break;
+        case 'a':  // a thrust
+            back = {{0.30f, -0.48f, -0.40f}, {0.6f, -1, 0.5f}, {-0.10f, 1, 0.14f}};
+            blow = {{-0.02f, 0.86f, -0.22f}, {0.7f, -0.7f, -0.5f}, {-0.06f, 1, 0.02f}};
+            after = {{0.02f, 0.70f, -0.34f}, {0.7f, -0.7f, -0.4f}, {-0.06f, 1, 0.05f}};
+            break;
+        case 'c':  // the staff is thrust forward, and something leaves it
+            back = {{0.26f, 0.14f, -0.36f}, {0.9f, -0.8f, -0.4f}, {0.1f, -0.35f, 0.95f}};
+            blow = {{0.04f, 0.84f, 0.02f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.72f, 0.65f}};
+            after = {{0.08f, 0.76f, -0.06f}, {0.9f, -0.2f, -0.6f}, {-0.05f, 0.55f, 0.8f}};
+            wind.arms[1].hand = {0.05f, 0.5f, -0.2f}, hit.arms[1].hand = {0.5f, -0.1f, -0.5f};
+            break;
+        case 'b': {  // the left side to the mark; the right hand draws the string
+            Stance aim = s;
+            aim.hips.z = 66, aim.chest = {0, 0, 12}, aim.head = {0, 0, -74}, aim.pelvis = {0, 0, -1.6f};
+            aim.arms[1] = {{0.94f, -0.18f, 0.02f}, {0.2f, 0.2f, -1}, {0.1f, 0, 1}};
+            aim.arms[0] = {{-0.34f, 0.30f, 0.06f}, {1, 0.1f, 0.25f}, {0.3f, 0.2f, 0.9f}};
+            Stance reach = aim, loose = aim;
+            reach.arms[0] = {{0.04f, -0.10f, 0.30f}, {1, -0.2f, 0.6f}, {0.2f, -0.4f, 0.8f}};
+            Stance notch = aim;
+            notch.arms[0] = {{-0.74f, 0.42f, -0.02f}, {0.9f, 0.5f, 0.2f}, {0.3f, 0.2f, 0.9f}};
+            loose.arms[0].hand = {0.02f, 0.20f, 0.04f}, loose.arms[0].elbow = {1, -0.3f, 0.2f};
+            Once(AvSeqKey(AV_SEQ_ATTACK, letter), 1.3f,
+                 {{0, s},
+                  {0.14f, reach},
+                  {0.28f, notch},
+                  {0.50f, aim},
+                  {0.58f, aim},
+                  {0.68f, loose},
+                  {0.9f, loose},
+                  {1.3f, s}})
+                .events = {{AV_EVENT_ARROW, 0.20f}, {AV_EVENT_EXECUTE, 0.60f}, {AV_EVENT_RECOVER, 1.05f}};
+            return;
+        }
+        default:  // a punch
+            back = {{0.30f, -0.22f, -0.30f}, {0.8f, -1, -0.2f}, {-0.3f, 0.4f, 0.8f}};
+            blow = {{-0.10f, 0.90f, 0.04f}, {0.9f, -0.3f, -0.5f}, {-0.7f, 0.1f, 0.6f}};
+            after = {{-0.16f, 0.66f, -0.08f}, {0.9f, -0.3f, -0.5f}, {-0.7f, 0.1f, 0.6f}};
+        }
+        Once(AvSeqKey(AV_SEQ_ATTACK, letter), 1.0f,
+             {{0, s}, {0.28f, wind}, {0.45f, hit}, {0.58f, through}, {1.0f, s}})
+            .events = {{AV_EVENT_EXECUTE, 0.45f}, {AV_EVENT_RECOVER, 0.8f}};
+    }
+
+    void Gaits() {
+        const auto gait = [&](u32 base, Gait g, f32 heading = 0, f32 twist = 0) {
+            if (heading != 0) g.heading = heading, g.twist = twist;
+            m_motions.push_back(GaitMotion(base, g, m_sex));
+        };
+        gait(AV_SEQ_WALK, WALK), gait(AV_SEQ_RUN, RUN), gait(AV_SEQ_BACK, BACK);
+        gait(AV_SEQ_SIDE_RIGHT, SIDE, 90, 62), gait(AV_SEQ_SIDE_LEFT, SIDE, -90, -62);
+        gait(AV_SEQ_RUN_RIGHT, RUN, 45, 40), gait(AV_SEQ_RUN_LEFT, RUN, -45, -40);
+        gait(AV_SEQ_BACK_RIGHT, BACK, -45, -38), gait(AV_SEQ_BACK_LEFT, BACK, 45, 38);
+        for (const f32 side : {1.0f, -1.0f}) {  // steps on the spot
+            const Stance s = Relaxed(m_sex);
+            Stance       first = s, second = s;
+            first.legs[side > 0 ? 0 : 1].foot.z = 2, first.legs[side > 0 ? 0 : 1].out += 14,
+                                      first.pelvis.x = -0.9f * side, first.head.z = 14 * side,
+                                      first.chest.z = 4 * side;
+            second.legs[side > 0 ? 1 : 0].foot.z = 2, second.legs[side > 0 ? 1 : 0].out -= 6,
+                                       second.pelvis.x = 0.9f * side, second.head.z = 14 * side,
+                                       second.chest.z = 4 * side;
+            Loop(AvSeqKey(side > 0 ? AV_SEQ_TURN_RIGHT : AV_SEQ_TURN_LEFT, 'u'), 0.8f,
+                 {{0, s}, {0.2f, first}, {0.4f, s}, {0.6f, second}})
+                .events = {{side > 0 ? AV_EVENT_FOOT_RIGHT : AV_EVENT_FOOT_LEFT, 0.36f},
+                           {side > 0 ? AV_EVENT_FOOT_LEFT : AV_EVENT_FOOT_RIGHT, 0.76f}};
+        }
+    }
+
+    void Casting() {
+        Stance low = Ready(m_sex, 'u'), high = low;
+        low.hips = {2, 0, 6}, low.chest = {-2, 0, -3}, low.head = {4, 0, -3}, low.pelvis.z = -1.6f;
+        low.legs[0].foot = {0, -2.4f, 0}, low.legs[1].foot = {0, 1.8f, 0}, low.legs[0].out = 16;
+        // At oneself: the hands circle before the breast
+        low.arms[0] = {{0.02f, 0.56f, -0.24f}, {1, -0.2f, -0.6f}, {0.2f, -0.3f, 0.9f}};
+        low.arms[1] = {{-0.10f, 0.50f, -0.02f}, {1, -0.1f, -0.5f}, {0.1f, -0.3f, 0.9f}};
+        high = low;
+        std::swap(high.arms[0].hand, high.arms[1].hand), high.pelvis.z += 0.4f, high.chest.x -= 4;
+        Loop(AvSeqKey(AV_SEQ_CAST_SELF_LOOP, 'u'), 1.2f, {{0, low}, {0.6f, high}});
+        Stance gather = low, rise = low;
+        gather.arms[0].hand = {-0.24f, 0.42f, -0.34f}, gather.arms[1].hand = {-0.24f, 0.42f, -0.34f},
+        gather.chest.x = 12, gather.head.x = 14;
+        rise.arms[0] = {{0.52f, 0.24f, 0.72f}, {1, 0, 0}, {0, -0.6f, 0.8f}},
+        rise.arms[1] = {{0.52f, 0.24f, 0.72f}, {1, 0, 0}, {0, -0.6f, 0.8f}};
+        rise.chest.x = -14, rise.head.x = -10, rise.pelvis.z = -0.6f;
+        Once(AvSeqKey(AV_SEQ_CAST_SELF, 'u'), 1.1f,
+             {{0, low}, {0.25f, gather}, {0.5f, rise}, {0.7f, rise}, {1.1f, Ready(m_sex, 'u')}})
+            .events = {{AV_EVENT_EXECUTE, 0.5f}};
+        // At another: one hand draws power back, then both throw it
+        Stance draw = low, more = low, push = low;
+        draw.hips.z = 24, draw.chest.z = 12, draw.head.z = -34;
+        draw.arms[0] = {{0.34f, -0.02f, -0.12f}, {1, -0.7f, -0.2f}, {0.1f, -0.2f, 1}},
+        draw.arms[1] = {{0.02f, 0.80f, -0.06f}, {1, 0, -0.6f}, {0.2f, -0.2f, 0.9f}};
+        more = draw, more.arms[0].hand = {0.40f, -0.10f, 0.06f}, more.arms[1].hand.z += 0.1f,
+        more.chest.x -= 3;
+        Loop(AvSeqKey(AV_SEQ_CAST_OTHER_LOOP, 'u'), 1.0f, {{0, draw}, {0.5f, more}});
+        push.pelvis = {0, 2.4f, -2.6f}, push.hips = {8, 0, -4}, push.chest = {8, 0, -16},
+        push.head = {-8, 0, 14};
+        push.arms[0] = {{-0.10f, 0.92f, 0.06f}, {1, 0, -0.5f}, {-0.2f, -0.3f, 0.9f}},
+        push.arms[1] = {{0.30f, 0.20f, -0.5f}, {0.8f, -0.8f, 0}, {0, 0.6f, 0.7f}};
+        push.legs[0].pitch = 22, push.legs[0].bend = 18;
+        Once(AvSeqKey(AV_SEQ_CAST_OTHER, 'u'), 1.1f,
+             {{0, draw}, {0.25f, more}, {0.42f, push}, {0.65f, push}, {1.1f, Ready(m_sex, 'u')}})
+            .events = {{AV_EVENT_EXECUTE, 0.42f}};
+    }
+
+    void Falling() {
+        const Stance s = Ready(m_sex, 'u');
+        Stance       struck = s;
+        struck.chest = {-16, 6, 10}, struck.head = {-14, 8, 12}, struck.pelvis.y -= 1,
+        struck.pelvis.z -= 0.8f;
+        struck.arms[0].hand = {0.34f, 0.30f, -0.40f}, struck.arms[1].hand = {0.30f, 0.36f, -0.36f};
+        Once(AvSeqKey(AV_SEQ_FLINCH, 'u'), 0.55f, {{0, s}, {0.12f, struck}, {0.55f, s}});
+
+        // On the back, flat on the ground
+        Stance reel = s, sit = s, flat = s;
+        reel.pelvis = {0, -3, -3}, reel.hips = {-22, 4, 8}, reel.chest = {-12, 4, 0}, reel.head = {10, 0, 0};
+        reel.arms[0].hand = {0.66f, 0.36f, 0.2f}, reel.arms[1].hand = {0.7f, 0.3f, 0.12f};
+        sit.pelvis = {0, -13, -27}, sit.hips = {-42, 0, 4}, sit.chest = {8, 0, 0}, sit.head = {18, 0, 0};
+        sit.arms[0].hand = {0.60f, -0.5f, -0.3f}, sit.arms[1].hand = {0.62f, -0.4f, -0.3f};
+        for (LegStance & leg : sit.legs) leg.foot = {0.5f, 4, 0}, leg.out = 14, leg.pitch = -18;
+        flat.pelvis = {0, -17, -34.3f}, flat.hips = {-88, 0, 0}, flat.chest = {-1, 2, 0},
+        flat.head = {6, 0, 16};
+        flat.arms[0] = {{0.74f, -0.10f, -0.56f}, {0.3f, -1, 0.3f}, {0.3f, 0.9f, 0.2f}},
+        flat.arms[1] = {{0.82f, -0.12f, 0.20f}, {0.3f, -1, 0.2f}, {0.2f, 0.8f, 0.5f}};
+        flat.legs[0] = {{0.6f, 14.5f, 4.2f}, -78, 20, 0, 20},
+        flat.legs[1] = {{1.4f, 12.5f, 4.0f}, -74, 26, 0, 34};
+        Once(AvSeqKey(AV_SEQ_FALL, 'u'), 0.9f,
+             {{0, s}, {0.18f, reel}, {0.48f, sit}, {0.72f, flat}, {0.9f, flat}});
+        Stance breath = flat;
+        breath.chest.x -= 2, breath.head.z -= 6;
+        Loop(AvSeqKey(AV_SEQ_LIE, 'u'), 2.4f, {{0, flat}, {1.2f, breath}});
+        Stance roll = sit, knee = s;
+        roll.pelvis = {2, -8, -24}, roll.hips = {10, 16, 20}, roll.chest = {24, 0, 10},
+        roll.arms[0].hand = {0.3f, 0.3f, -0.8f};
+        knee.pelvis = {0, -2, -16}, knee.hips = {24, 0, 10}, knee.chest = {18, 0, 0}, knee.head = {-12, 0, 0},
+        knee.arms[0].hand = {0.1f, 0.5f, -0.7f}, knee.arms[1].hand = {0.1f, 0.55f, -0.6f};
+        knee.legs[0].pitch = 40, knee.legs[0].bend = 36;
+        Once(AvSeqKey(AV_SEQ_GET_UP, 'u'), 1.7f,
+             {{0, flat}, {0.45f, sit}, {0.8f, roll}, {1.15f, knee}, {1.7f, s}});
+
+        // Dying: the knees give way, then the body falls on its face
+        Stance hurt = s, knees = s, prone = s;
+        hurt.pelvis = {0, -1, -5}, hurt.hips = {14, 4, 10}, hurt.chest = {26, 0, 0}, hurt.head = {20, 0, 0};
+        hurt.arms[0] = {{-0.30f, 0.34f, -0.50f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}},
+        hurt.arms[1] = {{-0.22f, 0.34f, -0.56f}, {0.8f, -0.5f, -0.4f}, {-0.5f, 0.2f, 0.7f}};
+        knees.pelvis = {0, 5, -19.5f}, knees.hips = {6, 0, 4}, knees.chest = {20, 4, 0},
+        knees.head = {28, 0, 0};
+        knees.arms[0].hand = {0.10f, 0.10f, -0.92f}, knees.arms[1].hand = {0.12f, 0.04f, -0.92f};
+        for (LegStance & leg : knees.legs) leg = {{-1, -13.5f, 3.6f}, 92, 4, 30, 6};
+        prone.pelvis = {0, 15, -34.2f}, prone.hips = {88, 0, 0}, prone.chest = {0, 3, 0},
+        prone.head = {-4, 0, 62};
+        prone.arms[0] = {{0.50f, 0.03f, 0.76f}, {1, 0, 0.1f}, {-0.8f, 0, 0.6f}},
+        prone.arms[1] = {{0.42f, 0.03f, -0.84f}, {1, 0, 0.2f}, {0.8f, 0, 0.5f}};
+        prone.legs[0] = {{-0.8f, -27.4f, 0.6f}, 166, 10, 0, -10},
+        prone.legs[1] = {{0.6f, -27.0f, 0.6f}, 166, 18, 0, -6};
+        Once(AvSeqKey(AV_SEQ_DIE, 'u'), 1.9f,
+             {{0, s}, {0.35f, hurt}, {0.85f, knees}, {1.1f, knees}, {1.55f, prone}, {1.9f, prone}});
+    }
+
+    void Sitting() {
+        const Stance s = Relaxed(m_sex);
+        Stance       low = s, sit = s;
+        sit.pelvis = {0, -5, -33.2f}, sit.hips = {-12, 0, 0}, sit.chest = {16, 0, 0}, sit.head = {2, 0, 0};
+        sit.legs[0] = {{-6.4f, 9.0f, 1.4f}, 6, 62, 0, 62}, sit.legs[1] = {{-6.8f, 12.0f, 0.6f}, 6, 66, 0, 62};
+        sit.arms[0] = {{0.16f, 0.52f, -0.66f}, {0.9f, -0.6f, -0.2f}, {-0.7f, 0.6f, 0}},
+        sit.arms[1] = {{0.10f, 0.52f, -0.68f}, {0.9f, -0.6f, -0.2f}, {-0.7f, 0.6f, 0}};
+        low.pelvis = {0, -5, -18}, low.hips = {24, 0, 0}, low.chest = {18, 0, 0}, low.head = {-14, 0, 0};
+        low.legs[0].foot = {-1.5f, 1, 0}, low.legs[1].foot = {-1.5f, 3, 0},
+        low.arms[0].hand = {0.30f, 0.30f, -0.82f}, low.arms[1].hand = {0.30f, 0.35f, -0.82f};
+        Stance breath = sit;
+        breath.chest.x -= 2, breath.head.z = 5;
+        Loop(AvSeqKey(AV_SEQ_SIT, 'u'), 4, {{0, sit}, {2, breath}});
+        Once(AvSeqKey(AV_SEQ_SIT_DOWN, 'u'), 1.3f, {{0, s}, {0.55f, low}, {1.1f, sit}, {1.3f, sit}});
+        Once(AvSeqKey(AV_SEQ_STAND_UP, 'u'), 1.2f, {{0, sit}, {0.5f, low}, {1.2f, s}});
+        Stance stoop = low;
+        stoop.pelvis = {0, -3, -15}, stoop.hips = {38, 0, 6}, stoop.chest = {28, 0, 6},
+        stoop.head = {-10, 0, 0};
+        stoop.arms[0] = {{0.02f, 0.66f, -0.70f}, {0.8f, -0.7f, 0}, {-0.5f, 0.8f, 0.2f}},
+        stoop.legs[0].pitch = 26, stoop.legs[0].foot = {-1, -4, 0}, stoop.legs[0].bend = 24;
+        Once(AvSeqKey(AV_SEQ_STOOP, 'u'), 1.3f, {{0, s}, {0.5f, stoop}, {0.65f, stoop}, {1.3f, s}}).events = {
+            {AV_EVENT_EXECUTE, 0.55f}};
+    }
+
+    void Emotes() {
+        const Stance s = Relaxed(m_sex);
+        Stance       up = s, left = s, right = s;
+        // Waving
+        up.arms[0] = {{0.40f, 0.24f, 0.66f}, {1, -0.1f, -0.8f}, {-0.5f, -0.2f, 0.8f}}, up.chest.y -= 3,
+        up.head.y += 5;
+        left = right = up;
+        left.arms[0].hand.x = 0.22f, left.arms[0].thumb.x = -0.8f, right.arms[0].hand.x = 0.58f,
+        right.arms[0].thumb.x = 0;
+        Once(AV_SEQ_EMOTE_WAVE, 2.2f,
+             {{0, s},
+              {0.4f, up},
+              {0.62f, left},
+              {0.84f, right},
+              {1.06f, left},
+              {1.28f, right},
+              {1.5f, up},
+              {2.2f, s}});
+        // A bow
+        Stance bow = s;
+        bow.pelvis = {0, -2, -1.6f}, bow.hips = {26, 0, 0}, bow.chest = {28, 0, 0}, bow.head = {14, 0, 0},
+        bow.legs[0].foot.y -= 4, bow.legs[1].foot.y += 1;
+        bow.arms[0] = {{-0.36f, 0.42f, -0.42f}, {0.8f, -0.4f, -0.6f}, {-0.4f, 0, 0.9f}},
+        bow.arms[1].hand = {0.55f, -0.35f, -0.62f};
+        Once(AV_SEQ_EMOTE_BOW, 2.4f, {{0, s}, {0.8f, bow}, {1.5f, bow}, {2.4f, s}});
+        // Cheering, twice from the knees up
+        Stance crouch = s, leap = s;
+        crouch.pelvis.z = -5, crouch.chest.x = 12, crouch.arms[0].hand = {0.2f, 0.3f, -0.5f},
+        crouch.arms[1].hand = {0.2f, 0.3f, -0.5f};
+        leap.pelvis.z = 2.4f, leap.chest.x = -10, leap.head.x = -12;
+        for (ArmStance & arm : leap.arms) arm = {{0.28f, 0.14f, 0.92f}, {1, 0, 0}, {0, -0.5f, 0.8f}};
+        for (LegStance & leg : leap.legs) leg.pitch = 34, leg.bend = 30, leg.foot.z = 0.4f;
+        Once(AV_SEQ_EMOTE_CHEER, 2.2f,
+             {{0, s}, {0.3f, crouch}, {0.6f, leap}, {0.95f, crouch}, {1.25f, leap}, {1.5f, leap}, {2.2f, s}});
+        // A flourish, which each profession may show
+        Stance proud = s;
+        proud.arms[0] = {{0.44f, 0.36f, 0.60f}, {1, -0.2f, -0.4f}, {0, 0.2f, 1}},
+        proud.arms[1] = {{0.26f, -0.02f, -0.60f}, {1, -0.7f, 0}, {-0.3f, 0.9f, 0}}, proud.chest.x = -8,
+        proud.head.x = -4;
+        Once(AV_SEQ_EMOTE_PROFESSION, 2.4f,
+             {{0, s}, {0.3f, crouch}, {0.7f, proud}, {1.8f, proud}, {2.4f, s}});
+        // A dance: four beats to each side
+        std::vector<Key> steps;
+        for (u32 beat = 0; beat < 8; ++beat) {
+            const f32 side = beat < 4 ? 1.0f : -1.0f, off = beat % 2 ? 1.0f : 0.0f;
+            Stance    d = s;
+            d.pelvis = {side * (2.0f - 1.2f * off), 0, off != 0 ? -3.2f : -1},
+            d.hips = {0, side * 7 * (1 - 2 * off), side * 16},
+            d.chest = {4, -side * 9 * (1 - 2 * off), -side * 22}, d.head = {0, side * 5, side * 8};
+            const u32 lead = side > 0 ? 0 : 1;
+            d.legs[lead].foot = {0.8f, 1, 0}, d.legs[1 - lead].foot = {-2.4f, -1, off != 0 ? 0 : 2.4f},
+            d.legs[1 - lead].pitch = off != 0 ? 0 : 24.0f;
+            d.arms[lead] = {{0.42f, 0.34f, off != 0 ? 0.06f : 0.52f}, {1, -0.4f, -0.5f}, {-0.3f, 0.2f, 0.9f}};
+            d.arms[1 - lead] = {
+                {0.26f, 0.42f, off != 0 ? -0.20f : -0.46f}, {1, -0.6f, -0.4f}, {-0.4f, 0.5f, 0.7f}};
+            steps.push_back({static_cast<f32>(beat) * 0.45f, d});
+        }
+        Loop(AV_SEQ_EMOTE_DANCE, 3.6f, steps);
+        // Lips: the jaw alone
+        Stance open = s;
+        open.jaw = 13;
+        Loop(AV_SEQ_LIPS, 0.6f, {{0, s}, {0.15f, open}, {0.3f, s}, {0.45f, open}}).bones = 1u << BONE_JAW;
+    }
+
+private:
+    Sex                   m_sex;
+    std::vector<Motion> & m_motions;
+};
+
+}  // namespace
+
+std::vector<Motion> PeopleMotions(Sex sex) {
+    std::vector<Motion> motions;
+    Maker               maker(sex, &motions);
+    maker.Standing();
+    for (const char letter : {'u', 'w', 'h', 'b', 'c', 'a'}) maker.Fighting(letter);
+    maker.Gaits(), maker.Casting(), maker.Falling(), maker.Sitting(), maker.Emotes();
+    return motions;
+}

@@ -1,0 +1,8 @@
+// clips.h - all that people do.
+#pragma once
+#include "sandbox/content/people/stance.h"
+
+std::vector<Motion> PeopleMotions(Sex sex);
+
+// Units a second at which the feet of a gait stand still on the ground.
+constexpr f32 SPEED_WALK = 80, SPEED_RUN = 235, SPEED_BACK = 165, SPEED_SIDE = 180;

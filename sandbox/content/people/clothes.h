@@ -1,0 +1,28 @@
+// clothes.h - what people wear: five pieces an outfit, each made on the body that wears it.
+//
+// What can be dyed is painted in the second layer, in red: a turn of its hue by so many degrees gives the colour
+// at that place of the colour wheel.
+#pragma once
+#include "sandbox/content/people/body.h"
+
+enum Outfit : u8 {
+    BARE,
+    LEATHER,
+    PLATE,
+    ROBE,
+    OUTFITS
+};
+enum Piece : u8 {
+    TORSO,
+    LEGS,
+    FEET,
+    HANDS,
+    HEADGEAR,
+    PIECES
+};
+
+constexpr bool ClothesAreSkin(Outfit outfit, Piece piece) {
+    return outfit == BARE || (outfit == ROBE && piece == HANDS);
+}
+
+Skin ClothesMake(Sex sex, Outfit outfit, Piece piece);

@@ -1,0 +1,177 @@
+#include "sandbox/content/people/face.h"
+#include <algorithm>
+
+// A head is measured from the chin; a man's is 9.6 high.
+struct HeadFrame {
+    Coord3f chin;
+    f32     scale;
+
+    explicit HeadFrame(Sex sex)
+        : chin(At(0, 0, sex == MALE ? 62.4f : 60.1f)), scale(sex == MALE ? 1 : 0.95f) {}
+    Coord3f Place(f32 x, f32 y, f32 h) const { return chin + At(x, y, h) * scale; }
+    Coord3f Local(const Coord3f & p) const {  // x to the side, y forward, z up
+        const Coord3f q = (p - chin) * (1 / scale);
+        return {q.x, q.y, -q.z};
+    }
+};
+
+constexpr f32 EYE_X = 1.34f, EYE_Y = 2.42f, EYE_H = 4.8f, EYE_RADIUS = 0.8f;
+
+void FaceAdd(Solid * solid, Sex sex, const Face & f) {
+    const HeadFrame head(sex);
+    const f32       s = head.scale, soft = sex == MALE ? 0 : 1;
+    const auto      p = [&](f32 x, f32 y, f32 h) { return head.Place(x, y, h); };
+    const auto      egg = [&](f32 x, f32 y, f32 h, f32 rx, f32 ry, f32 rz, const Coord3f & turn = {}) {
+        return FormEgg(p(x, y, h), Coord3f{rx, ry, rz} * s, turn);
+    };
+    const auto cone = [&](const Coord3f & a, const Coord3f & b, f32 ra, f32 rb) {
+        return FormCone(a, b, ra * s, rb * s);
+    };
+    const auto section = [&](f32 h, f32 side, f32 front, f32 back, f32 corner) {
+        return Section{h * s, side * s, front * s, back * s, 0, corner};
+    };
+    solid->Add(egg(0, -0.55f, 5.6f, 3.1f, 4.1f, 4.0f), 0.5f, BONE_HEAD);  // skull
+    const f32 jaw = f.jaw * (1 - 0.08f * soft);
+    solid->Add(
+        FormLoft(head.chin, p(0, 0, 9), VEC_FRONT,
+                 {section(0.75f, 1.15f * jaw, 3.1f, 0.6f, 2.1f), section(1.6f, 1.95f * jaw, 3.5f, 1.2f, 2),
+                  section(2.9f, 2.5f * jaw, 3.65f, 2.0f, 2), section(4.2f, 2.75f, 3.6f, 2.0f, 2.1f),
+                  section(6.0f, 2.75f, 3.5f, 2.0f, 2.2f), section(7.4f, 2.2f, 2.7f, 1.8f, 2.1f)},
+                 0.5f),
+        0.8f, BONE_HEAD);
+    AddBoth(solid, cone(p(2.45f * jaw, -0.1f, 3.1f), p(1.2f * jaw, 2.3f, 0.95f), 0.5f, 0.55f), 0.9f,
+            BONE_HEAD);
+    solid->Add(egg(0, 2.9f + f.chin, 0.8f, 0.95f - 0.15f * soft, 0.72f, 0.7f), 0.6f, BONE_HEAD);
+    solid->Guide(FormBoth(cone(p(-1.6f, 1.6f, 0.9f), p(1.6f, 1.6f, 0.9f), 2.2f, 2.2f),
+                          FormSlab(50, -head.chin.z + 1.85f * s)),
+                 BONE_JAW);
+    AddBoth(solid, egg(1.95f, 2.2f, 3.75f, 0.75f + f.cheek, 0.8f, 0.6f, {0, -0.4f, 0}), 0.9f, BONE_HEAD);
+    // Brow, sockets, eyes
+    const f32 brow = f.brow * (1 - 0.45f * soft);
+    AddBoth(solid, cone(p(0.7f, 3.3f, 5.7f), p(2.1f, 2.55f, 5.85f), 0.36f * brow, 0.28f * brow), 0.7f,
+            BONE_HEAD);
+    for (const f32 side : {1.0f, -1.0f}) solid->Cut(egg(side * 1.35f, 3.95f, 4.8f, 1.0f, 0.75f, 0.55f), 0.7f);
+    AddBoth(solid, FormBall(p(EYE_X, EYE_Y, EYE_H), EYE_RADIUS * f.eyes * s), 0.1f, BONE_HEAD);
+    // Nose and mouth
+    const f32 nose = f.nose * (1 - 0.14f * soft);
+    solid->Add(cone(p(0, 3.35f, 5.3f), p(0, 4.2f, 3.35f + f.noseTip), 0.3f * nose, 0.42f * nose), 0.55f,
+               BONE_HEAD);
+    AddBoth(solid, FormBall(p(0.42f * nose, 3.85f, 3.12f + f.noseTip * 0.6f), 0.3f * nose * s), 0.3f,
+            BONE_HEAD);
+    const f32 lips = f.lips * (1 + 0.25f * soft);
+    solid->Add(egg(0, 3.42f, 2.16f, 0.95f, 0.42f, 0.22f * lips), 0.3f, BONE_HEAD);
+    solid->Add(egg(0, 3.36f, 1.70f, 0.78f, 0.42f, 0.25f * lips), 0.22f, BONE_HEAD);
+    AddBoth(solid, egg(2.95f, -0.15f, 4.35f, 0.26f, 0.75f, 1.15f, {0.2f, 0.2f, 0.4f}), 0.25f, BONE_HEAD);
+}
+
+Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
+    const Coord3f p = HeadFrame(sex).Local(spot.at);
+    const f32     x = std::fabs(p.x), light = (0.5f + 0.5f * spot.open) * spot.relief;
+    f32           skin = 0.86f * light;
+    Paint         over = {0, 0, 0, 0};
+    const auto    lay = [&](const Paint & color, f32 share) {
+        share = Clamp(share);
+        const f32 all = share + over.a * (1 - share);
+        if (all <= 0) return;
+        over = {(color.r * share + over.r * over.a * (1 - share)) / all,
+                (color.g * share + over.g * over.a * (1 - share)) / all,
+                (color.b * share + over.b * over.a * (1 - share)) / all, all};
+    };
+    if (p.y > 1) {
+        // Blood under the skin: cheeks, nose, lids
+        lay({0.62f, 0.25f, 0.2f}, 0.16f * Smooth(1.3f, 0.2f, std::hypot(x - 1.9f, p.z - 3.2f)));
+        lay({0.62f, 0.25f, 0.2f}, 0.12f * Smooth(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
+        // Lips, the line between them, the corners
+        const f32 soft = sex == MALE ? 0 : 1, middle = 1.94f + 0.05f * x * x;
+        const f32 upper = (0.34f - 0.1f * x - 0.05f * Smooth(0.25f, 0, x)) * f.lips,
+                  lower = (0.42f - 0.28f * x * x) * f.lips;
+        const f32 wide = Smooth(1.05f, 0.8f, x);
+        const f32 lip = p.z > middle ? Smooth(upper + 0.08f, upper - 0.05f, p.z - middle)
+                                     : Smooth(lower + 0.08f, lower - 0.05f, middle - p.z);
+        lay(Mix(Paint{0.58f, 0.30f, 0.26f}, Paint{0.66f, 0.24f, 0.25f}, soft) * light,
+            wide * lip * (0.5f + 0.35f * soft));
+        lay({0.16f, 0.06f, 0.05f},
+            0.9f * Smooth(1.1f, 0.95f, x) * Smooth(0.10f, 0.03f, std::fabs(p.z - middle)));
+        // Beard
+        if (f.beard > 0) {
+            const f32 edge = 2.65f + 0.5f * Smooth(1.6f, 2.8f, x) * 3,
+                      chin = Smooth(edge + 0.35f, edge - 0.35f, p.z);
+            const f32 free = Smooth(0.55f, 0.8f, std::hypot((p.z - middle + 0.1f) * 1.7f, x * 0.75f));
+            lay(Paint{0.16f, 0.11f, 0.08f} * light, f.beard * chin * free);
+        }
+        // Eyes: the opening is an almond between the lids
+        const f32 ex = x - EYE_X, ez = p.z - EYE_H, along = ex / (0.82f * f.eyes);
+        const f32 open = Clamp(1 - along * along), tilt = 0.06f * ex;
+        const f32 top = tilt + 0.36f * f.eyes * std::pow(open, 0.6f),
+                  bottom = tilt - 0.24f * f.eyes * std::pow(open, 0.8f);
+        const f32 in =
+            std::fabs(along) < 1 ? Smooth(-0.04f, 0.04f, top - ez) * Smooth(-0.04f, 0.04f, ez - bottom) : 0;
+        if (std::fabs(along) < 1.25f && std::fabs(ez) < 1) {
+            const f32 lid = std::fabs(along) < 1 ? std::fabs(ez - top - 0.02f)
+                                                 : std::hypot(std::fabs(ex) - 0.82f * f.eyes, ez - tilt);
+            if (in > 0) {
+                const f32 r = std::hypot(ex - 0.02f, ez - 0.05f),
+                          ball = 0.42f + 0.5f * Smooth(top, top - 0.35f, ez);
+                Paint eye = Mix(Paint{0.88f, 0.86f, 0.83f}, Paint{0.7f, 0.5f, 0.46f},
+                                0.35f * Smooth(0.5f, 1, std::fabs(along))) *
+                            ball;
+                eye = Mix(eye, f.iris * (0.55f + 0.9f * Smooth(0.1f, 0.3f, r) * Smooth(0.2f, -0.25f, ez)),
+                          Smooth(0.35f, 0.30f, r));
+                eye = Mix(eye, {0.10f, 0.10f, 0.12f}, Smooth(0.05f, 0.02f, std::fabs(r - 0.32f)) * 0.7f);
+                eye = Mix(eye, {0.02f, 0.02f, 0.03f}, Smooth(0.17f, 0.13f, r));
+                eye = Mix(eye, {1, 1, 1}, Smooth(0.09f, 0.05f, std::hypot(ex + 0.1f, ez - 0.16f)));
+                lay(eye, in);
+            }
+            lay({0.07f, 0.05f, 0.04f}, (0.75f + 0.25f * soft) * Smooth(0.07f + 0.03f * soft, 0.02f, lid));
+            lay({0.35f, 0.18f, 0.14f},
+                0.35f * Smooth(0.06f, 0.01f, std::fabs(ez - bottom)) * (std::fabs(along) < 1 ? 1.0f : 0.0f));
+            skin *= 1 - 0.25f * Smooth(0.07f, 0.02f, std::fabs(ez - top - 0.26f)) *
+                            Smooth(1.2f, 0.9f, std::fabs(along));
+        }
+        // Brows
+        const f32 t = Clamp((x - 0.55f) / 1.75f),
+                  arch = 5.62f + 0.32f * std::sin(t * 2.3f) - 0.16f * t + 0.1f * soft;
+        const f32 thick = (0.20f - 0.13f * t) * f.browWidth * (1 - 0.35f * soft);
+        if (x > 0.45f && x < 2.4f) {
+            const f32 hairs = 0.8f + 0.2f * std::sin(x * 34 + p.z * 20);
+            lay({0.13f, 0.09f, 0.07f}, 0.92f * hairs *
+                                           Smooth(thick + 0.07f, thick - 0.06f, std::fabs(p.z - arch)) *
+                                           Smooth(0.45f, 0.6f, x) * Smooth(2.4f, 2.2f, x));
+        }
+        // Nostrils
+        lay({0.14f, 0.06f, 0.05f},
+            0.8f *
+                Smooth(0.14f, 0.05f, std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - f.noseTip * 0.5f) * 1.4f)) *
+                (p.y > 3.5f ? 1 : 0));
+    }
+    return {{skin, skin, skin}, over};
+}
+
+static const Face LOOKS[SEXES][FACES] = {
+    {{},
+     {1.08f, 0.05f, 0.1f, 1.12f, -0.05f, 1.25f, 0.95f, 0.85f, 1.4f, {0.32f, 0.22f, 0.12f}, 0.75f},
+     {0.94f, -0.05f, 0, 0.92f, 0.12f, 0.85f, 1.06f, 1.05f, 0.9f, {0.30f, 0.42f, 0.28f}},
+     {1.04f, 0.1f, -0.05f, 1.05f, -0.1f, 1.1f, 0.92f, 0.9f, 1.2f, {0.25f, 0.18f, 0.12f}, 0.4f},
+     {1.0f, 0, 0.15f, 1.15f, 0, 1.0f, 1.0f, 1.3f, 1.1f, {0.20f, 0.14f, 0.09f}}},
+    {{.iris = {0.25f, 0.45f, 0.3f}},
+     {0.95f, -0.05f, 0.05f, 0.92f, 0.12f, 0.9f, 1.1f, 1.1f, 0.85f, {0.34f, 0.24f, 0.14f}},
+     {1.05f, 0, 0.1f, 1.05f, 0, 1.2f, 1.0f, 0.95f, 1.15f, {0.32f, 0.45f, 0.6f}},
+     {0.98f, 0.05f, -0.05f, 1.0f, 0.05f, 1.0f, 1.05f, 1.3f, 1.0f, {0.20f, 0.14f, 0.09f}},
+     {0.92f, -0.08f, 0, 0.88f, 0.15f, 0.8f, 1.14f, 1.0f, 0.8f, {0.42f, 0.38f, 0.55f}}}};
+
+Skin FaceMake(Sex sex, u32 face) {
+    const Face & look = LOOKS[sex][face];
+    Solid        solid = BodySolid(sex);
+    FaceAdd(&solid, sex, look);
+    const f32  neck = sex == MALE ? 59.8f : 57.8f;  // a collar hides the end
+    const auto weight = [](const Coord3f & p) { return p.y > 2 ? 2.5f : 1.0f; };
+    Surface    surface =
+        SurfaceMake(solid, {{-1, -9, -74}, {8, 8, -neck + 1}}, 0.22f, {{{-1, 0, 0}, 0}, {{0, 0, 1}, neck}});
+    SurfaceThin(&surface, 330, weight);
+    SkinPlan plan = {};
+    plan.solid = plan.body = &solid;
+    plan.mirrorBones = BONE_TWINS;
+    plan.detail = weight;
+    plan.paint = [&](const Spot & spot) { return FacePaint(sex, look, spot); };
+    return SkinMake(surface, plan);
+}

@@ -1,0 +1,24 @@
+// face.h - heads: what makes one somebody's, and how it is painted.
+#pragma once
+#include "sandbox/content/people/body.h"
+
+struct Face {  // factors and offsets around an even face
+    f32   jaw = 1;
+    f32   chin = 0;
+    f32   cheek = 0;
+    f32   nose = 1;
+    f32   noseTip = 0;  // up
+    f32   brow = 1;
+    f32   eyes = 1;
+    f32   lips = 1;
+    f32   browWidth = 1;
+    Paint iris = {0.30f, 0.42f, 0.55f};
+    f32   beard = 0;  // 0 shaven, 1 full
+};
+
+constexpr u32 FACES = 5;  // of each sex
+
+Skin FaceMake(Sex sex, u32 face);
+
+void FaceAdd(Solid * solid, Sex sex, const Face & face);
+Coat FacePaint(Sex sex, const Face & face, const Spot & spot);  // the skin is grey, the rest in colour

@@ -1,0 +1,18 @@
+// files.h - the files that people are made of.
+//
+// A body has the bones, all movements and the attach points, and nothing to be seen. Its face, hair and five pieces
+// of clothes or bare skin are put on by ModelSetSkin, each into a slot of its own; all take the colours
+// {skin, hair}. Weapons and shields are models of their own that belong into the hands.
+#pragma once
+#include "sandbox/content/people/clothes.h"
+
+constexpr u32 FILE_PEOPLE = 3000000;
+
+constexpr u32 FaceFile(Sex sex, u32 face) { return FILE_PEOPLE + 1000 + sex * 500 + face * 10; }
+constexpr u32 HairFile(Sex sex, u32 style) { return FILE_PEOPLE + 2000 + sex * 500 + style * 10; }
+constexpr u32 ClothesFile(Sex sex, Outfit outfit, Piece piece) {
+    return FILE_PEOPLE + 3000 + sex * 500 + outfit * 100 + piece * 10;
+}
+constexpr u32 CapeFile(Sex sex) { return FILE_PEOPLE + 4000 + sex * 10; }
+constexpr u32 WeaponFile(u32 itemType) { return FILE_PEOPLE + 5000 + itemType * 10; }
+constexpr u32 BodyFile(Sex sex) { return FILE_PEOPLE + sex * 10; }

@@ -1,0 +1,48 @@
+// rig.h - the bones that all people share, and how tall they stand.
+//
+// Bones lie as the body was modelled: upright, the arms half lowered. A pose turns each of them from there.
+#pragma once
+#include "sandbox/builder/model/vec.h"
+
+enum Bone : u8 {
+    BONE_ROOT,  // on the ground, between the feet
+    BONE_PELVIS,
+    BONE_SPINE,
+    BONE_CHEST,
+    BONE_NECK,
+    BONE_HEAD,
+    BONE_JAW,
+    BONE_CAPE,
+    BONE_COLLAR_R,  // the limbs of the right side, then those of the left one in the same order
+    BONE_ARM_R,
+    BONE_FOREARM_R,
+    BONE_HAND_R,
+    BONE_THIGH_R,
+    BONE_SHIN_R,
+    BONE_FOOT_R,
+    BONE_TOES_R,
+    BONE_COLLAR_L,
+    BONE_ARM_L,
+    BONE_FOREARM_L,
+    BONE_HAND_L,
+    BONE_THIGH_L,
+    BONE_SHIN_L,
+    BONE_FOOT_L,
+    BONE_TOES_L,
+    BONES,
+};
+constexpr u8 BONES_OF_SIDE = BONE_COLLAR_L - BONE_COLLAR_R;
+
+extern const u8 BONE_PARENTS[BONES];
+extern const u8 BONE_TWINS[32];  // the same bone of the other side
+
+enum Sex : u8 {
+    MALE,
+    FEMALE,
+    SEXES
+};
+
+struct Rig {
+    Coord3f at[BONES];
+};
+extern const Rig RIGS[SEXES];

@@ -1,0 +1,300 @@
+#include "sandbox/content/people/weapons.h"
+#include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/modelfile.h"
+#include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/people/files.h"
+
+namespace {
+
+// A weapon lies along y, its grip at 0; its edge looks along z, where the knuckles are, and it is alike on both
+// sides of x. What is held is turned into the hand at the end.
+struct Weapon {
+    Solid   solid;
+    f32     length[2];  // from where to where it reaches along y
+    f32     width = 4;
+    f32     cell = 0.22f;
+    u32     triangles = 130;
+    Painter paint;
+    u32     attachKey = AV_ATTACH_HAND_RIGHT;
+    f32     edge[2] = {};  // what leaves a streak behind
+    Finish  finish = FINISH_PLAIN;
+};
+
+constexpr Coord3f Y(f32 y, f32 z = 0, f32 x = 0) { return {x, y, z}; }
+
+Paint Grip(const Spot & s) {  // wound with a strap
+    const f32 turn = s.at.y * 1.6f + std::atan2(s.at.x, s.at.z) / 6.283f;
+    return Leather(s, DARK_HIDE) *
+           (0.75f + 0.5f * Smooth(0.1f, 0.5f, std::fabs(turn - std::floor(turn) - 0.5f) * 2));
+}
+
+Weapon Sword() {
+    Weapon w = {{}, {-4, 28}};
+    w.solid.Add(FormLoft(Y(2.2f), Y(27.5f), {0, 0, 1},
+                         {{0, 0.26f, 1.15f, 1.15f, 0, 1.35f},
+                          {18, 0.22f, 0.95f, 0.95f, 0, 1.35f},
+                          {23.5f, 0.16f, 0.7f, 0.7f, 0, 1.35f},
+                          {25.2f, 0.05f, 0.08f, 0.08f, 0, 1.35f}},
+                         0.1f));
+    w.solid.Add(FormBox(Y(2.1f), {0.45f, 0.4f, 2.9f}, 0.25f));
+    for (const f32 z : {2.9f, -2.9f}) w.solid.Add(FormBall(Y(2.2f, z), 0.55f), 0.2f);
+    w.solid.Add(FormCone(Y(2), Y(-2.6f), 0.5f, 0.42f));
+    w.solid.Add(FormBall(Y(-3.2f), 0.8f), 0.1f);
+    w.paint = [](const Spot & s) {
+        const f32 y = s.at.y;
+        if (y > 2.6f) return Coat{Metal(s, STEEL * (1.12f - 0.3f * Smooth(0.3f, 0.15f, std::fabs(s.at.z))))};
+        return Coat{y < 1.6f && y > -2.5f ? Grip(s) : Metal(s, GOLD)};
+    };
+    w.edge[0] = 6, w.edge[1] = 27;
+    return w;
+}
+
+Weapon Axe() {
+    Weapon w = {{}, {-7, 21}};
+    w.width = 7;
+    w.solid.Add(FormCone(Y(-6), Y(19.5f), 0.5f, 0.6f));
+    w.solid.Add(
+        FormBoth(FormEgg(Y(16.5f, 2.2f), {0.85f, 4.6f, 5.2f}),
+                 FormBoth(FormPlane(Y(0, 0.1f), {0, 0, -1}), FormEgg(Y(16.2f, -3.8f), {9, 7.6f, 9.8f}))));
+    w.solid.Cut(FormEgg(Y(10.4f, 3.2f), {4, 3.0f, 2.9f}), 0.2f);
+    w.solid.Add(FormBox(Y(16.6f, -1.2f), {0.6f, 1.2f, 1.5f}, 0.3f));
+    w.paint = [](const Spot & s) {
+        if (std::fabs(s.at.z) > 0.75f)
+            return Coat{Metal(s, Mix(STEEL * 0.8f, STEEL * 1.25f, Smooth(4.2f, 5, s.at.z)))};
+        return Coat{s.at.y < 3 && s.at.y > -3 ? Grip(s) : Wood(s, WOOD, VEC_FRONT)};
+    };
+    w.edge[0] = 12, w.edge[1] = 21;
+    return w;
+}
+
+Weapon Hammer() {
+    Weapon w = {{}, {-10, 29}};
+    w.width = 6, w.cell = 0.28f;
+    w.solid.Add(FormCone(Y(-9), Y(26), 0.6f, 0.62f));
+    w.solid.Add(FormBox(Y(24), {2.3f, 2.4f, 4.6f}, 0.5f));
+    w.solid.Cut(FormRing(Y(24, 2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
+    w.solid.Cut(FormRing(Y(24, -2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
+    w.solid.Add(FormCone(Y(26), Y(28.4f), 0.8f, 0.15f), 0.2f);
+    w.solid.Add(FormBall(Y(-9.2f), 0.95f), 0.1f);
+    w.paint = [](const Spot & s) {
+        const f32 y = s.at.y;
+        if (y > 20.8f)
+            return Coat{Mix(Metal(s, STEEL * 0.85f), Metal(s, GOLD), Band(std::fabs(s.at.z), 1.9f, 2.9f))};
+        return Coat{y < -8.3f                                ? Metal(s, GOLD)
+                    : (y > -3 && y < 3) || (y > 7 && y < 12) ? Grip(s)
+                                                             : Wood(s, WOOD * 0.8f, VEC_FRONT)};
+    };
+    w.edge[0] = 20, w.edge[1] = 28;
+    return w;
+}
+
+Weapon Bow() {  // the tips lean towards the archer, -z; the string runs between them
+    Weapon w = {{}, {-25, 25}};
+    w.width = 9, w.cell = 0.3f, w.triangles = 190, w.attachKey = AV_ATTACH_HAND_LEFT;
+    const Coord3f limb[6] = {Y(0, 0),      Y(4, 0.4f),      Y(11, -0.3f),
+                             Y(18, -2.8f), Y(22.2f, -5.6f), Y(24.2f, -5.4f)};
+    for (const f32 side : {1.0f, -1.0f})
+        for (u32 i = 0; i < 5; ++i) {
+            const Coord3f a = {0, limb[i].y * side, limb[i].z}, b = {0, limb[i + 1].y * side, limb[i + 1].z};
+            const f32     k = static_cast<f32>(i);
+            w.solid.Add(FormCone(a, b, 0.78f - 0.1f * k, 0.68f - 0.1f * k), 0.2f);
+        }
+    w.solid.Add(FormCone(Y(-22.4f, -5.7f), Y(22.4f, -5.7f), 0.13f, 0.13f));
+    w.paint = [](const Spot & s) {
+        const f32 y = std::fabs(s.at.y);
+        if (s.at.z < -5.3f && y < 21.5f) return Coat{LINEN * 0.9f};
+        const f32 band = std::max(Band(y, 3, 3.6f), Band(y, 17.2f, 17.8f));
+        return Coat{y < 3 ? Grip(s)
+                          : Mix(Wood(s, Mix(WOOD, HIDE, 0.4f) * 1.15f, VEC_FRONT), Metal(s, GOLD), band)};
+    };
+    return w;
+}
+
+Weapon Staff() {
+    Weapon w = {{}, {-32, 33}};
+    w.width = 5, w.cell = 0.34f, w.triangles = 200, w.finish = FINISH_GLOWING;
+    w.solid.Add(FormCone(Y(-31), Y(25), 0.55f, 0.8f));
+    w.solid.Add(FormBall(Y(29.2f), 1.7f));
+    for (const f32 z : {1.0f, -1.0f}) {
+        w.solid.Add(FormCone(Y(24.5f), Y(28.2f, 2.5f * z), 0.7f, 0.45f), 0.3f);
+        w.solid.Add(FormCone(Y(28.2f, 2.5f * z), Y(32.4f, 1.2f * z), 0.45f, 0.15f), 0.3f);
+    }
+    w.solid.Swell([](const Coord3f & p) {
+        return 0.12f * std::sin(p.y * 0.9f + std::atan2(p.x, p.z)) * Smooth(24, 20, p.y);
+    });
+    w.paint = [](const Spot & s) {
+        const bool isStone = Length(s.at - Y(29.2f)) < 1.78f;
+        const f32  shine = 0.35f + 0.65f * Smooth(-0.3f, 0.9f, s.normal.z * 0.5f + s.normal.y * 0.6f);
+        if (isStone)
+            return Coat{Paint{0.15f, 0.35f, 0.5f} * shine, {0.10f * shine, 0.42f * shine, 0.62f * shine}};
+        return Coat{std::fabs(s.at.y) < 3 ? Grip(s)
+                    : s.at.y > 23.4f      ? Metal(s, GOLD)
+                                          : Wood(s, WOOD * 0.9f, VEC_FRONT),
+                    {0, 0, 0}};
+    };
+    return w;
+}
+
+Weapon Wand() {
+    Weapon w = {{}, {-3, 15}};
+    w.width = 3, w.cell = 0.16f, w.triangles = 90, w.finish = FINISH_GLOWING;
+    w.solid.Add(FormCone(Y(-2.4f), Y(12), 0.5f, 0.26f));
+    w.solid.Add(FormEgg(Y(13), {0.65f, 1.5f, 0.65f}), 0.1f);
+    w.solid.Add(FormRing(Y(2.3f), VEC_FRONT, 0.55f, 0.25f), 0.1f);
+    w.paint = [](const Spot & s) {
+        if (s.at.y > 11.7f) return Coat{{0.5f, 0.25f, 0.1f}, {0.55f, 0.28f, 0.08f}};
+        return Coat{s.at.y < 2      ? Grip(s)
+                    : s.at.y < 2.7f ? Metal(s, GOLD)
+                                    : Wood(s, DARK_HIDE * 1.6f, VEC_FRONT),
+                    {0, 0, 0}};
+    };
+    return w;
+}
+
+Weapon Dagger() {
+    Weapon w = {{}, {-3, 13}};
+    w.width = 3, w.cell = 0.16f, w.triangles = 100;
+    w.solid.Add(FormLoft(Y(1.6f), Y(12), {0, 0, 1},
+                         {{0, 0.2f, 0.85f, 0.7f, 0, 1.3f},
+                          {6, 0.17f, 0.85f, 0.6f, 0.1f, 1.3f},
+                          {10.2f, 0.04f, 0.06f, 0.06f, 0.4f, 1.3f}},
+                         0.1f));
+    w.solid.Add(FormBox(Y(1.6f), {0.38f, 0.3f, 1.5f}, 0.2f));
+    w.solid.Add(FormCone(Y(1.5f), Y(-2.2f), 0.42f, 0.45f));
+    w.paint = [](const Spot & s) {
+        return Coat{s.at.y > 2 ? Metal(s, STEEL * 1.1f) : s.at.y > 1.2f ? Metal(s, GOLD) : Grip(s)};
+    };
+    w.edge[0] = 2, w.edge[1] = 12;
+    return w;
+}
+
+Weapon Scythe() {
+    Weapon w = {{}, {-24, 30}};
+    w.width = 22, w.cell = 0.36f, w.triangles = 220;
+    w.solid.Add(FormCone(Y(-23), Y(28), 0.55f, 0.65f));
+    for (u32 i = 0; i < 6; ++i) {
+        const f32 k = static_cast<f32>(i), t0 = k / 6, t1 = (k + 1) / 6;
+        w.solid.Add(FormBoth(FormCone(Y(27.5f - 8 * t0 * t0, 19 * t0), Y(27.5f - 8 * t1 * t1, 19 * t1),
+                                      1.7f - 1.3f * t0, 1.7f - 1.3f * t1),
+                             FormBox(Y(22, 10), {0.24f, 12, 14}, 0.1f)),
+                    0.05f);
+    }
+    w.paint = [](const Spot & s) {
+        if (s.at.z > 0.95f) return Coat{Metal(s, STEEL)};
+        return Coat{std::fabs(s.at.y) < 3 ? Grip(s) : Wood(s, WOOD * 0.85f, VEC_FRONT)};
+    };
+    w.edge[0] = 18, w.edge[1] = 29;
+    return w;
+}
+
+Weapon Spear() {
+    Weapon w = {{}, {-27, 36}};
+    w.width = 3, w.cell = 0.28f, w.triangles = 150;
+    w.solid.Add(FormCone(Y(-26), Y(27), 0.5f, 0.52f));
+    w.solid.Add(FormLoft(Y(26), Y(35), {0, 0, 1},
+                         {{0, 0.5f, 0.6f, 0.6f, 0, 1.4f},
+                          {2.2f, 0.36f, 1.5f, 1.5f, 0, 1.3f},
+                          {8.8f, 0.05f, 0.06f, 0.06f, 0, 1.3f}},
+                         0.1f));
+    w.paint = [](const Spot & s) {
+        const f32 tassel = Band(s.at.y, 24.2f, 26.2f);
+        Paint     over = Cloth(s, DYE);
+        over.a = tassel;
+        return Coat{s.at.y > 26.2f             ? Metal(s, STEEL * 1.1f)
+                    : std::fabs(s.at.y) < 3.5f ? Grip(s)
+                                               : Wood(s, WOOD, VEC_FRONT),
+                    over};
+    };
+    w.edge[0] = 24, w.edge[1] = 34, w.finish = FINISH_DYED;
+    return w;
+}
+
+Weapon Shield() {  // its face looks along y
+    Weapon w = {{}, {-2, 4}};
+    w.width = 13, w.cell = 0.42f, w.triangles = 190, w.attachKey = AV_ATTACH_SHIELD, w.finish = FINISH_DYED;
+    const Form round = FormEgg(Y(-11), {17, 13.6f, 17});
+    w.solid.Add(FormBoth(FormShell(round, 0.7f),
+                         FormBoth(FormEgg(Y(0, -1.5f), {9.6f, 30, 10.5f}), FormPlane(Y(-1.5f), {0, -1, 0}))));
+    w.solid.Add(FormEgg(Y(2.6f, -1), {2.4f, 1.5f, 2.4f}), 0.2f);
+    w.paint = [](const Spot & s) {
+        const f32 x = std::fabs(s.at.x), z = s.at.z + 1.5f, far = std::hypot(x / 9.6f, z / 10.5f),
+                  boss = Smooth(2.6f, 2.4f, std::hypot(x, s.at.z + 1));
+        if (s.normal.y < 0) return Coat{Wood(s, WOOD, {0, 0, 1})};
+        const f32 rim = Smooth(0.84f, 0.86f, far),
+                  cross = std::max(Smooth(0.9f, 0.75f, x), Smooth(0.9f, 0.75f, std::fabs(z))) * (1 - rim);
+        Paint over = Cloth(s, DYE);
+        over.a = 1 - std::max({rim, boss, cross});
+        return Coat{Mix(Metal(s, STEEL), Metal(s, GOLD), std::max(cross, boss)), over};
+    };
+    return w;
+}
+
+Weapon Bundle() {
+    Weapon w = {{}, {-5, 6}};
+    w.width = 6, w.cell = 0.4f, w.triangles = 130;
+    w.solid.Add(FormEgg(Y(1, 0.4f), {4.6f, 3.6f, 4.4f}));
+    w.solid.Add(FormCone(Y(3.4f), Y(6), 0.9f, 1.7f), 0.5f);
+    w.solid.Swell([](const Coord3f & p) { return 0.35f * Noise(p * 0.7f); });
+    w.paint = [](const Spot & s) {
+        return Coat{Mix(Cloth(s, LINEN * 0.8f), Leather(s, DARK_HIDE), Band(s.at.y, 3.6f, 4.3f))};
+    };
+    return w;
+}
+
+constexpr struct {
+    u32 itemType;
+    Weapon (*make)();
+} WEAPONS[] = {{2, Axe},    {5, Bow},    {6, Bundle},  {15, Hammer}, {22, Wand}, {24, Shield},
+               {26, Staff}, {27, Sword}, {32, Dagger}, {35, Scythe}, {36, Spear}};
+
+Skin Made(const Weapon & w) {
+    const SurfaceBox box = {{-1, w.length[0] - 1, -w.width - 1},
+                            {w.attachKey == AV_ATTACH_SHIELD ? 11
+                             : w.cell > 0.26f                ? 6.0f
+                                                             : 3.0f,
+                             w.length[1] + 1, w.width + 1}};
+    Surface          surface = SurfaceMake(w.solid, box, w.cell, {{{-1, 0, 0}, 0}});
+    SurfaceThin(&surface, w.triangles, [](const Coord3f &) { return 1.0f; });
+    SkinPlan plan = {};
+    plan.solid = &w.solid, plan.width = 128, plan.height = 128, plan.paint = w.paint, plan.smooth = 0.12f,
+    plan.shadow = 1;
+    return SkinMake(surface, plan);
+}
+
+// From where a weapon was made into the hand: its edge looks along the arm.
+Turn IntoHand(u32 attachKey) {
+    const Coord3f * at = RIGS[MALE].at;
+    Coord3f         along = at[BONE_HAND_R] - at[BONE_FOREARM_R];
+    if (attachKey == AV_ATTACH_SHIELD) return {};
+    if (attachKey == AV_ATTACH_HAND_LEFT) along.x = -along.x;
+    return TurnTo(VEC_FRONT, {0, 0, 1}, VEC_FRONT, {along.x, 0, along.z});
+}
+
+}  // namespace
+
+void WeaponsWrite() {
+    constexpr u32                      COUNT = std::size(WEAPONS);
+    Skin                               skins[COUNT];
+    std::vector<std::function<void()>> jobs;
+    for (u32 i = 0; i < COUNT; ++i) jobs.push_back([&skins, i] { skins[i] = Made(WEAPONS[i].make()); });
+    ModelMakeAll(jobs);
+    for (u32 i = 0; i < COUNT; ++i) {
+        const Weapon weapon = WEAPONS[i].make();
+        const Turn   turn = IntoHand(weapon.attachKey);
+        for (SkinVertex & vertex : skins[i].vertices)
+            vertex.at = turn * vertex.at, vertex.normal = turn * vertex.normal;
+        ModelFile model(WeaponFile(WEAPONS[i].itemType), {{MDL_NONE, {}}});
+        model.file.header.attachKey = weapon.attachKey;
+        model.AddSkin(skins[i], weapon.finish);
+        model.AddPoint(AV_ATTACH_CHEST, 0, {});
+        if (weapon.edge[1] > 0)
+            for (const f32 y : weapon.edge) model.AddPoint(AV_ATTACH_STREAK, 0, Y(y));
+        // On the ground it lies on its side.
+        const bool isShield = weapon.attachKey == AV_ATTACH_SHIELD;
+        const Turn flat = isShield ? TurnAbout(VEC_RIGHT, -90) : TurnAbout(VEC_FRONT, 90) * Inverse(turn);
+        MotionsWrite({{AV_SEQ_FIRST, 1, {}, {{{Turn{}}}}},
+                      {AV_SEQ_ITEM, 1, {}, {{{flat, At(0, 0, isShield ? 2 : 1)}}}}},
+                     &model.file);
+        model.Write();
+    }
+}

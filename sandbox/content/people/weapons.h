@@ -1,0 +1,4 @@
+// weapons.h - what people hold.
+#pragma once
+
+void WeaponsWrite();
