@@ -33,9 +33,24 @@ public:
 
 private:
     void Cancel(FrameId frame);
+    void Keep(const char16_t * text, u32 chars);
 
     TextBuffer       m_coded;
     TArray<char16_t> m_text;
     u32              m_slot;
     bool             m_isShown = false;
+};
+
+// The models of a text whose colour changes without painting anew.
+class CtlTextModels {
+public:
+    ~CtlTextModels() { Forget(); }
+
+    void Paint(FrameId frame, const FrameText & text, bool areKept);
+    void Forget();
+    void SetColor(u32 color);  // over the text's own
+
+private:
+    TArray<HGrModel> m_models;
+    u32              m_color = 0xFFFFFFFF;
 };

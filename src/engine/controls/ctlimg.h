@@ -31,3 +31,5 @@ void    CtlImgSetImage(FrameId img, const CtlImage & image);  // keeps a handle 
 void    CtlImgSetTexTransforms(FrameId img, u32 count, const CtlImgTransform * transforms);
 Coord2f CtlImgMapToFrame(FrameId img, const Coord2f & texel);  // 0 to 1, from the top left
 Coord2f CtlImgMapToImage(FrameId img, const Coord2f & point);
+
+void CtlImgNotifyMouse(const FrameMsg & msg);  // for controls of the same kind

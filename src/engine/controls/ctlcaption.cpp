@@ -1,0 +1,58 @@
+#include "engine/controls/ctlcaption.h"
+#include "base/rtl/str.h"
+#include "engine/gr/model/grmodel.h"
+
+void CtlCaption::Cancel(FrameId frame) {
+    for (const u32 isByKey : {0, 1}) FrameCancelDecode(frame, m_slot * 2 + isByKey);
+}
+
+void CtlCaption::SetCoded(FrameId frame, const CodedChar * text) {
+    Cancel(frame);
+    m_text.Clear();
+    m_isShown = false;
+    TextBufferSet(&m_coded, text);
+    if (text) FrameDecodeText(frame, m_coded.Data(), m_slot * 2);
+}
+
+void CtlCaption::SetText(FrameId frame, const char16_t * text, u32 chars) {
+    Cancel(frame);
+    m_coded.Clear();
+    m_isShown = text != nullptr;
+    if (text) Keep(text, chars);
+}
+
+void CtlCaption::Keep(const char16_t * text, u32 chars) {
+    chars = std::min(chars, StrLen(text));
+    m_text.SetCount(chars + 1);
+    MemCopy(m_text.Data(), text, chars * sizeof(*text));
+    m_text[chars] = 0;
+}
+
+bool CtlCaption::OnText(const FrameMsgText & msg) {
+    if (msg.param / 2 != m_slot) return false;
+    Keep(msg.text, ~0u);
+    return m_isShown = true;
+}
+
+// The text in the old language stays until the new one is there.
+void CtlCaption::OnLanguage(FrameId frame, const FrameMsgLanguage & msg) {
+    if (m_coded.IsEmpty()) return;
+    Cancel(frame);
+    FrameDecodeText(frame, m_coded.Data(), m_slot * 2 + msg.isByKey);
+}
+
+void CtlTextModels::Paint(FrameId frame, const FrameText & text, bool areKept) {
+    Forget();
+    FrameContentAddText(frame, text, FRAME_LAYER_TEXT, areKept ? &m_models : nullptr);
+    SetColor(m_color);
+}
+
+void CtlTextModels::Forget() {
+    for (const HGrModel model : m_models) HandleClose(model);
+    m_models.Clear();
+}
+
+void CtlTextModels::SetColor(u32 color) {
+    m_color = color;
+    for (const HGrModel model : m_models) GrModelSetColor(model, color);
+}

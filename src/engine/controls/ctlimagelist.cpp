@@ -1,0 +1,80 @@
+#include "engine/controls/ctlimagelist.h"
+#include "engine/controls/ctlinstance.h"
+
+namespace {
+
+class CtlImageList;
+using GetImage = CtlMsg<CtlImageList, 70, CtlListImage>;
+using GetIndex = CtlMsg<CtlImageList, 71, u32>;
+using SetIndex = CtlMsg<CtlImageList, 72, u32>;
+using SetImage = CtlMsg<CtlImageList, 73, CtlListImage>;
+
+class CtlImageList : public CtlInstance {
+public:
+    ~CtlImageList() { HandleCloseSafe(m_image.list); }
+    void OnMessage(const FrameMsg & msg);
+
+private:
+    void Set(const CtlListImage & image);
+    void SetIndexOf(u32 image);
+    bool HasImage() const { return m_image.list && m_image.image != CtlListImage().image; }
+
+    CtlListImage m_image;
+};
+
+}  // namespace
+
+void CtlImageList::Set(const CtlListImage & image) {
+    const HFrameImageList list = image.list ? HandleDuplicate(image.list) : nullptr;
+    HandleCloseSafe(m_image.list);
+    m_image = {list, image.image};
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
+}
+
+void CtlImageList::SetIndexOf(u32 image) {
+    if (!VERIFY(m_image.list)) return;
+    m_image.image = image;
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
+}
+
+void CtlImageList::OnMessage(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgCreate::ID:
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        if (const void * image = msg.Data<FrameMsgCreate>().param)
+            Set(*static_cast<const CtlListImage *>(image));
+        break;
+    case FrameMsgDraw::ID: {
+        const auto & draw = msg.Data<FrameMsgDraw>();
+        if (draw.Has(FRAME_LAYER_IMAGE) && HasImage())
+            FrameContentAddImage(Id(), draw.client, m_image.list, m_image.image, FRAME_LAYER_IMAGE);
+        break;
+    }
+    case FrameMsgMeasure::ID: {
+        const Coord2u dims = HasImage() ? FrameImageListGetDims(m_image.list) : Coord2u{0, 0};
+        msg.Data<FrameMsgMeasure>().size = {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
+        break;
+    }
+    case FrameMsgMouseFocus::ID:
+    case FrameMsgMouseDown::ID:
+    case FrameMsgDragEnd::ID: CtlImgNotifyMouse(msg); break;
+    case GetImage::ID: msg.Data<GetImage>().value = m_image; return;
+    case GetIndex::ID: msg.Data<GetIndex>().value = m_image.image; return;
+    case SetIndex::ID: return SetIndexOf(msg.Data<SetIndex>().value);
+    case SetImage::ID: return Set(msg.Data<SetImage>().value);
+    }
+    FrameCallBaseProc(msg);
+}
+
+void CtlImageListProc(const FrameMsg & msg) { CtlInstanceProc<CtlImageList>(msg); }
+
+void CtlImageListSetImage(FrameId control, HFrameImageList list, u32 image) {
+    FrameSend(control, SetImage{{list, image}});
+}
+void         CtlImageListSetIndex(FrameId control, u32 image) { FrameSend(control, SetIndex{image}); }
+u32          CtlImageListGetIndex(FrameId control) { return CtlAsk<GetIndex>(control); }
+CtlListImage CtlImageListGetImage(FrameId control) {
+    CtlListImage image = CtlAsk<GetImage>(control);
+    if (image.list) image.list = HandleDuplicate(image.list);
+    return image;
+}

@@ -1,0 +1,182 @@
+#include "engine/controls/ctlimg.h"
+#include "base/rtl/array.h"
+#include "engine/controls/ctlinstance.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/view/grtrans.h"
+#include <algorithm>
+
+namespace {
+
+class CtlImg;
+struct Mapping {
+    Coord2f from;
+    Coord2f to;
+};
+struct Transforms {
+    u32                     count;
+    const CtlImgTransform * transforms;
+};
+using MapToFrame = CtlMsg<CtlImg, 70, Mapping>;
+using MapToImage = CtlMsg<CtlImg, 71, Mapping>;
+using SetImage = CtlMsg<CtlImg, 72, CtlImage>;
+using SetTexTransforms = CtlMsg<CtlImg, 73, Transforms>;
+
+class CtlImg : public CtlInstance {
+public:
+    ~CtlImg() { HandleCloseSafe(m_image.material); }
+    void OnMessage(const FrameMsg & msg);
+
+private:
+    void    Set(const CtlImage & image);
+    void    Draw(const Coord2f & size);
+    Coord2f Measure(const Coord2f & limit) const;
+
+    CtlImage                m_image;
+    Rect2f                  m_place = {};  // of the whole image, as it was last drawn
+    TArray<CtlImgTransform> m_transforms;
+};
+
+}  // namespace
+
+void CtlImg::Set(const CtlImage & image) {
+    const HGrMaterial material = image.material ? HandleDuplicate(image.material) : nullptr;
+    HandleCloseSafe(m_image.material);
+    m_image = image;
+    m_image.material = material;
+    FrameContentClear(Id());
+    FrameRecalcSize(Id());
+}
+
+// --- fitting ------------------------------------------------------------------------------------------
+
+namespace {
+
+struct Fit {
+    Rect2f      drawn;
+    Rect2f      whole;  // where the image would lie if nothing of it were cut
+    FrameTexels texels;
+};
+
+}  // namespace
+
+// The image keeps its sides' ratio: one side fits the frame, the other is shorter or longer.
+static Fit CalcFit(const CtlImage & image, const Coord2f & size, u32 styles) {
+    constexpr u32 FITS = CTLIMG_STYLE_COVER | CTLIMG_STYLE_COVER_ORIGIN | CTLIMG_STYLE_CONTAIN;
+    const Rect2f  frame = {0, 0, size.x, size.y};
+    Fit           fit = {frame, frame, image.texels};
+    if (!(styles & FITS) || !(image.size.x > 0 && image.size.y > 0 && size.x > 0 && size.y > 0)) return fit;
+    const bool    isContained = !(styles & (CTLIMG_STYLE_COVER | CTLIMG_STYLE_COVER_ORIGIN));
+    const f32     x = size.x / image.size.x, y = size.y / image.size.y;
+    const f32     scale = isContained ? std::min(x, y) : std::max(x, y);
+    const Coord2f whole = {image.size.x * scale, image.size.y * scale};
+    const f32 share = isContained || (styles & CTLIMG_STYLE_COVER) ? 0.5f : 0;  // of what is over, before it
+    const Coord2f start = {(size.x - whole.x) * share, (size.y - whole.y) * (1 - share)};
+    fit.whole = MathRectFromPosSize(start, whole);
+    if (isContained) {
+        fit.drawn = fit.whole;
+        return fit;
+    }
+    const Coord2f part = {size.x / whole.x, size.y / whole.y};
+    fit.texels.position.x += fit.texels.size.x * (1 - part.x) * share;
+    fit.texels.position.y += fit.texels.size.y * (1 - part.y) * share;
+    fit.texels.size = {fit.texels.size.x * part.x, fit.texels.size.y * part.y};
+    return fit;
+}
+
+void CtlImg::Draw(const Coord2f & size) {
+    if (!m_image.material) return;
+    const Fit fit = CalcFit(m_image, size, FrameTestStyles(Id(), ~0u));
+    HGrModel  model = nullptr;
+    m_place = fit.whole;
+    FrameContentAddMaterial(Id(), fit.drawn, m_image.material, fit.texels, FRAME_LAYER_IMAGE, &model);
+    if (!model) return;
+    for (const CtlImgTransform & transform : m_transforms) {
+        GrTransformPush(GR_TRANSFORM_TEXTURE);
+        GrTransformIdentity(GR_TRANSFORM_TEXTURE);
+        GrTransformMultiply(GR_TRANSFORM_TEXTURE, transform.rows);
+        GrModelSetTexTransform(model, transform.layer);
+        GrTransformPop(GR_TRANSFORM_TEXTURE);
+    }
+    HandleClose(model);
+}
+
+Coord2f CtlImg::Measure(const Coord2f & limit) const {
+    Coord2f size = m_image.size;
+    if (size.x > limit.x) size = {limit.x, size.y * limit.x / size.x};
+    if (size.y > limit.y) size = {size.x * limit.y / size.y, limit.y};
+    return size;
+}
+
+// --- messages -----------------------------------------------------------------------------------------
+
+static Coord2f PlaceToFrame(const Rect2f & place, const Coord2f & texel) {
+    return {place.x0 + texel.x * (place.x1 - place.x0), place.y0 + (1 - texel.y) * (place.y1 - place.y0)};
+}
+static Coord2f FrameToPlace(const Rect2f & place, const Coord2f & point) {
+    if (MathRectIsEmpty(place)) return {0, 0};
+    return {(point.x - place.x0) / (place.x1 - place.x0), 1 - (point.y - place.y0) / (place.y1 - place.y0)};
+}
+
+void CtlImg::OnMessage(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgCreate::ID:
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        if (const void * image = msg.Data<FrameMsgCreate>().param) Set(*static_cast<const CtlImage *>(image));
+        return;
+    case FrameMsgDraw::ID:
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) Draw(msg.Data<FrameMsgDraw>().size);
+        return;
+    case FrameMsgMeasure::ID:
+        msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
+        return;
+    case FrameMsgMouseFocus::ID:
+    case FrameMsgMouseDown::ID:
+    case FrameMsgDragEnd::ID: return CtlImgNotifyMouse(msg);
+    case MapToFrame::ID: {
+        Mapping & map = msg.Data<MapToFrame>().value;
+        map.to = PlaceToFrame(m_place, map.from);
+        return;
+    }
+    case MapToImage::ID: {
+        Mapping & map = msg.Data<MapToImage>().value;
+        map.to = FrameToPlace(m_place, map.from);
+        return;
+    }
+    case SetImage::ID: return Set(msg.Data<SetImage>().value);
+    case SetTexTransforms::ID: {
+        const Transforms & given = msg.Data<SetTexTransforms>().value;
+        m_transforms.Clear();
+        m_transforms.AddArray(given.transforms, given.count);
+        return FrameContentClear(Id());
+    }
+    }
+}
+
+void CtlImgNotifyMouse(const FrameMsg & msg) {
+    const auto tell = [&](u32 notifyId, uptr param) { FrameNotify(msg.frame, notifyId, param); };
+    const auto address = [](FrameMouse & mouse) { return reinterpret_cast<uptr>(&mouse); };
+    if (msg.id == FrameMsgMouseFocus::ID)
+        tell(CTLIMG_NOTIFY_MOUSE_FOCUS, msg.Data<FrameMsgMouseFocus>().hasFocus);
+    else if (msg.id == FrameMsgMouseDown::ID)
+        tell(CTLIMG_NOTIFY_MOUSE_DOWN, address(msg.Data<FrameMsgMouseDown>()));
+    else
+        tell(CTLIMG_NOTIFY_DRAG_END,
+             reinterpret_cast<uptr>(static_cast<FrameDrag *>(&msg.Data<FrameMsgDragEnd>())));
+}
+
+void CtlImgProc(const FrameMsg & msg) { CtlInstanceProc<CtlImg>(msg); }
+
+void CtlImgSetImage(FrameId img, const CtlImage & image) { FrameSend(img, SetImage{image}); }
+void CtlImgSetTexTransforms(FrameId img, u32 count, const CtlImgTransform * transforms) {
+    if (VERIFY(!count || transforms)) FrameSend(img, SetTexTransforms{{count, transforms}});
+}
+Coord2f CtlImgMapToFrame(FrameId img, const Coord2f & texel) {
+    MapToFrame map = {{texel, {}}};
+    FrameSend(img, map);
+    return map.value.to;
+}
+Coord2f CtlImgMapToImage(FrameId img, const Coord2f & point) {
+    MapToImage map = {{point, {}}};
+    FrameSend(img, map);
+    return map.value.to;
+}

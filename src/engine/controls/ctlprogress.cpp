@@ -1,0 +1,200 @@
+#include "engine/controls/ctlprogress.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctlcaption.h"
+#include "engine/controls/ctlinstance.h"
+#include "engine/gr/fnt/grfont.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/view/grtrans.h"
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+class CtlProgress;
+using GetValue = CtlMsg<CtlProgress, 70, u32>;
+using GetMax = CtlMsg<CtlProgress, 71, u32>;
+using SetValue = CtlMsg<CtlProgress, 72, u32>;
+using SetRate = CtlMsg<CtlProgress, 73, f32>;
+using SetMax = CtlMsg<CtlProgress, 74, u32>;
+using SetPercent = CtlMsg<CtlProgress, 75, u32>;
+using SetCodedText = CtlMsg<CtlProgress, 76, const CodedChar *>;
+
+constexpr u32 AUTO_TEXT_STYLES = CTLPROGRESS_STYLE_PERCENT | CTLPROGRESS_STYLE_VALUES;
+
+class CtlProgress : public CtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
+    void        OnMessage(const FrameMsg & msg);
+
+private:
+    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
+    void OnDraw(const FrameMsgDraw & draw);
+    void DrawBar(const CtlProgressMsgDraw & bar) const;
+    void Advance(f32 seconds);
+    void SetRateTo(f32 perSecond);
+    void SetText(const CodedChar * codedText);
+    void Change(u32 * stored, u32 value);
+    void Clear(u32 parts) const { FrameSend(Id(), CtlProgressMsgClear{parts}); }
+    bool HasAutoText() const { return FrameTestStyles(Id(), AUTO_TEXT_STYLES) != 0; }
+
+    u32        m_value = 0;
+    u32        m_max = 100;
+    f32        m_rate = 0;   // a second
+    f64        m_carry = 0;  // steps that are not whole yet
+    CtlCaption m_caption;
+};
+
+}  // namespace
+
+// --- what it looks like -------------------------------------------------------------------------------
+
+bool   CtlProgressRectIsVertical(const Rect2f & rect) { return rect.y1 - rect.y0 > rect.x1 - rect.x0; }
+Rect2f CtlProgressTurnRect(const Rect2f & rect) { return {rect.y0, -rect.x1, rect.y1, -rect.x0}; }
+
+void CtlProgressTurnModels(u32 count, const HGrModel * models) {
+    static constexpr f32 QUARTER[3][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}};
+    GrTransformPush(GR_TRANSFORM_MODEL);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    GrTransformMultiply(GR_TRANSFORM_MODEL, QUARTER);
+    for (u32 i = 0; i < count; ++i) GrModelSetTransform(models[i], 0);
+    GrTransformPop(GR_TRANSFORM_MODEL);
+}
+
+void CtlProgress::OnDraw(const FrameMsgDraw & draw) {
+    constexpr u32 CHARS = 64;
+    char16_t      text[CHARS] = u"";
+    const u32     percent = m_max ? static_cast<u32>(u64{m_value} * 100 / m_max) : 0;
+    if (FrameTestStyles(Id(), CTLPROGRESS_STYLE_PERCENT))
+        StrPrintf(text, CHARS, u"%u%%", percent);
+    else if (FrameTestStyles(Id(), CTLPROGRESS_STYLE_VALUES))
+        StrPrintf(text, CHARS, u"%u / %u", m_value, m_max);
+    const char16_t * shown = HasAutoText() ? text : m_caption.Text();
+    FrameSend(Id(), CtlProgressMsgDraw{draw, *shown ? shown : nullptr, m_value, m_max});
+}
+
+void CtlProgress::DrawBar(const CtlProgressMsgDraw & bar) const {
+    constexpr f32 LEAST_TEXT_ROOM = 0.85f;  // of a line
+    const Rect2f  client = bar.draw.client;
+    const bool    isVertical = CtlProgressRectIsVertical(client);
+    if (bar.draw.Has(FRAME_LAYER_FACE)) {
+        const f32 part =
+            bar.max ? std::min(1.0f, static_cast<f32>(bar.value) / static_cast<f32>(bar.max)) : 0;
+        Rect2f rect = isVertical ? CtlProgressTurnRect(client) : client;
+        rect.x1 = rect.x0 + (rect.x1 - rect.x0) * part;
+        HGrModel model = nullptr;
+        if (!MathRectIsEmpty(rect))
+            FrameContentRequest(Id(), CTLPROGRESS_PART_FILL, 0, rect, FRAME_LAYER_FACE,
+                                isVertical ? &model : nullptr);
+        if (model) CtlProgressTurnModels(1, &model);
+        HandleCloseSafe(model);
+    }
+    const bool hasRoom = client.y1 - client.y0 >= LEAST_TEXT_ROOM * FrameGetFontHeight(Id());
+    if (bar.draw.Has(FRAME_LAYER_TEXT) && bar.text && !isVertical && hasRoom)
+        FrameSend(Id(), CtlProgressMsgText{
+                            {.text = bar.text,
+                             .rect = client,
+                             .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
+                             .fontFlags = GR_FONT_SHADOW}});
+}
+
+static void ClearParts(FrameId progress, u32 parts) {
+    u32 layers = 0;
+    if (parts & CTLPROGRESS_CLEAR_FILL) layers |= FrameLayerBit(FRAME_LAYER_FACE);
+    if (parts & CTLPROGRESS_CLEAR_TEXT) layers |= FrameLayerBit(FRAME_LAYER_TEXT);
+    if (layers) FrameContentClearLayers(progress, layers);
+}
+
+// --- values -------------------------------------------------------------------------------------------
+
+void CtlProgress::Change(u32 * stored, u32 value) {
+    if (CtlChange(stored, value))
+        Clear(CTLPROGRESS_CLEAR_FILL | (HasAutoText() ? u32{CTLPROGRESS_CLEAR_TEXT} : 0));
+}
+
+void CtlProgress::SetRateTo(f32 perSecond) {
+    if (!VERIFY(std::isfinite(perSecond)) || !CtlChange(&m_rate, perSecond)) return;
+    m_carry = 0;
+    if (m_rate)
+        FrameSubscribe<FrameMsgTime>(Id());
+    else
+        FrameUnsubscribe<FrameMsgTime>(Id());
+}
+
+void CtlProgress::Advance(f32 seconds) {
+    if (!m_rate) return;
+    m_carry += f64{seconds} * std::abs(m_rate);
+    const u32 value = std::min(m_value, m_max), room = m_rate > 0 ? m_max - value : value;
+    const u32 steps = m_carry >= room ? room : static_cast<u32>(m_carry);  // a server may name any rate
+    m_carry -= steps;
+    if (steps || value != m_value) Change(&m_value, m_rate > 0 ? value + steps : value - steps);
+    if (steps != room) return;
+    SetRateTo(0);
+    Notify(CTLPROGRESS_NOTIFY_DONE);
+}
+
+void CtlProgress::SetText(const CodedChar * codedText) {
+    if (!VERIFY(!HasAutoText()) || TextIsSame(codedText, m_caption.Coded())) return;
+    m_caption.SetCoded(Id(), codedText);
+    if (!codedText) Clear(CTLPROGRESS_CLEAR_TEXT);
+}
+
+// --- messages -----------------------------------------------------------------------------------------
+
+bool CtlProgress::OnControlMessage(const FrameMsg & msg) {
+    switch (msg.id) {
+    case GetValue::ID: msg.Data<GetValue>().value = m_value; return true;
+    case GetMax::ID: msg.Data<GetMax>().value = m_max; return true;
+    case SetValue::ID: Change(&m_value, msg.Data<SetValue>().value); return true;
+    case SetRate::ID: SetRateTo(msg.Data<SetRate>().value); return true;
+    case SetMax::ID: Change(&m_max, msg.Data<SetMax>().value); return true;
+    case SetPercent::ID:
+        Change(&m_value,
+               static_cast<u32>(std::min(u64{msg.Data<SetPercent>().value} * m_max / 100, u64{~0u})));
+        return true;
+    case SetCodedText::ID: SetText(msg.Data<SetCodedText>().value); return true;
+    case CtlProgressMsgText::ID: FrameContentAddText(Id(), msg.Data<CtlProgressMsgText>().text); return true;
+    case CtlProgressMsgDraw::ID: DrawBar(msg.Data<CtlProgressMsgDraw>()); return true;
+    case CtlProgressMsgClear::ID: ClearParts(Id(), msg.Data<CtlProgressMsgClear>().parts); return true;
+    }
+    return false;
+}
+
+void CtlProgress::OnMessage(const FrameMsg & msg) {
+    constexpr f32 LINES = 1.5f;
+    switch (msg.id) {
+    case FrameMsgCreate::ID:
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameSubscribe<FrameMsgLanguage>(Id());
+        break;
+    case FrameMsgDraw::ID: OnDraw(msg.Data<FrameMsgDraw>()); return;
+    case FrameMsgMeasure::ID: {
+        auto & measure = msg.Data<FrameMsgMeasure>();
+        measure.size = {measure.limit.x, LINES * FrameGetFontHeight(Id())};
+        return;
+    }
+    case FrameMsgTextStyle::ID:
+        Clear(CTLPROGRESS_CLEAR_FILL | CTLPROGRESS_CLEAR_TEXT);
+        FrameRecalcSize(Id());
+        return;
+    case FrameMsgText::ID:
+        if (m_caption.OnText(msg.Data<FrameMsgText>())) Clear(CTLPROGRESS_CLEAR_TEXT);
+        return;
+    case FrameMsgTime::ID: Advance(msg.Data<FrameMsgTime>().seconds); return;
+    case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); return;
+    default:
+        if (OnControlMessage(msg)) return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+void CtlProgressProc(const FrameMsg & msg) { CtlInstanceProc<CtlProgress>(msg); }
+
+void CtlProgressSetValue(FrameId progress, u32 value) { FrameSend(progress, SetValue{value}); }
+void CtlProgressSetMax(FrameId progress, u32 max) { FrameSend(progress, SetMax{max}); }
+void CtlProgressSetPercent(FrameId progress, u32 percent) { FrameSend(progress, SetPercent{percent}); }
+void CtlProgressSetRate(FrameId progress, f32 perSecond) { FrameSend(progress, SetRate{perSecond}); }
+void CtlProgressSetCodedText(FrameId progress, const CodedChar * codedText) {
+    FrameSend(progress, SetCodedText{codedText});
+}
+u32 CtlProgressGetValue(FrameId progress) { return CtlAsk<GetValue>(progress); }
+u32 CtlProgressGetMax(FrameId progress) { return CtlAsk<GetMax>(progress); }

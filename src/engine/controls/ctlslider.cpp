@@ -1,0 +1,256 @@
+#include "engine/controls/ctlslider.h"
+#include "engine/controls/ctlinstance.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/view/grtrans.h"
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace {
+
+class CtlSlider;
+using SetRange = CtlMsg<CtlSlider, 70, CtlRange>;
+using SetValue = CtlMsg<CtlSlider, 71, i32>;
+using GetValue = CtlMsg<CtlSlider, 72, i32>;
+
+constexpr u32 STEP_TIMER = 0;
+constexpr f32 FIRST_STEP_SECONDS = 0.25f;
+
+class CtlSlider : public CtlInstance {
+public:
+    ~CtlSlider() { HandleCloseSafe(m_thumb); }
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
+    void        OnMessage(const FrameMsg & msg);
+
+private:
+    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
+    bool OnContent(const FrameMsgContent & content) const;
+    void OnKey(u32 key);
+    void OnPress(const Coord2f & point);
+    void OnMove(const FrameMouse & mouse);
+    void OnRelease(const Coord2f & point);
+    void OnTimer();
+
+    void    Draw(const FrameMsgDraw & draw);
+    void    PlaceThumb();
+    Coord2f Measure() const;
+
+    void SetRangeTo(const CtlRange & range);
+    bool SetPosition(f32 position, bool notify);  // false: the frame is gone
+    bool StepToTarget();                          // true: it moved, and is still there
+    i32  Value() const;
+    f32  PositionOf(i32 value) const;
+    f32  PositionAt(f32 coordinate) const;  // of a thumb whose middle is there
+
+    bool IsVertical() const { return FrameTestStyles(Id(), CTLSLIDER_STYLE_VERTICAL) != 0; }
+    f32  Along(const Coord2f & point) const { return IsVertical() ? point.y : point.x; }
+    f64  Steps() const { return static_cast<f64>(m_range.max) - m_range.min; }
+
+    CtlRange m_range;
+    f32      m_position = 0;  // 0 to 1 along the track
+    f32      m_target = 0;    // where a press beside the thumb leads it
+    bool     m_isDragged = false;
+    f32      m_grip = 0;  // from the thumb's middle to the pointer that drags it
+    Coord2f  m_thumbSize = {};
+    Coord2f  m_travel = {};  // what the thumb can move
+    HGrModel m_thumb = nullptr;
+};
+
+}  // namespace
+
+// --- positions and values -----------------------------------------------------------------------------
+
+i32 CtlSlider::Value() const {
+    return static_cast<i32>(static_cast<i64>(std::nearbyint(m_position * Steps())) + m_range.min);
+}
+
+f32 CtlSlider::PositionOf(i32 value) const {
+    const f64 steps = Steps();
+    if (!(steps > 0)) return 0;
+    return static_cast<f32>(std::clamp((static_cast<f64>(value) - m_range.min) / steps, 0.0, 1.0));
+}
+
+f32 CtlSlider::PositionAt(f32 coordinate) const {
+    const f32 travel = Along(m_travel);
+    return travel > 0 ? std::clamp((coordinate - Along(m_thumbSize) / 2) / travel, 0.0f, 1.0f) : 0;
+}
+
+bool CtlSlider::SetPosition(f32 position, bool notify) {
+    const i32 before = Value();
+    if (!CtlChange(&m_position, std::clamp(position, 0.0f, 1.0f))) return true;
+    PlaceThumb();
+    return !notify || Value() == before || Notify(CTLSLIDER_NOTIFY_CHANGED, static_cast<uptr>(iptr{Value()}));
+}
+
+void CtlSlider::SetRangeTo(const CtlRange & range) {
+    if (!VERIFY(range.min <= range.max)) return;
+    m_range = range;
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
+    FrameRecalcSize(Id());
+}
+
+bool CtlSlider::StepToTarget() {
+    if (!(Steps() > 0)) return false;
+    const f32 step = static_cast<f32>(1 / Steps());
+    const f32 next = m_position + (m_target > m_position ? step : -step);
+    if (std::abs(next - m_target) >= std::abs(m_position - m_target)) return false;
+    return SetPosition(next, true) && !IsGone();
+}
+
+// --- what it looks like -------------------------------------------------------------------------------
+
+static CtlSliderMsgMetrics AskMetrics(FrameId slider) {
+    CtlSliderMsgMetrics metrics;
+    FrameSend(slider, metrics);
+    return metrics;
+}
+
+// The thumb stands on whole values, however fine the mouse is.
+void CtlSlider::PlaceThumb() {
+    if (!m_thumb) return FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
+    const f32 offset = PositionOf(Value()) * Along(m_travel);
+    GrTransformPush(GR_TRANSFORM_MODEL);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    GrTransformTranslate(GR_TRANSFORM_MODEL, IsVertical() ? Coord3f{0, offset, 0} : Coord3f{offset, 0, 0});
+    GrModelSetTransform(m_thumb, 0);
+    GrTransformPop(GR_TRANSFORM_MODEL);
+}
+
+void CtlSlider::Draw(const FrameMsgDraw & draw) {
+    const CtlSliderMsgMetrics metrics = AskMetrics(Id());
+    const Coord2f             size = draw.size, middle = {size.x / 2, size.y / 2};
+    m_thumbSize = metrics.thumb;
+    m_travel = {std::max(0.0f, size.x - m_thumbSize.x), std::max(0.0f, size.y - m_thumbSize.y)};
+    const bool isVertical = IsVertical();
+    if (draw.Has(FRAME_LAYER_IMAGE)) {
+        const Coord2f half = {m_thumbSize.x / 2, m_thumbSize.y / 2};
+        const Rect2f  thumb = isVertical ? Rect2f{middle.x - half.x, 0, middle.x + half.x, m_thumbSize.y}
+                                         : Rect2f{0, middle.y - half.y, m_thumbSize.x, middle.y + half.y};
+        HandleCloseSafe(std::exchange(m_thumb, nullptr));
+        FrameContentRequest(Id(), CTLSLIDER_PART_THUMB, 0, thumb, FRAME_LAYER_IMAGE, &m_thumb);
+        if (m_thumb) PlaceThumb();
+    }
+    if (draw.Has(FRAME_LAYER_FACE)) {
+        const f32    half = metrics.trackThickness / 2;
+        const Rect2f track = isVertical ? Rect2f{middle.x - half, 0, middle.x + half, size.y}
+                                        : Rect2f{0, middle.y - half, size.x, middle.y + half};
+        FrameContentRequest(Id(), CTLSLIDER_PART_TRACK, 0, track, FRAME_LAYER_FACE);
+    }
+}
+
+bool CtlSlider::OnContent(const FrameMsgContent & content) const {
+    constexpr u32 LIGHT = 0xFFC8C8C8, DARK = 0xFF808080;
+    if (content.kind != CTLSLIDER_PART_TRACK && content.kind != CTLSLIDER_PART_THUMB) return false;
+    const bool isLight = content.kind == CTLSLIDER_PART_TRACK || !FrameIsEnabled(Id());
+    FrameContentAddColor(Id(), content.rect, isLight ? LIGHT : DARK, content.layer, content.model);
+    return true;
+}
+
+Coord2f CtlSlider::Measure() const {
+    const CtlSliderMsgMetrics metrics = AskMetrics(Id());
+    const f32                 steps = static_cast<f32>(Steps());
+    if (IsVertical()) {
+        const f32 width = std::max(metrics.trackThickness, metrics.thumb.x);
+        return {width, steps * width / 2};
+    }
+    const f32 height = std::max(metrics.trackThickness, metrics.thumb.y);
+    return {steps * height / 2, height};
+}
+
+// --- mouse and keys -----------------------------------------------------------------------------------
+
+void CtlSlider::OnPress(const Coord2f & point) {
+    if (!Notify(CTLSLIDER_NOTIFY_PRESSED)) return;
+    const f32 at = Along(point), length = Along(m_thumbSize);
+    const f32 start = PositionOf(Value()) * Along(m_travel);
+    if (at >= start && at < start + length) {
+        m_isDragged = true;
+        m_grip = at - (start + length / 2);
+        return;
+    }
+    m_target = PositionAt(at);
+    if (StepToTarget()) FrameSetTimer(Id(), STEP_TIMER, FIRST_STEP_SECONDS);
+}
+
+void CtlSlider::OnMove(const FrameMouse & mouse) {
+    constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT;
+    if (m_isDragged)
+        SetPosition(PositionAt(Along(mouse.point) - m_grip), true);
+    else if (mouse.buttons & LEFT)
+        m_target = PositionAt(Along(mouse.point));
+}
+
+void CtlSlider::OnRelease(const Coord2f & point) {
+    if (std::exchange(m_isDragged, false)) {
+        SetPosition(PositionAt(Along(point) - m_grip), false);
+        SetPosition(PositionOf(Value()), false);
+    } else {
+        FrameKillTimer(Id(), STEP_TIMER);
+    }
+    Notify(CTLSLIDER_NOTIFY_RELEASED, static_cast<uptr>(iptr{Value()}));
+}
+
+void CtlSlider::OnTimer() {
+    if (StepToTarget()) FrameSetTimer(Id(), STEP_TIMER, static_cast<f32>(1 / Steps()));
+}
+
+void CtlSlider::OnKey(u32 key) {
+    const bool isUp = key == OS_KEY_DOWN || key == OS_KEY_RIGHT,
+               isDown = key == OS_KEY_LEFT || key == OS_KEY_UP;
+    if ((!isUp && !isDown) || !(Steps() > 0)) return;
+    const i64 value = i64{Value()} + (isUp ? 1 : -1);
+    SetPosition(PositionOf(static_cast<i32>(std::clamp(value, i64{m_range.min}, i64{m_range.max}))), true);
+}
+
+// --- messages -----------------------------------------------------------------------------------------
+
+bool CtlSlider::OnControlMessage(const FrameMsg & msg) {
+    switch (msg.id) {
+    case SetRange::ID: SetRangeTo(msg.Data<SetRange>().value); return true;
+    case SetValue::ID: {
+        const i32 value = msg.Data<SetValue>().value;
+        if (VERIFY(value >= m_range.min && value <= m_range.max)) SetPosition(PositionOf(value), false);
+        return true;
+    }
+    case GetValue::ID: msg.Data<GetValue>().value = Value(); return true;
+    case CtlSliderMsgMetrics::ID: return true;  // the message brings those of a slider without a skin
+    }
+    return false;
+}
+
+void CtlSlider::OnMessage(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgContent::ID:
+        if (OnContent(msg.Data<FrameMsgContent>())) return;
+        break;
+    case FrameMsgCreate::ID:
+        if (const void * range = msg.Data<FrameMsgCreate>().param)
+            SetRangeTo(*static_cast<const CtlRange *>(range));
+        break;
+    case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = Measure(); break;
+    case FrameMsgTextStyle::ID: FrameRecalcSize(Id()); break;
+    case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key.key); break;
+    case FrameMsgMouseDown::ID:
+        if (msg.Data<FrameMsgMouseDown>().button == FRAME_BUTTON_LEFT)
+            OnPress(msg.Data<FrameMsgMouseDown>().point);
+        break;
+    case FrameMsgMouseMove::ID: OnMove(msg.Data<FrameMsgMouseMove>()); break;
+    case FrameMsgMouseUp::ID:
+        if (msg.Data<FrameMsgMouseUp>().button == FRAME_BUTTON_LEFT)
+            OnRelease(msg.Data<FrameMsgMouseUp>().point);
+        break;
+    case FrameMsgTimer::ID:
+        if (msg.Data<FrameMsgTimer>().code == STEP_TIMER) OnTimer();
+        break;
+    default:
+        if (OnControlMessage(msg)) return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+void CtlSliderProc(const FrameMsg & msg) { CtlInstanceProc<CtlSlider>(msg); }
+
+void CtlSliderSetRange(FrameId slider, const CtlRange & range) { FrameSend(slider, SetRange{range}); }
+void CtlSliderSetValue(FrameId slider, i32 value) { FrameSend(slider, SetValue{value}); }
+i32  CtlSliderGetValue(FrameId slider) { return CtlAsk<GetValue>(slider); }

@@ -1,0 +1,263 @@
+#include "engine/controls/ctltextselectable.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctlcaption.h"
+#include "engine/controls/ctlinstance.h"
+#include <algorithm>
+
+namespace {
+
+class CtlTextSelectable;
+using Deselect = CtlMsg<CtlTextSelectable, 70, u32>;
+using Select = CtlMsg<CtlTextSelectable, 71, u32>;
+using GetNumber = CtlMsg<CtlTextSelectable, 72, CtlTextNumber>;
+using IsSelectable = CtlMsg<CtlTextSelectable, 73, bool>;
+using IsSelected = CtlMsg<CtlTextSelectable, 74, bool>;
+using GetText = CtlMsg<CtlTextSelectable, 75, const char16_t *>;
+using SetNumber = CtlMsg<CtlTextSelectable, 76, CtlTextNumber>;
+using SetSelectable = CtlMsg<CtlTextSelectable, 77, bool>;
+using SetCodedText = CtlMsg<CtlTextSelectable, 78, const CodedChar *>;
+using SetText = CtlMsg<CtlTextSelectable, 79, const char16_t *>;
+
+class CtlTextSelectable : public CtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
+    void        OnMessage(const FrameMsg & msg);
+
+private:
+    void OnCreate(const void * codedText);
+    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
+    void OnText(const FrameMsgText & msg);
+    void OnEnable(bool isEnabled);
+    void OnPress(FrameMouse * mouse);
+    void OnRelease(FrameMouse * mouse);
+
+    void    Draw(const FrameMsgDraw & draw) const;
+    void    DrawText(FrameText text) const;
+    void    DrawGround(const FrameMsgDraw & draw) const;
+    Coord2f Measure(const Coord2f & limit) const;
+
+    void SetSelected(bool isSelected);
+    void SetSelectableTo(bool isSelectable);
+    void SetCaption(const CodedChar * codedText);
+    void SetCaption(const char16_t * literal);
+    void Refresh();  // it has another size too
+    bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
+    bool HasNumber() const { return m_number.number != CtlTextNumber().number; }
+
+    CtlCaption    m_caption;
+    CtlTextNumber m_number;
+    bool          m_isSelected = false;
+    bool          m_isSelectable = true;
+};
+
+}  // namespace
+
+void CtlTextSelectable::Refresh() {
+    FrameContentClear(Id());
+    FrameRecalcSize(Id());
+}
+
+// --- what it looks like -------------------------------------------------------------------------------
+
+void CtlTextSelectable::Draw(const FrameMsgDraw & draw) const {
+    constexpr u32 CHARS = 16;
+    if (draw.Has(FRAME_LAYER_TEXT)) {
+        Rect2f rect = draw.client;
+        if (HasNumber()) {
+            char16_t number[CHARS];
+            StrPrintf(number, CHARS, u"%i", m_number.number);
+            const f32 end = std::clamp(rect.x0 + m_number.width, rect.x0, rect.x1);
+            FrameSend(Id(),
+                      CtlTextSelectableMsgNumber{{.text = number, .rect = {rect.x0, rect.y0, end, rect.y1}}});
+            rect.x0 = end;
+        }
+        const bool isSingle = Has(CTLTEXTSELECTABLE_STYLE_SINGLE_LINE);
+        if (m_caption.Chars())
+            FrameSend(Id(), CtlTextSelectableMsgText{
+                                {.text = m_caption.Text(),
+                                 .rect = rect,
+                                 .layout = isSingle ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN}});
+    }
+    FrameSend(Id(), CtlTextSelectableMsgGround{draw});
+}
+
+void CtlTextSelectable::DrawText(FrameText text) const {
+    if (!FrameIsEnabled(Id())) text.color = CTL_COLOR_DISABLED;
+    FrameContentAddText(Id(), text);
+}
+
+void CtlTextSelectable::DrawGround(const FrameMsgDraw & draw) const {
+    constexpr u32 SELECTED = 0xFF808080, SELECTED_HOT = 0xFF969696, HOT = 0xFF404040;
+    const bool    isHot = FrameHasMouseFocus(Id());
+    if (!draw.Has(FRAME_LAYER_GROUND) || !m_isSelectable || (!m_isSelected && !isHot)) return;
+    const u32 color = !m_isSelected ? HOT : isHot ? SELECTED_HOT : SELECTED;
+    FrameContentAddColor(Id(), draw.client, color, FRAME_LAYER_GROUND);
+}
+
+Coord2f CtlTextSelectable::Measure(const Coord2f & limit) const {
+    const bool isSingle = Has(CTLTEXTSELECTABLE_STYLE_SINGLE_LINE);
+    const f32  line = FrameGetFontHeight(Id());
+    Coord2f    size = {0, isSingle ? std::min(line, limit.y) : 0};
+    if (m_caption.Chars())
+        size = FrameMeasureText(Id(), {.text = m_caption.Text(),
+                                       .rect = {0, 0, limit.x, limit.y},
+                                       .layout = isSingle ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN});
+    if (HasNumber())
+        size = {std::min(m_number.width + size.x, limit.x), std::min(std::max(line, size.y), limit.y)};
+    return size;
+}
+
+// --- being selected -----------------------------------------------------------------------------------
+
+void CtlTextSelectable::SetSelected(bool isSelected) {
+    if (!VERIFY(m_isSelected != isSelected) || !VERIFY(!isSelected || m_isSelectable)) return;
+    m_isSelected = isSelected;
+    FrameContentClear(Id());
+}
+
+void CtlTextSelectable::SetSelectableTo(bool isSelectable) {
+    if (!CtlChange(&m_isSelectable, isSelectable)) return;
+    FrameContentClear(Id());
+    if (m_isSelected && !isSelectable) Notify(CTLTEXTSELECTABLE_NOTIFY_DESELECT);
+}
+
+void CtlTextSelectable::OnEnable(bool isEnabled) {
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
+    if (m_isSelected && !isEnabled) Notify(CTLTEXTSELECTABLE_NOTIFY_DESELECT);
+}
+
+void CtlTextSelectable::OnPress(FrameMouse * mouse) {
+    if (mouse->button != FRAME_BUTTON_LEFT || !m_isSelectable) return;
+    if (!m_isSelected && !Notify(CTLTEXTSELECTABLE_NOTIFY_SELECT)) return;
+    if (!Has(CTLTEXTSELECTABLE_STYLE_ON_RELEASE))
+        Notify(CTLTEXTSELECTABLE_NOTIFY_ACT, reinterpret_cast<uptr>(mouse));
+}
+
+void CtlTextSelectable::OnRelease(FrameMouse * mouse) {
+    if (mouse->button == FRAME_BUTTON_LEFT && mouse->isInside && m_isSelectable &&
+        Has(CTLTEXTSELECTABLE_STYLE_ON_RELEASE))
+        Notify(CTLTEXTSELECTABLE_NOTIFY_ACT, reinterpret_cast<uptr>(mouse));
+}
+
+// --- its text -----------------------------------------------------------------------------------------
+
+void CtlTextSelectable::SetCaption(const CodedChar * codedText) {
+    if (codedText && m_caption.Coded() && TextIsSame(codedText, m_caption.Coded())) return;
+    m_caption.SetCoded(Id(), codedText);
+    if (!codedText) Refresh();
+}
+
+void CtlTextSelectable::SetCaption(const char16_t * literal) {
+    if (literal && !m_caption.Coded() && m_caption.IsShown() && !StrCmp(literal, m_caption.Text())) return;
+    m_caption.SetText(Id(), literal);
+    Refresh();
+}
+
+void CtlTextSelectable::OnText(const FrameMsgText & msg) {
+    if (!m_caption.OnText(msg)) return;
+    const uptr isByKey = CtlCaption::IsByKey(msg);
+    Refresh();
+    if (!IsGone()) Notify(CTLTEXTSELECTABLE_NOTIFY_DECODED, isByKey);
+}
+
+// --- messages -----------------------------------------------------------------------------------------
+
+void CtlTextSelectable::OnCreate(const void * codedText) {
+    FrameSubscribe<FrameMsgLanguage>(Id());
+    if (codedText) m_caption.SetCoded(Id(), static_cast<const CodedChar *>(codedText));
+}
+
+bool CtlTextSelectable::OnControlMessage(const FrameMsg & msg) {
+    switch (msg.id) {
+    case Deselect::ID: SetSelected(false); return true;
+    case Select::ID: SetSelected(true); return true;
+    case GetNumber::ID: msg.Data<GetNumber>().value = m_number; return true;
+    case IsSelectable::ID: msg.Data<IsSelectable>().value = m_isSelectable; return true;
+    case IsSelected::ID: msg.Data<IsSelected>().value = m_isSelected; return true;
+    case GetText::ID: msg.Data<GetText>().value = m_caption.Text(); return true;
+    case SetNumber::ID:
+        if (CtlChange(&m_number, msg.Data<SetNumber>().value)) Refresh();
+        return true;
+    case SetSelectable::ID: SetSelectableTo(msg.Data<SetSelectable>().value); return true;
+    case SetCodedText::ID: SetCaption(msg.Data<SetCodedText>().value); return true;
+    case SetText::ID: SetCaption(msg.Data<SetText>().value); return true;
+    case CtlTextSelectableMsgText::ID: DrawText(msg.Data<CtlTextSelectableMsgText>().text); return true;
+    case CtlTextSelectableMsgNumber::ID: DrawText(msg.Data<CtlTextSelectableMsgNumber>().text); return true;
+    case CtlTextSelectableMsgGround::ID: DrawGround(msg.Data<CtlTextSelectableMsgGround>().draw); return true;
+    }
+    return false;
+}
+
+void CtlTextSelectable::OnMessage(const FrameMsg & msg) {
+    constexpr FrameInsets INSETS = {1, 0, 1, 2};
+    switch (msg.id) {
+    case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
+    case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = INSETS; return;
+    case FrameMsgMeasure::ID:
+        msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
+        break;
+    case FrameMsgEnable::ID: OnEnable(msg.Data<FrameMsgEnable>().isEnabled); break;
+    case FrameMsgTextStyle::ID: Refresh(); break;
+    case FrameMsgText::ID: OnText(msg.Data<FrameMsgText>()); break;
+    case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
+    case FrameMsgMouseDown::ID: OnPress(&msg.Data<FrameMsgMouseDown>()); break;
+    case FrameMsgMouseUp::ID: OnRelease(&msg.Data<FrameMsgMouseUp>()); break;
+    case FrameMsgMouseFocus::ID:
+        if (m_isSelectable) FrameContentClear(Id());
+        break;
+    case FrameMsgMouseMove::ID:
+        if (Has(CTLTEXTSELECTABLE_STYLE_HOVER) && m_isSelectable && !m_isSelected)
+            Notify(CTLTEXTSELECTABLE_NOTIFY_SELECT);
+        break;
+    default:
+        if (OnControlMessage(msg)) return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+void CtlTextSelectableProc(const FrameMsg & msg) { CtlInstanceProc<CtlTextSelectable>(msg); }
+
+void CtlTextSelectableSelect(FrameId item) { FrameSend(item, Select{}); }
+void CtlTextSelectableDeselect(FrameId item) { FrameSend(item, Deselect{}); }
+bool CtlTextSelectableIsSelected(FrameId item) { return CtlAsk<IsSelected>(item); }
+bool CtlTextSelectableIsSelectable(FrameId item) { return CtlAsk<IsSelectable>(item); }
+void CtlTextSelectableSetSelectable(FrameId item, bool isSelectable) {
+    FrameSend(item, SetSelectable{isSelectable});
+}
+void CtlTextSelectableSetCodedText(FrameId item, const CodedChar * codedText) {
+    FrameSend(item, SetCodedText{codedText});
+}
+void CtlTextSelectableSetText(FrameId item, const char16_t * literal) { FrameSend(item, SetText{literal}); }
+const char16_t * CtlTextSelectableGetText(FrameId item) {
+    const char16_t * text = CtlAsk<GetText>(item);
+    return text ? text : u"";
+}
+void CtlTextSelectableSetNumber(FrameId item, const CtlTextNumber & number) {
+    FrameSend(item, SetNumber{number});
+}
+CtlTextNumber CtlTextSelectableGetNumber(FrameId item) { return CtlAsk<GetNumber>(item); }
+
+// --- order --------------------------------------------------------------------------------------------
+
+// A number counts only where everything beside the numbers is alike up to the next one.
+i32 CtlTextSelectableCompareNatural(const char16_t * a, const char16_t * b) {
+    const auto isDigit = [](char16_t c) { return c >= '0' && c <= '9'; };
+    const auto compare = [](u32 x, u32 y) { return x > y ? 1 : x < y ? -1 : 0; };
+    u32        numberA = 0, numberB = 0;
+    for (;;) {
+        if (isDigit(*a) && isDigit(*b)) {
+            if (const i32 order = compare(numberA, numberB)) return order;
+            numberA = StrToUnsigned(a, &a);
+            numberB = StrToUnsigned(b, &b);
+            continue;
+        }
+        if (*a != *b) return *a > *b ? 1 : -1;
+        if (!*a) return compare(numberA, numberB);
+        ++a, ++b;
+    }
+}
+
+bool CtlTextSelectableSortProc(FrameId a, FrameId b) {
+    return CtlTextSelectableCompareNatural(CtlTextSelectableGetText(a), CtlTextSelectableGetText(b)) > 0;
+}

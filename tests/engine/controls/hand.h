@@ -1,0 +1,70 @@
+// hand.h - a hand on one control: what the frame system would tell it, and what its parent hears.
+#pragma once
+#include "engine/frame/frameint.h"
+#include "testlib/framebench.h"
+
+class Hand {
+public:
+    // A parent that notes every notification as "id" or "id:param1", and may answer with `onNotify`.
+    Hand(FrameProc proc, u32 styles = 0, const void * param = nullptr, const Coord2f & size = {100, 20}) {
+        s_hand = this;
+        parent = FrameCreate(FRAME_ROOT, 0, 1, Listen);
+        FrameSetRect(parent, {0, 0}, {800, 600});
+        control = Add(proc, styles, param, size);
+    }
+    ~Hand() {
+        if (FrameIsValid(parent)) FrameDestroy(parent);
+    }
+    FrameId Add(FrameProc proc, u32 styles = 0, const void * param = nullptr,
+                const Coord2f & size = {100, 20}) {
+        const FrameId frame = FrameCreate(parent, styles, ++m_codes, proc, param);
+        if (frame) FrameSetRect(frame, {0, 0}, size);
+        bench.Step();
+        return frame;
+    }
+
+    void Press(const Coord2f & point = {5, 5}) { Tell<FrameMsgMouseDown>(point, true, 1); }
+    void Move(const Coord2f & point, bool isInside = true) { Tell<FrameMsgMouseMove>(point, isInside, 1); }
+    void Release(const Coord2f & point = {5, 5}, bool isInside = true) {
+        Tell<FrameMsgMouseUp>(point, isInside, 0);
+    }
+    void Click(const Coord2f & point = {5, 5}) {
+        Press(point);
+        Release(point);
+    }
+    void Key(u32 key) {
+        if (Frame * frame = FrameFind(control)) FrameTell<FrameMsgKeyDown>(frame, {{key, false, 0}});
+        if (Frame * frame = FrameFind(control)) FrameTell<FrameMsgKeyUp>(frame, {{key, false, 0}});
+    }
+    void Timer() {  // the one that the control has set
+        if (Frame * frame = FrameFind(control)) FrameTell<FrameMsgTimer>(frame, {0, 0.1f});
+    }
+    std::string Heard() { return std::exchange(m_heard, {}); }
+
+    FrameBench                                  bench;
+    FrameId                                     parent;
+    FrameId                                     control;
+    std::function<void(const FrameNotifyMsg &)> onNotify;
+
+private:
+    template <class M>
+    void Tell(const Coord2f & point, bool isInside, u32 buttons) {
+        M mouse;
+        static_cast<FrameMouse &>(mouse) = {FRAME_BUTTON_LEFT, false, point, isInside, buttons, 0, 0};
+        if (Frame * frame = FrameFind(control)) FrameTell<M>(frame, mouse);
+    }
+    static void Listen(const FrameMsg & msg) {
+        if (msg.id != FrameMsgChildNotify::ID) return;
+        const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
+        if (notify.notifyId < FRAME_NOTIFY_EX) return;
+        const iptr param = static_cast<iptr>(notify.param1);
+        s_hand->m_heard += std::to_string(notify.notifyId);
+        if (param && std::abs(param) < 100000) s_hand->m_heard += ':' + std::to_string(param);
+        s_hand->m_heard += ' ';
+        if (s_hand->onNotify) s_hand->onNotify(notify);
+    }
+
+    static inline Hand * s_hand;
+    std::string          m_heard;
+    u32                  m_codes = 100;
+};

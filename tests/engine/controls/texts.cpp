@@ -1,0 +1,100 @@
+#include "testlib/texts.h"
+#include "engine/controls/ctlimagelist.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/ctltextselectable.h"
+#include "engine/gr/model/grbuild.h"
+#include "hand.h"
+
+static constexpr TextId HELLO{20};
+
+// Whatever was set last is what is shown, however late a text is decoded, and in the language of now.
+TEST(CtlText, ShowsWhatWasSetLast) {
+    TestTexts texts("20\tHello");
+    FrameMakeRoot();
+    const FrameId text = FrameCreate(FRAME_ROOT, 0, 0, CtlTextProc, TextEncode(HELLO));
+    const auto    arrive = [&] { texts.Read(TextEncode(HELLO)); };
+    const auto    shown = [&] { return TestTexts::Narrow(CtlTextGetDecodedText(text)); };
+    EXPECT_EQ(shown(), "");
+    CtlTextSetText(text, u"Literal");
+    arrive();
+    EXPECT_EQ(shown(), "Literal");
+    EXPECT_EQ(CtlTextGetCodedText(text), nullptr);
+    CtlTextSetCodedText(text, TextEncode(HELLO));
+    EXPECT_EQ(shown(), "Hello");
+    EXPECT_TRUE(TextIsSame(CtlTextGetCodedText(text), TextEncode(HELLO)));
+
+    texts.Add("20\tBonjour", TEXT_FRENCH);
+    TextSetLanguage(TEXT_FRENCH);
+    FrameTellAll<FrameMsgLanguage>({TEXT_FRENCH, false});
+    EXPECT_EQ(shown(), "Hello");
+    arrive();
+    EXPECT_EQ(shown(), "Bonjour");
+    FrameDestroyRecord(FrameRoot());
+    FrameRecycleIds();
+}
+
+TEST(CtlText, IsAsLargeAsItsText) {
+    Hand       hand(CtlTextProc);
+    const auto size = [&] { return FrameCalcSize(hand.control, {0, 0}); };
+    const f32  line = FrameGetFontHeight(hand.control);
+    EXPECT_EQ(size(), (Coord2f{0, 0}));
+    CtlTextSetText(hand.control, u"two\nlines");
+    EXPECT_GT(size().y, 2 * line);
+    hand.control = hand.Add(CtlTextProc, CTLTEXT_STYLE_SINGLE_LINE);
+    EXPECT_EQ(size(), (Coord2f{0, line}));
+}
+
+TEST(CtlImg, FitsItsFrame) {
+    Hand              hand(CtlImgProc, 0, nullptr, {100, 100});
+    const HGrMaterial material = GrMaterialCreateSolid(0xFF00FF00);
+    const CtlImage    image = {.material = material, .size = {200, 100}};
+    struct {
+        u32     style;
+        Coord2f topLeft, bottomRight;  // of the whole image in the frame
+    } const CASES[] = {{0, {0, 100}, {100, 0}},
+                       {CTLIMG_STYLE_COVER, {-50, 100}, {150, 0}},
+                       {CTLIMG_STYLE_COVER_ORIGIN, {0, 100}, {200, 0}},
+                       {CTLIMG_STYLE_CONTAIN, {0, 75}, {100, 25}}};
+    for (const auto & each : CASES) {
+        const FrameId img = hand.Add(CtlImgProc, each.style, &image, {100, 100});
+        EXPECT_EQ(CtlImgMapToFrame(img, {0, 0}), each.topLeft) << each.style;
+        EXPECT_EQ(CtlImgMapToFrame(img, {1, 1}), each.bottomRight) << each.style;
+        EXPECT_EQ(CtlImgMapToImage(img, each.bottomRight), (Coord2f{1, 1}));
+        EXPECT_EQ(FrameCalcSize(img, {100, 100}), (Coord2f{100, 50}));
+        EXPECT_EQ(FrameCalcSize(img, {300, 40}), (Coord2f{80, 40}));
+    }
+    HandleClose(material);
+}
+
+TEST(CtlTextSelectable, AsksToBeSelected) {
+    Hand hand(CtlTextSelectableProc);
+    hand.onNotify = [&](const FrameNotifyMsg & notify) {
+        if (notify.notifyId == CTLTEXTSELECTABLE_NOTIFY_SELECT) CtlTextSelectableSelect(notify.frame);
+        if (notify.notifyId == CTLTEXTSELECTABLE_NOTIFY_DESELECT) CtlTextSelectableDeselect(notify.frame);
+    };
+    hand.Click();
+    hand.Click();
+    EXPECT_EQ(hand.Heard(), "7 8 8 ");
+    FrameEnable(hand.control, false);
+    EXPECT_FALSE(CtlTextSelectableIsSelected(hand.control));
+    EXPECT_EQ(hand.Heard(), "6 ");
+    EXPECT_VERIFY(CtlTextSelectableDeselect(hand.control));
+    CtlTextSelectableSetSelectable(hand.control, false);
+    hand.Click();
+    EXPECT_EQ(hand.Heard(), "");
+}
+
+TEST(CtlTextSelectable, HasANaturalOrder) {
+    const char16_t * const SORTED[] = {u"",          u"9 b",      u"10",      u"Build 09", u"Build 10",
+                                       u"Build 10a", u"Build 9a", u"build 1", u"zz"};
+    // A later letter decides before a number does.
+    EXPECT_EQ(CtlTextSelectableCompareNatural(u"Build 09", u"Build 10"), -1);
+    EXPECT_EQ(CtlTextSelectableCompareNatural(u"10a", u"9b"), -1);
+    EXPECT_EQ(CtlTextSelectableCompareNatural(u"v2.10", u"v2.9"), 1);
+    EXPECT_EQ(CtlTextSelectableCompareNatural(u"7", u"07"), 0);
+    EXPECT_EQ(CtlTextSelectableCompareNatural(u"99999999999", u"1"), 1);
+    for (const char16_t * a : SORTED) {
+        for (const char16_t * b : SORTED)
+            EXPECT_EQ(CtlTextSelectableCompareNatural(a, b), -CtlTextSelectableCompareNatural(b, a));
+    }
+}
