@@ -1,0 +1,221 @@
+#include "qv/ui/controls/uictlbtn.h"
+#include "engine/gr/fnt/grfont.h"
+#include "engine/text/text.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+static constexpr u32 DISABLED = 0xFFA0A0A0;
+
+static bool IsDown(FrameId btn) { return CtlBtnIsPushed(btn) || CtlBtnIsChecked(btn); }
+
+// --- the button
+
+static UiArtList s_marks(SKIN_CHECK);
+
+static const SkinArt & FaceArt(const FrameMsg & msg) {
+    const bool isEnabled = FrameIsEnabled(msg.frame), isDown = IsDown(msg.frame);
+    if (msg.classFlags & UI_BTN_LIGHT)
+        return !isEnabled ? SKIN_BTN_LIGHT_DISABLED : isDown ? SKIN_BTN_LIGHT_DOWN : SKIN_BTN_LIGHT_UP;
+    if (!isEnabled) return SKIN_BTN_DISABLED;
+    if (msg.styles & (CTLBTN_STYLE_DEFAULT | CTLBTN_STYLE_DEFAULT_LAST))
+        return isDown ? SKIN_BTN_DEFAULT_DOWN : SKIN_BTN_DEFAULT_UP;
+    return isDown ? SKIN_BTN_DOWN : SKIN_BTN_UP;
+}
+
+static void DrawFace(const FrameMsg & msg, const FrameMsgContent & part) {
+    if (!(msg.styles & CTLBTN_STYLE_PLAIN)) return;
+    UiArtDraw(msg.frame, part.rect, FaceArt(msg), part.layer, UI_ART_BLEND, part.model);
+    if (FrameHasMouseFocus(msg.frame))
+        UiArtDraw(msg.frame, part.rect, SKIN_HOVER, part.layer, UI_ART_MODULATE);
+}
+
+static void DrawMark(const FrameMsg & msg, const FrameMsgContent & part) {
+    const bool isOn = CtlBtnIsChecked(msg.frame), isPushed = CtlBtnIsPushed(msg.frame);
+    const u32  mark = !FrameIsEnabled(msg.frame) ? isOn ? SKIN_CHECK_ON_DISABLED : SKIN_CHECK_OFF_DISABLED
+                      : isPushed                 ? isOn ? SKIN_CHECK_ON_PRESSED : SKIN_CHECK_OFF_PRESSED
+                      : isOn                     ? SKIN_CHECK_ON
+                                                 : SKIN_CHECK_OFF;
+    s_marks.Draw(msg.frame, part.rect, mark, part.layer, part.model);
+}
+
+// The caption of a pressed button moves with its face, to the right and down.
+static FrameInsets Insets(const FrameMsg & msg) {
+    if (!(msg.styles & CTLBTN_STYLE_PLAIN)) return {0, 0, 0, 0};
+    const bool isDown = IsDown(msg.frame);
+    if (msg.classFlags & UI_BTN_LIGHT) return isDown ? FrameInsets{6, 4, 8, 7} : FrameInsets{6, 5, 8, 6};
+    return isDown ? FrameInsets{11, 10, 9, 10} : FrameInsets{10, 11, 10, 9};
+}
+
+static void DrawCaption(const FrameMsg & msg, const CtlBtnMsgText & caption) {
+    constexpr u32 COLOR = 0xFFFFFFFF;
+    FrameText     text = caption.text;
+    text.fontFlags |= GR_FONT_GLOW;
+    text.color = caption.isHidden || !FrameIsEnabled(msg.frame) ? DISABLED : COLOR;
+    FrameContentAddText(msg.frame, text);
+}
+
+void UiCtlBtnProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
+    case FrameMsgClassInit::ID: s_marks.Open(); return;
+    case FrameMsgClassShutdown::ID: s_marks.Close(); return;
+    case FrameMsgContent::ID: {
+        const auto & part = msg.Data<FrameMsgContent>();
+        if (part.kind == CTLBTN_PART_FACE) return DrawFace(msg, part);
+        if (part.kind == CTLBTN_PART_MARK) return DrawMark(msg, part);
+        break;
+    }
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = Insets(msg); return;
+    case FrameMsgMeasure::ID: {
+        FrameCallBaseProc(msg);
+        f32 & width = msg.Data<FrameMsgMeasure>().size.x;
+        if (msg.classFlags & UI_BTN_WIDE) width = std::max(width, 100.0f);
+        if (msg.classFlags & UI_BTN_WIDER) width = std::max(width, 120.0f);
+        return;
+    }
+    case CtlBtnMsgText::ID:
+        if (msg.Is<CtlBtnMsgText>()) return DrawCaption(msg, msg.Data<CtlBtnMsgText>());
+        break;
+    case CtlBtnMsgMark::ID:
+        if (!msg.Is<CtlBtnMsgMark>()) break;
+        msg.Data<CtlBtnMsgMark>().size = {18, 18};
+        msg.Data<CtlBtnMsgMark>().gap = 4;
+        return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+// --- the flat one
+
+static void DrawFlatPart(const FrameMsg & msg, const FrameMsgContent & part) {
+    constexpr FrameArtRegion TICK = {{32, 0}, {32, 32}};
+    if (part.kind == CTLBTN_PART_MARK) {
+        if (CtlBtnIsChecked(msg.frame))
+            UiArtDrawPart(msg.frame, part.rect, SKIN_MARK, TICK, part.layer, part.model);
+    } else if (CtlBtnIsPushed(msg.frame)) {
+        UiArtDraw(msg.frame, part.rect, SKIN_PANEL_WELL, part.layer, UI_ART_BLEND, part.model);
+    } else if (FrameHasMouseFocus(msg.frame)) {
+        UiArtDraw(msg.frame, part.rect, SKIN_PANEL_RAISED, part.layer, UI_ART_BLEND, part.model);
+    }
+}
+
+void UiCtlFlatBtnProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlBtnProc; return;
+    case FrameMsgContent::ID:
+        if (msg.Data<FrameMsgContent>().kind > CTLBTN_PART_MARK) break;
+        return DrawFlatPart(msg, msg.Data<FrameMsgContent>());
+    case FrameMsgInsets::ID:
+        msg.Data<FrameMsgInsets>().insets =
+            CtlBtnIsPushed(msg.frame) ? FrameInsets{12, 8, 8, 12} : FrameInsets{10, 10, 10, 10};
+        return;
+    case CtlBtnMsgMark::ID:
+        if (!msg.Is<CtlBtnMsgMark>()) break;
+        msg.Data<CtlBtnMsgMark>().size = {32, 32};
+        msg.Data<CtlBtnMsgMark>().gap = 8;
+        return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+// --- those with a sign
+
+void UiCtlPlusBtnProc(const FrameMsg & msg) {
+    constexpr f32 ROOM = 16;
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: {
+        auto & query = msg.Data<FrameMsgClassQuery>();
+        *query.styles |= CTLBTN_STYLE_PLAIN;
+        query.baseProc = UiCtlBtnProc;
+        query.baseFlags = UI_BTN_LIGHT;
+        query.baseParam = TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"+"}});
+        return;
+    }
+    case FrameMsgMeasure::ID:
+        FrameCallBaseProc(msg);
+        msg.Data<FrameMsgMeasure>().size.x += ROOM;
+        return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+static UiArtList s_expand(SKIN_EXPAND, UI_ART_COLORED);
+
+void UiCtlBtnExpandProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: {
+        auto & query = msg.Data<FrameMsgClassQuery>();
+        *query.styles |= CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_ON_PRESS;
+        query.baseProc = UiCtlBtnProc;
+        return;
+    }
+    case FrameMsgClassInit::ID: s_expand.Open(); return;
+    case FrameMsgClassShutdown::ID: s_expand.Close(); return;
+    case FrameMsgContent::ID: {
+        const auto & part = msg.Data<FrameMsgContent>();
+        const bool   isHot = FrameHasMouseFocus(msg.frame);
+        const u32    arrow = CtlBtnIsChecked(msg.frame) ? isHot ? SKIN_EXPAND_OPEN_HOT : SKIN_EXPAND_OPEN
+                             : isHot                    ? SKIN_EXPAND_CLOSED_HOT
+                                                        : SKIN_EXPAND_CLOSED;
+        if (part.kind == CTLBTN_PART_FACE) s_expand.Draw(msg.frame, part.rect, arrow, part.layer, part.model);
+        return;
+    }
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {0, 0, 0, 0}; return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+// --- in the frame of a tip
+
+static constexpr u32 CHILD_BTN = 0;
+
+static void TipBtnEnable(FrameId panel, bool isEnabled) {
+    const FrameId btn = FrameGetChild(panel, CHILD_BTN);
+    if (!btn) return;
+    FrameEnable(btn, isEnabled);
+    for (const FrameId frame : {panel, btn})
+        if (isEnabled)
+            FrameSetMouseFlags(frame, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+        else
+            FrameSetMouseFlags(frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+}
+
+void UiCtlTipBtnProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlTipProc; return;
+    case FrameMsgCreate::ID: {
+        constexpr u32 OF_FRAMES = FRAME_STYLE_EX - 1;
+        const u32     styles = (msg.styles & ~OF_FRAMES) | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT;
+        const FrameId btn =
+            FrameCreate(msg.frame, styles, CHILD_BTN, UiCtlBtnProc, msg.Data<FrameMsgCreate>().param);
+        if (btn) FrameSubclassFlags(btn, UiCtlBtnProc, UI_BTN_LIGHT, 0);
+        return;
+    }
+    case FrameMsgEnable::ID: return TipBtnEnable(msg.frame, msg.Data<FrameMsgEnable>().isEnabled);
+    case FrameMsgInsets::ID: {
+        FrameCallBaseProc(msg);
+        FrameInsets & insets = msg.Data<FrameMsgInsets>().insets;
+        insets = {insets.left - 2, insets.bottom - 2, insets.right - 2, insets.top - 2};
+        return;
+    }
+    case FrameMsgChildNotify::ID: {
+        const FrameNotifyMsg notify = msg.Data<FrameMsgChildNotify>().notify;
+        if (notify.notifyId >= FRAME_NOTIFY_EX)
+            FrameNotify(msg.frame, notify.notifyId, notify.param1, notify.param2);
+        return;
+    }
+    case FrameMsgMeasure::ID: {
+        auto & measure = msg.Data<FrameMsgMeasure>();
+        if (const FrameId btn = FrameGetChild(msg.frame, CHILD_BTN))
+            measure.size = FrameCalcSize(btn, measure.limit);
+        return;
+    }
+    }
+    const FrameId btn =
+        msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENTS ? FrameGetChild(msg.frame, CHILD_BTN) : FRAME_NONE;
+    if (btn)
+        FrameForward(btn, msg);
+    else
+        FrameCallBaseProc(msg);
+}

@@ -1,0 +1,87 @@
+#include "qv/ui/controls/uictlgroup.h"
+#include "engine/controls/ctltextbtn.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+
+// --- header
+
+namespace {
+
+enum Child : u32 {
+    CHILD_OPEN,
+    CHILD_NAME,
+};
+
+class CGroupHeader final : public UiCtlInstance {
+    void OnCreate(const void * param) override;
+    void OnChecked() { Notify(UI_GROUP_NOTIFY_OPENED, true); }
+    void OnUnchecked() { Notify(UI_GROUP_NOTIFY_OPENED, false); }
+    void OnDecoded(const FrameNotifyMsg & notify) { Notify(UI_GROUP_NOTIFY_DECODED, notify.param1); }
+    void OnNameDown(const FrameNotifyMsg & notify) {
+        if (notify.Answer<const FrameMouse>().button == FRAME_BUTTON_LEFT) CtlBtnClick(Child(CHILD_OPEN));
+    }
+};
+
+}  // namespace
+
+void CGroupHeader::OnCreate(const void * param) {
+    constexpr u32 COLOR = 0xFFFFEAB8, HOVER = 0xFFFFF5DF;
+    const UiChild children[] = {
+        {CHILD_OPEN, u"CheckOpen", UiCtlBtnExpandProc},
+        {.code = CHILD_NAME, .name = u"TxtName", .proc = CtlTextBtnProc, .param = param},
+    };
+    if (!CreateChildren(children)) return;
+    const FrameId name = Child(CHILD_NAME);
+    CtlTextBtnSetColor(name, COLOR);
+    CtlTextBtnSetHoverColor(name, HOVER);
+    CtlTextBtnSetTextFlags(name, GR_FONT_SHADOW);
+    FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
+    if (FrameTestStyles(Id(), UI_GROUP_NAME_IS_PLAIN))
+        FrameSetMouseFlags(name, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameSetForm(Id(), u"UiCtlGroupHeader");
+    if (FrameTestStyles(Id(), UI_GROUP_ALWAYS_OPEN)) {
+        FrameShow(Child(CHILD_OPEN), false);
+        FrameEnable(name, false);
+    }
+    When(CHILD_OPEN, CTLBTN_NOTIFY_CHECKED, &CGroupHeader::OnChecked);
+    When(CHILD_OPEN, CTLBTN_NOTIFY_UNCHECKED, &CGroupHeader::OnUnchecked);
+    When(CHILD_NAME, CTLTEXTBTN_NOTIFY_DECODED, &CGroupHeader::OnDecoded);
+    When(CHILD_NAME, FRAME_NOTIFY_MOUSE_DOWN, &CGroupHeader::OnNameDown);
+}
+
+void UiCtlGroupHeaderProc(const FrameMsg & msg) { UiCtlInstanceProc<CGroupHeader>(msg); }
+bool UiCtlGroupHeaderIsOpen(FrameId header) { return CtlBtnIsChecked(FrameGetChild(header, CHILD_OPEN)); }
+void UiCtlGroupHeaderSetOpen(FrameId header, bool isOpen) {
+    CtlBtnSetChecked(FrameGetChild(header, CHILD_OPEN), isOpen);
+}
+void UiCtlGroupHeaderSetName(FrameId header, const CodedChar * name) {
+    CtlTextBtnSetCodedText(FrameGetChild(header, CHILD_NAME), name);
+}
+const char16_t * UiCtlGroupHeaderGetName(FrameId header) {
+    return CtlTextBtnGetText(FrameGetChild(header, CHILD_NAME));
+}
+
+// --- pale panel
+
+void UiCtlFadePanelProc(const FrameMsg & msg) {
+    constexpr f32 PALE = 0.7f, SECONDS = 0.2f;
+    switch (msg.id) {
+    case FrameMsgCreate::ID:
+        FrameSetOpacity(msg.frame, PALE);
+        FrameSubscribe<FrameMsgMouseFocusMoved>(msg.frame);
+        break;
+    case FrameMsgMouseFocusMoved::ID: {
+        const auto & moved = msg.Data<FrameMsgMouseFocusMoved>();
+        const auto   isIn = [&](FrameId focus) {
+            return FrameIsValid(focus) && FrameIsDescendant(msg.frame, focus);
+        };
+        const bool was = isIn(moved.before), is = isIn(moved.now);
+        if (!was && is) FrameFadeOpacity(msg.frame, PALE, 1, SECONDS);
+        if (was && !is) FrameFadeOpacity(msg.frame, 1, PALE, SECONDS);
+        break;
+    }
+    }
+    FrameCallBaseProc(msg);
+}

@@ -1,0 +1,630 @@
+#include "qv/ui/controls/uictlprogress.h"
+#include "base/rtl/handle.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/fnt/grfont.h"
+#include "engine/gr/model/grbuild.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/view/grtrans.h"
+#include "qv/const/constcolor.h"
+#include "qv/ui/controls/uibarfill.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+// --- what the four have in common
+
+namespace {
+
+template <u32 Id, class T>
+struct Msg {  // one for each function of the header
+    static constexpr u32 ID = Id;
+    T                    value;
+};
+
+class CBar : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlProgressProc; }
+
+protected:
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 ROOM = 2;
+        msg.size = {msg.limit.x, FrameGetFontHeight(Id()) + ROOM};
+        KeepFromBase();
+    }
+    void Clear(u32 layers) { FrameContentClearLayers(Id(), layers); }
+    bool HasTextRoom(const Rect2f & client) const {
+        constexpr f32 SHARE_OF_LINE = 0.85f;
+        return !CtlProgressRectIsVertical(client) &&
+               client.y1 - client.y0 >= SHARE_OF_LINE * FrameGetFontHeight(Id());
+    }
+    void DrawText(const char16_t * text, const Rect2f & client, f32 overhang, u32 fontFlags, FrameLayer layer,
+                  UiModels * models) {
+        constexpr u32    COLOR = 0xFFF0F0F0;
+        TArray<HGrModel> made;
+        FrameContentAddText(
+            Id(),
+            {.text = text,
+             .rect = {client.x0 - overhang, client.y0 - 1, client.x1 + overhang, client.y1 - 1},
+             .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
+             .fontFlags = fontFlags,
+             .color = COLOR},
+            layer, &made);
+        for (const HGrModel model : made) models->Add(model);
+    }
+
+    static constexpr u32 FILLS = FrameLayerBit(FRAME_LAYER_FACE) | FrameLayerBit(FRAME_LAYER_IMAGE);
+};
+
+}  // namespace
+
+static Rect2f Around(const Rect2f & rect, f32 left, f32 bottom, f32 right, f32 top) {
+    return MathRectAdd(rect, {-left, -bottom, right, top});
+}
+
+// --- actions
+
+static UiBarFill s_actions[SKIN_ACTIONS] = {{SKIN_ACTION[0], SKIN_ACTION_FILL},
+                                            {SKIN_ACTION[1], SKIN_ACTION_FILL},
+                                            {SKIN_ACTION[2], SKIN_ACTION_FILL},
+                                            {SKIN_ACTION[3], SKIN_ACTION_FILL}};
+
+namespace {
+
+using ActionSkinMsg = Msg<82, UiActionSkin>;
+using ActionFlashMsg = Msg<80, bool>;
+
+class CAction final : public CBar {
+public:
+    static void OnClassInit() {
+        for (UiBarFill & fill : s_actions) fill.Open();
+    }
+    static void OnClassShutdown() {
+        for (UiBarFill & fill : s_actions) fill.Close();
+    }
+
+private:
+    void OnCreate(const void *) override;
+    void OnInsets(FrameMsgInsets & msg) override { msg.insets = {4, 2, 4, 2}; }
+    void OnTime(const FrameMsgTime & time) override;
+
+    void OnBar(const CtlProgressMsgDraw & bar);
+    void OnClear(const CtlProgressMsgClear & clear);
+    void OnOpacity(const FrameMsgOpacity & msg);
+    void OnSkin(const ActionSkinMsg & msg);
+    void OnFlash(const ActionFlashMsg & msg);
+
+    void DrawFill(const CtlProgressMsgDraw & bar, UiActionSkin skin, FrameLayer layer, UiModels * models);
+    void ShowOpacity();
+
+    static constexpr f32 FADE = 0.3f, FLASH_RISE = 0.2f, FLASH = 1.2f;
+
+    UiActionSkin m_skin = UI_ACTION_PLAIN;
+    UiActionSkin m_before = UI_ACTION_PLAIN;
+    f32          m_fade = 0;       // seconds that `m_before` is still seen
+    f32          m_flash = FLASH;  // seconds since it began
+    bool         m_isFlashDone = false;
+    f32          m_opacity = 1;
+    UiModels     m_fill, m_fillBefore, m_text, m_rim, m_flashModels;
+};
+
+}  // namespace
+
+void CAction::OnCreate(const void *) {
+    FrameSetOwnOpacity(Id(), true);
+    Handle<CtlProgressMsgDraw>(&CAction::OnBar);
+    Handle<CtlProgressMsgClear>(&CAction::OnClear);
+    Handle<FrameMsgOpacity>(&CAction::OnOpacity);
+    Handle<ActionSkinMsg>(&CAction::OnSkin);
+    Handle<ActionFlashMsg>(&CAction::OnFlash);
+}
+
+void CAction::OnClear(const CtlProgressMsgClear & clear) {
+    if (clear.parts & CTLPROGRESS_CLEAR_FILL) Clear(FILLS);
+    if (clear.parts & CTLPROGRESS_CLEAR_TEXT) Clear(FrameLayerBit(FRAME_LAYER_TEXT));
+}
+
+void CAction::OnOpacity(const FrameMsgOpacity & msg) {
+    m_opacity = msg.opacity;
+    ShowOpacity();
+}
+
+void CAction::OnSkin(const ActionSkinMsg & msg) {
+    if (!VERIFY(msg.value <= UI_ACTION_PLAIN) || msg.value == m_skin) return;
+    m_before = std::exchange(m_skin, msg.value);
+    m_fade = m_before == UI_ACTION_PLAIN || m_skin == UI_ACTION_PLAIN ? 0 : FADE;
+    if (m_fade > 0) FrameSubscribe<FrameMsgTime>(Id());
+    Clear(FILLS);
+}
+
+void CAction::OnFlash(const ActionFlashMsg & msg) {
+    m_isFlashDone = msg.value;
+    m_flash = 0;
+    FrameSubscribe<FrameMsgTime>(Id());
+    Clear(FrameLayerBit(FRAME_LAYER_TOP));
+}
+
+void CAction::OnTime(const FrameMsgTime & time) {
+    if (m_fade <= 0 && m_flash >= FLASH) return;
+    if (m_fade > 0) {
+        m_fade = std::max(0.0f, m_fade - time.seconds);
+        if (m_fade == 0) Clear(FILLS);
+    }
+    if (m_flash < FLASH) {
+        m_flash += time.seconds;
+        if (m_flash >= FLASH) Clear(FrameLayerBit(FRAME_LAYER_TOP));
+    }
+    ShowOpacity();
+}
+
+void CAction::ShowOpacity() {
+    const f32 flash = m_flash < FLASH_RISE ? UiSmoothStep(FLASH_RISE - m_flash, FLASH_RISE)
+                                           : UiSmoothStep(m_flash - FLASH_RISE, FLASH - FLASH_RISE);
+    for (const UiModels * models : {&m_fill, &m_text, &m_rim}) models->SetAlpha(m_opacity);
+    m_fillBefore.SetAlpha(m_opacity * (1 - UiSmoothStep(m_fade, FADE)));
+    m_flashModels.SetAlpha(m_opacity * flash);
+}
+
+void CAction::DrawFill(const CtlProgressMsgDraw & bar, UiActionSkin skin, FrameLayer layer,
+                       UiModels * models) {
+    const f32 share = UiBarShare(bar.value, bar.max);
+    if (skin == UI_ACTION_PLAIN)
+        UiBarDrawPlain(Id(), bar.draw.client, share, layer, models);
+    else
+        s_actions[skin].Draw(Id(), bar.draw.client, share, layer, models);
+}
+
+void CAction::OnBar(const CtlProgressMsgDraw & bar) {
+    const Rect2f & client = bar.draw.client;
+    const Rect2f   rim = Around(client, 3, 3, 4, 2);
+    const auto     art = [&](const SkinArt & drawn, UiArtMode mode, FrameLayer layer, UiModels * models) {
+        HGrModel model;
+        UiArtDraw(Id(), rim, drawn, layer, mode, &model);
+        models->Add(model);
+    };
+    if (bar.draw.Has(FRAME_LAYER_FACE)) {
+        m_fill.Clear();
+        DrawFill(bar, m_skin, FRAME_LAYER_FACE, &m_fill);
+    }
+    if (bar.draw.Has(FRAME_LAYER_IMAGE)) {
+        m_fillBefore.Clear();
+        if (m_fade > 0) DrawFill(bar, m_before, FRAME_LAYER_IMAGE, &m_fillBefore);
+    }
+    if (bar.draw.Has(FRAME_LAYER_TEXT)) {
+        m_text.Clear();
+        if (bar.text && HasTextRoom(client))
+            DrawText(bar.text, client, 0, GR_FONT_GLOW, FRAME_LAYER_TEXT, &m_text);
+    }
+    if (bar.draw.Has(FRAME_LAYER_OVER)) {
+        m_rim.Clear();
+        art(SKIN_ACTION_RIM, UI_ART_COLORED, FRAME_LAYER_OVER, &m_rim);
+    }
+    if (bar.draw.Has(FRAME_LAYER_TOP)) {
+        m_flashModels.Clear();
+        if (m_flash < FLASH)
+            art(m_isFlashDone ? SKIN_ACTION_FLASH_DONE : SKIN_ACTION_FLASH_BROKEN, UI_ART_ADD,
+                FRAME_LAYER_TOP, &m_flashModels);
+    }
+    ShowOpacity();
+}
+
+void UiCtlProgressActionProc(const FrameMsg & msg) { UiCtlInstanceProc<CAction>(msg); }
+void UiCtlProgressActionSetSkin(FrameId bar, UiActionSkin skin) { FrameSend(bar, ActionSkinMsg{skin}); }
+void UiCtlProgressActionFlash(FrameId bar, bool isDone) { FrameSend(bar, ActionFlashMsg{isDone}); }
+
+// --- missions
+
+static UiBarFill s_mission(SKIN_MISSION, SKIN_MISSION_FILL),
+    s_missionMarker(SKIN_MISSION_MARKER, SKIN_MISSION_FILL);
+static UiArtList s_missionRates(SKIN_RATE);
+
+namespace {
+
+using MarkerBorderMsg = Msg<80, u32>;
+using MarkerFillMsg = Msg<81, u32>;
+using MarkerRateMsg = Msg<82, i32>;
+
+class CMarker final : public CBar {
+public:
+    static void OnClassInit() {
+        s_mission.Open();
+        s_missionMarker.Open();
+        s_missionRates.Open();
+    }
+    static void OnClassShutdown() {
+        s_mission.Close();
+        s_missionMarker.Close();
+        s_missionRates.Close();
+    }
+
+private:
+    void OnCreate(const void *) override {
+        Handle<CtlProgressMsgDraw>(&CMarker::OnBar);
+        Handle<CtlProgressMsgClear>(&CMarker::OnClear);
+        Handle<MarkerBorderMsg>(&CMarker::OnBorder);
+        Handle<MarkerFillMsg>(&CMarker::OnFill);
+        Handle<MarkerRateMsg>(&CMarker::OnRate);
+        FrameSubscribe<FrameMsgTime>(Id());
+    }
+    void OnInsets(FrameMsgInsets & msg) override { msg.insets = {2, 2, 2, 2}; }
+    void OnTime(const FrameMsgTime & time) override {
+        if (m_rimColor.Advance(time.seconds)) m_rim.SetColor(m_rimColor.Now());
+        if (m_fillColor.Advance(time.seconds)) m_fill.SetColor(m_fillColor.Now());
+    }
+    void OnBorder(const MarkerBorderMsg & msg) { m_rimColor.Set(msg.value); }
+    void OnFill(const MarkerFillMsg & msg) { m_fillColor.Set(msg.value); }
+    void OnRate(const MarkerRateMsg & msg) {
+        if (std::exchange(m_rate, msg.value) != msg.value) Clear(FrameLayerBit(FRAME_LAYER_TEXT));
+    }
+    void OnClear(const CtlProgressMsgClear & clear) {
+        if (clear.parts & CTLPROGRESS_CLEAR_FILL) Clear(FILLS);
+    }
+    void OnBar(const CtlProgressMsgDraw & bar);
+
+    i32           m_rate = 0;
+    UiFadingColor m_rimColor, m_fillColor;
+    UiModels      m_rim, m_fill;
+};
+
+}  // namespace
+
+void CMarker::OnBar(const CtlProgressMsgDraw & bar) {
+    const Rect2f & client = bar.draw.client;
+    const f32      share = UiBarShare(bar.value, bar.max);
+    UiModels       others;
+    if (bar.draw.Has(FRAME_LAYER_FACE)) {
+        m_fill.Clear();
+        s_mission.Draw(Id(), client, share, FRAME_LAYER_FACE, &m_fill);
+        m_fill.SetColor(m_fillColor.Now());
+    }
+    if (bar.draw.Has(FRAME_LAYER_IMAGE))
+        s_missionMarker.Draw(Id(), client, share, FRAME_LAYER_IMAGE, &others);
+    if (bar.draw.Has(FRAME_LAYER_TEXT))
+        UiBarDrawRates(Id(), client, s_missionRates, m_rate, FrameGetFontHeight(Id()), 0, FRAME_LAYER_TEXT,
+                       &others);
+    if (bar.draw.Has(FRAME_LAYER_OVER)) {
+        HGrModel model;
+        m_rim.Clear();
+        UiArtDraw(Id(), Around(client, 3, 3, 3, 3), SKIN_MISSION_RIM, FRAME_LAYER_OVER, UI_ART_COLORED,
+                  &model);
+        m_rim.Add(model);
+        m_rim.SetColor(m_rimColor.Now());
+    }
+}
+
+void UiCtlProgressMarkerProc(const FrameMsg & msg) { UiCtlInstanceProc<CMarker>(msg); }
+void UiCtlProgressMarkerSetBorderColor(FrameId bar, u32 color) { FrameSend(bar, MarkerBorderMsg{color}); }
+void UiCtlProgressMarkerSetFillColor(FrameId bar, u32 color) { FrameSend(bar, MarkerFillMsg{color}); }
+void UiCtlProgressMarkerSetRate(FrameId bar, i32 rate) { FrameSend(bar, MarkerRateMsg{rate}); }
+
+// --- effects: two rectangles that are moved, never painted anew
+
+static HGrModel s_white;  // a square of one unit
+
+namespace {
+
+using SmoothFlashMsg = Msg<80, u32>;
+using SmoothColorMsg = Msg<81, u32>;
+
+class CSmooth final : public CBar {
+public:
+    static void OnClassInit() {
+        const HGrMaterial white = GrMaterialCreateSolid(0xFFFFFFFF, FRAME_MATERIAL_FLAGS);
+        s_white = GrBuildQuad({0, 0, 1, 1}, 0, GR_BUILD_UV_COVER, white);
+        HandleClose(white);
+    }
+    static void OnClassShutdown() { HandleCloseSafe(std::exchange(s_white, nullptr)); }
+
+    ~CSmooth() override {
+        HandleCloseSafe(m_ground);
+        HandleCloseSafe(m_bar);
+    }
+
+private:
+    void OnCreate(const void *) override {
+        m_ground = GrModelClone(s_white);
+        m_bar = GrModelClone(s_white);
+        FrameSetOwnOpacity(Id(), true);
+        Handle<CtlProgressMsgDraw>(&CSmooth::OnBar);
+        Handle<CtlProgressMsgClear>(&CSmooth::OnClear);
+        Handle<FrameMsgOpacity>(&CSmooth::OnOpacity);
+        Handle<SmoothFlashMsg>(&CSmooth::OnFlash);
+        Handle<SmoothColorMsg>(&CSmooth::OnColor);
+        ShowColors();
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 PIXELS = 3;
+        msg.size = {msg.limit.x, PIXELS * FrameGetPixelSize()};
+        KeepFromBase();
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        m_size = msg.size;
+        ShowValue();
+    }
+    void OnTime(const FrameMsgTime & time) override;
+    void OnClear(const CtlProgressMsgClear &) { ShowValue(); }
+    void OnOpacity(const FrameMsgOpacity & msg) {
+        m_opacity = msg.opacity;
+        ShowColors();
+    }
+    void OnFlash() {
+        m_flash.value = 1;
+        m_flash.velocity = 0;
+        ShowColors();
+        FrameSubscribe<FrameMsgTime>(Id());
+    }
+    void OnColor(const SmoothColorMsg & msg) {
+        m_color = msg.value;
+        ShowColors();
+    }
+    void OnBar(const CtlProgressMsgDraw & bar) {
+        if (bar.draw.Has(FRAME_LAYER_GROUND)) FrameContentAddModels(Id(), 1, &m_ground, FRAME_LAYER_GROUND);
+        if (bar.draw.Has(FRAME_LAYER_GROUND_2)) FrameContentAddModels(Id(), 1, &m_bar, FRAME_LAYER_GROUND_2);
+    }
+    void ShowColors();
+    void ShowValue();
+
+    HGrModel   m_ground = nullptr;
+    HGrModel   m_bar = nullptr;
+    Coord2f    m_size = {0, 0};
+    u32        m_color = 0xFFFFFFFF;
+    f32        m_opacity = 1;
+    MathSpring m_flash = {0.5f, 0, 0, 0};  // how white it is
+};
+
+}  // namespace
+
+void CSmooth::OnTime(const FrameMsgTime & time) {
+    constexpr f32 UNSEEN = 0.002f;
+    if (m_flash.value == 0) return;
+    MathSmoothDamp(&m_flash, time.seconds);
+    if (std::abs(m_flash.value) < UNSEEN) m_flash.value = 0;
+    ShowColors();
+}
+
+void CSmooth::ShowColors() {
+    const u32 alpha = static_cast<u32>(m_opacity * m_opacity * 255) << 24;
+    u32       color = alpha;
+    for (u32 shift = 0; shift < 24; shift += 8) {
+        const f32 channel = static_cast<f32>(m_color >> shift & 0xFF),
+                  flash = std::clamp(m_flash.value, 0.0f, 1.0f);
+        color |= static_cast<u32>(channel + (255 - channel) * flash + 0.5f) << shift;
+    }
+    GrModelSetColor(m_ground, alpha);
+    GrModelSetColor(m_bar, color);
+}
+
+void CSmooth::ShowValue() {
+    static constexpr f32 NOTHING = 0.001f;  // no transform may have a side of 0
+    const f32            pixel = FrameGetPixelSize(),
+              share = UiBarShare(CtlProgressGetValue(Id()), CtlProgressGetMax(Id()));
+    const f32 width = std::nearbyint(m_size.x / pixel) * pixel,
+              height = std::nearbyint(m_size.y / pixel) * pixel;
+    const auto place = [](HGrModel model, const Rect2f & rect) {
+        GrTransformPush(GR_TRANSFORM_MODEL);
+        GrTransformIdentity(GR_TRANSFORM_MODEL);
+        GrTransformTranslate(GR_TRANSFORM_MODEL, {rect.x0, rect.y0, 0});
+        GrTransformScale(GR_TRANSFORM_MODEL,
+                         {std::max(rect.x1 - rect.x0, NOTHING), std::max(rect.y1 - rect.y0, NOTHING), 1});
+        GrModelSetTransform(model, 0);
+        GrTransformPop(GR_TRANSFORM_MODEL);
+    };
+    const f32 filled = std::nearbyint((width - 2 * pixel) * share / pixel) * pixel;
+    place(m_ground, {0, 0, width, height});
+    place(m_bar, {pixel, pixel, pixel + filled, height - pixel});
+}
+
+void UiCtlProgressSmoothProc(const FrameMsg & msg) { UiCtlInstanceProc<CSmooth>(msg); }
+void UiCtlProgressSmoothSetColor(FrameId bar, u32 color) { FrameSend(bar, SmoothColorMsg{color}); }
+void UiCtlProgressSmoothFlash(FrameId bar) { FrameSend(bar, SmoothFlashMsg{}); }
+
+// --- health and its like
+
+static constexpr u32 FILL_TEAM_FIRST = SKIN_STATS, FILLS_OF_STATS = FILL_TEAM_FIRST + UI_STAT_TEAMLESS,
+                     FILL_PLAIN = FILLS_OF_STATS;
+
+static std::vector<UiBarFill> s_stats;
+static UiArtList              s_statRates(SKIN_RATE);
+
+static u32 StatFill(UiStatSkin skin, u32 team) {
+    if (team != UI_STAT_TEAMLESS) return skin == UI_STAT_HEALTH ? FILL_TEAM_FIRST + team : FILL_PLAIN;
+    switch (skin) {
+    case UI_STAT_HEALTH_BLEEDING: return SKIN_STAT_HEALTH_BLEEDING;
+    case UI_STAT_UNKNOWN: return SKIN_STAT_UNKNOWN;
+    case UI_STAT_PLAIN: return FILL_PLAIN;
+    default: return skin;
+    }
+}
+
+namespace {
+
+using StatHotMsg = Msg<80, bool>;
+using StatAvailableMsg = Msg<81, u32>;
+using StatRateMsg = Msg<82, i32>;
+using StatSelectedMsg = Msg<83, bool>;
+using StatSkinMsg = Msg<84, UiStatSkin>;
+using StatTeamMsg = Msg<85, u32>;
+
+class CStat final : public CBar {
+public:
+    static void OnClassInit();
+    static void OnClassShutdown() {
+        for (UiBarFill & fill : s_stats) fill.Close();
+        s_stats.clear();
+        s_statRates.Close();
+    }
+
+private:
+    void OnCreate(const void *) override;
+    void OnInsets(FrameMsgInsets & msg) override {
+        if (!FrameTestStyles(Id(), UI_STAT_WIDE)) msg.insets = {2, 2, 2, 2};
+    }
+    void OnTime(const FrameMsgTime & time) override;
+
+    void OnBar(const CtlProgressMsgDraw & bar);
+    void OnClear(const CtlProgressMsgClear & clear);
+    void OnHot(const StatHotMsg & msg) { Change(&m_isHot, msg.value, FrameLayerBit(FRAME_LAYER_TOP)); }
+    void OnSelected(const StatSelectedMsg & msg) {
+        Change(&m_isSelected, msg.value, FrameLayerBit(FRAME_LAYER_TOP));
+    }
+    void OnAvailable(const StatAvailableMsg & msg) {
+        Change(&m_available, msg.value, FrameLayerBit(FRAME_LAYER_IMAGE));
+    }
+    void OnRate(const StatRateMsg & msg) { Change(&m_rate, msg.value, FrameLayerBit(FRAME_LAYER_OVER)); }
+    void OnSkin(const StatSkinMsg & msg);
+    void OnTeam(const StatTeamMsg & msg);
+
+    template <class T>
+    void Change(T * stored, T value, u32 layers) {
+        if (std::exchange(*stored, value) != value) Clear(layers);
+    }
+    void ChooseFill();
+    void DrawFill(const CtlProgressMsgDraw & bar, u32 value, u32 fill, FrameLayer layer, UiModels * models);
+    void DrawOver(const CtlProgressMsgDraw & bar, UiModels * models);
+    void DrawArt(const Rect2f & rect, const SkinArt & art, FrameLayer layer, UiModels * models);
+
+    static constexpr f32 FADE = 0.2f;
+
+    UiStatSkin m_skin = UI_STAT_PLAIN;
+    u32        m_team = UI_STAT_TEAMLESS;
+    u32        m_fill = FILL_PLAIN;
+    u32        m_fillBefore = FILL_PLAIN;
+    f32        m_fade = 0;
+    u32        m_available = ~0u;
+    i32        m_rate = 0;
+    f32        m_widestText = 0;  // so that the arrows stand still
+    bool       m_isHot = false;
+    bool       m_isSelected = false;
+    UiModels   m_before;
+};
+
+}  // namespace
+
+void CStat::OnClassInit() {
+    for (const SkinArt & art : SKIN_STAT) {
+        s_stats.emplace_back(art, SKIN_STAT_FILL);
+        s_stats.back().Open();
+    }
+    for (u32 team = 0; team < UI_STAT_TEAMLESS; ++team) {
+        s_stats.emplace_back(SKIN_STAT_TEAM, SKIN_STAT_FILL);
+        s_stats.back().Open(UiArtFile(SKIN_STAT_TEAM.file),
+                            &ConstColorGetTeamShift(team ? team : CONST_TEAMS));
+    }
+    s_statRates.Open();
+}
+
+void CStat::OnCreate(const void *) {
+    Handle<CtlProgressMsgDraw>(&CStat::OnBar);
+    Handle<CtlProgressMsgClear>(&CStat::OnClear);
+    Handle<StatHotMsg>(&CStat::OnHot);
+    Handle<StatSelectedMsg>(&CStat::OnSelected);
+    Handle<StatAvailableMsg>(&CStat::OnAvailable);
+    Handle<StatRateMsg>(&CStat::OnRate);
+    Handle<StatSkinMsg>(&CStat::OnSkin);
+    Handle<StatTeamMsg>(&CStat::OnTeam);
+}
+
+void CStat::OnClear(const CtlProgressMsgClear & clear) {
+    if (clear.parts & CTLPROGRESS_CLEAR_FILL) Clear(FILLS);
+    if (clear.parts & CTLPROGRESS_CLEAR_TEXT) Clear(FrameLayerBit(FRAME_LAYER_OVER));
+}
+
+void CStat::OnSkin(const StatSkinMsg & msg) {
+    if (!VERIFY(msg.value <= UI_STAT_PLAIN)) return;
+    m_skin = msg.value;
+    ChooseFill();
+}
+
+void CStat::OnTeam(const StatTeamMsg & msg) {
+    if (!VERIFY(msg.value <= UI_STAT_TEAMLESS)) return;
+    m_team = msg.value;
+    ChooseFill();
+}
+
+void CStat::ChooseFill() {
+    const u32 fill = StatFill(m_skin, m_team);
+    if (fill == m_fill) return;
+    m_fillBefore = std::exchange(m_fill, fill);
+    const bool fades =
+        m_fill != FILL_PLAIN && m_fillBefore != FILL_PLAIN && !FrameTestStyles(Id(), UI_STAT_GHOST);
+    m_fade = fades ? FADE : 0;
+    if (fades) FrameSubscribe<FrameMsgTime>(Id());
+    Clear(FILLS);
+}
+
+void CStat::OnTime(const FrameMsgTime & time) {
+    if (m_fade <= 0) return;
+    m_fade = std::max(0.0f, m_fade - time.seconds);
+    if (m_fade > 0)
+        m_before.SetAlpha(1 - UiSmoothStep(m_fade, FADE));
+    else
+        Clear(FILLS);
+}
+
+void CStat::DrawFill(const CtlProgressMsgDraw & bar, u32 value, u32 fill, FrameLayer layer,
+                     UiModels * models) {
+    const f32 share = UiBarShare(value, bar.max);
+    if (fill == FILL_PLAIN)
+        UiBarDrawPlain(Id(), bar.draw.client, share, layer, models);
+    else
+        s_stats[fill].Draw(Id(), bar.draw.client, share, layer, models);
+}
+
+void CStat::DrawArt(const Rect2f & rect, const SkinArt & art, FrameLayer layer, UiModels * models) {
+    HGrModel model;
+    UiArtDraw(Id(), rect, art, layer, UI_ART_COLORED, &model);
+    models->Add(model);
+}
+
+void CStat::DrawOver(const CtlProgressMsgDraw & bar, UiModels * models) {
+    constexpr f32  ANYWHERE = 5000;
+    const Rect2f & client = bar.draw.client;
+    const bool     always = FrameTestStyles(Id(), UI_STAT_TEXT_ALWAYS);
+    if (bar.text && (always || HasTextRoom(client))) {
+        DrawText(bar.text, client, always ? ANYWHERE : 0, GR_FONT_SHADOW, FRAME_LAYER_OVER, models);
+        m_widestText = std::max(
+            m_widestText, FrameMeasureText(Id(), {.text = bar.text, .layout = FRAME_TEXT_SINGLE_LINE}).x);
+    }
+    UiBarDrawRates(Id(), client, s_statRates, m_rate, FrameGetFontHeight(Id()), bar.text ? m_widestText : 0,
+                   FRAME_LAYER_OVER, models);
+}
+
+void CStat::OnBar(const CtlProgressMsgDraw & bar) {
+    constexpr f32  GHOST = 60 / 255.0f;
+    const Rect2f & client = bar.draw.client;
+    UiModels       others;
+    if (bar.draw.Has(FRAME_LAYER_FACE)) DrawFill(bar, bar.value, m_fill, FRAME_LAYER_FACE, &others);
+    if (bar.draw.Has(FRAME_LAYER_IMAGE)) {
+        m_before.Clear();
+        if (m_available < bar.max) {
+            DrawFill(bar, m_available, SKIN_STAT_UNAVAILABLE, FRAME_LAYER_IMAGE, &others);
+        } else if (m_fade > 0) {
+            DrawFill(bar, bar.value, m_fillBefore, FRAME_LAYER_IMAGE, &m_before);
+            m_before.SetAlpha(1 - UiSmoothStep(m_fade, FADE));
+        }
+    }
+    if (bar.draw.Has(FRAME_LAYER_TEXT)) {
+        if (FrameTestStyles(Id(), UI_STAT_WIDE))
+            DrawArt(Around(client, 7, 2, 7, 2), SKIN_STAT_RIM_WIDE, FRAME_LAYER_TEXT, &others);
+        else
+            DrawArt(Around(client, 2, 2, 2, 2), SKIN_STAT_RIM, FRAME_LAYER_TEXT, &others);
+    }
+    if (bar.draw.Has(FRAME_LAYER_OVER)) DrawOver(bar, &others);
+    if (bar.draw.Has(FRAME_LAYER_TOP) && (m_isHot || m_isSelected))
+        DrawArt(Around(client, 2, 2, 2, 2),
+                !m_isSelected ? SKIN_STAT_HOT
+                : m_isHot     ? SKIN_STAT_HOT_SELECTED
+                              : SKIN_STAT_SELECTED,
+                FRAME_LAYER_TOP, &others);
+    if (FrameTestStyles(Id(), UI_STAT_GHOST)) others.SetAlpha(GHOST);
+}
+
+void UiCtlProgressStatProc(const FrameMsg & msg) { UiCtlInstanceProc<CStat>(msg); }
+void UiCtlProgressStatSetSkin(FrameId bar, UiStatSkin skin) { FrameSend(bar, StatSkinMsg{skin}); }
+void UiCtlProgressStatSetTeam(FrameId bar, u32 team) { FrameSend(bar, StatTeamMsg{team}); }
+void UiCtlProgressStatSetAvailable(FrameId bar, u32 value) { FrameSend(bar, StatAvailableMsg{value}); }
+void UiCtlProgressStatSetRate(FrameId bar, i32 rate) { FrameSend(bar, StatRateMsg{rate}); }
+void UiCtlProgressStatSetHot(FrameId bar, bool isHot) { FrameSend(bar, StatHotMsg{isHot}); }
+void UiCtlProgressStatSetSelected(FrameId bar, bool isSelected) {
+    FrameSend(bar, StatSelectedMsg{isSelected});
+}

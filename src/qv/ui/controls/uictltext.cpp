@@ -1,0 +1,230 @@
+#include "qv/ui/controls/uictltext.h"
+#include "engine/controls/ctlimagelist.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+static constexpr u32 PLAIN = 0xFFF0F0F0, GOLDEN = 0xFFFFEAB8, DISABLED = 0xFFA0A0A0;
+
+// --- labels
+
+void UiCtlLabelProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlTextProc; return;
+    case FrameMsgCreate::ID: FrameSetTextStyle(msg.frame, CONST_STYLE_HEADER_2); return;
+    case FrameMsgInsets::ID: {
+        const f32 air = msg.styles & CTLTEXT_STYLE_MIDDLE ? FrameGetFontHeight(msg.frame) / 2 : 0;
+        msg.Data<FrameMsgInsets>().insets = {0, air, 0, air};
+        break;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+void UiCtlSmallLabelProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID)
+        msg.Data<FrameMsgClassQuery>().baseProc = CtlTextProc;
+    else if (msg.id == FrameMsgCreate::ID)
+        FrameSetTextStyle(msg.frame, CONST_STYLE_LABEL);
+    else
+        FrameCallBaseProc(msg);
+}
+
+void UiCtlTitleProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlTextProc; return;
+    case FrameMsgCreate::ID:
+        CtlTextSetColor(msg.frame, 0xFFFFFFFF);
+        CtlTextSetTextFlags(msg.frame, GR_FONT_SHADOW);
+        FrameSetTextStyle(msg.frame, CONST_STYLE_HEADER_2);
+        return;
+    case FrameMsgDraw::ID:
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND_3))
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_BANNER, FRAME_LAYER_GROUND_3);
+        break;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {12, 8, 12, 8}; return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+// --- lines that can be chosen
+
+static void DrawSelectableText(FrameId item, FrameText text, u32 fontFlags) {
+    text.color = !FrameIsEnabled(item) ? DISABLED : CtlTextSelectableIsSelected(item) ? GOLDEN : PLAIN;
+    text.layout = text.layout | FRAME_TEXT_MIDDLE;
+    text.fontFlags |= fontFlags;
+    FrameContentAddText(item, text);
+}
+
+void UiCtlTextSelectableProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlTextSelectableProc; return;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {1, 0, 1, 2}; return;
+    case CtlTextSelectableMsgText::ID:
+        if (!msg.Is<CtlTextSelectableMsgText>()) break;
+        return DrawSelectableText(msg.frame, msg.Data<CtlTextSelectableMsgText>().text, GR_FONT_SHADOW);
+    case CtlTextSelectableMsgNumber::ID:
+        if (!msg.Is<CtlTextSelectableMsgNumber>()) break;
+        return DrawSelectableText(msg.frame, msg.Data<CtlTextSelectableMsgNumber>().text,
+                                  GR_FONT_SHADOW | GR_FONT_BOLD);
+    case CtlTextSelectableMsgGround::ID: {
+        if (!msg.Is<CtlTextSelectableMsgGround>()) break;
+        const FrameMsgDraw & draw = msg.Data<CtlTextSelectableMsgGround>().draw;
+        if (draw.Has(FRAME_LAYER_IMAGE))
+            UiArtDrawHighlight(msg.frame, draw.client, FRAME_LAYER_IMAGE,
+                               CtlTextSelectableIsSelected(msg.frame),
+                               CtlTextSelectableIsSelectable(msg.frame) && FrameHasMouseFocus(msg.frame));
+        return;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+// --- shy text
+
+namespace {
+
+struct ShyMsgWatch {
+    static constexpr u32 ID = 78;
+    u32                  childCode;
+};
+
+class CTextShy final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlTextProc; }
+
+private:
+    void OnCreate(const void *) override {
+        Listen<FrameMsgMouseFocusMoved>(&CTextShy::OnFocusMoved);
+        Handle<ShyMsgWatch>(&CTextShy::OnWatch);
+    }
+    void OnFocusMoved(const FrameMsgMouseFocusMoved & moved) {
+        Follow(IsWatched(m_watched, moved.before), IsWatched(m_watched, moved.now));
+    }
+    void OnWatch(const ShyMsgWatch & watch) {
+        if (watch.childCode == m_watched) return;
+        const FrameId focus = FrameGetMouseFocus();
+        Follow(IsWatched(m_watched, focus), IsWatched(watch.childCode, focus));
+        m_watched = watch.childCode;
+    }
+
+    bool IsWatched(u32 childCode, FrameId focus) const {
+        const FrameId parent = FrameGetParent(Id());
+        const FrameId watched = parent && childCode != NOBODY ? FrameGetChild(parent, childCode) : FRAME_NONE;
+        return watched && focus && FrameIsValid(focus) && FrameIsDescendant(watched, focus);
+    }
+    void Follow(bool was, bool is) {
+        constexpr f32 PALE = 0.2f;
+        if (!was && is) FrameFadeOpacity(Id(), 1, PALE, 0.2f);
+        if (was && !is) FrameFadeOpacity(Id(), PALE, 1, 0.6f);
+    }
+
+    static constexpr u32 NOBODY = ~0u;
+    u32                  m_watched = NOBODY;
+};
+
+}  // namespace
+
+void UiCtlTextShyProc(const FrameMsg & msg) { UiCtlInstanceProc<CTextShy>(msg); }
+void UiCtlTextShySetWatched(FrameId text, u32 childCode) { FrameSend(text, ShyMsgWatch{childCode}); }
+
+// --- a name and its value
+
+void UiCtlStatValueProc(const FrameMsg & msg) {
+    constexpr f32 LEAST_WIDTH = 23;
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: {
+        auto & query = msg.Data<FrameMsgClassQuery>();
+        *query.styles |= CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
+        query.baseProc = CtlTextProc;
+        return;
+    }
+    case FrameMsgCreate::ID:
+        CtlTextSetColor(msg.frame, PLAIN);
+        CtlTextSetTextFlags(msg.frame, GR_FONT_GLOW);
+        FrameSubclass(msg.frame, [](const FrameMsg & panel) {
+            if (panel.id != FrameMsgClassQuery::ID) UiCtlPanelSkinProc(panel);
+            if (panel.id == FrameMsgInsets::ID) panel.Data<FrameMsgInsets>().insets.bottom -= 2;
+        });
+        return;
+    case FrameMsgMeasure::ID: {
+        FrameCallBaseProc(msg);
+        f32 & width = msg.Data<FrameMsgMeasure>().size.x;
+        width = std::max(width, LEAST_WIDTH);
+        return;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+namespace {
+
+enum StatChild : u32 {
+    CHILD_NAME,
+    CHILD_VALUE,
+};
+
+class CStat final : public UiCtlInstance {
+    static constexpr u32          SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    static constexpr FrameMargins VALUE_AT =
+        FRAME_MARGIN_RIGHT | FRAME_MARGIN_CENTRE | FRAME_MARGIN_USE_WIDTH;
+    static constexpr FrameMargins NAME_AT = FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE | FRAME_MARGIN_USE_WIDTH;
+
+    void OnCreate(const void *) override {
+        const FrameId name = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | SIZED, CHILD_NAME, CtlTextProc);
+        CtlTextSetColor(name, GOLDEN);
+        const FrameId value = FrameCreate(Id(), SIZED, CHILD_VALUE, UiCtlStatValueProc);
+        for (const FrameId frame : {name, value})
+            FrameSetMouseFlags(frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    }
+    void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 2, 0, 2}; }
+    void OnSize(const FrameMsgSize & msg) override {
+        Rect2f free = {0, 0, msg.size.x, msg.size.y};
+        FrameMarginsPlace(Child(CHILD_VALUE), VALUE_AT, &free);
+        FrameMarginsPlace(Child(CHILD_NAME), NAME_AT, &free);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 GAP = 5;
+        constexpr f32 UNLIMITED = 100000;
+        Rect2f free = {0, 0, msg.limit.x ? msg.limit.x : UNLIMITED, msg.limit.y ? msg.limit.y : UNLIMITED};
+        msg.size = {0, 0};
+        FrameMarginsMeasure(Child(CHILD_VALUE), VALUE_AT, &free, &msg.size);
+        FrameMarginsAddSpace(GAP, FRAME_MARGIN_RIGHT, &free, &msg.size);
+        FrameMarginsMeasure(Child(CHILD_NAME), NAME_AT, &free, &msg.size);
+    }
+};
+
+}  // namespace
+
+void UiCtlStatProc(const FrameMsg & msg) { UiCtlInstanceProc<CStat>(msg); }
+void UiCtlStatSetName(FrameId stat, const CodedChar * text) {
+    CtlTextSetCodedText(FrameGetChild(stat, CHILD_NAME), text);
+}
+void UiCtlStatSetText(FrameId stat, const CodedChar * text) {
+    CtlTextSetCodedText(FrameGetChild(stat, CHILD_VALUE), text);
+}
+void UiCtlStatSetNumber(FrameId stat, i32 number) {
+    const u32 size = number < 0 ? 0 - static_cast<u32>(number) : static_cast<u32>(number);
+    UiCtlStatSetText(stat, TextEncode(number < 0 ? TEXT_NEGATIVE : TEXT_NUMBER, {{TEXT_NUM1, size}}));
+}
+
+// --- bullets
+
+static UiArtList s_bullets(SKIN_BULLET);
+
+void UiCtlBulletProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlImageListProc; return;
+    case FrameMsgClassInit::ID: s_bullets.Open(); return;
+    case FrameMsgClassShutdown::ID: s_bullets.Close(); return;
+    case FrameMsgCreated::ID: CtlImageListSetImage(msg.frame, s_bullets.Get(), 0); break;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {0, 0, 2, 0}; return;
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {10, 10}; return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+void UiCtlBulletSetDone(FrameId bullet, bool isDone) { CtlImageListSetIndex(bullet, isDone ? 0 : 1); }
