@@ -155,8 +155,7 @@ static u32 ReadNumber(const u8 * data, u32 bytes) {
     return value;
 }
 
-// One whole message at the front of the input, or nothing taken. Gives its bytes; 0: more must come; -1: none of ours.
-static i64 DecodeMessage(const PeerTable & table, const Bytes & input, PeerMessage * message) {
+i64 PeerDecode(const PeerTable & table, const Bytes & input, PeerMessage * message) {
     if (input.size() < 2) return 0;
     message->number = ReadNumber(input.data(), 2);
     const std::vector<u32> * words = table.Find(message->number);
@@ -200,7 +199,7 @@ static i64 DecodeMessage(const PeerTable & table, const Bytes & input, PeerMessa
 bool PeerWire::Decode() {
     for (;;) {
         PeerMessage message;
-        const i64   bytes = DecodeMessage(m_table, m_input, &message);
+        const i64   bytes = PeerDecode(m_table, m_input, &message);
         if (bytes <= 0) return !bytes;
         m_input.erase(m_input.begin(), m_input.begin() + bytes);
         m_messages.push_back(std::move(message));
@@ -214,7 +213,7 @@ bool PeerWire::Next(PeerMessage * message) {
     return true;
 }
 
-void PeerWire::SendRecord(const std::vector<u32> & words, const void * record) {
+Bytes PeerEncode(const std::vector<u32> & words, const void * record) {
     const auto * source = static_cast<const u8 *>(record) + 4;
     Bytes        wire = {static_cast<u8>(words[0]), static_cast<u8>(words[0] >> 8)};
     for (usize field = 1; field < words.size(); ++field) {
@@ -239,7 +238,7 @@ void PeerWire::SendRecord(const std::vector<u32> & words, const void * record) {
         wire.insert(wire.end(), source, source + usize{length} * size);
         source += (usize{count} * size + 3) / 4 * 4;
     }
-    SendPlain(std::move(wire));
+    return wire;
 }
 
 void PeerWire::SendPlain(Bytes data) {

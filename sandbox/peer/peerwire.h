@@ -30,8 +30,9 @@ public:
     template <class Record>
     void Add() {
         const MsgDef def = MsgSent<Record>();
-        m_words[Record::ID].assign(def.words, def.words + def.count);
+        AddWords({def.words, def.words + def.count});
     }
+    void                     AddWords(const std::vector<u32> & words) { m_words[words[0]] = words; }
     const std::vector<u32> * Find(u32 number) const {
         const auto found = m_words.find(number);
         return found == m_words.end() ? nullptr : &found->second;
@@ -40,6 +41,11 @@ public:
 private:
     std::map<u32, std::vector<u32>> m_words;
 };
+
+// One whole message at the front of the input, which stays as it is. Gives its bytes; 0: more must come; -1: it is
+// none of the table's.
+i64             PeerDecode(const PeerTable & table, const std::vector<u8> & input, PeerMessage * message);
+std::vector<u8> PeerEncode(const std::vector<u32> & words, const void * record);
 
 class PeerWire {
 public:
@@ -52,9 +58,8 @@ public:
     template <class Record>
     void Send(const Record & record) {
         const MsgDef def = MsgSent<Record>();
-        SendRecord({def.words, def.words + def.count}, &record);
+        SendPlain(PeerEncode({def.words, def.words + def.count}, &record));
     }
-    void SendRecord(const std::vector<u32> & words, const void * record);
     void SendPlain(std::vector<u8> data);  // enciphered as it is: also what no client understands
     void Refuse(u32 error);                // in the place of the handshake
 

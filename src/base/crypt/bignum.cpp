@@ -39,6 +39,7 @@ public:
         while (count && !m_data[count - 1]) --count;
         m_count = count;
     }
+    void Wipe() { MemWipe(m_data, usize{m_count} * sizeof(u64)); }
     void Set(const Words & other) {
         SetCount(other.m_count);
         MemCopy(m_data, other.m_data, usize{m_count} * sizeof(u64));
@@ -289,7 +290,9 @@ public:
         to->SetCount(m_words.Count());
         MemZero(to->Data(), usize{to->Count()} * sizeof(u64));
         MemCopy(to->Data(), shifted.limbs.Data(), usize{shifted.limbs.Count()} * sizeof(u32));
+        MemWipe(shifted.limbs.Data(), usize{shifted.limbs.Count()} * sizeof(u32));
     }
+    void Wipe() { m_product.Wipe(); }
     void Leave(BigNum * to, const Words & number) {
         m_product.SetCount(2 * number.Count());
         MemZero(m_product.Data(), usize{m_product.Count()} * sizeof(u64));
@@ -371,6 +374,11 @@ void BigNumModExp(BigNum * result, const BigNum & base, const BigNum & exponent,
         if (digitAt(bit)) montgomery.Multiply(&value, value, powers[digitAt(bit)]);
     }
     montgomery.Leave(result, value);
+
+    // The base may be a password on its way into a seal, the exponent a secret.
+    for (Words & power : powers) power.Wipe();
+    value.Wipe();
+    montgomery.Wipe();
 }
 
 // --- Random numbers

@@ -29,11 +29,15 @@ struct MsgConnEndEvent {  // also the beginning
 //
 // It lives as long as the connection has it, or a look-up or socket of its own is open.
 
+static std::atomic<u32> s_linkCount;
+
 namespace {
 class MsgLink {
 public:
     MsgLink(u32 key, u32 protocol, const RsaKey & serverKey, MsgConnPostProc post)
-        : m_key(key), m_protocol(protocol), m_serverKey(serverKey), m_post(post) {}
+        : m_key(key), m_protocol(protocol), m_serverKey(serverKey), m_post(post) {
+        ++s_linkCount;
+    }
     void Release() {
         if (!--m_references) delete this;
     }
@@ -50,6 +54,7 @@ private:
         HandleCloseSafe(m_receiveKey);
         HandleCloseSafe(m_sendKey);
         MemWipe(m_session, sizeof(m_session));
+        --s_linkCount;
     }
 
     static void OnLookup(void * user, const char16_t * name, u32 count, const NetAddr * addrs);
@@ -296,6 +301,11 @@ void MsgConnClose(MsgConn * conn) {
         conn->link.Unlink();
     }
     if (!conn->isHandling) delete conn;
+}
+
+void MsgConnShutdown() {
+    constexpr u32 PATIENCE_MS = 1000;
+    for (u32 ms = 0; s_linkCount && ms < PATIENCE_MS; ++ms) ExeSleep(1);
 }
 
 static void HandleReceived(MsgConn * conn, const u8 * data, u32 bytes) {

@@ -38,6 +38,8 @@ MsgConn * MsgConnOpen(u32 protocol, u32 owner, const char16_t * host, const NetA
                       MsgConnPostProc post, uptr user);
 void      MsgConnClose(MsgConn * conn);  // also from a handler; null is ignored
 
+void MsgConnShutdown();  // at the program's end, when all are closed: waits for their sockets
+
 // Gives the connection that the event was about, null when it is closed.
 MsgConn * MsgConnHandle(u32 code, const void * data, u32 bytes);
 

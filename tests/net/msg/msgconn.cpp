@@ -1,0 +1,214 @@
+// Connections over real sockets to a listener on this machine.
+#include "net/msg/msgconn.h"
+#include "base/os/system/lock.h"
+#include "base/rtl/product.h"
+#include "net/const/gamemsg.h"
+#include "net/const/netresult.h"
+#include "net/services/netconfig.h"
+#include "sandbox/peer/peerlistener.h"
+#include "testlib/path.h"
+#include <algorithm>
+
+struct Said {
+    MSG_ID(40);
+    MSG_U32(value);
+    MSG_BYTES(data, 400);
+};
+
+// --- events on their way from the socket thread
+
+struct Event {
+    u32             code;
+    std::vector<u8> data;
+};
+static CritSect           s_lock;
+static std::vector<Event> s_events, s_recording;
+
+static void Post(u32 code, const void * data, u32 bytes) {
+    const auto *  first = static_cast<const u8 *>(data);
+    CritSectGuard guard(&s_lock);
+    EXPECT_LE(bytes, MSGCONN_EVENT_BYTES);
+    s_events.push_back({code, {first, first + bytes}});
+}
+
+static MsgConn * HandleEvents() {  // gives the connection of the last one
+    std::vector<Event> events;
+    {
+        CritSectGuard guard(&s_lock);
+        events.swap(s_events);
+    }
+    MsgConn * conn = nullptr;
+    for (const Event & event : events) {
+        conn = MsgConnHandle(event.code, event.data.data(), static_cast<u32>(event.data.size()));
+        s_recording.push_back(event);
+    }
+    return conn;
+}
+
+// --- both ends
+
+static std::vector<u32> s_heard;
+static MsgConn *        s_closeInHandler;
+static bool             OnSaid(const Said & message) {
+                s_heard.push_back(message.value + message.data.count);
+                if (s_closeInHandler) MsgConnClose(std::exchange(s_closeInHandler, nullptr));
+    return true;
+}
+static constexpr MsgDef SENT[] = {MsgSent<Said>(), MsgSent<GameEnter>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSaid>()};
+
+class MsgConnTest : public testing::Test, public PeerService {
+protected:
+    MsgConnTest() : m_listener(this, m_key, m_table) {
+        MsgChannelRegister(MSG_PROTOCOL_GAME, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));
+        m_table.Add<Said>();
+        m_table.Add<GameEnter>();
+        Trust(m_key);
+        s_heard.clear();
+        s_recording.clear();
+    }
+    ~MsgConnTest() override {
+        MsgChannelUnregister(MSG_PROTOCOL_GAME, 0);
+        MsgConnShutdown();
+        NetConfigSetPath(u"");
+    }
+    void Trust(const PeerKey & key) {
+        const std::u16string text = u"[Auth]\nServerKey = " + key.PublicText() + u"\n";
+        const std::string    narrow(text.begin(), text.end());
+        TestWriteFile(m_folder.File("Qv.ini"), narrow.data(), narrow.size());
+        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
+    }
+    NetAddr Addr() const {
+        NetAddr addr;
+        AddrFromString(&addr, u"127.0.0.1", m_listener.GetPort());
+        return addr;
+    }
+    MsgConn * Open(const char16_t * host = nullptr) {
+        return MsgConnOpen(MSG_PROTOCOL_GAME, 0, host, Addr(), Post, 0);
+    }
+    static bool IsIn(const MsgConn * conn, MsgConnMode mode) {
+        return TestUntil([&] { return HandleEvents(), MsgConnGetMode(conn) == mode; });
+    }
+
+    // What arrives is said back, the end after "0".
+    void OnMessage(PeerClient & client, const PeerMessage & message) override {
+        client.pieceBytes = m_pieceBytes;
+        if (const auto * said = message.As<Said>()) {
+            client.Send(*said);
+            if (!said->value) client.Close();
+        }
+    }
+
+    TestFolder       m_folder;
+    PeerKey          m_key;
+    PeerTable        m_table;
+    std::atomic<u32> m_pieceBytes{0};
+    PeerListener     m_listener;
+};
+
+TEST_F(MsgConnTest, WhatIsSaidComesBack) {
+    for (const u32 piece : {0, 1, 7}) {
+        m_pieceBytes = piece;
+        s_heard.clear();
+        MsgConn * conn = Open(piece ? u"localhost" : nullptr);
+        MsgSend(conn, Said{.value = 99});  // too early: nobody hears it
+        ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
+        EXPECT_TRUE(AddrEqual(MsgConnGetAddr(conn), Addr()));
+        std::vector<u32> said;
+        for (u32 value = 40; value--;) {
+            Said message = {.value = value};
+            message.data.count = value * 10;
+            MsgSend(conn, message);
+            said.push_back(value * 11);
+        }
+        MsgConnFlush(conn);
+        ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENDED));
+        EXPECT_EQ(s_heard, said);
+        EXPECT_EQ(MsgConnGetResult(conn), NET_CONNECTION_LOST);
+        MsgConnClose(conn);
+    }
+}
+
+TEST_F(MsgConnTest, APlaybackHearsTheSameWithoutAServer) {
+    MsgConn * conn = Open();
+    ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
+    for (u32 value : {5, 4, 0}) MsgSend(conn, Said{.value = value});
+    MsgConnFlush(conn);
+    ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENDED));
+    MsgConnClose(conn);
+
+    // A connection gets the next key, as it would have had in a run of its own.
+    const std::vector<Event> recording = std::exchange(s_recording, {});
+    const std::vector<u32>   live = std::exchange(s_heard, {});
+    MsgConn *                played = MsgConnOpen(MSG_PROTOCOL_GAME, 0, nullptr, Addr(), nullptr, 0);
+    for (const Event & event : recording) {
+        Event moved = event;
+        MemStore(moved.data.data(), MemLoad<u32>(event.data.data()) + 1);
+        EXPECT_EQ(MsgConnHandle(moved.code, moved.data.data(), static_cast<u32>(moved.data.size())), played);
+        MsgSend(played, Said{.value = 1});
+    }
+    EXPECT_EQ(s_heard, live);
+    EXPECT_EQ(MsgConnGetMode(played), MSGCONN_MODE_ENDED);
+    MsgConnClose(played);
+}
+
+TEST_F(MsgConnTest, EachFailureHasItsResult) {
+    const auto result = [](MsgConn * conn) {
+        EXPECT_TRUE(IsIn(conn, MSGCONN_MODE_ENDED));
+        const u32 why = MsgConnGetResult(conn);
+        MsgConnClose(conn);
+        return why;
+    };
+    EXPECT_EQ(result(Open(u"nobody.invalid")), NET_NO_CONNECTION);
+    NetAddr silent;
+    AddrFromString(&silent, u"127.0.0.1", TestFreePort());
+    EXPECT_EQ(result(MsgConnOpen(MSG_PROTOCOL_GAME, 0, nullptr, silent, Post, 0)), NET_NO_CONNECTION);
+
+    const PeerKey another;
+    Trust(another);  // whoever answers is not ours
+    EXPECT_EQ(result(Open()), NET_NO_CONNECTION);
+    TestWriteFile(m_folder.File("Qv.ini"), "", 0);
+    EXPECT_EQ(result(Open()), NET_NO_SERVER_KEY);
+    Trust(m_key);
+
+    MsgConn * conn = Open();
+    ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
+    m_listener.Run([&] { m_listener.Clients().back().wire.SendPlain({0xFF, 0xFF}); });
+    EXPECT_EQ(result(conn), NET_CONNECTION_LOST);
+
+    conn = Open();
+    ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
+    m_listener.Run([&] { m_listener.Clients().back().Reset(); });
+    EXPECT_EQ(result(conn), NET_CONNECTION_LOST);
+}
+
+TEST_F(MsgConnTest, NothingIsHeardAfterTheEnd) {
+    TestRandom random;
+    for (u32 i = 0; i < 100; ++i) {  // closed at any moment of its life
+        MsgConn * conn = Open(random.OneIn(4) ? u"localhost" : nullptr);
+        for (u32 turns = random.Below(2000); turns; --turns)
+            if (random.OneIn(100)) HandleEvents();
+        MsgConnClose(conn);
+        EXPECT_EQ(HandleEvents(), nullptr);
+    }
+    MsgConn * conn = Open();
+    ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
+    s_closeInHandler = conn;
+    for (u32 value : {3, 2, 1}) MsgSend(conn, Said{.value = value});
+    MsgConnFlush(conn);
+    EXPECT_TRUE(TestUntil([] { return HandleEvents(), !s_heard.empty(); }));
+    EXPECT_EQ(s_heard, std::vector<u32>({3}));
+}
+
+TEST_F(MsgConnTest, ASealIsForThisConnection) {
+    MsgConn *  conn = Open();
+    TArray<u8> blocks;
+    EXPECT_FALSE(MsgConnSeal(conn, "secret", 6, &blocks));
+    ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
+    ASSERT_TRUE(MsgConnSeal(conn, "secret", 6, &blocks));
+    std::vector<u8> label, opened;
+    m_listener.Run([&] { label = m_listener.Clients().back().wire.Session(); });
+    EXPECT_TRUE(m_key.Open(label, blocks.Data(), blocks.Count(), &opened));
+    EXPECT_EQ(std::string(opened.begin(), opened.end()), "secret");
+    MsgConnClose(conn);
+}
