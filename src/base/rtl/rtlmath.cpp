@@ -1,43 +1,26 @@
 #include "base/rtl/rtlmath.h"
 #include <algorithm>
 #include <cmath>
-#include <xmmintrin.h>
+#include <limits>
 
 // --- rounding ---
 
-static constexpr f32 MAX_INT = 0x001FFFFF;
-static constexpr f32 MAX_UNSIGNED = 0x003FFFFF;
-
-static i32 Nearest(f32 value) { return _mm_cvtss_si32(_mm_set_ss(value)); }
-
-i32 MathRoundToInt(f32 value) {
-    ASSERT(value >= -MAX_INT);
-    ASSERT(value <= MAX_INT);
-    return Nearest(value);
-}
-i32 MathCeilToInt(f32 value) {
-    const i32 nearest = MathRoundToInt(value);
-    return nearest + (static_cast<f32>(nearest) < value);
-}
-i32 MathFloorToInt(f32 value) {
-    const i32 nearest = MathRoundToInt(value);
-    return nearest - (static_cast<f32>(nearest) > value);
+// Every result fits exactly into an f64. Never gives the negative zero, which compares equal but has other bits.
+template <class T>
+static T Fit(f32 whole) {
+    constexpr f64 LOWEST = std::numeric_limits<T>::lowest(), HIGHEST = std::numeric_limits<T>::max();
+    return whole == whole ? static_cast<T>(std::clamp(f64{whole}, LOWEST, HIGHEST) + 0.0) : 0;
 }
 
-u32 MathRoundToUnsigned(f32 value) {
-    ASSERT(value >= -0.5f);
-    ASSERT(value <= MAX_UNSIGNED);
-    return static_cast<u32>(Nearest(value));
-}
-u32 MathCeilToUnsigned(f32 value) {
-    const u32 nearest = MathRoundToUnsigned(value);
-    return nearest + (static_cast<f32>(nearest) < value);
-}
-u32 MathFloorToUnsigned(f32 value) {
-    ASSERT(value >= 0);
-    const u32 nearest = MathRoundToUnsigned(value);
-    return nearest - (static_cast<f32>(nearest) > value);
-}
+i32 MathRoundToInt(f32 value) { return Fit<i32>(std::nearbyint(value)); }
+i32 MathCeilToInt(f32 value) { return Fit<i32>(std::ceil(value)); }
+i32 MathFloorToInt(f32 value) { return Fit<i32>(std::floor(value)); }
+u32 MathRoundToUnsigned(f32 value) { return Fit<u32>(std::nearbyint(value)); }
+u32 MathCeilToUnsigned(f32 value) { return Fit<u32>(std::ceil(value)); }
+u32 MathFloorToUnsigned(f32 value) { return Fit<u32>(std::floor(value)); }
+f32 MathRound(f32 value) { return Fit<f32>(std::nearbyint(value)); }
+f32 MathCeil(f32 value) { return Fit<f32>(std::ceil(value)); }
+f32 MathFloor(f32 value) { return Fit<f32>(std::floor(value)); }
 
 // --- approximations ---
 

@@ -9,16 +9,17 @@
 #include "host/types.h"
 #include <bit>
 
-// Rounding, ties to even. The asserted ranges are what the servers' own rounding can carry.
-i32        MathRoundToInt(f32 value);  // all three: from -0x1FFFFF to 0x1FFFFF
-i32        MathCeilToInt(f32 value);
-i32        MathFloorToInt(f32 value);
-u32        MathRoundToUnsigned(f32 value);  // from -0.5 to 0x3FFFFF
-u32        MathCeilToUnsigned(f32 value);
-u32        MathFloorToUnsigned(f32 value);  // from 0
-inline f32 MathRound(f32 value) { return static_cast<f32>(MathRoundToInt(value)); }
-inline f32 MathCeil(f32 value) { return static_cast<f32>(MathCeilToInt(value)); }
-inline f32 MathFloor(f32 value) { return static_cast<f32>(MathFloorToInt(value)); }
+// Rounding, ties to even. What does not fit becomes the nearest end of its type, and what is no number 0: many
+// of these numbers come from servers and files.
+i32 MathRoundToInt(f32 value);
+i32 MathCeilToInt(f32 value);
+i32 MathFloorToInt(f32 value);
+u32 MathRoundToUnsigned(f32 value);
+u32 MathCeilToUnsigned(f32 value);
+u32 MathFloorToUnsigned(f32 value);
+f32 MathRound(f32 value);
+f32 MathCeil(f32 value);
+f32 MathFloor(f32 value);
 
 // b wins a tie, and also when one of them is no number.
 inline f32 MathMin(f32 a, f32 b) { return b > a ? a : b; }

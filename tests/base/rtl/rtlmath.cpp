@@ -1,6 +1,7 @@
 #include "base/rtl/rtlmath.h"
 #include "testlib/test.h"
 #include <cmath>
+#include <limits>
 
 // The approximations are compared with the server's, so their bits are a contract.
 TEST(Math, ApproximationsKeepTheirBits) {
@@ -42,10 +43,34 @@ TEST(Math, RoundsLikeTheLibrary) {
     }
     EXPECT_EQ(MathRoundToInt(-2.5f), -2);
     EXPECT_EQ(MathRoundToInt(3.5f), 4);
-    EXPECT_EQ(MathRoundToUnsigned(-0.5f), 0u);
-    EXPECT_ASSERT(MathFloorToUnsigned(-0.5f));
-    EXPECT_ASSERT(MathRoundToInt(2097152.0f));
-    EXPECT_ASSERT(MathRoundToInt(NAN));
+    EXPECT_FALSE(std::signbit(MathRound(-0.3f)));
+}
+
+TEST(Math, RoundingEndsAtTheEndsOfItsType) {
+    constexpr f32 MOST = std::numeric_limits<f32>::max(), ENDLESS = std::numeric_limits<f32>::infinity();
+    constexpr struct {
+        f32 value;
+        i32 asInt;
+        u32 asUnsigned;
+        f32 asFloat;
+    } CASES[] = {
+        {NAN, 0, 0, 0},
+        {ENDLESS, INT32_MAX, UINT32_MAX, MOST},
+        {-ENDLESS, INT32_MIN, 0, -MOST},
+        {1e20f, INT32_MAX, UINT32_MAX, 1e20f},
+        {3e9f, INT32_MAX, 3000000000u, 3e9f},
+        {-3e9f, INT32_MIN, 0, -3e9f},
+        {4194305, 4194305, 4194305, 4194305},
+        {-7, -7, 0, -7},
+    };
+    for (const auto & row : CASES) {
+        for (const auto proc : {MathRoundToInt, MathCeilToInt, MathFloorToInt})
+            EXPECT_EQ(proc(row.value), row.asInt) << row.value;
+        for (const auto proc : {MathRoundToUnsigned, MathCeilToUnsigned, MathFloorToUnsigned})
+            EXPECT_EQ(proc(row.value), row.asUnsigned) << row.value;
+        for (const auto proc : {MathRound, MathCeil, MathFloor})
+            EXPECT_EQ(proc(row.value), row.asFloat) << row.value;
+    }
 }
 
 // Against the same geometry in double precision, by sampling or by definition.
