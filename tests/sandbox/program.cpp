@@ -1,48 +1,35 @@
 // The whole program, as a player meets it: his screen, his keys, his mouse.
+#include "testlib/process.h"
 #include "testlib/screen.h"
 #include <filesystem>
-#include <fstream>
-#include <spawn.h>
-#include <sstream>
-#include <sys/wait.h>
-#include <unistd.h>
 
 // A copy of the program and its content in a home of its own: a data archive serves one program at a time.
 class Program {
 public:
-    explicit Program(const std::string & start = "exec ./Qv.exe") {  // a shell's command, in that home
-        setenv("HOME", m_home.Path().c_str(), 1);
-        for (const char * name :
-             {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
-            unsetenv(name);
+    explicit Program(const std::string & start = "exec ./Qv.exe", bool hasDisplay = true)  // in that home
+        : m_process(Prepare() + start, Environment(hasDisplay)) {}
+    i32         Wait() { return m_process.Wait(); }
+    std::string Errors() const { return m_process.Output(); }
+    bool        Says(const char * words) const { return m_process.Says(words); }
+    bool HasCrashed() const { return std::filesystem::exists(m_home.File("Documents/Thalvenar/Crash.dmp")); }
+
+private:
+    std::string Prepare() const {
         const std::filesystem::path built =
             std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
         std::filesystem::copy_file(built / "Qv.exe", m_home.File("Qv.exe"));
         std::filesystem::copy_file(built / "sandbox.dat", m_home.File("Qv.dat"));
-        const std::string  script = "cd; exec 2>errors; " + start;
-        const char * const arguments[] = {"sh", "-c", script.c_str(), nullptr};
-        posix_spawnp(&m_process, "sh", nullptr, nullptr, const_cast<char **>(arguments), environ);
+        return "cd; ";
     }
-    ~Program() {
-        if (m_process > 0) kill(m_process, SIGKILL), waitpid(m_process, nullptr, 0);
+    std::vector<std::string> Environment(bool hasDisplay) const {
+        std::vector<std::string> changes = {"HOME=" + m_home.Path(), "XDG_DATA_HOME",  "XDG_CONFIG_HOME",
+                                            "XDG_STATE_HOME",        "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"};
+        if (!hasDisplay) changes.insert(changes.end(), {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"});
+        return changes;
     }
-    i32 Wait() {  // its exit code
-        int status = 0;
-        waitpid(m_process, &status, 0);
-        m_process = 0;
-        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
-    }
-    std::string Errors() const {
-        std::ostringstream text;
-        text << std::ifstream(m_home.File("errors")).rdbuf();
-        return text.str();
-    }
-    bool Says(const char * words) const { return Errors().find(words) != std::string::npos; }
-    bool HasCrashed() const { return std::filesystem::exists(m_home.File("Documents/Thalvenar/Crash.dmp")); }
 
-private:
-    TestFolder m_home;
-    pid_t      m_process = 0;
+    TestFolder  m_home;
+    TestProcess m_process;
 };
 
 static const HostRect MIDDLE = {440, 200, 840, 600};  // of the screen, and so of the window
@@ -69,9 +56,13 @@ TEST(SandboxProgram, FollowsThePlayerAndEndsWithItsWindow) {
     ASSERT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, empty) > 95; }))
         << program.Errors();
 
+    // The eye drifts until it is led: only then is every change the player's.
+    screen.Command("mousemove 640 400 click 1");
     const std::vector<u32> start = screen.Read(MIDDLE);
-    screen.Command("mousemove 640 400 click 4 click 4 click 4 click 4 click 4 click 4");
+    screen.Command("click 4 click 4 click 4 click 4 click 4 click 4");
     EXPECT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, start) > 60; })) << "wheel";
+    screen.Command("click 5 click 5 click 5 click 5 click 5 click 5");
+    EXPECT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, start) < 20; })) << "and back";
     const std::vector<u32> near = screen.Read(MIDDLE);
     screen.Command("mousedown 1");
     const auto hasTurned = [&](const auto & now) {  // the hand goes on, until the program has taken the mouse
@@ -139,10 +130,6 @@ TEST(SandboxProgram, EndsWithItsDisplay) {
     EXPECT_FALSE(program.HasCrashed());
 }
 
-static void WithoutDisplay() {
-    for (const char * name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) unsetenv(name);
-}
-
 TEST(SandboxProgram, SaysWhyItCannotRun) {
     static constexpr struct {
         const char * start;
@@ -154,9 +141,8 @@ TEST(SandboxProgram, SaysWhyItCannotRun) {
         {"rm Qv.dat; mkdir Qv.dat; ./Qv.exe", "/Qv.dat\nYou may not write"},
         {"flock Qv.dat ./Qv.exe", "Another program is using it"},
     };
-    WithoutDisplay();
     for (const auto & each : CASES) {
-        Program program(each.start);
+        Program program(each.start, false);
         EXPECT_EQ(program.Wait(), 1) << each.start;
         EXPECT_TRUE(program.Says(each.words)) << each.start << '\n' << program.Errors();
         EXPECT_FALSE(program.HasCrashed()) << each.start;
@@ -165,10 +151,10 @@ TEST(SandboxProgram, SaysWhyItCannotRun) {
 
 TEST(SandboxProgram, SaysThatTheDiskIsFull) {
     if (std::system("unshare -rm mount -t tmpfs none /mnt 2>/dev/null")) GTEST_SKIP() << "no disk of our own";
-    WithoutDisplay();
     // A second process says it: the pipe waits for that one too.
     Program program("mkdir disk; unshare -rm sh -c 'mount -t tmpfs -o size=64m none disk; cp Qv.exe disk; "
-                    "cat /dev/zero >disk/rest 2>&-; disk/Qv.exe; echo code $?' 2>&1 | cat >&2");
+                    "cat /dev/zero >disk/rest 2>&-; disk/Qv.exe; echo code $?' 2>&1 | cat >&2",
+                    false);
     program.Wait();
     EXPECT_TRUE(program.Says("Disk full!") && program.Says("code 1")) << program.Errors();
 }

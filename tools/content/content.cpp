@@ -1,7 +1,7 @@
 #include "content.h"
 #include "base/os/system/ansi.h"
 #include "base/os/system/path.h"
-#include "host/system/file.h"
+#include "base/rtl/owner.h"
 #include <algorithm>
 #include <csignal>
 #include <cstdarg>
@@ -46,19 +46,6 @@ std::string ContentName(const std::u16string & path) {
     return HostPathToSystem(name, sizeof(name), path.c_str()) ? name : ContentText(path);
 }
 
-class FileGuard {
-public:
-    FileGuard(const std::u16string & path, u32 flags) : m_file(HostFileOpen(path.c_str(), flags)) {}
-    ~FileGuard() {
-        if (m_file) HostFileClose(m_file);
-    }
-    FileGuard(const FileGuard &) = delete;
-    operator HostFile *() const { return m_file; }
-
-private:
-    HostFile * m_file;
-};
-
 static bool FailFile(const std::u16string & path) {
     char reason[256] = {};
     HostErrorText(HostError(), reason, sizeof(reason));
@@ -66,15 +53,16 @@ static bool FailFile(const std::u16string & path) {
 }
 
 bool ContentReadFile(const std::u16string & path, std::vector<u8> * data) {
-    const FileGuard file(path, HOST_FILE_READ | HOST_FILE_SHARE_READ);
-    u64             bytes;
+    const HostFileOwner file = HostFileOpen(path.c_str(), HOST_FILE_READ | HOST_FILE_SHARE_READ);
+    u64                 bytes;
     if (!file || !HostFileGetSize(file, &bytes)) return FailFile(path);
     data->resize(bytes);
     return HostFileRead(file, 0, data->data(), bytes) == bytes || FailFile(path);
 }
 
 bool ContentWriteFile(const std::u16string & path, const void * data, usize bytes) {
-    const FileGuard file(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
+    const HostFileOwner file =
+        HostFileOpen(path.c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
     return (file && HostFileWrite(file, 0, data, bytes)) || FailFile(path);
 }
 

@@ -2,6 +2,7 @@
 #include "base/archive/file.h"
 #include "base/os/system/path.h"
 #include "base/rtl/array.h"
+#include "base/rtl/owner.h"
 #include "base/rtl/str.h"
 #include <bit>
 
@@ -126,14 +127,13 @@ bool CCmdParser::ParseTokens(ParseRun * run, const char16_t * text) {
 static bool ReadText(const char16_t * name, TArray<char16_t> * text) {
     char16_t path[MAX_PATH];  // in full: a short name could be taken for a file id
     if (!PathFromString(path, name, ArrayLength(path))) return false;
-    const HFile file = FileOpen(path, FILE_OPEN_READ);
+    const HandleOwner<HFile> file = FileOpen(path, FILE_OPEN_READ);
     if (!file) return false;
     u32              bytes;
     const char16_t * content = FileLockText(file, &bytes);
     text->AddArray(content + 1, bytes / sizeof(char16_t) - 1);  // behind the byte-order mark
     text->Add(0);                                               // the file may end in half a character
     FileUnlock(file, content);
-    HandleClose(file);
     return true;
 }
 

@@ -1,7 +1,7 @@
 #include "engine/event/evtrecord.h"
 #include "base/os/input/ime.h"
+#include "base/rtl/owner.h"
 #include "base/rtl/product.h"
-#include "host/system/file.h"
 
 static constexpr u32 RECORD_MAGIC = 0x65767472;
 static constexpr u8  SOURCE_FLAG = 0x80;
@@ -45,14 +45,12 @@ bool EventRecorder::Append(u32 id, bool isSource, const void * data, u32 bytes) 
 }
 
 bool EventRecorder::Save(const char16_t * path) const {
-    const u32  header[2] = {RECORD_MAGIC, ProductGetBuild()};
-    HostFile * file =
+    const u32           header[2] = {RECORD_MAGIC, ProductGetBuild()};
+    const HostFileOwner file =
         HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY | HOST_FILE_PRIVATE);
     if (!file) return false;
-    const bool isWritten = HostFileWrite(file, 0, header, sizeof(header)) &&
-                           HostFileWrite(file, sizeof(header), m_entries.Data(), m_entries.Count());
-    HostFileClose(file);
-    return isWritten;
+    return HostFileWrite(file, 0, header, sizeof(header)) &&
+           HostFileWrite(file, sizeof(header), m_entries.Data(), m_entries.Count());
 }
 
 bool EventRecordCheckHeader(const u8 ** cursor, const u8 * end, u32 * build) {

@@ -58,13 +58,13 @@ TEST_F(HostFiles, TwoProcessesShareAFileWhenEachAllowsWhatTheOtherDoes) {
 TEST_F(HostFiles, NamesAreFoundWithoutCase) {
     mkdir(folder.File("Data").c_str(), 0755);
     mkdir(folder.File("Data/\u00C4rger").c_str(), 0755);
-    Write("Data/\u00C4rger/Gw.Dat", "found");
+    Write("Data/\u00C4rger/Qv.Dat", "found");
     HostFileInfo info;
     for (const char * name :
-         {"Data/\u00C4rger/Gw.Dat", "data/\u00E4rger/gw.dat", "DATA//\u00C4RGER/GW.DAT"}) {
+         {"Data/\u00C4rger/Qv.Dat", "data/\u00E4rger/qv.dat", "DATA//\u00C4RGER/QV.DAT"}) {
         ASSERT_TRUE(HostPathGetInfo(Path(name).c_str(), &info)) << name;
         EXPECT_EQ(info.bytes, 5u);
-        EXPECT_EQ(std::u16string(info.name), u"Gw.Dat");
+        EXPECT_EQ(std::u16string(info.name), u"Qv.Dat");
     }
     // What is created below a folder of another case lands in that folder.
     HostFile * const file = HostFileOpen(Path("DATA/new").c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE);

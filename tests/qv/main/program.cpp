@@ -2,42 +2,29 @@
 #include "base/os/install/install.h"
 #include "host/system/file.h"
 #include "testlib/path.h"
+#include "testlib/process.h"
 #include "testlib/screen.h"
 #include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
-#include <mutex>
 #include <set>
-#include <spawn.h>
-#include <sys/wait.h>
 #include <thread>
-#include <unistd.h>
 
 static std::string Built(const char * name) {
     return std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / name;
 }
 
 // Runs side by side are strangers to each other: each has a home of its own.
-static void UseHome(const TestFolder & home) {
-    for (const char * name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CONFIG_DIRS", "XDG_DATA_DIRS"})
-        setenv(name, home.Path().c_str(), 1);
-    setenv("XDG_RUNTIME_DIR", home.File("run").c_str(), 1);
-    setenv("SDL_AUDIODRIVER", "dummy", 1);
+static std::vector<std::string> Home(const TestFolder & home) {
+    std::vector<std::string> variables = {"XDG_RUNTIME_DIR=" + home.File("run"), "SDL_AUDIODRIVER=dummy"};
+    for (const char * name :
+         {"HOME=", "XDG_CONFIG_HOME=", "XDG_DATA_HOME=", "XDG_CONFIG_DIRS=", "XDG_DATA_DIRS="})
+        variables.push_back(name + home.Path());
+    return variables;
 }
 
-// No fork: beside other threads, a child that allocates may wait for the sanitizer's heap for good.
-static pid_t Start(const TestFolder & home, const std::string & program, const char * argument = nullptr) {
-    static std::mutex     s_environment;
-    const std::lock_guard guard(s_environment);
-    UseHome(home);
-    const char * const arguments[] = {"Qv.exe", argument, nullptr};
-    pid_t              child;
-    if (posix_spawn(&child, program.c_str(), nullptr, nullptr, const_cast<char * const *>(arguments),
-                    environ))
-        std::abort();
-    return child;
-}
+static std::string Run(const std::string & program) { return "exec '" + program + "'"; }
 
 struct Installation {
     TestFolder folder;
@@ -46,7 +33,7 @@ struct Installation {
         std::filesystem::copy_file(Built("Qv.exe"), folder.File("Qv.exe"));
         std::filesystem::copy_file(Built("sandbox.dat"), folder.File("Qv.dat"));
     }
-    pid_t Start() const { return ::Start(folder, folder.File("Qv.exe")); }
+    TestProcess Start() const { return TestProcess(Run(folder.File("Qv.exe")), Home(folder)); }
 };
 
 static bool HasReport(const Installation & installation) {
@@ -55,18 +42,9 @@ static bool HasReport(const Installation & installation) {
                        [](const auto & file) { return file.path().filename() == "Velloran.log"; });
 }
 
-static i32 WaitFor(pid_t child) {
-    int status;
-    if (TestUntil([&] { return waitpid(child, &status, WNOHANG) == child; }))
-        return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
-    kill(child, SIGKILL);
-    waitpid(child, &status, 0);
-    return -1000;  // it hung
-}
-
 // Whether the signal would wait for the program to take it. While the system loads it, none does.
-static bool Holds(pid_t process, int signal) {
-    std::ifstream status("/proc/" + std::to_string(process) + "/status");
+static bool Holds(const TestProcess & process, int signal) {
+    std::ifstream status("/proc/" + std::to_string(process.Id()) + "/status");
     for (std::string line; std::getline(status, line);)
         if (line.starts_with("SigBlk:")) return std::stoull(line.substr(7), nullptr, 16) >> (signal - 1) & 1;
     return false;
@@ -78,20 +56,21 @@ TEST(Program, EndsEveryTime) {
     constexpr u32      WORKERS = 8, LATEST_MS = 500;
     const char * const wanted = std::getenv("END_RUNS");
     std::atomic<i32>   runsLeft = wanted ? std::atoi(wanted) : 200;
+    const u64          seed = TestSeed();
     // All programs are written before the first one starts: a file that is open for writing cannot run.
     const Installation       installations[WORKERS];
     std::vector<std::thread> workers;
     for (u32 worker = 0; worker < WORKERS; ++worker)
-        workers.emplace_back([&runsLeft, &installation = installations[worker], worker] {
-            TestRandom random(TestSeed() + worker);
+        workers.emplace_back([&runsLeft, &installation = installations[worker], seed, worker] {
+            TestRandom random(seed + worker);
             while (runsLeft-- > 0) {
-                const pid_t child = installation.Start();
+                TestProcess program = installation.Start();
                 const u32   ms = random.Below(LATEST_MS) >> random.Below(4);  // most happens early
-                EXPECT_TRUE(TestUntil([child] { return Holds(child, SIGTERM); }));
+                EXPECT_TRUE(TestUntil([&] { return Holds(program, SIGTERM); }));
                 std::this_thread::sleep_for(std::chrono::milliseconds(ms));
-                kill(child, SIGTERM);
-                if (random.OneIn(2)) kill(child, SIGHUP);  // as a session that closes
-                EXPECT_EQ(WaitFor(child), 0) << "asked after " << ms << " ms";
+                program.Signal(SIGTERM);
+                if (random.OneIn(2)) program.Signal(SIGHUP);  // as a session that closes
+                EXPECT_EQ(program.Wait(), 0) << "asked after " << ms << " ms\n" << program.Output();
             }
         });
     for (std::thread & worker : workers) worker.join();
@@ -101,10 +80,10 @@ TEST(Program, EndsEveryTime) {
 TEST(Program, AHangUpThatWasTurnedOffStaysSo) {
     const Installation installation;
     signal(SIGHUP, SIG_IGN);
-    const pid_t child = installation.Start();
-    EXPECT_TRUE(TestUntil([child] { return Holds(child, SIGTERM) && !Holds(child, SIGHUP); }));
-    kill(child, SIGTERM);
-    EXPECT_EQ(WaitFor(child), 0);
+    TestProcess program = installation.Start();
+    EXPECT_TRUE(TestUntil([&] { return Holds(program, SIGTERM) && !Holds(program, SIGHUP); }));
+    program.Signal(SIGTERM);
+    EXPECT_EQ(program.Wait(), 0);
 }
 
 TEST(Program, RefusesAFolderThatItCannotName) {
@@ -114,7 +93,7 @@ TEST(Program, RefusesAFolderThatItCannotName) {
     std::filesystem::create_directory(folder);
     std::filesystem::copy_file(Built("Qv.exe"), folder + "/Qv.exe");
     std::filesystem::current_path(home.Path());
-    EXPECT_EQ(WaitFor(Start(home, folder + "/Qv.exe")), 1);
+    EXPECT_EQ(TestProcess(Run(folder + "/Qv.exe"), Home(home)).Wait(), 1);
     EXPECT_FALSE(std::filesystem::exists(home.File("Qv.dat")));
 }
 
@@ -122,7 +101,7 @@ TEST(Program, RefusesContentThatItCannotOpen) {
     const Installation installation;
     std::filesystem::remove(installation.folder.File("Qv.dat"));
     std::filesystem::create_directory(installation.folder.File("Qv.dat"));
-    EXPECT_EQ(WaitFor(installation.Start()), 1);
+    EXPECT_EQ(installation.Start().Wait(), 1);
     EXPECT_FALSE(HasReport(installation));
 }
 
@@ -130,11 +109,11 @@ TEST(Program, RefusesContentThatItCannotOpen) {
 TEST(Program, AFaultLeavesAReportAndCodeOne) {
     const Installation installation;
     for (const int signal : {SIGSEGV, SIGABRT}) {
-        const pid_t child = installation.Start();
+        TestProcess program = installation.Start();
         // Start-up writes this one, by which the program is seen running.
         EXPECT_TRUE(TestUntil([&] { return std::filesystem::exists(installation.folder.File("Qv.tmp")); }));
-        kill(child, signal);
-        EXPECT_EQ(WaitFor(child), 1);
+        program.Signal(signal);
+        EXPECT_EQ(program.Wait(), 1);
         std::filesystem::remove(installation.folder.File("Qv.tmp"));
     }
     u32 reports = 0;
@@ -158,10 +137,10 @@ TEST(Program, ThePlayerSeesTheReport) {
     const Installation installation;
     const TestScreen   screen;
     ASSERT_TRUE(screen.Works());
-    const pid_t child = installation.Start();
+    TestProcess crashing = installation.Start();
     ASSERT_TRUE(TestUntil([&] { return std::filesystem::exists(installation.folder.File("Qv.tmp")); }));
-    kill(child, SIGSEGV);
-    EXPECT_EQ(WaitFor(child), 1);
+    crashing.Signal(SIGSEGV);
+    EXPECT_EQ(crashing.Wait(), 1);
     screen.AwaitActive("Qv.exe");
     const std::string program = installation.folder.File("Qv.exe");
     const pid_t       reporter = FindProcess(program);
@@ -187,21 +166,25 @@ TEST(Program, InstallsRunsAndUninstalls) {
     };
     for (const char * folder : {"games", "Documents", "Desktop", "applications"})
         std::filesystem::create_directories(home.File(folder));
-    UseHome(home);
+    for (const std::string & variable : Home(home)) {
+        const usize value = variable.find('=') + 1;
+        setenv(variable.substr(0, value - 1).c_str(), variable.c_str() + value, 1);
+    }
     TestWithoutScreen();
     InInitialize(texts);
     const auto before = files();
 
     const std::string     program = home.File("games/Thalvenar/Qv.exe");
     const std::vector<u8> image = TestReadFile(Built("Qv.exe"));
-    const pid_t           installer = fork();  // the program that it starts waits for its end
-    if (!installer)
-        _exit(!InInstall(image.data(), static_cast<u32>(image.size()), Inside(program).c_str(), false));
-    EXPECT_EQ(WaitFor(installer), 0);
+    // The program that it starts waits for its end.
+    TestProcess installer([&] {
+        return !InInstall(image.data(), static_cast<u32>(image.size()), Inside(program).c_str(), false);
+    });
+    EXPECT_EQ(installer.Wait(), 0);
 
     ASSERT_TRUE(TestUntil([&] { return std::filesystem::exists(home.File("games/Thalvenar/Qv.dat")); }));
     // It finds no content yet, says so and ends.
     EXPECT_TRUE(TestUntil([&] { return !FindProcess(program); }));
-    EXPECT_EQ(WaitFor(Start(home, program, "-uninstall")), 0);
+    EXPECT_EQ(TestProcess(Run(program) + " -uninstall", Home(home)).Wait(), 0);
     EXPECT_EQ(files(), before);
 }

@@ -3,8 +3,8 @@
 #include "base/os/system/path.h"
 #include "base/rtl/array.h"
 #include "base/rtl/log.h"
+#include "base/rtl/owner.h"
 #include "base/rtl/str.h"
-#include "host/system/file.h"
 #include "host/system/relaunch.h"
 #include "host/system/thread.h"
 
@@ -15,11 +15,10 @@ static void OsPatchLock() {
 }
 
 static bool WriteNew(const char16_t * path, const void * data, u32 bytes) {
-    HostFile * file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
+    const HostFileOwner file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
     if (!file) return false;
     const bool written = HostFileWrite(file, 0, data, bytes) && HostFileFlush(file);
     if (!written) LogMsg(LOG_ERROR, "OsPatch: write failed [%u]", HostError());
-    HostFileClose(file);
     return written && HostProgramAllow(path);
 }
 
@@ -80,14 +79,12 @@ bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, 
 }
 
 bool OsPatchRead(const char16_t * path, TArray<u8> * data) {
-    HostFile * file = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ);
+    const HostFileOwner file = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ);
     if (!file) return false;
     u64        bytes = 0;
     const bool fits = HostFileGetSize(file, &bytes) && bytes < MAX_ALLOC;
     if (fits) data->SetCount(static_cast<u32>(bytes));
-    const bool read = fits && HostFileRead(file, 0, data->Data(), bytes) == bytes;
-    HostFileClose(file);
-    return read;
+    return fits && HostFileRead(file, 0, data->Data(), bytes) == bytes;
 }
 
 static bool ReplaceProgram(const char16_t * image) {

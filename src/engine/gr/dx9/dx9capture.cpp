@@ -10,16 +10,16 @@ u32 DeviceCopyBackBuffer(DxDeviceContext * context, const DdiCmdCopyBackBuffer &
         return DDI_NOT_POSSIBLE;
     DxSurface target;
     TextureGetSurface(context, command.texture, false, false, &target);
-    const D3DSURFACE_DESC & back = context->backBufferDesc;
-    if (!target.surface) return DDI_NOT_POSSIBLE;
+    const DxOwner<IDirect3DSurface9> owner = target.surface;
+    const D3DSURFACE_DESC &          back = context->backBufferDesc;
+    if (!owner) return DDI_NOT_POSSIBLE;
     HRESULT result = D3DERR_INVALIDCALL;
     if (target.width == back.Width && target.height == back.Height) {
-        result = context->device->StretchRect(context->backBuffer, target.surface);
+        result = context->device->StretchRect(context->backBuffer, owner);
         if (FAILED(result) && result != D3DERR_DEVICELOST)
             LogMsg(LOG_ERROR, "Failed to copy %u to %u.\n", u32{back.Format},
                    u32{TextureDeviceFormat(target.format)});
     }
-    target.surface->Release();
     if (result == D3DERR_DEVICELOST) return DDI_DEVICE_LOST;
     return SUCCEEDED(result) ? DDI_OK : DDI_NOT_POSSIBLE;
 }
@@ -54,13 +54,13 @@ static bool HoldCapture(DxDeviceContext * context) {
     return SUCCEEDED(result);
 }
 
-// Several samples a pixel become one; gives the surface to read, with a reference.
-static IDirect3DSurface9 * Resolve(DxDeviceContext * context) {
-    const D3DSURFACE_DESC & back = context->backBufferDesc;
-    IDirect3DSurface9 *     resolved = nullptr;
-    auto                    create = [&] {
+// Several samples a pixel become one; gives the surface to read.
+static DxOwner<IDirect3DSurface9> Resolve(DxDeviceContext * context) {
+    const D3DSURFACE_DESC &    back = context->backBufferDesc;
+    DxOwner<IDirect3DSurface9> resolved;
+    auto                       create = [&] {
         return context->device->CreateRenderTarget(back.Width, back.Height, back.Format, D3DMULTISAMPLE_NONE,
-                                                                      0, &resolved);
+                                                                         0, resolved.Out());
     };
     HRESULT result = create();
     if (FAILED(result)) {
@@ -77,7 +77,6 @@ static IDirect3DSurface9 * Resolve(DxDeviceContext * context) {
     if (SUCCEEDED(result)) return resolved;
     LogMsgW(LOG_ERROR, u"StretchRect to resolve surface failed. (%u, %u) %u 0x%08x", back.Width, back.Height,
             u32{back.Format}, static_cast<u32>(result));
-    resolved->Release();
     return nullptr;
 }
 
@@ -87,11 +86,10 @@ static u32 ReadBackBuffer(DxDeviceContext * context, DxSurface * out) {
     out->width = back.Width;
     out->height = back.Height;
     if (!HoldCapture(context)) return DDI_OK;
-    IDirect3DSurface9 * source = context->backBuffer;
-    if (context->multiSampleType) source = Resolve(context);
-    if (!source) return DDI_OK;
-    const HRESULT result = context->device->GetRenderTargetData(source, context->capture);
-    if (source != context->backBuffer) source->Release();
+    DxOwner<IDirect3DSurface9> resolved;
+    if (context->multiSampleType && !(resolved = Resolve(context))) return DDI_OK;
+    IDirect3DSurface9 * const source = resolved ? resolved.Get() : context->backBuffer;
+    const HRESULT             result = context->device->GetRenderTargetData(source, context->capture);
     if (result == D3DERR_DEVICELOST) return DDI_DEVICE_LOST;
     if (result == D3DERR_NOTAVAILABLE) return DDI_NOT_POSSIBLE;
     if (FAILED(result)) return DDI_UNKNOWN_COMMAND;

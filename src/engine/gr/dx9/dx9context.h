@@ -4,6 +4,7 @@
 // lives from DDI_CMD_CREATE_DEVICE to DDI_CMD_DESTROY_DEVICE, and outlives any number of lost devices.
 // One thread uses it, the one that executes commands, which also owns the window.
 #pragma once
+#include "base/rtl/owner.h"
 #include "engine/gr/dx9/dx9adapter.h"
 #include "engine/gr/dx9/dx9buffer.h"
 #include "engine/gr/dx9/dx9const.h"
@@ -125,3 +126,7 @@ inline void DxRelease(T ** object) {
     if (*object) (*object)->Release();
     *object = nullptr;
 }
+
+inline void DxReleaseObject(IDirect3DObject9 * object) { object->Release(); }
+template <class T>
+using DxOwner = Owner<T, DxReleaseObject>;

@@ -39,9 +39,9 @@ void DevicePublishCaps(DxDeviceContext * context) {
 }
 
 u32 DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & command) {
-    const u32 allowed = DX_CAP_VERTEX_SHADERS | DX_CAP_VERTEX_SHADER_1_1 | DX_CAP_PIXEL_SHADER_1_1;
-    u32       caps = command.caps & allowed;
-    VERIFY(caps);
+    constexpr u32 SHADERS = DX_CAP_VERTEX_SHADERS | DX_CAP_VERTEX_SHADER_1_1 | DX_CAP_PIXEL_SHADER_1_1;
+    VERIFY(command.caps & SHADERS);  // what it is for; others may go with them
+    u32 caps = command.caps;
     if (caps & DX_CAP_VERTEX_SHADER_1_1) caps |= DX_CAP_VERTEX_SHADERS;
     context->desc.caps &= ~caps;
     DevicePublishCaps(context);

@@ -113,8 +113,9 @@ TEST(Dx9Geosets, TrianglesGoFromBackToFront) {
         std::vector<u16> indices(3 * (round ? random.Below(900) : 6000));  // many are sorted in fewer passes
         for (u16 & index : indices) index = static_cast<u16>(random.Below(vertices));
         using Triangle = std::array<u16, 3>;
-        std::vector<Triangle> expected(indices.size() / 3);
-        memcpy(expected.data(), indices.data(), indices.size() * 2);
+        std::vector<Triangle> expected;
+        for (usize i = 0; i < indices.size(); i += 3)
+            expected.push_back({indices[i], indices[i + 1], indices[i + 2]});
         auto key = [&](const Triangle & t) {
             const f32 a = depths[t[0]], b = depths[t[1]], c = depths[t[2]];
             return mode == 0x20000 ? std::min({a, b, c}) : mode == 0x40000 ? a + b + c : std::max({a, b, c});
@@ -123,6 +124,9 @@ TEST(Dx9Geosets, TrianglesGoFromBackToFront) {
             return key(a) != key(b) ? key(a) > key(b) : a < b;
         });
         BufferSortTriangles(mode, static_cast<u32>(indices.size()), indices.data(), depths.data());
-        ASSERT_FALSE(memcmp(expected.data(), indices.data(), indices.size() * 2)) << "round " << round;
+        std::vector<u16> sorted;
+        for (const Triangle & triangle : expected)
+            sorted.insert(sorted.end(), triangle.begin(), triangle.end());
+        ASSERT_EQ(indices, sorted) << "round " << round;
     }
 }

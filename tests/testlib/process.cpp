@@ -1,0 +1,89 @@
+#include "testlib/process.h"
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+static std::vector<std::string> Environment(const std::vector<std::string> & changes) {
+    std::vector<std::string> all;
+    const auto               isChanged = [&](const std::string & variable) {
+        const std::string name = variable.substr(0, variable.find('='));
+        for (const std::string & change : changes)
+            if (change.substr(0, change.find('=')) == name) return true;
+        return false;
+    };
+    for (char ** variable = environ; *variable; ++variable)
+        if (!isChanged(*variable)) all.push_back(*variable);
+    for (const std::string & change : changes)
+        if (change.find('=') != std::string::npos) all.push_back(change);
+    return all;
+}
+
+TestProcess::TestProcess(const std::string & command, const std::vector<std::string> & environment) {
+    const std::string              output = m_folder.File("output");
+    const std::vector<std::string> variables = Environment(environment);
+    std::vector<char *>            pointers;
+    for (const std::string & variable : variables) pointers.push_back(const_cast<char *>(variable.c_str()));
+    pointers.push_back(nullptr);
+    const char * const arguments[] = {"sh", "-c", command.c_str(), nullptr};
+
+    posix_spawn_file_actions_t actions;
+    posix_spawnattr_t          attributes;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_addopen(&actions, 1, output.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
+    posix_spawn_file_actions_adddup2(&actions, 1, 2);
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);  // a group of its own, which ends as one
+    const int failed = posix_spawnp(&m_process, "sh", &actions, &attributes, const_cast<char **>(arguments),
+                                    pointers.data());
+    posix_spawn_file_actions_destroy(&actions);
+    posix_spawnattr_destroy(&attributes);
+    if (failed) m_process = 0;
+    EXPECT_EQ(failed, 0) << command;
+}
+
+TestProcess::TestProcess(const std::function<int()> & life) {
+    std::fflush(stdout);
+    m_process = fork();
+    if (m_process) {
+        setpgid(m_process, m_process);  // whoever comes first
+        return;
+    }
+    setpgid(0, 0);
+    const int result = life();
+    std::fflush(stdout);
+    _exit(testing::Test::HasFailure() ? 1 : result);
+}
+
+// It is only looked at: until Kill, nobody else can get its number, nor that of its group.
+bool TestProcess::HasEnded() {
+    siginfo_t end = {};
+    if (!m_process || waitid(P_PID, static_cast<id_t>(m_process), &end, WEXITED | WNOWAIT | WNOHANG) ||
+        !end.si_pid)
+        return !m_process;
+    m_result = end.si_code == CLD_EXITED ? end.si_status : -end.si_status;
+    return true;
+}
+
+int TestProcess::Wait() {
+    if (!TestUntil([&] { return HasEnded(); })) Kill();
+    return m_result;
+}
+
+void TestProcess::Signal(int signal) const {
+    if (m_process) kill(m_process, signal);
+}
+
+void TestProcess::Kill() {
+    if (!m_process) return;
+    kill(-m_process, SIGKILL);
+    waitpid(m_process, nullptr, 0);
+    m_process = 0;
+}
+
+std::string TestProcess::Output() const {
+    const std::vector<u8> text = TestReadFile(m_folder.File("output"));
+    return {text.begin(), text.end()};
+}
