@@ -24,7 +24,7 @@ static std::vector<std::string> Home(const TestFolder & home) {
     return variables;
 }
 
-static std::string Run(const std::string & program) { return "exec '" + program + "'"; }
+static std::string Exec(const std::string & program) { return "exec '" + program + "'"; }
 
 struct Installation {
     TestFolder folder;
@@ -33,7 +33,7 @@ struct Installation {
         std::filesystem::copy_file(Built("Qv.exe"), folder.File("Qv.exe"));
         std::filesystem::copy_file(Built("sandbox.dat"), folder.File("Qv.dat"));
     }
-    TestProcess Start() const { return TestProcess(Run(folder.File("Qv.exe")), Home(folder)); }
+    TestProcess Start() const { return TestProcess(Exec(folder.File("Qv.exe")), Home(folder)); }
 };
 
 static bool HasReport(const Installation & installation) {
@@ -93,7 +93,7 @@ TEST(Program, RefusesAFolderThatItCannotName) {
     std::filesystem::create_directory(folder);
     std::filesystem::copy_file(Built("Qv.exe"), folder + "/Qv.exe");
     std::filesystem::current_path(home.Path());
-    EXPECT_EQ(TestProcess(Run(folder + "/Qv.exe"), Home(home)).Wait(), 1);
+    EXPECT_EQ(TestProcess(Exec(folder + "/Qv.exe"), Home(home)).Wait(), 1);
     EXPECT_FALSE(std::filesystem::exists(home.File("Qv.dat")));
 }
 
@@ -185,6 +185,6 @@ TEST(Program, InstallsRunsAndUninstalls) {
     ASSERT_TRUE(TestUntil([&] { return std::filesystem::exists(home.File("games/Thalvenar/Qv.dat")); }));
     // It finds no content yet, says so and ends.
     EXPECT_TRUE(TestUntil([&] { return !FindProcess(program); }));
-    EXPECT_EQ(TestProcess(Run(program) + " -uninstall", Home(home)).Wait(), 0);
+    EXPECT_EQ(TestProcess(Exec(program) + " -uninstall", Home(home)).Wait(), 0);
     EXPECT_EQ(files(), before);
 }

@@ -1,0 +1,60 @@
+# Makes the topics of sandbox/content side by side, each by a program of its own, and packs what they made.
+
+set(topics ${CMAKE_BINARY_DIR}/topics)
+file(MAKE_DIRECTORY ${topics})
+
+# A program that stays the same when it is linked anew without a change: what it made stays too.
+function(steady_program TARGET OUT)
+  add_custom_command(
+    OUTPUT ${OUT}
+    COMMAND ${CMAKE_COMMAND} -E copy_if_different $<TARGET_FILE:${TARGET}> ${OUT}
+    DEPENDS ${TARGET}
+    VERBATIM)
+endfunction()
+
+# topic NAME, the folder of its sources, what they are; its code is all of CODE.
+function(topic NAME FOLDER SOURCES CODE)
+  add_executable(topic.${NAME} ${CODE})
+  target_link_libraries(topic.${NAME} PRIVATE sandbox.builder)
+  steady_program(topic.${NAME} ${topics}/${NAME}.program)
+  add_custom_command(
+    OUTPUT ${topics}/${NAME}.list
+    COMMAND ${topics}/${NAME}.program ${FOLDER} ${topics}/${NAME}
+    DEPENDS ${topics}/${NAME}.program ${SOURCES}
+    WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
+    COMMENT "Making the sandbox's ${NAME}"
+    VERBATIM)
+  add_custom_target(content.${NAME} DEPENDS ${topics}/${NAME}.list)
+  set(lists ${lists} ${topics}/${NAME}.list PARENT_SCOPE)
+endfunction()
+
+set(lists)
+file(GLOB folders CONFIGURE_DEPENDS LIST_DIRECTORIES true sandbox/content/*)
+foreach(folder ${folders})
+  get_filename_component(name ${folder} NAME)
+  file(GLOB_RECURSE code CONFIGURE_DEPENDS ${folder}/*.cpp)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*)
+  list(FILTER sources EXCLUDE REGEX "[.](cpp|h)$")
+  if(code)
+    topic(${name} sandbox/content/${name} "${sources}" "${code}")
+  endif()
+endforeach()
+
+# Texts and forms of all topics go into files that they share.
+file(GLOB sources CONFIGURE_DEPENDS sandbox/content/*/*.txt sandbox/content/*/forms.ini)
+file(GLOB code CONFIGURE_DEPENDS sandbox/builder/joined/*.cpp)
+topic(joined sandbox/content "${sources}" "${code}")
+
+add_executable(sandbox.pack sandbox/builder/pack/main.cpp)
+target_link_libraries(sandbox.pack PRIVATE sandbox.builder)
+steady_program(sandbox.pack ${topics}/pack.program)
+steady_program(content ${topics}/content.program)
+add_custom_command(
+  OUTPUT ${CMAKE_BINARY_DIR}/sandbox.dat
+  COMMAND ${topics}/pack.program ${lists} sandbox
+  COMMAND ${topics}/content.program make sandbox ${CMAKE_BINARY_DIR}/sandbox.dat
+  DEPENDS ${lists} ${topics}/pack.program ${topics}/content.program
+  WORKING_DIRECTORY ${topics}
+  COMMENT "Packing the sandbox's data archive"
+  VERBATIM)
+add_custom_target(sandbox.archive DEPENDS ${CMAKE_BINARY_DIR}/sandbox.dat)
