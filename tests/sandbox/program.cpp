@@ -56,13 +56,13 @@ TEST(SandboxProgram, FollowsThePlayerAndEndsWithItsWindow) {
     ASSERT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, empty) > 95; }))
         << program.Errors();
 
-    // The eye drifts until it is led: only then is every change the player's.
+    // The eye drifts until it is led. Then water and clouds change less than 30 percent of what is seen.
     screen.Command("mousemove 640 400 click 1");
     const std::vector<u32> start = screen.Read(MIDDLE);
     screen.Command("click 4 click 4 click 4 click 4 click 4 click 4");
-    EXPECT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, start) > 60; })) << "wheel";
+    EXPECT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, start) > 40; })) << "wheel";
     screen.Command("click 5 click 5 click 5 click 5 click 5 click 5");
-    EXPECT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, start) < 20; })) << "and back";
+    EXPECT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, start) < 35; })) << "and back";
     const std::vector<u32> near = screen.Read(MIDDLE);
     screen.Command("mousedown 1");
     const auto hasTurned = [&](const auto & now) {  // the hand goes on, until the program has taken the mouse
