@@ -114,10 +114,7 @@ void CtlProgress::Change(u32 * stored, u32 value) {
 void CtlProgress::SetRateTo(f32 perSecond) {
     if (!VERIFY(std::isfinite(perSecond)) || !CtlChange(&m_rate, perSecond)) return;
     m_carry = 0;
-    if (m_rate)
-        FrameSubscribe<FrameMsgTime>(Id());
-    else
-        FrameUnsubscribe<FrameMsgTime>(Id());
+    if (m_rate) FrameSubscribe<FrameMsgTime>(Id());  // and stays so: a skin above may listen too
 }
 
 void CtlProgress::Advance(f32 seconds) {

@@ -235,7 +235,7 @@ void CtlScroll::ShowRange(i64 first, i64 end) {
 // however short the steps are.
 void CtlScroll::Advance(f32 seconds) {
     constexpr f32 DURATION = 0.25f;
-    if (!m_delta) return FrameUnsubscribe<FrameMsgTime>(Id());
+    if (!m_delta) return;
     m_elapsed = std::min(m_elapsed + seconds, DURATION);
     const f32 left = 1 - m_elapsed / DURATION;
     const i32 total = static_cast<i32>(std::nearbyint((1 - left * left) * m_delta));
