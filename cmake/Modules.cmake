@@ -3,6 +3,7 @@
 #   src/LAYER/...    every folder is one object library, every layer one static library
 #   tests/LAYER/...  every folder is one test program, run from the top of the tree
 #   benchmarks/LAYER/  one benchmark program a layer
+#   src/**/NAME.material  a material that is compiled into the program
 #   tools/NAME/      one program that runs during the build; tools/compile is a library, for them and for tests
 #   sandbox/         see sandbox/sandbox.cmake
 
@@ -28,6 +29,7 @@ function(folders_with_sources ROOT OUT)
   set(${OUT} ${folders} PARENT_SCOPE)
 endfunction()
 
+file(MAKE_DIRECTORY ${CMAKE_BINARY_DIR}/materials)
 set(libraries)
 foreach(layer ${LAYERS})
   folders_with_sources(src/${layer} folders)
@@ -51,6 +53,13 @@ foreach(layer ${LAYERS})
       string(REPLACE ".." "." name "${name}.objects")
       add_library(${name} OBJECT ${sources})
       include(src/${layer}/${folder}/generated.cmake OPTIONAL) # sources that are made during the build
+      file(GLOB materials CONFIGURE_DEPENDS src/${layer}/${folder}/*.material)
+      foreach(material ${materials}) # become part of the program: see engine/gr/mat/grmatbuiltin.h
+        get_filename_component(made ${material} NAME_WE)
+        set(made ${CMAKE_BINARY_DIR}/materials/${made}.cpp)
+        add_custom_command(OUTPUT ${made} COMMAND material ${material} ${made} DEPENDS material ${material} VERBATIM)
+        target_sources(${name} PRIVATE ${made})
+      endforeach()
       if(layer STREQUAL host)
         target_link_libraries(${name} PRIVATE PkgConfig::HOST)
       endif()

@@ -1,6 +1,7 @@
 // scene.h - models in files of an archive in memory, drawn on the real device.
 #pragma once
 #include "engine/gr/img/grimage.h"
+#include "engine/gr/model/grbuild.h"
 #include "engine/gr/model/grlight.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
