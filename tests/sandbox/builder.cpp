@@ -1,0 +1,79 @@
+// How content is made of topics: the programs that the build runs, on topics of the test's own.
+#include "testlib/process.h"
+#include <filesystem>
+
+struct Topics : testing::Test {
+    TestFolder folder;
+
+    void Write(const std::string & file, const std::string & text) const {
+        const std::string path = folder.File("content/") + file;
+        std::filesystem::create_directories(std::filesystem::path(path).parent_path());
+        TestWriteFile(path, text.data(), text.size());
+    }
+    std::string Read(const std::string & file) const {
+        const std::vector<u8> text = TestReadFile(folder.File("made/") + file);
+        return {text.begin(), text.end()};
+    }
+    // What all topics add to; gives what it says.
+    std::string Join(int code) const {
+        TestProcess program("build/release/topics/joined.program " + folder.File("content") + " " +
+                            folder.File("made"));
+        EXPECT_EQ(program.Wait(), code) << program.Output();
+        return program.Output();
+    }
+    // Packs lists of files that the test has made.
+    std::string Pack(int code, const std::string & lists) const {
+        TestProcess program("cd " + folder.Path() + " && " + std::filesystem::current_path().string() +
+                            "/build/release/topics/pack.program " + lists + " all");
+        EXPECT_EQ(program.Wait(), code) << program.Output();
+        return program.Output();
+    }
+};
+
+TEST_F(Topics, AddTheirFormsToOneProfile) {
+    Write("b/forms.ini", "[Second]\nDefSize = 3, 4\n");
+    Write("a/forms.ini", "; a comment\n[First]\nDefSize = 1, 2\nBtnOk = 0, 0, 1, 1, LT\n");
+    Write("a/english.txt", "7\tSeven\n");
+    Join(0);
+    EXPECT_EQ(Read("96337"),
+              "; a comment\n[First]\nDefSize = 1, 2\nBtnOk = 0, 0, 1, 1, LT\n[Second]\nDefSize = 3, 4\n");
+}
+
+TEST_F(Topics, EndTheBuildWithFileAndLine) {
+    const struct {
+        const char * file;
+        const char * text;
+        const char * said;
+    } CASES[] = {
+        {"b/english.txt", "; once more\n7\tSeven\n", "/b/english.txt:2: text 7 is given twice, first in "},
+        {"b/english.txt", "100299\tToo far\n", "/b/english.txt:1: a text is an id up to 100298"},
+        {"b/english.txt", "8 no tab\n", "/b/english.txt:1: a text is an id"},
+        {"b/english.txt", "8\tA\tB\n", "/b/english.txt:1: a tab or carriage return"},
+        {"b/english.txt", "8\t\xC3(\n", "/b/english.txt:1: the text is no UTF-8"},
+        {"b/forms.ini", "[form]\n", "/b/forms.ini:1: form is given twice, first in "},
+        {"b/forms.ini", "[Other]\nA = 1\n\na = 2\n", "/b/forms.ini:4: other/a is given twice"},
+    };
+    Write("a/english.txt", "7\tSeven\n");
+    Write("a/forms.ini", "[Form]\n");
+    for (const auto & row : CASES) {
+        Write(row.file, row.text);
+        EXPECT_NE(Join(1).find(row.said), std::string::npos) << row.said << "\n" << Join(1);
+        std::filesystem::remove_all(folder.File("content/b"));
+    }
+}
+
+TEST_F(Topics, GiveEachFileOnce) {
+    const auto write = [&](const std::string & name, const std::string & list) {
+        std::filesystem::create_directories(folder.File(name.c_str()));
+        TestWriteFile(folder.File(name.c_str()) + "/12", "twelve", 6);
+        TestWriteFile(folder.File((name + ".list").c_str()), list.data(), list.size());
+    };
+    write("a", "12 start 6 ab a.cpp:3\n13 base = 12 a.cpp:4\n");
+    write("b", "12 demand 6 ab b.cpp:9\n");
+    write("c", "");
+    Pack(0, "a.list c.list");
+    EXPECT_EQ(TestReadFile(folder.File("all/12")).size(), 6u);
+    EXPECT_EQ(TestReadFile(folder.File("all.list")), TestReadFile(folder.File("a.list")));
+    EXPECT_NE(Pack(1, "a.list b.list").find("b.cpp:9: 12 is given twice, first in a.cpp:3"),
+              std::string::npos);
+}

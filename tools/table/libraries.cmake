@@ -1,0 +1,1 @@
+set(TOOL_LIBRARIES) # what it makes becomes part of the game
