@@ -6,9 +6,9 @@
 //     id, type,        nameText, factions
 //     7,  MAP_OUTPOST, 25410,    "{1, 4}"
 //
-// The line becomes element 7: {.type = MAP_OUTPOST, .nameText = 25410, .factions = {1, 4}}. What stands in a cell is
-// C++, but for columns whose name ends in '$': those are text. An empty cell, and a row that no file has, keep the
-// record's defaults. Columns come in the order of its fields. What the compiler finds wrong later, it finds in the
+// The line becomes element 7: {.type = MAP_OUTPOST, .nameText = TextId{25410}, .factions = {1, 4}}. What stands in a
+// cell is C++, but for two kinds of columns: those called ...Text hold the numbers of texts, and those whose name ends
+// in '$' the text itself. An empty cell, and a row that no file has, keep the record's defaults. Columns come in the order of its fields. What the compiler finds wrong later, it finds in the
 // line of the CSV file.
 #include <algorithm>
 #include <cstdio>
@@ -59,13 +59,18 @@ static std::string Quoted(const std::string & text) {
     return quoted + '"';
 }
 
+static bool IsNumber(const std::string & cell) {
+    return !cell.empty() && cell.find_first_not_of("0123456789") == std::string::npos;
+}
+
 static std::string Row(const std::vector<std::string> & columns, const std::vector<std::string> & cells) {
     std::string row;
     for (std::size_t i = 1; i < columns.size(); ++i) {
         if (cells[i].empty()) continue;
         const bool isText = columns[i].back() == '$';
         row += (row.empty() ? "{." : ", .") + columns[i].substr(0, columns[i].size() - isText) + " = ";
-        row += isText ? Quoted(cells[i]) : cells[i];
+        const bool isTextId = columns[i].ends_with("Text") && IsNumber(cells[i]);
+        row += isText ? Quoted(cells[i]) : isTextId ? "TextId{" + cells[i] + "}" : cells[i];
     }
     return row.empty() ? "{}," : row + "},";
 }

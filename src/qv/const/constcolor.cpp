@@ -1,18 +1,178 @@
 #include "qv/const/constcolor.h"
 #include <algorithm>
+#include <cmath>
 
 static constexpr f32 DEGREE = 3.14159265f / 180;
 
-static constexpr GrColorAdjustment TEAM_SHIFTS[CONST_TEAMS] = {
-    {.hue = 220 * DEGREE},                                     // blue
-    {},                                                        // red
-    {.hue = 48 * DEGREE},                                      // yellow
-    {.hue = 120 * DEGREE, .saturation = 0.8f, .value = 0.8f},  // green
-    {.hue = 280 * DEGREE, .saturation = 0.8f},                 // violet
-    {.hue = 180 * DEGREE, .saturation = 0.8f, .value = 0.9f},  // teal
-    {.saturation = 0, .value = 0.8f},                          // grey
+// --- teams
+
+static constexpr struct {
+    GrColorAdjustment shift;
+    u32               color;
+    u32               light;
+} TEAMS[CONST_TEAMS] = {
+    {{.hue = 220 * DEGREE}, 0xFF3B6CE0, 0xFFA9C2FF},                                     // blue
+    {{}, 0xFFD83A32, 0xFFFFAFA8},                                                        // red
+    {{.hue = 48 * DEGREE}, 0xFFE2C02E, 0xFFFFEFA0},                                      // yellow
+    {{.hue = 120 * DEGREE, .saturation = 0.8f, .value = 0.8f}, 0xFF3FA83C, 0xFFB0EFA8},  // green
+    {{.hue = 280 * DEGREE, .saturation = 0.8f}, 0xFF9A4FD0, 0xFFDDB8FF},                 // violet
+    {{.hue = 180 * DEGREE, .saturation = 0.8f, .value = 0.9f}, 0xFF37AEB0, 0xFFA8F0EE},  // teal
+    {{.saturation = 0, .value = 0.8f}, 0xFFB0B0B0, 0xFFE2E2E2},                          // grey
 };
 
-const GrColorAdjustment & ConstColorGetTeamShift(u32 team) {
-    return TEAM_SHIFTS[VERIFY(team) ? std::min(team, CONST_TEAMS) - 1 : 0];
+static const auto & Team(u32 team) { return TEAMS[VERIFY(team) ? std::min(team, CONST_TEAMS) - 1 : 0]; }
+
+const GrColorAdjustment & ConstColorGetTeamShift(u32 team) { return Team(team).shift; }
+u32                       ConstColorGetTeamColor(u32 team) { return Team(team).color; }
+u32                       ConstColorGetTeamColorLight(u32 team) { return Team(team).light; }
+
+// --- guilds
+
+GrColorAdjustment ConstColorGuildGetAdjust(const GuildColor & color) {
+    static constexpr struct {
+        f32 darkest;
+        f32 brightest;
+        f32 hue;
+        f32 saturation;
+    } ROWS[COLOR_COUNT_GUILD] = {
+        {-0.55f, 0.25f, 0, 1},      {-0.55f, 0.25f, 18, 1},     {-0.55f, 0.25f, 34, 1},
+        {-0.55f, 0.25f, 48, 1},     {-0.55f, 0.25f, 75, 0.9f},  {-0.55f, 0.25f, 110, 0.8f},
+        {-0.55f, 0.25f, 145, 0.8f}, {-0.55f, 0.25f, 175, 0.8f}, {-0.55f, 0.30f, 200, 0.9f},
+        {-0.50f, 0.30f, 220, 1},    {-0.50f, 0.35f, 245, 1},    {-0.50f, 0.30f, 275, 0.9f},
+        {-0.55f, 0.30f, 300, 0.9f}, {-0.55f, 0.30f, 330, 0.9f}, {-0.60f, 0.20f, 28, 0.45f},
+        {-0.70f, 0.60f, 0, 0},  // from black to white
+    };
+    if (!VERIFY(color.color < COLOR_COUNT_GUILD && color.brightness < COLOR_COUNT_GUILD_BRIGHTNESS))
+        return {};
+    const auto & row = ROWS[color.color];
+    const f32    share = static_cast<f32>(color.brightness) / (COLOR_COUNT_GUILD_BRIGHTNESS - 1);
+    return {.brightness = row.darkest + (row.brightest - row.darkest) * share,
+            .hue = row.hue * DEGREE,
+            .saturation = row.saturation};
 }
+
+// --- things
+
+static constexpr ConstItemColor ITEM_COLOR_ROWS[ITEM_COLORS] = {
+    {TEXT_EMPTY, 0, 1, 1},
+    {TextId{25400}, 0, 1, 1},          // as it was made
+    {TextId{25401}, 2, 1, 0.9f},       // madder
+    {TextId{25402}, 32, 1, 1},         // amber
+    {TextId{25403}, 118, 0.8f, 0.7f},  // moss
+    {TextId{25404}, 178, 0.8f, 0.8f},  // teal
+    {TextId{25405}, 218, 1, 0.9f},     // woad
+    {TextId{25406}, 280, 0.8f, 0.8f},  // plum
+    {TextId{25407}, 24, 0.6f, 0.55f},  // walnut
+    {TextId{25408}, 0, 0, 0.75f},      // pewter
+    {TextId{25409}, 0, 0, 1.35f},      // chalk
+    {TextId{25410}, 0, 0, 0.3f},       // soot
+    {TextId{25411}, 340, 0.6f, 1.2f},  // rose
+    {TextId{25412}, 46, 0.9f, 1.2f},   // straw
+};
+
+const ConstItemColor & ConstItemColorGet(u32 color) { return ConstRow(ITEM_COLOR_ROWS, color); }
+
+u32 ConstItemColorGetChoice(u32 index) {
+    static constexpr u8 CHOICES[] = {9, 2, 3, 4, 5, 6, 7, 8};
+    return index < ArrayLength(CHOICES) ? CHOICES[index] : 0;
+}
+
+bool ConstItemColorIsIdentity(u32 packed, u32 itemFlags) {
+    return packed == (itemFlags & ITEM_FLAG_DYEABLE ? 0 : ITEM_COLOR_NEUTRAL);
+}
+
+// Several dyes mix: hues as directions, since 350 and 10 degrees meet at 0.
+static GrColorAdjustment MixDyes(u32 packed) {
+    f32 x = 0, y = 0, saturation = 0, value = 0, count = 0;
+    for (; packed; packed >>= 4) {
+        const u32 color = packed & 15;
+        if (!color || color >= ITEM_COLORS)
+            continue;  // others' things may be dyed in colours of later versions
+        const ConstItemColor & row = ITEM_COLOR_ROWS[color];
+        x += std::cos(row.hue * DEGREE) * row.saturation;
+        y += std::sin(row.hue * DEGREE) * row.saturation;
+        saturation += row.saturation;
+        value += row.value;
+        ++count;
+    }
+    if (!count) return {};
+    return {.hue = x || y ? std::atan2(y, x) : 0, .saturation = saturation / count, .value = value / count};
+}
+
+GrColorAdjustment ConstItemColorGetShift(u32 packed, u32 itemFlags) {
+    if (ConstItemColorIsIdentity(packed, itemFlags)) return {};
+    if (itemFlags & ITEM_FLAG_DYEABLE) return MixDyes(packed & 0xFFFF);
+    // Value, hue and saturation from the top bit down; the neutral colour has 7, 0 and 7.
+    const f32 value = static_cast<f32>(packed >> 13 & 7), hue = static_cast<f32>(packed >> 8 & 31),
+              saturation = static_cast<f32>(packed >> 3 & 31);
+    return {.hue = hue * 11.25f * DEGREE, .saturation = saturation / 7, .value = value / 7};
+}
+
+GrColorAdjustment ConstColorGetDyeShift(i8 hue, i8 saturation, i8 value) {
+    const i8 turn = static_cast<i8>(hue < 0 ? hue + 100 : hue);
+    return {.hue = static_cast<f32>(turn) * 0.06283186f,
+            .saturation = 1 + static_cast<f32>(saturation) * 0.01f,
+            .value = 1 + static_cast<f32>(value) * 0.01f};
+}
+
+// --- people
+
+static constexpr ConstBodyColor HAIR[CONST_RACES][8] = {
+    {{0xFF2A1D14, true},
+     {0xFF4A2F1B, true},
+     {0xFF7A4E28, true},
+     {0xFFB98A4A, true},
+     {0xFFDCC07E, true},
+     {0xFF8C3A1C, true},
+     {0xFF8E8A84, false},
+     {0xFFE8E4DA, false}},
+    {{0xFF16120F, true},
+     {0xFF2B211B, true},
+     {0xFF3C2A20, true},
+     {0xFF5A3A26, true},
+     {0xFF6E2A20, true},
+     {0xFF3A3F55, false},
+     {0xFF7C7C80, false},
+     {0xFFDEDEE2, false}},
+    {{0xFF120E0C, true},
+     {0xFF2A1A12, true},
+     {0xFF46281A, true},
+     {0xFF6B3E22, true},
+     {0xFF94602E, true},
+     {0xFFB0562A, false},
+     {0xFF77706A, false},
+     {0xFFD8D2C6, false}},
+};
+static constexpr ConstBodyColor SKIN[CONST_RACES][8] = {
+    {{0xFFF2D6C2, true},
+     {0xFFE9C5AB, true},
+     {0xFFDDB294, true},
+     {0xFFCB9C7A, true},
+     {0xFFB98563, true},
+     {0xFFA06E4E, true},
+     {0xFF84573C, true},
+     {0xFFF7E6DC, false}},
+    {{0xFFEFD3B4, true},
+     {0xFFE5C49F, true},
+     {0xFFD8B28A, true},
+     {0xFFC79C72, true},
+     {0xFFB3865E, true},
+     {0xFF9A6F4B, true},
+     {0xFF7E583A, true},
+     {0xFFF4E2CC, false}},
+    {{0xFFC79468, true},
+     {0xFFB07C52, true},
+     {0xFF986640, true},
+     {0xFF7F5233, true},
+     {0xFF684128, true},
+     {0xFF523120, true},
+     {0xFF3E2418, true},
+     {0xFFD8AA80, false}},
+};
+
+static ConstBodyColors Colors(const ConstBodyColor (&rows)[CONST_RACES][8], u32 race) {
+    return {rows[race < CONST_RACES ? race : 0], 8};
+}
+
+ConstBodyColors ConstColorHairGetChoices(u32 race) { return Colors(HAIR, race); }
+ConstBodyColors ConstColorSkinGetChoices(u32 race) { return Colors(SKIN, race); }

@@ -13,6 +13,7 @@
 #include "base/rtl/str.h"
 #include "host/system/file.h"
 #include "net/services/netconfig.h"
+#include "qv/const/constemb.h"
 #include "qv/main/maincli.h"
 #include "qv/main/neighbours.h"
 #include <utility>

@@ -9,42 +9,6 @@
 #include "qv/pref/prapi.h"
 #include <algorithm>
 
-// --- Texts
-
-struct ConstTextRow {
-    u32          text;
-    const char * english;
-};
-
-static constexpr ConstTextRow TEXTS[] = {
-    {CONST_TEXT_STILL_RUNNING,
-     "Thalvenar is still running and does not end. Please end it, or restart the machine."},
-    {27, "Thalvenar"},
-    {28, "&Location"},
-    {29, "&Folders"},
-    {30, "Select installation folder"},
-    {31, "Invalid folder name"},
-    {32, "Error: unable to create folder."},
-    {33, "OK"},
-    {34, "Cancel"},
-    {35, "C:\\Program Files"},
-    {36, "Thalvenar Web Site"},
-    {37, "Thalvenar Support Web Site"},
-    {38, "https://www.thalvenar.invalid/"},
-    {39, "https://www.thalvenar.invalid/support/support.html"},
-    {40, "The location you've chosen to install Thalvenar is on a disk that doesn't have enough free space.\n"
-         "    Required:  %u MB\n    Available: %u MB\n\n"
-         "Please choose an alternate location or free additional disk space to proceed with installation."},
-    {41, "Uninstall Successful"},
-};
-
-const char * ConstTextEmbGet(u32 text) {
-    if (text - CONST_TEXT_ERROR_FIRST < ERROR_TEXTS) return ErrorGetText(text - CONST_TEXT_ERROR_FIRST);
-    for (const ConstTextRow & row : TEXTS)
-        if (row.text == text) return row.english;
-    return "";
-}
-
 // --- Sound, models, agents, looks
 
 const char16_t * NetDiagGetLogName() { return u"NetworkDiag.log"; }
@@ -92,17 +56,3 @@ void UiPrefGetValueMap(u32, const PrefMapping ** table, u32 * count) {
 }
 
 void CharSendPrefs(u32, const void *) {}
-
-const u32 * ConstKeyGetDefaultMap() {
-    static constexpr u32 UNBOUND[KEYS] = {};
-    return UNBOUND;
-}
-
-bool LangIsTextLanguage(u32 language) { return language != 7; }
-bool LangIsAudioLanguage(u32 language) { return language <= 5 || language == 7; }
-
-u32 LangDefaultAudioLanguage(u32 language) {
-    if (LangIsAudioLanguage(language)) return language;
-    const u32 users = OsGetUserLanguage();
-    return LangIsAudioLanguage(users) ? users : 0;
-}

@@ -5,16 +5,6 @@
 #pragma once
 #include "qv/main/startrecord.h"
 
-// --- Texts
-
-// Built-in narrow texts in the user's language, for when no content is there yet.
-enum ConstText : u32 {
-    CONST_TEXT_STILL_RUNNING = 11,
-    CONST_TEXT_INSTALL_FIRST = 27,  // fifteen, in the order of InText
-    CONST_TEXT_ERROR_FIRST = 42,    // ten, in the order of ErrorText
-};
-const char * ConstTextEmbGet(u32 text);
-
 // --- Screens
 
 constexpr u32 KEYS = 117;  // what keys can be bound to
@@ -63,11 +53,6 @@ void CpsInitialize();
 void CpsShutdown();
 void AgentsClear(u32 all);
 
-// --- Characters and texts
+// --- Characters
 
-void        CharSendPrefs(u32 bytes, const void * record);  // at most 256 bytes; nothing without a character
-const u32 * ConstKeyGetDefaultMap();                        // KEYS of them
-
-bool LangIsTextLanguage(u32 language);
-bool LangIsAudioLanguage(u32 language);
-u32  LangDefaultAudioLanguage(u32 language);
+void CharSendPrefs(u32 bytes, const void * record);  // at most 256 bytes; nothing without a character

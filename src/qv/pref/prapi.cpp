@@ -7,6 +7,8 @@
 #include "base/rtl/time.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
+#include "qv/const/constkey.h"
+#include "qv/lang/lang.h"
 #include "qv/net/cli/gc.h"
 #include "qv/param/param.h"
 #include "qv/pref/prdata.h"

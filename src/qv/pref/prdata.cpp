@@ -5,6 +5,7 @@
 #include "base/rtl/rtlmath.h"
 #include "base/rtl/str.h"
 #include "base/services/profile.h"
+#include "qv/const/constkey.h"
 #include "qv/pref/prrecord.h"
 #include "qv/pref/prstore.h"
 #include "qv/pref/prupgrade.h"

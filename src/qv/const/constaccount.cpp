@@ -1,0 +1,108 @@
+#include "qv/const/constaccount.h"
+#include "base/rtl/time.h"
+
+// --- features
+
+static constexpr ConstAccountFeature FEATURE_ROWS[ACCOUNT_FEATURES + 1] = {
+#include <table/feature.inc>
+};
+const ConstAccountFeature & ConstContentFeatureGet(u32 feature) { return ConstRow(FEATURE_ROWS, feature); }
+
+TextId ConstAccountFeatureGetTextId(u32 feature) {
+    switch (feature) {
+    case 2: return TextId{2074};
+    case 3: return TextId{2075};
+    case 4: return TextId{2077};
+    case 5: return TextId{2076};
+    case 36: return TextId{78987};
+    default: VERIFY(!"No such feature"); return TEXT_UNKNOWN;
+    }
+}
+
+static constexpr ConstContent CONTENT_ROWS[] = {
+#include <table/content.inc>
+};
+
+// A table's rows follow each other, from a round number on.
+static constexpr struct {
+    u32 first;
+    u32 count;
+} CONTENT_PLACES[CONTENT_TABLES] = {{0, 45}, {50, 5}, {60, 3}, {70, 10}};
+
+bool ConstContentFeatureEnum(ConstContentTable table, const ConstContentAccount & account,
+                             ConstContentProc proc, void * param) {
+    if (!VERIFY(table < CONTENT_TABLES)) return false;
+    const auto meets = [](u64 wanted, u64 has) { return !wanted || wanted & has; };
+    bool       any = false;
+    for (u32 i = 0; i < CONTENT_PLACES[table].count; ++i) {
+        const u32 at = CONTENT_PLACES[table].first + i;
+        if (at >= ArrayLength(CONTENT_ROWS) || CONTENT_ROWS[at].ownedText == TEXT_NONE) continue;
+        const ConstContent & row = CONTENT_ROWS[at];
+        if (meets(row.territories, u64{1} << (account.territory & 31)) &&
+            meets(row.accountTypes, u64{1} << (account.accountType & 31)) &&
+            meets(row.access, account.access) && meets(row.access2, account.access2))
+            any |= proc(row, param);
+    }
+    return any;
+}
+
+// --- agreements
+
+const ConstEula & ConstEulaGet(u32 territory) {
+    static constexpr u32       A = 144741, B = 144742, C = 350944, D = 156332;
+    static constexpr ConstEula ROWS[TERRITORIES] = {
+        {17, {A, A, 151419, A, A, 156337, A, A, A, A, A}},
+        {1, {C, C, C, C, C, C, C, C, C, C, C}},
+        {23, {B, B, 144743, 144744, 144745, 144746, B, B, B, 276452, 331960}},
+        {10, {D, D, D, D, D, D, D, D, D, D, D}},
+        {0, {A, A, A, A, A, A, A, A, A, A, A}},
+        {0, {A, A, A, A, A, A, A, A, A, A, A}},
+        {0, {A, A, A, A, A, A, A, A, A, A, A}},
+    };
+    return ConstRow(ROWS, territory);
+}
+
+// --- countries
+
+struct ConstPlace {
+    const char16_t * code = nullptr;
+    const char16_t * name = nullptr;
+};
+static constexpr ConstPlace COUNTRY_ROWS[COUNTRIES] = {
+#include <table/country.inc>
+};
+static constexpr ConstPlace US_STATE_ROWS[US_STATES] = {
+#include <table/usstate.inc>
+};
+static_assert(COUNTRY_ROWS[COUNTRIES - 1].code && US_STATE_ROWS[US_STATES - 1].code);
+
+const char16_t * ConstCountryGetName(u32 country) {
+    return country < COUNTRIES ? COUNTRY_ROWS[country].name : nullptr;
+}
+const char16_t * ConstCountryGetCode(u32 country) {
+    return country < COUNTRIES ? COUNTRY_ROWS[country].code : nullptr;
+}
+const char16_t * ConstUsStateGetName(u32 state) {
+    return state < US_STATES ? US_STATE_ROWS[state].name : nullptr;
+}
+const char16_t * ConstUsStateGetCode(u32 state) {
+    return state < US_STATES ? US_STATE_ROWS[state].code : nullptr;
+}
+
+// --- weeks
+
+static u32 Week() {
+    constexpr u32 FIRST_MINUTE = 222660, MINUTES = 7 * 24 * 60;
+    const u32     now = TimeGetMinutes();
+    return now > FIRST_MINUTE ? (now - FIRST_MINUTE) / MINUTES : 0;
+}
+
+u32 ConstWeeklyRotationA() {
+    static constexpr u32 VALUES[] = {12, 130, 25, 24, 131, 129, 23, 132, 128};
+    return VALUES[Week() % ArrayLength(VALUES)];
+}
+
+u32 ConstWeeklyRotationB() {
+    static constexpr u32 VALUES[] = {28, 9, 14, 92, 6, 30};
+    return VALUES[Week() % ArrayLength(VALUES)];
+}

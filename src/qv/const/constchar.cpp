@@ -1,0 +1,70 @@
+#include "qv/const/constchar.h"
+#include "qv/const/constcolor.h"
+
+static constexpr ConstProfession PROFESSION_ROWS[CHAR_PROFESSIONS] = {
+#include <table/profession.inc>
+};
+static constexpr ConstAttrib ATTRIB_ROWS[ATTRIBUTES] = {
+#include <table/attrib.inc>
+};
+static constexpr ConstHero HERO_ROWS[HEROES] = {
+#include <table/hero.inc>
+};
+struct ConstTitle {
+    TextId nameText = TEXT_UNKNOWN;
+};
+static constexpr ConstTitle TITLE_ROWS[CONST_TITLES] = {
+#include <table/title.inc>
+};
+
+const ConstProfession & ConstProfessionGet(u32 profession) { return ConstRow(PROFESSION_ROWS, profession); }
+const ConstAttrib &     ConstAttribGet(u32 attribute) { return ConstRow(ATTRIB_ROWS, attribute); }
+const ConstHero &       ConstHeroGet(u32 hero) { return ConstRow(HERO_ROWS, hero); }
+TextId                  ConstTitleGetName(u32 title) { return ConstRow(TITLE_ROWS, title).nameText; }
+
+// --- bodies
+
+static constexpr struct {
+    u32 shift;
+    u32 bits;
+} SLOTS[CHAR_APPEARANCES] = {{15, 5}, {10, 5}, {24, 6}, {20, 4}, {30, 2}, {1, 4}, {0, 1}, {5, 5}};
+
+static constexpr u32 MaskOf(u32 slot) { return (1u << SLOTS[slot].bits) - 1; }
+
+u32 CharCliAppearanceGetSlot(CharAppearance slot, u32 appearance) {
+    return VERIFY(slot < CHAR_APPEARANCES) ? appearance >> SLOTS[slot].shift & MaskOf(slot) : 0;
+}
+
+u32 CharCliAppearanceMakeSlot(CharAppearance slot, u32 value) {
+    return VERIFY(slot < CHAR_APPEARANCES) ? (value & MaskOf(slot)) << SLOTS[slot].shift : 0;
+}
+
+u32 ConstCharGetAppearanceCount(CharAppearance slot, u32 race, u32, u32) {
+    constexpr u32 FACES = 4, HAIR_STYLES = 4;  // bodies are made with these
+    switch (slot) {
+    case CHAR_APPEARANCE_FACE: return FACES;
+    case CHAR_APPEARANCE_HAIR_STYLE: return HAIR_STYLES;
+    case CHAR_APPEARANCE_HAIR_COLOR: return ConstColorHairGetChoices(race).count;
+    case CHAR_APPEARANCE_SKIN_COLOR: return ConstColorSkinGetChoices(race).count;
+    case CHAR_APPEARANCE_PROFESSION: return CHAR_PROFESSIONS - 1;
+    case CHAR_APPEARANCE_RACE: return CONST_RACES;
+    case CHAR_APPEARANCE_HEIGHT: return 16;
+    case CHAR_APPEARANCE_SEX: return 2;
+    default: VERIFY(!"No such slot"); return 0;
+    }
+}
+
+// --- factions, markers
+
+TextId ConstCharGetFactionName(u32 faction) {
+    static constexpr TextId NAMES[CONST_FACTIONS] = {TextId{25431}, TextId{25432}, TextId{25433},
+                                                     TextId{25434}};
+    return VERIFY(faction < CONST_FACTIONS) ? NAMES[faction] : TEXT_UNKNOWN;
+}
+
+const ConstNpcBang & ConstNpcBangGet(u32 marker) {
+    static constexpr ConstNpcBang ROWS[8] = {
+#include <table/npcbang.inc>
+    };
+    return ConstRow(ROWS, marker);
+}

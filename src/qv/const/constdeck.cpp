@@ -1,0 +1,48 @@
+#include "qv/const/constdeck.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constskill.h"
+
+// Each step multiplies by an odd number and adds one: all 32-bit numbers come once.
+static u32 Draw(u32 * state, u32 below) {
+    *state = *state * 1664525 + 1013904223;
+    return static_cast<u32>(u64{*state} * below >> 32);
+}
+
+static bool IsOffered(const ConstSkill & row, u32 choices, u32 profession, bool isElite) {
+    return row.nameText != TEXT_NONE && row.profession == profession && !(row.flags & SKILL_IS_VERSION) &&
+           !!(row.flags & SKILL_ELITE) == isElite &&
+           (!choices || !row.chapter || choices >> (row.chapter - 1) & 1);
+}
+
+// One after the other from what is left. A profession's skills do not depend on who else asks.
+static void DrawOf(TArray<u32> * skills, u32 seed, u32 count, u32 choices, u32 profession, bool isElite) {
+    TArray<u32> offered;
+    for (u32 skill = 1; skill < SKILLS; ++skill)
+        if (IsOffered(ConstSkillGet(skill), choices, profession, isElite)) offered.Add(skill);
+    u32 state = seed ^ (profession * 2 + isElite) * 0x9E3779B9u;
+    for (; count && offered.Count(); --count) {
+        const u32 at = Draw(&state, offered.Count());
+        skills->Add(offered[at]);
+        offered[at] = offered[offered.Count() - 1];
+        offered.SetCount(offered.Count() - 1);
+    }
+}
+
+void ConstSealedDeckGenerate(TArray<u32> * skills, u32 seed, u32 count, u32 choices, u32 profession) {
+    skills->Clear();
+    if (!seed) return;
+    for (u32 of = 0; of < CHAR_PROFESSIONS; ++of) {
+        if (profession != CHAR_PROFESSIONS && profession != of) continue;
+        DrawOf(skills, seed, count, choices, of, false);
+        DrawOf(skills, seed, (count + 3) / 4, choices, of, true);
+    }
+}
+
+bool ConstSealedDeckHasSkill(u32 skill, u32 seed, u32 profession, bool isElite) {
+    if (!seed) return true;
+    TArray<u32> skills;
+    DrawOf(&skills, seed, isElite ? (SEALED_DECK_COUNT + 3) / 4 : SEALED_DECK_COUNT, 0, profession, isElite);
+    for (const u32 drawn : skills)
+        if (drawn == skill) return true;
+    return false;
+}

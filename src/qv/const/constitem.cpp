@@ -1,0 +1,57 @@
+#include "qv/const/constitem.h"
+#include "qv/const/constchar.h"
+
+static constexpr ConstElement ELEMENT_ROWS[ITEM_ELEMENTS] = {
+#include <table/element.inc>
+};
+static constexpr ConstFormula FORMULA_ROWS[ITEM_FORMULAS] = {
+#include <table/formula.inc>
+};
+static constexpr ConstPvpItem PVP_ITEM_ROWS[ITEM_PVP_ITEMS] = {
+#include <table/pvpitem.inc>
+};
+static constexpr ConstPvpUnlock PVP_UNLOCK_ROWS[ITEM_PVP_UNLOCKS] = {
+#include <table/pvpunlock.inc>
+};
+static constexpr ConstBook BOOK_ROWS[ITEM_BOOKS] = {
+#include <table/book.inc>
+};
+static constexpr ConstBookPage BOOK_PAGE_ROWS[] = {
+#include <table/bookpage.inc>
+};
+
+const ConstElement &   ConstItemGetElement(u32 element) { return ConstRow(ELEMENT_ROWS, element); }
+const ConstFormula &   ConstItemGetFormula(u32 formula) { return ConstRow(FORMULA_ROWS, formula); }
+const ConstPvpItem &   ConstItemPvpGetItem(u32 row) { return ConstRow(PVP_ITEM_ROWS, row); }
+const ConstPvpUnlock & ConstItemPvpGetUnlock(u32 row) { return ConstRow(PVP_UNLOCK_ROWS, row); }
+const ConstBook &      ItemBookDefGet(u32 book) { return ConstRow(BOOK_ROWS, book); }
+
+const ConstBookPage * ItemBookPageGet(u32 book, u32 page) {
+    const ConstBook & row = ItemBookDefGet(book);
+    const u32         at = row.pageStart + page;
+    return page < ITEM_BOOK_PAGES && at < row.pageTerm && at < ArrayLength(BOOK_PAGE_ROWS)
+               ? &BOOK_PAGE_ROWS[at]
+               : nullptr;
+}
+
+// --- what new characters get
+
+struct ConstStarter {
+    u32 profession = PROFESSION_NONE;
+    u32 items[STARTERS] = {};  // composites
+    u32 color = 0;
+};
+static constexpr ConstStarter STARTER_ROWS[] = {
+#include <table/starter.inc>
+};
+
+u32 ConstItemGetStarter(u32 chapter, u32 profession, ConstStarterType type, u32 * color) {
+    *color = 0;
+    if (!VERIFY(chapter && chapter < 6 && profession < CHAR_PROFESSIONS && type < STARTERS)) return 0;
+    for (const ConstStarter & row : STARTER_ROWS)
+        if (row.profession == profession && profession) {
+            *color = row.color;
+            return row.items[type];
+        }
+    return 0;
+}

@@ -1,0 +1,106 @@
+#include "qv/const/constmission.h"
+#include <array>
+
+static constexpr ConstMission MISSION_ROWS[MISSIONS] = {
+#include <table/mission.inc>
+};
+static constexpr ConstWorld WORLD_ROWS[WORLDS] = {
+#include <table/world.inc>
+};
+
+const ConstMission & ConstMissionGet(u32 map) { return ConstRow(MISSION_ROWS, map); }
+const ConstWorld &   ConstWorldGet(u32 world) { return ConstRow(WORLD_ROWS, world); }
+
+// --- worlds
+
+static constexpr bool IsOnMap(const ConstMission & row) {
+    return row.nameText != TEXT_NONE &&
+           (row.location.x || row.location.y || row.outpostRect.x1 || row.gameRect.x1);
+}
+
+// The maps of each world, one world behind the other.
+static constexpr u32 CountShown() {
+    u32 count = 0;
+    for (const ConstMission & row : MISSION_ROWS) count += IsOnMap(row);
+    return count;
+}
+struct ShownMissions {
+    std::array<u32, CountShown() + 1> maps = {};
+    std::array<u32, WORLDS + 1>       starts = {};
+};
+static constexpr ShownMissions SHOWN = [] {
+    ShownMissions shown;
+    u32           count = 0;
+    for (u32 world = 0; world < WORLDS; ++world) {
+        shown.starts[world] = count;
+        for (u32 map = 0; map < MISSIONS; ++map)
+            if (MISSION_ROWS[map].world == world && IsOnMap(MISSION_ROWS[map])) shown.maps[count++] = map;
+    }
+    shown.starts[WORLDS] = count;
+    return shown;
+}();
+
+ConstSpan ConstWorldGetMissions(u32 world) {
+    if (!VERIFY(world < WORLDS)) return {};
+    return {&SHOWN.maps[SHOWN.starts[world]], SHOWN.starts[world + 1] - SHOWN.starts[world]};
+}
+
+// Ids of our own: a thousand a world and kind, row by row from the top left.
+static u32 TileFile(u32 world, Coord2u tile, Coord2u tiles, u32 kind) {
+    constexpr u32 FIRST = 2100000, WORLDS_WITH_MAPS = 7;
+    if (!VERIFY(world < WORLDS && tile.x < tiles.x && tile.y < tiles.y) || world >= WORLDS_WITH_MAPS)
+        return 0;
+    return FIRST + (world * 3 + kind) * 1000 + tile.y * tiles.x + tile.x;
+}
+
+u32 ConstWorldMapGetChunkFile(u32 world, Coord2u chunk) {
+    return TileFile(world, chunk, ConstWorldGet(world).chunks, 0);
+}
+u32 ConstWorldMapGetParchmentFile(u32 world, Coord2u tile) {
+    return TileFile(world, tile, ConstWorldGet(world).parchments, 1);
+}
+u32 ConstWorldMapGetSatelliteFile(u32 world, Coord2u tile) {
+    return TileFile(world, tile, ConstWorldGet(world).satellites, 2);
+}
+
+// --- chapters
+
+static constexpr struct ConstChapter {
+    TextId name = TEXT_UNKNOWN;
+    TextId label = TEXT_UNKNOWN;
+    TextId campaign = TEXT_UNKNOWN;
+    u32    port = MISSIONS;
+} CHAPTER_ROWS[CHAPTERS] = {
+    {TextId{2154}, TextId{25435}, TextId{25441}},     {TextId{40923}, TextId{25436}, TextId{25442}, 5},
+    {TextId{40925}, TextId{25437}, TextId{25443}, 9}, {TextId{40927}, TextId{25438}, TextId{25444}},
+    {TextId{57898}, TextId{25439}, TextId{25445}},    {TextId{72579}, TextId{25440}, TextId{25446}},
+};
+
+TextId ConstChapterGetName(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).name; }
+TextId ConstChapterGetLabel(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).label; }
+TextId ConstChapterGetCampaignName(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).campaign; }
+u32    ConstChapterGetPort(u32 chapter) { return ConstRow(CHAPTER_ROWS, chapter).port; }
+
+// --- texts
+
+TextId ConstMissionGetCategoryName(u32 category) {
+    static constexpr u32 TEXTS[MISSION_CATEGORIES] = {2663, 2664, 2665,  2666,  2667,
+                                                      2668, 2669, 65454, 69103, 69104};
+    return VERIFY(category < MISSION_CATEGORIES) ? TextId{TEXTS[category]} : TEXT_UNKNOWN;
+}
+
+TextId ConstMissionGetMedalText(u32 medal) {
+    static constexpr u32 TEXTS[] = {33633, 33635, 33634};
+    return VERIFY(medal - 1 < ArrayLength(TEXTS)) ? TextId{TEXTS[medal - 1]} : TEXT_EMPTY;
+}
+
+TextId ConstObserveGetEventText(u32 value) {
+    static constexpr u32 TEXTS[] = {2684,  2685,  2686,  2687,  2688,  2689,  2690,  2691,
+                                    2692,  2693,  2694,  2695,  2696,  34457, 59961, 59960,
+                                    59959, 59958, 59957, 59966, 59965, 59964, 59963, 59962};
+    static constexpr u32 LAST_TEXTS[] = {2697, 2698, 31743};
+    if (value - 1 < ArrayLength(TEXTS)) return TextId{TEXTS[value - 1]};
+    return value - 100 < ArrayLength(LAST_TEXTS) ? TextId{LAST_TEXTS[value - 100]} : TEXT_NONE;
+}
+
+bool ConstSealedDeckIsMap(u32 map) { return map == 796 || (map >= 823 && map <= 836); }

@@ -1,0 +1,37 @@
+#include "qv/const/constskill.h"
+#include "base/rtl/rtlmath.h"
+
+static constexpr ConstSkill SKILL_ROWS[SKILLS] = {
+#include <table/skill.inc>
+};
+
+const ConstSkill & ConstSkillGet(u32 skill) { return ConstRow(SKILL_ROWS, skill); }
+
+u32 ConstSkillGetEnergy(u32 cost) {
+    static constexpr u8 POINTS[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 15, 25, 11, 12, 13, 14, 20, 30};
+    return VERIFY(cost < ArrayLength(POINTS)) ? POINTS[cost] : 0;
+}
+
+u32 SkillScaleValue(u32 rank, u32 low, u32 high) {
+    const f32 step = (static_cast<f32>(high) - static_cast<f32>(low)) * static_cast<f32>(rank) / 15;
+    return MathRoundToUnsigned(static_cast<f32>(low) + static_cast<f32>(MathRoundToInt(step)));
+}
+
+u32 ConstSkillGetHotKeyConflicts(u32 skill, u32 hotKey, const u32 (&bar)[SKILL_HOTKEYS]) {
+    const ConstSkill & added = ConstSkillGet(skill);
+    u32                conflicts = 0, limited = 0;
+    for (u32 slot = SKILL_HOTKEYS; slot--;) {
+        if (!bar[slot]) continue;
+        const ConstSkill & held = ConstSkillGet(bar[slot]);
+        const u32          both = added.flags & held.flags;
+        const bool         isSame = bar[slot] == skill && !(added.flags & SKILL_REPEATS);
+        const bool         isSecondElite = both & SKILL_ELITE && slot != hotKey;
+        const bool         isFourth = both & SKILL_THREE_AT_MOST && slot != hotKey && ++limited >= 3;
+        const bool         isExcluded = (added.type == SKILL_TYPE_OATH && held.type == SKILL_TYPE_VOW) ||
+                                (added.type == SKILL_TYPE_VOW && held.type == SKILL_TYPE_OATH);
+        if (isSame || isSecondElite || isFourth || isExcluded) conflicts |= 1u << slot;
+    }
+    return conflicts;
+}
+
+bool ConstIsFreeSkillMap(u32 map) { return map >= 721 && map <= 725; }

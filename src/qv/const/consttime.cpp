@@ -1,0 +1,76 @@
+#include "qv/const/consttime.h"
+#include "base/rtl/str.h"
+#include "base/rtl/time.h"
+
+constexpr TextId TEXT_MINUTES_SECONDS{31896};
+constexpr TextId TEXT_HOURS_MINUTES_SECONDS{31895};
+constexpr TextId TEXT_SECOND_FIRST{25600};  // seven, in the order of TimeUnit
+constexpr TextId TEXT_CLOCK_AM{25610};
+constexpr TextId TEXT_CLOCK_PM{25611};
+constexpr TextId TEXT_CLOCK{25612};
+constexpr TextId TEXT_DATE_LONG{25613};
+constexpr TextId TEXT_DATE_SHORT{25614};
+constexpr TextId TEXT_MONTH_FIRST{25570};
+constexpr TextId TEXT_MONTH_SHORT_FIRST{25582};
+constexpr TextId TEXT_TICKET_FIRST{25620};
+constexpr TextId TEXT_ROUND_FIRST{25652};
+
+static constexpr TextId After(TextId first, u32 count) { return TextId{first + count}; }
+
+struct Digits {
+    char16_t text[12];
+    Digits(u32 number, bool hasTwo) { StrPrintf(text, ArrayLength(text), hasTwo ? u"%02u" : u"%u", number); }
+};
+
+const CodedChar * ConstTimeFormatDuration(u32 seconds) {
+    const Digits second(seconds % 60, true), minute(seconds / 60 % 60, true), hour(seconds / 3600, false);
+    if (seconds < 3600)
+        return TextEncode(TEXT_MINUTES_SECONDS, {{TEXT_STR1, minute.text}, {TEXT_STR2, second.text}});
+    return TextEncode(TEXT_HOURS_MINUTES_SECONDS,
+                      {{TEXT_STR1, hour.text}, {TEXT_STR2, minute.text}, {TEXT_STR3, second.text}});
+}
+
+const CodedChar * ConstTimeFormatElapsed(u32 seconds) {
+    const TimeUnitCount elapsed = TimeToUnitCount(seconds);
+    return TextEncode(After(TEXT_SECOND_FIRST, elapsed.unit), {{TEXT_NUM1, elapsed.count}});
+}
+
+const CodedChar * ConstTimeFormatClock(u64 time, u32 format) {
+    TimeDesc desc;
+    if (format & CONST_TIME_IS_SHOWN)
+        TimeToDesc(time, &desc);
+    else
+        TimeToLocalDesc(time, &desc);
+    const bool   hasMarker = format & TIME_FORMAT_MARKER && !(format & TIME_FORMAT_24_HOURS);
+    const u32    hour = static_cast<u32>(desc.hour), half = hour % 12 ? hour % 12 : 12;
+    const Digits hours(hasMarker ? half : hour, format & TIME_FORMAT_TWO_DIGITS);
+    const Digits minutes(static_cast<u32>(desc.minute), true);
+    return TextEncode(!hasMarker  ? TEXT_CLOCK
+                      : hour < 12 ? TEXT_CLOCK_AM
+                                  : TEXT_CLOCK_PM,
+                      {{TEXT_STR1, hours.text}, {TEXT_STR2, minutes.text}});
+}
+
+const CodedChar * ConstTimeFormatDate(u64 time, ConstDateFormat format) {
+    TimeDesc desc;
+    TimeToLocalDesc(time, &desc);
+    if (!desc.month) return TextEncode(TEXT_UNKNOWN);
+    const CodedChar * const month = TextEncode(ConstMonthGetName(static_cast<u32>(desc.month), false));
+    const Digits            day(static_cast<u32>(desc.day), false), year(static_cast<u32>(desc.year), false);
+    if (format == CONST_DATE_SHORT)
+        return TextEncode(TEXT_DATE_SHORT, {{TEXT_STR1, day.text}, {TEXT_CODED2, month}});
+    return TextEncode(TEXT_DATE_LONG, {{TEXT_STR1, day.text}, {TEXT_STR2, year.text}, {TEXT_CODED3, month}});
+}
+
+TextId ConstMonthGetName(u32 month, bool isShort) {
+    if (!VERIFY(month - 1 < 12)) return TEXT_UNKNOWN;
+    return After(isShort ? TEXT_MONTH_SHORT_FIRST : TEXT_MONTH_FIRST, month - 1);
+}
+
+TextId ConstTournamentGetTicketName(u32 ticket) {
+    return VERIFY(ticket < TOURNAMENT_TICKETS) ? After(TEXT_TICKET_FIRST, ticket) : TEXT_UNKNOWN;
+}
+
+TextId ConstTournamentFormatRound(u32 round) {
+    return VERIFY(round < 5) ? After(TEXT_ROUND_FIRST, round) : TEXT_UNKNOWN;
+}

@@ -1,0 +1,177 @@
+// What the constant tables promise to each other and to their readers.
+#include "qv/const/constaccount.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constcolor.h"
+#include "qv/const/constcredits.h"
+#include "qv/const/constdeck.h"
+#include "qv/const/constitem.h"
+#include "qv/const/constkey.h"
+#include "qv/const/constmission.h"
+#include "qv/const/constskill.h"
+#include "qv/const/conststore.h"
+#include "qv/const/consttime.h"
+#include "qv/lang/lang.h"
+#include "testlib/test.h"
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <set>
+
+static std::set<u32> EnglishTexts() {
+    std::set<u32> ids;
+    for (const auto & topic : std::filesystem::directory_iterator("sandbox/content")) {
+        std::ifstream file(topic.path() / "english.txt");
+        for (std::string line; std::getline(file, line);)
+            if (!line.empty() && line[0] >= '0' && line[0] <= '9')
+                ids.insert(static_cast<u32>(std::stoul(line)));
+    }
+    return ids;
+}
+
+TEST(Const, EveryNameHasItsText) {
+    const std::set<u32> texts = EnglishTexts();
+    const auto          check = [&](const char * table, u32 id, std::initializer_list<TextId> used) {
+        for (const TextId text : used)
+            if (text != TEXT_NONE)
+                EXPECT_TRUE(texts.contains(text)) << table << " " << id << ": " << u32{text};
+    };
+    for (u32 i = 0; i < SKILLS; ++i) {
+        const ConstSkill & row = ConstSkillGet(i);
+        check("skill", i, {row.nameText, row.conciseText, row.fullText});
+    }
+    for (u32 i = 0; i < MISSIONS; ++i)
+        check("mission", i, {ConstMissionGet(i).nameText, ConstMissionGet(i).descriptionText});
+    for (u32 i = 0; i < CHAR_PROFESSIONS; ++i)
+        check("profession", i, {ConstCharGetProfessionName(i), ConstCharGetProfessionAbbrev(i)});
+    for (u32 i = 0; i < ATTRIBUTES; ++i)
+        check("attribute", i, {ConstAttribGetName(i), ConstAttribGetDescription(i)});
+    for (u32 i = 0; i < HEROES; ++i)
+        check("hero", i, {ConstHeroGet(i).nameText, ConstHeroGet(i).descriptionText});
+    for (u32 i = 0; i < CONST_TITLES; ++i) check("title", i, {ConstTitleGetName(i)});
+    for (u32 i = 0; i < CONST_FACTIONS; ++i) check("faction", i, {ConstCharGetFactionName(i)});
+    for (u32 i = 0; i < CHAPTERS; ++i)
+        check("chapter", i,
+              {ConstChapterGetName(i), ConstChapterGetLabel(i), ConstChapterGetCampaignName(i)});
+    for (u32 i = 0; i < ITEM_ELEMENTS; ++i) check("element", i, {ConstItemGetElement(i).nameText});
+    for (u32 i = 0; i < ITEM_COLORS; ++i) check("dye", i, {ConstItemColorGet(i).nameText});
+    for (u32 i = 0; i < ITEM_PVP_ITEMS; ++i) check("pvpitem", i, {ConstItemPvpGetItem(i).nameText});
+    for (u32 i = 0; i < ITEM_PVP_UNLOCKS; ++i) check("pvpunlock", i, {ConstItemPvpGetUnlock(i).nameText});
+    for (u32 i = 0; i < STORE_ENTRIES; ++i)
+        check("store", i, {ConstStoreGet(i).nameText, ConstStoreGet(i).shortNameText});
+    for (u32 i = 1; i <= ACCOUNT_FEATURES; ++i) check("feature", i, {ConstContentFeatureGet(i).nameText});
+    for (u32 i = 1; i <= 12; ++i)
+        check("month", i, {ConstMonthGetName(i, false), ConstMonthGetName(i, true)});
+    for (u32 i = 0; i < TOURNAMENT_TICKETS; ++i) check("ticket", i, {ConstTournamentGetTicketName(i)});
+    for (u32 i = 0; i < LANG_SLOTS; ++i)
+        check("language", i, {LangGetNameTextId(LangOfSlot(i)), LangGetShortNameTextId(LangOfSlot(i))});
+    for (const u32 feature : {2, 3, 4, 5, 36})
+        check("feature", feature, {ConstAccountFeatureGetTextId(feature)});
+}
+
+TEST(Const, EveryActionIsNamedAndTheKeysDoSome) {
+    const CodedChar * const unknown = TextEncode(TEXT_UNKNOWN);
+    for (u32 action = CONST_KEY_FIRST; action < CONST_KEY_TERM; ++action) {
+        EXPECT_FALSE(TextIsSame(ConstKeyGetName(action), unknown)) << action;
+        EXPECT_TRUE(ConstKeyGetDescription(action)) << action;
+    }
+    const u32 * const map = ConstKeyGetDefaultMap();
+    for (const auto & [key, action] : {std::pair<u32, u32>{'W', CONST_KEY_MOVE_FORWARD},
+                                       {'A', CONST_KEY_TURN_LEFT},
+                                       {'1', CONST_KEY_SKILL1},
+                                       {'8', CONST_KEY_SKILL8},
+                                       {OS_KEY_ESCAPE, CONST_KEY_ACTION_CANCEL},
+                                       {OS_KEY_ENTER, CONST_KEY_CHAT},
+                                       {OS_KEY_RIGHT_CTRL, CONST_KEY_HIDE_INTERFACE}})
+        EXPECT_EQ(map[key], action) << key;
+    for (u32 key = 0; key < OS_KEYS; ++key)
+        EXPECT_TRUE(map[key] == key || map[key] == OS_KEY_UNKNOWN ||
+                    (map[key] >= CONST_KEY_FIRST && map[key] < CONST_KEY_TERM))
+            << key;
+}
+
+TEST(Const, AnAppearanceKeepsItsSlotsApart) {
+    u32 all = 0;
+    for (u32 i = 0; i < CHAR_APPEARANCES; ++i) {
+        const auto slot = static_cast<CharAppearance>(i);
+        const u32  mask = CharCliAppearanceMakeSlot(slot, ~0u);
+        EXPECT_FALSE(all & mask) << i;
+        all |= mask;
+        EXPECT_EQ(CharCliAppearanceGetSlot(slot, CharCliAppearanceMakeSlot(slot, 1)), 1u) << i;
+        EXPECT_TRUE(ConstCharGetAppearanceCount(slot, 0, 1, 0)) << i;
+    }
+    EXPECT_EQ(all, ~0u);
+}
+
+TEST(Const, ABarHasNoPlaceForSkillsThatExcludeEachOther) {
+    constexpr u32 CUT = 1, ARC = 2, OATH = 5, VOW = 6, SHOT = 11,
+                  BREATH = 12;  // ARC and SHOT are elite, BREATH repeats
+    struct {
+        u32 skill, hotKey;
+        u32 bar[SKILL_HOTKEYS];
+        u32 conflicts;
+    } const CASES[] = {
+        {CUT, 0, {}, 0},
+        {CUT, 3, {CUT, ARC}, 0x1},
+        {ARC, 1, {SHOT, SHOT}, 0x1},  // the one in the place is replaced anyway
+        {OATH, 0, {0, VOW, CUT}, 0x2},
+        {VOW, 0, {OATH, 0, OATH}, 0x5},
+        {BREATH, 0, {0, BREATH, BREATH}, 0},
+    };
+    for (const auto & row : CASES)
+        EXPECT_EQ(ConstSkillGetHotKeyConflicts(row.skill, row.hotKey, row.bar), row.conflicts) << row.skill;
+    EXPECT_EQ(SkillScaleValue(12, 10, 30), 26u);
+    EXPECT_EQ(SkillScaleValue(15, 30, 10), 10u);
+    EXPECT_EQ(SkillScaleValue(5, 10, 25), 15u);
+}
+
+TEST(Const, ASealedDeckIsTheSameForAllWhoHaveItsSeed) {
+    TArray<u32> deck, again, ofOne;
+    ConstSealedDeckGenerate(&deck, 1234, SEALED_DECK_COUNT, 0, CHAR_PROFESSIONS);
+    ConstSealedDeckGenerate(&again, 1234, SEALED_DECK_COUNT, 0, CHAR_PROFESSIONS);
+    ASSERT_TRUE(deck.Count());
+    EXPECT_TRUE(std::equal(deck.begin(), deck.end(), again.begin(), again.end()));
+    EXPECT_EQ(std::set<u32>(deck.begin(), deck.end()).size(), deck.Count());
+    for (u32 skill = 1; skill < 20; ++skill) {
+        const ConstSkill & row = ConstSkillGet(skill);
+        EXPECT_EQ(ConstSealedDeckHasSkill(skill, 1234, row.profession, row.flags & SKILL_ELITE),
+                  std::find(deck.begin(), deck.end(), skill) != deck.end())
+            << skill;
+    }
+    ConstSealedDeckGenerate(&ofOne, 0, SEALED_DECK_COUNT, 0, 1);
+    EXPECT_TRUE(ofOne.IsEmpty());
+}
+
+TEST(Const, TimesAreWrittenAsTheUserWritesThem) {
+    const u64  time = DescToTime({2026, 3, 7, 0, 15, 4, 9});
+    const auto same = [](const CodedChar * text, u32 id, TextArgs args) {
+        return TextIsSame(text, TextEncode(TextId{id}, args));
+    };
+    EXPECT_TRUE(same(ConstTimeFormatClock(time, CONST_TIME_IS_SHOWN | TIME_FORMAT_MARKER), 25611,
+                     {{TEXT_STR1, u"3"}, {TEXT_STR2, u"04"}}));
+    EXPECT_TRUE(same(ConstTimeFormatClock(time, CONST_TIME_IS_SHOWN | TIME_FORMAT_24_HOURS), 25612,
+                     {{TEXT_STR1, u"15"}, {TEXT_STR2, u"04"}}));
+    EXPECT_TRUE(same(ConstTimeFormatDuration(3599), 31896, {{TEXT_STR1, u"59"}, {TEXT_STR2, u"59"}}));
+    EXPECT_TRUE(same(ConstTimeFormatDuration(3600), 31895,
+                     {{TEXT_STR1, u"1"}, {TEXT_STR2, u"00"}, {TEXT_STR3, u"00"}}));
+    EXPECT_TRUE(same(ConstTimeFormatElapsed(2 * 86400 + 5), 25603, {{TEXT_NUM1, 2}}));
+}
+
+TEST(Const, RowsAreFoundByWhatTheyBelongTo) {
+    const ConstSpan shown = ConstWorldGetMissions(0);
+    EXPECT_TRUE(std::find(shown.begin(), shown.end(), ConstChapterGetPort(1)) != shown.end());
+    u32 entries = 0, cursor = 0, rows = 0, skill = 0;
+    for (u32 category = 0; category < STORE_CATEGORIES; ++category)
+        entries += StoreGetCategory(category).count;
+    EXPECT_EQ(entries, STORE_ENTRIES);
+    while (ConstCreditsNext(2, &cursor)) ++rows;
+    EXPECT_TRUE(rows);
+    EXPECT_FALSE(ConstCreditsNext(5, &(cursor = 0)));
+    while ((skill = StoreSkillNext(1, PROFESSION_SHIELDSWORN, skill)))
+        EXPECT_EQ(ConstSkillGet(skill).profession, PROFESSION_SHIELDSWORN);
+    u32  lines = 0;
+    auto count = [](const ConstContent &, void * param) { return ++*static_cast<u32 *>(param) == 1; };
+    EXPECT_TRUE(ConstContentFeatureEnum(CONTENT_MAJOR, {0, 0, 0x6, 0}, count, &lines));
+    EXPECT_EQ(lines, 2u);
+    EXPECT_VERIFY(EXPECT_EQ(ConstSkillGet(SKILLS).nameText, TEXT_NONE));
+    EXPECT_VERIFY(EXPECT_EQ(ConstMissionGet(MISSIONS).successor, MISSIONS));
+}
