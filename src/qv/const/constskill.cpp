@@ -1,5 +1,6 @@
 #include "qv/const/constskill.h"
 #include "base/rtl/rtlmath.h"
+#include "qv/const/constchar.h"
 
 static constexpr ConstSkill SKILL_ROWS[SKILLS] = {
 #include <table/skill.inc>

@@ -19,7 +19,12 @@ static constexpr TextId After(TextId first, u32 count) { return TextId{first + c
 
 struct Digits {
     char16_t text[12];
-    Digits(u32 number, bool hasTwo) { StrPrintf(text, ArrayLength(text), hasTwo ? u"%02u" : u"%u", number); }
+    Digits(u32 number, bool hasTwo) {
+        if (hasTwo)
+            StrPrintf(text, ArrayLength(text), u"%02u", number);
+        else
+            StrPrintf(text, ArrayLength(text), u"%u", number);
+    }
 };
 
 const CodedChar * ConstTimeFormatDuration(u32 seconds) {
