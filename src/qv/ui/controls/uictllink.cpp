@@ -1,0 +1,170 @@
+#include "qv/ui/controls/uictllink.h"
+#include "base/os/system/ansi.h"
+#include "base/rtl/str.h"
+#include "base/services/url.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <string_view>
+
+// --- the program's own links
+
+static constexpr struct {
+    u32    url;
+    TextId text;
+} LINKS[UI_LINKS] = {
+    {26, TextId{40153}}, {27, TextId{13}},    {28, TextId{14}},    {29, TextId{16}},    {30, TextId{15}},
+    {31, TextId{40153}}, {32, TextId{13}},    {33, TextId{89069}}, {34, TextId{16}},    {35, TextId{15}},
+    {36, TextId{15}},    {4, TextId{12}},     {8, TextId{31412}},  {17, TextId{59044}}, {40, TextId{87515}},
+    {41, TextId{87516}}, {42, TextId{87517}}, {43, TextId{87518}}, {44, TextId{87519}}, {45, TextId{87520}},
+    {46, TextId{87521}}, {47, TextId{87522}}, {48, TextId{87523}}, {49, TextId{87524}}, {50, TextId{87524}},
+    {51, TextId{87523}},
+};
+
+struct LinkMsg {
+    static constexpr u32 ID = FRAME_MSG_EX + 0x100;  // behind the text button's own
+    u32                  link;
+};
+
+static bool IsLink(uptr link) { return VERIFY(link < UI_LINKS); }
+
+void UiCtlUrlProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: {
+        auto &     query = msg.Data<FrameMsgClassQuery>();
+        const uptr link = reinterpret_cast<uptr>(query.createParam);
+        query.baseProc = CtlTextBtnProc;
+        query.baseParam = IsLink(link) ? TextEncode(LINKS[link].text) : nullptr;
+        return;
+    }
+    case FrameMsgCreate::ID: *msg.param = reinterpret_cast<uptr>(msg.Data<FrameMsgCreate>().param); return;
+    case FrameMsgNotify::ID:
+        if (msg.Data<FrameMsgNotify>().notify.notifyId == CTLTEXTBTN_NOTIFY_PRESSED && IsLink(*msg.param))
+            UiOpenUrlId(LINKS[*msg.param].url);
+        break;
+    case LinkMsg::ID: {
+        const u32 link = msg.Data<LinkMsg>().link;
+        if (!IsLink(link)) return;
+        *msg.param = link;
+        CtlTextBtnSetCodedText(msg.frame, TextEncode(LINKS[link].text));
+        return;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+void UiCtlUrlSetLink(FrameId btn, u32 link) { FrameSend(btn, LinkMsg{link}); }
+
+// --- pages about the game
+
+namespace {
+
+struct PageMsg {
+    static constexpr u32 ID = FRAME_MSG_EX;
+    u32                  urlId;
+    const char *         page;  // of the wiki, encoded; "" for none
+};
+
+constexpr u32 CHILD_TEXT = 0;
+
+class CWebLink final : public UiCtlInstance {
+    static constexpr u32          URL_GAME = 4;
+    static constexpr FrameMargins TEXT_AT =
+        FRAME_MARGIN_LEFT | FRAME_MARGIN_FILL_HEIGHT | FRAME_MARGIN_USE_WIDTH;
+
+    void OnCreate(const void *) override {
+        static constexpr UiChild CHILDREN[] = {{CHILD_TEXT, nullptr, CtlTextBtnProc, TEXT_UNKNOWN,
+                                                FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT}};
+        CreateChildren(CHILDREN);
+        When(CHILD_TEXT, &CWebLink::OnPressed);
+        When(CHILD_TEXT, CTLTEXTBTN_NOTIFY_DECODED, &CWebLink::OnDecoded);
+        Handle<PageMsg>(&CWebLink::OnPage);
+        FrameSubscribe<FrameMsgLanguage>(Id());
+        OnPage({URL_GAME, ""});
+    }
+    void OnLanguage(const FrameMsgLanguage &) override { ShowTip(); }  // the page is another one, too
+    void OnSize(const FrameMsgSize & msg) override {
+        Rect2f free = {0, 0, msg.size.x, msg.size.y};
+        FrameMarginsPlace(Child(CHILD_TEXT), TEXT_AT, &free);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 SPACE = 8;
+        msg.size = FrameCalcSize(Child(CHILD_TEXT), msg.limit);
+        if (FrameTestStyles(Id(), UI_WEB_LINK_SPACED)) msg.size.y += SPACE;
+    }
+
+    void OnPage(const PageMsg & msg) {
+        m_urlId = msg.urlId;
+        m_page = msg.page;
+        ShowTip();
+    }
+    void OnPressed() {
+        char url[URL_CHARS];
+        UrlGetPage(m_urlId, m_page.c_str(), ArrayLength(url), url);
+        UiOpenUrl(url);
+    }
+    void OnDecoded(const FrameNotifyMsg & notify) { Notify(UI_WEB_LINK_NOTIFY_DECODED, notify.param1); }
+    void ShowTip();
+
+    u32         m_urlId = URL_GAME;
+    std::string m_page;
+};
+
+}  // namespace
+
+// Where it leads: the address without what every address has, and of the wiki its host alone.
+void CWebLink::ShowTip() {
+    char     url[URL_CHARS];
+    char16_t shown[URL_CHARS];
+    UrlGetPage(m_urlId, m_page.c_str(), ArrayLength(url), url);
+    std::string_view place = url;
+    if (const usize scheme = place.find("://"); scheme != place.npos) place.remove_prefix(scheme + 3);
+    if (UiUrlIsWiki(url)) place = place.substr(0, place.find('/'));
+    StrFromUtf8(shown, std::string(place).c_str(), ArrayLength(shown));
+    const CodedChar * tip = TextEncode(TEXT_PLAIN, {{TEXT_STR1, shown}});
+    FrameSetTip(Child(CHILD_TEXT), UI_TIP_WIDE, UiTipTextProc, tip, UiTipBytes(tip));
+}
+
+void UiCtlWebLinkProc(const FrameMsg & msg) { UiCtlInstanceProc<CWebLink>(msg); }
+
+static void SetPage(FrameId link, const char * kind, u32 number) {
+    char page[64];
+    StrPrintfA(page, ArrayLength(page), "%s%u", kind, number);
+    FrameSend(link, PageMsg{URL_ID_WIKI_SEARCH, page});
+}
+
+void UiCtlWebLinkSetUrl(FrameId link, u32 urlId) {
+    if (VERIFY(urlId != URL_ID_NONE && urlId < URL_IDS)) FrameSend(link, PageMsg{urlId, ""});
+}
+void UiCtlWebLinkSetQuest(FrameId link, u32 challenge) { SetPage(link, "Game_link:Quest_", challenge); }
+void UiCtlWebLinkSetMap(FrameId link, u32 map, UiWebLinkMap kind) {
+    static constexpr const char * KINDS[] = {"Game_link:Outpost_", "Game_link:Mission_",
+                                             "Game_link:Explorable_"};
+    SetPage(link, KINDS[kind], map);
+}
+void UiCtlWebLinkSetSkill(FrameId link, u32 skill) { SetPage(link, "Game_link:Skill_", skill); }
+void UiCtlWebLinkSetProfession(FrameId link, u32 profession) {
+    SetPage(link, "Game_link:Skills_for_profession_", profession);
+}
+
+void UiCtlWebLinkSetGuild(FrameId link, const char16_t * name) {
+    if (!VERIFY(name && *name)) return;
+    constexpr char KIND[] = "Guild:";
+    constexpr u32  KIND_CHARS = sizeof KIND - 1;
+    char           utf8[URL_CHARS], page[URL_CHARS];
+    StrWideToAnsi(utf8, name, ArrayLength(utf8));
+    std::replace(utf8, utf8 + std::strlen(utf8), ' ', '_');
+    StrCopyA(page, KIND, ArrayLength(page));
+    UrlEncode(page + KIND_CHARS, utf8, ArrayLength(page) - KIND_CHARS);
+    FrameSend(link, PageMsg{URL_ID_WIKI_SEARCH, page});
+}
+
+void UiCtlWebLinkSetText(FrameId link, const CodedChar * text) {
+    CtlTextBtnSetCodedText(FrameGetChild(link, CHILD_TEXT), text);
+}
+const char16_t * UiCtlWebLinkGetText(FrameId link) {
+    return CtlTextBtnGetText(FrameGetChild(link, CHILD_TEXT));
+}

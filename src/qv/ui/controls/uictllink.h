@@ -1,0 +1,29 @@
+// uictllink.h - texts that open a page of the web.
+#pragma once
+#include "engine/controls/ctltextbtn.h"
+
+// One of the program's own links, with its own text. createParam: its row among them, as a word.
+constexpr u32 UI_LINKS = 26;
+void          UiCtlUrlProc(const FrameMsg & msg);
+void          UiCtlUrlSetLink(FrameId btn, u32 link);
+
+// A text of the window's, to a page about something in the game. Its tip says where it leads.
+enum UiWebLinkNotify : u32 {
+    UI_WEB_LINK_NOTIFY_DECODED = FRAME_NOTIFY_EX + 1,
+};
+constexpr u32 UI_WEB_LINK_SPACED = FRAME_STYLE_EX;  // a little higher than its text
+
+void UiCtlWebLinkProc(const FrameMsg & msg);
+void UiCtlWebLinkSetUrl(FrameId link, u32 urlId);
+void UiCtlWebLinkSetQuest(FrameId link, u32 challenge);
+void UiCtlWebLinkSetGuild(FrameId link, const char16_t * name);
+enum UiWebLinkMap : u32 {
+    UI_WEB_LINK_OUTPOST,
+    UI_WEB_LINK_MISSION,
+    UI_WEB_LINK_EXPLORABLE,
+};
+void             UiCtlWebLinkSetMap(FrameId link, u32 map, UiWebLinkMap kind);
+void             UiCtlWebLinkSetSkill(FrameId link, u32 skill);
+void             UiCtlWebLinkSetProfession(FrameId link, u32 profession);
+void             UiCtlWebLinkSetText(FrameId link, const CodedChar * text);
+const char16_t * UiCtlWebLinkGetText(FrameId link);  // empty while it is not there
