@@ -1,5 +1,6 @@
 #include "testlib/uibench.h"
 #include "base/archive/file.h"
+#include "base/services/url.h"
 #include "engine/gr/core/grdev.h"
 #include "host/system/thread.h"
 #include "qv/const/consttext.h"
@@ -28,6 +29,7 @@ UiBench::UiBench(Coord2u screen, TextLanguage language) : FrameBench(screen, DRA
     TextSetSecurity(CONST_TEXTS, ConstTextGetStringTable());
     TextSetLanguage(language);
     FrameSetLanguage(language);
+    UrlSetLanguage(static_cast<i32>(language));
     UiTextRegisterFiles([](u32) {});
     UiTextRegisterFonts();
     UiTextRegisterStyles();

@@ -2,6 +2,7 @@
 #include "base/rtl/handle.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/fnt/grfont.h"
+#include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grbuild.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
@@ -309,9 +310,15 @@ using SmoothColorMsg = Msg<81, u32>;
 class CSmooth final : public CBar {
 public:
     static void OnClassInit() {
-        const HGrMaterial white = GrMaterialCreateSolid(0xFFFFFFFF, FRAME_MATERIAL_FLAGS);
+        constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA;
+        constexpr u32 TEX_FLAGS =
+            GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
+        const HGrTexture  texture = GrTextureCreateSolid(0xFFFFFFFF);
+        const HGrMaterial white = GrMaterialCreate(1, &texture, &TEX_OP, &TEX_FLAGS, nullptr, nullptr,
+                                                   FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
         s_white = GrBuildQuad({0, 0, 1, 1}, 0, GR_BUILD_UV_COVER, white);
         HandleClose(white);
+        HandleClose(texture);
     }
     static void OnClassShutdown() { HandleCloseSafe(std::exchange(s_white, nullptr)); }
 
@@ -582,8 +589,10 @@ void CStat::DrawOver(const CtlProgressMsgDraw & bar, UiModels * models) {
     const bool     always = FrameTestStyles(Id(), UI_STAT_TEXT_ALWAYS);
     if (bar.text && (always || HasTextRoom(client))) {
         DrawText(bar.text, client, always ? ANYWHERE : 0, GR_FONT_SHADOW, FRAME_LAYER_OVER, models);
-        m_widestText = std::max(
-            m_widestText, FrameMeasureText(Id(), {.text = bar.text, .layout = FRAME_TEXT_SINGLE_LINE}).x);
+        const Rect2f free = {0, 0, ANYWHERE, ANYWHERE};
+        const f32    width =
+            FrameMeasureText(Id(), {.text = bar.text, .rect = free, .layout = FRAME_TEXT_SINGLE_LINE}).x;
+        m_widestText = std::max(m_widestText, width);
     }
     UiBarDrawRates(Id(), client, s_statRates, m_rate, FrameGetFontHeight(Id()), bar.text ? m_widestText : 0,
                    FRAME_LAYER_OVER, models);

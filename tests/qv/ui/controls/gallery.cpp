@@ -1,8 +1,15 @@
 // The controls as a player sees them. The pictures are looked at.
 #include "engine/gr/core/grdev.h"
+#include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlgroup.h"
+#include "qv/ui/controls/uictlhideui.h"
+#include "qv/ui/controls/uictllink.h"
 #include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlprogress.h"
+#include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/controls/uictlselection.h"
+#include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/uiart.h"
 #include "testlib/uibench.h"
@@ -64,4 +71,148 @@ TEST(UiControlsGallery, Panels) {
     FrameSetRect(FrameCreate(ground, UI_SELECTION_LARGE, 0, UiCtlAnimSelectionProc), {120, 200}, {200, 150});
     bench.Run(1000);
     bench.Picture("controls-panels");
+}
+
+static FrameId Put(FrameId parent, FrameProc proc, u32 styles, const Rect2f & rect,
+                   const void * param = nullptr, u32 classFlags = 0) {
+    const FrameId frame = FrameCreate(parent, styles, 0, proc, param);
+    if (classFlags) FrameSubclassFlags(frame, proc, classFlags, 0);
+    FrameSetRect(frame, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
+    return frame;
+}
+static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
+
+TEST(UiControlsGallery, Buttons) {
+    UiBench       bench;
+    const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
+    const FrameId window = FrameCreate(ground, 0, 2, [](const FrameMsg &) {});
+    FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
+    FrameSetRect(window, {20, 20}, {984, 728});
+    f32 y = 620;
+    for (const u32 look : {0u, UI_BTN_LIGHT})
+        for (const u32 style : {0u, CTLBTN_STYLE_DEFAULT}) {
+            const u32 styles = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_TOGGLE | style;
+            Put(window, UiCtlBtnProc, styles, {20, y, 140, y + 35}, Text(u"_Accept"), look);
+            CtlBtnSetChecked(Put(window, UiCtlBtnProc, styles, {140, y, 260, y + 35}, Text(u"Pressed"), look),
+                             true);
+            FrameEnable(Put(window, UiCtlBtnProc, styles, {260, y, 380, y + 35}, Text(u"Disabled"), look),
+                        false);
+            y -= 40;
+        }
+    for (const u32 style : {CTLBTN_STYLE_TOGGLE, CTLBTN_STYLE_RADIO}) {
+        Put(window, UiCtlBtnProc, style, {20, y, 0, 0}, Text(u"Show names"));
+        CtlBtnSetChecked(Put(window, UiCtlBtnProc, style, {140, y, 0, 0}, Text(u"Show allies")), true);
+        const FrameId off = Put(window, UiCtlBtnProc, style, {280, y, 0, 0}, Text(u"Not here"));
+        CtlBtnSetChecked(off, style == CTLBTN_STYLE_TOGGLE);
+        FrameEnable(off, false);
+        y -= 30;
+    }
+    Put(window, UiCtlPlusBtnProc, 0, {20, y, 0, 0});
+    Put(window, UiCtlFlatBtnProc, 0, {80, y, 0, 0}, Text(u"Flat"));
+    Put(window, UiCtlTipBtnProc, CTLBTN_STYLE_PLAIN, {140, y, 0, 0}, Text(u"In a tip"));
+    CtlBtnSetChecked(Put(window, UiCtlBtnExpandProc, 0, {260, y, 276, y + 16}), true);
+    Put(window, UiCtlBtnExpandProc, 0, {280, y, 296, y + 16});
+    y -= 50;
+    for (const bool isEnabled : {true, false}) {
+        const CtlRange range = {0, 10};
+        const FrameId  slider = Put(window, UiCtlSliderProc, 0, {20, y, 220, y + 32}, &range);
+        CtlSliderSetValue(slider, 3);
+        FrameEnable(slider, isEnabled);
+        y -= 35;
+    }
+    const FrameId level = Put(window, UiCtlScrollProc, CTLSCROLL_STYLE_HORIZONTAL, {20, y, 320, y + 16});
+    const FrameId upright = Put(window, UiCtlScrollProc, 0, {360, y, 376, y + 150});
+    for (const FrameId scroll : {level, upright}) {
+        CtlScrollSetRange(scroll, {0, 99});
+        CtlScrollSetPage(scroll, 20);
+        CtlScrollSetPos(scroll, 30);
+    }
+
+    y = 620;
+    Put(window, UiCtlTitleProc, CTLTEXT_STYLE_CENTRE, {420, y, 760, y + 32},
+        Text(u"Provisions for the road"));
+    Put(window, UiCtlLabelProc, 0, {420, y - 40, 0, 0}, Text(u"A heading"));
+    Put(window, UiCtlSmallLabelProc, 0, {420, y - 60, 0, 0}, Text(u"A small label"));
+    Put(window, CtlTextProc, 0, {420, y - 80, 0, 0}, Text(u"What is said in the plain style of text."));
+    const FrameId well = FrameCreate(window, 0, 9, [](const FrameMsg &) {});
+    FrameSubclass(well, UiCtlPanelSkinProc, 0);
+    FrameSetRect(well, {420, y - 230}, {240, 130});
+    const char16_t * const names[] = {u"Ember Lance", u"Stone Vow", u"Grey Mantle", u"Salt Circle",
+                                      u"Long Echo"};
+    for (u32 i = 0; i < ArrayLength(names); ++i) {
+        const f32     at = static_cast<f32>(90 - 22 * i);
+        const FrameId item = Put(well, UiCtlTextSelectableProc, 0, {2, at, 226, at + 20}, Text(names[i]));
+        if (i == 1) CtlTextSelectableSelect(item);
+        if (i == 3) FrameEnable(item, false);
+    }
+    for (const i32 value : {480, -12}) {
+        const FrameId stat =
+            Put(window, UiCtlStatProc, 0, {700, y - 120 - (value < 0 ? 30.0f : 0.0f), 880, 0});
+        UiCtlStatSetName(stat, Text(value < 0 ? u"Against fire" : u"Health"));
+        UiCtlStatSetNumber(stat, value);
+        FrameSetSize(stat, {180, 26});
+    }
+    Put(window, UiCtlGroupHeaderProc, 0, {420, y - 280, 676, y - 256}, Text(u"Skills of the road"));
+    for (const bool isDone : {true, false})
+        UiCtlBulletSetDone(Put(window, UiCtlBulletProc, 0, {isDone ? 700.0f : 720, y - 180, 0, 0}), isDone);
+    UiCtlWebLinkSetText(Put(window, UiCtlWebLinkProc, 0, {420, y - 310, 0, 0}),
+                        Text(u"More about salt circles"));
+    Put(window, UiCtlUrlProc, 0, {420, y - 330, 0, 0}, reinterpret_cast<const void *>(uptr{13}));
+    Put(window, UiCtlHideUiProc, 0, {420, y - 360, 0, 0});
+    bench.Settle();
+    bench.Picture("controls-buttons");
+}
+
+TEST(UiControlsGallery, Bars) {
+    UiBench       bench;
+    const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
+    f32           y = 700;
+    for (u32 skin = 0; skin <= UI_ACTION_PLAIN; ++skin, y -= 30) {
+        const FrameId bar = Put(ground, UiCtlProgressActionProc, 0, {20, y, 260, y + 22});
+        CtlProgressSetValue(bar, 20 + 20 * skin);
+        CtlProgressSetCodedText(bar, Text(u"Ember Lance"));
+        UiCtlProgressActionSetSkin(bar, static_cast<UiActionSkin>(skin));
+    }
+    y = 700;
+    for (u32 skin = 0; skin <= UI_STAT_PLAIN; ++skin, y -= 26) {
+        const FrameId bar =
+            Put(ground, UiCtlProgressStatProc, CTLPROGRESS_STYLE_VALUES, {300, y, 480, y + 20});
+        CtlProgressSetValue(bar, 60);
+        UiCtlProgressStatSetSkin(bar, static_cast<UiStatSkin>(skin));
+        UiCtlProgressStatSetRate(bar, static_cast<i32>(skin) - 4);
+        UiCtlProgressStatSetHot(bar, skin == 1 || skin == 3);
+        UiCtlProgressStatSetSelected(bar, skin == 2 || skin == 3);
+        if (skin == 5) UiCtlProgressStatSetAvailable(bar, 80);
+    }
+    y = 700;
+    for (u32 team = 0; team < UI_STAT_TEAMLESS; ++team, y -= 26) {
+        const u32     styles = UI_STAT_WIDE | (team > 5 ? UI_STAT_GHOST : 0);
+        const FrameId bar = Put(ground, UiCtlProgressStatProc, styles, {520, y, 640, y + 20});
+        CtlProgressSetValue(bar, 70);
+        UiCtlProgressStatSetSkin(bar, UI_STAT_HEALTH);
+        UiCtlProgressStatSetTeam(bar, team);
+    }
+    const FrameId mission = Put(ground, UiCtlProgressMarkerProc, 0, {20, 500, 260, 520});
+    CtlProgressSetValue(mission, 40);
+    UiCtlProgressMarkerSetRate(mission, 3);
+    UiCtlProgressMarkerSetFillColor(mission, 0xFF4080D0);
+    UiCtlProgressMarkerSetBorderColor(mission, 0xFFD9BE7C);
+    const FrameId effect = Put(ground, UiCtlProgressSmoothProc, 0, {20, 470, 100, 474});
+    CtlProgressSetValue(effect, 60);
+    UiCtlProgressSmoothSetColor(effect, 0xFF60C040);
+    const FrameId upright = Put(ground, UiCtlProgressStatProc, 0, {20, 300, 40, 440});
+    CtlProgressSetValue(upright, 70);
+    UiCtlProgressStatSetSkin(upright, UI_STAT_ENERGY);
+    for (const bool isDone : {true, false}) {
+        const FrameId bar =
+            Put(ground, UiCtlProgressActionProc, 0, {80, isDone ? 400.0f : 360, 260, isDone ? 422.0f : 382});
+        UiCtlProgressActionSetSkin(bar, isDone ? UI_ACTION_DONE : UI_ACTION_BROKEN);
+        CtlProgressSetValue(bar, 50);
+    }
+    bench.Run(800);
+    for (FrameId bar = FrameGetRelative(ground, FRAME_LAST), i = FRAME_NONE; i < 2;
+         bar = FrameGetRelative(ground, FRAME_PREV, bar), i = static_cast<FrameId>(i + 1))
+        UiCtlProgressActionFlash(bar, i != 0);
+    bench.Run(250);
+    bench.Picture("controls-bars");
 }
