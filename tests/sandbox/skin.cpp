@@ -1,18 +1,16 @@
 // The pictures that the interface asks for by constskin.h are in the content, at the size that it expects.
 #include "testlib/test.h"
 #include <cstring>
-#include <filesystem>
 #include <regex>
 
 TEST(Skin, EveryPictureIsPainted) {
-    const auto        built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
     const auto        source = TestReadFile("src/qv/const/constskin.h");
     const std::string text(source.begin(), source.end());
     const std::regex  row(R"(Skin\w+\((\d+), \{(\d+), (\d+)\})");
     u32               count = 0;
     for (std::sregex_iterator i(text.begin(), text.end(), row), end; i != end; ++i, ++count) {
         const std::string file = (*i)[1];
-        const auto        picture = TestReadFile(built / "topics/skin" / file);
+        const auto        picture = TestReadFile("build/release/topics/skin/" + file);
         ASSERT_GE(picture.size(), 128u) << file;
         u32 height, width;  // where a DDS has them
         std::memcpy(&height, &picture[12], sizeof height);

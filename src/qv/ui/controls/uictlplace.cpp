@@ -3,6 +3,7 @@
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/uiapi.h"
+#include <optional>
 
 static constexpr u32 STYLE_NEVER_CENTRED = 0x800;  // of the window
 
@@ -65,6 +66,8 @@ private:
     PrefWindow   m_before = {};  // what a double click takes back
     FrameElement m_pressed = FRAME_ELEMENT_NONE;
     bool         m_isWaiting = false;  // for the window to have a size
+
+    std::optional<Coord2f> m_nudged;  // where keys have put it since it was last laid out
 };
 
 }  // namespace
@@ -120,6 +123,7 @@ void CPlace::OnPref(const PrefMsgWindow & change) {
 
 // The window takes the size that it can have, and keeps the edge that the player does not hold.
 void CPlace::OnMoved(const FrameMsgMoved & moved) {
+    m_nudged.reset();
     const FrameId window = Window();
     if (m_isWaiting || !window) return;
     Coord2f size = FrameCalcSize(window, moved.size);
@@ -157,7 +161,9 @@ void CPlace::OnKeyDown(const FrameMsgKeyDown & down) {
     }
     if (!window) return;
     const FrameGeometry there = FrameGetGeometry(window);
-    const Coord2f       at = {there.position.x + by.x, there.position.y + by.y};
+    const Coord2f       from = m_nudged.value_or(there.position);
+    const Coord2f       at = {from.x + by.x, from.y + by.y};
+    m_nudged = at;
     Place(window, at, there.size, there.parentSize);
     Place(Id(), at, there.size, there.parentSize);
     Save();

@@ -1,0 +1,211 @@
+// What the game's controls do, apart from how they look.
+#include "engine/controls/ctltextbtn.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlgroup.h"
+#include "qv/ui/controls/uictllink.h"
+#include "qv/ui/controls/uictlplace.h"
+#include "qv/ui/controls/uictlprogress.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/uiapi.h"
+#include "testlib/uibench.h"
+
+static void PlainProc(const FrameMsg &) {}
+
+template <class M>
+static M Tell(FrameId frame, M msg) {
+    FrameForward(frame, {frame, M::ID, 0, 0, 0, nullptr, &msg, &FRAME_MSG_TYPE<M>});
+    return msg;
+}
+
+static FrameId Make(FrameProc proc, u32 classFlags, u32 code = 1) {
+    const FrameId frame = FrameCreate(FRAME_ROOT, 0, code, PlainProc);
+    FrameSubclass(frame, proc, classFlags);
+    FrameSetRect(frame, {100, 100}, {300, 200});
+    return frame;
+}
+
+TEST(UiCtlDlg, KnowsWhatThePlayerTakesHoldOf) {
+    constexpr u32 ALL = UI_DLG_CLOSE | UI_DLG_SIZE;
+    static constexpr struct {
+        FrameProc    proc;
+        u32          flags;
+        Coord2f      point;  // of 300 x 200
+        FrameElement element;
+    } CASES[] = {
+        {UiCtlDlgProc, ALL, {299, 23}, FRAME_ELEMENT_BOTTOM_RIGHT},
+        {UiCtlDlgProc, ALL, {271, 23}, FRAME_ELEMENT_CLIENT},
+        {UiCtlDlgProc, ALL, {299, 24}, FRAME_ELEMENT_CLIENT},
+        {UiCtlDlgProc, UI_DLG_SIZE_WIDTH, {299, 0}, FRAME_ELEMENT_RIGHT},
+        {UiCtlDlgProc, UI_DLG_SIZE_HEIGHT, {299, 0}, FRAME_ELEMENT_BOTTOM},
+        {UiCtlDlgProc, ALL, {276, 182}, FRAME_ELEMENT_CLOSE},
+        {UiCtlDlgProc, ALL, {292, 182}, FRAME_ELEMENT_CAPTION},
+        {UiCtlDlgProc, ALL, {10, 180}, FRAME_ELEMENT_CAPTION},
+        {UiCtlDlgProc, ALL, {10, 179}, FRAME_ELEMENT_CLIENT},
+        {UiCtlDlgProc, UI_DLG_CLOSE, {274, 199}, FRAME_ELEMENT_CLOSE},  // over the edge, without a title
+        {UiCtlDlgProc, 0, {274, 199}, FRAME_ELEMENT_CLIENT},
+        {UiCtlTipProc, UI_TIP_CLOSE, {280, 180}, FRAME_ELEMENT_CLOSE},
+        {UiCtlTipProc, UI_TIP_CLOSE, {296, 180}, FRAME_ELEMENT_CLIENT},
+        {UiCtlTipProc, 0, {280, 180}, FRAME_ELEMENT_CLIENT},
+        {UiCtlHintProc, UI_HINT_CLOSE, {282, 174}, FRAME_ELEMENT_CLOSE},
+        {UiCtlHintProc, UI_HINT_CLOSE, {282, 190}, FRAME_ELEMENT_CLIENT},
+    };
+    UiBench bench;
+    for (const auto & c : CASES) {
+        const FrameId frame = Make(c.proc, c.flags);
+        EXPECT_EQ(Tell(frame, FrameMsgHit{c.point, {300, 200}, FRAME_ELEMENT_CLIENT}).element, c.element)
+            << c.flags << " at " << c.point.x << ", " << c.point.y;
+        FrameDestroy(frame);
+    }
+}
+
+TEST(UiCtlDlg, LeavesRoomForWhatItDraws) {
+    UiBench    bench;
+    const auto top = [](u32 flags) { return Tell(Make(UiCtlDlgProc, flags), FrameMsgInsets{}).insets.top; };
+    EXPECT_EQ(top(0), 10);
+    EXPECT_EQ(top(UI_DLG_TITLE), 30);
+    EXPECT_EQ(top(UI_DLG_SIZE_WIDTH), 30);  // what is sized has a title bar
+    EXPECT_EQ(top(UI_DLG_TITLE | UI_DLG_THIN), 23);
+    EXPECT_EQ(top(UI_DLG_CLOSE), 16);
+}
+
+static u32 s_placed;
+
+TEST(UiCtlDlg, TellsWhereThePlayerPutIt) {
+    UiBench       bench;
+    const FrameId listener = FrameCreate(FRAME_ROOT, 0, 9, [](const FrameMsg & msg) {
+        if (msg.id == UiDlgPlaced::ID) s_placed = msg.Data<UiDlgPlaced>().frame;
+    });
+    FrameSubscribe<UiDlgPlaced>(listener);
+    const FrameId window = Make(UiCtlDlgProc, UI_DLG_TITLE), quiet = Make(UiCtlDlgProc, UI_DLG_KEEPS_QUIET);
+    Tell(quiet, FrameMsgMoveEnd{});
+    EXPECT_EQ(s_placed, 0u);
+    Tell(window, FrameMsgResizeEnd{});
+    EXPECT_EQ(s_placed, window);
+}
+
+// --- the handle that arranges windows
+
+TEST(UiCtlPlace, MovesItsWindowAndKeepsThePlace) {
+    constexpr u32 WINDOW = 5, PREF = 3;
+    UiBench       bench;
+    const FrameId window = FrameCreate(FRAME_ROOT, 0, WINDOW, PlainProc);
+    const auto    place = [&] { return FrameGetGeometry(window).position; };
+
+    const UiPlaceParam param = {WINDOW, PREF};
+    const FrameId      handle = FrameCreate(FRAME_ROOT, 0, 6, UiCtlPlaceProc, &param);
+    bench.Step();
+    FrameSetRect(window, {100, 100}, {200, 150});  // it had no size until now
+    bench.Step();
+    bench.Step();
+    EXPECT_EQ(FrameGetGeometry(handle).size, (Coord2f{200, 150}));
+    EXPECT_EQ(FrameGetGeometry(handle).position, place());
+
+    Tell(handle, FrameMsgKeyDown{{OS_KEY_RIGHT, false, 0}});
+    Tell(handle, FrameMsgKeyDown{{OS_KEY_DOWN, false, 0}});
+    bench.Step();
+    EXPECT_EQ(place(), (Coord2f{101, 99}));
+    PrefWindow kept;
+    PrefGetWindow(PREF, &kept);
+    FramePlacement placement;
+    PrefWindowToPlacement(kept, &placement);
+    EXPECT_EQ(placement.x0, FrameGetPosition(window).x0);
+
+    FrameMove(handle, {300, 200});  // as a drag does
+    bench.Step();
+    bench.Step();
+    EXPECT_EQ(place(), (Coord2f{300, 200}));
+
+    FrameBroadcast(UiPlaceEnd{});
+    EXPECT_FALSE(FrameIsValid(handle));
+}
+
+TEST(UiApi, WindowsKeepToTheNearestEdge) {
+    constexpr Coord2f SIZE = {100, 50}, SCREEN = {1000, 800};
+    const auto        anchor = [&](const Coord2f & at, bool noCentre) {
+        return static_cast<u32>(UiCalcPlacementAnchor(at, SIZE, SCREEN, noCentre));
+    };
+    EXPECT_EQ(anchor({0, 0}, false), FRAME_ANCHOR_LEFT | FRAME_ANCHOR_BOTTOM);
+    EXPECT_EQ(anchor({450, 375}, false), u32{FRAME_ANCHOR_NONE});
+    EXPECT_EQ(anchor({450, 375}, true), FRAME_ANCHOR_LEFT | FRAME_ANCHOR_BOTTOM);
+    EXPECT_EQ(anchor({880, 700}, false), FRAME_ANCHOR_RIGHT | FRAME_ANCHOR_TOP);
+}
+
+// --- what a server may send
+
+TEST(UiCtlProgress, SurvivesAnyNumber) {
+    UiBench bench;
+    for (const FrameProc proc :
+         {UiCtlProgressStatProc, UiCtlProgressMarkerProc, UiCtlProgressActionProc, UiCtlProgressSmoothProc})
+        for (const f32 width : {0.0f, 5.0f, 200.0f}) {
+            const FrameId bar = FrameCreate(FRAME_ROOT, 0, 1, proc);
+            FrameSetRect(bar, {10, 10}, {width, 20});
+            for (const u32 max : {0u, 1u, ~0u})
+                for (const u32 value : {0u, 50u, ~0u})
+                    for (const i32 rate : {INT32_MIN, -1, INT32_MAX}) {
+                        CtlProgressSetMax(bar, max);
+                        CtlProgressSetValue(bar, value);
+                        if (proc == UiCtlProgressStatProc) UiCtlProgressStatSetRate(bar, rate);
+                        if (proc == UiCtlProgressMarkerProc) UiCtlProgressMarkerSetRate(bar, rate);
+                        bench.Step();
+                    }
+            FrameDestroy(bar);
+        }
+}
+
+// --- groups and links
+
+static std::string s_heard;
+
+static void OwnerProc(const FrameMsg & msg) {
+    if (msg.id == UiOpenPage::ID) s_heard = msg.Data<UiOpenPage>().url;
+    if (msg.id != FrameMsgChildNotify::ID) return;
+    const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
+    if (notify.notifyId != UI_GROUP_NOTIFY_OPENED) return;
+    s_heard = notify.param1 ? "opened" : "closed";
+    if (!notify.param1) FrameDestroy(notify.frame);  // any handler may
+}
+
+TEST(UiCtlGroupHeader, OpensByItsNameToo) {
+    UiBench       bench;
+    const FrameId owner = FrameCreate(FRAME_ROOT, 0, 1, OwnerProc);
+    const FrameId header = FrameCreate(owner, 0, 1, UiCtlGroupHeaderProc, TextEncode(TEXT_UNKNOWN));
+    const FrameId name = FrameGetRelative(header, FRAME_LAST);
+    EXPECT_FALSE(UiCtlGroupHeaderIsOpen(header));
+    FrameMouse press = {};
+    const auto click = [&] {
+        const FrameNotifyMsg notify = {name, FrameGetChildId(name), FRAME_NOTIFY_MOUSE_DOWN, 0,
+                                       reinterpret_cast<uptr>(&press)};
+        Tell(header, FrameMsgChildNotify{notify});
+    };
+    click();
+    EXPECT_EQ(s_heard, "opened");
+    EXPECT_TRUE(UiCtlGroupHeaderIsOpen(header));
+    press.button = FRAME_BUTTON_RIGHT;
+    click();
+    EXPECT_TRUE(UiCtlGroupHeaderIsOpen(header));
+    press.button = FRAME_BUTTON_LEFT;
+    click();
+    EXPECT_EQ(s_heard, "closed");
+    EXPECT_FALSE(FrameIsValid(header));
+}
+
+TEST(UiCtlWebLink, LeadsToThePageOfWhatItNames) {
+    UiBench       bench;
+    const FrameId owner = FrameCreate(FRAME_ROOT, 0, 1, OwnerProc);
+    FrameSubscribe<UiOpenPage>(owner);
+    const FrameId link = FrameCreate(owner, 0, 1, UiCtlWebLinkProc);
+    const auto    page = [&] {
+        CtlTextBtnClick(FrameGetRelative(link, FRAME_FIRST));
+        return s_heard.substr(s_heard.find("/wiki/") + 6);
+    };
+    UiCtlWebLinkSetSkill(link, 17);
+    EXPECT_EQ(page(), "Game_link:Skill_17");
+    UiCtlWebLinkSetMap(link, 12, UI_WEB_LINK_EXPLORABLE);
+    EXPECT_EQ(page(), "Game_link:Explorable_12");
+    UiCtlWebLinkSetGuild(link, u"Sons of M\u00FCnd? & Co");
+    EXPECT_EQ(page(), "Guild:Sons_of_M%C3%BCnd%3F_%26_Co");
+    UiCtlWebLinkSetGuild(link, std::u16string(500, u'\u00E4').c_str());  // a server's name has any length
+    EXPECT_LT(page().size(), 256u);
+}
