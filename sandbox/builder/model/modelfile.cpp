@@ -76,6 +76,33 @@ void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags) {
                      static_cast<u32>(skin.indices.size()), group});
 }
 
+void ModelFile::AddCloth(const ClothPlan & plan) {
+    const u32  columns = plan.columns, rows = plan.rows, first = file.clothVertices.Count();
+    const u32  indices = file.clothIndices.Count(), constraints = file.constraints.Count();
+    const auto join = [&](u32 a, u32 b) {
+        file.constraints.Add(
+            {a, b, Length(file.clothVertices[first + a].place - file.clothVertices[first + b].place)});
+    };
+    for (u32 i = 0; i < columns * rows; ++i) {
+        const f32 u = static_cast<f32>(i % columns) / static_cast<f32>(columns - 1);
+        const f32 v = static_cast<f32>(i / columns) / static_cast<f32>(rows - 1);
+        file.clothVertices.Add({plan.place(u, v), plan.art(u, v), plan.bone});
+    }
+    for (u32 i = 0; i < columns * rows; ++i) {
+        const bool hasRight = i % columns + 1 < columns, hasBelow = i / columns + 1 < rows;
+        if (hasRight) join(i, i + 1);
+        if (hasBelow) join(i, i + columns);
+        if (!hasRight || !hasBelow) continue;
+        join(i, i + columns + 1), join(i + 1, i + columns);
+        for (const u32 corner : {i, i + 1, i + columns, i + 1, i + columns + 1, i + columns})
+            file.clothIndices.Add(static_cast<u16>(corner));
+    }
+    for (const GrClothCollider & collider : plan.colliders) file.colliders.Add(collider);
+    file.cloths.Add({plan.material, GR_CLOTH_TWO_SIDED | GR_CLOTH_UNIT_NORMALS, columns * rows, columns,
+                     file.clothIndices.Count() - indices, file.constraints.Count() - constraints,
+                     static_cast<u32>(plan.colliders.size()), plan.stiffness, 1});
+}
+
 static ModelCylinder Measured(const MdlFile & file) {
     ModelCylinder cylinder = {};
     const u8 *    vertex = file.vertices.Data();

@@ -34,6 +34,19 @@ public:
     void AddPoint(u32 key, u32 bone, const Coord3f & place, const Coord3f & direction = VEC_FRONT);
     void AddSound(u32 key, u32 soundFile) { file.sounds.Add({key, soundFile}); }
 
+    // Hangs from its first row. place: of u from side to side and v downward, both 0 to 1.
+    struct ClothPlan {
+        u32                              columns;
+        u32                              rows;
+        u32                              bone;
+        u32                              material;
+        std::function<Coord3f(f32, f32)> place;
+        std::function<Coord2f(f32, f32)> art = [](f32 u, f32 v) { return Coord2f{u, v}; };
+        std::vector<GrClothCollider>     colliders = {};
+        u32                              stiffness = 8;  // 1 to 31
+    };
+    void AddCloth(const ClothPlan & plan);
+
     // The cylinders are measured when they are still empty.
     void Write(const ContentPlace & place = ContentPlace::current());
 

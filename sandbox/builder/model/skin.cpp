@@ -235,19 +235,12 @@ static void SetBones(const SkinPlan & plan, SkinVertex * vertex) {
     if (!plan.body) return;
     f32 weights[32];
     plan.body->Bones(vertex->at, plan.softness, weights);
-    for (u8 & bone : vertex->bones) {
-        bone = static_cast<u8>(std::max_element(weights, weights + 32) - weights);
-        weights[bone] -= 0.25f;
-    }
-    if (plan.isMirrored && vertex->at.x == 0) {  // both halves must say the same here
-        const u8 * const mirror = plan.mirrorBones;
-        u8 * const       end = vertex->bones + 4;
-        const u8 * const middle =
-            std::find_if(vertex->bones, end, [&](u8 bone) { return mirror[bone] == bone; });
-        const u8 other = middle == end ? vertex->bones[0] : *middle;
-        for (u8 * bone = vertex->bones; bone != end; ++bone)
-            if (std::count(vertex->bones, end, *bone) != std::count(vertex->bones, end, mirror[*bone]))
-                *bone = other;
+    const bool isMiddle = plan.isMirrored && vertex->at.x == 0;  // both halves must say the same here
+    for (u8 * bone = vertex->bones; bone < vertex->bones + 4; ++bone) {
+        const bool isTwin = isMiddle && (bone - vertex->bones) % 2;
+        *bone = isTwin ? plan.mirrorBones[bone[-1]]
+                       : static_cast<u8>(std::max_element(weights, weights + 32) - weights);
+        weights[*bone] -= 0.25f;
     }
     std::sort(vertex->bones, vertex->bones + 4);
 }
@@ -270,8 +263,8 @@ Skin SkinMake(const Surface & surface, const SkinPlan & plan) {
             for (u32 i = 0; i < 3; ++i) {
                 const Coord3f & at = surface.points[t[i]];
                 Coord3f         normal = plan.solid->Normal(at, plan.smooth);
-                const Coord3f   beside = plan.solid->Normal(Mix(at, middle, 0.3f), 0.05f);
-                if (MathDot3(normal, beside) < 0.75f) normal = beside;  // a sharp edge
+                const Coord3f   beside = plan.solid->Normal(Mix(at, middle, 0.3f), plan.smooth * 0.3f);
+                if (MathDot3(normal, beside) < plan.crease) normal = beside;  // a sharp edge
                 if (plan.isMirrored && at.x == 0) normal = Unit({0, normal.y, normal.z});
                 const f32    scale = low * chart.detail;
                 SkinVertex & vertex = corners[i];

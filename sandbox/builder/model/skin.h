@@ -38,6 +38,7 @@ struct SkinPlan {
     u32                                 width = 256;      // of the picture
     u32                                 height = 256;
     f32                                 smooth = 0.25f;  // units over which normals are taken
+    f32                                 crease = 0.5f;   // cosine of the angle from which on an edge is sharp
     f32                                 shadow = 2;      // units that shadows reach in folds
     Painter                             paint;
     std::function<f32(const Coord3f &)> detail;  // how much finer a place is painted; null: 1

@@ -84,6 +84,14 @@ Form FormSlab(f32 low, f32 high) {
         [=](const Coord3f & p) { return std::max(low + p.z, -p.z - high); }, {0, 0, -(low + high) / 2}, 1e6f};
 }
 
+Form FormPole(const Coord3f & point, const Coord3f & unitAxis, f32 radius) {
+    return {[=](const Coord3f & p) {
+                const Coord3f from = p - point;
+                return Length(from - unitAxis * MathDot3(from, unitAxis)) - radius;
+            },
+            point, 1e6f};
+}
+
 Form FormPlane(const Coord3f & point, const Coord3f & out) {
     const Coord3f normal = Unit(out);
     return {[=](const Coord3f & p) { return MathDot3(p - point, normal); }, point, 1e6f};

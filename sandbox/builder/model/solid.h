@@ -22,7 +22,8 @@ Form FormBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const 
 Form FormRing(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness);
 Form FormPlane(const Coord3f & point, const Coord3f & out);  // everything behind the plane
 
-Form FormSlab(f32 low, f32 high);  // between two heights
+Form FormSlab(f32 low, f32 high);                                            // between two heights
+Form FormPole(const Coord3f & point, const Coord3f & unitAxis, f32 radius);  // without ends
 
 // A tube along a line whose cross-section changes: what limbs and trunks are made of. Between the sections all
 // values run smoothly. Its ends are domes; `ends` is their height, in half widths.
@@ -55,6 +56,7 @@ public:
     // Moves the skin outwards by what the function gives at a point near it: folds, scales, strands.
     void Swell(std::function<f32(const Coord3f &)> by) { m_swell = std::move(by); }
 
+    bool    IsEmpty() const { return m_parts.empty(); }
     f32     Distance(const Coord3f & p) const;
     Coord3f Normal(const Coord3f & p, f32 step = 0.05f) const;
     Coord3f Snap(Coord3f p) const;  // to the skin nearby

@@ -135,20 +135,23 @@ static Surface MakeClosed(const Solid & solid, const SurfaceBox & box, f32 cell)
 static void DropLoosePoints(Surface * surface);
 
 Surface SurfaceMake(const Solid & solid, const SurfaceBox & box, f32 cell,
-                    const std::vector<GrPlane> & borders) {
+                    const std::vector<SurfaceBorder> & borders) {
     if (borders.empty()) return MakeClosed(solid, box, cell);
     Solid inner = solid;
-    for (const GrPlane & border : borders) inner.Keep(FormPlane(border.n * -border.d, border.n));
+    for (const SurfaceBorder & border : borders)
+        inner.Cut(FormBoth(FormPlane(border.point, border.out * -1.0f),
+                           FormPole(border.point, border.out, border.reach)));
     Surface          surface = MakeClosed(inner, box, cell);
     const f32        near = cell * 0.25f;
     u32              bit = 1;
     std::vector<u32> on(surface.points.size());  // the borders that each point lies on
-    for (const GrPlane & border : borders) {
+    for (const SurfaceBorder & border : borders) {
         for (usize i = 0; i < on.size(); ++i) {
-            const f32 beyond = MathDot3(border.n, surface.points[i]) + border.d;
-            if (std::fabs(beyond) > near) continue;
+            const Coord3f from = surface.points[i] - border.point;
+            const f32     beyond = MathDot3(from, border.out);
+            if (std::fabs(beyond) > near || Length(from - border.out * beyond) > border.reach) continue;
             on[i] |= bit;
-            surface.points[i] = surface.points[i] - border.n * beyond;
+            surface.points[i] = surface.points[i] - border.out * beyond;
             if (std::fabs(surface.points[i].x) < 1e-4f) surface.points[i].x = 0;
         }
         bit <<= 1;

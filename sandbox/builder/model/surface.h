@@ -17,10 +17,16 @@ struct SurfaceBox {
     Coord3f max;
 };
 
+struct SurfaceBorder {  // a plane beyond which nothing is made; the skin stays open there
+    Coord3f point;
+    Coord3f out;           // of length 1
+    f32     reach = 1e6f;  // ... no farther than this from the line through its point
+};
+constexpr SurfaceBorder SURFACE_MIDDLE = {{0, 0, 0}, {-1, 0, 0}};  // only the right half is made
+
 // cell: the size of the smallest thing that shows. Edges stay sharp.
-// borders: planes beyond which nothing is made; the skin stays open there.
 Surface SurfaceMake(const Solid & solid, const SurfaceBox & box, f32 cell,
-                    const std::vector<GrPlane> & borders = {});
+                    const std::vector<SurfaceBorder> & borders = {});
 void    SurfaceAppend(Surface * surface, const Surface & other);
 
 // Leaves out triangles of whose middle the function says that nobody sees it.

@@ -22,7 +22,9 @@ struct Wearer {
         const f32     low = MathDot3(p - at[BONE_FOREARM_R], lower) / MathDot3(lower, lower);
         const f32     high = MathDot3(p - at[BONE_ARM_R], upper) / MathDot3(upper, upper);
         const Coord3f axis = low > 0 ? at[BONE_FOREARM_R] + lower * low : at[BONE_ARM_R] + upper * high;
-        if (Length(p - axis) > 4.2f || high < -0.25f) return -9;
+        if (Length(p - axis) > 4.2f + 1.4f * Smooth(0.5f, 0.2f, high) * (p.x > at[BONE_ARM_R].x ? 1 : 0) ||
+            high < -0.5f)
+            return -9;
         return low > 0 ? 1 + low : std::min(high, 1.0f);
     }
     f32 Hip() const { return -at[BONE_THIGH_R].z; }
@@ -37,19 +39,20 @@ Form BodyForm(const Solid & body, f32 grown) {
 }
 
 struct Garment {
-    Solid                solid;
-    SurfaceBox           box;
-    std::vector<GrPlane> borders = {{{-1, 0, 0}, 0}};
-    f32                  cell = 0.5f;
-    u32                  triangles = 400;  // of the right half
-    u32                  width = 256;
-    u32                  height = 256;
-    f32                  softness = 0.8f;
-    Painter              paint;
+    Solid                      solid;
+    Solid                      guide;  // where its bones differ from the body's
+    SurfaceBox                 box;
+    std::vector<SurfaceBorder> borders = {SURFACE_MIDDLE};
+    f32                        cell = 0.5f;
+    u32                        triangles = 400;  // of the right half
+    u32                        width = 256;
+    u32                        height = 256;
+    f32                        softness = 0.8f;
+    f32                        smooth = 0.4f;
+    Painter                    paint;
 
-    void Border(const Coord3f & point, const Coord3f & out) {  // open there
-        const Coord3f n = Unit(out);
-        borders.push_back({n, -MathDot3(n, point)});
+    void Border(const Coord3f & point, const Coord3f & out, f32 reach = 1e6f) {  // open there
+        borders.push_back({point, Unit(out), reach});
     }
 };
 
@@ -69,16 +72,16 @@ f32 Wrinkles(const Coord3f & p, f32 depth) {  // across a sleeve or a leg, where
 void Torso(const Wearer & w, Outfit outfit, Garment * g) {
     const Coord3f wrist = w.at[BONE_HAND_R], along = Unit(wrist - w.at[BONE_FOREARM_R]);
     const f32     waist = w.Waist(), neck = w.Neck(), hip = w.Hip();
-    g->Border(wrist + along * 0.4f, along);
-    g->box = {At(-1, -9, neck + 6), At(25, 9, 28)};
-    std::swap(g->box.min.z, g->box.max.z);
+    g->Border(wrist + along * 0.4f, along, 5);
     g->box = {{-1, -9, -(neck + 6)}, {25, 9, -28}};
     g->triangles = 560;
-    const f32 skirt = outfit == BARE ? 0 : outfit == LEATHER ? 8.5f : outfit == PLATE ? 7 : 3;
-    g->Border(At(0, 0, neck + (outfit == BARE ? 2.0f : 1.2f)), {0, 0.25f, -1});
+    g->width = 512;
+    g->smooth = 0.5f;
+    const f32    skirt = outfit == BARE ? 0 : outfit == LEATHER ? 8.5f : outfit == PLATE ? 7 : 3;
     const Wearer wearer = w;
     if (outfit == BARE) {
         g->solid = w.body;
+        g->Border(At(0, 0, neck + 2), {0, 0.25f, -1}, 4.6f);
         g->Border(At(0, 0, hip + 2.2f), {0, 0, 1});
         g->paint = [=](const Spot & s) {
             const f32 light = 0.86f * Light(s);
@@ -120,7 +123,7 @@ void Torso(const Wearer & w, Outfit outfit, Garment * g) {
             const Coord3f & p = s.at;
             const f32       h = Wearer::Height(p), arm = wearer.Arm(p), x = std::fabs(p.x);
             if (arm > 0.39f) return Coat{Cloth(s, LINEN)};
-            if (arm > -0.3f) {  // the pad: two rows of stitches
+            if (arm > -0.6f) {  // the pad: two rows of stitches
                 const f32 rim = Band(arm, 0.29f, 0.39f, 0.02f);
                 return Coat{Leather(s, Mix(HIDE, DARK_HIDE, rim))};
             }
@@ -169,7 +172,7 @@ void Torso(const Wearer & w, Outfit outfit, Garment * g) {
         g->paint = [=](const Spot & s) {
             const Coord3f & p = s.at;
             const f32       h = Wearer::Height(p), arm = wearer.Arm(p), x = std::fabs(p.x);
-            if (arm > -0.3f && (arm > 0.1f || x > shoulder.x - 2.6f)) {
+            if (arm > -0.6f && (arm > 0.1f || x > shoulder.x - 2.6f)) {
                 const Coord3f fromShoulder = p - shoulder;
                 const f32     t = MathDot3(
                         {std::fabs(fromShoulder.x + shoulder.x) - shoulder.x, fromShoulder.y, fromShoulder.z},
@@ -238,7 +241,16 @@ void Torso(const Wearer & w, Outfit outfit, Garment * g) {
             return Coat{under, over};
         };
     }
+    // What is left open for the neck
+    const Coord3f throat = At(0, -1.2f, neck + 0.2f),
+                  up = Unit(w.at[BONE_HEAD] - w.at[BONE_NECK] + At(0, 0.3f, 0));
+    g->solid.Cut(FormBoth(FormPole(throat, up, w.sex == MALE ? 2.8f : 2.25f), FormPlane(throat, up * -1.0f)));
+    g->solid.Cut(FormPlane(At(0, 0, neck + 3), {0, 0, 1}));
 }
+
+f32 Tucked(f32 height, f32 hip) {
+    return 0.15f - 0.5f * Band(height, hip - 5, hip + 1.5f, 1);
+}  // under a coat
 
 void Legs(const Wearer & w, Outfit outfit, Garment * g) {
     const f32    hip = w.Hip(), knee = w.Knee(), ankle = w.Ankle();
@@ -256,7 +268,14 @@ void Legs(const Wearer & w, Outfit outfit, Garment * g) {
         g->solid.Keep(FormPlane(At(0, 0, 2.2f), {0, 0, 1}));
         g->solid.Swell(
             [=](const Coord3f & p) { return Folds(p, 9, 0.15f + 0.6f * Smooth(hip, 0, Wearer::Height(p))); });
-        g->softness = 2.2f;
+        // It hangs from the hips and thighs, and is pushed by the shins.
+        const Coord3f * at = w.at;
+        g->guide.Guide(FormSlab(hip - 1, hip + 9), BONE_PELVIS);
+        for (const u8 thigh : {BONE_THIGH_R, BONE_THIGH_L}) {
+            g->guide.Guide(FormCone(at[thigh], at[thigh + 1], 4, 3.4f), thigh);
+            g->guide.Guide(FormCone(at[thigh + 1], at[thigh + 2], 3.4f, 3), static_cast<u8>(thigh + 1));
+        }
+        g->softness = 2.6f;
         g->paint = [=](const Spot & s) {
             const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x),
                       trim = std::max(Band(h, 4.6f, 5.1f, 0.06f), Band(h, 3.0f, 3.4f, 0.06f));
@@ -283,8 +302,9 @@ void Legs(const Wearer & w, Outfit outfit, Garment * g) {
     } else if (outfit == LEATHER) {
         g->solid.Swell([=](const Coord3f & p) {
             const f32 h = Wearer::Height(p);
-            return 0.1f + Smooth(hip - 3, hip - 7, h) *
-                              (0.2f + 0.22f * Band(h, knee - 2, knee + 3.2f, 0.15f) + Wrinkles(p, 0.3f));
+            return Tucked(h, hip) +
+                   Smooth(hip - 3, hip - 7, h) *
+                       (0.2f + 0.22f * Band(h, knee - 2, knee + 3.2f, 0.15f) + Wrinkles(p, 0.3f));
         });
         g->paint = [=](const Spot & s) {
             const f32 h = Wearer::Height(s.at),
@@ -303,7 +323,7 @@ void Legs(const Wearer & w, Outfit outfit, Garment * g) {
         g->solid.Swell([=](const Coord3f & p) {
             const f32 h = Wearer::Height(p), cuisse = Band(h, knee + 2.6f, hip - 6, 0.08f),
                       greave = Smooth(knee - 2, knee - 2.2f, h);
-            return 0.1f + 0.4f * std::max(cuisse, greave) +
+            return Tucked(h, hip) + 0.4f * std::max(cuisse, greave) +
                    0.2f * greave * Smooth(0.6f, 0.1f, std::fabs(std::fabs(p.x) - 4.6f)) * (p.y > 0 ? 1 : 0);
         });
         g->paint = [=](const Spot & s) {
@@ -487,7 +507,9 @@ Skin ClothesMake(Sex sex, Outfit outfit, Piece piece) {
     Surface surface = SurfaceMake(garment.solid, garment.box, garment.cell, garment.borders);
     SurfaceThin(&surface, garment.triangles, [](const Coord3f &) { return 1.0f; });
     SkinPlan plan = {};
-    plan.solid = &garment.solid, plan.body = &guide, plan.softness = garment.softness;
+    plan.solid = &garment.solid, plan.body = garment.guide.IsEmpty() ? &guide : &garment.guide,
+    plan.softness = garment.softness;
+    plan.smooth = garment.smooth;
     plan.width = garment.width, plan.height = garment.height;
     plan.paint = garment.paint, plan.mirrorBones = BONE_TWINS;
     return SkinMake(surface, plan);

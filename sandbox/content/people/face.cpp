@@ -45,6 +45,7 @@ void FaceAdd(Solid * solid, Sex sex, const Face & f) {
     solid->Guide(FormBoth(cone(p(-1.6f, 1.6f, 0.9f), p(1.6f, 1.6f, 0.9f), 2.2f, 2.2f),
                           FormSlab(50, -head.chin.z + 1.85f * s)),
                  BONE_JAW);
+    AddBoth(solid, egg(1.85f * jaw, 1.5f, 2.6f, 0.75f, 1.2f, 1.3f), 1.0f, BONE_HEAD);  // the cheeks' flesh
     AddBoth(solid, egg(1.95f, 2.2f, 3.75f, 0.75f + f.cheek, 0.8f, 0.6f, {0, -0.4f, 0}), 0.9f, BONE_HEAD);
     // Brow, sockets, eyes
     const f32 brow = f.brow * (1 - 0.45f * soft);
@@ -66,7 +67,7 @@ void FaceAdd(Solid * solid, Sex sex, const Face & f) {
 
 Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
     const Coord3f p = HeadFrame(sex).Local(spot.at);
-    const f32     x = std::fabs(p.x), light = (0.5f + 0.5f * spot.open) * spot.relief;
+    const f32     x = std::fabs(p.x), light = (0.66f + 0.34f * spot.open) * spot.relief;
     f32           skin = 0.86f * light;
     Paint         over = {0, 0, 0, 0};
     const auto    lay = [&](const Paint & color, f32 share) {
@@ -97,7 +98,8 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
             const f32 edge = 2.65f + 0.5f * Smooth(1.6f, 2.8f, x) * 3,
                       chin = Smooth(edge + 0.35f, edge - 0.35f, p.z);
             const f32 free = Smooth(0.55f, 0.8f, std::hypot((p.z - middle + 0.1f) * 1.7f, x * 0.75f));
-            lay(Paint{0.16f, 0.11f, 0.08f} * light, f.beard * chin * free);
+            lay(Paint{0.16f, 0.11f, 0.08f} * light,
+                f.beard * chin * free * Smooth(-0.8f, 0.3f, p.z) * Smooth(0.6f, 1.6f, p.y));
         }
         // Eyes: the opening is an almond between the lids
         const f32 ex = x - EYE_X, ez = p.z - EYE_H, along = ex / (0.82f * f.eyes);
@@ -165,8 +167,8 @@ Skin FaceMake(Sex sex, u32 face) {
     FaceAdd(&solid, sex, look);
     const f32  neck = sex == MALE ? 59.8f : 57.8f;  // a collar hides the end
     const auto weight = [](const Coord3f & p) { return p.y > 2 ? 2.5f : 1.0f; };
-    Surface    surface =
-        SurfaceMake(solid, {{-1, -9, -74}, {8, 8, -neck + 1}}, 0.22f, {{{-1, 0, 0}, 0}, {{0, 0, 1}, neck}});
+    Surface    surface = SurfaceMake(solid, {{-1, -9, -74}, {8, 8, -neck + 1}}, 0.22f,
+                                     {SURFACE_MIDDLE, {At(0, 0, neck), {0, 0, 1}}});
     SurfaceThin(&surface, 330, weight);
     SkinPlan plan = {};
     plan.solid = plan.body = &solid;

@@ -141,9 +141,9 @@ Skin HairMake(Sex sex, u32 style) {
 
     const bool isEven = !(sex == FEMALE && (style == BOB || style == CURLS || style == BRAID));
     SurfaceBox box = {{isEven ? -1.0f : -7.0f, -10, chin.z - 13 * s}, {7, 7, chin.z - low * s + 1}};
-    Surface    surface = SurfaceMake(hair, box, 0.34f,
-                                  isEven ? std::vector<GrPlane>{{{-1, 0, 0}, 0}} : std::vector<GrPlane>{});
-    Solid      head;  // what hides its inside
+    Surface    surface = SurfaceMake(
+           hair, box, 0.34f, isEven ? std::vector<SurfaceBorder>{SURFACE_MIDDLE} : std::vector<SurfaceBorder>{});
+    Solid head;  // what hides its inside
     head.Add(egg(0, -0.55f, 5.5f, 2.9f, 3.85f, 3.75f));
     SurfaceDrop(&surface, [&](const Coord3f & at) { return head.Distance(at) < 0; });
     SurfaceThin(&surface, isEven ? triangles : triangles * 2, [](const Coord3f &) { return 1.0f; });

@@ -1,6 +1,7 @@
 // Writes everything that people are made of.
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/modelfile.h"
+#include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/people/clips.h"
 #include "sandbox/content/people/face.h"
 #include "sandbox/content/people/files.h"
@@ -48,6 +49,43 @@ static void WriteBody(Sex sex) {
     body.Write();
 }
 
+// A cape shows a guild's tabard. Its picture lies on its side, the upper edge to the right.
+static void WriteCape(Sex sex) {
+    ModelFile       cape(CapeFile(sex), Bones(sex));
+    const Picture   art = PicturePaint(256, 128, [](f32 x, f32 y) {
+        const f32 side = std::fabs(y - 0.5f) * 2,
+                  hem = std::max(Smooth(0.86f, 0.89f, side), Smooth(0.07f, 0.055f, x));
+        const f32 line = std::max(Smooth(0.015f, 0.005f, std::fabs(side - 0.84f)),
+                                    Smooth(0.008f, 0.003f, std::fabs(x - 0.085f)));
+        const f32 weave = 0.88f + 0.16f * Noise({x * 60, y * 160, 0}) - 0.12f * std::fabs(std::sin(y * 22));
+        return Mix(Mix(DYE * 0.85f, DARK_HIDE, hem), GOLD, line) * weave;
+    });
+    const u32       texture = cape.AddTexture(art, PICTURE_LEVELS);
+    const u32       material = cape.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
+                                                {{texture, MODEL_BLIT_TABARD, GR_TEXOP_LOAD, 0, 0, 0, {}}});
+    const Coord3f * at = RIGS[sex].at;
+    const f32       wide = sex == MALE ? 13.5f : 11, back = sex == MALE ? -6.3f : -5.6f;
+    const auto      place = [=](f32 u, f32 v) {
+        const f32 x = u * 2 - 1;
+        return At(x * (wide / 2 + 3.5f * v), back + 1.8f * x * x * (1 - v) + 0.9f * (1 - v) - 1.2f * v,
+                       -at[BONE_NECK].z - 0.6f - 2.4f * x * x * (1 - v) - 47 * v);
+    };
+    cape.AddCloth({7,
+                   10,
+                   BONE_CHEST,
+                   material,
+                   place,
+                   [](f32 u, f32 v) {
+                       return Coord2f{1 - v, u};
+                   },
+                   {{GR_CLOTH_PLANE, BONE_CHEST, {0, back + 0.4f, 0}, {0, -1, 0}, 0},
+                    {GR_CLOTH_SPHERE, BONE_PELVIS, at[BONE_PELVIS] + At(0, -1.5f, -1), {}, 7},
+                    {GR_CLOTH_SPHERE, BONE_SHIN_R, at[BONE_SHIN_R], {}, 4},
+                    {GR_CLOTH_SPHERE, BONE_SHIN_L, at[BONE_SHIN_L], {}, 4}},
+                   10});
+    cape.Write();
+}
+
 void ContentMake() {
     struct Job {
         u32                   fileId;
@@ -78,6 +116,6 @@ void ContentMake() {
         model.AddSkin(job.skin, job.finish);
         model.Write();
     }
-    for (const Sex sex : {MALE, FEMALE}) WriteBody(sex);
+    for (const Sex sex : {MALE, FEMALE}) WriteBody(sex), WriteCape(sex);
     WeaponsWrite();
 }

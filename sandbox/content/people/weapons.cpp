@@ -253,7 +253,7 @@ Skin Made(const Weapon & w) {
                              : w.cell > 0.26f                ? 6.0f
                                                              : 3.0f,
                              w.length[1] + 1, w.width + 1}};
-    Surface          surface = SurfaceMake(w.solid, box, w.cell, {{{-1, 0, 0}, 0}});
+    Surface          surface = SurfaceMake(w.solid, box, w.cell, {SURFACE_MIDDLE});
     SurfaceThin(&surface, w.triangles, [](const Coord3f &) { return 1.0f; });
     SkinPlan plan = {};
     plan.solid = &w.solid, plan.width = 128, plan.height = 128, plan.paint = w.paint, plan.smooth = 0.12f,
