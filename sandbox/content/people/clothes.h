@@ -4,22 +4,7 @@
 // at that place of the colour wheel.
 #pragma once
 #include "sandbox/content/people/body.h"
-
-enum Outfit : u8 {
-    BARE,
-    LEATHER,
-    PLATE,
-    ROBE,
-    OUTFITS
-};
-enum Piece : u8 {
-    TORSO,
-    LEGS,
-    FEET,
-    HANDS,
-    HEADGEAR,
-    PIECES
-};
+#include "sandbox/content/people/files.h"
 
 constexpr bool ClothesAreSkin(Outfit outfit, Piece piece) {
     return outfit == BARE || (outfit == ROBE && piece == HANDS);

@@ -1,6 +1,7 @@
 // face.h - heads: what makes one somebody's, and how it is painted.
 #pragma once
 #include "sandbox/content/people/body.h"
+#include "sandbox/content/people/files.h"
 
 struct Face {  // factors and offsets around an even face
     f32   jaw = 1;
@@ -15,8 +16,6 @@ struct Face {  // factors and offsets around an even face
     Paint iris = {0.30f, 0.42f, 0.55f};
     f32   beard = 0;  // 0 shaven, 1 full
 };
-
-constexpr u32 FACES = 5;  // of each sex
 
 Skin FaceMake(Sex sex, u32 face);
 

@@ -4,7 +4,25 @@
 // of clothes or bare skin are put on by ModelSetSkin, each into a slot of its own; all take the colours
 // {skin, hair}. Weapons and shields are models of their own that belong into the hands.
 #pragma once
-#include "sandbox/content/people/clothes.h"
+#include "sandbox/content/people/rig.h"
+
+enum Outfit : u8 {
+    BARE,
+    LEATHER,
+    PLATE,
+    ROBE,
+    OUTFITS
+};
+enum Piece : u8 {
+    TORSO,
+    LEGS,
+    FEET,
+    HANDS,
+    HEADGEAR,
+    PIECES
+};
+constexpr u32 FACES = 5;  // of each sex
+constexpr u32 HAIR_STYLES = 5;
 
 constexpr u32 FILE_PEOPLE = 3000000;
 

@@ -3,6 +3,7 @@
 #include "sandbox/builder/model/modelfile.h"
 #include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/people/clips.h"
+#include "sandbox/content/people/clothes.h"
 #include "sandbox/content/people/face.h"
 #include "sandbox/content/people/files.h"
 #include "sandbox/content/people/hair.h"

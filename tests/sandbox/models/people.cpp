@@ -1,0 +1,193 @@
+// People as the engine shows them: what others count on, and contact sheets.
+#include "qv/agentview/avkeys.h"
+#include "sandbox/content/people/clips.h"
+#include "sandbox/content/people/files.h"
+#include "sheet.h"
+#include <algorithm>
+#include <cmath>
+
+class People : public ModelSheet {
+protected:
+    static constexpr u32 SLOT_FACE = 8, SLOT_HAIR = 9, SLOT_CAPE = 10;
+
+    static HModel Dressed(Sex sex, Outfit outfit, u32 face, u32 hair) {
+        static constexpr u32 SKINS[] = {0xFFFFC29A, 0xFFE0A47C, 0xFFFFD0B0, 0xFFB47850, 0xFF7A4C34};
+        static constexpr u32 HAIRS[] = {0xFF5A3820, 0xFF302018, 0xFFD8A050, 0xFF888078, 0xFF201810};
+        const u32            colors[] = {SKINS[face], HAIRS[hair]};
+        const HModel         model = Load(BodyFile(sex));
+        const auto           wear = [&](u32 slot, u32 file) {
+            ModelSetSkin(model, slot, PathOf(file).c_str(), 2, colors);
+            EXPECT_TRUE(ModelIsSkinLoaded(model, slot)) << file;
+        };
+        for (const Piece piece : {TORSO, LEGS, FEET, HANDS}) wear(piece, ClothesFile(sex, outfit, piece));
+        wear(SLOT_FACE, FaceFile(sex, face));
+        wear(SLOT_HAIR, HairFile(sex, hair));
+        return model;
+    }
+    static u32 IndexOf(HModel model, u32 id) {
+        u32 count = 0, first = 0;
+        EXPECT_TRUE(ModelSeqGetRange(model, id, &count, &first)) << std::hex << id;
+        return first;
+    }
+    static Coord3f PointOf(HModel model, u32 key) {
+        TArray<Coord3f> places;
+        ModelGetAttachPoints(model, key, &places, nullptr);
+        EXPECT_GE(places.Count(), 1u) << std::hex << key;
+        return places.IsEmpty() ? Coord3f{} : places[0];
+    }
+};
+
+TEST_F(People, KnowWhatTheViewsAskFor) {
+    static constexpr u32 KEYS[] = {AV_ATTACH_CHEST,     AV_ATTACH_HEAD,   AV_ATTACH_HAND_RIGHT,
+                                   AV_ATTACH_HAND_LEFT, AV_ATTACH_SHIELD, AV_ATTACH_FOOT_RIGHT,
+                                   AV_ATTACH_FOOT_LEFT, AV_ATTACH_GROUND};
+    static constexpr u32 BASES[] = {AV_SEQ_IDLE,
+                                    AV_SEQ_IDLE_FIDGET,
+                                    AV_SEQ_WALK,
+                                    AV_SEQ_RUN,
+                                    AV_SEQ_BACK,
+                                    AV_SEQ_BACK_LEFT,
+                                    AV_SEQ_BACK_RIGHT,
+                                    AV_SEQ_SIDE_LEFT,
+                                    AV_SEQ_SIDE_RIGHT,
+                                    AV_SEQ_TURN_LEFT,
+                                    AV_SEQ_TURN_RIGHT,
+                                    AV_SEQ_STOOP,
+                                    AV_SEQ_GET_UP,
+                                    AV_SEQ_CAST_SELF_LOOP,
+                                    AV_SEQ_CAST_OTHER_LOOP,
+                                    AV_SEQ_CAST_SELF,
+                                    AV_SEQ_CAST_OTHER,
+                                    AV_SEQ_FLINCH,
+                                    AV_SEQ_FALL,
+                                    AV_SEQ_LIE,
+                                    AV_SEQ_DIE,
+                                    AV_SEQ_SIT,
+                                    AV_SEQ_SIT_DOWN,
+                                    AV_SEQ_STAND_UP};
+    for (const Sex sex : {MALE, FEMALE}) {
+        const HModel body = Load(BodyFile(sex));
+        for (const u32 key : KEYS) PointOf(body, key);
+        for (const u32 base : BASES) IndexOf(body, AvSeqKey(base, 'u'));
+        for (const u32 id : {AV_SEQ_FIRST, AV_SEQ_LIPS, AV_SEQ_EMOTE_DANCE}) IndexOf(body, id);
+        for (const char letter : {'u', 'w', 'h', 'b', 'c', 'a'}) {
+            IndexOf(body, AvSeqKey(AV_SEQ_COMBAT_IDLE, letter));
+            const u32             attack = IndexOf(body, AvSeqKey(AV_SEQ_ATTACK, letter));
+            u32                   count;
+            const ModelSeqEvent * events = ModelSeqGetEvents(body, attack, &count);
+            const bool strikes = std::any_of(events, events + count, [](const ModelSeqEvent & event) {
+                return event.key == AV_EVENT_EXECUTE && event.time > 0.3f && event.time < 0.7f;
+            });
+            EXPECT_TRUE(strikes) << letter;
+        }
+        HandleClose(body);
+    }
+}
+
+// A foot that stands moves back under the body as fast as the body goes forward, whichever way it heads.
+TEST_F(People, FeetStandStill) {
+    static constexpr f32 STEP = 1.0f / 120, SIDE = 0.70710678f;
+    static constexpr struct {
+        u32     base;
+        f32     speed;
+        Coord2f heading;
+    } GAITS[] = {{AV_SEQ_WALK, SPEED_WALK, {0, 1}},          {AV_SEQ_RUN, SPEED_RUN, {0, 1}},
+                 {AV_SEQ_BACK, SPEED_BACK, {0, -1}},         {AV_SEQ_SIDE_RIGHT, SPEED_SIDE, {1, 0}},
+                 {AV_SEQ_SIDE_LEFT, SPEED_SIDE, {-1, 0}},    {AV_SEQ_BACK_LEFT, SPEED_BACK, {-SIDE, -SIDE}},
+                 {AV_SEQ_RUN_RIGHT, SPEED_RUN, {SIDE, SIDE}}};
+    for (const Sex sex : {MALE, FEMALE}) {
+        const HModel body = Load(BodyFile(sex));
+        for (const auto & gait : GAITS) {
+            ModelSeqPlay(body, AvSeqKey(gait.base, 'u'), MODEL_PLAY_CUT);
+            for (const u32 foot : {AV_ATTACH_FOOT_RIGHT, AV_ATTACH_FOOT_LEFT}) {
+                std::vector<f32> speeds;
+                Coord3f          before = PointOf(body, foot);
+                for (u32 i = 0; i < 130; ++i) {
+                    ModelAnimate(body, STEP, nullptr, 0);
+                    const Coord3f now = PointOf(body, foot), way = (now - before) * (1 / STEP);
+                    EXPECT_LT(now.z, 2) << "sinks into the ground";
+                    if (now.z > -0.35f && before.z > -0.35f)
+                        speeds.push_back(-way.x * gait.heading.x - way.y * gait.heading.y);
+                    before = now;
+                }
+                ASSERT_GT(speeds.size(), 20u);
+                std::sort(speeds.begin(), speeds.end());
+                EXPECT_NEAR(speeds[speeds.size() / 2], gait.speed, gait.speed * 0.15f)
+                    << std::hex << gait.base;
+            }
+        }
+        HandleClose(body);
+    }
+}
+
+// Loops end where they begin; whoever lies or dies is flat on the ground; nothing sinks into it.
+TEST_F(People, MoveAsBodiesCan) {
+    static constexpr u32 POINTS[] = {AV_ATTACH_CHEST,     AV_ATTACH_HEAD,       AV_ATTACH_HAND_RIGHT,
+                                     AV_ATTACH_HAND_LEFT, AV_ATTACH_FOOT_RIGHT, AV_ATTACH_FOOT_LEFT};
+    const HModel         body = Load(BodyFile(MALE));
+    TArray<u32>          ids;
+    ModelSeqGetIds(body, &ids);
+    for (u32 index = 0; index < ids.Count(); ++index) {
+        SCOPED_TRACE(testing::Message() << std::hex << ids[index]);
+        const f32 seconds = ModelSeqGetInfo(body, index).seconds;
+        for (u32 i = 0; i <= 10; ++i) {
+            ModelSeqPlayIndex(body, index, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+            ModelAnimate(body, seconds * static_cast<f32>(i) / 10, nullptr, 0);
+            for (const u32 key : POINTS)
+                EXPECT_LT(PointOf(body, key).z, 2) << "at " << i << " tenths, point " << key;
+        }
+        if (ids[index] == AvSeqKey(AV_SEQ_DIE, 'u') || ids[index] == AvSeqKey(AV_SEQ_FALL, 'u')) {
+            for (const u32 key : POINTS) EXPECT_GT(PointOf(body, key).z, -12);
+        }
+    }
+    for (const u32 base :
+         {AV_SEQ_IDLE, AV_SEQ_WALK, AV_SEQ_RUN, AV_SEQ_COMBAT_IDLE, AV_SEQ_LIE, AV_SEQ_SIT}) {
+        const u32 index = IndexOf(body, AvSeqKey(base, 'u'));
+        Coord3f   ends[2];
+        for (u32 i = 0; i < 2; ++i) {
+            ModelSeqPlayIndex(body, index, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+            ModelAnimate(body, i ? ModelSeqGetInfo(body, index).seconds : 0, nullptr, 0);
+            ends[i] = PointOf(body, AV_ATTACH_HAND_RIGHT);
+        }
+        EXPECT_LT(MathLengthSq3(ends[1] - ends[0]), 0.1f) << std::hex << base;
+    }
+    HandleClose(body);
+}
+
+TEST_F(People, LookLikePeople) {
+    Begin(8, 4);
+    for (const Sex sex : {MALE, FEMALE})
+        for (const Coord3f & eye : {Coord3f{-0.35f, 1, -0.1f}, Coord3f{0.5f, -1, -0.2f}})
+            for (u32 i = 0; i < 8; ++i) {
+                const HModel person =
+                    Dressed(sex, static_cast<Outfit>(i % OUTFITS), i % FACES, (i + 2) % HAIR_STYLES);
+                if (i > 3) {
+                    static constexpr u32 WEAPONS[] = {27, 15, 26, 5};
+                    const HModel         weapon = Load(WeaponFile(WEAPONS[i - 4]));
+                    ModelLink(person, ModelGetAttachKey(weapon), weapon, 0);
+                    HandleClose(weapon);
+                    ModelSeqPlay(person, AvSeqKey(AV_SEQ_COMBAT_IDLE, "whcb"[i - 4]), MODEL_PLAY_CUT);
+                }
+                ModelAnimate(person, 0.2f, nullptr, 0);
+                Cell(person, 84, eye);
+                HandleClose(person);
+            }
+    End("people");
+}
+
+// Every clip at eight moments.
+TEST_F(People, Clips) {
+    const HModel person = Dressed(FEMALE, LEATHER, 1, 3);
+    TArray<u32>  ids;
+    ModelSeqGetIds(person, &ids);
+    Begin(16, (ids.Count() + 1) / 2);
+    for (u32 index = 0; index < ids.Count(); ++index)
+        for (u32 i = 0; i < 8; ++i) {
+            ModelSeqPlayIndex(person, index, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+            ModelAnimate(person, ModelSeqGetInfo(person, index).seconds * static_cast<f32>(i) / 7.01f,
+                         nullptr, 0);
+            Cell(person, 92, {-0.9f, 0.6f, -0.15f});
+        }
+    End("people_clips");
+    HandleClose(person);
+}

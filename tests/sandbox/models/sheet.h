@@ -1,0 +1,93 @@
+// sheet.h - the models of the sandbox's archive, drawn side by side on contact sheets: somebody has to look at them.
+#pragma once
+#include "base/archive/file.h"
+#include "engine/gr/model/grlight.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/view/grtrans.h"
+#include "engine/model/model.h"
+#include "testlib/grpicture.h"
+#include "testlib/path.h"
+#include <filesystem>
+
+class ModelSheet : public GrPictureTest {
+protected:
+    explicit ModelSheet(const Coord2u & cell = {200, 260}) : GrPictureTest(cell), m_cell(cell) {}
+
+    void SetUp() override {
+        const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
+        std::filesystem::copy_file(built / "sandbox.dat", m_folder.File("Qv.dat"));
+        m_archive = FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ);
+        ASSERT_NE(m_archive, nullptr);
+        FileSetDefaultArchive(m_archive);
+        GrPictureTest::SetUp();
+        GrTextureSetModificationBudget(false);
+        m_light = GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFF0E0, 0.75f);
+        GrLightSetDirection(m_light, MathNormalizeCopy({-0.5f, -0.7f, 0.6f}), false);
+        GrLightSetColorSecondary(m_light, 0xFF788498, 0.6f);
+        GrLightEnable(m_light);
+        ModelSuppressAsyncLoad(true);
+    }
+    void TearDown() override {
+        ModelSuppressAsyncLoad(false);
+        HandleClose(m_light);
+        ModelShutdown();
+        GrPictureTest::TearDown();
+        FileSetDefaultArchive(nullptr);
+        HandleClose(m_archive);
+    }
+
+    static std::u16string PathOf(u32 fileId) {
+        char16_t path[FILE_ID_MAX_PATH];
+        FileIdToPath(fileId, path);
+        return path;
+    }
+    static HModel Load(u32 fileId) {
+        const HModel model = ModelLoad(PathOf(fileId).c_str(), {}, 0);
+        EXPECT_TRUE(ModelIsLoaded(model)) << "no model " << fileId;
+        return model;
+    }
+
+    void Begin(u32 columns, u32 rows) {
+        m_columns = columns;
+        m_sheet.assign(usize{columns} * rows * m_cell.x * m_cell.y, 0xFF3A4048);
+        m_next = 0;
+    }
+    // Draws one model into the next cell, from the front and a little aside unless `eye` says otherwise.
+    void Cell(HModel model, f32 height = 84, const Coord3f & eye = {-0.35f, 1, -0.12f}) {
+        const Coord3f middle = {0, 0, -height * 0.42f},
+                      from = middle + MathNormalizeCopy(eye) * (height * 2.3f);
+        GrTransformIdentity(GR_TRANSFORM_CAMERA);
+        GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 0.46f, 5000, GR_PERSPECTIVE_VERTICAL);
+        GrTransformIdentity(GR_TRANSFORM_VIEW);
+        GrTransformLookAt(GR_TRANSFORM_VIEW, from, middle, {0, 0, -1});
+        ModelViewSet(from, MathNormalizeCopy(middle - from));
+        TArray<HGrModel> shown;
+        ModelAnimate(model, 0, &shown, 0);
+        GrModelsCaptureTransform(shown.Count(), shown.Data());
+        GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF3A4048);
+        GrDeviceDrawModels(device, shown.Count(), shown.Data(), 0);
+        std::vector<u32> pixels(usize{m_cell.x} * m_cell.y);
+        EXPECT_TRUE(GrDeviceCaptureFrame(device, GR_FORMAT_ARGB8888, m_cell, pixels.data()));
+        GrDeviceEndFrame(device);
+        const usize pitch = usize{m_columns} * m_cell.x;
+        const usize first = m_next / m_columns * m_cell.y * pitch + m_next % m_columns * m_cell.x;
+        for (u32 y = 0; y < m_cell.y; ++y)
+            for (u32 x = 0; x < m_cell.x; ++x)
+                m_sheet[first + y * pitch + x] = pixels[usize{y} * m_cell.x + x] | 0xFF000000;
+        ++m_next;
+    }
+    void End(const char * name) {  // build/pictures/NAME.png
+        const u32 width = m_columns * m_cell.x;
+        TestWritePicture(name, m_sheet.data(), width, static_cast<u32>(m_sheet.size() / width));
+    }
+
+private:
+    const Coord2u    m_cell;
+    TestFolder       m_folder;
+    HArchive         m_archive = nullptr;
+    HGrLight         m_light = nullptr;
+    u32              m_columns = 1;
+    u32              m_next = 0;
+    std::vector<u32> m_sheet;
+};
