@@ -4,7 +4,8 @@
 #   sandbox/peer           the servers, on the loopback address
 #   sandbox/session        runs the scene step by step, for tests and measurements
 #   sandbox/content/TOPIC  readable sources of content, and the code that makes pictures and the like
-#   sandbox/builder        makes sandbox.dat of them; Qv.dat beside the program leads there while nothing else has
+#   sandbox/builder        makes sandbox.dat of them, start.dat of what a client has from the start, and sandbox.list of
+#                          what there is; Qv.dat beside the program leads there while nothing else has
 #                          that name
 
 foreach(folder scene session)
@@ -31,7 +32,8 @@ if(CMAKE_BINARY_DIR STREQUAL ${CMAKE_SOURCE_DIR}/build/release)
 else() # one archive serves all builds: with sanitizers it would take minutes
   add_custom_target(sandbox.archive
     COMMAND tools/build.sh sandbox
-    COMMAND ${CMAKE_COMMAND} -E copy_if_different build/release/sandbox.dat ${CMAKE_BINARY_DIR}
+    COMMAND ${CMAKE_COMMAND} -E copy_if_different
+      build/release/sandbox.dat build/release/start.dat build/release/sandbox.list ${CMAKE_BINARY_DIR}
     WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
     VERBATIM)
 endif()

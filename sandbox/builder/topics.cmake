@@ -51,7 +51,10 @@ steady_program(sandbox.pack ${topics}/pack.program)
 steady_program(content ${topics}/content.program)
 add_custom_command(
   OUTPUT ${CMAKE_BINARY_DIR}/sandbox.dat
+  BYPRODUCTS ${CMAKE_BINARY_DIR}/start.dat ${CMAKE_BINARY_DIR}/sandbox.list
   COMMAND ${topics}/pack.program ${lists} sandbox
+  COMMAND ${topics}/content.program make sandbox.start ${CMAKE_BINARY_DIR}/start.dat
+  COMMAND ${CMAKE_COMMAND} -E copy sandbox.list ${CMAKE_BINARY_DIR}
   COMMAND ${topics}/content.program make sandbox ${CMAKE_BINARY_DIR}/sandbox.dat
   DEPENDS ${lists} ${topics}/pack.program ${topics}/content.program
   WORKING_DIRECTORY ${topics}

@@ -73,6 +73,8 @@ TEST_F(Topics, GiveEachFileOnce) {
     write("c", "");
     Pack(0, "a.list c.list");
     EXPECT_EQ(TestReadFile(folder.File("all/12")).size(), 6u);
+    EXPECT_TRUE(std::filesystem::exists(folder.File("all.start/12")));
+    EXPECT_FALSE(std::filesystem::exists(folder.File("all.start/links")));  // of the base set
     EXPECT_EQ(TestReadFile(folder.File("all.list")), TestReadFile(folder.File("a.list")));
     EXPECT_NE(Pack(1, "a.list b.list").find("b.cpp:9: 12 is given twice, first in a.cpp:3"),
               std::string::npos);

@@ -38,11 +38,25 @@ void ConstSealedDeckGenerate(TArray<u32> * skills, u32 seed, u32 count, u32 choi
     }
 }
 
+// Lists ask for a thousand skills in a row: each thread keeps the last deck.
+struct KeptDeck {
+    u32 seed = 0;
+    u32 bits[(SKILLS + 31) / 32] = {};
+};
+
+static const KeptDeck & Deck(u32 seed) {
+    static thread_local KeptDeck kept;
+    if (kept.seed == seed) return kept;
+    TArray<u32> skills;
+    ConstSealedDeckGenerate(&skills, seed, SEALED_DECK_COUNT, 0, CHAR_PROFESSIONS);
+    kept = {seed};
+    for (const u32 skill : skills) kept.bits[skill / 32] |= 1u << skill % 32;
+    return kept;
+}
+
 bool ConstSealedDeckHasSkill(u32 skill, u32 seed, u32 profession, bool isElite) {
     if (!seed) return true;
-    TArray<u32> skills;
-    DrawOf(&skills, seed, isElite ? (SEALED_DECK_COUNT + 3) / 4 : SEALED_DECK_COUNT, 0, profession, isElite);
-    for (const u32 drawn : skills)
-        if (drawn == skill) return true;
-    return false;
+    const ConstSkill & row = ConstSkillGet(skill);
+    return skill < SKILLS && row.profession == profession && !!(row.flags & SKILL_ELITE) == isElite &&
+           Deck(seed).bits[skill / 32] >> skill % 32 & 1;
 }
