@@ -2,6 +2,9 @@
 #include "base/os/system/ansi.h"
 #include "base/rtl/str.h"
 #include "base/services/url.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constmission.h"
+#include "qv/const/constskill.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uitip.h"
@@ -139,15 +142,23 @@ static void SetPage(FrameId link, const char * kind, u32 number) {
 void UiCtlWebLinkSetUrl(FrameId link, u32 urlId) {
     if (VERIFY(urlId != URL_ID_NONE && urlId < URL_IDS)) FrameSend(link, PageMsg{urlId, ""});
 }
-void UiCtlWebLinkSetQuest(FrameId link, u32 challenge) { SetPage(link, "Game_link:Quest_", challenge); }
-void UiCtlWebLinkSetMap(FrameId link, u32 map, UiWebLinkMap kind) {
-    static constexpr const char * KINDS[] = {"Game_link:Outpost_", "Game_link:Mission_",
-                                             "Game_link:Explorable_"};
-    SetPage(link, KINDS[kind], map);
+void UiCtlWebLinkSetQuest(FrameId link, u32 quest) {
+    if (VERIFY(quest < QUESTS)) SetPage(link, "Game_link:Quest_", quest);
 }
-void UiCtlWebLinkSetSkill(FrameId link, u32 skill) { SetPage(link, "Game_link:Skill_", skill); }
+void UiCtlWebLinkSetMission(FrameId link, u32 mission, bool isOutpost) {
+    if (!VERIFY(mission < MISSIONS)) return;
+    const bool isExplorable = ConstMissionGet(mission).type == MISSION_TYPE_EXPLORABLE;
+    SetPage(link,
+            isOutpost      ? "Game_link:Outpost_"
+            : isExplorable ? "Game_link:Explorable_"
+                           : "Game_link:Mission_",
+            mission);
+}
+void UiCtlWebLinkSetSkill(FrameId link, u32 skill) {
+    if (VERIFY(skill < SKILLS)) SetPage(link, "Game_link:Skill_", skill);
+}
 void UiCtlWebLinkSetProfession(FrameId link, u32 profession) {
-    SetPage(link, "Game_link:Skills_for_profession_", profession);
+    if (VERIFY(profession < CHAR_PROFESSIONS)) SetPage(link, "Game_link:Skills_for_profession_", profession);
 }
 
 void UiCtlWebLinkSetGuild(FrameId link, const char16_t * name) {

@@ -13,16 +13,11 @@ enum UiWebLinkNotify : u32 {
 };
 constexpr u32 UI_WEB_LINK_SPACED = FRAME_STYLE_EX;  // a little higher than its text
 
-void UiCtlWebLinkProc(const FrameMsg & msg);
-void UiCtlWebLinkSetUrl(FrameId link, u32 urlId);
-void UiCtlWebLinkSetQuest(FrameId link, u32 challenge);
-void UiCtlWebLinkSetGuild(FrameId link, const char16_t * name);
-enum UiWebLinkMap : u32 {
-    UI_WEB_LINK_OUTPOST,
-    UI_WEB_LINK_MISSION,
-    UI_WEB_LINK_EXPLORABLE,
-};
-void             UiCtlWebLinkSetMap(FrameId link, u32 map, UiWebLinkMap kind);
+void             UiCtlWebLinkProc(const FrameMsg & msg);
+void             UiCtlWebLinkSetUrl(FrameId link, u32 urlId);
+void             UiCtlWebLinkSetQuest(FrameId link, u32 quest);
+void             UiCtlWebLinkSetGuild(FrameId link, const char16_t * name);
+void             UiCtlWebLinkSetMission(FrameId link, u32 mission, bool isOutpost);  // or what lies behind it
 void             UiCtlWebLinkSetSkill(FrameId link, u32 skill);
 void             UiCtlWebLinkSetProfession(FrameId link, u32 profession);
 void             UiCtlWebLinkSetText(FrameId link, const CodedChar * text);

@@ -1,5 +1,6 @@
 // What the game's controls do, apart from how they look.
 #include "engine/controls/ctltextbtn.h"
+#include "qv/const/constmission.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlgroup.h"
@@ -202,8 +203,12 @@ TEST(UiCtlWebLink, LeadsToThePageOfWhatItNames) {
     };
     UiCtlWebLinkSetSkill(link, 17);
     EXPECT_EQ(page(), "Game_link:Skill_17");
-    UiCtlWebLinkSetMap(link, 12, UI_WEB_LINK_EXPLORABLE);
-    EXPECT_EQ(page(), "Game_link:Explorable_12");
+    u32 wild = 0;
+    while (ConstMissionGet(wild).type != MISSION_TYPE_EXPLORABLE) ++wild;
+    UiCtlWebLinkSetMission(link, wild, false);
+    EXPECT_EQ(page(), "Game_link:Explorable_" + std::to_string(wild));
+    UiCtlWebLinkSetMission(link, wild, true);
+    EXPECT_EQ(page(), "Game_link:Outpost_" + std::to_string(wild));
     UiCtlWebLinkSetGuild(link, u"Sons of M\u00FCnd? & Co");
     EXPECT_EQ(page(), "Guild:Sons_of_M%C3%BCnd%3F_%26_Co");
     UiCtlWebLinkSetGuild(link, std::u16string(500, u'\u00E4').c_str());  // a server's name has any length
