@@ -20,15 +20,7 @@ enum PropSlot : u32 {
     PROP_TEXT = 6,
     PROP_FILE_CLIENT = 8,
     PROP_MESSAGE = 9,
-    PROP_ACCOUNT = 10,
-    PROP_CHAR = 11,
-    PROP_CINEMATIC = 12,
-    PROP_GADGET = 14,
-    PROP_GUILD = 15,
-    PROP_ITEM = 16,
-    PROP_MISSION = 17,
-    PROP_PARTY = 19,
-    PROP_TRADE = 22,
+    PROP_GAME = 10,  // all that is known of the game (qv/state/topic.h)
     PROP_SLOTS = 24,
 };
 

@@ -27,6 +27,12 @@ enum PrefEnum : u32 {
 enum PrefFlag : u32 {          // the named ones
     PREF_FLAG_CENSOR_ALL = 2,  // with the next: the level of the chat's censor
     PREF_FLAG_CENSOR_NONE = 3,
+    PREF_FLAG_HIDE_CHAT_ALLIANCE = 4,
+    PREF_FLAG_HIDE_CHAT_LOCAL = 6,
+    PREF_FLAG_HIDE_CHAT_GUILD = 7,
+    PREF_FLAG_HIDE_CHAT_ALL = 8,
+    PREF_FLAG_HIDE_CHAT_TEAM = 9,
+    PREF_FLAG_HIDE_CHAT_TRADE = 10,
     PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT = 19,
     PREF_FLAG_AUTO_HIDE_UI = 20,
     PREF_FLAG_POST_PROCESS = 44,

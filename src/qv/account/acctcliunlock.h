@@ -1,0 +1,5 @@
+// acctcliunlock.h - what the account has unlocked for all its characters: heroes, items, skills.
+#pragma once
+#include "qv/state/gameevents.h"
+
+bool AcctCliGetUnlockDescription(u32 unlock, u32 flags, const CodedChar ** title, const CodedChar ** text);

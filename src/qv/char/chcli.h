@@ -1,0 +1,84 @@
+// chcli.h - who is there: the characters of the instance, who plays them, and how they look.
+//
+// The server tells of classes, players and agents; a character is known as long as its agent is there. Names
+// come as they are shown: of the hero, the creature's kind, or the player.
+#pragma once
+#include "qv/state/gameevents.h"
+
+// How a character looks, in one word: eight fields of a few bits.
+enum CharLook : u32 {
+    CHAR_LOOK_FACE,
+    CHAR_LOOK_HAIR_COLOR,
+    CHAR_LOOK_HAIR,
+    CHAR_LOOK_PROFESSION,
+    CHAR_LOOK_RACE,
+    CHAR_LOOK_HEIGHT,  // -8 to 7
+    CHAR_LOOK_SEX,     // 1: a woman
+    CHAR_LOOK_SKIN,
+    CHAR_LOOKS,
+};
+i32 CharCliAppearanceGetSlot(CharLook slot, u32 appearance);
+u32 CharCliAppearanceMakeSlot(CharLook slot, i32 value);  // in its place; the others are 0
+
+enum CharAllegiance : u32 {  // to the player
+    CHAR_SELF = 1,           // or his team
+    CHAR_ANIMAL,
+    CHAR_ENEMY,
+    CHAR_ALLY,
+    CHAR_MINION,
+    CHAR_NEUTRAL,
+};
+
+constexpr u32 CHAR_CLASS_TARGET_WHEN_DEAD = 0x8;
+constexpr u32 CHAR_CLASS_HENCHMAN = 0x10;
+constexpr u32 CHAR_CLASS_HERO = 0x20;
+constexpr u32 CHAR_CLASS_NEVER_ENUMERATED = 0x10000;
+struct CharClass {  // a kind of creature, or what a player is
+    u32 id;
+    u32 appearance;
+    u32 flags;
+    u32 profession;
+    u32 secondary;
+    u8  value;  // that is shown beside it
+};
+struct CharOverride {  // dresses an agent as another one
+    u32 look;
+    u32 items[5];
+    u32 dyes[5];
+};
+
+u32                  CharCliAgentGetControlled();  // the player's own; 0: not there yet
+const CodedChar *    CharCliAgentGetName(u32 agent);
+CharAllegiance       CharCliAgentGetAllegiance(u32 agent);
+const CharClass *    CharCliAgentGetClassData(u32 agent);  // null: unknown
+const CharClass *    CharCliClassGetData(u32 classId);
+u32                  CharCliAgentGetProfessionPrimary(u32 agent);
+u32                  CharCliAgentGetProfessionSecondary(u32 agent);  // 0 or 11: none
+u32                  CharCliAgentGetHandItem(u32 agent, u32 hand);
+const CharOverride * CharCliAgentGetModelOverride(u32 agent);
+u32                  CharCliAgentGetOverrideItem(u32 agent, u32 slot);  // below 5
+u32                  CharCliAgentGetOverrideDye(u32 agent, u32 slot);
+u32                  CharCliAgentGetModeValue(u32 agent);  // the bundle in his hands
+bool                 CharCliAgentInSet(u32 agent);         // its record is kept while its view is away
+bool                 TeamTokenIsNonTeam(u32 teamToken);
+
+// Players by their numbers in the instance.
+u32               CharCliPlayerGetAgent(u32 player);
+const char16_t *  CharCliPlayerGetName(u32 player);  // null: unknown
+const char16_t *  CharCliPlayerGetCharName(u32 player);
+u32               CharCliPlayerFindByName(const char16_t * name);
+const CharClass * CharCliPlayerGetClassData(u32 player);
+u32               CharCliPlayerGetPartySize(u32 player);  // of the party that he leads; 0: he leads none
+bool              CharCliPlayerIsPvp();                   // the player's own
+bool              CharCliGetOwnTagHidden();
+
+// Orders. False: there is no server, or he is dead.
+bool CharCliSendAgentMsg44(u32 agent, bool calls);  // attack
+bool CharCliSendAgentMsg57(u32 agent);              // follow
+bool CharCliSendAgentMsg63(u32 agent, bool calls);  // talk
+bool CharCliSendAgentMsg69(u32 agent, bool calls);  // pick up
+bool CharCliSendAgentMsg87(u32 agent, bool calls);  // use a gadget
+bool CharCliCancelAction();
+bool CharCliBundleDrop();
+bool CharCliFocusAgent(u32 agent);  // these two: observers
+bool CharCliFocusPlayer(u32 player);

@@ -1,0 +1,4 @@
+#include "qv/char/chclibuff.h"
+#include "qv/state/topic.h"
+
+const TopicMessages CHCLIBUFF_MESSAGES = {};

@@ -1,0 +1,18 @@
+// chclicall.h - calls to the team: "I am attacking ...".
+#pragma once
+#include "qv/state/gameevents.h"
+
+enum CharCall : u32 {
+    CHAR_CALL_DEAD = 0,
+    CHAR_CALL_ENERGY = 1,
+    CHAR_CALL_FOLLOW = 3,
+    CHAR_CALL_MISSION = 4,
+    CHAR_CALL_HEALTH = 5,
+    CHAR_CALL_COUNTER = 6,
+    CHAR_CALL_MORALE = 7,
+    CHAR_CALL_EFFECT = 8,
+    CHAR_CALL_SKILL = 9,
+    CHAR_CALL_TARGET = 10,
+};
+
+bool CharCliCallTarget(CharCall call, u32 agent);

@@ -1,0 +1,3 @@
+// chclidialog.h - talks with townsfolk, notices of the server, and votes.
+#pragma once
+#include "qv/state/gameevents.h"

@@ -1,0 +1,12 @@
+#include "qv/char/chclihero.h"
+#include "qv/state/topic.h"
+
+const TopicMessages CHCLIHERO_MESSAGES = {};
+
+const HeroEntry * CharCliHeroEnum(u32 *) { return nullptr; }
+u32               CharCliHeroGetCount() { return 0; }
+const HeroEntry * CharCliHeroGetByAgent(u32) { return nullptr; }
+const HeroData *  CharCliHeroDataGet(u32) { return nullptr; }
+const PetData *   CharCliPetEnum(u32 *) { return nullptr; }
+const PetData *   CharCliPetGet(u32) { return nullptr; }
+bool              CharCliHeroToggleSkill(u32, u32) { return false; }

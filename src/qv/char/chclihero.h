@@ -1,0 +1,41 @@
+// chclihero.h - heroes, pets and mercenaries, and the stylist who changes looks.
+//
+// The pool holds all heroes of the character; those in his party are activated, in an order of their own.
+#pragma once
+#include "qv/state/gameevents.h"
+
+struct HeroEntry {  // an activated one
+    u32      hero;
+    u32      agent;
+    u32      inventory;
+    u32      mode;  // 0 fight, 1 guard, 2 avoid
+    MapPoint flag;
+    u32      target;  // locked on it; 0: none
+};
+struct HeroData {
+    u32      hero;
+    u32      agent;  // 0: not activated
+    u32      level;
+    u32      primary;
+    u32      secondary;
+    u32      model[2];
+    u32      flags;
+    bool     hasName;
+    char16_t name[20];
+};
+struct PetData {
+    u32               agent;
+    u32               owner;
+    const CodedChar * name;
+    u32               mode;
+    u32               model[2];
+};
+
+// A walk begins with a cursor of 0; null ends it.
+const HeroEntry * CharCliHeroEnum(u32 * cursor);
+u32               CharCliHeroGetCount();
+const HeroEntry * CharCliHeroGetByAgent(u32 agent);
+const HeroData *  CharCliHeroDataGet(u32 hero);
+const PetData *   CharCliPetEnum(u32 * cursor);
+const PetData *   CharCliPetGet(u32 agent);
+bool              CharCliHeroToggleSkill(u32 agent, u32 slot);  // whether he may use it by himself

@@ -1,0 +1,6 @@
+#include "qv/char/chcliservice.h"
+#include "qv/state/topic.h"
+
+const TopicMessages CHCLISERVICE_MESSAGES = {};
+
+const AccountName * CharCliGetAccountNameData() { return nullptr; }

@@ -1,0 +1,7 @@
+#include "qv/char/chclititle.h"
+#include "qv/state/topic.h"
+
+const TopicMessages CHCLITITLE_MESSAGES = {};
+
+const CodedChar * CharCliTitleTierName(u32, bool) { return nullptr; }
+u32               CharCliPlayerGetDisplayedTitle(u32) { return 0; }

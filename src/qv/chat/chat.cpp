@@ -1,0 +1,223 @@
+#include "qv/chat/chat.h"
+#include "base/rtl/str.h"
+#include "base/rtl/time.h"
+#include "qv/char/chcli.h"
+#include "qv/friend/friend.h"
+#include "qv/guild/gldcli.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/pref/prapi.h"
+#include "qv/pref/prconst.h"
+#include "qv/state/msg/comm.h"
+#include "qv/state/topic.h"
+#include <deque>
+#include <set>
+#include <string>
+
+const TopicMessages CHAT_MESSAGES = {};
+
+// --- lines
+
+constexpr TextId TEXT_LINE{1643};           // %str1% the sender, %str2% what he says
+constexpr TextId TEXT_LINE_OBSERVED{1644};  // to the team, heard by somebody who watches the match
+constexpr TextId TEXT_LINE_ALLIES{36304};
+constexpr TextId TEXT_NAME_AND_SUFFIX{2067};
+
+const CodedChar * ChatGetLine(const ChatAgentLine & line) {
+    return TextEncode(TEXT_LINE, {{TEXT_CODED1, line.sender}, {TEXT_CODED2, line.text}});
+}
+
+const CodedChar * ChatGetLine(const ChatNamedLine & line) {
+    const bool        hasSuffix = line.suffix && line.suffix[0];
+    const CodedChar * name =
+        hasSuffix ? TextEncode(TEXT_NAME_AND_SUFFIX, {{TEXT_STR1, line.name}, {TEXT_STR2, line.suffix}})
+                  : TextEncode(TEXT_PLAIN, {{TEXT_STR1, line.name}});
+    return TextEncode(TEXT_LINE, {{TEXT_CODED1, name}, {TEXT_STR2, line.text}});
+}
+
+const CodedChar * ChatGetLine(const ChatPlayerLine & line) {
+    const TextId id = line.channel == CHAT_TEAM && MissionCliIsObserver() ? TEXT_LINE_OBSERVED
+                      : line.channel == CHAT_ALLIES                       ? TEXT_LINE_ALLIES
+                                                                          : TEXT_LINE;
+    return TextEncode(id, {{TEXT_STR1, CharCliPlayerGetName(line.player)}, {TEXT_STR2, line.text}});
+}
+
+void ChatCopyWithoutSuffix(char16_t * dest, const char16_t * name, u32 chars) {
+    StrCopy(dest, name, chars);
+    char16_t * end = dest;
+    while (*end && *end != '[' && *end != '(') ++end;
+    while (end != dest && end[-1] == ' ') --end;
+    if (chars) *end = 0;
+}
+
+// --- the log
+
+struct ChatLog {
+    static constexpr Topic TOPIC = TOPIC_CHAT;
+    static constexpr bool  IS_KEPT = true;
+
+    struct Line {
+        ChatChannel channel;
+        u64         time;
+        TextBuffer  text;
+    };
+    struct Edit {
+        std::deque<std::u16string> history;
+        u32                        at = 0;  // lines back from the newest; 0: none is shown
+        std::u16string             message, name;
+        bool                       messageHadFocus = false, nameHadFocus = false;
+        std::deque<std::u16string> whispers;  // the last one first
+    };
+
+    bool             isOpen = false;
+    bool             isReady = false;
+    std::deque<Line> lines;
+    std::deque<Line> waiting;
+    Edit             edit;
+};
+
+static ChatLog &       Log() { return TopicState<ChatLog>(); }
+static ChatLog::Edit & Edit() { return Log().edit; }
+
+static void Keep(std::deque<ChatLog::Line> * lines, ChatLog::Line line) {
+    if (lines->size() == CHAT_LOG_SIZE) lines->pop_front();
+    lines->push_back(std::move(line));
+}
+
+void ChatLogOpen() {
+    Log().isOpen = true;
+    Log().waiting.clear();
+}
+
+void ChatLogClose() {
+    Log().isOpen = Log().isReady = false;
+    Log().waiting.clear();
+}
+
+void ChatLogSetReady(bool ready) {
+    ChatLog & log = Log();
+    log.isReady = ready;
+    if (!ready) return;
+    for (ChatLog::Line & line : log.waiting) Keep(&log.lines, std::move(line));
+    log.waiting.clear();
+}
+
+void ChatLogAppend(ChatChannel channel, const CodedChar * text) {
+    ChatLog & log = Log();
+    if (!log.isOpen || channel == CHAT_ERROR || !text) return;
+    ChatLog::Line line = {channel, TimeGetRealTime(), {}};
+    TextBufferSet(&line.text, text);
+    Keep(log.isReady ? &log.lines : &log.waiting, std::move(line));
+}
+
+void ChatLogClearAll() {
+    Log().lines.clear();
+    Log().waiting.clear();
+}
+
+bool ChatLogGetNext(u32 * cursor, ChatLogLine * line) {
+    const ChatLog & log = Log();
+    if (*cursor >= log.lines.size()) return false;
+    const ChatLog::Line & kept = log.lines[(*cursor)++];
+    *line = {kept.channel, kept.time, kept.text.Data()};
+    return true;
+}
+
+u32 ChatLogFilterPref(ChatChannel channel) {
+    switch (channel) {
+    case CHAT_ALLIANCE: return PREF_FLAG_HIDE_CHAT_ALLIANCE;
+    case CHAT_ALLIES:
+    case CHAT_TEAM: return PREF_FLAG_HIDE_CHAT_TEAM;
+    case CHAT_ALL: return PREF_FLAG_HIDE_CHAT_ALL;
+    case CHAT_LOCAL: return PREF_FLAG_HIDE_CHAT_LOCAL;
+    case CHAT_GUILD: return PREF_FLAG_HIDE_CHAT_GUILD;
+    case CHAT_TRADE: return PREF_FLAG_HIDE_CHAT_TRADE;
+    default: return PREF_FLAGS;
+    }
+}
+
+bool ChatLogIsFiltered(ChatChannel channel) {
+    const u32 pref = ChatLogFilterPref(channel);
+    return pref < PREF_FLAGS && PrefGetFlag(pref);
+}
+
+// --- what the player writes
+
+void ChatEditAddHistory(const char16_t * line) {
+    constexpr u32 HISTORY = 50;
+    if (!line[0]) return;
+    Edit().history.emplace_front(line);
+    if (Edit().history.size() > HISTORY) Edit().history.pop_back();
+    Edit().at = 0;
+}
+
+const char16_t * ChatEditHistoryUp() {
+    ChatLog::Edit & edit = Edit();
+    return edit.at < edit.history.size() ? edit.history[edit.at++].c_str() : nullptr;
+}
+
+const char16_t * ChatEditHistoryDown() {
+    ChatLog::Edit & edit = Edit();
+    if (edit.at) --edit.at;
+    return edit.at ? edit.history[edit.at - 1].c_str() : nullptr;
+}
+
+void ChatEditResetHistory() { Edit().at = 0; }
+
+void ChatEditSaveMessage(const char16_t * text, bool hadFocus) {
+    Edit().message = text;
+    Edit().messageHadFocus = hadFocus;
+}
+void ChatEditSaveName(const char16_t * name, bool hadFocus) {
+    Edit().name = name;
+    Edit().nameHadFocus = hadFocus;
+}
+bool ChatEditGetMessage(char16_t (&text)[CHAT_EDIT_CHARS]) {
+    StrCopy(text, Edit().message.c_str(), ArrayLength(text));
+    return Edit().messageHadFocus;
+}
+bool ChatEditGetName(char16_t (&name)[CHAT_EDIT_CHARS]) {
+    StrCopy(name, Edit().name.c_str(), ArrayLength(name));
+    return Edit().nameHadFocus;
+}
+
+// --- names
+
+void ChatEditNoteWhisper(const char16_t * name) {
+    constexpr u32 WHISPERS = 8;
+    auto &        names = Edit().whispers;
+    if (!name[0]) return;
+    std::erase_if(names, [=](const std::u16string & other) { return !StrCmpI(other.c_str(), name); });
+    names.emplace_front(name);
+    if (names.size() > WHISPERS) names.pop_back();
+}
+
+const char16_t * ChatEditGetLastWhisperName() {
+    return Edit().whispers.empty() ? nullptr : Edit().whispers.front().c_str();
+}
+
+void ChatEditGetNameSet(TArray<char16_t> * names) {
+    struct Before {
+        bool operator()(const std::u16string & a, const std::u16string & b) const {
+            return StrCmpI(a.c_str(), b.c_str()) < 0;
+        }
+    };
+    std::set<std::u16string, Before> set(Edit().whispers.begin(), Edit().whispers.end());
+    const auto                       add = [&](const char16_t * name) {
+        if (name && name[0]) set.emplace(name);
+    };
+    u32 cursor = 0;
+    while (const FriendRecord * each = FriendEnum(&cursor)) add(each->characterName);
+    cursor = 0;
+    while (const GuildMember * each = GuildCliNextMember(&cursor)) add(each->characterName);
+    for (u32 i = 0; const PartyPlayer * each = PartyCliGetPlayer(0, i); ++i)
+        if (each->player != MissionCliGetPlayerId()) add(CharCliPlayerGetName(each->player));
+    names->Clear();
+    for (const std::u16string & name : set) names->AddArray(name.c_str(), static_cast<u32>(name.size()) + 1);
+}
+
+void ChatEditRefresh() {
+    TArray<char16_t> names;
+    ChatEditGetNameSet(&names);
+    FrameBroadcast(ChatNamesChanged{names.Data(), names.Count()});
+}

@@ -1,0 +1,78 @@
+#include "qv/comm/comm.h"
+#include "base/rtl/str.h"
+#include "qv/chat/chat.h"
+#include "qv/state/msg/comm.h"
+#include "qv/state/topic.h"
+
+// --- lines that arrive
+
+static bool IsChannel(u32 channel) { return channel < COMM_TYPES; }
+
+static bool OnNotice(const ChatTellNotice & message) {
+    if (!TOPIC_CHECK(IsChannel(message.channel) && TopicIsText(message.text))) return true;
+    CommPostCodedText(static_cast<ChatChannel>(message.channel), TopicText(message.text));
+    return true;
+}
+
+static bool OnAgentLine(const ChatTellAgent & message) {
+    if (!TOPIC_CHECK(IsChannel(message.channel) && message.agent < AGENT_IDS)) return true;
+    if (!TOPIC_CHECK(TopicIsText(message.text) && TopicIsText(message.sender))) return true;
+    FrameBroadcast(ChatAgentLine{static_cast<ChatChannel>(message.channel), TopicText(message.text),
+                                 TopicText(message.sender), message.agent, false});
+    return true;
+}
+
+static bool OnNamedLine(const ChatTellNamed & message) {
+    if (!TOPIC_CHECK(IsChannel(message.channel) && message.name[0])) return true;
+    if (message.channel == CHAT_WHISPER) ChatEditNoteWhisper(message.name);
+    FrameBroadcast(
+        ChatNamedLine{static_cast<ChatChannel>(message.channel), message.text, message.name, message.suffix});
+    return true;
+}
+
+static bool OnPlayerLine(const ChatTellPlayer & message) {
+    if (!TOPIC_CHECK(IsChannel(message.channel) && message.player < AGENT_IDS)) return true;
+    FrameBroadcast(ChatPlayerLine{static_cast<ChatChannel>(message.channel), message.text, message.player});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<ChatSay>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnNotice>(), MsgReceived<OnAgentLine>(),
+                                      MsgReceived<OnNamedLine>(), MsgReceived<OnPlayerLine>()};
+const TopicMessages     COMM_MESSAGES = {SENT, RECEIVED};
+
+// --- lines that leave
+
+// A whisper is a double quote, the name, a comma, and the text.
+static void NoteWhisper(const char16_t * line) {
+    char16_t         name[CHAT_NAME_CHARS];
+    const char16_t * comma = StrChr(line, ',');
+    if (line[0] != '"' || !comma) return;
+    StrCopy(name, line + 1, std::min<u32>(ArrayLength(name), static_cast<u32>(comma - line)));
+    ChatEditNoteWhisper(name);
+}
+
+bool CommSendChat(const char16_t * line, u32 target) {
+    ChatSay message = {.target = target};
+    StrCopy(message.text, line, ArrayLength(message.text));
+    if (!TopicSend(message)) return false;
+    NoteWhisper(line);
+    return true;
+}
+
+void CommPostCodedText(ChatChannel channel, const CodedChar * text) {
+    if (text) FrameBroadcast(ChatNotice{channel, text});
+}
+
+TextId CommErrorTextId(u32 error) {
+    static constexpr struct {
+        u32    error;
+        TextId text;
+    } TEXTS[] = {{23, TextId{501}},  {28, TextId{715}},  {31, TextId{1275}},
+                 {36, TextId{499}},  {37, TextId{500}},  {44, TextId{1268}},
+                 {52, TextId{1922}}, {53, TextId{1920}}, {54, TextId{1921}}};
+    constexpr TextId OTHERS{1646};
+    for (const auto & row : TEXTS)
+        if (row.error == error) return row.text;
+    return OTHERS;
+}

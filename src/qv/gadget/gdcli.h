@@ -1,0 +1,14 @@
+// gdcli.h - gadgets: doors, chests, signs and other things that can be used; and all that changes in the map
+// itself.
+#pragma once
+#include "qv/state/gameevents.h"
+
+struct GadgetData {
+    u32               model;    // a file
+    u32               flags;    // 2, 4: can be selected
+    u32               percent;  // its size
+    const CodedChar * name;
+};
+
+const GadgetData * GadgetCliGetData(u32 gadget);
+const CodedChar *  GadgetCliGetName(u32 agent);  // its own, or that of its kind

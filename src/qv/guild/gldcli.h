@@ -1,0 +1,49 @@
+// gldcli.h - the player's guild, its members and allies, and what is known of other guilds. Guild 0 is the
+// player's own.
+#pragma once
+#include "net/const/loginmsg.h"
+#include "qv/state/gameevents.h"
+
+struct GuildTabard {
+    u32 emblem;
+    u32 emblemColor;
+    u32 background;
+    u32 backgroundColor;
+    u32 trim;
+    u32 trimColor;
+    u32 flags;
+};
+static_assert(sizeof(GuildTabard) == 28);
+
+struct GuildMember {
+    u32      member;
+    char16_t accountName[20];
+    char16_t characterName[20];  // of late
+    u32      rank;
+    u32      status;  // a FriendStatus
+    u32      map;
+    u32      lastSeen;  // minutes since 2001
+};
+
+struct GuildRecord {
+    u32      guild;
+    char16_t name[32];
+    char16_t tag[8];
+    u32      status;
+    u32      faction;
+};
+
+u32                 GuildCliGetPlayerGuildId();  // 0: none
+bool                GuildCliIsKnown(u32 guild);
+const char16_t *    GuildCliGetName(u32 guild);
+const char16_t *    GuildCliGetTag(u32 guild);
+const GuildTabard * GuildCliGetTabard(u32 guild);
+bool                GuildCliGetKey(u32 guild, NetKey * key);
+u32                 GuildCliGetStatus(u32 guild);
+bool                GuildCliTestFlag(u32 guild, u32 flag);
+u32                 GuildCliGetCount(u32 guild);
+u32                 GuildCliGetValue(u32 index);       // three of them
+const GuildMember * GuildCliNextMember(u32 * cursor);  // from 0; null: no more
+const GuildRecord * GuildCliNextAllianceGuild(u32 * cursor);
+const char16_t *    GuildCliEnumNames(u32 * cursor);
+void                GuildCliRefresh();

@@ -1,0 +1,4 @@
+#include "qv/item/itcliset.h"
+#include "qv/state/topic.h"
+
+const TopicMessages ITCLISET_MESSAGES = {};

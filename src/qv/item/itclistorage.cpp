@@ -1,0 +1,4 @@
+#include "qv/item/itclistorage.h"
+#include "qv/state/topic.h"
+
+const TopicMessages ITCLISTORAGE_MESSAGES = {};

@@ -1,0 +1,3 @@
+// itclistorage.h - the account's storage: chests that all its characters share.
+#pragma once
+#include "qv/state/gameevents.h"

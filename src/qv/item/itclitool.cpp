@@ -1,0 +1,10 @@
+#include "qv/item/itclitool.h"
+#include "qv/state/topic.h"
+
+const TopicMessages ITCLITOOL_MESSAGES = {};
+
+bool ItemCliSalvageCancel() { return false; }
+bool ItemCliSalvageAccept() { return false; }
+bool ItemCliSalvageMaterials() { return false; }
+bool ItemCliUpgradeStart(u32, u32) { return false; }
+bool ItemCliUpgradeApply(u32, u32) { return false; }

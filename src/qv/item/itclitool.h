@@ -1,0 +1,9 @@
+// itclitool.h - what tools do to items: dye, salvage, upgrades. The server asks before something is lost.
+#pragma once
+#include "qv/state/gameevents.h"
+
+bool ItemCliSalvageCancel();
+bool ItemCliSalvageAccept();  // also when it destroys the item
+bool ItemCliSalvageMaterials();
+bool ItemCliUpgradeStart(u32 inventory, u32 item);
+bool ItemCliUpgradeApply(u32 kind, u32 component);

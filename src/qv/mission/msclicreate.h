@@ -1,0 +1,10 @@
+// msclicreate.h - the making of a character, in an instance without a map. The server dresses a preview as
+// the player chooses.
+#pragma once
+#include "qv/state/gameevents.h"
+
+bool MissionCliRequestCharCreate(const bool * isPvp);  // null: the player has not chosen
+bool MissionCliCreateCharacter(const char16_t * name, u32 appearance);
+u32  CharCliGetCreationAgent();
+bool CharCliRequestProfession(u32 campaign, u32 profession);
+bool ItemCliRequestColor(u32 slot, u32 color);

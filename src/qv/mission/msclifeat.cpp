@@ -1,0 +1,4 @@
+#include "qv/mission/msclifeat.h"
+#include "qv/state/topic.h"
+
+const TopicMessages MSCLIFEAT_MESSAGES = {};

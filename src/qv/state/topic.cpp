@@ -1,0 +1,68 @@
+#include "qv/state/topic.h"
+#include "base/rtl/log.h"
+#include "base/rtl/prop.h"
+#include "engine/text/text.h"
+#include "qv/net/cli/gc.h"
+#include <cmath>
+
+const TopicMessages * const TOPIC_MESSAGES[TOPICS] = {
+#define TOPIC(NAME) &NAME##_MESSAGES,
+    GAME_TOPICS(TOPIC)
+#undef TOPIC
+};
+
+void TopicsRegister() {
+    for (const TopicMessages * messages : TOPIC_MESSAGES)
+        MsgChannelRegister(messages->protocol, 0, messages->sent.data(),
+                           static_cast<u32>(messages->sent.size()), messages->received.data(),
+                           static_cast<u32>(messages->received.size()));
+}
+
+bool TopicSendRaw(u32 bytes, const void * record) {
+    MsgConn * conn = GcGetGameConnection();
+    if (conn) MsgConnSend(conn, bytes, record);
+    return conn != nullptr;
+}
+
+// --- records ---
+
+struct GameState {
+    ~GameState() {
+        Clear(false);
+        Clear(true);
+    }
+    void Clear(bool isKept) {  // later topics may ask earlier ones while they go
+        for (u32 i = TOPICS; i--;)
+            if (const TopicSlot slot = std::exchange(slots[isKept][i], {}); slot.state)
+                slot.destroy(slot.state);
+    }
+
+    TopicSlot slots[2][TOPICS];
+};
+
+static GameState * GetState() {
+    auto * state = PropGetPtr<GameState>(PROP_GAME);
+    if (state) [[likely]]
+        return state;
+    state = new GameState;
+    PropRegisterDestroy(PROP_GAME, [](uptr value) { delete reinterpret_cast<GameState *>(value); });
+    PropSet(PROP_GAME, reinterpret_cast<uptr>(state));
+    return state;
+}
+
+TopicSlot & TopicGetSlot(Topic topic, bool isKept) { return GetState()->slots[isKept][topic]; }
+
+void TopicsClear() { GetState()->Clear(false); }
+
+// --- checks ---
+
+bool TopicRefuse(const char * expression, const char * file, u32 line) {
+    LogMsgAt(LOG_ERROR, file, line, "A message of the server is ignored: %s (%s, %u)", expression, file,
+             line);
+    return false;
+}
+
+bool TopicIsPoint(const Coord2f & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
+
+bool              TopicIsText(const char16_t * text) { return !text[0] || TextValidateCoded(text); }
+const CodedChar * TopicText(const char16_t * text) { return text[0] ? TextValidateCoded(text) : nullptr; }

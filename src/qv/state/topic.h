@@ -1,0 +1,87 @@
+// topic.h - what a topic of the game's state is made of: its own record, its messages, its checks.
+//
+//     struct Book {  // in itclibook.cpp
+//         static constexpr Topic TOPIC = TOPIC_ITCLIBOOK;
+//         u32                    open = 0;
+//     };
+//
+//     static bool OnBookOpen(const BookOpen & message) {
+//         if (!TOPIC_CHECK(ItemCliValidate(message.item))) return true;
+//         TopicState<Book>().open = message.item;
+//         FrameBroadcast(BookOpened{message.item, message.sound});
+//         return true;
+//     }
+//     static constexpr MsgDef SENT[] = {MsgSent<BookPageTurn>()};
+//     static constexpr MsgDef RECEIVED[] = {MsgReceived<OnBookOpen>()};
+//     const TopicMessages ITCLIBOOK_MESSAGES = {SENT, RECEIVED};
+//
+//     bool ItemCliTurnPage(u32 item, u32 page) { return TopicSend(BookPageTurn{.item = item, .page = page}); }
+//
+// A handler checks the whole message, changes the state, then sends the event. A message that is not sound changes
+// nothing. A request tests its conditions and sends; the state changes when the server answers. Reading adds nothing: who
+// is not known has no name, no items, no skills.
+//
+// A topic's record is made when it is first wanted. It goes when a game connection has ended, after every window has heard
+// of that, and without events: the server tells everything anew. What IS_KEPT stays until the program ends.
+//
+// All of this belongs to the property context of the event thread.
+#pragma once
+#include "engine/frame/frame.h"
+#include "net/msg/msgrecord.h"
+#include "qv/state/gameevents.h"
+#include "qv/state/topics.h"
+#include <span>
+
+struct TopicMessages {
+    std::span<const MsgDef> sent;
+    std::span<const MsgDef> received;
+    MsgProtocol             protocol = MSG_PROTOCOL_GAME;
+};
+extern const TopicMessages * const TOPIC_MESSAGES[TOPICS];
+#define TOPIC(NAME) extern const TopicMessages NAME##_MESSAGES;
+GAME_TOPICS(TOPIC)
+#undef TOPIC
+
+void TopicsRegister();  // start-up: all their messages
+void TopicsClear();     // the game connection has ended
+
+// --- records ---
+
+struct TopicSlot {
+    void * state = nullptr;
+    void (*destroy)(void * state) = nullptr;
+};
+TopicSlot & TopicGetSlot(Topic topic, bool isKept);
+
+template <class T>
+constexpr bool TopicIsKept() {
+    if constexpr (requires { T::IS_KEPT; })
+        return T::IS_KEPT;
+    else
+        return false;
+}
+template <class T>  // one kept and one other record a topic
+T & TopicState() {
+    TopicSlot & slot = TopicGetSlot(T::TOPIC, TopicIsKept<T>());
+    if (!slot.state) slot = {new T, [](void * state) { delete static_cast<T *>(state); }};
+    return *static_cast<T *>(slot.state);
+}
+
+// --- messages ---
+
+bool TopicSendRaw(u32 bytes, const void * record);
+
+template <class Record>
+bool TopicSend(const Record & record) {  // false: there is no game server
+    return TopicSendRaw(sizeof(record), &record);
+}
+
+// What a server sent is checked with this, not with VERIFY: logged once a place, and false.
+#define TOPIC_CHECK(expression) ((expression) || TopicRefuse(#expression, __FILE__, __LINE__))
+bool TopicRefuse(const char * expression, const char * file, u32 line);
+
+constexpr u32 AGENT_IDS = 65535;  // agents and players have smaller numbers
+
+bool              TopicIsPoint(const Coord2f & point);  // finite
+bool              TopicIsText(const char16_t * text);   // a coded string, or empty
+const CodedChar * TopicText(const char16_t * text);     // of such a one; null when it is empty
