@@ -68,10 +68,10 @@ TextId CommErrorTextId(u32 error) {
     static constexpr struct {
         u32    error;
         TextId text;
-    } TEXTS[] = {{23, TextId{501}},  {28, TextId{715}},  {31, TextId{1275}},
-                 {36, TextId{499}},  {37, TextId{500}},  {44, TextId{1268}},
-                 {52, TextId{1922}}, {53, TextId{1920}}, {54, TextId{1921}}};
-    constexpr TextId OTHERS{1646};
+    } TEXTS[] = {{2, TextId{1646}},  {118, TextId{1646}}, {23, TextId{501}}, {28, TextId{715}},
+                 {31, TextId{1275}}, {36, TextId{499}},   {37, TextId{500}}, {52, TextId{1922}},
+                 {53, TextId{1920}}, {54, TextId{1921}}};
+    constexpr TextId OTHERS{1268};
     for (const auto & row : TEXTS)
         if (row.error == error) return row.text;
     return OTHERS;

@@ -33,6 +33,7 @@
 #include "qv/net/cli/gc.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
+#include "qv/state/topic.h"
 #include <atomic>
 
 static constexpr u32 FPS_INACTIVE = 60;
@@ -151,6 +152,7 @@ static void MainCreateHandler(const EventHdr *, const void * data) {
     if (!MainStartDownload()) return EventQuit();
     CpsInitialize();
     if (!GcInitialize(FcGetClientPort())) return EventQuit();
+    TopicsRegister();
     if (!UiInitialize(record)) return;  // it has said why, and ends the program
     MainStartSound();
     UiCreateRoot();

@@ -71,6 +71,7 @@ void CpsShutdown() { Call(__func__); }
 void AgentsClear(u32 all) { Call(__func__, all); }
 void GcSetAuthServer(const char16_t * address) { Call(__func__, address); }
 bool GcInitialize(u16 clientPort) { return Call(__func__, clientPort); }
+void TopicsRegister() { Call(__func__); }
 void GcShutdown() { Call(__func__); }
 u16  FcGetClientPort() { return 6112; }
 

@@ -100,6 +100,7 @@ struct WholeLife {  // the places where switches make a difference
                      CREATING,
                      {download},
                      CONNECTING,
+                     {"TopicsRegister"},
                      {"UiInitialize"},
                      output,
                      SOUND,
@@ -166,7 +167,7 @@ TEST_F(Startup, EachRefusalEndsInOrder) {
         {"DnOpen", Join({OPENING, {"DnShutdown"}})},
         {"DnStart", Join({downloading, ENDING})},
         {"GcInitialize", Join({downloading, CONNECTING, ENDING})},
-        {"UiInitialize", Join({downloading, CONNECTING, {"UiInitialize"}, ENDING})},
+        {"UiInitialize", Join({downloading, CONNECTING, {"TopicsRegister", "UiInitialize"}, ENDING})},
     };
     for (const auto & test : cases)
         InChild([&] {

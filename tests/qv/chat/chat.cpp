@@ -1,0 +1,136 @@
+#include "qv/chat/chat.h"
+#include "base/os/system/appinfo.h"
+#include "base/rtl/str.h"
+#include "qv/pref/prapi.h"
+#include "qv/state/msg/comm.h"
+#include "testlib/path.h"
+#include "testlib/texts.h"
+#include "testlib/topicbench.h"
+#include <filesystem>
+
+template <u32 N>
+static void Put(char16_t (&dest)[N], const char16_t * text) {
+    StrCopy(dest, text, N);
+}
+
+static std::vector<u32> Numbers() {  // of the log's lines, which are texts without parameters
+    std::vector<u32> numbers;
+    ChatLogLine      line;
+    for (u32 cursor = 0; ChatLogGetNext(&cursor, &line);)
+        numbers.push_back(static_cast<u32>(line.text[0]) - 0x100u);
+    return numbers;
+}
+
+TEST(ChatLog, KeepsTheLastLinesOnceTheGameIsThere) {
+    ChatLogAppend(CHAT_ALL, TextEncode(TextId{1}));  // not open yet
+    ChatLogOpen();
+    ChatLogAppend(CHAT_ALL, TextEncode(TextId{2}));
+    ChatLogOpen();  // another character
+    ChatLogAppend(CHAT_ALL, TextEncode(TextId{3}));
+    ChatLogAppend(CHAT_ERROR, TextEncode(TextId{4}));
+    EXPECT_EQ(Numbers(), std::vector<u32>{});
+    ChatLogSetReady(true);
+    EXPECT_EQ(Numbers(), std::vector<u32>{3});
+    TopicsClear();
+    for (u32 i = 10; i < 10 + CHAT_LOG_SIZE; ++i) ChatLogAppend(CHAT_TEAM, TextEncode(TextId{i}));
+    EXPECT_EQ(Numbers().size(), CHAT_LOG_SIZE);
+    EXPECT_EQ(Numbers().front(), 10u);
+    ChatLogClearAll();
+    EXPECT_TRUE(Numbers().empty());
+    PropDestroyDefault();
+}
+
+TEST(ChatLog, DumpsAreNewFiles) {
+    const TestFolder folder;
+    OsSetDataFolder(Inside(folder.Path()).c_str());
+    TestTexts texts("8\t%str1%\n1643\t<a=1>%str1%</a>: <quote>%str2%\n20\tThe [b]gate opens.");
+    ChatLogOpen();
+    ChatLogSetReady(true);
+    ChatLogAppend(CHAT_ALL, ChatGetLine(ChatNamedLine{CHAT_ALL, u"a <b> [c]", u"Maren Tal", u""}));
+    ChatLogAppend(CHAT_NOTICE, TextEncode(TextId{20}));
+    PrefInit();
+    for (u32 i = 0; i < 2; ++i) {
+        ChatLogDump();
+        for (u32 round = 0; round < 5; ++round) {
+            texts.disk.Run();
+            TextUpdate(32);
+        }
+    }
+    for (const char * name : {"qv001.txt", "qv002.txt"}) {
+        const std::vector<u8> file = TestReadFile(folder.File(name));
+        const std::string     text(file.begin(), file.end());
+        ASSERT_GT(text.size(), 8u) << name;
+        EXPECT_EQ(text.substr(8, text.find('\n') - 7), "Maren Tal: a <b> [c]\n");
+        EXPECT_NE(text.find("] The gate opens.\n"), text.npos) << text;
+    }
+    EXPECT_FALSE(std::filesystem::exists(folder.File("qv003.txt")));
+}
+
+TEST(ChatEdit, RemembersWhatWasWritten) {
+    for (const char16_t * line : {u"one", u"two", u"", u"three"}) ChatEditAddHistory(line);
+    const auto text = [](const char16_t * line) { return line ? std::u16string(line) : u"-"; };
+    EXPECT_EQ(text(ChatEditHistoryUp()), u"three");
+    EXPECT_EQ(text(ChatEditHistoryUp()), u"two");
+    EXPECT_EQ(text(ChatEditHistoryDown()), u"three");
+    EXPECT_EQ(text(ChatEditHistoryDown()), u"-");
+    for (u32 i = 0; i < 3; ++i) ChatEditHistoryUp();
+    EXPECT_EQ(text(ChatEditHistoryUp()), u"-");
+    ChatEditResetHistory();
+    EXPECT_EQ(text(ChatEditHistoryUp()), u"three");
+
+    char16_t kept[CHAT_EDIT_CHARS];
+    ChatEditSaveMessage(u"half a sent", true);
+    TopicsClear();
+    EXPECT_TRUE(ChatEditGetMessage(kept));
+    EXPECT_EQ(text(kept), u"half a sent");
+
+    for (const char16_t * name : {u"Maren Tal", u"Oda Fen", u"maren tal"}) ChatEditNoteWhisper(name);
+    EXPECT_EQ(text(ChatEditGetLastWhisperName()), u"maren tal");
+    TArray<char16_t> names;
+    ChatEditGetNameSet(&names);
+    EXPECT_EQ(std::u16string(names.Data(), names.Count()), std::u16string(u"maren tal\0Oda Fen\0", 18));
+
+    ChatCopyWithoutSuffix(kept, u"Maren Tal [Owl]", ArrayLength(kept));
+    EXPECT_EQ(text(kept), u"Maren Tal");
+    PropDestroyDefault();
+}
+
+TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
+    const TopicBench      bench;
+    Heard<ChatNotice>     notices;
+    Heard<ChatAgentLine>  agents;
+    Heard<ChatNamedLine>  named;
+    Heard<ChatPlayerLine> players;
+    std::u16string        said;
+    named.then = [&](const ChatNamedLine & line) { said = std::u16string(line.name) + u": " + line.text; };
+
+    ChatTellNamed whisper = {.channel = CHAT_WHISPER};
+    Put(whisper.text, u"\x101 hello");  // plain text, whatever it looks like
+    Put(whisper.name, u"Oda Fen");
+    bench.Receive(whisper);
+    EXPECT_EQ(named.Take(), 1u);
+    EXPECT_EQ(said, u"Oda Fen: \x101 hello");
+    EXPECT_EQ(std::u16string(ChatEditGetLastWhisperName()), u"Oda Fen");
+
+    ChatTellNotice notice = {.channel = CHAT_NOTICE};
+    Put(notice.text, u"\x105");
+    bench.Receive(notice);
+    EXPECT_EQ(notices.Take(), 1u);
+    ChatTellPlayer player = {.channel = CHAT_ALL, .player = 5};
+    bench.Receive(player);
+    EXPECT_EQ(players.Take(), 1u);
+
+    notice.channel = COMM_TYPES;
+    bench.Receive(notice);
+    notice.channel = CHAT_NOTICE;
+    Put(notice.text, u"no code");
+    bench.Receive(notice);
+    player.player = 70000;
+    bench.Receive(player);
+    ChatTellAgent agent = {.channel = CHAT_LOCAL, .agent = 3};
+    Put(agent.text, u"\x105");
+    Put(agent.sender, u"\x105\1");
+    bench.Receive(agent);
+    EXPECT_EQ(notices.Take() + players.Take() + agents.Take(), 0u);
+    EXPECT_FALSE(CommSendChat(u"!hello", 0));  // no server
+}
