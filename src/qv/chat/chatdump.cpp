@@ -9,8 +9,8 @@
 #include <memory>
 #include <string>
 
-constexpr TextId TEXT_DUMP_WRITTEN{25400};  // %str1%: the file
-constexpr TextId TEXT_DUMP_FAILED{25401};
+constexpr TextId TEXT_DUMP_WRITTEN{27300};  // %str1%: the file
+constexpr TextId TEXT_DUMP_FAILED{27301};
 
 // Its lines may have to wait for their sentences: the last one writes the file.
 struct ChatDump {
