@@ -129,12 +129,10 @@ struct Frame {
 
     TList<FrameSubscription, &FrameSubscription::frameLink> subscriptions;
 
-    FrameKeyPart     key;
     FrameMousePart   mouse;
-    FrameTitlePart   title;
-    FrameCursorPart  cursor;
-    FrameTimerPart   timer;
-    FrameTipPart     tip;
+    FrameTitle *     title = nullptr;   // these three: when it has one
+    FrameCursorArt * cursor = nullptr;  //
+    FrameTip *       tip = nullptr;     //
     FrameContentPart content;
     FrameCachePart   cache;
     FrameTextPart    text;

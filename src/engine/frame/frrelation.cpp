@@ -114,20 +114,16 @@ void FrameSetSiblingOrder(FrameId id, FrameOrder order, FrameId siblingId) {
 // --- popups
 
 // The frames of the system's own, the tip and what is dragged, stay above the windows.
+static bool IsOwn(const Frame * frame) { return FrameIsTip(frame) || FrameIsDragImage(frame); }
+
 static bool Restack(Frame * frame) {
-    if (FrameIsTip(frame)) {
+    if (IsOwn(frame)) {
         if (s_popups.Tail() == frame) return false;
         s_popups.LinkTail(frame);
         return true;
     }
-    if (FrameIsDragImage(frame)) {
-        Frame * below = s_popups.Prev(s_popups.Tail());
-        if (!below || below == frame) return false;
-        s_popups.LinkTail(below);
-        return true;
-    }
     Frame * top = s_popups.Tail();
-    while (top && (top == frame || FrameIsTip(top) || FrameIsDragImage(top))) top = s_popups.Prev(top);
+    while (top && (top == frame || IsOwn(top))) top = s_popups.Prev(top);
     if (top) s_popups.Link(frame, LIST_LINK_AFTER, top);
     return top != nullptr;
 }

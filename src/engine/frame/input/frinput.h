@@ -1,26 +1,23 @@
 // frinput.h - what keys, mouse, cursors, window edges, timers and tips keep in each frame, and how the frame system
 // calls them.
+//
+// The event loop's input comes to frkey.cpp and frmouse.cpp, which find out whom it is for. Presses on a frame's edges
+// and caption go on to frnonclient.cpp, which moves and sizes the frame.
 #pragma once
 #include "base/rtl/list.h"
 #include "engine/frame/frame.h"
-#include <memory>
 
 struct Frame;
-struct FrameKeyNode;
 struct FrameCursorArt;
-struct FrameTimerNode;
 struct FrameTip;
 struct FrameTitle;
+struct EventKey;
+struct EventMouse;
 
-struct FrameKeyPart {};
 struct FrameMousePart {
     u32            buttons = 0;  // held on this frame
     FrameMouseBits flags = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER;
 };
-struct FrameTitlePart {};
-struct FrameCursorPart {};
-struct FrameTimerPart {};
-struct FrameTipPart {};
 
 // A frame's life. `changed`: the states that did.
 void FrameKeyOnStack(Frame * frame);  // its classes are known: a modal frame takes the focus
@@ -45,11 +42,30 @@ void FrameCursorOnScreenSize();
 
 void FrameInputInit();  // takes the events of keys, text and mouse
 void FrameInputShutdown();
+void FrameMouseInit();
+void FrameMouseShutdown();
 void FrameTitlesOnLanguage();
 
 // The two frames that the system makes itself lie above the popups.
-bool FrameIsTip(const Frame * frame);
-bool FrameIsDragImage(const Frame * frame);
+constexpr u32 FRAME_CHILD_TIP = ~0u;  // their codes below the root
+constexpr u32 FRAME_CHILD_DRAG_IMAGE = ~1u;
+bool          FrameIsTip(const Frame * frame);
+bool          FrameIsDragImage(const Frame * frame);
+
+// --- between the parts ---
+
+void    FramePressKey(const EventKey & key);  // the extra buttons of a mouse are keys
+void    FrameReleaseKey(const EventKey & key);
+Frame * FrameGetFocusFrame();
+bool    FrameGiveFocus(Frame * frame);
+bool    FrameLetsInput(const Frame * frame);  // no modal frame stands between it and the player
+bool    FrameMouseEscape();                   // ends a drag, else closes the menu; false: there was neither
+
+Coord2f FrameGetPointer();                       // in units, on the screen
+void    FrameCursorMove();                       // the pointer did
+void    FrameCursorShowOf(const Frame * frame);  // that of the frame under the pointer; null: the system's
+void    FrameSelectSystemCursor(FrameCursor cursor);
+void    FrameTipShowOf(Frame * owner);  // null: none
 
 // What of the frame is pressed, and what the pointer is over.
 struct FrameElements {
@@ -57,3 +73,9 @@ struct FrameElements {
     FrameElement track;
 };
 FrameElements FrameGetElements(const Frame * frame);
+
+// Presses on a frame's own elements. The frame is tracked until another one lies under the pointer.
+void FrameTrack(Frame * frame);  // null: none
+void FrameTrackPress(const EventMouse & mouse, FrameElement element);
+void FrameTrackMove(const EventMouse & mouse, FrameElement element);
+void FrameTrackRelease(const EventMouse & mouse, FrameElement element);

@@ -1,18 +1,363 @@
+// Whom a key is for. One frame has the focus; others may have registered for a key. The best of them gets the press,
+// and also its release, wherever the focus has gone meanwhile.
+#include "engine/event/event.h"
 #include "engine/frame/frameint.h"
+#include <algorithm>
+#include <utility>
 
-void FrameKeyOnStack(Frame *) {}
-void FrameKeyOnState(Frame *, u32) {}
-void FrameKeyOnDestroy(Frame *) {}
-void FrameInputInit() {}
-void FrameInputShutdown() {}
+static constexpr u32 KEY_CHARS = ~0u;        // registered for all text
+static constexpr u32 KEY_REGISTERED = 0x40;  // beside the FrameKeyBits, when it is not the focus alone
+static constexpr u32 FIRST_F_KEY = 32, LAST_F_KEY = 43;
 
-bool    FrameSetFocus(FrameId) { return false; }
-FrameId FrameGetFocus() { return FRAME_NONE; }
-void    FrameRegisterKey(FrameId, u32, FrameKeyBits) {}
-void    FrameUnregisterKey(FrameId, u32, FrameKeyBits) {}
-void    FrameUnregisterKeys(FrameId) {}
-void    FrameRegisterChars(FrameId, FrameKeyBits) {}
-void    FrameUnregisterChars(FrameId) {}
-void    FrameSetKeyRemap(u32, const u32 *) {}
-void    FrameGetKeyRemap(u32, u32 *) {}
-bool    FrameKeyRemapEnum(u32, u32 *, u32 *) { return false; }
+struct Registration {
+    Frame * frame;
+    u32     key;
+    u32     flags;
+};
+struct Held {  // a press that a frame has got
+    Frame * frame;
+    u32     key;
+    u32     sent;  // what it got
+};
+struct Modal {
+    Frame * frame;
+    Frame * focus;  // who had it before
+};
+
+struct KeyMap {
+    u32 keys[OS_KEYS];
+    KeyMap() {
+        for (u32 key = 0; key < OS_KEYS; ++key) keys[key] = key;
+    }
+};
+
+static std::vector<Registration> s_registrations;  // in the order in which they came
+static std::vector<Held>         s_held;
+static std::vector<Modal>        s_modals;  // the upper one is the last
+static bool                      s_isDown[OS_KEYS];
+static Frame *                   s_focus;
+static KeyMap                    s_map;
+static u32                       s_language;  // of the input method
+
+static struct {  // where the last key went, and with it the text that it makes
+    u32           key = OS_KEYS;
+    const Frame * frame = nullptr;
+} s_last;
+
+// --- the focus
+
+Frame * FrameGetFocusFrame() { return s_focus; }
+
+bool FrameLetsInput(const Frame * frame) {
+    return s_modals.empty() || FrameLiesIn(s_modals.back().frame, frame);
+}
+
+static bool CanHaveKeys(const Frame * frame) {
+    return frame && FrameIsSeen(frame) && FrameTakesInput(frame) &&
+           (frame == s_focus || FrameLetsInput(frame));
+}
+
+bool FrameGiveFocus(Frame * frame) {
+    if (frame == s_focus || (frame && (frame->isDying || !FrameIsSeen(frame)))) return false;
+    if (Frame * before = std::exchange(s_focus, nullptr)) {
+        FrameChangeState(before, 0, FRAME_STATE_FOCUS);
+        FrameTell<FrameMsgFocus>(before, {false});
+        if (s_focus || (frame && frame->isDying)) return false;  // the handler gave it to somebody else
+    }
+    s_focus = frame;
+    if (!frame) return true;
+    FrameChangeState(frame, FRAME_STATE_FOCUS, 0);
+    FrameTell<FrameMsgFocus>(frame, {true});
+    return true;
+}
+
+bool FrameSetFocus(FrameId id) {
+    Frame * frame = id ? FrameFromId(id) : nullptr;
+    return (frame || !id) && FrameGiveFocus(frame);
+}
+
+FrameId FrameGetFocus() { return s_focus ? s_focus->id : FRAME_NONE; }
+
+// --- registrations
+
+void FrameRegisterKey(FrameId id, u32 key, FrameKeyBits flags) {
+    Frame * frame = FrameFromId(id);
+    if (!frame || frame->isDying) return;
+    const auto isMine = [&](const Registration & entry) { return entry.frame == frame && entry.key == key; };
+    for (const Registration & entry : s_registrations)
+        if (isMine(entry) &&
+            (entry.flags == (flags | KEY_REGISTERED) || (entry.flags & FRAME_KEY_ANY_MODIFIERS)))
+            return;
+    if (flags & FRAME_KEY_ANY_MODIFIERS) std::erase_if(s_registrations, isMine);
+    s_registrations.push_back({frame, key, flags | KEY_REGISTERED});
+}
+
+void FrameUnregisterKey(FrameId id, u32 key, FrameKeyBits flags) {
+    const Frame * frame = FrameFromId(id);
+    std::erase_if(s_registrations, [&](const Registration & entry) {
+        return entry.frame == frame && entry.key == key && entry.flags == (flags | KEY_REGISTERED);
+    });
+}
+
+void FrameUnregisterKeys(FrameId id) {
+    const Frame * frame = FrameFromId(id);
+    std::erase_if(s_registrations,
+                  [&](const Registration & entry) { return entry.frame == frame && entry.key != KEY_CHARS; });
+}
+
+void FrameUnregisterChars(FrameId id) {
+    const Frame * frame = FrameFromId(id);
+    std::erase_if(s_registrations,
+                  [&](const Registration & entry) { return entry.frame == frame && entry.key == KEY_CHARS; });
+}
+
+void FrameRegisterChars(FrameId id, FrameKeyBits flags) {
+    Frame * frame = FrameFromId(id);
+    if (!frame || frame->isDying) return;
+    FrameUnregisterChars(id);
+    s_registrations.push_back({frame, KEY_CHARS, flags});
+}
+
+// --- the best of those who want a key
+
+struct Target {
+    Frame * frame = nullptr;
+    u32     flags = 0;
+    u32     sent = 0;
+};
+
+static bool IsBetter(const Target & current, const Target & other, u32 key) {
+    if (!CanHaveKeys(other.frame)) return false;
+    if (!CanHaveKeys(current.frame)) return true;
+    const u32 differ = current.flags ^ other.flags;
+    if (key >= FIRST_F_KEY && key <= LAST_F_KEY && (differ & KEY_REGISTERED))
+        return other.flags & KEY_REGISTERED;
+    if (differ & FRAME_KEY_PRIORITY) return other.flags & FRAME_KEY_PRIORITY;
+    if (current.frame == s_focus) return false;
+    if (other.frame == s_focus) return true;
+    if (differ & FRAME_KEY_ANY_MODIFIERS) return current.flags & FRAME_KEY_ANY_MODIFIERS;
+    return FrameCacheGetDrawOrder(other.frame) > FrameCacheGetDrawOrder(current.frame);
+}
+
+static bool FitsModifiers(const Registration & entry, u32 modifiers) {
+    if (entry.flags & FRAME_KEY_ANY_MODIFIERS) return true;
+    const u32 wanted =
+        (entry.flags & FRAME_KEY_ALT || entry.key == OS_KEY_ALT ? FRAME_MODIFIER_ALT : 0) |
+        (entry.flags & FRAME_KEY_CTRL || entry.key == OS_KEY_CTRL ? FRAME_MODIFIER_CTRL : 0) |
+        (entry.flags & FRAME_KEY_SHIFT || entry.key == OS_KEY_SHIFT ? FRAME_MODIFIER_SHIFT : 0);
+    return wanted == modifiers;
+}
+
+// `wanted` is what frames registered for, `key` the one that went down.
+static Target BestOf(u32 wanted, u32 key, u32 modifiers) {
+    Target best;
+    for (const Registration & entry : s_registrations) {
+        if (entry.key != wanted || (wanted != KEY_CHARS && !FitsModifiers(entry, modifiers))) continue;
+        const Target target = {entry.frame, entry.flags, wanted};
+        if (IsBetter(best, target, key)) best = target;
+    }
+    return best;
+}
+
+static Target FindTarget(const EventKey & event) {
+    Target       target = {s_focus, 0, event.key};
+    const Target registered = BestOf(event.key, event.key, event.modifiers);
+    if (IsBetter(target, registered, event.key)) target = registered;
+    const u32 action = event.key < OS_KEYS ? s_map.keys[event.key] : event.key;
+    if (action != event.key) {
+        const Target bound = BestOf(action, event.key, event.modifiers);
+        if (IsBetter(target, bound, event.key)) target = bound;
+    }
+    return target;
+}
+
+// --- presses and releases
+
+void FramePressKey(const EventKey & event) {
+    if (event.key >= OS_KEYS) return;
+    if (event.key == OS_KEY_ESCAPE && FrameMouseEscape()) return;
+    if (!event.repeat && std::exchange(s_isDown[event.key], true)) return;
+    const Target target = FindTarget(event);
+    if (!event.repeat) s_last = {event.key, target.frame};
+    if (!CanHaveKeys(target.frame)) return;
+    if (event.repeat && target.frame != s_focus && !(target.flags & FRAME_KEY_REPEAT)) return;
+    if (!event.repeat) s_held.push_back({target.frame, event.key, target.sent});
+    FrameTell<FrameMsgKeyDown>(target.frame, {{target.sent, event.repeat != 0, event.modifiers}});
+}
+
+template <class Predicate>
+static void Release(Predicate isMeant, u32 modifiers) {
+    for (;;) {  // a handler may press and release others
+        const auto at = std::find_if(s_held.begin(), s_held.end(), isMeant);
+        if (at == s_held.end()) return;
+        const Held held = *at;
+        s_held.erase(at);
+        FrameTell<FrameMsgKeyUp>(held.frame, {{held.sent, false, modifiers}});
+    }
+}
+
+void FrameReleaseKey(const EventKey & event) {
+    if (event.key >= OS_KEYS || !std::exchange(s_isDown[event.key], false)) return;
+    Release([&](const Held & held) { return held.key == event.key; }, event.modifiers);
+}
+
+static void OnKeyDown(const EventHdr *, const void * data) {
+    FramePressKey(*static_cast<const EventKey *>(data));
+}
+static void OnKeyUp(const EventHdr *, const void * data) {
+    FrameReleaseKey(*static_cast<const EventKey *>(data));
+}
+
+// --- text
+
+static void TellChar(Frame * frame, const EventChar & event) {
+    FrameTell<FrameMsgChar>(frame,
+                            {static_cast<char16_t>(event.character), event.repeat != 0, event.modifiers});
+}
+
+// The key that opened the chat does not also write into it.
+static bool WentElsewhere() {
+    return s_last.key < OS_KEYS && s_isDown[s_last.key] && s_last.frame != s_focus;
+}
+
+static void OnChar(const EventHdr *, const void * data) {
+    const auto & event = *static_cast<const EventChar *>(data);
+    const Target target = BestOf(KEY_CHARS, KEY_CHARS, 0);
+    if (target.frame) {
+        if (!event.repeat || (target.flags & FRAME_KEY_REPEAT)) TellChar(target.frame, event);
+        return;
+    }
+    if (CanHaveKeys(s_focus) && !WentElsewhere()) TellChar(s_focus, event);
+}
+
+// --- the input method speaks to the focus
+
+template <class M>
+static void TellFocus(M msg = {}) {
+    if (CanHaveKeys(s_focus)) FrameTell<M>(s_focus, msg);
+}
+
+static void OnImeChar(const EventHdr *, const void * data) {
+    if (CanHaveKeys(s_focus)) TellChar(s_focus, *static_cast<const EventChar *>(data));
+}
+static void OnImeStatus(const EventHdr *, const void * data) {
+    const auto & event = *static_cast<const EventWords *>(data);
+    TellFocus<FrameMsgInputLanguage>({{event.words[1], event.words[2]}});
+    const u32 before = std::exchange(s_language, event.words[2]);
+    if (before != s_language) FrameTellAll<FrameMsgInputStatus>({before, event.words[2]});
+}
+static void OnCandidates(const EventHdr * hdr, const void * data) {
+    const auto * list = static_cast<const ImeCandidateList *>(data);
+    if (hdr->id == EVENT_IME_CANDIDATES_OPEN)
+        TellFocus<FrameMsgCandidatesOpen>({list});
+    else
+        TellFocus<FrameMsgCandidates>({list});
+}
+static void OnCandidatesClose(const EventHdr *, const void *) { TellFocus<FrameMsgCandidatesClose>(); }
+static void OnReading(const EventHdr *, const void * data) {
+    const auto * reading = static_cast<const ImeReadingString *>(data);
+    if (reading->characters)
+        TellFocus<FrameMsgReading>({reading});
+    else
+        TellFocus<FrameMsgReadingClose>();
+}
+static void OnReadingClose(const EventHdr *, const void *) { TellFocus<FrameMsgReadingClose>(); }
+static void OnImeReserved(const EventHdr *, const void * data) {
+    TellFocus<FrameMsgImeReserved>({*static_cast<const EventWords *>(data)});
+}
+static void OnComposition(const EventHdr *, const void * data) {
+    const auto *           event = static_cast<const EventComposition *>(data);
+    const ImeComposition & composition = event->composition;
+    const auto *           text = reinterpret_cast<const char16_t *>(event + 1);
+    const u8 *             runs = reinterpret_cast<const u8 *>(text) + composition.textBytes;
+    TellFocus<FrameMsgComposition>({composition, text, composition.textBytes / u32{sizeof(char16_t)},
+                                    composition.runBytes ? runs : nullptr, composition.runBytes});
+}
+
+static constexpr struct {
+    u32              id;
+    EventHandlerProc handler;
+} HANDLERS[] = {
+    {EVENT_CHAR, OnChar},
+    {EVENT_IME_CANDIDATES_CHANGE, OnCandidates},
+    {EVENT_IME_CANDIDATES_CLOSE, OnCandidatesClose},
+    {EVENT_IME_CANDIDATES_OPEN, OnCandidates},
+    {EVENT_IME_CHAR, OnImeChar},
+    {EVENT_IME_STATUS, OnImeStatus},
+    {EVENT_IME_READING, OnReading},
+    {EVENT_IME_READING_CLOSE, OnReadingClose},
+    {EVENT_IME_RESERVED, OnImeReserved},
+    {EVENT_IME_COMPOSITION, OnComposition},
+    {EVENT_KEY_DOWN, OnKeyDown},
+    {EVENT_KEY_UP, OnKeyUp},
+};
+
+void FrameInputInit() {
+    for (const auto & entry : HANDLERS) EventSetHandler(entry.id, entry.handler);
+    std::fill(std::begin(s_isDown), std::end(s_isDown), false);
+    s_last = {};
+    FrameMouseInit();
+}
+
+void FrameInputShutdown() {
+    for (const auto & entry : HANDLERS) EventRemoveHandler(entry.id, entry.handler);
+    FrameMouseShutdown();
+}
+
+// --- the player's key map
+
+void FrameSetKeyRemap(u32 count, const u32 * keyMap) {
+    if (!VERIFY(count == OS_KEYS && keyMap)) return;
+    std::copy_n(keyMap, OS_KEYS, s_map.keys);
+    FrameTellAll<FrameMsgKeyRemap>();
+}
+
+void FrameGetKeyRemap(u32 count, u32 * keyMap) {
+    if (VERIFY(count == OS_KEYS && keyMap)) std::copy_n(s_map.keys, OS_KEYS, keyMap);
+}
+
+bool FrameKeyRemapEnum(u32 key, u32 * enumIndex, u32 * osKey) {
+    if (!VERIFY(enumIndex && osKey)) return false;
+    while (*enumIndex < OS_KEYS) {
+        *osKey = (*enumIndex)++;
+        if (s_map.keys[*osKey] == key) return true;
+    }
+    return false;
+}
+
+// --- what becomes of a frame
+
+void FrameKeyOnStack(Frame * frame) {
+    if (!frame->Has(FRAME_STYLE_MODAL)) return;
+    s_modals.push_back({frame, s_focus});
+    FrameGiveFocus(nullptr);
+}
+
+void FrameKeyOnState(Frame * frame, u32 changed) {
+    if ((changed & FRAME_STATES_UNSEEN) && s_focus && !FrameIsSeen(s_focus)) FrameGiveFocus(nullptr);
+    if ((changed & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED))
+        Release([&](const Held & held) { return held.frame == frame; }, 0);
+}
+
+// The modal frame above gets what this one kept: it had taken the focus out of this one.
+static void EndModal(const Frame * frame) {
+    const auto at = std::find_if(s_modals.begin(), s_modals.end(),
+                                 [&](const Modal & modal) { return modal.frame == frame; });
+    if (!VERIFY(at != s_modals.end())) return;
+    Frame *    focus = at->focus;
+    const auto above = s_modals.erase(at);
+    if (above != s_modals.end())
+        above->focus = focus;
+    else
+        FrameGiveFocus(focus);
+}
+
+void FrameKeyOnDestroy(Frame * frame) {
+    for (Modal & modal : s_modals)
+        if (modal.focus == frame) modal.focus = nullptr;
+    std::erase_if(s_registrations, [&](const Registration & entry) { return entry.frame == frame; });
+    std::erase_if(s_held, [&](const Held & held) { return held.frame == frame; });
+    if (s_last.frame == frame) s_last.frame = nullptr;
+    if (s_focus == frame) s_focus = nullptr;
+    if (frame->Has(FRAME_STYLE_MODAL)) EndModal(frame);
+}

@@ -1,8 +1,110 @@
+// Tips: a frame that is there as long as the pointer is over its owner. There is one at a time.
 #include "engine/frame/frameint.h"
+#include <utility>
 
-void FrameTipOnDestroy(Frame *) {}
-bool FrameIsTip(const Frame *) { return false; }
-void FrameSetTip(FrameId, u32, FrameProc, const void *, u32) {}
-void FrameSetTipPlacement(FrameId, FrameTipAnchor, FrameTipAnchor, const Coord2f &) {}
-void FrameClearTip(FrameId) {}
-bool FrameHasTip(FrameId) { return false; }
+struct FrameTip {
+    u32              styles = 0;
+    FrameProc        proc = nullptr;
+    const void *     param = nullptr;  // the caller's, when nothing was copied
+    std::vector<u64> copy;
+    FrameTipAnchor   ownerAnchor = FRAME_TIP_RIGHT | FRAME_TIP_TOP;
+    FrameTipAnchor   tipAnchor = FRAME_TIP_LEFT | FRAME_TIP_BOTTOM;
+    Coord2f          offset = {};
+};
+
+static Frame * s_owner;  // the frame under the pointer, when it has a tip
+
+static Frame * TipFrame() { return FrameRoot() ? FrameFindChild(FrameRoot(), FRAME_CHILD_TIP) : nullptr; }
+
+bool FrameIsTip(const Frame * frame) {
+    return frame->childCode == FRAME_CHILD_TIP && frame->parent == FrameRoot();
+}
+
+static void Hide() {
+    if (Frame * tip = TipFrame()) FrameDestroyRecord(tip);
+}
+
+static f32 PointOn(f32 a, f32 b, bool isNear, bool isFar) { return isNear ? a : isFar ? b : (a + b) / 2; }
+
+static void Show() {
+    const Frame *    owner = s_owner;
+    const FrameTip & tip = *owner->tip;
+    if (!tip.proc) return;
+    const void *  param = tip.copy.empty() ? tip.param : tip.copy.data();
+    const FrameId id =
+        FrameCreate(FRAME_ROOT, tip.styles | FRAME_STYLE_POPUP, FRAME_CHILD_TIP, tip.proc, param);
+    if (!id) return;
+    FrameSetMouseFlags(id, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    const Coord2f size = FrameCalcSize(id, {});
+    if (owner != s_owner || !FrameIsValid(id)) return;
+    const u32      at = tip.ownerAnchor, by = tip.tipAnchor;
+    const Rect2f & rect = owner->outer;
+    const f32      x = PointOn(rect.x0, rect.x1, at & FRAME_TIP_LEFT, at & FRAME_TIP_RIGHT);
+    const f32      y = PointOn(rect.y0, rect.y1, at & FRAME_TIP_BOTTOM, at & FRAME_TIP_TOP);
+    FrameMove(id, {x - PointOn(0, size.x, by & FRAME_TIP_LEFT, by & FRAME_TIP_RIGHT) + tip.offset.x,
+                   y - PointOn(0, size.y, by & FRAME_TIP_BOTTOM, by & FRAME_TIP_TOP) + tip.offset.y});
+}
+
+void FrameTipShowOf(Frame * owner) {
+    if (owner && (owner->IsDead() || !owner->tip)) owner = nullptr;
+    if (owner == s_owner) return;
+    const Frame * tip = TipFrame();
+    if (tip && owner && FrameLiesIn(tip, owner)) return;
+    s_owner = owner;
+    Hide();
+    if (owner && owner == s_owner) Show();
+}
+
+// A tip that is showing goes before its description changes, and comes again after it.
+template <class Proc>
+static void Change(FrameId id, Proc change) {
+    Frame * frame = FrameFromId(id);
+    if (!frame) return;
+    if (frame == s_owner) Hide();
+    if (frame->isDying) return;
+    if (!frame->tip) {
+        frame->tip = new FrameTip;
+        FrameMouseHoverChanged();
+    }
+    change(frame->tip);
+    if (frame == s_owner) Show();
+}
+
+void FrameSetTip(FrameId id, u32 styles, FrameProc proc, const void * createParam, u32 createBytes) {
+    if (!VERIFY(proc) || !VERIFY(!createBytes || createParam)) return;
+    Change(id, [&](FrameTip * tip) {
+        std::vector<u64> copy((createBytes + sizeof(u64) - 1) / sizeof(u64));
+        if (createBytes) MemCopy(copy.data(), createParam, createBytes);
+        tip->styles = styles;
+        tip->proc = proc;
+        tip->param = createParam;
+        tip->copy = std::move(copy);
+    });
+}
+
+void FrameSetTipPlacement(FrameId id, FrameTipAnchor ownerAnchor, FrameTipAnchor tipAnchor,
+                          const Coord2f & offset) {
+    Change(id, [&](FrameTip * tip) {
+        tip->ownerAnchor = ownerAnchor;
+        tip->tipAnchor = tipAnchor;
+        tip->offset = offset;
+    });
+}
+
+void FrameClearTip(FrameId id) {  // where it would stand is kept
+    if (!FrameHasTip(id)) return;
+    Change(id, [](FrameTip * tip) { tip->proc = nullptr; });
+}
+
+bool FrameHasTip(FrameId id) {
+    const Frame * frame = FrameFromId(id);
+    return frame && frame->tip && frame->tip->proc;
+}
+
+void FrameTipOnDestroy(Frame * frame) {
+    if (frame == s_owner) {
+        s_owner = nullptr;
+        Hide();
+    }
+    delete std::exchange(frame->tip, nullptr);
+}
