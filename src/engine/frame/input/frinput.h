@@ -58,8 +58,8 @@ void    FramePressKey(const EventKey & key);  // the extra buttons of a mouse ar
 void    FrameReleaseKey(const EventKey & key);
 Frame * FrameGetFocusFrame();
 bool    FrameGiveFocus(Frame * frame);
-bool    FrameLetsInput(const Frame * frame);  // no modal frame stands between it and the player
-bool    FrameMouseEscape();                   // ends a drag, else closes the menu; false: there was neither
+bool    FrameIsCovered(Frame * frame);  // a modal frame stands between it and the player
+bool    FrameMouseEscape();             // ends a drag, else closes the menu; false: there was neither
 
 Coord2f FrameGetPointer();                       // in units, on the screen
 void    FrameCursorMove();                       // the pointer did

@@ -48,13 +48,23 @@ static struct {  // where the last key went, and with it the text that it makes
 
 Frame * FrameGetFocusFrame() { return s_focus; }
 
-bool FrameLetsInput(const Frame * frame) {
-    return s_modals.empty() || FrameLiesIn(s_modals.back().frame, frame);
+// A hidden one does not count, or the player would be left without keys.
+static bool IsOutsideOfModal(const Frame * frame) {
+    for (auto modal = s_modals.rbegin(); modal != s_modals.rend(); ++modal)
+        if (FrameIsSeen(modal->frame)) return !FrameLiesIn(modal->frame, frame);
+    return false;
+}
+
+bool FrameIsCovered(Frame * frame) {
+    return std::any_of(s_modals.begin(), s_modals.end(), [&](const Modal & modal) {
+        return FrameIsSeen(modal.frame) && !FrameLiesIn(modal.frame, frame) &&
+               FrameCacheGetDrawOrder(modal.frame) >= FrameCacheGetDrawOrder(frame);
+    });
 }
 
 static bool CanHaveKeys(const Frame * frame) {
     return frame && FrameIsSeen(frame) && FrameTakesInput(frame) &&
-           (frame == s_focus || FrameLetsInput(frame));
+           (frame == s_focus || !IsOutsideOfModal(frame));
 }
 
 bool FrameGiveFocus(Frame * frame) {

@@ -121,7 +121,7 @@ static void TellPressed(Describer describe) {
         if (std::find(pressed.begin(), pressed.end(), press.frame) == pressed.end())
             pressed.push_back(press.frame);
     for (Frame * frame : pressed)
-        if (!frame->IsDead() && FrameLetsInput(frame)) FrameTell<M>(frame, {describe(frame)});
+        if (!frame->IsDead() && !FrameIsCovered(frame)) FrameTell<M>(frame, {describe(frame)});
 }
 
 // Who holds a place under the pointer hears when he gets and when he loses it. False: a handler gave it away again.
@@ -328,6 +328,8 @@ static void OnPress(const EventHdr *, const void * data) {
     if (isOnlyOne) {
         Track(IfEnabled(frame));
         GiveFocus(hit.element == FRAME_ELEMENT_CLIENT ? IfEnabled(frame) : nullptr);
+    } else if (s_focus && FrameIsCovered(s_focus)) {
+        GiveFocus(nullptr);
     }
     PressFocus(event);
     if (s_tracked) FrameTrackPress(event, s_tracked == frame ? hit.element : FRAME_ELEMENT_NONE);
@@ -357,6 +359,10 @@ static void OnRelease(const EventHdr *, const void * data) {
 
 void FrameMouseOnStack(Frame * frame) {
     s_isHoverStale = true;
+    if (frame->Has(FRAME_STYLE_MODAL)) {  // lets go of what it has come up over
+        GiveFocus(nullptr);
+        Track(nullptr);
+    }
     if (!frame->Has(FRAME_STYLE_EPHEMERAL)) return;
     if (s_ephemeral && !FrameLiesIn(s_ephemeral, frame)) FrameDestroyRecord(s_ephemeral);
     s_ephemeral = frame;
