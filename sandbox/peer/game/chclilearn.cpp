@@ -1,0 +1,3 @@
+#include "sandbox/peer/game/peergame.h"
+
+const PeerTopic PEER_CHCLILEARN = {};

@@ -1,0 +1,94 @@
+// Relays chat to whom its first character names, and runs commands.
+#include "qv/comm/comm.h"
+#include "base/rtl/str.h"
+#include "qv/state/msg/comm.h"
+#include "sandbox/peer/game/peergame.h"
+
+constexpr TextId TEXT_WHISPERED{27302};  // %str1% to whom, %str2% what
+constexpr TextId TEXT_NOT_HERE{27303};   // %str1%
+
+static void Notice(GamePlayer & player, ChatChannel channel, const CodedChar * text) {
+    ChatTellNotice notice = {.channel = channel};
+    GamePut(notice.text, text);
+    player.Send(notice);
+}
+
+void GameTell(GamePlayer & player, const std::string & text) {
+    char16_t wide[CHAT_NOTICE_CHARS / 2];  // some characters take two words there
+    StrFromUtf8(wide, text.c_str(), ArrayLength(wide));
+    Notice(player, CHAT_NOTICE, TextEncode(TEXT_PLAIN, {{TEXT_STR1, wide}}));
+}
+
+// --- lines
+
+static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t * text) {
+    ChatTellPlayer line = {.channel = channel, .player = player.number};
+    GamePut(line.text, text);
+    player.instance->Send(line);
+}
+
+// Guilds and alliances are heard everywhere.
+static void ToAll(GamePlayer & player, ChatChannel channel, const char16_t * text) {
+    ChatTellNamed line = {.channel = channel};
+    GamePut(line.text, text);
+    GamePut(line.name, player.character->name.c_str());
+    for (GameInstance & instance : GetPeerGame()->Instances()) instance.Send(line);
+}
+
+static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text"
+    const char16_t * comma = StrChr(text, ',');
+    if (!comma) return;
+    const std::u16string name(text, comma);
+    GamePlayer *         other = GetPeerGame()->Find(name);
+    if (!other) return Notice(player, CHAT_ERROR, TextEncode(TEXT_NOT_HERE, {{TEXT_STR1, name.c_str()}}));
+    ChatTellNamed line = {.channel = CHAT_WHISPER};
+    GamePut(line.text, comma + 1);
+    GamePut(line.name, player.character->name.c_str());
+    other->Send(line);
+    Notice(player, CHAT_WHISPER,
+           TextEncode(TEXT_WHISPERED, {{TEXT_STR1, other->character->name.c_str()}, {TEXT_STR2, comma + 1}}));
+}
+
+// --- commands
+
+static std::string Narrow(const char16_t * text) {
+    std::string narrow(StrUtf8Bytes(text), 0);
+    narrow.resize(StrToUtf8(narrow.data(), text, static_cast<u32>(narrow.size())));
+    return narrow;
+}
+
+static void OnHelp(GamePlayer & player, const std::string &) {
+    for (const PeerTopic * topic : PEER_TOPICS)
+        for (const GameCommand & command : topic->commands)
+            GameTell(player, std::string("/") + command.name + ": " + command.help);
+}
+
+static void Run(GamePlayer & player, const char16_t * text) {
+    const std::string line = Narrow(text);
+    const usize       blank = line.find(' ');
+    const std::string name = line.substr(0, blank);
+    for (const PeerTopic * topic : PEER_TOPICS)
+        for (const GameCommand & command : topic->commands)
+            if (name == command.name)
+                return command.call(player, blank == line.npos ? "" : line.substr(blank + 1));
+    GameTell(player, "There is no command /" + name + ". /help lists them.");
+}
+
+static void OnSay(GamePlayer & player, const ChatSay & message) {
+    const char16_t * text = message.text + 1;
+    switch (message.text[0]) {
+    case 0: return;
+    case '!': return ToInstance(player, CHAT_ALL, text);
+    case '$': return ToInstance(player, CHAT_TRADE, text);
+    case '#': return ToInstance(player, CHAT_TEAM, text);
+    case '@': return ToAll(player, CHAT_GUILD, text);
+    case '%': return ToAll(player, CHAT_ALLIANCE, text);
+    case '"': return Whisper(player, text);
+    case '/': return Run(player, text);
+    default: return ToInstance(player, CHAT_ALL, message.text);
+    }
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnSay>()};
+static const GameCommand COMMANDS[] = {{"help", "lists all commands", OnHelp}};
+const PeerTopic          PEER_COMM = {.handlers = HANDLERS, .commands = COMMANDS};

@@ -1,0 +1,100 @@
+#include "sandbox/peer/game/peergame.h"
+#include <algorithm>
+
+const PeerTopic * const PEER_TOPICS[TOPICS] = {
+#define TOPIC(NAME) &PEER_##NAME,
+    GAME_TOPICS(TOPIC)
+#undef TOPIC
+};
+
+static thread_local PeerGame * t_game;
+PeerGame *                     GetPeerGame() { return t_game; }
+
+class GameScope {  // the topics run in the game's own context
+public:
+    GameScope(PeerGame * game, PropContext * context)
+        : m_scope(context), m_former(std::exchange(t_game, game)) {}
+    ~GameScope() {
+        TextBufferRecycle();
+        t_game = m_former;
+    }
+
+private:
+    PropContextScope m_scope;
+    PeerGame *       m_former;
+};
+
+PeerGame::PeerGame() : m_context(PropContextCreate(PROP_CONTEXT_EMPTY)) {}
+PeerGame::~PeerGame() { PropContextDestroy(m_context); }
+
+void PeerGame::AddMessages(PeerTable * table) {
+    for (const PeerTopic * topic : PEER_TOPICS)
+        for (const GameHandler & handler : topic->handlers)
+            table->AddWords({handler.words, handler.words + handler.count});
+}
+
+template <class Proc, class... Args>
+static void CallTopics(Proc PeerTopic::*hook, Args &&... args) {
+    for (const PeerTopic * topic : PEER_TOPICS)
+        if (topic->*hook) (topic->*hook)(args...);
+}
+
+void PeerGame::Enter(GamePlayer * player, const GamePlace & place) {
+    const GameScope scope(this, m_context);
+    auto            instance = std::find_if(m_instances.begin(), m_instances.end(),
+                                            [&](const GameInstance & each) { return each.place == place; });
+    if (instance == m_instances.end()) {
+        instance = m_instances.emplace(instance);
+        instance->place = place;
+        CallTopics(&PeerTopic::onInstance, *instance);
+    }
+    player->instance = &*instance;
+    player->number = 1;  // the first that is free
+    const auto isTaken = [=](const GamePlayer * other) { return other->number == player->number; };
+    while (std::any_of(instance->players.begin(), instance->players.end(), isTaken)) ++player->number;
+    instance->players.push_back(player);
+}
+
+void PeerGame::ShowView(GamePlayer * player) {
+    const GameScope scope(this, m_context);
+    CallTopics(&PeerTopic::onView, *player);
+}
+
+void PeerGame::ShowWindows(GamePlayer * player) {
+    const GameScope scope(this, m_context);
+    CallTopics(&PeerTopic::onWindows, *player);
+}
+
+void PeerGame::Leave(GamePlayer * player) {
+    if (!player->instance) return;
+    const GameScope scope(this, m_context);
+    CallTopics(&PeerTopic::onLeave, *player);
+    GameInstance * instance = std::exchange(player->instance, nullptr);
+    instance->players.remove(player);
+    player->states = {};
+    if (instance->players.empty())
+        m_instances.remove_if([=](const GameInstance & each) { return &each == instance; });
+}
+
+void PeerGame::Receive(GamePlayer * player, const PeerMessage & message) {
+    const GameScope scope(this, m_context);
+    for (const PeerTopic * topic : PEER_TOPICS)
+        for (const GameHandler & handler : topic->handlers)
+            if (handler.number == message.number && player->instance)
+                handler.call(*player, message.record.data());
+}
+
+void PeerGame::Tick(u32 ms) {
+    const GameScope scope(this, m_context);
+    for (GameInstance & instance : m_instances) CallTopics(&PeerTopic::onTick, instance, ms);
+}
+
+GamePlayer * PeerGame::Find(const std::u16string & name) {
+    const auto isSame = [](char16_t a, char16_t b) { return (a | 32) == (b | 32); };
+    for (GameInstance & instance : m_instances)
+        for (GamePlayer * player : instance.players) {
+            const std::u16string & other = player->character->name;
+            if (std::equal(name.begin(), name.end(), other.begin(), other.end(), isSame)) return player;
+        }
+    return nullptr;
+}

@@ -1,0 +1,155 @@
+// peergame.h - the game that the peer plays: map instances with players in them. What happens there is made of topics.
+//
+// There is one instance for each map and district that somebody is in. A topic answers what its players send, in a file
+// of its own beside this one: chat.cpp is a small example.
+//
+//     static void OnSay(GamePlayer & player, const ChatSay & message) { ... player.Send(ChatTellPlayer{...}); }
+//     static const GameHandler HANDLERS[] = {GameHandles<OnSay>()};
+//     static const GameCommand COMMANDS[] = {{"roll", "throws a die", OnRoll}};
+//     const PeerTopic          PEER_CHAT = {.handlers = HANDLERS, .commands = COMMANDS};
+//
+// Who enters is told things in a fixed order: the instance; then, once his client has loaded the map, what each topic has
+// for his view (onView); then the agents; and what windows learn only from events (onWindows).
+//
+// All of it runs on the listener's thread, in a property context of its own.
+#pragma once
+#include "base/rtl/prop.h"
+#include "engine/text/text.h"
+#include "qv/state/topics.h"
+#include "sandbox/peer/peerwire.h"
+#include <functional>
+#include <list>
+#include <memory>
+#include <span>
+#include <string>
+
+struct GamePlayer;
+struct GameInstance;
+
+struct GameHandler {
+    u32         number;
+    const u32 * words;
+    u32         count;
+    void (*call)(GamePlayer & player, const void * record);
+};
+template <auto HANDLER, class Record>
+GameHandler GameHandlesBy(void (*)(GamePlayer &, const Record &)) {
+    const MsgDef def = MsgSent<Record>();
+    return {Record::ID, def.words, def.count, [](GamePlayer & player, const void * record) {
+                HANDLER(player, *static_cast<const Record *>(record));
+            }};
+}
+template <auto HANDLER>  // void OnMessage(GamePlayer & player, const Record & message)
+GameHandler GameHandles() {
+    return GameHandlesBy<HANDLER>(HANDLER);
+}
+
+struct GameCommand {  // typed into the chat: "/name arguments"
+    const char * name;
+    const char * help;
+    void (*call)(GamePlayer & player, const std::string & arguments);
+};
+
+struct PeerTopic {
+    std::span<const GameHandler> handlers;
+    std::span<const GameCommand> commands;
+    void (*onInstance)(GameInstance & instance) = nullptr;  // it begins: townsfolk take their places
+    void (*onView)(GamePlayer & player) = nullptr;
+    void (*onWindows)(GamePlayer & player) = nullptr;
+    void (*onLeave)(GamePlayer & player) = nullptr;
+    void (*onTick)(GameInstance & instance, u32 ms) = nullptr;
+};
+extern const PeerTopic * const PEER_TOPICS[TOPICS];
+#define TOPIC(NAME) extern const PeerTopic PEER_##NAME;
+GAME_TOPICS(TOPIC)
+#undef TOPIC
+
+class GameStates {  // one record a topic, of its own type, made when it is first wanted
+public:
+    template <class T>
+    T & Get() {
+        std::shared_ptr<void> & state = m_states[T::TOPIC];
+        if (!state) state = std::make_shared<T>();
+        return *static_cast<T *>(state.get());
+    }
+
+private:
+    std::shared_ptr<void> m_states[TOPICS];
+};
+
+struct GameCharacter {  // what is saved of it
+    std::u16string                     name;
+    std::map<std::string, std::string> blocks;  // one a topic, as it likes
+};
+
+struct GamePlayer {
+    GameInstance *                       instance = nullptr;
+    u32                                  number = 0;  // in his instance, from 1
+    GameCharacter *                      character = nullptr;
+    bool                                 isObserver = false;  // then 65 and 97 mean something else
+    std::function<void(std::vector<u8>)> output;
+    GameStates                           states;
+
+    template <class Record>
+    void Send(const Record & record) {
+        const MsgDef def = MsgSent<Record>();
+        output(PeerEncode({def.words, def.words + def.count}, &record));
+    }
+};
+
+struct GamePlace {
+    u32  map = 0;
+    u32  district = 0;
+    u32  language = 0;
+    auto operator<=>(const GamePlace &) const = default;
+};
+
+struct GameInstance {
+    GamePlace               place;
+    std::list<GamePlayer *> players;
+    GameStates              states;
+
+    template <class Record>
+    void Send(const Record & record) {
+        for (GamePlayer * player : players) player->Send(record);
+    }
+};
+
+class PeerGame {
+public:
+    PeerGame();
+    ~PeerGame();
+    PeerGame(const PeerGame &) = delete;
+
+    static void AddMessages(PeerTable * table);  // all that clients send in the game
+
+    void Enter(GamePlayer * player, const GamePlace & place);  // makes the instance when he is the first
+    void ShowView(GamePlayer * player);                        // these two: the topics' parts of his entry
+    void ShowWindows(GamePlayer * player);
+    void Leave(GamePlayer * player);  // the last one ends the instance
+    void Receive(GamePlayer * player, const PeerMessage & message);
+    void Tick(u32 ms);
+
+    GamePlayer *              Find(const std::u16string & name);  // anywhere; null: not in the game
+    std::list<GameInstance> & Instances() { return m_instances; }
+
+private:
+    std::list<GameInstance> m_instances;
+    PropContext *           m_context;
+};
+PeerGame * GetPeerGame();  // the one whose topics run now
+
+// A line that only he reads.
+void GameTell(GamePlayer & player, const std::string & text);
+// As a message carries it.
+template <u32 N>
+void GamePut(char16_t (&dest)[N], const char16_t * text) {
+    u32 length = 0;
+    while (length + 1 < N && text[length]) ++length;
+    std::copy(text, text + length, dest);
+    dest[length] = 0;
+}
+template <u32 N>
+void GamePut(char16_t (&dest)[N], const CodedChar * text) {
+    GamePut(dest, reinterpret_cast<const char16_t *>(text));
+}

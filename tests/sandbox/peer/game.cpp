@@ -1,0 +1,74 @@
+#include "qv/comm/comm.h"
+#include "qv/state/msg/comm.h"
+#include "sandbox/peer/game/peergame.h"
+#include "testlib/test.h"
+
+struct Client {  // reads what it is sent as the real one would
+    GameCharacter            character;
+    GamePlayer               player;
+    std::vector<PeerMessage> heard;
+
+    explicit Client(const char16_t * name) : character{name, {}} {
+        player.character = &character;
+        player.output = [this](const std::vector<u8> & wire) {
+            static const PeerTable TABLE = [] {
+                PeerTable table;
+                table.Add<ChatTellNotice>();
+                table.Add<ChatTellNamed>();
+                table.Add<ChatTellPlayer>();
+                return table;
+            }();
+            PeerMessage message;
+            EXPECT_EQ(PeerDecode(TABLE, wire, &message), static_cast<i64>(wire.size()));
+            heard.push_back(message);
+        };
+    }
+    void Say(PeerGame & game, const char16_t * text) {
+        ChatSay say = {};
+        GamePut(say.text, text);
+        PeerMessage message;
+        message.number = ChatSay::ID;
+        message.record.resize(sizeof(say) / 4);
+        std::copy_n(reinterpret_cast<const u32 *>(&say), message.record.size(), message.record.begin());
+        game.Receive(&player, message);
+    }
+    u32 Count() { return static_cast<u32>(std::exchange(heard, {}).size()); }
+};
+
+TEST(PeerGame, ChatReachesWhomItIsFor) {
+    PeerGame game;
+    Client   maren(u"Maren Tal"), oda(u"Oda Fen"), far(u"Far Away");
+    game.Enter(&maren.player, {.map = 1});
+    game.Enter(&oda.player, {.map = 1});
+    game.Enter(&far.player, {.map = 2});
+    EXPECT_EQ(game.Instances().size(), 2u);
+    EXPECT_EQ(oda.player.number, 2u);
+
+    maren.Say(game, u"!hello");
+    ASSERT_EQ(oda.heard.size(), 1u);
+    const auto * line = oda.heard[0].As<ChatTellPlayer>();
+    ASSERT_TRUE(line);
+    EXPECT_EQ(line->player, 1u);
+    EXPECT_EQ(std::u16string(line->text), u"hello");
+    EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 11u);
+
+    maren.Say(game, u"@guild");
+    EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 111u);
+    maren.Say(game, u"\"far away,psst");
+    ASSERT_EQ(far.heard.size(), 1u);
+    EXPECT_EQ(std::u16string(far.heard[0].As<ChatTellNamed>()->name), u"Maren Tal");
+    EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 101u);  // she sees what she wrote
+    maren.Say(game, u"\"Nobody,psst");
+    ASSERT_EQ(maren.heard.size(), 1u);
+    EXPECT_EQ(maren.heard[0].As<ChatTellNotice>()->channel, CHAT_ERROR);
+    maren.Count();
+    maren.Say(game, u"/help");
+    EXPECT_GE(maren.Count(), 1u);
+
+    game.Leave(&maren.player);
+    maren.Say(game, u"!gone");
+    EXPECT_EQ(oda.Count(), 0u);
+    game.Leave(&oda.player);
+    EXPECT_EQ(game.Instances().size(), 1u);
+    game.Leave(&far.player);
+}
