@@ -24,3 +24,24 @@ struct ConstSpan {  // some ids of a table
     const u32 *        begin() const { return ids; }
     const u32 *        end() const { return ids + count; }
 };
+
+// The rows of a table by what they belong to. `groupOf` gives a row's group, or GROUPS for none.
+template <u32 GROUPS, u32 ROWS>
+struct ConstGroups {
+    u32 ids[ROWS] = {};
+    u32 starts[GROUPS + 1] = {};
+
+    template <class T>
+    constexpr explicit ConstGroups(T groupOf) {
+        u32 count = 0;
+        for (u32 group = 0; group < GROUPS; ++group) {
+            for (u32 row = 0; row < ROWS; ++row)
+                if (groupOf(row) == group) ids[count++] = row;
+            starts[group + 1] = count;
+        }
+    }
+    ConstSpan Get(u32 group) const {
+        if (!VERIFY(group < GROUPS)) return {};
+        return {ids + starts[group], starts[group + 1] - starts[group]};
+    }
+};

@@ -1,5 +1,4 @@
 #include "qv/const/constmission.h"
-#include <array>
 
 static constexpr ConstMission MISSION_ROWS[MISSIONS] = {
 #include <table/mission.inc>
@@ -13,37 +12,13 @@ const ConstWorld &   ConstWorldGet(u32 world) { return ConstRow(WORLD_ROWS, worl
 
 // --- worlds
 
-static constexpr bool IsOnMap(const ConstMission & row) {
-    return row.nameText != TEXT_NONE &&
-           (row.location.x || row.location.y || row.outpostRect.x1 || row.gameRect.x1);
-}
+static constexpr ConstGroups<WORLDS, MISSIONS> SHOWN([](u32 map) {
+    const ConstMission & row = MISSION_ROWS[map];
+    const bool           hasPlace = row.location.x || row.location.y || row.outpostRect.x1 || row.gameRect.x1;
+    return hasPlace && row.nameText != TEXT_NONE ? row.world : WORLDS;
+});
 
-// The maps of each world, one world behind the other.
-static constexpr u32 CountShown() {
-    u32 count = 0;
-    for (const ConstMission & row : MISSION_ROWS) count += IsOnMap(row);
-    return count;
-}
-struct ShownMissions {
-    std::array<u32, CountShown() + 1> maps = {};
-    std::array<u32, WORLDS + 1>       starts = {};
-};
-static constexpr ShownMissions SHOWN = [] {
-    ShownMissions shown;
-    u32           count = 0;
-    for (u32 world = 0; world < WORLDS; ++world) {
-        shown.starts[world] = count;
-        for (u32 map = 0; map < MISSIONS; ++map)
-            if (MISSION_ROWS[map].world == world && IsOnMap(MISSION_ROWS[map])) shown.maps[count++] = map;
-    }
-    shown.starts[WORLDS] = count;
-    return shown;
-}();
-
-ConstSpan ConstWorldGetMissions(u32 world) {
-    if (!VERIFY(world < WORLDS)) return {};
-    return {&SHOWN.maps[SHOWN.starts[world]], SHOWN.starts[world + 1] - SHOWN.starts[world]};
-}
+ConstSpan ConstWorldGetMissions(u32 world) { return SHOWN.Get(world); }
 
 // Ids of our own: a thousand a world and kind, row by row from the top left.
 static u32 TileFile(u32 world, Coord2u tile, Coord2u tiles, u32 kind) {
