@@ -8,9 +8,19 @@
 #   sandbox/         see sandbox/sandbox.cmake
 
 set(LAYERS host base qmix net engine qv) # each may call those before it
+# With shared layers a change in one source links one library anew, and no test program.
+if(SHARED_LAYERS)
+  set(LAYER_KIND SHARED)
+  set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
+  add_compile_options(-fPIC)
+  add_link_options(-Wl,--allow-shlib-undefined) # a declaration may be there before its body
+else()
+  set(LAYER_KIND STATIC)
+endif()
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
 
 include_directories(src)
+include(cmake/Precompile.cmake)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(HOST REQUIRED IMPORTED_TARGET sdl2 x11 xrandr epoxy freetype2 libjpeg)
 pkg_check_modules(CAIRO REQUIRED IMPORTED_TARGET cairo) # for whoever makes content: the client does not link it
@@ -52,6 +62,7 @@ foreach(layer ${LAYERS})
       string(REPLACE "/" "." name "${layer}.${folder}")
       string(REPLACE ".." "." name "${name}.objects")
       add_library(${name} OBJECT ${sources})
+      precompile(${name} cmake/std.h)
       include(src/${layer}/${folder}/generated.cmake OPTIONAL) # sources that are made during the build
       file(GLOB materials CONFIGURE_DEPENDS src/${layer}/${folder}/*.material)
       foreach(material ${materials}) # become part of the program: see engine/gr/mat/grmatbuiltin.h
@@ -66,12 +77,23 @@ foreach(layer ${LAYERS})
       list(APPEND objects $<TARGET_OBJECTS:${name}>)
     endif()
   endforeach()
-  if(objects)
-    add_library(${layer} STATIC ${objects})
+  if(objects AND SHARED_LAYERS AND layer STREQUAL host)
+    # It stands in for functions of the system, which only a program can; so each takes it in whole.
+    add_library(host.whole STATIC ${objects})
+    add_library(host INTERFACE)
+    set(program $<STREQUAL:$<TARGET_PROPERTY:TYPE>,EXECUTABLE>)
+    target_link_libraries(host INTERFACE
+      $<${program}:-Wl,--whole-archive,$<TARGET_FILE:host.whole>,--no-whole-archive,--export-dynamic>
+      PkgConfig::HOST Threads::Threads ${CMAKE_DL_LIBS})
+    add_dependencies(host host.whole)
+  elseif(objects)
+    add_library(${layer} ${LAYER_KIND} ${objects})
     target_link_libraries(${layer} PUBLIC ${libraries})
     if(layer STREQUAL host)
       target_link_libraries(${layer} PUBLIC PkgConfig::HOST Threads::Threads ${CMAKE_DL_LIBS})
     endif()
+  endif()
+  if(objects)
     list(PREPEND libraries ${layer})
   endif()
 endforeach()
@@ -107,6 +129,7 @@ if(TESTS)
   find_package(GTest REQUIRED)
   file(GLOB sources CONFIGURE_DEPENDS tests/testlib/*.cpp)
   add_library(testlib STATIC ${sources})
+  target_compile_options(testlib PRIVATE -O0)
   target_include_directories(testlib PUBLIC tests)
   target_link_libraries(testlib PUBLIC GTest::gtest host png)
 
@@ -117,6 +140,8 @@ if(TESTS)
       string(REPLACE "/" "." name ${folder})
       file(GLOB sources CONFIGURE_DEPENDS tests/${folder}/*.cpp)
       add_executable(tests.${name} ${sources})
+      target_compile_options(tests.${name} PRIVATE -O0) # most of their time goes into the compiler
+      precompile(tests.${name} cmake/testing.h -O0 -DGTEST_HAS_PTHREAD=1 -D_REENTRANT)
       set_target_properties(tests.${name} PROPERTIES OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
       include(tests/${folder}/libraries.cmake OPTIONAL) # what these tests link besides
       target_link_libraries(tests.${name} PRIVATE testlib compile ${libraries})

@@ -23,6 +23,10 @@ find src -name '*.h' -o -name '*.cpp' | sort | xargs awk '
             bad = 1
         }
     }
+    /^[ \t]*#[ \t]*include[ \t]*"qv\/ui\// && FILENAME !~ /^src\/qv\/(ui|main)\// {
+        printf "%s:%d: only the interface and the start know the interface\n", FILENAME, FNR
+        bad = 1
+    }
     /^[ \t]*#[ \t]*include[ \t]*<(unistd|fcntl|pthread|signal|poll|dlfcn|epoxy|SDL|ft2build|jpeglib|sys\/|arpa|netinet|netdb)/ {
         if (FILENAME !~ /^src\/host\//) {
             printf "%s:%d: only src/host includes the headers of the system\n", FILENAME, FNR
