@@ -159,6 +159,9 @@ TEST(Const, TimesAreWrittenAsTheUserWritesThem) {
 TEST(Const, RowsAreFoundByWhatTheyBelongTo) {
     const ConstSpan shown = ConstWorldGetMissions(0);
     EXPECT_TRUE(std::find(shown.begin(), shown.end(), ConstChapterGetPort(1)) != shown.end());
+    for (u32 chapter = 0; chapter < CHAPTERS; ++chapter)
+        if (const u32 port = ConstChapterGetPort(chapter); port != MISSIONS)
+            EXPECT_NE(ConstMissionGet(port).nameText, TEXT_NONE) << chapter;
     u32 entries = 0, cursor = 0, rows = 0, skill = 0;
     for (u32 category = 0; category < STORE_CATEGORIES; ++category)
         entries += StoreGetCategory(category).count;
