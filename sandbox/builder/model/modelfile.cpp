@@ -11,8 +11,13 @@ ModelFile::ModelFile(u32 fileId, const std::vector<MdlBone> & bones) : m_fileId(
     for (const MdlBone & bone : bones) file.bones.Add(bone);
 }
 
+static u32 FirstTexture(u32 fileId) {
+    constexpr u32 NAMED = 1000000, BEHIND = 10000000;
+    return fileId < NAMED ? BEHIND + fileId * 10 : fileId + 1;
+}
+
 u32 ModelFile::AddTexture(const Picture & picture, PictureKind kind) {
-    file.textures.Add(m_fileId + 1 + file.textures.Count());
+    file.textures.Add(FirstTexture(m_fileId) + file.textures.Count());
     PictureWrite(file.textures[file.textures.Count() - 1], picture, kind);
     return file.textures.Count() - 1;
 }
@@ -28,22 +33,43 @@ void ModelFile::AddPoint(u32 key, u32 bone, const Coord3f & place, const Coord3f
     file.points.Add({key, bone, place, Unit(direction)});
 }
 
+void ModelFile::SetGrain(const Picture & picture, f32 size) {
+    m_grain = AddTexture(picture);
+    m_grainSize = size;
+}
+
 void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags) {
     std::vector<MdlLayer> layers = {{AddTexture(skin.under), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}};
+    if (m_grain != MDL_NONE) layers.push_back({m_grain, MDL_NONE, GR_TEXOP_MODULATE_2X, 0, 0, 1, {}});
+    const bool shines = finish == FINISH_GLOWING, isTinted = finish == FINISH_SKIN || finish == FINISH_HAIR;
     if (skin.over.width) {
-        const u32 texture = AddTexture(skin.over),
-                  blit = finish == FINISH_DYED ? u32{MODEL_BLIT_DYE} : MDL_NONE;
-        const bool shines = finish == FINISH_GLOWING,
-                   isTinted = finish == FINISH_SKIN || finish == FINISH_HAIR;
+        const u32 blit = finish == FINISH_DYED ? u32{MODEL_BLIT_DYE} : MDL_NONE;
         const u32 flags = shines ? MDL_LAYER_SHINES : isTinted ? MDL_LAYER_UNTINTED : 0;
-        layers.push_back(
-            {texture, blit, shines ? u32{GR_TEXOP_ADD} : u32{GR_TEXOP_BLEND_ALPHA}, flags, 0, 0, {}});
+        layers.push_back({AddTexture(skin.over),
+                          blit,
+                          shines ? u32{GR_TEXOP_ADD} : u32{GR_TEXOP_BLEND_ALPHA},
+                          flags,
+                          0,
+                          0,
+                          {}});
     }
-    const u32 color = finish == FINISH_SKIN   ? u32{MODEL_COLOR_SKIN}
-                      : finish == FINISH_HAIR ? u32{MODEL_COLOR_HAIR}
-                                              : MDL_NONE;
-    const u32 material = AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, color, 0}, layers);
+    const u32  color = finish == FINISH_SKIN   ? u32{MODEL_COLOR_SKIN}
+                       : finish == FINISH_HAIR ? u32{MODEL_COLOR_HAIR}
+                                               : MDL_NONE;
+    const bool isCut = finish == FINISH_CUT;
+    AddMesh(skin,
+            AddMaterial({isCut ? u32{GR_TEXOP_LOAD_IF_ALPHA} : u32{GR_TEXOP_LOAD},
+                         isCut ? GR_MATERIAL_DISABLE_CULLING : 0, GR_SORT_DEFAULT, finish != FINISH_PAINTED,
+                         color, 0},
+                        layers),
+            meshFlags);
+}
 
+void ModelFile::AddMesh(const Skin & skin, u32 material, u32 meshFlags) {
+    u32 firstLayer = 0, sets = 1;
+    for (u32 i = 0; i < material; ++i) firstLayer += file.materials[i].layerCount;
+    for (u32 i = 0; i < file.materials[material].layerCount; ++i)
+        sets = std::max(sets, static_cast<u32>(std::max(file.layers[firstLayer + i].coords, 0)) + 1);
     // Vertices lie sorted by the bones that they follow.
     std::map<std::array<u8, 4>, std::vector<u32>> groups;
     for (u32 i = 0; i < skin.vertices.size(); ++i) groups[std::to_array(skin.vertices[i].bones)].push_back(i);
@@ -64,15 +90,17 @@ void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags) {
                 u32     group;
                 Coord3f normal;
                 Coord2f art;
-            } const stored = {v.at, group, v.normal, v.art};
-            file.vertices.AddArray(reinterpret_cast<const u8 *>(&stored), sizeof(stored));
+                Coord2f grain;
+            } const stored = {v.at, group, v.normal, v.art, {v.flat.x / m_grainSize, v.flat.y / m_grainSize}};
+            const GrFvf fvf = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(sets);
+            file.vertices.AddArray(reinterpret_cast<const u8 *>(&stored), GrFvfGetStride(fvf));
             place[i] = static_cast<u16>(count++);
         }
         ++group;
     }
     for (const u16 index : skin.indices) file.indices.Add(place[index]);
     file.meshes.Add({material, meshFlags,
-                     GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1), count,
+                     GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(sets), count,
                      static_cast<u32>(skin.indices.size()), group});
 }
 
@@ -101,6 +129,23 @@ void ModelFile::AddCloth(const ClothPlan & plan) {
     file.cloths.Add({plan.material, GR_CLOTH_TWO_SIDED | GR_CLOTH_UNIT_NORMALS, columns * rows, columns,
                      file.clothIndices.Count() - indices, file.constraints.Count() - constraints,
                      static_cast<u32>(plan.colliders.size()), plan.stiffness, 1});
+}
+
+void ModelFile::AddCloud(MdlCloud cloud, const std::vector<MdlEmitter> & emitters,
+                         const std::vector<MdlColorKey> & colors, const std::vector<MdlScaleKey> & sizes) {
+    cloud.emitterCount = static_cast<u32>(emitters.size());
+    cloud.colorCount = static_cast<u32>(colors.size());
+    cloud.scaleCount = static_cast<u32>(sizes.size());
+    file.clouds.Add(cloud);
+    for (const MdlEmitter & emitter : emitters) file.emitters.Add(emitter);
+    for (const MdlColorKey & key : colors) file.colors.Add(key);
+    for (const MdlScaleKey & key : sizes) file.scales.Add(key);
+}
+
+u32 ModelFile::AddGlow(const Picture & picture) {
+    const u32 flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
+    return AddMaterial({GR_TEXOP_ADD_BY_ALPHA, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
+                       {{AddTexture(picture, PICTURE_LEVELS), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}});
 }
 
 static ModelCylinder Measured(const MdlFile & file) {

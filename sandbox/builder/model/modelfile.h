@@ -5,7 +5,8 @@
 //     file.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 52));
 //     file.Write();
 //
-// A model's textures have the ids behind its own; leave nine free.
+// A model's textures have the ids behind its own; leave nine free. Ids below a million stand in the program and lie
+// side by side, so the textures of those models have ids far behind.
 #pragma once
 #include "sandbox/builder/content.h"
 #include "sandbox/builder/model/pose.h"
@@ -17,6 +18,8 @@ enum Finish : u32 {
     FINISH_SKIN,     // the first layer takes the colour of the skin, MODEL_COLOR_SKIN; the second one its own
     FINISH_HAIR,     // ... of the hair, MODEL_COLOR_HAIR
     FINISH_GLOWING,  // the second layer shines by itself
+    FINISH_CUT,      // has holes where the picture is clear, and two sides
+    FINISH_PAINTED,  // light and shadow are in the picture
 };
 enum ModelColor : u32 {  // of those that ModelSetSkin is given
     MODEL_COLOR_SKIN,
@@ -28,6 +31,10 @@ public:
     ModelFile(u32 fileId, const std::vector<MdlBone> & bones);
 
     void AddSkin(const Skin & skin, Finish finish, u32 meshFlags = 0);
+    void AddMesh(const Skin & skin, u32 material, u32 meshFlags = 0);  // its pictures stay unused
+    // From here on a picture that repeats every so many units lies over the first layer of all skins, twice as
+    // bright as it is.
+    void SetGrain(const Picture & picture, f32 size);
     // For what takes its texture from elsewhere; gives the material's index.
     u32  AddMaterial(const MdlMaterial & material, const std::vector<MdlLayer> & layers);
     u32  AddTexture(const Picture & picture, PictureKind kind = PICTURE_SURFACE);  // gives its index
@@ -47,6 +54,12 @@ public:
     };
     void AddCloth(const ClothPlan & plan);
 
+    // Colours and sizes (in units, in the place of the cloud's own) over the age of a particle; both may be empty.
+    void AddCloud(MdlCloud cloud, const std::vector<MdlEmitter> & emitters,
+                  const std::vector<MdlColorKey> & colors = {}, const std::vector<MdlScaleKey> & sizes = {});
+    u32  AddGlow(const Picture &
+                     picture);  // a material that is added to what lies behind it, for lights and particles
+
     // The cylinders are measured when they are still empty.
     void Write(const ContentPlace & place = ContentPlace::current());
 
@@ -54,6 +67,8 @@ public:
 
 private:
     u32 m_fileId;
+    u32 m_grain = MDL_NONE;  // its texture
+    f32 m_grainSize = 1;
 };
 
 // Runs them on several processors; each fills a place of its own.

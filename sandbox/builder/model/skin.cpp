@@ -274,6 +274,7 @@ Skin SkinMake(const Surface & surface, const SkinPlan & plan) {
                                static_cast<f32>(plan.width),
                            (chart.place.y + (MathDot3(at, chart.v) - chart.min.y) * scale) /
                                static_cast<f32>(plan.height)},
+                          {MathDot3(at, chart.u), MathDot3(at, chart.v)},
                           {}};
                 auto &     same = made[t[i]];
                 const auto found = std::find_if(same.begin(), same.end(), [&](u32 v) {
@@ -309,4 +310,39 @@ Skin SkinMake(const Surface & surface, const SkinPlan & plan) {
                 skin.indices.push_back(static_cast<u16>(skin.indices[i + k] + vertices));
     }
     return skin;
+}
+
+Skin SkinSheet(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & place) {
+    constexpr f32 STEP = 1.0f / 512;
+    Skin          skin;
+    for (u32 i = 0; i < (columns + 1) * (rows + 1); ++i) {
+        const f32     u = static_cast<f32>(i % (columns + 1)) / static_cast<f32>(columns);
+        const f32     v = static_cast<f32>(i / (columns + 1)) / static_cast<f32>(rows);
+        const Coord3f at = place(u, v),
+                      right = place(std::min(u + STEP, 1.0f), v) - place(std::max(u - STEP, 0.0f), v);
+        const Coord3f down = place(u, std::min(v + STEP, 1.0f)) - place(u, std::max(v - STEP, 0.0f));
+        skin.vertices.push_back({at, Unit(Cross(down, right)), {u, v}, {at.x, at.y}, {}});
+    }
+    for (u32 row = 0; row < rows; ++row)
+        for (u32 column = 0; column < columns; ++column) {
+            const u32 a = row * (columns + 1) + column, c = a + columns + 1;
+            for (const u32 corner : {a, a + 1, c, a + 1, c + 1, c})
+                skin.indices.push_back(static_cast<u16>(corner));
+        }
+    return skin;
+}
+
+void SkinAppend(Skin * skin, const Skin & other) {
+    const u32 first = static_cast<u32>(skin->vertices.size());
+    skin->vertices.insert(skin->vertices.end(), other.vertices.begin(), other.vertices.end());
+    for (const u16 index : other.indices) skin->indices.push_back(static_cast<u16>(index + first));
+}
+
+void SkinPlace(Skin * skin, const Coord3f & offset, f32 turn, f32 size, u8 bone) {
+    const f32 c = std::cos(turn * 0.017453293f), s = std::sin(turn * 0.017453293f);
+    for (SkinVertex & v : skin->vertices) {
+        v.at = Coord3f{c * v.at.x + s * v.at.y, c * v.at.y - s * v.at.x, v.at.z} * size + offset;
+        v.normal = {c * v.normal.x + s * v.normal.y, c * v.normal.y - s * v.normal.x, v.normal.z};
+        std::fill(v.bones, v.bones + 4, bone);
+    }
 }

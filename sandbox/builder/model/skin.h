@@ -22,6 +22,7 @@ struct SkinVertex {
     Coord3f at;
     Coord3f normal;
     Coord2f art;
+    Coord2f flat;      // the same in units of the model, for what repeats
     u8      bones[4];  // a quarter each
 };
 struct Skin {
@@ -46,3 +47,10 @@ struct SkinPlan {
     const u8 *                          mirrorBones = nullptr;  // for each bone its twin
 };
 Skin SkinMake(const Surface & surface, const SkinPlan & plan);
+
+// A sheet of columns x rows quads over u and v from 0 to 1, which are also its coordinates in the picture. It has
+// no picture yet. It is seen from the side where u to the right and v downward look the right way round.
+Skin SkinSheet(u32 columns, u32 rows, const std::function<Coord3f(f32 u, f32 v)> & place);
+void SkinAppend(Skin * skin, const Skin & other);  // with the first one's pictures
+void SkinPlace(Skin * skin, const Coord3f & offset, f32 turn = 0, f32 size = 1,
+               u8 bone = 0);  // turn: degrees to the right

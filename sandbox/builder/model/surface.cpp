@@ -43,7 +43,9 @@ struct Planes {  // sums over planes n * x = d, for the point that fits them bes
 
 }  // namespace
 
-static Surface MakeClosed(const Solid & solid, const SurfaceBox & box, f32 cell) {
+static Surface MakeClosed(const Solid & solid, const SurfaceBox & inner, f32 cell) {
+    const Coord3f room = Coord3f{1, 1, 1} * (2 * cell);  // the skin never meets the edge of what is looked at
+    const SurfaceBox box = {inner.min - room, inner.max + room};
     const auto cells = [&](f32 from, f32 to) { return static_cast<i32>(std::ceil((to - from) / cell)) + 1; };
     const i32  nx = cells(box.min.x, box.max.x), ny = cells(box.min.y, box.max.y),
               nz = cells(box.min.z, box.max.z);

@@ -1,0 +1,603 @@
+// The place where everything begins: a terrace of old stones above a lake, on the evening before a journey. Whoever
+// logs in sees it, and each character that is made or chosen stands in its middle.
+//
+// The camera looks from the front, +y, and turns all the way around while nobody is chosen. The lights of the scene
+// are cool and dim; all warm light comes from the lamps below, and is painted.
+#include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/modelfile.h"
+#include "sandbox/builder/model/stuff.h"
+#include <algorithm>
+
+namespace {
+
+enum StageFile : u32 {
+    FILE_BACKDROP = 301007,   // the terrace; its middle is where the figure stands
+    FILE_SELECTION = 301072,  // around the head of the chosen one
+    FILE_LAKE = 300852,
+    FILE_RICH_LAKE = 300851,  // for devices that can do more
+    FILE_POOL = 229360,       // shows the picture of the scene itself
+    FILE_PEDESTAL = 164377,
+    FILE_SKY = 301069,
+    FILE_LANDSCAPE = 301016,
+    FILE_FIRES = 301026,  // and what else moves
+};
+
+constexpr f32 FLOOR = -3;  // the pedestal's top lies at 0
+
+struct Lamp {
+    Coord3f at;
+    f32     reach;
+    Paint   color;
+};
+constexpr Paint FLAME = {1.0f, 0.52f, 0.20f};
+constexpr Lamp  LAMPS[] = {{At(-88, -78, 44), 150, FLAME},
+                           {At(88, -78, 44), 150, FLAME},
+                           {At(150, 96, 44), 130, FLAME},
+                           {At(-150, 96, 44), 130, FLAME}};
+
+// What the lamps add to a place of this colour.
+Paint LampLight(const Spot & spot, const Paint & color) {
+    Paint sum = {0, 0, 0, 1};
+    for (const Lamp & lamp : LAMPS) {
+        const Coord3f way = lamp.at - spot.at;
+        const f32     far = Length(way) / lamp.reach,
+                  facing = std::max(0.0f, MathDot3(spot.normal, way) / Length(way));
+        const f32 light = 1.15f * (0.25f + 0.75f * facing) * spot.open / (0.12f + 3.2f * far * far) *
+                          Smooth(1.6f, 0.4f, far) * 0.34f;
+        sum = {sum.r + color.r * lamp.color.r * light, sum.g + color.g * lamp.color.g * light,
+               sum.b + color.b * lamp.color.b * light, 1};
+    }
+    return sum;
+}
+
+Coat Lit(const Spot & spot, const Paint & color) { return {color * Light(spot), LampLight(spot, color)}; }
+
+Paint Stone(const Coord3f & p, f32 seed = 0) {
+    const f32 grain = Grain(p * 0.22f + Coord3f{seed, 0, 0}),
+              moss = Smooth(0.56f, 0.72f, Noise(p * 0.045f + Coord3f{7, seed, 0}));
+    return Mix(Paint{0.50f, 0.48f, 0.46f}, Paint{0.26f, 0.33f, 0.20f}, moss * 0.6f) * (0.62f + 0.7f * grain);
+}
+
+Skin Carved(const Solid & solid, const SurfaceBox & box, f32 cell, u32 triangles, u32 width, u32 height,
+            const Painter & paint, bool isEven = false) {
+    Surface surface = SurfaceMake(
+        solid, box, cell, isEven ? std::vector<SurfaceBorder>{SURFACE_MIDDLE} : std::vector<SurfaceBorder>{});
+    SurfaceThin(&surface, triangles, [](const Coord3f &) { return 1.0f; });
+    SkinPlan plan = {};
+    plan.solid = &solid, plan.width = width, plan.height = height, plan.paint = paint,
+    plan.isMirrored = isEven;
+    plan.smooth = cell * 0.35f, plan.shadow = cell * 5;
+    return SkinMake(surface, plan);
+}
+
+Picture GrainPicture() {  // pits and cracks, around a middle grey
+    return PicturePaint(128, 128, [](f32 u, f32 v) {
+        const f32 crack = Smooth(0.03f, 0.0f, std::fabs(Clouds(u, v, 4, 3, 5) - 0.5f)) * 0.16f;
+        const f32 light = 0.5f + 0.36f * (Clouds(u, v, 8, 4, 9) - 0.5f) - crack;
+        return Paint{light, light, light};
+    });
+}
+
+// --- the terrace
+
+f32 Rings(f32 r) { return r < 30 ? 0 : std::floor((r - 30) / 34) + 1; }
+
+Skin Floor() {
+    Solid solid;
+    solid.Add(FormLoft(At(0, 0, FLOOR - 26), At(0, 0, FLOOR), VEC_FRONT,
+                       {{0, 262, 262, 262}, {20, 252, 252, 252}, {26, 246, 246, 246}}, 0.001f));
+    solid.Keep(FormPlane(At(0, 0, FLOOR), {0, 0, -1}));
+    solid.Cut(FormBox(At(178, -216, FLOOR + 2), {60, 34, 16}, 2, {0, 0.25f, 0.5f}),
+              3);  // a corner has broken off
+    return Carved(
+        solid, {{-270, -270, -FLOOR - 6}, {270, 270, -FLOOR + 30}}, 9, 420, 1024, 1024, [](const Spot & s) {
+            const f32 r = std::hypot(s.at.x, s.at.y), ring = Rings(r),
+                      turn = std::atan2(s.at.y, s.at.x) / 6.2831853f + 0.5f;
+            const f32 count = 6 + ring * 6, part = turn * count + 0.5f * std::fmod(ring, 2.0f),
+                      in = part - std::floor(part);
+            const f32 edge = std::min({in, 1 - in}) * 6.2831853f * r / count, from = (r - 30) / 34,
+                      out = from - std::floor(from);
+            const f32 gap = std::min(edge, std::min(out, 1 - out) * 34);
+            const f32 joint = Smooth(0.4f, 1.6f, gap), own = Noise({std::floor(part) * 3.7f, ring * 5.1f, 1});
+            Paint     stone = Stone(s.at, 3) * (0.72f + 0.45f * own) * (0.45f + 0.55f * joint);
+            // A star of inlaid bronze around the middle
+            const f32 rays = std::fabs(std::fmod(turn * 8 + 0.5f, 1.0f) - 0.5f) * 2 * r;
+            const f32 star = r > 34 && r < 92 ? Smooth(1.5f, 0.9f, std::fabs(rays * 0.78f - (92 - r) * 0.32f))
+                                              : Smooth(1.1f, 0.6f, std::fabs(r - 96));
+            stone = Mix(stone, Paint{0.58f, 0.44f, 0.22f} * (0.7f + 0.5f * Grain(s.at * 0.3f)), star * 0.85f);
+            return Lit(s, s.normal.z > -0.5f ? Stone(s.at) * 0.8f : stone);
+        });
+}
+
+// A pair of pillars under an arch; `broken` cuts it off.
+Skin Arch(f32 broken, f32 seed) {
+    Solid solid;
+    for (const f32 side : {1.0f, -1.0f}) {
+        const f32 x = 31 * side;
+        solid.Add(FormLoft(
+            At(x, 0, 0), At(x, 0, 92), VEC_FRONT,
+            {{0, 8.2f, 8.2f, 8.2f, 0, 6}, {40, 7.6f, 7.6f, 7.6f, 0, 6}, {92, 7.2f, 7.2f, 7.2f, 0, 6}},
+            0.001f));
+        solid.Add(FormBox(At(x, 0, 4), {11, 11, 5}, 1.5f));
+        solid.Add(FormBox(At(x, 0, 93), {10, 10, 3.5f}, 1.2f));
+    }
+    solid.Add(FormBoth(FormBoth(FormPole(At(0, 0, 95), VEC_FRONT, 41), FormSlab(94, 140)),
+                       FormBox(At(0, 0, 110), {60, 7, 40}, 0.5f)));
+    solid.Cut(FormPole(At(0, 0, 95), VEC_FRONT, 24));
+    solid.Add(FormBox(At(0, 0, 136), {5.5f, 9, 8}, 1));  // the keystone
+    if (broken > 0) {
+        solid.Cut(FormEgg(At(broken, 0, 128), {44, 30, 46}, {0, 0.3f, 0.1f}));
+        solid.Cut(FormEgg(At(broken - 20, 4, 150), {40, 30, 30}));
+    }
+    solid.Swell([seed](const Coord3f & p) {
+        const f32 height = -p.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
+        return 0.7f * (Grain(p * 0.13f + Coord3f{seed, 0, 0}) - 0.5f) -
+               0.5f * Smooth(0.9f, 0.2f, course) * (height < 90 ? 1 : 0);
+    });
+    return Carved(solid, {{-62, -20, -156}, {62, 20, 4}}, 2.4f, 560, 256, 256, [seed](const Spot & s) {
+        const f32 height = -s.at.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
+        const f32 around = std::atan2(s.at.x, height - 95) * 5.5f,
+                  joint =
+                      height > 97 ? std::fabs(around - std::floor(around) - 0.5f) * 2 : 1 - course / 5.75f;
+        return Coat{Stone(s.at, seed) * (Light(s) * (0.55f + 0.45f * Smooth(0.97f, 0.85f, joint)))};
+    });
+}
+
+Skin Brazier() {
+    Solid solid;
+    solid.Add(FormLoft(
+        At(0, 0, 0), At(0, 0, 30), VEC_FRONT,
+        {{0, 6, 6, 6}, {3, 4.2f, 4.2f, 4.2f}, {16, 2.4f, 2.4f, 2.4f}, {28, 3.4f, 3.4f, 3.4f}, {30, 5, 5, 5}},
+        0.05f));
+    solid.Add(FormLoft(At(0, 0, 29), At(0, 0, 39), VEC_FRONT,
+                       {{0, 4, 4, 4}, {4, 8.5f, 8.5f, 8.5f}, {10, 10.5f, 10.5f, 10.5f}}, 0.05f),
+              0.5f);
+    solid.Cut(FormEgg(At(0, 0, 42), {9.3f, 9.3f, 8}));
+    return Carved(
+        solid, {{-1, -13, -42}, {13, 13, 2}}, 0.9f, 130, 64, 64,
+        [](const Spot & s) {
+            const f32 inside = std::hypot(s.at.x, s.at.y) < 9.6f && -s.at.z > 33 ? 1 : 0,
+                      warm = Smooth(20, 42, -s.at.z);
+            const Paint iron = Metal(s, {0.34f, 0.31f, 0.30f});
+            return Coat{iron, Mix(FLAME * (0.20f * warm), Paint{1, 0.55f, 0.2f}, inside * 0.9f)};
+        },
+        true);
+}
+
+void WriteTerrace() {
+    ModelFile model(FILE_BACKDROP, {{MDL_NONE, {}}});
+    model.SetGrain(GrainPicture(), 60);
+    Skin floor, whole, halved, brazier, rubble, steps;
+    ModelMakeAll({[&] { floor = Floor(); }, [&] { whole = Arch(0, 1); }, [&] { halved = Arch(42, 5); },
+                  [&] { brazier = Brazier(); },
+                  [&] {
+                      Solid solid;
+                      solid.Add(FormBox(At(0, 0, 4), {13, 8, 6.5f}, 1.4f, {0.12f, 0.25f, 0.4f}));
+                      solid.Add(FormBox(At(19, 9, 3), {8, 6, 5}, 1.2f, {0.5f, 0.1f, 1.2f}));
+                      solid.Add(FormBox(At(-16, 12, 2), {5, 5, 4}, 1, {0.2f, 0.6f, 0.2f}));
+                      solid.Swell([](const Coord3f & p) { return 1.2f * (Grain(p * 0.16f) - 0.5f); });
+                      rubble = Carved(solid, {{-26, -14, -13}, {30, 22, 3}}, 1.6f, 190, 128, 128,
+                                      [](const Spot & s) { return Coat{Stone(s.at, 9) * Light(s)}; });
+                  }});
+    model.AddSkin(floor, FINISH_GLOWING);
+    // The lamps do not reach these, or not enough to see.
+    Skin ring = whole;
+    SkinPlace(&ring, At(0, -214, FLOOR));
+    const auto stand = [&](Skin piece, f32 degrees, f32 far) {
+        const f32 a = degrees * 0.017453293f;
+        SkinPlace(&piece, At(std::sin(a) * far, -std::cos(a) * far, FLOOR), -degrees);
+        return piece;
+    };
+    SkinAppend(&ring, stand(whole, 46, 214)), SkinAppend(&ring, stand(whole, -46, 214)),
+        SkinAppend(&ring, stand(whole, 180, 218));
+    model.AddSkin(ring, FINISH_PLAIN);
+    Skin ruin = stand(halved, 92, 214);
+    SkinAppend(&ruin, stand(halved, -92, 216)), SkinAppend(&ruin, stand(halved, 138, 214));
+    model.AddSkin(ruin, FINISH_PLAIN);
+    Skin stones = stand(rubble, 122, 190);
+    SkinAppend(&stones, stand(rubble, -122, 200)), SkinAppend(&stones, stand(rubble, -68, 196));
+    model.AddSkin(stones, FINISH_PLAIN);
+    Skin braziers = brazier;
+    SkinPlace(&braziers, {LAMPS[0].at.x, LAMPS[0].at.y, -FLOOR});
+    for (u32 i = 1; i < std::size(LAMPS); ++i) {
+        Skin next = brazier;
+        SkinPlace(&next, {LAMPS[i].at.x, LAMPS[i].at.y, -FLOOR});
+        SkinAppend(&braziers, next);
+    }
+    model.AddSkin(braziers, FINISH_GLOWING);
+    model.AddPoint(AV_ATTACH_CHEST, 0, {}, VEC_FRONT);
+    model.Write();
+}
+
+void WritePedestal() {
+    Solid solid;
+    solid.Add(
+        FormLoft(At(0, 0, FLOOR - 1), At(0, 0, 0), VEC_FRONT,
+                 {{0, 26, 26, 26}, {2.2f, 25.5f, 25.5f, 25.5f}, {2.4f, 23, 23, 23}, {4, 22.6f, 22.6f, 22.6f}},
+                 0.001f));
+    solid.Keep(FormPlane({}, {0, 0, -1}));
+    const Skin skin = Carved(solid, {{-29, -29, -2}, {29, 29, 6}}, 1.1f, 240, 256, 256, [](const Spot & s) {
+        const f32 r = std::hypot(s.at.x, s.at.y), turn = std::atan2(s.at.y, s.at.x);
+        const f32 rune = Band(r, 15, 20, 0.2f) * (Noise({turn * 9.5f, r * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
+        const f32 rim = std::max(Band(r, 13.6f, 14.2f, 0.2f), Band(r, 20.8f, 21.4f, 0.2f));
+        Paint     color = Mix(Stone(s.at, 2) * 1.05f, Paint{0.62f, 0.47f, 0.24f}, std::max(rim, rune * 0.8f));
+        Coat      coat = Lit(s, color);
+        const f32 glow = rune * 0.35f;
+        coat.over = {coat.over.r + 0.20f * glow, coat.over.g + 0.55f * glow, coat.over.b + 0.85f * glow, 1};
+        return coat;
+    });
+    ModelFile  model(FILE_PEDESTAL, {{MDL_NONE, {}}});
+    model.AddSkin(skin, FINISH_GLOWING);
+    model.Write();
+}
+
+// --- the land around
+
+constexpr f32     LAKE = -262;
+constexpr Coord2f CASTLE = {-380, -1480};  // on an island in it
+
+f32 LandHeight(f32 x, f32 y) {
+    const f32     r = std::hypot(x, y), turn = std::atan2(x, -y);  // 0 behind the figure
+    const Coord3f p = {x * 0.0011f, y * 0.0011f, 0};
+    const f32     hill = Mix(-14.0f, LAKE - 30, Smooth(270, 760 + 260 * std::fabs(std::sin(turn / 2)), r));
+    const f32     rough = (Grain(p * 3.1f) - 0.5f) * 60 * Smooth(280, 700, r);
+    const f32     ridge = 1 - std::fabs(Noise(p * 1.7f + Coord3f{5, 3, 0}) * 2 - 1),
+              peaks = 1 - std::fabs(Noise(p * 3.9f + Coord3f{1, 8, 0}) * 2 - 1);
+    const f32 gate = 1 - 0.62f * Smooth(0.9f, 0.1f, std::fabs(turn + 0.05f));  // low where the sun went down
+    const f32 mountains = Smooth(2300, 5600, r) * (500 + 1500 * ridge + 560 * peaks) * gate;
+    const f32 shore = Smooth(700, 1500, r) * Smooth(0.7f, 1.5f, std::fabs(turn)) * 190;
+    return hill + rough + mountains + shore;
+}
+
+Paint LandColor(f32 x, f32 y) {
+    constexpr f32 STEP = 30;
+    const f32     h = LandHeight(x, y), r = std::hypot(x, y);
+    const Coord3f normal =
+        Unit(Cross(At(0, STEP, LandHeight(x, y + STEP) - h), At(STEP, 0, LandHeight(x + STEP, y) - h)));
+    const f32 steep = 1 + normal.z;
+    const f32 wood = Noise({x * 0.02f, y * 0.02f, 2}) * 0.5f + Noise({x * 0.006f, y * 0.006f, 4}) * 0.5f;
+    Paint     ground =
+        Mix(Paint{0.085f, 0.125f, 0.10f}, Paint{0.045f, 0.075f, 0.070f}, Smooth(0.4f, 0.55f, wood));
+    ground = Mix(ground, {0.15f, 0.16f, 0.19f}, std::max(Smooth(0.16f, 0.36f, steep), Smooth(500, 900, h)));
+    ground = Mix(ground, {0.42f, 0.48f, 0.60f},
+                 Smooth(760, 1150, h + 500 * (Grain({x * 0.004f, y * 0.004f, 1}) - 0.5f)) *
+                     Smooth(0.5f, 0.25f, steep));
+    // The last light comes from behind the figure, the moon from the other side.
+    const f32 dusk = std::max(0.0f, MathDot3(normal, Unit({-0.2f, -0.9f, -0.28f}))),
+              moon = std::max(0.0f, MathDot3(normal, Unit({0.5f, 0.7f, -0.6f})));
+    const Paint light = {0.55f + 1.25f * dusk + 0.35f * moon, 0.60f + 0.75f * dusk + 0.48f * moon,
+                         0.78f + 0.42f * dusk + 0.72f * moon};
+    const f32   near = Mix(1.0f, 0.8f, Smooth(300, 900, r));
+    return {ground.r * light.r * near, ground.g * light.g * near, ground.b * light.b * near};
+}
+
+Coord2f LandPlace(f32 u, f32 v) {  // u around, v outward
+    const f32 r = 236 * std::pow(7600.0f / 236, v), a = u * 6.2831853f;
+    return {std::sin(a) * r, -std::cos(a) * r};
+}
+
+Skin Pine() {
+    Solid solid;
+    solid.Add(FormCone(At(0, 0, -6), At(0, 0, 26), 3, 2));
+    for (u32 i = 0; i < 4; ++i) {
+        const f32 k = static_cast<f32>(i), wide = 24 - 5 * k;
+        solid.Add(FormLoft(
+            At(0, 0, 16 + 22 * k), At(0, 0, 52 + 22 * k), VEC_FRONT,
+            {{0, wide, wide, wide}, {14, wide * 0.55f, wide * 0.55f, wide * 0.55f}, {34, 1, 1, 1}}, 0.05f));
+    }
+    solid.Swell([](const Coord3f & p) {
+        return 2.6f * std::sin(std::atan2(p.x, p.y) * 7 + p.z * 0.2f) * Smooth(14, 20, -p.z);
+    });
+    return Carved(solid, {{-32, -32, -126}, {32, 32, 8}}, 3.4f, 110, 64, 64, [](const Spot & s) {
+        const f32 up = std::max(0.0f, -s.normal.z), back = std::max(0.0f, -s.normal.y);
+        return Coat{Paint{0.050f + 0.05f * back, 0.085f + 0.05f * up + 0.02f * back, 0.085f + 0.06f * up} *
+                    (0.5f + 0.8f * s.open) * (0.7f + 0.6f * Noise(s.at * 0.5f))};
+    });
+}
+
+Skin Castle() {
+    Solid      solid;
+    const auto tower = [&](f32 x, f32 y, f32 wide, f32 high) {
+        solid.Add(FormLoft(At(x, y, -60), At(x, y, high), VEC_FRONT,
+                           {{0, wide * 1.12f, wide * 1.12f, wide * 1.12f}, {high + 60, wide, wide, wide}},
+                           0.001f));
+        solid.Add(FormLoft(At(x, y, high - 3), At(x, y, high + wide * 2.6f), VEC_FRONT,
+                           {{0, wide * 1.3f, wide * 1.3f, wide * 1.3f}, {wide * 2.6f, 0.6f, 0.6f, 0.6f}},
+                           0.001f));
+    };
+    tower(0, 0, 22, 190), tower(70, 20, 17, 110), tower(-74, 16, 18, 126), tower(34, -34, 13, 150),
+        tower(-30, 44, 12, 84);
+    solid.Add(FormBox(At(0, 12, 25), {84, 16, 58}, 1));
+    solid.Add(FormBox(At(8, 6, 62), {40, 24, 56}, 1));
+    return Carved(solid, {{-110, -70, -270}, {110, 80, 64}}, 5, 420, 256, 256, [](const Spot & s) {
+        const f32  h = -s.at.z, around = s.at.x * 0.11f + s.at.y * 0.07f;
+        const bool isRoof = s.normal.z < -0.25f && s.normal.z > -0.97f;
+        const f32  dusk = std::max(0.0f, -s.normal.y);
+        const f32  column = std::fabs(std::fmod(around + 40, 1.0f) - 0.5f),
+                  row = std::fabs(std::fmod(h + 100, 21.0f) - 10.5f);
+        const bool isWindow = !isRoof && std::fabs(s.normal.z) < 0.3f && column < 0.14f && row < 4.2f &&
+                              Noise({std::floor(around) * 5, std::floor((h + 100) / 21) * 3, 1}) > 0.42f;
+        if (isWindow) return Coat{{1.0f, 0.66f, 0.26f}};
+        const Paint wall = isRoof ? Paint{0.13f, 0.14f, 0.23f} : Paint{0.27f, 0.26f, 0.30f};
+        return Coat{Paint{wall.r * (0.75f + 1.1f * dusk), wall.g * (0.78f + 0.6f * dusk),
+                          wall.b * (0.9f + 0.3f * dusk)} *
+                    (0.5f + 0.5f * s.open)};
+    });
+}
+
+void WriteLandscape() {
+    ModelFile model(FILE_LANDSCAPE, {{MDL_NONE, {}}});
+    Skin      land, pine, castle;
+    ModelMakeAll({[&] {
+                      land = SkinSheet(80, 20, [](f32 u, f32 v) {
+                          const Coord2f p = LandPlace(u, v);
+                          return At(p.x, p.y, v == 0 ? -20 : LandHeight(p.x, p.y));
+                      });
+                      land.under = PicturePaint(1024, 512, [](f32 u, f32 v) {
+                          const Coord2f p = LandPlace(u, v);
+                          return LandColor(p.x, p.y);
+                      });
+                  },
+                  [&] { pine = Pine(); }, [&] { castle = Castle(); }});
+    model.AddSkin(land, FINISH_PAINTED);
+    Skin wood = pine;
+    wood.vertices.clear(), wood.indices.clear();
+    for (u32 i = 0; i < 90; ++i) {  // denser to the sides than towards the lake
+        const f32 turn = HashShare(i, 1, 7) * 6.2831853f,
+                  far = 300 + 620 * HashShare(i, 2, 7) * HashShare(i, 3, 7);
+        const f32 x = std::sin(turn) * far, y = -std::cos(turn) * far, h = LandHeight(x, y);
+        if ((y < 0 && std::fabs(x) < 130 + far * 0.25f) || h < LAKE + 6) continue;
+        Skin next = pine;
+        SkinPlace(&next, At(x, y, h - 3), HashShare(i, 4, 7) * 360, 0.8f + 0.7f * HashShare(i, 5, 7));
+        SkinAppend(&wood, next);
+    }
+    model.AddSkin(wood, FINISH_PAINTED);
+    SkinPlace(&castle, At(CASTLE.x, CASTLE.y, LAKE + 96), 14, 1.25f);
+    model.AddSkin(castle, FINISH_PAINTED);
+    // The hill that it stands on
+    Skin hill = SkinSheet(20, 6, [](f32 u, f32 v) {
+        const f32 a = u * 6.2831853f, r = 40 + 420 * v,
+                  rough = 26 * (Noise({std::sin(a) * 3, std::cos(a) * 3, v * 4}) - 0.5f);
+        return At(CASTLE.x + std::sin(a) * r, CASTLE.y - std::cos(a) * r,
+                  LAKE + 74 - 120 * Smooth(0.15f, 1, v) + rough);
+    });
+    hill.under = PicturePaint(128, 64, [](f32 u, f32 v) {
+        return Mix(Paint{0.07f, 0.085f, 0.095f}, Paint{0.11f, 0.11f, 0.125f}, Clouds(u, v, 8, 3, 3)) *
+               (1 + 0.7f * std::max(0.0f, std::cos((u)*6.2831853f)));
+    });
+    model.AddSkin(hill, FINISH_PAINTED);
+    model.Write();
+}
+
+// The lake mirrors the evening sky.
+void WriteLake(u32 fileId, bool isRich) {
+    ModelFile             model(fileId, {{MDL_NONE, {}}});
+    Skin                  lake = SkinSheet(24, 4, [](f32 u, f32 v) {
+        const f32 a = (u - 0.5f) * 4.4f, r = 560 + 4200 * v * v;
+        return At(std::sin(a) * r, -std::cos(a) * r, LAKE);
+    });
+    const u32             mirror = model.AddTexture(PicturePaint(256, 128, [](f32 u, f32 v) {
+        const f32 path = Smooth(0.17f, 0.0f, std::fabs(u - 0.5f)) * (0.35f + 0.65f * v),
+                  waves = Clouds(u, v, 32, 3, 3);
+        return Mix(Mix(Paint{0.055f, 0.085f, 0.15f}, Paint{0.30f, 0.22f, 0.25f}, v),
+                               Paint{1.0f, 0.56f, 0.27f}, path * Smooth(0.30f, 0.62f, waves)) *
+               (0.85f + 0.3f * waves);
+    }));
+    std::vector<MdlLayer> layers = {
+        {mirror, MDL_NONE, GR_TEXOP_LOAD, 0, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, 0, {}}};
+    if (isRich) {
+        const u32 ripples = model.AddTexture(PicturePaint(128, 128, [](f32 u, f32 v) {
+            const f32 light = Smooth(0.55f, 0.85f, Clouds(u, v, 8, 4, 21)) * 0.30f;
+            return Paint{light * 1.1f, light * 0.9f, light};
+        }));
+        layers.push_back({ripples, MDL_NONE, GR_TEXOP_ADD, 0, 0, 1, {0.012f, 0.02f}});
+    }
+    for (SkinVertex & v : lake.vertices) v.flat = {v.at.x / 260, v.at.y / 520};
+    model.AddMesh(lake, model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, false, MDL_NONE, 0}, layers));
+    model.Write();
+}
+
+// --- the sky
+
+Paint SkyColor(const Coord3f & d) {  // d.z points down
+    const f32 up = -d.z, west = Clamp(-d.y * 0.5f + 0.5f), turn = std::atan2(d.x, d.y);
+    Paint     sky = Mix(Paint{0.105f, 0.150f, 0.24f}, Paint{0.020f, 0.032f, 0.085f}, Smooth(0, 0.75f, up));
+    const f32 glow = std::pow(west, 5.0f) * Smooth(0.42f, -0.02f, up);
+    sky = Mix(sky, {0.92f, 0.46f, 0.22f}, glow * 0.85f);
+    sky = Mix(sky, {0.46f, 0.22f, 0.34f}, std::pow(west, 2.5f) * Band(up, 0.06f, 0.34f, 0.14f) * 0.55f);
+    const f32 star = Noise({turn * 90, up * 110, 1}) * Noise({turn * 170 + 5, up * 190, 8});
+    const f32 stars = Smooth(0.74f, 0.86f, star) * Smooth(0.1f, 0.45f, up) * (1 - glow);
+    sky = {sky.r + stars * 0.8f, sky.g + stars * 0.85f, sky.b + stars, 1};
+    // The moon over the mountains to the left of the camera's first look
+    const Coord3f moon = Unit({0.62f, -0.66f, -0.40f});
+    const f32     away = std::acos(Clamp(MathDot3(d, moon), -1, 1));
+    sky = Mix(sky, Paint{0.30f, 0.36f, 0.50f}, 0.5f * Smooth(0.34f, 0.03f, away));
+    const f32 seas = Noise(d * 46) * 0.5f + Noise(d * 90) * 0.3f;
+    sky = Mix(sky, Paint{0.97f, 0.95f, 0.86f} * (1.06f - 0.34f * Smooth(0.35f, 0.6f, seas)),
+              Smooth(0.040f, 0.036f, away));
+    // Long clouds, lit from below in the west
+    const f32 cloud =
+        Smooth(0.50f, 0.72f, Grain({d.x * 4 / (up + 0.32f), d.y * 1.6f / (up + 0.32f), 3}) + 0.1f * west) *
+        Band(up, 0.05f, 0.62f, 0.12f);
+    return Mix(sky,
+               Mix(Paint{0.085f, 0.105f, 0.17f}, Paint{0.80f, 0.36f, 0.25f},
+                   std::pow(west, 3.0f) * Smooth(0.55f, 0.05f, up)),
+               cloud * 0.72f);
+}
+
+void WriteSky() {
+    constexpr f32 LOWEST = -0.18f;
+    const auto    direction = [](f32 u, f32 v) {
+        const f32 a = u * 6.2831853f, up = Mix(1.0f, LOWEST, std::pow(v, 0.8f)),
+                  flat = std::sqrt(1 - up * up);
+        return Coord3f{std::sin(a) * flat, std::cos(a) * flat, -up};
+    };
+    ModelFile model(FILE_SKY, {{MDL_NONE, {}}});
+    Skin      dome = SkinSheet(32, 12, [&](f32 u, f32 v) { return direction(u, v) * 20000; });
+    const u32 texture = model.AddTexture(
+        PicturePaint(1024, 512, [&](f32 u, f32 v) { return SkyColor(direction(u, v)); }), PICTURE_LEVELS);
+    const u32 flags = GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING;
+    model.AddMesh(dome,
+                  model.AddMaterial({GR_TEXOP_LOAD, flags, 1, false, MDL_NONE, 0},
+                                    {{texture, MDL_NONE, GR_TEXOP_LOAD, 0, GR_TEXFLAG_CLAMP_V, 0, {}}}));
+    model.Write();
+}
+
+// --- what moves
+
+Picture Puff() {
+    return PicturePaint(64, 64, [](f32 u, f32 v) {
+        const f32 far = std::hypot(u - 0.5f, v - 0.5f) * 2, cloud = Clouds(u, v, 4, 3, 4);
+        return Paint{1, 1, 1, std::pow(Clamp(1 - far), 1.4f) * (0.6f + 0.7f * cloud)};
+    });
+}
+
+void WriteFires() {
+    ModelFile model(FILE_FIRES, {{MDL_NONE, {}}});
+    const u32 glow = model.AddGlow(Puff());
+    const u32 flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
+    // Flames, and sparks that the wind carries off
+    std::vector<MdlEmitter> fires, embers;
+    for (const Lamp & lamp : LAMPS) {
+        const Coord3f bowl = {lamp.at.x, lamp.at.y, -37 - FLOOR};
+        fires.push_back(
+            {0,
+             bowl,
+             MDL_NONE,
+             {GR_CLOUD_SHAPE_DISC, 0.025f, {0, 6.5f}, {0, 0, -22}, {0, 0}, {0, 0}, {0, 5}, {1, 1}}});
+        embers.push_back(
+            {0,
+             bowl,
+             MDL_NONE,
+             {GR_CLOUD_SHAPE_DISC, 0.22f, {0, 6.5f}, {0, 0, -40}, {0, 0}, {0, 0}, {0, 14}, {1, 1}}});
+    }
+    model.AddCloud({glow, MDL_NONE, 1, {}, {0, 0, -40}, 0.3f, {0.45f, 0.85f}, GR_CLOUD_QUAD_GEOMETRY}, fires,
+                   {{0, 0x00FFB050}, {0.1f, 0xC0FFA848}, {0.35f, 0xA0F06820}, {0.85f, 0x00802008}},
+                   {{0, 7}, {0.2f, 14}, {0.85f, 5}});
+    model.AddCloud({glow, MDL_NONE, 1.3f, {}, {0, 0, -30}, 0.1f, {1.2f, 2.6f}, GR_CLOUD_QUAD_GEOMETRY},
+                   embers, {{0, 0xFFFFD080}, {1.2f, 0xE0FF8030}, {2.6f, 0x00A02010}});
+    MdlFile & file = model.file;
+    // Halos around them
+    Skin halo = SkinSheet(1, 1, [](f32 u, f32 v) { return Coord3f{(0.5f - u) * 92, 0, (v - 0.5f) * 92}; });
+    const u32 soft = model.AddTexture(
+        PicturePaint(64, 64,
+                     [](f32 u, f32 v) {
+                         return FLAME *
+                                (0.42f * std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 2.2f));
+                     }),
+        PICTURE_LEVELS);
+    const u32 shine = model.AddMaterial({GR_TEXOP_ADD, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
+                                        {{soft, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}});
+    u32       bone = 1;
+    for (const Lamp & lamp : LAMPS) {
+        file.bones.Add({0, lamp.at});
+        Skin next = halo;
+        SkinPlace(&next, lamp.at, 0, 1, static_cast<u8>(bone++));
+        model.AddMesh(next, shine, MDL_MESH_BILLBOARD);
+    }
+    // A banner on its pole
+    const Coord3f foot = At(-132, -118, FLOOR);
+    Solid         pole;
+    pole.Add(FormCone({}, At(0, 0, 150), 1.8f, 1.3f));
+    pole.Add(FormEgg(At(0, 0, 154), {2.4f, 2.4f, 4.4f}), 0.3f);
+    pole.Add(FormCone(At(0, 0, 143), At(46, 0, 143), 1.1f, 0.9f), 0.3f);
+    pole.Add(FormBox(At(0, 0, 2), {6, 6, 3}, 1));
+    Skin wood = Carved(pole, {{-9, -9, -162}, {50, 9, 2}}, 1.3f, 150, 64, 128, [](const Spot & s) {
+        return Coat{-s.at.z > 148.5f ? Metal(s, GOLD)
+                    : -s.at.z < 5    ? Stone(s.at) * Light(s)
+                                     : Wood(s, WOOD * 0.8f, VEC_UP)};
+    });
+    SkinPlace(&wood, foot);
+    model.AddSkin(wood, FINISH_PLAIN);
+    const u32 cloth = model.AddTexture(
+        PicturePaint(
+            128, 256,
+            [](f32 u, f32 v) {
+                const f32 side = std::fabs(u - 0.5f) * 2, far = std::hypot((u - 0.5f), (v - 0.36f) * 2),
+                          turn = std::atan2(u - 0.5f, (0.36f - v) * 2);
+                const f32 sun =
+                    std::max(Smooth(0.155f, 0.145f, far),
+                             Band(far, 0.18f, 0.24f + 0.10f * std::fabs(std::sin(turn * 6)), 0.006f));
+                const f32   trim = std::max(Band(side, 0.84f, 0.90f, 0.015f), Band(v, 0.93f, 0.95f, 0.004f));
+                const Paint field = Mix(Paint{0.36f, 0.055f, 0.075f}, Paint{0.12f, 0.10f, 0.22f},
+                                        Smooth(0.70f, 0.705f, v + 0.12f * side));
+                Paint       color = Mix(field, Paint{0.86f, 0.66f, 0.30f}, std::max(sun, trim)) *
+                              (0.86f + 0.2f * Noise({u * 90, v * 180, 0}));
+                return color;
+            }),
+        PICTURE_SURFACE);
+    model.AddCloth(
+        {6,
+         10,
+         0,
+         model.AddMaterial({GR_TEXOP_LOAD, GR_MATERIAL_DISABLE_CULLING, GR_SORT_DEFAULT, true, MDL_NONE, 0},
+                           {{cloth, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
+         [=](f32 u, f32 v) { return foot + At(3 + 42 * u, 1.5f, 141 - 88 * v); },
+         [](f32 u, f32 v) {
+             return Coord2f{1 - u, v};
+         },
+         {},
+         12});
+    model.Write();
+}
+
+// A basin in which the evening is seen once more.
+void WritePool() {
+    ModelFile     model(FILE_POOL, {{MDL_NONE, {}}});
+    const Coord3f place = At(118, -28, FLOOR);
+    Solid         rim;
+    rim.Add(FormLoft({}, At(0, 0, 17), VEC_FRONT,
+                     {{0, 22, 22, 22}, {4, 17, 17, 17}, {12, 19, 19, 19}, {17, 24, 24, 24}}, 0.02f));
+    rim.Cut(FormLoft(At(0, 0, 12.5f), At(0, 0, 24), VEC_FRONT, {{0, 20, 20, 20}, {12, 20.5f, 20.5f, 20.5f}},
+                     0.001f));
+    Skin stone = Carved(
+        rim, {{-1, -28, -19}, {28, 28, 2}}, 1.3f, 150, 128, 128,
+        [&](const Spot & s) {
+            const f32 h = -s.at.z;
+            return Coat{Mix(Stone(s.at, 4), Paint{0.58f, 0.44f, 0.22f}, Band(h, 14.6f, 15.6f, 0.15f)) *
+                        Light(s)};
+        },
+        true);
+    SkinPlace(&stone, place);
+    model.AddSkin(stone, FINISH_PLAIN);
+    Skin water = SkinSheet(20, 1, [&](f32 u, f32 v) {
+        return place + At(std::sin(u * 6.2831853f) * 20.3f * v, -std::cos(u * 6.2831853f) * 20.3f * v, 14.6f);
+    });
+    for (SkinVertex & v : water.vertices)
+        v.art = {0.5f + (v.at.x - place.x) / 48, 0.5f - (v.at.y - place.y) / 48}, v.normal = VEC_UP;
+    const u32 deep = model.AddTexture(PicturePaint(64, 64, [](f32 u, f32 v) {
+        return Paint{0.05f, 0.11f, 0.17f} * (0.7f + 0.6f * Clouds(u, v, 4, 3, 2));
+    }));
+    const u32 ripples = model.AddTexture(PicturePaint(64, 64, [](f32 u, f32 v) {
+        const f32 light = Smooth(0.55f, 0.8f, Clouds(u, v, 4, 4, 8)) * 0.22f;
+        return Paint{light * 0.6f, light * 0.9f, light};
+    }));
+    model.AddMesh(
+        water,
+        model.AddMaterial(
+            {GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, false, MDL_NONE, 0},
+            {{deep, MODEL_BLIT_SCENE, GR_TEXOP_LOAD, 0, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, 0, {}},
+             {ripples, MDL_NONE, GR_TEXOP_ADD, 0, 0, 0, {0.03f, 0.02f}}}));
+    model.Write();
+}
+
+void WriteSelection() {  // motes of light around a head
+    ModelFile model(FILE_SELECTION, {{MDL_NONE, {}}});
+    model.AddCloud(
+        {model.AddGlow(Puff()), 0, 0.8f, {}, {0, 0, -1.5f}, 0.5f, {1.5f, 3}, GR_CLOUD_QUAD_GEOMETRY},
+        {{0,
+          At(0, 0, 6),
+          MDL_NONE,
+          {GR_CLOUD_SHAPE_DISC, 0.16f, {8, 15}, {0, 0, 4}, {0, 0}, {0, 0}, {0, 1.6f}, {1, 1}}}},
+        {{0, 0x00FFE0A0}, {0.5f, 0xB0FFD890}, {1.6f, 0x80F0B060}, {3, 0x00C08040}});
+    for (ModelCylinder & cylinder : model.file.header.cylinders) cylinder = {15, 20, -10};
+    model.Write();
+}
+
+}  // namespace
+
+void ContentMake() {
+    WriteTerrace(), WritePedestal(), WriteLandscape(), WriteSky(), WriteFires(), WritePool(),
+        WriteSelection();
+    WriteLake(FILE_LAKE, false), WriteLake(FILE_RICH_LAKE, true);
+}
