@@ -208,6 +208,12 @@ void MdlBody::MoveCloths(const Frame & frame, HGrModel model, u32 first) {
     }
 }
 
+void MdlBody::WaitForTextures() const {
+    for (const auto & dress : m_dresses) {
+        if (dress) dress->data->WaitForTextures();
+    }
+}
+
 bool MdlBody::IsSettled() const {
     const auto isSeen = [](const std::unique_ptr<MdlDress> & dress) { return !dress || dress->isSeen; };
     const auto isCloth = [](const Part & part) { return part.cloth != MDL_NONE; };

@@ -49,6 +49,7 @@ public:
         bool                     isSolidOnly;
     };
     void Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables);
+    void WaitForTextures() const;
     bool IsSettled() const;  // nothing moves but its bones, and all files have come
 
 private:

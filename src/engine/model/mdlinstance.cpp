@@ -265,7 +265,7 @@ void CModel::Move(f32 seconds, TArray<HGrModel> * renderables, u32 flags, const 
 
 void CModel::Draw(TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited) {
     UpdateMatrices(flags);
-    if (g_modelWorld.asyncLoadSuppressed) m_data->WaitForTextures();
+    if (g_modelWorld.asyncLoadSuppressed) m_body.WaitForTextures();
     if (m_emission.IsEmpty()) m_emission.Create(*m_data.Get(), m_scale);
     if (!m_emission.IsEmpty() && m_toDraw > 0) {
         m_emission.Update({m_toDraw, m_player.Pose().switches, m_matrices.Data(), m_beam[0], m_beam[1],

@@ -155,12 +155,15 @@ TEST_F(ModelPictures, Effects) {
     ModelSetPositionForward(Load(FILE_SIGN), {-60, 0, 0}, {0.8f, 0.6f, 0});
 
     Look({-60, 190, -90}, {-20, 0, -40});
-    ModelSetWind({0, -300, 0});
+    ModelSetWind({0, -8, 0});
     for (u32 frame = 0; frame < 24; ++frame) {
         ModelSetPositionForward(fencer, {40 - static_cast<f32>(frame), 0, 0}, {0, 1, 0});
         Animate(0.015f);
         GrModelsCaptureTransform(renderables.Count(), renderables.Data());
     }
     Picture("model_effects");
+    Look({120, -130, -80}, {16, 0, -36});
+    Animate(0);
+    Picture("model_cape");
     ModelSetWind({});
 }
