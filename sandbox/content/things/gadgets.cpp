@@ -1,0 +1,2 @@
+#include "sandbox/content/things/things.h"
+void GadgetsWrite() {}
