@@ -115,6 +115,12 @@ TEST_F(ModelPictures, Effects) {
     cloud.emitterCount = 1;
     cloud.colorCount = 2;
     aura.file.clouds.Add(cloud);
+    aura.file.clouds.Top().emitterCount = 2;
+    aura.file.emitters.Add(
+        {middle,
+         {},
+         MDL_NONE,
+         {GR_CLOUD_SHAPE_MODEL, 0.01f, {0, 1}, {0, 0, -9}, {0, 0}, {0, 0}, {0, 2}, {1, 1}}});
     aura.file.emitters.Add({middle,
                             {0, 0, 30},
                             MDL_NONE,
