@@ -65,7 +65,7 @@ TEST_F(People, IdleRunAndStandInTheWind) {
     ModelSetSkin(back, 9, PathOf(CapeFile(FEMALE)).c_str(), 2, colors);
     ModelSetPositionForward(back, {-65, 0, 0}, {-0.3f, -0.95394f, 0});
     ModelSetAlpha(fading, 110);
-    ModelSetWind({5, 1, 0});
+    ModelSetWind({3, 1, 0});
     Look({0, 240, -60}, {0, 0, -34});
     for (u32 i = 0; i < 60; ++i) Animate(1.0f / 30);
     Picture("people");

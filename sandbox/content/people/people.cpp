@@ -65,7 +65,7 @@ static void WriteCape(Sex sex) {
     const u32       material = cape.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
                                                 {{texture, MODEL_BLIT_TABARD, GR_TEXOP_LOAD, 0, 0, 0, {}}});
     const Coord3f * at = RIGS[sex].at;
-    const f32       wide = sex == MALE ? 13.5f : 11, back = sex == MALE ? -6.3f : -5.6f;
+    const f32       wide = sex == MALE ? 17.5f : 14.5f, back = sex == MALE ? -7.7f : -6.7f;
     const auto      place = [=](f32 u, f32 v) {
         const f32 x = u * 2 - 1;
         return At(x * (wide / 2 + 3.5f * v), back + 1.8f * x * x * (1 - v) + 0.9f * (1 - v) - 1.2f * v,
