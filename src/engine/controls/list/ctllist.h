@@ -69,11 +69,11 @@ struct CtlListDrag {
     CtlListPlace place;
     FrameDrag *  drag;  // the target's answer goes here
 };
-struct CtlListOwnerDraw {  // CTLLIST_STYLE_OWNER_CELLS
-    u32                row;
-    u32                column;
-    Rect2f             rect;    // of the cell, its corner at 0
-    TArray<HGrModel> * models;  // to be filled
+struct CtlListOwnerDraw {  // CTLLIST_STYLE_OWNER_CELLS: paint it into the list, now
+    u32    row;
+    u32    column;
+    Rect2f rect;    // in the list
+    u32    layers;  // that are asked for, a bit each
 };
 struct CtlListOwnerMeasure {
     u32     row;
