@@ -14,6 +14,7 @@
 #include "sandbox/peer/peerkey.h"
 #include <deque>
 #include <map>
+#include <span>
 
 struct PeerMessage {
     u32              number = 0;
@@ -44,12 +45,13 @@ private:
 
 // One whole message at the front of the input, which stays as it is. Gives its bytes; 0: more must come; -1: it is
 // none of the table's.
-i64             PeerDecode(const PeerTable & table, const std::vector<u8> & input, PeerMessage * message);
+i64             PeerDecode(const PeerTable & table, std::span<const u8> input, PeerMessage * message);
 std::vector<u8> PeerEncode(const std::vector<u32> & words, const void * record);
 
 class PeerWire {
 public:
-    PeerWire(const PeerKey & key, const PeerTable & table) : m_key(key), m_table(table) {}
+    PeerWire(const PeerKey & key, const PeerTable & table) : m_key(key), m_table(&table) {}
+    void SetTable(const PeerTable & table) { m_table = &table; }  // when the client's protocol is known
 
     bool            Receive(const u8 * data, usize bytes);
     bool            Next(PeerMessage * message);
@@ -86,7 +88,7 @@ private:
     bool Decode();
 
     const PeerKey &         m_key;
-    const PeerTable &       m_table;
+    const PeerTable *       m_table;
     State                   m_state = HELLO;
     u32                     m_protocol = 0, m_build = 0;
     std::vector<u8>         m_input;    // not used up yet; deciphered when the messages have begun
