@@ -138,8 +138,8 @@ private:
             m_hasFailed = true;  // nothing takes less than a byte
         return m_hasFailed ? 0 : count;
     }
-    template <class List>
-    void List(List & list) {
+    template <class Many>
+    void List(Many & list) {
         list.resize(Count(list.size()));
         for (auto & item : list) (*this)(item);
     }
