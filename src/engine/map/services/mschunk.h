@@ -63,6 +63,7 @@ public:
     }
     template <class T>
     bool GetArray(TArray<T> * array, u64 count) {  // appends
+        if (count > Left() / sizeof(T)) return Fail();
         const u8 * data = Take(count * sizeof(T));
         if (!data || !count) return m_isGood;
         MemCopy(array->AddUninit(static_cast<u32>(count)), data, count * sizeof(T));
