@@ -1,7 +1,8 @@
-// Views, pages, marked-up texts and message boxes in the game's skin. The pictures are looked at.
+// Views, pages, marked-up texts, message boxes and lists in the game's skin. The pictures are looked at.
 #include "engine/controls/ctllayout.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/uiart.h"
@@ -63,4 +64,45 @@ TEST(UiControlsGallery, Views) {
     bench.Run(600);
     bench.Settle();
     bench.Picture("controls-message");
+}
+
+TEST(UiControlsGallery, Lists) {
+    UiBench       bench;
+    const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
+    const FrameId window = FrameCreate(ground, 0, 2, [](const FrameMsg &) {});
+    FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
+    FrameSetRect(window, {20, 240}, {560, 500});
+    FrameSetTitle(window, Text(u"Scores"));
+
+    constexpr f32       WIDTHS[] = {0.6f};
+    const CtlListCell   header[] = {{.text = Text(u"Name")}, {.text = Text(u"Score")}};
+    const CtlListCreate table = {2, WIDTHS, header};
+    const FrameId       list =
+        FrameCreate(window, CTLLIST_STYLE_HEADER | CTL_STYLE_TAB_STOP, 1, UiCtlListProc, &table);
+    FrameSubclass(list, UiCtlPanelSkinProc, 0);
+    FrameSetRect(list, {0, 200}, {360, 240});
+    const char16_t * const names[] = {u"Ardenne Vos", u"Corrin Hale", u"Maud Ferrow", u"Tam Oxley",
+                                      u"Sefa Lind"};
+    for (u32 i = 0; i < 30; ++i) {
+        const CtlListCell row[] = {
+            {.text = Text(names[i % ArrayLength(names)]), .state = i == 4 ? CTLLIST_STATE_DISABLED : 0},
+            {.text = TextEncode(TEXT_NUMBER, {{TEXT_NUM1, 4000 - 97 * i}})}};
+        CtlListInsertRow(list, row);
+    }
+    CtlListSetSelection(list, 3);
+
+    const auto drop = [&](f32 x, f32 y) {
+        const FrameId box = FrameCreate(window, 0, 2, UiCtlDropListProc);
+        for (const char16_t * name : names) CtlDropListAddItem(box, Text(name));
+        CtlDropListSetSelection(box, 1);
+        FrameSetRect(box, {x, y}, {180, 0});
+        return box;
+    };
+    const FrameId open = drop(0, 130);
+    drop(180, 130);
+    FrameEnable(drop(360, 130), false);
+    bench.Settle();
+    CtlDropListOpen(open);
+    bench.Settle();
+    bench.Picture("controls-lists");
 }
