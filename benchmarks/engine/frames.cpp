@@ -1,8 +1,5 @@
-#include "base/rtl/prop.h"
 #include "bench.h"
-#include "engine/frame/draw/frcontent.h"
-#include "engine/gr/core/grdev.h"
-#include "engine/gr/core/grqueue.h"
+#include "benchframes.h"
 #include "engine/gr/fnt/grfont.h"
 #include <chrono>
 #include <pango/pangocairo.h>
@@ -12,11 +9,7 @@
 class BenchInterface {
 public:
     BenchInterface() {
-        if (!PropIsInteractive()) PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
-        DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
-        GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
-        FrameSetScreenSize({1920, 1080});
-        FrameMakeRoot();
+        BenchFramesStart();
         for (u32 window = 0; window < 20; ++window) {
             const FrameId top = Add(FRAME_ROOT, static_cast<f32>(window) * 5, 900);
             for (u32 row = 0; row < 9; ++row) {
