@@ -2,14 +2,13 @@
 #include "base/rtl/str.h"
 #include "engine/controls/ctlcaption.h"
 #include "engine/controls/ctlinstance.h"
-#include "engine/controls/list/ctlframelist.h"
 #include <algorithm>
 
 namespace {
 
 class CtlTextSelectable;
-using Deselect = CtlItemMsgDeselect;
-using Select = CtlItemMsgSelect;
+using Deselect = CtlMsg<CtlTextSelectable, 70, u32>;
+using Select = CtlMsg<CtlTextSelectable, 71, u32>;
 using GetNumber = CtlMsg<CtlTextSelectable, 72, CtlTextNumber>;
 using IsSelectable = CtlMsg<CtlTextSelectable, 73, bool>;
 using IsSelected = CtlMsg<CtlTextSelectable, 74, bool>;

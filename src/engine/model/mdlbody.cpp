@@ -1,5 +1,4 @@
 #include "engine/model/mdlbody.h"
-#include "base/archive/file.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/model/grmodelint.h"
 #include "engine/gr/view/grtrans.h"
@@ -154,9 +153,7 @@ void MdlBody::Create(Look look, const MdlEmission * emission, Drawn * drawn) {
         drawn->colors.Add(0xFFFFFFFF);
         HandleCloseSafe(material);
     }
-    if (!drawn->model) return;
-    GrModelSetRenderGroup(drawn->model, m_renderGroup);
-    GrModelSetTag(drawn->model, ExtractArchiveFileId(m_dresses[OWN]->data->name));
+    if (drawn->model) GrModelSetRenderGroup(drawn->model, m_renderGroup);
 }
 
 void MdlBody::SetColor(Drawn * drawn, u32 submodel, u32 color) {
@@ -208,17 +205,6 @@ void MdlBody::MoveCloths(const Frame & frame, HGrModel model, u32 first) {
         const MdlDress & dress = *m_dresses[part.dress];
         MdlClothSimulate(dress.data->File().cloths[part.cloth], dress.cloths[part.cloth], frame.seconds,
                          model, first + i, frame.wind);
-    }
-}
-
-HGrModel MdlBody::Solid(u32 * submodels) {
-    *submodels = m_parts.Count();
-    return m_parts.IsEmpty() ? nullptr : m_drawn[SOLID].model;
-}
-
-void MdlBody::WaitForTextures() const {
-    for (const auto & dress : m_dresses) {
-        if (dress) dress->data->WaitForTextures();
     }
 }
 

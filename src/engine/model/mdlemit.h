@@ -18,8 +18,7 @@ public:
     const TArray<Part> & Parts() const { return m_parts; }
     bool                 IsEmpty() const { return m_parts.IsEmpty(); }
 
-    // Meshes for emitters that spread over them: all parts of the model.
-    bool WantsSource() const { return m_wantsSource; }
+    // Meshes for emitters of that shape to spread over. submodels: how many of the model's first ones.
     void SetSource(HGrModel model, u32 submodels);
 
     struct Frame {
@@ -47,6 +46,4 @@ private:
     TArray<Part>      m_parts;  // clouds, then lightning, then trails
     bool              m_isStopped = false;
     bool              m_isAlive = false;
-    bool              m_wantsSource = false;
-    HGrModel          m_source = nullptr;  // what the emitters have now; not held
 };

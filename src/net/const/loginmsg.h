@@ -41,6 +41,7 @@ struct AskLogin {
     MSG_STRUCT(NetKey, token);
     MSG_TEXT(securityCharacter, CHARACTER_NAME_CHARS);
     MSG_TEXT(character, CHARACTER_NAME_CHARS);  // wanted as the current one; may be empty
+    MSG_U16(passwordChars);                     // as typed; more than arrived: it was too long for its field
     MSG_U8(language);
 };
 // Before this reply come the account's characters (TellCharacter), its preferences and its e-mail status.

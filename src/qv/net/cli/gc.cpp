@@ -1,65 +1,148 @@
-// Without a server: each request ends unheard, and there is no account.
+// Start and end of the servers' client, and the events of its two connections.
+//
+// What the socket thread hears becomes an application event, and is handled when its turn comes. The program's end
+// does not wait for events that are on their way: a copy lies here, so that the last words of a server count.
 #include "qv/net/cli/gc.h"
+#include "base/os/exe/ops.h"
+#include "base/os/system/lock.h"
+#include "base/rtl/log.h"
+#include "base/rtl/time.h"
+#include "base/services/dnsname.h"
+#include "engine/event/event.h"
+#include "qv/net/cli/gcconn.h"
+#include "qv/param/param.h"
+#include <deque>
+#include <vector>
 
-void GcSetAuthServer(const char16_t *) {}
-bool GcInitialize(u16) { return true; }
-void GcShutdown() {}
+static constexpr f32 TIMER_SECONDS = 0.25f;
+static constexpr u32 LAST_WORDS_MS = 1000;
 
-void GcLoginPortal(const char16_t *, const char16_t *, const char16_t *, const char16_t *) {}
-void GcSetPasswordLength(u32) {}
-bool GcGetGameAccounts(u32, char16_t (&)[ACCOUNT_NAME_CHARS]) { return false; }
-void GcChooseGameAccount(const char16_t *) {}
-void GcSendSecurityCode(const char16_t *, bool) {}
-void GcSendMatrixAnswer(const char16_t *) {}
-void GcAcceptEula(u32) {}
-void GcLogout() {}
-void GcCancel(u32) {}
-bool GcIsLoginConnected() { return false; }
-void GcSetLanguage(u32) {}
+struct ConnEvent {
+    u32             code;
+    std::vector<u8> data;
+};
 
-i32 GcGetAuthTerritory(i32 * territory) {
-    *territory = -1;
-    return 1;
+static EventContext *        s_context;   // null: not initialised
+static NetAddr               s_authAddr;  // empty: the built-in server
+static CritSect              s_lock;      // over the next
+static std::deque<ConnEvent> s_waiting;   // the oldest first
+
+// --- events ---
+
+static void Post(u32 code, const void * data, u32 bytes) {  // on the socket thread
+    const auto *        first = static_cast<const u8 *>(data);
+    const CritSectGuard guard(&s_lock);
+    s_waiting.push_back({code, {first, first + bytes}});
+    EventPost(s_context, false, code, data, bytes);
 }
 
-void GcCreateAccount(const char16_t *, const char16_t *) {}
-void GcSetAccountAddress(const GcAddress &) {}
-void GcChangeEmail(const char16_t *, const char16_t *) {}
-void GcResendValidationMail() {}
-void GcRequestPasswordReset(const char16_t *) {}
+MsgConnPostProc GcGetPostProc() { return EventIsPlayback() ? nullptr : Post; }
 
-void GcGetAccountName(char16_t * name, u32 chars) {
-    if (chars) name[0] = 0;
+void GcPostEvent(u32 event, const void * record, u32 bytes) {
+    if (s_context) EventPost(s_context, false, event, record, bytes);
 }
-u32  GcGetAccountType() { return 0; }
-i32  GcGetAccountTerritory() { return 0; }
-i32  GcGetTerritory() { return 0; }
-void GcSetTerritory(i32) {}
-u64  GcGetAccessMask(u32) { return 0; }
-u64  GcGetAccessMask2(u32) { return 0; }
-u32  GcGetAccountFeatureCount(u32) { return 0; }
-void GcGetAccountPrefBlob(TArray<u8> *) {}
-bool GcSendAccountPrefs(u32, const void *) { return false; }
 
-bool GcGetCharacter(u32, CharacterSummary * summary) {
-    *summary = {};
-    return false;
+static void Handle(u32 code, const void * data, u32 bytes) {
+    const MsgConn * conn = MsgConnHandle(code, data, bytes);
+    if (!conn) return;
+    if (GcLoginOwns(conn))
+        GcLoginOnConn(code);
+    else if (GcGameOwns(conn))
+        GcGameOnConn(code);
 }
-bool GcGetCharacterByName(const char16_t *, CharacterSummary * summary) { return GcGetCharacter(0, summary); }
-void GcPlayCharacter(const char16_t *) {}
-void GcDeleteCharacter(const char16_t *) {}
-void GcRenameCharacter(const char16_t *, const char16_t *) {}
-void GcPaidRenameCharacter(const char16_t *, const char16_t *) {}
-void GcCountRenameUsed() {}
-u32  GcGetRenamesUsed() { return 0; }
-void GcSendCharacterSummary(const char16_t *, const NetKey &, u32, const void *) {}
-bool GcFriendsAvailable() { return false; }
 
-void      GcTravel(const GcTravelTarget &) {}
-void      GcEnterGame(const NetAddr &, u32, u32) {}
-void      GcDisconnect() {}
-MsgConn * GcGetGameConnection() { return nullptr; }
-void      GcMsgQueueFlush(u32) {}
-void      GcGetPingStats(u32 * last, u32 * average) { *last = *average = 0; }
-void      GcGetServerCpu(f32 * load) { *load = 0; }
-void      GcQueueDistrictCounts(u32, u32, u32) {}
+static void OnAppEvent(const EventHdr *, const void * data) {
+    const auto * event = static_cast<const EventApp *>(data);
+    if (!event->code || event->code >= MSGCONN_CODES) return;
+    {
+        const CritSectGuard guard(&s_lock);
+        if (!s_waiting.empty()) s_waiting.pop_front();  // a playback has none
+    }
+    Handle(event->code, event + 1, event->bytes);
+}
+
+bool GcIsTimeOver(u32 sinceMs, u32 ms) { return !TimeIsBefore(TimeGetMs(), sinceMs + ms); }
+
+static void OnTimer(const EventHdr *, const void *) {
+    GcLoginOnTimer();
+    GcGameOnTimer();
+    EventSetTimer(TIMER_SECONDS, OnTimer, nullptr);
+}
+
+void GcMsgQueueFlush(u32 ms) {
+    if (MsgConn * conn = GcLoginGetConn()) MsgConnFlush(conn, ms);
+    if (MsgConn * conn = GcGetGameConnection()) MsgConnFlush(conn, ms);
+}
+
+// --- start ---
+
+void GcSetAuthServer(const char16_t * address) {
+    constexpr u32 DEFAULT_PORT = 6112;
+    NetAddr       addr;
+    if (!AddrFromString(&addr, address, DEFAULT_PORT)) return;
+    s_authAddr = addr;
+    LogMsg(LOG_NOTICE, "AuthSrv (%S)", address);
+}
+
+static void SetServer(u16 clientPort) {
+    char16_t host[256] = {};
+    NetAddr  addr = s_authAddr;
+    if (!addr.family) {
+        const u32 flags = ParamGetFlag(PARAM_FLAG_FQDN) ? DNS_NAME_ABSOLUTE : 0;
+        DnsNameBuild(PRODUCT_DOMAIN_SERVICE, u"Auth", 1, 1, ArrayLength(host), host, flags);
+        addr.family = NET_ADDR_IPV4;
+        AddrSetPort(clientPort, &addr);
+    }
+    GcLoginSetServer(host, addr);
+}
+
+bool GcInitialize(u16 clientPort) {
+    if (!VERIFY(!s_context)) return true;
+    s_context = EventContextGetActive();
+    if (!ParamGetFlag(PARAM_FLAG_NO_FQDN)) ParamSetFlag(PARAM_FLAG_FQDN, 1);
+    GcSessionRegister();
+    GcCharactersRegister();
+    GcGameRegister();
+    EventSetHandler(EVENT_APP, OnAppEvent);
+    EventSetTimer(TIMER_SECONDS, OnTimer, nullptr);
+    SetServer(clientPort);
+    GcLoginConnect();
+    return true;
+}
+
+// --- end ---
+
+static void HandleWaiting() {
+    std::deque<ConnEvent> events;
+    {
+        const CritSectGuard guard(&s_lock);
+        events.swap(s_waiting);
+    }
+    for (const ConnEvent & event : events)
+        Handle(event.code, event.data.data(), static_cast<u32>(event.data.size()));
+}
+
+// The preferences were handed over a moment ago: without an answer nobody knows that the server has them.
+static void SayLastWords() {
+    HandleWaiting();
+    GcTransactionsRun();
+    for (u32 ms = 0; GcTransactionsAreSaving() && ms < LAST_WORDS_MS; ++ms) {
+        ExeSleep(1);
+        HandleWaiting();
+    }
+}
+
+void GcShutdown() {
+    if (!s_context) return;
+    if (!EventIsPlayback()) SayLastWords();
+    GcLogout();
+    GcGameClose();
+    GcLoginClose();
+    MsgConnShutdown();
+    EventRemoveHandler(EVENT_APP, OnAppEvent);
+    EventKillTimer(OnTimer, nullptr);
+    MsgChannelUnregister(MSG_PROTOCOL_GAME, 0);
+    MsgChannelUnregister(MSG_PROTOCOL_LOGIN, 0);
+    s_waiting.clear();
+    s_context = nullptr;
+}

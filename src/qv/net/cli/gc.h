@@ -8,7 +8,7 @@
 // resumes the session. The game connection follows a successful travel; the messages of the game go through it
 // (net/msg/msg.h).
 //
-// A password is sealed to the server's key within the call that brings it, and is kept nowhere.
+// A password is sealed to the server's key as soon as the connection stands, and kept no longer.
 //
 // All of this belongs to the thread of the interactive event context. In the playback of a recorded session no
 // server is asked: the answers come out of the recording.
@@ -46,6 +46,7 @@ enum GcRequest : u32 {  // what the player can cancel: it ends with NET_CANCELLE
     GC_REQUEST_PLAY = 17,
     GC_REQUEST_RENAME = 19,
     GC_REQUEST_TRAVEL = 64,
+    GC_REQUEST_NONE = 255,  // all others, which nobody waits for
 };
 void GcCancel(u32 request);  // nothing when none is under way
 
@@ -117,8 +118,9 @@ struct GcTravelTarget {
     u32    data;
     NetKey key;  // of a guild hall or a district
 };
-void GcTravel(const GcTravelTarget & target);  // GC_EVENT_TRAVEL; then one of the two game events
-// Enters the server that waits for these tokens: after a travel that the game server began, and after a loss.
+void GcTravel(const GcTravelTarget & target);  // finds a game server: GC_EVENT_TRAVEL
+// Enters the server that keeps a place for these tokens, and leaves the former one: GC_EVENT_GAME_STANDS, and one
+// day GC_EVENT_GAME_ENDED.
 void      GcEnterGame(const NetAddr & server, u32 tokenA, u32 tokenB);
 void      GcDisconnect();                             // leaves the game server
 MsgConn * GcGetGameConnection();                      // null when there is none that takes messages

@@ -19,7 +19,7 @@ enum GcEvent : u32 {
     GC_EVENT_ADDRESS_SET = 23,        // GcDone
     GC_EVENT_ACCESS = 26,             // GcDone: access masks and features are new
     GC_EVENT_DISTRICT_COUNTS = 27,    // GcDistrictCounts
-    GC_EVENT_TRAVEL = 29,             // GcTravelReply; with success the game connection is on its way
+    GC_EVENT_TRAVEL = 29,             // GcTravelReply; GcEnterGame goes there
     GC_EVENT_GAME_STANDS = 30,        // GcGameConnection
     GC_EVENT_GAME_ENDED = 31,         // GcGameConnection: or it could not be made
     GC_EVENT_DELETE = 33,             // GcCharacterDone
@@ -49,6 +49,8 @@ struct GcDone {
 struct GcTerritory {
     i32 territory;  // what the login server suggests; -1: there is no connection
 };
+
+constexpr u32 MATRIX_CELLS = 81;  // of the card with codes that some players have
 
 struct LoginReply {
     u32       result;

@@ -1,0 +1,3 @@
+#include "engine/agent/agmsg.h"
+
+void AgentSetConnection(MsgConn *) {}

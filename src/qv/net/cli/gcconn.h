@@ -1,0 +1,73 @@
+// gcconn.h - what the files of this folder tell each other.
+//
+//     gc.cpp       start and end, and the events of both connections
+//     gctrans.cpp  the login connection, and the requests that go through it
+//     gclogin.cpp  the session and the account
+//     gcchar.cpp   the account's characters
+//     gcgame.cpp   the game connection
+#pragma once
+#include "net/msg/msgconn.h"
+#include "qv/net/cli/gc.h"
+#include "qv/net/cli/gctrans.h"
+
+constexpr u32 GC_PATIENCE_MS = 30000;  // for a server that says nothing
+
+MsgConnPostProc GcGetPostProc();  // for MsgConnOpen
+bool            GcIsTimeOver(u32 sinceMs, u32 ms);
+
+// Names end up in coded texts, which control codes would break: these, and half characters, become "#".
+void GcCleanName(char16_t * name);
+
+// --- the login connection
+
+void      GcLoginSetServer(const char16_t * host, const NetAddr & addr);  // host: empty for the address
+void      GcLoginConnect();
+MsgConn * GcLoginGetConn();  // null when it does not stand
+bool      GcLoginIsOpen();   // it stands, or is being made
+bool      GcLoginOwns(const MsgConn * conn);
+void      GcLoginOnConn(u32 code);  // something has happened to it
+void      GcLoginOnTimer();
+void      GcLoginDrop(u32 result);  // ends it, and with this result what was asked
+void      GcLoginClose();
+
+template <class Message>
+void GcLoginSend(const Message & message) {  // at once, or not at all
+    if (MsgConn * conn = GcLoginGetConn()) {
+        MsgSend(conn, message);
+        MsgConnFlush(conn);
+    }
+}
+
+void GcTransactionsRun();                 // sends what can be sent
+void GcTransactionsEnd(u32 result);       // all of them
+void GcTransactionsAwaitPerson(bool on);  // the login waits for the player: it has all the time
+bool GcTransactionsAreSaving();
+
+// --- the session
+
+enum GcSession : u32 {
+    GC_SESSION_NONE,
+    GC_SESSION_ASKED,
+    GC_SESSION_STANDS,  // on this connection
+};
+void      GcSessionRegister();
+GcSession GcSessionGet();
+bool      GcSessionResume();  // false: there is none that could be
+void      GcSessionOnConnLost();
+
+// --- characters
+
+void                     GcCharactersRegister();
+void                     GcCharactersExpect();  // a login has been asked for: its characters come first
+void                     GcCharactersAccept(const char16_t * current);
+void                     GcCharactersClear();
+const CharacterSummary * GcCharacterFind(const char16_t * name);  // null: the current one
+void                     GcFriendsChanged();
+
+// --- the game connection
+
+void GcGameRegister();
+bool GcGameOwns(const MsgConn * conn);
+void GcGameOnConn(u32 code);
+void GcGameOnTimer();
+void GcGameClose();

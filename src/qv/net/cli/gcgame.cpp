@@ -1,0 +1,160 @@
+// The game connection: the way to a server, and what keeps the line alive.
+#include "base/rtl/log.h"
+#include "base/rtl/time.h"
+#include "engine/agent/agmsg.h"
+#include "net/const/gamemsg.h"
+#include "qv/net/cli/gcconn.h"
+
+static constexpr u32 PING_MS = 5000;
+static constexpr u32 PINGS = 10;
+
+static struct {
+    MsgConn * conn;
+    NetAddr   server;
+    u32       tokenA;
+    u32       tokenB;
+    u32       sinceMs;  // heard last, or begun
+    u32       pingMs;   // sent last
+    u32       pings[PINGS];
+    u32       pingCount;
+    f32       load;
+} s_game;
+
+MsgConn * GcGetGameConnection() {
+    return s_game.conn && MsgConnGetMode(s_game.conn) == MSGCONN_MODE_ENCRYPTED ? s_game.conn : nullptr;
+}
+
+bool GcGameOwns(const MsgConn * conn) { return conn == s_game.conn; }
+
+bool GcFriendsAvailable() { return GcCharacterFind(nullptr) && GcGetGameConnection(); }
+
+void GcFriendsChanged() { GcPost(GC_EVENT_FRIENDS, GcFriends{GcFriendsAvailable()}); }
+
+// --- the way there ---
+
+static void ApplyTravel(const void * reply, void * event) {
+    const auto * message = static_cast<const TellTravel *>(reply);
+    auto *       travel = static_cast<GcTravelReply *>(event);
+    travel->map = message->map;
+    travel->server = message->server;
+    travel->tokenA = message->tokenA;
+    travel->tokenB = message->tokenB;
+}
+
+void GcTravel(const GcTravelTarget & target) {
+    static constexpr GcRequestKind TRAVEL = {GC_REQUEST_TRAVEL, GC_EVENT_TRAVEL, ApplyTravel};
+    GcTransact(TRAVEL,
+               AskTravel{.gameType = target.gameType,
+                         .map = target.map,
+                         .territory = target.territory,
+                         .district = target.district,
+                         .language = target.language,
+                         .data = target.data,
+                         .key = target.key},
+               GcTravelReply{.map = target.map});
+}
+
+static void ApplyDistrictCounts(const void * reply, void * event) {
+    const auto * message = static_cast<const TellDistrictCounts *>(reply);
+    auto *       counts = static_cast<GcDistrictCounts *>(event);
+    counts->map = message->map;
+    counts->key = message->key;
+    MemCopy(counts->players, message->players.items, sizeof(counts->players));
+}
+
+void GcQueueDistrictCounts(u32 gameType, u32 map, u32 key) {
+    static constexpr GcRequestKind COUNTS = {GC_REQUEST_NONE, GC_EVENT_DISTRICT_COUNTS, ApplyDistrictCounts};
+    GcTransact(COUNTS, AskDistrictCounts{.gameType = gameType, .map = map, .key = key},
+               GcDistrictCounts{.map = map, .key = key});
+}
+
+// --- the connection ---
+
+static void End(u32 result) {
+    if (!s_game.conn) return;
+    AgentSetConnection(nullptr);
+    MsgConnClose(std::exchange(s_game.conn, nullptr));
+    GcPost(GC_EVENT_GAME_ENDED, GcGameConnection{result, s_game.server});
+    GcFriendsChanged();
+}
+
+void GcEnterGame(const NetAddr & server, u32 tokenA, u32 tokenB) {
+    End(NET_SUCCESS);
+    s_game = {.server = server, .tokenA = tokenA, .tokenB = tokenB, .sinceMs = TimeGetMs()};
+    s_game.conn = MsgConnOpen(MSG_PROTOCOL_GAME, 0, nullptr, server, GcGetPostProc(), 0);
+}
+
+void GcDisconnect() {
+    GcCancel(GC_REQUEST_TRAVEL);
+    End(NET_SUCCESS);
+}
+
+void GcGameClose() {
+    AgentSetConnection(nullptr);
+    MsgConnClose(std::exchange(s_game.conn, nullptr));
+}
+
+void GcGameOnConn(u32 code) {
+    s_game.sinceMs = TimeGetMs();
+    if (MsgConnGetMode(s_game.conn) == MSGCONN_MODE_ENDED) {
+        End(MsgConnGetResult(s_game.conn));
+    } else if (code == MSGCONN_CONNECTED) {
+        s_game.pingMs = TimeGetMs() - PING_MS;
+        MsgSend(s_game.conn, GameEnter{.tokenA = s_game.tokenA, .tokenB = s_game.tokenB});
+        MsgConnFlush(s_game.conn);
+        AgentSetConnection(s_game.conn);
+        GcPost(GC_EVENT_GAME_STANDS, GcGameConnection{NET_SUCCESS, s_game.server});
+        GcFriendsChanged();
+    }
+}
+
+void GcGameOnTimer() {
+    if (!s_game.conn) return;
+    MsgConn * conn = GcGetGameConnection();
+    if (GcIsTimeOver(s_game.sinceMs, GC_PATIENCE_MS))
+        return End(conn ? NET_CONNECTION_LOST : NET_NO_CONNECTION);
+    if (MsgConnGetMode(s_game.conn) == MSGCONN_MODE_ENDED) return End(MsgConnGetResult(s_game.conn));
+    if (!conn) return;
+    if (GcIsTimeOver(s_game.pingMs, PING_MS)) {
+        s_game.pingMs = TimeGetMs();
+        MsgSend(conn, GamePing{.time = s_game.pingMs});
+    }
+    MsgConnFlush(conn);
+}
+
+// --- how good it is ---
+
+static bool OnPong(const GamePong & message) {
+    const u32 ping = TimeGetMs() - message.time;
+    s_game.load = message.load >= 0 && message.load <= 1 ? message.load : 0;
+    if (ping < GC_PATIENCE_MS) s_game.pings[s_game.pingCount++ % PINGS] = ping;
+    return true;
+}
+
+void GcGetPingStats(u32 * last, u32 * average) {
+    u32 sum = 0, count = 0;
+    for (const u32 ping : s_game.pings) {
+        sum += ping;
+        count += ping != 0;
+    }
+    *last = s_game.pingCount ? s_game.pings[(s_game.pingCount - 1) % PINGS] : 0;
+    *average = count ? sum / count : 0;
+}
+
+void GcGetServerCpu(f32 * load) { *load = s_game.load; }
+
+// --- messages ---
+
+void GcGameRegister() {
+    static constexpr MsgDef GAME_SENT[] = {MsgSent<GamePing>(), MsgSent<GameEnter>()};
+    static constexpr MsgDef GAME_RECEIVED[] = {MsgReceived<OnPong>()};
+    static constexpr MsgDef LOGIN_SENT[] = {MsgSent<AskTravel>(), MsgSent<AskDistrictCounts>()};
+    static constexpr MsgDef LOGIN_RECEIVED[] = {
+        MsgReceived<GcOnReply<TellTravel>>(),
+        MsgReceived<GcOnReply<TellDistrictCounts>>(),
+    };
+    MsgChannelRegister(MSG_PROTOCOL_GAME, 0, GAME_SENT, ArrayLength(GAME_SENT), GAME_RECEIVED,
+                       ArrayLength(GAME_RECEIVED));
+    MsgChannelRegister(MSG_PROTOCOL_LOGIN, 0, LOGIN_SENT, ArrayLength(LOGIN_SENT), LOGIN_RECEIVED,
+                       ArrayLength(LOGIN_RECEIVED));
+}

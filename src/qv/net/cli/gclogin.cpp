@@ -1,0 +1,414 @@
+// The session with the login server, and the account that it brings.
+#include "base/rtl/str.h"
+#include "base/rtl/time.h"
+#include "net/gamelib/gmchat.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/net/cli/gcconn.h"
+#include <algorithm>
+#include <vector>
+
+static struct {
+    GcSession session;
+    NetKey    token;  // resumes the session on another connection
+    bool      isServerKnown;
+    i32       serverTerritory;
+    i32       language = -1;  // of the server's texts; -1: nobody has said
+    u32       passwordChars;
+} s_state;
+
+static struct Account {
+    char16_t                     name[ACCOUNT_NAME_CHARS];
+    u32                          type;
+    i32                          territory = TERRITORY_NONE;
+    i32                          currentTerritory;
+    u64                          accessMask;
+    u64                          accessMask2;
+    std::vector<AccountFeature>  features;
+    std::vector<u8>              prefs;
+    std::vector<u8>              sentPrefs;  // what the server has, or will have
+    std::vector<GameAccountName> choices;    // the login goes on with one of them
+} s_account;
+
+GcSession GcSessionGet() { return s_state.session; }
+
+void GcSessionOnConnLost() {
+    s_state.session = GC_SESSION_NONE;
+    s_state.isServerKnown = false;
+    s_account.sentPrefs.clear();
+}
+
+static void ClearAccount() {
+    s_account = {};
+    s_state.token = {};
+    s_state.session = GC_SESSION_NONE;
+    GcCharactersClear();
+    GcFriendsChanged();
+}
+
+// --- login ---
+
+static void SetFeatures(const MsgArray<AccountFeature, 256> & features) {
+    s_account.features.assign(features.begin(), features.end());
+}
+
+static void TakeAccount(const TellLogin & reply) {
+    StrCopy(s_account.name, reply.accountName, ArrayLength(s_account.name));
+    s_account.type = reply.accountType;
+    s_account.territory = static_cast<i32>(reply.territory) < TERRITORIES
+                              ? std::max(static_cast<i32>(reply.territory), -1)
+                              : -1;
+    s_account.currentTerritory = std::max(s_account.territory, 0);
+    s_account.accessMask = reply.accessMask;
+    s_account.accessMask2 = reply.accessMask2;
+    SetFeatures(reply.features);
+    s_state.token = reply.token;
+    s_state.session = GC_SESSION_STANDS;
+    GcCharactersAccept(reply.character);
+}
+
+static void FillReply(const TellLogin & reply, LoginReply * event) {
+    StrCopy(event->accountName, reply.accountName, ArrayLength(event->accountName));
+    StrCopy(event->character, reply.character, ArrayLength(event->character));
+    StrCopy(event->securityCharacter, reply.securityCharacter, ArrayLength(event->securityCharacter));
+    event->account = reply.account;
+    event->territory = s_account.territory;
+    event->suspendedMinutes = reply.suspendedMinutes;
+    event->suspensionKind = reply.suspensionKind;
+    event->report = reply.report;
+    event->eulaVersion = reply.eulaVersion;
+    event->hasMatrixCard = reply.hasMatrixCard;
+    const u32 cells[] = {reply.matrixCell0, reply.matrixCell1, reply.matrixCell2};
+    for (u32 i = 0; i < ArrayLength(cells); ++i) event->matrixCells[i] = std::min(cells[i], MATRIX_CELLS - 1);
+}
+
+static void ApplyLogin(const void * reply, void * event) {
+    TellLogin    message = *static_cast<const TellLogin *>(reply);
+    LoginReply * login = static_cast<LoginReply *>(event);
+    GcTransactionsAwaitPerson(false);
+    for (char16_t * text : {message.accountName, message.character, message.securityCharacter})
+        GcCleanName(text);
+    if (const MsgConn * conn = GcLoginGetConn()) login->server = MsgConnGetAddr(conn);
+    if (login->result) {
+        s_state.session = GC_SESSION_NONE;
+        if (login->result == NET_SESSION_EXPIRED) s_state.token = {};
+    } else {
+        TakeAccount(message);
+    }
+    FillReply(message, login);
+}
+
+static void ApplyResume(const void * reply, void * event) {
+    ApplyLogin(reply, event);
+    if (const u32 result = static_cast<LoginReply *>(event)->result)
+        GcTransactionsEnd(result);
+    else
+        GcTransactionsRun();
+}
+
+static AskLogin MakeAskLogin() {
+    AskLogin ask = {};
+    ask.language = static_cast<u32>(std::max(s_state.language, 0));
+    ask.passwordChars = s_state.passwordChars;
+    s_state.session = GC_SESSION_ASKED;
+    GcCharactersExpect();
+    return ask;
+}
+
+bool GcSessionResume() {
+    static constexpr GcRequestKind RESUME = {GC_REQUEST_LOGIN, 0, ApplyResume, GC_WITHOUT_SESSION};
+    if (s_state.token == NetKey{}) return false;
+    AskLogin ask = MakeAskLogin();
+    ask.token = s_state.token;
+    GcTransact(RESUME, ask, LoginReply{});
+    return true;
+}
+
+void GcLoginPortal(const char16_t * account, const char16_t * password, const char16_t * character,
+                   const char16_t * securityCharacter) {
+    static constexpr GcRequestKind LOGIN = {GC_REQUEST_LOGIN, GC_EVENT_LOGIN, ApplyLogin, GC_WITHOUT_SESSION};
+    const bool                     hasAccount = account && account[0];
+    GcTransactionsRun();
+    GcTransactionsEnd(NET_CANCELLED);
+    if (s_state.session == GC_SESSION_ASKED)
+        GcLoginDrop(NET_CANCELLED);  // what that login brings is not ours
+    s_account.choices.clear();
+
+    AskLogin   ask = MakeAskLogin();
+    LoginReply event = {};
+    if (character) StrCopy(ask.character, character, ArrayLength(ask.character));
+    if (securityCharacter)
+        StrCopy(ask.securityCharacter, securityCharacter, ArrayLength(ask.securityCharacter));
+    if (!hasAccount) {
+        ask.token = s_state.token;
+        GcTransact(LOGIN, ask, event);
+        return;
+    }
+    GcSecret credentials(account, password ? password : u"");
+    StrCopy(event.accountName, account, ArrayLength(event.accountName));
+    GcTransact(LOGIN, ask, event, &credentials, &AskLogin::credentials);
+}
+
+void GcSetPasswordLength(u32 chars) { s_state.passwordChars = chars; }
+
+void GcLogout() {
+    GcTransactionsRun();
+    GcLoginSend(AskLogout{});
+    GcTransactionsEnd(NET_CANCELLED);
+    ClearAccount();
+}
+
+// --- what a login may ask the player ---
+
+static bool OnGameAccounts(const TellGameAccounts & message) {
+    s_account.choices.assign(message.names.begin(), message.names.end());
+    for (GameAccountName & name : s_account.choices) {
+        name.text[ACCOUNT_NAME_CHARS - 1] = 0;
+        GcCleanName(name.text);
+    }
+    GcTransactionsAwaitPerson(true);
+    GcPost(GC_EVENT_GAME_ACCOUNTS, GcGameAccounts{message.names.count});
+    return true;
+}
+
+static bool OnSecurityCode(const TellSecurityCode & message) {
+    GcTransactionsAwaitPerson(true);
+    GcPost(GC_EVENT_SECURITY_CODE, GcSecurityCode{message.kind});
+    return true;
+}
+
+bool GcGetGameAccounts(u32 index, char16_t (&name)[ACCOUNT_NAME_CHARS]) {
+    const bool isThere = index < s_account.choices.size();
+    StrCopy(name, isThere ? s_account.choices[index].text : u"", ArrayLength(name));
+    return isThere;
+}
+
+void GcChooseGameAccount(const char16_t * name) {
+    AskGameAccount ask = {};
+    StrCopy(ask.name, name, ArrayLength(ask.name));
+    GcTransactionsAwaitPerson(false);
+    GcLoginSend(ask);
+}
+
+void GcSendSecurityCode(const char16_t * code, bool remember) {
+    AskSecurityCode ask = {.remember = remember};
+    StrCopy(ask.code, code, ArrayLength(ask.code));
+    GcTransactionsAwaitPerson(false);
+    GcLoginSend(ask);
+}
+
+void GcSendMatrixAnswer(const char16_t * answer) {
+    static constexpr GcRequestKind MATRIX = {GC_REQUEST_LOGIN, GC_EVENT_MATRIX_CARD, nullptr};
+    AskMatrixAnswer                ask = {};
+    StrCopy(ask.answer, answer, ArrayLength(ask.answer));
+    GcTransact(MATRIX, ask, GcDone{});
+}
+
+void GcAcceptEula(u32 version) { GcLoginSend(AskAcceptEula{.version = version}); }
+
+void GcSetLanguage(u32 language) {
+    s_state.language = static_cast<i32>(language);
+    GcLoginSend(AskLanguage{.language = language});
+}
+
+// --- the server ---
+
+static bool OnTerritory(const TellTerritory & message) {
+    s_state.isServerKnown = true;
+    s_state.serverTerritory = message.territory < TERRITORIES ? static_cast<i32>(message.territory) : 0;
+    if (s_state.language >= 0) GcSetLanguage(static_cast<u32>(s_state.language));
+    GcPost(GC_EVENT_TERRITORY, GcTerritory{s_state.serverTerritory});
+    return true;
+}
+
+static bool OnNews(const TellNews &) {
+    ChatFilterReload();
+    GcPost(GC_EVENT_NEWS, GcNews{});
+    return true;
+}
+
+i32 GcGetAuthTerritory(i32 * territory) {
+    constexpr i32 CONNECTING = -1, CONNECTED = 0, FAILED = 1;
+    const bool    isKnown = GcLoginGetConn() && s_state.isServerKnown;
+    *territory = isKnown ? s_state.serverTerritory : -1;
+    return isKnown ? CONNECTED : GcLoginIsOpen() ? CONNECTING : FAILED;
+}
+
+bool GcIsLoginConnected() { return s_account.name[0] && s_state.session == GC_SESSION_STANDS; }
+
+// --- the account's data ---
+
+static bool OnPrefs(const TellPrefs & message) {
+    s_account.prefs.assign(message.record.begin(), message.record.end());
+    return true;
+}
+
+static bool OnEmailStatus(const TellEmailStatus & message) {
+    GcPost(GC_EVENT_EMAIL_STATUS, GcEmailStatus{message.status});
+    return true;
+}
+
+static AccountFeature * FindFeature(u32 feature) {
+    const auto found = std::find_if(s_account.features.begin(), s_account.features.end(),
+                                    [=](const AccountFeature & one) { return one.feature == feature; });
+    return found == s_account.features.end() ? nullptr : &*found;
+}
+
+static bool OnFeature(const TellFeature & message) {
+    constexpr usize MOST = 1024;
+    if (AccountFeature * known = FindFeature(message.feature))
+        known->count = message.count;
+    else if (s_account.features.size() < MOST)
+        s_account.features.push_back({message.feature, message.count});
+    GcPost(GC_EVENT_FEATURE, GcFeature{NET_SUCCESS, message.feature, message.count});
+    return true;
+}
+
+static bool OnAccess(const TellAccess & message) {
+    s_account.accessMask = message.accessMask;
+    s_account.accessMask2 = message.accessMask2;
+    SetFeatures(message.features);
+    GcPost(GC_EVENT_ACCESS, GcDone{NET_SUCCESS});
+    return true;
+}
+
+void GcGetAccountName(char16_t * name, u32 chars) { StrCopy(name, s_account.name, chars); }
+u32  GcGetAccountType() { return s_account.type; }
+i32  GcGetAccountTerritory() { return s_account.territory; }
+i32  GcGetTerritory() { return s_account.currentTerritory; }
+void GcSetTerritory(i32 territory) {
+    if (VERIFY(territory == TERRITORY_INTERNATIONAL || static_cast<u32>(territory) < TERRITORIES))
+        s_account.currentTerritory = territory;
+}
+u64 GcGetAccessMask(u32) { return s_account.accessMask; }
+u64 GcGetAccessMask2(u32) { return s_account.accessMask2; }
+u32 GcGetAccountFeatureCount(u32 feature) {
+    const AccountFeature * found = FindFeature(feature);
+    return found ? found->count : 0;
+}
+
+void GcGetAccountPrefBlob(TArray<u8> * record) {
+    record->Clear();
+    record->AddArray(s_account.prefs.data(), static_cast<u32>(s_account.prefs.size()));
+}
+
+static void ApplyPrefs(const void *, void * event) {
+    if (static_cast<GcDone *>(event)->result) s_account.sentPrefs.clear();
+}
+
+bool GcSendAccountPrefs(u32 bytes, const void * record) {
+    static constexpr GcRequestKind PREFS = {GC_REQUEST_NONE, 0, ApplyPrefs, GC_SAVES};
+    constexpr u32                  PART = ACCOUNT_PREFS_BYTES / 4;
+    if (!VERIFY(bytes <= ACCOUNT_PREFS_BYTES) || s_state.token == NetKey{}) return false;
+    const auto *    data = static_cast<const u8 *>(record);
+    std::vector<u8> now(data, data + bytes);
+    if (now == s_account.sentPrefs) return true;
+
+    AskSavePrefs ask = {};
+    for (MsgArray<u8, PART> * part : {&ask.part0, &ask.part1, &ask.part2, &ask.part3}) {
+        part->count = std::min(bytes, PART);
+        MemCopy(part->items, data, part->count);
+        data += part->count;
+        bytes -= part->count;
+    }
+    s_account.sentPrefs = std::move(now);
+    GcTransact(PREFS, ask, GcDone{});
+    return true;
+}
+
+// --- account services ---
+
+static void ApplyCreateAccount(const void * reply, void * event) {
+    auto * created = static_cast<GcAccountCreated *>(event);
+    if (const MsgConn * conn = GcLoginGetConn()) created->server = MsgConnGetAddr(conn);
+    if (created->result) return;
+    ClearAccount();
+    StrCopy(s_account.name, created->accountName, ArrayLength(s_account.name));
+    s_state.token = static_cast<const TellCreateAccount *>(reply)->token;
+    s_state.session = GC_SESSION_STANDS;
+}
+
+void GcCreateAccount(const char16_t * address, const char16_t * password) {
+    static constexpr GcRequestKind CREATE = {GC_REQUEST_CREATE_ACCOUNT, GC_EVENT_ACCOUNT_CREATED,
+                                             ApplyCreateAccount, GC_WITHOUT_SESSION};
+    GcSecret                       credentials(address, password);
+    GcAccountCreated               event = {};
+    StrCopy(event.accountName, address, ArrayLength(event.accountName));
+    GcTransact(CREATE, AskCreateAccount{.language = static_cast<u32>(std::max(s_state.language, 0))}, event,
+               &credentials, &AskCreateAccount::credentials);
+}
+
+void GcSetAccountAddress(const GcAddress & address) {
+    static constexpr GcRequestKind ADDRESS = {GC_REQUEST_NONE, GC_EVENT_ADDRESS_SET, nullptr, GC_SAVES};
+    AskAccountAddress              ask = {};
+    StrCopy(ask.firstName, address.firstName, ArrayLength(ask.firstName));
+    StrCopy(ask.lastName, address.lastName, ArrayLength(ask.lastName));
+    StrCopy(ask.line1, address.line1, ArrayLength(ask.line1));
+    StrCopy(ask.line2, address.line2, ArrayLength(ask.line2));
+    StrCopy(ask.postalCode, address.postalCode, ArrayLength(ask.postalCode));
+    StrCopy(ask.city, address.city, ArrayLength(ask.city));
+    StrCopy(ask.country, address.country, ArrayLength(ask.country));
+    GcTransact(ADDRESS, ask, GcDone{});
+}
+
+static void ApplyChangeEmail(const void *, void * event) {
+    const auto * changed = static_cast<const GcEmailChanged *>(event);
+    if (!changed->result) StrCopy(s_account.name, changed->newAddress, ArrayLength(s_account.name));
+}
+
+void GcChangeEmail(const char16_t * address, const char16_t * password) {
+    static constexpr GcRequestKind CHANGE = {GC_REQUEST_CHANGE_EMAIL, GC_EVENT_EMAIL_CHANGED,
+                                             ApplyChangeEmail};
+    GcSecret                       secret(password);
+    AskChangeEmail                 ask = {};
+    GcEmailChanged                 event = {};
+    StrCopy(ask.address, address, ArrayLength(ask.address));
+    StrCopy(event.newAddress, address, ArrayLength(event.newAddress));
+    StrCopy(event.oldAddress, s_account.name, ArrayLength(event.oldAddress));
+    GcTransact(CHANGE, ask, event, &secret, &AskChangeEmail::password);
+}
+
+void GcResendValidationMail() {
+    static constexpr GcRequestKind MAIL = {GC_REQUEST_MAIL, GC_EVENT_MAIL_SENT, nullptr};
+    GcTransact(MAIL, AskValidationMail{}, GcDone{});
+}
+
+void GcRequestPasswordReset(const char16_t * address) {
+    static constexpr GcRequestKind RESET = {GC_REQUEST_MAIL, GC_EVENT_PASSWORD_RESET, nullptr,
+                                            GC_WITHOUT_SESSION};
+    AskPasswordReset               ask = {};
+    GcPasswordReset                event = {};
+    StrCopy(ask.address, address, ArrayLength(ask.address));
+    StrCopy(event.address, address, ArrayLength(event.address));
+    GcTransact(RESET, ask, event);
+}
+
+// --- messages ---
+
+void GcSessionRegister() {
+    static constexpr MsgDef SENT[] = {
+        MsgSent<AskLogin>(),        MsgSent<AskLogout>(),         MsgSent<AskLanguage>(),
+        MsgSent<AskAcceptEula>(),   MsgSent<AskSecurityCode>(),   MsgSent<AskGameAccount>(),
+        MsgSent<AskMatrixAnswer>(), MsgSent<AskCreateAccount>(),  MsgSent<AskAccountAddress>(),
+        MsgSent<AskChangeEmail>(),  MsgSent<AskValidationMail>(), MsgSent<AskPasswordReset>(),
+        MsgSent<AskSavePrefs>(),
+    };
+    static constexpr MsgDef RECEIVED[] = {
+        MsgReceived<GcOnReply<TellLogin>>(),
+        MsgReceived<GcOnReply<TellCreateAccount>>(),
+        MsgReceived<GcOnReply<TellDone<AskMatrixAnswer::ID>>>(),
+        MsgReceived<GcOnReply<TellDone<AskAccountAddress::ID>>>(),
+        MsgReceived<GcOnReply<TellDone<AskChangeEmail::ID>>>(),
+        MsgReceived<GcOnReply<TellDone<AskValidationMail::ID>>>(),
+        MsgReceived<GcOnReply<TellDone<AskPasswordReset::ID>>>(),
+        MsgReceived<GcOnReply<TellDone<AskSavePrefs::ID>>>(),
+        MsgReceived<OnGameAccounts>(),
+        MsgReceived<OnSecurityCode>(),
+        MsgReceived<OnTerritory>(),
+        MsgReceived<OnNews>(),
+        MsgReceived<OnPrefs>(),
+        MsgReceived<OnEmailStatus>(),
+        MsgReceived<OnFeature>(),
+        MsgReceived<OnAccess>(),
+    };
+    MsgChannelRegister(MSG_PROTOCOL_LOGIN, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));
+}

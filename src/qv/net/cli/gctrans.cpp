@@ -1,0 +1,241 @@
+#include "qv/net/cli/gctrans.h"
+#include "base/rtl/list.h"
+#include "base/rtl/log.h"
+#include "base/rtl/str.h"
+#include "base/rtl/time.h"
+#include "host/system/system.h"
+#include "host/system/text.h"
+#include "qv/net/cli/gcconn.h"
+#include <algorithm>
+
+// --- secrets ---
+
+GcSecret::GcSecret(const char16_t * text, const char16_t * more) {
+    char plain[MAX_BYTES + 1];
+    m_bytes = TextToUtf8(plain, sizeof(plain), text);
+    if (more && m_bytes + 1 < sizeof(plain)) {
+        plain[m_bytes++] = ':';
+        m_bytes += TextToUtf8(plain + m_bytes, sizeof(plain) - m_bytes, more);
+    }
+    HostRandomBytes(m_mask, sizeof(m_mask));
+    for (u32 i = 0; i < m_bytes; ++i) m_data[i] = static_cast<u8>(plain[i]) ^ m_mask[i];
+    MemWipe(plain, sizeof(plain));
+}
+
+void GcSecret::MoveTo(GcSecret * other) {
+    MemCopy(other, this, sizeof(*this));
+    MemWipe(this, sizeof(*this));
+}
+
+void GcSecret::Seal(MsgConn * conn, MsgArray<u8, SEALED_BYTES> * field) const {
+    u8         plain[MAX_BYTES];
+    TArray<u8> blocks;
+    for (u32 i = 0; i < m_bytes; ++i) plain[i] = m_data[i] ^ m_mask[i];
+    MsgConnSeal(conn, plain, m_bytes, &blocks);  // in a playback there is nobody to seal it for
+    MemWipe(plain, sizeof(plain));
+    field->count = blocks.Count();
+    MemCopy(field->items, blocks.Data(), blocks.Count());
+}
+
+// --- the requests ---
+
+namespace {
+struct Transaction {
+    TLink                 link;
+    u32                   serial;
+    const GcRequestKind * kind;
+    u32                   sinceMs;
+    bool                  isSent;
+    bool                  isOver;  // its event is posted; a reply may come yet
+    TArray<u8>            ask;
+    TArray<u8>            event;
+    GcSecret              secret;
+    u32                   secretAt;
+};
+}  // namespace
+
+static TList<Transaction, &Transaction::link> s_transactions;
+static u32                                    s_lastSerial;
+static bool                                   s_isAwaitingPerson;
+
+static void Forget(Transaction * transaction) {
+    transaction->link.Unlink();
+    delete transaction;
+}
+
+static void Tell(Transaction * transaction, u32 result) {
+    if (std::exchange(transaction->isOver, true)) return;
+    MemStore(transaction->event.Data(), result);
+    if (transaction->kind->event)
+        GcPostEvent(transaction->kind->event, transaction->event.Data(), transaction->event.Count());
+}
+
+static void End(Transaction * transaction, u32 result) {
+    Tell(transaction, result);
+    Forget(transaction);
+}
+
+void GcTransactionQueue(const GcRequestKind & kind, u32 askBytes, const void * ask, u32 eventBytes,
+                        const void * event, GcSecret * secret, u32 secretAt) {
+    auto * transaction = new Transaction{};
+    transaction->serial = ++s_lastSerial;
+    transaction->kind = &kind;
+    transaction->sinceMs = TimeGetMs();
+    transaction->ask.AddArray(static_cast<const u8 *>(ask), askBytes);
+    transaction->event.AddArray(static_cast<const u8 *>(event), eventBytes);
+    transaction->secretAt = secretAt;
+    if (secret) secret->MoveTo(&transaction->secret);
+    MemStore(&transaction->ask[sizeof(u32)], transaction->serial);  // behind the message's number
+    s_transactions.LinkTail(transaction);
+    GcTransactionsRun();
+}
+
+static void Send(Transaction * transaction, MsgConn * conn) {
+    if (!transaction->secret.IsEmpty()) {
+        GcSecret secret;  // is gone with this call
+        transaction->secret.MoveTo(&secret);
+        secret.Seal(conn,
+                    reinterpret_cast<MsgArray<u8, SEALED_BYTES> *>(&transaction->ask[transaction->secretAt]));
+    }
+    transaction->isSent = true;
+    MsgConnSend(conn, transaction->ask.Count(), transaction->ask.Data());
+}
+
+// --- the connection ---
+
+static constexpr u32 LOGIN_HOST_CHARS = 256;
+
+static struct {
+    char16_t  host[LOGIN_HOST_CHARS];  // empty: the address
+    NetAddr   addr;
+    MsgConn * conn;
+    u32       sinceMs;  // it is being made
+} s_login;
+
+void GcLoginSetServer(const char16_t * host, const NetAddr & addr) {
+    StrCopy(s_login.host, host, ArrayLength(s_login.host));
+    s_login.addr = addr;
+}
+
+void GcLoginConnect() {
+    GcLoginClose();
+    s_login.sinceMs = TimeGetMs();
+    s_login.conn = MsgConnOpen(MSG_PROTOCOL_LOGIN, 0, s_login.host[0] ? s_login.host : nullptr, s_login.addr,
+                               GcGetPostProc(), 0);
+}
+
+MsgConn * GcLoginGetConn() {
+    return s_login.conn && MsgConnGetMode(s_login.conn) == MSGCONN_MODE_ENCRYPTED ? s_login.conn : nullptr;
+}
+
+bool GcLoginIsOpen() { return s_login.conn && MsgConnGetMode(s_login.conn) != MSGCONN_MODE_ENDED; }
+bool GcLoginOwns(const MsgConn * conn) { return conn == s_login.conn; }
+
+void GcLoginClose() { MsgConnClose(std::exchange(s_login.conn, nullptr)); }
+
+// Those that wait for a login cannot go without a session; it may be the one of the connection before.
+void GcTransactionsRun() {
+    if (s_transactions.IsEmpty()) return;
+    if (!s_login.conn) GcLoginConnect();
+    MsgConn * conn = GcLoginGetConn();
+    if (!conn) return;
+    const auto isWaiting = [](const Transaction * one) { return !one->isSent && !one->isOver; };
+    const auto needsSession = [](const Transaction * one) {
+        return !(one->kind->flags & GC_WITHOUT_SESSION);
+    };
+    bool isResuming = false;
+    for (Transaction * one : s_transactions) {
+        if (!isWaiting(one)) continue;
+        if (!needsSession(one) || GcSessionGet() == GC_SESSION_STANDS)
+            Send(one, conn);
+        else
+            isResuming |= GcSessionGet() == GC_SESSION_NONE;
+    }
+    if (isResuming && !GcSessionResume())
+        for (Transaction * one : s_transactions)
+            if (isWaiting(one) && needsSession(one)) End(one, NET_NO_CONNECTION);
+    MsgConnFlush(conn);
+}
+
+void GcLoginDrop(u32 result) {
+    // Without a session, or even a connection, trying again for those that wait would have the same end.
+    const bool isHopeless = !GcLoginGetConn() || GcSessionGet() == GC_SESSION_ASKED;
+    GcLoginClose();
+    GcSessionOnConnLost();
+    s_isAwaitingPerson = false;
+    for (Transaction * one : s_transactions)
+        if (one->isSent || isHopeless) End(one, result);
+    GcTransactionsRun();
+}
+
+void GcLoginOnConn(u32 code) {
+    if (code == MSGCONN_CONNECTED) {
+        GcTransactionsRun();
+    } else if (MsgConnGetMode(s_login.conn) == MSGCONN_MODE_ENDED) {
+        const u32 result = MsgConnGetResult(s_login.conn);
+        if (code == MSGCONN_FAILED) {
+            LogMsg(LOG_NOTICE, "The login server cannot be reached (%u)", result);
+            GcPost(GC_EVENT_TERRITORY, GcTerritory{-1});
+        }
+        GcLoginDrop(result);
+    }
+}
+
+void GcLoginOnTimer() {
+    if (!s_login.conn) return;
+    const bool isConnecting = MsgConnGetMode(s_login.conn) == MSGCONN_MODE_CONNECTING;
+    bool       isSilent = isConnecting && GcIsTimeOver(s_login.sinceMs, GC_PATIENCE_MS);
+    for (Transaction * one : s_transactions)
+        isSilent |= !one->isOver && !s_isAwaitingPerson && GcIsTimeOver(one->sinceMs, GC_PATIENCE_MS);
+    if (isSilent) {
+        if (isConnecting) GcPost(GC_EVENT_TERRITORY, GcTerritory{-1});
+        GcLoginDrop(NET_NO_CONNECTION);
+    } else if (MsgConnGetMode(s_login.conn) == MSGCONN_MODE_ENDED) {
+        GcLoginDrop(MsgConnGetResult(s_login.conn));
+    } else {
+        MsgConnFlush(s_login.conn);
+    }
+}
+
+// --- replies and ends ---
+
+void GcTransactionReply(u32 serial, u32 result, const void * reply) {
+    Transaction * transaction = s_transactions.Head();
+    while (transaction && transaction->serial != serial) transaction = s_transactions.Next(transaction);
+    if (!transaction || !transaction->isSent) return;
+    transaction->link.Unlink();  // what it applies may end all others
+    MemStore(transaction->event.Data(), result);
+    if (transaction->kind->apply) transaction->kind->apply(reply, transaction->event.Data());
+    End(transaction, MemLoad<u32>(transaction->event.Data()));
+}
+
+void GcTransactionsEnd(u32 result) {
+    while (Transaction * one = s_transactions.PopHead()) End(one, result);
+}
+
+void GcTransactionsAwaitPerson(bool on) {
+    s_isAwaitingPerson = on;
+    for (Transaction * one : s_transactions) one->sinceMs = TimeGetMs();
+}
+
+bool GcTransactionsAreSaving() {
+    for (const Transaction * one : s_transactions)
+        if (one->kind->flags & GC_SAVES) return true;
+    return false;
+}
+
+// The server may already have done what is cancelled: its reply is still listened to. But a login that is on its
+// way would stand on the other side, and ends with the connection.
+void GcCancel(u32 request) {
+    bool isLogin = false;
+    for (Transaction * one : s_transactions) {
+        if (one->kind->request != request || one->isOver) continue;
+        if (!one->isSent) {
+            End(one, NET_CANCELLED);
+            continue;
+        }
+        Tell(one, NET_CANCELLED);
+        isLogin |= request == GC_REQUEST_LOGIN || request == GC_REQUEST_CREATE_ACCOUNT;
+    }
+    if (isLogin) GcLoginDrop(NET_CANCELLED);
+}

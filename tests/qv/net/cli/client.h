@@ -1,0 +1,127 @@
+// client.h - the servers' client in an event loop that the test runs, on a clock that only the test moves.
+#pragma once
+#include "base/os/system/exetime.h"
+#include "base/rtl/time.h"
+#include "engine/event/event.h"
+#include "host/system/thread.h"
+#include "net/services/netconfig.h"
+#include "qv/net/cli/gc.h"
+#include "testlib/byhand.h"
+#include "testlib/path.h"
+#include <cstring>
+#include <map>
+
+struct Notice {  // an event of the client
+    u32             code;
+    std::vector<u8> record;
+
+    u32 Result() const { return MemLoad<u32>(record.data()); }
+    template <class Record>
+    Record As() const {
+        Record result = {};
+        EXPECT_EQ(record.size(), sizeof(result));
+        std::memcpy(&result, record.data(), std::min(record.size(), sizeof(result)));
+        return result;
+    }
+};
+
+// A process has one client, once.
+class Client {
+public:
+    // authServer: "127.0.0.1:port". recordFile: written when the client ends. play: read instead.
+    explicit Client(const std::string & authServer, const char16_t * recordFile = nullptr,
+                    bool play = false) {
+        static constexpr ExeTimeSource CLOCK = {[] { return static_cast<u32>(s_clockMs); },
+                                                [] { return TIME_EPOCH + s_clockMs * TIME_UNITS_PER_MS; },
+                                                [] { return s_clockMs * 1000000; }, 1000000000};
+        ExeTimeSetSource(&CLOCK);
+        KeepWorkersOut();
+        if (!play) GcSetAuthServer(std::u16string(authServer.begin(), authServer.end()).c_str());
+        s_isUp = true;
+        play ? EventContextCreatePlayback(OnCreate, recordFile)
+             : EventContextCreateInteractive(OnCreate, 0, nullptr, recordFile);
+        EventSetEndHook([] { s_isUp = false; });
+    }
+    ~Client() { Quit(); }
+
+    void Quit() {
+        if (s_isUp) EventQuit();
+        while (s_isUp) Pump();
+    }
+    static void Pump(u32 ms = 1) {
+        s_clockMs += ms;
+        PumpByHand();
+    }
+    static bool Until(const std::function<bool()> & condition) {
+        return TestUntil([&] {
+            bool isTrue = false;
+            Do([&] { isTrue = condition(); });
+            return isTrue;
+        });
+    }
+    static void Do(const std::function<void()> & order) {  // on the client's thread, between its events
+        s_order = order;
+        while (s_order && s_isUp) Pump();
+    }
+    static void Wait(u32 ms) {  // as far as the client can tell
+        for (u32 passed = 0; passed < ms; passed += 100) Pump(100);
+    }
+
+    // The next notice with this code; those before it are forgotten.
+    static Notice Next(u32 code) {
+        Notice found = {code, std::vector<u8>(4, 0xFF)};
+        EXPECT_TRUE(Until([&] {
+            while (!s_notices.empty()) {
+                const Notice notice = s_notices.front();
+                s_notices.erase(s_notices.begin());
+                if (notice.code != code) continue;
+                found = notice;
+                return true;
+            }
+            return false;
+        })) << "no notice "
+            << code;
+        return found;
+    }
+    static std::vector<Notice> & Notices() { return s_notices; }
+    static bool                  IsUp() { return s_isUp; }
+
+    static inline std::function<void()> atEnd;  // before the client shuts down
+    static inline std::function<void()> atCreation;
+
+private:
+    static void OnCreate(const EventHdr *, const void *) {
+        GcInitialize(6112);
+        EventSetHandler(EVENT_TICK, [](const EventHdr *, const void *) {
+            if (const auto order = std::exchange(s_order, nullptr)) order();
+        });
+        EventSetHandler(EVENT_APP, [](const EventHdr *, const void * data) {
+            const auto * event = static_cast<const EventApp *>(data);
+            const auto * record = reinterpret_cast<const u8 *>(event + 1);
+            if (event->code > 4) s_notices.push_back({event->code, {record, record + event->bytes}});
+        });
+        EventSetHandler(EVENT_QUIT, [](const EventHdr *, const void *) {
+            if (atEnd) atEnd();
+            GcShutdown();
+        });
+        if (atCreation) atCreation();
+    }
+
+    static inline std::atomic<u64>      s_clockMs = 1000;
+    static inline bool                  s_isUp;
+    static inline std::function<void()> s_order;
+    static inline std::vector<Notice>   s_notices;
+};
+
+class Trust {  // the program trusts this key's owner, or nobody
+public:
+    explicit Trust(const std::u16string & key) {
+        const std::u16string text = u"[Auth]\nServerKey = " + key + u"\n";
+        const std::string    narrow(text.begin(), text.end());
+        TestWriteFile(m_folder.File("Qv.ini"), narrow.data(), narrow.size());
+        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
+    }
+
+private:
+    TestFolder m_folder;
+};

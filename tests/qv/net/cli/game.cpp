@@ -1,0 +1,134 @@
+// From the login into the game and out of it, and the same once more without any server.
+#include "client.h"
+#include "loginserver.h"
+#include <sys/wait.h>
+#include <unistd.h>
+
+static NetAddr GameAddr(const LoginServer & server) {
+    NetAddr addr;
+    AddrFromString(&addr, u"127.0.0.1", server.listener.GetPort());
+    return addr;
+}
+
+// What the client knows at the end of a session.
+static std::string State() {
+    std::string      state;
+    CharacterSummary one;
+    const auto       add = [&](const char16_t * text) {
+        for (; *text; ++text) state += static_cast<char>(*text);
+        state += '/';
+    };
+    for (u32 i = 0; GcGetCharacter(i, &one); ++i) add(one.name), state += std::to_string(one.deletion);
+    if (GcGetCharacterByName(nullptr, &one)) add(one.name);
+    char16_t account[ACCOUNT_NAME_CHARS];
+    GcGetAccountName(account, ArrayLength(account));
+    add(account);
+    for (const Notice & notice : Client::Notices())
+        state += std::to_string(notice.code) + ":" + std::to_string(notice.Result()) + " ";
+    return state;
+}
+
+// Each step begins when its notice comes, so that a playback takes the same ones at the same places.
+static void PlayThrough() {
+    static const auto play = [](const EventHdr *, const void * data) {
+        const auto * event = static_cast<const EventApp *>(data);
+        const u32    result = event->bytes ? MemLoad<u32>(event + 1) : 0;
+        switch (event->code) {
+        case GC_EVENT_TERRITORY: GcLoginPortal(u"anna@example.invalid", u"secret", nullptr, nullptr); break;
+        case GC_EVENT_LOGIN: GcDeleteCharacter(u"Old Tam"); break;
+        case GC_EVENT_DELETE: GcPlayCharacter(u"Mira Velt"); break;
+        case GC_EVENT_PLAY: GcTravel({.map = 81}); break;
+        case GC_EVENT_TRAVEL: {
+            const auto travel = MemLoad<GcTravelReply>(event + 1);
+            GcEnterGame(travel.server, travel.tokenA, travel.tokenB);
+            break;
+        }
+        default: EXPECT_EQ(result, event->code == GC_EVENT_FRIENDS || event->code < 5 ? result : 0u); break;
+        }
+    };
+    EventSetHandler(EVENT_APP, play, -1);
+}
+
+static std::string s_state;
+
+static void Live(const char16_t * recordFile) {
+    LoginServer server;
+    server.characters = {{u"Mira Velt", {}}, {u"Old Tam", {}}};
+    server.game = GameAddr(server);
+    const Trust trust(server.key.PublicText());
+    Client::atCreation = PlayThrough;
+    Client::atEnd = [] { s_state = State(); };
+    Client client("127.0.0.1:" + std::to_string(server.listener.GetPort()), recordFile);
+
+    ASSERT_TRUE(Client::Until([] { return GcGetGameConnection() && GcFriendsAvailable(); }));
+    ASSERT_TRUE(Client::Until([&] {
+        u32 last, average;
+        f32 load;
+        GcGetPingStats(&last, &average);
+        GcGetServerCpu(&load);
+        return load == 0.5f && last < 1000;
+    }));
+    server.listener.Run([&] { EXPECT_EQ(server.entered, 506u); });
+    client.Quit();
+}
+
+TEST(GcGame, ARecordedSessionRepeatsWithoutAServer) {
+    const TestFolder     folder;
+    const std::u16string path = Inside(folder.File("session.rec"));
+    int                  results[2];
+    ASSERT_EQ(pipe(results), 0);
+    if (const pid_t child = fork(); !child) {
+        Live(path.c_str());
+        const bool isWhole =
+            write(results[1], s_state.data(), s_state.size()) == static_cast<ssize_t>(s_state.size());
+        _exit(!isWhole || testing::Test::HasFailure());
+    } else {
+        int status;
+        waitpid(child, &status, 0);
+        ASSERT_EQ(status, 0);
+    }
+    char          state[4096] = {};
+    const ssize_t bytes = read(results[0], state, sizeof(state) - 1);
+    ASSERT_GT(bytes, 50);
+
+    Client::atCreation = PlayThrough;
+    Client::atEnd = [] { s_state = State(); };
+    Client played("", path.c_str(), true);
+    while (Client::IsUp()) Client::Pump();
+    EXPECT_EQ(s_state, state);
+    const std::vector<u8>  file = TestReadFile(folder.File("session.rec"));
+    const std::string_view text(reinterpret_cast<const char *>(file.data()), file.size());
+    EXPECT_EQ(text.find("secret"), text.npos);
+}
+
+TEST(GcGame, EachEndIsToldOnce) {
+    LoginServer server;
+    const Trust trust(server.key.PublicText());
+    Client      client("127.0.0.1:" + std::to_string(server.listener.GetPort()));
+    const auto  enter = [&] {
+        Client::Do([&] { GcEnterGame(GameAddr(server), 1, 2); });
+        EXPECT_EQ(Client::Next(GC_EVENT_GAME_STANDS).Result(), 0u);
+    };
+    const auto gameClient = [&](const std::function<void(PeerClient &)> & act) {
+        server.listener.Run([&] { act(server.listener.Clients().back()); });
+    };
+    enter();
+    gameClient([](PeerClient & peer) { peer.Reset(); });
+    EXPECT_EQ(Client::Next(GC_EVENT_GAME_ENDED).Result(), NET_CONNECTION_LOST);
+    enter();
+    enter();  // leaves the former one
+    EXPECT_TRUE(Client::Notices().empty() || Client::Notices()[0].code != GC_EVENT_GAME_ENDED);
+    Client::Do([] { GcDisconnect(); });
+    EXPECT_EQ(Client::Next(GC_EVENT_GAME_ENDED).Result(), 0u);
+    Client::Do([] { EXPECT_EQ(GcGetGameConnection(), nullptr); });
+
+    enter();
+    gameClient([](PeerClient & peer) { peer.wire.SendPlain({1, 0, 1}); });  // and then nothing more
+    server.listener.Run([&] { server.isMute = true; });
+    Client::Wait(40000);
+    EXPECT_EQ(Client::Next(GC_EVENT_GAME_ENDED).Result(), NET_CONNECTION_LOST);
+    NetAddr nobody;
+    AddrFromString(&nobody, u"127.0.0.1", TestFreePort());
+    Client::Do([&] { GcEnterGame(nobody, 1, 2); });
+    EXPECT_EQ(Client::Next(GC_EVENT_GAME_ENDED).Result(), NET_NO_CONNECTION);
+}
