@@ -175,7 +175,7 @@ if(TESTS)
 endif()
 
 if(TARGET tests.sandbox)
-  target_link_libraries(tests.sandbox PRIVATE sandbox.session sandbox.scene)
+  target_link_libraries(tests.sandbox PRIVATE sandbox.session sandbox.scene PkgConfig::CAIRO) # looks at content too
 endif()
 
 if(BENCH)

@@ -1,7 +1,8 @@
 # What stands in for parts of the client that are not built yet, and the content that it runs on.
 #
 #   sandbox/scene          linked into the program in the place of the user interface's start
-#   sandbox/peer           the servers, on the loopback address; sandbox/peer/game is what happens in the game
+#   sandbox/peer           the servers, on the loopback address: connections here, login and files in `server`, what
+#                          happens in the game in `game`, and in `program` what ./run starts
 #   sandbox/session        runs the scene step by step, for tests and measurements
 #   sandbox/content/TOPIC  readable sources of content, and the code that makes pictures and the like
 #   sandbox/builder        makes sandbox.dat of them, start.dat of what a client has from the start, and sandbox.list of
@@ -22,9 +23,12 @@ target_link_libraries(sandbox.peer PUBLIC net crypto)
 add_library(tables STATIC $<TARGET_OBJECTS:qv.const.objects>) # of the game, without the rest of it
 target_link_libraries(tables PUBLIC engine)
 
-file(GLOB sources CONFIGURE_DEPENDS sandbox/peer/game/*.cpp)
+file(GLOB sources CONFIGURE_DEPENDS sandbox/peer/game/*.cpp sandbox/peer/server/*.cpp)
 add_library(sandbox.game STATIC EXCLUDE_FROM_ALL ${sources})
 target_link_libraries(sandbox.game PUBLIC sandbox.peer tables)
+
+add_executable(qvpeer EXCLUDE_FROM_ALL sandbox/peer/program/main.cpp)
+target_link_libraries(qvpeer PRIVATE sandbox.game)
 
 file(GLOB sources CONFIGURE_DEPENDS sandbox/builder/*.cpp sandbox/builder/model/*.cpp)
 add_library(sandbox.builder STATIC ${sources})

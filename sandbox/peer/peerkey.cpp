@@ -5,25 +5,32 @@
 #include <openssl/pem.h>
 #include <openssl/rand.h>
 #include <openssl/rsa.h>
-#include <sys/stat.h>
+#include <unistd.h>
+#include <utility>
 
 static constexpr u32 KEY_BITS = 2048, BLOCK_BYTES = KEY_BITS / 8;
 
 PeerKey::PeerKey() : m_key(EVP_RSA_gen(KEY_BITS)) {}
 
-PeerKey::PeerKey(const std::string & path) : m_key(nullptr) {
-    if (FILE * file = fopen(path.c_str(), "r")) {
-        m_key = PEM_read_PrivateKey(file, nullptr, nullptr, nullptr);
-        fclose(file);
-    }
+static evp_pkey_st * ReadKey(const std::string & path) {
+    FILE *        file = fopen(path.c_str(), "r");
+    evp_pkey_st * key = file ? PEM_read_PrivateKey(file, nullptr, nullptr, nullptr) : nullptr;
+    if (file) fclose(file);
+    return key;
+}
+
+PeerKey::PeerKey(const std::string & path) : m_key(ReadKey(path)) {
     if (m_key) return;
     m_key = EVP_RSA_gen(KEY_BITS);
-    const mode_t former = umask(077);  // readable by its owner alone
-    if (FILE * file = fopen(path.c_str(), "w")) {
-        PEM_write_PrivateKey(file, m_key, nullptr, nullptr, 0, nullptr, nullptr);
-        fclose(file);
-    }
-    umask(former);
+    std::string  own = path + ".XXXXXX";
+    const int    handle = mkstemp(own.data());  // readable by its owner alone
+    FILE * const file = handle < 0 ? nullptr : fdopen(handle, "w");
+    if (!file) return;
+    PEM_write_PrivateKey(file, m_key, nullptr, nullptr, 0, nullptr, nullptr);
+    fclose(file);
+    if (link(own.c_str(), path.c_str()))  // another process was quicker: his is ours too
+        if (evp_pkey_st * theirs = ReadKey(path)) EVP_PKEY_free(std::exchange(m_key, theirs));
+    unlink(own.c_str());
 }
 
 PeerKey::~PeerKey() { EVP_PKEY_free(m_key); }

@@ -1,6 +1,7 @@
 #include "sandbox/peer/peerlistener.h"
 #include <algorithm>
 #include <arpa/inet.h>
+#include <chrono>
 #include <future>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -8,9 +9,15 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+static u64 MachineMs() {
+    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    return static_cast<u64>(std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
+}
+
 PeerListener::PeerListener(PeerService * service, const PeerKey & key, const PeerTable & table, u16 port)
     : m_service(service), m_key(key), m_table(table),
-      m_listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), m_wake(eventfd(0, EFD_CLOEXEC)) {
+      m_listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), m_wake(eventfd(0, EFD_CLOEXEC)),
+      m_machineMs(MachineMs()) {
     const int   yes = 1;
     sockaddr_in addr = {};
     socklen_t   bytes = sizeof(addr);
@@ -52,13 +59,29 @@ void PeerListener::Run(const std::function<void()> & order) {
     done.get_future().wait();
 }
 
+void PeerListener::Advance(u32 ms) {
+    Run([=, this] {
+        m_isByHand = true;
+        m_nowMs += ms;
+        m_service->OnTime(ms);
+    });
+}
+
+void PeerListener::PassTime() {
+    const u64 now = MachineMs(), passed = now - std::exchange(m_machineMs, now);
+    if (m_isByHand || !passed) return;
+    m_nowMs += passed;
+    m_service->OnTime(static_cast<u32>(passed));
+}
+
 void PeerListener::Main() {
+    constexpr int STEP_MS = 10;
     while (!m_isEnding) {
         std::vector<pollfd> polls = {{m_wake, POLLIN, 0}, {m_listener, POLLIN, 0}};
         for (const PeerClient & client : m_clients)
-            polls.push_back({client.m_socket,
-                             static_cast<short>(client.m_unsent.empty() ? POLLIN : POLLIN | POLLOUT), 0});
-        poll(polls.data(), polls.size(), -1);
+            polls.push_back(
+                {client.m_socket, static_cast<short>(client.GetUnsent() ? POLLIN | POLLOUT : POLLIN), 0});
+        poll(polls.data(), polls.size(), STEP_MS);
 
         auto one = polls.begin() + 2;
         for (auto client = m_clients.begin(); one != polls.end(); ++one) {
@@ -76,6 +99,7 @@ void PeerListener::Main() {
             }
             for (const auto & order : orders) order();
         }
+        PassTime();
         for (auto client = m_clients.begin(); client != m_clients.end();) {
             const auto current = client++;
             if (!Send(*current)) End(current);
@@ -94,28 +118,55 @@ bool PeerListener::Receive(PeerClient & client) {
     u8            buffer[65536];
     const ssize_t bytes = recv(client.m_socket, buffer, sizeof(buffer), 0);
     if (bytes <= 0) return bytes < 0 && errno == EAGAIN;
+    if (client.m_kind == PeerClient::UNKNOWN)
+        client.m_kind = buffer[0] ? PeerClient::MESSAGES : PeerClient::BYTES;
+    return client.m_kind == PeerClient::BYTES ? m_service->OnBytes(client, buffer, static_cast<usize>(bytes))
+                                              : ReceiveMessages(client, buffer, static_cast<usize>(bytes));
+}
+
+bool PeerListener::ReceiveMessages(PeerClient & client, const u8 * data, usize bytes) {
     const bool wasReady = client.wire.IsEnciphered();
-    const bool isSound = client.wire.Receive(buffer, static_cast<usize>(bytes));
+    const bool isSound = client.wire.Receive(data, bytes);
     if (!wasReady && client.wire.IsEnciphered()) m_service->OnReady(client);
     PeerMessage message;
-    while (client.wire.Next(&message)) m_service->OnMessage(client, message);
+    while (!client.m_isClosing && client.wire.Next(&message)) m_service->OnMessage(client, message);
     return isSound;
 }
 
-bool PeerListener::Send(PeerClient & client) {
+void PeerClient::SendBytes(const void * data, usize bytes) {
+    const auto * first = static_cast<const u8 *>(data);
+    m_unsent.insert(m_unsent.end(), first, first + bytes);
+}
+
+void PeerListener::Collect(PeerClient & client) {  // what can leave now
     const std::vector<u8> output = client.wire.TakeOutput();
-    client.m_unsent.insert(client.m_unsent.end(), output.begin(), output.end());
+    const u32             jitter = client.jitterMs ? static_cast<u32>(rand()) % client.jitterMs : 0;
+    const u64             before = client.m_late.empty() ? 0 : client.m_late.back().dueMs;
+    const u64             due = std::max({before, client.heldUntilMs, m_nowMs + client.delayMs + jitter});
+    if (!output.empty()) client.m_late.push_back({due, output});
+    for (; !client.m_late.empty() && client.m_late.front().dueMs <= m_nowMs; client.m_late.pop_front())
+        client.SendBytes(client.m_late.front().data.data(), client.m_late.front().data.size());
+}
+
+bool PeerListener::Send(PeerClient & client) {
+    constexpr usize MOST_UNSENT = 16 << 20;  // for who does not listen any more
+    Collect(client);
     if (client.m_isReset) {
         const linger now = {1, 0};
         setsockopt(client.m_socket, SOL_SOCKET, SO_LINGER, &now, sizeof(now));
         return false;
     }
-    const usize   most = client.pieceBytes ? client.pieceBytes : client.m_unsent.size();
+    const usize   unsent = client.GetUnsent();
+    const usize   most = client.pieceBytes ? std::min(client.pieceBytes, unsent) : unsent;
     const ssize_t sent =
-        send(client.m_socket, client.m_unsent.data(), std::min(most, client.m_unsent.size()), MSG_NOSIGNAL);
-    if (sent < 0) return errno == EAGAIN;
-    client.m_unsent.erase(client.m_unsent.begin(), client.m_unsent.begin() + sent);
-    return !client.m_isClosing || !client.m_unsent.empty();
+        most ? send(client.m_socket, client.m_unsent.data() + client.m_sent, most, MSG_NOSIGNAL) : 0;
+    if (sent < 0) return errno == EAGAIN && unsent < MOST_UNSENT;
+    client.m_sent += static_cast<usize>(sent);
+    if (client.GetUnsent()) return true;
+    client.m_unsent.clear();
+    client.m_sent = 0;
+    if (client.m_kind == PeerClient::BYTES) m_service->OnRoom(client);
+    return !client.m_isClosing || client.GetUnsent() || !client.m_late.empty();
 }
 
 void PeerListener::End(std::list<PeerClient>::iterator client) {

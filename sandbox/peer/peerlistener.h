@@ -2,6 +2,11 @@
 //
 // The owner's service is called on that thread alone, so it needs no lock; who wants something of it from
 // elsewhere passes it to Run. Only this machine can connect.
+//
+// A client that begins with a 0 wants no messages but bytes: the packets of the file server.
+//
+// The listener has a clock of its own, which moves with the machine's, or only by Advance: then a test decides when
+// time goes by.
 #pragma once
 #include "sandbox/peer/peerwire.h"
 #include <functional>
@@ -18,19 +23,38 @@ public:
     void Send(const Record & record) {
         wire.Send(record);
     }
-    void Close() { m_isClosing = true; }  // when all has been sent
-    void Reset() { m_isClosing = m_isReset = true; }
+    void  SendBytes(const void * data, usize bytes);
+    usize GetUnsent() const { return m_unsent.size() - m_sent; }  // bytes
+    void  Close() { m_isClosing = true; }                         // when all has been sent
+    void  Reset() { m_isClosing = m_isReset = true; }
+    bool  IsClosing() const { return m_isClosing; }
 
     PeerWire              wire;
     std::shared_ptr<void> session;         // the service's
     usize                 pieceBytes = 0;  // what goes out at once; 0: all
+    u32                   delayMs = 0;     // until something leaves: this, and up to the next one more
+    u32                   jitterMs = 0;
+    u64                   heldUntilMs = 0;  // nothing leaves before
 
 private:
     friend class PeerListener;
-    int             m_socket;
-    std::vector<u8> m_unsent;
-    bool            m_isClosing = false;
-    bool            m_isReset = false;
+    struct Late {
+        u64             dueMs;
+        std::vector<u8> data;
+    };
+    enum Kind {
+        UNKNOWN,
+        MESSAGES,
+        BYTES,
+    };
+
+    int              m_socket;
+    Kind             m_kind = UNKNOWN;
+    std::deque<Late> m_late;
+    std::vector<u8>  m_unsent;
+    usize            m_sent = 0;  // of these
+    bool             m_isClosing = false;
+    bool             m_isReset = false;
 };
 
 class PeerService {
@@ -38,7 +62,10 @@ public:
     virtual ~PeerService() = default;
     virtual void OnReady(PeerClient &) {}  // the handshake is over
     virtual void OnMessage(PeerClient & client, const PeerMessage & message) = 0;
+    virtual bool OnBytes(PeerClient &, const u8 *, usize) { return false; }  // false ends the connection
+    virtual void OnRoom(PeerClient &) {}                                     // all bytes have left
     virtual void OnEnd(PeerClient &) {}
+    virtual void OnTime(u32) {}  // so many milliseconds have gone by
 };
 
 class PeerListener {
@@ -51,13 +78,18 @@ public:
 
     u16  GetPort() const { return m_port; }
     void Run(const std::function<void()> & order);  // on the listener's thread; returns when it is done
+    void Advance(u32 ms);                           // from the first call on, time goes by only so
+    u64  GetTimeMs() const { return m_nowMs; }
     std::list<PeerClient> & Clients() { return m_clients; }  // for the service and for orders
 
 private:
     void Main();
+    void PassTime();
     void Accept();
     bool Receive(PeerClient & client);
+    bool ReceiveMessages(PeerClient & client, const u8 * data, usize bytes);
     bool Send(PeerClient & client);
+    void Collect(PeerClient & client);
     void End(std::list<PeerClient>::iterator client);
     void Wake();
 
@@ -67,6 +99,9 @@ private:
     int               m_listener;
     int               m_wake;
     u16               m_port;
+    u64               m_nowMs = 0;
+    u64               m_machineMs;
+    bool              m_isByHand = false;  // the clock
 
     std::list<PeerClient>              m_clients;
     std::mutex                         m_lock;

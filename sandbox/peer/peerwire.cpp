@@ -155,10 +155,10 @@ static u32 ReadNumber(const u8 * data, u32 bytes) {
     return value;
 }
 
-i64 PeerDecode(const PeerTable & table, const Bytes & input, PeerMessage * message, u32 protocol) {
+i64 PeerDecode(const PeerTable & table, std::span<const u8> input, PeerMessage * message) {
     if (input.size() < 2) return 0;
     message->number = ReadNumber(input.data(), 2);
-    const std::vector<u32> * words = table.Find(protocol, message->number);
+    const std::vector<u32> * words = table.Find(message->number);
     if (!words) return -1;
     message->record = {message->number};
     usize at = 2;
@@ -197,11 +197,15 @@ i64 PeerDecode(const PeerTable & table, const Bytes & input, PeerMessage * messa
 }
 
 bool PeerWire::Decode() {
+    std::span<const u8> rest = m_input;
     for (;;) {
         PeerMessage message;
-        const i64   bytes = PeerDecode(m_table, m_input, &message, m_protocol);
-        if (bytes <= 0) return !bytes;
-        m_input.erase(m_input.begin(), m_input.begin() + bytes);
+        const i64   bytes = PeerDecode(*m_table, rest, &message);
+        if (bytes <= 0) {
+            m_input.erase(m_input.begin(), m_input.end() - static_cast<i64>(rest.size()));
+            return !bytes;
+        }
+        rest = rest.subspan(static_cast<usize>(bytes));
         m_messages.push_back(std::move(message));
     }
 }

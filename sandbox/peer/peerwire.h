@@ -4,7 +4,7 @@
 // but with code of its own.
 //
 //     PeerTable table;
-//     table.Add<AskLogin, AskLogout>(MSG_PROTOCOL_LOGIN);
+//     table.Add<AskLogin>();                    // each message that clients send
 //     PeerWire wire(key, table);
 //     if (!wire.Receive(data, bytes)) ...       // the client breaks the rules: close
 //     while (wire.Next(&message)) if (auto * ask = message.As<AskLogin>()) wire.Send(TellLogin{...});
@@ -14,6 +14,7 @@
 #include "sandbox/peer/peerkey.h"
 #include <deque>
 #include <map>
+#include <span>
 
 struct PeerMessage {
     u32              number = 0;
@@ -25,34 +26,32 @@ struct PeerMessage {
     }
 };
 
-class PeerTable {  // each message that clients send; the numbers of the protocols have nothing in common
+class PeerTable {
 public:
-    template <class... Records>
-    void Add(u32 protocol = MSG_PROTOCOL_GAME) {
-        (AddWords({MsgSent<Records>().words, MsgSent<Records>().words + MsgSent<Records>().count}, protocol),
-         ...);
+    template <class Record>
+    void Add() {
+        const MsgDef def = MsgSent<Record>();
+        AddWords({def.words, def.words + def.count});
     }
-    void AddWords(const std::vector<u32> & words, u32 protocol = MSG_PROTOCOL_GAME) {
-        m_words[{protocol, words[0]}] = words;
-    }
-    const std::vector<u32> * Find(u32 protocol, u32 number) const {
-        const auto found = m_words.find({protocol, number});
+    void                     AddWords(const std::vector<u32> & words) { m_words[words[0]] = words; }
+    const std::vector<u32> * Find(u32 number) const {
+        const auto found = m_words.find(number);
         return found == m_words.end() ? nullptr : &found->second;
     }
 
 private:
-    std::map<std::pair<u32, u32>, std::vector<u32>> m_words;
+    std::map<u32, std::vector<u32>> m_words;
 };
 
 // One whole message at the front of the input, which stays as it is. Gives its bytes; 0: more must come; -1: it is
 // none of the table's.
-i64             PeerDecode(const PeerTable & table, const std::vector<u8> & input, PeerMessage * message,
-                           u32 protocol = MSG_PROTOCOL_GAME);
+i64             PeerDecode(const PeerTable & table, std::span<const u8> input, PeerMessage * message);
 std::vector<u8> PeerEncode(const std::vector<u32> & words, const void * record);
 
 class PeerWire {
 public:
-    PeerWire(const PeerKey & key, const PeerTable & table) : m_key(key), m_table(table) {}
+    PeerWire(const PeerKey & key, const PeerTable & table) : m_key(key), m_table(&table) {}
+    void SetTable(const PeerTable & table) { m_table = &table; }  // when the client's protocol is known
 
     bool            Receive(const u8 * data, usize bytes);
     bool            Next(PeerMessage * message);
@@ -89,7 +88,7 @@ private:
     bool Decode();
 
     const PeerKey &         m_key;
-    const PeerTable &       m_table;
+    const PeerTable *       m_table;
     State                   m_state = HELLO;
     u32                     m_protocol = 0, m_build = 0;
     std::vector<u8>         m_input;    // not used up yet; deciphered when the messages have begun

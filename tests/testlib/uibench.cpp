@@ -1,6 +1,8 @@
 #include "testlib/uibench.h"
 #include "base/archive/file.h"
 #include "base/services/url.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/controls/view/dlgmsg.h"
 #include "engine/gr/core/grdev.h"
 #include "host/system/thread.h"
 #include "qv/const/consttext.h"
@@ -34,7 +36,15 @@ UiBench::UiBench(Coord2u screen, TextLanguage language) : FrameBench(screen, DRA
     UiTextRegisterFonts();
     UiTextRegisterStyles();
     EXPECT_TRUE(FrameLoadForms(UiArtFile(FORMS)));
+    const UiArtFile bullet(SKIN_TEXT_BULLET.file);
+    CtlTextMlSetBulletArt({bullet, {16, 16}, {0, 0}, {16, 16}, {0, 3}});
+    UiArtList icons(SKIN_MESSAGE);
+    icons.Open();
+    DlgMsgSetImageList(icons.Get());
+    icons.Close();
 }
+
+UiBench::~UiBench() { CtlTextMlSetBulletArt({}); }
 
 // What is read in the background is drawn when it is there: the picture comes to rest.
 void UiBench::Settle() {

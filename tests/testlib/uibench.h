@@ -22,6 +22,7 @@ private:
 class UiBench : UiBenchContent, public FrameBench {
 public:
     explicit UiBench(Coord2u screen = {1024, 768}, TextLanguage language = TEXT_ENGLISH);
+    ~UiBench();
 
     void Settle();
     void Run(u32 milliseconds);  // for what never comes to rest

@@ -66,10 +66,10 @@ void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags) {
 }
 
 void ModelFile::AddMesh(const Skin & skin, u32 material, u32 meshFlags) {
-    u32 firstLayer = 0, sets = 1;
+    u32 firstLayer = 0, setCount = 1;
     for (u32 i = 0; i < material; ++i) firstLayer += file.materials[i].layerCount;
     for (u32 i = 0; i < file.materials[material].layerCount; ++i)
-        sets = std::max(sets, static_cast<u32>(std::max(file.layers[firstLayer + i].coords, 0)) + 1);
+        setCount = std::max(setCount, static_cast<u32>(std::max(file.layers[firstLayer + i].coords, 0)) + 1);
     // Vertices lie sorted by the bones that they follow.
     std::map<std::array<u8, 4>, std::vector<u32>> groups;
     for (u32 i = 0; i < skin.vertices.size(); ++i) groups[std::to_array(skin.vertices[i].bones)].push_back(i);
@@ -85,23 +85,23 @@ void ModelFile::AddMesh(const Skin & skin, u32 material, u32 meshFlags) {
         file.groups.Add(record);
         for (const u32 i : members) {
             const SkinVertex & v = skin.vertices[i];
-            struct Stored {
-                Coord3f at;
-                u32     group;
-                Coord3f normal;
-                Coord2f art;
-                Coord2f grain;
-            } const stored = {v.at, group, v.normal, v.art, {v.flat.x / m_grainSize, v.flat.y / m_grainSize}};
-            const GrFvf fvf = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(sets);
-            file.vertices.AddArray(reinterpret_cast<const u8 *>(&stored), GrFvfGetStride(fvf));
+            const Coord2f      sets[2] = {v.art, {v.flat.x / m_grainSize, v.flat.y / m_grainSize}};
+            const auto         store = [&](const auto & value) {
+                file.vertices.AddArray(reinterpret_cast<const u8 *>(&value), sizeof(value));
+            };
+            store(v.at);
+            if (groups.size() > 1) store(group);
+            store(v.normal);
+            for (u32 set = 0; set < setCount; ++set) store(sets[set]);
             place[i] = static_cast<u16>(count++);
         }
         ++group;
     }
     for (const u16 index : skin.indices) file.indices.Add(place[index]);
-    file.meshes.Add({material, meshFlags,
-                     GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(sets), count,
-                     static_cast<u32>(skin.indices.size()), group});
+    file.meshes.Add(
+        {material, meshFlags,
+         GR_FVF_POSITION | (group > 1 ? GR_FVF_GROUP : 0) | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(setCount), count,
+         static_cast<u32>(skin.indices.size()), group});
 }
 
 void ModelFile::AddCloth(const ClothPlan & plan) {
@@ -146,6 +146,47 @@ u32 ModelFile::AddGlow(const Picture & picture) {
     const u32 flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
     return AddMaterial({GR_TEXOP_ADD_BY_ALPHA, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
                        {{AddTexture(picture, PICTURE_LEVELS), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}});
+}
+
+void ModelFile::AddObstacle(std::vector<Coord2f> corners) {
+    corners.push_back(corners[0]);  // nobody closes it for us
+    for (usize i = 0; i < corners.size(); ++i)
+        file.outline.Add(
+            {0, i + 1 == corners.size() ? MDL_OUTLINE_END : u8{0}, 0, 0, {corners[i].x, corners[i].y, 0}});
+}
+
+void ModelFile::AddRound(f32 radius, u32 corners) {
+    std::vector<Coord2f> loop;
+    for (u32 i = 0; i < corners; ++i) {
+        const f32 turn = (static_cast<f32>(i) + 0.5f) * 6.2831853f / static_cast<f32>(corners);
+        loop.push_back({std::sin(turn) * radius, std::cos(turn) * radius});
+    }
+    AddObstacle(loop);
+    file.radii.Add({0, radius});
+}
+
+void ModelFile::AddView(f32 halfWidth, f32 height) { file.shapes.Add({MDL_SHAPE_VIEW, halfWidth, height}); }
+void ModelFile::AddTrunk(f32 radius, f32 height) { file.shapes.Add({MDL_SHAPE_TRUNK, radius, height}); }
+
+void ModelFile::AddBlock(const Coord3f & center, const Coord3f & half, MdlSolidType type) {
+    file.solids.Add({type, 6});
+    for (const f32 side : {1.0f, -1.0f}) {
+        file.planes.Add({{side, 0, 0}, -half.x - side * center.x});
+        file.planes.Add({{0, side, 0}, -half.y - side * center.y});
+        file.planes.Add({{0, 0, side}, -half.z - side * center.z});
+    }
+}
+
+void ModelFile::AddPillar(const Coord3f & foot, f32 radius, f32 height, MdlSolidType type) {
+    constexpr u32 SIDES = 6;
+    file.solids.Add({type, SIDES + 2});
+    file.planes.Add({{0, 0, 1}, -foot.z});
+    file.planes.Add({{0, 0, -1}, foot.z - height});
+    for (u32 i = 0; i < SIDES; ++i) {
+        const f32     turn = static_cast<f32>(i) * 6.2831853f / SIDES;
+        const Coord3f out = {std::sin(turn), std::cos(turn), 0};
+        file.planes.Add({out, -radius - MathDot3(out, foot)});
+    }
 }
 
 static ModelCylinder Measured(const MdlFile & file) {

@@ -60,6 +60,14 @@ public:
     u32  AddGlow(const Picture &
                      picture);  // a material that is added to what lies behind it, for lights and particles
 
+    // --- what one runs into; heights count from the ground
+    void AddObstacle(std::vector<Coord2f> corners);  // nobody walks inside
+    void AddRound(f32 radius, u32 corners = 8);      // the same around the middle
+    void AddView(f32 halfWidth, f32 height);         // how it is seen from afar
+    void AddTrunk(f32 radius, f32 height);           // the part of a tree that stands in the way
+    void AddBlock(const Coord3f & center, const Coord3f & halfSides, MdlSolidType type = MDL_SOLID_WALL);
+    void AddPillar(const Coord3f & foot, f32 radius, f32 height, MdlSolidType type = MDL_SOLID_WALL);
+
     // The cylinders are measured when they are still empty.
     void Write(const ContentPlace & place = ContentPlace::current());
 

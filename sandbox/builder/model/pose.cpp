@@ -65,6 +65,33 @@ Coord3f ReachJoint(const Coord3f & from, Coord3f * to, f32 first, f32 second, co
     return from + along * down + out * std::sqrt(std::max(first * first - down * down, 0.0f));
 }
 
+void Poser::Place(u8 bone, const Turn & turn) {
+    const u8 parent = m_parents[bone];
+    m_at[bone] = m_at[parent] + m_turn[parent] * (m_rest[bone] - m_rest[parent]);
+    m_turn[bone] = turn;
+}
+
+void Poser::Move(u8 bone, const Turn & turn, const Coord3f & at) { m_at[bone] = at, m_turn[bone] = turn; }
+
+void Poser::Reach(u8 upper, Coord3f * end, const Coord3f & toward, const Coord3f & atRest) {
+    const u8      lower = static_cast<u8>(upper + 1), last = static_cast<u8>(upper + 2);
+    const Coord3f joint =
+        ReachJoint(m_at[upper], end, Length(Rest(upper, lower)), Length(Rest(lower, last)), toward);
+    const Coord3f hingeAtRest = Cross(Rest(upper, last), atRest), hinge = Cross(*end - m_at[upper], toward);
+    m_turn[upper] = TurnTo(Rest(upper, lower), hingeAtRest, joint - m_at[upper], hinge);
+    Place(lower, TurnTo(Rest(lower, last), hingeAtRest, *end - joint, hinge));
+}
+
+std::vector<MotionBone> Poser::Keys() const {
+    std::vector<MotionBone> keys(m_at.size());
+    for (usize i = 1; i < keys.size(); ++i) {
+        const u8      parent = m_parents[i];
+        const Coord3f carried = m_at[parent] + m_turn[parent] * (m_rest[i] - m_rest[parent]);
+        keys[i] = {Inverse(m_turn[parent]) * m_turn[i], Inverse(m_turn[parent]) * (m_at[i] - carried)};
+    }
+    return keys;
+}
+
 void MotionsWrite(std::vector<Motion> motions, MdlFile * file) {
     std::stable_sort(motions.begin(), motions.end(),
                      [](const Motion & a, const Motion & b) { return a.id < b.id; });

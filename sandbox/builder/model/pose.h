@@ -29,6 +29,31 @@ struct MotionBone {
     Turn    turn;
     Coord3f move = {};
 };
+// Puts bones into their places one after the other, parents first.
+class Poser {
+public:
+    Poser(const Coord3f * rest, const u8 * parents, u32 count)
+        : m_rest(rest), m_parents(parents), m_at(count), m_turn(count) {}
+
+    const Coord3f & At(u8 bone) const { return m_at[bone]; }
+    const Turn &    TurnOf(u8 bone) const { return m_turn[bone]; }
+    Coord3f         Rest(u8 from, u8 to) const { return m_rest[to] - m_rest[from]; }
+
+    void Place(u8 bone, const Turn & turn);  // where its parent takes it; turned in the model
+    void Move(u8 bone, const Turn & turn, const Coord3f & at);
+    // Two bones in a row, of which the first is placed, meet in a joint and reach `end`, or as near as they can.
+    // atRest: which way the joint points then.
+    void Reach(u8 upper, Coord3f * end, const Coord3f & toward, const Coord3f & atRest);
+
+    std::vector<MotionBone> Keys() const;
+
+private:
+    const Coord3f *      m_rest;
+    const u8 *           m_parents;  // the first bone is its own
+    std::vector<Coord3f> m_at;
+    std::vector<Turn>    m_turn;
+};
+
 struct Motion {
     u32                                  id;
     f32                                  seconds;

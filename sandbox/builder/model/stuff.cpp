@@ -41,3 +41,38 @@ Paint Wood(const Spot & spot, const Paint & color, const Coord3f & along) {
     const Coord3f across = spot.at - along * (MathDot3(spot.at, along) * 0.93f);  // the grain runs along
     return color * (Light(spot) * (0.72f + 0.35f * Noise(across * 5) + 0.25f * Noise(across * 13)));
 }
+
+Paint Rock(const Spot & spot, const Paint & color) {
+    const f32 moss =
+        Smooth(0.55f, 0.75f, Noise(spot.at * 0.05f + Coord3f{7, 0, 0}) * (0.7f - 0.5f * spot.normal.z));
+    return Mix(color, Paint{0.26f, 0.33f, 0.20f}, moss * 0.65f) *
+           (Light(spot) * (0.66f + 0.68f * Grain(spot.at * 0.22f)));
+}
+
+Paint Masonry(const Spot & spot, const Paint & color, f32 size, bool isRound) {
+    const Coord3f & p = spot.at;
+    const f32       course = (-p.z + 500) / (size * 0.55f), row = std::floor(course);
+    const bool      isTop = std::fabs(spot.normal.z) > 0.8f;
+    const f32       wide = isRound ? std::atan2(p.x, p.y) * std::hypot(p.x, p.y)
+                           : std::fabs(spot.normal.x) > std::fabs(spot.normal.y) ? p.y
+                                                                                 : p.x;
+    const f32       along =
+                  wide / size + 0.5f * std::fmod(row, 2.0f) + 0.2f * HashShare(static_cast<u32>(row), 0, 3),
+              stone = std::floor(along);
+    const f32 gap = std::min(std::min(along - stone, stone + 1 - along) * size,
+                             std::min(course - row, row + 1 - course) * size * 0.55f);
+    const f32 own = HashShare(static_cast<u32>(row), static_cast<u32>(static_cast<i32>(stone)), 9);
+    const f32 joint = isTop ? 1 : Smooth(size * 0.02f, size * 0.07f, gap);
+    return Rock(spot, color) * ((0.80f + 0.36f * own) * (0.50f + 0.50f * joint));
+}
+
+Skin Carve(const Solid & solid, const SurfaceBox & box, const CarvePlan & carve) {
+    Surface surface =
+        SurfaceMake(solid, box, carve.cell,
+                    carve.isEven ? std::vector<SurfaceBorder>{SURFACE_MIDDLE} : std::vector<SurfaceBorder>{});
+    SurfaceThin(&surface, carve.triangles, [](const Coord3f &) { return 1.0f; });
+    SkinPlan plan = {};
+    plan.solid = &solid, plan.width = carve.width, plan.height = carve.height, plan.paint = carve.paint;
+    plan.isMirrored = carve.isEven, plan.smooth = carve.cell * 0.35f, plan.shadow = carve.cell * 5;
+    return SkinMake(surface, plan);
+}

@@ -18,3 +18,18 @@ Paint Cloth(const Spot & spot, const Paint & color);
 Paint Leather(const Spot & spot, const Paint & color);
 Paint Metal(const Spot & spot, const Paint & color);
 Paint Wood(const Spot & spot, const Paint & color, const Coord3f & along);
+Paint Rock(const Spot & spot, const Paint & color);
+// Stones of about this size, laid in courses; round things have them around their middle.
+Paint           Masonry(const Spot & spot, const Paint & color, f32 size, bool isRound = false);
+constexpr Paint STONE = {0.50f, 0.48f, 0.46f};
+
+// What is carved from a solid and follows one bone.
+struct CarvePlan {
+    f32     cell;       // the smallest thing that shows
+    u32     triangles;  // of the right half when it is even
+    u32     width = 128;
+    u32     height = 128;
+    bool    isEven = false;  // alike on both sides of x = 0
+    Painter paint;
+};
+Skin Carve(const Solid & solid, const SurfaceBox & box, const CarvePlan & plan);

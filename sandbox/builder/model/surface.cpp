@@ -289,9 +289,10 @@ private:
                 const Coord3f  after = Cross(p - edge.at, q - edge.at);
                 const f32      size = Length(after),
                           longest = std::max({Length(p - edge.at), Length(q - edge.at), Length(p - q)});
-                if (MathDot3(before, after) < 0.3f * Length(before) * size ||
-                    size < 0.06f * longest * longest)
-                    return false;
+                const f32 alike = MathDot3(before, after) / (Length(before) * size + 1e-12f);
+                const f32 thinnest =
+                    alike > 0.9995f ? 0.004f : 0.06f;  // on a flat face a splinter does no harm
+                if (alike < 0.3f || size < thinnest * longest * longest) return false;
             }
             std::sort(near[i].begin(), near[i].end());
             near[i].erase(std::unique(near[i].begin(), near[i].end()), near[i].end());

@@ -34,3 +34,9 @@ constexpr u32 ClothesFile(Sex sex, Outfit outfit, Piece piece) {
 constexpr u32 CapeFile(Sex sex) { return FILE_PEOPLE + 4000 + sex * 10; }
 constexpr u32 WeaponFile(u32 itemType) { return FILE_PEOPLE + 5000 + itemType * 10; }
 constexpr u32 BodyFile(Sex sex) { return FILE_PEOPLE + sex * 10; }
+
+// Whole models that move like men
+enum MonsterFile : u32 {
+    MONSTER_BRUTE = FILE_PEOPLE + 6000,
+    MONSTER_SKELETON = FILE_PEOPLE + 6010
+};

@@ -31,7 +31,7 @@ static void PaintBullet(const Brush & b, u32 cell) {
     if (cell) b.Shape({{m.x - 2, m.y}, {m.x, m.y - 2}, {m.x + 2, m.y}, {m.x, m.y + 2}}, WELL);
 }
 static void PaintTextBullet(const Brush & b, u32) {
-    const Spot m = {7.5, 7.5};
+    const Spot m = {7.5, 10.5};  // level with the small letters of its line
     b.Shape({{m.x - 4.5, m.y}, {m.x, m.y - 4.5}, {m.x + 4.5, m.y}, {m.x, m.y + 4.5}}, Fade(OUTLINE, 0.85));
     b.Shape({{m.x - 3.2, m.y}, {m.x, m.y - 3.2}, {m.x + 3.2, m.y}, {m.x, m.y + 3.2}}, GOLD_RIM);
 }

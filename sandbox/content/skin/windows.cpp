@@ -98,10 +98,11 @@ static void PaintBodyTinted(const Brush & b, u32) {
 
 // --- without
 
+// Boxes that ask something stand over texts: those may not be read through them.
 static void PaintBare(const Brush & b, u32) {
     const Box window = b.All().Inset(LEFT, 4, RIGHT, BELOW);
     b.Shadow(window, 4, 0.45, 4, 0);
-    b.Slab(window, {.face = GLASS, .corner = 4, .shine = 0.06});
+    b.Slab(window, {.face = Fade(BODY, 0.97), .corner = 4, .shine = 0.06});
 }
 
 static void PaintBanner(const Brush & b, u32) {

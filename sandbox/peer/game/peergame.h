@@ -15,8 +15,9 @@
 #pragma once
 #include "base/rtl/prop.h"
 #include "engine/text/text.h"
+#include "net/const/loginmsg.h"
 #include "qv/state/topics.h"
-#include "sandbox/peer/peerwire.h"
+#include "sandbox/peer/peerhandler.h"
 #include <functional>
 #include <list>
 #include <memory>
@@ -25,23 +26,13 @@
 
 struct GamePlayer;
 struct GameInstance;
+struct LoginSession;
 
-struct GameHandler {
-    u32         number;
-    const u32 * words;
-    u32         count;
-    void (*call)(GamePlayer & player, const void * record);
-};
-template <auto HANDLER, class Record>
-GameHandler GameHandlesBy(void (*)(GamePlayer &, const Record &)) {
-    const MsgDef def = MsgSent<Record>();
-    return {Record::ID, def.words, def.count, [](GamePlayer & player, const void * record) {
-                HANDLER(player, *static_cast<const Record *>(record));
-            }};
-}
+using LoginHandler = PeerHandler<LoginSession>;
+using GameHandler = PeerHandler<GamePlayer>;
 template <auto HANDLER>  // void OnMessage(GamePlayer & player, const Record & message)
 GameHandler GameHandles() {
-    return GameHandlesBy<HANDLER>(HANDLER);
+    return PeerHandles<HANDLER>();
 }
 
 struct GameCommand {  // typed into the chat: "/name arguments"
@@ -53,6 +44,8 @@ struct GameCommand {  // typed into the chat: "/name arguments"
 struct PeerTopic {
     std::span<const GameHandler> handlers;
     std::span<const GameCommand> commands;
+    std::span<const LoginHandler>
+        login;  // of a topic that goes over the login connection (server/peerlogin.h)
     void (*onInstance)(GameInstance & instance) = nullptr;  // it begins: townsfolk take their places
     void (*onView)(GamePlayer & player) = nullptr;
     void (*onWindows)(GamePlayer & player) = nullptr;
@@ -77,16 +70,26 @@ private:
     std::shared_ptr<void> m_states[TOPICS];
 };
 
+struct GamePlace {
+    u32  map = 0;
+    u32  district = 0;
+    u32  language = 0;
+    auto operator<=>(const GamePlace &) const = default;
+};
+
 struct GameCharacter {  // what is saved of it
     std::u16string                     name;
+    NetKey                             key = {};
+    GamePlace                          place;   // where he was last
     std::map<std::string, std::string> blocks;  // one a topic, as it likes
 };
 
 struct GamePlayer {
-    GameInstance *                       instance = nullptr;
-    u32                                  number = 0;  // in his instance, from 1
-    GameCharacter *                      character = nullptr;
-    bool                                 isObserver = false;  // then 65 and 97 mean something else
+    GameInstance *  instance = nullptr;
+    u32             number = 0;  // in his instance, from 1
+    GameCharacter * character = nullptr;
+    bool            isObserver = false;  // then 65 and 97 mean something else
+    u32             refusal = 0;         // a NetResult that a test wants as the answer to this message
     std::function<void(std::vector<u8>)> output;
     GameStates                           states;
 
@@ -95,13 +98,6 @@ struct GamePlayer {
         const MsgDef def = MsgSent<Record>();
         output(PeerEncode({def.words, def.words + def.count}, &record));
     }
-};
-
-struct GamePlace {
-    u32  map = 0;
-    u32  district = 0;
-    u32  language = 0;
-    auto operator<=>(const GamePlace &) const = default;
 };
 
 struct GameInstance {

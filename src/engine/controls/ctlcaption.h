@@ -20,7 +20,8 @@ public:
     void SetCoded(FrameId frame, const CodedChar * text);
     void SetText(FrameId frame, const char16_t * text, u32 chars = ~0u);
 
-    bool OnText(const FrameMsgText & msg);  // true: it is there now
+    bool OnText(const FrameMsgText & msg);                    // true: it is there now
+    void Rewrite(const char16_t * text) { Keep(text, ~0u); }  // what it reads, until it is decoded anew
     void OnLanguage(FrameId frame, const FrameMsgLanguage & msg);
 
     bool              IsShown() const { return m_isShown; }  // false while it is decoded

@@ -2,13 +2,14 @@
 #include "base/rtl/str.h"
 #include "engine/controls/ctlcaption.h"
 #include "engine/controls/ctlinstance.h"
+#include "engine/controls/list/ctlframelist.h"
 #include <algorithm>
 
 namespace {
 
 class CtlTextSelectable;
-using Deselect = CtlMsg<CtlTextSelectable, 70, u32>;
-using Select = CtlMsg<CtlTextSelectable, 71, u32>;
+using Deselect = CtlItemMsgDeselect;
+using Select = CtlItemMsgSelect;
 using GetNumber = CtlMsg<CtlTextSelectable, 72, CtlTextNumber>;
 using IsSelectable = CtlMsg<CtlTextSelectable, 73, bool>;
 using IsSelected = CtlMsg<CtlTextSelectable, 74, bool>;

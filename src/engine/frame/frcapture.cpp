@@ -1,4 +1,4 @@
-// A playback writes its pictures into a folder "Capture" beside the program, when there is one.
+// A playback writes its pictures into a folder "Capture", when there is one where the program runs.
 #include "base/os/system/path.h"
 #include "base/rtl/str.h"
 #include "engine/event/event.h"
@@ -11,17 +11,10 @@ static constexpr Coord2u DIMS = {640, 480};
 static ImgBits s_bits;
 static u32     s_count;
 
-static void CapturePath(char16_t * path, u32 chars) {
-    PathGetProgramDir(path, chars);
-    StrAppend(path, u"Capture", chars);
-}
-
 void FrameCaptureBegin(HGrDevice device) {
     if (!EventIsPlayback()) return;
-    char16_t          path[MAX_PATH];
     TArray<PathFound> found;
-    CapturePath(path, ArrayLength(path));
-    PathFindFiles(&found, path, PATH_FIND_FOLDERS);
+    PathFindFiles(&found, u"Capture", PATH_FIND_FOLDERS);
     if (found.IsEmpty()) return;
     GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, DIMS.x);
     GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CY, DIMS.y);
@@ -32,10 +25,8 @@ void FrameCaptureBegin(HGrDevice device) {
 
 void FrameCaptureTake() {
     if (!s_bits) return;
-    char16_t path[MAX_PATH], name[32];
-    CapturePath(path, ArrayLength(path));
-    StrPrintf(name, ArrayLength(name), u"\\%08u.bmp", s_count++);
-    StrAppend(path, name, ArrayLength(path));
+    char16_t path[MAX_PATH];
+    StrPrintf(path, ArrayLength(path), u"Capture\\%08u.bmp", s_count++);
     if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_RGB888, DIMS, s_bits[0]))
         GrImageSave(path, s_bits, nullptr, GR_FORMAT_RGB888, DIMS, 1);
 }

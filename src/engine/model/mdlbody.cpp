@@ -1,4 +1,5 @@
 #include "engine/model/mdlbody.h"
+#include "base/archive/file.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/model/grmodelint.h"
 #include "engine/gr/view/grtrans.h"
@@ -153,7 +154,9 @@ void MdlBody::Create(Look look, const MdlEmission * emission, Drawn * drawn) {
         drawn->colors.Add(0xFFFFFFFF);
         HandleCloseSafe(material);
     }
-    if (drawn->model) GrModelSetRenderGroup(drawn->model, m_renderGroup);
+    if (!drawn->model) return;
+    GrModelSetRenderGroup(drawn->model, m_renderGroup);
+    GrModelSetTag(drawn->model, ExtractArchiveFileId(m_dresses[OWN]->data->name));
 }
 
 void MdlBody::SetColor(Drawn * drawn, u32 submodel, u32 color) {
@@ -205,6 +208,17 @@ void MdlBody::MoveCloths(const Frame & frame, HGrModel model, u32 first) {
         const MdlDress & dress = *m_dresses[part.dress];
         MdlClothSimulate(dress.data->File().cloths[part.cloth], dress.cloths[part.cloth], frame.seconds,
                          model, first + i, frame.wind);
+    }
+}
+
+HGrModel MdlBody::Solid(u32 * submodels) {
+    *submodels = m_parts.Count();
+    return m_parts.IsEmpty() ? nullptr : m_drawn[SOLID].model;
+}
+
+void MdlBody::WaitForTextures() const {
+    for (const auto & dress : m_dresses) {
+        if (dress) dress->data->WaitForTextures();
     }
 }
 

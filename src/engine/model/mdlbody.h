@@ -48,8 +48,10 @@ public:
         Coord3f                  wind;
         bool                     isSolidOnly;
     };
-    void Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables);
-    bool IsSettled() const;  // nothing moves but its bones, and all files have come
+    void     Draw(const Frame & frame, MdlEmission * emission, TArray<HGrModel> * renderables);
+    HGrModel Solid(u32 * submodels);  // what is drawn while nothing is faded; null before it ever was
+    void     WaitForTextures() const;
+    bool     IsSettled() const;  // nothing moves but its bones, and all files have come
 
 private:
     enum Look : u32 {

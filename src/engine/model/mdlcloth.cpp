@@ -1,6 +1,7 @@
 #include "engine/model/mdlcloth.h"
 
-static constexpr f32 GRAVITY = 390;  // a person is 72 high
+static constexpr f32 METRE = 40;  // a person is 72 high
+static constexpr f32 GRAVITY = 9.8f * METRE;
 
 struct ClothGroups {  // one a bone that holds something
     TArray<u32> bones;
@@ -62,6 +63,6 @@ void MdlClothsCreate(const ModelData & data, TArray<HGrCloth> * cloths) {
 
 void MdlClothSimulate(const MdlCloth & cloth, HGrCloth handle, f32 seconds, HGrModel model, u32 submodel,
                       const Coord3f & wind) {
-    GrClothSimulate(handle, seconds, cloth.iterations, model, submodel, wind + Coord3f{0, 0, GRAVITY},
+    GrClothSimulate(handle, seconds, cloth.iterations, model, submodel, wind * METRE + Coord3f{0, 0, GRAVITY},
                     cloth.mass);
 }

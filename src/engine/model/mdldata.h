@@ -35,6 +35,9 @@ public:
     u32             BillboardCount() const { return m_billboards.Count(); }
     u32             Billboard(u32 index) const { return m_billboards[index]; }  // its mesh
 
+    bool Emits() const {  // particles, lightning or trails
+        return !m_file.clouds.IsEmpty() || !m_file.lightnings.IsEmpty() || !m_file.trails.IsEmpty();
+    }
     void WaitForTextures() const;
 
     // The run of sequences with an id.

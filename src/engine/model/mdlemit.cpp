@@ -56,6 +56,10 @@ void MdlEmission::Create(const ModelData & data, f32 scale) {
     Clear();
     m_data = &data;
     m_isStopped = false;
+    m_source = nullptr;
+    m_wantsSource =
+        std::any_of(data.File().emitters.begin(), data.File().emitters.end(),
+                    [](const MdlEmitter & each) { return each.def.shape == GR_CLOUD_SHAPE_MODEL; });
     const MdlFile &         file = data.File();
     const u32               world = MdlWorldTransform(data.BoneCount());
     const MdlEmitter *      emitters = file.emitters.Data();
@@ -97,6 +101,7 @@ void MdlEmission::Create(const ModelData & data, f32 scale) {
 }
 
 void MdlEmission::SetSource(HGrModel model, u32 submodelCount) {
+    if (std::exchange(m_source, model) == model) return;
     TArray<u32> submodels;
     for (u32 i = 0; i < submodelCount; ++i) submodels.Add(i);
     if (submodels.IsEmpty()) return;

@@ -18,7 +18,8 @@ public:
     const TArray<Part> & Parts() const { return m_parts; }
     bool                 IsEmpty() const { return m_parts.IsEmpty(); }
 
-    // Meshes for emitters of that shape to spread over. submodels: how many of the model's first ones.
+    // Meshes for emitters that spread over them: all parts of the model.
+    bool WantsSource() const { return m_wantsSource; }
     void SetSource(HGrModel model, u32 submodels);
 
     struct Frame {
@@ -46,4 +47,6 @@ private:
     TArray<Part>      m_parts;  // clouds, then lightning, then trails
     bool              m_isStopped = false;
     bool              m_isAlive = false;
+    bool              m_wantsSource = false;
+    HGrModel          m_source = nullptr;  // what the emitters have now; not held
 };

@@ -267,8 +267,13 @@ static const char * CheckClouds(const MdlFile & file) {
     for (const MdlScaleKey & key : file.scales) {
         if (!IsSound(key.scale)) return "the size of a particle";
     }
-    for (const MdlEmitter & emitter : file.emitters) {
-        if (!IsEmitter(emitter, file.bones.Count())) return "an emitter";
+    const MdlEmitter * emitter = file.emitters.Data();
+    for (const MdlCloud & cloud : file.clouds) {
+        for (const MdlEmitter * end = emitter + cloud.emitterCount; emitter < end; ++emitter) {
+            if (!IsEmitter(*emitter, file.bones.Count())) return "an emitter";
+            if (emitter->def.shape == GR_CLOUD_SHAPE_MODEL && cloud.bone != MDL_NONE)
+                return "an emitter spreads over meshes, which are in the world, and its cloud is not";
+        }
     }
     for (const GrCloudObstacle & obstacle : file.obstacles) {
         if (obstacle.type >= GR_CLOUD_OBSTACLES || !IsUnit(obstacle.plane.n) || !IsSound(obstacle.plane.d) ||

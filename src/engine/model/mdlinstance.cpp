@@ -265,9 +265,13 @@ void CModel::Move(f32 seconds, TArray<HGrModel> * renderables, u32 flags, const 
 
 void CModel::Draw(TArray<HGrModel> * renderables, u32 flags, const Inherited & inherited) {
     UpdateMatrices(flags);
-    if (g_modelWorld.asyncLoadSuppressed) m_data->WaitForTextures();
-    if (m_emission.IsEmpty()) m_emission.Create(*m_data.Get(), m_scale);
+    if (g_modelWorld.asyncLoadSuppressed) m_body.WaitForTextures();
+    if (m_emission.IsEmpty() && m_data->Emits()) m_emission.Create(*m_data.Get(), m_scale);
     if (!m_emission.IsEmpty() && m_toDraw > 0) {
+        u32            parts;
+        const HGrModel source =
+            m_emission.WantsSource() ? (m_parent ? m_parent : this)->m_body.Solid(&parts) : nullptr;
+        if (source) m_emission.SetSource(source, parts);
         m_emission.Update({m_toDraw, m_player.Pose().switches, m_matrices.Data(), m_beam[0], m_beam[1],
                            (flags & MODEL_ANIMATE_NO_PARTICLES) != 0});
     }

@@ -61,15 +61,12 @@ void MdlPoseReset(u32 boneCount, u32 meshCount, MdlPose * pose) {
 }
 
 void MdlPoseApply(const MdlClip & clip, f32 time, f32 weight, MdlPose * pose) {
-    const f32 * times = nullptr;  // most tracks share theirs
-    u32         keyCount = 0;
-    Moment      at = {};
+    const MdlClip::Track * former = nullptr;  // most share their times
+    Moment                 at = {};
     for (const MdlClip::Track * track = clip.tracks; track < clip.tracks + clip.trackCount; ++track) {
-        if (track->times != times || track->keyCount != keyCount) {
-            times = track->times;
-            keyCount = track->keyCount;
-            at = FindMoment(times, keyCount, time);
-        }
+        if (!former || track->times != former->times || track->keyCount != former->keyCount)
+            at = FindMoment(track->times, track->keyCount, time);
+        former = track;
         const __m128 before = _mm_loadu_ps(track->values[at.key].v);
         const __m128 after = _mm_loadu_ps(track->values[at.key + (at.share > 0)].v);
         if (track->type == MDL_TRACK_TURN) {

@@ -213,7 +213,7 @@ void          ModelViewPush();  // a copy of the present one
 void          ModelViewSet(const Coord3f & eye, const Coord3f & direction);
 void          ModelViewPop();
 
-void ModelSetWind(const Coord3f & wind);  // units a second
+void ModelSetWind(const Coord3f & wind);  // metres a second: 6 is a breeze
 void ModelSetMaterialMode(bool isRich);   // how much the map asks of materials
 bool ModelGetMaterialMode();
 void ModelSetCacheRetain(bool isRetained);  // files stay a while when nobody uses them any more

@@ -36,37 +36,37 @@ enum FilePacking : u8 {
     FILE_PACKING_DICTIONARY,  // base/compress/cmp.h
     FILE_PACKING_DELTA,       // the same, with the version that the client has said he has
 };
-enum FileErrorCode : u32 {
+enum FileServerError : u32 {
     FILE_SERVER_NO_FILE = 1,
 };
 
 #pragma pack(push, 1)
-struct FilePacket {
+struct FileMsg {
     u8  sequence;
     u8  type;
     u16 length;
 };
-struct FileHello {
+struct FileMsgHello {
     u32 build;  // of the client
 };
-struct FileRequest {
+struct FileMsgRequest {
     u32 id;
     u32 version;  // of what the client has: the first four bytes of its hash; 0: nothing, or the whole file is wanted
 };
-struct FileHeader {
+struct FileMsgHeader {
     u32 id;
     u8  packing;
     u32 storedBytes;  // that come as DATA
     u32 fullBytes;    // unpacked
 };
-struct FileNext {
+struct FileMsgNext {
     u32 bytes;
 };
-struct FileError {
+struct FileMsgError {
     u32 id;
     u32 code;
 };
-struct FileIndexPiece {  // and as much of the index as the packet holds
+struct FileMsgIndexPiece {  // and as much of the index as the packet holds
     u32 allBytes;
 };
 

@@ -165,6 +165,8 @@ enum AvFile : u32 {
     AV_FILE_STEP_SOUNDS = 3900000,  // and the kind of ground: what bodies map their footsteps to
     AV_FILE_PAIN_SOUNDS = 3900020,  // five for men, and from 3900030 on for women
     AV_FILE_FIST_SOUND = 3900040,
+    AV_FILE_BEAST_SOUNDS = 3900050,  // six for each kind of voice, ten apart: pain, and the bite
+    AV_FILE_IMPACT_SOUND = 3900041,
     AV_FILE_FLAG_1 = 254690,
     AV_FILE_FLAG_2 = 254695,  // also of the fifth to the eighth
     AV_FILE_FLAG_3 = 254696,

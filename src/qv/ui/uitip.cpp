@@ -1,5 +1,5 @@
 #include "qv/ui/uitip.h"
-#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctltextml.h"
 #include "qv/ui/controls/uictltip.h"
 #include <algorithm>
 
@@ -18,7 +18,7 @@ void UiTipTextProc(const FrameMsg & msg) {
         const void * text = msg.Data<FrameMsgCreate>().param;
         if (!VERIFY(text)) return;
         const FrameId child = FrameCreate(msg.frame, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT,
-                                          CHILD_TEXT, CtlTextProc, text);
+                                          CHILD_TEXT, CtlTextMlProc, text);
         FrameSetMouseFlags(child, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
         return;
     }

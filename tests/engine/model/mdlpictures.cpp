@@ -115,6 +115,12 @@ TEST_F(ModelPictures, Effects) {
     cloud.emitterCount = 1;
     cloud.colorCount = 2;
     aura.file.clouds.Add(cloud);
+    aura.file.clouds.Top().emitterCount = 2;
+    aura.file.emitters.Add(
+        {middle,
+         {},
+         MDL_NONE,
+         {GR_CLOUD_SHAPE_MODEL, 0.01f, {0, 1}, {0, 0, -9}, {0, 0}, {0, 0}, {0, 2}, {1, 1}}});
     aura.file.emitters.Add({middle,
                             {0, 0, 30},
                             MDL_NONE,
@@ -155,12 +161,15 @@ TEST_F(ModelPictures, Effects) {
     ModelSetPositionForward(Load(FILE_SIGN), {-60, 0, 0}, {0.8f, 0.6f, 0});
 
     Look({-60, 190, -90}, {-20, 0, -40});
-    ModelSetWind({0, -300, 0});
+    ModelSetWind({0, -8, 0});
     for (u32 frame = 0; frame < 24; ++frame) {
         ModelSetPositionForward(fencer, {40 - static_cast<f32>(frame), 0, 0}, {0, 1, 0});
         Animate(0.015f);
         GrModelsCaptureTransform(renderables.Count(), renderables.Data());
     }
     Picture("model_effects");
+    Look({120, -130, -80}, {16, 0, -36});
+    Animate(0);
+    Picture("model_cape");
     ModelSetWind({});
 }

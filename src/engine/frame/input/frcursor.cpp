@@ -33,10 +33,10 @@ struct FrameCursorArt {
 
 static FrameCursorArt s_system[FRAME_CURSORS];
 static FrameCursor    s_current = FRAME_CURSOR_ARROW;
-static const Frame *  s_owner;    // whose cursor is shown; none: the system's
-static i32            s_shown;    // below 0: hidden
-static bool           s_isStale;  // another picture is to be shown
-static HGrModel       s_model;    // where the device has no cursor of its own
+static const Frame *  s_owner;           // whose cursor is shown; none: the system's
+static i32            s_shown;           // below 0: hidden
+static bool           s_isStale = true;  // another picture is to be shown
+static HGrModel       s_model;           // where the device has no cursor of its own
 static Frame *        s_dragImage;
 static Coord2f        s_dragHotSpot;
 

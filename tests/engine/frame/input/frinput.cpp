@@ -2,6 +2,7 @@
 #include "engine/event/event.h"
 #include "engine/frame/frameint.h"
 #include "engine/gr/core/grdev.h"
+#include "engine/gr/dx9/dx9context.h"
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/text/text.h"
@@ -350,6 +351,26 @@ TEST_F(FrameInput, TimersFireOnce) {
     bench.Step(30);
     EXPECT_EQ(Log(), "A timer 1, A timer 2, A timer 2");
     EXPECT_VERIFY(FrameSetTimer(a, 1, -1));
+}
+
+TEST_F(FrameInput, TheDeviceShowsTheCursor) {
+    const auto * device = static_cast<DxDeviceContext *>(HostWindowGetData(GrDeviceGetWindow(nullptr)));
+    const u32    arrow = device->cursorTexture;
+    EXPECT_NE(arrow, DDI_INVALID_ID);
+    FrameSetCursor(a, FRAME_CURSOR_HAND);
+    bench.Step();
+    EXPECT_EQ(device->cursorTexture, arrow);
+    bench.Move({50, 50});
+    bench.Step();
+    EXPECT_NE(device->cursorTexture, DDI_INVALID_ID);
+    EXPECT_NE(device->cursorTexture, arrow);
+    FrameShowCursor(false);
+    bench.Step();
+    EXPECT_EQ(device->cursorTexture, DDI_INVALID_ID);
+    FrameShowCursor(true);
+    bench.Move({600, 600});
+    bench.Step();
+    EXPECT_EQ(device->cursorTexture, arrow);
 }
 
 // Where the device has no cursor of its own, it is a model over everything.

@@ -23,7 +23,7 @@ protected:
     }
     std::vector<u32> Take(const char * name, HGrModel second = nullptr) {
         for (u32 i = 0; i < 5; ++i) {
-            files->disk.Run();
+            Wait();
             PostProcUpdate(0.03f);
             GrModelsCaptureTransform(renderables.Count(), renderables.Data());
             PostProcRender(renderables.Count(), renderables.Data(), second != nullptr, &second, true,

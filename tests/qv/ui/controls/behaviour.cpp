@@ -4,6 +4,7 @@
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlgroup.h"
+#include "qv/ui/controls/uictlhideui.h"
 #include "qv/ui/controls/uictllink.h"
 #include "qv/ui/controls/uictlplace.h"
 #include "qv/ui/controls/uictlprogress.h"
@@ -84,6 +85,62 @@ TEST(UiCtlDlg, TellsWhereThePlayerPutIt) {
     EXPECT_EQ(s_placed, 0u);
     Tell(window, FrameMsgResizeEnd{});
     EXPECT_EQ(s_placed, window);
+}
+
+TEST(UiCtlDlg, ClosesByItsBoxAndByEscape) {
+    UiBench    bench;
+    const auto window = [&] {
+        const FrameId made = Make(UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
+        bench.Step();
+        return made;
+    };
+    FrameId frame = window();
+    bench.Click({100 + 300 - 30, 100 + 200 - 10});  // beside the box
+    EXPECT_TRUE(FrameIsValid(frame));
+    bench.Click({100 + 300 - 16, 100 + 200 - 10});
+    EXPECT_FALSE(FrameIsValid(frame));
+
+    frame = window();
+    PrefSetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS, true);  // while it is open
+    bench.Key(OS_KEY_ESCAPE);
+    EXPECT_TRUE(FrameIsValid(frame));
+    PrefSetFlag(PREF_FLAG_ESCAPE_KEEPS_WINDOWS, false);
+    bench.Key(OS_KEY_ESCAPE);
+    EXPECT_FALSE(FrameIsValid(frame));
+}
+
+// --- the switch that hides the interface
+
+TEST(UiCtlHideUi, HidesWhileNobodyPlays) {
+    UiBench       bench;
+    const FrameId btn = FrameCreate(FRAME_ROOT, 0, 1, UiCtlHideUiProc);
+    FrameSetRect(btn, {100, 100}, {200, 30});
+    bench.Step();
+    const auto wait = [&](u32 seconds) {
+        for (u32 i = 0; i < 10 * seconds; ++i) bench.Step(100);
+    };
+    wait(20);
+    EXPECT_TRUE(FrameIsUiShown());
+    bench.Click({110, 115});
+    for (u32 i = 0; i < 4; ++i) {
+        wait(6);
+        bench.Move({200.0f + static_cast<f32>(i), 300});
+        EXPECT_TRUE(FrameIsUiShown());
+    }
+    wait(12);
+    EXPECT_FALSE(FrameIsUiShown());
+    bench.Key(OS_KEY_SPACE);
+    EXPECT_TRUE(FrameIsUiShown());
+    wait(12);
+    EXPECT_FALSE(FrameIsUiShown());
+    const FrameId next = FrameCreate(FRAME_ROOT, 0, 2, UiCtlHideUiProc);  // takes the place of the first
+    EXPECT_FALSE(FrameIsValid(btn));
+    EXPECT_TRUE(FrameIsUiShown());
+    UiCtlHideUiArm(next, true);
+    wait(12);
+    EXPECT_FALSE(FrameIsUiShown());
+    UiCtlHideUiArm(next, false);
+    EXPECT_TRUE(FrameIsUiShown());
 }
 
 // --- the handle that arranges windows

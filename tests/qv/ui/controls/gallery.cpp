@@ -160,6 +160,8 @@ TEST(UiControlsGallery, Buttons) {
     Put(window, UiCtlUrlProc, 0, {420, y - 330, 0, 0}, reinterpret_cast<const void *>(uptr{13}));
     Put(window, UiCtlHideUiProc, 0, {420, y - 360, 0, 0});
     bench.Settle();
+    bench.Move({120, 690});  // over the first button
+    bench.Settle();
     bench.Picture("controls-buttons");
 }
 

@@ -1,0 +1,8 @@
+// creatures.h - the beasts of the sandbox, a file each.
+#pragma once
+#include "sandbox/builder/model/modelfile.h"
+
+void WolfWrite();
+void SpiderWrite();
+
+void CreatureAddSounds(ModelFile * model, u32 voice);  // voices are numbered by kind

@@ -1,0 +1,303 @@
+// A grey wolf.
+#include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/modelfile.h"
+#include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/creatures/creatures.h"
+#include "sandbox/content/creatures/files.h"
+#include "sandbox/content/creatures/gait.h"
+#include <algorithm>
+
+namespace {
+
+enum WolfBone : u8 {
+    ROOT,
+    PELVIS,
+    SPINE,
+    CHEST,
+    NECK,
+    HEAD,
+    JAW,
+    TAIL,
+    TIP,
+    FORE_R,
+    FORE_L = FORE_R + 3,
+    HIND_R = FORE_L + 3,
+    HIND_L = HIND_R + 3,
+    WOLF_BONES = HIND_L + 3
+};
+
+constexpr u8      PARENTS[WOLF_BONES] = {ROOT,       ROOT,   PELVIS, SPINE,      CHEST,      NECK,   HEAD,
+                                         PELVIS,     TAIL,   CHEST,  FORE_R,     FORE_R + 1, CHEST,  FORE_L,
+                                         FORE_L + 1, PELVIS, HIND_R, HIND_R + 1, PELVIS,     HIND_L, HIND_L + 1};
+constexpr Coord3f REST[WOLF_BONES] = {
+    At(0, 0, 0),          At(0, -19, 37),     At(0, -6, 37.5f),     At(0, 10, 37),      At(0, 21, 41),
+    At(0, 33, 49),        At(0, 36, 46.5f),   At(0, -26, 39),       At(0, -36, 33),     At(5.2f, 17, 33),
+    At(6, 12.5f, 20),     At(6, 15.5f, 6.5f), At(-5.2f, 17, 33),    At(-6, 12.5f, 20),  At(-6, 15.5f, 6.5f),
+    At(5.4f, -19, 34),    At(6.4f, -13, 21),  At(6.4f, -24, 10.5f), At(-5.4f, -19, 34), At(-6.4f, -13, 21),
+    At(-6.4f, -24, 10.5f)};
+constexpr Coord3f PAWS[4] = {At(6, 18.5f, 0), At(-6, 18.5f, 0), At(6.4f, -20, 0), At(-6.4f, -20, 0)};
+
+constexpr u8 Twin(u8 bone) {
+    if (bone < FORE_R) return bone;
+    return static_cast<u8>((bone - FORE_R) / 3 % 2 ? bone - 3 : bone + 3);
+}
+
+void AddPair(Solid * solid, const Form & form, f32 blend, u8 bone) {
+    solid->Add(form, blend, bone);
+    solid->Add({[distance = form.distance](const Coord3f & p) {
+                    return distance({-p.x, p.y, p.z});
+                },
+                {-form.center.x, form.center.y, form.center.z},
+                form.radius},
+               blend, Twin(bone));
+}
+
+Solid Body() {
+    Solid      wolf;
+    const auto trunk = FormLoft(At(0, -29, 37), At(0, 24, 37.5f), VEC_UP,
+                                {{0, 4, 3.5f, 4.5f, 1},
+                                 {8, 7, 6, 7, 0.5f},
+                                 {24, 6.6f, 6.2f, 5.8f},
+                                 {38, 8, 7.2f, 9.5f, -0.2f},
+                                 {48, 6.8f, 6.4f, 8.5f, 1},
+                                 {53, 4.6f, 5, 5.5f, 2}});
+    wolf.Add(trunk);
+    const auto part = [&](f32 from, f32 to, u8 bone) {
+        wolf.Guide({[=](const Coord3f & p) {
+                        return std::max({trunk.distance(p), from - p.y, p.y - to});
+                    },
+                    trunk.center, trunk.radius},
+                   bone);
+    };
+    part(-40, -12, PELVIS), part(-12, 2, SPINE), part(2, 40, CHEST);
+    wolf.Add(FormLoft(At(0, 17, 39), At(0, 34, 50), VEC_UP,
+                      {{0, 6.2f, 6.5f, 8}, {10, 5.2f, 5.2f, 6}, {20, 4, 4, 4}}),
+             2.5f, NECK);
+    // Head: skull, muzzle, ears, lower jaw
+    wolf.Add(FormEgg(At(0, 36, 51), {4.6f, 5.6f, 4.3f}), 1.5f, HEAD);
+    wolf.Add(FormLoft(At(0, 37, 50), At(0, 49, 47), VEC_UP,
+                      {{0, 3.2f, 2.8f, 2.4f}, {6, 2.1f, 1.9f, 1.7f}, {12, 1.6f, 1.5f, 1.3f}}),
+             1.4f, HEAD);
+    wolf.Add(FormBall(At(0, 49.3f, 48.2f), 0.95f), 0.2f, HEAD);
+    AddPair(&wolf, FormEgg(At(3.4f, 38, 50.6f), {2, 2.8f, 2.2f}), 1, HEAD);
+    AddPair(&wolf,
+            FormBoth(FormCone(At(2.9f, 34.4f, 53.5f), At(3.9f, 33.6f, 60), 1.9f, 0.35f),
+                     FormEgg(At(3.3f, 34.5f, 56), {2.4f, 1.3f, 6})),
+            0.4f, HEAD);
+    wolf.Add(FormLoft(At(0, 37, 46.8f), At(0, 47, 44.8f), VEC_UP,
+                      {{0, 2.6f, 1, 1.3f}, {6, 1.5f, 0.7f, 0.9f}, {10, 1.1f, 0.6f, 0.7f}}),
+             0.25f, JAW);
+    // Tail
+    wolf.Add(
+        FormLoft(At(0, -26, 39), At(0, -37, 32), VEC_UP, {{0, 2.6f, 2.6f, 2.6f}, {13, 4.4f, 4.4f, 4.4f}}),
+        1.5f, TAIL);
+    wolf.Add(FormCone(At(0, -37, 32), At(0, -45, 17), 4.4f, 1.0f), 1, TIP);
+    // Legs
+    const auto leg = [&](u8 first, const Coord3f & paw, f32 thick, f32 low) {
+        AddPair(&wolf, FormCone(REST[first], REST[first + 1], thick, low + 0.5f), 2.5f, first);
+        AddPair(&wolf, FormCone(REST[first + 1], REST[first + 2], low + 0.4f, low * 0.82f), 0.8f,
+                static_cast<u8>(first + 1));
+        AddPair(&wolf, FormCone(REST[first + 2], paw + At(0, -1, 2), low * 0.85f, low * 0.9f), 0.6f,
+                static_cast<u8>(first + 2));
+        AddPair(&wolf, FormEgg(paw + At(0, 1, 1.5f), {2.3f, 3.3f, 1.7f}), 0.6f, static_cast<u8>(first + 2));
+    };
+    leg(FORE_R, PAWS[0], 5.2f, 2.35f), leg(HIND_R, PAWS[2], 6.4f, 2.4f);
+    wolf.Swell([](const Coord3f & p) {  // a mane, and fur that stands out
+        const f32 mane = Smooth(4, 14, p.y) * Smooth(36, 24, p.y) * Smooth(30, 40, -p.z);
+        const f32 coat = Smooth(14, 24, -p.z) * Smooth(37, 31, p.y);
+        return 1.1f * coat + 1.6f * mane +
+               (0.6f + 0.9f * mane) * (Noise({std::fabs(p.x) * 0.8f, p.y * 0.28f, p.z * 0.5f}) - 0.4f) *
+                   Smooth(9, 20, -p.z) * Smooth(42, 35, p.y);
+    });
+    return wolf;
+}
+
+Coat Fur(const Spot & s) {
+    const Coord3f & p = s.at;
+    const f32       h = -p.z, x = std::fabs(p.x),
+              hair = 0.72f + 0.5f * Noise({p.x * 1.6f, p.y * 0.5f, p.z * 1.1f}) +
+                     0.18f * Noise({p.x * 4, p.y * 1.2f, p.z * 3});
+    const f32 back = Smooth(0.25f, -0.7f, s.normal.z), belly = Smooth(0.2f, 0.8f, s.normal.z);
+    Paint     color = Mix(Paint{0.62f, 0.57f, 0.50f}, Paint{0.31f, 0.30f, 0.30f}, back * 0.8f);
+    color = Mix(color, {0.86f, 0.82f, 0.74f}, std::max(belly * 0.8f, Smooth(16, 8, h) * 0.45f));
+    Paint over = {0, 0, 0, 1};
+    if (p.y > 34) {  // the face
+        color = Mix(color, {0.74f, 0.70f, 0.63f}, Smooth(49.5f, 47, h) * 0.85f);
+        color = Mix(color, {0.07f, 0.06f, 0.06f},
+                    std::max(Smooth(1.4f, 1.0f, Length(p - At(0, 49.3f, 48.2f))),
+                             Band(h, 46.0f, 46.5f, 0.15f) * Smooth(37, 39, p.y)));
+        const f32 eye = std::hypot((p.y - 40.1f) * 0.8f, h - 51.3f + (p.y - 40.1f) * 0.35f);
+        if (x > 1.7f && eye < 1.0f) color = Mix(color, {0.05f, 0.04f, 0.04f}, Smooth(1.0f, 0.75f, eye));
+        if (x > 1.7f && eye < 0.6f)
+            color = eye < 0.26f ? Paint{0.03f, 0.03f, 0.03f} : Paint{0.86f, 0.60f, 0.16f},
+            over = eye < 0.26f ? over : Paint{0.16f, 0.10f, 0.02f};
+        if (h > 54 && s.normal.y > 0.45f) color = Mix(color, {0.58f, 0.42f, 0.36f}, 0.7f);
+    }
+    return {color * (hair * (0.45f + 0.55f * s.open) * s.relief), over};
+}
+
+struct WolfStance {
+    Coord3f body = {};  // {right, forward, up}
+    f32     pitch = 0;  // degrees: head down
+    f32     roll = 0;
+    f32     bend = 0;  // the back, upward
+    f32     neck = 0;  // down
+    f32     look = 0;  // to the right
+    f32     jaw = 0;
+    f32     tail = 0;  // up
+    f32     wag = 0;
+    Coord3f feet[4] = {};  // {outward, forward, up} from where they stand
+    f32     pitches[4] = {};
+};
+
+std::vector<MotionBone> Solve(const WolfStance & s) {
+    Poser         wolf(REST, PARENTS, WOLF_BONES);
+    const auto    turn = [](f32 down, f32 roll, f32 right) { return TurnBody({down, roll, right}); };
+    const Turn    body = turn(s.pitch, s.roll, 0);
+    const Coord3f middle = At(0, -4, 37);
+    wolf.Move(PELVIS, body * turn(s.bend, 0, 0),
+              middle + body * (REST[PELVIS] - middle) + At(s.body.x, s.body.y, s.body.z));
+    wolf.Place(SPINE, body), wolf.Place(CHEST, body * turn(-s.bend, 0, s.look * 0.1f));
+    wolf.Place(NECK, body * turn(s.neck, 0, s.look * 0.5f)),
+        wolf.Place(HEAD, body * turn(s.neck * 0.3f, 0, s.look));
+    wolf.Place(JAW, wolf.TurnOf(HEAD) * TurnAbout(VEC_RIGHT, s.jaw));
+    wolf.Place(TAIL, wolf.TurnOf(PELVIS) * turn(s.tail, 0, s.wag)),
+        wolf.Place(TIP, wolf.TurnOf(PELVIS) * turn(s.tail * 1.5f, 0, s.wag * 1.7f));
+    for (u32 i = 0; i < 4; ++i) {
+        const u8      first = static_cast<u8>(FORE_R + 3 * i);
+        const f32     side = i % 2 ? -1.0f : 1.0f;
+        const Coord3f paw = PAWS[i] + At(s.feet[i].x * side, s.feet[i].y, s.feet[i].z);
+        const Turn    foot = TurnAbout(VEC_RIGHT, s.pitches[i]);
+        Coord3f       wrist = paw + foot * (REST[first + 2] - PAWS[i]);
+        wolf.Place(first, {});
+        wolf.Reach(first, &wrist, i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0},
+                   i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0});
+        wolf.Place(static_cast<u8>(first + 2), foot);
+    }
+    return wolf.Keys();
+}
+
+Motion Sampled(u32 id, f32 seconds, const std::function<WolfStance(f32)> & at) {
+    Motion    motion = {id, seconds};
+    const u32 steps = static_cast<u32>(std::ceil(seconds * 20));
+    for (u32 i = 0; i <= steps; ++i)
+        motion.keys.push_back(Solve(at(static_cast<f32>(i) / static_cast<f32>(steps))));
+    return motion;
+}
+
+// speed: units a second; offsets: when each foot comes down, as shares of the time.
+WolfStance Gait(f32 t, f32 speed, f32 seconds, f32 duty, f32 lift, const f32 (&offsets)[4], f32 leap) {
+    WolfStance s;
+    for (u32 i = 0; i < 4; ++i) {
+        const FootStep step = StepAt(t - offsets[i], duty, speed * seconds * duty, lift);
+        s.feet[i] = {-1.5f, step.ahead, step.up};
+        s.pitches[i] = 34 * step.swing + 10 * Smooth(-0.2f, -0.5f, step.ahead / (speed * seconds * duty));
+    }
+    const f32 beat = std::sin(t * 6.2831853f), twice = std::sin(t * 12.566371f);
+    s.body = {0, 0, -1.2f - leap * 1.4f + (leap > 0 ? beat * leap : twice * 0.5f)};
+    s.pitch = leap * 2.6f * std::cos(t * 6.2831853f), s.bend = leap * 5 * beat,
+    s.neck = 10 + leap * 4 + 2 * twice, s.roll = leap > 0 ? 0 : beat * 2;
+    s.tail = 6 + leap * 9, s.wag = beat * 6;
+    return s;
+}
+
+f32 Pulse(f32 t, f32 from, f32 top, f32 to) { return Smooth(from, top, t) * Smooth(to, top, t); }
+
+std::vector<Motion> Moves() {
+    const auto key = [](u32 base) { return AvSeqKey(base, 'u'); };
+    const auto idle = [](f32 t) {
+        WolfStance s;
+        const f32  breath = std::sin(t * 12.566371f);
+        s.body.z = -0.3f + 0.15f * breath, s.bend = breath * 0.7f, s.neck = 3 + 1.5f * breath,
+        s.look = 16 * std::sin(t * 6.2831853f), s.wag = 9 * std::sin(t * 6.2831853f + 1), s.jaw = 3 + breath;
+        return s;
+    };
+    const auto ready = [](f32 t) {
+        WolfStance s;
+        const f32  breath = std::sin(t * 6.2831853f);
+        s.body = {0, -1.5f, -4.5f + 0.4f * breath}, s.pitch = 5, s.neck = 26 + 2 * breath,
+        s.jaw = 15 + 4 * breath, s.tail = 22;
+        for (Coord3f & foot : s.feet) foot.x = 1.8f;
+        s.feet[0].y = 3, s.feet[3].y = -3;
+        return s;
+    };
+    std::vector<Motion> moves = {Sampled(key(AV_SEQ_IDLE), 4, idle), Sampled(AV_SEQ_FIRST, 4, idle),
+                                 Sampled(key(AV_SEQ_COMBAT_IDLE), 1.2f, ready)};
+    moves.push_back(Sampled(key(AV_SEQ_WALK), 0.72f, [](f32 t) {
+        return Gait(t, 80, 0.72f, 0.62f, 4, {0, 0.5f, 0.75f, 0.25f}, 0);
+    }));
+    moves.push_back(Sampled(key(AV_SEQ_RUN), 0.42f, [](f32 t) {
+        return Gait(t, 240, 0.42f, 0.30f, 8, {0.06f, 0, 0.5f, 0.56f}, 1.8f);
+    }));
+    for (u32 i = 3; i < 5; ++i)
+        moves[i].events = {{AV_EVENT_FOOT_RIGHT, 0.02f}, {AV_EVENT_FOOT_LEFT, moves[i].seconds * 0.5f}};
+    // Springs at a throat, and snaps
+    moves.push_back(Sampled(key(AV_SEQ_ATTACK), 1, [&](f32 t) {
+        WolfStance s = ready(0);
+        const f32  back = Pulse(t, 0, 0.22f, 0.42f), spring = Pulse(t, 0.24f, 0.45f, 0.85f);
+        s.body = {0, -1.5f - 7 * back + 15 * spring, -4.5f - 4 * back + 13 * spring},
+        s.pitch = 5 + 6 * back - 27 * spring, s.neck = 26 + 6 * back - 22 * spring;
+        s.jaw = 14 + 30 * Pulse(t, 0.2f, 0.40f, 0.47f) - 12 * Pulse(t, 0.43f, 0.48f, 0.6f),
+        s.tail = 22 + 14 * spring;
+        for (u32 i : {0u, 1u})
+            s.feet[i].z = 15 * spring, s.feet[i].y += 15 * spring, s.pitches[i] = 40 * spring;
+        return s;
+    }));
+    moves.back().events = {{AV_EVENT_EXECUTE, 0.45f}};
+    moves.push_back(Sampled(key(AV_SEQ_FLINCH), 0.5f, [&](f32 t) {
+        WolfStance s = ready(0);
+        const f32  hit = Pulse(t, 0, 0.25f, 1);
+        s.body = {1.5f * hit, -1.5f - 3 * hit, -4.5f - 2 * hit}, s.look = 30 * hit, s.neck = 26 + 12 * hit,
+        s.roll = 6 * hit, s.tail = 22 - 40 * hit;
+        return s;
+    }));
+    moves.push_back(
+        Sampled(key(AV_SEQ_DIE), 1.5f, [&](f32 t) {  // the legs give way, and it falls on its side
+            WolfStance s = ready(0);
+            const f32  sink = Smooth(0, 0.4f, t), fall = Smooth(0.3f, 0.8f, t);
+            s.body = {7 * fall, 0, Mix(-4.5f - 9 * sink, -29.5f, fall)}, s.roll = 86 * fall,
+            s.pitch = 5 * (1 - fall), s.neck = 26 + 12 * sink * (1 - fall) - 16 * fall,
+            s.tail = 22 - 30 * fall, s.jaw = 12;
+            for (u32 i = 0; i < 4; ++i) {  // both sides' feet end in front of the belly, one above the other
+                const f32 side = i % 2 ? -1.0f : 1.0f;
+                s.feet[i] = Mix(
+                    s.feet[i],
+                    Coord3f{i % 2 ? 29.0f : -26.0f, (i < 2 ? 5.0f : -5.0f) + side * 2, i % 2 ? 11.0f : 2.5f},
+                    fall),
+                s.pitches[i] = 30 * fall;
+            }
+            return s;
+        }));
+    return moves;
+}
+
+}  // namespace
+
+void WolfWrite() {
+    const Solid body = Body();
+    Surface     surface = SurfaceMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.75f, {SURFACE_MIDDLE});
+    const auto  face = [](const Coord3f & p) { return p.y > 33 ? 3.0f : 1.0f; };
+    SurfaceThin(&surface, 620, face);
+    u8 twins[32];
+    for (u8 i = 0; i < 32; ++i) twins[i] = i < WOLF_BONES ? Twin(i) : i;
+    SkinPlan plan = {};
+    plan.solid = plan.body = &body, plan.mirrorBones = twins, plan.softness = 1.2f, plan.detail = face,
+    plan.smooth = 0.4f, plan.shadow = 4, plan.paint = Fur;
+    std::vector<MdlBone> bones;
+    for (u32 i = 0; i < WOLF_BONES; ++i) bones.push_back({i ? PARENTS[i] : MDL_NONE, REST[i]});
+    ModelFile model(CREATURE_WOLF, bones);
+    model.AddSkin(SkinMake(surface, plan), FINISH_GLOWING);
+    model.file.header.fileFlags = MDL_FILE_PITCHES;
+    model.file.header.cylinders[1] = {16, 52, 0};
+    model.file.header.framingRadius = 20;
+    model.AddPoint(AV_ATTACH_CHEST, CHEST, At(0, 12, 38)),
+        model.AddPoint(AV_ATTACH_HEAD, HEAD, At(0, 38, 50));
+    model.AddPoint(AV_ATTACH_GROUND, ROOT, {}), model.AddPoint(AV_ATTACH_PORTRAIT, HEAD, At(0, 38, 49));
+    model.AddPoint(AV_ATTACH_LAUNCH, HEAD, At(0, 48, 47));
+    model.AddPoint(AV_ATTACH_FOOT_RIGHT, FORE_R + 2, PAWS[0]),
+        model.AddPoint(AV_ATTACH_FOOT_LEFT, FORE_L + 2, PAWS[1]);
+    for (const f32 x : {2.0f, -2.0f}) model.AddPoint(AV_ATTACH_STREAK, JAW, At(x, 47, 46));
+    CreatureAddSounds(&model, 0);
+    MotionsWrite(Moves(), &model.file);
+    model.Write();
+}

@@ -1,0 +1,42 @@
+#include "sandbox/content/people/furnish.h"
+#include "qv/agentview/avkeys.h"
+#include "sandbox/content/people/clips.h"
+
+std::vector<MdlBone> PeopleBones(Sex sex) {
+    std::vector<MdlBone> bones;
+    for (u32 i = 0; i < BONES; ++i) bones.push_back({i ? BONE_PARENTS[i] : MDL_NONE, RIGS[sex].at[i]});
+    return bones;
+}
+
+void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound) {
+    const Coord3f * at = RIGS[sex].at;
+    for (ModelCylinder & cylinder : model->file.header.cylinders)
+        cylinder = {14, sex == MALE ? 73.0f : 70.0f, 0};
+    model->file.header.framingRadius = 36;
+    const f32 eyes = sex == MALE ? 67.2f : 64.6f;
+    model->AddPoint(AV_ATTACH_CHEST, BONE_CHEST, at[BONE_CHEST] + At(0, 0.6f, 3));
+    model->AddPoint(AV_ATTACH_HEAD, BONE_HEAD, At(0, 0, eyes));
+    model->AddPoint(AV_ATTACH_GROUND, BONE_ROOT, {});
+    for (const f32 side : {1.0f, -1.0f}) {
+        const bool    isRight = side > 0;
+        const u32     hand = isRight ? BONE_HAND_R : BONE_HAND_L, toes = isRight ? BONE_TOES_R : BONE_TOES_L;
+        const Coord3f along = Unit(at[hand] - at[hand - 1]), in = Unit(Cross(along, VEC_FRONT)) * side;
+        const Coord3f grip = at[hand] + along * 4.3f + in * 0.9f, thumb = VEC_FRONT - along * along.y;
+        model->AddPoint(isRight ? AV_ATTACH_HAND_RIGHT : AV_ATTACH_HAND_LEFT, hand, grip, thumb);
+        model->AddPoint(isRight ? AV_ATTACH_FOOT_RIGHT : AV_ATTACH_FOOT_LEFT, toes,
+                        {at[toes].x, at[toes].y, 0});
+        if (isRight)  // of a fist
+            for (const f32 reach : {1.0f, 7.0f})
+                model->AddPoint(AV_ATTACH_STREAK, hand, at[hand] + along * reach, thumb);
+        else
+            model->AddPoint(AV_ATTACH_SHIELD, hand - 1u, Mix(at[hand - 1], at[hand], 0.6f) - in * 2.4f,
+                            in * -1.0f);
+    }
+    for (u32 tile = 1; tile <= AV_STEP_TILES; ++tile)
+        for (u32 step = 1; step <= AV_STEP_CLASSES; ++step)
+            for (const u32 foot : {0u, 1u})
+                model->AddSound(AvStepKey(tile, step, foot), AV_FILE_STEP_SOUNDS + tile);
+    model->AddSound(AV_SOUND_FIST, AV_FILE_FIST_SOUND);
+    for (u32 i = 0; i < 5; ++i) model->AddSound(AV_SOUND_PAINS[i], firstPainSound + i);
+    MotionsWrite(PeopleMotions(sex), &model->file);
+}

@@ -1,0 +1,234 @@
+// Houses, walls, and a bridge.
+#include "sandbox/builder/model/modelfile.h"
+#include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/things/files.h"
+#include "sandbox/content/things/things.h"
+#include <algorithm>
+
+namespace {
+
+constexpr Paint PLASTER = {0.72f, 0.66f, 0.54f}, BEAM = {0.27f, 0.18f, 0.11f}, TILE = {0.48f, 0.23f, 0.15f},
+                SLATE = {0.28f, 0.31f, 0.37f};
+
+Paint Tiles(const Spot & s, const Paint & color, f32 along) {  // in rows that overlap
+    const f32 row = (-s.at.z + 400) / 4.6f, line = std::floor(row), out = row - line,
+              column = along / 6.5f + 0.5f * std::fmod(line, 2.0f);
+    const f32 gap = std::min(column - std::floor(column), std::floor(column) + 1 - column) * 6.5f;
+    const f32 own =
+        HashShare(static_cast<u32>(line), static_cast<u32>(static_cast<i32>(std::floor(column))), 4);
+    return color * (Light(s) * (0.66f + 0.5f * own) * (0.55f + 0.45f * Smooth(0.05f, 0.3f, out)) *
+                    (0.72f + 0.28f * Smooth(0.2f, 0.8f, gap)) * (0.85f + 0.3f * Grain(s.at * 0.2f)));
+}
+
+f32 Edge(f32 value, f32 half) { return Smooth(half + 0.35f, half - 0.35f, std::fabs(value)); }
+
+// A stone floor, an upper floor of beams and plaster that stands out, a steep roof along x.
+void WriteHouse() {
+    constexpr f32 W = 78, D = 54, LOW = 58, HIGH = 112, RIDGE = 188;
+    const f32     pitch = std::atan2(RIDGE - HIGH + 6, D + 12.0f);
+    Solid         house;
+    house.Add(FormBox(At(0, 0, LOW / 2 - 6), {W, D, LOW / 2 + 6}, 0.5f));
+    house.Add(FormBox(At(0, 0, (LOW + HIGH) / 2), {W + 5, D + 5, (HIGH - LOW) / 2}, 0.5f));
+    Solid gable;  // what lies under both halves of the roof
+    gable.Add(FormBox(At(0, 0, 150), {W + 3, D + 4, 44}, 0.5f));
+    for (const f32 side : {1.0f, -1.0f})
+        gable.Keep(FormPlane(At(0, 0, RIDGE - 4), {0, side * std::sin(pitch), -std::cos(pitch)}));
+    house.Add({[gable](const Coord3f & p) { return gable.Distance(p); }, At(0, 0, 150), 110});
+    for (const f32 side : {1.0f, -1.0f}) {  // the roof
+        const f32 length = std::hypot(D + 16.0f, RIDGE - HIGH + 8.0f) / 2;
+        house.Add(FormBox(At(0, side * (D + 13) / 2, (RIDGE + HIGH - 5) / 2), {W + 13, length, 2.6f}, 0.4f,
+                          {side * pitch, 0, 0}));
+    }
+    house.Add(FormBox(At(44, -20, 176), {9, 9, 34}, 0.5f));
+    house.Cut(FormBox(At(44, -20, 214), {5.5f, 5.5f, 8}, 0.3f));
+    house.Add(FormBox(At(-26, D + 1, 26), {17, 2, 31}, 0.5f));  // the door's frame
+    house.Cut(FormBox(At(-26, D + 3, 24), {13.5f, 3.5f, 28}, 0.3f));
+    house.Add(FormBox(At(-26, D + 9, 0.5f), {19, 9, 3}, 0.5f));
+    const auto window = [&](f32 x, f32 y, f32 h, f32 half) {
+        return x > -999 && std::fabs(x) < half && std::fabs(h) < half * 1.15f && y > 0;
+    };
+    const Painter paint = [=](const Spot & s) {
+        const Coord3f & p = s.at;
+        const f32       h = -p.z, ny = std::fabs(s.normal.y), nx = std::fabs(s.normal.x);
+        const bool      isRoof = s.normal.z < -0.3f && h > HIGH - 12, isFront = ny > nx;
+        if (std::fabs(p.x - 44) < 11 && std::fabs(p.y + 20) < 11 && h > 150)
+            return Coat{Masonry(s, STONE * 0.9f, 9)};
+        if (isRoof) return Coat{Tiles(s, TILE, p.x)};
+        if (s.normal.z > 0.35f) return Coat{Wood(s, BEAM, VEC_RIGHT)};  // under the eaves
+        const f32 across = isFront ? p.x : p.y;
+        if (h < LOW - 1) {
+            const f32 door = p.y > D - 4 && std::fabs(p.x + 26) < 13.6f && h < 53 ? 1.0f : 0.0f;
+            if (door > 0) {
+                const f32 plank = std::fabs(std::fmod(p.x + 100, 5.4f) - 2.7f),
+                          iron = std::max(Edge(h - 14, 1.3f), Edge(h - 42, 1.3f));
+                return Coat{
+                    Mix(Wood(s, {0.36f, 0.22f, 0.13f}, VEC_UP) * (0.5f + 0.5f * Smooth(2.7f, 2.3f, plank)),
+                        Metal(s, {0.25f, 0.25f, 0.27f}), iron)};
+            }
+            if (p.y > D && h < 60 && std::fabs(p.x + 26) < 18) return Coat{Wood(s, BEAM * 1.2f, VEC_UP)};
+            const f32 wx = isFront ? p.x - (p.y > 0 ? 34 : 0) : p.y;
+            if (window(wx, 1, h - 33, 9))
+                return Coat{Paint{0.16f, 0.17f, 0.20f}, Edge(wx, 0.9f) + Edge(h - 33, 0.9f) > 0.3f
+                                                            ? Paint{0, 0, 0}
+                                                            : Paint{0.55f, 0.36f, 0.13f}};
+            if (window(wx, 1, h - 33, 11.5f)) return Coat{Wood(s, BEAM, VEC_UP), {0, 0, 0}};
+            return Coat{Masonry(s, STONE, 15), {0, 0, 0}};
+        }
+        // Beams: sills, posts, and braces between them
+        constexpr f32 FIELD = 30;
+        const f32     from = across + 15 * (isFront ? 1 : 0), place = from / FIELD,
+                  post = (place - std::floor(place + 0.5f)) * FIELD, middle = (LOW + HIGH) / 2;
+        const f32 brace = std::fabs(std::fabs(across) - (isFront ? 66 : 40) + (h - middle) * 0.5f);
+        f32       beam = std::max({Edge(post, 2.4f), Edge(h - LOW - 2, 3), Edge(h - HIGH + 2, 3),
+                             h < HIGH ? Edge(brace, 2.1f) : Edge(h - 146, 2.4f)});
+        const f32 wx = isFront ? std::fabs(across) - 30 : across - (p.x > 0 ? 0 : 0),
+                  wh = h > HIGH ? h - 128 : h - middle - 1;
+        const bool hasWindow = isFront ? h < HIGH : true;
+        if (hasWindow && window(wx, 1, wh, 8))
+            return Coat{Paint{0.16f, 0.17f, 0.20f},
+                        Edge(wx, 0.8f) + Edge(wh, 0.8f) > 0.3f ? Paint{0, 0, 0} : Paint{0.60f, 0.40f, 0.15f}};
+        if (hasWindow && window(wx, 1, wh, 10.5f)) beam = 1;
+        const Paint wall = PLASTER * (Light(s) * (0.80f + 0.28f * Grain(p * 0.09f)) *
+                                      (0.82f + 0.18f * Smooth(LOW, LOW + 14, h)));
+        return Coat{Mix(wall, Wood(s, BEAM, VEC_UP), beam), {0, 0, 0}};
+    };
+    ModelFile model(PROP_HOUSE, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(house, {{-97, -76, -214}, {97, 76, 14}}, {3.4f, 900, 512, 512, false, paint}),
+                  FINISH_GLOWING);
+    model.AddObstacle({{-W - 3, -D - 3}, {W + 3, -D - 3}, {W + 3, D + 3}, {-W - 3, D + 3}});
+    model.file.radii.Add({0, 98});
+    model.AddView(W + 8, RIDGE);
+    model.AddBlock(At(0, 0, HIGH / 2), {W, D, HIGH / 2});
+    model.AddBlock(At(0, 0, (HIGH + RIDGE) / 2 - 8), {W, D * 0.5f, (RIDGE - HIGH) / 2 - 8});
+    model.Write();
+}
+
+void WriteTower() {
+    Solid tower;
+    tower.Add(FormLoft(At(0, 0, -10), At(0, 0, 214), VEC_FRONT,
+                       {{0, 52, 52, 52}, {20, 46, 46, 46}, {180, 40, 40, 40}, {224, 40, 40, 40}}, 0.001f));
+    tower.Add(FormLoft(At(0, 0, 178), At(0, 0, 216), VEC_FRONT,
+                       {{0, 40, 40, 40}, {10, 47, 47, 47}, {38, 47, 47, 47}}, 0.001f));
+    tower.Cut(FormPole(At(0, 0, 0), VEC_UP, 39));
+    tower.Add(FormBox(At(0, 0, 92), {40, 40, 106}, 8));
+    for (u32 i = 0; i < 6; ++i)
+        tower.Cut(FormBox(At(0, 0, 214), {60, 6.5f, 8}, 0.3f, {0, 0, static_cast<f32>(i) * 0.5236f}));
+    tower.Keep(FormPole({}, VEC_UP, 53));
+    tower.Add(FormBox(At(0, 44, 30), {18, 7, 34}, 1));
+    tower.Cut(FormBox(At(0, 50, 27), {13, 6, 30}, 6));
+    const Painter paint = [](const Spot & s) {
+        const f32 h = -s.at.z, turn = std::atan2(s.at.x, s.at.y),
+                  slit = std::fabs(std::remainder(turn + 0.5f, 1.5708f)) * 40;
+        if (s.at.y > 42 && std::fabs(s.at.x) < 13.5f && h < 57 && s.normal.y > 0.4f)
+            return Coat{Wood(s, BEAM * 1.3f, VEC_UP) *
+                        (0.6f + 0.4f * Smooth(0.3f, 0.7f, std::fabs(std::fmod(s.at.x + 50, 5.0f) - 2.5f)))};
+        if (slit < 1.8f && std::fabs(std::remainder(h - 100, 56)) < 9 && h > 80 && h < 175)
+            return Coat{{0.05f, 0.05f, 0.06f}};
+        return Coat{Masonry(s, STONE, 17, true)};
+    };
+    ModelFile model(PROP_TOWER, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(tower, {{-54, -54, -220}, {54, 56, 12}}, {3.6f, 620, 512, 256, false, paint}),
+                  FINISH_PLAIN);
+    model.AddRound(50, 12);
+    model.AddView(48, 216);
+    model.AddPillar({}, 42, 210);
+    model.Write();
+}
+
+void WriteWall() {
+    Solid wall;
+    wall.Add(FormBox(At(0, 0, 40), {96, 12, 50}, 0.3f));
+    wall.Add(FormBox(At(0, 0, 2), {96, 15, 12}, 0.6f));
+    wall.Add(FormBox(At(0, 0, 86), {96, 14, 4}, 0.5f));
+    for (i32 i = -2; i <= 2; ++i)
+        wall.Add(FormBox(At(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
+    ModelFile model(PROP_WALL, {{MDL_NONE, {}}});
+    model.AddSkin(
+        Carve(wall, {{-98, -17, -108}, {98, 17, 11}},
+              {2.8f, 260, 512, 256, false, [](const Spot & s) { return Coat{Masonry(s, STONE, 16)}; }}),
+        FINISH_PLAIN);
+    model.AddObstacle({{-96, -16}, {96, -16}, {96, 16}, {-96, 16}});
+    model.file.radii.Add({0, 98});
+    model.AddView(96, 100);
+    model.AddBlock(At(0, 0, 45), {96, 12, 45});
+    model.Write();
+}
+
+f32 DeckHeight(f32 y) {  // rises from the ground at both ends
+    const f32 t = y / BRIDGE_HALF_LENGTH;
+    return 26 * (1 - t * t);
+}
+
+void WriteBridge() {
+    constexpr f32 L = BRIDGE_HALF_LENGTH, W = BRIDGE_HALF_WIDTH;
+    Solid         bridge;
+    const auto    arched = [](f32 from, f32 to, f32 halfWidth,
+                           f32 middle) {  // between two heights over the deck
+        return Form{[=](const Coord3f & p) {
+                        const f32 over = -p.z - DeckHeight(p.y);
+                        return std::max({(from - over) * 0.93f, (over - to) * 0.93f,
+                                         std::fabs(std::fabs(p.x) - middle) - halfWidth,
+                                         std::fabs(p.y) - L - 4});
+                    },
+                    At(0, 0, 13), 170};
+    };
+    bridge.Add(arched(-17, 0, W + 5, 0));
+    bridge.Add(arched(0, 14, 3, W + 2));
+    bridge.Cut(FormEgg(At(0, 0, -24), {90, 96, 40}));
+    for (const f32 y : {L - 4, 48.0f, -48.0f, 4 - L})
+        for (const f32 side : {1.0f, -1.0f})
+            bridge.Add(FormBox(At(side * (W + 2), y, DeckHeight(y) + 7), {5, 5, 14}, 1));
+    const Painter paint = [](const Spot & s) {
+        const f32 over = -s.at.z - DeckHeight(s.at.y);
+        if (s.normal.z < -0.8f && std::fabs(s.at.x) < W - 1 && over < 3) {  // cobbles
+            const f32 row = (s.at.y + 400) / 9, line = std::floor(row),
+                      column = s.at.x / 11 + 0.5f * std::fmod(line, 2.0f);
+            const f32 gap =
+                std::min(std::min(row - line, line + 1 - row) * 9,
+                         std::min(column - std::floor(column), std::floor(column) + 1 - column) * 11);
+            return Coat{
+                Rock(s,
+                     STONE * (0.8f + 0.35f * HashShare(static_cast<u32>(line),
+                                                       static_cast<u32>(static_cast<i32>(std::floor(column))),
+                                                       2))) *
+                (0.5f + 0.5f * Smooth(0.3f, 1.4f, gap))};
+        }
+        return Coat{Masonry(s, STONE * 0.95f, 14)};
+    };
+    ModelFile model(PROP_BRIDGE, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(bridge, {{-42, -L - 5, -60}, {42, L + 5, 24}}, {3.6f, 700, 512, 256, false, paint}),
+                  FINISH_PLAIN);
+    // The deck is polygon 1. Each of its ends is a portal to the ground; below the deck nobody walks.
+    MdlFile &  file = model.file;
+    const auto point = [&](u8 polygon, u8 flags, u8 portal, u8 far, f32 x, f32 y, f32 height) {
+        file.outline.Add({polygon, flags, portal, far, At(x, y, height)});
+    };
+    for (const f32 end : {1.0f, -1.0f}) {
+        const u8  portal = end > 0 ? 1 : 2;
+        const f32 in = end * (L - 24);
+        point(0, 0, portal, 1, -W * end, L * end, 0), point(0, 0, 0, 0, W * end, L * end, 0);
+        point(0, 0, 0, 0, W * end, in, 0), point(0, 0, 0, 0, -W * end, in, 0);
+        point(0, MDL_OUTLINE_END, 0, 0, -W * end, L * end, 0);
+    }
+    point(1, MDL_OUTLINE_ALONE, 0, 0, 0, 0, DeckHeight(0));
+    point(1, 0, 1, 0, -W, L, DeckHeight(L)), point(1, 0, 0, 0, W, L, DeckHeight(L));
+    point(1, 0, 2, 0, W, -L, DeckHeight(L)), point(1, 0, 0, 0, -W, -L, DeckHeight(L));
+    point(1, MDL_OUTLINE_END, 0, 0, -W, L, DeckHeight(L));
+    file.radii.Add({0, L + 4});
+    constexpr u32 PARTS = 12;
+    for (u32 i = 0; i < PARTS; ++i) {
+        const f32 y0 = L * (static_cast<f32>(i) * 2 / PARTS - 1),
+                  y1 = L * (static_cast<f32>(i + 1) * 2 / PARTS - 1);
+        const Coord3f a = At(-W, y0, DeckHeight(y0)), b = At(W, y0, DeckHeight(y0)),
+                      c = At(-W, y1, DeckHeight(y1)), d = At(W, y1, DeckHeight(y1));
+        file.triangles.Add({{a, c, b}});
+        file.triangles.Add({{b, c, d}});
+    }
+    file.floors.Add({PARTS * 2});
+    model.AddView(L, 40);
+    model.Write();
+}
+
+}  // namespace
+
+void BuildingsWrite() { WriteHouse(), WriteTower(), WriteWall(), WriteBridge(); }

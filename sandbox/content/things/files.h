@@ -1,0 +1,44 @@
+// files.h - the things that stand, lie and fly in the sandbox's maps.
+#pragma once
+#include "host/types.h"
+
+enum PropFile : u32 {  // their fronts look along +y
+    PROP_OAK = 3100000,
+    PROP_PINE = 3100010,
+    PROP_BUSH = 3100020,
+    PROP_ROCK = 3100030,
+    PROP_HOUSE = 3100040,  // 168 wide, 120 deep; the door is in front
+    PROP_TOWER = 3100050,
+    PROP_WALL = 3100060,   // 192 long, along x
+    PROP_FENCE = 3100070,  // 96 long
+    PROP_WELL = 3100080,
+    PROP_STALL = 3100090,
+    PROP_BANNER = 3100100,
+    PROP_CAMPFIRE = 3100110,
+    PROP_BRIDGE = 3100120,  // 288 long, along y, its ends on the ground; a deck to walk on
+    PROP_BARREL = 3100130,
+    PROP_CRATE = 3100140,
+    PROP_LANTERN = 3100150,
+    PROP_GRASS = 3100160,  // ground cover: one mesh, one texture
+    PROP_FLOWERS = 3100170,
+};
+constexpr u32 BRIDGE_HALF_LENGTH = 144, BRIDGE_HALF_WIDTH = 30;
+
+enum GadgetFile : u32 {
+    GADGET_CHEST = 3101000,
+    GADGET_GATE = 3101010,  // fits into a wall
+    GADGET_LEVER = 3101020,
+    GADGET_CATAPULT = 3101030,
+};
+
+enum ItemFile : u32 {  // on the ground; weapons are people's
+    ITEM_POUCH = 3102000,
+    ITEM_COINS = 3102010,
+    ITEM_BOTTLE = 3102020,
+};
+
+enum MissileFile : u32 {
+    MISSILE_ARROW = 3103000,
+    MISSILE_FIRE = 3103010,
+    MISSILE_STONE = 3103020,
+};

@@ -1,0 +1,331 @@
+// What stands in streets and on squares.
+#include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/modelfile.h"
+#include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/things/files.h"
+#include "sandbox/content/things/things.h"
+#include <algorithm>
+
+namespace {
+
+constexpr Paint IRON = {0.26f, 0.26f, 0.29f}, FLAME = {1.0f, 0.52f, 0.20f};
+
+Picture Puff() {
+    return PicturePaint(32, 32, [](f32 u, f32 v) {
+        return Paint{1, 1, 1, std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.6f)};
+    });
+}
+
+void AddFire(ModelFile * model, const Coord3f & at, f32 size) {
+    const u32 glow = model->AddGlow(Puff());
+    model->AddCloud({glow, MDL_NONE, 1, {}, {0, 0, -34 * size}, 0.3f, {0.4f, 0.8f}, GR_CLOUD_QUAD_GEOMETRY},
+                    {{0,
+                      at,
+                      MDL_NONE,
+                      {GR_CLOUD_SHAPE_DISC,
+                       0.03f,
+                       {0, 6 * size},
+                       {0, 0, -20 * size},
+                       {0, 0},
+                       {0, 0},
+                       {0, 4 * size},
+                       {1, 1}}}},
+                    {{0, 0x00FFB050}, {0.1f, 0xC0FFA848}, {0.35f, 0xA0F06820}, {0.8f, 0x00802008}},
+                    {{0, 6 * size}, {0.2f, 12 * size}, {0.8f, 4 * size}});
+}
+
+void WriteFence() {
+    Solid fence;
+    for (const f32 x : {-44.0f, 0.0f, 44.0f})
+        fence.Add(FormBox(At(x, 0, 15), {3, 3, 21}, 0.8f, {0, x * 0.0006f, 0.1f}));
+    for (const f32 h : {13.0f, 26.0f})
+        fence.Add(FormBox(At(0, 3, h), {48, 1.5f, 3}, 0.5f, {0, h * 0.001f - 0.02f, 0}));
+    ModelFile model(PROP_FENCE, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(fence, {{-50, -5, -38}, {50, 6, 7}},
+                        {1.5f, 190, 128, 64, false,
+                         [](const Spot & s) {
+                             const bool isRail = s.at.y > 1.3f;
+                             return Coat{Wood(s, WOOD * 0.95f, isRail ? VEC_RIGHT : VEC_UP)};
+                         }}),
+                  FINISH_PLAIN);
+    model.AddObstacle({{-48, -5}, {48, -5}, {48, 6}, {-48, 6}});
+    model.file.radii.Add({0, 48});
+    model.AddView(48, 36);
+    model.Write();
+}
+
+void WriteWell() {
+    Solid well;
+    well.Add(FormLoft(At(0, 0, -6), At(0, 0, 25), VEC_FRONT,
+                      {{0, 28, 28, 28}, {26, 26, 26, 26}, {27, 28, 28, 28}, {31, 28, 28, 28}}, 0.001f));
+    well.Cut(FormPole({}, VEC_UP, 20));
+    well.Add(FormBox(At(0, 0, 4), {20, 20, 6}, 1));
+    for (const f32 side : {1.0f, -1.0f}) {
+        well.Add(FormBox(At(side * 24, 0, 48), {2.4f, 2.4f, 32}, 0.4f));
+        well.Add(FormBox(At(0, side * 13, 84), {33, 17, 1.7f}, 0.4f, {side * 0.62f, 0, 0}));
+    }
+    well.Add(FormCone(At(-24, 0, 62), At(24, 0, 62), 3, 3));
+    well.Add(FormCone(At(0, 0, 60), At(0, 0, 42), 0.7f, 0.7f));
+    well.Add(FormLoft(At(0, 0, 30), At(0, 0, 41), VEC_FRONT, {{0, 5, 5, 5}, {11, 6.2f, 6.2f, 6.2f}}, 0.05f));
+    ModelFile model(PROP_WELL, {{MDL_NONE, {}}});
+    model.AddSkin(
+        Carve(well, {{-35, -31, -98}, {35, 31, 7}},
+              {1.8f, 560, 256, 256, false,
+               [](const Spot & s) {
+                   const f32 h = -s.at.z, r = std::hypot(s.at.x, s.at.y);
+                   if (h < 26 && r > 19) return Coat{Masonry(s, STONE, 11, true)};
+                   if (h < 13 && r < 20.5f) return Coat{{0.05f, 0.10f, 0.13f}};
+                   if (h > 71)
+                       return Coat{Wood(s, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
+                                   (0.6f + 0.4f * Smooth(0.2f, 0.7f,
+                                                         std::fabs(std::fmod(s.at.x + 100, 5.6f) - 2.8f)))};
+                   if (r < 7.5f && h < 42)
+                       return Coat{
+                           Mix(Wood(s, WOOD, VEC_UP), Metal(s, IRON), Band(h, 32, 34) + Band(h, 38, 40))};
+                   return Coat{Wood(s, WOOD * 0.9f, std::fabs(s.at.x) > 21 ? VEC_UP : VEC_RIGHT)};
+               }}),
+        FINISH_PLAIN);
+    model.AddRound(31, 8);
+    model.AddView(32, 92);
+    model.AddPillar({}, 26, 25);
+    model.Write();
+}
+
+void WriteStall() {
+    Solid stall;
+    for (const f32 x : {46.0f, -46.0f})
+        for (const f32 y : {24.0f, -24.0f})
+            stall.Add(FormBox(At(x, y, y > 0 ? 38 : 44), {2.2f, 2.2f, y > 0 ? 41.0f : 48.0f}, 0.4f));
+    stall.Add(FormBox(At(0, 16, 30), {48, 16, 2}, 0.5f));
+    stall.Add(FormBox(At(0, 29, 16), {46, 1.4f, 13}, 0.4f));
+    for (u32 i = 0; i < 3; ++i) {  // baskets
+        const f32 x = -28 + 27 * static_cast<f32>(i);
+        stall.Add(FormLoft(At(x, 16, 32), At(x, 16, 39), VEC_FRONT, {{0, 8, 8, 8}, {7, 10, 10, 10}}, 0.05f));
+        for (u32 k = 0; k < 7; ++k)
+            stall.Add(FormBall(At(x + 6.2f * std::sin(static_cast<f32>(k) * 1.05f) * (k ? 1 : 0),
+                                  16 + 6.2f * std::cos(static_cast<f32>(k) * 1.05f) * (k ? 1 : 0), 40),
+                               3.3f));
+    }
+    ModelFile model(PROP_STALL, {{MDL_NONE, {}}});
+    model.AddSkin(
+        Carve(stall, {{-51, -29, -94}, {51, 33, 5}},
+              {1.9f, 620, 256, 256, false,
+               [](const Spot & s) {
+                   const f32 h = -s.at.z;
+                   if (h > 32.5f && h < 48 && std::fabs(s.at.x) < 43 && s.at.y > -8) {
+                       constexpr Paint FRUIT[3] = {
+                           {0.66f, 0.16f, 0.10f}, {0.78f, 0.52f, 0.14f}, {0.36f, 0.50f, 0.16f}};
+                       const u32 basket = s.at.x < -14 ? 0 : s.at.x < 13 ? 1 : 2;
+                       const f32 weave = std::fabs(std::sin(h * 2.2f)) * 0.4f + 0.6f;
+                       return Coat{h > 39.2f ? FRUIT[basket] * (Light(s) * (0.85f + 0.3f * Noise(s.at)))
+                                             : Wood(s, {0.55f, 0.42f, 0.25f}, VEC_RIGHT) * weave};
+                   }
+                   return Coat{
+                       Wood(s, WOOD,
+                            std::fabs(s.at.x) > 43 && std::fabs(s.at.z + 30) > 2.5f ? VEC_UP : VEC_RIGHT) *
+                       (s.at.y > 27 && h < 29
+                            ? 0.6f +
+                                  0.4f * Smooth(0.2f, 0.6f, std::fabs(std::fmod(s.at.x + 100, 7.6f) - 3.8f))
+                            : 1.0f)};
+               }}),
+        FINISH_PLAIN);
+    // The awning: striped cloth that may have a colour of its own
+    Skin      awning = SkinSheet(8, 5, [](f32 u, f32 v) {
+        const f32 x = (0.5f - u) * 108, y = -33 + 74 * std::min(v / 0.88f, 1.0f),
+                  sag = 3.5f * std::sin(v / 0.88f * 3.14f) * (v < 0.88f ? 1 : 0);
+        return At(x, y, 92 - 14 * std::min(v / 0.88f, 1.0f) - sag - (v > 0.88f ? 8.0f : 0.0f));
+    });
+    const u32 stripes = model.AddTexture(PicturePaint(
+        128, 64,
+        [](f32 u, f32 v) {
+            const bool isRed = std::fmod(u * 9, 2.0f) < 1;
+            const f32  scallop = v > 0.88f ? std::fabs(std::sin(u * 28.27f)) : 1;
+            Paint      color = (isRed ? Paint{0.58f, 0.14f, 0.12f} : Paint{0.78f, 0.72f, 0.60f}) *
+                          (0.86f + 0.2f * Noise({u * 80, v * 40, 0})) *
+                          (v > 0.87f && v < 0.89f ? 0.6f : 1.0f);
+            color.a = v > 0.93f + 0.06f * scallop ? 0 : 1;
+            return color;
+        },
+        false));
+    model.AddMesh(awning, model.AddMaterial({GR_TEXOP_LOAD_IF_ALPHA, GR_MATERIAL_DISABLE_CULLING,
+                                             GR_SORT_DEFAULT, true, MDL_NONE, 0},
+                                            {{stripes, MODEL_BLIT_PROP, GR_TEXOP_LOAD, 0, 0, 0, {}}}));
+    model.AddObstacle({{-50, -4}, {50, -4}, {50, 33}, {-50, 33}});
+    model.file.radii.Add({0, 52});
+    model.AddView(54, 92);
+    model.Write();
+}
+
+void WriteBanner() {
+    Solid pole;
+    pole.Add(FormCone(At(0, 0, -4), At(0, 0, 124), 1.9f, 1.4f));
+    pole.Add(FormCone(At(-19, 0, 118), At(19, 0, 118), 1.2f, 1.2f), 0.3f);
+    pole.Add(FormEgg(At(0, 0, 128), {2, 2, 4}), 0.3f);
+    pole.Add(FormBox(At(0, 0, 2), {7, 7, 4}, 1));
+    ModelFile model(PROP_BANNER, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(pole, {{-1, -8, -134}, {21, 8, 5}},
+                        {1.3f, 110, 64, 128, true,
+                         [](const Spot & s) {
+                             const f32 h = -s.at.z;
+                             return Coat{h > 122.5f ? Metal(s, GOLD)
+                                         : h < 6.5f ? Rock(s, STONE)
+                                                    : Wood(s, WOOD * 0.85f, h > 116 ? VEC_RIGHT : VEC_UP)};
+                         }}),
+                  FINISH_PLAIN);
+    // A guild's tabard may take the place of its picture, which lies on its side.
+    const u32 cloth = model.AddTexture(
+        PicturePaint(
+            128, 64,
+            [](f32 u, f32 v) {
+                const f32 x = std::fabs(v - 0.5f) * 2, down = 1 - u,
+                          star = std::hypot(v - 0.5f, (down - 0.36f) * 1.9f),
+                          trim = std::max(Band(x, 0.82f, 0.9f, 0.02f), Band(down, 0.94f, 0.97f, 0.006f));
+                return Mix(Mix(Paint{0.13f, 0.24f, 0.42f}, Paint{0.09f, 0.15f, 0.28f},
+                               Smooth(0.6f, 0.62f, down)),
+                           Paint{0.84f, 0.78f, 0.62f}, std::max(trim, Band(star, 0.13f, 0.19f, 0.012f))) *
+                       (0.86f + 0.2f * Noise({u * 120, v * 60, 0}));
+            }),
+        PICTURE_LEVELS);
+    model.AddCloth(
+        {5,
+         8,
+         0,
+         model.AddMaterial({GR_TEXOP_LOAD, GR_MATERIAL_DISABLE_CULLING, GR_SORT_DEFAULT, true, MDL_NONE, 0},
+                           {{cloth, MODEL_BLIT_TABARD, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
+         [](f32 u, f32 v) { return At(16 - 32 * u, 1.8f, 116.5f - 66 * v); },
+         [](f32 u, f32 v) {
+             return Coord2f{1 - v, u};
+         },
+         {{GR_CLOTH_PLANE, 0, {0, 1.4f, 0}, {0, 1, 0}, 0}},
+         12});
+    model.AddRound(9, 6);
+    model.AddView(20, 130);
+    model.Write();
+}
+
+void WriteCampfire() {
+    Solid fire;
+    for (u32 i = 0; i < 9; ++i) {
+        const f32 turn = static_cast<f32>(i) * 0.698f;
+        fire.Add(FormEgg(At(std::sin(turn) * 17, std::cos(turn) * 17, 1.5f), {5, 4.2f, 4}, {0, 0, turn}));
+    }
+    for (u32 i = 0; i < 5; ++i) {
+        const f32 turn = static_cast<f32>(i) * 1.2566f;
+        fire.Add(FormCone(At(std::sin(turn) * 12, std::cos(turn) * 12, 2),
+                          At(std::sin(turn + 2.6f) * 3, std::cos(turn + 2.6f) * 3, 14), 2.4f, 1.7f));
+    }
+    ModelFile model(PROP_CAMPFIRE, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(fire, {{-23, -23, -18}, {23, 23, 4}},
+                        {1.5f, 260, 128, 128, false,
+                         [](const Spot & s) {
+                             const f32 r = std::hypot(s.at.x, s.at.y),
+                                       ember = Smooth(11, 2, r) * Smooth(0.4f, 0.7f, Grain(s.at * 0.5f));
+                             return Coat{r > 13.5f ? Rock(s, STONE * 0.8f)
+                                                   : Wood(s, {0.13f, 0.09f, 0.07f}, VEC_UP),
+                                         FLAME * (0.9f * ember)};
+                         }}),
+                  FINISH_GLOWING);
+    AddFire(&model, At(0, 0, 6), 1);
+    model.AddRound(21, 6);
+    model.AddView(20, 30);
+    model.Write();
+}
+
+void WriteBarrel() {
+    Solid barrel;
+    barrel.Add(FormLoft(At(0, 0, 0), At(0, 0, 32), VEC_FRONT,
+                        {{0, 9.5f, 9.5f, 9.5f}, {16, 12.4f, 12.4f, 12.4f}, {32, 9.5f, 9.5f, 9.5f}}, 0.001f));
+    barrel.Cut(FormBoth(FormPole({}, VEC_UP, 8.2f), FormSlab(30, 40)));
+    const auto hoops = [](f32 h) {
+        return std::max({Band(h, 3, 5.4f), Band(h, 10, 12.4f), Band(h, 20, 22.4f), Band(h, 27, 29.4f)});
+    };
+    barrel.Swell(
+        [=](const Coord3f & p) { return 0.35f * hoops(-p.z) * Smooth(8.8f, 9.2f, std::hypot(p.x, p.y)); });
+    ModelFile model(PROP_BARREL, {{MDL_NONE, {}}});
+    model.AddSkin(
+        Carve(barrel, {{-14, -14, -34}, {14, 14, 2}},
+              {1.1f, 190, 128, 64, false,
+               [=](const Spot & s) {
+                   const f32 stave = std::fabs(std::remainder(std::atan2(s.at.x, s.at.y) * 2.86f, 1.0f)),
+                             isSide = std::fabs(s.normal.z) < 0.7f ? 1.0f : 0.0f;
+                   return Coat{
+                       Mix(Wood(s, WOOD, VEC_UP) * (0.55f + 0.45f * Smooth(0.5f, 0.44f, stave * isSide)),
+                           Metal(s, IRON), hoops(-s.at.z) * isSide)};
+               }}),
+        FINISH_PLAIN);
+    model.AddRound(14, 6);
+    model.AddView(12, 32);
+    model.Write();
+}
+
+void WriteCrate() {
+    Solid crate;
+    crate.Add(FormBox(At(0, 0, 14), {13, 13, 13}, 0.3f));
+    for (const f32 a : {1.0f, -1.0f})
+        for (const f32 b : {1.0f, -1.0f}) {
+            crate.Add(FormBox(At(a * 12, b * 12, 14), {2.4f, 2.4f, 14.3f}, 0.4f));
+            crate.Add(FormBox(At(a * 12, 0, 14 + b * 12), {2.4f, 14.3f, 2.4f}, 0.4f));
+            crate.Add(FormBox(At(0, a * 12, 14 + b * 12), {14.3f, 2.4f, 2.4f}, 0.4f));
+        }
+    ModelFile model(PROP_CRATE, {{MDL_NONE, {}}});
+    model.AddSkin(
+        Carve(crate, {{-16, -16, -30}, {16, 16, 2}},
+              {1.2f, 200, 128, 64, false,
+               [](const Spot & s) {
+                   const f32 out = std::max({std::fabs(s.at.x), std::fabs(s.at.y), std::fabs(s.at.z + 14)}),
+                             plank = std::fabs(std::fmod(s.at.x + s.at.y * 0.3f + 100, 5.2f) - 2.6f);
+                   return Coat{Wood(s, out > 13.6f ? WOOD * 1.1f : WOOD * 0.85f, VEC_UP) *
+                               (out > 13.6f ? 1 : 0.6f + 0.4f * Smooth(2.6f, 2.2f, plank))};
+               }}),
+        FINISH_PLAIN);
+    model.AddObstacle({{-15, -15}, {15, -15}, {15, 15}, {-15, 15}});
+    model.file.radii.Add({0, 20});
+    model.AddView(14, 28);
+    model.Write();
+}
+
+void WriteLantern() {
+    Solid post;
+    post.Add(FormBox(At(0, 0, 42), {2.1f, 2.1f, 46}, 0.5f));
+    post.Add(FormBox(At(0, 0, 2), {5, 5, 5}, 0.8f));
+    post.Add(FormBox(At(0, 7, 86), {1.5f, 9, 1.5f}, 0.4f));
+    post.Add(FormBox(At(0, 14, 73), {4.2f, 4.2f, 6}, 0.5f));
+    post.Add(
+        FormLoft(At(0, 14, 79), At(0, 14, 85), VEC_FRONT, {{0, 6, 6, 6, 0, 6}, {6, 1, 1, 1, 0, 6}}, 0.05f));
+    ModelFile model(PROP_LANTERN, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(post, {{-1, -6, -92}, {7, 21, 4}},
+                        {1.1f, 150, 64, 128, true,
+                         [](const Spot & s) {
+                             const f32 h = -s.at.z;
+                             if (h > 67.5f && h < 78.5f && s.at.y > 9 &&
+                                 std::fabs(s.at.x) < 3.3f + (std::fabs(s.normal.x) > 0.5f ? 9 : 0) &&
+                                 (std::fabs(s.normal.y) > 0.5f || std::fabs(s.at.y - 14) < 3.3f))
+                                 return Coat{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
+                             return Coat{s.at.y > 8 ? Metal(s, IRON)
+                                         : h < 6.5f ? Rock(s, STONE)
+                                                    : Wood(s, WOOD * 0.75f, VEC_UP)};
+                         }}),
+                  FINISH_GLOWING);
+    const Coord3f lamp = At(0, 14, 73);
+    Skin halo = SkinSheet(1, 1, [](f32 u, f32 v) { return Coord3f{(0.5f - u) * 56, 0, (v - 0.5f) * 56}; });
+    model.file.bones.Add({0, lamp});
+    SkinPlace(&halo, lamp, 0, 1, 1);
+    model.AddMesh(halo,
+                  model.AddGlow(PicturePaint(
+                      32, 32,
+                      [](f32 u, f32 v) {
+                          return Paint{1.0f, 0.62f, 0.28f,
+                                       0.5f * std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 2.0f)};
+                      })),
+                  MDL_MESH_BILLBOARD);
+    model.AddRound(7, 6);
+    model.AddView(10, 90);
+    model.Write();
+}
+
+}  // namespace
+
+void FurnitureWrite() {
+    WriteFence(), WriteWell(), WriteStall(), WriteBanner(), WriteCampfire(), WriteBarrel(), WriteCrate(),
+        WriteLantern();
+}

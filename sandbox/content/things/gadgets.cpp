@@ -1,0 +1,209 @@
+// Things that do something when they are used: their sequences end open or closed.
+#include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/modelfile.h"
+#include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/things/files.h"
+#include "sandbox/content/things/things.h"
+#include <algorithm>
+
+namespace {
+
+constexpr Paint IRON = {0.27f, 0.27f, 0.30f};
+
+struct Step {  // of the moving part, bone 1
+    f32        at;
+    MotionBone bone;
+};
+
+// Keys at even steps, eased between the given ones.
+Motion Moves(u32 id, f32 seconds, const std::vector<Step> & steps, f32 execute = -1) {
+    Motion        motion = {id, seconds};
+    constexpr f32 RATE = 15;
+    const u32     count = static_cast<u32>(std::ceil(seconds * RATE));
+    for (u32 i = 0; i <= count; ++i) {
+        const f32 time = seconds * static_cast<f32>(i) / static_cast<f32>(count);
+        usize     next = 0;
+        while (next < steps.size() && steps[next].at < time) ++next;
+        const Step &a = steps[next ? next - 1 : 0], &b = steps[std::min(next, steps.size() - 1)];
+        const f32   share = b.at > a.at ? Smooth(a.at, b.at, time) : 0;
+        motion.keys.push_back({{},
+                               {a.bone.turn * TurnPart(Inverse(a.bone.turn) * b.bone.turn, share),
+                                Mix(a.bone.move, b.bone.move, share)}});
+    }
+    if (execute >= 0) motion.events = {{AV_EVENT_EXECUTE, execute}};
+    return motion;
+}
+
+void Opens(ModelFile * model, const MotionBone & open, f32 seconds, f32 execute) {
+    const MotionBone shut = {};
+    MotionsWrite({Moves(AV_SEQ_FIRST, 1, {{0, shut}}),
+                  Moves(AV_SEQ_GADGET_IDLE, seconds, {{0, open}, {seconds * 0.8f, shut}}),
+                  Moves(AV_SEQ_GADGET_ACTIVATE, seconds,
+                        {{0, shut}, {seconds * 0.15f, shut}, {seconds * 0.9f, open}}, execute)},
+                 &model->file);
+}
+
+void WriteChest() {
+    const Coord3f hinge = At(0, -12, 17);
+    Solid         box, lid;
+    box.Add(FormBox(At(0, 0, 8.5f), {20, 12.5f, 8.5f}, 0.6f));
+    box.Cut(FormBox(At(0, 0, 15), {17.5f, 10, 11}, 0.4f));
+    const Form round = FormPole(At(0, 0, 14.5f), VEC_RIGHT, 12.8f);
+    lid.Add(FormBoth(round, FormBox(At(0, 0, 24), {20.6f, 13.2f, 7.4f}, 0.4f)));
+    lid.Cut(FormBoth(FormPole(At(0, 0, 13), VEC_RIGHT, 10.4f), FormBox(At(0, 0, 20), {18, 11, 8}, 0.2f)));
+    lid.Add(FormBox(At(0, 13, 16.5f), {3, 1.4f, 3.6f}, 0.5f));
+    const auto paint = [](const Spot & s) {
+        const f32 x = std::fabs(s.at.x),
+                  band = std::max({Band(x, 17.6f, 21), Band(x, 7.6f, 10),
+                                   Band(-s.at.z, -1, 1.8f) * (std::fabs(s.normal.z) < 0.5f ? 1 : 0)});
+        if (s.at.y > 12.7f && x < 3.3f && -s.at.z > 12) return Coat{Metal(s, GOLD)};
+        const f32 inside = -s.at.z < 5 && s.normal.z < -0.5f ? 1 : 0;
+        return Coat{Mix(Mix(Wood(s, {0.40f, 0.24f, 0.14f}, VEC_RIGHT), Metal(s, IRON), band),
+                        Metal(s, GOLD * 1.1f) * (0.5f + Noise(s.at * 1.9f)), inside)};
+    };
+    ModelFile model(GADGET_CHEST, {{MDL_NONE, {}}, {0, hinge}});
+    model.AddSkin(Carve(box, {{-22, -15, -19}, {22, 15, 2}}, {1.2f, 170, 128, 128, false, paint}),
+                  FINISH_PLAIN);
+    Skin top = Carve(lid, {{-23, -16, -33}, {23, 17, -10}}, {1.2f, 200, 128, 128, false, paint});
+    SkinPlace(&top, {}, 0, 1, 1);
+    model.AddSkin(top, FINISH_PLAIN);
+    model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 18));
+    Opens(&model, {TurnAbout(VEC_RIGHT, -102)}, 1.1f, 0.55f);
+    model.AddObstacle({{-22, -14}, {22, -14}, {22, 14}, {-22, 14}});
+    model.file.radii.Add({0, 24});
+    model.AddView(22, 30);
+    model.Write();
+}
+
+void WriteGate() {  // two pillars, an arch, and a grating that is drawn up
+    Solid frame, grating;
+    frame.Add(FormBox(At(0, 0, 62), {96, 15, 74}, 0.4f));
+    frame.Cut(FormBoth(FormPole(At(0, 0, 62), VEC_FRONT, 44), FormSlab(60, 140)));
+    frame.Cut(FormBox(At(0, 0, 20), {44, 40, 42}, 0.2f));
+    for (i32 i = -2; i <= 2; ++i)
+        frame.Add(FormBox(At(static_cast<f32>(i) * 38.4f, 0, 141), {10.5f, 14, 8}, 0.5f));
+    for (i32 i = -4; i <= 4; ++i) {
+        grating.Add(FormBox(At(static_cast<f32>(i) * 10, 0, 53), {1.3f, 1.3f, 50}, 0.3f));
+        grating.Add(
+            FormCone(At(static_cast<f32>(i) * 10, 0, 5), At(static_cast<f32>(i) * 10, 0, 0), 1.5f, 0.3f));
+    }
+    for (u32 i = 0; i < 8; ++i)
+        grating.Add(FormBox(At(0, 0, 12 + 12.5f * static_cast<f32>(i)), {43, 1.1f, 1.5f}, 0.3f));
+    ModelFile model(GADGET_GATE, {{MDL_NONE, {}}, {0, {}}});
+    model.AddSkin(
+        Carve(frame, {{-98, -17, -152}, {98, 17, 13}},
+              {3, 330, 512, 256, false, [](const Spot & s) { return Coat{Masonry(s, STONE, 16)}; }}),
+        FINISH_PLAIN);
+    // The grating is a picture of itself, cut out.
+    Skin bars = SkinSheet(1, 1, [](f32 u, f32 v) { return At((0.5f - u) * 92, 0, 106 * (1 - v)); });
+    bars.under = PicturePaint(
+        128, 128,
+        [](f32 u, f32 v) {
+            const f32 x = std::fabs(std::remainder((u - 0.5f) * 92, 10.0f)),
+                      y = std::fabs(std::remainder((1 - v) * 106 - 12, 12.5f));
+            const f32 rivet = std::hypot(x, y) < 1.1f ? 1.5f : 1,
+                      light = 0.62f + 0.5f * (1 - std::min(x, y) / 1.8f) * rivet * 0.7f;
+            Paint iron = Paint{0.23f, 0.21f, 0.20f} * (light * (0.8f + 0.4f * Noise({u * 50, v * 50, 0})));
+            const f32 tip = v > 0.94f ? 1.7f * (1 - v) / 0.06f : 1.7f;
+            iron.a = x < tip || (y < 1.6f && v < 0.94f) ? 1 : 0;
+            return iron;
+        },
+        false);
+    SkinPlace(&bars, {}, 0, 1, 1);
+    model.AddSkin(bars, FINISH_CUT);
+    model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 60));
+    Opens(&model, {{}, At(0, 0, 92)}, 2.6f, 1.3f);
+    model.AddObstacle({{-96, -16}, {-45, -16}, {-45, 16}, {-96, 16}});
+    model.AddObstacle({{45, -16}, {96, -16}, {96, 16}, {45, 16}});
+    model.file.radii.Add({0, 98});
+    model.AddBlock(At(-70, 0, 68), {25, 15, 68}), model.AddBlock(At(70, 0, 68), {25, 15, 68});
+    model.AddBlock(At(0, 0, 53), {45, 2, 53}, MDL_SOLID_CLOSED);
+    model.AddView(96, 148);
+    model.Write();
+}
+
+void WriteLever() {
+    const Coord3f hinge = At(0, 0, 16);
+    Solid         foot, handle;
+    foot.Add(FormBox(At(0, 0, 8), {8, 11, 9}, 1.2f));
+    foot.Cut(FormBox(At(0, 0, 19), {2.4f, 9, 6}, 0.3f));
+    handle.Add(FormCone(hinge, At(0, 0, 44), 1.5f, 1.2f));
+    handle.Add(FormBall(At(0, 0, 46), 2.7f), 0.2f);
+    const auto paint = [](const Spot & s) {
+        return Coat{-s.at.z > 42.5f   ? Metal(s, {0.62f, 0.22f, 0.16f})
+                    : -s.at.z > 17.5f ? Metal(s, IRON)
+                                      : Masonry(s, STONE, 9)};
+    };
+    ModelFile model(GADGET_LEVER, {{MDL_NONE, {}}, {0, hinge}});
+    model.AddSkin(Carve(foot, {{-10, -13, -19}, {10, 13, 3}}, {1, 110, 64, 64, false, paint}), FINISH_PLAIN);
+    Skin rod = Carve(handle, {{-4, -4, -50}, {4, 4, -13}}, {0.7f, 70, 32, 64, false, paint});
+    SkinPlace(&rod, {}, 0, 1, 1);
+    model.AddSkin(rod, FINISH_PLAIN);
+    model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 30));
+    // It leans back when it is closed.
+    const MotionBone shut = {TurnAbout(VEC_RIGHT, -38)}, open = {TurnAbout(VEC_RIGHT, 38)};
+    MotionsWrite({Moves(AV_SEQ_FIRST, 1, {{0, shut}}),
+                  Moves(AV_SEQ_GADGET_IDLE, 0.7f, {{0, open}, {0.6f, shut}}),
+                  Moves(AV_SEQ_GADGET_ACTIVATE, 0.7f, {{0, shut}, {0.5f, open}}, 0.45f)},
+                 &model.file);
+    model.AddRound(12, 6);
+    model.AddView(10, 46);
+    model.Write();
+}
+
+void WriteCatapult() {
+    const Coord3f axle = At(0, 8, 34);
+    Solid         frame, arm;
+    for (const f32 side : {1.0f, -1.0f}) {
+        frame.Add(FormBox(At(side * 24, 0, 14), {4, 62, 4.5f}, 0.7f));
+        frame.Add(FormBox(At(side * 24, 8, 38), {3.6f, 5, 26}, 0.7f));
+        frame.Add(FormCone(At(side * 24, 11, 60), At(side * 24, 48, 17), 3, 3));
+        for (const f32 y : {44.0f, -44.0f})
+            frame.Add(FormBoth(FormPole(At(side * 31, y, 12), VEC_RIGHT, 13),
+                               FormBox(At(side * 31, y, 12), {3, 15, 15}, 0.2f)));
+    }
+    for (const f32 y : {56.0f, -56.0f}) frame.Add(FormBox(At(0, y, 14), {27, 3.6f, 4}, 0.7f));
+    frame.Add(FormBox(At(0, 9, 62), {28, 6, 4.5f}, 0.7f));
+    frame.Add(FormCone(At(-26, 8, 34), At(26, 8, 34), 5, 5));
+    arm.Add(FormBox(At(0, -24, 34), {2.8f, 36, 2.8f}, 0.6f));
+    arm.Add(FormEgg(At(0, -64, 37), {9.5f, 10, 6}));
+    arm.Cut(FormEgg(At(0, -64, 43), {8, 8.5f, 7.5f}));
+    const auto paint = [](const Spot & s) {
+        const f32 x = std::fabs(s.at.x), r = std::hypot(std::fabs(s.at.y) - 44, -s.at.z - 12);
+        if (x > 27.6f && r < 14)
+            return Coat{Mix(Wood(s, WOOD * 0.8f, VEC_UP), Metal(s, IRON),
+                            std::max(Smooth(11.4f, 11.8f, r), Smooth(3.4f, 3, r)))};
+        if (x < 20 && std::hypot(s.at.y - 8, -s.at.z - 34) < 6.5f)
+            return Coat{LINEN * (Light(s) * (0.55f + 0.5f * std::fabs(std::sin(s.at.x * 2.4f))))};
+        return Coat{Wood(s, WOOD, std::fabs(s.at.y) > 20 && x > 18 ? VEC_FRONT : VEC_UP)};
+    };
+    ModelFile model(GADGET_CATAPULT, {{MDL_NONE, {}}, {0, axle}});
+    model.AddSkin(Carve(frame, {{-36, -64, -70}, {36, 64, 3}}, {2.2f, 640, 256, 256, false, paint}),
+                  FINISH_PLAIN);
+    Skin beam = Carve(arm, {{-11, -76, -45}, {11, 14, -28}}, {1.5f, 150, 64, 128, false, paint});
+    SkinPlace(&beam, {}, 0, 1, 1);
+    model.AddSkin(beam, FINISH_PLAIN);
+    model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 40));
+    model.AddPoint(AV_ATTACH_GADGET_LAUNCH, 1, At(0, -64, 42));
+    const MotionBone down = {TurnAbout(VEC_RIGHT, -11)}, up = {TurnAbout(VEC_RIGHT, 84)};
+    MotionsWrite({Moves(AV_SEQ_FIRST, 1, {{0, down}}), Moves(AV_SEQ_GADGET_IDLE, 1, {{0, down}}),
+                  Moves(AV_SEQ_GADGET_ACTIVATE, 1.6f, {{0, up}, {1.5f, down}}, 1.5f),
+                  Moves(AV_SEQ_GADGET_LAUNCH, 2.6f,
+                        {{0, down},
+                         {0.15f, down},
+                         {0.36f, up},
+                         {0.5f, {TurnAbout(VEC_RIGHT, 72)}},
+                         {0.62f, up},
+                         {0.9f, up},
+                         {2.5f, down}},
+                        0.34f)},
+                 &model.file);
+    model.AddObstacle({{-36, -66}, {36, -66}, {36, 66}, {-36, 66}});
+    model.file.radii.Add({0, 74});
+    model.AddView(66, 68);
+    model.Write();
+}
+
+}  // namespace
+
+void GadgetsWrite() { WriteChest(), WriteGate(), WriteLever(), WriteCatapult(); }

@@ -1,0 +1,148 @@
+// What lies on the ground to be picked up, and what flies.
+#include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/modelfile.h"
+#include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/things/files.h"
+#include "sandbox/content/things/things.h"
+#include <algorithm>
+
+namespace {
+
+void WriteItem(u32 fileId, const Skin & skin, Finish finish = FINISH_PLAIN) {
+    ModelFile model(fileId, {{MDL_NONE, {}}});
+    model.AddSkin(skin, finish);
+    model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 4));
+    MotionsWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}, {AV_SEQ_ITEM, 1, {}, {{{}}}}}, &model.file);
+    model.Write();
+}
+
+void WritePouch() {
+    Solid pouch;
+    pouch.Add(FormEgg(At(0, 0, 4.6f), {6, 5.4f, 5}));
+    pouch.Add(FormCone(At(0, 0, 8), At(0, 0, 12), 1.7f, 3.1f), 0.8f);
+    pouch.Keep(FormPlane(At(0, 0, 12.6f), VEC_UP));
+    pouch.Swell(
+        [](const Coord3f & p) { return 0.35f * std::sin(std::atan2(p.x, p.y) * 8) * Smooth(5, 10, -p.z); });
+    WriteItem(ITEM_POUCH,
+              Carve(pouch, {{-8, -8, -14}, {8, 8, 2}},
+                    {0.7f, 130, 64, 64, false, [](const Spot & s) {
+                         return Coat{Mix(Leather(s, HIDE * 1.2f), Metal(s, GOLD), Band(-s.at.z, 8.2f, 9.1f))};
+                     }}));
+}
+
+void WriteCoins() {
+    Solid coins;
+    for (u32 i = 0; i < 7; ++i) {
+        const f32 turn = static_cast<f32>(i) * 2.4f, far = 1.5f + 0.55f * static_cast<f32>(i),
+                  lean = 0.5f * (HashShare(i, 1, 3) - 0.5f);
+        const f32 h = i < 3 ? 1.6f : 0.6f;
+        coins.Add(FormLoft(At(std::sin(turn) * far, std::cos(turn) * far, h),
+                           At(std::sin(turn) * far + lean, std::cos(turn) * far, h + 1.1f), VEC_FRONT,
+                           {{0, 2.2f, 2.2f, 2.2f}, {1.1f, 2.2f, 2.2f, 2.2f}}, 0.001f));
+    }
+    WriteItem(ITEM_COINS,
+              Carve(coins, {{-9, -9, -4}, {9, 9, 1}}, {0.4f, 300, 64, 64, false, [](const Spot & s) {
+                                                           return Coat{Metal(s, Paint{0.86f, 0.66f, 0.28f})};
+                                                       }}));
+}
+
+void WriteBottle() {
+    Solid bottle;
+    bottle.Add(FormLoft(At(0, 0, 0.5f), At(0, 0, 13), VEC_FRONT,
+                        {{0, 3.2f, 3.2f, 3.2f},
+                         {5, 4, 4, 4},
+                         {8, 2, 2, 2},
+                         {9.5f, 1.2f, 1.2f, 1.2f},
+                         {12.5f, 1.3f, 1.3f, 1.3f}},
+                        0.1f));
+    bottle.Add(FormCone(At(0, 0, 13), At(0, 0, 14.4f), 1, 0.9f));
+    // Glass in the colour of what it holds, which may be dyed
+    WriteItem(ITEM_BOTTLE,
+              Carve(bottle, {{-5, -5, -16}, {5, 5, 1}},
+                    {0.6f, 130, 64, 64, false,
+                     [](const Spot & s) {
+                         const f32 h = -s.at.z,
+                                   shine =
+                                       Smooth(0.75f, 0.95f, MathDot3(s.normal, Unit({-0.4f, 0.6f, -0.6f}))),
+                                   full = Smooth(8.2f, 7.8f, h);
+                         Paint over = DYE * (0.75f + 0.5f * Smooth(0, 8, h) + 1.2f * shine);
+                         over.a = full;
+                         return Coat{h > 13 ? Wood(s, WOOD, VEC_UP)
+                                            : Paint{0.42f, 0.50f, 0.50f} * (Light(s) + shine),
+                                     over};
+                     }}),
+              FINISH_DYED);
+}
+
+// Their noses point along y.
+void WriteMissile(u32 fileId, const Skin & skin, Finish finish, f32 length, bool burns) {
+    ModelFile model(fileId, {{MDL_NONE, {}}});
+    model.AddSkin(skin, finish);
+    for (const f32 side : {1.0f, -1.0f}) model.AddPoint(AV_ATTACH_STREAK, 0, {side * 0.8f, -length, 0});
+    model.AddPoint(AV_ATTACH_CHEST, 0, {});
+    model.AddSound(AV_SOUND_IMPACT, AV_FILE_IMPACT_SOUND);
+    if (burns)
+        model.AddCloud(
+            {model.AddGlow(PicturePaint(
+                 32, 32,
+                 [](f32 u, f32 v) {
+                     return Paint{1, 1, 1, std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.5f)};
+                 })),
+             MDL_NONE,
+             1,
+             {},
+             {0, 0, -12},
+             0.5f,
+             {0.2f, 0.45f},
+             GR_CLOUD_QUAD_GEOMETRY},
+            {{0,
+              {},
+              MDL_NONE,
+              {GR_CLOUD_SHAPE_BALL, 0.008f, {0, 2}, {}, {0.1f, 0.3f}, {0, 0}, {0, 9}, {1, 1}}}},
+            {{0, 0xFFFFE0A0}, {0.15f, 0xD0FF9030}, {0.45f, 0x00A02010}}, {{0, 9}, {0.45f, 3}});
+    MotionsWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}, {AV_SEQ_MISSILE, 1, {}, {{{}}}}}, &model.file);
+    model.Write();
+}
+
+void WriteMissiles() {
+    Solid arrow;
+    arrow.Add(FormCone({0, -16, 0}, {0, 12, 0}, 0.28f, 0.28f));
+    arrow.Add(FormLoft({0, 11.5f, 0}, {0, 16, 0}, VEC_UP,
+                       {{0, 0.9f, 0.25f, 0.25f}, {4.5f, 0.08f, 0.08f, 0.08f}}, 0.1f));
+    for (u32 i = 0; i < 3; ++i)
+        arrow.Add(FormBox({1.0f * std::sin(static_cast<f32>(i) * 2.094f), -13.4f,
+                           1.0f * std::cos(static_cast<f32>(i) * 2.094f)},
+                          {0.2f, 2.4f, 1.2f}, 0.05f, {0, static_cast<f32>(i) * 2.094f, 0}));
+    WriteMissile(MISSILE_ARROW,
+                 Carve(arrow, {{-3, -18, -3}, {3, 18, 3}},
+                       {0.26f, 90, 32, 64, false,
+                        [](const Spot & s) {
+                            return Coat{s.at.y > 11.6f ? Metal(s, STEEL)
+                                        : s.at.y < -10.8f && std::hypot(s.at.x, s.at.z) > 0.4f
+                                            ? Cloth(s, {0.74f, 0.70f, 0.62f})
+                                            : Wood(s, WOOD * 1.2f, VEC_FRONT)};
+                        }}),
+                 FINISH_PLAIN, 14, false);
+    Solid bolt;
+    bolt.Add(FormCone({0, -5, 0}, {0, 2, 0}, 0.6f, 2.6f));
+    WriteMissile(MISSILE_FIRE,
+                 Carve(bolt, {{-4, -7, -4}, {4, 6, 4}},
+                       {0.7f, 60, 32, 32, false,
+                        [](const Spot & s) {
+                            return Coat{
+                                {0.9f, 0.5f, 0.2f},
+                                Mix(Paint{1, 0.45f, 0.12f}, Paint{1, 0.9f, 0.6f}, Smooth(-2, 4, s.at.y))};
+                        }}),
+                 FINISH_GLOWING, 4, true);
+    Solid stone;
+    stone.Add(FormEgg({}, {7, 7.6f, 6.4f}));
+    stone.Swell([](const Coord3f & p) { return 1.5f * (Noise(p * 0.3f) - 0.5f); });
+    WriteMissile(MISSILE_STONE,
+                 Carve(stone, {{-10, -10, -10}, {10, 10, 10}},
+                       {1.2f, 90, 64, 64, false, [](const Spot & s) { return Coat{Rock(s, STONE)}; }}),
+                 FINISH_PLAIN, 5, false);
+}
+
+}  // namespace
+
+void ItemsWrite() { WritePouch(), WriteCoins(), WriteBottle(), WriteMissiles(); }

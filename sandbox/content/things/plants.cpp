@@ -1,0 +1,230 @@
+// Trees, bushes, rocks, and what covers the ground.
+#include "sandbox/builder/model/modelfile.h"
+#include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/things/files.h"
+#include "sandbox/content/things/things.h"
+#include <algorithm>
+
+namespace {
+
+constexpr Paint LEAF = {0.27f, 0.40f, 0.14f}, NEEDLE = {0.13f, 0.25f, 0.15f}, BARK = {0.33f, 0.26f, 0.19f};
+
+Paint Bark(const Spot & s) {
+    const f32 around = std::atan2(s.at.x, s.at.y),
+              ridge = Noise({std::sin(around) * 5, std::cos(around) * 5, s.at.z * 0.05f});
+    return BARK * (Light(s) * (0.55f + 0.9f * ridge));
+}
+
+Painter Foliage(const Paint & color) {
+    return [color](const Spot & s) {
+        const f32 leaf = Noise(s.at * 0.42f), clump = Noise(s.at * 0.09f), up = Smooth(0.6f, -1, s.normal.z);
+        const Paint warm = Mix(color, Paint{color.r * 1.55f, color.g * 1.22f, color.b * 0.95f}, up * clump);
+        return Coat{warm *
+                    ((0.30f + 0.70f * s.open) * s.relief * (0.48f + 0.52f * up) * (0.62f + 0.85f * leaf))};
+    };
+}
+
+// A twig with leaves on a clear ground.
+Picture Twig(const Paint & color, bool isNeedle) {
+    return PicturePaint(
+        64, 64,
+        [=](f32 u, f32 v) {
+            Paint paint = {color.r * 0.6f, color.g * 0.6f, color.b * 0.6f, 0};
+            for (u32 i = 0; i < 34; ++i) {
+                const f32 turn = HashShare(i, 1, 5) * 6.283f, far = 0.40f * std::sqrt(HashShare(i, 2, 5)),
+                          x = u - 0.5f - std::sin(turn) * far, y = v - 0.5f - std::cos(turn) * far;
+                const f32 tilt = turn + (HashShare(i, 3, 5) - 0.5f),
+                          a = x * std::cos(tilt) - y * std::sin(tilt),
+                          b = x * std::sin(tilt) + y * std::cos(tilt);
+                const f32 in =
+                    isNeedle ? std::hypot(a / 0.016f, b / 0.12f) : std::hypot(a / 0.042f, b / 0.078f);
+                if (in < 1)
+                    paint = color * (0.62f + 0.75f * HashShare(i, 4, 5) + 0.15f * (a > 0 ? 1 : -1)),
+                    paint.a = 1;
+            }
+            return paint;
+        },
+        false);
+}
+
+// Cards with twigs all over a crown, lit as if they were round.
+Skin Twigs(const Solid & crown, const Coord3f & middle, const Coord3f & radii, u32 count, f32 size,
+           u32 seed) {
+    Skin twigs;
+    for (u32 i = 0; i < count; ++i) {
+        const f32 up = 1 - 1.75f * (static_cast<f32>(i) + 0.5f) / static_cast<f32>(count),
+                  turn = static_cast<f32>(i) * 2.399963f;
+        const f32     flat = std::sqrt(std::max(0.0f, 1 - up * up));
+        const Coord3f out = {std::sin(turn) * flat, std::cos(turn) * flat, -up};
+        Coord3f       at = middle + Coord3f{out.x * radii.x, out.y * radii.y, out.z * radii.z} * 1.3f;
+        for (u32 step = 0; step < 12; ++step) at = at - out * Clamp(crown.Distance(at), -20, 20);
+        const Coord3f normal = Unit(out + VEC_UP * 0.25f),
+                      side = Unit(
+                          Cross(normal, At(HashShare(i, 1, seed) - 0.5f, HashShare(i, 2, seed) - 0.5f, 1))),
+                      down = Cross(side, normal);
+        const f32     half = size * (0.7f + 0.6f * HashShare(i, 3, seed)) / 2;
+        const Coord3f tip = normal * (half * 0.55f);
+        Skin          card = SkinSheet(1, 1, [&](f32 u, f32 v) {
+            return at + side * ((u * 2 - 1) * half) + down * ((v * 2 - 1) * half) +
+                   tip * (v < 0.5f ? 1.0f : -0.4f);
+        });
+        for (SkinVertex & v : card.vertices) v.normal = normal;
+        SkinAppend(&twigs, card);
+    }
+    return twigs;
+}
+
+void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const Solid & crown,
+          const SurfaceBox & crownBox, const Coord3f & middle, const Coord3f & radii, const Paint & color,
+          bool isNeedle, f32 trunkRadius, f32 height) {
+    ModelFile model(fileId, {{MDL_NONE, {}}});
+    Skin      wood, leaves;
+    ModelMakeAll({[&] {
+                      wood = Carve(trunk, trunkBox,
+                                   {3.2f, 170, 64, 128, false, [](const Spot & s) { return Coat{Bark(s)}; }});
+                  },
+                  [&] {
+                      leaves = Carve(crown, crownBox, {7, 260, 128, 128, false, Foliage(color)});
+                  }});
+    model.AddSkin(wood, FINISH_PLAIN);
+    model.AddSkin(leaves, FINISH_PLAIN);
+    Skin twigs = Twigs(crown, middle, radii, isNeedle ? 26 : 34, isNeedle ? 44 : 56, fileId);
+    twigs.under = Twig(color * 0.95f, isNeedle);
+    model.AddSkin(twigs, FINISH_CUT);
+    model.AddRound(trunkRadius + 4, 6);
+    model.AddView(radii.x, height);
+    model.AddTrunk(trunkRadius, height * 0.5f);
+    model.AddPillar({}, trunkRadius, height * 0.6f, MDL_SOLID_SHOT);
+    model.Write();
+}
+
+void WriteOak() {
+    Solid trunk, crown;
+    trunk.Add(FormLoft(At(0, 0, -8), At(4, 2, 96), VEC_FRONT,
+                       {{0, 15, 15, 15}, {12, 11, 11, 11}, {50, 8.5f, 8.5f, 8.5f}, {104, 7, 7, 7}}, 0.3f));
+    for (u32 i = 0; i < 5; ++i) {  // roots
+        const f32 turn = static_cast<f32>(i) * 1.2566f + 0.3f;
+        trunk.Add(FormCone(At(0, 0, 9), At(std::sin(turn) * 21, std::cos(turn) * 21, -5), 6, 2.5f), 5);
+    }
+    constexpr Coord3f BOUGHS[] = {
+        {46, 12, 150}, {-42, 26, 146}, {-18, -46, 152}, {28, -34, 168}, {4, 30, 182}};
+    for (const Coord3f & b : BOUGHS) trunk.Add(FormCone(At(4, 2, 90), At(b.x, b.y, b.z - 10), 6.5f, 2.6f), 3);
+    constexpr f32 BLOBS[][4] = {{52, 14, 152, 38},  {-48, 30, 148, 38}, {-22, -52, 154, 38},
+                                {34, -40, 170, 38}, {2, 30, 194, 42},   {-14, -8, 212, 36},
+                                {0, 0, 168, 52},    {18, 56, 152, 30}};
+    for (const auto & b : BLOBS) crown.Add(FormEgg(At(b[0], b[1], b[2]), {b[3], b[3], b[3] * 0.82f}), 6);
+    crown.Swell(
+        [](const Coord3f & p) { return 6 * (Noise(p * 0.075f) - 0.5f) + 2.5f * (Noise(p * 0.2f) - 0.5f); });
+    Tree(PROP_OAK, trunk, {{-52, -54, -190}, {56, 40, 10}}, crown, {{-96, -98, -256}, {98, 94, -104}},
+         At(0, 0, 174), {88, 88, 66}, LEAF, false, 11, 250);
+}
+
+void WritePine() {
+    Solid trunk, crown;
+    trunk.Add(FormCone(At(0, 0, -8), At(0, 0, 232), 9, 1.6f));
+    for (u32 i = 0; i < 6; ++i) {
+        const f32 k = static_cast<f32>(i), wide = 60 - 9 * k, from = 40 + 33 * k;
+        crown.Add(FormLoft(
+            At(0, 0, from), At(0, 0, from + 60), VEC_FRONT,
+            {{0, wide, wide, wide}, {9, wide * 0.86f, wide * 0.86f, wide * 0.86f}, {58, 3, 3, 3}}, 0.02f));
+    }
+    crown.Swell([](const Coord3f & p) {
+        const f32 around = std::atan2(p.x, p.y);
+        return 5.5f * std::sin(around * 9 + p.z * 0.19f) * Smooth(4, 30, std::hypot(p.x, p.y)) +
+               3 * (Noise(p * 0.15f) - 0.5f);
+    });
+    Tree(PROP_PINE, trunk, {{-11, -11, -236}, {11, 11, 10}}, crown, {{-72, -72, -274}, {72, 72, -30}},
+         At(0, 0, 120), {52, 52, 96}, NEEDLE, true, 8, 268);
+}
+
+void WriteBush() {
+    Solid crown;
+    for (const auto & b : {Coord3f{0, 0, 17}, {15, 6, 13}, {-14, 8, 14}, {3, -14, 12}})
+        crown.Add(FormEgg(At(b.x, b.y, b.z), {18, 18, 16}), 4);
+    crown.Swell([](const Coord3f & p) { return 3.5f * (Noise(p * 0.16f) - 0.5f); });
+    ModelFile   model(PROP_BUSH, {{MDL_NONE, {}}});
+    const Paint color = {0.30f, 0.39f, 0.17f};
+    model.AddSkin(Carve(crown, {{-38, -38, -40}, {38, 38, 4}}, {3.6f, 130, 64, 64, false, Foliage(color)}),
+                  FINISH_PLAIN);
+    Skin twigs = Twigs(crown, At(0, 0, 15), {28, 28, 19}, 26, 21, 3);
+    twigs.under = Twig(color, false);
+    model.AddSkin(twigs, FINISH_CUT);
+    model.AddView(30, 34);
+    model.Write();
+}
+
+void WriteRock() {
+    Solid rock;
+    rock.Add(FormEgg(At(0, 0, 12), {44, 34, 30}, {0.2f, 0.15f, 0.4f}));
+    rock.Add(FormEgg(At(26, 18, 6), {24, 20, 18}, {0.1f, 0.4f, 1}), 4);
+    for (u32 i = 0; i < 13; ++i) {  // broken faces
+        const f32     turn = static_cast<f32>(i) * 2.399963f, up = 0.95f - static_cast<f32>(i) * 0.1f;
+        const Coord3f out = Unit({std::sin(turn), std::cos(turn), -up});
+        rock.Keep(FormPlane(At(0, 0, 12) + Coord3f{out.x * 41, out.y * 32, out.z * 27}, out), 1.5f);
+    }
+    rock.Swell([](const Coord3f & p) { return 2.6f * (Grain(p * 0.07f) - 0.5f); });
+    ModelFile model(PROP_ROCK, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(rock, {{-52, -46, -46}, {54, 46, 16}},
+                        {2.8f, 190, 128, 128, false, [](const Spot & s) { return Coat{Rock(s, STONE)}; }}),
+                  FINISH_PLAIN);
+    model.AddObstacle({{-40, -22}, {-18, -32}, {24, -30}, {42, -6}, {46, 26}, {18, 34}, {-26, 28}, {-42, 6}});
+    model.file.radii.Add({0, 46});
+    model.AddView(44, 40);
+    model.AddBlock(At(0, 0, 14), {30, 22, 16});
+    model.Write();
+}
+
+// Crossed cards that stand on the ground. Their light is that of the ground.
+void WriteCover(u32 fileId, u32 cards, f32 width, f32 height, const Picture & picture) {
+    ModelFile model(fileId, {{MDL_NONE, {}}});
+    Skin      cover;
+    for (u32 i = 0; i < cards; ++i) {
+        const f32 turn = (static_cast<f32>(i) + 0.3f * HashShare(i, 1, 2)) * 3.1415927f /
+                         static_cast<f32>(cards),
+                  off = (HashShare(i, 2, 2) - 0.5f) * width * 0.4f;
+        Skin card = SkinSheet(1, 1, [=](f32 u, f32 v) {
+            const f32 x = (u - 0.5f) * width, y = off + (1 - v) * height * 0.16f;
+            return At(x * std::cos(turn) - y * std::sin(turn), x * std::sin(turn) + y * std::cos(turn),
+                      (1 - v) * height);
+        });
+        for (SkinVertex & v : card.vertices) v.normal = VEC_UP;
+        SkinAppend(&cover, card);
+    }
+    cover.under = picture;
+    model.AddSkin(cover, FINISH_CUT);
+    model.Write();
+}
+
+Picture Blades(const Paint & color, const std::vector<Paint> & petals) {
+    return PicturePaint(
+        128, 64,
+        [=](f32 u, f32 v) {
+            Paint paint = {color.r * 0.7f, color.g * 0.7f, color.b * 0.7f, 0};
+            for (u32 i = 0; i < 40; ++i) {
+                const f32 root = (static_cast<f32>(i) + 0.5f) / 40, high = 0.45f + 0.5f * HashShare(i, 1, 6),
+                          up = (1 - v) / high, lean = (HashShare(i, 2, 6) - 0.5f) * 0.16f;
+                const f32 x = std::fabs(u - (0.04f + root * 0.92f) - lean * up * up);
+                if (up < 1 && x < 0.011f * (1.1f - up))
+                    paint = color * (0.45f + 0.75f * up + 0.3f * HashShare(i, 3, 6)), paint.a = 1;
+                if (!petals.empty() && i % 4 == 1) {
+                    const f32 far = std::hypot((u - (0.04f + root * 0.92f) - lean) * 2, v - (1 - high));
+                    if (far < 0.085f)
+                        paint = far < 0.03f ? Paint{0.85f, 0.66f, 0.2f}
+                                            : petals[i / 4 % petals.size()] * (0.8f + far * 3),
+                        paint.a = 1;
+                }
+            }
+            return paint;
+        },
+        false);
+}
+
+}  // namespace
+
+void PlantsWrite() {
+    WriteOak(), WritePine(), WriteBush(), WriteRock();
+    WriteCover(PROP_GRASS, 3, 40, 17, Blades({0.34f, 0.46f, 0.16f}, {}));
+    WriteCover(
+        PROP_FLOWERS, 3, 36, 19,
+        Blades({0.30f, 0.42f, 0.16f}, {{0.86f, 0.84f, 0.78f}, {0.72f, 0.22f, 0.26f}, {0.46f, 0.36f, 0.74f}}));
+}

@@ -1,0 +1,8 @@
+// Writes the things of the sandbox's maps.
+#include "sandbox/content/things/things.h"
+#include "sandbox/builder/content.h"
+
+void ContentMake() {
+    ContentUseSet(CONTENT_BASE);
+    PlantsWrite(), BuildingsWrite(), FurnitureWrite(), GadgetsWrite(), ItemsWrite();
+}

@@ -1,0 +1,67 @@
+// qvpeer - the sandbox's servers as a program, for ./run.
+//
+//     qvpeer FOLDER CONFIG CONTENT LIST CLIENT
+//
+// It keeps accounts and keys in FOLDER, writes the public keys into CONFIG, prints its port, and ends with the process
+// CLIENT, however that ends. When another one serves from the same folder already, it prints that one's port.
+#include "sandbox/peer/server/peer.h"
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+static int Fail(const std::string & what) {
+    perror(("The sandbox's servers: " + what).c_str());
+    return 1;
+}
+
+static int PrintPort(const char * port) {
+    printf("%s\n", port);
+    return fflush(stdout) ? 1 : 0;
+}
+
+// The other one holds the lock before it knows its port.
+static int PrintOthersPort(int file) {
+    constexpr u32 TRIES = 1000;
+    char          port[16] = {};
+    for (u32 i = 0; i < TRIES && pread(file, port, sizeof(port) - 1, 0) <= 0; ++i) usleep(10000);
+    return port[0] ? PrintPort(port) : Fail("another one does not start");
+}
+
+static void WaitForEnd(pid_t process) {
+    const int handle = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
+    pollfd    end = {handle, POLLIN, 0};
+    if (handle >= 0)
+        while (poll(&end, 1, -1) < 0) {
+        }
+    else
+        while (!kill(process, 0)) usleep(200000);  // an older system
+}
+
+int main(int count, char ** arguments) {
+    if (count != 6) {
+        fputs("usage: qvpeer FOLDER CONFIG CONTENT LIST CLIENT\n", stderr);
+        return 2;
+    }
+    for (const int ignored : {SIGINT, SIGHUP, SIGPIPE}) signal(ignored, SIG_IGN);  // the client's end is ours
+
+    const std::string folder = arguments[1];
+    if (mkdir(folder.c_str(), 0700) && errno != EEXIST) return Fail(folder);
+    const int lock = open((folder + "/port").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (lock < 0) return Fail(folder);
+    if (flock(lock, LOCK_EX | LOCK_NB)) return PrintOthersPort(lock);
+    if (ftruncate(lock, 0)) return Fail(folder);
+
+    Peer peer({.folder = folder, .content = arguments[3], .list = arguments[4]});
+    if (!peer.GetPort()) return Fail("no port");
+    peer.WriteConfig(arguments[2]);
+    const std::string port = std::to_string(peer.GetPort());
+    if (write(lock, port.data(), port.size()) < 0 || PrintPort(port.c_str())) return Fail("its port");
+    WaitForEnd(atoi(arguments[5]));
+    return ftruncate(lock, 0);
+}

@@ -1,0 +1,109 @@
+// peer.h - the servers of the sandbox: login, game and files, behind one port of this machine.
+//
+//     Peer peer({.folder = "build/peer", .content = ..., .list = ...});
+//     peer.WriteConfig("Qv.ini");                     // whom the client may trust
+//     ... start it with "-authsrv 127.0.0.1:PORT"
+//
+// It is a partner to play and to test with, and no game server: it has the rules that show what the client can do, and no
+// others. All that it knows lives on the listener's thread; a test that wants something of it asks by Run:
+//
+//     peer.Run([&] { gold = peer.Accounts().Find("player@sandbox.invalid")->... });
+//     peer.Fail({.message = AskTravel::ID, .kind = PeerFault::REFUSE, .value = NET_NAME_REFUSED});
+//     peer.Advance(50);                               // from now on its time goes by only so
+#pragma once
+#include "net/const/gamemsg.h"
+#include "net/const/netresult.h"
+#include "sandbox/peer/server/peeraccount.h"
+#include "sandbox/peer/server/peerfiles.h"
+#include "sandbox/peer/server/peerlogin.h"
+
+struct PeerOptions {
+    std::string folder;   // where keys and accounts are kept; empty: keys of its own, and nothing is kept
+    std::string keys;     // a folder for the keys alone, which many tests share
+    std::string content;  // a file for each id
+    std::string list;     // of the content
+    u16         port = 0;
+};
+
+struct PeerFault {  // of the next message with this number
+    enum Kind : u32 {
+        REFUSE,     // value: the NetResult; who answers in the game asks GamePlayer::refusal
+        LATE,       // value: milliseconds
+        SILENT,     // it is not even handled
+        CUT,        // the connection ends in the place of an answer
+        CUT_AFTER,  // it is handled, and the connection ends before the answer leaves
+    };
+    u32  message = 0;  // 0: whatever comes next
+    Kind kind = SILENT;
+    u32  value = 0;
+};
+
+struct PeerTicket {  // a place in the game that waits for its player
+    u32             tokenA, tokenB;
+    PeerAccount *   account;
+    PeerCharacter * character;
+    GamePlace       place;
+    u64             untilMs;
+};
+
+struct GameSession {  // one player's connection
+    PeerAccount *   account = nullptr;
+    PeerCharacter * character = nullptr;
+    GamePlayer      player;
+};
+
+class Peer : public PeerService {
+public:
+    explicit Peer(const PeerOptions & options);
+
+    u16         GetPort() const { return m_listener.GetPort(); }
+    NetAddr     GetAddress() const;
+    std::string GetConfig() const;                            // Qv.ini: the public keys
+    void        WriteConfig(const std::string & path) const;  // leaves one that has them already
+    void        Run(const std::function<void()> & order) { m_listener.Run(order); }
+    void        Advance(u32 ms) { m_listener.Advance(ms); }
+
+    // All that follows belongs to the listener's thread.
+    const PeerKey & ServerKey() const { return m_serverKey; }
+    PeerAccounts &  Accounts() { return m_accounts; }
+    PeerGame &      Game() { return m_game; }
+    PeerFiles &     Files() { return m_files; }
+    PeerListener &  Listener() { return m_listener; }
+    void            Fail(const PeerFault & fault) { m_faults.push_back(fault); }
+    void            SetGameDelay(u32 ms, u32 jitterMs);  // on the way to the clients, from now on
+
+    // Sessions of the login server: their tokens outlive a lost connection, and no restart.
+    NetKey        AddSession(PeerAccount & account);
+    PeerAccount * FindSession(const NetKey & token);
+    void          EndSession(const NetKey & token);
+
+    const PeerTicket & AddTicket(PeerAccount & account, PeerCharacter & character, const AskTravel & target);
+    bool               IsPlaying(const PeerCharacter & character);
+
+private:
+    void OnReady(PeerClient & client) override;
+    void OnMessage(PeerClient & client, const PeerMessage & message) override;
+    bool OnBytes(PeerClient & client, const u8 * data, usize bytes) override;
+    void OnRoom(PeerClient & client) override { m_files.OnRoom(client); }
+    void OnEnd(PeerClient & client) override;
+    void OnTime(u32 ms) override;
+
+    bool TakeFault(const PeerMessage & message, PeerFault * fault);
+    void Handle(PeerClient & client, const PeerMessage & message, u32 refusal);
+    void OnLoginMessage(LoginSession & session, const PeerMessage & message);
+    void OnGameMessage(PeerClient & client, const PeerMessage & message, u32 refusal);
+    void OnEnter(PeerClient & client, const GameEnter & enter);
+    void Leave(const PeerCharacter & character);  // whoever plays it now
+
+    PeerKey                                       m_serverKey, m_releaseKey;
+    PeerAccounts                                  m_accounts;
+    PeerFiles                                     m_files;
+    PeerGame                                      m_game;
+    PeerTable                                     m_loginTable, m_gameTable;
+    std::vector<PeerFault>                        m_faults;
+    std::vector<std::pair<NetKey, PeerAccount *>> m_sessions;
+    std::list<PeerTicket>                         m_tickets;
+    u32                                           m_delayMs = 0, m_jitterMs = 0;
+    u32                                           m_tickMs = 0;  // since the game's last one
+    PeerListener                                  m_listener;    // the last one: it begins to serve
+};

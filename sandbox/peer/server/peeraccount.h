@@ -1,0 +1,72 @@
+// peeraccount.h - who may log in, and his characters; all of it in one file, which is replaced as a whole.
+//
+// Passwords are kept salted and hashed: people try the account wizard with real ones. The accounts that are there from
+// the beginning (peerpreset.cpp) have the password "sandbox"; each shows one thing that can happen at a login.
+#pragma once
+#include "sandbox/peer/game/peergame.h"
+
+struct PeerCharacter : GameCharacter {
+    u32             deletion = 0;     // seconds until it is gone; 0: it stays
+    u32             restriction = 0;  // NetResult of a try to play it
+    std::vector<u8> summary;
+};
+
+enum PeerRole : u32 {
+    PEER_ROLE_PLAYER,
+    PEER_ROLE_MASTER,    // of the game
+    PEER_ROLE_OBSERVER,  // watches others
+};
+
+struct PeerAccount {
+    std::string              name;  // the e-mail address, in lower case
+    std::vector<u8>          salt;
+    std::vector<u8>          hash;  // empty: nobody logs in with it directly
+    NetKey                   key = {};
+    u32                      type = 4;
+    u32                      territory = 2;
+    u64                      access = 0;  // a bit for each campaign
+    u64                      access2 = 0;
+    u32                      eulaVersion = 0;  // accepted
+    u32                      role = PEER_ROLE_PLAYER;
+    std::map<u32, u32>       features;
+    std::vector<u8>          prefs;
+    std::list<PeerCharacter> characters;
+
+    // What its login meets.
+    u32                      mailStatus = 0;  // NetMailStatus
+    u32                      suspendedMinutes = 0;
+    bool                     hasMatrixCard = false;
+    std::u16string           securityCode;
+    std::vector<std::string> games;  // other accounts, one of which it goes on with
+
+    void            SetPassword(const std::string & password);
+    bool            HasPassword(const std::string & password) const;
+    PeerCharacter * Find(const std::u16string & character);  // null: there is none
+    PeerCharacter & AddCharacter(const std::u16string & name, u32 appearance);
+};
+
+constexpr u64 PEER_ALL_CAMPAIGNS = 0x3E;
+
+class PeerAccounts {
+public:
+    explicit PeerAccounts(const std::string & path);  // empty: nothing is kept
+    ~PeerAccounts() { Save(); }
+    PeerAccounts(const PeerAccounts &) = delete;
+
+    PeerAccount *            Find(const std::string & name);  // in any case; null: there is none
+    PeerAccount &            Add(const std::string & name, const std::string & password);
+    PeerAccount *            FindOwner(const std::u16string & character);  // in any case
+    std::list<PeerAccount> & All() { return m_accounts; }
+
+    void Changed() { m_isChanged = true; }
+    void Save();  // when something has changed
+
+private:
+    bool Load();
+
+    std::string            m_path;
+    std::list<PeerAccount> m_accounts;
+    bool                   m_isChanged = false;
+};
+
+void PeerAddPresets(PeerAccounts * accounts);

@@ -1,0 +1,107 @@
+// Characters on the login server, and the way into the game.
+#include "base/rtl/str.h"
+#include "net/gamelib/gmname.h"
+#include "net/gamelib/gmterritory.h"
+#include "sandbox/peer/server/peer.h"
+#include "sandbox/peer/server/peerlogin.h"
+
+void PeerTellCharacter(LoginSession & session, const PeerCharacter & character) {
+    TellCharacter tell = {
+        .key = character.key, .deletion = character.deletion, .restriction = character.restriction};
+    GamePut(tell.name, character.name.c_str());
+    tell.summary.count = static_cast<u32>(character.summary.size());
+    std::copy(character.summary.begin(), character.summary.end(), tell.summary.items);
+    session.Send(tell);
+}
+
+static void OnDelete(LoginSession & session, const AskDeleteCharacter & ask) {
+    constexpr u32 SECONDS = 3600;
+    session.Done(ask, [&] {
+        PeerCharacter * character = session.account->Find(ask.name);
+        if (!character) return NET_NAME_REFUSED;
+        character->deletion = SECONDS;
+        session.peer.Accounts().Changed();
+        return NET_SUCCESS;
+    });
+}
+
+static void OnPlay(LoginSession & session, const AskPlayCharacter & ask) {
+    session.Done(ask, [&]() -> u32 {
+        PeerCharacter * character = session.account->Find(ask.name);
+        if (!character || character->deletion) return NET_NAME_REFUSED;
+        if (!character->restriction) session.character = character;
+        return character->restriction;
+    });
+}
+
+u32 PeerCheckName(PeerAccounts & accounts, char16_t * name) {
+    static constexpr const char16_t * RESERVED[] = {u"Game Master", u"Server Message"};
+    char16_t                          vetted[CHARACTER_NAME_CHARS];
+    u32                               left, modes;
+    if (const u32 fault = GmNameNormalize(name)) return fault;
+    const u8 * mode = GmNameGetModes(NAME_KIND_CHARACTER, TERRITORY_EUROPE, &modes);
+    if (GmNameCheck(NAME_KIND_CHARACTER, *mode, name, vetted, ArrayLength(vetted), &left))
+        return NET_NAME_REFUSED;
+    for (const char16_t * reserved : RESERVED)
+        if (!StrCmpI(name, reserved)) return NET_NAME_RESERVED;
+    return accounts.FindOwner(name) ? NET_NAME_TAKEN : NET_SUCCESS;
+}
+
+static void OnRename(LoginSession & session, const AskRenameCharacter & ask) {
+    constexpr u32 PAID_RENAMES = 89;  // a feature of the account
+    session.Done(ask, [&]() -> u32 {
+        char16_t        name[CHARACTER_NAME_CHARS];
+        PeerCharacter * character = session.account->Find(ask.oldName);
+        u32 &           paid = session.account->features[PAID_RENAMES];
+        StrCopy(name, ask.newName, ArrayLength(name));
+        if (!character || (ask.isPaid ? !paid : !character->restriction)) return NET_NAME_REFUSED;
+        if (const u32 fault = PeerCheckName(session.peer.Accounts(), name)) return fault;
+        paid -= ask.isPaid;
+        character->name = name;
+        character->restriction = 0;
+        session.peer.Accounts().Changed();
+        return NET_SUCCESS;
+    });
+}
+
+static void OnSummary(LoginSession & session, const AskSaveSummary & ask) {
+    session.Done(ask, [&] {
+        PeerCharacter * character = session.account->Find(ask.name);
+        if (!character) return NET_NAME_REFUSED;
+        character->summary.assign(ask.summary.begin(), ask.summary.end());
+        session.peer.Accounts().Changed();
+        return NET_SUCCESS;
+    });
+}
+
+static void OnDistrictCounts(LoginSession & session, const AskDistrictCounts & ask) {
+    TellDistrictCounts tell = {.serial = ask.serial, .map = ask.map, .key = ask.key};
+    tell.players.count = DISTRICT_LANGUAGES;
+    tell.result = session.Try([&] {
+        for (const GameInstance & instance : session.peer.Game().Instances())
+            if (instance.place.map == ask.map && instance.place.language < DISTRICT_LANGUAGES)
+                tell.players.items[instance.place.language] += static_cast<u32>(instance.players.size());
+        return NET_SUCCESS;
+    });
+    session.Send(tell);
+}
+
+static void OnTravel(LoginSession & session, const AskTravel & ask) {
+    TellTravel tell = {.serial = ask.serial, .map = ask.map};
+    tell.result = session.Try([&] {
+        if (!session.character) return NET_NAME_REFUSED;
+        const PeerTicket & ticket = session.peer.AddTicket(*session.account, *session.character, ask);
+        tell.server = session.peer.GetAddress();
+        tell.tokenA = ticket.tokenA;
+        tell.tokenB = ticket.tokenB;
+        tell.map = ticket.place.map;
+        return NET_SUCCESS;
+    });
+    session.Send(tell);
+}
+
+static const LoginHandler HANDLERS[] = {
+    PeerHandles<OnDelete>(),  PeerHandles<OnPlay>(),           PeerHandles<OnRename>(),
+    PeerHandles<OnSummary>(), PeerHandles<OnDistrictCounts>(), PeerHandles<OnTravel>(),
+};
+const std::span<const LoginHandler> LOGIN_CHARACTERS = HANDLERS;

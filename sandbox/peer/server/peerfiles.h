@@ -1,0 +1,64 @@
+// peerfiles.h - the file server: the sandbox's content, and a signed index of it (net/const/filemsg.h).
+//
+// The content is a folder with a file for each id, and the list that the builder wrote beside it. Tests put files of
+// their own there, offer a program, and spoil what is sent.
+#pragma once
+#include "net/const/filemsg.h"
+#include "sandbox/peer/peerlistener.h"
+
+enum PeerFileFault : u32 {
+    PEER_FILE_SOUND,
+    PEER_FILE_WRONG_BYTES,  // one of them
+    PEER_FILE_WRONG_SIZE,
+    PEER_FILE_HALF,     // then the connection ends
+    PEER_FILE_OTHER,    // one that nobody has asked for, in its place
+    PEER_FILE_MISSING,  // an error
+};
+
+class PeerFiles {
+public:
+    // The list is read again when it has changed.
+    PeerFiles(const PeerKey & releaseKey, const std::string & folder, const std::string & list)
+        : m_key(releaseKey), m_folder(folder), m_list(list) {}
+
+    void Put(u32 id, std::vector<u8> data,
+             FileSet set = FILE_SET_BASE);  // the one before is then a version to start from
+    void Remove(u32 id);
+    void SetProgram(u32 build, std::vector<u8> image);
+    void Spoil(u32 id, PeerFileFault fault) { m_faults[id] = fault; }  // the next time that it is sent
+    void SpoilIndex(bool on) { m_isIndexSpoiled = on; }                // after it was signed
+
+    FilePacking packing = FILE_PACKING_RAW;  // of what is not sent as a delta
+    u32         sentFiles = 0;               // since somebody last set it to 0
+
+    bool OnBytes(PeerClient & client, const u8 * data, usize bytes);
+    void OnRoom(PeerClient & client);
+
+private:
+    using Bytes = std::vector<u8>;
+    struct File {
+        Bytes       data;   // of one that was put here
+        std::string path;   // else it lies there
+        Bytes       older;  // version
+        u32         bytes = 0;
+        Bytes       hash;
+        FileSet     set = FILE_SET_BASE;
+    };
+    struct Link;  // one client
+
+    void         ReadList();
+    bool         OnPacket(PeerClient & client, Link & link, const FileMsg & packet, const u8 * body);
+    void         SendIndex(PeerClient & client, Link & link);
+    bool         Begin(PeerClient & client, Link & link);  // the next file; false: none is wanted
+    Bytes        MakeIndex() const;
+    const File * Find(u32 id) const;
+
+    const PeerKey &              m_key;
+    std::map<u32, File>          m_files;
+    File                         m_program;
+    u32                          m_build = 0;
+    std::map<u32, PeerFileFault> m_faults;
+    bool                         m_isIndexSpoiled = false;
+    const std::string            m_folder, m_list;
+    i64                          m_listTime = 0;
+};

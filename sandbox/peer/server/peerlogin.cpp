@@ -1,0 +1,230 @@
+// Sessions and accounts.
+#include "sandbox/peer/server/peerlogin.h"
+#include "base/rtl/str.h"
+#include "net/gamelib/gmmail.h"
+#include "sandbox/peer/server/peer.h"
+#include <openssl/crypto.h>
+
+static constexpr u32 MATRIX_CELLS[3] = {12, 40, 7};
+
+static std::u16string Widen(const std::string & text) {
+    std::u16string wide(text.size() + 1, 0);
+    wide.resize(StrFromUtf8(wide.data(), text.c_str(), static_cast<u32>(wide.size())));
+    return wide;
+}
+
+static std::string Narrow(const char16_t * text) {
+    std::string narrow(StrUtf8Bytes(text), 0);
+    narrow.resize(StrToUtf8(narrow.data(), text, static_cast<u32>(narrow.size())));
+    return narrow;
+}
+
+struct Credentials {
+    std::string name, password;
+
+    Credentials(const LoginSession & session, const MsgArray<u8, SEALED_BYTES> & sealed) {
+        std::vector<u8> data;
+        if (!session.peer.ServerKey().Open(session.client.wire.Session(), sealed.items, sealed.count, &data))
+            return;
+        const auto colon = std::find(data.begin(), data.end(), ':');
+        name.assign(data.begin(), colon);
+        if (colon != data.end()) password.assign(colon + 1, data.end());
+        OPENSSL_cleanse(data.data(), data.size());
+    }
+    ~Credentials() { OPENSSL_cleanse(password.data(), password.size()); }
+};
+
+// --- login
+
+static TellLogin Describe(LoginSession & session, u32 result) {
+    const PeerAccount & account = *session.account;
+    TellLogin           tell = {.serial = session.pendingAsk.serial,
+                                .result = result,
+                                .token = session.token,
+                                .account = account.key,
+                                .accountType = account.type,
+                                .territory = account.territory,
+                                .accessMask = account.access,
+                                .accessMask2 = account.access2,
+                                .eulaVersion = account.eulaVersion,
+                                .hasMatrixCard = account.hasMatrixCard,
+                                .matrixCell0 = MATRIX_CELLS[0],
+                                .matrixCell1 = MATRIX_CELLS[1],
+                                .matrixCell2 = MATRIX_CELLS[2]};
+    GamePut(tell.accountName, Widen(account.name).c_str());
+    if (session.character) GamePut(tell.character, session.character->name.c_str());
+    GamePut(tell.securityCharacter, session.pendingAsk.securityCharacter);
+    for (const auto & [feature, count] : account.features)
+        tell.features.items[tell.features.count++] = {feature, count};
+    return tell;
+}
+
+static void Refuse(LoginSession & session, u32 result, u32 suspendedMinutes = 0) {
+    session.Send(TellLogin{
+        .serial = session.pendingAsk.serial, .result = result, .suspendedMinutes = suspendedMinutes});
+}
+
+// Everything that the account holds comes before the reply.
+static void Accept(LoginSession & session, PeerAccount & account) {
+    session.account = &account;
+    session.character = account.Find(session.pendingAsk.character);
+    for (const PeerCharacter & character : account.characters) PeerTellCharacter(session, character);
+    TellPrefs prefs = {};
+    prefs.record.count = static_cast<u32>(account.prefs.size());
+    std::copy(account.prefs.begin(), account.prefs.end(), prefs.record.items);
+    session.Send(prefs);
+    if (account.mailStatus) session.Send(TellEmailStatus{.status = account.mailStatus});
+    session.Send(Describe(session, NET_SUCCESS));
+}
+
+// A deleted character is gone with the next login.
+static void Begin(LoginSession & session, PeerAccount & account) {
+    account.characters.remove_if(
+        [&](const PeerCharacter & one) { return one.deletion && !session.peer.IsPlaying(one); });
+    session.token = session.peer.AddSession(account);
+    Accept(session, account);
+}
+
+// What stands between the right password and the account.
+static void Check(LoginSession & session, PeerAccount & account) {
+    const char16_t * character = session.pendingAsk.securityCharacter;
+    session.pending = &account;
+    if (account.suspendedMinutes) return Refuse(session, NET_SUSPENDED, account.suspendedMinutes);
+    if (character[0] && !account.characters.empty() && !account.Find(character))
+        return Refuse(session, NET_WRONG_CHARACTER);
+    if (!account.securityCode.empty()) return session.Send(TellSecurityCode{.kind = 1});
+    if (account.games.empty()) return Begin(session, account);
+    TellGameAccounts tell = {};
+    for (const std::string & game : account.games)
+        GamePut(tell.names.items[tell.names.count++].text, Widen(game).c_str());
+    session.Send(tell);
+}
+
+static void OnLogin(LoginSession & session, const AskLogin & ask) {
+    session.account = session.pending = nullptr;
+    session.pendingAsk = ask;
+    session.language = ask.language;
+    if (const u32 refused = std::exchange(session.refusal, 0)) return Refuse(session, refused);
+    if (!ask.credentials.count) {
+        PeerAccount * account = session.peer.FindSession(ask.token);
+        session.token = ask.token;
+        return account ? Accept(session, *account) : Refuse(session, NET_SESSION_EXPIRED);
+    }
+    const Credentials given(session, ask.credentials);
+    PeerAccount *     account = session.peer.Accounts().Find(given.name);
+    account && account->HasPassword(given.password) ? Check(session, *account)
+                                                        : Refuse(session, NET_WRONG_PASSWORD);
+}
+
+static void OnSecurityCode(LoginSession & session, const AskSecurityCode & answer) {
+    PeerAccount * account = std::exchange(session.pending, nullptr);
+    if (!account || account->securityCode.empty()) return;
+    account->securityCode == answer.code ? Begin(session, *account) : Refuse(session, NET_WRONG_CODE);
+}
+
+static void OnGameAccount(LoginSession & session, const AskGameAccount & answer) {
+    const PeerAccount * account = std::exchange(session.pending, nullptr);
+    if (!account) return;
+    for (const std::string & game : account->games)
+        if (game == Narrow(answer.name)) return Begin(session, *session.peer.Accounts().Find(game));
+    Refuse(session, NET_WRONG_PASSWORD);
+}
+
+// The sandbox's card has in each cell its row and column: 11 to 99.
+static void OnMatrixAnswer(LoginSession & session, const AskMatrixAnswer & ask) {
+    session.Done(ask, [&] {
+        std::u16string right;
+        for (const u32 cell : MATRIX_CELLS)
+            right += {static_cast<char16_t>('1' + cell / 9), static_cast<char16_t>('1' + cell % 9)};
+        return right == ask.answer ? NET_SUCCESS : NET_WRONG_CODE;
+    });
+}
+
+static void OnLogout(LoginSession & session, const AskLogout &) {
+    session.peer.EndSession(session.token);
+    session.account = session.pending = nullptr;
+    session.character = nullptr;
+}
+
+static void OnLanguage(LoginSession & session, const AskLanguage & message) {
+    session.language = message.language;
+}
+
+static void OnAcceptEula(LoginSession & session, const AskAcceptEula & message) {
+    if (!session.account) return;
+    session.account->eulaVersion = message.version;
+    session.peer.Accounts().Changed();
+}
+
+// --- the account
+
+static u32 CheckAddress(LoginSession & session, const std::string & address, std::string * name) {
+    char16_t  checked[ACCOUNT_NAME_CHARS];
+    const u32 fault = GmValidateEmail(checked, Widen(address).c_str(), ArrayLength(checked), 0);
+    if (fault) return fault;
+    *name = Narrow(checked);
+    return session.peer.Accounts().Find(*name) ? u32{NET_ADDRESS_TAKEN} : u32{NET_SUCCESS};
+}
+
+static void OnCreateAccount(LoginSession & session, const AskCreateAccount & ask) {
+    constexpr usize   PASSWORD_CHARS = 7;  // at least
+    const Credentials given(session, ask.credentials);
+    std::string       name;
+    TellCreateAccount tell = {.serial = ask.serial, .result = std::exchange(session.refusal, 0)};
+    if (!tell.result) tell.result = CheckAddress(session, given.name, &name);
+    if (!tell.result && given.password.size() < PASSWORD_CHARS) tell.result = NET_WRONG_PASSWORD;
+    if (!tell.result) {
+        session.account = &session.peer.Accounts().Add(name, given.password);
+        session.token = tell.token = session.peer.AddSession(*session.account);
+    }
+    session.Send(tell);
+}
+
+// Nothing here sends letters: the address is not even kept.
+static void OnAddress(LoginSession & session, const AskAccountAddress & ask) {
+    session.Done(ask, [] { return NET_SUCCESS; });
+}
+
+static void OnChangeEmail(LoginSession & session, const AskChangeEmail & ask) {
+    const Credentials given(session, ask.password);  // no name: all of it is the password, colons too
+    session.Done(ask, [&]() -> u32 {
+        std::string       name;
+        const std::string password = given.name + (given.password.empty() ? "" : ":" + given.password);
+        if (!session.account->HasPassword(password)) return NET_WRONG_PASSWORD;
+        if (const u32 fault = CheckAddress(session, Narrow(ask.address), &name)) return fault;
+        session.account->name = name;
+        session.account->mailStatus = 0;
+        session.peer.Accounts().Changed();
+        return NET_SUCCESS;
+    });
+}
+
+static void OnValidationMail(LoginSession & session, const AskValidationMail & ask) {
+    session.Done(ask, [] { return NET_SUCCESS; });
+}
+
+// Whether there is such an account is nobody's business.
+static void OnPasswordReset(LoginSession & session, const AskPasswordReset & ask) {
+    session.Send(
+        TellDone<AskPasswordReset::ID>{.serial = ask.serial, .result = std::exchange(session.refusal, 0)});
+}
+
+static void OnPrefs(LoginSession & session, const AskSavePrefs & ask) {
+    session.Done(ask, [&] {
+        std::vector<u8> & prefs = session.account->prefs;
+        prefs.clear();
+        for (const auto * part : {&ask.part0, &ask.part1, &ask.part2, &ask.part3})
+            prefs.insert(prefs.end(), part->begin(), part->end());
+        session.peer.Accounts().Changed();
+        return NET_SUCCESS;
+    });
+}
+
+static const LoginHandler HANDLERS[] = {
+    PeerHandles<OnLogin>(),        PeerHandles<OnLogout>(),         PeerHandles<OnLanguage>(),
+    PeerHandles<OnAcceptEula>(),   PeerHandles<OnSecurityCode>(),   PeerHandles<OnGameAccount>(),
+    PeerHandles<OnMatrixAnswer>(), PeerHandles<OnCreateAccount>(),  PeerHandles<OnAddress>(),
+    PeerHandles<OnChangeEmail>(),  PeerHandles<OnValidationMail>(), PeerHandles<OnPasswordReset>(),
+    PeerHandles<OnPrefs>(),
+};
+const std::span<const LoginHandler> LOGIN_ACCOUNT = HANDLERS;

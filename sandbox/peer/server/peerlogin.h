@@ -1,0 +1,51 @@
+// peerlogin.h - the login server: who is connected to it, and what he is answered.
+//
+// A file of handlers serves each subject. The store and the friends have files of their own, with handlers of the same
+// shape; a topic of the game gives them as its PeerTopic's `login`.
+//
+//     static void OnPlay(LoginSession & session, const AskPlayCharacter & ask) {
+//         session.Done(ask, [&] { return session.account->Find(ask.name) ? NET_SUCCESS : NET_NAME_REFUSED; });
+//     }
+//     static const LoginHandler HANDLERS[] = {PeerHandles<OnPlay>()};
+#pragma once
+#include "net/const/netresult.h"
+#include "sandbox/peer/peerlistener.h"
+#include "sandbox/peer/server/peeraccount.h"
+
+class Peer;
+
+struct LoginSession {
+    Peer &          peer;
+    PeerClient &    client;
+    PeerAccount *   account = nullptr;    // null: not logged in
+    PeerCharacter * character = nullptr;  // the one that he has chosen to play
+    NetKey          token = {};
+    u32             language = 0;
+    u32             refusal = 0;  // a NetResult that a test wants to see; taken by the next answer
+
+    // A login that waits for a choice or a code.
+    PeerAccount * pending = nullptr;
+    AskLogin      pendingAsk = {};
+
+    template <class Record>
+    void Send(const Record & record) {
+        client.Send(record);
+    }
+    // What comes out of it: the test's refusal, that nobody is logged in, or what `act` gives.
+    template <class Act>
+    u32 Try(Act act) {
+        if (const u32 refused = std::exchange(refusal, 0)) return refused;
+        return account ? static_cast<u32>(act()) : u32{NET_SESSION_EXPIRED};
+    }
+    template <class Ask, class Act>
+    void Done(const Ask & ask, Act act) {  // answers with that alone
+        Send(TellDone<Ask::ID>{.serial = ask.serial, .result = Try(act)});
+    }
+};
+
+void PeerTellCharacter(LoginSession & session, const PeerCharacter & character);
+// Whether somebody may be called so; a NetResult. The name gets its capitals.
+u32 PeerCheckName(PeerAccounts & accounts, char16_t * name);
+
+extern const std::span<const LoginHandler> LOGIN_ACCOUNT;     // peerlogin.cpp
+extern const std::span<const LoginHandler> LOGIN_CHARACTERS;  // peerchar.cpp

@@ -1,0 +1,510 @@
+#include "engine/controls/list/ctldroplist.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctlcaption.h"
+#include "engine/controls/ctlinstance.h"
+#include "engine/controls/list/ctllist.h"
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace {
+
+struct NewItem {
+    const CodedChar * text;
+    uptr              data;
+    bool              isDisabled;
+};
+struct ItemData {
+    u32  index;
+    uptr data;
+};
+struct ItemText {
+    u32              index;
+    const char16_t * text;
+};
+
+class CtlDropList;
+using AddItem = CtlMsg<CtlDropList, 70, NewItem>;
+using Clear = CtlMsg<CtlDropList, 72, u32>;
+using Close = CtlMsg<CtlDropList, 73, u32>;
+using GetCount = CtlMsg<CtlDropList, 74, u32>;
+using GetSelection = CtlMsg<CtlDropList, 76, u32>;
+using GetItemText = CtlMsg<CtlDropList, 77, ItemText>;
+using GetItemData = CtlMsg<CtlDropList, 78, ItemData>;
+using Open = CtlMsg<CtlDropList, 79, u32>;
+using SetListExtent = CtlMsg<CtlDropList, 80, f32>;
+using SetSelection = CtlMsg<CtlDropList, 81, u32>;
+using SetSortHandler = CtlMsg<CtlDropList, 82, CtlDropListSortProc>;
+using SetItemData = CtlMsg<CtlDropList, 83, ItemData>;
+
+constexpr u32 CHILD_POPUP = 0;
+constexpr u32 NO_ITEM = 0;
+
+FrameId PopupOf(FrameId list) {  // none as soon as it closes
+    const FrameId popup = FrameGetChild(list, CHILD_POPUP);
+    return popup && !FrameIsDestroying(popup) ? popup : FRAME_NONE;
+}
+constexpr u32 TYPED_TIMER = 0;
+
+struct Item {
+    u32        id;  // also the slot of its text
+    uptr       data;
+    bool       isDisabled;
+    CtlCaption caption;
+};
+
+class CtlDropList : public CtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
+    void        OnMessage(const FrameMsg & msg);
+
+private:
+    void OnCreate(const CodedChar * texts);
+    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
+    void OnText(const FrameMsgText & msg);
+    void OnLanguage(const FrameMsgLanguage & msg);
+
+    // --- items
+    u32  Count() const { return static_cast<u32>(m_items.size()); }
+    u32  Selection() const;  // its index, or none
+    void Add(const NewItem & given);
+    void SetItems();  // there are others, or they lie elsewhere
+    void Sort();
+    void Select(u32 index, bool notifies);
+    bool CanChoose(u32 index) const { return index < Count() && !m_items[index].isDisabled; }
+
+    // --- the popup
+    FrameId Popup() const { return PopupOf(Id()); }
+    void    OpenPopup();
+    void    ClosePopup();
+    void    FillPopup();
+    void    PlacePopup(const FrameMsgSize & size);
+    void    Choose(u32 row);
+
+    // --- input
+    bool OnKey(const FrameKey & key);  // false: not one of its keys
+    void OnTyped(u32 key);
+    void OnMouse(const FrameMsg & msg);
+    void OnChildNotify(const FrameNotifyMsg & notify);
+
+    bool    OnContent(const FrameMsgContent & content);
+    void    Draw(const FrameMsgDraw & draw);
+    Coord2f Measure(const Coord2f & limit) const;
+    bool    Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
+
+    std::vector<Item>   m_items;
+    u32                 m_lastId = NO_ITEM;
+    u32                 m_selected = NO_ITEM;  // an item's id: it stays with the item
+    CtlDropListSortProc m_sortHandler = nullptr;
+    f32                 m_extent = 2000;
+    std::u16string      m_typed;
+};
+
+}  // namespace
+
+// --- items --------------------------------------------------------------------------------------------
+
+u32 CtlDropList::Selection() const {
+    for (u32 i = 0; i < Count(); ++i)
+        if (m_items[i].id == m_selected) return i;
+    return CTLDROPLIST_NONE;
+}
+
+void CtlDropList::SetItems() {
+    FrameContentClear(Id());
+    if (Popup()) FillPopup();
+    if (!IsGone()) FrameRecalcSize(Id());
+}
+
+void CtlDropList::Add(const NewItem & given) {
+    if (!VERIFY(given.text)) return;
+    const u32 id = ++m_lastId;
+    m_items.push_back({id, given.data, given.isDisabled, CtlCaption(id)});
+    m_items.back().caption.SetCoded(Id(), given.text);
+    if (!IsGone()) SetItems();
+}
+
+void CtlDropList::OnCreate(const CodedChar * texts) {
+    FrameSubscribe<FrameMsgLanguage>(Id());
+    for (; texts && *texts != CodedChar{}; texts += TextCodedLen(texts) + 1) Add({texts, 0, false});
+    if (Count()) m_selected = m_items[0].id;
+}
+
+// Those without a text yet stay where they are.
+void CtlDropList::Sort() {
+    if (!m_sortHandler) return;
+    std::vector<u32>  places;
+    std::vector<Item> items;
+    for (u32 i = 0; i < Count(); ++i) {
+        if (!m_items[i].caption.IsShown()) continue;
+        places.push_back(i);
+        items.push_back(std::move(m_items[i]));
+    }
+    std::ranges::stable_sort(items, [&](const Item & a, const Item & b) {
+        return m_sortHandler(b.caption.Text(), b.data, a.caption.Text(), a.data);
+    });
+    for (usize i = 0; i < places.size(); ++i) m_items[places[i]] = std::move(items[i]);
+}
+
+void CtlDropList::OnText(const FrameMsgText & msg) {
+    for (Item & item : m_items) {
+        if (!item.caption.OnText(msg)) continue;
+        Sort();
+        return SetItems();
+    }
+}
+
+void CtlDropList::OnLanguage(const FrameMsgLanguage & msg) {
+    std::vector<u32> ids;  // each text may sort the items anew
+    for (const Item & item : m_items) ids.push_back(item.id);
+    for (const u32 id : ids) {
+        const auto item = std::ranges::find(m_items, id, &Item::id);
+        if (item != m_items.end()) item->caption.OnLanguage(Id(), msg);
+    }
+}
+
+void CtlDropList::Select(u32 index, bool notifies) {
+    if (index == Selection() || index >= Count()) return;
+    m_selected = m_items[index].id;
+    FrameContentClear(Id());
+    if (Popup()) CtlListSetSelection(Popup(), index);
+    if (notifies) Notify(CTLDROPLIST_NOTIFY_SELECTED, index);
+}
+
+// --- the popup ----------------------------------------------------------------------------------------
+
+static void HoverProc(const FrameMsg & msg) {  // what the pointer is over is marked
+    if (msg.id == FrameMsgMouseMove::ID && !msg.Data<FrameMsgMouseMove>().buttons) {
+        const u32 row = CtlListHitTest(msg.frame, msg.Data<FrameMsgMouseMove>().point).row;
+        if (row != CTLLIST_NONE) CtlListSetSelection(msg.frame, row);
+    }
+    FrameCallBaseProc(msg);
+}
+
+void CtlDropListPopupProc(const FrameMsg & msg) {
+    constexpr u32 BLACK = 0xFF000000;
+    if (msg.id == FrameMsgClassQuery::ID) {
+        msg.Data<FrameMsgClassQuery>().baseProc = CtlListProc;
+        return;
+    }
+    if (msg.id == FrameMsgContent::ID && !msg.Data<FrameMsgContent>().kind) {
+        const auto & part = msg.Data<FrameMsgContent>();
+        return FrameContentAddColor(msg.frame, part.rect, BLACK, part.layer, part.model);
+    }
+    FrameCallBaseProc(msg);
+}
+
+void CtlDropList::FillPopup() {
+    const FrameId popup = Popup();
+    CtlListClear(popup);
+    for (usize i = 0; i < m_items.size() && FrameIsValid(popup); ++i) {
+        const u32 state = (m_items[i].isDisabled ? CTLLIST_STATE_DISABLED : 0) |
+                          (Has(CTLDROPLIST_STYLE_SINGLE_LINE) ? CTLLIST_STATE_SINGLE_LINE : 0);
+        const CtlListCell cell = {.text = m_items[i].caption.Coded(), .state = state};
+        CtlListInsertRow(popup, &cell);
+    }
+    if (FrameIsValid(popup)) CtlListSetSelection(popup, Selection());
+}
+
+void CtlDropList::OpenPopup() {
+    constexpr u32 STYLES = FRAME_STYLE_POPUP | FRAME_STYLE_EPHEMERAL | FRAME_STYLE_RELAYOUT_PARENT;
+    if (Popup()) return;
+    CtlDropListMsgPopup skin = {};
+    FrameSend(Id(), skin);
+    const FrameId popup =
+        FrameCreate(Id(), STYLES, CHILD_POPUP, skin.proc ? skin.proc : CtlDropListPopupProc);
+    if (!popup) return;
+    FrameSubclass(popup, HoverProc);
+    FillPopup();
+}
+
+void CtlDropList::ClosePopup() {
+    if (const FrameId popup = Popup()) FrameDestroy(popup);
+}
+
+// Below the box, or above it where the screen ends.
+void CtlDropList::PlacePopup(const FrameMsgSize & size) {
+    const FrameId popup = Popup();
+    if (!popup) return;
+    CtlDropListMsgPopup skin = {};
+    FrameSend(Id(), skin);
+    const Rect2f & box = size.outer;
+    const f32      width = box.x1 - box.x0;
+    const Coord2f  popupSize = {std::max(1.0f, width - skin.left + skin.right),
+                                FrameCalcSize(popup, {width, m_extent}).y};
+    Coord2f        position = {box.x0 + skin.left, box.y0 + skin.below - popupSize.y};
+    if (FrameMapPoint(Id(), position, FRAME_ROOT).y < 0) position.y = box.y1 + skin.above;
+    FrameSetRect(popup, position, popupSize);
+}
+
+void CtlDropList::Choose(u32 row) {
+    if (!CanChoose(row)) return;
+    Select(row, true);
+    if (!IsGone()) ClosePopup();
+}
+
+// --- input --------------------------------------------------------------------------------------------
+
+void CtlDropList::OnTyped(u32 key) {
+    constexpr usize MOST = 32;
+    constexpr f32   SECONDS = 1;
+    if (m_typed.size() < MOST) m_typed += static_cast<char16_t>(key == OS_KEY_SPACE ? ' ' : key);
+    FrameKillTimer(Id(), TYPED_TIMER);
+    FrameSetTimer(Id(), TYPED_TIMER, SECONDS);
+    for (u32 i = 0; i < Count(); ++i) {
+        if (!CanChoose(i) ||
+            StrCmpI(m_items[i].caption.Text(), m_typed.c_str(), static_cast<u32>(m_typed.size())))
+            continue;
+        return Select(i, true);
+    }
+}
+
+bool CtlDropList::OnKey(const FrameKey & key) {
+    const u32  selection = Selection();
+    const bool isOpen = Popup() != FRAME_NONE;
+    switch (key.key) {
+    case OS_KEY_ESCAPE:
+    case OS_KEY_ENTER:
+    case OS_KEY_PAD_ENTER:
+        if (isOpen) ClosePopup();
+        return isOpen;
+    case OS_KEY_DOWN:
+    case OS_KEY_RIGHT: {
+        if (!isOpen) {
+            OpenPopup();
+            if (!IsGone()) Notify(CTLDROPLIST_NOTIFY_OPENED);
+            return true;
+        }
+        u32 next = selection == CTLDROPLIST_NONE ? 0 : selection + 1;
+        while (next < Count() && !CanChoose(next)) ++next;
+        Select(next, true);
+        return true;
+    }
+    case OS_KEY_UP:
+    case OS_KEY_LEFT: {
+        if (!isOpen) return false;
+        u32 next = std::min(selection, Count());
+        while (next && !CanChoose(next - 1)) --next;
+        if (next) Select(next - 1, true);
+        return true;
+    }
+    }
+    const bool isLetter =
+        (key.key >= 'A' && key.key <= 'Z') || (key.key >= '0' && key.key <= '9') || key.key == OS_KEY_SPACE;
+    if (!Has(CTL_STYLE_TAB_STOP) || !isLetter) return false;
+    OnTyped(key.key);
+    return true;
+}
+
+// A press opens it; while the button is held, or after a click, the pointer goes through the popup.
+void CtlDropList::OnMouse(const FrameMsg & msg) {
+    constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT;
+    if (msg.id == FrameMsgMouseDown::ID) {
+        if (msg.Data<FrameMsgMouseDown>().button != FRAME_BUTTON_LEFT) return;
+        if (Popup()) return ClosePopup();
+        OpenPopup();
+        if (!IsGone()) Notify(CTLDROPLIST_NOTIFY_OPENED);
+        return;
+    }
+    const bool         isRelease = msg.id == FrameMsgMouseUp::ID;
+    const FrameMouse & mouse = isRelease ? static_cast<const FrameMouse &>(msg.Data<FrameMsgMouseUp>())
+                                         : msg.Data<FrameMsgMouseMove>();
+    if (!Popup() || (isRelease ? mouse.button != FRAME_BUTTON_LEFT : !(mouse.buttons & LEFT))) return;
+    const u32 row = CtlListHitTest(Popup(), FrameMapPoint(Id(), mouse.point, Popup())).row;
+    if (row == CTLLIST_NONE) return;
+    if (isRelease)
+        Choose(row);
+    else
+        CtlListSetSelection(Popup(), row);
+}
+
+void CtlDropList::OnChildNotify(const FrameNotifyMsg & notify) {
+    switch (notify.notifyId) {
+    case FRAME_NOTIFY_CREATED:
+    case FRAME_NOTIFY_DESTROYING:
+        FrameContentClear(Id());
+        FrameInvalidateLayout(Id());
+        if (notify.notifyId == FRAME_NOTIFY_CREATED) return;
+        if (Has(CTL_STYLE_TAB_STOP)) FrameUnregisterChars(Id());
+        Notify(CTLDROPLIST_NOTIFY_CLOSED);
+        return;
+    case CTLLIST_NOTIFY_ACTIVATE:
+    case CTLLIST_NOTIFY_RIGHT_CLICK:
+        Choose(reinterpret_cast<const CtlListPlace *>(notify.param1)->row);
+        return;
+    }
+}
+
+// --- what it looks like -------------------------------------------------------------------------------
+
+bool CtlDropList::OnContent(const FrameMsgContent & content) {
+    constexpr u32 BOX = 0xFF202020, BUTTON = 0xFF404040, BUTTON_OPEN = 0xFF8080FF;
+    if (content.kind != CTLDROPLIST_PART_BOX) return false;
+    Rect2f    rect = content.rect;
+    const f32 left = rect.x1 - (rect.y1 - rect.y0);
+    if (left > rect.x0)
+        FrameContentAddColor(Id(), {rect.x0, rect.y0, left, rect.y1}, BOX, content.layer, content.model);
+    rect.x0 = std::max(rect.x0, left);
+    FrameContentAddColor(Id(), rect, Popup() ? BUTTON_OPEN : BUTTON, content.layer);
+    return true;
+}
+
+void CtlDropList::Draw(const FrameMsgDraw & draw) {
+    const u32 selection = Selection();
+    if (!draw.Has(FRAME_LAYER_TEXT) || selection == CTLDROPLIST_NONE || !m_items[selection].caption.IsShown())
+        return;
+    FrameSend(Id(), CtlDropListMsgText{{.text = m_items[selection].caption.Text(),
+                                        .rect = draw.client,
+                                        .layout = FRAME_TEXT_SINGLE_LINE}});
+}
+
+Coord2f CtlDropList::Measure(const Coord2f & limit) const {
+    const f32 height = FrameGetFontHeight(Id());
+    f32       width = height;
+    for (const Item & item : m_items) {
+        if (!item.caption.Chars()) continue;
+        width = std::max(
+            width, FrameMeasureText(Id(), {.text = item.caption.Text(), .rect = {0, 0, limit.x, limit.y}}).x);
+    }
+    return {width, height};
+}
+
+// --- messages -----------------------------------------------------------------------------------------
+
+bool CtlDropList::OnControlMessage(const FrameMsg & msg) {
+    const auto indexOf = [&](u32 index) { return index == CTLDROPLIST_LAST ? Count() - 1 : index; };
+    switch (msg.id) {
+    case AddItem::ID: Add(msg.Data<AddItem>().value); return true;
+    case Clear::ID:
+        ClosePopup();
+        if (IsGone()) return true;
+        m_items.clear();
+        m_selected = NO_ITEM;
+        SetItems();
+        return true;
+    case Close::ID: ClosePopup(); return true;
+    case GetCount::ID: msg.Data<GetCount>().value = Count(); return true;
+    case CtlDropListMsgPopup::ID: return true;  // as it likes
+    case GetSelection::ID: msg.Data<GetSelection>().value = Selection(); return true;
+    case GetItemText::ID: {
+        ItemText & asked = msg.Data<GetItemText>().value;
+        if (VERIFY(asked.index < Count())) asked.text = m_items[asked.index].caption.Text();
+        return true;
+    }
+    case GetItemData::ID: {
+        ItemData & asked = msg.Data<GetItemData>().value;
+        if (VERIFY(asked.index < Count())) asked.data = m_items[asked.index].data;
+        return true;
+    }
+    case Open::ID:
+        OpenPopup();
+        if (IsGone() || !Has(CTL_STYLE_TAB_STOP)) return true;
+        FrameRegisterChars(Id());
+        FrameSetFocus(Id());
+        return true;
+    case SetListExtent::ID:
+        m_extent = msg.Data<SetListExtent>().value;
+        if (Popup()) FrameInvalidateLayout(Id());
+        return true;
+    case SetSelection::ID: {
+        const u32 index = indexOf(msg.Data<SetSelection>().value);
+        if (Count() && VERIFY(index < Count())) Select(index, false);
+        return true;
+    }
+    case SetSortHandler::ID:
+        if (!CtlChange(&m_sortHandler, msg.Data<SetSortHandler>().value) || !m_sortHandler) return true;
+        Sort();
+        SetItems();
+        return true;
+    case SetItemData::ID: {
+        const ItemData & given = msg.Data<SetItemData>().value;
+        if (VERIFY(indexOf(given.index) < Count())) m_items[indexOf(given.index)].data = given.data;
+        return true;
+    }
+    case CtlDropListMsgText::ID: FrameContentAddText(Id(), msg.Data<CtlDropListMsgText>().text); return true;
+    }
+    return false;
+}
+
+void CtlDropList::OnMessage(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgContent::ID:
+        if (OnContent(msg.Data<FrameMsgContent>())) return;
+        break;
+    case FrameMsgCreate::ID:
+        OnCreate(static_cast<const CodedChar *>(msg.Data<FrameMsgCreate>().param));
+        break;
+    case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {0, 0, 16, 0}; return;  // for the button
+    case FrameMsgKeyDown::ID:
+        if (OnKey(msg.Data<FrameMsgKeyDown>().key)) return;
+        break;
+    case FrameMsgFocus::ID:
+        if (!msg.Data<FrameMsgFocus>().hasFocus) ClosePopup();
+        if (!IsGone()) FrameContentClear(Id());
+        break;
+    case FrameMsgMouseDown::ID:
+    case FrameMsgMouseMove::ID:
+    case FrameMsgMouseUp::ID: OnMouse(msg); break;
+    case FrameMsgChildNotify::ID:
+        if (msg.Data<FrameMsgChildNotify>().notify.childCode == CHILD_POPUP)
+            OnChildNotify(msg.Data<FrameMsgChildNotify>().notify);
+        break;
+    case FrameMsgShow::ID:
+        if (!msg.Data<FrameMsgShow>().isShown) ClosePopup();
+        break;
+    case FrameMsgSize::ID: PlacePopup(msg.Data<FrameMsgSize>()); break;
+    case FrameMsgMeasure::ID:
+        msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
+        break;
+    case FrameMsgTextStyle::ID: SetItems(); break;
+    case FrameMsgText::ID: OnText(msg.Data<FrameMsgText>()); break;
+    case FrameMsgTimer::ID:
+        if (msg.Data<FrameMsgTimer>().code == TYPED_TIMER) m_typed.clear();
+        break;
+    case FrameMsgLanguage::ID: OnLanguage(msg.Data<FrameMsgLanguage>()); break;
+    default:
+        if (OnControlMessage(msg)) return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+void CtlDropListProc(const FrameMsg & msg) { CtlInstanceProc<CtlDropList>(msg); }
+
+void CtlDropListAddItem(FrameId list, const CodedChar * text, uptr data) {
+    FrameSend(list, AddItem{{text, data, false}});
+}
+void CtlDropListAddItemDisabled(FrameId list, const CodedChar * text, uptr data) {
+    FrameSend(list, AddItem{{text, data, true}});
+}
+void CtlDropListClear(FrameId list) { FrameSend(list, Clear{}); }
+u32  CtlDropListGetCount(FrameId list) { return CtlAsk<GetCount>(list); }
+
+const char16_t * CtlDropListGetItemText(FrameId list, u32 index) {
+    GetItemText query = {{index, u""}};
+    FrameSend(list, query);
+    return query.value.text;
+}
+uptr CtlDropListGetItemData(FrameId list, u32 index) {
+    GetItemData query = {{index, 0}};
+    FrameSend(list, query);
+    return query.value.data;
+}
+void CtlDropListSetItemData(FrameId list, u32 index, uptr data) {
+    FrameSend(list, SetItemData{{index, data}});
+}
+
+u32 CtlDropListGetSelection(FrameId list) {
+    GetSelection query = {CTLDROPLIST_NONE};
+    FrameSend(list, query);
+    return query.value;
+}
+void CtlDropListSetSelection(FrameId list, u32 index) { FrameSend(list, SetSelection{index}); }
+void CtlDropListSetSortHandler(FrameId list, CtlDropListSortProc handler) {
+    FrameSend(list, SetSortHandler{handler});
+}
+
+void CtlDropListOpen(FrameId list) { FrameSend(list, Open{}); }
+void CtlDropListClose(FrameId list) { FrameSend(list, Close{}); }
+bool CtlDropListIsOpen(FrameId list) { return PopupOf(list) != FRAME_NONE; }
+void CtlDropListSetListExtent(FrameId list, f32 height) { FrameSend(list, SetListExtent{height}); }

@@ -1,0 +1,40 @@
+#include "engine/controls/view/ctldragmodel.h"
+#include "engine/controls/ctlinstance.h"
+
+namespace {
+
+class CtlDragModel;
+using SetModel = CtlMsg<CtlDragModel, 70, HGrModel>;
+
+class CtlDragModel : public CtlInstance {
+public:
+    ~CtlDragModel() { HandleCloseSafe(m_model); }
+    void OnMessage(const FrameMsg & msg) {
+        switch (msg.id) {
+        case FrameMsgCreate::ID:
+            FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+            return Set(static_cast<HGrModel>(const_cast<void *>(msg.Data<FrameMsgCreate>().param)));
+        case FrameMsgDraw::ID:
+            if (m_model && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE))
+                FrameContentAddModels(Id(), 1, &m_model, FRAME_LAYER_FACE);
+            return;
+        case SetModel::ID: return Set(msg.Data<SetModel>().value);
+        }
+    }
+
+private:
+    void Set(HGrModel model) {
+        const HGrModel before = m_model;
+        m_model = model ? HandleDuplicate(model) : nullptr;
+        HandleCloseSafe(before);
+        FrameContentClear(Id());
+    }
+
+    HGrModel m_model = nullptr;
+};
+
+}  // namespace
+
+void CtlDragModelProc(const FrameMsg & msg) { CtlInstanceProc<CtlDragModel>(msg); }
+
+void CtlDragModelSetModel(FrameId control, HGrModel model) { FrameSend(control, SetModel{model}); }

@@ -1,0 +1,343 @@
+#include "engine/controls/view/ctltextml.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctlcaption.h"
+#include "engine/controls/ctlimg.h"
+#include "engine/controls/ctlinstance.h"
+#include "engine/controls/ctltextbtn.h"
+#include "engine/controls/view/ctlmarkup.h"
+
+namespace {
+
+struct WithPictures {
+    const CodedChar *        text;
+    u32                      count;
+    const char16_t * const * filenames;
+};
+struct LinkText {
+    u32            link;
+    std::u16string text;
+};
+
+class CtlTextMl;
+using Refresh = CtlMsg<CtlTextMl, 70, u32>;
+using GetLinkText = CtlMsg<CtlTextMl, 71, LinkText>;
+using GetLinkParamText = CtlMsg<CtlTextMl, 72, LinkText>;
+using GetDecodedText = CtlMsg<CtlTextMl, 73, const char16_t *>;
+using GetCodedText = CtlMsg<CtlTextMl, 74, const CodedChar *>;
+using SetLinkColor = CtlMsg<CtlTextMl, 75, u32>;
+using SetLinkTextFlags = CtlMsg<CtlTextMl, 76, u32>;
+using SetLinkHoverColor = CtlMsg<CtlTextMl, 77, u32>;
+using SetColor = CtlMsg<CtlTextMl, 78, u32>;
+using SetDecodeNotify = CtlMsg<CtlTextMl, 79, bool>;
+using SetTextFlags = CtlMsg<CtlTextMl, 80, u32>;
+using SetCodedText = CtlMsg<CtlTextMl, 82, const CodedChar *>;
+using SetCodedTextImages = CtlMsg<CtlTextMl, 83, WithPictures>;
+
+enum Child : u32 {  // the pieces of links; their user data is the link's id
+    CHILD_PICTURE = 1,
+    CHILD_TEXT,
+};
+
+class CtlTextMl : public CtlInstance {
+public:
+    void OnMessage(const FrameMsg & msg);
+
+private:
+    void OnControlMessage(const FrameMsg & msg);
+    void OnText(const FrameMsgText & msg);
+    void OnChildNotify(const FrameNotifyMsg & notify);
+    bool Rewrite();  // false: the frame is gone
+    void HandOutLinks();
+    void SetPictures(const WithPictures & given);
+
+    void    Forget();  // what was read: the text is about to change
+    void    Read();    // the text or its format is another one
+    void    Place(const Coord2f & size, CtlMarkupPlaces * places) const;
+    Coord2f Measure(const Coord2f & limit);
+    void    Lay(const Coord2f & size);
+    void    Draw(const FrameMsgDraw & draw);
+    void    MakeLinks();
+    FrameId MakeChild(u32 styles, Child code, FrameProc proc, const CtlMarkupFormat & format);
+
+    struct Key {  // what places depend on, besides the text
+        Coord2f size = {-1, -1};
+        f32     pixel = 0;
+        f32     fontHeight = 0;
+        bool    operator==(const Key &) const = default;
+    };
+    Key KeyOf(const Coord2f & size) const { return {size, FrameGetPixelSize(), FrameGetFontHeight(Id())}; }
+
+    CtlCaption      m_caption;
+    CtlMarkupFormat m_format;
+    CtlMaterials    m_pictures;
+    CtlMarkup       m_markup;
+    bool            m_isRewritten = false;
+
+    Key             m_measuredFor;
+    Coord2f         m_measured = {0, 0};
+    Key             m_placedFor;
+    CtlMarkupPlaces m_places;
+};
+
+CtlMarkupBullet          s_bullet;
+HandleOwner<HGrMaterial> s_bulletMaterial;
+
+}  // namespace
+
+// --- places -------------------------------------------------------------------------------------------
+
+void CtlTextMl::Forget() {
+    m_markup.Clear();
+    m_places = {};
+    m_measuredFor = m_placedFor = {};
+}
+
+void CtlTextMl::Read() {
+    Forget();
+    m_markup.Read({m_caption.Text(), m_caption.Chars()}, m_format, m_pictures);
+    FrameInvalidateLayout(Id());
+    FrameRecalcSize(Id());
+    if (!IsGone()) FrameContentClear(Id());
+}
+
+void CtlTextMl::Place(const Coord2f & size, CtlMarkupPlaces * places) const {
+    const u32 styles = FrameTestStyles(Id(), ~0u);
+    CtlMarkupPlace(m_markup, Id(), size,
+                   {.isSingleLine = (styles & CTLTEXTML_STYLE_SINGLE_LINE) != 0,
+                    .withoutLinks = (styles & CTLTEXTML_STYLE_HAND_OUT_LINKS) != 0,
+                    .bullet = &s_bullet},
+                   places);
+}
+
+// A long chat asks each of its lines whenever one is added.
+Coord2f CtlTextMl::Measure(const Coord2f & limit) {
+    static CtlMarkupPlaces s_places;
+    if (!CtlChange(&m_measuredFor, KeyOf(limit))) return m_measured;
+    Place(limit, &s_places);
+    return m_measured = s_places.size;
+}
+
+// Links are made anew only when they lie elsewhere: one of them may be pressed now.
+void CtlTextMl::Lay(const Coord2f & size) {
+    if (!CtlChange(&m_placedFor, KeyOf(size))) return;
+    Place(size, &m_places);
+    FrameDestroyChildren(Id());
+    if (!IsGone()) MakeLinks();
+}
+
+// --- what it looks like -------------------------------------------------------------------------------
+
+static Rect2f Down(const Rect2f & rect, f32 height) { return MathRectAdd(rect, {0, height, 0, height}); }
+
+void CtlTextMl::Draw(const FrameMsgDraw & draw) {
+    constexpr f32 FAR = 1e5f;  // the line is known to fit
+    if (draw.Has(FRAME_LAYER_TEXT)) {
+        for (const auto & line : m_places.lines) {
+            if (line.format->isLink) continue;
+            Rect2f rect = Down(line.rect, draw.size.y);
+            rect.x1 += FAR;
+            FrameContentAddText(Id(), {.text = line.text.data(),
+                                       .chars = static_cast<u32>(line.text.size()),
+                                       .rect = rect,
+                                       .layout = FRAME_TEXT_SINGLE_LINE,
+                                       .style = line.format->style,
+                                       .fontFlags = line.format->fontFlags,
+                                       .color = line.format->color});
+        }
+    }
+    if (!draw.Has(FRAME_LAYER_IMAGE)) return;
+    for (const auto & [picture, rect, format] : m_places.pictures) {
+        if (format->isLink) continue;
+        FrameContentAddMaterial(Id(), Down(rect, draw.size.y), picture.material, picture.texels,
+                                FRAME_LAYER_IMAGE);
+    }
+}
+
+// --- links --------------------------------------------------------------------------------------------
+
+FrameId CtlTextMl::MakeChild(u32 styles, Child code, FrameProc proc, const CtlMarkupFormat & format) {
+    const FrameId child = FrameCreate(Id(), styles, code, proc);
+    if (!child) return child;
+    FrameSetUserData(child, format.linkId);
+    if (format.style != FRAME_TEXT_STYLE_DEFAULT) FrameSetTextStyle(child, format.style);
+    return child;
+}
+
+void CtlTextMl::MakeLinks() {
+    const f32 height = m_placedFor.size.y;
+    const u32 styles = FrameTestStyles(Id(), CTLTEXTML_STYLE_ON_PRESS) ? CTLTEXTBTN_STYLE_ON_PRESS : 0;
+    for (const auto & line : m_places.lines) {
+        const CtlMarkupFormat & format = *line.format;
+        const FrameId           piece =
+            format.isLink ? MakeChild(styles, CHILD_TEXT, CtlTextBtnProc, format) : FRAME_NONE;
+        if (!piece) continue;
+        CtlTextBtnSetTextFlags(piece, format.fontFlags | format.linkFontFlags);
+        CtlTextBtnSetColor(piece, format.linkColor);
+        CtlTextBtnSetHoverColor(piece, format.linkHoverColor);
+        CtlTextBtnSetText(piece, line.text.data(), static_cast<u32>(line.text.size()));
+        const Rect2f rect = Down(line.rect, height);
+        FrameSetRect(piece, {rect.x0, rect.y0}, {MathCeil(rect.x1 - rect.x0), rect.y1 - rect.y0});
+    }
+    for (const auto & [picture, place, format] : m_places.pictures) {
+        const FrameId piece = format->isLink ? MakeChild(0, CHILD_PICTURE, CtlImgProc, *format) : FRAME_NONE;
+        if (!piece) continue;
+        const Rect2f rect = Down(place, height);
+        FrameSetMouseFlags(piece, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+        FrameSetCursor(piece, FRAME_CURSOR_HAND);
+        CtlImgSetImage(piece, {picture.material, MathRectGetSize(rect), picture.texels});
+        FrameSetRect(piece, {rect.x0, rect.y0}, MathRectGetSize(rect));
+    }
+}
+
+void CtlTextMl::OnChildNotify(const FrameNotifyMsg & notify) {
+    const bool isPressed = notify.childCode == CHILD_TEXT ? notify.notifyId == CTLTEXTBTN_NOTIFY_PRESSED
+                                                          : notify.notifyId == CTLIMG_NOTIFY_MOUSE_DOWN;
+    if (isPressed) Notify(CTLTEXTML_NOTIFY_LINK, FrameGetUserData(notify.frame), notify.param2);
+}
+
+void CtlTextMl::HandOutLinks() {
+    std::vector<LinkText>   texts;
+    const CtlMarkupFormat * format = nullptr;
+    for (const CtlMarkup::Node & node : m_markup.Nodes()) {
+        if (node.type == CtlMarkup::Node::FORMAT) format = &m_markup.Formats()[node.format];
+        if (node.type == CtlMarkup::Node::TEXT && format && format->isLink)
+            texts.push_back({format->linkId, std::u16string(node.text)});
+    }
+    std::vector<CtlTextMlLink> links;
+    for (const LinkText & text : texts) links.push_back({text.link, text.text.c_str()});
+    const CtlTextMlLinks given = {static_cast<u32>(links.size()), links.data()};
+    Notify(CTLTEXTML_NOTIFY_LINKS, reinterpret_cast<uptr>(&given));
+}
+
+// --- the text -----------------------------------------------------------------------------------------
+
+bool CtlTextMl::Rewrite() {
+    TArray<char16_t> text;
+    text.AddArray(m_caption.Text(), m_caption.Chars() + 1);
+    if (!Notify(CTLTEXTML_NOTIFY_REWRITE, 0, reinterpret_cast<uptr>(&text))) return false;
+    if (text.IsEmpty() || text.Top()) text.Add(0);
+    m_caption.Rewrite(text.Data());
+    return true;
+}
+
+void CtlTextMl::OnText(const FrameMsgText & msg) {
+    Forget();
+    if (!m_caption.OnText(msg)) return;
+    const uptr isByKey = CtlCaption::IsByKey(msg);
+    if (m_isRewritten && !Rewrite()) return;
+    Read();
+    if (IsGone() || !Notify(CTLTEXTML_NOTIFY_DECODED, isByKey)) return;
+    if (FrameTestStyles(Id(), CTLTEXTML_STYLE_HAND_OUT_LINKS)) HandOutLinks();
+}
+
+void CtlTextMl::SetPictures(const WithPictures & given) {
+    Forget();
+    m_pictures.clear();
+    for (u32 i = 0; i < given.count; ++i)
+        m_pictures.emplace_back(VERIFY(given.filenames[i]) ? CtlMarkupOpenPicture(given.filenames[i])
+                                                           : nullptr);
+    m_caption.SetCoded(Id(), given.text);
+    if (!given.text) Read();
+}
+
+// --- messages -----------------------------------------------------------------------------------------
+
+void CtlTextMl::OnControlMessage(const FrameMsg & msg) {
+    const auto set = [&](auto * stored, const auto & value) {
+        if (CtlChange(stored, value)) Read();
+    };
+    switch (msg.id) {
+    case Refresh::ID:
+        if (m_isRewritten && m_caption.IsShown()) m_caption.OnLanguage(Id(), {});
+        return;
+    case GetLinkText::ID: {
+        LinkText & answer = msg.Data<GetLinkText>().value;
+        for (const auto & line : m_places.lines)
+            if (line.format->isLink && line.format->linkId == answer.link) answer.text += line.text;
+        return;
+    }
+    case GetLinkParamText::ID: {
+        LinkText & answer = msg.Data<GetLinkParamText>().value;
+        for (const CtlMarkupFormat & format : m_markup.Formats()) {
+            if (!format.isLink || format.linkId != answer.link) continue;
+            answer.text = format.linkText;
+            return;
+        }
+        return;
+    }
+    case GetDecodedText::ID: msg.Data<GetDecodedText>().value = m_caption.Text(); return;
+    case GetCodedText::ID: msg.Data<GetCodedText>().value = m_caption.Coded(); return;
+    case SetLinkColor::ID: return set(&m_format.linkColor, msg.Data<SetLinkColor>().value);
+    case SetLinkTextFlags::ID: return set(&m_format.linkFontFlags, msg.Data<SetLinkTextFlags>().value);
+    case SetLinkHoverColor::ID: return set(&m_format.linkHoverColor, msg.Data<SetLinkHoverColor>().value);
+    case SetColor::ID: return set(&m_format.color, msg.Data<SetColor>().value);
+    case SetDecodeNotify::ID: m_isRewritten = msg.Data<SetDecodeNotify>().value; return;
+    case SetTextFlags::ID: return set(&m_format.fontFlags, msg.Data<SetTextFlags>().value);
+    case SetCodedText::ID: return SetPictures({msg.Data<SetCodedText>().value, 0, nullptr});
+    case SetCodedTextImages::ID: return SetPictures(msg.Data<SetCodedTextImages>().value);
+    }
+}
+
+void CtlTextMl::OnMessage(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgCreate::ID:
+        FrameSubscribe<FrameMsgLanguage>(Id());
+        m_caption.SetCoded(Id(), static_cast<const CodedChar *>(msg.Data<FrameMsgCreate>().param));
+        return;
+    case FrameMsgDraw::ID: return Draw(msg.Data<FrameMsgDraw>());
+    case FrameMsgChildNotify::ID: return OnChildNotify(msg.Data<FrameMsgChildNotify>().notify);
+    case FrameMsgSize::ID: return Lay(msg.Data<FrameMsgSize>().size);
+    case FrameMsgMeasure::ID:
+        msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
+        return;
+    case FrameMsgTextStyle::ID: return Read();
+    case FrameMsgText::ID: return OnText(msg.Data<FrameMsgText>());
+    case FrameMsgLanguage::ID: return m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());
+    }
+    if (msg.id >= FRAME_MSG_EX) OnControlMessage(msg);
+}
+
+void CtlTextMlProc(const FrameMsg & msg) { CtlInstanceProc<CtlTextMl>(msg); }
+
+void CtlTextMlSetCodedText(FrameId text, const CodedChar * codedText) {
+    FrameSend(text, SetCodedText{codedText});
+}
+void CtlTextMlSetCodedTextImages(FrameId text, const CodedChar * codedText, u32 count,
+                                 const char16_t * const * filenames) {
+    if (VERIFY(!count || filenames)) FrameSend(text, SetCodedTextImages{{codedText, count, filenames}});
+}
+void CtlTextMlSetDecodeNotify(FrameId text, bool notify) { FrameSend(text, SetDecodeNotify{notify}); }
+void CtlTextMlRefresh(FrameId text) { FrameSend(text, Refresh{}); }
+
+void CtlTextMlSetColor(FrameId text, u32 color) { FrameSend(text, SetColor{color}); }
+void CtlTextMlSetTextFlags(FrameId text, u32 fontFlags) { FrameSend(text, SetTextFlags{fontFlags}); }
+void CtlTextMlSetLinkColor(FrameId text, u32 color) { FrameSend(text, SetLinkColor{color}); }
+void CtlTextMlSetLinkHoverColor(FrameId text, u32 color) { FrameSend(text, SetLinkHoverColor{color}); }
+void CtlTextMlSetLinkTextFlags(FrameId text, u32 fontFlags) { FrameSend(text, SetLinkTextFlags{fontFlags}); }
+
+const CodedChar * CtlTextMlGetCodedText(FrameId text) { return CtlAsk<GetCodedText>(text); }
+const char16_t *  CtlTextMlGetDecodedText(FrameId text) {
+     const char16_t * decoded = CtlAsk<GetDecodedText>(text);
+     return decoded ? decoded : u"";
+}
+std::u16string CtlTextMlGetLinkText(FrameId text, u32 link) {
+    GetLinkText query = {{link, {}}};
+    FrameSend(text, query);
+    return query.value.text;
+}
+std::u16string CtlTextMlGetLinkParamText(FrameId text, u32 link) {
+    GetLinkParamText query = {{link, {}}};
+    FrameSend(text, query);
+    return query.value.text;
+}
+
+void CtlTextMlSetBulletArt(const CtlTextMlBullet & bullet) {
+    s_bullet = {};
+    s_bulletMaterial.Close();
+    const Coord2f art = bullet.artSize;
+    if (!bullet.filename || !VERIFY(art.x > 0 && art.y > 0)) return;
+    s_bulletMaterial = CtlMarkupOpenPicture(bullet.filename);
+    const FrameTexels texels = {{bullet.viewPosition.x / art.x, bullet.viewPosition.y / art.y},
+                                {bullet.viewSize.x / art.x, bullet.viewSize.y / art.y}};
+    s_bullet = {{s_bulletMaterial, texels}, bullet.viewSize, bullet.offset};
+}

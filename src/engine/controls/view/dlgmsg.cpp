@@ -1,0 +1,262 @@
+#include "engine/controls/view/dlgmsg.h"
+#include "base/rtl/owner.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctlinstance.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/controls/view/ctlview.h"
+#include <algorithm>
+
+namespace {
+
+struct BtnText {
+    DlgMsgBtn         btn;
+    const CodedChar * text;
+};
+
+class DlgMsg;
+using IsChecked = CtlMsg<DlgMsg, 71, bool>;
+using SetText = CtlMsg<DlgMsg, 72, const CodedChar *>;
+using SetBtnText = CtlMsg<DlgMsg, 73, BtnText>;
+using SetChecked = CtlMsg<DlgMsg, 74, bool>;
+using SetImage = CtlMsg<DlgMsg, 79, CtlImage>;
+
+constexpr u32 CHILD_ICON = 0;
+constexpr u32 CHILD_TEXT = 1;
+constexpr u32 ICON_STYLES = DLGMSG_STYLE_WARNING | DLGMSG_STYLE_QUESTION | DLGMSG_STYLE_NOTICE;
+
+class DlgMsg : public CtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = CtlDefDlgProc;
+        *query.styles |= FRAME_STYLE_MODAL | FRAME_STYLE_POPUP;
+    }
+    void OnMessage(const FrameMsg & msg);
+
+private:
+    void OnCreate(const void * codedText);
+    bool OnControlMessage(const FrameMsg & msg);  // false: it is none
+    void OnChildNotify(const FrameNotifyMsg & notify);
+
+    FrameId Child(u32 code) const { return FrameGetChild(Id(), code); }
+    bool    Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
+    bool    HasAll(u32 styles) const { return FrameTestStyles(Id(), styles) == styles; }
+    void    AddBtn(DlgMsgBtn btn, u32 keys);
+    void    AddBtns();
+    void    ShowIcon();
+    void    Dress();
+    void    Close(DlgMsgNotify notifyId, uptr param = 0);
+
+    Coord2f PlaceBtns(Rect2f room, bool isMeasured) const;
+    void    Lay(const Coord2f & size);
+    Coord2f Measure(const Coord2f & limit) const;
+};
+
+HandleOwner<HFrameImageList> s_icons;
+
+}  // namespace
+
+// --- its parts ----------------------------------------------------------------------------------------
+
+void DlgMsg::AddBtn(DlgMsgBtn btn, u32 keys) {
+    constexpr u32 STYLES =
+        FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
+    FrameCreate(Id(), STYLES | keys, btn, CtlBtnProc);
+}
+
+// The first one says yes to Enter and Space, the last one no to Escape.
+void DlgMsg::AddBtns() {
+    constexpr u32 YES = CTLBTN_STYLE_DEFAULT, NO = CTLBTN_STYLE_CANCEL;
+    const bool    canCancel = Has(DLGMSG_STYLE_CANCEL);
+    if (HasAll(DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL)) {
+        AddBtn(DLGMSG_BTN_OK, YES);
+        AddBtn(DLGMSG_BTN_CANCEL, NO);
+    } else if (HasAll(DLGMSG_STYLE_YES | DLGMSG_STYLE_NO)) {
+        AddBtn(DLGMSG_BTN_YES, YES);
+        AddBtn(DLGMSG_BTN_NO, canCancel ? 0 : NO);
+        if (canCancel) AddBtn(DLGMSG_BTN_CANCEL, NO);
+    } else {
+        AddBtn(Has(DLGMSG_STYLE_OK) ? DLGMSG_BTN_OK : DLGMSG_BTN_CANCEL, YES | NO);
+    }
+}
+
+void DlgMsg::ShowIcon() {
+    enum Icon : u32 {
+        NOTICE,
+        QUESTION,
+        WARNING,
+    };
+    if (!s_icons) return;
+    const Icon icon = Has(DLGMSG_STYLE_WARNING) ? WARNING : Has(DLGMSG_STYLE_NOTICE) ? NOTICE : QUESTION;
+    CtlImage   image;
+    const HandleOwner<HGrMaterial> material = FrameImageListGetTexture(s_icons, icon, &image.texels);
+    const Coord2u                  dims = FrameImageListGetDims(s_icons);
+    image.material = material;
+    image.size = {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
+    CtlImgSetImage(Child(CHILD_ICON), image);
+}
+
+void DlgMsg::OnCreate(const void * codedText) {
+    constexpr u32         PART = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
+    if (Has(ICON_STYLES) && FrameCreate(Id(), PART, CHILD_ICON, CtlImgProc)) ShowIcon();
+    FrameCreate(Id(), PART | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, CtlViewProc, &TEXT);
+    AddBtns();
+    if (Has(DLGMSG_STYLE_CHECK)) FrameCreate(Id(), PART | CTLBTN_STYLE_TOGGLE, DLGMSG_BTN_CHECK, CtlBtnProc);
+    if (codedText) CtlTextMlSetCodedText(Child(CHILD_TEXT), static_cast<const CodedChar *>(codedText));
+}
+
+void DlgMsg::Dress() {
+    DlgMsgMsgClasses skin = {};
+    FrameSend(Id(), skin);
+    if (skin.text) FrameSubclass(Child(CHILD_TEXT), skin.text);
+    for (const u32 btn : {DLGMSG_BTN_CANCEL, DLGMSG_BTN_CHECK, DLGMSG_BTN_NO, DLGMSG_BTN_OK, DLGMSG_BTN_YES})
+        if (skin.button && Child(btn)) FrameSubclass(Child(btn), skin.button);
+}
+
+// --- layout -------------------------------------------------------------------------------------------
+//
+// The buttons stand in the bottom right corner, above them the check box, above that the icon and the text.
+
+static constexpr f32 LEAST_BTN_WIDTH = 120, ICON_SIDE = 56, ICON_GAP = 10, ICON_MARGIN = 20;
+static constexpr f32 TOP_GAP = 10, CHECK_GAP = 10, GAP_ABOVE_CHECK = 16, GAP_ABOVE_BTNS = 14;
+
+// Gives the size of the whole row.
+Coord2f DlgMsg::PlaceBtns(Rect2f room, bool isMeasured) const {
+    constexpr FrameMargins PLACE = FRAME_MARGIN_BOTTOM | FRAME_MARGIN_RIGHT | FRAME_MARGIN_USE_WIDTH;
+    Coord2f                row = {0, 0};
+    for (const u32 btn : {DLGMSG_BTN_CANCEL, DLGMSG_BTN_OK, DLGMSG_BTN_NO, DLGMSG_BTN_YES}) {
+        if (!Child(btn)) continue;
+        FrameMarginsParams params = {.inputMask = FrameMarginsParams::WIDTH_AT_LEAST,
+                                     .given = {LEAST_BTN_WIDTH, 0}};
+        Coord2f            occupied = {};
+        if (isMeasured)
+            FrameMarginsMeasure(Child(btn), PLACE, &room, &occupied, &params);
+        else
+            FrameMarginsPlace(Child(btn), PLACE, &room, &params);
+        row = {row.x + params.size.x, std::max(row.y, params.size.y)};
+    }
+    return row;
+}
+
+void DlgMsg::Lay(const Coord2f & size) {
+    Rect2f room = {0, 0, size.x, size.y};
+    FrameMarginsInset(PlaceBtns(room, false).y, FRAME_MARGIN_BOTTOM, &room);
+    if (const FrameId icon = Child(CHILD_ICON)) {
+        FrameMarginsParams params = {.inputMask =
+                                         FrameMarginsParams::WIDTH_IS | FrameMarginsParams::HEIGHT_IS,
+                                     .given = {ICON_SIDE, ICON_SIDE}};
+        Rect2f             below = room;
+        FrameMarginsInset(TOP_GAP, FRAME_MARGIN_TOP, &below);
+        FrameMarginsPlace(icon, FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT, &below, &params);
+    }
+    if (const FrameId check = Child(DLGMSG_BTN_CHECK)) {
+        FrameMarginsInset(CHECK_GAP, FRAME_MARGIN_BOTTOM, &room);
+        FrameMarginsPlace(check, FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT | FRAME_MARGIN_USE_HEIGHT, &room);
+        FrameMarginsInset(GAP_ABOVE_CHECK, FRAME_MARGIN_BOTTOM, &room);
+    } else {
+        FrameMarginsInset(GAP_ABOVE_BTNS, FRAME_MARGIN_BOTTOM, &room);
+    }
+    FrameMarginsInset(TOP_GAP, FRAME_MARGIN_TOP, &room);
+    if (Child(CHILD_ICON)) {
+        FrameMarginsInset(ICON_SIDE + ICON_GAP, FRAME_MARGIN_LEFT, &room);
+        FrameMarginsInset(ICON_MARGIN, FRAME_MARGIN_RIGHT, &room);
+    }
+    FrameMarginsPlace(Child(CHILD_TEXT), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_FILL_HEIGHT, &room);
+}
+
+Coord2f DlgMsg::Measure(const Coord2f & limit) const {
+    constexpr f32     WIDTH = 360, WIDE = 560, MORE_WITH_ICON = 40;
+    constexpr Coord2f LEAST = {330, 130};
+    const bool        hasIcon = Child(CHILD_ICON) != FRAME_NONE;
+    const f32         width =
+        std::min(limit.x, (Has(DLGMSG_STYLE_WIDE) ? WIDE : WIDTH) + (hasIcon ? MORE_WITH_ICON : 0));
+    const f32     beside = hasIcon ? ICON_SIDE + ICON_GAP + ICON_MARGIN : 0;  // the text
+    const Coord2f btns = PlaceBtns({0, 0, limit.x, limit.y}, true);
+    const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {std::max(1.0f, width - beside), 0});
+    const f32     check = Child(DLGMSG_BTN_CHECK)
+                              ? CHECK_GAP + FrameCalcSize(Child(DLGMSG_BTN_CHECK), {width, 0}).y + GAP_ABOVE_CHECK
+                              : GAP_ABOVE_BTNS;
+    const Coord2f size = {std::max(btns.x, text.x + beside),
+                          btns.y + check + std::max(text.y, hasIcon ? ICON_SIDE : 0) + TOP_GAP};
+    return {std::min(limit.x, std::max(LEAST.x, size.x)), std::min(limit.y, std::max(LEAST.y, size.y))};
+}
+
+// --- messages -----------------------------------------------------------------------------------------
+
+void DlgMsg::Close(DlgMsgNotify notifyId, uptr param) {
+    if (Notify(notifyId, param) && !Has(DLGMSG_STYLE_STAYS)) FrameDestroy(Id());
+}
+
+void DlgMsg::OnChildNotify(const FrameNotifyMsg & notify) {
+    const bool isPressed = notify.notifyId == CTLBTN_NOTIFY_PRESSED;
+    switch (notify.childCode) {
+    case CHILD_TEXT:
+        if (notify.notifyId == CTLTEXTML_NOTIFY_LINK) Close(DLGMSG_NOTIFY_LINK, notify.param1);
+        return;
+    case DLGMSG_BTN_CHECK:
+        if (notify.notifyId == CTLBTN_NOTIFY_CHECKED) Notify(DLGMSG_NOTIFY_CHECK, true);
+        if (notify.notifyId == CTLBTN_NOTIFY_UNCHECKED) Notify(DLGMSG_NOTIFY_CHECK, false);
+        return;
+    case DLGMSG_BTN_CANCEL: return isPressed ? Close(DLGMSG_NOTIFY_CANCEL) : void();
+    case DLGMSG_BTN_NO: return isPressed ? Close(DLGMSG_NOTIFY_NO) : void();
+    case DLGMSG_BTN_OK: return isPressed ? Close(DLGMSG_NOTIFY_OK) : void();
+    case DLGMSG_BTN_YES: return isPressed ? Close(DLGMSG_NOTIFY_YES) : void();
+    }
+}
+
+bool DlgMsg::OnControlMessage(const FrameMsg & msg) {
+    switch (msg.id) {
+    case DlgMsgMsgClasses::ID: return true;  // only a skin has some
+    case IsChecked::ID:
+        msg.Data<IsChecked>().value =
+            VERIFY(Has(DLGMSG_STYLE_CHECK)) && CtlBtnIsChecked(Child(DLGMSG_BTN_CHECK));
+        return true;
+    case SetText::ID: CtlTextMlSetCodedText(Child(CHILD_TEXT), msg.Data<SetText>().value); return true;
+    case SetBtnText::ID: {
+        const BtnText & given = msg.Data<SetBtnText>().value;
+        if (const FrameId btn = Child(given.btn)) CtlBtnSetCodedText(btn, given.text);
+        return true;
+    }
+    case SetChecked::ID:
+        if (VERIFY(Has(DLGMSG_STYLE_CHECK)))
+            CtlBtnSetChecked(Child(DLGMSG_BTN_CHECK), msg.Data<SetChecked>().value);
+        return true;
+    case SetImage::ID:
+        if (const FrameId icon = Child(CHILD_ICON)) CtlImgSetImage(icon, msg.Data<SetImage>().value);
+        return true;
+    }
+    return false;
+}
+
+void DlgMsg::OnMessage(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
+    case FrameMsgCreated::ID: Dress(); break;
+    case FrameMsgChildNotify::ID: OnChildNotify(msg.Data<FrameMsgChildNotify>().notify); break;
+    case FrameMsgSize::ID: Lay(msg.Data<FrameMsgSize>().size); break;
+    case FrameMsgMeasure::ID:
+        msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
+        break;
+    default:
+        if (OnControlMessage(msg)) return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+void DlgMsgProc(const FrameMsg & msg) { CtlInstanceProc<DlgMsg>(msg); }
+
+void DlgMsgSetBtnText(FrameId dialog, DlgMsgBtn btn, const CodedChar * text) {
+    FrameSend(dialog, SetBtnText{{btn, text}});
+}
+void DlgMsgSetText(FrameId dialog, const CodedChar * text) { FrameSend(dialog, SetText{text}); }
+void DlgMsgSetImage(FrameId dialog, const CtlImage & image) { FrameSend(dialog, SetImage{image}); }
+void DlgMsgSetChecked(FrameId dialog, bool isChecked) { FrameSend(dialog, SetChecked{isChecked}); }
+bool DlgMsgIsChecked(FrameId dialog) { return CtlAsk<IsChecked>(dialog); }
+
+static void OnQuit(const EventHdr *, const void *) { s_icons.Close(); }
+
+void DlgMsgSetImageList(HFrameImageList list) {
+    if (!VERIFY(list)) return;
+    if (!s_icons) EventSetHandler(EVENT_QUIT, OnQuit);
+    s_icons = HandleDuplicate(list);
+}

@@ -1,0 +1,88 @@
+#include "qv/ui/controls/uictllist.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/ui/controls/uictlscroll.h"
+#include "qv/ui/uiart.h"
+
+static constexpr u32 WHITE = 0xFFFFFFFF, PLAIN = 0xFFF0F0F0, SELECTED = 0xFFFFEAB8, DISABLED = 0xFFA0A0A0;
+
+// --- list
+
+void UiCtlListProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlListProc; return;
+    case FrameMsgContent::ID: {
+        const auto & part = msg.Data<FrameMsgContent>();
+        if (part.kind != CTLLIST_PART_SELECTION) break;
+        UiArtDrawHighlight(msg.frame, MathRectAdd(part.rect, {-3, -1, 5, 1}), part.layer, true, false,
+                           part.model);
+        return;
+    }
+    case CtlListMsgMetrics::ID:
+        if (!msg.Is<CtlListMsgMetrics>()) break;
+        msg.Data<CtlListMsgMetrics>() = {UiCtlScrollProc, {4, 2, 4, 2}, 2, 2};
+        return;
+    case CtlListMsgText::ID: {
+        if (!msg.Is<CtlListMsgText>()) break;
+        const auto & cell = msg.Data<CtlListMsgText>();
+        FrameText    text = cell.text;
+        if (!text.color) text.color = cell.isDisabled ? DISABLED : cell.isSelected ? SELECTED : PLAIN;
+        text.fontFlags |= GR_FONT_SHADOW;
+        FrameContentAddText(msg.frame, text);
+        return;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+// --- drop list
+
+static void DrawBox(const FrameMsg & msg, const FrameMsgContent & part) {
+    constexpr f32   RIM = 3;
+    const SkinArt & art = CtlDropListIsOpen(msg.frame) ? SKIN_DROP_LIST_OPEN
+                          : FrameIsEnabled(msg.frame)  ? SKIN_DROP_LIST
+                                                       : SKIN_DROP_LIST_DISABLED;
+    UiArtDraw(msg.frame, part.rect, art, part.layer, UI_ART_BLEND, part.model);
+    if (FrameHasMouseFocus(msg.frame))
+        UiArtDraw(msg.frame, MathRectAdd(part.rect, {RIM, RIM, -RIM, -RIM}), SKIN_HOVER, part.layer,
+                  UI_ART_MODULATE);
+}
+
+void UiCtlDropListProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlDropListProc; return;
+    case FrameMsgContent::ID:
+        if (msg.Data<FrameMsgContent>().kind != CTLDROPLIST_PART_BOX) break;
+        return DrawBox(msg, msg.Data<FrameMsgContent>());
+    case FrameMsgEnable::ID:
+    case FrameMsgMouseFocus::ID: FrameContentClear(msg.frame); break;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {14, 9, 36, 11}; return;
+    case CtlDropListMsgPopup::ID:
+        if (msg.Is<CtlDropListMsgPopup>())
+            msg.Data<CtlDropListMsgPopup>() = {UiCtlDropListPopupProc, 4, -4, 5, -5};
+        break;
+    case CtlDropListMsgText::ID: {
+        if (!msg.Is<CtlDropListMsgText>()) break;
+        FrameText text = msg.Data<CtlDropListMsgText>().text;
+        text.color = FrameIsEnabled(msg.frame) ? WHITE : DISABLED;
+        text.layout = text.layout | FRAME_TEXT_MIDDLE;
+        text.fontFlags |= GR_FONT_SHADOW;
+        FrameContentAddText(msg.frame, text);
+        return;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+void UiCtlDropListPopupProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlListProc; return;
+    case FrameMsgContent::ID: {
+        const auto & part = msg.Data<FrameMsgContent>();
+        if (part.kind) break;
+        UiArtDraw(msg.frame, part.rect, SKIN_DROP_LIST_POPUP, part.layer, UI_ART_BLEND, part.model);
+        return;
+    }
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {4, 4, 4, 2}; return;
+    }
+    FrameCallBaseProc(msg);
+}

@@ -1,0 +1,75 @@
+#include "qv/ui/controls/uictlview.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlscroll.h"
+#include "qv/ui/uiart.h"
+
+void UiCtlViewProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID)
+        msg.Data<FrameMsgClassQuery>().baseProc = CtlViewProc;
+    else if (msg.Is<CtlViewMsgScrollClass>())
+        msg.Data<CtlViewMsgScrollClass>().proc = UiCtlScrollProc;
+    else
+        FrameCallBaseProc(msg);
+}
+
+void UiCtlDlgMsgProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID)
+        msg.Data<FrameMsgClassQuery>().baseProc = DlgMsgProc;
+    else if (msg.Is<DlgMsgMsgClasses>())
+        msg.Data<DlgMsgMsgClasses>() = {UiCtlBtnProc, UiCtlViewProc};
+    else
+        FrameCallBaseProc(msg);
+}
+
+// --- pages: a row of tabs, whose chosen one opens into the page below it
+
+static void TabProc(const FrameMsg & msg) {
+    const auto art = [&] { return CtlBtnIsChecked(msg.frame) ? SKIN_TAB_CHOSEN : SKIN_TAB; };
+    switch (msg.id) {
+    case FrameMsgContent::ID: return;  // no button's face
+    case FrameMsgDraw::ID:
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, art(), FRAME_LAYER_GROUND);
+        break;
+    case FrameMsgInsets::ID:
+        msg.Data<FrameMsgInsets>().insets =
+            CtlBtnIsChecked(msg.frame) ? FrameInsets{16, 4, 16, 12} : FrameInsets{16, 2, 16, 14};
+        return;
+    case CtlBtnMsgText::ID: {
+        if (!msg.Is<CtlBtnMsgText>()) break;
+        FrameText text = msg.Data<CtlBtnMsgText>().text;
+        text.color = FrameIsEnabled(msg.frame) ? 0xFFFFFFFF : 0xFFA0A0A0;
+        text.fontFlags |= GR_FONT_GLOW;
+        FrameContentAddText(msg.frame, text);
+        return;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+static void PageProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgDraw::ID:
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_PAGE, FRAME_LAYER_GROUND);
+        break;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {8, 8, 8, 12}; return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+void UiCtlPageProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID) {
+        msg.Data<FrameMsgClassQuery>().baseProc = CtlPageProc;
+    } else if (msg.id == FrameMsgInsets::ID) {
+        msg.Data<FrameMsgInsets>().insets = {0, 0, 0, 0};
+    } else if (msg.Is<CtlPageMsgMetrics>()) {
+        auto &     metrics = msg.Data<CtlPageMsgMetrics>();
+        const bool isHidden = metrics.isRowHidden;
+        metrics = isHidden ? CtlPageMsgMetrics{true, nullptr, nullptr, 0, 0, 0, 0, 0}
+                           : CtlPageMsgMetrics{false, PageProc, TabProc, 8, 0, -2, 26, 0};
+    } else {
+        FrameCallBaseProc(msg);
+    }
+}

@@ -1,0 +1,141 @@
+// caller.h - asks the sandbox's servers as a client would, one question at a time.
+//
+//     Caller login(peer, MSG_PROTOCOL_LOGIN);
+//     EXPECT_EQ(login.Login("player", "sandbox").result, 0u);
+//     EXPECT_EQ(login.Ask<TellTravel>(AskTravel{.map = 5}).result, 0u);
+#pragma once
+#include "base/os/system/lock.h"
+#include "base/rtl/str.h"
+#include "net/msg/msgconn.h"
+#include "net/services/netconfig.h"
+#include "sandbox/peer/server/peer.h"
+#include "testlib/path.h"
+#include <map>
+
+inline std::string TestPeerKeys() { return "build/check"; }  // all tests of a build share one pair
+
+class Caller {
+public:
+    Caller(const Peer & peer, MsgProtocol protocol) {
+        Register();
+        TestWriteFile(m_folder.File("Qv.ini"), peer.GetConfig().data(), peer.GetConfig().size());
+        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
+        m_conn = MsgConnOpen(protocol, 0, nullptr, peer.GetAddress(), Post, 0);
+        EXPECT_TRUE(TestUntil([&] { return Pump(), MsgConnGetMode(m_conn) != MSGCONN_MODE_CONNECTING; }));
+    }
+    ~Caller() {
+        MsgConnClose(m_conn);
+        NetConfigSetPath(u"");
+    }
+    Caller(const Caller &) = delete;
+
+    bool Stands() { return Pump(), MsgConnGetMode(m_conn) == MSGCONN_MODE_ENCRYPTED; }
+
+    template <class Record>
+    void Send(const Record & record) {
+        MsgSend(m_conn, record);
+        MsgConnFlush(m_conn);
+    }
+    // The next one of this kind; zeros when the connection ends first.
+    template <class Tell>
+    Tell Hear() {
+        auto & heard = s_heard[Key<Tell>()];
+        EXPECT_TRUE(TestUntil([&] { return !Stands() || !heard.empty(); }));
+        Tell tell = {};
+        if (heard.empty()) return tell;
+        std::memcpy(&tell, heard.front().data(), sizeof(tell));
+        heard.erase(heard.begin());
+        return tell;
+    }
+    template <class Tell>
+    bool HasHeard() {
+        return !s_heard[Key<Tell>()].empty();
+    }
+    template <class Tell, class Question>
+    Tell Ask(const Question & question) {
+        Send(question);
+        return Hear<Tell>();
+    }
+    template <class Question>
+    u32 Done(const Question & question) {
+        return Ask<TellDone<Question::ID>>(question).result;
+    }
+
+    void Seal(const std::string & text, MsgArray<u8, SEALED_BYTES> * field) {
+        TArray<u8> blocks;
+        MsgConnSeal(m_conn, text.data(), static_cast<u32>(text.size()), &blocks);
+        field->count = blocks.Count();
+        std::memcpy(field->items, blocks.Data(), blocks.Count());
+    }
+    void SendLogin(const std::string & name, const std::string & password) {
+        AskLogin ask = {};
+        Seal(name + (name.find('@') == name.npos ? "@sandbox.invalid:" : ":") + password, &ask.credentials);
+        Send(ask);
+    }
+    TellLogin Login(const std::string & name, const std::string & password = "sandbox") {
+        SendLogin(name, password);
+        return Hear<TellLogin>();
+    }
+
+private:
+    struct Event {
+        u32             code;
+        std::vector<u8> data;
+    };
+    template <class Record>
+    static u64 Key() {
+        return u64{sizeof(Record)} << 32 | Record::ID;  // both protocols use small numbers
+    }
+    template <class Record>
+    static bool Keep(const Record & record) {
+        const auto * first = reinterpret_cast<const u8 *>(&record);
+        s_heard[Key<Record>()].emplace_back(first, first + sizeof(record));
+        return true;
+    }
+    template <class... Records>
+    static void RegisterAll(MsgProtocol protocol, std::vector<MsgDef> received) {
+        static const std::vector<MsgDef> sent = {MsgSent<Records>()...};
+        MsgChannelRegister(protocol, 0, sent.data(), static_cast<u32>(sent.size()), received.data(),
+                           static_cast<u32>(received.size()));
+    }
+    template <class... Records>
+    static std::vector<MsgDef> Kept() {
+        return {MsgReceived<Keep<Records>>()...};
+    }
+    static void Register() {
+        if (std::exchange(s_isRegistered, true)) return;
+        RegisterAll<AskLogin, AskLogout, AskSecurityCode, AskGameAccount, AskMatrixAnswer, AskCreateAccount,
+                    AskChangeEmail, AskSavePrefs, AskDeleteCharacter, AskPlayCharacter, AskRenameCharacter,
+                    AskSaveSummary, AskDistrictCounts, AskTravel>(
+            MSG_PROTOCOL_LOGIN,
+            Kept<TellLogin, TellCreateAccount, TellDistrictCounts, TellTravel, TellTerritory, TellCharacter,
+                 TellPrefs, TellEmailStatus, TellGameAccounts, TellSecurityCode,
+                 TellDone<AskMatrixAnswer::ID>, TellDone<AskChangeEmail::ID>, TellDone<AskSavePrefs::ID>,
+                 TellDone<AskDeleteCharacter::ID>, TellDone<AskPlayCharacter::ID>,
+                 TellDone<AskRenameCharacter::ID>, TellDone<AskSaveSummary::ID>>());
+        RegisterAll<GamePing, GameEnter>(MSG_PROTOCOL_GAME, Kept<GamePong>());
+    }
+
+    static void Post(u32 code, const void * data, u32 bytes) {
+        const auto *        first = static_cast<const u8 *>(data);
+        const CritSectGuard guard(&s_lock);
+        s_events.push_back({code, {first, first + bytes}});
+    }
+    static void Pump() {
+        std::vector<Event> events;
+        {
+            const CritSectGuard guard(&s_lock);
+            events.swap(s_events);
+        }
+        for (const Event & event : events)
+            MsgConnHandle(event.code, event.data.data(), static_cast<u32>(event.data.size()));
+    }
+
+    static inline CritSect                                    s_lock;
+    static inline std::vector<Event>                          s_events;
+    static inline std::map<u64, std::vector<std::vector<u8>>> s_heard;
+    static inline bool                                        s_isRegistered;
+
+    TestFolder m_folder;
+    MsgConn *  m_conn;
+};

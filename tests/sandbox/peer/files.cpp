@@ -1,0 +1,156 @@
+// The file server, by a client of a few lines.
+#include "base/compress/cmp.h"
+#include "caller.h"
+#include "testlib/process.h"
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+class FileCaller {
+public:
+    explicit FileCaller(u16 port) : m_socket(socket(AF_INET, SOCK_STREAM, 0)) {
+        sockaddr_in addr = {};
+        addr.sin_family = AF_INET;
+        addr.sin_port = htons(port);
+        addr.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        EXPECT_EQ(connect(m_socket, reinterpret_cast<sockaddr *>(&addr), sizeof(addr)), 0);
+        Send(FILE_PACKET_HELLO, FileMsgHello{1});
+    }
+    ~FileCaller() { close(m_socket); }
+
+    template <class Body>
+    void Send(FilePacketType type, const Body & body) {
+        const FileMsg packet = {m_sent++, type, sizeof(packet) + sizeof(body)};
+        send(m_socket, &packet, sizeof(packet), MSG_MORE | MSG_NOSIGNAL);  // the server may have closed
+        send(m_socket, &body, sizeof(body), MSG_NOSIGNAL);
+    }
+    u8 Receive(std::vector<u8> * body) {  // gives the type; 0: the connection has ended
+        FileMsg packet;
+        if (recv(m_socket, &packet, sizeof(packet), MSG_WAITALL) != sizeof(packet)) return 0;
+        EXPECT_EQ(packet.sequence, m_received++);
+        body->resize(packet.length - sizeof(packet));
+        if (body->empty()) return packet.type;
+        return recv(m_socket, body->data(), body->size(), MSG_WAITALL) == static_cast<ssize_t>(body->size())
+                   ? packet.type
+                   : 0;
+    }
+    std::vector<u8> Index() {
+        std::vector<u8>   index, piece;
+        FileMsgIndexPiece head = {1};
+        while (index.size() < head.allBytes && Receive(&piece) == FILE_PACKET_INDEX) {
+            std::memcpy(&head, piece.data(), sizeof(head));
+            index.insert(index.end(), piece.begin() + sizeof(head), piece.end());
+        }
+        EXPECT_EQ(index.size(), head.allBytes);
+        return index;
+    }
+    // Unpacked; empty when it does not come whole.
+    std::vector<u8> Fetch(u32 id, const std::vector<u8> & older = {}, FileMsgHeader * header = nullptr) {
+        FileMsgHeader   own;
+        std::vector<u8> stored, body;
+        FileMsgRequest  request = {id, 0};
+        if (!header) header = &own;
+        if (!older.empty()) std::memcpy(&request.version, PeerHash(older).data(), sizeof(request.version));
+        Send(FILE_PACKET_REQUEST, request);
+        if (Receive(&body) != FILE_PACKET_HEADER) return {};
+        std::memcpy(header, body.data(), sizeof(*header));
+        while (stored.size() < header->storedBytes) {
+            if (Receive(&body) != FILE_PACKET_DATA) return {};
+            stored.insert(stored.end(), body.begin(), body.end());
+            Send(FILE_PACKET_NEXT, FileMsgNext{static_cast<u32>(body.size())});
+        }
+        if (header->packing == FILE_PACKING_RAW) return stored;
+        std::vector<u8> data(header->fullBytes);
+        const bool      isDelta = header->packing == FILE_PACKING_DELTA;
+        EXPECT_TRUE(CmpDecompress(data.data(), header->fullBytes, stored.data(), header->storedBytes,
+                                  isDelta ? older.data() : nullptr,
+                                  isDelta ? static_cast<u32>(older.size()) : 0));
+        return data;
+    }
+
+private:
+    int m_socket;
+    u8  m_sent = 0, m_received = 0;
+};
+
+static std::vector<u8> Text(const char * line, u32 times) {
+    std::string text;
+    for (u32 i = 0; i < times; ++i) text += line + std::to_string(i);
+    return {text.begin(), text.end()};
+}
+
+TEST(PeerFiles, SendsWhatTheSignedIndexNames) {
+    const PeerKey release(TestPeerKeys() + "/release.pem");
+    Peer          peer({.keys = TestPeerKeys()});
+    const auto    older = Text("line ", 300000), newer = Text("a line ", 300000);
+    peer.Run([&] {
+        peer.Files().Put(70, older);
+        peer.Files().Put(5, {1, 2, 3}, FILE_SET_START);
+        for (u32 id = 1000; id < 2000; ++id) peer.Files().Put(id, {static_cast<u8>(id)});
+    });
+    FileCaller            caller(peer.GetPort());
+    const std::vector<u8> index = caller.Index();
+    ASSERT_EQ(index.size(), sizeof(FileIndexHeader) + 1002 * sizeof(FileIndexRow) + 256);
+    FileIndexRow row;
+    std::memcpy(&row, index.data() + sizeof(FileIndexHeader) + sizeof(row), sizeof(row));
+    EXPECT_EQ(row.id, 70u);
+    EXPECT_EQ(row.bytes, older.size());
+    EXPECT_EQ(std::vector<u8>(row.hash, row.hash + sizeof(row.hash)), PeerHash(older));
+    const std::vector<u8> content(index.begin(), index.end() - 256),
+        signature(index.end() - 256, index.end());
+    EXPECT_EQ(release.Sign(content), signature);
+
+    FileMsgHeader header;
+    EXPECT_EQ(caller.Fetch(70), older);  // several windows of it
+    EXPECT_TRUE(caller.Fetch(71).empty());
+    peer.Run([&] {
+        peer.Files().packing = FILE_PACKING_DICTIONARY;
+        peer.Files().Put(70, newer);
+    });
+    EXPECT_EQ(caller.Fetch(70, {}, &header), newer);
+    EXPECT_EQ(header.packing, FILE_PACKING_DICTIONARY);
+    EXPECT_EQ(caller.Fetch(70, older, &header), newer);
+    EXPECT_EQ(header.packing, FILE_PACKING_DELTA);
+    for (const PeerFileFault fault : {PEER_FILE_WRONG_BYTES, PEER_FILE_WRONG_SIZE, PEER_FILE_HALF}) {
+        peer.Run([&] {
+            peer.Files().packing = FILE_PACKING_RAW;
+            peer.Files().Spoil(70, fault);
+        });
+        EXPECT_NE(caller.Fetch(70), newer) << fault;
+    }
+}
+
+TEST(PeerFiles, AnythingMayArrive) {
+    Peer       peer({.keys = TestPeerKeys()});
+    TestRandom random;
+    for (u32 i = 0; i < 100; ++i) {
+        FileCaller caller(peer.GetPort());
+        for (u32 k = 0; k < 3; ++k) {
+            u8 junk[40];
+            random.Fill(junk, sizeof(junk));
+            caller.Send(static_cast<FilePacketType>(random.Below(8)), junk);
+            if (random.OneIn(2)) break;
+        }
+    }
+    EXPECT_FALSE(FileCaller(peer.GetPort()).Index().empty());
+}
+
+// --- the program
+
+TEST(PeerProgram, EndsWithItsClientAndServesOnce) {
+    const TestFolder  folder;
+    TestProcess       client("exec sleep 1000");
+    const std::string command = "exec build/check/qvpeer " + folder.File("state") + " " +
+                                folder.File("Qv.ini") + " " + folder.Path() + " none " +
+                                std::to_string(client.Id());
+    TestProcess first(command);
+    ASSERT_TRUE(TestUntil([&] { return first.Says("\n"); }));
+    TestProcess second(command);
+    EXPECT_EQ(second.Wait(), 0);
+    EXPECT_EQ(second.Output(), first.Output());
+    EXPECT_FALSE(TestReadFile(folder.File("Qv.ini")).empty());
+    first.Signal(SIGINT);  // the terminal's, meant for the client
+    EXPECT_FALSE(FileCaller(static_cast<u16>(std::stoul(first.Output()))).Index().empty());
+    client.Kill();
+    EXPECT_EQ(first.Wait(), 0);
+}

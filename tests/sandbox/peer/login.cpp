@@ -1,0 +1,187 @@
+// The login server, over real sockets and from the outside.
+#include "caller.h"
+
+template <u32 N>
+static void Put(char16_t (&dest)[N], const char16_t * text) {
+    StrCopy(dest, text, N);
+}
+
+class PeerLogin : public testing::Test {
+protected:
+    void Restart() {
+        m_peer.reset();
+        m_peer = std::make_unique<Peer>(PeerOptions{.folder = m_folder.Path(), .keys = TestPeerKeys()});
+    }
+    PeerLogin() { Restart(); }
+
+    TestFolder            m_folder;
+    std::unique_ptr<Peer> m_peer;
+};
+
+TEST_F(PeerLogin, EachAccountMeetsWhatItIsThereFor) {
+    const struct {
+        const char * name;
+        const char * password;
+        u32          result;
+        u32          characters;
+    } CASES[] = {
+        {"player", "sandbox", NET_SUCCESS, 3},        {"PLAYER", "sandbox", NET_SUCCESS, 3},
+        {"player", "Sandbox", NET_WRONG_PASSWORD, 0}, {"nobody", "sandbox", NET_WRONG_PASSWORD, 0},
+        {"suspended", "sandbox", NET_SUSPENDED, 0},   {"empty", "sandbox", NET_SUCCESS, 0},
+        {"rename", "sandbox", NET_SUCCESS, 1},
+    };
+    for (const auto & one : CASES) {
+        Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+        EXPECT_EQ(caller.Login(one.name, one.password).result, one.result) << one.name;
+        for (u32 i = 0; i < one.characters; ++i) {
+            EXPECT_TRUE(caller.HasHeard<TellCharacter>());
+            caller.Hear<TellCharacter>();
+        }
+        EXPECT_FALSE(caller.HasHeard<TellCharacter>());
+    }
+    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    EXPECT_EQ(caller.Login("licence").eulaVersion, 0u);
+    EXPECT_NE(caller.Login("player").eulaVersion, 0u);
+    EXPECT_EQ(u64{caller.Login("trial").accessMask}, 0u);
+    EXPECT_EQ(caller.Login("card").hasMatrixCard, 1u);
+    AskMatrixAnswer matrix = {};
+    Put(matrix.answer, u"245518");
+    EXPECT_EQ(caller.Done(matrix), NET_SUCCESS);
+    matrix.answer[5] = '7';
+    EXPECT_EQ(caller.Done(matrix), NET_WRONG_CODE);
+    caller.Login("mail");
+    EXPECT_EQ(caller.Hear<TellEmailStatus>().status, NET_MAIL_VALIDATION_RETURNED);
+
+    AskSecurityCode code = {};
+    for (const char16_t * text : {u"654321", u"123456"}) {
+        caller.SendLogin("code", "sandbox");
+        caller.Hear<TellSecurityCode>();
+        Put(code.code, text);
+        EXPECT_EQ(caller.Ask<TellLogin>(code).result, u32{text[0] == '1' ? NET_SUCCESS : NET_WRONG_CODE});
+    }
+    caller.SendLogin("two", "sandbox");
+    AskGameAccount choice = {};
+    const auto     games = caller.Hear<TellGameAccounts>();
+    ASSERT_EQ(games.names.count, 2u);
+    Put(choice.name, games.names.items[1].text);
+    EXPECT_EQ(std::u16string(caller.Ask<TellLogin>(choice).accountName), choice.name);
+}
+
+TEST_F(PeerLogin, AccountsOutliveTheServer) {
+    {
+        Caller           caller(*m_peer, MSG_PROTOCOL_LOGIN);
+        AskCreateAccount create = {};
+        caller.Seal("new@sandbox.invalid:a:long secret", &create.credentials);
+        EXPECT_EQ(caller.Ask<TellCreateAccount>(create).result, NET_SUCCESS);
+        EXPECT_EQ(caller.Ask<TellCreateAccount>(create).result, NET_ADDRESS_TAKEN);
+        AskSavePrefs prefs = {.part0 = {512, {7}}, .part1 = {3, {1, 2, 3}}};
+        EXPECT_EQ(caller.Done(prefs), NET_SUCCESS);
+
+        const NetKey       token = caller.Login("player").token;
+        AskRenameCharacter rename = {.isPaid = 1};
+        Put(rename.oldName, u"Josk Tarrow");
+        Put(rename.newName, u"sorrel vane");
+        EXPECT_EQ(caller.Done(rename), NET_NAME_TAKEN);
+        Put(rename.newName, u"Corla Fenn");
+        EXPECT_EQ(caller.Done(rename), NET_SUCCESS);
+        Put(rename.oldName, u"Corla Fenn");
+        Put(rename.newName, u"Corla Venn");
+        EXPECT_EQ(caller.Done(rename), NET_NAME_REFUSED);  // one was paid for
+        AskDeleteCharacter remove = {};
+        Put(remove.name, u"Hedda Quill");
+        EXPECT_EQ(caller.Done(remove), NET_SUCCESS);
+
+        Caller again(*m_peer, MSG_PROTOCOL_LOGIN);  // resumes the session on another connection
+        EXPECT_EQ(again.Done(remove), NET_SESSION_EXPIRED);
+        EXPECT_EQ(again.Ask<TellLogin>(AskLogin{.token = token}).result, NET_SUCCESS);
+        EXPECT_EQ(again.Ask<TellLogin>(AskLogin{}).result, NET_SESSION_EXPIRED);
+    }
+    const std::vector<u8> file = TestReadFile(m_folder.File("accounts"));
+    EXPECT_EQ(std::string(file.begin(), file.end()).find("long secret"), std::string::npos);
+
+    Restart();
+    m_peer->Run([&] {
+        const PeerAccount * created = m_peer->Accounts().Find("new@sandbox.invalid");
+        ASSERT_TRUE(created);
+        EXPECT_EQ(created->prefs.size(), 515u);
+        EXPECT_TRUE(m_peer->Accounts().FindOwner(u"corla fenn"));
+    });
+    Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    EXPECT_EQ(caller.Login("new", "a:long secret").result, NET_SUCCESS);
+    while (caller.HasHeard<TellCharacter>()) caller.Hear<TellCharacter>();
+    caller.Login("player");
+    for (u32 i = 0; i < 2; ++i) EXPECT_NE(std::u16string(caller.Hear<TellCharacter>().name), u"Hedda Quill");
+    EXPECT_FALSE(caller.HasHeard<TellCharacter>());
+
+    m_peer.reset();
+    TestWriteFile(m_folder.File("accounts"), "another version", 15);
+    Restart();
+    EXPECT_EQ(TestReadFile(m_folder.File("accounts.old")).size(), 15u);
+}
+
+TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
+    Caller           login(*m_peer, MSG_PROTOCOL_LOGIN);
+    AskPlayCharacter play = {};
+    Put(play.name, u"Sorrel Vane");
+    EXPECT_EQ(login.Ask<TellTravel>(AskTravel{.map = 5}).result, NET_SESSION_EXPIRED);
+    login.Login("player");
+    EXPECT_EQ(login.Done(play), NET_SUCCESS);
+    const auto travel = login.Ask<TellTravel>(AskTravel{.map = 0, .language = 2});
+    EXPECT_EQ(travel.result, NET_SUCCESS);
+    EXPECT_EQ(AddrGetPort(travel.server), m_peer->GetPort());
+
+    const GameEnter enter = {.tokenA = travel.tokenA, .tokenB = travel.tokenB};
+    const auto      players = [&] {
+        u32 count = 0;
+        m_peer->Run([&] {
+            for (const GameInstance & instance : m_peer->Game().Instances())
+                count += static_cast<u32>(instance.players.size());
+        });
+        return count;
+    };
+    Caller game(*m_peer, MSG_PROTOCOL_GAME);
+    game.Send(enter);
+    EXPECT_EQ(game.Ask<GamePong>(GamePing{.time = 77}).time, 77u);
+    EXPECT_EQ(players(), 1u);
+    EXPECT_EQ(login.Ask<TellDistrictCounts>(AskDistrictCounts{.map = travel.map}).players.count,
+              DISTRICT_LANGUAGES);
+    {
+        Caller back(*m_peer, MSG_PROTOCOL_GAME);  // the same place again: the former connection ends
+        back.Send(enter);
+        EXPECT_TRUE(TestUntil([&] { return !game.Stands(); }));
+        EXPECT_EQ(players(), 1u);
+    }
+    EXPECT_TRUE(TestUntil([&] { return players() == 0; }));
+    Caller stranger(*m_peer, MSG_PROTOCOL_GAME);
+    stranger.Send(GameEnter{.tokenA = 1});
+    EXPECT_TRUE(TestUntil([&] { return !stranger.Stands(); }));
+}
+
+TEST_F(PeerLogin, FaultsComeWhenTheyAreAskedFor) {
+    Caller           caller(*m_peer, MSG_PROTOCOL_LOGIN);
+    AskPlayCharacter play = {};
+    Put(play.name, u"Sorrel Vane");
+    caller.Login("player");
+    const auto fail = [&](PeerFault::Kind kind, u32 value = 0) {
+        m_peer->Run([&] { m_peer->Fail({.message = AskPlayCharacter::ID, .kind = kind, .value = value}); });
+    };
+    fail(PeerFault::REFUSE, 77);
+    EXPECT_EQ(caller.Done(play), 77u);
+    fail(PeerFault::SILENT);
+    caller.Send(play);
+    EXPECT_EQ(caller.Done(play), NET_SUCCESS);
+    EXPECT_FALSE(caller.HasHeard<TellDone<AskPlayCharacter::ID>>());
+
+    m_peer->Advance(1);
+    fail(PeerFault::LATE, 3250);
+    caller.Send(play);
+    m_peer->Advance(3249);
+    caller.Stands();
+    EXPECT_FALSE(caller.HasHeard<TellDone<AskPlayCharacter::ID>>());
+    m_peer->Advance(1);
+    EXPECT_EQ(caller.Hear<TellDone<AskPlayCharacter::ID>>().result, NET_SUCCESS);
+    fail(PeerFault::CUT_AFTER);
+    caller.Send(play);
+    EXPECT_TRUE(TestUntil([&] { return !caller.Stands(); }));
+    EXPECT_FALSE(caller.HasHeard<TellDone<AskPlayCharacter::ID>>());
+}

@@ -1,0 +1,74 @@
+// People of the sandbox, as the engine draws them: to be looked at.
+#include "base/archive/file.h"
+#include "qv/agentview/avkeys.h"
+#include "sandbox/content/people/files.h"
+#include "testlib/modelstage.h"
+#include "testlib/path.h"
+#include <filesystem>
+
+class People : public ModelStage {
+protected:
+    People() : ModelStage({1500, 700}) {}
+
+    void SetUp() override {
+        const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
+        std::filesystem::copy_file(built / "sandbox.dat", m_folder.File("Qv.dat"));
+        m_archive = FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ);
+        ASSERT_NE(m_archive, nullptr);
+        FileSetDefaultArchive(m_archive);
+        ModelStage::SetUp();
+        ModelSuppressAsyncLoad(true);
+    }
+    void TearDown() override {
+        ModelSuppressAsyncLoad(false);
+        ModelStage::TearDown();
+        FileSetDefaultArchive(nullptr);
+        HandleCloseSafe(m_archive);
+    }
+
+    static std::u16string PathOf(u32 fileId) {
+        char16_t path[FILE_ID_MAX_PATH];
+        FileIdToPath(fileId, path);
+        return path;
+    }
+    HModel Person(Sex sex, u32 look, Outfit outfit, const Coord3f & at) {
+        static constexpr u32 COLORS[] = {0xFFE8C0A0, 0xFF603820};
+        const HModel         model = Keep(ModelLoad(PathOf(BodyFile(sex)).c_str(), at, 0));
+        u32                  slot = 0;
+        const auto wear = [&](u32 file) { ModelSetSkin(model, slot++, PathOf(file).c_str(), 2, COLORS); };
+        wear(FaceFile(sex, look));
+        wear(HairFile(sex, look));
+        for (const Piece piece : {TORSO, LEGS, FEET, HANDS}) wear(ClothesFile(sex, outfit, piece));
+        return model;
+    }
+    void Hold(HModel person, u32 itemType) {
+        const HModel weapon = ModelLoad(PathOf(WeaponFile(itemType)).c_str(), {}, 0);
+        EXPECT_TRUE(ModelIsLoaded(weapon)) << itemType;
+        ModelLink(person, ModelGetAttachKey(weapon), weapon, 0);
+        HandleClose(weapon);
+    }
+
+private:
+    TestFolder m_folder;
+    HArchive   m_archive = nullptr;
+};
+
+TEST_F(People, IdleRunAndStandInTheWind) {
+    const HModel idle = Person(MALE, 0, PLATE, {130, 0, 0}), runner = Person(FEMALE, 1, LEATHER, {65, 0, 0});
+    const HModel caped = Person(MALE, 2, LEATHER, {0, 0, 0}), back = Person(FEMALE, 2, PLATE, {-65, 0, 0});
+    const HModel fading = Person(FEMALE, 3, ROBE, {-130, 0, 0});
+    Hold(idle, 2);
+    Hold(idle, 24);
+    ModelSeqPlay(runner, AvSeqKey(AV_SEQ_RUN, 'u'), 0);
+    const u32 colors[] = {0xFFE8C0A0, 0xFF603820};
+    ModelSetSkin(caped, 9, PathOf(CapeFile(MALE)).c_str(), 2, colors);
+    ModelSetSkin(back, 9, PathOf(CapeFile(FEMALE)).c_str(), 2, colors);
+    ModelSetPositionForward(back, {-65, 0, 0}, {-0.3f, -0.95394f, 0});
+    ModelSetAlpha(fading, 110);
+    ModelSetWind({3, 1, 0});
+    Look({0, 240, -60}, {0, 0, -34});
+    for (u32 i = 0; i < 60; ++i) Animate(1.0f / 30);
+    Picture("people");
+    ModelSetWind({});
+    for (const HModel model : {idle, runner, caped, back, fading}) EXPECT_TRUE(ModelIsLoaded(model));
+}
