@@ -1,0 +1,31 @@
+#include "engine/map/terrain/data/trndata.h"
+#include <cmath>
+
+static u8 LightCorner(const TrnGrid<f32> & heights, u32 x, u32 y, f32 cosSun, f32 sinSun) {
+    const Coord2u last = heights.Tiles();
+    const f32     z = heights.At(x, y);
+    const f32     left = heights.At(x ? x - 1 : x, y) - z, right = z - heights.At(std::min(x + 1, last.x), y);
+    const f32     up = heights.At(x, y ? y - 1 : y) - z, down = z - heights.At(x, std::min(y + 1, last.y));
+
+    // The mean of the slopes of the four triangles around the corner. They face the light's way: down.
+    Coord3f normal = {};
+    for (const f32 slopeX : {left, right}) {
+        for (const f32 slopeY : {up, down}) {
+            const f32 scale = 1 / std::sqrt(slopeX * slopeX + slopeY * slopeY + MAP_TILE * MAP_TILE);
+            normal.x += slopeX * scale;
+            normal.y += slopeY * scale;
+            normal.z += MAP_TILE * scale;
+        }
+    }
+    const f32 facing = (normal.x * cosSun + normal.z * sinSun) / std::sqrt(MathDot3(normal, normal));
+    const f32 missing = 1 - std::clamp(facing, 0.0f, 1.0f);
+    return static_cast<u8>(MathRoundToUnsigned(255 * (1 - missing * missing * missing * missing)));
+}
+
+void TrnLightHeights(const TrnGrid<f32> & heights, f32 sunAngle, const GrRectu & vertices,
+                     TrnGrid<u8> * light) {
+    const f32 cosSun = std::cos(sunAngle), sinSun = std::sin(sunAngle);
+    for (u32 y = vertices.y0; y < vertices.y1; ++y)
+        for (u32 x = vertices.x0; x < vertices.x1; ++x)
+            light->At(x, y) = LightCorner(heights, x, y, cosSun, sinSun);
+}

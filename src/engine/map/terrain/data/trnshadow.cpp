@@ -1,0 +1,83 @@
+#include "engine/map/terrain/data/trnshadow.h"
+
+// Runs of light and shadow in turn, from light on; every row begins anew. A run that goes on after 254 bits is
+// written as GOES_ON.
+constexpr u8  GOES_ON = 255;
+constexpr u32 LONGEST_RUN = 254;
+
+void TrnShadowEncode(const TrnShadowBitmap & bitmap, TArray<u8> * output) {
+    for (u32 y = 0; y < TRN_SHADOW_SIDE; ++y) {
+        bool isShadow = false;
+        for (u32 x = 0; x < TRN_SHADOW_SIDE; isShadow = !isShadow) {
+            const u32 begin = x;
+            while (x < TRN_SHADOW_SIDE && bitmap.Get(x, y) == isShadow) ++x;
+            u32 run = x - begin;
+            for (; run > LONGEST_RUN; run -= LONGEST_RUN) output->Add(GOES_ON);
+            output->Add(static_cast<u8>(run));
+        }
+    }
+}
+
+static void SetBits(u8 * row, u32 begin, u32 end) {
+    for (; begin < end && begin % 8; ++begin) row[begin / 8] |= static_cast<u8>(0x80 >> begin % 8);
+    for (; begin + 8 <= end; begin += 8) row[begin / 8] = 0xFF;
+    for (; begin < end; ++begin) row[begin / 8] |= static_cast<u8>(0x80 >> begin % 8);
+}
+
+bool TrnShadowDecode(u32 bytes, const u8 * data, TrnShadowBitmap * bitmap) {
+    const u8 * end = data + bytes;
+    MemZero(bitmap, sizeof(*bitmap));
+    for (auto & row : bitmap->rows) {
+        bool isShadow = false;
+        u32  x = 0;
+        while (x < TRN_SHADOW_SIDE) {
+            if (data == end) return false;
+            const u8  code = *data++;
+            const u32 run = std::min<u32>(code, LONGEST_RUN);
+            if (run > TRN_SHADOW_SIDE - x) return false;
+            if (isShadow) SetBits(row, x, x + run);
+            x += run;
+            if (code != GOES_ON) isShadow = !isShadow;
+        }
+    }
+    return true;
+}
+
+TrnShadowMask TrnShadowFindFullTiles(const TrnShadowBitmap & bitmap) {
+    TrnShadowMask mask = {};
+    for (u32 tileY = 0; tileY < 32; ++tileY) {
+        for (u32 tileX = 0; tileX < 32; ++tileX) {
+            // One bit more around it: as far as the blur reaches.
+            const u32 x0 = TRN_SHADOW_BORDER + tileX * TRN_SHADOW_BITS_PER_TILE - 1;
+            const u32 y0 = TRN_SHADOW_BORDER + tileY * TRN_SHADOW_BITS_PER_TILE - 1;
+            bool      isFull = true;
+            for (u32 i = 0; isFull && i < 100; ++i) isFull = bitmap.Get(x0 + i % 10, y0 + i / 10);
+            if (isFull) mask.rows[tileY][tileX / 8] |= static_cast<u8>(0x80 >> tileX % 8);
+        }
+    }
+    return mask;
+}
+
+void TrnShadows::Add(u32 bytes, const u8 * coded, const TrnShadowMask & mask) {
+    m_chunks.Add({m_data.Count(), bytes, mask});
+    m_data.AddArray(coded, bytes);
+}
+void TrnShadows::Add(const TrnShadowBitmap & bitmap) {
+    const u32 offset = m_data.Count();
+    TrnShadowEncode(bitmap, &m_data);
+    m_chunks.Add({offset, m_data.Count() - offset, TrnShadowFindFullTiles(bitmap)});
+}
+void TrnShadows::Clear() {
+    m_chunks.Clear();
+    m_data.Clear();
+}
+
+const u8 * TrnShadows::Coded(u32 chunk, u32 * bytes) const {
+    *bytes = m_chunks[chunk].bytes;
+    return m_data.Data() + m_chunks[chunk].offset;
+}
+bool TrnShadows::Decode(u32 chunk, TrnShadowBitmap * bitmap) const {
+    u32        bytes;
+    const u8 * coded = Coded(chunk, &bytes);
+    return TrnShadowDecode(bytes, coded, bitmap);
+}
