@@ -6,7 +6,7 @@
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
 #include "qv/main/maincli.h"
-#include "qv/main/neighbours.h"
+#include "qv/ui/uiapi.h"
 #include "sandbox/scene/camera.h"
 #include "sandbox/scene/effects.h"
 #include "sandbox/scene/hud.h"

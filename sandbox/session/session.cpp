@@ -4,7 +4,7 @@
 #include "base/rtl/time.h"
 #include "engine/gr/core/grdev.h"
 #include "host/system/thread.h"
-#include "qv/main/neighbours.h"
+#include "qv/ui/uiapi.h"
 #include "sandbox/scene/assets.h"
 #include <utility>
 

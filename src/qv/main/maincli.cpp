@@ -23,6 +23,7 @@
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/model/model.h"
+#include "engine/sound/sound.h"
 #include "engine/text/text.h"
 #include "host/system/endsignal.h"
 #include "host/system/relaunch.h"
@@ -34,13 +35,14 @@
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
 #include "qv/state/topic.h"
+#include "qv/ui/uiapi.h"
 #include <atomic>
 
 static constexpr u32 FPS_INACTIVE = 60;
 static constexpr u32 FPS_BEST = 0;  // as many as the settings allow
 static constexpr u32 TERRITORIES = 7;
 static constexpr u32 SOUND_CATEGORIES_FILE = 175192;
-static constexpr u32 SOUND_REVERB_FILE = 175191;
+static constexpr u32 SOUND_ROOMS_FILE = 175191;
 
 static LogReader *      s_logQueue;
 static bool             s_downloadStarted;
@@ -83,7 +85,7 @@ static void MainOnShutdownEvent(const EventHdr *, const void *) {
     GcShutdown();
     CpsShutdown();
     ModelShutdown();
-    SndShutdown();
+    SndDestroy();
 }
 
 // --- the first event ----------------------------------------------------------------------------------
@@ -96,35 +98,35 @@ static void MainSeedRandom() {
     RandomSeed(HashBytes(&b, sizeof(b)), HashBytes(&a, sizeof(a)));
 }
 
-static void MainSetSoundOutput() {
+static void MainSetSoundDevice() {
     static constexpr struct {
         u32           flag;
         u32           variable;  // 0: none
-        SndOutputMode mode;
+        SndDeviceType device;
     } OUTPUTS[] = {
-        {PARAM_FLAG_NO_SOUND, 0, SND_OUTPUT_NONE},
-        {PARAM_FLAG_MUTE, 0, SND_OUTPUT_MUTE},
-        {PARAM_FLAG_DSOUND, 0, SND_OUTPUT_DSOUND},
-        {PARAM_FLAG_SND_ASIO, SND_VAR_ASIO, SND_OUTPUT_OTHER},
-        {PARAM_FLAG_SND_WINMM, SND_VAR_WINMM, SND_OUTPUT_OTHER},
-        {PARAM_FLAG_SND_FAST_BUF, SND_VAR_FAST_BUFFER, SND_OUTPUT_DEFAULT},
+        {PARAM_FLAG_NO_SOUND, 0, SND_DEVICE_NONE},
+        {PARAM_FLAG_MUTE, 0, SND_DEVICE_MUTE},
+        {PARAM_FLAG_DSOUND, 0, SND_DEVICE_DSOUND},
+        {PARAM_FLAG_SND_ASIO, SND_VAR_ASIO, SND_DEVICE_MIXER},
+        {PARAM_FLAG_SND_WINMM, SND_VAR_WINMM, SND_DEVICE_MIXER},
+        {PARAM_FLAG_SND_FAST_BUF, SND_VAR_FAST_BUFFER, SND_DEVICE_AUTO},
     };
     for (const auto & output : OUTPUTS) {
         if (!ParamGetFlag(output.flag)) continue;
         if (output.variable) SndSetGlobalVar(output.variable, 1);
-        if (output.mode != SND_OUTPUT_DEFAULT) SndSetOutputMode(output.mode);
+        if (output.device != SND_DEVICE_AUTO) SndSetDeviceType(output.device);
         return;
     }
 }
 
 static void MainStartSound() {
     char16_t path[FILE_ID_MAX_PATH];
-    MainSetSoundOutput();
+    MainSetSoundDevice();
     FileIdToPath(SOUND_CATEGORIES_FILE, path);
     SndLoadCategories(path);
-    FileIdToPath(SOUND_REVERB_FILE, path);
-    SndLoadReverbPresets(path);
-    SndStart(0);
+    FileIdToPath(SOUND_ROOMS_FILE, path);
+    SndLoadEnvironments(path);
+    SndInit(0);
 }
 
 static bool MainStartDownload() {

@@ -1,58 +1,12 @@
-// Stand-ins, under the neighbours' own names, for what start-up and preferences ask of subsystems that
-// have not moved in. Each answers as its owner would on a machine without it.
+// Stand-ins, under the neighbours' own names, for what start-up asks of subsystems that have not moved in. Each
+// answers as its owner would on a machine without it.
 #include "qv/main/neighbours.h"
-#include "base/os/exe/error.h"
-#include "base/os/system/sysinfo.h"
-#include "engine/event/event.h"
-#include "engine/gr/core/grdev.h"
-#include "qv/param/param.h"
-#include "qv/pref/prapi.h"
-#include <algorithm>
-
-// --- Sound, models, agents, looks
 
 const char16_t * NetDiagGetLogName() { return u"NetworkDiag.log"; }
 void             NetDiagRun(const char16_t *) {}
 
-void SndSetOutputMode(SndOutputMode) {}
-void SndSetGlobalVar(u32, u32) {}
-void SndLoadCategories(const char16_t *) {}
-void SndLoadReverbPresets(const char16_t *) {}
-void SndStart(u32) {}
-void SndSetAppActive(bool) {}
-void SndShutdown() {}
 void CpsInitialize() {}
 void CpsShutdown() {}
 void AgentsClear(u32) {}
-
-// --- Interface and preferences
-
-// The settings cap what is asked for. A display that paces the frames itself needs no second clock.
-void UiSetFrameRateLimit(u32 framesPerSecond) {
-    constexpr u32 BEST = 400, LEAST = 15, USUAL_REFRESH = 60;
-    enum {
-        LIMIT_30 = 1,
-        LIMIT_60,
-        LIMIT_REFRESH
-    };
-    const bool hasDevice = GrDeviceIsCreated();
-    const u32  reported = hasDevice ? GrDeviceGetMetric(nullptr, GR_METRIC_REFRESH_RATE) : 0;
-    const u32  refresh = reported ? reported : USUAL_REFRESH;
-    u32        rate = framesPerSecond ? framesPerSecond : BEST;
-    if (const u32 cap = ParamGetValue(PARAM_VALUE_FPS))
-        rate = std::min(rate, cap);
-    else if (const i32 limit = PrefGetEnum(PREF_ENUM_FPS_LIMIT))
-        rate = std::min(rate, limit == LIMIT_30 ? 30 : limit == LIMIT_60 ? 60 : refresh);
-    rate = std::clamp(rate, LEAST, BEST);
-    const bool isPaced = hasDevice && GrDeviceGetMetric(nullptr, GR_METRIC_VERTICAL_SYNC) &&
-                         rate >= refresh && !HostWindowIsMinimized(GrDeviceGetWindow(nullptr));
-    EventSetFrameRateLimit(isPaced ? 0 : rate);
-}
-
-void UiPrefGetValueMap(u32, const PrefMapping ** table, u32 * count) {
-    static constexpr PrefMapping SAME[] = {{0, 0}};
-    *table = SAME;
-    *count = ArrayLength(SAME);
-}
 
 void CharSendPrefs(u32, const void *) {}

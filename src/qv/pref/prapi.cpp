@@ -9,6 +9,7 @@
 #include "engine/gr/core/grdev.h"
 #include "qv/const/constkey.h"
 #include "qv/lang/lang.h"
+#include "qv/main/neighbours.h"
 #include "qv/net/cli/gc.h"
 #include "qv/param/param.h"
 #include "qv/pref/prdata.h"
@@ -20,7 +21,7 @@ static u32        s_flags[PREF_FLAGS];
 static char16_t   s_strings[PREF_STRINGS][PREF_STRING_CHARS];
 static u32        s_values[PREF_VALUES];
 static PrefWindow s_windows[PREF_WINDOWS];
-static u32        s_keyMap[KEYS];
+static u32        s_keyMap[OS_KEYS];
 
 // --- Writing changes to where they live
 //
@@ -159,7 +160,7 @@ static bool StoreWindow(u32 pref, const PrefWindow & window) {
 static bool StoreKeyMap(const u32 * keyMap) {
     if (!MemCmp(s_keyMap, keyMap, sizeof(s_keyMap))) return false;
     MemCopy(s_keyMap, keyMap, sizeof(s_keyMap));
-    FrameSetKeyRemap(KEYS, s_keyMap);
+    FrameSetKeyRemap(OS_KEYS, s_keyMap);
     return true;
 }
 
@@ -290,7 +291,7 @@ const u32 * PrefGetKeyMap() {
 
 void PrefSetKeyMap(u32 count, const u32 * keyMap) {
     ASSERT(s_initialized);
-    ASSERT(count == KEYS);
+    ASSERT(count == OS_KEYS);
     if (StoreKeyMap(keyMap)) PrefMarkDirty(PREF_LOCATION_ACCT, VOLATILITY_CHOICE);
 }
 
@@ -427,7 +428,7 @@ void PrefInit() {
     if (s_initialized) return;
     s_initialized = true;
     ResetServerLocations();
-    FrameSetKeyRemap(KEYS, s_keyMap);
+    FrameSetKeyRemap(OS_KEYS, s_keyMap);
     ResetLocation(PREF_LOCATION_LOCAL);
     if (!ParamGetFlag(PARAM_FLAG_PREF_RESET_LOCAL)) PrefLoadLocal();
 }
@@ -445,7 +446,7 @@ void PrefResetServerPrefs() {
 void PrefLoadAccountRecord(u32 bytes, const void * data) {
     ASSERT(bytes || !data);
     PrefDataLoad(PREF_LOCATION_ACCT, bytes, data);
-    FrameSetKeyRemap(KEYS, s_keyMap);
+    FrameSetKeyRemap(OS_KEYS, s_keyMap);
 }
 
 void PrefLoadCharacterRecord(u32 bytes, const void * data) {

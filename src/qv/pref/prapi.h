@@ -11,7 +11,6 @@
 // All of this belongs to the thread of the interactive event context.
 #pragma once
 #include "engine/frame/frame.h"
-#include "qv/main/neighbours.h"
 
 enum PrefEnum : u32 {
     PREF_ENUM_CHAR_SORT_ORDER,
@@ -142,7 +141,7 @@ void             PrefSetValue(u32 pref, u32 value);
 u32  PrefGetChatFilter();  // how much the chat is censored: 0 to 2, or 3 where the territory decides
 void PrefSetChatFilter(u32 level);
 
-const u32 * PrefGetKeyMap();  // KEYS of them
+const u32 * PrefGetKeyMap();  // OS_KEYS of them
 void        PrefSetKeyMap(u32 count, const u32 * keyMap);
 
 // --- Windows

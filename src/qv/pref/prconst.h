@@ -46,7 +46,7 @@ struct PrefRange {
 using PrefClampProc = u32 (*)(u32 value);
 
 constexpr u32 PREF_VALUE_CHECKED = 1;  // a caller's value out of range is a fault of the program
-constexpr u32 PREF_VALUE_MAPPED = 2;   // stored as the user interface's table says (UiPrefGetValueMap)
+constexpr u32 PREF_VALUE_MAPPED = 2;   // stored as another number: UiPrefGetValueMap
 
 struct PrefValueInfo {
     const char16_t * name;
@@ -78,7 +78,15 @@ extern const PrefValueInfo                            s_valueInfo[PREF_VALUES];
 extern const std::array<PrefWindowInfo, PREF_WINDOWS> s_windowInfo;
 
 u32 PrefClampLanguage(u32 value);
-u32 PrefClampLanguageAudio(u32 value);
+
+// What windows keep as a place in a list is stored as what the place stands for: lists may change.
+struct PrefMapping {  // a value in memory, and as it is stored
+    u32 value;
+    u32 stored;
+};
+void UiPrefGetValueMap(u32 pref, const PrefMapping ** table,
+                       u32 * count);  // null and 0: it is stored as it is
+u32  PrefClampLanguageAudio(u32 value);
 
 // The row with this id at this location, or the table's size.
 template <class Table>

@@ -131,9 +131,9 @@ static bool ReadFlags(PrefReader * reader, u32 location) {
 static void WriteKeys(PrefWriter * writer) {
     const u32 *keyMap = PrefGetKeyMap(), *defaultMap = ConstKeyGetDefaultMap();
     u16        count = 0;
-    for (u32 slot = 0; slot < KEYS; ++slot) count += keyMap[slot] != defaultMap[slot];
+    for (u32 slot = 0; slot < OS_KEYS; ++slot) count += keyMap[slot] != defaultMap[slot];
     writer->Write(count);
-    for (u32 slot = 0; slot < KEYS; ++slot) {
+    for (u32 slot = 0; slot < OS_KEYS; ++slot) {
         if (keyMap[slot] == defaultMap[slot]) continue;
         ASSERT(keyMap[slot] <= 0xFFFF);
         writer->Write(static_cast<u16>(slot));
@@ -143,12 +143,12 @@ static void WriteKeys(PrefWriter * writer) {
 
 template <class T>  // u8 in old records
 static bool ReadKeys(PrefReader * reader, u32 location) {
-    u32 keyMap[KEYS];
+    u32 keyMap[OS_KEYS];
     MemCopy(keyMap, PrefGetKeyMap(), sizeof(keyMap));
     bool isWhole = true;
     for (u32 count = reader->Read<T>(); count && isWhole; --count) {
         const u32 slot = reader->Read<T>(), value = reader->Read<T>();
-        isWhole = !reader->HasFailed() && slot < KEYS;
+        isWhole = !reader->HasFailed() && slot < OS_KEYS;
         if (isWhole) keyMap[slot] = value;
     }
     if (location == PREF_LOCATION_ACCT) PrefStoreKeyMap(keyMap);

@@ -2,7 +2,9 @@
 #include "base/archive/file.h"
 #include "base/os/system/path.h"
 #include "engine/model/model.h"
+#include "engine/sound/sound.h"
 #include "qv/net/cli/gc.h"
+#include "qv/pref/prconst.h"
 #include <utility>
 
 MainFakes       g_fakes;
@@ -55,13 +57,16 @@ DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bo
 
 // --- Sound, models, servers
 
-void SndSetOutputMode(SndOutputMode mode) { Call(__func__, mode); }
-void SndSetGlobalVar(u32 key, u32 value) { Call(__func__, key, value); }
+void SndSetDeviceType(SndDeviceType type) { Call(__func__, type); }
+i32  SndSetGlobalVar(u32 key, i32 value) {
+     Call(__func__, key, static_cast<u32>(value));
+     return value;
+}
 void SndLoadCategories(const char16_t * path) { Call(__func__, ExtractArchiveFileId(path)); }
-void SndLoadReverbPresets(const char16_t * path) { Call(__func__, ExtractArchiveFileId(path)); }
-void SndStart(u32 seed) { Call(__func__, seed); }
+void SndLoadEnvironments(const char16_t * path) { Call(__func__, ExtractArchiveFileId(path)); }
+void SndInit(u32 seed) { Call(__func__, seed); }
 void SndSetAppActive(bool active) { Call(__func__, active); }
-void SndShutdown() { Call(__func__); }
+void SndDestroy() { Call(__func__); }
 void ModelSetCacheRetain(bool retain) { Call(__func__, retain); }
 void ModelSuppressAnimLod(bool suppress) { Call(__func__, suppress); }
 void ModelSuppressImpostors(bool suppress) { Call(__func__, suppress); }
@@ -111,6 +116,6 @@ void UiPrefGetValueMap(u32, const PrefMapping ** table, u32 * count) {
 }
 
 const u32 * ConstKeyGetDefaultMap() {
-    static constexpr u32 UNBOUND[KEYS] = {};
+    static constexpr u32 UNBOUND[OS_KEYS] = {};
     return UNBOUND;
 }

@@ -2,6 +2,7 @@
 #pragma once
 #include "qv/download/dn.h"
 #include "qv/main/neighbours.h"
+#include "qv/ui/uiapi.h"
 #include <atomic>
 #include <string>
 #include <vector>

@@ -83,9 +83,9 @@ static Calls Join(std::initializer_list<Calls> parts) {
 static const Calls OPENING = {"DnSetEnabled 1", "DnOpen"};
 static const Calls CREATING = {"ModelSetCacheRetain 1"};
 static const Calls CONNECTING = {"CpsInitialize", "GcInitialize 6112"};
-static const Calls SOUND = {"SndLoadCategories 175192", "SndLoadReverbPresets 175191", "SndStart 0"};
+static const Calls SOUND = {"SndLoadCategories 175192", "SndLoadEnvironments 175191", "SndInit 0"};
 static const Calls ENDING = {"UiShutdown",    "AgentsClear 1", "GcShutdown", "CpsShutdown",
-                             "ModelShutdown", "SndShutdown",   "DnShutdown"};
+                             "ModelShutdown", "SndDestroy",    "DnShutdown"};
 
 struct WholeLife {  // the places where switches make a difference
     Calls       first = {};
@@ -129,13 +129,13 @@ TEST_F(Startup, EachSwitchHasItsPlace) {
         {{PARAM_FLAG_FQDN}, WholeLife{.download = "DnStart 1 0 0 0 1"}},
         {{PARAM_FLAG_LOD_FULL}, WholeLife{.detail = {"ModelSuppressAnimLod 1", "ModelSuppressImpostors 1"}}},
         // Each choice of sound wins over the next one.
-        {{PARAM_FLAG_NO_SOUND, PARAM_FLAG_MUTE}, WholeLife{.output = {"SndSetOutputMode 4"}}},
-        {{PARAM_FLAG_MUTE, PARAM_FLAG_DSOUND}, WholeLife{.output = {"SndSetOutputMode 3"}}},
-        {{PARAM_FLAG_DSOUND, PARAM_FLAG_SND_ASIO}, WholeLife{.output = {"SndSetOutputMode 2"}}},
+        {{PARAM_FLAG_NO_SOUND, PARAM_FLAG_MUTE}, WholeLife{.output = {"SndSetDeviceType 4"}}},
+        {{PARAM_FLAG_MUTE, PARAM_FLAG_DSOUND}, WholeLife{.output = {"SndSetDeviceType 3"}}},
+        {{PARAM_FLAG_DSOUND, PARAM_FLAG_SND_ASIO}, WholeLife{.output = {"SndSetDeviceType 2"}}},
         {{PARAM_FLAG_SND_ASIO, PARAM_FLAG_SND_WINMM},
-         WholeLife{.output = {SetVar(0x30027BEA), "SndSetOutputMode 1"}}},
+         WholeLife{.output = {SetVar(0x30027BEA), "SndSetDeviceType 1"}}},
         {{PARAM_FLAG_SND_WINMM, PARAM_FLAG_SND_FAST_BUF},
-         WholeLife{.output = {SetVar(0x30311CD0), "SndSetOutputMode 1"}}},
+         WholeLife{.output = {SetVar(0x30311CD0), "SndSetDeviceType 1"}}},
         {{PARAM_FLAG_SND_FAST_BUF}, WholeLife{.output = {SetVar(0x636FFF0F)}}},
     };
     for (const auto & test : cases)

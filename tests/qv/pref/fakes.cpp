@@ -4,6 +4,7 @@
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
 #include "qv/net/cli/gc.h"
+#include "qv/pref/prconst.h"
 
 PrefFakes g_fakes;
 
@@ -12,7 +13,7 @@ void FrameBroadcastRaw(u32 message, void * data, const void *) {
     g_fakes.lastMessage = message;
     g_fakes.lastChange = *static_cast<const PrefChange *>(data);
 }
-void FrameSetKeyRemap(u32 count, const u32 *) { ASSERT(count == KEYS); }
+void FrameSetKeyRemap(u32 count, const u32 *) { ASSERT(count == OS_KEYS); }
 
 void UiPrefGetValueMap(u32 pref, const PrefMapping ** table, u32 * count) {
     static constexpr PrefMapping MAPPING[] = {{1, 20}, {2, 30}, {3, 3}};
@@ -34,7 +35,7 @@ void CharSendPrefs(u32 bytes, const void * record) {
 }
 
 const u32 * ConstKeyGetDefaultMap() {
-    static u32 s_map[KEYS] = {0, 11, 12, 13};
+    static u32 s_map[OS_KEYS] = {0, 11, 12, 13};
     return s_map;
 }
 bool LangIsTextLanguage(u32 language) { return language != 7; }

@@ -91,7 +91,7 @@ TEST_F(Pref, ChangesAreTold) {
     g_fakes.territory = 5;
     EXPECT_EQ(PrefGetChatFilter(), 3u);
     EXPECT_ASSERT(PrefGetFlag(PREF_FLAGS));
-    EXPECT_ASSERT(PrefSetKeyMap(KEYS - 1, PrefGetKeyMap()));
+    EXPECT_ASSERT(PrefSetKeyMap(OS_KEYS - 1, PrefGetKeyMap()));
 }
 
 TEST_F(Pref, StoredValuesArePutRight) {

@@ -51,10 +51,10 @@ static void ChangeAtRandom(TestRandom * random) {
                          info.range.minimum + value % (u64{info.range.maximum} - info.range.minimum + 1));
     }
     for (u32 pref = 0; pref < PREF_WINDOWS; ++pref) PrefSetWindow(pref, RandomWindow(random));
-    u32 keyMap[KEYS];
+    u32 keyMap[OS_KEYS];
     for (u32 & key : keyMap)
         key = random->OneIn(4) ? random->Below(0x10000) : static_cast<u32>(&key - keyMap);
-    PrefSetKeyMap(KEYS, keyMap);
+    PrefSetKeyMap(OS_KEYS, keyMap);
     std::u16string order;
     for (u32 length = random->Below(255); length; --length)
         order += static_cast<char16_t>(1 + random->Below(0xFFFF));
@@ -75,7 +75,7 @@ static std::vector<u32> State(u32 location) {  // of everything that lives there
             state.push_back(static_cast<u32>(static_cast<i32>(edge)));
     }
     if (location == PREF_LOCATION_ACCT) {
-        state.insert(state.end(), PrefGetKeyMap(), PrefGetKeyMap() + KEYS);
+        state.insert(state.end(), PrefGetKeyMap(), PrefGetKeyMap() + OS_KEYS);
         const std::u16string order = PrefGetString(PREF_STRING_SLOT_ORDER);
         state.insert(state.end(), order.begin(), order.end());
     }
@@ -166,9 +166,9 @@ TEST(PrefData, WritesKnownRecords) {
 TEST(PrefData, TheLargestRecordFitsItsMessage) {
     FakeClockStart(0);
     PrefInit();
-    u32 keyMap[KEYS];
-    std::fill_n(keyMap, KEYS, 0xFFFF);
-    PrefSetKeyMap(KEYS, keyMap);
+    u32 keyMap[OS_KEYS];
+    std::fill_n(keyMap, OS_KEYS, 0xFFFF);
+    PrefSetKeyMap(OS_KEYS, keyMap);
     PrefSetString(PREF_STRING_SLOT_ORDER, std::u16string(PREF_STRING_CHARS - 1, 'x').c_str());
     for (u32 pref = 0; pref < PREF_VALUES; ++pref)
         if (!s_valueInfo[pref].flags) PrefSetValue(pref, 0xFFFFFFFF);

@@ -1,0 +1,22 @@
+// account.h - the screens and dialogs of the account: logging in, making one, changing it.
+//
+// The game frame and the scene before the game create them, and hear of them by notifications.
+#pragma once
+#include "engine/frame/frame.h"
+
+enum ActNotify : u32 {
+    ACT_NOTIFY_DONE = FRAME_NOTIFY_EX,  // the screen has closed
+    ACT_NOTIFY_STORE,                   // of ActFrEditProc: he wants to buy something
+};
+
+void ActFrCreateProc(const FrameMsg & msg);  // createParam: const i32 *, the region; null: none is known
+
+constexpr u32 ACT_EDIT_STYLE_PASSWORD = 0x2000;  // which page comes first; without one the menu
+constexpr u32 ACT_EDIT_STYLE_CONTENT = 0x4000;   // what the account owns
+void          ActFrEditProc(const FrameMsg & msg);
+
+// Asks who is logged in for his password again. Notifies ACT_NOTIFY_DONE, or the next one when he does not want to.
+void ActDlgAuthProc(const FrameMsg & msg);
+
+// Offers shorter descriptions of skills, once.
+void ActSkillOfferProc(const FrameMsg & msg);

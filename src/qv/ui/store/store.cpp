@@ -1,0 +1,3 @@
+#include "qv/ui/store/store.h"
+
+void StoreProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }

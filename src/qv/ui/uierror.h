@@ -1,0 +1,40 @@
+// uierror.h - says what went wrong, in a sentence, and goes away with the player's answer.
+//
+//     void OnAppEvent(const FrameMsgAppEvent & msg) { ... UiErrorShowEvent(Id(), CHILD_ERROR, msg); ... }
+//
+// The dialog is a child of the given frame, and covers all others. When it ends, it notifies: UI_ERROR_DONE as a rule.
+// Whoever has disabled something until then enables it on any notification of that child, FRAME_NOTIFY_DESTROYING
+// included.
+#pragma once
+#include "engine/frame/frame.h"
+#include "engine/text/text.h"
+#include "qv/net/cli/gcevent.h"
+#include "qv/state/gameevents.h"
+
+enum UiErrorNotify : u32 {
+    UI_ERROR_DONE =
+        FRAME_NOTIFY_EX,  // he has read it; or he has logged in again, or does not want to try again
+    UI_ERROR_RETRY,       // he wants to try again, or has given up the login that it needs
+};
+
+// --- Dialogs. Each gives the frame, or none when it could not be made.
+
+FrameId UiErrorCreateDialog(FrameId parent, u32 childCode, const CodedChar * text, bool hasLinks = false,
+                            bool isWide = false);
+FrameId UiErrorShowCode(FrameId parent, u32 childCode, u32 code);  // a NetResult
+FrameId UiErrorShowName(FrameId parent, u32 childCode, u32 code,
+                        const char16_t * name);  // of a name that was refused
+FrameId UiErrorShowReply(FrameId parent, u32 childCode, const TravelFailed & failed);
+FrameId UiErrorShowEvent(FrameId parent, u32 childCode, u32 event,
+                         const void * record);  // GC_EVENT_..., its record
+inline FrameId UiErrorShowEvent(FrameId parent, u32 childCode, const FrameMsgAppEvent & msg) {
+    return UiErrorShowEvent(parent, childCode, msg.code, msg.data);
+}
+FrameId UiAuthDialogCreate(FrameId parent, u32 childCode);  // asks him to log in again
+
+// --- The sentences alone
+
+const CodedChar * UiErrorGetCodeText(u32 code);
+const CodedChar * UiErrorGetEventText(u32 event, const void * record,
+                                      u32 * code);                  // code: as it is to be shown
+const CodedChar * UiErrorGetSuspensionText(u32 minutes, u32 kind);  // 0: nobody says how long
