@@ -364,6 +364,7 @@ void FrameContentAddModels(FrameId frame, u32 count, const HGrModel * models,
 
 void FrameContentClear(FrameId frame);  // all layers are painted anew
 void FrameContentClearLayers(FrameId frame, u32 layers);
+void FrameShowCaret(FrameId frame);  // it blinks from now on: a caret that moves is seen
 
 // Asks the frame's classes to paint a part.
 void FrameContentRequest(FrameId frame, u32 kind, uptr value, const Rect2f & rect, FrameLayer layer,

@@ -169,9 +169,18 @@ struct DdiCmdHaze : GrCommand {  // fog by height
     u32                  unused;
 };
 
-struct DdiCmdIme : GrCommand {  // a request to the input method of the device's window
+enum GrImeCommand : u32 {  // to the input method of the device's window. argument1: the list of candidates
+    GR_IME_DISABLE,
+    GR_IME_ENABLE,
+    GR_IME_CLOSE_CANDIDATES,
+    GR_IME_SELECT_CANDIDATE,  // argument2: which one; these two
+    GR_IME_SELECT_PAGE,
+    GR_IME_CANCEL,  // the composition
+    GR_IME_COMPLETE,
+};
+struct DdiCmdIme : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_IME;
-    u32                  command;  // 0 to 6
+    u32                  command;  // a GrImeCommand
     u32                  argument1;
     u32                  argument2;
     u32                  unused;

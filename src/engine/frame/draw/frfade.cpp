@@ -124,6 +124,13 @@ void FrameCaretOnFocus(Frame * frame) {
     ShowCaret(frame, hasFocus);
 }
 
+void FrameShowCaret(FrameId id) {
+    const Frame * frame = FrameFromId(id);
+    if (!frame || s_caret.frame != frame) return;
+    s_caret = {frame, true, 0};
+    ShowCaret(frame, true);
+}
+
 void FrameCaretForget(const Frame * frame) {
     if (s_caret.frame == frame) s_caret = {};
 }

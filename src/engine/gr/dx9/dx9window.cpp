@@ -269,24 +269,15 @@ bool WindowCreate(DxDeviceContext * context) {
 //===== input method =====
 
 u32 WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command) {
-    enum {
-        DISABLE,
-        ENABLE,
-        CLOSE_CANDIDATES,
-        SELECT_CANDIDATE,
-        SELECT_PAGE,
-        CANCEL,
-        COMPLETE
-    };
     if (!context->devWindow) return DDI_OK;
     switch (command.command) {
-    case DISABLE: ImeDisable(context->devWindow); break;
-    case ENABLE: ImeEnable(context->devWindow); break;
-    case CLOSE_CANDIDATES: ImeCloseCandidates(command.argument1); break;
-    case SELECT_CANDIDATE: ImeSelectCandidate(command.argument1, command.argument2); break;
-    case SELECT_PAGE: ImeSelectCandidatePage(command.argument1, command.argument2); break;
-    case CANCEL: ImeCancelComposition(); break;
-    case COMPLETE: ImeCompleteComposition(); break;
+    case GR_IME_DISABLE: ImeDisable(context->devWindow); break;
+    case GR_IME_ENABLE: ImeEnable(context->devWindow); break;
+    case GR_IME_CLOSE_CANDIDATES: ImeCloseCandidates(command.argument1); break;
+    case GR_IME_SELECT_CANDIDATE: ImeSelectCandidate(command.argument1, command.argument2); break;
+    case GR_IME_SELECT_PAGE: ImeSelectCandidatePage(command.argument1, command.argument2); break;
+    case GR_IME_CANCEL: ImeCancelComposition(); break;
+    case GR_IME_COMPLETE: ImeCompleteComposition(); break;
     default: VERIFY(!"No valid case for switch variable 'command'");
     }
     return DDI_OK;
