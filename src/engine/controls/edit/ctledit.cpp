@@ -1,0 +1,290 @@
+#include "base/os/input/osinput.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctlscroll.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/edit/ctleditint.h"
+#include "engine/controls/edit/ctlime.h"
+
+namespace {
+
+struct Highlights {
+    u32         count;
+    const u32 * marks;
+};
+struct Selection {
+    u32 caret;
+    u32 anchor;
+};
+struct TextBlock {
+    char16_t * text;
+    u32        chars;
+};
+using IsReadOnly = CtlMsg<CtlEdit, 70, bool>;
+using GetText = CtlMsg<CtlEdit, 71, TextBlock>;
+using GetTextLength = CtlMsg<CtlEdit, 72, u32>;
+using SetHighlightsTo = CtlMsg<CtlEdit, 73, Highlights>;
+using SetMaxChars = CtlMsg<CtlEdit, 74, u32>;
+using SetReadOnlyTo = CtlMsg<CtlEdit, 75, bool>;
+using SetHintText = CtlMsg<CtlEdit, 76, const CodedChar *>;
+using SetSelection = CtlMsg<CtlEdit, 77, Selection>;
+using SetTextTo = CtlMsg<CtlEdit, 78, const char16_t *>;
+using IsComposing = CtlMsg<CtlEdit, 89, bool>;
+
+constexpr f32 CAPS_LOCK_SECONDS = 0.15f;  // in which its warning comes and goes
+
+}  // namespace
+
+void CtlEdit::OnClass(FrameMsgClassQuery & query) {
+    const u32  styles = *query.styles;
+    const auto has = [styles](u32 which) { return (styles & which) != 0; };
+    VERIFY(!has(CTL_EDIT_STYLE_ENABLE_IME) || !has(CTL_EDIT_STYLE_PASSWORD));
+    VERIFY(!has(CTL_EDIT_STYLE_MULTIWORD) || has(CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC));
+    VERIFY(!has(CTL_EDIT_STYLE_MULTIWORD) || !has(CTL_EDIT_STYLE_NO_WHITESPACE));
+    query.baseProc = CtlDefProc;
+    *query.styles |= CTL_STYLE_TAB_STOP;
+}
+
+CtlEditMsgProcs CtlEdit::AskProcs() const {
+    CtlEditMsgProcs procs = {CtlImeCandProc, CtlImeReadingProc, CtlScrollProc};
+    FrameSend(Id(), procs);
+    return procs;
+}
+
+void CtlEdit::OnCreated() {
+    m_text.SetStyles(FrameTestStyles(Id(), ~0u));
+    if (!Has(CTL_EDIT_STYLE_MULTILINE)) return;
+    const u32 hidden = Has(CTL_EDIT_STYLE_NO_SCROLLBAR) ? FRAME_STYLE_HIDDEN : 0;
+    FrameCreate(Id(), hidden, CHILD_SCROLL, AskProcs().scroll);
+    FrameAnchorChild(Id(), CHILD_SCROLL,
+                     FRAME_LAYOUT_ANCHORED | FRAME_LAYOUT_RIGHT | FRAME_LAYOUT_FILL_HEIGHT |
+                         FRAME_LAYOUT_NO_MEASURE_HEIGHT | FRAME_LAYOUT_NO_MEASURE_WIDTH);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
+}
+
+void CtlEdit::Refresh(Change change) {
+    if (change == CHANGED_TEXT) m_isSet = false;
+    if (change != CHANGED_LOOK) m_isCaretWanted = true;
+    FrameContentClear(Id());
+    if (change == CHANGED_CARET) FrameShowCaret(Id());
+    if (change == CHANGED_TEXT) {
+        FrameShowCaret(Id());
+        FrameRecalcSize(Id());
+    }
+}
+
+void CtlEdit::OnFocus(bool hasFocus) {
+    m_hasFocus = hasFocus;
+    if (hasFocus) {
+        ShowCapsLock();
+        if (!m_isReadOnly && !Has(CTL_EDIT_STYLE_KEEP_SELECTION)) m_text.Select(m_text.Length(), 0);
+    } else {
+        HideCapsLock();
+        const bool wasOpen = m_isImeOpen;
+        CloseIme();
+        if (wasOpen && !Notify(CTL_EDIT_NOTIFY_CHANGED)) return;
+        if (!Has(CTL_EDIT_STYLE_KEEP_SELECTION)) m_text.MoveTo(m_text.Caret(), false);
+    }
+    Refresh(CHANGED_CARET);
+    if (Notify(hasFocus ? CTL_EDIT_NOTIFY_FOCUS : CTL_EDIT_NOTIFY_FOCUS_LOST) && m_hasFocus) OpenIme();
+}
+
+// --- the text -----------------------------------------------------------------------------------------
+
+bool CtlEdit::Changed() {
+    m_isBehind = false;
+    m_column = -1;
+    TellIme(true);
+    Refresh(CHANGED_TEXT);
+    return Notify(CTL_EDIT_NOTIFY_CHANGED);
+}
+
+void CtlEdit::Type(char16_t character) {
+    if (m_isReadOnly) return;
+    HideCapsLock();
+    FinishComposing();
+    if (m_text.Type(character)) Changed();
+}
+
+void CtlEdit::SetText(const char16_t * text) {
+    if (!VERIFY(text)) return;
+    FinishComposing();
+    m_text.Set(text, StrLen(text));
+    if (Has(CTL_EDIT_STYLE_MULTILINE)) m_text.Select(0, 0);
+    m_firstLine = 0;
+    m_isBehind = false;
+    m_column = -1;
+    TellIme(true);
+    Refresh(CHANGED_TEXT);
+}
+
+// The blank that a next word would need is not told of.
+u32 CtlEdit::Length() const {
+    const u32  length = m_text.Length();
+    const bool hasBlank =
+        Has(CTL_EDIT_STYLE_MULTIWORD) && length && CtlEditIsBlank(m_text.Data()[length - 1]);
+    return length - hasBlank;
+}
+
+void CtlEdit::SetReadOnly(bool isReadOnly) {
+    if (isReadOnly) FinishComposing();
+    m_isReadOnly = isReadOnly;
+    Refresh(CHANGED_LOOK);
+}
+
+void CtlEdit::SetHint(const CodedChar * text) {
+    if (text && *text == CodedChar{0}) text = nullptr;
+    if (text) FrameSubscribe<FrameMsgLanguage>(Id());
+    m_hint.SetCoded(Id(), text);
+    if (!text) Refresh(CHANGED_TEXT);
+}
+
+void CtlEdit::SetHighlights(u32 count, const u32 * marks) {
+    if (count == m_highlights.Count() && std::equal(marks, marks + count, m_highlights.begin())) return;
+    m_highlights.Clear();
+    m_highlights.AddArray(marks, count);
+    Refresh(CHANGED_LOOK);
+}
+
+// --- Caps Lock in a password --------------------------------------------------------------------------
+
+void CtlEdit::ShowCapsLock() {
+    if (!Has(CTL_EDIT_STYLE_PASSWORD)) return;
+    if (!EventIsKeyToggled(OS_KEY_CAPS_LOCK)) return HideCapsLock();
+    FrameId warning = Child(CHILD_CAPS_LOCK);
+    if (!warning) {
+        CtlEditMsgCapsLock asked;
+        FrameSend(Id(), asked);
+        if (!asked.text) return;
+        warning = FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_RELAYOUT_PARENT, CHILD_CAPS_LOCK,
+                              CtlTextProc, asked.text);
+        if (!warning) return;
+        if (asked.proc) FrameSubclass(warning, asked.proc);
+        FrameSetOpacity(warning, 0);
+    }
+    FrameFadeOpacity(warning, 0, 1, CAPS_LOCK_SECONDS);
+}
+
+void CtlEdit::HideCapsLock() {
+    if (const FrameId warning = Child(CHILD_CAPS_LOCK))
+        FrameFadeOpacity(warning, 1, 0, CAPS_LOCK_SECONDS, FRAME_FADE_DESTROY);
+}
+
+void CtlEdit::PlaceCapsLock(const Rect2f & outer) {
+    constexpr f32 MAX_WIDTH = 200, GAP = 16;
+    const FrameId warning = Child(CHILD_CAPS_LOCK);
+    if (!warning) return;
+    const Coord2f size = FrameCalcSize(warning, {MAX_WIDTH, 0});
+    FrameSetRect(warning, {outer.x0 - size.x - GAP, outer.y0 - size.y}, size);
+}
+
+// --- messages -----------------------------------------------------------------------------------------
+
+bool CtlEdit::OnControlMessage(const FrameMsg & msg) {
+    switch (msg.id) {
+    case IsReadOnly::ID: msg.Data<IsReadOnly>().value = m_isReadOnly; return true;
+    case GetText::ID: {
+        const TextBlock & dest = msg.Data<GetText>().value;
+        if (VERIFY(dest.text) && dest.chars)
+            StrCopy(dest.text, m_text.Data(), std::min(dest.chars, Length() + 1));
+        return true;
+    }
+    case GetTextLength::ID: msg.Data<GetTextLength>().value = Length(); return true;
+    case SetHighlightsTo::ID: {
+        const Highlights & set = msg.Data<SetHighlightsTo>().value;
+        if (VERIFY(!set.count || set.marks)) SetHighlights(set.count, set.marks);
+        return true;
+    }
+    case SetMaxChars::ID:
+        if (VERIFY(msg.Data<SetMaxChars>().value) && m_text.SetMaxChars(msg.Data<SetMaxChars>().value)) {
+            TellIme(true);
+            Refresh(CHANGED_TEXT);
+        }
+        return true;
+    case SetReadOnlyTo::ID: SetReadOnly(msg.Data<SetReadOnlyTo>().value); return true;
+    case SetHintText::ID: SetHint(msg.Data<SetHintText>().value); return true;
+    case SetSelection::ID: {
+        const Selection & set = msg.Data<SetSelection>().value;
+        if (!VERIFY(set.caret <= m_text.Length()) || !VERIFY(set.anchor <= m_text.Length())) return true;
+        m_text.Select(set.caret, set.anchor);
+        TellIme(false);
+        Refresh(CHANGED_CARET);
+        return true;
+    }
+    case SetTextTo::ID: SetText(msg.Data<SetTextTo>().value); return true;
+    case IsComposing::ID: msg.Data<IsComposing>().value = m_isComposing; return true;
+    case CtlEditMsgText::ID: FrameContentAddText(Id(), msg.Data<CtlEditMsgText>().text); return true;
+    case CtlEditMsgCapsLock::ID:
+    case CtlEditMsgProcs::ID: return true;
+    }
+    return false;
+}
+
+void CtlEdit::OnMessage(const FrameMsg & msg) {
+    constexpr FrameInsets INSETS = {4, 4, 4, 4};
+    switch (msg.id) {
+    case FrameMsgCreated::ID: OnCreated(); break;
+    case FrameMsgDestroy::ID: CloseIme(); break;
+    case FrameMsgFocus::ID: OnFocus(msg.Data<FrameMsgFocus>().hasFocus); break;
+
+    case FrameMsgContent::ID:
+        if (OnContent(msg.Data<FrameMsgContent>())) return;
+        break;
+    case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = INSETS; return;
+    case FrameMsgMeasure::ID:
+        msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
+        break;
+    case FrameMsgSize::ID:
+        m_size = msg.Data<FrameMsgSize>().size;
+        m_isSet = false;
+        PlaceCapsLock(msg.Data<FrameMsgSize>().outer);
+        PlaceImeWindows();
+        break;
+    case FrameMsgTextStyle::ID: Refresh(CHANGED_TEXT); break;
+    case FrameMsgText::ID:
+        if (m_hint.OnText(msg.Data<FrameMsgText>()) && !m_text.Length()) Refresh(CHANGED_TEXT);
+        break;
+    case FrameMsgLanguage::ID: m_hint.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
+
+    case FrameMsgChar::ID: Type(msg.Data<FrameMsgChar>().character); break;
+    case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key); break;
+    case FrameMsgMouseDown::ID: OnPress(msg.Data<FrameMsgMouseDown>()); break;
+    case FrameMsgMouseMove::ID: OnMove(msg.Data<FrameMsgMouseMove>()); break;
+    case FrameMsgMouseWheel::ID: OnWheel(msg.Data<FrameMsgMouseWheel>()); break;
+    case FrameMsgChildNotify::ID: OnScroll(msg.Data<FrameMsgChildNotify>().notify); break;
+
+    case FrameMsgInputLanguage::ID: OnInputLanguage(msg.Data<FrameMsgInputLanguage>().input); break;
+    case FrameMsgCandidatesOpen::ID: OnCandidates(msg.Data<FrameMsgCandidatesOpen>().list, true); break;
+    case FrameMsgCandidates::ID: OnCandidates(msg.Data<FrameMsgCandidates>().list, false); break;
+    case FrameMsgCandidatesClose::ID: CloseWindow(CHILD_CANDIDATES); break;
+    case FrameMsgReading::ID: OnReading(msg.Data<FrameMsgReading>().reading); break;
+    case FrameMsgReadingClose::ID: CloseWindow(CHILD_READING); break;
+    case FrameMsgImeReserved::ID: OnSelectionByIme(msg.Data<FrameMsgImeReserved>().words); break;
+    case FrameMsgComposition::ID: OnComposition(msg.Data<FrameMsgComposition>()); break;
+    default:
+        if (OnControlMessage(msg)) return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+void CtlEditProc(const FrameMsg & msg) { CtlInstanceProc<CtlEdit>(msg); }
+
+void CtlEditSetText(FrameId edit, const char16_t * text) { FrameSend(edit, SetTextTo{text}); }
+void CtlEditGetText(FrameId edit, char16_t * text, u32 chars) {
+    if (chars && VERIFY(text)) *text = 0;
+    FrameSend(edit, GetText{{text, chars}});
+}
+u32  CtlEditGetTextLength(FrameId edit) { return CtlAsk<GetTextLength>(edit); }
+void CtlEditSetMaxChars(FrameId edit, u32 chars) { FrameSend(edit, SetMaxChars{chars}); }
+void CtlEditSetSelection(FrameId edit, u32 caret, u32 anchor) {
+    FrameSend(edit, SetSelection{{caret, anchor}});
+}
+void CtlEditSetHintText(FrameId edit, const CodedChar * codedText) {
+    FrameSend(edit, SetHintText{codedText});
+}
+void CtlEditSetHighlights(FrameId edit, u32 count, const u32 * marks) {
+    FrameSend(edit, SetHighlightsTo{{count, marks}});
+}
+void CtlEditSetReadOnly(FrameId edit, bool isReadOnly) { FrameSend(edit, SetReadOnlyTo{isReadOnly}); }
+bool CtlEditIsReadOnly(FrameId edit) { return CtlAsk<IsReadOnly>(edit); }
+bool CtlEditIsComposing(FrameId edit) { return CtlAsk<IsComposing>(edit); }

@@ -1,0 +1,128 @@
+// An edit and the input method. What is composed stands in the text while it is not finished; the input method gives
+// the whole text anew with each step.
+#include "base/os/input/ime.h"
+#include "base/rtl/str.h"
+#include "engine/controls/edit/ctleditint.h"
+#include "engine/controls/edit/ctlime.h"
+#include "engine/gr/core/grdev.h"
+
+void CtlEdit::TellIme(bool hasNewText) const {
+    if (!m_hasFocus || !Has(CTL_EDIT_STYLE_ENABLE_IME)) return;
+    if (hasNewText) OsImeSetText(m_text.Data(), m_text.Length() + 1);
+    OsImeSetSelection(m_text.Caret(), m_text.Caret(), m_text.Anchor());
+}
+
+void CtlEdit::OpenIme() {
+    constexpr u32 NO_SIGN = 5;  // until the input method says which language it is in
+    if (!Has(CTL_EDIT_STYLE_ENABLE_IME) || std::exchange(m_isImeOpen, true)) return;
+    GrDeviceImeCommand(nullptr, GR_IME_ENABLE, 0, 0);
+    EventSetInputLanguage({m_input.status, NO_SIGN});
+    TellIme(true);
+}
+
+// The input method hears that there is nothing to finish any more, and the text that is told to it holds all.
+void CtlEdit::FinishComposing() {
+    if (!m_isComposing) return;
+    m_isComposing = m_isInterim = false;
+    m_clauses.Clear();
+    m_text.MoveTo(m_text.End(), false);
+    GrDeviceImeCommand(nullptr, GR_IME_CANCEL, 0, 0);
+    TellIme(true);
+    Refresh(CHANGED_TEXT);
+}
+
+void CtlEdit::CloseIme() {
+    if (!std::exchange(m_isImeOpen, false)) return;
+    FinishComposing();
+    if (Child(CHILD_CANDIDATES)) GrDeviceImeCommand(nullptr, GR_IME_CLOSE_CANDIDATES, 0, 0);
+    CloseWindow(CHILD_CANDIDATES);
+    CloseWindow(CHILD_READING);
+    GrDeviceImeCommand(nullptr, GR_IME_DISABLE, 0, 0);
+    EventSetInputLanguage({m_input.status, 0});
+    m_input.language = 0;
+}
+
+// Text services have moved what is selected.
+void CtlEdit::OnSelectionByIme(const EventWords & words) {
+    const auto [caret, start, end] = words.words;
+    m_text.Select(caret, end == caret ? start : end);
+    Refresh(CHANGED_CARET);
+}
+
+void CtlEdit::OnInputLanguage(const EventInputLanguage & input) {
+    if (input.status == m_input.status && input.language == m_input.language) return;
+    m_input = input;
+    Refresh(CHANGED_TEXT);  // its sign takes room from the text
+}
+
+void CtlEdit::OnComposition(const FrameMsgComposition & msg) {
+    const ImeComposition & composition = msg.composition;
+    if (m_isReadOnly || !IsImeActive()) return;
+    m_isComposing = composition.isComposing;
+    m_isInterim = m_isComposing && composition.isInterim;
+    const u32 chars = static_cast<u32>(std::find(msg.text, msg.text + msg.chars, u'\0') - msg.text);
+    m_text.SetComposed(msg.text, chars, composition.start, composition.end, !m_isComposing);
+    m_composedCaret = std::min(composition.caret, m_text.Length());
+    m_clauses.Clear();
+    for (u32 at = 0; m_isComposing && msg.runs && at + sizeof(ImeRun) <= msg.runBytes; at += sizeof(ImeRun)) {
+        const auto run = MemLoad<ImeRun>(msg.runs + at);
+        if (run.attribute <= ATTR_OTHER)
+            m_clauses.Add(
+                {run.start, std::min(run.end, m_text.Length()), CTL_EDIT_PART_CLAUSE + run.attribute});
+    }
+    Changed();
+}
+
+CtlEdit::Mark CtlEdit::FindTarget() const {
+    Mark target = {~0u, 0, CTL_EDIT_PART_SELECTION};
+    for (const Mark & clause : m_clauses) {
+        const u32 attribute = clause.part - CTL_EDIT_PART_CLAUSE;
+        if (attribute != ATTR_TARGET_CONVERTED && attribute != ATTR_TARGET_NOTCONVERTED) continue;
+        target.first = std::min(target.first, clause.first);
+        target.end = clause.end;
+    }
+    return target;
+}
+
+// --- its windows --------------------------------------------------------------------------------------
+
+FrameId CtlEdit::OpenWindow(enum Child child, FrameProc proc) {
+    const FrameId window = Child(child);
+    return window ? window : FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_RELAYOUT_PARENT, child, proc);
+}
+
+void CtlEdit::CloseWindow(enum Child child) {
+    if (const FrameId window = Child(child)) FrameDestroy(window);
+}
+
+void CtlEdit::OnCandidates(const ImeCandidateList * list, bool isNew) {
+    if (!isNew && !Child(CHILD_CANDIDATES)) return;
+    if (const FrameId window = OpenWindow(CHILD_CANDIDATES, AskProcs().candidates))
+        CtlImeCandSet(window, *list);
+}
+
+void CtlEdit::OnReading(const ImeReadingString * reading) {
+    if (const FrameId window = OpenWindow(CHILD_READING, AskProcs().reading))
+        CtlImeReadingSet(window, *reading);
+}
+
+// Below the caret, side by side. The input method also hears where that is, for windows of its own.
+void CtlEdit::PlaceImeWindows() {
+    if (!IsImeActive()) return;
+    const Rect2f caret = CaretRect();
+    f32          x = caret.x0;
+    for (const enum Child child : {CHILD_READING, CHILD_CANDIDATES}) {
+        const FrameId window = Child(child);
+        if (!window) continue;
+        const Coord2f size = FrameCalcSize(window, {0, 0});
+        x = std::clamp(x, 0.0f, std::max(0.0f, m_size.x - size.x));
+        FrameSetRect(window, {x, caret.y0 - size.y}, size);
+        x += size.x;
+    }
+    if (!m_hasFocus || !Has(CTL_EDIT_STYLE_ENABLE_IME)) return;
+    const f32     pixel = FrameGetPixelSize(), height = FrameGetGeometry(FRAME_ROOT).size.y;
+    const Coord2f lower = FrameMapPoint(Id(), {caret.x0, caret.y0}, FRAME_ROOT);
+    const Coord2f upper = FrameMapPoint(Id(), {caret.x1, caret.y1}, FRAME_ROOT);
+    OsImeSetRect({MathRoundToInt(lower.x / pixel), MathRoundToInt((height - upper.y) / pixel),
+                  MathRoundToInt(upper.x / pixel), MathRoundToInt((height - lower.y) / pixel)});
+}

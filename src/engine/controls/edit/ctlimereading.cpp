@@ -1,0 +1,137 @@
+// The reading: what the player has typed and the input method has not yet made into text.
+#include "base/rtl/str.h"
+#include "engine/controls/ctlinstance.h"
+#include "engine/controls/edit/ctlime.h"
+#include <string>
+
+namespace {
+
+class CtlImeReading;
+using SetReading = CtlMsg<CtlImeReading, 70, const ImeReadingString *>;
+
+class CtlImeReading : public CtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
+    void        OnMessage(const FrameMsg & msg);
+
+private:
+    void    Set(const ImeReadingString & reading);
+    void    Refresh();
+    void    Draw(const FrameMsgDraw & draw) const;
+    void    DrawRow(const Coord2f & size) const;
+    void    DrawColumn(const Coord2f & size, bool hasGround) const;
+    Coord2f Measure() const;
+    Coord2f MeasureOne(const std::u16string & text) const;
+
+    bool                        m_isRow = false;
+    i32                         m_fault = -1;  // the first that makes no sense
+    std::vector<std::u16string> m_strings;
+};
+
+constexpr f32 ROW_GAP = 3, COLUMN_GAP = 2;
+
+}  // namespace
+
+void CtlImeReading::Refresh() {
+    FrameContentClear(Id());
+    FrameRecalcSize(Id());
+}
+
+void CtlImeReading::Set(const ImeReadingString & reading) {
+    constexpr u32 MOST = 20;
+    const auto *  text = reinterpret_cast<const char16_t *>(&reading + 1);
+    const auto *  end = text + reading.bytes / sizeof(char16_t);
+    m_isRow = reading.isHorizontal;
+    m_fault = reading.error;
+    m_strings.clear();
+    while (m_strings.size() < std::min(MOST, reading.characters)) {
+        const char16_t * next = StrNextInBlock(&text, end);
+        if (!next) break;
+        m_strings.emplace_back(next);
+    }
+    Refresh();
+}
+
+// --- what is seen -------------------------------------------------------------------------------------
+
+Coord2f CtlImeReading::MeasureOne(const std::u16string & text) const {
+    constexpr f32 ENDLESS = 1e5f;
+    return FrameMeasureText(
+        Id(), {.text = text.c_str(), .rect = {0, 0, ENDLESS, ENDLESS}, .layout = FRAME_TEXT_SINGLE_LINE});
+}
+
+// A column stays as high as four signs, so that it does not jump while somebody types.
+Coord2f CtlImeReading::Measure() const {
+    constexpr usize LEAST = 4;
+    const f32       line = FrameGetFontHeight(Id());
+    const usize     count = m_strings.size();
+    Coord2f         size = m_isRow ? Coord2f{0, line} : Coord2f{line, 0};
+    for (const std::u16string & text : m_strings) {
+        const Coord2f one = MeasureOne(text);
+        size = m_isRow ? Coord2f{size.x + one.x, std::max(size.y, one.y)}
+                       : Coord2f{std::max(size.x, one.x), size.y + one.y};
+    }
+    if (m_isRow) return {size.x + ROW_GAP * static_cast<f32>(count ? count - 1 : 0), size.y};
+    const usize missing = LEAST - std::min(count, LEAST);
+    return {size.x, size.y + line * static_cast<f32>(missing) +
+                        COLUMN_GAP * static_cast<f32>(std::max(count, LEAST) - 1)};
+}
+
+void CtlImeReading::DrawRow(const Coord2f & size) const {
+    f32 x = 0;
+    for (const std::u16string & text : m_strings) {
+        FrameSend(Id(), CtlImeReadingMsgText{{.text = text.c_str(),
+                                              .rect = {x, 0, size.x, size.y},
+                                              .layout = FRAME_TEXT_SINGLE_LINE | FRAME_TEXT_MIDDLE}});
+        x += MeasureOne(text).x + ROW_GAP;
+    }
+}
+
+void CtlImeReading::DrawColumn(const Coord2f & size, bool hasGround) const {
+    f32 top = size.y;
+    for (usize i = 0; i < m_strings.size(); ++i) {
+        const f32 bottom = top - MeasureOne(m_strings[i]).y;
+        if (static_cast<i32>(i) == m_fault && hasGround)
+            FrameContentRequest(Id(), CTL_IME_READING_PART_FAULT, 0, {0, bottom, size.x, top},
+                                FRAME_LAYER_FACE);
+        FrameSend(Id(), CtlImeReadingMsgText{{.text = m_strings[i].c_str(),
+                                              .rect = {0, bottom, size.x, top},
+                                              .layout = FRAME_TEXT_SINGLE_LINE}});
+        top = bottom - COLUMN_GAP;
+    }
+}
+
+void CtlImeReading::Draw(const FrameMsgDraw & draw) const {
+    if (!draw.Has(FRAME_LAYER_TEXT)) return;
+    if (m_isRow)
+        DrawRow(draw.size);
+    else
+        DrawColumn(draw.size, draw.Has(FRAME_LAYER_FACE));
+}
+
+// --- messages -----------------------------------------------------------------------------------------
+
+void CtlImeReading::OnMessage(const FrameMsg & msg) {
+    constexpr FrameInsets INSETS = {3, 2, 3, 2};
+    static constexpr u32  COLORS[] = {0x80000000, 0xC8C83232};  // by part
+    switch (msg.id) {
+    case FrameMsgContent::ID: {
+        const auto & part = msg.Data<FrameMsgContent>();
+        if (part.kind < ArrayLength(COLORS))
+            FrameContentAddColor(Id(), part.rect, COLORS[part.kind], part.layer, part.model);
+        return;
+    }
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = INSETS; return;
+    case FrameMsgTextStyle::ID: Refresh(); break;
+    case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = Measure(); break;
+    case SetReading::ID: return Set(*msg.Data<SetReading>().value);
+    case CtlImeReadingMsgText::ID: return FrameContentAddText(Id(), msg.Data<CtlImeReadingMsgText>().text);
+    }
+    FrameCallBaseProc(msg);
+}
+
+void CtlImeReadingProc(const FrameMsg & msg) { CtlInstanceProc<CtlImeReading>(msg); }
+void CtlImeReadingSet(FrameId window, const ImeReadingString & reading) {
+    FrameSend(window, SetReading{&reading});
+}
