@@ -292,7 +292,7 @@ struct MapLoad {  // the map's files are there
 };
 struct CreditsShow            { GAME_EVENT(0x097); u32 chapter; };  // chclidialog
 struct SummaryWanted          { GAME_EVENT(0x099); u32 map, value; };
-struct QueueItemGone          { GAME_EVENT(0x09A); };  // of a queue of notices
+struct QueueItemShown         { GAME_EVENT(0x09A); bool isShown; };  // of a queue of notices
 struct LeaveAsked             { GAME_EVENT(0x09B); bool isLeaving, toCharSelect; };  // both false: he stays after all
 struct MinimapDrawn           { GAME_EVENT(0x09C); u32 agent, path, count; const Coord2i * knots; };
 struct MinimapPinged          { GAME_EVENT(0x09D); i32 x, y; u32 color; };

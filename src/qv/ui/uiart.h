@@ -30,6 +30,12 @@ void UiArtDrawPart(FrameId frame, const Rect2f & rect, const SkinArt & art, cons
 void UiArtDrawHighlight(FrameId frame, const Rect2f & rect, FrameLayer layer, bool isSelected, bool isHot,
                         HGrModel * model = nullptr);
 
+void UiArtDrawBottomBar(FrameId frame, f32 width, FrameLayer layer);        // along the lower edge, 64 high
+void UiArtDrawGlow(FrameId frame, const Coord2f & size, FrameLayer layer);  // falls from the upper edge
+
+// A rectangle from {0, 0}, with `count` parts of textures; the caller closes it.
+HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameTexels * texels);
+
 class UiArtList {
 public:
     constexpr explicit UiArtList(const SkinArt & art, UiArtMode mode = UI_ART_BLEND)

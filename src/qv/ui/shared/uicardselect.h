@@ -1,0 +1,32 @@
+// uicardselect.h - a few large cards to choose from, on a bent track that can be scrolled.
+//
+// Cards count from 0 in the order in which they came. A click or an arrow key chooses one; the mouse makes the one below
+// it larger.
+#pragma once
+#include "engine/frame/frame.h"
+
+struct UiCardSelectParams {  // createParam; sizes in units of a view that is at least 2 wide
+    Coord2f card;
+    f32     trackNear;     // how far away the ends of the track are,
+    f32     trackFar;      // and its middle
+    u32     visibleCards;  // places, at least 2
+};
+void UiCardSelectProc(const FrameMsg & msg);
+
+enum UiCardSelectNotify : u32 {                     // param2: the card
+    UI_CARD_SELECT_NOTIFY_HOVER = FRAME_NOTIFY_EX,  // param1: the pointer is on it
+    UI_CARD_SELECT_NOTIFY_CHOSEN,                   // param1: by a double click
+    UI_CARD_SELECT_NOTIFY_DISABLED,                 // a disabled card was clicked
+};
+
+constexpr u32 UI_CARD_NONE = ~0u;
+void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameTexels & texels = {});
+void UiCardSelectClear(FrameId cards);
+void UiCardSelectEnable(FrameId cards, u32 card,
+                        bool isEnabled);  // another one is chosen for a chosen one that goes
+void UiCardSelectSetMaterial(FrameId cards, u32 card, HGrMaterial material);
+void UiCardSelectSetLabel(FrameId cards, u32 card, const CodedChar * text, bool isUpright = false);
+void UiCardSelectSelect(FrameId cards, u32 card);  // and scrolls it into view; tells nobody
+u32  UiCardSelectGetSelected(FrameId cards);       // or none
+bool UiCardSelectIsVisible(FrameId cards, u32 card);
+void UiCardSelectFadeIn(FrameId cards);  // all cards come anew

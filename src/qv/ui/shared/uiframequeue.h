@@ -1,0 +1,37 @@
+// uiframequeue.h - notices that wait for each other: of all that are in all queues, one is shown at a time.
+//
+// The queue with the highest priority comes first; among equals whoever has waited longest. An item is a frame of any
+// kind. It says when it is done by its notifications, and learns by messages what happens to it.
+#pragma once
+#include "qv/ui/shared/uiplacementcontainer.h"
+
+constexpr u32 UI_FRAME_QUEUE_CLOSE_EMPTY = FRAME_STYLE_EX;  // goes with its last item
+
+void UiFrameQueueProc(const FrameMsg & msg);  // createParam: its priority, a u32 *
+
+FrameId UiFrameQueueAdd(FrameId queue, const UiPlacementItem & item);
+void    UiFrameQueueDismiss(FrameId queue, u32 childCode);
+void    UiFrameQueueClear(FrameId queue);
+FrameId UiFrameQueueGetItem(FrameId queue, u32 childCode);  // or none
+
+constexpr uptr UI_FRAME_QUEUE_OUT =
+    0xFFFFFFFF;  // user data of an item that takes no part: set it in its creation
+
+enum UiFrameQueueItemNotify : u32 {  // from an item
+    UI_FRAME_QUEUE_NOTIFY_LEAVE = FRAME_NOTIFY_EX,
+    UI_FRAME_QUEUE_NOTIFY_LEAVE_SHOWN,      // stays, but lets the next one come
+    UI_FRAME_QUEUE_NOTIFY_HIDE,             // and keeps its place
+    UI_FRAME_QUEUE_NOTIFY_AGAIN,            // at the end of the queue
+    UI_FRAME_QUEUE_NOTIFY_IS_ACTIVE,        // Answer<bool>
+    UI_FRAME_QUEUE_NOTIFY_IS_NEXT_WAITING,  // Answer<bool>: in this queue
+};
+struct UiFrameQueueMsgStart {  // these three to an item: it is shown now
+    static constexpr u32 ID = 70;
+};
+struct UiFrameQueueMsgDismiss {  // it shall go; may refuse to be hidden at once
+    static constexpr u32 ID = 71;
+    bool                 isHidden = true;
+};
+struct UiFrameQueueMsgBehind {  // another one waits behind it
+    static constexpr u32 ID = 72;
+};
