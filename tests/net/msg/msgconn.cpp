@@ -61,7 +61,8 @@ class MsgConnTest : public testing::Test, public PeerService {
 protected:
     MsgConnTest() : m_listener(this, m_key, m_table) {
         MsgChannelRegister(MSG_PROTOCOL_GAME, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));
-        m_table.Add<Said, GameEnter>(MSG_PROTOCOL_GAME);
+        m_table.Add<Said>();
+        m_table.Add<GameEnter>();
         Trust(m_key);
         s_heard.clear();
         s_recording.clear();

@@ -43,21 +43,27 @@ public:
     PeerListener listener;  // the last one: it begins to serve
 
 private:
-    static const PeerTable & Table() {
-        static const PeerTable table = [] {
-            PeerTable all;
-            all.Add<AskLogin, AskLogout, AskLanguage, AskAcceptEula, AskSecurityCode, AskGameAccount,
-                    AskMatrixAnswer, AskCreateAccount, AskAccountAddress, AskChangeEmail, AskValidationMail,
-                    AskPasswordReset, AskSavePrefs, AskDeleteCharacter, AskPlayCharacter, AskRenameCharacter,
-                    AskSaveSummary, AskDistrictCounts, AskTravel>(MSG_PROTOCOL_LOGIN);
-            all.Add<GamePing, GameEnter>(MSG_PROTOCOL_GAME);
-            return all;
-        }();
+    template <class... Records>
+    static PeerTable MakeTable() {
+        PeerTable table;
+        (table.Add<Records>(), ...);
         return table;
+    }
+    static const PeerTable & Table() {
+        static const PeerTable TABLE =
+            MakeTable<AskLogin, AskLogout, AskLanguage, AskAcceptEula, AskSecurityCode, AskGameAccount,
+                      AskMatrixAnswer, AskCreateAccount, AskAccountAddress, AskChangeEmail, AskValidationMail,
+                      AskPasswordReset, AskSavePrefs, AskDeleteCharacter, AskPlayCharacter,
+                      AskRenameCharacter, AskSaveSummary, AskDistrictCounts, AskTravel>();
+        return TABLE;
     }
 
     void OnReady(PeerClient & client) override {
-        if (client.wire.Protocol() == MSG_PROTOCOL_LOGIN) client.Send(TellTerritory{.territory = 2});
+        static const PeerTable GAME = MakeTable<GamePing, GameEnter>();
+        if (client.wire.Protocol() == MSG_PROTOCOL_GAME)
+            client.wire.SetTable(GAME);
+        else
+            client.Send(TellTerritory{.territory = 2});
     }
     void OnGameMessage(PeerClient & client, const PeerMessage & message) {
         if (const auto * enter = message.As<GameEnter>()) entered = enter->tokenA * 100 + enter->tokenB;
