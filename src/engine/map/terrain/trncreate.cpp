@@ -1,0 +1,68 @@
+// How a terrain comes and goes.
+#include "base/rtl/log.h"
+#include "engine/map/terrain/trnint.h"
+#include <limits>
+
+constexpr f32 EMPTY_HEIGHT = -100;  // land
+
+static TerrainRecord * Build(u32 mapFlags, const Rect2f & rect, TrnPurpose purpose, TrnData && data) {
+    auto * terrain = new TerrainRecord;
+    terrain->purpose = purpose;
+    terrain->flags = mapFlags;
+    terrain->rect = rect;
+    terrain->data = std::move(data);
+
+    const Coord2u chunks = terrain->data.Chunks();
+    for (u32 i = 0; i < chunks.x * chunks.y; ++i) {
+        constexpr f32  ENDLESS = std::numeric_limits<f32>::infinity();
+        TrnHeightRange range = {ENDLESS, -ENDLESS};
+        for (u32 n = 0; n < 33 * 33; ++n) {
+            const f32 z = terrain->data.heights.At(i % chunks.x * MAP_CHUNK_TILES + n % 33,
+                                                   i / chunks.x * MAP_CHUNK_TILES + n / 33);
+            range = {std::min(range.highest, z), std::max(range.lowest, z)};
+        }
+        terrain->ranges.Add(range);
+    }
+    return terrain;
+}
+
+TerrainRecord * TrnCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data, const MapNames & names,
+                                  MapProgress * progress, TrnPurpose purpose) {
+    TrnData ground;
+    if (names.Count() > TRN_MAX_TYPES + (mapFlags & MAP_FLAG_SHINE ? 1 : 0) ||
+        !TrnDataRead(mapRect, data, progress, &ground)) {
+        LogMsg(LOG_ERROR, "Terrain: Failed to import data.");
+        return nullptr;
+    }
+    return Build(mapFlags, mapRect, purpose, std::move(ground));
+}
+
+static u32 WholeChunks(f32 side) {
+    const u32 tiles = MathRoundToUnsigned(side / MAP_TILE);
+    return std::clamp(MathNextMultiplePow2(std::min(tiles, TRN_MAX_SIDE), MAP_CHUNK_TILES),
+                      tiles ? MAP_CHUNK_TILES : 2 * MAP_CHUNK_TILES, TRN_MAX_SIDE);
+}
+
+TerrainRecord * TrnCreateEmpty(const Rect2f & mapRect, u32 mapFlags) {
+    TrnData       ground;
+    const Coord2u dims = {WholeChunks(mapRect.x1 - mapRect.x0), WholeChunks(mapRect.y1 - mapRect.y0)};
+    ground.Create(dims);
+    for (u32 y = 0; y <= dims.y; ++y)
+        for (u32 x = 0; x <= dims.x; ++x) ground.heights.At(x, y) = EMPTY_HEIGHT;
+    TrnLightHeights(ground.heights, ground.sunAngle, {0, 0, dims.x + 1, dims.y + 1}, &ground.light);
+    ground.priorities.Add(0);
+    ground.kinds.Add(0);
+    for (u32 i = 0; i < ground.Chunks().x * ground.Chunks().y; ++i) ground.shadows.Add({});
+    const Rect2f rect = {mapRect.x0, mapRect.y1 - MAP_TILE * static_cast<f32>(dims.y),
+                         mapRect.x0 + MAP_TILE * static_cast<f32>(dims.x), mapRect.y1};
+    return Build(mapFlags, rect, TRN_FOR_VIEW, std::move(ground));
+}
+
+void TrnDestroy(TerrainRecord * terrain) {
+    if (!VERIFY(terrain)) return;
+    delete terrain;
+}
+
+bool TrnBloat(const Rect2f & mapRect, MsReader data, MapProgress * progress, TArray<u8> * output) {
+    return TrnDataBloat(mapRect, data, progress, output);
+}

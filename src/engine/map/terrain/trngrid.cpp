@@ -1,0 +1,90 @@
+// The grid as others see it: its corners, heights and types.
+#include "engine/map/terrain/trnint.h"
+
+Coord2u TrnGetDims(const TerrainRecord * terrain) { return VERIFY(terrain) ? terrain->data.dims : Coord2u{}; }
+GrRectu TrnGetVertexRect(const TerrainRecord * terrain) {
+    if (!VERIFY(terrain)) return {};
+    return {0, 0, terrain->data.dims.x + 1, terrain->data.dims.y + 1};
+}
+
+bool TrnWorldToVertex(const TerrainRecord * terrain, const Coord2f & point, Coord2u * vertex) {
+    if (!VERIFY(terrain)) return false;
+    constexpr f32 HALF = MAP_TILE / 2;
+    const f32     right = point.x - terrain->rect.x0, down = terrain->rect.y1 - point.y;
+    const auto    isNear = [](f32 distance, u32 tiles) {
+        return distance >= -HALF && distance < MAP_TILE * static_cast<f32>(tiles) + HALF;
+    };
+    if (!isNear(right, terrain->data.dims.x) || !isNear(down, terrain->data.dims.y)) return false;
+    *vertex = {std::min(MathRoundToUnsigned(right / MAP_TILE), terrain->data.dims.x),
+               std::min(MathRoundToUnsigned(down / MAP_TILE), terrain->data.dims.y)};
+    return true;
+}
+
+static f32 RoundToTile(f32 value) { return MAP_TILE * static_cast<f32>(MathRoundToInt(value / MAP_TILE)); }
+
+bool TrnQueryVertexRect(const TerrainRecord * terrain, const Rect2f & rect, u32 alignment, GrRectu * vertices,
+                        Coord2u * centre, Coord2u * size) {
+    if (!VERIFY(terrain && vertices && MathIsPow2(alignment)) || !MathRectIsValid(rect)) return false;
+    const Rect2f & ground = terrain->rect;
+    // The middle goes to the nearest corner, so that a moving rectangle keeps its size.
+    const f32  halfX = (rect.x1 - rect.x0) / 2, halfY = (rect.y1 - rect.y0) / 2;
+    const f32  x = RoundToTile(rect.x0 + halfX), y = RoundToTile(rect.y0 + halfY);
+    const f32  x0 = x - halfX, x1 = x + halfX, y0 = y - halfY, y1 = y + halfY;
+    const auto corner = [](f32 distance) { return MathRoundToUnsigned(distance / MAP_TILE); };
+    if (size) {
+        const auto span = [](f32 low, f32 high) {
+            return static_cast<u32>(MathRoundToInt(high / MAP_TILE) - MathRoundToInt(low / MAP_TILE) + 1);
+        };
+        *size = {span(x0, x1), span(y0, y1)};
+    }
+    if (centre) *centre = {corner(x - ground.x0), corner(ground.y1 - y)};
+
+    *vertices = {corner(std::max(x0, ground.x0) - ground.x0), corner(ground.y1 - std::min(y1, ground.y1)),
+                 corner(std::min(x1, ground.x1) - ground.x0) + 1,
+                 corner(ground.y1 - std::max(y0, ground.y0)) + 1};
+    if (alignment > 1) {
+        const Coord2u & dims = terrain->data.dims;
+        vertices->x0 &= ~(alignment - 1);
+        vertices->y0 &= ~(alignment - 1);
+        vertices->x1 = std::min(MathNextMultiplePow2(vertices->x1, alignment), dims.x);
+        vertices->y1 = std::min(MathNextMultiplePow2(vertices->y1, alignment), dims.y);
+    }
+    return x0 <= ground.x1 && x1 >= ground.x0 && y0 <= ground.y1 && y1 >= ground.y0 &&
+           vertices->x0 < vertices->x1 && vertices->y0 < vertices->y1;
+}
+
+// What reaches out of the grid is cut off, so that nobody walks through foreign memory.
+static GrRectu ClipVertices(const TerrainRecord & terrain, const GrRectu & vertices) {
+    const GrRectu all = TrnGetVertexRect(&terrain);
+    VERIFY(vertices.x0 <= vertices.x1 && vertices.y0 <= vertices.y1 && vertices.x1 <= all.x1 &&
+           vertices.y1 <= all.y1);
+    const u32 x1 = std::min(vertices.x1, all.x1), y1 = std::min(vertices.y1, all.y1);
+    return {std::min(vertices.x0, x1), std::min(vertices.y0, y1), x1, y1};
+}
+TTileGridIter<const f32> TrnHeights(const TerrainRecord * terrain, const GrRectu & vertices) {
+    return terrain->data.heights.Iterate(ClipVertices(*terrain, vertices));
+}
+TTileGridIter<const u8> TrnTileIds(const TerrainRecord * terrain, const GrRectu & vertices) {
+    return terrain->data.tileIds.Iterate(ClipVertices(*terrain, vertices));
+}
+
+void TrnCopyHeights(const TerrainRecord * terrain, TArray<f32> * heights) {
+    heights->Clear();
+    if (!VERIFY(terrain)) return;
+    const Coord2u dims = terrain->data.dims;
+    heights->SetCount(dims.x * dims.y);
+    f32 * to = heights->Data();
+    for (u32 y = 0; y < dims.y; ++y) {
+        for (u32 x = 0; x < dims.x; x += MAP_CHUNK_TILES, to += MAP_CHUNK_TILES)
+            MemCopy(to, &terrain->data.heights.At(x, y), MAP_CHUNK_TILES * sizeof(f32));
+    }
+}
+
+u32 TrnTileKindAt(const TerrainRecord * terrain, Coord2u vertex) {
+    if (!VERIFY(terrain && vertex.x <= terrain->data.dims.x && vertex.y <= terrain->data.dims.y)) return 0;
+    return terrain->data.kinds[terrain->data.tileIds.At(vertex.x, vertex.y)];
+}
+const u32 * TrnGetTileKinds(const TerrainRecord * terrain, u32 * count) {
+    *count = terrain ? terrain->data.kinds.Count() : 0;
+    return VERIFY(terrain) ? terrain->data.kinds.Data() : nullptr;
+}

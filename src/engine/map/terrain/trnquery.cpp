@@ -1,0 +1,310 @@
+// Where the ground is, and which way it faces: on the full grid, whatever is drawn.
+#include "engine/map/terrain/trnint.h"
+#include "engine/services/gridwalk.h"
+#include <cmath>
+#include <limits>
+
+constexpr f32     ENDLESS = std::numeric_limits<f32>::infinity();
+constexpr Coord3f UP = {0, 0, -1};
+constexpr f32     LEAST_RADIUS = 1;
+constexpr f32     LONGEST_RAY = 40000;
+
+// --- Under a circle ---------------------------------------------------------------------------------
+
+bool TrnFindTiles(const TerrainRecord & terrain, const Rect2f & rect, GrRectu * tiles) {
+    const Rect2f &  ground = terrain.rect;
+    const Coord2u & dims = terrain.data.dims;
+    const f32       x0 = std::max(rect.x0, ground.x0), x1 = std::min(rect.x1, ground.x1);
+    const f32       y0 = std::max(rect.y0, ground.y0), y1 = std::min(rect.y1, ground.y1);
+    if (!(x0 < x1 && y0 < y1)) return false;
+    tiles->x0 = std::min(MathFloorToUnsigned((x0 - ground.x0) / MAP_TILE), dims.x - 1);
+    tiles->y0 = std::min(MathFloorToUnsigned((ground.y1 - y1) / MAP_TILE), dims.y - 1);
+    tiles->x1 = std::clamp(MathCeilToUnsigned((x1 - ground.x0) / MAP_TILE), tiles->x0 + 1, dims.x);
+    tiles->y1 = std::clamp(MathCeilToUnsigned((ground.y1 - y0) / MAP_TILE), tiles->y0 + 1, dims.y);
+    return true;
+}
+
+// Whether an edge reaches into the circle; lowers *altitude to its highest point there that counts: where it crosses
+// the rim, or its ends when both lie inside.
+static bool EdgeCircle(const Coord3f & a, const Coord3f & b, f32 radiusSq, f32 * altitude) {
+    const f32 aSq = a.x * a.x + a.y * a.y, bSq = b.x * b.x + b.y * b.y;
+    if (aSq < radiusSq && bSq < radiusSq) {
+        *altitude = std::min({*altitude, a.z, b.z});
+        return true;
+    }
+    const Coord3f way = MathSub3(b, a);
+    const f32     p = way.x * way.x + way.y * way.y, q = 2 * (a.x * way.x + a.y * way.y);
+    const f32     inner = q * q - 4 * p * (aSq - radiusSq);
+    if (!(inner >= 0 && p > 0)) return false;
+    const f32 root = std::sqrt(inner);
+    bool      isCrossed = false;
+    for (const f32 t : {(-q + root) / (2 * p), (-q - root) / (2 * p)}) {
+        if (!(t >= 0 && t <= 1)) continue;
+        *altitude = std::min(*altitude, a.z + t * way.z);
+        isCrossed = true;
+    }
+    return isCrossed;
+}
+
+// Seen from the centre of the circle, or from a point: to the right of the edge, where the triangle lies.
+static bool IsInside(const Coord3f & a, const Coord3f & b, const Coord2f & point) {
+    return (b.x - a.x) * (point.y - a.y) - (b.y - a.y) * (point.x - a.x) <= 0;
+}
+static bool IsInside(const Coord3f & a, const Coord3f & b, const Coord3f & c, const Coord2f & point) {
+    return IsInside(a, b, point) && IsInside(b, c, point) && IsInside(c, a, point);
+}
+
+static Coord3f TriangleNormal(const Coord3f & a, const Coord3f & b, const Coord3f & c) {
+    return MathNormalizeCopy(MathVecCross(MathSub3(c, b), MathSub3(a, b)));
+}
+
+bool TrnTriangleCircle(const Coord3f & a, const Coord3f & b, const Coord3f & c, f32 radius, f32 * altitude,
+                       Coord3f * normalSum) {
+    const f32 radiusSq = radius * radius;
+    f32       edges = ENDLESS;
+    bool      isCrossed = EdgeCircle(a, b, radiusSq, &edges);
+    isCrossed |= EdgeCircle(b, c, radiusSq, &edges);
+    isCrossed |= EdgeCircle(c, a, radiusSq, &edges);
+    if (!isCrossed && !IsInside(a, b, c, {0, 0})) return false;
+
+    const Coord3f normal = TriangleNormal(a, b, c);
+    if (normalSum) *normalSum = {normalSum->x + normal.x, normalSum->y + normal.y, normalSum->z + normal.z};
+    if (!altitude) return true;
+    *altitude = std::min(*altitude, edges);
+    const f32 slope = std::sqrt(normal.x * normal.x + normal.y * normal.y);
+    if (!slope) {
+        *altitude = std::min(*altitude, a.z);
+        return true;
+    }
+    // Of the triangle's plane, the highest point on the rim. The normal leans away from it.
+    const Coord2f rim = {-normal.x / slope * radius, -normal.y / slope * radius};
+    if (!isCrossed || IsInside(a, b, c, rim))
+        *altitude =
+            std::min(*altitude, a.z - (normal.x * (rim.x - a.x) + normal.y * (rim.y - a.y)) / normal.z);
+    return true;
+}
+
+bool TrnQueryAltitude(const TerrainRecord * terrain, const Circle2f & circle, f32 * altitude,
+                      Coord3f * normal) {
+    if (altitude) *altitude = 0;
+    if (normal) *normal = {};
+    if (!VERIFY(terrain)) return false;
+    const Coord2f & centre = circle.centre;
+    const f32       radius = std::max(circle.radius, LEAST_RADIUS);
+    GrRectu         tiles;
+    if (!TrnFindTiles(*terrain, {centre.x - radius, centre.y - radius, centre.x + radius, centre.y + radius},
+                      &tiles))
+        return false;
+
+    f32       highest = ENDLESS;
+    Coord3f   normalSum = {};
+    f32 *     z = altitude ? &highest : nullptr;
+    Coord3f * sum = normal ? &normalSum : nullptr;
+    bool      isFound = false;
+    for (u32 y = tiles.y0; y < tiles.y1; ++y) {
+        for (u32 x = tiles.x0; x < tiles.x1; ++x) {
+            const Coord2f corner = terrain->CornerPosition(x, y);
+            const TrnTile tile = TrnTileAt(terrain->data.heights, x, y);
+            const f32     x0 = corner.x - centre.x, y1 = corner.y - centre.y;
+            const f32     x1 = x0 + MAP_TILE, y0 = y1 - MAP_TILE;
+            const Coord3f upperRight = {x1, y1, tile.upperRight}, lowerLeft = {x0, y0, tile.lowerLeft};
+            isFound |= TrnTriangleCircle({x0, y1, tile.upperLeft}, upperRight, lowerLeft, radius, z, sum);
+            isFound |= TrnTriangleCircle(upperRight, {x1, y0, tile.lowerRight}, lowerLeft, radius, z, sum);
+        }
+    }
+    if (altitude && highest > 0 && terrain->flags & MAP_FLAG_FLOODED) {
+        if (normal) *normal = UP;
+        return true;
+    }
+    if (!isFound) return false;
+    if (altitude) *altitude = highest;
+    if (normal) *normal = MathNormalizeCopy(normalSum);
+    return true;
+}
+
+// --- Normals ----------------------------------------------------------------------------------------
+
+Coord3f TrnQueryPointNormal(const TerrainRecord * terrain, const Coord2f & point) {
+    if (!VERIFY(terrain)) return UP;
+    const auto place = [](f32 from, u32 tiles, f32 * within) {
+        const u32 tile = std::min(MathFloorToUnsigned(from / MAP_TILE), tiles - 1);
+        *within = from - MAP_TILE * static_cast<f32>(tile);
+        return tile;
+    };
+    f32           right, down;
+    const u32     x = place(point.x - terrain->rect.x0, terrain->data.dims.x, &right);
+    const u32     y = place(terrain->rect.y1 - point.y, terrain->data.dims.y, &down);
+    const TrnTile tile = TrnTileAt(terrain->data.heights, x, y);
+    if (right + down > MAP_TILE)
+        return MathNormalizeCopy(
+            {tile.lowerRight - tile.lowerLeft, tile.upperRight - tile.lowerRight, -MAP_TILE});
+    return MathNormalizeCopy({tile.upperRight - tile.upperLeft, tile.upperLeft - tile.lowerLeft, -MAP_TILE});
+}
+
+// The mean of the corners around, the near ones counting most.
+Coord3f TrnQueryNormal(const TerrainRecord * terrain, const Circle2f & circle) {
+    if (!VERIFY(terrain)) return UP;
+    const Coord2f & centre = circle.centre;
+    const f32       radius = circle.radius;
+    GrRectu         corners;
+    if (!(radius >= MAP_TILE) ||
+        !TrnFindTiles(*terrain, {centre.x - radius, centre.y - radius, centre.x + radius, centre.y + radius},
+                      &corners))
+        return TrnQueryPointNormal(terrain, centre);
+
+    // Only corners with four neighbours.
+    const Coord2u & dims = terrain->data.dims;
+    const auto &    heights = terrain->data.heights;
+    Coord3f         sum = {};
+    for (u32 y = std::max(corners.y0, 1u); y < std::min(corners.y1, dims.y - 1); ++y) {
+        for (u32 x = std::max(corners.x0, 1u); x < std::min(corners.x1, dims.x - 1); ++x) {
+            const Coord2f at = terrain->CornerPosition(x, y);
+            const f32     distanceSq =
+                (at.x - centre.x) * (at.x - centre.x) + (at.y - centre.y) * (at.y - centre.y);
+            const f32 weight = 1 - distanceSq / (radius * radius);
+            if (!(weight > 0)) continue;
+            const Coord3f normal =
+                MathNormalizeCopy({heights.At(x + 1, y) - heights.At(x - 1, y),
+                                   heights.At(x, y - 1) - heights.At(x, y + 1), -2 * MAP_TILE});
+            sum = {sum.x + weight * normal.x, sum.y + weight * normal.y, sum.z + weight * normal.z};
+        }
+    }
+    return sum.z < 0 ? MathNormalizeCopy(sum) : TrnQueryPointNormal(terrain, centre);
+}
+
+// --- Along a line -----------------------------------------------------------------------------------
+
+namespace {
+struct Line {
+    Coord3f from;
+    Coord3f way;
+    f64     length;  // seen from above
+
+    f64 X(f64 t) const { return from.x + way.x * t; }
+    f64 Y(f64 t) const { return from.y + way.y * t; }
+    f64 Z(f64 t) const { return from.z + way.z * t; }
+    f64 LeavesAt(const GridWalk & walk) const {  // the cell that it stands in
+        return length ? std::min({walk.next[0], walk.next[1], walk.end}) / length : 1;
+    }
+    f64 EntersAt(const GridWalk & walk) const { return length ? 1 - f64{walk.length} / length : 0; }
+};
+
+// Follows how high a line is above what it passes, piece by piece, and finds where it dives below. What it
+// starts below it must leave first.
+class DiveFinder {
+public:
+    bool Pass(f64 t, f64 above) {  // true: it dived before t
+        if (above >= 0 || !(m_above >= 0)) {
+            m_t = t;
+            m_above = above;
+            return false;
+        }
+        m_t += (t - m_t) * m_above / (m_above - above);
+        return true;
+    }
+    void Skip(f64 t) { m_t = t, m_above = -1; }  // all of it lies below
+    f64  At() const { return m_t; }
+
+private:
+    f64 m_t = 0;
+    f64 m_above = -1;
+};
+
+f64 HeightAbove(const TrnTile & tile, const Coord2f & corner, const Line & line, f64 t, bool isLowerRight) {
+    const f64 right = (line.X(t) - corner.x) / MAP_TILE, down = (corner.y - line.Y(t)) / MAP_TILE;
+    const f64 z = isLowerRight ? tile.lowerRight + (tile.lowerLeft - tile.lowerRight) * (1 - right) +
+                                     (tile.upperRight - tile.lowerRight) * (1 - down)
+                               : tile.upperLeft + (tile.upperRight - tile.upperLeft) * right +
+                                     (tile.lowerLeft - tile.upperLeft) * down;
+    return z - line.Z(t);
+}
+
+bool PassTile(const TerrainRecord & terrain, u32 x, u32 y, const Line & line, f64 enters, f64 leaves,
+              DiveFinder * finder) {
+    const TrnTile tile = TrnTileAt(terrain.data.heights, x, y);
+    const Coord2f corner = terrain.CornerPosition(x, y);
+    // right + down from the corner grows or shrinks steadily along the line: where it is one tile, the diagonal lies.
+    const auto along = [&](f64 t) { return line.X(t) - corner.x + corner.y - line.Y(t) - MAP_TILE; };
+    const f64  first = along(enters), last = along(leaves);
+    const bool isCut = (first > 0) != (last > 0) && first != last;
+    if (finder->Pass(enters, HeightAbove(tile, corner, line, enters, first > 0))) return true;
+    if (isCut) {
+        const f64 t = enters + (leaves - enters) * first / (first - last);
+        if (finder->Pass(t, HeightAbove(tile, corner, line, t, last > 0))) return true;
+    }
+    return finder->Pass(leaves, HeightAbove(tile, corner, line, leaves, last > 0));
+}
+}  // namespace
+
+static bool CrossesTiles(const TerrainRecord & terrain, const GridWalk & chunk, const Line & line,
+                         DiveFinder * finder) {
+    GridWalk tiles;
+    GridWalkInit(&tiles, GridWalkCellRect(chunk), MAP_TILE);
+    if (!GridWalkBegin(&tiles, {line.from.x, line.from.y},
+                       {line.from.x + line.way.x, line.from.y + line.way.y}))
+        return false;
+    f64 enters = line.EntersAt(tiles);
+    do {
+        const f64 leaves = std::max(enters, line.LeavesAt(tiles));
+        if (PassTile(terrain, chunk.column * MAP_CHUNK_TILES + tiles.column,
+                     chunk.row * MAP_CHUNK_TILES + tiles.row, line, enters, leaves, finder))
+            return true;
+        enters = leaves;
+    } while (GridWalkNext(&tiles));
+    return false;
+}
+
+static bool CrossesGround(const TerrainRecord & terrain, const Line & line, DiveFinder * finder) {
+    GridWalk walk;
+    GridWalkInit(&walk, terrain.rect, MAP_CHUNK);
+    if (!GridWalkBegin(&walk, {line.from.x, line.from.y},
+                       {line.from.x + line.way.x, line.from.y + line.way.y}))
+        return false;
+    f64 enters = line.EntersAt(walk);
+    do {
+        const f64            leaves = std::max(enters, line.LeavesAt(walk));
+        const TrnHeightRange range = terrain.ranges[walk.row * terrain.data.Chunks().x + walk.column];
+        const f64            z0 = line.Z(enters), z1 = line.Z(leaves);
+        if (std::max(z0, z1) < range.highest)
+            finder->Pass(leaves, 1);
+        else if (std::min(z0, z1) > range.lowest)
+            finder->Skip(leaves);
+        else if (CrossesTiles(terrain, walk, line, finder))
+            return true;
+        enters = leaves;
+    } while (GridWalkNext(&walk));
+    return false;
+}
+
+bool TrnQuerySegment(const TerrainRecord * terrain, const Coord3f & from, const Coord3f & to,
+                     f32 * fraction) {
+    *fraction = 0;
+    if (!VERIFY(terrain)) return false;
+    Line line = {from, MathSub3(to, from), 0};
+    line.length = std::hypot(f64{line.way.x}, f64{line.way.y});
+    DiveFinder finder;
+    f64        first = CrossesGround(*terrain, line, &finder) ? finder.At() : 2;
+
+    if (terrain->flags & MAP_FLAG_FLOODED && from.z <= 0 && to.z > 0) {  // the water holds it up
+        const f64      t = from.z / (f64{from.z} - to.z);
+        const Rect2f & rect = terrain->rect;
+        if (line.X(t) >= rect.x0 && line.X(t) < rect.x1 && line.Y(t) >= rect.y0 && line.Y(t) < rect.y1)
+            first = std::min(first, t);
+    }
+    if (first > 1) return false;
+    *fraction = static_cast<f32>(first);
+    return true;
+}
+
+bool TrnQueryRay(const TerrainRecord * terrain, const Coord3f & origin, const Coord3f & direction,
+                 f32 * length) {
+    const f32 reach = std::min(*length, LONGEST_RAY);
+    f32       fraction;
+    if (!TrnQuerySegment(
+            terrain, origin,
+            {origin.x + reach * direction.x, origin.y + reach * direction.y, origin.z + reach * direction.z},
+            &fraction))
+        return false;
+    *length = fraction * reach;
+    return true;
+}

@@ -1,0 +1,50 @@
+// ground.h - terrains for tests: made of a function, through the file that a client would load.
+#pragma once
+#include "engine/map/terrain/trnint.h"
+#include "testlib/test.h"
+
+struct GroundMaker {
+    TrnData data;
+
+    explicit GroundMaker(Coord2u tiles) {
+        data.Create(tiles);
+        for (const u8 priority : {1, 5, 3, 2}) data.priorities.Add(priority);
+        for (const u32 kind : {0x4u, 0x8u, 0x40u, 0x2u}) data.kinds.Add(kind);
+    }
+    Rect2f Rect() const {  // about the middle of the world
+        const f32 x0 = -static_cast<f32>(data.dims.x / 64) * MAP_CHUNK,
+                  y0 = -static_cast<f32>(data.dims.y / 64) * MAP_CHUNK;
+        return {x0, y0, x0 + static_cast<f32>(data.dims.x) * MAP_TILE,
+                y0 + static_cast<f32>(data.dims.y) * MAP_TILE};
+    }
+    template <class F>
+    void Heights(const F & height) {  // of a corner's column and row
+        for (u32 y = 0; y < data.dims.y; ++y)
+            for (u32 x = 0; x < data.dims.x; ++x) data.heights.At(x, y) = height(x, y);
+    }
+    void Rough(f32 roughness, TestRandom * random) {
+        Heights([&](u32 x, u32 y) {
+            const f32 hill = 600 * std::sin(static_cast<f32>(x) / 13) * std::cos(static_cast<f32>(y) / 9);
+            return std::round(hill + roughness * (random->Unit() - 0.5f));
+        });
+    }
+    TerrainRecord * Load(u32 mapFlags, TrnPurpose purpose, const MapNames & names = {}) const {
+        TArray<u8>  stripped, bloated;
+        MapProgress progress;
+        TrnDataWrite(data, &stripped);
+        if (!TrnBloat(Rect(), {stripped.Data(), stripped.Count()}, &progress, &bloated)) return nullptr;
+        return TrnCreateFromData(Rect(), mapFlags, {bloated.Data(), bloated.Count()}, names, &progress,
+                                 purpose);
+    }
+};
+
+struct TerrainScope {
+    TerrainRecord * terrain;
+    explicit TerrainScope(TerrainRecord * made) : terrain(made) {}
+    ~TerrainScope() {
+        if (terrain) TrnDestroy(terrain);
+    }
+    TerrainScope(const TerrainScope &) = delete;
+    TerrainRecord * operator->() const { return terrain; }
+                    operator TerrainRecord *() const { return terrain; }
+};
