@@ -1,0 +1,302 @@
+#include "qv/ui/controls/menu/uictldropmenu.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+// --- the button ---------------------------------------------------------------------------------------
+
+namespace {
+
+// Numbers that no other control has: an entry's picture may be a frame of any kind.
+struct SetHot {
+    static constexpr u32 ID = 0x7FFFFF70;
+    bool                 isHot;
+};
+struct SetValue {
+    static constexpr u32 ID = 0x7FFFFF71;
+    uptr                 value;
+};
+struct SetOpen {
+    static constexpr u32 ID = 0x7FFFFF72;
+    bool                 isOpen;
+};
+
+enum BtnNotify : u32 {
+    BTN_NOTIFY_CLOSED = FRAME_NOTIFY_EX,
+    BTN_NOTIFY_OPENED,
+};
+
+class CDropMenuBtn final : public UiCtlInstance {
+    void OnCreate(const void * param) override;
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override;
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { Set(&m_isHot, focus.hasFocus); }
+
+    void OnHot(const SetHot & msg) { Set(&m_isHot, msg.isHot); }
+    void OnOpen(const SetOpen & msg) { Set(&m_isOpen, msg.isOpen); }
+    void OnValue(const SetValue & msg) { Set(&m_value, msg.value); }
+    template <class T>
+    void Set(T * stored, T value) {
+        if (std::exchange(*stored, value) != value) FrameContentClear(Id());
+    }
+
+    bool m_isHot = false;
+    bool m_isOpen = false;
+    uptr m_value = 0;
+};
+
+}  // namespace
+
+void CDropMenuBtn::OnCreate(const void * param) {
+    m_value = reinterpret_cast<uptr>(param);
+    if (FrameTestStyles(Id(), UI_DROP_MENU_BTN_STILL))
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    Handle<SetHot>(&CDropMenuBtn::OnHot);
+    Handle<SetOpen>(&CDropMenuBtn::OnOpen);
+    Handle<SetValue>(&CDropMenuBtn::OnValue);
+}
+
+void CDropMenuBtn::OnMeasure(FrameMsgMeasure & measure) {
+    constexpr f32 MOST = 24;
+    const f32     side = std::min({measure.limit.x, measure.limit.y, MOST});
+    measure.size = {side, side};
+}
+
+void CDropMenuBtn::OnDraw(const FrameMsgDraw & draw) {
+    const auto ask = [&](UiDropMenuPart part, FrameLayer layer) {
+        if (draw.Has(layer)) FrameContentRequest(Id(), part, m_value, draw.client, layer);
+    };
+    if (!FrameTestStyles(Id(), UI_DROP_MENU_BTN_STILL))
+        ask(m_isOpen ? UI_DROP_MENU_PART_GROUND_OPEN : UI_DROP_MENU_PART_GROUND, FRAME_LAYER_GROUND);
+    ask(m_isOpen ? UI_DROP_MENU_PART_ICON_OPEN : UI_DROP_MENU_PART_ICON, FRAME_LAYER_GROUND_2);
+    if (m_isHot && !m_isOpen) ask(UI_DROP_MENU_PART_HOT, FRAME_LAYER_GROUND_3);
+}
+
+void CDropMenuBtn::OnMouseDown(const FrameMsgMouseDown & mouse) {
+    if (mouse.button != FRAME_BUTTON_LEFT || !mouse.isInside) return;
+    Set(&m_isOpen, !m_isOpen);
+    Notify(m_isOpen ? BTN_NOTIFY_OPENED : BTN_NOTIFY_CLOSED);
+}
+
+void UiCtlDropMenuBtnProc(const FrameMsg & msg) { UiCtlInstanceProc<CDropMenuBtn>(msg); }
+
+// --- an entry -----------------------------------------------------------------------------------------
+
+namespace {
+
+class CDropMenuEntry final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_ICON,
+        CHILD_LABEL,
+    };
+
+    void OnCreate(const void * param) override;
+    void OnEnable(const FrameMsgEnable &) override { Refresh(); }
+    void OnMouseFocus(const FrameMsgMouseFocus &) override { Refresh(); }
+    void OnMouseUp(const FrameMsgMouseUp & mouse) override {
+        if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(FRAME_NOTIFY_EX);
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_GROUND))
+            UiArtDrawHighlight(Id(), draw.client, FRAME_LAYER_GROUND, false, FrameHasMouseFocus(Id()));
+    }
+    void OnInsets(FrameMsgInsets & insets) override { insets.insets = {0, 2, 0, 2}; }
+    void OnSize(const FrameMsgSize & size) override;
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void Refresh();
+
+    static constexpr f32          INSET = 2, GAP = 4;
+    static constexpr FrameMargins SIDES = FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT;
+};
+
+}  // namespace
+
+void CDropMenuEntry::OnCreate(const void * param) {
+    if (!VERIFY(param)) return;
+    const auto &    entry = *static_cast<const UiDropMenuEntry *>(param);
+    constexpr u32   PART = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_RELAYOUT_PARENT;
+    const FrameProc icon = entry.icon.proc;
+    if (icon)
+        FrameCreate(Id(), PART | UI_DROP_MENU_BTN_STILL, CHILD_ICON, icon,
+                    reinterpret_cast<const void *>(entry.icon.value));
+    if (entry.text) {
+        const FrameId label =
+            FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE,
+                        CHILD_LABEL, CtlTextProc, entry.text);
+        CtlTextSetTextFlags(label, GR_FONT_GLOW);
+    }
+    Refresh();
+}
+
+void CDropMenuEntry::Refresh() {
+    constexpr u32 NORMAL = 0xFFF0F0F0, HOT = 0xFFFFEAB8, DISABLED = 0xFFA0A0A0;
+    const bool    isEnabled = FrameIsEnabled(Id()), isHot = isEnabled && FrameHasMouseFocus(Id());
+    if (const FrameId label = Child(CHILD_LABEL))
+        CtlTextSetColor(label, !isEnabled ? DISABLED : isHot ? HOT : NORMAL);
+    if (const FrameId icon = Child(CHILD_ICON)) FrameSend(icon, SetHot{isHot});
+    FrameContentClear(Id());
+}
+
+void CDropMenuEntry::OnSize(const FrameMsgSize & size) {
+    Rect2f room = {0, 0, size.size.x, size.size.y};
+    FrameMarginsInset(INSET, SIDES, &room);
+    if (const FrameId icon = Child(CHILD_ICON)) {
+        FrameMarginsPlace(icon, FRAME_MARGIN_CENTRE | FRAME_MARGIN_LEFT | FRAME_MARGIN_USE_WIDTH, &room);
+        FrameMarginsInset(GAP, FRAME_MARGIN_LEFT, &room);
+    }
+    if (const FrameId label = Child(CHILD_LABEL))
+        FrameMarginsPlace(label, FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_FILL_HEIGHT, &room);
+}
+
+void CDropMenuEntry::OnMeasure(FrameMsgMeasure & measure) {
+    const FrameId icon = Child(CHILD_ICON), label = Child(CHILD_LABEL);
+    const Coord2f iconSize = icon ? FrameCalcSize(icon, measure.limit) : Coord2f{0, 0};
+    const Coord2f labelSize = label ? FrameCalcSize(label, measure.limit) : Coord2f{0, 0};
+    measure.size = {2 * INSET + iconSize.x + (icon ? GAP : 0) + labelSize.x,
+                    std::max(iconSize.y, labelSize.y)};
+}
+
+// --- the menu -----------------------------------------------------------------------------------------
+
+namespace {
+
+struct NewRow {
+    static constexpr u32    ID = 70;
+    const UiDropMenuEntry * entry;  // null: no choice
+    FrameProc               proc;
+    bool                    isEnabled;
+};
+struct Refill {
+    static constexpr u32 ID = 74;
+};
+
+class CDropMenu final : public UiCtlInstance {
+public:
+    enum : u32 {
+        CHILD_BTN,
+        CHILD_LIST,
+    };
+
+private:
+    enum : u32 {  // codes of the list's items
+        CODE_ENTRY,
+        CODE_ROW,
+    };
+
+    void OnCreate(const void * param) override;
+    void OnEnable(const FrameMsgEnable & enable) override;
+    void OnMeasure(FrameMsgMeasure & measure) override {
+        measure.size = FrameCalcSize(Child(CHILD_BTN), measure.limit);
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnTick(const FrameMsgTick &) override {
+        m_hasJustClosed = false;
+        FrameUnsubscribe<FrameMsgTick>(Id());
+    }
+
+    FrameId List() const {
+        const FrameId list = Child(CHILD_LIST);
+        return list && !FrameIsDestroying(list) ? list : FRAME_NONE;
+    }
+    void Open();
+    void Close() {
+        if (List()) FrameDestroy(List());
+    }
+    void OnClosed();
+    void OnItem(const FrameNotifyMsg & notify);
+    void Add(const NewRow & row);
+    void OnRefill();
+
+    bool m_hasJustClosed = false;  // the press that closed it, as one elsewhere does, reaches the button too
+};
+
+}  // namespace
+
+void CDropMenu::OnCreate(const void * param) {
+    Handle<NewRow>(&CDropMenu::Add);
+    Handle<Refill>(&CDropMenu::OnRefill);
+    if (!VERIFY(param)) return;
+    const auto & icon = *static_cast<const UiDropMenuIcon *>(param);
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_BTN, icon.proc,
+                reinterpret_cast<const void *>(icon.value));
+}
+
+void CDropMenu::OnEnable(const FrameMsgEnable & enable) {
+    if (!enable.isEnabled) Close();
+    if (!IsGone()) FrameEnable(Child(CHILD_BTN), enable.isEnabled);
+}
+
+void CDropMenu::Open() {
+    constexpr u32 STYLES = CTLFRAMELIST_STYLE_NATURAL_WIDTH | FRAME_STYLE_POPUP | FRAME_STYLE_EPHEMERAL;
+    if (!VERIFY(!List())) return;
+    const FrameId list = FrameCreate(Id(), STYLES, CHILD_LIST, CtlFrameListProc);
+    if (!list) return;
+    FrameSubclass(list, UiCtlTipProc);
+    FrameSetRectAnchored(list, {0, 0}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
+    Notify(UI_DROP_MENU_NOTIFY_OPENED);
+}
+
+void CDropMenu::OnClosed() {
+    m_hasJustClosed = true;
+    FrameSubscribe<FrameMsgTick>(Id());
+    FrameSend(Child(CHILD_BTN), SetOpen{false});
+}
+
+void CDropMenu::OnItem(const FrameNotifyMsg & notify) {
+    if (notify.notifyId != FRAME_NOTIFY_EX || notify.childCode != CODE_ENTRY) return;
+    const uptr value = FrameGetUserData(notify.frame);
+    Close();
+    if (!IsGone()) Notify(UI_DROP_MENU_NOTIFY_CHOSEN, value);
+}
+
+void CDropMenu::OnNotify(const FrameNotifyMsg & notify) {
+    if (notify.childCode == CHILD_BTN) {
+        if (notify.notifyId == BTN_NOTIFY_CLOSED) Close();
+        if (notify.notifyId != BTN_NOTIFY_OPENED) return;
+        if (m_hasJustClosed)
+            FrameSend(notify.frame, SetOpen{false});
+        else
+            Open();
+    } else {
+        if (notify.notifyId == FRAME_NOTIFY_DESTROYING) OnClosed();
+        if (notify.notifyId == CTLFRAMELIST_NOTIFY_ITEM)
+            OnItem(*reinterpret_cast<const FrameNotifyMsg *>(notify.param1));
+    }
+}
+
+void CDropMenu::Add(const NewRow & row) {
+    if (!VERIFY(List())) return;
+    if (!row.entry) {
+        CtlFrameListAddItem(List(), 0, CODE_ROW, row.proc ? row.proc : UiCtlSeparatorProc);
+        return;
+    }
+    const FrameProc proc = row.entry->proc ? row.entry->proc : UiCtlInstanceProc<CDropMenuEntry>;
+    const FrameId   item = CtlFrameListAddItem(List(), 0, CODE_ENTRY, proc, row.entry);
+    if (!item) return;
+    FrameSetUserData(item, row.entry->value);
+    if (!row.isEnabled) FrameEnable(item, false);
+}
+
+void CDropMenu::OnRefill() {
+    if (!List()) return;
+    CtlFrameListClear(List());
+    if (!IsGone()) Notify(UI_DROP_MENU_NOTIFY_OPENED);
+}
+
+void UiCtlDropMenuProc(const FrameMsg & msg) { UiCtlInstanceProc<CDropMenu>(msg); }
+
+void UiCtlDropMenuAddEntry(FrameId menu, const UiDropMenuEntry & entry, bool isEnabled) {
+    FrameSend(menu, NewRow{&entry, nullptr, isEnabled});
+}
+void UiCtlDropMenuAddRow(FrameId menu, FrameProc proc) { FrameSend(menu, NewRow{nullptr, proc, true}); }
+void UiCtlDropMenuRefill(FrameId menu) { FrameSend(menu, Refill{}); }
+void UiCtlDropMenuSetValue(FrameId menu, uptr value) {
+    FrameSend(UiCtlDropMenuGetBtn(menu), SetValue{value});
+}
+FrameId UiCtlDropMenuGetBtn(FrameId menu) { return FrameGetChild(menu, CDropMenu::CHILD_BTN); }

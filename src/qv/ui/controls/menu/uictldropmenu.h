@@ -1,0 +1,53 @@
+// uictldropmenu.h - a button that shows one choice as a picture, and opens a menu of all of them.
+//
+//     const UiDropMenuIcon SHOWN = {SortIconProc, SORT_BY_NAME};
+//     FrameCreate(window, 0, CHILD_SORT, UiCtlDropMenuProc, &SHOWN);
+//     ...
+//     When(CHILD_SORT, UI_DROP_MENU_NOTIFY_OPENED, &CWindow::FillMenu);  // UiCtlDropMenuAddEntry, for each
+//     When(CHILD_SORT, UI_DROP_MENU_NOTIFY_CHOSEN, &CWindow::OnSort);    // param1: the entry's value
+//
+// The menu is made anew each time that it opens, and does not change the shown choice by itself.
+//
+// A picture is a class on UiCtlDropMenuBtnProc: it answers FrameMsgContent with the parts below, for the value that comes
+// with them. The same class draws the button and the entries.
+#pragma once
+#include "engine/frame/frame.h"
+
+enum UiDropMenuNotify : u32 {
+    UI_DROP_MENU_NOTIFY_OPENED = FRAME_NOTIFY_EX,  // and has no entries yet
+    UI_DROP_MENU_NOTIFY_CHOSEN,                    // param1: the entry's value
+};
+
+struct UiDropMenuIcon {
+    FrameProc proc = nullptr;  // null: none
+    uptr      value = 0;       // its createParam: what the picture shows
+};
+void UiCtlDropMenuProc(const FrameMsg & msg);  // createParam: a UiDropMenuIcon
+
+// While it is open.
+struct UiDropMenuEntry {
+    uptr              value;
+    UiDropMenuIcon    icon;
+    const CodedChar * text = nullptr;
+    FrameProc         proc = nullptr;  // in place of the usual look; its createParam is this entry
+};
+void UiCtlDropMenuAddEntry(FrameId menu, const UiDropMenuEntry & entry, bool isEnabled = true);
+void UiCtlDropMenuAddRow(FrameId menu, FrameProc proc = nullptr);  // that is no choice; null: a line
+void UiCtlDropMenuRefill(FrameId menu);                            // asks for its entries again
+
+void    UiCtlDropMenuSetValue(FrameId menu, uptr value);  // what the button shows
+FrameId UiCtlDropMenuGetBtn(FrameId menu);
+
+// --- for pictures
+
+constexpr u32 UI_DROP_MENU_BTN_STILL =
+    FRAME_STYLE_EX;  // a style: within an entry, without a ground of its own
+
+enum UiDropMenuPart : u32 {  // FrameMsgContent::kind
+    UI_DROP_MENU_PART_GROUND_OPEN = 1,
+    UI_DROP_MENU_PART_GROUND,
+    UI_DROP_MENU_PART_HOT,  // over it, while the pointer is
+    UI_DROP_MENU_PART_ICON_OPEN,
+    UI_DROP_MENU_PART_ICON,
+};
+void UiCtlDropMenuBtnProc(const FrameMsg & msg);  // createParam: the value, as a word
