@@ -1,0 +1,319 @@
+#include "qv/ui/controls/menu/uictldistrict.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/uidistrictcounts.h"
+
+namespace {
+
+constexpr TextId TEXT_REALLY_TRAVEL{1144}, TEXT_YES{25}, TEXT_NO{26}, TEXT_OTHER_DISTRICTS{68165},
+    TEXT_WITH_NUMBER{68159};
+
+struct SetDistrict {
+    static constexpr u32 ID = 70;
+    UiDistrict           district;
+};
+
+class CDistrict final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_LIST,
+        CHILD_DIALOG,
+        CHILD_QUESTION,
+    };
+    enum Wait : u32 {  // a bit each: the list is locked meanwhile
+        WAIT_COUNTS = 0x1,
+        WAIT_TRAVEL = 0x2,
+        WAIT_DIALOG = 0x4,
+        WAIT_QUESTION = 0x8,
+    };
+    struct Entry {
+        enum Kind : u8 {
+            DISTRICT,
+            OTHERS,  // opens the dialog
+        };
+        Kind kind = DISTRICT;
+        i32  territory = TERRITORIES;
+        u32  language = LANGUAGES;
+        i32  number = UI_DISTRICT_ANY;
+        bool operator==(const Entry &) const = default;
+    };
+
+    void OnCreate(const void *) override;
+    void OnEnable(const FrameMsgEnable &) override { Lock(); }
+    void OnSize(const FrameMsgSize & size) override;
+    void OnMeasure(FrameMsgMeasure & measure) override {
+        measure.size = FrameCalcSize(List(), measure.limit);
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override;
+
+    FrameId List() const { return Child(CHILD_LIST); }
+    void    Lock() { FrameEnable(List(), FrameIsEnabled(Id()) && !m_waits); }
+    void    Wait(u32 wait) {
+           m_waits |= wait;
+           Lock();
+    }
+    void EndWait(u32 wait) {
+        m_waits &= ~wait;
+        Lock();
+    }
+
+    // --- the list
+    static Entry EntryOf(const UiDistrict & district) {
+        return {Entry::DISTRICT, district.territory, district.language,
+                std::max(district.number, UI_DISTRICT_ANY)};
+    }
+    bool HasEntry(const Entry & entry) const {
+        return std::ranges::find(m_entries, entry) != m_entries.end();
+    }
+    void AddEntry(const Entry & entry);
+    void AddOtherLanguages();
+    void AddOtherTerritories();
+    void Fill();
+    void SelectEntry(const Entry & entry);
+
+    // --- what happens
+    void OnSet(const SetDistrict & msg);
+    void OnOpened();
+    void OnSelected(const FrameNotifyMsg & notify);
+    void OnCounts(const DistrictCountsReady & counts);
+    void OnTravelEnded();
+    void OnPartyWaits(const PartyWaits & waits) {
+        if (!waits.isWaiting) OnTravelEnded();
+    }
+    void Show(const UiDistrict & district);
+    void OpenDialog(const UiDistrict & district);
+    void AskToTravel(const UiDistrict & district);
+    void OnDialog(const FrameNotifyMsg & notify);
+    void OnQuestion(const FrameNotifyMsg & notify);
+    void Report(UiDistrict district);
+
+    UiDistrict         m_current;  // as the parent set it
+    UiDistrict         m_shown;    // as it is selected in the list
+    std::vector<Entry> m_entries;
+    u32                m_waits = 0;
+};
+
+}  // namespace
+
+void CDistrict::OnCreate(const void *) {
+    constexpr f32 EXTENT = 150;
+    constexpr u32 PART = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameCreate(Id(), PART, CHILD_LIST, UiCtlDropListProc);
+    CtlDropListSetListExtent(List(), EXTENT);
+    Lock();
+    When(CHILD_LIST, CTLDROPLIST_NOTIFY_OPENED, &CDistrict::OnOpened);
+    When(CHILD_LIST, CTLDROPLIST_NOTIFY_SELECTED, &CDistrict::OnSelected);
+    Handle<SetDistrict>(&CDistrict::OnSet);
+    Listen<DistrictCountsReady>(&CDistrict::OnCounts);
+    Listen<PartyRefused>(&CDistrict::OnTravelEnded);
+    Listen<PartyWaits>(&CDistrict::OnPartyWaits);
+    Listen<TravelEnded>(&CDistrict::OnTravelEnded);
+}
+
+void CDistrict::OnSize(const FrameMsgSize & size) {
+    const Coord2f own = FrameCalcSize(List(), size.size);
+    FrameSetRect(List(), {0, 0},
+                 {FrameTestStyles(Id(), UI_DISTRICT_WHOLE_WIDTH) ? size.size.x : own.x, own.y});
+}
+
+// --- the list -----------------------------------------------------------------------------------------
+
+void CDistrict::AddEntry(const Entry & entry) {
+    if (HasEntry(entry)) return;
+    m_entries.push_back(entry);
+    if (entry.kind == Entry::OTHERS) return CtlDropListAddItem(List(), TextEncode(TEXT_OTHER_DISTRICTS));
+    CtlDropListAddItem(List(), TextEncode(TEXT_WITH_NUMBER,
+                                          {{TEXT_CODED1, UiDistrictGetName(entry.territory, entry.language)},
+                                           {TEXT_CODED2, UiDistrictGetNumberName(entry.number)}}));
+}
+
+// In those that the player reads.
+void CDistrict::AddOtherLanguages() {
+    u32        count;
+    const u8 * languages = GmTerritoryGetLanguages(m_current.territory, &count);
+    for (u32 i = 0; i < count; ++i)
+        if (languages[i] == TEXT_ENGLISH || languages[i] == TextGetLanguage())
+            AddEntry({Entry::DISTRICT, m_current.territory, languages[i]});
+}
+
+// From the international district back to where the player was before, from there to the international one.
+void CDistrict::AddOtherTerritories() {
+    const bool isTown = m_current.map < MISSIONS && ConstMissionGet(m_current.map).type == MISSION_TYPE_TOWN;
+    const bool mayMeetAll = UiDistrictIsMine(TERRITORY_INTERNATIONAL);
+    if (isTown && mayMeetAll) return;  // it has international districts alone
+    const auto hasOthers = [&](i32 territory) {
+        u32 count;
+        GmTerritoryGetLanguages(territory, &count);
+        return UiDistrictIsMine(territory) && (territory != m_current.territory || count > 1);
+    };
+    bool areThereOthers = hasOthers(TERRITORY_INTERNATIONAL);
+    for (i32 territory = 0; territory < TERRITORIES; ++territory) areThereOthers |= hasOthers(territory);
+    if (!areThereOthers) return;
+
+    if (m_current.territory == TERRITORY_INTERNATIONAL) {
+        i32 territory = static_cast<i32>(PrefGetValue(PREF_VALUE_DISTRICT_OWN_LANGUAGE_2));
+        u32 language = PrefGetValue(PREF_VALUE_DISTRICT_OWN_LANGUAGE);
+        if (territory < 0 || territory >= TERRITORIES || !UiDistrictIsMine(territory) ||
+            language >= DISTRICT_LANGUAGES || GmDistrictLanguage(territory, language) != language) {
+            territory = std::max(GcGetAccountTerritory(), i32{TERRITORY_AMERICA});
+            language = GmDistrictLanguage(territory, TextGetLanguage());
+        }
+        AddEntry({Entry::DISTRICT, territory, language});
+    } else if (mayMeetAll) {
+        AddEntry({Entry::DISTRICT, TERRITORY_INTERNATIONAL, TEXT_ENGLISH});
+    }
+    AddEntry({Entry::OTHERS});
+}
+
+void CDistrict::Fill() {
+    const u32   selection = CtlDropListGetSelection(List());
+    const Entry before = selection < m_entries.size() ? m_entries[selection] : EntryOf(m_current);
+    CtlDropListClear(List());
+    m_entries.clear();
+    if (m_current.territory == TERRITORIES) return;
+    AddEntry({Entry::DISTRICT, m_current.territory, m_current.language});
+    const i32 count = UiDistrictCount(m_current);
+    for (i32 number = 1; number <= count; ++number)
+        AddEntry({Entry::DISTRICT, m_current.territory, m_current.language, number});
+    AddEntry(EntryOf(m_current));
+    if (m_shown.map != MISSIONS) AddEntry(EntryOf(m_shown));
+    AddOtherLanguages();
+    AddOtherTerritories();
+    SelectEntry(HasEntry(before) ? before : EntryOf(m_current));
+}
+
+void CDistrict::SelectEntry(const Entry & entry) {
+    const auto found = std::ranges::find(m_entries, entry);
+    if (VERIFY(found != m_entries.end()))
+        CtlDropListSetSelection(List(), static_cast<u32>(found - m_entries.begin()));
+}
+
+void CDistrict::Show(const UiDistrict & district) {
+    if (district == m_shown || district.territory == TERRITORIES) return;
+    m_shown = district;
+    Fill();
+    SelectEntry(EntryOf(district));
+}
+
+// --- what happens -------------------------------------------------------------------------------------
+
+void CDistrict::OnSet(const SetDistrict & msg) {
+    if (msg.district == m_current ||
+        (msg.district.territory != TERRITORIES && UiRegionOf(msg.district.territory) == UI_REGIONS))
+        return;
+    m_current = msg.district;
+    CtlDropListClose(List());
+    if (IsGone()) return;
+    Fill();
+    if (FrameIsEnabled(Id())) Show(m_current);
+}
+
+void CDistrict::OnOpened() {
+    CtlDropListClose(List());
+    if (DistrictCountsGetStatus(m_current.map, m_current.territory) != DISTRICT_COUNTS_ASKED) {
+        Wait(WAIT_COUNTS);
+        DistrictCountsRequest(m_current.map, m_current.territory);
+        return;
+    }
+    Fill();
+    CtlDropListOpen(List());
+}
+
+void CDistrict::OnCounts(const DistrictCountsReady & counts) {
+    const bool isOurs =
+        counts.map == m_current.map && static_cast<i32>(counts.territory) == m_current.territory;
+    if (!isOurs || !(m_waits & WAIT_COUNTS)) return;
+    EndWait(WAIT_COUNTS);
+    Fill();
+    if (FrameIsEnabled(List())) CtlDropListOpen(List());
+}
+
+void CDistrict::OnTravelEnded() {
+    EndWait(WAIT_TRAVEL);
+    Show(m_current);
+}
+
+void CDistrict::OnSelected(const FrameNotifyMsg & notify) {
+    if (notify.param1 >= m_entries.size()) return;
+    const Entry entry = m_entries[notify.param1];
+    if (entry.kind == Entry::OTHERS)
+        return OpenDialog({m_current.map, m_current.territory, m_current.language, UI_DISTRICT_ANY});
+    const UiDistrict district = {m_current.map, entry.territory, entry.language, entry.number};
+    Show(district);
+    if (FrameTestStyles(Id(), UI_DISTRICT_TRAVELS))
+        AskToTravel(district);
+    else
+        Report(district);
+}
+
+void CDistrict::OpenDialog(const UiDistrict & district) {
+    const bool travels = FrameTestStyles(Id(), UI_DISTRICT_TRAVELS) != 0;
+    if (!VERIFY(!Child(CHILD_DIALOG))) return;
+    const FrameId dialog = FrameCreate(Id(), FRAME_STYLE_MODAL | (travels ? UI_DISTRICT_DLG_TRAVELS : 0),
+                                       CHILD_DIALOG, UiCtlDistrictDlgProc);
+    if (!dialog) return;
+    Show(district);
+    Wait(WAIT_DIALOG);
+    UiCtlDistrictDlgSet(dialog, district);
+}
+
+void CDistrict::AskToTravel(const UiDistrict & district) {
+    const UiDistrict here = {MissionCliGetMapId(), GcGetTerritory(), MissionCliGetDistrictLanguage(),
+                             MissionCliGetDistrict()};
+    if (district == here) return;
+    const FrameId question = FrameCreate(Id(), DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                                         CHILD_QUESTION, UiCtlDlgMsgProc, TextEncode(TEXT_REALLY_TRAVEL));
+    if (!question) return;
+    FrameSubclass(question, UiCtlDlgProc);
+    DlgMsgSetBtnText(question, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
+    DlgMsgSetBtnText(question, DLGMSG_BTN_NO, TextEncode(TEXT_NO));
+    Wait(WAIT_QUESTION);
+}
+
+void CDistrict::OnNotify(const FrameNotifyMsg & notify) {
+    if (notify.childCode == CHILD_DIALOG) OnDialog(notify);
+    if (notify.childCode == CHILD_QUESTION) OnQuestion(notify);
+}
+
+void CDistrict::OnDialog(const FrameNotifyMsg & notify) {
+    const auto district = [&] { return *reinterpret_cast<const UiDistrict *>(notify.param1); };
+    switch (notify.notifyId) {
+    case UI_DISTRICT_DLG_NOTIFY_CHOSEN: EndWait(WAIT_DIALOG); return Report(district());
+    case UI_DISTRICT_DLG_NOTIFY_CHANGED: return Show(district());
+    case FRAME_NOTIFY_DESTROYING:  // also by Escape
+        if (m_waits & WAIT_DIALOG) Show(m_current);
+        return EndWait(WAIT_DIALOG);
+    }
+}
+
+void CDistrict::OnQuestion(const FrameNotifyMsg & notify) {
+    if (notify.notifyId == DLGMSG_NOTIFY_YES) {
+        EndWait(WAIT_QUESTION);
+        Report(m_shown);
+    } else if (notify.notifyId == FRAME_NOTIFY_DESTROYING && (m_waits & WAIT_QUESTION)) {
+        EndWait(WAIT_QUESTION);
+        Show(m_current);
+    }
+}
+
+// Where nobody is, the server opens a district of its own choice.
+void CDistrict::Report(UiDistrict district) {
+    const bool isKnown = DistrictCountsGetStatus(district.map, district.territory) != DISTRICT_COUNTS_NONE;
+    if (isKnown && !DistrictCountsGet(district.map, district.territory, district.language))
+        district.number = UI_DISTRICT_ANY;
+    if (!FrameTestStyles(Id(), UI_DISTRICT_TRAVELS))
+        return Notify(UI_DISTRICT_NOTIFY_CHOSEN, reinterpret_cast<uptr>(&district));
+    Wait(WAIT_TRAVEL);
+    FrameBroadcast(TravelToDistrict{district.map, static_cast<u32>(district.territory), district.language,
+                                    static_cast<u32>(district.number)});
+}
+
+void UiCtlDistrictProc(const FrameMsg & msg) { UiCtlInstanceProc<CDistrict>(msg); }
+void UiCtlDistrictSet(FrameId control, const UiDistrict & district) {
+    FrameSend(control, SetDistrict{district});
+}

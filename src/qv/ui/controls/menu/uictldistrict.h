@@ -1,0 +1,29 @@
+// uictldistrict.h - where the player chooses his district of a map: a drop list of those that he is likely to want, which
+// opens a dialog for all others.
+//
+// Opening the list asks the server how many districts there are; it is locked until the answer has come.
+#pragma once
+#include "engine/frame/frame.h"
+#include "qv/ui/controls/menu/uidistrict.h"
+
+constexpr u32 UI_DISTRICT_WHOLE_WIDTH = FRAME_STYLE_EX;  // styles: as wide as the frame, not as its texts
+constexpr u32 UI_DISTRICT_TRAVELS = FRAME_STYLE_EX
+                                    << 1;  // asks the player and travels there (TravelToDistrict)
+
+enum UiDistrictNotify : u32 {
+    UI_DISTRICT_NOTIFY_CHOSEN = FRAME_NOTIFY_EX,  // without UI_DISTRICT_TRAVELS. param1: a const UiDistrict *
+};
+void UiCtlDistrictProc(const FrameMsg & msg);
+void UiCtlDistrictSet(FrameId control, const UiDistrict & district);  // the one that holds now
+
+// --- the dialog: region, language, number
+
+constexpr u32 UI_DISTRICT_DLG_TRAVELS = FRAME_STYLE_EX;  // a style: what its button says
+
+enum UiDistrictDlgNotify : u32 {
+    UI_DISTRICT_DLG_NOTIFY_CHOSEN = 70,  // param1: a const UiDistrict *; it closes, as with the next
+    UI_DISTRICT_DLG_NOTIFY_CANCELLED,
+    UI_DISTRICT_DLG_NOTIFY_CHANGED,  // param1: what its lists show now
+};
+void UiCtlDistrictDlgProc(const FrameMsg & msg);
+void UiCtlDistrictDlgSet(FrameId dialog, const UiDistrict & district);

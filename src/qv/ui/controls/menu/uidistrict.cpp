@@ -1,0 +1,72 @@
+#include "qv/ui/controls/menu/uidistrict.h"
+#include "base/rtl/log.h"
+#include "qv/lang/lang.h"
+#include "qv/net/cli/gc.h"
+#include "qv/ui/uidistrictcounts.h"
+#include <algorithm>
+
+static constexpr TextId TEXT_ANY_DISTRICT{68155}, TEXT_DISTRICT_NUMBER{68157}, TEXT_REGION_LANGUAGE{68160};
+
+static constexpr struct {
+    i32      territory;
+    UiRegion region;
+    u32      language;  // that it is called after; LANGUAGES: it has several, or none
+} TERRITORY_ROWS[] = {
+    {TERRITORY_AMERICA, UI_REGION_AMERICA, LANGUAGES},
+    {TERRITORY_KOREA, UI_REGION_ASIA, TEXT_KOREAN},
+    {TERRITORY_EUROPE, UI_REGION_EUROPE, LANGUAGES},
+    {TERRITORY_TAIWAN, UI_REGION_ASIA, TEXT_CHINESE_TRADITIONAL},
+    {TERRITORY_JAPAN, UI_REGION_ASIA, TEXT_JAPANESE},
+    {TERRITORY_CHINA, UI_REGION_ASIA_SOUTH, TEXT_CHINESE_SIMPLIFIED},
+    {TERRITORY_CHINA_2, UI_REGION_ASIA_NORTH, TEXT_CHINESE_SIMPLIFIED},
+    {TERRITORY_INTERNATIONAL, UI_REGION_INTERNATIONAL, LANGUAGES},
+};
+
+UiRegion UiRegionOf(i32 territory) {
+    for (const auto & row : TERRITORY_ROWS)
+        if (row.territory == territory) return row.region;
+    LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "There is no territory %d", territory);
+    return UI_REGIONS;
+}
+
+TextId UiRegionGetName(UiRegion region) {
+    static constexpr TextId NAMES[] = {TextId{68161}, TextId{68162}, TextId{68162},
+                                       TextId{68162}, TextId{68163}, TextId{68164}};
+    return region < UI_REGIONS ? NAMES[region] : TEXT_EMPTY;
+}
+
+u32 UiTerritoryGetLanguage(i32 territory, u32 language) {
+    for (const auto & row : TERRITORY_ROWS)
+        if (row.territory == territory && row.language != LANGUAGES) return row.language;
+    return language;
+}
+
+i32 UiTerritoryFind(UiRegion region, u32 language) {
+    for (const auto & row : TERRITORY_ROWS)
+        if (row.region == region && (region != UI_REGION_ASIA || row.language == language))
+            return row.territory;
+    return TERRITORIES;
+}
+
+i32 UiDistrictCount(const UiDistrict & district) {
+    const u32 count = district.language < DISTRICT_LANGUAGES
+                          ? DistrictCountsGet(district.map, district.territory, district.language)
+                          : 0;
+    return static_cast<i32>(std::clamp<u32>(count, 1, UI_DISTRICT_MOST));
+}
+
+bool UiDistrictIsMine(i32 territory) { return GmTerritoryMatch(GcGetAccountTerritory(), territory); }
+
+const CodedChar * UiDistrictGetName(i32 territory, u32 language) {
+    const UiRegion region = UiRegionOf(territory);
+    const TextId   name = UiRegionGetName(region);
+    if (region == UI_REGION_INTERNATIONAL) return TextEncode(name);
+    const TextId languageName = LangGetNameTextId(UiTerritoryGetLanguage(territory, language));
+    return TextEncode(TEXT_REGION_LANGUAGE,
+                      {{TEXT_CODED1, TextEncode(name)}, {TEXT_CODED2, TextEncode(languageName)}});
+}
+
+const CodedChar * UiDistrictGetNumberName(i32 number) {
+    if (number == UI_DISTRICT_ANY) return TextEncode(TEXT_ANY_DISTRICT);
+    return TextEncode(TEXT_DISTRICT_NUMBER, {{TEXT_NUM1, static_cast<u32>(number)}});
+}

@@ -1,0 +1,90 @@
+#include "qv/ui/uidistrictcounts.h"
+#include "base/rtl/time.h"
+#include "engine/event/event.h"
+#include "engine/frame/frame.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+struct Record {
+    u32  map;
+    u32  key;
+    bool isAsked = false;
+    bool isAnswered = false;
+    u32  answerMs = 0;
+    u32  counts[DISTRICT_LANGUAGES] = {};
+};
+
+std::vector<Record> s_records;
+
+}  // namespace
+
+static Record * Find(u32 map, u32 key) {
+    const auto found = std::ranges::find_if(
+        s_records, [&](const Record & record) { return record.map == map && record.key == key; });
+    return found == s_records.end() ? nullptr : &*found;
+}
+static Record * Find(u32 map, i32 territory) { return Find(map, static_cast<u32>(territory)); }
+
+static bool IsOlder(const Record & record, u32 ms) {
+    return !record.isAnswered || TimeGetMs() - record.answerMs >= ms;
+}
+
+static bool IsFresh(const Record & record) {
+    constexpr u32 FRESH_MS = 31000;
+    return !IsOlder(record, FRESH_MS);
+}
+
+static void OnAnswer(const GcDistrictCounts & answer) {
+    Record * record = Find(answer.map, answer.key);
+    if (!record) return;
+    record->isAsked = false;
+    if (answer.result == NET_SUCCESS) {
+        record->isAnswered = true;
+        record->answerMs = TimeGetMs();
+        std::copy_n(answer.players, DISTRICT_LANGUAGES, record->counts);
+    }
+    FrameBroadcast(DistrictCountsReady{answer.map, answer.key});
+}
+
+static void OnAppEvent(const EventHdr *, const void * data) {
+    const auto * event = static_cast<const EventApp *>(data);
+    if (event->code == GC_EVENT_DISTRICT_COUNTS && VERIFY(event->bytes == sizeof(GcDistrictCounts)))
+        OnAnswer(*reinterpret_cast<const GcDistrictCounts *>(event + 1));
+}
+
+void DistrictCountsCreate() { EventSetHandler(EVENT_APP, OnAppEvent); }
+
+void DistrictCountsDestroy() {
+    EventRemoveHandler(EVENT_APP, OnAppEvent);
+    s_records.clear();
+}
+
+void DistrictCountsReset() { s_records.clear(); }
+
+void DistrictCountsExpire() {
+    constexpr u32 KEPT_MS = 301000;
+    std::erase_if(s_records, [](const Record & record) { return IsOlder(record, KEPT_MS); });
+}
+
+void DistrictCountsRequest(u32 map, i32 territory) {
+    Record * record = Find(map, territory);
+    if (!record) record = &s_records.emplace_back(Record{map, static_cast<u32>(territory)});
+    if (record->isAsked || IsFresh(*record)) return;
+    record->isAsked = true;
+    GcQueueDistrictCounts(MissionCliGetGameType(map, false), map, static_cast<u32>(territory));
+}
+
+DistrictCountsStatus DistrictCountsGetStatus(u32 map, i32 territory) {
+    const Record * record = Find(map, territory);
+    if (record && (record->isAsked || IsFresh(*record))) return DISTRICT_COUNTS_ASKED;
+    return record && record->isAnswered ? DISTRICT_COUNTS_OLD : DISTRICT_COUNTS_NONE;
+}
+
+u32 DistrictCountsGet(u32 map, i32 territory, u32 language) {
+    const Record * record = Find(map, territory);
+    return record && VERIFY(language < DISTRICT_LANGUAGES) ? record->counts[language] : 0;
+}

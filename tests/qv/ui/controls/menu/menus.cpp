@@ -1,0 +1,237 @@
+// Menus and the choice of a district, as the player works them; the servers are the test's own.
+#include "engine/event/event.h"
+#include "engine/frame/frameint.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include "qv/state/gameevents.h"
+#include "qv/ui/controls/menu/uictldistrict.h"
+#include "qv/ui/controls/menu/uictldropmenu.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uidistrictcounts.h"
+#include "testlib/uibench.h"
+#include <map>
+
+static i32 s_account = TERRITORY_EUROPE;
+static u32 s_queries;
+
+i32  GcGetAccountTerritory() { return s_account; }
+i32  GcGetTerritory() { return s_account; }
+void GcQueueDistrictCounts(u32, u32, u32) { ++s_queries; }
+
+static std::string s_heard;  // what the controls' parent hears: "id" or "id:param1"
+
+static void ParentProc(const FrameMsg & msg) {
+    if (msg.id != FrameMsgChildNotify::ID) return;
+    const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
+    if (notify.notifyId < FRAME_NOTIFY_EX) return;
+    s_heard += std::to_string(notify.notifyId);
+    if (notify.param1 && notify.param1 < 1000) s_heard += ':' + std::to_string(notify.param1);
+    s_heard += ' ';
+}
+static std::string Heard() { return std::exchange(s_heard, {}); }
+static Coord2f     Middle(FrameId frame) {
+        const Coord2f size = FrameGetGeometry(frame).size;
+        return FrameMapPoint(frame, {size.x / 2, size.y / 2}, FRAME_ROOT);
+}
+static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
+
+// --- the menu -----------------------------------------------------------------------------------------
+
+static void IconProc(const FrameMsg & msg) {  // its value is a colour
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlDropMenuBtnProc; return;
+    case FrameMsgContent::ID: {
+        const auto & part = msg.Data<FrameMsgContent>();
+        if (!part.kind || part.kind == UI_DROP_MENU_PART_HOT) return;
+        const bool isGround = part.kind <= UI_DROP_MENU_PART_GROUND;
+        const f32  inset = isGround ? 0 : 4;
+        FrameContentAddColor(msg.frame, MathRectAdd(part.rect, {inset, inset, -inset, -inset}),
+                             isGround ? 0xFF2B323D : static_cast<u32>(part.value), part.layer, part.model);
+        return;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+class DropMenu : public testing::Test {
+protected:
+    DropMenu() {
+        const UiDropMenuIcon shown = {IconProc, 0xFFD9BE7C};
+        parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, ParentProc);
+        menu = FrameCreate(parent, 0, 1, UiCtlDropMenuProc, &shown);
+        FrameSetRect(menu, {100, 400}, {24, 24});
+        bench.Settle();
+    }
+    void Open() {
+        bench.Click(Middle(menu));
+        EXPECT_EQ(Heard(), "6 ");
+        UiCtlDropMenuAddEntry(menu, {.value = 11, .icon = {IconProc, 0xFF80C080}, .text = Text(u"By name")});
+        UiCtlDropMenuAddEntry(menu, {.value = 12, .icon = {IconProc, 0xFF8080C0}, .text = Text(u"By price")},
+                              false);
+        UiCtlDropMenuAddRow(menu);
+        UiCtlDropMenuAddEntry(menu, {.value = 13, .text = Text(u"As they came")});
+        bench.Settle();
+    }
+    FrameId List() const { return FrameGetChild(menu, 1); }
+    FrameId Item(u32 index) const {
+        FrameId item = FrameGetRelative(List(), FRAME_FIRST);
+        while (index--) item = FrameGetRelative(List(), FRAME_NEXT, item);
+        return item;
+    }
+
+    UiBench bench;
+    FrameId parent;
+    FrameId menu;
+};
+
+TEST_F(DropMenu, TellsTheChoice) {
+    Open();
+    bench.Move(Middle(Item(0)));
+    bench.Settle();
+    bench.Picture("controls-menu");
+    bench.Click(Middle(Item(1)));  // grey, and the line: nothing
+    bench.Click(Middle(Item(2)));
+    EXPECT_TRUE(FrameIsValid(List()));
+    bench.Click(Middle(Item(3)));
+    EXPECT_EQ(Heard(), "7:13 ");
+    EXPECT_FALSE(List());
+    Open();
+    bench.Click(Middle(menu));  // closes it, and does not open it again
+    EXPECT_FALSE(List());
+    EXPECT_EQ(Heard(), "");
+    Open();
+    FrameEnable(menu, false);
+    EXPECT_FALSE(List());
+    EXPECT_VERIFY(UiCtlDropMenuAddRow(menu));
+}
+
+// --- districts ----------------------------------------------------------------------------------------
+
+static constexpr u32 OUTPOST = 6;  // any map that is no town
+
+class Districts : public testing::Test {
+protected:
+    Districts() {
+        DistrictCountsCreate();
+        parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, ParentProc);
+    }
+    ~Districts() { DistrictCountsDestroy(); }
+    void Make(u32 styles, const UiDistrict & district) {
+        control = FrameCreate(parent, styles, 1, UiCtlDistrictProc);
+        FrameSetRect(control, {100, 500}, {300, 40});
+        UiCtlDistrictSet(control, district);
+        list = FrameGetChild(control, 0);
+        bench.Settle();
+    }
+    void Answer(u32 result, i32 territory, u32 language, u32 count) {
+        GcDistrictCounts answer = {.result = result, .map = OUTPOST, .key = static_cast<u32>(territory)};
+        answer.players[language] = count;
+        EventPost(EventContextGetActive(), true, GC_EVENT_DISTRICT_COUNTS, &answer, sizeof answer);
+        bench.Settle();
+    }
+    std::string Items(FrameId of) const {
+        std::string items;
+        for (u32 i = 0; i < CtlDropListGetCount(of); ++i) {
+            for (const char16_t * c = CtlDropListGetItemText(of, i); *c; ++c) items += static_cast<char>(*c);
+            items += i == CtlDropListGetSelection(of) ? "* | " : " | ";
+        }
+        return items;
+    }
+
+    void Rest() {  // the screen behind a question grows dark
+        bench.Run(600);
+        bench.Settle();
+    }
+
+    UiBench bench;
+    FrameId parent, control, list;
+};
+
+TEST_F(Districts, AreCountedWhenTheListOpens) {
+    Make(0, {OUTPOST, TERRITORY_EUROPE, TEXT_FRENCH, 5});
+    EXPECT_EQ(
+        Items(list),
+        "Europe (French) - Any district | Europe (French) - District 1 | Europe (French) - District 5* | "
+        "Europe (English) - Any district | International - Any district | Other districts ... | ");
+    bench.Click(Middle(list));
+    EXPECT_EQ(s_queries, 1u);
+    EXPECT_FALSE(FrameIsEnabled(list));
+    Answer(NET_SUCCESS, TERRITORY_EUROPE, TEXT_FRENCH, 3);
+    EXPECT_TRUE(CtlDropListIsOpen(list));
+    EXPECT_EQ(CtlDropListGetCount(list), 8u);
+    bench.Picture("controls-district");
+    CtlDropListClose(list);
+    bench.Click(Middle(list));  // the answer is fresh
+    EXPECT_EQ(s_queries, 1u);
+    EXPECT_TRUE(CtlDropListIsOpen(list));
+    Heard();
+    bench.Key(OS_KEY_DOWN);
+}
+
+TEST_F(Districts, OpenAgainAfterARefusal) {
+    Make(0, {OUTPOST, TERRITORY_AMERICA, TEXT_ENGLISH, 1});
+    for (const u32 query : {1u, 2u}) {
+        CtlDropListClose(list);
+        bench.Click(Middle(list));
+        EXPECT_EQ(s_queries, query);
+        Answer(1, TERRITORY_AMERICA, TEXT_ENGLISH, 0);
+        EXPECT_TRUE(FrameIsEnabled(list));
+        EXPECT_TRUE(CtlDropListIsOpen(list));
+    }
+    UiCtlDistrictSet(control, {OUTPOST, 4711, TEXT_ENGLISH, 1});  // a server may say anything
+    EXPECT_EQ(CtlDropListGetCount(list), 4u);
+}
+
+static TravelToDistrict s_travel;
+static void             ListenProc(const FrameMsg & msg) {
+                if (msg.id == TravelToDistrict::ID) s_travel = msg.Data<TravelToDistrict>();
+}
+
+TEST_F(Districts, LeadThere) {
+    FrameSubscribe<TravelToDistrict>(FrameCreate(FRAME_ROOT, 0, 9, ListenProc));
+    Make(UI_DISTRICT_TRAVELS, {OUTPOST, TERRITORY_EUROPE, TEXT_ENGLISH, 1});
+    const auto choose = [&](u32 item) {
+        CtlDropListSetSelection(list, item);
+        FrameNotify(list, CTLDROPLIST_NOTIFY_SELECTED, item);
+        Rest();
+    };
+    choose(0);
+    bench.Key(OS_KEY_ESCAPE);  // no, after all
+    Rest();
+    EXPECT_EQ(CtlDropListGetSelection(list), 1u);
+    EXPECT_TRUE(FrameIsEnabled(list));
+    choose(0);
+    bench.Picture("controls-district-question");
+    bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(s_travel.map, OUTPOST);
+    EXPECT_EQ(s_travel.district, 0u);
+    EXPECT_FALSE(FrameIsEnabled(list));
+    FrameBroadcast(TravelEnded{});
+    EXPECT_TRUE(FrameIsEnabled(list));
+
+    choose(CtlDropListGetCount(list) - 1);
+    const FrameId dialog = FrameGetChild(control, 1);
+    ASSERT_TRUE(dialog);
+    const FrameId regions = FrameGetChild(dialog, 4), languages = FrameGetChild(dialog, 3);
+    EXPECT_EQ(Items(regions), "America | Europe* | Asia | International | ");
+    CtlDropListSetSelection(regions, 2);
+    FrameNotify(regions, CTLDROPLIST_NOTIFY_SELECTED, 2);
+    Rest();
+    EXPECT_EQ(CtlDropListGetCount(languages), 3u);
+    bench.Picture("controls-district-dialog");
+    CtlDropListSetSelection(languages, 1);
+    FrameNotify(languages, CTLDROPLIST_NOTIFY_SELECTED, 1);
+    bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(s_travel.territory, static_cast<u32>(TERRITORY_TAIWAN));
+    EXPECT_EQ(s_travel.language, 0u);
+    EXPECT_FALSE(FrameGetChild(control, 1));
+}
+
+TEST_F(Districts, OfClosedTerritoriesStandAlone) {
+    s_account = TERRITORY_CHINA;
+    Make(0, {OUTPOST, TERRITORY_CHINA, TEXT_ENGLISH, 1});
+    EXPECT_EQ(CtlDropListGetCount(list), 2u);
+}
