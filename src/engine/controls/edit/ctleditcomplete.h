@@ -10,8 +10,8 @@ constexpr u32 CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL =
 
 void CtlEditAutoCompleteProc(const FrameMsg & msg);
 
-// Texts packed one behind the other, each with its terminator; chars: of all. Letters count alike, large and small.
-void CtlEditAutoCompleteSetCandidates(FrameId edit, const char16_t * texts, u32 chars);
+// Coded texts; those that are there already stay as they are.
+void CtlEditAutoCompleteSetCandidates(FrameId edit, u32 count, const CodedChar * const * texts);
 
 // --- for skins
 

@@ -7,6 +7,8 @@
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/edit/ctlime.h"
 #include "engine/gr/core/grdev.h"
+#include <algorithm>
+#include <array>
 
 namespace {
 

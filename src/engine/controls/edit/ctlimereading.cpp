@@ -3,6 +3,7 @@
 #include "engine/controls/ctlinstance.h"
 #include "engine/controls/edit/ctlime.h"
 #include <string>
+#include <vector>
 
 namespace {
 

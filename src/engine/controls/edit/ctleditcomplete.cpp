@@ -1,0 +1,256 @@
+#include "engine/controls/edit/ctleditcomplete.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctlinstance.h"
+#include "engine/controls/ctltextselectable.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctlview.h"
+#include "engine/text/text.h"
+#include <map>
+
+namespace {
+
+class CtlEditComplete;
+struct Texts {
+    u32                       count;
+    const CodedChar * const * texts;
+};
+using SetCandidates = CtlMsg<CtlEditComplete, 82, Texts>;
+
+class CtlEditComplete : public CtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlEditProc; }
+    void        OnMessage(const FrameMsg & msg);
+
+private:
+    static constexpr u32 CHILD_LIST = 10;  // beside those of the edit
+
+    struct Candidate {
+        u32  code;  // of its line in the list
+        bool isKept;
+    };
+    struct ByLetters {
+        bool operator()(const std::u16string & a, const std::u16string & b) const {
+            return StrCmpI(a.c_str(), b.c_str()) < 0;
+        }
+    };
+    using Candidates = std::map<std::u16string, Candidate, ByLetters>;  // by their coded texts
+
+    FrameId                    List() const { return FrameGetChild(Id(), CHILD_LIST); }
+    CtlEditAutoCompleteMsgList AskList() const;
+    std::u16string             Text() const;
+    bool ShowsAll() const { return FrameTestStyles(Id(), CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL) != 0; }
+
+    void Set(const Texts & texts);
+    void AddItem(const Candidates::value_type & candidate) const;
+    void Open();
+    void Close() const;
+    void Place(const Rect2f & field) const;
+
+    void OnChanged();
+    void Filter(const std::u16string & typed) const;
+    void ShowItem(const CtlFrameListItem & item, const std::u16string & typed) const;
+    void ShowList() const;
+    void Complete(const std::u16string & typed) const;
+    void Step(bool isForward);
+    void OnItem(const FrameNotifyMsg & item);
+    void Take(const char16_t * text);
+
+    Candidates     m_candidates;
+    u32            m_nextCode = 0;
+    std::u16string m_typed;  // without what was added to it
+    bool           m_isTaking = false;
+};
+
+}  // namespace
+
+CtlEditAutoCompleteMsgList CtlEditComplete::AskList() const {
+    CtlEditAutoCompleteMsgList list = {CtlTextSelectableProc, CtlViewProc};
+    FrameSend(Id(), list);
+    return list;
+}
+
+std::u16string CtlEditComplete::Text() const {
+    std::u16string text(CtlEditGetTextLength(Id()) + 1, u'\0');
+    CtlEditGetText(Id(), text.data(), static_cast<u32>(text.size()));
+    text.pop_back();
+    return text;
+}
+
+// --- the candidates -----------------------------------------------------------------------------------
+
+void CtlEditComplete::Set(const Texts & texts) {
+    for (auto & [text, candidate] : m_candidates) candidate.isKept = false;
+    for (u32 i = 0; i < texts.count; ++i) {
+        if (!VERIFY(texts.texts[i]) || *texts.texts[i] == CodedChar{0}) continue;
+        const auto * text = reinterpret_cast<const char16_t *>(texts.texts[i]);
+        const auto [at, isNew] = m_candidates.try_emplace(text, Candidate{m_nextCode, true});
+        at->second.isKept = true;
+        if (!isNew) continue;
+        ++m_nextCode;
+        if (List()) AddItem(*at);
+    }
+    std::erase_if(m_candidates, [this](const Candidates::value_type & each) {
+        if (!each.second.isKept && List()) CtlFrameListRemoveItem(List(), each.second.code);
+        return !each.second.isKept;
+    });
+    if (List()) ShowList();
+}
+
+void CtlEditComplete::AddItem(const Candidates::value_type & candidate) const {
+    constexpr u32 STYLES = CTLTEXTSELECTABLE_STYLE_ON_RELEASE | CTLTEXTSELECTABLE_STYLE_SINGLE_LINE |
+                           CTLTEXTSELECTABLE_STYLE_HOVER | FRAME_STYLE_HIDDEN;
+    CtlFrameListAddItem(List(), STYLES, candidate.second.code, AskList().item, candidate.first.c_str());
+}
+
+void CtlEditComplete::Open() {
+    constexpr u32 STYLES =
+        FRAME_STYLE_POPUP | FRAME_STYLE_EPHEMERAL | FRAME_STYLE_RELAYOUT_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT;
+    static constexpr CtlViewPage PAGE = {0, CtlFrameListSelProc};
+    if (!VERIFY(!List())) return;
+    const FrameId list = FrameCreate(Id(), STYLES, CHILD_LIST, AskList().list, &PAGE);
+    if (!list) return;
+    FrameSetDepth(list, -1);
+    CtlFrameListSetSortHandler(list, CtlTextSelectableSortProc);
+    for (const auto & candidate : m_candidates) AddItem(candidate);
+}
+
+void CtlEditComplete::Close() const {
+    if (const FrameId list = List()) FrameDestroy(list);
+}
+
+// Below the field; above it where the screen ends.
+void CtlEditComplete::Place(const Rect2f & field) const {
+    const FrameId list = List();
+    if (!list) return;
+    const CtlEditAutoCompleteMsgList look = AskList();
+    const f32                        width = std::max(0.0f, field.x1 - field.x0 - look.left + look.width);
+    const f32                        height = FrameCalcSize(list, {width, look.maxHeight}).y;
+    const Coord2f                    below = {field.x0 + look.left, field.y0 + look.below - height};
+    const bool                       hasRoom = FrameMapPoint(Id(), below, FRAME_ROOT).y >= 0;
+    FrameSetRect(list, {below.x, hasRoom ? below.y : field.y1 + look.above}, {width, height});
+}
+
+// --- what the player types ----------------------------------------------------------------------------
+
+void CtlEditComplete::ShowItem(const CtlFrameListItem & item, const std::u16string & typed) const {
+    const char16_t * text = CtlTextSelectableGetText(item.frame);
+    const bool       fits = *text && !StrCmpI(text, typed.c_str(), static_cast<u32>(typed.size()));
+    CtlFrameListShowItem(List(), item.code, fits);
+}
+
+void CtlEditComplete::ShowList() const {
+    FrameShow(List(), CtlFrameListGetShownItem(List(), CTLFRAMELIST_FIRST).frame != FRAME_NONE);
+}
+
+void CtlEditComplete::Filter(const std::u16string & typed) const {
+    for (CtlFrameListItem item = CtlFrameListGetItem(List(), CTLFRAMELIST_FIRST); item.frame;
+         item = CtlFrameListGetItem(List(), CTLFRAMELIST_AFTER, item.code))
+        ShowItem(item, typed);
+    ShowList();
+}
+
+void CtlEditComplete::Complete(const std::u16string & typed) const {
+    const CtlFrameListItem first = CtlFrameListGetShownItem(List(), CTLFRAMELIST_FIRST);
+    if (!first.frame || CtlEditIsComposing(Id())) return;
+    CtlEditSetText(Id(), CtlTextSelectableGetText(first.frame));
+    const u32 chars = CtlEditGetTextLength(Id());
+    CtlEditSetSelection(Id(), chars, std::min(chars, static_cast<u32>(typed.size())));
+}
+
+void CtlEditComplete::OnChanged() {
+    const std::u16string typed = Text();
+    const bool           hasGrown = typed.size() > m_typed.size();
+    m_typed = typed;
+    if (typed.empty() && !ShowsAll()) return Close();
+    if (!FrameHasFocus(Id())) return;
+    if (!List()) Open();
+    if (!List()) return;
+    Filter(typed);
+    if (hasGrown)
+        Complete(typed);
+    else
+        CtlFrameListClearSelection(List());
+}
+
+// Behind the last line of the list, and before the first, stands what the player typed.
+void CtlEditComplete::Step(bool isForward) {
+    const FrameId list = List();
+    if (!list) return;
+    u32                    code;
+    const bool             isOnLine = CtlFrameListGetSelection(list, &code);
+    const CtlFrameListItem item =
+        isOnLine ? CtlFrameListGetShownItem(list, isForward ? CTLFRAMELIST_AFTER : CTLFRAMELIST_BEFORE, code)
+                 : CtlFrameListGetShownItem(list, isForward ? CTLFRAMELIST_FIRST : CTLFRAMELIST_LAST);
+    if (!item.frame) {
+        if (!isOnLine) return;
+        CtlFrameListClearSelection(list);
+        return CtlEditSetText(Id(), m_typed.c_str());
+    }
+    CtlFrameListSetSelection(list, item.code);
+    CtlEditSetText(Id(), CtlTextSelectableGetText(item.frame));
+    const FrameId page = CtlViewGetPage(list);
+    const Rect2f  rect = CtlFrameListGetItemRect(list, item.code);
+    const Coord2f low = FrameMapPoint(FRAME_ROOT, {rect.x0, rect.y0}, page);
+    const Coord2f high = FrameMapPoint(FRAME_ROOT, {rect.x1, rect.y1}, page);
+    CtlViewMakeVisible(list, {low.x, low.y, high.x, high.y});
+}
+
+// --- what he chooses ----------------------------------------------------------------------------------
+
+void CtlEditComplete::Take(const char16_t * text) {
+    CtlEditSetText(Id(), text);
+    CtlEditSetSelection(Id(), CtlEditGetTextLength(Id()), 0);
+    m_typed = Text();
+    Close();
+    m_isTaking = true;
+    Notify(CTL_EDIT_NOTIFY_CHANGED);
+    m_isTaking = false;
+}
+
+void CtlEditComplete::OnItem(const FrameNotifyMsg & item) {
+    if (item.notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT) {
+        const std::u16string text = CtlTextSelectableGetText(item.frame);
+        return Take(text.c_str());
+    }
+    if (item.notifyId != CTLTEXTSELECTABLE_NOTIFY_DECODED || item.param1) return;
+    CtlFrameListResortItem(List(), item.childCode);
+    ShowItem({item.frame, item.childCode}, m_typed);
+    ShowList();
+}
+
+void CtlEditComplete::OnMessage(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgKeyDown::ID: {
+        const u32 key = msg.Data<FrameMsgKeyDown>().key.key;
+        if (key == OS_KEY_DOWN || key == OS_KEY_UP) return Step(key == OS_KEY_DOWN);
+        break;
+    }
+    case FrameMsgFocus::ID:
+        if (!msg.Data<FrameMsgFocus>().hasFocus) {
+            Close();
+        } else if (ShowsAll() && !List()) {
+            Open();
+            if (List()) Filter(Text());
+        }
+        break;
+    case FrameMsgChildNotify::ID: {
+        const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
+        if (notify.childCode == CHILD_LIST && notify.notifyId == CTLFRAMELIST_NOTIFY_ITEM)
+            OnItem(*reinterpret_cast<const FrameNotifyMsg *>(notify.param1));
+        break;
+    }
+    case FrameMsgNotify::ID:
+        if (msg.Data<FrameMsgNotify>().notify.notifyId == CTL_EDIT_NOTIFY_CHANGED && !m_isTaking) OnChanged();
+        break;
+    case FrameMsgSize::ID: Place(msg.Data<FrameMsgSize>().outer); break;
+    case SetCandidates::ID: return Set(msg.Data<SetCandidates>().value);
+    case CtlEditAutoCompleteMsgList::ID: return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+void CtlEditAutoCompleteProc(const FrameMsg & msg) { CtlInstanceProc<CtlEditComplete>(msg); }
+
+void CtlEditAutoCompleteSetCandidates(FrameId edit, u32 count, const CodedChar * const * texts) {
+    if (VERIFY(!count || texts)) FrameSend(edit, SetCandidates{{count, texts}});
+}

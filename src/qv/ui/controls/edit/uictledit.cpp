@@ -1,0 +1,204 @@
+#include "qv/ui/controls/edit/uictledit.h"
+#include "base/os/input/ime.h"
+#include "engine/controls/ctlinstance.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/gr/fnt/grfont.h"
+#include "engine/text/text.h"
+#include "qv/ui/controls/edit/uictlime.h"
+#include "qv/ui/controls/uictlscroll.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/uiart.h"
+
+// --- the skin
+
+static UiArtList s_input(SKIN_INPUT);
+
+// The sign of the input method; `status` has the mode of the two Chinese ones in its upper half.
+static void DrawInput(const FrameMsg & msg, const FrameMsgContent & part) {
+    constexpr u32 MODES = 8, MODE_SHIFT = 16, UNKNOWN = 5;
+    const auto [status, language] = EventGetInputLanguage();
+    if (!FrameHasFocus(msg.frame) || !language || language >= UNKNOWN) return;
+    const u32 mode = std::min(status >> MODE_SHIFT, MODES);
+    u32       cell = status ? language : u32{SKIN_INPUT_LATIN};
+    if (mode && language == IME_LANG_CHT) cell = SKIN_INPUT_TRADITIONAL_MODE + mode;
+    if (mode && language == IME_LANG_CHS) cell = SKIN_INPUT_SIMPLIFIED_MODE + mode;
+    s_input.Draw(msg.frame, part.rect, cell, part.layer, part.model);
+}
+
+static bool DrawPart(const FrameMsg & msg, const FrameMsgContent & part) {
+    constexpr u32 CARET = 0xFFF0F0F0, SELECTION = 0x60A096DC;
+    switch (part.kind) {
+    case CTL_EDIT_PART_GROUND: {
+        const bool isTypedInto = FrameHasFocus(msg.frame) && !CtlEditIsReadOnly(msg.frame);
+        UiArtDraw(msg.frame, part.rect, isTypedInto ? SKIN_EDIT_FOCUS : SKIN_EDIT, part.layer, UI_ART_BLEND,
+                  part.model);
+        return true;
+    }
+    case CTL_EDIT_PART_CARET:
+        FrameContentAddColor(msg.frame, part.rect, CARET, part.layer, part.model);
+        return true;
+    case CTL_EDIT_PART_SELECTION:
+        FrameContentAddColor(msg.frame, part.rect, SELECTION, part.layer, part.model);
+        return true;
+    case CTL_EDIT_PART_INPUT_LANGUAGE: DrawInput(msg, part); return true;
+    }
+    return false;
+}
+
+void UiCtlEditBoxProc(const FrameMsg & msg) {
+    constexpr u32    COLOR = 0xFFF0F0F0, DISABLED = 0xFFA0A0A0;
+    constexpr TextId TEXT_CAPS_LOCK{42};
+    switch (msg.id) {
+    case FrameMsgClassInit::ID: s_input.Open(); return;
+    case FrameMsgClassShutdown::ID: s_input.Close(); return;
+    case FrameMsgContent::ID:
+        if (DrawPart(msg, msg.Data<FrameMsgContent>())) return;
+        break;
+    case FrameMsgEnable::ID: FrameContentClear(msg.frame); break;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {6, 3, 6, 3}; return;
+    case CtlEditMsgText::ID: {
+        if (!msg.Is<CtlEditMsgText>()) break;
+        FrameText text = msg.Data<CtlEditMsgText>().text;
+        text.color = FrameIsEnabled(msg.frame) ? COLOR : DISABLED;
+        return FrameContentAddText(msg.frame, text);
+    }
+    case CtlEditMsgCapsLock::ID:
+        if (msg.Is<CtlEditMsgCapsLock>())
+            msg.Data<CtlEditMsgCapsLock>() = {TextEncode(TEXT_CAPS_LOCK), UiCtlTipProc};
+        break;
+    case CtlEditMsgProcs::ID:
+        if (msg.Is<CtlEditMsgProcs>())
+            msg.Data<CtlEditMsgProcs>() = {UiCtlImeCandProc, UiCtlImeReadingProc, UiCtlScrollProc};
+        break;
+    }
+    FrameCallBaseProc(msg);
+}
+
+void UiCtlEditProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlEditProc; return;
+    case FrameMsgCreate::ID: FrameSubclass(msg.frame, UiCtlEditBoxProc); return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+// --- the one that completes
+
+// The popup has no rim where it hangs on the field; above the field it stands on its head.
+static bool IsAbove(FrameId list) {
+    const FrameId field = FrameGetParent(list);
+    return FrameMapPoint(list, {0, 0}, field).y > 0;
+}
+
+static void CompletionListProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlViewProc; return;
+    case FrameMsgContent::ID: {
+        const auto & part = msg.Data<FrameMsgContent>();
+        if (part.kind) break;
+        const Rect2f & rect = part.rect;
+        UiArtDraw(msg.frame, IsAbove(msg.frame) ? Rect2f{rect.x0, rect.y1, rect.x1, rect.y0} : rect,
+                  SKIN_COMPLETION_POPUP, part.layer, UI_ART_BLEND, part.model);
+        return;
+    }
+    case FrameMsgInsets::ID:
+        msg.Data<FrameMsgInsets>().insets =
+            IsAbove(msg.frame) ? FrameInsets{4, 2, 4, 4} : FrameInsets{4, 4, 4, 2};
+        return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+void UiCtlEditAutoCompleteProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlEditAutoCompleteProc; return;
+    case FrameMsgCreate::ID: FrameSubclass(msg.frame, UiCtlEditBoxProc); return;
+    case CtlEditAutoCompleteMsgList::ID:
+        if (!msg.Is<CtlEditAutoCompleteMsgList>()) break;
+        msg.Data<CtlEditAutoCompleteMsgList>() = {UiCtlTextSelectableProc, CompletionListProc, 1, -1};
+        return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+// --- the one with a name
+
+namespace {
+
+class CLabeledEdit;
+using GetLabelSize = CtlMsg<CLabeledEdit, 82, Coord2f>;
+using SetLabelColor = CtlMsg<CLabeledEdit, 83, u32>;
+
+class CLabeledEdit final : public CtlInstance {
+public:
+    void OnMessage(const FrameMsg & msg);
+
+private:
+    enum Child : u32 {
+        CHILD_EDIT,
+        CHILD_LABEL,
+    };
+    void    OnCreate(const void * param) const;
+    void    Place(const Coord2f & size) const;
+    Coord2f SizeOf(Child child, const Coord2f & limit = {0, 0}) const {
+        return FrameCalcSize(FrameGetChild(Id(), child), limit);
+    }
+};
+
+}  // namespace
+
+void CLabeledEdit::OnCreate(const void * param) const {
+    constexpr u32 STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    if (!VERIFY(param)) return;
+    const auto & given = *static_cast<const UiLabeledEdit *>(param);
+    FrameCreate(Id(), given.styles | STYLES, CHILD_EDIT, UiCtlEditProc);
+    const FrameId label = FrameCreate(Id(), STYLES, CHILD_LABEL, CtlTextMlProc, given.label);
+    CtlTextMlSetTextFlags(label, GR_FONT_SHADOW);
+    FrameSetMouseFlags(label, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+}
+
+// The middle of the name stands level with that of the field.
+void CLabeledEdit::Place(const Coord2f & size) const {
+    const f32 gap = FrameGetFontHeight(Id()) / 2;
+    Rect2f    margins = {0, 0, size.x, size.y - (SizeOf(CHILD_EDIT).y - SizeOf(CHILD_LABEL).y) / 2};
+    FrameMarginsPlace(FrameGetChild(Id(), CHILD_LABEL),
+                      FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_USE_WIDTH, &margins);
+    margins = {margins.x0 + gap, 0, margins.x1, size.y};
+    FrameMarginsPlace(FrameGetChild(Id(), CHILD_EDIT), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_TOP, &margins);
+}
+
+void CLabeledEdit::OnMessage(const FrameMsg & msg) {
+    constexpr u32 LAST_OF_EDIT = GetLabelSize::ID - 1;
+    switch (msg.id) {
+    case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
+    case FrameMsgEnable::ID:
+        FrameEnable(FrameGetChild(Id(), CHILD_EDIT), msg.Data<FrameMsgEnable>().isEnabled);
+        break;
+    case FrameMsgSize::ID: Place(msg.Data<FrameMsgSize>().size); break;
+    case FrameMsgMeasure::ID: {
+        auto & measure = msg.Data<FrameMsgMeasure>();
+        measure.size = {measure.limit.x,
+                        std::max(SizeOf(CHILD_LABEL, measure.limit).y, SizeOf(CHILD_EDIT, measure.limit).y)};
+        break;
+    }
+    case FrameMsgChildNotify::ID: {
+        const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
+        if (notify.childCode == CHILD_EDIT && notify.notifyId >= FRAME_NOTIFY_EX)
+            Notify(notify.notifyId, notify.param1, notify.param2);
+        break;
+    }
+    case GetLabelSize::ID: msg.Data<GetLabelSize>().value = SizeOf(CHILD_LABEL); return;
+    case SetLabelColor::ID:
+        return CtlTextMlSetColor(FrameGetChild(Id(), CHILD_LABEL), msg.Data<SetLabelColor>().value);
+    default:
+        if (msg.id >= FRAME_MSG_EX && msg.id <= LAST_OF_EDIT)
+            return FrameForward(FrameGetChild(Id(), CHILD_EDIT), msg);
+    }
+    FrameCallBaseProc(msg);
+}
+
+void    UiCtlLabeledEditProc(const FrameMsg & msg) { CtlInstanceProc<CLabeledEdit>(msg); }
+Coord2f UiCtlLabeledEditGetLabelSize(FrameId edit) { return CtlAsk<GetLabelSize>(edit); }
+void    UiCtlLabeledEditSetLabelColor(FrameId edit, u32 color) { FrameSend(edit, SetLabelColor{color}); }

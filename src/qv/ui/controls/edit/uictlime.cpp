@@ -1,0 +1,68 @@
+#include "qv/ui/controls/edit/uictlime.h"
+#include "engine/controls/ctltext.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlscroll.h"
+#include "qv/ui/controls/uictltext.h"
+
+// --- what the candidates' window is made of
+
+static void OnBtn(const FrameMsg & msg, const char16_t * caption) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlFlatBtnProc; return;
+    case FrameMsgCreated::ID: CtlBtnSetText(msg.frame, caption); break;
+    case FrameMsgInsets::ID:
+        msg.Data<FrameMsgInsets>().insets =
+            CtlBtnIsPushed(msg.frame) ? FrameInsets{6, 2, 2, 6} : FrameInsets{4, 4, 4, 4};
+        return;
+    }
+    FrameCallBaseProc(msg);
+}
+static void NextBtnProc(const FrameMsg & msg) { OnBtn(msg, u">"); }
+static void BackBtnProc(const FrameMsg & msg) { OnBtn(msg, u"<"); }
+
+static void EntryProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID)
+        msg.Data<FrameMsgClassQuery>().baseProc = UiCtlTextSelectableProc;
+    else
+        CtlImeCandEntryProc(msg);
+}
+
+static void PageProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID) {
+        msg.Data<FrameMsgClassQuery>().baseProc = CtlTextProc;
+        return;
+    }
+    if (msg.id == FrameMsgCreated::ID) CtlTextSetTextFlags(msg.frame, GR_FONT_SHADOW | GR_FONT_BOLD);
+    FrameCallBaseProc(msg);
+}
+
+// --- the windows: the panel takes the place of the engine's ground
+
+void UiCtlImeCandProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlImeCandProc; return;
+    case FrameMsgCreate::ID: FrameSubclass(msg.frame, UiCtlPanelSkinProc, UI_PANEL_INPUT); return;
+    case FrameMsgDraw::ID: return;
+    case CtlImeCandMsgParts::ID: {
+        if (!msg.Is<CtlImeCandMsgParts>()) break;
+        auto & parts = msg.Data<CtlImeCandMsgParts>();
+        parts = {NextBtnProc, BackBtnProc, EntryProc, UiCtlScrollProc, PageProc};
+        parts.scrollGap = 3;
+        return;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+void UiCtlImeReadingProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlImeReadingProc; return;
+    case FrameMsgCreate::ID: FrameSubclass(msg.frame, UiCtlPanelSkinProc, UI_PANEL_INPUT); return;
+    case FrameMsgContent::ID:
+        if (msg.Data<FrameMsgContent>().kind == CTL_IME_READING_PART_GROUND) return;
+        break;
+    }
+    FrameCallBaseProc(msg);
+}
