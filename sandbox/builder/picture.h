@@ -8,6 +8,7 @@
 // What belongs to the interface is painted with brush.h, so that it looks like one hand's work. ./content sheet TOPIC
 // shows a topic's pictures on one page.
 #pragma once
+#include "base/rtl/array.h"
 #include "sandbox/builder/content.h"
 #include "sandbox/builder/paint.h"
 #include <cairo.h>
@@ -63,6 +64,8 @@ enum PictureKind : u8 {
 
 void PictureWrite(u32 fileId, const Picture & picture, PictureKind kind = PICTURE_FLAT,
                   const ContentPlace & place = ContentPlace::current());
+
+TArray<u8> PictureEncode(const Picture & picture, PictureKind kind);  // the file alone
 
 // The six sides seen from the middle: +x, -x, +y, -y, +z, -z.
 void PictureWriteCube(u32                  fileId, const Picture (&faces)[6],
