@@ -39,7 +39,10 @@ struct CharClass {  // a kind of creature, or what a player is
     u32 flags;
     u32 profession;
     u32 secondary;
-    u8  value;  // that is shown beside it
+    u8  value;       // that is shown beside it
+    u32 modelFile;   // 0: it is a person of that appearance
+    u32 dyeTexture;  // in place of the model's own; 0: none
+    f32 scale;       // 0 is 1
 };
 struct CharOverride {  // dresses an agent as another one
     u32 look;

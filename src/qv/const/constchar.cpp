@@ -1,5 +1,6 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
+#include "qv/const/constcomposite.h"
 
 static constexpr ConstProfession PROFESSION_ROWS[CHAR_PROFESSIONS] = {
 #include <table/profession.inc>
@@ -40,10 +41,9 @@ u32 CharCliAppearanceMakeSlot(CharAppearance slot, u32 value) {
 }
 
 u32 ConstCharGetAppearanceCount(CharAppearance slot, u32 race, u32, u32) {
-    constexpr u32 FACES = 4, HAIR_STYLES = 4;  // bodies are made with these
     switch (slot) {
-    case CHAR_APPEARANCE_FACE: return FACES;
-    case CHAR_APPEARANCE_HAIR_STYLE: return HAIR_STYLES;
+    case CHAR_APPEARANCE_FACE: return CONST_FACES;
+    case CHAR_APPEARANCE_HAIR_STYLE: return CONST_HAIR_STYLES;
     case CHAR_APPEARANCE_HAIR_COLOR: return ConstColorHairGetChoices(race).count;
     case CHAR_APPEARANCE_SKIN_COLOR: return ConstColorSkinGetChoices(race).count;
     case CHAR_APPEARANCE_PROFESSION: return CHAR_PROFESSIONS - 1;

@@ -4,13 +4,13 @@
 #include "net/const/loginmsg.h"
 #include "qv/state/gameevents.h"
 
-struct GuildTabard {
-    u32 emblem;
-    u32 emblemColor;
+struct GuildTabard {  // as it is stored and sent; colours are packed (constcolor.h)
     u32 background;
-    u32 backgroundColor;
-    u32 trim;
-    u32 trimColor;
+    u32 patternColor;
+    u32 emblemColor;
+    u32 pattern;  // below GUILD_PATTERNS
+    u32 variant;  // below GUILD_PATTERN_VARIANTS
+    u32 emblem;
     u32 flags;
 };
 static_assert(sizeof(GuildTabard) == 28);

@@ -1,0 +1,28 @@
+#include "qv/const/constcomposite.h"
+#include "engine/model/mdlfile.h"
+
+// What one hears when their wearer moves or is hit.
+static constexpr u32 SOUND_PLATE = MDL_FLAG_METAL, SOUND_LEATHER = 0x800, SOUND_CLOTH = 0x4000;
+
+static constexpr ConstComposite COMPOSITE_ROWS[CPS_COMPOSITES] = {
+#include <table/composite.inc>
+};
+
+// Ids arrive from other players' items, and may be of later versions.
+const ConstComposite & ConstCompositeGet(u32 compositeId) {
+    return COMPOSITE_ROWS[compositeId < CPS_COMPOSITES ? compositeId : 0];
+}
+
+const ConstBody & ConstBodyGet(bool isWoman) {
+    static constexpr ConstBody BODIES[] = {{3000000,
+                                            3004000,
+                                            {3001000, 3001010, 3001020, 3001030, 3001040},
+                                            {3002000, 3002010, 3002020, 3002030, 3002040},
+                                            {{3003000, 3003010, 3003020, 3003030}}},
+                                           {3000010,
+                                            3004010,
+                                            {3001500, 3001510, 3001520, 3001530, 3001540},
+                                            {3002500, 3002510, 3002520, 3002530, 3002540},
+                                            {{3003500, 3003510, 3003520, 3003530}}}};
+    return BODIES[isWoman];
+}
