@@ -1,6 +1,6 @@
 // Writes everything that people are made of.
 #include "qv/agentview/avkeys.h"
-#include "sandbox/builder/model/modelfile.h"
+#include "sandbox/builder/model/icon.h"
 #include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/people/clips.h"
 #include "sandbox/content/people/clothes.h"
@@ -54,9 +54,20 @@ static void WriteBody(Sex sex) {
     body.Write();
 }
 
+// One of a pair, as bags show it.
+static Skin RightOne(Skin skin) {
+    std::vector<u16> indices;
+    for (usize i = 0; i < skin.indices.size(); i += 3)
+        if (skin.vertices[skin.indices[i]].at.x > 0)
+            indices.insert(indices.end(), &skin.indices[i], &skin.indices[i] + 3);
+    skin.indices = indices;
+    return skin;
+}
+
 void ContentMake() {
     struct Job {
         u32                   fileId;
+        Piece                 piece;  // PIECES: nothing that lies in bags
         Sex                   sex;
         Finish                finish;
         std::function<Skin()> make;
@@ -66,13 +77,13 @@ void ContentMake() {
     std::vector<Job> skins;
     for (const Sex sex : {MALE, FEMALE}) {
         for (u32 i = 0; i < FACES; ++i)
-            skins.push_back({FaceFile(sex, i), sex, FINISH_SKIN, [=] { return FaceMake(sex, i); }});
+            skins.push_back({FaceFile(sex, i), PIECES, sex, FINISH_SKIN, [=] { return FaceMake(sex, i); }});
         for (u32 i = 0; i < HAIR_STYLES; ++i)
-            skins.push_back({HairFile(sex, i), sex, FINISH_HAIR, [=] { return HairMake(sex, i); }});
+            skins.push_back({HairFile(sex, i), PIECES, sex, FINISH_HAIR, [=] { return HairMake(sex, i); }});
         for (const Outfit outfit : {BARE, LEATHER, PLATE, ROBE})
             for (const Piece piece : {TORSO, LEGS, FEET, HANDS, HEADGEAR})
                 if (outfit != BARE || piece != HEADGEAR)
-                    skins.push_back({ClothesFile(sex, outfit, piece), sex,
+                    skins.push_back({ClothesFile(sex, outfit, piece), outfit == BARE ? PIECES : piece, sex,
                                      ClothesAreSkin(outfit, piece) ? FINISH_SKIN : FINISH_DYED,
                                      [=] { return ClothesMake(sex, outfit, piece); }});
     }
@@ -83,6 +94,9 @@ void ContentMake() {
         ModelFile model(job.fileId, PeopleBones(job.sex));
         model.AddSkin(job.skin, job.finish);
         model.Write();
+        if (job.piece != PIECES)
+            IconWrite(job.fileId, job.piece == HANDS ? RightOne(job.skin) : job.skin, job.finish,
+                      TurnAbout(VEC_UP, 20));
     }
     for (const Sex sex : {MALE, FEMALE}) WriteBody(sex), WriteCape(sex);
     WeaponsWrite();

@@ -1,6 +1,6 @@
 #include "sandbox/content/people/weapons.h"
 #include "qv/agentview/avkeys.h"
-#include "sandbox/builder/model/modelfile.h"
+#include "sandbox/builder/model/icon.h"
 #include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/people/files.h"
 
@@ -281,6 +281,8 @@ void WeaponsWrite() {
     for (u32 i = 0; i < COUNT; ++i) {
         const Weapon weapon = WEAPONS[i].make();
         const Turn   turn = IntoHand(weapon.attachKey);
+        IconWrite(WeaponFile(WEAPONS[i].itemType), skins[i], weapon.finish,
+                  weapon.attachKey == AV_ATTACH_SHIELD || WEAPONS[i].itemType == 6 ? Turn{} : IconTurnLong());
         for (SkinVertex & vertex : skins[i].vertices)
             vertex.at = turn * vertex.at, vertex.normal = turn * vertex.normal;
         ModelFile model(WeaponFile(WEAPONS[i].itemType), {{MDL_NONE, {}}});

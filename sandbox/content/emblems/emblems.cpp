@@ -1,0 +1,88 @@
+// The emblems of guilds: each charge by itself and in some arrangements. Red, to be turned to any colour; they lie
+// on their side, the upper edge to the right, as tabards do.
+#include "qv/const/constguild.h"
+#include "sandbox/builder/picture.h"
+#include <sstream>
+
+static void Add(cairo_t * to, const std::string & path, f64 mirror) {
+    std::istringstream words(path);
+    f64                p[6];
+    const auto         read = [&](u32 count) {
+        for (u32 i = 0; i < count; ++i) words >> p[i];
+        for (u32 i = 0; i < count; i += 2) p[i] *= mirror;
+    };
+    for (char step; words >> step;) switch (step) {
+        case 'M': read(2), cairo_move_to(to, p[0], p[1]); break;
+        case 'L': read(2), cairo_line_to(to, p[0], p[1]); break;
+        case 'C': read(6), cairo_curve_to(to, p[0], p[1], p[2], p[3], p[4], p[5]); break;
+        case 'O':
+            read(2), words >> p[2], cairo_new_sub_path(to), cairo_arc(to, p[0], p[1], p[2], 0, 6.2831853);
+            break;
+        case 'Z': cairo_close_path(to); break;
+        default: ContentFail("charges.txt", 0, "'%c' is no step of a path", step);
+        }
+    if (!words.eof()) ContentFail("charges.txt", 0, "a number is missing in %s", path.c_str());
+}
+
+struct Charge {
+    std::string path;
+    bool        isHalf;
+};
+
+static void Draw(cairo_t * to, const Charge & charge, f64 x, f64 y, f64 size, f64 turn = 0) {
+    cairo_save(to);
+    cairo_translate(to, x, y);
+    cairo_rotate(to, turn);
+    cairo_scale(to, size / 20, size / 20);
+    cairo_new_path(to);
+    Add(to, charge.path, 1);
+    if (charge.isHalf) Add(to, charge.path, -1);
+    cairo_restore(to);
+    cairo_set_source_rgba(to, 0.25, 0.02, 0.02, 0.9);  // a seam; the face covers its inner half
+    cairo_set_line_width(to, 3.2);
+    cairo_stroke_preserve(to);
+    cairo_set_fill_rule(to, CAIRO_FILL_RULE_EVEN_ODD);
+    cairo_pattern_t * const light = cairo_pattern_create_linear(x, y - size / 2, x, y + size / 2);
+    cairo_pattern_add_color_stop_rgb(light, 0, 0.95, 0.30, 0.24);
+    cairo_pattern_add_color_stop_rgb(light, 1, 0.70, 0.12, 0.10);
+    cairo_set_source(to, light);
+    cairo_fill(to);
+    cairo_pattern_destroy(light);
+}
+
+static void Arrange(cairo_t * to, const Charge & charge, u32 arrangement) {
+    static const Charge RING = {"O 0 0 10 O 0 0 8.6", false},
+                        SHIELD = {"M 0 -10 L 8.6 -8 C 8.6 1 6 7 0 10 Z M 0 "
+                                  "-8.6 L 7.4 -6.9 C 7.2 0.6 5 6 0 8.4 Z",
+                                  true};
+    switch (arrangement) {
+    case 0: return Draw(to, charge, 64, 64, 92);
+    case 1: return Draw(to, RING, 64, 64, 104), Draw(to, charge, 64, 64, 66);
+    case 2: return Draw(to, charge, 38, 64, 48), Draw(to, charge, 90, 64, 48);
+    case 3: return Draw(to, charge, 37, 42, 44), Draw(to, charge, 91, 42, 44), Draw(to, charge, 64, 90, 44);
+    case 4: return Draw(to, SHIELD, 64, 64, 108), Draw(to, charge, 64, 62, 58);
+    default: return Draw(to, charge, 64, 64, 80, 0.785398);
+    }
+}
+
+void ContentMake() {
+    constexpr f64       SIDE = 128;
+    std::istringstream  lines(ContentSource("charges.txt"));
+    std::vector<Charge> charges;
+    for (std::string line; std::getline(lines, line);) {
+        if (line.empty() || line[0] == ';') continue;
+        const usize blank = line.find(' ');
+        charges.push_back({line.substr(blank + 1), line[blank - 1] == '|'});
+    }
+    if (charges.size() * 6 != GUILD_EMBLEMS)
+        ContentFail("charges.txt", 0, "%zu charges do not give %u emblems", charges.size(), GUILD_EMBLEMS);
+    ContentUseSet(CONTENT_BASE);
+    for (u32 i = 0; i < GUILD_EMBLEMS; ++i) {
+        Canvas               canvas(SIDE, SIDE);
+        const cairo_matrix_t onItsSide = {0, 1, -1, 0, SIDE, 0};
+        cairo_set_matrix(canvas, &onItsSide);
+        const u32 count = static_cast<u32>(charges.size());
+        Arrange(canvas, charges[i % count], i / count);
+        PictureWrite(ConstGuildGetEmblem(i), canvas, PICTURE_SURFACE);
+    }
+}
