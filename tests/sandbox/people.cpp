@@ -1,36 +1,12 @@
 // People of the sandbox, as the engine draws them: to be looked at.
-#include "base/archive/file.h"
 #include "qv/agentview/avkeys.h"
 #include "sandbox/content/people/files.h"
-#include "testlib/modelstage.h"
-#include "testlib/path.h"
-#include <filesystem>
+#include "testlib/contentstage.h"
 
-class People : public ModelStage {
+class People : public ContentStage {
 protected:
-    People() : ModelStage({1500, 700}) {}
+    People() : ContentStage({1500, 700}) {}
 
-    void SetUp() override {
-        const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
-        std::filesystem::copy_file(built / "sandbox.dat", m_folder.File("Qv.dat"));
-        m_archive = FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ);
-        ASSERT_NE(m_archive, nullptr);
-        FileSetDefaultArchive(m_archive);
-        ModelStage::SetUp();
-        ModelSuppressAsyncLoad(true);
-    }
-    void TearDown() override {
-        ModelSuppressAsyncLoad(false);
-        ModelStage::TearDown();
-        FileSetDefaultArchive(nullptr);
-        HandleCloseSafe(m_archive);
-    }
-
-    static std::u16string PathOf(u32 fileId) {
-        char16_t path[FILE_ID_MAX_PATH];
-        FileIdToPath(fileId, path);
-        return path;
-    }
     HModel Person(Sex sex, u32 look, Outfit outfit, const Coord3f & at) {
         static constexpr u32 COLORS[] = {0xFFE8C0A0, 0xFF603820};
         const HModel         model = Keep(ModelLoad(PathOf(BodyFile(sex)).c_str(), at, 0));
@@ -47,10 +23,6 @@ protected:
         ModelLink(person, ModelGetAttachKey(weapon), weapon, 0);
         HandleClose(weapon);
     }
-
-private:
-    TestFolder m_folder;
-    HArchive   m_archive = nullptr;
 };
 
 TEST_F(People, IdleRunAndStandInTheWind) {

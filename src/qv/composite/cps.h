@@ -15,6 +15,8 @@
 #include "engine/gr/grhandle.h"
 #include "engine/model/model.h"
 
+struct ConstPvpItem;
+struct ConstPvpUnlock;
 struct GuildTabard;
 
 HANDLE_TYPE(HComposite);
@@ -43,20 +45,23 @@ void CpsReleaseCaches();
 
 // --- Making -----------------------------------------------------------------------------------------
 
-// model: a new handle. scale: how tall it is, which the model has already.
+// model: a new handle. scale: how tall it is, which the model has already; may be null. Every kind is made alike, and
+// so is low detail: bodies are small enough.
 HCompositePlayer CpsCreatePlayer(u32 kind, bool isLowDetail, u32 appearance, const Coord3f & position,
                                  HModel * model, f32 * scale);
-HComposite       CpsCreateMonster(u32 modelFile, u32 dyeTexture, const Coord3f & position, HModel * model,
-                                  f32 * scale);  // no texture: 0; model and scale may be null
-HComposite       CpsCreateMonsterById(u32 agent, u32 charClass, const Coord3f & position, HModel * model,
-                                      f32 * scale);
-HModel           CpsGetModel(HComposite composite);  // a new handle
-void             CpsBindAgent(HComposite composite, u32 agent);
+// Model and scale may be null. dyeTexture: in place of the model's own; 0: none.
+HComposite CpsCreateMonster(u32 modelFile, u32 dyeTexture, const Coord3f & position, HModel * model,
+                            f32 * scale);
+// By the class that the server told of; one without a model is a person in the clothes of his profession.
+HComposite CpsCreateMonsterById(u32 agent, u32 charClass, const Coord3f & position, HModel * model,
+                                f32 * scale);
+HModel     CpsGetModel(HComposite composite);              // a new handle
+void       CpsBindAgent(HComposite composite, u32 agent);  // whom the log names
 
 // The one that is meant where a call below is given null. Held until the next one.
 void CpsSetDefaultPlayer(HCompositePlayer composite);
 
-// False: what changed needs a new composite. Writes the scale in any case; it may be null.
+// False: what changed (profession, race, sex) needs a new composite. Writes the scale in any case; it may be null.
 bool CpsUpdateAppearance(HCompositePlayer composite, u32 appearance, f32 * scale);
 
 // --- What they wear ---------------------------------------------------------------------------------
@@ -64,21 +69,32 @@ bool CpsUpdateAppearance(HCompositePlayer composite, u32 appearance, f32 * scale
 constexpr u32 CPS_COMPOSITES = 3803;
 constexpr u32 CPS_MATERIAL_DEFAULT = 43;
 
-void   CpsSetItem(HCompositePlayer composite, u32 compositeId, u32 color,
-                  u32 material);                                             // in the slot it is for
-void   CpsSetSlotItem(HComposite composite, u32 slot, u32 item, u32 color);  // of the item client; 0: none
+// In the slot it is for. color: up to four dyes, as items that can be dyed have them.
+void CpsSetItem(HCompositePlayer composite, u32 compositeId, u32 color, u32 material);
+// An item of the item client; 0: none. Color 0: its own. Creatures have hands alone.
+void   CpsSetSlotItem(HComposite composite, u32 slot, u32 item, u32 color);
 u32    CpsGetSlotItem(HComposite composite, u32 slot);
 HModel CpsGetSlotModel(HComposite composite, u32 slot);  // of what is held; a new handle, or null
-u32    CpsGetSlotFlags(HComposite composite, u32 slot);
+u32    CpsGetSlotFlags(HComposite composite, u32 slot);  // what it sounds like (MDL_FLAG_...)
 void   CpsClearItems(HCompositePlayer composite);
-void   CpsSetPartMasks(HCompositePlayer composite, u32 body, u32 bodyRest, u32 clothes,
-                       u32 clothesRest);  // what is shown, one bit a part
 
+enum CpsPart : u32 {  // what of a person is shown, one bit each
+    CPS_PART_FACE,
+    CPS_PART_HAIR,
+    CPS_PART_HEADGEAR,
+    CPS_PART_TORSO = 4,
+    CPS_PART_LEGS,
+    CPS_PART_FEET,
+    CPS_PART_CAPE,
+    CPS_PART_HANDS,
+    CPS_PART_HELD,  // weapons and shields
+    CPS_PARTS,
+};
+void CpsSetPartMask(HCompositePlayer composite, u32 shown);
+
+// A cape with the guild's tabard on it. In a match it takes the team's colour; 0: no team. Null: the team's alone.
 void CpsSetTabard(HCompositePlayer composite, const GuildTabard * tabard, u32 teamColor);
 void CpsClearTabard(HCompositePlayer composite);
-void CpsSetTeamColorId(HCompositePlayer composite, u32 teamColor);  // above 0
-void CpsSetTeamColors(HCompositePlayer composite, const GuildTabard * colors, u32 teamColor);
-void CpsResetTeamColors(HCompositePlayer composite);
 
 // --- What there is ----------------------------------------------------------------------------------
 
@@ -96,33 +112,40 @@ struct CpsSummary {  // what the character list keeps
 static_assert(sizeof(CpsSummary) == 68);
 void CpsGetSummary(HCompositePlayer composite, CpsSummary * summary);
 
-enum CpsPart : u32 {  // looks to choose from; sex 1 comes first
-    CPS_PART_FACE_1 = 10,
-    CPS_PART_FACE_0,
-    CPS_PART_HAIR_1,
-    CPS_PART_HAIR_0,
-    CPS_PARTS = 20,
+enum CpsChoice : u32 {  // looks to choose from; sex 1 comes first
+    CPS_CHOICE_FACE_1 = 10,
+    CPS_CHOICE_FACE_0,
+    CPS_CHOICE_HAIR_1,
+    CPS_CHOICE_HAIR_0,
+    CPS_CHOICES = 20,
 };
-u32 CpsGetParts(u32 part, u32 race, u32 profession);  // how many; never 0 faces or styles
+u32 CpsGetParts(u32 choice, u32 race, u32 profession);  // how many; never 0 faces or styles
 
 struct CpsCompositeInfo {
     u32 slot;
-    u32 kind;
-    u32 subKind;
+    u32 kind;     // ConstCompositeKind
+    u32 subKind;  // the profession that alone wears it, or 0
     u32 flags;
 };
 bool CpsCompositeId(u32 compositeId, CpsCompositeInfo * info);  // false: there is none; info may be null
 bool CpsItemIsValid(u32 compositeId);
 
 void CpsGetManifestFiles(u32 count, const u32 * compositeIds,
-                         TArray<u32> * fileIds);  // appends what they need
+                         TArray<u32> * fileIds);  // appends what they need, on men and women
 u32  CpsGetCompositeFile(u32 compositeId);        // the model that the default player wears of it, or 0
 
 // --- Pictures: new handles, never null ----------------------------------------------------------------
 
+// A model's picture for an inventory is a side stream of its file: 128 x 64 texels, on the left the thing, on the
+// right what can be dyed of it. Of these 64 columns each, 52 are shown.
+constexpr u32 CPS_PICTURE_STREAM = 3;
+
 HGrTexture CpsCreateItemIcon(u32 item);
-HGrTexture CpsCreatePvpItemIcon(const u32 * row, u32 value);
-HGrTexture CpsCreateUnlockIcon(const u32 * row);
-HGrTexture CpsLoadUiTexture(u32 fileId);
+HGrTexture CpsCreatePvpItemIcon(const ConstPvpItem & row, u32 color);
+HGrTexture CpsCreateUnlockIcon(const ConstPvpUnlock & row);
+HGrTexture CpsLoadUiTexture(u32 fileId);  // of a model, or of a composite
+
+// Twice as wide as high, the upper edge to the right: as the cape shows it, and UiCtlTabardProc.
 HGrTexture CpsCreateEmblemTexture(bool isFine);
-void       CpsPaintEmblem(HGrTexture texture, bool isFine, u32 emblem, const GuildTabard * tabard);
+void       CpsPaintEmblem(HGrTexture texture, bool isFine, u32 teamColor,
+                          const GuildTabard * tabard);  // as CpsSetTabard

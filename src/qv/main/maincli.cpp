@@ -27,6 +27,7 @@
 #include "engine/text/text.h"
 #include "host/system/endsignal.h"
 #include "host/system/relaunch.h"
+#include "qv/composite/cps.h"
 #include "qv/const/constemb.h"
 #include "qv/const/consttext.h"
 #include "qv/download/dn.h"

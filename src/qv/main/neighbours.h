@@ -10,10 +10,8 @@
 const char16_t * NetDiagGetLogName();
 void             NetDiagRun(const char16_t * logPath);
 
-// --- Models, characters' looks, agents
+// --- Agents
 
-void CpsInitialize();
-void CpsShutdown();
 void AgentsClear(u32 all);
 
 // --- Characters

@@ -3,6 +3,7 @@
 #include "base/os/system/path.h"
 #include "engine/model/model.h"
 #include "engine/sound/sound.h"
+#include "qv/composite/cps.h"
 #include "qv/net/cli/gc.h"
 #include "qv/pref/prconst.h"
 #include <utility>

@@ -1,0 +1,226 @@
+#include "qv/composite/cps.h"
+#include "base/rtl/log.h"
+#include "base/rtl/owner.h"
+#include "qv/char/chcli.h"
+#include "qv/composite/cpsbody.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constitem.h"
+#include "qv/item/itcli.h"
+#include <algorithm>
+#include <cmath>
+
+static HandleOwner<HCompositePlayer> s_default;
+
+void CpsInitialize() {}  // all tables are compiled in
+void CpsReleaseCaches() { CpsReleaseTabards(); }
+void CpsShutdown() {
+    s_default.Close();
+    CpsReleaseCaches();
+}
+
+// --- Making -------------------------------------------------------------------------------------------
+
+static CComposite * CompositeOf(HComposite composite) {
+    if (!composite) composite = s_default;
+    auto * object = HandleGetObject<CComposite>(composite, CComposite::ACCESS_KEY);
+    return VERIFY(object) ? object : nullptr;
+}
+static CComposite * PersonOf(HCompositePlayer composite) {
+    CComposite * object = CompositeOf(composite);
+    return object && VERIFY(object->IsPerson()) ? object : nullptr;
+}
+
+template <class H>
+static H Hand(CComposite * composite, HModel * model, f32 * scale) {
+    if (model) *model = HandleDuplicate(composite->Model());
+    if (scale) *scale = ModelGetScale(composite->Model());
+    return HandleCreate<H>(composite, CComposite::ACCESS_KEY);
+}
+
+HCompositePlayer CpsCreatePlayer(u32, bool, u32 appearance, const Coord3f & position, HModel * model,
+                                 f32 * scale) {
+    return Hand<HCompositePlayer>(new CComposite(appearance, position), model, scale);
+}
+
+HComposite CpsCreateMonster(u32 modelFile, u32 dyeTexture, const Coord3f & position, HModel * model,
+                            f32 * scale) {
+    return Hand<HComposite>(new CComposite(modelFile, dyeTexture, 1, position), model, scale);
+}
+
+static void DressAs(CComposite * person, u32 profession) {
+    for (const ConstStarterType type : {STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS}) {
+        CpsItem item;
+        item.flags = ITEM_DYEABLE;
+        item.compositeId = ConstItemGetStarter(1, profession, type, &item.color);
+        person->SetItem(ConstCompositeGet(item.compositeId).slot, item);
+    }
+}
+
+HComposite CpsCreateMonsterById(u32 agent, u32 charClass, const Coord3f & position, HModel * model,
+                                f32 * scale) {
+    const CharClass * const known = CharCliClassGetData(charClass);
+    const CharClass         data = known ? *known : CharClass{};
+    CComposite *            composite;
+    if (data.modelFile) {
+        constexpr f32 SMALLEST = 0.06f, LARGEST = 19;
+        const f32     size = data.scale > 0 && std::isfinite(data.scale) ? data.scale : 1;
+        composite =
+            new CComposite(data.modelFile, data.dyeTexture, std::clamp(size, SMALLEST, LARGEST), position);
+    } else {
+        constexpr u32 TRADES = CHAR_PROFESSIONS - 1;
+        composite = new CComposite(data.appearance, position);
+        DressAs(composite, data.profession && data.profession < CHAR_PROFESSIONS ? data.profession
+                                                                                 : charClass % TRADES + 1);
+    }
+    composite->BindAgent(agent);
+    return Hand<HComposite>(composite, model, scale);
+}
+
+HModel CpsGetModel(HComposite composite) {
+    const CComposite * object = CompositeOf(composite);
+    return object ? HandleDuplicate(object->Model()) : nullptr;
+}
+
+void CpsBindAgent(HComposite composite, u32 agent) {
+    if (CComposite * object = CompositeOf(composite)) object->BindAgent(agent);
+}
+
+void CpsSetDefaultPlayer(HCompositePlayer composite) {
+    s_default = composite ? HandleDuplicate(composite) : nullptr;
+}
+
+bool CpsUpdateAppearance(HCompositePlayer composite, u32 appearance, f32 * scale) {
+    if (scale) *scale = CpsScaleOf(appearance);
+    CComposite * object = PersonOf(composite);
+    if (!object) return false;
+    u32 body = 0;
+    for (const CharAppearance slot : {CHAR_APPEARANCE_PROFESSION, CHAR_APPEARANCE_RACE, CHAR_APPEARANCE_SEX})
+        body |= CharCliAppearanceMakeSlot(slot, ~0u);
+    if ((object->Appearance() ^ appearance) & body) return false;
+    object->SetAppearance(appearance);
+    return true;
+}
+
+// --- What they wear -----------------------------------------------------------------------------------
+
+static void PutOn(CComposite * composite, u32 slot, CpsItem item) {
+    if (item.compositeId && ConstCompositeGet(item.compositeId).kind == COMPOSITE_NONE) {
+        LogMsgAt(LOG_NOTICE, __FILE__, __LINE__, "Agent %u has an unknown composite %u in slot %u",
+                 composite->Agent(), item.compositeId, slot);
+        item.compositeId = 0;
+    }
+    composite->SetItem(slot, item);
+}
+
+void CpsSetItem(HCompositePlayer composite, u32 compositeId, u32 color, u32 material) {
+    CComposite * object = PersonOf(composite);
+    const u32    slot = ConstCompositeGet(compositeId).slot;
+    if (!object || slot >= CPS_SLOTS) return;
+    CpsItem item;
+    item.compositeId = compositeId;
+    item.color = color;
+    item.flags = ITEM_DYEABLE;
+    item.material = material;
+    PutOn(object, slot, item);
+}
+
+void CpsSetSlotItem(HComposite composite, u32 slot, u32 itemId, u32 color) {
+    CComposite * object = CompositeOf(composite);
+    if (!object || !VERIFY(slot < CPS_SLOTS) || (!object->IsPerson() && slot > CPS_SLOT_OFF_HAND)) return;
+    const ItemData data = itemId ? ItemCliGetData(itemId) : ItemData{};
+    const bool     isComposite = data.flags & ITEM_COMPOSITE;
+    CpsItem        item;
+    item.itemId = itemId;
+    (isComposite ? item.compositeId : item.modelFile) = data.file;
+    item.color = color ? color : data.color;
+    item.flags = data.flags;
+    item.material = data.material;
+    PutOn(object, slot, item);
+}
+
+u32 CpsGetSlotItem(HComposite composite, u32 slot) {
+    const CComposite * object = CompositeOf(composite);
+    return object && VERIFY(slot < CPS_SLOTS) ? object->Item(slot).itemId : 0;
+}
+
+HModel CpsGetSlotModel(HComposite composite, u32 slot) {
+    const CComposite * object = CompositeOf(composite);
+    const HModel       held = object && VERIFY(slot < CPS_SLOTS) ? object->Held(slot) : nullptr;
+    return held ? HandleDuplicate(held) : nullptr;
+}
+
+u32 CpsGetSlotFlags(HComposite composite, u32 slot) {
+    const CComposite * object = CompositeOf(composite);
+    if (!object || !VERIFY(slot < CPS_SLOTS)) return 0;
+    const u32    flags = ConstCompositeGet(object->Item(slot).compositeId).flags;
+    const HModel held = object->Held(slot);
+    return flags || !held ? flags : ModelGetFlags(held);
+}
+
+void CpsClearItems(HCompositePlayer composite) {
+    if (CComposite * object = PersonOf(composite)) object->ClearItems();
+}
+void CpsSetPartMask(HCompositePlayer composite, u32 shown) {
+    if (CComposite * object = PersonOf(composite)) object->SetPartMask(shown);
+}
+void CpsSetTabard(HCompositePlayer composite, const GuildTabard * tabard, u32 teamColor) {
+    CComposite * object = PersonOf(composite);
+    if (object && VERIFY(tabard || teamColor)) object->SetTabard(tabard, teamColor);
+}
+void CpsClearTabard(HCompositePlayer composite) {
+    if (CComposite * object = PersonOf(composite)) object->ClearTabard();
+}
+
+// --- What there is ------------------------------------------------------------------------------------
+
+void CpsGetSummary(HCompositePlayer composite, CpsSummary * summary) {
+    *summary = {};
+    const CComposite * object = PersonOf(composite);
+    if (!object) return;
+    summary->appearance = object->Appearance();
+    for (u32 slot = CPS_SLOT_TORSO; slot <= CPS_SLOT_HANDS; ++slot) {
+        const CpsItem & item = object->Item(slot);
+        if (item.compositeId)
+            summary->items[summary->itemCount++] = {
+                item.compositeId, item.flags & ITEM_DYEABLE ? item.color : 0, item.material};
+    }
+}
+
+u32 CpsGetParts(u32 choice, u32 race, u32 profession) {
+    const bool isWoman = choice == CPS_CHOICE_FACE_1 || choice == CPS_CHOICE_HAIR_1;
+    switch (choice) {
+    case CPS_CHOICE_FACE_0:
+    case CPS_CHOICE_FACE_1:
+        return ConstCharGetAppearanceCount(CHAR_APPEARANCE_FACE, race, profession, isWoman);
+    case CPS_CHOICE_HAIR_0:
+    case CPS_CHOICE_HAIR_1:
+        return ConstCharGetAppearanceCount(CHAR_APPEARANCE_HAIR_STYLE, race, profession, isWoman);
+    default: VERIFY(choice < CPS_CHOICES); return 0;
+    }
+}
+
+bool CpsCompositeId(u32 compositeId, CpsCompositeInfo * info) {
+    const ConstComposite & row = ConstCompositeGet(compositeId);
+    if (info) *info = {row.slot, row.kind, row.profession, row.flags};
+    return row.kind != COMPOSITE_NONE;
+}
+bool CpsItemIsValid(u32 compositeId) { return CpsCompositeId(compositeId, nullptr); }
+
+void CpsGetManifestFiles(u32 count, const u32 * compositeIds, TArray<u32> * fileIds) {
+    const auto add = [=](const ConstCompositeFiles & files) {
+        for (const u32 file : files.pieces)
+            if (file && std::find(fileIds->begin(), fileIds->end(), file) == fileIds->end())
+                fileIds->Add(file);
+    };
+    for (u32 i = 0; i < count; ++i) {
+        const ConstComposite & row = ConstCompositeGet(compositeIds[i]);
+        add(row.men);
+        add(row.women);
+    }
+}
+
+u32 CpsGetCompositeFile(u32 compositeId) {
+    const ConstComposite & row = ConstCompositeGet(compositeId);
+    const auto *           person = HandleGetObject<CComposite>(s_default, CComposite::ACCESS_KEY);
+    return (person && person->IsWoman() ? row.women : row.men).pieces[0];
+}

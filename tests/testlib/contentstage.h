@@ -1,0 +1,39 @@
+// contentstage.h - models of the sandbox's own archive on the real device.
+#pragma once
+#include "base/archive/file.h"
+#include "testlib/modelstage.h"
+#include "testlib/path.h"
+#include <filesystem>
+
+class ContentStage : public ModelStage {
+protected:
+    using ModelStage::ModelStage;
+
+    void SetUp() override {
+        const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
+        std::filesystem::copy_file(built / "sandbox.dat", m_folder.File("Qv.dat"));
+        m_archive =
+            FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+        ASSERT_NE(m_archive, nullptr);
+        FileSetDefaultArchive(m_archive);
+        ModelStage::SetUp();
+        ModelSuppressAsyncLoad(true);
+    }
+    void TearDown() override {
+        ModelSuppressAsyncLoad(false);
+        ModelStage::TearDown();
+        FileSetDefaultArchive(nullptr);
+        HandleCloseSafe(m_archive);
+    }
+
+    static std::u16string PathOf(u32 fileId) {
+        char16_t path[FILE_ID_MAX_PATH];
+        FileIdToPath(fileId, path);
+        return path;
+    }
+
+    TestFolder m_folder;
+
+private:
+    HArchive m_archive = nullptr;
+};
