@@ -1,3 +1,70 @@
-#include "sandbox/peer/game/peergame.h"
+// Describes the instance to who enters, and sends players to others.
+#include "qv/mission/mscli.h"
+#include "base/rtl/time.h"
+#include "qv/const/constmission.h"
+#include "qv/state/msg/mscli.h"
+#include "sandbox/peer/server/peer.h"
 
-const PeerTopic PEER_MSCLI = {};
+static u32 GetFlags(const GamePlayer & player) {
+    const u32 role = player.account ? player.account->role : u32{PEER_ROLE_PLAYER};
+    return (player.isObserver ? u32{MISSION_IS_OBSERVER} : 0) |
+           (role == PEER_ROLE_MASTER ? MISSION_IS_GAME_MASTER | MISSION_IS_DEVELOPER : 0) |
+           (ConstMissionGet(player.instance->place.map).type == MISSION_TYPE_MATCH
+                ? u32{MISSION_HAS_PVP_RULES}
+                : 0);
+}
+
+static void OnEnter(GamePlayer & player) {
+    const GamePlace & place = player.instance->place;
+    player.Send(MissionTellInstance{
+        .map = place.map,
+        .ownMap = place.map,
+        .kind = GameIsOutpost(place.map) ? MISSION_MAP_OUTPOST : MISSION_MAP_GAME,
+        .territory = static_cast<u32>(place.territory),
+        .district = place.district,
+        .language = place.language,
+        .player = player.number,
+        .flags = GetFlags(player),
+        .time = TimeGetRealTime(),
+    });
+    MissionTellValue flush = {.value = 16};
+    GamePut(flush.name, u"MsgQueueFlushMs");
+    player.Send(flush);
+    player.Send(MissionTellFiles{.isLast = true});
+}
+
+static void OnReady(GamePlayer & player, const MissionReady &) { GetPeerGame()->Show(&player); }
+
+static void OnWindows(GamePlayer & player) {
+    player.Send(MissionWantsSummary{.map = MISSION_NO_MAP, .value = 0});
+}
+
+static void OnLeave(GamePlayer & player, const MissionLeave &) {
+    if (player.peer) player.peer->EndTickets(*player.character);
+}
+
+void GameTravel(GamePlayer & player, const AskTravel & target) {
+    MissionTellTravel tell = {.map = target.map};
+    GamePlace         place;
+    tell.result = player.peer->FindPlace(*player.account, *player.character, target, &place);
+    if (!tell.result) {
+        const PeerTicket & ticket = player.peer->AddTicket(*player.account, *player.character, place);
+        tell.map = place.map;
+        tell.server = player.peer->GetAddress();
+        tell.tokenA = ticket.tokenA;
+        tell.tokenB = ticket.tokenB;
+    }
+    player.Send(tell);
+}
+
+static void OnTravelCommand(GamePlayer & player, const std::string & arguments) {
+    u32 map = 0, district = 0;
+    sscanf(arguments.c_str(), "%u %u", &map, &district);
+    GameTravel(player,
+               {.map = map, .territory = static_cast<u32>(TERRITORY_UNCHANGED), .district = district});
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnReady>(), GameHandles<OnLeave>()};
+static const GameCommand COMMANDS[] = {{"travel", "MAP DISTRICT: leads to another place", OnTravelCommand}};
+const PeerTopic          PEER_MSCLI = {
+             .handlers = HANDLERS, .commands = COMMANDS, .onEnter = OnEnter, .onWindows = OnWindows};

@@ -1,4 +1,5 @@
 #include "sandbox/peer/game/peergame.h"
+#include "qv/const/constmission.h"
 #include <algorithm>
 
 const PeerTopic * const PEER_TOPICS[TOPICS] = {
@@ -53,15 +54,13 @@ void PeerGame::Enter(GamePlayer * player, const GamePlace & place) {
     const auto isTaken = [=](const GamePlayer * other) { return other->number == player->number; };
     while (std::any_of(instance->players.begin(), instance->players.end(), isTaken)) ++player->number;
     instance->players.push_back(player);
+    CallTopics(&PeerTopic::onEnter, *player);
 }
 
-void PeerGame::ShowView(GamePlayer * player) {
+void PeerGame::Show(GamePlayer * player) {
     const GameScope scope(this, m_context);
     CallTopics(&PeerTopic::onView, *player);
-}
-
-void PeerGame::ShowWindows(GamePlayer * player) {
-    const GameScope scope(this, m_context);
+    CallTopics(&PeerTopic::onAgents, *player);
     CallTopics(&PeerTopic::onWindows, *player);
 }
 
@@ -87,6 +86,12 @@ void PeerGame::Receive(GamePlayer * player, const PeerMessage & message) {
 void PeerGame::Tick(u32 ms) {
     const GameScope scope(this, m_context);
     for (GameInstance & instance : m_instances) CallTopics(&PeerTopic::onTick, instance, ms);
+}
+
+bool GameIsOutpost(u32 map) {
+    const u32 type = ConstMissionGet(map).type;
+    return type == MISSION_TYPE_OUTPOST || type == MISSION_TYPE_TOWN || type == MISSION_TYPE_GUILD_HALL ||
+           type == MISSION_TYPE_BATTLE_OUTPOST;
 }
 
 GamePlayer * PeerGame::Find(const std::u16string & name) {

@@ -24,6 +24,8 @@
 #include <span>
 #include <string>
 
+class Peer;  // sandbox/peer/server: accounts, tickets, what can fail
+struct PeerAccount;
 struct GamePlayer;
 struct GameInstance;
 struct LoginSession;
@@ -47,7 +49,9 @@ struct PeerTopic {
     std::span<const LoginHandler>
         login;  // of a topic that goes over the login connection (server/peerlogin.h)
     void (*onInstance)(GameInstance & instance) = nullptr;  // it begins: townsfolk take their places
+    void (*onEnter)(GamePlayer & player) = nullptr;         // these four in this order
     void (*onView)(GamePlayer & player) = nullptr;
+    void (*onAgents)(GamePlayer & player) = nullptr;
     void (*onWindows)(GamePlayer & player) = nullptr;
     void (*onLeave)(GamePlayer & player) = nullptr;
     void (*onTick)(GameInstance & instance, u32 ms) = nullptr;
@@ -72,6 +76,7 @@ private:
 
 struct GamePlace {
     u32  map = 0;
+    i32  territory = 0;
     u32  district = 0;
     u32  language = 0;
     auto operator<=>(const GamePlace &) const = default;
@@ -88,6 +93,8 @@ struct GamePlayer {
     GameInstance *  instance = nullptr;
     u32             number = 0;  // in his instance, from 1
     GameCharacter * character = nullptr;
+    PeerAccount *   account = nullptr;
+    Peer *          peer = nullptr;      // null in tests of the game alone
     bool            isObserver = false;  // then 65 and 97 mean something else
     u32             refusal = 0;         // a NetResult that a test wants as the answer to this message
     std::function<void(std::vector<u8>)> output;
@@ -120,9 +127,8 @@ public:
     static void AddMessages(PeerTable * table);  // all that clients send in the game
 
     void Enter(GamePlayer * player, const GamePlace & place);  // makes the instance when he is the first
-    void ShowView(GamePlayer * player);                        // these two: the topics' parts of his entry
-    void ShowWindows(GamePlayer * player);
-    void Leave(GamePlayer * player);  // the last one ends the instance
+    void Show(GamePlayer * player);                            // his map stands: all that he finds there
+    void Leave(GamePlayer * player);                           // the last one ends the instance
     void Receive(GamePlayer * player, const PeerMessage & message);
     void Tick(u32 ms);
 
@@ -134,6 +140,9 @@ private:
     PropContext *           m_context;
 };
 PeerGame * GetPeerGame();  // the one whose topics run now
+
+bool GameIsOutpost(u32 map);
+void GameTravel(GamePlayer & player, const AskTravel & target);  // as portals do; map 0: where he is
 
 // A line that only he reads.
 void GameTell(GamePlayer & player, const std::string & text);

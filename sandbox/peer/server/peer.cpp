@@ -1,10 +1,10 @@
 #include "sandbox/peer/server/peer.h"
 #include "net/gamelib/gmterritory.h"
+#include "qv/const/constmission.h"
+#include "qv/mission/mscli.h"
 #include <algorithm>
 #include <fstream>
 #include <sstream>
-
-static constexpr u32 START_MAP = 5;
 
 static std::string PathIn(const std::string & folder, const char * name) {
     return folder.empty() ? std::string() : folder + "/" + name;
@@ -88,30 +88,52 @@ void Peer::EndSession(const NetKey & token) {
     std::erase_if(m_sessions, [&](const auto & session) { return session.first == token; });
 }
 
-const PeerTicket & Peer::AddTicket(PeerAccount & account, PeerCharacter & character,
-                                   const AskTravel & target) {
-    constexpr u64 VALID_MS = 600000;
-    GamePlace     place = {target.map, target.district, target.language};
-    if (!place.map) place = character.place;  // where he was
-    if (!place.map) place.map = START_MAP;
+u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
+                    GamePlace * place) {
+    constexpr u32 START_MAP = 5, NO_SUCH_PLACE = 19, ANY_LANGUAGE = ~0u;
+    const bool    isNew = !character.place.map;
+    const i32     wanted = static_cast<i32>(target.territory);
+    *place = isNew ? GamePlace{START_MAP, static_cast<i32>(account.territory), 1, 0} : character.place;
+    if (!(target.key == NetKey{}) || target.map >= MISSIONS) return NO_SUCH_PLACE;
+    if (target.map) place->map = target.map;
+    if (ConstMissionGet(place->map).type == MISSION_TYPE_HIDDEN) return NO_SUCH_PLACE;
+    if (wanted != TERRITORY_UNCHANGED && !GmTerritoryMatch(static_cast<i32>(account.territory), wanted))
+        return NET_WRONG_TERRITORY;
+    if (wanted != TERRITORY_UNCHANGED) place->territory = wanted;
+    if (target.language != ANY_LANGUAGE) place->language = target.language;
+    if (place->territory != TERRITORY_INTERNATIONAL)
+        place->language =
+            GmDistrictLanguage(place->territory, std::min(place->language, DISTRICT_LANGUAGES - 1));
+    place->district = std::max(target.district, 1u);
+    return NET_SUCCESS;
+}
+
+static constexpr u64 TICKET_MS = 600000;
+
+const PeerTicket & Peer::AddTicket(PeerAccount & account, GameCharacter & character,
+                                   const GamePlace & place) {
     const std::vector<u8> tokens = PeerRandom(8);
-    m_tickets.push_back({0, 0, &account, &character, place, m_listener.GetTimeMs() + VALID_MS});
+    m_tickets.push_back({0, 0, &account, &character, place, m_listener.GetTimeMs() + TICKET_MS});
     std::memcpy(&m_tickets.back().tokenA, tokens.data(), sizeof(u32));
     std::memcpy(&m_tickets.back().tokenB, tokens.data() + 4, sizeof(u32));
     return m_tickets.back();
 }
 
-static GameSession * GetGame(const PeerClient & client) {  // null: it plays nothing
+void Peer::EndTickets(const GameCharacter & character) {
+    m_tickets.remove_if([&](const PeerTicket & ticket) { return ticket.character == &character; });
+}
+
+static GamePlayer * GetPlayer(const PeerClient & client) {  // null: it plays nothing
     return client.wire.IsEnciphered() && client.wire.Protocol() == MSG_PROTOCOL_GAME
-               ? static_cast<GameSession *>(client.session.get())
+               ? static_cast<GamePlayer *>(client.session.get())
                : nullptr;
 }
 
-bool Peer::IsPlaying(const PeerCharacter & character) {
+bool Peer::IsPlaying(const GameCharacter & character) {
     const auto & clients = m_listener.Clients();
     return std::any_of(clients.begin(), clients.end(), [&](const PeerClient & client) {
-        const GameSession * session = GetGame(client);
-        return session && session->character == &character;
+        const GamePlayer * player = GetPlayer(client);
+        return player && player->character == &character;
     });
 }
 
@@ -120,7 +142,7 @@ bool Peer::IsPlaying(const PeerCharacter & character) {
 void Peer::OnReady(PeerClient & client) {
     if (client.wire.Protocol() == MSG_PROTOCOL_GAME) {
         client.wire.SetTable(m_gameTable);
-        client.session = std::make_shared<GameSession>();
+        client.session = std::make_shared<GamePlayer>();
         client.delayMs = m_delayMs;
         client.jitterMs = m_jitterMs;
     } else {
@@ -134,21 +156,24 @@ bool Peer::OnBytes(PeerClient & client, const u8 * data, usize bytes) {
 }
 
 void Peer::OnEnd(PeerClient & client) {
-    if (GameSession * session = GetGame(client)) m_game.Leave(&session->player);
+    if (GamePlayer * player = GetPlayer(client)) m_game.Leave(player);
 }
 
 void Peer::SetGameDelay(u32 ms, u32 jitterMs) {
     m_delayMs = ms;
     m_jitterMs = jitterMs;
     for (PeerClient & client : m_listener.Clients())
-        if (GetGame(client)) client.delayMs = ms, client.jitterMs = jitterMs;
+        if (GetPlayer(client)) client.delayMs = ms, client.jitterMs = jitterMs;
 }
 
 void Peer::OnTime(u32 ms) {
     constexpr u32 TICK_MS = 50;
     for (m_tickMs += ms; m_tickMs >= TICK_MS; m_tickMs -= TICK_MS) m_game.Tick(TICK_MS);
     const u64 now = m_listener.GetTimeMs();
-    m_tickets.remove_if([=](const PeerTicket & ticket) { return ticket.untilMs < now; });
+    m_tickets.remove_if([&](PeerTicket & ticket) {
+        if (IsPlaying(*ticket.character)) ticket.untilMs = now + TICKET_MS;
+        return ticket.untilMs < now;
+    });
     m_accounts.Save();
 }
 
@@ -175,7 +200,7 @@ void Peer::OnMessage(PeerClient & client, const PeerMessage & message) {
 }
 
 void Peer::Handle(PeerClient & client, const PeerMessage & message, u32 refusal) {
-    if (GetGame(client)) return OnGameMessage(client, message, refusal);
+    if (GetPlayer(client)) return OnGameMessage(client, message, refusal);
     LoginSession & session = *static_cast<LoginSession *>(client.session.get());
     session.refusal = refusal;
     OnLoginMessage(session, message);
@@ -190,7 +215,7 @@ void Peer::OnLoginMessage(LoginSession & session, const PeerMessage & message) {
 
 void Peer::OnGameMessage(PeerClient & client, const PeerMessage & message, u32 refusal) {
     constexpr f32 LOAD = 0.05f;
-    GamePlayer &  player = GetGame(client)->player;
+    GamePlayer &  player = *GetPlayer(client);
     if (const auto * ping = message.As<GamePing>())
         return client.Send(GamePong{.time = ping->time, .load = LOAD});
     if (const auto * enter = message.As<GameEnter>()) return OnEnter(client, *enter);
@@ -199,30 +224,30 @@ void Peer::OnGameMessage(PeerClient & client, const PeerMessage & message, u32 r
     player.refusal = 0;
 }
 
-void Peer::Leave(const PeerCharacter & character) {
+void Peer::Leave(const GameCharacter & character) {
     for (PeerClient & client : m_listener.Clients()) {
-        GameSession * session = GetGame(client);
-        if (!session || session->character != &character) continue;
-        m_game.Leave(&session->player);
-        session->character = nullptr;
+        GamePlayer * player = GetPlayer(client);
+        if (!player || player->character != &character) continue;
+        m_game.Leave(player);
+        player->character = nullptr;
         client.Close();
     }
 }
 
 // The ticket stays: who loses the connection comes back with it.
 void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
-    GameSession & session = *GetGame(client);
-    const auto    ticket = std::find_if(m_tickets.begin(), m_tickets.end(), [&](const PeerTicket & one) {
+    GamePlayer & player = *GetPlayer(client);
+    const auto   ticket = std::find_if(m_tickets.begin(), m_tickets.end(), [&](const PeerTicket & one) {
         return one.tokenA == enter.tokenA && one.tokenB == enter.tokenB;
     });
-    if (ticket == m_tickets.end() || session.character) return client.Close();
+    if (ticket == m_tickets.end() || player.character) return client.Close();
     Leave(*ticket->character);
-    session.account = ticket->account;
-    session.character = ticket->character;
-    session.player.character = ticket->character;
-    session.player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER;
-    session.player.output = [&client](std::vector<u8> data) { client.wire.SendPlain(std::move(data)); };
+    player.peer = this;
+    player.account = ticket->account;
+    player.character = ticket->character;
+    player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER;
+    player.output = [&client](std::vector<u8> data) { client.wire.SendPlain(std::move(data)); };
     ticket->character->place = ticket->place;
     m_accounts.Changed();
-    m_game.Enter(&session.player, ticket->place);
+    m_game.Enter(&player, ticket->place);
 }

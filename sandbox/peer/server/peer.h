@@ -41,15 +41,9 @@ struct PeerFault {  // of the next message with this number
 struct PeerTicket {  // a place in the game that waits for its player
     u32             tokenA, tokenB;
     PeerAccount *   account;
-    PeerCharacter * character;
+    GameCharacter * character;
     GamePlace       place;
     u64             untilMs;
-};
-
-struct GameSession {  // one player's connection
-    PeerAccount *   account = nullptr;
-    PeerCharacter * character = nullptr;
-    GamePlayer      player;
 };
 
 class Peer : public PeerService {
@@ -77,8 +71,12 @@ public:
     PeerAccount * FindSession(const NetKey & token);
     void          EndSession(const NetKey & token);
 
-    const PeerTicket & AddTicket(PeerAccount & account, PeerCharacter & character, const AskTravel & target);
-    bool               IsPlaying(const PeerCharacter & character);
+    // Where a travel leads: a NetResult. Then a place is kept there, for ten minutes after he has last been seen.
+    u32 FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
+                  GamePlace * place);
+    const PeerTicket & AddTicket(PeerAccount & account, GameCharacter & character, const GamePlace & place);
+    void               EndTickets(const GameCharacter & character);
+    bool               IsPlaying(const GameCharacter & character);
 
 private:
     void OnReady(PeerClient & client) override;
@@ -93,7 +91,7 @@ private:
     void OnLoginMessage(LoginSession & session, const PeerMessage & message);
     void OnGameMessage(PeerClient & client, const PeerMessage & message, u32 refusal);
     void OnEnter(PeerClient & client, const GameEnter & enter);
-    void Leave(const PeerCharacter & character);  // whoever plays it now
+    void Leave(const GameCharacter & character);  // whoever plays it now
 
     PeerKey                                       m_serverKey, m_releaseKey;
     PeerAccounts                                  m_accounts;

@@ -88,13 +88,16 @@ static void OnDistrictCounts(LoginSession & session, const AskDistrictCounts & a
 
 static void OnTravel(LoginSession & session, const AskTravel & ask) {
     TellTravel tell = {.serial = ask.serial, .map = ask.map};
-    tell.result = session.Try([&] {
+    tell.result = session.Try([&]() -> u32 {
+        GamePlace place;
         if (!session.character) return NET_NAME_REFUSED;
-        const PeerTicket & ticket = session.peer.AddTicket(*session.account, *session.character, ask);
+        if (const u32 fault = session.peer.FindPlace(*session.account, *session.character, ask, &place))
+            return fault;
+        const PeerTicket & ticket = session.peer.AddTicket(*session.account, *session.character, place);
         tell.server = session.peer.GetAddress();
         tell.tokenA = ticket.tokenA;
         tell.tokenB = ticket.tokenB;
-        tell.map = ticket.place.map;
+        tell.map = place.map;
         return NET_SUCCESS;
     });
     session.Send(tell);

@@ -1,7 +1,59 @@
 #include "qv/account/acctcli.h"
+#include "engine/event/event.h"
+#include "qv/const/constaccount.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include "qv/state/msg/acctcli.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <vector>
 
-const TopicMessages ACCTCLI_MESSAGES = {};
+struct Account {
+    static constexpr Topic      TOPIC = TOPIC_ACCTCLI;
+    std::vector<AccountFeature> used;
+};
 
-u32 AcctCliGetFeatureCount(u32) { return 0; }
-u32 AcctCliFeatureGetAvailable(u32) { return 0; }
+static u32 CountUsed(const std::vector<AccountFeature> & used, u32 feature) {
+    u32 count = 0;
+    for (const AccountFeature & one : used)
+        if (one.feature == feature) count += one.count;
+    return count;
+}
+
+static bool OnUsed(const AccountTellUsed & message) {
+    const auto isKnown = [](const AccountFeature & one) { return one.feature - 1 < ACCOUNT_FEATURES; };
+    if (!TOPIC_CHECK(std::all_of(message.used.begin(), message.used.end(), isKnown))) return true;
+    const std::vector<AccountFeature> now(message.used.begin(), message.used.end());
+    const std::vector<AccountFeature> before = std::exchange(TopicState<Account>().used, now);
+    for (u32 feature = 1; feature <= ACCOUNT_FEATURES; ++feature)
+        if (CountUsed(before, feature) != CountUsed(now, feature))
+            FrameBroadcast(AccountFeatureChanged{feature});
+    return true;
+}
+
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnUsed>()};
+const TopicMessages     ACCTCLI_MESSAGES = {.received = RECEIVED};
+
+// --- what the login server tells
+
+static void OnAppEvent(const EventHdr *, const void * data) {
+    const auto * event = static_cast<const EventApp *>(data);
+    if (event->code == GC_EVENT_FEATURE) {
+        FrameBroadcast(AccountFeatureChanged{reinterpret_cast<const GcFeature *>(event + 1)->feature});
+    } else if (event->code == GC_EVENT_ACCESS) {
+        MissionCliResetChapterMasks();
+        FrameBroadcast(AccountChanged{});
+    }
+}
+
+void AcctCliStart() { EventSetHandler(EVENT_APP, OnAppEvent); }
+void AcctCliStop() { EventRemoveHandler(EVENT_APP, OnAppEvent); }
+
+// --- what is known
+
+u32 AcctCliGetFeatureCount(u32 feature) { return GcGetAccountFeatureCount(feature); }
+
+u32 AcctCliFeatureGetAvailable(u32 feature) {
+    const u32 held = AcctCliGetFeatureCount(feature);
+    return held - std::min(held, CountUsed(TopicState<Account>().used, feature));
+}

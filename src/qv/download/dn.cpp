@@ -16,7 +16,9 @@
 #include "qv/const/constemb.h"
 #include "qv/main/maincli.h"
 #include "qv/main/neighbours.h"
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 // --- the archive
 
@@ -131,10 +133,26 @@ void DnCloseSplash() {}
 void DnRequestFiles(u32, const u32 *, u32) {}
 void DnRequestBaseFiles() {}
 void DnCancelAll() {}
-void DnRequestManifest(u32, const u32 *, DnManifestProc, void *) {}
-void DnCancelManifest(DnManifestProc, void *) {}
+// Nothing is fetched yet: a manifest is complete when all of it is in the archive.
+struct Manifest {
+    DnManifestProc proc;
+    void *         user;
+    bool           isComplete;
+};
+static std::vector<Manifest> s_manifests;
+
+void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * user) {
+    const auto exists = [](u32 id) { return !id || FileExists(nullptr, id); };
+    s_manifests.push_back({proc, user, std::all_of(fileIds, fileIds + count, exists)});
+}
+void DnCancelManifest(DnManifestProc proc, void * user) {
+    std::erase_if(s_manifests, [=](const Manifest & one) { return one.proc == proc && one.user == user; });
+}
 void DnSetMode(u32) {}
-void DnUpdate() {}
+void DnUpdate() {
+    for (const Manifest & manifest : std::exchange(s_manifests, {}))
+        manifest.proc(manifest.user, manifest.isComplete);
+}
 bool DnIsBusy() { return false; }
 void DnTrackBegin(u32, u32) {}
 void DnTrackEnd() {}

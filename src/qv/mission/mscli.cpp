@@ -1,46 +1,175 @@
+// The map instance: what the server says of it, and how its map comes to stand.
 #include "qv/mission/mscli.h"
+#include "base/rtl/str.h"
+#include "base/rtl/time.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/const/constmission.h"
+#include "qv/download/dn.h"
+#include "qv/mission/mstravel.h"
+#include "qv/net/cli/gc.h"
+#include "qv/state/msg/mscli.h"
 #include "qv/state/topic.h"
+#include <cmath>
+#include <map>
+#include <string>
+#include <vector>
 
-const TopicMessages MSCLI_MESSAGES = {};
+static void OnFilesThere(void * user, bool isComplete);
 
-MissionMap       MissionCliGetMap() { return MISSION_MAPS; }
-u32              MissionCliGetMapId() { return MISSION_NO_MAP; }
-u32              MissionCliGetOwnMapId() { return MISSION_NO_MAP; }
-u32              MissionCliGetMapType() { return 0; }
-u32              MissionCliGetMapWorld() { return 0; }
-u32              MissionCliGetMapFlags() { return 0; }
-u32              MissionCliGetGameType(u32, bool) { return 0; }
-i32              MissionCliGetDistrict() { return -1; }
-u32              MissionCliGetDistrictLanguage() { return 18; }
-bool             MissionCliIsScriptFreeDistrict() { return false; }
-u32              MissionCliGetPlayerId() { return 0; }
-bool             MissionCliIsObserver() { return false; }
-bool             MissionCliIsGameMaster() { return false; }
-bool             MissionCliIsDeveloper() { return false; }
-bool             MissionCliIsPvpMap() { return false; }
-bool             MissionCliIsRegionVariant() { return false; }
-bool             MissionCliIsChapter5Map() { return false; }
-f32              MissionCliGetNamedValue(const char16_t *, f32 value) { return value; }
-bool             MissionCliGetServerAddress(NetAddr *) { return false; }
-u64              MissionCliGetServerTime() { return 0; }
-void             MissionCliTick(f32) {}
-bool             MissionCliIsConnecting() { return false; }
-void             MissionCliTravel(const TravelTarget &) {}
-void             MissionCliTravelByKey(u32, const NetKey &) {}
-void             MissionCliRetryTravel() {}
-void             MissionCliCancelTravel() {}
-bool             MissionCliIsPartyTravel() { return false; }
-void             MissionCliOnLeave() {}
-bool             MissionCliHasReconnect(const NetKey &) { return false; }
-bool             MissionCliReconnect() { return false; }
-void             MissionCliForgetReconnect() {}
-void             MissionCliSetAccountKey(const NetKey &) {}
-NetKey           MissionCliGetAccountKey() { return {}; }
-void             MissionCliSetCharacterName(const char16_t *) {}
-void             MissionCliSetEmail(const char16_t *) {}
-const char16_t * MissionCliGetEmail() { return u""; }
-void             MissionCliSetTextLanguage(u32) {}
-void             MissionCliSetAudioLanguage(u32) {}
-u32              MissionCliGetPvmChapters() { return 0; }
-u32              MissionCliGetPvpChapters() { return 0; }
-void             MissionCliResetChapterMasks() {}
+struct Instance {
+    static constexpr Topic TOPIC = TOPIC_MSCLI;
+
+    bool                isKnown = false;
+    MissionTellInstance about = {.map = MISSION_NO_MAP, .ownMap = MISSION_NO_MAP, .kind = MISSION_MAPS};
+    i64                 serverAhead = 0;  // of our clock
+    std::map<std::u16string, f32> values;
+    std::vector<u32>              files;
+    bool                          isFetching = false;
+
+    ~Instance() {
+        if (isFetching) DnCancelManifest(OnFilesThere, nullptr);
+    }
+};
+static Instance &                  Here() { return TopicState<Instance>(); }
+static const MissionTellInstance & About() { return Here().about; }
+
+// --- entering
+
+static void LoadMap() {
+    const MissionTellInstance about = About();
+    MapLoad                   load = {about.mapFile, about.map,    about.kind,
+                                      about.spawn,   about.facing, (about.flags & MISSION_NEEDS_NO_LOADING) != 0};
+    if (about.mapFile) {
+        FrameBroadcast(load);
+        if (!load.isLoaded) return MissionTravelGiveUp();  // a loading screen has no way out
+    }
+    MissionTravelArrived();
+    TopicSend(MissionReady{});
+}
+
+static void OnFilesThere(void *, bool isComplete) {
+    Here().isFetching = false;
+    isComplete ? LoadMap() : MissionTravelGiveUp();
+}
+
+static bool IsSound(const MissionTellInstance & message) {
+    const i32 territory = static_cast<i32>(message.territory);
+    return message.map <= MISSIONS && message.ownMap <= MISSIONS && message.kind <= MISSION_MAPS &&
+           (territory == TERRITORY_INTERNATIONAL || static_cast<u32>(territory) < TERRITORIES) &&
+           message.language < DISTRICT_LANGUAGES && message.player < AGENT_IDS &&
+           TopicIsPoint(message.spawn) && std::isfinite(message.facing);
+}
+
+static bool OnInstance(const MissionTellInstance & message) {
+    Instance & here = Here();
+    if (!TOPIC_CHECK(!here.isKnown && IsSound(message))) return true;
+    here.isKnown = true;
+    here.about = message;
+    here.serverAhead = static_cast<i64>(message.time - TimeGetRealTime());
+    GcSetTerritory(static_cast<i32>(message.territory));
+    MissionTravelTellLanguages();
+    return true;
+}
+
+static bool OnValue(const MissionTellValue & message) {
+    constexpr usize MOST = 1000;
+    if (!TOPIC_CHECK(std::isfinite(message.value) && Here().values.size() < MOST)) return true;
+    Here().values[message.name] = message.value;
+    return true;
+}
+
+static bool OnFiles(const MissionTellFiles & message) {
+    constexpr usize MOST = 100000;
+    Instance &      here = Here();
+    if (!TOPIC_CHECK(here.isKnown && !here.isFetching && here.files.size() < MOST)) return true;
+    here.files.insert(here.files.end(), message.files.begin(), message.files.end());
+    if (!message.isLast) return true;
+    const std::vector<u32> files = std::exchange(here.files, {});
+    here.isFetching = true;
+    DnRequestManifest(static_cast<u32>(files.size()), files.data(), OnFilesThere, nullptr);
+    return true;
+}
+
+// --- what is told later
+
+static bool OnFlags(const MissionTellFlags & message) {
+    Here().about.flags = message.flags;
+    FrameBroadcast(PlayerFlagsChanged{});
+    return true;
+}
+
+static bool OnDistrict(const MissionTellDistrict & message) {
+    Here().about.district = message.district;
+    FrameBroadcast(DistrictChanged{message.district});
+    return true;
+}
+
+static bool OnText(const MissionTellText & message) {
+    if (TOPIC_CHECK(TopicText(message.text))) FrameBroadcast(InstanceMessage{TopicText(message.text)});
+    return true;
+}
+
+static bool OnNotice(const MissionTellNotice &) {
+    FrameBroadcast(NoticeWanted{});
+    return true;
+}
+
+static bool OnWantsSummary(const MissionWantsSummary & message) {
+    if (TOPIC_CHECK(message.map <= MISSIONS)) FrameBroadcast(SummaryWanted{message.map, message.value});
+    return true;
+}
+
+static bool OnTravel(const MissionTellTravel & message) {
+    if (!TOPIC_CHECK(message.map <= MISSIONS)) return true;
+    MissionTravelFollow(message.result, {message.server, message.tokenA, message.tokenB, message.map});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<MissionReady>(), MsgSent<MissionLanguages>(),
+                                  MsgSent<MissionLeave>()};
+static constexpr MsgDef RECEIVED[] = {
+    MsgReceived<OnInstance>(), MsgReceived<OnValue>(),        MsgReceived<OnFiles>(),
+    MsgReceived<OnFlags>(),    MsgReceived<OnDistrict>(),     MsgReceived<OnText>(),
+    MsgReceived<OnNotice>(),   MsgReceived<OnWantsSummary>(), MsgReceived<OnTravel>(),
+};
+const TopicMessages MSCLI_MESSAGES = {SENT, RECEIVED};
+
+// --- what is known
+
+static const ConstMission & Row() {
+    static constexpr ConstMission NONE = {};
+    return About().map < MISSIONS ? ConstMissionGet(About().map) : NONE;
+}
+
+MissionMap MissionCliGetMap() { return static_cast<MissionMap>(About().kind); }
+u32        MissionCliGetMapId() { return About().map; }
+u32        MissionCliGetOwnMapId() { return About().ownMap; }
+u32        MissionCliGetMapType() { return Row().type; }
+u32        MissionCliGetMapWorld() { return Row().world; }
+u32        MissionCliGetMapFlags() { return Row().flags; }
+u32        MissionCliGetGameType(u32, bool isPvp) { return isPvp ? MISSION_GAME_PVP : MISSION_GAME_PVM; }
+bool       MissionCliIsChapter5Map() { return Row().chapter == 5; }
+
+i32 MissionCliGetDistrict() { return Here().isKnown ? static_cast<i32>(About().district) : -1; }
+u32 MissionCliGetDistrictLanguage() { return Here().isKnown ? About().language : MISSION_NO_LANGUAGE; }
+
+// What is written in a guild's hall, and where all the world meets, nobody checks for its script.
+bool MissionCliIsScriptFreeDistrict() {
+    return Here().isKnown && (MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL ||
+                              static_cast<i32>(About().territory) == TERRITORY_INTERNATIONAL);
+}
+
+u32  MissionCliGetPlayerId() { return About().player; }
+bool MissionCliIsObserver() { return About().flags & MISSION_IS_OBSERVER; }
+bool MissionCliIsGameMaster() { return About().flags & MISSION_IS_GAME_MASTER; }
+bool MissionCliIsDeveloper() { return About().flags & MISSION_IS_DEVELOPER; }
+bool MissionCliIsPvpMap() { return About().flags & MISSION_HAS_PVP_RULES; }
+bool MissionCliIsRegionVariant() { return About().flags & MISSION_IS_REGION_VARIANT; }
+
+f32 MissionCliGetNamedValue(const char16_t * name, f32 value) {
+    const auto & values = Here().values;
+    const auto   found = values.find(name);
+    return found == values.end() ? value : found->second;
+}
+
+u64 MissionCliGetServerTime() { return TimeGetRealTime() + static_cast<u64>(Here().serverAhead); }

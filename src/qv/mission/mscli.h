@@ -27,14 +27,26 @@ enum MissionMap : u32 {
 };
 constexpr u32 MISSION_NO_MAP = 877;
 constexpr u32 MISSION_GUILD_HALL = 4;  // a type of map
+constexpr u32 MISSION_NO_LANGUAGE = 18;
+
+enum MissionGameType : u32 {  // what the login server is asked for
+    MISSION_GAME_PVM = 1,
+    MISSION_GAME_PVP = 2,
+};
+
+constexpr i32 TERRITORY_UNCHANGED = -3;  // and TERRITORY_INTERNATIONAL, for a travel
 
 struct TravelTarget {
     u32 gameType;
-    u32 map;
+    u32 map;  // 0: where the character was
     i32 territory;
-    u32 data;
-    u32 value;
+    u32 data;   // the district; 0: any
+    u32 value;  // its language; ~0: any
 };
+
+// From the first screen to the last: hears what the connections to the servers tell.
+void MissionCliStart();
+void MissionCliStop();
 
 MissionMap MissionCliGetMap();
 u32        MissionCliGetMapId();
@@ -44,7 +56,7 @@ u32        MissionCliGetMapWorld();
 u32        MissionCliGetMapFlags();
 u32        MissionCliGetGameType(u32 map, bool isPvp);
 i32        MissionCliGetDistrict();           // -1: none
-u32        MissionCliGetDistrictLanguage();   // 18: none
+u32        MissionCliGetDistrictLanguage();   // MISSION_NO_LANGUAGE: none
 bool       MissionCliIsScriptFreeDistrict();  // chat may be in any script
 u32        MissionCliGetPlayerId();
 bool       MissionCliIsObserver();
@@ -55,7 +67,7 @@ bool       MissionCliIsRegionVariant();
 bool       MissionCliIsChapter5Map();
 f32        MissionCliGetNamedValue(const char16_t * name, f32 value);  // the second one when it has no such
 bool       MissionCliGetServerAddress(NetAddr * address);
-u64        MissionCliGetServerTime();
+u64        MissionCliGetServerTime();  // as TimeGetRealTime
 void       MissionCliTick(f32 seconds);
 
 // Travel.
@@ -75,9 +87,11 @@ void             MissionCliSetAccountKey(const NetKey & key);
 NetKey           MissionCliGetAccountKey();
 void             MissionCliSetCharacterName(const char16_t * name);
 void             MissionCliSetEmail(const char16_t * email);
+const char16_t * MissionCliGetCharacterName();
 const char16_t * MissionCliGetEmail();
 void             MissionCliSetTextLanguage(u32 language);
 void             MissionCliSetAudioLanguage(u32 language);
 u32              MissionCliGetPvmChapters();  // a bit each
 u32              MissionCliGetPvpChapters();
+u32              MissionCliGetChapterMask();  // of both
 void             MissionCliResetChapterMasks();

@@ -126,7 +126,7 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
     EXPECT_EQ(login.Ask<TellTravel>(AskTravel{.map = 5}).result, NET_SESSION_EXPIRED);
     login.Login("player");
     EXPECT_EQ(login.Done(play), NET_SUCCESS);
-    const auto travel = login.Ask<TellTravel>(AskTravel{.map = 0, .language = 2});
+    const auto travel = login.Ask<TellTravel>(AskTravel{.map = 0, .territory = 2, .language = 2});
     EXPECT_EQ(travel.result, NET_SUCCESS);
     EXPECT_EQ(AddrGetPort(travel.server), m_peer->GetPort());
 
@@ -142,6 +142,16 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
     Caller game(*m_peer, MSG_PROTOCOL_GAME);
     game.Send(enter);
     EXPECT_EQ(game.Ask<GamePong>(GamePing{.time = 77}).time, 77u);
+    const auto instance = game.Hear<MissionTellInstance>();
+    EXPECT_EQ(instance.map, travel.map);
+    EXPECT_EQ(instance.language, 2u);
+    EXPECT_FALSE(game.HasHeard<MissionWantsSummary>());
+    game.Ask<MissionWantsSummary>(MissionReady{});
+    ChatSay leave = {};
+    Put(leave.text, u"/travel 6");
+    const auto onward = game.Ask<MissionTellTravel>(leave);
+    EXPECT_EQ(onward.result, 0u);
+    EXPECT_EQ(onward.map, 6u);
     EXPECT_EQ(players(), 1u);
     EXPECT_EQ(login.Ask<TellDistrictCounts>(AskDistrictCounts{.map = travel.map}).players.count,
               DISTRICT_LANGUAGES);

@@ -1,0 +1,267 @@
+#include "qv/mission/mstravel.h"
+#include "base/archive/file.h"
+#include "base/rtl/crc.h"
+#include "base/rtl/owner.h"
+#include "base/rtl/str.h"
+#include "base/rtl/time.h"
+#include "engine/event/event.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/account/acctcli.h"
+#include "qv/net/cli/gc.h"
+#include "qv/party/pycli.h"
+#include "qv/state/msg/mscli.h"
+#include "qv/state/topic.h"
+
+struct Travel {
+    static constexpr Topic TOPIC = TOPIC_MSCLI;
+    static constexpr bool  IS_KEPT = true;
+
+    GcTravelTarget target = {};         // asked for last
+    bool           isAsking = false;    // the login server
+    bool           isOnTheWay = false;  // from one game to the next: nobody leaves
+    u32            conns = 0;           // game connections whose end has not been heard of
+    u32            endResult = 0;       // not 0: why we have closed the last one
+    TravelServer   place = {};          // the game that he is in, or on his way to
+    f32            sinceSaved = 0;      // seconds
+
+    NetKey   account = {};
+    char16_t character[CHARACTER_NAME_CHARS] = {};
+    char16_t email[ACCOUNT_NAME_CHARS] = {};
+    u32      textLanguage = 0;
+    u32      audioLanguage = 0;
+    bool     areChaptersKnown = false;
+    u32      pvmChapters = 0;
+    u32      pvpChapters = 0;
+};
+static Travel & State() { return TopicState<Travel>(); }
+
+// --- the record of a lost connection
+
+static constexpr u32 RECONNECT_FILE = 11;
+static constexpr u64 RECONNECT_SECONDS = 600;
+
+#pragma pack(push, 1)
+struct ReconnectRecord {
+    NetKey  account;
+    u32     map;
+    u8      reserved[12];
+    u32     time;  // TimeGetSeconds
+    NetAddr server;
+    u32     tokenA;
+    u32     tokenB;
+    u8      isUsed;
+    u32     crc;  // of all before
+};
+#pragma pack(pop)
+static_assert(sizeof(ReconnectRecord) == 73);
+
+static u32 NowSeconds() { return static_cast<u32>(TimeGetSeconds()); }
+
+static void SaveReconnect() {
+    Travel &        state = State();
+    ReconnectRecord record = {.account = state.account,
+                              .map = state.place.map,
+                              .time = NowSeconds(),
+                              .server = state.place.server,
+                              .tokenA = state.place.tokenA,
+                              .tokenB = state.place.tokenB,
+                              .isUsed = 1};
+    record.crc = Crc32(0, &record, offsetof(ReconnectRecord, crc));
+    state.sinceSaved = 0;
+    const HandleOwner<HFile> file = FileOpenId(RECONNECT_FILE, FILE_OPEN_WRITE);
+    if (file) FileWrite(file, &record, sizeof(record));
+}
+
+static bool LoadReconnect(ReconnectRecord * record) {
+    if (!FileExists(nullptr, RECONNECT_FILE)) return false;
+    const HandleOwner<HFile> file = FileOpenId(RECONNECT_FILE, FILE_OPEN_READ);
+    if (!file) return false;
+    u32          bytes;
+    const void * data = FileLock(file, &bytes);
+    if (data && bytes == sizeof(*record)) MemCopy(record, data, bytes);
+    FileUnlock(file, data);
+    return bytes == sizeof(*record) && record->isUsed &&
+           record->crc == Crc32(0, record, offsetof(ReconnectRecord, crc)) && record->map <= MISSION_NO_MAP &&
+           NowSeconds() - record->time <= RECONNECT_SECONDS;
+}
+
+bool MissionCliHasReconnect(const NetKey & account) {
+    ReconnectRecord record;
+    return LoadReconnect(&record) && record.account == account;
+}
+
+void MissionCliForgetReconnect() {
+    if (FileExists(nullptr, RECONNECT_FILE)) FileDelete(nullptr, RECONNECT_FILE);
+}
+
+bool MissionCliReconnect() {
+    ReconnectRecord record;
+    if (!LoadReconnect(&record) || !(record.account == State().account)) return false;
+    MissionTravelFollow(NET_SUCCESS, {record.server, record.tokenA, record.tokenB, record.map});
+    return true;
+}
+
+// --- travel
+
+static void Ask(const GcTravelTarget & target) {
+    Travel & state = State();
+    if (state.isAsking) return;
+    state.isAsking = true;
+    state.target = target;
+    GcTravel(target);
+}
+
+void MissionCliTravel(const TravelTarget & target) {
+    Ask({.gameType = target.gameType,
+         .map = target.map,
+         .territory = static_cast<u32>(target.territory),
+         .district = target.data,
+         .language = target.value});
+}
+
+void MissionCliTravelByKey(u32 kind, const NetKey & key) {
+    Ask({.gameType = kind, .territory = static_cast<u32>(TERRITORY_UNCHANGED), .language = ~0u, .key = key});
+}
+
+void MissionCliRetryTravel() { Ask(GcTravelTarget(State().target)); }
+void MissionCliCancelTravel() { GcCancel(GC_REQUEST_TRAVEL); }
+
+static void Fail(u32 result, const NetAddr & server) {
+    TravelFailed failed = {result, {}, nullptr};
+    static_assert(sizeof(failed.values) == sizeof(server));
+    MemCopy(failed.values, &server, sizeof(server));
+    FrameBroadcast(failed);
+}
+
+void MissionTravelFollow(u32 result, const TravelServer & place) {
+    if (result) return Fail(result, place.server);
+    Travel & state = State();
+    state.isOnTheWay = true;
+    state.place = place;
+    state.endResult = 0;
+    FrameBroadcast(TravelBegan{place.map, true, true});
+    ++state.conns;
+    GcEnterGame(place.server, place.tokenA, place.tokenB);
+}
+
+void MissionTravelArrived() {
+    State().isOnTheWay = false;
+    SaveReconnect();
+}
+
+void MissionTravelGiveUp() {
+    State().endResult = NET_NO_CONNECTION;
+    GcDisconnect();
+}
+
+// --- the end of a game
+
+static bool CanComeBack(u32 result) { return result == NET_CONNECTION_LOST || result == NET_NO_CONNECTION; }
+
+// When he goes on to another game, the end of the former one comes first.
+static void OnGameEnded(const GcGameConnection & event) {
+    Travel & state = State();
+    if (!state.conns) return;
+    const bool isLast = !--state.conns;
+    const u32  chosen = isLast ? std::exchange(state.endResult, 0) : 0;
+    const u32  result = chosen ? chosen : event.result;
+    if (isLast) {
+        if (!state.isOnTheWay) CanComeBack(result) ? SaveReconnect() : MissionCliForgetReconnect();
+        state.isOnTheWay = false;
+    }
+    FrameBroadcast(GameLeft{isLast ? result : u32{NET_SUCCESS}});
+    TopicsClear();
+}
+
+static void OnTravelReply(const GcTravelReply & event) {
+    State().isAsking = false;
+    MissionTravelFollow(event.result, {event.server, event.tokenA, event.tokenB, event.map});
+}
+
+static void OnAppEvent(const EventHdr *, const void * data) {
+    const auto * event = static_cast<const EventApp *>(data);
+    if (event->code == GC_EVENT_TRAVEL) OnTravelReply(*reinterpret_cast<const GcTravelReply *>(event + 1));
+    if (event->code == GC_EVENT_GAME_ENDED)
+        OnGameEnded(*reinterpret_cast<const GcGameConnection *>(event + 1));
+}
+
+void MissionCliStart() {
+    EventSetHandler(EVENT_APP, OnAppEvent);
+    AcctCliStart();
+}
+void MissionCliStop() {
+    AcctCliStop();
+    EventRemoveHandler(EVENT_APP, OnAppEvent);
+}
+
+void MissionCliOnLeave() {
+    const Travel & state = State();
+    if (!state.conns || state.isOnTheWay) return;
+    TopicSend(MissionLeave{});
+    GcDisconnect();
+}
+
+bool MissionCliIsConnecting() { return State().conns || State().isOnTheWay; }
+
+bool MissionCliGetServerAddress(NetAddr * address) {
+    *address = State().conns ? State().place.server : NetAddr{};
+    return address->family != 0;
+}
+
+bool MissionCliIsPartyTravel() {
+    return MissionCliGetMap() == MISSION_MAP_OUTPOST && PartyCliGetPlayerCount() > 1;
+}
+
+void MissionCliTick(f32 seconds) {
+    constexpr f32 SAVE_SECONDS = 60;
+    Travel &      state = State();
+    if (!state.conns || state.isOnTheWay) return;
+    state.sinceSaved += seconds;
+    if (state.sinceSaved >= SAVE_SECONDS) SaveReconnect();
+}
+
+// --- the account's side
+
+void   MissionCliSetAccountKey(const NetKey & key) { State().account = key; }
+NetKey MissionCliGetAccountKey() { return State().account; }
+void   MissionCliSetCharacterName(const char16_t * name) {
+      StrCopy(State().character, name, CHARACTER_NAME_CHARS);
+}
+const char16_t * MissionCliGetCharacterName() { return State().character; }
+void MissionCliSetEmail(const char16_t * email) { StrCopy(State().email, email, ACCOUNT_NAME_CHARS); }
+const char16_t * MissionCliGetEmail() { return State().email; }
+
+void MissionTravelTellLanguages() {
+    TopicSend(MissionLanguages{.text = State().textLanguage, .audio = State().audioLanguage});
+}
+
+void MissionCliSetTextLanguage(u32 language) {
+    State().textLanguage = language;
+    MissionTravelTellLanguages();
+}
+void MissionCliSetAudioLanguage(u32 language) {
+    State().audioLanguage = language;
+    MissionTravelTellLanguages();
+}
+
+// The first mask has a bit for each campaign; the second one, seven higher, for those whose matches alone are open.
+static void FindChapters() {
+    constexpr u32 CAMPAIGNS = 0x3E, MATCHES_SHIFT = 7;
+    Travel &      state = State();
+    if (std::exchange(state.areChaptersKnown, true)) return;
+    const auto withAny = [](u64 mask) {
+        return mask & CAMPAIGNS ? static_cast<u32>(mask & CAMPAIGNS) | 1 : 0;
+    };
+    state.pvmChapters = withAny(GcGetAccessMask(0));
+    state.pvpChapters = withAny(GcGetAccessMask(0) | GcGetAccessMask2(0) >> MATCHES_SHIFT);
+}
+u32 MissionCliGetPvmChapters() {
+    FindChapters();
+    return State().pvmChapters;
+}
+u32 MissionCliGetPvpChapters() {
+    FindChapters();
+    return State().pvpChapters;
+}
+u32  MissionCliGetChapterMask() { return MissionCliGetPvmChapters() | MissionCliGetPvpChapters(); }
+void MissionCliResetChapterMasks() { State().areChaptersKnown = false; }

@@ -1,0 +1,82 @@
+// mscli.h - the messages of the map instance, and of the way to others.
+#pragma once
+#include "net/const/loginmsg.h"
+#include "qv/state/topics.h"
+
+enum MissionFlags : u32 {
+    MISSION_IS_OBSERVER = 0x1,     // what the player is
+    MISSION_IS_GAME_MASTER = 0x2,  //
+    MISSION_IS_DEVELOPER = 0x4,    //
+    MISSION_HAS_PVP_RULES = 0x8,
+    MISSION_IS_REGION_VARIANT = 0x10,  // some effects look different where it runs
+    MISSION_NEEDS_NO_LOADING = 0x20,   // the first view needs no loading screen before it
+};
+
+// Entering: the instance, its values, its files. When they are there and the map stands, the client is ready, and
+// hears the rest.
+struct MissionTellInstance {
+    MSG_ID(TopicMsg(TOPIC_MSCLI, 0));
+    MSG_U16(map);
+    MSG_U16(ownMap);  // where the player's character is; another one while he watches others
+    MSG_U8(kind);     // MissionMap
+    MSG_U32(territory);
+    MSG_U16(district);
+    MSG_U8(language);
+    MSG_U16(player);
+    MSG_U32(flags);    // MissionFlags
+    MSG_U32(mapFile);  // 0: an instance without a map
+    MSG_POINT(spawn);
+    MSG_F32(facing);
+    MSG_U64(time);  // the server's, as TimeGetRealTime
+};
+struct MissionTellValue {
+    MSG_ID(TopicMsg(TOPIC_MSCLI, 1));
+    MSG_TEXT(name, 32);
+    MSG_F32(value);
+};
+struct MissionTellFiles {  // what must be in the archive before the map is loaded
+    MSG_ID(TopicMsg(TOPIC_MSCLI, 2));
+    MSG_ARRAY(u32, files, 1000);
+    MSG_U8(isLast);
+};
+struct MissionReady {
+    MSG_ID(142);
+};
+
+// Any time.
+struct MissionTellFlags {
+    MSG_ID(TopicMsg(TOPIC_MSCLI, 3));
+    MSG_U32(flags);
+};
+struct MissionTellDistrict {
+    MSG_ID(TopicMsg(TOPIC_MSCLI, 4));
+    MSG_U16(district);
+};
+struct MissionTellText {  // in a dialog
+    MSG_ID(TopicMsg(TOPIC_MSCLI, 5));
+    MSG_TEXT(text, 512);
+};
+struct MissionTellNotice {
+    MSG_ID(TopicMsg(TOPIC_MSCLI, 6));
+};
+struct MissionWantsSummary {
+    MSG_ID(TopicMsg(TOPIC_MSCLI, 7));
+    MSG_U16(map);  // MISSION_NO_MAP: where he is
+    MSG_U32(value);
+};
+struct MissionTellTravel {  // a portal, or the party, leads to another server
+    MSG_ID(TopicMsg(TOPIC_MSCLI, 8));
+    MSG_U32(result);
+    MSG_U16(map);
+    MSG_STRUCT(NetAddr, server);
+    MSG_U32(tokenA);
+    MSG_U32(tokenB);
+};
+struct MissionLanguages {  // that the player reads and hears
+    MSG_ID(TopicMsg(TOPIC_MSCLI, 9));
+    MSG_U8(text);
+    MSG_U8(audio);
+};
+struct MissionLeave {  // he goes; who is only cut off may come back
+    MSG_ID(TopicMsg(TOPIC_MSCLI, 10));
+};

@@ -1,0 +1,237 @@
+// The way from one game server to the next, with a server's client that does as it is told.
+#include "qv/mission/mscli.h"
+#include "base/archive/file.h"
+#include "base/rtl/prop.h"
+#include "engine/event/event.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/account/acctcli.h"
+#include "qv/download/dn.h"
+#include "qv/net/cli/gc.h"
+#include "qv/state/msg/acctcli.h"
+#include "qv/state/msg/mscli.h"
+#include "testlib/path.h"
+#include "testlib/topicbench.h"
+
+// --- in the place of the servers' client and of the download client
+
+static struct {
+    u32            travels, enters, leaves;
+    GcTravelTarget target;
+    bool           hasGame;
+    bool           canLoad = true;
+    DnManifestProc manifest;
+    u64            access = 0x6, access2 = 0x400;
+} s_net;
+static EventContext * s_context;
+
+template <class Record>
+static void Post(u32 event, const Record & record) {
+    EventPost(s_context, false, event, &record, sizeof(record));
+}
+void GcTravel(const GcTravelTarget & target) {
+    s_net.target = target;
+    ++s_net.travels;
+}
+void GcDisconnect() {
+    ++s_net.leaves;
+    if (std::exchange(s_net.hasGame, false)) Post(GC_EVENT_GAME_ENDED, GcGameConnection{});
+}
+void GcEnterGame(const NetAddr &, u32, u32) {
+    if (s_net.hasGame) Post(GC_EVENT_GAME_ENDED, GcGameConnection{});
+    s_net.hasGame = true;
+    ++s_net.enters;
+}
+void GcCancel(u32) { Post(GC_EVENT_TRAVEL, GcTravelReply{.result = NET_CANCELLED}); }
+u64  GcGetAccessMask(u32) { return s_net.access; }
+u64  GcGetAccessMask2(u32) { return s_net.access2; }
+u32  GcGetAccountFeatureCount(u32 feature) { return feature == 5 ? 3 : 0; }
+void DnRequestManifest(u32, const u32 *, DnManifestProc proc, void *) { s_net.manifest = proc; }
+void DnCancelManifest(DnManifestProc, void *) { s_net.manifest = nullptr; }
+
+class Archive {  // the default one
+public:
+    Archive() {
+        const PropContextScope scope(nullptr);
+        m_archive =
+            FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+        FileSetDefaultArchive(m_archive);
+    }
+    ~Archive() {
+        const PropContextScope scope(nullptr);
+        HandleClose(m_archive);
+    }
+
+private:
+    TestFolder m_folder;
+    HArchive   m_archive;
+};
+
+class Mission : public testing::Test {
+protected:
+    Mission() {
+        s_context = EventContextGetActive();
+        MissionCliStart();
+        const FrameId view = FrameCreate(FRAME_ROOT, FRAME_STYLE_HIDDEN, 1, [](const FrameMsg & msg) {
+            if (!msg.Is<MapLoad>()) return FrameCallBaseProc(msg);
+            msg.Data<MapLoad>().isLoaded = s_net.canLoad;
+        });
+        FrameSubscribe<MapLoad>(view);
+    }
+    ~Mission() override { MissionCliStop(); }
+
+    void Reply(u32 result) {
+        GcTravelReply reply = {.result = result, .map = 6, .tokenA = 1};
+        AddrFromString(&reply.server, u"127.0.0.1:7", 0);
+        Post(GC_EVENT_TRAVEL, reply);
+        bench.Step();
+    }
+    void Lose(u32 result) {
+        s_net.hasGame = false;
+        Post(GC_EVENT_GAME_ENDED, GcGameConnection{.result = result});
+        bench.Step();
+    }
+    void Instance() {
+        bench.Receive(
+            MissionTellInstance{.map = 6, .ownMap = 6, .kind = 1, .language = 2, .player = 3, .mapFile = 99});
+        bench.Receive(MissionTellFiles{.files = {2, {99, 100}}, .isLast = 1});
+        ASSERT_TRUE(s_net.manifest);
+    }
+    void Arrive() {
+        Reply(0);
+        Instance();
+        s_net.manifest(nullptr, true);
+    }
+
+    Archive             archive;
+    TopicBench          bench;
+    Heard<TravelBegan>  began;
+    Heard<TravelFailed> failed;
+    Heard<GameLeft>     left;
+    Heard<MapLoad>      load;
+};
+
+TEST_F(Mission, GoesFromGameToGame) {
+    MissionCliTravel(
+        {.gameType = MISSION_GAME_PVM, .map = 6, .territory = TERRITORY_UNCHANGED, .data = 2, .value = 5});
+    MissionCliTravel({});  // one at a time
+    EXPECT_EQ(s_net.travels, 1u);
+    EXPECT_EQ(s_net.target.district, 2u);
+    EXPECT_FALSE(MissionCliIsConnecting());
+    began.then = [&](const TravelBegan &) { MissionCliOnLeave(); };  // as the old view does when it goes
+    Arrive();
+    EXPECT_EQ(began.Take() * 10 + load.Take(), 11u);
+    EXPECT_TRUE(MissionCliIsConnecting());
+    EXPECT_EQ(MissionCliGetMapId(), 6u);
+    EXPECT_EQ(MissionCliGetPlayerId(), 3u);
+    EXPECT_EQ(MissionCliGetMap(), MISSION_MAP_GAME);
+
+    // A portal: the old game's end comes first, and is no way back to the first screens.
+    bench.Receive(MissionTellTravel{.map = 5});
+    left.then = [&](const GameLeft &) {
+        EXPECT_TRUE(MissionCliIsConnecting());
+        EXPECT_EQ(MissionCliGetMapId(), 6u);  // still readable
+    };
+    bench.Step();
+    EXPECT_EQ(left.Take(), 1u);
+    EXPECT_EQ(MissionCliGetMapId(), MISSION_NO_MAP);
+    EXPECT_EQ(s_net.leaves, 0u);
+    Instance();
+    s_net.manifest(nullptr, true);
+
+    left.then = [&](const GameLeft &) { EXPECT_FALSE(MissionCliIsConnecting()); };
+    MissionCliOnLeave();
+    EXPECT_EQ(left.Take(), 0u);  // never inside a call
+    bench.Step();
+    EXPECT_EQ(left.Take(), 1u);
+    EXPECT_EQ(left.last.code, 0u);
+    MissionCliOnLeave();
+    EXPECT_EQ(s_net.leaves, 1u);
+}
+
+TEST_F(Mission, EveryFailureHasAnEnd) {
+    Reply(19);
+    EXPECT_EQ(failed.Take(), 1u);
+    EXPECT_EQ(failed.last.code, 19u);
+    NetAddr server;
+    std::memcpy(&server, failed.last.values, sizeof(server));
+    EXPECT_EQ(AddrGetPort(server), 7u);
+    MissionCliRetryTravel();
+    MissionCliCancelTravel();
+    bench.Step();
+    EXPECT_EQ(failed.last.code, u32{NET_CANCELLED});
+
+    for (const bool isDownloaded : {false, true}) {  // the files, and then the map
+        s_net.canLoad = false;
+        Reply(0);
+        Instance();
+        s_net.manifest(nullptr, isDownloaded);
+        bench.Step();
+        EXPECT_EQ(left.Take(), 1u);
+        EXPECT_EQ(left.last.code, u32{NET_NO_CONNECTION});
+        EXPECT_FALSE(MissionCliIsConnecting());
+    }
+    Reply(0);
+    Lose(NET_NO_CONNECTION);  // the new server is not there
+    EXPECT_EQ(left.Take(), 1u);
+    Reply(0);
+    Instance();
+    Lose(NET_CONNECTION_LOST);  // while it downloads: nobody waits for that any more
+    EXPECT_FALSE(s_net.manifest);
+}
+
+TEST_F(Mission, WhoIsCutOffComesBack) {
+    const NetKey me = {{1}}, other = {{2}};
+    MissionCliSetAccountKey(me);
+    EXPECT_FALSE(MissionCliHasReconnect(me));
+    Arrive();
+    Lose(NET_CONNECTION_LOST);
+    EXPECT_FALSE(MissionCliHasReconnect(other));
+    ASSERT_TRUE(MissionCliHasReconnect(me));
+    const u32 enters = s_net.enters;
+    EXPECT_TRUE(MissionCliReconnect());
+    EXPECT_EQ(s_net.enters, enters + 1);
+    Instance();
+    s_net.manifest(nullptr, true);
+    MissionCliOnLeave();  // by his own wish
+    bench.Step();
+    EXPECT_FALSE(MissionCliHasReconnect(me));
+    EXPECT_FALSE(MissionCliReconnect());
+
+    Arrive();
+    Lose(NET_CONNECTION_LOST);
+    for (u32 i = 0; i < 700; ++i) bench.Step(1000);
+    EXPECT_FALSE(MissionCliHasReconnect(me));
+}
+
+TEST_F(Mission, KnowsWhatIsOpenToTheAccount) {
+    EXPECT_EQ(MissionCliGetPvmChapters(), 0x7u);
+    EXPECT_EQ(MissionCliGetPvpChapters(), 0xFu);
+    s_net.access = s_net.access2 = 0;
+    EXPECT_EQ(MissionCliGetChapterMask(), 0xFu);
+    MissionCliResetChapterMasks();
+    EXPECT_EQ(MissionCliGetChapterMask(), 0u);
+
+    Heard<AccountFeatureChanged> changed;
+    bench.Receive(AccountTellUsed{.used = {1, {{5, 1}}}});
+    EXPECT_EQ(changed.Take(), 1u);
+    EXPECT_EQ(AcctCliFeatureGetAvailable(5), 2u);
+    bench.Receive(AccountTellUsed{.used = {1, {{5, 9}}}});
+    EXPECT_EQ(AcctCliFeatureGetAvailable(5), 0u);
+    Post(GC_EVENT_FEATURE, GcFeature{.feature = 7, .count = 1});
+    bench.Step();
+    EXPECT_EQ(changed.last.feature, 7u);
+}
+
+TEST_F(Mission, RefusesWhatIsNotSound) {
+    const TestVerifyScope     none;
+    Heard<PlayerFlagsChanged> flags;
+    bench.Receive(MissionTellInstance{.map = 878});
+    bench.Receive(MissionTellInstance{.map = 5, .language = 11});
+    bench.Receive(MissionTellInstance{.map = 5, .facing = NAN});
+    EXPECT_EQ(MissionCliGetMapId(), MISSION_NO_MAP);
+    bench.Receive(MissionTellFiles{.isLast = 1});
+    EXPECT_FALSE(s_net.manifest);
+    bench.Receive(MissionTellFlags{.flags = MISSION_IS_GAME_MASTER});
+    EXPECT_TRUE(MissionCliIsGameMaster());
+    EXPECT_EQ(flags.Take(), 1u);
+}
