@@ -1,6 +1,7 @@
 #include "sandbox/peer/peerwire.h"
 #include "net/services/handshake.h"
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <openssl/bn.h>
 #include <openssl/sha.h>
@@ -202,6 +203,7 @@ bool PeerWire::Decode() {
         PeerMessage message;
         const i64   bytes = PeerDecode(*m_table, rest, &message);
         if (bytes <= 0) {
+            if (bytes) fprintf(stderr, "The sandbox's servers do not know message %u\n", message.number);
             m_input.erase(m_input.begin(), m_input.end() - static_cast<i64>(rest.size()));
             return !bytes;
         }

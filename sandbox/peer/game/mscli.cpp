@@ -35,6 +35,8 @@ static void OnEnter(GamePlayer & player) {
 
 static void OnReady(GamePlayer & player, const MissionReady &) { GetPeerGame()->Show(&player); }
 
+static void OnLanguages(GamePlayer &, const MissionLanguages &) {}  // all that it says is coded
+
 static void OnWindows(GamePlayer & player) {
     player.Send(MissionWantsSummary{.map = MISSION_NO_MAP, .value = 0});
 }
@@ -64,7 +66,8 @@ static void OnTravelCommand(GamePlayer & player, const std::string & arguments) 
                {.map = map, .territory = static_cast<u32>(TERRITORY_UNCHANGED), .district = district});
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnReady>(), GameHandles<OnLeave>()};
+static const GameHandler HANDLERS[] = {GameHandles<OnReady>(), GameHandles<OnLeave>(),
+                                       GameHandles<OnLanguages>()};
 static const GameCommand COMMANDS[] = {{"travel", "MAP DISTRICT: leads to another place", OnTravelCommand}};
 const PeerTopic          PEER_MSCLI = {
              .handlers = HANDLERS, .commands = COMMANDS, .onEnter = OnEnter, .onWindows = OnWindows};

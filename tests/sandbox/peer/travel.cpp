@@ -1,0 +1,111 @@
+// The real client of the servers against the sandbox's: from the login into the game, and on, whatever breaks.
+#include "base/archive/file.h"
+#include "caller.h"
+#include "qv/download/dn.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include "testlib/topicbench.h"
+
+class Player {  // one a process
+public:
+    explicit Player(const Peer & peer) {
+        TestWriteFile(m_folder.File("Qv.ini"), peer.GetConfig().data(), peer.GetConfig().size());
+        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
+        {
+            const PropContextScope scope(nullptr);
+            m_archive =
+                FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+            FileSetDefaultArchive(m_archive);
+        }
+        GcSetAuthServer((u"127.0.0.1:" + Widen(peer.GetPort())).c_str());
+        GcInitialize(0);
+        MissionCliStart();
+        EventSetHandler(EVENT_APP, [](const EventHdr *, const void * data) {
+            const auto * event = static_cast<const EventApp *>(data);
+            if (event->code == GC_EVENT_LOGIN || event->code == GC_EVENT_PLAY)
+                s_results[event->code] = MemLoad<u32>(event + 1);
+        });
+    }
+    ~Player() {
+        MissionCliStop();
+        GcShutdown();
+        const PropContextScope scope(nullptr);
+        HandleClose(m_archive);
+    }
+
+    bool Until(const std::function<bool()> & condition) {
+        return TestUntil([&] {
+            bench.Step();
+            DnUpdate();
+            GcMsgQueueFlush(0);
+            return condition();
+        });
+    }
+    void Login(const char16_t * name, const char16_t * character) {
+        const auto isDone = [&](u32 event) {
+            return Until([&] { return s_results.contains(event); }) && !s_results[event];
+        };
+        GcLoginPortal(name, u"sandbox", nullptr, nullptr);
+        ASSERT_TRUE(isDone(GC_EVENT_LOGIN));
+        GcPlayCharacter(character);
+        ASSERT_TRUE(isDone(GC_EVENT_PLAY));
+    }
+
+private:
+    static std::u16string Widen(u32 number) {
+        const std::string text = std::to_string(number);
+        return {text.begin(), text.end()};
+    }
+
+    static inline std::map<u32, u32> s_results;
+    TestFolder                       m_folder;
+    HArchive                         m_archive;
+
+public:
+    TopicBench bench;
+};
+
+TEST(Journey, EachTravelEndsSomewhere) {
+    Peer   peer({.keys = TestPeerKeys()});
+    Player player(peer);
+    player.Login(u"player@sandbox.invalid", u"Sorrel Vane");
+    Heard<TravelBegan>   began;
+    Heard<TravelFailed>  failed;
+    Heard<GameLeft>      left;
+    Heard<SummaryWanted> arrived;  // the last thing that an entry brings
+    TestRandom           random;
+    u32                  begins = 0, ends = 0, arrivals = 0;
+    const auto           cut = [&] {
+        peer.Run([&] {
+            for (PeerClient & client : peer.Listener().Clients())
+                if (client.wire.Protocol() == MSG_PROTOCOL_GAME) client.Reset();
+        });
+    };
+    for (u32 i = 0; i < 100; ++i) {
+        const u32 map = 5 + random.Below(2);
+        if (random.OneIn(10))
+            peer.Run([&] { peer.Fail({.message = GameEnter::ID, .kind = PeerFault::CUT}); });
+        if (random.OneIn(10))
+            peer.Run([&] { peer.Fail({.message = AskTravel::ID, .kind = PeerFault::REFUSE, .value = 19}); });
+        MissionCliTravel(
+            {.gameType = MISSION_GAME_PVM, .map = map, .territory = TERRITORY_UNCHANGED, .value = ~0u});
+        bool hasEnded = false;
+        ASSERT_TRUE(player.Until([&] {
+            begins += began.Take();
+            const u32 gone = left.Take(), there = arrived.Take();
+            ends += gone;
+            arrivals += there;
+            hasEnded = gone && !MissionCliIsConnecting();
+            return there || hasEnded || failed.Take();
+        })) << i;
+        if (MissionCliGetMapId() != MISSION_NO_MAP && !hasEnded && random.OneIn(4)) {
+            cut();
+            ASSERT_TRUE(player.Until([&] { return left.Take() && ++ends; })) << i;
+            EXPECT_EQ(left.last.code, u32{NET_CONNECTION_LOST});
+        }
+    }
+    MissionCliOnLeave();
+    player.Until([&] { return ends += left.Take(), begins += began.Take(), !MissionCliIsConnecting(); });
+    EXPECT_EQ(begins, ends);
+    EXPECT_GT(arrivals, 50u);
+}
