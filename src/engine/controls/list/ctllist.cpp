@@ -148,6 +148,8 @@ private:
     Rect2f                       m_area = {};   // for the cells
     u32                          m_topRow = 0;  // the first one below the header that is seen
     u32                          m_pageRows = 1;
+    bool                         m_isPlaced = false;   // as the rows are now: their page is known
+    bool                         m_isShowDue = false;  // the selected one was not shown, as it was not
     u32                          m_selection = CTLLIST_NONE;
     CtlListPlace                 m_hover;
 };
@@ -209,6 +211,7 @@ Cell * CtlList::CellAt(u32 row, u32 column) {  // null: there is none
 
 void CtlList::Refresh() {
     m_hover = {};
+    m_isPlaced = false;
     Repaint();
     FrameInvalidateLayout(Id());
     FrameRecalcSize(Id());
@@ -416,6 +419,8 @@ void CtlList::Lay(const Coord2f & size) {
     CtlScrollSetPage(scroll, m_pageRows);
     CtlScrollSetRange(scroll, {0, static_cast<i32>(std::max(1u, DataRows())) - 1});
     SetTopRow(m_topRow);
+    m_isPlaced = true;
+    if (std::exchange(m_isShowDue, false) && m_selection != CTLLIST_NONE) ShowRow(m_selection);
     Repaint();
 }
 
@@ -578,7 +583,8 @@ bool CtlList::Select(u32 row, bool notifies) {  // false: the list is gone
     if (Has(CTLLIST_STYLE_NO_SELECTION) || !VERIFY(row == CTLLIST_NONE || row < RowCount())) return true;
     if (row != CTLLIST_NONE && !IsSelectable(row)) row = CTLLIST_NONE;
     if (CtlChange(&m_selection, row)) {
-        if (row != CTLLIST_NONE) ShowRow(row);
+        m_isShowDue = !m_isPlaced;
+        if (row != CTLLIST_NONE && m_isPlaced) ShowRow(row);
         Repaint();
     }
     return !notifies || Notify(CTLLIST_NOTIFY_SELECTED, m_selection);

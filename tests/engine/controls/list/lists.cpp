@@ -199,7 +199,9 @@ TEST_F(Table, ScrollsToWhatIsSelected) {
     for (const u32 styles : {0u, CTLLIST_STYLE_ORIGIN_BOTTOM}) {
         Make(styles, {200, 4 * line});
         for (u32 i = 0; i < 20; ++i) Add(i, i == 1 ? CTLLIST_STATE_DISABLED : 0);
+        CtlListSetSelection(list, 3);
         hand.bench.Step();
+        EXPECT_EQ(CtlListGetTopRow(list), 0u);
         EXPECT_EQ(CtlListHitTest(list, {5, styles ? line / 2 : 3.5f * line}).row, 0u);
         CtlListSetSelection(list, 10);
         EXPECT_EQ(CtlListGetTopRow(list), 7u);
