@@ -1,0 +1,136 @@
+// agrecord.h - what a game server says of the agents in the world, and the two notices that it gets.
+//
+// The clock is the server's, in milliseconds; each moment begins with AgentClockAdvance. Who moves has a speed that is a
+// part of his maximum, and a facing code, which says how he looks while he goes (1 ahead, 4 backward, 7 and 8 sideways).
+#pragma once
+#include "net/msg/msgrecord.h"
+
+// Floats that travel as integers, and points and speeds with a mark in their definition: the wire is the same.
+#define AGENT_FLOAT(name) MSG_FIELD(0x404, f32 name)
+#define AGENT_POSITION(name) MSG_FIELD(0x012, Coord2f name)
+#define AGENT_MAX_SPEED(name) MSG_FIELD(0x021, f32 name)
+
+struct AgentClockAdvance {
+    MSG_ID(0x1F);
+    MSG_U32(time);
+};
+struct AgentClockSet {
+    MSG_ID(0x20);
+    MSG_U32(time);
+};
+struct AgentAdd {
+    MSG_ID(0x21);
+    MSG_U32(agent);
+    MSG_U32(ownerData);
+    MSG_U8(def);
+    MSG_U8(flags);
+    AGENT_POSITION(position);
+    MSG_U16(plane);
+    MSG_POINT(direction);
+    MSG_U8(facing);
+    AGENT_MAX_SPEED(maxSpeed);
+    MSG_F32(moveSpeed);
+    AGENT_FLOAT(boundingRadius);
+    MSG_U32(teamToken);
+    AGENT_FLOAT(teamRadius);
+    MSG_U32(timeStopMovement);  // 0: he stands, and all from detourCount on means nothing
+    MSG_U32(timeStopRotation);
+    MSG_U32(pointTime);
+    MSG_U32(detourCount);
+    MSG_POINT(velocity);
+    AGENT_POSITION(targetPosition);
+    MSG_U16(targetPlane);
+    MSG_U32(targetAgent);
+    AGENT_POSITION(segmentPosition);
+    MSG_U16(segmentPlane);
+};
+struct AgentRemove {
+    MSG_ID(0x22);
+    MSG_U32(agent);
+};
+struct AgentNotice {
+    MSG_ID(0x23);
+    MSG_U32(agent);  // 0: all are removed
+    MSG_U32(param);  // of a character, bit 0: the player's own
+};
+struct AgentCheck {
+    MSG_ID(0x24);
+    MSG_U32(agent);
+    MSG_U32(checksum);
+};
+struct AgentOwnerData {
+    MSG_ID(0x25);
+    MSG_U32(agent);
+    MSG_U32(ownerData);
+};
+struct AgentFacing {
+    MSG_ID(0x26);
+    MSG_U32(agent);
+    MSG_POINT(direction);
+    MSG_U8(facing);
+};
+struct AgentFlags {
+    MSG_ID(0x27);
+    MSG_U32(agent);
+    MSG_U8(flags);
+};
+struct AgentMaxSpeed {
+    MSG_ID(0x28);
+    MSG_U32(agent);
+    AGENT_MAX_SPEED(maxSpeed);
+};
+struct AgentHalt {
+    MSG_ID(0x29);
+    MSG_U32(agent);
+};
+struct AgentMove {
+    MSG_ID(0x2A);
+    MSG_U32(agent);
+    AGENT_POSITION(position);
+    MSG_U16(plane);
+    MSG_U16(currentPlane);
+};
+struct AgentMoveToAgent {
+    MSG_ID(0x2B);
+    MSG_U32(agent);
+    AGENT_POSITION(position);
+    MSG_U16(plane);
+    MSG_U16(currentPlane);
+    MSG_U32(targetAgent);
+};
+struct AgentMoveSpeed {  // the move follows
+    MSG_ID(0x2C);
+    MSG_U32(agent);
+    MSG_F32(moveSpeed);
+    MSG_U8(facing);
+};
+struct AgentPlace {
+    MSG_ID(0x2D);
+    MSG_U32(agent);
+    AGENT_POSITION(position);
+    MSG_U16(plane);
+};
+struct AgentRotationHalt {
+    MSG_ID(0x2E);
+    MSG_U32(agent);
+};
+struct AgentTurn {
+    MSG_ID(0x2F);
+    MSG_U32(agent);
+    AGENT_FLOAT(targetAngle);  // infinite: without end
+    AGENT_FLOAT(rotationRate);
+};
+struct AgentTeam {
+    MSG_ID(0x30);
+    MSG_U32(agent);
+    MSG_U32(teamToken);
+};
+static_assert(sizeof(AgentAdd) == 116);
+
+// From the client: no clock message came for a while, and they come again.
+struct AgentClockStalled {
+    MSG_ID(0x0C);
+};
+struct AgentClockResumed {
+    MSG_ID(0x0D);
+};

@@ -1,0 +1,183 @@
+// chcli.h - who is there, how he looks, what he does, and what the player wants him to do.
+//
+// An agent's owner data names what it is: CHAR_OF_PLAYER and the player's number, or CHAR_OF_CLASS and the class's. Both
+// are told of before the agent comes.
+#pragma once
+#include "net/msg/msgrecord.h"
+#include "qv/state/topics.h"
+
+constexpr u32 CHAR_OF_CLASS = 0x20000000;
+constexpr u32 CHAR_OF_PLAYER = 0x30000000;
+constexpr u32 CHAR_NAME_CHARS = 128;  // coded
+
+struct CharTellClass {  // CharClass of qv/char/chcli.h
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 0));
+    MSG_U32(classId);
+    MSG_U32(appearance);
+    MSG_U32(flags);
+    MSG_U8(profession);
+    MSG_U8(secondary);
+    MSG_U8(value);  // level
+    MSG_U32(modelFile);
+    MSG_U32(dyeTexture);
+    MSG_F32(scale);
+    MSG_TEXT(name, CHAR_NAME_CHARS);
+};
+struct CharTellPlayer {  // or that something of him has changed
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 1));
+    MSG_U16(player);
+    MSG_U32(agent);  // 0: none yet
+    MSG_U32(appearance);
+    MSG_U8(profession);
+    MSG_U8(secondary);
+    MSG_U8(level);
+    MSG_U8(isPvp);
+    MSG_TEXT(name, 40);  // with a guild's tag behind it
+};
+struct CharTellPlayerGone {
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 2));
+    MSG_U16(player);
+};
+struct CharTellName {  // of one agent, in place of its class's
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 3));
+    MSG_U32(agent);
+    MSG_TEXT(name, CHAR_NAME_CHARS);
+};
+
+// Everything that happens to a character has a number: those of CharUpdateKind.
+struct CharUpdate {
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 4));
+    MSG_U8(kind);
+    MSG_U32(agent);
+    MSG_U32(other);  // who caused it, or 0
+    MSG_U32(value);
+};
+struct CharUpdateFloat {
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 5));
+    MSG_U8(kind);
+    MSG_U32(agent);
+    MSG_U32(other);
+    MSG_F32(value);
+};
+enum CharUpdateKind : u32 {
+    CHAR_UPDATE_IMPACT = 1,    // the blow lands
+    CHAR_UPDATE_REACTION = 2,  // he shrinks
+    CHAR_UPDATE_HALT = 3,      // his attack or skill ends early
+    CHAR_UPDATE_ATTACK = 4,    // other: whom
+    CHAR_UPDATE_AURA = 6,
+    CHAR_UPDATE_AURA_END = 7,
+    CHAR_UPDATE_SKILL_OF_DAMAGE = 10,  // the next damage comes from this skill
+    CHAR_UPDATE_MARKER = 11,           // over his head
+    CHAR_UPDATE_MARKER_END = 12,
+    CHAR_UPDATE_EFFECT = 20,  // other: a second body, which it joins him with
+    CHAR_UPDATE_EFFECT_ALONE = 21,
+    CHAR_UPDATE_EMOTE = 22,
+    CHAR_UPDATE_EMOTE_OF_PROFESSION = 25,  // the next emote is one of his profession
+    CHAR_UPDATE_EMOTE_LOOPED = 28,
+    CHAR_UPDATE_GLOW = 29,
+    CHAR_UPDATE_LEVEL = 36,
+    CHAR_UPDATE_LEVEL_UP = 37,
+    CHAR_UPDATE_DEFENCE = 38,
+    CHAR_UPDATE_PICK_UP = 39,
+    CHAR_UPDATE_MAX_ENERGY = 41,
+    CHAR_UPDATE_MAX_HEALTH = 42,
+    CHAR_UPDATE_SKILL_INTERRUPT = 49,
+    CHAR_UPDATE_SKILL_HIT = 58,
+    CHAR_UPDATE_SKILL_END = 59,
+    CHAR_UPDATE_SKILL = 60,  // other: whom
+    // These with a float.
+    CHAR_UPDATE_DAMAGE = 16,        // a part of his health, negative; 17: heavy, 18: without a number
+    CHAR_UPDATE_DAMAGE_HEAVY = 17,  //
+    CHAR_UPDATE_ENERGY_NOW = 33,
+    CHAR_UPDATE_HEALTH_NOW = 34,
+    CHAR_UPDATE_ENERGY_RATE = 43,
+    CHAR_UPDATE_HEALTH_RATE = 44,
+    CHAR_UPDATE_HEALTH = 55,          // healing
+    CHAR_UPDATE_SKILL_DURATION = 61,  // seconds, of the next skill
+};
+
+enum CharStatus : u32 {
+    CHAR_STATUS_DEAD = 0x10,
+};
+struct CharTellStatus {
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 6));
+    MSG_U32(agent);
+    MSG_U32(status);
+};
+struct CharTellStat {
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 7));
+    MSG_U32(agent);
+    MSG_U8(stat);  // 0 energy, 1 health
+    MSG_F32(value);
+    MSG_F32(rate);
+};
+struct CharTellAttackInterval {
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 8));
+    MSG_U32(agent);
+    MSG_F32(seconds);
+};
+struct CharTellWorn {  // in a slot of CpsSlot
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 9));
+    MSG_U32(agent);
+    MSG_U8(slot);
+    MSG_U32(item);  // 0: nothing
+};
+struct CharTellShot {
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 10));
+    MSG_U32(agent);
+    MSG_U32(shot);
+    MSG_F32(seconds);  // of its flight
+    MSG_U32(effect);
+    MSG_POINT(target);
+    MSG_U16(plane);
+};
+struct CharTellShotHits {
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 11));
+    MSG_U32(agent);
+    MSG_U32(shot);
+    MSG_U32(value);
+};
+struct CharTellMapEffect {
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 12));
+    MSG_U32(effect);
+    MSG_POINT(position);
+    MSG_U16(plane);
+};
+struct CharTellPrefs {  // the character's preferences, as PrefLoadCharacterRecord takes them
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 13));
+    MSG_BYTES(record, 256);
+};
+
+// --- orders. isCalled: his team hears of it
+
+struct CharAttack {
+    MSG_ID(44);
+    MSG_U32(agent);
+    MSG_U8(isCalled);
+};
+struct CharFollow {
+    MSG_ID(57);
+    MSG_U32(agent);
+};
+struct CharTalk {
+    MSG_ID(63);
+    MSG_U32(agent);
+    MSG_U8(isCalled);
+};
+struct CharPickUp {
+    MSG_ID(69);
+    MSG_U32(agent);
+    MSG_U8(isCalled);
+};
+struct CharUseGadget {
+    MSG_ID(87);
+    MSG_U32(agent);
+    MSG_U8(isCalled);
+};
+struct CharCancel {
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 14));
+};
+struct CharSavePrefs {
+    MSG_ID(75);
+    MSG_BYTES(record, 256);
+};
