@@ -1,5 +1,6 @@
 #include "bench.h"
 #include "benchframes.h"
+#include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctlmarkup.h"
 #include "engine/controls/view/ctltextml.h"
@@ -75,4 +76,25 @@ BENCH(ChatLine) {
         best = std::min(best, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
     }
     BenchReport("chat_lines_per_second", 1 / best, 1 / WANTED, 1);
+}
+
+// A letter typed into the middle of a long text, up to the models of what is seen.
+BENCH(EditKey) {
+    constexpr f64 WANTED = 2e-3;
+    BenchFramesStart();
+    const FrameId edit = FrameCreate(FRAME_ROOT, CTL_EDIT_STYLE_MULTILINE, 0, CtlEditProc);
+    FrameSetRect(edit, {0, 0}, {300, 200});
+    std::u16string text;
+    while (text.size() < 4000) text += u"The quick brown fox jumps over the lazy dog; so it was told. ";
+    CtlEditSetText(edit, text.c_str());
+    CtlEditSetSelection(edit, 2000, 2000);
+    f64 best = 1e9;
+    for (u32 i = 0; i < 300; ++i) {
+        const auto start = std::chrono::steady_clock::now();
+        FrameTell<FrameMsgChar>(FrameFind(edit), {'x', false, 0});
+        FrameLayoutPass();
+        FrameContentUpdate(0.016f);
+        best = std::min(best, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
+    }
+    BenchReport("edit_keys_per_second", 1 / best, 1 / WANTED, 1);
 }

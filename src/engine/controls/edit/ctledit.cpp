@@ -212,7 +212,12 @@ bool CtlEdit::OnControlMessage(const FrameMsg & msg) {
     }
     case SetTextTo::ID: SetText(msg.Data<SetTextTo>().value); return true;
     case IsComposing::ID: msg.Data<IsComposing>().value = m_isComposing; return true;
-    case CtlEditMsgText::ID: FrameContentAddText(Id(), msg.Data<CtlEditMsgText>().text); return true;
+    case CtlEditMsgText::ID: {
+        FrameText text = msg.Data<CtlEditMsgText>().text;
+        if (msg.Data<CtlEditMsgText>().isHint) text.color = CTL_COLOR_DISABLED;
+        FrameContentAddText(Id(), text);
+        return true;
+    }
     case CtlEditMsgCapsLock::ID:
     case CtlEditMsgProcs::ID: return true;
     }

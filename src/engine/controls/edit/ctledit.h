@@ -62,6 +62,7 @@ enum CtlEditPart : u32 {  // FrameMsgContent::kind
 struct CtlEditMsgText {  // paint a line
     static constexpr u32 ID = 79;
     FrameText            text;
+    bool                 isHint;
 };
 struct CtlEditMsgCapsLock {  // what warns of Caps Lock in a password? Nothing without a text
     static constexpr u32 ID = 80;

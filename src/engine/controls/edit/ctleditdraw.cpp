@@ -153,7 +153,8 @@ void CtlEdit::DrawLine(u32 line) {
     FrameSend(Id(), CtlEditMsgText{{.text = shown.text + first,
                                     .chars = end - first,
                                     .rect = {x, top - m_lines.Height(), std::max(x, area.x1), top},
-                                    .layout = FRAME_TEXT_SINGLE_LINE}});
+                                    .layout = FRAME_TEXT_SINGLE_LINE},
+                                   IsHintShown()});
 }
 
 void CtlEdit::DrawPart(u32 part, const Rect2f & rect, FrameLayer layer) const {

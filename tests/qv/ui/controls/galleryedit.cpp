@@ -1,7 +1,9 @@
 // Fields that are typed into, in the game's skin, and what hangs on them. The pictures are looked at.
+#include "base/os/input/ime.h"
 #include "engine/frame/frameint.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/edit/uictlime.h"
+#include "testlib/textservices.h"
 #include "testlib/uibench.h"
 
 static void GroundProc(const FrameMsg & msg) {
@@ -31,6 +33,9 @@ private:
     FrameId m_ground;
     u32     m_codes = 0;
 };
+
+static bool s_isCapsLockOn;
+bool        OsIsCapsLockOn() { return s_isCapsLockOn; }  // in the place of the keyboard's own
 
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
@@ -63,4 +68,83 @@ TEST(UiControlsGallery, Edits) {
     fields.bench.Type(u"ma");
     fields.bench.Settle();
     fields.bench.Picture("controls-edits");
+}
+
+TEST(UiControlsGallery, CapsLockWarnsInAPassword) {
+    Fields        fields;
+    const FrameId field = fields.Add(UiCtlEditProc, CTL_EDIT_STYLE_PASSWORD, {360, 600, 660, 626}, u"SECRET");
+    const auto    warns = [&] { return FrameGetRelative(field, FRAME_FIRST) != FRAME_NONE; };
+    s_isCapsLockOn = true;
+    fields.Focus(field);
+    EXPECT_TRUE(warns());
+    fields.bench.Run(500);
+    fields.bench.Settle();
+    fields.bench.Picture("controls-caps-lock");
+    fields.bench.Type(u"x");
+    fields.bench.Run(500);
+    EXPECT_FALSE(warns());
+}
+
+// --- the input method ---------------------------------------------------------------------------------
+
+namespace {
+
+struct Offer {  // before the window of the bench
+    Offer() { TextServicesOffer(&services); }
+    ~Offer() { TextServicesOffer(nullptr); }
+    CServices services;
+};
+
+struct ListOf : ImeCandidateList {
+    char16_t text[32];
+};
+
+}  // namespace
+
+TEST(UiControlsGallery, InputMethod) {
+    constexpr u32 CANDIDATES = 1, READING = 2;
+    Offer         offer;
+    Fields        fields;
+    CServices &   services = offer.services;
+    ImeSetSystemUi(false);  // as in full screen: the game draws it all
+    const FrameId field = fields.Add(UiCtlEditProc, CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_KEEP_SELECTION,
+                                     {60, 600, 360, 626}, u"To the !");
+    CtlEditSetSelection(field, 7, 7);
+    fields.Focus(field);
+    fields.bench.Step();
+    services.client->OnSwitch(TEXT_SWITCH_OPEN);
+    fields.bench.Step();
+
+    ITextStore * const store = services.store;
+    store->OnStartComposition();
+    CLocked::Do(store, [&] { store->SetText(7, 7, u"\u307F\u305A\u3046\u307F", 4, nullptr); });
+    store->OnUpdateComposition({-1, -1}, {7, 4});
+    const TextRange clauses[] = {{7, 9, ATTR_TARGET_CONVERTED}, {9, 11, ATTR_INPUT}};
+    services.client->OnEndEdit(clauses, ArrayLength(clauses));
+    for (const u32 element : {CANDIDATES, READING}) {
+        EXPECT_FALSE(services.client->OnBeginElement(element));
+        services.client->OnUpdateElement(element);
+    }
+    fields.bench.Step();
+    EXPECT_TRUE(CtlEditIsComposing(field));
+
+    for (const i32 selected : {-1, 10}) {  // the same in a row
+        ListOf list = {{0, 12, 1, selected, 9, 9, 3, 18}, u"one\0two\0three"};
+        list.bytes = 28;
+        const f32     y = selected < 0 ? 500.0f : 440;
+        const FrameId row = fields.Add(UiCtlImeCandProc, 0, {500, y, 900, y + 30}, nullptr);
+        CtlImeCandSet(row, list);
+        FrameSetSize(row, FrameCalcSize(row, {0, 0}));
+    }
+    fields.bench.Settle();
+    fields.bench.Picture("controls-input-method");
+
+    services.client->OnEndElement(CANDIDATES);
+    store->OnEndComposition({7, 4});
+    services.client->OnEndEdit(nullptr, 0);
+    fields.bench.Step();
+    char16_t text[32];
+    CtlEditGetText(field, text, ArrayLength(text));
+    EXPECT_EQ(std::u16string(text), u"To the \u307F\u305A\u3046\u307F!");
+    EXPECT_FALSE(CtlEditIsComposing(field));
 }

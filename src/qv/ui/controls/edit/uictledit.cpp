@@ -48,7 +48,7 @@ static bool DrawPart(const FrameMsg & msg, const FrameMsgContent & part) {
 }
 
 void UiCtlEditBoxProc(const FrameMsg & msg) {
-    constexpr u32    COLOR = 0xFFF0F0F0, DISABLED = 0xFFA0A0A0;
+    constexpr u32    COLOR = 0xFFF0F0F0, PALE = 0xFFA0A0A0;
     constexpr TextId TEXT_CAPS_LOCK{42};
     switch (msg.id) {
     case FrameMsgClassInit::ID: s_input.Open(); return;
@@ -60,8 +60,9 @@ void UiCtlEditBoxProc(const FrameMsg & msg) {
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {6, 3, 6, 3}; return;
     case CtlEditMsgText::ID: {
         if (!msg.Is<CtlEditMsgText>()) break;
-        FrameText text = msg.Data<CtlEditMsgText>().text;
-        text.color = FrameIsEnabled(msg.frame) ? COLOR : DISABLED;
+        const auto & line = msg.Data<CtlEditMsgText>();
+        FrameText    text = line.text;
+        text.color = FrameIsEnabled(msg.frame) && !line.isHint ? COLOR : PALE;
         return FrameContentAddText(msg.frame, text);
     }
     case CtlEditMsgCapsLock::ID:

@@ -1,0 +1,74 @@
+#include "qv/ui/shared/uiartframes.h"
+#include "engine/controls/ctlbtn.h"
+#include "qv/ui/uiart.h"
+
+void UiPanelProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgDraw::ID:
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_PANEL_FRAMED, FRAME_LAYER_GROUND);
+        break;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {8, 14, 16, 10}; return;
+    case FrameMsgHit::ID: msg.Data<FrameMsgHit>().element = FRAME_ELEMENT_NONE; return;
+    }
+    FrameCallBaseProc(msg);
+}
+
+void UiBulletProc(const FrameMsg & msg) {
+    constexpr f32 SIDE = 16, ABOVE = 4;
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE)) {
+        const Rect2f & rect = msg.Data<FrameMsgDraw>().client;
+        UiArtDraw(msg.frame, {rect.x0 - SIDE, rect.y1 + ABOVE - SIDE, rect.x0, rect.y1 + ABOVE},
+                  SKIN_TEXT_BULLET, FRAME_LAYER_FACE);
+    }
+    FrameCallBaseProc(msg);
+}
+
+// --- buttons ------------------------------------------------------------------------------------------
+
+static UiArtList s_switch(SKIN_SWITCH), s_caption(SKIN_CAPTION);
+
+static u32 SwitchCell(FrameId btn) {
+    if (!FrameIsEnabled(btn)) return SKIN_SWITCH_DISABLED;
+    const bool isOn = FrameHasMouseFocus(btn) || CtlBtnIsChecked(btn) || CtlBtnIsPushed(btn);
+    return isOn ? SKIN_SWITCH_ON : SKIN_SWITCH_OFF;
+}
+
+void UiCheckImageProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassInit::ID: s_switch.Open(); return;
+    case FrameMsgClassShutdown::ID: s_switch.Close(); return;
+    case FrameMsgContent::ID: {
+        const auto & part = msg.Data<FrameMsgContent>();
+        if (part.layer == FRAME_LAYER_GROUND)
+            s_switch.Draw(msg.frame, part.rect, SwitchCell(msg.frame), part.layer, part.model);
+        return;
+    }
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {}; return;
+    case FrameMsgMeasure::ID: {
+        const Coord2u cell = SKIN_SWITCH.CellDims();
+        msg.Data<FrameMsgMeasure>().size = {static_cast<f32>(cell.x), static_cast<f32>(cell.y)};
+        return;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+void UiCaptionButtonProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
+    case FrameMsgClassInit::ID: s_caption.Open(); return;
+    case FrameMsgClassShutdown::ID: s_caption.Close(); return;
+    case FrameMsgContent::ID: {
+        const auto & part = msg.Data<FrameMsgContent>();
+        const u32    cell = msg.styles & UI_CAPTION_MINIMIZE  ? SKIN_CAPTION_MINIMIZE
+                            : msg.styles & UI_CAPTION_RESTORE ? SKIN_CAPTION_RESTORE
+                                                              : SKIN_CAPTION_EXIT;
+        if (part.layer == FRAME_LAYER_GROUND)
+            s_caption.Draw(msg.frame, part.rect, cell + CtlBtnIsPushed(msg.frame), part.layer, part.model);
+        return;
+    }
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {}; return;
+    }
+    FrameCallBaseProc(msg);
+}
