@@ -139,11 +139,13 @@ static constexpr i32 TERRITORY_LIST[] = {TERRITORY_AMERICA, TERRITORY_KOREA,    
                                          TERRITORY_TAIWAN,  TERRITORY_JAPAN,        TERRITORY_CHINA,
                                          TERRITORY_CHINA_2, TERRITORY_INTERNATIONAL};
 
+static constexpr UiRegion REGION_LIST[] = {UI_REGION_AMERICA,    UI_REGION_EUROPE,
+                                           UI_REGION_ASIA,       UI_REGION_ASIA_NORTH,
+                                           UI_REGION_ASIA_SOUTH, UI_REGION_INTERNATIONAL};
+
 void CDistrictDlg::FillRegions() {
-    static constexpr UiRegion ORDER[] = {UI_REGION_AMERICA,    UI_REGION_EUROPE,     UI_REGION_ASIA,
-                                         UI_REGION_ASIA_NORTH, UI_REGION_ASIA_SOUTH, UI_REGION_INTERNATIONAL};
     Refill(CHILD_REGION, UiRegionOf(GcGetTerritory()), [](const auto & add) {
-        for (const UiRegion region : ORDER) {
+        for (const UiRegion region : REGION_LIST) {
             const bool isMine = std::ranges::any_of(TERRITORY_LIST, [&](i32 territory) {
                 return UiRegionOf(territory) == region && UiDistrictIsMine(territory);
             });
