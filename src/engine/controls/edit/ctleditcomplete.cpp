@@ -50,14 +50,15 @@ private:
     void Filter(const std::u16string & typed) const;
     void ShowItem(const CtlFrameListItem & item, const std::u16string & typed) const;
     void ShowList() const;
-    void Complete(const std::u16string & typed) const;
+    void Complete() const;
     void Step(bool isForward);
     void OnItem(const FrameNotifyMsg & item);
     void Take(const char16_t * text);
 
     Candidates     m_candidates;
     u32            m_nextCode = 0;
-    std::u16string m_typed;  // without what was added to it
+    std::u16string m_typed;             // without what was added to it
+    bool           m_isAdding = false;  // the rest, also when the candidates' texts come later
     bool           m_isTaking = false;
 };
 
@@ -149,25 +150,25 @@ void CtlEditComplete::Filter(const std::u16string & typed) const {
     ShowList();
 }
 
-void CtlEditComplete::Complete(const std::u16string & typed) const {
+void CtlEditComplete::Complete() const {
     const CtlFrameListItem first = CtlFrameListGetShownItem(List(), CTLFRAMELIST_FIRST);
     if (!first.frame || CtlEditIsComposing(Id())) return;
     CtlEditSetText(Id(), CtlTextSelectableGetText(first.frame));
     const u32 chars = CtlEditGetTextLength(Id());
-    CtlEditSetSelection(Id(), chars, std::min(chars, static_cast<u32>(typed.size())));
+    CtlEditSetSelection(Id(), chars, std::min(chars, static_cast<u32>(m_typed.size())));
 }
 
 void CtlEditComplete::OnChanged() {
     const std::u16string typed = Text();
-    const bool           hasGrown = typed.size() > m_typed.size();
+    m_isAdding = typed.size() > m_typed.size();
     m_typed = typed;
     if (typed.empty() && !ShowsAll()) return Close();
     if (!FrameHasFocus(Id())) return;
     if (!List()) Open();
     if (!List()) return;
     Filter(typed);
-    if (hasGrown)
-        Complete(typed);
+    if (m_isAdding)
+        Complete();
     else
         CtlFrameListClearSelection(List());
 }
@@ -175,6 +176,7 @@ void CtlEditComplete::OnChanged() {
 // Behind the last line of the list, and before the first, stands what the player typed.
 void CtlEditComplete::Step(bool isForward) {
     const FrameId list = List();
+    m_isAdding = false;
     if (!list) return;
     u32                    code;
     const bool             isOnLine = CtlFrameListGetSelection(list, &code);
@@ -216,6 +218,7 @@ void CtlEditComplete::OnItem(const FrameNotifyMsg & item) {
     CtlFrameListResortItem(List(), item.childCode);
     ShowItem({item.frame, item.childCode}, m_typed);
     ShowList();
+    if (m_isAdding) Complete();
 }
 
 void CtlEditComplete::OnMessage(const FrameMsg & msg) {

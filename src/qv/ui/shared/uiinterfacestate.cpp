@@ -8,8 +8,12 @@ void UiInterfaceState::SetState(u32 state) {
     if (VERIFY(ValidateState(state))) m_state = state;
 }
 
-u32 UiInterfaceState::GetNext() const { return VERIFY(ValidateState(m_state)) ? m_links[m_state].next : NONE; }
-u32 UiInterfaceState::GetBack() const { return VERIFY(ValidateState(m_state)) ? m_links[m_state].back : NONE; }
+u32 UiInterfaceState::GetNext() const {
+    return VERIFY(ValidateState(m_state)) ? m_links[m_state].next : NONE;
+}
+u32 UiInterfaceState::GetBack() const {
+    return VERIFY(ValidateState(m_state)) ? m_links[m_state].back : NONE;
+}
 
 void UiInterfaceState::SetNextOf(u32 from, u32 to) {
     if (VERIFY(ValidateState(from)) && VERIFY(from != to)) m_links[from].next = to;

@@ -70,6 +70,50 @@ TEST(UiControlsGallery, Edits) {
     fields.bench.Picture("controls-edits");
 }
 
+TEST(UiCtlEditAutoComplete, KnowsWhatThePlayerMeans) {
+    Fields        fields;
+    const FrameId field = fields.Add(UiCtlEditAutoCompleteProc, 0, {360, 600, 660, 626}, u"");
+    const auto    set = [&](std::initializer_list<const char16_t *> names) {
+        std::vector<const CodedChar *> texts;
+        for (const char16_t * name : names) texts.push_back(Text(name));
+        CtlEditAutoCompleteSetCandidates(field, static_cast<u32>(texts.size()), texts.data());
+    };
+    const auto text = [&] {
+        char16_t now[64];
+        CtlEditGetText(field, now, ArrayLength(now));
+        return std::u16string(now);
+    };
+    const auto type = [&](const char16_t * letters) {
+        fields.bench.Type(letters);
+        fields.bench.Settle();
+        return text();
+    };
+    set({u"Alric", u"alfred", u"Bram", u"bram"});
+    fields.Focus(field);
+    EXPECT_EQ(type(u"a"), u"Alric");
+    EXPECT_EQ(type(u"l"), u"Alric");
+    EXPECT_EQ(type(u"f"), u"alfred");
+    fields.bench.Key(OS_KEY_BACKSPACE);
+    EXPECT_EQ(text(), u"alf");
+    fields.bench.Key(OS_KEY_BACKSPACE);
+    fields.bench.Key(OS_KEY_DOWN);
+    EXPECT_EQ(text(), u"Alric");
+    fields.bench.Key(OS_KEY_DOWN);
+    EXPECT_EQ(text(), u"alfred");
+    fields.bench.Key(OS_KEY_DOWN);
+    EXPECT_EQ(text(), u"al") << "behind the last one stands what was typed";
+    set({u"alfred", u"Alma"});
+    fields.bench.Settle();
+    fields.bench.Key(OS_KEY_UP);
+    EXPECT_EQ(text(), u"alfred");
+    fields.bench.Key(OS_KEY_UP);
+    EXPECT_EQ(text(), u"Alma");
+    fields.bench.Click({400, 590});  // the first line of the list
+    EXPECT_EQ(text(), u"Alma");
+    fields.bench.Key(OS_KEY_DOWN);
+    EXPECT_EQ(text(), u"Alma") << "the list is gone";
+}
+
 TEST(UiControlsGallery, CapsLockWarnsInAPassword) {
     Fields        fields;
     const FrameId field = fields.Add(UiCtlEditProc, CTL_EDIT_STYLE_PASSWORD, {360, 600, 660, 626}, u"SECRET");
