@@ -12,7 +12,7 @@ ModelFile::ModelFile(u32 fileId, const std::vector<MdlBone> & bones) : m_fileId(
 }
 
 static u32 FirstTexture(u32 fileId) {
-    constexpr u32 NAMED = 1000000, BEHIND = 10000000;
+    constexpr u32 NAMED = 3000000, BEHIND = 10000000;
     return fileId < NAMED ? BEHIND + fileId * 10 : fileId + 1;
 }
 

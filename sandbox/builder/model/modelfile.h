@@ -5,7 +5,7 @@
 //     file.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 52));
 //     file.Write();
 //
-// A model's textures have the ids behind its own; leave nine free. Ids below a million stand in the program and lie
+// A model's textures have the ids behind its own; leave nine free. Ids below three million stand in the program and lie
 // side by side, so the textures of those models have ids far behind.
 #pragma once
 #include "sandbox/builder/content.h"

@@ -130,10 +130,11 @@ void MotionsWrite(std::vector<Motion> motions, MdlFile * file) {
                         return Length(a.move - b.move) < 1e-3f;
                     });
         }
-        for (const auto & [number, isOn] : motion.switches) {
-            if (!keys && file->times.Count() == first) file->times.Add(0);
-            file->tracks.Add({MDL_TRACK_SWITCH, number, first, 1});
-            file->values.Add({{isOn ? 1.0f : 0.0f, 0, 0, 0}});
+        for (const MotionTrack & extra : motion.tracks) {
+            file->tracks.Add(
+                {extra.type, extra.target, file->times.Count(), static_cast<u32>(extra.keys.size())});
+            for (const auto & [time, value] : extra.keys)
+                file->times.Add(time), file->values.Add({{value, 0, 0, 0}});
         }
         for (const ModelSeqEvent & event : motion.events) file->events.Add(event);
         file->sequences.Add({motion.id, motion.seconds, motion.value, static_cast<u32>(motion.events.size()),

@@ -54,6 +54,11 @@ private:
     std::vector<Turn>    m_turn;
 };
 
+struct MotionTrack {  // of something else than bones' turns: sizes, meshes' alpha, switches of emitters
+    MdlTrackType                     type;
+    u32                              target;
+    std::vector<std::pair<f32, f32>> keys;  // time, value
+};
 struct Motion {
     u32                                  id;
     f32                                  seconds;
@@ -61,7 +66,7 @@ struct Motion {
     std::vector<std::vector<MotionBone>> keys;           // evenly over the time; one a bone each
     u64                                  bones = ~0ull;  // which ones it moves, one bit each
     u32                                  value = 0;
-    std::vector<std::pair<u32, bool>>    switches;  // of emitters, on or off all the time
+    std::vector<MotionTrack>             tracks = {};
 };
 
 // In the order of their ids. Call it once, with all.

@@ -1,0 +1,142 @@
+#include "sandbox/content/effects/effect.h"
+#include "sandbox/builder/model/stuff.h"
+#include <algorithm>
+
+Effect::Effect(u32 fileId, f32 seconds, u32 attachKey)
+    : model(fileId, {{MDL_NONE, {}}}), motion{AV_SEQ_FIRST, seconds} {
+    model.file.header.attachKey = attachKey;
+    model.file.header.flags = MDL_FLAG_NO_SHADOW | MDL_FLAG_NEVER_FADES;
+    for (ModelCylinder & cylinder : model.file.header.cylinders) cylinder = {40, 90, -40};
+}
+
+static Picture Shape(const std::function<f32(f32, f32)> & light, u32 side = 64) {
+    return PicturePaint(
+        side, side,
+        [&](f32 u, f32 v) {
+            return Paint{1, 1, 1, Clamp(light(u * 2 - 1, v * 2 - 1))};
+        },
+        false);
+}
+
+u32 Effect::Material(u32 * shared, const Picture & picture) {
+    if (*shared == MDL_NONE) *shared = model.AddGlow(picture);
+    return *shared;
+}
+
+u32 Effect::AddBone(const Coord3f & at) {
+    model.file.bones.Add({0, at});
+    return model.file.bones.Count() - 1;
+}
+
+void Effect::Fade(u32 mesh, f32 begin, f32 top, f32 end) {
+    std::vector<std::pair<f32, f32>> keys;
+    if (begin > 0.001f) keys.push_back({0, 0});
+    keys.push_back({begin, 0});
+    if (top > begin + 0.001f) keys.push_back({top, 1});
+    if (end > top + 0.001f) keys.push_back({end, 0});
+    motion.tracks.push_back({MDL_TRACK_ALPHA, mesh, keys});
+}
+
+void Effect::AddSparks(const Glow & glow, const Sparks & s) {
+    const u32 puff = Material(
+        &m_puff,
+        Shape([](f32 x, f32 y) { return std::pow(std::max(0.0f, 1 - std::hypot(x, y)), 1.5f) * 1.3f; }, 32));
+    const u32  number = m_switches++;
+    const f32  period = std::max(s.to - s.from, 0.001f) / static_cast<f32>(s.count);
+    const auto color = [](u32 alpha, u32 rgb) { return alpha << 24 | rgb; };
+    model.AddCloud(
+        {puff, MDL_NONE, s.size, {}, s.pull, 0.4f, {s.life * 0.6f, s.life}, GR_CLOUD_QUAD_GEOMETRY},
+        {{s.bone,
+          s.at,
+          number,
+          {s.isFlat ? GR_CLOUD_SHAPE_DISC : GR_CLOUD_SHAPE_BALL,
+           period,
+           {0, s.radius},
+           s.way,
+           {0, 0},
+           {0, 0},
+           {s.speed * 0.4f, s.speed},
+           {1, 1}}}},
+        {{0, color(0xFF, glow.young)},
+         {s.life * 0.3f, color(0xE0, glow.grown)},
+         {s.life, color(0, glow.old)}},
+        {{0, s.size}, {s.life, s.size * 0.45f}});
+    std::vector<std::pair<f32, f32>> keys;
+    if (s.from > 0.001f) keys.push_back({0, 0});
+    keys.push_back({s.from, 1});
+    if (s.to < motion.seconds) keys.push_back({s.to, 0});
+    motion.tracks.push_back({MDL_TRACK_SWITCH, number, keys});
+}
+
+static Skin Card(const Coord3f & at, const Coord3f & right, const Coord3f & down) {
+    Skin card = SkinSheet(1, 1, [&](f32 u, f32 v) { return at + right * (u * 2 - 1) + down * (v * 2 - 1); });
+    return card;
+}
+
+static void Tint(Skin * skin, u32 bone) {
+    for (SkinVertex & v : skin->vertices) std::fill(v.bones, v.bones + 4, static_cast<u8>(bone));
+}
+
+static Picture Colored(Picture picture, u32 color) {
+    for (u32 & texel : picture.argb) texel = (texel & 0xFF000000) | color;
+    return picture;
+}
+
+void Effect::AddRing(u32 color, f32 from, f32 to, f32 begin, f32 end, const Coord3f & at,
+                     const Coord3f & out) {
+    const u32 material =
+        model.AddGlow(Colored(Shape([](f32 x, f32 y) {
+                                  const f32 r = std::hypot(x, y);
+                                  return 0.85f * Smooth(0.55f, 0.86f, r) * Smooth(1.0f, 0.88f, r) +
+                                         0.18f * Smooth(0.9f, 0.2f, r) * Smooth(0.1f, 0.7f, r);
+                              }),
+                              color));
+    const u32     bone = AddBone(at);
+    const Coord3f right = Unit(Cross(out, std::fabs(out.y) < 0.9f ? VEC_FRONT : VEC_RIGHT)),
+                  down = Cross(right, out);
+    Skin card = Card(at, right, down);
+    Tint(&card, bone);
+    Fade(model.file.meshes.Count(), begin, begin + (end - begin) * 0.2f, end);
+    model.AddMesh(card, material);
+    motion.tracks.push_back(
+        {MDL_TRACK_SIZE,
+         bone,
+         {{begin, std::max(from, 0.1f)}, {Mix(begin, end, 0.45f), Mix(from, to, 0.72f)}, {end, to}}});
+}
+
+void Effect::AddLight(u32 color, f32 size, f32 begin, f32 top, f32 end, const Coord3f & at) {
+    const u32 material = model.AddGlow(
+        Colored(Shape([](f32 x, f32 y) {
+                    const f32 r = std::hypot(x, y),
+                              rays = std::max(0.0f, 1 - std::fabs(x * y) * 60) * std::max(0.0f, 1 - r) * 0.5f;
+                    return std::pow(std::max(0.0f, 1 - r), 2.2f) + rays;
+                }),
+                color));
+    const u32 bone = AddBone(at);
+    Skin      card = Card(at, Coord3f{-size, 0, 0}, Coord3f{0, 0, size});
+    Tint(&card, bone);
+    Fade(model.file.meshes.Count(), begin, top, end);
+    model.AddMesh(card, material, MDL_MESH_BILLBOARD);
+}
+
+void Effect::AddPillar(u32 color, f32 width, f32 height, f32 begin, f32 top, f32 end) {
+    const u32 material =
+        model.AddGlow(Colored(Shape([](f32 x, f32 y) {
+                                  const f32 streaks = 0.6f + 0.6f * Noise({x * 6, y * 0.7f, 2});
+                                  return std::pow(std::max(0.0f, 1 - x * x), 1.5f) * Smooth(-1, 0.6f, y) *
+                                         Smooth(1.0f, 0.9f, y) * streaks * 0.7f;
+                              }),
+                              color));
+    const u32 bone = AddBone({});
+    Skin      card = Card(At(0, 0, height / 2), Coord3f{-width / 2, 0, 0}, Coord3f{0, 0, height / 2});
+    Tint(&card, bone);
+    Fade(model.file.meshes.Count(), begin, top, end);
+    model.AddMesh(card, material, MDL_MESH_UPRIGHT);
+}
+
+void Effect::Write(const ContentPlace & place) {
+    if (motion.keys.empty()) motion.keys.push_back(std::vector<MotionBone>(model.file.bones.Count()));
+    motion.bones = motion.keys.size() > 1 ? ~0ull : 0;
+    MotionsWrite({motion}, &model.file);
+    model.Write(place);
+}

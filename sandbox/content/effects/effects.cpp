@@ -1,0 +1,351 @@
+// What flashes, rises, and fades: the effects of fights, of magic, and of the ground.
+#include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/effects/effect.h"
+#include "sandbox/content/effects/files.h"
+#include <algorithm>
+
+namespace {
+
+constexpr Glow GOLDEN = {0xFFF4C8, 0xFFC850, 0xA04808}, GREEN = {0xE8FFD0, 0x78E860, 0x186820},
+               RED = {0xFFD0B0, 0xF04028, 0x600808}, BLUE = {0xE0F4FF, 0x58A8FF, 0x102880};
+constexpr Glow FIRE = {0xFFF0B0, 0xFF8828, 0x801808}, ICE = {0xFFFFFF, 0xA0DCFF, 0x3060A0},
+               STEELY = {0xFFFFFF, 0xFFE0A0, 0x904010};
+
+void Fights() {
+    Effect hit(AV_FILE_SPARK, 0.5f);
+    hit.AddSparks(STEELY, {16, 1.7f, 0.38f, 85, 1, {}, {0, 0, 120}});
+    hit.AddLight(0xFFD890, 17, 0, 0.04f, 0.2f);
+    hit.Write();
+    Effect parried(AV_FILE_SPARK_PARRIED, 0.45f);
+    parried.AddSparks({0xFFFFFF, 0xC8DCFF, 0x304070}, {9, 1.4f, 0.3f, 70, 1, {}, {0, 0, 90}});
+    parried.AddRing(0xC0D4FF, 2, 17, 0, 0.32f, {}, VEC_FRONT);
+    parried.Write();
+    Effect heavy(AV_FILE_SPARK_HEAVY, 0.7f);
+    heavy.AddSparks(FIRE, {30, 2.6f, 0.55f, 125, 2, {}, {0, 0, 130}});
+    heavy.AddLight(0xFFC070, 32, 0, 0.05f, 0.3f), heavy.AddRing(0xFFB060, 4, 34, 0, 0.35f, {}, VEC_FRONT);
+    heavy.Write();
+    Effect harm(AV_FILE_HARM, 1.3f);
+    harm.AddSparks(RED, {46, 4, 0.9f, 5, 15, {0, 0, -30}, {0, 0, 46}, 0, 0.6f, At(0, 0, 36)});
+    harm.AddRing(0xD02818, 22, 8, 0, 0.7f);
+    harm.Write();
+    Effect heal(AV_FILE_HEAL, 1.7f);
+    heal.AddSparks(GREEN, {64, 3.2f, 1.1f, 5, 17, {0, 0, -44}, {0, 0, -12}, 0, 1, At(0, 0, 8), true});
+    heal.AddRing(0x70F060, 6, 30, 0, 0.9f), heal.AddPillar(0x58D858, 42, 86, 0.05f, 0.4f, 1.4f);
+    heal.Write();
+    Effect level(AV_FILE_LEVEL, 2.8f);  // around the middle of a body
+    level.AddSparks(GOLDEN, {110, 3.4f, 1.5f, 8, 22, {0, 0, -58}, {0, 0, -10}, 0, 1.6f, At(0, 0, -32), true});
+    level.AddSparks(GOLDEN, {50, 2.4f, 1.1f, 70, 3, {0, 0, -30}, {0, 0, 70}, 0.45f, 0.6f, At(0, 0, 18)});
+    level.AddRing(0xFFD060, 8, 62, 0.1f, 1.3f, At(0, 0, -35)),
+        level.AddRing(0xFFE090, 6, 44, 0.5f, 1.6f, At(0, 0, -35)),
+        level.AddLight(0xFFD880, 66, 0.3f, 0.6f, 1.9f);
+    level.Write();
+    Effect stop(AV_FILE_INTERRUPT, 0.8f, AV_ATTACH_CHEST);
+    stop.AddSparks({0xFFFFFF, 0xD070F0, 0x401060}, {26, 2.4f, 0.5f, 75, 4});
+    stop.AddRing(0xC868F0, 26, 5, 0, 0.4f, {}, VEC_FRONT), stop.AddLight(0xE0A0FF, 26, 0, 0.08f, 0.4f);
+    stop.Write();
+    for (const auto & [file, glow] : {std::pair(u32{EFFECT_FLAME}, FIRE), {u32{EFFECT_FROST}, ICE}}) {
+        const bool burns = file == EFFECT_FLAME;
+        Effect     blast(file, 1.2f, AV_ATTACH_CHEST);
+        blast.AddSparks(glow,
+                        {60, burns ? 9.0f : 5.0f, 0.7f, 55, 6, {}, {0, 0, burns ? -60.0f : 60.0f}, 0, 0.18f});
+        blast.AddSparks(glow, {26, 2, 0.9f, 120, 2, {}, {0, 0, 130}});
+        blast.AddLight(glow.grown, 58, 0, 0.08f, 0.6f), blast.AddRing(glow.grown, 8, 50, 0, 0.5f);
+        blast.Write();
+    }
+}
+
+void Magic() {
+    Effect cast(EFFECT_CAST, 1.2f, AV_ATTACH_BOTH_HANDS);  // one is shown on each hand
+    cast.AddSparks(BLUE, {50, 2.4f, 0.5f, 13, 3, {}, {0, 0, -14}, 0, 1.1f}),
+        cast.AddLight(0x70B0FF, 13, 0, 0.3f, 1.2f);
+    cast.Write();
+    Effect bless(EFFECT_BLESS, 2);
+    bless.AddSparks(GOLDEN, {70, 2.6f, 1.1f, 4, 19, {0, 0, 42}, {}, 0, 1.2f, At(0, 0, 92), true});
+    bless.AddPillar(0xFFE0A0, 48, 130, 0, 0.35f, 1.7f), bless.AddRing(0xFFD880, 30, 10, 0.2f, 1.3f);
+    bless.Write();
+    // A band of light that turns around whoever wears it, as long as he does
+    Effect aura(EFFECT_AURA, 4, AV_ATTACH_GROUND);
+    aura.AddSparks(GOLDEN, {56, 1.7f, 1.5f, 2, 18, {0, 0, -17}, {}, 0, 4, At(0, 0, 3), true});
+    aura.AddRing(0xFFC860, 23, 23, -0.5f, 100);
+    aura.motion.tracks.erase(std::remove_if(aura.motion.tracks.begin(), aura.motion.tracks.end(),
+                                            [](const MotionTrack & t) {
+                                                return t.type == MDL_TRACK_ALPHA || t.type == MDL_TRACK_SIZE;
+                                            }),
+                             aura.motion.tracks.end());
+    for (u32 i = 0; i <= 16; ++i) {
+        std::vector<MotionBone> key(aura.model.file.bones.Count());
+        key[1].turn = TurnAbout({0, 0, 1}, static_cast<f32>(i) * 22.5f);
+        aura.motion.keys.push_back(key);
+    }
+    aura.motion.tracks.push_back({MDL_TRACK_SIZE, 1, {{0, 24}, {2, 25.5f}, {4, 24}}});
+    aura.Write();
+    ModelFile  bolt(EFFECT_BOLT, {{MDL_NONE, {}}});
+    const u32  light = bolt.AddGlow(PicturePaint(
+         32, 32,
+         [](f32, f32 v) {
+            return Paint{0.72f, 0.86f, 1, std::pow(Clamp(1 - std::fabs(v * 2 - 1)), 1.6f)};
+        },
+         false));
+    const auto end = MdlBoltEnd{MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 2}, {}}};
+    bolt.file.header.flags = MDL_FLAG_BEAM | MDL_FLAG_NO_SHADOW | MDL_FLAG_NEVER_FADES;
+    bolt.file.lightnings.Add({light,
+                              0,
+                              {0, {0.12f, 0.22f}, 24, 14, 2, 60, 2.2f, 0.07f, GR_LIGHTNING_RANDOM_PHASE},
+                              0.05f,
+                              end,
+                              end,
+                              2});
+    bolt.file.colors.Add({0, 0xFFC8E4FF}), bolt.file.colors.Add({0.22f, 0x004080FF});
+    MotionsWrite({{AV_SEQ_FIRST, 0.8f, {}, {}, 0, 0, {{MDL_TRACK_SWITCH, 0, {{0, 1}, {0.55f, 0}}}}}},
+                 &bolt.file);
+    bolt.Write();
+}
+
+void Ground() {
+    Effect cursor(AV_FILE_TARGET_CURSOR, 0.8f);  // where one goes to
+    cursor.AddRing(0xFFD870, 20, 5, 0, 0.7f), cursor.AddRing(0xFFF0B0, 30, 9, 0.12f, 0.8f),
+        cursor.AddSparks(GOLDEN, {9, 1.4f, 0.5f, 6, 6, {0, 0, -16}, {}, 0, 0.2f, {}, true});
+    cursor.Write();
+    Effect drop(AV_FILE_DROP_GLOW, 3);
+    drop.AddSparks(GOLDEN, {22, 1.3f, 1.3f, 2, 7, {0, 0, -13}, {}, 0, 3, {}, true}),
+        drop.AddLight(0xFFD890, 15, 0, 1.5f, 3, At(0, 0, 4));
+    drop.Write();
+    Effect appear(AV_FILE_APPEAR, 0.9f, AV_ATTACH_CHEST);
+    appear.AddSparks(GOLDEN, {36, 1.9f, 0.6f, 34, 3, {0, 0, -14}, {0, 0, 30}, 0, 0.2f}),
+        appear.AddLight(0xFFE8B0, 24, 0, 0.15f, 0.7f), appear.AddRing(0xFFE0A0, 3, 22, 0, 0.5f);
+    appear.Write();
+    constexpr struct {
+        u32  file;
+        Glow dust;
+        f32  size;
+    } STEPS[] = {{AV_FILE_STEP_EARTH, {0x5A4A38, 0x483C2E, 0x201A14}, 4},
+                 {AV_FILE_STEP_SAND, {0x8A7850, 0x705F40, 0x302818}, 5.5f},
+                 {AV_FILE_STEP_SNOW, {0xB0BCC8, 0x8898A8, 0x304050}, 4.5f},
+                 {AV_FILE_STEP_ASH, {0x484648, 0x343234, 0x181618}, 5.5f}};
+    for (const auto & step : STEPS) {
+        Effect puff(step.file, 0.7f);
+        puff.AddSparks(step.dust,
+                       {7, step.size, 0.6f, 9, 2.5f, {0, 0, -9}, {0, 0, 10}, 0, 0.05f, At(0, 0, 1), true});
+        puff.Write();
+    }
+    constexpr Glow WATER = {0xE8F4FF, 0x90B8D0, 0x204860};
+    Effect         splash(EFFECT_SPLASH, 1);
+    splash.AddSparks(WATER, {40, 1.8f, 0.7f, 30, 6, {0, 0, -62}, {0, 0, 190}, 0, 0.1f, {}, true}),
+        splash.AddRing(0x90B8D0, 5, 32, 0, 0.9f);
+    splash.Write();
+    // Rings that spread from whoever stands in water, and foam behind whoever wades
+    Effect wake(EFFECT_WAKE, 1.6f);
+    wake.AddRing(0x7898A8, 8, 30, 0, 1.5f), wake.AddRing(0x587888, 6, 22, 0.7f, 1.6f);
+    wake.AddSparks(WATER, {22, 2.2f, 0.6f, 12, 8, {0, 0, -14}, {0, 0, 60}, 0, 1.6f, {}, true});
+    const u32 bones = wake.model.file.bones.Count();
+    Motion    still = wake.motion, moving = wake.motion;
+    still.id = AV_SEQ_WAKE_STILL, moving.id = AV_SEQ_WAKE_MOVING, moving.seconds = 0.8f;
+    still.tracks.back().keys = {{0, 0}};
+    for (MotionTrack & track : moving.tracks)
+        for (auto & key : track.keys) key.first *= 0.5f;
+    for (Motion * motion : {&wake.motion, &still, &moving})
+        motion->keys = {std::vector<MotionBone>(bones)}, motion->bones = 0;
+    MotionsWrite({wake.motion, still, moving}, &wake.model.file);
+    wake.model.Write();
+}
+
+// --- what floats over heads
+
+std::vector<std::vector<MotionBone>> Hovering(u32 steps) {  // turns once, and bobs twice
+    std::vector<std::vector<MotionBone>> keys;
+    for (u32 i = 0; i <= steps; ++i) {
+        const f32 t = static_cast<f32>(i) / static_cast<f32>(steps);
+        keys.push_back({{}, {TurnAbout({0, 0, 1}, t * 360), At(0, 0, 1.4f * std::sin(t * 12.566371f))}});
+    }
+    return keys;
+}
+
+void Floating(u32 fileId, const Solid & solid, const Coord3f & over, const Paint & color,
+              u32 attachKey = AV_ATTACH_CHEST) {
+    ModelFile model(fileId, {{MDL_NONE, {}}, {0, over}});
+    Skin      skin = Carve(solid, {{-7, -4, -18}, {7, 4, 2}},
+                           {0.5f, 150, 64, 64, false, [=](const Spot & s) {
+                           const f32 shine =
+                               0.35f + 0.65f * Smooth(-0.5f, 0.8f, -s.normal.z * 0.7f + s.normal.x * 0.3f);
+                           return Coat{color * shine, color * (0.45f * shine)};
+                       }});
+    SkinPlace(&skin, over, 0, 1, 1);
+    model.AddSkin(skin, FINISH_GLOWING);
+    model.file.header.attachKey = attachKey;
+    model.file.header.flags = MDL_FLAG_NO_SHADOW;
+    MotionsWrite({{AV_SEQ_FIRST, 4, {}, Hovering(24)}}, &model.file);
+    model.Write();
+}
+
+Solid MarkerShape(u32 kind) {  // flat, about 14 high, its foot at 0
+    Solid      s;
+    const auto bar = [&](f32 x0, f32 h0, f32 x1, f32 h1, f32 r) {
+        s.Add(FormCone(At(x0, 0, h0), At(x1, 0, h1), r, r), 0.2f);
+    };
+    switch (kind) {
+    case 0:
+        s.Add(FormCone(At(0, 0, 5), At(0, 0, 13.5f), 1.0f, 2.1f)), s.Add(FormBall(At(0, 0, 1.6f), 1.6f));
+        break;  // !
+    case 1:     // ?
+        for (u32 i = 0; i < 7; ++i) {
+            const f32 a = -1.5f + static_cast<f32>(i) * 0.62f, b = a + 0.62f;
+            bar(3.2f * std::sin(a), 11 + 3.2f * std::cos(a), 3.2f * std::sin(b), 11 + 3.2f * std::cos(b),
+                1.05f);
+        }
+        bar(0.9f, 8, 0, 5, 1.1f), s.Add(FormBall(At(0, 0, 1.6f), 1.5f));
+        break;
+    case 2:
+        s.Add(FormBox(At(0, 0, 9.5f), {6, 1.2f, 4}, 1.1f)),
+            s.Add(FormCone(At(-2, 0, 6), At(-3.6f, 0, 1.5f), 1.4f, 0.3f), 0.3f);
+        break;  // speech
+    case 3:     // a star
+        for (u32 i = 0; i < 5; ++i)
+            s.Add(FormCone(At(0, 0, 8),
+                           At(6.4f * std::sin(static_cast<f32>(i) * 1.2566f), 0,
+                              8 + 6.4f * std::cos(static_cast<f32>(i) * 1.2566f)),
+                           2.4f, 0.35f),
+                  0.4f);
+        break;
+    case 4:
+        s.Add(FormBoth(FormPole(At(0, 0, 8), VEC_FRONT, 5.6f), FormBox(At(0, 0, 8), {7, 1.1f, 7}, 0.2f))),
+            s.Cut(FormRing(At(0, 1.2f, 8), VEC_FRONT, 3.8f, 0.5f)),
+            s.Cut(FormRing(At(0, -1.2f, 8), VEC_FRONT, 3.8f, 0.5f));
+        break;                                                                                     // a coin
+    case 5: s.Add(FormBox(At(0, 0, 12), {5, 1.8f, 2.2f}, 0.4f)), bar(0, 2, 0, 11, 1); break;       // a hammer
+    case 6: s.Add(FormCone(At(0, 0, 2), At(0, 0, 8), 0.3f, 4.4f)), bar(0, 8, 0, 14, 1.7f); break;  // here
+    default:                                                                                       // a book
+        for (const f32 side : {1.0f, -1.0f})
+            s.Add(FormBox(At(side * 2.9f, 0.4f, 8), {3, 0.9f, 4.4f}, 0.3f, {0, 0, side * 0.28f}));
+    }
+    if (kind == 6) s.Keep(FormBox(At(0, 0, 8), {7, 1.6f, 9}, 0.3f));
+    return s;
+}
+
+void Markers() {
+    constexpr Paint COLORS[MARKER_COLORS] = {
+        {1.0f, 0.76f, 0.22f}, {0.36f, 0.86f, 0.42f}, {0.40f, 0.70f, 1.0f}};
+    for (u32 kind = 0; kind < MARKER_KINDS; ++kind)
+        for (u32 color = 0; color < MARKER_COLORS; ++color)
+            Floating(MARKER_FIRST + color * MARKER_KINDS + kind, MarkerShape(kind), At(0, 0, 33),
+                     COLORS[color]);
+    Solid gem, crown;
+    gem.Add(FormBoth(FormEgg(At(0, 0, 5), {3.4f, 3.4f, 5}), FormBox(At(0, 0, 5), {2.7f, 2.7f, 6}, 0.1f)));
+    Floating(AV_FILE_STATUS_MARKER, gem, At(0, 0, 33), {0.55f, 0.72f, 1.0f});
+    crown.Add(FormRing(At(0, 0, 2), VEC_UP, 3.4f, 0.75f));
+    for (u32 i = 0; i < 5; ++i)
+        crown.Add(FormCone(At(3.4f * std::sin(static_cast<f32>(i) * 1.2566f),
+                              3.4f * std::cos(static_cast<f32>(i) * 1.2566f), 2),
+                           At(3.9f * std::sin(static_cast<f32>(i) * 1.2566f),
+                              3.9f * std::cos(static_cast<f32>(i) * 1.2566f), 6),
+                           0.8f, 0.25f),
+                  0.2f);
+    Floating(AV_FILE_TEAM_OBJECT, crown, At(0, 0, 12), {1.0f, 0.80f, 0.36f}, AV_ATTACH_HEAD);
+}
+
+// Flags of cloth that a party's followers are sent to
+void Flags() {
+    constexpr struct {
+        u32   file;
+        Paint color;
+        u32   stripes;
+    } FLAGS[] = {{AV_FILE_FLAG_1, {0.80f, 0.62f, 0.20f}, 0},
+                 {AV_FILE_FLAG_2, {0.62f, 0.14f, 0.12f}, 1},
+                 {AV_FILE_FLAG_3, {0.16f, 0.34f, 0.62f}, 2},
+                 {AV_FILE_FLAG_4, {0.20f, 0.48f, 0.22f}, 3}};
+    Solid pole;
+    pole.Add(FormCone(At(0, 0, -4), At(0, 0, 72), 1.1f, 0.8f));
+    pole.Add(FormEgg(At(0, 0, 74), {1.5f, 1.5f, 3}), 0.2f);
+    const Skin wood = Carve(pole, {{-3, -3, -79}, {3, 3, 5}},
+                            {0.7f, 60, 32, 64, false, [](const Spot & s) {
+                                 return Coat{-s.at.z > 71.5f ? Metal(s, GOLD) : Wood(s, WOOD, VEC_UP)};
+                             }});
+    for (const auto & flag : FLAGS) {
+        ModelFile model(flag.file, {{MDL_NONE, {}}});
+        model.AddSkin(wood, FINISH_PLAIN);
+        const u32 cloth = model.AddTexture(PicturePaint(64, 64, [&](f32 u, f32 v) {
+            const f32 from = 0.5f - 0.09f * (static_cast<f32>(flag.stripes) - 1), along = (u - from) / 0.18f;
+            const f32 bar = flag.stripes && along > -0.5f && along < static_cast<f32>(flag.stripes) - 0.5f
+                                ? Smooth(0.30f, 0.24f, std::fabs(std::remainder(along, 1.0f))) *
+                                      Band(v, 0.22f, 0.78f, 0.03f)
+                                : 0;
+            const f32 disc = flag.stripes ? 0 : Smooth(0.26f, 0.23f, std::hypot(u - 0.5f, v - 0.5f));
+            return Mix(flag.color, Paint{0.93f, 0.90f, 0.82f}, std::max(bar, disc)) *
+                   (0.86f + 0.2f * Noise({u * 50, v * 50, 0}));
+        }));
+        model.AddCloth({8,
+                        6,
+                        0,
+                        model.AddMaterial(
+                            {GR_TEXOP_LOAD, GR_MATERIAL_DISABLE_CULLING, GR_SORT_DEFAULT, true, MDL_NONE, 0},
+                            {{cloth, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
+                        // The first row is what it hangs from: the pole.
+                        [](f32 u, f32 v) { return At(1 + 34 * v, 0, 70 - 25 * u); },
+                        [](f32 u, f32 v) {
+                            return Coord2f{v, u};
+                        },
+                        {},
+                        16});
+        MotionsWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}}, &model.file);
+        model.Write();
+    }
+}
+
+// Feats that players show each other: sparks of many colours, under many names.
+void Feats() {
+    constexpr u32 SMALL[] = {143808, 143811, 151825, 157995, 345363},
+                  GREAT[] = {344776, 344787, 344798, 344801, 344804, 344807,
+                             344810, 344813, 344816, 344819, 344822, 344825};
+    constexpr Glow COLORS[] = {GOLDEN, BLUE, GREEN, RED, ICE};
+    for (u32 i = 0; i < std::size(SMALL); ++i) {
+        Effect feat(SMALL[i], 2, AV_ATTACH_CHEST);
+        feat.AddSparks(COLORS[i], {60, 2.2f, 1, 50, 3, {0, 0, -50}, {0, 0, 80}, 0, 0.7f, At(0, 0, 20)}),
+            feat.AddLight(COLORS[i].grown, 30, 0, 0.3f, 1.4f, At(0, 0, 24));
+        feat.Write();
+    }
+    Effect great(GREAT[0], 3, AV_ATTACH_CHEST);
+    for (u32 i = 0; i < 4; ++i) {
+        const f32 k = static_cast<f32>(i), turn = k * 1.57f;
+        great.AddSparks(COLORS[i], {46,
+                                    3,
+                                    1.1f,
+                                    90,
+                                    2,
+                                    {},
+                                    {0, 0, 60},
+                                    0.2f + 0.45f * k,
+                                    0.27f + 0.45f * k,
+                                    At(26 * std::sin(turn), 26 * std::cos(turn), 62 + 9 * k)});
+        great.AddLight(COLORS[i].grown, 36, 0.18f + 0.45f * k, 0.24f + 0.45f * k, 0.7f + 0.45f * k,
+                       At(26 * std::sin(turn), 26 * std::cos(turn), 62 + 9 * k));
+    }
+    great.Write();
+    for (u32 i = 1; i < std::size(GREAT); ++i) ContentLink(GREAT[i], GREAT[0]);
+    for (const u32 file : {352171u, 352174u}) ContentLink(file, GREAT[0]);
+}
+
+// In the right hand while a bow is drawn
+void Arrow() {
+    ModelFile model(AV_FILE_ARROW_IN_HAND, {{MDL_NONE, {}}});
+    Solid     arrow;
+    arrow.Add(FormCone({0, -4, 0}, {0, 24, 0}, 0.3f, 0.3f));
+    arrow.Add(FormCone({0, 23.5f, 0}, {0, 27.5f, 0}, 0.95f, 0.1f));
+    Skin skin = Carve(arrow, {{-2, -6, -2}, {2, 29, 2}},
+                      {0.3f, 50, 32, 32, false, [](const Spot & s) {
+                           return Coat{s.at.y > 23  ? Metal(s, STEEL)
+                                       : s.at.y < 1 ? Cloth(s, {0.74f, 0.70f, 0.62f})
+                                                    : Wood(s, WOOD * 1.2f, VEC_FRONT)};
+                       }});
+    // From the thumb's side it looks where the forearm looks, towards the bow.
+    const Turn turn = TurnTo(VEC_FRONT, {0, 0, 1}, Unit({-0.66f, 0.25f, -0.7f}), VEC_FRONT);
+    for (SkinVertex & v : skin.vertices) v.at = turn * v.at, v.normal = turn * v.normal;
+    model.AddSkin(skin, FINISH_PLAIN);
+    model.file.header.attachKey = AV_ATTACH_HAND_RIGHT;
+    model.Write();
+}
+
+}  // namespace
+
+void ContentMake() {
+    ContentUseSet(CONTENT_BASE);
+    Fights(), Magic(), Ground(), Markers(), Flags(), Feats(), Arrow();
+}

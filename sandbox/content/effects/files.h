@@ -1,0 +1,18 @@
+// files.h - effects that the program's tables name; those that the views name themselves stand in avkeys.h.
+#pragma once
+#include "host/types.h"
+
+enum EffectFile : u32 {
+    EFFECT_CAST = 3121000,   // light gathers in both hands
+    EFFECT_BLESS = 3121010,  // falls on somebody
+    EFFECT_FLAME = 3121020,
+    EFFECT_FROST = 3121030,
+    EFFECT_BOLT = 3121040,  // joins two bodies
+    EFFECT_AURA = 3121050,
+    EFFECT_SPLASH = 3121060,
+    EFFECT_WAKE = 3121070,
+
+    MARKER_FIRST =
+        2201000,  // over the heads of those who have something to say: eight kinds, in three colours
+};
+constexpr u32 MARKER_KINDS = 8, MARKER_COLORS = 3;
