@@ -6,6 +6,7 @@
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/modelfile.h"
 #include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/stage/prizes.h"
 #include <algorithm>
 
 namespace {
@@ -600,4 +601,5 @@ void ContentMake() {
     WriteTerrace(), WritePedestal(), WriteLandscape(), WriteSky(), WriteFires(), WritePool(),
         WriteSelection();
     WriteLake(FILE_LAKE, false), WriteLake(FILE_RICH_LAKE, true);
+    PrizesWrite(), BackdropsWrite(), RollerWrite();
 }

@@ -1,0 +1,243 @@
+// What turns in the middle of the picture when something is won, behind the shop, and at the end of a scroll.
+#include "sandbox/content/stage/prizes.h"
+#include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/modelfile.h"
+#include "sandbox/builder/model/stuff.h"
+#include <algorithm>
+
+namespace {
+
+constexpr Paint BRONZE = {0.80f, 0.46f, 0.24f}, SILVER = {0.95f, 0.97f, 1.0f}, RICH = {1.15f, 0.80f, 0.34f};
+
+enum PrizeId : u32 {  // the sequences of prizes: which of their parts they show
+    PRIZE_SIMPLE = 0x35E6AE29,
+    PRIZE_HARD = 0xD08981E2,
+    PRIZE_FIRST = 0xEED59343,
+    PRIZE_SECOND = 0x36375250,
+    PRIZE_THIRD = 0x3000A470,
+    PRIZE_FIRST_MEDAL = 0x31E4DA33,
+    PRIZE_OTHER = 0xEFFC3528,
+    PRIZE_FIRST_OF_BOTH = 0xCB8A2E7F,
+    PRIZE_OTHER_OF_BOTH = 0xB23844D1,
+};
+
+// Seen from far in front; a hundred units high.
+Skin Medal(const Paint & metal, u32 points, u32 gems) {
+    Solid medal;
+    medal.Add(FormBoth(FormPole({}, VEC_FRONT, 36), FormBox({}, {40, 5, 40}, 1)));
+    for (u32 i = 0; i < points; ++i) {
+        const f32 turn = static_cast<f32>(i) * 6.2831853f / static_cast<f32>(points);
+        medal.Add(FormBoth(FormCone({}, At(56 * std::sin(turn), 0, 56 * std::cos(turn)), 15, 1.5f),
+                           FormBox({}, {60, 4, 60}, 1)),
+                  1);
+    }
+    medal.Cut(FormRing(At(0, 5.4f, 0), VEC_FRONT, 29, 3), 0.5f);
+    medal.Cut(FormRing(At(0, -5.4f, 0), VEC_FRONT, 29, 3), 0.5f);
+    for (u32 i = 0; i < gems; ++i) {
+        const f32 turn = static_cast<f32>(i) * 6.2831853f / static_cast<f32>(gems),
+                  far = gems > 1 ? 13.0f : 0;
+        medal.Add(FormEgg(At(far * std::sin(turn), 4, far * std::cos(turn)), {8, 5, 8}), 0.4f);
+    }
+    return Carve(
+        medal, {{-60, -8, -60}, {60, 11, 60}},
+        {2.2f, 420, 256, 256, false, [=](const Spot & s) {
+             for (u32 i = 0; i < gems; ++i) {
+                 const f32 turn = static_cast<f32>(i) * 6.2831853f / static_cast<f32>(gems),
+                           far = gems > 1 ? 13.0f : 0;
+                 if (s.at.y > 4.6f &&
+                     Length(s.at - At(far * std::sin(turn), 4, far * std::cos(turn))) < 8.6f) {
+                     const f32 shine =
+                         0.45f + 0.9f * Smooth(0.2f, 0.95f, s.normal.y * 0.5f - s.normal.z * 0.8f);
+                     return Coat{Paint{0.60f, 0.08f, 0.12f} * shine, Paint{0.34f, 0.05f, 0.08f} * shine};
+                 }
+             }
+             const f32 r = std::hypot(s.at.x, s.at.z),
+                       rays = std::fabs(std::sin(std::atan2(s.at.x, s.at.z) * 12));
+             return Coat{Metal(s, metal) * (r < 25 ? 0.86f + 0.16f * rays : 1.0f), metal * 0.10f};
+         }});
+}
+
+// It comes out of the light, turns, and goes.
+Motion Shown(u32 id, u32 parts, u32 shown) {
+    constexpr f32 SECONDS = 5.2f, RATE = 10;
+    Motion        motion = {id, SECONDS};
+    for (u32 i = 0; i <= static_cast<u32>(SECONDS * RATE); ++i) {
+        const f32               t = static_cast<f32>(i) / RATE, in = Smooth(0, 1.1f, t);
+        std::vector<MotionBone> key(parts + 1);
+        for (u32 part = 1; part <= parts; ++part)
+            key[part] = {TurnAbout({0, 0, 1}, (1 - in) * 540 + 26 * std::sin(t * 1.4f)),
+                         At(0, 0, -34 * (1 - in) + 2 * std::sin(t * 2))};
+        motion.keys.push_back(key);
+    }
+    for (u32 part = 1; part <= parts; ++part)
+        motion.tracks.push_back({MDL_TRACK_SIZE, part,
+                                 part == shown ? std::vector<std::pair<f32, f32>>{{0, 0.05f},
+                                                                                  {0.7f, 1.12f},
+                                                                                  {1, 1},
+                                                                                  {4.7f, 1},
+                                                                                  {5.2f, 0.05f}}
+                                               : std::vector<std::pair<f32, f32>>{{0, 0.001f}}});
+    motion.tracks.push_back({MDL_TRACK_SWITCH, 0, {{0, 0}, {0.35f, 1}, {2.6f, 0}}});
+    return motion;
+}
+
+struct Prize {
+    u32                              file;
+    std::vector<Skin>                parts;
+    std::vector<std::pair<u32, u32>> shows;  // sequence, part from 1
+};
+
+void WritePrize(const Prize & prize) {
+    ModelFile model(prize.file, {{MDL_NONE, {}}});
+    model.file.header.flags = MDL_FLAG_NO_SHADOW;
+    for (u32 i = 0; i < prize.parts.size(); ++i) {
+        model.file.bones.Add({0, {}});
+        Skin part = prize.parts[i];
+        SkinPlace(&part, {}, 0, 1, static_cast<u8>(i + 1));
+        model.AddSkin(part, FINISH_GLOWING);
+    }
+    model.AddCloud(
+        {model.AddGlow(PicturePaint(
+             32, 32,
+             [](f32 u, f32 v) {
+                 return Paint{1, 1, 1, std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.6f)};
+             })),
+         MDL_NONE,
+         4,
+         {},
+         {0, 0, 60},
+         0.3f,
+         {0.9f, 1.7f},
+         GR_CLOUD_QUAD_GEOMETRY},
+        {{0,
+          {},
+          0,
+          {GR_CLOUD_SHAPE_BALL, 0.012f, {10, 46}, {0, 0, -40}, {0, 0}, {0.4f, 1}, {0, 40}, {1, 1}}}},
+        {{0, 0xFFFFF0C0}, {0.6f, 0xD0FFC050}, {1.7f, 0x00A05010}}, {{0, 5}, {1.7f, 1.5f}});
+    std::vector<Motion> motions;
+    for (const auto & [id, part] : prize.shows)
+        motions.push_back(Shown(id, static_cast<u32>(prize.parts.size()), part));
+    MotionsWrite(motions, &model.file);
+    model.Write();
+}
+
+}  // namespace
+
+void PrizesWrite() {
+    Skin bronze, silver, gold, laurel, twin;
+    ModelMakeAll({[&] { bronze = Medal(BRONZE, 5, 1); }, [&] { silver = Medal(SILVER, 8, 1); },
+                  [&] { gold = Medal(RICH, 12, 3); },
+                  [&] {
+                      laurel = Medal(Mix(RICH, Paint{0.42f, 0.62f, 0.30f}, 0.5f), 16, 1);
+                  },
+                  [&] {
+                      twin = Medal(Mix(SILVER, Paint{0.40f, 0.55f, 0.85f}, 0.5f), 6, 5);
+                  }});
+    WritePrize({301094, {laurel}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
+    WritePrize({301107, {twin}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
+    const std::vector<Skin> medals = {bronze, silver, gold};
+    for (const u32 file : {175190u, 229493u})
+        WritePrize({file, medals, {{0, 3}, {PRIZE_FIRST_MEDAL, 1}, {PRIZE_SECOND, 2}, {PRIZE_THIRD, 3}}});
+    WritePrize(
+        {293044,
+         {bronze, silver, gold, laurel},
+         {{0, 3}, {PRIZE_HARD, 3}, {PRIZE_FIRST, 1}, {PRIZE_SECOND, 2}, {PRIZE_THIRD, 3}, {PRIZE_OTHER, 4}}});
+    WritePrize(
+        {9179,
+         {silver, laurel, gold},
+         {{0, 1}, {PRIZE_FIRST, 1}, {PRIZE_OTHER, 2}, {PRIZE_FIRST_OF_BOTH, 3}, {PRIZE_OTHER_OF_BOTH, 3}}});
+}
+
+// Great wheels of ornament that turn slowly against each other. The eye looks along x.
+void BackdropsWrite() {
+    constexpr u32 FILES[5] = {193159, 193156, 296983, 272066, 200569};
+    constexpr u32 PETALS[5][3] = {{12, 24, 8}, {9, 18, 6}, {16, 8, 32}, {5, 10, 15}, {7, 21, 14}};
+    for (u32 kind = 0; kind < 5; ++kind) {
+        ModelFile model(FILES[kind], {{MDL_NONE, {}}});
+        Motion    turning = {AV_SEQ_FIRST, 90};
+        for (u32 wheel = 0; wheel < 3; ++wheel) {
+            const f32     size = 24 + 46 * static_cast<f32>(wheel), far = 34.0f * static_cast<f32>(wheel);
+            const u32     count = PETALS[kind][wheel];
+            const Picture art = PicturePaint(
+                256, 256,
+                [=](f32 u, f32 v) {
+                    const f32 x = u * 2 - 1, y = v * 2 - 1, r = std::hypot(x, y), turn = std::atan2(x, y),
+                              wave = std::fabs(std::sin(turn * static_cast<f32>(count) / 2));
+                    const f32 petal = Smooth(
+                                  0.03f, 0.012f,
+                                  std::fabs(r - 0.60f - 0.20f * std::pow(wave, kind % 2 ? 0.6f : 1.8f))),
+                              inner = Smooth(
+                                  0.022f, 0.008f,
+                                  std::fabs(r - 0.42f - 0.09f * std::sin(turn * static_cast<f32>(count))));
+                    const f32 hoops = std::max(Smooth(0.016f, 0.006f, std::fabs(r - 0.90f)),
+                                               Smooth(0.012f, 0.004f, std::fabs(r - 0.95f))),
+                              dots = r > 0.80f && r < 0.89f
+                                         ? Smooth(0.35f, 0.2f,
+                                                  std::hypot(
+                                                      std::fabs(std::remainder(
+                                                          turn * static_cast<f32>(count) / 3.1416f, 1.0f)) *
+                                                          3,
+                                                      (r - 0.845f) * 20))
+                                         : 0;
+                    const f32 line = std::max({petal, inner, hoops, dots});
+                    return Paint{1.0f, 0.90f, 0.68f,
+                                 std::max(line, 0.13f * Smooth(0.98f, 0.3f, r) * (0.6f + 0.4f * wave)) *
+                                     Smooth(1.0f, 0.97f, r)};
+                },
+                false);
+            const u32 texture = model.AddTexture(art, PICTURE_LEVELS),
+                      flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG;
+            const u32 material = model.AddMaterial(
+                {GR_TEXOP_BLEND_ALPHA, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
+                {{texture, MDL_NONE, GR_TEXOP_LOAD, 0, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, 0, {}}});
+            const Coord3f middle = {far, kind % 2 ? 16.0f : -16.0f, -4};
+            model.file.bones.Add({0, middle});
+            Skin card = SkinSheet(1, 1, [&](f32 u, f32 v) {
+                return middle + Coord3f{0, (u * 2 - 1) * size, (v * 2 - 1) * size};
+            });
+            SkinPlace(&card, {}, 0, 1, static_cast<u8>(wheel + 1));
+            model.AddMesh(card, material);
+        }
+        constexpr u32 STEPS = 24;
+        for (u32 i = 0; i <= STEPS; ++i) {
+            std::vector<MotionBone> key(4);
+            for (u32 wheel = 0; wheel < 3; ++wheel)
+                key[wheel + 1].turn =
+                    TurnAbout(VEC_RIGHT, 360.0f / STEPS * static_cast<f32>(i) * (wheel == 1 ? -1 : 1));
+            turning.keys.push_back(key);
+        }
+        MotionsWrite({turning}, &model.file);
+        model.Write();
+    }
+}
+
+// Parchment around a rod with two knobs; it lies across the picture and turns as the scroll is wound.
+void RollerWrite() {
+    constexpr u32 FILE_ROLLER = 329762, SEQ_ROLL = 0x30502BC2;
+    Solid         roller;
+    roller.Add(FormCone({-17, 0, 0}, {17, 0, 0}, 1.5f, 1.5f));
+    roller.Add(FormBoth(FormPole({}, VEC_RIGHT, 2.7f), FormBox({}, {14.4f, 4, 4}, 0.2f)));
+    for (const f32 side : {1.0f, -1.0f}) {
+        roller.Add(FormEgg({side * 16.2f, 0, 0}, {1.0f, 2.6f, 2.6f})),
+            roller.Add(FormEgg({side * 18.6f, 0, 0}, {1.9f, 1.6f, 1.6f}), 0.3f);
+    }
+    ModelFile model(FILE_ROLLER, {{MDL_NONE, {}}, {0, {}}});
+    Skin      skin =
+        Carve(roller, {{-1, -4, -4}, {21, 4, 4}},
+              {0.5f, 180, 128, 64, true, [](const Spot & s) {
+                   const f32 x = std::fabs(s.at.x);
+                   if (x > 14.6f)
+                       return Coat{x < 17.2f || x > 17.8f ? Metal(s, GOLD) : Wood(s, WOOD, VEC_RIGHT)};
+                   const f32 turn = std::atan2(s.at.y, s.at.z);
+                   return Coat{Paint{0.80f, 0.70f, 0.50f} *
+                               (Light(s) * (0.84f + 0.24f * Grain(s.at * 0.9f)) *
+                                (0.8f + 0.2f * Smooth(0.05f, 0.3f, std::fabs(turn - 1))) *
+                                Smooth(14.9f, 13.8f, x * 0.4f + 8.9f))};
+               }});
+    SkinPlace(&skin, {}, 0, 1, 1);
+    model.AddSkin(skin, FINISH_PLAIN);
+    Motion roll = {SEQ_ROLL, 1}, still = {AV_SEQ_FIRST, 1, {}, {std::vector<MotionBone>(2)}};
+    for (u32 i = 0; i <= 12; ++i) roll.keys.push_back({{}, {TurnAbout(VEC_RIGHT, static_cast<f32>(i) * 30)}});
+    MotionsWrite({still, roll}, &model.file);
+    model.Write();
+}
