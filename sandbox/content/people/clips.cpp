@@ -507,7 +507,7 @@ public:
                 {0.26f, 0.42f, off != 0 ? -0.20f : -0.46f}, {1, -0.6f, -0.4f}, {-0.4f, 0.5f, 0.7f}};
             steps.push_back({static_cast<f32>(beat) * 0.45f, d});
         }
-        Loop(AV_SEQ_EMOTE_DANCE, 3.6f, steps);
+        for (const u32 dance : {AV_SEQ_EMOTE_DANCE, AV_SEQ_EMOTE_PARTNERS}) Loop(dance, 3.6f, steps);
         // Lips: the jaw alone
         Stance open = s;
         open.jaw = 13;

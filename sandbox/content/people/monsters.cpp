@@ -230,4 +230,8 @@ void WriteSkeleton() {
 
 }  // namespace
 
-void MonstersWrite() { WriteBrute(), WriteSkeleton(); }
+void MonstersWrite() {
+    WriteBrute(), WriteSkeleton();
+    for (const u32 partner : {193187u, 193192u}) ContentLink(partner, MONSTER_BRUTE);  // beside dancers
+    for (const u32 partner : {193193u, 193194u}) ContentLink(partner, MONSTER_SKELETON);
+}

@@ -241,11 +241,61 @@ Weapon Bundle() {
     return w;
 }
 
+Weapon Tambourine() {  // held by its rim
+    Weapon w = {{}, {-6, 6}};
+    w.width = 11, w.cell = 0.24f, w.triangles = 170, w.attachKey = AV_ATTACH_HAND_LEFT;
+    const Coord3f middle = Y(0, 5);
+    w.solid.Add(
+        FormBoth(FormShell(FormPole(middle, VEC_RIGHT, 5), 0.35f), FormBox(middle, {1.1f, 6, 6}, 0.2f)));
+    w.solid.Add(FormBoth(FormPole(middle, VEC_RIGHT, 5), FormBox(middle, {0.22f, 6, 6}, 0.1f)), 0.1f);
+    for (u32 i = 0; i < 5; ++i) {  // jingles, none at the hand
+        const f32 turn = 3.1416f + (static_cast<f32>(i) + 1) * 1.0472f;
+        w.solid.Add(FormEgg(middle + Y(5.1f * std::sin(turn), 5.1f * std::cos(turn)), {0.5f, 0.95f, 0.95f}));
+    }
+    w.paint = [](const Spot & s) {
+        const f32 far = std::hypot(s.at.y, s.at.z - 5);
+        if (far < 4.55f)
+            return Coat{Mix(LINEN, DYE * 0.9f, Band(far, 2.6f, 3.4f)) * (0.75f + 0.25f * s.open)};
+        return Coat{far > 5.4f ? Metal(s, GOLD) : Wood(s, WOOD, VEC_FRONT)};
+    };
+    return w;
+}
+
+Weapon Fan() {  // half open
+    Weapon w = {{}, {-2, 12}};
+    w.width = 10, w.cell = 0.2f, w.triangles = 130, w.finish = FINISH_DYED;
+    w.solid.Add(FormBoth(FormBoth(FormPole(Y(-1), VEC_RIGHT, 11.5f), FormBox(Y(6), {0.28f, 8, 10}, 0.1f)),
+                         FormBoth(FormPlane(Y(-1.6f), Unit({0, -0.75f, 0.66f})),
+                                  FormPlane(Y(-1.6f), Unit({0, -0.75f, -0.66f})))));
+    w.paint = [](const Spot & s) {
+        const f32 far = std::hypot(s.at.y + 1, s.at.z), turn = std::atan2(s.at.z, s.at.y + 1) * 9,
+                  fold = std::fabs(turn - std::round(turn)) * 2;
+        Paint over = Cloth(s, DYE) * (0.65f + 0.45f * fold);
+        over.a = far > 4.5f ? 1 - Band(far, 10, 10.6f) : 0;
+        return Coat{far > 4.5f ? Metal(s, GOLD) : Wood(s, WOOD * (0.5f + 0.7f * fold), VEC_FRONT), over};
+    };
+    return w;
+}
+
+constexpr u32 TAMBOURINE = 60, FAN = 61;  // above the types of items
 constexpr struct {
     u32 itemType;
     Weapon (*make)();
-} WEAPONS[] = {{2, Axe},    {5, Bow},    {6, Bundle},  {15, Hammer}, {22, Wand}, {24, Shield},
-               {26, Staff}, {27, Sword}, {32, Dagger}, {35, Scythe}, {36, Spear}};
+} WEAPONS[] = {{2, Axe},    {5, Bow},    {6, Bundle},  {15, Hammer}, {22, Wand},  {24, Shield},
+               {26, Staff}, {27, Sword}, {32, Dagger}, {35, Scythe}, {36, Spear}, {TAMBOURINE, Tambourine},
+               {FAN, Fan}};
+
+// What the views put into hands by ids of their own: weapons that are carried or put away, and what dancers hold.
+constexpr struct {
+    u32 fileId;
+    u32 itemType;
+} HELD[] = {{153621, 2},          {153624, 5},   {153627, 15},         {153630, 22},
+            {153633, 26},         {153636, 27},  {164529, 32},         {265607, 35},
+            {265608, 36},         {369360, 36},  {369359, 27},         {369356, 24},
+            {14392, 22},          {158394, 32},  {175885, 24},         {230701, 32},
+            {144776, TAMBOURINE}, {144779, FAN}, {144780, TAMBOURINE}, {144781, TAMBOURINE},
+            {144782, FAN},        {175337, FAN}, {175338, TAMBOURINE}, {175343, FAN},
+            {275021, TAMBOURINE}, {275022, FAN}, {272495, TAMBOURINE}, {272500, FAN}};
 
 Skin Made(const Weapon & w) {
     const SurfaceBox box = {{-1, w.length[0] - 1, -w.width - 1},
@@ -299,4 +349,5 @@ void WeaponsWrite() {
                      &model.file);
         model.Write();
     }
+    for (const auto & [fileId, itemType] : HELD) ContentLink(fileId, WeaponFile(itemType));
 }
