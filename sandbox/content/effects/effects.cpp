@@ -276,7 +276,7 @@ void Flags() {
                         6,
                         0,
                         model.AddMaterial(
-                            {GR_TEXOP_LOAD, GR_MATERIAL_DISABLE_CULLING, GR_SORT_DEFAULT, true, MDL_NONE, 0},
+                            {GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
                             {{cloth, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
                         // The first row is what it hangs from: the pole.
                         [](f32 u, f32 v) { return At(1 + 34 * v, 0, 70 - 25 * u); },

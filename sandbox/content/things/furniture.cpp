@@ -190,7 +190,7 @@ void WriteBanner() {
         {5,
          8,
          0,
-         model.AddMaterial({GR_TEXOP_LOAD, GR_MATERIAL_DISABLE_CULLING, GR_SORT_DEFAULT, true, MDL_NONE, 0},
+         model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
                            {{cloth, MODEL_BLIT_TABARD, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
          [](f32 u, f32 v) { return At(16 - 32 * u, 1.8f, 116.5f - 66 * v); },
          [](f32 u, f32 v) {
