@@ -275,9 +275,8 @@ void Flags() {
         model.AddCloth({8,
                         6,
                         0,
-                        model.AddMaterial(
-                            {GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
-                            {{cloth, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
+                        model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
+                                          {{cloth, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
                         // The first row is what it hangs from: the pole.
                         [](f32 u, f32 v) { return At(1 + 34 * v, 0, 70 - 25 * u); },
                         [](f32 u, f32 v) {
@@ -340,6 +339,7 @@ void Arrow() {
     for (SkinVertex & v : skin.vertices) v.at = turn * v.at, v.normal = turn * v.normal;
     model.AddSkin(skin, FINISH_PLAIN);
     model.file.header.attachKey = AV_ATTACH_HAND_RIGHT;
+    MotionsWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}}, &model.file);
     model.Write();
 }
 

@@ -527,18 +527,17 @@ void WriteFires() {
                 return color;
             }),
         PICTURE_SURFACE);
-    model.AddCloth(
-        {6,
-         10,
-         0,
-         model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
-                           {{cloth, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
-         [=](f32 u, f32 v) { return foot + At(3 + 42 * u, 1.5f, 141 - 88 * v); },
-         [](f32 u, f32 v) {
-             return Coord2f{1 - u, v};
-         },
-         {},
-         12});
+    model.AddCloth({6,
+                    10,
+                    0,
+                    model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
+                                      {{cloth, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
+                    [=](f32 u, f32 v) { return foot + At(3 + 42 * u, 1.5f, 141 - 88 * v); },
+                    [](f32 u, f32 v) {
+                        return Coord2f{1 - u, v};
+                    },
+                    {},
+                    12});
     model.Write();
 }
 

@@ -186,18 +186,17 @@ void WriteBanner() {
                        (0.86f + 0.2f * Noise({u * 120, v * 60, 0}));
             }),
         PICTURE_LEVELS);
-    model.AddCloth(
-        {5,
-         8,
-         0,
-         model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
-                           {{cloth, MODEL_BLIT_TABARD, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
-         [](f32 u, f32 v) { return At(16 - 32 * u, 1.8f, 116.5f - 66 * v); },
-         [](f32 u, f32 v) {
-             return Coord2f{1 - v, u};
-         },
-         {{GR_CLOTH_PLANE, 0, {0, 1.4f, 0}, {0, 1, 0}, 0}},
-         12});
+    model.AddCloth({5,
+                    8,
+                    0,
+                    model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
+                                      {{cloth, MODEL_BLIT_TABARD, GR_TEXOP_LOAD, 0, 0, 0, {}}}),
+                    [](f32 u, f32 v) { return At(16 - 32 * u, 1.8f, 116.5f - 66 * v); },
+                    [](f32 u, f32 v) {
+                        return Coord2f{1 - v, u};
+                    },
+                    {{GR_CLOTH_PLANE, 0, {0, 1.4f, 0}, {0, 1, 0}, 0}},
+                    12});
     model.AddRound(9, 6);
     model.AddView(20, 130);
     model.Write();

@@ -24,17 +24,6 @@ protected:
         wear(SLOT_HAIR, HairFile(sex, hair));
         return model;
     }
-    static u32 IndexOf(HModel model, u32 id) {
-        u32 count = 0, first = 0;
-        EXPECT_TRUE(ModelSeqGetRange(model, id, &count, &first)) << std::hex << id;
-        return first;
-    }
-    static Coord3f PointOf(HModel model, u32 key) {
-        TArray<Coord3f> places;
-        ModelGetAttachPoints(model, key, &places, nullptr);
-        EXPECT_GE(places.Count(), 1u) << std::hex << key;
-        return places.IsEmpty() ? Coord3f{} : places[0];
-    }
 };
 
 TEST_F(People, KnowWhatTheViewsAskFor) {
@@ -72,13 +61,8 @@ TEST_F(People, KnowWhatTheViewsAskFor) {
         for (const u32 id : {AV_SEQ_FIRST, AV_SEQ_LIPS, AV_SEQ_EMOTE_DANCE}) IndexOf(body, id);
         for (const char letter : {'u', 'w', 'h', 'b', 'c', 'a'}) {
             IndexOf(body, AvSeqKey(AV_SEQ_COMBAT_IDLE, letter));
-            const u32             attack = IndexOf(body, AvSeqKey(AV_SEQ_ATTACK, letter));
-            u32                   count;
-            const ModelSeqEvent * events = ModelSeqGetEvents(body, attack, &count);
-            const bool strikes = std::any_of(events, events + count, [](const ModelSeqEvent & event) {
-                return event.key == AV_EVENT_EXECUTE && event.time > 0.3f && event.time < 0.7f;
-            });
-            EXPECT_TRUE(strikes) << letter;
+            const f32 strikes = ExecuteTime(body, AvSeqKey(AV_SEQ_ATTACK, letter));
+            EXPECT_TRUE(strikes > 0.3f && strikes < 0.7f) << letter;
         }
         HandleClose(body);
     }

@@ -6,6 +6,7 @@
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/view/grtrans.h"
 #include "engine/model/model.h"
+#include "qv/agentview/avkeys.h"
 #include "testlib/grpicture.h"
 #include "testlib/path.h"
 #include <filesystem>
@@ -46,6 +47,25 @@ protected:
         const HModel model = ModelLoad(PathOf(fileId).c_str(), {}, 0);
         EXPECT_TRUE(ModelIsLoaded(model)) << "no model " << fileId;
         return model;
+    }
+    static u32 IndexOf(HModel model, u32 id) {
+        u32 count = 0, first = 0;
+        EXPECT_TRUE(ModelSeqGetRange(model, id, &count, &first)) << std::hex << id;
+        return first;
+    }
+    static Coord3f PointOf(HModel model, u32 key) {
+        TArray<Coord3f> places;
+        ModelGetAttachPoints(model, key, &places, nullptr);
+        EXPECT_GE(places.Count(), 1u) << std::hex << key;
+        return places.IsEmpty() ? Coord3f{} : places[0];
+    }
+    static f32 ExecuteTime(HModel model,
+                           u32    id) {  // when the blow falls or the lid opens; below 0 it never does
+        u32                   count = 0;
+        const ModelSeqEvent * events = ModelSeqGetEvents(model, IndexOf(model, id), &count);
+        for (u32 i = 0; i < count; ++i)
+            if (events[i].key == AV_EVENT_EXECUTE) return events[i].time;
+        return -1;
     }
 
     void Begin(u32 columns, u32 rows) {
