@@ -18,11 +18,6 @@ static Picture Shape(const std::function<f32(f32, f32)> & light, u32 side = 64) 
         false);
 }
 
-u32 Effect::Material(u32 * shared, const Picture & picture) {
-    if (*shared == MDL_NONE) *shared = model.AddGlow(picture);
-    return *shared;
-}
-
 u32 Effect::AddBone(const Coord3f & at) {
     model.file.bones.Add({0, at});
     return model.file.bones.Count() - 1;
@@ -38,14 +33,16 @@ void Effect::Fade(u32 mesh, f32 begin, f32 top, f32 end) {
 }
 
 void Effect::AddSparks(const Glow & glow, const Sparks & s) {
-    const u32 puff = Material(
-        &m_puff,
-        Shape([](f32 x, f32 y) { return std::pow(std::max(0.0f, 1 - std::hypot(x, y)), 1.5f) * 1.3f; }, 32));
+    if (m_puff == MDL_NONE) {
+        m_puff = model.AddGlow(Shape(
+            [](f32 x, f32 y) { return std::pow(std::max(0.0f, 1 - std::hypot(x, y)), 1.5f) * 1.3f; }, 32));
+        if (s.isDust) model.file.materials[m_puff].blend = GR_TEXOP_BLEND_ALPHA;
+    }
     const u32  number = m_switches++;
     const f32  period = std::max(s.to - s.from, 0.001f) / static_cast<f32>(s.count);
-    const auto color = [](u32 alpha, u32 rgb) { return alpha << 24 | rgb; };
+    const auto color = [&](u32 alpha, u32 rgb) { return (s.isDust ? alpha / 3 : alpha) << 24 | rgb; };
     model.AddCloud(
-        {puff, MDL_NONE, s.size, {}, s.pull, 0.4f, {s.life * 0.6f, s.life}, GR_CLOUD_QUAD_GEOMETRY},
+        {m_puff, MDL_NONE, s.size, {}, s.pull, 0.4f, {s.life * 0.6f, s.life}, GR_CLOUD_QUAD_GEOMETRY},
         {{s.bone,
           s.at,
           number,
@@ -60,7 +57,7 @@ void Effect::AddSparks(const Glow & glow, const Sparks & s) {
         {{0, color(0xFF, glow.young)},
          {s.life * 0.3f, color(0xE0, glow.grown)},
          {s.life, color(0, glow.old)}},
-        {{0, s.size}, {s.life, s.size * 0.45f}});
+        {{0, s.size}, {s.life, s.size * (s.isDust ? 2.6f : 0.45f)}});
     std::vector<std::pair<f32, f32>> keys;
     if (s.from > 0.001f) keys.push_back({0, 0});
     keys.push_back({s.from, 1});

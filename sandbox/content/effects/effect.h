@@ -28,6 +28,7 @@ public:
         Coord3f at = {};
         bool    isFlat = false;  // from a disc, else from a ball
         u32     bone = 0;
+        bool    isDust = false;  // hides what lies behind it, and spreads; else it shines
     };
     void AddSparks(const Glow & glow, const Sparks & sparks);
     // On the ground, or looking along `out`; grows from one radius to the other while it fades.
@@ -41,10 +42,9 @@ public:
     Motion    motion;
 
 private:
-    u32  Material(u32 * shared, const Picture & picture);
     u32  AddBone(const Coord3f & at);
     void Fade(u32 mesh, f32 begin, f32 top, f32 end);
 
-    u32 m_puff = MDL_NONE, m_ring = MDL_NONE, m_pillar = MDL_NONE;
+    u32 m_puff = MDL_NONE;
     u32 m_switches = 0;
 };

@@ -118,14 +118,15 @@ void Ground() {
         u32  file;
         Glow dust;
         f32  size;
-    } STEPS[] = {{AV_FILE_STEP_EARTH, {0x5A4A38, 0x483C2E, 0x201A14}, 4},
-                 {AV_FILE_STEP_SAND, {0x8A7850, 0x705F40, 0x302818}, 5.5f},
-                 {AV_FILE_STEP_SNOW, {0xB0BCC8, 0x8898A8, 0x304050}, 4.5f},
-                 {AV_FILE_STEP_ASH, {0x484648, 0x343234, 0x181618}, 5.5f}};
+    } STEPS[] = {{AV_FILE_STEP_EARTH, {0x8A7860, 0x8A7860, 0x9A8A70}, 5},
+                 {AV_FILE_STEP_SAND, {0xC8B488, 0xC8B488, 0xD0C098}, 7},
+                 {AV_FILE_STEP_SNOW, {0xF0F4F8, 0xE8F0F8, 0xE0E8F0}, 6},
+                 {AV_FILE_STEP_ASH, {0x605C60, 0x605C60, 0x706C70}, 7}};
     for (const auto & step : STEPS) {
         Effect puff(step.file, 0.7f);
-        puff.AddSparks(step.dust,
-                       {7, step.size, 0.6f, 9, 2.5f, {0, 0, -9}, {0, 0, 10}, 0, 0.05f, At(0, 0, 1), true});
+        puff.AddSparks(
+            step.dust,
+            {6, step.size, 0.65f, 10, 2.5f, {0, 0, -8}, {0, 0, 8}, 0, 0.05f, At(0, 0, 2), true, 0, true});
         puff.Write();
     }
     constexpr Glow WATER = {0xE8F4FF, 0x90B8D0, 0x204860};
