@@ -32,17 +32,22 @@ void WritePouch() {
 
 void WriteCoins() {
     Solid coins;
-    for (u32 i = 0; i < 7; ++i) {
-        const f32 turn = static_cast<f32>(i) * 2.4f, far = 1.5f + 0.55f * static_cast<f32>(i),
-                  lean = 0.5f * (HashShare(i, 1, 3) - 0.5f);
-        const f32 h = i < 3 ? 1.6f : 0.6f;
-        coins.Add(FormLoft(At(std::sin(turn) * far, std::cos(turn) * far, h),
-                           At(std::sin(turn) * far + lean, std::cos(turn) * far, h + 1.1f), VEC_FRONT,
-                           {{0, 2.2f, 2.2f, 2.2f}, {1.1f, 2.2f, 2.2f, 2.2f}}, 0.001f));
+    for (u32 i = 0; i < 9; ++i) {  // those in the middle lie on top, and lean
+        const f32     turn = static_cast<f32>(i) * 2.4f, far = 0.4f + 0.62f * static_cast<f32>(i);
+        const Coord3f middle = At(std::sin(turn) * far, std::cos(turn) * far,
+                                  i < 2   ? 2.9f
+                                  : i < 5 ? 1.8f
+                                          : 0.7f);
+        const Coord3f up = Unit({0.4f * (HashShare(i, 1, 3) - 0.5f), 0.4f * (HashShare(i, 2, 3) - 0.5f), -1});
+        coins.Add(FormBoth(FormPole(middle, up, 2.5f), FormBoth(FormPlane(middle + up * 0.5f, up),
+                                                                FormPlane(middle - up * 0.5f, up * -1.0f))));
     }
     WriteItem(ITEM_COINS,
-              Carve(coins, {{-9, -9, -4}, {9, 9, 1}}, {0.4f, 300, 64, 64, false, [](const Spot & s) {
-                                                           return Coat{Metal(s, Paint{0.86f, 0.66f, 0.28f})};
+              Carve(coins, {{-9, -9, -4}, {9, 9, 1}}, {0.35f, 560, 128, 128, false, [](const Spot & s) {
+                                                           const f32 flat = Smooth(-0.5f, -0.8f, s.normal.z);
+                                                           return Coat{Mix(Paint{0.62f, 0.40f, 0.12f},
+                                                                           Paint{1.12f, 0.86f, 0.36f}, flat) *
+                                                                       (0.55f + 0.45f * s.open)};
                                                        }}));
 }
 
@@ -137,10 +142,12 @@ void WriteMissiles() {
     Solid stone;
     stone.Add(FormEgg({}, {7, 7.6f, 6.4f}));
     stone.Swell([](const Coord3f & p) { return 1.5f * (Noise(p * 0.3f) - 0.5f); });
-    WriteMissile(MISSILE_STONE,
-                 Carve(stone, {{-10, -10, -10}, {10, 10, 10}},
-                       {1.2f, 90, 64, 64, false, [](const Spot & s) { return Coat{Rock(s, STONE)}; }}),
-                 FINISH_PLAIN, 5, false);
+    WriteMissile(
+        MISSILE_STONE,
+        Carve(stone, {{-10, -10, -10}, {10, 10, 10}},
+              {1.2f, 90, 64, 64, false,
+               [](const Spot & s) { return Coat{STONE * (Light(s) * (0.7f + 0.5f * Grain(s.at * 0.5f)))}; }}),
+        FINISH_PLAIN, 5, false);
 }
 
 }  // namespace

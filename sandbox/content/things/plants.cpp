@@ -153,19 +153,37 @@ void WriteBush() {
     model.Write();
 }
 
+Form Boulder(const Coord3f & middle, const Coord3f & half, u32 seed) {  // broken on all sides
+    Form boulder = FormEgg(middle, half * 1.15f);
+    for (u32 i = 0; i < 15; ++i) {
+        const f32 up = 1 - (static_cast<f32>(i) + 0.5f) / 9, flat = std::sqrt(1 - up * up),
+                  turn = static_cast<f32>(i) * 2.399963f + 6 * HashShare(i, 0, seed);
+        const Coord3f out = {flat * std::sin(turn), flat * std::cos(turn), -up};
+        const f32     far = 0.80f + 0.24f * HashShare(i, 1, seed);
+        boulder = FormBoth(boulder,
+                           FormPlane(middle + Coord3f{out.x * half.x, out.y * half.y, out.z * half.z} * far,
+                                     Unit({out.x / half.x, out.y / half.y, out.z / half.z})));
+    }
+    return boulder;
+}
+
 void WriteRock() {
     Solid rock;
-    rock.Add(FormEgg(At(0, 0, 12), {44, 34, 30}, {0.2f, 0.15f, 0.4f}));
-    rock.Add(FormEgg(At(26, 18, 6), {24, 20, 18}, {0.1f, 0.4f, 1}), 4);
-    for (u32 i = 0; i < 13; ++i) {  // broken faces
-        const f32     turn = static_cast<f32>(i) * 2.399963f, up = 0.95f - static_cast<f32>(i) * 0.1f;
-        const Coord3f out = Unit({std::sin(turn), std::cos(turn), -up});
-        rock.Keep(FormPlane(At(0, 0, 12) + Coord3f{out.x * 41, out.y * 32, out.z * 27}, out), 1.5f);
-    }
-    rock.Swell([](const Coord3f & p) { return 2.6f * (Grain(p * 0.07f) - 0.5f); });
+    rock.Add(Boulder(At(-6, -2, 12), {36, 29, 32}, 11));
+    rock.Add(Boulder(At(24, 12, 6), {23, 20, 22}, 4), 0.5f);
+    rock.Add(Boulder(At(-18, 22, 3), {18, 14, 13}, 9), 0.5f);
+    rock.Swell([](const Coord3f & p) {
+        return 2.2f * (Grain(p * 0.09f) - 0.5f) +
+               0.6f * std::sin(-p.z * 0.55f + p.x * 0.14f + 3 * Noise(p * 0.05f));
+    });
     ModelFile model(PROP_ROCK, {{MDL_NONE, {}}});
     model.AddSkin(Carve(rock, {{-52, -46, -46}, {54, 46, 16}},
-                        {2.8f, 190, 128, 128, false, [](const Spot & s) { return Coat{Rock(s, STONE)}; }}),
+                        {1.9f, 340, 256, 256, false,
+                         [](const Spot & s) {
+                             const f32 layer =
+                                 std::sin(-s.at.z * 0.55f + s.at.x * 0.14f + 3 * Noise(s.at * 0.05f));
+                             return Coat{Rock(s, STONE * (0.92f + 0.16f * layer))};
+                         }}),
                   FINISH_PLAIN);
     model.AddObstacle({{-40, -22}, {-18, -32}, {24, -30}, {42, -6}, {46, 26}, {18, 34}, {-26, 28}, {-42, 6}});
     model.file.radii.Add({0, 46});
