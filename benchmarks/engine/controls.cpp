@@ -1,11 +1,11 @@
 #include "bench.h"
 #include "benchframes.h"
+#include "benchpango.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctlmarkup.h"
 #include "engine/controls/view/ctltextml.h"
 #include <chrono>
-#include <pango/pangocairo.h>
 #include <string>
 
 // A page of marked-up text, read and broken into lines, beside Pango.
@@ -26,10 +26,7 @@ BENCH(Markup) {
     CtlMarkup       markup;
     CtlMarkupPlaces places;
 
-    PangoContext *         context = pango_font_map_create_context(pango_cairo_font_map_get_default());
-    PangoLayout *          layout = pango_layout_new(context);
-    PangoFontDescription * font = pango_font_description_from_string("DejaVu Serif 10");
-    pango_layout_set_font_description(layout, font);
+    const BenchPango pango;
     BenchCompare(
         "markup_2000", 2,
         [&] {
@@ -37,16 +34,7 @@ BENCH(Markup) {
             CtlMarkupPlace(markup, frame, {400, 1e5f}, {}, &places);
             BenchKeep(places.size);
         },
-        [&] {
-            int width, height;
-            pango_layout_set_markup(layout, theirs.c_str(), -1);
-            pango_layout_set_width(layout, 400 * PANGO_SCALE);
-            pango_layout_get_pixel_size(layout, &width, &height);
-            BenchKeep(height);
-        });
-    pango_font_description_free(font);
-    g_object_unref(layout);
-    g_object_unref(context);
+        [&] { BenchKeep(pango.Height(theirs.c_str(), 400, true)); });
 }
 
 // A chat gets a line more, and loses its oldest.

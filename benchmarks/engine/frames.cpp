@@ -1,8 +1,8 @@
 #include "bench.h"
 #include "benchframes.h"
+#include "benchpango.h"
 #include "engine/gr/fnt/grfont.h"
 #include <chrono>
-#include <pango/pangocairo.h>
 #include <string>
 
 // An interface of windows, rows and cells: 2000 frames with three models each, on a device that swallows everything.
@@ -95,24 +95,11 @@ BENCH(FrameTextLines) {
     BenchInterface       interface;
     const FrameId        frame = interface.Last();
 
-    PangoContext *         context = pango_font_map_create_context(pango_cairo_font_map_get_default());
-    PangoLayout *          layout = pango_layout_new(context);
-    PangoFontDescription * font = pango_font_description_from_string("DejaVu Serif 10");
-    pango_layout_set_font_description(layout, font);
+    const BenchPango pango;
     BenchCompare(
         "frame_text_lines_2000", 3,
         [&] {
             BenchKeep(FrameMeasureText(frame, {.text = text.c_str(), .rect = {0, 0, 400, 9999}}));
         },
-        [&] {
-            int width, height;
-            pango_layout_set_width(layout, -1);
-            pango_layout_set_text(layout, narrow.c_str(), -1);
-            pango_layout_set_width(layout, 400 * PANGO_SCALE);
-            pango_layout_get_pixel_size(layout, &width, &height);
-            BenchKeep(height);
-        });
-    pango_font_description_free(font);
-    g_object_unref(layout);
-    g_object_unref(context);
+        [&] { BenchKeep(pango.Height(narrow.c_str(), 400, false)); });
 }
