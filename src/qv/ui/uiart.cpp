@@ -1,7 +1,9 @@
 #include "qv/ui/uiart.h"
 #include "base/archive/file.h"
 #include "base/rtl/handle.h"
-#include "engine/gr/grtypes.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/model/grgeo.h"
+#include <algorithm>
 #include <utility>
 
 static constexpr u32 COLORED =
@@ -48,6 +50,54 @@ void UiArtDrawHighlight(FrameId frame, const Rect2f & rect, FrameLayer layer, bo
     if (!isSelected && !isHot) return;
     const SkinArt & art = !isHot ? SKIN_ROW_SELECTED : isSelected ? SKIN_ROW_HOT_SELECTED : SKIN_ROW_HOT;
     UiArtDraw(frame, MathRectAdd(rect, {-AROUND, -AROUND, AROUND, AROUND}), art, layer, UI_ART_BLEND, model);
+}
+
+// --- bands along an edge of the screen
+
+void UiArtDrawBottomBar(FrameId frame, f32 width, FrameLayer layer) {
+    UiArtDraw(frame, {0, 0, width, static_cast<f32>(SKIN_BOTTOM_BAR.dims.y)}, SKIN_BOTTOM_BAR, layer);
+}
+
+// The picture is the left end of the band; the right end mirrors it, and its last column fills what lies between.
+void UiArtDrawGlow(FrameId frame, const Coord2f & size, FrameLayer layer) {
+    constexpr f32     END = 384;
+    const UiArtFile   file(SKIN_GLOW_BAND.file);
+    const HGrMaterial material = FrameArtMaterial({file, SKIN_GLOW_BAND.dims});
+    if (!material) return;
+    const f32 width = static_cast<f32>(SKIN_GLOW_BAND.dims.x),
+              height = static_cast<f32>(SKIN_GLOW_BAND.dims.y);
+    const f32 end = std::min(END, size.x / 2), first = 0.5f / width, last = end / width;
+    const f32 top = 0.5f / height, rows = 1 - 2 * top, bottom = size.y - height;
+    FrameContentAddMaterial(frame, {0, bottom, end, size.y}, material, {{first, top}, {last - first, rows}},
+                            layer);
+    if (size.x > 2 * end)
+        FrameContentAddMaterial(frame, {end, bottom, size.x - end, size.y}, material,
+                                {{last, top}, {0, rows}}, layer);
+    FrameContentAddMaterial(frame, {size.x - end, bottom, size.x, size.y}, material,
+                            {{last, top}, {first - last, rows}}, layer);
+    HandleClose(material);
+}
+
+// --- quads
+
+HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameTexels * texels) {
+    constexpr u32        CORNERS = 4, MOST_SETS = 8;
+    static constexpr u16 INDICES[] = {0, 1, 2, 1, 3, 2};
+    f32                  vertices[CORNERS * (3 + 2 * MOST_SETS)];
+    if (!VERIFY(count <= MOST_SETS)) return nullptr;
+    f32 * at = vertices;
+    for (u32 corner = 0; corner < CORNERS; ++corner) {
+        const f32 right = corner & 1 ? 1.0f : 0.0f, down = corner & 2 ? 1.0f : 0.0f;
+        *at++ = size.x * right;
+        *at++ = size.y * (1 - down);
+        *at++ = 0;
+        for (u32 i = 0; i < count; ++i) {
+            *at++ = texels[i].position.x + texels[i].size.x * right;
+            *at++ = texels[i].position.y + texels[i].size.y * down;
+        }
+    }
+    return GrGeosetCreate(
+        {CORNERS, GR_FVF_POSITION | GR_FVF_TEXCOORDS(count), vertices, ArrayLength(INDICES), INDICES}, 0);
 }
 
 SkinClose UiArtCloseCell(const FrameMsgDraw & draw) {

@@ -1,9 +1,20 @@
 #include "qv/ui/uitip.h"
+#include "engine/controls/ctlinstance.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/ui/controls/uictltip.h"
 #include <algorithm>
 
 static constexpr u32 CHILD_TEXT = 0;
+
+static void ShowText(FrameId tip, const CodedChar * text) {
+    FrameId child = FrameGetChild(tip, CHILD_TEXT);
+    if (!child) {
+        child =
+            FrameCreate(tip, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_TEXT, CtlTextMlProc);
+        FrameSetMouseFlags(child, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    }
+    CtlTextMlSetCodedText(child, text);
+}
 
 static void Measure(const FrameMsg & msg, FrameMsgMeasure * measure) {
     const f32     width = msg.styles & UI_TIP_NARROW ? 200 : msg.styles & UI_TIP_WIDE ? 600 : 400;
@@ -16,13 +27,46 @@ void UiTipTextProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlTipProc; return;
     case FrameMsgCreate::ID: {
         const void * text = msg.Data<FrameMsgCreate>().param;
-        if (!VERIFY(text)) return;
-        const FrameId child = FrameCreate(msg.frame, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT,
-                                          CHILD_TEXT, CtlTextMlProc, text);
-        FrameSetMouseFlags(child, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        if (VERIFY(text)) ShowText(msg.frame, static_cast<const CodedChar *>(text));
         return;
     }
     case FrameMsgMeasure::ID: Measure(msg, &msg.Data<FrameMsgMeasure>()); break;
     }
     FrameCallBaseProc(msg);
 }
+
+// --- tips that change ---------------------------------------------------------------------------------
+
+namespace {
+
+class TipWithContent final : public CtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlTipProc; }
+
+    void OnMessage(const FrameMsg & msg) {
+        switch (msg.id) {
+        case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
+        case FrameMsgDestroy::ID: m_content.reset(); break;
+        case FrameMsgMeasure::ID: Measure(msg, &msg.Data<FrameMsgMeasure>()); break;
+        default:
+            if (m_content && m_content->OnMsg(msg)) ShowText(Id(), m_content->GetCodedText());
+        }
+        FrameCallBaseProc(msg);
+    }
+
+private:
+    void OnCreate(const void * param) {
+        const auto * source = static_cast<const UiTipSource *>(param);
+        if (!VERIFY(source) || !VERIFY(source->make)) return;
+        m_content = source->make(source->value);
+        if (!VERIFY(m_content)) return;
+        ShowText(Id(), m_content->GetCodedText());
+        m_content->Subscribe(Id());
+    }
+
+    std::unique_ptr<UiTipContent> m_content;
+};
+
+}  // namespace
+
+void UiTipFactoryProc(const FrameMsg & msg) { CtlInstanceProc<TipWithContent>(msg); }

@@ -1,0 +1,94 @@
+#include "qv/ui/shared/uiplacementcontainer.h"
+#include "engine/controls/ctlinstance.h"
+#include "qv/ui/uiapi.h"
+
+namespace {
+
+class Container;
+struct NewItem {
+    UiPlacementItem item;
+    FrameId         made = FRAME_NONE;  // the answer
+};
+struct FindItem {
+    u32     childCode;
+    FrameId found = FRAME_NONE;  // the answer
+};
+using AddItem = CtlMsg<Container, 70, NewItem>;
+using RemoveItem = CtlMsg<Container, 71, u32>;
+using GetItem = CtlMsg<Container, 72, FindItem>;
+
+class Container final : public CtlInstance {
+public:
+    void OnMessage(const FrameMsg & msg);
+
+private:
+    void OnMoved(const FrameMsgMoved & moved);
+    void Place(const Coord2f & size) const;
+
+    FrameAnchors m_anchors = FRAME_ANCHOR_NONE;
+};
+
+}  // namespace
+
+void Container::OnMoved(const FrameMsgMoved & moved) {
+    const FrameAnchors anchors = UiCalcPlacementAnchor(moved.position, moved.size, moved.parentSize, false);
+    if (CtlChange(&m_anchors, anchors)) FrameInvalidateLayout(Id());
+}
+
+static f32 PlaceOn(f32 room, f32 size, bool isAtStart, bool isAtEnd) {
+    return isAtStart ? 0 : isAtEnd ? room - size : (room - size) / 2;
+}
+
+void Container::Place(const Coord2f & size) const {
+    for (FrameId item = FrameGetRelative(Id(), FRAME_FIRST); item;
+         item = FrameGetRelative(Id(), FRAME_NEXT, item)) {
+        const Coord2f wanted = FrameCalcSize(item, size);
+        FrameSetRect(
+            item,
+            {PlaceOn(size.x, wanted.x, m_anchors & FRAME_ANCHOR_LEFT, m_anchors & FRAME_ANCHOR_RIGHT),
+             PlaceOn(size.y, wanted.y, m_anchors & FRAME_ANCHOR_BOTTOM, m_anchors & FRAME_ANCHOR_TOP)},
+            wanted);
+    }
+}
+
+void Container::OnMessage(const FrameMsg & msg) {
+    constexpr u32 STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    switch (msg.id) {
+    case FrameMsgCreate::ID: FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL); break;
+    case FrameMsgMoved::ID: OnMoved(msg.Data<FrameMsgMoved>()); break;
+    case FrameMsgSize::ID: Place(msg.Data<FrameMsgSize>().size); break;
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = msg.Data<FrameMsgMeasure>().limit; break;
+    case AddItem::ID: {
+        auto & [item, made] = msg.Data<AddItem>().value;
+        made = FrameCreate(Id(), item.styles | STYLES, item.childCode, item.proc, item.param);
+        return;
+    }
+    case RemoveItem::ID: {
+        const FrameId item = FrameGetChild(Id(), msg.Data<RemoveItem>().value);
+        if (VERIFY(item)) FrameDestroy(item);
+        return;
+    }
+    case GetItem::ID: {
+        auto & [childCode, found] = msg.Data<GetItem>().value;
+        found = FrameGetChild(Id(), childCode);
+        return;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+void UiPlacementContainerProc(const FrameMsg & msg) { CtlInstanceProc<Container>(msg); }
+
+FrameId UiPlacementContainerAddItem(FrameId container, const UiPlacementItem & item) {
+    AddItem add = {{item}};
+    FrameSend(container, add);
+    return add.value.made;
+}
+void UiPlacementContainerRemoveItem(FrameId container, u32 childCode) {
+    FrameSend(container, RemoveItem{childCode});
+}
+FrameId UiPlacementContainerGetItem(FrameId container, u32 childCode) {
+    GetItem get = {{childCode}};
+    FrameSend(container, get);
+    return get.value.found;
+}
