@@ -1,4 +1,5 @@
 #include "qv/agentview/avapi.h"
+#include "qv/agentview/avchar.h"
 
 static u32 s_shadows;
 
@@ -9,3 +10,9 @@ void AvShow() {}
 bool AvIsShown() { return true; }
 u32  AvPrefGet(AvPref) { return s_shadows; }
 void AvPrefSet(AvPref, u32 value) { s_shadows = value; }
+
+f32       AvCameraDistance(const Coord3f &) { return 0; }
+void      AvEnumAgents(AvMask, TArray<u32> *) {}
+AvMapKind AvGetMapKind() { return AV_MAP_NONE; }
+
+u32 AvGetCharValue(u32) { return AV_CHAR_VALUE_UNKNOWN; }

@@ -1,0 +1,152 @@
+// avchar.h - what characters do and suffer, as the server tells it.
+//
+// Nothing is shown at once. What begins something (a blow, a skill, a gesture) waits in line until it is the
+// character's turn; what comes of it (harm, a new state) waits for the moment at which the blow lands. So the client
+// of characters forwards each event as it arrives, in the order of arrival: what follows a blow belongs to it.
+//
+// Of each agent a record is kept, also while nobody sees it, and the windows read it here. What happens to an agent
+// without a view changes the record alone.
+#pragma once
+#include "qv/agentview/avapi.h"
+
+// --- What is known ----------------------------------------------------------------------------------
+
+constexpr u32 CHAR_STATUS_DEAD = 0x10;
+constexpr u32 CHAR_STATUS_SHOWN = 0x80008892;  // windows hear of these bits alone
+constexpr u32 AV_CHAR_VALUE_UNKNOWN = 255;
+
+enum AvStat : u32 {
+    AV_STAT_ENERGY,
+    AV_STAT_HEALTH,
+    AV_STATS,
+};
+struct AvBar {
+    f32 fraction = 1;  // as shown: harm counts before the server has summed it up
+    u32 max = 0;       // in points; 0: unknown
+    f32 rate = 0;      // of the fraction, a second
+    f32 value = 0;     // as the server said last
+    u32 status = 0;
+};
+AvBar AvGetEnergy(u32 agent);
+AvBar AvGetHealth(u32 agent);
+
+u32            AvGetNameColor(u32 agent, bool isLight);  // ARGB
+u32            AvGetCharValue(u32 agent);                // AV_CHAR_VALUE_UNKNOWN
+u32            AvGetPlayerId(u32 agent);
+void           AvGetProfessions(u32 agent, u32 * primary, u32 * secondary);
+CharAllegiance AvGetAllegiance(u32 agent);  // 7: it has no view
+u32            AvGetCharFlags(u32 agent);   // status bits
+u32            AvGetTeamColor(u32 agent);   // 0: none
+u32            AvGetCharMarker(u32 agent);
+bool           AvGetClassFlag10(u32 agent);
+bool           AvIsPlayer(u32 agent);
+bool           AvIsCharKnown(u32 agent);
+// A copy for a portrait: new handles, or null.
+void AvCharGetDollModels(u32 agent, HModel * model, struct HCompositeRec ** composite);
+
+// --- Blows and skills -------------------------------------------------------------------------------
+
+void AvCharSetAttackInterval(u32 agent, f32 seconds, f32 modifier);
+void AvCharSetPendingAttack(u32 agent);  // the next blow is a slow one
+void AvCharAttack(u32 agent, u32 target);
+void AvCharImpact(u32 agent);    // it lands
+void AvCharReaction(u32 agent);  // the second one of two
+void AvCharStop(u32 agent);
+void AvCharStopFlash(u32 agent);  // interrupted
+void AvCharSkillAttack(u32 agent, u32 target, u32 skill);
+void AvCharSkillImpact(u32 agent);
+void AvCharSkillReaction(u32 agent);
+void AvCharSkillActivate(u32 agent, u32 target, u32 skill);
+void AvCharSkillDuration(u32 agent, f32 seconds);  // of the next activation
+void AvCharSkillHit(u32 agent);
+void AvCharSkillEnd(u32 agent);
+// key: the server's, by which its landing is told. effect: what flies (constskill.h).
+void AvCharProjectile(u32 agent, u32 key, f32 seconds, u32 effect, const MapPos & target);
+void AvCharProjectileHit(u32 agent, u32 key, u32 damageKind);
+
+// --- What comes of it -------------------------------------------------------------------------------
+
+enum AvHit : u32 {
+    AV_HIT_HEAVY = 0x1,
+    AV_HIT_SILENT = 0x2,  // neither a number nor a change of what is shown
+};
+void AvCharDamage(u32 agent, u32 source, f32 amount, u32 skill,
+                  u32 hit);  // a part of all health, not above 0
+void AvCharStatChange(u32 agent, u32 source, AvStat stat, f32 change, u32 skill, bool isSilent);
+void AvCharStatValue(u32 agent, AvStat stat, f32 value, f32 rate);
+void AvCharStatMax(u32 agent, AvStat stat, u32 max);
+void AvCharShownRate(u32 agent, AvStat stat, f32 rate);
+void AvCharEnergyChange(u32 agent, f32 change);
+void AvCharSetStatShown(u32 agent, AvStat stat, f32 value);
+void AvCharDefence(u32 agent, u32 source, u32 kind);  // blocked, missed...: 0 to 5
+void AvCharStatus(u32 agent, u32 status);
+void AvCharStatus2(u32 agent, u32 status);   // the dead stand up only by the other one
+void AvCharChannel(u32 agent, f32 seconds);  // knocked down
+void AvCharNumber(u32 agent, u32 number);
+void AvCharKindNumber(u32 agent, u32 kind, u32 number);
+void AvCharSecondValue(u32 agent, u32 value);
+void AvCharValue(u32 agent, u32 value);  // a new level, with its light
+void AvCharValueNow(u32 agent, u32 value);
+void AvCharPulse(u32 agent);
+
+// --- Effects ----------------------------------------------------------------------------------------
+
+void AvCharAura(u32 agent, u32 aura, bool isOn);
+void AvCharEffectGhost(u32 agent, u32 other, u32 effect);
+void AvCharMapEffect(u32 agent, u32 effect, const MapPos & point, u32 teamColor);
+void AvCharGlow(u32 agent, u32 glow);
+void AvCharSetMarker(u32 agent, u32 marker);  // over the head
+void AvCharClearMarker(u32 agent);
+void AvCharSetMarkerValue(u32 agent, u32 value);  // of combinations of skills: 0 to 3
+
+// --- Gestures ---------------------------------------------------------------------------------------
+
+struct AvEmote {
+    u32 sequence = 0;
+    u32 flags = 0;    // AV_EMOTE_...
+    u32 variant = 0;  // 0: any
+};
+constexpr u32 AV_EMOTE_PROP = 0x1;     // with the profession's thing in the hand
+constexpr u32 AV_EMOTE_DANCERS = 0x2;  // these two: what some professions bring to a dance
+constexpr u32 AV_EMOTE_DANCE_PROP = 0x4;
+constexpr u32 AV_EMOTE_GO_ON = 0x8;
+constexpr u32 AV_EMOTE_REPEAT = 0x10;
+void          AvCharEmote(u32 agent, const AvEmote & emote);
+void          AvCharProfessionEmote(u32 agent, u32 rank);
+void          AvCharEmoteModel(u32 agent, u32 sequence, u32 rank);   // with a light of five ranks
+void          AvCharEmoteModel2(u32 agent, u32 sequence, u32 rank);  // ... of twelve
+void          AvCharPickUp(u32 agent);
+void          AvCharPlayVoice(u32 agent, const char16_t * file, u32 soundFlags);
+
+// What scenes ask. A sequence index, or -1.
+i32  AvCharPlaySpecial(u32 agent, u32 sequence, bool isHeld, u32 variant);
+void AvCharEndSpecial(u32 agent);
+void AvCharLayerPlay(u32 agent, u32 sequence, bool isOnce);
+void AvCharLayerStop(u32 agent, u32 sequence);
+void AvCharLayerSet(u32 agent, u32 sequence, f32 weight);
+void AvCharLipSyncStart(u32 agent, struct HSoundRec * sound);
+void AvCharLipSyncStop(u32 agent);
+void AvCharFadeTo(u32 agent, f32 opacity, u32 ms);
+
+// --- Looks ------------------------------------------------------------------------------------------
+
+void AvCharEquip(u32 agent, u32 slot, u32 item);  // CpsSlot
+void AvCharUnequip(u32 agent, u32 slot);
+void AvCharRefreshCostume(u32 agent, bool isReset);  // what is in the hands; or nothing
+void AvCharRedye(u32 agent);                         // its class or its dyes have changed
+void AvCharBindComposite(u32 agent);
+void AvCharTransform(u32 agent, u32 charClass);
+void AvCharTransformBack(u32 agent);
+void AvCharEnableColors(u32 agent, bool isOn);  // of guild and team
+void AvCharSetGuild(u32 agent, u32 guild);
+void AvCharSetGuildForce(u32 agent, u32 guild);  // also when it is the same: its tabard has changed
+void AvCharSetTeamColor(u32 agent, u32 teamColor);
+void AvCharSetStance(u32 agent, u32 stance);  // 1 to 5
+void AvCharSetProfessions(u32 agent, u32 primary, u32 secondary);
+void AvCharResetData(u32 agent);
+
+void AvPartyRefresh(u32 agent);  // whose records are kept changes with the party
+void AvPartyRefreshAll();
+
+// Runs when all that was told before has begun; at once when nothing waits.
+void AvCharSequenceCallback(void (*callback)());

@@ -1,0 +1,42 @@
+// avsound.h - how agents sound: their steps, their gear, and blows by what strikes and what is struck.
+//
+// Sounds are heard where they happen. isFocus: it concerns the character that the player watches, which comes first.
+#pragma once
+#include "engine/model/model.h"
+#include "engine/sound/sound.h"
+#include "qv/agentview/avkeys.h"
+
+void AvSoundInit();
+void AvSoundShutdown();
+
+// Any of the files that the model has for the key; 0: none.
+u32 AvSoundPickFile(HModel model, u32 key);
+
+void AvSoundPlayModelKey(HModel model, AvSoundKey key, const Coord3f & position, bool isFocus);
+void AvSoundPlayFile(u32 fileId, const Coord3f & position, bool isFocus);
+void AvSoundPlayFootstep(HModel model, u32 foot, u32 stepClass, u32 tileType, const Coord3f & position,
+                         bool isFocus);  // foot: 0 left, 1 right
+
+// What something is made of, as one hears it.
+constexpr u32 AV_SOUND_PLAIN = 0x8;  // nothing else is known
+constexpr u32 AV_SOUND_LEATHER = 0x2;
+constexpr u32 AV_SOUND_METAL = 0x20;
+constexpr u32 AV_SOUND_CHAIN = 0x40;
+constexpr u32 AV_SOUND_CLOTH = 0x200;
+u32           AvSoundMaterialOf(u32 modelFlags);  // MDL_FLAG_..., or those of a composite
+
+void AvSoundPlayGear(u32 foot, u32 materials, const Coord3f & position, bool isFocus);
+
+struct AvHitSound {
+    u32  hitClass = 0;  // 0: what the model itself sounds like, 1 to 7 weapons, more by kinds of damage
+    u32  materials = AV_SOUND_PLAIN;
+    bool isHeavy = false;
+    bool isFatal = false;
+};
+void AvSoundPlayHit(HModel attacker, const AvHitSound & hit, const Coord3f & position, f32 distanceScale,
+                    bool isFocus);
+void AvSoundPlayIncoming(f32 secondsToImpact, const Coord3f & attacker, const Coord3f & target, bool isFocus);
+void AvSoundPlayImpact(const AvHitSound & hit, u32 defence, const Coord3f & position, bool isFocus);
+void AvSoundPlaySkillEnd(const Coord3f & position, bool isFocus);
+
+u32 AvSoundHitClassFromDamage(u32 damageKind);  // of the item client

@@ -1,0 +1,85 @@
+#include "qv/agentview/fx/avtrigger.h"
+#include "qv/agentview/avview.h"
+#include <cmath>
+#include <utility>
+
+// --- Actions and effects ------------------------------------------------------------------------------
+
+AvAction * AvActionAlloc(u32 code, u32 agent) {
+    auto * action = new AvAction;
+    action->code = code;
+    action->agent = agent;
+    action->time = AvTriggerClock();
+    return action;
+}
+
+void AvActionFree(AvAction * action) {
+    while (AvEffect * effect = action->effects.PopHead()) effect->action = nullptr;
+    delete action;  // its links leave their lists
+}
+
+AvEffect * AvEffectAlloc(u32 code, u32 agent) {
+    auto * effect = new AvEffect;
+    effect->code = code;
+    effect->agent = agent;
+    return effect;
+}
+void AvEffectFree(AvEffect * effect) { delete effect; }
+
+// --- Triggers -----------------------------------------------------------------------------------------
+
+static PriQ<AvTrigger, &AvTrigger::queueLink, AvTrigger::Order> s_queue;
+static f64                                                      s_clock;
+static u64                                                      s_serial;
+
+f64  AvTriggerClock() { return s_clock; }
+u64  AvTriggerSerial() { return s_serial; }
+void AvTriggerResetClock() { s_clock = 0; }
+
+static AvTrigger * Create(AvTriggerType type, f32 delay, u32 agent, AvTrigger::Proc callback) {
+    auto * trigger = new AvTrigger;
+    trigger->type = type;
+    trigger->agent = agent;
+    trigger->callback = callback;
+    trigger->time =
+        s_clock + (delay > 0 ? f64{delay} : 0);  // also what is no number: it would block all others
+    trigger->serial = s_serial++;
+    s_queue.Insert(trigger, {trigger->time, trigger->serial});
+    return trigger;
+}
+AvTrigger * AvTriggerCreate(AvTriggerType type, f32 delay, u32 agent) {
+    return Create(type, delay, agent, nullptr);
+}
+AvTrigger * AvTriggerCreateCallback(AvTriggerType type, f32 delay, AvTrigger::Proc callback) {
+    return Create(type, delay, 0, callback);
+}
+
+static void Destroy(AvTrigger * trigger) {
+    if (trigger->queueLink.IsLinked()) s_queue.Remove(trigger);
+    while (AvAction * action = trigger->actions.Head()) AvActionFree(action);
+    delete trigger;
+}
+
+void AvTriggerFire(AvTrigger * trigger) {
+    if (std::exchange(trigger->isFired, true)) return;  // by its own handler
+    if (trigger->queueLink.IsLinked()) s_queue.Remove(trigger);
+    if (trigger->callback)
+        trigger->callback(trigger);
+    else if (CAvView * view = ManagerFindAgent(trigger->agent))
+        view->OnAction(trigger);
+    Destroy(trigger);
+}
+
+void AvTriggerCancel(AvTrigger * trigger) {
+    trigger->ownerLink.Unlink();
+    if (!trigger->isFired) Destroy(trigger);
+}
+
+void AvTriggerUpdate(f32 seconds) {
+    s_clock += f64{seconds};
+    while (!s_queue.IsEmpty() && s_queue.HeadKey().time <= s_clock) AvTriggerFire(s_queue.Head());
+}
+
+void AvTriggerShutdown() {
+    while (AvTrigger * trigger = s_queue.Head()) Destroy(trigger);
+}
