@@ -13,7 +13,7 @@
 #include "qv/const/constcolor.h"
 #include "qv/const/consteffect.h"
 #include <algorithm>
-#include <limits>
+#include <cmath>
 
 struct Vertex {
     Coord3f at;
