@@ -1,3 +1,215 @@
-#include "sandbox/peer/game/peergame.h"
+// Who is there: players come and go, and are given their orders.
+#include "qv/char/chcli.h"
+#include "engine/agent/agrecord.h"
+#include "qv/const/constchar.h"
+#include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/gamemap.h"
+#include "sandbox/peer/game/gamepeople.h"
 
-const PeerTopic PEER_CHCLI = {};
+// --- entering and leaving
+
+static CharTellPlayer Describe(const GamePlayer & player) {
+    const u32      appearance = player.character->appearance;
+    CharTellPlayer tell = {.player = player.number,
+                           .appearance = appearance,
+                           .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance),
+                           .level = 1};
+    GamePut(tell.name, player.character->name.c_str());
+    return tell;
+}
+
+static void OnView(GamePlayer & player) {
+    player.Send(AgentClockSet{.time = GameGetWorld(*player.instance).time});
+    const std::string & prefs = player.character->blocks["prefs"];
+    CharTellPrefs       tell = {};
+    tell.record.count = static_cast<u32>(prefs.size());
+    std::copy(prefs.begin(), prefs.end(), tell.record.items);
+    player.Send(tell);
+    GameTellClasses(player);
+}
+
+static Coord2f FindStart(const GamePlayer & player) {
+    const u32  map = player.instance->place.map;
+    const auto last = player.character->blocks.find("point");  // of who was cut off here
+    Coord2f    point;
+    if (map != player.cameFrom || last == player.character->blocks.end() ||
+        last->second.size() != sizeof(point))
+        return GameGetSpawn(map, player.cameFrom);
+    std::memcpy(&point, last->second.data(), sizeof(point));
+    return point;
+}
+
+// His own comes first; the others hear of him.
+static void OnAgents(GamePlayer & player) {
+    GameInstance & instance = *player.instance;
+    GameAgent      own;
+    own.ownerData = CHAR_OF_PLAYER + player.number;
+    own.team = GAME_TEAM_PLAYERS;
+    own.player = &player;
+    own.point = own.home = FindStart(player);
+    instance.SendInside(Describe(player));
+    for (const GamePlayer * other : instance.players)
+        if (other->isInside || other == &player) player.Send(Describe(*other));
+    player.agent = GameAdd(instance, own).id;
+    player.isInside = true;
+    GameTellAgent(player, *GameAgentOf(player));
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (id != player.agent) GameTellAgent(player, agent);
+}
+
+static void OnWindows(GamePlayer & player) {
+    constexpr u32 IS_CONTROLLED = 1;
+    player.Send(AgentNotice{.agent = player.agent, .param = IS_CONTROLLED});
+}
+
+static void OnLeave(GamePlayer & player) {
+    const GameAgent * agent = GameAgentOf(player);
+    if (!agent) return;
+    const Coord2f point = GameWhere(*player.instance, *agent);
+    player.character->blocks["point"].assign(reinterpret_cast<const char *>(&point), sizeof(point));
+    player.isInside = false;
+    GameRemove(*player.instance, std::exchange(player.agent, 0));
+    player.instance->SendInside(CharTellPlayerGone{.player = player.number});
+}
+
+// --- time
+
+static void TryPortals(GameInstance & instance) {
+    for (GamePlayer * player : instance.players) {
+        const GameAgent * agent = GameAgentOf(*player);
+        if (!agent || !player->peer || player->isTravelling) continue;
+        const Coord2f at = GameWhere(instance, *agent);
+        for (const GamePortal & portal : GameGetMap(instance.place.map).portals) {
+            const f32 dx = at.x - portal.point.x, dy = at.y - portal.point.y;
+            if (dx * dx + dy * dy > portal.radius * portal.radius) continue;
+            player->isTravelling = true;
+            GameTravel(*player, {.map = portal.map, .territory = static_cast<u32>(instance.place.territory)});
+        }
+    }
+}
+
+static void OnTick(GameInstance & instance, u32 ms) {
+    GameWorld & world = GameGetWorld(instance);
+    if (world.stalledMs) {
+        world.stalledMs -= std::min(world.stalledMs, ms);
+        return;
+    }
+    world.time += ms;
+    instance.SendInside(AgentClockAdvance{.time = ms});
+    while (!world.timers.empty() && world.timers.begin()->first <= world.time) {
+        const auto proc = world.timers.extract(world.timers.begin()).mapped();
+        proc();
+    }
+    GameWalkTick(instance);
+    GameFightTick(instance);
+    GameCompanionTick(instance);
+    TryPortals(instance);
+}
+
+// --- orders
+
+static void Order(GamePlayer & player, GameOrder::Kind kind, u32 target) {
+    GameAgent * agent = GameAgentOf(player);
+    GameAgent * other = player.instance ? GameFindAgent(*player.instance, target) : nullptr;
+    if (!agent || !other || agent == other || agent->IsDead()) return;
+    if (kind == GameOrder::ATTACK && (other->team == agent->team || other->team == GAME_TEAM_TOWN)) return;
+    agent->order = {kind, target};
+}
+
+static void OnAttack(GamePlayer & player, const CharAttack & ask) {
+    Order(player, GameOrder::ATTACK, ask.agent);
+}
+static void OnFollow(GamePlayer & player, const CharFollow & ask) {
+    Order(player, GameOrder::FOLLOW, ask.agent);
+}
+static void OnTalk(GamePlayer & player, const CharTalk & ask) { Order(player, GameOrder::TALK, ask.agent); }
+static void OnPickUp(GamePlayer & player, const CharPickUp & ask) {
+    Order(player, GameOrder::PICK_UP, ask.agent);
+}
+static void OnUse(GamePlayer & player, const CharUseGadget & ask) {
+    Order(player, GameOrder::USE, ask.agent);
+}
+
+static void OnCancel(GamePlayer & player, const CharCancel &) {
+    GameAgent * agent = GameAgentOf(player);
+    if (!agent) return;
+    agent->order = {};
+    GameHalt(*player.instance, *agent);
+    GameUpdate(*player.instance, CHAR_UPDATE_HALT, agent->id);
+}
+
+static void OnPrefs(GamePlayer & player, const CharSavePrefs & message) {
+    player.character->blocks["prefs"].assign(message.record.begin(), message.record.end());
+}
+
+// --- commands: what no rule causes
+
+// Of the nearest beast, or of himself when there is none.
+static GameAgent & Nearest(GamePlayer & player) {
+    GameAgent *own = GameAgentOf(player), *best = own;
+    f32        least = INFINITY;
+    const auto at = GameWhere(*player.instance, *own);
+    for (auto & [id, agent] : GameGetWorld(*player.instance).agents) {
+        const Coord2f there = GameWhere(*player.instance, agent);
+        const f32     way = std::hypot(there.x - at.x, there.y - at.y);
+        if (agent.def == GAME_CHAR && agent.team != own->team && !agent.IsDead() && way < least)
+            best = &agent, least = way;
+    }
+    return *best;
+}
+
+template <u32 KIND>
+static void DoUpdate(GamePlayer & player, const std::string & arguments) {
+    if (!player.agent) return;
+    GameUpdate(*player.instance, KIND, player.agent, Nearest(player).id,
+               static_cast<u32>(std::atoi(arguments.c_str())));
+}
+
+static void DoDamage(GamePlayer & player, const std::string & percent) {
+    const f32 part = percent.empty() ? 0.1f : 0.01f * static_cast<f32>(std::atoi(percent.c_str()));
+    if (GameAgent * own = GameAgentOf(player)) GameHurt(*player.instance, *own, part, Nearest(player).id);
+}
+static void DoDeath(GamePlayer & player, const std::string & whose) {
+    if (GameAgent * own = GameAgentOf(player))
+        GameKill(*player.instance, whose == "other" ? Nearest(player) : *own);
+}
+static void DoKnockDown(GamePlayer & player, const std::string &) {
+    constexpr f32 SECONDS = 2;
+    if (player.agent) GameUpdateFloat(*player.instance, CHAR_UPDATE_KNOCK_DOWN, player.agent, 0, SECONDS);
+}
+static void DoCrowd(GamePlayer & player, const std::string & count) {
+    constexpr int MOST = 500;
+    GameAddCrowd(*player.instance, static_cast<u32>(std::clamp(std::atoi(count.c_str()), 1, MOST)));
+}
+static void DoStall(GamePlayer & player, const std::string & ms) {
+    constexpr int USUAL = 4000, MOST = 20000;
+    GameGetWorld(*player.instance).stalledMs =
+        static_cast<u32>(std::clamp(ms.empty() ? USUAL : std::atoi(ms.c_str()), 1, MOST));
+}
+
+static const GameHandler HANDLERS[] = {
+    GameHandles<OnAttack>(), GameHandles<OnFollow>(), GameHandles<OnTalk>(),  GameHandles<OnPickUp>(),
+    GameHandles<OnUse>(),    GameHandles<OnCancel>(), GameHandles<OnPrefs>(),
+};
+static const GameCommand COMMANDS[] = {
+    {"damage", "PERCENT: you are hurt", DoDamage},
+    {"death", "you die, or the nearest beast: /death other", DoDeath},
+    {"cast", "SKILL: you begin to cast it", DoUpdate<CHAR_UPDATE_SKILL>},
+    {"interrupt", "your skill is interrupted", DoUpdate<CHAR_UPDATE_SKILL_INTERRUPT>},
+    {"knockdown", "you fall, and get up again", DoKnockDown},
+    {"aura", "AURA: begins", DoUpdate<CHAR_UPDATE_AURA>},
+    {"auraend", "AURA: ends", DoUpdate<CHAR_UPDATE_AURA_END>},
+    {"effect", "EFFECT: between you and the nearest beast", DoUpdate<CHAR_UPDATE_EFFECT>},
+    {"emote", "ANIMATION: you play it", DoUpdate<CHAR_UPDATE_EMOTE>},
+    {"level", "LEVEL: you reach it", DoUpdate<CHAR_UPDATE_LEVEL_UP>},
+    {"crowd", "COUNT: so many strollers come", DoCrowd},
+    {"stall", "MILLISECONDS: the server's clock stands still", DoStall},
+};
+const PeerTopic PEER_CHCLI = {.handlers = HANDLERS,
+                              .commands = COMMANDS,
+                              .onInstance = GameAddPeople,
+                              .onView = OnView,
+                              .onAgents = OnAgents,
+                              .onWindows = OnWindows,
+                              .onLeave = OnLeave,
+                              .onTick = OnTick};

@@ -1,3 +1,52 @@
-#include "sandbox/peer/game/peergame.h"
+// Players walk.
+#include "qv/state/msg/chclimove.h"
+#include "engine/agent/agrecord.h"
+#include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/server/peeraccount.h"
+#include <cmath>
 
-const PeerTopic PEER_CHCLIMOVE = {};
+static constexpr f32 BACKWARD = 0.66f, SIDEWAYS = 0.75f;
+
+// Whoever walks by himself gives up what he was told to do.
+static GameAgent * BeginWalk(GamePlayer & player, const Coord2f & point) {
+    GameAgent * agent = GameAgentOf(player);
+    if (!agent || agent->IsDead() || !std::isfinite(point.x) || !std::isfinite(point.y)) return nullptr;
+    agent->order = {};
+    return agent;
+}
+
+static void OnDirection(GamePlayer & player, const CharMoveDirection & ask) {
+    const Coord2f target = {ask.position.x + ask.direction.x, ask.position.y + ask.direction.y};
+    const f32     speed = ask.code >= 7 ? SIDEWAYS : ask.code >= 4 ? BACKWARD : 1;
+    if (GameAgent * agent = BeginWalk(player, target))
+        GameWalkTo(*player.instance, *agent, target, speed, ask.code - 1 < 8 ? ask.code : 1);
+}
+
+static void OnMoveTo(GamePlayer & player, const CharMoveTo & ask) {
+    if (GameAgent * agent = BeginWalk(player, ask.position))
+        GameWalkTo(*player.instance, *agent, ask.position);
+}
+
+static void OnReport(GamePlayer & player, const CharReport & ask) {
+    if (GameAgent * agent = BeginWalk(player, ask.position))
+        GameWalkTo(*player.instance, *agent, ask.position);
+}
+
+static void OnTurn(GamePlayer & player, const CharTurn & ask) {
+    if (!player.agent || std::isnan(ask.angle) || !std::isfinite(ask.rate)) return;
+    if (ask.rate > 0)
+        player.instance->SendInside(
+            AgentTurn{.agent = player.agent, .targetAngle = ask.angle, .rotationRate = ask.rate});
+    else
+        player.instance->SendInside(AgentRotationHalt{.agent = player.agent});
+}
+
+static void OnJump(GamePlayer & player, const CharJump & ask) {
+    const bool  mayJump = player.account && player.account->role == PEER_ROLE_MASTER;
+    GameAgent * agent = mayJump ? BeginWalk(player, ask.position) : nullptr;
+    if (agent) GameJump(*player.instance, *agent, ask.position);
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnDirection>(), GameHandles<OnMoveTo>(),
+                                       GameHandles<OnReport>(), GameHandles<OnTurn>(), GameHandles<OnJump>()};
+const PeerTopic          PEER_CHCLIMOVE = {.handlers = HANDLERS};

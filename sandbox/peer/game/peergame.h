@@ -26,6 +26,7 @@
 
 class Peer;  // sandbox/peer/server: accounts, tickets, what can fail
 struct PeerAccount;
+struct GameAgent;
 struct GamePlayer;
 struct GameInstance;
 struct LoginSession;
@@ -53,6 +54,9 @@ struct PeerTopic {
     void (*onView)(GamePlayer & player) = nullptr;
     void (*onAgents)(GamePlayer & player) = nullptr;
     void (*onWindows)(GamePlayer & player) = nullptr;
+    void (*onAgent)(GamePlayer &      player,
+                    const GameAgent & agent) = nullptr;  // he sees a character: what it wears
+    void (*onDeath)(GameInstance & instance, GameAgent & agent) = nullptr;
     void (*onLeave)(GamePlayer & player) = nullptr;
     void (*onTick)(GameInstance & instance, u32 ms) = nullptr;
 };
@@ -85,11 +89,17 @@ struct GamePlace {
 struct GameCharacter {  // what is saved of it
     std::u16string                     name;
     NetKey                             key = {};
+    u32                                appearance = 0;
     GamePlace                          place;   // where he was last
     std::map<std::string, std::string> blocks;  // one a topic, as it likes
 };
 
 struct GamePlayer {
+    u32             agent = 0;             // his character's; 0: not there yet
+    u32             cameFrom = 0;          // a map
+    bool            isInside = false;      // his map stands, and he hears what happens there
+    bool            isTravelling = false;  // on his way to another server
+    bool            isScripted = false;    // nobody's: the instance ends without him
     GameInstance *  instance = nullptr;
     u32             number = 0;  // in his instance, from 1
     GameCharacter * character = nullptr;
@@ -111,6 +121,12 @@ struct GameInstance {
     GamePlace               place;
     std::list<GamePlayer *> players;
     GameStates              states;
+
+    template <class Record>
+    void SendInside(const Record & record) {  // to all who hear what happens
+        for (GamePlayer * player : players)
+            if (player->isInside) player->Send(record);
+    }
 
     template <class Record>
     void Send(const Record & record) {

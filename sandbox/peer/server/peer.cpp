@@ -247,6 +247,7 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     player.character = ticket->character;
     player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER;
     player.output = [&client](std::vector<u8> data) { client.wire.SendPlain(std::move(data)); };
+    player.cameFrom = ticket->character->place.map;
     ticket->character->place = ticket->place;
     m_accounts.Changed();
     m_game.Enter(&player, ticket->place);

@@ -64,6 +64,7 @@ public:
     PeerFiles &     Files() { return m_files; }
     PeerListener &  Listener() { return m_listener; }
     void            Fail(const PeerFault & fault) { m_faults.push_back(fault); }
+    void            DropFaults() { m_faults.clear(); }   // that have not happened
     void            SetGameDelay(u32 ms, u32 jitterMs);  // on the way to the clients, from now on
 
     // Sessions of the login server: their tokens outlive a lost connection, and no restart.

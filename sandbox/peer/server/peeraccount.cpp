@@ -52,6 +52,7 @@ PeerCharacter & PeerAccount::AddCharacter(const std::u16string & character, u32 
     PeerCharacter & added = characters.emplace_back();
     added.name = character;
     added.key = NewKey();
+    added.appearance = appearance;
     added.summary.resize(8);
     std::memcpy(added.summary.data(), &appearance, sizeof(appearance));
     return added;
@@ -106,7 +107,7 @@ public:
         map = {pairs.begin(), pairs.end()};
     }
     void operator()(GameCharacter & it) {
-        (*this)(it.name), (*this)(it.key), (*this)(it.place), (*this)(it.blocks);
+        (*this)(it.name), (*this)(it.key), (*this)(it.appearance), (*this)(it.place), (*this)(it.blocks);
     }
     void operator()(PeerCharacter & it) {
         (*this)(static_cast<GameCharacter &>(it));
@@ -150,7 +151,7 @@ private:
     bool        m_hasFailed = false;
 };
 
-static constexpr char FORMAT[] = "accounts of the sandbox, version 1\n";
+static constexpr char FORMAT[] = "accounts of the sandbox, version 2\n";
 
 static bool ReadWhole(const std::string & path, std::string * data) {
     FILE * file = fopen(path.c_str(), "rb");

@@ -1,7 +1,32 @@
 #include "qv/char/chcli.h"
+#include "qv/state/msg/chcli.h"
 #include "qv/state/topic.h"
 
-const TopicMessages CHCLI_MESSAGES = {};
+// What is told of characters is let go until somebody keeps it.
+template <class Record>
+static bool OnRecord(const Record &) {
+    return true;
+}
+static constexpr MsgDef SENT[] = {MsgSent<CharAttack>(),   MsgSent<CharFollow>(), MsgSent<CharTalk>(),
+                                  MsgSent<CharPickUp>(),   MsgSent<CharCancel>(), MsgSent<CharUseGadget>(),
+                                  MsgSent<CharSavePrefs>()};
+static constexpr MsgDef RECEIVED[] = {
+    MsgReceived<OnRecord<CharTellClass>>(),
+    MsgReceived<OnRecord<CharTellPlayer>>(),
+    MsgReceived<OnRecord<CharTellPlayerGone>>(),
+    MsgReceived<OnRecord<CharTellName>>(),
+    MsgReceived<OnRecord<CharUpdate>>(),
+    MsgReceived<OnRecord<CharUpdateFloat>>(),
+    MsgReceived<OnRecord<CharTellStatus>>(),
+    MsgReceived<OnRecord<CharTellStat>>(),
+    MsgReceived<OnRecord<CharTellAttackInterval>>(),
+    MsgReceived<OnRecord<CharTellWorn>>(),
+    MsgReceived<OnRecord<CharTellShot>>(),
+    MsgReceived<OnRecord<CharTellShotHits>>(),
+    MsgReceived<OnRecord<CharTellMapEffect>>(),
+    MsgReceived<OnRecord<CharTellPrefs>>(),
+};
+const TopicMessages CHCLI_MESSAGES = {SENT, RECEIVED};
 
 // --- looks
 

@@ -1,6 +1,7 @@
 #include "qv/state/topic.h"
 #include "base/rtl/log.h"
 #include "base/rtl/prop.h"
+#include "engine/agent/agmsg.h"
 #include "engine/text/text.h"
 #include "qv/net/cli/gc.h"
 #include <cmath>
@@ -12,6 +13,7 @@ const TopicMessages * const TOPIC_MESSAGES[TOPICS] = {
 };
 
 void TopicsRegister() {
+    AgentRegister();
     for (const TopicMessages * messages : TOPIC_MESSAGES)
         MsgChannelRegister(messages->protocol, 0, messages->sent.data(),
                            static_cast<u32>(messages->sent.size()), messages->received.data(),

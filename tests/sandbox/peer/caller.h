@@ -8,8 +8,6 @@
 #include "base/rtl/str.h"
 #include "net/msg/msgconn.h"
 #include "net/services/netconfig.h"
-#include "qv/state/msg/acctcli.h"
-#include "qv/state/msg/comm.h"
 #include "qv/state/msg/mscli.h"
 #include "sandbox/peer/server/peer.h"
 #include "testlib/path.h"
@@ -116,10 +114,8 @@ private:
                  TellDone<AskMatrixAnswer::ID>, TellDone<AskChangeEmail::ID>, TellDone<AskSavePrefs::ID>,
                  TellDone<AskDeleteCharacter::ID>, TellDone<AskPlayCharacter::ID>,
                  TellDone<AskRenameCharacter::ID>, TellDone<AskSaveSummary::ID>>());
-        RegisterAll<GamePing, GameEnter, MissionReady, MissionLeave, ChatSay>(
-            MSG_PROTOCOL_GAME,
-            Kept<GamePong, MissionTellInstance, MissionTellValue, MissionTellFiles, MissionWantsSummary,
-                 MissionTellTravel, AccountTellUsed, ChatTellNotice>());
+        RegisterAll<GamePing, GameEnter>(
+            MSG_PROTOCOL_GAME, Kept<GamePong, MissionTellInstance, MissionTellValue, MissionTellFiles>());
     }
 
     static void Post(u32 code, const void * data, u32 bytes) {

@@ -135,7 +135,7 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
         u32 count = 0;
         m_peer->Run([&] {
             for (const GameInstance & instance : m_peer->Game().Instances())
-                count += static_cast<u32>(instance.players.size());
+                for (const GamePlayer * player : instance.players) count += !player->isScripted;
         });
         return count;
     };
@@ -145,13 +145,6 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
     const auto instance = game.Hear<MissionTellInstance>();
     EXPECT_EQ(instance.map, travel.map);
     EXPECT_EQ(instance.language, 2u);
-    EXPECT_FALSE(game.HasHeard<MissionWantsSummary>());
-    game.Ask<MissionWantsSummary>(MissionReady{});
-    ChatSay leave = {};
-    Put(leave.text, u"/travel 6");
-    const auto onward = game.Ask<MissionTellTravel>(leave);
-    EXPECT_EQ(onward.result, 0u);
-    EXPECT_EQ(onward.map, 6u);
     EXPECT_EQ(players(), 1u);
     EXPECT_EQ(login.Ask<TellDistrictCounts>(AskDistrictCounts{.map = travel.map}).players.count,
               DISTRICT_LANGUAGES);

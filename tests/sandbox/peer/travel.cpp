@@ -1,6 +1,7 @@
 // The real client of the servers against the sandbox's: from the login into the game, and on, whatever breaks.
 #include "base/archive/file.h"
 #include "caller.h"
+#include "qv/comm/comm.h"
 #include "qv/download/dn.h"
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
@@ -104,6 +105,15 @@ TEST(Journey, EachTravelEndsSomewhere) {
             EXPECT_EQ(left.last.code, u32{NET_CONNECTION_LOST});
         }
     }
+    // The game server's own wish, as at a portal.
+    peer.Run([&] { peer.DropFaults(); });
+    MissionCliTravel(
+        {.gameType = MISSION_GAME_PVM, .map = 5, .territory = TERRITORY_UNCHANGED, .value = ~0u});
+    ASSERT_TRUE(player.Until([&] { return arrived.Take() != 0; }));
+    EXPECT_TRUE(CommSendChat(u"/travel 6", 0));
+    ASSERT_TRUE(player.Until([&] { return arrived.Take() != 0; }));
+    EXPECT_EQ(MissionCliGetMapId(), 6u);
+
     MissionCliOnLeave();
     player.Until([&] { return ends += left.Take(), begins += began.Take(), !MissionCliIsConnecting(); });
     EXPECT_EQ(begins, ends);

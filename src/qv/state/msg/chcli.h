@@ -26,7 +26,6 @@ struct CharTellClass {  // CharClass of qv/char/chcli.h
 struct CharTellPlayer {  // or that something of him has changed
     MSG_ID(TopicMsg(TOPIC_CHCLI, 1));
     MSG_U16(player);
-    MSG_U32(agent);  // 0: none yet
     MSG_U32(appearance);
     MSG_U8(profession);
     MSG_U8(secondary);
@@ -94,6 +93,7 @@ enum CharUpdateKind : u32 {
     CHAR_UPDATE_HEALTH_RATE = 44,
     CHAR_UPDATE_HEALTH = 55,          // healing
     CHAR_UPDATE_SKILL_DURATION = 61,  // seconds, of the next skill
+    CHAR_UPDATE_KNOCK_DOWN = 63,      // seconds
 };
 
 enum CharStatus : u32 {

@@ -1,0 +1,156 @@
+#include "sandbox/peer/game/gamepeople.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constchar.h"
+#include "qv/state/msg/chcli.h"
+#include "qv/state/msg/chclimove.h"
+#include "qv/state/msg/comm.h"
+#include "sandbox/content/creatures/files.h"
+#include "sandbox/content/people/files.h"
+
+struct ClassRow {
+    const char16_t * name;
+    Profession       profession;
+    u32              sex;
+    u32              model;  // 0: a person
+    u32              level;
+    f32              scale;
+    f32              damage;
+    f32              speed;
+};
+static constexpr ClassRow ROWS[CLASSES] = {
+    {},
+    {u"Townsman", PROFESSION_REEDKEEPER, 0, 0, 5, 1, 0.05f, 235},
+    {u"Townswoman", PROFESSION_KITHSINGER, 1, 0, 5, 1, 0.05f, 235},
+    {u"Guard", PROFESSION_SHIELDSWORN, 0, 0, 15, 1, 0.2f, 235},
+    {u"Merchant", PROFESSION_LAMPBEARER, 1, 0, 10, 1, 0.05f, 235},
+    {u"Marsh Wolf", PROFESSION_NONE, 0, CREATURE_WOLF, 3, 1, 0.06f, 250},
+    {u"Loom Spider", PROFESSION_NONE, 0, CREATURE_SPIDER, 4, 1, 0.08f, 200},
+    {u"Bog Brute", PROFESSION_NONE, 0, MONSTER_BRUTE, 8, 1, 0.15f, 180},
+    {u"Bone Sentry", PROFESSION_NONE, 0, MONSTER_SKELETON, 6, 1, 0.1f, 200},
+};
+
+void GameTellClasses(GamePlayer & player) {
+    for (u32 kind = 1; kind < CLASSES; ++kind) {
+        const ClassRow & row = ROWS[kind];
+        CharTellClass    tell = {.classId = CHAR_OF_CLASS + kind,
+                                 .appearance =
+                                     CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.profession) |
+                                     CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, row.sex) |
+                                     CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, kind % 4) |
+                                     CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, kind % 4),
+                                 .profession = row.profession,
+                                 .value = row.level,
+                                 .modelFile = row.model,
+                                 .scale = row.scale};
+        GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
+        player.Send(tell);
+    }
+}
+
+static GameAgent Make(GameClass kind, const Coord2f & point) {
+    GameAgent agent;
+    agent.ownerData = CHAR_OF_CLASS + kind;
+    agent.point = agent.home = point;
+    agent.level = ROWS[kind].level;
+    agent.damage = ROWS[kind].damage;
+    agent.maxSpeed = ROWS[kind].speed;
+    return agent;
+}
+
+GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point) {
+    GameAgent agent = Make(kind, point);
+    agent.name = name;
+    return agent;
+}
+
+GameAgent GameBeast(GameClass kind, const Coord2f & point) {
+    GameAgent agent = Make(kind, point);
+    agent.team = GAME_TEAM_BEASTS;
+    agent.isStroller = true;
+    return agent;
+}
+
+static Coord2f SomePoint(GameInstance & instance, u32 reach) {
+    const auto some = [&] {
+        return static_cast<f32>(GameRandom(instance, 2 * reach)) - static_cast<f32>(reach);
+    };
+    const f32 x = some();
+    return {x, some()};
+}
+
+void GameAddCrowd(GameInstance & instance, u32 count) {
+    constexpr u32                     REACH = 1000;
+    static constexpr const char16_t * NAMES[] = {
+        u"Dorrin Vail", u"Mabry Toll", u"Esk Hanlow",  u"Junia Frome", u"Corvin Dace", u"Petra Moss",
+        u"Halle Wick",  u"Oswin Tarr", u"Linna Sedge", u"Garret Pell", u"Tova Brask",  u"Rill Anders"};
+    for (u32 i = 0; i < count; ++i) {
+        const GameClass kind = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
+        GameAgent       agent = GamePerson(kind, NAMES[i % ArrayLength(NAMES)], SomePoint(instance, REACH));
+        agent.isStroller = true;
+        GameAdd(instance, std::move(agent));
+    }
+}
+
+void GameAddPeople(GameInstance & instance) {
+    constexpr u32 STROLLERS = 8, BEASTS = 12, REACH = 2000;
+    if (!GameIsOutpost(instance.place.map)) {
+        for (u32 i = 0; i < BEASTS; ++i)
+            GameAdd(instance,
+                    GameBeast(static_cast<GameClass>(CLASS_WOLF + i % 4), SomePoint(instance, REACH)));
+        return;
+    }
+    GameAddCrowd(instance, STROLLERS);
+    GameAdd(instance, GamePerson(CLASS_GUARD, u"Warden Holt", {150, 1250})).onTalk = [](GamePlayer & player,
+                                                                                        GameAgent &) {
+        GameTell(player, "Warden Holt: Wolves beyond the gate. They strike back, and they are not alone.");
+    };
+}
+
+// --- the companion
+
+struct Companion {
+    static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
+
+    GameCharacter character;
+    GamePlayer    player;
+    u32           nextMs = 0;
+};
+
+template <class Record>
+static PeerMessage AsMessage(const Record & record) {
+    PeerMessage message;
+    message.number = Record::ID;
+    message.record.resize(sizeof(record) / sizeof(u32));
+    std::memcpy(message.record.data(), &record, sizeof(record));
+    return message;
+}
+
+static void Arrive(GameInstance & instance, Companion & companion) {
+    companion.character.name = u"Wren Hallow";
+    companion.character.appearance =
+        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER) |
+        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2);
+    companion.player.character = &companion.character;
+    companion.player.isScripted = true;
+    companion.player.output = [](std::vector<u8>) {};
+    GetPeerGame()->Enter(&companion.player, instance.place);
+    GetPeerGame()->Show(&companion.player);
+}
+
+void GameCompanionTick(GameInstance & instance) {
+    static constexpr const char16_t * LINES[] = {
+        u"!Has anybody seen my other boot?", u"!Going out by the gate. Who comes along?",
+        u"!The lake is quiet today.", u"$Selling a lantern, hardly used."};
+    constexpr u32 PAUSE_MS = 6000, REACH = 600, TALKS = 4;
+    if (!GameIsOutpost(instance.place.map)) return;
+    Companion & companion = instance.states.Get<Companion>();
+    const u32   now = GameGetWorld(instance).time;
+    if (static_cast<i32>(now - companion.nextMs) < 0) return;
+    companion.nextMs = now + PAUSE_MS;
+    if (!companion.player.instance) return Arrive(instance, companion);
+    GetPeerGame()->Receive(&companion.player, AsMessage(CharMoveTo{.position = SomePoint(instance, REACH)}));
+    if (GameRandom(instance, TALKS)) return;
+    ChatSay say = {};
+    GamePut(say.text, LINES[GameRandom(instance, ArrayLength(LINES))]);
+    GetPeerGame()->Receive(&companion.player, AsMessage(say));
+}

@@ -1,0 +1,25 @@
+// gamepeople.h - the kinds of people and beasts in the sandbox.
+#pragma once
+#include "sandbox/peer/game/gameworld.h"
+
+enum GameClass : u32 {
+    CLASS_TOWNSMAN = 1,
+    CLASS_TOWNSWOMAN,
+    CLASS_GUARD,
+    CLASS_MERCHANT,
+    CLASS_WOLF,
+    CLASS_SPIDER,
+    CLASS_BRUTE,
+    CLASS_SKELETON,
+    CLASSES,
+};
+void GameTellClasses(GamePlayer & player);
+
+GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point);  // for GameAdd
+GameAgent GameBeast(GameClass kind, const Coord2f & point);
+
+void GameAddPeople(GameInstance & instance);  // strollers in a town, beasts outside
+void GameAddCrowd(GameInstance & instance, u32 count);
+
+// A second player, whom nobody plays: he walks, and says something now and then.
+void GameCompanionTick(GameInstance & instance);

@@ -1,0 +1,125 @@
+// gameworld.h - what stands and moves in an instance: people, beasts, things that can be used, things to pick up.
+//
+// A topic puts in what it brings when an instance begins, and claims what players do with it:
+//
+//     GameAgent & keeper = GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Dorrin Vail", {120, 80}));
+//     keeper.onTalk = [](GamePlayer & player, GameAgent & self) { player.Send(StorageOpen{...}); };
+//
+// Whoever attacks, talks, picks up or uses walks there first. The rules are few: a blow each interval takes the same part
+// of the health; who is struck strikes back; beasts return after a while, and players rise.
+//
+// Time is the instance's own, in milliseconds; it goes by in ticks.
+#pragma once
+#include "sandbox/peer/game/peergame.h"
+#include <random>
+
+enum GameDef : u32 {  // an agent's definition
+    GAME_CHAR = 1,
+    GAME_GADGET = 2,
+    GAME_ITEM = 4,
+};
+enum GameTeam : u32 {
+    GAME_TEAM_PLAYERS = 1,
+    GAME_TEAM_BEASTS = 2,
+    GAME_TEAM_TOWN = 0x6E6F6E63,  // nobody fights with these
+};
+
+struct GameOrder {
+    enum Kind : u32 {
+        NONE,
+        ATTACK,
+        FOLLOW,
+        TALK,
+        PICK_UP,
+        USE,
+    };
+    Kind kind = NONE;
+    u32  target = 0;
+};
+
+struct GameAgent {
+    using Proc = std::function<void(GamePlayer & player, GameAgent & self)>;
+
+    u32            id = 0;
+    u32            def = GAME_CHAR;
+    u32            ownerData = 0;  // as CharTellClass says; of a thing, its number
+    u32            team = GAME_TEAM_TOWN;
+    GamePlayer *   player = nullptr;
+    std::u16string name;  // empty: its class's
+    Proc           onTalk, onPickUp, onUse;
+
+    // Where he is (gamewalk.cpp).
+    Coord2f             point = {};  // at pointTime
+    u32                 plane = 0;
+    u32                 pointTime = 0;
+    Coord2f             velocity = {};
+    u32                 stopTime = 0;  // 0: he stands
+    std::deque<Coord2f> legs;          // the first is where he is going now
+    Coord2f             direction = {1, 0};
+    u32                 facing = 1;
+    f32                 maxSpeed = 235;
+    f32                 moveSpeed = 1;
+    f32                 radius = 14;
+    Coord2f             home = {};
+    bool                isStroller = false;
+
+    // How he fares (gamefight.cpp).
+    GameOrder order;
+    f32       health = 1;  // parts
+    f32       energy = 1;
+    u32       maxHealth = 480;
+    u32       maxEnergy = 30;
+    u32       level = 1;
+    u32       status = 0;
+    f32       range = 100;  // nobody stands closer to a stranger than 84
+    f32       damage = 0.12f;
+    u32       intervalMs = 1330;
+    u32       nextBlow = 0;
+    bool      isShooting = false;
+
+    bool IsDead() const;
+};
+
+struct GameWorld {
+    static constexpr Topic TOPIC = TOPIC_CHCLI;
+
+    u32                                       time = 1000;
+    u32                                       stalledMs = 0;  // it stands still so long
+    u32                                       lastId = 0;
+    std::map<u32, GameAgent>                  agents;
+    std::multimap<u32, std::function<void()>> timers;
+    std::minstd_rand                          random;  // the same each time
+};
+GameWorld & GameGetWorld(GameInstance & instance);
+u32         GameRandom(GameInstance & instance, u32 below);
+void        GameAfter(GameInstance & instance, u32 ms,
+                      std::function<void()> proc);  // what it names may be gone then
+
+// --- agents; references hold until the agent is removed
+
+GameAgent & GameAdd(GameInstance & instance, GameAgent agent);
+void        GameRemove(GameInstance & instance, u32 id);
+GameAgent * GameFindAgent(GameInstance & instance, u32 id);  // null: gone
+GameAgent * GameAgentOf(GamePlayer & player);                // null: he is not there yet
+void        GameTellAgent(GamePlayer & player, const GameAgent & agent);
+
+// --- walking
+
+Coord2f GameWhere(GameInstance & instance, const GameAgent & agent);
+void    GameWalkTo(GameInstance & instance, GameAgent & agent, const Coord2f & point, f32 moveSpeed = 1,
+                   u32 facing = 1);
+void    GameHalt(GameInstance & instance, GameAgent & agent);
+void    GameFace(GameInstance & instance, GameAgent & agent, const Coord2f & point);
+void    GameJump(GameInstance & instance, GameAgent & agent, const Coord2f & point);  // he is there at once
+void    GameWalkTick(GameInstance & instance);
+
+// --- fights
+
+void GameUpdate(GameInstance & instance, u32 kind, u32 agent, u32 other = 0,
+                u32 value = 0);  // CharUpdateKind
+void GameUpdateFloat(GameInstance & instance, u32 kind, u32 agent, u32 other, f32 value);
+void GameHurt(GameInstance & instance, GameAgent & agent, f32 part,
+              u32 source = 0);  // he may die of it; negative heals
+void GameKill(GameInstance & instance, GameAgent & agent);
+void GameRise(GameInstance & instance, GameAgent & agent);
+void GameFightTick(GameInstance & instance);

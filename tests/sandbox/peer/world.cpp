@@ -1,0 +1,187 @@
+// What happens in an instance, told to a client that only counts and remembers.
+#include "engine/agent/agrecord.h"
+#include "qv/state/msg/chcli.h"
+#include "qv/state/msg/chclimove.h"
+#include "qv/state/msg/comm.h"
+#include "sandbox/peer/game/gamepeople.h"
+#include "testlib/test.h"
+#include <cmath>
+
+template <class... Records>
+static PeerTable MakeTable() {
+    PeerTable table;
+    (table.Add<Records>(), ...);
+    return table;
+}
+
+class Visitor {  // keeps the agents by the server's messages alone
+public:
+    Visitor(PeerGame & game, const char16_t * name, u32 map) : m_game(game) {
+        character.name = name;
+        player.character = &character;
+        player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
+        game.Enter(&player, {.map = map});
+        game.Show(&player);
+    }
+    ~Visitor() { m_game.Leave(&player); }
+
+    template <class Record>
+    void Send(const Record & record) {
+        PeerMessage message;
+        message.number = Record::ID;
+        message.record.resize(sizeof(record) / 4);
+        std::memcpy(message.record.data(), &record, sizeof(record));
+        m_game.Receive(&player, message);
+    }
+    void Say(const char16_t * text) {
+        ChatSay say = {};
+        GamePut(say.text, text);
+        Send(say);
+    }
+    GameAgent & Own() { return *GameAgentOf(player); }
+    Coord2f     Where(u32 id) {  // as a client works it out
+        const Walk & walk = walks.at(id);
+        const f32    seconds = 0.001f * static_cast<f32>(std::min(clock, walk.stopTime) - walk.pointTime);
+        return walk.stopTime ? Coord2f{walk.point.x + walk.velocity.x * seconds,
+                                       walk.point.y + walk.velocity.y * seconds}
+                                 : walk.point;
+    }
+
+    struct Walk {
+        Coord2f point, velocity;
+        u32     pointTime, stopTime;
+        f32     maxSpeed, moveSpeed;
+    };
+    GameCharacter       character;
+    GamePlayer          player;
+    u32                 clock = 0;
+    std::map<u32, Walk> walks;
+    std::map<u32, u32>  statuses;
+    std::vector<u32>    updates;  // kinds
+    f32                 damage = 0;
+
+private:
+    void Place(u32 id, const Coord2f & point) {
+        walks[id].point = point, walks[id].stopTime = 0, walks[id].pointTime = clock;
+    }
+
+    void Hear(const std::vector<u8> & wire) {
+        static const PeerTable TABLE =
+            MakeTable<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
+                      AgentHalt, AgentPlace, CharTellStatus, CharUpdate, CharUpdateFloat>();
+        PeerMessage message;
+        if (PeerDecode(TABLE, wire, &message) <= 0) return;
+        if (const auto * set = message.As<AgentClockSet>()) clock = set->time;
+        if (const auto * step = message.As<AgentClockAdvance>()) clock += step->time;
+        if (const auto * add = message.As<AgentAdd>()) {
+            EXPECT_FALSE(walks.contains(add->agent));
+            walks[add->agent] = {add->position,         add->velocity, add->pointTime,
+                                 add->timeStopMovement, add->maxSpeed, add->moveSpeed};
+        }
+        if (const auto * remove = message.As<AgentRemove>()) EXPECT_EQ(walks.erase(remove->agent), 1u);
+        if (const auto * speed = message.As<AgentMoveSpeed>()) {
+            Place(speed->agent, Where(speed->agent));
+            walks.at(speed->agent).moveSpeed = speed->moveSpeed;
+        }
+        if (const auto * move = message.As<AgentMove>()) {
+            Walk &        walk = walks.at(move->agent);
+            const Coord2f from = Where(move->agent);
+            const f32     dx = move->position.x - from.x, dy = move->position.y - from.y,
+                      way = std::hypot(dx, dy);
+            const f32 speed = walk.maxSpeed * walk.moveSpeed;
+            Place(move->agent, from);
+            if (way > 0) walk.velocity = {dx / way * speed, dy / way * speed};
+            walk.stopTime = clock + static_cast<u32>(way * 1000 / speed);
+        }
+        if (const auto * halt = message.As<AgentHalt>()) Place(halt->agent, Where(halt->agent));
+        if (const auto * place = message.As<AgentPlace>()) Place(place->agent, place->position);
+        if (const auto * status = message.As<CharTellStatus>()) statuses[status->agent] = status->status;
+        if (const auto * update = message.As<CharUpdate>()) updates.push_back(update->kind);
+        if (const auto * update = message.As<CharUpdateFloat>()) {
+            updates.push_back(update->kind);
+            if (update->kind == CHAR_UPDATE_DAMAGE && update->agent == player.agent) damage -= update->value;
+        }
+    }
+
+    PeerGame & m_game;
+};
+
+static void Pass(PeerGame & game, u32 ms) {
+    for (u32 passed = 0; passed < ms; passed += 50) game.Tick(50);
+}
+
+TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
+    PeerGame   game;
+    Visitor    one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
+    TestRandom random;
+    for (u32 i = 0; i < 400; ++i) {
+        const auto some = [&] { return static_cast<f32>(random.Below(1600)) - 800; };
+        Visitor &  who = random.OneIn(2) ? one : other;
+        const u32  kind = random.Below(8);
+        if (kind == 0) who.Send(CharMoveTo{.position = {some(), some()}});
+        if (kind == 1)
+            who.Send(CharMoveDirection{.position = who.Where(who.player.agent),
+                                       .direction = {some(), some()},
+                                       .code = 1 + random.Below(8)});
+        if (kind == 2) who.Send(CharCancel{});
+        if (kind == 3) who.Send(CharMoveTo{.position = {NAN, some()}});
+        if (kind == 4) who.Send(CharFollow{.agent = 1 + random.Below(12)});
+        Pass(game, 50 * random.Below(60));
+        ASSERT_EQ(one.walks.size(), other.walks.size());
+        for (auto & [id, agent] : GameGetWorld(*one.player.instance).agents) {
+            const Coord2f real = GameWhere(*one.player.instance, agent);
+            for (Visitor * visitor : {&one, &other}) {
+                const Coord2f seen = visitor->Where(id);
+                ASSERT_LT(std::hypot(real.x - seen.x, real.y - seen.y), 1) << id << " in step " << i;
+            }
+        }
+    }
+    EXPECT_GT(one.walks.size(), 10u);  // townsfolk, and somebody whom nobody plays
+}
+
+TEST(PeerWorld, BeastsFightDieAndReturn) {
+    PeerGame game;
+    Visitor  visitor(game, u"Maren Tal", 6);
+    auto &   agents = GameGetWorld(*visitor.player.instance).agents;
+    for (auto & [id, agent] : agents) agent.isStroller = false;
+    u32 wolf = 0;
+    for (auto & [id, agent] : agents)
+        if (agent.team == GAME_TEAM_BEASTS && !wolf) wolf = id;
+    const usize count = agents.size();
+    visitor.Send(CharAttack{.agent = visitor.player.agent});  // nobody attacks himself
+    EXPECT_EQ(visitor.Own().order.kind, GameOrder::NONE);
+    visitor.Send(CharAttack{.agent = wolf});
+    for (u32 i = 0; i < 1000 && !agents.at(wolf).IsDead(); ++i) game.Tick(50);
+    EXPECT_TRUE(agents.at(wolf).IsDead());
+    EXPECT_EQ(visitor.statuses.at(wolf), u32{CHAR_STATUS_DEAD});
+    EXPECT_GT(visitor.damage, 0);  // it struck back
+    Pass(game, 10000);
+    EXPECT_EQ(agents.size(), count - 1);
+    Pass(game, 21000);
+    EXPECT_EQ(agents.size(), count);
+
+    visitor.Say(u"/damage 200");
+    EXPECT_TRUE(visitor.Own().IsDead());
+    visitor.Send(CharMoveTo{.position = {500, 500}});
+    EXPECT_EQ(visitor.Own().stopTime, 0u);
+    Pass(game, 5000);
+    EXPECT_FALSE(visitor.Own().IsDead());
+}
+
+TEST(PeerWorld, WhoTalksWalksThereFirst) {
+    PeerGame    game;
+    Visitor     visitor(game, u"Maren Tal", 5);
+    u32         talks = 0;
+    GameAgent & keeper =
+        GameAdd(*visitor.player.instance, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {600, 0}));
+    keeper.onTalk = [&](GamePlayer & player, GameAgent & self) {
+        ++talks;
+        GameRemove(*player.instance, self.id);
+    };
+    visitor.Send(CharTalk{.agent = keeper.id});
+    Pass(game, 1000);
+    EXPECT_EQ(talks, 0u);
+    Pass(game, 5000);
+    EXPECT_EQ(talks, 1u);
+    EXPECT_GT(visitor.Own().point.x, 400);
+}
