@@ -1,6 +1,6 @@
 // What of the map has not moved in yet: there is no map, and every question finds nothing. Who builds a call takes
 // it out of here.
-#include "engine/map/map.h"
+#include "engine/map/mapint.h"
 #include <limits>
 
 bool   MapCreate(const char16_t *, MapProgressProc, uptr) { return false; }
@@ -103,3 +103,5 @@ void             MapOverlaySetLayerTexture(HMapOverlay, u32, HGrTexture) {}
 HGrTexture       MapOverlayGetLayerTexture(HMapOverlay, u32) { return {}; }
 void             MapOverlayShow(HMapOverlay) {}
 void             MapOverlayHide(HMapOverlay) {}
+
+Coord2i MapVisGetFirstChunk() { return {}; }

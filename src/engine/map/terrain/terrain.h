@@ -37,8 +37,8 @@ bool TrnBloatTileFile(u32 bytes, const void * data, TArray<u8> * output);
 
 // --- A frame ----------------------------------------------------------------------------------------
 
-// runs: work is done; else the camera is only followed.
-void TrnUpdate(TerrainRecord * terrain, const Coord3f & eye, const Coord3f & target, bool runs);
+// runs: work is done; else the camera is only followed. True: the mesh changed, and what lies on it must follow.
+bool TrnUpdate(TerrainRecord * terrain, const Coord3f & eye, const Coord3f & target, bool runs);
 void TrnRender(TerrainRecord * terrain, MapView view, TArray<HGrModel> * models);  // appends
 
 void TrnSetBudget(u32 level);  // below MAP_TERRAIN_BUDGETS
@@ -88,7 +88,7 @@ const u32 * TrnGetTileKinds(const TerrainRecord * terrain, u32 * count);
 // The highest point within a circle of at least 1 unit, and the mean normal. Either may be null; false sets them to 0.
 bool    TrnQueryAltitude(const TerrainRecord * terrain, const Circle2f & circle, f32 * altitude,
                          Coord3f * normal);
-bool    TrnQueryMeshAltitude(TerrainRecord * terrain, const Circle2f & circle, f32 * altitude);
+bool    TrnQueryMeshAltitude(const TerrainRecord * terrain, const Circle2f & circle, f32 * altitude);
 Coord3f TrnQueryNormal(const TerrainRecord * terrain, const Circle2f & circle);  // smooth
 Coord3f TrnQueryPointNormal(const TerrainRecord * terrain, const Coord2f & point);
 
@@ -99,9 +99,10 @@ bool TrnQueryRay(const TerrainRecord * terrain, const Coord3f & origin, const Co
 
 // What lies under an area, as triangles of the mesh. When they are others than the key stands for, *geoset is closed
 // and made anew; null without triangles. True when it changed.
-bool TrnQueryGeometryCircle(TerrainRecord * terrain, const Circle2f & circle, HGrGeoset * geoset, u32 * key);
-bool TrnQueryGeometryQuad(TerrainRecord * terrain, const Coord2f (&corners)[4], HGrGeoset * geoset,
+bool TrnQueryGeometryCircle(const TerrainRecord * terrain, const Circle2f & circle, HGrGeoset * geoset,
+                            u32 * key);
+bool TrnQueryGeometryQuad(const TerrainRecord * terrain, const Coord2f (&corners)[4], HGrGeoset * geoset,
                           u32 * key);
 // The profile of the mesh under a line, see MapQueryTerrainLine. The array is empty before.
-bool TrnQueryLine(TerrainRecord * terrain, const Coord2f & from, const Coord2f & to,
+bool TrnQueryLine(const TerrainRecord * terrain, const Coord2f & from, const Coord2f & to,
                   TArray<Coord3f> * points);

@@ -1,11 +1,13 @@
 // How a terrain comes and goes.
 #include "base/rtl/log.h"
+#include "base/rtl/prop.h"
 #include "engine/map/terrain/trnint.h"
 #include <limits>
 
 constexpr f32 EMPTY_HEIGHT = -100;  // land
 
-static TerrainRecord * Build(u32 mapFlags, const Rect2f & rect, TrnPurpose purpose, TrnData && data) {
+static TerrainRecord * Build(u32 mapFlags, const Rect2f & rect, const MapNames & names, TrnPurpose purpose,
+                             TrnData && data) {
     auto * terrain = new TerrainRecord;
     terrain->purpose = purpose;
     terrain->flags = mapFlags;
@@ -23,6 +25,8 @@ static TerrainRecord * Build(u32 mapFlags, const Rect2f & rect, TrnPurpose purpo
         }
         terrain->ranges.Add(range);
     }
+    if (purpose == TRN_FOR_VIEW && PropIsInteractive())
+        terrain->view = std::make_unique<TrnView>(*terrain, names);
     return terrain;
 }
 
@@ -34,7 +38,7 @@ TerrainRecord * TrnCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader
         LogMsg(LOG_ERROR, "Terrain: Failed to import data.");
         return nullptr;
     }
-    return Build(mapFlags, mapRect, purpose, std::move(ground));
+    return Build(mapFlags, mapRect, names, purpose, std::move(ground));
 }
 
 static u32 WholeChunks(f32 side) {
@@ -55,7 +59,7 @@ TerrainRecord * TrnCreateEmpty(const Rect2f & mapRect, u32 mapFlags) {
     for (u32 i = 0; i < ground.Chunks().x * ground.Chunks().y; ++i) ground.shadows.Add({});
     const Rect2f rect = {mapRect.x0, mapRect.y1 - MAP_TILE * static_cast<f32>(dims.y),
                          mapRect.x0 + MAP_TILE * static_cast<f32>(dims.x), mapRect.y1};
-    return Build(mapFlags, rect, TRN_FOR_VIEW, std::move(ground));
+    return Build(mapFlags, rect, {}, TRN_FOR_VIEW, std::move(ground));
 }
 
 void TrnDestroy(TerrainRecord * terrain) {

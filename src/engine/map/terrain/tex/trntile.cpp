@@ -138,16 +138,16 @@ static TrnAlphaBlock TurnBlock(const TrnAlphaBlock & block) {
 }
 
 // The four quarters turned in their places, so that one looks as if the tile's neighbour had been turned.
-static ImageOwner TurnQuarters(const u8 * picture) {
-    constexpr Coord2u DIMS = {2 * CELL, 2 * CELL};
-    constexpr u32     SIDE = 2 * CELL / 4;
-    ImageOwner        turned = ImgAlloc(GR_FORMAT_DXT3, DIMS, 0, nullptr);
-    for (u32 i = 0; i < SIDE * SIDE; ++i) {
-        const u32  x = (SIDE / 2 - 1 - i % SIDE) % SIDE, y = (SIDE / 2 - 1 - i / SIDE) % SIDE;
-        const auto block = MemLoad<TrnAlphaBlock>(picture + i * sizeof(TrnAlphaBlock));
-        MemStore(turned[0] + (y * SIDE + x) * sizeof(TrnAlphaBlock), TurnBlock(block));
+static ImageOwner TurnQuarters(ImgBits picture) {
+    ImageOwner turned = ImgAlloc(GR_FORMAT_DXT3, {2 * CELL, 2 * CELL}, TRN_PIECE_LEVELS, nullptr);
+    for (u32 level = 0; level < TRN_PIECE_LEVELS; ++level) {
+        const u32 side = 2 * CELL / 4 >> level;
+        for (u32 i = 0; i < side * side; ++i) {
+            const u32  x = (side / 2 - 1 - i % side) % side, y = (side / 2 - 1 - i / side) % side;
+            const auto block = MemLoad<TrnAlphaBlock>(picture[level] + i * sizeof(TrnAlphaBlock));
+            MemStore(turned[level] + (y * side + x) * sizeof(TrnAlphaBlock), TurnBlock(block));
+        }
     }
-    GrImageBuildMips(turned, nullptr, GR_FORMAT_DXT3, DIMS, 1, 0, 1);
     return turned;
 }
 
@@ -167,7 +167,7 @@ static void SortPieces(ImgBits sheet) {
 static ImageOwner MakePieces(ImgBits picture) {
     constexpr Coord2u SOURCE = {2 * CELL, 2 * CELL};
     const ImgBits     plain = picture + PIECE_SOURCE_LEVEL;
-    const ImageOwner  turned = TurnQuarters(plain[0]);
+    const ImageOwner  turned = TurnQuarters(plain);
     ImageOwner        sheet = ImgAlloc(GR_FORMAT_DXT3, SHEET, TRN_PIECE_LEVELS, nullptr);
     for (u32 i = 0; i < TRN_PIECES; ++i) {
         for (u32 n = 0; n < 2; ++n) {
@@ -181,6 +181,22 @@ static ImageOwner MakePieces(ImgBits picture) {
     }
     SortPieces(sheet);
     return sheet;
+}
+
+// The smaller levels. Colours count in full also where the type ends: the lowest one of a tile ignores its alpha.
+static void MakeLevels(ImgBits picture) {
+    const ImageOwner texels = ImgAlloc(GR_FORMAT_ARGB8888, PICTURE, 1, nullptr);
+    GrImageBlt(texels, nullptr, GR_FORMAT_ARGB8888, picture, nullptr, GR_FORMAT_DXT3, PICTURE, 1, 0);
+    u8 * texel = texels[0];
+    for (u32 level = 1; level < TRN_TILE_LEVELS; ++level) {
+        const u32 side = TRN_TILE_SIDE >> level, row = 2 * side * 4;
+        for (u32 i = 0; i < side * side * 4; ++i) {  // in place, a channel each
+            const u8 * from = texel + i / 4 / side * 2 * row + i / 4 % side * 8 + i % 4;
+            texel[i] = static_cast<u8>((from[0] + from[4] + from[row] + from[row + 4] + 2) / 4);
+        }
+        GrImageBlt(picture + level, nullptr, GR_FORMAT_DXT3, texels, nullptr, GR_FORMAT_ARGB8888,
+                   {side, side}, 1, 0);
+    }
 }
 
 static u16 FindMeanColor(ImgBits picture) {  // the first texel of the smallest level
@@ -197,7 +213,7 @@ static u16 FindMeanColor(ImgBits picture) {  // the first texel of the smallest 
 bool TrnTileBloat(u32 bytes, const void * data, TArray<u8> * output) {
     const ImageOwner picture = DecodePicture(bytes, data, PICTURE, 1);
     if (!picture) return false;
-    GrImageBuildMips(picture, nullptr, GR_FORMAT_DXT3, PICTURE, 1, TRN_TILE_LEVELS, 1);
+    MakeLevels(picture);
     const u32 begin = output->Count();
     if (!GrImageEncode(output, u"yttx", picture, nullptr, GR_FORMAT_DXT3, PICTURE, TRN_TILE_LEVELS))
         return false;

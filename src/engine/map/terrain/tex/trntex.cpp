@@ -1,0 +1,169 @@
+#include "engine/map/terrain/tex/trntex.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/mat/grmatbuiltin.h"
+#include "engine/gr/mat/grmatconst.h"
+#include "engine/gr/model/grbuild.h"
+#include "engine/gr/tex/grtex2d.h"
+
+GR_BUILTIN_MATERIAL(terrainnear);
+GR_BUILTIN_MATERIAL(terrainfar);
+GR_BUILTIN_MATERIAL(terrainnearshine);
+GR_BUILTIN_MATERIAL(terrainfarshine);
+
+constexpr u32 FLAT_SURFACE = 0xFF8080FF;  // a wave map without waves
+constexpr u32 WAVES_QUALITY = 3;          // from this texture quality on
+
+constexpr i32 LIGHT_COSTS[TRN_LEVELS] = {1000, 601, 361, 163};
+constexpr i32 COLOR_STEP_COST = 1000;
+constexpr i32 MATERIAL_COST = 300;
+
+TrnLooks::TrnLooks(const TrnData & ground, u32 mapFlags, const MapNames & names) {
+    const u32 first = mapFlags & MAP_FLAG_SHINE && names.Count() ? 1 : 0;
+    if (first) m_waves = GrTextureCreateFromFile(names[0], 0);
+
+    const u32 typeCount = ground.priorities.Count(), named = std::min(names.Count() - first, typeCount);
+    // All types without a file share one white art, which is the last.
+    const u32 artCount = named + (named < typeCount ? 1 : 0);
+    m_artStore = std::make_unique<TrnTileArt[]>(artCount);
+    for (u32 i = 0; i < artCount; ++i) {
+        if (i < named)
+            m_artStore[i].Load(names[first + i]);
+        else
+            m_artStore[i].MakeSolid();
+    }
+    for (u32 i = 0; i < typeCount; ++i) {
+        m_arts.Add(&m_artStore[std::min(i, artCount - 1)]);
+        m_colors.Add(m_arts[i]->Color());
+    }
+    m_atlas.Create(artCount, m_arts.Data());
+}
+
+TrnLooks::~TrnLooks() {
+    Cancel();
+    HandleCloseSafe(m_waves);
+    HandleCloseSafe(m_overlay);
+}
+
+const u16 * TrnLooks::Colors(u32 * count) const {
+    *count = m_colors.Count();
+    return m_colors.Data();
+}
+
+void TrnLooks::SetOverlay(HGrTexture texture) {
+    HandleCloseSafe(m_overlay);
+    m_overlay = texture ? HandleDuplicate(texture) : nullptr;
+}
+
+// --- A chunk ----------------------------------------------------------------------------------------
+
+void TrnLooks::Begin(const TrnData & ground, Coord2u chunk, u32 level, bool isNear, bool isWet,
+                     const Coord3f & place) {
+    Cancel();
+    m_chunk = chunk;
+    m_level = level;
+    m_isNear = isNear;
+    m_isWet = isWet;
+    m_place = place;
+    m_phase = PHASE_LIGHT;
+    if (isNear) return;
+    TrnFindChunkLook(ground, chunk, &m_look);
+    m_baker.Begin(level);
+}
+
+void TrnLooks::Cancel() {
+    m_baker.Cancel();
+    HandleCloseSafe(TakeLight());
+    HandleCloseSafe(TakeMaterial());
+    m_phase = PHASE_NONE;
+}
+
+bool TrnLooks::Step(const TrnData & ground, i32 * budget) {
+    switch (m_phase) {
+    case PHASE_LIGHT: {
+        if (!TrnSpend(budget, LIGHT_COSTS[m_level])) return false;
+        const u32 side = TrnLightSide(m_level);
+        m_light = GrTextureCreate(TrnBakeLight(ground, m_chunk, m_level), GR_FORMAT_DXT5, {side, side},
+                                  ImgCalcLevelCount({side, side}), GR_TEXTURE_TRANSFER_OWNERSHIP);
+        m_phase = m_isNear ? PHASE_MATERIAL : PHASE_COLORS;
+        return true;
+    }
+    case PHASE_COLORS:
+        if (!TrnSpend(budget, COLOR_STEP_COST)) return false;
+        if (m_baker.Step(m_look, m_arts.Data())) m_phase = PHASE_MATERIAL;
+        return true;
+    case PHASE_MATERIAL: {
+        if (!TrnSpend(budget, MATERIAL_COST)) return false;
+        HGrTexture colors = m_atlas.Texture();
+        const u32  side = TrnColorSide(m_level);
+        if (!m_isNear)
+            colors =
+                GrTextureCreate(m_baker.Take(), GR_FORMAT_DXT1, {side, side}, ImgCalcLevelCount({side, side}),
+                                GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION);
+        m_material = MakeMaterial(colors);
+        if (!m_isNear) HandleClose(colors);
+        m_phase = PHASE_NONE;
+        return true;
+    }
+    case PHASE_NONE: return false;
+    }
+    return false;
+}
+
+HGrMaterial TrnLooks::MakeMaterial(HGrTexture colors) const {
+    if (display == TRN_DISPLAY_OVERLAY && m_overlay) {
+        // The ground without its light, and the picture over it.
+        constexpr u32 CLAMPED = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V,
+                      OVERLAY = CLAMPED | GR_TEXFLAG_TRANSFORM;
+        const HGrTexture textures[] = {colors, colors, colors, m_overlay};
+        constexpr u32    OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA, GR_TEXOP_ADD};
+        constexpr u32    FLAGS[] = {CLAMPED, CLAMPED, CLAMPED, OVERLAY};
+        constexpr i32    SETS[] = {1, 2, 3, 0}, FAR_SETS[] = {0, 0}, TRANSFORMS[] = {-1, -1, -1, 0};
+        constexpr u32    FAR_OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_ADD}, FAR_FLAGS[] = {CLAMPED, OVERLAY};
+        if (m_isNear) return GrMaterialCreate(4, textures, OPS, FLAGS, SETS, TRANSFORMS, 0, GR_SORT_DEFAULT);
+        return GrMaterialCreate(2, textures + 2, FAR_OPS, FAR_FLAGS, FAR_SETS, TRANSFORMS + 2, 0,
+                                GR_SORT_DEFAULT);
+    }
+    // Lamps light the ground; the sun is in the picture of its light already.
+    constexpr u32    FLAGS = GR_MATERIAL_NO_DIRECTIONAL_LIGHT;
+    const HGrTexture sky = m_isWet ? MapCubeMapFind(m_place) : nullptr;
+    if (!sky) {
+        const HGrTexture textures[] = {colors, m_light};
+        return GrMaterialCreateBuiltin(m_isNear ? g_material_terrainnear : g_material_terrainfar, 2, textures,
+                                       FLAGS);
+    }
+    const bool        hasWaves = m_waves && TrnPrefGet(MAP_PREF_TEX_QUALITY) >= WAVES_QUALITY;
+    const HGrTexture  waves = hasWaves ? HandleDuplicate(m_waves) : GrTextureCreateSolid(FLAT_SURFACE);
+    const HGrTexture  textures[] = {colors, m_light, sky, waves};
+    const HGrMaterial material = GrMaterialCreateBuiltin(
+        m_isNear ? g_material_terrainnearshine : g_material_terrainfarshine, 4, textures, FLAGS);
+    HandleClose(waves);
+    return material;
+}
+
+// --- Constants --------------------------------------------------------------------------------------
+
+static void SetConstant(const char * name, const GrFloat4 & value) {
+    GrDeviceSetMaterialConstant(nullptr, GrMaterialConstantGetIndex(name), value);
+}
+
+void TrnTexSetLightConstants(const MapEnvLight & light, const Coord3f & sunDirection) {
+    if (!GrDeviceIsCreated()) return;
+    GrFloat4 ambient = {{0, 0, 0, 1}}, both = {{0, 0, 0, 1}};
+    for (u32 i = 0; i < 3; ++i) {
+        const auto channel = [&](u32 color) { return static_cast<f32>(color >> (16 - 8 * i) & 255) / 255; };
+        ambient.v[i] = light.ambientIntensity * channel(light.ambientColor);
+        both.v[i] =
+            std::min(1.0f, ambient.v[i] + sunDirection.z * light.sunIntensity * channel(light.sunColor));
+    }
+    SetConstant("lightAmbient", ambient);
+    SetConstant("lightDiffusePlusAmbient", both);
+}
+
+void TrnSetShineConstants(const TrnShine & shine) {
+    if (!GrDeviceIsCreated()) return;
+    const auto all = [](f32 value) { return GrFloat4{{value, value, value, value}}; };
+    SetConstant("trnShinyScale", all(shine.scale ? 1 / shine.scale : 0));
+    SetConstant("trnShinyStrength", all(shine.strength));
+    SetConstant("trnShinyHeight", {{-1 / (2 * std::max(shine.height, 1.0f)), 0, 0, 0}});
+    SetConstant("trnNScale", {{shine.normalScale, 0, 0, 0}});
+}

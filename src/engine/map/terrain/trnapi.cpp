@@ -1,0 +1,95 @@
+// What the map asks of the terrain that is drawn.
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/map/terrain/trnint.h"
+
+bool TrnUpdate(TerrainRecord * terrain, const Coord3f & eye, const Coord3f &, bool runs) {
+    return VERIFY(terrain) && terrain->view && terrain->view->Update(eye, runs);
+}
+void TrnRender(TerrainRecord * terrain, MapView view, TArray<HGrModel> * models) {
+    if (VERIFY(terrain) && terrain->view) terrain->view->Render(view, models);
+}
+
+// --- Settings ---------------------------------------------------------------------------------------
+
+void TrnSetBudget(u32 level) {
+    constexpr i32 UNITS[MAP_TERRAIN_BUDGETS] = {3000, 5000, 5000000};
+    if (VERIFY(level < MAP_TERRAIN_BUDGETS)) g_trnSettings.budget = UNITS[level];
+}
+void TrnSetUpdatesEnabled(TerrainRecord * terrain, bool isEnabled) {
+    if (VERIFY(terrain) && terrain->view) terrain->view->SetEnabled(isEnabled);
+}
+void TrnSetDetailFactor(u32 factor) { g_trnSettings.detailFactor = std::max(1u, factor); }
+void TrnSetLodDistance(TerrainRecord * terrain, f32 factor) {
+    constexpr f32 LEAST = 0.1f;
+    g_trnSettings.distanceScale = 1 / std::max(factor, LEAST);
+    if (terrain && terrain->view) terrain->view->Reclassify();
+}
+
+void TrnPrefSet(MapPref pref, u32 value) {
+    if (pref == MAP_PREF_REFLECTIONS && VERIFY(value < MAP_PREF_REFLECTIONS_TERM))
+        g_trnSettings.reflections = value;
+    if (pref == MAP_PREF_TEX_QUALITY && VERIFY(value < MAP_PREF_TEX_QUALITY_TERM))
+        g_trnSettings.texQuality = value;
+}
+u32 TrnPrefGet(MapPref pref) {
+    if (!VERIFY(pref == MAP_PREF_REFLECTIONS || pref == MAP_PREF_TEX_QUALITY)) return 0;
+    return pref == MAP_PREF_REFLECTIONS ? g_trnSettings.reflections : g_trnSettings.texQuality;
+}
+void TrnApplyPrefs(TerrainRecord * terrain) {
+    if (VERIFY(terrain) && terrain->view) terrain->view->ApplyQuality();
+}
+
+void TrnToggleDebugDisplay(TerrainRecord * terrain) {
+    if (VERIFY(terrain) && terrain->view) terrain->view->showsBands ^= true;
+}
+
+// --- Looks ------------------------------------------------------------------------------------------
+
+void TrnTexSetOverlay(TerrainRecord * terrain, HGrTexture texture) {
+    if (!VERIFY(terrain) || !terrain->view) return;
+    terrain->view->Looks().SetOverlay(texture);
+    if (terrain->view->Looks().display == TRN_DISPLAY_OVERLAY) terrain->view->RelookAll();
+}
+void TrnTexSetDisplayMode(TerrainRecord * terrain, TrnDisplay mode) {
+    if (!VERIFY(terrain) || !terrain->view || terrain->view->Looks().display == mode) return;
+    terrain->view->Flush();  // what was begun looks as it did
+    terrain->view->Looks().display = mode;
+    terrain->view->RelookAll();
+    terrain->view->Flush();
+}
+
+const u16 * TrnTexGetTileColors(const TerrainRecord * terrain, u32 * count) {
+    *count = 0;
+    return VERIFY(terrain) && terrain->view ? terrain->view->Looks().Colors(count) : nullptr;
+}
+
+HGrTexture TrnGetChunkTexture(const TerrainRecord * terrain, Coord2u tile, u32 * level) {
+    if (level) *level = 0;
+    if (!VERIFY(terrain && tile.x < terrain->data.dims.x && tile.y < terrain->data.dims.y) || !terrain->view)
+        return nullptr;
+    const TrnChunk * chunk = terrain->view->Find(tile.x / MAP_CHUNK_TILES, tile.y / MAP_CHUNK_TILES);
+    if (!chunk || !chunk->light) return nullptr;
+    if (level) *level = chunk->lightLevel;
+    return HandleDuplicate(chunk->light);
+}
+
+bool TrnQueryTexelOpaque(const TerrainRecord * terrain, const Coord2f & point) {
+    if (!VERIFY(terrain)) return false;
+    const Rect2f & rect = terrain->rect;
+    const f32      right = (point.x - rect.x0) / MAP_CHUNK, down = (rect.y1 - point.y) / MAP_CHUNK;
+    if (!(point.x >= rect.x0 && point.x < rect.x1 && point.y > rect.y0 && point.y <= rect.y1)) return false;
+    const u32  x = MathFloorToUnsigned(right), y = MathFloorToUnsigned(down);
+    u32        level;
+    HGrTexture light = TrnGetChunkTexture(terrain, {x * MAP_CHUNK_TILES, y * MAP_CHUNK_TILES}, &level);
+    if (!light) return false;
+    const Coord2f at = {right - static_cast<f32>(x), down - static_cast<f32>(y)};
+    const bool    isOpaque = GrTextureSampleAlpha(light, at, level < 2 ? 2 - level : 0) == 255;
+    HandleClose(light);
+    return isOpaque;
+}
+
+bool TrnBloatTileFile(u32 bytes, const void * data, TArray<u8> * output) {
+    if (!TrnTileHasPieces(bytes, data)) return TrnTileBloat(bytes, data, output);
+    output->AddArray(static_cast<const u8 *>(data), bytes);
+    return true;
+}

@@ -1,0 +1,79 @@
+// The vertices of chunks.
+#include "engine/gr/model/grgeo.h"
+#include "engine/map/terrain/trnint.h"
+#include "engine/map/terrain/trnview.h"
+
+struct FarVertex {
+    Coord3f position;
+    Coord3f normal;
+    Coord2f coords;  // of the chunk's pictures
+};
+struct NearVertex {
+    Coord3f position;
+    Coord3f normal;
+    Coord2f light;
+    Coord2f layers[TRN_BLOCK_LAYERS];
+};
+constexpr GrFvf FAR_FVF = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1);
+constexpr GrFvf NEAR_FVF = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1 + TRN_BLOCK_LAYERS);
+static_assert(sizeof(FarVertex) == GrFvfGetStride(FAR_FVF) && sizeof(NearVertex) == GrFvfGetStride(NEAR_FVF));
+
+// The pictures' first and last texels lie on the edges of the chunk.
+constexpr f32 HALF_TEXEL = 1 / 2048.0f;
+static f32    Coord(u32 corner) {
+       return HALF_TEXEL + (1 - 2 * HALF_TEXEL) * static_cast<f32>(corner) / MAP_CHUNK_TILES;
+}
+
+static Coord3f CornerNormal(const TrnGrid<f32> & heights, u32 x, u32 y) {
+    const Coord2u last = heights.Tiles();
+    const f32     right = heights.At(std::min(x + 1, last.x), y), left = heights.At(x ? x - 1 : x, y);
+    const f32     upper = heights.At(x, y ? y - 1 : y), lower = heights.At(x, std::min(y + 1, last.y));
+    return MathNormalizeCopy({right - left, upper - lower, -2 * MAP_TILE});
+}
+
+template <class V>
+static void PlaceVertex(const TerrainRecord & terrain, u32 x, u32 y, V * vertex) {
+    const Coord2f at = terrain.CornerPosition(x, y);
+    vertex->position = {at.x, at.y, terrain.data.heights.At(x, y)};
+    vertex->normal = CornerNormal(terrain.data.heights, x, y);
+}
+
+HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const TArray<u16> & indices) {
+    auto * vertices = static_cast<FarVertex *>(MemAlloc(TRN_CORNERS_PER_CHUNK * sizeof(FarVertex)));
+    for (u32 i = 0; i < TRN_CORNERS_PER_CHUNK; ++i) {
+        const u32 x = g_trnCorners.place[i][0], y = g_trnCorners.place[i][1];
+        PlaceVertex(terrain, chunk.x * MAP_CHUNK_TILES + x, chunk.y * MAP_CHUNK_TILES + y, &vertices[i]);
+        vertices[i].coords = {Coord(x), Coord(y)};
+    }
+    return GrGeosetCreate({TRN_CORNERS_PER_CHUNK, FAR_FVF, vertices, indices.Count(), indices.Data()},
+                          GR_GEOSET_OWN_VERTICES);
+}
+
+HGrGeoset TrnCreateNearGeoset(const TerrainRecord & terrain, const TrnAtlas & atlas, Coord2u chunk) {
+    constexpr u32       TILES = MAP_CHUNK_TILES * MAP_CHUNK_TILES;
+    static const auto * s_indices = [] {
+        static u16 indices[TILES][6];
+        for (u32 i = 0; i < TILES; ++i) {
+            constexpr u16 QUAD[] = {0, 1, 2, 2, 1, 3};
+            for (u32 n = 0; n < 6; ++n) indices[i][n] = static_cast<u16>(4 * i + QUAD[n]);
+        }
+        return indices[0];
+    }();
+
+    TrnChunkLook look;
+    TrnFindChunkLook(terrain.data, chunk, &look);
+    auto * vertices = static_cast<NearVertex *>(MemAlloc(4 * TILES * sizeof(NearVertex)));
+    for (u32 i = 0; i < TILES; ++i) {
+        TrnAtlas::Coords coords;
+        atlas.GetCoords(look[i], &coords);
+        for (u32 corner = 0; corner < TRN_CORNERS; ++corner) {
+            const u32    x = i % MAP_CHUNK_TILES + corner % 2, y = i / MAP_CHUNK_TILES + corner / 2;
+            NearVertex & vertex = vertices[4 * i + corner];
+            PlaceVertex(terrain, chunk.x * MAP_CHUNK_TILES + x, chunk.y * MAP_CHUNK_TILES + y, &vertex);
+            vertex.light = {Coord(x), Coord(y)};
+            for (u32 layer = 0; layer < TRN_BLOCK_LAYERS; ++layer)
+                vertex.layers[layer] = coords[layer][corner];
+        }
+    }
+    return GrGeosetCreate({4 * TILES, NEAR_FVF, vertices, 6 * TILES, s_indices}, GR_GEOSET_OWN_VERTICES);
+}

@@ -1,0 +1,160 @@
+// The mesh that is drawn never has a crack, however the camera moves and however little is done in a frame; and what
+// is laid on it lies on it.
+#include "../../model/files.h"
+#include "engine/gr/model/grgeo.h"
+#include "engine/gr/view/grtrans.h"
+#include "ground.h"
+#include <cmath>
+#include <map>
+
+namespace {
+using Corner = std::pair<u32, u32>;
+using Edge = std::pair<Corner, Corner>;
+
+// Every edge belongs to two triangles, but for those where the drawn ground ends.
+void ExpectNoCracks(const TerrainRecord & terrain) {
+    const Coord2u chunks = terrain.data.Chunks();
+    const auto    isDrawn = [&](u32 x, u32 y) {
+        return x < chunks.x && y < chunks.y && terrain.view->Find(x, y) && terrain.view->Find(x, y)->model;
+    };
+    std::map<Edge, u32> edges;
+    for (u32 i = 0; i < chunks.x * chunks.y; ++i) {
+        const u32 chunkX = i % chunks.x, chunkY = i / chunks.x;
+        if (!isDrawn(chunkX, chunkY)) continue;
+        const auto place = [&](const TrnCornerPlace & at) {
+            return Corner{chunkX * 32 + at.x, chunkY * 32 + at.y};
+        };
+        TrnVisitTriangles(
+            terrain.view->Find(chunkX, chunkY)->mesh, [](u32, u32, u32) { return true; },
+            [&](const TrnCornerPlace & a, const TrnCornerPlace & b, const TrnCornerPlace & c) {
+                const Corner p[] = {place(a), place(b), place(c)};
+                for (u32 n = 0; n < 3; ++n) ++edges[std::minmax(p[n], p[(n + 1) % 3])];
+            });
+    }
+    for (const auto & [edge, count] : edges) {
+        const auto & [a, b] = edge;
+        // Only an edge that lies on a line between chunks can be the last one.
+        bool isOpen = false;
+        if (a.first == b.first && a.first % 32 == 0)
+            isOpen = !isDrawn(a.first / 32, std::min(a.second, b.second) / 32) ||
+                     !isDrawn(a.first / 32 - 1, std::min(a.second, b.second) / 32);
+        if (a.second == b.second && a.second % 32 == 0)
+            isOpen = !isDrawn(std::min(a.first, b.first) / 32, a.second / 32) ||
+                     !isDrawn(std::min(a.first, b.first) / 32, a.second / 32 - 1);
+        ASSERT_EQ(count, isOpen ? 1u : 2u)
+            << a.first << "," << a.second << " to " << b.first << "," << b.second;
+    }
+}
+}  // namespace
+
+class TrnViewTest : public ModelTest {
+protected:
+    TrnViewTest() {
+        TestRandom  random;
+        GroundMaker maker({256, 192});
+        maker.Rough(30, &random);
+        for (u32 i = 0; i < 256 * 192; ++i)
+            maker.data.tileIds.At(i % 256, i / 256) = static_cast<u8>(i / 977 % 4);
+        maker.data.viewDistance = 3 * MAP_CHUNK;
+        terrain = maker.Load(0, TRN_FOR_VIEW);
+    }
+    ~TrnViewTest() override { TrnDestroy(terrain); }
+
+    TerrainRecord * terrain;
+};
+
+TEST_F(TrnViewTest, HasNoCracks) {
+    TestRandom random;
+    Coord3f    eye = {0, 0, -900};
+    f32        angle = 0;
+    u32        changes = 0;
+    TrnUpdate(terrain, eye, {}, true);
+    ExpectNoCracks(*terrain);
+    for (u32 i = 0; i < terrain->data.Chunks().x * terrain->data.Chunks().y; ++i) {
+        const TrnChunk * chunk = terrain->view->Find(i % 8, i / 8);
+        EXPECT_TRUE(!chunk || chunk->model) << "the first picture lacks a chunk";
+    }
+    for (u32 frame = 0; frame < 400; ++frame) {
+        angle += 0.1f * (random.Unit() - 0.5f);
+        eye.x += 90 * std::cos(angle);
+        eye.y += 90 * std::sin(angle);
+        if (random.OneIn(150))
+            eye = {random.Unit() * 30000 - 15000, random.Unit() * 25000 - 12000, -300 - random.Unit() * 3000};
+        if (random.OneIn(200)) {
+            TrnPrefSet(MAP_PREF_TEX_QUALITY, random.Below(5));
+            if (random.OneIn(2)) TrnApplyPrefs(terrain);
+        }
+        g_trnSettings.budget = static_cast<i32>(1000 + random.Below(9000));
+        if (!TrnUpdate(terrain, eye, {}, !random.OneIn(5))) continue;
+        ++changes;
+        ASSERT_NO_FATAL_FAILURE(ExpectNoCracks(*terrain)) << frame;
+    }
+    EXPECT_GT(changes, 5u);
+    TrnPrefSet(MAP_PREF_TEX_QUALITY, 2);
+    TrnSetBudget(0);
+}
+
+TEST_F(TrnViewTest, WhatLiesOnTheGroundFollowsItsMesh) {
+    TrnSetDetailFactor(4);  // all of it is drawn
+    TrnUpdate(terrain, {-8000, 6000, -500}, {}, true);
+    TrnSetDetailFactor(1);
+    const Circle2f ring = {{3000, -2000}, 70};
+    HGrGeoset      geoset = nullptr;
+    u32            key = 0;
+    EXPECT_TRUE(TrnQueryGeometryCircle(terrain, ring, &geoset, &key));
+    const HGrGeoset first = geoset;
+    EXPECT_FALSE(TrnQueryGeometryCircle(terrain, ring, &geoset, &key)) << "nothing has moved";
+    EXPECT_EQ(geoset, first);
+    ASSERT_TRUE(geoset);
+    // A ray down through each place of the ring meets the geometry at the mesh's height.
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    for (u32 i = 0; i < 12; ++i) {
+        const f32     angle = static_cast<f32>(i) * 0.5f;
+        const Coord2f at = {ring.centre.x + 60 * std::cos(angle), ring.centre.y + 60 * std::sin(angle)};
+        f32           z, distance = 20000;
+        ASSERT_TRUE(TrnQueryMeshAltitude(terrain, {at, 0}, &z));
+        EXPECT_TRUE(GrGeosetIntersectCone(geoset, {at.x, at.y, -10000}, {0, 0, 1}, 0, &distance));
+        EXPECT_NEAR(distance - 10000, z, 3);
+    }
+    EXPECT_TRUE(
+        TrnQueryGeometryQuad(terrain, {{3000, 0}, {3100, 0}, {3100, 100}, {3000, 100}}, &geoset, &key));
+    EXPECT_TRUE(TrnQueryGeometryCircle(terrain, {{1e9f, 0}, 10}, &geoset, &key)) << "beside the map";
+    EXPECT_FALSE(geoset);
+
+    TArray<Coord3f> line;
+    EXPECT_TRUE(TrnQueryLine(terrain, {-5000, 3000}, {6000, -4100}, &line));
+    ASSERT_GT(line.Count(), 10u);
+    EXPECT_EQ((Coord2f{line.Top().x, line.Top().y}), (Coord2f{6000, -4100}));
+    for (const Coord3f & point : line) {
+        f32 z;
+        ASSERT_TRUE(TrnQueryMeshAltitude(terrain, {{point.x, point.y}, 0}, &z));
+        EXPECT_NEAR(point.z, z, 3);
+    }
+    line.Clear();
+    EXPECT_FALSE(TrnQueryLine(terrain, {1e6f, 0}, {1e6f, 100}, &line));
+    EXPECT_EQ(line.Count(), 2u);
+    EXPECT_FALSE(TrnQueryLine(terrain, {NAN, 0}, {0, INFINITY}, &line));
+}
+
+TEST(TrnMesh, CutsWhatIsNearAndMergesWhatIsFlat) {
+    f32        heights[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE] = {};
+    TrnErrors  errors;
+    TrnMesh    mesh;
+    const auto countTriangles = [&](f32 distance) {
+        const f32 weight = TrnDistanceWeight(distance, 1);
+        TrnFindErrors(heights, &errors);
+        TrnCutByDistance(errors, {weight, weight, weight, weight}, &mesh);
+        TArray<u16> indices;
+        const u32   vertices = TrnMeshGetIndices(mesh, &indices);
+        for (const u16 index : indices) EXPECT_LT(index, vertices);
+        return indices.Count() / 3;
+    };
+    EXPECT_EQ(countTriangles(100), 2u) << "flat ground needs no more, however near";
+    for (u32 i = 0; i < TRN_CORNERS_PER_CHUNK; ++i)
+        heights[i / 33][i % 33] =
+            700 * std::sin(static_cast<f32>(i % 33) / 2) * std::cos(static_cast<f32>(i / 33) / 3);
+    const u32 near = countTriangles(1000), middle = countTriangles(13000), far = countTriangles(30000);
+    EXPECT_GT(near, 1900u);
+    EXPECT_LT(middle, near);
+    EXPECT_LT(far, middle);
+}
