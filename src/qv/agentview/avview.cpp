@@ -20,3 +20,14 @@ bool AvGetAttachPoint(HModel model, u32 key, Coord3f * point) {
 
 CAvView * ManagerFindAgent(u32) { return nullptr; }
 bool      ManagerIsAlert() { return false; }
+
+// --- A view -------------------------------------------------------------------------------------------
+
+CAvView::CAvView(u32 agent, AvType type) : m_agent(agent), m_type(type) {}
+CAvView::~CAvView() = default;
+
+AvSelectInfo CAvView::GetSelectInfo(bool) { return {}; }
+void         CAvView::GetLabels(AvLabel *, AvLabel *) {}
+void         CAvView::Update(f32) {}
+bool         CAvView::Intersect(const AvRay &, f32 *) { return false; }
+bool         CAvView::Filter(AvMask, f32 *) { return false; }
