@@ -121,7 +121,6 @@ foreach(tool ${tools})
 endforeach()
 
 include(sandbox/sandbox.cmake)
-target_link_libraries(Qv.exe PRIVATE sandbox.scene)
 
 if(TESTS)
   enable_testing()
@@ -132,6 +131,10 @@ if(TESTS)
   target_compile_options(testlib PRIVATE -O0)
   target_include_directories(testlib PUBLIC tests)
   target_link_libraries(testlib PUBLIC GTest::gtest host png)
+  file(GLOB sources CONFIGURE_DEPENDS tests/testlib/player/*.cpp)
+  add_library(player STATIC ${sources}) # the whole client, and servers for it
+  target_compile_options(player PRIVATE -O0)
+  target_link_libraries(player PUBLIC sandbox.game testlib)
 
   add_custom_target(tests_all)
   folders_with_sources(tests folders)
@@ -144,6 +147,9 @@ if(TESTS)
       precompile(tests.${name} cmake/testing.h -O0 -DGTEST_HAS_PTHREAD=1 -D_REENTRANT)
       set_target_properties(tests.${name} PROPERTIES OUTPUT_NAME ${name} RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
       include(tests/${folder}/libraries.cmake OPTIONAL) # what these tests link besides
+      if(name MATCHES "^(qv.ui|journeys)")
+        target_link_libraries(tests.${name} PRIVATE player)
+      endif()
       target_link_libraries(tests.${name} PRIVATE testlib compile ${libraries})
       if(FUZZ)
         target_link_options(tests.${name} PRIVATE -fsanitize=fuzzer)
@@ -175,7 +181,7 @@ if(TESTS)
 endif()
 
 if(TARGET tests.sandbox)
-  target_link_libraries(tests.sandbox PRIVATE sandbox.session sandbox.scene PkgConfig::CAIRO) # looks at content too
+  target_link_libraries(tests.sandbox PRIVATE PkgConfig::CAIRO) # looks at content too
 endif()
 
 if(BENCH)

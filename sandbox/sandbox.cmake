@@ -1,19 +1,11 @@
-# What stands in for parts of the client that are not built yet, and the content that it runs on.
+# The content that the client runs on, and servers for it.
 #
-#   sandbox/scene          linked into the program in the place of the user interface's start
 #   sandbox/peer           the servers, on the loopback address: connections here, login and files in `server`, what
 #                          happens in the game in `game`, and in `program` what ./run starts
-#   sandbox/session        runs the scene step by step, for tests and measurements
 #   sandbox/content/TOPIC  readable sources of content, and the code that makes pictures and the like
 #   sandbox/builder        makes sandbox.dat of them, start.dat of what a client has from the start, and sandbox.list of
 #                          what there is; Qv.dat beside the program leads there while nothing else has
 #                          that name
-
-foreach(folder scene session)
-  file(GLOB sources CONFIGURE_DEPENDS sandbox/${folder}/*.cpp)
-  add_library(sandbox.${folder} OBJECT ${sources})
-  target_include_directories(sandbox.${folder} PUBLIC ${CMAKE_SOURCE_DIR})
-endforeach()
 
 file(GLOB sources CONFIGURE_DEPENDS sandbox/peer/*.cpp)
 add_library(sandbox.peer STATIC EXCLUDE_FROM_ALL ${sources})

@@ -32,98 +32,20 @@ private:
     TestProcess m_process;
 };
 
-static const HostRect MIDDLE = {440, 200, 840, 600};  // of the screen, and so of the window
-
-static u32 Difference(const std::vector<u32> & a,
-                      const std::vector<u32> & b) {  // of all that is seen, in percent
-    usize different = 0;
-    for (usize i = 0; i < a.size(); ++i) {
-        const i32 green = static_cast<i32>(a[i] >> 8 & 0xFF) - static_cast<i32>(b[i] >> 8 & 0xFF);
-        different += std::abs(green) > 12;
-    }
-    return static_cast<u32>(different * 100 / a.size());
-}
-
-template <class Condition>
-static bool Until(const TestScreen & screen, Condition condition) {
-    return TestUntil([&] { return condition(screen.Read(MIDDLE)); });
-}
-
-TEST(SandboxProgram, FollowsThePlayerAndEndsWithItsWindow) {
-    const TestScreen       screen;
-    Program                program;
-    const std::vector<u32> empty = screen.Read(MIDDLE);
-    ASSERT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, empty) > 95; }))
-        << program.Errors();
-
-    // The eye drifts until it is led. Then water and clouds change less than 30 percent of what is seen.
-    screen.Command("mousemove 640 400 click 1");
-    const std::vector<u32> start = screen.Read(MIDDLE);
-    screen.Command("click 4 click 4 click 4 click 4 click 4 click 4");
-    EXPECT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, start) > 40; })) << "wheel";
-    screen.Command("click 5 click 5 click 5 click 5 click 5 click 5");
-    EXPECT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, start) < 35; })) << "and back";
-    const std::vector<u32> near = screen.Read(MIDDLE);
-    screen.Command("mousedown 1");
-    const auto hasTurned = [&](const auto & now) {  // the hand goes on, until the program has taken the mouse
-        if (Difference(now, near) > 60) return true;
-        screen.Command("mousemove_relative 20 0");
-        return false;
-    };
-    EXPECT_TRUE(Until(screen, hasTurned)) << "mouse";
-    screen.Command("mouseup 1");
-    const std::vector<u32> turned = screen.Read(MIDDLE);
-    screen.Command("keydown s");
-    EXPECT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, turned) > 50; })) << "keys";
-    screen.Command("keyup s");
-    TestWritePicture("sandbox_played", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
-
+TEST(SandboxProgram, EndsWithItsWindow) {
+    const TestScreen screen;
+    Program          program;
+    ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << program.Errors();
+    TestWritePicture("sandbox_program", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
     screen.Command("key alt+F4");
     EXPECT_EQ(program.Wait(), 0) << program.Errors();
 }
 
-// The server draws the pointer into the screen's memory.
-static bool ShowsPointer(const std::vector<u32> & middle, u32 x, u32 y) {
-    const auto red = [&](u32 right, u32 down) {
-        return middle[(y + down - MIDDLE.top) * MIDDLE.Width() + x + right - MIDDLE.left] >> 16 & 0xFF;
-    };
-    for (u32 down = 10; down < 18; ++down)
-        if (red(0, down) > 0x30 || red(2, down) < 0xD0) return false;  // its rim, and the gold beside it
-    return true;
-}
-
-TEST(SandboxProgram, KeepsItsPointer) {
-    const TestScreen screen;
-    Program          program;
-    const auto       isShown = [](const auto & now) { return ShowsPointer(now, 600, 500); };
-    const auto       isHidden = [&](const auto & now) { return !isShown(now); };
-    screen.Command("mousemove 600 500");
-    ASSERT_TRUE(Until(screen, isShown)) << program.Errors();
-    TestWritePicture("sandbox_pointer", screen.Read(MIDDLE).data(), MIDDLE.Width(), MIDDLE.Height());
-
-    screen.Command("mousedown 1");
-    EXPECT_TRUE(Until(screen, isHidden)) << "looking around";
-    screen.Command("mouseup 1");
-    EXPECT_TRUE(Until(screen, isShown)) << "where it was";
-
-    screen.Command("key F11");
-    const auto isFull = [&](const auto &) { return screen.Read({0, 0, 1, 1})[0] != 0xFF000000; };
-    ASSERT_TRUE(Until(screen, isFull));
-    // The change takes it along with the window's corner, at a time of its own.
-    const auto isBack = [&](const auto & now) {
-        screen.Command("mousemove 600 500");
-        return isShown(now);
-    };
-    EXPECT_TRUE(Until(screen, isBack)) << "full screen";
-}
-
 // A session that is closed, or a window that is killed, is no fault of the program's.
 TEST(SandboxProgram, EndsWithItsDisplay) {
-    const TestScreen       screen;
-    const std::vector<u32> empty = screen.Read(MIDDLE);
-    Program                program;
-    ASSERT_TRUE(Until(screen, [&](const auto & now) { return Difference(now, empty) > 95; }))
-        << program.Errors();
+    const TestScreen screen;
+    Program          program;
+    ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << program.Errors();
     screen.Command("search --onlyvisible --name '^Thalvenar$' windowkill");
     EXPECT_EQ(program.Wait(), 1);
     EXPECT_TRUE(program.Says("display is gone")) << program.Errors();

@@ -18,6 +18,7 @@ using SetImageList = CtlMsg<CtlBtn, 75, HFrameImageList>;
 using SetCodedText = CtlMsg<CtlBtn, 76, const CodedChar *>;
 using SetBlink = CtlMsg<CtlBtn, 77, f32>;
 using SetText = CtlMsg<CtlBtn, 78, const char16_t *>;
+using GetText = CtlMsg<CtlBtn, 81, const char16_t *>;
 
 constexpr u32 CAPTION_FLAGS = GR_FONT_ACCELERATOR;
 constexpr u32 BLINK_TIMER = 0;
@@ -322,6 +323,7 @@ bool CtlBtn::OnControlMessage(const FrameMsg & msg) {
         m_caption.SetCoded(Id(), msg.Data<SetCodedText>().value);
         return true;
     case SetBlink::ID: SetBlinkInterval(msg.Data<SetBlink>().value); return true;
+    case GetText::ID: msg.Data<GetText>().value = m_caption.Text(); return true;
     case SetText::ID:
         m_caption.SetText(Id(), msg.Data<SetText>().value);
         RegisterHotKey();
@@ -376,6 +378,11 @@ bool CtlBtnIsChecked(FrameId btn) { return CtlAsk<IsChecked>(btn); }
 bool CtlBtnIsPushed(FrameId btn) { return CtlAsk<IsPushed>(btn); }
 void CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText) { FrameSend(btn, SetCodedText{codedText}); }
 void CtlBtnSetText(FrameId btn, const char16_t * literal) { FrameSend(btn, SetText{literal}); }
+
+const char16_t * CtlBtnGetText(FrameId btn) {
+    const char16_t * text = CtlAsk<GetText>(btn);
+    return text ? text : u"";
+}
 void CtlBtnSetImageList(FrameId btn, HFrameImageList list) { FrameSend(btn, SetImageList{list}); }
 void CtlBtnSetImageIndex(FrameId btn, u32 image) { FrameSend(btn, SetImageIndex{image}); }
 void CtlBtnSetBlink(FrameId btn, f32 seconds) { FrameSend(btn, SetBlink{seconds}); }

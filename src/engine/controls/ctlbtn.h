@@ -28,16 +28,17 @@ enum CtlBtnNotify : u32 {
 
 void CtlBtnProc(const FrameMsg & msg);  // createParam: a CodedChar string, or null
 
-void CtlBtnClick(FrameId btn);
-void CtlBtnSetChecked(FrameId btn, bool isChecked);  // tells nobody
-bool CtlBtnIsChecked(FrameId btn);
-bool CtlBtnIsPushed(FrameId btn);  // by the mouse
-void CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText);
-void CtlBtnSetText(FrameId btn, const char16_t * literal);
-void CtlBtnSetImageList(FrameId         btn,
-                        HFrameImageList list);  // an image in the place of the mark; keeps its own handle
-void CtlBtnSetImageIndex(FrameId btn, u32 image);
-void CtlBtnSetBlink(FrameId btn, f32 seconds);  // its caption comes and goes; 0: no more
+void             CtlBtnClick(FrameId btn);
+void             CtlBtnSetChecked(FrameId btn, bool isChecked);  // tells nobody
+bool             CtlBtnIsChecked(FrameId btn);
+bool             CtlBtnIsPushed(FrameId btn);  // by the mouse
+void             CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText);
+void             CtlBtnSetText(FrameId btn, const char16_t * literal);
+const char16_t * CtlBtnGetText(FrameId btn);  // empty while it is not there
+void             CtlBtnSetImageList(FrameId         btn,
+                                    HFrameImageList list);  // an image in the place of the mark; keeps its own handle
+void             CtlBtnSetImageIndex(FrameId btn, u32 image);
+void             CtlBtnSetBlink(FrameId btn, f32 seconds);  // its caption comes and goes; 0: no more
 
 // --- for skins
 

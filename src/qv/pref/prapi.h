@@ -32,8 +32,10 @@ enum PrefFlag : u32 {          // the named ones
     PREF_FLAG_HIDE_CHAT_ALL = 8,
     PREF_FLAG_HIDE_CHAT_TEAM = 9,
     PREF_FLAG_HIDE_CHAT_TRADE = 10,
+    PREF_FLAG_SHOW_RATING = 18,  // of the age that the game is for, where that is the law
     PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT = 19,
     PREF_FLAG_AUTO_HIDE_UI = 20,
+    PREF_FLAG_OFFER_CONCISE_SKILLS = 37,
     PREF_FLAG_POST_PROCESS = 44,
     PREF_FLAG_EMAIL_ADDRESS = 45,
     PREF_FLAG_WINDOWED = 46,

@@ -1,8 +1,21 @@
 #include "qv/ui/uiapi.h"
+#include "base/os/system/ansi.h"
+#include "base/rtl/product.h"
 #include "base/services/url.h"
+#include "engine/sound/sound.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/const/constmission.h"
+#include "qv/const/constskill.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/menu/uidistrict.h"
+#include "qv/ui/uiart.h"
 #include <algorithm>
 #include <cmath>
-#include <cstring>
+#include <string_view>
+
+// --- pages of the web
 
 void UiOpenUrl(const char * url) {
     if (VERIFY(url && *url)) FrameBroadcast(UiOpenPage{url});
@@ -15,7 +28,39 @@ void UiOpenUrlId(u32 urlId) {
     UiOpenUrl(url);
 }
 
-bool UiUrlIsWiki(const char * url) { return VERIFY(url) && std::strstr(url, "wiki."); }
+void UiOpenUrlW(const char16_t * url) {
+    char address[2048];
+    if (VERIFY(url && *url)) {
+        StrWideToAnsi(address, url, ArrayLength(address));
+        UiOpenUrl(address);
+    }
+}
+
+static std::string_view HostOf(std::string_view url) {
+    constexpr std::string_view SCHEME_END = "://";
+    const usize                scheme = url.find(SCHEME_END);
+    if (scheme != url.npos) url.remove_prefix(scheme + SCHEME_END.size());
+    return url.substr(0, url.find_first_of("/?#"));
+}
+
+// By the host's whole name: any page may have the wiki's name somewhere in its address.
+bool UiUrlIsWiki(const char * url) {
+    if (!VERIFY(url)) return false;
+    const std::string_view host = HostOf(url), wiki = HostOf(ProductGetSite(PRODUCT_SITE_WIKI));
+    return host.size() == wiki.size() &&
+           std::equal(host.begin(), host.end(), wiki.begin(), [](char a, char b) {
+               return (a >= 'A' && a <= 'Z' ? a + 32 : a) == (b >= 'A' && b <= 'Z' ? b + 32 : b);
+           });
+}
+
+// --- sounds
+
+void UiPlaySound(u32 file, bool onlyOne) {
+    SndPlay(UiArtFile(file),
+            SND_TYPE_UI | SND_FLAG_NO_HANDLE | SND_FLAG_IMPORTANT | (onlyOne ? SND_FLAG_UNIQUE : 0));
+}
+
+// --- places of windows
 
 static FrameAnchors NearestEdge(f32 position, f32 size, f32 container, bool noCentre, FrameAnchors near,
                                 FrameAnchors far) {
@@ -29,4 +74,46 @@ FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & siz
                                    bool noCentre) {
     return NearestEdge(position.x, size.x, container.x, noCentre, FRAME_ANCHOR_LEFT, FRAME_ANCHOR_RIGHT) |
            NearestEdge(position.y, size.y, container.y, noCentre, FRAME_ANCHOR_BOTTOM, FRAME_ANCHOR_TOP);
+}
+
+// --- districts
+
+UiDistrict UiGetPreferredDistrict(u32 map) {
+    if (!VERIFY(map < MISSIONS)) return {};
+    i32 territory = static_cast<i32>(PrefGetValue(PREF_VALUE_DISTRICT_LANGUAGE_2));
+    u32 language = PrefGetValue(PREF_VALUE_DISTRICT_LANGUAGE);
+    if (territory >= TERRITORIES) territory = GcGetTerritory();
+    if (territory >= TERRITORIES) territory = GcGetAccountTerritory();
+    if (language >= DISTRICT_LANGUAGES || language != GmDistrictLanguage(territory, language)) {
+        const u32 here = MissionCliGetDistrictLanguage();
+        language = GmDistrictLanguage(territory, here < DISTRICT_LANGUAGES ? here : language);
+    }
+    if (ConstMissionGet(map).type == MISSION_TYPE_TOWN &&
+        GmTerritoryMatch(GcGetAccountTerritory(), TERRITORY_INTERNATIONAL)) {
+        territory = TERRITORY_INTERNATIONAL;
+        language = GmDistrictLanguage(territory, language);
+    }
+    return {map, territory, language};
+}
+
+TextId UiTerritoryGetTextId(i32 territory) {
+    switch (territory) {
+    case TERRITORY_INTERNATIONAL: return TextId{2575};
+    case TERRITORY_AMERICA: return TextId{2576};
+    case TERRITORY_KOREA: return TextId{2580};
+    case TERRITORY_EUROPE: return TextId{2578};
+    case TERRITORY_TAIWAN: return TextId{2581};
+    case TERRITORY_JAPAN: return TextId{2579};
+    case TERRITORY_CHINA:
+    case TERRITORY_CHINA_2: return TextId{2577};
+    default: return TEXT_NONE;
+    }
+}
+
+// --- skills
+
+u32 UiSkillGetIconFileId(u32 skill) {
+    if (!VERIFY(skill < SKILLS)) return 0;
+    const ConstSkill & row = ConstSkillGet(skill);
+    return row.iconFileVariant && MissionCliIsRegionVariant() ? row.iconFileVariant : row.iconFile;
 }

@@ -9,6 +9,8 @@
 #include "engine/text/text.h"
 #include "qv/main/startrecord.h"
 
+struct UiDistrict;  // qv/ui/controls/menu/uidistrict.h
+
 // --- Life -------------------------------------------------------------------------------------------
 
 bool                UiInitialize(const StartRecord & record);  // false: it has shown why, and asked to quit
@@ -85,10 +87,6 @@ void UiPlaySound(u32 file, bool onlyOne = false);  // of the interface. onlyOne:
 FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & size, const Coord2f & container,
                                    bool noCentre);
 
-struct UiDistrict {
-    i32 territory;
-    u32 language;
-};
 UiDistrict UiGetPreferredDistrict(u32 map);      // where the player would go
 TextId     UiTerritoryGetTextId(i32 territory);  // TEXT_NONE: it has no name
 u32        UiSkillGetIconFileId(u32 skill);      // 0: there is none

@@ -24,7 +24,7 @@ FrameId UiErrorCreateDialog(FrameId parent, u32 childCode, const CodedChar * tex
 FrameId UiErrorShowCode(FrameId parent, u32 childCode, u32 code);  // a NetResult
 FrameId UiErrorShowName(FrameId parent, u32 childCode, u32 code,
                         const char16_t * name);  // of a name that was refused
-FrameId UiErrorShowReply(FrameId parent, u32 childCode, const TravelFailed & failed);
+FrameId UiErrorShowTravel(FrameId parent, u32 childCode, const TravelFailed & failed);
 FrameId UiErrorShowEvent(FrameId parent, u32 childCode, u32 event,
                          const void * record);  // GC_EVENT_..., its record
 inline FrameId UiErrorShowEvent(FrameId parent, u32 childCode, const FrameMsgAppEvent & msg) {
@@ -36,5 +36,7 @@ FrameId UiAuthDialogCreate(FrameId parent, u32 childCode);  // asks him to log i
 
 const CodedChar * UiErrorGetCodeText(u32 code);
 const CodedChar * UiErrorGetEventText(u32 event, const void * record,
-                                      u32 * code);                  // code: as it is to be shown
+                                      u32 * code);  // code: as it is to be shown
+const CodedChar * UiErrorGetNameText(u32 code, const char16_t * name);
+const CodedChar * UiErrorGetTravelText(const TravelFailed & failed);
 const CodedChar * UiErrorGetSuspensionText(u32 minutes, u32 kind);  // 0: nobody says how long

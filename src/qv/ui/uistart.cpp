@@ -1,9 +1,307 @@
+// How the interface comes up and goes: the window, the video card, and what the player has chosen for each subsystem.
+#include "base/archive/file.h"
+#include "base/os/dialog/osdialog.h"
+#include "base/rtl/log.h"
+#include "base/rtl/owner.h"
+#include "base/rtl/product.h"
+#include "base/rtl/str.h"
+#include "base/services/url.h"
+#include "engine/controls/view/ctltextml.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
+#include "engine/map/map.h"
+#include "engine/model/model.h"
+#include "engine/model/post/postproc.h"
+#include "engine/sound/sound.h"
+#include "qv/agentview/avapi.h"
+#include "qv/const/constemb.h"
+#include "qv/const/constkey.h"
+#include "qv/const/constskin.h"
+#include "qv/main/maincli.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uicontext.h"
+#include "qv/ui/uiroot.h"
+#include "qv/ui/uitext.h"
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <vector>
+
+static constexpr u32 FORMS_FILE = 96337, MODEL_EFFECTS_FILE = 206255;
+static constexpr u32 SEEN_MODES[] = {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN};
+
+static StartRecord s_record;
+
+const StartRecord & UiGetStartRecord() { return s_record; }
+void                UiForgetPassword() { MemZero(s_record.password, sizeof s_record.password); }
+
+static bool Refuse(const char * why) {
+    MainRefuseStart(why);
+    EventQuit();
+    return false;
+}
+
+// --- the window ---------------------------------------------------------------------------------------
+
+struct Display {
+    u32 width;
+    u32 height;
+    u32 refresh;  // 0: the usual one
+};
+
+// What the player has chosen, if the screen can still do it.
+static Display ChosenDisplay(bool isReset) {
+    constexpr Display SAFE = {800, 600, 0};
+    constexpr u32     COLOR_BITS = 24;
+    Display   chosen = {PrefGetValue(PREF_VALUE_SCREEN_SIZE_X), PrefGetValue(PREF_VALUE_SCREEN_SIZE_Y), 0};
+    const u32 wantedRefresh = PrefGetValue(PREF_VALUE_REFRESH);
+    bool      isThere = false;
+    u32       width, height, bits, refresh;
+    for (u32 i = 0; GrDeviceGetDisplayMode(0, 0, i, &width, &height, &bits, &refresh); ++i) {
+        if (width != chosen.width || height != chosen.height || bits < COLOR_BITS) continue;
+        isThere = true;
+        if (refresh == wantedRefresh) chosen.refresh = refresh;
+    }
+    return isThere && !isReset ? chosen : SAFE;
+}
+
+static void SetInBoth(HGrDevice device, u32 metric, u32 value) {
+    for (const u32 mode : SEEN_MODES) GrDeviceSetParam(device, mode, metric, value);
+}
+
+static void ApplySettings(HGrDevice device, const Display & display) {
+    constexpr u32 COLOR_BITS = 24, USUAL_REFRESH = 60;
+    const u32     monitorRefresh = HostMonitorPrimary().refreshRate;
+    const bool    isPaced = PrefGetFlag(PREF_FLAG_VERTICAL_SYNC) != 0;
+    GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_X, PrefGetValue(PREF_VALUE_WINDOW_POS_X));
+    GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y, PrefGetValue(PREF_VALUE_WINDOW_POS_Y));
+    GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CX, PrefGetValue(PREF_VALUE_WINDOW_SIZE_X));
+    GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_CY, PrefGetValue(PREF_VALUE_WINDOW_SIZE_Y));
+    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, display.width);
+    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, display.height);
+    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, display.refresh);
+    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_COLOR_DEPTH, COLOR_BITS);
+    SetInBoth(device, GR_METRIC_GAMMA, PrefGetValue(PREF_VALUE_FULLSCREEN_GAMMA));
+    SetInBoth(device, GR_METRIC_VERTICAL_SYNC, isPaced);
+    // A renderer without a display of its own does not wait for one, and would take the whole machine.
+    if (isPaced) SetInBoth(device, GR_METRIC_FRAME_RATE_CAP, monitorRefresh ? monitorRefresh : USUAL_REFRESH);
+    SetInBoth(device, GR_METRIC_MULTISAMPLE, static_cast<u32>(PrefGetEnum(PREF_ENUM_MULTI_SAMPLE)));
+    SetInBoth(device, GR_METRIC_SHADER_LEVEL, static_cast<u32>(PrefGetEnum(PREF_ENUM_SHADER_QUALITY)));
+    SetInBoth(device, GR_METRIC_ANISOTROPIC, PrefGetValue(PREF_VALUE_TEX_FILTER_MODE));
+    GrDeviceSetTitle(device, ProductGetName());
+}
+
+static bool OpenIn(HGrDevice device, u32 mode) {
+    GrDeviceSetMode(device, mode);
+    return GrDeviceValidate(device);
+}
+
+// Smaller and smaller, until the machine agrees.
+static bool OpenSomehow(HGrDevice device) {
+    constexpr struct {
+        u32 width, height, bits;
+    } LAST_RESORTS[] = {{1024, 768, 32}, {1024, 768, 16}, {800, 600, 32}, {800, 600, 16}, {640, 480, 16}};
+    SetInBoth(device, GR_METRIC_MULTISAMPLE, 0);
+    GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, 0);
+    for (const auto & display : LAST_RESORTS) {
+        GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CX, display.width);
+        GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_CY, display.height);
+        GrDeviceSetParam(device, GR_MODE_FULL_SCREEN, GR_METRIC_COLOR_DEPTH, display.bits);
+        if (OpenIn(device, GR_MODE_FULL_SCREEN)) return true;
+    }
+    return false;
+}
+
+static bool OpenWindow(HGrDevice device) {
+    constexpr u32 BORDERLESS_FULL = 2;
+    const bool    wantsWindow = PrefGetFlag(PREF_FLAG_WINDOWED) || ParamGetFlag(PARAM_FLAG_WINDOWED);
+    ApplySettings(device, ChosenDisplay(s_record.displayReset != 0));
+    if ((ParamGetFlag(PARAM_FLAG_MCE) || !wantsWindow) && OpenIn(device, GR_MODE_FULL_SCREEN)) return true;
+    if (PrefGetFlag(PREF_FLAG_WINDOWED_FULLSCREEN)) {  // as earlier versions stored it
+        PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, BORDERLESS_FULL);
+        PrefSetFlag(PREF_FLAG_WINDOWED_FULLSCREEN, 0);
+    }
+    GrDeviceSetParam(device, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS,
+                     PrefGetValue(PREF_VALUE_SCREEN_BORDERLESS));
+    return OpenIn(device, GR_MODE_WINDOWED) || OpenSomehow(device);
+}
+
+// --- the video card -----------------------------------------------------------------------------------
+
+struct VideoCards {
+    u32 vendor;
+    u32 first;
+    u32 last;
+};
+
+static bool IsAmong(const VideoCards * rows, usize count, u32 vendor, u32 card) {
+    return std::any_of(rows, rows + count, [&](const VideoCards & row) {
+        return row.vendor == vendor && card >= row.first && card <= row.last;
+    });
+}
+
+// Some cannot draw the game at all. With others it is slow: that is said once a card.
+static bool IsCardDoubtful(u32 vendor, u32 card) {
+    constexpr u32        ATI = 0x1002, NVIDIA = 0x10DE, INTEL = 0x8086, S3 = 0x5333;
+    constexpr VideoCards NEVER[] = {{NVIDIA, 0x0020, 0x0020}, {NVIDIA, 0x0028, 0x002D},
+                                    {NVIDIA, 0x002E, 0x002F}, {NVIDIA, 0x00A0, 0x00A0},
+                                    {S3, 0x8A26, 0x8A26},     {S3, 0x8D04, 0x8D04}};
+    constexpr VideoCards OLD[] = {
+        {ATI, 0x4337, 0x4337},    {ATI, 0x4C59, 0x4C5A},    {ATI, 0x4C57, 0x4C57},   {ATI, 0x5159, 0x515A},
+        {ATI, 0x5144, 0x5144},    {ATI, 0x5157, 0x5157},    {INTEL, 0x7800, 0x7800}, {INTEL, 0x7120, 0x712A},
+        {INTEL, 0x1132, 0x1132},  {INTEL, 0x2562, 0x2562},  {INTEL, 0x3582, 0x3582}, {INTEL, 0x2572, 0x2572},
+        {NVIDIA, 0x0100, 0x010F}, {NVIDIA, 0x0110, 0x011F}, {NVIDIA, 0x0150, 0x015F}};
+    if (!vendor) return false;  // nobody knows
+    if (IsAmong(NEVER, ArrayLength(NEVER), vendor, card)) return true;
+    if (card == PrefGetValue(PREF_VALUE_LAST_DEVICE)) return false;
+    PrefSetValue(PREF_VALUE_LAST_DEVICE, card & 0xFFFF);
+    return (vendor != ATI && vendor != NVIDIA && vendor != INTEL) ||
+           IsAmong(OLD, ArrayLength(OLD), vendor, card);
+}
+
+static bool AcceptCard(HGrDevice device) {
+    if (!IsCardDoubtful(GrDeviceGetMetric(device, GR_METRIC_PCI_VENDOR),
+                        GrDeviceGetMetric(device, GR_METRIC_PCI_DEVICE)))
+        return true;
+    HostWindowMinimize(GrDeviceGetWindow(device));
+    if (!OsAskBox(ConstTextEmbGet(CONST_TEXT_PRODUCT), ConstTextEmbGet(CONST_TEXT_VIDEO_CARD),
+                  ConstTextEmbGet(CONST_TEXT_YES), ConstTextEmbGet(CONST_TEXT_NO)))
+        return false;
+    HostWindowRestore(GrDeviceGetWindow(device));
+    return GrDeviceValidate(device);
+}
+
+static void OnDriverError(const EventHdr *, const void *) {
+    LogMsg(LOG_ERROR, "Driver internal error encountered.");
+    Refuse(ConstTextEmbGet(CONST_TEXT_DRIVER_ERROR));
+}
+
+// --- settings of the subsystems -----------------------------------------------------------------------
+
+// A language that cannot be had gives way to the first that can.
+static void ChooseLanguage(u32 wanted, UiLanguageUse use) {
+    bool isSet = UiLanguageTrySet(wanted, use);
+    for (u32 language = 0; !isSet && language < LANGUAGES; ++language)
+        isSet = UiLanguageTrySet(language, use);
+}
+
+static void ChooseLanguages() {
+    const u32  text = PrefGetValue(PREF_VALUE_LANGUAGE);
+    const bool matches = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
+    const u32  audio = matches ? text : PrefGetValue(PREF_VALUE_LANGUAGE_AUDIO);
+    ChooseLanguage(text, UI_LANGUAGE_TEXT);
+    ChooseLanguage(audio, UI_LANGUAGE_AUDIO);
+}
+
+static void ApplyWorldSettings() {
+    if (s_record.postProcess) PostProcessStart();
+    MapSetPref(MAP_PREF_REFLECTIONS, s_record.reflections);
+    MapSetPref(MAP_PREF_TEX_QUALITY, s_record.terrainQuality);
+    MapSetPref(MAP_PREF_HIGH_DETAIL, s_record.noLod != 0);
+    MapApplyTerrainPrefs();
+    CamSetFov(static_cast<f32>(PrefGetValue(PREF_VALUE_CAMERA_FOV)));
+    CamSetRotateSpeed(static_cast<f32>(PrefGetValue(PREF_VALUE_CAMERA_ROTATION_SPEED)) / 100);
+    AvPrefSet(AV_PREF_SHADOWS, s_record.shadowQuality);
+    SetInBoth(nullptr, GR_METRIC_TEXTURE_DETAIL, s_record.textureLod);
+    ImpostorsStart();
+    ModelEffectsLoad(MODEL_EFFECTS_FILE);
+}
+
+static void ApplySoundSettings() {
+    const auto Share = [](u32 percent) { return static_cast<f32>(percent) / 100; };
+    SndSetMasterVolume(Share(s_record.volMaster));
+    SndSetVolume(SND_TYPE_MUSIC, Share(s_record.volMusic));
+    SndSetVolume(SND_TYPE_BACKGROUND, Share(s_record.volBackground));
+    SndSetVolume(SND_TYPE_EFFECT, Share(s_record.volEffect));
+    SndSetVolume(SND_TYPE_DIALOG, Share(s_record.volDialog));
+    SndSetVolume(SND_TYPE_UI, Share(s_record.volUi));
+    SndSetQuality(s_record.soundQuality);
+    SndSetOptimizeStereo(s_record.soundOptimizeStereo != 0);
+    SndSetHardware3d(s_record.soundHardware3d != 0);
+    SndSetEnvironmentEnabled(s_record.soundEax != 0);
+    SndSetGlobalFocus(s_record.soundGlobalFocus != 0);
+}
+
+static void RegisterTexts() {
+    const UiArtFile bullet(SKIN_TEXT_BULLET.file);
+    UiTextRegisterFonts();
+    UiTextRegisterStyles();
+    CtlTextMlSetBulletArt({bullet, {16, 16}, {0, 0}, {16, 16}, {0, 3}});
+}
+
+// --- life ---------------------------------------------------------------------------------------------
+
+// Without a display the host draws unseen; that is only right for whoever asked for it.
+static bool HasDisplay() {
+    const char * driver = std::getenv("SDL_VIDEODRIVER");
+    if ((driver && *driver) || HostScreenExists()) return true;
+    std::fputs("Thalvenar needs a display: start it in a desktop session or with DISPLAY set, or unseen with "
+               "SDL_VIDEODRIVER=offscreen.\n",
+               stderr);
+    MainSetExitCode(1);
+    EventQuit();
+    return false;
+}
+
+bool UiInitialize(const StartRecord & record) {
+    UiContextCreate();
+    s_record = record;
+    if (!FileExists(nullptr, FORMS_FILE))
+        return Refuse("Some of the game's content is missing or damaged.\n\nDelete Qv.dat beside the "
+                      "program, and start "
+                      "the game again: it then gets its content anew.");
+    if (!HasDisplay()) return false;
+    const HandleOwner<HGrDevice> device = GrDeviceCreate(0, 0, nullptr);
+    if (!device || !OpenWindow(device))
+        return Refuse("The game cannot draw here: it needs a graphics driver with OpenGL 3.3 or later.");
+    if (!AcceptCard(device)) {
+        EventQuit();
+        return false;
+    }
+    EventSetHandler(EVENT_DEVICE_RESET_WANTED, OnDriverError);
+    GrDeviceSetDefault(device);
+    constexpr u32 SHADER_CAPS = 0xC08000;
+    if (ParamGetFlag(PARAM_FLAG_NO_SHADERS)) GrDeviceDisableCaps(device, SHADER_CAPS);
+
+    FrameInit(device);
+    UiLanguageInitText();
+    ChooseLanguages();
+    FrameSetTextSize(PrefGetEnum(PREF_ENUM_UI_SCALE));
+    SndSetWindow(GrDeviceGetWindow(device));
+    if (ParamGetFlag(PARAM_FLAG_NO_UI)) {
+        FrameShowUi(false);
+        AvHide();
+    }
+    FrameSetKeyRemap(OS_KEYS, ConstKeyGetDefaultMap());
+    ApplyWorldSettings();
+    ApplySoundSettings();
+    RegisterTexts();
+    FrameLoadForms(UiArtFile(FORMS_FILE));
+    return true;
+}
+
+void UiCreateRoot() {
+    FrameCreate(FRAME_ROOT, 0, 0, UiRootProc, nullptr, u"Root");
+    FrameSetForm(FRAME_ROOT, u"SCREEN");
+}
+
+void UiShutdown() {
+    if (!UiContextGet()) return;
+    CtlTextMlSetBulletArt({});
+    EventRemoveHandler(EVENT_DEVICE_RESET_WANTED, OnDriverError);
+    SndSetWindow(nullptr);
+    PostProcessStop();
+    ImpostorsStop();
+    FrameShutdown();
+    UiContextDestroy();
+    UiForgetPassword();
+}
+
+// --- pace ---------------------------------------------------------------------------------------------
 
 // The settings cap what is asked for. A display that paces the frames itself needs no second clock, but for one that
 // shows nothing.
@@ -15,15 +313,15 @@ void UiSetFrameRateLimit(u32 framesPerSecond) {
         LIMIT_REFRESH
     };
     const bool hasDevice = GrDeviceIsCreated();
-    const u32  reported = hasDevice ? GrDeviceGetMetric(nullptr, GR_METRIC_REFRESH_RATE) : 0;
+    const u32  reported = hasDevice ? GrDeviceGetMetric(nullptr, GR_METRIC_DESKTOP_REFRESH_RATE) : 0;
     const u32  refresh = reported ? reported : USUAL_REFRESH;
-    u32        rate = framesPerSecond ? framesPerSecond : BEST;
+    const bool isMinimized = hasDevice && HostWindowIsMinimized(GrDeviceGetWindow(nullptr));
+    u32        rate = isMinimized ? LEAST : framesPerSecond ? framesPerSecond : BEST;
     if (const u32 cap = ParamGetValue(PARAM_VALUE_FPS))
         rate = std::min(rate, cap);
     else if (const i32 limit = PrefGetEnum(PREF_ENUM_FPS_LIMIT))
         rate = std::min(rate, limit == LIMIT_30 ? 30 : limit == LIMIT_60 ? 60 : refresh);
     rate = std::clamp(rate, LEAST, BEST);
-    const bool isPaced = hasDevice && GrDeviceGetMetric(nullptr, GR_METRIC_VERTICAL_SYNC) &&
-                         rate >= refresh && !HostWindowIsMinimized(GrDeviceGetWindow(nullptr));
+    const bool isPaced = hasDevice && GrDeviceGetMetric(nullptr, GR_METRIC_VERTICAL_SYNC) && rate >= refresh;
     EventSetFrameRateLimit(isPaced ? 0 : rate);
 }

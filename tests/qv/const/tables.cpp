@@ -81,7 +81,7 @@ TEST(Const, EveryActionIsNamedAndTheKeysDoSome) {
                                        {'8', CONST_KEY_SKILL8},
                                        {OS_KEY_ESCAPE, CONST_KEY_ACTION_CANCEL},
                                        {OS_KEY_ENTER, CONST_KEY_CHAT},
-                                       {OS_KEY_RIGHT_CTRL, CONST_KEY_HIDE_INTERFACE}})
+                                       {OS_KEY_RIGHT_CTRL, CONST_KEY_LANGUAGE}})
         EXPECT_EQ(map[key], action) << key;
     for (u32 key = 0; key < OS_KEYS; ++key)
         EXPECT_TRUE(map[key] == key || map[key] == OS_KEY_UNKNOWN ||

@@ -5,8 +5,9 @@
 #include "engine/frame/frame.h"
 
 enum ActNotify : u32 {
-    ACT_NOTIFY_DONE = FRAME_NOTIFY_EX,  // the screen has closed
-    ACT_NOTIFY_STORE,                   // of ActFrEditProc: he wants to buy something
+    ACT_NOTIFY_DONE = FRAME_NOTIFY_EX,       // the screen has closed, or he is logged in again
+    ACT_NOTIFY_STORE,                        // of ActFrEditProc: he wants to buy something
+    ACT_NOTIFY_DECLINED = ACT_NOTIFY_STORE,  // of ActDlgAuthProc: he does not want to
 };
 
 void ActFrCreateProc(const FrameMsg & msg);  // createParam: const i32 *, the region; null: none is known
@@ -15,8 +16,7 @@ constexpr u32 ACT_EDIT_STYLE_PASSWORD = 0x2000;  // which page comes first; with
 constexpr u32 ACT_EDIT_STYLE_CONTENT = 0x4000;   // what the account owns
 void          ActFrEditProc(const FrameMsg & msg);
 
-// Asks who is logged in for his password again. Notifies ACT_NOTIFY_DONE, or the next one when he does not want to.
-void ActDlgAuthProc(const FrameMsg & msg);
+void ActDlgAuthProc(const FrameMsg & msg);  // asks who is logged in for his password again
 
 // Offers shorter descriptions of skills, once.
 void ActSkillOfferProc(const FrameMsg & msg);

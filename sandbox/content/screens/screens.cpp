@@ -1,0 +1,39 @@
+// The small signs of the connection, and the notice of who may play.
+#include "sandbox/builder/brush.h"
+
+static void Bars(const Brush & b, u32 lit, const Paint & color) {
+    constexpr f64 LEFT = 2, BOTTOM = 14, WIDTH = 3, STEP = 4, HIGHER = 3.5;
+    for (u32 i = 0; i < 3; ++i) {
+        const f64 height = 4 + HIGHER * i;
+        const Box bar = {LEFT + STEP * i, BOTTOM - height, WIDTH, height};
+        b.Fill(bar.Inset(-1), OUTLINE);
+        b.Fill(bar, i < lit ? color : Hex(0x3A4048));
+    }
+}
+
+static void Notice(const Brush & b) {
+    b.Fill(b.All(), Hex(0x0C0F14, 0.85f), 10);
+    b.Rim(b.All().Inset(2), BRONZE_RIM, 9, 2);
+    cairo_t * to = b.Cairo();
+    cairo_select_font_face(to, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
+    cairo_set_source_rgb(to, 0.95, 0.88, 0.68);
+    cairo_set_font_size(to, 56);
+    cairo_move_to(to, 28, 84);
+    cairo_show_text(to, "12+");
+    cairo_set_font_size(to, 13);
+    cairo_move_to(to, 156, 60);
+    cairo_show_text(to, "Suitable");
+    cairo_move_to(to, 156, 78);
+    cairo_show_text(to, "from 12 on");
+}
+
+void ContentMake() {
+    constexpr Paint COLORS[] = {GREEN, ORANGE, RED};
+    ArtWrite(SkinCells(277147, {64, 16}, {16, 16}, 3),
+             [&](const Brush & b, u32 cell) { Bars(b, 3 - cell, COLORS[cell]); });
+    ArtWrite(SkinWhole(8976, {16, 16}), [](const Brush & b, u32) {
+        b.Shape({{6, 2}, {10, 2}, {10, 7}, {13, 7}, {8, 12}, {3, 7}, {6, 7}}, INK);
+        b.Fill({3, 13, 10, 2}, INK);
+    });
+    ArtWrite(SkinWhole(106033, {256, 128}), [](const Brush & b, u32) { Notice(b); });
+}

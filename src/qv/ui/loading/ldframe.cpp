@@ -1,0 +1,276 @@
+#include "qv/ui/loading/ldframe.h"
+#include "base/os/system/netaddr.h"
+#include "base/rtl/owner.h"
+#include "base/rtl/time.h"
+#include "engine/controls/ctlimg.h"
+#include "engine/controls/view/ctlmarkup.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/img/grimage.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/view/grtrans.h"
+#include "engine/map/map.h"
+#include "qv/agentview/avapi.h"
+#include "qv/const/constmission.h"
+#include "qv/const/consttext.h"
+#include "qv/download/dn.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlprogress.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace {
+
+constexpr u32 MAP_WITHOUT_SCENE = 855;
+constexpr f32 BAND_SHARE = 0.13020833f;  // of the height
+
+// --- the picture ----------------------------------------------------------------------------------------
+
+u32 RegionFile(u32 region) {
+    constexpr u32 FILES[] = {134761, 134767, 134771, 134773, 134769, 134763, 134775, 134765, 164522,
+                             164516, 164520, 164518, 205497, 205495, 205491, 205493, 205499, 283969,
+                             283975, 283971, 283973, 293929, 337363, 337357, 337361, 337359, 369352};
+    return FILES[region < ArrayLength(FILES) ? region : 0];
+}
+
+void RenderScene(const Coord2u & screen) {
+    constexpr f32 FOV = 1.308997f, FAR = 48000;
+    const Coord3f up = {0, 0, -1};
+    Coord3f       eye, direction;
+    MapMissionGetCamera(&eye, &direction);
+    const Coord3f target = {eye.x + direction.x, eye.y + direction.y, eye.z + direction.z};
+    GrTransformIdentity(GR_TRANSFORM_CAMERA);
+    GrTransformPerspective(GR_TRANSFORM_CAMERA, FOV, FAR,
+                           static_cast<f32>(screen.x) / static_cast<f32>(screen.y),
+                           GR_PERSPECTIVE_HORIZONTAL);
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, eye, target, up);
+    AvHide();
+    MapRenderView(eye, target, up, nullptr);
+    GrDeviceEndSubFrame(nullptr);
+    AvShow();
+}
+
+// The place that he leaves, as its map wants to be seen. Null: it cannot be had.
+HGrTexture TakeStill(const Coord2u & screen) {
+    constexpr u32 CAN_CAPTURE = 0x80000, MOST_SIDE = 1024;
+    if (!(GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAN_CAPTURE) || !screen.x || !screen.y) return nullptr;
+    RenderScene(screen);
+    const Coord2u dims = {std::min(std::bit_ceil(screen.x), MOST_SIDE),
+                          std::min(std::bit_ceil(screen.y), MOST_SIDE)};
+    const ImgBits picture = GrImageAlloc(GR_FORMAT_ARGB8888, screen, 1, nullptr);
+    const ImgBits scaled = GrImageAlloc(GR_FORMAT_ARGB8888, dims, 1, nullptr);
+    HGrTexture    still = nullptr;
+    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, screen, picture[0])) {
+        GrImageScale(scaled[0], nullptr, GR_FORMAT_ARGB8888, dims, picture[0], nullptr, GR_FORMAT_ARGB8888,
+                     screen, 0);
+        still = GrTextureCreate(scaled, GR_FORMAT_ARGB8888, dims, 1,
+                                GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
+    }
+    GrImageFree(scaled);
+    GrImageFree(picture);
+    return still;
+}
+
+HGrMaterial MaterialOf(HGrTexture texture) {
+    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA,
+                  TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
+    return GrMaterialCreate(1, &texture, &TEX_OP, &TEX_FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
+                            GR_SORT_DEFAULT);
+}
+
+// --- the screen -----------------------------------------------------------------------------------------
+
+class CGlow : public UiCtlInstance {
+public:
+    void OnCreate(const void *) override { FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL); }
+    void OnDraw(const FrameMsgDraw & draw) override { UiArtDrawGlow(Id(), draw.size, FRAME_LAYER_FACE); }
+};
+
+class CLoading : public UiCtlInstance {
+public:
+    void OnCreate(const void * createParam) override;
+    void OnDestroy() override;
+    void OnSize(const FrameMsgSize & msg) override;
+    void OnTime(const FrameMsgTime & time) override;
+
+private:
+    enum ChildCode : u32 {
+        CHILD_BAND,
+        CHILD_SERVER,
+        CHILD_PROGRESS,
+        CHILD_MISSION,
+        CHILD_STATUS,
+        CHILD_FILES,
+        CHILD_PICTURE,
+        CHILD_GLOW = 8,
+    };
+
+    void CreatePicture(const LdFrameParam & param);
+    void CreateTexts(u32 map);
+    void TellServer();
+    void TellProgress(const DnProgress & progress);
+    void FadeOut();
+
+    u32  m_frameRateCap = 0;  // that the player has chosen
+    u32  m_signature = 0;
+    u32  m_toldMs = 0;
+    bool m_isFading = false;
+};
+
+u32 s_count;
+
+void CLoading::OnCreate(const void * createParam) {
+    constexpr u32 FRAME_RATE = 60;  // there is little to see, and much to do
+    if (!VERIFY(createParam)) return;
+    VERIFY(!s_count++);
+    const auto & param = *static_cast<const LdFrameParam *>(createParam);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    m_frameRateCap = GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP);
+    for (const u32 mode : {GR_MODE_FULL_SCREEN, GR_MODE_WINDOWED})
+        GrDeviceSetParam(nullptr, mode, GR_METRIC_FRAME_RATE_CAP, FRAME_RATE);
+    CreatePicture(param);
+    DnCancelAll();
+    DnRequestBaseFiles();
+    DnTrackBegin(param.isTracked, 1);
+    CreateTexts(param.map);
+    Handle<LdFrameFadeOut>(&CLoading::FadeOut);
+    FrameSubscribe<FrameMsgTime>(Id());
+}
+
+void CLoading::OnDestroy() {
+    VERIFY(!--s_count);
+    for (const u32 mode : {GR_MODE_FULL_SCREEN, GR_MODE_WINDOWED})
+        GrDeviceSetParam(nullptr, mode, GR_METRIC_FRAME_RATE_CAP, m_frameRateCap);
+    DnTrackEnd();
+}
+
+void CLoading::CreatePicture(const LdFrameParam & param) {
+    const FrameId picture =
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLIMG_STYLE_COVER, CHILD_PICTURE, CtlImgProc);
+    const Coord2u screen = {GrDeviceGetMetric(nullptr, GR_METRIC_CX),
+                            GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
+    FrameSetDepth(picture, -1);
+    FrameSetHideWithUi(picture, false);
+    const bool hasScene = param.showsScene && param.map != MAP_WITHOUT_SCENE && VERIFY(MapIsCreated());
+    const HandleOwner<HGrTexture> still = hasScene ? TakeStill(screen) : nullptr;
+    if (still) {
+        const HandleOwner<HGrMaterial> material = MaterialOf(still);
+        CtlImgSetImage(picture, {material, {static_cast<f32>(screen.x), static_cast<f32>(screen.y)}});
+        return;
+    }
+    // The file's 1024 x 512 texels hold a picture of this shape; the half of one at its edges belongs to nobody.
+    constexpr Coord2f              SHAPE = {1024, 768}, TEXEL = {1.0f / 1024, 1.0f / 512};
+    const u32                      region = param.map < MISSIONS ? ConstMissionGet(param.map).region : 0;
+    const HandleOwner<HGrMaterial> material = CtlMarkupOpenPicture(UiArtFile(RegionFile(region)));
+    CtlImgSetImage(picture, {material, SHAPE, {{TEXEL.x / 2, TEXEL.y / 2}, {1 - TEXEL.x, 1 - TEXEL.y}}});
+}
+
+void CLoading::CreateTexts(u32 map) {
+    constexpr TextId TEXT_WAITS{680};
+    const TextId     name = map < MISSIONS ? ConstMissionGet(map).nameText : TEXT_EMPTY;
+    const UiChild    CHILDREN[] = {
+           {CHILD_SERVER, u"ServerIp", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
+           {CHILD_MISSION, u"Mission", CtlTextProc, name, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
+           {CHILD_PROGRESS, nullptr, UiCtlProgressActionProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT},
+           {CHILD_STATUS, nullptr, CtlTextProc, TEXT_WAITS,
+            FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE},
+           {CHILD_FILES, nullptr, CtlTextProc, TEXT_WAITS, FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_RIGHT},
+           {CHILD_GLOW, nullptr, UiCtlInstanceProc<CGlow>, TEXT_EMPTY, FRAME_STYLE_FILL_PARENT},
+           {CHILD_BAND, nullptr, CtlImgProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT}};
+    if (!CreateChildren(CHILDREN, u"Loading")) return;
+    constexpr u32                  BAND_FILE = 205453;
+    const HandleOwner<HGrMaterial> band = CtlMarkupOpenPicture(UiArtFile(BAND_FILE));
+    CtlImgSetImage(Child(CHILD_BAND), {band, {8, 32}});
+    UiCtlProgressActionSetSkin(Child(CHILD_PROGRESS), UI_ACTION_LOADING);
+    FrameSetTextStyle(Child(CHILD_SERVER), CONST_STYLE_DEEMPHASIS);
+    CtlTextSetColor(Child(CHILD_SERVER), 0xFF7F7F7F);
+    FrameSetTextStyle(Child(CHILD_MISSION), CONST_STYLE_HEADER_2);
+    CtlTextSetColor(Child(CHILD_MISSION), 0xFFFFFFFF);
+    FrameSetDepth(Child(CHILD_SERVER), 2);
+    for (const u32 child : {CHILD_MISSION, CHILD_PROGRESS, CHILD_STATUS, CHILD_FILES}) {
+        FrameSetDepth(Child(child), 1);
+        if (child != CHILD_PROGRESS) CtlTextSetTextFlags(Child(child), GR_FONT_SHADOW);
+    }
+}
+
+void CLoading::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 WIDTH_SHARE = 0.8f, BOTTOM_SHARE = 1.0f / 48, GAP = 4;
+    const Coord2f size = msg.size;
+    const FrameId bar = Child(CHILD_PROGRESS), status = Child(CHILD_STATUS), files = Child(CHILD_FILES);
+    if (!bar || !Child(CHILD_BAND)) return;
+    const f32     width = std::round(size.x * WIDTH_SHARE), height = FrameCalcSize(bar, {width, 0}).y;
+    const Coord2f at = {(size.x - width) / 2, size.y * BOTTOM_SHARE};
+    const f32     textY = at.y + height + GAP;
+    const Coord2f statusSize = FrameCalcSize(status, size), filesSize = FrameCalcSize(files, size);
+    FrameSetRect(bar, at, {width, height});
+    FrameSetRect(status, {at.x, textY}, statusSize);
+    FrameShow(files, statusSize.x <= width - filesSize.x);
+    FrameSetRect(files, {at.x + width - filesSize.x, textY}, filesSize);
+    FrameSetRect(Child(CHILD_BAND), {0, 0}, {size.x, size.y * BAND_SHARE});
+}
+
+void CLoading::OnTime(const FrameMsgTime &) {
+    constexpr u32 PERIOD_MS = 100;
+    if (m_isFading) return;
+    TellServer();
+    DnProgress progress = {};
+    DnGetProgress(&progress);
+    const u32 now = TimeGetMs();
+    if (now - m_toldMs < PERIOD_MS || progress.signature == m_signature) return;
+    m_toldMs = now;
+    m_signature = progress.signature;
+    TellProgress(progress);
+}
+
+void CLoading::TellServer() {
+    NetAddr server;
+    if (FrameIsShown(Child(CHILD_SERVER)) || !MissionCliGetServerAddress(&server)) return;
+    char16_t address[32];
+    AddrToString(server, address, ArrayLength(address), ADDR_FORMAT_ADDRESS);
+    CtlTextSetText(Child(CHILD_SERVER), address);
+    FrameShow(Child(CHILD_SERVER), true);
+}
+
+void CLoading::TellProgress(const DnProgress & progress) {
+    constexpr TextId TEXT_WAITS{680}, TEXT_KILOBYTES{681}, TEXT_MEGABYTES{682}, TEXT_WRITES{683},
+        TEXT_LOADS{684}, TEXT_CONNECTS{685}, TEXT_FILES{686}, TEXT_NO_FILES{1};
+    constexpr u32     KILOBYTE = 1024, CONNECTING = 5;
+    const u32         kilobytes = progress.bytesReceived / KILOBYTE;
+    const u32         rate = (progress.bytesPerSecond + KILOBYTE / 2) / KILOBYTE;
+    const CodedChar * status = TextEncode(TEXT_WAITS);
+    switch (progress.state) {
+    case DN_STATE_IDLE: break;
+    case DN_STATE_FETCHING:
+        status = kilobytes < 1000 ? TextEncode(TEXT_KILOBYTES, {{TEXT_NUM1, kilobytes}, {TEXT_NUM2, rate}})
+                                  : TextEncode(TEXT_MEGABYTES, {{TEXT_NUM1, kilobytes / 1000},
+                                                                {TEXT_NUM2, kilobytes / 100 % 10},
+                                                                {TEXT_NUM3, rate}});
+        break;
+    case DN_STATE_WRITING: status = TextEncode(TEXT_WRITES); break;
+    case DN_STATE_DONE: status = TextEncode(TEXT_LOADS); break;
+    case CONNECTING: status = TextEncode(TEXT_CONNECTS); break;
+    default: VERIFY(!"a state of downloads that nobody knows"); break;
+    }
+    CtlProgressSetPercent(Child(CHILD_PROGRESS), progress.percent);
+    CtlTextSetCodedText(Child(CHILD_STATUS), status);
+    CtlTextSetCodedText(Child(CHILD_FILES),
+                        progress.filesLeft < 0
+                            ? TextEncode(TEXT_NO_FILES)
+                            : TextEncode(TEXT_FILES, {{TEXT_NUM1, static_cast<u32>(progress.filesLeft)}}));
+}
+
+void CLoading::FadeOut() {
+    constexpr f32 SECONDS = 1.5f;
+    if (std::exchange(m_isFading, true)) return;
+    FrameFadeOpacity(Id(), 1, 0, SECONDS, FRAME_FADE_DESTROY);
+}
+
+}  // namespace
+
+void LdFrameProc(const FrameMsg & msg) { UiCtlInstanceProc<CLoading>(msg); }

@@ -1,0 +1,16 @@
+// ldframe.h - covers everything while the player travels: where he goes, and how far his files are.
+//
+// It shows the place that he leaves, or a picture of the region ahead. There is one at a time.
+#pragma once
+#include "engine/frame/frame.h"
+
+struct LdFrameParam {
+    u32  map;
+    bool showsScene;  // the map stays: a still of it is shown
+    bool isTracked;   // what is downloaded counts from here
+};
+void LdFrameProc(const FrameMsg & msg);  // createParam: a LdFrameParam
+
+struct LdFrameFadeOut {  // the player is there: it goes by itself
+    static constexpr u32 ID = 70;
+};

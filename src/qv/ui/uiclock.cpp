@@ -1,0 +1,51 @@
+#include "qv/ui/uiclock.h"
+#include "base/rtl/time.h"
+#include "engine/controls/ctltext.h"
+#include "qv/const/consttext.h"
+#include "qv/const/consttime.h"
+#include "qv/mission/mscli.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlinstance.h"
+
+namespace {
+
+class CClock : public UiCtlInstance {
+public:
+    void OnCreate(const void *) override {
+        const FrameId text =
+            FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE,
+                        CHILD_TEXT, CtlTextProc);
+        FrameSetTextStyle(text, CONST_STYLE_FILM);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        Listen<PrefMsgValue>(&CClock::OnPref);
+        Show();
+    }
+    void OnTimer(const FrameMsgTimer &) override { Show(); }
+
+private:
+    static constexpr u32 CHILD_TEXT = 0;
+
+    void OnPref(const PrefMsgValue & change) {
+        if (change.pref == PREF_VALUE_CLOCK_MODE) Show();
+    }
+    void Show() {
+        enum Mode : u32 {
+            NONE,
+            LOCAL,
+            SERVER,
+        };
+        const u32 mode = PrefGetValue(PREF_VALUE_CLOCK_MODE);
+        const u32 format = OsGetTimeFormatFlags();
+        FrameSetTimer(Id(), 0, 1);
+        FrameShow(Child(CHILD_TEXT), mode != NONE);
+        if (mode == NONE) return;
+        CtlTextSetCodedText(Child(CHILD_TEXT), mode == SERVER
+                                                   ? ConstTimeFormatClock(MissionCliGetServerTime(),
+                                                                          format | CONST_TIME_IS_SHOWN)
+                                                   : ConstTimeFormatClock(TimeGetRealTime(), format));
+    }
+};
+
+}  // namespace
+
+void StClockProc(const FrameMsg & msg) { UiCtlInstanceProc<CClock>(msg); }

@@ -1,0 +1,117 @@
+#include "qv/ui/uierror.h"
+#include "base/rtl/str.h"
+#include "base/services/url.h"
+#include "qv/ui/account/account.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uimessage.h"
+
+static constexpr u32 DIALOG = FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP;
+static constexpr u32 DIALOG_HAS_LINKS = FRAME_STYLE_EX, DIALOG_WIDE = FRAME_STYLE_EX << 1;
+static constexpr u32 CHILD_BOX = 0;
+
+namespace {
+
+// Stands over its parent, tells it how its box has ended, and ends with it.
+class CErrorFrame : public UiCtlInstance {
+protected:
+    void End(u32 notifyId) {
+        const FrameId frame = Id();
+        Notify(notifyId);
+        if (FrameIsValid(frame)) FrameDestroy(frame);
+    }
+    void EndDone() { End(UI_ERROR_DONE); }
+    void EndRetry() { End(UI_ERROR_RETRY); }
+    void KeepInFront(FrameMsgActivate & msg) {
+        if (msg.isActive && Child(CHILD_BOX)) FrameActivate(Child(CHILD_BOX));
+    }
+};
+
+class CErrorDialog : public CErrorFrame {
+public:
+    void OnCreate(const void * text) override {
+        u32 styles = DLGMSG_STYLE_OK | DLGMSG_STYLE_STAYS;
+        if (!FrameTestStyles(Id(), DIALOG_HAS_LINKS)) styles |= DLGMSG_STYLE_NOTICE;
+        if (FrameTestStyles(Id(), DIALOG_WIDE)) styles |= DLGMSG_STYLE_WIDE;
+        When(CHILD_BOX, DLGMSG_NOTIFY_LINK, &CErrorDialog::OpenLink);
+        When(CHILD_BOX, DLGMSG_NOTIFY_OK, &CErrorDialog::EndDone);
+        Handle<FrameMsgActivate>(&CErrorDialog::KeepInFront);
+        UiMessageCreate(Id(), CHILD_BOX, styles, static_cast<const CodedChar *>(text));
+    }
+
+private:
+    void OpenLink(const FrameNotifyMsg & notify) {
+        // Help, news of the network, the publisher's account, a closed region, bought gold, an open proxy, a lost
+        // password, its reset, its change.
+        constexpr u32 PAGES[] = {URL_ID_NONE, 17, 8, 37, 13, 14, 16, 18, 11, 12};
+        if (notify.param1 < ArrayLength(PAGES) && PAGES[notify.param1] != URL_ID_NONE)
+            UiOpenUrlId(PAGES[notify.param1]);
+    }
+};
+
+class CErrorQuestion : public CErrorFrame {
+public:
+    void OnCreate(const void * text) override {
+        When(CHILD_BOX, DLGMSG_NOTIFY_OK, &CErrorQuestion::EndRetry);
+        When(CHILD_BOX, DLGMSG_NOTIFY_CANCEL, &CErrorQuestion::EndDone);
+        Handle<FrameMsgActivate>(&CErrorQuestion::KeepInFront);
+        UiMessageCreate(Id(), CHILD_BOX, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_QUESTION,
+                        static_cast<const CodedChar *>(text));
+    }
+};
+
+class CAuthFrame : public CErrorFrame {
+public:
+    void OnCreate(const void *) override {
+        When(CHILD_BOX, ACT_NOTIFY_DONE, &CAuthFrame::EndRetry);
+        When(CHILD_BOX, ACT_NOTIFY_DECLINED, &CAuthFrame::EndDone);
+        const FrameId box =
+            FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_BOX, ActDlgAuthProc);
+        if (box) FrameSubclass(box, UiCtlDlgProc);
+    }
+};
+
+}  // namespace
+
+FrameId UiErrorCreateDialog(FrameId parent, u32 childCode, const CodedChar * text, bool hasLinks,
+                            bool isWide) {
+    const u32 styles = DIALOG | (hasLinks ? DIALOG_HAS_LINKS : 0) | (isWide ? DIALOG_WIDE : 0);
+    return FrameCreate(parent, styles, childCode, UiCtlInstanceProc<CErrorDialog>, text);
+}
+
+FrameId UiAuthDialogCreate(FrameId parent, u32 childCode) {
+    return FrameCreate(parent, FRAME_STYLE_FILL_PARENT, childCode, UiCtlInstanceProc<CAuthFrame>);
+}
+
+// What can be done about it: log in again, try again, or read it.
+static FrameId CreateCodeDialog(FrameId parent, u32 childCode, const CodedChar * text, u32 code) {
+    constexpr u32    TRY_AGAIN = 104, LONG_STORY = 227;
+    constexpr TextId TEXT_WITH_CODE{1240};
+    char16_t         number[16];
+    if (code == NET_SESSION_EXPIRED) return UiAuthDialogCreate(parent, childCode);
+    if (code == TRY_AGAIN)
+        return FrameCreate(parent, DIALOG, childCode, UiCtlInstanceProc<CErrorQuestion>, text);
+    StrPrintf(number, ArrayLength(number), u"%03u", code);
+    return UiErrorCreateDialog(parent, childCode,
+                               TextEncode(TEXT_WITH_CODE, {{TEXT_CODED1, text}, {TEXT_STR2, number}}), false,
+                               code == LONG_STORY);
+}
+
+FrameId UiErrorShowCode(FrameId parent, u32 childCode, u32 code) {
+    return CreateCodeDialog(parent, childCode, UiErrorGetCodeText(code), code);
+}
+
+FrameId UiErrorShowName(FrameId parent, u32 childCode, u32 code, const char16_t * name) {
+    return CreateCodeDialog(parent, childCode, UiErrorGetNameText(code, name), code);
+}
+
+FrameId UiErrorShowTravel(FrameId parent, u32 childCode, const TravelFailed & failed) {
+    return CreateCodeDialog(parent, childCode, UiErrorGetTravelText(failed), failed.code);
+}
+
+FrameId UiErrorShowEvent(FrameId parent, u32 childCode, u32 event, const void * record) {
+    u32               code = 0;
+    const CodedChar * text = UiErrorGetEventText(event, record, &code);
+    return CreateCodeDialog(parent, childCode, text, code);
+}

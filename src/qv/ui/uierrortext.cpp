@@ -1,0 +1,329 @@
+// Which sentence tells each failure. Numbers without one of their own have a general sentence, and the number stands
+// behind it for the support.
+#include "base/os/system/netaddr.h"
+#include "base/rtl/str.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uierror.h"
+#include <algorithm>
+
+namespace {
+
+constexpr TextId TEXT_WITH_ADDRESS{1241}, TEXT_WITH_TWO_ADDRESSES{38864};
+constexpr TextId TEXT_TERRITORY{1295}, TEXT_TERRITORY_AND_ADDRESS{1296}, TEXT_HELP_LINK{17};
+constexpr TextId TEXT_GENERAL{1272}, TEXT_SUSPENDED{1271};
+
+struct CodeText {
+    u32    code;
+    TextId text;
+    TextId argument = TEXT_EMPTY;  // a text within the text
+};
+
+constexpr CodeText CODES[] = {
+    {3, TextId{1262}},
+    {4, TextId{1262}},
+    {NET_NO_CONNECTION, TextId{1258}},
+    {6, TextId{1255}},
+    {NET_CONNECTION_LOST, TextId{1257}},
+    {9, TextId{1283}},
+    {10, TextId{1262}},
+    {NET_WRONG_PASSWORD, TextId{1265}},
+    {12, TextId{1256}},
+    {13, TextId{1262}},
+    {15, TextId{1262}},
+    {16, TextId{1262}},
+    {17, TextId{1279}},
+    {19, TextId{1262}},
+    {20, TextId{1262}},
+    {24, TextId{1262}},
+    {26, TextId{1264}},
+    {NET_NAME_INCOMPLETE, TextId{1286}},
+    {NET_NAME_BAD_CHARACTER, TextId{1287}},
+    {NET_NAME_TOO_LONG, TextId{1292}},
+    {34, TextId{1302}},
+    {35, TextId{1282}},
+    {40, TextId{1262}},
+    {41, TextId{1266}},
+    {NET_WRONG_CODE, TextId{1262}},
+    {43, TextId{1267}},
+    {44, TextId{1268}},
+    {NET_SUSPENDED, TEXT_SUSPENDED},
+    {46, TextId{1262}},
+    {47, TextId{1281}},
+    {48, TextId{1262}},
+    {49, TextId{1263}},
+    {50, TextId{1262}},
+    {56, TextId{1262}},
+    {57, TextId{1262}},
+    {58, TextId{1253}},
+    {72, TextId{1262}},
+    {93, TextId{1284}},
+    {94, TextId{1299}},
+    {95, TextId{1300}},
+    {102, TextId{1244}},
+    {103, TextId{1243}},
+    {104, TextId{1246}},
+    {105, TextId{1247}},
+    {NET_RENAME_FIRST, TextId{1254}},
+    {109, TextId{1262}},
+    {116, TextId{1288}},
+    {119, TextId{1250}},
+    {120, TextId{1248}},
+    {121, TextId{1249}},
+    {122, TextId{1251}},
+    {125, TextId{1297}},
+    {126, TextId{1298}},
+    {127, TextId{1262}},
+    {128, TextId{81872}, TextId{81862}},
+    {133, TextId{1245}},
+    {140, TextId{1306}},
+    {141, TextId{1305}},
+    {164, TextId{1259}},
+    {165, TextId{1260}},
+    {167, TextId{31413}, TextId{31412}},
+    {180, TextId{61773}},
+    {181, TextId{41983}},
+    {186, TextId{47358}},
+    {207, TextId{59815}},
+    {223, TextId{81475}},
+    {241, TextId{1262}},
+    {NET_WRONG_CHARACTER, TextId{99707}},
+    {NET_NO_SERVER_KEY, TextId{1285}},
+};
+
+// What one request can answer besides.
+constexpr CodeText LOGIN_CODES[] = {
+    {18, TextId{1280}},   {32, TextId{1261}},   {224, TextId{81871}}, {225, TextId{81873}, TextId{81864}},
+    {226, TextId{82873}}, {227, TextId{89055}}, {249, TEXT_GENERAL},
+};
+constexpr CodeText EMAIL_CODES[] = {{70, TextId{1252}}};
+constexpr CodeText RESET_CODES[] = {{68, TextId{1269}}};
+
+// These speak of a name, %str1%.
+constexpr CodeText TAKEN_ADDRESS[] = {{NET_ADDRESS_TAKEN, TextId{1270}}};
+constexpr CodeText LOGIN_NAMES[] = {{21, TextId{1277}}, {244, TextId{99708}}};
+constexpr CodeText RESET_NAMES[] = {{21, TextId{1277}}, {67, TextId{1278}}};
+constexpr CodeText CHARACTER_NAMES[] = {
+    {NET_NAME_REFUSED, TextId{1273}}, {NET_NAME_TAKEN, TextId{1274}}, {NET_NAME_RESERVED, TextId{1275}}};
+constexpr CodeText PAID_NAMES[] = {{NET_NAME_REFUSED, TextId{1273}},
+                                   {NET_NAME_TAKEN, TextId{1274}},
+                                   {NET_NAME_RESERVED, TextId{1275}},
+                                   {232, TextId{88054}},
+                                   {235, TextId{87738}}};
+
+template <usize N>
+const CodeText * Find(const CodeText (&rows)[N], u32 code) {
+    const CodeText * row =
+        std::find_if(rows, rows + N, [&](const CodeText & each) { return each.code == code; });
+    return row == rows + N ? nullptr : row;
+}
+
+const CodedChar * Encode(const CodeText & row) {
+    return row.argument ? TextEncode(row.text, {{TEXT_CODED1, TextEncode(row.argument)}})
+                        : TextEncode(row.text);
+}
+
+template <usize N>
+const CodedChar * Sentence(const CodeText (&rows)[N], u32 code) {  // null: the general one holds
+    const CodeText * row = Find(rows, code);
+    return row ? Encode(*row) : nullptr;
+}
+
+template <usize N>
+const CodedChar * SentenceOf(const CodeText (&rows)[N], u32 code, const char16_t * name) {
+    const CodeText * row = Find(rows, code);
+    // The number of characters keeps what was typed from acting as marks.
+    return row ? TextEncode(row->text, {{TEXT_STR1, name}, {TEXT_NUM1, StrLen(name)}}) : nullptr;
+}
+
+// --- what the shop's library answers: its own numbers, from `first` on, have sentences one behind the other
+
+constexpr struct {
+    u32 first;
+    u32 last;
+    u32 text;
+} LIBRARY[] = {
+    {1001, 1008, 39379}, {1009, 1021, 39388}, {1022, 1022, 38529}, {1023, 1032, 39401}, {1036, 1049, 39411},
+    {1051, 1071, 39425}, {1072, 1072, 40463}, {1073, 1078, 39446}, {1079, 1080, 38534}, {1081, 1082, 39452},
+    {1083, 1087, 39372}, {1088, 1089, 39454}, {1090, 1090, 39377}, {1091, 1092, 39456}, {1093, 1093, 39378},
+    {1094, 1110, 39458}, {1111, 1111, 39387}, {1112, 1125, 39475}, {1126, 1126, 40833}, {1129, 1129, 78168},
+    {1131, 1131, 38529}, {1132, 1132, 77601}, {1133, 1133, 77643}, {1175, 1175, 58887}, {1187, 1187, 68153},
+    {1188, 1188, 77602}, {1189, 1189, 81086}, {1190, 1203, 81326}, {1204, 1204, 81088}, {1205, 1238, 81340},
+    {1239, 1240, 81089}, {1241, 1252, 81374}, {1253, 1253, 81091}, {1254, 1255, 81386}, {1256, 1257, 81092},
+    {1258, 1288, 81388}, {1289, 1289, 81094}, {1290, 1296, 81419}, {1297, 1297, 81095}, {1298, 1322, 81426},
+    {1323, 1323, 81096}, {1324, 1338, 81451}, {1339, 1339, 81087}, {1340, 1346, 81466},
+};
+
+struct LibraryReply {
+    u32 result;
+    u32 detail;
+};
+
+const CodedChar * LibraryText(const LibraryReply & reply, u32 * code) {
+    constexpr u32 LIBRARY_LOCKED = 173, LIBRARY_WAITS = 174, LIBRARY_REFUSED = 175, LIBRARY_FAILED = 179;
+    constexpr u32 DETAILS = 10000;
+    if (reply.result == LIBRARY_LOCKED) return TextEncode(TextId{40825});
+    if (reply.result == LIBRARY_WAITS) return TextEncode(TextId{41252});
+    if (reply.result == LIBRARY_REFUSED || reply.result == LIBRARY_FAILED) {
+        *code = reply.result * DETAILS + reply.detail % DETAILS;
+        for (const auto & range : LIBRARY)
+            if (reply.detail >= range.first && reply.detail <= range.last)
+                return TextEncode(TextId{range.text + reply.detail - range.first});
+    }
+    return nullptr;
+}
+
+// --- the server that gave the answer: the support wants to know it
+
+const CodedChar * AddressText(const NetAddr & address) {  // null: none is known
+    constexpr u32 WITH_PORT = 1;
+    char16_t      text[32];
+    if (!address.address) return nullptr;
+    AddrToString(address, text, ArrayLength(text), WITH_PORT);
+    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}});
+}
+
+const CodedChar * AppendAddresses(u32 code, const NetAddr & address, const CodedChar * text) {
+    const CodedChar * first = AddressText(address);
+    const CodedChar * second = nullptr;
+    NetAddr           game;
+    if (code == NET_CONNECTION_LOST && MissionCliGetServerAddress(&game) && AddrCompare(game, address))
+        (first ? second : first) = AddressText(game);
+    if (second)
+        return TextEncode(TEXT_WITH_TWO_ADDRESSES,
+                          {{TEXT_CODED1, text}, {TEXT_CODED2, first}, {TEXT_CODED3, second}});
+    return first ? TextEncode(TEXT_WITH_ADDRESS, {{TEXT_CODED1, text}, {TEXT_CODED2, first}}) : text;
+}
+
+const CodedChar * TerritoryText(i32 territory, const NetAddr & address) {
+    const CodedChar * name = TextEncode(UiTerritoryGetTextId(territory));
+    const CodedChar * help = TextEncode(TEXT_HELP_LINK);
+    if (const CodedChar * server = AddressText(address))
+        return TextEncode(TEXT_TERRITORY_AND_ADDRESS,
+                          {{TEXT_CODED1, name}, {TEXT_CODED2, server}, {TEXT_CODED3, help}});
+    return TextEncode(TEXT_TERRITORY, {{TEXT_CODED1, name}, {TEXT_CODED2, help}});
+}
+
+// A sentence of the request's own, else that of the number; then the server, unless the sentence names it.
+const CodedChar * Finish(u32 code, const CodedChar * own, const NetAddr & server = {}) {
+    return AppendAddresses(code, server, own ? own : UiErrorGetCodeText(code));
+}
+
+// --- each request's answer
+
+const CodedChar * LoginText(const LoginReply & reply) {
+    const CodedChar * text = nullptr;
+    if (reply.result == NET_WRONG_TERRITORY)
+        text = TerritoryText(reply.territory, reply.server);
+    else {
+        text = reply.result == NET_SUSPENDED
+                   ? UiErrorGetSuspensionText(reply.suspendedMinutes, reply.suspensionKind)
+                   : Sentence(LOGIN_CODES, reply.result);
+        if (!text) text = SentenceOf(LOGIN_NAMES, reply.result, reply.accountName);
+        text = Finish(reply.result, text, reply.server);
+    }
+    if (!reply.report.place) return text;
+    char16_t report[64];
+    StrPrintf(report, ArrayLength(report), u"[%d:%u:%u:%d]", reply.report.place, reply.report.values[0],
+              reply.report.values[1], reply.report.values[2]);
+    return TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_PLAIN, {{TEXT_STR1, report}});
+}
+
+const CodedChar * TravelText(u32 code, bool isOther) {  // null: the general one
+    constexpr u32 FULL = 19, NOT_ALLOWED = 33;
+    if (code == FULL) return TextEncode(isOther ? TextId{1290} : TextId{1289});
+    return code == NOT_ALLOWED ? TextEncode(TextId{1291}) : nullptr;
+}
+
+template <class Record>
+const Record & As(const void * record) {
+    return *static_cast<const Record *>(record);
+}
+
+}  // namespace
+
+const CodedChar * UiErrorGetCodeText(u32 code) {
+    const CodedChar * text = Sentence(CODES, code);
+    return text ? text : TextEncode(TEXT_GENERAL);
+}
+
+const CodedChar * UiErrorGetEventText(u32 event, const void * record, u32 * code) {
+    if (!VERIFY(record)) return TextEncode(TEXT_GENERAL);
+    const u32 result = *code = As<GcDone>(record).result;
+    switch (event) {
+    case GC_EVENT_ACCOUNT_CREATED: {
+        const auto & reply = As<GcAccountCreated>(record);
+        return Finish(result, SentenceOf(TAKEN_ADDRESS, result, reply.accountName), reply.server);
+    }
+    case GC_EVENT_LOGIN: return LoginText(As<LoginReply>(record));
+    case GC_EVENT_EMAIL_CHANGED: {
+        const CodedChar * own = SentenceOf(TAKEN_ADDRESS, result, As<GcEmailChanged>(record).newAddress);
+        return Finish(result, own ? own : Sentence(EMAIL_CODES, result));
+    }
+    case GC_EVENT_PASSWORD_RESET: {
+        const CodedChar * own = SentenceOf(RESET_NAMES, result, As<GcPasswordReset>(record).address);
+        return Finish(result, own ? own : Sentence(RESET_CODES, result));
+    }
+    case GC_EVENT_TRAVEL: return Finish(result, TravelText(result, false), As<GcTravelReply>(record).server);
+    case GC_EVENT_GAME_STANDS:
+    case GC_EVENT_GAME_ENDED: return Finish(result, nullptr, As<GcGameConnection>(record).server);
+    case GC_EVENT_PLAY: {
+        const auto & reply = As<GcPlayReply>(record);
+        if (result == NET_WRONG_TERRITORY) return TerritoryText(GcGetAccountTerritory(), reply.server);
+        return Finish(result, nullptr, reply.server);
+    }
+    case GC_EVENT_RENAME:
+        return Finish(result, SentenceOf(CHARACTER_NAMES, result, As<GcRenameReply>(record).newName));
+    case GC_EVENT_PAID_RENAME:
+        return Finish(result, SentenceOf(PAID_NAMES, result, As<GcRenameReply>(record).newName));
+    case GC_EVENT_STORE_OPENED:
+    case GC_EVENT_STORE_PURCHASE:
+    case GC_EVENT_STORE_SUBTOTAL: return Finish(result, LibraryText(As<LibraryReply>(record), code));
+    default: return Finish(result, nullptr);
+    }
+}
+
+const CodedChar * UiErrorGetTravelText(const TravelFailed & failed) {
+    constexpr u32 HAS_OTHER_DISTRICTS = 2;
+    return Finish(failed.code, TravelText(failed.code, failed.values[HAS_OTHER_DISTRICTS] != 0));
+}
+
+const CodedChar * UiErrorGetNameText(u32 code, const char16_t * name) {
+    const CodedChar * own = SentenceOf(CHARACTER_NAMES, code, name);
+    return own ? own : UiErrorGetCodeText(code);
+}
+
+// --- suspensions: for so many hours, or for ever
+
+const CodedChar * UiErrorGetSuspensionText(u32 minutes, u32 kind) {
+    constexpr struct {
+        u32    kind;
+        TextId forHours;  // %num1%
+        TextId forEver;
+    } KINDS[] = {
+        {1, TextId{1319}, TextId{1310}},    {2, TextId{1321}, TextId{1310}},
+        {4, TextId{1322}, TextId{1315}},    {5, TextId{1318}, TextId{1309}},
+        {6, TextId{1317}, TextId{1308}},    {7, TextId{1316}, TextId{1307}},
+        {10, TextId{1320}, TextId{1310}},   {12, TextId{1324}, TextId{1310}},
+        {13, TextId{1325}, TextId{1310}},   {14, TextId{1326}, TextId{1310}},
+        {15, TextId{1327}, TextId{1310}},   {16, TextId{1328}, TextId{1311}},
+        {17, TextId{1329}, TextId{1312}},   {18, TextId{1330}, TextId{1313}},
+        {19, TextId{1331}, TextId{1314}},   {20, TextId{1323}, TextId{81870}},
+        {21, TextId{1333}, TextId{1310}},   {22, TextId{1334}, TextId{1310}},
+        {25, TextId{79423}, TextId{1310}},  {26, TextId{1323}, TextId{81875}},
+        {27, TextId{1323}, TextId{81874}},  {28, TextId{85985}, TextId{1310}},
+        {29, TextId{88053}, TextId{88053}}, {30, TextId{88053}, TextId{88053}},
+        {0, TextId{1323}, TextId{1310}},  // any other
+    };
+    constexpr u32    MINUTES = 60, YEAR = 365 * 24, KIND_WITH_REASON = 25;
+    constexpr TextId TEXT_REASON{81877};
+    if (!minutes) return TextEncode(TEXT_SUSPENDED);
+    const u32    hours = minutes / MINUTES + (minutes % MINUTES != 0);
+    const auto * row = KINDS;
+    while (row->kind && row->kind != kind) ++row;
+    if (hours >= YEAR) return TextEncode(row->forEver);
+    if (kind == KIND_WITH_REASON)
+        return TextEncode(row->forHours, {{TEXT_CODED1, TextEncode(TEXT_REASON)}, {TEXT_NUM1, hours}});
+    return TextEncode(row->forHours, {{TEXT_NUM1, hours}});
+}

@@ -1,0 +1,693 @@
+#include "qv/ui/uigame.h"
+#include "base/os/install/install.h"
+#include "engine/event/event.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/fnt/grfont.h"
+#include "engine/map/map.h"
+#include "engine/model/model.h"
+#include "engine/sound/sound.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/agentview/avapi.h"
+#include "qv/char/chcli.h"
+#include "qv/chat/chat.h"
+#include "qv/composite/cps.h"
+#include "qv/const/constmission.h"
+#include "qv/download/dn.h"
+#include "qv/friend/friend.h"
+#include "qv/lang/lang.h"
+#include "qv/mission/mscli.h"
+#include "qv/mission/msclicreate.h"
+#include "qv/param/param.h"
+#include "qv/party/pycli.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/account/account.h"
+#include "qv/ui/char/uichsummary.h"
+#include "qv/ui/char/uipregame.h"
+#include "qv/ui/controls/menu/uidistrict.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/charcreate/charcreate.h"
+#include "qv/ui/game/view/gmview.h"
+#include "qv/ui/loading/ldframe.h"
+#include "qv/ui/shared/dlgnetcancel.h"
+#include "qv/ui/store/store.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uicontext.h"
+#include "qv/ui/uidistrictcounts.h"
+#include "qv/ui/uidnstat.h"
+#include "qv/ui/uierror.h"
+#include "qv/ui/uimessage.h"
+#include "qv/ui/uireconnect.h"
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+UiState UiGetState() {
+    UiStateAsk ask;
+    FrameBroadcast(ask);
+    return static_cast<UiState>(ask.state);
+}
+
+namespace {
+
+constexpr u32 PLAYS_AS_USUAL = 4;  // a friend status: none that he has chosen
+
+struct Target {  // of a travel
+    enum Kind : u32 {
+        BY_KEY,  // to a guild hall or a district
+        TO_MAP,
+        BACK,
+        NONE,
+    };
+    NetKey key = {};
+    u32    data = 0;
+    u32    value = ~0u;
+    u32    map = MISSIONS;
+    i32    territory = -3;  // where he is
+    Kind   kind = NONE;
+
+    static Target ToMap(u32 map) { return {.map = map, .kind = TO_MAP}; }
+};
+
+class CGame : public UiCtlInstance {
+public:
+    void OnCreate(const void *) override;
+    void OnDestroy() override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnTime(const FrameMsgTime &) override;
+
+private:
+    enum ChildCode : u32 {
+        CHILD_LOADING,
+        CHILD_ACCOUNT_CREATE,
+        CHILD_ACCOUNT_EDIT,
+        CHILD_CHAR_CREATE,
+        CHILD_STORE,
+        CHILD_PREGAME,
+        CHILD_VIEW,
+        CHILD_SKILL_OFFER,
+        CHILD_CUT_OFF = 9,  // offers to go back into the game
+        CHILD_WAS_CUT_OFF,  // the same, after a login
+        CHILD_SERVER_TEXT,
+        CHILD_PARTY_TEXT,
+        CHILD_TRAVEL,  // waits
+        CHILD_NO_ACCESS,
+        CHILD_TRAVEL_ERROR = 16,
+        CHILD_GAME_ERROR,
+        CHILD_LANGUAGE,
+    };
+    static constexpr u32 SCREENS[] = {CHILD_CHAR_CREATE, CHILD_PREGAME, CHILD_VIEW};
+
+    template <class M>
+    void SendTo(u32 childCode, M && msg) {
+        if (const FrameId child = Child(childCode)) FrameSend(child, std::forward<M>(msg));
+    }
+    bool Has(u32 childCode) const { return Child(childCode) && !FrameIsDestroying(Child(childCode)); }
+    void Drop(u32 childCode) {
+        if (Child(childCode)) FrameDestroy(Child(childCode));
+    }
+    void EnableScreens(bool isEnabled) {
+        for (const u32 screen : SCREENS)
+            if (Child(screen)) FrameEnable(Child(screen), isEnabled);
+    }
+
+    void    TellState(UiStateAsk & ask) { ask.state = State(); }
+    UiState State() const;
+    void    SetDownloadMode(DnMode mode);
+
+    // --- before the game
+    void EnterPregame();
+    void ReturnToPregame();
+    void LeaveToPregame();
+    void OnPregameNotify(const FrameNotifyMsg & notify);
+    void OnAccountReady(const LoginReply & reply);
+    void CheckLanguage();
+    void OpenAccountCreate(const i32 * region);
+    void OpenAccountEdit(u32 styles);
+    void OpenStore(const void * request);
+    void OnCreationReady();
+
+    // --- travel
+    void Travel(const Target & target, u32 flags);
+    void OnTravelBegan(const TravelBegan & travel);
+    void OnTravelFailed(const TravelFailed & failed);
+    void CancelTravel();
+    void ToPvpCreation() { Travel(Target::ToMap(PVP_CREATION_MAP), ASKED); }
+    void ToGuildHall(const TravelToGuildHall & travel);
+    void ToOwnMap();
+    void FromGuildHall() { Travel({.kind = Target::BACK}, ASKED); }
+    void ToDistrict(const TravelToDistrict & travel);
+
+    // --- the world
+    void   Enter(const UiPlayRecord & player, u32 map);
+    Target FirstTarget(u32 map) const;
+    void   OnMapLoad(MapLoad & load);
+    void   ShowFirst(const MapLoad & load);
+    void   OnPlayerThere();
+    void   RememberDistrict();
+    void   OnSceneBegan();
+    void   OnGameLeft(const GameLeft & left);
+    void   LeaveWorld();
+    void   OnSummaryWanted(const SummaryWanted & wanted) { SendSummary(wanted.map, wanted.value); }
+    void   SendSummary(u32 map, u32 location);
+    void   OnLeaveAsked(const LeaveAsked & leave);
+
+    // --- messages
+    void OfferReconnect(u32 childCode, u32 text, bool isTimed);
+    void Reconnect();
+    void ReconnectAfterLogin();
+    void ShowServerText(const InstanceMessage & message);
+    void ShowPartyText(const PartyMessage & message);
+
+    static constexpr u32 PVP_CREATION_MAP = 549;
+    static constexpr u32 ASKED = 1;               // by the player, of his party
+    static constexpr u32 CONNECT_NO_LOADING = 1;  // flag of MapLoad: a scene plays first
+
+    Target        m_target;
+    LoginReply    m_login = {};
+    UiCharSummary m_summary;
+    u32           m_connectFlags = 0;
+    u32           m_modeFrames = 0;  // until the download mode changes
+    DnMode        m_mode = DN_MODE_PREGAME;
+    bool          m_isCreating = false;  // a character, and on the way to that
+    bool          m_isPvp = false;       // for fights between players alone
+    bool          m_isLoggingOut = false;
+    bool          m_isLeaving = false;
+};
+
+// --- where the player is ------------------------------------------------------------------------------
+
+UiState CGame::State() const {
+    if (Has(CHILD_CHAR_CREATE)) return UI_STATE_CHAR_CREATE;
+    if (Has(CHILD_STORE)) return UI_STATE_STORE;
+    if (Has(CHILD_VIEW)) return m_isLeaving ? UI_STATE_GAME_LEAVING : UI_STATE_GAME;
+    if (Has(CHILD_LOADING)) return UI_STATE_LOADING;
+    if (Has(CHILD_ACCOUNT_EDIT)) return UI_STATE_ACCOUNT_EDIT;
+    if (!Has(CHILD_PREGAME)) return UI_STATE_NONE;
+    UiPregameGetState scene;
+    FrameSend(Child(CHILD_PREGAME), scene);
+    return scene.state;
+}
+
+void CGame::OnCreate(const void *) {
+    VERIFY(!MapIsCreated());
+    FriendListStart();
+    Listen<UiStateAsk>(&CGame::TellState);
+    Listen<ControlTaken>(&CGame::OnPlayerThere);
+    Listen<MarkerFocused>(&CGame::OnPlayerThere);
+    Listen<SceneBegan>(&CGame::OnSceneBegan);
+    Listen<CreationReady>(&CGame::OnCreationReady);
+    Listen<MapLoad>(&CGame::OnMapLoad);
+    Listen<SummaryWanted>(&CGame::OnSummaryWanted);
+    Listen<LeaveAsked>(&CGame::OnLeaveAsked);
+    Listen<InstanceMessage>(&CGame::ShowServerText);
+    Listen<GameLeft>(&CGame::OnGameLeft);
+    Listen<TravelBegan>(&CGame::OnTravelBegan);
+    Listen<TravelFailed>(&CGame::OnTravelFailed);
+    Listen<PartyMessage>(&CGame::ShowPartyText);
+    Listen<TravelToPvpCreation>(&CGame::ToPvpCreation);
+    Listen<TravelToGuildHall>(&CGame::ToGuildHall);
+    Listen<TravelToOwnMap>(&CGame::ToOwnMap);
+    Listen<TravelFromGuildHall>(&CGame::FromGuildHall);
+    Listen<TravelToDistrict>(&CGame::ToDistrict);
+    MissionCliSetEmail(UiGetStartRecord().email);
+    EnterPregame();
+}
+
+void CGame::OnDestroy() {
+    LeaveWorld();
+    FriendListStop();
+}
+
+// The screen's own frames come first: what they ask for belongs to the new mode.
+void CGame::SetDownloadMode(DnMode mode) {
+    constexpr u32 FRAMES = 2;
+    m_mode = mode;
+    m_modeFrames = FRAMES;
+    FrameSubscribe<FrameMsgTime>(Id());
+}
+
+void CGame::OnTime(const FrameMsgTime &) {
+    if (--m_modeFrames) return;
+    FrameUnsubscribe<FrameMsgTime>(Id());
+    DnSetMode(m_mode);
+    if (m_mode == DN_MODE_PREGAME) DnRequestBaseFiles();
+}
+
+// --- before the game ----------------------------------------------------------------------------------
+
+void CGame::EnterPregame() {
+    m_isCreating = m_isPvp = m_isLoggingOut = m_isLeaving = false;
+    SetDownloadMode(DN_MODE_PREGAME);
+    FrameDestroyChildren(Id());
+    const StartRecord & start = UiGetStartRecord();
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PREGAME, UiPregameProc, MissionCliGetEmail());
+    if (start.email[0] && start.password[0] && start.character[0])
+        SendTo(CHILD_PREGAME, UiPregameLogin{start.email, start.password, start.character});
+    UiForgetPassword();
+    FrameBroadcast(LoginWaitsNoMore{});
+}
+
+void CGame::ReturnToPregame() {
+    FriendSetStatus(FRIEND_OFFLINE);
+    FrameBroadcast(PlayReset{false, 0});
+    m_isCreating = m_isPvp = m_isLoggingOut = m_isLeaving = false;
+    SetDownloadMode(DN_MODE_PREGAME);
+    FrameDestroyChildren(Id());
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PREGAME, UiPregameProc);
+}
+
+void CGame::LeaveToPregame() {
+    ChatLogClose();
+    FriendSetStatus(FRIEND_OFFLINE);
+    GcDisconnect();
+    FrameBroadcast(PlayReset{false, 0});
+    EnterPregame();
+}
+
+void CGame::OnPregameNotify(const FrameNotifyMsg & notify) {
+    const void * data = reinterpret_cast<const void *>(notify.param1);
+    switch (notify.notifyId) {
+    case UI_PREGAME_CREATE_ACCOUNT: return OpenAccountCreate(static_cast<const i32 *>(data));
+    case UI_PREGAME_CREATE_STORE_ACCOUNT: return OpenAccountCreate(nullptr);
+    case UI_PREGAME_EDIT_ACCOUNT: return OpenAccountEdit(0);
+    case UI_PREGAME_RESET_PASSWORD: return OpenAccountEdit(ACT_EDIT_STYLE_PASSWORD);
+    case UI_PREGAME_STORE: return OpenStore(data);
+    case UI_PREGAME_LOGGED_IN:
+        if (VERIFY(data)) OnAccountReady(*static_cast<const LoginReply *>(data));
+        return;
+    case UI_PREGAME_PLAY:
+        if (VERIFY(data)) Enter(*static_cast<const UiPlayRecord *>(data), MISSIONS);
+        return;
+    case UI_PREGAME_ACCOUNT_NAMED: return MissionCliSetEmail(static_cast<const char16_t *>(data));
+    case UI_PREGAME_CREATE_CHARACTER:
+        m_isCreating = true;
+        m_isPvp = notify.param1 != 0;
+        MissionCliRequestCharCreate(&m_isPvp);
+        return;
+    }
+}
+
+void CGame::OnAccountReady(const LoginReply & reply) {
+    m_login = reply;
+    UiContextSetSession(reply.account);
+    PrefResetServerPrefs();
+    MissionCliSetAccountKey(reply.account);
+    MissionCliSetEmail(reply.accountName);
+    TArray<u8> prefs;
+    GcGetAccountPrefBlob(&prefs);
+    PrefLoadAccountRecord(prefs.Count(), prefs.Data());
+    SendTo(CHILD_PREGAME, UiPregameLoginDone{&m_login});
+    if (reply.territory == TERRITORY_NONE && reply.account == NetKey{})
+        OpenAccountEdit(ACT_EDIT_STYLE_CONTENT);
+    if (reply.territory >= 0 && reply.territory < TERRITORIES) {
+        InSetTerritory(reply.territory);
+        PrefSetValue(PREF_VALUE_TERRITORY, static_cast<u32>(reply.territory));
+    }
+    CheckLanguage();
+    constexpr u32 TEXT_LEFT_UNEXPECTEDLY = 47344;
+    if (MissionCliHasReconnect(reply.account))
+        OfferReconnect(CHILD_WAS_CUT_OFF, TEXT_LEFT_UNEXPECTEDLY, false);
+    if (PrefGetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS))
+        FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_SKILL_OFFER, ActSkillOfferProc);
+}
+
+// Some accounts have no texts in the language that was shown until now.
+void CGame::CheckLanguage() {
+    constexpr TextId TEXT_NOT_YOURS{1382};
+    const u32        language = static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT));
+    UiLanguageReason reason;
+    if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT, &reason)) return;
+    UiLanguageResetToDefault();
+    if (reason != UI_LANGUAGE_REASON_TERRITORY) return;
+    UiMessageCreate(Id(), CHILD_LANGUAGE, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
+                    TextEncode(TEXT_NOT_YOURS, {{TEXT_CODED1, TextEncode(LangGetNameTextId(language))}}));
+}
+
+void CGame::OpenAccountCreate(const i32 * region) {
+    constexpr u32 PAGE_CHINA = 26;
+    const i32     territory = InGetTerritory();
+    if (UiLanguageIsSimplifiedChinese(static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT))) &&
+        (territory == TERRITORY_CHINA || territory == TERRITORY_CHINA_2))
+        return UiOpenUrlId(PAGE_CHINA);
+    SendTo(CHILD_PREGAME, UiPregameShowScreen{false});
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_ACCOUNT_CREATE, ActFrCreateProc, region);
+}
+
+void CGame::OpenAccountEdit(u32 styles) {
+    if (Child(CHILD_ACCOUNT_EDIT)) return;
+    SendTo(CHILD_PREGAME, UiPregameShowScreen{false});
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | styles, CHILD_ACCOUNT_EDIT, ActFrEditProc);
+}
+
+void CGame::OpenStore(const void * request) {
+    DnCancelAll();
+    SetDownloadMode(DN_MODE_CREATION);
+    FrameEnable(Child(CHILD_PREGAME), false);
+    SendTo(CHILD_PREGAME, UiPregameShowScreen{false});
+    FrameCreate(Id(), FRAME_STYLE_VIEWPORT, CHILD_STORE, StoreProc, request);
+}
+
+void CGame::OnCreationReady() {
+    if (!m_isCreating || State() != UI_STATE_CHAR_CREATE_PREPARE) return;
+    DnCancelAll();
+    SetDownloadMode(DN_MODE_CREATION);
+    SendTo(CHILD_PREGAME, UiPregameBeginCreation{});
+    const CharCreateParam param = {m_isPvp, Child(CHILD_PREGAME)};
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CHAR_CREATE, CharCreateProc, &param), 1);
+}
+
+// --- travel -------------------------------------------------------------------------------------------
+
+void CGame::Travel(const Target & target, u32 flags) {
+    if (Child(CHILD_PREGAME)) FrameDragCancel();
+    m_target = target;
+    if (MissionCliIsPartyTravel() && !MissionCliIsObserver() &&
+        !MissionCliIsPvpMap()) {  // the party travels as one
+        switch (target.kind) {
+        case Target::BY_KEY: PartyTravelByKey(target.key, flags); return;
+        case Target::TO_MAP:
+            PartyTravelToMap(target.map, target.territory, target.data, target.value, flags);
+            return;
+        case Target::BACK: PartyTravelBack(flags); return;
+        case Target::NONE: return;
+        }
+    }
+    if (!Child(CHILD_TRAVEL)) FrameCreate(Id(), 0, CHILD_TRAVEL, DlgNetCancelProc);
+    EnableScreens(false);
+    constexpr u32 GAME_TYPE_BACK = 1;
+    switch (target.kind) {
+    case Target::BY_KEY: MissionCliTravelByKey(0, target.key); return;
+    case Target::TO_MAP: {
+        const u32  type = ConstMissionGet(target.map).type;
+        const bool isPvp =
+            type == MISSION_TYPE_EXPLORABLE || type == MISSION_TYPE_HIDDEN || type == MISSION_TYPE_LANDMARK_2;
+        MissionCliTravel({MissionCliGetGameType(target.map, isPvp), target.map, target.territory, target.data,
+                          target.value});
+        return;
+    }
+    case Target::BACK: MissionCliTravel({GAME_TYPE_BACK, 0, target.territory, 0, ~0u}); return;
+    case Target::NONE: return;
+    }
+}
+
+void CGame::ToGuildHall(const TravelToGuildHall & travel) {
+    Target target = {.kind = Target::BY_KEY};
+    std::memcpy(&target.key, travel.key, sizeof target.key);
+    Travel(target, ASKED);
+}
+
+void CGame::ToOwnMap() {
+    if (const u32 map = MissionCliGetOwnMapId(); map < MISSIONS) Travel(Target::ToMap(map), 0);
+}
+
+void CGame::ToDistrict(const TravelToDistrict & travel) {
+    if (!VERIFY(travel.map < MISSIONS)) return;
+    Target target = Target::ToMap(travel.map);
+    target.territory = static_cast<i32>(travel.territory);
+    target.value = travel.language;
+    target.data = travel.district;
+    Travel(target, ASKED);
+}
+
+void CGame::OnTravelBegan(const TravelBegan & travel) {
+    if (m_isCreating) return;  // it is the way there
+    m_isLeaving = m_isLoggingOut = false;
+    DnStatSetAllowed(false);
+    FrameDestroyChildren(Id());
+    const LdFrameParam param = {travel.map, travel.showsScene, travel.isTracked};
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LOADING, LdFrameProc, &param);
+    SetDownloadMode(DN_MODE_LOADING);
+}
+
+void CGame::OnTravelFailed(const TravelFailed & failed) {
+    constexpr u32    NOT_ANSWERED = 187, NO_ACCESS = 106, NO_CAMPAIGN = 116, TEXT_NOT_ANSWERED = 47343;
+    constexpr TextId TEXT_NO_ACCESS{1260};
+    Drop(CHILD_TRAVEL);
+    if (failed.code == NET_SUCCESS) return;
+    if ((failed.code == NET_NO_CONNECTION || failed.code == NOT_ANSWERED) &&
+        MissionCliHasReconnect(MissionCliGetAccountKey()))
+        return OfferReconnect(CHILD_CUT_OFF, TEXT_NOT_ANSWERED, true);
+    MissionCliForgetReconnect();
+    if (failed.code == NET_CANCELLED) {
+        if (!m_isCreating) LeaveToPregame();
+        return;
+    }
+    if (failed.code == NO_ACCESS || failed.code == NO_CAMPAIGN) {
+        OpenAccountEdit(ACT_EDIT_STYLE_CONTENT);
+        UiErrorCreateDialog(Id(), CHILD_NO_ACCESS, TextEncode(TEXT_NO_ACCESS));
+        return;
+    }
+    UiErrorShowTravel(Id(), CHILD_TRAVEL_ERROR, failed);
+}
+
+void CGame::CancelTravel() {
+    MissionCliCancelTravel();
+    EnableScreens(true);
+    Drop(CHILD_TRAVEL);
+    FrameBroadcast(TravelEnded{});
+}
+
+// --- the world ----------------------------------------------------------------------------------------
+
+void CGame::Enter(const UiPlayRecord & player, u32 map) {
+    MissionCliSetAccountKey(m_login.account);
+    MissionCliSetCharacterName(player.name);
+    FrameBroadcast(PlayReset{true, 0});
+    FriendSetStatus(player.friendStatus == PLAYS_AS_USUAL ? FRIEND_ONLINE
+                                                          : static_cast<FriendStatus>(player.friendStatus));
+    m_summary = {};
+    UiCharSummaryRead(player.summaryBytes, player.summary, &m_summary);
+    constexpr u32 CLOSED_TYPE = 21;  // of maps that nobody enters this way
+    Target        target = FirstTarget(map);
+    if (target.kind == Target::TO_MAP &&
+        (target.map >= MISSIONS || ConstMissionGet(target.map).type == CLOSED_TYPE))
+        target = Target::ToMap(0);
+    Travel(target, 0);
+}
+
+// Where he was last, unless somebody says otherwise.
+Target CGame::FirstTarget(u32 map) const {
+    if (map < MISSIONS) return Target::ToMap(map);
+    if (ParamGetFlag(PARAM_FLAG_RESET_MAP)) return Target::ToMap(0);
+    if (m_summary.HasHall()) return {.key = m_summary.hall, .kind = Target::BY_KEY};
+    if (!m_summary.map || m_summary.map >= MISSIONS) return Target::ToMap(0);
+    Target           target = Target::ToMap(m_summary.map);
+    const UiDistrict district = UiGetPreferredDistrict(m_summary.map);
+    if (GmTerritoryMatch(GcGetAccountTerritory(), district.territory)) {
+        target.territory = district.territory;
+        target.value = district.language;
+    }
+    return target;
+}
+
+void CGame::OnMapLoad(MapLoad & load) {
+    constexpr u32 FADE_MS = 500, MUSIC_TOWN = 1;
+    FrameUnsubscribe<FrameMsgTime>(Id());
+    DnSetMode(DN_MODE_MAP_LOAD);
+    SndStopAll(FADE_MS);
+    load.isLoaded = MapCreate(UiArtFile(load.file), nullptr, 0);
+    if (!load.isLoaded) return;
+    m_connectFlags = load.connectFlags;
+    MapSetId(load.map);
+    SndSetGlobalVar(SND_VAR_MAP, static_cast<i32>(load.map));
+    SndSetMusic(load.kind == MISSION_MAP_OUTPOST ? MUSIC_TOWN : 0, 0);
+    AvInit();
+    ShowFirst(load);
+}
+
+// Loads all that is seen at first, while the loading screen is still there.
+void CGame::ShowFirst(const MapLoad & load) {
+    const Coord3f    up = {0, 0, -1};
+    Coord3f          eye, target, direction;
+    TArray<HGrModel> models;
+    bool             isCleared = false;
+    u32              clearColor = 0;
+    CamPreviewView(load.spawn, load.facing, &eye, &target);
+    ModelSuppressAsyncLoad(true);
+    MapUpdate(0, eye, target, up, &direction);
+    MapRenderReflection(0, 0, nullptr);
+    MapRender(0, &models, nullptr, &isCleared, &clearColor);
+    GrDeviceEndSubFrame(nullptr);
+    ModelSuppressAsyncLoad(false);
+}
+
+void CGame::OnPlayerThere() {
+    if (Has(CHILD_VIEW)) return;
+    for (u32 child = CHILD_ACCOUNT_CREATE; child <= CHILD_LANGUAGE; ++child) Drop(child);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_VIEW, GmViewProc, &m_connectFlags), -1);
+    if (Has(CHILD_LOADING) && !(m_connectFlags & CONNECT_NO_LOADING)) SendTo(CHILD_LOADING, LdFrameFadeOut{});
+    DnStatSetAllowed(true);
+    RememberDistrict();
+}
+
+void CGame::RememberDistrict() {
+    const u32 type = MissionCliGetMapType(), language = MissionCliGetDistrictLanguage();
+    const i32 territory = GcGetTerritory();
+    if (MissionCliGetMap() != MISSION_MAP_OUTPOST || type == MISSION_GUILD_HALL ||
+        type == MISSION_TYPE_TOWN || language >= DISTRICT_LANGUAGES || territory >= TERRITORIES)
+        return;
+    PrefSetValue(PREF_VALUE_DISTRICT_LANGUAGE, language);
+    PrefSetValue(PREF_VALUE_DISTRICT_LANGUAGE_2, static_cast<u32>(territory));
+    if (territory == TERRITORY_INTERNATIONAL) return;
+    PrefSetValue(PREF_VALUE_DISTRICT_OWN_LANGUAGE, language);
+    PrefSetValue(PREF_VALUE_DISTRICT_OWN_LANGUAGE_2, static_cast<u32>(territory));
+}
+
+void CGame::OnSceneBegan() {
+    if (m_connectFlags & CONNECT_NO_LOADING) SendTo(CHILD_LOADING, LdFrameFadeOut{});
+}
+
+void CGame::OnGameLeft(const GameLeft & left) {
+    constexpr u32 TEXT_LOST = 47342;
+    Drop(CHILD_VIEW);
+    DistrictCountsExpire();
+    LeaveWorld();
+    IsCreationPending pending;
+    FrameBroadcast(pending);
+    if (pending.answer || MissionCliIsConnecting()) return;
+    IsCreationCanceled canceled;
+    FrameBroadcast(canceled);
+    if (canceled.answer) {
+        Drop(CHILD_CHAR_CREATE);
+        m_isCreating = false;
+        SendTo(CHILD_PREGAME, UiPregameEndCreation{});
+        return SetDownloadMode(DN_MODE_PREGAME);
+    }
+    if (left.code == NET_CONNECTION_LOST && MissionCliHasReconnect(MissionCliGetAccountKey()))
+        return OfferReconnect(CHILD_CUT_OFF, TEXT_LOST, false);
+    if (m_isCreating || m_isLoggingOut)
+        LeaveToPregame();
+    else
+        ReturnToPregame();
+    if (left.code == NET_SUCCESS || left.code == NET_CANCELLED) return;
+    const GcGameConnection reply = {left.code, {}};
+    UiErrorShowEvent(Id(), CHILD_GAME_ERROR, GC_EVENT_GAME_ENDED, &reply);
+}
+
+void CGame::LeaveWorld() {
+    if (!m_isCreating && MapIsCreated()) SendSummary(MISSIONS, 0);
+    CpsSetDefaultPlayer(nullptr);
+    if (MapIsCreated()) {
+        AvShutdown();
+        MapDestroy();
+    }
+    GrFontPurgeRanges();
+}
+
+void CGame::OnLeaveAsked(const LeaveAsked & leave) {
+    if (!leave.isLeaving) return;
+    m_isLeaving = true;
+    m_isLoggingOut = !leave.toCharSelect;
+}
+
+// The list of characters shows him as he was last.
+void CGame::SendSummary(u32 map, u32 location) {
+    const u32 agent = CharCliAgentGetControlled();
+    if (!agent) return;
+    CpsSummary    look;
+    UiCharSummary now = m_summary;
+    CpsGetSummary(nullptr, &look);
+    now.appearance = look.appearance;
+    now.itemCount = std::min(look.itemCount, CpsSummary::ITEMS);
+    std::copy_n(look.items, now.itemCount, now.items);
+    now.secondary = CharCliAgentGetProfessionSecondary(agent);
+    now.map = map < MISSIONS ? map : MissionCliGetMapId();
+    if (map < MISSIONS) now.location = location;
+    if (!UiCharSummaryUpdate(&m_summary, now, now.map < MISSIONS)) return;
+    CharacterSummary stored;
+    u8               bytes[SUMMARY_BYTES];
+    if (GcGetCharacterByName(nullptr, &stored))
+        GcSendCharacterSummary(stored.name, stored.key, UiCharSummaryWrite(m_summary, bytes), bytes);
+}
+
+// --- messages -----------------------------------------------------------------------------------------
+
+void CGame::OfferReconnect(u32 childCode, u32 text, bool isTimed) {
+    const UiReconnectParam param = {isTimed, TextEncode(TextId{text})};
+    Drop(childCode);
+    FrameCreate(Id(), FRAME_STYLE_POPUP, childCode, UiReconnectProc, &param);
+}
+
+constexpr TextId TEXT_TOO_LATE{47358};
+
+void CGame::Reconnect() {
+    Drop(CHILD_CUT_OFF);
+    if (MissionCliReconnect()) return;
+    LeaveToPregame();
+    UiErrorCreateDialog(Id(), CHILD_GAME_ERROR, TextEncode(TEXT_TOO_LATE));
+}
+
+void CGame::ReconnectAfterLogin() {
+    Drop(CHILD_WAS_CUT_OFF);
+    MissionCliSetAccountKey(m_login.account);
+    MissionCliSetCharacterName(m_login.character);
+    FrameBroadcast(PlayReset{true, 0});
+    FriendSetStatus(FRIEND_ONLINE);
+    if (!MissionCliReconnect()) UiErrorCreateDialog(Id(), CHILD_GAME_ERROR, TextEncode(TEXT_TOO_LATE));
+}
+
+void CGame::ShowServerText(const InstanceMessage & message) {
+    Drop(CHILD_SERVER_TEXT);
+    UiMessageCreate(Id(), CHILD_SERVER_TEXT, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, message.text);
+}
+
+void CGame::ShowPartyText(const PartyMessage & message) {
+    Drop(CHILD_PARTY_TEXT);
+    UiMessageCreate(Id(), CHILD_PARTY_TEXT, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                    message.text);
+}
+
+// --- what the screens and messages answer -------------------------------------------------------------
+
+void CGame::OnNotify(const FrameNotifyMsg & notify) {
+    constexpr u32 PAGE_STORE = 48;
+    const auto    Is = [&](u32 child, u32 id) { return notify.childCode == child && notify.notifyId == id; };
+    if (notify.childCode == CHILD_PREGAME) return OnPregameNotify(notify);
+
+    if (Is(CHILD_ACCOUNT_CREATE, ACT_NOTIFY_DONE) || Is(CHILD_ACCOUNT_EDIT, ACT_NOTIFY_DONE))
+        return SendTo(CHILD_PREGAME, UiPregameShowScreen{true});
+    if (Is(CHILD_ACCOUNT_EDIT, ACT_NOTIFY_STORE)) return UiOpenUrlId(PAGE_STORE);
+
+    if (Is(CHILD_CHAR_CREATE, CHAR_CREATE_LOG_OUT)) return LeaveToPregame();
+    if (Is(CHILD_CHAR_CREATE, CHAR_CREATE_BACK)) {
+        m_isCreating = false;
+        return FrameBroadcast(LeaveAsked{false, false});
+    }
+    if (Is(CHILD_CHAR_CREATE, CHAR_CREATE_PLAY)) {
+        m_isCreating = false;
+        return Enter(*reinterpret_cast<const UiPlayRecord *>(notify.param1), static_cast<u32>(notify.param2));
+    }
+    if (Is(CHILD_STORE, FRAME_NOTIFY_EX)) {
+        FrameEnable(Child(CHILD_PREGAME), true);
+        SendTo(CHILD_PREGAME, UiPregameShowScreen{true});
+        return SendTo(CHILD_PREGAME, UiPregameStoreClosed{});
+    }
+
+    if (Is(CHILD_CUT_OFF, UI_RECONNECT_YES)) return Reconnect();
+    if (Is(CHILD_CUT_OFF, UI_RECONNECT_NO)) {
+        MissionCliForgetReconnect();
+        return LeaveToPregame();
+    }
+    if (Is(CHILD_WAS_CUT_OFF, UI_RECONNECT_YES)) return ReconnectAfterLogin();
+    if (Is(CHILD_WAS_CUT_OFF, UI_RECONNECT_NO)) {
+        Drop(CHILD_WAS_CUT_OFF);
+        return MissionCliForgetReconnect();
+    }
+
+    if (Is(CHILD_PARTY_TEXT, DLGMSG_NOTIFY_YES)) return Travel(Target(m_target), 0);
+    if (Is(CHILD_PARTY_TEXT, DLGMSG_NOTIFY_NO)) return FrameBroadcast(TravelEnded{});
+    if (Is(CHILD_TRAVEL, DLGMSG_NOTIFY_CANCEL)) return CancelTravel();
+    if (Is(CHILD_TRAVEL, FRAME_NOTIFY_DESTROYING)) return EnableScreens(true);
+    if (Is(CHILD_TRAVEL_ERROR, UI_ERROR_DONE)) {
+        LeaveToPregame();
+        return FrameBroadcast(TravelEnded{});
+    }
+    if (Is(CHILD_TRAVEL_ERROR, UI_ERROR_RETRY)) return MissionCliRetryTravel();
+}
+
+}  // namespace
+
+void UiGameProc(const FrameMsg & msg) { UiCtlInstanceProc<CGame>(msg); }

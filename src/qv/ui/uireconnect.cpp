@@ -1,0 +1,117 @@
+#include "qv/ui/uireconnect.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctllayout.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/text/text.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/uiart.h"
+#include <cmath>
+
+bool UiCountdown::Advance(f32 seconds) {
+    const i32 before = Seconds();
+    m_seconds += seconds;
+    return Seconds() != before;
+}
+
+i32 UiCountdown::Seconds() const { return static_cast<i32>(std::floor(m_seconds)); }
+
+const CodedChar * UiCountdown::Text() const {
+    constexpr TextId TEXT_CLOCK{1130};
+    const i32        seconds = std::abs(Seconds());
+    char16_t         minutesText[16], secondsText[16];
+    StrPrintf(minutesText, ArrayLength(minutesText), u"%02i", seconds / 60);
+    StrPrintf(secondsText, ArrayLength(secondsText), u"%02i", seconds % 60);
+    return TextEncode(TEXT_CLOCK, {{TEXT_STR1, minutesText}, {TEXT_STR2, secondsText}});
+}
+
+namespace {
+
+class CReconnect : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = UiCtlDlgProc;
+        *query.styles |= FRAME_STYLE_MODAL;
+    }
+    static void OnClassInit() { s_icons.Open(); }
+    static void OnClassShutdown() { s_icons.Close(); }
+
+    void OnCreate(const void * createParam) override {
+        constexpr i32    WAIT_SECONDS = 3;
+        constexpr TextId TEXT_YES{25}, TEXT_NO{26};
+        if (!VERIFY(createParam)) return;
+        const auto & param = *static_cast<const UiReconnectParam *>(createParam);
+        When(CHILD_YES, &CReconnect::GoBack);
+        When(CHILD_NO, &CReconnect::Stay);
+        FrameCreate(Id(), 0, CHILD_ICON, UiCtlInstanceProc<CIcon>, nullptr, u"ImgIcon");
+        FrameCreate(Id(), 0, CHILD_MESSAGE, CtlTextMlProc, param.text, u"TxtMessage");
+        FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT | CTLBTN_STYLE_WIDER, CHILD_YES,
+                    UiCtlBtnProc, TextEncode(TEXT_YES), u"BtnYes");
+        FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL | CTLBTN_STYLE_WIDER, CHILD_NO,
+                    UiCtlBtnProc, TextEncode(TEXT_NO), u"BtnNo");
+        if (param.isTimed) {
+            m_countdown.Set(-WAIT_SECONDS);
+            FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_TIMER, CtlTextProc,
+                        m_countdown.Text(), u"TxtTimer");
+            FrameEnable(Child(CHILD_YES), false);
+            FrameSubscribe<FrameMsgTime>(Id());
+        }
+        Describe();
+    }
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
+    void OnTime(const FrameMsgTime & time) override {
+        if (!m_countdown.Advance(time.rawSeconds)) return;
+        if (m_countdown.Seconds() < 0) return CtlTextSetCodedText(Child(CHILD_TIMER), m_countdown.Text());
+        FrameUnsubscribe<FrameMsgTime>(Id());
+        FrameDestroy(Child(CHILD_TIMER));
+        FrameEnable(Child(CHILD_YES), true);
+    }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_ICON,
+        CHILD_MESSAGE,
+        CHILD_TIMER,
+        CHILD_YES,
+        CHILD_NO,
+    };
+    static inline UiArtList s_icons{SKIN_MESSAGE};
+
+    class CIcon : public UiCtlInstance {
+    public:
+        void OnDraw(const FrameMsgDraw & draw) override {
+            s_icons.Draw(Id(), draw.client, SKIN_MESSAGE_QUESTION, FRAME_LAYER_FACE);
+        }
+    };
+
+    void Describe() {
+        constexpr f32 ICON = 64, GAP = 12, TEXT_WIDTH = 360;
+        m_layout.BeginColumn().SetMargins({GAP, GAP, GAP, GAP});
+        m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+        m_layout.AddFrame(CHILD_ICON, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({ICON, ICON});
+        m_layout.AddSpace(GAP);
+        m_layout.AddFrame(CHILD_MESSAGE, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({TEXT_WIDTH, 0});
+        m_layout.End();
+        m_layout.AddSpace(GAP);
+        m_layout.BeginRow(CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
+        m_layout.AddFrame(CHILD_TIMER, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
+        m_layout.AddSpace(GAP);
+        m_layout.AddFrame(CHILD_YES, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
+        m_layout.AddSpace(GAP);
+        m_layout.AddFrame(CHILD_NO, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
+        m_layout.End();
+        m_layout.End();
+    }
+    void GoBack() { Notify(UI_RECONNECT_YES); }
+    void Stay() { Notify(UI_RECONNECT_NO); }
+
+    UiCountdown m_countdown;
+    CtlLayout   m_layout;
+};
+
+}  // namespace
+
+void UiReconnectProc(const FrameMsg & msg) { UiCtlInstanceProc<CReconnect>(msg); }

@@ -1,0 +1,387 @@
+#include "qv/ui/uiroot.h"
+#include "base/os/system/appinfo.h"
+#include "base/rtl/time.h"
+#include "base/services/url.h"
+#include "engine/event/event.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/sound/sound.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/agentview/avapi.h"
+#include "qv/chat/chat.h"
+#include "qv/const/constkey.h"
+#include "qv/const/constskin.h"
+#include "qv/const/consttime.h"
+#include "qv/download/dn.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/shared/uiartframes.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uicontext.h"
+#include "qv/ui/uidnstat.h"
+#include "qv/ui/uigame.h"
+#include "qv/ui/uigraphs.h"
+#include "qv/ui/uimessage.h"
+#include "qv/ui/uiscreen.h"
+#include <cmath>
+#include <string>
+
+void UiRootUpdate(f32 seconds) {
+    constexpr f32 FLUSH_MS = 16;
+    DnUpdate();
+    TextUpdate(static_cast<u32>(std::lround(seconds * 1000)));
+    TextBufferRecycle();
+    GcMsgQueueFlush(static_cast<u32>(MissionCliGetNamedValue(u"MsgQueueFlushMs", FLUSH_MS)));
+    SndUpdate();
+}
+
+namespace {
+
+constexpr u32 KEY_F10 = 0x29;
+
+// The notice of who may play this, which one territory asks for every hour: it comes and goes by itself.
+class CRating : public UiCtlInstance {
+public:
+    void OnCreate(const void *) override {
+        constexpr f32 SHOWN_SECONDS = 3.5f;
+        FrameSetTimer(Id(), 0, SHOWN_SECONDS);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        constexpr SkinArt ART = SkinWhole(106033, {256, 128});
+        if (draw.Has(FRAME_LAYER_FACE)) UiArtDraw(Id(), draw.client, ART, FRAME_LAYER_FACE);
+    }
+    void OnTimer(const FrameMsgTimer &) override { FrameFadeOpacity(Id(), 1, 0, 0.25f); }
+};
+
+class CRoot : public UiCtlInstance {
+public:
+    void OnCreate(const void *) override;
+    void OnDestroy() override;
+    void OnKeyDown(const FrameMsgKeyDown & msg) override;
+    void OnSize(const FrameMsgSize & msg) override;
+    void OnTimer(const FrameMsgTimer & timer) override;
+    void OnTick(const FrameMsgTick & tick) override { UiRootUpdate(tick.rawSeconds); }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_GAME = 2,
+        CHILD_EXIT,
+        CHILD_RESTORE,
+        CHILD_MINIMIZE,
+        CHILD_RATING,
+        CHILD_PAGE = 8,
+        CHILD_NOTICE,
+    };
+    enum Timer : u32 {
+        TIMER_RATING,
+        TIMER_PLAYED,
+    };
+
+    void ListenToScreens();
+    void ListenToChat();
+    void LogNotice(const ChatNotice & line) { Log(line.channel, line.text); }
+    template <class Line>
+    void LogLine(const Line & line) {
+        Log(line.channel, ChatGetLine(line));
+    }
+    void Log(ChatChannel channel, const CodedChar * text) {
+        if (m_isPlaying) ChatLogAppend(channel, text);
+    }
+    void RefreshNames() { ChatEditRefresh(); }
+
+    void BeginGame();
+    void EndGame();
+    void OnPlayReset(const PlayReset & reset);
+    void OnKeyUp(const FrameMsgKeyUp & msg);
+    void ToggleUi();
+    void Capture();
+    void ScaleToScreen();
+
+    void ShowRatingSoon() { FrameSetTimer(Id(), TIMER_RATING, 1); }
+    void ShowNoRating() { FrameKillTimer(Id(), TIMER_RATING); }
+    void ShowRating();
+    void TellPlayed();
+
+    void AskPage(const UiOpenPage & page);
+    void OpenPage();
+    void RefusePage() { FrameBroadcast(PageRefused{m_page.c_str()}); }
+    void LaunchPage(const char * url);
+    u32  PageWarning() const {
+         return UiUrlIsWiki(m_page.c_str()) ? PREF_FLAG_WARN_ON_URL_LAUNCH_WIKI
+                                            : PREF_FLAG_WARN_ON_URL_LAUNCH_GENERIC;
+    }
+
+    void ShowNotice(const AccountNoticeSet & notice);
+    void AcceptNotice();
+    void TellNotice(AccountNoticeAsk & ask) { ask.value = m_notice; }
+
+    void LeaveFullScreen();
+    void Exit() { EventQuit(); }
+    void Minimize() { HostWindowMinimize(GrDeviceGetWindow(nullptr)); }
+
+    std::string m_page;  // that the player is asked about
+    u32         m_notice = 0;
+    bool        m_isPlaying = false;
+    bool        m_isUiHidden = false;
+};
+
+void OnWindowMoved(const EventHdr *, const void *) {
+    if (GrDeviceGetMode(nullptr) != GR_MODE_WINDOWED) return;
+    PrefSetValue(PREF_VALUE_WINDOW_POS_X, GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_WINDOW_X));
+    PrefSetValue(PREF_VALUE_WINDOW_POS_Y, GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y));
+}
+
+void LoadSharedArt() {
+    for (u32 i = 0; i < FRAME_CURSORS; ++i) {
+        const SkinCursor & cursor = SKIN_CURSORS[i];
+        FrameSetSystemCursorFile(static_cast<FrameCursor>(i), UiArtFile(cursor.art.file),
+                                 {static_cast<i32>(cursor.hotSpot.x), static_cast<i32>(cursor.hotSpot.y)});
+    }
+    UiArtList icons(SKIN_MESSAGE);
+    icons.Open();
+    DlgMsgSetImageList(icons.Get());
+    icons.Close();
+}
+
+// --- life
+
+void CRoot::OnCreate(const void *) {
+    constexpr u32     FILE_OF_TESTERS = 4;
+    constexpr UiChild CHILDREN[] = {
+        {CHILD_EXIT, u"BtnExit", UiCaptionButtonProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
+        {CHILD_RESTORE, u"BtnRestore", UiCaptionButtonProc, TEXT_EMPTY,
+         CTLBTN_STYLE_PLAIN | UI_CAPTION_RESTORE},
+        {CHILD_MINIMIZE, u"BtnMin", UiCaptionButtonProc, TEXT_EMPTY,
+         CTLBTN_STYLE_PLAIN | UI_CAPTION_MINIMIZE},
+        {CHILD_GAME, u"Game", UiGameProc},
+    };
+    EventSetHandler(EVENT_WINDOW_MOVED, OnWindowMoved);
+    OsSetAppInfo(FileExists(nullptr, FILE_OF_TESTERS));
+    LoadSharedArt();
+    FrameRegisterKey(Id(), CONST_KEY_SCREENSHOT, FRAME_KEY_PRIORITY | FRAME_KEY_ANY_MODIFIERS);
+    FrameRegisterKey(Id(), CONST_KEY_LANGUAGE, FRAME_KEY_PRIORITY | FRAME_KEY_ANY_MODIFIERS);
+    FrameRegisterKey(Id(), 'H', FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT);
+    FrameRegisterKey(Id(), KEY_F10, FRAME_KEY_PRIORITY | FRAME_KEY_SHIFT);
+    DnStatSetAllowed(true);
+    ListenToScreens();
+    ListenToChat();
+    if (!CreateChildren(CHILDREN)) return;
+    FrameSetDepth(Child(CHILD_GAME), -1);
+    FrameSubclass(Id(), UiRootKeysProc);
+    FrameSetForm(Id(), u"UiRoot");
+    ScaleToScreen();
+}
+
+void CRoot::OnDestroy() {
+    EventRemoveHandler(EVENT_WINDOW_MOVED, OnWindowMoved);
+    ChatLogClose();
+    UiGraphsClose();
+}
+
+void CRoot::ListenToScreens() {
+    Listen<ControlTaken>(&CRoot::BeginGame);
+    Listen<MarkerFocused>(&CRoot::BeginGame);
+    Listen<LeaveAsked>(&CRoot::EndGame);
+    Listen<PlayReset>(&CRoot::OnPlayReset);
+    Listen<LoginWaits>(&CRoot::ShowRatingSoon);
+    Listen<LoginWaitsNoMore>(&CRoot::ShowNoRating);
+    Listen<UiOpenPage>(&CRoot::AskPage);
+    Listen<AccountNoticeSet>(&CRoot::ShowNotice);
+    Listen<AccountNoticeAsk>(&CRoot::TellNotice);
+    Listen<FrameMsgScreenSize>(&CRoot::ScaleToScreen);
+    Handle<FrameMsgKeyUp>(&CRoot::OnKeyUp);
+    Handle<FrameMsgAfterRender>(&CRoot::Capture);
+    FrameSubscribe<FrameMsgTick>(Id());
+
+    When(CHILD_EXIT, &CRoot::Exit);
+    When(CHILD_RESTORE, &CRoot::LeaveFullScreen);
+    When(CHILD_MINIMIZE, &CRoot::Minimize);
+    When(CHILD_PAGE, DLGMSG_NOTIFY_OK, &CRoot::OpenPage);
+    When(CHILD_PAGE, DLGMSG_NOTIFY_CANCEL, &CRoot::RefusePage);
+    When(CHILD_NOTICE, DLGMSG_NOTIFY_OK, &CRoot::AcceptNotice);
+}
+
+// --- the chat's log, which also holds what comes while no window shows it
+
+void CRoot::ListenToChat() {
+    Listen<ChatNotice>(&CRoot::LogNotice);
+    Listen<ChatAgentLine>(&CRoot::LogLine<ChatAgentLine>);
+    Listen<ChatNamedLine>(&CRoot::LogLine<ChatNamedLine>);
+    Listen<ChatPlayerLine>(&CRoot::LogLine<ChatPlayerLine>);
+    Listen<GuildKnown>(&CRoot::RefreshNames);
+    Listen<GuildCleared>(&CRoot::RefreshNames);
+    Listen<GuildMemberAdded>(&CRoot::RefreshNames);
+    Listen<GuildMemberRemoved>(&CRoot::RefreshNames);
+    Listen<GuildMemberChanged>(&CRoot::RefreshNames);
+    Listen<PartySet>(&CRoot::RefreshNames);
+    Listen<PartyPlayerAdded>(&CRoot::RefreshNames);
+    Listen<PartyPlayerRemoved>(&CRoot::RefreshNames);
+}
+
+void CRoot::OnPlayReset(const PlayReset & reset) {
+    constexpr f32 PLAYED_SECONDS = 300;
+    FrameKillTimer(Id(), TIMER_PLAYED);
+    m_isPlaying = reset.isPlaying || reset.value;
+    if (!m_isPlaying) return;
+    ChatLogOpen();
+    FrameSetTimer(Id(), TIMER_PLAYED, PLAYED_SECONDS);
+}
+
+// --- in and out of the world: there the game view does each frame's work
+
+void CRoot::BeginGame() {
+    FrameUnsubscribe<FrameMsgTick>(Id());
+    ChatLogSetReady(true);
+}
+
+void CRoot::EndGame() {
+    ChatLogSetReady(false);
+    MissionCliOnLeave();
+    FrameSubscribe<FrameMsgTick>(Id());
+}
+
+// --- keys
+
+void CRoot::OnKeyDown(const FrameMsgKeyDown & msg) {
+    switch (msg.key.key) {
+    case KEY_F10: return UiGraphsToggle();
+    case 'H': return ToggleUi();
+    case CONST_KEY_LANGUAGE: return UiLanguageAlternateKeyDown();
+    case CONST_KEY_SCREENSHOT:
+        UiScreenshotBegin(!(msg.key.modifiers & FRAME_MODIFIER_SHIFT));
+        FrameSubscribe<FrameMsgAfterRender>(Id());
+        return;
+    }
+}
+
+void CRoot::OnKeyUp(const FrameMsgKeyUp & msg) {
+    if (msg.key.key == CONST_KEY_LANGUAGE) UiLanguageAlternateKeyUp();
+}
+
+void CRoot::ToggleUi() {
+    m_isUiHidden = !m_isUiHidden;
+    FrameShowUi(!m_isUiHidden);
+    m_isUiHidden ? AvHide() : AvShow();
+}
+
+void CRoot::Capture() {
+    FrameUnsubscribe<FrameMsgAfterRender>(Id());
+    UiScreenshotCapture();
+}
+
+// --- the window
+
+void CRoot::OnSize(const FrameMsgSize &) {
+    const u32  mode = GrDeviceGetMode(nullptr);
+    const u32  borderless = GrDeviceGetParam(nullptr, mode, GR_METRIC_BORDERLESS);
+    const u32  width = GrDeviceGetParam(nullptr, mode, GR_METRIC_CX);
+    const u32  height = GrDeviceGetParam(nullptr, mode, GR_METRIC_CY);
+    const bool isFull = mode == GR_MODE_FULL_SCREEN;
+    for (const u32 button : {CHILD_EXIT, CHILD_RESTORE, CHILD_MINIMIZE})
+        FrameShow(Child(button), isFull || borderless);
+    if (!width || !height) return;  // minimised
+    PrefSetFlag(PREF_FLAG_WINDOWED, mode == GR_MODE_WINDOWED);
+    PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, borderless);
+    PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_X : PREF_VALUE_WINDOW_SIZE_X, width);
+    PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_Y : PREF_VALUE_WINDOW_SIZE_Y, height);
+}
+
+// On a small screen only the smallest text leaves room for the windows.
+void CRoot::ScaleToScreen() {
+    constexpr u32 SMALL_WIDTH = 800, SMALL_HEIGHT = 600;
+    constexpr i32 SMALLEST = -1;
+    const bool    isLarge = GrDeviceGetMetric(nullptr, GR_METRIC_CX) > SMALL_WIDTH &&
+                         GrDeviceGetMetric(nullptr, GR_METRIC_CY) > SMALL_HEIGHT;
+    const i32 size = isLarge ? PrefGetEnum(PREF_ENUM_UI_SCALE) : SMALLEST;
+    if (size != FrameGetTextSize()) FrameSetTextSize(size);
+}
+
+void CRoot::LeaveFullScreen() {
+    if (GrDeviceGetMode(nullptr) == GR_MODE_WINDOWED)
+        GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, 0);
+    else
+        GrDeviceSetMode(nullptr, GR_MODE_WINDOWED);
+}
+
+// --- reminders
+
+void CRoot::OnTimer(const FrameMsgTimer & timer) { timer.code == TIMER_RATING ? ShowRating() : TellPlayed(); }
+
+void CRoot::ShowRating() {
+    constexpr f32 AGAIN_SECONDS = 3600;
+    FrameSetTimer(Id(), TIMER_RATING, AGAIN_SECONDS);
+    if (GcGetAccountTerritory() != TERRITORY_KOREA || !PrefGetFlag(PREF_FLAG_SHOW_RATING)) return;
+    if (!Child(CHILD_RATING))
+        FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_RATING, UiCtlInstanceProc<CRating>, nullptr,
+                    u"RatingKorea");
+    FrameSetDepth(Child(CHILD_RATING), 1);
+    FrameFadeOpacity(Child(CHILD_RATING), 0, 1, 0.25f);
+    FrameSetForm(Id(), u"UiRoot");
+}
+
+void CRoot::TellPlayed() {
+    constexpr f32    AGAIN_SECONDS = 300;
+    constexpr u32    NOTICE_MINUTES = 60, LONG_MINUTES = 120;
+    constexpr TextId TEXT_PLAYED{31476}, TEXT_PLAYED_LONG{31477};
+    FrameSetTimer(Id(), TIMER_PLAYED, AGAIN_SECONDS);
+    UiContext * context = UiContextGet();
+    const u32   now = TimeGetMinutes();
+    if (!context || now - context->noticeMinutes < NOTICE_MINUTES) return;
+    context->noticeMinutes = now;
+    const u32 played = now - context->startMinutes;
+    CommPostCodedText(CHAT_SERVER, TextEncode(played > LONG_MINUTES ? TEXT_PLAYED_LONG : TEXT_PLAYED,
+                                              {{TEXT_CODED1, ConstTimeFormatElapsed(played * 60)}}));
+}
+
+// --- pages of the web
+
+void CRoot::AskPage(const UiOpenPage & page) {
+    constexpr TextId TEXT_ASK{68604}, TEXT_WIKI{69099}, TEXT_NOT_AGAIN{68605};
+    if (!VERIFY(page.url && *page.url)) return;
+    m_page = page.url;
+    if (!PrefGetFlag(PageWarning())) return LaunchPage(m_page.c_str());
+    const CodedChar * text = TextEncode(TEXT_ASK);
+    if (UiUrlIsWiki(page.url)) text = TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_WIKI);
+    if (Child(CHILD_PAGE)) FrameDestroy(Child(CHILD_PAGE));
+    const FrameId box = UiMessageCreate(
+        Id(), CHILD_PAGE, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_CHECK | DLGMSG_STYLE_WARNING,
+        text);
+    DlgMsgSetBtnText(box, DLGMSG_BTN_CHECK, TextEncode(TEXT_NOT_AGAIN));
+}
+
+void CRoot::OpenPage() {
+    if (DlgMsgIsChecked(Child(CHILD_PAGE))) PrefSetFlag(PageWarning(), 0);
+    LaunchPage(std::string(m_page).c_str());
+}
+
+// The browser would open behind a full screen.
+void CRoot::LaunchPage(const char * url) {
+    if (GrDeviceGetMode(nullptr) == GR_MODE_FULL_SCREEN) Minimize();
+    UrlOpenString(url);
+    FrameBroadcast(PageOpened{url});
+}
+
+// --- what an account must know before it goes on
+
+void CRoot::ShowNotice(const AccountNoticeSet & notice) {
+    constexpr TextId TEXT_NOTICE{87737};
+    m_notice = notice.value;
+    if (!m_notice) return;
+    if (Child(CHILD_NOTICE)) FrameDestroy(Child(CHILD_NOTICE));
+    UiMessageCreate(Id(), CHILD_NOTICE, DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_NOTICE,
+                    TextEncode(TEXT_NOTICE));
+}
+
+void CRoot::AcceptNotice() {
+    m_notice = 1;
+    MissionCliResetChapterMasks();
+    FrameBroadcast(LeaveAsked{true, true});
+}
+
+}  // namespace
+
+void UiRootProc(const FrameMsg & msg) { UiCtlInstanceProc<CRoot>(msg); }

@@ -1,0 +1,380 @@
+#include "testlib/player/player.h"
+#include "base/os/input/osinput.h"
+#include "base/os/system/exetime.h"
+#include "base/rtl/prop.h"
+#include "base/rtl/str.h"
+#include "base/rtl/time.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/ctltextbtn.h"
+#include "engine/controls/ctltextselectable.h"
+#include "engine/controls/edit/ctledit.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/event/event.h"
+#include "engine/frame/frameint.h"
+#include "engine/gr/core/grdev.h"
+#include "host/system/file.h"
+#include "host/system/thread.h"
+#include "qv/main/maincli.h"
+#include "qv/param/param.h"
+#include "testlib/byhand.h"
+#include "testlib/loglines.h"
+#include "testlib/path.h"
+#include "testlib/screen.h"
+#include <cmath>
+#include <fcntl.h>
+#include <filesystem>
+#include <sstream>
+#include <unistd.h>
+
+static constexpr u32 STEP_MS = 16;
+
+// --- the machine that the client believes to be on
+
+static std::atomic<u64>    s_clockMs = 1000;
+static const ExeTimeSource CLOCK = {[] { return static_cast<u32>(s_clockMs); },
+                                    [] { return TIME_EPOCH + s_clockMs * TIME_UNITS_PER_MS; },
+                                    [] { return s_clockMs * 1000000; }, 1000000000};
+
+static std::string   s_program;   // where its file lies
+static PropContext * s_property;  // of its event context
+static bool          s_isUp;
+
+extern "C" ssize_t readlink(const char * path, char * dest, usize bytes) noexcept {
+    if (s_program.empty() || std::string(path) != "/proc/self/exe")
+        return readlinkat(AT_FDCWD, path, dest, bytes);
+    return static_cast<ssize_t>(s_program.copy(dest, bytes));
+}
+
+void Player::Prepare(const PlayerOptions & options) {
+    namespace fs = std::filesystem;
+    const fs::path built = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+    if (options.home.empty()) m_folder = std::make_unique<TestFolder>();
+    m_home = m_folder ? m_folder->Path() : options.home;
+    for (const char * name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME"})
+        setenv(name, m_home.c_str(), 1);
+    if (!fs::exists(m_home + "/Qv.dat"))
+        fs::copy_file(built / (options.isNew ? "start.dat" : "sandbox.dat"), m_home + "/Qv.dat");
+    m_peer = std::make_unique<Peer>(PeerOptions{.folder = {},
+                                                .keys = "build/check",
+                                                .content = "build/release/topics/sandbox",
+                                                .list = (built / "sandbox.list").string()});
+    m_peer->WriteConfig(m_home + "/Qv.ini");
+    s_program = m_home + "/Qv.exe";
+}
+
+static void SetArgument(const std::string & argument) {
+    if (argument == "bmp") ParamSetFlag(PARAM_FLAG_BMP, 1);
+    if (argument == "windowed") ParamSetFlag(PARAM_FLAG_WINDOWED, 1);
+    if (argument == "noui") ParamSetFlag(PARAM_FLAG_NO_UI, 1);
+    const usize split = argument.find('=');
+    if (split == argument.npos) return;
+    const std::string    name = argument.substr(0, split), value = argument.substr(split + 1);
+    const std::u16string wide(value.begin(), value.end());
+    if (name == "email") ParamSetString(PARAM_STRING_EMAIL, wide.c_str());
+    if (name == "password") ParamSetString(PARAM_STRING_PASSWORD, wide.c_str());
+    if (name == "character") ParamSetString(PARAM_STRING_CHARACTER, wide.c_str());
+    if (name == "authsrv") ParamSetString(PARAM_STRING_AUTH_SRV, wide.c_str());
+}
+
+Player::Player(const PlayerOptions & options) : m_screen(options.screen) {
+    constexpr auto LAST_SLOT = static_cast<PropSlot>(PROP_SLOTS - 1);  // tells which context is the client's
+    TestWithoutScreen();
+    Prepare(options);
+    ExeTimeSetSource(&CLOCK);
+    KeepWorkersOut();
+    PropRegisterCreate(LAST_SLOT, [] {
+        s_isUp = PropIsInteractive();
+        if (s_isUp) s_property = PropContextGet();
+        return uptr{s_isUp};
+    });
+    PropRegisterDestroy(LAST_SLOT, [](uptr isClient) { s_isUp &= !isClient; });
+    ParamParse();
+    SetArgument("authsrv=127.0.0.1:" + std::to_string(m_peer->GetPort()));
+    for (const std::string & argument : options.arguments) SetArgument(argument);
+    MainStartup();
+    Step(0);
+    Resize(m_screen);
+}
+
+Player::~Player() {
+    PropContextSet(nullptr);
+    if (s_isUp) EventQuit();
+    while (s_isUp) {
+        s_clockMs += 1;
+        PumpByHand();
+    }
+    MainShutdown();
+    m_peer.reset();
+    s_program.clear();
+}
+
+// --- time
+
+// One turn of the client. The servers have then dealt with all that it has sent before.
+void Player::Step(u32 ms) {
+    s_clockMs += ms;
+    PropContextSet(nullptr);
+    if (s_isUp) PumpByHand();
+    if (ms) {
+        m_peer->Advance(ms);
+        HostSleep(1);
+    }
+    PropContextSet(s_isUp ? s_property : nullptr);
+}
+
+// A window without an area is minimised: the client goes on, and draws nothing.
+void Player::Look() {
+    if (std::exchange(m_isLooking, true)) return Step(STEP_MS);
+    Post(OS_INPUT_SIZE, {static_cast<i32>(m_screen.x), static_cast<i32>(m_screen.y)}, 0);
+    Step(STEP_MS);
+}
+
+void Player::Wait(u32 ms) {
+    if (std::exchange(m_isLooking, false)) Post(OS_INPUT_SIZE, {0, 0}, 0);
+    for (u32 passed = 0; passed < ms && s_isUp; passed += STEP_MS) Step(STEP_MS);
+    Look();
+}
+
+void Player::Until(const std::function<bool()> & condition) {
+    const bool isMet = TestUntil([&] {
+        Step(STEP_MS);
+        return !s_isUp || condition();
+    });
+    if (!isMet) Fail("it never came");
+}
+
+bool Player::IsOver() const { return !s_isUp; }
+
+// --- what he sees
+
+static std::string Narrow(const char16_t * text) {
+    std::string narrow(StrUtf8Bytes(text), 0);
+    narrow.resize(StrToUtf8(narrow.data(), text, static_cast<u32>(narrow.size())));
+    return narrow;
+}
+
+static std::string WithoutMarks(const std::string & text) {
+    std::string plain;
+    bool        isMark = false;
+    for (const char c : text) {
+        if (c == '<') isMark = true;
+        if (!isMark) plain += c;
+        if (c == '>') isMark = false;
+    }
+    return plain;
+}
+
+std::string Player::TextOf(FrameId frame) {
+    if (FrameHasClass(frame, CtlTextProc)) return Narrow(CtlTextGetDecodedText(frame));
+    if (FrameHasClass(frame, CtlTextMlProc)) return WithoutMarks(Narrow(CtlTextMlGetDecodedText(frame)));
+    if (FrameHasClass(frame, CtlTextBtnProc)) return Narrow(CtlTextBtnGetText(frame));
+    if (FrameHasClass(frame, CtlTextSelectableProc)) return Narrow(CtlTextSelectableGetText(frame));
+    if (FrameHasClass(frame, CtlBtnProc)) {
+        std::string text = Narrow(CtlBtnGetText(frame));
+        std::erase(text, '_');  // marks the key that presses it
+        return text;
+    }
+    return Narrow(FrameGetTitle(frame));
+}
+
+template <class Visit>  // gives true to end the walk
+static bool Walk(const Frame * frame, u32 depth, const Visit & visit) {
+    for (const Frame * child : frame->children)
+        if (FrameIsShown(child->id) && !FrameIsDestroying(child->id) &&
+            (visit(child, depth) || Walk(child, depth + 1, visit)))
+            return true;
+    return false;
+}
+
+static bool IsCalled(const Frame * frame, const std::string & name) {
+    const std::u16string wide(name.begin(), name.end());
+    return frame->parent && frame->nameKey && static_cast<u32>(frame->nameKey) == StrHashI(wide.c_str());
+}
+
+FrameId Player::Find(const std::string & what) {
+    if (!s_isUp) return FRAME_NONE;
+    const usize          slash = what.find('/');
+    const Frame *        scope = FrameRoot();
+    std::string          rest = what;
+    std::vector<FrameId> found;
+    for (usize split = slash; split != rest.npos; split = rest.find('/')) {
+        const std::string name = rest.substr(0, split);
+        const Frame *     next = nullptr;
+        Walk(scope, 0, [&](const Frame * frame, u32) { return IsCalled(frame, name) && (next = frame); });
+        if (!next) return FRAME_NONE;
+        scope = next;
+        rest = rest.substr(split + 1);
+    }
+    Walk(scope, 0, [&](const Frame * frame, u32) {
+        if (!IsCalled(frame, rest) && TextOf(frame->id) != rest) return false;
+        found.push_back(frame->id);
+        return false;
+    });
+    return found.empty() ? FRAME_NONE : found.back();  // what came last lies above
+}
+
+FrameId Player::Await(const std::string & what) {
+    FrameId frame = FRAME_NONE;
+    Look();
+    const bool isThere = TestUntil([&] {
+        Step(STEP_MS);
+        frame = Find(what);
+        return !s_isUp || (frame && FrameIsEnabledInTree(frame));
+    });
+    if (!isThere || !frame) Fail("nothing here is called \"" + what + "\", or can be used");
+    return frame;
+}
+
+bool Player::Sees(const std::string & text) {
+    return s_isUp && Walk(FrameRoot(), 0, [&](const Frame * frame, u32) {
+               return TextOf(frame->id).find(text) != std::string::npos;
+           });
+}
+
+std::string Player::Tree() {
+    std::ostringstream tree;
+    if (!s_isUp) return "the client has ended\n";
+    Walk(FrameRoot(), 0, [&](const Frame * frame, u32 depth) {
+        const std::string text = TextOf(frame->id);
+        tree << std::string(2 * depth, ' ') << frame->childCode << ": " << frame->outer.x0 << ", "
+             << frame->outer.y0 << " - " << frame->outer.x1 << ", " << frame->outer.y1;
+        if (!FrameIsEnabled(frame->id)) tree << " (disabled)";
+        if (!text.empty()) tree << " \"" << text << '"';
+        tree << '\n';
+        return false;
+    });
+    return tree.str();
+}
+
+static std::vector<u32> Capture(Coord2u screen) {
+    std::vector<u32> pixels(usize{screen.x} * screen.y);
+    GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, screen, pixels.data());
+    for (u32 & pixel : pixels) pixel |= 0xFF000000;
+    return pixels;
+}
+
+static void Write(const std::string & name, const std::vector<u32> & pixels, Coord2u screen) {
+    std::filesystem::create_directories("build/pictures/ui");
+    TestWritePicture(("ui/" + name).c_str(), pixels.data(), screen.x, screen.y);
+}
+
+// When letters and pictures are there: what is read in the background is drawn a little later.
+void Player::Picture(const std::string & name) {
+    constexpr u32 ROUNDS = 24;
+    LogLines      log;
+    Look();
+    for (u32 i = 0; i < ROUNDS; ++i) {
+        HostSleep(4);
+        Step(STEP_MS);
+    }
+    if (!s_isUp) return Fail("no picture: the client has ended");
+    Write(name, Capture(m_screen), m_screen);
+    Walk(FrameRoot(), 0, [&](const Frame * frame, u32) {
+        const std::string text = TextOf(frame->id);
+        const usize       sign = text.find('#');
+        EXPECT_FALSE(sign != text.npos && sign + 1 < text.size() && std::isdigit(text[sign + 1]))
+            << name << ": a text is missing: " << text;
+        return false;
+    });
+    const std::string said = log.Take();
+    for (const char * fault : {"Texture", "Form", "form"})
+        EXPECT_EQ(said.find(fault), said.npos) << name << ": " << said;
+}
+
+void Player::Fail(const std::string & why) {
+    const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
+    if (s_isUp) {
+        Look();
+        Write("failed_" + test, Capture(m_screen), m_screen);
+    }
+    FAIL() << why << ". build/pictures/ui/failed_" << test << ".png shows:\n" << Tree();
+}
+
+// --- what he does
+
+void Player::Post(u32 type, Coord2i point, u32 code, u32 flag) {
+    OsInputPostEvent({type, point.x, point.y, code, flag, nullptr});
+    Step(STEP_MS);
+}
+
+Coord2i Player::PixelOf(FrameId id) {
+    const Frame * frame = FrameFind(id);
+    const Frame * root = FrameRoot();
+    if (!frame || !root) return m_mouse;
+    const Rect2f & part = frame->visible.x1 > frame->visible.x0 ? frame->visible : frame->outer;
+    const f32      x = (part.x0 + part.x1) / 2 / root->outer.x1, y = (part.y0 + part.y1) / 2 / root->outer.y1;
+    return {static_cast<i32>(std::lround(x * static_cast<f32>(m_screen.x))),
+            static_cast<i32>(std::lround((1 - y) * static_cast<f32>(m_screen.y))) - 1};
+}
+
+void Player::Hover(const std::string & what) {
+    if (const FrameId frame = Await(what)) Post(OS_INPUT_MOUSE_MOVE, m_mouse = PixelOf(frame), 0);
+}
+
+void Player::Click(FrameId frame, FrameButton button) {
+    Look();
+    Post(OS_INPUT_MOUSE_MOVE, m_mouse = PixelOf(frame), 0);
+    Post(OS_INPUT_BUTTON_DOWN, m_mouse, button);
+    Post(OS_INPUT_BUTTON_UP, m_mouse, button);
+}
+
+void Player::Click(const std::string & what, FrameButton button) {
+    if (const FrameId frame = Await(what)) Click(frame, button);
+}
+
+void Player::DoubleClick(const std::string & what) {
+    Click(what);
+    Post(OS_INPUT_BUTTON_DOWN, m_mouse, FRAME_BUTTON_LEFT, 1);
+    Post(OS_INPUT_BUTTON_UP, m_mouse, FRAME_BUTTON_LEFT);
+}
+
+void Player::Drag(const std::string & from, const std::string & to) {
+    Hover(from);
+    Post(OS_INPUT_BUTTON_DOWN, m_mouse, FRAME_BUTTON_LEFT);
+    Hover(to);
+    Post(OS_INPUT_BUTTON_UP, m_mouse, FRAME_BUTTON_LEFT);
+}
+
+void Player::Type(const std::string & text) {
+    const std::u16string wide(text.begin(), text.end());
+    for (const char16_t character : wide) Post(OS_INPUT_CHAR, {0, 0}, character);
+}
+
+void Player::Type(const std::string & field, const std::string & text) {
+    Click(field);
+    Key('A', FRAME_MODIFIER_CTRL);
+    Key(OS_KEY_DELETE);
+    Type(text);
+}
+
+void Player::Key(u32 key, u32 modifiers) {
+    constexpr struct {
+        u32 bit;
+        u32 key;
+    } HELD[] = {{FRAME_MODIFIER_ALT, OS_KEY_ALT},
+                {FRAME_MODIFIER_CTRL, OS_KEY_CTRL},
+                {FRAME_MODIFIER_SHIFT, OS_KEY_SHIFT}};
+    for (const auto & held : HELD)
+        if (modifiers & held.bit) Post(OS_INPUT_KEY_DOWN, {0, 0}, held.key);
+    Post(OS_INPUT_KEY_DOWN, {0, 0}, key);
+    Post(OS_INPUT_KEY_UP, {0, 0}, key);
+    for (const auto & held : HELD)
+        if (modifiers & held.bit) Post(OS_INPUT_KEY_UP, {0, 0}, held.key);
+}
+
+void Player::Resize(Coord2u screen) {
+    m_screen = screen;
+    for (const auto & [metric, value] :
+         {std::pair{u32{GR_METRIC_CX}, screen.x}, {u32{GR_METRIC_CY}, screen.y}})
+        GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, metric, value);
+    GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, 0);
+    Step(STEP_MS);
+    Post(OS_INPUT_SIZE, {static_cast<i32>(screen.x), static_cast<i32>(screen.y)}, 0);
+}
+
+void Player::Close() {
+    PropContextSet(nullptr);
+    EventQuit();
+    Until([] { return !s_isUp; });
+}

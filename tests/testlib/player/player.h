@@ -1,0 +1,76 @@
+// player.h - a player made of code: the real client and its servers in one process, played with real keys and mouse.
+//
+//     Player player;                                   // he looks at the login screen
+//     player.Type("Login/EdtPassword", "sandbox");     // a frame by the names on the way to it,
+//     player.Click("Log in");                          // or by the text that it shows
+//     player.Until([&] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+//     player.Picture("select");                        // build/pictures/ui/select.png
+//
+// Time passes only here: Until and Wait move it, in steps, and the servers' with it. What is not looked at is not
+// drawn, so that a minute of play takes seconds. Between its calls, the test may ask the client anything: it stands in
+// the client's event context.
+//
+// Picture fails when a text, a picture or a form is missing. Whoever does not find what he looks for fails with a
+// picture and with all frames that there are. A process has one player, once.
+#pragma once
+#include "engine/frame/frame.h"
+#include "sandbox/peer/server/peer.h"
+#include "testlib/test.h"
+#include <memory>
+
+struct PlayerOptions {
+    Coord2u                  screen = {1024, 768};
+    std::vector<std::string> arguments = {};  // switches of the program: "fps=30", "bmp"
+    std::string              home = {};       // of an earlier player; empty: a new one
+    bool isNew = false;  // he has nothing but what the program comes with, and downloads the rest
+};
+
+class Player {
+public:
+    explicit Player(const PlayerOptions & options = {});
+    ~Player();  // quits the client, as the player does
+    Player(const Player &) = delete;
+
+    Peer &              Servers() { return *m_peer; }
+    const std::string & Home() const { return m_home; }
+
+    // --- time
+    void Wait(u32 ms);
+    void Until(const std::function<bool()> & condition);  // fails after a minute on the wall's clock
+    bool IsOver() const;                                  // the client has ended
+
+    // --- what he sees
+    FrameId     Find(const std::string & what);   // or none: nothing visible is called that, or says it
+    FrameId     Await(const std::string & what);  // until it is there, enabled and at rest
+    std::string TextOf(FrameId frame);            // what it shows, without marks
+    bool        Sees(const std::string & text);   // anywhere, also within a longer text
+    void        Picture(const std::string & name);
+    std::string Tree();  // all visible frames, with what they show
+
+    // --- what he does
+    void Click(const std::string & what, FrameButton button = FRAME_BUTTON_LEFT);
+    void Click(FrameId frame, FrameButton button = FRAME_BUTTON_LEFT);
+    void DoubleClick(const std::string & what);
+    void Drag(const std::string & from, const std::string & to);
+    void Hover(const std::string & what);
+    void Type(const std::string & field, const std::string & text);  // in the place of what is there
+    void Type(const std::string & text);                             // wherever the keys go
+    void Key(u32 key, u32 modifiers = 0);                            // OsKey; FRAME_MODIFIER_...
+    void Resize(Coord2u screen);
+    void Close();  // the window's own cross
+
+private:
+    void    Prepare(const PlayerOptions & options);
+    void    Step(u32 ms);
+    void    Look();  // so that everything has its place
+    void    Post(u32 type, Coord2i point, u32 code, u32 flag = 0);
+    Coord2i PixelOf(FrameId frame);
+    void    Fail(const std::string & why);
+
+    std::unique_ptr<TestFolder> m_folder;
+    std::unique_ptr<Peer>       m_peer;
+    std::string                 m_home;
+    Coord2u                     m_screen;
+    Coord2i                     m_mouse = {0, 0};
+    bool                        m_isLooking = true;
+};
