@@ -1,5 +1,6 @@
 // What lies on the ground to be picked up, and what flies.
 #include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/icon.h"
 #include "sandbox/builder/model/modelfile.h"
 #include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/things/files.h"
@@ -14,6 +15,7 @@ void WriteItem(u32 fileId, const Skin & skin, Finish finish = FINISH_PLAIN) {
     model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 4));
     MotionsWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}, {AV_SEQ_ITEM, 1, {}, {{{}}}}}, &model.file);
     model.Write();
+    IconWrite(fileId, skin, finish, TurnAbout(VEC_RIGHT, 25));  // a little from above
 }
 
 void WritePouch() {

@@ -156,7 +156,7 @@ TEST_F(People, LookLikePeople) {
                 Cell(person, 84, eye);
                 HandleClose(person);
             }
-    End("people");
+    End("models_people");
 }
 
 // Every clip at eight moments.
@@ -172,6 +172,6 @@ TEST_F(People, Clips) {
                          nullptr, 0);
             Cell(person, 92, {-0.9f, 0.6f, -0.15f});
         }
-    End("people_clips");
+    End("models_clips");
     HandleClose(person);
 }

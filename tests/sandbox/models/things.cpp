@@ -101,11 +101,12 @@ TEST_F(Things, EffectsFitTheirBearers) {
 }
 
 TEST_F(Things, Props) {
-    Show("things", 7, {PROP_OAK,     PROP_PINE,     PROP_BUSH,    PROP_ROCK,       PROP_HOUSE,  PROP_TOWER,
-                       PROP_WALL,    PROP_FENCE,    PROP_WELL,    PROP_STALL,      PROP_BANNER, PROP_CAMPFIRE,
-                       PROP_BRIDGE,  PROP_BARREL,   PROP_CRATE,   PROP_LANTERN,    PROP_GRASS,  PROP_FLOWERS,
-                       GADGET_CHEST, GADGET_GATE,   GADGET_LEVER, GADGET_CATAPULT, ITEM_POUCH,  ITEM_COINS,
-                       ITEM_BOTTLE,  MISSILE_ARROW, MISSILE_FIRE, MISSILE_STONE});
+    Show("models_things", 7,
+         {PROP_OAK,     PROP_PINE,     PROP_BUSH,    PROP_ROCK,       PROP_HOUSE,  PROP_TOWER,
+          PROP_WALL,    PROP_FENCE,    PROP_WELL,    PROP_STALL,      PROP_BANNER, PROP_CAMPFIRE,
+          PROP_BRIDGE,  PROP_BARREL,   PROP_CRATE,   PROP_LANTERN,    PROP_GRASS,  PROP_FLOWERS,
+          GADGET_CHEST, GADGET_GATE,   GADGET_LEVER, GADGET_CATAPULT, ITEM_POUCH,  ITEM_COINS,
+          ITEM_BOTTLE,  MISSILE_ARROW, MISSILE_FIRE, MISSILE_STONE});
 }
 
 TEST_F(Things, Beasts) {  // six clips at four moments
@@ -125,7 +126,7 @@ TEST_F(Things, Beasts) {  // six clips at four moments
             }
         HandleClose(beast);
     }
-    End("beasts");
+    End("models_beasts");
 }
 
 TEST_F(Things, Effects) {  // at four moments each
@@ -143,5 +144,5 @@ TEST_F(Things, Effects) {  // at four moments each
         }
         HandleClose(effect);
     }
-    End("effects");
+    End("models_effects");
 }
