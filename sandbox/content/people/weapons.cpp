@@ -22,6 +22,11 @@ struct Weapon {
 
 constexpr Coord3f Y(f32 y, f32 z = 0, f32 x = 0) { return {x, y, z}; }
 
+Paint Blade(Spot s, const Paint & color) {  // its sides mirror the sky, its edges the woods
+    s.normal = {s.normal.y, s.normal.z, -std::fabs(s.normal.x)};
+    return Metal(s, color);
+}
+
 Paint Grip(const Spot & s) {  // wound with a strap
     const f32 turn = s.at.y * 1.6f + std::atan2(s.at.x, s.at.z) / 6.283f;
     return Leather(s, DARK_HIDE) *
@@ -42,7 +47,7 @@ Weapon Sword() {
     w.solid.Add(FormBall(Y(-3.2f), 0.8f), 0.1f);
     w.paint = [](const Spot & s) {
         const f32 y = s.at.y;
-        if (y > 2.6f) return Coat{Metal(s, STEEL * (1.12f - 0.3f * Smooth(0.3f, 0.15f, std::fabs(s.at.z))))};
+        if (y > 2.6f) return Coat{Blade(s, STEEL * (1.12f - 0.3f * Smooth(0.3f, 0.15f, std::fabs(s.at.z))))};
         return Coat{y < 1.6f && y > -2.5f ? Grip(s) : Metal(s, GOLD)};
     };
     w.edge[0] = 6, w.edge[1] = 27;
@@ -59,8 +64,8 @@ Weapon Axe() {
     w.solid.Cut(FormEgg(Y(10.4f, 3.2f), {4, 3.0f, 2.9f}), 0.2f);
     w.solid.Add(FormBox(Y(16.6f, -1.2f), {0.6f, 1.2f, 1.5f}, 0.3f));
     w.paint = [](const Spot & s) {
-        if (std::fabs(s.at.z) > 0.75f)
-            return Coat{Metal(s, Mix(STEEL * 0.8f, STEEL * 1.25f, Smooth(4.2f, 5, s.at.z)))};
+        if (std::fabs(s.at.z) > 0.75f || s.at.y > 12.4f)
+            return Coat{Blade(s, Mix(STEEL * 0.8f, STEEL * 1.25f, Smooth(4.2f, 5, s.at.z)))};
         return Coat{s.at.y < 3 && s.at.y > -3 ? Grip(s) : Wood(s, WOOD, VEC_FRONT)};
     };
     w.edge[0] = 12, w.edge[1] = 21;
@@ -162,7 +167,7 @@ Weapon Dagger() {
     w.solid.Add(FormBox(Y(1.6f), {0.38f, 0.3f, 1.5f}, 0.2f));
     w.solid.Add(FormCone(Y(1.5f), Y(-2.2f), 0.42f, 0.45f));
     w.paint = [](const Spot & s) {
-        return Coat{s.at.y > 2 ? Metal(s, STEEL * 1.1f) : s.at.y > 1.2f ? Metal(s, GOLD) : Grip(s)};
+        return Coat{s.at.y > 2 ? Blade(s, STEEL * 1.1f) : s.at.y > 1.2f ? Metal(s, GOLD) : Grip(s)};
     };
     w.edge[0] = 2, w.edge[1] = 12;
     return w;
@@ -180,7 +185,7 @@ Weapon Scythe() {
                     0.05f);
     }
     w.paint = [](const Spot & s) {
-        if (s.at.z > 0.95f) return Coat{Metal(s, STEEL)};
+        if (s.at.z > 0.95f) return Coat{Blade(s, STEEL)};
         return Coat{std::fabs(s.at.y) < 3 ? Grip(s) : Wood(s, WOOD * 0.85f, VEC_FRONT)};
     };
     w.edge[0] = 18, w.edge[1] = 29;
@@ -200,7 +205,7 @@ Weapon Spear() {
         const f32 tassel = Band(s.at.y, 24.2f, 26.2f);
         Paint     over = Cloth(s, DYE);
         over.a = tassel;
-        return Coat{s.at.y > 26.2f             ? Metal(s, STEEL * 1.1f)
+        return Coat{s.at.y > 26.2f             ? Blade(s, STEEL * 1.1f)
                     : std::fabs(s.at.y) < 3.5f ? Grip(s)
                                                : Wood(s, WOOD, VEC_FRONT),
                     over};
