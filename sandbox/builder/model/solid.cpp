@@ -202,6 +202,10 @@ f32 Solid::Distance(const Coord3f & p) const {
     f32 d = 1e9f;
     for (const Part & part : m_parts) {
         if (part.kind == GUIDE) continue;
+        if (part.kind == SWELL) {
+            d -= part.form.distance(p);
+            continue;
+        }
         if (part.kind == KEEP) {
             d = -Blended(-d, -part.form.distance(p), part.blend);
             continue;
@@ -213,7 +217,7 @@ f32 Solid::Distance(const Coord3f & p) const {
             d = -Blended(-d, part.form.distance(p), part.blend);
         }
     }
-    return m_swell ? d - m_swell(p) : d;
+    return d;
 }
 
 Coord3f Solid::Normal(const Coord3f & p, f32 step) const {

@@ -53,8 +53,11 @@ public:
     void Guide(const Form & form, u8 bone);  // shows nothing; what is near it follows the bone
     void Cut(const Form & form, f32 blend = 0);
     void Keep(const Form & form, f32 blend = 0);  // only what lies inside the form
-    // Moves the skin outwards by what the function gives at a point near it: folds, scales, strands.
-    void Swell(std::function<f32(const Coord3f &)> by) { m_swell = std::move(by); }
+    // Moves the skin of all that is there so far outwards, by what the function gives at a point near it: folds,
+    // scales, strands. What is cut off afterwards has a straight edge.
+    void Swell(std::function<f32(const Coord3f &)> by) {
+        m_parts.push_back({{std::move(by), {}, 0}, 0, SWELL, BONE_NONE});
+    }
 
     bool    IsEmpty() const { return m_parts.empty(); }
     f32     Distance(const Coord3f & p) const;
@@ -71,7 +74,8 @@ private:
         ADD,
         CUT,
         KEEP,
-        GUIDE
+        GUIDE,
+        SWELL
     };
     struct Part {
         Form form;
@@ -79,6 +83,5 @@ private:
         Kind kind;
         u8   bone;
     };
-    std::vector<Part>                   m_parts;
-    std::function<f32(const Coord3f &)> m_swell;
+    std::vector<Part> m_parts;
 };

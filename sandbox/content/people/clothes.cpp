@@ -67,12 +67,16 @@ f32 Wrinkles(const Coord3f & p, f32 depth) {  // across a sleeve or a leg, where
                     Noise({std::fabs(p.x), p.y, p.z * 0.8f}) - 0.5f);
 }
 
+f32 IntoGlove(f32 arm, f32 swelling) {  // a sleeve lies close to the wrist
+    return Mix(0.04f, swelling, Smooth(1.93f, 1.84f, arm));
+}
+
 // --- the pieces
 
 void Torso(const Wearer & w, Outfit outfit, Garment * g) {
     const Coord3f wrist = w.at[BONE_HAND_R], along = Unit(wrist - w.at[BONE_FOREARM_R]);
     const f32     waist = w.Waist(), neck = w.Neck(), hip = w.Hip();
-    g->Border(wrist + along * 0.4f, along, 5);
+    if (outfit != ROBE) g->Border(wrist + along * 0.4f, along, 5);
     g->box = {{-1, -9, -(neck + 6)}, {25, 9, -28}};
     g->triangles = 560;
     g->width = 512;
@@ -93,14 +97,13 @@ void Torso(const Wearer & w, Outfit outfit, Garment * g) {
     }
     // The coat: the body, a little wider, with a skirt over the hips
     g->solid.Add(BodyForm(w.body, 0));
-    const f32  wide = w.sex == MALE ? 6.9f : 7.0f, flare = outfit == PLATE ? 0.9f : 0.6f;
-    const Form hang = FormLoft(At(0, -0.2f, hip - skirt + 2), At(0, 0, hip + 5), VEC_FRONT,
-                               {{0, wide + flare, 4.7f + flare, 5.9f + flare},
-                                {skirt - 2, wide + 0.2f, 4.5f, 5.8f},
-                                {skirt + 2, w.sex == MALE ? 5.9f : 5.0f, 3.9f, 3.8f}},
+    const f32  wide = w.sex == MALE ? 6.9f : 7.0f, flare = outfit == LEATHER ? 0.6f : 0.9f;
+    const Form hang = FormLoft(At(0, -0.2f, hip - skirt), At(0, 0, hip + 9), VEC_FRONT,  // cut off at its hem
+                               {{0, wide + flare, 4.9f + flare, 6.1f + flare},
+                                {skirt, wide + 0.5f, 4.8f, 6.0f},
+                                {skirt + 9, 2.6f, 1.6f, 1.5f}},
                                0.1f);
     g->solid.Add(hang, 0.8f);
-    g->solid.Keep(FormPlane(At(0, 0, hip - skirt + 2), {0, 0, 1}));
     if (outfit == LEATHER) {
         // Collar, shoulder pads, bracers' ends
         AddBoth(&g->solid,
@@ -112,10 +115,10 @@ void Torso(const Wearer & w, Outfit outfit, Garment * g) {
         g->solid.Swell([=](const Coord3f & p) {
             const f32 h = Wearer::Height(p), arm = wearer.Arm(p);
             if (arm > 0.35f)
-                return 0.3f + Wrinkles(p, arm < 1.55f ? 0.35f : 0.05f) +
-                       0.25f * Band(arm, 0.35f, 0.42f, 0.02f);
-            const f32 belt = Band(h, waist - 1.3f, waist + 0.5f, 0.12f),
-                      hem = Band(h, 0, hip - skirt + 3.0f, 0.1f);
+                return IntoGlove(arm, 0.3f + Wrinkles(p, arm < 1.55f ? 0.35f : 0.05f) +
+                                          0.25f * Band(arm, 0.35f, 0.42f, 0.02f));
+            const f32 belt = Band(h, waist - 1.3f, waist + 0.5f, 0.4f),
+                      hem = Band(h, 0, hip - skirt + 3.0f, 0.4f);
             return 0.35f + 0.5f * belt + 0.15f * hem +
                    (h < waist - 1 ? Folds(p, 9, 0.22f) : Wrinkles(p, 0.12f));
         });
@@ -164,8 +167,9 @@ void Torso(const Wearer & w, Outfit outfit, Garment * g) {
         g->solid.Swell([=](const Coord3f & p) {
             const f32 h = Wearer::Height(p), arm = wearer.Arm(p);
             if (arm > 0.2f)
-                return 0.35f + 0.2f * Band(arm, 1.1f, 1.2f, 0.03f) + 0.25f * Smooth(1.75f, 1.8f, arm);
-            const f32 belt = Band(h, waist - 1.2f, waist + 0.3f, 0.1f);
+                return IntoGlove(arm, 0.35f + 0.2f * Band(arm, 1.1f, 1.2f, 0.03f) +
+                                          0.25f * Smooth(1.75f, 1.8f, arm));
+            const f32 belt = Band(h, waist - 1.2f, waist + 0.3f, 0.4f);
             if (h < waist - 1) return 0.35f + 0.4f * belt + Folds(p, 8, 0.3f);
             return 0.4f + 0.4f * belt + 0.18f * Smooth(0.5f, 0.15f, std::fabs(p.x)) * (p.y > 0 ? 1 : 0);
         });
@@ -218,10 +222,11 @@ void Torso(const Wearer & w, Outfit outfit, Garment * g) {
         g->solid.Swell([=](const Coord3f & p) {
             const f32 h = Wearer::Height(p), arm = wearer.Arm(p);
             if (arm > 0.3f) return 0.35f + Wrinkles(p, 0.4f);
-            const f32 sash = Band(h, waist - 1.9f, waist + 1.1f, 0.15f);
+            const f32 sash = Band(h, waist - 1.9f, waist + 1.1f, 0.4f);
             const f32 stole = Band(std::fabs(p.x), 1.4f, 3.2f, 0.06f) * (h > waist ? 1 : 0);
             return 0.45f + 0.35f * sash + 0.2f * stole + Folds(p, 10, h < waist ? 0.3f : 0.1f);
         });
+        g->solid.Cut(FormBoth(FormPole(wrist, along, 6), FormPlane(wrist + along * 0.4f, along * -1.0f)));
         g->paint = [=](const Spot & s2) {
             const Coord3f & p = s2.at;
             const f32       h = Wearer::Height(p), arm = wearer.Arm(p), x = std::fabs(p.x);
@@ -230,6 +235,8 @@ void Torso(const Wearer & w, Outfit outfit, Garment * g) {
                       trim = arm < -1 && h > waist + 1
                                  ? std::max(Band(x, 1.3f, 1.6f, 0.05f), Band(x, 3.0f, 3.3f, 0.05f))
                                  : 0;
+            if (arm > 1.9f && std::fabs(s2.normal.x) * along.x + s2.normal.z * along.z > 0.8f)
+                return Coat{Paint{0.05f, 0.04f, 0.05f}, {0, 0, 0, 0}};  // into the sleeve
             const f32 cuff = Smooth(1.78f, 1.82f, arm), cuffTrim = Band(arm, 1.76f, 1.82f, 0.015f),
                       collar = Smooth(neck - 0.9f, neck - 0.7f, h);
             const f32 knots =
@@ -241,15 +248,17 @@ void Torso(const Wearer & w, Outfit outfit, Garment * g) {
             return Coat{under, over};
         };
     }
+    g->solid.Keep(FormPlane(At(0, 0, hip - skirt + 2), {0, 0, 1}));
     // What is left open for the neck
     const Coord3f throat = At(0, -1.2f, neck + 0.2f),
-                  up = Unit(w.at[BONE_HEAD] - w.at[BONE_NECK] + At(0, 0.3f, 0));
+                  up = Unit(w.at[BONE_HEAD] - w.at[BONE_NECK] + At(0, 0.3f, 0)), top = throat + up * 1.2f;
+    g->solid.Cut(FormBoth(FormPole(throat, up, 4.3f), FormPlane(top, up * -1.0f)));
     g->solid.Cut(FormBoth(FormPole(throat, up, w.sex == MALE ? 2.8f : 2.25f), FormPlane(throat, up * -1.0f)));
     g->solid.Cut(FormPlane(At(0, 0, neck + 3), {0, 0, 1}));
 }
 
 f32 Tucked(f32 height, f32 hip) {
-    return 0.15f - 0.5f * Band(height, hip - 5, hip + 1.5f, 1);
+    return 0.15f - 0.8f * Smooth(hip - 5.5f, hip - 3.5f, height);
 }  // under a coat
 
 void Legs(const Wearer & w, Outfit outfit, Garment * g) {
@@ -262,12 +271,12 @@ void Legs(const Wearer & w, Outfit outfit, Garment * g) {
         g->solid.Add(FormLoft(At(0, -0.2f, 2.2f), At(0, -0.1f, hip + 6), VEC_FRONT,
                               {{0, 9.8f, 7.4f, 8.2f},
                                {hip * 0.5f, 8.2f, 5.9f, 6.4f},
-                               {hip - 3, 7.2f, 4.8f, 5.3f},
+                               {hip - 3, 7.0f, 4.5f, 5.0f},
                                {hip + 3, w.sex == MALE ? 5.6f : 4.9f, 3.8f, 3.7f}},
                               0.1f));
-        g->solid.Keep(FormPlane(At(0, 0, 2.2f), {0, 0, 1}));
         g->solid.Swell(
             [=](const Coord3f & p) { return Folds(p, 9, 0.15f + 0.6f * Smooth(hip, 0, Wearer::Height(p))); });
+        g->solid.Keep(FormPlane(At(0, 0, 2.2f), {0, 0, 1}));
         // It hangs from the hips and thighs, and is pushed by the shins.
         const Coord3f * at = w.at;
         g->guide.Guide(FormSlab(hip - 1, hip + 9), BONE_PELVIS);
@@ -294,7 +303,7 @@ void Legs(const Wearer & w, Outfit outfit, Garment * g) {
     g->solid = w.body;
     if (outfit == BARE) {
         g->solid.Swell(
-            [=](const Coord3f & p) { return 0.22f * Smooth(hip - 6.6f, hip - 6.4f, Wearer::Height(p)); });
+            [=](const Coord3f & p) { return 0.12f * Smooth(hip - 6.6f, hip - 6.4f, Wearer::Height(p)); });
         g->paint = [=](const Spot & s) {
             const f32 cloth = Smooth(hip - 6.6f, hip - 6.4f, Wearer::Height(s.at)), light = 0.86f * Light(s);
             return Coat{Mix(Paint{light, light, light}, Paint{0.50f, 0.47f, 0.45f} * Light(s), cloth)};
@@ -321,7 +330,7 @@ void Legs(const Wearer & w, Outfit outfit, Garment * g) {
                         Coord3f{2.7f, 2.7f, 2.5f} * (w.sex == MALE ? 1 : 0.94f)),
                 0.1f, BONE_SHIN_R);
         g->solid.Swell([=](const Coord3f & p) {
-            const f32 h = Wearer::Height(p), cuisse = Band(h, knee + 2.6f, hip - 6, 0.08f),
+            const f32 h = Wearer::Height(p), cuisse = Band(h, knee + 2.6f, hip - 6.5f, 0.4f),
                       greave = Smooth(knee - 2, knee - 2.2f, h);
             return Tucked(h, hip) + 0.4f * std::max(cuisse, greave) +
                    0.2f * greave * Smooth(0.6f, 0.1f, std::fabs(std::fabs(p.x) - 4.6f)) * (p.y > 0 ? 1 : 0);
@@ -362,7 +371,6 @@ void Feet(const Wearer & w, Outfit outfit, Garment * g) {
         };
         return;
     }
-    g->solid.Keep(FormPlane(At(0, 0, top), {0, 0, -1}));
     const f32 toe = w.at[BONE_TOES_R].y;
     g->solid.Swell([=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), cuff = Smooth(top - 2.3f, top - 2.1f, h),
@@ -374,6 +382,7 @@ void Feet(const Wearer & w, Outfit outfit, Garment * g) {
                (outfit == PLATE ? 0 : Wrinkles(p, 0.25f) * leg);
     });
     g->solid.Keep(FormPlane(At(0, 0, 0), {0, 0, 1}));
+    g->solid.Keep(FormPlane(At(0, 0, top), {0, 0, -1}));
     g->paint = [=](const Spot & s) {
         const f32 h = Wearer::Height(s.at), cuff = Smooth(top - 2.3f, top - 2.15f, h),
                   sole = Smooth(0.6f, 0.45f, h);
@@ -407,12 +416,12 @@ void Hands(const Wearer & w, Outfit outfit, Garment * g) {
         };
         return;
     }
-    g->solid.Keep(FormPlane(wrist - along * cuffs, along * -1.0f));
     g->solid.Swell([=](const Coord3f & p) {
         const f32 t = from(p), cuff = Smooth(-0.6f, -0.8f, t);
         return 0.12f + cuff * (0.55f + 0.12f * Smooth(-1, -cuffs, t) * 3) +
                (outfit == PLATE ? 0.25f * Band(t, 0.2f, 3.4f, 0.1f) : 0);
     });
+    g->solid.Keep(FormPlane(wrist - along * cuffs, along * -1.0f));
     g->paint = [=](const Spot & s) {
         const f32 t = from(s.at), cuff = Smooth(-0.6f, -0.75f, t),
                   rim = Smooth(-cuffs + 0.6f, -cuffs + 0.45f, t);
