@@ -30,9 +30,9 @@ Paint Metal(const Spot &  spot,
     const f32 up = -spot.normal.z + 0.12f * (Grain(spot.at * 1.7f) - 0.5f);
     const f32 sky = Smooth(-0.05f, 0.75f, up), wood = Band(up, -0.25f, 0.05f, 0.18f),
               ground = Smooth(-0.2f, -0.8f, up);
-    const Paint shine = {0.55f + 0.72f * sky - 0.28f * wood + 0.12f * ground,
-                         0.55f + 0.74f * sky - 0.28f * wood + 0.06f * ground,
-                         0.57f + 0.80f * sky - 0.26f * wood};
+    const Paint shine = {0.55f + 0.72f * sky - 0.16f * wood + 0.12f * ground,
+                         0.55f + 0.74f * sky - 0.16f * wood + 0.06f * ground,
+                         0.57f + 0.80f * sky - 0.14f * wood};
     const f32   light = Light(spot) * (0.9f + 0.2f * Grain(spot.at * 2.3f));
     return {color.r * shine.r * light, color.g * shine.g * light, color.b * shine.b * light};
 }

@@ -84,7 +84,7 @@ Weapon Hammer() {
     w.paint = [](const Spot & s) {
         const f32 y = s.at.y;
         if (y > 20.8f)
-            return Coat{Mix(Metal(s, STEEL * 0.85f), Metal(s, GOLD), Band(std::fabs(s.at.z), 1.9f, 2.9f))};
+            return Coat{Mix(Blade(s, STEEL * 0.85f), Blade(s, GOLD), Band(std::fabs(s.at.z), 1.9f, 2.9f))};
         return Coat{y < -8.3f                                ? Metal(s, GOLD)
                     : (y > -3 && y < 3) || (y > 7 && y < 12) ? Grip(s)
                                                              : Wood(s, WOOD * 0.8f, VEC_FRONT)};
