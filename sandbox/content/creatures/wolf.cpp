@@ -81,8 +81,8 @@ Solid Body() {
     wolf.Add(FormBall(At(0, 49.3f, 48.2f), 0.95f), 0.2f, HEAD);
     AddPair(&wolf, FormEgg(At(3.4f, 38, 50.6f), {2, 2.8f, 2.2f}), 1, HEAD);
     AddPair(&wolf,
-            FormBoth(FormCone(At(2.9f, 34.4f, 53.5f), At(3.9f, 33.6f, 60), 1.9f, 0.35f),
-                     FormEgg(At(3.3f, 34.5f, 56), {2.4f, 1.3f, 6})),
+            FormBoth(FormCone(At(2.9f, 34.4f, 53), At(4.3f, 33.8f, 59.6f), 2.7f, 0.15f),
+                     FormEgg(At(3.5f, 34.5f, 55.5f), {3.2f, 1.2f, 6})),
             0.4f, HEAD);
     wolf.Add(FormLoft(At(0, 37, 46.8f), At(0, 47, 44.8f), VEC_UP,
                       {{0, 2.6f, 1, 1.3f}, {6, 1.5f, 0.7f, 0.9f}, {10, 1.1f, 0.6f, 0.7f}}),
@@ -115,14 +115,15 @@ Solid Body() {
 Coat Fur(const Spot & s) {
     const Coord3f & p = s.at;
     const f32       h = -p.z, x = std::fabs(p.x),
-              hair = 0.72f + 0.5f * Noise({p.x * 1.6f, p.y * 0.5f, p.z * 1.1f}) +
-                     0.18f * Noise({p.x * 4, p.y * 1.2f, p.z * 3});
+              hair = 0.58f + 0.34f * Noise({p.x * 0.5f, p.y * 0.2f, p.z * 0.4f}) +
+                     0.34f * Noise({p.x * 1.6f, p.y * 0.24f, p.z * 1.5f + p.y * 0.3f}) +
+                     0.24f * Noise({p.x * 3.3f, p.y * 0.5f, p.z * 3.1f + p.y * 0.6f});
     const f32 back = Smooth(0.25f, -0.7f, s.normal.z), belly = Smooth(0.2f, 0.8f, s.normal.z);
-    Paint     color = Mix(Paint{0.62f, 0.57f, 0.50f}, Paint{0.31f, 0.30f, 0.30f}, back * 0.8f);
-    color = Mix(color, {0.86f, 0.82f, 0.74f}, std::max(belly * 0.8f, Smooth(16, 8, h) * 0.45f));
+    Paint     color = Mix(Paint{0.80f, 0.74f, 0.65f}, Paint{0.42f, 0.40f, 0.39f}, back * 0.8f);
+    color = Mix(color, {1.05f, 1.0f, 0.90f}, std::max(belly * 0.8f, Smooth(16, 8, h) * 0.45f));
     Paint over = {0, 0, 0, 1};
     if (p.y > 34) {  // the face
-        color = Mix(color, {0.74f, 0.70f, 0.63f}, Smooth(49.5f, 47, h) * 0.85f);
+        color = Mix(color, {0.98f, 0.93f, 0.84f}, Smooth(49.5f, 47, h) * 0.85f);
         color = Mix(color, {0.07f, 0.06f, 0.06f},
                     std::max(Smooth(1.4f, 1.0f, Length(p - At(0, 49.3f, 48.2f))),
                              Band(h, 46.0f, 46.5f, 0.15f) * Smooth(37, 39, p.y)));
@@ -134,6 +135,77 @@ Coat Fur(const Spot & s) {
         if (h > 54 && s.normal.y > 0.45f) color = Mix(color, {0.58f, 0.42f, 0.36f}, 0.7f);
     }
     return {color * (hair * (0.45f + 0.55f * s.open) * s.relief), over};
+}
+
+// Strands on a clear ground, their roots at the top: in four colours, from the back's to the belly's.
+constexpr u32 TUFT_COLORS = 4;
+Picture       TuftPicture() {
+          constexpr Paint COLORS[TUFT_COLORS] = {
+              {0.40f, 0.38f, 0.37f}, {0.52f, 0.49f, 0.46f}, {0.68f, 0.64f, 0.57f}, {0.90f, 0.85f, 0.76f}};
+          return PicturePaint(
+              256, 64,
+              [&](f32 u, f32 v) {
+            const u32 color = std::min(static_cast<u32>(u * TUFT_COLORS), TUFT_COLORS - 1);
+            const f32 x = u * TUFT_COLORS - static_cast<f32>(color);
+            Paint     paint = COLORS[color] * 0.8f;
+            paint.a = 0;
+            for (u32 i = 0; i < 13; ++i) {
+                const f32 root = 0.08f + 0.84f * (static_cast<f32>(i) + 0.5f) / 13,
+                          end = 0.55f + 0.43f * HashShare(i, 1, 7),
+                          bent = (HashShare(i, 2, 7) - 0.5f) * 0.22f, way = v / end;
+                if (way > 1 || std::fabs(x - root - bent * way * way) > 0.075f * (1 - 0.8f * way)) continue;
+                paint = COLORS[color] * (0.72f + 0.35f * v + 0.4f * HashShare(i, 3, 7)), paint.a = 1;
+            }
+            return paint;
+        },
+              false);
+}
+
+// Fur that stands out from the back, the mane and the tail.
+Skin Tufts(const Solid & wolf, const Skin & coat) {
+    Skin       tufts;
+    const auto grow = [&](const Coord3f & middle, const Coord3f & out, const Coord3f & along, f32 length,
+                          u32 color) {
+        Coord3f at = middle + out * 18;
+        for (u32 step = 0; step < 16; ++step) at = at - out * Clamp(wolf.Distance(at), -6, 6);
+        const Coord3f flow = Unit(along - out * MathDot3(along, out)),
+                      side = Cross(flow, out) * (length * 0.42f);
+        const Coord3f tip = flow * length + out * (length * 0.24f);
+        Skin          card =
+            SkinSheet(1, 1, [&](f32 u, f32 v) { return at - out * 0.7f + side * (u * 2 - 1) + tip * v; });
+        const auto near =
+            std::min_element(coat.vertices.begin(), coat.vertices.end(), [&](const auto & a, const auto & b) {
+                return MathLengthSq3(a.at - at) < MathLengthSq3(b.at - at);
+            });
+        for (SkinVertex & v : card.vertices) {
+            v.normal = out, v.art.x = (v.art.x + static_cast<f32>(color)) / TUFT_COLORS;
+            std::copy(near->bones, near->bones + 4, v.bones);
+        }
+        SkinAppend(&tufts, card);
+    };
+    for (i32 row = -6; row <= 7; ++row) {
+        const f32 y = static_cast<f32>(row) * 4.4f, mane = Smooth(2, 14, y);
+        for (i32 i = -4; i <= 4; ++i) {
+            if (std::abs(i) > (mane > 0.4f ? 4 : 2)) continue;
+            const f32 turn = (static_cast<f32>(i) + (row % 2 ? 0.5f : 0.0f)) * 0.58f;
+            grow(At(0, y, 37.5f + 9 * Smooth(16, 33, y)), {std::sin(turn), 0, -std::cos(turn)},
+                 At(0, -1, -0.25f - 0.5f * std::fabs(std::sin(turn))), 5.5f + 3.5f * mane,
+                 static_cast<u32>(std::min(std::abs(turn) * 1.3f, 3.0f)));
+        }
+    }
+    for (u32 i = 0; i < 24; ++i) {  // the tail
+        const f32 k = static_cast<f32>(i / 4) / 5,
+                  turn = static_cast<f32>(i) * 1.5708f + static_cast<f32>(i / 4) * 0.7f;
+        const Coord3f along = Unit(At(0, -0.55f, -0.83f)), up = Unit(Cross(VEC_RIGHT, along));
+        grow(Mix(At(0, -30, 37), At(0, -43.5f, 20), k), VEC_RIGHT * std::sin(turn) + up * std::cos(turn),
+             along, 7, std::cos(turn) < 0.2f ? 0 : 2);
+    }
+    for (const f32 side : {1.0f, -1.0f})  // the cheeks
+        for (u32 i = 0; i < 3; ++i)
+            grow(At(0, 35 - static_cast<f32>(i) * 1.3f, 49 - static_cast<f32>(i) * 1.6f),
+                 Unit({side, 0.1f, 0.2f}), At(0, -1, -0.7f), 5.5f, 3 - i / 2);
+    tufts.under = TuftPicture();
+    return tufts;
 }
 
 struct WolfStance {
@@ -286,7 +358,10 @@ void WolfWrite() {
     std::vector<MdlBone> bones;
     for (u32 i = 0; i < WOLF_BONES; ++i) bones.push_back({i ? PARENTS[i] : MDL_NONE, REST[i]});
     ModelFile model(CREATURE_WOLF, bones);
-    model.AddSkin(SkinMake(surface, plan), FINISH_GLOWING);
+    plan.width = 512;
+    const Skin coat = SkinMake(surface, plan);
+    model.AddSkin(coat, FINISH_GLOWING);
+    model.AddSkin(Tufts(body, coat), FINISH_CUT);
     model.file.header.fileFlags = MDL_FILE_PITCHES;
     model.file.header.cylinders[1] = {16, 52, 0};
     model.file.header.framingRadius = 20;
