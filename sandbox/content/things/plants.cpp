@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr Paint LEAF = {0.27f, 0.40f, 0.14f}, NEEDLE = {0.13f, 0.25f, 0.15f}, BARK = {0.33f, 0.26f, 0.19f};
+constexpr Paint LEAF = {0.27f, 0.40f, 0.14f}, NEEDLE = {0.17f, 0.28f, 0.13f}, BARK = {0.33f, 0.26f, 0.19f};
 
 Paint Bark(const Spot & s) {
     const f32 around = std::atan2(s.at.x, s.at.y),
@@ -25,23 +25,44 @@ Painter Foliage(const Paint & color) {
 }
 
 // A twig with leaves on a clear ground.
-Picture Twig(const Paint & color, bool isNeedle) {
+Picture Twig(const Paint & color) {
     return PicturePaint(
-        64, 64,
+        128, 128,
         [=](f32 u, f32 v) {
             Paint paint = {color.r * 0.6f, color.g * 0.6f, color.b * 0.6f, 0};
-            for (u32 i = 0; i < 34; ++i) {
-                const f32 turn = HashShare(i, 1, 5) * 6.283f, far = 0.40f * std::sqrt(HashShare(i, 2, 5)),
+            for (u32 i = 0; i < 96; ++i) {
+                const f32 turn = HashShare(i, 1, 5) * 6.283f, far = 0.43f * std::sqrt(HashShare(i, 2, 5)),
                           x = u - 0.5f - std::sin(turn) * far, y = v - 0.5f - std::cos(turn) * far;
                 const f32 tilt = turn + (HashShare(i, 3, 5) - 0.5f),
                           a = x * std::cos(tilt) - y * std::sin(tilt),
                           b = x * std::sin(tilt) + y * std::cos(tilt);
-                const f32 in =
-                    isNeedle ? std::hypot(a / 0.016f, b / 0.12f) : std::hypot(a / 0.042f, b / 0.078f);
-                if (in < 1)
+                if (std::hypot(a / 0.027f, b / 0.052f) < 1)
                     paint = color * (0.62f + 0.75f * HashShare(i, 4, 5) + 0.15f * (a > 0 ? 1 : -1)),
                     paint.a = 1;
             }
+            return paint;
+        },
+        false);
+}
+
+// A bough of a fir from above, its root at the top.
+Picture Bough(const Paint & color) {
+    return PicturePaint(
+        64, 128,
+        [=](f32 u, f32 v) {
+            const f32 x = std::fabs(u - 0.5f) * 2,
+                      wide = 0.95f * std::sqrt(Clamp(1.02f - v)) * Smooth(-0.15f, 0.3f, v);
+            const f32 needle = (v - x * 0.22f) * 26 + (u > 0.5f ? 0.5f : 0.0f),
+                      at = std::fabs(needle - std::round(needle));
+            const f32 reach =
+                wide * (0.72f + 0.28f * HashShare(static_cast<u32>(std::round(needle) + 40), u > 0.5f, 3));
+            Paint paint = color * (0.62f + 0.55f * x +
+                                   0.35f * HashShare(static_cast<u32>(std::round(needle) + 40), 7, 3));
+            if (x < 0.05f * (1.1f - v)) paint = BARK * 0.7f;
+            paint.a = x < 0.05f * (1.1f - v) ||
+                              (x < reach && at < 0.42f * (1.05f - 0.5f * x / std::max(reach, 0.01f)))
+                          ? 1
+                          : 0;
             return paint;
         },
         false);
@@ -75,8 +96,8 @@ Skin Twigs(const Solid & crown, const Coord3f & middle, const Coord3f & radii, u
 }
 
 void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const Solid & crown,
-          const SurfaceBox & crownBox, const Coord3f & middle, const Coord3f & radii, const Paint & color,
-          bool isNeedle, f32 trunkRadius, f32 height) {
+          const SurfaceBox & crownBox, const Skin & twigs, const Paint & color, f32 radius, f32 trunkRadius,
+          f32 height) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     Skin      wood, leaves;
     ModelMakeAll({[&] {
@@ -88,11 +109,9 @@ void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const So
                   }});
     model.AddSkin(wood, FINISH_PLAIN);
     model.AddSkin(leaves, FINISH_PLAIN);
-    Skin twigs = Twigs(crown, middle, radii, isNeedle ? 26 : 34, isNeedle ? 44 : 56, fileId);
-    twigs.under = Twig(color * 0.95f, isNeedle);
     model.AddSkin(twigs, FINISH_CUT);
     model.AddRound(trunkRadius + 4, 6);
-    model.AddView(radii.x, height);
+    model.AddView(radius, height);
     model.AddTrunk(trunkRadius, height * 0.5f);
     model.AddPillar({}, trunkRadius, height * 0.6f, MDL_SOLID_SHOT);
     model.Write();
@@ -115,26 +134,44 @@ void WriteOak() {
     for (const auto & b : BLOBS) crown.Add(FormEgg(At(b[0], b[1], b[2]), {b[3], b[3], b[3] * 0.82f}), 6);
     crown.Swell(
         [](const Coord3f & p) { return 6 * (Noise(p * 0.075f) - 0.5f) + 2.5f * (Noise(p * 0.2f) - 0.5f); });
-    Tree(PROP_OAK, trunk, {{-52, -54, -190}, {56, 40, 10}}, crown, {{-96, -98, -256}, {98, 94, -104}},
-         At(0, 0, 174), {88, 88, 66}, LEAF, false, 11, 250);
+    Skin twigs = Twigs(crown, At(0, 0, 174), {88, 88, 66}, 46, 58, 1);
+    twigs.under = Twig(LEAF * 0.95f);
+    Tree(PROP_OAK, trunk, {{-52, -54, -190}, {56, 40, 10}}, crown, {{-96, -98, -256}, {98, 94, -104}}, twigs,
+         LEAF, 88, 11, 250);
 }
 
 void WritePine() {
     Solid trunk, crown;
-    trunk.Add(FormCone(At(0, 0, -8), At(0, 0, 232), 9, 1.6f));
-    for (u32 i = 0; i < 6; ++i) {
-        const f32 k = static_cast<f32>(i), wide = 60 - 9 * k, from = 40 + 33 * k;
-        crown.Add(FormLoft(
-            At(0, 0, from), At(0, 0, from + 60), VEC_FRONT,
-            {{0, wide, wide, wide}, {9, wide * 0.86f, wide * 0.86f, wide * 0.86f}, {58, 3, 3, 3}}, 0.02f));
+    trunk.Add(FormCone(At(0, 0, -8), At(0, 0, 240), 9, 1.2f));
+    crown.Add(FormLoft(At(0, 0, 42), At(0, 0, 250), VEC_FRONT,
+                       {{0, 20, 20, 20}, {12, 26, 26, 26}, {206, 1, 1, 1}}, 0.02f));
+    crown.Swell([](const Coord3f & p) { return 8 * (Noise(p * 0.12f) - 0.6f); });
+    Skin          boughs;
+    constexpr u32 TIERS = 14;
+    for (u32 tier = 0; tier < TIERS; ++tier) {
+        const f32 k = static_cast<f32>(tier) / TIERS, height = 52 + 205 * k,
+                  reach = 74 * (1 - k) * (0.92f + 0.08f * (tier % 2)) + 7;
+        const u32 count = 9 - tier / 3;
+        for (u32 i = 0; i < count; ++i) {
+            const f32 turn = (static_cast<f32>(i) + 0.5f * HashShare(tier, i, 1)) * 6.2831853f /
+                                 static_cast<f32>(count) +
+                             static_cast<f32>(tier) * 2.4f,
+                      length = reach * (0.85f + 0.3f * HashShare(tier, i, 2)),
+                      drop = length * (0.34f + 0.2f * HashShare(tier, i, 3));
+            const Coord3f out = {std::sin(turn), std::cos(turn), 0},
+                          side = {std::cos(turn), -std::sin(turn), 0};
+            Skin bough = SkinSheet(1, 2, [&](f32 u, f32 v) {
+                return At(0, 0, height + 5 - drop * v * v - 4 * v) + out * (length * v) +
+                       side * ((u * 2 - 1) * (length * 0.36f + 3)) +
+                       VEC_UP * (-std::fabs(u * 2 - 1) * length * 0.08f);
+            });
+            for (SkinVertex & vertex : bough.vertices) vertex.normal = Unit(out * 0.7f + VEC_UP);
+            SkinAppend(&boughs, bough);
+        }
     }
-    crown.Swell([](const Coord3f & p) {
-        const f32 around = std::atan2(p.x, p.y);
-        return 5.5f * std::sin(around * 9 + p.z * 0.19f) * Smooth(4, 30, std::hypot(p.x, p.y)) +
-               3 * (Noise(p * 0.15f) - 0.5f);
-    });
-    Tree(PROP_PINE, trunk, {{-11, -11, -236}, {11, 11, 10}}, crown, {{-72, -72, -274}, {72, 72, -30}},
-         At(0, 0, 120), {52, 52, 96}, NEEDLE, true, 8, 268);
+    boughs.under = Bough(NEEDLE * 1.45f);
+    Tree(PROP_PINE, trunk, {{-11, -11, -244}, {11, 11, 10}}, crown, {{-34, -34, -254}, {34, 34, -34}}, boughs,
+         NEEDLE * 0.6f, 52, 8, 268);
 }
 
 void WriteBush() {
@@ -144,10 +181,11 @@ void WriteBush() {
     crown.Swell([](const Coord3f & p) { return 3.5f * (Noise(p * 0.16f) - 0.5f); });
     ModelFile   model(PROP_BUSH, {{MDL_NONE, {}}});
     const Paint color = {0.30f, 0.39f, 0.17f};
-    model.AddSkin(Carve(crown, {{-38, -38, -40}, {38, 38, 4}}, {3.6f, 130, 64, 64, false, Foliage(color)}),
-                  FINISH_PLAIN);
-    Skin twigs = Twigs(crown, At(0, 0, 15), {28, 28, 19}, 26, 21, 3);
-    twigs.under = Twig(color, false);
+    model.AddSkin(
+        Carve(crown, {{-38, -38, -40}, {38, 38, 4}}, {3.6f, 130, 128, 128, false, Foliage(color * 0.8f)}),
+        FINISH_PLAIN);
+    Skin twigs = Twigs(crown, At(0, 0, 15), {28, 28, 19}, 52, 24, 3);
+    twigs.under = Twig(color);
     model.AddSkin(twigs, FINISH_CUT);
     model.AddView(30, 34);
     model.Write();
