@@ -7,6 +7,12 @@
 #include <cmath>
 #include <map>
 
+// What the map takes for visible, in its place: all of it where a test says nothing.
+static const u32 * s_visible = nullptr;
+static Coord2i     s_firstChunk = {};
+const u32 *        MapVisGetBits(MapView, u32, const u32 **) { return s_visible; }
+Coord2i            MapVisGetFirstChunk() { return s_firstChunk; }
+
 namespace {
 using Corner = std::pair<u32, u32>;
 using Edge = std::pair<Corner, Corner>;
@@ -134,6 +140,47 @@ TEST_F(TrnViewTest, WhatLiesOnTheGroundFollowsItsMesh) {
     EXPECT_FALSE(TrnQueryLine(terrain, {1e6f, 0}, {1e6f, 100}, &line));
     EXPECT_EQ(line.Count(), 2u);
     EXPECT_FALSE(TrnQueryLine(terrain, {NAN, 0}, {0, INFINITY}, &line));
+}
+
+TEST_F(TrnViewTest, DrawsWhatTheMapTakesForVisible) {
+    TrnUpdate(terrain, {0, 0, -500}, {}, true);
+    const auto count = [&] {
+        TArray<HGrModel> models;
+        TrnRender(terrain, MAP_VIEW_NORMAL, &models);
+        return models.Count();
+    };
+    EXPECT_EQ(count(), 7u * 6) << "the map ends above and below";
+    u32 rows[MAP_VIS_CHUNKS] = {};
+    s_visible = rows;
+    s_firstChunk = {-8, 2};  // the window begins left of the map, and below its first rows
+    rows[0] = 1u << 12;      // chunk (4, 2)
+    rows[1] = ~0u;           // row 3
+    rows[9] = ~0u;           // no row of the map
+    EXPECT_EQ(count(), 1u + 7);
+    s_firstChunk = {1000, -1000};
+    EXPECT_EQ(count(), 0u);
+    s_visible = nullptr;
+}
+
+TEST_F(TrnViewTest, TellsWhatLiesInFullShadow) {
+    GroundMaker     maker({96, 96});
+    TrnShadowBitmap dark;
+    maker.Heights([](u32, u32) { return -50.0f; });
+    MemSet(&dark, 0xFF, sizeof(dark));
+    for (u32 i = 0; i < 9; ++i) maker.data.shadows.Add(i == 4 ? dark : TrnShadowBitmap{});
+    const TerrainScope ground(maker.Load(0, TRN_FOR_VIEW));
+    const Coord2f      middle = {1500, 1500},
+                  beside = {-1500, 1500};  // chunk (1, 1) lies right of and above the origin
+    EXPECT_FALSE(TrnQueryTexelOpaque(ground, middle)) << "nothing is drawn yet";
+    TrnUpdate(ground, {1500, 1500, -500}, {}, true);
+    EXPECT_TRUE(TrnQueryTexelOpaque(ground, middle));
+    EXPECT_FALSE(TrnQueryTexelOpaque(ground, beside));
+    EXPECT_FALSE(TrnQueryTexelOpaque(ground, {1e9f, NAN}));
+    u32              level = 9;
+    const HGrTexture light = TrnGetChunkTexture(ground, {40, 40}, &level);
+    ASSERT_TRUE(light);
+    EXPECT_EQ(level, 0u);
+    HandleClose(light);
 }
 
 TEST(TrnMesh, CutsWhatIsNearAndMergesWhatIsFlat) {
