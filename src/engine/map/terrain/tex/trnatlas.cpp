@@ -2,7 +2,7 @@
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/tex/grtex2d.h"
 
-constexpr u32 LEVELS = 6;
+constexpr u32 LEVELS = 5;                    // on the next one, quarters would run into each other
 constexpr f32 INSET = 8.5f / TRN_TILE_SIDE;  // the border of a quarter, which only keeps smaller levels clean
 
 TrnAtlas::~TrnAtlas() { HandleCloseSafe(m_texture); }

@@ -142,7 +142,7 @@ void Halve(u8 * light, u32 side) {  // in place
         for (u32 x = 0; x < side; ++x) {
             const u8 * from = light + 2 * y * 2 * side + 2 * x;
             light[y * side + x] =
-                static_cast<u8>((from[0] + from[1] + from[2 * side] + from[2 * side + 1]) / 4);
+                static_cast<u8>((from[0] + from[1] + from[2 * side] + from[2 * side + 1] + 2) / 4);
         }
 }
 }  // namespace

@@ -152,7 +152,8 @@ TrnColorBlock TrnBlockReduce(const TrnColorBlock (&upper)[2], const TrnColorBloc
         for (u32 i = 0; i < 4; ++i) {
             const __m128i pairs = _mm_maddubs_epi16(quarters[i].*channel, ones);  // two a row, four rows
             const __m128i sums = _mm_add_epi16(pairs, _mm_srli_epi64(pairs, 32));
-            means[i] = _mm_srli_epi16(_mm_shuffle_epi32(sums, 0x08), 2);
+            // Rounded: cut off, each smaller level would be darker than the one before.
+            means[i] = _mm_srli_epi16(_mm_add_epi16(_mm_shuffle_epi32(sums, 0x08), _mm_set1_epi16(2)), 2);
         }
         return _mm_packus_epi16(_mm_unpacklo_epi32(means[0], means[1]),
                                   _mm_unpacklo_epi32(means[2], means[3]));
