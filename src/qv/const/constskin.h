@@ -275,6 +275,8 @@ constexpr SkinArt SKIN_SKILL_FRAMES = SkinCells(104946, {256, 128}, {56, 56}, 5)
 constexpr SkinArt SKIN_SKILL_LOCK = SkinOwn(122685, {64, 64});  // 56 of them
 constexpr SkinArt SKIN_START_MENU =
     SkinCells(143781, {256, 256}, {24, 24}, 72);  // four for each sign: normal, hot, pressed, both
+constexpr SkinArt SKIN_CARD_RIM =
+    SkinOwn(2210000, {64, 32});  // around a card: along it, and from outside to inside
 constexpr SkinArt SKIN_TABARD_CLOTH = SkinOwn(107270, {256, 128});  // lies over an emblem
 
 // --- cursors, in the order of their numbers. Each texel is there or not.

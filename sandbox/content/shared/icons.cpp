@@ -1,0 +1,8 @@
+#include "sandbox/content/shared/icons.h"
+
+void ContentMake() {
+    IconsWriteStartMenu();
+    IconsWriteSkillFrames();
+    IconsWriteCards();
+    IconsWriteCursors();
+}
