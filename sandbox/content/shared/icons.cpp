@@ -5,4 +5,5 @@ void ContentMake() {
     IconsWriteSkillFrames();
     IconsWriteCards();
     IconsWriteCursors();
+    IconsWriteMaps();
 }

@@ -6,3 +6,4 @@ void IconsWriteStartMenu();
 void IconsWriteSkillFrames();
 void IconsWriteCards();
 void IconsWriteCursors();
+void IconsWriteMaps();

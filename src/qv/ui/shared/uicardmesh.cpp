@@ -48,14 +48,14 @@ static void AddRing(const Coord2f & card, const Ring & ring, f32 across, std::ve
                              ring.z, 0, across, 0.5f + 0.5f * ring.slope * outX,
                              0.5f - 0.5f * ring.slope * outY});
     }
-    // All rings go the same way along the picture, or it would slant.
+    // All rings go as the outermost does, or the picture would slant.
     f32 way = 0;
     for (usize i = first + 1; i < vertices->size(); ++i) {
         const Vertex &a = (*vertices)[i - 1], &b = (*vertices)[i];
         way += std::hypot(b.x - a.x, b.y - a.y);
-        (*vertices)[i].u = way / REPEAT;
+        (*vertices)[i].u = first ? (*vertices)[i - first].u : way;
     }
-    const f32 whole = std::round(way / REPEAT), share = way > 0 ? whole / (way / REPEAT) : 1;
+    const f32 share = first ? 1 : std::round(way / REPEAT) / way;
     for (usize i = first; i < vertices->size(); ++i) (*vertices)[i].u *= share;
 }
 
@@ -79,11 +79,11 @@ static HGrGeoset Build(const Coord2f & card, const Ring * rings, u32 count, f32 
 
 // A moulding around the picture, whose corners it hides.
 HGrGeoset UiCardBuildRim(const Coord2f & card) {
-    static constexpr Ring RINGS[] = {{0.015f, 0.036f, 0.012f, 1},
-                                     {0.014f, 0.035f, -0.012f, 0.8f},
-                                     {0.007f, 0.030f, -0.019f, 0.1f},
-                                     {-0.008f, 0.024f, -0.016f, -0.6f},
-                                     {-0.014f, 0.020f, -0.006f, -0.9f}};
+    static constexpr Ring RINGS[] = {{0.015f, 0.036f, 0, 1},
+                                     {0.009f, 0.032f, -0.014f, 0.6f},
+                                     {0, 0.027f, -0.017f, 0},
+                                     {-0.009f, 0.023f, -0.014f, -0.6f},
+                                     {-0.014f, 0.020f, -0.006f, -1}};
     return Build(card, RINGS, ArrayLength(RINGS), 1);
 }
 
@@ -95,12 +95,12 @@ HGrGeoset UiCardBuildGlow(const Coord2f & card) {
 // --- what they are made of --------------------------------------------------------------------------------
 
 static HGrTexture Load(const SkinArt & art) {
-    return GrTextureCreateFromFile(UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
+    return GrTextureCreateFromFile(UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
 }
 
 // A spot of light, which the bent rim shows where it faces the eye's side.
 static HGrTexture CreateSpot() {
-    constexpr u32 SIDE = 32, BRIGHTEST = 200;
+    constexpr u32 SIDE = 32, BRIGHTEST = 120;
     u32           pixels[SIDE][SIDE];
     for (u32 y = 0; y < SIDE; ++y) {
         for (u32 x = 0; x < SIDE; ++x) {

@@ -134,6 +134,8 @@ private:
     f32                      m_shine = 0;
 };
 
+bool IsWrittenDown() { return UiLanguageGetEffective(UI_LANGUAGE_TEXT) == TEXT_CHINESE_SIMPLIFIED; }
+
 void PopTransforms() {
     for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
         GrTransformPop(transform);
@@ -288,23 +290,19 @@ void Cards::SetCardLabel(const CardLabel & set) {
     BuildLabel(card);
 }
 
-// Letters have their size on the screen. Chinese is written downwards, other scripts are turned.
+// Letters have their size on the screen. Chinese is written downwards, other scripts are turned. The text stands on the
+// edge that Place puts it to.
 void Cards::BuildLabel(Card * card) const {
-    constexpr f32 SHARE = 0.875f;  // of the card
-    constexpr u32 ENABLED = 0xFFFFFFFF, DISABLED = 0xFFA0A0A0;
-    card->CloseLabel();
-    if (!card->caption.Chars()) return;
-    const f32  units = m_size.x / m_viewWidth * SHARE;
-    const bool isDown =
-        card->isUpright && UiLanguageGetEffective(UI_LANGUAGE_TEXT) == TEXT_CHINESE_SIMPLIFIED;
-    const bool     isTurned = card->isUpright && !isDown;
-    const Coord2f  box = {(isTurned ? m_params.card.y : m_params.card.x) * units,
-                          (isTurned ? m_params.card.x : m_params.card.y) * units};
+    constexpr u32  ENABLED = 0xFFFFFFFF, DISABLED = 0xFFA0A0A0;
+    constexpr f32  ROOM = 1000;
     std::u16string text = card->caption.Text();
+    const bool     isDown = card->isUpright && IsWrittenDown();
+    card->CloseLabel();
+    if (text.empty()) return;
     for (usize i = text.size(); isDown && --i;) text.insert(i, 1, u'\n');
     FrameTextLayout(Id(),
                     {.text = text.c_str(),
-                     .rect = {-box.x / 2, -box.y / 2, box.x / 2, box.y / 2},
+                     .rect = {-ROOM, isDown ? -ROOM : 0, ROOM, ROOM},
                      .layout = isDown ? FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE
                                       : FRAME_TEXT_CENTRE | FRAME_TEXT_BOTTOM | FRAME_TEXT_SINGLE_LINE,
                      .fontFlags = GR_FONT_OUTLINE,
@@ -346,11 +344,12 @@ void Cards::Scroll(f32 seconds) {
 
 // Puts all that a card is made of into its place.
 void Cards::Place(Card * card, f32 track) const {
-    constexpr f32 PICTURE_Z = -0.005f, LABEL_Z = -0.02f;
+    constexpr f32 PICTURE_Z = -0.005f, LABEL_Z = -0.02f, INSIDE = 0.9f;
     Coord3f       along;
     const Coord3f at = TrackPoint(track, &along);
     const f32     turned[3][4] = {{along.x, 0, -along.z, at.x}, {0, 1, 0, at.y}, {along.z, 0, along.x, at.z}};
-    const f32     letters = m_viewWidth / m_size.x;
+    const f32     nearness = (at.z - EYE.z) / (-EYE.z * card->scale.value);
+    const f32     letters = m_viewWidth / m_size.x * nearness;  // as large on the screen as all others
     const auto    put = [](HGrModel model) {
         if (model) GrModelSetTransform(model, 0);
     };
@@ -365,10 +364,11 @@ void Cards::Place(Card * card, f32 track) const {
     GrTransformTranslate(GR_TRANSFORM_MODEL, {-m_params.card.x / 2, -m_params.card.y / 2, PICTURE_Z});
     put(card->picture);
     GrTransformPop(GR_TRANSFORM_MODEL);
-    GrTransformTranslate(GR_TRANSFORM_MODEL, {0, 0, LABEL_Z});
+    const bool isDown = card->isUpright && IsWrittenDown(), isTurned = card->isUpright && !isDown;
+    GrTransformTranslate(GR_TRANSFORM_MODEL, {isTurned ? -m_params.card.x / 2 * INSIDE : 0,
+                                              card->isUpright ? 0 : -m_params.card.y / 2 * INSIDE, LABEL_Z});
     GrTransformScale(GR_TRANSFORM_MODEL, {letters, letters, 1});
-    if (card->isUpright && UiLanguageGetEffective(UI_LANGUAGE_TEXT) != TEXT_CHINESE_SIMPLIFIED)
-        GrTransformRotate(GR_TRANSFORM_MODEL, PI / 2, {0, 0, 1});
+    if (isTurned) GrTransformRotate(GR_TRANSFORM_MODEL, PI / 2, {0, 0, 1});
     for (const HGrModel model : card->label) put(model);
     GrTransformPop(GR_TRANSFORM_MODEL);
 

@@ -106,7 +106,7 @@ static void Grey(HFrameImageList list, u32 image) {
 }
 
 void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill, UiIconFlags flags) {
-    constexpr u32  RIM = 4, INSIDE = UI_ICON_SIZE - 2 * RIM;
+    constexpr u32  EDGE = 4;  // of the file: what is within it shows
     constexpr auto ON_TOP = FRAME_IMAGE_BLT_LAYER_2 | FRAME_IMAGE_BLT_BLEND;
     if (!VERIFY(s_frames.Get())) return;
     const auto frame = [&](SkinSkillFrame which, FrameImageBlt how) {
@@ -118,7 +118,7 @@ void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill, UiIconFlags fla
         frame(SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
     } else if (skill) {
         const HandleOwner<HGrTexture> icon = GetSkillTexture(skill);
-        if (icon) FrameImageListBltRect(list, image, {RIM, RIM}, icon, {{0, 0}, {INSIDE, INSIDE}});
+        if (icon) FrameImageListBlt(list, image, icon, {EDGE, EDGE});
         frame(SKIN_SKILL_FRAME, FRAME_IMAGE_BLT_LAYER_2);
         if (ConstSkillGet(skill).flags & SKILL_ELITE) frame(SKIN_SKILL_FRAME_ELITE, ON_TOP);
     } else {

@@ -183,7 +183,7 @@ void CNameCreator::CreateParts() {
 }
 
 void CNameCreator::BuildLayout() {
-    constexpr f32 WIDEST = 250;
+    constexpr f32 WIDTH = 250;
     const f32     line = FrameGetFontHeight(Id());
     const auto    add = [&](u32 part, f32 gap) {
         return &m_layout.AddFrame(part, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
@@ -191,8 +191,8 @@ void CNameCreator::BuildLayout() {
     m_layout.BeginColumn();
     add(PART_MODES_LABEL, 0);
     add(PART_MODES, 0);
-    m_layout.AddFrame(PART_EDIT, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
-        .SetMaxSize({WIDEST, 0})
+    m_layout.AddFrame(PART_EDIT, CTLLAYOUT_LEFT, CTLLAYOUT_TOP)
+        .SetExactSize({WIDTH, 0})
         .SetMargins({0, 0, 0, line / 4});
     add(PART_STATUS, line / 2);
     add(PART_DESCRIPTION, line);
