@@ -88,6 +88,7 @@ void AvCharSecondValue(u32 agent, u32 value);
 void AvCharValue(u32 agent, u32 value);  // a new level, with its light
 void AvCharValueNow(u32 agent, u32 value);
 void AvCharPulse(u32 agent);
+void AvCharSetAllegiance(u32 agent, CharAllegiance allegiance);
 
 // --- Effects ----------------------------------------------------------------------------------------
 

@@ -183,10 +183,22 @@ const Coord3f & AvGetCameraEye();
 const Coord2f & AvGetCameraDir2d();
 void            AvLogCoded(const CodedChar * name, const char * text);  // of somebody
 
+bool ManagerIsForceOpaque();  // a scene plays
+void ManagerSetForceOpaque(bool isOn);
+void ManagerSetFocus(u32 agent, u32 marker, bool isOther);  // isOther: not the player's own
+void ManagerRefreshAllMasks();
+
 // --- What the selection must hear -------------------------------------------------------------------
 
-void AvSelectOnViewRemoved(u32 agent, bool isRemembered);
-void AvSelectRefresh(u32 agent);  // dead, risen, or of another team
+void        AvSelectOnViewRemoved(u32 agent, bool isRemembered);
+void        AvSelectRefresh(u32 agent);  // dead, risen, or of another team
+void        AvSelectOnViewCreated(u32 agent);
+void        AvSelectSuspend(bool isSuspended);  // views are hidden
+HMapOverlay AvSelectCreateRing(f32 radius, u32 style);
+
+// Items that wait for a character: to be picked up, or to be seen when he dies.
+void AvItemPickup(u32 agent);
+void AvItemReleaseBound(u32 agent);
 
 // --- Sequences of models (avseq.cpp) ----------------------------------------------------------------
 

@@ -209,7 +209,6 @@ void AvFootprintAdd(const MapPos & pos, const Coord3f & position, const Coord2f 
 
 void AvFootprintGather(const Coord3f & eye, TArray<HGrModel> * renderables) {
     const i32 x = MathFloorToInt(eye.x / CELL), y = MathFloorToInt(eye.y / CELL);
-    const u32 first = renderables->Count();
     for (i32 i = 0; i < 9; ++i) {
         Cell * cell = Find(x + i % 3 - 1, y + i / 3 - 1);
         if (!cell) continue;
@@ -217,7 +216,6 @@ void AvFootprintGather(const Coord3f & eye, TArray<HGrModel> * renderables) {
         s_cells.LinkTail(cell);
         renderables->Add(cell->drawn);
     }
-    GrModelsCaptureTransform(renderables->Count() - first, renderables->Data() + first);
 }
 
 // --- The player's way ---------------------------------------------------------------------------------

@@ -196,14 +196,12 @@ void AvStreakCreate(u32 streakClass, HModel model, f32 seconds) {
 }
 
 void AvStreakAnimateAll(f32 seconds, TArray<HGrModel> * renderables) {
-    const u32 first = renderables->Count();
     for (CStreak * streak : s_streaks) {
         if (streak->Update(seconds))
             renderables->Add(streak->Drawn());
         else
             delete streak;
     }
-    GrModelsCaptureTransform(renderables->Count() - first, renderables->Data() + first);
 }
 
 void AvStreakShutdown() {

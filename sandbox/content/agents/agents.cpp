@@ -1,0 +1,83 @@
+// What the views of agents draw beside their models: bars, pointers, shadows, rings, streaks and footprints.
+#include "sandbox/builder/picture.h"
+#include <algorithm>
+
+static Paint Gray(f32 light, f32 alpha = 1) { return {light, light, light, alpha}; }
+
+// Four bars, one below the other: as it is, selected, none, and what is lost. Grey, to take any colour.
+static Paint Bar(f32 u, f32 v) {
+    const f32 x = u * 256, row = std::floor(v * 4), y = (v * 4 - row) * 32;
+    const f32 edge = std::min({x - 2, 254 - x, y - 2, 30 - y});
+    const f32 corner = std::min(std::hypot(std::max(8 - x, 0.0f), std::max(std::fabs(y - 16) - 6, 0.0f)),
+                                std::hypot(std::max(x - 248, 0.0f), std::max(std::fabs(y - 16) - 6, 0.0f)));
+    const f32 inside = Smooth(-0.5f, 0.5f, edge) * Smooth(10, 8, corner);
+    const f32 rim = Smooth(4, 2.5f, edge),
+              light = 0.72f + 0.28f * Smooth(22, 6, y) - 0.2f * Smooth(18, 28, y);
+    if (row == 3) return Gray(0.16f * (1 - rim), 0.62f * inside);
+    const f32 gleam = row == 1 ? 0.12f * Smooth(4, 0, std::fabs(y - 10)) : 0;
+    return Gray(Mix(std::min(light + gleam, 1.0f), 0.12f, rim), inside);
+}
+
+static Paint Pointer(f32 u, f32 v) {  // downward
+    const f32 x = std::fabs(u - 0.5f) * 2, inside = 0.88f - v - x * 0.62f, above = v - 0.18f - x * 0.2f;
+    const f32 depth = std::min(inside * 1.2f, above * 2.2f);
+    return Gray(Mix(0.1f, 0.78f + 0.22f * Smooth(0.1f, -0.1f, u - 0.5f), Smooth(0.06f, 0.10f, depth)),
+                Smooth(0, 0.04f, depth));
+}
+
+static Paint Blob(f32 u, f32 v) { return Gray(0.85f * Smooth(1, 0.25f, std::hypot(u - 0.5f, v - 0.5f) * 2)); }
+
+static Paint Ring(f32 u, f32 v, bool isOfFoe) {
+    const f32 x = u - 0.5f, y = v - 0.5f, far = std::hypot(x, y) * 2, turn = std::atan2(y, x);
+    const f32 band = Smooth(0.05f, 0.02f, std::fabs(far - 0.86f)),
+              halo = 0.35f * Smooth(0.3f, 0, std::fabs(far - 0.86f));
+    const f32 teeth =
+        isOfFoe ? Smooth(0.12f, 0.08f, std::fabs(far - 0.74f)) * Smooth(0.6f, 0.75f, std::cos(turn * 4)) : 0;
+    return Gray(1, std::min(std::max({band, halo * Smooth(1, 0.95f, far), teeth}), 1.0f));
+}
+
+// u along the way, v from the point of the blade to its hilt.
+static Paint Streak(f32 u, f32 v, bool isFire) {
+    const f32 body = Smooth(0, 0.08f, v) * Smooth(1, 0.15f, v);
+    const f32 strands = 0.55f + 0.45f * Clouds(u, v * (isFire ? 0.5f : 0.12f), 4, 3, isFire ? 5 : 9);
+    const f32 heat = body * strands;
+    if (!isFire)
+        return {0.8f + 0.2f * heat, 0.28f + 0.3f * heat * heat, 0.25f + 0.3f * heat * heat,
+                heat * 0.9f};  // red turns to any
+    return {1, 0.35f + 0.6f * heat * heat, 0.1f + 0.5f * heat * heat * heat, heat};
+}
+
+// A sole and a heel, toes up. Grey changes nothing: darker is pressed in, lighter is pushed up around it.
+static Paint Print(f32 u, f32 v) {
+    const f32  column = std::floor(u * 4), row = std::floor(v * 2);
+    const f32  x = (u * 4 - column) * 2 - 1, y = (v * 2 - row) * 2 - 1;
+    const bool isWoman = column >= 2, isWorn = static_cast<u32>(column) & 1;
+    const f32  wide = isWoman ? 0.48f : 0.58f;
+    const auto egg = [=](f32 cx, f32 cy, f32 rx, f32 ry) {
+        return 1 - std::hypot((x - cx) / rx, (y - cy) / ry);
+    };
+    const f32 sole = egg(0.04f, -0.28f, wide, 0.5f), waist = egg(0.06f, 0.2f, wide * 0.62f, 0.42f),
+              heel = egg(0, 0.58f, wide * (isWoman ? 0.6f : 0.75f), 0.28f);
+    const f32 depth = std::max({sole, isWoman ? waist - 0.25f : waist, heel});
+    const f32 grain = 0.06f * (Noise(u * 32, v * 32, 32, 3) - 0.5f);
+    const f32 tread = isWorn ? 0 : 0.05f * std::sin(y * 34) * Smooth(0.1f, 0.3f, depth);
+    const f32 strength = row ? 0.4f : 1;
+    const f32 pressed = 0.19f * Smooth(0, 0.22f, depth),
+              pushed = 0.07f * Smooth(0.16f, 0.02f, std::fabs(depth + 0.1f));
+    return Gray(0.5f + strength * (pushed - pressed + (tread + grain) * Smooth(-0.1f, 0.1f, depth)));
+}
+
+void ContentMake() {
+    PictureWrite(95099, PicturePaint(256, 128, Bar));
+    PictureWrite(104587, PicturePaint(64, 64, Pointer));
+    PictureWrite(9087, PicturePaint(64, 64, Blob));
+    ContentUseSet(CONTENT_BASE);
+    PictureWrite(9089, PicturePaint(128, 128, [](f32 u, f32 v) { return Ring(u, v, true); }), PICTURE_LEVELS);
+    PictureWrite(9091, PicturePaint(128, 128, [](f32 u, f32 v) { return Ring(u, v, false); }),
+                 PICTURE_LEVELS);
+    PictureWrite(9192, PicturePaint(128, 64, [](f32 u, f32 v) { return Streak(u, v, false); }),
+                 PICTURE_LEVELS);
+    PictureWrite(85014, PicturePaint(128, 64, [](f32 u, f32 v) { return Streak(u, v, true); }),
+                 PICTURE_LEVELS);
+    PictureWrite(87548, PicturePaint(256, 256, Print), PICTURE_LEVELS);
+}

@@ -1,0 +1,391 @@
+// What the client of characters tells, and what windows ask: to the view if there is one, else to the record.
+#include "engine/frame/frame.h"
+#include "qv/agentview/char/avcharview.h"
+#include "qv/item/itcli.h"
+#include "qv/state/gameevents.h"
+#include <algorithm>
+#include <cmath>
+
+static CAvChar * Find(u32 agent) { return ManagerFind<CAvChar>(agent); }
+
+static const AvCharData & DataOf(u32 agent) {
+    static const AvCharData  NONE;
+    const AvCharData * const data = AvCharDataFind(agent);
+    return data ? *data : NONE;
+}
+static const AvCharData & ShownOf(u32 agent) {
+    const CAvChar * const view = Find(agent);
+    return view ? view->Shown() : DataOf(agent);
+}
+
+// Numbers of servers: what is none counts as nothing.
+static f32 Sound(f32 value) { return std::isfinite(value) ? value : 0; }
+
+// --- What is known ------------------------------------------------------------------------------------
+
+AvBar AvGetEnergy(u32 agent) { return ShownOf(agent).Bar(AV_STAT_ENERGY); }
+AvBar AvGetHealth(u32 agent) { return ShownOf(agent).Bar(AV_STAT_HEALTH); }
+u32   AvGetCharValue(u32 agent) { return ShownOf(agent).charValue; }
+u32   AvGetCharFlags(u32 agent) { return ShownOf(agent).status; }
+u32   AvGetTeamColor(u32 agent) { return DataOf(agent).teamColor; }
+bool  AvIsCharKnown(u32 agent) { return Find(agent) || DataOf(agent).charValue != AV_CHAR_VALUE_UNKNOWN; }
+
+u32 AvGetNameColor(u32 agent, bool isLight) {
+    const CAvChar * const view = Find(agent);
+    return view ? view->NameColor(isLight) : 0xFFFFFFFF;
+}
+u32 AvGetPlayerId(u32 agent) {
+    const CAvChar * const view = Find(agent);
+    return view ? view->Player() : 0;
+}
+bool AvIsPlayer(u32 agent) { return AvGetPlayerId(agent); }
+void AvGetProfessions(u32 agent, u32 * primary, u32 * secondary) {
+    const CAvChar * const view = Find(agent);
+    *primary = view ? view->Profession() : DataOf(agent).primary;
+    *secondary = ShownOf(agent).secondary;
+}
+CharAllegiance AvGetAllegiance(u32 agent) {
+    constexpr auto        NONE = static_cast<CharAllegiance>(7);
+    const CAvChar * const view = Find(agent);
+    return view ? view->Allegiance() : NONE;
+}
+u32 AvGetCharMarker(u32 agent) {
+    const CAvChar * const view = Find(agent);
+    return view ? view->MarkerValue() : 0;
+}
+bool AvGetClassFlag10(u32 agent) {
+    const CAvChar * const view = Find(agent);
+    return view && view->Class().flags & CHAR_CLASS_HENCHMAN;
+}
+void AvCharGetDollModels(u32 agent, HModel * model, HComposite * composite) {
+    *model = nullptr;
+    *composite = nullptr;
+    if (CAvChar * view = Find(agent)) view->GetDoll(model, composite);
+}
+
+// --- What begins --------------------------------------------------------------------------------------
+
+static AvAction * Push(u32 agent, AvActionCode code) {
+    static AvAction s_none;  // takes what is told of somebody without a view
+    CAvChar * const view = Find(agent);
+    return view ? view->PushAction(code) : &s_none;
+}
+
+void AvCharImpact(u32 agent) { Push(agent, AV_ACTION_IMPACT); }
+void AvCharReaction(u32 agent) { Push(agent, AV_ACTION_REACTION); }
+void AvCharStop(u32 agent) { Push(agent, AV_ACTION_STOP); }
+void AvCharStopFlash(u32 agent) { Push(agent, AV_ACTION_STOP_FLASH); }
+void AvCharSkillImpact(u32 agent) { Push(agent, AV_ACTION_SKILL_IMPACT); }
+void AvCharSkillReaction(u32 agent) { Push(agent, AV_ACTION_SKILL_REACTION); }
+void AvCharSkillHit(u32 agent) { Push(agent, AV_ACTION_SKILL_HIT); }
+void AvCharSkillEnd(u32 agent) { Push(agent, AV_ACTION_SKILL_END); }
+void AvCharSkillDuration(u32 agent, f32 seconds) {
+    Push(agent, AV_ACTION_SKILL_DURATION)->seconds = Sound(seconds);
+}
+void AvCharPickUp(u32 agent) { Push(agent, AV_ACTION_PICK_UP); }
+void AvCharBindComposite(u32 agent) { Push(agent, AV_ACTION_BIND); }
+
+// The next blow only: who tells of one must not be told twice.
+static bool s_isAttackPending;
+void        AvCharSetPendingAttack(u32 agent) {
+           if (Find(agent)) s_isAttackPending = true;
+}
+void AvCharAttack(u32 agent, u32 target) {
+    AvAction * action = Push(agent, AV_ACTION_ATTACK);
+    action->target = target;
+    action->flags = std::exchange(s_isAttackPending, false);
+}
+void AvCharSkillAttack(u32 agent, u32 target, u32 skill) {
+    AvAction * action = Push(agent, AV_ACTION_SKILL_ATTACK);
+    action->target = target;
+    action->id = skill;
+    action->flags = std::exchange(s_isAttackPending, false);
+}
+void AvCharSkillActivate(u32 agent, u32 target, u32 skill) {
+    AvAction * action = Push(agent, AV_ACTION_SKILL_ACTIVATE);
+    action->target = target;
+    action->id = skill;
+}
+void AvCharSetAttackInterval(u32 agent, f32 seconds, f32 modifier) {
+    if (CAvChar * view = Find(agent)) view->SetAttackInterval(seconds, modifier);
+}
+
+void AvCharProjectile(u32 agent, u32 key, f32 seconds, u32 effect, const MapPos & target) {
+    AvAction * action = Push(agent, AV_ACTION_PROJECTILE);
+    action->id = key;
+    action->value = effect;
+    action->seconds = std::max(Sound(seconds), 0.0f);
+    action->point = target;
+}
+void AvCharProjectileHit(u32 agent, u32 key, u32 damageKind) {
+    AvAction * action = Push(agent, AV_ACTION_PROJECTILE_HIT);
+    action->id = key;
+    action->value = damageKind;
+}
+
+void AvCharEmote(u32 agent, const AvEmote & emote) {
+    AvAction * action = Push(agent, AV_ACTION_EMOTE);
+    action->id = emote.sequence;
+    action->flags = emote.flags;
+    action->value = emote.variant;
+}
+static void PushGesture(u32 agent, AvActionCode code, u32 sequence, u32 rank) {
+    AvAction * action = Push(agent, code);
+    action->id = sequence;
+    action->value = rank;
+}
+void AvCharProfessionEmote(u32 agent, u32 rank) { PushGesture(agent, AV_ACTION_EMOTE_PROFESSION, 0, rank); }
+void AvCharEmoteModel(u32 agent, u32 sequence, u32 rank) {
+    PushGesture(agent, AV_ACTION_EMOTE_MODEL, sequence, rank);
+}
+void AvCharEmoteModel2(u32 agent, u32 sequence, u32 rank) {
+    PushGesture(agent, AV_ACTION_EMOTE_MODEL_2, sequence, rank);
+}
+
+void AvCharEquip(u32 agent, u32 slot, u32 item) {
+    AvAction * action = Push(agent, AV_ACTION_EQUIP);
+    action->value = slot;
+    action->id = item;
+}
+void AvCharUnequip(u32 agent, u32 slot) { Push(agent, AV_ACTION_UNEQUIP)->value = slot; }
+void AvCharRefreshCostume(u32 agent, bool isReset) {
+    for (const u32 hand : {CPS_SLOT_MAIN_HAND, CPS_SLOT_OFF_HAND}) {
+        const u32 item = isReset ? 0 : CharCliAgentGetHandItem(agent, hand);
+        if (isReset)
+            AvCharUnequip(agent, hand);
+        else if (item)
+            AvCharEquip(agent, hand, item);
+    }
+}
+
+void AvCharSequenceCallback(void (*callback)()) { AvCharPushCallback(callback); }
+
+// --- What comes of it ---------------------------------------------------------------------------------
+//
+// The record changes at once, the view when it is time.
+
+static AvEffect * PushEffect(u32 agent, AvEffectCode code) {
+    static AvEffect s_none;
+    CAvChar * const view = Find(agent);
+    return view ? view->PushEffect(code) : &s_none;
+}
+
+static void Change(AvEffect * effect, u32 agent, AvStat stat, f32 change, bool isSilent) {
+    AvCharData * data = AvCharDataGet(agent);
+    effect->amount = change;
+    effect->applied = isSilent || data->IsDead() ? 0 : data->stats[stat].Change(change);
+}
+
+void AvCharDamage(u32 agent, u32 source, f32 amount, u32 skill, u32 hit) {
+    AvEffect * effect = PushEffect(agent, AV_EFFECT_DAMAGE);
+    effect->source = source;
+    effect->id = skill;
+    effect->flags = hit & (AV_HIT_HEAVY | AV_HIT_SILENT);
+    Change(effect, agent, AV_STAT_HEALTH, std::min(Sound(amount), 0.0f), hit & AV_HIT_SILENT);
+}
+void AvCharStatChange(u32 agent, u32 source, AvStat stat, f32 change, u32 skill, bool isSilent) {
+    if (!VERIFY(stat < AV_STATS)) return;
+    AvEffect * effect = PushEffect(agent, AV_EFFECT_STAT_CHANGE);
+    effect->source = source;
+    effect->id = stat;
+    effect->value = skill;
+    effect->flags = isSilent;
+    Change(effect, agent, stat, Sound(change), isSilent);
+}
+void AvCharEnergyChange(u32 agent, f32 change) {
+    Change(PushEffect(agent, AV_EFFECT_ENERGY_CHANGE), agent, AV_STAT_ENERGY, Sound(change), false);
+}
+
+void AvCharStatValue(u32 agent, AvStat stat, f32 value, f32 rate) {
+    if (!VERIFY(stat < AV_STATS)) return;
+    AvEffect * effect = PushEffect(agent, AV_EFFECT_STAT_VALUE);
+    effect->id = stat;
+    effect->amount = Sound(value);
+    effect->applied = Sound(rate);
+    AvStatBlock & block = AvCharDataGet(agent)->stats[stat];
+    block.value = effect->amount;
+    block.valueRate = effect->applied;
+}
+void AvCharStatMax(u32 agent, AvStat stat, u32 max) {
+    if (!VERIFY(stat < AV_STATS)) return;
+    AvEffect * effect = PushEffect(agent, AV_EFFECT_STAT_MAX);
+    effect->id = stat;
+    effect->value = max;
+    AvCharData * data = AvCharDataGet(agent);
+    if (data->IsDead())
+        data->stats[stat].max = max;
+    else
+        data->stats[stat].SetMax(max);
+}
+void AvCharShownRate(u32 agent, AvStat stat, f32 rate) {
+    if (!VERIFY(stat < AV_STATS)) return;
+    AvEffect * effect = PushEffect(agent, AV_EFFECT_SHOWN_RATE);
+    effect->id = stat;
+    effect->amount = AvCharDataGet(agent)->stats[stat].shownRate = Sound(rate);
+}
+void AvCharSetStatShown(u32 agent, AvStat stat, f32 value) {
+    if (!VERIFY(stat < AV_STATS)) return;
+    AvCharDataGet(agent)->stats[stat].shown = Sound(value);
+    if (CAvChar * view = Find(agent)) view->SetStatShown(stat, Sound(value));
+}
+
+static void SetStatus(u32 agent, u32 status, bool isDeadAtOnce) {
+    AvCharData * data = AvCharDataGet(agent);
+    const u32    changed = data->status ^ status;
+    data->SetStatus(status);
+    CAvChar * const view = Find(agent);
+    if (!view) {
+        FrameBroadcast(AgentFlagsChanged{agent, status & CHAR_STATUS_SHOWN, changed & CHAR_STATUS_SHOWN});
+        return;
+    }
+    view->PushEffect(AV_EFFECT_STATUS)->value = status;
+    if (isDeadAtOnce) view->SetDeadNow(data->IsDead());
+}
+void AvCharStatus(u32 agent, u32 status) { SetStatus(agent, status, true); }
+void AvCharStatus2(u32 agent, u32 status) { SetStatus(agent, status, false); }
+void AvCharChannel(u32 agent, f32 seconds) { PushEffect(agent, AV_EFFECT_CHANNEL)->amount = Sound(seconds); }
+
+void AvCharDefence(u32 agent, u32 source, u32 kind) {
+    AvEffect * effect = PushEffect(agent, AV_EFFECT_DEFENCE);
+    effect->source = source;
+    effect->value = kind;
+}
+void AvCharNumber(u32 agent, u32 number) { PushEffect(agent, AV_EFFECT_NUMBER)->value = number; }
+void AvCharKindNumber(u32 agent, u32 kind, u32 number) {
+    AvEffect * effect = PushEffect(agent, AV_EFFECT_KIND_NUMBER);
+    effect->id = kind;
+    effect->value = number;
+}
+void AvCharSecondValue(u32 agent, u32 value) { PushEffect(agent, AV_EFFECT_SECOND_VALUE)->value = value; }
+void AvCharPulse(u32 agent) { PushEffect(agent, AV_EFFECT_PULSE); }
+void AvCharSetAllegiance(u32 agent, CharAllegiance allegiance) {
+    PushEffect(agent, AV_EFFECT_ALLEGIANCE)->value = allegiance;
+}
+
+void AvCharValue(u32 agent, u32 value) {
+    if (!Find(agent)) return AvCharValueNow(agent, value);
+    AvCharDataGet(agent)->charValue = value;
+    PushEffect(agent, AV_EFFECT_VALUE)->value = value;
+}
+void AvCharValueNow(u32 agent, u32 value) {
+    AvCharDataGet(agent)->charValue = value;
+    if (CAvChar * view = Find(agent)) view->SetCharValue(value);
+    FrameBroadcast(AgentValueChanged{agent, value});
+}
+void AvCharSetProfessions(u32 agent, u32 primary, u32 secondary) {
+    AvCharData * data = AvCharDataGet(agent);
+    data->primary = primary;
+    data->secondary = secondary;
+    if (CAvChar * view = Find(agent)) view->SetProfessions(primary, secondary);
+    FrameBroadcast(AgentProfessionsShown{agent, primary, secondary});
+}
+
+// --- Effects ------------------------------------------------------------------------------------------
+
+void AvCharAura(u32 agent, u32 aura, bool isOn) {
+    AvEffect * effect = PushEffect(agent, AV_EFFECT_AURA);
+    effect->id = aura;
+    effect->value = isOn;
+}
+void AvCharEffectGhost(u32 agent, u32 other, u32 effectId) {
+    AvEffect * effect = PushEffect(agent, AV_EFFECT_GHOST);
+    effect->id = effectId;
+    effect->source = other;
+}
+void AvCharMapEffect(u32, u32 effectId, const MapPos & point, u32 teamColor) {
+    CAvChar * const nobody = AvCharNobody();
+    if (!nobody) return;
+    AvEffect * effect = nobody->PushEffect(AV_EFFECT_MAP_GHOST);
+    effect->id = effectId;
+    effect->point = point;
+    effect->value = teamColor;
+    if (!effect->action) nobody->OnRemove();
+}
+void AvCharGlow(u32 agent, u32 glow) {
+    if (CAvChar * view = Find(agent)) view->Glow(glow);
+}
+void AvCharSetMarker(u32 agent, u32 marker) {
+    if (CAvChar * view = Find(agent)) view->SetMarker(marker);
+}
+void AvCharClearMarker(u32 agent) {
+    if (CAvChar * view = Find(agent)) view->ClearMarker();
+}
+void AvCharSetMarkerValue(u32 agent, u32 value) {
+    if (CAvChar * view = Find(agent)) view->SetMarkerValue(value);
+}
+
+// --- Scenes and voices --------------------------------------------------------------------------------
+
+void AvCharPlayVoice(u32 agent, const char16_t * file, u32 soundFlags) {
+    if (CAvChar * view = Find(agent)) view->PlayVoice(file, soundFlags);
+}
+i32 AvCharPlaySpecial(u32 agent, u32 sequence, bool isHeld, u32 variant) {
+    CAvChar * const view = Find(agent);
+    return view ? view->PlayScripted(sequence, isHeld, variant) : SEQ_INDEX_UNDEFINED;
+}
+void AvCharEndSpecial(u32 agent) {
+    if (CAvChar * view = Find(agent)) view->EndScripted();
+}
+void AvCharLayerPlay(u32 agent, u32 sequence, bool isOnce) {
+    if (CAvChar * view = Find(agent)) view->StartLayer(sequence, isOnce);
+}
+void AvCharLayerStop(u32 agent, u32 sequence) {
+    if (CAvChar * view = Find(agent)) view->StopLayer(sequence);
+}
+void AvCharLayerSet(u32 agent, u32 sequence, f32 weight) {
+    if (CAvChar * view = Find(agent)) view->SetLayerWeight(sequence, weight);
+}
+void AvCharLipSyncStart(u32 agent, HSound sound) {
+    if (CAvChar * view = Find(agent)) view->StartLipSync(sound);
+}
+void AvCharLipSyncStop(u32 agent) {
+    if (CAvChar * view = Find(agent)) view->StopLipSync();
+}
+void AvCharFadeTo(u32 agent, f32 opacity, u32 ms) {
+    if (CAvChar * view = Find(agent)) view->FadeTo(opacity, ms);
+}
+
+// --- Looks --------------------------------------------------------------------------------------------
+
+void AvCharRedye(u32 agent) {
+    if (CAvChar * view = Find(agent)) view->RebuildAppearance();
+}
+void AvCharTransform(u32 agent, u32 charClass) {
+    if (CAvChar * view = Find(agent)) view->Transform(charClass);
+}
+void AvCharTransformBack(u32 agent) {
+    if (CAvChar * view = Find(agent)) view->Untransform();
+}
+void AvCharEnableColors(u32 agent, bool isOn) {
+    if (CAvChar * view = Find(agent)) view->SetColorsShown(isOn);
+}
+void AvCharSetGuild(u32 agent, u32 guild) {
+    if (AvCharDataGet(agent)->guild != guild) AvCharSetGuildForce(agent, guild);
+}
+void AvCharSetGuildForce(u32 agent, u32 guild) {
+    AvCharDataGet(agent)->guild = guild;
+    if (CAvChar * view = Find(agent)) view->ApplyColors();
+}
+void AvCharSetTeamColor(u32 agent, u32 teamColor) {
+    AvCharData * data = AvCharDataGet(agent);
+    if (std::exchange(data->teamColor, teamColor) == teamColor) return;
+    if (CAvChar * view = Find(agent))
+        view->ApplyColors();
+    else
+        AvSelectRefresh(agent);
+}
+void AvCharSetStance(u32 agent, u32 stance) {
+    AvCharDataGet(agent)->stance = stance;
+    if (CAvChar * view = Find(agent)) view->SetStance(stance);
+}
+void AvCharResetData(u32 agent) { AvCharDataGet(agent)->Reset(); }
+
+void AvPartyRefresh(u32 agent) {
+    CAvChar * const view = AvGetMapKind() == AV_MAP_OUTPOST ? nullptr : Find(agent);
+    if (view) view->UpdateParty();
+}
+void AvPartyRefreshAll() {
+    TArray<u32> agents;
+    AvEnumAgents(AV_TYPE_CHAR, &agents);
+    for (const u32 agent : agents) AvPartyRefresh(agent);
+}

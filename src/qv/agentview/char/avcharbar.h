@@ -1,0 +1,27 @@
+// avcharbar.h - the bar of health over a head, and the pointer over a target.
+#pragma once
+#include "base/rtl/array.h"
+#include "engine/gr/grhandle.h"
+#include "engine/gr/grtypes.h"
+
+void AvCharBarStartup();
+void AvCharBarShutdown();
+void AvCharBarUpdate(f32 seconds);  // pointers bob
+
+class CAvCharBar {
+public:
+    ~CAvCharBar();
+    void Create(u32 color);
+    void SetColor(u32 color);
+    void SetFraction(f32 fraction);
+    void Draw(const Coord3f & head, bool isSelected, bool isTarget, TArray<HGrModel> * shapes);
+
+private:
+    void Fill();
+
+    HGrDynaset m_set = nullptr;
+    HGrModel   m_bar = nullptr;
+    HGrModel   m_pointer = nullptr;
+    f32        m_fraction = 1;
+    bool       m_isSelected = false;
+};

@@ -1,0 +1,535 @@
+// The line of what begins, the line of what comes of it, and the moments that set them free.
+#include "base/rtl/log.h"
+#include "engine/frame/frame.h"
+#include "qv/agentview/char/avcharview.h"
+#include "qv/const/consteffect.h"
+#include "qv/mission/mscli.h"
+#include "qv/state/gameevents.h"
+#include <algorithm>
+#include <cmath>
+
+// Actions of all characters, in the order in which they were told.
+static TList<AvAction, &AvAction::sequenceLink> s_sequence;
+
+// What effects that come now belong to.
+static struct {
+    u32 agent = 0;
+    u32 code = 0;
+} s_last;
+
+static f32 s_skillDuration = std::numeric_limits<f32>::infinity();
+
+void AvCharSetSkillDuration(f32 seconds) { s_skillDuration = seconds; }
+f32 AvCharTakeSkillDuration() { return std::exchange(s_skillDuration, std::numeric_limits<f32>::infinity()); }
+
+struct ActionRow {
+    AvTriggerType trigger = AV_TRIGGER_CHARS;  // that plays it; AV_TRIGGER_CHARS: it plays in its turn
+    enum : u8 {
+        ENDS,   // nothing belongs to it
+        TAKES,  // what follows belongs to it
+        KEEPS,  // ... still to the one before
+    } effects = ENDS;
+};
+static const ActionRow & RowOf(u32 code) {
+    constexpr AvTriggerType NONE = AV_TRIGGER_CHARS;
+    static constexpr auto   ROWS = [] {
+        struct {
+            ActionRow rows[AV_ACTIONS];
+        } table = {};
+        table.rows[AV_ACTION_IMPACT] = {AV_TRIGGER_IMPACT_REACTION, ActionRow::TAKES};
+        table.rows[AV_ACTION_SKILL_IMPACT] = {AV_TRIGGER_IMPACT_REACTION, ActionRow::TAKES};
+        table.rows[AV_ACTION_REACTION] = {AV_TRIGGER_REACTION, ActionRow::TAKES};
+        table.rows[AV_ACTION_SKILL_REACTION] = {AV_TRIGGER_REACTION, ActionRow::TAKES};
+        table.rows[AV_ACTION_PROJECTILE] = {AV_TRIGGER_IMPACT, ActionRow::TAKES};
+        table.rows[AV_ACTION_SKILL_HIT] = {AV_TRIGGER_IMPACT, ActionRow::TAKES};
+        table.rows[AV_ACTION_PROJECTILE_HIT] = {NONE, ActionRow::TAKES};
+        for (const AvActionCode code :
+             {AV_ACTION_STOP, AV_ACTION_STOP_FLASH, AV_ACTION_SKILL_END, AV_ACTION_SKILL_DURATION})
+            table.rows[code] = {NONE, ActionRow::KEEPS};
+        return table;
+    }();
+    return ROWS.rows[VERIFY(code < AV_ACTIONS) ? code : 0];
+}
+
+// --- In the order of telling --------------------------------------------------------------------------
+
+AvAction * CAvChar::PushAction(AvActionCode code) {
+    AvAction * action = AvActionAlloc(code, m_agent);
+    m_actions.LinkTail(action);
+    s_sequence.LinkTail(action);
+    const auto effects = RowOf(code).effects;
+    if (effects == ActionRow::TAKES)
+        s_last = {m_agent, code};
+    else if (effects == ActionRow::ENDS)
+        s_last = {};
+    return action;
+}
+
+AvEffect * CAvChar::PushEffect(AvEffectCode code) {
+    AvEffect * effect = AvEffectAlloc(code, m_agent);
+    m_effects.LinkTail(effect);
+    const CAvChar * const cause = s_last.agent ? ManagerFind<CAvChar>(s_last.agent) : nullptr;
+    for (AvAction * action = cause ? cause->m_actions.Tail() : nullptr; action;
+         action = cause->m_actions.Prev(action)) {
+        if (action->code != s_last.code) continue;
+        effect->action = action;
+        action->effects.LinkTail(effect);
+        break;
+    }
+    return effect;
+}
+
+static void RunCallbacks() {
+    while (AvAction * action = s_sequence.Head()) {
+        if (action->code != AV_ACTION_CALLBACK) return;
+        const auto callback = action->callback;
+        AvActionFree(action);
+        callback();
+    }
+}
+
+void AvCharPushCallback(void (*callback)()) {
+    if (s_sequence.IsEmpty()) return callback();
+    AvAction * action = AvActionAlloc(AV_ACTION_CALLBACK, 0);
+    action->callback = callback;
+    s_sequence.LinkTail(action);
+}
+
+void AvCharClearSequence() {
+    while (AvAction * action = s_sequence.Head()) AvActionFree(action);
+    s_last = {};
+    AvCharTakeSkillDuration();
+}
+
+void CAvChar::RemoveAction(AvAction * action) {
+    AvActionFree(action);
+    RunCallbacks();
+}
+
+void CAvChar::Sideline(AvAction * action, bool isLeaving) {
+    action->queueLink.Unlink();
+    m_aside.LinkTail(action);
+    if (!isLeaving) return;
+    action->sequenceLink.Unlink();
+    RunCallbacks();
+}
+
+void AvCharUpdateAll(f32 seconds) {
+    constexpr f64 STUCK = 5, SETTLED = 30;
+    AvCharDataUpdate(seconds);
+    AvCharBarUpdate(seconds);
+    const AvAction * head = s_sequence.Head();
+    if (!head || AvTriggerClock() < SETTLED || AvTriggerClock() - head->time < STUCK) return;
+    LogMsg(LOG_ERROR, "Sequence queue congestion");
+    if (CAvChar * nobody = AvCharNobody()) nobody->OnRemove();
+    TArray<u32> agents;
+    AvEnumAgents(AV_TYPE_CHAR, &agents);
+    for (const u32 agent : agents)
+        if (CAvChar * view = ManagerFind<CAvChar>(agent)) view->OnRemove();
+}
+
+// --- Triggers -----------------------------------------------------------------------------------------
+
+AvTrigger * CAvChar::AddTrigger(AvTriggerType type, f32 delay) {
+    AvTrigger * trigger = m_agent ? AvTriggerCreate(type, delay, m_agent)
+                                  : AvTriggerCreateCallback(type, delay, [](AvTrigger * each) {
+                                        if (CAvChar * nobody = AvCharNobody()) nobody->OnAction(each);
+                                    });
+    m_triggers.LinkTail(trigger);
+    return trigger;
+}
+AvTrigger * CAvChar::FindTrigger(AvTriggerType type) const {
+    for (AvTrigger * trigger : m_triggers)
+        if (trigger->type == type) return trigger;
+    return nullptr;
+}
+AvTrigger * CAvChar::NeedTrigger(AvTriggerType type) {
+    AvTrigger * trigger = FindTrigger(type);
+    return trigger ? trigger : AddTrigger(type, 0);
+}
+void CAvChar::CancelTriggers(AvTriggerType type) {
+    for (AvTrigger * trigger : m_triggers)
+        if (trigger->type == type && trigger->actions.IsEmpty()) AvTriggerCancel(trigger);
+}
+void CAvChar::CancelFirstTrigger(AvTriggerType type) {
+    for (AvTrigger * trigger : m_triggers)
+        if (trigger->type == type && trigger->actions.IsEmpty()) return AvTriggerCancel(trigger);
+}
+
+void CAvChar::OnAction(AvTrigger * trigger) {
+    trigger->ownerLink.Unlink();
+    switch (trigger->type) {
+    case AV_TRIGGER_LEAVE_COMBAT: return LeaveCombat(true);
+    case AV_TRIGGER_ARROW: return Link(AV_LINK_ARROW, 0, AV_FILE_ARROW_IN_HAND, 1);
+    case AV_TRIGGER_ANIMATION_END: return OnAnimationEnd(trigger->number);
+    case AV_TRIGGER_ATTACK:
+    case AV_TRIGGER_CAST: return PlayStored(*trigger);
+    case AV_TRIGGER_IMPACT: return OnImpact(trigger);
+    case AV_TRIGGER_REACTION: return OnReaction(trigger);
+    case AV_TRIGGER_IMPACT_REACTION: return OnImpactReaction(trigger);
+    case AV_TRIGGER_FIDGET: return OnFidget();
+    case AV_TRIGGER_FOOTSTEP: return Footstep(trigger->number);
+    case AV_TRIGGER_FLASH_END: m_isFlashing = false; return ModelEffectRemove(m_model, MODEL_EFFECT_HIT);
+    case AV_TRIGGER_LANDING:
+        while (AvAction * action = trigger->actions.Head()) {
+            PlayActionEffects(action);
+            RemoveAction(action);
+        }
+        return;
+    case AV_TRIGGER_PICK_UP: return AvItemPickup(m_agent);
+    case AV_TRIGGER_CHANNEL_END: return OnChannelEnd(trigger->seconds);
+    case AV_TRIGGER_UNLINK: return OnUnlink(static_cast<AvLinkKind>(trigger->number), trigger->key);
+    default: VERIFY(!"No trigger of characters");
+    }
+}
+
+void CAvChar::OnImpact(AvTrigger * trigger) {
+    m_animFlags &= ~ANIM_WAITS;
+    const bool hasActions = !trigger->actions.IsEmpty();
+    while (AvAction * action = trigger->actions.Head()) {
+        if (action->code == AV_ACTION_IMPACT) Unlink(AV_LINK_ARROW, 0);
+        if (action->code == AV_ACTION_PROJECTILE) LaunchMissile(*action);
+        if (action->code == AV_ACTION_SKILL_IMPACT || action->code == AV_ACTION_SKILL_HIT)
+            FrameBroadcast(SkillExecuted{m_agent, m_skill});
+        PlayActionEffects(action);
+        RemoveAction(action);
+    }
+    if (hasActions && !FindTrigger(AV_TRIGGER_REACTION)) m_skill = m_missileStreak = 0;
+}
+
+void CAvChar::OnReaction(AvTrigger * trigger) {
+    if (trigger->number) HitReaction(trigger->number, AV_HIT_IS_LAST, 0);
+    m_animFlags &= ~ANIM_WAITS;
+    if (!trigger->actions.IsEmpty()) m_skill = m_missileStreak = 0;
+    while (AvAction * action = trigger->actions.Head()) {
+        PlayActionEffects(action);
+        RemoveAction(action);
+    }
+}
+
+// The body that is struck moves just before the blow is through.
+void CAvChar::OnImpactReaction(AvTrigger * trigger) {
+    if (trigger->actions.IsEmpty()) return;
+    AvEffect * damage = nullptr;
+    bool       isLast = false;
+    for (AvAction * action : trigger->actions)
+        for (AvEffect * effect : action->effects) {
+            if (effect->code == AV_EFFECT_DAMAGE) damage = effect;
+            isLast |= effect->code == AV_EFFECT_CHANNEL ||
+                      (effect->code == AV_EFFECT_STATUS && effect->value & CHAR_STATUS_DEAD);
+        }
+    if (damage && IsPosed()) {
+        if (isLast) damage->flags |= AV_HIT_IS_LAST;
+        HitReaction(damage->agent, damage->flags, 0);
+        damage->flags |= AV_HIT_IS_SHOWN;
+        if (AvTrigger * second = FindTrigger(AV_TRIGGER_REACTION)) second->number = damage->agent;
+    }
+    AvTrigger * const impact = NeedTrigger(AV_TRIGGER_IMPACT);
+    while (AvAction * action = trigger->actions.PopHead()) impact->actions.LinkTail(action);
+}
+
+// --- Actions ------------------------------------------------------------------------------------------
+
+void CAvChar::AttachToTrigger(AvAction * action) {
+    NeedTrigger(RowOf(action->code).trigger)->actions.LinkTail(action);
+    EnterCombat();
+    Sideline(action, false);
+    m_animFlags |= ANIM_WAITS;
+}
+
+void CAvChar::Stop(AvAction * action, bool isFlash) {
+    Unlink(AV_LINK_ARROW, 0);
+    AvCharTakeSkillDuration();
+    for (const AvTriggerType type : {AV_TRIGGER_ATTACK, AV_TRIGGER_ARROW, AV_TRIGGER_IMPACT_REACTION,
+                                     AV_TRIGGER_IMPACT, AV_TRIGGER_REACTION})
+        CancelFirstTrigger(type);
+    const bool isAttacking =
+        m_animation == ANIM_READY || (m_animation >= ANIM_ATTACK && m_animation <= ANIM_ATTACK_AGAIN);
+    if (isFlash ? m_animation == ANIM_ATTACK_SKILL : isAttacking) Play(FindMoveOrIdle());
+    if (isFlash) {
+        LinkGhost(AV_FILE_INTERRUPT, m_agent);
+        FrameBroadcast(SkillInterrupted{m_agent, m_skill});
+    }
+    m_skill = m_missileStreak = 0;
+    RemoveAction(action);
+}
+
+void CAvChar::EndSkill() {
+    AvCharTakeSkillDuration();
+    CancelFirstTrigger(AV_TRIGGER_CAST);
+    CancelFirstTrigger(AV_TRIGGER_IMPACT);
+    if (m_animFlags & ANIM_CASTS) Play(FindMoveOrIdle());
+    LinkGhost(AV_FILE_INTERRUPT, m_agent);
+    AvSoundPlaySkillEnd(m_position, m_isFocus);
+    FrameBroadcast(SkillInterrupted{m_agent, m_skill});
+    m_skill = m_missileStreak = 0;
+}
+
+void CAvChar::PlayGesture(AvAction * action) {
+    static constexpr u32 FIVE[] = {143808, 143811, 151825, 157995, 345363};
+    static constexpr u32 TWELVE[] = {344776, 344787, 344798, 344801, 344804, 344807,
+                                     344810, 344813, 344816, 344819, 344822, 344825};
+    const i32            index = AvSeqPickIndex(m_model, action->id, 0);
+    if (index != SEQ_INDEX_UNDEFINED) SetAnimation(ANIM_EMOTE, {action->id, index}, AV_GHOST_FOR_EVER);
+    const u32 rank = action->value;
+    if (action->code == AV_ACTION_EMOTE_MODEL)
+        LinkGhost(FIVE[rank < 3 ? 0 : std::min((rank - 3) / 3, 4u)], m_agent);
+    else if (rank)
+        LinkGhost(TWELVE[std::min(rank, 12u) - 1], m_agent);
+}
+
+void CAvChar::Dispatch(AvAction * action) {
+    switch (action->code) {
+    case AV_ACTION_STOP: return Stop(action, false);
+    case AV_ACTION_STOP_FLASH: return Stop(action, true);
+    case AV_ACTION_ATTACK: Attack(action); break;
+    case AV_ACTION_SKILL_ATTACK: SkillAttack(action); break;
+    case AV_ACTION_SKILL_ACTIVATE: SkillActivate(action); break;
+    case AV_ACTION_SKILL_END: EndSkill(); break;
+    case AV_ACTION_SKILL_DURATION: AvCharSetSkillDuration(action->seconds); break;
+    case AV_ACTION_EMOTE: PlayEmote(action); break;
+    case AV_ACTION_EMOTE_PROFESSION: PlayProfessionEmote(action); break;
+    case AV_ACTION_EMOTE_MODEL:
+    case AV_ACTION_EMOTE_MODEL_2: PlayGesture(action); break;
+    case AV_ACTION_EQUIP: Equip(action->value, action->id); break;
+    case AV_ACTION_UNEQUIP: Unequip(action->value); break;
+    case AV_ACTION_BIND: CpsBindAgent(m_composite, m_agent); break;
+    case AV_ACTION_PICK_UP: {
+        if (Priority() < AvAnimationGet(ANIM_STOOP).priority) Play(ANIM_STOOP);
+        const f32 grasp = AvSeqGetEventTime(m_model, m_sequence.index, AV_EVENT_EXECUTE);
+        AddTrigger(AV_TRIGGER_PICK_UP, std::isfinite(grasp) ? grasp / m_rate : 0);
+        break;
+    }
+    case AV_ACTION_PROJECTILE_HIT: {
+        const u32 key = action->id;
+        Sideline(action, true);
+        for (AvTrigger * trigger : m_triggers)
+            if (trigger->type == AV_TRIGGER_LANDING && trigger->number == key)
+                return trigger->actions.LinkTail(action);
+        AvTrigger * trigger = AddTrigger(AV_TRIGGER_LANDING, 0);
+        trigger->number = key;
+        return trigger->actions.LinkTail(action);
+    }
+    default:
+        if (RowOf(action->code).trigger != AV_TRIGGER_CHARS) return AttachToTrigger(action);
+        VERIFY(!"No action of characters");
+    }
+    RemoveAction(action);
+}
+
+void CAvChar::ProcessActions() {
+    constexpr u32 MOST = 500;
+    for (u32 i = 0; i < MOST; ++i) {
+        AvAction * head = m_actions.Head();
+        if (!head) return;
+        Dispatch(head);
+        if (!(m_animFlags & ANIM_WAITS)) continue;
+        // What lands with the same blow goes along
+        while ((head = m_actions.Head()) && RowOf(head->code).trigger != AV_TRIGGER_CHARS)
+            AttachToTrigger(head);
+        return;
+    }
+}
+
+void CAvChar::RunQueue() {
+    constexpr f64 LOST = 6, LATE = 2, IN_TIME = 0.05;
+    if (m_isDeathDue) return Die();
+    const AvAction * head = m_actions.Head();
+    if (!head) return;
+    const f64 now = AvTriggerClock();
+    if (m_animFlags & ANIM_WAITS) {
+        if (now - head->time <= LOST) return;
+        LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "ActionChar queue congestion");
+        m_animFlags &= ~ANIM_WAITS;
+    }
+    if (now - head->time < LATE) return ProcessActions();
+    // Too late for pictures: everything happens now, until the line is short again
+    for (u32 i = 0; i < 100 && (head = m_actions.Head()) && now - head->time >= IN_TIME; ++i) {
+        const u64 before = AvTriggerSerial();
+        while (AvTrigger * trigger = m_triggers.Head()) {
+            if (trigger->serial >= before) break;
+            AvTriggerFire(trigger);
+        }
+        ProcessActions();
+    }
+}
+
+// Fires what is pending, but for what only passes the time.
+void CAvChar::SettleTriggers() {
+    const u64 before = AvTriggerSerial();
+    while (AvTrigger * trigger = m_triggers.Head()) {
+        if (trigger->serial >= before) return;
+        if (trigger->type == AV_TRIGGER_FIDGET || trigger->type == AV_TRIGGER_FOOTSTEP)
+            AvTriggerCancel(trigger);
+        else
+            AvTriggerFire(trigger);
+    }
+}
+
+void CAvChar::Flush() {
+    constexpr u32 MOST = 100;
+    if (!(m_animFlags & ANIM_WAITS)) ProcessActions();
+    for (u32 i = 0; i < MOST && (!m_triggers.IsEmpty() || !m_actions.IsEmpty()); ++i) {
+        SettleTriggers();
+        ProcessActions();
+    }
+    while (AvAction * action = m_aside.Head()) RemoveAction(action);
+    while (AvAction * action = m_actions.Head()) RemoveAction(action);
+    while (AvTrigger * trigger = m_triggers.Head()) AvTriggerCancel(trigger);
+}
+
+void CAvChar::RunMissile(u32 key) {
+    for (AvAction * action : m_actions) {
+        if (action->code != AV_ACTION_PROJECTILE_HIT || action->id != key) continue;
+        PlayActionEffects(action);
+        return RemoveAction(action);
+    }
+}
+
+// --- Effects ------------------------------------------------------------------------------------------
+
+// Who dies of a blow, or falls, does not flinch.
+void CAvChar::MarkLast(AvEffect * last) {
+    AvEffect * damage = nullptr;
+    bool       isLast = false;
+    for (AvEffect * effect : m_effects) {
+        if (effect->code == AV_EFFECT_DAMAGE) damage = effect;
+        isLast |= effect->code == AV_EFFECT_CHANNEL ||
+                  (effect->code == AV_EFFECT_STATUS && effect->value & CHAR_STATUS_DEAD);
+        if (effect == last) break;
+    }
+    if (damage && isLast) damage->flags |= AV_HIT_IS_LAST;
+}
+
+void CAvChar::PlayEffectsUntil(AvEffect * last) {
+    MarkLast(last);
+    for (bool isMore = true; isMore && !m_effects.IsEmpty();) {
+        AvEffect * effect = m_effects.Head();
+        isMore = effect != last;
+        PlayEffect(effect);
+    }
+    PlayDueEffects();
+}
+
+void CAvChar::PlayActionEffects(AvAction * action) {
+    while (AvEffect * effect = action->effects.Head()) {
+        CAvChar * const view = effect->agent ? ManagerFind<CAvChar>(effect->agent) : AvCharNobody();
+        if (view)
+            view->PlayEffectsUntil(effect);
+        else
+            AvEffectFree(effect);
+    }
+}
+
+void CAvChar::PlayDueEffects() {
+    while (AvEffect * effect = m_effects.Head()) {
+        if (effect->action) return;
+        PlayEffect(effect);
+    }
+    const AvCharData * const data = m_agent ? AvCharDataFind(m_agent) : nullptr;
+    for (u32 i = 0; data && i < AV_STATS; ++i) m_shown.stats[i].shown = data->stats[i].Shown();
+}
+
+u32 AvCharEffectFile(u32 effect) {
+    if (effect >= CONST_EFFECTS) return 0;
+    const ConstEffect & row = ConstEffectGet(effect);
+    return MissionCliIsRegionVariant() && row.fileVariant ? row.fileVariant : row.file;
+}
+
+void CAvChar::PlayEffect(AvEffect * effect) {
+    static constexpr u32 KIND_COLORS[] = {0xFF0000FF, 0xFFFF0000, 0xFFFADC46, 0xFF7D6E96, 0xFFFFFFFF};
+    constexpr TextId     TEXT_NUMBER{1149}, TEXT_KIND_NUMBER{1150};
+    constexpr u32        SPEECH = 2, SPEECH_STYLE = 8;
+    AvStatBlock &        stat = m_shown.stats[effect->id < AV_STATS ? effect->id : 0];
+    effect->queueLink.Unlink();
+    switch (effect->code) {
+    case AV_EFFECT_AURA:
+        if (!effect->value)
+            Unlink(AV_LINK_AURA, effect->id);
+        else if (VERIFY(effect->id < CONST_AURAS))
+            Link(AV_LINK_AURA, effect->id, ConstAuraGet(effect->id).file, Radius() / 14);
+        break;
+    case AV_EFFECT_PULSE: FrameBroadcast(CameraShakeAtAgent{16, 0.25f, m_agent}); break;
+    case AV_EFFECT_DAMAGE: PlayDamage(*effect); break;
+    case AV_EFFECT_MARKER_VALUE:
+        m_markerValue = effect->value;
+        FrameBroadcast(AgentComboChanged{m_agent, m_markerValue});
+        break;
+    case AV_EFFECT_NUMBER:
+        ShowSpeech(SPEECH, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, effect->value}}), 0xFF00FF00, SPEECH_STYLE,
+                   0);
+        break;
+    case AV_EFFECT_KIND_NUMBER:
+        ShowSpeech(SPEECH, TextEncode(TEXT_KIND_NUMBER, {{TEXT_NUM1, effect->value}}),
+                   KIND_COLORS[std::min<u32>(effect->id, ArrayLength(KIND_COLORS) - 1)], SPEECH_STYLE, 0);
+        break;
+    case AV_EFFECT_VALUE: {
+        m_shown.charValue = effect->value;
+        AvGhostRequest * light = RequestGhost(AV_FILE_LEVEL);
+        light->ghostFlags = AV_GHOST_CENTERED;
+        QueueGhost(light);
+        FrameBroadcast(AgentValueChanged{m_agent, effect->value});
+        break;
+    }
+    case AV_EFFECT_DEFENCE: PlayDefence(*effect); break;
+    case AV_EFFECT_ALLEGIANCE:
+        m_allegiance = static_cast<CharAllegiance>(effect->value);
+        AvSelectRefresh(m_agent);
+        ManagerRefreshMasks(this);
+        RecolorBar();
+        break;
+    case AV_EFFECT_GHOST: LinkGhost(AvCharEffectFile(effect->id), effect->source); break;
+    case AV_EFFECT_MAP_GHOST: {
+        AvGhostRequest * ghost = RequestGhost(AvCharEffectFile(effect->id));
+        ghost->isPlaced = true;
+        ghost->position = AvMapPoint(effect->point);
+        ghost->teamColor = effect->value;
+        QueueGhost(ghost);
+        break;
+    }
+    case AV_EFFECT_STAT_CHANGE: PlayStatChange(*effect); break;
+    case AV_EFFECT_STAT_VALUE:
+        stat.value = effect->amount;
+        stat.valueRate = effect->applied;
+        break;
+    case AV_EFFECT_SECOND_VALUE: ShowNumber(static_cast<i32>(effect->value), m_agent, true); break;
+    case AV_EFFECT_STAT_MAX:
+        if (m_shown.IsDead())
+            stat.max = effect->value;
+        else
+            stat.SetMax(effect->value);
+        if (AvGetMapKind() == AV_MAP_OUTPOST) stat.shown = 1;
+        break;
+    case AV_EFFECT_SHOWN_RATE: stat.shownRate = effect->amount; break;
+    case AV_EFFECT_ENERGY_CHANGE: m_shown.stats[AV_STAT_ENERGY].Change(effect->amount); break;
+    case AV_EFFECT_STATUS: PlayStatus(effect->value); break;
+    case AV_EFFECT_CHANNEL: Channel(effect->amount); break;
+    default: VERIFY(!"No effect of characters");
+    }
+    AvEffectFree(effect);
+}
+
+// --- What changes at once -----------------------------------------------------------------------------
+
+void CAvChar::SetCharValue(u32 value) { m_shown.charValue = value; }
+void CAvChar::SetProfessions(u32 primary, u32 secondary) {
+    m_shown.primary = primary;
+    m_shown.secondary = secondary;
+}
+void CAvChar::SetMarkerValue(u32 value) {
+    for (AvEffect * effect : m_effects)
+        if (effect->code == AV_EFFECT_MARKER_VALUE) {
+            AvEffectFree(effect);
+            break;
+        }
+    if (value) {
+        PushEffect(AV_EFFECT_MARKER_VALUE)->value = value;
+        return;
+    }
+    m_markerValue = 0;
+    FrameBroadcast(AgentComboChanged{m_agent, 0});
+}
+void CAvChar::SetDeadNow(bool isDead) {
+    m_isDead = isDead;
+    SetGroundAlign(isDead);
+}

@@ -1,0 +1,347 @@
+#include "qv/agentview/char/avcharview.h"
+#include "base/rtl/log.h"
+#include "engine/gr/math/grvec.h"
+#include "qv/agentview/fx/avfootprint.h"
+#include "qv/agentview/fx/avmusic.h"
+#include "qv/char/chclititle.h"
+#include "qv/const/constcolor.h"
+#include "qv/guild/gldcli.h"
+#include "qv/mission/mscli.h"
+#include "qv/mission/mscliteam.h"
+#include "qv/party/pycli.h"
+#include "qv/state/gameevents.h"
+#include <algorithm>
+#include <cmath>
+
+constexpr u32 NO_ITEM_TYPE = 46;
+
+// --- Life ---------------------------------------------------------------------------------------------
+
+CAvChar::CAvChar(u32 agent, u32 charClass, CharAllegiance allegiance, u32 player)
+    : CAvView(agent, TYPE), m_class(charClass), m_player(player),
+      m_allegiance(allegiance), m_handTypes{NO_ITEM_TYPE, NO_ITEM_TYPE} {
+    if (!agent) return;
+    m_isControlled = player && player == MissionCliGetPlayerId();
+    m_isWoman = CharCliAppearanceGetSlot(CHAR_LOOK_SEX, Class().appearance) == 1;
+    AvCharData * data = AvCharDataGet(agent);
+    if (data->charValue == AV_CHAR_VALUE_UNKNOWN) data->charValue = Class().value;
+    m_shown = *data;
+    m_isDead = m_shown.IsDead();
+    Rebuild();
+    SetEquipment(0, 0);
+    ScheduleFidget();
+    m_bar.Create(NameColor(false));
+
+    if (m_shown.status & 0x4) ModelEffectAdd(m_model, MODEL_EFFECT_STATUS);
+    SetGroundAlign(m_isDead);
+    if (m_shown.status & 0x1000)
+        EnterStance();
+    else
+        Play(FindIdle());
+    if (m_shown.status & 0x200) Link(AV_LINK_STATUS, 0, AV_FILE_STATUS_MARKER, 1);
+    UpdateParty();
+}
+
+CAvChar::~CAvChar() {
+    for (const HSound sound : {m_lipSync, m_voice}) HandleCloseSafe(sound);
+    while (AvEffect * effect = m_effects.Head()) AvEffectFree(effect);
+    while (AvAction * action = m_actions.Head()) AvActionFree(action);
+    while (AvAction * action = m_aside.Head()) AvActionFree(action);
+    while (AvTrigger * trigger = m_triggers.Head()) AvTriggerCancel(trigger);
+    if (m_isInCombat && m_isKept) ManagerAlertLower();
+    if (m_agent && !m_isKept) AvCharDataGet(m_agent)->Reset();
+    DestroyDancer();
+    if (m_isDead) AvItemReleaseBound(m_agent);
+    AvAnimDataRelease(m_animData);
+    AvAnimDataRelease(m_transformAnimData);
+    UnlinkAll(true);
+    HandleCloseSafe(m_composite);
+    HandleCloseSafe(m_transformComposite);
+    HandleCloseSafe(m_shadow);
+    AvCharForgetRequests(this);
+}
+
+void CAvChar::OnRemove() {
+    while (AvEffect * effect = m_effects.Head()) PlayEffect(effect);
+    Flush();
+}
+
+const CharClass & CAvChar::Class() const {
+    static constexpr CharClass NONE = {};
+    const CharClass * const    known = CharCliClassGetData(m_class);
+    return known ? *known : NONE;
+}
+
+// Whose records stay when they are out of sight: the player's party, and in towns all players.
+void CAvChar::UpdateParty() {
+    const u32 flags = Class().flags;
+    bool      isKept;
+    if (AvGetMapKind() != AV_MAP_GAME)
+        isKept = m_player || flags & CHAR_CLASS_HENCHMAN;
+    else if (m_player)
+        isKept = PartyCliFindPlayer(0, m_player, nullptr);
+    else if (flags & CHAR_CLASS_HENCHMAN)
+        isKept = PartyCliFindHenchman(0, m_agent, nullptr);
+    else if (flags & CHAR_CLASS_HERO)
+        isKept = PartyCliFindHero(0, m_agent, nullptr);
+    else
+        isKept = CharCliAgentInSet(m_agent);
+    if (std::exchange(m_isKept, isKept) == isKept || !m_isInCombat) return;
+    isKept ? ManagerAlertRaise() : ManagerAlertLower();
+}
+
+// --- Names --------------------------------------------------------------------------------------------
+
+constexpr u32 DARKEN(u32 argb) {  // to three quarters
+    u32 out = argb & 0xFF000000;
+    for (u32 shift = 0; shift < 24; shift += 8) out |= (argb >> shift & 0xFF) * 3 / 4 << shift;
+    return out;
+}
+
+u32 CAvChar::Profession() const {
+    constexpr u32 LIKE_PLAYERS = 0x2030;
+    return m_shown.primary || !(Class().flags & LIKE_PLAYERS) ? m_shown.primary : Class().profession;
+}
+
+u32 CAvChar::NameColor(bool isLight) const {
+    constexpr u32 GRAY = 0xFFA0A0A0, TEAMS = 0x40000;
+    u32           color = m_isDead                       ? GRAY
+                          : m_allegiance == CHAR_ENEMY   ? 0xFFFF0000
+                          : m_allegiance == CHAR_NEUTRAL ? 0xFFA0FF00
+                                                         : 0xFF00FF00;
+    if (m_player && AvGetMapKind() == AV_MAP_OUTPOST)
+        return m_isControlled                            ? 0xFF40FF40
+               : CharCliPlayerGetPartySize(m_player) < 2 ? 0xFF9BBEFF
+                                                         : 0xFF6060FF;
+    if (AvGetMapKind() != AV_MAP_GAME || !(AvGetMapFlags() & TEAMS)) return color;
+    if (const u32 team = m_shown.teamColor) {
+        color = isLight ? ConstColorGetTeamColorLight(team) : ConstColorGetTeamColor(team);
+        return m_isDead ? DARKEN(color) : color;
+    }
+    return m_allegiance == CHAR_ENEMY && MissionCliGetTeamCount() >= 2 ? GRAY : color;
+}
+
+const CodedChar * CAvChar::GetName() const {
+    constexpr TextId        WITH_TAG{2067}, WITH_OWN_TAG{2068}, WITH_ALLIED_TAG{32577}, CORPSE{2027};
+    const CodedChar * const name = CharCliAgentGetName(m_agent);
+    if (!m_player) return m_isDead && name ? TextEncode(CORPSE, {{TEXT_CODED1, name}}) : name;
+    const u32              guild = m_shown.guild;
+    const char16_t * const tag = guild ? GuildCliGetTag(guild) : nullptr;
+    if (!name || !tag || !*tag || (m_isControlled && CharCliGetOwnTagHidden())) return name;
+    TextId text = WITH_TAG;
+    if (AvGetMapKind() == AV_MAP_OUTPOST) {
+        if (guild == GuildCliGetPlayerGuildId())
+            text = WITH_OWN_TAG;
+        else if (GuildCliGetCount(guild) > 1)
+            text = WITH_ALLIED_TAG;
+    }
+    return TextEncode(text, {{TEXT_CODED1, name}, {TEXT_STR1, tag}});
+}
+
+AvSelectInfo CAvChar::GetSelectInfo(bool isTarget) {
+    constexpr u32 TEAMS = 0x40000;
+    const bool    isFoe = AvGetMapFlags() & TEAMS && m_allegiance == CHAR_ENEMY;
+    return {(NameColor(false) & 0xFFFFFF) | (isTarget ? 192u : 96u) << 24, isFoe ? 0u : 1u};
+}
+
+void CAvChar::GetLabels(AvLabel * first, AvLabel * second) {
+    const u32 color = NameColor(true);
+    *first = {GetName(), false, color, (color & 0xFFFFFF) | 192u << 24, 0};
+    if (!second) return;
+    *second = {};
+    const u32 title =
+        m_player && AvGetMapKind() == AV_MAP_OUTPOST ? CharCliPlayerGetDisplayedTitle(m_player) : 0;
+    if (title) *second = {CharCliTitleTierName(title, m_isWoman), false, DARKEN(color), DARKEN(color), 0};
+}
+
+void CAvChar::RecolorBar() { m_bar.SetColor(NameColor(false)); }
+
+// --- Who is meant -------------------------------------------------------------------------------------
+
+bool CAvChar::Filter(AvMask mask, f32 * penalty) {
+    *penalty = 0;
+    const u32 flags = Class().flags;
+    if (flags & CHAR_CLASS_NEVER_ENUMERATED) return false;
+    const bool isSpecial = (mask & AV_MASK_PLAYERS && m_player) ||
+                           (mask & AV_MASK_HENCHMEN && flags & CHAR_CLASS_HENCHMAN) ||
+                           (mask & AV_MASK_MARKED && m_hasMarker);
+    const bool isKnown = m_allegiance >= CHAR_SELF && m_allegiance <= CHAR_NEUTRAL;
+    if (!isSpecial && !(isKnown && mask & AvMaskOf(m_allegiance))) return false;
+    if (m_isDead) {
+        if (!(flags & CHAR_CLASS_TARGET_WHEN_DEAD) || (isKnown && mask & AvMaskNoDead(m_allegiance)))
+            return false;
+        if (mask & AV_MASK_NO_USED_DEAD && m_shown.status & 0x4) return false;
+        if (mask & AV_MASK_DEAD_LAST) *penalty = 1;
+    } else if (isKnown && mask & AvMaskNoLiving(m_allegiance)) {
+        return false;
+    }
+    if (mask & AV_MASK_NO_FOCUS && m_isFocus) return false;
+    if (mask & AV_MASK_NEUTRAL_LAST && m_allegiance == CHAR_NEUTRAL) *penalty = 1;
+    return true;
+}
+
+bool CAvChar::Intersect(const AvRay & ray, f32 * distance) {  // around the trunk, or what lies on the ground
+    const f32 low = m_isDead ? 0 : 0.2f, high = m_isDead ? 0.2f : 0.8f;
+    return m_fadeAlpha &&
+           AvRayCylinder({m_position.x, m_position.y}, Radius(), m_position.z - high * Height(),
+                         m_position.z - low * Height(), ray, distance);
+}
+
+// --- A step -------------------------------------------------------------------------------------------
+
+void CAvChar::UpdateWater() {
+    constexpr f32 DEEP = 24;
+    constexpr u32 FILE_SPLASH = 3121060, FILE_WAKE = 3121070;
+    static constexpr struct {
+        u32 splash;
+        u32 wake;
+    } FILES[] = {{FILE_SPLASH, FILE_WAKE}, {FILE_SPLASH, FILE_WAKE}, {FILE_SPLASH, FILE_WAKE}, {0, 0}};
+    const f32  water = MapGetWaterHeight();
+    const bool isIn = m_position.z > water;
+    m_isDeep = m_position.z > water + DEEP;
+    if (std::exchange(m_isInWater, isIn) == isIn) return;
+    if (!isIn) {
+        if (AvGhost * wake = AvGhostFindWaterEffect(m_agent)) AvGhostEnd(wake, 0);
+        return;
+    }
+    const auto & files = FILES[std::min<u32>(MapGetWaterTechnique(), ArrayLength(FILES) - 1)];
+    if (!m_isFocus || !files.splash) return;
+    LinkGhost(files.splash, m_agent);
+    AvGhostRequest * request = RequestGhost(files.wake);
+    request->sequence = m_animFlags & ANIM_MOVES ? AV_SEQ_WAKE_MOVING : AV_SEQ_WAKE_STILL;
+    request->seconds = AV_GHOST_FOR_EVER;
+    request->ghostFlags = AV_GHOST_WATER;
+    request->other = m_agent;
+    QueueGhost(request);
+}
+
+void CAvChar::UpdateMovement() {
+    const u32       movement = FindMovement();
+    AvGhost * const wake = m_isInWater ? AvGhostFindWaterEffect(m_agent) : nullptr;
+    if (movement == ANIMATIONS) {
+        if (m_animFlags & ANIM_MOVES) {
+            if (m_player) ScheduleFidget();
+            Play(FindIdle());
+            if (wake) AvGhostPlaySequence(wake, AV_SEQ_WAKE_STILL);
+        }
+        return;
+    }
+    if (movement != m_animation && AvAnimationGet(movement).priority >= Priority()) {
+        Play(movement);
+        if (wake) AvGhostPlaySequence(wake, AV_SEQ_WAKE_MOVING);
+    }
+    if (m_isControlled && !ManagerIsObservingOther()) AvFootprintMarkExplored({m_position.x, m_position.y});
+}
+
+void CAvChar::FadeTo(f32 opacity, u32 ms) {
+    m_alphaTarget = std::clamp(opacity, 0.0f, 1.0f);
+    m_alphaRate = ms ? (m_alphaTarget - m_alpha) * 1000 / static_cast<f32>(ms) : 0;
+    if (!ms) m_alpha = m_alphaTarget;
+    UpdateFadeTo(0);
+}
+void CAvChar::UpdateFadeTo(f32 seconds) {
+    m_alpha += m_alphaRate * seconds;
+    if (m_alphaRate > 0 ? m_alpha >= m_alphaTarget : m_alpha <= m_alphaTarget) {
+        m_alpha = m_alphaTarget;
+        m_alphaRate = 0;
+    }
+    const u32 alpha = static_cast<u32>(m_alpha * 255);
+    SetBaseAlpha(alpha);
+    SetFlags(AV_FLAG_KEEP_ALPHA, alpha < 255);
+}
+
+void CAvChar::UpdateBar() {
+    const f32 health = HealthShown();
+    if (!(m_flags & AV_FLAGS_SELECTED) && health >= 1) return;
+    m_bar.SetFraction(std::clamp(health, 0.0f, 1.0f));
+}
+
+void CAvChar::Update(f32 seconds) {
+    CAvView::Update(seconds);
+    if (m_isFocus) ManagerSetFocusPoint(m_position);
+    if (!m_animData && ModelIsLoaded(m_model)) RebuildAppearance();  // its file has come
+    UpdateWater();
+    PlayDueEffects();
+    RunQueue();
+    UpdateMovement();
+    UpdateSounds();
+    if (m_alpha != m_alphaTarget) UpdateFadeTo(seconds);
+    if (m_animation != ANIM_EMOTE && m_animation != ANIM_EMOTE_LOOP) {
+        if (std::exchange(m_hasProp, false)) {
+            Unlink(AV_LINK_PROP, 0);
+            Unlink(AV_LINK_AURA, 0);
+        }
+        DestroyDancer();
+    }
+    if (m_isDead) return;
+    for (AvStatBlock & block : m_shown.stats) block.Advance(seconds);
+    UpdateBar();
+}
+
+// --- A picture ----------------------------------------------------------------------------------------
+
+bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel> * shapes) {
+    constexpr u32 STATUS_BELOW_GROUND = 0x1000;
+    const f32     distance = AvCameraDistance(m_position);
+    const bool    hasShadow = !isCulled && !(ModelGetFlags(m_model) & 0x20) && Height() > 0 &&
+                           distance < AvShadowMaxDistance() && !(m_shown.status & STATUS_BELOW_GROUND);
+    f32 step = seconds * rate;
+    if (!hasShadow) {
+        HandleCloseSafe(std::exchange(m_shadow, nullptr));
+    } else {
+        if (!m_shadow) m_shadow = AvShadowCreate(m_model, m_position, m_agent == AvGetFocusAgent());
+        if (AvShadowUpdateAgent(m_shadow, m_model, m_position, m_plane, seconds, step, distance)) step = 0;
+    }
+    ModelAnimate(m_model, step, isCulled ? nullptr : shapes, 0);
+    return !isCulled;
+}
+
+void CAvChar::DrawBar(TArray<HGrModel> * shapes) {
+    constexpr f32 NEAREST = 100, FARTHEST = 3000;
+    if (m_isDead || m_isControlled || AvGetMapKind() == AV_MAP_OUTPOST || !AvIsShown()) return;
+    const f32  distance = AvCameraDistance(m_position);
+    const bool isSelected = m_flags & AV_FLAGS_SELECTED;
+    if (distance < NEAREST || distance > FARTHEST || (!isSelected && HealthShown() >= 1)) return;
+    m_bar.Draw({m_position.x, m_position.y, m_position.z - Height()}, isSelected, m_flags & AV_FLAG_TARGET,
+               shapes);
+}
+
+bool CAvChar::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
+    constexpr f32 LONGEST = 10000;
+    if (!m_model) return false;
+    UpdateFade();
+    f32 rate = m_rate ? m_rate : 1;
+    if (!(seconds * rate >= 0 && seconds * rate < LONGEST)) {
+        LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "scale=%g elapsed=%g", f64{rate}, f64{seconds});
+        rate = seconds = 0;
+    }
+    ApplySequence();
+    if (!AnimateBody(isCulled, seconds, rate, shapes)) return false;
+    DrawBar(shapes);
+    if (!IsPosed()) {
+        SetFlags(AV_FLAG_POSED, true);
+        ApplyColors();
+    }
+    return true;
+}
+
+// --- All of them --------------------------------------------------------------------------------------
+
+static CAvChar * s_nobody;
+CAvChar *        AvCharNobody() { return s_nobody; }
+
+void AvCharStartup() {
+    AvCharBarStartup();
+    s_nobody = new CAvChar(0, 0, CHAR_SELF, 0);
+}
+void AvCharShutdown() {
+    delete std::exchange(s_nobody, nullptr);
+    AvCharClearSequence();
+    AvCharBarShutdown();
+    AvCharDataShutdown();
+    AvAnimDataShutdown();
+}
+
+void AvCharSetFocus(u32 agent, bool isOn) {
+    if (CAvChar * view = ManagerFind<CAvChar>(agent)) view->SetFocus(isOn);
+}

@@ -1,0 +1,175 @@
+#include "agentstage.h"
+#include "base/rtl/owner.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grbuild.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "qv/composite/cps.h"
+#include "sandbox/content/creatures/files.h"
+#include <cmath>
+
+FakeWorld g_world;
+
+// --- Agents and what the server says of them ----------------------------------------------------------
+
+bool    AgentValidate(u32 agent) { return g_world.agents.contains(agent); }
+MapPos  AgentGetPoint(u32 agent) { return g_world.agents[agent].pos; }
+Coord2f AgentGetVelocity(u32 agent) { return g_world.agents[agent].velocity; }
+Coord2f AgentGetFacing(u32 agent) { return g_world.agents[agent].facing; }
+void    AgentRemoveAll() {}
+void    AgentUpdate(u32 ms) {
+       const f32 seconds = static_cast<f32>(ms) / 1000;
+       for (auto & [id, agent] : g_world.agents) {
+           agent.pos.x += agent.velocity.x * seconds;
+           agent.pos.y += agent.velocity.y * seconds;
+    }
+}
+
+const CharClass * CharCliClassGetData(u32 id) {
+    return g_world.classes.contains(id) ? &g_world.classes[id] : nullptr;
+}
+CharAllegiance CharCliAgentGetAllegiance(u32 agent) { return agent >= 100 ? CHAR_ENEMY : CHAR_SELF; }
+ItemData       ItemCliGetData(u32 item) { return g_world.items[item]; }
+bool           ItemCliValidate(u32 item) { return g_world.items.contains(item); }
+u32            MissionCliGetPlayerId() { return g_world.player; }
+MissionMap     MissionCliGetMap() { return g_world.isTown ? MISSION_MAP_OUTPOST : MISSION_MAP_GAME; }
+
+// --- The ground ---------------------------------------------------------------------------------------
+
+static f32 Ground(f32 x, f32 y) { return -g_world.hills * std::sin(x / 170) * std::cos(y / 140); }
+
+Rect2f MapGetRect() { return {-6144, -6144, 6144, 6144}; }
+f32    MapGetAltitude(const MapPos & pos, f32) { return Ground(pos.x, pos.y); }
+bool   MapQueryNormal(const MapPos & pos, f32, Coord3f * normal) {
+      const f32 dx = Ground(pos.x + 1, pos.y) - Ground(pos.x - 1, pos.y),
+                dy = Ground(pos.x, pos.y + 1) - Ground(pos.x, pos.y - 1);
+      *normal = MathNormalizeCopy({dx / 2, dy / 2, -1});
+      return true;
+}
+bool MapQueryAltitude(const MapPos & pos, f32, f32 * altitude, Coord3f * normal) {
+    *altitude = Ground(pos.x, pos.y);
+    return !normal || MapQueryNormal(pos, 0, normal);
+}
+bool MapQueryTerrainLine(const Coord2f & from, const Coord2f & to, TArray<Coord3f> * points) {
+    constexpr u32 STEPS = 40;
+    for (u32 i = 0; i <= STEPS; ++i) {
+        const f32 t = static_cast<f32>(i) / STEPS, x = from.x + (to.x - from.x) * t,
+                  y = from.y + (to.y - from.y) * t;
+        points->Add({x, y, Ground(x, y)});
+    }
+    return true;
+}
+u32         MapQuerySurface(const MapPos &) { return g_world.surface; }
+f32         MapGetWaterHeight() { return g_world.water; }
+MapEnvLight MapGetEnvLight(MapLightKind) { return {0xFF607088, 0.2f, 0xFFFFF0E0, 1, 0.9f}; }
+const u32 * MapVisGetBits(MapView, u32, const u32 **) { return nullptr; }
+
+// --- Pictures on it: drawn as flat quads --------------------------------------------------------------
+
+struct Overlay final : CHandleObject {
+    static constexpr u32                 ACCESS_KEY = HandleKey("ovly");
+    static inline std::vector<Overlay *> all;
+    Overlay(const Rect2f & r, HGrTexture t) : rect(r), texture(HandleDuplicate(t)) { all.push_back(this); }
+    ~Overlay() override {
+        HandleClose(texture);
+        std::erase(all, this);
+    }
+    Rect2f     rect;
+    HGrTexture texture;
+    u32        color = 0xFFFFFFFF;
+    MapPos     pos;
+};
+static Overlay & OverlayOf(HMapOverlay overlay) {
+    return *HandleGetObject<Overlay>(overlay, Overlay::ACCESS_KEY);
+}
+
+HMapOverlay MapOverlayCreateRect(const Rect2f & rect, u32, const HGrTexture * textures, const u32 *) {
+    return HandleCreate<HMapOverlay>(new Overlay(rect, textures[0]), Overlay::ACCESS_KEY);
+}
+HMapOverlay MapOverlayCreate(f32 radius, u32 count, const HGrTexture * textures, const u32 * flags) {
+    return MapOverlayCreateRect({-radius, -radius, radius, radius}, count, textures, flags);
+}
+void MapOverlaySetPosition(HMapOverlay overlay, const MapPos & pos, const Coord2f &) {
+    OverlayOf(overlay).pos = pos;
+}
+void MapOverlaySetRadius(HMapOverlay overlay, f32 r) { OverlayOf(overlay).rect = {-r, -r, r, r}; }
+void MapOverlaySetRect(HMapOverlay overlay, const Rect2f & rect) { OverlayOf(overlay).rect = rect; }
+void MapOverlaySetColor(HMapOverlay overlay, u32 color) { OverlayOf(overlay).color = color; }
+void MapOverlaySetLayerTexture(HMapOverlay overlay, u32, HGrTexture texture) {
+    Overlay & object = OverlayOf(overlay);
+    HandleClose(std::exchange(object.texture, HandleDuplicate(texture)));
+}
+
+static HGrModel Quad(const Rect2f & rect, f32 z, HGrTexture texture, u32 op, u32 color, u32 sort) {
+    const u32                      flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR;
+    const HandleOwner<HGrMaterial> material = GrMaterialCreate(
+        1, &texture, &op, &flags, nullptr, nullptr,
+        GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_DEPTH_TEST, sort);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    const HGrModel model = GrBuildQuad(rect, z, GR_BUILD_UV_COVER, material);
+    GrModelSetTransform(model, 0);
+    GrModelSetSubmodelColor(model, 0, color);
+    return model;
+}
+
+// --- The stage ----------------------------------------------------------------------------------------
+
+void AgentStage::SetUp() {
+    g_world = {};
+    g_world.classes[1] = {.id = 1, .profession = 1};
+    g_world.classes[2] = {.id = 2, .appearance = 1, .profession = 3};
+    g_world.classes[3] = {.id = 3, .modelFile = CREATURE_WOLF};
+    g_world.items[1] = {.file = 127, .type = 27, .flags = ITEM_COMPOSITE};  // a sword
+    g_world.items[2] = {.file = 105, .type = 5, .flags = ITEM_COMPOSITE | ITEM_TWO_HANDS};
+    ContentStage::SetUp();
+    CpsInitialize();
+    AvInit();
+}
+void AgentStage::TearDown() {
+    AvShutdown();
+    CpsShutdown();
+    ContentStage::TearDown();
+}
+
+void AgentStage::Add(u32 agent, u32 charClass, const Coord2f & at, const Coord2f & facing, u32 player) {
+    g_world.agents[agent] = {{at.x, at.y}, {}, facing};
+    AvCreateCharPlayer(agent, charClass, player);
+}
+
+void AgentStage::Step(f32 seconds) {
+    u32 first, count;
+    AvSimulate(seconds);
+    renderables.Clear();
+    AvAnimate(seconds, &renderables, &first, &count);
+    GrDeviceEndFrame(device);
+}
+void AgentStage::Run(f32 seconds) {
+    for (f32 t = 0; t < seconds; t += 1.0f / 30) Step();
+}
+
+void AgentStage::See(const char * name, const Coord3f & eye, const Coord3f & target) {
+    const HandleOwner<HGrTexture> white = GrTextureCreateSolid(0xFFFFFFFF);
+    AvSetCamera(eye, target);
+    for (u32 i = 0; i < 5; ++i) {
+        Look(eye, target);
+        u32 first, count;
+        AvSimulate(1.0f / 30);
+        renderables.Clear();
+        AvAnimate(1.0f / 30, &renderables, &first, &count);
+        std::vector<HGrModel> ground = {
+            Quad({-3000, -3000, 3000, 3000}, 0, white, GR_TEXOP_LOAD, 0xFF8A8468, 1)};
+        for (const Overlay * overlay : Overlay::all) {
+            const Rect2f & r = overlay->rect;
+            const MapPos & p = overlay->pos;
+            ground.push_back(Quad({p.x + r.x0, p.y + r.y0, p.x + r.x1, p.y + r.y1}, Ground(p.x, p.y),
+                                  overlay->texture, GR_TEXOP_MODULATE_INV, overlay->color, 2));
+        }
+        GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF39424E);
+        GrModelsCaptureTransform(static_cast<u32>(ground.size()), ground.data());
+        GrDeviceDrawModels(device, static_cast<u32>(ground.size()), ground.data(), 0);
+        GrDeviceDrawModels(device, renderables.Count(), renderables.Data(), 0);
+        if (i == 4) Capture(name);
+        GrDeviceEndFrame(device);
+        for (const HGrModel model : ground) HandleClose(model);
+    }
+}
