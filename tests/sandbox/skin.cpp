@@ -10,7 +10,8 @@ TEST(Skin, EveryPictureIsPainted) {
     u32               count = 0;
     for (std::sregex_iterator i(text.begin(), text.end(), row), end; i != end; ++i, ++count) {
         const std::string file = (*i)[1];
-        const auto        picture = TestReadFile("build/release/topics/skin/" + file);
+        auto              picture = TestReadFile("build/release/topics/skin/" + file);
+        if (picture.empty()) picture = TestReadFile("build/release/topics/shared/" + file);
         ASSERT_GE(picture.size(), 128u) << file;
         u32 height, width;  // where a DDS has them
         std::memcpy(&height, &picture[12], sizeof height);

@@ -262,6 +262,23 @@ enum SkinMessage : u32 {
 };
 constexpr SkinArt SKIN_MESSAGE = SkinCells(144535, {256, 64}, {64, 64}, 3);
 
+// --- icons
+
+enum SkinSkillFrame : u32 {  // over the icon of a skill, which shows inside of them
+    SKIN_SKILL_FRAME,
+    SKIN_SKILL_FRAME_EMPTY,
+    SKIN_SKILL_FRAME_ELITE,  // on top of the first
+    SKIN_SKILL_MARK_A,
+    SKIN_SKILL_MARK_B,
+};
+constexpr SkinArt SKIN_SKILL_FRAMES = SkinCells(104946, {256, 128}, {56, 56}, 5);
+constexpr SkinArt SKIN_SKILL_LOCK = SkinOwn(122685, {64, 64});  // 56 of them
+constexpr SkinArt SKIN_START_MENU =
+    SkinCells(143781, {256, 256}, {24, 24}, 72);  // four for each sign: normal, hot, pressed, both
+constexpr SkinArt SKIN_CARD_RIM =
+    SkinOwn(2210000, {64, 32});  // around a card: along it, and from outside to inside
+constexpr SkinArt SKIN_TABARD_CLOTH = SkinOwn(107270, {256, 128});  // lies over an emblem
+
 // --- cursors, in the order of their numbers. Each texel is there or not.
 
 struct SkinCursor {
@@ -276,3 +293,6 @@ constexpr SkinCursor SKIN_CURSORS[] = {
     {SkinOwn(134692, {32, 32}), {16, 16}},  // along the rising diagonal
     {SkinOwn(134694, {32, 32}), {16, 16}},  // along the falling one
 };
+constexpr SkinCursor SKIN_CURSOR_TAKE = {SkinOwn(134684, {32, 32}), {7, 14}};  // over what can be dragged
+constexpr SkinArt    SKIN_CURSOR_DROP = SkinOwn(9075, {32, 32});               // what is dragged can go here
+constexpr SkinArt    SKIN_CURSOR_REFUSE = SkinOwn(89820, {32, 32});            // over the arrow: it cannot

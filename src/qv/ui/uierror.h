@@ -12,9 +12,8 @@
 #include "qv/state/gameevents.h"
 
 enum UiErrorNotify : u32 {
-    UI_ERROR_DONE =
-        FRAME_NOTIFY_EX,  // he has read it; or he has logged in again, or does not want to try again
-    UI_ERROR_RETRY,       // he wants to try again, or has given up the login that it needs
+    UI_ERROR_DONE = FRAME_NOTIFY_EX,  // he has read it, or does not want to try or to log in again
+    UI_ERROR_RETRY,                   // he wants to try again, or has logged in again
 };
 
 // --- Dialogs. Each gives the frame, or none when it could not be made.

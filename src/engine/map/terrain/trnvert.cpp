@@ -1,5 +1,8 @@
 // The vertices of chunks.
+#include "engine/gr/model/grbuild.h"
 #include "engine/gr/model/grgeo.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/view/grtrans.h"
 #include "engine/map/terrain/trnint.h"
 #include "engine/map/terrain/trnview.h"
 
@@ -76,4 +79,60 @@ HGrGeoset TrnCreateNearGeoset(const TerrainRecord & terrain, const TrnAtlas & at
         }
     }
     return GrGeosetCreate({4 * TILES, NEAR_FVF, vertices, 6 * TILES, s_indices}, GR_GEOSET_OWN_VERTICES);
+}
+
+// --- Bands ------------------------------------------------------------------------------------------
+
+constexpr u32 EDGE_COLOR = 0x6000FF00;
+constexpr u32 RIM_COLOR = 0x600F0FFF;  // through the chunks next to those at the map's edge
+
+// From a corner over a chunk's length to the right or down, a little above the ground.
+static void AddBand(const TerrainRecord & terrain, Coord2u from, bool isDown, TArray<Coord3f> * corners) {
+    constexpr f32 HALF_WIDTH = 12, ABOVE = 50;
+    const f32     x = isDown ? HALF_WIDTH : 0, y = isDown ? 0 : HALF_WIDTH;
+    for (u32 i = 0; i <= MAP_CHUNK_TILES; ++i) {
+        const Coord2u at = {from.x + (isDown ? 0 : i), from.y + (isDown ? i : 0)};
+        const Coord2f place = terrain.CornerPosition(at.x, at.y);
+        const f32     z = terrain.data.heights.At(at.x, at.y) - ABOVE;
+        corners->Add({place.x - x, place.y + y, z});
+        corners->Add({place.x + x, place.y - y, z});
+    }
+}
+
+static HGrGeoset CreateBandGeoset(const TArray<Coord3f> & corners) {
+    TArray<u16> indices;
+    for (u32 i = 0; i + 3 < corners.Count(); i += 2) {
+        if (i % (2 * MAP_CHUNK_TILES + 2) == 2 * MAP_CHUNK_TILES) continue;  // the next band begins
+        for (const u32 corner : {0, 2, 1, 1, 2, 3}) indices.Add(static_cast<u16>(i + corner));
+    }
+    return GrGeosetCreate({corners.Count(), GR_FVF_POSITION, corners.Data(), indices.Count(), indices.Data()},
+                          0);
+}
+
+HGrModel TrnCreateBands(const TerrainRecord & terrain, Coord2u chunk) {
+    constexpr u32 HALF = MAP_CHUNK_TILES / 2;
+    const Coord2u chunks = terrain.data.Chunks(),
+                  corner = {chunk.x * MAP_CHUNK_TILES, chunk.y * MAP_CHUNK_TILES};
+    const auto      isInner = [](u32 at, u32 end) { return at > 0 && at + 1 < end; };
+    const auto      isNextToRim = [](u32 at, u32 end) { return at == 1 || at + 2 == end; };
+    TArray<Coord3f> edges, rim;
+    AddBand(terrain, corner, false, &edges);
+    AddBand(terrain, corner, true, &edges);
+    if (isNextToRim(chunk.y, chunks.y) && isInner(chunk.x, chunks.x))
+        AddBand(terrain, {corner.x, corner.y + HALF}, false, &rim);
+    if (isNextToRim(chunk.x, chunks.x) && isInner(chunk.y, chunks.y))
+        AddBand(terrain, {corner.x + HALF, corner.y}, true, &rim);
+
+    const u32         count = rim.IsEmpty() ? 1 : 2;
+    const HGrGeoset   geosets[] = {CreateBandGeoset(edges), rim.IsEmpty() ? nullptr : CreateBandGeoset(rim)};
+    const HGrMaterial materials[] = {GrMaterialCreateSolid(EDGE_COLOR, GR_MATERIAL_DISABLE_CULLING),
+                                     GrMaterialCreateSolid(RIM_COLOR, GR_MATERIAL_DISABLE_CULLING)};
+    const HGrModel    model = GrModelCreate(count, geosets, materials, nullptr, nullptr);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    GrModelSetTransform(model, 0);
+    for (u32 i = 0; i < 2; ++i) {
+        HandleCloseSafe(geosets[i]);
+        HandleClose(materials[i]);
+    }
+    return model;
 }

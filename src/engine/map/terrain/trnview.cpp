@@ -333,11 +333,15 @@ void TrnView::Render(MapView view, TArray<HGrModel> * models) {
     const Coord2i first = MapVisGetFirstChunk();
     for (u32 y = m_rect.y0; y < m_rect.y1; ++y) {
         for (u32 x = m_rect.x0; x < m_rect.x1; ++x) {
-            const TrnChunk & chunk = *m_chunks[y * m_dims.x + x];
-            const u32        column = x - static_cast<u32>(first.x), row = y - static_cast<u32>(first.y);
-            const bool       isSeen =
+            TrnChunk & chunk = *m_chunks[y * m_dims.x + x];
+            const u32  column = x - static_cast<u32>(first.x), row = y - static_cast<u32>(first.y);
+            const bool isSeen =
                 !bits || (column < MAP_VIS_CHUNKS && row < MAP_VIS_CHUNKS && bits[row] >> column & 1);
-            if (isSeen && chunk.model) models->Add(chunk.model);
+            if (!isSeen || !chunk.model) continue;
+            models->Add(chunk.model);
+            if (showsBands && !chunk.bands) chunk.bands = TrnCreateBands(m_terrain, chunk.place);
+            if (!showsBands) HandleCloseSafe(std::exchange(chunk.bands, nullptr));
+            if (chunk.bands) models->Add(chunk.bands);
         }
     }
 }

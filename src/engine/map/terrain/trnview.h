@@ -116,4 +116,5 @@ private:
 
 // The two kinds of vertices. Near ones: four a tile.
 HGrGeoset TrnCreateNearGeoset(const TerrainRecord & terrain, const TrnAtlas & atlas, Coord2u chunk);
+HGrModel  TrnCreateBands(const TerrainRecord & terrain, Coord2u chunk);  // along its edges
 HGrGeoset TrnCreateFarGeoset(const TerrainRecord & terrain, Coord2u chunk, const TArray<u16> & indices);

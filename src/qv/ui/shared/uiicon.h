@@ -17,7 +17,7 @@ void       UiIconForgetItem(u32 item);
 void UiIconCreateOverlays();
 void UiIconClearAll();  // with all icons
 
-HFrameImageList UiIconCreate(u32 images, bool isOpaque = false);
+HFrameImageList UiIconCreate(u32 images);
 enum UiIconFlags : u32 {
     UI_ICON_PLAIN = 0,
     UI_ICON_GREY = 0x1,

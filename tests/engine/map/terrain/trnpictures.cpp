@@ -1,11 +1,18 @@
 // The ground as one sees it. Look at build/pictures/terrain_*.png.
+#include "engine/gr/model/grbuild.h"
 #include "stage.h"
+#include "testlib/loglines.h"
+#include "testlib/scenery.h"
 #include "tools/compile/groundshadow.h"
+#include <gmock/gmock.h>
+
+static HGrTexture s_sky = nullptr;
+HGrTexture        MapCubeMapFind(const Coord3f &) { return s_sky; }  // in the place of the map's
 
 class TrnPictures : public TerrainStage {
 protected:
     // Hills around a valley with a river and a road; a cliff.
-    void MakeValley(Coord2u tiles) {
+    void MakeValley(Coord2u tiles, bool isWet = false) {
         GroundMaker maker(tiles);
         TrnData &   data = maker.data;
         const auto  height = [&](f32 x, f32 y) {
@@ -38,7 +45,13 @@ protected:
         }
         shadows.AddBox({70, 80}, {200, 120}, 0.4f, data.heights.At(70, 80) - 250);
         shadows.Bake(&data);
-        terrain = maker.Load(0, TRN_FOR_VIEW, AddTypes({0xD8C890, 0x5C8A3C, 0x9C8060, 0x8C8884}));
+        data.hasShine = isWet;
+        data.shine = {1, 40, 700, 0.7f};
+        if (isWet)  // what leans the surface comes before the types
+            terrain = maker.Load(MAP_FLAG_SHINE, TRN_FOR_VIEW,
+                                 AddTypes({0x8080FF, 0xD8C890, 0x5C8A3C, 0x9C8060, 0x8C8884}));
+        else
+            terrain = maker.Load(0, TRN_FOR_VIEW, AddTypes({0xD8C890, 0x5C8A3C, 0x9C8060, 0x8C8884}));
         ASSERT_TRUE(terrain);
     }
     void See(const char * name, const Coord3f & eye, const Coord3f & target) {
@@ -59,8 +72,74 @@ TEST_F(TrnPictures, AValley) {
     See("terrain_road", at(62, 88, 260), at(72, 68, 0));
     See("terrain_hills", at(80, 100, 900), at(70, 40, 0));
     See("terrain_top", at(64, 64, 9000), at(64, 63, 0));
+    TrnToggleDebugDisplay(terrain);
+    See("terrain_bands", at(64, 64, 9000), at(64, 63, 0));
+    TrnToggleDebugDisplay(terrain);
+
+    HGrTexture overlay = Checkers(0xFF400000, 0xFF000000, 256);
+    TrnTexSetOverlay(terrain, overlay);
+    TrnTexSetDisplayMode(terrain, TRN_DISPLAY_OVERLAY);
+    See("terrain_overlay", at(64, 64, 9000), at(64, 63, 0));
+    TrnTexSetDisplayMode(terrain, TRN_DISPLAY_NORMAL);
+    HandleClose(overlay);
+
+    // The same ground blended while it is drawn, and from its own pictures.
+    const Coord3f eye = at(70, 72, 1500), below = at(70, 71.99f, 0);
+    See("terrain_fine", eye, below);
+    const std::vector<u32> fine = pixels;
     TrnPrefSet(MAP_PREF_TEX_QUALITY, 0);
     TrnApplyPrefs(terrain);
-    See("terrain_road_low", at(62, 88, 260), at(72, 68, 0));
+    See("terrain_baked", eye, below);
     TrnPrefSet(MAP_PREF_TEX_QUALITY, 2);
+    u64 difference = 0, edge = 0;
+    for (usize i = 0; i < pixels.size(); ++i) {
+        u32 most = 0;
+        for (u32 shift = 0; shift < 24; shift += 8)
+            most = std::max(most, static_cast<u32>(std::abs(static_cast<i32>(pixels[i] >> shift & 255) -
+                                                            static_cast<i32>(fine[i] >> shift & 255))));
+        difference += most;
+        edge += most > 60;
+    }
+    EXPECT_LT(difference / pixels.size(), 9u);
+    EXPECT_LT(edge, pixels.size() / 100);
+}
+
+TEST_F(TrnPictures, WetGroundMirrorsTheSky) {
+    s_sky = GrTextureCubeCreateSolid(0xFFC0D8FF, 0);
+    TrnPrefSet(MAP_PREF_TEX_QUALITY, 3);
+    MakeValley({160, 128}, true);
+    const Coord3f eye = {-1500, -700, -900}, target = {-700, 900, 0};
+    See("terrain_wet", eye, target);
+    const std::vector<u32> wet = pixels;
+    // Without a sky to mirror it is as dry as all else.
+    HandleClose(std::exchange(s_sky, nullptr));
+    TrnTexSetDisplayMode(terrain, TRN_DISPLAY_OVERLAY);
+    TrnTexSetDisplayMode(terrain, TRN_DISPLAY_NORMAL);
+    See("terrain_dry", eye, target);
+    TrnPrefSet(MAP_PREF_TEX_QUALITY, 2);
+    usize brighter = 0;
+    for (usize i = 0; i < pixels.size(); ++i) {
+        const i32 more = static_cast<i32>(wet[i] & 255) - static_cast<i32>(pixels[i] & 255);
+        EXPECT_GE(more, -2);
+        brighter += more > 20;
+    }
+    EXPECT_GT(brighter, pixels.size() / 50);
+    EXPECT_LT(brighter, pixels.size() / 2) << "hills are dry";
+}
+
+TEST_F(TrnPictures, AMissingTypeIsWhite) {
+    GroundMaker maker({64, 64});
+    maker.Heights([](u32, u32) { return -50.0f; });
+    for (u32 i = 0; i < 64 * 64; ++i) maker.data.tileIds.At(i % 64, i / 64) = i % 64 / 22 + 1;
+    MapNames names = AddTypes({0x5C8A3C, 0x9C8060});
+    names.Add(99);  // there is no such file; and the fourth type has no name
+    LogLines lines;
+    terrain = maker.Load(0, TRN_FOR_VIEW, names);
+    EXPECT_THAT(lines.Take(),
+                testing::HasSubstr("Terrain texture '0x000063' failed to load.Solid texture substituted.|"));
+    See("terrain_white", {0, 0, -5000}, {0, 1, 0});
+    const auto green = [&](f32 x) { return At(x, 0.5f) >> 8 & 255; };
+    EXPECT_LT(green(0.2f), 170u);
+    EXPECT_GT(green(0.5f), 190u);
+    EXPECT_GT(green(0.8f), 190u);
 }

@@ -13,9 +13,9 @@ GR_BUILTIN_MATERIAL(terrainfarshine);
 constexpr u32 FLAT_SURFACE = 0xFF8080FF;  // a wave map without waves
 constexpr u32 WAVES_QUALITY = 3;          // from this texture quality on
 
-constexpr i32 LIGHT_COSTS[TRN_LEVELS] = {1000, 601, 361, 163};
-constexpr i32 COLOR_STEP_COST = 1000;
-constexpr i32 MATERIAL_COST = 300;
+constexpr i32 LIGHT_COSTS[TRN_LEVELS] = {500, 250, 120, 60};
+constexpr i32 COLOR_STEP_COST = 300;
+constexpr i32 MATERIAL_COST = 150;
 
 TrnLooks::TrnLooks(const TrnData & ground, u32 mapFlags, const MapNames & names) {
     const u32 first = mapFlags & MAP_FLAG_SHINE && names.Count() ? 1 : 0;

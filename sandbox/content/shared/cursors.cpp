@@ -1,0 +1,69 @@
+// Pointers for things that are dragged. Each texel is there or not.
+#include "sandbox/content/shared/icons.h"
+
+static void Draw(const Brush & b, std::initializer_list<Spot> outer, std::initializer_list<Spot> inner) {
+    cairo_set_antialias(b.Cairo(), CAIRO_ANTIALIAS_NONE);
+    b.Shape(outer, OUTLINE);
+    b.Shape(inner, INK);
+}
+
+// An open hand.
+static void PaintTake(const Brush & b, u32) {
+    Draw(b,
+         {{2, 12},
+          {5, 10},
+          {6, 4},
+          {9, 3},
+          {10, 8},
+          {11, 1},
+          {14, 1},
+          {15, 8},
+          {17, 3},
+          {20, 4},
+          {19, 10},
+          {22, 8},
+          {24, 10},
+          {21, 20},
+          {18, 28},
+          {8, 28},
+          {5, 20}},
+         {{4, 12.6},
+          {6.6, 12},
+          {7, 5.4},
+          {8.4, 5},
+          {10, 12},
+          {11.8, 3},
+          {13.4, 3},
+          {14.4, 11.6},
+          {17.4, 5},
+          {18.6, 5.4},
+          {17.6, 13},
+          {21.6, 10},
+          {22.4, 11},
+          {19.4, 20},
+          {17, 26.6},
+          {9, 26.6},
+          {6.4, 19}});
+}
+
+// A closed one, on what it holds.
+static void PaintDrop(const Brush & b, u32) {
+    Draw(b, {{2, 8}, {6, 4}, {18, 4}, {22, 9}, {21, 19}, {17, 25}, {7, 25}, {2, 17}},
+         {{3.6, 9}, {6.8, 5.6}, {17.2, 5.6}, {20.4, 9.6}, {19.4, 18.4}, {16, 23.4}, {8, 23.4}, {3.6, 16.4}});
+    for (const f64 x : {7.5, 12.0, 16.5}) b.Stroke({{x, 6}, {x, 12}}, OUTLINE, 1);
+}
+
+// A barred ring beside the arrow.
+static void PaintRefuse(const Brush & b, u32) {
+    cairo_set_antialias(b.Cairo(), CAIRO_ANTIALIAS_NONE);
+    b.Ring({22, 23}, 8, OUTLINE, 5);
+    b.Stroke({{17, 18}, {27, 28}}, OUTLINE, 5);
+    b.Ring({22, 23}, 7, RED, 2.4);
+    b.Stroke({{18, 19}, {26, 27}}, RED, 2.6);
+}
+
+void IconsWriteCursors() {
+    ArtWrite(SKIN_CURSOR_TAKE.art, PaintTake);
+    ArtWrite(SKIN_CURSOR_DROP, PaintDrop);
+    ArtWrite(SKIN_CURSOR_REFUSE, PaintRefuse);
+}

@@ -1,0 +1,9 @@
+#include "sandbox/content/shared/icons.h"
+
+void ContentMake() {
+    IconsWriteStartMenu();
+    IconsWriteSkillFrames();
+    IconsWriteCards();
+    IconsWriteCursors();
+    IconsWriteMaps();
+}

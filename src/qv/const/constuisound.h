@@ -1,0 +1,9 @@
+// constuisound.h - the sounds of the interface, by file. Whoever makes a new one adds it here.
+#pragma once
+#include "host/types.h"
+
+enum UiSound : u32 {
+    UI_SOUND_CARD_APPEARS = 2211000,
+    UI_SOUND_CARD_HOVER,
+    UI_SOUND_SELECT,
+};

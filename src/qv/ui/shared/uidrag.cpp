@@ -1,0 +1,18 @@
+#include "qv/ui/shared/uidrag.h"
+#include "qv/ui/uiart.h"
+
+static void SetCursor(FrameId frame, const SkinArt & art, Coord2u hotSpot) {
+    FrameSetCursorFile(frame, UiArtFile(art.file),
+                       {static_cast<i32>(hotSpot.x), static_cast<i32>(hotSpot.y)});
+}
+
+void UiDragShowHand(FrameId frame, bool isOver) {
+    const SkinCursor & cursor = isOver ? SKIN_CURSOR_TAKE : SKIN_CURSORS[FRAME_CURSOR_ARROW];
+    SetCursor(frame, cursor.art, cursor.hotSpot);
+}
+
+void UiDragShowTarget(FrameId source, u32 dragResult) {
+    if (dragResult) return SetCursor(source, SKIN_CURSOR_DROP, {0, 0});
+    SetCursor(source, SKIN_CURSORS[FRAME_CURSOR_ARROW].art, {0, 0});
+    FrameCursorBlendFile(source, UiArtFile(SKIN_CURSOR_REFUSE.file));
+}

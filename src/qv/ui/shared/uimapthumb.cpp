@@ -1,0 +1,78 @@
+#include "qv/ui/shared/uimapthumb.h"
+#include "base/rtl/owner.h"
+#include "engine/controls/ctlimg.h"
+#include "engine/controls/ctltext.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grbuild.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "qv/const/constmission.h"
+#include "qv/const/consttext.h"
+#include "qv/download/dn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+namespace {
+
+struct SetMap {
+    static constexpr u32 ID = 70;
+    u32                  map;
+};
+
+class CMapThumb final : public UiCtlInstance {
+private:
+    enum Part : u32 {
+        CHILD_PICTURE,
+        CHILD_TEXT,
+    };
+    void OnCreate(const void * map) override;
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void Show(const SetMap & set);
+};
+
+}  // namespace
+
+void CMapThumb::OnCreate(const void * param) {
+    constexpr u32    COLOR = 0xFFE6E6E6;
+    constexpr TextId TEXT_ON_ITS_WAY{691};
+    Handle<SetMap>(&CMapThumb::Show);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    const FrameId picture = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PICTURE, CtlImgProc);
+    FrameSetMouseFlags(picture, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameSetDepth(picture, 1);
+    if (!FrameTestStyles(Id(), UI_MAP_THUMB_NO_FRAME))
+        FrameSubclass(picture, UiCtlPanelSkinProc, UI_PANEL_RIM);
+    if (!FrameTestStyles(Id(), UI_MAP_THUMB_NO_TEXT)) {
+        const FrameId text =
+            FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE,
+                        CHILD_TEXT, CtlTextProc, TextEncode(TEXT_ON_ITS_WAY));
+        FrameSetTextStyle(text, CONST_STYLE_HEADER_2);
+        CtlTextSetColor(text, COLOR);
+    }
+    if (param && *static_cast<const u32 *>(param) != MISSIONS) Show({*static_cast<const u32 *>(param)});
+}
+
+void CMapThumb::Show(const SetMap & set) {
+    constexpr u32 WHOLE_WORLD = 164483, MISSING = 0xFFFF00FF, SIDE = 256;
+    if (!VERIFY(set.map < MISSIONS)) return;
+    const u32                file = set.map ? ConstMissionGet(set.map).thumbnailFile : WHOLE_WORLD;
+    HandleOwner<HGrMaterial> material;
+    if (file) {
+        DnRequestFiles(1, &file, DN_REQUEST_FIRST);
+        material = FrameArtMaterial({UiArtFile(file), {SIDE, SIDE}});
+    } else {
+        material = GrMaterialCreateSolid(MISSING);
+    }
+    CtlImgSetImage(Child(CHILD_PICTURE), {.material = material, .size = {SIDE, SIDE}});
+}
+
+void CMapThumb::OnMeasure(FrameMsgMeasure & measure) {
+    const f32 side = std::min(measure.limit.x, measure.limit.y);
+    measure.size = {side, side};
+    KeepFromBase();
+}
+
+void UiCtlMapThumbProc(const FrameMsg & msg) { UiCtlInstanceProc<CMapThumb>(msg); }
+void UiCtlMapThumbSetMap(FrameId thumb, u32 map) { FrameSend(thumb, SetMap{map}); }

@@ -1,0 +1,48 @@
+#include "qv/ui/shared/uireauth.h"
+#include "engine/controls/ctltext.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/uierror.h"
+
+namespace {
+
+enum Child : u32 {
+    CHILD_LOGIN,
+    CHILD_TEXT,
+    CHILD_DIALOG,
+};
+constexpr TextId TEXT_MUST_LOG_IN{484}, TEXT_LOG_IN{485};
+
+constexpr UiChild CHILDREN[] = {
+    {CHILD_LOGIN, nullptr, UiCtlBtnProc, TEXT_LOG_IN,
+     CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDEST | CTLBTN_STYLE_DEFAULT},
+    {CHILD_TEXT, nullptr, CtlTextProc, TEXT_MUST_LOG_IN, CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
+};
+
+class CReauthPanel final : public UiCtlInstance {
+private:
+    void OnCreate(const void *) override {
+        CreateChildren(CHILDREN);
+        When(CHILD_LOGIN, &CReauthPanel::LogIn);
+    }
+    void LogIn() {
+        FrameEnable(Child(CHILD_LOGIN), false);
+        UiAuthDialogCreate(Id(), CHILD_DIALOG);
+    }
+    // With a login the friends' list takes this panel's place; any other end lets him try again.
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.childCode == CHILD_DIALOG && notify.notifyId == UI_ERROR_DONE)
+            FrameEnable(Child(CHILD_LOGIN), true);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        const auto [width, height] = msg.size;
+        const FrameId login = Child(CHILD_LOGIN);
+        const Coord2f size = FrameCalcSize(login, msg.size);
+        FrameSetRect(Child(CHILD_TEXT), {0.125f * width, 0.45f * height}, {0.75f * width, 0.5f * height});
+        FrameSetRect(login, {(width - size.x) / 2, 0.25f * height}, size);
+    }
+};
+
+}  // namespace
+
+void UiReauthPanelProc(const FrameMsg & msg) { UiCtlInstanceProc<CReauthPanel>(msg); }

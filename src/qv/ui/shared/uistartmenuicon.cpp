@@ -1,0 +1,170 @@
+#include "qv/ui/shared/uistartmenuicon.h"
+#include "base/rtl/owner.h"
+#include "engine/controls/ctlinstance.h"
+#include "engine/controls/view/ctldragmodel.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/view/grtrans.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/shared/uidrag.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
+
+namespace {
+
+constexpr u32 STATES = 4;  // of each sign: normal, hot, pressed, both
+
+class Icon;
+struct Model {
+    Coord2f  size;
+    Coord2f  offset;
+    HGrModel model = nullptr;  // the answer
+};
+using GetModel = CtlMsg<Icon, 81, Model>;
+using SetOpen = CtlMsg<Icon, 82, bool>;
+
+class Icon final : public CtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = UiCtlBtnProc;
+        *query.styles |= CTLBTN_STYLE_PLAIN;
+    }
+    void OnMessage(const FrameMsg & msg);
+
+private:
+    void     OnCreate(const void * item);
+    void     OnPointer(bool isOver);
+    void     OnMove(const FrameMouse & mouse);
+    void     OnDragEnd(const FrameDrag & drag);
+    void     PlaceTip(const FrameMsgMoved & moved) const;
+    void     Draw(const Coord2f & size) const;
+    HGrModel MakeModel(const Coord2f & size, const Coord2f & offset) const;
+
+    StartMenuItem m_item = START_MENU_ITEMS;
+    bool          m_isOpen = false;
+    Coord2f       m_press = {};
+    bool          m_isDragged = false;
+};
+
+UiArtList s_signs(SKIN_START_MENU);
+
+}  // namespace
+
+static u32 SignOf(StartMenuItem item) {
+    static constexpr u8 SIGNS[START_MENU_ITEMS] = {2, 0, 3, 9, 8, 7, 17, 1, 6, 12, 14, 15, 11, 13, 13, 5, 10};
+    return SIGNS[item] * STATES;
+}
+
+void Icon::OnCreate(const void * param) {
+    if (!VERIFY(param)) return;
+    m_item = *static_cast<const StartMenuItem *>(param);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    const CodedChar * name = StartMenuItemGetText(m_item);
+    if (name && !FrameTestStyles(Id(), START_MENU_ICON_NO_TIP))
+        FrameSetTip(Id(), 0, UiTipTextProc, name, UiTipBytes(name));
+}
+
+void Icon::Draw(const Coord2f & size) const {
+    constexpr f32 CELL = 24, SHOWN = 21, BELOW = 3;
+    if (m_item >= START_MENU_ITEMS) return;
+    const bool isHot = FrameHasMouseFocus(Id()) || FrameHasFocus(Id()) || m_isOpen;
+    s_signs.Draw(Id(), {0, -BELOW, size.x * CELL / SHOWN, size.y},
+                 SignOf(m_item) + (CtlBtnIsPushed(Id()) ? 2 : 0) + isHot, FRAME_LAYER_IMAGE);
+}
+
+// --- being dragged --------------------------------------------------------------------------------------
+
+// A little smaller than its cell, whose edge is a shadow.
+HGrModel Icon::MakeModel(const Coord2f & size, const Coord2f & offset) const {
+    constexpr f32 SHARE = 0.875f;
+    FrameTexels   texels;
+    if (m_item >= START_MENU_ITEMS) return nullptr;
+    const HandleOwner<HGrMaterial> material =
+        FrameImageListGetTexture(s_signs.Get(), SignOf(m_item), &texels);
+    if (!material) return nullptr;
+    texels.size = {texels.size.x * SHARE, texels.size.y * SHARE};
+    return FrameModelQuad({-offset.x, -offset.y, size.x - offset.x, size.y - offset.y}, texels, material);
+}
+
+void Icon::OnMove(const FrameMouse & mouse) {
+    constexpr f32     FAR = 8, SIDE = 24;
+    constexpr Coord2f SIZE = {SIDE, SIDE}, MIDDLE = {SIDE / 2, SIDE / 2};
+    const f32         x = mouse.point.x - m_press.x, y = mouse.point.y - m_press.y;
+    if (m_isDragged || !(mouse.buttons & 1u << FRAME_BUTTON_LEFT) || x * x + y * y < FAR * FAR) return;
+    const HandleOwner<HGrModel> model = MakeModel(SIZE, {0, 0});
+    m_isDragged = true;
+    FrameDragImageCreate(0, CtlDragModelProc, model.Get(), SIZE, MIDDLE);
+    FrameDragStart(Id(), {.type = START_MENU_DRAG, .data = reinterpret_cast<const void *>(uptr{m_item})});
+}
+
+void Icon::OnDragEnd(const FrameDrag & drag) {
+    constexpr f32 HALF = 12;
+    FrameClearCursor(Id());
+    const Coord2f corner = FrameMapPoint(Id(), {drag.point.x - HALF, drag.point.y - HALF}, FRAME_ROOT);
+    if (drag.result == START_MENU_DRAG)
+        Notify(START_MENU_ICON_NOTIFY_DROPPED, reinterpret_cast<uptr>(&corner));
+    if (drag.result == START_MENU_ICON_NOTIFY_DROPPED_AWAY) Notify(START_MENU_ICON_NOTIFY_DROPPED_AWAY);
+}
+
+void Icon::OnPointer(bool isOver) {
+    FrameContentClear(Id());
+    if (FrameTestStyles(Id(), START_MENU_ICON_MOVABLE)) UiDragShowHand(Id(), isOver);
+    Notify(START_MENU_ICON_NOTIFY_HOVER, isOver);
+}
+
+// Away from the edge that the icon is near to.
+void Icon::PlaceTip(const FrameMsgMoved & moved) const {
+    const bool isLeft = moved.position.x <= moved.parentSize.x / 2;
+    const bool isLow = moved.position.y <= moved.parentSize.y / 2;
+    const auto side = isLeft ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT;
+    FrameSetTipPlacement(Id(), side | (isLow ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM),
+                         side | (isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP));
+}
+
+// --- messages -------------------------------------------------------------------------------------------
+
+void Icon::OnMessage(const FrameMsg & msg) {
+    constexpr f32 SIDE = 24;
+    switch (msg.id) {
+    case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
+    case FrameMsgContent::ID: return;  // no button's face
+    case FrameMsgInsets::ID: return;
+    case FrameMsgDraw::ID:
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) Draw(msg.Data<FrameMsgDraw>().size);
+        break;
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {SIDE, SIDE}; return;
+    case FrameMsgMoved::ID: PlaceTip(msg.Data<FrameMsgMoved>()); break;
+    case FrameMsgMouseFocus::ID: OnPointer(msg.Data<FrameMsgMouseFocus>().hasFocus); break;
+    case FrameMsgMouseDown::ID:
+        m_press = msg.Data<FrameMsgMouseDown>().point;
+        m_isDragged = false;
+        break;
+    case FrameMsgMouseMove::ID: OnMove(msg.Data<FrameMsgMouseMove>()); break;
+    case FrameMsgDragMove::ID: UiDragShowTarget(Id(), msg.Data<FrameMsgDragMove>().result); break;
+    case FrameMsgDragEnd::ID: OnDragEnd(msg.Data<FrameMsgDragEnd>()); break;
+    case FrameMsgDragOver::ID:
+        if (msg.Data<FrameMsgDragOver>().type == START_MENU_DRAG)
+            msg.Data<FrameMsgDragOver>().result = START_MENU_DRAG;
+        break;
+    case GetModel::ID: {
+        Model & asked = msg.Data<GetModel>().value;
+        asked.model = MakeModel(asked.size, asked.offset);
+        return;
+    }
+    case SetOpen::ID: m_isOpen = msg.Data<SetOpen>().value; return FrameContentClear(Id());
+    }
+    if (!IsGone()) FrameCallBaseProc(msg);
+}
+
+void StartMenuIconProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassInit::ID) return s_signs.Open();
+    if (msg.id == FrameMsgClassShutdown::ID) return s_signs.Close();
+    CtlInstanceProc<Icon>(msg);
+}
+
+void     StartMenuIconSetOpen(FrameId icon, bool isOpen) { FrameSend(icon, SetOpen{isOpen}); }
+HGrModel StartMenuIconGetModel(FrameId icon, const Coord2f & size, const Coord2f & offset) {
+    GetModel asked = {{size, offset}};
+    FrameSend(icon, asked);
+    return asked.value.model;
+}

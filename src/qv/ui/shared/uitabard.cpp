@@ -1,0 +1,172 @@
+#include "qv/ui/shared/uitabard.h"
+#include "base/rtl/owner.h"
+#include "engine/controls/ctlinstance.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/ddi.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/view/grtrans.h"
+#include "qv/composite/cps.h"
+#include "qv/guild/gldcli.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <memory>
+#include <vector>
+
+// --- pictures that frames share -------------------------------------------------------------------------
+
+namespace {
+
+struct Key {
+    u32         team;
+    bool        hasTabard;
+    bool        isSmall;
+    bool        isCloth;
+    GuildTabard tabard;
+
+    bool operator==(const Key & other) const {
+        return team == other.team && hasTabard == other.hasTabard && isSmall == other.isSmall &&
+               isCloth == other.isCloth && !MemCmp(&tabard, &other.tabard, sizeof tabard);
+    }
+};
+
+struct Picture {
+    Key                      key;
+    HandleOwner<HGrMaterial> material;  // made when it is first drawn
+};
+using SharedPicture = std::shared_ptr<Picture>;
+
+}  // namespace
+
+static SharedPicture FindPicture(const Key & key) {
+    static std::vector<std::weak_ptr<Picture>> s_pictures;
+    std::erase_if(s_pictures, [](const auto & picture) { return picture.expired(); });
+    for (const auto & each : s_pictures) {
+        SharedPicture picture = each.lock();
+        if (picture->key == key) return picture;
+    }
+    SharedPicture made(new Picture{key, {}});
+    s_pictures.push_back(made);
+    return made;
+}
+
+// The cloth lies over the emblem in the same pass: its folds darken it, and its outline cuts it.
+static HGrMaterial Paint(const Key & key) {
+    constexpr u32 BLEND = GR_TEXOP_BLEND_ALPHA,
+                  FILE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
+    constexpr u32 TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
+    constexpr u32 ARGS[] = {TEXTURE | GR_STAGE_CONSTANT_ALPHA_2, TEXTURE};
+    constexpr u32 COLOR_OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_MODULATE_2X};
+    constexpr u32 ALPHA_OPS[] = {GR_TEXOP_MODULATE, GR_TEXOP_MODULATE};
+    constexpr u32 FLAGS[] = {GR_TEXFLAG_TRANSFORM, GR_TEXFLAG_TRANSFORM};
+
+    const HandleOwner<HGrTexture> emblem = CpsCreateEmblemTexture(!key.isSmall);
+    CpsPaintEmblem(emblem, !key.isSmall, key.team, key.hasTabard ? &key.tabard : nullptr);
+    HandleOwner<HGrTexture> cloth;
+    if (key.isCloth) cloth = GrTextureCreateFromFile(UiArtFile(SKIN_TABARD_CLOTH.file), FILE_FLAGS);
+    const HGrTexture textures[] = {emblem, cloth};
+    const u32        stages = key.isCloth ? 2 : 1;
+    return GrMaterialCreateMultipass({.passCount = 1,
+                                      .bufferOp = &BLEND,
+                                      .stageCount = &stages,
+                                      .stageTotalCount = stages,
+                                      .texArg = ARGS,
+                                      .texture = textures,
+                                      .texColorOp = COLOR_OPS,
+                                      .texAlphaOp = ALPHA_OPS,
+                                      .texFlags = FLAGS,
+                                      .texArray = nullptr,
+                                      .texTransform = nullptr},
+                                     FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+}
+
+// --- the frame ------------------------------------------------------------------------------------------
+
+namespace {
+
+class TabardFrame;
+using SetTabard = CtlMsg<TabardFrame, 70, UiTabard>;
+
+class TabardFrame final : public CtlInstance {
+public:
+    void OnMessage(const FrameMsg & msg);
+
+private:
+    void OnCreate(const void * param);
+    void Set(const UiTabard & tabard);
+    void ShowOwn();
+    void Draw(const Coord2f & size);
+
+    SharedPicture m_picture;
+};
+
+}  // namespace
+
+void TabardFrame::Set(const UiTabard & tabard) {
+    Key key = {tabard.team,
+               tabard.tabard != nullptr,
+               FrameTestStyles(Id(), UI_TABARD_SMALL) != 0,
+               FrameTestStyles(Id(), UI_TABARD_CLOTH) != 0,
+               {}};
+    if (tabard.tabard) key.tabard = *tabard.tabard;
+    m_picture = FindPicture(key);
+    FrameContentClear(Id());
+}
+
+void TabardFrame::ShowOwn() {
+    constexpr u32 OWN_GUILD = 0;
+    if (const GuildTabard * tabard = GuildCliGetTabard(OWN_GUILD)) Set({0, tabard});
+}
+
+void TabardFrame::OnCreate(const void * param) {
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (FrameTestStyles(Id(), UI_TABARD_OWN)) {
+        FrameSubscribe<GuildKnown>(Id());
+        FrameSubscribe<GuildTabardChanged>(Id());
+        ShowOwn();
+    } else if (param) {
+        Set(*static_cast<const UiTabard *>(param));
+    }
+}
+
+// Twice as high as wide, in the middle. The picture lies on its side.
+void TabardFrame::Draw(const Coord2f & size) {
+    constexpr f32 UPRIGHT[3][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}};
+    if (!m_picture->material) m_picture->material = Paint(m_picture->key);
+    const f32 width = std::min(size.x, size.y / 2);
+    const f32 left = (size.x - width) / 2, bottom = (size.y - 2 * width) / 2;
+    HGrModel  model;
+    FrameContentAddMaterial(Id(), {left, bottom, left + width, bottom + 2 * width}, m_picture->material, {},
+                            FRAME_LAYER_IMAGE, &model);
+    if (!model) return;
+    GrTransformPush(GR_TRANSFORM_TEXTURE);
+    GrTransformIdentity(GR_TRANSFORM_TEXTURE);
+    GrTransformMultiply(GR_TRANSFORM_TEXTURE, UPRIGHT);
+    GrModelSetTexTransform(model, 0);
+    GrTransformPop(GR_TRANSFORM_TEXTURE);
+    HandleClose(model);
+}
+
+void TabardFrame::OnMessage(const FrameMsg & msg) {
+    constexpr f32 WIDEST = 64;
+    switch (msg.id) {
+    case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
+    case FrameMsgDraw::ID:
+        if (m_picture && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) Draw(msg.Data<FrameMsgDraw>().size);
+        break;
+    case FrameMsgMeasure::ID: {
+        auto &    measure = msg.Data<FrameMsgMeasure>();
+        const f32 width = std::min({measure.limit.x, measure.limit.y / 2, WIDEST});
+        measure.size = {width, 2 * width};
+        break;
+    }
+    case GuildKnown::ID:
+    case GuildTabardChanged::ID: ShowOwn(); break;
+    case SetTabard::ID: return Set(msg.Data<SetTabard>().value);
+    }
+    FrameCallBaseProc(msg);
+}
+
+void UiCtlTabardProc(const FrameMsg & msg) { CtlInstanceProc<TabardFrame>(msg); }
+void UiCtlTabardSet(FrameId frame, const UiTabard & tabard) { FrameSend(frame, SetTabard{tabard}); }

@@ -1,0 +1,139 @@
+// What the screens share, as a player sees it. The pictures are looked at.
+#include "engine/controls/ctlimagelist.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/frame/frameint.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grbuild.h"
+#include "qv/const/constmission.h"
+#include "qv/guild/gldcli.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/shared/dlgnetcancel.h"
+#include "qv/ui/shared/uiartframes.h"
+#include "qv/ui/shared/uicardselect.h"
+#include "qv/ui/shared/uiicon.h"
+#include "qv/ui/shared/uimapthumb.h"
+#include "qv/ui/shared/uinamecreator.h"
+#include "qv/ui/shared/uireauth.h"
+#include "qv/ui/shared/uistartmenuicon.h"
+#include "qv/ui/shared/uitabard.h"
+#include "qv/ui/uiart.h"
+#include "testlib/uibench.h"
+
+static void GroundProc(const FrameMsg & msg) {
+    if (msg.id != FrameMsgDraw::ID || !msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND)) return;
+    const Rect2f & outer = msg.Data<FrameMsgDraw>().outer;
+    FrameContentAddColor(msg.frame, outer, 0xFF303A44, FRAME_LAYER_GROUND);
+}
+
+class Shared {
+public:
+    Shared() { ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc); }
+    FrameId Add(FrameProc proc, u32 styles, const Rect2f & rect, const void * param = nullptr) {
+        const FrameId frame = FrameCreate(ground, styles, ++m_codes, proc, param);
+        FrameSetRect(frame, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
+        return frame;
+    }
+    UiBench bench;
+    FrameId ground;
+
+private:
+    u32 m_codes = 1;
+};
+
+static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
+
+TEST(UiSharedGallery, Cards) {
+    Shared                   shared;
+    const UiCardSelectParams params = {{0.333f, 1.3f}, 0, 0.989f, 8};
+    const FrameId            cards = shared.Add(UiCardSelectProc, 0, {0, 150, 1024, 650}, &params);
+    const char16_t * const   names[] = {u"Warden", u"Ranger", u"Weaver", u"Healer", u"Caller"};
+    for (u32 i = 0; i < ArrayLength(names); ++i) {
+        const HGrMaterial material = GrMaterialCreateSolid(0xFF204060 + i * 0x201008, FRAME_MATERIAL_FLAGS);
+        UiCardSelectAdd(cards, i != 3, material);
+        HandleClose(material);
+        UiCardSelectSetLabel(cards, i, Text(names[i]), i % 2 != 0);
+    }
+    shared.bench.Run(3000);
+    shared.bench.Click({512, 400});
+    EXPECT_EQ(UiCardSelectGetSelected(cards), 2u);
+    shared.bench.Key(OS_KEY_RIGHT);
+    EXPECT_EQ(UiCardSelectGetSelected(cards), 4u) << "over the disabled one";
+    shared.bench.Key(OS_KEY_RIGHT);
+    EXPECT_EQ(UiCardSelectGetSelected(cards), 0u);
+    shared.bench.Run(2000);
+    shared.bench.Picture("ui-cards");
+    UiCardSelectEnable(cards, 0, false);
+    EXPECT_EQ(UiCardSelectGetSelected(cards), 1u);
+    UiCardSelectClear(cards);
+    EXPECT_EQ(UiCardSelectGetSelected(cards), UI_CARD_NONE);
+    shared.bench.Step();
+}
+
+TEST(UiSharedGallery, Names) {
+    Shared           shared;
+    const GmNameKind character = NAME_KIND_CHARACTER, tag = NAME_KIND_TAG;
+    const FrameId    wrong = shared.Add(UiNameCreatorProc, 0, {40, 300, 440, 740}, &character);
+    const FrameId    right = shared.Add(UiNameCreatorProc, 0, {520, 300, 920, 740}, &character);
+    shared.Add(UiNameCreatorProc, 0, {40, 40, 440, 280}, &tag);
+    shared.bench.Settle();
+    FrameSetFocus(FrameGetChild(wrong, 1));
+    shared.bench.Type(u"maren7");
+    EXPECT_FALSE(UiNameCreatorIsValid(wrong));
+    FrameSetFocus(FrameGetChild(right, 1));
+    shared.bench.Type(u"maren tollgate ");
+    EXPECT_TRUE(UiNameCreatorIsValid(right));
+    char16_t name[32];
+    UiNameCreatorGetText(right, name, 32);
+    EXPECT_EQ(std::u16string(name), u"Maren Tollgate");
+    shared.bench.Settle();
+    shared.bench.Picture("ui-names");
+}
+
+TEST(UiSharedGallery, Small) {
+    Shared shared;
+    for (u32 i = 0; i < START_MENU_ITEMS; ++i) {
+        const auto    item = static_cast<StartMenuItem>(i);
+        const f32     x = 40 + 28.0f * static_cast<f32>(i);
+        const FrameId icon = shared.Add(StartMenuIconProc, 0, {x, 700, x + 24, 724}, &item);
+        if (i % 5 == 4) StartMenuIconSetOpen(icon, true);
+    }
+    shared.Add(UiPanelProc, 0, {40, 480, 240, 660});
+    for (const u32 style : {0u, UI_CAPTION_RESTORE, UI_CAPTION_MINIMIZE}) {
+        const f32 x = 600 + (style ? style == UI_CAPTION_RESTORE ? 30.0f : 60 : 0);
+        shared.Add(UiCaptionButtonProc, style, {x, 700, x + 21, 721});
+    }
+    const GuildTabard guild = {0x25, 0x63, 0x11, 7, 1, 12, 0};
+    const UiTabard    tabard = {0, &guild}, plain = {1, nullptr};
+    shared.Add(UiCtlTabardProc, 0, {280, 530, 344, 658}, &tabard);
+    shared.Add(UiCtlTabardProc, UI_TABARD_CLOTH, {360, 530, 424, 658}, &tabard);
+    shared.Add(UiCtlTabardProc, UI_TABARD_CLOTH | UI_TABARD_SMALL, {440, 530, 504, 658}, &plain);
+    const u32 map = 5;
+    shared.Add(UiCtlMapThumbProc, 0, {540, 500, 700, 660}, &map);
+    shared.Add(UiReauthPanelProc, 0, {40, 240, 400, 460});
+
+    UiIconCreateOverlays();
+    const HFrameImageList icons = UiIconCreate(6);
+    const UiIconFlags     flags[] = {UI_ICON_PLAIN,  UI_ICON_PLAIN,  UI_ICON_GREY,
+                                     UI_ICON_LOCKED, UI_ICON_MARK_A, UI_ICON_MARK_B};
+    for (u32 i = 0; i < ArrayLength(flags); ++i) {
+        UiIconDrawSkill(icons, i, i != 1, flags[i]);
+        const CtlListImage image = {icons, i};
+        const f32          x = 440 + 64.0f * static_cast<f32>(i);
+        shared.Add(CtlImageListProc, 0, {x, 380, x + 56, 436}, &image);
+    }
+    HandleClose(icons);
+    shared.bench.Settle();
+    shared.bench.Picture("ui-shared");
+    UiIconClearAll();
+}
+
+TEST(UiSharedGallery, Waiting) {
+    Shared        shared;
+    const FrameId dialog = shared.Add(DlgNetCancelProc, 0, {});
+    shared.bench.Run(2900);
+    EXPECT_FALSE(FrameIsShown(dialog));
+    shared.bench.Run(200);
+    EXPECT_TRUE(FrameIsShown(dialog));
+    shared.bench.Settle();
+    shared.bench.Picture("ui-waiting");
+}
