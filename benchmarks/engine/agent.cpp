@@ -1,0 +1,42 @@
+// People on their way: what a frame costs.
+#include "engine/agent/agent.h"
+#include "bench.h"
+#include "engine/agent/agmsg.h"
+#include <algorithm>
+#include <chrono>
+
+// 300 who all walk, and their predictions held to the server's: a twentieth of a frame.
+BENCH(Agents) {
+    constexpr u32 AGENTS = 300, FRAME_MS = 16, TICK_FRAMES = 3;
+    constexpr f64 WANTED_SECONDS = 0.05 * 0.016;
+    auto          random = [state = 1u](u32 range) mutable {
+        state = state * 1664525 + 1013904223;
+        return static_cast<f32>((state >> 8) % range) - static_cast<f32>(range / 2);
+    };
+    AgentSetWorldBounds({-6000, -6000, 6000, 6000});
+    AgentSetClassFactory(AGENT_DEF_CHAR, [](u32, u32, AgentClient *) {});
+    for (u32 id = 1; id <= AGENTS; ++id)
+        AgentApply(AgentAdd{.agent = id,
+                            .def = AGENT_DEF_CHAR,
+                            .flags = 1,
+                            .position = {random(8000), random(8000)},
+                            .direction = {1, 0},
+                            .facing = 1,
+                            .maxSpeed = 250,
+                            .moveSpeed = 1,
+                            .boundingRadius = 14,
+                            .teamRadius = 14});
+    f64 fastest = 1, spent = 0;
+    for (u32 frame = 0; spent < BenchSeconds(); ++frame) {
+        if (frame % TICK_FRAMES == 0) AgentApply(AgentClockAdvance{.time = TICK_FRAMES * FRAME_MS});
+        for (u32 id = 1; id <= AGENTS; ++id)
+            if (!AgentIsServerMoving(id))
+                AgentApply(AgentMove{.agent = id, .position = {random(8000), random(8000)}});
+        const auto start = std::chrono::steady_clock::now();
+        AgentUpdate(FRAME_MS);
+        const f64 seconds = std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
+        spent += seconds;
+        if (frame > 1000) fastest = std::min(fastest, seconds);
+    }
+    BenchReport("agents_frames_per_s", 1 / fastest, 1 / WANTED_SECONDS, 1);
+}

@@ -1,0 +1,362 @@
+#include "engine/agent/agint.h"
+#include <cmath>
+
+static constexpr f32 PI = 3.1415927f, TWO_PI = 6.2831855f;
+static constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();
+
+AgentPoint AgentNoPoint() { return {NOWHERE, NOWHERE, 0, 0}; }
+bool       AgentIsPoint(const AgentPoint & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
+bool       AgentIsSamePoint(const AgentPoint & a, const AgentPoint & b) {
+          return a.x == b.x && a.y == b.y && a.plane == b.plane;
+}
+
+static bool IsDue(u32 event, u32 time) { return event && static_cast<i32>(time - event) >= 0; }
+static u32  After(u32 time, u32 delay) { return time + delay ? time + delay : 1; }  // 0 is none
+
+static u32 DelayOf(f32 seconds) {
+    const f32 ms = std::floor(seconds * 1000);
+    return ms < static_cast<f32>(AGENT_NEVER) ? static_cast<u32>(std::max(ms, 0.0f)) : AGENT_NEVER;
+}
+
+static f32 Wrap(f32 angle) { return angle > PI ? angle - TWO_PI : angle < -PI ? angle + TWO_PI : angle; }
+
+// --- life
+
+CAgent::CAgent(AgentWorldId world_, const AgentAdd & add, const AgentClient & client_)
+    : AgentTimer(add.agent), id(add.agent), world(world_), def(add.def), client(client_),
+      ownerData(add.ownerData), m_flags((add.flags & AGENT_FLAGS) | INTERNAL_FLAG_IN_WORLD),
+      m_pointTime(add.pointTime), m_maxSpeed(add.maxSpeed),
+      m_moveSpeed(add.moveSpeed), m_point{add.position.x, add.position.y, add.plane, 0},
+      m_facingDir(add.direction), m_facingMode(add.facing), m_boundingRadius(add.boundingRadius),
+      m_teamRadius(add.teamRadius), m_teamToken(add.teamToken) {
+    m_timeRotationEnd = add.timeStopRotation;
+    if (!add.timeStopMovement) return;
+    m_timeStopMovement = add.timeStopMovement;
+    m_detourCount = add.detourCount;
+    m_velocity = add.velocity;
+    m_targetPoint = {add.targetPosition.x, add.targetPosition.y, add.targetPlane, 0};
+    m_segmentPoint = {add.segmentPosition.x, add.segmentPosition.y, add.segmentPlane, 0};
+    m_targetAgent = add.targetAgent;
+    if (!AgentIsSamePoint(m_targetPoint, m_segmentPoint)) m_flags |= INTERNAL_FLAG_DETOUR;
+}
+
+CAgent::~CAgent() { BindTo(nullptr); }
+
+void CAgent::EnterGrid() {
+    const u32        now = Now();
+    const AgentPoint point = PointAt(now);
+    for (AgentCells & cells : m_cells) cells = {};
+    UpdateGrid(now, point);
+    if (IsMoving()) m_timeObstacleEvent = m_timeRadiusEvent = After(now, 0);
+    UpdateNeighbours(now, point, true);
+    Schedule(now);
+}
+
+void CAgent::Remove() {
+    if (IsDestroying()) return;
+    while (!m_bound.IsEmpty()) {
+        m_bound[0]->Stop();
+        m_bound[0]->BindTo(nullptr);
+    }
+    BindTo(nullptr);
+    const AgentPoint point = PointAt(Now());
+    m_flags &= ~INTERNAL_FLAG_IN_WORLD;
+    Place(point);
+    if (world == WORLD_SYNC) Notify(NOTIFY_DESTROY, 0);
+    m_flags |= INTERNAL_FLAG_DESTROYING;
+    Unlink();
+}
+
+void CAgent::BindTo(CAgent * target) {
+    if (m_bindTarget) {
+        TArray<CAgent *> & others = m_bindTarget->m_bound;
+        for (u32 i = 0; i < others.Count(); ++i)
+            if (others[i] == this) others[i] = others.Pop();
+    }
+    m_bindTarget = target;
+    if (target) target->m_bound.Add(this);
+}
+
+void CAgent::Notify(u32 code, u32 param, u32 source) const {
+    const CAgent * twin = AgentFind(WORLD_SYNC, id);
+    const CAgent * from = source ? AgentFind(WORLD_SYNC, source) : nullptr;
+    if (!client.notify || !twin || twin->IsDestroying() || (source && (!from || from->IsDestroying())))
+        return;
+    AgentGetContext().notices.Post({code, id, def, client.object, source, from ? from->def : 0,
+                                    from ? from->client.object : nullptr, param},
+                                   client.notify);
+}
+
+// --- where he is, and which way he looks
+
+u32 CAgent::Now() const { return AgentGetContext().worlds[world].timers.GetTime(); }
+
+AgentPoint CAgent::Extrapolate(u32 time) const {
+    const f32 dt = static_cast<f32>(static_cast<i32>(time - m_pointTime));
+    return AgentClamp(
+        {m_point.x + m_velocity.x * 0.001f * dt, m_point.y + m_velocity.y * 0.001f * dt, m_point.plane, 0});
+}
+
+AgentPoint CAgent::PointAt(u32 time) const {
+    if (!IsMoving()) return m_point;
+    return IsDue(m_timeStopMovement, time) ? m_segmentPoint : Extrapolate(time);
+}
+
+f32 CAgent::AngleAt(u32 time) const {
+    const f32 angle = std::atan2(m_facingDir.y, m_facingDir.x);
+    if (!m_timeRotationEnd) return angle;
+    const f32 rate = Wrap(m_targetAngle - angle) >= 0 ? m_rotationRate : -m_rotationRate;
+    const f32 turned = static_cast<f32>(static_cast<i32>(time - m_pointTime)) * rate * 0.001f;
+    return Wrap(std::fmod(angle + turned, TWO_PI));
+}
+
+Coord2f CAgent::FacingAt(u32 time) const {
+    if (!m_timeRotationEnd || !m_rotationRate) return m_facingDir;
+    const f32 angle = AngleAt(IsDue(m_timeRotationEnd, time) ? m_timeRotationEnd : time);
+    return {std::cos(angle), std::sin(angle)};
+}
+
+u32 CAgent::PositionChecksum() const {
+    return std::bit_cast<u32>(m_point.x) ^ std::bit_cast<u32>(m_point.y) ^ m_point.plane ^
+           std::bit_cast<u32>(m_velocity.x) ^ std::bit_cast<u32>(m_velocity.y);
+}
+
+void CAgent::Describe(AgentAdd * add) const {
+    *add = {.agent = id,
+            .ownerData = ownerData,
+            .def = def,
+            .flags = m_flags & AGENT_FLAGS,
+            .position = {m_point.x, m_point.y},
+            .plane = m_point.plane,
+            .direction = m_facingDir,
+            .facing = m_facingMode,
+            .maxSpeed = m_maxSpeed,
+            .moveSpeed = m_moveSpeed,
+            .boundingRadius = m_boundingRadius,
+            .teamToken = m_teamToken,
+            .teamRadius = m_teamRadius,
+            .timeStopMovement = m_timeStopMovement,
+            .timeStopRotation = m_timeRotationEnd,
+            .pointTime = m_pointTime};
+    if (!IsMoving()) return;
+    add->detourCount = m_detourCount;
+    add->velocity = m_velocity;
+    add->targetPosition = {m_targetPoint.x, m_targetPoint.y};
+    add->targetPlane = m_targetPoint.plane;
+    add->targetAgent = m_targetAgent;
+    add->segmentPosition = {m_segmentPoint.x, m_segmentPoint.y};
+    add->segmentPlane = m_segmentPoint.plane;
+}
+
+// All that changes begins here: from now on, what was before no longer counts.
+void CAgent::Rebase() {
+    const u32 now = Now();
+    if (IsMoving()) m_point = PointAt(now);
+    m_facingDir = FacingAt(now);
+    m_pointTime = now;
+}
+
+// --- walking
+
+void CAgent::StartSegment(const AgentPoint & point, bool isDetour, bool appliesFacing) {
+    Rebase();
+    if (!(m_flags & AGENT_FLAG_PERSISTENT_ROTATION))
+        m_rotationRate = m_targetAngle = 0, m_timeRotationEnd = 0;
+    m_flags = isDetour ? m_flags | INTERNAL_FLAG_DETOUR : m_flags & ~INTERNAL_FLAG_DETOUR;
+    if (!isDetour) m_detourCount = 0;
+
+    const f32 dx = point.x - m_point.x, dy = point.y - m_point.y, distSq = dx * dx + dy * dy;
+    m_segmentPoint = point;
+    if (distSq <= 1) {
+        m_point = point;
+        m_velocity = {};
+        m_timeStopMovement = After(m_pointTime, 1);
+    } else {
+        const f32 dist = std::sqrt(distSq), speed = m_moveSpeed * m_maxSpeed;
+        m_velocity = {dx / dist * speed, dy / dist * speed};
+        m_timeStopMovement = After(m_pointTime, speed > 0 ? DelayOf(dist / speed) : AGENT_NEVER);
+        if (appliesFacing) SetFacing({dx / dist, dy / dist}, m_facingMode);
+    }
+    AgentGetContext().tracker.OnMove(*this);
+    for (CAgent * bound : m_bound) {
+        bound->m_targetAgent = m_targetAgent;
+        bound->m_targetPoint = m_targetPoint;
+        bound->StartSegment(point, isDetour, false);
+        bound->UpdateGrid(m_pointTime, bound->m_point);
+        bound->Schedule(m_pointTime);
+    }
+}
+
+void CAgent::MoveTo(const AgentPoint & target, u32 targetAgent, u32 currentPlane) {
+    if (!IsInWorld()) return;
+    if (currentPlane != ~0u) m_point.plane = currentPlane;
+    m_targetPoint = target;
+    m_targetAgent = targetAgent;
+    StartSegment(target, false, true);
+    const u32        now = m_pointTime;
+    const AgentPoint point = m_point;
+    UpdateGrid(now, point);
+    CheckObstacles(now, point);
+    CheckAgents(now, point, true);
+    UpdateNeighbours(now, point, true);
+    Schedule(now);
+}
+
+void CAgent::StopAt(const AgentPoint & point) {
+    Rebase();
+    m_velocity = {};
+    m_point = point;
+    m_segmentPoint = m_targetPoint = AgentNoPoint();
+    m_targetAgent = 0;
+    m_timeGridEvent = m_timeObstacleEvent = m_timeRadiusEvent = m_timeStopMovement = 0;
+    for (CAgent * bound : m_bound) {
+        bound->StopAt(point);
+        bound->Schedule(m_pointTime);
+    }
+    AgentGetContext().tracker.OnMove(*this);
+}
+
+void CAgent::Stop() {
+    if (!IsInWorld()) return;
+    if (world == WORLD_ASYNC) Notify(NOTIFY_MOVE_STOPPED, std::exchange(moveValue, 0));
+    const u32 now = Now();
+    StopAt(PointAt(now));
+    UpdateNeighbours(now, m_point, true);
+    Schedule(now);
+}
+
+void CAgent::Place(const AgentPoint & point) {
+    const u32 now = Now();
+    StopAt(point);
+    UpdateGrid(now, point);
+    CheckAgents(now, point, true, true);
+    UpdateNeighbours(now, point, true, true);
+    Schedule(now);
+    for (CAgent * bound : m_bound) bound->Place(point);
+}
+
+// --- speed, looks, turning
+
+void CAgent::SetMoveSpeed(f32 moveSpeed, u32 facing) {
+    m_moveSpeed = moveSpeed;
+    m_facingMode = facing;
+}
+
+void CAgent::SetMaxSpeed(f32 maxSpeed) {
+    Rebase();
+    m_maxSpeed = maxSpeed;
+    if (IsMoving()) MoveTo(AgentPoint(m_targetPoint), m_targetAgent);
+}
+
+void CAgent::SetFlags(u32 flags) {
+    const u32 former = std::exchange(m_flags, (flags & AGENT_FLAGS) | (m_flags & ~AGENT_FLAGS));
+    if ((former ^ m_flags) & AGENT_FLAG_INVISIBLE) EnterGrid();
+}
+
+void CAgent::SetTeamToken(u32 token) {
+    m_teamToken = token;
+    if (world == WORLD_ASYNC) Notify(NOTIFY_TEAM_CHANGED, token);
+}
+
+void CAgent::SetFacing(const Coord2f & v, u32 facing) {
+    switch (facing) {
+    case 1: m_facingDir = v; break;
+    case 2: m_facingDir = MathNormalizeCopy2({2 * v.x + v.y, 2 * v.y - v.x}); break;
+    case 3: m_facingDir = MathNormalizeCopy2({2 * v.x - v.y, 2 * v.y + v.x}); break;
+    case 4: m_facingDir = {-v.x, -v.y}; break;
+    case 5: m_facingDir = MathNormalizeCopy2({v.y - v.x, -v.y - v.x}); break;
+    case 6: m_facingDir = MathNormalizeCopy2({-v.x - v.y, v.x - v.y}); break;
+    case 7: m_facingDir = {v.y, -v.x}; break;
+    case 8: m_facingDir = {-v.y, v.x}; break;
+    default: break;  // as he looked before
+    }
+}
+
+void CAgent::Rotate(f32 targetAngle, f32 rate) {
+    if (!IsInWorld() || (IsMoving() && !(m_flags & AGENT_FLAG_PERSISTENT_ROTATION))) return;
+    Rebase();
+    m_targetAngle = targetAngle;
+    m_rotationRate = rate;
+    const f32 way = std::fabs(Wrap(targetAngle - std::atan2(m_facingDir.y, m_facingDir.x)));
+    m_timeRotationEnd = After(m_pointTime, std::isfinite(targetAngle) ? DelayOf(way / rate) : AGENT_NEVER);
+    Schedule(m_pointTime);
+}
+
+void CAgent::StopRotation() {
+    if (!IsInWorld()) return;
+    if (world == WORLD_ASYNC) Notify(NOTIFY_ROTATE_STOPPED, std::exchange(rotateValue, 0));
+    Rebase();
+    m_rotationRate = m_targetAngle = 0;
+    m_timeRotationEnd = 0;
+}
+
+// --- his next event
+
+void CAgent::Schedule(u32 time) {
+    u32 delay = AGENT_NEVER;
+    for (const u32 event :
+         {m_timeStopMovement, m_timeRotationEnd, m_timeGridEvent, m_timeObstacleEvent, m_timeRadiusEvent})
+        if (event) delay = std::min(delay, static_cast<u32>(std::max(static_cast<i32>(event - time), 0)));
+    if (!IsInWorld() || delay == AGENT_NEVER)
+        Unlink();
+    else
+        AgentGetContext().worlds[world].timers.Link(this, time + delay);
+}
+
+void CAgent::EndSegment(u32, AgentPoint * point) {
+    if (m_flags & INTERNAL_FLAG_DETOUR) {
+        StartSegment(AgentPoint(m_targetPoint), false, false);
+    } else {
+        StopAt(AgentPoint(m_targetPoint));
+        if (world == WORLD_ASYNC) Notify(NOTIFY_MOVE_ARRIVED, std::exchange(moveValue, 0));
+    }
+    *point = m_point;
+}
+
+// Who was turning when he came, has no rate: he looks where he looks.
+void CAgent::EndRotation(u32 time) {
+    const f32 angle = std::isfinite(m_targetAngle) ? m_targetAngle : AngleAt(time);
+    const f32 rate = m_rotationRate;
+    Rebase();
+    m_timeRotationEnd = 0;
+    if (rate) m_facingDir = {std::cos(angle), std::sin(angle)};
+    m_rotationRate = m_targetAngle = 0;
+    if (world == WORLD_ASYNC) Notify(NOTIFY_ROTATE_DONE, std::exchange(rotateValue, 0));
+}
+
+void CAgent::Fire() {
+    const u32  now = Now();
+    const bool hasEnded = IsDue(m_timeStopMovement, now);
+    AgentPoint point = PointAt(now);
+    if (hasEnded) EndSegment(now, &point);
+    if (IsDue(m_timeRotationEnd, now)) EndRotation(now);
+
+    const bool hasTouched = IsDue(m_timeRadiusEvent, now);
+    bool       isElsewhere = false, hasChanged = false;
+    if (hasEnded || IsDue(m_timeGridEvent, now)) isElsewhere = UpdateGrid(now, point);
+    if (hasEnded || isElsewhere || IsDue(m_timeObstacleEvent, now)) hasChanged = CheckObstacles(now, point);
+    if (hasEnded || hasTouched || isElsewhere || hasChanged)
+        hasChanged |= CheckAgents(now, point, hasEnded || hasTouched || hasChanged);
+    if (hasEnded || isElsewhere || hasChanged) UpdateNeighbours(now, point, hasEnded || hasChanged);
+    Schedule(now);
+}
+
+// --- the prediction goes on from where the server says
+
+void CAgent::ResyncFrom(const CAgent & twin, bool takesFacing) {
+    const u32  now = Now(), theirs = twin.Now();
+    const auto isStillGoing = [=](u32 end) {
+        return end && static_cast<i32>(now - theirs) >= 0 && static_cast<i32>(end - now) >= 0;
+    };
+    if (IsMoving()) Stop();
+    Place(twin.PointAt(now));
+    if (isStillGoing(twin.m_timeStopMovement)) {
+        SetMoveSpeed(twin.m_moveSpeed, twin.m_facingMode);
+        MoveTo(twin.m_targetPoint, twin.m_targetAgent);
+    }
+    if (!takesFacing) return;
+    if (m_timeRotationEnd) StopRotation();
+    m_facingDir = twin.FacingAt(now);
+    if (isStillGoing(twin.m_timeRotationEnd) && twin.m_rotationRate)
+        Rotate(twin.m_targetAngle, twin.m_rotationRate);
+}

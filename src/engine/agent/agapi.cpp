@@ -1,0 +1,223 @@
+#include "base/rtl/prop.h"
+#include "engine/agent/agint.h"
+#include "engine/agent/agmsg.h"
+#include "net/msg/msg.h"
+#include <cmath>
+
+AgentContext & AgentGetContext() {
+    auto * context = PropGetPtr<AgentContext>(PROP_AGENT);
+    if (context) [[likely]]
+        return *context;
+    context = new AgentContext;
+    PropRegisterDestroy(PROP_AGENT, [](uptr value) { delete reinterpret_cast<AgentContext *>(value); });
+    PropSet(PROP_AGENT, reinterpret_cast<uptr>(context));
+    return *context;
+}
+
+AgentContext::~AgentContext() {
+    for (AgentWorld & world : worlds)
+        for (CAgent * agent : world.agents) delete agent;
+}
+
+AgentPoint AgentClamp(AgentPoint point) {
+    const Rect2f & bounds = AgentGetContext().bounds;
+    point.x = std::clamp(point.x, bounds.x0, bounds.x1);
+    point.y = std::clamp(point.y, bounds.y0, bounds.y1);
+    return point;
+}
+
+bool AgentIsInBounds(const Coord2f & point) {
+    const Rect2f & bounds = AgentGetContext().bounds;
+    return point.x >= bounds.x0 && point.x <= bounds.x1 && point.y >= bounds.y0 && point.y <= bounds.y1;
+}
+
+// --- notices
+
+static void Delete(u32 agent) {
+    AgentContext & context = AgentGetContext();
+    for (AgentWorld & world : context.worlds)
+        if (CAgent * gone = world.Find(agent)) {
+            world.agents[agent] = nullptr;
+            delete gone;
+        }
+    context.tracker.OnRemove(agent);
+}
+
+// What a module causes while it hears of something is told in the same flush; what that causes, in the next one.
+void AgentNotifyQueue::Flush() {
+    constexpr u32 PASSES = 2;
+    if (std::exchange(m_isFlushing, true)) return;
+    for (u32 pass = 0; pass < PASSES && !m_waiting.IsEmpty(); ++pass) {
+        std::swap(m_waiting, m_ready);
+        for (u32 i = 0; i < m_ready.Count(); ++i) {
+            const Entry entry = m_ready[i];
+            entry.func(entry.msg);
+            if (entry.msg.code == NOTIFY_DESTROY) Delete(entry.msg.targetAgent);
+        }
+        m_ready.Clear();
+    }
+    m_isFlushing = false;
+}
+
+static void Flush() { AgentGetContext().notices.Flush(); }
+
+// --- time
+
+// In 32nds: the prediction closes a gap slowly, and waits when the server says nothing.
+static u32 GetRate(const AgentContext & context) {
+    constexpr u32 USUAL = 32;
+    constexpr i32 BEHIND_MS = 250, AHEAD_MS = -50;
+    if (context.syncIdleMs >= AGENT_FREEZE_MS) return 0;
+    if (context.syncIdleMs >= AGENT_STALL_MS) return USUAL - (USUAL * context.syncIdleMs - 40000) / 2000;
+    return context.syncLag > BEHIND_MS ? USUAL + 1 : context.syncLag < AHEAD_MS ? USUAL - 1 : USUAL;
+}
+
+static void TellServer(AgentContext * context) {
+    const bool wasStalled = context->formerIdleMs >= AGENT_STALL_MS,
+               isStalled = context->syncIdleMs >= AGENT_STALL_MS;
+    if (isStalled && !wasStalled) MsgSend(context->conn, AgentClockStalled{});
+    if (wasStalled && !isStalled) MsgSend(context->conn, AgentClockResumed{});
+    context->formerIdleMs = context->syncIdleMs;
+}
+
+void AgentUpdate(u32 ms) {
+    AgentContext & context = AgentGetContext();
+    if (!VERIFY(static_cast<i32>(ms) >= 0)) return;
+    context.syncIdleMs = std::min(context.syncIdleMs + ms, u32{AGENT_NEVER});
+    const u64 scaled = u64{ms} * GetRate(context) + context.rateRemainder;
+    context.rateRemainder = scaled & 31;
+    TellServer(&context);
+    context.tracker.Update();
+    context.worlds[WORLD_ASYNC].timers.Advance(static_cast<u32>(scaled >> 5), Flush);
+}
+
+u32 AgentGetTime() { return AgentGetContext().worlds[WORLD_SYNC].timers.GetTime(); }
+u32 AgentTimerSet(AgentTimer * timer, u32 time) {
+    return AgentGetContext().worlds[WORLD_SYNC].timers.Link(timer, time);
+}
+
+// --- the world
+
+void AgentSetClassFactory(u32 def, AgentClassFactoryFunc factory) {
+    if (VERIFY(def && def < AGENT_DEFS)) AgentGetContext().factories[def] = factory;
+}
+
+void AgentSetWorldBounds(const Rect2f & rect) {
+    constexpr f32  MARGIN = 1024;
+    AgentContext & context = AgentGetContext();
+    if (!VERIFY(MathRectIsValid(rect))) return;
+    context.bounds = {rect.x0 - MARGIN, rect.y0 - MARGIN, rect.x1 + MARGIN, rect.y1 + MARGIN};
+    const auto cell = [](f32 at, i32 more) {
+        return static_cast<i8>(std::clamp(MathFloorToInt(at / AgentGrid::CELL) + more, -128, 127));
+    };
+    for (AgentWorld & world : context.worlds) {
+        world.grid.SetDims({cell(context.bounds.x0, 0), cell(context.bounds.y0, 0),
+                            cell(context.bounds.x1, 1), cell(context.bounds.y1, 1)});
+        for (CAgent * agent : world.agents)
+            if (agent && agent->IsInWorld()) agent->EnterGrid();
+    }
+}
+
+void AgentClearWorlds(bool isTold) {
+    if (isTold) AgentUpdate(0);
+    for (AgentWorld & world : AgentGetContext().worlds)
+        for (u32 id = world.agents.Count(); id--;)
+            if (world.agents[id]) world.agents[id]->Remove();
+    if (isTold) AgentUpdate(0);
+}
+
+void AgentRemoveAll() { AgentClearWorlds(true); }
+
+void AgentResyncAll() {
+    AgentContext & context = AgentGetContext();
+    for (CAgent * agent : context.worlds[WORLD_ASYNC].agents) {
+        const CAgent * twin = agent ? AgentFind(WORLD_SYNC, agent->id) : nullptr;
+        if (!twin || agent->IsDestroying()) continue;
+        const bool isPlayers = context.tracker.IsControlled(agent->id);
+        context.tracker.Release(agent->id);
+        agent->ResyncFrom(*twin, !isPlayers);
+    }
+}
+
+void AgentSuppressSyncWarnings() { AgentGetContext().hasOtherMap = true; }
+
+// --- questions
+
+static CAgent * Find(u32 agent) {  // the predicted one
+    CAgent * found = AgentFind(WORLD_ASYNC, agent);
+    return found && !found->IsDestroying() ? found : nullptr;
+}
+static u32 Now() { return AgentGetContext().worlds[WORLD_ASYNC].timers.GetTime(); }
+
+bool AgentValidate(u32 agent) { return Find(agent) != nullptr; }
+
+bool AgentGetDef(u32 agent, u32 * def, void ** object) {
+    const CAgent * found = AgentFind(WORLD_SYNC, agent);
+    *def = found ? found->def : 0;
+    *object = found ? found->client.object : nullptr;
+    return found != nullptr;
+}
+
+AgentPoint AgentGetPoint(u32 agent) {
+    const CAgent * found = Find(agent);
+    return found ? found->PointAt(Now()) : AgentPoint{};
+}
+Coord2f AgentGetPosition(u32 agent) {
+    const AgentPoint point = AgentGetPoint(agent);
+    return {point.x, point.y};
+}
+Coord2f AgentGetVelocity(u32 agent) {
+    const CAgent * found = Find(agent);
+    return found ? found->Velocity() : Coord2f{};
+}
+Coord2f AgentGetFacing(u32 agent) {
+    const CAgent * found = Find(agent);
+    return found ? found->FacingAt(Now()) : Coord2f{1, 0};
+}
+u32 AgentGetTeamToken(u32 agent) {
+    const CAgent * found = Find(agent);
+    return found ? found->TeamToken() : 0;
+}
+
+// --- moving
+
+void AgentMoveToPoint(u32 agent, const AgentPoint & target, f32 moveSpeed, u32 facing, u32 value) {
+    CAgent * found = Find(agent);
+    if (!VERIFY(found && AgentIsPoint(target) && moveSpeed >= AGENT_MIN_MOVE_SPEED &&
+                moveSpeed <= AGENT_MAX_MOVE_SPEED))
+        return;
+    AgentGetContext().tracker.Control(agent);
+    found->SetMoveSpeed(moveSpeed, facing & AGENT_FACING_MASK);
+    found->moveValue = value;
+    found->MoveTo(AgentClamp(target));
+}
+
+void AgentStop(u32 agent, u32 value) {
+    CAgent * found = Find(agent);
+    if (!VERIFY(found)) return;
+    found->moveValue = value;
+    found->Stop();
+}
+
+void AgentSetFacing(u32 agent, const Coord2f & direction, u32 facing) {
+    CAgent * found = Find(agent);
+    if (!VERIFY(found && !(facing & ~AGENT_FACING_MASK))) return;
+    AgentGetContext().tracker.Control(agent);
+    found->SetFacing(direction, facing);
+}
+
+void AgentRotate(u32 agent, f32 targetAngle, f32 rate, u32 value) {
+    CAgent * found = Find(agent);
+    if (!VERIFY(found && !std::isnan(targetAngle) && rate > 0)) return;
+    found->rotateValue = value;
+    found->Rotate(targetAngle, AgentClampRate(rate));
+}
+
+void AgentStopRotation(u32 agent, u32 value) {
+    CAgent * found = Find(agent);
+    if (!VERIFY(found)) return;
+    found->rotateValue = value;
+    found->StopRotation();
+}
+
+void AgentTrackRelease(u32 agent) { AgentGetContext().tracker.Release(agent); }

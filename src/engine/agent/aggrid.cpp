@@ -1,0 +1,43 @@
+#include "engine/agent/aggrid.h"
+#include <algorithm>
+
+AgentCells AgentGrid::CellsOfCircle(const Coord2f & centre, f32 radius) {
+    const auto cell = [](i32 value) { return static_cast<i8>(std::clamp(value, -128, 127)); };
+    return {cell(MathCeilToInt((centre.x - radius) / CELL) - 1),
+            cell(MathCeilToInt((centre.y - radius) / CELL) - 1),
+            cell(MathFloorToInt((centre.x + radius) / CELL) + 1),
+            cell(MathFloorToInt((centre.y + radius) / CELL) + 1)};
+}
+
+AgentCells AgentGrid::Clamp(const AgentCells & cells) const {
+    return {std::clamp(cells.x0, m_dims.x0, m_dims.x1), std::clamp(cells.y0, m_dims.y0, m_dims.y1),
+            std::clamp(cells.x1, m_dims.x0, m_dims.x1), std::clamp(cells.y1, m_dims.y0, m_dims.y1)};
+}
+
+template <class F>
+void AgentGrid::ForEach(const AgentCells & cells, const F & visit) const {
+    const u32 columns = static_cast<u32>(m_dims.x1 - m_dims.x0);
+    for (i32 y = cells.y0; y < cells.y1; ++y)
+        for (i32 x = cells.x0; x < cells.x1; ++x)
+            visit(static_cast<u32>(y - m_dims.y0) * columns + static_cast<u32>(x - m_dims.x0));
+}
+
+void AgentGrid::SetDims(const AgentCells & dims) {
+    m_dims = dims;
+    const u32 count = static_cast<u32>((dims.x1 - dims.x0) * (dims.y1 - dims.y0));
+    for (std::vector<BitArray> & cells : m_cells) cells = std::vector<BitArray>(count);
+}
+
+bool AgentGrid::Move(u32 link, u32 agent, AgentCells * stored, AgentCells cells) {
+    cells = Clamp(cells);
+    if (cells == *stored) return false;
+    ForEach(Clamp(*stored), [&](u32 cell) { m_cells[link][cell].Set(agent, false); });
+    ForEach(cells, [&](u32 cell) { m_cells[link][cell].Set(agent); });
+    *stored = cells;
+    return true;
+}
+
+void AgentGrid::Query(BitArray * agents, u32 link, AgentCells cells) const {
+    agents->Clear();
+    ForEach(Clamp(cells), [&](u32 cell) { agents->Or(m_cells[link][cell]); });
+}

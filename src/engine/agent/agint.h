@@ -1,0 +1,59 @@
+// agint.h - the two worlds of a property context, and what their parts tell each other.
+#pragma once
+#include "engine/agent/agagent.h"
+#include "engine/agent/agtrack.h"
+
+struct MsgConn;
+
+constexpr u32 AGENT_IDS = 65535;       // agents have smaller ones
+constexpr f32 AGENT_SPACING = 56;      // kept between two of a kind
+constexpr u32 AGENT_STALL_MS = 1250;   // without a clock message: the prediction slows down
+constexpr u32 AGENT_FREEZE_MS = 3250;  // ... and stands still
+
+struct AgentWorld {
+    AgentTimerQueue  timers;
+    TArray<CAgent *> agents;  // by id; null: none
+    AgentGrid        grid;
+
+    CAgent * Find(u32 agent) const { return agent < agents.Count() ? agents[agent] : nullptr; }
+};
+
+class AgentNotifyQueue {  // what modules will hear, outside of whatever happens now
+public:
+    void Post(const AgentNotifyMsg & msg, AgentNotifyFunc func) { m_waiting.Add({msg, func}); }
+    void Flush();
+
+private:
+    struct Entry {
+        AgentNotifyMsg  msg;
+        AgentNotifyFunc func;
+    };
+    TArray<Entry> m_waiting;
+    TArray<Entry> m_ready;
+    bool          m_isFlushing = false;
+};
+
+struct AgentContext {
+    ~AgentContext();
+
+    AgentWorld            worlds[AGENT_WORLDS];
+    AgentNotifyQueue      notices;
+    AgentTracker          tracker;
+    AgentClassFactoryFunc factories[AGENT_DEFS] = {};
+    Rect2f                bounds = {};          // everybody stays inside
+    i32                   syncLag = 0;          // how far the prediction is behind
+    u32                   syncIdleMs = 0;       // since the last clock message
+    u32                   formerIdleMs = 0;     // ... at the last update
+    u32                   rateRemainder = 0;    // 32nds of a millisecond
+    bool                  hasOtherMap = false;  // than the server
+    MsgConn *             conn = nullptr;
+    BitArray              near;  // what a query has found last
+};
+AgentContext & AgentGetContext();
+
+inline CAgent * AgentFind(AgentWorldId world, u32 agent) {
+    return AgentGetContext().worlds[world].Find(agent);
+}
+AgentPoint AgentClamp(AgentPoint point);  // into the world
+bool       AgentIsInBounds(const Coord2f & point);
+void       AgentClearWorlds(bool isTold);  // isTold: modules hear of it now, else with the next flush

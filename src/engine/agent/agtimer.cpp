@@ -1,0 +1,54 @@
+#include "engine/agent/agtimer.h"
+#include <algorithm>
+#include <utility>
+
+void AgentTimer::Unlink() {
+    if (AgentTimerQueue * queue = std::exchange(m_queue, nullptr)) queue->m_heap.Remove(this);
+}
+
+AgentTimerQueue::~AgentTimerQueue() {
+    while (AgentTimer * timer = m_heap.Head()) timer->Unlink();
+}
+
+void AgentTimerQueue::SetTime(u32 time) {
+    struct Waiting {
+        AgentTimer * timer;
+        u32          delay;
+    };
+    TArray<Waiting> timers;
+    while (AgentTimer * timer = m_heap.Head()) {
+        timers.Add({timer, m_heap.HeadKey().time - m_time});
+        timer->Unlink();
+    }
+    m_time = time;
+    for (const auto & [timer, delay] : timers) Link(timer, m_time + delay);
+}
+
+u32 AgentTimerQueue::Link(AgentTimer * timer, u32 target) {
+    const u32 delay = static_cast<u32>(std::max(static_cast<i32>(target - m_time), 0));
+    timer->Unlink();
+    timer->m_queue = this;
+    m_heap.Insert(timer, {m_time + delay, timer->m_id});
+    return delay;
+}
+
+u32 AgentTimerQueue::Advance(u32 ms, void (*beforeEach)()) {
+    constexpr u32 MOST_AT_ONE_TIME = 4096;
+    u32           fired = 0;  // at this time
+    if (!VERIFY(!m_isAdvancing && static_cast<i32>(ms) >= 0)) return ~0u;
+    m_isAdvancing = true;
+    for (;;) {
+        beforeEach();
+        AgentTimer * timer = m_heap.Head();
+        const u32    delay = timer ? m_heap.HeadKey().time - m_time : ~0u;
+        if (!timer || delay > ms) break;
+        if (delay) fired = 0;
+        m_time += delay;
+        ms -= delay;
+        timer->Unlink();
+        if (VERIFY(++fired < MOST_AT_ONE_TIME)) timer->Fire();
+    }
+    m_time += ms;
+    m_isAdvancing = false;
+    return m_heap.IsEmpty() ? ~0u : m_heap.HeadKey().time - m_time;
+}

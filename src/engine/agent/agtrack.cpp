@@ -1,0 +1,207 @@
+#include "engine/agent/agtrack.h"
+#include "engine/agent/agint.h"
+#include <cmath>
+
+static constexpr i32 TOLERANCE_MS = 250;
+
+static f32 DistSq(const AgentPoint & a, const AgentPoint & b) {
+    const f32 dx = a.x - b.x, dy = a.y - b.y;
+    return dx * dx + dy * dy;
+}
+static bool IsSamePlace(const AgentPoint & a, const AgentPoint & b) { return a.x == b.x && a.y == b.y; }
+
+// On foot. The map searches a way only when the straight one is short enough, and worth it.
+static bool IsWithin(const AgentPoint & a, const AgentPoint & b, f32 limit) {
+    const f32 distSq = DistSq(a, b);
+    return distSq <= limit * limit && (distSq <= 1 || MapQueryPathLength(a, b, limit, false) <= limit);
+}
+
+static i32 Since(u32 earlier, u32 later) { return static_cast<i32>(later - earlier); }
+
+// --- the record
+
+AgentTracker::Track & AgentTracker::Get(u32 agent) {
+    if (agent >= m_tracks.size()) m_tracks.resize(agent + 1);
+    return m_tracks[agent];
+}
+
+void AgentTracker::Record(Track * track, const CAgent & agent) {
+    constexpr i32 ANEW_MS = 2500, FORGET_MS = 5000;
+    const u32     now = AgentGetContext().worlds[agent.world].timers.GetTime();
+    if (!AgentIsPoint(agent.Point())) return;
+    const AgentPoint point = agent.PointAt(now), end = agent.IsMoving() ? agent.SegmentPoint() : point;
+    const u32        endTime = agent.IsMoving() ? agent.StopTime() : now;
+    const Step step = {now, point, agent.Velocity(), agent.MaxSpeed(), agent.MoveSpeed(), agent.Facing()};
+    if (!track->steps.empty()) {
+        const Step & last = track->steps.back();
+        const bool   isSame = Since(last.time, now) <= ANEW_MS && AgentIsSamePoint(track->end, end) &&
+                            last.velocity.x == step.velocity.x && last.velocity.y == step.velocity.y &&
+                            last.maxSpeed == step.maxSpeed && last.moveSpeed == step.moveSpeed &&
+                            last.facing == step.facing;
+        if (isSame && agent.IsMoving()) return;
+        track->endTime = endTime;
+        if (isSame) return;
+    }
+    track->end = end;
+    track->endTime = endTime;
+    usize old = 0;
+    while (old + 1 < track->steps.size() && Since(track->steps[old + 1].time, now) > FORGET_MS) ++old;
+    track->ForgetBefore(old);
+    track->steps.push_back(step);
+}
+
+AgentPoint AgentTracker::Track::At(usize step, u32 time) const {
+    if (time == EndTimeOf(step)) return EndOf(step);
+    const Step & from = steps[step];
+    const f32    dt = 0.001f * static_cast<f32>(Since(from.time, time));
+    return {from.point.x + from.velocity.x * dt, from.point.y + from.velocity.y * dt, from.point.plane, 0};
+}
+
+void AgentTracker::OnMove(const CAgent & agent) {
+    Track & track = Get(agent.id);
+    if (track.isControlled && agent.world == WORLD_SYNC) {
+        if (FollowsPlayer(&track, agent)) return;
+        Release(agent.id);
+        Record(&track, agent);
+        AgentResyncAll();
+    } else if (track.isControlled || agent.world == WORLD_SYNC) {
+        Record(&track, agent);
+    }
+}
+
+void AgentTracker::OnRemove(u32 agent) {
+    if (agent < m_tracks.size()) m_tracks[agent] = {};
+    if (agent == m_controlled) m_controlled = 0;
+}
+
+void AgentTracker::Control(u32 agent) {
+    Track & track = Get(agent);
+    if (std::exchange(track.isControlled, true)) return;
+    track.steps.clear();
+    m_controlled = agent;
+}
+
+void AgentTracker::Release(u32 agent) {
+    Track & track = Get(agent);
+    track.isControlled = false;
+    track.steps.clear();
+}
+
+bool AgentTracker::IsControlled(u32 agent) const {
+    return agent == m_controlled || (agent < m_tracks.size() && m_tracks[agent].isControlled);
+}
+
+// --- the player's own character
+
+bool AgentTracker::FollowsPlayer(Track * track, const CAgent & agent) const {
+    constexpr u32 FACING_OF_FOLLOWERS = 9, STEPS = 4;
+    constexpr f32 NEAR = 100, WALK = 300;
+    if ((agent.IsMoving() && agent.Facing() == FACING_OF_FOLLOWERS) || !AgentIsPoint(agent.Point()))
+        return true;
+    const AgentPoint & point = agent.Point();
+    usize              oldest = track->steps.size();
+    for (usize i = track->steps.size(); i--;) {
+        const AgentPoint &a = track->steps[i].point, &b = track->EndOf(i);
+        if (!AgentIsPoint(b)) continue;
+        f32 part = 0;
+        if (!IsSamePlace(a, b)) MathDistSqPointSegment2T({point.x, point.y}, {a.x, a.y}, {b.x, b.y}, &part);
+        const AgentPoint nearest = {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part,
+                                    part >= 0.99f ? b.plane : a.plane, 0};
+        if (IsWithin(point, nearest, NEAR)) oldest = i;
+    }
+    if (oldest < track->steps.size()) {
+        track->ForgetBefore(oldest);
+        return true;
+    }
+    const AgentContext & context = AgentGetContext();
+    const CAgent *       own = AgentFind(WORLD_ASYNC, agent.id);
+    if (!own) return false;
+    const AgentPoint theirs = agent.PointAt(context.worlds[WORLD_SYNC].timers.GetTime());
+    const AgentPoint ours = own->PointAt(context.worlds[WORLD_ASYNC].timers.GetTime());
+    u32              count = 0;
+    AgentPoint       steps[STEPS];
+    if (!IsWithin(theirs, ours, WALK)) return false;
+    MapQueryPath(theirs, ours, WALK, STEPS, &count, steps);
+    return count && agent.IsPathFree(theirs, {steps[0].x, steps[0].y});
+}
+
+// --- everybody else
+
+AgentTracker::Place AgentTracker::FindPlace(Track * track, const CAgent & agent, const AgentPoint & point,
+                                            u32 time) const {
+    constexpr f32             CLOSE_SQ = 625;
+    const std::vector<Step> & steps = track->steps;
+    if (Since(track->endTime, time) > TOLERANCE_MS)
+        return {AgentIsPoint(track->end) ? track->end : steps.back().point};
+    usize i = steps.size() - 1;
+    while (Since(time, steps[i].time) > TOLERANCE_MS)
+        if (!i--) return {steps[0].point};
+
+    Place      best;
+    f32        bestSq = CLOSE_SQ;
+    bool       isAny = false, isClose = false;
+    usize      chosen = i;
+    const auto choose = [&](usize step, const AgentPoint & at) {
+        best = {at};
+        if (steps[step].IsMoving())
+            best = {at, track->EndOf(step), steps[step].moveSpeed, steps[step].facing};
+        chosen = step;
+        isAny = true;
+    };
+    for (usize step = i + 1; step--;) {
+        const Step & from = steps[step];
+        const u32    end = track->EndTimeOf(step);
+        const u32    compare = Since(from.time, time) < 0 ? from.time : Since(end, time) > 0 ? end : time;
+        if (!isAny || (!isClose && Since(time, compare) >= 0)) choose(step, track->At(step, compare));
+
+        AgentPoint at = from.point;
+        bool       isThere = true;
+        if (from.IsMoving()) {
+            const AgentPoint & to = track->EndOf(step);
+            f32                part = 0;
+            if (DistSq(from.point, to) >= 1)
+                MathDistSqPointSegment2T({point.x, point.y}, {from.point.x, from.point.y}, {to.x, to.y},
+                                         &part);
+            const i32 offset =
+                MathRoundToInt(part * static_cast<f32>(Since(from.time, end))) - Since(from.time, time);
+            const u32 when = time + static_cast<u32>(std::clamp(offset, -TOLERANCE_MS, TOLERANCE_MS));
+            isThere = Since(from.time, when) >= 0 && Since(when, end) >= 0;
+            at = track->At(step, when);
+        }
+        if (const f32 distSq = DistSq(at, point); isThere && distSq <= bestSq) {
+            choose(step, at);
+            bestSq = distSq;
+            isClose = true;
+        }
+        if ((isClose && !agent.IsMoving()) || Since(from.time, time) > TOLERANCE_MS) break;
+    }
+    track->ForgetBefore(chosen);
+    return best;
+}
+
+void AgentTracker::Correct(Track * track, CAgent * agent, u32 time) {
+    constexpr f32    CLOSE = 25;
+    const AgentPoint point = agent->PointAt(time);
+    const Place      place = FindPlace(track, *agent, point, time);
+    const bool       isClose = IsWithin(place.point, point, CLOSE);
+    if (!isClose) agent->Place(place.point);
+    if (!AgentIsPoint(place.end) || IsSamePlace(place.end, isClose ? point : place.point)) return;
+    if (isClose && IsSamePlace(place.end, agent->TargetPoint())) return;
+    agent->SetMoveSpeed(place.moveSpeed, place.facing);
+    agent->MoveTo(place.end);
+}
+
+void AgentTracker::Update() {
+    constexpr i32 ANEW_MS = 3333;
+    const u32     now = AgentGetContext().worlds[WORLD_ASYNC].timers.GetTime();
+    for (u32 id = 0; id < m_tracks.size(); ++id) {
+        if (m_tracks[id].steps.empty()) continue;
+        CAgent * const agent = AgentFind(WORLD_ASYNC, id);
+        if (!agent || agent->IsDestroying()) continue;
+        if (!m_tracks[id].isControlled) Correct(&m_tracks[id], agent, now);
+        Track &        track = m_tracks[id];
+        const CAgent * source = track.isControlled ? agent : AgentFind(WORLD_SYNC, id);
+        if (!track.steps.empty() && source && Since(track.steps.back().time, now) > ANEW_MS)
+            Record(&track, *source);
+    }
+}

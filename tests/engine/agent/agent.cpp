@@ -1,0 +1,343 @@
+// Agents on a plain with some trees: the map's answers stand here.
+#include "engine/agent/agent.h"
+#include "base/rtl/prop.h"
+#include "engine/agent/agmsg.h"
+#include "testlib/fuzz.h"
+#include "testlib/loglines.h"
+#include <cmath>
+#include <deque>
+#include <map>
+
+struct Tree {
+    Coord2f point;
+    f32     radius;
+};
+static std::vector<Tree> s_trees;
+
+static f32 Dist(const MapPos & a, const MapPos & b) { return std::hypot(a.x - b.x, a.y - b.y); }
+
+bool MapIsOnPath(const MapPos &) { return true; }
+f32  MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool) {
+     return std::min(Dist(a, b), limit + 1);
+}
+void MapQueryPath(const MapPos &, const MapPos & to, f32, u32, u32 * count, MapPos * points) {
+    *count = 1, points[0] = to;
+}
+void MapQueryPathDir(const MapPos & from, const Coord2f & way, bool, u32, u32 * count, MapPos * points) {
+    *count = 1;
+    points[0] = {from.x + way.x, from.y + way.y, from.plane, 0};
+}
+f32 MapQueryPathObstacle(const MapPos & from, const Coord2f & velocity, f32 radius, const Rect2f &,
+                         Coord2f * centre, f32 * extra) {
+    f32 nearest = INFINITY;
+    for (const Tree & tree : s_trees) {
+        const f32 x = tree.point.x - from.x, y = tree.point.y - from.y, reach = radius + tree.radius;
+        const f32 speedSq = velocity.x * velocity.x + velocity.y * velocity.y,
+                  ahead = x * velocity.x + y * velocity.y;
+        const f32 root = ahead * ahead - speedSq * (x * x + y * y - reach * reach);
+        if (ahead <= 0 || root <= 0) continue;
+        const f32 seconds = std::max((ahead - std::sqrt(root)) / speedSq, 0.0f);
+        if (seconds < nearest) nearest = seconds, *centre = tree.point, *extra = tree.radius;
+    }
+    return nearest;
+}
+
+// --- a world of its own
+
+static std::map<u32, std::vector<AgentNotifyMsg>> s_heard;
+
+class World {
+public:
+    template <class F>
+    auto In(const F & act) {
+        const PropContextScope scope(m_context);
+        return act();
+    }
+    World() : m_context(PropContextCreate(PROP_CONTEXT_EMPTY)) {
+        In([] {
+            for (const u32 def : {AGENT_DEF_CHAR, AGENT_DEF_GADGET})
+                AgentSetClassFactory(def, [](u32, u32, AgentClient * client) {
+                    client->notify = [](const AgentNotifyMsg & msg) {
+                        s_heard[msg.targetAgent].push_back(msg);
+                    };
+                });
+            AgentSetWorldBounds({-4000, -4000, 4000, 4000});
+        });
+    }
+    ~World() { PropContextDestroy(m_context); }
+
+    template <class Record>
+    void Apply(const Record & record) {
+        In([&] { EXPECT_TRUE(AgentApply(record)); });
+    }
+
+private:
+    PropContext * m_context;
+};
+
+static AgentAdd Walker(u32 agent, const Coord2f & point) {
+    return {.agent = agent,
+            .def = AGENT_DEF_CHAR,
+            .flags = 1,
+            .position = point,
+            .direction = {1, 0},
+            .facing = 1,
+            .maxSpeed = 250,
+            .moveSpeed = 1,
+            .boundingRadius = 14,
+            .teamRadius = 14};
+}
+static AgentMove To(u32 agent, f32 x, f32 y) {
+    return {.agent = agent, .position = {x, y}, .currentPlane = 0};
+}
+
+static u32 CountHeard(u32 agent, u32 code) {
+    u32 count = 0;
+    for (const AgentNotifyMsg & msg : s_heard[agent]) count += msg.code == code;
+    return count;
+}
+
+static void Pass(World & world, u32 ms) {  // with a server that is quick
+    for (; ms; ms -= std::min(ms, 50u)) {
+        world.Apply(AgentClockAdvance{.time = std::min(ms, 50u)});
+        world.In([=] { AgentUpdate(std::min(ms, 50u)); });
+    }
+}
+
+TEST(Agents, WalkTurnAndAreHeardOf) {
+    World world;
+    s_heard.clear();
+    world.Apply(Walker(1, {0, 0}));
+    EXPECT_EQ(CountHeard(1, NOTIFY_CREATE), 1u);
+    world.In([] { AgentMoveToPoint(1, {1000, 0}, 0.5f, 4, 77); });
+    Pass(world, 4000);
+    world.In([] {
+        EXPECT_EQ(AgentGetPoint(1).x, 500);
+        EXPECT_EQ(AgentGetVelocity(1).x, 125);
+        EXPECT_EQ(AgentGetFacing(1).x, -1);  // backward
+    });
+    Pass(world, 3999);
+    EXPECT_EQ(CountHeard(1, NOTIFY_MOVE_ARRIVED), 0u);
+    Pass(world, 1);
+    ASSERT_EQ(CountHeard(1, NOTIFY_MOVE_ARRIVED), 1u);
+    EXPECT_EQ(s_heard[1].back().param, 77u);
+    world.In([] {
+        EXPECT_EQ(AgentGetPoint(1).x, 1000);
+        AgentRotate(1, 1.5707964f, 1.5707964f, 5);
+    });
+    Pass(world, 500);
+    world.In([] { EXPECT_NEAR(AgentGetFacing(1).x, -std::sqrt(0.5f), 0.01); });
+    Pass(world, 500);
+    world.In([] { EXPECT_NEAR(AgentGetFacing(1).y, 1, 0.001); });
+    EXPECT_EQ(CountHeard(1, NOTIFY_ROTATE_DONE), 1u);
+    world.Apply(AgentNotice{.agent = 1, .param = 1});
+    EXPECT_EQ(CountHeard(1, NOTIFY_SERVER_EVENT), 1u);
+    world.Apply(AgentRemove{.agent = 1});
+    EXPECT_EQ(CountHeard(1, NOTIFY_DESTROY), 1u);
+    world.In([] { EXPECT_FALSE(AgentValidate(1)); });
+}
+
+TEST(Agents, GoRoundEachOtherAndRoundTrees) {
+    World world;
+    s_trees = {{{1000, 10}, 40}};
+    world.Apply(Walker(1, {0, 0}));
+    world.Apply(Walker(2, {500, 5}));
+    world.Apply(To(1, 1500, 0));
+    f32 nearest = INFINITY, nearestTree = INFINITY;
+    for (u32 i = 0; i < 200; ++i) {
+        world.Apply(AgentClockAdvance{.time = 50});
+        world.In([&] {
+            const AgentPoint at = AgentGetServerPoint(1);
+            nearest = std::min(nearest, Dist(at, AgentGetServerPoint(2)));
+            nearestTree = std::min(nearestTree, Dist(at, {1000, 10}));
+        });
+    }
+    EXPECT_GT(nearest, 83);  // their sizes, and what is kept between people
+    EXPECT_GT(nearestTree, 53);
+    world.In([] { EXPECT_EQ(AgentGetServerPoint(1).x, 1500); });
+    s_heard.clear();
+    world.Apply(AgentMoveToAgent{.agent = 1, .position = {500, 5}, .targetAgent = 2});
+    s_trees.clear();
+    Pass(world, 10000);
+    world.In([] { EXPECT_NEAR(Dist(AgentGetServerPoint(1), AgentGetServerPoint(2)), 84, 1); });
+}
+
+// A server that is silent: the prediction goes slower, and then waits.
+TEST(Agents, ThePredictionFollowsTheServersClock) {
+    World world;
+    world.Apply(Walker(1, {-3000, 0}));
+    world.In([] {
+        AgentMoveToPoint(1, {3000, 0}, 1, 1, 0);
+        AgentUpdate(1000);
+        AgentUpdate(1250);  // 2250 without a word: half as fast
+        EXPECT_NEAR(AgentGetPoint(1).x, -3000 + 250 * 1.625f, 1);
+        for (u32 i = 0; i < 2000; ++i) AgentUpdate(1);
+        const f32 x = AgentGetPoint(1).x;
+        AgentUpdate(5000);
+        EXPECT_EQ(AgentGetPoint(1).x, x);
+    });
+    world.Apply(AgentClockAdvance{.time = 10000});  // he has gone on meanwhile
+    world.In([] { EXPECT_NEAR(AgentGetPoint(1).x, -500, 1); });
+}
+
+// --- many of them
+
+struct Order {
+    u32     time;
+    u32     agent;
+    Coord2f point;
+    u32     kind;
+};
+
+static std::vector<Order> MakeOrders(TestRandom & random, u32 agents, u32 until) {
+    std::vector<Order> orders;
+    const auto         some = [&] { return static_cast<f32>(random.Below(3000)) - 1500; };
+    for (u32 time = 0; time < until; time += random.Below(200))
+        orders.push_back({time, 1 + random.Below(agents), {some(), some()}, random.Below(12)});
+    return orders;
+}
+
+static void Follow(World & world, const Order & order) {
+    switch (order.kind) {
+    case 0: world.Apply(AgentHalt{.agent = order.agent}); break;
+    case 1:
+        world.Apply(AgentMaxSpeed{.agent = order.agent, .maxSpeed = 100 + std::fabs(order.point.x) / 10});
+        break;
+    case 2:
+        world.Apply(AgentMoveSpeed{.agent = order.agent, .moveSpeed = 0.5f, .facing = 4});
+        [[fallthrough]];
+    default: world.Apply(To(order.agent, order.point.x, order.point.y));
+    }
+}
+
+TEST(Agents, GoTheSameWayHoweverTimeIsCut) {
+    constexpr u32 AGENTS = 50, END = 60000;
+    s_trees = {{{0, 0}, 40}, {{300, 200}, 30}, {{-500, 400}, 60}, {{700, -300}, 25}};
+    TestRandom               random;
+    const std::vector<Order> orders = MakeOrders(random, AGENTS, END);
+    std::vector<u32>         sums[3];
+    for (const u32 cut : {1, 50, 7000}) {
+        World world;
+        world.Apply(AgentClockSet{.time = cut == 50 ? 0u - 30000 : 1000});  // over the clock's wrap
+        for (u32 agent = 1; agent <= AGENTS; ++agent)
+            world.Apply(Walker(agent, {static_cast<f32>(agent % 10) * 200 - 1900,
+                                       static_cast<f32>(agent / 10) * 200 - 1900}));
+        u32  time = 0;
+        auto order = orders.begin();
+        while (time < END) {
+            const u32 next = std::min({order == orders.end() ? END : order->time, time + cut, END});
+            if (next != time) world.Apply(AgentClockAdvance{.time = next - time});
+            time = next;
+            for (; order != orders.end() && order->time == time; ++order) Follow(world, *order);
+        }
+        for (u32 agent = 1; agent <= AGENTS; ++agent)
+            world.In([&] {
+                const AgentPoint point = AgentGetServerPoint(agent);
+                sums[cut == 1    ? 0
+                     : cut == 50 ? 1
+                                 : 2]
+                    .push_back(std::bit_cast<u32>(point.x) ^ std::bit_cast<u32>(point.y) * 31);
+            });
+    }
+    s_trees.clear();
+    EXPECT_EQ(sums[0], sums[1]);
+    EXPECT_EQ(sums[0], sums[2]);
+}
+
+// --- a server and a client, with a line between them that is sometimes slow
+
+TEST(Agents, ServerAndClientAgree) {
+    constexpr u32 AGENTS = 20, OWN = 1, TICK = 50;
+    World         server, client;
+    TestRandom    random;
+    struct Late {
+        u32                   due;
+        std::function<void()> apply;
+    };
+    std::deque<Late> line;
+    u32              now = 0, last = 0, delay = 100;
+    const auto       tell = [&](const auto & record) {
+        server.Apply(record);
+        last = std::max(last, now + delay + random.Below(50));
+        line.push_back({last, [&client, record] { client.Apply(record); }});
+    };
+    tell(AgentClockSet{.time = 1000});
+    for (u32 agent = 1; agent <= AGENTS; ++agent)
+        tell(Walker(agent, {static_cast<f32>(agent) * 150 - 1500, 0}));
+    LogLines   lines;
+    u32        jumps = 0;
+    AgentPoint before = {};
+    for (now = 0; now < 600000; now += 10) {
+        if (now % TICK == 0) {
+            if (random.OneIn(3000)) delay = random.OneIn(3) ? 2500 : 20 + random.Below(200);
+            tell(AgentClockAdvance{.time = TICK});
+            if (random.OneIn(4) && now < 560000) {
+                const u32 agent = 2 + random.Below(AGENTS - 1);
+                tell(To(agent, static_cast<f32>(random.Below(3000)) - 1500,
+                        static_cast<f32>(random.Below(3000)) - 1500));
+            }
+            const u32 agent = 1 + random.Below(AGENTS);
+            tell(AgentCheck{.agent = agent,
+                            .checksum = server.In([=] { return AgentGetServerChecksum(agent); })});
+        }
+        if (now % 3000 == 0 && now &&
+            now < 560000) {  // the player walks at once; the server hears of it later
+            const AgentPoint to = {static_cast<f32>(random.Below(2000)) - 1000,
+                                   2000 + static_cast<f32>(random.Below(1000))};
+            client.In([&] { AgentMoveToPoint(OWN, to, 1, 1, 0); });
+            tell(To(OWN, to.x, to.y));
+        }
+        while (!line.empty() && line.front().due <= now) {
+            line.front().apply();
+            line.pop_front();
+        }
+        client.In([&] {
+            AgentUpdate(10);
+            const AgentPoint own = AgentGetPoint(OWN);
+            jumps += now && Dist(own, before) > 20;
+            before = own;
+        });
+    }
+    EXPECT_EQ(lines.Take(), "");
+    EXPECT_LT(jumps, 5u);  // only where the line stood still for seconds
+    for (u32 agent = 1; agent <= AGENTS; ++agent) {
+        const AgentPoint theirs = server.In([=] { return AgentGetServerPoint(agent); });
+        const AgentPoint ours = client.In([=] { return AgentGetPoint(agent); });
+        EXPECT_LT(Dist(theirs, ours), 1) << agent;
+    }
+}
+
+// --- anything
+
+template <class Record>
+static void ApplyBytes(World & world, const u8 ** data, const u8 * end) {
+    Record      record;
+    u8          bytes[sizeof(record) - sizeof(u32)] = {};
+    const usize count = std::min<usize>(sizeof(bytes), static_cast<usize>(end - *data));
+    std::copy_n(*data, count, bytes);
+    *data += count;
+    std::memcpy(reinterpret_cast<u8 *>(&record) + sizeof(u32), bytes, sizeof(bytes));
+    world.Apply(record);
+}
+
+FUZZ_TARGET(AgentMessages) {
+    using Apply = void (*)(World &, const u8 **, const u8 *);
+    static constexpr Apply KINDS[] = {
+        ApplyBytes<AgentClockAdvance>, ApplyBytes<AgentClockSet>,  ApplyBytes<AgentAdd>,
+        ApplyBytes<AgentRemove>,       ApplyBytes<AgentNotice>,    ApplyBytes<AgentCheck>,
+        ApplyBytes<AgentOwnerData>,    ApplyBytes<AgentFacing>,    ApplyBytes<AgentFlags>,
+        ApplyBytes<AgentMaxSpeed>,     ApplyBytes<AgentHalt>,      ApplyBytes<AgentMove>,
+        ApplyBytes<AgentMoveToAgent>,  ApplyBytes<AgentMoveSpeed>, ApplyBytes<AgentPlace>,
+        ApplyBytes<AgentRotationHalt>, ApplyBytes<AgentTurn>,      ApplyBytes<AgentTeam>,
+    };
+    World            world;
+    const u8 * const end = data + bytes;
+    for (u32 agent = 1; agent <= 4; ++agent) world.Apply(Walker(agent, {static_cast<f32>(agent) * 100, 0}));
+    while (data < end) {
+        const u8 kind = *data++;
+        if (kind & 0x80)
+            world.In([&] { AgentUpdate(kind & 0x7F); });
+        else
+            KINDS[kind % ArrayLength(KINDS)](world, &data, end);
+    }
+}
