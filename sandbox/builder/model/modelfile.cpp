@@ -53,10 +53,11 @@ void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags) {
                           0,
                           {}});
     }
-    const u32  color = finish == FINISH_SKIN   ? u32{MODEL_COLOR_SKIN}
-                       : finish == FINISH_HAIR ? u32{MODEL_COLOR_HAIR}
-                                               : MDL_NONE;
-    const bool isCut = finish == FINISH_CUT;
+    const bool isHair = finish == FINISH_HAIR || finish == FINISH_STRANDS;
+    const u32  color = finish == FINISH_SKIN ? u32{MODEL_COLOR_SKIN}
+                       : isHair              ? u32{MODEL_COLOR_HAIR}
+                                             : MDL_NONE;
+    const bool isCut = finish == FINISH_CUT || finish == FINISH_STRANDS;
     AddMesh(skin,
             AddMaterial({isCut ? u32{GR_TEXOP_LOAD_IF_ALPHA} : u32{GR_TEXOP_LOAD},
                          isCut ? GR_MATERIAL_DISABLE_CULLING : 0, GR_SORT_DEFAULT, finish != FINISH_PAINTED,

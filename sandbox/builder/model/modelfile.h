@@ -19,6 +19,7 @@ enum Finish : u32 {
     FINISH_HAIR,     // ... of the hair, MODEL_COLOR_HAIR
     FINISH_GLOWING,  // the second layer shines by itself
     FINISH_CUT,      // has holes where the picture is clear, and two sides
+    FINISH_STRANDS,  // the same in the colour of the hair
     FINISH_PAINTED,  // light and shadow are in the picture
 };
 enum ModelColor : u32 {  // of those that ModelSetSkin is given

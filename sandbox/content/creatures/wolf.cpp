@@ -1,5 +1,6 @@
 // A grey wolf.
 #include "qv/agentview/avkeys.h"
+#include "sandbox/builder/model/fur.h"
 #include "sandbox/builder/model/modelfile.h"
 #include "sandbox/builder/model/stuff.h"
 #include "sandbox/content/creatures/creatures.h"
@@ -112,7 +113,7 @@ Solid Body() {
     return wolf;
 }
 
-Coat Fur(const Spot & s) {
+Coat Pelt(const Spot & s) {
     const Coord3f & p = s.at;
     const f32       h = -p.z, x = std::fabs(p.x),
               hair = 0.58f + 0.34f * Noise({p.x * 0.5f, p.y * 0.2f, p.z * 0.4f}) +
@@ -137,75 +138,37 @@ Coat Fur(const Spot & s) {
     return {color * (hair * (0.45f + 0.55f * s.open) * s.relief), over};
 }
 
-// Strands on a clear ground, their roots at the top: in four colours, from the back's to the belly's.
-constexpr u32 TUFT_COLORS = 4;
-Picture       TuftPicture() {
-          constexpr Paint COLORS[TUFT_COLORS] = {
-              {0.40f, 0.38f, 0.37f}, {0.52f, 0.49f, 0.46f}, {0.68f, 0.64f, 0.57f}, {0.90f, 0.85f, 0.76f}};
-          return PicturePaint(
-              256, 64,
-              [&](f32 u, f32 v) {
-            const u32 color = std::min(static_cast<u32>(u * TUFT_COLORS), TUFT_COLORS - 1);
-            const f32 x = u * TUFT_COLORS - static_cast<f32>(color);
-            Paint     paint = COLORS[color] * 0.8f;
-            paint.a = 0;
-            for (u32 i = 0; i < 13; ++i) {
-                const f32 root = 0.08f + 0.84f * (static_cast<f32>(i) + 0.5f) / 13,
-                          end = 0.55f + 0.43f * HashShare(i, 1, 7),
-                          bent = (HashShare(i, 2, 7) - 0.5f) * 0.22f, way = v / end;
-                if (way > 1 || std::fabs(x - root - bent * way * way) > 0.075f * (1 - 0.8f * way)) continue;
-                paint = COLORS[color] * (0.72f + 0.35f * v + 0.4f * HashShare(i, 3, 7)), paint.a = 1;
-            }
-            return paint;
-        },
-              false);
-}
-
 // Fur that stands out from the back, the mane and the tail.
 Skin Tufts(const Solid & wolf, const Skin & coat) {
-    Skin       tufts;
-    const auto grow = [&](const Coord3f & middle, const Coord3f & out, const Coord3f & along, f32 length,
-                          u32 color) {
-        Coord3f at = middle + out * 18;
-        for (u32 step = 0; step < 16; ++step) at = at - out * Clamp(wolf.Distance(at), -6, 6);
-        const Coord3f flow = Unit(along - out * MathDot3(along, out)),
-                      side = Cross(flow, out) * (length * 0.42f);
-        const Coord3f tip = flow * length + out * (length * 0.24f);
-        Skin          card =
-            SkinSheet(1, 1, [&](f32 u, f32 v) { return at - out * 0.7f + side * (u * 2 - 1) + tip * v; });
-        const auto near =
-            std::min_element(coat.vertices.begin(), coat.vertices.end(), [&](const auto & a, const auto & b) {
-                return MathLengthSq3(a.at - at) < MathLengthSq3(b.at - at);
-            });
-        for (SkinVertex & v : card.vertices) {
-            v.normal = out, v.art.x = (v.art.x + static_cast<f32>(color)) / TUFT_COLORS;
-            std::copy(near->bones, near->bones + 4, v.bones);
-        }
-        SkinAppend(&tufts, card);
-    };
+    Fur fur(wolf, coat,  // from the back's colour to the belly's
+            {{0.40f, 0.38f, 0.37f}, {0.52f, 0.49f, 0.46f}, {0.68f, 0.64f, 0.57f}, {0.90f, 0.85f, 0.76f}});
     for (i32 row = -6; row <= 7; ++row) {
         const f32 y = static_cast<f32>(row) * 4.4f, mane = Smooth(2, 14, y);
-        for (i32 i = -4; i <= 4; ++i) {
-            if (std::abs(i) > (mane > 0.4f ? 4 : 2)) continue;
+        const i32 wide = mane > 0.4f ? 4 : 2;
+        for (i32 i = -wide; i <= wide; ++i) {
             const f32 turn = (static_cast<f32>(i) + (row % 2 ? 0.5f : 0.0f)) * 0.58f;
-            grow(At(0, y, 37.5f + 9 * Smooth(16, 33, y)), {std::sin(turn), 0, -std::cos(turn)},
-                 At(0, -1, -0.25f - 0.5f * std::fabs(std::sin(turn))), 5.5f + 3.5f * mane,
-                 static_cast<u32>(std::min(std::abs(turn) * 1.3f, 3.0f)));
+            fur.Grow({At(0, y, 37.5f + 9 * Smooth(16, 33, y)),
+                      {std::sin(turn), 0, -std::cos(turn)},
+                      At(0, -1, -0.25f - 0.5f * std::fabs(std::sin(turn))),
+                      5.5f + 3.5f * mane,
+                      0.24f,
+                      static_cast<u32>(std::min(std::fabs(turn) * 1.3f, 3.0f))});
         }
     }
+    const Coord3f along = Unit(At(0, -0.55f, -0.83f)), up = Unit(Cross(VEC_RIGHT, along));
     for (u32 i = 0; i < 24; ++i) {  // the tail
-        const f32 k = static_cast<f32>(i / 4) / 5,
-                  turn = static_cast<f32>(i) * 1.5708f + static_cast<f32>(i / 4) * 0.7f;
-        const Coord3f along = Unit(At(0, -0.55f, -0.83f)), up = Unit(Cross(VEC_RIGHT, along));
-        grow(Mix(At(0, -30, 37), At(0, -43.5f, 20), k), VEC_RIGHT * std::sin(turn) + up * std::cos(turn),
-             along, 7, std::cos(turn) < 0.2f ? 0 : 2);
+        const f32 ring = static_cast<f32>(i / 4), turn = static_cast<f32>(i) * 1.5708f + ring * 0.7f;
+        fur.Grow({Mix(At(0, -30, 37), At(0, -43.5f, 20), ring / 5),
+                  VEC_RIGHT * std::sin(turn) + up * std::cos(turn), along, 7, 0.24f,
+                  std::cos(turn) < 0.2f ? 0u : 2u});
     }
     for (const f32 side : {1.0f, -1.0f})  // the cheeks
-        for (u32 i = 0; i < 3; ++i)
-            grow(At(0, 35 - static_cast<f32>(i) * 1.3f, 49 - static_cast<f32>(i) * 1.6f),
-                 Unit({side, 0.1f, 0.2f}), At(0, -1, -0.7f), 5.5f, 3 - i / 2);
-    tufts.under = TuftPicture();
-    return tufts;
+        for (u32 i = 0; i < 3; ++i) {
+            const f32 k = static_cast<f32>(i);
+            fur.Grow({At(0, 35 - k * 1.3f, 49 - k * 1.6f), Unit({side, 0.1f, 0.2f}), At(0, -1, -0.7f), 5.5f,
+                      0.24f, 3 - i / 2});
+        }
+    return fur.skin;
 }
 
 struct WolfStance {
@@ -354,7 +317,7 @@ void WolfWrite() {
     for (u8 i = 0; i < 32; ++i) twins[i] = i < WOLF_BONES ? Twin(i) : i;
     SkinPlan plan = {};
     plan.solid = plan.body = &body, plan.mirrorBones = twins, plan.softness = 1.2f, plan.detail = face,
-    plan.smooth = 0.4f, plan.shadow = 4, plan.paint = Fur;
+    plan.smooth = 0.4f, plan.shadow = 4, plan.paint = Pelt;
     std::vector<MdlBone> bones;
     for (u32 i = 0; i < WOLF_BONES; ++i) bones.push_back({i ? PARENTS[i] : MDL_NONE, REST[i]});
     ModelFile model(CREATURE_WOLF, bones);

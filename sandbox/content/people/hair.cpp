@@ -1,8 +1,9 @@
 #include "sandbox/content/people/hair.h"
+#include "sandbox/builder/model/fur.h"
 #include "sandbox/builder/model/stuff.h"
 #include <algorithm>
 
-Skin HairMake(Sex sex, u32 style) {
+Skin HairMake(Sex sex, u32 style, Skin * strands) {
     const f32     s = sex == MALE ? 1.0f : 0.95f;
     const Coord3f chin = At(0, 0, sex == MALE ? 62.4f : 60.1f);
     const auto    p = [=](f32 x, f32 y, f32 h) { return chin + At(x, y, h) * s; };
@@ -161,5 +162,26 @@ Skin HairMake(Sex sex, u32 style) {
         const f32 light = (0.30f + 0.70f * spot.open) * spot.relief * (0.50f + 0.62f * streak + shine);
         return Coat{{light, light, light}};
     };
-    return SkinMake(surface, plan);
+    const Skin skin = SkinMake(surface, plan);
+
+    // Locks that lie on it and end beyond it, so that it does not look like a cap
+    const bool isTied = sex == MALE ? style == TAIL : style == BUN || style == BRAID,
+               isShort = sex == MALE ? style == CROP : false;
+    if (style == CREST) return skin;  // and curls
+    Solid skull = hair;
+    skull.Add(egg(0, -0.6f, 5.5f, 3.2f, 4.2f, 4.2f));
+    Fur       fur(hair, skin, {{0.50f, 0.50f, 0.50f}, {0.66f, 0.66f, 0.66f}}, &skull);
+    const f32 length = (isShort ? 1.9f : isTied ? 2.6f : 3.4f) * s;
+    for (u32 i = 0; i < 90; ++i) {
+        const f32 up = 0.97f - 1.35f * (static_cast<f32>(i) + 0.5f) / 90, flat = std::sqrt(1 - up * up),
+                  turn = static_cast<f32>(i) * 2.399963f, ahead = flat * std::cos(turn);
+        const Coord3f out = {flat * std::sin(turn), ahead, -up}, middle = p(0, -0.6f, 5.2f),
+                      from = middle + out * 4;
+        const Coord3f along =
+            isTied ? p(0, -5.5f, 6) - from : Coord3f{from.x - crown.x, from.y - crown.y, 2.5f};
+        const f32 share = isTied ? 1 : 1 - 0.5f * Smooth(0.3f, 0.7f, ahead);  // free of the eyes
+        fur.Grow({middle, out, along, length * share, isTied ? 0.02f : 0.06f, i % 2});
+    }
+    *strands = std::move(fur.skin);
+    return skin;
 }

@@ -66,33 +66,37 @@ static Skin RightOne(Skin skin) {
 
 void ContentMake() {
     struct Job {
-        u32                   fileId;
-        Piece                 piece;  // PIECES: nothing that lies in bags
-        Sex                   sex;
-        Finish                finish;
-        std::function<Skin()> make;
-        Skin                  skin = {};
+        u32                         fileId;
+        Piece                       piece;  // PIECES: nothing that lies in bags
+        Sex                         sex;
+        Finish                      finish;
+        std::function<Skin(Skin *)> make;
+        Skin                        skin = {};
+        Skin                        strands = {};
     };
     ContentUseSet(CONTENT_BASE);
     std::vector<Job> skins;
     for (const Sex sex : {MALE, FEMALE}) {
         for (u32 i = 0; i < FACES; ++i)
-            skins.push_back({FaceFile(sex, i), PIECES, sex, FINISH_SKIN, [=] { return FaceMake(sex, i); }});
+            skins.push_back(
+                {FaceFile(sex, i), PIECES, sex, FINISH_SKIN, [=](Skin *) { return FaceMake(sex, i); }});
         for (u32 i = 0; i < HAIR_STYLES; ++i)
-            skins.push_back({HairFile(sex, i), PIECES, sex, FINISH_HAIR, [=] { return HairMake(sex, i); }});
+            skins.push_back({HairFile(sex, i), PIECES, sex, FINISH_HAIR,
+                             [=](Skin * strands) { return HairMake(sex, i, strands); }});
         for (const Outfit outfit : {BARE, LEATHER, PLATE, ROBE})
             for (const Piece piece : {TORSO, LEGS, FEET, HANDS, HEADGEAR})
                 if (outfit != BARE || piece != HEADGEAR)
                     skins.push_back({ClothesFile(sex, outfit, piece), outfit == BARE ? PIECES : piece, sex,
                                      ClothesAreSkin(outfit, piece) ? FINISH_SKIN : FINISH_DYED,
-                                     [=] { return ClothesMake(sex, outfit, piece); }});
+                                     [=](Skin *) { return ClothesMake(sex, outfit, piece); }});
     }
     std::vector<std::function<void()>> jobs;
-    for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(); });
+    for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(&job.strands); });
     ModelMakeAll(jobs);
     for (const Job & job : skins) {
         ModelFile model(job.fileId, PeopleBones(job.sex));
         model.AddSkin(job.skin, job.finish);
+        if (!job.strands.vertices.empty()) model.AddSkin(job.strands, FINISH_STRANDS);
         model.Write();
         if (job.piece != PIECES)
             IconWrite(job.fileId, job.piece == HANDS ? RightOne(job.skin) : job.skin, job.finish,

@@ -1,0 +1,60 @@
+#include "sandbox/builder/model/fur.h"
+#include <algorithm>
+
+// Strands on a clear ground, their roots at the top, in each of the colours side by side.
+static Picture Strands(const std::vector<Paint> & colors) {
+    constexpr u32 COUNT = 13;
+    return PicturePaint(
+        64 * static_cast<u32>(colors.size()), 64,
+        [&](f32 u, f32 v) {
+            const f32     place = u * static_cast<f32>(colors.size()), x = place - std::floor(place);
+            const Paint & color = colors[std::min(static_cast<usize>(place), colors.size() - 1)];
+            Paint         paint = color * 0.8f;
+            paint.a = 0;
+            for (u32 i = 0; i < COUNT; ++i) {
+                const f32 root = 0.08f + 0.84f * (static_cast<f32>(i) + 0.5f) / COUNT;
+                const f32 way = v / (0.55f + 0.43f * HashShare(i, 1, 7)),
+                          bent = (HashShare(i, 2, 7) - 0.5f) * 0.22f * way * way;
+                if (way > 1 || std::fabs(x - root - bent) > 0.075f * (1 - 0.8f * way)) continue;
+                paint = color * (0.72f + 0.35f * v + 0.4f * HashShare(i, 3, 7)), paint.a = 1;
+            }
+            return paint;
+        },
+        false);
+}
+
+Fur::Fur(const Solid & solid, const Skin & coat, const std::vector<Paint> & colors, const Solid * ground)
+    : m_solid(solid), m_ground(ground ? *ground : solid), m_coat(coat),
+      m_colors(static_cast<f32>(colors.size())) {
+    skin.under = Strands(colors);
+}
+
+bool Fur::Grow(const Tuft & tuft) {
+    constexpr f32 FAR = 18;
+    Coord3f       at = tuft.middle + tuft.out * FAR;
+    for (u32 step = 0; step < 24; ++step) at = at - tuft.out * Clamp(m_solid.Distance(at), -6, 6);
+    if (MathDot3(at - tuft.middle, tuft.out) < 0 || std::fabs(m_solid.Distance(at)) > 0.3f) return false;
+    const Coord3f flow = Unit(tuft.along - tuft.out * MathDot3(tuft.along, tuft.out));
+    const Coord3f side = Cross(flow, tuft.out) * (tuft.length * 0.42f);
+    // It follows the ground, and rises from it towards its tips.
+    Coord3f line[3] = {at - tuft.out * (tuft.length * 0.06f)};
+    for (u32 i = 1; i < 3; ++i) {
+        const Coord3f before = i == 1 ? at : line[1], way = i == 1 ? flow : Unit(line[1] - at);
+        const Coord3f ahead = before + way * (tuft.length / 2), up = m_ground.Normal(ahead);
+        const f32     above = m_ground.Distance(ahead) - tuft.lift * tuft.length * (i == 1 ? 0.3f : 1);
+        line[i] = ahead - up * Clamp(above, -tuft.length * 0.4f, tuft.length * 0.4f);
+    }
+    Skin card = SkinSheet(
+        1, 2, [&](f32 u, f32 v) { return line[static_cast<u32>(v * 2 + 0.5f)] + side * (u * 2 - 1); });
+    const auto near = std::min_element(m_coat.vertices.begin(), m_coat.vertices.end(),
+                                       [&](const SkinVertex & a, const SkinVertex & b) {
+                                           return MathLengthSq3(a.at - at) < MathLengthSq3(b.at - at);
+                                       });
+    for (SkinVertex & vertex : card.vertices) {
+        vertex.normal = tuft.out;
+        vertex.art.x = (vertex.art.x + static_cast<f32>(tuft.color)) / m_colors;
+        std::copy(near->bones, near->bones + 4, vertex.bones);
+    }
+    SkinAppend(&skin, card);
+    return true;
+}

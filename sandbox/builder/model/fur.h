@@ -1,0 +1,29 @@
+// fur.h - tufts that stand out from a skin: small cards with strands on them, so that its outline is not smooth.
+#pragma once
+#include "sandbox/builder/model/skin.h"
+
+class Fur {
+public:
+    // colors: of the tufts that can be grown; coat: the solid's skin, which gives the bones; ground: what the strands
+    // lie on where they reach beyond the solid
+    Fur(const Solid & solid, const Skin & coat, const std::vector<Paint> & colors,
+        const Solid * ground = nullptr);
+
+    struct Tuft {
+        Coord3f middle;  // it grows where the way outwards from here leaves the solid
+        Coord3f out;     // of length 1
+        Coord3f along;   // where the strands lie
+        f32     length;
+        f32     lift = 0.24f;  // of the tips, as a share of the length
+        u32     color = 0;
+    };
+    bool Grow(const Tuft & tuft);  // gives whether there is any skin
+
+    Skin skin;  // for FINISH_CUT or FINISH_STRANDS
+
+private:
+    const Solid & m_solid;
+    const Solid & m_ground;
+    const Skin &  m_coat;
+    const f32     m_colors;
+};
