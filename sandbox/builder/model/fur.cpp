@@ -29,11 +29,16 @@ Fur::Fur(const Solid & solid, const Skin & coat, const std::vector<Paint> & colo
     skin.under = Strands(colors);
 }
 
-bool Fur::Grow(const Tuft & tuft) {
+bool Fur::Meet(const Coord3f & middle, const Coord3f & out, Coord3f * at) const {
     constexpr f32 FAR = 18;
-    Coord3f       at = tuft.middle + tuft.out * FAR;
-    for (u32 step = 0; step < 24; ++step) at = at - tuft.out * Clamp(m_solid.Distance(at), -6, 6);
-    if (MathDot3(at - tuft.middle, tuft.out) < 0 || std::fabs(m_solid.Distance(at)) > 0.3f) return false;
+    *at = middle + out * FAR;
+    for (u32 step = 0; step < 24; ++step) *at = *at - out * Clamp(m_solid.Distance(*at), -6, 6);
+    return MathDot3(*at - middle, out) > 0 && std::fabs(m_solid.Distance(*at)) < 0.3f;
+}
+
+void Fur::Grow(const Tuft & tuft) {
+    Coord3f at;
+    if (!Meet(tuft.middle, tuft.out, &at)) return;
     const Coord3f flow = Unit(tuft.along - tuft.out * MathDot3(tuft.along, tuft.out));
     const Coord3f side = Cross(flow, tuft.out) * (tuft.length * 0.42f);
     // It follows the ground, and rises from it towards its tips.
@@ -56,5 +61,4 @@ bool Fur::Grow(const Tuft & tuft) {
         std::copy(near->bones, near->bones + 4, vertex.bones);
     }
     SkinAppend(&skin, card);
-    return true;
 }

@@ -17,7 +17,9 @@ public:
         f32     lift = 0.24f;  // of the tips, as a share of the length
         u32     color = 0;
     };
-    bool Grow(const Tuft & tuft);  // gives whether there is any skin
+    void Grow(const Tuft & tuft);
+    // Where the way outwards leaves the solid; false: it meets nothing.
+    bool Meet(const Coord3f & middle, const Coord3f & out, Coord3f * at) const;
 
     Skin skin;  // for FINISH_CUT or FINISH_STRANDS
 

@@ -78,7 +78,7 @@ void Torso(const Wearer & w, Outfit outfit, Garment * g) {
     const f32     waist = w.Waist(), neck = w.Neck(), hip = w.Hip();
     if (outfit != ROBE) g->Border(wrist + along * 0.4f, along, 5);
     g->box = {{-1, -9, -(neck + 6)}, {25, 9, -28}};
-    g->triangles = 560;
+    g->triangles = 620;
     g->width = 512;
     g->smooth = 0.5f;
     const f32    skirt = outfit == BARE ? 0 : outfit == LEATHER ? 8.5f : outfit == PLATE ? 7 : 3;
@@ -147,7 +147,7 @@ void Torso(const Wearer & w, Outfit outfit, Garment * g) {
             return Coat{under, over};
         };
     } else if (outfit == PLATE) {
-        g->triangles = 640;
+        g->triangles = 700;
         const f32     s = w.sex == MALE ? 1 : 0.86f;
         const Coord3f shoulder = w.at[BONE_ARM_R], down = Unit(w.at[BONE_FOREARM_R] - shoulder);
         g->solid.Add(FormEgg(At(0, 0.6f, neck - 7.5f), Coord3f{7.2f, 5.0f, 6.6f} * s),
@@ -513,8 +513,11 @@ Skin ClothesMake(Sex sex, Outfit outfit, Piece piece) {
     constexpr void (*MAKERS[PIECES])(const Wearer &, Outfit, Garment *) = {Torso, Legs, Feet, Hands,
                                                                            Headgear};
     MAKERS[piece](wearer, outfit, &garment);
-    Surface surface = SurfaceMake(garment.solid, garment.box, garment.cell, garment.borders);
-    SurfaceThin(&surface, garment.triangles, [](const Coord3f &) { return 1.0f; });
+    Surface       surface = SurfaceMake(garment.solid, garment.box, garment.cell, garment.borders);
+    const Coord3f throat = At(0, -1, wearer.Neck() + 0.5f);
+    SurfaceThin(&surface, garment.triangles, [&](const Coord3f & p) {
+        return piece == TORSO && Length(p - throat) < 4.6f ? 6.0f : 1.0f;  // faces are seen from near
+    });
     SkinPlan plan = {};
     plan.solid = &garment.solid, plan.body = garment.guide.IsEmpty() ? &guide : &garment.guide,
     plan.softness = garment.softness;

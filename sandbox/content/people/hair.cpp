@@ -168,9 +168,9 @@ Skin HairMake(Sex sex, u32 style, Skin * strands) {
     const bool isTied = sex == MALE ? style == TAIL : style == BUN || style == BRAID,
                isShort = sex == MALE ? style == CROP : false;
     if (style == CREST) return skin;  // and curls
-    Solid skull = hair;
-    skull.Add(egg(0, -0.6f, 5.5f, 3.2f, 4.2f, 4.2f));
-    Fur       fur(hair, skin, {{0.50f, 0.50f, 0.50f}, {0.66f, 0.66f, 0.66f}}, &skull);
+    Solid skull, ground = hair;
+    skull.Add(egg(0, -0.6f, 5.5f, 3.2f, 4.2f, 4.2f)), ground.Add(egg(0, -0.6f, 5.5f, 3.2f, 4.2f, 4.2f));
+    Fur       fur(hair, skin, {{0.50f, 0.50f, 0.50f}, {0.66f, 0.66f, 0.66f}}, &ground);
     const f32 length = (isShort ? 1.9f : isTied ? 2.6f : 3.4f) * s;
     for (u32 i = 0; i < 90; ++i) {
         const f32 up = 0.97f - 1.35f * (static_cast<f32>(i) + 0.5f) / 90, flat = std::sqrt(1 - up * up),
@@ -181,6 +181,24 @@ Skin HairMake(Sex sex, u32 style, Skin * strands) {
             isTied ? p(0, -5.5f, 6) - from : Coord3f{from.x - crown.x, from.y - crown.y, 2.5f};
         const f32 share = isTied ? 1 : 1 - 0.5f * Smooth(0.3f, 0.7f, ahead);  // free of the eyes
         fur.Grow({middle, out, along, length * share, isTied ? 0.02f : 0.06f, i % 2});
+    }
+    for (i32 i = -7; i <= 7; ++i) {  // the edge above the forehead
+        const f32     turn = static_cast<f32>(i) * 0.17f;
+        const Coord3f middle = p(0, -0.6f, 5.2f);
+        Coord3f       out = {}, at;
+        for (f32 pitch = 1.4f; pitch > 0.1f; pitch -= 0.04f) {
+            const Coord3f way = {std::cos(pitch) * std::sin(turn), std::cos(pitch) * std::cos(turn),
+                                 -std::sin(pitch)};
+            if (!fur.Meet(middle, way, &at) || skull.Distance(at) < 0.06f) break;
+            out = way;
+        }
+        if (out.z == 0) continue;
+        fur.Grow({middle, out, isTied ? At(0, -1, 0.4f) : At(0.2f * static_cast<f32>(i % 3), 0.3f, -1),
+                  (isTied    ? 2.2f
+                   : isShort ? 1.1f
+                             : 1.7f) *
+                      s,
+                  0.03f, static_cast<u32>(i & 1)});
     }
     *strands = std::move(fur.skin);
     return skin;
