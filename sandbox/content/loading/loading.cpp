@@ -67,11 +67,13 @@ static Paint Land(const Region & region, u32 seed, f32 u,
         const f32 top = 0.60f - 0.46f * near +
                         region.steepness * (0.30f - 0.18f * near) *
                             (Ridge(u * (2.2f + 2 * near), seed + range * 31) - 0.45f);
-        if (height > top) continue;
+        const f32 cover = std::clamp((top - height) * HEIGHT + 0.5f, 0.0f, 1.0f);
+        if (cover <= 0) continue;
         const f32 haze = std::clamp((top - height) * 2.5f, 0.0f, 0.3f);
-        color = Blend(Blend(region.horizon, region.ground, 0.25f + 0.75f * near), region.horizon,
-                      haze * (1 - near));
-        color = Blend(color, Rgb(0x05070A), near * near * 0.45f);
+        Paint     hill = Blend(Blend(region.horizon, region.ground, 0.25f + 0.75f * near), region.horizon,
+                               haze * (1 - near));
+        hill = Blend(hill, Rgb(0x05070A), near * near * 0.45f);
+        color = Blend(color, hill, cover);
     }
     return color;
 }
@@ -94,7 +96,7 @@ void ContentMake() {
     PictureWrite(205453, PicturePaint(
                              8, 32,
                              [](f32, f32 v) {
-                                 return Paint{0.02f, 0.03f, 0.04f, 0.15f + 0.75f * v};
+                                 return Paint{0.02f, 0.03f, 0.04f, 0.9f * v};
                              },
                              false));
     for (u32 region = 0; region < std::size(FILES); ++region) {
@@ -103,7 +105,7 @@ void ContentMake() {
             FILES[region],
             PicturePaint(WIDTH, HEIGHT,
                          [&](f32 u, f32 v) { return Place(REGIONS[region], 7 + region * 131, u, v); }),
-            PICTURE_SURFACE);
+            PICTURE_FLAT);
     }
     for (u32 i = 0; i < std::size(LATER); ++i) ContentLink(LATER[i], FILES[1 + i % (std::size(FILES) - 1)]);
 }

@@ -97,7 +97,7 @@ private:
         m_layout.End();
         m_layout.AddSpace(GAP);
         m_layout.BeginRow(CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
-        m_layout.AddFrame(CHILD_TIMER, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
+        m_layout.AddFrame(CHILD_TIMER, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE);
         m_layout.AddSpace(GAP);
         m_layout.AddFrame(CHILD_YES, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
         m_layout.AddSpace(GAP);

@@ -92,7 +92,9 @@ Player::Player(const PlayerOptions & options) : m_screen(options.screen) {
     ParamParse();
     SetArgument("authsrv=127.0.0.1:" + std::to_string(m_peer->GetPort()));
     for (const std::string & argument : options.arguments) SetArgument(argument);
-    MainStartup();
+    const std::filesystem::path top = std::filesystem::current_path();
+    MainStartup();  // goes to the program's folder
+    std::filesystem::current_path(top);
     Step(0);
     Resize(m_screen);
 }
@@ -124,21 +126,35 @@ void Player::Step(u32 ms) {
 }
 
 // A window without an area is minimised: the client goes on, and draws nothing.
+void Player::Show(bool isSeen) {
+    if (std::exchange(m_isSeen, isSeen) == isSeen) return;
+    const Coord2i size = {static_cast<i32>(m_screen.x), static_cast<i32>(m_screen.y)};
+    OsInputPostEvent({OS_INPUT_SIZE, isSeen ? size.x : 0, isSeen ? size.y : 0, 0, 0, nullptr});
+}
+
 void Player::Look() {
-    if (std::exchange(m_isLooking, true)) return Step(STEP_MS);
-    Post(OS_INPUT_SIZE, {static_cast<i32>(m_screen.x), static_cast<i32>(m_screen.y)}, 0);
+    const bool wasSeen = m_isSeen;
+    Show(true);
+    Step(STEP_MS);
+    if (!wasSeen)
+        Step(STEP_MS);  // what came meanwhile has its place in the first picture, and is seen in the second
+}
+
+// Fades and the like go on with each picture, by all the time since the last one.
+void Player::Pass() {
+    constexpr u32 UNSEEN_STEPS = 15;
+    Show(++m_passed % (UNSEEN_STEPS + 1) == 0);
     Step(STEP_MS);
 }
 
 void Player::Wait(u32 ms) {
-    if (std::exchange(m_isLooking, false)) Post(OS_INPUT_SIZE, {0, 0}, 0);
-    for (u32 passed = 0; passed < ms && s_isUp; passed += STEP_MS) Step(STEP_MS);
+    for (u32 passed = 0; passed < ms && s_isUp; passed += STEP_MS) Pass();
     Look();
 }
 
 void Player::Until(const std::function<bool()> & condition) {
     const bool isMet = TestUntil([&] {
-        Step(STEP_MS);
+        Pass();
         return !s_isUp || condition();
     });
     if (!isMet) Fail("it never came");
@@ -148,7 +164,7 @@ bool Player::IsOver() const { return !s_isUp; }
 
 // --- what he sees
 
-static std::string Narrow(const char16_t * text) {
+std::string Narrow(const char16_t * text) {
     std::string narrow(StrUtf8Bytes(text), 0);
     narrow.resize(StrToUtf8(narrow.data(), text, static_cast<u32>(narrow.size())));
     return narrow;
@@ -218,7 +234,7 @@ FrameId Player::Await(const std::string & what) {
     FrameId frame = FRAME_NONE;
     Look();
     const bool isThere = TestUntil([&] {
-        Step(STEP_MS);
+        if (!frame) Look();
         frame = Find(what);
         return !s_isUp || (frame && FrameIsEnabledInTree(frame));
     });
@@ -294,6 +310,7 @@ void Player::Fail(const std::string & why) {
 // --- what he does
 
 void Player::Post(u32 type, Coord2i point, u32 code, u32 flag) {
+    Show(true);
     OsInputPostEvent({type, point.x, point.y, code, flag, nullptr});
     Step(STEP_MS);
 }
@@ -302,7 +319,10 @@ Coord2i Player::PixelOf(FrameId id) {
     const Frame * frame = FrameFind(id);
     const Frame * root = FrameRoot();
     if (!frame || !root) return m_mouse;
-    const Rect2f & part = frame->visible.x1 > frame->visible.x0 ? frame->visible : frame->outer;
+    const Rect2f & all = frame->outer;
+    const Rect2f & clip = frame->clip;
+    const Rect2f   part = {std::max(all.x0, clip.x0), std::max(all.y0, clip.y0), std::min(all.x1, clip.x1),
+                           std::min(all.y1, clip.y1)};
     const f32      x = (part.x0 + part.x1) / 2 / root->outer.x1, y = (part.y0 + part.y1) / 2 / root->outer.y1;
     return {static_cast<i32>(std::lround(x * static_cast<f32>(m_screen.x))),
             static_cast<i32>(std::lround((1 - y) * static_cast<f32>(m_screen.y))) - 1};
@@ -370,7 +390,8 @@ void Player::Resize(Coord2u screen) {
         GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, metric, value);
     GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, 0);
     Step(STEP_MS);
-    Post(OS_INPUT_SIZE, {static_cast<i32>(screen.x), static_cast<i32>(screen.y)}, 0);
+    m_isSeen = false;
+    Look();
 }
 
 void Player::Close() {

@@ -18,6 +18,8 @@
 #include "testlib/test.h"
 #include <memory>
 
+std::string Narrow(const char16_t * text);  // UTF-8
+
 struct PlayerOptions {
     Coord2u                  screen = {1024, 768};
     std::vector<std::string> arguments = {};  // switches of the program: "fps=30", "bmp"
@@ -62,7 +64,9 @@ public:
 private:
     void    Prepare(const PlayerOptions & options);
     void    Step(u32 ms);
+    void    Show(bool isSeen);
     void    Look();  // so that everything has its place
+    void    Pass();  // one step of waiting
     void    Post(u32 type, Coord2i point, u32 code, u32 flag = 0);
     Coord2i PixelOf(FrameId frame);
     void    Fail(const std::string & why);
@@ -72,5 +76,6 @@ private:
     std::string                 m_home;
     Coord2u                     m_screen;
     Coord2i                     m_mouse = {0, 0};
-    bool                        m_isLooking = true;
+    bool                        m_isSeen = true;
+    u32                         m_passed = 0;
 };

@@ -180,13 +180,14 @@ void CLoading::CreateTexts(u32 map) {
            {CHILD_PROGRESS, nullptr, UiCtlProgressActionProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT},
            {CHILD_STATUS, nullptr, CtlTextProc, TEXT_WAITS,
             FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE},
-           {CHILD_FILES, nullptr, CtlTextProc, TEXT_WAITS, FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_RIGHT},
+           {CHILD_FILES, nullptr, CtlTextProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_RIGHT},
            {CHILD_GLOW, nullptr, UiCtlInstanceProc<CGlow>, TEXT_EMPTY, FRAME_STYLE_FILL_PARENT},
            {CHILD_BAND, nullptr, CtlImgProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT}};
     if (!CreateChildren(CHILDREN, u"Loading")) return;
     constexpr u32                  BAND_FILE = 205453;
     const HandleOwner<HGrMaterial> band = CtlMarkupOpenPicture(UiArtFile(BAND_FILE));
-    CtlImgSetImage(Child(CHILD_BAND), {band, {8, 32}});
+    constexpr Coord2f              BAND_SIZE = {8, 32};  // half a texel less: the other end would shine in
+    CtlImgSetImage(Child(CHILD_BAND), {band, BAND_SIZE, {{0, 0.5f / BAND_SIZE.y}, {1, 1 - 1 / BAND_SIZE.y}}});
     UiCtlProgressActionSetSkin(Child(CHILD_PROGRESS), UI_ACTION_LOADING);
     FrameSetTextStyle(Child(CHILD_SERVER), CONST_STYLE_DEEMPHASIS);
     CtlTextSetColor(Child(CHILD_SERVER), 0xFF7F7F7F);

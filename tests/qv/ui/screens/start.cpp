@@ -1,11 +1,155 @@
-// The interface from its start on: as a player meets it.
+// The interface as a whole, as a player meets it: it starts, says what is wrong, and lets him out.
+#include "net/const/gamemsg.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/loading/ldframe.h"
 #include "qv/ui/uiapi.h"
+#include "qv/ui/uierror.h"
+#include "qv/ui/uireconnect.h"
+#include "qv/ui/uiscreen.h"
 #include "testlib/player/player.h"
+#include <filesystem>
+#include <tuple>
 
-TEST(Start, ShowsTheScene) {
+// --- the loading screen
+
+TEST(Loading, ShowsWhereOneGoes) {
     Player player;
-    player.Wait(200);
-    EXPECT_EQ(UiGetState(), UI_STATE_PREGAME);
-    player.Picture("start");
-    std::printf("%s", player.Tree().c_str());
+    for (const Coord2u screen : {Coord2u{1024, 768}, Coord2u{800, 600}, Coord2u{1920, 1080}}) {
+        player.Resize(screen);
+        const LdFrameParam param = {5, false, true};
+        const FrameId      frame = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 99, LdFrameProc, &param);
+        player.Wait(300);
+        player.Picture("loading_" + std::to_string(screen.x));
+        FrameSend(frame, LdFrameFadeOut{});
+        player.Wait(2000);
+        EXPECT_FALSE(FrameIsValid(frame)) << "it goes by itself";
+    }
+}
+
+// --- errors: each has a sentence of its own kind, and a way on
+
+static std::string TextOf(const CodedChar * text) {
+    static std::string s_text;
+    s_text = "?";
+    TextDecode(
+        text, [](void *, const char16_t * given) { s_text = Narrow(given); }, nullptr);
+    for (u32 i = 0; i < 200 && s_text == "?"; ++i) TextUpdate(16);
+    return s_text;
+}
+
+TEST(Errors, EveryNumberHasASentence) {
+    Player     player;
+    LoginReply reply = {};
+    for (u32 code = 2; code < 256; ++code) {
+        u32 shown = 0;
+        reply.result = code;
+        const std::string text = TextOf(UiErrorGetEventText(GC_EVENT_LOGIN, &reply, &shown));
+        EXPECT_TRUE(text.size() > 15 && text.find('#') == text.npos) << code << ": " << text;
+        EXPECT_EQ(shown, code);
+    }
+    const struct {
+        u32    event, result, detail;
+        TextId text;
+        u32    code;
+    } SHOP[] = {{GC_EVENT_STORE_PURCHASE, 175, 1050, TextId{1272}, 1751050},
+                {GC_EVENT_STORE_PURCHASE, 179, 1002, TextId{39380}, 1791002},
+                {GC_EVENT_STORE_OPENED, 173, 1002, TextId{40825}, 173}};
+    for (const auto & each : SHOP) {
+        u32       shown = 0;
+        const u32 record[] = {each.result, each.detail};
+        EXPECT_EQ(TextOf(UiErrorGetEventText(each.event, record, &shown)), TextOf(TextEncode(each.text)));
+        EXPECT_EQ(shown, each.code);
+    }
+}
+
+TEST(Errors, SuspensionsCountHours) {
+    Player player;
+    for (const auto & [minutes, kind, words] : {std::tuple{0u, 5u, "suspended."},
+                                                {1u, 5u, "left: 1"},
+                                                {60u, 5u, "left: 1"},
+                                                {61u, 99u, "left: 2"},
+                                                {525541u, 5u, "for good"},
+                                                {525539u, 5u, "left: 8,759"},
+                                                {~0u, 29u, "wish"}})
+        EXPECT_NE(TextOf(UiErrorGetSuspensionText(minutes, kind)).find(words), std::string::npos)
+            << minutes << " " << TextOf(UiErrorGetSuspensionText(minutes, kind));
+}
+
+TEST(Errors, DialogsLeadOn) {
+    Player     player;
+    LoginReply reply = {};
+    reply.server = player.Servers().GetAddress();
+    reply.report = {3, {1, 2, 4}};
+    for (const u32 code : {u32{NET_WRONG_PASSWORD}, 104u, u32{NET_SUSPENDED}}) {
+        reply.result = code;
+        reply.suspendedMinutes = 90;
+        const FrameId dialog = UiErrorShowEvent(FRAME_ROOT, 77, GC_EVENT_LOGIN, &reply);
+        player.Picture("error_" + std::to_string(code));
+        player.Click("OK");
+        EXPECT_FALSE(FrameIsValid(dialog));
+    }
+}
+
+// --- an offer to go back into the game
+
+TEST(Reconnect, WaitsForTheServer) {
+    static std::vector<u32> s_answers;
+    Player                  player;
+    const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 5, [](const FrameMsg & msg) {
+        if (msg.id == FrameMsgChildNotify::ID)
+            s_answers.push_back(msg.Data<FrameMsgChildNotify>().notify.notifyId);
+        FrameCallBaseProc(msg);
+    });
+    const UiReconnectParam param = {true, TextEncode(TextId{47343})};
+    const FrameId          dialog = FrameCreate(parent, FRAME_STYLE_POPUP, 9, UiReconnectProc, &param);
+    player.Picture("reconnect");
+    EXPECT_TRUE(player.Sees("00:0"));
+    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(dialog, 3)));
+    player.Wait(3200);
+    EXPECT_FALSE(player.Sees("00:0"));
+    player.Click("Yes");
+    player.Click("No");
+    std::erase_if(s_answers, [](u32 id) { return id < FRAME_NOTIFY_EX; });
+    EXPECT_EQ(s_answers, (std::vector<u32>{UI_RECONNECT_YES, UI_RECONNECT_NO}));
+}
+
+// --- pictures of the screen
+
+TEST(Screenshot, TakesTheNextFreeNumber) {
+    Player            player;
+    const std::string folder = player.Home() + "/Documents/Thalvenar/Screens/";
+    const auto        Shoot = [&] {
+        player.Key(16);  // Print
+        player.Wait(100);
+    };
+    Shoot();
+    EXPECT_TRUE(std::filesystem::exists(folder + "qv001.jpg"));
+    TestWriteFile(folder + "qv007.bmp", "", 0);
+    Shoot();
+    EXPECT_TRUE(std::filesystem::exists(folder + "qv008.jpg"));
+    TestWriteFile(folder + "qv999.jpg", "", 0);
+    Shoot();
+    EXPECT_TRUE(std::filesystem::exists(folder + "qv002.jpg")) << "the first gap";
+    char16_t path[MAX_PATH];
+    for (u32 i = 1; i < 1000; ++i) {
+        char name[16];
+        std::snprintf(name, sizeof name, "qv%03u.jpg", i);
+        TestWriteFile(folder + name, "", 0);
+    }
+    EXPECT_FALSE(UiScreenshotMakePath(path)) << "nothing is written over";
+}
+
+// --- pages of the web
+
+TEST(Pages, AskBeforeTheyOpen) {
+    Player player;
+    UiOpenUrlId(17);
+    player.Picture("page");
+    player.Click("Do not ask again");
+    player.Click("Cancel");
+    EXPECT_TRUE(PrefGetFlag(PREF_FLAG_WARN_ON_URL_LAUNCH_GENERIC))
+        << "only who goes there is not asked again";
+    EXPECT_TRUE(UiUrlIsWiki("https://wiki.thalvenar.invalid/Main_Page") ||
+                !UiUrlIsWiki("https://example.invalid/wiki.html"));
+    EXPECT_FALSE(UiUrlIsWiki("https://evil.invalid/?wiki.thalvenar.invalid"));
 }

@@ -1,9 +1,15 @@
 #include "qv/ui/game/view/gmview.h"
 #include "qv/state/gameevents.h"
+#include "qv/ui/uiroot.h"
 
 void GmViewProc(const FrameMsg & msg) {
-    // Who left the world is also told that it is gone: the root goes on with what rested meanwhile.
-    if (msg.id == FrameMsgDestroy::ID) FrameBroadcast(LeaveAsked{false, false});
+    switch (msg.id) {
+    case FrameMsgCreate::ID: FrameSubscribe<FrameMsgTick>(msg.frame); return;
+    case FrameMsgTick::ID: return UiRootUpdate(msg.Data<FrameMsgTick>().rawSeconds);
+    case FrameMsgDestroy::ID:
+        FrameBroadcast(LeaveAsked{false, false});
+        return;  // from now on the root does it
+    }
     FrameCallBaseProc(msg);
 }
 

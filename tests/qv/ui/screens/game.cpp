@@ -1,0 +1,69 @@
+// The way through the program, told by the events of the game's state: which screen there is, and that it ends somewhere.
+#include "base/rtl/handle.h"
+#include "net/const/netresult.h"
+#include "qv/download/dn.h"
+#include "qv/pref/prapi.h"
+#include "qv/state/gameevents.h"
+#include "qv/ui/uiapi.h"
+#include "testlib/player/player.h"
+
+static void Leave(u32 code) { FrameBroadcast(GameLeft{code}); }
+
+TEST(Game, GoesIntoTheWorldAndBack) {
+    Player player;
+    FrameBroadcast(TravelBegan{5, false, true});
+    EXPECT_EQ(UiGetState(), UI_STATE_LOADING);
+    FrameBroadcast(ControlTaken{});
+    EXPECT_EQ(UiGetState(), UI_STATE_GAME) << "while the loading screen fades";
+    player.Wait(2000);
+
+    player.Key(0x2B);  // F12: the way out
+    EXPECT_TRUE(player.Sees("Do you want to log out?"));
+    player.Picture("leave");
+    player.Click("No");
+    EXPECT_EQ(UiGetState(), UI_STATE_GAME);
+    player.Key(0x2B);
+    player.Click("Choose another character");
+    EXPECT_EQ(UiGetState(), UI_STATE_GAME_LEAVING);
+    Leave(NET_SUCCESS);
+    EXPECT_LE(UiGetState(), UI_STATE_PREGAME);
+
+    FrameBroadcast(TravelBegan{5, false, true});
+    Leave(NET_CONNECTION_LOST);
+    EXPECT_LE(UiGetState(), UI_STATE_PREGAME);
+    player.Click("OK");
+    EXPECT_FALSE(player.Sees("OK"));
+}
+
+// Servers and players do everything in any order.
+TEST(Game, EndsSomewhereWhateverComes) {
+    Player     player;
+    TestRandom random;
+    const auto Once = [&] {
+        switch (random.Below(12)) {
+        case 0: FrameBroadcast(TravelBegan{random.Below(900), false, true}); break;
+        case 1: FrameBroadcast(ControlTaken{}); break;
+        case 2: Leave(random.Below(12)); break;
+        case 3: FrameBroadcast(TravelFailed{random.Below(190), {}, nullptr}); break;
+        case 4: FrameBroadcast(PartyMessage{TextEncode(TextId{1145})}); break;
+        case 5: FrameBroadcast(LeaveAsked{random.OneIn(2), random.OneIn(2)}); break;
+        case 6: FrameBroadcast(CreationReady{}); break;
+        case 7: FrameBroadcast(TravelToDistrict{random.Below(877), 2, 0, 0}); break;
+        case 8: FrameBroadcast(InstanceMessage{TextEncode(TextId{1262})}); break;
+        case 9: player.Key(random.OneIn(2) ? 0x14 : 0x09); break;  // Enter, Escape
+        case 10: FrameBroadcast(SceneBegan{}); break;
+        case 11: FrameBroadcast(QuitAsk{}); break;
+        }
+    };
+    const auto Rest = [&] {  // back to where everything begins
+        Leave(NET_SUCCESS);
+        for (u32 i = 0; i < 8; ++i) player.Key(0x09);
+        player.Wait(2000);
+        return HandleCount();
+    };
+    for (u32 i = 0; i < 200; ++i) Once();
+    const u32 before = Rest();
+    for (u32 i = 0; i < 800; ++i) Once();
+    EXPECT_NEAR(Rest(), before, 40);
+    EXPECT_LE(UiGetState(), UI_STATE_PREGAME);
+}
