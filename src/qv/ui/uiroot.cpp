@@ -283,7 +283,7 @@ void CRoot::OnSize(const FrameMsgSize &) {
     const bool isFull = mode == GR_MODE_FULL_SCREEN;
     for (const u32 button : {CHILD_EXIT, CHILD_RESTORE, CHILD_MINIMIZE})
         FrameShow(Child(button), isFull || borderless);
-    if (!width || !height) return;  // minimised
+    if (!width || !height || mode == GR_MODE_HIDDEN) return;  // nothing that the player has chosen
     PrefSetFlag(PREF_FLAG_WINDOWED, mode == GR_MODE_WINDOWED);
     PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, borderless);
     PrefSetValue(isFull ? PREF_VALUE_SCREEN_SIZE_X : PREF_VALUE_WINDOW_SIZE_X, width);

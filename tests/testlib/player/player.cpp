@@ -385,10 +385,13 @@ void Player::Key(u32 key, u32 modifiers) {
 
 void Player::Resize(Coord2u screen) {
     m_screen = screen;
-    for (const auto & [metric, value] :
-         {std::pair{u32{GR_METRIC_CX}, screen.x}, {u32{GR_METRIC_CY}, screen.y}})
-        GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, metric, value);
-    GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, 0);
+    constexpr Coord2u DISPLAY = {1024, 768};  // nothing larger can be seen on this machine
+    const bool        fits = screen.x <= DISPLAY.x && screen.y <= DISPLAY.y;
+    const u32         mode = fits ? GR_MODE_WINDOWED : GR_MODE_HIDDEN;
+    GrDeviceSetParam(nullptr, mode, GR_METRIC_CX, screen.x);
+    GrDeviceSetParam(nullptr, mode, GR_METRIC_CY, screen.y);
+    GrDeviceSetParam(nullptr, mode, GR_METRIC_BORDERLESS, 0);
+    GrDeviceSetMode(nullptr, mode);
     Step(STEP_MS);
     m_isSeen = false;
     Look();

@@ -21,8 +21,7 @@ TEST(Loading, ShowsWhereOneGoes) {
         player.Wait(300);
         player.Picture("loading_" + std::to_string(screen.x));
         FrameSend(frame, LdFrameFadeOut{});
-        player.Wait(2000);
-        EXPECT_FALSE(FrameIsValid(frame)) << "it goes by itself";
+        player.Until([&] { return !FrameIsValid(frame); });  // it goes by itself
     }
 }
 
