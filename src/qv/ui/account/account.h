@@ -4,6 +4,24 @@
 #pragma once
 #include "engine/frame/frame.h"
 
+// --- the screen on which he logs in, with every dialog that may come before he is
+
+enum ActLoginNotify : u32 {
+    ACT_LOGIN_NOTIFY_DONE = FRAME_NOTIFY_EX,  // param1: a const LoginReply *. The screen is disabled
+    ACT_LOGIN_NOTIFY_CREATE,                  // he wants an account. param1: a const i32 *, the region
+    ACT_LOGIN_NOTIFY_STORE,
+};
+void ActFrLoginProc(const FrameMsg & msg);  // createParam: const char16_t *, the account's name; or null
+
+struct ActLoginNow {  // with what he has typed so far, and this; of UiPregameLogin
+    static constexpr u32 ID = 70;
+    const char16_t *     account;  // null: what stands there
+    const char16_t *     password;
+    const char16_t *     character;
+};
+
+// --- what follows
+
 enum ActNotify : u32 {
     ACT_NOTIFY_DONE = FRAME_NOTIFY_EX,       // the screen has closed, or he is logged in again
     ACT_NOTIFY_STORE,                        // of ActFrEditProc: he wants to buy something

@@ -1,0 +1,51 @@
+// gmagentstatus.h - shows how an agent is: health, energy, name and profession.
+//
+// It follows the agent by itself, and selects it when it is clicked.
+#pragma once
+#include "engine/frame/frame.h"
+#include "engine/text/text.h"
+
+// Styles.
+constexpr u32 GM_AGENT_STATUS_NO_DOT = 0x1000;
+constexpr u32 GM_AGENT_STATUS_SLIM = 0x2000;
+constexpr u32 GM_AGENT_STATUS_ACTIONS = 0x4000;      // what the player can do with it
+constexpr u32 GM_AGENT_STATUS_HIGHLIGHT = 0x8000;    // under the pointer, and as the target
+constexpr u32 GM_AGENT_STATUS_ENERGY = 0x10000;      // with neither of these two, no bar
+constexpr u32 GM_AGENT_STATUS_HEALTH = 0x20000;      //
+constexpr u32 GM_AGENT_STATUS_PRESENCE = 0x40000;    // pale while it is out of sight
+constexpr u32 GM_AGENT_STATUS_VALUES = 0x80000;      // numbers, and no name
+constexpr u32 GM_AGENT_STATUS_OWN_COLOR = 0x100000;  // of its team
+constexpr u32 GM_AGENT_STATUS_OTHER_BARS = 0x200000;
+constexpr u32 GM_AGENT_STATUS_FULL_IF_UNKNOWN = 0x400000;
+
+enum GmAgentStatusNotify : u32 {
+    GM_AGENT_STATUS_NOTIFY_SELECTED = FRAME_NOTIFY_EX,  // in towns
+};
+void GmAgentStatusProc(const FrameMsg & msg);  // createParam: the agent, as a word
+
+struct GmAgentStatusSetAgent {
+    static constexpr u32 ID = 70;
+    u32                  agent;
+};
+struct GmAgentStatusEnable {
+    static constexpr u32 ID = 71;
+    bool                 isEnabled;
+};
+struct GmAgentStatusSetPlayer {  // his character, wherever he is
+    static constexpr u32 ID = 72;
+    u32                  player;
+};
+struct GmAgentStatusSetSelected {
+    static constexpr u32 ID = 73;
+    bool                 isSelected;
+};
+struct GmAgentStatusSetName {  // in place of the agent's own
+    static constexpr u32 ID = 74;
+    const CodedChar *    name;
+};
+struct GmAgentStatusSetProfessions {
+    static constexpr u32 ID = 75;
+    u32                  primary;
+    u32                  secondary;
+    u32                  number;
+};

@@ -1,0 +1,31 @@
+#include "qv/ui/game/controls/gmdrag.h"
+
+void GmDragSource::Press(const FrameMouse & mouse) {
+    m_isPressed = mouse.button == FRAME_BUTTON_LEFT;
+    m_point = mouse.point;
+}
+
+bool GmDragSource::Begins(const FrameMouse & mouse) {
+    constexpr f32 CLICK = 3;  // units that a hand moves without meaning it
+    const f32     x = mouse.point.x - m_point.x, y = mouse.point.y - m_point.y;
+    if (!m_isPressed || x * x + y * y < CLICK * CLICK) return false;
+    m_isPressed = false;
+    return true;
+}
+
+bool GmDragSource::Release() {
+    const bool isClick = m_isPressed;
+    m_isPressed = false;
+    return isClick;
+}
+
+void GmDragStart(FrameId source, const FrameDragDesc & drag, const Coord2f & imageSize, FrameProc image,
+                 const void * imageParam) {
+    FrameDragImageCreate(0, image, imageParam, imageSize, {imageSize.x / 2, imageSize.y / 2});
+    FrameDragStart(source, drag);
+}
+
+void GmDragEnd(FrameId source) {
+    FrameDragImageDestroy();
+    if (FrameIsValid(source)) FrameClearCursor(source);
+}

@@ -1,0 +1,65 @@
+#include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/controls/uictlgroup.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmplace.h"
+
+namespace {
+
+enum Child : u32 {
+    CHILD_HEADER,
+    CHILD_LIST,
+};
+
+class CGroup final : public UiCtlInstance {
+private:
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        const GmGroup & group = *static_cast<const GmGroup *>(param);
+        constexpr u32   SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+        const FrameId   header = FrameCreate(Id(), SIZED, CHILD_HEADER, UiCtlGroupHeaderProc, group.name);
+        const FrameId   list =
+            FrameCreate(Id(), SIZED | (group.isOpen ? 0 : FRAME_STYLE_HIDDEN), CHILD_LIST, group.list);
+        UiCtlGroupHeaderSetOpen(header, group.isOpen);
+        if (group.sort) CtlFrameListSetSortHandler(list, group.sort);
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.notifyId < FRAME_NOTIFY_EX) return;
+        if (notify.childCode == CHILD_LIST)
+            return Notify(GM_GROUP_NOTIFY_LIST, reinterpret_cast<uptr>(&notify));
+        if (notify.notifyId == UI_GROUP_NOTIFY_DECODED) return Notify(GM_GROUP_NOTIFY_NAMED);
+        if (notify.notifyId != UI_GROUP_NOTIFY_OPENED) return;
+        FrameShow(Child(CHILD_LIST), notify.param1 != 0);
+        Notify(GM_GROUP_NOTIFY_OPENED, notify.param1);
+    }
+    void Place(GmPlace & place) {
+        constexpr f32 INDENT = 10;
+        place.Add(Child(CHILD_HEADER), GM_PLACE_TOP_ROW);
+        if (!FrameIsShown(Child(CHILD_LIST))) return;
+        if (!FrameTestStyles(Id(), GM_GROUP_FLUSH)) place.AddSpace(INDENT, FRAME_MARGIN_LEFT);
+        place.Add(Child(CHILD_LIST), GM_PLACE_TOP_ROW);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+};
+
+}  // namespace
+
+void             GmGroupProc(const FrameMsg & msg) { UiCtlInstanceProc<CGroup>(msg); }
+FrameId          GmGroupGetList(FrameId group) { return FrameGetChild(group, CHILD_LIST); }
+bool             GmGroupIsOpen(FrameId group) { return FrameIsShown(GmGroupGetList(group)); }
+const char16_t * GmGroupGetName(FrameId group) {
+    return UiCtlGroupHeaderGetName(FrameGetChild(group, CHILD_HEADER));
+}
+void GmGroupSetName(FrameId group, const CodedChar * name) {
+    UiCtlGroupHeaderSetName(FrameGetChild(group, CHILD_HEADER), name);
+}
+void GmGroupSetOpen(FrameId group, bool isOpen) {
+    UiCtlGroupHeaderSetOpen(FrameGetChild(group, CHILD_HEADER), isOpen);
+    FrameShow(GmGroupGetList(group), isOpen);
+}

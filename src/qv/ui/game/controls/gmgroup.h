@@ -1,0 +1,31 @@
+// gmgroup.h - a part of a long list: its name, which opens and closes it, and its items below.
+//
+//     const GmGroup GROUP = {name, PrefGetFlag(PREF) == 0, SortByName};
+//     FrameId friends = CtlFrameListAddItem(list, 0, CATEGORY, GmGroupProc, &GROUP);
+//     CtlFrameListAddItem(GmGroupGetList(friends), 0, id, FriendProc, &record);
+//
+// Whoever makes it remembers whether it is open, and says in its name how many items it has.
+#pragma once
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/text/text.h"
+
+constexpr u32 GM_GROUP_FLUSH = FRAME_STYLE_EX;  // a style: its items are not further in than its name
+
+struct GmGroup {  // createParam
+    const CodedChar *    name;
+    bool                 isOpen = true;
+    CtlFrameListSortProc sort = nullptr;
+    FrameProc            list = CtlFrameListProc;  // or CtlFrameListSelProc
+};
+enum GmGroupNotify : u32 {
+    GM_GROUP_NOTIFY_OPENED = FRAME_NOTIFY_EX,  // by the player. param1: bool, or it was closed
+    GM_GROUP_NOTIFY_NAMED,                     // its name is there: it may belong elsewhere among the others
+    GM_GROUP_NOTIFY_LIST,                      // param1: what its list notifies, a const FrameNotifyMsg *
+};
+void GmGroupProc(const FrameMsg & msg);
+
+FrameId          GmGroupGetList(FrameId group);
+bool             GmGroupIsOpen(FrameId group);
+void             GmGroupSetOpen(FrameId group, bool isOpen);  // tells nobody
+void             GmGroupSetName(FrameId group, const CodedChar * name);
+const char16_t * GmGroupGetName(FrameId group);  // empty while it is not there

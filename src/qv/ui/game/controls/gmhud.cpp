@@ -1,0 +1,72 @@
+#include "qv/ui/game/controls/gmhud.h"
+#include <algorithm>
+#include <cmath>
+
+// --- squares
+
+static f32 SideFor(f32 room, u32 count, f32 overlap) {
+    const f32 n = static_cast<f32>(count);
+    return room / (n - (n - 1) * overlap);
+}
+
+GmGrid GmGridFit(const Coord2f & size, u32 cells, f32 overlap) {
+    if (!VERIFY(cells)) return {1, 1, 0, 0};
+    if (!(size.x > 0 && size.y > 0)) return {cells, 1, 0, 0};
+    const f32 shape = size.x / size.y;
+    u32       best = 1;
+    f32       bestMiss = INFINITY;
+    for (u32 columns = 1; columns <= cells; columns *= 2) {
+        const f32 n = static_cast<f32>(columns), miss = std::abs(shape - n * n / static_cast<f32>(cells));
+        if (miss >= bestMiss) continue;
+        best = columns;
+        bestMiss = miss;
+    }
+    const u32 rows = cells / best;
+    const f32 side = std::min(SideFor(size.x, best, overlap), SideFor(size.y, rows, overlap));
+    return {best, rows, side, side * (1 - overlap)};
+}
+
+Coord2f GmGridSize(const GmGrid & grid) {
+    return {grid.side + static_cast<f32>(grid.columns - 1) * grid.step,
+            grid.side + static_cast<f32>(grid.rows - 1) * grid.step};
+}
+
+Coord2f GmGridPosition(const GmGrid & grid, u32 cell, f32 height) {
+    return {static_cast<f32>(cell % grid.columns) * grid.step,
+            height - grid.side - static_cast<f32>(cell / grid.columns) * grid.step};
+}
+
+// --- keys
+
+u32 GmKeyOf(u32 action) {
+    u32 keyMap[OS_KEYS];
+    FrameGetKeyRemap(OS_KEYS, keyMap);
+    return static_cast<u32>(std::find(keyMap, keyMap + OS_KEYS, action) - keyMap);
+}
+
+u32 GmKeyGetLabel(u32 key) {
+    constexpr struct {
+        u32 first, last, cell;
+    } LABELS[] = {
+        {'1', '9', 0},    {'0', '0', 9}, {0x60, 0x68, 0}, {0x5F, 0x5F, 9},  // the number pad's 1 to 9, and 0
+        {0x20, 0x2B, 10},                                                   // the function keys
+    };
+    for (const auto & label : LABELS)
+        if (key >= label.first && key <= label.last) return label.cell + key - label.first;
+    return GM_KEY_NO_LABEL;
+}
+
+// --- sides
+
+GmSide GmSideOf(FrameId frame) {
+    const FrameGeometry place = FrameGetGeometry(frame), screen = FrameGetGeometry(FRAME_ROOT);
+    const Coord2f       middle = FrameMapPoint(frame, {place.size.x / 2, place.size.y / 2}, FRAME_ROOT);
+    return {middle.x > screen.size.x / 2, middle.y > screen.size.y / 2};
+}
+
+void GmTipPlaceBeside(FrameId owner) {
+    if (GmSideOf(owner).isRight)
+        FrameSetTipPlacement(owner, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, FRAME_TIP_RIGHT | FRAME_TIP_TOP);
+    else
+        FrameSetTipPlacement(owner, FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM, FRAME_TIP_LEFT | FRAME_TIP_TOP);
+}

@@ -1,0 +1,35 @@
+// gmhud.h - what the windows around the edge of the screen share: rows of squares that fit any shape, the keys that are
+// written on them, and tips that open towards the middle.
+#pragma once
+#include "engine/frame/frame.h"
+#include "qv/const/constskin.h"
+
+// --- Squares in as many rows as suit the window's shape. Neighbours may lie over each other by a share of their side.
+
+struct GmGrid {
+    u32 columns;
+    u32 rows;
+    f32 side;  // 0: there is no room
+    f32 step;  // from one to the next
+};
+GmGrid  GmGridFit(const Coord2f & size, u32 cells, f32 overlap = 0);  // cells: a power of two
+Coord2f GmGridSize(const GmGrid & grid);
+Coord2f GmGridPosition(const GmGrid & grid, u32 cell, f32 height);  // cell 0 lies in the top left corner
+
+// --- The key that does something
+
+u32 GmKeyOf(u32 action);  // ConstKeyAction; OS_KEYS: none is bound
+
+constexpr u32     GM_KEY_NO_LABEL = ~0u;
+u32               GmKeyGetLabel(u32 key);                                     // a cell of these two, or none
+constexpr SkinArt GM_ART_KEYS = SkinCells(143031, {128, 128}, {24, 24}, 22);  // on items,
+constexpr SkinArt GM_ART_KEYS_SKILL = SkinCells(143032, {128, 128}, {24, 24}, 22);  // and on skills
+
+// --- Where a frame is on the screen
+
+struct GmSide {
+    bool isRight;  // of the middle
+    bool isUpper;
+};
+GmSide GmSideOf(FrameId frame);
+void   GmTipPlaceBeside(FrameId owner);  // to the left or the right, where there is more room

@@ -1,0 +1,3 @@
+#include "qv/ui/game/controls/gmitemimage.h"
+
+void GmItemImageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }

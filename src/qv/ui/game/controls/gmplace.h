@@ -1,0 +1,58 @@
+// gmplace.h - lays a window's children out, and finds the window's own size, by one description.
+//
+//     void CGoldLine::Place(GmPlace & place) {
+//         place.Add(Child(CHILD_ICON), GM_PLACE_LEFT);
+//         place.AddSpace(4, FRAME_MARGIN_LEFT);
+//         place.Add(Child(CHILD_AMOUNT), GM_PLACE_REST);
+//     }
+//     void OnSize(const FrameMsgSize & msg) { GmPlace place(msg); Place(place); }
+//     void OnMeasure(FrameMsgMeasure & msg) { GmPlace place(&msg); Place(place); }
+//
+// Each child takes its part of the free space, from one of its edges. Children that are hidden or not there take none.
+// Where a window never changes, a CtlLayout (engine/controls/ctllayout.h) says the same by a table.
+#pragma once
+#include "engine/frame/frame.h"
+
+constexpr FrameMargins GM_PLACE_REST = FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_FILL_HEIGHT;
+// In a row, from either end; its height is its own.
+constexpr FrameMargins GM_PLACE_LEFT = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE;
+constexpr FrameMargins GM_PLACE_RIGHT = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_CENTRE;
+constexpr FrameMargins GM_PLACE_LEFT_TOP = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP;
+constexpr FrameMargins GM_PLACE_RIGHT_TOP = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP;
+constexpr FrameMargins GM_PLACE_RIGHT_BOTTOM =
+    FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_BOTTOM;
+// In a column. A ROW is as wide as the free space.
+constexpr FrameMargins GM_PLACE_TOP_ROW =
+    FRAME_MARGIN_USE_HEIGHT | FRAME_MARGIN_TOP | FRAME_MARGIN_FILL_WIDTH;
+constexpr FrameMargins GM_PLACE_BOTTOM_ROW =
+    FRAME_MARGIN_USE_HEIGHT | FRAME_MARGIN_BOTTOM | FRAME_MARGIN_FILL_WIDTH;
+constexpr FrameMargins GM_PLACE_TOP = FRAME_MARGIN_USE_HEIGHT | FRAME_MARGIN_TOP | FRAME_MARGIN_CENTRE;
+constexpr FrameMargins GM_PLACE_TOP_LEFT = FRAME_MARGIN_USE_HEIGHT | FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT;
+constexpr FrameMargins GM_PLACE_BOTTOM = FRAME_MARGIN_USE_HEIGHT | FRAME_MARGIN_BOTTOM | FRAME_MARGIN_CENTRE;
+
+class GmPlace {
+public:
+    explicit GmPlace(const FrameMsgSize & msg) : m_free{0, 0, msg.size.x, msg.size.y} {}
+    explicit GmPlace(FrameMsgMeasure * msg) : m_measure(msg) {}  // the answer grows with each child
+    GmPlace(const GmPlace &) = delete;
+    GmPlace & operator=(const GmPlace &) = delete;
+
+    using Params = FrameMarginsParams;
+    void Add(FrameId child, FrameMargins flags, const Params & params = {});
+    void Add(FrameId child, FrameMargins flags, const Coord2f & size) {
+        Add(child, flags, {.inputMask = Params::WIDTH_IS | Params::HEIGHT_IS, .given = size});
+    }
+    void AddSpace(f32 distance, FrameMargins edges);
+
+    bool           IsMeasure() const { return m_measure != nullptr; }
+    const Rect2f & Free() const { return m_free; }  // while it places
+
+private:
+    void    Measure(FrameId child, FrameMargins flags, const Params & params);
+    void    Grow(const Coord2f & size);
+    Coord2f Limit() const;
+
+    Rect2f            m_free = {0, 0, 0, 0};
+    FrameMsgMeasure * m_measure = nullptr;
+    Coord2f           m_used = {0, 0};  // of the edges, by those that came before
+};

@@ -1,0 +1,14 @@
+// gmtext.h - words that other people wrote, and fields that the player types into while the world goes on.
+#pragma once
+#include "engine/frame/frame.h"
+#include "engine/text/text.h"
+
+// For marked-up texts: whatever is in it is shown, and nothing of it acts.
+const CodedChar * GmQuote(const char16_t * text);
+
+// An edit in the skin (uictledit.h) that gives the keys back to the game when the player is done: by Enter, Escape or
+// Tab. Class flags: not by these.
+constexpr u32 GM_EDIT_KEEPS_ENTER = 0x1;
+constexpr u32 GM_EDIT_KEEPS_ESCAPE = 0x2;
+constexpr u32 GM_EDIT_KEEPS_TAB = 0x4;
+void          GmEditProc(const FrameMsg & msg);

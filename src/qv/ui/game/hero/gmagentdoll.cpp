@@ -1,0 +1,3 @@
+#include "qv/ui/game/hero/gmagentdoll.h"
+
+void GmAgentDollProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }

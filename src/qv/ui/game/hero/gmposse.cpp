@@ -1,0 +1,3 @@
+#include "qv/ui/game/hero/gmposse.h"
+
+void GmPosseProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }

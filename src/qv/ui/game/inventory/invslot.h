@@ -1,0 +1,71 @@
+// invslot.h - one place for an item: in a bag, on the character, among the bags.
+//
+// It shows its item (gmitemimage.h, whose notifications and tip it has), lets the player drag it, and judges what is
+// dropped on it. What needs no more than two items, such as dyeing one with the other, it asks for itself; where an item
+// is to lie, only its parent knows.
+#pragma once
+#include "qv/ui/game/controls/gmdrag.h"
+
+constexpr Coord2f INV_SLOT_SIZE = {39, 48};
+
+enum InvSlotFlags : u32 {
+    INV_SLOT_PLAIN = 0,
+    INV_SLOT_TAKES_EMPTY_BAGS = 0x1,
+    INV_SLOT_TAKES_FULL_BAGS = 0x2,
+    INV_SLOT_TAKES_ITEMS = 0x4,
+    INV_SLOT_INACTIVE = 0x8,
+    INV_SLOT_BADGE = 0x20,
+    INV_SLOT_LARGE_BADGE = 0x40,
+    INV_SLOT_TIP_BESIDE = 0x80,
+    INV_SLOT_NO_DRAG = 0x100,       // what lies here stays
+    INV_SLOT_REFUSES_WORN = 0x200,  // items, while it is not empty
+    INV_SLOT_HIGHLIGHT = 0x400,
+    INV_SLOT_COUNT = 0x800,
+};
+FRAME_BITS(InvSlotFlags)
+
+enum InvSlotKind : u32 {  // what an empty one shows
+    INV_SLOT_HEAD,
+    INV_SLOT_CHEST,
+    INV_SLOT_HANDS,
+    INV_SLOT_LEGS,
+    INV_SLOT_FEET = 5,
+    INV_SLOT_MAIN_HAND,
+    INV_SLOT_OFF_HAND,
+    INV_SLOT_COSTUME_HEAD = 9,
+    INV_SLOT_BACKPACK,
+    INV_SLOT_BAG,
+    INV_SLOT_POUCH,
+    INV_SLOT_OPEN_BAG,  // a full one too
+    INV_SLOT_COSTUME,
+    INV_SLOT_BARE,  // a place like any other
+    INV_SLOT_WORN,  // a full one on the character
+    INV_SLOT_NO_CAPE,
+    INV_SLOT_CAPE,
+    INV_SLOT_KINDS = 20,
+};
+
+enum InvSlotNotify : u32 {
+    INV_SLOT_NOTIFY_PAGE = FRAME_NOTIFY_EX,  // of a book, dropped. param1: a const GmDragPage *
+    INV_SLOT_NOTIFY_CLICK,
+    INV_SLOT_NOTIFY_DOUBLE_CLICK,
+    INV_SLOT_NOTIFY_HELD_OVER,  // something that is dragged. param1: the item that lies here
+    INV_SLOT_NOTIFY_DROP,       // param1: a const InvSlotDrop *
+    INV_SLOT_NOTIFY_EQUIP,      // dropped where it is worn. param1: the item
+    INV_SLOT_NOTIFY_DRAG_END,   // of a drag that began here
+};
+struct InvSlotDrop {
+    u32  item;
+    bool isSplit;  // the player wants to say how many
+};
+
+void InvSlotProc(const FrameMsg & msg);  // no createParam
+void InvSlotSetItem(FrameId slot, u32 item);
+u32  InvSlotGetItem(FrameId slot);
+void InvSlotSetFlags(FrameId slot, InvSlotFlags flags);
+void InvSlotSetKind(FrameId slot, InvSlotKind kind);
+void InvSlotSetEquipMask(FrameId slot, u32 mask);  // a bit for each slot of the character that it stands for
+void InvSlotSetKey(FrameId slot, u32 key);         // that opens what lies here; 0: none
+void InvSlotSetTaken(FrameId slot, bool isTaken);  // it lies in an offer
+// The player chooses on which other item he uses this one. texture: hangs at the pointer; or null.
+void InvSlotBeginUse(FrameId slot, GmDrag drag, HGrTexture texture);

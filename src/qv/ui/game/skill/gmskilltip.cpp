@@ -1,0 +1,3 @@
+#include "qv/ui/game/skill/gmskilltip.h"
+
+void GmSkillTipProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
