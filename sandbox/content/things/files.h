@@ -1,6 +1,6 @@
 // files.h - the things that stand, lie and fly in the sandbox's maps.
 #pragma once
-#include "host/types.h"
+#include "qv/agentview/avkeys.h"
 
 enum PropFile : u32 {  // their fronts look along +y
     PROP_OAK = 3100000,
@@ -32,7 +32,7 @@ enum GadgetFile : u32 {
 };
 
 enum ItemFile : u32 {  // on the ground; weapons are people's
-    ITEM_POUCH = 3102000,
+    ITEM_POUCH = AV_FILE_POUCH,
     ITEM_COINS = 3102010,
     ITEM_BOTTLE = 3102020,
 };

@@ -36,15 +36,19 @@ void AvInit() {
     AvFootprintInit();
     AvShadowInit();
     AvCharStartup();
+    AvSelectInit();
     AvSoundInit();
     AvMusicInit();
     AvTriggerResetClock();
 }
 
 void AvShutdown() {
+    AvThingShutdown();
     AgentRemoveAll();
     ManagerShutdown();  // some views stay behind their agents; they use all that follows
+    AvSelectShutdown();
     AvCharShutdown();
+    AvFlagShutdown();
     AvGhostShutdown();
     AvStreakShutdown();
     AvProjShutdown();
@@ -66,6 +70,7 @@ void AvSimulate(f32 seconds) {
     AvMusicUpdate(seconds);
     AvTriggerUpdate(seconds);
     ManagerUpdate(seconds);
+    AvSelectUpdate(seconds);
     AvShadowUpdate();
 }
 

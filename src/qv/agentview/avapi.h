@@ -3,7 +3,7 @@
 // The server's agents stand in engine/agent. Each one that can be seen has a view: a model on the ground that moves,
 // fights and speaks. The clients of characters, gadgets and items make and destroy the views as agents come and go; the
 // game view lets them live once a frame (AvSimulate), and draws them (AvAnimate). Windows read names, places and
-// targets here. What characters do and suffer is told in avchar.h.
+// targets here. What characters do and suffer is told in avchar.h, what things do in avthing.h.
 //
 // An agent without a view answers with nothing: 0, null, or what is said at the call.
 //
@@ -63,6 +63,7 @@ constexpr AvMask AvMaskOf(CharAllegiance allegiance) {
                                      : 1u << (allegiance + 1);
 }
 constexpr AvMask AvMaskNoDead(CharAllegiance allegiance) { return 0x400u << allegiance; }
+constexpr AvMask AV_MASK_NO_DEAD = 0x1F800;
 constexpr AvMask AvMaskNoLiving(CharAllegiance allegiance) { return 0x20000u << allegiance; }
 constexpr AvMask AV_MASK_MARKED = 0x4;  // these three whatever their allegiance
 constexpr AvMask AV_MASK_HENCHMEN = 0x20;

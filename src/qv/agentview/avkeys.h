@@ -150,6 +150,8 @@ constexpr u32 AvStepKey(u32 tile, u32 stepClass, u32 foot) {
 // --- Files that the views name themselves -----------------------------------------------------------
 
 enum AvFile : u32 {
+    AV_FILE_RING = 9089,  // around who is selected
+    AV_FILE_RING_DASHED = 9091,
     AV_FILE_TARGET_CURSOR = 9097,
     AV_FILE_SPARK = 9172,  // a blow lands
     AV_FILE_SPARK_PARRIED = 284021,
@@ -161,6 +163,7 @@ enum AvFile : u32 {
     AV_FILE_ARROW_IN_HAND = 8502,
     AV_FILE_DROP_GLOW = 23098,
     AV_FILE_APPEAR = 84584,
+    AV_FILE_POUCH = 3102000,  // on the ground: clothes, and what has no model
     AV_FILE_STATUS_MARKER = 195371,
     AV_FILE_TEAM_OBJECT = 14930,
     AV_FILE_STEP_SOUNDS = 3900000,  // and the kind of ground: what bodies map their footsteps to

@@ -57,6 +57,8 @@ void ManagerDeferRelease(HModel model) { s_manager.released.Add(model); }
 CAvView * ManagerFindAgent(u32 agent) {
     return agent < s_manager.views.Count() ? s_manager.views[agent] : nullptr;
 }
+u32      ManagerGetAgentEnd() { return s_manager.views.Count(); }
+HGrModel ManagerGetShape(u32 index) { return s_manager.shapes[index]; }
 
 void ManagerAddView(CAvView * view) {
     const u32 agent = view->Agent();
@@ -70,9 +72,13 @@ void ManagerAddView(CAvView * view) {
 }
 
 void ManagerDestroyView(CAvView * view) {
-    AvSelectOnViewRemoved(view->Agent(), view->Type() == AV_TYPE_CHAR);
+    const u32 agent = view->Agent();
+    AvTargetForget(agent);
+    AvSelectOnViewRemoved(agent, view->Type() == AV_TYPE_CHAR);
     view->OnRemove();
-    s_manager.views[view->Agent()] = nullptr;
+    AvItemPickup(agent);  // what waits for him waits no longer
+    AvItemReleaseBound(agent);
+    s_manager.views[agent] = nullptr;
     while (!s_manager.views.IsEmpty() && !s_manager.views.Top()) s_manager.views.Pop();
     delete view;
 }
@@ -95,8 +101,8 @@ static void AnimateList(const TList<CAvView, &CAvView::typeLink> & views, bool s
     for (CAvView * view : views) {
         const auto & seen = view->partitionEntry.seen;
         const u32    first = s_manager.shapes.Count();
-        const bool   isCulled = !seesAll && seen[0] != query && seen[1] != query;
-        const bool   isDrawn = view->Animate(isCulled, seconds, &s_manager.shapes);
+        view->isSeen = seesAll || seen[0] == query || seen[1] == query;
+        const bool isDrawn = view->Animate(!view->isSeen, seconds, &s_manager.shapes);
         view->shapeFirst = isDrawn ? first : 0;
         view->shapeCount = isDrawn ? s_manager.shapes.Count() - first : 0;
     }
@@ -114,6 +120,7 @@ void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables) {
                                    [](PartitionEntry *, u32) {});
     AnimateList(s_manager.chars, seesAll, seconds);
     AnimateList(s_manager.others, seesAll, seconds);
+    AvMannequinAnimateAll(&s_manager.shapes);
     for (HGrModel & shape : s_manager.shapes)
         shape = HandleDuplicate(shape);  // models may go before the next picture
     renderables->AddArray(s_manager.shapes.Data(), s_manager.shapes.Count());
@@ -158,14 +165,17 @@ static void SetHidden(bool isHidden) {
         if (view) view->SetFlags(AV_FLAG_HIDDEN, isHidden);
 }
 void AvHide() {
-    if (s_manager.hidden++) return;
-    AvSelectSuspend(true);
-    SetHidden(true);
+    if (!s_manager.hidden) {
+        AvSelectSuspend(true);  // while they can still be told
+        SetHidden(true);
+    }
+    ++s_manager.hidden;
 }
 void AvShow() {
     if (!VERIFY(s_manager.hidden) || --s_manager.hidden) return;
     SetHidden(false);
     AvSelectSuspend(false);
+    AvFlagShowAll();
 }
 bool AvIsShown() { return !s_manager.hidden; }
 bool ManagerIsForceOpaque() { return s_manager.isOpaque; }
@@ -189,6 +199,7 @@ void ManagerSetFocus(u32 agent, u32 marker, bool isOther) {
     s_manager.observesOther = isOther;
     for (CAvView * view : {former, now})
         if (view) ManagerRefreshMasks(view);
+    AvItemRefreshLabels();
 }
 
 // --- Fights of the player's side ----------------------------------------------------------------------

@@ -97,7 +97,7 @@ public:
     // For the manager and the choice of targets.
     PartitionEntry partitionEntry;
     TLink          typeLink;
-    TLink          selectLink;
+    bool           isSeen = false;  // when the last picture was drawn, it could be in it
     u32            shapeFirst = 0;  // its part of what was drawn last
     u32            shapeCount = 0;
 
@@ -163,6 +163,8 @@ void ManagerUpdate(f32 seconds);
 void ManagerAnimate(f32 seconds, TArray<HGrModel> * renderables);
 
 CAvView * ManagerFindAgent(u32 agent);  // null: it has none
+u32       ManagerGetAgentEnd();         // all agents with views have smaller numbers
+HGrModel  ManagerGetShape(u32 index);   // of what was drawn last; stays the manager's
 template <class T>
 T * ManagerFind(u32 agent) {  // of one type: ManagerFind<CAvChar>(agent)
     CAvView * view = ManagerFindAgent(agent);
@@ -188,17 +190,29 @@ void ManagerSetForceOpaque(bool isOn);
 void ManagerSetFocus(u32 agent, u32 marker, bool isOther);  // isOther: not the player's own
 void ManagerRefreshAllMasks();
 
-// --- What the selection must hear -------------------------------------------------------------------
+// --- What the choice of targets must hear (avselect.cpp, avtarget.cpp) ------------------------------
 
-void        AvSelectOnViewRemoved(u32 agent, bool isRemembered);
-void        AvSelectRefresh(u32 agent);  // dead, risen, or of another team
+void        AvSelectInit();
+void        AvSelectShutdown();
+void        AvSelectUpdate(f32 seconds);
 void        AvSelectOnViewCreated(u32 agent);
-void        AvSelectSuspend(bool isSuspended);  // views are hidden
+void        AvSelectOnViewRemoved(u32 agent, bool isRemembered);  // or it cannot be chosen any more
+void        AvSelectRefresh(u32 agent);                           // dead, risen, or of another team
+void        AvSelectSuspend(bool isSuspended);                    // views are hidden
 HMapOverlay AvSelectCreateRing(f32 radius, u32 style);
+void        AvTargetReset();  // who was chosen before may come first again
+void        AvTargetForget(u32 agent);
 
-// Items that wait for a character: to be picked up, or to be seen when he dies.
-void AvItemPickup(u32 agent);
-void AvItemReleaseBound(u32 agent);
+// --- Things (avthing.h), and flags ------------------------------------------------------------------
+
+constexpr AvSelectInfo AvThingSelectInfo(bool isTarget) { return {isTarget ? 0xFF00FF00 : 0x6000FF00, 1}; }
+void                   AvItemPickup(u32 agent);        // he has it now
+void                   AvItemReleaseBound(u32 agent);  // what he held back is seen
+void                   AvItemRefreshLabels();          // the focus has changed
+void                   AvMannequinAnimateAll(TArray<HGrModel> * shapes);
+void                   AvThingShutdown();  // before all views
+void                   AvFlagShowAll();    // those that were placed while views were hidden
+void                   AvFlagShutdown();
 
 // --- Sequences of models (avseq.cpp) ----------------------------------------------------------------
 

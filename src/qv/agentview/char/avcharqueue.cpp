@@ -68,7 +68,7 @@ AvAction * CAvChar::PushAction(AvActionCode code) {
 AvEffect * CAvChar::PushEffect(AvEffectCode code) {
     AvEffect * effect = AvEffectAlloc(code, m_agent);
     m_effects.LinkTail(effect);
-    const CAvChar * const cause = s_last.agent ? ManagerFind<CAvChar>(s_last.agent) : nullptr;
+    const CAvChar * const cause = s_last.agent ? ManagerFind<CAvChar>(s_last.agent) : AvCharNobody();
     for (AvAction * action = cause ? cause->m_actions.Tail() : nullptr; action;
          action = cause->m_actions.Prev(action)) {
         if (action->code != s_last.code) continue;

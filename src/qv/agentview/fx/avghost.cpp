@@ -21,13 +21,19 @@ struct AvGhost {
     bool                                    isEnding = false;  // a water effect that is none any more
     TList<AvTrigger, &AvTrigger::ownerLink> triggers;
     TLink                                   link;
+    AvGhost **                              keeper = nullptr;
 };
 
 static TList<AvGhost, &AvGhost::link> s_ghosts;
 
 // --- Life ---------------------------------------------------------------------------------------------
 
+void AvGhostSetKeeper(AvGhost * ghost, AvGhost ** keeper) {
+    ghost->keeper = keeper;
+    *keeper = ghost;
+}
 void AvGhostDestroy(AvGhost * ghost) {
+    if (ghost->keeper) *ghost->keeper = nullptr;
     while (AvTrigger * trigger = ghost->triggers.Head()) AvTriggerCancel(trigger);
     HandleClose(ghost->model);
     delete ghost;

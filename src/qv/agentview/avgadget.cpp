@@ -1,0 +1,262 @@
+// Gadgets: doors, levers, chests and catapults.
+#include "base/archive/file.h"
+#include "base/rtl/log.h"
+#include "base/rtl/owner.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "qv/agentview/avthing.h"
+#include "qv/agentview/char/avcharview.h"
+#include "qv/agentview/fx/avproj.h"
+#include "qv/const/constcolor.h"
+#include "qv/gadget/gdcli.h"
+#include "qv/mission/mscliteam.h"
+#include <cmath>
+
+constexpr u32 AV_FLAG_GADGET_BUSY = AV_FLAG_OWN;
+constexpr u32 AV_FLAG_GADGET_DISABLED = AV_FLAG_OWN << 2;
+
+class CAvGadget final : public CAvView {
+public:
+    static constexpr AvType TYPE = AV_TYPE_GADGET;
+
+    CAvGadget(u32 agent, const GadgetData & data);
+
+    AvSelectInfo GetSelectInfo(bool isTarget) override { return AvThingSelectInfo(isTarget); }
+    void         GetLabels(AvLabel * first, AvLabel * second) override;
+    void         OnRemove() override;
+    bool         Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) override;
+    bool         Filter(AvMask mask, f32 * penalty) override;
+    void         OnAction(AvTrigger * trigger) override;
+
+    u32  GadgetFlags() const { return m_gadgetFlags; }
+    void Activate(u32 mode);
+    void Idle(u32 mode);
+    void Launch();
+    void AddMissile(u32 key, f32 seconds, u32 effect, const MapPos & target);
+    bool HasMissile(u32 key) const;  // that has not flown yet
+    void SetTeamColor(u32 teamColor);
+    void SetTabard(u32 teamColor, const GuildTabard & tabard);
+    bool ShowsTabard() const;
+
+private:
+    AvTrigger * AddTrigger(AvTriggerType type, f32 delay);
+    void        Throw(const AvAction & missile);
+
+    u32                                     m_gadgetFlags;
+    TList<AvTrigger, &AvTrigger::ownerLink> m_triggers;
+};
+
+static CAvGadget * Find(u32 agent) { return ManagerFind<CAvGadget>(agent); }
+
+// --- Life ---------------------------------------------------------------------------------------------
+
+CAvGadget::CAvGadget(u32 agent, const GadgetData & data) : CAvView(agent, TYPE), m_gadgetFlags(data.flags) {
+    constexpr u32 WHOLE = 100;
+    char16_t      path[FILE_ID_MAX_PATH];
+    FileIdToPath(data.model, path);
+    const HandleOwner<HModel> model = ModelLoad(path, m_position, 0);
+    SetModel(model);
+    ModelSetCategory(m_model, MODEL_CATEGORY_THING);
+    if (data.percent != WHOLE) SetScale(static_cast<f32>(data.percent) / WHOLE, true);
+    ModelSeqPlay(m_model, AV_SEQ_GADGET_IDLE, MODEL_PLAY_AT_END | MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+}
+
+void AvCreateGadget(u32 agent, u32 gadget) {
+    const GadgetData * const data = GadgetCliGetData(gadget);
+    if (!VERIFY(agent && data)) return;
+    ManagerAddView(new CAvGadget(agent, *data));
+}
+void AvDestroyGadget(u32 agent) {
+    if (CAvGadget * view = Find(agent)) ManagerDestroyView(view);
+}
+
+void CAvGadget::OnRemove() {  // what is to be thrown flies all the same
+    const u64 before = AvTriggerSerial();
+    while (AvTrigger * trigger = m_triggers.Head()) {
+        if (trigger->type == AV_TRIGGER_GADGET_PROJECTILE && trigger->serial < before)
+            AvTriggerFire(trigger);
+        else
+            AvTriggerCancel(trigger);
+    }
+}
+
+// --- How it looks -------------------------------------------------------------------------------------
+
+bool CAvGadget::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
+    if (isCulled) return false;
+    UpdateFade();
+    if (!m_fadeAlpha) return false;
+    ModelAnimate(m_model, seconds, shapes, 0);
+    m_flags |= AV_FLAG_POSED;
+    return true;
+}
+
+void CAvGadget::GetLabels(AvLabel * first, AvLabel * second) {
+    constexpr u32 YELLOW = 0xFFFFFF00, FAINT = 0xC0FFFF00;
+    *first = {GadgetCliGetName(m_agent), false, YELLOW, FAINT, 0};
+    if (second) *second = {};
+}
+
+bool CAvGadget::Filter(AvMask mask, f32 * penalty) {
+    constexpr u32 SELECTABLE = 0x2 | 0x4;
+    *penalty = 0;
+    return mask & TYPE && m_gadgetFlags & SELECTABLE && !(m_flags & AV_FLAG_GADGET_DISABLED);
+}
+
+bool CAvGadget::ShowsTabard() const {
+    HandleOwner<HGrTexture> own, file;
+    return ModelGetBlitTexture(m_model, MODEL_BLIT_TABARD, own.Out(), file.Out());
+}
+void CAvGadget::SetTeamColor(u32 teamColor) {
+    const u32               blit = ShowsTabard() ? MODEL_BLIT_TABARD : MODEL_BLIT_DYE;
+    HandleOwner<HGrTexture> own, file;
+    ModelBlitTexRestore(m_model, blit);
+    if (teamColor && ModelGetBlitTexture(m_model, blit, own.Out(), file.Out()))
+        GrTextureAdjustColor(own, ConstColorGetTeamShift(teamColor));
+}
+void CAvGadget::SetTabard(u32 teamColor, const GuildTabard & tabard) {
+    const HandleOwner<HGrTexture> texture = CpsCreateEmblemTexture(true);
+    CpsPaintEmblem(texture, true, teamColor, &tabard);
+    ModelSetBlitTexture(m_model, MODEL_BLIT_TABARD, texture);
+}
+
+void AvGadgetSetTeamColor(u32 agent, u32 teamColor) {
+    if (CAvGadget * view = Find(agent)) view->SetTeamColor(teamColor);
+}
+void AvGadgetSetTeam(u32 agent, u32 team) {
+    CAvGadget * const view = Find(agent);
+    const u32         party = MissionCliGetTeamPartyId(team, 0);
+    if (!view || !party) return;
+    const u32                 teamColor = MissionCliGetPartyTeamColor(party);
+    const GuildTabard * const tabard = view->ShowsTabard() ? MissionCliGetPartyTabard(party) : nullptr;
+    tabard ? view->SetTabard(teamColor, *tabard) : view->SetTeamColor(teamColor);
+}
+
+u32 AvGadgetGetFlags(u32 agent) {
+    const CAvGadget * const view = Find(agent);
+    return view ? view->GadgetFlags() : 0;
+}
+void AvGadgetSetDisabled(u32 agent, bool isDisabled) {
+    CAvGadget * const view = Find(agent);
+    if (!view) return;
+    view->SetFlags(AV_FLAG_GADGET_DISABLED, isDisabled);
+    if (isDisabled) AvSelectOnViewRemoved(agent, false);
+    ManagerRefreshMasks(view);
+}
+
+// --- What it does -------------------------------------------------------------------------------------
+
+AvTrigger * CAvGadget::AddTrigger(AvTriggerType type, f32 delay) {
+    AvTrigger * trigger = AvTriggerCreate(type, delay, m_agent);
+    m_triggers.LinkTail(trigger);
+    return trigger;
+}
+
+static u32 PlayFlags(u32 mode, u32 moves) {
+    return (mode & AV_GADGET_REPEATS ? 0 : MODEL_PLAY_ONCE) |
+           (mode & moves ? 0 : MODEL_PLAY_AT_END | MODEL_PLAY_CUT);
+}
+
+void CAvGadget::Activate(u32 mode) {
+    const i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_ACTIVATE, 0);
+    const f32 opens = AvSeqGetEventTime(m_model, index, AV_EVENT_EXECUTE);
+    if (index != SEQ_INDEX_UNDEFINED)
+        ModelSeqPlayIndex(m_model, static_cast<u32>(index), PlayFlags(mode, AV_GADGET_MOVES));
+    AddTrigger(AV_TRIGGER_GADGET, std::isfinite(opens) ? opens : 0);
+    SetFlags(AV_FLAG_GADGET_BUSY, true);
+}
+
+void CAvGadget::Idle(u32 mode) {
+    i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_IDLE, 0);
+    if (index == SEQ_INDEX_UNDEFINED) index = AvSeqPickIndex(m_model, AV_SEQ_FIRST, 0);
+    if (index != SEQ_INDEX_UNDEFINED)
+        ModelSeqPlayIndex(m_model, static_cast<u32>(index), PlayFlags(mode, AV_GADGET_RETURNS));
+    SetFlags(AV_FLAG_GADGET_BUSY, false);
+}
+
+void CAvGadget::Launch() {
+    const i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_LAUNCH, 0);
+    const f32 lets = AvSeqGetEventTime(m_model, index, AV_EVENT_EXECUTE);
+    if (index == SEQ_INDEX_UNDEFINED)
+        LogMsg(LOG_ERROR, "Gadget lacks launch animation");
+    else if (!std::isfinite(lets))
+        LogMsg(LOG_ERROR, "Gadget launch animation lacks execute trigger");
+    ModelSeqPlayIndex(m_model, index == SEQ_INDEX_UNDEFINED ? 0 : static_cast<u32>(index), MODEL_PLAY_ONCE);
+    AddTrigger(AV_TRIGGER_GADGET_PROJECTILE, std::isfinite(lets) ? lets : 0);
+}
+
+void AvGadgetActivate(u32 agent, u32 mode) {
+    if (CAvGadget * view = Find(agent)) view->Activate(mode);
+}
+void AvGadgetIdle(u32 agent, u32 mode) {
+    if (CAvGadget * view = Find(agent)) view->Idle(mode);
+}
+void AvGadgetLaunch(u32 agent) {
+    if (CAvGadget * view = Find(agent)) view->Launch();
+}
+
+void CAvGadget::OnAction(AvTrigger * trigger) {
+    trigger->ownerLink.Unlink();
+    if (trigger->type == AV_TRIGGER_GADGET) return AvItemReleaseBound(m_agent);
+    while (AvAction * missile = trigger->actions.Head()) {
+        Throw(*missile);
+        AvActionFree(missile);
+    }
+}
+
+// --- What it throws -----------------------------------------------------------------------------------
+
+// Missiles in the air: they land whatever becomes of the gadget.
+static TList<AvTrigger, &AvTrigger::ownerLink> s_landings;
+
+static void AddLanding(u32 key, f32 seconds) {
+    AvTrigger * landing = AvTriggerCreateCallback(AV_TRIGGER_LANDING, seconds, [](AvTrigger * trigger) {
+        if (CAvChar * nobody = AvCharNobody()) nobody->RunMissile(trigger->number);
+    });
+    landing->number = key;
+    s_landings.LinkTail(landing);
+}
+
+void CAvGadget::AddMissile(u32 key, f32 seconds, u32 effect, const MapPos & target) {
+    AvTrigger * launch = nullptr;
+    for (AvTrigger * trigger : m_triggers)
+        if (trigger->type == AV_TRIGGER_GADGET_PROJECTILE) launch = trigger;
+    if (!launch) launch = AddTrigger(AV_TRIGGER_GADGET_PROJECTILE, 0);
+    AvAction * missile = AvActionAlloc(AV_ACTION_PROJECTILE, m_agent);
+    missile->id = key;
+    missile->seconds = seconds > 0 ? seconds : 0;
+    missile->value = effect;
+    missile->point = target;
+    launch->actions.LinkTail(missile);
+}
+
+bool CAvGadget::HasMissile(u32 key) const {
+    for (const AvTrigger * trigger : m_triggers)
+        for (const AvAction * missile : trigger->actions)
+            if (missile->id == key) return true;
+    return false;
+}
+
+void CAvGadget::Throw(const AvAction & missile) {
+    constexpr f32 PROBE = 5;
+    const u32     file = AvCharEffectFile(missile.value);
+    const Coord3f to = {missile.point.x, missile.point.y, MapGetAltitude(missile.point, PROBE)};
+    if (file) AvProjCreate(file, GetActionPoint(AV_ATTACH_GADGET_LAUNCH), to, missile.seconds);
+    AddLanding(missile.id, missile.seconds);
+}
+
+void AvGadgetProjectile(u32 agent, u32 key, f32 seconds, u32 effect, const MapPos & target) {
+    if (CAvGadget * view = Find(agent)) view->AddMissile(key, seconds, effect, target);
+}
+
+void AvGadgetProjectileHit(u32 agent, u32 key, u32 damageKind) {
+    CAvChar * const nobody = AvCharNobody();
+    if (!VERIFY(nobody)) return;
+    AvAction * hit = nobody->PushAction(AV_ACTION_PROJECTILE_HIT);
+    hit->id = key;
+    hit->value = damageKind;
+    const CAvGadget * const view = Find(agent);
+    if (view && view->HasMissile(key)) return;
+    for (const AvTrigger * landing : s_landings)
+        if (landing->number == key) return;
+    AddLanding(key, 0);  // nobody saw it fly
+}
