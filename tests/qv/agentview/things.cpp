@@ -1,0 +1,193 @@
+// Gadgets and things on the ground, and how a player chooses among them and others.
+#include "agentstage.h"
+#include "qv/agentview/avthing.h"
+#include "qv/agentview/avview.h"
+#include "qv/gadget/gdcli.h"
+#include "qv/state/gameevents.h"
+#include "sandbox/content/things/files.h"
+#include "testlib/test.h"
+#include <set>
+
+static constexpr GadgetData GADGETS[] = {{GADGET_CHEST, 2, 100, nullptr}, {GADGET_CATAPULT, 0, 100, nullptr}};
+const GadgetData *          GadgetCliGetData(u32 gadget) {
+             return gadget < ArrayLength(GADGETS) ? &GADGETS[gadget] : nullptr;
+}
+
+class Things : public AgentStage {
+protected:
+    Things() : AgentStage({1400, 700}) {}
+
+    void SetUp() override {
+        AgentStage::SetUp();
+        g_world.player = 1;
+        g_world.items[7] = {.file = ITEM_COINS, .type = 20};
+        AvSetCamera({0, -300, -160}, {0, 0, -30});
+        Add(1, 1, {0, 0}, {0, 1}, 1);
+        AvSetFocus(1);
+    }
+    void AddGadget(u32 agent, u32 gadget, const Coord2f & at) {
+        g_world.agents[agent] = {{at.x, at.y}};
+        AvCreateGadget(agent, gadget);
+    }
+    void AddItem(u32 agent, const Coord2f & at) {
+        g_world.agents[agent] = {{at.x, at.y}};
+        AvCreateItem(agent, 7);
+    }
+};
+
+// The chest holds its coins back until its lid is open; then they lie there, and are gone when he has bent down.
+TEST_F(Things, CoinsAppearAsTheLidOpensAndArePickedUp) {
+    AddGadget(200, 0, {0, 60});
+    AvItemBind(201, 200);
+    AddItem(201, {30, 50});
+    AddItem(202, {-40, 30});
+    Run(0.3f);
+    EXPECT_TRUE(AvFilter(202, AV_TYPE_ITEM));
+    EXPECT_FALSE(AvFilter(201, AV_TYPE_ITEM));
+    AvGadgetActivate(200, AV_GADGET_MOVES);
+    Step();
+    EXPECT_FALSE(AvFilter(201, AV_TYPE_ITEM)) << "the lid is still shut";
+    Run(3);
+    EXPECT_TRUE(AvFilter(201, AV_TYPE_ITEM));
+    EXPECT_GT(ManagerFindAgent(201)->shapeCount, 0u);
+    AvSelectSetTarget(201);
+    See("things_chest", {60, -110, -90}, {0, 40, -10});
+
+    AvItemBindPicker(201, 1);
+    AvItemRemove(201);  // the server takes it away at once; he is still bending down
+    EXPECT_FALSE(AvFilter(201, AV_TYPE_ITEM));
+    AvCharPickUp(1);
+    Step();
+    EXPECT_TRUE(ManagerFindAgent(201));
+    Run(2);
+    EXPECT_FALSE(ManagerFindAgent(201));
+    EXPECT_EQ(AvSelectGetTarget(), 0u);
+}
+
+// Whoever holds something back or picks it up may go first.
+TEST_F(Things, NothingWaitsForWhoIsGone) {
+    AddGadget(200, 0, {0, 60});
+    Add(2, 1, {50, 0});
+    AvItemBind(201, 200);
+    AddItem(201, {30, 50});
+    AddItem(202, {-30, 50});
+    AvItemBindPicker(202, 2);
+    AvDestroyGadget(200);
+    EXPECT_TRUE(AvFilter(201, AV_TYPE_ITEM));
+    AvDestroyChar(2);
+    EXPECT_FALSE(ManagerFindAgent(202));
+}
+
+TEST_F(Things, StoneHurtsWhereItLands) {
+    AddGadget(200, 1, {0, -100});
+    Add(100, 3, {0, 300});
+    AvCharStatMax(100, AV_STAT_HEALTH, 100);
+    AvGadgetLaunch(200);
+    AvGadgetProjectile(200, 5, 1.5f, 625, {0, 300});
+    AvGadgetProjectileHit(200, 5, 0);
+    AvCharDamage(100, 200, -0.5f, 0, 0);
+    Run(0.3f);
+    See("things_catapult", {500, 60, -200}, {0, 90, -60});
+    Run(0.8f);
+    EXPECT_EQ(AvGetHealth(100).fraction, 1) << "harm before the stone";
+    AvDestroyGadget(200);  // it flies all the same
+    Run(4);
+    EXPECT_NEAR(AvGetHealth(100).fraction, 0.5f, 0.001f);
+}
+
+// Near ones first, then round again; to the sides by what is on the screen.
+TEST_F(Things, TargetsComeOneAfterAnother) {
+    constexpr AvMask FOES = AvMaskOf(CHAR_ENEMY) | AV_MASK_NO_DEAD;
+    Look({0, -300, -160}, {0, 0, -30});
+    Add(101, 3, {-60, 100});
+    Add(102, 3, {0, 200});
+    Add(103, 3, {90, 300});
+    Add(104, 3, {0, 4600});  // too far
+    Step();
+    EXPECT_EQ(AvTargetNearest(FOES), 101u);
+    EXPECT_EQ(AvTargetNext(FOES), 102u);
+    EXPECT_EQ(AvTargetNext(FOES), 103u);
+    EXPECT_EQ(AvTargetNext(FOES), 101u);
+    EXPECT_EQ(AvTargetPrevious(FOES), 103u);
+    AvDestroyChar(103);
+    EXPECT_EQ(AvSelectGetTarget(), 0u);
+    EXPECT_EQ(AvTargetNext(FOES), 102u);
+    EXPECT_EQ(AvTargetRight(FOES), 101u) << "round to the other side";
+    EXPECT_EQ(AvTargetRight(FOES), 102u);
+    EXPECT_EQ(AvTargetLeft(FOES), 101u);
+    Add(103, 3, {90, 300});
+    EXPECT_EQ(AvTargetNext(AV_TYPE_GADGET), 0u);
+
+    // Hidden views have no targets; the former one comes back with them, and with its own view.
+    AvSelectSetTarget(102);
+    AvHide();
+    EXPECT_EQ(AvSelectGetTarget(), 0u);
+    AvShow();
+    EXPECT_EQ(AvSelectGetTarget(), 102u);
+    AvDestroyChar(102);
+    EXPECT_EQ(AvSelectGetTarget(), 0u);
+    AvCreateChar(102, 3);
+    EXPECT_EQ(AvSelectGetTarget(), 102u);
+}
+
+TEST_F(Things, TheFoeBeforeTheCameraIsTakenForThePlayer) {
+    Add(101, 3, {-400, 0});  // beside him
+    Add(102, 3, {0, 500});
+    AddItem(201, {20, 20});
+    AvSelectSetAutoNearest(true);
+    EXPECT_EQ(AvSelectGetAutoTarget(), 201u);
+    AvSelectSetAutoScore(true);
+    EXPECT_EQ(AvSelectGetAutoTarget(), 102u);
+    AvSetCamera({300, 0, -160}, {0, 0, -30});
+    Run(0.5f);
+    EXPECT_EQ(AvSelectGetAutoTarget(), 101u);
+    AvCharStatus(101, CHAR_STATUS_DEAD);
+    Run(1);
+    EXPECT_NE(AvSelectGetAutoTarget(), 101u);
+}
+
+TEST_F(Things, ThePointerFindsWhoStandsThere) {
+    const Coord3f eye = {0, -700, -300};
+    Add(101, 3, {0, 200});
+    AddGadget(200, 0, {150, 200});
+    AvSetCamera(eye, {0, 200, -20});
+    Run(0.2f);
+    Look(eye, {0, 200, -20});
+    EXPECT_EQ(AvPick(~0u & ~AV_MASK_NO_FOCUS & ~0x00FE0000u, {0, 0}), 101u);
+    EXPECT_TRUE(ManagerFindAgent(101)->Flags() & AV_FLAG_UNDER_CURSOR);
+    Look(eye, {150, 200, -10});
+    EXPECT_EQ(AvPick(AV_TYPE_CHAR | AV_TYPE_GADGET, {0, 0}), 200u);
+    EXPECT_EQ(AvPick(AV_TYPE_CHAR, {0, 0}), 0u);
+    Look(eye, {0, 0, -20});
+    EXPECT_NE(AvPick(AV_TYPE_CHAR, {0, 0}), 101u);
+}
+
+static Coord2f Near(TestRandom * random, f32 range) {
+    const f32 x = random->Unit() - 0.5f, y = random->Unit() - 0.5f;
+    return {x * 2 * range, y * 2 * range};
+}
+
+// Whatever comes and goes, who is meant is there, and marked.
+TEST_F(Things, ViewsComeAndGoWhileTheyAreMeant) {
+    TestRandom random;
+    for (u32 i = 0; i < 1500; ++i) {
+        const u32 agent = 2 + random.Below(12);
+        switch (random.Below(12)) {
+        case 0: Add(agent + 100, 3, Near(&random, 300)); break;
+        case 1: AvDestroyChar(agent + 100); break;
+        case 2: AddItem(agent + 200, Near(&random, 100)); break;
+        case 3: AvItemRemove(agent + 200); break;
+        case 4: AddGadget(agent + 300, 0, Near(&random, 100)); break;
+        case 5: AvDestroyGadget(agent + 300); break;
+        case 6: AvItemBind(agent + 200, random.Below(2) ? agent + 300 : agent + 100); break;
+        case 7: AvItemBindPicker(agent + 200, agent + 100); break;
+        case 8: AvTargetNext(AvMaskOf(CHAR_ENEMY) | AV_TYPE_ITEM); break;
+        case 9: AvTargetLeft(AvMaskOf(CHAR_ENEMY) | AV_TYPE_ITEM); break;
+        case 10: AvGadgetActivate(agent + 300, AV_GADGET_MOVES); break;
+        default: Step(); break;
+        }
+        const u32             target = AvSelectGetTarget();
+        const CAvView * const view = ManagerFindAgent(target);
+        ASSERT_TRUE(!target || (view && view->Flags() & AV_FLAG_TARGET)) << i;
+    }
+}
