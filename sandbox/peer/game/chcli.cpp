@@ -1,6 +1,5 @@
 // Who is there: players come and go, and are given their orders.
 #include "qv/char/chcli.h"
-#include "engine/agent/agrecord.h"
 #include "qv/const/constchar.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gamemap.h"
@@ -88,6 +87,21 @@ static void TryPortals(GameInstance & instance) {
     }
 }
 
+// Now and then clients compare where somebody is with where he should be.
+static void CheckOne(GameInstance & instance) {
+    constexpr u32     TICKS = 20;
+    const GameWorld & world = GameGetWorld(instance);
+    if (world.agents.empty() || GameRandom(instance, TICKS)) return;
+    const auto agent =
+        std::next(world.agents.begin(), GameRandom(instance, static_cast<u32>(world.agents.size())));
+    u32 sum;
+    {
+        const PropContextScope scope(world.context);
+        sum = AgentGetServerChecksum(agent->first);
+    }
+    instance.SendInside(AgentCheck{.agent = agent->first, .checksum = sum});
+}
+
 static void OnTick(GameInstance & instance, u32 ms) {
     GameWorld & world = GameGetWorld(instance);
     if (world.stalledMs) {
@@ -95,7 +109,8 @@ static void OnTick(GameInstance & instance, u32 ms) {
         return;
     }
     world.time += ms;
-    instance.SendInside(AgentClockAdvance{.time = ms});
+    GameDrive(instance, AgentClockAdvance{.time = ms});
+    CheckOne(instance);
     while (!world.timers.empty() && world.timers.begin()->first <= world.time) {
         const auto proc = world.timers.extract(world.timers.begin()).mapped();
         proc();

@@ -1,6 +1,5 @@
 // Players walk.
 #include "qv/state/msg/chclimove.h"
-#include "engine/agent/agrecord.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "sandbox/peer/server/peeraccount.h"
 #include <cmath>
@@ -35,10 +34,10 @@ static void OnReport(GamePlayer & player, const CharReport & ask) {
 static void OnTurn(GamePlayer & player, const CharTurn & ask) {
     if (!player.agent || std::isnan(ask.angle) || !std::isfinite(ask.rate)) return;
     if (ask.rate > 0)
-        player.instance->SendInside(
-            AgentTurn{.agent = player.agent, .targetAngle = ask.angle, .rotationRate = ask.rate});
+        GameDrive(*player.instance,
+                  AgentTurn{.agent = player.agent, .targetAngle = ask.angle, .rotationRate = ask.rate});
     else
-        player.instance->SendInside(AgentRotationHalt{.agent = player.agent});
+        GameDrive(*player.instance, AgentRotationHalt{.agent = player.agent});
 }
 
 static void OnJump(GamePlayer & player, const CharJump & ask) {

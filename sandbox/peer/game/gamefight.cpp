@@ -1,5 +1,4 @@
 // Orders: whoever has one walks into reach, and does it there.
-#include "engine/agent/agrecord.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <cmath>
@@ -30,6 +29,7 @@ static void Return(GameInstance & instance, const GameAgent & former) {
     again.status = 0;
     again.order = {};
     again.point = again.home;
+    again.legs.clear();
     GameAfter(instance, LIES_MS + AWAY_MS, [where, again] { GameAdd(*where, again); });
 }
 
@@ -124,7 +124,7 @@ static void Follow(GameInstance & instance, GameAgent & agent) {
     }
     const f32     part = (way - reach + CLOSER) / way;
     const Coord2f stop = {here.x + dx * part, here.y + dy * part};
-    if (!agent.stopTime || std::hypot(agent.legs.back().x - stop.x, agent.legs.back().y - stop.y) > MOVED)
+    if (agent.legs.empty() || std::hypot(agent.legs.back().x - stop.x, agent.legs.back().y - stop.y) > MOVED)
         GameWalkTo(instance, agent, stop);
 }
 

@@ -1,6 +1,16 @@
 #include "sandbox/peer/game/gameworld.h"
-#include "engine/agent/agrecord.h"
+#include "engine/agent/agent.h"
 #include "qv/state/msg/chcli.h"
+
+GameWorld::GameWorld() : context(PropContextCreate(PROP_CONTEXT_EMPTY)) {
+    constexpr f32          HALF_SIZE = 6000;
+    const PropContextScope scope(context);
+    AgentSetWorldBounds({-HALF_SIZE, -HALF_SIZE, HALF_SIZE, HALF_SIZE});
+    for (const u32 def : {GAME_CHAR, GAME_GADGET, GAME_ITEM})
+        AgentSetClassFactory(def, [](u32, u32, AgentClient *) {});
+    AgentApply(AgentClockSet{.time = time});
+}
+GameWorld::~GameWorld() { PropContextDestroy(context); }
 
 GameWorld & GameGetWorld(GameInstance & instance) { return instance.states.Get<GameWorld>(); }
 
@@ -31,8 +41,24 @@ GameAgent & GameAdd(GameInstance & instance, GameAgent agent) {
     do world.lastId = world.lastId % LAST_ID + 1;
     while (world.agents.contains(world.lastId));
     agent.id = world.lastId;
-    agent.pointTime = world.time;
     GameAgent & added = world.agents[agent.id] = std::move(agent);
+    {
+        constexpr u32          BUMPS_INTO_OTHERS = 1;
+        const PropContextScope scope(world.context);
+        AgentApply(AgentAdd{.agent = added.id,
+                            .ownerData = added.ownerData,
+                            .def = added.def,
+                            .flags = added.def == GAME_CHAR ? BUMPS_INTO_OTHERS : 0,
+                            .position = added.point,
+                            .plane = added.plane,
+                            .direction = {1, 0},
+                            .facing = added.facing,
+                            .maxSpeed = added.maxSpeed,
+                            .moveSpeed = added.moveSpeed,
+                            .boundingRadius = added.radius,
+                            .teamToken = added.team,
+                            .teamRadius = added.radius});
+    }
     for (GamePlayer * player : instance.players)
         if (player->isInside) GameTellAgent(*player, added);
     return added;
@@ -40,31 +66,16 @@ GameAgent & GameAdd(GameInstance & instance, GameAgent agent) {
 
 void GameRemove(GameInstance & instance, u32 id) {
     if (!GameGetWorld(instance).agents.erase(id)) return;
-    instance.SendInside(AgentRemove{.agent = id});
+    GameDrive(instance, AgentRemove{.agent = id});
 }
 
 void GameTellAgent(GamePlayer & player, const GameAgent & agent) {
-    const bool isWalking = agent.stopTime != 0;
-    const auto target = isWalking ? agent.legs.front() : Coord2f{};
-    player.Send(AgentAdd{.agent = agent.id,
-                         .ownerData = agent.ownerData,
-                         .def = agent.def,
-                         .position = agent.point,
-                         .plane = agent.plane,
-                         .direction = agent.direction,
-                         .facing = agent.facing,
-                         .maxSpeed = agent.maxSpeed,
-                         .moveSpeed = agent.moveSpeed,
-                         .boundingRadius = agent.radius,
-                         .teamToken = agent.team,
-                         .teamRadius = agent.radius,
-                         .timeStopMovement = agent.stopTime,
-                         .pointTime = agent.pointTime,
-                         .velocity = agent.velocity,
-                         .targetPosition = target,
-                         .targetPlane = agent.plane,
-                         .segmentPosition = target,
-                         .segmentPlane = agent.plane});
+    AgentAdd add;
+    {
+        const PropContextScope scope(GameGetWorld(*player.instance).context);
+        if (!AgentDescribe(agent.id, &add)) return;
+    }
+    player.Send(add);
     if (agent.def != GAME_CHAR) return;
     if (!agent.name.empty()) {
         CharTellName name = {.agent = agent.id};

@@ -10,6 +10,7 @@
 //
 // Time is the instance's own, in milliseconds; it goes by in ticks.
 #pragma once
+#include "engine/agent/agmsg.h"
 #include "sandbox/peer/game/peergame.h"
 #include <random>
 
@@ -48,17 +49,13 @@ struct GameAgent {
     std::u16string name;  // empty: its class's
     Proc           onTalk, onPickUp, onUse;
 
-    // Where he is (gamewalk.cpp).
-    Coord2f             point = {};  // at pointTime
+    // Where he comes, and how he walks (gamewalk.cpp). Where he is now, the world knows: GameWhere.
+    Coord2f             point = {};
     u32                 plane = 0;
-    u32                 pointTime = 0;
-    Coord2f             velocity = {};
-    u32                 stopTime = 0;  // 0: he stands
-    std::deque<Coord2f> legs;          // the first is where he is going now
-    Coord2f             direction = {1, 0};
-    u32                 facing = 1;
+    std::deque<Coord2f> legs;  // still to go; the first is where he is going now
     f32                 maxSpeed = 235;
     f32                 moveSpeed = 1;
+    u32                 facing = 1;
     f32                 radius = 14;
     Coord2f             home = {};
     bool                isStroller = false;
@@ -83,6 +80,11 @@ struct GameAgent {
 struct GameWorld {
     static constexpr Topic TOPIC = TOPIC_CHCLI;
 
+    GameWorld();
+    ~GameWorld();
+    GameWorld(const GameWorld &) = delete;
+
+    PropContext *                             context;  // with the same agents as the clients' (engine/agent)
     u32                                       time = 1000;
     u32                                       stalledMs = 0;  // it stands still so long
     u32                                       lastId = 0;
@@ -99,12 +101,23 @@ void        GameAfter(GameInstance & instance, u32 ms,
 
 GameAgent & GameAdd(GameInstance & instance, GameAgent agent);
 void        GameRemove(GameInstance & instance, u32 id);
-GameAgent * GameFindAgent(GameInstance & instance, u32 id);  // null: gone
-GameAgent * GameAgentOf(GamePlayer & player);                // null: he is not there yet
-void        GameTellAgent(GamePlayer & player, const GameAgent & agent);
+GameAgent * GameFindAgent(GameInstance & instance, u32 id);               // null: gone
+GameAgent * GameAgentOf(GamePlayer & player);                             // null: he is not there yet
+void        GameTellAgent(GamePlayer & player, const GameAgent & agent);  // to who comes later
+
+// What drives agents goes to the instance's own world first, and then to all who see it.
+template <class Record>
+void GameDrive(GameInstance & instance, const Record & record) {
+    {
+        const PropContextScope scope(GameGetWorld(instance).context);
+        AgentApply(record);
+    }
+    instance.SendInside(record);
+}
 
 // --- walking
 
+bool    GameIsWalking(GameInstance & instance, const GameAgent & agent);
 Coord2f GameWhere(GameInstance & instance, const GameAgent & agent);
 void    GameWalkTo(GameInstance & instance, GameAgent & agent, const Coord2f & point, f32 moveSpeed = 1,
                    u32 facing = 1);

@@ -1,11 +1,24 @@
 // What happens in an instance, told to a client that only counts and remembers.
-#include "engine/agent/agrecord.h"
+#include "engine/agent/agent.h"
+#include "engine/agent/agmsg.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/comm.h"
 #include "sandbox/peer/game/gamepeople.h"
+#include "testlib/loglines.h"
 #include "testlib/test.h"
 #include <cmath>
+#include <set>
+
+// A plain: one can walk everywhere.
+bool MapIsOnPath(const MapPos &) { return true; }
+void MapQueryPathDir(const MapPos & from, const Coord2f & way, bool, u32, u32 * count, MapPos * points) {
+    *count = 1;
+    points[0] = {from.x + way.x, from.y + way.y, from.plane, 0};
+}
+f32 MapQueryPathObstacle(const MapPos &, const Coord2f &, f32, const Rect2f &, Coord2f *, f32 *) {
+    return INFINITY;
+}
 
 template <class... Records>
 static PeerTable MakeTable() {
@@ -14,16 +27,26 @@ static PeerTable MakeTable() {
     return table;
 }
 
-class Visitor {  // keeps the agents by the server's messages alone
+class Visitor {  // has a world of agents as a client has, by the server's messages alone
 public:
-    Visitor(PeerGame & game, const char16_t * name, u32 map) : m_game(game) {
+    Visitor(PeerGame & game, const char16_t * name, u32 map)
+        : m_game(game), m_context(PropContextCreate(PROP_CONTEXT_EMPTY)) {
+        {
+            const PropContextScope scope(m_context);
+            AgentSetWorldBounds({-6000, -6000, 6000, 6000});
+            for (const u32 def : {AGENT_DEF_CHAR, AGENT_DEF_GADGET, AGENT_DEF_ITEM})
+                AgentSetClassFactory(def, [](u32, u32, AgentClient *) {});
+        }
         character.name = name;
         player.character = &character;
         player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
         game.Enter(&player, {.map = map});
         game.Show(&player);
     }
-    ~Visitor() { m_game.Leave(&player); }
+    ~Visitor() {
+        m_game.Leave(&player);
+        PropContextDestroy(m_context);
+    }
 
     template <class Record>
     void Send(const Record & record) {
@@ -39,62 +62,41 @@ public:
         Send(say);
     }
     GameAgent & Own() { return *GameAgentOf(player); }
-    Coord2f     Where(u32 id) {  // as a client works it out
-        const Walk & walk = walks.at(id);
-        const f32    seconds = 0.001f * static_cast<f32>(std::min(clock, walk.stopTime) - walk.pointTime);
-        return walk.stopTime ? Coord2f{walk.point.x + walk.velocity.x * seconds,
-                                       walk.point.y + walk.velocity.y * seconds}
-                                 : walk.point;
+    Coord2f     Where(u32 id) {
+            const PropContextScope scope(m_context);
+            const MapPos           point = AgentGetServerPoint(id);
+            return {point.x, point.y};
     }
 
-    struct Walk {
-        Coord2f point, velocity;
-        u32     pointTime, stopTime;
-        f32     maxSpeed, moveSpeed;
-    };
-    GameCharacter       character;
-    GamePlayer          player;
-    u32                 clock = 0;
-    std::map<u32, Walk> walks;
-    std::map<u32, u32>  statuses;
-    std::vector<u32>    updates;  // kinds
-    f32                 damage = 0;
+    GameCharacter      character;
+    GamePlayer         player;
+    std::set<u32>      seen;
+    std::map<u32, u32> statuses;
+    std::vector<u32>   updates;  // kinds
+    f32                damage = 0;
 
 private:
-    void Place(u32 id, const Coord2f & point) {
-        walks[id].point = point, walks[id].stopTime = 0, walks[id].pointTime = clock;
+    template <class Record>
+    void Apply(const PeerMessage & message) {
+        const PropContextScope scope(m_context);
+        if (const auto * record = message.As<Record>()) AgentApply(*record);
+    }
+    template <class... Records>
+    void ApplyAll(const PeerMessage & message) {
+        (Apply<Records>(message), ...);
     }
 
     void Hear(const std::vector<u8> & wire) {
         static const PeerTable TABLE =
             MakeTable<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
-                      AgentHalt, AgentPlace, CharTellStatus, CharUpdate, CharUpdateFloat>();
+                      AgentHalt, AgentPlace, AgentFacing, AgentCheck, CharTellStatus, CharUpdate,
+                      CharUpdateFloat>();
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
-        if (const auto * set = message.As<AgentClockSet>()) clock = set->time;
-        if (const auto * step = message.As<AgentClockAdvance>()) clock += step->time;
-        if (const auto * add = message.As<AgentAdd>()) {
-            EXPECT_FALSE(walks.contains(add->agent));
-            walks[add->agent] = {add->position,         add->velocity, add->pointTime,
-                                 add->timeStopMovement, add->maxSpeed, add->moveSpeed};
-        }
-        if (const auto * remove = message.As<AgentRemove>()) EXPECT_EQ(walks.erase(remove->agent), 1u);
-        if (const auto * speed = message.As<AgentMoveSpeed>()) {
-            Place(speed->agent, Where(speed->agent));
-            walks.at(speed->agent).moveSpeed = speed->moveSpeed;
-        }
-        if (const auto * move = message.As<AgentMove>()) {
-            Walk &        walk = walks.at(move->agent);
-            const Coord2f from = Where(move->agent);
-            const f32     dx = move->position.x - from.x, dy = move->position.y - from.y,
-                      way = std::hypot(dx, dy);
-            const f32 speed = walk.maxSpeed * walk.moveSpeed;
-            Place(move->agent, from);
-            if (way > 0) walk.velocity = {dx / way * speed, dy / way * speed};
-            walk.stopTime = clock + static_cast<u32>(way * 1000 / speed);
-        }
-        if (const auto * halt = message.As<AgentHalt>()) Place(halt->agent, Where(halt->agent));
-        if (const auto * place = message.As<AgentPlace>()) Place(place->agent, place->position);
+        ApplyAll<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
+                 AgentHalt, AgentPlace, AgentFacing, AgentCheck>(message);
+        if (const auto * add = message.As<AgentAdd>()) EXPECT_TRUE(seen.insert(add->agent).second);
+        if (const auto * remove = message.As<AgentRemove>()) EXPECT_EQ(seen.erase(remove->agent), 1u);
         if (const auto * status = message.As<CharTellStatus>()) statuses[status->agent] = status->status;
         if (const auto * update = message.As<CharUpdate>()) updates.push_back(update->kind);
         if (const auto * update = message.As<CharUpdateFloat>()) {
@@ -103,7 +105,8 @@ private:
         }
     }
 
-    PeerGame & m_game;
+    PeerGame &    m_game;
+    PropContext * m_context;
 };
 
 static void Pass(PeerGame & game, u32 ms) {
@@ -111,6 +114,7 @@ static void Pass(PeerGame & game, u32 ms) {
 }
 
 TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
+    LogLines   lines;
     PeerGame   game;
     Visitor    one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
     TestRandom random;
@@ -127,7 +131,7 @@ TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
         if (kind == 3) who.Send(CharMoveTo{.position = {NAN, some()}});
         if (kind == 4) who.Send(CharFollow{.agent = 1 + random.Below(12)});
         Pass(game, 50 * random.Below(60));
-        ASSERT_EQ(one.walks.size(), other.walks.size());
+        ASSERT_EQ(one.seen, other.seen);
         for (auto & [id, agent] : GameGetWorld(*one.player.instance).agents) {
             const Coord2f real = GameWhere(*one.player.instance, agent);
             for (Visitor * visitor : {&one, &other}) {
@@ -136,7 +140,8 @@ TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
             }
         }
     }
-    EXPECT_GT(one.walks.size(), 10u);  // townsfolk, and somebody whom nobody plays
+    EXPECT_EQ(lines.Take(), "");      // no agent was out of his place
+    EXPECT_GT(one.seen.size(), 10u);  // townsfolk, and somebody whom nobody plays
 }
 
 TEST(PeerWorld, BeastsFightDieAndReturn) {
@@ -163,7 +168,7 @@ TEST(PeerWorld, BeastsFightDieAndReturn) {
     visitor.Say(u"/damage 200");
     EXPECT_TRUE(visitor.Own().IsDead());
     visitor.Send(CharMoveTo{.position = {500, 500}});
-    EXPECT_EQ(visitor.Own().stopTime, 0u);
+    EXPECT_FALSE(GameIsWalking(*visitor.player.instance, visitor.Own()));
     Pass(game, 5000);
     EXPECT_FALSE(visitor.Own().IsDead());
 }
@@ -183,5 +188,5 @@ TEST(PeerWorld, WhoTalksWalksThereFirst) {
     EXPECT_EQ(talks, 0u);
     Pass(game, 5000);
     EXPECT_EQ(talks, 1u);
-    EXPECT_GT(visitor.Own().point.x, 400);
+    EXPECT_GT(visitor.Where(visitor.player.agent).x, 400);
 }
