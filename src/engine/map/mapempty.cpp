@@ -1,6 +1,8 @@
 // What of the map has not moved in yet: there is no map, and every question finds nothing. Who builds a call takes
 // it out of here.
 #include "engine/map/mapint.h"
+#include "engine/map/props/props.h"
+#include "engine/map/zones/zones.h"
 #include <limits>
 
 bool   MapCreate(const char16_t *, MapProgressProc, uptr) { return false; }
@@ -105,3 +107,10 @@ void             MapOverlayShow(HMapOverlay) {}
 void             MapOverlayHide(HMapOverlay) {}
 
 Coord2i MapVisGetFirstChunk() { return {}; }
+void        PropsGetPathData(const PropsLayer *, TArray<PathPoint> *, TArray<Coord2f> *) {}
+const u16 * PropsGetPolygonOwners(const PropsLayer *, u32 * count) {
+    static const u16 s_ground = 0;
+    *count = 1;
+    return &s_ground;
+}
+void ZonesGetPlacements(ZonesLayer *, u32, bool, TArray<ZonePlacement> *) {}

@@ -195,6 +195,7 @@ struct MapRecord {
 };
 
 MapRecord * MapGetRecord();  // the thread's current map, or null
+bool        MapIsReplayed();  // a recorded session is played back: what failed was told when it was recorded
 
 // --- The table of layers ----------------------------------------------------------------------------
 

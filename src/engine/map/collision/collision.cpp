@@ -1,0 +1,61 @@
+#include "engine/map/collision/collision.h"
+
+struct CollisionPoint {
+    Coord2f point;
+    u8      flags;  // COLLISION_... of the edge to the next point
+};
+constexpr u8 COLLISION_ONE_WAY = 0x1;
+constexpr u8 COLLISION_OTHER_WAY = 0x2;
+
+struct CollisionLayer {
+    TArray<u32>            polygons;  // how many points each has
+    TArray<CollisionPoint> points;
+};
+
+CollisionLayer * CollisionCreate() { return new CollisionLayer; }
+void             CollisionDestroy(CollisionLayer * collision) { delete collision; }
+
+static bool Load(MsReader data, CollisionLayer * collision) {
+    constexpr u32 MAGIC = 0xFA9A8550;
+    if (data.Get<u32>() != MAGIC || data.Get<u8>() != 0) return false;
+    const u32 polygonCount = data.Get<u16>(), pointCount = data.Get<u16>();
+    for (u32 i = 0; i < polygonCount && data.IsGood(); ++i) {
+        const u32 count = data.Get<u8>();
+        collision->polygons.Add(count);
+        for (u32 n = 0; n < count && data.IsGood(); ++n) {
+            const f32 x = static_cast<f32>(data.Get<i32>()), y = static_cast<f32>(data.Get<i32>());
+            collision->points.Add({{x, y}, data.Get<u8>()});
+        }
+    }
+    return data.IsGood() && collision->points.Count() <= pointCount;
+}
+
+CollisionLayer * CollisionLoad(MsReader data) {
+    CollisionLayer * collision = CollisionCreate();
+    if (Load(data, collision)) return collision;
+    CollisionDestroy(collision);
+    return nullptr;
+}
+
+void CollisionToSegments(const CollisionLayer * collision, TArray<PathPoint> * outlines,
+                         TArray<Coord2f> * lines) {
+    constexpr u32 FIRST_PORTAL = 0x8000;  // things count from 0
+    if (!collision) return;
+    u32 portal = FIRST_PORTAL;
+    for (u32 i = 0, polygon = 0; polygon < collision->polygons.Count(); ++polygon) {
+        for (const u32 end = i + collision->polygons[polygon]; i < end; ++i) {
+            const CollisionPoint & at = collision->points[i];
+            PathPoint              point = {at.point.x, at.point.y, 0, 0, 0, 0, 0};
+            if (i + 1 == end) {
+                point.flags = PATH_POINT_END;
+            } else if (at.flags & (COLLISION_ONE_WAY | COLLISION_OTHER_WAY)) {
+                const u32 mark = at.flags & COLLISION_OTHER_WAY ? PATH_POINT_MARK_2 : PATH_POINT_MARK_1;
+                point.flags = PATH_POINT_PORTAL | mark;
+                point.portal = static_cast<u16>(portal++);
+                lines->Add(at.point);
+                lines->Add(collision->points[i + 1].point);
+            }
+            outlines->Add(point);
+        }
+    }
+}

@@ -1,0 +1,105 @@
+#include "base/rtl/log.h"
+#include "engine/map/path/pathint.h"
+#include "engine/map/props/props.h"
+
+PathState * PathCreate(const MapParams & params, u32 startCount, const Coord2f * starts) {
+    auto * path = new PathState;
+    path->params = params;
+    if (startCount && VERIFY(starts)) path->starts.AddArray(starts, startCount);
+    return path;
+}
+
+void PathDestroy(PathState * path) {
+    if (!VERIFY(path)) return;
+    if (path->debugModel) HandleClose(path->debugModel);
+    delete path;
+}
+
+bool PathIsUpToDate(const PathState * path) { return path->isUpToDate; }
+
+// --- Planes of things -------------------------------------------------------------------------------
+
+u32 PathFindPropMap(const PathState * path, u32 prop, u32 layer) {
+    const u32  key = prop << 16 | layer;
+    const auto found =
+        std::lower_bound(path->propPlanes.begin(), path->propPlanes.end(), key,
+                         [](const PathPropPlane & each, u32 wanted) { return each.key < wanted; });
+    return found != path->propPlanes.end() && found->key == key ? found->plane : 0;
+}
+
+bool PathGetProp(const PathState * path, u32 plane, u32 * prop, u32 * layer) {
+    *prop = *layer = PROP_NONE;
+    if (plane >= path->planes.Count()) {
+        if (!path->planes.IsEmpty()) {
+            const u32(&words)[4] = path->params.checkWords;
+            LogMsgAt(LOG_NOTICE, __FILE__, __LINE__, "PathGetProp: Map=%d (guid=%08x-%08x-%08x-%08x)", plane,
+                     words[0], words[1], words[2], words[3]);
+        }
+        return false;
+    }
+    if (path->planes[plane].prop == PROP_NONE) return false;
+    *prop = path->planes[plane].prop;
+    *layer = path->planes[plane].layer;
+    return true;
+}
+
+void PathSetPlaneEnabled(PathState * path, u32 plane, bool isEnabled) {
+    if (VERIFY(plane < path->planes.Count())) path->planes[plane].isOff = !isEnabled;
+}
+
+// --- Queries ----------------------------------------------------------------------------------------
+
+void PathQueryPath(PathState * path, const MapPos & from, const MapPos & to, f32 limit, u32 maxCount,
+                   u32 * count, MapPos * points) {
+    *count = 0;
+    if (VERIFY(maxCount && points)) PathFind(path, from, to, limit, maxCount, count, points);
+}
+
+void PathQueryDir(PathState * path, const MapPos & from, const Coord2f & unitDirection, f32 distance,
+                  bool stops, u32 maxCount, u32 * count, MapPos * points) {
+    *count = 0;
+    if (VERIFY(maxCount && points))
+        PathWalk(path, from, unitDirection, distance, stops, maxCount, count, points);
+}
+
+bool PathIsPositionOpen(PathState * path, const MapPos & pos) {
+    Coord2f inside;
+    return PathLocate(path, pos, &inside) != PATH_NONE && inside == Coord2f{pos.x, pos.y} &&
+           !PathObstaclesContain(path->obstacles, path->params.rect, inside);
+}
+
+bool PathIsPositionNear(PathState * path, const MapPos & pos) {
+    Coord2f inside;
+    return PathLocate(path, pos, &inside) != PATH_NONE;
+}
+
+// --- The tile map -----------------------------------------------------------------------------------
+
+// A band a row of tiles, from the trapezoid's top down.
+static void FillTrapezoid(const PathTrapezoid & t, const Rect2f & rect, const Coord2u & dims, u8 * tiles) {
+    const f32 height = t.top - t.bottom;
+    if (!(height > 0) || t.top > rect.y1) return;
+    const auto column = [&](f32 x) {
+        return std::min(MathFloorToUnsigned((x - rect.x0) / MAP_TILE), dims.x - 1);
+    };
+    for (f32 y = t.top; y > t.bottom; y -= MAP_TILE) {
+        const u32 row = MathFloorToUnsigned((rect.y1 - y) / MAP_TILE);
+        if (row >= dims.y) break;
+        const f32 down = (t.top - y) / height;
+        const f32 left = t.topLeft + (t.bottomLeft - t.topLeft) * down;
+        const f32 right = t.topRight + (t.bottomRight - t.topRight) * down;
+        for (u32 x = column(left); x <= column(right); ++x) tiles[row * dims.x + x] = 1;
+    }
+}
+
+const u8 * PathQueryTileMap(PathState * path, Coord2u * dims) {
+    const Rect2f & rect = path->params.rect;
+    *dims = {MathRoundToUnsigned((rect.x1 - rect.x0) / MAP_TILE),
+             MathRoundToUnsigned((rect.y1 - rect.y0) / MAP_TILE)};
+    path->tileMap.Clear();
+    path->tileMap.SetCountZero(dims->x * dims->y);
+    if (path->tileMap.IsEmpty()) return nullptr;
+    for (const PathTrapezoid & each : path->trapezoids)
+        if (each.plane == 0) FillTrapezoid(each, rect, *dims, path->tileMap.Data());
+    return path->tileMap.Data();
+}

@@ -1,0 +1,296 @@
+// Reads the planes of a prepared map. Nothing in the file is believed: each index is looked at before it is kept, so
+// that the queries need not look again.
+#include "base/rtl/log.h"
+#include "engine/map/path/build/pathformat.h"
+#include "engine/map/path/pathint.h"
+#include "engine/map/props/props.h"
+#include <cmath>
+
+constexpr f32 FARTHEST = 1e6f;  // from the middle of the world
+
+namespace {
+struct PlaneCounts {  // as in the file
+    u32 starts;
+    u32 vertices;
+    u32 trapezoids;
+    u32 lines;
+    u32 points;
+    u32 leaves;
+    u32 portals;
+    u32 portalTrapezoids;
+};
+struct PortalKey {
+    u64 key;  // both planes and the number that the two sides of a portal share
+    u32 plane;
+    u32 portal;
+};
+struct PlaneReader {
+    PathState *         path;
+    u32                 plane;
+    PlaneCounts         counts;
+    u32                 firstTrapezoid;
+    u32                 firstPortal;
+    u32                 firstPortalTrapezoid;
+    u32                 firstNode;
+    TArray<Coord2f>     vertices;
+    TArray<u32>         leaves;
+    TArray<PortalKey> * portalKeys;
+
+    bool Read(MsReader * data);
+
+private:
+    u32  Trapezoid(MsReader * data, bool mayLack);
+    u32  Portal(MsReader * data);
+    u32  Node(u32 index, bool * isGood) const;
+    bool ReadCounts(MsReader data);
+    bool ReadVertices(MsReader data);
+    bool ReadTrapezoids(MsReader data);
+    bool ReadRoot(MsReader data);
+    bool ReadLines(MsReader data);
+    bool ReadPoints(MsReader data);
+    bool ReadLeaves(MsReader data);
+    bool ReadPortalTrapezoids(MsReader data);
+    bool ReadPortals(MsReader data);
+};
+}  // namespace
+
+u32 PlaneReader::Trapezoid(MsReader * data, bool mayLack) {
+    const u32 index = data->Get<u32>();
+    if (mayLack && index == PATH_NONE) return PATH_NONE;
+    if (index >= counts.trapezoids) data->Fail();
+    return firstTrapezoid + index;
+}
+
+u32 PlaneReader::Portal(MsReader * data) {
+    const u32 index = data->Get<u16>();
+    if (index == PATH_FILE_NO_PORTAL) return PATH_NONE;
+    if (index >= counts.portals) data->Fail();
+    return firstPortal + index;
+}
+
+// Lines lie first, then points. A leaf is the trapezoid itself.
+u32 PlaneReader::Node(u32 index, bool * isGood) const {
+    if (index == PATH_NONE) return PATH_NONE;
+    if (index >= PATH_FILE_FIRST_LEAF) {
+        index -= PATH_FILE_FIRST_LEAF;
+        if (index < leaves.Count()) return PATH_LEAF | leaves[index];
+    } else if (index >= PATH_FILE_FIRST_POINT) {
+        index -= PATH_FILE_FIRST_POINT;
+        if (index < counts.points) return firstNode + counts.lines + index;
+    } else if (index < counts.lines) {
+        return firstNode + index;
+    }
+    *isGood = false;
+    return PATH_NONE;
+}
+
+bool PlaneReader::ReadCounts(MsReader data) {
+    counts = data.Get<PlaneCounts>();
+    constexpr u32 MAX_NODES = PATH_FILE_FIRST_POINT;
+    return data.IsGood() && counts.lines < MAX_NODES && counts.points < MAX_NODES &&
+           counts.trapezoids < MAX_NODES && counts.leaves < MAX_NODES && counts.portals < PATH_FILE_NO_PORTAL;
+}
+
+bool PlaneReader::ReadVertices(MsReader data) {
+    if (!data.GetArray(&vertices, counts.vertices)) return false;
+    return std::all_of(vertices.begin(), vertices.end(), [](const Coord2f & v) {
+        return std::abs(v.x) < FARTHEST && std::abs(v.y) < FARTHEST;
+    });
+}
+
+bool PlaneReader::ReadTrapezoids(MsReader data) {
+    for (u32 i = 0; i < counts.trapezoids && data.IsGood(); ++i) {
+        PathTrapezoid t;
+        for (u32 & each : t.above) each = Trapezoid(&data, true);
+        for (u32 & each : t.below) each = Trapezoid(&data, true);
+        for (u32 & each : t.portals) each = Portal(&data);
+        t.top = data.GetFloat(-FARTHEST, FARTHEST);
+        t.bottom = data.GetFloat(-FARTHEST, t.top);
+        t.topLeft = data.GetFloat(-FARTHEST, FARTHEST);
+        t.topRight = data.GetFloat(t.topLeft, FARTHEST);
+        t.bottomLeft = data.GetFloat(-FARTHEST, FARTHEST);
+        t.bottomRight = data.GetFloat(t.bottomLeft, FARTHEST);
+        t.plane = plane;
+        path->trapezoids.Add(t);
+    }
+    return data.IsGood();
+}
+
+// The root is the first one of its kind.
+bool PlaneReader::ReadRoot(MsReader data) {
+    constexpr u32 FIRST[] = {0, PATH_FILE_FIRST_POINT, PATH_FILE_FIRST_LEAF};
+    const u32     kind = data.GetBelow<u8>(ArrayLength(FIRST));
+    path->planes[plane].root = FIRST[kind];  // resolved when the leaves are known
+    return data.IsGood();
+}
+
+bool PlaneReader::ReadLines(MsReader data) {
+    for (u32 i = 0; i < counts.lines && data.IsGood(); ++i) {
+        const u32 a = data.GetBelow<u32>(counts.vertices), b = data.GetBelow<u32>(counts.vertices);
+        PathNode  node = {};
+        for (u32 & each : node.children) each = data.Get<u32>();
+        if (!data.IsGood()) break;
+        node.point = vertices[a];
+        node.vector = {vertices[b].x - vertices[a].x, vertices[b].y - vertices[a].y};
+        path->nodes.Add(node);
+    }
+    return data.IsGood();
+}
+
+bool PlaneReader::ReadPoints(MsReader data) {
+    for (u32 i = 0; i < counts.points && data.IsGood(); ++i) {
+        const u32 vertex = data.GetBelow<u32>(counts.vertices);
+        PathNode  node = {};
+        for (u32 & each : node.children) each = data.Get<u32>();
+        if (!data.IsGood()) break;
+        node.point = vertices[vertex];
+        path->nodes.Add(node);
+    }
+    return data.IsGood();
+}
+
+bool PlaneReader::ReadLeaves(MsReader data) {
+    for (u32 i = 0; i < counts.leaves && data.IsGood(); ++i) leaves.Add(Trapezoid(&data, false));
+    bool isGood = data.IsGood();
+    for (u32 i = firstNode; i < path->nodes.Count(); ++i)
+        for (u32 & each : path->nodes[i].children) each = Node(each, &isGood);
+    u32 & root = path->planes[plane].root;
+    root = Node(root, &isGood);
+    return isGood;
+}
+
+bool PlaneReader::ReadPortalTrapezoids(MsReader data) {
+    for (u32 i = 0; i < counts.portalTrapezoids && data.IsGood(); ++i)
+        path->portalTrapezoids.Add(Trapezoid(&data, false));
+    return data.IsGood();
+}
+
+bool PlaneReader::ReadPortals(MsReader data) {
+    for (u32 i = 0; i < counts.portals && data.IsGood(); ++i) {
+        PathPortal portal = {};
+        portal.trapezoidCount = data.Get<u16>();
+        const u32 first = data.Get<u16>();
+        portal.farPlane = data.GetBelow<u16>(path->planes.Count());
+        const u32 number = data.Get<u16>();
+        portal.flags = data.Get<u8>();
+        portal.pair = PATH_NONE;
+        portal.firstTrapezoid = firstPortalTrapezoid + first;
+        if (first + portal.trapezoidCount > counts.portalTrapezoids) return data.Fail();
+
+        const u64 low = std::min(plane, portal.farPlane), high = std::max(plane, portal.farPlane);
+        portalKeys->Add({low << 32 | high << 16 | number, plane, path->portals.Add(portal)});
+    }
+    return data.IsGood();
+}
+
+bool PlaneReader::Read(MsReader * data) {
+    firstTrapezoid = path->trapezoids.Count();
+    firstPortal = path->portals.Count();
+    firstPortalTrapezoid = path->portalTrapezoids.Count();
+    firstNode = path->nodes.Count();
+    struct {
+        u32 tag;
+        bool (PlaneReader::*read)(MsReader data);
+    } static constexpr PARTS[] = {
+        {PATH_PLANE_COUNTS, &PlaneReader::ReadCounts},
+        {PATH_PLANE_STARTS, nullptr},
+        {PATH_PLANE_VERTICES, &PlaneReader::ReadVertices},
+        {PATH_PLANE_TRAPEZOIDS, &PlaneReader::ReadTrapezoids},
+        {PATH_PLANE_ROOT, &PlaneReader::ReadRoot},
+        {PATH_PLANE_LINES, &PlaneReader::ReadLines},
+        {PATH_PLANE_POINTS, &PlaneReader::ReadPoints},
+        {PATH_PLANE_LEAVES, &PlaneReader::ReadLeaves},
+        {PATH_PLANE_PORTAL_TRAPEZOIDS, &PlaneReader::ReadPortalTrapezoids},
+        {PATH_PLANE_PORTALS, &PlaneReader::ReadPortals},
+    };
+    for (const auto & part : PARTS) {
+        MsReader body;
+        if (!MsChunkRead(data, part.tag, &body)) return false;
+        if (part.read && !(this->*part.read)(body)) return false;
+    }
+    return true;
+}
+
+// One that finds no partner leads nowhere.
+static void JoinPortals(PathState * path, TArray<PortalKey> * keys) {
+    std::sort(keys->begin(), keys->end(), [](const PortalKey & a, const PortalKey & b) {
+        return a.key != b.key ? a.key < b.key : a.portal < b.portal;
+    });
+    const PortalKey * waiting = nullptr;
+    for (const PortalKey & each : *keys) {
+        PathPortal & portal = path->portals[each.portal];
+        if (waiting && waiting->key != each.key) waiting = nullptr;
+        if (!waiting) {
+            waiting = &each;
+        } else if (waiting->plane == portal.farPlane) {
+            portal.pair = waiting->portal;
+            path->portals[waiting->portal].pair = each.portal;
+            waiting = nullptr;
+        }
+    }
+}
+
+static bool ReadPlanes(PathState * path, MsReader data, MapProgress * progress) {
+    constexpr u32     LEAST_PLANE_BYTES = 50;
+    const u32         count = data.Get<u32>();
+    TArray<PortalKey> portalKeys;
+    if (!count || count > 0xFFFF || count > data.Left() / LEAST_PLANE_BYTES) return false;
+    path->planes.SetCountZero(count);
+    for (u32 i = 0; i < count; ++i) {
+        PlaneReader reader = {};
+        reader.path = path;
+        reader.plane = i;
+        reader.portalKeys = &portalKeys;
+        if (!reader.Read(&data)) return false;
+        progress->Set(static_cast<f32>(i + 1) / static_cast<f32>(count));
+    }
+    JoinPortals(path, &portalKeys);
+    return true;
+}
+
+// Planes of one prop lie one behind the other.
+static bool ReadProps(PathState * path, MsReader data) {
+    const u32 count = data.Get<u16>();
+    if (count > path->planes.Count()) return false;
+    for (PathPlane & plane : path->planes) plane.prop = PROP_NONE;
+    for (u32 i = 0; i < count; ++i) {
+        const u32 prop = data.Get<u16>();
+        if (!i) continue;  // the ground
+        PathPlane & plane = path->planes[i];
+        plane.prop = prop;
+        plane.layer = path->planes[i - 1].prop == prop ? path->planes[i - 1].layer + 1 : 0;
+        path->propPlanes.Add({prop << 16 | plane.layer, i});
+    }
+    std::stable_sort(path->propPlanes.begin(), path->propPlanes.end(),
+                     [](const PathPropPlane & a, const PathPropPlane & b) { return a.key < b.key; });
+    return data.IsGood();
+}
+
+static bool Load(PathState * path, MsReader data, MapProgress * progress) {
+    MsReader body;
+    if (data.Get<u32>() != PATH_FILE_MAGIC || data.Get<u32>() != PATH_FILE_VERSION) return false;
+    if (data.Get<u32>() == PATH_FILE_UNFINISHED) return false;
+    if (!MsChunkRead(&data, PATH_CHUNK_STARTS, &body)) return false;
+    {
+        MapProgressScope scope(progress, 0.9f);
+        if (!MsChunkRead(&data, PATH_CHUNK_PLANES, &body) || !ReadPlanes(path, body, progress)) return false;
+    }
+    if (!MsChunkRead(&data, PATH_CHUNK_PROPS, &body) || !ReadProps(path, body)) return false;
+    if (!MsChunkRead(&data, PATH_CHUNK_OBSTACLES, &body) || !PathObstaclesRead(body, &path->obstacles))
+        return false;
+    if (!MsChunkRead(&data, PATH_CHUNK_STATUS, &body)) return false;
+    body.Get<u32>();
+    path->isUpToDate = !body.Get<u8>();
+    return body.IsGood() && MsChunkRead(&data, MS_TAG_END, &body);
+}
+
+PathState * PathLoad(const MapParams & params, MsReader data, MapProgress * progress) {
+    PathState * path = PathCreate(params, 0, nullptr);
+    if (!Load(path, data, progress)) {
+        PathDestroy(path);
+        return nullptr;
+    }
+    path->steps.SetCountZero(path->trapezoids.Count());
+    for (PathStep & step : path->steps) step.link.index = PriQLink::NONE;
+    return path;
+}

@@ -1,0 +1,56 @@
+// pathmap.h - ground with outlines on it, prepared and loaded as a client does it; and what GEOS says of the same.
+#pragma once
+#include "../terrain/ground.h"
+#include "engine/map/collision/collision.h"
+#include "engine/map/path/build/pathformat.h"
+#include "engine/map/path/pathint.h"
+#include <geos_c.h>
+
+using Outline = std::vector<Coord2i>;  // closed: the last corner is the first one
+
+struct PathMapMaker {
+    GroundMaker          ground;
+    std::vector<Coord2f> starts;
+    std::vector<Outline> walls;
+    PropsLayer *         props = nullptr;
+    u32                  flags = 0;
+    u32                  checksum = 0;
+
+    explicit PathMapMaker(Coord2u tiles = {64, 64}) : ground(tiles) {
+        ground.Heights([](u32, u32) { return -100.0f; });
+    }
+    PathMapMaker(u32          scene,
+                 TestRandom * random);  // boxes and polygons that cross, overlap and touch; one start
+    bool        Bloat(TArray<u8> * file) const;
+    PathState * Load() const;  // null: it failed
+};
+
+struct PathScope {
+    PathState * path;
+    explicit PathScope(PathState * made) : path(made) {}
+    ~PathScope() {
+        if (path) PathDestroy(path);
+    }
+    PathScope(const PathScope &) = delete;
+                operator PathState *() const { return path; }
+    PathState * operator->() const { return path; }
+};
+
+f64 PathArea(const PathState & path);
+
+// The faces that walls cut a rectangle into, and those of them that hold a start point.
+class GeosArea {
+public:
+    GeosArea(const Rect2f & rect, const std::vector<Outline> & walls, const std::vector<Coord2f> & starts);
+    ~GeosArea();
+    GeosArea(const GeosArea &) = delete;
+    f64  Area() const;
+    bool Contains(const Coord2f & point) const;
+    f64  DistanceToBorder(const Coord2f & point) const;
+    bool Allows(const Coord2f & from, const Coord2f & to, bool isRough) const;  // but for a tenth of a unit, or seven
+
+private:
+    GEOSGeometry * m_area;
+    GEOSGeometry * m_border;
+    GEOSGeometry * m_wide[2];
+};
