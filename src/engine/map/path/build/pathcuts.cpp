@@ -24,8 +24,8 @@ bool PathCutter::Meet(const PathSegment & segment, const Node & node, TArray<Pat
             return isLevel ? (point.x - segment.start.x) / w.x : (point.y - segment.start.y) / w.y;
         };
         const f64 a = along(node.start), b = along(node.end), low = std::min(a, b), high = std::max(a, b);
-        for (const f64 t : {low, high})
-            if (t > 0 && t < 1) cuts->Add({t, false});
+        if (a > 0 && a < 1) cuts->Add({a, node.start, false});
+        if (b > 0 && b < 1) cuts->Add({b, node.end, false});
         if (high > 0 && low < 1) AddRange(low, high);
         return false;
     }
@@ -33,7 +33,10 @@ bool PathCutter::Meet(const PathSegment & segment, const Node & node, TArray<Pat
     const f64     t = (gap.y * node.vector.x - gap.x * node.vector.y) / across;
     if (!(t > 0 && t < 1)) return false;
     const f64 onNode = (w.x * gap.y - w.y * gap.x) / across;
-    if (onNode >= 0 && onNode <= 1) cuts->Add({t, false});
+    if (!(onNode >= 0 && onNode <= 1)) return true;
+    Coord2d point = segment.start + w * t;
+    if (node.vector.y == 0) point.y = node.start.y;
+    cuts->Add({t, onNode == 0 ? node.start : onNode == 1 ? node.end : point, false});
     return true;
 }
 
@@ -64,8 +67,8 @@ void PathCutter::FindCuts(const PathSegment & segment, TArray<PathCut> * cuts) {
 
 bool PathCutter::Insert(const PathSegment & segment, PathSegment * trimmed, TArray<PathCut> * cuts) {
     cuts->Clear();
-    cuts->Add({0, false});
-    cuts->Add({1, false});
+    cuts->Add({0, segment.start, false});
+    cuts->Add({1, segment.end, false});
     if (!m_nodes.IsEmpty()) FindCuts(segment, cuts);
     std::sort(cuts->begin(), cuts->end(), [](const PathCut & a, const PathCut & b) { return a.t < b.t; });
 
@@ -77,7 +80,7 @@ bool PathCutter::Insert(const PathSegment & segment, PathSegment * trimmed, TArr
         while (range < m_covered.Count() && m_covered[range].high <= t) ++range;
         const bool isInRange = range < m_covered.Count() && m_covered[range].low <= t;
         if (isInRange && m_covered[range].low < t) continue;
-        (*cuts)[kept++] = {t, isInRange};
+        (*cuts)[kept++] = {t, (*cuts)[i].point, isInRange};
     }
     cuts->SetCount(kept);
     if (kept < 2 ||
@@ -85,8 +88,8 @@ bool PathCutter::Insert(const PathSegment & segment, PathSegment * trimmed, TArr
         return false;
 
     *trimmed = segment;
-    trimmed->start = segment.start + segment.vector * (*cuts)[0].t;
-    trimmed->end = segment.start + segment.vector * cuts->Top().t;
+    trimmed->start = (*cuts)[0].point;
+    trimmed->end = cuts->Top().point;
     trimmed->vector = trimmed->end - trimmed->start;
     const Node node = {trimmed->start, trimmed->end, trimmed->vector, {PATH_ABSENT, PATH_ABSENT}};
     if (m_nodes.IsEmpty()) m_nodes.Add(node);

@@ -6,7 +6,9 @@
 #include "engine/map/path/build/pathbuild.h"
 
 struct PathCut {
-    f64  t;          // along the segment
+    f64 t;  // along the segment
+    Coord2d
+        point;  // the same for all that meet there, and exactly on a level line: no one slips through between
     bool isCovered;  // from here to the next cut an earlier one lies there already
 };
 

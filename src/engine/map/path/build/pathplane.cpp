@@ -63,10 +63,9 @@ bool PlaneBuilder::Cut(MapProgress * progress) {
     TArray<PathCut> cuts;
     for (u32 i = 0; i < m_input.segments.Count(); ++i) {
         const PathSegment & segment = m_input.segments[i];
-        const auto at = [&](f64 t) { return t == 1 ? segment.end : segment.start + segment.vector * t; };
         if (cutter.Insert(segment, &line, &cuts)) {
             for (u32 n = 0; n + 1 < cuts.Count(); ++n) {
-                const Coord2d a = at(cuts[n].t), b = at(cuts[n + 1].t);
+                const Coord2d a = cuts[n].point, b = cuts[n + 1].point;
                 if (cuts[n].isCovered || a == b) continue;
                 if (!m_map.Insert({a, b, b - a, segment.portal}, line)) {
                     LogMsg(LOG_ERROR, "Failure: Path map is broken at (%f, %f)", a.x, a.y);
