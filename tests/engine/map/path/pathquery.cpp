@@ -13,12 +13,14 @@ static Coord2f RandomPlace(TestRandom * random, const GeosArea & area, bool isIn
 }
 
 // Who walks straight slips past a corner that he would just touch.
-static f32 CheckLegs(const GeosArea & area, const Coord2f & from, u32 count, const MapPos * points, bool isWalk) {
+static f32 CheckLegs(const GeosArea & area, const Coord2f & from, u32 count, const MapPos * points,
+                     bool isWalk) {
     f32     length = 0;
     Coord2f at = from;
     for (u32 i = 0; i < count; ++i) {
         const Coord2f next = {points[i].x, points[i].y};
-        EXPECT_TRUE(area.Allows(at, next, isWalk)) << at.x << "," << at.y << " to " << next.x << "," << next.y;
+        EXPECT_TRUE(area.Allows(at, next, isWalk))
+            << at.x << "," << at.y << " to " << next.x << "," << next.y;
         length += std::hypot(next.x - at.x, next.y - at.y);
         at = next;
     }
