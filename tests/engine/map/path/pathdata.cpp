@@ -1,0 +1,180 @@
+// The ground as it is flooded, what stands on it, and damaged files.
+#include "base/rtl/crc.h"
+#include "pathmap.h"
+#include "testlib/fuzz.h"
+#include "testlib/loglines.h"
+#include <cmath>
+#include <limits>
+
+TEST(PathData, OneWalksNeitherUpCliffsNorIntoDeepWater) {
+    struct Case {
+        const char * what;
+        f32          inside;  // z within a square in the middle; around it the ground is at -100
+        u32          rim;     // corners from one height to the other
+        u32          flags;
+        bool         isReached;
+    } static constexpr CASES[] = {
+        {"a cliff", -500, 1, 0, false},
+        {"a gentle slope", -300, 6, 0, true},
+        {"38 degrees", -100 - 4 * 75, 4, 0, false},
+        {"38 degrees where one climbs better", -100 - 4 * 75, 4, 2u << MAP_MATERIAL_LEVEL_SHIFT, true},
+        {"wading", 30, 6, 0, true},
+        {"deep water", 90, 6, 0, false},
+        {"deep water that carries", 90, 6, MAP_FLAG_FLOODED, true},
+    };
+    for (const Case & each : CASES) {
+        SCOPED_TRACE(each.what);
+        PathMapMaker maker;
+        maker.flags = each.flags;
+        maker.starts = {{-2000, -2000}};
+        maker.ground.Heights([&](u32 x, u32 y) {
+            const f32 fromMiddle = std::max(std::abs(f32(x) - 32), std::abs(f32(y) - 32));
+            const f32 t = std::clamp((8 + f32(each.rim) - fromMiddle) / f32(each.rim), 0.0f, 1.0f);
+            return std::round(-100 + t * (each.inside + 100));
+        });
+        PathScope path(maker.Load());
+        ASSERT_TRUE(path.path);
+        EXPECT_TRUE(PathIsPositionOpen(path, {-2000, 1500}));
+        EXPECT_EQ(PathIsPositionOpen(path, {10, 20}), each.isReached);
+
+        Coord2u    dims;
+        const u8 * tiles = PathQueryTileMap(path, &dims);
+        ASSERT_EQ(dims, (Coord2u{64, 64}));
+        EXPECT_EQ(tiles[32 * 64 + 32], each.isReached);
+        EXPECT_EQ(tiles[10 * 64 + 10], 1);
+    }
+}
+
+TEST(PathData, AMapWithoutGroundToStandOnFails) {
+    PathMapMaker maker;
+    maker.ground.Heights([](u32, u32) { return 100.0f; });
+    maker.starts = {{40, -40}};
+    EXPECT_TRUE(PathScope(maker.Load()).path) << "a start point is free ground itself";
+    LogLines log;
+    maker.starts.clear();
+    EXPECT_FALSE(PathScope(maker.Load()).path);
+    EXPECT_NE(log.Take().find("No start point"), std::string::npos);
+}
+
+TEST(PathData, TheChecksumTellsWhetherThingsHaveChanged) {
+    PathMapMaker maker;
+    TArray<u8>   file;
+    maker.starts = {{10.6f, -10.6f}};
+    ASSERT_TRUE(maker.Bloat(&file));
+    EXPECT_FALSE(PathIsUpToDate(PathScope(maker.Load())));
+    // The checksum is that of planes and obstacles, as they lie in the file.
+    MsReader reader(file.Data() + 12, file.Count() - 12), body;
+    u32      tag;
+    while (MsChunkReadNext(&reader, &tag, &body) && tag != MS_TAG_END)
+        if (tag == PATH_CHUNK_PLANES || tag == PATH_CHUNK_OBSTACLES)
+            maker.checksum ^= Crc32(0, body.Data(), body.Left());
+    EXPECT_TRUE(PathIsUpToDate(PathScope(maker.Load())));
+    maker.walls = {{{0, 0}, {500, 0}, {0, 500}, {0, 0}}};
+    EXPECT_FALSE(PathIsUpToDate(PathScope(maker.Load())));
+}
+
+TEST(PathData, ObstaclesAreFoundWhereOneWouldRunIntoThem) {
+    TestRandom           random;
+    TArray<PathObstacle> trees;
+    for (u32 i = 0; i < 300; ++i)
+        trees.Add({5800 * random.Unit() - 2900, 5800 * random.Unit() - 2900, 5 + 90 * random.Unit()});
+    PathScope        path(PathCreate({{-3072, -3072, 3072, 3072}, 0, {}}, 0, nullptr));
+    TArray<u8>       file;
+    PathObstacleGrid grid;
+    ASSERT_TRUE(PathObstaclesBuild(path->params.rect, trees, &grid));
+    PathObstaclesWrite(grid, &file);
+    ASSERT_TRUE(PathObstaclesRead({file.Data(), file.Count()}, &path->obstacles));
+
+    const f32 radius = 12;
+    u32       hits = 0;
+    for (u32 i = 0; i < 2000; ++i) {
+        const MapPos  from = {5800 * random.Unit() - 2900, 5800 * random.Unit() - 2900};
+        const Coord2f velocity = {400 * random.Unit() - 200, 400 * random.Unit() - 200};
+        const f32     reach = 600;
+        f32           expected = std::numeric_limits<f32>::infinity();
+        for (const PathObstacle & each : trees) {  // in small steps
+            const f32 x = from.x - each.x, y = from.y - each.y, sum = radius + each.radius;
+            const f32 a = velocity.x * velocity.x + velocity.y * velocity.y,
+                      b = x * velocity.x + y * velocity.y;
+            const f32 c = x * x + y * y - sum * sum, inner = b * b - a * c;
+            if (b < 0 && (c < 0 || inner > 0))
+                expected = std::min(expected, c < 0 ? 0 : (-b - std::sqrt(inner)) / a);
+        }
+        Coord2f   centre;
+        f32       size;
+        const f32 time = PathQueryObstacle(path, from, velocity, radius,
+                                           {from.x - reach, from.y - reach, from.x + reach, from.y + reach},
+                                           &centre, &size);
+        const f32 speed = std::hypot(velocity.x, velocity.y);
+        if (expected * speed < reach - 200) {
+            ++hits;
+            ASSERT_NEAR(time, expected, 1e-3f * expected + 200 / speed) << "one a little farther may be told";
+            ASSERT_GE(time, expected * 0.999f);
+        } else {
+            ASSERT_GE(time * speed, reach - 201);
+        }
+    }
+    EXPECT_GT(hits, 200u);
+    EXPECT_TRUE(PathObstaclesContain(grid, path->params.rect, {trees[0].x, trees[0].y}));
+    for (u32 i = 0; i < 300; ++i) trees[i] = {0, 0, 10};
+    EXPECT_FALSE(PathObstaclesBuild(path->params.rect, trees, &grid)) << "more than a cell of the file holds";
+}
+
+// Each six bytes change a word of a prepared map.
+FUZZ_TARGET(PathLoad) {
+    static const TArray<u8> s_file = [] {
+        TArray<u8>   file;
+        TestRandom   random(5);
+        PathMapMaker maker(4, &random);
+        maker.Bloat(&file);
+        return file;
+    }();
+    TArray<u8> file;
+    file.AddArray(s_file.Data(), s_file.Count());
+    for (MsReader patches(data, static_cast<u32>(bytes)); patches.Left() >= 6;) {
+        const u32 at = patches.Get<u16>() % (file.Count() - 3);
+        MemStore(file.Data() + at, patches.Get<u32>());
+    }
+    MapProgress progress;
+    PathScope   path(PathLoad({{-3072, -3072, 3072, 3072}, 0, {}}, {file.Data(), file.Count()}, &progress));
+    if (!path.path) return;
+    TestRandom random(3);
+    for (u32 i = 0; i < 20; ++i) {
+        const auto   place = [&] { return MapPos{6000 * random.Unit() - 3000, 6000 * random.Unit() - 3000}; };
+        const MapPos from = place(), to = place();
+        MapPos       points[8];
+        u32          count;
+        PathQueryPath(path, from, to, 1e5f, 8, &count, points);
+        PathQueryDir(path, from, {0.6f, 0.8f}, 3000, i % 2, 8, &count, points);
+        PathIsPositionOpen(path, to);
+    }
+    Coord2u dims;
+    PathQueryTileMap(path, &dims);
+}
+
+TEST(PathData, NoPlaceIsAFault) {
+    PathMapMaker maker;
+    maker.starts = {{0, 0}};
+    PathScope path(maker.Load());
+    const f32 wild[] = {std::numeric_limits<f32>::quiet_NaN(), std::numeric_limits<f32>::infinity(), 1e30f,
+                        -1e38f, 0};
+    for (const f32 x : wild) {
+        for (const f32 y : wild) {
+            for (const u32 plane : {0u, 1u, ~0u}) {
+                MapPos       points[4];
+                Coord2f      centre;
+                f32          radius;
+                u32          count;
+                const MapPos here = {100, 100}, there = {x, y, plane, 77};
+                const bool   isPlace = x == 0 && y == 0 && plane == 0;
+                EXPECT_EQ(PathIsPositionOpen(path, there), isPlace);
+                EXPECT_EQ(PathIsPositionNear(path, there), isPlace);
+                PathQueryPath(path, there, here, 1e6f, 4, &count, points);
+                EXPECT_EQ(count, isPlace);
+                PathQueryPath(path, here, there, 1e6f, 4, &count, points);
+                PathQueryDir(path, here, {x, y}, y, false, 4, &count, points);
+                PathQueryObstacle(path, there, {x, y}, x, {x, y, y, x}, &centre, &radius);
+            }
+        }
+    }
+}
