@@ -194,7 +194,7 @@ struct MapRecord {
     TArray<HGrModel> renderModels;  // scratch, empty between calls
 };
 
-MapRecord * MapGetRecord();  // the thread's current map, or null
+MapRecord * MapGetRecord();   // the thread's current map, or null
 bool        MapIsReplayed();  // a recorded session is played back: what failed was told when it was recorded
 
 // --- The table of layers ----------------------------------------------------------------------------

@@ -1,8 +1,8 @@
 // Walls and obstacles of the ground as a model, for who looks for faults.
-#include "engine/gr/view/grtrans.h"
 #include "engine/gr/model/grbuild.h"
 #include "engine/gr/model/grgeo.h"
 #include "engine/gr/model/grmodel.h"
+#include "engine/gr/view/grtrans.h"
 #include "engine/map/path/pathint.h"
 
 namespace {

@@ -47,7 +47,8 @@ public:
     f64  Area() const;
     bool Contains(const Coord2f & point) const;
     f64  DistanceToBorder(const Coord2f & point) const;
-    bool Allows(const Coord2f & from, const Coord2f & to, bool isRough) const;  // but for a tenth of a unit, or seven
+    bool Allows(const Coord2f & from, const Coord2f & to,
+                bool isRough) const;  // but for a tenth of a unit, or seven
 
 private:
     GEOSGeometry * m_area;
