@@ -106,7 +106,7 @@ HGrTexture       MapOverlayGetLayerTexture(HMapOverlay, u32) { return {}; }
 void             MapOverlayShow(HMapOverlay) {}
 void             MapOverlayHide(HMapOverlay) {}
 
-Coord2i MapVisGetFirstChunk() { return {}; }
+Coord2i     MapVisGetFirstChunk() { return {}; }
 void        PropsGetPathData(const PropsLayer *, TArray<PathPoint> *, TArray<Coord2f> *) {}
 const u16 * PropsGetPolygonOwners(const PropsLayer *, u32 * count) {
     static const u16 s_ground = 0;
