@@ -4,6 +4,7 @@
 #include "engine/gr/model/grbuild.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
+#include "engine/sound/sound.h"
 #include "qv/composite/cps.h"
 #include "sandbox/content/creatures/files.h"
 #include <cmath>
@@ -122,12 +123,17 @@ void AgentStage::SetUp() {
     g_world.items[1] = {.file = 127, .type = 27, .flags = ITEM_COMPOSITE};  // a sword
     g_world.items[2] = {.file = 105, .type = 5, .flags = ITEM_COMPOSITE | ITEM_TWO_HANDS};
     ContentStage::SetUp();
+    m_handles = HandleCount();
     CpsInitialize();
     AvInit();
+    AvPrefSet(AV_PREF_SHADOWS, 1);  // those with the shape of bodies cost a picture each
 }
 void AgentStage::TearDown() {
     AvShutdown();
     CpsShutdown();
+    ModelShutdown();
+    EXPECT_EQ(HandleCount(), m_handles);
+    EXPECT_TRUE(Overlay::all.empty());
     ContentStage::TearDown();
 }
 
@@ -150,12 +156,14 @@ void AgentStage::Run(f32 seconds) {
 void AgentStage::See(const char * name, const Coord3f & eye, const Coord3f & target) {
     const HandleOwner<HGrTexture> white = GrTextureCreateSolid(0xFFFFFFFF);
     AvSetCamera(eye, target);
-    for (u32 i = 0; i < 5; ++i) {
+    AvPrefSet(AV_PREF_SHADOWS, 3);
+    for (u32 i = 0; i < 20; ++i) {
+        const f32 seconds = i < 19 ? 0.03f : 0;  // until shadows have traded their textures
+        u32       first, count;
         Look(eye, target);
-        u32 first, count;
-        AvSimulate(1.0f / 30);
+        AvSimulate(seconds);
         renderables.Clear();
-        AvAnimate(1.0f / 30, &renderables, &first, &count);
+        AvAnimate(seconds, &renderables, &first, &count);
         std::vector<HGrModel> ground = {
             Quad({-3000, -3000, 3000, 3000}, 0, white, GR_TEXOP_LOAD, 0xFF8A8468, 1)};
         for (const Overlay * overlay : Overlay::all) {
@@ -168,8 +176,27 @@ void AgentStage::See(const char * name, const Coord3f & eye, const Coord3f & tar
         GrModelsCaptureTransform(static_cast<u32>(ground.size()), ground.data());
         GrDeviceDrawModels(device, static_cast<u32>(ground.size()), ground.data(), 0);
         GrDeviceDrawModels(device, renderables.Count(), renderables.Data(), 0);
-        if (i == 4) Capture(name);
+        if (i == 19) Capture(name);
         GrDeviceEndFrame(device);
         for (const HGrModel model : ground) HandleClose(model);
     }
+    AvPrefSet(AV_PREF_SHADOWS, 1);
 }
+
+// --- What one hears -----------------------------------------------------------------------------------
+
+std::vector<u32> g_heard;
+i32              g_music;
+
+struct Sound final : CHandleObject {};
+HSound       SndPlay3d(const char16_t * file, u32 flags, const Coord3f & position, f32) {
+          EXPECT_TRUE(std::isfinite(position.x + position.y + position.z));
+          g_heard.push_back(ExtractArchiveFileId(file));
+          return flags & SND_FLAG_NO_HANDLE ? nullptr : HandleCreate<HSound>(new Sound, HandleKey("sond"));
+}
+bool SndSoundIsPlaying(HSound) { return false; }
+void SndSoundDetach(HSound) {}
+void SndSoundSetScriptVar(HSound, u32, i32) {}
+void SndSetMusic(i32 mode, i32) { g_music = mode; }
+i32  SndGetMusicMode() { return g_music; }
+u32  SndGetQuality() { return 4; }

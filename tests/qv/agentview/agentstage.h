@@ -37,4 +37,11 @@ protected:
     void Step(f32 seconds = 1.0f / 30);  // the world, the views, a picture that nobody sees
     void Run(f32 seconds);
     void See(const char * name, const Coord3f & eye, const Coord3f & target);  // build/pictures/NAME.png
+
+private:
+    u32 m_handles = 0;
 };
+
+// What was heard: the files of sounds, in their order.
+extern std::vector<u32> g_heard;
+extern i32              g_music;  // its mode

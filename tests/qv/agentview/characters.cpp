@@ -1,6 +1,9 @@
 // Characters as a player sees them.
 #include "agentstage.h"
 #include "qv/agentview/char/avcharview.h"
+#include <cmath>
+#include <random>
+#include <set>
 
 class Characters : public AgentStage {
 protected:
@@ -42,4 +45,161 @@ TEST_F(Characters, FightAtTheMomentOfTheBlow) {
     Run(0.3f);
     EXPECT_NEAR(AvGetHealth(100).fraction, 0.6f, 0.001f);
     See("agents_fight", {-160, 160, -110}, {0, 0, -26});
+}
+
+// --- In the order of telling --------------------------------------------------------------------------
+
+TEST_F(Characters, SkillsMissilesDeathAndRising) {
+    Add(1, 1, {0, 0}, {0, 1}, 1);
+    Add(2, 2, {0, 300}, {0, -1});
+    AvSetFocus(1);
+    AvCharSetAttackInterval(1, 2, 1);
+    AvCharEquip(1, CPS_SLOT_MAIN_HAND, 2);
+    AvCharStatMax(2, AV_STAT_HEALTH, 200);
+    Run(0.1f);
+    // An arrow: its harm waits until it lands
+    AvCharAttack(1, 2);
+    AvCharProjectile(1, 77, 0.5f, 1, {0, 300});
+    Run(1.1f);
+    AvCharProjectileHit(1, 77, 3);
+    AvCharDamage(2, 1, -0.25f, 0, 0);
+    Run(0.2f);
+    EXPECT_EQ(AvGetHealth(2).fraction, 1);
+    Run(0.5f);
+    EXPECT_NEAR(AvGetHealth(2).fraction, 0.75f, 0.001f);
+    // A skill of two seconds, and who dies of it
+    AvCharSkillDuration(1, 2);
+    AvCharSkillActivate(1, 2, 1);
+    Run(1.8f);
+    AvCharSkillHit(1);
+    AvCharDamage(2, 1, -0.75f, 1, 0);
+    AvCharStatus2(2, CHAR_STATUS_DEAD);
+    const CAvChar * const victim = ManagerFind<CAvChar>(2);
+    Run(0.1f);
+    EXPECT_FALSE(victim->IsDead());
+    Run(0.3f);
+    EXPECT_TRUE(victim->IsDead());
+    EXPECT_EQ(AvGetHealth(2).fraction, 0);
+    EXPECT_EQ(AvGetNameColor(2, false), 0xFFA0A0A0);
+    Run(2);
+    AvCharStatus2(2, 0);
+    AvCharSetStatShown(2, AV_STAT_HEALTH, 0.5f);
+    Run(0.1f);
+    EXPECT_FALSE(victim->IsDead());
+}
+
+// Whatever the server tells, in whatever order: nothing hangs, nothing is lost, all handles come back.
+TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
+    std::mt19937 random(TestSeed());
+    const auto   pick = [&](u32 count) { return static_cast<u32>(random() % count); };
+    const auto   amount = [&] {
+        constexpr f32 ODD[] = {NAN, INFINITY, -INFINITY, 1e30f, 0};
+        return pick(12) ? static_cast<f32>(pick(2000)) / 1000 - 1 : ODD[pick(5)];
+    };
+    g_world.hills = 20;
+    static u32 s_called;
+    s_called = 0;
+    u32 callbacks = 0;
+    for (u32 round = 0; round < 2500; ++round) {
+        const u32 agent = pick(10) + 1, other = pick(13), id = pick(8) ? pick(40) : ~0u;
+        if (!ManagerFindAgent(agent))
+            Add(agent, 1 + pick(3), {static_cast<f32>(pick(200)), static_cast<f32>(pick(200))}, {0, 1},
+                pick(3));
+        switch (pick(44)) {
+        case 0: AvDestroyChar(agent); break;
+        case 1: AvCharAttack(agent, other); break;
+        case 2: AvCharImpact(agent); break;
+        case 3: AvCharReaction(agent); break;
+        case 4: AvCharStop(agent); break;
+        case 5: AvCharDamage(agent, other, -std::fabs(amount()), id, pick(4)); break;
+        case 6: AvCharStatus(agent, static_cast<u32>(random())); break;
+        case 7: AvCharStatus2(agent, pick(2) ? CHAR_STATUS_DEAD : 0); break;
+        case 8: AvCharSkillActivate(agent, other, id); break;
+        case 9: AvCharSkillAttack(agent, other, id); break;
+        case 10: AvCharSkillHit(agent); break;
+        case 11: AvCharSkillEnd(agent); break;
+        case 12: AvCharSkillDuration(agent, amount()); break;
+        case 13: AvCharProjectile(agent, pick(3), amount(), id, {amount() * 300, amount() * 300}); break;
+        case 14: AvCharProjectileHit(agent, pick(3), id); break;
+        case 15: AvCharStatChange(agent, other, static_cast<AvStat>(pick(2)), amount(), id, pick(2)); break;
+        case 16: AvCharStatMax(agent, static_cast<AvStat>(pick(2)), pick(3) ? pick(500) : ~0u); break;
+        case 17: AvCharStatValue(agent, static_cast<AvStat>(pick(2)), amount(), amount()); break;
+        case 18: AvCharChannel(agent, amount() * 3); break;
+        case 19:
+            AvCharEmote(agent, {pick(2) ? 0x43394F1D : u32{AV_SEQ_EMOTE_WAVE}, pick(32), pick(3)});
+            break;
+        case 20: AvCharProfessionEmote(agent, pick(4)); break;
+        case 21: AvCharEmoteModel(agent, AV_SEQ_EMOTE_BOW, id); break;
+        case 22: AvCharEquip(agent, pick(12), pick(5)); break;
+        case 23: AvCharUnequip(agent, pick(12)); break;
+        case 24: AvCharTransform(agent, pick(4)); break;
+        case 25: AvCharTransformBack(agent); break;
+        case 26: AvCharAura(agent, pick(100), pick(2)); break;
+        case 27: AvCharDefence(agent, other, id); break;
+        case 28: AvCharSetMarker(agent, pick(10)); break;
+        case 29: AvCharSetMarkerValue(agent, pick(4)); break;
+        case 30: AvCharEffectGhost(agent, other, id); break;
+        case 31: AvCharMapEffect(agent, id, {amount(), amount()}, pick(9)); break;
+        case 32: AvCharGlow(agent, id); break;
+        case 33: AvCharRedye(agent); break;
+        case 34: AvCharSetTeamColor(agent, pick(8)); break;
+        case 35: AvCharPickUp(agent); break;
+        case 36: AvCharSetAttackInterval(agent, amount(), amount()); break;
+        case 37: AvSetFocus(other); break;
+        case 38: AvCharValue(agent, id); break;
+        case 39: AvCharPlaySpecial(agent, AV_SEQ_EMOTE_CHEER, pick(2), pick(3)); break;
+        case 40: AvCharSetAllegiance(agent, static_cast<CharAllegiance>(pick(8))); break;
+        case 41: AvCharFadeTo(agent, amount(), pick(500)); break;
+        case 42:
+            AvCharSequenceCallback([] { ++s_called; });
+            ++callbacks;
+            break;
+        default:
+            g_world.agents[agent].velocity = {amount() == amount() ? static_cast<f32>(pick(400)) - 200 : 0,
+                                              0};
+            break;
+        }
+        if (pick(3) == 0) Step(pick(20) ? 0.03f : 3);
+    }
+    for (u32 agent = 1; agent <= 10; ++agent)
+        if (ManagerFindAgent(agent)) AvCharStop(agent);
+    Run(12);
+    EXPECT_EQ(s_called, callbacks);
+    for (u32 agent = 1; agent <= 10; ++agent) {
+        if (!ManagerFindAgent(agent)) continue;
+        const AvBar shown = AvGetHealth(agent);
+        AvCharStatMax(agent, AV_STAT_HEALTH, 100);
+        EXPECT_GE(shown.fraction, 0);
+        EXPECT_LE(shown.fraction, 1);
+        AvDestroyChar(agent);
+    }
+}
+
+// --- Who is meant -------------------------------------------------------------------------------------
+
+TEST_F(Characters, AreFoundUnderTheMouseAndOneAfterTheOther) {
+    Add(1, 1, {0, 0}, {0, 1}, 1);
+    for (u32 i = 0; i < 5; ++i) Add(100 + i, 3, {static_cast<f32>(i) * 120 - 240, 260}, {0, -1});
+    AvSetFocus(1);
+    const Coord3f eye = {0, -160, -130}, target = {0, 260, -20};
+    AvSetCamera(eye, target);
+    Look(eye, target);
+    Run(0.1f);
+    const AvMask foes = AvMaskOf(CHAR_ENEMY);
+    u32          found = 0;
+    for (f32 x = -0.99f; x < 1; x += 0.02f)
+        for (f32 y = -0.3f; y < 0.3f; y += 0.03f)
+            if (const u32 agent = AvPick(foes, {x, y})) {
+                EXPECT_GE(agent, 100u);
+                found |= 1u << (agent - 100);
+            }
+    EXPECT_EQ(found, 31u);
+    EXPECT_EQ(AvPick(AvMaskOf(CHAR_SELF) | AV_MASK_NO_FOCUS, {0, -0.3f}), 0u);
+    EXPECT_EQ(AvTargetNearest(foes), 102u);
+    std::set<u32> seen = {102};
+    for (u32 i = 0; i < 4; ++i) seen.insert(AvTargetNext(foes));
+    EXPECT_EQ(seen.size(), 5u);
+    AvDestroyChar(102);
+    EXPECT_NE(AvTargetNext(foes), 102u);
+    EXPECT_EQ(AvTargetNext(AvMaskOf(CHAR_MINION)), 0u);
 }

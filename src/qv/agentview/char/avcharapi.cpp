@@ -342,7 +342,7 @@ void AvCharLipSyncStop(u32 agent) {
     if (CAvChar * view = Find(agent)) view->StopLipSync();
 }
 void AvCharFadeTo(u32 agent, f32 opacity, u32 ms) {
-    if (CAvChar * view = Find(agent)) view->FadeTo(opacity, ms);
+    if (CAvChar * view = Find(agent)) view->FadeTo(Sound(opacity), ms);
 }
 
 // --- Looks --------------------------------------------------------------------------------------------

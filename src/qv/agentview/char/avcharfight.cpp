@@ -38,18 +38,19 @@ void CAvChar::LeaveCombat(bool isByTrigger) {
 }
 
 void CAvChar::SetAttackInterval(f32 seconds, f32 modifier) {
-    const auto isSound = [](f32 value) { return std::isfinite(value) && value > 0; };
-    if (isSound(seconds)) m_attackSeconds = seconds;
-    if (isSound(modifier)) m_attackModifier = modifier;
+    constexpr f32 FASTEST = 0.1f, SLOWEST = 20;  // both come from the server
+    if (seconds >= FASTEST && seconds <= SLOWEST) m_attackSeconds = seconds;
+    if (modifier >= FASTEST && modifier <= 1 / FASTEST) m_attackModifier = modifier;
 }
 
 // --- Blows --------------------------------------------------------------------------------------------
 
 void CAvChar::StartStreak(u32 streak, f32 seconds) {
+    constexpr f32 LONGEST = 10;
     if (!streak || !(seconds > 0) || !m_fadeAlpha || !IsPosed()) return;
     const HModel held =
         m_handTypes[0] == NO_ITEM_TYPE ? nullptr : CpsGetSlotModel(m_composite, CPS_SLOT_MAIN_HAND);
-    AvStreakCreate(streak, held ? held : m_model, seconds);
+    AvStreakCreate(streak, held ? held : m_model, std::min(seconds, LONGEST));
     HandleCloseSafe(held);
 }
 
@@ -236,7 +237,7 @@ void CAvChar::ShowHealthChange(u32 source, f32 change, f32 applied, u32 skill, b
         const i32 points = MathRoundToInt(change * static_cast<f32>(health.max));
         const u32 color = isGain ? GAIN : isObserver || m_allegiance != CHAR_ENEMY ? OWN : FOE;
         if ((isObserver || color == OWN) && (points < 0 || (!points && !isGain)))
-            FrameBroadcast(PlayerHurt{static_cast<u32>(-points), skill});
+            FrameBroadcast(PlayerHurt{0u - static_cast<u32>(points), skill});
         if (m_fadeAlpha)
             skill ? ShowSkillText(skill, points, source) : ShowNumber(points, source, false);
         else if (!isObserver && color == OWN)

@@ -1,0 +1,248 @@
+// What happens around characters: moments, effects, missiles, shadows, prints and sounds.
+#include "agentstage.h"
+#include "engine/gr/model/grmodel.h"
+#include "qv/agentview/avview.h"
+#include "qv/agentview/char/avcharview.h"
+#include "qv/agentview/fx/avfootprint.h"
+#include "qv/agentview/fx/avghost.h"
+#include "qv/agentview/fx/avmusic.h"
+#include "qv/agentview/fx/avproj.h"
+#include "qv/agentview/fx/avshadow.h"
+#include "qv/agentview/fx/avsound.h"
+#include "qv/agentview/fx/avstreak.h"
+#include "sandbox/content/things/files.h"
+#include <cmath>
+#include <random>
+
+class Effects : public AgentStage {
+protected:
+    Effects() : AgentStage({1400, 700}) {}
+};
+
+// --- Triggers -----------------------------------------------------------------------------------------
+
+static std::vector<u32> s_fired;
+
+TEST(Triggers, FireInTheirOrderWhateverTheirHandlersDo) {
+    TList<AvTrigger, &AvTrigger::ownerLink> own;
+    const auto                              add = [&](
+                         u32 number, f32 delay,
+                         AvTrigger::Proc proc = [](AvTrigger * t) { s_fired.push_back(t->number); }) {
+        AvTrigger * trigger = AvTriggerCreateCallback(AV_TRIGGER_GADGET, delay, proc);
+        trigger->number = number;
+        own.LinkTail(trigger);
+        return trigger;
+    };
+    AvTriggerResetClock();
+    s_fired.clear();
+    for (u32 i = 0; i < 50; ++i) add(i, 0.5f);  // of one moment
+    add(50, std::nanf(""));
+    add(51, -3);
+    add(52, 0.6f,
+        [](AvTrigger * trigger) {  // one that is cancelled while it fires, and makes another for now
+            s_fired.push_back(trigger->number);
+            AvTriggerCancel(trigger);
+            AvTriggerCreateCallback(AV_TRIGGER_GADGET, 0, [](AvTrigger *) { s_fired.push_back(99); });
+        });
+    AvTriggerCancel(add(53, 0.1f));
+    AvTriggerUpdate(0.4f);
+    EXPECT_EQ(s_fired, (std::vector<u32>{50, 51}));
+    AvTriggerUpdate(0.3f);
+    ASSERT_EQ(s_fired.size(), 54u);
+    EXPECT_TRUE(std::is_sorted(s_fired.begin() + 2, s_fired.end()));
+    EXPECT_EQ(s_fired.back(), 99u);
+    EXPECT_TRUE(own.IsEmpty());
+    add(1, 1e30f);
+    AvTriggerShutdown();
+}
+
+// --- Ghosts -------------------------------------------------------------------------------------------
+
+TEST_F(Effects, GhostsGoWithTheirLastSpark) {
+    Add(1, 1, {0, 0});
+    Run(0.1f);
+    const u32        before = HandleCount();
+    TArray<HGrModel> drawn;
+    const auto       count = [&] {
+        drawn.Clear();
+        AvGhostAnimateAll(1.0f / 30, &drawn);
+        AvTriggerUpdate(1.0f / 30);
+        return drawn.Count();
+    };
+    for (const u32 file : {AV_FILE_HEAL, AV_FILE_HARM, AV_FILE_LEVEL}) {
+        AvGhost * ghost = AvGhostCreateFromFile(file, AV_SEQ_FIRST, 0, {}, AV_GHOST_RESIDENT);
+        ASSERT_NE(ghost, nullptr) << file;
+        AvGhostFollowAgent(ghost, 1);
+    }
+    AvGhost * const flag =
+        AvGhostCreateFromFile(AV_FILE_FLAG_1, AV_SEQ_FIRST, AV_GHOST_FOR_EVER, {}, AV_GHOST_RESIDENT);
+    u32 most = 0, last = 0;
+    for (u32 i = 0; i < 600; ++i) most = std::max(most, last = count());
+    EXPECT_GT(most, last);
+    EXPECT_GT(last, 0u) << "the flag stays";
+    AvGhostDestroy(flag);
+    EXPECT_EQ(count(), 0u);
+    ModelTick(0);
+    EXPECT_LE(HandleCount(), before + 60) << "files stay for a while, and nothing else";
+
+    AvGhost * const wake =
+        AvGhostCreateFromFile(AV_FILE_HEAL, 0, AV_GHOST_FOR_EVER, {}, AV_GHOST_RESIDENT | AV_GHOST_WATER);
+    AvGhostFollowAgent(wake, 1);
+    EXPECT_EQ(AvGhostFindWaterEffect(1), wake);
+    AvGhostEnd(wake, 0);
+    EXPECT_EQ(AvGhostFindWaterEffect(1), nullptr);
+    AvDestroyChar(1);  // who is followed goes first
+    for (u32 i = 0; i < 300; ++i) count();
+    EXPECT_EQ(count(), 0u);
+}
+
+// --- Missiles -----------------------------------------------------------------------------------------
+
+TEST_F(Effects, MissilesClearTheHillsAndArrive) {
+    constexpr u32 STEPS = 60;
+    std::mt19937  random(TestSeed());
+    const auto    any = [&](f32 low, f32 high) {
+        return std::uniform_real_distribution<f32>(low, high)(random);
+    };
+    g_world.hills = 60;
+    u32 flown = 0;
+    for (u32 round = 0; round < 200; ++round) {
+        const Coord2f a = {any(-900, 900), any(-900, 900)}, b = {any(-900, 900), any(-900, 900)};
+        const Coord3f start = {a.x, a.y, MapGetAltitude({a.x, a.y}, 0) - 50},
+                      end = {b.x, b.y, MapGetAltitude({b.x, b.y}, 0) - 24};
+        const f32 seconds = std::hypot(b.x - a.x, b.y - a.y) / 700 + 0.1f;
+        if (!AvProjCreate(MISSILE_ARROW, start, end, seconds)) continue;
+        ++flown;
+        TArray<HGrModel> drawn;
+        f32              lowest = 1e9f;
+        GrModelsExtent   extent = {};
+        for (u32 i = 0; i < STEPS; ++i) {
+            drawn.Clear();
+            AvProjAnimateAll(seconds / STEPS * 0.999f, &drawn);
+            ASSERT_EQ(drawn.Count(), 1u);
+            const f32     t = static_cast<f32>(i + 1) / STEPS * 0.999f;
+            const Coord2f at = {a.x + (b.x - a.x) * t, a.y + (b.y - a.y) * t};
+            extent = GrModelsGetExtent(1, drawn.Data(), at);
+            EXPECT_LT(extent.radius, 60);  // it is where it should be by now
+            lowest = std::min(lowest, MapGetAltitude({at.x, at.y}, 0) - extent.zMin);
+        }
+        EXPECT_GT(lowest, -12) << "through a hill";
+        EXPECT_NEAR((extent.zMin + extent.zMax) / 2, end.z, 45);
+        drawn.Clear();
+        AvProjAnimateAll(seconds / 20, &drawn);
+        EXPECT_TRUE(drawn.IsEmpty());
+    }
+    EXPECT_GT(flown, 150u);
+    for (const f32 bad : {0.0f, -1.0f, std::nanf(""), INFINITY})
+        EXPECT_EQ(AvProjCreate(MISSILE_ARROW, {0, 0, 0}, {bad == INFINITY ? bad : 500, 0, 0}, bad), nullptr);
+    EXPECT_EQ(AvProjCreate(MISSILE_ARROW, {0, 0, 0}, {11, 0, 0}, 1), nullptr);
+}
+
+// --- Shadows ------------------------------------------------------------------------------------------
+
+TEST_F(Effects, TheNearestHaveShadowsOfTheirShape) {
+    for (u32 i = 1; i <= 14; ++i)
+        Add(i, 1 + i % 2, {static_cast<f32>(i % 7) * 55 - 165, static_cast<f32>(i / 7) * -70});
+    AvSetFocus(1);
+    AvSetCamera({0, 330, -190}, {0, -30, -20});
+    Run(1);
+    See("agents_shadows", {0, 330, -190}, {0, -30, -20});
+    for (const u32 detail : {4u, 0u, 2u, 1u, 3u}) {
+        AvPrefSet(AV_PREF_SHADOWS, detail);
+        EXPECT_EQ(AvPrefGet(AV_PREF_SHADOWS), detail);
+        for (u32 i = 1; i <= 14; ++i) g_world.agents[i].pos.x += 30;
+        Run(0.7f);
+        if (detail == 3) AvDestroyChar(4);
+    }
+    Run(0.5f);
+}
+
+// --- On the ground ------------------------------------------------------------------------------------
+
+TEST_F(Effects, PrintsFollowTheGroundAndMakeRoom) {
+    TArray<HGrModel> drawn;
+    std::mt19937     random(TestSeed());
+    for (u32 i = 0; i < 60; ++i)
+        AvFootprintAdd({}, {static_cast<f32>(i) * 13 - 400, i % 2 ? 6.0f : -6.0f, 0}, {1, 0}, 1,
+                       i % 2 ? AV_STEP_MAN_LEFT : AV_STEP_MAN_RIGHT);
+    for (u32 i = 0; i < 20; ++i)
+        AvFootprintAdd(
+            {}, {static_cast<f32>(i) * 12 - 100, -60 + static_cast<f32>(i) * 5 + (i % 2 ? 5.0f : -5.0f), 0},
+            {0.9f, 0.4f}, 1, i % 2 ? AV_STEP_WOMAN_LEFT : AV_STEP_WOMAN_RIGHT);
+    AvFootprintGather({}, &drawn);
+    EXPECT_GT(drawn.Count(), 0u);
+    See("agents_prints", {-40, 130, -90}, {-20, -10, 0});
+
+    for (u32 i = 0; i < 20000; ++i) {  // all over the map, with more cells than there may be
+        const auto    at = [&] { return static_cast<f32>(random() % 14000) - 7000; };
+        const Coord3f where = {at(), at(), 0};
+        AvFootprintAdd({where.x, where.y}, where, {0, 1}, static_cast<f32>(random() % 40) / 10,
+                       static_cast<AvStepFoot>(random() % 4));
+    }
+    drawn.Clear();
+    AvFootprintGather({100, 100, 0}, &drawn);
+    EXPECT_LE(drawn.Count(), 9u);
+    AvFootprintAdd({}, {std::nanf(""), 0, 0}, {0, 0}, 1, AV_STEP_MAN_LEFT);
+}
+
+TEST_F(Effects, TheWayIsMarkedInSteps) {
+    constexpr f32 STEP = 1152;
+    for (f32 t = 0; t < 400; t += 0.01f)
+        AvFootprintMarkExplored({t * 14 * std::cos(t / 10), t * 14 * std::sin(t / 10)});
+    AvFootprintMarkExplored({1e9f, std::nanf("")});
+    u32                  width, height;
+    const u16 * const    grid = AvGetExploredGrid(&width, &height);
+    std::vector<Coord2f> marks;
+    for (u32 i = 0; i < width * height; ++i)
+        if (grid[i])
+            marks.push_back(
+                {(static_cast<f32>(i % width) + static_cast<f32>(grid[i] & 63) / 63) * STEP,
+                 (static_cast<f32>(i / width) + static_cast<f32>(grid[i] >> 6 & 63) / 63) * STEP});
+    EXPECT_GT(marks.size(), 15u);
+    for (usize i = 0; i < marks.size(); ++i)
+        for (usize k = 0; k < i; ++k)
+            EXPECT_GE(std::hypot(marks[i].x - marks[k].x, marks[i].y - marks[k].y), STEP * 0.97f);
+}
+
+// --- Sounds -------------------------------------------------------------------------------------------
+
+TEST_F(Effects, SoundsOfStepsAndBlows) {
+    Add(1, 1, {0, 0});
+    const HModel model = ManagerFindAgent(1)->Model();
+    const auto   heard = [] { return std::exchange(g_heard, {}); };
+    heard();
+    AvSoundPlayFootstep(model, 1, 0, 6, {}, true);
+    EXPECT_EQ(heard(), std::vector<u32>{AV_FILE_STEP_SOUNDS + 6});
+    AvSoundPlayFootstep(model, 1, 11, 6, {}, true);
+    AvSoundPlayFootstep(model, 1, 1, 13, {}, true);
+    AvSoundPlayGear(0, 0x1, {}, false);
+    EXPECT_TRUE(heard().empty());
+    AvSoundPlayGear(1, 0x22, {}, false);
+    EXPECT_EQ(heard(), std::vector<u32>{230128});
+    AvSoundPlayHit(model, {7, 0x20}, {}, 0, true);
+    AvSoundPlayHit(model, {AvSoundHitClassFromDamage(5), 0x1}, {}, 0, true);
+    AvSoundPlayHit(model, {0, 0x8}, {}, 0, true);  // with the fist
+    EXPECT_EQ(heard(), (std::vector<u32>{111857, 107742, AV_FILE_FIST_SOUND}));
+    AvSoundPlayHit(nullptr, {0, 0x2}, {}, 0, true);
+    AvSoundPlayHit(nullptr, {900, 0xFFFFFFFF}, {}, 0, true);
+    EXPECT_EQ(heard(), std::vector<u32>{78970});
+}
+
+TEST_F(Effects, MusicTurnsWithTheFight) {
+    g_music = 0;
+    g_world.player = 1;
+    Add(1, 1, {0, 0}, {0, 1}, 1);
+    for (u32 i = 100; i < 104; ++i) Add(i, 3, {static_cast<f32>(i) * 2 - 200, 60});
+    for (const u32 agent : {1, 100, 101, 102, 103}) AvCharValueNow(agent, 10);
+    AvSetCamera({0, 200, -100}, {});
+    Run(1.2f);
+    EXPECT_EQ(g_music, 0);
+    ManagerAlertRaise();
+    AvMusicResetCombatTimer();
+    Run(1.2f);
+    EXPECT_EQ(g_music, 2);
+    for (u32 i = 100; i < 104; ++i) AvDestroyChar(i);
+    Run(5.2f);
+    EXPECT_EQ(g_music, 0);
+    ManagerAlertLower();
+}
