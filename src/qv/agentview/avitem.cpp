@@ -172,6 +172,7 @@ void CAvItem::Appear(bool isLit) {
     m_flags |= AV_FLAG_ITEM_SHOWN;
     ManagerRefreshMasks(this);
     if (!isLit) return Drop();
+    if (m_light) ManagerDeferRelease(std::exchange(m_light, nullptr));
     m_light = LoadAt(AV_FILE_APPEAR, m_position);
     const i32 index = AvSeqPickIndex(m_light, AV_SEQ_FIRST, 0);
     if (index != SEQ_INDEX_UNDEFINED)
