@@ -193,6 +193,7 @@ UiState CGame::State() const {
 
 void CGame::OnCreate(const void *) {
     VERIFY(!MapIsCreated());
+    MissionCliStart();
     FriendListStart();
     Listen<UiStateAsk>(&CGame::TellState);
     Listen<ControlTaken>(&CGame::OnPlayerThere);
@@ -219,6 +220,7 @@ void CGame::OnCreate(const void *) {
 void CGame::OnDestroy() {
     LeaveWorld();
     FriendListStop();
+    MissionCliStop();
 }
 
 // The screen's own frames come first: what they ask for belongs to the new mode.
