@@ -31,6 +31,7 @@ void AvInit() {
     static bool s_isReady = false;  // the models' own table stays for good
     if (!std::exchange(s_isReady, true)) AvSeqInit();
     ManagerInit();
+    AgentSetWorldBounds(MapGetRect());
     s_av.mapKind = static_cast<AvMapKind>(MissionCliGetMap());
     s_av.restMs = 0;
     AvFootprintInit();
@@ -126,7 +127,7 @@ void AvPrefSet(AvPref, u32 value) { AvShadowSetDetail(value); }
 // --- Making views -------------------------------------------------------------------------------------
 
 void AvCreateCharPlayer(u32 agent, u32 charClass, u32 player) {
-    if (!VERIFY(agent)) return;
+    if (!VERIFY(agent) || s_av.mapKind == AV_MAP_NONE) return;
     ManagerAddView(new CAvChar(agent, charClass, CharCliAgentGetAllegiance(agent), player));
     AvSelectOnViewCreated(agent);
     FrameBroadcast(AgentViewCreated{agent});
@@ -164,6 +165,10 @@ bool AvFilter(u32 agent, AvMask mask) {
     f32             penalty;
     CAvView * const view = ManagerFindAgent(agent);
     return view && view->Filter(mask, &penalty);
+}
+void AvNameChanged(u32 agent) {
+    if (CAvView * view = ManagerFindAgent(agent)) view->ReportTag();
+    FrameBroadcast(AgentNameChanged{agent});
 }
 void AvSetBaseAlpha(u32 agent, u32 alpha) {
     if (CAvView * view = ManagerFindAgent(agent)) view->SetBaseAlpha(alpha);

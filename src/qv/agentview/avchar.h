@@ -11,7 +11,6 @@
 
 // --- What is known ----------------------------------------------------------------------------------
 
-constexpr u32 CHAR_STATUS_DEAD = 0x10;
 constexpr u32 CHAR_STATUS_SHOWN = 0x80008892;  // windows hear of these bits alone
 constexpr u32 AV_CHAR_VALUE_UNKNOWN = 255;
 

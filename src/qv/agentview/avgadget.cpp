@@ -62,7 +62,7 @@ CAvGadget::CAvGadget(u32 agent, const GadgetData & data) : CAvView(agent, TYPE),
 
 void AvCreateGadget(u32 agent, u32 gadget) {
     const GadgetData * const data = GadgetCliGetData(gadget);
-    if (!VERIFY(agent && data)) return;
+    if (!VERIFY(agent && data) || AvGetMapKind() == AV_MAP_NONE) return;
     ManagerAddView(new CAvGadget(agent, *data));
 }
 void AvDestroyGadget(u32 agent) {
@@ -250,7 +250,7 @@ void AvGadgetProjectile(u32 agent, u32 key, f32 seconds, u32 effect, const MapPo
 
 void AvGadgetProjectileHit(u32 agent, u32 key, u32 damageKind) {
     CAvChar * const nobody = AvCharNobody();
-    if (!VERIFY(nobody)) return;
+    if (!nobody) return;  // no map, no harm
     AvAction * hit = nobody->PushAction(AV_ACTION_PROJECTILE_HIT);
     hit->id = key;
     hit->value = damageKind;

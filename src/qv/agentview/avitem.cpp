@@ -119,7 +119,7 @@ CAvItem::~CAvItem() {
 }
 
 void AvCreateItem(u32 agent, u32 item) {
-    if (!VERIFY(agent)) return;
+    if (!VERIFY(agent) || AvGetMapKind() == AV_MAP_NONE) return;
     if (const CAvView * former = ManagerFindAgent(agent))
         LogMsg(LOG_ERROR, "Agentview type %u replaced by item", u32{former->Type()});
     const bool isHidden = IsHeldBack(agent);

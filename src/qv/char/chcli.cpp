@@ -1,34 +1,277 @@
 #include "qv/char/chcli.h"
-#include "qv/state/msg/chcli.h"
-#include "qv/state/topic.h"
+#include "base/rtl/str.h"
+#include "engine/agent/agent.h"
+#include "engine/frame/frame.h"
+#include "engine/text/text.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chclistate.h"
+#include "qv/chat/chat.h"
+#include "qv/const/constchar.h"
+#include "qv/mission/mscli.h"
+#include "qv/pref/prapi.h"
+#include <algorithm>
+#include <cmath>
 
-// What is told of characters is let go until somebody keeps it.
-template <class Record>
-static bool OnRecord(const Record &) {
+static CharState & State() { return CharGetState(); }
+
+constexpr u32 OWNER_KIND = 0xF0000000;
+static u32    PlayerOf(u32 owner) { return (owner & OWNER_KIND) == CHAR_OF_PLAYER ? owner & ~OWNER_KIND : 0; }
+
+static const CodedChar * AsCoded(const std::u16string & text) {
+    return text.empty() ? nullptr : reinterpret_cast<const CodedChar *>(text.c_str());
+}
+
+// --- agents -------------------------------------------------------------------------------------------
+
+static u32 OwnAgent() { return CharCliPlayerGetAgent(MissionCliGetPlayerId()); }
+
+static void RefreshAllegiance(u32 agent) {
+    const CharAllegiance now = CharCliAgentGetAllegiance(agent);
+    if (AvGetType(agent) == AV_TYPE_CHAR && AvGetAllegiance(agent) != now) AvCharSetAllegiance(agent, now);
+}
+static void OnTeam(u32 agent) {
+    if (agent != OwnAgent()) return RefreshAllegiance(agent);
+    std::vector<u32> agents;  // to whom he stands otherwise now
+    for (const auto & [id, known] : State().chars) agents.push_back(id);
+    for (const u32 id : agents) RefreshAllegiance(id);
+}
+
+static void Show(u32 agent) {
+    const KnownChar * const known = State().Find(agent);
+    if (!known) return;
+    const u32 owner = known->owner, player = PlayerOf(owner);
+    if (KnownPlayer * of = State().FindPlayer(player)) of->agent = agent;
+    player ? AvCreateCharPlayer(agent, owner, player) : AvCreateChar(agent, owner);
+    for (u32 slot = 0; slot < CPS_SLOTS; ++slot)
+        if (known->worn[slot]) AvCharEquip(agent, slot, known->worn[slot]);
+    if (agent == OwnAgent()) OnTeam(agent);
+}
+
+static void Forget(u32 agent) {
+    AvDestroyChar(agent);
+    CharState & state = State();
+    if (const KnownChar * known = state.Find(agent))
+        if (KnownPlayer * player = state.FindPlayer(PlayerOf(known->owner)); player && player->agent == agent)
+            player->agent = 0;
+    if (state.controlled == agent) state.controlled = 0;
+    state.chars.erase(agent);
+}
+
+static void TakeControl(u32 agent) {
+    if (!TOPIC_CHECK(State().Find(agent))) return;
+    State().controlled = agent;
+    FrameBroadcast(ControlTaken{});
+    FrameBroadcast(PlayerControlled{MissionCliGetPlayerId()});
+    AvSetFocus(agent);
+}
+
+static void OnAgent(const AgentNotifyMsg & msg) {
+    constexpr u32 IS_CONTROLLED = 1;
+    switch (msg.code) {
+    case NOTIFY_CREATE: return Show(msg.targetAgent);
+    case NOTIFY_DESTROY: return Forget(msg.targetAgent);
+    case NOTIFY_SERVER_EVENT:
+        if (msg.param & IS_CONTROLLED) TakeControl(msg.targetAgent);
+        return;
+    case NOTIFY_TEAM_CHANGED: return OnTeam(msg.targetAgent);
+    default:
+        if (msg.targetAgent == State().controlled) CharMoveOnNotice(msg.code, msg.param);
+    }
+}
+
+void CharCliStart() {
+    AgentSetClassFactory(AGENT_DEF_CHAR, [](u32 agent, u32 ownerData, AgentClient * client) {
+        State().chars[agent] = {ownerData};
+        client->notify = OnAgent;
+    });
+}
+
+// --- what is told -------------------------------------------------------------------------------------
+
+static bool OnClass(const CharTellClass & message) {
+    constexpr usize MOST = 10000;
+    CharState &     state = State();
+    if (!TOPIC_CHECK((message.classId & OWNER_KIND) == CHAR_OF_CLASS && state.classes.size() < MOST &&
+                     message.profession <= CHAR_PROFESSIONS && message.secondary <= CHAR_PROFESSIONS &&
+                     std::isfinite(message.scale) && TopicIsText(message.name)))
+        return true;
+    state.classes[message.classId] = {{.id = message.classId,
+                                       .appearance = message.appearance,
+                                       .flags = message.flags,
+                                       .profession = message.profession,
+                                       .secondary = message.secondary,
+                                       .value = static_cast<u8>(message.value),
+                                       .modelFile = message.modelFile,
+                                       .dyeTexture = message.dyeTexture,
+                                       .scale = message.scale},
+                                      message.name};
     return true;
 }
-static constexpr MsgDef SENT[] = {MsgSent<CharAttack>(),   MsgSent<CharFollow>(), MsgSent<CharTalk>(),
-                                  MsgSent<CharPickUp>(),   MsgSent<CharCancel>(), MsgSent<CharUseGadget>(),
-                                  MsgSent<CharSavePrefs>()};
+
+static bool OnPlayer(const CharTellPlayer & message) {
+    CharState & state = State();
+    if (!TOPIC_CHECK(message.player && message.player < AGENT_IDS && message.profession <= CHAR_PROFESSIONS &&
+                     message.secondary <= CHAR_PROFESSIONS))
+        return true;
+    const CharClass data = {.id = CHAR_OF_PLAYER + message.player,
+                            .appearance = message.appearance,
+                            .profession = message.profession,
+                            .secondary = message.secondary,
+                            .value = static_cast<u8>(message.level)};
+    char16_t        charName[CHAR_PLAYER_NAME_CHARS];
+    ChatCopyWithoutSuffix(charName, message.name, ArrayLength(charName));
+    KnownPlayer &     known = state.players[message.player];
+    const KnownPlayer former = std::exchange(known, {data, message.name, charName, message.isPvp != 0,
+                                                     message.isTagHidden != 0, known.agent, known.partySize});
+    if (!known.agent) return true;
+    const u32  agent = known.agent;
+    const bool hasNewName = former.name != known.name || former.isTagHidden != known.isTagHidden;
+    if (former.data.appearance != message.appearance) AvCharRedye(agent);
+    if (hasNewName) AvNameChanged(agent);
+    return true;
+}
+
+static bool OnPlayerGone(const CharTellPlayerGone & message) {
+    State().players.erase(message.player);
+    return true;
+}
+
+static bool OnName(const CharTellName & message) {
+    KnownChar * const known = State().Find(message.agent);
+    if (!TOPIC_CHECK(known && TopicIsText(message.name))) return true;
+    known->name = message.name;
+    AvNameChanged(message.agent);
+    return true;
+}
+
+static bool OnStatus(const CharTellStatus & message) {
+    KnownChar * const known = State().Find(message.agent);
+    if (!TOPIC_CHECK(known)) return true;
+    const bool isFirst = !known->status;
+    known->status = message.status;
+    if (message.agent == State().controlled && message.status & CHAR_STATUS_DEAD) CharMoveYield();
+    // Who is found dead lies there; who dies now falls when the blow lands.
+    (isFirst ? AvCharStatus : AvCharStatus2)(message.agent, message.status);
+    return true;
+}
+
+static bool OnStat(const CharTellStat & message) {
+    if (TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && message.stat < AV_STATS &&
+                    std::isfinite(message.value) && std::isfinite(message.rate)))
+        AvCharStatValue(message.agent, static_cast<AvStat>(message.stat), message.value, message.rate);
+    return true;
+}
+
+static bool OnAttackInterval(const CharTellAttackInterval & message) {
+    if (TOPIC_CHECK(std::isfinite(message.seconds) && message.seconds > 0))
+        AvCharSetAttackInterval(message.agent, message.seconds, 1);
+    return true;
+}
+
+static bool OnWorn(const CharTellWorn & message) {
+    KnownChar * const known = State().Find(message.agent);
+    if (!TOPIC_CHECK(known && message.slot < CPS_SLOTS)) return true;
+    known->worn[message.slot] = message.item;
+    message.item ? AvCharEquip(message.agent, message.slot, message.item)
+                 : AvCharUnequip(message.agent, message.slot);
+    return true;
+}
+
+static bool OnProfessions(const CharTellProfessions & message) {
+    KnownChar * const known = State().Find(message.agent);
+    const u32         primary = message.primary, secondary = message.secondary;
+    if (!TOPIC_CHECK(known && primary <= CHAR_PROFESSIONS && secondary <= CHAR_PROFESSIONS)) return true;
+    known->professions[0] = primary;
+    known->professions[1] = secondary;
+    known->secondaryChoices = message.choices;
+    AvCharSetProfessions(message.agent, primary, secondary);
+    FrameBroadcast(SecondariesChanged{message.agent, message.choices});
+    FrameBroadcast(ProfessionsChanged{message.agent, primary, secondary});
+    return true;
+}
+
+static bool OnBundle(const CharTellBundle & message) {
+    KnownChar * const known = State().Find(message.agent);
+    if (!TOPIC_CHECK(known)) return true;
+    const bool hadOne = std::exchange(known->bundle, message.value);
+    if (message.value)
+        FrameBroadcast(BundleTaken{message.agent});
+    else if (hadOne)
+        FrameBroadcast(BundlePutDown{message.agent});
+    return true;
+}
+
+static bool OnDisguise(const CharTellDisguise & message) {
+    KnownChar * const known = State().Find(message.agent);
+    if (!TOPIC_CHECK(known)) return true;
+    known->disguise.reset();
+    if (message.look) {
+        CharOverride & disguise = known->disguise.emplace(CharOverride{.look = message.look});
+        std::copy(message.items.begin(), message.items.end(), disguise.items);
+        std::copy(message.dyes.begin(), message.dyes.end(), disguise.dyes);
+    }
+    AvCharRedye(message.agent);
+    return true;
+}
+
+static bool OnParty(const CharTellParty & message) {
+    KnownPlayer * const player = State().FindPlayer(message.player);
+    if (!TOPIC_CHECK(player)) return true;
+    player->partySize = message.size;
+    if (player->agent) AvNameChanged(player->agent);
+    FrameBroadcast(PlayerPartyChanged{message.player});
+    return true;
+}
+
+static bool OnShot(const CharTellShot & message) {
+    if (TOPIC_CHECK(std::isfinite(message.seconds) && TopicIsPoint(message.target)))
+        AvCharProjectile(message.agent, message.shot, message.seconds, message.effect,
+                         {message.target.x, message.target.y, message.plane});
+    return true;
+}
+static bool OnShotHits(const CharTellShotHits & message) {
+    AvCharProjectileHit(message.agent, message.shot, message.value);
+    return true;
+}
+static bool OnMapEffect(const CharTellMapEffect & message) {
+    if (TOPIC_CHECK(TopicIsPoint(message.position)))
+        AvCharMapEffect(0, message.effect, {message.position.x, message.position.y, message.plane}, 0);
+    return true;
+}
+
+static bool OnPrefs(const CharTellPrefs & message) {
+    PrefLoadCharacterRecord(message.record.count, message.record.items);
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {
+    MsgSent<CharAttack>(),     MsgSent<CharFollow>(),     MsgSent<CharTalk>(),      MsgSent<CharPickUp>(),
+    MsgSent<CharUseGadget>(),  MsgSent<CharCancel>(),     MsgSent<CharSavePrefs>(), MsgSent<CharDropBundle>(),
+    MsgSent<CharWatchAgent>(), MsgSent<CharWatchPlayer>()};
 static constexpr MsgDef RECEIVED[] = {
-    MsgReceived<OnRecord<CharTellClass>>(),
-    MsgReceived<OnRecord<CharTellPlayer>>(),
-    MsgReceived<OnRecord<CharTellPlayerGone>>(),
-    MsgReceived<OnRecord<CharTellName>>(),
-    MsgReceived<OnRecord<CharUpdate>>(),
-    MsgReceived<OnRecord<CharUpdateFloat>>(),
-    MsgReceived<OnRecord<CharTellStatus>>(),
-    MsgReceived<OnRecord<CharTellStat>>(),
-    MsgReceived<OnRecord<CharTellAttackInterval>>(),
-    MsgReceived<OnRecord<CharTellWorn>>(),
-    MsgReceived<OnRecord<CharTellShot>>(),
-    MsgReceived<OnRecord<CharTellShotHits>>(),
-    MsgReceived<OnRecord<CharTellMapEffect>>(),
-    MsgReceived<OnRecord<CharTellPrefs>>(),
+    MsgReceived<OnClass>(),
+    MsgReceived<OnPlayer>(),
+    MsgReceived<OnPlayerGone>(),
+    MsgReceived<OnName>(),
+    MsgReceived<CharOnUpdate>(),
+    MsgReceived<CharOnUpdateFloat>(),
+    MsgReceived<OnStatus>(),
+    MsgReceived<OnStat>(),
+    MsgReceived<OnAttackInterval>(),
+    MsgReceived<OnWorn>(),
+    MsgReceived<OnShot>(),
+    MsgReceived<OnShotHits>(),
+    MsgReceived<OnMapEffect>(),
+    MsgReceived<OnPrefs>(),
+    MsgReceived<OnProfessions>(),
+    MsgReceived<OnBundle>(),
+    MsgReceived<OnParty>(),
+    MsgReceived<OnDisguise>(),
+    MsgReceived<CharMoveOnControl>(),
 };
 const TopicMessages CHCLI_MESSAGES = {SENT, RECEIVED};
 
-// --- looks
+// --- looks --------------------------------------------------------------------------------------------
 
 static constexpr struct {
     u8 shift;
@@ -48,40 +291,155 @@ u32 CharCliAppearanceMakeSlot(CharLook slot, i32 value) {
     return (static_cast<u32>(value) & LookMask(slot)) << LOOKS[slot].shift;
 }
 
-// --- agents and players
+// --- who is there -------------------------------------------------------------------------------------
 
-u32                  CharCliAgentGetControlled() { return 0; }
-const CodedChar *    CharCliAgentGetName(u32) { return nullptr; }
-CharAllegiance       CharCliAgentGetAllegiance(u32) { return CHAR_ALLY; }
-const CharClass *    CharCliAgentGetClassData(u32) { return nullptr; }
-const CharClass *    CharCliClassGetData(u32) { return nullptr; }
-u32                  CharCliAgentGetProfessionPrimary(u32) { return 0; }
-u32                  CharCliAgentGetProfessionSecondary(u32) { return 0; }
-u32                  CharCliAgentGetHandItem(u32, u32) { return 0; }
-const CharOverride * CharCliAgentGetModelOverride(u32) { return nullptr; }
-u32                  CharCliAgentGetOverrideItem(u32, u32) { return 0; }
-u32                  CharCliAgentGetOverrideDye(u32, u32) { return 0; }
-u32                  CharCliAgentGetModeValue(u32) { return 0; }
-bool                 CharCliAgentInSet(u32) { return false; }
+u32 CharCliAgentGetControlled() { return State().controlled; }
 
+const CodedChar * CharCliAgentGetName(u32 agent) {
+    const KnownChar * const known = State().Find(agent);
+    if (!known) return nullptr;
+    if (!known->name.empty()) return AsCoded(known->name);
+    if (const KnownPlayer * player = State().FindPlayer(PlayerOf(known->owner)))
+        return TextEncode(TEXT_PLAIN, {{TEXT_STR1, player->name.c_str()}});
+    const auto found = State().classes.find(known->owner);
+    return found == State().classes.end() ? nullptr : AsCoded(found->second.name);
+}
+
+CharAllegiance CharCliAgentGetAllegiance(u32 agent) {
+    constexpr u32 ANIMAL = 0x616E696D;  // "anim"
+    const u32     team = AgentGetTeamToken(agent);
+    if (team != AgentGetTeamToken(OwnAgent()))
+        return team == ANIMAL ? CHAR_ANIMAL : TeamTokenIsNonTeam(team) ? CHAR_NEUTRAL : CHAR_ENEMY;
+    const KnownChar * const known = State().Find(agent);
+    const CharClass * const charClass = CharCliAgentGetClassData(agent);
+    const u32               flags = charClass ? charClass->flags : 0;
+    if (!known || PlayerOf(known->owner) || flags & (CHAR_CLASS_HENCHMAN | CHAR_CLASS_HERO)) return CHAR_SELF;
+    return flags & CHAR_CLASS_NEUTRAL ? CHAR_NEUTRAL : flags & CHAR_CLASS_MINION ? CHAR_MINION : CHAR_ALLY;
+}
+
+const CharClass * CharCliClassGetData(u32 classId) {
+    if (PlayerOf(classId)) return CharCliPlayerGetClassData(PlayerOf(classId));
+    const auto found = State().classes.find(classId);
+    return found == State().classes.end() ? nullptr : &found->second.data;
+}
+const CharClass * CharCliAgentGetClassData(u32 agent) {
+    const KnownChar * const known = State().Find(agent);
+    return known ? CharCliClassGetData(known->owner) : nullptr;
+}
+
+static u32 ProfessionOf(u32 agent, u32 which, u32 CharClass::*ofClass) {
+    const KnownChar * const known = State().Find(agent);
+    const CharClass * const charClass = CharCliAgentGetClassData(agent);
+    if (known && known->professions[which] < CHAR_PROFESSIONS) return known->professions[which];
+    return charClass ? charClass->*ofClass : PROFESSION_NONE;
+}
+u32 CharCliAgentGetProfessionPrimary(u32 agent) { return ProfessionOf(agent, 0, &CharClass::profession); }
+u32 CharCliAgentGetProfessionSecondary(u32 agent) { return ProfessionOf(agent, 1, &CharClass::secondary); }
+
+u32 CharCliAgentGetHandItem(u32 agent, u32 hand) {
+    const KnownChar * const known = State().Find(agent);
+    return known && hand <= CPS_SLOT_OFF_HAND ? known->worn[hand] : 0;
+}
+const CharOverride * CharCliAgentGetModelOverride(u32 agent) {
+    const KnownChar * const known = State().Find(agent);
+    return known && known->disguise ? &*known->disguise : nullptr;
+}
+u32 CharCliAgentGetOverrideItem(u32 agent, u32 slot) {
+    const CharOverride * const disguise = CharCliAgentGetModelOverride(agent);
+    return disguise && slot < ArrayLength(disguise->items) ? disguise->items[slot] : 0;
+}
+u32 CharCliAgentGetOverrideDye(u32 agent, u32 slot) {
+    const CharOverride * const disguise = CharCliAgentGetModelOverride(agent);
+    return disguise && slot < ArrayLength(disguise->dyes) ? disguise->dyes[slot] : 0;
+}
+u32 CharCliAgentGetModeValue(u32 agent) {
+    const KnownChar * const known = State().Find(agent);
+    return known ? known->bundle : 0;
+}
+bool CharCliAgentIsDead(u32 agent) {
+    const KnownChar * const known = State().Find(agent);
+    return known && known->status.value_or(0) & CHAR_STATUS_DEAD;
+}
+bool CharCliAgentInSet(u32 agent) {
+    return State().Find(agent) && CharCliAgentGetAllegiance(agent) == CHAR_MINION;
+}
 bool TeamTokenIsNonTeam(u32 teamToken) {  // "nonc" and "nonn"
     return teamToken == 0x6E6F6E63 || teamToken == 0x6E6F6E6E;
 }
 
-u32               CharCliPlayerGetAgent(u32) { return 0; }
-const char16_t *  CharCliPlayerGetName(u32) { return nullptr; }
-const char16_t *  CharCliPlayerGetCharName(u32) { return nullptr; }
-u32               CharCliPlayerFindByName(const char16_t *) { return 0; }
-const CharClass * CharCliPlayerGetClassData(u32) { return nullptr; }
-u32               CharCliPlayerGetPartySize(u32) { return 0; }
-bool              CharCliPlayerIsPvp() { return false; }
-bool              CharCliGetOwnTagHidden() { return false; }
-bool              CharCliSendAgentMsg44(u32, bool) { return false; }
-bool              CharCliSendAgentMsg57(u32) { return false; }
-bool              CharCliSendAgentMsg63(u32, bool) { return false; }
-bool              CharCliSendAgentMsg69(u32, bool) { return false; }
-bool              CharCliSendAgentMsg87(u32, bool) { return false; }
-bool              CharCliCancelAction() { return false; }
-bool              CharCliBundleDrop() { return false; }
-bool              CharCliFocusAgent(u32) { return false; }
-bool              CharCliFocusPlayer(u32) { return false; }
+// --- players ------------------------------------------------------------------------------------------
+
+u32 CharCliPlayerGetAgent(u32 player) {
+    const KnownPlayer * const known = State().FindPlayer(player);
+    return known ? known->agent : 0;
+}
+const char16_t * CharCliPlayerGetName(u32 player) {
+    const KnownPlayer * const known = State().FindPlayer(player);
+    return known ? known->name.c_str() : nullptr;
+}
+const char16_t * CharCliPlayerGetCharName(u32 player) {
+    const KnownPlayer * const known = State().FindPlayer(player);
+    return known ? known->charName.c_str() : nullptr;
+}
+u32 CharCliPlayerFindByName(const char16_t * name) {
+    for (const auto & [player, known] : State().players)
+        if (!StrCmpI(known.charName.c_str(), name)) return player;
+    return 0;
+}
+const CharClass * CharCliPlayerGetClassData(u32 player) {
+    const KnownPlayer * const known = State().FindPlayer(player);
+    return known ? &known->data : nullptr;
+}
+u32 CharCliPlayerGetPartySize(u32 player) {
+    const KnownPlayer * const known = State().FindPlayer(player);
+    return known ? known->partySize : 0;
+}
+bool CharCliPlayerIsPvp() {
+    const KnownPlayer * const own = State().FindPlayer(MissionCliGetPlayerId());
+    return own && own->isPvp;
+}
+bool CharCliGetOwnTagHidden() {
+    const KnownPlayer * const own = State().FindPlayer(MissionCliGetPlayerId());
+    return own && own->isTagHidden;
+}
+
+// --- orders -------------------------------------------------------------------------------------------
+
+template <class Record>
+static bool Order(const Record & order) {
+    const u32 own = State().controlled;
+    if (!own || CharCliAgentIsDead(own)) return false;
+    CharMoveYield();
+    return TopicSend(order);
+}
+bool CharCliSendAgentMsg44(u32 agent, bool calls) {
+    return MissionCliGetMap() == MISSION_MAP_GAME && Order(CharAttack{.agent = agent, .isCalled = calls});
+}
+bool CharCliSendAgentMsg57(u32 agent) { return Order(CharFollow{.agent = agent}); }
+bool CharCliSendAgentMsg63(u32 agent, bool calls) {
+    return Order(CharTalk{.agent = agent, .isCalled = calls});
+}
+bool CharCliSendAgentMsg69(u32 agent, bool calls) {
+    return Order(CharPickUp{.agent = agent, .isCalled = calls});
+}
+bool CharCliSendAgentMsg87(u32 agent, bool calls) {
+    return Order(CharUseGadget{.agent = agent, .isCalled = calls});
+}
+bool CharCliCancelAction() { return Order(CharCancel{}); }
+bool CharCliBundleDrop() {
+    return CharCliAgentGetModeValue(State().controlled) && TopicSend(CharDropBundle{});
+}
+bool CharCliFocusAgent(u32 agent) {
+    return MissionCliIsObserver() && TopicSend(CharWatchAgent{.agent = agent});
+}
+bool CharCliFocusPlayer(u32 player) {
+    return MissionCliIsObserver() && TopicSend(CharWatchPlayer{.player = player});
+}
+
+void CharSendPrefs(u32 bytes, const void * record) {
+    CharSavePrefs message = {};
+    if (!State().controlled || !VERIFY(bytes <= sizeof(message.record.items))) return;
+    message.record.count = bytes;
+    MemCopy(message.record.items, record, bytes);
+    TopicSend(message);
+}

@@ -20,6 +20,8 @@ enum CharLook : u32 {
 i32 CharCliAppearanceGetSlot(CharLook slot, u32 appearance);
 u32 CharCliAppearanceMakeSlot(CharLook slot, i32 value);  // in its place; the others are 0
 
+void CharCliStart();  // from the first screen on: hears of agents that are characters
+
 enum CharAllegiance : u32 {  // to the player
     CHAR_SELF = 1,           // or his team
     CHAR_ANIMAL,
@@ -29,9 +31,13 @@ enum CharAllegiance : u32 {  // to the player
     CHAR_NEUTRAL,
 };
 
+constexpr u32 CHAR_STATUS_DEAD = 0x10;
+
 constexpr u32 CHAR_CLASS_TARGET_WHEN_DEAD = 0x8;
 constexpr u32 CHAR_CLASS_HENCHMAN = 0x10;
 constexpr u32 CHAR_CLASS_HERO = 0x20;
+constexpr u32 CHAR_CLASS_MINION = 0x100;   // these two: of the player's team
+constexpr u32 CHAR_CLASS_NEUTRAL = 0x200;  // ... and nobody's ally
 constexpr u32 CHAR_CLASS_NEVER_ENUMERATED = 0x10000;
 struct CharClass {  // a kind of creature, or what a player is
     u32 id;
@@ -63,6 +69,7 @@ u32                  CharCliAgentGetOverrideItem(u32 agent, u32 slot);  // below
 u32                  CharCliAgentGetOverrideDye(u32 agent, u32 slot);
 u32                  CharCliAgentGetModeValue(u32 agent);  // the bundle in his hands
 bool                 CharCliAgentInSet(u32 agent);         // its record is kept while its view is away
+bool                 CharCliAgentIsDead(u32 agent);        // as the server says; what is shown comes later
 bool                 TeamTokenIsNonTeam(u32 teamToken);
 
 // Players by their numbers in the instance.
@@ -85,3 +92,4 @@ bool CharCliCancelAction();
 bool CharCliBundleDrop();
 bool CharCliFocusAgent(u32 agent);  // these two: observers
 bool CharCliFocusPlayer(u32 player);
+void CharSendPrefs(u32 bytes, const void * record);  // at most 256 bytes; nothing without a character

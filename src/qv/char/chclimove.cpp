@@ -1,15 +1,225 @@
 #include "qv/char/chclimove.h"
-#include "qv/state/topic.h"
+#include "base/rtl/time.h"
+#include "engine/agent/agent.h"
+#include "engine/frame/frame.h"
+#include "qv/char/chclistate.h"
+#include "qv/state/msg/chclimove.h"
+#include <algorithm>
+#include <cmath>
+#include <limits>
 
-const TopicMessages CHCLIMOVE_MESSAGES = {};
+constexpr u32 MOST_LEGS = 32;
+constexpr u32 FACING_DELAY_MS = 250, RECENT_MS = 2500;
+constexpr f32 FULL_TURN_RATE = 2.0943952f;  // radians a second
 
-void    CharCliMoveDirection(const Coord2f &, f32, i32, i32, bool) {}
-void    CharCliGoToPoint(const MapPoint &) {}
-void    CharCliMoveToPoint(const MapPoint &) {}
-void    CharCliSetRotation(f32) {}
-void    CharCliReportPosition() {}
-void    CharCliSetFacing(const Coord2f &) {}
-Coord2f CharCliGetControlledFacing() { return {}; }
-bool    CharCliControlledIsLocked() { return false; }
-bool    CharCliRecentlyMoved() { return false; }
-void    CharCliSetCameraHidden(bool) {}
+struct FacingTimer final : AgentTimer {
+    void Fire() override;
+};
+struct MoveState {
+    static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
+
+    MapPos legs[MOST_LEGS];  // of the way that he is going by himself
+    u32    legCount = 0;
+    u32    leg = 0;
+    f32    speed = 1;
+    u32    code = 1;
+    u32    serial = 0;  // of the present move: older ones that end mean nothing
+
+    bool        isLocked = false;
+    bool        hasMoved = false;
+    u32         movedMs = 0;
+    MapPos      reported = {std::numeric_limits<f32>::infinity(), 0};
+    f32         turnAngle = 0;  // these two were told last
+    f32         turnRate = 0;
+    FacingTimer facingTimer;
+};
+static MoveState & State() { return TopicState<MoveState>(); }
+
+static u32 GetWalker() {  // 0: there is nobody who could go
+    const u32 agent = CharCliAgentGetControlled();
+    return AgentValidate(agent) && !CharCliAgentIsDead(agent) ? agent : 0;
+}
+static bool IsMoving(u32 agent) {
+    const Coord2f velocity = AgentGetVelocity(agent);
+    return velocity.x != 0 || velocity.y != 0;
+}
+
+// --- leg by leg ---------------------------------------------------------------------------------------
+
+static void NoteMove() {
+    State().hasMoved = true;
+    State().movedMs = TimeGetMs();
+}
+
+static void BeginLeg(u32 agent) {
+    MoveState & state = State();
+    AgentMoveToPoint(agent, state.legs[state.leg], state.speed, state.code, ++state.serial);
+}
+
+static void Stop(u32 agent) {
+    State().legCount = 0;
+    AgentStop(agent, ++State().serial);
+    if (!MapIsInPathArea(AgentGetPoint(agent)))
+        AgentResyncAll();  // the prediction has led him out of the world
+    FrameBroadcast(PlayerStopped{});
+}
+
+static void Follow(u32 agent, f32 speed, u32 code) {  // the legs that were found
+    MoveState & state = State();
+    if (!state.legCount) return Stop(agent);
+    state.leg = 0;
+    state.speed = speed;
+    state.code = code;
+    NoteMove();
+    BeginLeg(agent);
+}
+
+void CharMoveOnNotice(u32 code, u32 value) {
+    MoveState & state = State();
+    if ((code != NOTIFY_MOVE_ARRIVED && code != NOTIFY_MOVE_STOPPED) || value != state.serial) return;
+    NoteMove();
+    if (code == NOTIFY_MOVE_ARRIVED && ++state.leg < state.legCount)
+        BeginLeg(CharCliAgentGetControlled());
+    else
+        state.legCount = 0;
+}
+
+void CharMoveYield() {
+    const u32 agent = CharCliAgentGetControlled();
+    State().legCount = 0;
+    ++State().serial;
+    if (AgentValidate(agent)) AgentTrackRelease(agent);
+    FrameBroadcast(PlayerStopped{});
+}
+
+bool CharMoveOnControl(const CharTellControl & message) {
+    const u32 agent = CharCliAgentGetControlled();
+    State().isLocked = message.isLocked;
+    if (message.isLocked && AgentValidate(agent)) Stop(agent);
+    return true;
+}
+
+// --- walking ------------------------------------------------------------------------------------------
+
+static u32 CodeOf(i32 forward, i32 strafe) {
+    static constexpr u32 CODES[3][3] = {{5, 4, 6}, {7, 1, 8}, {2, 1, 3}};
+    return CODES[std::clamp(forward, -1, 1) + 1][std::clamp(strafe, -1, 1) + 1];
+}
+static f32 SpeedOf(u32 code) {
+    constexpr f32 BACKWARD = 0.66f, SIDEWAYS = 0.75f;
+    return code >= 7 ? SIDEWAYS : code >= 4 ? BACKWARD : 1;
+}
+
+void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i32 strafe, bool sends) {
+    constexpr u32 MOST_POINTS = 9;
+    const u32     agent = GetWalker(), code = CodeOf(forward, strafe);
+    const Coord2f way = {direction.x * length, direction.y * length};
+    if (!agent || !VERIFY(TopicIsPoint(way))) return;
+    MoveState &  state = State();
+    const MapPos from = AgentGetPoint(agent);
+    state.legCount = 0;
+    if (!state.isLocked) MapQueryPathDir(from, way, false, MOST_POINTS, &state.legCount, state.legs);
+    Follow(agent, SpeedOf(code), code);
+    if (sends)
+        TopicSend(CharMoveDirection{
+            .position = {from.x, from.y}, .plane = from.plane, .direction = way, .code = code});
+}
+
+static bool IsInside(const MapPoint & point) {
+    const Rect2f map = MapGetRect();
+    return point.x >= map.x0 && point.x <= map.x1 && point.y >= map.y0 && point.y <= map.y1;
+}
+
+void CharCliGoToPoint(const MapPoint & point) {
+    constexpr f32 FARTHEST = 25000;
+    const u32     agent = GetWalker();
+    if (!agent || !IsInside(point)) return;
+    MoveState & state = State();
+    state.legCount = 0;
+    if (!state.isLocked)
+        MapQueryPath(AgentGetPoint(agent), {point.x, point.y, point.plane}, FARTHEST, MOST_LEGS,
+                     &state.legCount, state.legs);
+    Follow(agent, 1, CodeOf(1, 0));
+    TopicSend(CharMoveTo{.position = {point.x, point.y}, .plane = point.plane});
+}
+
+void CharCliMoveToPoint(const MapPoint & point) {
+    if (GetWalker() && IsInside(point))
+        TopicSend(CharJump{.position = {point.x, point.y}, .plane = point.plane});
+}
+
+void CharCliReportPosition() {
+    const u32 agent = GetWalker();
+    if (!agent) return;
+    MoveState &  state = State();
+    const MapPos at = AgentGetPoint(agent), former = state.reported;
+    if (std::fabs(at.x - former.x) < 1 && std::fabs(at.y - former.y) < 1 && at.plane == former.plane) return;
+    state.reported = at;
+    state.legCount = 0;
+    AgentStop(agent, ++state.serial);
+    TopicSend(CharReport{.position = {at.x, at.y}, .plane = at.plane});
+}
+
+// --- turning ------------------------------------------------------------------------------------------
+
+static void TellTurn(f32 angle, f32 rate) {
+    MoveState & state = State();
+    if (angle == state.turnAngle && rate == state.turnRate) return;
+    state.turnAngle = angle;
+    state.turnRate = rate;
+    TopicSend(CharTurn{.angle = angle, .rate = rate});
+}
+static f32 FacingAngle(u32 agent) {
+    const Coord2f facing = AgentGetFacing(agent);
+    return std::atan2(facing.y, facing.x);
+}
+
+void CharCliSetRotation(f32 rotation) {
+    const u32 agent = GetWalker();
+    if (!agent || !VERIFY(std::fabs(rotation) <= 1)) return;
+    const f32 rate = std::fabs(rotation),
+              endless = std::copysign(std::numeric_limits<f32>::infinity(), rotation);
+    if (rate > 0)
+        AgentRotate(agent, endless, rate * FULL_TURN_RATE, 0);
+    else
+        AgentStopRotation(agent, 0);
+    if (!IsMoving(agent)) TellTurn(rate > 0 ? endless : FacingAngle(agent), rate > 0 ? rate : 1);
+}
+
+void FacingTimer::Fire() {
+    if (const u32 agent = GetWalker()) TellTurn(FacingAngle(agent), 1);
+}
+static void TellFacingSoon() {
+    FacingTimer * timer = &State().facingTimer;
+    if (!timer->IsLinked()) AgentTimerSet(timer, AgentGetTime() + FACING_DELAY_MS);
+}
+
+void CharCliSetFacing(const Coord2f & facing) {
+    constexpr u32 AHEAD = 1;
+    const u32     agent = GetWalker();
+    const f32     length = std::hypot(facing.x, facing.y);
+    if (!agent || State().isLocked || !(length > 0)) return;
+    if (!IsMoving(agent)) AgentSetFacing(agent, {facing.x / length, facing.y / length}, AHEAD);
+    TellFacingSoon();
+}
+
+// Through his own eyes he looks where the camera does.
+void CharCliSetCameraHidden(bool isHidden) {
+    if (isHidden && GetWalker()) TellFacingSoon();
+}
+
+// --- what is known ------------------------------------------------------------------------------------
+
+Coord2f CharCliGetControlledFacing() {
+    const u32 agent = CharCliAgentGetControlled();
+    return AgentValidate(agent) ? AgentGetFacing(agent) : Coord2f{};
+}
+bool CharCliControlledIsLocked() { return CharCliAgentGetControlled() && State().isLocked; }
+bool CharCliRecentlyMoved() {
+    const u32 agent = CharCliAgentGetControlled();
+    return agent && (IsMoving(agent) || (State().hasMoved && TimeGetMs() - State().movedMs < RECENT_MS));
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<CharMoveDirection>(), MsgSent<CharMoveTo>(), MsgSent<CharTurn>(),
+                                  MsgSent<CharReport>(), MsgSent<CharJump>()};
+const TopicMessages     CHCLIMOVE_MESSAGES = {SENT, {}};

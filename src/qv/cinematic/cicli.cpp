@@ -1,8 +1,212 @@
 #include "qv/cinematic/cicli.h"
+#include "base/archive/file.h"
+#include "engine/gr/math/grvec.h"
+#include "engine/map/map.h"
+#include "engine/sound/sound.h"
+#include "engine/text/text.h"
+#include "qv/agentview/avchar.h"
+#include "qv/state/msg/cicli.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <string>
+#include <vector>
 
-const TopicMessages CICLI_MESSAGES = {};
+struct CameraKey {
+    f32     time;
+    Coord3f eye;
+    Coord3f target;
+    f32     fov;
+    bool    isGlide;
+};
+struct SceneRow {
+    f32                   time;
+    std::function<void()> happen;
+};
+struct Scene {
+    static constexpr Topic TOPIC = TOPIC_CICLI;
 
-bool CinematicCliIsRunning() { return false; }
-bool CinematicCliRequestSkip() { return false; }
-bool CinematicCliGetCamera(f32, SceneCamera *) { return false; }
+    std::vector<SceneRow>  rows;  // these two are in order once it runs
+    std::vector<CameraKey> keys;
+    usize                  next = 0;  // row
+    f32                    time = 0;
+    f32                    end = 0;
+    bool                   isRunning = false;
+    bool                   isSkipping = false;  // this player has asked for it
+};
+static Scene & State() { return TopicState<Scene>(); }
+
+// --- it runs ------------------------------------------------------------------------------------------
+
+static void Begin() {
+    Scene &    state = State();
+    const auto earlier = [](const auto & a, const auto & b) { return a.time < b.time; };
+    std::stable_sort(state.rows.begin(), state.rows.end(), earlier);
+    std::stable_sort(state.keys.begin(), state.keys.end(), earlier);
+    state.isRunning = true;
+    AvCinematicBegin();
+    if (MapIsCreated()) MapCinematicBegin();
+    FrameBroadcast(SceneBegan{});
+}
+
+void CinematicCliStop() {
+    const bool wasRunning = State().isRunning;
+    State() = {};
+    if (!wasRunning) return;
+    if (MapIsCreated()) MapCinematicEnd();
+    AvCinematicEnd();
+    FrameBroadcast(SceneEnded{});
+}
+
+void CinematicCliTick(f32 seconds) {
+    if (!State().isRunning) return;
+    State().time += seconds;
+    // Who hears of a row may end the scene.
+    while (State().isRunning && State().next < State().rows.size()) {
+        const SceneRow & row = State().rows[State().next];
+        if (row.time > State().time) return;
+        ++State().next;
+        const auto happen = row.happen;
+        happen();
+    }
+    if (State().isRunning && State().time >= State().end) CinematicCliStop();
+}
+
+bool CinematicCliIsRunning() { return State().isRunning; }
+bool CinematicCliRequestSkip() {
+    Scene & state = State();
+    if (!state.isRunning || state.isSkipping || !TopicSend(SceneSkip{})) return false;
+    state.isSkipping = true;
+    FrameBroadcast(SceneSkipAsked{});
+    return true;
+}
+
+// --- its camera ---------------------------------------------------------------------------------------
+
+constexpr f32 USUAL_FOV = 1.3089969f;  // 75 degrees
+
+static CameraKey WithoutKeys() {  // the player's own character
+    const Coord3f at = AvGetPosition(AvGetFocusAgent());
+    return {0, at + Coord3f{-300, -300, -250}, at, USUAL_FOV, false};
+}
+
+bool CinematicCliGetCamera(SceneCamera * camera) {
+    const Scene & state = State();
+    if (!state.isRunning) return false;
+    const auto      next = std::find_if(state.keys.begin(), state.keys.end(),
+                                        [&](const CameraKey & key) { return key.time > state.time; });
+    const CameraKey here = next != state.keys.begin() ? next[-1]
+                           : state.keys.empty()       ? WithoutKeys()
+                                                      : state.keys.front();
+    *camera = {here.eye, here.target, here.fov, state.time >= state.end, here.isGlide};
+    if (next == state.keys.begin() || next == state.keys.end() || !next->isGlide) return true;
+    const f32 way = (state.time - here.time) / (next->time - here.time);
+    const f32 share = way * way * (3 - 2 * way);  // gently away, and gently there
+    camera->eye = here.eye + (next->eye - here.eye) * share;
+    camera->target = here.target + (next->target - here.target) * share;
+    camera->fov = here.fov + (next->fov - here.fov) * share;
+    camera->glides = true;
+    return true;
+}
+
+// --- what is told -------------------------------------------------------------------------------------
+
+// A scene that runs ends when the next one is told.
+static bool CanAdd(f32 time) {
+    constexpr f32   LONGEST = 3600;
+    constexpr usize MOST = 10000;
+    if (!TOPIC_CHECK(time >= 0 && time <= LONGEST)) return false;
+    if (State().isRunning) CinematicCliStop();
+    Scene & state = State();
+    if (!TOPIC_CHECK(state.rows.size() + state.keys.size() < MOST)) return false;
+    state.end = std::max(state.end, time);
+    return true;
+}
+static void Add(f32 time, std::function<void()> happen) {
+    if (CanAdd(time)) State().rows.push_back({time, std::move(happen)});
+}
+
+static bool IsPoint(const Coord3f & p) {
+    return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z);
+}
+
+static bool OnCamera(const SceneTellCamera & message) {
+    constexpr f32 WIDEST = 3;
+    if (!TOPIC_CHECK(IsPoint(message.eye) && IsPoint(message.target) && message.fov >= 0 &&
+                     message.fov < WIDEST))
+        return true;
+    if (CanAdd(message.time))
+        State().keys.push_back({message.time, message.eye, message.target,
+                                message.fov > 0 ? message.fov : USUAL_FOV, message.isGlide != 0});
+    return true;
+}
+
+static const CodedChar * AsCoded(const std::u16string & text) {
+    return text.empty() ? nullptr : reinterpret_cast<const CodedChar *>(text.c_str());
+}
+
+static bool OnText(const SceneTellText & message) {
+    if (TOPIC_CHECK(TopicText(message.text)))
+        Add(message.time, [text = std::u16string(message.text), ms = message.ms] {
+            FrameBroadcast(SceneText{AsCoded(text), ms});
+        });
+    return true;
+}
+
+static bool OnTitle(const SceneTellTitle & message) {
+    if (TOPIC_CHECK(TopicText(message.title) && TopicIsText(message.subtitle)))
+        Add(message.time, [title = std::u16string(message.title), subtitle = std::u16string(message.subtitle),
+                           ms = message.ms] {
+            FrameBroadcast(SceneTitle{AsCoded(title), AsCoded(subtitle), ms});
+        });
+    return true;
+}
+
+static void Act(const SceneTellAct & act) {
+    constexpr u32 PLAIN_MATERIAL = 7;
+    const bool    isThere = AvGetType(act.agent) == AV_TYPE_CHAR;
+    switch (act.act) {
+    case SCENE_ACT_BARS: return FrameBroadcast(SceneBars{act.value != 0});
+    case SCENE_ACT_FADE_OUT: return FrameBroadcast(SceneFadeOut{act.seconds, act.value, PLAIN_MATERIAL});
+    case SCENE_ACT_FADE_IN: return FrameBroadcast(SceneFadeIn{act.seconds});
+    case SCENE_ACT_CLIP:
+        if (isThere) AvCharPlaySpecial(act.agent, act.value, act.isHeld, 0);
+        return;
+    case SCENE_ACT_CLIP_END:
+        if (isThere) AvCharEndSpecial(act.agent);
+        return;
+    case SCENE_ACT_VOICE: {
+        char16_t path[FILE_ID_MAX_PATH];
+        FileIdToPath(act.value, path);
+        if (isThere) AvCharPlayVoice(act.agent, path, SND_TYPE_DIALOG | SND_FLAG_AMPLITUDE);
+        return;
+    }
+    default: return CinematicCliStop();
+    }
+}
+static bool OnAct(const SceneTellAct & message) {
+    if (TOPIC_CHECK(message.act <= SCENE_ACT_END && message.seconds >= 0 && std::isfinite(message.seconds)))
+        Add(message.time, [message] { Act(message); });
+    return true;
+}
+
+static bool OnBegin(const SceneTellBegin &) {
+    if (State().isRunning) CinematicCliStop();  // ... and this one has no rows
+    Begin();
+    return true;
+}
+static bool OnStop(const SceneTellStop &) {
+    CinematicCliStop();
+    return true;
+}
+static bool OnVotes(const SceneTellVotes & message) {
+    if (State().isRunning) FrameBroadcast(SceneSkipVotes{message.count, message.total});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<SceneSkip>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnCamera>(), MsgReceived<OnText>(),  MsgReceived<OnTitle>(),
+                                      MsgReceived<OnAct>(),    MsgReceived<OnBegin>(), MsgReceived<OnStop>(),
+                                      MsgReceived<OnVotes>()};
+const TopicMessages     CICLI_MESSAGES = {SENT, RECEIVED};

@@ -1,15 +1,21 @@
 // cicli.h - scenes: the server sends what happens when, and the client plays it.
+//
+// While one runs, the game view shows what its camera sees, and the interface is hidden. A scene ends by itself, when
+// enough players have skipped it, when another one begins, or with the game connection; each one that has begun also
+// ends, with SceneEnded.
 #pragma once
 #include "qv/state/gameevents.h"
 
 struct SceneCamera {
     Coord3f eye;
     Coord3f target;
-    f32     fov;
+    f32     fov;  // radians; never 0
     bool    hasEnded;
     bool    glides;  // to this place, instead of cutting
 };
 
 bool CinematicCliIsRunning();
-bool CinematicCliRequestSkip();
-bool CinematicCliGetCamera(f32 seconds, SceneCamera * camera);  // moves it on by that time; false: no scene
+bool CinematicCliRequestSkip();                    // false: none runs
+bool CinematicCliGetCamera(SceneCamera * camera);  // where it stands now; false: no scene
+void CinematicCliTick(f32 seconds);                // each frame
+void CinematicCliStop();                           // the game connection ends

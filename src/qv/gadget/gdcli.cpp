@@ -1,7 +1,184 @@
 #include "qv/gadget/gdcli.h"
+#include "base/archive/file.h"
+#include "engine/agent/agent.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/text/text.h"
+#include "qv/agentview/avthing.h"
+#include "qv/const/constcolor.h"
+#include "qv/mission/mscliteam.h"
+#include "qv/state/msg/gdcli.h"
 #include "qv/state/topic.h"
+#include <cmath>
+#include <string>
+#include <unordered_map>
 
-const TopicMessages GDCLI_MESSAGES = {};
+struct KnownGadget {
+    GadgetData     data;
+    std::u16string name;
+};
+struct Gadgets {
+    static constexpr Topic TOPIC = TOPIC_GDCLI;
 
-const GadgetData * GadgetCliGetData(u32) { return nullptr; }
-const CodedChar *  GadgetCliGetName(u32) { return nullptr; }
+    std::unordered_map<u32, KnownGadget>    kinds;
+    std::unordered_map<u32, u32>            agents;  // their kinds
+    std::unordered_map<u32, std::u16string> names;   // of agents
+};
+static Gadgets & State() { return TopicState<Gadgets>(); }
+
+// --- agents -------------------------------------------------------------------------------------------
+
+static void OnAgent(const AgentNotifyMsg & msg) {
+    const u32  agent = msg.targetAgent;
+    Gadgets &  state = State();
+    const auto found = state.agents.find(agent);
+    if (found == state.agents.end()) return;
+    if (msg.code == NOTIFY_CREATE && TOPIC_CHECK(GadgetCliGetData(found->second)))
+        AvCreateGadget(agent, found->second);
+    if (msg.code != NOTIFY_DESTROY) return;
+    AvDestroyGadget(agent);
+    state.agents.erase(agent);
+    state.names.erase(agent);
+}
+
+void GadgetCliStart() {
+    for (const AgentDef def : {AGENT_DEF_GADGET, AGENT_DEF_GADGET_2})
+        AgentSetClassFactory(def, [](u32 agent, u32 ownerData, AgentClient * client) {
+            State().agents[agent] = ownerData;
+            client->notify = OnAgent;
+        });
+}
+
+const GadgetData * GadgetCliGetData(u32 gadget) {
+    const auto found = State().kinds.find(gadget);
+    return found == State().kinds.end() ? nullptr : &found->second.data;
+}
+
+const CodedChar * GadgetCliGetName(u32 agent) {
+    const Gadgets & state = State();
+    if (const auto own = state.names.find(agent); own != state.names.end())
+        return reinterpret_cast<const CodedChar *>(own->second.c_str());
+    const auto         found = state.agents.find(agent);
+    const GadgetData * data = found == state.agents.end() ? nullptr : GadgetCliGetData(found->second);
+    return data ? data->name : nullptr;
+}
+
+// --- what is told of them -----------------------------------------------------------------------------
+
+static bool OnKind(const GadgetTellKind & message) {
+    constexpr usize MOST = 10000;
+    auto &          kinds = State().kinds;
+    if (!TOPIC_CHECK(kinds.size() < MOST && message.percent && TopicIsText(message.name))) return true;
+    KnownGadget & kind = kinds[message.gadget];
+    kind.name = message.name;
+    kind.data = {message.model, message.flags, message.percent,
+                 kind.name.empty() ? nullptr : reinterpret_cast<const CodedChar *>(kind.name.c_str())};
+    return true;
+}
+
+static bool OnName(const GadgetTellName & message) {
+    if (!TOPIC_CHECK(State().agents.contains(message.agent) && TopicText(message.name))) return true;
+    State().names[message.agent] = message.name;
+    AvNameChanged(message.agent);
+    return true;
+}
+
+static bool OnAct(const GadgetTellAct & message) {
+    const u32 agent = message.agent, value = message.value;
+    switch (message.act) {
+    case GADGET_ACT_ACTIVATE: AvGadgetActivate(agent, value); break;
+    case GADGET_ACT_IDLE: AvGadgetIdle(agent, value); break;
+    case GADGET_ACT_LAUNCH: AvGadgetLaunch(agent); break;
+    case GADGET_ACT_DISABLE: AvGadgetSetDisabled(agent, value); break;
+    case GADGET_ACT_TEAM: AvGadgetSetTeam(agent, value); break;
+    case GADGET_ACT_TEAM_COLOR: AvGadgetSetTeamColor(agent, value); break;
+    default: TOPIC_CHECK(!"something that gadgets do");
+    }
+    return true;
+}
+
+static bool OnShot(const GadgetTellShot & message) {
+    if (TOPIC_CHECK(std::isfinite(message.seconds) && TopicIsPoint(message.target)))
+        AvGadgetProjectile(message.agent, message.shot, message.seconds, message.effect,
+                           {message.target.x, message.target.y, message.plane});
+    return true;
+}
+static bool OnShotHits(const GadgetTellShotHits & message) {
+    AvGadgetProjectileHit(message.agent, message.shot, message.damageKind);
+    return true;
+}
+
+// --- the map ------------------------------------------------------------------------------------------
+
+// Banners have the tabard of the team's first party, everything else its colour.
+static void PaintTeam(HGrTexture texture, u32 team, bool isSecond) {
+    const u32                 party = MissionCliGetTeamPartyId(team, 0);
+    const u32                 teamColor = MissionCliGetPartyTeamColor(party);
+    const GuildTabard * const tabard = isSecond ? MissionCliGetPartyTabard(party) : nullptr;
+    if (tabard)
+        CpsPaintEmblem(texture, true, teamColor, tabard);
+    else if (teamColor)
+        GrTextureAdjustColor(texture, ConstColorGetTeamShift(teamColor));
+}
+
+static bool OnProp(const MapTellProp & message) {
+    const u32 prop = message.prop, value = message.value;
+    if (!MapIsCreated()) return true;
+    switch (message.act) {
+    case MAP_ACT_ANIMATION: MapSetPropAnimation(prop, value, message.more); break;
+    case MAP_ACT_TEAM_COLOR: MapSetPropTeamColor(prop, value, PaintTeam); break;
+    case MAP_ACT_RESTORE:
+        if (TOPIC_CHECK(value < MODEL_BLITS)) MapPropRestoreBlit(prop, value);
+        break;
+    case MAP_ACT_PLANE: MapSetPropPlaneEnabled(prop, value, message.more); break;
+    case MAP_ACT_SIGHT:
+        if (TOPIC_CHECK(value == 1 || value == 2)) MapSetSightState(prop, value);
+        break;
+    default: TOPIC_CHECK(!"something that changes in a map");
+    }
+    return true;
+}
+
+static bool OnPropColor(const MapTellPropColor & message) {
+    const GrColorAdjustment color = {message.brightness, message.contrast, message.hue, message.saturation,
+                                     message.value};
+    if (TOPIC_CHECK(
+            std::isfinite(color.brightness + color.contrast + color.hue + color.saturation + color.value)) &&
+        MapIsCreated())
+        MapSetPropColor(message.prop, color);
+    return true;
+}
+
+static bool OnWeather(const MapTellWeather & message) {
+    if (TOPIC_CHECK(message.seconds >= 0 && std::isfinite(message.seconds)) && MapIsCreated())
+        MapEnvFade(message.fromTag, message.toTag, message.seconds);
+    return true;
+}
+
+struct FilePath {
+    char16_t path[FILE_ID_MAX_PATH];
+    explicit FilePath(u32 fileId) { FileIdToPath(fileId, path); }
+};
+static bool OnFireworks(const MapTellFireworks & message) {
+    if (!MapIsCreated()) return true;
+    if (!message.isOn) {
+        MapFireworksStop();
+        return true;
+    }
+    if (!TOPIC_CHECK(message.sparks.count == MapTellFireworks::SPARKS)) return true;
+    const u32 * const files = message.sparks.items;
+    const FilePath    sparks[] = {FilePath(files[0]), FilePath(files[1]), FilePath(files[2]),
+                                  FilePath(files[3])};
+    const FilePath    sound(message.sound), sky(message.sky);
+    MapFireworksStart({{sparks[0].path, sparks[1].path, sparks[2].path, sparks[3].path},
+                       sound.path,
+                       message.palette,
+                       sky.path});
+    return true;
+}
+
+static constexpr MsgDef RECEIVED[] = {
+    MsgReceived<OnKind>(),      MsgReceived<OnName>(),     MsgReceived<OnAct>(),
+    MsgReceived<OnShot>(),      MsgReceived<OnShotHits>(), MsgReceived<OnProp>(),
+    MsgReceived<OnPropColor>(), MsgReceived<OnWeather>(),  MsgReceived<OnFireworks>(),
+};
+const TopicMessages GDCLI_MESSAGES = {{}, RECEIVED};

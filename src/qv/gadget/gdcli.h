@@ -1,7 +1,11 @@
 // gdcli.h - gadgets: doors, chests, signs and other things that can be used; and all that changes in the map
 // itself.
+//
+// What they do is shown by the agent views and the map. Here is only kept what they are.
 #pragma once
 #include "qv/state/gameevents.h"
+
+void GadgetCliStart();  // from the first screen on: hears of agents that are gadgets
 
 struct GadgetData {
     u32               model;    // a file
@@ -10,5 +14,5 @@ struct GadgetData {
     const CodedChar * name;
 };
 
-const GadgetData * GadgetCliGetData(u32 gadget);
-const CodedChar *  GadgetCliGetName(u32 agent);  // its own, or that of its kind
+const GadgetData * GadgetCliGetData(u32 gadget);  // null: unknown
+const CodedChar *  GadgetCliGetName(u32 agent);   // its own, or that of its kind

@@ -6,5 +6,3 @@ const char16_t * NetDiagGetLogName() { return u"NetworkDiag.log"; }
 void             NetDiagRun(const char16_t *) {}
 
 void AgentsClear(u32) {}
-
-void CharSendPrefs(u32, const void *) {}

@@ -13,7 +13,3 @@ void             NetDiagRun(const char16_t * logPath);
 // --- Agents
 
 void AgentsClear(u32 all);
-
-// --- Characters
-
-void CharSendPrefs(u32 bytes, const void * record);  // at most 256 bytes; nothing without a character

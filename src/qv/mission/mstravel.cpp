@@ -7,6 +7,9 @@
 #include "engine/event/event.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/account/acctcli.h"
+#include "qv/char/chcli.h"
+#include "qv/cinematic/cicli.h"
+#include "qv/gadget/gdcli.h"
 #include "qv/net/cli/gc.h"
 #include "qv/party/pycli.h"
 #include "qv/state/msg/mscli.h"
@@ -169,6 +172,7 @@ static void OnGameEnded(const GcGameConnection & event) {
         if (!state.isOnTheWay) CanComeBack(result) ? SaveReconnect() : MissionCliForgetReconnect();
         state.isOnTheWay = false;
     }
+    CinematicCliStop();
     FrameBroadcast(GameLeft{isLast ? result : u32{NET_SUCCESS}});
     TopicsClear();
 }
@@ -188,6 +192,8 @@ static void OnAppEvent(const EventHdr *, const void * data) {
 void MissionCliStart() {
     EventSetHandler(EVENT_APP, OnAppEvent);
     AcctCliStart();
+    CharCliStart();
+    GadgetCliStart();
 }
 void MissionCliStop() {
     AcctCliStop();
@@ -215,6 +221,7 @@ bool MissionCliIsPartyTravel() {
 void MissionCliTick(f32 seconds) {
     constexpr f32 SAVE_SECONDS = 60;
     Travel &      state = State();
+    CinematicCliTick(seconds);
     if (!state.conns || state.isOnTheWay) return;
     state.sinceSaved += seconds;
     if (state.sinceSaved >= SAVE_SECONDS) SaveReconnect();

@@ -231,7 +231,7 @@ struct SceneText              { GAME_EVENT(0x076); const CodedChar * text; u32 m
 struct SceneTitle             { GAME_EVENT(0x077); const CodedChar * title, * subtitle; u32 ms; };
 struct SceneBars              { GAME_EVENT(0x078); bool isOn; };
 struct SceneEnded             { GAME_EVENT(0x079); };
-struct SceneTextClear         { GAME_EVENT(0x07A); };
+struct SceneSkipAsked         { GAME_EVENT(0x07A); };  // by this player
 struct SceneFadeIn            { GAME_EVENT(0x07B); f32 seconds; };
 struct SceneFadeOut           { GAME_EVENT(0x07C); f32 seconds; u32 color, material; };
 

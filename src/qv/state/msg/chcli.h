@@ -4,11 +4,13 @@
 // are told of before the agent comes.
 #pragma once
 #include "net/msg/msgrecord.h"
+#include "qv/char/chcli.h"
 #include "qv/state/topics.h"
 
 constexpr u32 CHAR_OF_CLASS = 0x20000000;
 constexpr u32 CHAR_OF_PLAYER = 0x30000000;
 constexpr u32 CHAR_NAME_CHARS = 128;  // coded
+constexpr u32 CHAR_PLAYER_NAME_CHARS = 40;
 
 struct CharTellClass {  // CharClass of qv/char/chcli.h
     MSG_ID(TopicMsg(TOPIC_CHCLI, 0));
@@ -31,7 +33,8 @@ struct CharTellPlayer {  // or that something of him has changed
     MSG_U8(secondary);
     MSG_U8(level);
     MSG_U8(isPvp);
-    MSG_TEXT(name, 40);  // with a guild's tag behind it
+    MSG_U8(isTagHidden);                     // his guild's
+    MSG_TEXT(name, CHAR_PLAYER_NAME_CHARS);  // with a guild's tag behind it
 };
 struct CharTellPlayerGone {
     MSG_ID(TopicMsg(TOPIC_CHCLI, 2));
@@ -59,46 +62,74 @@ struct CharUpdateFloat {
     MSG_F32(value);
 };
 enum CharUpdateKind : u32 {
+    CHAR_UPDATE_LOOK = 0,      // his class has changed
     CHAR_UPDATE_IMPACT = 1,    // the blow lands
     CHAR_UPDATE_REACTION = 2,  // he shrinks
     CHAR_UPDATE_HALT = 3,      // his attack or skill ends early
     CHAR_UPDATE_ATTACK = 4,    // other: whom
     CHAR_UPDATE_AURA = 6,
     CHAR_UPDATE_AURA_END = 7,
+    CHAR_UPDATE_PULSE = 9,             // the camera shakes near him
     CHAR_UPDATE_SKILL_OF_DAMAGE = 10,  // the next damage comes from this skill
     CHAR_UPDATE_MARKER = 11,           // over his head
     CHAR_UPDATE_MARKER_END = 12,
-    CHAR_UPDATE_EFFECT = 20,  // other: a second body, which it joins him with
+    CHAR_UPDATE_BIND = 13,  // what he wears is his own
+    CHAR_UPDATE_CLOTHES = 14,
+    CHAR_UPDATE_DYES = 15,
+    CHAR_UPDATE_SLOW_BLOW = 19,  // his next one
+    CHAR_UPDATE_EFFECT = 20,     // other: a second body, which it joins him with
     CHAR_UPDATE_EFFECT_ALONE = 21,
     CHAR_UPDATE_EMOTE = 22,
-    CHAR_UPDATE_EMOTE_OF_PROFESSION = 25,  // the next emote is one of his profession
+    CHAR_UPDATE_EMOTE_FLAGS = 23,          // these five say how the next emote is: AV_EMOTE_...,
+    CHAR_UPDATE_EMOTE_VARIANT = 24,        // one of several,
+    CHAR_UPDATE_EMOTE_OF_PROFESSION = 25,  // one of his profession,
+    CHAR_UPDATE_EMOTE_LIT = 26,            // or one with a light of that rank
+    CHAR_UPDATE_EMOTE_LIT_2 = 27,
     CHAR_UPDATE_EMOTE_LOOPED = 28,
     CHAR_UPDATE_GLOW = 29,
+    CHAR_UPDATE_GUILD = 30,
+    CHAR_UPDATE_GUILD_TABARD = 31,  // the same guild has a new one
+    CHAR_UPDATE_RATE_END = 32,      // value: 0 energy, 1 health
+    CHAR_UPDATE_STAGGER = 35,
     CHAR_UPDATE_LEVEL = 36,
     CHAR_UPDATE_LEVEL_UP = 37,
     CHAR_UPDATE_DEFENCE = 38,
     CHAR_UPDATE_PICK_UP = 39,
     CHAR_UPDATE_MAX_ENERGY = 41,
     CHAR_UPDATE_MAX_HEALTH = 42,
+    CHAR_UPDATE_SKILL_IMPACT = 46,
+    CHAR_UPDATE_SKILL_REACTION = 47,
+    CHAR_UPDATE_SKILL_CANCEL = 48,
     CHAR_UPDATE_SKILL_INTERRUPT = 49,
+    CHAR_UPDATE_SKILL_ATTACK = 50,  // other: whom
+    CHAR_UPDATE_SKILL_USED = 51,    // without an activation
+    CHAR_UPDATE_NUMBER = 54,        // is seen over him
     CHAR_UPDATE_SKILL_HIT = 58,
     CHAR_UPDATE_SKILL_END = 59,
     CHAR_UPDATE_SKILL = 60,  // other: whom
+    CHAR_UPDATE_TEAM_COLOR = 65,
+    CHAR_UPDATE_STANCE = 66,
+    CHAR_UPDATE_TRANSFORM = 70,  // value: a class
+    CHAR_UPDATE_TRANSFORM_END = 71,
+    CHAR_UPDATE_COMBO = 72,   // 0 to 3
+    CHAR_UPDATE_COLORS = 73,  // whether guild and team are seen on him
     // These with a float.
-    CHAR_UPDATE_DAMAGE = 16,        // a part of his health, negative; 17: heavy, 18: without a number
-    CHAR_UPDATE_DAMAGE_HEAVY = 17,  //
+    CHAR_UPDATE_DAMAGE = 16,  // a part of his health, negative
+    CHAR_UPDATE_DAMAGE_HEAVY = 17,
+    CHAR_UPDATE_DAMAGE_SILENT = 18,  // without a number
     CHAR_UPDATE_ENERGY_NOW = 33,
     CHAR_UPDATE_HEALTH_NOW = 34,
     CHAR_UPDATE_ENERGY_RATE = 43,
     CHAR_UPDATE_HEALTH_RATE = 44,
-    CHAR_UPDATE_HEALTH = 55,          // healing
+    CHAR_UPDATE_ENERGY = 52,
+    CHAR_UPDATE_ENERGY_SILENT = 53,
+    CHAR_UPDATE_HEALTH = 55,  // healing
+    CHAR_UPDATE_HEALTH_SILENT = 56,
     CHAR_UPDATE_SKILL_DURATION = 61,  // seconds, of the next skill
-    CHAR_UPDATE_KNOCK_DOWN = 63,      // seconds
+    CHAR_UPDATE_ENERGY_SPENT = 62,
+    CHAR_UPDATE_KNOCK_DOWN = 63,  // seconds
 };
 
-enum CharStatus : u32 {
-    CHAR_STATUS_DEAD = 0x10,
-};
 struct CharTellStatus {
     MSG_ID(TopicMsg(TOPIC_CHCLI, 6));
     MSG_U32(agent);
@@ -147,6 +178,35 @@ struct CharTellPrefs {  // the character's preferences, as PrefLoadCharacterReco
     MSG_ID(TopicMsg(TOPIC_CHCLI, 13));
     MSG_BYTES(record, 256);
 };
+struct CharTellProfessions {  // in place of his class's
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 15));
+    MSG_U32(agent);
+    MSG_U8(primary);
+    MSG_U8(secondary);
+    MSG_U16(choices);  // for the second one; a bit each
+};
+struct CharTellBundle {  // what he carries in both hands
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 16));
+    MSG_U32(agent);
+    MSG_U32(value);  // 0: he has put it down
+};
+struct CharTellParty {  // the party that others see a player lead
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 17));
+    MSG_U16(player);
+    MSG_U8(size);  // 0: he leads none
+};
+struct CharTellDisguise {  // he is dressed as somebody else; look 0: no more
+    static constexpr u32 PIECES = 5;
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 18));
+    MSG_U32(agent);
+    MSG_U32(look);
+    MSG_ARRAY(u32, items, PIECES);
+    MSG_ARRAY(u32, dyes, PIECES);
+};
+struct CharTellControl {  // of the player's own character
+    MSG_ID(TopicMsg(TOPIC_CHCLI, 19));
+    MSG_U8(isLocked);  // he can neither walk nor turn
+};
 
 // --- orders. isCalled: his team hears of it
 
@@ -173,6 +233,17 @@ struct CharUseGadget {
     MSG_ID(87);
     MSG_U32(agent);
     MSG_U8(isCalled);
+};
+struct CharDropBundle {
+    MSG_ID(52);
+};
+struct CharWatchAgent {  // these two: of observers
+    MSG_ID(72);
+    MSG_U32(agent);
+};
+struct CharWatchPlayer {
+    MSG_ID(74);
+    MSG_U16(player);
 };
 struct CharCancel {
     MSG_ID(TopicMsg(TOPIC_CHCLI, 14));

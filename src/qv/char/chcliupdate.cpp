@@ -1,0 +1,130 @@
+// What happens to characters, as it is shown. Some updates only prepare the next one.
+#include "engine/frame/frame.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chclistate.h"
+#include "qv/const/constchar.h"
+#include <cmath>
+
+constexpr f32 STAGGER_SECONDS = 0.4f;
+
+static bool IsSound(u32 agent, u32 other) { return agent && agent < AGENT_IDS && other < AGENT_IDS; }
+
+static void Emote(CharState & state, u32 agent, u32 sequence, u32 moreFlags) {
+    const u32 rank = state.emoteRank;
+    switch (std::exchange(state.emoteKind, 0)) {
+    case CHAR_UPDATE_EMOTE_OF_PROFESSION: return AvCharProfessionEmote(agent, rank);
+    case CHAR_UPDATE_EMOTE_LIT: return AvCharEmoteModel(agent, sequence, rank);
+    case CHAR_UPDATE_EMOTE_LIT_2: return AvCharEmoteModel2(agent, sequence, rank);
+    default:
+        AvCharEmote(agent, {sequence, std::exchange(state.emoteFlags, 0) | moreFlags,
+                            std::exchange(state.emoteVariant, 0)});
+    }
+}
+
+bool CharOnUpdate(const CharUpdate & update) {
+    const u32   agent = update.agent, other = update.other, value = update.value;
+    CharState & state = CharGetState();
+    if (!TOPIC_CHECK(IsSound(agent, other))) return true;
+    switch (update.kind) {
+    case CHAR_UPDATE_LOOK:
+    case CHAR_UPDATE_CLOTHES:
+    case CHAR_UPDATE_DYES: AvCharRedye(agent); break;
+    case CHAR_UPDATE_IMPACT: AvCharImpact(agent); break;
+    case CHAR_UPDATE_REACTION: AvCharReaction(agent); break;
+    case CHAR_UPDATE_HALT: AvCharStop(agent); break;
+    case CHAR_UPDATE_ATTACK: AvCharAttack(agent, other); break;
+    case CHAR_UPDATE_AURA: AvCharAura(agent, value, true); break;
+    case CHAR_UPDATE_AURA_END: AvCharAura(agent, value, false); break;
+    case CHAR_UPDATE_PULSE: AvCharPulse(agent); break;
+    case CHAR_UPDATE_SKILL_OF_DAMAGE: state.skillOfDamage = value; break;
+    case CHAR_UPDATE_MARKER: AvCharSetMarker(agent, value); break;
+    case CHAR_UPDATE_MARKER_END: AvCharClearMarker(agent); break;
+    case CHAR_UPDATE_BIND: AvCharBindComposite(agent); break;
+    case CHAR_UPDATE_SLOW_BLOW: AvCharSetPendingAttack(agent); break;
+    case CHAR_UPDATE_EFFECT: AvCharEffectGhost(agent, other, value); break;
+    case CHAR_UPDATE_EFFECT_ALONE: AvCharEffectGhost(agent, agent, value); break;
+    case CHAR_UPDATE_EMOTE: Emote(state, agent, value, 0); break;
+    case CHAR_UPDATE_EMOTE_LOOPED: Emote(state, agent, value, AV_EMOTE_REPEAT); break;
+    case CHAR_UPDATE_EMOTE_FLAGS: state.emoteFlags = value; break;
+    case CHAR_UPDATE_EMOTE_VARIANT: state.emoteVariant = value; break;
+    case CHAR_UPDATE_EMOTE_OF_PROFESSION:
+    case CHAR_UPDATE_EMOTE_LIT:
+    case CHAR_UPDATE_EMOTE_LIT_2:
+        state.emoteKind = update.kind;
+        state.emoteRank = value;
+        break;
+    case CHAR_UPDATE_GLOW: AvCharGlow(agent, value); break;
+    case CHAR_UPDATE_GUILD: AvCharSetGuild(agent, value); break;
+    case CHAR_UPDATE_GUILD_TABARD: AvCharSetGuildForce(agent, value); break;
+    case CHAR_UPDATE_RATE_END:
+        if (TOPIC_CHECK(value < AV_STATS)) AvCharShownRate(agent, static_cast<AvStat>(value), 0);
+        break;
+    case CHAR_UPDATE_STAGGER: AvCharChannel(agent, STAGGER_SECONDS); break;
+    case CHAR_UPDATE_LEVEL:
+        if (TOPIC_CHECK(value < AV_CHAR_VALUE_UNKNOWN)) AvCharValueNow(agent, value);
+        break;
+    case CHAR_UPDATE_LEVEL_UP:
+        if (TOPIC_CHECK(value < AV_CHAR_VALUE_UNKNOWN)) AvCharValue(agent, value);
+        break;
+    case CHAR_UPDATE_DEFENCE: AvCharDefence(agent, other, value); break;
+    case CHAR_UPDATE_PICK_UP: AvCharPickUp(agent); break;
+    case CHAR_UPDATE_MAX_ENERGY: AvCharStatMax(agent, AV_STAT_ENERGY, value); break;
+    case CHAR_UPDATE_MAX_HEALTH: AvCharStatMax(agent, AV_STAT_HEALTH, value); break;
+    case CHAR_UPDATE_SKILL_IMPACT: AvCharSkillImpact(agent); break;
+    case CHAR_UPDATE_SKILL_REACTION: AvCharSkillReaction(agent); break;
+    case CHAR_UPDATE_SKILL_CANCEL:
+        AvCharStop(agent);
+        FrameBroadcast(SkillCanceled{agent, value});
+        break;
+    case CHAR_UPDATE_SKILL_INTERRUPT: AvCharStopFlash(agent); break;
+    case CHAR_UPDATE_SKILL_ATTACK: AvCharSkillAttack(agent, other, value); break;
+    case CHAR_UPDATE_SKILL_USED: FrameBroadcast(SkillUsed{agent, value}); break;
+    case CHAR_UPDATE_NUMBER: AvCharSecondValue(agent, value); break;
+    case CHAR_UPDATE_SKILL_HIT: AvCharSkillHit(agent); break;
+    case CHAR_UPDATE_SKILL_END: AvCharSkillEnd(agent); break;
+    case CHAR_UPDATE_SKILL: AvCharSkillActivate(agent, other, value); break;
+    case CHAR_UPDATE_TEAM_COLOR: AvCharSetTeamColor(agent, value); break;
+    case CHAR_UPDATE_STANCE: AvCharSetStance(agent, value); break;
+    case CHAR_UPDATE_TRANSFORM: AvCharTransform(agent, value); break;
+    case CHAR_UPDATE_TRANSFORM_END: AvCharTransformBack(agent); break;
+    case CHAR_UPDATE_COMBO:
+        if (TOPIC_CHECK(value <= 3)) AvCharSetMarkerValue(agent, value);
+        break;
+    case CHAR_UPDATE_COLORS: AvCharEnableColors(agent, value); break;
+    default: TOPIC_CHECK(!"a known kind of update");
+    }
+    return true;
+}
+
+bool CharOnUpdateFloat(const CharUpdateFloat & update) {
+    const u32   agent = update.agent, other = update.other;
+    const f32   value = update.value;
+    CharState & state = CharGetState();
+    if (!TOPIC_CHECK(IsSound(agent, other) && std::isfinite(value))) return true;
+    const auto damage = [&](u32 hit) {
+        AvCharDamage(agent, other, std::min(value, 0.0f), std::exchange(state.skillOfDamage, 0), hit);
+    };
+    switch (update.kind) {
+    case CHAR_UPDATE_DAMAGE: damage(0); break;
+    case CHAR_UPDATE_DAMAGE_HEAVY: damage(AV_HIT_HEAVY); break;
+    case CHAR_UPDATE_DAMAGE_SILENT: damage(AV_HIT_SILENT); break;
+    case CHAR_UPDATE_ENERGY_NOW: AvCharSetStatShown(agent, AV_STAT_ENERGY, value); break;
+    case CHAR_UPDATE_HEALTH_NOW: AvCharSetStatShown(agent, AV_STAT_HEALTH, value); break;
+    case CHAR_UPDATE_ENERGY_RATE: AvCharShownRate(agent, AV_STAT_ENERGY, value); break;
+    case CHAR_UPDATE_HEALTH_RATE: AvCharShownRate(agent, AV_STAT_HEALTH, value); break;
+    case CHAR_UPDATE_ENERGY:
+    case CHAR_UPDATE_ENERGY_SILENT:
+        AvCharStatChange(agent, other, AV_STAT_ENERGY, value, 0, update.kind == CHAR_UPDATE_ENERGY_SILENT);
+        break;
+    case CHAR_UPDATE_HEALTH:
+    case CHAR_UPDATE_HEALTH_SILENT:
+        AvCharStatChange(agent, other, AV_STAT_HEALTH, value, std::exchange(state.skillOfDamage, 0),
+                         update.kind == CHAR_UPDATE_HEALTH_SILENT);
+        break;
+    case CHAR_UPDATE_SKILL_DURATION: AvCharSkillDuration(agent, value); break;
+    case CHAR_UPDATE_ENERGY_SPENT: AvCharEnergyChange(agent, value); break;
+    case CHAR_UPDATE_KNOCK_DOWN: AvCharChannel(agent, value); break;
+    default: TOPIC_CHECK(!"a known kind of update");
+    }
+    return true;
+}

@@ -1,0 +1,61 @@
+// cicli.h - a scene: first its rows, each with the moment at which it happens; then it begins.
+#pragma once
+#include "net/msg/msgrecord.h"
+#include "qv/state/topics.h"
+
+constexpr u32 SCENE_TEXT_CHARS = 256;  // coded
+
+struct SceneTellCamera {  // where it stands then
+    MSG_ID(TopicMsg(TOPIC_CICLI, 0));
+    MSG_F32(time);  // seconds from the beginning; so in all rows
+    MSG_POINT3(eye);
+    MSG_POINT3(target);
+    MSG_F32(fov);     // radians; 0: the usual one
+    MSG_U8(isGlide);  // it moves there from where it stood before
+};
+struct SceneTellText {
+    MSG_ID(TopicMsg(TOPIC_CICLI, 1));
+    MSG_F32(time);
+    MSG_U32(ms);
+    MSG_TEXT(text, SCENE_TEXT_CHARS);
+};
+struct SceneTellTitle {
+    MSG_ID(TopicMsg(TOPIC_CICLI, 2));
+    MSG_F32(time);
+    MSG_U32(ms);
+    MSG_TEXT(title, SCENE_TEXT_CHARS);
+    MSG_TEXT(subtitle, SCENE_TEXT_CHARS);
+};
+enum SceneAct : u32 {
+    SCENE_ACT_BARS,      // value: on or off
+    SCENE_ACT_FADE_OUT,  // seconds, value: ARGB
+    SCENE_ACT_FADE_IN,   // seconds
+    SCENE_ACT_CLIP,      // an agent plays the sequence `value`; isHeld: until SCENE_ACT_CLIP_END
+    SCENE_ACT_CLIP_END,
+    SCENE_ACT_VOICE,  // an agent says the sound file `value`
+    SCENE_ACT_END,
+};
+struct SceneTellAct {
+    MSG_ID(TopicMsg(TOPIC_CICLI, 3));
+    MSG_F32(time);
+    MSG_U8(act);
+    MSG_U32(agent);
+    MSG_U32(value);
+    MSG_F32(seconds);
+    MSG_U8(isHeld);
+};
+struct SceneTellBegin {
+    MSG_ID(TopicMsg(TOPIC_CICLI, 4));
+};
+struct SceneTellStop {  // enough have asked to skip it
+    MSG_ID(TopicMsg(TOPIC_CICLI, 5));
+};
+struct SceneTellVotes {
+    MSG_ID(TopicMsg(TOPIC_CICLI, 6));
+    MSG_U8(count);
+    MSG_U8(total);
+};
+
+struct SceneSkip {
+    MSG_ID(105);
+};

@@ -1,0 +1,269 @@
+// Characters and how they walk, between a server and views of the test's own.
+#include "qv/char/chcli.h"
+#include "engine/agent/agent.h"
+#include "engine/agent/agrecord.h"
+#include "engine/text/text.h"
+#include "fakes.h"
+#include "qv/char/chclimove.h"
+#include "qv/state/msg/chcli.h"
+#include "qv/state/msg/chclimove.h"
+#include "testlib/topicbench.h"
+#include <cmath>
+#include <cstring>
+
+constexpr u32 OWN = 5, OWN_TEAM = 1;
+
+class Chars : public testing::Test {
+protected:
+    Chars() {
+        g_fakes = {};
+        CharCliStart();
+        AgentSetWorldBounds(MapGetRect());
+        m_bench.Receive(AgentClockSet{.time = 1000});
+        CharTellPlayer player = {.player = 1, .appearance = 3, .profession = 2, .level = 9};
+        Put(player.name, u"Maren Tal [Owl]");
+        m_bench.Receive(player);
+        Add(OWN, CHAR_OF_PLAYER + 1, OWN_TEAM);
+        m_bench.Receive(AgentNotice{.agent = OWN, .param = 1});
+    }
+    ~Chars() override { AgentRemoveAll(); }
+
+    template <u32 N>
+    static void Put(char16_t (&dest)[N], const char16_t * text) {
+        std::copy(text, text + std::char_traits<char16_t>::length(text) + 1, dest);
+    }
+    void Add(u32 agent, u32 owner, u32 team) {
+        m_bench.Receive(AgentAdd{.agent = agent,
+                                 .ownerData = owner,
+                                 .def = AGENT_DEF_CHAR,
+                                 .direction = {1, 0},
+                                 .facing = 1,
+                                 .maxSpeed = 235,
+                                 .moveSpeed = 1,
+                                 .boundingRadius = 14,
+                                 .teamToken = team,
+                                 .teamRadius = 14,
+                                 .pointTime = 1000});
+    }
+    void AddClass(u32 id, u32 flags) {
+        CharTellClass tell = {.classId = CHAR_OF_CLASS + id, .flags = flags, .profession = 4, .scale = 1};
+        const auto *  name =
+            reinterpret_cast<const char16_t *>(TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Wolf"}}));
+        Put(tell.name, name);
+        m_bench.Receive(tell);
+    }
+    void Pass(u32 ms) {  // on the server and here
+        constexpr u32 STEP = 25;
+        for (u32 t = 0; t < ms; t += STEP) {
+            m_bench.Receive(AgentClockAdvance{.time = STEP});
+            AgentUpdate(STEP);
+        }
+    }
+
+    TopicBench m_bench;
+};
+
+TEST_F(Chars, ComeAreKnownAndGo) {
+    EXPECT_EQ(TakeCalls(), "Player 5 1; Focus 5; ");
+    EXPECT_EQ(CharCliAgentGetControlled(), OWN);
+    EXPECT_EQ(CharCliPlayerGetAgent(1), OWN);
+    EXPECT_EQ(CharCliAgentGetProfessionPrimary(OWN), 2u);
+    EXPECT_EQ(CharCliPlayerFindByName(u"maren tal"), 1u);
+
+    AddClass(7, 0);
+    Add(9, CHAR_OF_CLASS + 7, 2);
+    m_bench.Receive(CharTellWorn{.agent = 9, .slot = 0, .item = 33});
+    m_bench.Receive(CharTellWorn{.agent = 9, .slot = 20, .item = 33});  // ignored, as is nobody's
+    m_bench.Receive(CharTellWorn{.agent = 10, .slot = 0, .item = 33});
+    m_bench.Receive(CharTellStatus{.agent = 9, .status = CHAR_STATUS_DEAD});
+    m_bench.Receive(CharTellStatus{.agent = 9, .status = 0});
+    EXPECT_EQ(TakeCalls(), "Char 9 7; Equip 9 0 33; Status 9 16; Status2 9 0; ");
+    EXPECT_EQ(CharCliAgentGetHandItem(9, 0), 33u);
+    EXPECT_NE(CharCliAgentGetName(9), nullptr);
+
+    m_bench.Receive(AgentRemove{.agent = 9});
+    Pass(100);
+    EXPECT_EQ(TakeCalls(), "Gone 9; ");
+    EXPECT_EQ(CharCliAgentGetName(9), nullptr);
+    EXPECT_EQ(CharCliAgentGetHandItem(9, 0), 0u);
+}
+
+TEST_F(Chars, StandTowardsThePlayer) {
+    constexpr u32 ANIMAL = 0x616E696D, TOWN = 0x6E6F6E63, NONE = 0x6E6F6E6E;
+    constexpr struct {
+        u32            team, flags;
+        CharAllegiance allegiance;
+    } CASES[] = {
+        {ANIMAL, 0, CHAR_ANIMAL},        {TOWN, 0, CHAR_NEUTRAL},
+        {NONE, 0x10, CHAR_NEUTRAL},      {2, 0, CHAR_ENEMY},
+        {OWN_TEAM, 0, CHAR_ALLY},        {OWN_TEAM, 0x100, CHAR_MINION},
+        {OWN_TEAM, 0x200, CHAR_NEUTRAL}, {OWN_TEAM, 0x110, CHAR_SELF},
+        {OWN_TEAM, 0x20, CHAR_SELF},
+    };
+    for (u32 i = 0; i < ArrayLength(CASES); ++i) {
+        AddClass(20 + i, CASES[i].flags);
+        Add(20 + i, CHAR_OF_CLASS + 20 + i, CASES[i].team);
+        EXPECT_EQ(CharCliAgentGetAllegiance(20 + i), CASES[i].allegiance) << i;
+    }
+    // He changes sides, and all others with him.
+    m_bench.Receive(AgentTeam{.agent = OWN, .teamToken = 2});
+    Pass(100);
+    EXPECT_EQ(CharCliAgentGetAllegiance(23), CHAR_ALLY);
+    EXPECT_EQ(CharCliAgentGetAllegiance(24), CHAR_ENEMY);
+}
+
+// Every kind of update has its call; those that prepare another one show in that one's.
+TEST_F(Chars, UpdatesAreShown) {
+    constexpr struct {
+        u32          kind, other, value;
+        const char * call;
+    } UPDATES[] = {
+        {0, 0, 0, "Redye 5; "},
+        {14, 0, 0, "Redye 5; "},
+        {15, 0, 0, "Redye 5; "},
+        {1, 0, 0, "Impact 5; "},
+        {2, 0, 0, "Reaction 5; "},
+        {3, 0, 0, "Stop 5; "},
+        {19, 0, 0, "SetPendingAttack 5; "},
+        {4, 8, 0, "Attack 5 8; "},
+        {6, 0, 3, "Aura 5 3 1; "},
+        {7, 0, 3, "Aura 5 3 0; "},
+        {9, 0, 0, "Pulse 5; "},
+        {11, 0, 2, "SetMarker 5 2; "},
+        {12, 0, 0, "ClearMarker 5; "},
+        {13, 0, 0, "BindComposite 5; "},
+        {20, 8, 77, "EffectGhost 5 8 77; "},
+        {21, 8, 77, "EffectGhost 5 5 77; "},
+        {23, 0, 4, ""},
+        {24, 0, 2, ""},
+        {22, 0, 900, "Emote 5 900 4 2; "},
+        {22, 0, 900, "Emote 5 900 0 0; "},
+        {28, 0, 900, "Emote 5 900 16 0; "},
+        {25, 0, 3, ""},
+        {22, 0, 0, "ProfessionEmote 5 3; "},
+        {26, 0, 3, ""},
+        {22, 0, 900, "EmoteModel 5 900 3; "},
+        {27, 0, 3, ""},
+        {22, 0, 900, "EmoteModel2 5 900 3; "},
+        {29, 0, 1, "Glow 5 1; "},
+        {30, 0, 6, "SetGuild 5 6; "},
+        {31, 0, 6, "SetGuildForce 5 6; "},
+        {32, 0, 1, "ShownRate 5 1 0; "},
+        {32, 0, 2, ""},
+        {35, 0, 0, "Channel 5 40; "},
+        {36, 0, 12, "ValueNow 5 12; "},
+        {37, 0, 13, "Value 5 13; "},
+        {37, 0, 255, ""},
+        {38, 8, 1, "Defence 5 8 1; "},
+        {39, 0, 0, "PickUp 5; "},
+        {41, 0, 30, "StatMax 5 0 30; "},
+        {42, 0, 480, "StatMax 5 1 480; "},
+        {46, 0, 0, "SkillImpact 5; "},
+        {47, 0, 0, "SkillReaction 5; "},
+        {48, 0, 9, "Stop 5; "},
+        {49, 0, 0, "StopFlash 5; "},
+        {50, 8, 9, "SkillAttack 5 8 9; "},
+        {54, 0, 44, "SecondValue 5 44; "},
+        {58, 0, 0, "SkillHit 5; "},
+        {59, 0, 0, "SkillEnd 5; "},
+        {60, 8, 9, "SkillActivate 5 8 9; "},
+        {65, 0, 2, "SetTeamColor 5 2; "},
+        {66, 0, 3, "SetStance 5 3; "},
+        {70, 0, 8, "Transform 5 8; "},
+        {71, 0, 0, "TransformBack 5; "},
+        {72, 0, 3, "SetMarkerValue 5 3; "},
+        {72, 0, 4, ""},
+        {73, 0, 1, "EnableColors 5 1; "},
+        {99, 0, 0, ""},
+        {10, 0, 9, ""},
+    };
+    constexpr struct {
+        u32          kind;
+        f32          value;
+        const char * call;
+    } FLOATS[] = {
+        {16, -0.25f, "Damage 5 8 -25 9 0; "},
+        {17, -0.25f, "Damage 5 8 -25 0 1; "},
+        {18, 0.5f, "Damage 5 8 0 0 2; "},
+        {33, 0.5f, "StatShown 5 0 50; "},
+        {34, 0.5f, "StatShown 5 1 50; "},
+        {43, 0.5f, "ShownRate 5 0 50; "},
+        {44, 0.5f, "ShownRate 5 1 50; "},
+        {52, 0.5f, "StatChange 5 8 0 50 0 0; "},
+        {53, 0.5f, "StatChange 5 8 0 50 0 1; "},
+        {55, 0.5f, "StatChange 5 8 1 50 0 0; "},
+        {56, 0.5f, "StatChange 5 8 1 50 0 1; "},
+        {61, 2, "SkillDuration 5 200; "},
+        {62, -0.5f, "EnergyChange 5 -50; "},
+        {63, 2, "Channel 5 200; "},
+        {63, NAN, ""},
+        {99, 1, ""},
+    };
+    TakeCalls();
+    for (const auto & update : UPDATES) {
+        m_bench.Receive(
+            CharUpdate{.kind = update.kind, .agent = OWN, .other = update.other, .value = update.value});
+        EXPECT_EQ(TakeCalls(), update.call) << update.kind;
+    }
+    for (const auto & update : FLOATS) {
+        m_bench.Receive(
+            CharUpdateFloat{.kind = update.kind, .agent = OWN, .other = 8, .value = update.value});
+        EXPECT_EQ(TakeCalls(), update.call) << update.kind;
+    }
+}
+
+// --- walking
+
+TEST_F(Chars, ThePlayerGoesAtOnceAndLegByLeg) {
+    Heard<PlayerStopped> stopped;
+    g_fakes.pathPoints = 3;
+    CharCliMoveDirection({1, 0}, 300, 1, 0, true);
+    ASSERT_EQ(g_fakes.sent, std::vector<u32>{CharMoveDirection::ID});
+    AgentUpdate(100);
+    EXPECT_GT(AgentGetPoint(OWN).x, 10) << "before the server has answered";
+    EXPECT_TRUE(CharCliRecentlyMoved());
+    for (u32 i = 0; i < 20; ++i) {  // nobody corrects what the server has not refused yet
+        m_bench.Receive(AgentClockAdvance{.time = 50});
+        AgentUpdate(50);
+    }
+    EXPECT_GT(AgentGetPoint(OWN).x, 150);
+
+    // Backward he is slower; without a way he stands.
+    EXPECT_EQ(stopped.Take(), 0u);
+    g_fakes.pathPoints = 0;
+    CharCliMoveDirection({0, 1}, 300, -1, 1, true);
+    CharMoveDirection last;
+    std::memcpy(&last, g_fakes.bodies.back().data(), sizeof(last));
+    EXPECT_EQ(last.code, 6u);
+    EXPECT_EQ(stopped.Take(), 1u);
+    EXPECT_EQ(AgentGetVelocity(OWN).x, 0);
+}
+
+TEST_F(Chars, TurnsAreToldWhenHeStands) {
+    g_fakes.sent.clear();
+    CharCliSetRotation(1);
+    CharCliSetRotation(1);
+    CharCliSetRotation(0);
+    EXPECT_EQ(g_fakes.sent, (std::vector<u32>{CharTurn::ID, CharTurn::ID}));
+    CharCliSetFacing({0, 3});
+    CharCliSetFacing({0, -3});
+    Pass(50);
+    EXPECT_EQ(g_fakes.sent.size(), 2u) << "the server hears of it a little later";
+    EXPECT_NEAR(CharCliGetControlledFacing().y, -1, 0.01f);
+    Pass(400);
+    EXPECT_EQ(g_fakes.sent.size(), 3u);
+}
+
+TEST_F(Chars, OrdersNeedALivingCharacter) {
+    Heard<PlayerStopped> stopped;
+    EXPECT_TRUE(CharCliSendAgentMsg44(9, true));
+    g_fakes.isExplorable = false;
+    EXPECT_FALSE(CharCliSendAgentMsg44(9, true)) << "nobody fights in a town";
+    EXPECT_TRUE(CharCliSendAgentMsg63(9, false));
+    EXPECT_EQ(stopped.Take(), 2u);
+    m_bench.Receive(CharTellStatus{.agent = OWN, .status = CHAR_STATUS_DEAD});
+    EXPECT_FALSE(CharCliSendAgentMsg63(9, false));
+    g_fakes.sent.clear();
+    CharCliMoveDirection({1, 0}, 300, 1, 0, true);
+    EXPECT_TRUE(g_fakes.sent.empty());
+}

@@ -1,0 +1,68 @@
+#include "qv/cinematic/cicli.h"
+#include "engine/text/text.h"
+#include "qv/state/msg/cicli.h"
+#include "testlib/topicbench.h"
+
+class Scenes : public testing::Test {
+protected:
+    void Tell(f32 end) {
+        m_bench.Receive(
+            SceneTellCamera{.time = 2, .eye = {100, 0, 0}, .target = {0, 0, 0}, .fov = 1, .isGlide = 1});
+        m_bench.Receive(SceneTellCamera{.time = 0, .eye = {0, 0, 0}, .target = {0, 9, 0}});
+        SceneTellText text = {.time = 1, .ms = 500};
+        const auto *  words =
+            reinterpret_cast<const char16_t *>(TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Hush."}}));
+        std::copy(words, words + std::char_traits<char16_t>::length(words) + 1, text.text);
+        m_bench.Receive(text);
+        m_bench.Receive(SceneTellAct{.time = end, .act = SCENE_ACT_END});
+        m_bench.Receive(SceneTellBegin{});
+    }
+    TopicBench        m_bench;
+    Heard<SceneBegan> m_began;
+    Heard<SceneEnded> m_ended;
+    Heard<SceneText>  m_text;
+    SceneCamera       m_camera = {};
+};
+
+TEST_F(Scenes, PlayTheirRowsInTime) {
+    EXPECT_FALSE(CinematicCliGetCamera(&m_camera));
+    Tell(3);
+    EXPECT_EQ(m_began.Take(), 1u);
+    ASSERT_TRUE(CinematicCliGetCamera(&m_camera));
+    EXPECT_EQ(m_camera.eye.x, 0);
+    EXPECT_NEAR(m_camera.fov, 1.309f, 0.001f);
+    CinematicCliTick(0.9f);
+    EXPECT_EQ(m_text.Take(), 0u);
+    CinematicCliTick(0.1f);
+    EXPECT_EQ(m_text.Take(), 1u);
+    CinematicCliGetCamera(&m_camera);
+    EXPECT_NEAR(m_camera.eye.x, 50, 0.1f);
+    EXPECT_TRUE(m_camera.glides);
+    CinematicCliTick(1.5f);
+    CinematicCliGetCamera(&m_camera);
+    EXPECT_EQ(m_camera.eye.x, 100);
+    CinematicCliTick(0.6f);
+    EXPECT_EQ(m_ended.Take(), 1u);
+    EXPECT_FALSE(CinematicCliIsRunning());
+}
+
+// Whatever cuts a scene off, each one that began ends once.
+TEST_F(Scenes, EndOnceHoweverTheyEnd) {
+    Tell(30);
+    Tell(20);  // the next one
+    EXPECT_EQ(m_began.Take(), 2u);
+    EXPECT_EQ(m_ended.Take(), 1u);
+    m_bench.Receive(SceneTellStop{});
+    m_bench.Receive(SceneTellStop{});
+    EXPECT_EQ(m_ended.Take(), 1u);
+    m_text.then = [](const SceneText &) { CinematicCliStop(); };  // from within a row
+    Tell(30);
+    CinematicCliTick(5);
+    EXPECT_EQ(m_ended.Take(), 1u);
+    m_bench.Receive(SceneTellBegin{});  // without any row: over with the next frame
+    ASSERT_TRUE(CinematicCliGetCamera(&m_camera));
+    EXPECT_GT(m_camera.fov, 1);
+    CinematicCliTick(0.1f);
+    EXPECT_EQ(m_began.Take(), 2u);
+    EXPECT_EQ(m_ended.Take(), 1u);
+}
