@@ -153,6 +153,13 @@ static void OnCancel(GamePlayer & player, const CharCancel &) {
     GameUpdate(*player.instance, CHAR_UPDATE_HALT, agent->id);
 }
 
+static void OnDropBundle(GamePlayer & player, const CharDropBundle &) {
+    if (player.agent) player.instance->SendInside(CharTellBundle{.agent = player.agent});
+}
+// Whom observers watch is a matter of their own clients here.
+static void OnWatchAgent(GamePlayer &, const CharWatchAgent &) {}
+static void OnWatchPlayer(GamePlayer &, const CharWatchPlayer &) {}
+
 static void OnPrefs(GamePlayer & player, const CharSavePrefs & message) {
     player.character->blocks["prefs"].assign(message.record.begin(), message.record.end());
 }
@@ -189,8 +196,15 @@ static void DoDeath(GamePlayer & player, const std::string & whose) {
         GameKill(*player.instance, whose == "other" ? Nearest(player) : *own);
 }
 static void DoKnockDown(GamePlayer & player, const std::string &) {
-    constexpr f32 SECONDS = 2;
-    if (player.agent) GameUpdateFloat(*player.instance, CHAR_UPDATE_KNOCK_DOWN, player.agent, 0, SECONDS);
+    constexpr u32  MS = 2000;
+    GameInstance * here = player.instance;
+    if (!player.agent) return;
+    GameUpdateFloat(*here, CHAR_UPDATE_KNOCK_DOWN, player.agent, 0, 0.001f * MS);
+    player.Send(CharTellControl{.isLocked = 1});
+    GameAfter(*here, MS, [=, id = player.agent] {
+        const GameAgent * agent = GameFindAgent(*here, id);
+        if (agent && agent->player) agent->player->Send(CharTellControl{});
+    });
 }
 static void DoCrowd(GamePlayer & player, const std::string & count) {
     constexpr int MOST = 500;
@@ -203,8 +217,10 @@ static void DoStall(GamePlayer & player, const std::string & ms) {
 }
 
 static const GameHandler HANDLERS[] = {
-    GameHandles<OnAttack>(), GameHandles<OnFollow>(), GameHandles<OnTalk>(),  GameHandles<OnPickUp>(),
-    GameHandles<OnUse>(),    GameHandles<OnCancel>(), GameHandles<OnPrefs>(),
+    GameHandles<OnAttack>(),      GameHandles<OnFollow>(),     GameHandles<OnTalk>(),
+    GameHandles<OnPickUp>(),      GameHandles<OnUse>(),        GameHandles<OnCancel>(),
+    GameHandles<OnPrefs>(),       GameHandles<OnDropBundle>(), GameHandles<OnWatchAgent>(),
+    GameHandles<OnWatchPlayer>(),
 };
 static const GameCommand COMMANDS[] = {
     {"damage", "PERCENT: you are hurt", DoDamage},

@@ -5,6 +5,7 @@
 #include <cmath>
 
 static constexpr f32 BACKWARD = 0.66f, SIDEWAYS = 0.75f;
+static constexpr f32 FULL_TURN_RATE = 2.0943952f;  // radians a second
 
 // Whoever walks by himself gives up what he was told to do.
 static GameAgent * BeginWalk(GamePlayer & player, const Coord2f & point) {
@@ -34,8 +35,9 @@ static void OnReport(GamePlayer & player, const CharReport & ask) {
 static void OnTurn(GamePlayer & player, const CharTurn & ask) {
     if (!player.agent || std::isnan(ask.angle) || !std::isfinite(ask.rate)) return;
     if (ask.rate > 0)
-        GameDrive(*player.instance,
-                  AgentTurn{.agent = player.agent, .targetAngle = ask.angle, .rotationRate = ask.rate});
+        GameDrive(*player.instance, AgentTurn{.agent = player.agent,
+                                              .targetAngle = ask.angle,
+                                              .rotationRate = ask.rate * FULL_TURN_RATE});
     else
         GameDrive(*player.instance, AgentRotationHalt{.agent = player.agent});
 }

@@ -1,3 +1,73 @@
-#include "sandbox/peer/game/peergame.h"
+// A scene for whoever asks for one, and for all who are there with him.
+#include "qv/state/msg/cicli.h"
+#include "qv/agentview/avkeys.h"
+#include "sandbox/peer/game/gameworld.h"
+#include <algorithm>
 
-const PeerTopic PEER_CICLI = {};
+struct SceneVotes {  // of the instance
+    static constexpr Topic TOPIC = TOPIC_CICLI;
+
+    std::vector<const GamePlayer *> skippers;
+    bool                            isRunning = false;
+    u32                             serial = 0;
+};
+
+static u32 Audience(const GameInstance & instance) {
+    return static_cast<u32>(std::count_if(instance.players.begin(), instance.players.end(),
+                                          [](const GamePlayer * player) { return !player->isScripted; }));
+}
+
+static void DoScene(GamePlayer & player, const std::string &) {
+    constexpr f32  END = 12;
+    constexpr u32  BLACK = 0xFF000000;
+    GameInstance & here = *player.instance;
+    if (!player.agent) return;
+    const Coord2f at = GameWhere(here, *GameAgentOf(player));
+    const Coord3f face = {at.x, at.y, -60};
+    const auto    look = [&](f32 time, const Coord3f & from, bool isGlide) {
+        here.SendInside(SceneTellCamera{
+               .time = time, .eye = {at.x + from.x, at.y + from.y, from.z}, .target = face, .isGlide = isGlide});
+    };
+    look(0, {-500, -700, -400}, false);
+    look(5, {-150, -200, -90}, true);
+    look(5.1f, {140, 160, -80}, false);
+    look(11, {500, 600, -500}, true);
+    const auto tell = [&](f32 time, const char16_t * words) {
+        SceneTellText text = {.time = time, .ms = 3500};
+        GamePut(text.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, words}}));
+        here.SendInside(text);
+    };
+    tell(1, u"They say the marsh remembers every step.");
+    tell(6, u"Then let us give it something to remember.");
+    const auto act = [&](f32 time, SceneAct what, u32 value, f32 seconds) {
+        here.SendInside(SceneTellAct{
+            .time = time, .act = what, .agent = player.agent, .value = value, .seconds = seconds});
+    };
+    act(0, SCENE_ACT_BARS, 1, 0);
+    act(0, SCENE_ACT_FADE_IN, 0, 1.5f);
+    act(6, SCENE_ACT_CLIP, AV_SEQ_EMOTE_CHEER, 0);
+    act(END - 1, SCENE_ACT_FADE_OUT, BLACK, 0.8f);
+    act(END, SCENE_ACT_END, 0, 0);
+    here.SendInside(SceneTellBegin{});
+    SceneVotes & votes = here.states.Get<SceneVotes>();
+    votes = {{}, true, votes.serial + 1};
+    GameAfter(here, static_cast<u32>(END * 1000), [&votes, serial = votes.serial] {
+        if (votes.serial == serial) votes.isRunning = false;
+    });
+}
+
+static void OnSkip(GamePlayer & player, const SceneSkip &) {
+    GameInstance & here = *player.instance;
+    SceneVotes &   votes = here.states.Get<SceneVotes>();
+    if (!votes.isRunning || std::ranges::count(votes.skippers, &player)) return;
+    votes.skippers.push_back(&player);
+    const u32 count = static_cast<u32>(votes.skippers.size()), total = Audience(here);
+    here.SendInside(SceneTellVotes{.count = count, .total = total});
+    if (count < total) return;
+    votes.isRunning = false;
+    here.SendInside(SceneTellStop{});
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnSkip>()};
+static const GameCommand COMMANDS[] = {{"scene", "a short one, about you", DoScene}};
+const PeerTopic          PEER_CICLI = {.handlers = HANDLERS, .commands = COMMANDS};

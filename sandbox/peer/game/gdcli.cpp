@@ -1,3 +1,112 @@
-#include "sandbox/peer/game/peergame.h"
+// Chests that open, a gate, and a lever that fires a catapult; commands for what changes in the map itself.
+#include "qv/gadget/gdcli.h"
+#include "qv/agentview/avthing.h"
+#include "qv/state/msg/gdcli.h"
+#include "sandbox/content/things/files.h"
+#include "sandbox/peer/game/gameworld.h"
+#include <cmath>
 
-const PeerTopic PEER_GDCLI = {};
+enum GadgetKind : u32 {
+    GADGET_KIND_CHEST = 1,
+    GADGET_KIND_GATE,
+    GADGET_KIND_LEVER,
+    GADGET_KIND_CATAPULT,
+    GADGET_KINDS,
+};
+constexpr u32 GADGET_SELECTABLE = 0x2;
+
+static constexpr struct {
+    const char16_t * name;
+    u32              model, flags;
+} KINDS[GADGET_KINDS] = {
+    {},
+    {u"Driftwood Chest", GADGET_CHEST, GADGET_SELECTABLE},
+    {u"Reed Gate", GADGET_GATE, GADGET_SELECTABLE},
+    {u"Lever", GADGET_LEVER, GADGET_SELECTABLE},
+    {u"Old Catapult", GADGET_CATAPULT, 0},
+};
+
+static void OnView(GamePlayer & player) {
+    for (u32 kind = 1; kind < GADGET_KINDS; ++kind) {
+        GadgetTellKind tell = {
+            .gadget = kind, .model = KINDS[kind].model, .flags = KINDS[kind].flags, .percent = 100};
+        GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, KINDS[kind].name}}));
+        player.Send(tell);
+    }
+}
+
+static void Act(GameInstance & instance, u32 agent, GadgetAct act, u32 value = 0) {
+    instance.SendInside(GadgetTellAct{.agent = agent, .act = act, .value = value});
+}
+
+// It opens, and closes by itself.
+static void Open(GameInstance & instance, u32 agent) {
+    constexpr u32 OPEN_MS = 8000;
+    Act(instance, agent, GADGET_ACT_ACTIVATE, AV_GADGET_MOVES);
+    GameInstance * where = &instance;
+    GameAfter(instance, OPEN_MS, [=] { Act(*where, agent, GADGET_ACT_IDLE, AV_GADGET_RETURNS); });
+}
+
+// A stone flies to the nearest beast in reach, or before the catapult.
+static void Fire(GameInstance & instance, const GameAgent & catapult, u32 by) {
+    constexpr f32 REACH = 1500, USUAL = 600, DAMAGE = 0.5f, SECONDS = 2;
+    constexpr u32 STONE = 625;
+    static u32    s_lastShot = 0;
+    GameAgent *   target = nullptr;
+    f32           least = REACH;
+    for (auto & [id, agent] : GameGetWorld(instance).agents) {
+        const Coord2f at = GameWhere(instance, agent);
+        const f32     way = std::hypot(at.x - catapult.home.x, at.y - catapult.home.y);
+        if (agent.team != GAME_TEAM_BEASTS || agent.IsDead() || way >= least) continue;
+        target = &agent;
+        least = way;
+    }
+    const Coord2f to =
+        target ? GameWhere(instance, *target) : Coord2f{catapult.home.x, catapult.home.y + USUAL};
+    const u32 shot = ++s_lastShot;
+    Act(instance, catapult.id, GADGET_ACT_LAUNCH);
+    instance.SendInside(GadgetTellShot{
+        .agent = catapult.id, .shot = shot, .seconds = SECONDS, .effect = STONE, .target = to});
+    instance.SendInside(GadgetTellShotHits{.agent = catapult.id, .shot = shot});
+    if (target) GameHurt(instance, *target, DAMAGE, by);
+}
+
+static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f & at) {
+    GameAgent gadget;
+    gadget.def = GAME_GADGET;
+    gadget.ownerData = kind;
+    gadget.point = gadget.home = at;
+    return GameAdd(instance, std::move(gadget));
+}
+
+static void OnInstance(GameInstance & instance) {
+    const auto open = [](GamePlayer & player, GameAgent & self) { Open(*player.instance, self.id); };
+    Add(instance, GADGET_KIND_CHEST, {220, 160}).onUse = open;
+    if (GameIsOutpost(instance.place.map)) return;
+    Add(instance, GADGET_KIND_GATE, {-300, -1900}).onUse = open;
+    const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, {-150, -1700}).id;
+    Add(instance, GADGET_KIND_LEVER, {-220, -1760}).onUse = [catapult](GamePlayer & player,
+                                                                       GameAgent &  self) {
+        Act(*player.instance, self.id, GADGET_ACT_ACTIVATE, AV_GADGET_MOVES);
+        if (const GameAgent * arm = GameFindAgent(*player.instance, catapult))
+            Fire(*player.instance, *arm, player.agent);
+    };
+}
+
+// --- commands
+
+static void DoGate(GamePlayer & player, const std::string &) {
+    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
+        if (agent.def == GAME_GADGET && agent.ownerData != GADGET_KIND_CATAPULT) Open(*player.instance, id);
+}
+static void DoWeather(GamePlayer & player, const std::string & arguments) {
+    MapTellWeather weather = {.seconds = 5};
+    std::sscanf(arguments.c_str(), "%u %u %f", &weather.fromTag, &weather.toTag, &weather.seconds);
+    player.instance->SendInside(weather);
+}
+
+static const GameCommand COMMANDS[] = {
+    {"gate", "all that can be opened opens", DoGate},
+    {"weather", "FROM TO SECONDS: tags of the map's weather", DoWeather},
+};
+const PeerTopic PEER_GDCLI = {.commands = COMMANDS, .onInstance = OnInstance, .onView = OnView};

@@ -240,7 +240,7 @@ static bool OnMapEffect(const CharTellMapEffect & message) {
 }
 
 static bool OnPrefs(const CharTellPrefs & message) {
-    PrefLoadCharacterRecord(message.record.count, message.record.items);
+    PrefLoadCharacterRecord(message.record.count, message.record.count ? message.record.items : nullptr);
     return true;
 }
 

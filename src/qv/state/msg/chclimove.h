@@ -18,7 +18,7 @@ struct CharMoveTo {
 struct CharTurn {
     MSG_ID(70);
     MSG_F32(angle);  // infinite: without end
-    MSG_F32(rate);   // 0: he stops turning
+    MSG_F32(rate);   // a part of the full one; 0: he stops turning
 };
 struct CharReport {  // where he has stopped
     MSG_ID(77);
