@@ -33,17 +33,17 @@ TOLD_1(Impact)
 TOLD_1(Reaction)
 TOLD_1(Stop)
 TOLD_1(StopFlash)
-TOLD_1(SkillImpact) TOLD_1(SkillReaction) TOLD_1(SkillHit) TOLD_1(SkillEnd) TOLD_1(Pulse) TOLD_1(PickUp)
-    TOLD_1(BindComposite) TOLD_1(Redye) TOLD_1(ClearMarker) TOLD_1(TransformBack) TOLD_1(SetPendingAttack)
-        TOLD_2(Attack) TOLD_2(Glow) TOLD_2(SetMarker) TOLD_2(SetMarkerValue) TOLD_2(SetGuild)
-            TOLD_2(SetGuildForce) TOLD_2(SetTeamColor) TOLD_2(SetStance) TOLD_2(Transform) TOLD_2(Value)
-                TOLD_2(ValueNow) TOLD_2(SecondValue) TOLD_2(Status) TOLD_2(Status2) TOLD_2(ProfessionEmote)
-                    TOLD_2(Unequip) TOLD_3(SkillAttack) TOLD_3(SkillActivate) TOLD_3(Defence)
-                        TOLD_3(EffectGhost) TOLD_3(EmoteModel) TOLD_3(EmoteModel2) TOLD_3(Equip)
-                            TOLD_3(SetProfessions) TOLD_SECONDS(SkillDuration) TOLD_SECONDS(Channel)
-                                TOLD_SECONDS(EnergyChange)
+TOLD_1(SkillImpact)
+TOLD_1(SkillReaction) TOLD_1(SkillHit) TOLD_1(SkillEnd) TOLD_1(Pulse) TOLD_1(PickUp) TOLD_1(BindComposite)
+    TOLD_1(Redye) TOLD_1(ClearMarker) TOLD_1(TransformBack) TOLD_1(SetPendingAttack) TOLD_2(Attack)
+        TOLD_2(Glow) TOLD_2(SetMarker) TOLD_2(SetMarkerValue) TOLD_2(SetGuild) TOLD_2(SetGuildForce)
+            TOLD_2(SetTeamColor) TOLD_2(SetStance) TOLD_2(Transform) TOLD_2(Value) TOLD_2(ValueNow)
+                TOLD_2(SecondValue) TOLD_2(Status) TOLD_2(Status2) TOLD_2(ProfessionEmote) TOLD_2(Unequip)
+                    TOLD_3(SkillAttack) TOLD_3(SkillActivate) TOLD_3(Defence) TOLD_3(EffectGhost)
+                        TOLD_3(EmoteModel) TOLD_3(EmoteModel2) TOLD_3(Equip) TOLD_3(SetProfessions)
+                            TOLD_SECONDS(SkillDuration) TOLD_SECONDS(Channel) TOLD_SECONDS(EnergyChange)
 
-                                    void AvCharEnableColors(u32 agent, bool isOn) {
+                                void AvCharEnableColors(u32 agent, bool isOn) {
     Note("EnableColors", agent, isOn);
 }
 void AvCharAura(u32 agent, u32 aura, bool isOn) { Note("Aura", agent, aura, isOn); }
