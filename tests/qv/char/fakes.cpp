@@ -21,46 +21,64 @@ void   AvDestroyChar(u32 agent) { Note("Gone", agent); }
 void   AvSetFocus(u32 agent) { Note("Focus", agent); }
 void   AvNameChanged(u32 agent) { Note("Name", agent); }
 
-#define TOLD_1(NAME)                                                                                         \
-    void AvChar##NAME(u32 agent) { Note(#NAME, agent); }
-#define TOLD_2(NAME)                                                                                         \
-    void AvChar##NAME(u32 agent, u32 a) { Note(#NAME, agent, a); }
-#define TOLD_3(NAME)                                                                                         \
-    void AvChar##NAME(u32 agent, u32 a, u32 b) { Note(#NAME, agent, a, b); }
-#define TOLD_SECONDS(NAME)                                                                                   \
-    void AvChar##NAME(u32 agent, f32 s) { Note(#NAME, agent, static_cast<i32>(s * 100)); }
-TOLD_1(Impact)
-TOLD_1(Reaction)
-TOLD_1(Stop)
-TOLD_1(StopFlash)
-TOLD_1(SkillImpact)
-TOLD_1(SkillReaction)
-TOLD_1(SkillHit) TOLD_1(SkillEnd) TOLD_1(Pulse) TOLD_1(PickUp) TOLD_1(BindComposite) TOLD_1(Redye)
-    TOLD_1(ClearMarker) TOLD_1(TransformBack) TOLD_1(SetPendingAttack) TOLD_2(Attack) TOLD_2(Glow)
-        TOLD_2(SetMarker) TOLD_2(SetMarkerValue) TOLD_2(SetGuild) TOLD_2(SetGuildForce) TOLD_2(SetTeamColor)
-            TOLD_2(SetStance) TOLD_2(Transform) TOLD_2(Value) TOLD_2(ValueNow) TOLD_2(SecondValue)
-                TOLD_2(Status) TOLD_2(Status2) TOLD_2(ProfessionEmote) TOLD_2(Unequip) TOLD_3(SkillAttack)
-                    TOLD_3(SkillActivate) TOLD_3(Defence) TOLD_3(EffectGhost) TOLD_3(EmoteModel)
-                        TOLD_3(EmoteModel2) TOLD_3(Equip) TOLD_3(SetProfessions) TOLD_SECONDS(SkillDuration)
-                            TOLD_SECONDS(Channel) TOLD_SECONDS(EnergyChange)
+void AvCharImpact(u32 agent) { Note("Impact", agent); }
+void AvCharReaction(u32 agent) { Note("Reaction", agent); }
+void AvCharStop(u32 agent) { Note("Stop", agent); }
+void AvCharStopFlash(u32 agent) { Note("StopFlash", agent); }
+void AvCharSkillImpact(u32 agent) { Note("SkillImpact", agent); }
+void AvCharSkillReaction(u32 agent) { Note("SkillReaction", agent); }
+void AvCharSkillHit(u32 agent) { Note("SkillHit", agent); }
+void AvCharSkillEnd(u32 agent) { Note("SkillEnd", agent); }
+void AvCharPulse(u32 agent) { Note("Pulse", agent); }
+void AvCharPickUp(u32 agent) { Note("PickUp", agent); }
+void AvCharBindComposite(u32 agent) { Note("BindComposite", agent); }
+void AvCharRedye(u32 agent) { Note("Redye", agent); }
+void AvCharClearMarker(u32 agent) { Note("ClearMarker", agent); }
+void AvCharTransformBack(u32 agent) { Note("TransformBack", agent); }
+void AvCharSetPendingAttack(u32 agent) { Note("SetPendingAttack", agent); }
+void AvCharAttack(u32 agent, u32 a) { Note("Attack", agent, a); }
+void AvCharGlow(u32 agent, u32 a) { Note("Glow", agent, a); }
+void AvCharSetMarker(u32 agent, u32 a) { Note("SetMarker", agent, a); }
+void AvCharSetMarkerValue(u32 agent, u32 a) { Note("SetMarkerValue", agent, a); }
+void AvCharSetGuild(u32 agent, u32 a) { Note("SetGuild", agent, a); }
+void AvCharSetGuildForce(u32 agent, u32 a) { Note("SetGuildForce", agent, a); }
+void AvCharSetTeamColor(u32 agent, u32 a) { Note("SetTeamColor", agent, a); }
+void AvCharSetStance(u32 agent, u32 a) { Note("SetStance", agent, a); }
+void AvCharTransform(u32 agent, u32 a) { Note("Transform", agent, a); }
+void AvCharValue(u32 agent, u32 a) { Note("Value", agent, a); }
+void AvCharValueNow(u32 agent, u32 a) { Note("ValueNow", agent, a); }
+void AvCharSecondValue(u32 agent, u32 a) { Note("SecondValue", agent, a); }
+void AvCharStatus(u32 agent, u32 a) { Note("Status", agent, a); }
+void AvCharStatus2(u32 agent, u32 a) { Note("Status2", agent, a); }
+void AvCharProfessionEmote(u32 agent, u32 a) { Note("ProfessionEmote", agent, a); }
+void AvCharUnequip(u32 agent, u32 a) { Note("Unequip", agent, a); }
+void AvCharSkillAttack(u32 agent, u32 a, u32 b) { Note("SkillAttack", agent, a, b); }
+void AvCharSkillActivate(u32 agent, u32 a, u32 b) { Note("SkillActivate", agent, a, b); }
+void AvCharDefence(u32 agent, u32 a, u32 b) { Note("Defence", agent, a, b); }
+void AvCharEffectGhost(u32 agent, u32 a, u32 b) { Note("EffectGhost", agent, a, b); }
+void AvCharEmoteModel(u32 agent, u32 a, u32 b) { Note("EmoteModel", agent, a, b); }
+void AvCharEmoteModel2(u32 agent, u32 a, u32 b) { Note("EmoteModel2", agent, a, b); }
+void AvCharEquip(u32 agent, u32 a, u32 b) { Note("Equip", agent, a, b); }
+void AvCharSetProfessions(u32 agent, u32 a, u32 b) { Note("SetProfessions", agent, a, b); }
 
-                                void AvCharEnableColors(u32 agent, bool isOn) {
-    Note("EnableColors", agent, isOn);
-}
+static i32 Percent(f32 value) { return static_cast<i32>(value * 100); }
+void       AvCharSkillDuration(u32 agent, f32 seconds) { Note("SkillDuration", agent, Percent(seconds)); }
+void       AvCharChannel(u32 agent, f32 seconds) { Note("Channel", agent, Percent(seconds)); }
+void       AvCharEnergyChange(u32 agent, f32 seconds) { Note("EnergyChange", agent, Percent(seconds)); }
+
+void AvCharEnableColors(u32 agent, bool isOn) { Note("EnableColors", agent, isOn); }
 void AvCharAura(u32 agent, u32 aura, bool isOn) { Note("Aura", agent, aura, isOn); }
 void AvCharEmote(u32 agent, const AvEmote & e) { Note("Emote", agent, e.sequence, e.flags, e.variant); }
 void AvCharStatMax(u32 agent, AvStat stat, u32 max) { Note("StatMax", agent, u32{stat}, max); }
-void AvCharShownRate(u32 agent, AvStat stat, f32 rate) {
-    Note("ShownRate", agent, u32{stat}, static_cast<i32>(rate * 100));
-}
+void AvCharShownRate(u32 agent, AvStat stat, f32 rate) { Note("ShownRate", agent, u32{stat}, Percent(rate)); }
 void AvCharSetStatShown(u32 agent, AvStat stat, f32 value) {
-    Note("StatShown", agent, u32{stat}, static_cast<i32>(value * 100));
+    Note("StatShown", agent, u32{stat}, Percent(value));
 }
 void AvCharDamage(u32 agent, u32 source, f32 amount, u32 skill, u32 hit) {
-    Note("Damage", agent, source, static_cast<i32>(amount * 100), skill, hit);
+    Note("Damage", agent, source, Percent(amount), skill, hit);
 }
 void AvCharStatChange(u32 agent, u32 source, AvStat stat, f32 change, u32 skill, bool isSilent) {
-    Note("StatChange", agent, source, u32{stat}, static_cast<i32>(change * 100), skill, isSilent);
+    Note("StatChange", agent, source, u32{stat}, Percent(change), skill, isSilent);
 }
 
 static std::vector<u32> s_allegiances(65536, 7);
