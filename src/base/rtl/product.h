@@ -34,6 +34,17 @@ enum ProductDomain : u8 {     // below them lie the servers that players log in 
 };
 const char * ProductGetDomain(ProductDomain domain);
 
+// What an account's name ends in when the player types no domain: each part of the world has its own.
+enum ProductAccounts : u8 {
+    PRODUCT_ACCOUNTS_KOREA,
+    PRODUCT_ACCOUNTS_TAIWAN,
+    PRODUCT_ACCOUNTS_JAPAN,
+    PRODUCT_ACCOUNTS_CHINA,
+    PRODUCT_ACCOUNTS_CHINA_2,
+    PRODUCT_ACCOUNTS,
+};
+const char16_t * ProductGetAccountSuffix(ProductAccounts accounts);
+
 struct ProductMail {          // where crash reports go
     const char * relay;       // "host:port"
     const char * domain;      // the client's, as the relay is told

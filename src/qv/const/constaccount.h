@@ -1,5 +1,6 @@
 // constaccount.h - what an account can hold, the agreements that it is asked to accept, and where people live.
 #pragma once
+#include "net/gamelib/gmterritory.h"
 #include "qv/const/const.h"
 
 // --- features
@@ -49,8 +50,7 @@ struct ConstEula {
     u32 version;    // 0: none is asked for
     u32 files[11];  // by text language
 };
-constexpr u32     TERRITORIES = 7;
-const ConstEula & ConstEulaGet(u32 territory);
+const ConstEula & ConstEulaGet(u32 territory);  // below TERRITORIES
 
 // --- countries: names as people there and elsewhere write them in English
 

@@ -11,13 +11,11 @@ enum ActLoginNotify : u32 {
     ACT_LOGIN_NOTIFY_CREATE,                  // he wants an account. param1: a const i32 *, the region
     ACT_LOGIN_NOTIFY_STORE,
 };
-void ActFrLoginProc(const FrameMsg & msg);  // createParam: const char16_t *, the account's name; or null
+void ActFrLoginProc(const FrameMsg & msg);  // no createParam
 
-struct ActLoginNow {  // with what he has typed so far, and this; of UiPregameLogin
+struct ActLoginNow {  // with the account that stands there
     static constexpr u32 ID = 70;
-    const char16_t *     account;  // null: what stands there
     const char16_t *     password;
-    const char16_t *     character;
 };
 
 // --- what follows

@@ -1,0 +1,186 @@
+// What the server may ask while somebody logs in: which of his accounts, and the code that only he can know.
+#include "base/os/system/ansi.h"
+#include "base/rtl/str.h"
+#include "base/services/url.h"
+#include "engine/controls/ctldef.h"
+#include "engine/controls/ctllayout.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/const/consttext.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include "qv/ui/account/actsteps.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/uiapi.h"
+
+static constexpr u32    PAGE_ACCOUNTS = 10;
+static constexpr TextId TEXT_CANCEL{24}, TEXT_LOG_IN{173};
+static constexpr u32    BTN_OK = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT,
+                     BTN_CANCEL = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL;
+static constexpr f32 BTN_WIDTH = 100;
+
+// --- one of several accounts
+
+namespace {
+
+class CChoose final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_TEXT,
+        CHILD_LIST,
+        CHILD_CANCEL,
+        CHILD_OK,
+    };
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
+
+    FrameId List() const { return CtlViewGetPage(Child(CHILD_LIST)); }
+    void    Choose() {
+           u32 chosen;
+           if (!CtlFrameListGetSelection(List(), &chosen)) return;
+        char16_t name[ACCOUNT_NAME_CHARS];
+           if (GcGetGameAccounts(chosen, name)) Notify(ACT_STEP_DONE, reinterpret_cast<uptr>(name));
+    }
+    void OnItem(const FrameNotifyMsg & notify) {  // a double click
+        const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
+        if (item.notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT &&
+            reinterpret_cast<const FrameMouse *>(item.param1)->isDouble)
+            Choose();
+    }
+    void Cancel() { Notify(ACT_STEP_CANCEL); }
+    void OpenPage() { UiOpenUrlId(PAGE_ACCOUNTS); }
+
+    CtlLayout m_layout;
+};
+
+}  // namespace
+
+void CChoose::OnCreate(const void *) {
+    constexpr CtlViewPage PAGE = {CTLFRAMELIST_STYLE_AUTO_SELECT, CtlFrameListSelProc};
+    const UiChild         CHILDREN[] = {
+                {CHILD_TEXT, nullptr, CtlTextMlProc, TextId{88097}},
+                {.code = CHILD_LIST, .proc = UiCtlViewProc, .styles = CTLVIEW_STYLE_SCROLL_RIGHT, .param = &PAGE},
+                {CHILD_OK, nullptr, UiCtlBtnProc, TEXT_LOG_IN, BTN_OK},
+                {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, BTN_CANCEL},
+    };
+    if (!CreateChildren(CHILDREN)) return;
+    When(CHILD_TEXT, CTLTEXTML_NOTIFY_LINK, &CChoose::OpenPage);
+    When(CHILD_LIST, CTLFRAMELIST_NOTIFY_ITEM, &CChoose::OnItem);
+    When(CHILD_OK, &CChoose::Choose);
+    When(CHILD_CANCEL, &CChoose::Cancel);
+    char16_t name[ACCOUNT_NAME_CHARS];
+    for (u32 i = 0; GcGetGameAccounts(i, name); ++i)
+        CtlFrameListAddItem(List(), 0, i, UiCtlTextSelectableProc,
+                            TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}));
+    FrameEnable(Child(CHILD_OK), !CtlFrameListIsEmpty(List()));
+
+    const f32 gap = FrameGetFontHeight(Id());
+    m_layout.BeginColumn();
+    m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, gap, 0, 0});
+    m_layout.BeginRow(CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM).SetMargins({0, 0, 0, gap});
+    m_layout.AddFrame(CHILD_OK, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({BTN_WIDTH, 0});
+    m_layout.AddSpace(gap);
+    m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({BTN_WIDTH, 0});
+    m_layout.End();
+    m_layout.AddFrame(CHILD_LIST, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
+    m_layout.End();
+}
+
+void ActDlgChooseProc(const FrameMsg & msg) { UiCtlInstanceProc<CChoose>(msg); }
+
+// --- the code
+
+namespace {
+
+class CCode final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_TEXT,
+        CHILD_PAGE,
+        CHILD_LABEL,
+        CHILD_CODE,
+        CHILD_REMEMBER,
+        CHILD_SEND,
+        CHILD_CANCEL,
+    };
+    static constexpr u32 CODE_CHARS = 9;  // with the terminator
+
+    void OnCreate(const void * kind) override;
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
+
+    void OnTyped() { FrameEnable(Child(CHILD_SEND), CtlEditGetTextLength(Child(CHILD_CODE)) != 0); }
+    void Send() {
+        char16_t code[CODE_CHARS];
+        CtlEditGetText(Child(CHILD_CODE), code, ArrayLength(code));
+        if (!*code) return;
+        GcSendSecurityCode(code, CtlBtnIsChecked(Child(CHILD_REMEMBER)));
+        MemWipe(code, sizeof code);
+        Notify(ACT_STEP_DONE);
+    }
+    void Cancel() { Notify(ACT_STEP_CANCEL); }
+    void OpenPage() { UiOpenUrlId(PAGE_ACCOUNTS); }
+
+    CtlLayout m_layout;
+};
+
+}  // namespace
+
+void CCode::OnCreate(const void * kind) {
+    constexpr uptr   FROM_APP = 4;
+    constexpr TextId TEXT_FROM_APP{26201}, TEXT_FROM_MAIL{88922}, TEXT_PAGE{100278}, TEXT_REMEMBER{100277};
+    constexpr u32    EDIT = CTL_EDIT_STYLE_NO_WHITESPACE;
+    char             address[URL_CHARS];
+    char16_t         page[URL_CHARS];
+    UrlGet(PAGE_ACCOUNTS, ArrayLength(address), address);
+    StrFromUtf8(page, address, ArrayLength(page));
+    const bool    isFromApp = reinterpret_cast<uptr>(kind) == FROM_APP;
+    const UiChild children[] = {
+        {CHILD_TEXT, nullptr, CtlTextMlProc, isFromApp ? TEXT_FROM_APP : TEXT_FROM_MAIL},
+        {CHILD_LABEL, nullptr, UiCtlLabelProc, TextId{100276}},
+        {CHILD_CODE, u"EditCode", UiCtlEditProc, {}, EDIT},
+        {CHILD_REMEMBER, nullptr, UiCtlBtnProc, TEXT_REMEMBER, CTLBTN_STYLE_TOGGLE},
+        {CHILD_SEND, nullptr, UiCtlBtnProc, TEXT_LOG_IN, BTN_OK},
+        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TEXT_CANCEL, BTN_CANCEL},
+        {.code = CHILD_PAGE, .proc = CtlTextMlProc, .param = TextEncode(TEXT_PAGE, {{TEXT_STR1, page}})},
+    };
+    if (!CreateChildren(children)) return;
+    When(CHILD_CODE, CTL_EDIT_NOTIFY_CHANGED, &CCode::OnTyped);
+    When(CHILD_CODE, CTL_EDIT_NOTIFY_ENTER, &CCode::Send);
+    When(CHILD_SEND, &CCode::Send);
+    When(CHILD_CANCEL, &CCode::Cancel);
+    When(CHILD_TEXT, CTLTEXTML_NOTIFY_LINK, &CCode::OpenPage);
+    When(CHILD_PAGE, CTLTEXTML_NOTIFY_LINK, &CCode::OpenPage);
+    CtlEditSetMaxChars(Child(CHILD_CODE), CODE_CHARS);
+    CtlBtnSetChecked(Child(CHILD_REMEMBER), true);
+    FrameEnable(Child(CHILD_SEND), false);
+    FrameSetFocus(Child(CHILD_CODE));
+
+    const f32 gap = FrameGetFontHeight(Id()) / 2;
+    m_layout.BeginColumn();
+    for (const u32 child : {CHILD_TEXT, CHILD_LABEL, CHILD_CODE, CHILD_REMEMBER}) {
+        m_layout.AddFrame(child, child == CHILD_CODE ? CTLLAYOUT_LEFT : CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
+            .SetMinSize({BTN_WIDTH, 0});
+        m_layout.AddSpace(gap);
+    }
+    m_layout.BeginRow(CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM);
+    m_layout.AddFrame(CHILD_SEND, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({BTN_WIDTH, 0});
+    m_layout.AddSpace(gap);
+    m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({BTN_WIDTH, 0});
+    m_layout.End();
+    m_layout.AddFrame(CHILD_PAGE, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+    m_layout.End();
+}
+
+void ActDlgCodeProc(const FrameMsg & msg) { UiCtlInstanceProc<CCode>(msg); }

@@ -1,0 +1,73 @@
+#include "qv/ui/account/actdialog.h"
+#include "engine/controls/ctldef.h"
+#include "qv/ui/shared/dlgnetcancel.h"
+#include "qv/ui/uierror.h"
+#include "qv/ui/uimessage.h"
+#include <utility>
+
+void ActDialog::OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+// --- asking
+
+void ActDialog::Ask(u32 event, GcRequest request) {
+    m_event = event;
+    m_request = request;
+    FrameEnable(Id(), false);
+    if (!Child(CHILD_WAIT)) FrameCreate(Id(), 0, CHILD_WAIT, DlgNetCancelProc);
+    FrameSubscribe<FrameMsgAppEvent>(Id());
+}
+
+void ActDialog::PauseWaiting() {
+    if (Child(CHILD_WAIT)) FrameDestroy(Child(CHILD_WAIT));
+}
+
+void ActDialog::StopWaiting() {
+    m_event = 0;
+    FrameUnsubscribe<FrameMsgAppEvent>(Id());
+    PauseWaiting();
+}
+
+void ActDialog::OnAppEvent(const FrameMsgAppEvent & msg) {
+    if (!m_event || msg.code != m_event) return OnOtherEvent(msg);
+    StopWaiting();
+    switch (static_cast<const GcDone *>(msg.data)->result) {
+    case NET_SUCCESS: FrameEnable(Id(), true); return OnGranted(msg);
+    case NET_CANCELLED: return ComeBack();
+    default: return OnRefused(msg);
+    }
+}
+
+// --- saying why not
+
+void ActDialog::ShowText(const CodedChar * text) {
+    FrameEnable(Id(), false);
+    UiMessageCreate(Id(), CHILD_TEXT, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, text);
+}
+
+void ActDialog::ShowError(u32 event, const void * record) {
+    m_isRetrying = false;
+    UiErrorShowEvent(Id(), CHILD_ERROR, event, record);
+}
+
+void ActDialog::OnNotify(const FrameNotifyMsg & notify) {
+    switch (notify.childCode) {
+    case CHILD_WAIT:
+        if (notify.notifyId != DLGMSG_NOTIFY_CANCEL) return;
+        FrameEnable(Child(CHILD_WAIT), false);
+        if (m_request != GC_REQUEST_NONE) return GcCancel(m_request);  // which is answered
+        StopWaiting();
+        return ComeBack();
+    case CHILD_ERROR:
+        if (notify.notifyId == UI_ERROR_RETRY) m_isRetrying = true;
+        [[fallthrough]];
+    case CHILD_TEXT:
+        // The keys are the box's until it is gone.
+        if (notify.notifyId == FRAME_NOTIFY_DESTROYING && !FrameIsDestroying(Id())) FrameSetTimer(Id(), 0, 0);
+        return;
+    }
+}
+
+void ActDialog::ComeBack() {
+    FrameEnable(Id(), true);
+    if (!IsGone()) std::exchange(m_isRetrying, false) ? OnRetry() : OnBack();
+}

@@ -1,0 +1,306 @@
+// Logs in: the first time, and again in the middle of the game.
+#include "base/os/install/install.h"
+#include "base/os/system/path.h"
+#include "base/rtl/log.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctltextbtn.h"
+#include "engine/sound/sound.h"
+#include "net/gamelib/gmmail.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/char/chcli.h"
+#include "qv/chat/chat.h"
+#include "qv/friend/friend.h"
+#include "qv/main/neighbours.h"
+#include "qv/mission/mscli.h"
+#include "qv/param/param.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/account/account.h"
+#include "qv/ui/account/actdialog.h"
+#include "qv/ui/account/actform.h"
+#include "qv/ui/account/actsteps.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictllink.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/uiapi.h"
+
+namespace {
+
+constexpr u32    WRONG_CHARACTER_TYPED = 3039;  // the login library's own number for it
+constexpr TextId TEXT_NO_ADDRESS{1276};
+
+class CLoginBase : public ActDialog {
+protected:
+    void SendLogin(const ActCredentials & who, const char16_t * password, const char16_t * character) {
+        Ask(GC_EVENT_LOGIN, GC_REQUEST_LOGIN);
+        GcLoginPortal(who.account, password, character, who.character);
+    }
+    void OnRefused(const FrameMsgAppEvent & answer) override {
+        LoginReply reply = *static_cast<const LoginReply *>(answer.data);
+        LogMsg(LOG_INFO, "The login ended with %u", reply.result);
+        if (reply.result == WRONG_CHARACTER_TYPED) reply.result = NET_WRONG_CHARACTER;
+        if (reply.result == NET_WRONG_TERRITORY) GcLogout();
+        ShowError(GC_EVENT_LOGIN, &reply);
+    }
+};
+
+// --- the first login
+
+class CDlgLogin final : public CLoginBase {
+public:
+    struct Wait {
+        static constexpr u32 ID = 71;
+    };
+    struct Tell {
+        static constexpr u32 ID = 72;
+        const CodedChar *    text;
+    };
+
+private:
+    enum ChildCode : u32 {
+        CHILD_FORM = 1,
+        CHILD_LOGIN,
+        CHILD_CREATE,
+        CHILD_TERRITORY,
+        CHILD_TERRITORY_LABEL,
+        CHILD_FORGOT,
+        CHILD_SUPPORT = 8,
+        CHILD_DIAGNOSE,
+    };
+    void OnCreate(const void *) override;
+    void OnShow(const FrameMsgShow & msg) override { msg.isShown ? Refresh() : Forget(); }
+    void OnLanguage(const FrameMsgLanguage & msg) override {
+        ChooseTerritory(static_cast<i32>(msg.language));
+    }
+
+    void Forget() { ActFormForgetPassword(Child(CHILD_FORM)); }
+    void Refresh() {
+        FrameEnable(Child(CHILD_LOGIN), ActFormIsComplete(Child(CHILD_FORM)));
+        ActFormFocus(Child(CHILD_FORM));
+    }
+    void OnComplete(const FrameNotifyMsg & notify) { FrameEnable(Child(CHILD_LOGIN), notify.param1 != 0); }
+    void OnEnter() {
+        if (ActFormIsComplete(Child(CHILD_FORM))) Submit();
+    }
+    void Submit() { Login(nullptr); }
+    void LoginNow(const ActLoginNow & msg) { Login(msg.password); }
+    void Login(const char16_t * password);
+    void OnTell(const Tell & msg) { ShowText(msg.text); }
+    void Resume() { Ask(GC_EVENT_LOGIN, GC_REQUEST_LOGIN); }
+
+    void OnGranted(const FrameMsgAppEvent & answer) override;
+    void OnBack() override {
+        Forget();
+        Refresh();
+    }
+    void OnOtherEvent(const FrameMsgAppEvent & msg) override;
+
+    void ChooseTerritory(i32 language);
+    void OnTerritory();
+    void CreateAccount() { Notify(ACT_DLG_LOGIN_CREATE); }
+    void OpenForgot() { UiOpenUrlId(11); }
+    void Diagnose();
+
+    u32 m_mailStatus = 0;
+};
+
+}  // namespace
+
+void CDlgLogin::OnCreate(const void *) {
+    constexpr f32 LIST_HEIGHT = 100;
+    constexpr u32 COLOR = 0xFFFFEAB8, HOVER = 0xFFFFF5DF, LINK_SUPPORT = 13;
+    const bool    isKnown = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
+    const auto    First = [&](u32 param, u32 pref) {
+        const char16_t * given = ParamGetString(param);
+        return *given ? given : isKnown ? PrefGetString(pref) : u"";
+    };
+    const ActFormParam first = {First(PARAM_STRING_EMAIL, PREF_STRING_EMAIL),
+                                First(PARAM_STRING_CHARACTER, PREF_STRING_SECURITY_CHARACTER_NAME)};
+    const UiChild      children[] = {
+             {.code = CHILD_FORM, .name = u"Login", .proc = ActFormProc, .param = &first},
+             {CHILD_LOGIN, u"BtnLogin", UiCtlBtnProc, TextId{173}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
+             {CHILD_TERRITORY_LABEL, u"TxtTerritory", UiCtlSmallLabelProc, TextId{47364}, CTLTEXT_STYLE_MIDDLE},
+             {CHILD_TERRITORY, u"DrpTerritory", UiCtlDropListProc, {}, CTL_STYLE_TAB_STOP},
+             {CHILD_CREATE, u"BtnCreate", CtlTextBtnProc, TextId{174}},
+             {CHILD_FORGOT, u"BtnForgot", CtlTextBtnProc, TextId{177}},
+             {CHILD_DIAGNOSE, u"BtnNetDiag", CtlTextBtnProc, TextId{82770}},
+             {.code = CHILD_SUPPORT,
+              .name = u"UrlSupport",
+              .proc = UiCtlUrlProc,
+              .param = reinterpret_cast<const void *>(uptr{LINK_SUPPORT})},
+    };
+    When(CHILD_FORM, ACT_FORM_NOTIFY_COMPLETE, &CDlgLogin::OnComplete);
+    When(CHILD_FORM, ACT_FORM_NOTIFY_ENTER, &CDlgLogin::OnEnter);
+    When(CHILD_LOGIN, &CDlgLogin::Submit);
+    When(CHILD_CREATE, &CDlgLogin::CreateAccount);
+    When(CHILD_TERRITORY, &CDlgLogin::OnTerritory);
+    When(CHILD_FORGOT, &CDlgLogin::OpenForgot);
+    When(CHILD_DIAGNOSE, &CDlgLogin::Diagnose);
+    Handle<ActLoginNow>(&CDlgLogin::LoginNow);
+    Handle<Wait>(&CDlgLogin::Resume);
+    Handle<Tell>(&CDlgLogin::OnTell);
+    if (!CreateChildren(children, u"ActDlgLogin")) return;
+    for (const u32 link : {CHILD_CREATE, CHILD_FORGOT, CHILD_DIAGNOSE}) {
+        CtlTextBtnSetColor(Child(link), COLOR);
+        CtlTextBtnSetHoverColor(Child(link), HOVER);
+    }
+    CtlDropListSetListExtent(Child(CHILD_TERRITORY), LIST_HEIGHT);
+    FrameSubscribe<FrameMsgLanguage>(Id());
+    ChooseTerritory(UiLanguageGetEffective(UI_LANGUAGE_TEXT));
+    Refresh();
+}
+
+// --- territories: only where there are several logins to choose from
+
+void CDlgLogin::ChooseTerritory(i32 language) {
+    constexpr struct {
+        TextId            text;
+        ActLoginTerritory login;
+        i32               account;
+    } ROWS[] = {{TextId{47369}, ACT_LOGIN_WORLD, TERRITORIES},
+                {TextId{47368}, ACT_LOGIN_CHINA, TERRITORY_CHINA},
+                {TextId{47759}, ACT_LOGIN_CHINA_2, TERRITORY_CHINA_2}};
+    const auto IsChina = [](i32 territory) {
+        return territory == TERRITORY_CHINA || territory == TERRITORY_CHINA_2;
+    };
+    const bool    isChinese = UiLanguageIsSimplifiedChinese(static_cast<u32>(language));
+    const FrameId list = Child(CHILD_TERRITORY);
+    i32           wanted = TERRITORIES;
+    GcGetAuthTerritory(&wanted);
+    if (isChinese) wanted = TERRITORY_CHINA;
+    if (!CtlDropListGetCount(list))
+        for (const auto & row : ROWS) CtlDropListAddItem(list, TextEncode(row.text), row.login);
+    u32 chosen = 0;
+    if (IsChina(wanted))
+        while (ROWS[chosen].account != wanted) ++chosen;
+    CtlDropListSetSelection(list, chosen);
+    ActFormSetTerritory(Child(CHILD_FORM), ROWS[chosen].login);
+    const bool isShown = isChinese || IsChina(InGetTerritory());
+    FrameShow(list, isShown);
+    FrameShow(Child(CHILD_TERRITORY_LABEL), isShown);
+}
+
+void CDlgLogin::OnTerritory() {
+    const FrameId list = Child(CHILD_TERRITORY);
+    const u32     chosen = CtlDropListGetSelection(list);
+    if (chosen == CTLDROPLIST_NONE) return;
+    ActFormSetTerritory(Child(CHILD_FORM),
+                        static_cast<ActLoginTerritory>(CtlDropListGetItemData(list, chosen)));
+}
+
+// --- the way in
+
+void CDlgLogin::Login(const char16_t * password) {
+    ActCredentials who;
+    char16_t       checked[ACCOUNT_NAME_CHARS];
+    ActFormRead(Child(CHILD_FORM), &who);
+    if (GmValidateEmail(checked, who.account, ArrayLength(checked), GM_MAIL_NO_DOT | GM_MAIL_BACKSLASH))
+        return ShowText(
+            TextEncode(TEXT_NO_ADDRESS, {{TEXT_STR1, who.account}, {TEXT_NUM1, StrLen(who.account)}}));
+    FriendClearAll();
+    SendLogin(who, password ? password : who.password, ParamGetString(PARAM_STRING_CHARACTER));
+}
+
+void CDlgLogin::OnGranted(const FrameMsgAppEvent & answer) {
+    const ActLoginDone done = {*static_cast<const LoginReply *>(answer.data), m_mailStatus};
+    const bool         isKept = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
+    PrefSetString(PREF_STRING_EMAIL, isKept ? done.reply.accountName : u"");
+    PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, isKept ? done.reply.securityCharacter : u"");
+    MissionCliResetChapterMasks();
+    Forget();
+    Notify(ACT_STEP_DONE, reinterpret_cast<uptr>(&done));
+}
+
+void CDlgLogin::OnOtherEvent(const FrameMsgAppEvent & msg) {
+    switch (msg.code) {
+    case GC_EVENT_EMAIL_STATUS: m_mailStatus = static_cast<const GcEmailStatus *>(msg.data)->status; return;
+    case GC_EVENT_GAME_ACCOUNTS: PauseWaiting(); return Notify(ACT_DLG_LOGIN_CHOOSE);
+    case GC_EVENT_SECURITY_CODE:
+        PauseWaiting();
+        return Notify(ACT_DLG_LOGIN_CODE, static_cast<const GcSecurityCode *>(msg.data)->kind);
+    }
+}
+
+// Tries out every part of the way to the servers, and writes a report that the support can read.
+void CDlgLogin::Diagnose() {
+    char16_t folder[MAX_PATH];
+    SndStopAll(100);
+    InGetUserDataPath(folder, MAX_PATH);
+    if (PathCreateDirectory(folder, PATH_CREATE_ALL) > PATH_CREATE_EXISTS) return;
+    PathCombine(folder, folder, NetDiagGetLogName(), MAX_PATH);
+    NetDiagRun(folder);
+}
+
+void ActDlgLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CDlgLogin>(msg); }
+void ActDlgLoginWait(FrameId dialog) { FrameSend(dialog, CDlgLogin::Wait{}); }
+void ActDlgLoginTell(FrameId dialog, const CodedChar * text) { FrameSend(dialog, CDlgLogin::Tell{text}); }
+
+// --- again: the session has ended, or somebody wants to be sure who sits there
+
+namespace {
+
+class CDlgAuth final : public CLoginBase {
+private:
+    enum ChildCode : u32 {
+        CHILD_TITLE,
+        CHILD_FORM,
+        CHILD_LOGIN,
+        CHILD_CANCEL,
+    };
+    void OnCreate(const void *) override;
+    void OnComplete(const FrameNotifyMsg & notify) { FrameEnable(Child(CHILD_LOGIN), notify.param1 != 0); }
+    void OnEnter() {
+        if (ActFormIsComplete(Child(CHILD_FORM))) Submit();
+    }
+    void Submit() {
+        ActCredentials who;
+        ActFormRead(Child(CHILD_FORM), &who);
+        SendLogin(who, who.password, nullptr);
+    }
+    void Cancel() { Notify(ACT_NOTIFY_DECLINED); }
+    void OnGranted(const FrameMsgAppEvent &) override {
+        MissionCliResetChapterMasks();
+        Notify(ACT_NOTIFY_DONE);
+    }
+    void OnBack() override {
+        ActFormForgetPassword(Child(CHILD_FORM));
+        ActFormFocus(Child(CHILD_FORM));
+    }
+};
+
+// The name of the character that he plays, without the number that tells apart those of one name.
+void OwnCharacter(char16_t (&name)[CHARACTER_NAME_CHARS]) {
+    const char16_t * own = CharCliPlayerGetCharName(MissionCliGetPlayerId());
+    name[0] = 0;
+    if (own) ChatCopyWithoutSuffix(name, own, ArrayLength(name));
+}
+
+}  // namespace
+
+void CDlgAuth::OnCreate(const void *) {
+    char16_t account[ACCOUNT_NAME_CHARS], character[CHARACTER_NAME_CHARS];
+    GcGetAccountName(account, ArrayLength(account));
+    OwnCharacter(character);
+    const bool         isPlaying = character[0] != 0;
+    const ActFormParam first = {account,
+                                isPlaying ? character : PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)};
+    const u32          fixed = ACT_FORM_FIXED_ACCOUNT | (isPlaying ? ACT_FORM_FIXED_CHARACTER : 0);
+    const UiChild      children[] = {
+             {CHILD_TITLE, u"TxtTitle", CtlTextProc, TextId{343}},
+             {.code = CHILD_FORM,
+              .name = u"CtlLogin",
+              .proc = ActFormProc,
+              .styles = ACT_FORM_NO_REMEMBER | fixed,
+              .param = &first},
+             {CHILD_LOGIN, u"BtnLogin", UiCtlBtnProc, TextId{344}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
+             {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TextId{345}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+    };
+    When(CHILD_FORM, ACT_FORM_NOTIFY_COMPLETE, &CDlgAuth::OnComplete);
+    When(CHILD_FORM, ACT_FORM_NOTIFY_ENTER, &CDlgAuth::OnEnter);
+    When(CHILD_LOGIN, &CDlgAuth::Submit);
+    When(CHILD_CANCEL, &CDlgAuth::Cancel);
+    if (!CreateChildren(children, u"ActDlgAuth")) return;
+    FrameEnable(Child(CHILD_LOGIN), ActFormIsComplete(Child(CHILD_FORM)));
+}
+
+void ActDlgAuthProc(const FrameMsg & msg) { UiCtlInstanceProc<CDlgAuth>(msg); }

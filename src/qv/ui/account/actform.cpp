@@ -1,0 +1,233 @@
+#include "qv/ui/account/actform.h"
+#include "base/rtl/product.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctlinstance.h"
+#include "engine/controls/view/ctltextml.h"
+#include "net/gamelib/gmmail.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/net/cli/gc.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/uiapi.h"
+#include <algorithm>
+
+// --- what a name ends in
+
+static constexpr u32 NO_SUFFIX = PRODUCT_ACCOUNTS;
+
+static u32 SuffixFor(ActLoginTerritory login) {
+    constexpr u32 KOREAN = 1, TRADITIONAL_CHINESE = 6, JAPANESE = 8;  // languages
+    if (login == ACT_LOGIN_CHINA) return PRODUCT_ACCOUNTS_CHINA;
+    if (login == ACT_LOGIN_CHINA_2) return PRODUCT_ACCOUNTS_CHINA_2;
+    switch (UiLanguageGetEffective(UI_LANGUAGE_TEXT)) {
+    case KOREAN: return PRODUCT_ACCOUNTS_KOREA;
+    case TRADITIONAL_CHINESE: return PRODUCT_ACCOUNTS_TAIWAN;
+    case JAPANESE: return PRODUCT_ACCOUNTS_JAPAN;
+    }
+    i32 territory = TERRITORY_NONE;
+    GcGetAuthTerritory(&territory);
+    switch (territory) {
+    case TERRITORY_KOREA: return PRODUCT_ACCOUNTS_KOREA;
+    case TERRITORY_TAIWAN: return PRODUCT_ACCOUNTS_TAIWAN;
+    case TERRITORY_JAPAN: return PRODUCT_ACCOUNTS_JAPAN;
+    }
+    return NO_SUFFIX;
+}
+
+// --- the form
+
+namespace {
+
+enum Child : u32 {
+    CHILD_ACCOUNT_LABEL,
+    CHILD_ACCOUNT,
+    CHILD_REMEMBER,
+    CHILD_PASSWORD_LABEL,
+    CHILD_PASSWORD,
+    CHILD_CHARACTER_LABEL,
+    CHILD_CHARACTER_TEXT,
+    CHILD_CHARACTER,
+};
+
+// In the order in which Tab goes through them.
+constexpr UiChild CHILDREN[] = {
+    {CHILD_ACCOUNT_LABEL, u"TxtAccount", UiCtlLabelProc, TextId{171}},
+    {CHILD_ACCOUNT, u"EditAccount", UiCtlEditProc, {}, CTL_EDIT_STYLE_NO_WHITESPACE},
+    {CHILD_PASSWORD_LABEL, u"TxtPassword", UiCtlLabelProc, TextId{172}},
+    {CHILD_PASSWORD, u"EditPassword", UiCtlEditProc, {}, CTL_EDIT_STYLE_PASSWORD},
+    {CHILD_CHARACTER_LABEL, u"TxtSecurityTitle", UiCtlLabelProc, TextId{89049}},
+    {CHILD_CHARACTER, u"EditSecurity", UiCtlEditProc, {}, CTL_EDIT_STYLE_ENABLE_IME},
+    {CHILD_CHARACTER_TEXT, u"TxtSecurityDesc", CtlTextMlProc, TextId{89050}},
+};
+
+class CForm final : public UiCtlInstance {
+public:
+    using Read = CtlMsg<CForm, 70, ActCredentials *>;
+    using IsCompleteNow = CtlMsg<CForm, 71, bool>;
+    using ForgetPassword = CtlMsg<CForm, 72, u32>;
+    using Focus = CtlMsg<CForm, 73, bool>;  // the account in any case
+    using SetTerritory = CtlMsg<CForm, 74, ActLoginTerritory>;
+
+private:
+    void OnCreate(const void * param) override;
+    void OnEnable(const FrameMsgEnable & msg) override {
+        msg.isEnabled ? FocusWhatIsMissing() : ReleaseFocus();
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnLanguage(const FrameMsgLanguage &) override { ShowSuffix(); }
+
+    void OnRead(Read & msg);
+    void OnIsComplete(IsCompleteNow & msg) { msg.value = IsComplete(); }
+    void OnForgetPassword();
+    void OnFocus(const Focus & msg) { msg.value ? FocusOn(CHILD_ACCOUNT) : FocusWhatIsMissing(); }
+    void OnSetTerritory(const SetTerritory & msg) {
+        m_territory = msg.value;
+        ShowSuffix();
+    }
+
+    bool IsComplete() const;
+    void Tell() { Notify(ACT_FORM_NOTIFY_COMPLETE, IsComplete()); }
+    void OnAccountChanged();
+    void ShowSuffix();
+    void FocusOn(u32 child) { FrameSetFocus(Child(child)); }
+    void FocusWhatIsMissing();
+    void ReleaseFocus() {
+        if (FrameIsDescendant(Id(), FrameGetFocus())) FrameSetFocus(FRAME_NONE);
+    }
+    void Remember() { PrefSetFlag(PREF_FLAG_EMAIL_ADDRESS, 1); }
+    void ForgetIt() { PrefSetFlag(PREF_FLAG_EMAIL_ADDRESS, 0); }
+
+    ActLoginTerritory m_territory = ACT_LOGIN_TERRITORIES;
+    u32               m_suffix = NO_SUFFIX;
+};
+
+constexpr u32 CHILD_SUFFIX = 0x100;  // of the account's field
+
+}  // namespace
+
+void CForm::OnCreate(const void * param) {
+    constexpr u32    PASSWORD_TYPED_CHARS = 404;
+    constexpr TextId TEXT_REMEMBER{89051};
+    Handle<Read>(&CForm::OnRead);
+    Handle<IsCompleteNow>(&CForm::OnIsComplete);
+    Handle<ForgetPassword>(&CForm::OnForgetPassword);
+    Handle<Focus>(&CForm::OnFocus);
+    Handle<SetTerritory>(&CForm::OnSetTerritory);
+    if (!CreateChildren(CHILDREN)) return;
+    if (!FrameTestStyles(Id(), ACT_FORM_NO_REMEMBER)) {
+        const FrameId remember = FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, CHILD_REMEMBER, UiCtlBtnProc,
+                                             TextEncode(TEXT_REMEMBER), u"BtnRemember");
+        CtlBtnSetChecked(remember, PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS));
+    }
+    FrameSetForm(Id(), u"ActCtlLogin");
+    CtlEditSetMaxChars(Child(CHILD_ACCOUNT), ACCOUNT_NAME_CHARS);
+    CtlEditSetMaxChars(Child(CHILD_PASSWORD), PASSWORD_TYPED_CHARS);
+    CtlEditSetMaxChars(Child(CHILD_CHARACTER), CHARACTER_NAME_CHARS);
+    if (const auto * first = static_cast<const ActFormParam *>(param)) {
+        if (first->account) CtlEditSetText(Child(CHILD_ACCOUNT), first->account);
+        if (first->character) CtlEditSetText(Child(CHILD_CHARACTER), first->character);
+    }
+    FrameEnable(Child(CHILD_ACCOUNT), !FrameTestStyles(Id(), ACT_FORM_FIXED_ACCOUNT));
+    FrameEnable(Child(CHILD_CHARACTER), !FrameTestStyles(Id(), ACT_FORM_FIXED_CHARACTER));
+    When(CHILD_REMEMBER, CTLBTN_NOTIFY_CHECKED, &CForm::Remember);
+    When(CHILD_REMEMBER, CTLBTN_NOTIFY_UNCHECKED, &CForm::ForgetIt);
+    FrameSubscribe<FrameMsgLanguage>(Id());
+    ShowSuffix();
+    FocusWhatIsMissing();
+}
+
+void CForm::OnNotify(const FrameNotifyMsg & notify) {
+    constexpr u32 PAGE_SECURITY = 15;
+    switch (notify.childCode) {
+    case CHILD_CHARACTER_TEXT:
+        if (notify.notifyId == CTLTEXTML_NOTIFY_LINK) UiOpenUrlId(PAGE_SECURITY);
+        return;
+    case CHILD_ACCOUNT:
+    case CHILD_PASSWORD:
+    case CHILD_CHARACTER:
+        if (notify.notifyId == CTL_EDIT_NOTIFY_ENTER) Notify(ACT_FORM_NOTIFY_ENTER);
+        if (notify.notifyId != CTL_EDIT_NOTIFY_CHANGED) return;
+        if (notify.childCode == CHILD_ACCOUNT) OnAccountChanged();
+        Tell();
+        return;
+    }
+}
+
+// --- the account's name
+
+void CForm::OnAccountChanged() {
+    char16_t name[ACCOUNT_NAME_CHARS];
+    u32      marks[ACCOUNT_NAME_CHARS];
+    u32      count = 0;
+    CtlEditGetText(Child(CHILD_ACCOUNT), name, ArrayLength(name));
+    for (; name[count]; ++count)
+        marks[count] = !GmIsEmailChar(CharToLowerAscii(name[count]), GM_MAIL_BACKSLASH);
+    CtlEditSetHighlights(Child(CHILD_ACCOUNT), count, marks);
+    ShowSuffix();
+}
+
+// Behind what is typed, in pale letters, while there is room.
+void CForm::ShowSuffix() {
+    constexpr u32 PALE = 0x60FFFFFF;
+    constexpr f32 GAP = 4;
+    const FrameId field = Child(CHILD_ACCOUNT);
+    char16_t      name[ACCOUNT_NAME_CHARS];
+    CtlEditGetText(field, name, ArrayLength(name));
+    m_suffix = StrChr(name, u'@') ? NO_SUFFIX : SuffixFor(m_territory);
+    FrameId label = FrameGetChild(field, CHILD_SUFFIX);
+    if (m_suffix == NO_SUFFIX) {
+        if (label) FrameDestroy(label);
+        return;
+    }
+    if (!label) {
+        label = FrameCreate(field, 0, CHILD_SUFFIX, CtlTextProc);
+        CtlTextSetColor(label, PALE);
+    }
+    const char16_t * suffix = ProductGetAccountSuffix(static_cast<ProductAccounts>(m_suffix));
+    CtlTextSetCodedText(label, TextEncode(TEXT_PLAIN, {{TEXT_STR1, suffix}}));
+    const f32 width = *name ? FrameMeasureText(field, {.text = name}).x : 0;
+    FrameSetRect(label, {width + GAP, 0}, {0, 0});
+}
+
+// --- messages
+
+void CForm::OnRead(Read & msg) {
+    ActCredentials & to = *msg.value;
+    CtlEditGetText(Child(CHILD_ACCOUNT), to.account, ArrayLength(to.account));
+    if (m_suffix != NO_SUFFIX)
+        StrAppend(to.account, ProductGetAccountSuffix(static_cast<ProductAccounts>(m_suffix)),
+                  ArrayLength(to.account));
+    CtlEditGetText(Child(CHILD_PASSWORD), to.password, ArrayLength(to.password));
+    CtlEditGetText(Child(CHILD_CHARACTER), to.character, ArrayLength(to.character));
+    GcSetPasswordLength(CtlEditGetTextLength(Child(CHILD_PASSWORD)));
+}
+
+// An account of a partner is "partner\name", and needs no password of ours.
+bool CForm::IsComplete() const {
+    char16_t name[ACCOUNT_NAME_CHARS];
+    CtlEditGetText(Child(CHILD_ACCOUNT), name, ArrayLength(name));
+    return *name && (CtlEditGetTextLength(Child(CHILD_PASSWORD)) || StrChr(name, u'\\'));
+}
+
+void CForm::OnForgetPassword() {
+    CtlEditSetText(Child(CHILD_PASSWORD), u"");
+    Tell();
+}
+
+void CForm::FocusWhatIsMissing() {
+    const FrameId account = Child(CHILD_ACCOUNT);
+    FocusOn(FrameIsEnabled(account) && !CtlEditGetTextLength(account) ? CHILD_ACCOUNT : CHILD_PASSWORD);
+}
+
+void ActFormProc(const FrameMsg & msg) { UiCtlInstanceProc<CForm>(msg); }
+void ActFormRead(FrameId form, ActCredentials * credentials) { FrameSend(form, CForm::Read{credentials}); }
+bool ActFormIsComplete(FrameId form) { return CtlAsk<CForm::IsCompleteNow>(form); }
+void ActFormForgetPassword(FrameId form) { FrameSend(form, CForm::ForgetPassword{}); }
+void ActFormFocus(FrameId form) { FrameSend(form, CForm::Focus{false}); }
+void ActFormFocusAccount(FrameId form) { FrameSend(form, CForm::Focus{true}); }
+void ActFormSetTerritory(FrameId form, ActLoginTerritory territory) {
+    FrameSend(form, CForm::SetTerritory{territory});
+}

@@ -1,0 +1,309 @@
+// The login screen: the way from the first dialog to the account, through whatever the servers still want to know.
+//
+//     login -> [mail address] -> [licence] -> [card with codes] -> logged in
+#include "base/os/system/sysinfo.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctldef.h"
+#include "engine/controls/ctltextselectable.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/const/constaccount.h"
+#include "qv/const/consttext.h"
+#include "qv/net/cli/gc.h"
+#include "qv/pref/prapi.h"
+#include "qv/state/gameevents.h"
+#include "qv/ui/account/account.h"
+#include "qv/ui/account/actsteps.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlhideui.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+
+namespace {
+
+enum Step : u32 {
+    STEP_EULA,
+    STEP_LOGIN,
+    STEP_MATRIX,
+    STEP_CHANGE_MAIL,
+    STEP_MAIL,
+    STEP_CHOOSE,
+    STEP_CODE,
+};
+constexpr struct {
+    const char16_t * name;
+    FrameProc        proc;
+} STEPS[] = {{u"Eula", ActDlgEulaProc},
+             {u"Login", ActDlgLoginProc},
+             {u"MatrixCard", ActDlgMatrixProc},
+             {u"Rename", ActDlgChangeMailProc},
+             {u"ValidationError", ActDlgMailProc},
+             {u"ChooseAccount", ActDlgChooseProc},
+             {u"SecurityCode", ActDlgCodeProc}};
+
+void BottomBarProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
+        UiArtDrawBottomBar(msg.frame, msg.Data<FrameMsgDraw>().size.x, FRAME_LAYER_GROUND);
+    FrameCallBaseProc(msg);
+}
+
+// From which age on one may play, and what else is to be said, where the law wants that.
+void RatingProc(const FrameMsg & msg) {
+    constexpr SkinArt NOTICE = SkinWhole(106033, {256, 128});
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE))
+        UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().client, NOTICE, FRAME_LAYER_FACE);
+    FrameCallBaseProc(msg);
+}
+
+class CLogin final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_BAR,
+        CHILD_HIDE_UI,
+        CHILD_RATING,
+        CHILD_MOTD = 4,
+        CHILD_OPTIONS,
+        CHILD_RATING_TEXT = 9,
+    };
+    static constexpr u32 CHILD_STEPS = 10;
+
+    void OnCreate(const void *) override;
+    void OnShow(const FrameMsgShow & msg) override {
+        if (msg.isShown && !m_step) ShowLogin();
+    }
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnLanguage(const FrameMsgLanguage &) override { FrameContentClear(Id()); }
+    void OnAppEvent(const FrameMsgAppEvent & msg) override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+
+    FrameId Login() const { return Child(CHILD_STEPS + STEP_LOGIN); }
+    void    Open(Step step, const void * param = nullptr);
+    void    EndStep();
+    void    ShowLogin();
+    void    ShowRating();
+    i32 Region() const { return m_authTerritory != TERRITORY_NONE ? m_authTerritory : OsGetCountryGroup(); }
+
+    void BackToLogin() {
+        EndStep();
+        ShowLogin();
+    }
+    void LogOut() {
+        GcLogout();
+        BackToLogin();
+    }
+    void OnLoggedIn(const ActLoginDone & done);
+    void CheckEula();
+    void CheckCard();
+    void Finish();
+
+    void OnLogin(const FrameNotifyMsg & notify);
+    void OnAsked(Step step, const FrameNotifyMsg & notify);  // while the login is under way
+    void OnMail(const FrameNotifyMsg & notify);
+    void OnMailChanged(const GcEmailChanged & changed);
+
+    void OpenOptions() { FrameBroadcast(OptionsOpen{}); }
+    void LoginNow(const ActLoginNow & msg) {
+        if (Login()) FrameSend(Login(), msg);
+    }
+
+    LoginReply m_login = {};
+    FrameId    m_step = FRAME_NONE;  // beside the login's own dialog; it is hidden then
+    i32        m_authTerritory = TERRITORY_NONE;
+};
+
+}  // namespace
+
+void CLogin::OnCreate(const void *) {
+    constexpr TextId TEXT_OPTIONS{1345};
+    const UiChild    children[] = {
+           {CHILD_BAR, u"BottomBar", BottomBarProc},
+           {CHILD_HIDE_UI, u"HideUi", UiCtlHideUiProc},
+           {CHILD_STEPS + STEP_LOGIN, STEPS[STEP_LOGIN].name, ActDlgLoginProc},
+           {CHILD_OPTIONS, u"OptionsBtn", UiCtlBtnProc, TEXT_OPTIONS, CTLBTN_STYLE_PLAIN},
+           {CHILD_MOTD, u"Motd", ActMotdProc},
+    };
+    When(CHILD_OPTIONS, &CLogin::OpenOptions);
+    Handle<ActLoginNow>(&CLogin::LoginNow);
+    if (!CreateChildren(children)) return;
+    FrameSubclass(Login(), UiCtlDlgProc);
+    FrameSetDepth(Child(CHILD_BAR), -1);
+    FrameSetMouseFlags(Child(CHILD_BAR), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (PrefGetFlag(PREF_FLAG_AUTO_HIDE_UI)) UiCtlHideUiArm(Child(CHILD_HIDE_UI), true);
+    FrameSubscribe<FrameMsgAppEvent>(Id());
+    FrameSubscribe<FrameMsgLanguage>(Id());
+    GcGetAuthTerritory(&m_authTerritory);
+    ShowRating();
+    FrameSetForm(Id(), u"ActFrLogin");
+}
+
+void CLogin::OnDraw(const FrameMsgDraw & draw) {
+    constexpr u32 TRADITIONAL_CHINESE = 6, SIMPLIFIED_CHINESE = 7;
+    constexpr struct {
+        SkinArt art;
+        f32     raise;  // over the upper edge
+    } LOGOS[] = {{SkinWhole(134737, {512, 128}), -18},
+                 {SkinWhole(164309, {512, 256}), 0},
+                 {SkinWhole(199311, {512, 256}), 26}};
+    if (!draw.Has(FRAME_LAYER_GROUND)) return;
+    const u32  text = static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT)), own = OsGetUserLanguage();
+    const auto IsEither = [&](u32 language) { return text == language || own == language; };
+    const auto & [art, raise] = LOGOS[IsEither(TRADITIONAL_CHINESE)  ? 1
+                                      : IsEither(SIMPLIFIED_CHINESE) ? 2
+                                                                     : 0];
+    const f32 width = static_cast<f32>(art.dims.x), height = static_cast<f32>(art.dims.y);
+    const f32 left = (draw.size.x - width) / 2, bottom = draw.size.y - height + raise;
+    UiArtDraw(Id(), {left, bottom, left + width, bottom + height}, art, FRAME_LAYER_GROUND);
+}
+
+void CLogin::ShowRating() {
+    constexpr TextId TEXT_RATING{73187};
+    const bool       isWanted = Region() == TERRITORY_KOREA;
+    if (isWanted == (Child(CHILD_RATING) != FRAME_NONE)) return;
+    if (!isWanted) {
+        FrameDestroy(Child(CHILD_RATING));
+        FrameDestroy(Child(CHILD_RATING_TEXT));
+        return;
+    }
+    FrameCreate(Id(), 0, CHILD_RATING, RatingProc, nullptr, u"RatingKorea");
+    const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_RATING_TEXT, CtlTextProc,
+                                     TextEncode(TEXT_RATING), u"RatingKoreaTxt");
+    FrameSetTextStyle(text, CONST_STYLE_HEADER_1);
+    FrameSetForm(Id(), u"ActFrLogin");
+}
+
+void CLogin::OnAppEvent(const FrameMsgAppEvent & msg) {
+    if (msg.code != GC_EVENT_TERRITORY) return;
+    m_authTerritory = static_cast<const GcTerritory *>(msg.data)->territory;
+    ShowRating();
+}
+
+// --- one dialog at a time
+
+void CLogin::Open(Step step, const void * param) {
+    EndStep();
+    FrameShow(Login(), false);
+    FrameShow(Child(CHILD_MOTD), false);
+    m_step = FrameCreate(Id(), 0, CHILD_STEPS + step, STEPS[step].proc, param, STEPS[step].name);
+    if (!m_step) return BackToLogin();
+    FrameSubclass(m_step, UiCtlDlgProc);
+    FrameSetForm(Id(), u"ActFrLogin");
+}
+
+void CLogin::EndStep() {
+    if (FrameIsValid(m_step)) FrameDestroy(m_step);
+    m_step = FRAME_NONE;
+}
+
+void CLogin::ShowLogin() {
+    FrameShow(Child(CHILD_MOTD), true);
+    FrameShow(Login(), true);
+}
+
+void CLogin::OnNotify(const FrameNotifyMsg & notify) {
+    if (notify.childCode == CHILD_HIDE_UI) {
+        if (notify.notifyId == CTLBTN_NOTIFY_CHECKED) PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, 1);
+        if (notify.notifyId == CTLBTN_NOTIFY_UNCHECKED) PrefSetFlag(PREF_FLAG_AUTO_HIDE_UI, 0);
+        return;
+    }
+    if (notify.childCode < CHILD_STEPS || notify.notifyId < FRAME_NOTIFY_EX) return;
+    const auto step = static_cast<Step>(notify.childCode - CHILD_STEPS);
+    switch (step) {
+    case STEP_LOGIN: return OnLogin(notify);
+    case STEP_CHOOSE:
+    case STEP_CODE: return OnAsked(step, notify);
+    case STEP_MAIL: return OnMail(notify);
+    case STEP_CHANGE_MAIL:
+        if (notify.notifyId != ACT_STEP_DONE) return LogOut();
+        return OnMailChanged(*reinterpret_cast<const GcEmailChanged *>(notify.param1));
+    case STEP_EULA:
+        if (notify.notifyId != ACT_STEP_DONE) return LogOut();
+        GcAcceptEula(static_cast<u32>(notify.param1));
+        return CheckCard();
+    case STEP_MATRIX: return notify.notifyId == ACT_STEP_DONE ? Finish() : LogOut();
+    }
+}
+
+// --- the login
+
+void CLogin::OnLogin(const FrameNotifyMsg & notify) {
+    switch (notify.notifyId) {
+    case ACT_STEP_DONE: return OnLoggedIn(*reinterpret_cast<const ActLoginDone *>(notify.param1));
+    case ACT_DLG_LOGIN_CREATE: {
+        const i32 region = Region();
+        return Notify(ACT_LOGIN_NOTIFY_CREATE, reinterpret_cast<uptr>(&region));
+    }
+    case ACT_DLG_LOGIN_CHOOSE: return Open(STEP_CHOOSE);
+    case ACT_DLG_LOGIN_CODE: return Open(STEP_CODE, reinterpret_cast<const void *>(notify.param1));
+    }
+}
+
+void CLogin::OnAsked(Step step, const FrameNotifyMsg & notify) {
+    if (notify.notifyId == ACT_STEP_DONE && step == STEP_CHOOSE)
+        GcChooseGameAccount(reinterpret_cast<const char16_t *>(notify.param1));
+    const bool isAnswered = notify.notifyId == ACT_STEP_DONE;
+    BackToLogin();
+    if (isAnswered)
+        ActDlgLoginWait(Login());
+    else
+        GcCancel(GC_REQUEST_LOGIN);
+}
+
+void CLogin::OnLoggedIn(const ActLoginDone & done) {
+    m_login = done.reply;
+    EndStep();
+    if (done.mailStatus != NET_MAIL_VALIDATION_REJECTED && done.mailStatus != NET_MAIL_VALIDATION_RETURNED)
+        return CheckEula();
+    const ActMailProblem problem = {&m_login, done.mailStatus};
+    Open(STEP_MAIL, &problem);
+}
+
+// --- the address to which nothing can be sent
+
+void CLogin::OnMail(const FrameNotifyMsg & notify) {
+    constexpr TextId TEXT_MAIL_SENT{338};
+    switch (notify.notifyId) {
+    case ACT_STEP_DONE: return CheckEula();
+    case ACT_STEP_CANCEL: return LogOut();
+    case ACT_DLG_MAIL_CHANGE: return Open(STEP_CHANGE_MAIL);
+    case ACT_DLG_MAIL_SENT:
+        LogOut();
+        return ActDlgLoginTell(Login(),
+                               TextEncode(TEXT_MAIL_SENT, {{TEXT_STR1, m_login.accountName},
+                                                           {TEXT_NUM1, StrLen(m_login.accountName)}}));
+    }
+}
+
+void CLogin::OnMailChanged(const GcEmailChanged & changed) {
+    constexpr TextId     TEXT_CHANGED{315};
+    const GcEmailChanged kept = changed;  // the dialog goes
+    LogOut();
+    ActDlgLoginTell(Login(), TextEncode(TEXT_CHANGED, {{TEXT_STR1, kept.oldAddress},
+                                                       {TEXT_NUM1, StrLen(kept.oldAddress)},
+                                                       {TEXT_STR2, kept.newAddress},
+                                                       {TEXT_NUM2, StrLen(kept.newAddress)}}));
+}
+
+// --- what the account must still agree to
+
+void CLogin::CheckEula() {
+    const i32 territory = GcGetAccountTerritory();
+    if (territory < 0 || territory >= static_cast<i32>(TERRITORIES)) return CheckCard();
+    const u32 version = ConstEulaGet(static_cast<u32>(territory)).version;
+    if (!version || version == m_login.eulaVersion) return CheckCard();
+    Open(STEP_EULA, reinterpret_cast<const void *>(static_cast<uptr>(territory)));
+}
+
+void CLogin::CheckCard() { m_login.hasMatrixCard ? Open(STEP_MATRIX, m_login.matrixCells) : Finish(); }
+
+void CLogin::Finish() {
+    EndStep();
+    FrameEnable(Id(), false);
+    Notify(ACT_LOGIN_NOTIFY_DONE, reinterpret_cast<uptr>(&m_login));
+}
+
+void ActFrLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CLogin>(msg); }

@@ -1,0 +1,173 @@
+// The address of an account, when nothing can be sent there: try it again, change it, or go on as it is.
+#include "base/rtl/str.h"
+#include "engine/controls/ctldef.h"
+#include "engine/controls/ctllayout.h"
+#include "engine/controls/view/ctltextml.h"
+#include "net/gamelib/gmmail.h"
+#include "qv/ui/account/actdialog.h"
+#include "qv/ui/account/actform.h"
+#include "qv/ui/account/actsteps.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictltext.h"
+
+// --- what is wrong
+
+namespace {
+
+class CMail final : public ActDialog {
+private:
+    enum ChildCode : u32 {
+        CHILD_TEXT,
+        CHILD_CHANGE,
+        CHILD_AGAIN,
+        CHILD_GO_ON,
+        CHILD_CANCEL,
+    };
+    void OnCreate(const void * param) override;
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
+
+    void Change() { Notify(ACT_DLG_MAIL_CHANGE); }
+    void SendAgain() {
+        Ask(GC_EVENT_MAIL_SENT, GC_REQUEST_MAIL);
+        GcResendValidationMail();
+    }
+    void GoOn() { Notify(ACT_STEP_DONE); }
+    void Cancel() { Notify(ACT_STEP_CANCEL); }
+
+    void OnGranted(const FrameMsgAppEvent &) override { Notify(ACT_DLG_MAIL_SENT); }
+    void OnBack() override {}
+    void OnRetry() override { SendAgain(); }
+
+    CtlLayout m_layout;
+};
+
+}  // namespace
+
+void CMail::OnCreate(const void * param) {
+    constexpr u32 COLOR = 0xFFF0F0F0, LINK = 0xFFFFEAB8, HOVER = 0xFFFFF5DF;
+    if (!VERIFY(param)) return;
+    const LoginReply & reply = *static_cast<const ActMailProblem *>(param)->reply;
+    const CodedChar *  text =
+        TextEncode(TextId{334}, {{TEXT_STR1, reply.accountName}, {TEXT_NUM1, StrLen(reply.accountName)}});
+    const UiChild children[] = {
+        {.code = CHILD_TEXT, .proc = CtlTextMlProc, .param = text},
+        {CHILD_CHANGE, nullptr, CtlTextMlProc, TextId{335}},
+        {CHILD_AGAIN, nullptr, CtlTextMlProc, TextId{336}},
+        {CHILD_GO_ON, nullptr, CtlTextMlProc, TextId{337}},
+        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TextId{24}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+    };
+    if (!CreateChildren(children)) return;
+    const f32 gap = FrameGetFontHeight(Id());
+    m_layout.BeginColumn();
+    for (const u32 child : {CHILD_TEXT, CHILD_CHANGE, CHILD_AGAIN, CHILD_GO_ON}) {
+        CtlTextMlSetColor(Child(child), COLOR);
+        CtlTextMlSetLinkColor(Child(child), LINK);
+        CtlTextMlSetLinkHoverColor(Child(child), HOVER);
+        m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+        m_layout.AddSpace(gap);
+    }
+    m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
+    m_layout.End();
+    When(CHILD_CHANGE, CTLTEXTML_NOTIFY_LINK, &CMail::Change);
+    When(CHILD_AGAIN, CTLTEXTML_NOTIFY_LINK, &CMail::SendAgain);
+    When(CHILD_GO_ON, CTLTEXTML_NOTIFY_LINK, &CMail::GoOn);
+    When(CHILD_CANCEL, &CMail::Cancel);
+}
+
+void ActDlgMailProc(const FrameMsg & msg) { UiCtlInstanceProc<CMail>(msg); }
+
+// --- another address
+
+namespace {
+
+class CChangeMail final : public ActDialog {
+private:
+    enum ChildCode : u32 {
+        CHILD_TITLE,
+        CHILD_ADDRESS,
+        CHILD_REPEATED,
+        CHILD_PASSWORD,
+        CHILD_ADDRESS_LABEL,
+        CHILD_REPEATED_LABEL,
+        CHILD_PASSWORD_LABEL,
+        CHILD_SUBMIT,
+        CHILD_CANCEL,
+    };
+    void OnCreate(const void *) override;
+
+    bool IsComplete() const {
+        return CtlEditGetTextLength(Child(CHILD_ADDRESS)) && CtlEditGetTextLength(Child(CHILD_REPEATED)) &&
+               CtlEditGetTextLength(Child(CHILD_PASSWORD));
+    }
+    void Refresh() { FrameEnable(Child(CHILD_SUBMIT), IsComplete()); }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        const bool isEdit = notify.childCode >= CHILD_ADDRESS && notify.childCode <= CHILD_PASSWORD;
+        if (isEdit && notify.notifyId == CTL_EDIT_NOTIFY_CHANGED) return Refresh();
+        if (isEdit && notify.notifyId == CTL_EDIT_NOTIFY_ENTER && IsComplete()) return Submit();
+        ActDialog::OnNotify(notify);
+    }
+    void Submit();
+    void Cancel() { Notify(ACT_STEP_CANCEL); }
+
+    void OnGranted(const FrameMsgAppEvent & answer) override {
+        Notify(ACT_STEP_DONE, reinterpret_cast<uptr>(answer.data));
+    }
+    void OnRetry() override { Submit(); }
+    void OnBack() override {
+        CtlEditSetText(Child(CHILD_PASSWORD), u"");
+        Refresh();
+        FrameSetFocus(Child(CHILD_PASSWORD));
+    }
+};
+
+}  // namespace
+
+void CChangeMail::OnCreate(const void *) {
+    constexpr u32 COLOR = 0xFFFFEAB8, EDIT = CTL_EDIT_STYLE_NO_WHITESPACE;
+    char16_t      account[ACCOUNT_NAME_CHARS];
+    GcGetAccountName(account, ArrayLength(account));
+    const CodedChar * title = TextEncode(TextId{310}, {{TEXT_STR1, account}});
+    const UiChild     children[] = {
+            {.code = CHILD_TITLE, .name = u"TxtTitle", .proc = CtlTextProc, .param = title},
+            {CHILD_ADDRESS_LABEL, u"TxtEmail1", CtlTextProc, TextId{312}},
+            {CHILD_ADDRESS, u"EditEmail1", UiCtlEditProc, {}, EDIT},
+            {CHILD_REPEATED_LABEL, u"TxtEmail2", CtlTextProc, TextId{313}},
+            {CHILD_REPEATED, u"EditEmail2", UiCtlEditProc, {}, EDIT},
+            {CHILD_PASSWORD_LABEL, u"TxtPass", CtlTextProc, TextId{172}},
+            {CHILD_PASSWORD, u"EditPass", UiCtlEditProc, {}, CTL_EDIT_STYLE_PASSWORD},
+            {CHILD_SUBMIT, u"BtnSubmit", UiCtlBtnProc, TextId{33}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
+            {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TextId{24}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+    };
+    if (!CreateChildren(children, u"ActCtlChangeEmail")) return;
+    for (const u32 label : {CHILD_ADDRESS_LABEL, CHILD_REPEATED_LABEL, CHILD_PASSWORD_LABEL})
+        CtlTextSetColor(Child(label), COLOR);
+    CtlEditSetMaxChars(Child(CHILD_ADDRESS), ACCOUNT_NAME_CHARS);
+    CtlEditSetMaxChars(Child(CHILD_REPEATED), ACCOUNT_NAME_CHARS);
+    CtlEditSetMaxChars(Child(CHILD_PASSWORD), ACT_PASSWORD_CHARS);
+    When(CHILD_SUBMIT, &CChangeMail::Submit);
+    When(CHILD_CANCEL, &CChangeMail::Cancel);
+    Refresh();
+    FrameSetFocus(Child(CHILD_ADDRESS));
+}
+
+void CChangeMail::Submit() {
+    constexpr TextId TEXT_NO_ADDRESS{1276}, TEXT_NOT_REPEATED{316}, TEXT_SAME{317};
+    char16_t         address[ACCOUNT_NAME_CHARS], repeated[ACCOUNT_NAME_CHARS], present[ACCOUNT_NAME_CHARS],
+        checked[ACCOUNT_NAME_CHARS];
+    CtlEditGetText(Child(CHILD_ADDRESS), address, ArrayLength(address));
+    CtlEditGetText(Child(CHILD_REPEATED), repeated, ArrayLength(repeated));
+    GcGetAccountName(present, ArrayLength(present));
+    if (GmValidateEmail(checked, address, ArrayLength(checked), 0))
+        return ShowText(TextEncode(TEXT_NO_ADDRESS, {{TEXT_STR1, address}, {TEXT_NUM1, StrLen(address)}}));
+    if (!StrCmp(address, present)) return ShowText(TextEncode(TEXT_SAME));
+    if (StrCmp(address, repeated)) return ShowText(TextEncode(TEXT_NOT_REPEATED));
+    char16_t password[ACT_PASSWORD_CHARS];
+    CtlEditGetText(Child(CHILD_PASSWORD), password, ArrayLength(password));
+    Ask(GC_EVENT_EMAIL_CHANGED, GC_REQUEST_CHANGE_EMAIL);
+    GcChangeEmail(address, password);
+    MemWipe(password, sizeof password);
+}
+
+void ActDlgChangeMailProc(const FrameMsg & msg) { UiCtlInstanceProc<CChangeMail>(msg); }

@@ -1,0 +1,199 @@
+// Asks for three codes of the card that some players have, and takes the answer from keys on the screen: those lie in
+// another order each time, so that nobody learns it by watching the keyboard or the mouse.
+#include "base/rtl/random.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctldef.h"
+#include "engine/controls/ctllayout.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/account/actdialog.h"
+#include "qv/ui/account/actsteps.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+namespace {
+
+constexpr u32     SIDE = 9;  // cells of the card, without its labels
+constexpr SkinArt CELL_FRAME = SkinWhole(282827, {32, 32});
+
+// --- the card: its labels, and the cells that are asked for
+
+class CCard final : public UiCtlInstance {
+private:
+    static constexpr u32 ASKED = 3;
+
+    void OnCreate(const void * cells) override {
+        if (VERIFY(cells)) std::copy_n(static_cast<const u32 *>(cells), ASKED, m_asked);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {256, 256}; }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        for (u32 row = 0; row <= SIDE; ++row)
+            for (u32 column = 0; column <= SIDE; ++column) DrawCell(draw, row, column);
+    }
+    void DrawCell(const FrameMsgDraw & draw, u32 row, u32 column) {
+        constexpr u32 LABEL = 0x7F0000FF, WANTED = 0x7F00FF00;
+        const f32     width = draw.size.x / (SIDE + 1), height = draw.size.y / (SIDE + 1);
+        const f32 left = static_cast<f32>(column) * width, top = draw.size.y - static_cast<f32>(row) * height;
+        const Rect2f rect = {left, top - height, left + width, top};
+        const u32    cell = (row - 1) * SIDE + column - 1;
+        const u32    asked =
+            row && column ? static_cast<u32>(std::find(m_asked, m_asked + ASKED, cell) - m_asked) : ASKED;
+        const bool isLabel = !row != !column;
+        if (draw.Has(FRAME_LAYER_FACE)) {
+            if (isLabel || asked < ASKED)
+                FrameContentAddColor(Id(), rect, isLabel ? LABEL : WANTED, FRAME_LAYER_FACE);
+            UiArtDraw(Id(), rect, CELL_FRAME, FRAME_LAYER_FACE);
+        }
+        const char16_t text[] = {static_cast<char16_t>(asked < ASKED ? u'1' + asked
+                                                       : row         ? u'0' + row
+                                                                     : u'A' + column - 1),
+                                 0};
+        if (draw.Has(FRAME_LAYER_TEXT) && (isLabel || asked < ASKED))
+            FrameContentAddText(
+                Id(), {.text = text, .rect = rect, .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE});
+    }
+
+    u32 m_asked[ASKED] = {};
+};
+
+// --- the keys
+
+enum KeypadNotify : u32 {
+    KEYPAD_NOTIFY_DIGIT = FRAME_NOTIFY_EX,  // param1: it
+    KEYPAD_NOTIFY_CLEAR,
+};
+
+class CKeypad final : public UiCtlInstance {
+private:
+    static constexpr u32 DIGITS = 10, COLUMNS = 3, CLEAR = DIGITS;
+    static constexpr f32 KEY = 32;
+
+    void OnCreate(const void *) override {
+        constexpr TextId TEXT_CLEAR{61655};
+        for (u32 digit = 0; digit < DIGITS; ++digit)
+            FrameCreate(Id(), CTLBTN_STYLE_PLAIN, digit, UiCtlBtnProc,
+                        TextEncode(TEXT_NUMBER, {{TEXT_NUM1, digit}}));
+        FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CLEAR, UiCtlBtnProc, TextEncode(TEXT_CLEAR));
+        std::iota(m_order, m_order + DIGITS, 0);
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.notifyId != CTLBTN_NOTIFY_PRESSED) return;
+        if (notify.childCode == CLEAR) return Notify(KEYPAD_NOTIFY_CLEAR);
+        Notify(KEYPAD_NOTIFY_DIGIT, notify.childCode);
+    }
+    f32  Step() const { return KEY + Gap(); }
+    f32  Gap() const { return FrameGetFontHeight(Id()) / 2; }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {COLUMNS * KEY + (COLUMNS - 1) * Gap(), 4 * KEY + 3 * Gap()};
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        for (u32 i = 0; i < DIGITS; ++i) std::swap(m_order[i], m_order[RandomRange(0, DIGITS)]);
+        const auto Place = [&](u32 child, u32 place, f32 width) {
+            const f32 column = static_cast<f32>(place % COLUMNS), row = static_cast<f32>(place / COLUMNS);
+            FrameSetRect(Child(child), {column * Step(), msg.size.y - row * Step() - KEY}, {width, KEY});
+        };
+        for (u32 i = 0; i < DIGITS; ++i) Place(m_order[i], i, KEY);
+        Place(CLEAR, DIGITS, KEY + Step());
+    }
+
+    u32 m_order[DIGITS];
+};
+
+// --- the dialog
+
+class CMatrix final : public ActDialog {
+private:
+    enum ChildCode : u32 {
+        CHILD_TEXT,
+        CHILD_CANCEL,
+        CHILD_SEND,
+        CHILD_ANSWER,
+        CHILD_ANSWER_LABEL,
+        CHILD_CARD,
+        CHILD_KEYPAD,
+    };
+    static constexpr u32 ANSWER_CHARS = 32;
+
+    void OnCreate(const void * cells) override;
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
+
+    void Show() {
+        CtlEditSetText(Child(CHILD_ANSWER), m_answer);
+        FrameEnable(Child(CHILD_SEND), *m_answer != 0);
+    }
+    void AddDigit(const FrameNotifyMsg & notify) {
+        const u32 length = StrLen(m_answer);
+        if (length + 1 >= ANSWER_CHARS) return;
+        m_answer[length] = static_cast<char16_t>(u'0' + notify.param1);
+        Show();
+    }
+    void Clear() {
+        MemWipe(m_answer, sizeof m_answer);
+        Show();
+    }
+    void Send() {
+        Ask(GC_EVENT_MATRIX_CARD, GC_REQUEST_NONE);
+        GcSendMatrixAnswer(m_answer);
+        Clear();
+    }
+    void Cancel() { Notify(ACT_STEP_CANCEL); }
+
+    void OnGranted(const FrameMsgAppEvent &) override { Notify(ACT_STEP_DONE); }
+    void OnBack() override { Cancel(); }  // the server takes one answer a login
+
+    CtlLayout m_layout;
+    char16_t  m_answer[ANSWER_CHARS] = {};
+};
+
+}  // namespace
+
+void CMatrix::OnCreate(const void * cells) {
+    const UiChild children[] = {
+        {CHILD_TEXT, nullptr, CtlTextProc, TextId{58760}},
+        {.code = CHILD_CARD, .proc = UiCtlInstanceProc<CCard>, .param = cells},
+        {CHILD_KEYPAD, nullptr, UiCtlInstanceProc<CKeypad>},
+        {CHILD_ANSWER_LABEL, nullptr, UiCtlSmallLabelProc, TextId{58761}, CTLTEXT_STYLE_MIDDLE},
+        {CHILD_ANSWER, nullptr, UiCtlEditProc, {}, CTL_EDIT_STYLE_PASSWORD},
+        {CHILD_SEND, nullptr, UiCtlBtnProc, TextId{31}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
+        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TextId{24}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+    };
+    if (!CreateChildren(children)) return;
+    When(CHILD_KEYPAD, KEYPAD_NOTIFY_DIGIT, &CMatrix::AddDigit);
+    When(CHILD_KEYPAD, KEYPAD_NOTIFY_CLEAR, &CMatrix::Clear);
+    When(CHILD_SEND, &CMatrix::Send);
+    When(CHILD_CANCEL, &CMatrix::Cancel);
+    CtlEditSetReadOnly(Child(CHILD_ANSWER), true);
+    FrameEnable(Child(CHILD_SEND), false);
+
+    constexpr f32 BTN_WIDTH = 120;
+    const f32     gap = FrameGetFontHeight(Id()) / 2;
+    m_layout.BeginColumn();
+    m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+    m_layout.AddSpace(gap);
+    m_layout.BeginRow(CTLLAYOUT_CENTRE, CTLLAYOUT_TOP);
+    m_layout.AddFrame(CHILD_CARD, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE);
+    m_layout.AddSpace(2 * gap);
+    m_layout.AddFrame(CHILD_KEYPAD, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE);
+    m_layout.End();
+    m_layout.AddSpace(gap);
+    m_layout.BeginRow(CTLLAYOUT_CENTRE, CTLLAYOUT_TOP);
+    m_layout.AddFrame(CHILD_ANSWER_LABEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE);
+    m_layout.AddSpace(gap);
+    m_layout.AddFrame(CHILD_ANSWER, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({BTN_WIDTH, 0});
+    m_layout.End();
+    m_layout.AddSpace(gap);
+    m_layout.BeginRow(CTLLAYOUT_CENTRE, CTLLAYOUT_TOP);
+    m_layout.AddFrame(CHILD_SEND, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({BTN_WIDTH, 0});
+    m_layout.AddSpace(gap);
+    m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({BTN_WIDTH, 0});
+    m_layout.End();
+    m_layout.End();
+}
+
+void ActDlgMatrixProc(const FrameMsg & msg) { UiCtlInstanceProc<CMatrix>(msg); }

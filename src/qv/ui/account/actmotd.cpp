@@ -1,0 +1,264 @@
+// What is new, beside the login: from a file that the servers can change, from the calendar, and what changes each week.
+//
+// A section of the file is one announcement. It can be for some languages and parts of the world alone:
+//
+//     [Maintenance]
+//     exact = LocEurope LangGerman      ; all of these
+//     partial = LangGerman LangFrench   ; any of these
+//     header = "..."
+//     text = "..."
+#include "base/archive/file.h"
+#include "base/rtl/log.h"
+#include "base/rtl/str.h"
+#include "base/rtl/time.h"
+#include "base/services/profile.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/const/constaccount.h"
+#include "qv/const/consttext.h"
+#include "qv/net/cli/gc.h"
+#include "qv/ui/account/actsteps.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/shared/uiartframes.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <chrono>
+#include <string>
+
+// --- whom an announcement is for: languages in the lower half, territories in the upper one
+
+static constexpr u32 TERRITORY_BIT = 0x10000;
+
+static u32 ParseFlags(const char16_t * text) {  // ~0: there is an unknown one
+    static constexpr struct {
+        const char16_t * name;
+        u32              bit;
+    } FLAGS[] = {{u"LangEnglish", 0x1},  {u"LangKorean", 0x2},    {u"LangFrench", 0x4},
+                 {u"LangGerman", 0x8},   {u"LangItalian", 0x10},  {u"LangSpanish", 0x20},
+                 {u"LangCHT", 0x40},     {u"LangCHS", 0x80},      {u"LangJPN", 0x100},
+                 {u"LangPolish", 0x200}, {u"LangRussian", 0x400}, {u"LocAmerica", 0x10000},
+                 {u"LocKorea", 0x20000}, {u"LocEurope", 0x40000}, {u"LocCHT", 0x80000},
+                 {u"LocJPN", 0x100000},  {u"LocCHS", 0x200000},   {u"LocCHN", 0x400000}};
+    TArray<char16_t> token;
+    u32              flags = 0;
+    while (StrTokenArray(&text, &token, u" \t")) {
+        const auto * row = std::find_if(std::begin(FLAGS), std::end(FLAGS),
+                                        [&](const auto & flag) { return !StrCmpI(flag.name, token.Data()); });
+        if (row == std::end(FLAGS)) {
+            LogMsgW(LOG_ERROR, u"Unknown flag token '%s' in MotD file", token.Data());
+            return ~0u;
+        }
+        flags |= row->bit;
+        token.Clear();
+    }
+    return flags;
+}
+
+// --- one announcement: its body opens below its header
+
+namespace {
+
+struct Announcement {
+    const CodedChar * header;
+    const CodedChar * body;
+    bool              isOpen;
+};
+
+class CEntry final : public UiCtlInstance {
+private:
+    enum ChildCode : u32 {
+        CHILD_OPEN,
+        CHILD_HEADER,
+        CHILD_BODY,
+    };
+    static constexpr f32 INDENT = 20, GAP = 6, ARROW = 16;
+
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        const auto &  entry = *static_cast<const Announcement *>(param);
+        const UiChild children[] = {
+            {CHILD_OPEN, nullptr, UiCtlBtnExpandProc},
+            {.code = CHILD_HEADER, .proc = CtlTextMlProc, .param = entry.header},
+            {.code = CHILD_BODY,
+             .proc = CtlTextMlProc,
+             .styles = entry.isOpen ? 0 : FRAME_STYLE_HIDDEN,
+             .param = entry.body},
+        };
+        if (!CreateChildren(children)) return;
+        FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
+        FrameSetMouseFlags(Child(CHILD_HEADER), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE);
+        FrameSetCursor(Child(CHILD_HEADER), FRAME_CURSOR_HAND);
+        CtlBtnSetChecked(Child(CHILD_OPEN), entry.isOpen);
+        When(CHILD_OPEN, CTLBTN_NOTIFY_CHECKED, &CEntry::Open);
+        When(CHILD_OPEN, CTLBTN_NOTIFY_UNCHECKED, &CEntry::Close);
+        When(CHILD_HEADER, FRAME_NOTIFY_MOUSE_DOWN, &CEntry::Toggle);
+        When(CHILD_HEADER, CTLTEXTML_NOTIFY_DECODED, &CEntry::Refresh);
+        When(CHILD_BODY, CTLTEXTML_NOTIFY_DECODED, &CEntry::Refresh);
+        When(CHILD_BODY, CTLTEXTML_NOTIFY_LINK, &CEntry::OpenPage);
+    }
+    void Toggle() { CtlBtnClick(Child(CHILD_OPEN)); }
+    void Open() { Show(true); }
+    void Close() { Show(false); }
+    void Show(bool isOpen) {
+        FrameShow(Child(CHILD_BODY), isOpen);
+        Refresh();
+    }
+    void Refresh() {
+        FrameRecalcSize(Id());
+        FrameInvalidateLayout(Id());
+    }
+    void OpenPage(const FrameNotifyMsg & link) {
+        const std::u16string address =
+            CtlTextMlGetLinkParamText(Child(CHILD_BODY), static_cast<u32>(link.param1));
+        UiOpenUrlW(address.c_str());
+    }
+    Coord2f SizeOf(u32 child, f32 width) const {
+        return FrameIsShown(Child(child)) ? FrameCalcSize(Child(child), {width - INDENT, 0}) : Coord2f{0, 0};
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        const f32 width = msg.limit.x > 0 ? msg.limit.x : 330, body = SizeOf(CHILD_BODY, width).y;
+        msg.size = {width, SizeOf(CHILD_HEADER, width).y + GAP + (body > 0 ? body + GAP : 0)};
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        const auto [width, height] = msg.size;
+        const f32 header = SizeOf(CHILD_HEADER, width).y, body = SizeOf(CHILD_BODY, width).y;
+        FrameSetRect(Child(CHILD_OPEN), {0, height - ARROW}, {ARROW, ARROW});
+        FrameSetRect(Child(CHILD_HEADER), {INDENT, height - header}, {width - INDENT, header});
+        if (body > 0)
+            FrameSetRect(Child(CHILD_BODY), {INDENT, height - header - GAP - body}, {width - INDENT, body});
+    }
+};
+
+// --- the panel
+
+class CMotd final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiPanelProc; }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_TITLE,
+        CHILD_LIST,
+    };
+    void OnCreate(const void *) override {
+        constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+        const UiChild         CHILDREN[] = {
+                    {CHILD_TITLE, u"Announce", UiCtlLabelProc, TextId{33250}},
+                    {.code = CHILD_LIST,
+                     .name = u"List",
+                     .proc = UiCtlViewProc,
+                     .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+                     .param = &PAGE},
+        };
+        if (!CreateChildren(CHILDREN, u"Motd")) return;
+        FrameSubscribe<FrameMsgLanguage>(Id());
+        FrameSubscribe<FrameMsgAppEvent>(Id());
+        Rebuild();
+    }
+    void OnLanguage(const FrameMsgLanguage &) override { Rebuild(); }
+    void OnAppEvent(const FrameMsgAppEvent & msg) override {
+        if (msg.code == GC_EVENT_TERRITORY || msg.code == GC_EVENT_NEWS) Rebuild();
+    }
+
+    void Rebuild();
+    void Add(const CodedChar * header, const CodedChar * body) {
+        const Announcement entry = {header, body, !m_count};
+        CtlFrameListAddItem(CtlViewGetPage(Child(CHILD_LIST)), 0, m_count++, UiCtlInstanceProc<CEntry>,
+                            &entry);
+    }
+    void Add(TextId header) { Add(TextEncode(header), TextEncode(TextId{header + 1})); }
+    void AddFromFile(u32 reader);
+    void AddFromCalendar();
+    void AddOfWeek();
+
+    u32 m_count = 0;
+};
+
+}  // namespace
+
+void CMotd::Rebuild() {
+    constexpr f32 FADE_SECONDS = 0.25f;
+    FrameSetOpacity(Id(), 0);
+    i32 territory = 0;
+    if (GcGetAuthTerritory(&territory) < 0) return;  // it is connecting, and will say when it has
+    territory = std::clamp(territory, 0, static_cast<i32>(TERRITORIES) - 1);
+    CtlFrameListClear(CtlViewGetPage(Child(CHILD_LIST)));
+    m_count = 0;
+    AddFromFile(TERRITORY_BIT << territory | 1u << UiLanguageGetEffective(UI_LANGUAGE_TEXT));
+    AddFromCalendar();
+    AddOfWeek();
+    if (m_count) FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);
+}
+
+void CMotd::AddFromFile(u32 reader) {
+    constexpr u32  NEWS_FILE = 10;
+    const HProfile news = ProfileCreate();
+    ProfileAddFile(news, UiArtFile(NEWS_FILE));
+    const HProfSectionEnum sections = ProfileEnumSections(news);
+    while (const char16_t * section = sections ? ProfileEnumNext(sections) : nullptr) {
+        if (!StrCmpI(section, u"ChatFilter")) continue;  // words that the chat hides
+        const u32 exact = ParseFlags(ProfileGetString(news, section, u"exact", u""));
+        const u32 partial = ParseFlags(ProfileGetString(news, section, u"partial", u""));
+        if (exact == ~0u || partial == ~0u || (exact & reader) != exact || (partial && !(partial & reader)))
+            continue;
+        const auto Text = [&](const char16_t * key) {
+            return TextEncode(TEXT_PLAIN, {{TEXT_STR1, ProfileGetString(news, section, key, u"")}});
+        };
+        Add(Text(u"header"), Text(u"text"));
+    }
+    if (sections) HandleClose(sections);
+    HandleClose(news);
+}
+
+// --- feasts come every year, at hours of the world's time
+
+void CMotd::AddFromCalendar() {
+    using namespace std::chrono;
+    struct Moment {
+        u8 month, day, hour;
+    };
+    static constexpr struct {
+        Moment start, end;
+        TextId header;
+        i32    endsYearsLater = 0;
+    } FEASTS[] = {
+        {{1, 24, 20}, {2, 7, 20}, TextId{99835}},   {{6, 20, 19}, {7, 4, 19}, TextId{99845}},
+        {{10, 11, 19}, {11, 2, 20}, TextId{99855}}, {{12, 12, 20}, {1, 2, 20}, TextId{99859}, 1},
+        {{1, 1, 0}, {1, 2, 20}, TextId{99859}},     {{3, 7, 19}, {3, 21, 19}, TextId{99837}},
+        {{4, 1, 7}, {4, 2, 7}, TextId{99839}},      {{4, 3, 19}, {4, 17, 19}, TextId{99841}},
+        {{4, 15, 19}, {5, 6, 19}, TextId{99843}},   {{7, 17, 19}, {7, 31, 19}, TextId{99847}},
+        {{8, 18, 19}, {9, 1, 19}, TextId{99849}},   {{9, 6, 19}, {9, 20, 19}, TextId{99851}},
+        {{10, 1, 7}, {11, 1, 8}, TextId{99853}},    {{11, 14, 20}, {11, 28, 20}, TextId{99857}},
+    };
+    constexpr sys_days FIRST = year{2001} / January / 1;
+    const sys_seconds  now = FIRST + seconds(TimeGetSeconds());
+    const year         thisYear = year_month_day(floor<days>(now)).year();
+    const auto         At = [](year y, const Moment & at) {
+        return sys_days(y / month{at.month} / day{at.day}) + hours(at.hour);
+    };
+    for (const auto & feast : FEASTS)
+        if (At(thisYear, feast.start) < now && now < At(thisYear + years(feast.endsYearsLater), feast.end))
+            Add(feast.header);
+}
+
+void CMotd::AddOfWeek() {
+    static constexpr struct {
+        u32    value;
+        TextId header;
+    } FIRST[] = {{24, TextId{100075}},  {12, TextId{100069}},  {25, TextId{100073}},
+                 {23, TextId{100081}},  {128, TextId{100085}}, {129, TextId{100079}},
+                 {130, TextId{100071}}, {131, TextId{100077}}, {132, TextId{100083}}},
+      SECOND[] = {{28, TextId{100057}}, {9, TextId{100065}}, {14, TextId{100063}},
+                  {92, TextId{100067}}, {6, TextId{100059}}, {30, TextId{100061}}};
+    for (const auto & row : FIRST)
+        if (row.value == ConstWeeklyRotationA()) Add(row.header);
+    for (const auto & row : SECOND)
+        if (row.value == ConstWeeklyRotationB()) Add(row.header);
+}
+
+void ActMotdProc(const FrameMsg & msg) { UiCtlInstanceProc<CMotd>(msg); }

@@ -1,0 +1,73 @@
+// The login screen, as a player uses it: every account that is something special leads through its dialog.
+#include "qv/pref/prapi.h"
+#include "qv/ui/account/account.h"
+#include "stage.h"
+
+static constexpr u32 ENTER = 0x14;
+
+static void LogIn(Player & player, const std::string & account, const std::string & password = "sandbox") {
+    player.Type("EditAccount", account + "@sandbox.invalid");
+    player.Type("EditPassword", password);
+    player.Key(ENTER);
+}
+
+TEST(Login, LeadsToTheAccount) {
+    Player player;
+    Stage  stage(ActFrLoginProc);
+    player.Wait(500);
+    for (const Coord2u screen : {Coord2u{800, 600}, Coord2u{1920, 1080}, Coord2u{1024, 768}}) {
+        player.Resize(screen);
+        player.Picture("login_" + std::to_string(screen.x));
+    }
+    LogIn(player, "player", "wrong");
+    player.Until([&] { return player.Sees("is not right"); });
+    player.Picture("login_refused");
+    player.Click("OK");
+    player.Wait(100);
+    player.Type("sandbox");  // the account still stands there, and the keys go to the password
+    player.Key(ENTER);
+    player.Until([&] { return stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+}
+
+// Each is asked for something more. Whoever gives it is in; whoever does not is back at the login, and can go on.
+TEST(Login, AsksForWhatIsMissing) {
+    Player player;
+    Stage  stage(ActFrLoginProc);
+    const struct {
+        const char *          account;
+        const char *          question;  // part of it
+        const char *          no;
+        std::function<void()> yes;
+    } CASES[] = {
+        {"licence", "The agreement of the sandbox", "I do not accept", [&] { player.Click("I accept"); }},
+        {"mail", "We could not send a mail", "Cancel",
+         [&] { player.Click("Go on, and decide another time"); }},
+        {"card", "marked cells", "Cancel",
+         [&] {
+             for (const char digit : std::string("245518")) player.Click(std::string(1, digit));
+             player.Click("Send");
+         }},
+        {"code", "We have sent a code", "Cancel",
+         [&] {
+             player.Type("EditCode", "123456");
+             player.Key(ENTER);
+         }},
+        {"two", "several accounts", "Cancel", [&] { player.DoubleClick("lantern"); }},
+    };
+    for (const auto & each : CASES) {
+        for (const bool agrees : {false, true}) {
+            stage.heard = 0;
+            LogIn(player, each.account);
+            player.Until([&] { return player.Sees(each.question); });
+            if (!agrees) player.Picture(std::string("login_") + each.account);
+            agrees ? each.yes() : player.Click(each.no);
+            if (!agrees) {
+                player.Await("EditPassword");
+                EXPECT_FALSE(player.Sees(each.question)) << each.account;
+                continue;
+            }
+            player.Until([&] { return stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+        }
+        stage.Show(ActFrLoginProc);
+    }
+}

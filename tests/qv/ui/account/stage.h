@@ -1,0 +1,46 @@
+// stage.h - one screen of the account by itself, in the place of all that the client shows.
+//
+//     Player player;
+//     Stage  stage(ActFrLoginProc);
+//     player.Click("Create an account");
+//     EXPECT_EQ(stage.heard, ACT_LOGIN_NOTIFY_CREATE);
+#pragma once
+#include "testlib/player/player.h"
+
+class Stage {
+public:
+    explicit Stage(FrameProc proc, const void * param = nullptr, u32 styles = 0) {
+        s_stage = this;
+        const FrameId shown = FrameGetRelative(FRAME_ROOT, FRAME_FIRST);
+        for (FrameId child = FrameGetRelative(shown, FRAME_FIRST); child;
+             child = FrameGetRelative(shown, FRAME_NEXT, child))
+            FrameDestroyChildren(child);
+        frame = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 99, Proc);
+        Show(proc, param, styles);
+    }
+    void Show(FrameProc proc, const void * param = nullptr, u32 styles = 0) {  // in the place of the last one
+        FrameDestroyChildren(frame);
+        heard = 0;
+        screen = FrameCreate(frame, FRAME_STYLE_FILL_PARENT | styles, 0, proc, param);
+    }
+
+    FrameId                   frame;
+    FrameId                   screen;
+    u32                       heard = 0;  // the last notification of the screen
+    std::function<void(uptr)> onParam;    // ... and what came with it
+
+private:
+    static void Proc(const FrameMsg & msg) {
+        if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
+            FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF34404C, FRAME_LAYER_GROUND);
+        if (msg.id == FrameMsgChildNotify::ID) {
+            const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
+            if (notify.notifyId >= FRAME_NOTIFY_EX) {
+                s_stage->heard = notify.notifyId;
+                if (s_stage->onParam) s_stage->onParam(notify.param1);
+            }
+        }
+        FrameCallBaseProc(msg);
+    }
+    static inline Stage * s_stage;
+};
