@@ -72,6 +72,7 @@ void SndResetOptions() { s_settings = {}; }
 bool SndIsDisabled() { return true; }
 bool SndIsEnvironmentSupported() { return false; }
 bool SndIsHardware3dSupported() { return false; }
+u32  SndGetSpeakerMode() { return 0; }
 u32  SndGetPluginState() { return 0; }
 void SndSet3dSettings(f32, f32, f32, f32) {}
 u32  SndGetStat(SndStat) { return 0; }

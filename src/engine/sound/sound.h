@@ -91,6 +91,7 @@ void          SndResetOptions();  // to what the program starts with
 bool SndIsDisabled();  // nothing will ever be heard
 bool SndIsEnvironmentSupported();
 bool SndIsHardware3dSupported();
+u32  SndGetSpeakerMode();  // 0 unknown, 1 to 4: the player's speakers, from headphones on
 u32  SndGetPluginState();  // 0: there is no music plug-in
 void SndSet3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale);
 

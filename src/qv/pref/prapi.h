@@ -32,17 +32,29 @@ enum PrefFlag : u32 {          // the named ones
     PREF_FLAG_HIDE_CHAT_ALL = 8,
     PREF_FLAG_HIDE_CHAT_TEAM = 9,
     PREF_FLAG_HIDE_CHAT_TRADE = 10,
-    PREF_FLAG_SHOW_RATING = 18,  // of the age that the game is for, where that is the law
+    PREF_FLAG_FLOATER_SKILL_NAMES = 17,  // above who uses one
+    PREF_FLAG_SHOW_RATING = 18,          // of the age that the game is for, where that is the law
     PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT = 19,
     PREF_FLAG_AUTO_HIDE_UI = 20,
+    PREF_FLAG_MOUSE_ACTION = 21,  // a click on a foe attacks him
+    PREF_FLAG_MOUSE_INVERT_VERTICAL = 22,
+    PREF_FLAG_MOUSE_WALK = 23,
     PREF_FLAG_OFFER_CONCISE_SKILLS = 37,
     PREF_FLAG_POST_PROCESS = 44,
     PREF_FLAG_EMAIL_ADDRESS = 45,
     PREF_FLAG_WINDOWED = 46,
+    PREF_FLAG_CONCISE_SKILLS = 50,
+    PREF_FLAG_NO_EFFECT_TIPS = 51,
+    PREF_FLAG_NO_SKILL_BAR_TIPS = 52,
     PREF_FLAG_SOUND_EAX = 54,
     PREF_FLAG_SOUND_GLOBAL_FOCUS = 55,
     PREF_FLAG_SOUND_HARDWARE_3D = 56,
+    PREF_FLAG_AUTO_TARGET_COMBAT = 57,  // who uses a skill without a target gets one
+    PREF_FLAG_AUTO_TARGET_PEACE = 58,
+    PREF_FLAG_TARGET_HIGHLIGHT = 59,
+    PREF_FLAG_TARGET_TAGS_STAY = 60,  // also from far away
     PREF_FLAG_VERTICAL_SYNC = 65,
+    PREF_FLAG_WALK_DOUBLE_TAP = 66,  // runs on by itself
     PREF_FLAG_WARN_ON_URL_LAUNCH_GENERIC = 67,
     PREF_FLAG_WARN_ON_URL_LAUNCH_WIKI = 68,
     PREF_FLAG_ESCAPE_KEEPS_WINDOWS = 69,
@@ -55,6 +67,13 @@ enum PrefFlag : u32 {          // the named ones
     PREF_FLAG_PLAYER_RESOLUTION = 82,
     PREF_FLAG_WINDOWED_FULLSCREEN = 83,
     PREF_FLAG_NO_LOD = 84,
+    PREF_FLAG_IGNORE_STRANGERS = 85,  // whispers of who is no friend
+    PREF_FLAG_CHAT_TIMES = 86,
+    PREF_FLAG_BAGS_COLLAPSED = 87,
+    PREF_FLAG_BAGS_RARITY = 88,
+    PREF_FLAG_PLATES_OF_OTHERS = 89,
+    PREF_FLAG_PLATES_OF_TARGETS = 90,
+    PREF_FLAG_COMPASS_LOCKED = 92,
 };
 
 enum PrefString : u32 {

@@ -9,6 +9,7 @@
 #include "engine/controls/ctltextbtn.h"
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/edit/ctledit.h"
+#include "engine/controls/list/ctllist.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/event/event.h"
 #include "engine/frame/frameint.h"
@@ -25,6 +26,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <sstream>
+#include <sys/wait.h>
 #include <unistd.h>
 
 static constexpr u32 STEP_MS = 16;
@@ -55,7 +57,8 @@ void Player::Prepare(const PlayerOptions & options) {
         setenv(name, m_home.c_str(), 1);
     if (!fs::exists(m_home + "/Qv.dat"))
         fs::copy_file(built / (options.isNew ? "start.dat" : "sandbox.dat"), m_home + "/Qv.dat");
-    m_peer = std::make_unique<Peer>(PeerOptions{.folder = {},
+    if (!m_folder) fs::create_directories(m_home + "/peer");
+    m_peer = std::make_unique<Peer>(PeerOptions{.folder = m_folder ? "" : m_home + "/peer",
                                                 .keys = "build/check",
                                                 .content = "build/release/topics/sandbox",
                                                 .list = (built / "sandbox.list").string()});
@@ -109,6 +112,23 @@ Player::~Player() {
     MainShutdown();
     m_peer.reset();
     s_program.clear();
+}
+
+void PlayLife(const TestFolder & home, const std::function<void(Player &)> & life, PlayerOptions options) {
+    fflush(stdout);
+    const pid_t child = fork();
+    if (!child) {
+        options.home = home.Path();
+        {
+            Player player(options);
+            life(player);
+        }
+        fflush(stdout);
+        _exit(testing::Test::HasFailure());
+    }
+    int status = 1;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
 }
 
 // --- time
@@ -315,32 +335,59 @@ void Player::Post(u32 type, Coord2i point, u32 code, u32 flag) {
     Step(STEP_MS);
 }
 
+Coord2i Player::PixelAt(const Coord2f & point) const {
+    const Rect2f & screen = FrameRoot()->outer;
+    return {static_cast<i32>(std::lround(point.x / screen.x1 * static_cast<f32>(m_screen.x))),
+            static_cast<i32>(std::lround((1 - point.y / screen.y1) * static_cast<f32>(m_screen.y))) - 1};
+}
+
 Coord2i Player::PixelOf(FrameId id) {
     const Frame * frame = FrameFind(id);
-    const Frame * root = FrameRoot();
-    if (!frame || !root) return m_mouse;
+    if (!frame) return m_mouse;
     const Rect2f & all = frame->outer;
     const Rect2f & clip = frame->clip;
-    const Rect2f   part = {std::max(all.x0, clip.x0), std::max(all.y0, clip.y0), std::min(all.x1, clip.x1),
-                           std::min(all.y1, clip.y1)};
-    const f32      x = (part.x0 + part.x1) / 2 / root->outer.x1, y = (part.y0 + part.y1) / 2 / root->outer.y1;
-    return {static_cast<i32>(std::lround(x * static_cast<f32>(m_screen.x))),
-            static_cast<i32>(std::lround((1 - y) * static_cast<f32>(m_screen.y))) - 1};
+    return PixelAt({(std::max(all.x0, clip.x0) + std::min(all.x1, clip.x1)) / 2,
+                    (std::max(all.y0, clip.y0) + std::min(all.y1, clip.y1)) / 2});
 }
 
 void Player::Hover(const std::string & what) {
     if (const FrameId frame = Await(what)) Post(OS_INPUT_MOUSE_MOVE, m_mouse = PixelOf(frame), 0);
 }
 
-void Player::Click(FrameId frame, FrameButton button) {
-    Look();
-    Post(OS_INPUT_MOUSE_MOVE, m_mouse = PixelOf(frame), 0);
+void Player::ClickPixel(Coord2i pixel, FrameButton button) {
+    m_mouse = pixel;
+    Post(OS_INPUT_MOUSE_MOVE, m_mouse, 0);
     Post(OS_INPUT_BUTTON_DOWN, m_mouse, button);
     Post(OS_INPUT_BUTTON_UP, m_mouse, button);
 }
 
+void Player::Click(FrameId frame, FrameButton button) {
+    Look();
+    ClickPixel(PixelOf(frame), button);
+}
+
 void Player::Click(const std::string & what, FrameButton button) {
     if (const FrameId frame = Await(what)) Click(frame, button);
+}
+
+void Player::Choose(const std::string & list, const std::string & item) {
+    Click(list);
+    const FrameId popup = FrameGetRelative(Find(list), FRAME_LAST);
+    if (!popup || !FrameHasClass(popup, CtlListProc)) return Fail("\"" + list + "\" opens no list");
+    Until([&] {
+        for (u32 row = 0; row < CtlListGetRowCount(popup); ++row)
+            if (Narrow(CtlListGetCell(popup, row).shownText) == item) return true;
+        return false;
+    });
+    Look();
+    const Rect2f room = FrameFind(popup)->client;
+    for (f32 y = room.y1 - room.y0 - 1; y > 0; --y) {
+        const Coord2f point = {(room.x1 - room.x0) / 2, y};
+        const u32     row = CtlListHitTest(popup, point).row;
+        if (row == CTLLIST_NONE || Narrow(CtlListGetCell(popup, row).shownText) != item) continue;
+        return ClickPixel(PixelAt({room.x0 + point.x, room.y0 + point.y - 3}), FRAME_BUTTON_LEFT);
+    }
+    Fail("\"" + item + "\" is not among the rows that are seen");
 }
 
 void Player::DoubleClick(const std::string & what) {

@@ -20,12 +20,19 @@
 
 std::string Narrow(const char16_t * text);  // UTF-8
 
+class Player;
+
 struct PlayerOptions {
     Coord2u                  screen = {1024, 768};
     std::vector<std::string> arguments = {};  // switches of the program: "fps=30", "bmp"
     std::string              home = {};       // of an earlier player; empty: a new one
     bool isNew = false;  // he has nothing but what the program comes with, and downloads the rest
 };
+
+// One life of the client in a process of its own: a process holds one, once. The home keeps what it leaves to the next.
+// What fails in there fails the test. To be called before the test has a player itself.
+void PlayLife(const TestFolder & home, const std::function<void(Player &)> & life,
+              PlayerOptions options = {});
 
 class Player {
 public:
@@ -53,6 +60,7 @@ public:
     void Click(const std::string & what, FrameButton button = FRAME_BUTTON_LEFT);
     void Click(FrameId frame, FrameButton button = FRAME_BUTTON_LEFT);
     void DoubleClick(const std::string & what);
+    void Choose(const std::string & list, const std::string & item);  // of what a drop list opens
     void Drag(const std::string & from, const std::string & to);
     void Hover(const std::string & what);
     void Type(const std::string & field, const std::string & text);  // in the place of what is there
@@ -69,6 +77,8 @@ private:
     void    Pass();  // one step of waiting
     void    Post(u32 type, Coord2i point, u32 code, u32 flag = 0);
     Coord2i PixelOf(FrameId frame);
+    Coord2i PixelAt(const Coord2f & point) const;  // of the screen, in units of the interface
+    void    ClickPixel(Coord2i pixel, FrameButton button);
     void    Fail(const std::string & why);
 
     std::unique_ptr<TestFolder> m_folder;

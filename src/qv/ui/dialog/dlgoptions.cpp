@@ -1,3 +1,143 @@
 #include "qv/ui/dialog/dlgoptions.h"
+#include "base/rtl/product.h"
+#include "base/rtl/str.h"
+#include "qv/const/constkey.h"
+#include "qv/const/consttext.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlplace.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/dialog/dlgpages.h"
+#include <utility>
 
-FrameId DlgOptionsCreate(FrameId, u32, u32) { return FRAME_NONE; }
+namespace {
+
+constexpr u32 PREF_WINDOW_OPTIONS = 69, PREF_WINDOW_OPTIONS_PREGAME = 70;  // their places
+
+enum Page : i32 {
+    PAGE_GENERAL,
+    PAGE_GRAPHICS,
+    PAGE_AUDIO,
+    PAGE_KEYS,
+    PAGE_CUSTOMIZE,
+};
+i32 s_lastPage = PAGE_GENERAL;
+
+void EmptyProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // of a page that cannot be chosen
+
+class COptions : public UiCtlInstance {
+public:
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_VERSION,
+        CHILD_PAGES,
+    };
+
+    bool IsPregame() const { return FrameTestStyles(Id(), DLG_OPTIONS_PREGAME) != 0; }
+    u32  Window() const { return IsPregame() ? PREF_WINDOW_OPTIONS_PREGAME : PREF_WINDOW_OPTIONS; }
+
+    void AddPages();
+    void AddScrolled(Page page, TextId tab, FrameProc proc, const void * param = nullptr);
+    void ShowFirstPage();
+    void OnPage(const FrameNotifyMsg & notify);
+    void RestorePlace();
+    void KeepPlace();
+
+    CtlLayout m_layout;
+};
+
+void COptions::OnCreate(const void *) {
+    constexpr TextId TEXT_VERSION{1346};
+    char16_t         build[16];  // as it stands, without the dots of a number
+    StrPrintf(build, ArrayLength(build), u"%u", ProductGetBuild());
+    FrameCreate(Id(), CTLTEXT_STYLE_RIGHT, CHILD_VERSION, CtlTextProc,
+                TextEncode(TEXT_VERSION, {{TEXT_STR1, ProductGetShortName()}, {TEXT_STR2, build}}));
+    FrameSetTextStyle(Child(CHILD_VERSION), CONST_STYLE_DEEMPHASIS);
+    FrameCreate(Id(), 0, CHILD_PAGES, UiCtlPageProc);
+    When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &COptions::OnPage);
+    Handle<FrameMsgMoveEnd>(&COptions::KeepPlace);
+    Handle<FrameMsgResizeEnd>(&COptions::KeepPlace);
+    m_layout.BeginColumn();
+    constexpr f32 GRIP = 16;  // of the window, in the corner
+    m_layout.AddFrame(CHILD_VERSION, CTLLAYOUT_RIGHT, CTLLAYOUT_BOTTOM).SetMargins({0, 0, GRIP, 0});
+    m_layout.AddFrame(CHILD_PAGES, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
+    m_layout.End();
+    AddPages();
+    ShowFirstPage();
+    RestorePlace();
+}
+
+void COptions::AddScrolled(Page page, TextId tab, FrameProc proc, const void * param) {
+    const CtlViewPage content = {0, proc, param};
+    CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab), CTLVIEW_STYLE_SCROLL_RIGHT, page, UiCtlViewProc,
+                   &content);
+}
+
+// Before the game there are no windows to place, and nothing that keys would do.
+void COptions::AddPages() {
+    constexpr TextId TEXT_GENERAL{38697}, TEXT_GRAPHICS{38700}, TEXT_AUDIO{38701}, TEXT_KEYS{38699},
+        TEXT_CUSTOMIZE{38698};
+    const FrameId pages = Child(CHILD_PAGES);
+    const bool    isPregame = IsPregame();
+    AddScrolled(PAGE_GENERAL, TEXT_GENERAL, DlgOptGeneralProc, &isPregame);
+    AddScrolled(PAGE_GRAPHICS, TEXT_GRAPHICS, DlgOptGraphicsProc);
+    AddScrolled(PAGE_AUDIO, TEXT_AUDIO, DlgOptAudioProc);
+    CtlPageAddPage(pages, TextEncode(TEXT_KEYS), 0, PAGE_KEYS, isPregame ? EmptyProc : DlgKeyProc);
+    CtlPageAddPage(pages, TextEncode(TEXT_CUSTOMIZE), 0, PAGE_CUSTOMIZE,
+                   isPregame ? EmptyProc : DlgCustomizeProc);
+    if (!isPregame) return;
+    CtlPageDisablePage(pages, PAGE_KEYS);
+    CtlPageDisablePage(pages, PAGE_CUSTOMIZE);
+}
+
+void COptions::ShowFirstPage() {
+    const FrameId pages = Child(CHILD_PAGES);
+    const i32     page = FrameTestStyles(Id(), DLG_OPTIONS_CUSTOMIZE) ? PAGE_CUSTOMIZE : s_lastPage;
+    if (!CtlPageIsPageEnabled(pages, page)) return;
+    CtlPageSelectPage(pages, page);
+    FrameBroadcast(UiPlaceShow{page == PAGE_CUSTOMIZE});
+}
+
+void COptions::OnPage(const FrameNotifyMsg & notify) {
+    const i32 page = static_cast<i32>(notify.param1);
+    if (!FrameTestStyles(Id(), DLG_OPTIONS_CUSTOMIZE)) s_lastPage = page;
+    FrameBroadcast(UiPlaceShow{page == PAGE_CUSTOMIZE});
+}
+
+// --- where the player has put it
+
+void COptions::RestorePlace() {
+    PrefWindow window;
+    PrefGetWindow(Window(), &window);
+    if ((window.flags & ~PREF_WINDOW_SHOWN) != (PREF_WINDOW_LEFT | PREF_WINDOW_TOP)) return;
+    FrameSetPosition(Id(),
+                     {FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP, window.x1, window.y1, window.x2, window.y2});
+}
+
+void COptions::KeepPlace() {
+    const FrameGeometry at = FrameGetGeometry(Id());
+    const f32           top = at.parentSize.y - at.position.y;  // counts down
+    PrefSetWindow(Window(), {PREF_WINDOW_LEFT | PREF_WINDOW_TOP |
+                                 (PrefGetWindowVisible(Window()) ? PREF_WINDOW_SHOWN : 0),
+                             at.position.x, top - at.size.y, at.position.x + at.size.x, top});
+}
+
+}  // namespace
+
+FrameId DlgOptionsCreate(FrameId root, u32 childCode, u32 styles) {
+    constexpr TextId TEXT_OPTIONS{1345};
+    const FrameId    dialog = FrameCreate(root, FRAME_STYLE_POPUP | styles, childCode,
+                                          UiCtlInstanceProc<COptions>, nullptr, u"Options");
+    if (!dialog) return FRAME_NONE;
+    FrameSubclass(dialog, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_SIZE);
+    FrameSetTitle(dialog, TextEncode(TEXT_OPTIONS));
+    u32 index = 0, key = 0;
+    if (FrameKeyRemapEnum(CONST_KEY_OPEN_OPTIONS, &index, &key)) FrameSetHotkey(dialog, ConstKeyGetName(key));
+    FrameSetForm(root, u"UiOptions");
+    return dialog;
+}

@@ -1,0 +1,162 @@
+// Which windows the player sees in the world, and where. While the page is open, a handle lies over each of them.
+#include "qv/const/consttext.h"
+#include "qv/pref/prapi.h"
+#include "qv/state/gameevents.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlplace.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/dialog/dlgpages.h"
+#include "qv/ui/game/view/gmview.h"
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+namespace {
+
+bool IsSame(const PrefWindow & a, const PrefWindow & b) { return !std::memcmp(&a, &b, sizeof a); }
+
+PrefWindow WindowOf(u32 pref) {
+    PrefWindow window;
+    PrefGetWindow(pref, &window);
+    return window;
+}
+
+// --- a switch a window; its child code is the window's preference
+
+class CWindowList : public COptionPage {
+public:
+    void OnCreate(const void * createParam) override {
+        if (!VERIFY(createParam)) return;
+        const auto & layout = *static_cast<const InterfaceLayout *>(createParam);
+        for (u32 i = 0; i < layout.count; ++i) AddBox(layout.parent, layout.windows[i]);
+        Listen<PrefMsgWindow>(&CWindowList::OnPref);
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.notifyId == CTLBTN_NOTIFY_CHECKED || notify.notifyId == CTLBTN_NOTIFY_UNCHECKED)
+            PrefSetWindowVisible(notify.childCode, notify.notifyId == CTLBTN_NOTIFY_CHECKED);
+    }
+
+private:
+    void AddBox(FrameId parent, const InterfaceWindow & window) {
+        const FrameId frame = FrameGetChild(parent, window.code);
+        if (!frame || window.isAlwaysShown || !VERIFY(!Child(window.pref))) return;
+        const FrameId box = FrameCreate(Id(), PART | CTLBTN_STYLE_TOGGLE, window.pref, UiCtlBtnProc);
+        CtlBtnSetText(box, FrameGetTitle(frame));
+        CtlBtnSetChecked(box, PrefGetWindowVisible(window.pref));
+        m_boxes.push_back(window.pref);
+    }
+    void OnPref(const PrefMsgWindow & change) {
+        if (Child(change.pref)) CtlBtnSetChecked(Child(change.pref), PrefGetWindowVisible(change.pref));
+    }
+    void Describe() override {
+        m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+        for (const u32 box : m_boxes) AddLine(box, 2);
+        m_layout.End();
+    }
+
+    std::vector<u32> m_boxes;
+};
+
+// --- the page
+
+enum ChildCode : u32 {
+    CHILD_DEFAULTS,
+    CHILD_UNDO,
+    CHILD_NOTE,
+    CHILD_NOTE_2,
+    CHILD_HEADER,
+    CHILD_WINDOWS,
+};
+
+class CCustomize : public UiCtlInstance {
+public:
+    void OnCreate(const void *) override;
+    void OnDestroy() override { FrameBroadcast(UiPlaceEnd{}); }
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
+
+private:
+    struct Entry {
+        u32        pref;
+        PrefWindow former;  // when the page was opened
+    };
+
+    void Describe();
+    void CreateHandles(const InterfaceLayout & layout);
+    void ShowButtons();
+    void OnPref(const PrefMsgWindow &) { ShowButtons(); }
+    void RestoreDefaults() {
+        for (auto entry = m_entries.rbegin(); entry != m_entries.rend(); ++entry)
+            PrefResetWindow(entry->pref);
+    }
+    void Undo() {
+        for (const Entry & entry : m_entries) PrefSetWindow(entry.pref, entry.former);
+    }
+
+    std::vector<Entry> m_entries;
+    CtlLayout          m_layout;
+};
+
+void CCustomize::OnCreate(const void *) {
+    constexpr u32         BTN = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
+    const InterfaceLayout none = {};
+    InterfaceLayoutAsk    ask;
+    FrameBroadcast(ask);
+    const InterfaceLayout & layout = ask.layout ? *ask.layout : none;
+    const CtlViewPage       windows = {0, UiCtlInstanceProc<CWindowList>, &layout};
+    const UiChild           CHILDREN[] = {
+                  {CHILD_HEADER, nullptr, CtlTextProc, TextId{38704}},
+                  {CHILD_NOTE, nullptr, CtlTextProc, TextId{758}},
+                  {CHILD_NOTE_2, nullptr, CtlTextProc, TextId{760}},
+                  {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{41930}, BTN},
+                  {CHILD_UNDO, nullptr, UiCtlBtnProc, TextId{41982}, BTN},
+                  {CHILD_WINDOWS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &windows}};
+    if (!CreateChildren(CHILDREN)) return;
+    FrameSubclass(Child(CHILD_WINDOWS), UiCtlPanelSkinProc);
+    FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
+    When(CHILD_DEFAULTS, &CCustomize::RestoreDefaults);
+    When(CHILD_UNDO, &CCustomize::Undo);
+    Describe();
+    CreateHandles(layout);
+    Listen<PrefMsgWindow>(&CCustomize::OnPref);
+    ShowButtons();
+}
+
+void CCustomize::Describe() {
+    constexpr f32 GAP = 8, RIGHT = 210;
+    m_layout.BeginColumn().SetMargins({GAP, GAP, GAP, GAP});
+    m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, GAP, 0, 0});
+    m_layout.BeginRow();
+    m_layout.BeginColumn(CTLLAYOUT_RIGHT, CTLLAYOUT_FILL_HEIGHT).SetExactSize({RIGHT, 0});
+    for (const u32 child : {CHILD_NOTE, CHILD_NOTE_2})
+        m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 2 * GAP, 0, 0});
+    for (const u32 child : {CHILD_DEFAULTS, CHILD_UNDO})
+        m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, GAP, 0, 0});
+    m_layout.End();
+    m_layout.AddFrame(CHILD_WINDOWS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT)
+        .SetMargins({0, 0, 2 * GAP, 0});
+    m_layout.End();
+    m_layout.End();
+}
+
+void CCustomize::CreateHandles(const InterfaceLayout & layout) {
+    for (u32 i = 0; i < layout.count; ++i) {
+        const InterfaceWindow & window = layout.windows[i];
+        const UiPlaceParam      handle = {window.code, window.pref};
+        m_entries.push_back({window.pref, WindowOf(window.pref)});
+        FrameCreate(layout.parent, FRAME_STYLE_HIDDEN, layout.firstHandle + i, UiCtlPlaceProc, &handle);
+    }
+}
+
+void CCustomize::ShowButtons() {
+    const auto IsMoved = [](const Entry & entry) { return !PrefIsWindowDefault(entry.pref); };
+    const auto IsNew = [](const Entry & entry) { return !IsSame(entry.former, WindowOf(entry.pref)); };
+    FrameEnable(Child(CHILD_DEFAULTS), std::any_of(m_entries.begin(), m_entries.end(), IsMoved));
+    FrameEnable(Child(CHILD_UNDO), std::any_of(m_entries.begin(), m_entries.end(), IsNew));
+}
+
+}  // namespace
+
+void DlgCustomizeProc(const FrameMsg & msg) { UiCtlInstanceProc<CCustomize>(msg); }

@@ -1,0 +1,95 @@
+#include "base/rtl/str.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/dialog/dlgdev.h"
+#include <string>
+
+namespace {
+
+constexpr const char16_t * STYLES[] = {u"BODY",       u"BODY_EMPHASIS",    u"BODY_DEEMPHASIS",
+                                       u"CONTROL",    u"CONTROL_DISABLED", u"CONTROL_HIGHLIGHT",
+                                       u"TITLEBAR",   u"HEADER_1",         u"HEADER_2",
+                                       u"BANNER_SUB", u"BANNER",           u"CINECAPTION"};
+constexpr const char16_t * FONTS[] = {u"BODY",     u"BODY_EMPHASIS", u"TITLEBAR",   u"HEADER_1",
+                                      u"HEADER_2", u"CINECAPTION",   u"BANNER_SUB", u"BANNER"};
+constexpr const char16_t * EFFECTS[] = {u"Bold",        u"Hotkey",    u"Inverse",
+                                        u"Outline",     u"Shadow",    u"Shadow Inverse",
+                                        u"Shadow Soft", u"Strikeout", u"Underline"};
+constexpr const char16_t * COLORS[] = {u"@CinName",   u"@ItemCommon", u"@ItemEnhance", u"@ItemUncommon",
+                                       u"@ItemRare",  u"@ItemUnique", u"@ItemDull",    u"@ItemBasic",
+                                       u"@ItemBonus", u"@ItemAssign", u"@ItemCustom",  u"@ItemRestrict",
+                                       u"@Label",     u"@Quest",      u"@Warning"};
+
+template <usize N>
+const char16_t * NameOf(const char16_t * const (&names)[N], u32 index) {
+    return index < N ? names[index] : u"?";
+}
+
+std::u16string EffectsText(u32 flags) {
+    std::u16string text;
+    if (!flags) return text;
+    for (u32 i = 0; i < std::size(EFFECTS); ++i)
+        if (flags & 1u << i) text += (text.empty() ? u"" : u", ") + std::u16string(EFFECTS[i]);
+    if (flags >> std::size(EFFECTS)) text += text.empty() ? u"?" : u", ?";
+    return u" (" + text + u")";
+}
+
+std::u16string Describe(u32 index) {
+    const ConstTextStyle & style = *ConstTextStyleGet(index);
+    char16_t               text[512];
+    const u32              red = style.red, green = style.green, blue = style.blue;
+    StrPrintf(text, ArrayLength(text), u"    * Style: %s (%d)\n    * Font: %s (%d)\n    * Effects: %#x",
+              NameOf(STYLES, index), index, NameOf(FONTS, style.font), style.font, style.flags);
+    std::u16string all = text + EffectsText(style.flags);
+    StrPrintf(text, ArrayLength(text), u"\n    * Color (RGB): 0x%X%X%X (%u, %u, %u)\n    * Height: %.1f\n\n",
+              red, green, blue, red, green, blue, static_cast<f64>(FrameTextStyleGetFontHeight(index)));
+    return all + text;
+}
+
+class CDevText : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = UiCtlDlgProc;
+        query.baseFlags = UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_SIZE;
+        *query.styles |= FRAME_STYLE_POPUP;
+    }
+    void OnCreate(const void *) override {
+        constexpr CtlViewPage LIST = {0, CtlFrameListProc};
+        const FrameId         view =
+            FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
+                        0, UiCtlViewProc, &LIST);
+        FrameSetTitle(Id(), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"DlgDevText"}}));
+        const FrameId list = CtlViewGetPage(view);
+        for (u32 style = 0; style < CONST_STYLES; ++style) AddStyle(list, style);
+        for (const char16_t * color : COLORS) AddColor(list, color);
+    }
+
+private:
+    void AddStyle(FrameId list, u32 style) {
+        constexpr TextId TEXT_SAMPLE{41};
+        constexpr u32    DESCRIPTION_COLOR = 0xFFC7F0FE;
+        FrameSetTextStyle(CtlFrameListAddItem(list, 0, 2 * style, CtlTextProc, TextEncode(TEXT_SAMPLE)),
+                          style);
+        const FrameId text = CtlFrameListAddItem(list, 0, 2 * style + 1, CtlTextProc);
+        CtlTextSetText(text, Describe(style).c_str());
+        CtlTextSetColor(text, DESCRIPTION_COLOR);
+    }
+    void AddColor(FrameId list, const char16_t * color) {
+        const std::u16string name = color, text = u"<c=" + name + u">" + name + u"</c>";
+        const FrameId        item = CtlFrameListAddItem(list, 0, m_nextCode++, CtlTextMlProc,
+                                                        TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.c_str()}}));
+        FrameSetTextStyle(item, CONST_STYLE_BANNER_SUB);
+    }
+
+    u32 m_nextCode = 2 * CONST_STYLES;
+};
+
+}  // namespace
+
+void DlgDevTextProc(const FrameMsg & msg) { UiCtlInstanceProc<CDevText>(msg); }

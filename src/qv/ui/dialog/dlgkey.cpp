@@ -1,0 +1,265 @@
+// Which key does what. Every change holds at once.
+#include "engine/controls/list/ctlframelist.h"
+#include "qv/const/constkey.h"
+#include "qv/const/consttext.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/dialog/dlgpages.h"
+#include <algorithm>
+
+namespace {
+
+constexpr u32 KEY_NONE = ~0u;
+constexpr u32 CAPTURE_NOTIFY_KEY = 12;  // param1: the key that was pressed, or none
+
+// --- a field that takes any key, and shows its name
+
+class CKeyCapture : public UiCtlInstance {  // on top of an edit
+public:
+    void OnCreate(const void *) override { Handle<FrameMsgFocus>(&CKeyCapture::OnFocus); }
+    void OnKeyDown(const FrameMsgKeyDown & msg) override {
+        const u32  key = msg.key.key;
+        const bool hasText = CtlEditGetTextLength(Id()) != 0;
+        if (key == OS_KEY_UNKNOWN) return KeepFromBase();
+        if (hasText && (key == OS_KEY_ESCAPE || key == OS_KEY_ENTER || key == OS_KEY_TAB)) return;
+        KeepFromBase();
+        if (hasText && key == OS_KEY_BACKSPACE) {
+            CtlEditSetText(Id(), u"");
+            return Notify(CAPTURE_NOTIFY_KEY, KEY_NONE);
+        }
+        FrameDecodeText(Id(), ConstKeyGetName(key), TEXT_OF_KEY);
+        Notify(CAPTURE_NOTIFY_KEY, key);
+    }
+    void OnChar(const FrameMsgChar &) override { KeepFromBase(); }
+    void OnText(const FrameMsgText & msg) override {
+        if (msg.param != TEXT_OF_KEY) return;
+        KeepFromBase();
+        CtlEditSetText(Id(), msg.text);
+    }
+
+private:
+    static constexpr uptr TEXT_OF_KEY = 0x4B657920;
+    static constexpr u32  KEY_F1 = 0x20, KEY_F12 = 0x2B;
+
+    void OnFocus(FrameMsgFocus & msg) {  // keys that others would take first
+        const auto Take = msg.hasFocus ? FrameRegisterKey : FrameUnregisterKey;
+        Take(Id(), OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
+        for (u32 key = KEY_F1; key <= KEY_F12; ++key) Take(Id(), key, FRAME_KEY_ANY_MODIFIERS);
+    }
+};
+
+// --- the page
+
+enum ChildCode : u32 {
+    CHILD_HEADER,
+    CHILD_ACTIONS_LABEL,
+    CHILD_ACTIONS,
+    CHILD_DESCRIPTION,
+    CHILD_KEYS_LABEL,
+    CHILD_KEYS,
+    CHILD_CAPTURE_LABEL,
+    CHILD_STATUS,
+    CHILD_CAPTURE,
+    CHILD_ASSIGN,
+    CHILD_REMOVE,
+    CHILD_DEFAULTS,
+    CHILD_UNDO,
+};
+
+class CKeyPage : public UiCtlInstance {
+public:
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnTimer(const FrameMsgTimer &) override;
+
+private:
+    void Describe();
+    void FillActions();
+    void OnAction(const FrameNotifyMsg & item) {
+        if (item.notifyId == CTLTEXTSELECTABLE_NOTIFY_DECODED)
+            CtlFrameListResortItem(ActionList(), item.childCode);
+    }
+    void ShowAction(u32 action);
+    void ShowKeys();
+    void ShowStatus(u32 key);
+    void Store();
+
+    void Assign();
+    void Remove();
+    void SetMap(const u32 * map);
+
+    FrameId ActionList() const { return CtlViewGetPage(Child(CHILD_ACTIONS)); }
+    bool    IsMap(const u32 * map) const { return std::equal(m_map, m_map + OS_KEYS, map); }
+
+    u32       m_map[OS_KEYS];
+    u32       m_firstMap[OS_KEYS];  // when the page was opened
+    u32       m_action = CONST_KEY_FIRST;
+    u32       m_key = KEY_NONE;  // that was pressed last
+    CtlLayout m_layout;
+};
+
+void CKeyPage::OnCreate(const void *) {
+    constexpr u32         BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
+    constexpr CtlViewPage ACTIONS = {CTLFRAMELIST_STYLE_AUTO_SELECT, CtlFrameListSelProc};
+    const UiChild         CHILDREN[] = {
+                {CHILD_HEADER, nullptr, CtlTextProc, TextId{38703}},
+                {CHILD_ACTIONS_LABEL, nullptr, UiCtlLabelProc, TextId{167}},
+                {CHILD_ACTIONS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ACTIONS},
+                {CHILD_DESCRIPTION, nullptr, CtlTextProc},
+                {CHILD_KEYS_LABEL, nullptr, UiCtlLabelProc, TextId{169}},
+                {CHILD_KEYS, nullptr, UiCtlListProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP},
+                {CHILD_CAPTURE_LABEL, nullptr, UiCtlLabelProc, TextId{168}},
+                {CHILD_STATUS, nullptr, CtlTextProc},
+                {CHILD_CAPTURE, u"EdtKey", UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP},
+                {CHILD_ASSIGN, nullptr, UiCtlBtnProc, TextId{20}, BTN},
+                {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{21}, BTN},
+                {CHILD_DEFAULTS, nullptr, UiCtlBtnProc, TextId{41930}, BTN},
+                {CHILD_UNDO, nullptr, UiCtlBtnProc, TextId{41982}, BTN}};
+    std::copy_n(PrefGetKeyMap(), OS_KEYS, m_map);
+    std::copy_n(m_map, OS_KEYS, m_firstMap);
+    if (!CreateChildren(CHILDREN)) return;
+    FrameSubclass(Child(CHILD_CAPTURE), UiCtlInstanceProc<CKeyCapture>);
+    FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
+    Describe();
+    FillActions();
+    ShowAction(CONST_KEY_FIRST);
+    ShowStatus(KEY_NONE);
+}
+
+void CKeyPage::Describe() {
+    constexpr f32 GAP = 8, RIGHT = 250, KEYS_HEIGHT = 90, DESCRIPTION = 54, STATUS = 36;
+    m_layout.BeginColumn().SetMargins({GAP, GAP, GAP, GAP});
+    m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, GAP, 0, 0});
+    m_layout.BeginRow();
+    m_layout.BeginColumn(CTLLAYOUT_RIGHT, CTLLAYOUT_FILL_HEIGHT).SetExactSize({RIGHT, 0});
+    m_layout.AddFrame(CHILD_KEYS_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+    m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM);
+    m_layout.AddFrame(CHILD_UNDO, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP).SetExactSize({RIGHT / 2 - GAP / 2, 0});
+    m_layout.AddFrame(CHILD_DEFAULTS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, GAP, 0});
+    m_layout.End();
+    m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({0, GAP, 0, 0});
+    m_layout.AddFrame(CHILD_REMOVE, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP).SetExactSize({RIGHT / 2 - GAP / 2, 0});
+    m_layout.AddFrame(CHILD_ASSIGN, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, GAP, 0});
+    m_layout.End();
+    m_layout.AddFrame(CHILD_STATUS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetExactSize({0, STATUS});
+    m_layout.AddFrame(CHILD_CAPTURE, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({0, GAP, 0, 0});
+    m_layout.AddFrame(CHILD_CAPTURE_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM);
+    m_layout.AddFrame(CHILD_KEYS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT).SetMinSize({0, KEYS_HEIGHT});
+    m_layout.End();
+    m_layout.BeginColumn().SetMargins({0, 0, 2 * GAP, 0});
+    m_layout.AddFrame(CHILD_ACTIONS_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+    m_layout.AddFrame(CHILD_DESCRIPTION, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM)
+        .SetExactSize({0, DESCRIPTION});
+    m_layout.AddFrame(CHILD_ACTIONS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
+    m_layout.End();
+    m_layout.End();
+    m_layout.End();
+}
+
+void CKeyPage::FillActions() {
+    const FrameId list = ActionList();
+    CtlFrameListSetSortHandler(list, CtlTextSelectableSortProc);
+    for (u32 action = CONST_KEY_FIRST; action < CONST_KEY_TERM; ++action)
+        CtlFrameListAddItem(list, 0, action, UiCtlTextSelectableProc, ConstKeyGetName(action));
+    CtlFrameListSetSelection(list, CONST_KEY_FIRST);
+    FrameSetTimer(Id(), 0, 0.1f);
+}
+
+// The names have arrived, and the actions are in order.
+void CKeyPage::OnTimer(const FrameMsgTimer &) {
+    const FrameGeometry item = FrameGetGeometry(CtlFrameListGetItemFrameId(ActionList(), m_action));
+    CtlViewMakeVisible(Child(CHILD_ACTIONS), {item.position.x, item.position.y, item.position.x + item.size.x,
+                                              item.position.y + item.size.y});
+}
+
+void CKeyPage::ShowAction(u32 action) {
+    m_action = action;
+    CtlTextSetCodedText(Child(CHILD_DESCRIPTION), ConstKeyGetDescription(action));
+    ShowKeys();
+    ShowStatus(m_key);
+}
+
+void CKeyPage::ShowKeys() {
+    CtlListClear(Child(CHILD_KEYS));
+    FrameEnable(Child(CHILD_REMOVE), false);
+    for (u32 key = 0; key < OS_KEYS; ++key) {
+        const CtlListCell cell = {.text = ConstKeyGetName(key), .value = key};
+        if (m_map[key] == m_action) CtlListInsertRow(Child(CHILD_KEYS), &cell);
+    }
+}
+
+// What the key that was pressed does until now.
+void CKeyPage::ShowStatus(u32 key) {
+    constexpr TextId TEXT_DOES{164}, TEXT_NOTHING{165};
+    m_key = key;
+    const bool isKey = key < OS_KEY_UNKNOWN;
+    FrameEnable(Child(CHILD_ASSIGN), isKey && m_map[key] != m_action);
+    FrameEnable(Child(CHILD_DEFAULTS), !IsMap(ConstKeyGetDefaultMap()));
+    FrameEnable(Child(CHILD_UNDO), !IsMap(m_firstMap));
+    if (!isKey) return CtlTextSetCodedText(Child(CHILD_STATUS), nullptr);
+    const bool hasAction = m_map[key] >= CONST_KEY_FIRST && m_map[key] < CONST_KEY_TERM;
+    CtlTextSetCodedText(Child(CHILD_STATUS),
+                        TextEncode(TEXT_DOES, {{TEXT_CODED1, hasAction ? ConstKeyGetName(m_map[key])
+                                                                       : TextEncode(TEXT_NOTHING)}}));
+}
+
+void CKeyPage::Store() {
+    ShowKeys();
+    ShowStatus(KEY_NONE);
+    PrefSetKeyMap(OS_KEYS, m_map);
+}
+
+void CKeyPage::Assign() {
+    if (m_key >= OS_KEY_UNKNOWN) return;
+    m_map[m_key] = m_action;
+    CtlEditSetText(Child(CHILD_CAPTURE), u"");
+    Store();
+}
+
+void CKeyPage::Remove() {
+    const u32 row = CtlListGetSelection(Child(CHILD_KEYS));
+    if (row == CTLLIST_NONE) return;
+    const uptr key = CtlListGetCell(Child(CHILD_KEYS), row).value;
+    if (!VERIFY(key < OS_KEYS)) return;
+    m_map[key] = static_cast<u32>(key);  // its own code: it does nothing
+    Store();
+}
+
+void CKeyPage::SetMap(const u32 * map) {
+    std::copy_n(map, OS_KEYS, m_map);
+    Store();
+}
+
+void CKeyPage::OnNotify(const FrameNotifyMsg & notify) {
+    const u32 id = notify.notifyId;
+    switch (notify.childCode) {
+    case CHILD_ACTIONS:
+        if (id == CTLFRAMELIST_NOTIFY_SELECTED) ShowAction(static_cast<u32>(notify.param1));
+        if (id == CTLFRAMELIST_NOTIFY_ITEM)
+            OnAction(*reinterpret_cast<const FrameNotifyMsg *>(notify.param1));
+        return;
+    case CHILD_KEYS:
+        if (id == CTLLIST_NOTIFY_SELECTED) FrameEnable(Child(CHILD_REMOVE), notify.param1 != CTLLIST_NONE);
+        return;
+    case CHILD_CAPTURE:
+        if (id == CAPTURE_NOTIFY_KEY) ShowStatus(static_cast<u32>(notify.param1));
+        return;
+    }
+    if (id != CTLBTN_NOTIFY_PRESSED) return;
+    switch (notify.childCode) {
+    case CHILD_ASSIGN: return Assign();
+    case CHILD_REMOVE: return Remove();
+    case CHILD_DEFAULTS: return SetMap(ConstKeyGetDefaultMap());
+    case CHILD_UNDO: return SetMap(m_firstMap);
+    }
+}
+
+}  // namespace
+
+void DlgKeyProc(const FrameMsg & msg) { UiCtlInstanceProc<CKeyPage>(msg); }

@@ -1,0 +1,308 @@
+// Languages, the mouse, what windows and people show.
+#include "base/rtl/str.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/const/consttext.h"
+#include "qv/lang/lang.h"
+#include "qv/net/cli/gc.h"
+#include "qv/pref/prapi.h"
+#include "qv/state/gameevents.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/controls/uictlscroll.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/dialog/dlgpages.h"
+#include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uierror.h"
+#include <algorithm>
+#include <string>
+
+namespace {
+
+enum ChildCode : u32 {
+    CHILD_TEXT_LABEL,
+    CHILD_AUDIO_LABEL,
+    CHILD_FILTER_LABEL,
+    CHILD_CLOCK_LABEL,
+    CHILD_CLOCK,
+    CHILD_BOXES,
+    CHILD_BOXES_TERM = 26,
+    CHILD_FLOATER_LABEL = CHILD_BOXES_TERM,
+    CHILD_FOV_LABEL,
+    CHILD_ROTATE_LABEL,
+    CHILD_HEADER,
+    CHILD_TEXT,
+    CHILD_AUDIO,
+    CHILD_FILTER,
+    CHILD_FLOATER,
+    CHILD_FOV,
+    CHILD_ROTATE,
+    CHILD_ERROR,
+};
+
+struct Box {  // a switch over a preference
+    const char16_t * name;
+    PrefFlag         pref;
+    TextId           text;
+    bool             isInverted = false;  // ticked while the preference is off
+};
+constexpr Box BOXES[] = {
+    // in the order in which they lie
+    {u"CheckCompassLock", PREF_FLAG_COMPASS_LOCKED, TextId{78871}},
+    {u"CheckMouseDisableWalk", PREF_FLAG_MOUSE_WALK, TextId{1393}, true},
+    {u"CheckMouseInvertVertical", PREF_FLAG_MOUSE_INVERT_VERTICAL, TextId{1394}},
+    {u"CheckWalkDoubleTap", PREF_FLAG_WALK_DOUBLE_TAP, TextId{1415}},
+    {u"CheckMouseDisableAction", PREF_FLAG_MOUSE_ACTION, TextId{1392}, true},
+    {u"CheckTargetHighlight", PREF_FLAG_TARGET_HIGHLIGHT, TextId{1405}},
+    {u"CheckWindowDisableClose", PREF_FLAG_ESCAPE_KEEPS_WINDOWS, TextId{55111}},
+    {u"CheckSkillHotkeyDisableTip", PREF_FLAG_NO_SKILL_BAR_TIPS, TextId{55110}},
+    {u"CheckSkillEffectDisableTip", PREF_FLAG_NO_EFFECT_TIPS, TextId{55297}},
+    {u"CheckFloaterSkillShowText", PREF_FLAG_FLOATER_SKILL_NAMES, TextId{56289}},
+    {u"CheckTargetEnableAutoForCombat", PREF_FLAG_AUTO_TARGET_COMBAT, TextId{73529}},
+    {u"CheckTargetEnableAutoForNonCombat", PREF_FLAG_AUTO_TARGET_PEACE, TextId{73530}},
+    {u"CheckTargetTagDistanceFadeEnable", PREF_FLAG_TARGET_TAGS_STAY, TextId{78225}, true},
+    {u"CheckSkillDescriptionUseConciseText", PREF_FLAG_CONCISE_SKILLS, TextId{76863}},
+    {u"CheckIgnoreNonFriendWhispers", PREF_FLAG_IGNORE_STRANGERS, TextId{100269}},
+    {u"CheckChatTimestamps", PREF_FLAG_CHAT_TIMES, TextId{100271}},
+    {u"CheckInventoryCollapseBags", PREF_FLAG_BAGS_COLLAPSED, TextId{100286}},
+    {u"CheckInventoryShowRarity", PREF_FLAG_BAGS_RARITY, TextId{100287}},
+    {u"CheckNameplatesShowOther", PREF_FLAG_PLATES_OF_OTHERS, TextId{1476}},
+    {u"CheckNameplatesShowTargets", PREF_FLAG_PLATES_OF_TARGETS, TextId{1478}},
+    {u"CheckShowKoreanRatings", PREF_FLAG_SHOW_RATING, TextId{73953}},  // where that is the law
+};
+static_assert(std::size(BOXES) == CHILD_BOXES_TERM - CHILD_BOXES);
+
+constexpr u32 FILTER_LEVELS = 3, CLOCK_MODES = 3;
+constexpr u32 LANGUAGES_NAMED = 11;
+constexpr u32 FOLLOWS_TEXT = 0xFFFF;  // in the place of a language for voices
+
+class COptGeneral : public COptionPage {
+public:
+    void OnCreate(const void * isPregame) override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnText(const FrameMsgText & msg) override;
+    void OnLanguage(const FrameMsgLanguage &) override { FillLanguages(); }
+
+private:
+    void Describe() override;
+    void CreateBoxes();
+    void FillChoices(bool isPregame);
+
+    void              AskNativeNames();
+    bool              HasNativeNames() const;
+    const CodedChar * NameOf(u32 language) const;
+    void              FillLanguages();
+    void AddLanguage(u32 list, u32 language) { CtlDropListAddItem(Child(list), NameOf(language), language); }
+    void SelectLanguage(u32 list, uptr language);
+    void ChooseText(u32 language);
+    void ChooseAudio(uptr choice);
+    void Refuse(u32 language, UiLanguageReason reason);
+
+    std::u16string m_nativeNames[LANGUAGES_NAMED];
+};
+
+void COptGeneral::OnCreate(const void * isPregame) {
+    constexpr CtlRange PERCENT = {0, 100}, FOV = {50, 100}, SPEED = {25, 175};
+    constexpr u32      LABEL = PART | CTLTEXT_STYLE_MIDDLE, CONTROL = PART | CTL_STYLE_TAB_STOP;
+    const UiChild      CHILDREN[] = {
+             {CHILD_HEADER, u"HeaderText", CtlTextProc, TextId{38702}, PART},
+             {CHILD_TEXT_LABEL, u"LanguagesText", CtlTextProc, TextId{1377}, LABEL},
+             {CHILD_TEXT, u"LanguagesDropList", UiCtlDropListProc, TEXT_EMPTY, CONTROL | FRAME_STYLE_DISABLED},
+             {CHILD_AUDIO_LABEL, u"LanguagesAudioText", CtlTextProc, TextId{56290}, LABEL},
+             {CHILD_AUDIO, u"LanguagesAudioDropList", UiCtlDropListProc, TEXT_EMPTY,
+              CONTROL | FRAME_STYLE_DISABLED},
+             {CHILD_FILTER_LABEL, u"FilterText", CtlTextProc, TextId{1378}, LABEL},
+             {CHILD_FILTER, u"FilterDropList", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+             {CHILD_CLOCK_LABEL, u"ClockText", CtlTextProc, TextId{78873}, LABEL},
+             {CHILD_CLOCK, u"ClockDropList", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+             {CHILD_FLOATER_LABEL, u"FloaterScaleLabel", CtlTextProc, TextId{31686}, LABEL},
+             {CHILD_FLOATER, u"FloaterScaleSlider", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &PERCENT},
+             {CHILD_FOV_LABEL, u"CameraFovLabel", CtlTextProc, TextId{100272}, LABEL},
+             {CHILD_FOV, u"CameraFovSlider", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &FOV},
+             {CHILD_ROTATE_LABEL, u"CameraRotateLabel", CtlTextProc, TextId{100273}, LABEL},
+             {CHILD_ROTATE, u"CameraRotateSlider", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &SPEED}};
+    if (!CreateChildren(CHILDREN)) return;
+    FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
+    const auto Show = [&](u32 slider, PrefValue pref, const CtlRange & range) {
+        CtlSliderSetValue(Child(slider),
+                          std::clamp(static_cast<i32>(PrefGetValue(pref)), range.min, range.max));
+    };
+    Show(CHILD_FLOATER, PREF_VALUE_FLOATER_SCALE, PERCENT);
+    Show(CHILD_FOV, PREF_VALUE_CAMERA_FOV, FOV);
+    Show(CHILD_ROTATE, PREF_VALUE_CAMERA_ROTATION_SPEED, SPEED);
+    CreateBoxes();
+    FillChoices(isPregame && *static_cast<const bool *>(isPregame));
+    FrameSubscribe<FrameMsgLanguage>(Id());
+    AskNativeNames();
+    FillLanguages();
+}
+
+void COptGeneral::CreateBoxes() {
+    for (u32 i = 0; i < std::size(BOXES); ++i) {
+        const Box & box = BOXES[i];
+        if (box.pref == PREF_FLAG_SHOW_RATING && GcGetAccountTerritory() != TERRITORY_KOREA) continue;
+        const FrameId btn = FrameCreate(Id(), PART | CTLBTN_STYLE_TOGGLE | CTL_STYLE_TAB_STOP,
+                                        CHILD_BOXES + i, UiCtlBtnProc, TextEncode(box.text), box.name);
+        CtlBtnSetChecked(btn, (PrefGetFlag(box.pref) != 0) != box.isInverted);
+    }
+}
+
+void COptGeneral::FillChoices(bool isPregame) {
+    constexpr TextId CLOCKS[CLOCK_MODES] = {TextId{78874}, TextId{78875}, TextId{78876}};
+    constexpr TextId FILTERS[FILTER_LEVELS] = {TextId{1379}, TextId{1380}, TextId{1381}};
+    const i32        territory = GcGetAccountTerritory();
+    for (const TextId text : CLOCKS) CtlDropListAddItem(Child(CHILD_CLOCK), TextEncode(text));
+    for (const TextId text : FILTERS) CtlDropListAddItem(Child(CHILD_FILTER), TextEncode(text));
+    CtlDropListSetSelection(Child(CHILD_CLOCK),
+                            std::min(PrefGetValue(PREF_VALUE_CLOCK_MODE), CLOCK_MODES - 1));
+    CtlDropListSetSelection(Child(CHILD_FILTER), std::min(PrefGetChatFilter(), FILTER_LEVELS - 1));
+    FrameEnable(Child(CHILD_FILTER),
+                !isPregame && territory != TERRITORY_CHINA && territory != TERRITORY_CHINA_2);
+}
+
+void COptGeneral::Describe() {
+    m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+    AddLine(CHILD_HEADER);
+    AddRows({{CHILD_TEXT_LABEL, CHILD_TEXT},
+             {CHILD_AUDIO_LABEL, CHILD_AUDIO},
+             {CHILD_FILTER_LABEL, CHILD_FILTER},
+             {CHILD_CLOCK_LABEL, CHILD_CLOCK},
+             {CHILD_FLOATER_LABEL, CHILD_FLOATER},
+             {CHILD_FOV_LABEL, CHILD_FOV},
+             {CHILD_ROTATE_LABEL, CHILD_ROTATE}});
+    for (u32 box = CHILD_BOXES; box < CHILD_BOXES_TERM; ++box)
+        if (Child(box)) AddLine(box);
+    m_layout.End();
+}
+
+// --- languages, each also in its own words, so that who has come into a strange one finds his way back
+
+void COptGeneral::AskNativeNames() {
+    const TextLanguage shown = TextGetLanguage();
+    for (u32 language = 0; language < LANGUAGES_NAMED; ++language) {
+        TextSetLanguage(static_cast<TextLanguage>(language));
+        FrameDecodeText(Id(), TextEncode(LangGetNameTextId(language)), language);
+    }
+    TextSetLanguage(shown);
+}
+
+void COptGeneral::OnText(const FrameMsgText & msg) {
+    const bool hadAll = HasNativeNames();
+    if (msg.param >= LANGUAGES_NAMED) return;
+    m_nativeNames[msg.param] = msg.text;
+    if (hadAll || !HasNativeNames()) return;
+    FrameEnable(Child(CHILD_TEXT), true);
+    FrameEnable(Child(CHILD_AUDIO), true);
+    FillLanguages();
+}
+
+bool COptGeneral::HasNativeNames() const {
+    constexpr usize SHORTEST = 2;
+    return std::all_of(std::begin(m_nativeNames), std::end(m_nativeNames),
+                       [](const std::u16string & name) { return name.size() >= SHORTEST; });
+}
+
+const CodedChar * COptGeneral::NameOf(u32 language) const {
+    constexpr TextId  TEXT_BOTH{71289};
+    const CodedChar * name = TextEncode(LangGetNameTextId(language));
+    if (language == static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT)) || language >= LANGUAGES_NAMED ||
+        m_nativeNames[language].empty())
+        return name;
+    return TextEncode(TEXT_BOTH, {{TEXT_CODED1, name}, {TEXT_STR2, m_nativeNames[language].c_str()}});
+}
+
+void COptGeneral::FillLanguages() {
+    constexpr TextId TEXT_AS_TEXTS{56291};
+    CtlDropListClear(Child(CHILD_TEXT));
+    CtlDropListClear(Child(CHILD_AUDIO));
+    CtlDropListAddItem(Child(CHILD_AUDIO), TextEncode(TEXT_AS_TEXTS), FOLLOWS_TEXT);
+    for (u32 slot = 0; slot < LANG_SLOTS; ++slot) {
+        const u32 language = LangOfSlot(slot);
+        if (!LangIsTextLanguage(language)) continue;
+        if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT)) AddLanguage(CHILD_TEXT, language);
+        if (LangIsAudioLanguage(language) && UiLanguageIsAllowed(language, UI_LANGUAGE_AUDIO))
+            AddLanguage(CHILD_AUDIO, language);
+    }
+    const bool follows = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
+    SelectLanguage(CHILD_TEXT, static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT)));
+    SelectLanguage(CHILD_AUDIO, follows ? FOLLOWS_TEXT : static_cast<u32>(UiLanguageGet(UI_LANGUAGE_AUDIO)));
+}
+
+void COptGeneral::SelectLanguage(u32 list, uptr language) {
+    const FrameId frame = Child(list);
+    for (u32 i = 0; i < CtlDropListGetCount(frame); ++i)
+        if (CtlDropListGetItemData(frame, i) == language) return CtlDropListSetSelection(frame, i);
+}
+
+void COptGeneral::ChooseText(u32 language) {
+    UiLanguageReason reason;
+    if (language == static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT))) return;
+    if (!UiLanguageTrySet(language, UI_LANGUAGE_TEXT, &reason)) {
+        SelectLanguage(CHILD_TEXT, static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT)));
+        return Refuse(language, reason);
+    }
+    if (PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT))
+        UiLanguageTrySet(LangIsAudioLanguage(language) ? language : LangAudioFromText(language),
+                         UI_LANGUAGE_AUDIO);
+}
+
+void COptGeneral::ChooseAudio(uptr choice) {
+    const bool       follows = choice == FOLLOWS_TEXT;
+    const bool       followed = PrefGetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT) != 0;
+    UiLanguageReason reason;
+    if (follows && followed) return;
+    const u32 text = static_cast<u32>(UiLanguageGet(UI_LANGUAGE_TEXT));
+    const u32 language = !follows                    ? static_cast<u32>(choice)
+                         : LangIsAudioLanguage(text) ? text
+                                                     : LangAudioFromText(text);
+    PrefSetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT, follows);
+    if (language == static_cast<u32>(UiLanguageGet(UI_LANGUAGE_AUDIO)) ||
+        UiLanguageTrySet(language, UI_LANGUAGE_AUDIO, &reason))
+        return;
+    PrefSetFlag(PREF_FLAG_LANGUAGE_AUDIO_MATCH_TEXT, followed);
+    SelectLanguage(CHILD_AUDIO, followed ? FOLLOWS_TEXT : static_cast<u32>(UiLanguageGet(UI_LANGUAGE_AUDIO)));
+    Refuse(language, reason);
+}
+
+void COptGeneral::Refuse(u32 language, UiLanguageReason reason) {
+    constexpr TextId TEXT_TERRITORY{1382}, TEXT_STORE{40930};
+    if (reason != UI_LANGUAGE_REASON_TERRITORY && reason != UI_LANGUAGE_REASON_STORE) return;
+    const TextId text = reason == UI_LANGUAGE_REASON_STORE ? TEXT_STORE : TEXT_TERRITORY;
+    UiErrorCreateDialog(Id(), CHILD_ERROR,
+                        TextEncode(text, {{TEXT_CODED1, TextEncode(LangGetNameTextId(language))}}));
+}
+
+// --- the player's choices
+
+void COptGeneral::OnNotify(const FrameNotifyMsg & notify) {
+    const u32  child = notify.childCode, id = notify.notifyId;
+    const auto Item = [&] { return CtlDropListGetItemData(Child(child), static_cast<u32>(notify.param1)); };
+    if (child >= CHILD_BOXES && child < CHILD_BOXES_TERM) {
+        const Box & box = BOXES[child - CHILD_BOXES];
+        if (id == CTLBTN_NOTIFY_CHECKED || id == CTLBTN_NOTIFY_UNCHECKED)
+            PrefSetFlag(box.pref, (id == CTLBTN_NOTIFY_CHECKED) != box.isInverted);
+        return;
+    }
+    const u32 value = static_cast<u32>(notify.param1);
+    if (child == CHILD_FLOATER || child == CHILD_FOV || child == CHILD_ROTATE) {
+        if (id != CTLSLIDER_NOTIFY_CHANGED && id != CTLSLIDER_NOTIFY_RELEASED) return;
+        PrefSetValue(child == CHILD_FLOATER ? PREF_VALUE_FLOATER_SCALE
+                     : child == CHILD_FOV   ? PREF_VALUE_CAMERA_FOV
+                                            : PREF_VALUE_CAMERA_ROTATION_SPEED,
+                     value);
+        if (child == CHILD_FOV) CamSetFov(static_cast<f32>(value));
+        if (child == CHILD_ROTATE) CamSetRotateSpeed(static_cast<f32>(value) / 100);
+        return;
+    }
+    if (id != CTLDROPLIST_NOTIFY_SELECTED) return;
+    switch (child) {
+    case CHILD_CLOCK: return PrefSetValue(PREF_VALUE_CLOCK_MODE, value);
+    case CHILD_FILTER: PrefSetChatFilter(value); return FrameBroadcast(ChatFilterChanged{});
+    case CHILD_TEXT: return ChooseText(static_cast<u32>(Item()));
+    case CHILD_AUDIO: return ChooseAudio(Item());
+    }
+}
+
+}  // namespace
+
+void DlgOptGeneralProc(const FrameMsg & msg) { UiCtlInstanceProc<COptGeneral>(msg); }

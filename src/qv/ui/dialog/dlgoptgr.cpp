@@ -1,0 +1,411 @@
+// The window or the full screen, and how good everything looks as a whole. Each detail lies in the panel below.
+//
+// A change of the full screen holds only when the player says within some seconds that he can see it.
+#include "base/os/dialog/osdialog.h"
+#include "base/rtl/str.h"
+#include "engine/event/event.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/map/map.h"
+#include "engine/model/post/postproc.h"
+#include "qv/agentview/avapi.h"
+#include "qv/const/constemb.h"
+#include "qv/const/consttext.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/controls/uictlscroll.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/dialog/dlgpages.h"
+#include "qv/ui/dialog/dlgtimeout.h"
+#include "qv/ui/uimessage.h"
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+enum ChildCode : u32 {
+    CHILD_DETAILS,
+    CHILD_DISPLAY_LABEL,
+    CHILD_REFRESH_LABEL,
+    CHILD_SAMPLES_LABEL,
+    CHILD_QUALITY_LABEL,
+    CHILD_LOW,
+    CHILD_HIGH,
+    CHILD_SCALE_LABEL,
+    CHILD_CONFIRM,
+    CHILD_FAILED,
+    CHILD_HEADER,
+    CHILD_DISPLAY,
+    CHILD_REFRESH,
+    CHILD_SAMPLES,
+    CHILD_QUALITY,
+    CHILD_SCALE,
+};
+
+struct Display {
+    u32              mode = GR_MODE_WINDOWED;
+    u32              borderless = 0;  // of the window
+    u32              width = 0;       // of the full screen
+    u32              height = 0;
+    std::vector<u32> rates = {0};  // 0: the usual one
+
+    bool IsFull() const { return mode == GR_MODE_FULL_SCREEN; }
+};
+
+struct Choice {       // all that a change of the display may have to take back
+    u32 display = 0;  // its place in the list
+    u32 rate = 0;
+    u32 samples = 0;
+};
+
+struct Preset {
+    u32  terrain, reflections, shader, filter, isBestPlayer, shadows, textures;
+    bool hasPostProcess;
+};
+constexpr Preset PRESETS[] = {{1, 0, 1, 0, 0, 1, 1, false},
+                              {2, 1, 2, 0, 0, 2, 0, false},
+                              {3, 2, 3, 0, 0, 3, 0, true},
+                              {3, 3, 3, 1, 1, 4, 0, true}};
+
+void SetInBoth(u32 metric, u32 value) {
+    for (const u32 mode : {GR_MODE_WINDOWED, GR_MODE_FULL_SCREEN})
+        GrDeviceSetParam(nullptr, mode, metric, value);
+}
+
+// The windows, then what the screen can do.
+std::vector<Display> ListDisplays() {
+    constexpr u32        LEAST_BITS = 24, LEAST_WIDTH = 800, LEAST_HEIGHT = 600, WINDOWS = 3;
+    std::vector<Display> list, full;
+    u32                  width, height, bits, rate;
+    for (u32 i = 0; i < WINDOWS; ++i) list.push_back({.borderless = i});
+    for (u32 i = 0; GrDeviceGetDisplayMode(0, 0, i, &width, &height, &bits, &rate); ++i) {
+        if (bits < LEAST_BITS || width < LEAST_WIDTH || height < LEAST_HEIGHT) continue;
+        auto found = std::find_if(full.begin(), full.end(), [&](const Display & each) {
+            return each.width == width && each.height == height;
+        });
+        if (found == full.end())
+            found = full.insert(full.end(), {.mode = GR_MODE_FULL_SCREEN, .width = width, .height = height});
+        if (std::find(found->rates.begin(), found->rates.end(), rate) == found->rates.end())
+            found->rates.push_back(rate);
+    }
+    for (Display & each : full) std::sort(each.rates.begin(), each.rates.end());
+    std::sort(full.begin(), full.end(), [](const Display & a, const Display & b) {
+        return a.width != b.width ? a.width < b.width : a.height < b.height;
+    });
+    list.insert(list.end(), full.begin(), full.end());
+    return list;
+}
+
+class COptGraphics : public COptionPage {
+public:
+    void OnCreate(const void *) override;
+    void OnDestroy() override {
+        if (m_isAsking) Apply(m_accepted);
+    }
+    void OnSize(const FrameMsgSize & msg) override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnLanguage(const FrameMsgLanguage &) override { FrameInvalidateLayout(Id()); }
+
+private:
+    void Describe() override;
+    void FillLists();
+    void FillRates(u32 display);
+
+    void ShowCurrent();
+    void ShowQuality();
+    void ShowScale();
+
+    enum Outcome {
+        WORKS,
+        CHANGES_SCREEN,  // works, as far as the device can tell
+        FAILS,
+    };
+    Choice  Chosen() const;
+    void    Choose(const Choice & choice);
+    Outcome Apply(const Choice & choice);
+    void    Try();
+    void    Accept();
+    void    RollBack();
+
+    void SetQuality(u32 preset);
+    void SetScale(u32 index);
+
+    std::vector<Display> m_displays;
+    Choice               m_accepted;
+    bool                 m_isAsking = false;  // whether the player sees the new one
+};
+
+void COptGraphics::OnCreate(const void *) {
+    constexpr CtlRange QUALITIES = {0, std::size(PRESETS) - 1};
+    constexpr u32      LABEL = PART | CTLTEXT_STYLE_MIDDLE, CONTROL = PART | CTL_STYLE_TAB_STOP;
+    const UiChild      CHILDREN[] = {
+             {CHILD_HEADER, u"TxtHeader", CtlTextProc, TextId{1349}, PART},
+             {CHILD_DISPLAY_LABEL, u"TxtResolution", CtlTextProc, TextId{1350}, LABEL},
+             {CHILD_DISPLAY, u"DropResolution", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+             {CHILD_REFRESH_LABEL, u"TxtRefresh", CtlTextProc, TextId{1353}, LABEL},
+             {CHILD_REFRESH, u"DropRefresh", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+             {CHILD_SAMPLES_LABEL, u"TxtMultiSample", CtlTextProc, TextId{1364}, LABEL},
+             {CHILD_SAMPLES, u"DropMultiSample", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+             {CHILD_SCALE_LABEL, u"TxtScale", CtlTextProc, TextId{1395}, LABEL},
+             {CHILD_SCALE, u"DropScale", UiCtlDropListProc, TEXT_EMPTY, CONTROL},
+             {CHILD_QUALITY_LABEL, u"TxtQualityLabel", CtlTextProc, TextId{1357}, LABEL},
+             {CHILD_LOW, u"TxtQualityLow", CtlTextProc, TextId{1358}, PART},
+             {CHILD_HIGH, u"TxtQualityHigh", CtlTextProc, TextId{1359}, PART | CTLTEXT_STYLE_RIGHT},
+             {CHILD_QUALITY, u"SliderQuality", UiCtlSliderProc, TEXT_EMPTY, CONTROL, 0, &QUALITIES},
+             {CHILD_DETAILS, u"Advanced", DlgOptDetailsProc, TEXT_EMPTY, PART}};
+    m_displays = ListDisplays();
+    if (!CreateChildren(CHILDREN)) return;
+    FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
+    for (const u32 label : {CHILD_LOW, CHILD_HIGH}) FrameSetTextStyle(Child(label), CONST_STYLE_DEEMPHASIS);
+    Listen<FrameMsgScreenSize>(&COptGraphics::ShowScale);
+    FrameSubscribe<FrameMsgLanguage>(Id());
+    FillLists();
+    ShowCurrent();
+    ShowScale();
+    Accept();
+}
+
+void COptGraphics::Describe() {
+    constexpr f32 SECTION = 18;
+    m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+    AddLine(CHILD_HEADER);
+    AddRows({{CHILD_DISPLAY_LABEL, CHILD_DISPLAY},
+             {CHILD_REFRESH_LABEL, CHILD_REFRESH},
+             {CHILD_SAMPLES_LABEL, CHILD_SAMPLES},
+             {CHILD_SCALE_LABEL, CHILD_SCALE}});
+    AddLine(CHILD_QUALITY_LABEL, SECTION);
+    AddLine(CHILD_QUALITY);
+    m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+    m_layout.AddFrame(CHILD_LOW, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
+    m_layout.AddFrame(CHILD_HIGH, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
+    m_layout.End();
+    AddLine(CHILD_DETAILS, SECTION);
+    m_layout.End();
+}
+
+void COptGraphics::OnSize(const FrameMsgSize & msg) {
+    if (!m_isAsking) {  // the window may have changed by itself
+        ShowCurrent();
+        Accept();
+    }
+    COptionPage::OnSize(msg);
+}
+
+// --- what there is
+
+struct Samples {
+    u32    value;
+    u32    cap;  // of the device; 0: none is needed
+    TextId text;
+};
+constexpr Samples SAMPLES[] = {{0, 0, TextId{1360}},
+                               {1, 0x400, TextId{1361}},
+                               {2, 0x800, TextId{1362}},
+                               {3, 0x1000, TextId{1363}},
+                               {4, 0x2000, TextId{100268}}};
+struct Scale {
+    i32    value;
+    TextId text;
+};
+constexpr Scale SCALES[] = {{-1, TextId{1397}}, {0, TextId{1396}}, {1, TextId{1398}}, {2, TextId{1399}}};
+
+void COptGraphics::FillLists() {
+    constexpr TextId WINDOWS[] = {TextId{1351}, TextId{78864}, TextId{100267}}, TEXT_SIZE{1352};
+    const u32        caps = GrDeviceGetMetric(nullptr, GR_METRIC_CAPS);
+    for (const Display & each : m_displays) {
+        char16_t size[32];
+        StrPrintf(size, ArrayLength(size), u"%u x %u", each.width, each.height);
+        CtlDropListAddItem(Child(CHILD_DISPLAY), each.IsFull() ? TextEncode(TEXT_SIZE, {{TEXT_STR1, size}})
+                                                               : TextEncode(WINDOWS[each.borderless]));
+    }
+    for (const Samples & each : SAMPLES)
+        if (!each.cap || (caps & each.cap))
+            CtlDropListAddItem(Child(CHILD_SAMPLES), TextEncode(each.text), each.value);
+    for (const Scale & each : SCALES) CtlDropListAddItem(Child(CHILD_SCALE), TextEncode(each.text));
+}
+
+void COptGraphics::FillRates(u32 display) {
+    constexpr TextId TEXT_RATE{1354}, TEXT_USUAL{1355};
+    const FrameId    list = Child(CHILD_REFRESH);
+    CtlDropListClear(list);
+    for (const u32 rate : m_displays[display].rates)
+        CtlDropListAddItem(list, rate ? TextEncode(TEXT_RATE, {{TEXT_NUM1, rate}}) : TextEncode(TEXT_USUAL),
+                           rate);
+    CtlDropListSetSelection(list, 0);
+    FrameEnable(list, m_displays[display].IsFull());
+}
+
+// --- what holds now
+
+void SelectData(FrameId list, uptr data) {  // the first one for data that is not there
+    u32 index = 0;
+    for (u32 i = 0; i < CtlDropListGetCount(list); ++i)
+        if (CtlDropListGetItemData(list, i) == data) index = i;
+    CtlDropListSetSelection(list, index);
+}
+
+void COptGraphics::ShowCurrent() {
+    const u32 mode = GrDeviceGetMode(nullptr);
+    const u32 borderless = GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS);
+    const u32 width = GrDeviceGetMetric(nullptr, GR_METRIC_CX),
+              height = GrDeviceGetMetric(nullptr, GR_METRIC_CY);
+    const auto found = std::find_if(m_displays.begin(), m_displays.end(), [&](const Display & each) {
+        return each.IsFull() ? mode == each.mode && each.width == width && each.height == height
+                             : mode == each.mode && each.borderless == borderless;
+    });
+    const u32  display = found == m_displays.end() ? 0 : static_cast<u32>(found - m_displays.begin());
+    CtlDropListSetSelection(Child(CHILD_DISPLAY), display);
+    FillRates(display);
+    SelectData(Child(CHILD_REFRESH), GrDeviceGetMetric(nullptr, GR_METRIC_REFRESH_RATE));
+    SelectData(Child(CHILD_SAMPLES), GrDeviceGetMetric(nullptr, GR_METRIC_MULTISAMPLE));
+    ShowQuality();
+}
+
+void COptGraphics::ShowQuality() {
+    const u32 terrain = std::clamp(MapGetPref(MAP_PREF_TEX_QUALITY), 1u, 3u);
+    u32       preset = terrain - 1;
+    if (PostProcIsInitialized()) preset = std::max(preset, 2u);
+    if (MapGetPref(MAP_PREF_REFLECTIONS) == 3 && AvPrefGet(AV_PREF_SHADOWS) == 4) preset = 3;
+    CtlSliderSetValue(Child(CHILD_QUALITY), static_cast<i32>(preset));
+}
+
+// On a small screen only the smallest text leaves room for the windows.
+void COptGraphics::ShowScale() {
+    constexpr u32 SMALL_WIDTH = 800, SMALL_HEIGHT = 600;
+    const bool    isLarge = GrDeviceGetMetric(nullptr, GR_METRIC_CX) > SMALL_WIDTH &&
+                         GrDeviceGetMetric(nullptr, GR_METRIC_CY) > SMALL_HEIGHT;
+    u32 index = 0;
+    for (u32 i = 0; isLarge && i < std::size(SCALES); ++i)
+        if (SCALES[i].value == FrameGetTextSize()) index = i;
+    CtlDropListSetSelection(Child(CHILD_SCALE), index);
+    FrameEnable(Child(CHILD_SCALE), isLarge);
+}
+
+// --- a change of the display
+
+Choice COptGraphics::Chosen() const {
+    const auto Data = [&](u32 list) {
+        const u32 index = CtlDropListGetSelection(Child(list));
+        return index == CTLDROPLIST_NONE ? 0 : static_cast<u32>(CtlDropListGetItemData(Child(list), index));
+    };
+    const u32 display = CtlDropListGetSelection(Child(CHILD_DISPLAY));
+    return {display == CTLDROPLIST_NONE ? 0 : display, Data(CHILD_REFRESH), Data(CHILD_SAMPLES)};
+}
+
+void COptGraphics::Choose(const Choice & choice) {
+    CtlDropListSetSelection(Child(CHILD_DISPLAY), choice.display);
+    FillRates(choice.display);
+    SelectData(Child(CHILD_REFRESH), choice.rate);
+    SelectData(Child(CHILD_SAMPLES), choice.samples);
+}
+
+void COptGraphics::Accept() {
+    m_accepted = Chosen();
+    m_isAsking = false;
+}
+
+COptGraphics::Outcome COptGraphics::Apply(const Choice & choice) {
+    const Display & display = m_displays[choice.display];
+    bool            isNew = false;
+    const auto      SetFull = [&](u32 metric, u32 value) {
+        if (GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, metric) == value) return;
+        GrDeviceSetParam(nullptr, GR_MODE_FULL_SCREEN, metric, value);
+        isNew = true;
+    };
+    if (display.IsFull()) {
+        SetFull(GR_METRIC_CX, display.width);
+        SetFull(GR_METRIC_CY, display.height);
+        SetFull(GR_METRIC_REFRESH_RATE, choice.rate);
+        PrefSetValue(PREF_VALUE_REFRESH, choice.rate);
+    } else {
+        GrDeviceSetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_BORDERLESS, display.borderless);
+        PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, display.borderless);
+        PrefSetFlag(PREF_FLAG_WINDOWED, 1);
+    }
+    if (GrDeviceGetMode(nullptr) != display.mode) {
+        GrDeviceSetMode(nullptr, display.mode);
+        isNew |= display.IsFull();
+    }
+    SetInBoth(GR_METRIC_MULTISAMPLE, choice.samples);
+    PrefSetEnum(PREF_ENUM_MULTI_SAMPLE, static_cast<i32>(choice.samples));
+    if (!GrDeviceValidate(nullptr)) return FAILS;
+    return isNew ? CHANGES_SCREEN : WORKS;
+}
+
+void COptGraphics::Try() {
+    constexpr u32    SECONDS = 15;
+    constexpr TextId TEXT_KEEP{1373}, TEXT_FAILED{1356}, TEXT_YES{30}, TEXT_BACK{1374};
+    switch (Apply(Chosen())) {
+    case WORKS: return Accept();
+    case FAILS:
+        RollBack();
+        UiMessageCreate(Id(), CHILD_FAILED, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_FAILED));
+        return;
+    case CHANGES_SCREEN: {
+        if (Child(CHILD_CONFIRM)) FrameDestroy(Child(CHILD_CONFIRM));
+        m_isAsking = true;
+        const FrameId question = DlgTimeoutCreate(Id(), CHILD_CONFIRM, TextEncode(TEXT_KEEP), SECONDS);
+        DlgMsgSetBtnText(question, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
+        DlgMsgSetBtnText(question, DLGMSG_BTN_NO, TextEncode(TEXT_BACK));
+        return;
+    }
+    }
+}
+
+void COptGraphics::RollBack() {
+    Choose(m_accepted);
+    m_isAsking = false;
+    if (Apply(m_accepted) != FAILS) return;
+    OsMessageBox(ConstTextEmbGet(CONST_TEXT_PRODUCT), ConstTextEmbGet(CONST_TEXT_NO_DISPLAY_MODE));
+    EventQuit();
+}
+
+// --- the rest
+
+void COptGraphics::SetQuality(u32 index) {
+    if (!VERIFY(index < std::size(PRESETS))) return;
+    const Preset & preset = PRESETS[index];
+    MapSetPref(MAP_PREF_TEX_QUALITY, preset.terrain);
+    PrefSetEnum(PREF_ENUM_TERRAIN_QUALITY, static_cast<i32>(preset.terrain));
+    MapSetPref(MAP_PREF_REFLECTIONS, preset.reflections);
+    PrefSetEnum(PREF_ENUM_REFLECTIONS, static_cast<i32>(preset.reflections));
+    SetInBoth(GR_METRIC_SHADER_LEVEL, preset.shader);
+    PrefSetEnum(PREF_ENUM_SHADER_QUALITY, static_cast<i32>(preset.shader));
+    SetInBoth(GR_METRIC_ANISOTROPIC, preset.filter);
+    PrefSetValue(PREF_VALUE_TEX_FILTER_MODE, preset.filter);
+    PrefSetFlag(PREF_FLAG_PLAYER_RESOLUTION, preset.isBestPlayer);
+    AvPrefSet(AV_PREF_SHADOWS, preset.shadows);
+    PrefSetEnum(PREF_ENUM_SHADOW_QUALITY, static_cast<i32>(preset.shadows));
+    SetInBoth(GR_METRIC_TEXTURE_DETAIL, preset.textures);
+    PrefSetValue(PREF_VALUE_TEXTURE_LOD, preset.textures);
+    preset.hasPostProcess ? PostProcEnable() : PostProcDisable();
+    PrefSetFlag(PREF_FLAG_POST_PROCESS, preset.hasPostProcess);
+    MapApplyTerrainPrefs();
+    FrameSend(Child(CHILD_DETAILS), DlgOptDetailsRefresh{});
+}
+
+void COptGraphics::SetScale(u32 index) {
+    if (!VERIFY(index < std::size(SCALES))) return;
+    PrefSetEnum(PREF_ENUM_UI_SCALE, SCALES[index].value);
+    FrameSetTextSize(SCALES[index].value);
+}
+
+void COptGraphics::OnNotify(const FrameNotifyMsg & notify) {
+    const u32 child = notify.childCode, id = notify.notifyId, value = static_cast<u32>(notify.param1);
+    if (child == CHILD_CONFIRM) {
+        if (id == DLGMSG_NOTIFY_YES) Accept();
+        if (id == DLGMSG_NOTIFY_NO) RollBack();
+    } else if (child == CHILD_QUALITY) {
+        if (id == CTLSLIDER_NOTIFY_CHANGED) SetQuality(value);
+    } else if (child == CHILD_DETAILS) {
+        if (id == DLG_OPT_DETAILS_NOTIFY_CHANGED) ShowQuality();
+    } else if (child >= CHILD_DISPLAY && id == CTLDROPLIST_NOTIFY_SELECTED) {
+        if (child == CHILD_SCALE) return SetScale(value);
+        if (child == CHILD_DISPLAY) FillRates(value);
+        Try();
+    }
+}
+
+}  // namespace
+
+void DlgOptGraphicsProc(const FrameMsg & msg) { UiCtlInstanceProc<COptGraphics>(msg); }

@@ -1,0 +1,36 @@
+#include "qv/ui/dialog/dlgpages.h"
+#include <algorithm>
+
+void COptionPage::OnSize(const FrameMsgSize & msg) {
+    m_layout.Clear();
+    Describe();
+    m_layout.Apply(Id(), msg.size);
+}
+
+void COptionPage::OnMeasure(FrameMsgMeasure & msg) {
+    m_layout.Clear();
+    Describe();
+    m_layout.Measure(Id(), &msg);
+    if (msg.limit.x > 0) msg.size.x = msg.limit.x;  // texts are broken, and controls fill what is there
+}
+
+void COptionPage::AddRows(std::initializer_list<Row> rows) {
+    constexpr f32 BETWEEN = 12;
+    f32           width = 0;
+    for (const Row & row : rows)
+        if (Child(row.label)) width = std::max(width, FrameCalcSize(Child(row.label), {0, 0}).x);
+    for (const Row & row : rows) {
+        m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, 0, GAP});
+        m_layout.AddFrame(row.label, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({width + BETWEEN, 0});
+        m_layout.AddFrame(row.control, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+        m_layout.End();
+    }
+}
+
+void COptionPage::AddLine(u32 child, f32 gap) {
+    m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
+}
+
+void COptionPage::AddLeft(u32 child, f32 gap) {
+    m_layout.AddFrame(child, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
+}

@@ -1,0 +1,41 @@
+// dlgpages.h - what the window of options (dlgoptions.h) is made of: its pages, and how a page lies.
+#pragma once
+#include "engine/controls/ctllayout.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include <initializer_list>
+
+void DlgOptGeneralProc(const FrameMsg & msg);  // createParam: const bool *, whether it is before the game
+void DlgOptGraphicsProc(const FrameMsg & msg);
+void DlgOptAudioProc(const FrameMsg & msg);
+void DlgKeyProc(const FrameMsg & msg);
+void DlgCustomizeProc(const FrameMsg & msg);
+
+void          DlgOptDetailsProc(const FrameMsg & msg);  // within the graphics page
+constexpr u32 DLG_OPT_DETAILS_NOTIFY_CHANGED = FRAME_NOTIFY_EX;
+struct DlgOptDetailsRefresh {  // somebody else has changed them
+    static constexpr u32 ID = 70;
+};
+
+// A page in one column, laid out anew when anything in it changes its size.
+class COptionPage : public UiCtlInstance {
+public:
+    void OnSize(const FrameMsgSize & msg) override;
+    void OnMeasure(FrameMsgMeasure & msg) override;
+
+protected:
+    static constexpr u32 PART =
+        FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;  // of all that lies in it
+    static constexpr f32 GAP = 6;
+
+    virtual void Describe() = 0;  // calls what stands below
+
+    struct Row {
+        u32 label;
+        u32 control;
+    };
+    void AddRows(std::initializer_list<Row> rows);  // the controls begin at one place
+    void AddLine(u32 child, f32 gap = GAP);         // as wide as the page
+    void AddLeft(u32 child, f32 gap = GAP);
+
+    CtlLayout m_layout;
+};

@@ -1,0 +1,59 @@
+#include "qv/ui/dialog/dlgtimeout.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/uimessage.h"
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+class CTimeout : public UiCtlInstance {  // on top of a message box
+public:
+    void OnTimer(const FrameMsgTimer & timer) override {
+        const u32 passed = std::min(static_cast<u32>(std::lround(timer.seconds)), timer.code);
+        Tell(timer.code - passed);
+        KeepFromBase();
+    }
+    void Begin(const CodedChar * question, u32 seconds) {
+        TextBufferSet(&m_question, question);
+        Tell(seconds);
+    }
+
+private:
+    void Tell(u32 seconds) {
+        constexpr TextId TEXT_COUNTDOWN{1416};
+        if (!seconds) {
+            const FrameId frame = Id();
+            Notify(DLGMSG_NOTIFY_NO);
+            if (FrameIsValid(frame)) FrameDestroy(frame);
+            return;
+        }
+        DlgMsgSetText(Id(),
+                      TextEncode(TEXT_COUNTDOWN, {{TEXT_CODED1, m_question.Data()}, {TEXT_NUM1, seconds}}));
+        FrameSetTimer(Id(), seconds, 1);
+    }
+
+    TextBuffer m_question;
+};
+
+struct Begin {
+    static constexpr u32 ID = 0x7FFFFFF0;
+    const CodedChar *    question;
+    u32                  seconds;
+};
+
+void TimeoutProc(const FrameMsg & msg) {
+    if (msg.id != Begin::ID) return UiCtlInstanceProc<CTimeout>(msg);
+    const Begin & begin = msg.Data<Begin>();
+    UiCtlInstanceGet<CTimeout>(msg)->Begin(begin.question, begin.seconds);
+}
+
+}  // namespace
+
+FrameId DlgTimeoutCreate(FrameId parent, u32 childCode, const CodedChar * question, u32 seconds) {
+    const FrameId box = UiMessageCreate(parent, childCode,
+                                        DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION, question);
+    if (!box) return FRAME_NONE;
+    FrameSubclass(box, TimeoutProc);
+    FrameSend(box, Begin{question, seconds});
+    return box;
+}

@@ -1,0 +1,94 @@
+// Options, as a player sets them.
+#include "engine/controls/list/ctldroplist.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/sound/sound.h"
+#include "qv/const/constkey.h"
+#include "qv/pref/prapi.h"
+#include "qv/state/gameevents.h"
+#include "qv/ui/dialog/dlgdev.h"
+#include "qv/ui/dialog/dlgtimeout.h"
+#include "qv/ui/uiapi.h"
+#include "testlib/player/player.h"
+
+static constexpr u32 KEY_F11 = 0x2A, KEY_J = 'J';
+
+TEST(Options, EveryPageIsSeen) {
+    Player player;
+    player.Wait(100);
+    for (const Coord2u screen : {Coord2u{1024, 768}, Coord2u{800, 600}}) {
+        player.Resize(screen);
+        FrameBroadcast(OptionsOpen{});
+        for (const char * page : {"General", "Graphics", "Sound"}) {
+            player.Click(page);
+            player.Picture("options_" + std::string(page) + "_" + std::to_string(screen.x));
+        }
+        FrameBroadcast(OptionsOpen{});
+    }
+}
+
+// In the world there are keys and windows, too.
+TEST(Options, KeysAreBoundAndFreed) {
+    Player player;
+    FrameBroadcast(ControlTaken{});
+    player.Key(KEY_F11);
+    player.Click("Keys");
+    player.Picture("options_keys");
+    const u32 before = PrefGetKeyMap()[KEY_J];
+    player.Click("Interact");
+    EXPECT_FALSE(FrameIsEnabledInTree(player.Find("Use this key"))) << "no key was pressed";
+    player.Click("EdtKey");
+    player.Key(KEY_J);
+    player.Click("Use this key");
+    EXPECT_EQ(PrefGetKeyMap()[KEY_J], u32{CONST_KEY_INTERACT});
+    player.Picture("options_keys_bound");
+    player.Click("Undo changes");
+    EXPECT_EQ(PrefGetKeyMap()[KEY_J], before);
+    player.Click("Windows");
+    player.Picture("options_windows");
+}
+
+TEST(Options, OutliveARestart) {
+    const TestFolder home;
+    PlayLife(home, [](Player & player) {
+        player.Key(KEY_F11);
+        player.Click("Sound");
+        player.Click("Silent while I use another program");
+        player.Click("General");
+        player.Choose("LanguagesDropList", "German (Deutsch)");
+        player.Until([&] { return player.Sees("Allgemein"); });
+        player.Picture("options_german");
+        EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_AUDIO), i32{TEXT_GERMAN}) << "voices follow the texts";
+    });
+    PlayLife(home, [](Player & player) {
+        EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_TEXT), i32{TEXT_GERMAN});
+        player.Key(KEY_F11);
+        EXPECT_TRUE((player.Await("Grafik"), player.Sees("Optionen")));
+    });
+}
+
+TEST(Options, ADisplayThatNobodySeesGoesBack) {
+    static u32    s_answer;
+    Player        player;
+    const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 5, [](const FrameMsg & msg) {
+        if (msg.id == FrameMsgChildNotify::ID)
+            s_answer = std::max(s_answer, msg.Data<FrameMsgChildNotify>().notify.notifyId);
+        FrameCallBaseProc(msg);
+    });
+    const FrameId question = DlgTimeoutCreate(parent, 1, TextEncode(TextId{1373}), 15);
+    player.Picture("options_keep");
+    player.Wait(13000);
+    EXPECT_TRUE(FrameIsValid(question));
+    player.Wait(3000);
+    EXPECT_FALSE(FrameIsValid(question));
+    EXPECT_EQ(s_answer, u32{DLGMSG_NOTIFY_NO});
+}
+
+TEST(Options, WindowsOfTheMakers) {
+    Player player;
+    for (const FrameProc proc : {DlgDevSoundProc, DlgDevTextProc}) {
+        const FrameId window = FrameCreate(FRAME_ROOT, 0, 50, proc);
+        if (proc == DlgDevTextProc) FrameSetRect(window, {20, 20}, {700, 700});
+        player.Picture(proc == DlgDevSoundProc ? "dev_sound" : "dev_text");
+        FrameDestroy(window);
+    }
+}
