@@ -5,6 +5,7 @@
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
 #include "engine/event/event.h"
+#include "engine/map/map.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/account/acctcli.h"
 #include "qv/char/chcli.h"
@@ -142,7 +143,7 @@ void MissionTravelFollow(u32 result, const TravelServer & place) {
     state.isOnTheWay = true;
     state.place = place;
     state.endResult = 0;
-    FrameBroadcast(TravelBegan{place.map, true, true});
+    FrameBroadcast(TravelBegan{place.map, MapIsCreated(), true});  // the old map is still there
     ++state.conns;
     GcEnterGame(place.server, place.tokenA, place.tokenB);
 }
