@@ -109,6 +109,8 @@ static AskLogin MakeAskLogin() {
     AskLogin ask = {};
     ask.language = static_cast<u32>(std::max(s_state.language, 0));
     ask.passwordChars = s_state.passwordChars;
+    if (const CharacterSummary * current = GcCharacterFind(nullptr))  // he may be in the game
+        StrCopy(ask.character, current->name, ArrayLength(ask.character));
     s_state.session = GC_SESSION_ASKED;
     GcCharactersExpect();
     return ask;

@@ -6,6 +6,7 @@
 #include "host/system/thread.h"
 #include "net/services/netconfig.h"
 #include "qv/net/cli/gc.h"
+#include "sandbox/peer/server/peer.h"
 #include "testlib/byhand.h"
 #include "testlib/path.h"
 #include <cstring>
@@ -25,18 +26,41 @@ struct Notice {  // an event of the client
     }
 };
 
+class TestPeer : public Peer {  // the program trusts it, or the owner of another key
+public:
+    explicit TestPeer(const char16_t * trusted = nullptr) : Peer({.keys = "build/check"}) {
+        const std::u16string wide = trusted ? trusted : u"";
+        const std::string    other(wide.begin(), wide.end());
+        Trust(trusted ? "[Auth]\nServerKey = " + other + "\n" : GetConfig());
+    }
+    void Trust(const std::string & config) {
+        TestWriteFile(m_folder.File("Qv.ini"), config.data(), config.size());
+        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
+    }
+    std::u16string Address() const { return u"127.0.0.1:" + Digits(GetPort()); }
+    PeerAccount &  Player() { return *Accounts().Find("player@sandbox.invalid"); }  // on its own thread
+
+    static std::u16string Digits(u32 number) {
+        const std::string text = std::to_string(number);
+        return {text.begin(), text.end()};
+    }
+
+private:
+    TestFolder m_folder;
+};
+
 // A process has one client, once.
 class Client {
 public:
-    // authServer: "127.0.0.1:port". recordFile: written when the client ends. play: read instead.
-    explicit Client(const std::string & authServer, const char16_t * recordFile = nullptr,
+    // recordFile: written when the client ends. play: read instead.
+    explicit Client(const std::u16string & authServer, const char16_t * recordFile = nullptr,
                     bool play = false) {
         static constexpr ExeTimeSource CLOCK = {[] { return static_cast<u32>(s_clockMs); },
                                                 [] { return TIME_EPOCH + s_clockMs * TIME_UNITS_PER_MS; },
                                                 [] { return s_clockMs * 1000000; }, 1000000000};
         ExeTimeSetSource(&CLOCK);
         KeepWorkersOut();
-        if (!play) GcSetAuthServer(std::u16string(authServer.begin(), authServer.end()).c_str());
+        GcSetAuthServer(authServer.c_str());
         s_isUp = true;
         play ? EventContextCreatePlayback(OnCreate, recordFile)
              : EventContextCreateInteractive(OnCreate, 0, nullptr, recordFile);
@@ -83,6 +107,10 @@ public:
             << code;
         return found;
     }
+    static void Login(const char16_t * account = u"player@sandbox.invalid",
+                      const char16_t * password = u"sandbox") {
+        Do([=] { GcLoginPortal(account, password, nullptr, nullptr); });
+    }
     static std::vector<Notice> & Notices() { return s_notices; }
     static bool                  IsUp() { return s_isUp; }
 
@@ -111,17 +139,4 @@ private:
     static inline bool                  s_isUp;
     static inline std::function<void()> s_order;
     static inline std::vector<Notice>   s_notices;
-};
-
-class Trust {  // the program trusts this key's owner, or nobody
-public:
-    explicit Trust(const std::u16string & key) {
-        const std::u16string text = u"[Auth]\nServerKey = " + key + u"\n";
-        const std::string    narrow(text.begin(), text.end());
-        TestWriteFile(m_folder.File("Qv.ini"), narrow.data(), narrow.size());
-        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
-    }
-
-private:
-    TestFolder m_folder;
 };

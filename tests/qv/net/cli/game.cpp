@@ -1,14 +1,7 @@
 // From the login into the game and out of it, and the same once more without any server.
 #include "client.h"
-#include "loginserver.h"
 #include <sys/wait.h>
 #include <unistd.h>
-
-static NetAddr GameAddr(const LoginServer & server) {
-    NetAddr addr;
-    AddrFromString(&addr, u"127.0.0.1", server.listener.GetPort());
-    return addr;
-}
 
 // What the client knows at the end of a session.
 static std::string State() {
@@ -34,9 +27,11 @@ static void PlayThrough() {
         const auto * event = static_cast<const EventApp *>(data);
         const u32    result = event->bytes ? MemLoad<u32>(event + 1) : 0;
         switch (event->code) {
-        case GC_EVENT_TERRITORY: GcLoginPortal(u"anna@example.invalid", u"secret", nullptr, nullptr); break;
-        case GC_EVENT_LOGIN: GcDeleteCharacter(u"Old Tam"); break;
-        case GC_EVENT_DELETE: GcPlayCharacter(u"Mira Velt"); break;
+        case GC_EVENT_TERRITORY:
+            GcLoginPortal(u"player@sandbox.invalid", u"sandbox", nullptr, nullptr);
+            break;
+        case GC_EVENT_LOGIN: GcDeleteCharacter(u"Josk Tarrow"); break;
+        case GC_EVENT_DELETE: GcPlayCharacter(u"Sorrel Vane"); break;
         case GC_EVENT_PLAY: GcTravel({.map = 81}); break;
         case GC_EVENT_TRAVEL: {
             const auto travel = MemLoad<GcTravelReply>(event + 1);
@@ -52,13 +47,10 @@ static void PlayThrough() {
 static std::string s_state;
 
 static void Live(const char16_t * recordFile) {
-    LoginServer server;
-    server.characters = {{u"Mira Velt", {}}, {u"Old Tam", {}}};
-    server.game = GameAddr(server);
-    const Trust trust(server.key.PublicText());
+    TestPeer peer;
     Client::atCreation = PlayThrough;
     Client::atEnd = [] { s_state = State(); };
-    Client client("127.0.0.1:" + std::to_string(server.listener.GetPort()), recordFile);
+    Client client(peer.Address(), recordFile);
 
     ASSERT_TRUE(Client::Until([] { return GcGetGameConnection() && GcFriendsAvailable(); }));
     ASSERT_TRUE(Client::Until([&] {
@@ -66,9 +58,9 @@ static void Live(const char16_t * recordFile) {
         f32 load;
         GcGetPingStats(&last, &average);
         GcGetServerCpu(&load);
-        return load == 0.5f && last < 1000;
+        return load > 0 && last < 1000;
     }));
-    server.listener.Run([&] { EXPECT_EQ(server.entered, 506u); });
+    peer.Run([&] { EXPECT_TRUE(peer.IsPlaying(*peer.Player().Find(u"Sorrel Vane"))); });
     client.Quit();
 }
 
@@ -93,7 +85,7 @@ TEST(GcGame, ARecordedSessionRepeatsWithoutAServer) {
 
     Client::atCreation = PlayThrough;
     Client::atEnd = [] { s_state = State(); };
-    Client played("", path.c_str(), true);
+    Client played(u"", path.c_str(), true);
     while (Client::IsUp()) Client::Pump();
     EXPECT_EQ(s_state, state);
     const std::vector<u8>  file = TestReadFile(folder.File("session.rec"));
@@ -102,29 +94,37 @@ TEST(GcGame, ARecordedSessionRepeatsWithoutAServer) {
 }
 
 TEST(GcGame, EachEndIsToldOnce) {
-    LoginServer server;
-    const Trust trust(server.key.PublicText());
-    Client      client("127.0.0.1:" + std::to_string(server.listener.GetPort()));
-    const auto  enter = [&] {
-        Client::Do([&] { GcEnterGame(GameAddr(server), 1, 2); });
+    TestPeer      peer;
+    Client        client(peer.Address());
+    GcTravelReply place;
+    const auto    enter = [&] {
+        Client::Do([&] { GcEnterGame(place.server, place.tokenA, place.tokenB); });
         EXPECT_EQ(Client::Next(GC_EVENT_GAME_STANDS).Result(), 0u);
     };
-    const auto gameClient = [&](const std::function<void(PeerClient &)> & act) {
-        server.listener.Run([&] { act(server.listener.Clients().back()); });
+    const auto inGame = [&](void (*act)(PeerClient &)) {
+        peer.Run([&] { act(peer.Listener().Clients().back()); });
+        return Client::Next(GC_EVENT_GAME_ENDED).Result();
     };
+    Client::Login();
+    Client::Do([] { GcPlayCharacter(u"Sorrel Vane"); });
+    EXPECT_EQ(Client::Next(GC_EVENT_PLAY).Result(), 0u);
+    Client::Do([] { GcTravel({.map = 81}); });
+    place = Client::Next(GC_EVENT_TRAVEL).As<GcTravelReply>();
+
     enter();
-    gameClient([](PeerClient & peer) { peer.Reset(); });
-    EXPECT_EQ(Client::Next(GC_EVENT_GAME_ENDED).Result(), NET_CONNECTION_LOST);
+    EXPECT_EQ(inGame([](PeerClient & one) { one.Reset(); }), NET_CONNECTION_LOST);
     enter();
-    enter();  // leaves the former one
-    EXPECT_TRUE(Client::Notices().empty() || Client::Notices()[0].code != GC_EVENT_GAME_ENDED);
+    EXPECT_EQ(inGame([](PeerClient & one) { one.wire.SendPlain({0xFF, 0xFF}); }), NET_CONNECTION_LOST);
+    enter();
+    Client::Do([&] { GcEnterGame(place.server, place.tokenA, place.tokenB); });  // leaves the former one
+    EXPECT_EQ(Client::Next(GC_EVENT_GAME_ENDED).Result(), 0u);
+    EXPECT_EQ(Client::Next(GC_EVENT_GAME_STANDS).Result(), 0u);
     Client::Do([] { GcDisconnect(); });
     EXPECT_EQ(Client::Next(GC_EVENT_GAME_ENDED).Result(), 0u);
     Client::Do([] { EXPECT_EQ(GcGetGameConnection(), nullptr); });
 
     enter();
-    gameClient([](PeerClient & peer) { peer.wire.SendPlain({1, 0, 1}); });  // and then nothing more
-    server.listener.Run([&] { server.isMute = true; });
+    peer.Run([&] { peer.Listener().Clients().back().heldUntilMs = ~u64{0}; });
     Client::Wait(40000);
     EXPECT_EQ(Client::Next(GC_EVENT_GAME_ENDED).Result(), NET_CONNECTION_LOST);
     NetAddr nobody;

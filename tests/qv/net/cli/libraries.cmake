@@ -1,1 +1,1 @@
-target_link_libraries(tests.${name} PRIVATE sandbox.peer)
+target_link_libraries(tests.${name} PRIVATE sandbox.game)

@@ -1,42 +1,28 @@
-// The servers' client from its start to its end, against a login server that does as it is told.
+// The servers' client from its start to its end, with the sandbox's login server.
 #include "base/rtl/str.h"
 #include "client.h"
-#include "loginserver.h"
 #include <algorithm>
 
-static std::string Address(u16 port) { return "127.0.0.1:" + std::to_string(port); }
-
-class Gc : public testing::Test {
-protected:
-    Gc() : m_trust(m_server.key.PublicText()) {
-        m_server.characters = {{u"Mira Velt", {}}, {u"Old Tam", {}}, {u"Bad\nName", {0, 107}}};
-        m_server.prefs = {9, 8, 7};
-    }
-    void Login(const char16_t * account = u"anna@example.invalid",
-               const char16_t * password = u"a long secret") {
-        Client::Do([&] { GcLoginPortal(account, password, nullptr, u"Mira Velt"); });
-    }
-
-    LoginServer m_server;
-    Trust       m_trust;
-};
-
-TEST_F(Gc, ALoginBringsTheAccount) {
-    Client client(Address(m_server.listener.GetPort()));
+TEST(Gc, ALoginBringsTheAccount) {
+    TestPeer peer;
+    peer.Run([&] {
+        peer.Player().mailStatus = NET_MAIL_VALIDATION_RETURNED;
+        peer.Player().prefs = {9, 8, 7};
+        peer.Player().AddCharacter(u"Bad\nName", 0).restriction = NET_RENAME_FIRST;
+    });
+    Client client(peer.Address());
     EXPECT_EQ(Client::Next(GC_EVENT_TERRITORY).As<GcTerritory>().territory, 2);
-    m_server.beforeLogin = [](PeerClient & peer) { peer.Send(TellEmailStatus{.status = 3}); };
     Client::Do([] {
         EXPECT_EQ(GcGetAccountTerritory(), -1);
         EXPECT_FALSE(GcIsLoginConnected());
         EXPECT_FALSE(GcSendAccountPrefs(3, "abc"));
     });
-    Login();
-    EXPECT_EQ(Client::Next(GC_EVENT_EMAIL_STATUS).As<GcEmailStatus>().status, 3u);
+    Client::Login();
+    EXPECT_EQ(Client::Next(GC_EVENT_EMAIL_STATUS).As<GcEmailStatus>().status, NET_MAIL_VALIDATION_RETURNED);
     const auto reply = Client::Next(GC_EVENT_LOGIN).As<LoginReply>();
     EXPECT_EQ(reply.result, 0u);
-    EXPECT_EQ(std::u16string(reply.accountName), u"anna@example.invalid");
-    EXPECT_EQ(AddrGetPort(reply.server), m_server.listener.GetPort());
-    EXPECT_EQ(m_server.credentials, std::vector<std::string>{"anna@example.invalid:a long secret"});
+    EXPECT_EQ(std::u16string(reply.accountName), u"player@sandbox.invalid");
+    EXPECT_EQ(AddrGetPort(reply.server), peer.GetPort());
 
     Client::Do([] {
         CharacterSummary one;
@@ -45,20 +31,43 @@ TEST_F(Gc, ALoginBringsTheAccount) {
         EXPECT_TRUE(GcIsLoginConnected());
         EXPECT_EQ(GcGetAuthTerritory(&territory), 0);
         EXPECT_EQ(GcGetAccountTerritory(), 2);
-        EXPECT_EQ(GcGetAccountFeatureCount(89), 2u);
+        EXPECT_EQ(GcGetAccountFeatureCount(89), 1u);
         EXPECT_EQ(GcGetAccountFeatureCount(5), 0u);
         GcGetAccountPrefBlob(&prefs);
         EXPECT_EQ(prefs.Count(), 3u);
         EXPECT_TRUE(GcGetCharacterByName(u"Bad#Name", &one));
-        EXPECT_EQ(one.restriction, 107u);
-        EXPECT_TRUE(GcGetCharacter(2, &one));
-        EXPECT_FALSE(GcGetCharacter(3, &one));
+        EXPECT_EQ(one.restriction, NET_RENAME_FIRST);
+        EXPECT_TRUE(GcGetCharacter(3, &one));
+        EXPECT_FALSE(GcGetCharacter(4, &one));
         EXPECT_EQ(one.name[0], 0);
         EXPECT_TRUE(GcGetCharacterByName(nullptr, &one));  // nobody was named: the first
         GcLogout();
         EXPECT_FALSE(GcGetCharacter(0, &one));
         EXPECT_FALSE(GcIsLoginConnected());
     });
+}
+
+TEST(Gc, TheAccountCanBeChanged) {
+    TestPeer peer;
+    Client   client(peer.Address());
+    Client::Do([] { GcCreateAccount(u"new@sandbox.invalid", u"pass:word"); });
+    const auto created = Client::Next(GC_EVENT_ACCOUNT_CREATED).As<GcAccountCreated>();
+    EXPECT_EQ(created.result, 0u);
+    Client::Do([] { GcSetAccountAddress({u"Anna", u"Test", u"Street 1", u"", u"12345", u"Town", u"DE"}); });
+    EXPECT_EQ(Client::Next(GC_EVENT_ADDRESS_SET).Result(), 0u);
+    Client::Do([] { GcChangeEmail(u"player@sandbox.invalid", u"pass:word"); });
+    EXPECT_EQ(Client::Next(GC_EVENT_EMAIL_CHANGED).Result(), NET_ADDRESS_TAKEN);
+    Client::Do([] { GcChangeEmail(u"newer@sandbox.invalid", u"pass:word"); });
+    const auto changed = Client::Next(GC_EVENT_EMAIL_CHANGED).As<GcEmailChanged>();
+    EXPECT_EQ(changed.result, 0u);
+    EXPECT_EQ(std::u16string(changed.oldAddress), u"new@sandbox.invalid");
+    Client::Do([] { GcLogout(); });
+    Client::Do([] { GcRequestPasswordReset(u"newer@sandbox.invalid"); });
+    EXPECT_EQ(Client::Next(GC_EVENT_PASSWORD_RESET).Result(), 0u);
+    Client::Login(u"new@sandbox.invalid", u"pass:word");
+    EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), NET_WRONG_PASSWORD);
+    Client::Login(u"newer@sandbox.invalid", u"pass:word");
+    EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
 }
 
 // Searches all memory that the process may write.
@@ -68,16 +77,15 @@ static u32 CountInMemory(const std::string & masked, u8 mask) {
     FILE * memory = fopen("/proc/self/mem", "r");
     char   line[512];
     while (fgets(line, sizeof(line), maps)) {
-        unsigned long first, end;
-        char          rights[5];
-        if (sscanf(line, "%lx-%lx %4s", &first, &end, rights) != 3 || rights[1] != 'w' ||
-            end - first > (256ul << 20))
+        constexpr usize MOST = 256 << 20;  // larger ones are the sanitizers' own
+        unsigned long   first, end;
+        char            rights[5];
+        if (sscanf(line, "%lx-%lx %4s", &first, &end, rights) != 3 || rights[1] != 'w' || end - first > MOST)
             continue;
         std::string block(end - first, 0);
         fseek(memory, static_cast<long>(first), SEEK_SET);
         block.resize(fread(block.data(), 1, block.size(), memory));
-        for (char & byte : block)
-            byte = static_cast<char>(byte ^ mask);  // the test itself keeps it only masked
+        for (char & byte : block) byte = static_cast<char>(byte ^ mask);
         for (usize at = 0; (at = block.find(masked, at)) != block.npos; ++at) ++found;
     }
     fclose(maps);
@@ -85,197 +93,203 @@ static u32 CountInMemory(const std::string & masked, u8 mask) {
     return found;
 }
 
-TEST_F(Gc, APasswordLeavesNoTrace) {
-    constexpr u8      MASK = 0x55;
-    const std::string marker = [] {
-        std::string text = "Zw3#kQ9!";
-        for (char & byte : text) byte = static_cast<char>(byte ^ 0x55);
-        return text;
-    }();
-    Client client(Address(m_server.listener.GetPort()));
-    m_server.listener.Run([&] { m_server.fault = LoginServer::SILENT; });
+TEST(Gc, APasswordLeavesNoTrace) {
+    constexpr u8 MASK = 0x55;  // the test itself keeps it only so
+    std::string  masked = "Zw3#kQ9!";
+    for (char & byte : masked) byte = static_cast<char>(byte ^ MASK);
+    TestPeer peer;
+    peer.Run([&] {
+        peer.Fail({.message = AskLogin::ID, .kind = PeerFault::REFUSE, .value = NET_WRONG_PASSWORD});
+    });
+    Client client(peer.Address());
     Client::Do([&] {
         char16_t password[9] = {};
-        for (u32 i = 0; i < 8; ++i) password[i] = static_cast<char16_t>(marker[i] ^ MASK);
-        GcLoginPortal(u"anna@example.invalid", password, nullptr, nullptr);
+        for (u32 i = 0; i < 8; ++i) password[i] = static_cast<char16_t>(masked[i] ^ MASK);
+        GcLoginPortal(u"player@sandbox.invalid", password, nullptr, nullptr);
         MemWipe(password, sizeof(password));
     });
-    ASSERT_TRUE(Client::Until([&] {
-        bool isAsked = false;
-        m_server.listener.Run([&] { isAsked = !m_server.asked.empty(); });
-        return isAsked;
-    }));
-    EXPECT_EQ(CountInMemory(marker, MASK), 0u);
+    EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), NET_WRONG_PASSWORD);
+    EXPECT_EQ(CountInMemory(masked, MASK), 0u);
 
-    std::string seen = marker;  // the search finds what is there
+    std::string seen = masked;  // the search finds what is there
     for (char & byte : seen) byte = static_cast<char>(byte ^ MASK);
-    EXPECT_GE(CountInMemory(marker, MASK), 1u) << seen;
+    EXPECT_GE(CountInMemory(masked, MASK), 1u) << seen;
 }
 
-TEST(GcAlone, EachFailureHasItsResult) {
-    const u16   port = TestFreePort();
-    const Trust nobody(u"");
-    Client      client(Address(port));
-    const auto  login = [] {
-        Client::Do([] { GcLoginPortal(u"anna@example.invalid", u"secret", nullptr, nullptr); });
+TEST(Gc, EachFailureHasItsResult) {
+    TestPeer peer;
+    peer.Trust("");
+    Client     client(u"127.0.0.1:" + TestPeer::Digits(TestFreePort()));
+    const auto login = [] {
+        Client::Login();
         return Client::Next(GC_EVENT_LOGIN).Result();
     };
     EXPECT_EQ(Client::Next(GC_EVENT_TERRITORY).As<GcTerritory>().territory, -1);
     i32 territory;
     EXPECT_GT(GcGetAuthTerritory(&territory), 0);
     EXPECT_EQ(login(), NET_NO_SERVER_KEY);
-
-    LoginServer   server;
-    const PeerKey other;
-    {
-        const Trust wrong(other.PublicText());
-        EXPECT_EQ(login(), NET_NO_CONNECTION);  // nobody is there
-    }
+    peer.Trust(peer.GetConfig());
+    EXPECT_EQ(login(), NET_NO_CONNECTION);  // nobody is there
 }
 
-TEST_F(Gc, AnotherServerHearsNoName) {
+TEST(Gc, AnotherServerHearsNothing) {
     const PeerKey other;
-    const Trust   trust(other.PublicText());
-    Client        client(Address(m_server.listener.GetPort()));
-    Login();
+    TestPeer      peer(other.PublicText().c_str());
+    Client        client(peer.Address());
+    Client::Login();
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), NET_NO_CONNECTION);
-    EXPECT_TRUE(m_server.asked.empty());
+    peer.Run([&] {
+        for (const PeerClient & one : peer.Listener().Clients()) EXPECT_FALSE(one.wire.IsEnciphered());
+    });
 }
 
-TEST_F(Gc, PreferencesArriveBeforeTheEnd) {
+static std::vector<u8> SavedPrefs(TestPeer & peer) {
+    std::vector<u8> prefs;
+    peer.Run([&] { prefs = peer.Player().prefs; });
+    return prefs;
+}
+
+TEST(Gc, PreferencesArriveBeforeTheEnd) {
     std::vector<u8> record(1700);
     TestRandom().Fill(record.data(), record.size());
-    Client client(Address(m_server.listener.GetPort()));
-    Login();
+    TestPeer peer;
+    Client   client(peer.Address());
+    Client::Login();
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
     Client::atEnd = [&] { EXPECT_TRUE(GcSendAccountPrefs(static_cast<u32>(record.size()), record.data())); };
     client.Quit();
-    m_server.listener.Run([&] {
-        EXPECT_EQ(m_server.prefs, record);
-        EXPECT_EQ(m_server.asked.back(), u32{AskLogout::ID});
-    });
+    EXPECT_EQ(SavedPrefs(peer), record);
 }
 
-TEST_F(Gc, EqualPreferencesAreSentOnceAConnection) {
-    Client     client(Address(m_server.listener.GetPort()));
-    const auto save = [&] {
-        Client::Do([] { EXPECT_TRUE(GcSendAccountPrefs(3, "abc")); });
-        Client::Wait(1000);
-        u32 count = 0;
-        m_server.listener.Run([&] {
-            count = static_cast<u32>(
-                std::count(m_server.asked.begin(), m_server.asked.end(), u32{AskSavePrefs::ID}));
-        });
-        return count;
-    };
-    Login();
+TEST(Gc, EqualPreferencesAreSentOnceAConnection) {
+    const std::vector<u8> saved = {'a', 'b', 'c'}, marked = {1};
+    TestPeer              peer;
+    Client                client(peer.Address());
+    const auto            save = [] { Client::Do([] { EXPECT_TRUE(GcSendAccountPrefs(3, "abc")); }); };
+    Client::Login();
     Client::Next(GC_EVENT_LOGIN);
     save();
-    EXPECT_TRUE(TestUntil([&] { return save() == 1; }));
-    m_server.listener.Run([&] { m_server.listener.Clients().front().Reset(); });
+    EXPECT_TRUE(Client::Until([&] { return SavedPrefs(peer) == saved; }));
+    peer.Run([&] { peer.Player().prefs = marked; });
+    save();
+    Client::Do([] { GcResendValidationMail(); });  // whose answer comes after all that was asked before
+    Client::Next(GC_EVENT_MAIL_SENT);
+    EXPECT_EQ(SavedPrefs(peer), marked);
+
+    peer.Run([&] { peer.Listener().Clients().back().Reset(); });
     EXPECT_TRUE(Client::Until([] { return !GcIsLoginConnected(); }));
-    EXPECT_TRUE(TestUntil([&] { return save() == 2; }));  // on a new connection, with the same session
-    EXPECT_EQ(m_server.logins, 2u);
+    save();  // on a new connection, with the same session
+    EXPECT_TRUE(Client::Until([&] { return SavedPrefs(peer) == saved; }));
 }
 
-TEST_F(Gc, ThePlayerHasAllTheTimeForACode) {
-    m_server.fault = LoginServer::LATE;
-    Client client(Address(m_server.listener.GetPort()));
-    Login();
-    ASSERT_TRUE(Client::Until([&] {
-        bool isAsked = false;
-        m_server.listener.Run([&] { isAsked = !m_server.late.empty(); });
-        return isAsked;
-    }));
-    m_server.listener.Run([&] {
-        TellGameAccounts names = {.names = {2, {{u"first"}, {u"second"}}}};
-        m_server.listener.Clients().back().Send(names);
-        m_server.listener.Clients().back().Send(TellSecurityCode{.kind = 4});
-    });
-    EXPECT_EQ(Client::Next(GC_EVENT_GAME_ACCOUNTS).As<GcGameAccounts>().count, 2u);
-    EXPECT_EQ(Client::Next(GC_EVENT_SECURITY_CODE).As<GcSecurityCode>().kind, 4u);
-    char16_t name[ACCOUNT_NAME_CHARS];
-    EXPECT_TRUE(GcGetGameAccounts(1, name));
-    EXPECT_EQ(std::u16string(name), u"second");
+TEST(Gc, ThePlayerHasAllTheTimeForAnAnswer) {
+    TestPeer peer;
+    Client   client(peer.Address());
+    Client::Login(u"code@sandbox.invalid");
+    Client::Next(GC_EVENT_SECURITY_CODE);
     Client::Wait(100000);
     EXPECT_TRUE(Client::Notices().empty());
     Client::Do([] { GcSendSecurityCode(u"123456", true); });
-    m_server.listener.Run([&] { m_server.late[0](); });
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
+
+    Client::Login(u"two@sandbox.invalid");
+    EXPECT_EQ(Client::Next(GC_EVENT_GAME_ACCOUNTS).As<GcGameAccounts>().count, 2u);
+    Client::Do([] {
+        char16_t name[ACCOUNT_NAME_CHARS];
+        EXPECT_TRUE(GcGetGameAccounts(1, name));
+        GcChooseGameAccount(name);
+    });
+    EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
+
+    Client::Login(u"two@sandbox.invalid");
+    Client::Next(GC_EVENT_GAME_ACCOUNTS);
+    Client::Do([] { GcCancel(GC_REQUEST_LOGIN); });
+    EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), NET_CANCELLED);
+
+    Client::Login(u"card@sandbox.invalid");
+    EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).As<LoginReply>().hasMatrixCard, 1u);
+    Client::Do([] { GcSendMatrixAnswer(u"000000"); });
+    EXPECT_EQ(Client::Next(GC_EVENT_MATRIX_CARD).Result(), NET_WRONG_CODE);
 }
 
 // --- everything at random
 
-TEST_F(Gc, EveryRequestEndsOnceAndTheListStaysTrue) {
-    m_server.characters = {{u"Anna A", {}}, {u"Berta B", {}}, {u"Carl C", {}}, {u"Dora D", {}}};
-    Client client(Address(m_server.listener.GetPort()));
-    Login();
-    ASSERT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
-
-    static const struct {
+class Model {  // how many ends each kind of request must have, and has had
+public:
+    static constexpr struct {
         u32 request;
         u32 event;
     } KINDS[] = {{GC_REQUEST_DELETE, GC_EVENT_DELETE},
                  {GC_REQUEST_PLAY, GC_EVENT_PLAY},
                  {GC_REQUEST_RENAME, GC_EVENT_RENAME}};
-    TestRandom         random;
-    std::map<u32, u32> asked, ended;
-    u32                renames = 0;
-    const auto         countEnds = [&] {
-        for (const Notice & notice : Client::Notices()) ++ended[notice.code];
-        Client::Notices().clear();
-    };
-    for (u32 step = 0; step < 150; ++step) {
-        const u32 kind = random.Below(ArrayLength(KINDS));
-        m_server.listener.Run([&] {
-            const u32 roll = random.Below(12);
-            m_server.fault = roll == 0   ? LoginServer::CUT_BEFORE
-                             : roll == 1 ? LoginServer::CUT_AFTER
-                                         : LoginServer::NONE;
-            m_server.result = random.OneIn(5) ? 29 : 0;
-        });
-        Client::Do([&] {
-            CharacterSummary one;
-            if (!GcGetCharacter(random.Below(4), &one)) return;
-            char16_t name[CHARACTER_NAME_CHARS];
-            StrPrintf(name, ArrayLength(name), u"New %u", ++renames);
-            if (kind == 0) GcDeleteCharacter(one.name);
-            if (kind == 1) GcPlayCharacter(one.name);
-            if (kind == 2) GcRenameCharacter(one.name, name);
-            ++asked[KINDS[kind].event];
-            if (random.OneIn(4)) GcCancel(KINDS[kind].request);
-        });
-        if (random.OneIn(3)) Client::Wait(100 * random.Below(5));
-        countEnds();
-        if (random.OneIn(15)) {  // nobody answers, and time goes by
-            m_server.listener.Run([&] { m_server.fault = LoginServer::SILENT; });
-            Client::Do([&] { GcPlayCharacter(u"Anna A"); });
-            ++asked[GC_EVENT_PLAY];
-            Client::Wait(31000);
-        }
-    }
-    m_server.listener.Run([&] { m_server.fault = LoginServer::NONE, m_server.result = 0; });
-    EXPECT_TRUE(Client::Until([&] {
-        countEnds();
-        return std::all_of(std::begin(KINDS), std::end(KINDS),
-                           [&](const auto & kind) { return ended[kind.event] >= asked[kind.event]; });
-    }));
-    Client::Wait(40000);  // nothing comes twice
-    countEnds();
-    for (const auto & kind : KINDS) EXPECT_EQ(ended[kind.event], asked[kind.event]) << kind.event;
 
-    const auto isSame = [&] {
-        std::map<std::u16string, u32> ours, theirs;
-        CharacterSummary              one;
+    void Ask(TestRandom * random) {
+        const auto &     kind = KINDS[random->Below(ArrayLength(KINDS))];
+        CharacterSummary one;
+        if (!GcGetCharacter(random->Below(6), &one)) return;
+        const char16_t letters[] = {static_cast<char16_t>('a' + m_names / 26 % 26),
+                                    static_cast<char16_t>('a' + m_names % 26), 0};
+        ++m_names;
+        if (kind.event == GC_EVENT_DELETE) GcDeleteCharacter(one.name);
+        if (kind.event == GC_EVENT_PLAY) GcPlayCharacter(one.name);
+        if (kind.event == GC_EVENT_RENAME)
+            GcRenameCharacter(one.name, (std::u16string(u"New N") + letters).c_str());
+        ++m_asked[kind.event];
+        if (random->OneIn(4)) GcCancel(kind.request);
+    }
+    bool IsOver() {
+        for (const Notice & notice : Client::Notices()) ++m_ended[notice.code];
+        Client::Notices().clear();
+        return std::all_of(std::begin(KINDS), std::end(KINDS),
+                           [&](const auto & kind) { return m_ended[kind.event] >= m_asked[kind.event]; });
+    }
+    void ExpectOneEach() {
+        for (const auto & kind : KINDS) EXPECT_EQ(m_ended[kind.event], m_asked[kind.event]) << kind.event;
+    }
+
+private:
+    std::map<u32, u32> m_asked, m_ended;
+    u32                m_names = 0;
+};
+
+TEST(Gc, EveryRequestEndsOnceAndTheListStaysTrue) {
+    TestPeer peer;
+    peer.Run([&] {
+        for (const char16_t * name : {u"Anna Aa", u"Berta Bb", u"Carla Cc"})
+            peer.Player().AddCharacter(name, 0);
+        for (PeerCharacter & one : peer.Player().characters) one.restriction = NET_RENAME_FIRST;
+    });
+    Client client(peer.Address());
+    Client::Login();
+    ASSERT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
+    Model      model;
+    TestRandom random;
+    for (u32 step = 0; step < 200; ++step) {
+        static constexpr PeerFault FAULTS[] = {{0, PeerFault::CUT},
+                                               {0, PeerFault::CUT_AFTER},
+                                               {0, PeerFault::SILENT},
+                                               {0, PeerFault::REFUSE, NET_NAME_TAKEN}};
+        const u32                  fault = random.Below(30);
+        if (fault < ArrayLength(FAULTS)) peer.Run([&] { peer.Fail(FAULTS[fault]); });
+        Client::Do([&] { model.Ask(&random); });
+        if (random.OneIn(3)) Client::Wait(100 * random.Below(5));
+        if (random.OneIn(20)) Client::Wait(31000);  // whoever is silent now is given up
+        model.IsOver();
+    }
+    EXPECT_TRUE(Client::Until([&] { return model.IsOver(); }));
+    Client::Wait(40000);  // nothing comes twice
+    model.IsOver();
+    model.ExpectOneEach();
+
+    Client::Do([] { GcResendValidationMail(); });  // the session is resumed when it was lost
+    EXPECT_EQ(Client::Next(GC_EVENT_MAIL_SENT).Result(), 0u);
+    std::map<std::u16string, u32> ours, theirs;
+    Client::Do([&] {
+        CharacterSummary one;
         for (u32 i = 0; GcGetCharacter(i, &one); ++i) ours[one.name] = one.deletion;
-        m_server.listener.Run([&] {
-            for (const auto & [name, character] : m_server.characters) theirs[name] = character.deletion;
-        });
-        return ours == theirs;
-    };
-    Client::Do([] { GcQueueDistrictCounts(1, 2, 3); });  // the session is resumed when it was lost
-    const auto counts = Client::Next(GC_EVENT_DISTRICT_COUNTS).As<GcDistrictCounts>();
-    EXPECT_EQ(counts.result, 0u);
-    EXPECT_EQ(counts.players[1], 8u);
-    EXPECT_TRUE(Client::Until(isSame));
+    });
+    peer.Run([&] {
+        for (const PeerCharacter & one : peer.Player().characters) theirs[one.name] = one.deletion;
+    });
+    EXPECT_EQ(ours, theirs);
 }
