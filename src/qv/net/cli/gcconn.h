@@ -52,7 +52,8 @@ enum GcSession : u32 {
 };
 void      GcSessionRegister();
 GcSession GcSessionGet();
-bool      GcSessionResume();  // false: there is none that could be
+bool      GcSessionResume();   // false: there is none that could be
+void      GcSessionOnAsked();  // for a login
 void      GcSessionOnConnLost();
 
 // --- characters

@@ -31,6 +31,11 @@ static struct Account {
 
 GcSession GcSessionGet() { return s_state.session; }
 
+void GcSessionOnAsked() {
+    s_state.session = GC_SESSION_ASKED;
+    GcCharactersExpect();
+}
+
 void GcSessionOnConnLost() {
     s_state.session = GC_SESSION_NONE;
     s_state.isServerKnown = false;
@@ -99,10 +104,7 @@ static void ApplyLogin(const void * reply, void * event) {
 
 static void ApplyResume(const void * reply, void * event) {
     ApplyLogin(reply, event);
-    if (const u32 result = static_cast<LoginReply *>(event)->result)
-        GcTransactionsEnd(result);
-    else
-        GcTransactionsRun();
+    if (const u32 result = static_cast<LoginReply *>(event)->result) GcTransactionsEnd(result);
 }
 
 static AskLogin MakeAskLogin() {
@@ -111,13 +113,12 @@ static AskLogin MakeAskLogin() {
     ask.passwordChars = s_state.passwordChars;
     if (const CharacterSummary * current = GcCharacterFind(nullptr))  // he may be in the game
         StrCopy(ask.character, current->name, ArrayLength(ask.character));
-    s_state.session = GC_SESSION_ASKED;
-    GcCharactersExpect();
     return ask;
 }
 
 bool GcSessionResume() {
-    static constexpr GcRequestKind RESUME = {GC_REQUEST_LOGIN, 0, ApplyResume, GC_WITHOUT_SESSION};
+    static constexpr GcRequestKind RESUME = {GC_REQUEST_LOGIN, 0, ApplyResume,
+                                             GC_WITHOUT_SESSION | GC_LOGS_IN};
     if (s_state.token == NetKey{}) return false;
     AskLogin ask = MakeAskLogin();
     ask.token = s_state.token;
@@ -127,7 +128,8 @@ bool GcSessionResume() {
 
 void GcLoginPortal(const char16_t * account, const char16_t * password, const char16_t * character,
                    const char16_t * securityCharacter) {
-    static constexpr GcRequestKind LOGIN = {GC_REQUEST_LOGIN, GC_EVENT_LOGIN, ApplyLogin, GC_WITHOUT_SESSION};
+    static constexpr GcRequestKind LOGIN = {GC_REQUEST_LOGIN, GC_EVENT_LOGIN, ApplyLogin,
+                                            GC_WITHOUT_SESSION | GC_LOGS_IN};
     const bool                     hasAccount = account && account[0];
     GcTransactionsRun();
     GcTransactionsEnd(NET_CANCELLED);

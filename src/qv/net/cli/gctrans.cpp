@@ -98,6 +98,7 @@ static void Send(Transaction * transaction, MsgConn * conn) {
                     reinterpret_cast<MsgArray<u8, SEALED_BYTES> *>(&transaction->ask[transaction->secretAt]));
     }
     transaction->isSent = true;
+    if (transaction->kind->flags & GC_LOGS_IN) GcSessionOnAsked();
     MsgConnSend(conn, transaction->ask.Count(), transaction->ask.Data());
 }
 
@@ -133,27 +134,26 @@ bool GcLoginOwns(const MsgConn * conn) { return conn == s_login.conn; }
 
 void GcLoginClose() { MsgConnClose(std::exchange(s_login.conn, nullptr)); }
 
-// Those that wait for a login cannot go without a session; it may be the one of the connection before.
+// Those that need a session wait for a login that is on its way, or resume the one of the connection before.
 void GcTransactionsRun() {
     if (s_transactions.IsEmpty()) return;
     if (!s_login.conn) GcLoginConnect();
     MsgConn * conn = GcLoginGetConn();
     if (!conn) return;
-    const auto isWaiting = [](const Transaction * one) { return !one->isSent && !one->isOver; };
     const auto needsSession = [](const Transaction * one) {
         return !(one->kind->flags & GC_WITHOUT_SESSION);
     };
-    bool isResuming = false;
+    bool isWaiting = false;
     for (Transaction * one : s_transactions) {
-        if (!isWaiting(one)) continue;
+        if (one->isSent) continue;
         if (!needsSession(one) || GcSessionGet() == GC_SESSION_STANDS)
             Send(one, conn);
         else
-            isResuming |= GcSessionGet() == GC_SESSION_NONE;
+            isWaiting = true;
     }
-    if (isResuming && !GcSessionResume())
+    if (isWaiting && GcSessionGet() == GC_SESSION_NONE && !GcSessionResume())
         for (Transaction * one : s_transactions)
-            if (isWaiting(one) && needsSession(one)) End(one, NET_NO_CONNECTION);
+            if (!one->isSent && needsSession(one)) End(one, NET_NO_CONNECTION);
     MsgConnFlush(conn);
 }
 
@@ -185,8 +185,11 @@ void GcLoginOnTimer() {
     if (!s_login.conn) return;
     const bool isConnecting = MsgConnGetMode(s_login.conn) == MSGCONN_MODE_CONNECTING;
     bool       isSilent = isConnecting && GcIsTimeOver(s_login.sinceMs, GC_PATIENCE_MS);
-    for (Transaction * one : s_transactions)
-        isSilent |= !one->isOver && !s_isAwaitingPerson && GcIsTimeOver(one->sinceMs, GC_PATIENCE_MS);
+    for (Transaction * one : s_transactions) {
+        if (one->isOver || s_isAwaitingPerson || !GcIsTimeOver(one->sinceMs, GC_PATIENCE_MS)) continue;
+        isSilent |= one->isSent;
+        if (!one->isSent) End(one, NET_NO_CONNECTION);
+    }
     if (isSilent) {
         if (isConnecting) GcPost(GC_EVENT_TERRITORY, GcTerritory{-1});
         GcLoginDrop(NET_NO_CONNECTION);
@@ -207,6 +210,7 @@ void GcTransactionReply(u32 serial, u32 result, const void * reply) {
     MemStore(transaction->event.Data(), result);
     if (transaction->kind->apply) transaction->kind->apply(reply, transaction->event.Data());
     End(transaction, MemLoad<u32>(transaction->event.Data()));
+    GcTransactionsRun();  // some may have waited for this login
 }
 
 void GcTransactionsEnd(u32 result) {

@@ -6,6 +6,7 @@
 #include "host/system/thread.h"
 #include "net/services/netconfig.h"
 #include "qv/net/cli/gc.h"
+#include "qv/state/topic.h"
 #include "sandbox/peer/server/peer.h"
 #include "testlib/byhand.h"
 #include "testlib/path.h"
@@ -88,7 +89,10 @@ public:
         while (s_order && s_isUp) Pump();
     }
     static void Wait(u32 ms) {  // as far as the client can tell
-        for (u32 passed = 0; passed < ms; passed += 100) Pump(100);
+        for (u32 passed = 0; passed < ms; passed += 100) {
+            HostSleep(1);  // the servers live on another clock
+            Pump(100);
+        }
     }
 
     // The next notice with this code; those before it are forgotten.
@@ -120,6 +124,7 @@ public:
 private:
     static void OnCreate(const EventHdr *, const void *) {
         GcInitialize(6112);
+        TopicsRegister();
         EventSetHandler(EVENT_TICK, [](const EventHdr *, const void *) {
             if (const auto order = std::exchange(s_order, nullptr)) order();
         });

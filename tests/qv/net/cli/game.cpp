@@ -32,13 +32,16 @@ static void PlayThrough() {
             break;
         case GC_EVENT_LOGIN: GcDeleteCharacter(u"Josk Tarrow"); break;
         case GC_EVENT_DELETE: GcPlayCharacter(u"Sorrel Vane"); break;
-        case GC_EVENT_PLAY: GcTravel({.map = 81}); break;
+        case GC_EVENT_PLAY: GcTravel({}); break;
         case GC_EVENT_TRAVEL: {
             const auto travel = MemLoad<GcTravelReply>(event + 1);
             GcEnterGame(travel.server, travel.tokenA, travel.tokenB);
             break;
         }
-        default: EXPECT_EQ(result, event->code == GC_EVENT_FRIENDS || event->code < 5 ? result : 0u); break;
+        default:
+            EXPECT_EQ(result, event->code == GC_EVENT_FRIENDS || event->code < 5 ? result : 0u)
+                << event->code;
+            break;
         }
     };
     EventSetHandler(EVENT_APP, play, -1);
@@ -102,13 +105,15 @@ TEST(GcGame, EachEndIsToldOnce) {
         EXPECT_EQ(Client::Next(GC_EVENT_GAME_STANDS).Result(), 0u);
     };
     const auto inGame = [&](void (*act)(PeerClient &)) {
-        peer.Run([&] { act(peer.Listener().Clients().back()); });
+        peer.Run([&] {
+            if (!peer.Listener().Clients().empty()) act(peer.Listener().Clients().back());
+        });
         return Client::Next(GC_EVENT_GAME_ENDED).Result();
     };
     Client::Login();
     Client::Do([] { GcPlayCharacter(u"Sorrel Vane"); });
     EXPECT_EQ(Client::Next(GC_EVENT_PLAY).Result(), 0u);
-    Client::Do([] { GcTravel({.map = 81}); });
+    Client::Do([] { GcTravel({}); });
     place = Client::Next(GC_EVENT_TRAVEL).As<GcTravelReply>();
 
     enter();

@@ -276,8 +276,10 @@ TEST(Gc, EveryRequestEndsOnceAndTheListStaysTrue) {
         if (random.OneIn(20)) Client::Wait(31000);  // whoever is silent now is given up
         model.IsOver();
     }
+    peer.Run([&] { peer.DropFaults(); });
+    Client::Wait(31000);  // for the silent ones
     EXPECT_TRUE(Client::Until([&] { return model.IsOver(); }));
-    Client::Wait(40000);  // nothing comes twice
+    Client::Wait(31000);  // nothing comes twice
     model.IsOver();
     model.ExpectOneEach();
 
