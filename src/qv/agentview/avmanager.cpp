@@ -26,7 +26,8 @@ static struct {
 
 void ManagerInit() {
     constexpr u32 CELL_TILES = 8;
-    PartitionCreate(&s_manager.partition, MapGetRect(), CELL_TILES);
+    const Rect2f  map = MapGetRect();  // empty when its file is damaged
+    PartitionCreate(&s_manager.partition, MathRectIsEmpty(map) ? Rect2f{0, 0, 1, 1} : map, CELL_TILES);
     s_manager.focusPoint = {};
     s_manager.focusAgent = s_manager.focusMarker = 0;
     s_manager.maskA = s_manager.maskB = 0;

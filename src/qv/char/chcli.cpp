@@ -11,6 +11,7 @@
 #include "qv/pref/prapi.h"
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 static CharState & State() { return CharGetState(); }
 

@@ -1,0 +1,85 @@
+// A crowd as it is seen: its lives, its bodies and what is around them, without the drawing.
+#include "base/archive/file.h"
+#include "base/rtl/prop.h"
+#include "bench.h"
+#include "engine/agent/agent.h"
+#include "engine/agent/agmsg.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/core/grqueue.h"
+#include "host/system/clock.h"
+#include "qv/agentview/avapi.h"
+#include "qv/char/chclistate.h"
+#include "qv/composite/cps.h"
+#include "qv/mission/mscli.h"
+#include "qv/state/msg/mscli.h"
+#include <algorithm>
+#include <filesystem>
+
+// 300 people who walk to and fro, all of them in sight: a quarter of a frame.
+BENCH(AgentViews) {
+    constexpr u32  PEOPLE = 300, FRAME_MS = 16, TICK_FRAMES = 3, WALK_FRAMES = 120;
+    constexpr f32  SECONDS = FRAME_MS / 1000.0f;
+    constexpr f64  WANTED_SECONDS = 0.25 * 0.016;
+    std::u16string path = u"C:";
+    for (const char c :
+         (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sandbox.dat").string())
+        path += c == '/' ? u'\\' : static_cast<char16_t>(c);
+    const HArchive archive = FileOpenArchive(path.c_str(), FILE_OPEN_READ);
+    FileSetDefaultArchive(archive);
+    PropContext * const context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
+    PropContextSet(context);
+    DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
+    GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    ModelSuppressAsyncLoad(true);
+    const MissionTellInstance town = {.kind = MISSION_MAP_OUTPOST};
+    MSCLI_MESSAGES.received[0].dispatch(&town, 0);
+    CpsInitialize();
+    AvInit();
+    AvPrefSet(AV_PREF_SHADOWS, 1);
+    AvSetCamera({0, -1500, -600}, {0, 0, 0});
+
+    AgentSetWorldBounds({-6000, -6000, 6000, 6000});
+    AgentSetClassFactory(AGENT_DEF_CHAR, [](u32, u32, AgentClient *) {});
+    for (u32 id = 1; id <= PEOPLE; ++id) {
+        AgentApply(
+            AgentAdd{.agent = id,
+                     .def = AGENT_DEF_CHAR,
+                     .flags = 1,
+                     .position = {static_cast<f32>(id % 20) * 90 - 900, static_cast<f32>(id / 20) * 90 - 700},
+                     .direction = {1, 0},
+                     .facing = 1,
+                     .maxSpeed = 250,
+                     .moveSpeed = 1,
+                     .boundingRadius = 14,
+                     .teamRadius = 14});
+        CharGetState().players[id].data = {.profession = 1};
+        AvCreateCharPlayer(id, CHAR_OF_PLAYER + id, id);
+    }
+    TArray<HGrModel> renderables;
+    f64              spent = 0;
+    u32              frames = 0;
+    for (; frames < 2 * WALK_FRAMES || spent < BenchSeconds(); ++frames) {
+        if (frames % TICK_FRAMES == 0) AgentApply(AgentClockAdvance{.time = TICK_FRAMES * FRAME_MS});
+        if (frames % WALK_FRAMES == 0)
+            for (u32 id = 1; id <= PEOPLE; ++id) {
+                const MapPos at = AgentGetServerPoint(id);
+                const f32    way = frames / WALK_FRAMES % 2 ? -300 : 300;
+                AgentApply(AgentMove{.agent = id, .position = {at.x, at.y + way}});
+            }
+        u32       first, count;
+        const u64 start = HostCounter();
+        AvSimulate(SECONDS);
+        renderables.Clear();
+        AvAnimate(SECONDS, &renderables, &first, &count);
+        spent += static_cast<f64>(HostCounter() - start) / HOST_COUNTER_FREQUENCY;
+    }
+    BenchReport("people_seen_frames_per_s", renderables.Count() < PEOPLE ? 0 : frames / spent,
+                1 / WANTED_SECONDS, 1);
+    AvShutdown();
+    CpsShutdown();
+    ModelShutdown();
+    PropContextSet(nullptr);
+    PropContextDestroy(context);
+    FileSetDefaultArchive(nullptr);
+    HandleClose(archive);
+}
