@@ -43,12 +43,13 @@ GameAgent & GameAdd(GameInstance & instance, GameAgent agent) {
     agent.id = world.lastId;
     GameAgent & added = world.agents[agent.id] = std::move(agent);
     {
+        // Players do not: where one stands in another's way, their clients would see it otherwise than we do.
         constexpr u32          BUMPS_INTO_OTHERS = 1;
         const PropContextScope scope(world.context);
         AgentApply(AgentAdd{.agent = added.id,
                             .ownerData = added.ownerData,
                             .def = added.def,
-                            .flags = added.def == GAME_CHAR ? BUMPS_INTO_OTHERS : 0,
+                            .flags = added.def == GAME_CHAR && !added.player ? BUMPS_INTO_OTHERS : 0,
                             .position = added.point,
                             .plane = added.plane,
                             .direction = {1, 0},

@@ -1,6 +1,7 @@
 #include "qv/char/chclimove.h"
 #include "base/rtl/time.h"
 #include "engine/agent/agent.h"
+#include "engine/agent/agmsg.h"
 #include "engine/frame/frame.h"
 #include "qv/char/chclistate.h"
 #include "qv/state/msg/chclimove.h"
@@ -9,10 +10,15 @@
 #include <limits>
 
 constexpr u32 MOST_LEGS = 32;
-constexpr u32 FACING_DELAY_MS = 250, RECENT_MS = 2500;
+constexpr u32 FACING_DELAY_MS = 250, RECENT_MS = 2500, SETTLE_MS = 1000;
 constexpr f32 FULL_TURN_RATE = 2.0943952f;  // radians a second
 
+constexpr MapPos NOT_REPORTED = {std::numeric_limits<f32>::infinity(), 0};
+
 struct FacingTimer final : AgentTimer {
+    void Fire() override;
+};
+struct SettleTimer final : AgentTimer {
     void Fire() override;
 };
 struct MoveState {
@@ -28,10 +34,11 @@ struct MoveState {
     bool        isLocked = false;
     bool        hasMoved = false;
     u32         movedMs = 0;
-    MapPos      reported = {std::numeric_limits<f32>::infinity(), 0};
-    f32         turnAngle = 0;  // these two were told last
+    MapPos      reported = NOT_REPORTED;  // where he stood when the server heard of it last
+    f32         turnAngle = 0;            // these two were told last
     f32         turnRate = 0;
     FacingTimer facingTimer;
+    SettleTimer settleTimer;
 };
 static MoveState & State() { return TopicState<MoveState>(); }
 
@@ -42,6 +49,15 @@ static u32 GetWalker() {  // 0: there is nobody who could go
 static bool IsMoving(u32 agent) {
     const Coord2f velocity = AgentGetVelocity(agent);
     return velocity.x != 0 || velocity.y != 0;
+}
+
+static u32 CodeOf(i32 forward, i32 strafe) {
+    static constexpr u32 CODES[3][3] = {{5, 4, 6}, {7, 1, 8}, {2, 1, 3}};
+    return CODES[std::clamp(forward, -1, 1) + 1][std::clamp(strafe, -1, 1) + 1];
+}
+static f32 SpeedOf(u32 code) {
+    constexpr f32 BACKWARD = 0.66f, SIDEWAYS = 0.75f;
+    return code >= 7 ? SIDEWAYS : code >= 4 ? BACKWARD : 1;
 }
 
 // --- leg by leg ---------------------------------------------------------------------------------------
@@ -74,14 +90,31 @@ static void Follow(u32 agent, f32 speed, u32 code) {  // the legs that were foun
     BeginLeg(agent);
 }
 
+// At the server somebody may have stood in his way. Once both rest, he takes the steps that are between them, without
+// turning round.
+static void SettleSoon() { AgentTimerSet(&State().settleTimer, AgentGetTime() + SETTLE_MS); }
+void        SettleTimer::Fire() {
+           constexpr f32 WALK = 0.3f;
+           MoveState &   state = State();
+           const u32     agent = GetWalker();
+           if (!agent || state.legCount || IsMoving(agent)) return;
+    if (AgentIsServerMoving(agent)) return SettleSoon();
+    const MapPos  there = AgentGetServerPoint(agent), here = AgentGetPoint(agent);
+           const Coord2f way = {there.x - here.x, there.y - here.y}, facing = AgentGetFacing(agent);
+           if (std::hypot(way.x, way.y) < 1) return;
+    const f32 ahead = way.x * facing.x + way.y * facing.y, left = way.y * facing.x - way.x * facing.y;
+           const i32 forward = std::fabs(ahead) < std::fabs(left) ? 0 : ahead > 0 ? 1 : -1;
+           AgentMoveToPoint(agent, there, WALK, CodeOf(forward, forward ? 0 : left > 0 ? -1 : 1), ++state.serial);
+}
+
 void CharMoveOnNotice(u32 code, u32 value) {
     MoveState & state = State();
     if ((code != NOTIFY_MOVE_ARRIVED && code != NOTIFY_MOVE_STOPPED) || value != state.serial) return;
     NoteMove();
     if (code == NOTIFY_MOVE_ARRIVED && ++state.leg < state.legCount)
-        BeginLeg(CharCliAgentGetControlled());
-    else
-        state.legCount = 0;
+        return BeginLeg(CharCliAgentGetControlled());
+    state.legCount = 0;
+    SettleSoon();
 }
 
 void CharMoveYield() {
@@ -101,15 +134,6 @@ bool CharMoveOnControl(const CharTellControl & message) {
 
 // --- walking ------------------------------------------------------------------------------------------
 
-static u32 CodeOf(i32 forward, i32 strafe) {
-    static constexpr u32 CODES[3][3] = {{5, 4, 6}, {7, 1, 8}, {2, 1, 3}};
-    return CODES[std::clamp(forward, -1, 1) + 1][std::clamp(strafe, -1, 1) + 1];
-}
-static f32 SpeedOf(u32 code) {
-    constexpr f32 BACKWARD = 0.66f, SIDEWAYS = 0.75f;
-    return code >= 7 ? SIDEWAYS : code >= 4 ? BACKWARD : 1;
-}
-
 void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i32 strafe, bool sends) {
     constexpr u32 MOST_POINTS = 9;
     const u32     agent = GetWalker(), code = CodeOf(forward, strafe);
@@ -120,9 +144,10 @@ void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i3
     state.legCount = 0;
     if (!state.isLocked) MapQueryPathDir(from, way, false, MOST_POINTS, &state.legCount, state.legs);
     Follow(agent, SpeedOf(code), code);
-    if (sends)
-        TopicSend(CharMoveDirection{
-            .position = {from.x, from.y}, .plane = from.plane, .direction = way, .code = code});
+    if (!sends) return;
+    state.reported = NOT_REPORTED;
+    TopicSend(
+        CharMoveDirection{.position = {from.x, from.y}, .plane = from.plane, .direction = way, .code = code});
 }
 
 static bool IsInside(const MapPoint & point) {
@@ -140,6 +165,7 @@ void CharCliGoToPoint(const MapPoint & point) {
         MapQueryPath(AgentGetPoint(agent), {point.x, point.y, point.plane}, FARTHEST, MOST_LEGS,
                      &state.legCount, state.legs);
     Follow(agent, 1, CodeOf(1, 0));
+    state.reported = NOT_REPORTED;
     TopicSend(CharMoveTo{.position = {point.x, point.y}, .plane = point.plane});
 }
 
@@ -158,6 +184,7 @@ void CharCliReportPosition() {
     state.legCount = 0;
     AgentStop(agent, ++state.serial);
     TopicSend(CharReport{.position = {at.x, at.y}, .plane = at.plane});
+    SettleSoon();
 }
 
 // --- turning ------------------------------------------------------------------------------------------
@@ -187,7 +214,8 @@ void CharCliSetRotation(f32 rotation) {
 }
 
 void FacingTimer::Fire() {
-    if (const u32 agent = GetWalker()) TellTurn(FacingAngle(agent), 1);
+    const u32 agent = GetWalker();
+    if (agent && !IsMoving(agent)) TellTurn(FacingAngle(agent), 1);  // who goes faces his way
 }
 static void TellFacingSoon() {
     FacingTimer * timer = &State().facingTimer;

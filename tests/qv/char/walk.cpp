@@ -1,0 +1,128 @@
+// A player among strollers, whose server answers late: he goes where the keys say, and nothing jumps.
+#include "engine/agent/agent.h"
+#include "fakes.h"
+#include "qv/char/chclimove.h"
+#include "qv/mission/mscli.h"
+#include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/gameworld.h"
+#include "testlib/loglines.h"
+#include "testlib/topicbench.h"
+#include <cmath>
+#include <cstring>
+
+class Line {  // what is sent arrives later, in the order of sending
+public:
+    Line(u32 least, u32 jitter) : m_least(least), m_jitter(jitter) {}
+    void Send(u32 now, std::string data) {
+        m_last = std::max(m_last, now + m_least + m_random.Below(m_jitter));
+        m_waiting.push_back({m_last, std::move(data)});
+    }
+    template <class F>
+    void Deliver(u32 now, const F & take) {
+        while (!m_waiting.empty() && m_waiting.front().first <= now) {
+            const std::string data = std::move(m_waiting.front().second);
+            m_waiting.pop_front();
+            take(data);
+        }
+    }
+
+private:
+    u32                                     m_least, m_jitter, m_last = 0;
+    TestRandom                              m_random;
+    std::deque<std::pair<u32, std::string>> m_waiting;
+};
+
+class Walk : public testing::Test {
+protected:
+    Walk() {
+        g_fakes = {};
+        g_fakes.isExplorable = false;
+        CharCliStart();
+        AgentSetWorldBounds(MapGetRect());
+        AgentSetClassFactory(AGENT_DEF_GADGET, [](u32, u32, AgentClient *) {});
+        m_character.name = u"Maren Tal";
+        m_player.character = &m_character;
+        m_player.output = [this](const std::vector<u8> & wire) {
+            const u32 number = wire[0] | wire[1] << 8;
+            if (number < 0x40 || number - TopicMsg(TOPIC_CHCLI, 0) < 64)
+                m_down.Send(m_now, std::string(wire.begin(), wire.end()));
+        };
+    }
+    ~Walk() override {
+        m_game.Leave(&m_player);
+        AgentRemoveAll();
+    }
+
+    void Enter(u32 map) {
+        m_game.Enter(&m_player, {.map = map});
+        m_game.Show(&m_player);
+        Run(1000);
+        ASSERT_TRUE(CharCliAgentGetControlled());
+    }
+    void Frame() {
+        constexpr u32 FRAME_MS = 20, TICK_MS = 50;
+        const u32     ticks = (m_now + FRAME_MS) / TICK_MS - m_now / TICK_MS;
+        m_now += FRAME_MS;
+        m_up.Deliver(m_now, [&](const std::string & data) {
+            PeerMessage message;
+            message.record.resize(data.size() / sizeof(u32));
+            std::memcpy(message.record.data(), data.data(), data.size());
+            message.number = message.record[0];
+            m_game.Receive(&m_player, message);
+        });
+        if (ticks) m_game.Tick(TICK_MS);
+        m_down.Deliver(m_now, [&](const std::string & data) {
+            ASSERT_TRUE(m_decoder.Receive(*MsgChannelFind(MSG_PROTOCOL_GAME, 0),
+                                          static_cast<u32>(data.size()), data.data(), 0));
+        });
+        AgentUpdate(FRAME_MS);
+        for (std::string & body : g_fakes.bodies) m_up.Send(m_now, std::move(body));
+        g_fakes.bodies.clear();
+    }
+    void Run(u32 ms) {
+        for (const u32 end = m_now + ms; m_now < end;) Frame();
+    }
+    Coord2f Own() { return AgentGetPosition(CharCliAgentGetControlled()); }
+    Coord2f OwnAtServer() { return GameWhere(*m_player.instance, *GameAgentOf(m_player)); }
+
+    TopicBench    m_bench;
+    MsgDecoder    m_decoder;
+    Line          m_up = {75, 25}, m_down = {75, 25};
+    u32           m_now = 0;
+    GameCharacter m_character;
+    GamePlayer    m_player;
+    PeerGame      m_game;
+};
+
+class WalkOn : public Walk, public testing::WithParamInterface<u32> {};  // a map: the town, and outside
+INSTANTIATE_TEST_SUITE_P(Maps, WalkOn, testing::Values(5, 6));
+
+TEST_P(WalkOn, NothingJumpsAndBothAgreeAtRest) {
+    constexpr f32 SPEED = 235, FRAME = 0.02f;
+    LogLines      lines;
+    TestRandom    random;
+    Enter(GetParam());
+    for (u32 way = 0; way < 150; ++way) {
+        // Keys: a new direction now and then, and at once another one.
+        const u32 turns = 1 + random.Below(4);
+        for (u32 turn = 0; turn < turns; ++turn) {
+            const Coord2f from = Own();
+            f32           angle = random.Unit() * 6.28f;
+            if (std::hypot(from.x, from.y) > 700) angle = std::atan2(-from.y, -from.x);  // stays in the town
+            const i32 forward = random.OneIn(5) ? -1 : 1, strafe = static_cast<i32>(random.Below(3)) - 1;
+            CharCliMoveDirection({std::cos(angle), std::sin(angle)}, 768, forward, strafe, true);
+            for (u32 frames = 5 + random.Below(80); frames--;) {
+                const Coord2f before = Own();
+                Frame();
+                const Coord2f after = Own();
+                ASSERT_LT(std::hypot(after.x - before.x, after.y - before.y), SPEED * FRAME * 1.5f)
+                    << "a jump on way " << way;
+            }
+        }
+        CharCliReportPosition();
+        Run(3000);
+        const Coord2f here = Own(), there = OwnAtServer();
+        EXPECT_LT(std::hypot(here.x - there.x, here.y - there.y), 1) << way;
+    }
+    EXPECT_EQ(lines.Take(), "");
+}
