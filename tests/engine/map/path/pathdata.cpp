@@ -178,3 +178,49 @@ TEST(PathData, NoPlaceIsAFault) {
         }
     }
 }
+
+static f32 SlopeAt(const GroundMaker & ground, const Coord2f & point) {
+    const Rect2f rect = ground.Rect();
+    const f32    x = (point.x - rect.x0) / 96, y = (rect.y1 - point.y) / 96;
+    const u32    column = static_cast<u32>(x), row = static_cast<u32>(y);
+    const auto   z = [&](u32 dx, u32 dy) { return ground.data.heights.At(column + dx, row + dy); };
+    const bool   isLower = x - std::floor(x) + y - std::floor(y) > 1;
+    const f32    overX = isLower ? z(1, 1) - z(0, 1) : z(1, 0) - z(0, 0);
+    const f32    overY = isLower ? z(1, 1) - z(1, 0) : z(0, 1) - z(0, 0);
+    return std::atan(std::hypot(overX, overY) / 96) * 57.29578f;
+}
+
+TEST(PathData, PlanesOfHillsHoldGentleGroundAlone) {
+    for (u32 i = 0; i < 20; ++i) {
+        SCOPED_TRACE(i);
+        TestRandom   random(TestSeed() * 100 + i);
+        PathMapMaker maker({96, 64});
+        const f32    a = 5 + 6 * random.Unit(), b = 5 + 6 * random.Unit();
+        maker.ground.Heights([&](u32 x, u32 y) {
+            const f32 hill =
+                std::sin(f32(x) / a) * std::cos(f32(y) / b) + 0.4f * std::sin(f32(x + 2 * y) / 4);
+            return std::round(-700 + 400 * hill);
+        });
+        const Rect2f rect = maker.ground.Rect();
+        const auto   place = [&] {
+            return Coord2f{rect.x0 + 200 + (rect.x1 - rect.x0 - 400) * random.Unit(),
+                           rect.y0 + 200 + (rect.y1 - rect.y0 - 400) * random.Unit()};
+        };
+        for (u32 n = 0; n < 8; ++n) maker.starts.push_back(place());
+        PathScope path(maker.Load());
+        ASSERT_TRUE(path.path);
+        for (const Coord2f & start : maker.starts) EXPECT_TRUE(PathIsPositionNear(path, {start.x, start.y}));
+        u32 openCount = 0, steepCount = 0;
+        for (u32 n = 0; n < 3000; ++n) {
+            const Coord2f point = place();
+            const bool    isAtStart =
+                std::any_of(maker.starts.begin(), maker.starts.end(), [&](const Coord2f & start) {
+                    return std::hypot(start.x - point.x, start.y - point.y) < 150;
+                });
+            if (isAtStart || !PathIsPositionOpen(path, {point.x, point.y})) continue;
+            ++openCount;
+            steepCount += SlopeAt(maker.ground, point) > 35.1f;
+        }
+        EXPECT_LE(steepCount, openCount / 100) << "corners may be cut a little";
+    }
+}

@@ -175,8 +175,12 @@ void Flood::KeepLines() {
         do Keep(std::min(walk.column, m_columns - 1), std::min(walk.row, m_rows - 1));
         while (GridWalkNext(&walk));
     }
+    // A start point on the border of its cell needs the next one too, or it would lie on an outline.
+    constexpr f32 BESIDE = 4;
     for (const Coord2f & start : m_input.starts)
-        Keep(CellOf(start.x - m_corner.x, m_columns), CellOf(m_corner.y - start.y, m_rows));
+        for (const f32 x : {start.x - BESIDE, start.x + BESIDE})
+            for (const f32 y : {start.y - BESIDE, start.y + BESIDE})
+                Keep(CellOf(x - m_corner.x, m_columns), CellOf(m_corner.y - y, m_rows));
 }
 
 // --- The flood --------------------------------------------------------------------------------------
@@ -287,6 +291,7 @@ bool Flood::IsShortcut(u32 from, u32 to) {
         const Coord2d off = gap - way * t;
         const f64     distanceSq = Dot(off, off);
         if (distanceSq > FARTHEST * FARTHEST) return false;
+        if (distanceSq > 0 && m_loop[i].flags & CELL_KEPT) return false;  // or a start point would lie outside
         sum += std::sqrt(distanceSq);
         if (sum > FARTHEST_SUM) return false;
         isAtKept |= (m_loop[i].flags & CELL_AT_KEPT) != 0;
