@@ -19,6 +19,7 @@ enum RiffType : u32 {
     RIFF_TYPE_INVALID = 0,
     RIFF_TYPE_MAP = 1,
     RIFF_TYPE_MODEL = 2,
+    RIFF_TYPE_CLIENT_MAP = 3,  // as it is downloaded, or prepared
     RIFF_TYPE_MISSION = 4,
     RIFF_TYPE_TERRAIN_TEXTURE = 7,
     RIFF_TYPE_SOUND = 8,  // scripts and music

@@ -1,6 +1,217 @@
+// How a map comes and goes, and its settings.
 #include "engine/map/map.h"
+#include "base/rtl/log.h"
+#include "base/rtl/owner.h"
 #include "base/rtl/prop.h"
+#include "base/rtl/str.h"
 #include "engine/event/event.h"
-#include "engine/map/mapint.h"
+#include "engine/map/environment/env.h"
+#include "engine/map/mapfile.h"
+#include "engine/map/mapoverlay.h"
+#include "engine/map/props/props.h"
+#include "engine/map/sound/mapsound.h"
+#include "engine/map/terrain/terrain.h"
+#include "engine/map/zones/zones.h"
+#include "engine/model/model.h"
+#include "engine/sound/sound.h"
 
-bool MapIsReplayed() { return PropGet(PROP_EVENT) && EventIsPlayback(); }
+MapRecord * MapGetRecord() { return PropGetPtr<MapRecord>(PROP_MAP); }
+bool        MapIsReplayed() { return PropGet(PROP_EVENT) && EventIsPlayback(); }
+
+// --- Preparing --------------------------------------------------------------------------------------
+
+namespace {
+enum : u32 {  // streams of a map's file
+    STREAM_DOWNLOADED,
+    STREAM_PREPARED,
+};
+class LockedFile {
+public:
+    explicit LockedFile(HFile file) : m_file(file) {
+        if (m_file) m_data = FileLock(m_file, &m_bytes);
+    }
+    ~LockedFile() {
+        if (m_data) FileUnlock(m_file, m_data);
+    }
+    const void * Data() const { return m_data; }
+    u32          Bytes() const { return m_bytes; }
+
+private:
+    HandleOwner<HFile> m_file;
+    const void *       m_data = nullptr;
+    u32                m_bytes = 0;
+};
+struct RefName {  // for the log
+    char16_t text[HOST_PATH_CHARS];
+    explicit RefName(const char16_t * path) { FileRefGetName(path, text, HOST_PATH_CHARS); }
+};
+}  // namespace
+
+// Kept beside the file, unless it would lack walls for good. False: it could not be stored; the result is good all the same.
+static bool Store(u32 fileId, const TArray<u8> & prepared) {
+    const HandleOwner<HFile> file = FileOpenArchiveId(nullptr, fileId, STREAM_PREPARED, FILE_OPEN_WRITE);
+    if (file && FileWrite(file, prepared.Data(), prepared.Count())) return true;
+    char16_t path[FILE_ID_MAX_PATH];
+    FileIdToPath(fileId, path);
+    if (!MapIsReplayed()) LogMsgW(LOG_ERROR, u"Map '%s' could not be opened for writing", RefName(path).text);
+    return false;
+}
+
+static bool Bloat(u32 fileId, u32 bytes, const void * data, MapProgress * progress, TArray<u8> * output,
+                  bool * isStored) {
+    char16_t path[FILE_ID_MAX_PATH];
+    bool     isModelMissing = false;
+    FileIdToPath(fileId, path);
+    if (!MapDataBloat(path, bytes, data, progress, output, &isModelMissing)) return false;
+    *isStored = isModelMissing || Store(fileId, *output);
+    return true;
+}
+
+bool MapBloatFile(u32 fileId, u32 bytes, const void * data, TArray<u8> * output, MapProgressProc progress,
+                  uptr user) {
+    TArray<u8>  prepared;
+    MapProgress tracker(progress, user);
+    bool        isStored;
+    if (!Bloat(fileId, bytes, data, &tracker, &prepared, &isStored)) return false;
+    if (output) output->AddArray(prepared.Data(), prepared.Count());
+    return isStored;
+}
+
+bool MapBloatTerrainTexture(u32 bytes, const void * data, TArray<u8> * output) {
+    return TrnBloatTileFile(bytes, data, output);
+}
+
+// --- Loading ----------------------------------------------------------------------------------------
+
+constexpr Coord2f EMPTY_MAP = {2 * MAP_CHUNK, 2 * MAP_CHUNK};
+
+static MapRecord * LoadFile(const char16_t * name, u32 fileId, MapProgress * progress) {
+    const LockedFile file(fileId ? FileOpenArchiveId(nullptr, fileId, STREAM_PREPARED, FILE_OPEN_READ)
+                                 : FileOpen(name, FILE_OPEN_READ));
+    return file.Bytes() ? MapDataLoad(name, file.Bytes(), file.Data(), progress) : nullptr;
+}
+
+static MapRecord * LoadAnew(const char16_t * name, u32 fileId, MapProgress * progress) {
+    LogMsgW(LOG_NOTICE, u"Map file '%s' failed to load.  Attempting to re-bloat.", RefName(name).text);
+    TArray<u8> prepared;
+    {
+        const LockedFile file(FileOpenArchiveId(nullptr, fileId, STREAM_DOWNLOADED, FILE_OPEN_READ));
+        MapProgress      silent;
+        bool             isStored;
+        if (!file.Bytes() || !Bloat(fileId, file.Bytes(), file.Data(), &silent, &prepared, &isStored))
+            return nullptr;
+    }
+    return MapDataLoad(name, prepared.Count(), prepared.Data(), progress);
+}
+
+static MapRecord * Load(const char16_t * name, MapProgress * progress) {
+    if (!StrCmp(name, u"(null)")) return MapDataCreate(EMPTY_MAP, progress);
+    const u32   fileId = ExtractArchiveFileId(name);
+    MapRecord * map = LoadFile(name, fileId, progress);
+    if (!map && fileId) map = LoadAnew(name, fileId, progress);
+    if (map) return map;
+    if (!MapIsReplayed()) {
+        LogMsgW(LOG_ERROR, u"Map '%s' failed to load", RefName(name).text);
+        LogMsg(LOG_ERROR, "Creating default map");
+    }
+    progress->Set(progress->Get());
+    MapVisReset();
+    return MapDataCreate(EMPTY_MAP, progress);
+}
+
+static void Free() {
+    MapRecord * map = MapGetRecord();
+    if (!map) return;
+    MapOverlaysDestroy(map);
+    MapDataFree(map);
+    PropSet(PROP_MAP, 0);
+}
+
+bool MapCreate(const char16_t * file, MapProgressProc progress, uptr user) {
+    if (!VERIFY(file)) return false;
+    Free();  // first: the new one sets fog and materials for itself
+    MapVisReset();
+    MapProgress tracker(progress, user);
+    PropSet(PROP_MAP, reinterpret_cast<uptr>(Load(file, &tracker)));
+    return true;
+}
+
+void MapDestroy() {
+    constexpr u32 FADE_MS = 500;
+    SndStopAll(FADE_MS);
+    Free();
+}
+
+bool MapIsCreated() { return MapGetRecord(); }
+void MapSetId(u32 id) {
+    if (VERIFY(MapGetRecord())) MapGetRecord()->mapId = id;
+}
+u32 MapGetId() { return MapGetRecord() ? MapGetRecord()->mapId : 0; }
+
+// --- Settings ---------------------------------------------------------------------------------------
+
+static u32  s_visDebug = 0;
+static u32  s_reflections = 2;
+static bool s_isHighDetail = false;
+
+static void SetHighDetail(bool isHigh) {
+    if (std::exchange(s_isHighDetail, isHigh) == isHigh) return;
+    const u32 factor = isHigh ? 2 : 1;
+    EnvSetDistanceScale(isHigh ? 1.55f : 1.0f);
+    ZonesSetDetail(factor);
+    PropsSetLodFactor(factor);
+    TrnSetDetailFactor(factor);
+    TrnSetLodDistance(MapGetRecord() ? MapGetRecord()->terrain : nullptr, isHigh ? 10.0f : 1.0f);
+    ModelSuppressAnimLod(isHigh);
+    ModelSuppressImpostors(isHigh);
+}
+
+void MapSetPref(MapPref pref, u32 value) {
+    switch (pref) {
+    case MAP_PREF_VIS_DEBUG: s_visDebug = value; return;
+    case MAP_PREF_REFLECTIONS:
+        if (!VERIFY(value < MAP_PREF_REFLECTIONS_TERM)) return;
+        s_reflections = value;
+        return TrnPrefSet(pref, value);
+    case MAP_PREF_TEX_QUALITY: return TrnPrefSet(pref, value);
+    case MAP_PREF_HIGH_DETAIL: return SetHighDetail(value);
+    }
+    VERIFY(!"a setting of maps");
+}
+
+u32 MapGetPref(MapPref pref) {
+    switch (pref) {
+    case MAP_PREF_VIS_DEBUG: return s_visDebug;
+    case MAP_PREF_REFLECTIONS: return s_reflections;
+    case MAP_PREF_TEX_QUALITY: return TrnPrefGet(pref);
+    case MAP_PREF_HIGH_DETAIL: return s_isHighDetail;
+    }
+    VERIFY(!"a setting of maps");
+    return 0;
+}
+
+void MapApplyTerrainPrefs() {
+    if (const MapRecord * map = MapGetRecord()) TrnApplyPrefs(map->terrain);
+}
+void MapSetTerrainBudget(u32 level) { TrnSetBudget(level); }
+void MapSetTerrainUpdating(bool isOn) {
+    if (const MapRecord * map = MapGetRecord(); VERIFY(map)) TrnSetUpdatesEnabled(map->terrain, isOn);
+}
+
+// A scene is shown as it was made: nothing fades before its camera, and its own music plays.
+static void SetCinematic(MapRecord * map, bool isOn) {
+    map->isCinematic = isOn;
+    TrnSetBudget(isOn ? 1 : 0);
+    PropsEnableFading(map->props, !isOn);
+    ZonesSetViewFade(map->zones, !isOn);
+    MapSoundEnable(map->sound, !isOn, true);
+}
+void MapCinematicBegin() {
+    if (VERIFY(MapGetRecord())) SetCinematic(MapGetRecord(), true);
+}
+void MapCinematicEnd() {
+    MapRecord * map = MapGetRecord();
+    if (!map) return;
+    TrnSetUpdatesEnabled(map->terrain, true);
+    SetCinematic(map, false);
+}

@@ -326,6 +326,7 @@ void Flood::Ease() {
     const u32 count = m_simple.Count();
     if (count < 3) return;
     for (u32 i = 0; i < count; ++i) {
+        if (m_simple[i].flags & CELL_AT_KEPT) continue;
         const Coord2d v = m_simple[i].pos;
         const Coord2d a = m_simple[(i + count - 1) % count].pos - v, b = m_simple[(i + 1) % count].pos - v;
         const f64     dot = Dot(a, b), aSq = Dot(a, a), bSq = Dot(b, b), cosSq = dot * dot / (aSq * bSq);

@@ -1,0 +1,86 @@
+#include "engine/map/cubemap/cubemap.h"
+#include "base/rtl/log.h"
+#include "engine/gr/img/grimage.h"
+#include "engine/gr/model/grbuild.h"
+#include "engine/gr/tex/grtexcube.h"
+#include <limits>
+
+constexpr u32 SAMPLE_GLOBAL = 0x1;  // what people mirror, wherever they are
+
+struct CubeMapSample {
+    Coord3f        position;
+    u32            flags;
+    HGrTextureCube texture;
+};
+struct CubeMapLayer {
+    TArray<CubeMapSample> samples;
+    HGrTextureCube        plain = nullptr;  // where the map has none
+};
+
+CubeMapLayer * CubeMapsCreate() { return new CubeMapLayer; }
+
+void CubeMapsDestroy(CubeMapLayer * cubeMaps) {
+    if (!cubeMaps) return;
+    for (const CubeMapSample & each : cubeMaps->samples) HandleClose(each.texture);
+    HandleCloseSafe(cubeMaps->plain);
+    delete cubeMaps;
+}
+
+static HGrTextureCube MakeTexture(MsReader picture) {
+    ImgCubeBits faces;
+    u32         format, levels;
+    Coord2u     dims;
+    if (GrImageDecodeCube(picture.Data(), picture.Left(), &faces, &format, &dims, &levels)) {
+        const HGrTextureCube texture = GrTextureCubeCreate(faces, format, dims, levels, 0);
+        GrImageFreeCube(faces);
+        return texture;
+    }
+    LogMsg(LOG_NOTICE, "Failed to load cubeMap sample cube texture data.");
+    return GrTextureCubeCreateSolid(0xFFFFFFFF, 0);
+}
+
+static bool Import(MsReader data, CubeMapLayer * cubeMaps) {
+    constexpr u32 MAGIC = 0x45425543;
+    if (data.Get<u32>() != MAGIC || data.Get<u32>() != 2 || !MsTagRead(&data, 0)) return false;
+    for (u32 left = data.Get<u16>(); left; --left) {
+        CubeMapSample sample;
+        const u32     bytes = data.Get<u32>();
+        sample.position = data.Get<Coord3f>();
+        sample.flags = data.Get<u32>();
+        const MsReader picture = data.Part(bytes);
+        if (!data.IsGood()) return false;
+        sample.texture = MakeTexture(picture);
+        cubeMaps->samples.Add(sample);
+    }
+    return MsTagRead(&data, MS_TAG_END);
+}
+
+CubeMapLayer * CubeMapsImport(MsReader data) {
+    CubeMapLayer * cubeMaps = CubeMapsCreate();
+    if (Import(data, cubeMaps)) return cubeMaps;
+    CubeMapsDestroy(cubeMaps);
+    return nullptr;
+}
+
+HGrTexture CubeMapsFind(CubeMapLayer * cubeMaps, const Coord3f & point) {
+    constexpr u32         GREY = 0xFF808080;
+    const CubeMapSample * nearest = nullptr;
+    f32                   least = std::numeric_limits<f32>::infinity();
+    for (const CubeMapSample & each : cubeMaps->samples) {
+        const Coord3f gap = MathSub3(each.position, point);
+        const f32     distanceSq = MathDot3(gap, gap);
+        if (!(distanceSq < least)) continue;
+        nearest = &each;
+        least = distanceSq;
+    }
+    if (nearest) return nearest->texture;
+    if (!cubeMaps->plain) cubeMaps->plain = GrTextureCubeCreateSolid(GREY, 0);
+    return cubeMaps->plain;
+}
+
+HGrTexture CubeMapsGet(CubeMapLayer * cubeMaps, u32 selector) {
+    constexpr u32 GLOBAL = 1;
+    if (!cubeMaps || selector != GLOBAL || cubeMaps->samples.IsEmpty()) return nullptr;
+    const CubeMapSample & first = cubeMaps->samples[0];
+    return first.flags & SAMPLE_GLOBAL ? HandleDuplicate<HGrTexture>(first.texture) : nullptr;
+}

@@ -1,0 +1,233 @@
+#include "engine/map/mapfile.h"
+#include "base/rtl/log.h"
+#include "base/rtl/owner.h"
+#include "base/services/riff.h"
+#include "engine/map/collision/collision.h"
+#include "engine/map/props/props.h"
+#include "engine/map/terrain/terrain.h"
+#include "engine/map/zones/zones.h"
+#include "engine/model/model.h"
+
+// In this order: each may use those before it.
+static constexpr MapChunkKind CLIENT_LAYERS[] = {
+    MAP_CHUNK_HEADER,      MAP_CHUNK_PARAMETERS, MAP_CHUNK_PROPS,     MAP_CHUNK_ZONES,    MAP_CHUNK_COLLISION,
+    MAP_CHUNK_CUBEMAP,     MAP_CHUNK_TERRAIN,    MAP_CHUNK_MISSION,   MAP_CHUNK_WATER,    MAP_CHUNK_PATH,
+    MAP_CHUNK_ENVIRONMENT, MAP_CHUNK_LOCATIONS,  MAP_CHUNK_LIGHT,     MAP_CHUNK_SHORE,    MAP_CHUNK_SIGHT,
+    MAP_CHUNK_SOUND,       MAP_CHUNK_VISDATA,    MAP_CHUNK_OCCLUDERS, MAP_CHUNK_POLYEDGE,
+};
+constexpr f32 LAYER_SHARE = 1.0f / ArrayLength(CLIENT_LAYERS);
+
+// ... and what it loads goes the same way back.
+static void FreeLayers(MapRecord * map, u32 count) {
+    while (count--)
+        if (const auto free = s_mapLayers[CLIENT_LAYERS[count]].free) free(map);
+}
+
+// --- The container ----------------------------------------------------------------------------------
+
+namespace {
+enum Problem : u32 {
+    PROBLEM_NONE,
+    PROBLEM_CORRUPT,
+    PROBLEM_MISSING,
+};
+struct Fault {
+    Problem      problem = PROBLEM_NONE;
+    MapChunkType type = MAP_CHUNK_DATA;
+};
+
+class MapFileReader {
+public:
+    MapFileReader(const char16_t * name, u32 bytes, const void * data, MapStage stage) : m_stage(stage) {
+        FileRefGetName(name, m_name, ArrayLength(m_name));
+        const u32 type = RiffGetType(bytes, data);
+        if (type == RIFF_TYPE_MAP || type == RIFF_TYPE_CLIENT_MAP)
+            m_riff = RiffOpen(RIFF_OPEN_SHARED, bytes, data);
+        if (!m_riff) LogMsgW(LOG_ERROR, u"Map '%s' is not a valid riff type", m_name);
+    }
+    ~MapFileReader() { HandleCloseSafe(m_riff); }
+    MapFileReader(const MapFileReader &) = delete;
+
+    bool IsOpen() const { return m_riff; }
+    // False: the layer has no such chunk.
+    bool Find(MapChunkKind kind, MapChunkType type, MsReader * body) const {
+        u32          bytes = 0;
+        const void * data = RiffLockChunk(m_riff, MapChunkId(m_stage, type, kind), &bytes);
+        *body = MsReader(data, data ? bytes : 0);
+        return data;
+    }
+    void Report(MapChunkKind kind, const Fault & fault) const {
+        static constexpr const char16_t * STAGES[MAP_STAGES] = {u"Raw", u"Stripped", u"Bloated"};
+        static constexpr const char16_t * TYPES[MAP_CHUNK_TYPES] = {u"Data", u"Dependencies"};
+        LogMsgW(LOG_ERROR, u"Map '%s' %s chunk '%s %s %s'", m_name,
+                fault.problem == PROBLEM_CORRUPT ? u"corrupt" : u"missing", s_mapLayers[kind].name,
+                STAGES[m_stage], TYPES[fault.type]);
+    }
+
+private:
+    MapStage m_stage;
+    HRiff    m_riff = nullptr;
+    char16_t m_name[HOST_PATH_CHARS];
+};
+}  // namespace
+
+bool MapNamesRead(MsReader data, MapNames * names) {
+    constexpr u32 SIGNATURE = 0x29939830, FORMER_SIGNATURE = 0x76981124;
+    if (data.Left() < 5) {
+        LogMsg(LOG_ERROR, "MapPath: Invalid size");
+        return false;
+    }
+    const u32 signature = data.Get<u32>(), version = data.Get<u8>();
+    if (signature != SIGNATURE && signature != FORMER_SIGNATURE) {
+        LogMsg(LOG_ERROR, "MapPath: Invalid signature (expected %x, found %x)", SIGNATURE, signature);
+        return false;
+    }
+    if (version != 1) {
+        LogMsg(LOG_ERROR, "MapPath: Invalid version (found %u, expected %u)", version, 1);
+        return false;
+    }
+    while (data.Left() >= sizeof(char16_t)) {
+        char16_t name[FILE_ID_MAX_PATH] = {};
+        u32      chars = 0;
+        while (const char16_t next = data.Get<char16_t>())
+            if (chars < FILE_ID_MAX_PATH) name[chars++] = next;
+        if (!data.IsGood()) return true;  // the last one has no end
+        const u32 fileId = chars < FILE_ID_MAX_PATH ? ExtractArchiveFileId(name) : 0;
+        if (!fileId) {
+            LogMsg(LOG_ERROR, "MapPath: Invalid filename");
+            return false;
+        }
+        names->Add(fileId);
+    }
+    return true;
+}
+
+void MapNamesWrite(const MapNames & names, TArray<u8> * output) {
+    constexpr u32 SIGNATURE = 0x29939830;
+    MsWrite(output, SIGNATURE);
+    MsWrite(output, u8{1});
+    for (u32 i = 0; i < names.Count(); ++i) {
+        const char16_t * name = names[i];
+        do MsWrite(output, *name);
+        while (*name++);
+    }
+}
+
+// --- Loading ----------------------------------------------------------------------------------------
+
+static Fault LoadLayer(const MapFileReader & file, const char16_t * name, MapChunkKind kind, MapRecord * map,
+                       MapProgress * progress) {
+    const MapLayer & layer = s_mapLayers[kind];
+    MapNames         names;
+    MsReader         body;
+    const bool       hasNames = file.Find(kind, MAP_CHUNK_NAMES, &body);
+    if (hasNames && !MapNamesRead(body, &names)) return {PROBLEM_CORRUPT, MAP_CHUNK_NAMES};
+    if (file.Find(kind, MAP_CHUNK_DATA, &body) || hasNames) {
+        if (!layer.load(map, {name, map->type, body, names, progress})) return {PROBLEM_CORRUPT};
+    } else if (layer.create) {
+        layer.create(map,
+                     {map->params.rect.x1 - map->params.rect.x0, map->params.rect.y1 - map->params.rect.y0});
+    } else {
+        return {PROBLEM_MISSING};
+    }
+    return {};
+}
+
+static void SetMaterialMode(const MapRecord & map) {
+    ModelSetMaterialMode((map.params.flags & MAP_FLAG_RICH_MATERIALS) != 0);
+}
+
+MapRecord * MapDataLoad(const char16_t * name, u32 bytes, const void * data, MapProgress * progress) {
+    const MapFileReader file(name, bytes, data, MAP_STAGE_BLOAT);
+    if (!file.IsOpen()) return nullptr;
+    auto * map = new MapRecord;
+    for (u32 i = 0; i < ArrayLength(CLIENT_LAYERS); ++i) {
+        const MapProgressScope scope(progress, LAYER_SHARE);
+        const Fault            fault = LoadLayer(file, name, CLIENT_LAYERS[i], map, progress);
+        if (fault.problem == PROBLEM_NONE) continue;
+        file.Report(CLIENT_LAYERS[i], fault);
+        FreeLayers(map, i);
+        delete map;
+        return nullptr;
+    }
+    SetMaterialMode(*map);
+    return map;
+}
+
+MapRecord * MapDataCreate(const Coord2f & dims, MapProgress * progress) {
+    auto * map = new MapRecord;
+    for (const MapChunkKind kind : CLIENT_LAYERS) {
+        const MapProgressScope scope(progress, LAYER_SHARE);
+        if (const auto create = s_mapLayers[kind].create) create(map, dims);
+    }
+    SetMaterialMode(*map);
+    return map;
+}
+
+void MapDataFree(MapRecord * map) {
+    if (!VERIFY(map)) return;
+    ModelSetMaterialMode(false);
+    FreeLayers(map, ArrayLength(CLIENT_LAYERS));
+    delete map;
+}
+
+// --- Preparing --------------------------------------------------------------------------------------
+
+namespace {
+struct BloatScope : MapBloatState {  // what was needed of the map goes when it is prepared
+    ~BloatScope() {
+        if (terrain) TrnDestroy(terrain);
+        if (props) PropsDestroy(props);
+        if (zones) ZonesDestroy(zones);
+        if (collision) CollisionDestroy(collision);
+    }
+};
+}  // namespace
+
+static void WriteChunk(HRiff output, MapChunkKind kind, MapChunkType type, TArray<u8> * body) {
+    const u32 id = MapChunkId(MAP_STAGE_BLOAT, type, kind);
+    RiffWriteChunkBegin(output, id)->Swap(*body);
+    RiffWriteChunkEnd(output, id);
+}
+
+static Fault BloatLayer(const MapFileReader & file, const char16_t * name, MapChunkKind kind,
+                        MapBloatState * state, MapProgress * progress, HRiff output) {
+    const MapLayer & layer = s_mapLayers[kind];
+    MapNames         names;
+    MsReader         body;
+    TArray<u8>       result;
+    const bool       hasNames = file.Find(kind, MAP_CHUNK_NAMES, &body);
+    if (hasNames && !MapNamesRead(body, &names)) return {PROBLEM_CORRUPT, MAP_CHUNK_NAMES};
+    if (file.Find(kind, MAP_CHUNK_DATA, &body) || hasNames) {
+        if (layer.bloat && !layer.bloat(state, {name, MAP_TYPE_CLIENT, body, names, progress}, &result))
+            return {PROBLEM_CORRUPT};
+        if (result.IsEmpty()) result.AddArray(body.Data(), body.Left());
+        WriteChunk(output, kind, MAP_CHUNK_DATA, &result);
+    } else if (!layer.create) {
+        return {PROBLEM_MISSING};
+    }
+    if (names.Count()) {
+        result.Clear();
+        MapNamesWrite(names, &result);
+        WriteChunk(output, kind, MAP_CHUNK_NAMES, &result);
+    }
+    return {};
+}
+
+bool MapDataBloat(const char16_t * name, u32 bytes, const void * data, MapProgress * progress,
+                  TArray<u8> * output, bool * isModelMissing) {
+    const MapFileReader file(name, bytes, data, MAP_STAGE_STRIP);
+    if (!file.IsOpen()) return false;
+    const HandleOwner<HRiff> bloated(RiffCreate(RIFF_TYPE_CLIENT_MAP));
+    BloatScope               state;
+    for (const MapChunkKind kind : CLIENT_LAYERS) {
+        const MapProgressScope scope(progress, LAYER_SHARE);
+        const Fault            fault = BloatLayer(file, name, kind, &state, progress, bloated);
+        if (fault.problem == PROBLEM_NONE) continue;
+        file.Report(kind, fault);
+        return false;
+    }
+    *isModelMissing = state.isModelMissing;
+    RiffSave(bloated, output);
+    return true;
+}

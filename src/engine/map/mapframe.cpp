@@ -1,0 +1,207 @@
+// A frame of a map: its layers follow the camera, then give what is to be drawn.
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/view/grtrans.h"
+#include "engine/map/environment/env.h"
+#include "engine/map/mapfile.h"
+#include "engine/map/mapoverlay.h"
+#include "engine/map/occluders/occluders.h"
+#include "engine/map/path/path.h"
+#include "engine/map/props/props.h"
+#include "engine/map/shore/shore.h"
+#include "engine/map/sound/mapsound.h"
+#include "engine/map/terrain/terrain.h"
+#include "engine/map/zones/zones.h"
+#include "engine/model/model.h"
+#include "engine/model/post/postproc.h"
+#include "engine/sound/sound.h"
+#include <cmath>
+
+constexpr Coord3f UP = {0, 0, -1};
+
+// --- Following the camera ---------------------------------------------------------------------------
+
+// Where the ears are: at the camera, but never far from whom it looks at, who is what the game is about.
+static Coord3f FindListener(const MapRecord & map, const Coord3f & eye, const Coord3f & target,
+                            const Coord3f & direction) {
+    constexpr f32 FARTHEST = 360;
+    const Coord3f way = MathSub3(eye, target);
+    if (map.isCinematic || MathDot3(way, way) <= FARTHEST * FARTHEST) return eye;
+    return {target.x - direction.x * FARTHEST, target.y - direction.y * FARTHEST,
+            target.z - direction.z * FARTHEST};
+}
+
+void MapUpdate(f32 seconds, const Coord3f & eye, const Coord3f & target, const Coord3f & up,
+               Coord3f * direction) {
+    MapRecord * map = MapGetRecord();
+    if (!VERIFY(map)) return;
+    ++map->frameCount;
+    MapSoundUpdate(map->sound, target);
+    *direction = MathNormalizeCopy(MathSub3(target, eye));
+    EnvUpdate(map->environment, map->water, seconds, target, *direction);
+    ShoreUpdate(map->shore, seconds, MapWaterGetSurface(map->water), eye);
+
+    const MapVisChange change = MapVisUpdate(eye, -EnvGetWaterHeight(map->environment));
+    map->isWaterVisible = change.isWaterVisible;
+    if (!map->isUpdated) MapVisSetAllVisible();
+    if (!std::exchange(map->isPresented, true) && GrDeviceIsCreated()) GrDeviceEndFrame(nullptr);
+
+    const MapEnvLight light = EnvGetLight(map->environment, MAP_LIGHT_HERE);
+    const Coord3f     sun = EnvGetSunDirection(map->environment);
+    TrnTexSetLightConstants(light, sun);
+    ShoreSetLight(map->shore, sun, light);
+    TrnUpdate(map->terrain, eye, target, !(map->isUpdated && change.isComputed));
+    PropsUpdate(map->props, eye, target, EnvGetFarDistance(map->environment));
+    ZonesUpdate(map->zones, eye, target);
+
+    SndSetListener(FindListener(*map, eye, target, *direction), *direction);
+    SndUpdate();
+    if (!(eye == map->lastEye && target == map->lastTarget && up == map->lastUp)) {
+        MapOverlaysInvalidate(map);
+        map->lastEye = eye;
+        map->lastTarget = target;
+        map->lastUp = up;
+    }
+    map->isUpdated = true;
+}
+
+// --- Drawing ----------------------------------------------------------------------------------------
+
+static void SetOccluders(const MapRecord & map) {
+    TArray<Coord3f> points;
+    const u32       count = OccludersCollect(map.occluders, map.lastEye, &points);
+    GrTransformSetOccluders(count, reinterpret_cast<const Coord3f(*)[4]>(points.Data()));
+}
+
+// The sky has no place: it is as far from wherever one stands.
+static void LookAtSky(const Coord3f & eye, const Coord3f & target, const Coord3f & up) {
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, eye.z}, {target.x - eye.x, target.y - eye.y, target.z}, up);
+}
+
+static void CaptureFrom(const TArray<HGrModel> & models, u32 first) {
+    if (models.Count() > first) GrModelsCaptureTransform(models.Count() - first, models.Data() + first);
+}
+
+void MapRender(f32 seconds, TArray<HGrModel> * models, TArray<HGrModel> * extraModels, bool * isCleared,
+               u32 * clearColor) {
+    constexpr u32 LIGHT_ZONE_SKY = 2;
+    MapRecord *   map = MapGetRecord();
+    if (!VERIFY(map && models && (!isCleared || clearColor))) return;
+    PropsAnimate(map->props, MAP_VIEW_NORMAL, seconds, map->frameCount, models, extraModels);
+    ZonesRender(map->zones, MAP_VIEW_NORMAL, seconds, EnvGetWindStrength(map->environment), map->frameCount,
+                models);
+    if (map->drawsOverlays) MapOverlaysUpdate(map, seconds, models);
+    TrnRender(map->terrain, MAP_VIEW_NORMAL, models);
+    if (map->isWaterVisible) ShoreRender(map->shore, models);
+    PathAddDebugModel(map->path, models);
+    SetOccluders(*map);
+    CaptureFrom(*models, 0);
+    if (extraModels) CaptureFrom(*extraModels, 0);
+
+    const u32 firstOfSky = models->Count();
+    GrTransformPush(GR_TRANSFORM_VIEW);
+    LookAtSky(map->lastEye, map->lastTarget, map->lastUp);
+    EnvRender(map->environment, map->lastEye, models);
+    if (map->isWaterVisible) MapWaterAddModel(map->water, models);
+    CaptureFrom(*models, firstOfSky);
+    EnvSelectLightZone(map->environment, LIGHT_ZONE_SKY);
+    if (models->Count() > firstOfSky)
+        GrModelsSetCurrentLightZone(models->Count() - firstOfSky, models->Data() + firstOfSky);
+    EnvSelectLightZone(map->environment, 0);
+    GrTransformPop(GR_TRANSFORM_VIEW);
+
+    if (!isCleared) return;
+    *isCleared = map->isWaterVisible;
+    if (*isCleared) *clearColor = EnvGetFogColor(map->environment) | 0xFF000000;
+}
+
+void MapRenderReflection(f32 seconds, u32 extraCount, const HGrModel * extraModels) {
+    enum : u32 {  // what the weather lets the water mirror
+        MIRRORS_MODELS = 1,
+        MIRRORS_THINGS = 2,
+        MIRRORS_GROUND = 4,
+    };
+    constexpr u32 ALL = 3;  // of the player's setting
+    MapRecord *   map = MapGetRecord();
+    if (!VERIFY(map) || !map->isWaterVisible || !EnvGetWaterState(map->environment)) return;
+    const u32  flags = EnvGetWaterFlags(map->environment), setting = MapGetPref(MAP_PREF_REFLECTIONS);
+    const f32  surface = MapWaterGetSurface(map->water);
+    const auto mirror = [&](const Coord3f & point) {
+        return Coord3f{point.x, point.y, 2 * surface - point.z};
+    };
+    const Coord3f eye = mirror(map->lastEye), target = mirror(map->lastTarget);
+    const auto    isMirrored = [&](u32 least, u32 flag) {
+        return (setting >= least && flags & flag) || setting == ALL;
+    };
+
+    GrTransformPush(GR_TRANSFORM_VIEW);
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, eye, target, UP);
+    ModelViewPush();
+    ModelViewSet(eye, MathNormalizeCopy(MathSub3(target, eye)));
+    TArray<HGrModel> & models = map->renderModels;
+    if (!VERIFY(models.IsEmpty())) models.Clear();
+    if (extraCount && isMirrored(2, MIRRORS_MODELS)) models.AddArray(extraModels, extraCount);
+    if (isMirrored(2, MIRRORS_THINGS)) {
+        PropsAnimate(map->props, MAP_VIEW_REFLECTION, seconds, map->frameCount, &models, nullptr);
+        ZonesRender(map->zones, MAP_VIEW_REFLECTION, seconds, EnvGetWindStrength(map->environment),
+                    map->frameCount, &models);
+    }
+    if (isMirrored(1, MIRRORS_GROUND)) TrnRender(map->terrain, MAP_VIEW_REFLECTION, &models);
+    SetOccluders(*map);
+    CaptureFrom(models, 0);
+    const u32 firstOfSky = models.Count();
+    LookAtSky(eye, target, UP);
+    EnvRender(map->environment, eye, &models);
+    CaptureFrom(models, firstOfSky);
+    MapWaterRenderReflection(map->water, models);
+    models.Clear();
+    ModelViewPop();
+    GrTransformPop(GR_TRANSFORM_VIEW);
+}
+
+// --- Another camera ---------------------------------------------------------------------------------
+
+static void DrawView(const TArray<HGrModel> & models, HGrTexture texture, bool isCleared, u32 clearColor) {
+    if (!texture) return PostProcRender(models.Count(), models.Data(), 0, nullptr, isCleared, clearColor);
+    GrDeviceSetRenderTarget(nullptr, texture, true);
+    GrDeviceClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, clearColor);
+    GrDeviceDrawModels(nullptr, models.Count(), models.Data(), 0);
+    GrDeviceEndSubFrame(nullptr);
+    GrDeviceSetRenderTarget(nullptr, nullptr, true);
+}
+
+void MapRenderView(const Coord3f & eye, const Coord3f & target, const Coord3f & up, HGrTexture texture) {
+    MapRecord * map = MapGetRecord();
+    if (!VERIFY(map)) return;
+    const Coord3f formerEye = map->lastEye, formerTarget = map->lastTarget, formerUp = map->lastUp;
+    Coord3f       direction;
+    GrTransformPush(GR_TRANSFORM_VIEW);
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, eye, target, up);
+    ModelViewPush();
+    map->isUpdated = false;
+    MapUpdate(0, eye, target, up, &direction);
+    ModelSuppressImpostors(true);
+    ModelSuppressAsyncLoad(true);
+    MapRenderReflection(0, 0, nullptr);
+    ModelViewSet(eye, direction);
+
+    TArray<HGrModel> models;
+    bool             isCleared = false;
+    u32              clearColor = 0xFF000000;
+    const bool       drewOverlays = std::exchange(map->drawsOverlays, false);
+    MapRender(0, &models, nullptr, &isCleared, &clearColor);
+    map->drawsOverlays = drewOverlays;
+    ModelSuppressAsyncLoad(false);
+    ModelSuppressImpostors(false);
+    DrawView(models, texture, isCleared, clearColor);
+    GrDeviceEndSubFrame(nullptr);  // what is drawn must be gone before its models move on
+    ModelViewPop();
+    GrTransformPop(GR_TRANSFORM_VIEW);
+
+    map->isUpdated = false;
+    MapUpdate(0, formerEye, formerTarget, formerUp, &direction);
+    map->isUpdated = false;
+}

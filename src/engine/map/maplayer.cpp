@@ -1,0 +1,177 @@
+// Calls that one layer of the map answers.
+#include "base/rtl/log.h"
+#include "base/rtl/owner.h"
+#include "engine/gr/img/grimage.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/map/cubemap/cubemap.h"
+#include "engine/map/environment/env.h"
+#include "engine/map/mapint.h"
+#include "engine/map/path/path.h"
+#include "engine/map/props/props.h"
+#include "engine/map/sight/sight.h"
+#include "engine/map/terrain/terrain.h"
+
+// --- The ground's grid ------------------------------------------------------------------------------
+
+Coord2f MapGetElementSize(MapElement element) {
+    switch (element) {
+    case MAP_ELEMENT_CHUNK: return {MAP_CHUNK, MAP_CHUNK};
+    case MAP_ELEMENT_TILE: return {MAP_TILE, MAP_TILE};
+    }
+    VERIFY(!"an element of the ground");
+    return {0, 0};
+}
+
+static const TerrainRecord * Ground() { return VERIFY(MapGetRecord()) ? MapGetRecord()->terrain : nullptr; }
+
+GrRectu MapGetTerrainVertexRect() { return Ground() ? TrnGetVertexRect(Ground()) : GrRectu{}; }
+bool    MapQueryTerrainVertexRect(const Rect2f & rect, u32 alignment, GrRectu * vertices, Coord2u * centre,
+                                  Coord2u * size) {
+       return VERIFY(vertices) && Ground() &&
+              TrnQueryVertexRect(Ground(), rect, alignment, vertices, centre, size);
+}
+
+// Without a map there is one cell to look at.
+template <class T>
+static TTileGridIter<const T> NoGrid() {
+    static const T         s_cells[TILE_GRID_PAGE_SIDE * TILE_GRID_PAGE_SIDE] = {};
+    static const T * const s_page = s_cells;
+    return TTileGridIter<const T>({&s_page, 1, 1}, {0, 0}, {0, 0});
+}
+TTileGridIter<const f32> MapQueryTerrainGrid(const GrRectu & vertices) {
+    return Ground() ? TrnHeights(Ground(), vertices) : NoGrid<f32>();
+}
+TTileGridIter<const u8> MapQueryTerrainTileIds(const GrRectu & vertices) {
+    return Ground() ? TrnTileIds(Ground(), vertices) : NoGrid<u8>();
+}
+const u16 * MapGetTerrainTileColors(u32 * count) {
+    *count = 0;
+    return Ground() ? TrnTexGetTileColors(Ground(), count) : nullptr;
+}
+const u32 * MapGetTerrainTileKinds(u32 * count) {
+    *count = 0;
+    return Ground() ? TrnGetTileKinds(Ground(), count) : nullptr;
+}
+
+// --- What stands in it ------------------------------------------------------------------------------
+
+static PropsLayer * PropsWith(u32 id, u32 * prop) {
+    PropsLayer * props = VERIFY(MapGetRecord()) ? MapGetRecord()->props : nullptr;
+    *prop = props ? PropsFindById(props, id) : PROP_NONE;
+    return *prop == PROP_NONE ? nullptr : props;
+}
+
+void MapSetPropAnimation(u32 id, u32 sequence, u32 flags) {
+    u32 prop;
+    if (PropsLayer * props = PropsWith(id, &prop)) PropsPlayAnim(props, prop, sequence, flags);
+}
+void MapSetPropColor(u32 id, const GrColorAdjustment & color) {
+    u32 prop;
+    if (PropsLayer * props = PropsWith(id, &prop)) PropsSetColor(props, prop, color);
+}
+void MapSetPropTeamColor(u32 id, u32 team, MapTeamPainter painter) {
+    u32 prop;
+    if (PropsLayer * props = PropsWith(id, &prop)) PropsSetTeamColor(props, prop, team, painter);
+}
+void MapPropRestoreBlit(u32 id, u32 blit) {
+    u32 prop;
+    if (PropsLayer * props = PropsWith(id, &prop)) PropsRestoreBlit(props, prop, blit);
+}
+void MapSetPropPlaneEnabled(u32 id, u32 layer, bool isEnabled) {
+    u32 prop;
+    if (!PropsWith(id, &prop)) return;
+    PathState * path = MapGetRecord()->path;
+    if (const u32 plane = PathFindPropMap(path, prop, layer)) PathSetPlaneEnabled(path, plane, isEnabled);
+}
+void MapSetSightState(u32 id, u32 state) {
+    if (VERIFY(MapGetRecord())) SightSetPlacementState(MapGetRecord()->sight, id, state);
+}
+const char16_t * MapGetPropFileName(u32 index) {
+    return VERIFY(MapGetRecord()) ? PropsGetModelName(MapGetRecord()->props, index) : nullptr;
+}
+
+// --- Light, weather and water -----------------------------------------------------------------------
+
+static Environment * Weather() { return VERIFY(MapGetRecord()) ? MapGetRecord()->environment : nullptr; }
+
+MapEnvLight MapGetEnvLight(MapLightKind kind) {
+    return Weather() ? EnvGetLight(Weather(), kind) : MapEnvLight{};
+}
+void MapSelectEnvLightZone(u32 zone) {
+    if (Weather()) EnvSelectLightZone(Weather(), zone);
+}
+void MapEnvFade(u32 fromTag, u32 toTag, f32 seconds) {
+    if (Weather()) EnvFade(Weather(), fromTag, toTag, seconds);
+}
+void MapFireworksStart(const MapFireworks & show) {
+    if (Weather()) EnvFireworksStart(Weather(), show);
+}
+void MapFireworksStop() {
+    if (Weather()) EnvFireworksStop(Weather());
+}
+f32 MapGetWaterHeight() { return VERIFY(MapGetRecord()) ? MapWaterGetSurface(MapGetRecord()->water) : 0; }
+u32 MapGetWaterTechnique() { return Weather() ? EnvGetWaterTechnique(Weather()) : 0; }
+
+HGrTexture MapCubeMapFind(const Coord3f & point) {
+    return VERIFY(MapGetRecord()) ? CubeMapsFind(MapGetRecord()->cubeMap, point) : nullptr;
+}
+HGrTexture MapCubeMapGet(u32 selector) {  // people are also shown without a map
+    return MapGetRecord() ? CubeMapsGet(MapGetRecord()->cubeMap, selector) : nullptr;
+}
+
+// --- Where one begins -------------------------------------------------------------------------------
+
+u32 MapMissionGetStartCount(u32 type) {
+    return VERIFY(MapGetRecord() && type < MAP_MISSION_START_TYPES)
+               ? MapGetRecord()->mission.starts[type].Count()
+               : 0;
+}
+const MapStart * MapMissionGetStart(u32 type, u32 index) {
+    return index < MapMissionGetStartCount(type) ? &MapGetRecord()->mission.starts[type][index] : nullptr;
+}
+void MapMissionGetCamera(Coord3f * position, Coord3f * direction) {
+    const MapMission none, &mission = VERIFY(MapGetRecord()) ? MapGetRecord()->mission : none;
+    *position = mission.cameraPosition;
+    *direction = mission.cameraDirection;
+}
+
+// --- For who looks for faults -----------------------------------------------------------------------
+
+void MapToggleTerrainDebug() {
+    if (VERIFY(MapGetRecord())) TrnToggleDebugDisplay(MapGetRecord()->terrain);
+}
+void MapTogglePathModel(u32 color) {
+    if (VERIFY(MapGetRecord())) PathToggleDebugModel(MapGetRecord()->path, color);
+}
+void MapCyclePropVisMode() {
+    if (VERIFY(MapGetRecord())) PropsCycleVisMode(MapGetRecord()->props);
+}
+void MapReportOcclusionPlanes() {
+    LogMsg(LOG_INFO, "Occlusion plane rendering is only enabled for Dev. build versions.");
+}
+
+// A picture of the tiles, with sides that every device takes.
+static HGrTexture DrawPathTiles(PathState * path) {
+    constexpr u16 WALL = 0x7800;  // red, 5:6:5
+    Coord2u       tiles;
+    const u8 *    isFree = PathQueryTileMap(path, &tiles);
+    if (!isFree) return nullptr;
+    const Coord2u dims = {std::bit_ceil(tiles.x), std::bit_ceil(tiles.y)};
+    const ImgBits image = GrImageAlloc(GR_FORMAT_RGB565, dims, 1, nullptr);
+    u16 *         pixel = reinterpret_cast<u16 *>(image[0]);
+    for (u32 y = 0; y < dims.y; ++y)
+        for (u32 x = 0; x < dims.x; ++x)
+            *pixel++ = isFree[y * tiles.y / dims.y * tiles.x + x * tiles.x / dims.x] ? 0 : WALL;
+    return GrTextureCreate(image, GR_FORMAT_RGB565, dims, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);
+}
+
+void MapTogglePathDebugTexture() {
+    MapRecord * map = MapGetRecord();
+    if (!VERIFY(map)) return;
+    map->isPathShown = !map->isPathShown;
+    if (map->isPathShown) {
+        const HandleOwner<HGrTexture> texture = DrawPathTiles(map->path);
+        TrnTexSetOverlay(map->terrain, texture);
+    }
+    TrnTexSetDisplayMode(map->terrain, map->isPathShown ? TRN_DISPLAY_OVERLAY : TRN_DISPLAY_NORMAL);
+}

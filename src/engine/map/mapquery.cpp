@@ -1,0 +1,250 @@
+// What the game asks of a map: several layers answer together.
+#include "base/rtl/log.h"
+#include "base/rtl/owner.h"
+#include "engine/map/environment/env.h"
+#include "engine/map/mapint.h"
+#include "engine/map/path/path.h"
+#include "engine/map/polyedge/polyedge.h"
+#include "engine/map/props/props.h"
+#include "engine/map/sight/sight.h"
+#include "engine/map/terrain/terrain.h"
+#include "engine/model/mdlfile.h"
+#include "engine/model/model.h"
+#include <cmath>
+#include <limits>
+
+constexpr Coord3f UP = {0, 0, -1};
+
+static bool IsPlace(f32 x, f32 y) { return std::isfinite(x) && std::isfinite(y); }
+static bool IsPlace(const Coord3f & point) { return IsPlace(point.x, point.y) && std::isfinite(point.z); }
+static f32  Distance(const MapPos & a, const MapPos & b) { return std::hypot(b.x - a.x, b.y - a.y); }
+
+Rect2f MapGetRect() { return MapGetRecord() ? MapGetRecord()->params.rect : Rect2f{}; }
+
+// --- Where the ground is ----------------------------------------------------------------------------
+
+// Onto the map, a little inside its edge.
+static MapPos MoveOntoMap(const MapPos & pos, const Rect2f & rect) {
+    constexpr f32 MARGIN = 1;
+    if (pos.x >= rect.x0 && pos.y >= rect.y0 && pos.x <= rect.x1 && pos.y <= rect.y1) return pos;
+    LogMsgAt(LOG_ERROR, __FILE__, __LINE__,
+             "MapQueryAltitude() invalid params point=(%f,%f,%u) mapRect=(%f,%f,%f,%f)", pos.x, pos.y,
+             pos.plane, rect.x0, rect.y0, rect.x1, rect.y1);
+    const auto move = [](f32 value, f32 low, f32 high) {
+        const f32 margin = MathMin(high - low, MARGIN);
+        return MathMin(MathMax(value, low + margin), high - margin);
+    };
+    return {move(pos.x, rect.x0, rect.x1), move(pos.y, rect.y0, rect.y1), pos.plane, pos.area};
+}
+
+bool MapQueryAltitude(const MapPos & wanted, f32 radius, f32 * altitude, Coord3f * normal) {
+    const MapRecord * map = MapGetRecord();
+    f32               ground = 0;
+    if (normal) *normal = UP;
+    if (altitude) *altitude = 0;
+    if (!VERIFY(map) || !IsPlace(wanted.x, wanted.y)) return false;
+    if (PeIsActive(map->polyEdge))
+        return PeQueryAltitude(map->polyEdge, {wanted.x, wanted.y}, altitude ? altitude : &ground);
+
+    const MapPos pos = MoveOntoMap(wanted, map->params.rect);
+    const bool   isFound = TrnQueryAltitude(map->terrain, {{pos.x, pos.y}, radius}, &ground, normal);
+    if (altitude) *altitude = ground;
+    if (!pos.plane) return isFound;
+    if (normal) *normal = UP;
+    if (!altitude) return isFound;
+    u32 prop, layer;
+    f32 top;
+    if (!PathGetProp(map->path, pos.plane, &prop, &layer) ||
+        !PropsQueryAltitude(map->props, prop, layer, {pos.x, pos.y, ground}, radius, &top))
+        return false;
+    *altitude = std::min(ground, top);
+    return true;
+}
+
+f32 MapGetAltitude(const MapPos & pos, f32 radius) {
+    f32 altitude;
+    return MapQueryAltitude(pos, radius, &altitude) ? altitude : 0;
+}
+
+f32 MapQueryTerrainAltitude(const Coord2f & point, f32 radius) {
+    const MapRecord * map = MapGetRecord();
+    f32               altitude = 0;
+    if (VERIFY(map) && IsPlace(point.x, point.y))
+        TrnQueryAltitude(map->terrain, {point, radius}, &altitude, nullptr);
+    return altitude;
+}
+
+bool MapQueryNormal(const MapPos & pos, f32 radius, Coord3f * normal) {
+    const MapRecord * map = MapGetRecord();
+    if (!VERIFY(map) || !IsPlace(pos.x, pos.y)) return false;
+    *normal = pos.plane ? UP : TrnQueryNormal(map->terrain, {{pos.x, pos.y}, radius});
+    return true;
+}
+
+u32 MapQuerySurface(const MapPos & pos) {
+    enum : u32 {
+        SURFACE_PLAIN = 4,
+        SURFACE_WOOD = 12,
+        SURFACE_STONE = 28,
+        SURFACE_METAL = 40,
+    };
+    const MapRecord * map = MapGetRecord();
+    if (!VERIFY(map) || !IsPlace(pos.x, pos.y)) return 0;
+    if (!pos.plane) {
+        Coord2u vertex;
+        if (!TrnWorldToVertex(map->terrain, {pos.x, pos.y}, &vertex)) return 0;
+        const u32 surface = TrnTileKindAt(map->terrain, vertex) & TRN_KIND_SURFACE_MASK;
+        return surface ? surface : SURFACE_PLAIN;
+    }
+    u32 prop, layer;
+    if (!PathGetProp(map->path, pos.plane, &prop, &layer)) return 0;
+    const HandleOwner<HModel> model = PropsGetModel(map->props, prop);
+    const u32                 flags = model ? ModelGetFlags(model) : 0;
+    return flags & MDL_FLAG_STONE   ? SURFACE_STONE
+           : flags & MDL_FLAG_METAL ? SURFACE_METAL
+           : flags & MDL_FLAG_WOOD  ? SURFACE_WOOD
+                                    : 0;
+}
+
+// --- Walking ----------------------------------------------------------------------------------------
+
+constexpr f32 OVERSHOOT = 0.5f;  // so that a walk surely ends where it was to
+
+// The straight way, when nothing is in it.
+static bool QueryStraight(const MapRecord & map, const MapPos & from, const MapPos & to, u32 maxCount,
+                          u32 * count, MapPos * points) {
+    const f32     length = Distance(from, to);
+    const Coord2f direction = {(to.x - from.x) / length, (to.y - from.y) / length};
+    PathQueryDir(map.path, from, direction, length + OVERSHOOT, true, maxCount, count, points);
+    if (!*count) return false;
+    MapPos & last = points[*count - 1];
+    if (Distance(from, last) < length || last.plane != to.plane || !PathIsPositionOpen(map.path, to))
+        return false;
+    last = {to.x, to.y, to.plane, last.area};
+    while (*count > 1 && points[*count - 2].x == to.x && points[*count - 2].y == to.y) {
+        points[*count - 2].plane = points[*count - 1].plane;
+        --*count;
+    }
+    return true;
+}
+
+void MapQueryPath(const MapPos & from, const MapPos & to, f32 limit, u32 maxCount, u32 * count,
+                  MapPos * points) {
+    constexpr f32     SAME_PLACE = 1.1920929e-7f;
+    const MapRecord * map = MapGetRecord();
+    *count = 0;
+    if (!VERIFY(map && maxCount && points) || !IsPlace(from.x, from.y) || !IsPlace(to.x, to.y)) return;
+    const f32 x = to.x - from.x, y = to.y - from.y;
+    if (x * x + y * y <= SAME_PLACE) {
+        points[(*count)++] = to;
+        return;
+    }
+    if (PeIsActive(map->polyEdge)) return PeQueryPath(map->polyEdge, from, to, maxCount, count, points);
+    if (!QueryStraight(*map, from, to, maxCount, count, points))
+        PathQueryPath(map->path, from, to, limit, maxCount, count, points);
+}
+
+void MapQueryPathDir(const MapPos & from, const Coord2f & direction, bool stops, u32 maxCount, u32 * count,
+                     MapPos * points) {
+    const MapRecord * map = MapGetRecord();
+    *count = 0;
+    if (!VERIFY(map && maxCount && points) || !IsPlace(from.x, from.y) || !IsPlace(direction.x, direction.y))
+        return;
+    if (PeIsActive(map->polyEdge))
+        return PeQueryPathDir(map->polyEdge, from, direction, stops, maxCount, count, points);
+    const f32 length = std::hypot(direction.x, direction.y);
+    if (length == 0) {
+        points[(*count)++] = from;
+        return;
+    }
+    PathQueryDir(map->path, from, {direction.x / length, direction.y / length}, length + OVERSHOOT, stops,
+                 maxCount, count, points);
+}
+
+f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool isStraight) {
+    constexpr u32     MAX_POINTS = 20;
+    constexpr f32     BESIDE = 1, MORE = 500;
+    const MapRecord * map = MapGetRecord();
+    if (!VERIFY(map) || !IsPlace(a.x, a.y) || !IsPlace(b.x, b.y)) return limit + 1;
+    // Either way round it is as long.
+    const bool    isInOrder = a.plane != b.plane ? a.plane > b.plane : a.y != b.y ? a.y > b.y : a.x >= b.x;
+    const MapPos &from = isInOrder ? a : b, &to = isInOrder ? b : a;
+    const f32     direct = Distance(from, to);
+    if (isStraight || (from.plane == to.plane && direct <= BESIDE)) return std::min(direct, limit + 1);
+
+    MapPos points[MAX_POINTS];
+    u32    count;
+    PathQueryPath(map->path, from, to, limit + MORE, MAX_POINTS, &count, points);
+    if (!count) return limit + 1;
+    f32 length = Distance(from, points[0]) + Distance(points[count - 1], to);
+    for (u32 i = 1; i < count; ++i) length += Distance(points[i - 1], points[i]);
+    return std::min(length, limit + 1);
+}
+
+bool MapIsOnPath(const MapPos & pos) {
+    return VERIFY(MapGetRecord()) && PathIsPositionOpen(MapGetRecord()->path, pos);
+}
+bool MapIsInPathArea(const MapPos & pos) {
+    return VERIFY(MapGetRecord()) && PathIsPositionNear(MapGetRecord()->path, pos);
+}
+
+f32 MapQueryPathObstacle(const MapPos & from, const Coord2f & velocity, f32 radius, const Rect2f & search,
+                         Coord2f * centre, f32 * obstacleRadius) {
+    if (!VERIFY(MapGetRecord())) return std::numeric_limits<f32>::infinity();
+    return PathQueryObstacle(MapGetRecord()->path, from, velocity, radius, search, centre, obstacleRadius);
+}
+
+// --- Looking ----------------------------------------------------------------------------------------
+
+bool MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32 mask, f32 * fraction, f32 radius) {
+    const MapRecord * map = MapGetRecord();
+    if (!VERIFY(map) || from == to || !IsPlace(from) || !IsPlace(to)) return false;
+    const bool isBlocked = SightQueryLine(map->sight, from, to, mask, fraction, radius);
+    f32        ground;
+    if (!(mask & MAP_SIGHT_TERRAIN) || !TrnQuerySegment(map->terrain, from, to, &ground)) return isBlocked;
+    if (!isBlocked || ground < *fraction) *fraction = ground;
+    return true;
+}
+
+bool MapQueryRayHit(const Coord3f & origin, const Coord3f & direction, Coord3f * point, u32 * plane) {
+    constexpr f32     FARTHEST = 25000;
+    const MapRecord * map = MapGetRecord();
+    *point = {};
+    *plane = 0;
+    if (!VERIFY(map) || !IsPlace(origin) || !IsPlace(direction)) return false;
+    f32        length = FARTHEST;
+    u32        prop, layer;
+    const bool isOnProp = PropsPickLayer(map->props, origin, direction, &length, &prop, &layer);
+    if (isOnProp) *plane = PathFindPropMap(map->path, prop, layer - 1);
+    const bool isOnGround = TrnQueryRay(map->terrain, origin, direction, &length);
+    if (isOnGround) *plane = 0;
+    if (!isOnProp && !isOnGround) return false;
+    *point = {origin.x + direction.x * length, origin.y + direction.y * length,
+              origin.z + direction.z * length};
+    return true;
+}
+
+bool MapQueryPropRay(const Coord3f & origin, const Coord3f & direction, f32 * length, u32 * prop) {
+    const MapRecord * map = MapGetRecord();
+    bool              isHit = false;
+    if (!VERIFY(map) || !IsPlace(origin) || !IsPlace(direction)) return false;
+    for (u32 i = 0; i < PropsGetCount(map->props); ++i) {
+        if (!PropsIntersectBounds(map->props, i, origin, direction, length)) continue;
+        if (!PropsIntersectModels(map->props, i, origin, direction, length)) continue;
+        *prop = i;
+        isHit = true;
+    }
+    return isHit;
+}
+
+bool MapQueryTerrainRay(const Coord3f & origin, const Coord3f & direction, f32 * length) {
+    const MapRecord * map = MapGetRecord();
+    return VERIFY(map) && IsPlace(origin) && IsPlace(direction) &&
+           TrnQueryRay(map->terrain, origin, direction, length);
+}
+
+bool MapQueryTerrainLine(const Coord2f & from, const Coord2f & to, TArray<Coord3f> * points) {
+    const MapRecord * map = MapGetRecord();
+    return VERIFY(map) && IsPlace(from.x, from.y) && IsPlace(to.x, to.y) &&
+           TrnQueryLine(map->terrain, from, to, points);
+}
