@@ -133,6 +133,7 @@ private:
     u32          m_steps = 0;
     u32          m_hidden = NEVER;
     bool         m_isBelowWater = false;
+    bool         m_isOutside = m_vis.cells[m_vis.eye.y * CELLS + m_vis.eye.x].bottom == NO_GROUND;
 };
 }  // namespace
 
@@ -140,7 +141,8 @@ bool Ray::Visit(i32 x, i32 y) {
     x = std::clamp(x, 0, CELLS - 1);
     y = std::clamp(y, 0, CELLS - 1);
     const MapVisCell & cell = m_vis.cells[y * CELLS + x];
-    const u32          word = static_cast<u32>(y) * WORDS + static_cast<u32>(x) / 32, bit = 1u << (x % 32);
+    if (cell.bottom == NO_GROUND && m_isOutside) return true;  // from there one looks onto the map
+    const u32 word = static_cast<u32>(y) * WORDS + static_cast<u32>(x) / 32, bit = 1u << (x % 32);
     if (m_lineZ <= cell.top) {
         m_hidden = std::min(m_hidden, m_steps);
         return true;
@@ -273,11 +275,15 @@ MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
     const MapRecord * map = MapGetRecord();
     if (!map || !map->terrain) return {};
     const Rect2f & rect = map->params.rect;
-    const f32 x = MathMin(MathMax(eye.x, rect.x0), rect.x1), y = MathMin(MathMax(eye.y, rect.y0), rect.y1);
-    const i32 tileX = MathFloorToInt((x - rect.x0) / MAP_TILE),
-              tileY = MathFloorToInt((rect.y1 - y) / MAP_TILE);
-    const Coord2i first = {tileX / static_cast<i32>(MAP_CHUNK_TILES) - EYE_CHUNK,
-                           tileY / static_cast<i32>(MAP_CHUNK_TILES) - EYE_CHUNK};
+    // The window stays at the map; the eye may be beside it.
+    constexpr i32 CHUNK_TILES = MAP_CHUNK_TILES;
+    const auto    tileOf = [](f32 distance) {
+        return std::isfinite(distance) ? MathFloorToInt(distance / MAP_TILE) : 0;
+    };
+    const Coord2i tile = {tileOf(eye.x - rect.x0), tileOf(rect.y1 - eye.y)};
+    const Coord2u dims = TrnGetDims(map->terrain);
+    const Coord2i first = {std::clamp(tile.x, 0, static_cast<i32>(dims.x)) / CHUNK_TILES - EYE_CHUNK,
+                           std::clamp(tile.y, 0, static_cast<i32>(dims.y)) / CHUNK_TILES - EYE_CHUNK};
 
     MapVisChange change = {};
     if (first != vis.first || vis.highest == ENDLESS) {
@@ -286,8 +292,8 @@ MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
         MeasureWindow(*map);
     }
     constexpr i32 CELL_TILES = MAP_VIS_CELL_TILES, CHUNK_CELLS = MAP_VIS_CHUNK_CELLS;
-    const Coord2i cell = {std::clamp(FloorDiv(tileX, CELL_TILES) - first.x * CHUNK_CELLS, 1, CELLS - 2),
-                          std::clamp(FloorDiv(tileY, CELL_TILES) - first.y * CHUNK_CELLS, 1, CELLS - 2)};
+    const Coord2i cell = {std::clamp(FloorDiv(tile.x, CELL_TILES) - first.x * CHUNK_CELLS, 1, CELLS - 2),
+                          std::clamp(FloorDiv(tile.y, CELL_TILES) - first.y * CHUNK_CELLS, 1, CELLS - 2)};
     const f32     z = std::isfinite(eye.z) ? eye.z : 0;
     if (cell != vis.eye || z < vis.startZ || waterZ != vis.waterZ) {
         vis.eye = cell;

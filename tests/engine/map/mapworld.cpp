@@ -1,0 +1,194 @@
+// A map from its file to the picture, on the real device.
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/map/map.h"
+#include "engine/model/model.h"
+#include "mapmaker.h"
+#include "terrain/stage.h"
+#include "testlib/loglines.h"
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+constexpr u32 MAP_FILE = 4711;
+
+class MapWorld : public TerrainStage {
+protected:
+    MapWorld() : m_path(ModelFiles::PathOf(MAP_FILE)) {}
+    void TearDown() override {
+        if (MapIsCreated()) MapDestroy();
+        TerrainStage::TearDown();
+    }
+    static void WriteStream(u32 stream, const std::vector<u8> & bytes) {
+        const HandleOwner<HFile> file = FileOpenArchiveId(nullptr, MAP_FILE, stream, FILE_OPEN_WRITE);
+        ASSERT_TRUE(file && FileWrite(file, bytes.data(), static_cast<u32>(bytes.size())));
+    }
+    static std::vector<u8> ReadStream(u32 stream) {
+        const HandleOwner<HFile> file = FileOpenArchiveId(nullptr, MAP_FILE, stream, FILE_OPEN_READ);
+        u32                      bytes = 0;
+        const auto *             data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
+        const std::vector<u8>    content(data, data + bytes);
+        if (data) FileUnlock(file, data);
+        return content;
+    }
+    void See(const char * name, const Coord3f & eye, const Coord3f & target) {
+        Look(eye, target);
+        for (u32 i = 0; i < 4; ++i) {
+            TArray<HGrModel> models;
+            Coord3f          direction;
+            bool             isCleared;
+            u32              color;
+            MapUpdate(0.25f, eye, target, {0, 0, -1}, &direction);
+            MapRenderReflection(0.25f, 0, nullptr);
+            MapRender(0.25f, &models, nullptr, &isCleared, &color);
+            files->disk.Run();
+            GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF9DB8D8);
+            GrDeviceDrawModels(device, models.Count(), models.Data(), 0);
+            if (i == 3) Capture(name);
+            GrDeviceEndFrame(device);
+        }
+    }
+
+    std::u16string m_path;
+};
+
+TEST_F(MapWorld, ADownloadedMapIsPreparedOnceAndMendedWhenDamaged) {
+    LogLines log;
+    MapMaker maker;
+    maker.tiles = {500, 501, 502, 503};
+    AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+    WriteStream(0, maker.Make(m_path.c_str()));
+    f32 progress = 0;
+    ASSERT_TRUE(MapCreate(
+        m_path.c_str(), [](uptr user, f32 at) { *reinterpret_cast<f32 *>(user) = at; },
+        reinterpret_cast<uptr>(&progress)));
+    EXPECT_NEAR(progress, 1, 1e-4f);
+    EXPECT_THAT(log.Take(), HasSubstr("Attempting to re-bloat"));
+    const std::vector<u8> prepared = ReadStream(1);
+    EXPECT_FALSE(prepared.empty());
+    MapSetId(5);
+    See("map_world", {-800, -2400, -900}, {900, 1400, 0});
+
+    EXPECT_NEAR(MapGetAltitude({-1000, -1000}), maker.ground.data.heights.At(21, 42), 8);
+    EXPECT_TRUE(MapIsOnPath({-1000, -1000}));
+    EXPECT_FALSE(MapIsOnPath({768, 1152})) << "a pond";
+
+    ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+    EXPECT_EQ(log.Take(), "") << "it was prepared already";
+    EXPECT_EQ(MapGetId(), 0u);
+
+    std::vector<u8> broken = prepared;
+    for (u32 i = 8; i < 60; ++i) broken[i] ^= 0x5A;
+    WriteStream(1, broken);
+    ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+    EXPECT_THAT(log.Take(), HasSubstr("Attempting to re-bloat"));
+    EXPECT_EQ(ReadStream(1), prepared);
+    EXPECT_TRUE(MapIsOnPath({-1000, -1000}));
+
+    WriteStream(1, broken);
+    WriteStream(0, broken);
+    ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+    EXPECT_THAT(log.Take(), HasSubstr("Creating default map"));
+    EXPECT_EQ(MapGetRect(), (Rect2f{-3072, -3072, 3072, 3072}));
+    EXPECT_FALSE(MapIsOnPath({-1000, -1000}));
+    See("map_default", {-800, -2400, -900}, {900, 1400, 0});
+}
+
+TEST_F(MapWorld, PicturesLieOnTheGround) {
+    constexpr Coord2u DIMS = {64, 64};
+    MapMaker          maker;
+    AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+    maker.tiles = {500, 501, 502, 503};
+    WriteStream(0, maker.Make(m_path.c_str()));
+    ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+
+    const ImgBits ring = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 1, nullptr);
+    for (u32 i = 0; i < DIMS.x * DIMS.y; ++i) {
+        const f32  x = f32(i % DIMS.x) - 31.5f, y = f32(i / DIMS.x) - 31.5f, r = std::hypot(x, y);
+        const bool isMark = x > -3 && x < 3 && y > 0;  // tells the direction
+        MemStore(ring[0] + 4 * i, r < 30 && (r > 24 || isMark) ? 0xFFFFFFFFu : 0u);
+    }
+    const HandleOwner<HGrTexture> texture = GrTextureCreate(ring, GR_FORMAT_ARGB8888, DIMS, 1, 0);
+    GrImageFree(ring);
+    const HGrTexture textures[] = {texture};
+    const u32        tinted = MAP_OVERLAY_TINTED;
+    HMapOverlay      circles[3];
+    for (u32 i = 0; i < 3; ++i) {
+        circles[i] = MapOverlayCreate(150 + 60 * static_cast<f32>(i), 1, textures, &tinted);
+        MapOverlaySetColor(circles[i], i == 0 ? 0xFFFF4040 : i == 1 ? 0xFF40FF40 : 0xFF4040FF);
+        const f32 angle = static_cast<f32>(i) * 1.0472f;
+        MapOverlaySetPosition(circles[i], {-900 + 600 * static_cast<f32>(i), -1000},
+                              {std::sin(angle), std::cos(angle)});
+    }
+    const HMapOverlay square = MapOverlayCreateRect({-100, -300, 100, 300}, 1, textures, &tinted);
+    MapOverlaySetPosition(square, {0, -300}, {0.7071f, 0.7071f});
+    See("map_overlays", {-200, -2400, -1500}, {0, -500, -100});
+    EXPECT_NE(At(0.5f, 0.5f), 0u);
+
+    MapOverlayHide(circles[0]);
+    MapOverlaySetParams(circles[1], 0, nullptr);
+    EXPECT_VERIFY(MapOverlaySetLayerTexture(circles[1], 7, texture));
+    const HandleOwner<HGrTexture> again = MapOverlayGetLayerTexture(circles[1], 0);
+    EXPECT_TRUE(again);
+    MapDestroy();
+    MapOverlaySetColor(circles[2], 0xFFFFFFFF);  // the map is gone, the handles are not
+    MapOverlaySetPosition(circles[2], {1, 2}, {0, 1});
+    for (const HMapOverlay each : circles) HandleClose(each);
+    HandleClose(square);
+}
+
+// What a plain ray reaches is marked, wherever the eye is.
+TEST_F(MapWorld, WhatTheGroundLeavesInViewIsVisible) {
+    TestRandom random;
+    MapMaker   maker;
+    maker.ground.Heights(
+        [](u32 x, u32 y) { return std::round(-600 - 550 * std::sin(f32(x) / 6) * std::cos(f32(y) / 7)); });
+    AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+    maker.tiles = {500, 501, 502, 503};
+    WriteStream(0, maker.Make(m_path.c_str()));
+    ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+    u32 seen = 0, hidden = 0;
+    for (u32 i = 0; i < 60; ++i) {
+        const bool    isOutside = i % 5 == 0;
+        const f32     reach = isOutside ? 9000 : i % 5 == 1 ? 6142 : 5000;
+        const Coord2f place = {reach * (random.Unit() - 0.5f), reach * (random.Unit() - 0.5f)};
+        const Coord3f eye = {place.x, place.y,
+                             MapQueryTerrainAltitude({std::clamp(place.x, -3071.0f, 3071.0f),
+                                                      std::clamp(place.y, -3071.0f, 3071.0f)}) -
+                                 60 - 200 * random.Unit()};
+        const f32     angle = 6.2831853f * random.Unit();
+        const Coord3f target = {eye.x + 1000 * std::cos(angle), eye.y + 1000 * std::sin(angle), eye.z + 100};
+        Coord3f       direction;
+        Look(eye, target);
+        MapUpdate(0, eye, target, {0, 0, -1}, &direction);
+        MapUpdate(0, eye, target, {0, 0, -1}, &direction);  // the first one shows everything
+        const u32 * bits = MapVisGetBits(MAP_VIEW_NORMAL, 0);
+        const auto  first = MapVisGetFirstChunk();
+        for (u32 n = 0; n < 300; ++n) {
+            const Coord2f at = {6100 * (random.Unit() - 0.5f), 6100 * (random.Unit() - 0.5f)};
+            const Coord3f point = {at.x, at.y, MapQueryTerrainAltitude(at, 1) - 20};
+            const Coord3f way = MathSub3(point, eye);
+            const f32     ahead = MathDot3(MathNormalizeCopy({way.x, way.y, 0}),
+                                           MathNormalizeCopy({direction.x, direction.y, 0}));
+            if (ahead < 0.92f) continue;  // beside the picture
+            const u32  x = static_cast<u32>((at.x + 3072) / 192 - static_cast<f32>(first.x * 16));
+            const u32  y = static_cast<u32>((3072 - at.y) / 192 - static_cast<f32>(first.y * 16));
+            const bool isMarked = bits[y * MapVisWords(0) + x / 32] & 1u << x % 32;
+            f32        fraction;
+            bool       isFree = !MapQueryLineOfSight(eye, point, MAP_SIGHT_TERRAIN, &fraction);
+            for (f32 t = 0; isOutside && isFree && t < 1;
+                 t += 0.005f) {  // nobody looks in from below the ground
+                const Coord3f on = MathLerp3(eye, point, t);
+                if (std::max(std::abs(on.x), std::abs(on.y)) < 3072)
+                    isFree = on.z < MapQueryTerrainAltitude({on.x, on.y});
+            }
+            if (isFree) {
+                ++seen;
+                ASSERT_TRUE(isMarked)
+                    << "eye " << eye.x << " " << eye.y << " " << eye.z << " point " << at.x << " " << at.y;
+            }
+            hidden += !isMarked;
+        }
+    }
+    EXPECT_GT(seen, 500u);
+    EXPECT_GT(hidden, 100u) << "hills hide something";
+}
