@@ -2,6 +2,7 @@
 #include "base/archive/file.h"
 #include "base/rtl/owner.h"
 #include "engine/gr/tex/grtex2d.h"
+#include "engine/map/map.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/download/dn.h"
@@ -156,6 +157,9 @@ void CComposite::Wear(CpsPart part, const Piece & piece) {
                           ColorOf(CHAR_APPEARANCE_HAIR_COLOR, m_appearance, ConstColorHairGetChoices)};
     ModelSetSkin(m_model, part, FilePath(piece.file), ArrayLength(colors), colors);
     Dye(m_model, part, piece.color, piece.flags);
+    constexpr u32 WHAT_PEOPLE_MIRROR = 1;
+    if (const HandleOwner<HGrTexture> surroundings = MapCubeMapGet(WHAT_PEOPLE_MIRROR))
+        ModelSetBlitTexture(m_model, MODEL_BLIT_CUBE, surroundings, part);
     if (part != CPS_PART_CAPE) return;
     const HandleOwner<HGrTexture> tabard = CpsTabardTexture(m_hasTabard ? &m_tabard : nullptr, m_teamColor);
     ModelSetBlitTexture(m_model, MODEL_BLIT_TABARD, tabard, part);

@@ -291,7 +291,8 @@ bool Flood::IsShortcut(u32 from, u32 to) {
         const Coord2d off = gap - way * t;
         const f64     distanceSq = Dot(off, off);
         if (distanceSq > FARTHEST * FARTHEST) return false;
-        if (distanceSq > 0 && m_loop[i].flags & CELL_KEPT) return false;  // or a start point would lie outside
+        if (distanceSq > 0 && m_loop[i].flags & CELL_KEPT)
+            return false;  // or a start point would lie outside
         sum += std::sqrt(distanceSq);
         if (sum > FARTHEST_SUM) return false;
         isAtKept |= (m_loop[i].flags & CELL_AT_KEPT) != 0;
