@@ -22,7 +22,7 @@ Coord2f MapGetElementSize(MapElement element) {
     return {0, 0};
 }
 
-static const TerrainRecord * Ground() { return VERIFY(MapGetRecord()) ? MapGetRecord()->terrain : nullptr; }
+static const TerrainRecord * Ground() { return MapGetRecord() ? MapGetRecord()->terrain : nullptr; }
 
 GrRectu MapGetTerrainVertexRect() { return Ground() ? TrnGetVertexRect(Ground()) : GrRectu{}; }
 bool    MapQueryTerrainVertexRect(const Rect2f & rect, u32 alignment, GrRectu * vertices, Coord2u * centre,
@@ -56,7 +56,7 @@ const u32 * MapGetTerrainTileKinds(u32 * count) {
 // --- What stands in it ------------------------------------------------------------------------------
 
 static PropsLayer * PropsWith(u32 id, u32 * prop) {
-    PropsLayer * props = VERIFY(MapGetRecord()) ? MapGetRecord()->props : nullptr;
+    PropsLayer * props = MapGetRecord() ? MapGetRecord()->props : nullptr;
     *prop = props ? PropsFindById(props, id) : PROP_NONE;
     return *prop == PROP_NONE ? nullptr : props;
 }
@@ -84,15 +84,15 @@ void MapSetPropPlaneEnabled(u32 id, u32 layer, bool isEnabled) {
     if (const u32 plane = PathFindPropMap(path, prop, layer)) PathSetPlaneEnabled(path, plane, isEnabled);
 }
 void MapSetSightState(u32 id, u32 state) {
-    if (VERIFY(MapGetRecord())) SightSetPlacementState(MapGetRecord()->sight, id, state);
+    if (MapGetRecord()) SightSetPlacementState(MapGetRecord()->sight, id, state);
 }
 const char16_t * MapGetPropFileName(u32 index) {
-    return VERIFY(MapGetRecord()) ? PropsGetModelName(MapGetRecord()->props, index) : nullptr;
+    return MapGetRecord() ? PropsGetModelName(MapGetRecord()->props, index) : nullptr;
 }
 
 // --- Light, weather and water -----------------------------------------------------------------------
 
-static Environment * Weather() { return VERIFY(MapGetRecord()) ? MapGetRecord()->environment : nullptr; }
+static Environment * Weather() { return MapGetRecord() ? MapGetRecord()->environment : nullptr; }
 
 MapEnvLight MapGetEnvLight(MapLightKind kind) {
     return Weather() ? EnvGetLight(Weather(), kind) : MapEnvLight{};
@@ -109,11 +109,11 @@ void MapFireworksStart(const MapFireworks & show) {
 void MapFireworksStop() {
     if (Weather()) EnvFireworksStop(Weather());
 }
-f32 MapGetWaterHeight() { return VERIFY(MapGetRecord()) ? MapWaterGetSurface(MapGetRecord()->water) : 0; }
+f32 MapGetWaterHeight() { return MapGetRecord() ? MapWaterGetSurface(MapGetRecord()->water) : 0; }
 u32 MapGetWaterTechnique() { return Weather() ? EnvGetWaterTechnique(Weather()) : 0; }
 
 HGrTexture MapCubeMapFind(const Coord3f & point) {
-    return VERIFY(MapGetRecord()) ? CubeMapsFind(MapGetRecord()->cubeMap, point) : nullptr;
+    return MapGetRecord() ? CubeMapsFind(MapGetRecord()->cubeMap, point) : nullptr;
 }
 HGrTexture MapCubeMapGet(u32 selector) {  // people are also shown without a map
     return MapGetRecord() ? CubeMapsGet(MapGetRecord()->cubeMap, selector) : nullptr;
@@ -122,7 +122,7 @@ HGrTexture MapCubeMapGet(u32 selector) {  // people are also shown without a map
 // --- Where one begins -------------------------------------------------------------------------------
 
 u32 MapMissionGetStartCount(u32 type) {
-    return VERIFY(MapGetRecord() && type < MAP_MISSION_START_TYPES)
+    return MapGetRecord() && VERIFY(type < MAP_MISSION_START_TYPES)
                ? MapGetRecord()->mission.starts[type].Count()
                : 0;
 }
@@ -130,7 +130,7 @@ const MapStart * MapMissionGetStart(u32 type, u32 index) {
     return index < MapMissionGetStartCount(type) ? &MapGetRecord()->mission.starts[type][index] : nullptr;
 }
 void MapMissionGetCamera(Coord3f * position, Coord3f * direction) {
-    const MapMission none, &mission = VERIFY(MapGetRecord()) ? MapGetRecord()->mission : none;
+    const MapMission none, &mission = MapGetRecord() ? MapGetRecord()->mission : none;
     *position = mission.cameraPosition;
     *direction = mission.cameraDirection;
 }
@@ -138,13 +138,13 @@ void MapMissionGetCamera(Coord3f * position, Coord3f * direction) {
 // --- For who looks for faults -----------------------------------------------------------------------
 
 void MapToggleTerrainDebug() {
-    if (VERIFY(MapGetRecord())) TrnToggleDebugDisplay(MapGetRecord()->terrain);
+    if (MapGetRecord()) TrnToggleDebugDisplay(MapGetRecord()->terrain);
 }
 void MapTogglePathModel(u32 color) {
-    if (VERIFY(MapGetRecord())) PathToggleDebugModel(MapGetRecord()->path, color);
+    if (MapGetRecord()) PathToggleDebugModel(MapGetRecord()->path, color);
 }
 void MapCyclePropVisMode() {
-    if (VERIFY(MapGetRecord())) PropsCycleVisMode(MapGetRecord()->props);
+    if (MapGetRecord()) PropsCycleVisMode(MapGetRecord()->props);
 }
 void MapReportOcclusionPlanes() {
     LogMsg(LOG_INFO, "Occlusion plane rendering is only enabled for Dev. build versions.");
@@ -167,7 +167,7 @@ static HGrTexture DrawPathTiles(PathState * path) {
 
 void MapTogglePathDebugTexture() {
     MapRecord * map = MapGetRecord();
-    if (!VERIFY(map)) return;
+    if (!map) return;
     map->isPathShown = !map->isPathShown;
     if (map->isPathShown) {
         const HandleOwner<HGrTexture> texture = DrawPathTiles(map->path);

@@ -1,4 +1,4 @@
-// What the game asks of a map: several layers answer together.
+// What the game asks of a map: several layers answer together. Without a map, every question finds nothing.
 #include "base/rtl/log.h"
 #include "base/rtl/owner.h"
 #include "engine/map/environment/env.h"
@@ -42,7 +42,7 @@ bool MapQueryAltitude(const MapPos & wanted, f32 radius, f32 * altitude, Coord3f
     f32               ground = 0;
     if (normal) *normal = UP;
     if (altitude) *altitude = 0;
-    if (!VERIFY(map) || !IsPlace(wanted.x, wanted.y)) return false;
+    if (!map || !IsPlace(wanted.x, wanted.y)) return false;
     if (PeIsActive(map->polyEdge))
         return PeQueryAltitude(map->polyEdge, {wanted.x, wanted.y}, altitude ? altitude : &ground);
 
@@ -69,14 +69,13 @@ f32 MapGetAltitude(const MapPos & pos, f32 radius) {
 f32 MapQueryTerrainAltitude(const Coord2f & point, f32 radius) {
     const MapRecord * map = MapGetRecord();
     f32               altitude = 0;
-    if (VERIFY(map) && IsPlace(point.x, point.y))
-        TrnQueryAltitude(map->terrain, {point, radius}, &altitude, nullptr);
+    if (map && IsPlace(point.x, point.y)) TrnQueryAltitude(map->terrain, {point, radius}, &altitude, nullptr);
     return altitude;
 }
 
 bool MapQueryNormal(const MapPos & pos, f32 radius, Coord3f * normal) {
     const MapRecord * map = MapGetRecord();
-    if (!VERIFY(map) || !IsPlace(pos.x, pos.y)) return false;
+    if (!map || !IsPlace(pos.x, pos.y)) return false;
     *normal = pos.plane ? UP : TrnQueryNormal(map->terrain, {{pos.x, pos.y}, radius});
     return true;
 }
@@ -89,7 +88,7 @@ u32 MapQuerySurface(const MapPos & pos) {
         SURFACE_METAL = 40,
     };
     const MapRecord * map = MapGetRecord();
-    if (!VERIFY(map) || !IsPlace(pos.x, pos.y)) return 0;
+    if (!map || !IsPlace(pos.x, pos.y)) return 0;
     if (!pos.plane) {
         Coord2u vertex;
         if (!TrnWorldToVertex(map->terrain, {pos.x, pos.y}, &vertex)) return 0;
@@ -133,7 +132,7 @@ void MapQueryPath(const MapPos & from, const MapPos & to, f32 limit, u32 maxCoun
     constexpr f32     SAME_PLACE = 1.1920929e-7f;
     const MapRecord * map = MapGetRecord();
     *count = 0;
-    if (!VERIFY(map && maxCount && points) || !IsPlace(from.x, from.y) || !IsPlace(to.x, to.y)) return;
+    if (!(map && VERIFY(maxCount && points)) || !IsPlace(from.x, from.y) || !IsPlace(to.x, to.y)) return;
     const f32 x = to.x - from.x, y = to.y - from.y;
     if (x * x + y * y <= SAME_PLACE) {
         points[(*count)++] = to;
@@ -148,7 +147,8 @@ void MapQueryPathDir(const MapPos & from, const Coord2f & direction, bool stops,
                      MapPos * points) {
     const MapRecord * map = MapGetRecord();
     *count = 0;
-    if (!VERIFY(map && maxCount && points) || !IsPlace(from.x, from.y) || !IsPlace(direction.x, direction.y))
+    if (!(map && VERIFY(maxCount && points)) || !IsPlace(from.x, from.y) ||
+        !IsPlace(direction.x, direction.y))
         return;
     if (PeIsActive(map->polyEdge))
         return PeQueryPathDir(map->polyEdge, from, direction, stops, maxCount, count, points);
@@ -165,7 +165,7 @@ f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool isStr
     constexpr u32     MAX_POINTS = 20;
     constexpr f32     BESIDE = 1, MORE = 500;
     const MapRecord * map = MapGetRecord();
-    if (!VERIFY(map) || !IsPlace(a.x, a.y) || !IsPlace(b.x, b.y)) return limit + 1;
+    if (!map || !IsPlace(a.x, a.y) || !IsPlace(b.x, b.y)) return limit + 1;
     // Either way round it is as long.
     const bool    isInOrder = a.plane != b.plane ? a.plane > b.plane : a.y != b.y ? a.y > b.y : a.x >= b.x;
     const MapPos &from = isInOrder ? a : b, &to = isInOrder ? b : a;
@@ -182,15 +182,15 @@ f32 MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool isStr
 }
 
 bool MapIsOnPath(const MapPos & pos) {
-    return VERIFY(MapGetRecord()) && PathIsPositionOpen(MapGetRecord()->path, pos);
+    return MapGetRecord() && PathIsPositionOpen(MapGetRecord()->path, pos);
 }
 bool MapIsInPathArea(const MapPos & pos) {
-    return VERIFY(MapGetRecord()) && PathIsPositionNear(MapGetRecord()->path, pos);
+    return MapGetRecord() && PathIsPositionNear(MapGetRecord()->path, pos);
 }
 
 f32 MapQueryPathObstacle(const MapPos & from, const Coord2f & velocity, f32 radius, const Rect2f & search,
                          Coord2f * centre, f32 * obstacleRadius) {
-    if (!VERIFY(MapGetRecord())) return std::numeric_limits<f32>::infinity();
+    if (!MapGetRecord()) return std::numeric_limits<f32>::infinity();
     return PathQueryObstacle(MapGetRecord()->path, from, velocity, radius, search, centre, obstacleRadius);
 }
 
@@ -198,7 +198,7 @@ f32 MapQueryPathObstacle(const MapPos & from, const Coord2f & velocity, f32 radi
 
 bool MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32 mask, f32 * fraction, f32 radius) {
     const MapRecord * map = MapGetRecord();
-    if (!VERIFY(map) || from == to || !IsPlace(from) || !IsPlace(to)) return false;
+    if (!map || from == to || !IsPlace(from) || !IsPlace(to)) return false;
     const bool isBlocked = SightQueryLine(map->sight, from, to, mask, fraction, radius);
     f32        ground;
     if (!(mask & MAP_SIGHT_TERRAIN) || !TrnQuerySegment(map->terrain, from, to, &ground)) return isBlocked;
@@ -211,7 +211,7 @@ bool MapQueryRayHit(const Coord3f & origin, const Coord3f & direction, Coord3f *
     const MapRecord * map = MapGetRecord();
     *point = {};
     *plane = 0;
-    if (!VERIFY(map) || !IsPlace(origin) || !IsPlace(direction)) return false;
+    if (!map || !IsPlace(origin) || !IsPlace(direction)) return false;
     f32        length = FARTHEST;
     u32        prop, layer;
     const bool isOnProp = PropsPickLayer(map->props, origin, direction, &length, &prop, &layer);
@@ -227,7 +227,7 @@ bool MapQueryRayHit(const Coord3f & origin, const Coord3f & direction, Coord3f *
 bool MapQueryPropRay(const Coord3f & origin, const Coord3f & direction, f32 * length, u32 * prop) {
     const MapRecord * map = MapGetRecord();
     bool              isHit = false;
-    if (!VERIFY(map) || !IsPlace(origin) || !IsPlace(direction)) return false;
+    if (!map || !IsPlace(origin) || !IsPlace(direction)) return false;
     for (u32 i = 0; i < PropsGetCount(map->props); ++i) {
         if (!PropsIntersectBounds(map->props, i, origin, direction, length)) continue;
         if (!PropsIntersectModels(map->props, i, origin, direction, length)) continue;
@@ -239,12 +239,12 @@ bool MapQueryPropRay(const Coord3f & origin, const Coord3f & direction, f32 * le
 
 bool MapQueryTerrainRay(const Coord3f & origin, const Coord3f & direction, f32 * length) {
     const MapRecord * map = MapGetRecord();
-    return VERIFY(map) && IsPlace(origin) && IsPlace(direction) &&
+    return map && IsPlace(origin) && IsPlace(direction) &&
            TrnQueryRay(map->terrain, origin, direction, length);
 }
 
 bool MapQueryTerrainLine(const Coord2f & from, const Coord2f & to, TArray<Coord3f> * points) {
     const MapRecord * map = MapGetRecord();
-    return VERIFY(map) && IsPlace(from.x, from.y) && IsPlace(to.x, to.y) &&
+    return map && IsPlace(from.x, from.y) && IsPlace(to.x, to.y) &&
            TrnQueryLine(map->terrain, from, to, points);
 }

@@ -96,6 +96,11 @@ void MapOverlaySetPosition(HMapOverlay overlay, const MapPos & pos, const Coord2
 void MapOverlaySetRadius(HMapOverlay overlay, f32 r) { OverlayOf(overlay).rect = {-r, -r, r, r}; }
 void MapOverlaySetRect(HMapOverlay overlay, const Rect2f & rect) { OverlayOf(overlay).rect = rect; }
 void MapOverlaySetColor(HMapOverlay overlay, u32 color) { OverlayOf(overlay).color = color; }
+void MapOverlaySetAlpha(HMapOverlay, u32) {}
+void MapOverlaySetParams(HMapOverlay, u32, const MapOverlayParam *) {}
+void MapOverlaySetScale(HMapOverlay, f32) {}
+void MapOverlayShow(HMapOverlay) {}
+void MapOverlayHide(HMapOverlay) {}
 void MapOverlaySetLayerTexture(HMapOverlay overlay, u32, HGrTexture texture) {
     Overlay & object = OverlayOf(overlay);
     HandleClose(std::exchange(object.texture, HandleDuplicate(texture)));
