@@ -108,7 +108,12 @@ void WindowMove(DxDeviceContext * context) {
         rect = {rect.left - insets.left, rect.top - insets.top, rect.right + insets.right,
                 rect.bottom + insets.bottom};
     }
+    const HostRect former = HostWindowGetClient(context->devWindow);
     HostWindowMove(context->devWindow, rect);
+    // A hidden window may have been there already. The game has heard nothing of it, and must know the size.
+    if (HostWindowGetClient(context->devWindow) == former)
+        HostMessageSend(context->devWindow, WM_SIZE, SIZE_RESTORED,
+                        MessagePoint(former.Width(), former.Height()));
 }
 
 void WindowSetTitle(DxDeviceContext * context) {

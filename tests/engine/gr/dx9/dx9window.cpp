@@ -112,6 +112,24 @@ TEST_F(Dx9Windows, ThreeWaysToFillTheMonitor) {
     ExpectSameSize("by the title bar's button");
 }
 
+// The hidden window fills the work area: shown without a frame, it stays as it is.
+TEST_F(Dx9Windows, TheGameLearnsTheSizeOfAShownWindow) {
+    const HostRect work = HostMonitorPrimary().work;
+    core.metrics[{core.mode, GR_METRIC_BORDERLESS}] = 1;
+    Apply(DDI_DIRTY_DIMS);
+    const u32 shown = std::exchange(core.mode, u32{GR_MODE_HIDDEN});
+    Apply(DDI_DIRTY_MODE);
+    OsInputEvent event;
+    while (OsInputGetEvent(&event)) {
+    }
+    core.mode = shown;
+    Apply(DDI_DIRTY_MODE);
+    Coord2i size = {};
+    while (OsInputGetEvent(&event))
+        if (event.type == OS_INPUT_SIZE) size = {event.x, event.y};
+    EXPECT_EQ(size, (Coord2i{work.Width(), work.Height()}));
+}
+
 TEST_F(Dx9Windows, AnotherPlaceNeedsNoReset) {
     const u32 resets = core.resets;
     HostRect  places[2];
