@@ -1,0 +1,157 @@
+// A wild area of ten chunks a side: ways across it, against A* on the tiles of the same ground, and what one sees of it.
+#include "base/rtl/prop.h"
+#include "bench.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/map/path/build/pathformat.h"
+#include "engine/map/path/path.h"
+#include "engine/map/terrain/trnint.h"
+#include <chrono>
+#include <cmath>
+#include <queue>
+#include <vector>
+
+static constexpr MapParams AREA = {{-15360, -15360, 15360, 15360}, 0, {}};
+
+static TerrainRecord * MakeGround() {
+    TerrainRecord * terrain = TrnCreateEmpty(AREA.rect, 0);
+    const Coord2u   dims = TrnGetDims(terrain);
+    for (u32 y = 0; y <= dims.y; ++y) {
+        for (u32 x = 0; x <= dims.x; ++x) {
+            const f32 hill = std::sin(static_cast<f32>(x) / 7) * std::cos(static_cast<f32>(y) / 9) +
+                             0.4f * std::sin(static_cast<f32>(x + 2 * y) / 4);
+            terrain->data.heights.At(x, y) = -700 + 330 * hill;  // a third of it is too steep
+        }
+    }
+    return terrain;
+}
+
+static PathState * LoadHills() {
+    TerrainRecord * terrain = MakeGround();
+    TArray<u8>      stripped, bloated;
+    MsWrite(&stripped, PATH_FILE_MAGIC);
+    MsWrite(&stripped, static_cast<u8>(PATH_FILE_VERSION));
+    MsWrite(&stripped, u32{1});
+    MsTagWrite(&stripped, PATH_CHUNK_STARTS);
+    MsWrite(&stripped, u16{1});
+    MsWrite(&stripped, Coord2f{-14000, -14000});
+    MsTagWrite(&stripped, PATH_CHUNK_STATUS);
+    MsWrite(&stripped, u32{0});
+    MsWrite(&stripped, u8{0});
+    MsTagWrite(&stripped, MS_TAG_END);
+    MapBloatState state;
+    MapProgress   progress;
+    state.params = AREA;
+    state.terrain = terrain;
+    PathState * path = nullptr;
+    if (PathBloat(state, {stripped.Data(), stripped.Count()}, &progress, &bloated))
+        path = PathLoad(AREA, {bloated.Data(), bloated.Count()}, &progress);
+    TrnDestroy(terrain);
+    return path;
+}
+
+// As one would write it first: eight neighbours, a heap, the straight distance as the guess.
+static f32 TileWay(const u8 * tiles, const Coord2u & dims, Coord2i from, Coord2i to) {
+    struct Entry {
+        f32  total;
+        u32  tile;
+        bool operator<(const Entry & other) const { return total > other.total; }
+    };
+    std::vector<f32>           costs(dims.x * dims.y, INFINITY);
+    std::priority_queue<Entry> open;
+    const auto at = [&](i32 x, i32 y) { return static_cast<u32>(y) * dims.x + static_cast<u32>(x); };
+    costs[at(from.x, from.y)] = 0;
+    open.push({0, at(from.x, from.y)});
+    while (!open.empty()) {
+        const u32 tile = open.top().tile;
+        open.pop();
+        if (tile == at(to.x, to.y)) return costs[tile];
+        const i32 x = static_cast<i32>(tile % dims.x), y = static_cast<i32>(tile / dims.x);
+        for (i32 dy = -1; dy <= 1; ++dy) {
+            for (i32 dx = -1; dx <= 1; ++dx) {
+                const i32 nextX = x + dx, nextY = y + dy;
+                if (nextX < 0 || nextY < 0 || nextX >= static_cast<i32>(dims.x) ||
+                    nextY >= static_cast<i32>(dims.y))
+                    continue;
+                const u32 next = at(nextX, nextY);
+                const f32 cost = costs[tile] + (dx && dy ? 1.41421356f : 1.0f);
+                if (!tiles[next] || cost >= costs[next]) continue;
+                costs[next] = cost;
+                open.push({cost + std::hypot(static_cast<f32>(to.x - nextX), static_cast<f32>(to.y - nextY)),
+                           next});
+            }
+        }
+    }
+    return -1;
+}
+
+BENCH(PathAcrossTheMap) {
+    PathState * path = LoadHills();
+    if (!path) return;
+    Coord2u              dims;
+    const u8 *           tiles = PathQueryTileMap(path, &dims);
+    std::vector<Coord2i> places;  // free ones near the border
+    for (const Coord2i & wanted : {Coord2i{14, 14}, {300, 20}, {20, 300}, {305, 305}, {160, 12}, {12, 160}}) {
+        for (i32 i = 0; i < 90; ++i) {
+            const Coord2i each = {std::min(wanted.x + i % 10, 319), std::min(wanted.y + i / 10, 319)};
+            const MapPos  pos = {-15360 + 96 * (static_cast<f32>(each.x) + 0.5f),
+                                 15360 - 96 * (static_cast<f32>(each.y) + 0.5f)};
+            if (!tiles[static_cast<u32>(each.y) * dims.x + static_cast<u32>(each.x)] ||
+                !PathIsPositionOpen(path, pos))
+                continue;
+            places.push_back(each);
+            break;
+        }
+    }
+    const auto place = [&](u32 i) {
+        return MapPos{-15360 + 96 * (static_cast<f32>(places[i].x) + 0.5f),
+                      15360 - 96 * (static_cast<f32>(places[i].y) + 0.5f)};
+    };
+    if (places.size() < 2) return;
+    u32        next = 0, nextTile = 0;
+    const auto pair = [&](u32 * at, u32 * from, u32 * to) {
+        *from = *at % places.size();
+        *to = static_cast<u32>((*from + 1 + *at / places.size() % (places.size() - 1)) % places.size());
+        ++*at;
+    };
+    BenchCompare(
+        "path_across_the_map", 5,
+        [&] {
+            u32    from, to, count;
+            MapPos points[64];
+            pair(&next, &from, &to);
+            PathQueryPath(path, place(from), place(to), 1e6f, 64, &count, points);
+            BenchKeep(count);
+        },
+        [&] {
+            u32 from, to;
+            pair(&nextTile, &from, &to);
+            BenchKeep(TileWay(tiles, dims, places[from], places[to]));
+        });
+    PathDestroy(path);
+}
+
+BENCH(MapVisibility) {  // each step leads to another cell, so that all rays run anew
+    constexpr f64   FRAME = 0.016;
+    PropContext *   context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
+    TerrainRecord * terrain = MakeGround();
+    MapRecord       map;
+    PropContextSet(context);
+    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_STUB, 0, nullptr);  // the camera wants one
+    map.params = AREA;
+    map.terrain = terrain;
+    PropSet(PROP_MAP, reinterpret_cast<uptr>(&map));
+    MapVisReset();
+    f64 best = 1;
+    for (u32 i = 0; i < 400; ++i) {
+        const f32 x = -9000 + 200 * static_cast<f32>(i % 15), y = -6000 + 200 * static_cast<f32>(i / 15 % 15);
+        const auto start = std::chrono::steady_clock::now();
+        BenchKeep(MapVisUpdate({x, y, -1100}, 0).isComputed);
+        best = std::min(best, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
+    }
+    BenchReport("map_visibility_of_frame/8", 1 / best, 8 / FRAME, 1);
+    PropSet(PROP_MAP, 0);
+    TrnDestroy(terrain);
+    HandleClose(device);
+    PropContextSet(nullptr);
+    PropContextDestroy(context);
+}
