@@ -2,6 +2,7 @@
 #include "base/rtl/prop.h"
 #include "bench.h"
 #include "engine/gr/core/grdev.h"
+#include "engine/gr/core/grqueue.h"
 #include "engine/map/path/build/pathformat.h"
 #include "engine/map/path/path.h"
 #include "engine/map/terrain/trnint.h"
@@ -136,7 +137,8 @@ BENCH(MapVisibility) {  // each step leads to another cell, so that all rays run
     TerrainRecord * terrain = MakeGround();
     MapRecord       map;
     PropContextSet(context);
-    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_STUB, 0, nullptr);  // the camera wants one
+    DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
+    const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);  // the camera wants one
     map.params = AREA;
     map.terrain = terrain;
     PropSet(PROP_MAP, reinterpret_cast<uptr>(&map));
