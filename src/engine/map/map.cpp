@@ -132,6 +132,7 @@ bool MapCreate(const char16_t * file, MapProgressProc progress, uptr user) {
     Free();  // first: the new one sets fog and materials for itself
     MapVisReset();
     MapProgress tracker(progress, user);
+    PropRegisterDestroy(PROP_MAP, [](uptr) { Free(); });
     PropSet(PROP_MAP, reinterpret_cast<uptr>(Load(file, &tracker)));
     return true;
 }

@@ -192,3 +192,105 @@ TEST_F(MapWorld, WhatTheGroundLeavesInViewIsVisible) {
     EXPECT_GT(seen, 500u);
     EXPECT_GT(hidden, 100u) << "hills hide something";
 }
+
+TEST_F(MapWorld, QuestionsAreAnsweredFromAnywhere) {
+    LogLines log;
+    MapMaker maker;
+    AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+    maker.tiles = {500, 501, 502, 503};
+    WriteStream(0, maker.Make(m_path.c_str()));
+    ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+    constexpr u32 MAX_POINTS = 64;
+    MapPos        points[MAX_POINTS];
+    u32           count;
+
+    // Round the pond at (768, 1152), and straight beside it
+    const MapPos south = {768, -500}, north = {780, 2500};
+    MapQueryPath(south, north, 1e5f, MAX_POINTS, &count, points);
+    ASSERT_GE(count, 2u);
+    EXPECT_TRUE(points[count - 1].x == north.x && points[count - 1].y == north.y);
+    const f32 length = MapQueryPathLength(south, north, 1e5f, false);
+    EXPECT_GT(length, 3100);
+    EXPECT_LT(length, 4200);
+    EXPECT_EQ(MapQueryPathLength(north, south, 1e5f, false), length);
+    EXPECT_EQ(MapQueryPathLength(south, north, 100, false), 101);
+    EXPECT_NEAR(MapQueryPathLength(south, north, 1e5f, true), 3000, 1);
+    MapQueryPath(south, {-1500, -700}, 1e5f, MAX_POINTS, &count, points);
+    ASSERT_EQ(count, 1u);
+    EXPECT_TRUE(points[0].x == -1500 && points[0].y == -700);
+    MapQueryPath(south, {768.0001f, -500}, 1e5f, MAX_POINTS, &count, points);
+    EXPECT_EQ(count, 1u);
+
+    MapQueryPathDir(south, {0, 0}, false, MAX_POINTS, &count, points);
+    EXPECT_TRUE(count == 1 && points[0].x == south.x);
+    MapQueryPathDir(south, {0, 3000}, true, MAX_POINTS, &count, points);
+    ASSERT_EQ(count, 1u);
+    EXPECT_NEAR(points[0].y, 1152 - 8 * 96, 120) << "the shore";
+    MapQueryPathDir(south, {60, 3000}, false, MAX_POINTS, &count, points);
+    EXPECT_GT(count, 1u) << "along it";
+
+    f32     altitude, fraction;
+    Coord3f normal;
+    log.Take();
+    EXPECT_TRUE(MapQueryAltitude({3082, -3067}, 0, &altitude, &normal));
+    EXPECT_THAT(log.Take(), HasSubstr("invalid params"));
+    EXPECT_EQ(altitude, MapGetAltitude({3071, -3067}));
+    EXPECT_LT(normal.z, -0.9f);
+    EXPECT_EQ(MapQuerySurface(south), 4u);
+    EXPECT_TRUE(MapQueryLineOfSight({0, 0, -400}, {0, 0, 200}, MAP_SIGHT_TERRAIN, &fraction));
+    EXPECT_NEAR(fraction, (400 + MapGetAltitude({0, 0})) / 600, 0.01f);
+    EXPECT_FALSE(MapQueryLineOfSight({0, 0, 5}, {0, 0, 5}, MAP_SIGHT_TERRAIN, &fraction));
+    Coord3f point;
+    u32     plane;
+    EXPECT_TRUE(MapQueryRayHit({100, 100, -2000}, {0, 0, 1}, &point, &plane));
+    EXPECT_NEAR(point.z, MapGetAltitude({100, 100}), 3);
+
+    const f32 wild[] = {NAN, INFINITY, -3e38f, 1e9f};
+    for (const f32 x : wild) {
+        for (const f32 y : {x, 0.0f}) {
+            const MapPos there = {x, y, 7, 99};
+            Coord2f      centre;
+            Coord3f      direction;
+            f32          radius;
+            MapQueryAltitude(there, x, &altitude, &normal);
+            MapQueryTerrainAltitude({x, y}, y);
+            MapQuerySurface(there);
+            MapQueryNormal(there, y, &normal);
+            MapQueryPath(there, south, 1e5f, MAX_POINTS, &count, points);
+            MapQueryPath(south, there, x, MAX_POINTS, &count, points);
+            MapQueryPathDir(south, {x, y}, false, MAX_POINTS, &count, points);
+            MapQueryPathLength(south, there, y, false);
+            MapQueryPathObstacle(there, {x, y}, x, {x, y, y, x}, &centre, &radius);
+            MapQueryLineOfSight({x, y, x}, {y, x, y}, ~0u, &fraction, x);
+            MapQueryRayHit({x, y, x}, {y, x, y}, &point, &plane);
+            EXPECT_FALSE(MapIsOnPath(there));
+            MapUpdate(0, {x, y, x}, {0, 0, 0}, {0, 0, -1}, &direction);
+            MapUpdate(0, {0, 0, -500}, {x, y, 0}, {0, 0, -1}, &direction);
+        }
+    }
+}
+
+TEST_F(MapWorld, AnotherCameraPaintsIntoATexture) {
+    MapMaker maker;
+    AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+    maker.tiles = {500, 501, 502, 503};
+    WriteStream(0, maker.Make(m_path.c_str()));
+    ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
+    files->disk.Run();
+    Coord3f position, direction;
+    MapMissionGetCamera(&position, &direction);
+    EXPECT_EQ(position.z, -7000);
+    Look({0, 0, -500}, {100, 0, -500});
+    MapRenderView({0, -2500, -1200}, {0, 0, 0}, {0, 0, -1}, nullptr);
+    Capture("map_view");
+    GrDeviceEndFrame(device);
+    EXPECT_NE(At(0.5f, 0.7f), At(0.5f, 0.02f)) << "ground and sky";
+    const HandleOwner<HGrTexture> texture = GrTextureCreateRenderTarget({256, 256}, false);
+    MapRenderView({0, -2500, -1200}, {0, 0, 0}, {0, 0, -1}, texture);
+    GrDeviceEndFrame(device);
+    MapTogglePathDebugTexture();
+    MapTogglePathModel(0xFFFF0000);
+    See("map_paths", {-800, -2400, -1900}, {900, 1400, 0});
+    MapTogglePathModel(0);
+    MapTogglePathDebugTexture();
+}

@@ -70,7 +70,7 @@ void PathToggleDebugModel(PathState * path, u32 color) {
     }
     if (walls.geosets.IsEmpty()) return;
 
-    const HGrMaterial   material = GrMaterialCreateSolid(color);
+    const HGrMaterial   material = GrMaterialCreateSolid(color, GR_MATERIAL_DISABLE_CULLING);
     TArray<HGrMaterial> materials;
     for (u32 i = 0; i < walls.geosets.Count(); ++i) materials.Add(material);
     path->debugModel =
