@@ -15,7 +15,7 @@ static constexpr u32 KEY_F11 = 0x2A, KEY_J = 'J';
 TEST(Options, EveryPageIsSeen) {
     Player player;
     player.Wait(100);
-    for (const Coord2u screen : {Coord2u{1024, 768}, Coord2u{800, 600}}) {
+    for (const Coord2u screen : {Coord2u{1024, 768}, Coord2u{800, 600}, Coord2u{3840, 2160}}) {
         player.Resize(screen);
         FrameBroadcast(OptionsOpen{});
         for (const char * page : {"General", "Graphics", "Sound"}) {
