@@ -20,23 +20,14 @@ void GcCleanName(char16_t * name);
 
 // --- the login connection
 
-void      GcLoginSetServer(const char16_t * host, const NetAddr & addr);  // host: empty for the address
-void      GcLoginConnect();
-MsgConn * GcLoginGetConn();  // null when it does not stand
-bool      GcLoginIsOpen();   // it stands, or is being made
-bool      GcLoginOwns(const MsgConn * conn);
-void      GcLoginOnConn(u32 code);  // something has happened to it
-void      GcLoginOnTimer();
-void      GcLoginDrop(u32 result);  // ends it, and with this result what was asked
-void      GcLoginClose();
-
-template <class Message>
-void GcLoginSend(const Message & message) {  // at once, or not at all
-    if (MsgConn * conn = GcLoginGetConn()) {
-        MsgSend(conn, message);
-        MsgConnFlush(conn);
-    }
-}
+void GcLoginSetServer(const char16_t * host, const NetAddr & addr);  // host: empty for the address
+void GcLoginConnect();
+bool GcLoginIsOpen();  // it stands, or is being made
+bool GcLoginOwns(const MsgConn * conn);
+void GcLoginOnConn(u32 code);  // something has happened to it
+void GcLoginOnTimer();
+void GcLoginDrop(u32 result);  // ends it, and with this result what was asked
+void GcLoginClose();
 
 void GcTransactionsRun();                 // sends what can be sent
 void GcTransactionsEnd(u32 result);       // all of them

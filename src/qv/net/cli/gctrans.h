@@ -13,6 +13,7 @@
 #pragma once
 #include "base/rtl/list.h"
 #include "base/rtl/mem.h"
+#include "net/msg/msgconn.h"
 #include "net/msg/msgrecord.h"
 #include "qv/net/cli/gcevent.h"
 
@@ -78,6 +79,17 @@ template <class Reply>
 bool GcOnReply(const Reply & reply) {
     GcTransactionReply(reply.serial, reply.result, &reply);
     return true;
+}
+
+// For messages without a reply: they leave at once, or not at all.
+MsgConn * GcLoginGetConn();  // null when it does not stand
+
+template <class Message>
+void GcLoginSend(const Message & message) {
+    if (MsgConn * conn = GcLoginGetConn()) {
+        MsgSend(conn, message);
+        MsgConnFlush(conn);
+    }
 }
 
 // Tells the program of something that no request has asked for.
