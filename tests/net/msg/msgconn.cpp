@@ -57,9 +57,22 @@ static bool             OnSaid(const Said & message) {
 static constexpr MsgDef SENT[] = {MsgSent<Said>(), MsgSent<GameEnter>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSaid>()};
 
-class MsgConnTest : public testing::Test, public PeerService {
+class Echo : public PeerService {  // says back what arrives, and ends after a 0
+public:
+    void OnMessage(PeerClient & client, const PeerMessage & message) override {
+        client.pieceBytes = pieceBytes;
+        if (const auto * said = message.As<Said>()) {
+            client.Send(*said);
+            if (!said->value) client.Close();
+        }
+    }
+
+    std::atomic<u32> pieceBytes{0};
+};
+
+class MsgConnTest : public testing::Test {
 protected:
-    MsgConnTest() : m_listener(this, m_key, m_table) {
+    MsgConnTest() : m_listener(&m_echo, m_key, m_table) {
         MsgChannelRegister(MSG_PROTOCOL_GAME, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));
         m_table.Add<Said>();
         m_table.Add<GameEnter>();
@@ -90,25 +103,16 @@ protected:
         return TestUntil([&] { return HandleEvents(), MsgConnGetMode(conn) == mode; });
     }
 
-    // What arrives is said back, the end after "0".
-    void OnMessage(PeerClient & client, const PeerMessage & message) override {
-        client.pieceBytes = m_pieceBytes;
-        if (const auto * said = message.As<Said>()) {
-            client.Send(*said);
-            if (!said->value) client.Close();
-        }
-    }
-
-    TestFolder       m_folder;
-    PeerKey          m_key;
-    PeerTable        m_table;
-    std::atomic<u32> m_pieceBytes{0};
-    PeerListener     m_listener;
+    TestFolder   m_folder;
+    PeerKey      m_key;
+    PeerTable    m_table;
+    Echo         m_echo;
+    PeerListener m_listener;
 };
 
 TEST_F(MsgConnTest, WhatIsSaidComesBack) {
     for (const u32 piece : {0, 1, 7}) {
-        m_pieceBytes = piece;
+        m_echo.pieceBytes = piece;
         s_heard.clear();
         MsgConn * conn = Open(piece ? u"localhost" : nullptr);
         MsgSend(conn, Said{.value = 99});  // too early: nobody hears it
