@@ -22,7 +22,8 @@ target_link_libraries(sandbox.game PUBLIC sandbox.peer tables)
 add_executable(qvpeer EXCLUDE_FROM_ALL sandbox/peer/program/main.cpp)
 target_link_libraries(qvpeer PRIVATE sandbox.game)
 
-file(GLOB sources CONFIGURE_DEPENDS sandbox/builder/*.cpp sandbox/builder/model/*.cpp)
+file(GLOB sources CONFIGURE_DEPENDS sandbox/builder/*.cpp sandbox/builder/model/*.cpp
+     sandbox/builder/map/*.cpp)
 add_library(sandbox.builder STATIC ${sources})
 target_include_directories(sandbox.builder PUBLIC ${CMAKE_SOURCE_DIR})
 target_link_libraries(sandbox.builder PUBLIC tables compile PkgConfig::CAIRO)

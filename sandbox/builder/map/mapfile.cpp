@@ -1,0 +1,193 @@
+#include "sandbox/builder/map/mapfile.h"
+#include "base/services/riff.h"
+#include "engine/map/terrain/terrain.h"
+#include "sandbox/builder/map/maplayers.h"
+#include "sandbox/builder/model/vec.h"
+#include "tools/compile/groundshadow.h"
+#include <algorithm>
+#include <bit>
+
+constexpr f32 DEGREE = 3.1415927f / 180;
+
+MapFile::MapFile(Coord2u chunks, const std::vector<MapGround> & types, u32 flags)
+    : m_rect{-static_cast<f32>(chunks.x / 2) * MAP_CHUNK, -static_cast<f32>(chunks.y / 2) * MAP_CHUNK,
+             static_cast<f32>(chunks.x - chunks.x / 2) * MAP_CHUNK,
+             static_cast<f32>(chunks.y - chunks.y / 2) * MAP_CHUNK},
+      m_flags(flags), m_types(types) {
+    m_ground.Create({chunks.x * MAP_CHUNK_TILES, chunks.y * MAP_CHUNK_TILES});
+    m_ground.sunAngle = 45 * DEGREE;
+    m_ground.shadowColor = 0x2128;  // a dark blue
+    for (const MapGround & type : types) {
+        m_ground.priorities.Add(type.priority);
+        m_ground.kinds.Add(type.kind);
+    }
+}
+
+// --- Ground -----------------------------------------------------------------------------------------
+
+void MapFile::MakeGround(const HeightAt & height, const TypeAt & type) {
+    for (u32 row = 0; row < m_ground.dims.y; ++row)
+        for (u32 column = 0; column < m_ground.dims.x; ++column) {
+            const f32 x = m_rect.x0 + static_cast<f32>(column) * MAP_TILE,
+                      y = m_rect.y1 - static_cast<f32>(row) * MAP_TILE;
+            m_ground.heights.At(column, row) = -height(x, y);
+            m_ground.tileIds.At(column, row) = static_cast<u8>(type(x, y));
+        }
+    SeparateTypes();
+    TrnDataRoundHeights(&m_ground);
+}
+
+// Three types may meet at a tile, unless one of them holds two corners that face each other; four never.
+void MapFile::SeparateTypes() {
+    const auto mend = [&](u32 x, u32 y) {
+        auto & ids = m_ground.tileIds;
+        u8 *   corners[] = {&ids.At(x, y), &ids.At(x + 1, y), &ids.At(x + 1, y + 1), &ids.At(x, y + 1)};
+        u32    kinds = 0;
+        for (const u8 * corner : corners) kinds |= 1u << *corner;
+        const i32  count = std::popcount(kinds);
+        const bool isCrossed = *corners[0] == *corners[2] || *corners[1] == *corners[3];
+        if (count < 3 || (count == 3 && !isCrossed)) return false;
+        *corners[2] = *corners[1];  // behind this tile, so that those before stay as they are
+        return true;
+    };
+    for (bool isMended = true; isMended;) {
+        isMended = false;
+        for (u32 y = 0; y + 1 < m_ground.dims.y; ++y)
+            for (u32 x = 0; x + 1 < m_ground.dims.x; ++x) isMended |= mend(x, y);
+    }
+}
+
+f32 MapFile::HeightOf(const Coord2f & point) const {
+    const Coord2f at = Tile(point);
+    const u32     column = static_cast<u32>(Clamp(at.x, 0, static_cast<f32>(m_ground.dims.x - 2))),
+              row = static_cast<u32>(Clamp(at.y, 0, static_cast<f32>(m_ground.dims.y - 2)));
+    const f32    u = Clamp(at.x - static_cast<f32>(column)), v = Clamp(at.y - static_cast<f32>(row));
+    const auto & heights = m_ground.heights;
+    return -Mix(Mix(heights.At(column, row), heights.At(column + 1, row), u),
+                Mix(heights.At(column, row + 1), heights.At(column + 1, row + 1), u), v);
+}
+
+// --- What stands there ------------------------------------------------------------------------------
+
+u32 MapFile::Add(u32 file, const Coord2f & point, f32 degrees, f32 scale, f32 lift, u32 flags) {
+    m_props.push_back({file, {point.x, point.y, -HeightOf(point) - lift}, degrees, scale, flags});
+    return static_cast<u32>(m_props.size() - 1);
+}
+
+void MapFile::AddLight(const Coord2f & point, f32 height, const Paint & color, f32 strength, f32 reach) {
+    m_lights.push_back({{point.x, point.y, -HeightOf(point) - height}, color, strength, reach});
+}
+
+void MapFile::AddShadow(const Coord2f & point, f32 radius, f32 height) {
+    m_shadows.push_back({point, {radius, 0}, 0, HeightOf(point) + height});
+}
+void MapFile::AddShadow(const Coord2f & point, const Coord2f & half, f32 degrees, f32 height) {
+    m_shadows.push_back({point, half, degrees, HeightOf(point) + height});
+}
+
+// --- Layers -----------------------------------------------------------------------------------------
+
+static void WriteProps(const auto & props, const auto & ids, LayerWriter * layer) {
+    constexpr u32 MAGIC = 0x39583392;
+    constexpr u8  VERSION = 17;
+    constexpr f32 SCALE_STEP = 1.9921875f / 256, SCALE_LEAST = 0.0078125f;
+    layer->Put(MAGIC, VERSION, u8{0}, static_cast<u16>(props.size()));
+    for (const auto & prop : props) {
+        const i32 turn = static_cast<i32>(std::lround(prop.degrees * 256 / 360));
+        const f32 size = std::round((prop.scale - SCALE_LEAST) / SCALE_STEP);
+        layer->Put(layer->Name(prop.file), prop.position, u16{0}, static_cast<u8>(turn),
+                   static_cast<u8>(std::clamp(size, 0.0f, 255.0f)), static_cast<u8>(prop.flags), u8{0});
+    }
+    layer->Put(u8{4}, static_cast<u16>(ids.size()));
+    for (const auto & id : ids) layer->Put(id.id, id.prop);
+    layer->Put(u8{MS_TAG_END});
+}
+
+static void WritePath(const std::vector<Coord2f> & starts, LayerWriter * layer) {
+    constexpr u32 MAGIC = 0xEEFE704C, SEQUENCE = 1, CHECKSUM = 0;
+    constexpr u8  VERSION = 12;
+    layer->Put(MAGIC, VERSION, SEQUENCE, u8{7}, static_cast<u16>(starts.size()));
+    for (const Coord2f & start : starts) layer->Put(start);
+    layer->Put(u8{14}, CHECKSUM, u8{0}, u8{MS_TAG_END});
+}
+
+static void WriteMission(const std::vector<Coord2f> & starts, const Coord3f & camera, const Coord3f & target,
+                         LayerWriter * layer) {
+    constexpr u32 MAGIC = 0x40010020, VERSION = 10;
+    const Coord3f way = {target.x - camera.x, target.y - camera.y, camera.z - target.z};
+    layer->Put(MAGIC, VERSION, Coord3f{camera.x, camera.y, -camera.z},
+               way * (1 / std::sqrt(MathDot3(way, way))));
+    layer->Put(static_cast<u16>(starts.size()));
+    for (const Coord2f & start : starts)
+        layer->Put(static_cast<i32>(start.x), static_cast<i32>(start.y), u8{0}, u32{0});
+    layer->Put(u16{0}, u16{0});
+}
+
+static void WriteLights(const auto & lights, LayerWriter * layer) {
+    constexpr u32 MAGIC = 0x4554494C;
+    constexpr u8  VERSION = 2;
+    constexpr f32 STEP = 0.234375f, LEAST = -30;
+    layer->Put(MAGIC, VERSION, static_cast<u16>(lights.size()));
+    for (const auto & light : lights)
+        layer->Put(static_cast<i32>(light.position.x), static_cast<i32>(light.position.y),
+                   static_cast<i32>(light.position.z), static_cast<u32>(light.reach / 4),
+                   static_cast<u32>(light.reach), MapByte(light.color.r), MapByte(light.color.g),
+                   MapByte(light.color.b), static_cast<u8>(std::lround((light.strength - LEAST) / STEP)));
+}
+
+// Nothing on the map is higher than this above the ground, so that none of it vanishes behind a hill that hides the
+// ground alone.
+static void WriteVisibility(u32 chunks, LayerWriter * layer) {
+    constexpr u32 MAGIC = 0x44534956, VERSION = 0, NOTHING = ~0u;
+    constexpr f32 HIGHEST = 420;
+    layer->Put(MAGIC, VERSION, HIGHEST, chunks * static_cast<u32>(sizeof(NOTHING)));
+    for (u32 i = 0; i < chunks; ++i) layer->Put(NOTHING);
+}
+
+// --- The file ---------------------------------------------------------------------------------------
+
+void MapFile::Write(u32 fileId, const ContentPlace & place) {
+    GroundShadows shadows(m_ground);
+    for (const Shadow & shadow : m_shadows) {
+        const Coord2f at = Tile(shadow.centre), half = {shadow.half.x / MAP_TILE, shadow.half.y / MAP_TILE};
+        if (half.y > 0)
+            shadows.AddBox(at, half, shadow.degrees * DEGREE, -shadow.top);
+        else
+            shadows.AddCone(at, half.x, -shadow.top);
+    }
+    shadows.Bake(&m_ground);
+
+    constexpr u32 CLIENT_MAP = 3;
+    const HRiff   file = RiffCreate(CLIENT_MAP);
+    const auto    add = [&](MapChunkKind kind, const auto & fill) {
+        LayerWriter layer;
+        fill(&layer);
+        layer.Store(file, kind);
+    };
+    add(MAP_CHUNK_HEADER, [](LayerWriter * layer) { layer->Put(0x39871124u, 3u); });
+    add(MAP_CHUNK_PARAMETERS, [&](LayerWriter * layer) {
+        constexpr u32 LEVEL = 3;
+        layer->Put(0x5943EEEFu, u8{2}, m_rect, m_flags | LEVEL << MAP_MATERIAL_LEVEL_SHIFT);
+        layer->Put(fileId, fileId, fileId, fileId);
+    });
+    add(MAP_CHUNK_PROPS, [&](LayerWriter * layer) { WriteProps(m_props, m_ids, layer); });
+    if (!growth.empty()) add(MAP_CHUNK_ZONES, [&](LayerWriter * layer) { MapWriteGrowth(growth, layer); });
+    add(MAP_CHUNK_TERRAIN, [&](LayerWriter * layer) {
+        for (const MapGround & type : m_types) layer->Name(type.file);
+        TrnDataWrite(m_ground, &layer->data);
+    });
+    add(MAP_CHUNK_MISSION, [&](LayerWriter * layer) { WriteMission(starts, camera, cameraTarget, layer); });
+    add(MAP_CHUNK_WATER, [&](LayerWriter * layer) { layer->Put(1u, u8{1}); });
+    add(MAP_CHUNK_PATH, [&](LayerWriter * layer) { WritePath(starts, layer); });
+    add(MAP_CHUNK_ENVIRONMENT, [&](LayerWriter * layer) { MapWriteWeather(weather, regions, layer); });
+    add(MAP_CHUNK_LOCATIONS, [&](LayerWriter * layer) { layer->Put(0x090923F8u, 0u, u8{MS_TAG_END}); });
+    if (!m_lights.empty()) add(MAP_CHUNK_LIGHT, [&](LayerWriter * layer) { WriteLights(m_lights, layer); });
+    add(MAP_CHUNK_SIGHT, [&](LayerWriter * layer) { layer->Put(0x53474854u, 2u, u8{MS_TAG_END}); });
+    add(MAP_CHUNK_VISDATA,
+        [&](LayerWriter * layer) { WriteVisibility(m_ground.Chunks().x * m_ground.Chunks().y, layer); });
+
+    TArray<u8> bytes;
+    RiffSave(file, &bytes);
+    HandleClose(file);
+    ContentWrite(fileId, bytes.Data(), bytes.Count(), place);
+}

@@ -1,0 +1,128 @@
+// mapfile.h - makes a map: its ground, what stands on it, its weather.
+//
+// Places are the world's: x to the east, y to the north, heights upward; water lies at 0.
+//
+//     MapFile map({4, 4}, {{TILE_SAND, 0x18, 1}, {TILE_GRASS, 0x4, 5}});
+//     map.MakeGround([](f32 x, f32 y) { return 60 + ...; }, [](f32 x, f32 y) { return x < 0 ? 0u : 1u; });
+//     map.Add(PROP_HOUSE, {300, 200}, 90);
+//     map.starts = {{0, 0}};
+//     map.Write(3200000);
+//
+// It is written as a client downloads it. Order matters: the ground first, then what stands on it.
+#pragma once
+#include "engine/map/terrain/data/trndata.h"
+#include "sandbox/builder/content.h"
+#include "sandbox/builder/paint.h"
+#include <functional>
+#include <vector>
+
+struct MapGround {  // a type of ground
+    u32 file;       // MapTileWrite
+    u32 kind;       // TRN_KIND_...
+    u8  priority;   // the higher lies on top
+};
+
+struct MapWeather {
+    Paint fog = {0.62f, 0.66f, 0.72f};
+    f32   fogStart = 5000, fogEnd = 18000;
+    Paint ambient = {0.78f, 0.80f, 1};  // with its strength as alpha
+    Paint sun = {1, 0.95f, 0.80f};
+    f32   bloom = 0, saturation = 1;
+    u32   sky = 0, clouds = 0, sunDisc = 0;  // files
+    f32   cloudScale = 0.5f, cloudScroll = 0.02f, sunSize = 0.15f;
+    u32   mist = 0;  // a plane of clouds
+    f32   mistHeight = 1600, mistStrength = 0;
+    Paint water = {0.30f, 0.42f, 0.46f, 0.75f};
+    Paint waterSurface = {0.42f, 0.50f, 0.56f, 0.40f};
+    u32   waterPattern = 0, waterBumps = 0;  // files
+    f32   waveHeight = 1;
+    f32   wind = 200;  // units a second
+    f32   windDegrees = 30;
+};
+struct MapRegion {  // with its own weather: all of it, but for the sky's pictures
+    MapWeather weather;
+    Coord2f    centre;
+    f32        inner, outer;  // radii: all of it, none of it
+    u32        tag = 0;       // not 0: it is no place, but a weather that the game can call
+};
+
+struct MapPlant {  // grows in an area
+    std::vector<u32> files;
+    f32              radius;   // below 9.6 it is ground cover
+    f32              density;  // 0 to 1
+    f32              clearance = 0;
+    u32              pattern = 0;
+};
+struct MapGrowth {  // corners run clockwise
+    std::vector<MapPlant> plants;
+    std::vector<Coord2f>  corners;
+};
+
+class MapFile {
+public:
+    MapFile(Coord2u chunks, const std::vector<MapGround> & types, u32 flags = 0);
+
+    using HeightAt = std::function<f32(f32 x, f32 y)>;
+    using TypeAt = std::function<u32(f32 x, f32 y)>;
+    void MakeGround(const HeightAt & height, const TypeAt & type);
+    f32  HeightOf(const Coord2f & point) const;  // as it comes back from the file
+
+    // Degrees count clockwise; 0 looks north. lift: above the ground.
+    u32  Add(u32 file, const Coord2f & point, f32 degrees = 0, f32 scale = 1, f32 lift = 0, u32 flags = 0);
+    void SetId(u32 prop, u16 id) { m_ids.push_back({id, static_cast<u16>(prop)}); }  // the game can move it
+    void AddLight(const Coord2f & point, f32 height, const Paint & color, f32 strength, f32 reach);
+    // Throws a shadow: a cone for trees, else a box.
+    void AddShadow(const Coord2f & point, f32 radius, f32 height);
+    void AddShadow(const Coord2f & point, const Coord2f & half, f32 degrees, f32 height);
+
+    std::vector<Coord2f>   starts;  // one on each separate piece of ground
+    MapWeather             weather;
+    std::vector<MapRegion> regions;
+    std::vector<MapGrowth> growth;
+    Coord3f                camera = {0, -2000, 900};  // of the loading screen
+    Coord3f                cameraTarget = {0, 0, 0};
+
+    void Write(u32 fileId, const ContentPlace & place = ContentPlace::current());
+
+private:
+    struct Prop {
+        u32     file;
+        Coord3f position;
+        f32     degrees;
+        f32     scale;
+        u32     flags;
+    };
+    struct PropId {
+        u16 id;
+        u16 prop;
+    };
+    struct Light {
+        Coord3f position;
+        Paint   color;
+        f32     strength;
+        f32     reach;
+    };
+    struct Shadow {
+        Coord2f centre;
+        Coord2f half;  // y 0: round
+        f32     degrees;
+        f32     top;
+    };
+    Coord2f Tile(const Coord2f & point) const {
+        return {(point.x - m_rect.x0) / MAP_TILE, (m_rect.y1 - point.y) / MAP_TILE};
+    }
+    void SeparateTypes();
+
+    Rect2f                 m_rect;
+    u32                    m_flags;
+    std::vector<MapGround> m_types;
+    TrnData                m_ground;
+    std::vector<Prop>      m_props;
+    std::vector<PropId>    m_ids;
+    std::vector<Light>     m_lights;
+    std::vector<Shadow>    m_shadows;
+};
+
+// The texture of a type of ground: 96 units a side, which repeat. u, v: 0 to 1; look: 0 to 3, alike at the edges.
+void MapTileWrite(u32 fileId, const std::function<Paint(f32 u, f32 v, u32 look)> & paint,
+                  const ContentPlace & place = ContentPlace::current());

@@ -1,0 +1,175 @@
+#include "sandbox/builder/map/maplayers.h"
+#include <algorithm>
+
+u16 LayerWriter::Name(u32 file) {
+    const auto found = std::find(m_names.begin(), m_names.end(), file);
+    if (found != m_names.end()) return static_cast<u16>(found - m_names.begin());
+    m_names.push_back(file);
+    return static_cast<u16>(m_names.size() - 1);
+}
+
+void LayerWriter::Store(HRiff file, MapChunkKind kind) const {
+    const auto write = [&](MapChunkType type, const TArray<u8> & bytes) {
+        const u32 id = MapChunkId(MAP_STAGE_STRIP, type, kind);
+        RiffWriteChunkBegin(file, id)->AddArray(bytes.Data(), bytes.Count());
+        RiffWriteChunkEnd(file, id);
+    };
+    write(MAP_CHUNK_DATA, data);
+    if (m_names.empty()) return;
+    constexpr u32 MAGIC = 0x29939830;
+    TArray<u8>    list;
+    MsWrite(&list, MAGIC);
+    MsWrite(&list, u8{1});
+    for (const u32 name : m_names) {
+        char16_t path[FILE_ID_MAX_PATH] = {};
+        FileIdToPath(name, path);
+        for (const char16_t * c = path; *c; ++c) MsWrite(&list, *c);
+        MsWrite(&list, u'\0');
+    }
+    write(MAP_CHUNK_NAMES, list);
+}
+
+// --- Weather ----------------------------------------------------------------------------------------
+
+namespace {
+
+struct Color {
+    u8 b, g, r;
+    explicit Color(const Paint & paint) : b(MapByte(paint.b)), g(MapByte(paint.g)), r(MapByte(paint.r)) {}
+};
+struct ColorAlpha {
+    Color rgb;
+    u8    a;
+    explicit ColorAlpha(const Paint & paint) : rgb(paint), a(MapByte(paint.a)) {}
+};
+u8 Share(f32 share) { return static_cast<u8>(std::clamp(share * 256, 0.0f, 255.0f)); }
+u8 Turn(f32 degrees) { return static_cast<u8>(static_cast<i32>(std::lround(degrees * 256 / 360))); }
+
+}  // namespace
+
+// Each setting has a row of its own in each table; the global one has the first.
+void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & regions,
+                     LayerWriter * layer) {
+    constexpr u32                   MAGIC = 0x92991030;
+    constexpr u16                   VERSION = 16, REVISION = 1, GLOBAL = 0xFFFF;
+    constexpr u32                   TABLES = 8, SKY = 5;
+    std::vector<const MapWeather *> all = {&weather};
+    for (const MapRegion & region : regions) all.push_back(&region.weather);
+    layer->Put(MAGIC, VERSION, REVISION);
+
+    auto table = [&, tag = u8{0}](const auto & put) mutable {
+        layer->Put(tag++, static_cast<u16>(all.size()));
+        for (const MapWeather * each : all) put(*each);
+    };
+    table([&](const MapWeather & w) {
+        constexpr f32 FADES = 0.3f, SPEED = 0.2f;
+        layer->Put(Share(w.mist ? w.mistStrength : 0), Share(FADES), static_cast<u32>(w.mistHeight), u8{64},
+                   Share(SPEED), layer->NameOrNone(w.mist));
+    });
+    table([&](const MapWeather & w) {
+        layer->Put(Share(w.bloom), Share(w.saturation), u8{0}, Color({1, 1, 1}));
+    });
+    table([&](const MapWeather & w) {
+        constexpr i32 HAZE = -1000;
+        layer->Put(Color(w.fog), static_cast<u32>(w.fogStart), static_cast<u32>(w.fogEnd), HAZE, HAZE);
+    });
+    table([&](const MapWeather & w) {
+        layer->Put(Color(w.ambient), Share(w.ambient.a), Color(w.sun), Share(w.sun.a));
+    });
+    table([&](const MapWeather &) { layer->Put(u16{0xFFFF}); });
+    table([&](const MapWeather & w) {
+        const auto scroll = [](f32 speed) { return static_cast<u16>((speed + 1) * 32768); };
+        layer->Put(Share(w.cloudScale), layer->NameOrNone(w.sky), layer->NameOrNone(w.clouds), u16{0xFFFF},
+                   layer->NameOrNone(w.sunDisc), u8{0}, scroll(w.cloudScroll), scroll(0), Share(w.sunSize),
+                   u8{0});
+    });
+    table([&](const MapWeather & w) {
+        constexpr u8  TECHNIQUE = 3;
+        constexpr u32 MIRRORS_ALL = 7;
+        constexpr f32 HEIGHT = 0;
+        struct {
+            f32 wave, pattern = 1, perturb = 1, patternSpeed = 1, perturbScale = 1, perturbSpeed = 1,
+                      fresnel = 0.6f, specular = 0.7f, highlight = 0.5f;
+        } const look = {w.waveHeight};
+        layer->Put(TECHNIQUE, MIRRORS_ALL, HEIGHT, look, ColorAlpha(w.water), ColorAlpha(w.waterSurface),
+                   layer->NameOrNone(w.waterPattern), layer->NameOrNone(w.waterBumps));
+    });
+    table([&](const MapWeather & w) {
+        constexpr f32 GUST = 0.2f, FULL = 1000;
+        layer->Put(Turn(w.windDegrees), u8{0}, Share(GUST), Share(w.wind / FULL));
+    });
+
+    const auto refer = [&](u16 row) {
+        for (u32 i = 0; i < TABLES; ++i) layer->Put(i == SKY ? u16{0} : row);
+    };
+    constexpr u8 SUN = 32;  // as the ground has it
+    layer->Put(u8{8});
+    refer(0);
+    layer->Put(SUN, u8{9}, static_cast<u16>(regions.size()));
+    u16 row = 0;
+    for (const MapRegion & region : regions) {
+        refer(++row);
+        layer->Put(static_cast<i32>(region.centre.x), static_cast<i32>(region.centre.y),
+                   static_cast<u32>(region.inner), static_cast<u32>(region.outer));
+    }
+    const auto tags =
+        std::count_if(regions.begin(), regions.end(), [](const auto & region) { return region.tag; });
+    layer->Put(u8{11}, static_cast<u16>(tags + 1), u16{0}, GLOBAL, u8{0});
+    for (u16 i = 0; i < regions.size(); ++i)
+        if (regions[i].tag) layer->Put(static_cast<u16>(regions[i].tag), i, u8{1});
+    layer->Put(u8{MS_TAG_END});
+}
+
+// --- What grows -------------------------------------------------------------------------------------
+
+void MapWriteGrowth(const std::vector<MapGrowth> & growth, LayerWriter * layer) {
+    constexpr u32    MAGIC = 0x59220320, UNUSED = 0;
+    constexpr u8     VERSION = 10;
+    constexpr f32    COVER = 9.6f;    // below this radius
+    constexpr u8     COVER_SIZE = 7;  // of its textures: 128 x 64
+    std::vector<u32> covers;          // by their place among all names
+    u32              names = 0;
+    layer->Put(MAGIC, VERSION, u8{1}, UNUSED, static_cast<u32>(growth.size()));
+    for (u32 id = 1; const MapGrowth & area : growth) {
+        u32 files = 0;
+        for (const MapPlant & plant : area.plants) files += static_cast<u32>(plant.files.size());
+        layer->Put(id++, u'\0', static_cast<u32>(area.plants.size()), files);
+        const auto each = [&](const auto & value) {
+            for (const MapPlant & plant : area.plants) layer->Put(value(plant));
+        };
+        constexpr f32 VARIATION = 0.2f;
+        each([](const MapPlant &) { return 1u; });
+        each([](const MapPlant & plant) { return plant.radius; });
+        each([](const MapPlant & plant) { return plant.clearance; });
+        each([](const MapPlant & plant) { return plant.density; });
+        each([](const MapPlant &) { return VARIATION; });
+        each([](const MapPlant & plant) { return static_cast<u8>(plant.pattern); });
+        each([](const MapPlant & plant) { return static_cast<u32>(plant.files.size()); });
+        for (const MapPlant & plant : area.plants)
+            for (usize i = 0; i < plant.files.size(); ++i)
+                layer->Put(static_cast<f32>(i + 1) / static_cast<f32>(plant.files.size()));
+        for (u32 i = 0; i < files; ++i) layer->Put(0u);
+        for (const MapPlant & plant : area.plants)
+            for (const u32 file : plant.files) {
+                layer->AddName(file);
+                if (plant.radius < COVER) covers.push_back(names);
+                ++names;
+            }
+    }
+
+    TArray<u8> models;
+    MsWrite(&models, static_cast<u8>(covers.size()));
+    for (const u32 cover : covers) MsWrite(&models, cover);
+    for (usize i = 0; i < covers.size(); i += 2)
+        MsWrite(&models, static_cast<u8>(COVER_SIZE | COVER_SIZE << 4));
+    MsChunkWrite(&layer->data, 2, models.Data(), models.Count());
+
+    constexpr u16 WATER = 32768;
+    layer->Put(u8{3}, UNUSED, static_cast<u32>(growth.size()));
+    for (u32 id = 1; const MapGrowth & area : growth) {
+        layer->Put(id, static_cast<u8>(id * 37), WATER, static_cast<u32>(area.corners.size()));
+        for (const Coord2f & corner : area.corners) layer->Put(corner);
+        ++id;
+    }
+    MsChunkWrite(&layer->data, MS_TAG_END, nullptr, 0);
+}

@@ -1,0 +1,141 @@
+// The ground's pictures, skies and water.
+#include "sandbox/content/maps/art.h"
+#include "engine/map/terrain/terrain.h"
+#include "sandbox/builder/picture.h"
+#include "sandbox/content/maps/files.h"
+#include <algorithm>
+
+// Surfaces: what one hears and leaves behind there.
+constexpr u32 SURFACE_GRASS = 0x4, SURFACE_STONE = 0x8, SURFACE_DIRT = 0x10, SURFACE_SAND = 0x18;
+
+const std::vector<MapGround> GROUNDS = {
+    {TILE_SAND, SURFACE_SAND, 1},
+    {TILE_PAVING, SURFACE_STONE | TRN_KIND_BARE, 2},
+    {TILE_DIRT, SURFACE_DIRT | TRN_KIND_BARE, 3},
+    {TILE_ROCK, SURFACE_STONE | TRN_KIND_BARE, 4},
+    {TILE_DRY_GRASS, SURFACE_GRASS, 5},
+    {TILE_GRASS, SURFACE_GRASS | TRN_KIND_PLANTED, 6},
+};
+
+f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line) {
+    f32 nearest = 1e9f;
+    for (usize i = 0; i + 1 < line.size(); ++i) {
+        const Coord2f a = line[i], way = {line[i + 1].x - a.x, line[i + 1].y - a.y};
+        const f32     share =
+            Clamp(((place.x - a.x) * way.x + (place.y - a.y) * way.y) / (way.x * way.x + way.y * way.y));
+        nearest = std::min(nearest, std::hypot(a.x + way.x * share - place.x, a.y + way.y * share - place.y));
+    }
+    return nearest;
+}
+
+namespace {
+
+// The four looks of a tile are alike at its edges.
+f32 Grains(f32 u, f32 v, u32 look, u32 cells, u32 octaves, u32 seed) {
+    const f32 edge = std::min({u, 1 - u, v, 1 - v});
+    return Mix(Clouds(u, v, cells, octaves, seed), Clouds(u, v, cells, octaves, seed + 40 + look * 11),
+               Smooth(0.02f, 0.22f, edge));
+}
+
+Paint Blades(f32 u, f32 v, u32 look, const Paint & dark, const Paint & light, u32 seed) {
+    const f32 blades = Grains(u, v, look, 28, 2, seed), tufts = Grains(u, v, look, 5, 3, seed + 9);
+    return Mix(dark, light, Clamp(0.15f + 0.65f * blades + 0.9f * (tufts - 0.45f)));
+}
+
+Paint Stones(f32 u, f32 v, u32 look) {  // laid in rows, each of its own grey
+    constexpr f32 ROWS = 8, COLUMNS = 6;
+    const f32     bend = 0.08f * (Grains(u, v, 0, 6, 2, 5) - 0.5f);
+    const f32     y = (v + bend) * ROWS, row = std::floor(y);
+    const f32     x = u * COLUMNS + (static_cast<i32>(row) % 2 ? 0.5f : 0), column = std::floor(x);
+    const f32   edge = std::min(std::min(x - column, column + 1 - x) * 1.3f, std::min(y - row, row + 1 - y));
+    const u32   cx = static_cast<u32>(column) % 6, cy = static_cast<u32>(row + 8) % 8;
+    const bool  isInner = cx > 0 && cx < 5 && cy > 0 && cy < 7;
+    const f32   own = HashShare(cx, cy, isInner ? 3 + look : 3), grain = Grains(u, v, look, 24, 3, 21);
+    const Paint stone = Mix({0.44f, 0.42f, 0.39f}, {0.60f, 0.57f, 0.52f}, own) * (0.72f + 0.5f * grain);
+    return Mix(Paint{0.27f, 0.25f, 0.21f}, stone, Smooth(0.03f, 0.13f, edge)) *
+           (0.92f + 0.16f * Smooth(0.4f, 0.1f, edge));
+}
+
+void WriteTiles() {
+    MapTileWrite(TILE_SAND, [](f32 u, f32 v, u32 look) {
+        const f32 ripple = std::sin((v * 6 + 0.6f * Grains(u, v, 0, 4, 2, 3)) * 6.2832f);
+        return Mix({0.60f, 0.52f, 0.38f}, {0.76f, 0.68f, 0.51f},
+                   Clamp(0.5f + 0.12f * ripple + 0.9f * (Grains(u, v, look, 20, 3, 4) - 0.5f)));
+    });
+    MapTileWrite(TILE_PAVING, Stones);
+    MapTileWrite(TILE_DIRT, [](f32 u, f32 v, u32 look) {
+        const f32 pebble = Smooth(0.70f, 0.80f, Grains(u, v, look, 22, 1, 61));
+        const f32 soil = Grains(u, v, look, 7, 4, 60);
+        return Mix(Mix({0.34f, 0.26f, 0.18f}, {0.50f, 0.40f, 0.28f}, soil), {0.56f, 0.52f, 0.46f},
+                   pebble * 0.7f);
+    });
+    MapTileWrite(TILE_ROCK, [](f32 u, f32 v, u32 look) {
+        const f32 layers = std::sin((v * 5 + 1.6f * Grains(u, v, 0, 4, 3, 71)) * 6.2832f);
+        const f32 cracks = Smooth(0.0f, 0.07f, std::fabs(Grains(u, v, look, 6, 3, 72) - 0.5f));
+        return Mix({0.33f, 0.31f, 0.30f}, {0.52f, 0.49f, 0.45f},
+                   Clamp(0.5f + 0.16f * layers + 0.9f * (Grains(u, v, look, 12, 4, 73) - 0.5f))) *
+               (0.72f + 0.28f * cracks);
+    });
+    MapTileWrite(TILE_DRY_GRASS, [](f32 u, f32 v, u32 look) {
+        return Blades(u, v, look, {0.34f, 0.32f, 0.17f}, {0.60f, 0.54f, 0.31f}, 81);
+    });
+    MapTileWrite(TILE_GRASS, [](f32 u, f32 v, u32 look) {
+        return Blades(u, v, look, {0.16f, 0.24f, 0.09f}, {0.38f, 0.47f, 0.20f}, 91);
+    });
+}
+
+// The bottom row has the colour of the fog; the sun stands in the west, in the middle of the picture.
+void WriteSky(u32 file, const Paint & fog, const Paint & glow, const Paint & low, const Paint & high) {
+    PictureWrite(file,
+                 PicturePaint(256, 256,
+                              [=](f32 u, f32 v) {
+                                  const f32 up = 1 - v, side = std::fabs(u - 0.5f) * 2;
+                                  Paint     sky = Mix(low, high, Smooth(0.05f, 0.75f, up));
+                                  sky = Mix(sky, glow,
+                                            std::pow(1 - side, 2.5f) * Smooth(0.5f, 0.02f, up) * 0.85f);
+                                  return Mix(fog, sky, Smooth(0.004f, 0.07f, up));
+                              }),
+                 PICTURE_LEVELS);
+}
+
+void WriteSkies() {
+    WriteSky(SKY_EVENING, {0.72f, 0.60f, 0.52f}, {1.0f, 0.74f, 0.42f}, {0.66f, 0.58f, 0.60f},
+             {0.24f, 0.32f, 0.50f});
+    WriteSky(SKY_MORNING, {0.66f, 0.72f, 0.76f}, {1.0f, 0.93f, 0.76f}, {0.58f, 0.70f, 0.82f},
+             {0.22f, 0.40f, 0.66f});
+    const auto clouds = [](f32 u, f32 v, f32 from) {
+        const f32 body = Clouds(u, v, 4, 6, 12);
+        return Paint{1, 0.97f, 0.93f, Smooth(from, from + 0.24f, body) * 0.85f};
+    };
+    PictureWrite(SKY_CLOUDS,
+                 PicturePaint(
+                     512, 512, [=](f32 u, f32 v) { return clouds(u, v, 0.50f); }, false),
+                 PICTURE_LEVELS);
+    PictureWrite(SKY_MIST,
+                 PicturePaint(
+                     256, 256, [=](f32 u, f32 v) { return clouds(u, v, 0.34f); }, false),
+                 PICTURE_LEVELS);
+    PictureWrite(SKY_SUN,
+                 PicturePaint(
+                     128, 128,
+                     [](f32 u, f32 v) {
+                         const f32 far = std::hypot(u - 0.5f, v - 0.5f) * 2;
+                         return Paint{
+                             1, 0.94f - 0.2f * far, 0.80f - 0.4f * far,
+                             Clamp(Smooth(0.30f, 0.24f, far) + 0.6f * std::pow(Clamp(1 - far), 3.0f))};
+                     },
+                     false),
+                 PICTURE_LEVELS);
+    PictureWrite(
+        WATER_PATTERN,
+        PicturePaint(256, 256,
+                     [](f32 u, f32 v) {
+                         const f32 foam = std::fabs(Clouds(u, v, 6, 4, 31) - 0.5f);
+                         return Paint{0.62f, 0.70f, 0.74f, 1} * (0.55f + 0.5f * Smooth(0.09f, 0, foam));
+                     }),
+        PICTURE_LEVELS);
+}
+
+}  // namespace
+
+void ArtWrite() { WriteTiles(), WriteSkies(); }

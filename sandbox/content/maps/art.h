@@ -1,0 +1,28 @@
+// art.h - what both maps are painted with.
+#pragma once
+#include "sandbox/builder/map/mapfile.h"
+
+void ArtWrite();
+void TownWrite();
+void WildsWrite();
+
+enum Ground : u32 {
+    GROUND_SAND,
+    GROUND_PAVING,
+    GROUND_DIRT,
+    GROUND_ROCK,
+    GROUND_DRY_GRASS,
+    GROUND_GRASS,
+};
+extern const std::vector<MapGround> GROUNDS;
+
+// Hills and lumps, -1 to 1, about one every `size` units.
+inline f32 Hills(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
+    f32 sum = 0, weight = 1, total = 0;
+    for (u32 i = 0; i < octaves; ++i, size /= 2, total += weight, weight /= 2)
+        sum += weight * (2 * Noise(x / size + 512, y / size + 512, 1024, seed + i) - 1);
+    return sum / total;
+}
+
+// How far a place is from a line through these points.
+f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line);

@@ -1,0 +1,65 @@
+// files.h - the sandbox's two maps, and the places of the town where somebody stands.
+#pragma once
+#include "host/types.h"
+
+enum MapFileId : u32 {
+    MAP_TOWN = 3200000,  // Hollow Quay
+    MAP_WILDS = 3200001,
+
+    // What only maps need
+    TILE_SAND = 3200100,
+    TILE_PAVING,
+    TILE_DIRT,
+    TILE_ROCK,
+    TILE_DRY_GRASS,
+    TILE_GRASS,
+    SKY_EVENING,
+    SKY_MORNING,
+    SKY_CLOUDS,
+    SKY_SUN,
+    SKY_MIST,
+    WATER_PATTERN,
+    MAP_ART_END,
+};
+
+constexpr f32 TOWN_WALL_Y = 1320;  // the gate is in its middle
+
+// Degrees count clockwise, 0 looks north. All stand on the town's paving or close to it, a step from their house.
+struct TownPlace {
+    Coord2f point;
+    f32     degrees;
+};
+enum TownPlaceName : u32 {
+    PLACE_ARRIVAL,
+    PLACE_GATE_WEST,
+    PLACE_GATE_EAST,
+    PLACE_WELL,
+    PLACE_STALL_FRUIT,
+    PLACE_STALL_CLOTH,
+    PLACE_STALL_IRON,
+    PLACE_STALL_HERBS,
+    PLACE_STORAGE,
+    PLACE_SMITHY,
+    PLACE_STYLIST,
+    PLACE_TAILOR,
+    PLACE_GUILD_HOUSE,
+    PLACE_TRAINER,
+    PLACE_RUNE_TRADER,
+    PLACE_DYE_TRADER,
+    PLACE_COLLECTOR,
+    PLACE_HERO_STEPS,
+    PLACE_ARENA,
+    PLACE_INN,
+    PLACE_QUAY_MASTER,
+    PLACE_FERRY,
+    PLACE_LANTERN_KEEPER,
+    PLACE_STORYTELLER,
+    TOWN_PLACES,
+};
+constexpr TownPlace TOWN_PLACE[TOWN_PLACES] = {
+    {{0, -260}, 0},     {{-80, 1230}, 180},  {{80, 1230}, 180},  {{60, 40}, 120},    {{-200, 105}, 180},
+    {{200, 105}, 180},  {{-200, -135}, 0},   {{200, -135}, 0},   {{-395, 30}, 90},   {{395, 30}, 270},
+    {{-395, 270}, 120}, {{395, 270}, 240},   {{-395, -230}, 60}, {{395, -230}, 300}, {{-130, 560}, 90},
+    {{130, 560}, 270},  {{-130, 780}, 90},   {{130, 780}, 270},  {{-130, 1000}, 90}, {{130, 1000}, 270},
+    {{-160, -1180}, 0}, {{160, -1240}, 180}, {{-120, -700}, 90}, {{120, -700}, 270},
+};

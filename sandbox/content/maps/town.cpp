@@ -1,0 +1,203 @@
+// Hollow Quay: a harbour town in the evening, between the sea and the hills. A road leads from the quay over the square
+// to the gate in the north, and on through a valley.
+#include "sandbox/content/maps/art.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/content/things/files.h"
+#include <algorithm>
+
+namespace {
+
+constexpr f32 GROUND = 72, SHORE = -1480, QUAY_HALF = 460;
+
+const std::vector<Coord2f> ROAD = {{0, -1300}, {0, 1500}, {60, 2000}, {-120, 2600}, {40, 3300}, {0, 3900}};
+const std::vector<Coord2f> LANES[] = {{{-420, 20}, {-900, 140}, {-1300, 520}},
+                                      {{420, 20}, {860, -120}, {1260, -420}},
+                                      {{0, -900}, {-600, -1040}, {-1150, -1080}},
+                                      {{0, -900}, {640, -1010}, {1150, -1060}}};
+
+f32 ShoreAt(f32 x) { return SHORE + 130 * std::sin(x / 700 + 1) * Smooth(QUAY_HALF, 1100, std::fabs(x)); }
+
+f32 HeightAt(f32 x, f32 y) {
+    const f32 fromShore = y - ShoreAt(x);
+    const f32 lumps = 14 * Hills(x, y, 420, 3, 4);
+    if (fromShore < 0) return std::max(-700.0f, (std::fabs(x) < QUAY_HALF ? -130.0f : 0) + fromShore * 0.32f);
+    // Walls of hills round the town, with a valley for the road
+    const f32 side = Smooth(1500, 4300, std::fabs(x) - 0.12f * std::max(y, 0.0f)),
+              back = Smooth(1700, 4800, y) * Smooth(170, 1500, WayFrom({x, y}, ROAD));
+    const f32 ridge = 1150 + 620 * Hills(x, y, 2300, 4, 8);
+    const f32 end = Smooth(4000, 5200, y) * 900;
+    const f32 hills = std::max(std::max(side, back) * ridge, end) + 160 * Smooth(1700, 3400, y);
+    const f32 isTown = Smooth(1500, 1000, std::hypot(x * 0.9f, y));
+    const f32 land = GROUND + hills + lumps * (1 - isTown) * Smooth(60, 260, WayFrom({x, y}, ROAD));
+    return std::fabs(x) < QUAY_HALF ? land : Mix(2, land, Smooth(0, 420, fromShore));
+}
+
+u32 TypeAt(f32 x, f32 y) {
+    const f32 height = HeightAt(x, y);
+    const f32 slope =
+        std::hypot(HeightAt(x + 60, y) - HeightAt(x - 60, y), HeightAt(x, y + 60) - HeightAt(x, y - 60)) /
+        120;
+    const auto isNear = [&](const std::vector<Coord2f> & way, f32 reach) {
+        return WayFrom({x, y}, way) < reach + 16 * Hills(x, y, 200, 1, 30);
+    };
+    const bool isQuay = std::fabs(x) < QUAY_HALF && y > SHORE - 20 && y < SHORE + 330;
+    if (isQuay || std::hypot(x, y) < 430 || (isNear(ROAD, 100) && y < TOWN_WALL_Y + 60)) return GROUND_PAVING;
+    if (height < 26) return GROUND_SAND;
+    if (isNear(ROAD, 74)) return GROUND_DIRT;
+    for (const auto & lane : LANES)
+        if (isNear(lane, 66)) return GROUND_DIRT;
+    if (slope > 0.62f + 0.15f * Hills(x, y, 500, 2, 31)) return GROUND_ROCK;
+    return Hills(x, y, 900, 3, 33) + height / 2600 > 0.12f ? GROUND_DRY_GRASS : GROUND_GRASS;
+}
+
+class Town {
+public:
+    explicit Town(MapFile * map) : m_map(map) {}
+    void House(const Coord2f & at, f32 degrees, f32 scale = 1) {
+        m_map->Add(PROP_HOUSE, at, degrees, scale, -2);
+        m_map->AddShadow(at, {84 * scale, 60 * scale}, degrees, 150 * scale);
+    }
+    void Tree(u32 file, const Coord2f & at, f32 scale = 1) {
+        m_map->Add(file, at, HashShare(static_cast<u32>(at.x + 9000), static_cast<u32>(at.y + 9000), 1) * 360,
+                   scale, -3);
+        m_map->AddShadow(at, (file == PROP_OAK ? 88 : 50) * scale, 240 * scale);
+    }
+    void Lantern(const Coord2f & at) {
+        m_map->Add(PROP_LANTERN, at);
+        m_map->AddLight(at, 84, {1, 0.72f, 0.38f}, 1.1f, 460);
+    }
+    void Build();
+
+private:
+    void Walls();
+    void Square();
+    void Quay();
+    void Woods();
+
+    MapFile * m_map;
+};
+
+void Town::Walls() {
+    constexpr f32 LENGTH = 190;
+    for (const f32 side : {1.0f, -1.0f}) {
+        for (u32 i = 0; i < 7; ++i) {
+            const Coord2f at = {side * LENGTH * (static_cast<f32>(i) + 1), TOWN_WALL_Y};
+            m_map->Add(PROP_WALL, at, side > 0 ? 0 : 180, 1, -4);
+            m_map->AddShadow(at, {96, 14}, 0, 92);
+        }
+        for (const f32 x : {LENGTH * 0.5f + 48, LENGTH * 7.5f + 30}) {
+            m_map->Add(PROP_TOWER, {side * x, TOWN_WALL_Y + 8}, side * 90, 1, -4);
+            m_map->AddShadow({side * x, TOWN_WALL_Y + 8}, {46, 46}, 0, 205);
+        }
+    }
+}
+
+void Town::Square() {
+    m_map->Add(PROP_WELL, {0, 0});
+    // Stalls and what stands around them: each looks to its trader's place
+    const struct {
+        Coord2f at;
+        f32     degrees;
+    } STALLS[] = {{{-200, 160}, 180}, {{200, 160}, 180}, {{-200, -190}, 0}, {{200, -190}, 0}};
+    for (const auto & stall : STALLS) {
+        m_map->Add(PROP_STALL, stall.at, stall.degrees);
+        m_map->Add(PROP_CRATE, {stall.at.x + 74, stall.at.y + 8}, 20);
+        m_map->Add(PROP_BARREL, {stall.at.x - 72, stall.at.y - 6}, 50);
+    }
+    for (const f32 side : {1.0f, -1.0f}) {
+        const f32 turn = side > 0 ? 270.0f : 90.0f;  // doors look to the square
+        House({side * 500, 30}, turn);
+        House({side * 470, 300}, turn + side * 28);
+        House({side * 470, -260}, turn - side * 28);
+        House({side * 240, 560}, turn), House({side * 240, 780}, turn), House({side * 240, 1000}, turn);
+        House({side * 235, -560}, turn), House({side * 235, -780}, turn);
+        House({side * 760, 260}, 200 - side * 40), House({side * 800, -320}, 10 + side * 30, 1.1f);
+        House({side * 620, 900}, 180, 1.1f), House({side * 930, 780}, 180 - side * 20);
+        House({side * 700, -880}, 0), House({side * 1010, -900}, side * 12);
+        for (const f32 y : {430.0f, 670.0f, 890.0f, 1120.0f, -440.0f, -670.0f, -960.0f})
+            Lantern({side * 112, y});
+        Lantern({side * 330, 130}), Lantern({side * 330, -120});
+        m_map->Add(PROP_BANNER, {side * 150, 385}, 180), m_map->Add(PROP_BANNER, {side * 150, -385}, 0);
+        for (u32 i = 0; i < 4; ++i) m_map->Add(PROP_FENCE, {side * (560 + 94 * static_cast<f32>(i)), 560}, 0);
+    }
+}
+
+void Town::Quay() {
+    const f32 edge = SHORE + 60;
+    for (const f32 x : {-400.0f, -270.0f, 270.0f, 400.0f}) {
+        m_map->Add(PROP_CRATE, {x, edge + 40}, x), m_map->Add(PROP_CRATE, {x + 24, edge + 66}, x / 2);
+        m_map->Add(PROP_BARREL, {x - 34, edge + 52}, x);
+    }
+    for (const f32 x : {-430.0f, -150.0f, 150.0f, 430.0f}) Lantern({x, edge + 14});
+    m_map->Add(PROP_CAMPFIRE, {330, -1240});
+    m_map->AddLight({330, -1240}, 30, {1, 0.55f, 0.22f}, 1.6f, 420);
+}
+
+void Town::Woods() {
+    for (const Coord2f & at : {Coord2f{-330, 400},
+                               {330, 400},
+                               {-90, -520},
+                               {95, 470},
+                               {-640, 130},
+                               {660, -70},
+                               {-1050, 300},
+                               {980, 420},
+                               {-1120, -520},
+                               {1150, -560},
+                               {-560, -560},
+                               {580, -620},
+                               {-820, 1100},
+                               {850, 1120}})
+        if (std::fabs(at.x) > 110)
+            Tree(PROP_OAK, at, 0.8f + 0.4f * HashShare(static_cast<u32>(at.x + 5000), 3, 3));
+    u32 left = 260;  // on the slopes
+    for (u32 i = 0; i < 6000 && left; ++i) {
+        const Coord2f at = {(HashShare(i, 1, 7) - 0.5f) * 7600, -1300 + HashShare(i, 2, 7) * 5600};
+        const f32     height = m_map->HeightOf(at);
+        const bool    isTown = std::hypot(at.x * 0.8f, at.y - 100) < 1350;
+        if (isTown || height < 90 || height > 900 || WayFrom(at, ROAD) < 260 ||
+            Hills(at.x, at.y, 700, 2, 19) < 0.05f)
+            continue;
+        --left;
+        Tree(i % 4 ? PROP_PINE : PROP_OAK, at, 0.8f + 0.5f * HashShare(i, 3, 7));
+    }
+    for (u32 i = 0; i < 60; ++i) {
+        const f32     turn = HashShare(i, 4, 7) * 6.2832f, far = 1150 + HashShare(i, 5, 7) * 900;
+        const Coord2f at = {std::cos(turn) * far, std::sin(turn) * far};
+        if (at.y < -1250 || WayFrom(at, ROAD) < 200 || std::fabs(at.y - TOWN_WALL_Y) < 90) continue;
+        m_map->Add(i % 3 ? PROP_BUSH : PROP_ROCK, at, turn * 57, 0.7f + 0.7f * HashShare(i, 6, 7), -3);
+    }
+}
+
+void Town::Build() { Walls(), Square(), Quay(), Woods(); }
+
+}  // namespace
+
+void TownWrite() {
+    MapFile map({4, 4}, GROUNDS);
+    map.MakeGround(HeightAt, TypeAt);
+    Town(&map).Build();
+    map.starts = {{0, -300}};
+    map.camera = {-900, -2300, 620};
+    map.cameraTarget = {100, 200, 160};
+
+    MapWeather & evening = map.weather;
+    evening.fog = {0.72f, 0.60f, 0.52f};
+    evening.fogStart = 3500;
+    evening.ambient = {0.72f, 0.72f, 0.92f, 0.72f};
+    evening.sun = {1, 0.80f, 0.56f, 0.85f};
+    evening.bloom = 0.25f;
+    evening.sky = SKY_EVENING, evening.clouds = SKY_CLOUDS, evening.sunDisc = SKY_SUN;
+    evening.waterPattern = WATER_PATTERN;
+    MapWeather night = evening;  // dusk, when the game says so
+    night.fog = {0.10f, 0.12f, 0.20f};
+    night.ambient = {0.45f, 0.52f, 0.85f, 0.45f};
+    night.sun = {0.55f, 0.62f, 0.95f, 0.35f};
+    map.regions = {{night, {0, 0}, 1, 2, 1}};
+
+    map.growth = {{{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.15f}},
+                   {{-1900, 1700}, {-300, 1700}, {-200, -1300}, {-1900, -1300}}},
+                  {{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.15f}},
+                   {{200, 1700}, {1900, 1700}, {1900, -1300}, {200, -1300}}}};
+    map.Write(MAP_TOWN);
+}

@@ -1,0 +1,115 @@
+// The wilds beyond the gate: a road through woods and over a river, a lake shore, a marsh, and hills all round.
+#include "sandbox/content/maps/art.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/content/things/files.h"
+#include <algorithm>
+
+namespace {
+
+const std::vector<Coord2f> ROAD = {{0, -9600}, {150, -8200}, {-300, -6200}, {0, -4000},   {0, -2600},
+                                   {0, -1400}, {500, 400},   {1800, 2200},  {1500, 4800}, {2600, 7600}};
+const std::vector<Coord2f> SIDE_ROAD = {{500, 400}, {-1800, 1500}, {-4300, 1700}, {-6200, 3200}};
+const std::vector<Coord2f> RIVER = {{-13000, -3600}, {-8200, -2500}, {-4600, -3000}, {-1500, -2000},
+                                    {1500, -2000},   {4200, -1300},  {6400, -2400},  {7600, -4400}};
+constexpr Coord2f          LAKE = {8300, -5600};
+constexpr f32              BRIDGE_Y = -2000, RIVER_HALF = 95;
+
+f32 HeightAt(f32 x, f32 y) {
+    const Coord2f at = {x, y};
+    const f32 rim = Smooth(9500, 14200, std::max(std::fabs(x), std::fabs(y)) + 900 * Hills(x, y, 2600, 2, 3));
+    const f32 rolling = 330 + 360 * Hills(x, y, 3600, 3, 5) + 36 * Hills(x, y, 620, 3, 6);
+    f32       land = rolling + rim * (1500 + 900 * Hills(x, y, 2800, 4, 7));
+    const f32 cliff = Smooth(-120, 60, x * 0.3f + y - 6100 + 500 * Hills(x, y, 1900, 2, 9)) * 620;
+    land += cliff * Smooth(400, 2000, WayFrom(at, ROAD));
+    const f32 road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
+    land = Mix(210 + rim * 120, land, Smooth(60, 1500, road));
+    // The banks beside the bridge lie level, so that its ends rest on them
+    const f32 river = WayFrom(at, RIVER), bridge = std::hypot(x, y - BRIDGE_Y);
+    land = Mix(42, land, Smooth(RIVER_HALF + 110, 1500, river));
+    const f32 bed = -70 - 50 * Smooth(RIVER_HALF, 0, river);
+    if (bridge > 330 || river < RIVER_HALF)
+        land = Mix(bed, land, Smooth(RIVER_HALF - 60, RIVER_HALF + 40, river));
+    const f32 lake = std::hypot((x - LAKE.x) / 1.4f, y - LAKE.y) + 260 * Hills(x, y, 1300, 2, 12);
+    land = Mix(14, land, Smooth(1700, 3000, lake));
+    return Mix(-420, land, Smooth(700, 1800, lake));
+}
+
+u32 TypeAt(f32 x, f32 y) {
+    const f32 height = HeightAt(x, y), lumps = Hills(x, y, 260, 2, 20);
+    const f32 slope =
+        std::hypot(HeightAt(x + 60, y) - HeightAt(x - 60, y), HeightAt(x, y + 60) - HeightAt(x, y - 60)) /
+        120;
+    if (height < 20) return GROUND_SAND;
+    if (WayFrom({x, y}, ROAD) < 92 + 24 * lumps || WayFrom({x, y}, SIDE_ROAD) < 72 + 24 * lumps)
+        return GROUND_DIRT;
+    if (slope > 0.68f + 0.14f * lumps) return GROUND_ROCK;
+    return Hills(x, y, 1500, 3, 22) + height / 3200 > 0.14f ? GROUND_DRY_GRASS : GROUND_GRASS;
+}
+
+void Plant(MapFile * map) {
+    u32 left = 900;
+    for (u32 i = 0; i < 30000 && left; ++i) {
+        const Coord2f at = {(HashShare(i, 1, 9) - 0.5f) * 24000, (HashShare(i, 2, 9) - 0.5f) * 24000};
+        const f32     height = map->HeightOf(at);
+        const f32     road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
+        if (height < 60 || height > 1500 || road < 230 || Hills(at.x, at.y, 2200, 2, 25) < 0.12f) continue;
+        --left;
+        const bool isOak = height < 420 && i % 3;
+        const f32  scale = 0.8f + 0.6f * HashShare(i, 3, 9);
+        map->Add(isOak ? PROP_OAK : PROP_PINE, at, HashShare(i, 4, 9) * 360, scale, -4);
+        map->AddShadow(at, (isOak ? 88 : 50) * scale, 240 * scale);
+    }
+    for (u32 i = 0; i < 260; ++i) {
+        const Coord2f at = {(HashShare(i, 5, 9) - 0.5f) * 21000, (HashShare(i, 6, 9) - 0.5f) * 21000};
+        if (map->HeightOf(at) < 20 || std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD)) < 160) continue;
+        map->Add(i % 2 ? PROP_ROCK : PROP_BUSH, at, HashShare(i, 7, 9) * 360,
+                 0.8f + 1.1f * HashShare(i, 8, 9), -4);
+    }
+}
+
+void Settle(MapFile * map) {  // a camp, a watch tower, a farm
+    for (const Coord2f & fire : {Coord2f{520, -3700}, {-4300, 2050}, {2050, 5300}}) {
+        map->Add(PROP_CAMPFIRE, fire);
+        map->AddLight(fire, 30, {1, 0.55f, 0.22f}, 1.6f, 420);
+        map->Add(PROP_CRATE, {fire.x + 90, fire.y + 40}, 30),
+            map->Add(PROP_BARREL, {fire.x + 70, fire.y - 50}, 0);
+    }
+    map->Add(PROP_TOWER, {420, -2820}, 90), map->AddShadow({420, -2820}, {46, 46}, 0, 205);
+    map->Add(PROP_HOUSE, {-4650, 2050}, 120), map->AddShadow({-4650, 2050}, {84, 60}, 120, 150);
+    map->Add(PROP_WELL, {-4450, 1900});
+    for (u32 i = 0; i < 6; ++i) map->Add(PROP_FENCE, {-4900 + 94 * static_cast<f32>(i), 2400}, 0);
+    for (u32 i = 0; i < 5; ++i) {
+        const f32 along = static_cast<f32>(i);
+        map->Add(PROP_LANTERN, {110, -9000 + 900 * along});
+    }
+}
+
+}  // namespace
+
+void WildsWrite() {
+    MapFile map({10, 10}, GROUNDS);
+    map.MakeGround(HeightAt, TypeAt);
+    map.Add(PROP_BRIDGE, {0, BRIDGE_Y});
+    Plant(&map), Settle(&map);
+    map.starts = {{0, -3000}, {0, -1200}};  // on both banks
+    map.camera = {-1500, -4600, 900};
+    map.cameraTarget = {300, -1500, 150};
+
+    MapWeather & morning = map.weather;
+    morning.fog = {0.66f, 0.72f, 0.76f};
+    morning.ambient = {0.72f, 0.80f, 0.95f, 0.72f};
+    morning.sun = {1, 0.95f, 0.82f, 0.85f};
+    morning.sky = SKY_MORNING, morning.clouds = SKY_CLOUDS, morning.sunDisc = SKY_SUN;
+    morning.waterPattern = WATER_PATTERN;
+    MapWeather marsh = morning;  // mist lies over the lake
+    marsh.fog = {0.56f, 0.62f, 0.58f};
+    marsh.fogStart = 900, marsh.fogEnd = 9000;
+    marsh.mist = SKY_MIST, marsh.mistHeight = 90, marsh.mistStrength = 0.7f;
+    map.regions = {{marsh, LAKE, 1900, 4200}};
+
+    map.growth = {{{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.12f}},
+                   {{-9000, 9000}, {9000, 9000}, {9000, -1500}, {-9000, -1500}}},
+                  {{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.12f}},
+                   {{-9000, -2500}, {6000, -2500}, {6000, -9000}, {-9000, -9000}}}};
+    map.Write(MAP_WILDS);
+}
