@@ -60,4 +60,16 @@ add_custom_command(
   WORKING_DIRECTORY ${topics}
   COMMENT "Packing the sandbox's data archive"
   VERBATIM)
-add_custom_target(sandbox.archive DEPENDS ${CMAKE_BINARY_DIR}/sandbox.dat)
+
+# The sandbox's game walks on the maps as clients have them.
+add_executable(sandbox.prepare sandbox/builder/prepare/main.cpp)
+target_link_libraries(sandbox.prepare PRIVATE sandbox.builder)
+steady_program(sandbox.prepare ${topics}/prepare.program)
+add_custom_command(
+  OUTPUT ${topics}/prepared.stamp
+  COMMAND ${topics}/prepare.program ${CMAKE_BINARY_DIR}/sandbox.dat ${topics}/prepared 3200000 3200001
+  COMMAND ${CMAKE_COMMAND} -E touch ${topics}/prepared.stamp
+  DEPENDS ${CMAKE_BINARY_DIR}/sandbox.dat ${topics}/prepare.program
+  COMMENT "Preparing the sandbox's maps"
+  VERBATIM)
+add_custom_target(sandbox.archive DEPENDS ${CMAKE_BINARY_DIR}/sandbox.dat ${topics}/prepared.stamp)

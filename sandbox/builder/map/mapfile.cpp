@@ -1,5 +1,6 @@
 #include "sandbox/builder/map/mapfile.h"
 #include "base/services/riff.h"
+#include "engine/map/mapfile.h"
 #include "engine/map/terrain/terrain.h"
 #include "sandbox/builder/map/maplayers.h"
 #include "sandbox/builder/model/vec.h"
@@ -34,6 +35,7 @@ void MapFile::MakeGround(const HeightAt & height, const TypeAt & type) {
             m_ground.tileIds.At(column, row) = static_cast<u8>(type(x, y));
         }
     SeparateTypes();
+    m_ground.heights.Close(), m_ground.tileIds.Close();
     TrnDataRoundHeights(&m_ground);
 }
 
@@ -157,18 +159,19 @@ void MapFile::Write(u32 fileId, const ContentPlace & place) {
     }
     shadows.Bake(&m_ground);
 
-    constexpr u32 CLIENT_MAP = 3;
-    const HRiff   file = RiffCreate(CLIENT_MAP);
-    const auto    add = [&](MapChunkKind kind, const auto & fill) {
+    const HRiff file = RiffCreate(RIFF_TYPE_CLIENT_MAP);
+    const auto  add = [&](MapChunkKind kind, const auto & fill) {
         LayerWriter layer;
         fill(&layer);
         layer.Store(file, kind);
     };
-    add(MAP_CHUNK_HEADER, [](LayerWriter * layer) { layer->Put(0x39871124u, 3u); });
+    char16_t name[FILE_ID_MAX_PATH];
+    FileIdToPath(fileId, name);
+    add(MAP_CHUNK_HEADER, [](LayerWriter * layer) { MapHeaderWrite(&layer->data); });
     add(MAP_CHUNK_PARAMETERS, [&](LayerWriter * layer) {
-        constexpr u32 LEVEL = 3;
-        layer->Put(0x5943EEEFu, u8{2}, m_rect, m_flags | LEVEL << MAP_MATERIAL_LEVEL_SHIFT);
-        layer->Put(fileId, fileId, fileId, fileId);
+        constexpr u32   LEVEL = 3;
+        const MapParams params = {m_rect, m_flags | LEVEL << MAP_MATERIAL_LEVEL_SHIFT, {fileId, 0, 0, 0}};
+        MapParamsWrite(name, params, &layer->data);
     });
     add(MAP_CHUNK_PROPS, [&](LayerWriter * layer) { WriteProps(m_props, m_ids, layer); });
     if (!growth.empty()) add(MAP_CHUNK_ZONES, [&](LayerWriter * layer) { MapWriteGrowth(growth, layer); });

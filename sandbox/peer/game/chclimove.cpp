@@ -16,20 +16,19 @@ static GameAgent * BeginWalk(GamePlayer & player, const Coord2f & point) {
 }
 
 static void OnDirection(GamePlayer & player, const CharMoveDirection & ask) {
-    const Coord2f target = {ask.position.x + ask.direction.x, ask.position.y + ask.direction.y};
-    const f32     speed = ask.code >= 7 ? SIDEWAYS : ask.code >= 4 ? BACKWARD : 1;
-    if (GameAgent * agent = BeginWalk(player, target))
-        GameWalkTo(*player.instance, *agent, target, speed, ask.code - 1 < 8 ? ask.code : 1);
+    const f32 speed = ask.code >= 7 ? SIDEWAYS : ask.code >= 4 ? BACKWARD : 1;
+    if (GameAgent * agent = BeginWalk(player, ask.direction))
+        GameWalkAlong(*player.instance, *agent, ask.direction, speed, ask.code - 1 < 8 ? ask.code : 1);
 }
 
 static void OnMoveTo(GamePlayer & player, const CharMoveTo & ask) {
     if (GameAgent * agent = BeginWalk(player, ask.position))
-        GameWalkTo(*player.instance, *agent, ask.position);
+        GameWalkTo(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});
 }
 
 static void OnReport(GamePlayer & player, const CharReport & ask) {
     if (GameAgent * agent = BeginWalk(player, ask.position))
-        GameWalkTo(*player.instance, *agent, ask.position);
+        GameWalkTo(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});
 }
 
 static void OnTurn(GamePlayer & player, const CharTurn & ask) {
@@ -45,7 +44,7 @@ static void OnTurn(GamePlayer & player, const CharTurn & ask) {
 static void OnJump(GamePlayer & player, const CharJump & ask) {
     const bool  mayJump = player.account && player.account->role == PEER_ROLE_MASTER;
     GameAgent * agent = mayJump ? BeginWalk(player, ask.position) : nullptr;
-    if (agent) GameJump(*player.instance, *agent, ask.position);
+    if (agent) GameJump(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDirection>(), GameHandles<OnMoveTo>(),

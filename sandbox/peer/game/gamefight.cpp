@@ -79,7 +79,7 @@ static void Strike(GameInstance & instance, GameAgent & agent, GameAgent & targe
                                          .shot = now,
                                          .seconds = std::hypot(to.x - from.x, to.y - from.y) / SHOT_SPEED,
                                          .target = to,
-                                         .plane = target.plane});
+                                         .plane = GamePointOf(instance, target).plane});
         instance.SendInside(CharTellShotHits{.agent = agent.id, .shot = now});
     } else {
         GameUpdate(instance, CHAR_UPDATE_IMPACT, agent.id);
@@ -115,17 +115,16 @@ static void Follow(GameInstance & instance, GameAgent & agent) {
         agent.order = {};
         return;
     }
-    constexpr f32 CLOSER = 10, MOVED = 50;
-    const Coord2f here = GameWhere(instance, agent), there = GameWhere(instance, *target);
-    const f32 dx = there.x - here.x, dy = there.y - here.y, way = std::hypot(dx, dy), reach = GetReach(agent);
-    if (way <= reach) {
+    constexpr f32 MOVED = 50;
+    const Coord2f here = GameWhere(instance, agent);
+    const MapPos  there = GamePointOf(instance, *target);
+    if (std::hypot(there.x - here.x, there.y - here.y) <= GetReach(agent)) {
         GameHalt(instance, agent);
         return Act(instance, agent, *target);
     }
-    const f32     part = (way - reach + CLOSER) / way;
-    const Coord2f stop = {here.x + dx * part, here.y + dy * part};
-    if (agent.legs.empty() || std::hypot(agent.legs.back().x - stop.x, agent.legs.back().y - stop.y) > MOVED)
-        GameWalkTo(instance, agent, stop);
+    if (agent.legs.empty() ||
+        std::hypot(agent.legs.back().x - there.x, agent.legs.back().y - there.y) > MOVED)
+        GameWalkTo(instance, agent, there);
 }
 
 void GameFightTick(GameInstance & instance) {

@@ -1,15 +1,23 @@
 #include "sandbox/peer/game/gamemap.h"
+#include "base/rtl/owner.h"
+#include "base/rtl/prop.h"
+#include "base/services/riff.h"
+#include "engine/map/mapfile.h"
+#include "engine/map/path/pathint.h"
+#include "sandbox/content/maps/files.h"
 #include <algorithm>
 #include <cmath>
+#include <fstream>
+#include <iterator>
 
-static constexpr f32        HALF_SIZE = 5000;
-static constexpr GamePortal TOWN_GATE[] = {{{0, 1400}, 90, 6}};
-static constexpr GamePortal WAY_HOME[] = {{{0, -2400}, 90, 5}};
+static constexpr f32        HALF_SIZE = 15360;  // of a map without a file
+static constexpr GamePortal TOWN_ROAD[] = {{{60, 2000}, 110, 6}};
+static constexpr GamePortal WAY_HOME[] = {{{90, -8900}, 110, 5}};
 static const GameMap        MAPS[] = {
-           {5, 0, {0, 0}, 1.5707964f, TOWN_GATE},
-           {6, 0, {0, -2200}, 1.5707964f, WAY_HOME},
-           {7, 0, {0, 0}, 0, {}},
+           {5, MAP_TOWN, TOWN_PLACE[PLACE_ARRIVAL].point, 1.5707964f, TOWN_ROAD},
+           {6, MAP_WILDS, {0, -8500}, 1.5707964f, WAY_HOME},
 };
+static std::string s_folder;
 
 const GameMap & GameGetMap(u32 map) {
     static constexpr GameMap NONE = {};
@@ -29,6 +37,79 @@ Coord2f GameGetSpawn(u32 map, u32 fromMap) {
     return here.spawn;
 }
 
-std::deque<Coord2f> GameFindPath(u32, const Coord2f &, const Coord2f & to) {
-    return {{std::clamp(to.x, -HALF_SIZE, HALF_SIZE), std::clamp(to.y, -HALF_SIZE, HALF_SIZE)}};
+// --- The prepared maps ------------------------------------------------------------------------------
+
+void GameMapsUse(const std::string & folder) { s_folder = folder; }
+
+static std::string PathOf(u32 map) { return s_folder + "/" + std::to_string(GameGetMap(map).file); }
+
+std::vector<u32> GameMapFiles(u32 map) {
+    std::ifstream list(PathOf(map) + ".files");
+    return {std::istream_iterator<u32>(list), {}};
 }
+
+static bool LoadPath(u32 map, MapRecord * record) {
+    std::ifstream            file(PathOf(map), std::ios::binary);
+    const std::vector<char>  bytes{std::istreambuf_iterator(file), {}};
+    const HandleOwner<HRiff> riff(
+        bytes.empty() ? nullptr : RiffOpen(RIFF_OPEN_SHARED, static_cast<u32>(bytes.size()), bytes.data()));
+    if (!riff) return false;
+    const auto chunk = [&](MapChunkKind kind) {
+        u32          size = 0;
+        const void * data = RiffLockChunk(riff, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_DATA, kind), &size);
+        return MsReader(data, data ? size : 0);
+    };
+    char16_t    name[FILE_ID_MAX_PATH];
+    MapProgress progress;
+    FileIdToPath(GameGetMap(map).file, name);
+    if (!MapParamsRead(name, chunk(MAP_CHUNK_PARAMETERS), &record->params)) return false;
+    record->path = PathLoad(record->params, chunk(MAP_CHUNK_PATH), &progress);
+    return record->path;
+}
+
+MapRecord * GameMapLoad(u32 map) {
+    auto * record = new MapRecord;
+    if (!GameGetMap(map).file || !LoadPath(map, record)) {
+        constexpr Coord2f MIDDLE = {0, 0};
+        record->params = {.rect = {-HALF_SIZE, -HALF_SIZE, HALF_SIZE, HALF_SIZE}};
+        record->path = PathCreate(record->params, 1, &MIDDLE);
+    }
+    PropSet(PROP_MAP, reinterpret_cast<uptr>(record));
+    return record;
+}
+
+void GameMapFree(MapRecord * map) {
+    PropSet(PROP_MAP, 0);
+    PathDestroy(map->path);
+    delete map;
+}
+
+// --- Ways -------------------------------------------------------------------------------------------
+
+static bool HasWalls() { return !MapGetRecord()->path->planes.IsEmpty(); }
+
+static MapPos Within(const MapPos & point) {
+    const Rect2f & rect = MapGetRecord()->params.rect;
+    return {std::clamp(point.x, rect.x0, rect.x1), std::clamp(point.y, rect.y0, rect.y1), point.plane};
+}
+
+std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to) {
+    constexpr u32 MOST = 64;
+    constexpr f32 FARTHEST = 20000;
+    MapPos        points[MOST];
+    u32           count = 0;
+    if (!HasWalls()) return {Within(to)};
+    MapQueryPath(from, to, FARTHEST, MOST, &count, points);
+    return count ? std::deque<MapPos>(points, points + count) : std::deque<MapPos>{from};
+}
+
+std::deque<MapPos> GameFindWay(const MapPos & from, const Coord2f & way) {
+    constexpr u32 MOST = 64;
+    MapPos        points[MOST];
+    u32           count = 0;
+    if (!HasWalls()) return {Within({from.x + way.x, from.y + way.y})};
+    MapQueryPathDir(from, way, false, MOST, &count, points);
+    return count ? std::deque<MapPos>(points, points + count) : std::deque<MapPos>{from};
+}
+
+bool GameIsOpen(const Coord2f & point) { return !HasWalls() || MapIsOnPath({point.x, point.y}); }

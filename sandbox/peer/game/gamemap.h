@@ -1,8 +1,16 @@
-// gamemap.h - where the sandbox's maps begin, and how they lead into each other.
+// gamemap.h - where the sandbox's maps begin, how they lead into each other, and where one can walk on them.
+//
+// The paths are those that clients have. They come from maps that were prepared beside the sandbox's archive; without
+// them, or on a map that has no file, everything is a plain without walls.
 #pragma once
+#include "engine/map/map.h"
 #include "host/types.h"
 #include <deque>
 #include <span>
+#include <string>
+#include <vector>
+
+struct MapRecord;
 
 struct GamePortal {  // who comes close travels
     Coord2f point;
@@ -10,10 +18,10 @@ struct GamePortal {  // who comes close travels
     u32     map;
 };
 struct GameMap {
-    u32     map;
-    u32     file;  // in the archive; 0: there is none yet, and the client stands on nothing
-    Coord2f spawn;
-    f32     facing;
+    u32                         map;
+    u32                         file;  // in the archive; 0: the client stands on nothing
+    Coord2f                     spawn;
+    f32                         facing;
     std::span<const GamePortal> portals;
 };
 const GameMap & GameGetMap(u32 map);
@@ -21,5 +29,14 @@ const GameMap & GameGetMap(u32 map);
 // Where somebody appears who comes from another map: before the portal that leads back there.
 Coord2f GameGetSpawn(u32 map, u32 fromMap);
 
-// The points that lead there, at least one.
-std::deque<Coord2f> GameFindPath(u32 map, const Coord2f & from, const Coord2f & to);
+void             GameMapsUse(const std::string & folder);  // with the prepared maps
+std::vector<u32> GameMapFiles(u32 map);                    // all that a client needs to load it
+
+// Into the present property context, for the calls of engine/map that ask where one can walk.
+MapRecord * GameMapLoad(u32 map);
+void        GameMapFree(MapRecord * map);
+
+// In a map's context: the points that lead there, at least one. The second goes as far as the way's length, along walls.
+std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to);
+std::deque<MapPos> GameFindWay(const MapPos & from, const Coord2f & way);
+bool               GameIsOpen(const Coord2f & point);

@@ -70,12 +70,19 @@ GameAgent GameBeast(GameClass kind, const Coord2f & point) {
     return agent;
 }
 
+// Around the place where players arrive, and where one can stand.
 static Coord2f SomePoint(GameInstance & instance, u32 reach) {
-    const auto some = [&] {
-        return static_cast<f32>(GameRandom(instance, 2 * reach)) - static_cast<f32>(reach);
-    };
-    const f32 x = some();
-    return {x, some()};
+    constexpr u32 TRIES = 50;
+    const Coord2f middle = GameGetMap(instance.place.map).spawn;
+    Coord2f       point = middle;
+    for (u32 i = 0; i < TRIES; ++i) {
+        for (f32 Coord2f::*axis : {&Coord2f::x, &Coord2f::y})
+            point.*axis =
+                middle.*axis + static_cast<f32>(GameRandom(instance, 2 * reach)) - static_cast<f32>(reach);
+        const PropContextScope scope(GameGetWorld(instance).context);
+        if (GameIsOpen(point)) return point;
+    }
+    return middle;
 }
 
 void GameAddCrowd(GameInstance & instance, u32 count) {

@@ -1,11 +1,13 @@
 // Walking: from point to point of a path. Everything else happens in the agents' world, here and at the clients alike.
-#include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <cmath>
 
-Coord2f GameWhere(GameInstance & instance, const GameAgent & agent) {
+MapPos GamePointOf(GameInstance & instance, const GameAgent & agent) {
     const PropContextScope scope(GameGetWorld(instance).context);
-    const MapPos           point = AgentGetServerPoint(agent.id);
+    return AgentGetServerPoint(agent.id);
+}
+Coord2f GameWhere(GameInstance & instance, const GameAgent & agent) {
+    const MapPos point = GamePointOf(instance, agent);
     return {point.x, point.y};
 }
 
@@ -15,21 +17,35 @@ bool GameIsWalking(GameInstance & instance, const GameAgent & agent) {
 }
 
 static void BeginLeg(GameInstance & instance, GameAgent & agent) {
+    const MapPos & to = agent.legs.front();
     GameDrive(instance, AgentMove{.agent = agent.id,
-                                  .position = agent.legs.front(),
-                                  .plane = agent.plane,
-                                  .currentPlane = agent.plane});
+                                  .position = {to.x, to.y},
+                                  .plane = to.plane,
+                                  .currentPlane = GamePointOf(instance, agent).plane});
 }
 
-void GameWalkTo(GameInstance & instance, GameAgent & agent, const Coord2f & point, f32 moveSpeed,
-                u32 facing) {
+template <class F>
+static void Begin(GameInstance & instance, GameAgent & agent, f32 moveSpeed, u32 facing, const F & findWay) {
     if (agent.IsDead()) return;
-    agent.legs = GameFindPath(instance.place.map, GameWhere(instance, agent), point);
+    const MapPos from = GamePointOf(instance, agent);
+    {
+        const PropContextScope scope(GameGetWorld(instance).context);
+        agent.legs = findWay(from);
+    }
     if (agent.moveSpeed != moveSpeed || agent.facing != facing)
         GameDrive(instance, AgentMoveSpeed{.agent = agent.id, .moveSpeed = moveSpeed, .facing = facing});
     agent.moveSpeed = moveSpeed;
     agent.facing = facing;
     BeginLeg(instance, agent);
+}
+
+void GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & point, f32 moveSpeed, u32 facing) {
+    Begin(instance, agent, moveSpeed, facing, [&](const MapPos & from) { return GameFindPath(from, point); });
+}
+
+void GameWalkAlong(GameInstance & instance, GameAgent & agent, const Coord2f & way, f32 moveSpeed,
+                   u32 facing) {
+    Begin(instance, agent, moveSpeed, facing, [&](const MapPos & from) { return GameFindWay(from, way); });
 }
 
 void GameHalt(GameInstance & instance, GameAgent & agent) {
@@ -50,9 +66,9 @@ void GameFace(GameInstance & instance, GameAgent & agent, const Coord2f & point)
     GameDrive(instance, AgentFacing{.agent = agent.id, .direction = {dx / way, dy / way}, .facing = 1});
 }
 
-void GameJump(GameInstance & instance, GameAgent & agent, const Coord2f & point) {
+void GameJump(GameInstance & instance, GameAgent & agent, const MapPos & point) {
     agent.legs.clear();
-    GameDrive(instance, AgentPlace{.agent = agent.id, .position = point, .plane = agent.plane});
+    GameDrive(instance, AgentPlace{.agent = agent.id, .position = {point.x, point.y}, .plane = point.plane});
 }
 
 static void Stroll(GameInstance & instance, GameAgent & agent) {
@@ -67,7 +83,8 @@ static void Stroll(GameInstance & instance, GameAgent & agent) {
 static void GoOn(GameInstance & instance, GameAgent & agent) {
     constexpr f32 THERE = 2;
     if (agent.legs.empty() || GameIsWalking(instance, agent)) return;
-    const Coord2f at = GameWhere(instance, agent), to = agent.legs.front();
+    const Coord2f at = GameWhere(instance, agent);
+    const MapPos  to = agent.legs.front();
     agent.legs.pop_front();
     if (std::hypot(to.x - at.x, to.y - at.y) > THERE) agent.legs.clear();
     if (!agent.legs.empty()) BeginLeg(instance, agent);

@@ -2,17 +2,29 @@
 #include "engine/agent/agent.h"
 #include "qv/state/msg/chcli.h"
 
-GameWorld::GameWorld() : context(PropContextCreate(PROP_CONTEXT_EMPTY)) {
-    constexpr f32          HALF_SIZE = 6000;
+void GameWorld::Begin(u32 mapId) {
+    context = PropContextCreate(PROP_CONTEXT_EMPTY);
     const PropContextScope scope(context);
-    AgentSetWorldBounds({-HALF_SIZE, -HALF_SIZE, HALF_SIZE, HALF_SIZE});
+    map = GameMapLoad(mapId);
+    AgentSetWorldBounds(MapGetRect());
     for (const u32 def : {GAME_CHAR, GAME_GADGET, GAME_ITEM})
         AgentSetClassFactory(def, [](u32, u32, AgentClient *) {});
     AgentApply(AgentClockSet{.time = time});
 }
-GameWorld::~GameWorld() { PropContextDestroy(context); }
+GameWorld::~GameWorld() {
+    if (!context) return;
+    {
+        const PropContextScope scope(context);
+        GameMapFree(map);
+    }
+    PropContextDestroy(context);
+}
 
-GameWorld & GameGetWorld(GameInstance & instance) { return instance.states.Get<GameWorld>(); }
+GameWorld & GameGetWorld(GameInstance & instance) {
+    GameWorld & world = instance.states.Get<GameWorld>();
+    if (!world.context) world.Begin(instance.place.map);
+    return world;
+}
 
 u32 GameRandom(GameInstance & instance, u32 below) {
     return static_cast<u32>(GameGetWorld(instance).random() >> 4) % below;
@@ -51,7 +63,6 @@ GameAgent & GameAdd(GameInstance & instance, GameAgent agent) {
                             .def = added.def,
                             .flags = added.def == GAME_CHAR && !added.player ? BUMPS_INTO_OTHERS : 0,
                             .position = added.point,
-                            .plane = added.plane,
                             .direction = {1, 0},
                             .facing = added.facing,
                             .maxSpeed = added.maxSpeed,

@@ -11,6 +11,7 @@
 // Time is the instance's own, in milliseconds; it goes by in ticks.
 #pragma once
 #include "engine/agent/agmsg.h"
+#include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/peergame.h"
 #include <random>
 
@@ -50,15 +51,14 @@ struct GameAgent {
     Proc           onTalk, onPickUp, onUse;
 
     // Where he comes, and how he walks (gamewalk.cpp). Where he is now, the world knows: GameWhere.
-    Coord2f             point = {};
-    u32                 plane = 0;
-    std::deque<Coord2f> legs;  // still to go; the first is where he is going now
-    f32                 maxSpeed = 235;
-    f32                 moveSpeed = 1;
-    u32                 facing = 1;
-    f32                 radius = 14;
-    Coord2f             home = {};
-    bool                isStroller = false;
+    Coord2f            point = {};
+    std::deque<MapPos> legs;  // still to go; the first is where he is going now
+    f32                maxSpeed = 235;
+    f32                moveSpeed = 1;
+    u32                facing = 1;
+    f32                radius = 14;
+    Coord2f            home = {};
+    bool               isStroller = false;
 
     // How he fares (gamefight.cpp).
     GameOrder order;
@@ -80,11 +80,14 @@ struct GameAgent {
 struct GameWorld {
     static constexpr Topic TOPIC = TOPIC_CHCLI;
 
-    GameWorld();
+    GameWorld() = default;
     ~GameWorld();
+    void Begin(u32 mapId);
     GameWorld(const GameWorld &) = delete;
 
-    PropContext *                             context;  // with the same agents as the clients' (engine/agent)
+    PropContext * context = nullptr;  // with the map's paths, and the same
+                                      // agents as the clients' (engine/agent)
+    MapRecord *                               map = nullptr;
     u32                                       time = 1000;
     u32                                       stalledMs = 0;  // it stands still so long
     u32                                       lastId = 0;
@@ -119,11 +122,14 @@ void GameDrive(GameInstance & instance, const Record & record) {
 
 bool    GameIsWalking(GameInstance & instance, const GameAgent & agent);
 Coord2f GameWhere(GameInstance & instance, const GameAgent & agent);
-void    GameWalkTo(GameInstance & instance, GameAgent & agent, const Coord2f & point, f32 moveSpeed = 1,
+MapPos  GamePointOf(GameInstance & instance, const GameAgent & agent);
+void    GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & point, f32 moveSpeed = 1,
                    u32 facing = 1);
+void    GameWalkAlong(GameInstance & instance, GameAgent & agent, const Coord2f & way, f32 moveSpeed,
+                      u32 facing);  // and along walls, as far as the way is long
 void    GameHalt(GameInstance & instance, GameAgent & agent);
 void    GameFace(GameInstance & instance, GameAgent & agent, const Coord2f & point);
-void    GameJump(GameInstance & instance, GameAgent & agent, const Coord2f & point);  // he is there at once
+void    GameJump(GameInstance & instance, GameAgent & agent, const MapPos & point);  // he is there at once
 void    GameWalkTick(GameInstance & instance);
 
 // --- fights

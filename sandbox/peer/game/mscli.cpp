@@ -3,7 +3,9 @@
 #include "base/rtl/time.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/mscli.h"
+#include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/server/peer.h"
+#include <algorithm>
 
 static u32 GetFlags(const GamePlayer & player) {
     const u32 role = player.account ? player.account->role : u32{PEER_ROLE_PLAYER};
@@ -15,7 +17,9 @@ static u32 GetFlags(const GamePlayer & player) {
 }
 
 static void OnEnter(GamePlayer & player) {
-    const GamePlace & place = player.instance->place;
+    const GamePlace &      place = player.instance->place;
+    const GameMap &        map = GameGetMap(place.map);
+    const std::vector<u32> files = GameMapFiles(place.map);
     player.Send(MissionTellInstance{
         .map = place.map,
         .ownMap = place.map,
@@ -25,12 +29,18 @@ static void OnEnter(GamePlayer & player) {
         .language = place.language,
         .player = player.number,
         .flags = GetFlags(player),
+        .mapFile = files.empty() ? 0 : map.file,
+        .spawn = GameGetSpawn(place.map, player.cameFrom),
+        .facing = map.facing,
         .time = TimeGetRealTime(),
     });
     MissionTellValue flush = {.value = 16};
     GamePut(flush.name, u"MsgQueueFlushMs");
     player.Send(flush);
-    player.Send(MissionTellFiles{.isLast = true});
+    MissionTellFiles tell = {.isLast = true};
+    tell.files.count = static_cast<u32>(std::min<usize>(files.size(), ArrayLength(tell.files.items)));
+    std::copy_n(files.begin(), tell.files.count, tell.files.items);
+    player.Send(tell);
 }
 
 static void OnReady(GamePlayer & player, const MissionReady &) { GetPeerGame()->Show(&player); }

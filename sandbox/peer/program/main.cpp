@@ -57,7 +57,10 @@ int main(int count, char ** arguments) {
     if (flock(lock, LOCK_EX | LOCK_NB)) return PrintOthersPort(lock);
     if (ftruncate(lock, 0)) return Fail(folder);
 
-    Peer peer({.folder = folder, .content = arguments[3], .list = arguments[4]});
+    Peer peer({.folder = folder,
+               .content = arguments[3],
+               .list = arguments[4],
+               .maps = std::string(arguments[3]) + "/../prepared"});
     if (!peer.GetPort()) return Fail("no port");
     peer.WriteConfig(arguments[2]);
     const std::string port = std::to_string(peer.GetPort());

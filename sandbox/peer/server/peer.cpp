@@ -2,6 +2,7 @@
 #include "net/gamelib/gmterritory.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
+#include "sandbox/peer/game/gamemap.h"
 #include <algorithm>
 #include <fstream>
 #include <sstream>
@@ -45,7 +46,9 @@ Peer::Peer(const PeerOptions & options)
     : m_serverKey(KeyPath(options, "server.pem")), m_releaseKey(KeyPath(options, "release.pem")),
       m_accounts(PathIn(options.folder, "accounts")), m_files(m_releaseKey, options.content, options.list),
       m_loginTable(MakeLoginTable()), m_gameTable(MakeGameTable()),
-      m_listener(this, m_serverKey, m_loginTable, options.port) {}
+      m_listener(this, m_serverKey, m_loginTable, options.port) {
+    GameMapsUse(options.maps);
+}
 
 NetAddr Peer::GetAddress() const {
     NetAddr addr = {};

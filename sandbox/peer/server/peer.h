@@ -22,6 +22,7 @@ struct PeerOptions {
     std::string keys;     // a folder for the keys alone, which many tests share
     std::string content;  // a file for each id
     std::string list;     // of the content
+    std::string maps;     // a folder with the prepared ones
     u16         port = 0;
 };
 

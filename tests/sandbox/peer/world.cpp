@@ -33,7 +33,7 @@ public:
         : m_game(game), m_context(PropContextCreate(PROP_CONTEXT_EMPTY)) {
         {
             const PropContextScope scope(m_context);
-            AgentSetWorldBounds({-6000, -6000, 6000, 6000});
+            AgentSetWorldBounds({-15360, -15360, 15360, 15360});
             for (const u32 def : {AGENT_DEF_CHAR, AGENT_DEF_GADGET, AGENT_DEF_ITEM})
                 AgentSetClassFactory(def, [](u32, u32, AgentClient *) {});
         }

@@ -61,7 +61,8 @@ void Player::Prepare(const PlayerOptions & options) {
     m_peer = std::make_unique<Peer>(PeerOptions{.folder = m_folder ? "" : m_home + "/peer",
                                                 .keys = "build/check",
                                                 .content = "build/release/topics/sandbox",
-                                                .list = (built / "sandbox.list").string()});
+                                                .list = (built / "sandbox.list").string(),
+                                                .maps = "build/release/topics/prepared"});
     m_peer->WriteConfig(m_home + "/Qv.ini");
     s_program = m_home + "/Qv.exe";
 }

@@ -1,0 +1,72 @@
+// sandbox.prepare ARCHIVE OUT MAP... - prepares maps as a client does, for the sandbox's own game: OUT/MAP is the
+// result, and OUT/MAP.files has the ids of all that a client needs for it. A map that cannot be prepared ends it.
+#include "base/archive/file.h"
+#include "base/rtl/log.h"
+#include "base/rtl/owner.h"
+#include "base/services/riff.h"
+#include "engine/map/mapfile.h"
+#include "sandbox/builder/list.h"
+#include <cstdlib>
+#include <set>
+
+namespace fs = std::filesystem;
+
+static void PrintLog(u32, const char16_t * text) {
+    for (; *text; ++text) std::fputc(*text < 128 ? *text : '?', stderr);
+    std::fputc('\n', stderr);
+}
+
+static std::set<u32> FindFiles(u32 map, const TArray<u8> & prepared) {
+    constexpr u32            PICTURES = 9;  // of a model, behind its own id
+    const HandleOwner<HRiff> riff(RiffOpen(RIFF_OPEN_SHARED, prepared.Count(), prepared.Data()));
+    std::set<u32>            files = {map};
+    for (u32 kind = 0; kind < MAP_CHUNK_KINDS; ++kind) {
+        u32          bytes = 0;
+        const void * data = RiffLockChunk(riff, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_NAMES, kind), &bytes);
+        MapNames     names;
+        if (!data || !MapNamesRead({data, bytes}, &names)) continue;
+        for (u32 i = 0; i < names.Count(); ++i) {
+            const u32 file = ExtractArchiveFileId(names[i]);
+            if (!FileExists(nullptr, file))
+                ContentFail("map", map, "it needs file %u, which nobody writes", file);
+            files.insert(file);
+            if (kind == MAP_CHUNK_PROPS || kind == MAP_CHUNK_ZONES)
+                for (u32 more = file + 1; more <= file + PICTURES; ++more)
+                    if (FileExists(nullptr, more)) files.insert(more);
+        }
+    }
+    return files;
+}
+
+static void Prepare(u32 map, const fs::path & out) {
+    char16_t path[FILE_ID_MAX_PATH];
+    FileIdToPath(map, path);
+    const HandleOwner<HFile> file(FileOpenId(map, FILE_OPEN_READ));
+    u32                      bytes = 0;
+    const void *             data = file ? FileLock(file, &bytes) : nullptr;
+    TArray<u8>               prepared;
+    MapProgress              progress;
+    bool                     isModelMissing = false;
+    if (!data || !MapDataBloat(path, bytes, data, &progress, &prepared, &isModelMissing) || isModelMissing)
+        ContentFail("map", map, "it cannot be prepared");
+    FileUnlock(file, data);
+    ContentWriteChanged(out / std::to_string(map),
+                        {reinterpret_cast<const char *>(prepared.Data()), prepared.Count()});
+    std::string list;
+    for (const u32 each : FindFiles(map, prepared)) list += std::to_string(each) + "\n";
+    ContentWriteChanged(out / (std::to_string(map) + ".files"), list);
+}
+
+int main(int count, char ** arguments) {
+    if (count < 4) {
+        std::fputs("usage: sandbox.prepare ARCHIVE OUT MAP...\n", stderr);
+        return 2;
+    }
+    LogAddHandler(PrintLog);
+    const std::u16string archive = fs::path(arguments[1]).u16string();
+    const HArchive       opened = FileOpenArchive(archive.c_str(), FILE_OPEN_READ);
+    if (!opened) ContentFail(arguments[1], 0, "it cannot be opened");
+    FileSetDefaultArchive(opened);
+    fs::create_directories(arguments[2]);
+    for (i32 i = 3; i < count; ++i) Prepare(static_cast<u32>(std::atoi(arguments[i])), arguments[2]);
+}

@@ -1,0 +1,64 @@
+// The sandbox's maps, as a client prepares and shows them. Look at build/pictures/map_*.png.
+#include "base/rtl/owner.h"
+#include "engine/map/map.h"
+#include "sandbox/content/maps/files.h"
+#include "testlib/contentstage.h"
+
+class Maps : public ContentStage {
+protected:
+    Maps() : ContentStage({1280, 720}) {}
+
+    void Enter(u32 file) {
+        HandleOwner<HFile> stored(FileOpenId(file, FILE_OPEN_READ));
+        u32                bytes;
+        const void *       data = FileLock(stored, &bytes);
+        ASSERT_TRUE(MapBloatFile(file, bytes, data, nullptr, nullptr, 0));
+        FileUnlock(stored, data);
+        ASSERT_TRUE(MapCreate(PathOf(file).c_str(), nullptr, 0));
+    }
+    void TearDown() override {
+        MapDestroy();
+        ContentStage::TearDown();
+    }
+    // Places as people say them: heights count from the ground below.
+    Coord3f At(f32 x, f32 y, f32 height) { return {x, y, MapGetAltitude({x, y}, 0) - height}; }
+    void    See(const char * name, const Coord3f & eye, const Coord3f & target) {
+           constexpr u32 FRAMES = 40;  // until all is there
+           for (u32 i = 0; i < FRAMES; ++i) {
+               Coord3f direction;
+               bool    isCleared = false;
+               u32     color = 0xFF9AA6B4;
+               GrTransformIdentity(GR_TRANSFORM_CAMERA);
+               GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 0.9f, 34000, GR_PERSPECTIVE_VERTICAL);
+               GrTransformIdentity(GR_TRANSFORM_VIEW);
+               GrTransformLookAt(GR_TRANSFORM_VIEW, eye, target, {0, 0, -1});
+               ModelViewSet(eye, MathNormalizeCopy(target - eye));
+               MapUpdate(0.05f, eye, target, {0, 0, -1}, &direction);
+               renderables.Clear();
+               MapRenderReflection(0.05f, 0, nullptr);
+               MapRender(0.05f, &renderables, nullptr, &isCleared, &color);
+               GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, color | 0xFF000000);
+               GrDeviceDrawModels(device, renderables.Count(), renderables.Data(), 0);
+               if (i == FRAMES - 1) Capture(name);
+            GrDeviceEndFrame(device);
+        }
+    }
+};
+
+TEST_F(Maps, Town) {
+    Enter(MAP_TOWN);
+    See("map_town_square", At(0, -700, 150), At(0, 300, 20));
+    See("map_town_above", At(-2300, -2600, 1900), At(0, 0, 0));
+    See("map_town_quay", At(-700, -2100, 300), At(100, 0, 60));
+    See("map_town_gate", At(0, 700, 110), At(0, 2400, 80));
+    for (const TownPlace & place : TOWN_PLACE)
+        EXPECT_TRUE(MapIsOnPath({place.point.x, place.point.y})) << place.point.x << " " << place.point.y;
+}
+
+TEST_F(Maps, Wilds) {
+    Enter(MAP_WILDS);
+    See("map_wilds_road", At(0, -8900, 150), At(0, -6000, 60));
+    See("map_wilds_bridge", At(-700, -2900, 260), At(100, -1900, 0));
+    See("map_wilds_lake", At(5200, -5400, 420), At(8300, -5600, 0));
+    See("map_wilds_above", At(-9000, -11000, 5200), At(0, 0, 0));
+}
