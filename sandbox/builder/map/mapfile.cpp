@@ -151,11 +151,11 @@ static void WriteVisibility(u32 chunks, LayerWriter * layer) {
 void MapFile::Write(u32 fileId, const ContentPlace & place) {
     GroundShadows shadows(m_ground);
     for (const Shadow & shadow : m_shadows) {
-        const Coord2f at = Tile(shadow.centre), half = {shadow.half.x / MAP_TILE, shadow.half.y / MAP_TILE};
-        if (half.y > 0)
-            shadows.AddBox(at, half, shadow.degrees * DEGREE, -shadow.top);
+        const Coord2f at = Tile(shadow.centre);
+        if (shadow.half.y > 0)
+            shadows.AddBox(at, shadow.half, -shadow.degrees * DEGREE, -shadow.top);
         else
-            shadows.AddCone(at, half.x, -shadow.top);
+            shadows.AddCone(at, shadow.half.x, -shadow.top);
     }
     shadows.Bake(&m_ground);
 

@@ -66,7 +66,7 @@ void WriteTiles() {
     MapTileWrite(TILE_DIRT, [](f32 u, f32 v, u32 look) {
         const f32 pebble = Smooth(0.70f, 0.80f, Grains(u, v, look, 22, 1, 61));
         const f32 soil = Grains(u, v, look, 7, 4, 60);
-        return Mix(Mix({0.34f, 0.26f, 0.18f}, {0.50f, 0.40f, 0.28f}, soil), {0.56f, 0.52f, 0.46f},
+        return Mix(Mix({0.36f, 0.30f, 0.21f}, {0.52f, 0.44f, 0.32f}, soil), {0.56f, 0.52f, 0.46f},
                    pebble * 0.7f);
     });
     MapTileWrite(TILE_ROCK, [](f32 u, f32 v, u32 look) {
@@ -77,10 +77,10 @@ void WriteTiles() {
                (0.72f + 0.28f * cracks);
     });
     MapTileWrite(TILE_DRY_GRASS, [](f32 u, f32 v, u32 look) {
-        return Blades(u, v, look, {0.34f, 0.32f, 0.17f}, {0.60f, 0.54f, 0.31f}, 81);
+        return Blades(u, v, look, {0.29f, 0.30f, 0.14f}, {0.52f, 0.51f, 0.27f}, 81);
     });
     MapTileWrite(TILE_GRASS, [](f32 u, f32 v, u32 look) {
-        return Blades(u, v, look, {0.16f, 0.24f, 0.09f}, {0.38f, 0.47f, 0.20f}, 91);
+        return Blades(u, v, look, {0.20f, 0.26f, 0.10f}, {0.42f, 0.48f, 0.21f}, 91);
     });
 }
 
