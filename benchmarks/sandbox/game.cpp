@@ -1,5 +1,9 @@
 // The sandbox's game must leave the processor to the client.
 #include "bench.h"
+#include "engine/agent/agent.h"
+#include "net/msg/msgcodec.h"
+#include "qv/char/chcli.h"
+#include "qv/state/topic.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include <chrono>
 
@@ -28,4 +32,41 @@ BENCH(GameTick) {
     BenchKeep(heard);
     BenchReport("game_ticks_of_200_per_s", TICKS / seconds.count(), 1 / WANTED_SECONDS, 1);
     game.Leave(&player);
+}
+
+// What a client is told of 200 characters when he enters, through its decoder and its state: a quarter of a frame.
+BENCH(CharEntry) {
+    constexpr u32                PEOPLE = 200, ROUNDS = 20;
+    constexpr f64                WANTED_SECONDS = 0.25 * 0.016;
+    std::vector<std::vector<u8>> told;
+    {
+        PeerGame      game;
+        GameCharacter character;
+        GamePlayer    player;
+        player.character = &character;
+        player.output = [&](const std::vector<u8> & data) {
+            const u32 number = data[0] | data[1] << 8;
+            if (number < 0x40 || number - TopicMsg(TOPIC_CHCLI, 0) < 64) told.push_back(data);
+        };
+        game.Enter(&player, {.map = 5});
+        GameAddCrowd(*player.instance, PEOPLE);
+        game.Show(&player);
+        game.Leave(&player);
+    }
+    PropContextSet(PropContextCreate(PROP_CONTEXT_INTERACTIVE));
+    TopicsRegister();
+    CharCliStart();
+    AgentSetWorldBounds({-6000, -6000, 6000, 6000});
+    MsgDecoder decoder;
+    f64        least = 1e9;
+    for (u32 round = 0; round < ROUNDS; ++round) {
+        const auto start = std::chrono::steady_clock::now();
+        for (const auto & data : told)
+            decoder.Receive(*MsgChannelFind(MSG_PROTOCOL_GAME, 0), static_cast<u32>(data.size()), data.data(),
+                            0);
+        least = std::min(least, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
+        AgentRemoveAll();
+        TopicsClear();
+    }
+    BenchReport("char_entries_of_200_per_s", 1 / least, 1 / WANTED_SECONDS, 1);
 }

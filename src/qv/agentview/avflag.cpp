@@ -13,6 +13,8 @@ static void Show(u32 flag) {
     const AvFile            file = flag < ArrayLength(FILES) ? FILES[flag] : AV_FILE_FLAG_2;
     s_flags[flag].ghost = AvGhostCreateFromFile(file, AV_SEQ_FIRST, AV_GHOST_FOR_EVER,
                                                 AvMapPoint(s_flags[flag].point), AV_GHOST_RESIDENT);
+    const Coord2f ahead = AvGetCameraDir2d();
+    AvGhostSetFacing(s_flags[flag].ghost, {-ahead.x, -ahead.y});  // whoever places it sees it well
 }
 
 bool AvFlagRemove(u32 flag) {

@@ -191,3 +191,20 @@ TEST_F(Things, ViewsComeAndGoWhileTheyAreMeant) {
         ASSERT_TRUE(!target || (view && view->Flags() & AV_FLAG_TARGET)) << i;
     }
 }
+
+TEST_F(Things, FlagsFiguresAndWhereHeGoes) {
+    const CpsSummaryItem clothes[] = {{127, 0, CPS_MATERIAL_DEFAULT}};
+    AvMannequinPlace(3, {-260, 200, 0}, {0, -1});
+    AvMannequinSet(3, 0, 1, clothes);
+    AvHide();
+    AvFlagPlace(0, {120, 120});  // shown when views are
+    AvShow();
+    for (u32 flag = 1; flag < 4; ++flag) AvFlagPlace(flag, {120.0f + 70 * static_cast<f32>(flag), 120});
+    EXPECT_TRUE(AvFlagRemove(3));
+    EXPECT_FALSE(AvFlagRemove(3));
+    const MapPos cursor = {0, -90};
+    AvSelectSetCursor(&cursor);
+    See("things_flags", {60, -420, -260}, {30, 60, -30});
+    Run(4);                      // the cursor has gone by itself
+    AvSelectSetCursor(nullptr);  // and is not touched again
+}

@@ -2,6 +2,8 @@
 #include "qv/agentview/avchar.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <cmath>
 
 CharFakes   g_fakes;
 std::string TakeCalls() { return std::exchange(g_fakes.calls, {}); }
@@ -89,9 +91,16 @@ void AvCharSetAllegiance(u32 agent, CharAllegiance allegiance) { s_allegiances[a
 
 Rect2f MapGetRect() { return {-5000, -5000, 5000, 5000}; }
 bool   MapIsInPathArea(const MapPos &) { return true; }
-void   MapQueryPathDir(const MapPos & from, const Coord2f & way, bool, u32, u32 * count, MapPos * points) {
-      *count = g_fakes.pathPoints;
-      for (u32 i = 0; i < *count; ++i) {  // around a corner
+bool   MapIsOnPath(const MapPos &) { return true; }
+f32    MapQueryPathLength(const MapPos & a, const MapPos & b, f32 limit, bool) {
+       return std::min(std::hypot(a.x - b.x, a.y - b.y), limit + 1);
+}
+f32 MapQueryPathObstacle(const MapPos &, const Coord2f &, f32, const Rect2f &, Coord2f *, f32 *) {
+    return INFINITY;
+}
+void MapQueryPathDir(const MapPos & from, const Coord2f & way, bool, u32, u32 * count, MapPos * points) {
+    *count = g_fakes.pathPoints;
+    for (u32 i = 0; i < *count; ++i) {  // around a corner
         const f32 part = static_cast<f32>(i + 1) / static_cast<f32>(*count);
         points[i] = {from.x + way.x * part, from.y + way.y * part + (i + 1 < *count ? 20.0f : 0)};
     }
