@@ -46,7 +46,9 @@ void CAvView::SetModel(HModel model) {
     };
     m_outline = bounds(0);
     m_body = bounds(1);
-    m_position.z = QueryAltitude(MapPosition(), nullptr);
+    Coord3f normal = m_groundNormal;
+    m_position.z = QueryAltitude(MapPosition(), &normal);
+    Orient(normal);
     const ModelRows rows = ModelRowsFromAxes(m_forward, m_up);
     ModelSetPosition(model, m_position, rows.forward, rows.up);
     if (m_fadeAlpha != 255) ModelSetAlpha(model, m_fadeAlpha);
@@ -96,12 +98,12 @@ Coord3f CAvView::GetActionPoint(u32 key) {
     return IsPosed() && AvGetAttachPoint(m_model, key, &point) ? point : Middle();
 }
 
-bool CAvView::UpdateFacing(f32 seconds) {
+void CAvView::UpdateFacing(f32 seconds) {
     constexpr f32 SMALL = 0.017453292f, RATE = 6.3661976f, LEAST = 5;  // radians, a second
     const Coord2f facing = FacingOf(m_agent);
     if (facing.x == m_facing.x && facing.y == m_facing.y) {
         m_flags &= ~(AV_FLAG_TURN_POS | AV_FLAG_TURN_NEG);
-        return false;
+        return;
     }
     const f32 target = std::atan2(facing.y, facing.x), rest = AvWrapAngle(target - m_facingAngle);
     const f32 rate = std::max(std::fabs(rest * RATE), LEAST) * seconds;
@@ -114,29 +116,35 @@ bool CAvView::UpdateFacing(f32 seconds) {
         m_facingAngle = AvWrapAngle(m_facingAngle + std::copysign(rate, rest));
         m_facing = {std::cos(m_facingAngle), std::sin(m_facingAngle)};
     }
-    return true;
 }
 
-void CAvView::Orient(const Coord3f & normal) {
-    m_forward = {m_facing.x, m_facing.y, 0};
+// Who falls comes to lie along the ground while he falls.
+void CAvView::UpdateLie(f32 seconds) {
+    constexpr f32 SECONDS = 0.7f;
+    const f32     target = m_flags & AV_FLAG_GROUND_ALIGN ? 1 : 0, step = seconds / SECONDS;
+    m_lie = IsPosed() ? std::clamp(target, m_lie - step, m_lie + step) : target;
+}
+
+// True when it stands otherwise than before.
+bool CAvView::Orient(const Coord3f & normal) {
+    const Coord3f ahead = {m_facing.x, m_facing.y, 0}, formerForward = m_forward, formerUp = m_up;
     m_up = {0, 0, -1};
-    const bool lies = m_flags & AV_FLAG_GROUND_ALIGN;
-    if (!lies && !(ModelGetFileFlags(m_model) & 0x8)) return;
-    if (lies) {
-        m_up = normal;
-    } else {  // four legs follow the slope ahead, not the one beside
-        m_up = m_forward * MathDot3(m_forward, normal);
+    if (ModelGetFileFlags(m_model) & 0x8) {  // four legs follow the slope ahead, not the one beside
+        m_up = ahead * MathDot3(ahead, normal);
         m_up.z = -std::sqrt(std::max(1 - (m_up.x * m_up.x + m_up.y * m_up.y), 0.0f));
     }
+    if (m_lie) m_up = MathNormalizeCopy(m_up + (normal - m_up) * m_lie);
     m_forward = MathNormalizeCopy(MathVecCross(m_up, {-m_facing.y, m_facing.x, 0}));
+    return m_up != formerUp || m_forward != formerForward;
 }
 
 void CAvView::Update(f32 seconds) {
     constexpr f32 NEAR = 1500;
-    const bool    turned = UpdateFacing(seconds);
-    const MapPos  pos = AgentGetPoint(m_agent);
-    Coord3f       normal = m_groundNormal;
-    bool          moved = false;
+    UpdateFacing(seconds);
+    UpdateLie(seconds);
+    const MapPos pos = AgentGetPoint(m_agent);
+    Coord3f      normal = m_groundNormal;
+    bool         moved = false;
     if (pos.x != m_position.x || pos.y != m_position.y) {
         const Coord2f velocity = AgentGetVelocity(m_agent);
         m_velocity = {(m_velocity.x + velocity.x) * 0.5f, (m_velocity.y + velocity.y) * 0.5f, m_velocity.z};
@@ -149,8 +157,7 @@ void CAvView::Update(f32 seconds) {
         m_plane = pos.plane;
         m_position = {pos.x, pos.y, QueryAltitude(pos, &normal)};
     }
-    if ((turned || moved) && m_model) {
-        Orient(normal);
+    if (m_model && (Orient(normal) || moved)) {
         const ModelRows rows = ModelRowsFromAxes(m_forward, m_up);
         ModelSetPosition(m_model, m_position, rows.forward, rows.up);
     }

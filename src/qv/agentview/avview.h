@@ -133,13 +133,15 @@ protected:
 
 private:
     f32  QueryAltitude(const MapPos & pos, Coord3f * normal);
-    bool UpdateFacing(f32 seconds);
-    void Orient(const Coord3f & normal);
+    void UpdateFacing(f32 seconds);
+    void UpdateLie(f32 seconds);
+    bool Orient(const Coord3f & normal);
     void ShowRing(bool isTarget);
     void HideRing();
     void ReportFlags(u32 before, bool isForced);
 
     Coord3f     m_groundNormal = {0, 0, -1};
+    f32         m_lie = 0;  // 0: upright, 1: along the ground
     f32         m_groundZ = 0;
     MapPos      m_groundAt;  // of the last query that found the ground
     HMapOverlay m_ring = nullptr;

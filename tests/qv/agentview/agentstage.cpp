@@ -2,6 +2,7 @@
 #include "base/rtl/owner.h"
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grbuild.h"
+#include "engine/gr/model/grgeo.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/sound/sound.h"
@@ -70,13 +71,17 @@ const u32 * MapVisGetBits(MapView, u32, const u32 **) { return nullptr; }
 struct Overlay final : CHandleObject {
     static constexpr u32                 ACCESS_KEY = HandleKey("ovly");
     static inline std::vector<Overlay *> all;
-    Overlay(const Rect2f & r, HGrTexture t) : rect(r), texture(HandleDuplicate(t)) { all.push_back(this); }
+    Overlay(const Rect2f & r, HGrTexture t, bool isDark)
+        : rect(r), texture(HandleDuplicate(t)), darkens(isDark) {
+        all.push_back(this);
+    }
     ~Overlay() override {
         HandleClose(texture);
         std::erase(all, this);
     }
     Rect2f     rect;
     HGrTexture texture;
+    bool       darkens;
     u32        color = 0xFFFFFFFF;
     MapPos     pos;
 };
@@ -84,8 +89,9 @@ static Overlay & OverlayOf(HMapOverlay overlay) {
     return *HandleGetObject<Overlay>(overlay, Overlay::ACCESS_KEY);
 }
 
-HMapOverlay MapOverlayCreateRect(const Rect2f & rect, u32, const HGrTexture * textures, const u32 *) {
-    return HandleCreate<HMapOverlay>(new Overlay(rect, textures[0]), Overlay::ACCESS_KEY);
+HMapOverlay MapOverlayCreateRect(const Rect2f & rect, u32, const HGrTexture * textures, const u32 * flags) {
+    return HandleCreate<HMapOverlay>(new Overlay(rect, textures[0], flags[0] & MAP_OVERLAY_DARKENS),
+                                     Overlay::ACCESS_KEY);
 }
 HMapOverlay MapOverlayCreate(f32 radius, u32 count, const HGrTexture * textures, const u32 * flags) {
     return MapOverlayCreateRect({-radius, -radius, radius, radius}, count, textures, flags);
@@ -106,13 +112,37 @@ void MapOverlaySetLayerTexture(HMapOverlay overlay, u32, HGrTexture texture) {
     HandleClose(std::exchange(object.texture, HandleDuplicate(texture)));
 }
 
-static HGrModel Quad(const Rect2f & rect, f32 z, HGrTexture texture, u32 op, u32 color, u32 sort) {
+// Lies on the ground, in cells; of a chequered one each second cell.
+static HGrModel Cloth(const Rect2f & rect, u32 cells, bool isChequered, HGrTexture texture, u32 op, u32 color,
+                      u32 sort) {
+    struct Vertex {
+        Coord3f at;
+        Coord2f texture;
+    };
+    std::vector<Vertex> vertices;
+    std::vector<u16>    indices;
+    const u32           side = cells + 1;
+    for (u32 i = 0; i < side * side; ++i) {
+        const f32 u = static_cast<f32>(i % side) / static_cast<f32>(cells),
+                  v = static_cast<f32>(i / side) / static_cast<f32>(cells),
+                  x = rect.x0 + (rect.x1 - rect.x0) * u, y = rect.y0 + (rect.y1 - rect.y0) * v;
+        vertices.push_back({{x, y, Ground(x, y)}, {u, v}});
+        if (i % side == cells || i / side == cells || (isChequered && (i % side + i / side) % 2)) continue;
+        for (const u32 corner : {0u, 1u, side, side, 1u, side + 1})
+            indices.push_back(static_cast<u16>(i + corner));
+    }
     const u32                      flags = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR;
     const HandleOwner<HGrMaterial> material = GrMaterialCreate(
         1, &texture, &op, &flags, nullptr, nullptr,
         GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_DEPTH_TEST, sort);
+    const HandleOwner<HGrGeoset> geoset =
+        GrGeosetCreate({side * side, GR_FVF_POSITION | GR_FVF_TEXCOORDS(1), vertices.data(),
+                        static_cast<u32>(indices.size()), indices.data()},
+                       0);
+    const HGrGeoset   geosets[] = {geoset};
+    const HGrMaterial materials[] = {material};
     GrTransformIdentity(GR_TRANSFORM_MODEL);
-    const HGrModel model = GrBuildQuad(rect, z, GR_BUILD_UV_COVER, material);
+    const HGrModel model = GrModelCreate(1, geosets, materials, nullptr, nullptr);
     GrModelSetTransform(model, 0);
     GrModelSetSubmodelColor(model, 0, color);
     return model;
@@ -158,30 +188,33 @@ void AgentStage::Run(f32 seconds) {
     for (f32 t = 0; t < seconds; t += 1.0f / 30) Step();
 }
 
-void AgentStage::See(const char * name, const Coord3f & eye, const Coord3f & target) {
+void AgentStage::See(const char * name, const Coord3f & eye, const Coord3f & target, u32 frames) {
     const HandleOwner<HGrTexture> white = GrTextureCreateSolid(0xFFFFFFFF);
     AvSetCamera(eye, target);
     AvPrefSet(AV_PREF_SHADOWS, 3);
-    for (u32 i = 0; i < 20; ++i) {
-        const f32 seconds = i < 19 ? 0.03f : 0;  // until shadows have traded their textures
+    for (u32 i = 0; i < frames; ++i) {
+        const f32 seconds = i + 1 < frames ? 0.03f : 0;  // until shadows have traded their textures
         u32       first, count;
         Look(eye, target);
         AvSimulate(seconds);
         renderables.Clear();
         AvAnimate(seconds, &renderables, &first, &count);
-        std::vector<HGrModel> ground = {
-            Quad({-3000, -3000, 3000, 3000}, 0, white, GR_TEXOP_LOAD, 0xFF8A8468, 1)};
+        std::vector<HGrModel> ground;
+        for (const bool isChequered : {false, true})
+            ground.push_back(Cloth({-1600, -1600, 1600, 1600}, 80, isChequered, white, GR_TEXOP_LOAD,
+                                   isChequered ? 0xFF857F64 : 0xFF8A8468, 1 + isChequered));
         for (const Overlay * overlay : Overlay::all) {
             const Rect2f & r = overlay->rect;
             const MapPos & p = overlay->pos;
-            ground.push_back(Quad({p.x + r.x0, p.y + r.y0, p.x + r.x1, p.y + r.y1}, Ground(p.x, p.y),
-                                  overlay->texture, GR_TEXOP_MODULATE_INV, overlay->color, 2));
+            ground.push_back(
+                Cloth({p.x + r.x0, p.y + r.y0, p.x + r.x1, p.y + r.y1}, 8, false, overlay->texture,
+                      overlay->darkens ? GR_TEXOP_MODULATE_INV : GR_TEXOP_BLEND_ALPHA, overlay->color, 3));
         }
         GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF39424E);
         GrModelsCaptureTransform(static_cast<u32>(ground.size()), ground.data());
         GrDeviceDrawModels(device, static_cast<u32>(ground.size()), ground.data(), 0);
         GrDeviceDrawModels(device, renderables.Count(), renderables.Data(), 0);
-        if (i == 19) Capture(name);
+        if (i + 1 == frames) Capture(name);
         GrDeviceEndFrame(device);
         for (const HGrModel model : ground) HandleClose(model);
     }

@@ -1,6 +1,7 @@
 // Characters as a player sees them.
 #include "agentstage.h"
 #include "qv/agentview/char/avcharview.h"
+#include "qv/char/chclistate.h"
 #include <cmath>
 #include <random>
 #include <set>
@@ -45,6 +46,26 @@ TEST_F(Characters, FightAtTheMomentOfTheBlow) {
     Run(0.3f);
     EXPECT_NEAR(AvGetHealth(100).fraction, 0.6f, 0.001f);
     See("agents_fight", {-160, 160, -110}, {0, 0, -26});
+}
+
+// Beasts and people, whichever way they face on a hillside.
+TEST_F(Characters, TheDeadLieAlongTheGround) {
+    g_world.hills = 60;
+    for (u32 i = 0; i < 8; ++i) {
+        const f32 turn = static_cast<f32>(i % 4) * 1.6f;
+        Add(100 + i, i < 4 ? 3 : 1, {static_cast<f32>(i % 4) * 110 - 160, i < 4 ? 0.0f : 90.0f},
+            {std::cos(turn), std::sin(turn)}, i < 4 ? 0 : i);
+        AvCharStatus2(100 + i, CHAR_STATUS_DEAD);
+    }
+    Run(4);
+    for (u32 i = 0; i < 8; ++i)
+        for (const u32 key : {AV_ATTACH_HEAD, AV_ATTACH_FOOT_RIGHT, AV_ATTACH_FOOT_LEFT}) {
+            Coord3f at = {};
+            ASSERT_TRUE(AvGetAttachPoint(ManagerFindAgent(100 + i)->Model(), key, &at));
+            const f32 above = MapGetAltitude({at.x, at.y}) - at.z;
+            EXPECT_TRUE(above > 0 && above < 14) << i << ": " << above;
+        }
+    See("agents_slope", {0, 330, -120}, {0, 45, -20});
 }
 
 // --- In the order of telling --------------------------------------------------------------------------
@@ -97,6 +118,7 @@ TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
         return pick(12) ? static_cast<f32>(pick(2000)) / 1000 - 1 : ODD[pick(5)];
     };
     g_world.hills = 20;
+    CharGetState().chars[4].disguise = {.items = {6, 7, AV_FILE_HARM, 8}, .dyes = {6}};
     static u32 s_called;
     s_called = 0;
     u32 callbacks = 0;

@@ -1,4 +1,6 @@
 // How a character looks: his body and clothes, what he holds, carries and puts away, his colours, and other bodies.
+#include "base/archive/file.h"
+#include "base/rtl/owner.h"
 #include "base/rtl/random.h"
 #include "base/rtl/str.h"
 #include "qv/agentview/char/avcharview.h"
@@ -24,8 +26,19 @@ void CAvChar::UseModel(HModel model, f32 scale) {
     SetScale(scale, false);
 }
 
+// A disguise can bring a whole thing in the place of a piece of clothing.
+static bool WearFile(HModel body, u32 file) {
+    if (!FileExists(nullptr, file)) return false;
+    char16_t path[FILE_ID_MAX_PATH];
+    FileIdToPath(file, path);
+    const HandleOwner<HModel> thing = ModelLoad(path, {}, 0);
+    if (!ModelIsLoaded(thing)) return false;
+    ModelLink(body, ModelGetAttachKey(thing), thing, 0);
+    return true;
+}
+
 void CAvChar::Rebuild() {
-    constexpr u32 CLASS_HAS_IDLES = 0x200, SKIN_SLOTS = 5, MAP_ARENA = 3, MAP_ARENA_2 = 19;
+    constexpr u32 CLASS_HAS_IDLES = 0x200, SKIN_SLOTS = 5, FILE_SLOT = 2, MAP_ARENA = 3, MAP_ARENA_2 = 19;
     UnlinkAll(true);
     AvAnimDataRelease(std::exchange(m_animData, nullptr));
     HandleCloseSafe(std::exchange(m_composite, nullptr));
@@ -37,7 +50,7 @@ void CAvChar::Rebuild() {
             CpsCreatePlayer(0, false, other ? other->look : Class().appearance, m_position, &model, &scale);
         for (u32 slot = 0; other && slot < SKIN_SLOTS; ++slot) {
             const u32 packed = CharCliAgentGetOverrideItem(m_agent, slot), material = packed >> 16;
-            if (packed)
+            if (packed && !(slot == FILE_SLOT && WearFile(model, packed)))
                 CpsSetItem(person, packed & 0xFFFF, CharCliAgentGetOverrideDye(m_agent, slot),
                            material ? material : CPS_MATERIAL_DEFAULT);
         }
