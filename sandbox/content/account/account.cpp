@@ -1,6 +1,6 @@
 // What the login shows: the name of the game, the frame of a cell on the card with codes, and the licence agreements.
 #include "sandbox/builder/brush.h"
-#include <string>
+#include <cmath>
 
 // Letters of old gold over a soft shadow, with a ray of light below them.
 static void Logo(const Brush & b, const char * name, f64 baseline) {
@@ -48,6 +48,75 @@ static void Licences() {
     for (const u32 file : OTHERS) ContentLink(file, FIRST);
 }
 
+// A round shield of the campaign's colour, with its sign.
+static void Emblem(const Brush & b, const Paint & color, u32 sign) {
+    constexpr Spot MIDDLE = {32, 32};
+    b.Disc(MIDDLE, 29, BRONZE_RIM);
+    b.Disc(MIDDLE, 25, {color, Hex(0x14181E)});
+    b.Ring(MIDDLE, 25, OUTLINE, 1.5);
+    switch (sign) {
+    case 0:  // a flame
+        b.Shape({{32, 12}, {40, 28}, {38, 44}, {32, 50}, {26, 44}, {23, 32}, {29, 34}}, INK);
+        break;
+    case 1:  // three waves
+        for (const f64 y : {24.0, 33.0, 42.0})
+            b.Stroke({{14, y}, {20, y - 4}, {26, y}, {32, y - 4}, {38, y}, {44, y - 4}, {50, y}}, GOLD, 3);
+        break;
+    case 2:  // a road to the sun
+        b.Disc({32, 22}, 7, INK);
+        b.Shape({{30, 30}, {34, 30}, {46, 50}, {18, 50}}, INK);
+        break;
+    case 3:  // a gate
+        b.Shape({{18, 50},
+                 {18, 24},
+                 {24, 16},
+                 {40, 16},
+                 {46, 24},
+                 {46, 50},
+                 {39, 50},
+                 {39, 27},
+                 {25, 27},
+                 {25, 50}},
+                INK);
+        break;
+    }
+}
+
+// White lines, which the pages tint: a compass rose, and a wreath.
+static void Ornaments() {
+    ArtWrite(SkinWhole(2212000, {256, 256}), [](const Brush & b, u32) {
+        const Spot middle = {128, 128};
+        b.Ring(middle, 112, WHITE, 2);
+        b.Ring(middle, 104, WHITE, 1);
+        for (u32 i = 0; i < 16; ++i) {
+            const f64 angle = i * 0.392699,
+                      reach = i % 4 == 0   ? 98
+                              : i % 2 == 0 ? 74
+                                           : 50,
+                      side = angle + 0.2;
+            const f64 x = std::cos(angle), y = std::sin(angle), inner = 22;
+            b.Shape({{128 + reach * x, 128 + reach * y},
+                     {128 + inner * std::cos(side), 128 + inner * std::sin(side)},
+                     {128, 128}},
+                    WHITE);
+        }
+    });
+    ArtWrite(SkinWhole(2212001, {256, 256}), [](const Brush & b, u32) {
+        for (u32 i = 0; i < 26; ++i) {
+            const f64 angle = -1.2 + i * 0.215, x = std::cos(angle), y = std::sin(angle);
+            for (const f64 turn : {0.45, -0.45}) {
+                const f64 dx = std::cos(angle + 1.5708 + turn), dy = std::sin(angle + 1.5708 + turn);
+                const f64 px = 128 + 92 * x, py = 128 + 92 * y;
+                b.Shape({{px, py},
+                         {px + 14 * dx - 4 * dy, py + 14 * dy + 4 * dx},
+                         {px + 28 * dx, py + 28 * dy},
+                         {px + 14 * dx + 4 * dy, py + 14 * dy - 4 * dx}},
+                        WHITE);
+            }
+        }
+    });
+}
+
 void ContentMake() {
     constexpr const char * NAME = "THALVENAR";
     ArtWrite(SkinWhole(134737, {512, 128}), [&](const Brush & b, u32) { Logo(b, NAME, 84); });
@@ -55,5 +124,13 @@ void ContentMake() {
         ArtWrite(SkinWhole(file, {512, 256}), [&](const Brush & b, u32) { Logo(b, NAME, 150); });
     ArtWrite(SkinWhole(282827, {32, 32}),
              [](const Brush & b, u32) { b.Rim(b.All(), Fade(BRONZE_RIM, 0.7f)); });
+    constexpr struct {
+        u32   file;
+        Paint color;
+    } CAMPAIGNS[] = {{164429, RED}, {164431, BLUE}, {205456, ORANGE}, {326477, GREEN}};
+    for (u32 i = 0; i < 4; ++i)
+        ArtWrite(SkinWhole(CAMPAIGNS[i].file, {64, 64}),
+                 [&](const Brush & b, u32) { Emblem(b, CAMPAIGNS[i].color, i); });
+    Ornaments();
     Licences();
 }

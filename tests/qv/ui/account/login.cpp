@@ -1,6 +1,7 @@
 // The login screen, as a player uses it: every account that is something special leads through its dialog.
 #include "qv/pref/prapi.h"
 #include "qv/ui/account/account.h"
+#include "qv/ui/uierror.h"
 #include "stage.h"
 
 static constexpr u32 ENTER = 0x14;
@@ -70,4 +71,46 @@ TEST(Login, AsksForWhatIsMissing) {
         }
         stage.Show(ActFrLoginProc);
     }
+}
+
+// In the middle of everything he is asked for his password once more.
+TEST(Login, AsksAgain) {
+    Player player;
+    Stage  stage(ActFrLoginProc);
+    LogIn(player, "player");
+    player.Until([&] { return stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+    FrameDestroy(stage.screen);
+    UiAuthDialogCreate(stage.frame, 1);
+    player.Wait(300);
+    player.Picture("login_again");
+    player.Type("nonsense");  // the account is known, so the keys go to the password
+    player.Key(ENTER);
+    player.Until([&] { return player.Sees("is not right"); });
+    player.Click("OK");
+    player.Wait(100);
+    player.Type("sandbox");
+    player.Key(ENTER);
+    player.Until([&] { return stage.heard == UI_ERROR_RETRY; });
+}
+
+// Whatever becomes of the request, the player can go on.
+TEST(Login, SurvivesBadServers) {
+    Player player;
+    Stage  stage(ActFrLoginProc);
+    for (const PeerFault::Kind kind : {PeerFault::REFUSE, PeerFault::SILENT, PeerFault::CUT}) {
+        player.Servers().Fail({.message = AskLogin::ID, .kind = kind, .value = NET_SUSPENDED});
+        LogIn(player, "player");
+        if (kind == PeerFault::SILENT) {
+            player.Until([&] { return player.Sees("Waiting for the server"); });
+            player.Picture("login_waits");
+            player.Click("Cancel");
+        } else {
+            player.Until([&] { return player.Find("OK") || stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+            if (player.Find("OK")) player.Click("OK");
+        }
+        if (stage.heard == ACT_LOGIN_NOTIFY_DONE) stage.Show(ActFrLoginProc);  // it has tried again by itself
+        player.Await("EditPassword");
+    }
+    LogIn(player, "player");
+    player.Until([&] { return stage.heard == ACT_LOGIN_NOTIFY_DONE; });
 }

@@ -9,6 +9,8 @@
 
 class Stage {
 public:
+    static constexpr u32 OWN_SIZE = 0x80000000;  // a dialog, in place of a whole screen
+
     explicit Stage(FrameProc proc, const void * param = nullptr, u32 styles = 0) {
         s_stage = this;
         const FrameId shown = FrameGetRelative(FRAME_ROOT, FRAME_FIRST);
@@ -21,7 +23,7 @@ public:
     void Show(FrameProc proc, const void * param = nullptr, u32 styles = 0) {  // in the place of the last one
         FrameDestroyChildren(frame);
         heard = 0;
-        screen = FrameCreate(frame, FRAME_STYLE_FILL_PARENT | styles, 0, proc, param);
+        screen = FrameCreate(frame, styles & OWN_SIZE ? 0 : FRAME_STYLE_FILL_PARENT | styles, 0, proc, param);
     }
 
     FrameId                   frame;

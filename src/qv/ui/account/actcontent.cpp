@@ -1,0 +1,189 @@
+// What the account owns: its campaigns as badges, then lists of all that came with it.
+#include "engine/controls/ctldef.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/const/constaccount.h"
+#include "qv/const/constmission.h"
+#include "qv/const/consttext.h"
+#include "qv/net/cli/gc.h"
+#include "qv/ui/account/actpages.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+
+static bool IsBilledByRegion() {  // those have a page for that, in place of the shop
+    const u32 type = GcGetAccountType();
+    return type == 10 || type == 12;
+}
+
+// --- the lists
+
+namespace {
+
+class CContent final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_MAJOR_LABEL,
+        CHILD_MAJOR,
+        CHILD_MINOR_LABEL,
+        CHILD_MINOR,
+        CHILD_STORE = 5,
+        CHILD_BILLING,
+        CHILD_CAMPAIGNS,
+    };
+    struct Target {
+        CContent * self;
+        u32        list;
+    };
+
+    void OnCreate(const void *) override;
+    void Add(u32 list, const CodedChar * text) {
+        const FrameId page = CtlViewGetPage(Child(list));
+        CtlFrameListAddItem(page, 0, m_count++, UiCtlTextSelectableProc, text);
+    }
+    bool AddContent(u32 list, ConstContentTable table);  // whether anything of it is owned
+    void AddFeatures();
+    bool IsEmpty(u32 list) const { return CtlFrameListIsEmpty(CtlViewGetPage(Child(list))); }
+    void OpenStore() { Notify(ACT_CONTENT_NOTIFY_STORE); }
+    void OpenBilling() { UiOpenUrlId(31); }
+
+    u32 m_count = 0;
+};
+
+}  // namespace
+
+void CContent::OnCreate(const void *) {
+    constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+    const auto            List = [&](u32 code, const char16_t * name) -> UiChild {
+        return {.code = code,
+                           .name = name,
+                           .proc = UiCtlViewProc,
+                           .styles = CTLVIEW_STYLE_SCROLL_RIGHT,
+                           .param = &PAGE};
+    };
+    const UiChild children[] = {
+        {CHILD_CAMPAIGNS, u"Campaigns", ActCampaignsProc},
+        {CHILD_MAJOR_LABEL, u"TextMajor", UiCtlLabelProc, TextId{126}},
+        List(CHILD_MAJOR, u"ListMajor"),
+        {CHILD_MINOR_LABEL, u"TextMinor", UiCtlLabelProc, TextId{127}},
+        List(CHILD_MINOR, u"ListMinor"),
+        IsBilledByRegion() ? UiChild{CHILD_BILLING, u"ChinaBilling", CtlTextMlProc, TextId{59769}}
+                           : UiChild{CHILD_STORE, u"TextStore", CtlTextMlProc, TextId{53716}},
+    };
+    if (!CreateChildren(children, u"ActEdContent")) return;
+    for (const u32 list : {CHILD_MAJOR, CHILD_MINOR}) FrameSubclass(Child(list), UiCtlPanelSkinProc);
+    When(CHILD_STORE, CTLTEXTML_NOTIFY_LINK, &CContent::OpenStore);
+    When(CHILD_BILLING, CTLTEXTML_NOTIFY_LINK, &CContent::OpenBilling);
+
+    constexpr TextId TEXT_BONUS_ALONE{125}, TEXT_NOTHING_MORE{124}, TEXT_BILLED{59770}, TEXT_TRIAL{82857},
+        TEXT_TRIAL_2{91381}, TEXT_NOTHING{123};
+    constexpr u32 FEATURE_TRIAL = 68, FEATURE_TRIAL_2 = 70;
+    const bool    hasMajor = AddContent(CHILD_MAJOR, CONTENT_MAJOR);
+    AddContent(CHILD_MINOR, CONTENT_MINOR);
+    const bool hasBonus = AddContent(CHILD_MINOR, CONTENT_BONUS);
+    AddFeatures();
+    if (hasBonus && !hasMajor) Add(CHILD_MAJOR, TextEncode(TEXT_BONUS_ALONE));
+    if (IsEmpty(CHILD_MAJOR))
+        Add(CHILD_MAJOR, TextEncode(IsBilledByRegion()                          ? TEXT_BILLED
+                                    : GcGetAccountFeatureCount(FEATURE_TRIAL)   ? TEXT_TRIAL
+                                    : GcGetAccountFeatureCount(FEATURE_TRIAL_2) ? TEXT_TRIAL_2
+                                                                                : TEXT_NOTHING));
+    if (IsEmpty(CHILD_MINOR)) Add(CHILD_MINOR, TextEncode(TEXT_NOTHING_MORE));
+    FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND);
+}
+
+bool CContent::AddContent(u32 list, ConstContentTable table) {
+    const ConstContentAccount account = {static_cast<u32>(GcGetAccountTerritory()), GcGetAccountType(),
+                                         GcGetAccessMask(0), GcGetAccessMask2(0)};
+    Target                    target = {this, list};
+    return ConstContentFeatureEnum(
+        table, account,
+        [](const ConstContent & row, void * param) {
+            const auto & [self, into] = *static_cast<Target *>(param);
+            const bool isOwned = !(row.alternative & GcGetAccessMask2(0));
+            self->Add(into, TextEncode(isOwned ? row.ownedText : row.alternativeText,
+                                       {{TEXT_CODED1, TextEncode(ConstChapterGetName(row.chapter))}}));
+            return isOwned;
+        },
+        &target);
+}
+
+void CContent::AddFeatures() {
+    constexpr TextId TEXT_COUNTED{120};
+    for (u32 feature = 1; feature <= ACCOUNT_FEATURES; ++feature) {
+        const u32                   count = GcGetAccountFeatureCount(feature);
+        const ConstAccountFeature & row = ConstContentFeatureGet(feature);
+        if (!count || row.nameText == TEXT_NONE) continue;
+        const CodedChar * name = TextEncode(row.nameText);
+        Add(CHILD_MINOR,
+            row.isCounted ? TextEncode(TEXT_COUNTED, {{TEXT_NUM1, count}, {TEXT_CODED1, name}}) : name);
+    }
+}
+
+void ActContentProc(const FrameMsg & msg) { UiCtlInstanceProc<CContent>(msg); }
+
+// --- the badges
+
+namespace {
+
+class CCampaigns final : public UiCtlInstance {
+private:
+    static constexpr f32 EMBLEM = 64, NAME = 120;
+
+    void OnCreate(const void *) override {
+        constexpr TextId TEXT_TITLE{53526};
+        static constexpr struct {
+            u64    access, access2;
+            u32    file;
+            TextId name;
+        } ROWS[] = {{0x2, 0, 164429, TextId{91}},
+                    {0x4, 0, 164431, TextId{92}},
+                    {0x8, 0, 205456, TextId{51763}},
+                    {0, 0x20000, 326477, TextId{57877}}};
+        if (!GcGetAccessMask(0)) {
+            FrameShow(Id(), false);
+            return;
+        }
+        FrameSetTextStyle(FrameCreate(Id(), 0, 0, CtlTextProc, TextEncode(TEXT_TITLE)), CONST_STYLE_HEADER_1);
+        for (const auto & row : ROWS) {
+            if (!(row.access & GcGetAccessMask(0)) && !(row.access2 & GcGetAccessMask2(0))) continue;
+            m_files[m_count++] = row.file;
+            FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, m_count, CtlTextProc, TextEncode(row.name));
+        }
+    }
+    f32    Gap() const { return FrameGetFontHeight(Id()) / 2; }
+    Rect2f Emblem(u32 badge, f32 height) const {
+        const f32 top =
+            height - FrameCalcSize(Child(0), {0, 0}).y - Gap() - static_cast<f32>(badge) * (EMBLEM + Gap());
+        return {Gap(), top - EMBLEM, Gap() + EMBLEM, top};
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {3 * Gap() + EMBLEM + NAME, -Emblem(m_count, 0).y1};
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        FrameSetRect(Child(0), {Gap(), Emblem(0, msg.size.y).y1 + Gap()}, {0, 0});
+        for (u32 i = 0; i < m_count; ++i) {
+            const Rect2f emblem = Emblem(i, msg.size.y);
+            FrameSetRect(Child(i + 1), {emblem.x1 + Gap(), emblem.y0}, {NAME, EMBLEM});
+        }
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (!draw.Has(FRAME_LAYER_FACE)) return;
+        for (u32 i = 0; i < m_count; ++i)
+            UiArtDraw(Id(), Emblem(i, draw.size.y), SkinWhole(m_files[i], {64, 64}), FRAME_LAYER_FACE);
+    }
+
+    u32 m_files[4] = {};
+    u32 m_count = 0;
+};
+
+}  // namespace
+
+void ActCampaignsProc(const FrameMsg & msg) { UiCtlInstanceProc<CCampaigns>(msg); }

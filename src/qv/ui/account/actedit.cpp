@@ -1,0 +1,167 @@
+// Changes an account: most of it on our web site, which this screen leads to.
+#include "base/rtl/str.h"
+#include "engine/controls/ctldef.h"
+#include "engine/controls/ctlinstance.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/ui/account/account.h"
+#include "qv/ui/account/actpages.h"
+#include "qv/ui/account/actwizard.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/store/storebtn.h"
+#include "qv/ui/uiapi.h"
+
+static constexpr u32 PAGE_ACCOUNT = 17, PAGE_PARTNER = 34;  // of the web
+
+// --- a page: the address to which a way back into the account is sent
+
+namespace {
+
+class CResetPage final : public UiCtlInstance {
+public:
+    using Read = CtlMsg<CResetPage, 70, ActCredentials *>;
+
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_TITLE,
+        CHILD_ADDRESS,
+    };
+    void OnCreate(const void *) override {
+        constexpr UiChild CHILDREN[] = {
+            {CHILD_TITLE, u"Title", CtlTextProc, TextId{97913}},
+            {CHILD_ADDRESS, u"Email", UiCtlEditProc, {}, CTL_EDIT_STYLE_NO_WHITESPACE},
+        };
+        char16_t account[ACCOUNT_NAME_CHARS];
+        Handle<Read>(&CResetPage::OnRead);
+        if (!CreateChildren(CHILDREN, u"ActEditWeb")) return;
+        CtlEditSetMaxChars(Child(CHILD_ADDRESS), ACCOUNT_NAME_CHARS);
+        GcGetAccountName(account, ArrayLength(account));
+        CtlEditSetText(Child(CHILD_ADDRESS), account);
+        When(CHILD_ADDRESS, CTL_EDIT_NOTIFY_ENTER, &CResetPage::OnEnter);
+        FrameSubclass(Id(), ActDecorProc, ACT_DECOR_SECOND | ACT_DECOR_COLD);
+    }
+    void OnEnter() { Notify(ACT_PAGE_NOTIFY_ENTER); }
+    void OnRead(Read & msg) {
+        CtlEditGetText(Child(CHILD_ADDRESS), msg.value->account, ArrayLength(msg.value->account));
+    }
+};
+
+// --- the wizard
+
+class CEdit final : public ActWizard {
+private:
+    enum Page : u32 {
+        PAGE_MENU,  // in four forms, by the kind of the account
+        PAGE_MENU_COIN,
+        PAGE_MENU_COIN_2,
+        PAGE_MENU_PARTNER,
+        PAGE_RESET,
+        PAGE_CONTENT,
+        PAGE_CONTENT_BILLED,
+        PAGE_WEB,  // never shown: it opens in the browser
+        PAGES,
+    };
+    enum ChildCode : u32 {
+        CHILD_NEXT,
+        CHILD_RESET,
+        CHILD_CANCEL,
+        CHILD_RESET_PAGE,
+        CHILD_EXPLAIN,
+        CHILD_NAME,
+        CHILD_PASSWORD,
+        CHILD_ADDRESS,
+        CHILD_PARTNER,
+        CHILD_CONTENT,
+    };
+
+    void OnCreate(const void *) override;
+    u32  FirstPage() const;
+    void Choose() { SetNext(PAGE_WEB); }
+    void GoOn() {
+        if (m_way.GetNext() == PAGE_WEB) UiOpenUrlId(PAGE_ACCOUNT);
+    }
+    void OpenPartner() { UiOpenUrlId(PAGE_PARTNER); }
+    void OpenStore() { Notify(ACT_NOTIFY_STORE); }
+
+    void Reset();
+    void OnGranted(const FrameMsgAppEvent & answer) override;
+    void OnRefused(const FrameMsgAppEvent & answer) override;
+    void OnRetry() override { Reset(); }
+};
+
+}  // namespace
+
+void CEdit::OnCreate(const void *) {
+    using Child = ActWizardChild;
+    constexpr u32 MENU = 1 << PAGE_MENU,
+                  MENUS = MENU | 1 << PAGE_MENU_COIN | 1 << PAGE_MENU_COIN_2 | 1 << PAGE_MENU_PARTNER,
+                  CONTENT = 1 << PAGE_CONTENT | 1 << PAGE_CONTENT_BILLED, ALL = ~0u;
+    constexpr u32          CHOICE = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO;
+    static constexpr Child CHILDREN[] = {
+        {{CHILD_EXPLAIN, u"TypeExplainText", UiCtlLabelProc, TextId{136}}, MENUS},
+        {{CHILD_NAME, u"TypeAccountNameBtn", UiCtlBtnProc, TextId{137}, CHOICE | CTLBTN_STYLE_GROUP}, MENU},
+        {{CHILD_PASSWORD, u"TypePasswordBtn", UiCtlBtnProc, TextId{140}, CHOICE}, MENUS},
+        {{CHILD_ADDRESS, u"TypeAddressBtn", UiCtlBtnProc, TextId{138}, CHOICE}, MENUS},
+        {{CHILD_PARTNER, u"TolvaneExplain", CtlTextMlProc, TextId{41047}}, 1 << PAGE_MENU_PARTNER},
+        {{CHILD_RESET_PAGE, u"PasswordReset", UiCtlInstanceProc<CResetPage>}, 1 << PAGE_RESET, Child::FORM},
+        {{CHILD_CONTENT, u"Content", ActContentProc}, CONTENT, Child::FORM},
+        {{CHILD_RESET, u"BtnReset", UiCtlBtnProc, TextId{31}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
+         1 << PAGE_RESET},
+        {{CHILD_NEXT, u"BtnNext", StoreNextBtnProc}, MENUS, Child::NEEDS_NEXT},
+        {{CHILD_CANCEL, u"BtnCancel", StoreCancelBtnProc}, ALL},
+    };
+    static constexpr ActWizardPage PAGE_ROWS[PAGES] = {
+        {TextId{149}, u"ActEdit-TypeDefault"}, {TextId{150}, u"ActEdit-TypeMvCoin"},
+        {TextId{151}, u"ActEdit-TypeMvCoin"},  {TextId{153}, u"ActEdit-TypeTolvane"},
+        {TextId{339}, u"ActEdit-Base"},        {TextId{154}, u"ActEdit-Base"},
+        {TextId{47370}, u"ActEdit-Base"},      {TextId{149}, u"ActEdit-Base"},
+    };
+    for (const u32 choice : {CHILD_NAME, CHILD_PASSWORD, CHILD_ADDRESS}) When(choice, &CEdit::Choose);
+    When(CHILD_NEXT, &CEdit::GoOn);
+    When(CHILD_RESET, &CEdit::Reset);
+    When(CHILD_CANCEL, &CEdit::End);
+    When(CHILD_PARTNER, CTLTEXTML_NOTIFY_LINK, &CEdit::OpenPartner);
+    When(CHILD_CONTENT, ACT_CONTENT_NOTIFY_STORE, &CEdit::OpenStore);
+    When(CHILD_RESET_PAGE, ACT_PAGE_NOTIFY_ENTER, &CEdit::Reset);
+    Begin(CHILDREN, PAGE_ROWS, FirstPage());
+}
+
+u32 CEdit::FirstPage() const {
+    if (FrameTestStyles(Id(), ACT_EDIT_STYLE_CONTENT)) return PAGE_CONTENT;
+    if (FrameTestStyles(Id(), ACT_EDIT_STYLE_PASSWORD)) return PAGE_RESET;
+    switch (GcGetAccountType()) {
+    case 4:
+    case 13: return PAGE_MENU_COIN;
+    case 8: return PAGE_MENU_PARTNER;
+    case 9: return PAGE_MENU_COIN_2;
+    case 10:
+    case 12: return PAGE_CONTENT_BILLED;
+    default: return PAGE_MENU;
+    }
+}
+
+void CEdit::Reset() {
+    ActCredentials who;
+    FrameSend(Child(CHILD_RESET_PAGE), CResetPage::Read{&who});
+    if (!*who.account) return;
+    Ask(GC_EVENT_PASSWORD_RESET, GC_REQUEST_MAIL);
+    GcRequestPasswordReset(who.account);
+}
+
+void CEdit::OnGranted(const FrameMsgAppEvent & answer) {
+    constexpr TextId TEXT_SENT{341};
+    const char16_t * address = static_cast<const GcPasswordReset *>(answer.data)->address;
+    ShowText(TextEncode(TEXT_SENT, {{TEXT_STR1, address}, {TEXT_NUM1, StrLen(address)}}));
+}
+
+void CEdit::OnRefused(const FrameMsgAppEvent & answer) {
+    if (static_cast<const GcDone *>(answer.data)->result != NET_RESET_ON_WEB)
+        return ActWizard::OnRefused(answer);
+    FrameEnable(Id(), true);
+    Refresh();
+    UiOpenUrlId(PAGE_ACCOUNT);
+}
+
+void ActFrEditProc(const FrameMsg & msg) { UiCtlInstanceProc<CEdit>(msg); }

@@ -1,0 +1,58 @@
+#include "qv/ui/account/actwizard.h"
+#include "qv/ui/account/account.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/uiart.h"
+
+void ActWizard::Begin(std::span<const ActWizardChild> children, std::span<const ActWizardPage> pages,
+                      u32 page) {
+    m_children = children;
+    m_pages = pages;
+    m_way = UiInterfaceState(static_cast<u32>(pages.size()), page);
+    FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, ACT_WIZARD_TITLE, UiCtlTitleProc, nullptr,
+                u"TopBarText");
+    FrameSubscribe<FrameMsgLanguage>(Id());
+    Refresh();
+}
+
+void ActWizard::Refresh() {
+    const u32              page = m_way.Get();
+    const ActWizardChild * form = nullptr;
+    for (const ActWizardChild & each : m_children) {
+        const auto & [code, name, proc, text, styles, classFlags, param] = each.child;
+        const bool isShown = each.pages >> page & 1;
+        if (isShown && !Child(code)) {
+            const FrameId made =
+                FrameCreate(Id(), styles, code, proc, text == TEXT_EMPTY ? param : TextEncode(text), name);
+            if (!FrameIsValid(Id())) return;
+            if (each.use == ActWizardChild::FORM) FrameSubclass(made, UiCtlDlgProc);
+        }
+        if (Child(code)) FrameShow(Child(code), isShown);
+        if (isShown && each.use == ActWizardChild::FORM) form = &each;
+    }
+    CtlTextSetCodedText(Child(ACT_WIZARD_TITLE), TextEncode(m_pages[page].title));
+    EnableButtons();
+    FrameSetForm(Id(), m_pages[page].form);
+    if (!form) return;
+    const FrameId frame = Child(form->child.code);
+    if (!FrameIsDescendant(frame, FrameGetFocus())) FrameSetFocus(frame);
+}
+
+void ActWizard::EnableButtons() {
+    const bool hasNext = m_way.GetNext() != UiInterfaceState::NONE;
+    for (const ActWizardChild & each : m_children)
+        if (each.use == ActWizardChild::NEEDS_NEXT && Child(each.child.code))
+            FrameEnable(Child(each.child.code), hasNext);
+}
+
+void ActWizard::End() {
+    constexpr f32 SECONDS = 0.25f;
+    const FrameId frame = Id();
+    FrameEnable(frame, false);
+    FrameFadeOpacity(frame, 1, 0, SECONDS, FRAME_FADE_DESTROY);
+    Notify(ACT_NOTIFY_DONE);
+}
+
+void ActWizard::OnDraw(const FrameMsgDraw & draw) {
+    if (draw.Has(FRAME_LAYER_GROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_GROUND);
+}

@@ -1,0 +1,102 @@
+// Making an account and changing it, as a player does.
+#include "qv/pref/prapi.h"
+#include "qv/ui/account/account.h"
+#include "stage.h"
+
+static constexpr u32 ENTER = 0x14, ESCAPE = 0x09, TAB = 0x16;
+
+static void FillAddress(Player & player) {
+    player.Type("NameFirstEdit", "Mira");
+    player.Type("NameLastEdit", "Holt");
+    player.Type("Address2Edit", "Mill Lane 3");  // the second line alone will do
+    player.Type("CityEdit", "Westbridge");
+    player.Type("PostalEdit", "12345");
+    player.Key(TAB);
+    player.Key('G');  // Germany: players' countries come first
+}
+
+static void FillAccount(Player & player, const std::string & name) {
+    for (const char * field : {"EmailEdit", "EmailVerifyEdit"}) player.Type(field, name + "@sandbox.invalid");
+    for (const char * field : {"PasswordEdit", "PasswordVerifyEdit"}) player.Type(field, "lantern7");
+}
+
+TEST(CreateAccount, MakesOneToLogInWith) {
+    Player player;
+    Stage  stage(ActFrCreateProc);
+    player.Wait(300);
+    player.Picture("account_address");
+    EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext")));
+    FillAddress(player);
+    player.Click("Next");
+    FillAccount(player, "player");  // there is one
+    player.Type("PasswordVerifyEdit", "lantern");
+    EXPECT_FALSE(FrameIsEnabled(player.Find("BtnCreate"))) << "the passwords differ";
+    player.Picture("account_email");
+    player.Type("PasswordVerifyEdit", "lantern7");
+    player.Click("Create the account");
+    player.Until([&] { return player.Sees("already an account"); });
+    player.Click("OK");
+    player.Click("Back");
+    EXPECT_TRUE(player.Sees("Your address"));
+    player.Click("Next");
+    FillAccount(player, "newcomer");
+    player.Click("Create the account");
+    player.Until([&] { return player.Sees("Your account is ready"); });
+    player.Click("OK");
+    player.Until([&] { return !FrameIsValid(stage.screen); });
+    EXPECT_EQ(stage.heard, ACT_NOTIFY_DONE);
+
+    stage.Show(ActFrLoginProc);
+    player.Type("EditAccount", "newcomer@sandbox.invalid");
+    player.Type("EditPassword", "lantern7");
+    player.Key(ENTER);
+    player.Until([&] { return player.Find("I accept") || stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+}
+
+TEST(EditAccount, LeadsOn) {
+    Player player;
+    Stage  stage(ActFrLoginProc);
+    player.Type("EditAccount", "player@sandbox.invalid");
+    player.Type("EditPassword", "sandbox");
+    player.Key(ENTER);
+    player.Until([&] { return stage.heard == ACT_LOGIN_NOTIFY_DONE; });
+
+    stage.Show(ActFrEditProc);
+    player.Wait(300);
+    EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext")));
+    player.Click("The password");
+    player.Picture("account_edit");
+    player.Click("Next");
+    EXPECT_TRUE(player.Sees("This opens a page in your browser"));
+    player.Key(ESCAPE);
+    EXPECT_TRUE(player.Sees("What do you want to change?"));
+    player.Click("Cancel");
+    player.Until([&] { return !FrameIsValid(stage.screen); });
+    EXPECT_EQ(stage.heard, ACT_NOTIFY_DONE);
+
+    stage.Show(ActFrEditProc, nullptr, ACT_EDIT_STYLE_CONTENT);
+    player.Wait(300);
+    player.Picture("account_content");
+    player.Click("Look for more in the shop");
+    EXPECT_EQ(stage.heard, ACT_NOTIFY_STORE);
+
+    stage.Show(ActFrEditProc, nullptr, ACT_EDIT_STYLE_PASSWORD);
+    player.Wait(300);
+    player.Picture("account_reset");
+    player.Click("Send");
+    player.Until([&] { return player.Sees("We have sent a mail"); });
+    player.Click("OK");
+    player.Click("Cancel");
+}
+
+TEST(SkillOffer, IsMadeOnce) {
+    Player player;
+    PrefSetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS, 1);
+    Stage stage(ActSkillOfferProc, nullptr, Stage::OWN_SIZE);
+    player.Wait(300);
+    player.Picture("skill_offer");
+    player.Click("Short texts, please");
+    EXPECT_TRUE(PrefGetFlag(PREF_FLAG_CONCISE_SKILLS));
+    EXPECT_FALSE(PrefGetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS));
+    EXPECT_FALSE(FrameIsValid(stage.screen));
+}
