@@ -185,10 +185,10 @@ static void PaintTabShape(const Brush & b, f64 room, const Ramp & face, const Ra
     b.Slab(tab, {.face = face, .rim = rim, .corner = 4, .shine = shine, .isOpenBottom = true});
 }
 static void PaintTabChosen(const Brush & b, u32) {
-    PaintTabShape(b, 6, {Hex(0x4A4330), Hex(0x1D222A)}, GOLD_RIM, 0.16);
+    PaintTabShape(b, 2, {Hex(0x4A4330), Hex(0x1D222A)}, GOLD_RIM, 0.16);
 }
 static void PaintTab(const Brush & b, u32) {
-    PaintTabShape(b, 9, {Hex(0x252B34), Hex(0x161A20)}, BRONZE_RIM, 0.06);
+    PaintTabShape(b, 5, {Hex(0x252B34), Hex(0x161A20)}, BRONZE_RIM, 0.06);
 }
 static void PaintPage(const Brush & b, u32) {
     b.Slab(b.All(), {.face = {Hex(0x1D222A, 0.9), Hex(0x181D24, 0.9)}, .corner = 3, .shine = 0.05});

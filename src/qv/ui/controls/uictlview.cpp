@@ -34,7 +34,7 @@ static void TabProc(const FrameMsg & msg) {
         break;
     case FrameMsgInsets::ID:
         msg.Data<FrameMsgInsets>().insets =
-            CtlBtnIsChecked(msg.frame) ? FrameInsets{16, 4, 16, 12} : FrameInsets{16, 2, 16, 14};
+            CtlBtnIsChecked(msg.frame) ? FrameInsets{16, 6, 16, 6} : FrameInsets{16, 4, 16, 8};
         return;
     case CtlBtnMsgText::ID: {
         if (!msg.Is<CtlBtnMsgText>()) break;
