@@ -3,6 +3,8 @@
 #include "bench.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/core/grqueue.h"
+#include "engine/gr/view/grtrans.h"
+#include "engine/map/mapmaker.h"
 #include "engine/map/path/build/pathformat.h"
 #include "engine/map/path/path.h"
 #include "engine/map/terrain/trnint.h"
@@ -13,16 +15,17 @@
 
 static constexpr MapParams AREA = {{-15360, -15360, 15360, 15360}, 0, {}};
 
+static f32 Height(u32 x, u32 y) {  // a third of it is too steep to walk on
+    const f32 hill = std::sin(static_cast<f32>(x) / 7) * std::cos(static_cast<f32>(y) / 9) +
+                     0.4f * std::sin(static_cast<f32>(x + 2 * y) / 4);
+    return -700 + 330 * hill;
+}
+
 static TerrainRecord * MakeGround() {
     TerrainRecord * terrain = TrnCreateEmpty(AREA.rect, 0);
     const Coord2u   dims = TrnGetDims(terrain);
-    for (u32 y = 0; y <= dims.y; ++y) {
-        for (u32 x = 0; x <= dims.x; ++x) {
-            const f32 hill = std::sin(static_cast<f32>(x) / 7) * std::cos(static_cast<f32>(y) / 9) +
-                             0.4f * std::sin(static_cast<f32>(x + 2 * y) / 4);
-            terrain->data.heights.At(x, y) = -700 + 330 * hill;  // a third of it is too steep
-        }
-    }
+    for (u32 y = 0; y <= dims.y; ++y)
+        for (u32 x = 0; x <= dims.x; ++x) terrain->data.heights.At(x, y) = Height(x, y);
     return terrain;
 }
 
@@ -107,26 +110,24 @@ BENCH(PathAcrossTheMap) {
         return MapPos{-15360 + 96 * (static_cast<f32>(places[i].x) + 0.5f),
                       15360 - 96 * (static_cast<f32>(places[i].y) + 0.5f)};
     };
-    if (places.size() < 2) return;
-    u32        next = 0, nextTile = 0;
-    const auto pair = [&](u32 * at, u32 * from, u32 * to) {
-        *from = *at % places.size();
-        *to = static_cast<u32>((*from + 1 + *at / places.size() % (places.size() - 1)) % places.size());
-        ++*at;
+    // Each from all to all others
+    const auto forAll = [&](const auto & find) {
+        for (u32 from = 0; from < places.size(); ++from)
+            for (u32 to = 0; to < places.size(); ++to)
+                if (from != to) find(from, to);
     };
     BenchCompare(
         "path_across_the_map", 5,
         [&] {
-            u32    from, to, count;
-            MapPos points[64];
-            pair(&next, &from, &to);
-            PathQueryPath(path, place(from), place(to), 1e6f, 64, &count, points);
-            BenchKeep(count);
+            forAll([&](u32 from, u32 to) {
+                u32    count;
+                MapPos points[64];
+                PathQueryPath(path, place(from), place(to), 1e6f, 64, &count, points);
+                BenchKeep(count);
+            });
         },
         [&] {
-            u32 from, to;
-            pair(&nextTile, &from, &to);
-            BenchKeep(TileWay(tiles, dims, places[from], places[to]));
+            forAll([&](u32 from, u32 to) { BenchKeep(TileWay(tiles, dims, places[from], places[to])); });
         });
     PathDestroy(path);
 }
@@ -156,4 +157,43 @@ BENCH(MapVisibility) {  // each step leads to another cell, so that all rays run
     HandleClose(device);
     PropContextSet(nullptr);
     PropContextDestroy(context);
+}
+
+BENCH(MapFrames) {  // somebody runs across it; nothing is drawn
+    constexpr f64 FRAME = 0.016;
+    constexpr u32 FRAMES = 3000;
+    PropContext * context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
+    PropContextSet(context);
+    DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
+    GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
+    GrTransformPerspective(GR_TRANSFORM_CAMERA, 1.2f, 48000, 1.6f, GR_PERSPECTIVE_DIAGONAL);
+
+    MapMaker maker;
+    maker.ground = GroundMaker({320, 320});
+    maker.params.rect = AREA.rect;
+    maker.ground.Heights([](u32 x, u32 y) { return std::round(Height(x, y)); });
+    const std::vector<u8> file = maker.Make(u"x");
+    TArray<u8>            bloated;
+    MapProgress           progress;
+    bool                  isModelMissing;
+    if (!MapDataBloat(u"x", static_cast<u32>(file.size()), file.data(), &progress, &bloated, &isModelMissing))
+        return;
+    MapRecord * map = MapDataLoad(u"x", bloated.Count(), bloated.Data(), &progress);
+    PropSet(PROP_MAP, reinterpret_cast<uptr>(map));
+
+    f64     seconds = 0;
+    Coord3f direction;
+    for (u32 i = 0; i < FRAMES; ++i) {
+        const f32     run = 4.8f * static_cast<f32>(i), turn = 0.3f * std::sin(static_cast<f32>(i) / 200);
+        const Coord3f target = {-9000 + run, -5000 + run / 3, -700},
+                      eye = {target.x - 700, target.y - 300 * turn, -1300};
+        TArray<HGrModel> models;
+        GrTransformIdentity(GR_TRANSFORM_VIEW);
+        GrTransformLookAt(GR_TRANSFORM_VIEW, eye, target, {0, 0, -1});
+        const auto start = std::chrono::steady_clock::now();
+        MapUpdate(static_cast<f32>(FRAME), eye, target, {0, 0, -1}, &direction);
+        MapRender(static_cast<f32>(FRAME), &models, nullptr, nullptr, nullptr);
+        seconds += std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
+    }
+    BenchReport("map_frames_of_frame/8", FRAMES / seconds, 8 / FRAME, 1);
 }

@@ -8,6 +8,7 @@
 #include "engine/map/environment/env.h"
 #include "engine/map/mapfile.h"
 #include "engine/map/mapoverlay.h"
+#include "engine/map/mapvisdebug.h"
 #include "engine/map/props/props.h"
 #include "engine/map/sound/mapsound.h"
 #include "engine/map/terrain/terrain.h"
@@ -122,6 +123,7 @@ static MapRecord * Load(const char16_t * name, MapProgress * progress) {
 static void Free() {
     MapRecord * map = MapGetRecord();
     if (!map) return;
+    MapVisFreeDebug();
     MapOverlaysDestroy(map);
     MapDataFree(map);
     PropSet(PROP_MAP, 0);

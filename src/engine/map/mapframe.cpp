@@ -5,6 +5,7 @@
 #include "engine/map/environment/env.h"
 #include "engine/map/mapfile.h"
 #include "engine/map/mapoverlay.h"
+#include "engine/map/mapvisdebug.h"
 #include "engine/map/occluders/occluders.h"
 #include "engine/map/path/path.h"
 #include "engine/map/props/props.h"
@@ -94,6 +95,8 @@ void MapRender(f32 seconds, TArray<HGrModel> * models, TArray<HGrModel> * extraM
     if (map->drawsOverlays) MapOverlaysUpdate(map, seconds, models);
     TrnRender(map->terrain, MAP_VIEW_NORMAL, models);
     if (map->isWaterVisible) ShoreRender(map->shore, models);
+    const bool showsVisibility = MapGetPref(MAP_PREF_VIS_DEBUG) == 1;
+    if (showsVisibility) MapVisAddDebugBoxes(models);
     PathAddDebugModel(map->path, models);
     SetOccluders(*map);
     CaptureFrom(*models, 0);
@@ -110,6 +113,7 @@ void MapRender(f32 seconds, TArray<HGrModel> * models, TArray<HGrModel> * extraM
         GrModelsSetCurrentLightZone(models->Count() - firstOfSky, models->Data() + firstOfSky);
     EnvSelectLightZone(map->environment, 0);
     GrTransformPop(GR_TRANSFORM_VIEW);
+    if (showsVisibility) MapVisAddDebugPicture(models);
 
     if (!isCleared) return;
     *isCleared = map->isWaterVisible;

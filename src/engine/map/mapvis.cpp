@@ -7,6 +7,7 @@
 #include "engine/gr/view/grtrans.h"
 #include "engine/map/mapint.h"
 #include "engine/map/mapvisdata.h"
+#include "engine/map/mapvisdebug.h"
 #include "engine/map/terrain/terrain.h"
 #include <cmath>
 #include <cstring>
@@ -328,6 +329,9 @@ void MapVisReset() {
 
 void    MapVisSetMargin(f32 margin) { Get().margin = margin; }
 Coord2i MapVisGetFirstChunk() { return Get().first; }
+
+Coord2i            MapVisGetEyeCell() { return Get().eye; }
+const MapVisCell & MapVisGetCell(i32 x, i32 y) { return Get().cells[y * CELLS + x]; }
 
 void MapVisToggleVisData() {
     Get().hasVisData = !Get().hasVisData;

@@ -6,6 +6,7 @@
 #include "engine/map/mapfile.h"
 #include "engine/map/path/build/pathformat.h"
 #include "terrain/ground.h"
+#include <cmath>
 #include <map>
 
 struct MapMaker {

@@ -293,4 +293,7 @@ TEST_F(MapWorld, AnotherCameraPaintsIntoATexture) {
     See("map_paths", {-800, -2400, -1900}, {900, 1400, 0});
     MapTogglePathModel(0);
     MapTogglePathDebugTexture();
+    MapSetPref(MAP_PREF_VIS_DEBUG, 1);
+    See("map_visibility", {-800, -2400, -1900}, {900, 1400, 0});
+    MapSetPref(MAP_PREF_VIS_DEBUG, 0);
 }

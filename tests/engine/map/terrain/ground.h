@@ -2,6 +2,7 @@
 #pragma once
 #include "engine/map/terrain/trnint.h"
 #include "testlib/test.h"
+#include <cmath>
 
 struct GroundMaker {
     TrnData data;
