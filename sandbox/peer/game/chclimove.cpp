@@ -16,9 +16,10 @@ static GameAgent * BeginWalk(GamePlayer & player, const Coord2f & point) {
 }
 
 static void OnDirection(GamePlayer & player, const CharMoveDirection & ask) {
-    const f32 speed = ask.code >= 7 ? SIDEWAYS : ask.code >= 4 ? BACKWARD : 1;
-    if (GameAgent * agent = BeginWalk(player, ask.direction))
-        GameWalkAlong(*player.instance, *agent, ask.direction, speed, ask.code - 1 < 8 ? ask.code : 1);
+    const f32    speed = ask.code >= 7 ? SIDEWAYS : ask.code >= 4 ? BACKWARD : 1;
+    const MapPos from = {ask.position.x, ask.position.y, ask.plane};  // he is there already, and we not yet
+    if (GameAgent * agent = BeginWalk(player, {from.x + ask.direction.x, from.y + ask.direction.y}))
+        GameWalkAlong(*player.instance, *agent, from, ask.direction, speed, ask.code - 1 < 8 ? ask.code : 1);
 }
 
 static void OnMoveTo(GamePlayer & player, const CharMoveTo & ask) {

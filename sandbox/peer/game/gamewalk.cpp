@@ -43,9 +43,9 @@ void GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & point
     Begin(instance, agent, moveSpeed, facing, [&](const MapPos & from) { return GameFindPath(from, point); });
 }
 
-void GameWalkAlong(GameInstance & instance, GameAgent & agent, const Coord2f & way, f32 moveSpeed,
-                   u32 facing) {
-    Begin(instance, agent, moveSpeed, facing, [&](const MapPos & from) { return GameFindWay(from, way); });
+void GameWalkAlong(GameInstance & instance, GameAgent & agent, const MapPos & from, const Coord2f & way,
+                   f32 moveSpeed, u32 facing) {
+    Begin(instance, agent, moveSpeed, facing, [&](const MapPos &) { return GameFindWay(from, way); });
 }
 
 void GameHalt(GameInstance & instance, GameAgent & agent) {

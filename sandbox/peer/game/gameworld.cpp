@@ -1,12 +1,13 @@
 #include "sandbox/peer/game/gameworld.h"
 #include "engine/agent/agent.h"
+#include "engine/map/mapint.h"
 #include "qv/state/msg/chcli.h"
 
 void GameWorld::Begin(u32 mapId) {
     context = PropContextCreate(PROP_CONTEXT_EMPTY);
     const PropContextScope scope(context);
     map = GameMapLoad(mapId);
-    AgentSetWorldBounds(MapGetRect());
+    AgentSetWorldBounds(map->params.rect);
     for (const u32 def : {GAME_CHAR, GAME_GADGET, GAME_ITEM})
         AgentSetClassFactory(def, [](u32, u32, AgentClient *) {});
     AgentApply(AgentClockSet{.time = time});

@@ -125,7 +125,8 @@ Coord2f GameWhere(GameInstance & instance, const GameAgent & agent);
 MapPos  GamePointOf(GameInstance & instance, const GameAgent & agent);
 void    GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & point, f32 moveSpeed = 1,
                    u32 facing = 1);
-void    GameWalkAlong(GameInstance & instance, GameAgent & agent, const Coord2f & way, f32 moveSpeed,
+void    GameWalkAlong(GameInstance & instance, GameAgent & agent, const MapPos & from, const Coord2f & way,
+                      f32 moveSpeed,
                       u32 facing);  // and along walls, as far as the way is long
 void    GameHalt(GameInstance & instance, GameAgent & agent);
 void    GameFace(GameInstance & instance, GameAgent & agent, const Coord2f & point);

@@ -38,7 +38,7 @@ protected:
         g_fakes = {};
         g_fakes.isExplorable = false;
         CharCliStart();
-        AgentSetWorldBounds(MapGetRect());
+        AgentSetWorldBounds({-15360, -15360, 15360, 15360});
         AgentSetClassFactory(AGENT_DEF_GADGET, [](u32, u32, AgentClient *) {});
         m_character.name = u"Maren Tal";
         m_player.character = &m_character;
@@ -102,13 +102,15 @@ TEST_P(WalkOn, NothingJumpsAndBothAgreeAtRest) {
     LogLines      lines;
     TestRandom    random;
     Enter(GetParam());
+    const Coord2f start = Own();
     for (u32 way = 0; way < 150; ++way) {
         // Keys: a new direction now and then, and at once another one.
         const u32 turns = 1 + random.Below(4);
         for (u32 turn = 0; turn < turns; ++turn) {
             const Coord2f from = Own();
             f32           angle = random.Unit() * 6.28f;
-            if (std::hypot(from.x, from.y) > 700) angle = std::atan2(-from.y, -from.x);  // stays in the town
+            const Coord2f back = {start.x - from.x, start.y - from.y};  // he does not go far
+            if (std::hypot(back.x, back.y) > 700) angle = std::atan2(back.y, back.x);
             const i32 forward = random.OneIn(5) ? -1 : 1, strafe = static_cast<i32>(random.Below(3)) - 1;
             CharCliMoveDirection({std::cos(angle), std::sin(angle)}, 768, forward, strafe, true);
             for (u32 frames = 5 + random.Below(80); frames--;) {
