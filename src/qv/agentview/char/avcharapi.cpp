@@ -67,8 +67,9 @@ void AvCharGetDollModels(u32 agent, HModel * model, HComposite * composite) {
 
 static AvAction * Push(u32 agent, AvActionCode code) {
     static AvAction s_none;  // takes what is told of somebody without a view
-    CAvChar * const view = Find(agent);
-    return view ? view->PushAction(code) : &s_none;
+    if (CAvChar * view = Find(agent)) return view->PushAction(code);
+    AvCharMarkAction(agent, code);
+    return &s_none;
 }
 
 void AvCharImpact(u32 agent) { Push(agent, AV_ACTION_IMPACT); }

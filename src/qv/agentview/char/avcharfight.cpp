@@ -392,6 +392,7 @@ void CAvChar::Rise() {
     if (HealthShown() != 0) AvLogCoded(GetName(), "Health non-zero on resurrect");
     m_isDead = m_isDeathDue = false;
     if (!m_player) TakeHands();
+    ShowTeamObject();
     SetGroundAlign(false);
     ManagerRefreshMasks(this);
     RecolorBar();

@@ -38,7 +38,7 @@ static bool WearFile(HModel body, u32 file) {
 }
 
 void CAvChar::Rebuild() {
-    constexpr u32 CLASS_HAS_IDLES = 0x200, SKIN_SLOTS = 5, FILE_SLOT = 2, MAP_ARENA = 3, MAP_ARENA_2 = 19;
+    constexpr u32 CLASS_HAS_IDLES = 0x200, SKIN_SLOTS = 5, FILE_SLOT = 2;
     UnlinkAll(true);
     AvAnimDataRelease(std::exchange(m_animData, nullptr));
     HandleCloseSafe(std::exchange(m_composite, nullptr));
@@ -62,6 +62,11 @@ void CAvChar::Rebuild() {
     m_animData = AvAnimDataGet(model, Class().flags & CLASS_HAS_IDLES);
     if (!m_transformComposite) UseModel(model, scale);
     HandleClose(model);
+    ShowTeamObject();
+}
+
+void CAvChar::ShowTeamObject() {
+    constexpr u32 MAP_ARENA = 3, MAP_ARENA_2 = 19;
     if (m_player && (AvGetMapType() == MAP_ARENA || AvGetMapType() == MAP_ARENA_2))
         Link(AV_LINK_TEAM_OBJECT, 0, AV_FILE_TEAM_OBJECT, 1);
 }

@@ -53,15 +53,19 @@ static const ActionRow & RowOf(u32 code) {
 
 // --- In the order of telling --------------------------------------------------------------------------
 
+void AvCharMarkAction(u32 agent, u32 code) {
+    const auto effects = RowOf(code).effects;
+    if (effects == ActionRow::TAKES)
+        s_last = {agent, code};
+    else if (effects == ActionRow::ENDS)
+        s_last = {};
+}
+
 AvAction * CAvChar::PushAction(AvActionCode code) {
     AvAction * action = AvActionAlloc(code, m_agent);
     m_actions.LinkTail(action);
     s_sequence.LinkTail(action);
-    const auto effects = RowOf(code).effects;
-    if (effects == ActionRow::TAKES)
-        s_last = {m_agent, code};
-    else if (effects == ActionRow::ENDS)
-        s_last = {};
+    AvCharMarkAction(m_agent, code);
     return action;
 }
 

@@ -251,6 +251,7 @@ private:
     // avcharlook.cpp
     void Rebuild();
     void UseModel(HModel model, f32 scale);
+    void ShowTeamObject();  // in arenas
     void SetEquipment(u32 main, u32 off);
     void Equip(u32 slot, u32 item);
     void Unequip(u32 slot);
