@@ -70,6 +70,11 @@ struct Announcement {
 };
 
 class CEntry final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        *query.styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    }
+
 private:
     enum ChildCode : u32 {
         CHILD_OPEN,

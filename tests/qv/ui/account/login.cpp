@@ -20,6 +20,10 @@ TEST(Login, LeadsToTheAccount) {
         player.Resize(screen);
         player.Picture("login_" + std::to_string(screen.x));
     }
+    player.Click("Other accounts");
+    player.Wait(100);
+    EXPECT_TRUE(player.Sees("all with the same password"));
+    player.Picture("login_news");
     LogIn(player, "player", "wrong");
     player.Until([&] { return player.Sees("is not right"); });
     player.Picture("login_refused");

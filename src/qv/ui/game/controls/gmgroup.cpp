@@ -10,12 +10,22 @@ enum Child : u32 {
     CHILD_LIST,
 };
 
+void ShowList(FrameId group, bool isShown) {
+    FrameShow(GmGroupGetList(group), isShown);
+    FrameRecalcSize(group);
+    FrameInvalidateLayout(group);
+}
+
+constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
 class CGroup final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= SIZED; }
+
 private:
     void OnCreate(const void * param) override {
         if (!VERIFY(param)) return;
         const GmGroup & group = *static_cast<const GmGroup *>(param);
-        constexpr u32   SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
         const FrameId   header = FrameCreate(Id(), SIZED, CHILD_HEADER, UiCtlGroupHeaderProc, group.name);
         const FrameId   list =
             FrameCreate(Id(), SIZED | (group.isOpen ? 0 : FRAME_STYLE_HIDDEN), CHILD_LIST, group.list);
@@ -28,7 +38,7 @@ private:
             return Notify(GM_GROUP_NOTIFY_LIST, reinterpret_cast<uptr>(&notify));
         if (notify.notifyId == UI_GROUP_NOTIFY_DECODED) return Notify(GM_GROUP_NOTIFY_NAMED);
         if (notify.notifyId != UI_GROUP_NOTIFY_OPENED) return;
-        FrameShow(Child(CHILD_LIST), notify.param1 != 0);
+        ShowList(Id(), notify.param1 != 0);
         Notify(GM_GROUP_NOTIFY_OPENED, notify.param1);
     }
     void Place(GmPlace & place) {
@@ -61,5 +71,5 @@ void GmGroupSetName(FrameId group, const CodedChar * name) {
 }
 void GmGroupSetOpen(FrameId group, bool isOpen) {
     UiCtlGroupHeaderSetOpen(FrameGetChild(group, CHILD_HEADER), isOpen);
-    FrameShow(GmGroupGetList(group), isOpen);
+    ShowList(group, isOpen);
 }

@@ -2,7 +2,7 @@
 // written on them, and tips that open towards the middle.
 #pragma once
 #include "engine/frame/frame.h"
-#include "qv/const/constskin.h"
+#include "qv/ui/game/controls/gmart.h"
 
 // --- Squares in as many rows as suit the window's shape. Neighbours may lie over each other by a share of their side.
 
@@ -20,10 +20,8 @@ Coord2f GmGridPosition(const GmGrid & grid, u32 cell, f32 height);  // cell 0 li
 
 u32 GmKeyOf(u32 action);  // ConstKeyAction; OS_KEYS: none is bound
 
-constexpr u32     GM_KEY_NO_LABEL = ~0u;
-u32               GmKeyGetLabel(u32 key);                                     // a cell of these two, or none
-constexpr SkinArt GM_ART_KEYS = SkinCells(143031, {128, 128}, {24, 24}, 22);  // on items,
-constexpr SkinArt GM_ART_KEYS_SKILL = SkinCells(143032, {128, 128}, {24, 24}, 22);  // and on skills
+constexpr u32 GM_KEY_NO_LABEL = ~0u;
+u32           GmKeyGetLabel(u32 key);  // a cell of GM_ART_KEYS, or none
 
 // --- Where a frame is on the screen
 

@@ -12,10 +12,8 @@
 #pragma once
 #include "qv/ui/controls/menu/uictldropmenu.h"
 #include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmart.h"
 #include "qv/ui/uiart.h"
-
-constexpr SkinArt GM_ART_ICON_HOT = SkinWhole(152636, {32, 32});  // light, added over any of them
-constexpr SkinArt GM_ART_MENU_GROUND = SkinCells(293022, {64, 64}, {24, 24}, 3);  // disabled, plain, open
 
 void GmIconDrawHot(FrameId frame, const Rect2f & rect, FrameLayer layer);
 

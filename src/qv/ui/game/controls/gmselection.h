@@ -25,6 +25,10 @@ public:
 
     GmRow();
 
+    static void OnClass(FrameMsgClassQuery & query) {  // the list follows its size
+        *query.styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    }
+
 protected:
     void         OnCreate(const void *) override;
     void         OnMouseDown(const FrameMsgMouseDown & mouse) override;

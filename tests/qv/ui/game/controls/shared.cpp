@@ -1,0 +1,140 @@
+// What the windows over the world share, used by hand and looked at.
+#include "engine/controls/ctltextselectable.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/const/constkey.h"
+#include "qv/const/constmission.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/controls/gmiconbtn.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "testlib/uibench.h"
+
+// --- squares
+
+TEST(GameControls, SquaresFitAnyShape) {
+    const struct {
+        Coord2f size;
+        u32     cells;
+        f32     overlap;
+        u32     columns;
+        f32     side;
+    } CASES[] = {{{512, 64}, 8, 0, 8, 64},       {{256, 128}, 8, 0, 4, 64},     {{128, 128}, 8, 0, 2, 32},
+                 {{64, 512}, 8, 0, 1, 64},       {{125, 100}, 8, 0, 2, 25},     {{400, 0}, 8, 0, 8, 0},
+                 {{325, 100}, 4, 0.25f, 4, 100}, {{175, 175}, 4, 0.25f, 2, 100}};
+    for (const auto & each : CASES) {
+        const GmGrid grid = GmGridFit(each.size, each.cells, each.overlap);
+        EXPECT_EQ(grid.columns, each.columns) << each.size.x;
+        EXPECT_FLOAT_EQ(grid.side, each.side) << each.size.x;
+        const Coord2f size = GmGridSize(grid);
+        EXPECT_LE(size.x, each.size.x + 0.01f);
+        for (u32 cell = 0; grid.side > 0 && cell < each.cells; ++cell) {
+            const Coord2f at = GmGridPosition(grid, cell, each.size.y);
+            EXPECT_TRUE(at.x >= 0 && at.y >= -0.01f && at.x + grid.side <= each.size.x + 0.01f) << cell;
+        }
+    }
+}
+
+TEST(GameControls, KeysHaveLabels) {
+    for (const auto & [key, label] : {std::pair{u32{'1'}, 0u},
+                                      {'9', 8},
+                                      {'0', 9},
+                                      {0x60, 0},
+                                      {0x5F, 9},
+                                      {0x20, 10},
+                                      {0x2B, 21},
+                                      {'A', GM_KEY_NO_LABEL},
+                                      {OS_KEYS, GM_KEY_NO_LABEL}})
+        EXPECT_EQ(GmKeyGetLabel(key), label) << key;
+}
+
+TEST(GameControls, ADragIsMoreThanAClick) {
+    const auto Mouse = [](f32 x, f32 y) {
+        FrameMouse mouse = {};
+        mouse.point = {x, y};
+        return mouse;
+    };
+    GmDragSource source;
+    source.Press(Mouse(10, 10));
+    EXPECT_FALSE(source.Begins(Mouse(12, 12)));
+    EXPECT_TRUE(source.Release()) << "a click";
+    EXPECT_FALSE(source.Begins(Mouse(50, 50))) << "nothing is pressed";
+    source.Press(Mouse(10, 10));
+    EXPECT_TRUE(source.Begins(Mouse(13, 10)));
+    EXPECT_FALSE(source.Begins(Mouse(30, 10))) << "it runs already";
+    EXPECT_FALSE(source.Release());
+}
+
+// --- a list of groups with rows
+
+namespace {
+
+enum Child : u32 {
+    CHILD_ICON,
+    CHILD_NAME,
+};
+constexpr SkinArt ICONS = SKIN_MARK;
+
+class CIcon final : public GmIconBtn<ICONS> {
+    u32  Cell() override { return m_isOn; }
+    void Press() override {
+        m_isOn = !m_isOn;
+        Refresh();
+    }
+    bool m_isOn = false;
+};
+
+class CRow final : public GmRow {
+    void OnCreate(const void * name) override {
+        GmRow::OnCreate(name);
+        FrameCreate(Id(), 0, CHILD_ICON, UiCtlInstanceProc<CIcon>);
+        FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, GmQuote(static_cast<const char16_t *>(name)));
+    }
+    void Place(GmPlace & place) {
+        place.Add(Child(CHILD_ICON), GM_PLACE_LEFT);
+        place.AddSpace(4, FRAME_MARGIN_LEFT);
+        place.Add(Child(CHILD_NAME), GM_PLACE_LEFT);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+};
+
+}  // namespace
+
+TEST(GameControls, GroupsOpenAndRowsAreChosen) {
+    UiBench       bench;
+    const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, CtlFrameListProc);
+    FrameSetRect(window, {60, 60}, {300, 400});
+    FrameSubclass(window, UiCtlDlgProc);
+    FrameId lists[2];
+    for (u32 i = 0; i < 2; ++i) {
+        const GmGroup group = {
+            TextEncode(TEXT_PLAIN, {{TEXT_STR1, i ? u"Closed at first" : u"Open at first"}}), !i, nullptr,
+            CtlFrameListSelProc};
+        lists[i] = GmGroupGetList(CtlFrameListAddItem(window, 0, i, GmGroupProc, &group));
+        for (u32 row = 0; row < 3; ++row)
+            CtlFrameListAddItem(lists[i], 0, row, UiCtlInstanceProc<CRow>,
+                                row == 1 ? u"<c=red>Ann</c> & <br>" : u"Tess");
+    }
+    bench.Settle();
+    u32          chosen = 99;
+    const Rect2f second = CtlFrameListGetItemRect(lists[0], 1);
+    const f32    closed = FrameCalcSize(window, {300, 0}).y;
+    EXPECT_FALSE(CtlFrameListGetSelection(lists[0], &chosen));
+    bench.Click({second.x1 - 10, (second.y0 + second.y1) / 2});
+    EXPECT_TRUE(CtlFrameListGetSelection(lists[0], &chosen) && chosen == 1);
+    GmGroupSetOpen(FrameGetParent(lists[1]), true);
+    bench.Settle();
+    EXPECT_GT(FrameCalcSize(window, {300, 0}).y, closed + 60);
+    bench.Picture("game-controls");
+}
