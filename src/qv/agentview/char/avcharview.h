@@ -379,6 +379,7 @@ void      AvCharPollGhosts();            // effects whose files have come
 void      AvCharSetFocus(u32 agent, bool isOn);
 CAvChar * AvCharNobody();  // null before AvCharStartup
 
+void AvCharMarkAction(u32 agent, u32 code);  // what comes of it is told next
 void AvCharPushCallback(void (*callback)());
 void AvCharClearSequence();
 void AvCharForgetRequests(const CAvChar * owner);
