@@ -57,12 +57,13 @@ static void SetFeatures(const MsgArray<AccountFeature, 256> & features) {
 }
 
 static void TakeAccount(const TellLogin & reply) {
+    const bool isSame = s_account.name[0] && !StrCmp(s_account.name, reply.accountName);  // maybe in the game
     StrCopy(s_account.name, reply.accountName, ArrayLength(s_account.name));
     s_account.type = reply.accountType;
     s_account.territory = static_cast<i32>(reply.territory) < TERRITORIES
                               ? std::max(static_cast<i32>(reply.territory), -1)
                               : -1;
-    s_account.currentTerritory = std::max(s_account.territory, 0);
+    if (!isSame) s_account.currentTerritory = std::max(s_account.territory, 0);
     s_account.accessMask = reply.accessMask;
     s_account.accessMask2 = reply.accessMask2;
     SetFeatures(reply.features);

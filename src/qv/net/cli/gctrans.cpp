@@ -163,8 +163,13 @@ void GcLoginDrop(u32 result) {
     GcLoginClose();
     GcSessionOnConnLost();
     s_isAwaitingPerson = false;
-    for (Transaction * one : s_transactions)
-        if (one->isSent || isHopeless) End(one, result);
+    for (Transaction * one : s_transactions) {
+        const bool isSaving = one->kind->flags & GC_SAVES;  // does no harm when it is done twice
+        if (isHopeless || (one->isSent && !isSaving))
+            End(one, result);
+        else
+            one->isSent = false;
+    }
     GcTransactionsRun();
 }
 
@@ -205,7 +210,9 @@ void GcLoginOnTimer() {
 void GcTransactionReply(u32 serial, u32 result, const void * reply) {
     Transaction * transaction = s_transactions.Head();
     while (transaction && transaction->serial != serial) transaction = s_transactions.Next(transaction);
-    if (!transaction || !transaction->isSent) return;
+    // A reply of another kind, whatever the server means by it, is no record that could be read here.
+    const auto number = [](const void * record) { return MemLoad<u32>(record); };
+    if (!transaction || !transaction->isSent || number(reply) != number(transaction->ask.Data())) return;
     transaction->link.Unlink();  // what it applies may end all others
     MemStore(transaction->event.Data(), result);
     if (transaction->kind->apply) transaction->kind->apply(reply, transaction->event.Data());
@@ -241,5 +248,5 @@ void GcCancel(u32 request) {
         Tell(one, NET_CANCELLED);
         isLogin |= request == GC_REQUEST_LOGIN || request == GC_REQUEST_CREATE_ACCOUNT;
     }
-    if (isLogin) GcLoginDrop(NET_CANCELLED);
+    if (isLogin) GcLoginDrop(NET_CONNECTION_LOST);
 }

@@ -22,7 +22,7 @@ using GcApplyProc = void (*)(const void * reply, void * event);
 
 enum GcRequestFlags : u32 {
     GC_WITHOUT_SESSION = 1,  // nobody needs to be logged in
-    GC_SAVES = 2,            // the end of the program waits for it
+    GC_SAVES = 2,            // is sent again after a lost connection; the end of the program waits for it
     GC_LOGS_IN = 4,          // its reply begins the session
 };
 

@@ -1,6 +1,7 @@
 // The servers' client from its start to its end, with the sandbox's login server.
 #include "base/rtl/str.h"
 #include "client.h"
+#include "net/gamelib/gmterritory.h"
 #include <algorithm>
 
 TEST(Gc, ALoginBringsTheAccount) {
@@ -176,10 +177,12 @@ TEST(Gc, EqualPreferencesAreSentOnceAConnection) {
     Client::Next(GC_EVENT_MAIL_SENT);
     EXPECT_EQ(SavedPrefs(peer), marked);
 
+    Client::Do([] { GcSetTerritory(TERRITORY_INTERNATIONAL); });
     peer.Run([&] { peer.Listener().Clients().back().Reset(); });
     EXPECT_TRUE(Client::Until([] { return !GcIsLoginConnected(); }));
     save();  // on a new connection, with the same session
     EXPECT_TRUE(Client::Until([&] { return SavedPrefs(peer) == saved; }));
+    Client::Do([] { EXPECT_EQ(GcGetTerritory(), TERRITORY_INTERNATIONAL); });
 }
 
 TEST(Gc, ThePlayerHasAllTheTimeForAnAnswer) {
@@ -210,6 +213,37 @@ TEST(Gc, ThePlayerHasAllTheTimeForAnAnswer) {
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).As<LoginReply>().hasMatrixCard, 1u);
     Client::Do([] { GcSendMatrixAnswer(u"000000"); });
     EXPECT_EQ(Client::Next(GC_EVENT_MATRIX_CARD).Result(), NET_WRONG_CODE);
+}
+
+// A server may say anything: a long record in the place of a short one, and the reverse.
+TEST(Gc, AReplyOfAnotherKindIsNone) {
+    TestPeer peer;
+    Client   client(peer.Address());
+    Client::Login();
+    Client::Next(GC_EVENT_LOGIN);
+    peer.Run([&] {
+        peer.Fail({.message = AskDeleteCharacter::ID});
+        peer.Fail({.message = AskTravel::ID});
+    });
+    Client::Do([] {
+        GcDeleteCharacter(u"Sorrel Vane");
+        GcTravel({});
+        GcResendValidationMail();
+    });
+    Client::Next(GC_EVENT_MAIL_SENT);
+    peer.Run([&] {
+        for (u32 serial = 0; serial < 20; ++serial) {
+            PeerClient & one = peer.Listener().Clients().back();
+            one.Send(TellLogin{.serial = serial, .features = {256, {{1, 2}}}});
+            one.Send(TellDone<AskPlayCharacter::ID>{.serial = serial});
+        }
+    });
+    Client::Do([] { GcResendValidationMail(); });
+    EXPECT_EQ(Client::Next(GC_EVENT_MAIL_SENT).Result(), 0u);
+    EXPECT_TRUE(Client::Notices().empty());
+    Client::Do([] { EXPECT_EQ(GcGetAccountFeatureCount(1), 4u); });
+    peer.Run([&] { peer.Listener().Clients().back().Send(TellDone<AskDeleteCharacter::ID>{.serial = 2}); });
+    EXPECT_EQ(Client::Next(GC_EVENT_DELETE).Result(), 0u);
 }
 
 // --- everything at random
