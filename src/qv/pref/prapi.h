@@ -39,10 +39,14 @@ enum PrefFlag : u32 {          // the named ones
     PREF_FLAG_MOUSE_ACTION = 21,  // a click on a foe attacks him
     PREF_FLAG_MOUSE_INVERT_VERTICAL = 22,
     PREF_FLAG_MOUSE_WALK = 23,
+    PREF_FLAG_OBSERVE_DIRECTOR = 24,  // the camera chooses what observers see
+    PREF_FLAG_OBSERVE_PARTY = 36,     // ... and they see the parties
     PREF_FLAG_OFFER_CONCISE_SKILLS = 37,
     PREF_FLAG_POST_PROCESS = 44,
     PREF_FLAG_EMAIL_ADDRESS = 45,
     PREF_FLAG_WINDOWED = 46,
+    PREF_FLAG_OPEN_FIRST_BAG = 48,  // with the first thing that is picked up
+    PREF_FLAG_POINTS_TO_SPEND = 49,
     PREF_FLAG_CONCISE_SKILLS = 50,
     PREF_FLAG_NO_EFFECT_TIPS = 51,
     PREF_FLAG_NO_SKILL_BAR_TIPS = 52,
@@ -73,6 +77,7 @@ enum PrefFlag : u32 {          // the named ones
     PREF_FLAG_BAGS_RARITY = 88,
     PREF_FLAG_PLATES_OF_OTHERS = 89,
     PREF_FLAG_PLATES_OF_TARGETS = 90,
+    PREF_FLAG_CAMERA_STAYS = 91,  // it turns by the player's hand alone
     PREF_FLAG_COMPASS_LOCKED = 92,
 };
 

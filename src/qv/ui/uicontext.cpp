@@ -1,6 +1,6 @@
 #include "qv/ui/uicontext.h"
 #include "base/rtl/time.h"
-#include "qv/ui/game/view/gmview.h"
+#include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/uidistrictcounts.h"
 #include <optional>
 

@@ -44,6 +44,13 @@ u32 GmKeyOf(u32 action) {
     return static_cast<u32>(std::find(keyMap, keyMap + OS_KEYS, action) - keyMap);
 }
 
+bool GmIsActionHeld(u32 action) {
+    u32 index = 0, key = 0;
+    while (FrameKeyRemapEnum(action, &index, &key))
+        if (EventIsKeyDown(key)) return true;
+    return false;
+}
+
 u32 GmKeyGetLabel(u32 key) {
     constexpr struct {
         u32 first, last, cell;

@@ -1,13 +1,159 @@
 #include "qv/ui/game/hud/startmenu.h"
+#include "qv/const/constkey.h"
+#include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
+#include "qv/mission/mscliscore.h"
+#include "qv/party/pycli.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/shared/uistartmenuicon.h"
+#include <cmath>
+
+namespace {
+
+enum Need : u32 {
+    // To exist
+    NEEDS_GAME_MAP = 0x10,
+    NEEDS_OUTPOST_MAP = 0x200,
+    NEEDS_OBSERVER = 0x100,
+    NEEDS_PLAYER = 0x80,
+    // To be used
+    NEEDS_OUTPOST = 0x400,
+    NEEDS_TO_PLAY = 0x40,
+    NEEDS_WORLD = 0x4,  // a guild hall lies nowhere
+    NEEDS_NO_ONE_PARTY = 0x1000,
+    NEEDS_SCORES = 0x2000,
+    NEEDS_OWN_BAGS = 0x8,  // the fifth chapter's heroes carry nothing
+};
+struct Item {
+    u32 text;
+    u32 action;
+    u32 pref;  // the place of its icon
+    u32 needs;
+};
+constexpr Item ITEMS[START_MENU_ITEMS] = {
+    {843, CONST_KEY_OPEN_ALL_BAGS, 35, NEEDS_TO_PLAY | NEEDS_OWN_BAGS},
+    {844, CONST_KEY_OPEN_ATTRIBUTES, 36, NEEDS_TO_PLAY | NEEDS_OWN_BAGS},
+    {35893, CONST_KEY_OPEN_SKILLS, 37, NEEDS_TO_PLAY},
+    {846, CONST_KEY_LOG_OUT, 38, 0},
+    {847, CONST_KEY_OPEN_FRIENDS, 39, 0},
+    {848, CONST_KEY_OPEN_GUILD, 40, 0},
+    {69098, CONST_KEY_OPEN_HELP, 41, 0},
+    {849, CONST_KEY_OPEN_INVENTORY, 42, NEEDS_TO_PLAY | NEEDS_OWN_BAGS},
+    {850, CONST_KEY_OPEN_WORLD_MAP, 43, 0},
+    {851, CONST_KEY_OPEN_MAP, 44, NEEDS_WORLD},
+    {852, CONST_KEY_OPEN_OBSERVE, 45, NEEDS_PLAYER | NEEDS_OUTPOST},
+    {853, CONST_KEY_OPEN_OBSERVE, 45, NEEDS_OBSERVER},
+    {854, CONST_KEY_OPEN_OPTIONS, 46, 0},
+    {855, CONST_KEY_OPEN_PARTY, 47, NEEDS_GAME_MAP},
+    {47732, CONST_KEY_OPEN_PARTY, 47, NEEDS_OUTPOST_MAP | NEEDS_NO_ONE_PARTY},
+    {856, CONST_KEY_OPEN_QUESTS, 49, NEEDS_TO_PLAY},
+    {1151, CONST_KEY_OPEN_SCORE, 50, NEEDS_SCORES},
+};
+
+bool IsTeamMatch() {
+    return MissionCliGetMap() == MISSION_MAP_GAME && (MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP);
+}
+
+bool HasScores() {
+    u32 cursor = 0;
+    return IsTeamMatch() || CharCliScoreEnumTeams(&cursor);
+}
+
+}  // namespace
 
 const CodedChar * StartMenuItemGetText(StartMenuItem item) {
-    constexpr TextId        SKILLS_OF_CHAPTER_5{78943};
-    static constexpr TextId TEXTS[START_MENU_ITEMS] = {
-        TextId{843},   TextId{844}, TextId{35893}, TextId{846}, TextId{847}, TextId{848},
-        TextId{69098}, TextId{849}, TextId{850},   TextId{851}, TextId{852}, TextId{853},
-        TextId{854},   TextId{855}, TextId{47732}, TextId{856}, TextId{1151}};
+    constexpr TextId SKILLS_OF_CHAPTER_5{78943};
     if (!VERIFY(item < START_MENU_ITEMS)) return nullptr;
     const bool isOther = item == START_MENU_SKILLS && MissionCliIsChapter5Map();
-    return TextEncode(isOther ? SKILLS_OF_CHAPTER_5 : TEXTS[item]);
+    return TextEncode(isOther ? SKILLS_OF_CHAPTER_5 : TextId{ITEMS[item].text});
+}
+
+u32 StartMenuItemGetAction(StartMenuItem item) {
+    return VERIFY(item < START_MENU_ITEMS) ? ITEMS[item].action : u32{CONST_KEY_TERM};
+}
+
+bool StartMenuItemExists(StartMenuItem item) {
+    if (!VERIFY(item < START_MENU_ITEMS)) return false;
+    const u32        needs = ITEMS[item].needs;
+    const MissionMap map = MissionCliGetMap();
+    const bool       isObserver = MissionCliIsObserver();
+    return !((needs & NEEDS_GAME_MAP && map != MISSION_MAP_GAME) ||
+             (needs & NEEDS_OUTPOST_MAP && map != MISSION_MAP_OUTPOST) ||
+             (needs & NEEDS_OBSERVER && !isObserver) || (needs & NEEDS_PLAYER && isObserver));
+}
+
+bool StartMenuItemIsEnabled(StartMenuItem item) {
+    constexpr u32 ONE_PARTY = 0x80000;  // flag of maps on which all are in one
+    if (!VERIFY(item < START_MENU_ITEMS)) return false;
+    const u32        needs = ITEMS[item].needs;
+    const MissionMap map = MissionCliGetMap();
+    return !((needs & NEEDS_OUTPOST && map != MISSION_MAP_OUTPOST) ||
+             (needs & NEEDS_TO_PLAY && MissionCliIsObserver()) ||
+             (needs & NEEDS_WORLD && MissionCliGetMapType() == MISSION_GUILD_HALL) ||
+             (needs & NEEDS_NO_ONE_PARTY && MissionCliGetMapFlags() & ONE_PARTY) ||
+             (needs & NEEDS_SCORES && !HasScores()) ||
+             (needs & NEEDS_OWN_BAGS && map == MISSION_MAP_GAME && MissionCliIsChapter5Map()));
+}
+
+bool StartMenuItemIsUsable(StartMenuItem item) {
+    return StartMenuItemExists(item) && StartMenuItemIsEnabled(item) &&
+           (item != START_MENU_PARTY_SEARCH || PartyCliGetPartyId());
+}
+
+StartMenuItem StartMenuFindItemByKey(u32 action, u32 * cursor) {
+    u32 toSkip = *cursor;
+    for (u32 item = 0; item < START_MENU_ITEMS; ++item) {
+        if (ITEMS[item].action != action || toSkip-- > 0) continue;
+        ++*cursor;
+        return static_cast<StartMenuItem>(item);
+    }
+    return START_MENU_ITEMS;
+}
+
+// --- icons --------------------------------------------------------------------------------------------
+
+bool StartMenuIconIsPlaced(StartMenuItem item) {
+    return VERIFY(item < START_MENU_ITEMS) && !PrefIsWindowDefault(ITEMS[item].pref);
+}
+
+static FrameId MakeIcon(StartMenuItem item, FrameId view, u32 childCode) {
+    if (const FrameId old = FrameGetChild(view, childCode)) FrameDestroy(old);
+    return FrameCreate(view, 0, childCode, StartMenuIconProc, &item);
+}
+
+void StartMenuIconCreate(StartMenuItem item, FrameId view, u32 childCode) {
+    if (!VERIFY(item < START_MENU_ITEMS)) return;
+    const FrameId  icon = MakeIcon(item, view, childCode);
+    PrefWindow     window;
+    FramePlacement placement;
+    PrefGetWindow(ITEMS[item].pref, &window);
+    PrefWindowToPlacement(window, &placement);
+    if (icon) FrameSetPosition(icon, placement);
+}
+
+// To the edge that it is nearest to; to neither when it is nearer to the middle.
+static FrameAnchors AnchorOn(f32 start, f32 size, f32 room, FrameAnchors low, FrameAnchors high) {
+    const f32 toHigh = room - start - size, toMiddle = std::abs(start + size / 2 - room / 2);
+    if (toMiddle < std::min(start, toHigh)) return FRAME_ANCHOR_NONE;
+    return start <= toHigh ? low : high;
+}
+
+void StartMenuIconDrop(StartMenuItem item, FrameId view, u32 childCode, const Coord2f & point) {
+    if (!VERIFY(item < START_MENU_ITEMS)) return;
+    const FrameId icon = MakeIcon(item, view, childCode);
+    if (!icon) return;
+    const Coord2f size = FrameCalcSize(icon, {0, 0}), room = FrameGetGeometry(view).size;
+    FrameSetRectAnchored(icon, point, size,
+                         AnchorOn(point.x, size.x, room.x, FRAME_ANCHOR_LEFT, FRAME_ANCHOR_RIGHT) |
+                             AnchorOn(point.y, size.y, room.y, FRAME_ANCHOR_BOTTOM, FRAME_ANCHOR_TOP));
+    PrefWindow window = {};
+    PrefWindowFromPlacement(ITEMS[item].pref, FrameGetPosition(icon), &window);
+    window.flags |= PREF_WINDOW_SHOWN;
+    PrefSetWindow(ITEMS[item].pref, window);
+}
+
+void StartMenuIconRemove(StartMenuItem item, FrameId view, u32 childCode) {
+    if (!VERIFY(item < START_MENU_ITEMS)) return;
+    if (const FrameId icon = FrameGetChild(view, childCode)) FrameDestroy(icon);
+    PrefSetWindow(ITEMS[item].pref, {PREF_WINDOW_SHOWN | PREF_WINDOW_DEFAULT, 0, 0, 0, 0});
 }

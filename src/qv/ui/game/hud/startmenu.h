@@ -1,6 +1,9 @@
 // startmenu.h - the items of the start menu: windows and actions that the player reaches from one place, or drags out
 // of it to a place of his own.
+//
+// An item exists where it makes sense at all; it is usable when it would do something now.
 #pragma once
+#include "engine/frame/frame.h"
 #include "engine/text/text.h"
 
 enum StartMenuItem : u32 {
@@ -25,3 +28,32 @@ enum StartMenuItem : u32 {
 };
 
 const CodedChar * StartMenuItemGetText(StartMenuItem item);
+bool              StartMenuItemExists(StartMenuItem item);
+bool              StartMenuItemIsEnabled(StartMenuItem item);
+bool              StartMenuItemIsUsable(StartMenuItem item);   // both, and it would find something
+u32               StartMenuItemGetAction(StartMenuItem item);  // its ConstKeyAction
+
+// Two items may have one key: the next one for it, from a cursor of 0. START_MENU_ITEMS: no more.
+StartMenuItem StartMenuFindItemByKey(u32 action, u32 * cursor);
+
+// --- Icons that the player has dragged out of the menu: children of the game view, whose code the caller gives
+
+bool StartMenuIconIsPlaced(StartMenuItem item);
+void StartMenuIconCreate(StartMenuItem item, FrameId view, u32 childCode);
+void StartMenuIconDrop(StartMenuItem item, FrameId view, u32 childCode,
+                       const Coord2f & point);  // lower left corner
+void StartMenuIconRemove(StartMenuItem item, FrameId view, u32 childCode);
+
+// --- The button with the menu: the game view's child of slot GM_SLOT_START_MENU_BAR
+
+enum StartMenuBarNotify : u32 {
+    START_MENU_BAR_NOTIFY_DROPPED = 9,  // param1: a const StartMenuDrop *
+    START_MENU_BAR_NOTIFY_CHOSEN,       // param1: the item
+};
+struct StartMenuDrop {
+    StartMenuItem item;
+    Coord2f       point;  // in the game view
+};
+struct StartMenuToggle {
+    static constexpr u32 ID = 81;
+};

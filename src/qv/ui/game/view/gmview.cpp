@@ -12,7 +12,3 @@ void GmViewProc(const FrameMsg & msg) {
     }
     FrameCallBaseProc(msg);
 }
-
-void GmContextCreate() {}
-void GmContextDestroy() {}
-void GmContextReset() {}

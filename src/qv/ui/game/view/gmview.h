@@ -1,13 +1,19 @@
 // gmview.h - the world with the player in it, and the windows over it.
+//
+// The view fills the screen from the moment that the player's character is there until he leaves the map. Each frame it
+// moves the camera, lets the world live, and draws it. Keys and the mouse that no window takes are its own: they walk,
+// turn the camera, choose targets and open windows. It makes the windows and the head-up display (gmwindows.h), and does
+// what events of the game ask of them.
+//
+// gmview.cpp holds its life, gmviewevents.cpp what it does about events, gmviewinput.cpp keys and the mouse,
+// gmviewwindows.cpp the tables of windows, gmviewselect.cpp targets, items and trade, gmviewmaster.cpp the keys of game
+// masters. Everything runs on the event thread.
 #pragma once
 #include "engine/frame/frame.h"
 
 void GmViewProc(const FrameMsg & msg);  // createParam: const u32 *, the flags of MapLoad
 
-// What windows keep from one map to the next, as long as one account plays.
-void GmContextCreate();
-void GmContextDestroy();
-void GmContextReset();
+Coord2f GmViewGetSize();  // {0, 0}: there is none
 
 // The windows that the player may place, as the view answers to InterfaceLayoutAsk (gameevents.h).
 struct InterfaceWindow {

@@ -1,0 +1,3 @@
+#include "qv/ui/game/view/gmwindows.h"
+
+void DevBindWindows() {}

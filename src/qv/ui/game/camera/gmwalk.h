@@ -1,0 +1,34 @@
+// gmwalk.h - walking: what keys, the mouse and sticks make of the player's character.
+//
+// Keys walk and turn him; a click goes to a place, a held one follows the pointer, both buttons run straight on. Each
+// frame the module makes one direction of all that, which the character's client (chclimove.h) walks and tells to the
+// server; it is told no more often than needed. The camera learns how he is steered.
+//
+// An order of another kind (a walk to a target, a stop) suspends the keys: they count again when the player touches
+// one.
+//
+// Points are the view's: -1 to 1 each way. Event thread.
+#pragma once
+#include "engine/frame/frame.h"
+#include "qv/state/gameevents.h"
+
+void GmWalkRegisterKeys(FrameId frame);
+void GmWalkSetPlayer(u32 player);  // whom he steers; 0: nobody
+void GmWalkShutdown();
+void GmWalkSetDoubleTap(bool isOn);  // forward twice runs on, backward twice turns around
+void GmWalkUpdate(f32 seconds);      // each frame
+
+bool GmWalkKeyDown(u32 action);  // true: it was a key of his
+bool GmWalkKeyUp(u32 action);
+void GmWalkSetSteer(const Coord2f & direction);  // x right, y away from the camera
+void GmWalkMouseDown(const Coord2f & point);     // the left button, on open ground
+void GmWalkMouseChord();                         // ... while another one is held
+void GmWalkMouseMove(const Coord2f & point);
+void GmWalkMouseButtons(u32 buttons, bool isPress);
+void GmWalkMouseUp();
+
+void GmWalkSuspend();
+void GmWalkStopAutoRun();
+void GmWalkApproach(const MapPoint & point);          // goes to a target
+void GmWalkMoveToScreenPoint(const Coord2f & point);  // these two are there at once: game masters
+void GmWalkMoveToLocation(u32 index);                 // a place where one begins
