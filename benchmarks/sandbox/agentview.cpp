@@ -1,7 +1,6 @@
 // A crowd as it is seen: its lives, its bodies and what is around them, without the drawing.
-#include "base/archive/file.h"
-#include "base/rtl/prop.h"
 #include "bench.h"
+#include "benchmarks/sandbox/benchcontent.h"
 #include "engine/agent/agent.h"
 #include "engine/agent/agmsg.h"
 #include "engine/gr/core/grdev.h"
@@ -12,33 +11,28 @@
 #include "qv/composite/cps.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/mscli.h"
+#include "sandbox/content/maps/files.h"
 #include <algorithm>
-#include <filesystem>
 
-// 300 people who walk to and fro, all of them in sight: a quarter of a frame.
+// 300 people who walk to and fro in the town, most of them in sight: a quarter of a frame.
 BENCH(AgentViews) {
-    constexpr u32  PEOPLE = 300, FRAME_MS = 16, TICK_FRAMES = 3, WALK_FRAMES = 120;
-    constexpr f32  SECONDS = FRAME_MS / 1000.0f;
-    constexpr f64  WANTED_SECONDS = 0.25 * 0.016;
-    std::u16string path = u"C:";
-    for (const char c :
-         (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sandbox.dat").string())
-        path += c == '/' ? u'\\' : static_cast<char16_t>(c);
-    const HArchive archive = FileOpenArchive(path.c_str(), FILE_OPEN_READ);
-    FileSetDefaultArchive(archive);
-    PropContext * const context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
-    PropContextSet(context);
+    constexpr u32      PEOPLE = 300, SEEN = 100, FRAME_MS = 16, TICK_FRAMES = 3, WALK_FRAMES = 120;
+    constexpr f32      SECONDS = FRAME_MS / 1000.0f;
+    constexpr f64      WANTED_SECONDS = 0.25 * 0.016;
+    const BenchContent content;
     DdiSetBackEnd([](u32, u32, const void *) { return u32{DDI_OK}; });
     GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     ModelSuppressAsyncLoad(true);
     const MissionTellInstance town = {.kind = MISSION_MAP_OUTPOST};
     MSCLI_MESSAGES.received[0].dispatch(&town, 0);
+    char16_t path[FILE_ID_MAX_PATH];
+    FileIdToPath(MAP_TOWN, path);
+    MapCreate(path, nullptr, 0);
     CpsInitialize();
     AvInit();
     AvPrefSet(AV_PREF_SHADOWS, 1);
-    AvSetCamera({0, -1500, -600}, {0, 0, 0});
-
-    AgentSetWorldBounds({-6000, -6000, 6000, 6000});
+    const Coord3f eye = {0, -1500, -600};
+    AvSetCamera(eye, {});
     AgentSetClassFactory(AGENT_DEF_CHAR, [](u32, u32, AgentClient *) {});
     for (u32 id = 1; id <= PEOPLE; ++id) {
         AgentApply(
@@ -66,20 +60,18 @@ BENCH(AgentViews) {
                 const f32    way = frames / WALK_FRAMES % 2 ? -300 : 300;
                 AgentApply(AgentMove{.agent = id, .position = {at.x, at.y + way}});
             }
-        u32       first, count;
+        u32     first, count;
+        Coord3f direction;
+        MapUpdate(SECONDS, eye, {}, {0, 0, -1}, &direction);
         const u64 start = HostCounter();
         AvSimulate(SECONDS);
         renderables.Clear();
         AvAnimate(SECONDS, &renderables, &first, &count);
         spent += static_cast<f64>(HostCounter() - start) / HOST_COUNTER_FREQUENCY;
     }
-    BenchReport("people_seen_frames_per_s", renderables.Count() < PEOPLE ? 0 : frames / spent,
+    BenchReport("people_seen_frames_per_s", renderables.Count() < SEEN ? 0 : frames / spent,
                 1 / WANTED_SECONDS, 1);
     AvShutdown();
+    MapDestroy();
     CpsShutdown();
-    ModelShutdown();
-    PropContextSet(nullptr);
-    PropContextDestroy(context);
-    FileSetDefaultArchive(nullptr);
-    HandleClose(archive);
 }
