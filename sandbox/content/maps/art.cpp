@@ -136,6 +136,44 @@ void WriteSkies() {
         PICTURE_LEVELS);
 }
 
+void WriteFireworks() {
+    const auto spark = [](u32 file, f32 core, f32 glow, u32 rays, f32 smoke) {
+        PictureWrite(file,
+                     PicturePaint(
+                         64, 64,
+                         [=](f32 u, f32 v) {
+                             const f32 x = u - 0.5f, y = v - 0.5f, far = std::hypot(x, y) * 2;
+                             const f32 turn = std::atan2(y, x) * static_cast<f32>(rays);
+                             const f32 ray = rays ? 0.5f + 0.5f * std::cos(turn) : 1;
+                             const f32 body =
+                                 Smooth(core, core / 2, far) + glow * ray * std::pow(Clamp(1 - far), 2.2f);
+                             const f32 light = Clamp(body * Mix(1, Clouds(u, v, 4, 3, 8), smoke));
+                             return Paint{light, light, light, light};
+                         },
+                         false),
+                     PICTURE_LEVELS);
+    };
+    spark(SPARK_FLASH, 0.10f, 0.9f, 0, 0);
+    spark(SPARK_BALL, 0.22f, 0.5f, 6, 0);
+    spark(SPARK_SMOKE, 0.05f, 0.8f, 0, 1);
+    spark(SPARK_STAR, 0.12f, 0.8f, 4, 0);
+    PictureWrite(SKY_NIGHT,
+                 PicturePaint(512, 512,
+                              [](f32 u, f32 v) {
+                                  const u32 x = static_cast<u32>(u * 512), y = static_cast<u32>(v * 512);
+                                  const f32 star =
+                                      HashShare(x, y, 5) > 0.9985f ? 0.3f + 0.6f * HashShare(x, y, 6) : 0;
+                                  return Mix(Paint{0.015f, 0.02f, 0.05f}, {0, 0, 0}, Smooth(0.9f, 1, v)) +
+                                         Paint{star, star, star, 0} * Smooth(0.98f, 0.8f, v);
+                              }),
+                 PICTURE_LEVELS);
+}
+
 }  // namespace
 
-void ArtWrite() { WriteTiles(), WriteSkies(); }
+void ArtWrite() {
+    WriteTiles(), WriteSkies();
+    ContentUseSet(CONTENT_BASE);
+    WriteFireworks();
+    ContentUseSet(CONTENT_DEMAND);
+}

@@ -19,7 +19,17 @@ enum MapFileId : u32 {
     SKY_SUN,
     SKY_MIST,
     WATER_PATTERN,
-    MAP_ART_END,
+
+    // Fireworks: when the game says so, on any map
+    SPARK_FLASH = 3200120,
+    SPARK_BALL,
+    SPARK_SMOKE,
+    SPARK_STAR,
+    SKY_NIGHT,
+};
+enum MapWeatherTag : u32 {
+    MAP_WEATHER_USUAL,
+    MAP_WEATHER_DUSK,
 };
 
 constexpr f32 TOWN_WALL_Y = 1320;  // the gate is in its middle

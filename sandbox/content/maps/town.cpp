@@ -193,7 +193,7 @@ void TownWrite() {
     night.fog = {0.10f, 0.12f, 0.20f};
     night.ambient = {0.45f, 0.52f, 0.85f, 0.45f};
     night.sun = {0.55f, 0.62f, 0.95f, 0.35f};
-    map.regions = {{night, {0, 0}, 1, 2, 1}};
+    map.regions = {{night, {0, 0}, 1, 2, MAP_WEATHER_DUSK}};
 
     map.growth = {{{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.15f}},
                    {{-1900, 1700}, {-300, 1700}, {-200, -1300}, {-1900, -1300}}},

@@ -49,9 +49,11 @@ u32 TypeAt(f32 x, f32 y) {
 void Plant(MapFile * map) {
     u32 left = 900;
     for (u32 i = 0; i < 30000 && left; ++i) {
-        const Coord2f at = {(HashShare(i, 1, 9) - 0.5f) * 24000, (HashShare(i, 2, 9) - 0.5f) * 24000};
-        const f32     height = map->HeightOf(at);
-        const f32     road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
+        const Coord2f     at = {(HashShare(i, 1, 9) - 0.5f) * 24000, (HashShare(i, 2, 9) - 0.5f) * 24000};
+        const f32         height = map->HeightOf(at);
+        const f32         road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
+        constexpr Coord2f ARRIVAL = {0, -8500};  // around it the game puts its own things
+        if (std::hypot(at.x - ARRIVAL.x, at.y - ARRIVAL.y) < 700) continue;
         if (height < 60 || height > 1500 || road < 230 || Hills(at.x, at.y, 2200, 2, 25) < 0.12f) continue;
         --left;
         const bool isOak = height < 420 && i % 3;
@@ -105,7 +107,11 @@ void WildsWrite() {
     marsh.fog = {0.56f, 0.62f, 0.58f};
     marsh.fogStart = 900, marsh.fogEnd = 9000;
     marsh.mist = SKY_MIST, marsh.mistHeight = 90, marsh.mistStrength = 0.7f;
-    map.regions = {{marsh, LAKE, 1900, 4200}};
+    MapWeather night = morning;
+    night.fog = {0.10f, 0.12f, 0.20f};
+    night.ambient = {0.45f, 0.52f, 0.85f, 0.45f};
+    night.sun = {0.55f, 0.62f, 0.95f, 0.35f};
+    map.regions = {{marsh, LAKE, 1900, 4200}, {night, {0, 0}, 1, 2, MAP_WEATHER_DUSK}};
 
     map.growth = {{{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.12f}},
                    {{-9000, 9000}, {9000, 9000}, {9000, -1500}, {-9000, -1500}}},

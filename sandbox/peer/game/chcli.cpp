@@ -187,6 +187,13 @@ static void DoUpdate(GamePlayer & player, const std::string & arguments) {
                static_cast<u32>(std::atoi(arguments.c_str())));
 }
 
+static void DoTransform(GamePlayer & player, const std::string & arguments) {
+    const u32 kind = static_cast<u32>(std::atoi(arguments.c_str()));
+    if (!player.agent || kind >= CLASSES) return;
+    GameUpdate(*player.instance, kind ? CHAR_UPDATE_TRANSFORM : CHAR_UPDATE_TRANSFORM_END, player.agent, 0,
+               kind ? CHAR_OF_CLASS + kind : 0);
+}
+
 static void DoDamage(GamePlayer & player, const std::string & percent) {
     const f32 part = percent.empty() ? 0.1f : 0.01f * static_cast<f32>(std::atoi(percent.c_str()));
     if (GameAgent * own = GameAgentOf(player)) GameHurt(*player.instance, *own, part, Nearest(player).id);
@@ -232,6 +239,7 @@ static const GameCommand COMMANDS[] = {
     {"auraend", "AURA: ends", DoUpdate<CHAR_UPDATE_AURA_END>},
     {"effect", "EFFECT: between you and the nearest beast", DoUpdate<CHAR_UPDATE_EFFECT>},
     {"emote", "ANIMATION: you play it", DoUpdate<CHAR_UPDATE_EMOTE>},
+    {"transform", "CLASS: you look like it, 1 to 8; 0: like yourself", DoTransform},
     {"level", "LEVEL: you reach it", DoUpdate<CHAR_UPDATE_LEVEL_UP>},
     {"crowd", "COUNT: so many strollers come", DoCrowd},
     {"stall", "MILLISECONDS: the server's clock stands still", DoStall},

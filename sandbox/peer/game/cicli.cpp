@@ -23,10 +23,12 @@ static void DoScene(GamePlayer & player, const std::string &) {
     GameInstance & here = *player.instance;
     if (!player.agent) return;
     const Coord2f at = GameWhere(here, *GameAgentOf(player));
-    const Coord3f face = {at.x, at.y, -60};
+    const Coord3f face = {at.x, at.y, GameGround(here, at) - 60};
     const auto    look = [&](f32 time, const Coord3f & from, bool isGlide) {
-        here.SendInside(SceneTellCamera{
-               .time = time, .eye = {at.x + from.x, at.y + from.y, from.z}, .target = face, .isGlide = isGlide});
+        const Coord2f eye = {at.x + from.x, at.y + from.y};
+        const f32     z = std::min(GameGround(here, eye), GameGround(here, at)) + from.z;
+        here.SendInside(
+               SceneTellCamera{.time = time, .eye = {eye.x, eye.y, z}, .target = face, .isGlide = isGlide});
     };
     look(0, {-500, -700, -400}, false);
     look(5, {-150, -200, -90}, true);

@@ -4,6 +4,7 @@
 #include "base/services/riff.h"
 #include "engine/map/mapfile.h"
 #include "engine/map/path/pathint.h"
+#include "engine/map/terrain/terrain.h"
 #include "sandbox/content/maps/files.h"
 #include <algorithm>
 #include <cmath>
@@ -63,8 +64,10 @@ static bool LoadPath(u32 map, MapRecord * record) {
     MapProgress progress;
     FileIdToPath(GameGetMap(map).file, name);
     if (!MapParamsRead(name, chunk(MAP_CHUNK_PARAMETERS), &record->params)) return false;
+    record->terrain = TrnCreateFromData(record->params.rect, record->params.flags, chunk(MAP_CHUNK_TERRAIN),
+                                        {}, &progress, TRN_FOR_BLOAT);
     record->path = PathLoad(record->params, chunk(MAP_CHUNK_PATH), &progress);
-    return record->path;
+    return record->terrain && record->path;
 }
 
 MapRecord * GameMapLoad(u32 map) {
@@ -81,6 +84,7 @@ MapRecord * GameMapLoad(u32 map) {
 void GameMapFree(MapRecord * map) {
     PropSet(PROP_MAP, 0);
     PathDestroy(map->path);
+    if (map->terrain) TrnDestroy(map->terrain);
     delete map;
 }
 
@@ -112,4 +116,7 @@ std::deque<MapPos> GameFindWay(const MapPos & from, const Coord2f & way) {
     return count ? std::deque<MapPos>(points, points + count) : std::deque<MapPos>{from};
 }
 
+f32 GameGroundAt(const Coord2f & point) {
+    return MapGetRecord()->terrain ? MapQueryTerrainAltitude(point, 0) : 0;
+}
 bool GameIsOpen(const Coord2f & point) { return !HasWalls() || MapIsOnPath({point.x, point.y}); }

@@ -40,3 +40,4 @@ void        GameMapFree(MapRecord * map);
 std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to);
 std::deque<MapPos> GameFindWay(const MapPos & from, const Coord2f & way);
 bool               GameIsOpen(const Coord2f & point);
+f32                GameGroundAt(const Coord2f & point);  // its z

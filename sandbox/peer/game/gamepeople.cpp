@@ -5,7 +5,9 @@
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/comm.h"
 #include "sandbox/content/creatures/files.h"
+#include "sandbox/content/maps/files.h"
 #include "sandbox/content/people/files.h"
+#include <cmath>
 
 struct ClassRow {
     const char16_t * name;
@@ -98,19 +100,47 @@ void GameAddCrowd(GameInstance & instance, u32 count) {
     }
 }
 
-void GameAddPeople(GameInstance & instance) {
-    constexpr u32 STROLLERS = 8, BEASTS = 12, REACH = 2000;
-    if (!GameIsOutpost(instance.place.map)) {
-        for (u32 i = 0; i < BEASTS; ++i)
-            GameAdd(instance,
-                    GameBeast(static_cast<GameClass>(CLASS_WOLF + i % 4), SomePoint(instance, REACH)));
-        return;
-    }
-    GameAddCrowd(instance, STROLLERS);
-    GameAdd(instance, GamePerson(CLASS_GUARD, u"Warden Holt", {150, 1250})).onTalk = [](GamePlayer & player,
-                                                                                        GameAgent &) {
-        GameTell(player, "Warden Holt: Wolves beyond the gate. They strike back, and they are not alone.");
+// Whoever keeps a shop or a service comes with its own topic, and takes one of these places.
+static void AddTownsfolk(GameInstance & instance) {
+    static constexpr struct {
+        TownPlaceName    place;
+        GameClass        kind;
+        const char16_t * name;
+        const char *     says;
+    } FOLK[] = {
+        {PLACE_GATE_WEST, CLASS_GUARD, u"Warden Holt",
+         "Wolves beyond the gate. They strike back, and they are not alone."},
+        {PLACE_GATE_EAST, CLASS_GUARD, u"Warden Ines Marrow", "Keep to the road until the bridge."},
+        {PLACE_WELL, CLASS_TOWNSWOMAN, u"Old Temmy Fenn",
+         "This water comes from the hills. The sea does not know."},
+        {PLACE_QUAY_MASTER, CLASS_TOWNSMAN, u"Harbour Master Quill",
+         "No ship today. Nor yesterday, come to think of it."},
+        {PLACE_LANTERN_KEEPER, CLASS_TOWNSWOMAN, u"Sanna Wick",
+         "Somebody has to light them all, and it is always me."},
+        {PLACE_STORYTELLER, CLASS_TOWNSMAN, u"Bram Oddly", "Have you heard how the marsh got its lights?"},
     };
+    for (const auto & each : FOLK) {
+        const TownPlace & place = TOWN_PLACE[each.place];
+        GameAgent &       agent = GameAdd(instance, GamePerson(each.kind, each.name, place.point));
+        const f32         turn = place.degrees * 3.1415927f / 180;
+        GameFace(instance, agent,
+                 {place.point.x + 100 * std::sin(turn), place.point.y + 100 * std::cos(turn)});
+        agent.onTalk = [says = each.says](GamePlayer & player, GameAgent & self) {
+            std::string name;
+            for (const char16_t c : self.name) name += static_cast<char>(c);
+            GameTell(player, name + ": " + says);
+        };
+    }
+}
+
+void GameAddPeople(GameInstance & instance) {
+    constexpr u32 STROLLERS = 8, BEASTS = 24, REACH = 3000;
+    if (GameIsOutpost(instance.place.map)) {
+        AddTownsfolk(instance);
+        return GameAddCrowd(instance, STROLLERS);
+    }
+    for (u32 i = 0; i < BEASTS; ++i)
+        GameAdd(instance, GameBeast(static_cast<GameClass>(CLASS_WOLF + i % 4), SomePoint(instance, REACH)));
 }
 
 // --- the companion

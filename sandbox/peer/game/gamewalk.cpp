@@ -11,6 +11,11 @@ Coord2f GameWhere(GameInstance & instance, const GameAgent & agent) {
     return {point.x, point.y};
 }
 
+f32 GameGround(GameInstance & instance, const Coord2f & point) {
+    const PropContextScope scope(GameGetWorld(instance).context);
+    return GameGroundAt(point);
+}
+
 bool GameIsWalking(GameInstance & instance, const GameAgent & agent) {
     const PropContextScope scope(GameGetWorld(instance).context);
     return AgentIsServerMoving(agent.id);

@@ -2,6 +2,7 @@
 #include "qv/gadget/gdcli.h"
 #include "qv/agentview/avthing.h"
 #include "qv/state/msg/gdcli.h"
+#include "sandbox/content/maps/files.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <cmath>
@@ -80,12 +81,14 @@ static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f &
 }
 
 static void OnInstance(GameInstance & instance) {
-    const auto open = [](GamePlayer & player, GameAgent & self) { Open(*player.instance, self.id); };
-    Add(instance, GADGET_KIND_CHEST, {220, 160}).onUse = open;
+    const auto    open = [](GamePlayer & player, GameAgent & self) { Open(*player.instance, self.id); };
+    const Coord2f spawn = GameGetMap(instance.place.map).spawn;
+    const auto    at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };
+    Add(instance, GADGET_KIND_CHEST, at(-330, 380)).onUse = open;
     if (GameIsOutpost(instance.place.map)) return;
-    Add(instance, GADGET_KIND_GATE, {-300, -1900}).onUse = open;
-    const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, {-150, -1700}).id;
-    Add(instance, GADGET_KIND_LEVER, {-220, -1760}).onUse = [catapult](GamePlayer & player,
+    Add(instance, GADGET_KIND_GATE, at(-350, 200)).onUse = open;
+    const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(-220, 600)).id;
+    Add(instance, GADGET_KIND_LEVER, at(-300, 540)).onUse = [catapult](GamePlayer & player,
                                                                        GameAgent &  self) {
         Act(*player.instance, self.id, GADGET_ACT_ACTIVATE, AV_GADGET_MOVES);
         if (const GameAgent * arm = GameFindAgent(*player.instance, catapult))
@@ -105,7 +108,23 @@ static void DoWeather(GamePlayer & player, const std::string & arguments) {
     player.instance->SendInside(weather);
 }
 
+static void DoDusk(GamePlayer & player, const std::string &) {
+    player.instance->SendInside(
+        MapTellWeather{.fromTag = MAP_WEATHER_USUAL, .toTag = MAP_WEATHER_DUSK, .seconds = 5});
+}
+static void DoFireworks(GamePlayer & player, const std::string &) {
+    constexpr u32    MS = 30000;
+    GameInstance *   here = player.instance;
+    MapTellFireworks show = {.isOn = true, .sky = SKY_NIGHT};
+    for (const u32 spark : {SPARK_FLASH, SPARK_BALL, SPARK_SMOKE, SPARK_STAR})
+        show.sparks.items[show.sparks.count++] = spark;
+    here->SendInside(show);
+    GameAfter(*here, MS, [here] { here->SendInside(MapTellFireworks{}); });
+}
+
 static const GameCommand COMMANDS[] = {
+    {"dusk", "it gets dark, for as long as you stay", DoDusk},
+    {"fireworks", "for half a minute", DoFireworks},
     {"gate", "all that can be opened opens", DoGate},
     {"weather", "FROM TO SECONDS: tags of the map's weather", DoWeather},
 };

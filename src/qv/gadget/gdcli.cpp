@@ -170,7 +170,7 @@ static bool OnFireworks(const MapTellFireworks & message) {
                                   FilePath(files[3])};
     const FilePath    sound(message.sound), sky(message.sky);
     MapFireworksStart({{sparks[0].path, sparks[1].path, sparks[2].path, sparks[3].path},
-                       sound.path,
+                       message.sound ? sound.path : nullptr,
                        message.palette,
                        sky.path});
     return true;

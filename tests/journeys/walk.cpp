@@ -1,0 +1,70 @@
+// The client plays the sandbox's game on the real maps, and its server answers late.
+#include "engine/agent/agent.h"
+#include "engine/map/map.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclimove.h"
+#include "qv/comm/comm.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include "sandbox/peer/game/gameworld.h"
+#include "testlib/loglines.h"
+#include "testlib/player/player.h"
+#include <cmath>
+
+class Walker : public Player {
+public:
+    Walker() {
+        CharacterSummary character;
+        GcLoginPortal(u"player@sandbox.invalid", u"sandbox", nullptr, nullptr);
+        Until([&] { return GcGetCharacterByName(u"Sorrel Vane", &character); });
+        GcPlayCharacter(u"Sorrel Vane");
+        Go(5);
+    }
+    void Go(u32 map) {
+        MissionCliTravel(
+            {.gameType = MISSION_GAME_PVM, .map = map, .territory = TERRITORY_UNCHANGED, .value = ~0u});
+        Arrive(map);
+    }
+    void Arrive(u32 map) {
+        Until([&] { return MissionCliGetMapId() == map && CharCliAgentGetControlled(); });
+        Wait(500);
+    }
+    MapPos Own() { return AgentGetPoint(CharCliAgentGetControlled()); }
+    MapPos OwnAtServer() {
+        MapPos point;
+        Servers().Run([&] {
+            GamePlayer * player = Servers().Game().Find(u"Sorrel Vane");
+            point = GamePointOf(*player->instance, *GameAgentOf(*player));
+        });
+        return point;
+    }
+};
+
+TEST(Walk, BothAgreeWhereHeIs) {
+    Walker     player;
+    LogLines   lines;
+    TestRandom random;
+    player.Servers().Run([&] { player.Servers().SetGameDelay(80, 60); });
+    for (const u32 map : {5, 6}) {
+        if (map == 6) player.Go(map);
+        for (u32 way = 0; way < 20; ++way) {
+            for (u32 turn = 1 + random.Below(4); turn--;) {
+                const MapPos from = player.Own();
+                const f32    angle = random.Unit() * 6.28f;
+                if (random.OneIn(4))
+                    CharCliGoToPoint({from.x + 900 * std::cos(angle), from.y + 900 * std::sin(angle)});
+                else
+                    CharCliMoveDirection({std::cos(angle), std::sin(angle)}, 768, 1,
+                                         static_cast<i32>(random.Below(3)) - 1, true);
+                player.Wait(100 + random.Below(1500));
+            }
+            CharCliReportPosition();
+            player.Wait(3000);
+            const MapPos here = player.Own(), there = player.OwnAtServer();
+            EXPECT_LT(std::hypot(here.x - there.x, here.y - there.y), 1) << "map " << map << " way " << way;
+            EXPECT_EQ(here.plane, there.plane);
+            EXPECT_TRUE(MapIsInPathArea(here));
+        }
+    }
+    EXPECT_EQ(lines.Take(), "");
+}
