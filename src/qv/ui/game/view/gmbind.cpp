@@ -2,6 +2,7 @@
 #include "base/rtl/log.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 
 static constexpr void (*FOLDERS[])() = {
