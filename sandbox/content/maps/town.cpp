@@ -107,8 +107,8 @@ void Town::Square() {
     for (const f32 side : {1.0f, -1.0f}) {
         const f32 turn = side > 0 ? 270.0f : 90.0f;  // doors look to the square
         House({side * 500, 30}, turn);
-        House({side * 470, 300}, turn + side * 28);
-        House({side * 470, -260}, turn - side * 28);
+        House({side * 470, 300}, turn - side * 28);
+        House({side * 470, -260}, turn + side * 28);
         House({side * 240, 560}, turn), House({side * 240, 780}, turn), House({side * 240, 1000}, turn);
         House({side * 235, -560}, turn), House({side * 235, -780}, turn);
         House({side * 760, 260}, 200 - side * 40), House({side * 800, -320}, 10 + side * 30, 1.1f);

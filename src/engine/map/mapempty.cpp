@@ -1,9 +1,7 @@
 // Layers that have not moved in yet: nothing stands on a map or grows there, and it is always noon. Who builds a layer
 // takes its calls out of here.
 #include "engine/map/environment/env.h"
-#include "engine/map/props/props.h"
 #include "engine/map/shore/shore.h"
-#include "engine/map/sight/sight.h"
 #include "engine/map/zones/zones.h"
 
 // --- Sky and light ----------------------------------------------------------------------------------
@@ -48,48 +46,6 @@ void         ShoreDestroy(ShoreLayer * shore) { delete shore; }
 void         ShoreUpdate(ShoreLayer *, f32, f32, const Coord3f &) {}
 void         ShoreSetLight(ShoreLayer *, const Coord3f &, const MapEnvLight &) {}
 void         ShoreRender(ShoreLayer *, TArray<HGrModel> *) {}
-
-// --- What stands there ------------------------------------------------------------------------------
-
-struct PropsLayer {};
-PropsLayer *     PropsCreate(const Rect2f &) { return new PropsLayer; }
-PropsLayer *     PropsImport(const Rect2f &, MsReader, const MapNames &, bool) { return new PropsLayer; }
-void             PropsDestroy(PropsLayer * props) { delete props; }
-bool             PropsBloat(MsReader, const MapNames &, MapProgress *, TArray<u8> *, bool *) { return true; }
-void             PropsUpdate(PropsLayer *, const Coord3f &, const Coord3f &, f32) {}
-void             PropsAnimate(PropsLayer *, MapView, f32, u32, TArray<HGrModel> *, TArray<HGrModel> *) {}
-void             PropsEnableFading(PropsLayer *, bool) {}
-void             PropsSetLodFactor(u32) {}
-u32              PropsFindById(const PropsLayer *, u32) { return PROP_NONE; }
-u32              PropsGetCount(const PropsLayer *) { return 0; }
-const char16_t * PropsGetModelName(const PropsLayer *, u32) { return nullptr; }
-HModel           PropsGetModel(const PropsLayer *, u32) { return nullptr; }
-void             PropsRestoreBlit(PropsLayer *, u32, u32) {}
-void             PropsPlayAnim(PropsLayer *, u32, u32, u32) {}
-void             PropsSetColor(PropsLayer *, u32, const GrColorAdjustment &) {}
-void             PropsSetTeamColor(PropsLayer *, u32, u32, MapTeamPainter) {}
-void             PropsCycleVisMode(PropsLayer *) {}
-bool PropsQueryAltitude(const PropsLayer *, u32, u32, const Coord3f &, f32, f32 *) { return false; }
-bool PropsIntersectBounds(const PropsLayer *, u32, const Coord3f &, const Coord3f &, f32 *) { return false; }
-bool PropsIntersectModels(const PropsLayer *, u32, const Coord3f &, const Coord3f &, f32 *) { return false; }
-bool PropsPickLayer(const PropsLayer *, const Coord3f &, const Coord3f &, f32 *, u32 *, u32 *) {
-    return false;
-}
-void        PropsGetPlacements(const PropsLayer *, TArray<PropPlacement> *) {}
-void        PropsGetPathData(const PropsLayer *, TArray<PathPoint> *, TArray<Coord2f> *) {}
-const u16 * PropsGetPolygonOwners(const PropsLayer *, u32 * count) {
-    static const u16 s_ground = 0;
-    *count = 1;
-    return &s_ground;
-}
-
-struct StSight {};
-StSight * SightCreate() { return new StSight; }
-StSight * SightLoad(MsReader) { return new StSight; }
-void      SightDestroy(StSight * sight) { delete sight; }
-bool      SightBloat(const MapBloatState &, MsReader, TArray<u8> *, bool *) { return true; }
-bool      SightQueryLine(const StSight *, const Coord3f &, const Coord3f &, u32, f32 *, f32) { return false; }
-void      SightSetPlacementState(StSight *, u32, u32) {}
 
 // --- What grows there -------------------------------------------------------------------------------
 

@@ -229,7 +229,7 @@ bool MapQueryPropRay(const Coord3f & origin, const Coord3f & direction, f32 * le
     bool              isHit = false;
     if (!map || !IsPlace(origin) || !IsPlace(direction)) return false;
     for (u32 i = 0; i < PropsGetCount(map->props); ++i) {
-        if (!PropsIntersectBounds(map->props, i, origin, direction, length)) continue;
+        if (!PropsIntersectBounds(map->props, i, origin, direction, *length)) continue;
         if (!PropsIntersectModels(map->props, i, origin, direction, length)) continue;
         *prop = i;
         isHit = true;

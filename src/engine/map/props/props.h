@@ -13,6 +13,13 @@
 
 constexpr u32 PROP_NONE = ~0u;
 
+constexpr u32 PROP_FLAG_NO_COLLISION = 0x1;   // one walks through it, unless it has an outline of its own
+constexpr u32 PROP_FLAG_ALWAYS_LISTED = 0x2;  // drawn from wherever one looks: a mountain beyond the map
+constexpr u32 PROP_FLAG_SHADED = 0x8;         // MODEL_LOAD_SHADED
+constexpr u32 PROP_FLAG_MIRRORS = 0x20;       // what is around it
+constexpr u32 PROP_FLAG_SHOWS_SCENE = 0x40;   // behind it, as glass does
+constexpr u32 PROP_FLAG_NO_SIGHT = 0x80;      // one sees and shoots through it
+
 PropsLayer * PropsCreate(const Rect2f & mapRect);
 PropsLayer * PropsImport(const Rect2f & mapRect, MsReader data, const MapNames & names, bool isForBloat);
 void         PropsDestroy(PropsLayer * props);
@@ -44,9 +51,10 @@ void             PropsCycleVisMode(PropsLayer * props);
 
 bool PropsQueryAltitude(const PropsLayer * props, u32 prop, u32 layer, const Coord3f & point, f32 radius,
                         f32 * altitude);
-// Along a unit direction. True when it meets the prop within *distance, which becomes less.
+// Along a unit direction: quickly, whether it may meet the prop within the distance; and then, whether it meets what was
+// last drawn of it within *distance, which becomes less.
 bool PropsIntersectBounds(const PropsLayer * props, u32 prop, const Coord3f & origin,
-                          const Coord3f & direction, f32 * distance);
+                          const Coord3f & direction, f32 distance);
 bool PropsIntersectModels(const PropsLayer * props, u32 prop, const Coord3f & origin,
                           const Coord3f & direction, f32 * distance);
 // The nearest of all; layers count from 1.

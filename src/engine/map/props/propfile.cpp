@@ -1,0 +1,251 @@
+// Props in a map's file. As downloaded, a prop is a place, three angles and a size in a byte each. Prepared, these are
+// numbers to be used as they are, with what paths need behind them.
+#include "base/rtl/str.h"
+#include "engine/map/props/propint.h"
+#include "engine/map/props/propoutline.h"
+#include <cmath>
+
+namespace {
+constexpr u32 MAGIC = 0x39583392;
+constexpr u8  VERSION = 17, SAME_VERSION = 18;  // both are read alike
+
+enum PropChunk : u32 {
+    PROP_CHUNK_PROPS = 0,
+    PROP_CHUNK_OUTLINES = 1,
+    PROP_CHUNK_PLANE_OWNERS = 2,
+    PROP_CHUNK_PORTALS = 3,
+    PROP_CHUNK_IDS = 4,
+    PROP_CHUNK_TEXTURES = 6,  // may be missing
+};
+
+struct Record {  // as it is stored when prepared
+    u16     file;
+    Coord3f position;
+    Coord3f up;
+    Coord3f forward;
+    f32     scale;
+    f32     radius;
+    u8      flags;
+    u8      corners;  // of a footprint, which follow
+};
+struct IdPair {
+    u16 id;
+    u16 prop;
+};
+struct TexturePair {
+    u16 prop;
+    u16 name;
+};
+}  // namespace
+
+static bool ReadHeader(MsReader * data) {
+    if (data->Get<u32>() != MAGIC) return false;
+    const u32 version = data->Get<u8>();
+    return version == VERSION || version == SAME_VERSION;
+}
+
+// --- Loading ----------------------------------------------------------------------------------------
+
+static Coord3f GetVector(MsReader * data, f32 largest) {
+    const f32 x = data->GetFloat(-largest, largest), y = data->GetFloat(-largest, largest);
+    return {x, y, data->GetFloat(-largest, largest)};
+}
+
+static void ReadProp(MsReader * data, PropsLayer * props, Prop * prop) {
+    constexpr f32 FARTHEST = 1e6f, LONGEST_AXIS = 1.01f, LARGEST = 10000, UNKNOWN_RADIUS = 200;
+    const u32     file = data->GetBelow<u16>(props->files.Count());
+    prop->position = GetVector(data, FARTHEST);
+    prop->up = GetVector(data, LONGEST_AXIS);
+    prop->forward = GetVector(data, LONGEST_AXIS);
+    prop->scale = data->GetFloat(1 / LARGEST, LARGEST);
+    const f32 radius = data->GetFloat(0, FARTHEST);
+    prop->flags = data->Get<u8>();
+    data->Take(data->Get<u8>() * sizeof(Coord2f));  // its footprint is in the paths
+    if (!data->IsGood()) return;
+    prop->file = &props->files[file];
+    if (prop->flags & PROP_FLAG_ALWAYS_LISTED)
+        props->always.Add(prop);
+    else
+        PartitionUpdateCircle(&props->partition, &prop->entry, {prop->position.x, prop->position.y},
+                              radius > 0 ? radius : UNKNOWN_RADIUS);
+}
+
+template <class T, class C>
+static bool ReadPathData(MsReader * data, u32 tag, bool isKept, TArray<T> * array) {
+    MsReader body;
+    if (!MsChunkRead(data, tag, &body)) return false;
+    const u32 count = body.Get<C>();
+    return isKept ? body.GetArray(array, count) : body.Take(u64{count} * sizeof(T)) || !count;
+}
+
+static bool ReadIds(MsReader * data, PropsLayer * props) {
+    MsReader       body;
+    TArray<IdPair> pairs;
+    if (!MsChunkRead(data, PROP_CHUNK_IDS, &body) || !body.GetArray(&pairs, body.Get<u16>())) return false;
+    for (const IdPair & pair : pairs) {
+        if (pair.prop >= props->props.size()) return false;
+        props->props[pair.prop].id = pair.id;
+        props->ids.Add({pair.id, pair.prop});
+    }
+    std::stable_sort(props->ids.begin(), props->ids.end(),
+                     [](const PropId & a, const PropId & b) { return a.id < b.id; });
+    return true;
+}
+
+static bool ReadTextures(MsReader * data, PropsLayer * props) {
+    MsReader            body;
+    TArray<TexturePair> pairs;
+    if (!MsChunkRead(data, PROP_CHUNK_TEXTURES, &body)) return true;
+    if (body.Get<u8>() != 0 || !body.GetArray(&pairs, body.Get<u16>())) return false;
+    for (const TexturePair & pair : pairs) {
+        if (pair.prop >= props->props.size()) return false;
+        if (pair.name < props->files.Count()) props->props[pair.prop].texture = &props->files[pair.name].name;
+    }
+    return true;
+}
+
+static bool Read(MsReader data, bool isForBloat, PropsLayer * props) {
+    MsReader body;
+    if (!ReadHeader(&data) || !MsChunkRead(&data, PROP_CHUNK_PROPS, &body)) return false;
+    props->props = std::vector<Prop>(body.Get<u16>());
+    for (Prop & prop : props->props) {
+        ReadProp(&body, props, &prop);
+        if (!body.IsGood()) return false;
+    }
+    return body.IsGood() &&
+           ReadPathData<PathPoint, u32>(&data, PROP_CHUNK_OUTLINES, isForBloat, &props->outlines) &&
+           ReadPathData<u16, u32>(&data, PROP_CHUNK_PLANE_OWNERS, isForBloat, &props->planeOwners) &&
+           ReadPathData<Coord2f, u32>(&data, PROP_CHUNK_PORTALS, isForBloat, &props->portals) &&
+           ReadIds(&data, props) && ReadTextures(&data, props) && MsChunkRead(&data, MS_TAG_END, &body);
+}
+
+PropsLayer * PropsImport(const Rect2f & mapRect, MsReader data, const MapNames & names, bool isForBloat) {
+    PropsLayer * props = PropsCreate(mapRect);
+    for (u32 i = 0; i < names.Count(); ++i) {
+        PropFile file = {};
+        StrCopy(file.name.path, names[i], FILE_ID_MAX_PATH);
+        props->files.Add(file);
+    }
+    if (Read(data, isForBloat, props)) return props;
+    PropsDestroy(props);
+    return nullptr;
+}
+
+// --- Preparing --------------------------------------------------------------------------------------
+
+struct Axes {
+    Coord3f forward;
+    Coord3f up;
+};
+static Axes AxesOfAngles(const u8 (&angles)[3]) {
+    constexpr f64 STEP = 6.2831854820251465 / 256;
+    f32           s[3], c[3];
+    for (u32 i = 0; i < 3; ++i) {
+        const f64 angle = static_cast<f32>(angles[i] * STEP);
+        s[i] = static_cast<f32>(std::sin(angle));
+        c[i] = static_cast<f32>(std::cos(angle));
+    }
+    return {{s[2] * c[1] - c[2] * s[0] * s[1], c[2] * c[0], -s[2] * s[1] - c[2] * s[0] * c[1]},
+            {-s[1] * c[0], -s[0], -c[1] * c[0]}};
+}
+
+static void Write(const Record & record, const TArray<Coord2f> & corners, TArray<u8> * output) {
+    MsWrite(output, record.file);
+    for (const Coord3f * vector : {&record.position, &record.up, &record.forward}) MsWrite(output, *vector);
+    MsWrite(output, record.scale);
+    MsWrite(output, record.radius);
+    MsWrite(output, record.flags);
+    MsWrite(output, record.corners);
+    for (const Coord2f & corner : corners) MsWrite(output, corner);
+}
+
+static bool BloatProp(MsReader * data, u32 index, u32 nameCount, PropOutlines * outlines,
+                      TArray<u8> * output) {
+    constexpr f32 SCALE_STEP = 1.9921875f / 256, SCALE_LEAST = 0.0078125f, FARTHEST = 1e6f;
+    Record        record;
+    u8            angles[3];
+    record.file = static_cast<u16>(data->GetBelow<u16>(nameCount));
+    record.position = GetVector(data, FARTHEST);
+    for (u8 & angle : angles) angle = data->Get<u8>();
+    const Axes axes = AxesOfAngles(angles);
+    record.forward = axes.forward;
+    record.up = axes.up;
+    record.scale = static_cast<f32>(data->Get<u8>()) * SCALE_STEP + SCALE_LEAST;
+    record.flags = data->Get<u8>();
+    record.corners = data->Get<u8>();
+    TArray<Coord2f> corners;
+    for (u32 i = 0; i < record.corners; ++i) {
+        const f32 x = data->Get<i16>(), y = data->Get<i16>();
+        corners.Add({record.position.x + x, record.position.y + y});
+    }
+    if (!data->IsGood()) return false;
+    record.radius = record.scale * outlines->GetRadius(record.file);
+    outlines->AddFootprint(corners.Count(), corners.Data());
+    Write(record, corners, output);
+    return record.flags & PROP_FLAG_NO_COLLISION ||
+           outlines->Add(index, {record.file, record.position, record.forward, record.scale});
+}
+
+template <class T>
+static void WriteArray(TArray<u8> * output, const TArray<T> & array) {
+    output->AddArray(reinterpret_cast<const u8 *>(array.Data()), static_cast<u32>(array.Count() * sizeof(T)));
+}
+static void WritePathData(const PropOutlines & outlines, TArray<u8> * output) {
+    u32 place = MsChunkWriteBegin(output, PROP_CHUNK_OUTLINES);
+    MsWrite(output, outlines.Ground().Count() + outlines.Floors().Count());
+    WriteArray(output, outlines.Ground());
+    WriteArray(output, outlines.Floors());
+    MsChunkWriteEnd(output, place);
+    place = MsChunkWriteBegin(output, PROP_CHUNK_PLANE_OWNERS);
+    MsWrite(output, outlines.PlaneOwners().Count());
+    WriteArray(output, outlines.PlaneOwners());
+    MsChunkWriteEnd(output, place);
+    TArray<Coord2f> portals;
+    outlines.GetPortals(&portals);
+    place = MsChunkWriteBegin(output, PROP_CHUNK_PORTALS);
+    MsWrite(output, portals.Count());
+    WriteArray(output, portals);
+    MsChunkWriteEnd(output, place);
+}
+
+// A count and pairs of numbers, which go over as they are.
+static bool CopyPairs(MsReader * data, TArray<u8> * output) {
+    const u16  count = data->Get<u16>();
+    const u8 * pairs = data->Take(count * sizeof(IdPair));
+    if (!data->IsGood()) return false;
+    MsWrite(output, count);
+    output->AddArray(pairs, static_cast<u32>(count * sizeof(IdPair)));
+    return true;
+}
+
+bool PropsBloat(MsReader data, const MapNames & names, MapProgress * progress, TArray<u8> * output,
+                bool * isModelMissing) {
+    if (!ReadHeader(&data) || !MsTagRead(&data, PROP_CHUNK_PROPS)) return false;
+    MsWrite(output, MAGIC);
+    MsWrite(output, VERSION);
+    PropOutlines outlines(names);
+    u32          place = MsChunkWriteBegin(output, PROP_CHUNK_PROPS);
+    const u32    count = data.Get<u16>();
+    MsWrite(output, static_cast<u16>(count));
+    for (u32 i = 0; i < count; ++i) {
+        if (!BloatProp(&data, i, names.Count(), &outlines, output)) return false;
+        progress->Set(static_cast<f32>(i + 1) / static_cast<f32>(count));
+    }
+    MsChunkWriteEnd(output, place);
+    *isModelMissing |= outlines.IsModelMissing();
+    WritePathData(outlines, output);
+
+    if (!MsTagRead(&data, PROP_CHUNK_IDS)) return false;
+    place = MsChunkWriteBegin(output, PROP_CHUNK_IDS);
+    if (!CopyPairs(&data, output)) return false;
+    MsChunkWriteEnd(output, place);
+    if (MsTagRead(&data, PROP_CHUNK_TEXTURES)) {
+        if (data.Get<u8>() != 0) return false;
+        place = MsChunkWriteBegin(output, PROP_CHUNK_TEXTURES);
+        MsWrite(output, u8{0});
+        if (!CopyPairs(&data, output)) return false;
+        MsChunkWriteEnd(output, place);
+    }
+    MsChunkWrite(output, MS_TAG_END, nullptr, 0);
+    return MsTagRead(&data, MS_TAG_END);
+}

@@ -1,0 +1,190 @@
+#include "base/rtl/owner.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/map/props/propint.h"
+#include "engine/model/collide/mdlcollide.h"
+
+static u32 s_lodFactor = 1;
+
+PropsLayer * PropsCreate(const Rect2f & mapRect) {
+    constexpr u32 CELL_TILES = 16;
+    constexpr f32 FARTHEST = 7 * MAP_CHUNK,
+                  VISIBLE = MAP_VIS_CHUNKS / 2 * MAP_CHUNK;  // no cell beyond that is
+    auto * props = new PropsLayer;
+    props->farthest = std::min(static_cast<f32>(s_lodFactor) * FARTHEST, VISIBLE);
+    PartitionCreate(&props->partition, mapRect, CELL_TILES);
+    return props;
+}
+
+void PropsDestroy(PropsLayer * props) {
+    if (!VERIFY(props)) return;
+    for (const Prop & prop : props->props) HandleCloseSafe(prop.model);
+    delete props;
+}
+
+void PropsSetLodFactor(u32 factor) { s_lodFactor = std::max(1u, factor); }
+
+// --- One prop ---------------------------------------------------------------------------------------
+
+u32 PropsFindById(const PropsLayer * props, u32 id) {
+    u32 place;
+    if (!VERIFY(props)) return PROP_NONE;
+    const PropId * found = ArrayFindSorted(const_cast<TArray<PropId> &>(props->ids), &PropId::id, id, &place);
+    return found ? found->prop : PROP_NONE;
+}
+u32 PropsGetCount(const PropsLayer * props) {
+    return VERIFY(props) ? static_cast<u32>(props->props.size()) : 0;
+}
+const char16_t * PropsGetModelName(const PropsLayer * props, u32 index) {
+    const Prop * prop = PropAt(props, index);
+    return prop && prop->model ? prop->file->name.path : nullptr;
+}
+HModel PropsGetModel(const PropsLayer * props, u32 index) {
+    const Prop * prop = PropAt(props, index);
+    return prop && prop->model ? HandleDuplicate(prop->model) : nullptr;
+}
+void PropsRestoreBlit(PropsLayer * props, u32 index, u32 blit) {
+    const Prop * prop = PropAt(props, index);
+    if (prop && prop->model) ModelBlitTexRestore(prop->model, blit);
+}
+void PropsPlayAnim(PropsLayer * props, u32 index, u32 sequence, u32 flags) {
+    Prop * prop = PropAt(props, index);
+    if (!prop) return;
+    prop->sequence = sequence;
+    prop->sequenceFlags = flags;
+    if (prop->model) ModelSeqPlay(prop->model, sequence, flags);
+}
+
+void PropPaint(const Prop & prop) {
+    if (!prop.model) return;
+    for (const u32 blit : {MODEL_BLIT_TABARD, MODEL_BLIT_DYE}) {
+        HandleOwner<HGrTexture> own, file;
+        if (!ModelGetBlitTexture(prop.model, blit, own.Out(), file.Out())) continue;
+        GrTextureBlt(own, {0, 0}, file, 0);
+        if (prop.team)
+            prop.teamPainter(own, prop.team, blit == MODEL_BLIT_TABARD);
+        else if (prop.isTinted)
+            GrTextureAdjustColor(own, prop.color);
+        return;
+    }
+}
+
+static bool IsSame(const GrColorAdjustment & a, const GrColorAdjustment & b) {
+    return a.brightness == b.brightness && a.contrast == b.contrast && a.hue == b.hue &&
+           a.saturation == b.saturation && a.value == b.value;
+}
+void PropsSetColor(PropsLayer * props, u32 index, const GrColorAdjustment & color) {
+    Prop * prop = PropAt(props, index);
+    if (!prop || (prop->isTinted && IsSame(prop->color, color))) return;
+    prop->isTinted = true;
+    prop->color = color;
+    PropPaint(*prop);
+}
+void PropsSetTeamColor(PropsLayer * props, u32 index, u32 team, MapTeamPainter painter) {
+    Prop * prop = PropAt(props, index);
+    if (!prop || !VERIFY(!team || painter)) return;
+    prop->team = team;
+    prop->teamPainter = painter;
+    PropPaint(*prop);
+}
+
+// --- What is shown to who looks for faults ----------------------------------------------------------
+
+void PropApplyVisMode(const Prop & prop, u32 mode) {
+    constexpr struct {
+        u32 display;
+        u32 hidden;  // flags of those that look as ever
+    } MODES[PROP_VIS_MODES] = {
+        {2, PROP_FLAG_NO_COLLISION},
+        {1, PROP_FLAG_NO_SIGHT},
+        {3, PROP_FLAG_NO_COLLISION | PROP_FLAG_NO_SIGHT},
+        {9, 0},
+        {10, 0},
+        {0, 0},
+        {0, 0},
+    };
+    constexpr u32 LIGHT_ALONE = 2;
+    if (mode == PROP_VIS_LIGHT) ModelSetTextureMode(prop.model, LIGHT_ALONE);
+    ModelSetDisplayMode(prop.model, prop.flags & MODES[mode].hidden ? 0 : MODES[mode].display);
+}
+
+void PropsCycleVisMode(PropsLayer * props) {
+    if (!VERIFY(props)) return;
+    const bool wasLight = props->visMode == PROP_VIS_LIGHT;
+    props->visMode = (props->visMode + 1) % PROP_VIS_MODES;
+    for (const Prop & prop : props->props) {
+        if (!prop.model) continue;
+        if (wasLight) ModelSetTextureMode(prop.model, 0);
+        PropApplyVisMode(prop, props->visMode);
+    }
+}
+
+// --- Queries ----------------------------------------------------------------------------------------
+
+bool PropsQueryAltitude(const PropsLayer * props, u32 index, u32 layer, const Coord3f & point, f32 radius,
+                        f32 * altitude) {
+    const Prop * prop = PropAt(props, index);
+    *altitude = 0;
+    return prop && prop->model && ModelQueryAltitude(prop->model, point, layer + 1, radius, altitude);
+}
+
+bool PropsIntersectBounds(const PropsLayer * props, u32 index, const Coord3f & origin,
+                          const Coord3f & direction, f32 distance) {
+    constexpr f32 SHORTEST = 0.1f;
+    const Prop *  prop = PropAt(props, index);
+    f32           enter, leave;
+    if (!prop || !(distance >= SHORTEST)) return false;
+    const ModelCylinder & bounds = prop->file->bounds;
+    const Coord3f &       place = prop->position;
+    if (!MathSegmentCircle({{place.x, place.y}, prop->scale * bounds.radius}, {origin.x, origin.y},
+                           {direction.x * distance, direction.y * distance}, &enter, &leave))
+        return false;
+    const f32 fall = direction.z * distance, first = origin.z + fall * enter, last = origin.z + fall * leave;
+    const f32 top = place.z - prop->scale * bounds.top, bottom = place.z - prop->scale * bounds.bottom;
+    return !(first <= top && last <= top) && !(first >= bottom && last >= bottom);
+}
+
+bool PropsIntersectModels(const PropsLayer * props, u32 index, const Coord3f & origin,
+                          const Coord3f & direction, f32 * distance) {
+    const Prop * prop = PropAt(props, index);
+    bool         isHit = false;
+    if (!prop || prop->pass != props->pass) return false;  // else its parts are no longer there
+    for (u32 i = 0; i < prop->partCount; ++i)
+        isHit |= GrModelIntersectRay(props->parts[prop->firstPart + i], origin, direction, 0, distance, 0);
+    return isHit;
+}
+
+bool PropsPickLayer(const PropsLayer * props, const Coord3f & origin, const Coord3f & direction,
+                    f32 * distance, u32 * index, u32 * layer) {
+    *index = *layer = 0;
+    if (!VERIFY(props)) return false;
+    bool isHit = false;
+    for (const Prop * prop : props->listed[MAP_VIEW_NORMAL]) {
+        if (!prop->model || !ModelIntersectLayers(prop->model, origin, direction, 0, distance, layer))
+            continue;
+        *index = static_cast<u32>(prop - props->props.data());
+        isHit = true;
+    }
+    return isHit;
+}
+
+// --- While a map is prepared ------------------------------------------------------------------------
+
+void PropsGetPlacements(const PropsLayer * props, TArray<PropPlacement> * placements) {
+    if (!VERIFY(props)) return;
+    for (u32 i = 0; i < props->props.size(); ++i) {
+        const Prop & prop = props->props[i];
+        placements->Add(
+            {prop.file->name.path, prop.position, prop.forward, prop.up, prop.scale, prop.id, prop.flags, i});
+    }
+}
+void PropsGetPathData(const PropsLayer * props, TArray<PathPoint> * outlines, TArray<Coord2f> * portals) {
+    if (!VERIFY(props)) return;
+    outlines->AddArray(props->outlines.Data(), props->outlines.Count());
+    portals->AddArray(props->portals.Data(), props->portals.Count());
+}
+const u16 * PropsGetPolygonOwners(const PropsLayer * props, u32 * count) {
+    static constexpr u16 GROUND = 0;
+    const bool           isFlat = !VERIFY(props) || props->planeOwners.IsEmpty();
+    *count = isFlat ? 1 : props->planeOwners.Count();
+    return isFlat ? &GROUND : props->planeOwners.Data();
+}

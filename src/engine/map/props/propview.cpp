@@ -1,0 +1,147 @@
+// Props as they are seen. A prop gets its model when it is first in view, and keeps it. Tall ones that stand between
+// the camera and what it looks at fade after a while.
+#include "base/rtl/owner.h"
+#include "engine/gr/math/grvec.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/map/props/propint.h"
+#include "engine/model/mdlfile.h"
+#include "engine/model/post/postproc.h"
+#include <cmath>
+
+void PropsEnableFading(PropsLayer * props, bool isEnabled) {
+    if (VERIFY(props)) props->fades = isEnabled;
+}
+
+void PropsUpdate(PropsLayer * props, const Coord3f & eye, const Coord3f & target, f32 farDistance) {
+    if (!VERIFY(props)) return;
+    props->eye = eye;
+    props->view = MathSub3(target, eye);
+    props->viewLength = std::sqrt(MathDot3(props->view, props->view));
+    for (TArray<Prop *> & list : props->listed) list.Clear();
+    const u32 level = props->partition.level;
+    const u32 radius = MathCeilToUnsigned(MathMin(props->farthest, farDistance) / props->partition.cellSize);
+    PartitionQueryVisibleCells(
+        &props->partition, {eye.x, eye.y}, radius, MapVisGetBits(MAP_VIEW_NORMAL, level),
+        MapVisGetBits(MAP_VIEW_REFLECTION, level), [&](PartitionEntry * entry, u32 views) {
+            for (u32 view = 0; view < MAP_VIEWS; ++view)
+                if (views & 1u << view) props->listed[view].Add(PartitionOwner(entry, &Prop::entry));
+        });
+    for (TArray<Prop *> & list : props->listed) list.AddArray(props->always.Data(), props->always.Count());
+}
+
+// --- Their models -----------------------------------------------------------------------------------
+
+static void Load(const PropsLayer & props, Prop * prop) {
+    HandleOwner<HGrTexture> texture;
+    HGrTexture              textures[MODEL_BLITS] = {};
+    if (prop->texture) {
+        texture = GrTextureCreateFromFile(prop->texture->path, 0);
+        textures[MODEL_BLIT_PROP] = texture;
+    }
+    if (prop->flags & PROP_FLAG_MIRRORS) textures[MODEL_BLIT_CUBE] = MapCubeMapFind(prop->position);
+    if (prop->flags & PROP_FLAG_SHOWS_SCENE) textures[MODEL_BLIT_SCENE] = props.scene;
+    prop->model = ModelLoadWithTextures(prop->file->name.path, prop->position,
+                                        prop->flags & PROP_FLAG_SHADED ? MODEL_LOAD_SHADED : 0, textures);
+    ModelSeqPlay(prop->model, prop->sequence, prop->sequenceFlags);
+    if (props.visMode != PROP_VIS_NORMAL) PropApplyVisMode(*prop, props.visMode);
+    ModelSetPosition(prop->model, prop->position, prop->forward, prop->up);
+    if (prop->scale != 1) ModelSetScale(prop->model, prop->scale);
+    ModelSetCategory(prop->model, MODEL_CATEGORY_THING);
+}
+
+// What waits for the model's file, which may come later than the model.
+static void Settle(PropsLayer * props, Prop * prop) {
+    PropFile * file = prop->file;
+    prop->isSettled = true;
+    if (!file->isKnown) {
+        file->isKnown = true;
+        file->bounds = ModelGetAxisBounds(prop->model, 0);
+        file->neverFades = ModelGetFlags(prop->model) & MDL_FLAG_NEVER_FADES;
+    }
+    if (prop->team || prop->isTinted) PropPaint(*prop);
+    if (prop->entry.partition)
+        PartitionUpdateCircle(&props->partition, &prop->entry, {prop->position.x, prop->position.y},
+                              file->bounds.radius * prop->scale);
+}
+
+static void Animate(PropsLayer * props, Prop * prop, f32 seconds, u32 frame, TArray<HGrModel> * parts,
+                    u32 flags) {
+    if (!prop->model) Load(*props, prop);
+    if (!prop->isSettled && ModelIsLoaded(prop->model)) Settle(props, prop);
+    // It may be seen twice in a frame, and moves on once.
+    ModelAnimate(prop->model, prop->frame == frame ? 0 : seconds, parts, flags);
+    prop->frame = frame;
+}
+
+// --- Fading -----------------------------------------------------------------------------------------
+
+static bool IsInTheWay(const PropsLayer & props, const Prop & prop) {
+    constexpr f32    LOWEST = 36;  // one looks over what is smaller
+    const PropFile & file = *prop.file;
+    f32              enter, leave;
+    if (!props.fades || file.neverFades || !(file.bounds.top > LOWEST) || !(props.viewLength > 0))
+        return false;
+    if (!MathSegmentCircle(
+            {{prop.position.x, prop.position.y}, file.bounds.radius * std::max(prop.scale, 1.0f)},
+            {props.eye.x, props.eye.y}, {props.view.x, props.view.y}, &enter, &leave))
+        return false;
+    const Coord3f direction = props.view * (1 / props.viewLength);
+    for (u32 i = 0; i < prop.partCount; ++i) {
+        f32 distance = props.viewLength;
+        if (GrModelIntersectRay(props.parts[prop.firstPart + i], props.eye, direction, 0, &distance, 0))
+            return true;
+    }
+    return false;
+}
+
+static void UpdateOpacity(const PropsLayer & props, Prop * prop, f32 seconds) {
+    constexpr f32 RETURNS_AFTER = 0.5f, LEAST = 0.2f, FADES = 2, RETURNS = 4;  // seconds, a second
+    const f32     former = prop->opacity;
+    if (IsInTheWay(props, *prop)) {
+        if (prop->holdTime > 0)
+            prop->holdTime = std::max(prop->holdTime - seconds, 0.0f);
+        else
+            prop->opacity = std::max(prop->opacity - FADES * seconds, LEAST);
+    } else if (prop->holdTime < RETURNS_AFTER) {
+        prop->holdTime = std::min(prop->holdTime + seconds, RETURNS_AFTER);
+    } else {
+        prop->opacity = std::min(prop->opacity + RETURNS * seconds, 1.0f);
+        if (prop->opacity == 1) prop->holdTime = PROP_STAYS;
+    }
+    if (prop->opacity != former) ModelSetAlpha(prop->model, MathRoundToUnsigned(prop->opacity * 255));
+}
+
+// --- A pass -----------------------------------------------------------------------------------------
+
+static void BindScene(PropsLayer * props) {
+    const HGrTexture scene = PostProcGetTarget(POST_TARGET_SCENE);
+    if (std::exchange(props->scene, scene) == scene) return;
+    for (const Prop & prop : props->props)
+        if (prop.model && prop.flags & PROP_FLAG_SHOWS_SCENE)
+            ModelSetBlitTexture(prop.model, MODEL_BLIT_SCENE, scene);
+}
+
+void PropsAnimate(PropsLayer * props, MapView view, f32 seconds, u32 frame, TArray<HGrModel> * models,
+                  TArray<HGrModel> * extraModels) {
+    // Things of one kind that stand side by side do not move as one.
+    static constexpr f32 SPEEDS[] = {1.0f, 1.04f, 1.01f, 1.05f, 1.02f, 1.06f, 1.03f};
+    if (!VERIFY(props && models)) return;
+    BindScene(props);
+    if (view == MAP_VIEW_REFLECTION) {
+        for (Prop * prop : props->listed[view])
+            Animate(props, prop, seconds, frame, models, MODEL_ANIMATE_SECOND_VIEW);
+        return;
+    }
+    ++props->pass;
+    props->parts.Clear();
+    for (u32 speed = frame; Prop * prop : props->listed[view]) {
+        prop->firstPart = props->parts.Count();
+        Animate(props, prop, seconds * SPEEDS[speed++ % ArrayLength(SPEEDS)], frame, &props->parts, 0);
+        prop->partCount = props->parts.Count() - prop->firstPart;
+        prop->pass = props->pass;
+        UpdateOpacity(*props, prop, seconds);
+        const HGrModel * parts = props->parts.Data() + prop->firstPart;
+        models->AddArray(parts, prop->partCount);
+        if (extraModels && prop->flags & PROP_FLAG_SHOWS_SCENE) extraModels->AddArray(parts, prop->partCount);
+    }
+}

@@ -1,0 +1,247 @@
+#include "engine/map/sight/sight.h"
+#include "engine/map/sight/sightint.h"
+#include "engine/model/collide/mdlcollide.h"
+#include <cmath>
+
+namespace {
+constexpr u32 NONE = ~0u;
+
+struct Solid {
+    u32 flags;
+    u32 first;  // plane
+    u32 count;
+};
+struct Model {
+    u32 offset;  // in the file
+    u32 first;   // solid
+    u32 count;
+};
+struct Placement {
+    f32 toModel[3][4];
+    u32 first;  // solid
+    u32 count;
+    u32 state;  // 0 until the game says something
+    u32 query;  // the last one that met it
+};
+struct Node {
+    u32 children[2];  // NONE
+    f32 split;
+    u32 first;  // of the indexes of placements
+    u32 count;
+};
+struct Key {
+    u32 key;
+    u32 placement;
+};
+}  // namespace
+
+struct StSight {
+    TArray<Node>              nodes;
+    TArray<u32>               indices;
+    mutable TArray<Placement> placements;
+    TArray<Solid>             solids;
+    TArray<GrPlane>           planes;
+    TArray<Key>               keys;  // sorted
+    mutable u32               query = 0;
+};
+
+StSight * SightCreate() { return new StSight; }
+void      SightDestroy(StSight * sight) { delete sight; }
+
+// --- Loading ----------------------------------------------------------------------------------------
+
+static bool ReadModels(MsReader data, StSight * sight, TArray<Model> * models) {
+    const u8 *  begin = data.Data();
+    TArray<u32> offsets;
+    while (data.IsGood() && !data.IsAtEnd()) {
+        Model model = {static_cast<u32>(data.Data() - begin), sight->solids.Count(), data.Get<u32>()};
+        offsets.Clear();
+        if (!data.GetArray(&offsets, model.count)) return false;
+        for (const u32 offset : offsets) {
+            if (offset != static_cast<u32>(data.Data() - begin)) return false;
+            const auto head = data.Get<SightSolidHead>();
+            sight->solids.Add({head.flags, sight->planes.Count(), head.planeCount});
+            if (!data.GetArray(&sight->planes, head.planeCount)) return false;
+        }
+        models->Add(model);
+    }
+    for (const GrPlane & plane : sight->planes)
+        if (!std::isfinite(plane.n.x + plane.n.y + plane.n.z + plane.d)) return false;
+    return data.IsGood();
+}
+
+static bool ReadPlacements(MsReader data, TArray<Model> * models, StSight * sight) {
+    if (data.Left() % sizeof(SightPlacement)) return false;
+    while (!data.IsAtEnd()) {
+        const auto    stored = data.Get<SightPlacement>();
+        u32           place;
+        const Model * model = ArrayFindSorted(*models, &Model::offset, stored.model, &place);
+        Placement     placement = {{}, 0, 0, 0, 0};
+        if (!model) return false;
+        for (u32 i = 0; i < 12; ++i) {
+            const f32 value = stored.toModel[i / 4][i % 4];
+            if (!std::isfinite(value)) return false;
+            placement.toModel[i / 4][i % 4] = value;
+        }
+        placement.first = model->first;
+        placement.count = model->count;
+        const u32 index = sight->placements.Add(placement);
+        if (stored.key != SIGHT_NO_KEY) sight->keys.Add({stored.key, index});
+    }
+    std::stable_sort(sight->keys.begin(), sight->keys.end(),
+                     [](const Key & a, const Key & b) { return a.key < b.key; });
+    return true;
+}
+
+static bool ReadNodes(MsReader data, StSight * sight) {
+    struct Place {
+        u32 offset;
+        u32 depth;  // 0: nobody has named it yet
+    };
+    const u8 *    begin = data.Data();
+    TArray<Place> places;
+    while (data.IsGood() && !data.IsAtEnd()) {
+        const u32  offset = static_cast<u32>(data.Data() - begin);
+        const auto head = data.Get<SightNodeHead>();
+        sight->nodes.Add(
+            {{head.children[0], head.children[1]}, head.split, sight->indices.Count(), head.count});
+        if (!std::isfinite(head.split) || !data.GetArray(&sight->indices, head.count)) return false;
+        places.Add({offset, offset ? 0u : 1u});
+    }
+    for (const u32 index : sight->indices)
+        if (index >= sight->placements.Count()) return false;
+    for (u32 i = 0; i < sight->nodes.Count(); ++i) {
+        for (u32 & child : sight->nodes[i].children) {
+            u32     index = NONE;
+            Place * place = child ? ArrayFindSorted(places, &Place::offset, child, &index) : nullptr;
+            // A node has one parent, before it: the walk ends, and soon.
+            if (child && (!place || index <= i || place->depth || !places[i].depth)) return false;
+            if (place && (place->depth = places[i].depth + 1) > SIGHT_MAX_DEPTH + 1) return false;
+            child = index;
+        }
+    }
+    return data.IsGood();
+}
+
+static bool Read(MsReader data, StSight * sight) {
+    MsReader      nodes, placements, solids, end;
+    TArray<Model> models;
+    return data.Get<u32>() == SIGHT_MAGIC && data.Get<u32>() == SIGHT_VERSION &&
+           MsChunkRead(&data, SIGHT_CHUNK_NODES, &nodes) &&
+           MsChunkRead(&data, SIGHT_CHUNK_PLACEMENTS, &placements) &&
+           MsChunkRead(&data, SIGHT_CHUNK_MODELS, &solids) && MsChunkRead(&data, MS_TAG_END, &end) &&
+           ReadModels(solids, sight, &models) && ReadPlacements(placements, &models, sight) &&
+           ReadNodes(nodes, sight);
+}
+
+StSight * SightLoad(MsReader data) {
+    auto * sight = new StSight;
+    if (Read(data, sight)) return sight;
+    delete sight;
+    return nullptr;
+}
+
+// --- Queries ----------------------------------------------------------------------------------------
+
+namespace {
+class Query {
+public:
+    Query(const StSight & sight, const Coord3f & from, const Coord3f & to, u32 mask, f32 radius)
+        : m_sight(sight), m_from(from), m_to(to), m_mask(mask), m_radius(radius) {}
+
+    // The part of the line from begin to end lies in the node, or close enough.
+    void Walk(u32 index, bool isY, f32 begin, f32 end);
+    f32  Fraction() const { return m_fraction; }
+
+private:
+    void Test(const Placement & placement);
+    bool TestSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 * fraction) const;
+
+    const StSight & m_sight;
+    Coord3f         m_from;
+    Coord3f         m_to;
+    u32             m_mask;
+    f32             m_radius;
+    f32             m_fraction = 1;
+};
+}  // namespace
+
+void Query::Walk(u32 index, bool isY, f32 begin, f32 end) {
+    constexpr f32 ROUNDING = 1;  // units; the solids are tested exactly
+    if (index == NONE || begin > end || begin >= m_fraction) return;
+    const Node & node = m_sight.nodes[index];
+    for (u32 i = 0; i < node.count; ++i) {
+        Placement & placement = m_sight.placements[m_sight.indices[node.first + i]];
+        if (std::exchange(placement.query, m_sight.query) != m_sight.query) Test(placement);
+    }
+    const f32 start = isY ? m_from.y : m_from.x, step = (isY ? m_to.y : m_to.x) - start;
+    const f32 reach = m_radius + ROUNDING, below = node.split + reach - start,
+              above = node.split - reach - start;
+    if (step > 0) {
+        Walk(node.children[0], !isY, begin, MathMin(end, below / step));
+        Walk(node.children[1], !isY, MathMax(begin, above / step), end);
+    } else if (step < 0) {
+        Walk(node.children[1], !isY, begin, MathMin(end, above / step));
+        Walk(node.children[0], !isY, MathMax(begin, below / step), end);
+    } else {
+        if (below >= 0) Walk(node.children[0], !isY, begin, end);
+        if (above <= 0) Walk(node.children[1], !isY, begin, end);
+    }
+}
+
+static Coord3f Transform(const f32 (&rows)[3][4], const Coord3f & point) {
+    const auto row = [&](u32 i) {
+        return rows[i][0] * point.x + rows[i][1] * point.y + rows[i][2] * point.z + rows[i][3];
+    };
+    return {row(0), row(1), row(2)};
+}
+
+void Query::Test(const Placement & placement) {
+    const Coord3f from = Transform(placement.toModel, m_from), to = Transform(placement.toModel, m_to);
+    const u32 state = placement.state == 1 ? MODEL_SOLID_CLOSED : placement.state == 2 ? MODEL_SOLID_OPEN : 0;
+    constexpr u32 STATES = MODEL_SOLID_CLOSED | MODEL_SOLID_OPEN;
+    for (u32 i = 0; i < placement.count; ++i) {
+        const Solid & solid = m_sight.solids[placement.first + i];
+        f32           fraction;
+        if (solid.flags & m_mask && !(solid.flags & STATES & ~state) && TestSolid(solid, from, to, &fraction))
+            m_fraction = std::min(m_fraction, fraction);
+    }
+}
+
+// Without a radius, who begins inside sees out; with one, he is stuck there.
+bool Query::TestSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 * fraction) const {
+    f32  enter = -1, leave = 2;
+    bool startsOutside = false;
+    for (u32 i = 0; i < solid.count; ++i) {
+        const GrPlane & plane = m_sight.planes[solid.first + i];
+        const f32       start = MathDot3(plane.n, from) + plane.d - m_radius;
+        const f32       end = MathDot3(plane.n, to) + plane.d - m_radius;
+        if (start > 0) {
+            if (end > 0) return false;
+            startsOutside = true;
+            enter = std::max(enter, start / (start - end));
+        } else if (end > 0) {
+            leave = std::min(leave, start / (start - end));
+        }
+    }
+    *fraction = std::max(enter, 0.0f);
+    return startsOutside ? enter < leave : m_radius > 0 && solid.count;
+}
+
+bool SightQueryLine(const StSight * sight, const Coord3f & from, const Coord3f & to, u32 mask, f32 * fraction,
+                    f32 radius) {
+    constexpr u32 KINDS = MODEL_SOLID_SIGHT | MODEL_SOLID_SHOT;
+    if (!VERIFY(sight) || sight->nodes.IsEmpty()) return false;
+    ++sight->query;
+    Query query(*sight, from, to, (mask ? mask : MODEL_SOLID_SHOT) & KINDS, radius);
+    query.Walk(0, false, 0, 1);
+    *fraction = query.Fraction();
+    return *fraction < 1;
+}
+
+void SightSetPlacementState(StSight * sight, u32 key, u32 state) {
+    u32 place;
+    if (!VERIFY(sight)) return;
+    if (const Key * found = ArrayFindSorted(sight->keys, &Key::key, key, &place))
+        sight->placements[found->placement].state = state;
+}
