@@ -91,7 +91,8 @@ void Settle(MapFile * map) {  // a camp, a watch tower, a farm
 void WildsWrite() {
     MapFile map({10, 10}, GROUNDS);
     map.MakeGround(HeightAt, TypeAt);
-    map.Add(PROP_BRIDGE, {0, BRIDGE_Y});
+    map.Add(PROP_BRIDGE, {0, BRIDGE_Y}, 0, 1,
+            map.HeightOf({0, BRIDGE_Y + BRIDGE_HALF_LENGTH}) - map.HeightOf({0, BRIDGE_Y}));
     Plant(&map), Settle(&map);
     map.starts = {{0, -3000}, {0, -1200}};  // on both banks
     map.camera = {-1500, -4600, 900};

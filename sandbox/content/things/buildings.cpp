@@ -199,7 +199,8 @@ void WriteBridge() {
     model.AddSkin(Carve(bridge, {{-42, -L - 5, -60}, {42, L + 5, 24}}, {3.6f, 700, 512, 256, false, paint}),
                   FINISH_PLAIN);
     // The deck is polygon 1. Each of its ends is a portal to the ground; below the deck nobody walks.
-    MdlFile &  file = model.file;
+    MdlFile & file = model.file;
+    file.header.flags |= MDL_FLAG_STONE;
     const auto point = [&](u8 polygon, u8 flags, u8 portal, u8 far, f32 x, f32 y, f32 height) {
         file.outline.Add({polygon, flags, portal, far, At(x, y, height)});
     };

@@ -57,8 +57,25 @@ TEST_F(Maps, Town) {
 
 TEST_F(Maps, Wilds) {
     Enter(MAP_WILDS);
+    // Over the bridge, on its deck
+    MapPos way[16];
+    u32    count = 0;
+    MapQueryPath({0, -2300}, {0, -1700}, 5000, 16, &count, way);
+    ASSERT_GT(count, 0u);
+    EXPECT_NEAR(way[count - 1].y, -1700, 1);
+    EXPECT_LT(MapQueryPathLength({0, -2300}, {0, -1700}, 5000, false), 700);
     See("map_wilds_road", At(0, -8900, 150), At(0, -6000, 60));
     See("map_wilds_bridge", At(-700, -2900, 260), At(100, -1900, 0));
+    MapPos  onDeck = {0, -2000};
+    u32     plane = 0;
+    Coord3f hit;
+    ASSERT_TRUE(MapQueryRayHit(At(0, -2000, 400), {0, 0, 1}, &hit, &plane));
+    onDeck.plane = plane;
+    EXPECT_NE(plane, 0u);
+    EXPECT_TRUE(MapIsOnPath(onDeck));
+    EXPECT_NEAR(MapGetAltitude(onDeck), hit.z, 0.1f);
+    EXPECT_LT(hit.z, MapGetAltitude({0, -2000}) - 100) << "high above the river's bed";
+    EXPECT_EQ(MapQuerySurface(onDeck), 28u);
     See("map_wilds_lake", At(5200, -5400, 420), At(8300, -5600, 0));
     See("map_wilds_above", At(-9000, -11000, 5200), At(0, 0, 0));
 }
