@@ -200,7 +200,7 @@ void WriteBridge() {
                   FINISH_PLAIN);
     // The deck is polygon 1. Each of its ends is a portal to the ground; below the deck nobody walks.
     MdlFile & file = model.file;
-    file.header.flags |= MDL_FLAG_STONE;
+    file.header.flags |= MDL_FLAG_STONE | MDL_FLAG_NEVER_FADES;
     const auto point = [&](u8 polygon, u8 flags, u8 portal, u8 far, f32 x, f32 y, f32 height) {
         file.outline.Add({polygon, flags, portal, far, At(x, y, height)});
     };
