@@ -1,18 +1,224 @@
 #include "qv/item/itcli.h"
+#include "engine/text/text.h"
+#include "qv/const/constitem.h"
+#include "qv/item/itcliinv.h"
+#include "qv/state/msg/itcli.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <unordered_map>
 
-const TopicMessages ITCLI_MESSAGES = {};
+namespace {
 
-bool              ItemCliValidate(u32) { return false; }
-ItemData          ItemCliGetData(u32) { return {}; }
-u32               ItemCliGetQuantity(u32) { return 0; }
-u32               ItemCliGetProfession(u32) { return 11; }
-u32               ItemCliGetFormula(u32) { return ITEM_NO_FORMULA; }
-u32               ItemCliGetGrip(u32) { return 0; }
-u32               ItemCliGetDamageKind(u32) { return 14; }
-const CodedChar * ItemCliGetName(u32, u32) { return nullptr; }
-bool ItemCliGetDescription(u32, u32, u32, u32, const CodedChar **, const CodedChar **) { return false; }
-const CodedChar * ItemCliGetElementName(u32) { return nullptr; }
-bool              CharCliDropGold(u32) { return false; }
-bool              CharCliDropItem(u32, u32) { return false; }
-bool              CharCliDropOnAgent(u32, u32) { return false; }
+struct Item {
+    ItemTell   tell;
+    TextBuffer name;
+};
+struct Items {
+    static constexpr Topic        TOPIC = TOPIC_ITCLI;
+    static constexpr usize        MOST = 20000;
+    std::unordered_map<u32, Item> all;
+};
+
+const ItemTell NOTHING = {.profession = 11,
+                          .formula = ITEM_NO_FORMULA,
+                          .element = ITEM_ELEMENTS,
+                          .usage = ITEM_USAGES,
+                          .target = ITEM_TYPES};
+
+const Item * Find(u32 item) {
+    const auto & all = TopicState<Items>().all;
+    const auto   at = all.find(item);
+    return at == all.end() ? nullptr : &at->second;
+}
+const ItemTell & Get(u32 item) {
+    const Item * known = Find(item);
+    return known ? known->tell : NOTHING;
+}
+
+}  // namespace
+
+// --- messages
+
+static bool OnTell(const ItemTell & message) {
+    auto & all = TopicState<Items>().all;
+    if (!TOPIC_CHECK(message.item && message.type < ITEM_TYPES && message.quantity &&
+                     message.quantity <= ITEM_STACK_MOST && message.formula <= ITEM_NO_FORMULA &&
+                     message.element <= ITEM_ELEMENTS && message.usage <= ITEM_USAGES &&
+                     message.target <= ITEM_TYPES && TopicIsText(message.name) &&
+                     (all.size() < Items::MOST || all.contains(message.item))))
+        return true;
+    const bool isNew = !all.contains(message.item);
+    Item &     item = all[message.item];
+    const bool looksSame = item.tell.file == message.file && item.tell.color == message.color;
+    item.tell = message;
+    TextBufferSet(&item.name, TopicText(message.name));
+    if (isNew) return true;
+    if (!looksSame) FrameBroadcast(ItemLookChanged{message.item});
+    FrameBroadcast(ItemChanged{message.item});
+    return true;
+}
+
+static bool OnQuantity(const ItemTellQuantity & message) {
+    auto &     all = TopicState<Items>().all;
+    const auto at = all.find(message.item);
+    if (!TOPIC_CHECK(at != all.end() && message.quantity && message.quantity <= ITEM_STACK_MOST)) return true;
+    at->second.tell.quantity = message.quantity;
+    FrameBroadcast(ItemChanged{message.item});
+    return true;
+}
+
+// Its place hears of it first, while it can still be read.
+static bool OnGone(const ItemTellGone & message) {
+    if (!TOPIC_CHECK(Find(message.item))) return true;
+    ItemCliForgetPlace(message.item);
+    TopicState<Items>().all.erase(message.item);
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<ItemDrop>(), MsgSent<ItemDropGold>(), MsgSent<ItemDropOnAgent>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTell>(), MsgReceived<OnQuantity>(),
+                                      MsgReceived<OnGone>()};
+const TopicMessages     ITCLI_MESSAGES = {SENT, RECEIVED};
+
+// --- what it is
+
+bool     ItemCliValidate(u32 item) { return Find(item) != nullptr; }
+ItemData ItemCliGetData(u32 item) {
+    const ItemTell & known = Get(item);
+    return {known.file,
+            static_cast<u8>(known.type),
+            static_cast<u8>(known.material),
+            static_cast<u16>(known.color),
+            known.value,
+            known.flags};
+}
+u32  ItemCliGetQuantity(u32 item) { return Get(item).quantity; }
+u32  ItemCliGetProfession(u32 item) { return Get(item).profession; }
+u32  ItemCliGetFormula(u32 item) { return Get(item).formula; }
+u32  ItemCliGetElement(u32 item) { return Get(item).element; }
+u32  ItemCliGetUsageKind(u32 item) { return Get(item).usage; }
+u32  ItemCliGetItemDef(u32 item) { return Get(item).def; }
+bool ItemCliGetMarkFlag(u32 item) { return Get(item).flags & ITEM_MARKED; }
+
+// --- what it is for
+
+u32 ItemCliTypeGetEquipSlot(u32 type) {
+    constexpr struct {
+        ItemType      type;
+        ItemEquipSlot slot;
+    } SLOTS[] = {{ITEM_TYPE_AXE, EQUIP_MAIN_HAND},     {ITEM_TYPE_BOW, EQUIP_MAIN_HAND},
+                 {ITEM_TYPE_HAMMER, EQUIP_MAIN_HAND},  {ITEM_TYPE_WAND, EQUIP_MAIN_HAND},
+                 {ITEM_TYPE_STAFF, EQUIP_MAIN_HAND},   {ITEM_TYPE_SWORD, EQUIP_MAIN_HAND},
+                 {ITEM_TYPE_DAGGERS, EQUIP_MAIN_HAND}, {ITEM_TYPE_SCYTHE, EQUIP_MAIN_HAND},
+                 {ITEM_TYPE_SPEAR, EQUIP_MAIN_HAND},   {ITEM_TYPE_FOCUS, EQUIP_OFF_HAND},
+                 {ITEM_TYPE_SHIELD, EQUIP_OFF_HAND},   {ITEM_TYPE_CHEST, EQUIP_CHEST},
+                 {ITEM_TYPE_LEGS, EQUIP_LEGS},         {ITEM_TYPE_HELM, EQUIP_HEAD},
+                 {ITEM_TYPE_BOOTS, EQUIP_FEET},        {ITEM_TYPE_GLOVES, EQUIP_HANDS},
+                 {ITEM_TYPE_COSTUME, EQUIP_COSTUME},   {ITEM_TYPE_COSTUME_HEAD, EQUIP_COSTUME_HEAD}};
+    for (const auto & row : SLOTS)
+        if (row.type == type) return row.slot;
+    return ITEM_EQUIP_SLOTS;
+}
+
+u32 ItemCliGetEquipMask(u32 item) {
+    const u32 slot = Find(item) ? ItemCliTypeGetEquipSlot(Get(item).type) : ITEM_EQUIP_SLOTS;
+    return slot < ITEM_EQUIP_SLOTS ? 1u << slot : 0;
+}
+bool ItemCliIsEquippable(u32 item) { return ItemCliGetEquipMask(item) != 0; }
+u32  ItemCliComponentGetTargetType(u32 item) {
+     return Get(item).type == ITEM_TYPE_UPGRADE ? Get(item).target : u32{ITEM_TYPES};
+}
+bool ItemCliComponentFits(u32 item, u32 component) {
+    const u32 target = ItemCliComponentGetTargetType(component);
+    return target != ITEM_TYPES && Find(item) && Get(item).type == target;
+}
+
+// --- texts. A modifier is a line, with its value or both of its halves
+
+namespace {
+
+enum ItemModifierKind : u32 {
+    MODIFIER_GRIP = 40,    // these two are for the views alone
+    MODIFIER_DAMAGE_KIND,  //
+};
+constexpr struct {
+    u32    kind;
+    TextId text;
+    bool   hasTwo;
+} LINES[] = {{1, TextId{26210}, false}, {2, TextId{26211}, true},  {3, TextId{26212}, false},
+             {4, TextId{26213}, false}, {5, TextId{26214}, false}, {6, TextId{26215}, false},
+             {7, TextId{26216}, false}, {8, TextId{26217}, false}};
+
+u32 ModifierOf(u32 item, u32 kind, u32 none) {
+    for (const ItemModifier & modifier : Get(item).modifiers)
+        if (modifier.kind == kind) return modifier.value;
+    return none;
+}
+
+const CodedChar * LineOf(const ItemModifier & modifier) {
+    constexpr u32 HALF = 8, LOW = 0xFF;
+    for (const auto & line : LINES) {
+        if (line.kind != modifier.kind) continue;
+        const u32 value = modifier.value;
+        return line.hasTwo ? TextEncode(line.text, {{TEXT_NUM1, value & LOW}, {TEXT_NUM2, value >> HALF}})
+                           : TextEncode(line.text, {{TEXT_NUM1, value}});
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+u32 ItemCliGetGrip(u32 item) { return ModifierOf(item, MODIFIER_GRIP, 0); }
+u32 ItemCliGetDamageKind(u32 item) { return ModifierOf(item, MODIFIER_DAMAGE_KIND, 14); }
+
+const CodedChar * ItemCliGetName(u32 item, u32 flags) {
+    constexpr TextId TEXT_SOME{26218};
+    const Item *     known = Find(item);
+    if (!known) return nullptr;
+    const u32 quantity = known->tell.quantity;
+    return flags & ITEM_TEXT_COUNT && quantity > 1
+               ? TextEncode(TEXT_SOME, {{TEXT_NUM1, quantity}, {TEXT_CODED1, known->name.Data()}})
+               : known->name.Data();
+}
+
+bool ItemCliGetDescription(u32 item, u32 flags, u32, u32, const CodedChar ** title, const CodedChar ** text) {
+    constexpr TextId TEXT_VALUE{26219};
+    const Item *     known = Find(item);
+    if (!known) return false;
+    *title = ItemCliGetName(item, flags);
+    if (!text) return true;
+    const CodedChar * all = nullptr;
+    const auto        Add = [&](const CodedChar * line) {
+        if (line) all = all ? TextConcat(TextAppend(all, TEXT_LINE_BREAK), line) : line;
+    };
+    for (const ItemModifier & modifier : known->tell.modifiers) Add(LineOf(modifier));
+    if (known->tell.value) Add(TextEncode(TEXT_VALUE, {{TEXT_CODED1, ItemCliFormatGold(known->tell.value)}}));
+    *text = all;
+    return true;
+}
+
+const CodedChar * ItemCliGetElementName(u32 element) {
+    return element < ITEM_ELEMENTS ? TextEncode(ConstItemGetElement(element).nameText) : nullptr;
+}
+
+const CodedChar * ItemCliFormatGold(u32 gold, u32) {
+    constexpr u32    PLATINUM = 1000;
+    constexpr TextId TEXT_GOLD{26220}, TEXT_PLATINUM{26221}, TEXT_BOTH{26222};
+    const u32        rest = gold % PLATINUM, platinum = gold / PLATINUM;
+    if (!platinum) return TextEncode(TEXT_GOLD, {{TEXT_NUM1, rest}});
+    return rest ? TextEncode(TEXT_BOTH, {{TEXT_NUM1, platinum}, {TEXT_NUM2, rest}})
+                : TextEncode(TEXT_PLATINUM, {{TEXT_NUM1, platinum}});
+}
+
+// --- the ground
+
+bool CharCliDropGold(u32 gold) {
+    return gold && gold <= ItemCliGetGold() && TopicSend(ItemDropGold{.gold = gold});
+}
+bool CharCliDropItem(u32 item, u32 quantity) {
+    return quantity && quantity <= ItemCliGetQuantity(item) &&
+           TopicSend(ItemDrop{.item = item, .quantity = quantity});
+}
+bool CharCliDropOnAgent(u32 agent, u32 value) {
+    return agent && TopicSend(ItemDropOnAgent{.agent = agent, .value = value});
+}

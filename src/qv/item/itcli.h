@@ -2,6 +2,47 @@
 #pragma once
 #include "qv/state/gameevents.h"
 
+enum ItemType : u32 {  // those that windows tell apart
+    ITEM_TYPE_AXE = 2,
+    ITEM_TYPE_BAG = 3,
+    ITEM_TYPE_BOOTS = 4,
+    ITEM_TYPE_BOW = 5,
+    ITEM_TYPE_BUNDLE = 6,  // carried in both hands
+    ITEM_TYPE_CHEST = 7,
+    ITEM_TYPE_UPGRADE = 8,
+    ITEM_TYPE_USABLE = 9,
+    ITEM_TYPE_DYE = 10,
+    ITEM_TYPE_MATERIAL = 11,
+    ITEM_TYPE_FOCUS = 12,
+    ITEM_TYPE_GLOVES = 13,
+    ITEM_TYPE_HAMMER = 15,
+    ITEM_TYPE_HELM = 16,
+    ITEM_TYPE_KEY = 18,
+    ITEM_TYPE_LEGS = 19,
+    ITEM_TYPE_COIN = 20,
+    ITEM_TYPE_TARGET = 21,  // used on a thing in the world
+    ITEM_TYPE_WAND = 22,
+    ITEM_TYPE_SHIELD = 24,
+    ITEM_TYPE_STAFF = 26,
+    ITEM_TYPE_SWORD = 27,
+    ITEM_TYPE_TOOL = 29,
+    ITEM_TYPE_SCROLL = 31,
+    ITEM_TYPE_DAGGERS = 32,
+    ITEM_TYPE_SCYTHE = 35,
+    ITEM_TYPE_SPEAR = 36,
+    ITEM_TYPE_COSTUME_HEAD = 44,
+    ITEM_TYPE_COSTUME = 45,
+    ITEM_TYPES = 46,  // none
+};
+enum ItemUsage : u32 {  // of tools
+    ITEM_USAGE_KIT = 1,
+    ITEM_USAGE_SALVAGE,
+    ITEM_USAGE_SALVAGE_MATERIALS,
+    ITEM_USAGE_SALVAGE_UPGRADES = 6,
+    ITEM_USAGE_AT_ONCE,  // without a target
+    ITEM_USAGES = 10,    // none
+};
+
 struct ItemData {
     u32 file;
     u8  type;
@@ -14,23 +55,40 @@ static_assert(sizeof(ItemData) == 16);
 
 constexpr u32 ITEM_COMPOSITE = 0x4;
 constexpr u32 ITEM_NO_LABEL = 0x8;
+constexpr u32 ITEM_MARKED = 0x20;  // by the player: the merchant does not get it by mistake
+constexpr u32 ITEM_NO_DYE = 0x200;
+constexpr u32 ITEM_STACKS = 0x80000;
 constexpr u32 ITEM_TWO_HANDS = 0x200000;
+constexpr u32 ITEM_USABLE = 0x1000000;  // by a double click
 constexpr u32 ITEM_DYEABLE = 0x20000000;
 constexpr u32 ITEM_NO_FORMULA = 1498;
+constexpr u32 ITEM_STACK_MOST = 250;
 
 bool     ItemCliValidate(u32 item);
 ItemData ItemCliGetData(u32 item);  // all 0 when it is unknown
 u32      ItemCliGetQuantity(u32 item);
 u32      ItemCliGetProfession(u32 item);  // 11: for all
 u32      ItemCliGetFormula(u32 item);
+u32      ItemCliGetElement(u32 item);  // ITEM_ELEMENTS: it is no material
+u32      ItemCliGetUsageKind(u32 item);
+u32      ItemCliGetItemDef(u32 item);  // alike ones have the same
 u32      ItemCliGetGrip(u32 item);
 u32      ItemCliGetDamageKind(u32 item);  // 14: none
+bool     ItemCliGetMarkFlag(u32 item);
+
+u32  ItemCliTypeGetEquipSlot(u32 type);  // ITEM_EQUIP_SLOTS: none
+u32  ItemCliGetEquipMask(u32 item);      // a bit for each slot that it can be worn in
+bool ItemCliIsEquippable(u32 item);      // by the player's character
+u32  ItemCliComponentGetTargetType(u32 item);
+bool ItemCliComponentFits(u32 item, u32 component);
 
 // Texts. flags choose their parts; 255 has all.
+constexpr u32     ITEM_TEXT_COUNT = 0x400;  // "3 apples"
 const CodedChar * ItemCliGetName(u32 item, u32 flags = 255);
 bool              ItemCliGetDescription(u32 item, u32 flags, u32 value, u32 owner, const CodedChar ** title,
                                         const CodedChar ** text);  // text may be null
 const CodedChar * ItemCliGetElementName(u32 element);
+const CodedChar * ItemCliFormatGold(u32 gold, u32 flags = 0);  // "3 platinum, 20 gold"
 
 // On the ground.
 bool CharCliDropGold(u32 gold);
