@@ -1,3 +1,183 @@
-#include "sandbox/peer/game/peergame.h"
+// What the sandbox's items are.
+#include "qv/state/msg/itcli.h"
+#include "qv/const/constitem.h"
+#include "sandbox/content/items/files.h"
+#include "sandbox/peer/game/gameitems.h"
 
-const PeerTopic PEER_ITCLI = {};
+namespace {
+
+struct Def {
+    TextId                      name;
+    u32                         file;
+    ItemType                    type;
+    u32                         flags = 0;
+    u32                         value = 0;
+    u32                         element = ITEM_ELEMENTS;
+    u32                         usage = ITEM_USAGES;
+    u32                         target = ITEM_TYPES;
+    std::array<ItemModifier, 2> modifiers = {};
+};
+constexpr u32 WORN = ITEM_COMPOSITE | ITEM_DYEABLE, STACK = ITEM_STACKS, USE = ITEM_USABLE;
+
+constexpr ItemModifier Armor(u16 value) { return {1, value}; }
+constexpr ItemModifier Damage(u16 low, u16 high) { return {2, static_cast<u16>(low | high << 8)}; }
+constexpr ItemModifier Room(u16 value) { return {6, value}; }
+
+constexpr Def DEFS[GAME_ITEM_DEFS] = {
+    {},
+    {TextId{26230},
+     ITEM_PICTURE_BACKPACK,
+     ITEM_TYPE_BAG,
+     0,
+     0,
+     ITEM_ELEMENTS,
+     ITEM_USAGES,
+     ITEM_TYPES,
+     {Room(20)}},
+    {TextId{26231},
+     ITEM_PICTURE_BELT_POUCH,
+     ITEM_TYPE_BAG,
+     0,
+     0,
+     ITEM_ELEMENTS,
+     ITEM_USAGES,
+     ITEM_TYPES,
+     {Room(5)}},
+    {TextId{26232},
+     ITEM_PICTURE_BAG,
+     ITEM_TYPE_BAG,
+     0,
+     50,
+     ITEM_ELEMENTS,
+     ITEM_USAGES,
+     ITEM_TYPES,
+     {Room(10)}},
+    {TextId{26233}, 127, ITEM_TYPE_SWORD, WORN, 40, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Damage(8, 14)}},
+    {TextId{26234}, 124, ITEM_TYPE_SHIELD, WORN, 30, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(8)}},
+    {TextId{26235},
+     105,
+     ITEM_TYPE_BOW,
+     WORN | ITEM_TWO_HANDS,
+     60,
+     ITEM_ELEMENTS,
+     ITEM_USAGES,
+     ITEM_TYPES,
+     {Damage(10, 18)}},
+    {TextId{26236},
+     115,
+     ITEM_TYPE_HAMMER,
+     WORN | ITEM_TWO_HANDS,
+     55,
+     ITEM_ELEMENTS,
+     ITEM_USAGES,
+     ITEM_TYPES,
+     {Damage(14, 24)}},
+    {TextId{26237}, 1, ITEM_TYPE_CHEST, WORN, 20, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(15)}},
+    {TextId{26238}, 2, ITEM_TYPE_LEGS, WORN, 15, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(12)}},
+    {TextId{26239}, 3, ITEM_TYPE_BOOTS, WORN, 8, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(6)}},
+    {TextId{26240}, 4, ITEM_TYPE_GLOVES, WORN, 8, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(6)}},
+    {TextId{26241}, 5, ITEM_TYPE_HELM, WORN, 8, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(6)}},
+    {TextId{26242}, 6, ITEM_TYPE_CHEST, WORN, 90, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(30)}},
+    {TextId{26243}, 10, ITEM_TYPE_HELM, WORN, 45, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(12)}},
+    {TextId{26244},
+     ITEM_PICTURE_POTION,
+     ITEM_TYPE_USABLE,
+     STACK | USE,
+     12,
+     ITEM_ELEMENTS,
+     ITEM_USAGES,
+     ITEM_TYPES,
+     {{{7, 120}}}},
+    {TextId{26245},
+     ITEM_PICTURE_BREAD,
+     ITEM_TYPE_USABLE,
+     STACK | USE,
+     2,
+     ITEM_ELEMENTS,
+     ITEM_USAGES,
+     ITEM_TYPES,
+     {{{7, 30}}}},
+    {TextId{26246}, ITEM_PICTURE_DYE, ITEM_TYPE_DYE, STACK | USE | ITEM_DYEABLE, 25},
+    {TextId{26247}, ITEM_PICTURE_IRON, ITEM_TYPE_MATERIAL, STACK, 3, 0},
+    {TextId{26248}, ITEM_PICTURE_CLOTH, ITEM_TYPE_MATERIAL, STACK, 3, 1},
+    {TextId{26249}, ITEM_PICTURE_WOOD, ITEM_TYPE_MATERIAL, STACK, 2, 2},
+    {TextId{26250},
+     ITEM_PICTURE_SALVAGE_KIT,
+     ITEM_TYPE_TOOL,
+     USE,
+     100,
+     ITEM_ELEMENTS,
+     ITEM_USAGE_SALVAGE,
+     ITEM_TYPES,
+     {{{8, 25}}}},
+    {TextId{26251},
+     ITEM_PICTURE_HILT,
+     ITEM_TYPE_UPGRADE,
+     USE,
+     150,
+     ITEM_ELEMENTS,
+     ITEM_USAGES,
+     ITEM_TYPE_SWORD,
+     {{{5, 15}}}},
+    {TextId{26252}, ITEM_PICTURE_KEY, ITEM_TYPE_KEY, STACK, 5},
+    {TextId{26253}, 200, ITEM_TYPE_COSTUME, WORN, 0},
+    {TextId{26254}, 201, ITEM_TYPE_COSTUME_HEAD, WORN, 0},
+};
+
+}  // namespace
+
+u32 GameThingType(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].type : ITEM_TYPES; }
+u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].flags : 0; }
+
+void GameTellThing(GamePlayer & player, const GameThing & thing) {
+    const Def & def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
+    ItemTell    tell = {.item = thing.id,
+                        .file = def.file,
+                        .type = def.type,
+                        .color = thing.color,
+                        .value = def.value,
+                        .flags = def.flags,
+                        .quantity = thing.quantity,
+                        .profession = 11,
+                        .def = thing.def,
+                        .formula = ITEM_NO_FORMULA,
+                        .element = def.element,
+                        .usage = def.usage,
+                        .target = def.target};
+    GamePut(tell.name, TextEncode(def.name));
+    for (const ItemModifier & modifier : def.modifiers)
+        if (modifier.kind) tell.modifiers.items[tell.modifiers.count++] = modifier;
+    player.Send(tell);
+}
+
+// --- on the ground: it lies there until somebody takes it
+
+static void Drop(GamePlayer & player, const GameThing & thing) {
+    GameAgent * const self = GameAgentOf(player);
+    if (!self) return;
+    for (GamePlayer * other : player.instance->players)
+        if (other->isInside) GameTellThing(*other, thing);
+    GameAgent lying;
+    lying.def = GAME_ITEM;
+    lying.ownerData = thing.id;
+    lying.point = lying.home = GameWhere(*player.instance, *self);
+    lying.onPickUp = [thing](GamePlayer & finder, GameAgent & agent) {
+        GameThing found = thing;
+        found.bag = ITEM_BAGS;
+        if (GameGive(finder, found)) GameRemove(*finder.instance, agent.id);
+    };
+    GameAdd(*player.instance, lying);
+}
+
+static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
+    const GameThing * const thing = GameGetBelongings(player).Find(ask.item);
+    if (!thing || !ask.quantity || ask.quantity > thing->quantity || thing->bag == ITEM_BAGS) return;
+    GameThing dropped = *thing;
+    dropped.id = GameNewThingId(player);
+    dropped.quantity = ask.quantity;
+    GameTake(player, ask.item, ask.quantity);
+    Drop(player, dropped);
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnDrop>()};
+const PeerTopic          PEER_ITCLI = {.handlers = HANDLERS};

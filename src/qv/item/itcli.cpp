@@ -1,5 +1,7 @@
 #include "qv/item/itcli.h"
+#include "engine/agent/agent.h"
 #include "engine/text/text.h"
+#include "qv/agentview/avthing.h"
 #include "qv/const/constitem.h"
 #include "qv/item/itcliinv.h"
 #include "qv/state/msg/itcli.h"
@@ -17,6 +19,7 @@ struct Items {
     static constexpr Topic        TOPIC = TOPIC_ITCLI;
     static constexpr usize        MOST = 20000;
     std::unordered_map<u32, Item> all;
+    std::unordered_map<u32, u32>  agents;  // what lies on the ground
 };
 
 const ItemTell NOTHING = {.profession = 11,
@@ -36,6 +39,26 @@ const ItemTell & Get(u32 item) {
 }
 
 }  // namespace
+
+// --- on the ground
+
+static void OnAgent(const AgentNotifyMsg & msg) {
+    auto &     agents = TopicState<Items>().agents;
+    const auto found = agents.find(msg.targetAgent);
+    if (found == agents.end()) return;
+    if (msg.code == NOTIFY_CREATE && TOPIC_CHECK(Find(found->second)))
+        AvCreateItem(msg.targetAgent, found->second);
+    if (msg.code != NOTIFY_DESTROY) return;
+    AvItemRemove(msg.targetAgent);
+    agents.erase(msg.targetAgent);
+}
+
+void ItemCliStart() {
+    AgentSetClassFactory(AGENT_DEF_ITEM, [](u32 agent, u32 item, AgentClient * client) {
+        TopicState<Items>().agents[agent] = item;
+        client->notify = OnAgent;
+    });
+}
 
 // --- messages
 
@@ -209,8 +232,6 @@ const CodedChar * ItemCliFormatGold(u32 gold, u32) {
     return rest ? TextEncode(TEXT_BOTH, {{TEXT_NUM1, platinum}, {TEXT_NUM2, rest}})
                 : TextEncode(TEXT_PLATINUM, {{TEXT_NUM1, platinum}});
 }
-
-// --- the ground
 
 bool CharCliDropGold(u32 gold) {
     return gold && gold <= ItemCliGetGold() && TopicSend(ItemDropGold{.gold = gold});

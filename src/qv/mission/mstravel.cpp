@@ -11,6 +11,7 @@
 #include "qv/char/chcli.h"
 #include "qv/cinematic/cicli.h"
 #include "qv/gadget/gdcli.h"
+#include "qv/item/itcli.h"
 #include "qv/net/cli/gc.h"
 #include "qv/party/pycli.h"
 #include "qv/state/msg/mscli.h"
@@ -195,6 +196,7 @@ void MissionCliStart() {
     AcctCliStart();
     CharCliStart();
     GadgetCliStart();
+    ItemCliStart();
 }
 void MissionCliStop() {
     AcctCliStop();

@@ -1,0 +1,105 @@
+// Pictures of things that nobody wears or sees lying: bags, food, materials, tools. What dye colours is painted red, apart.
+#include "qv/composite/cps.h"
+#include "sandbox/builder/brush.h"
+#include "sandbox/content/items/files.h"
+#include <cmath>
+
+namespace {
+
+constexpr u32 SIDE = 64;
+
+constexpr Ramp HIDE = {Hex(0xA87B4C), Hex(0x5E3D20)}, HIDE_DARK = {Hex(0x7A5530), Hex(0x3E2713)},
+               STEEL = {Hex(0xD9E0E8), Hex(0x7C8793)}, GLASS = {Hex(0xCFE3EC, 0.75f), Hex(0x6F93A6, 0.75f)},
+               TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, LINEN = {Hex(0xF2E7D0), Hex(0xB9A98A)},
+               CRUST = {Hex(0xE0A95A), Hex(0x8F5420)}, DYED = {Hex(0xFF5040), Hex(0x8C1208)};
+
+void Bag(const Brush & b, const Ramp & face, f64 width, f64 top) {
+    const f64 x = 26 - width / 2;
+    b.Shadow({x, top + 6, width, 52 - top}, 4, 0.4, 8);
+    b.Fill({x, top + 6, width, 50 - top}, face, 9);
+    b.Rim({x, top + 6, width, 50 - top}, HIDE_DARK, 9, 2);
+    b.Fill({x - 1, top, width + 2, 16}, HIDE_DARK, 6);
+    b.Disc({26, top + 17}, 3.4, GOLD_RIM);
+}
+
+void Flask(const Brush & b, const Ramp & fluid) {
+    b.Fill({21, 8, 10, 16}, GLASS, 2);
+    b.Fill({20, 5, 12, 6}, TIMBER, 2);
+    b.Disc({26, 38}, 17, GLASS);
+    b.Disc({26, 41}, 13.5, fluid);
+    b.Light({20, 32}, 7, Hex(0xFFFFFF, 0.6f));
+}
+
+void PaintThing(const Brush & b, u32 picture) {
+    switch (picture) {
+    case ITEM_PICTURE_BACKPACK:
+        b.Fill({14, 4, 24, 12}, HIDE_DARK, 6);
+        Bag(b, HIDE, 40, 10);
+        b.Fill({13, 38, 26, 16}, HIDE_DARK, 4);
+        break;
+    case ITEM_PICTURE_BELT_POUCH:
+        b.Fill({4, 14, 44, 6}, HIDE_DARK, 2);
+        Bag(b, HIDE, 28, 18);
+        break;
+    case ITEM_PICTURE_BAG: Bag(b, LINEN, 36, 12); break;
+    case ITEM_PICTURE_DYE: Flask(b, {Hex(0xC9C9C9), Hex(0x8A8A8A)}); break;
+    case ITEM_PICTURE_POTION: Flask(b, {Hex(0x7BE07A), Hex(0x1F6E33)}); break;
+    case ITEM_PICTURE_BREAD:
+        b.Fill({5, 22, 42, 24}, CRUST, 11);
+        for (const f64 x : {14.0, 24.0, 34.0}) b.Stroke({{x, 26}, {x + 5, 38}}, Hex(0xF7D9A0), 3);
+        break;
+    case ITEM_PICTURE_IRON:
+        for (const Spot & at : {Spot{8, 34}, {24, 34}, {16, 18}})
+            b.Shape({{at.x, at.y + 14}, {at.x + 4, at.y}, {at.x + 18, at.y}, {at.x + 22, at.y + 14}}, STEEL);
+        break;
+    case ITEM_PICTURE_CLOTH:
+        for (const f64 y : {38.0, 28.0, 18.0}) {
+            b.Fill({7, y, 38, 11}, LINEN, 5);
+            b.Rim({7, y, 38, 11}, {Hex(0x8C7C60)}, 5, 1);
+        }
+        break;
+    case ITEM_PICTURE_WOOD:
+        for (const Spot & at : {Spot{6, 38}, {6, 26}, {6, 14}}) {
+            b.Fill({at.x, at.y, 40, 11}, TIMBER, 4);
+            b.Disc({at.x + 36, at.y + 5.5}, 4.6, {Hex(0xE9C68F), Hex(0xB98345)});
+        }
+        break;
+    case ITEM_PICTURE_SALVAGE_KIT:
+        b.Stroke({{12, 52}, {34, 20}}, Hex(0x7D5427), 6);
+        b.Shape({{24, 10}, {44, 22}, {39, 30}, {20, 18}}, STEEL);
+        b.Stroke({{40, 52}, {18, 24}}, Hex(0x9AA5B0), 4);
+        break;
+    case ITEM_PICTURE_BRUSH:
+        b.Stroke({{40, 10}, {22, 36}}, Hex(0x7D5427), 5);
+        b.Shape({{16, 34}, {26, 40}, {16, 56}, {8, 54}}, LINEN);
+        break;
+    case ITEM_PICTURE_HILT:
+        b.Fill({22, 24, 8, 26}, HIDE_DARK, 2);
+        b.Fill({8, 18, 36, 7}, GOLD_RIM, 3);
+        b.Disc({26, 53}, 5, {Hex(0x7FB7F0), Hex(0x1E4D8C)});
+        break;
+    case ITEM_PICTURE_KEY:
+        b.Ring({26, 16}, 9, GOLD_RIM, 4);
+        b.Fill({24, 24, 4.5, 30}, GOLD_RIM, 1);
+        b.Fill({28, 42, 9, 4}, GOLD_RIM, 1);
+        b.Fill({28, 49, 7, 4}, GOLD_RIM, 1);
+        break;
+    }
+}
+
+}  // namespace
+
+void ContentMake() {
+    for (u32 picture = ITEM_PICTURE_BACKPACK; picture < ITEM_PICTURE_TERM; ++picture) {
+        Canvas canvas(2 * SIDE, SIDE);
+        PaintThing(Brush(canvas, {0, 0, SIDE, SIDE}), picture);
+        cairo_translate(canvas, SIDE, 0);
+        const Brush dyed(canvas, {0, 0, SIDE, SIDE});
+        if (picture == ITEM_PICTURE_DYE) {
+            dyed.Disc({26, 41}, 13.5, DYED);
+            dyed.Light({20, 34}, 6, Hex(0xFFB0A0, 0.6f));
+        }
+        const TArray<u8> file = PictureEncode(canvas, PICTURE_FLAT);
+        ContentWriteStream(picture, CPS_PICTURE_STREAM, file.Data(), file.Count());
+    }
+}

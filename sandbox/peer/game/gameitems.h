@@ -1,0 +1,80 @@
+// gameitems.h - what players carry in the sandbox.
+//
+// Every item has a number that nobody else's has. Topics give and take by these functions, which tell the player; his
+// character keeps it all.
+//
+//     GameGive(player, {.def = GAME_ITEM_BREAD, .quantity = 3});
+#pragma once
+#include "qv/item/itcliinv.h"
+#include "sandbox/peer/game/gameworld.h"
+
+enum GameItemDef : u32 {
+    GAME_ITEM_NONE,
+    GAME_ITEM_BACKPACK,
+    GAME_ITEM_BELT_POUCH,
+    GAME_ITEM_BAG,
+    GAME_ITEM_SWORD,
+    GAME_ITEM_SHIELD,
+    GAME_ITEM_BOW,
+    GAME_ITEM_HAMMER,
+    GAME_ITEM_JERKIN,
+    GAME_ITEM_TROUSERS,
+    GAME_ITEM_BOOTS,
+    GAME_ITEM_GLOVES,
+    GAME_ITEM_HOOD,
+    GAME_ITEM_PLATE,
+    GAME_ITEM_PLATE_HELM,
+    GAME_ITEM_DRAUGHT,
+    GAME_ITEM_BREAD,
+    GAME_ITEM_DYE,
+    GAME_ITEM_IRON,
+    GAME_ITEM_CLOTH,
+    GAME_ITEM_PLANK,
+    GAME_ITEM_SALVAGE_KIT,
+    GAME_ITEM_POMMEL,
+    GAME_ITEM_KEY,
+    GAME_ITEM_ROBE,
+    GAME_ITEM_HAT,
+    GAME_ITEM_DEFS,
+};
+
+struct GameThing {  // an item somebody has
+    u32 id = 0;     // given by the game
+    u32 def = GAME_ITEM_NONE;
+    u32 quantity = 1;
+    u32 color = 0;
+    u32 bag = ITEM_BAGS;  // its slot; none: it is worn, or is a bag itself
+    u32 place = 0;
+    u32 worn = ITEM_EQUIP_SLOTS;
+};
+struct GameBag {
+    u32 size = 0;  // 0: there is none
+    u32 item = 0;  // that it is; 0: none
+    u32 id = 0;    // as clients name it, also in another slot
+};
+struct GameBelongings {
+    static constexpr Topic TOPIC = TOPIC_ITCLIINV;
+
+    u32                  gold = 0;
+    GameBag              bags[ITEM_BAGS];
+    std::list<GameThing> things;
+    u32                  lastId = 0;
+    u32                  lastBag = 0;
+
+    GameThing * Find(u32 id);
+    GameThing * At(u32 bag, u32 place);
+    GameThing * Worn(u32 slot);
+    u32         FreePlace(u32 bag) const;  // ITEM_ANY_PLACE: it is full
+    void        AddBag(u32 slot, u32 size, u32 item) { bags[slot] = {size, item, ++lastBag}; }
+    u32         SlotOf(u32 bagId) const;  // ITEM_BAGS: there is none
+};
+GameBelongings & GameGetBelongings(GamePlayer & player);
+constexpr u32    GAME_INVENTORY = 1;  // the player's own number for it
+
+u32         GameNewThingId(GamePlayer & player);
+GameThing * GameGive(GamePlayer & player, GameThing thing);         // null: there is no room
+void        GameTake(GamePlayer & player, u32 item, u32 quantity);  // all of them: it is gone
+void        GameSetGold(GamePlayer & player, u32 gold);
+void        GameTellThing(GamePlayer & player, const GameThing & thing);
+u32         GameThingType(u32 def);   // ItemType
+u32         GameThingFlags(u32 def);  // ITEM_...

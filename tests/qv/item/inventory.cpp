@@ -1,0 +1,88 @@
+// The client's items against the server's, under everything that a player can ask for.
+#include "qv/item/itcliinv.h"
+#include "sandbox/peer/game/gameitems.h"
+#include "testlib/player/gamebench.h"
+#include "testlib/topicbench.h"
+
+static void ExpectSame(GamePlayer & player) {
+    GameBelongings & has = GameGetBelongings(player);
+    EXPECT_EQ(ItemCliGetGold(), has.gold);
+    for (u32 bag = 0; bag < ITEM_BAGS; ++bag) {
+        ASSERT_EQ(ItemCliGetBagSize(bag), has.bags[bag].size) << bag;
+        EXPECT_EQ(ItemCliGetBagContainer(bag), has.bags[bag].item);
+        const auto items = ItemCliGetBagItems(bag);
+        for (u32 place = 0; place < items.size(); ++place) {
+            const GameThing * const thing = has.At(bag, place);
+            ASSERT_EQ(items[place], thing ? thing->id : 0) << bag << " " << place;
+            if (thing) EXPECT_EQ(ItemCliGetQuantity(thing->id), thing->quantity);
+        }
+    }
+    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
+        const GameThing * const thing = has.Worn(slot);
+        EXPECT_EQ(ItemCliInventoryGetEquipped(GAME_INVENTORY, slot, nullptr), thing ? thing->id : 0) << slot;
+    }
+}
+
+static u32 CountAll(GamePlayer & player) {
+    u32 all = 0;
+    for (const GameThing & thing : GameGetBelongings(player).things) all += thing.quantity;
+    return all;
+}
+
+TEST(Inventory, IsTheServersAfterAnything) {
+    GameBench  bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    TestRandom random;
+    ExpectSame(bench.Player());
+    const u32 all = CountAll(bench.Player());
+    u32       used = 0;
+    for (u32 i = 0; i < 3000; ++i) {
+        std::vector<u32> ids = {0, 77};
+        for (const GameThing & thing : GameGetBelongings(bench.Player()).things) ids.push_back(thing.id);
+        const u32 item = ids[random.Below(static_cast<u32>(ids.size()))], bag = random.Below(5),
+                  place = random.OneIn(4) ? 255 : random.Below(22);
+        switch (random.Below(9)) {
+        case 0:
+        case 1: ItemCliMoveToBag(item, bag, place); break;
+        case 2: ItemCliSplitToBag(item, 1 + random.Below(9), bag, place); break;
+        case 3: CharCliEquipItem(item); break;
+        case 4: CharCliUnequipItem(random.Below(10), bag, place); break;
+        case 5: ItemCliMoveBag(random.Below(5), random.Below(5)); break;
+        case 6: ItemCliMoveBagItem(item, bag, place); break;
+        case 7: ItemCliEquipBag(item, random.OneIn(2) ? 255 : random.Below(5)); break;
+        case 8:
+            if (random.OneIn(40)) GameGive(bench.Player(), {.def = GAME_ITEM_BREAD, .quantity = 1}) && ++used;
+            break;
+        }
+        if (random.OneIn(3)) continue;  // late answers
+        bench.Answer();
+        ASSERT_NO_FATAL_FAILURE(ExpectSame(bench.Player())) << i;
+        ASSERT_EQ(CountAll(bench.Player()), all + used) << "something was made or lost in step " << i;
+    }
+}
+
+TEST(Inventory, IsKeptWithTheCharacter) {
+    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr);
+    EXPECT_EQ(ItemCliGetData(sword).type, ITEM_TYPE_SWORD);
+    EXPECT_TRUE(CharCliUnequipItem(EQUIP_MAIN_HAND, BAG_BELT_POUCH, 3));
+    bench.Answer();
+    EXPECT_EQ(ItemCliGetBagItems(BAG_BELT_POUCH)[3], sword);
+    PEER_ITCLIINV.onLeave(bench.Player());
+    bench.Player().states = {};
+    PEER_ITCLIINV.onView(bench.Player());
+    EXPECT_EQ(GameGetBelongings(bench.Player()).At(BAG_BELT_POUCH, 3)->def, GAME_ITEM_SWORD);
+}
+
+TEST(Inventory, TellsWhatItIs) {
+    GameBench        bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const u32        sword = ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr);
+    const CodedChar *title = nullptr, *text = nullptr;
+    EXPECT_TRUE(ItemCliGetDescription(sword, 255, 0, 0, &title, &text));
+    std::u16string shown;
+    const auto Keep = [](void * to, const char16_t * given) { *static_cast<std::u16string *>(to) = given; };
+    TextDecode(TextConcat(TextAppend(title, TEXT_LINE_BREAK), text), Keep, &shown);
+    EXPECT_TRUE(TestUntil([&] { return TextUpdate(1), !shown.empty(); }));
+    EXPECT_EQ(shown, u"Harbour sword\nDamage: 8-14\nWorth 40 gold");
+    const CodedChar * none = nullptr;
+    EXPECT_FALSE(ItemCliGetDescription(4711, 255, 0, 0, &none, &none));
+}

@@ -1,0 +1,36 @@
+// gamebench.h - windows over the world with the sandbox's game behind them, but without a world: no login, no map.
+//
+//     GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});       // what the client hears about
+//     FrameCreate(FRAME_ROOT, 0, 1, InventoryProc);
+//     bench.Click(...);
+//     bench.Answer();                                       // the server gets what was asked for, and says so
+//
+// Until Answer nothing arrives: a test can click on while the server is slow. Everything else is asked of the same code as
+// in the real client.
+#pragma once
+#include "sandbox/peer/game/peergame.h"
+#include "testlib/uibench.h"
+#include <deque>
+
+class GameBench : public UiBench {
+public:
+    explicit GameBench(std::vector<Topic> topics, Coord2u screen = {1024, 768});
+    ~GameBench();
+
+    GamePlayer & Player() { return m_player; }  // on the server's side
+    void         Answer();
+    void         Forget() { m_asked.clear(); }  // what was asked for since: the server never hears of it
+    usize        Asked() const { return m_asked.size(); }
+
+    bool Send(u32 bytes, const void * record);  // of the client
+
+private:
+    void Hear();
+
+    std::vector<Topic>          m_topics;
+    PeerGame                    m_game;
+    GameCharacter               m_character;
+    GamePlayer                  m_player;
+    std::deque<PeerMessage>     m_asked;
+    std::deque<std::vector<u8>> m_told;
+};
