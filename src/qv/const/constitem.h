@@ -3,6 +3,56 @@
 #pragma once
 #include "qv/const/const.h"
 
+// --- what kinds there are, and where they are worn
+
+enum ItemType : u32 {  // those that windows tell apart
+    ITEM_TYPE_AXE = 2,
+    ITEM_TYPE_BAG = 3,
+    ITEM_TYPE_BOOTS = 4,
+    ITEM_TYPE_BOW = 5,
+    ITEM_TYPE_BUNDLE = 6,  // carried in both hands
+    ITEM_TYPE_CHEST = 7,
+    ITEM_TYPE_UPGRADE = 8,
+    ITEM_TYPE_USABLE = 9,
+    ITEM_TYPE_DYE = 10,
+    ITEM_TYPE_MATERIAL = 11,
+    ITEM_TYPE_FOCUS = 12,
+    ITEM_TYPE_GLOVES = 13,
+    ITEM_TYPE_HAMMER = 15,
+    ITEM_TYPE_HELM = 16,
+    ITEM_TYPE_KEY = 18,
+    ITEM_TYPE_LEGS = 19,
+    ITEM_TYPE_COIN = 20,
+    ITEM_TYPE_TARGET = 21,  // used on a thing in the world
+    ITEM_TYPE_WAND = 22,
+    ITEM_TYPE_SHIELD = 24,
+    ITEM_TYPE_STAFF = 26,
+    ITEM_TYPE_SWORD = 27,
+    ITEM_TYPE_TOOL = 29,
+    ITEM_TYPE_SCROLL = 31,
+    ITEM_TYPE_DAGGERS = 32,
+    ITEM_TYPE_SCYTHE = 35,
+    ITEM_TYPE_SPEAR = 36,
+    ITEM_TYPE_COSTUME_HEAD = 44,
+    ITEM_TYPE_COSTUME = 45,
+    ITEM_TYPES = 46,  // none
+};
+enum ItemEquipSlot : u32 {  // as CpsSlot
+    EQUIP_MAIN_HAND,
+    EQUIP_OFF_HAND,
+    EQUIP_CHEST,
+    EQUIP_LEGS,
+    EQUIP_HEAD,
+    EQUIP_FEET,
+    EQUIP_HANDS,
+    EQUIP_COSTUME,
+    EQUIP_COSTUME_HEAD,
+    ITEM_EQUIP_SLOTS,
+};
+u32 ItemCliTypeGetEquipSlot(u32 type);  // ITEM_EQUIP_SLOTS: nowhere
+
+// --- materials
+
 constexpr u32 ITEM_ELEMENTS = 41;    // materials; as an id: none
 constexpr u32 ITEM_FORMULAS = 1498;  // as an id: none
 constexpr u32 ITEM_PVP_ITEMS = 340;

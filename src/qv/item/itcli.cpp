@@ -125,24 +125,6 @@ bool ItemCliGetMarkFlag(u32 item) { return Get(item).flags & ITEM_MARKED; }
 
 // --- what it is for
 
-u32 ItemCliTypeGetEquipSlot(u32 type) {
-    constexpr struct {
-        ItemType      type;
-        ItemEquipSlot slot;
-    } SLOTS[] = {{ITEM_TYPE_AXE, EQUIP_MAIN_HAND},     {ITEM_TYPE_BOW, EQUIP_MAIN_HAND},
-                 {ITEM_TYPE_HAMMER, EQUIP_MAIN_HAND},  {ITEM_TYPE_WAND, EQUIP_MAIN_HAND},
-                 {ITEM_TYPE_STAFF, EQUIP_MAIN_HAND},   {ITEM_TYPE_SWORD, EQUIP_MAIN_HAND},
-                 {ITEM_TYPE_DAGGERS, EQUIP_MAIN_HAND}, {ITEM_TYPE_SCYTHE, EQUIP_MAIN_HAND},
-                 {ITEM_TYPE_SPEAR, EQUIP_MAIN_HAND},   {ITEM_TYPE_FOCUS, EQUIP_OFF_HAND},
-                 {ITEM_TYPE_SHIELD, EQUIP_OFF_HAND},   {ITEM_TYPE_CHEST, EQUIP_CHEST},
-                 {ITEM_TYPE_LEGS, EQUIP_LEGS},         {ITEM_TYPE_HELM, EQUIP_HEAD},
-                 {ITEM_TYPE_BOOTS, EQUIP_FEET},        {ITEM_TYPE_GLOVES, EQUIP_HANDS},
-                 {ITEM_TYPE_COSTUME, EQUIP_COSTUME},   {ITEM_TYPE_COSTUME_HEAD, EQUIP_COSTUME_HEAD}};
-    for (const auto & row : SLOTS)
-        if (row.type == type) return row.slot;
-    return ITEM_EQUIP_SLOTS;
-}
-
 u32 ItemCliGetEquipMask(u32 item) {
     const u32 slot = Find(item) ? ItemCliTypeGetEquipSlot(Get(item).type) : ITEM_EQUIP_SLOTS;
     return slot < ITEM_EQUIP_SLOTS ? 1u << slot : 0;

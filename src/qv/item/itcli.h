@@ -1,39 +1,8 @@
 // itcli.h - items: what there is, and what is said about it. Where it lies: itcliinv.h.
 #pragma once
+#include "qv/const/constitem.h"
 #include "qv/state/gameevents.h"
 
-enum ItemType : u32 {  // those that windows tell apart
-    ITEM_TYPE_AXE = 2,
-    ITEM_TYPE_BAG = 3,
-    ITEM_TYPE_BOOTS = 4,
-    ITEM_TYPE_BOW = 5,
-    ITEM_TYPE_BUNDLE = 6,  // carried in both hands
-    ITEM_TYPE_CHEST = 7,
-    ITEM_TYPE_UPGRADE = 8,
-    ITEM_TYPE_USABLE = 9,
-    ITEM_TYPE_DYE = 10,
-    ITEM_TYPE_MATERIAL = 11,
-    ITEM_TYPE_FOCUS = 12,
-    ITEM_TYPE_GLOVES = 13,
-    ITEM_TYPE_HAMMER = 15,
-    ITEM_TYPE_HELM = 16,
-    ITEM_TYPE_KEY = 18,
-    ITEM_TYPE_LEGS = 19,
-    ITEM_TYPE_COIN = 20,
-    ITEM_TYPE_TARGET = 21,  // used on a thing in the world
-    ITEM_TYPE_WAND = 22,
-    ITEM_TYPE_SHIELD = 24,
-    ITEM_TYPE_STAFF = 26,
-    ITEM_TYPE_SWORD = 27,
-    ITEM_TYPE_TOOL = 29,
-    ITEM_TYPE_SCROLL = 31,
-    ITEM_TYPE_DAGGERS = 32,
-    ITEM_TYPE_SCYTHE = 35,
-    ITEM_TYPE_SPEAR = 36,
-    ITEM_TYPE_COSTUME_HEAD = 44,
-    ITEM_TYPE_COSTUME = 45,
-    ITEM_TYPES = 46,  // none
-};
 enum ItemUsage : u32 {  // of tools
     ITEM_USAGE_KIT = 1,
     ITEM_USAGE_SALVAGE,
@@ -77,9 +46,8 @@ u32      ItemCliGetGrip(u32 item);
 u32      ItemCliGetDamageKind(u32 item);  // 14: none
 bool     ItemCliGetMarkFlag(u32 item);
 
-u32  ItemCliTypeGetEquipSlot(u32 type);  // ITEM_EQUIP_SLOTS: none
-u32  ItemCliGetEquipMask(u32 item);      // a bit for each slot that it can be worn in
-bool ItemCliIsEquippable(u32 item);      // by the player's character
+u32  ItemCliGetEquipMask(u32 item);  // a bit for each slot that it can be worn in
+bool ItemCliIsEquippable(u32 item);  // by the player's character
 u32  ItemCliComponentGetTargetType(u32 item);
 bool ItemCliComponentFits(u32 item, u32 component);
 

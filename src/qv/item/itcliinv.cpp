@@ -3,6 +3,8 @@
 #include "qv/state/topic.h"
 #include <algorithm>
 #include <unordered_map>
+#include <utility>
+#include <vector>
 
 namespace {
 

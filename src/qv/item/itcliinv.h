@@ -18,18 +18,6 @@ enum ItemBagSlot : u32 {
     BAG_STORAGE,    // 14 pages, which all characters share
     ITEM_BAGS = 21,
 };
-enum ItemEquipSlot : u32 {  // as CpsSlot
-    EQUIP_MAIN_HAND,
-    EQUIP_OFF_HAND,
-    EQUIP_CHEST,
-    EQUIP_LEGS,
-    EQUIP_HEAD,
-    EQUIP_FEET,
-    EQUIP_HANDS,
-    EQUIP_COSTUME,
-    EQUIP_COSTUME_HEAD,
-    ITEM_EQUIP_SLOTS,
-};
 constexpr u32 ITEM_ANY_PLACE = 255;
 
 u32 ItemCliInventoryGetPlayer();  // 0: not there yet
