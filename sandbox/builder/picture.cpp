@@ -132,7 +132,7 @@ void PictureWrite(u32 fileId, const Picture & picture, PictureKind kind, const C
     ContentWrite(fileId, file.Data(), file.Count(), place);
 }
 
-void PictureWriteCube(u32 fileId, const Picture (&faces)[6], const ContentPlace & place) {
+TArray<u8> PictureEncodeCube(const Picture (&faces)[6]) {
     // Six pictures behind the header of the first one, which says so.
     constexpr u32 HEADER_BYTES = 128, CAPS2_AT = 112, CAPS2_CUBE_ALL_FACES = 0xFE00;
     TArray<u8>    cube;
@@ -142,5 +142,9 @@ void PictureWriteCube(u32 fileId, const Picture (&faces)[6], const ContentPlace 
         cube.AddArray(file.Data() + skipped, file.Count() - skipped);
     }
     MemStore(cube.Data() + CAPS2_AT, CAPS2_CUBE_ALL_FACES);
+    return cube;
+}
+void PictureWriteCube(u32 fileId, const Picture (&faces)[6], const ContentPlace & place) {
+    const TArray<u8> cube = PictureEncodeCube(faces);
     ContentWrite(fileId, cube.Data(), cube.Count(), place);
 }

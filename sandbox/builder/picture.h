@@ -68,5 +68,6 @@ void PictureWrite(u32 fileId, const Picture & picture, PictureKind kind = PICTUR
 TArray<u8> PictureEncode(const Picture & picture, PictureKind kind);  // the file alone
 
 // The six sides seen from the middle: +x, -x, +y, -y, +z, -z.
-void PictureWriteCube(u32                  fileId, const Picture (&faces)[6],
-                      const ContentPlace & place = ContentPlace::current());
+TArray<u8> PictureEncodeCube(const Picture (&faces)[6]);
+void       PictureWriteCube(u32                  fileId, const Picture (&faces)[6],
+                            const ContentPlace & place = ContentPlace::current());

@@ -4,6 +4,7 @@
 #include "engine/map/terrain/terrain.h"
 #include "sandbox/builder/map/maplayers.h"
 #include "sandbox/builder/model/vec.h"
+#include "sandbox/builder/picture.h"
 #include "tools/compile/groundshadow.h"
 #include <algorithm>
 #include <bit>
@@ -80,6 +81,14 @@ void MapFile::AddLight(const Coord2f & point, f32 height, const Paint & color, f
     m_lights.push_back({{point.x, point.y, -HeightOf(point) - height}, color, strength, reach});
 }
 
+void MapFile::AddScreen(const Coord2f & from, const Coord2f & to, f32 height) {
+    const f32 low = -HeightOf(from), other = -HeightOf(to);
+    m_screens.push_back({{{from.x, from.y, low},
+                          {to.x, to.y, other},
+                          {to.x, to.y, other - height},
+                          {from.x, from.y, low - height}}});
+}
+
 void MapFile::AddShadow(const Coord2f & point, f32 radius, f32 height) {
     m_shadows.push_back({point, {radius, 0}, 0, HeightOf(point) + height});
 }
@@ -137,6 +146,61 @@ static void WriteLights(const auto & lights, LayerWriter * layer) {
                    MapByte(light.color.b), static_cast<u8>(std::lround((light.strength - LEAST) / STEP)));
 }
 
+static void WriteWalls(const std::vector<std::vector<Coord2f>> & walls, LayerWriter * layer) {
+    constexpr u32 MAGIC = 0xFA9A8550;
+    usize         points = 0;
+    for (const auto & wall : walls) points += wall.size() + 1;
+    layer->Put(MAGIC, u8{0}, static_cast<u16>(walls.size()), static_cast<u16>(points));
+    for (const auto & wall : walls) {
+        layer->Put(static_cast<u8>(wall.size() + 1));
+        for (usize i = 0; i <= wall.size(); ++i) {  // the first one closes it
+            const Coord2f & corner = wall[i % wall.size()];
+            layer->Put(static_cast<i32>(corner.x), static_cast<i32>(corner.y), u8{0});
+        }
+    }
+}
+
+static void WriteScreens(const std::vector<std::array<Coord3f, 4>> & screens, LayerWriter * layer) {
+    constexpr u32 MAGIC = 0x46554342, VERSION = 1;
+    layer->Put(MAGIC, VERSION, u8{0}, static_cast<u16>(screens.size()));
+    for (const auto & screen : screens) layer->Put(static_cast<u8>(screen.size()), 0u, screen);
+    layer->Put(u8{MS_TAG_END});
+}
+
+static void WriteShores(const std::vector<MapShore> & shores, LayerWriter * layer) {
+    constexpr u32 MAGIC = 0x53484F52, VERSION = 3;
+    constexpr f32 HEIGHT = 0, OPACITY = 0.8f;
+    layer->Put(MAGIC, VERSION, static_cast<u32>(shores.size()));
+    for (const MapShore & shore : shores) {
+        layer->Put(u32{shore.isLoop}, HEIGHT, OPACITY, shore.wavesPerSecond,
+                   static_cast<u32>(shore.points.size()));
+        for (const Coord2f & point : shore.points) layer->Put(point);
+        layer->Put(u32{layer->Name(shore.texture)});
+    }
+    MsChunkWrite(&layer->data, MS_TAG_END, nullptr, 0);
+}
+
+static void WriteMirrors(const std::vector<MapMirror> & mirrors, LayerWriter * layer) {
+    constexpr u32     MAGIC = 0x45425543, VERSION = 2, SIDE = 64;
+    constexpr Coord3f FACES[6][3] = {
+        // the middle, what lies to the right, and what lies below
+        {{1, 0, 0}, {0, 0, -1}, {0, -1, 0}}, {{-1, 0, 0}, {0, 0, 1}, {0, -1, 0}},
+        {{0, 1, 0}, {1, 0, 0}, {0, 0, 1}},   {{0, -1, 0}, {1, 0, 0}, {0, 0, -1}},
+        {{0, 0, 1}, {1, 0, 0}, {0, -1, 0}},  {{0, 0, -1}, {-1, 0, 0}, {0, -1, 0}}};
+    layer->Put(MAGIC, VERSION, u8{0}, static_cast<u16>(mirrors.size()));
+    for (const MapMirror & mirror : mirrors) {
+        Picture faces[6];
+        for (u32 i = 0; i < 6; ++i)
+            faces[i] = PicturePaint(SIDE, SIDE, [&](f32 u, f32 v) {
+                return mirror.look(Unit(FACES[i][0] + FACES[i][1] * (2 * u - 1) + FACES[i][2] * (2 * v - 1)));
+            });
+        const TArray<u8> cube = PictureEncodeCube(faces);
+        layer->Put(cube.Count(), mirror.point, u32{mirror.isForPeople});
+        layer->data.AddArray(cube.Data(), cube.Count());
+    }
+    layer->Put(u8{MS_TAG_END});
+}
+
 // Nothing on the map is higher than this above the ground, so that none of it vanishes behind a hill that hides the
 // ground alone.
 static void WriteVisibility(u32 chunks, LayerWriter * layer) {
@@ -184,6 +248,11 @@ void MapFile::Write(u32 fileId, const ContentPlace & place) {
     add(MAP_CHUNK_PATH, [&](LayerWriter * layer) { WritePath(starts, layer); });
     add(MAP_CHUNK_ENVIRONMENT, [&](LayerWriter * layer) { MapWriteWeather(weather, regions, layer); });
     add(MAP_CHUNK_LOCATIONS, [&](LayerWriter * layer) { layer->Put(0x090923F8u, 0u, u8{MS_TAG_END}); });
+    if (!m_walls.empty()) add(MAP_CHUNK_COLLISION, [&](LayerWriter * layer) { WriteWalls(m_walls, layer); });
+    if (!shores.empty()) add(MAP_CHUNK_SHORE, [&](LayerWriter * layer) { WriteShores(shores, layer); });
+    if (!mirrors.empty()) add(MAP_CHUNK_CUBEMAP, [&](LayerWriter * layer) { WriteMirrors(mirrors, layer); });
+    if (!m_screens.empty())
+        add(MAP_CHUNK_OCCLUDERS, [&](LayerWriter * layer) { WriteScreens(m_screens, layer); });
     if (!m_lights.empty()) add(MAP_CHUNK_LIGHT, [&](LayerWriter * layer) { WriteLights(m_lights, layer); });
     add(MAP_CHUNK_SIGHT, [&](LayerWriter * layer) { layer->Put(0x53474854u, 2u, u8{MS_TAG_END}); });
     add(MAP_CHUNK_VISDATA,

@@ -13,6 +13,7 @@
 #include "engine/map/terrain/data/trndata.h"
 #include "sandbox/builder/content.h"
 #include "sandbox/builder/paint.h"
+#include <array>
 #include <functional>
 #include <vector>
 
@@ -58,6 +59,18 @@ struct MapGrowth {  // corners run clockwise
     std::vector<Coord2f>  corners;
 };
 
+struct MapShore {  // surf runs up it; the water lies on the left
+    std::vector<Coord2f> points;
+    bool                 isLoop = false;
+    u32                  texture = 0;  // its first row is clear
+    f32                  wavesPerSecond = 0.12f;
+};
+struct MapMirror {  // what shining things mirror near a place
+    Coord3f                               point;
+    bool                                  isForPeople;  // wherever they are
+    std::function<Paint(const Coord3f &)> look;         // z downward
+};
+
 class MapFile {
 public:
     MapFile(Coord2u chunks, const std::vector<MapGround> & types, u32 flags = 0);
@@ -71,6 +84,11 @@ public:
     u32  Add(u32 file, const Coord2f & point, f32 degrees = 0, f32 scale = 1, f32 lift = 0, u32 flags = 0);
     void SetId(u32 prop, u16 id) { m_ids.push_back({id, static_cast<u16>(prop)}); }  // the game can move it
     void AddLight(const Coord2f & point, f32 height, const Paint & color, f32 strength, f32 reach);
+    void AddWall(std::vector<Coord2f> corners) {
+        m_walls.push_back(std::move(corners));
+    }  // nobody walks inside
+    // Hides what lies behind it: upright, between two points of the ground.
+    void AddScreen(const Coord2f & from, const Coord2f & to, f32 height);
     // Throws a shadow: a cone for trees, else a box.
     void AddShadow(const Coord2f & point, f32 radius, f32 height);
     void AddShadow(const Coord2f & point, const Coord2f & half, f32 degrees, f32 height);
@@ -79,6 +97,8 @@ public:
     MapWeather             weather;
     std::vector<MapRegion> regions;
     std::vector<MapGrowth> growth;
+    std::vector<MapShore>  shores;
+    std::vector<MapMirror> mirrors;
     Coord3f                camera = {0, -2000, 900};  // of the loading screen
     Coord3f                cameraTarget = {0, 0, 0};
 
@@ -121,6 +141,9 @@ private:
     std::vector<PropId>    m_ids;
     std::vector<Light>     m_lights;
     std::vector<Shadow>    m_shadows;
+
+    std::vector<std::vector<Coord2f>>   m_walls;
+    std::vector<std::array<Coord3f, 4>> m_screens;
 };
 
 // The texture of a type of ground: 96 units a side, which repeat. u, v: 0 to 1; look: 0 to 3, alike at the edges.

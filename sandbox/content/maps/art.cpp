@@ -28,6 +28,15 @@ f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line) {
     return nearest;
 }
 
+std::function<Paint(const Coord3f &)> SkyLook(const Paint & high, const Paint & low, const Paint & glow,
+                                              const Paint & land) {
+    return [=](const Coord3f & way) {
+        const Paint sky =
+            Mix(Mix(low, high, Smooth(0, 0.7f, -way.z)), glow, std::pow(Clamp(-way.x), 4.0f) * 0.8f);
+        return Mix(land * (1 - 0.5f * Clamp(way.z)), sky, Smooth(0.03f, -0.03f, way.z));
+    };
+}
+
 namespace {
 
 // The four looks of a tile are alike at its edges.
@@ -126,6 +135,13 @@ void WriteSkies() {
                      },
                      false),
                  PICTURE_LEVELS);
+    const auto surf = [](f32 u, f32 v) {  // from the land outward
+        const f32 edge = 0.28f + 0.22f * (Clouds(u, 0.3f, 6, 3, 41) - 0.5f);
+        const f32 foam = Smooth(0, edge, v) * Smooth(edge + 0.5f, edge, v);
+        const f32 holes = Smooth(0.30f, 0.55f, Clouds(u, v, 10, 3, 42) + 0.4f * foam);
+        return Paint{0.94f, 0.96f, 0.97f, foam * holes * Smooth(0, 0.04f, v)};
+    };
+    PictureWrite(SHORE_SURF, PicturePaint(256, 128, surf, false), PICTURE_LEVELS);
     PictureWrite(
         WATER_PATTERN,
         PicturePaint(256, 256,

@@ -24,5 +24,9 @@ inline f32 Hills(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
     return sum / total;
 }
 
+// The sky over a land, for what mirrors it: the sun stands in the west.
+std::function<Paint(const Coord3f &)> SkyLook(const Paint & high, const Paint & low, const Paint & glow,
+                                              const Paint & land);
+
 // How far a place is from a line through these points.
 f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line);

@@ -19,6 +19,7 @@ enum MapFileId : u32 {
     SKY_SUN,
     SKY_MIST,
     WATER_PATTERN,
+    SHORE_SURF,
 
     // Fireworks: when the game says so, on any map
     SPARK_FLASH = 3200120,

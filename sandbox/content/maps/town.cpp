@@ -26,7 +26,8 @@ f32 HeightAt(f32 x, f32 y) {
               back = Smooth(1700, 4800, y) * Smooth(170, 1500, WayFrom({x, y}, ROAD));
     const f32 ridge = 1150 + 620 * Hills(x, y, 2300, 4, 8);
     const f32 end = Smooth(4000, 5200, y) * 900;
-    const f32 hills = std::max(std::max(side, back) * ridge, end) + 160 * Smooth(1700, 3400, y);
+    const f32 hills = (std::max(std::max(side, back) * ridge, end) + 160 * Smooth(1700, 3400, y)) *
+                      Smooth(-300, 3200, fromShore);
     const f32 isTown = Smooth(1500, 1000, std::hypot(x * 0.9f, y));
     const f32 land = GROUND + hills + lumps * (1 - isTown) * Smooth(60, 260, WayFrom({x, y}, ROAD));
     return std::fabs(x) < QUAY_HALF ? land : Mix(2, land, Smooth(0, 420, fromShore));
@@ -85,6 +86,15 @@ void Town::Walls() {
             m_map->Add(PROP_WALL, at, side > 0 ? 0 : 180, 1, -4);
             m_map->AddShadow(at, {96, 14}, 0, 92);
         }
+        m_map->AddScreen({side * LENGTH * 0.5f, TOWN_WALL_Y}, {side * LENGTH * 7.5f, TOWN_WALL_Y}, 80);
+        // A hedge goes on where the wall ends
+        constexpr f32 HEDGE = LENGTH * 7.5f + 80, HEDGE_END = HEDGE + 420, HALF = 26;
+        for (f32 x = HEDGE; x <= HEDGE_END; x += 34)
+            m_map->Add(PROP_BUSH, {side * x, TOWN_WALL_Y + std::fmod(x * 7, 18.0f) - 9}, x * 3, 1.1f, -3);
+        m_map->AddWall({{side * HEDGE, TOWN_WALL_Y - HALF},
+                        {side * HEDGE_END, TOWN_WALL_Y - HALF},
+                        {side * HEDGE_END, TOWN_WALL_Y + HALF},
+                        {side * HEDGE, TOWN_WALL_Y + HALF}});
         for (const f32 x : {LENGTH * 0.5f + 48, LENGTH * 7.5f + 30}) {
             m_map->Add(PROP_TOWER, {side * x, TOWN_WALL_Y + 8}, side * 90, 1, -4);
             m_map->AddShadow({side * x, TOWN_WALL_Y + 8}, {46, 46}, 0, 205);
@@ -194,6 +204,15 @@ void TownWrite() {
     night.ambient = {0.45f, 0.52f, 0.85f, 0.45f};
     night.sun = {0.55f, 0.62f, 0.95f, 0.35f};
     map.regions = {{night, {0, 0}, 1, 2, MAP_WEATHER_DUSK}};
+
+    MapShore east = {.texture = SHORE_SURF}, west = east;  // from east to west: the sea lies in the south
+    for (f32 x = 6000; x > QUAY_HALF + 60; x -= 110) east.points.push_back({x, ShoreAt(x) - 6});
+    for (f32 x = -QUAY_HALF - 90; x > -6000; x -= 110) west.points.push_back({x, ShoreAt(x) - 6});
+    map.shores = {east, west};
+    map.mirrors = {
+        {{0, 0, -160},
+         true,
+         SkyLook({0.24f, 0.32f, 0.50f}, {0.72f, 0.60f, 0.52f}, {1, 0.76f, 0.46f}, {0.34f, 0.31f, 0.26f})}};
 
     map.growth = {{{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.15f}},
                    {{-1900, 1700}, {-300, 1700}, {-200, -1300}, {-1900, -1300}}},

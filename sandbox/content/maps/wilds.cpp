@@ -114,6 +114,20 @@ void WildsWrite() {
     night.sun = {0.55f, 0.62f, 0.95f, 0.35f};
     map.regions = {{marsh, LAKE, 1900, 4200}, {night, {0, 0}, 1, 2, MAP_WEATHER_DUSK}};
 
+    MapShore lake = {.isLoop = true, .texture = SHORE_SURF};  // counterclockwise: the water lies inside
+    for (u32 i = 0; i < 72; ++i) {
+        const f32  turn = static_cast<f32>(i) * 6.2832f / 72;
+        f32        far = 300;
+        const auto at = [&] { return Coord2f{LAKE.x + std::cos(turn) * far, LAKE.y + std::sin(turn) * far}; };
+        while (far < 4000 && HeightAt(at().x, at().y) < 0) far += 12;
+        lake.points.push_back(at());
+    }
+    map.shores = {lake};
+    map.mirrors = {
+        {{0, 0, -300},
+         true,
+         SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.32f, 0.34f, 0.22f})}};
+
     map.growth = {{{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.12f}},
                    {{-9000, 9000}, {9000, 9000}, {9000, -1500}, {-9000, -1500}}},
                   {{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.12f}},
