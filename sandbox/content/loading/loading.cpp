@@ -1,5 +1,6 @@
 // A picture a region, for the screen between two places: one range of hills behind the other in the evening, with the
 // colours, the steepness and the weather of the region. The files are half as high as they are wide, and shown 4 : 3.
+#include "qv/const/constpregame.h"
 #include "sandbox/builder/picture.h"
 #include <algorithm>
 #include <cmath>
@@ -88,7 +89,24 @@ static Paint Place(const Region & region, u32 seed, f32 u, f32 v) {
     return Blend(mirrored, region.sky, 0.25f + depth * 1.5f);
 }
 
+// The same land, small and square, behind the portraits on cards.
+static void WriteCards() {
+    constexpr u32 SIDE = 128;
+    constexpr f32 LEFT = 0.25f;  // the middle half, as high as it is wide
+    u32           written[std::size(PREGAME_REGIONS)] = {};
+    for (u32 i = 0; i < std::size(PREGAME_REGIONS); ++i) {
+        const u32 file = written[i] = PREGAME_REGIONS[i];
+        if (std::find(written, written + i, file) != written + i) continue;
+        const u32 region =
+            i < std::size(REGIONS) ? i : 1 + (i - std::size(REGIONS)) % (std::size(REGIONS) - 1);
+        PictureWrite(file, PicturePaint(SIDE, SIDE, [&](f32 u, f32 v) {
+                         return Place(REGIONS[region], 7 + region * 131, LEFT + u / 2, v);
+                     }));
+    }
+}
+
 void ContentMake() {
+    WriteCards();
     constexpr u32 FILES[] = {134761, 134767, 134771, 134773, 134769, 134763, 134775, 134765};
     constexpr u32 LATER[] = {164522, 164516, 164520, 164518, 205497, 205495, 205491, 205493, 205499, 283969,
                              283975, 283971, 283973, 293929, 337363, 337357, 337361, 337359, 369352};

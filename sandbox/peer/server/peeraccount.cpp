@@ -1,4 +1,7 @@
 #include "sandbox/peer/server/peeraccount.h"
+#include "qv/char/chsummary.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constitem.h"
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -47,14 +50,26 @@ PeerCharacter * PeerAccount::Find(const std::u16string & character) {
     return nullptr;
 }
 
-// Until the client sends a summary of its own, the appearance alone stands in one.
+// How he looks in the clothes that he was given. Once he has played, the client sends a summary of its own.
+static std::vector<u8> FirstSummary(u32 appearance) {
+    constexpr u32 CHAPTER = 1, LEVEL = 1;
+    CharSummary   summary = {.appearance = appearance, .chapter = CHAPTER, .level = LEVEL};
+    const u32     profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance);
+    for (const ConstStarterType type : {STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS}) {
+        u32       color;
+        const u32 composite = ConstItemGetStarter(CHAPTER, profession, type, &color);
+        if (composite) summary.items[summary.itemCount++] = {composite, color, CPS_MATERIAL_DEFAULT};
+    }
+    u8 bytes[SUMMARY_BYTES];
+    return {bytes, bytes + CharSummaryWrite(summary, bytes)};
+}
+
 PeerCharacter & PeerAccount::AddCharacter(const std::u16string & character, u32 appearance) {
     PeerCharacter & added = characters.emplace_back();
     added.name = character;
     added.key = NewKey();
     added.appearance = appearance;
-    added.summary.resize(8);
-    std::memcpy(added.summary.data(), &appearance, sizeof(appearance));
+    added.summary = FirstSummary(appearance);
     return added;
 }
 

@@ -68,6 +68,7 @@ static void Refuse(LoginSession & session, u32 result, u32 suspendedMinutes = 0)
 static void Accept(LoginSession & session, PeerAccount & account) {
     session.account = &account;
     session.character = account.Find(session.pendingAsk.character);
+    if (!session.character && !account.characters.empty()) session.character = &account.characters.front();
     for (const PeerCharacter & character : account.characters) PeerTellCharacter(session, character);
     TellPrefs prefs = {};
     prefs.record.count = static_cast<u32>(account.prefs.size());

@@ -9,6 +9,7 @@
 #include "net/gamelib/gmterritory.h"
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
+#include "qv/char/chsummary.h"
 #include "qv/chat/chat.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constmission.h"
@@ -21,7 +22,6 @@
 #include "qv/party/pycli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/account/account.h"
-#include "qv/ui/char/uichsummary.h"
 #include "qv/ui/char/uipregame.h"
 #include "qv/ui/controls/menu/uidistrict.h"
 #include "qv/ui/controls/uictldlg.h"
@@ -165,16 +165,16 @@ private:
     static constexpr u32 ASKED = 1;               // by the player, of his party
     static constexpr u32 CONNECT_NO_LOADING = 1;  // flag of MapLoad: a scene plays first
 
-    Target        m_target;
-    LoginReply    m_login = {};
-    UiCharSummary m_summary;
-    u32           m_connectFlags = 0;
-    u32           m_modeFrames = 0;  // until the download mode changes
-    DnMode        m_mode = DN_MODE_PREGAME;
-    bool          m_isCreating = false;  // a character, and on the way to that
-    bool          m_isPvp = false;       // for fights between players alone
-    bool          m_isLoggingOut = false;
-    bool          m_isLeaving = false;
+    Target      m_target;
+    LoginReply  m_login = {};
+    CharSummary m_summary;
+    u32         m_connectFlags = 0;
+    u32         m_modeFrames = 0;  // until the download mode changes
+    DnMode      m_mode = DN_MODE_PREGAME;
+    bool        m_isCreating = false;  // a character, and on the way to that
+    bool        m_isPvp = false;       // for fights between players alone
+    bool        m_isLoggingOut = false;
+    bool        m_isLeaving = false;
 };
 
 // --- where the player is ------------------------------------------------------------------------------
@@ -461,7 +461,7 @@ void CGame::Enter(const UiPlayRecord & player, u32 map) {
     FriendSetStatus(player.friendStatus == PLAYS_AS_USUAL ? FRIEND_ONLINE
                                                           : static_cast<FriendStatus>(player.friendStatus));
     m_summary = {};
-    UiCharSummaryRead(player.summaryBytes, player.summary, &m_summary);
+    CharSummaryRead(player.summaryBytes, player.summary, &m_summary);
     constexpr u32 CLOSED_TYPE = 21;  // of maps that nobody enters this way
     Target        target = FirstTarget(map);
     if (target.kind == Target::TO_MAP &&
@@ -589,8 +589,8 @@ void CGame::OnLeaveAsked(const LeaveAsked & leave) {
 void CGame::SendSummary(u32 map, u32 location) {
     const u32 agent = CharCliAgentGetControlled();
     if (!agent) return;
-    CpsSummary    look;
-    UiCharSummary now = m_summary;
+    CpsSummary  look;
+    CharSummary now = m_summary;
     CpsGetSummary(nullptr, &look);
     now.appearance = look.appearance;
     now.itemCount = std::min(look.itemCount, CpsSummary::ITEMS);
@@ -598,11 +598,11 @@ void CGame::SendSummary(u32 map, u32 location) {
     now.secondary = CharCliAgentGetProfessionSecondary(agent);
     now.map = map < MISSIONS ? map : MissionCliGetMapId();
     if (map < MISSIONS) now.location = location;
-    if (!UiCharSummaryUpdate(&m_summary, now, now.map < MISSIONS)) return;
+    if (!CharSummaryUpdate(&m_summary, now, now.map < MISSIONS)) return;
     CharacterSummary stored;
     u8               bytes[SUMMARY_BYTES];
     if (GcGetCharacterByName(nullptr, &stored))
-        GcSendCharacterSummary(stored.name, stored.key, UiCharSummaryWrite(m_summary, bytes), bytes);
+        GcSendCharacterSummary(stored.name, stored.key, CharSummaryWrite(m_summary, bytes), bytes);
 }
 
 // --- messages -----------------------------------------------------------------------------------------

@@ -1,3 +1,393 @@
 #include "qv/ui/char/uipregame.h"
+#include "base/archive/file.h"
+#include "base/rtl/log.h"
+#include "engine/sound/sound.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/agentview/avkeys.h"
+#include "qv/char/chsummary.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constcolor.h"
+#include "qv/const/constcomposite.h"
+#include "qv/download/dn.h"
+#include "qv/mission/mscli.h"
+#include "qv/state/gameevents.h"
+#include "qv/ui/account/account.h"
+#include "qv/ui/char/uichkind.h"
+#include "qv/ui/char/uichselect.h"
+#include "qv/ui/char/uichslots.h"
+#include "qv/ui/char/uipgstage.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uidnstat.h"
+#include <algorithm>
+#include <utility>
+#include <vector>
 
-void UiPregameProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
+namespace {
+
+constexpr u32 NONE = ~0u;
+
+class CPregame final : public UiCtlInstance {
+public:
+    ~CPregame() noexcept override = default;
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
+
+private:
+    enum Timer : u32 {
+        TIMER_MUSIC,
+    };
+
+    void OnCreate(const void * accountName) override;
+    void OnDestroy() override;
+    void OnEnable(const FrameMsgEnable & msg) override;
+    void OnSize(const FrameMsgSize &) override { m_stage.Reframe(); }
+    void OnTimer(const FrameMsgTimer &) override { PlayMusic(); }
+    void OnBeforeRender(const FrameMsgBeforeRender & msg) override {
+        m_stage.Update(msg.seconds, static_cast<u32>(m_figures.size()), m_figures.data());
+    }
+    void OnRender(const FrameMsgRender & msg) override { m_stage.Render(msg.seconds); }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override;
+    void OnDrag(const FrameMsgMouseDrag & mouse);
+    void OnWheel(const FrameMsgMouseWheel & mouse);
+    void OnNotify(const FrameNotifyMsg & notify) override;
+
+    // --- the screens
+    UiState State() const;
+    FrameId Screen() const;  // of that state
+    void    Drop(u32 child) {
+           if (Child(child)) FrameDestroy(Child(child));
+    }
+    void Login(const void * accountName);
+    void BackToLogin();
+    void Select();
+    void BackToSelect();
+    void ChooseKind(u32 place);
+    void OnLoginNotify(const FrameNotifyMsg & notify);
+    void OnSelectNotify(const FrameNotifyMsg & notify);
+
+    // --- the figures
+    void AddFigure(const UiCharListed & listed);
+    void ShowFigure(u32 place);
+    void DropFigures();
+    void Place(UiCharPreviewModel * figure) const {
+        figure->SetPlacement(m_stage.Focus(), m_stage.Facing());
+        figure->StartAnywhere();
+    }
+
+    // --- what the game frame and the screen of the new character want
+    void OnBeginCreation(UiPregameBeginCreation &);
+    void OnEndCreation(UiPregameEndCreation &);
+    void OnSetAppearance(UiPregameSetAppearance & msg);
+    void OnSetItem(UiPregameSetItem & msg) {
+        if (m_newcomer) m_newcomer->SetPart(msg.item, msg.slot);
+    }
+    void OnShowCreation(UiPregameShowCreation & msg) { ShowFigure(msg.isShown ? m_newcomerPlace : NONE); }
+    void OnGetCreationSlot(UiPregameGetCreationSlot & msg) { msg.slot = m_newcomerPlace; }
+    void OnGetHeight(UiPregameGetHeight & msg) { msg.height = m_newcomer ? m_newcomer->GetHeight() : 0; }
+    void OnGetSpan(UiPregameGetSpan & msg) {
+        if (m_newcomer) m_stage.camera.GetSpan(Id(), m_newcomer->GetHeights(), &msg.lower, &msg.upper);
+    }
+    void OnGetState(UiPregameGetState & msg) { msg.state = State(); }
+    void OnSetCamera(UiPregameSetCamera & msg) { m_stage.SetView(msg.view); }
+    void OnLoginNow(UiPregameLogin & msg) {
+        if (Child(UI_PREGAME_LOGIN)) FrameSend(Child(UI_PREGAME_LOGIN), ActLoginNow{msg.password});
+    }
+    void OnLoginDone(UiPregameLoginDone &);
+    void OnShowScreen(UiPregameShowScreen & msg);
+    void OnStoreClosed(UiPregameStoreClosed &) {}  // no screen needs to know
+    void OnTravelEnded() { FrameBroadcast(LeaveAsked{false, false}); }
+    void OnLeaveAsked(const LeaveAsked & leave) {
+        if (leave.isLeaving) BackToLogin();
+    }
+    void PlayMusic();
+
+    UiPregameStage              m_stage;
+    std::vector<UiCharModelRef> m_figures;             // one for each place; null: nobody stands there
+    UiCharModelRef              m_newcomer;            // who is being made; also among the figures
+    u32                         m_shown = NONE;        // a place
+    u32                         m_shownBefore = NONE;  // while the select screen is hidden
+    u32                         m_createPlace = NONE;
+    u32                         m_newcomerPlace = NONE;
+};
+
+// --- the scene --------------------------------------------------------------------------------------------
+
+void CPregame::OnCreate(const void * accountName) {
+    constexpr u32 SOUND_OF_ARRIVAL = 96693, FADE_MS = 500;
+    SndStopAll(FADE_MS);
+    FrameSetHideWithUi(Id(), false);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
+    ModelSetMaterialMode(true);
+    m_stage.Open(Id());
+    m_stage.SetView(UI_PREGAME_VIEW_FAR);
+
+    Handle<UiPregameEndCreation>(&CPregame::OnEndCreation);
+    Handle<UiPregameBeginCreation>(&CPregame::OnBeginCreation);
+    Handle<UiPregameGetHeight>(&CPregame::OnGetHeight);
+    Handle<UiPregameGetSpan>(&CPregame::OnGetSpan);
+    Handle<UiPregameSetAppearance>(&CPregame::OnSetAppearance);
+    Handle<UiPregameSetItem>(&CPregame::OnSetItem);
+    Handle<UiPregameShowCreation>(&CPregame::OnShowCreation);
+    Handle<UiPregameGetCreationSlot>(&CPregame::OnGetCreationSlot);
+    Handle<UiPregameGetState>(&CPregame::OnGetState);
+    Handle<UiPregameLogin>(&CPregame::OnLoginNow);
+    Handle<UiPregameLoginDone>(&CPregame::OnLoginDone);
+    Handle<UiPregameSetCamera>(&CPregame::OnSetCamera);
+    Handle<UiPregameStoreClosed>(&CPregame::OnStoreClosed);
+    Handle<UiPregameShowScreen>(&CPregame::OnShowScreen);
+    Handle<FrameMsgMouseDrag>(&CPregame::OnDrag);
+    Handle<FrameMsgMouseWheel>(&CPregame::OnWheel);
+    Listen<TravelEnded>(&CPregame::OnTravelEnded);
+    Listen<LeaveAsked>(&CPregame::OnLeaveAsked);
+    FrameSubscribe<FrameMsgBeforeRender>(Id());
+
+    FrameCreate(Id(), 0, UI_PREGAME_STATUS, DnStatProc, nullptr, u"DnStat");
+    FrameSetDepth(Child(UI_PREGAME_STATUS), 1);
+    FrameSetForm(Id(), u"UiPregame");
+    SndPlay(UiArtFile(SOUND_OF_ARRIVAL), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE);
+    PlayMusic();
+    if (accountName)
+        Login(accountName);
+    else
+        Select();
+}
+
+void CPregame::OnDestroy() {
+    DropFigures();
+    m_stage.Close();
+    ModelSetMaterialMode(false);
+}
+
+void CPregame::OnEnable(const FrameMsgEnable & msg) {
+    for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
+         child = FrameGetRelative(Id(), FRAME_NEXT, child))
+        FrameEnable(child, msg.isEnabled);
+}
+
+// It is downloaded first, and plays as soon as it is there.
+void CPregame::PlayMusic() {
+    constexpr u32 MUSIC = 134812;
+    if (FileExists(nullptr, MUSIC)) {
+        SndPlay(UiArtFile(MUSIC), SND_TYPE_MUSIC | SND_FLAG_NO_HANDLE);
+        return;
+    }
+    DnRequestFiles(1, &MUSIC, DN_REQUEST_FIRST);
+    FrameSetTimer(Id(), TIMER_MUSIC, 1);
+}
+
+// --- the mouse: the right button turns the scene, the middle one and the wheel come nearer ------------------
+
+void CPregame::OnMouseDown(const FrameMsgMouseDown & mouse) {
+    if (State() != UI_STATE_STORE && mouse.button != FRAME_BUTTON_LEFT) EventCaptureMouse(mouse.button);
+}
+
+void CPregame::OnDrag(const FrameMsgMouseDrag & mouse) {
+    constexpr f32 WHOLE_HEIGHT = 750;  // so far by a drag from edge to edge
+    if (mouse.buttons & FRAME_MOUSE_RIGHT) return m_stage.camera.Orbit(mouse.point);
+    const f32 height = FrameGetGeometry(Id()).size.y;
+    if (mouse.buttons & FRAME_MOUSE_MIDDLE && height > 0)
+        m_stage.camera.Zoom(-mouse.point.y / height * WHOLE_HEIGHT);
+}
+
+void CPregame::OnWheel(const FrameMsgMouseWheel & mouse) {
+    constexpr f32 A_STEP = 13.75f, WHEEL_STEP = 120;
+    m_stage.camera.Zoom(-static_cast<f32>(mouse.wheel) / WHEEL_STEP * A_STEP);
+}
+
+// --- the screens --------------------------------------------------------------------------------------------
+
+UiState CPregame::State() const {
+    const auto has = [&](u32 child) { return Child(child) && !FrameIsDestroying(Child(child)); };
+    return has(UI_PREGAME_KIND)     ? UI_STATE_CHAR_CREATE_PREPARE
+           : has(UI_PREGAME_SELECT) ? UI_STATE_CHAR_SELECT
+           : has(UI_PREGAME_LOGIN)  ? UI_STATE_LOGIN
+                                    : UI_STATE_PREGAME;
+}
+
+FrameId CPregame::Screen() const {
+    switch (State()) {
+    case UI_STATE_LOGIN: return Child(UI_PREGAME_LOGIN);
+    case UI_STATE_CHAR_SELECT: return Child(UI_PREGAME_SELECT);
+    case UI_STATE_CHAR_CREATE_PREPARE: return Child(UI_PREGAME_KIND);
+    default: return FRAME_NONE;
+    }
+}
+
+void CPregame::OnShowScreen(UiPregameShowScreen & msg) {
+    const FrameId screen = Screen();
+    if (!screen) return;
+    if (State() == UI_STATE_CHAR_SELECT) {
+        if (!msg.isShown) m_shownBefore = m_shown;
+        ShowFigure(msg.isShown ? m_shownBefore : NONE);
+    }
+    FrameShow(screen, msg.isShown);
+}
+
+void CPregame::Login(const void * accountName) {
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_LOGIN, ActFrLoginProc, accountName);
+}
+
+void CPregame::BackToLogin() {
+    Drop(UI_PREGAME_KIND);
+    Drop(UI_PREGAME_SELECT);
+    DropFigures();
+    GcLogout();
+    if (!Child(UI_PREGAME_LOGIN)) Login(MissionCliGetEmail());
+    m_stage.SetView(UI_PREGAME_VIEW_FAR);
+    FrameBroadcast(LoginWaitsNoMore{});
+}
+
+void CPregame::OnLoginDone(UiPregameLoginDone &) {
+    constexpr f32 SECONDS = 0.25f;
+    const FrameId login = Child(UI_PREGAME_LOGIN);
+    Drop(UI_PREGAME_SELECT);
+    if (login) {
+        FrameEnable(login, false);
+        FrameFadeOpacity(login, 1, 0, SECONDS, FRAME_FADE_DESTROY);
+    }
+    Select();
+}
+
+void CPregame::Select() {
+    FrameBroadcast(LoginWaits{});
+    m_stage.SetView(UI_PREGAME_VIEW_WHOLE);
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_SELECT, UiCharSelectProc);
+    const bool mayCreate = MissionCliGetPvmChapters() || MissionCliGetPvpChapters();
+    if (mayCreate && !UiCharSlotsGetCharacters()) ChooseKind(0);
+}
+
+void CPregame::BackToSelect() {
+    const FrameId select = Child(UI_PREGAME_SELECT);
+    Drop(UI_PREGAME_KIND);
+    if (!select) return Select();
+    const u32 place = UiCharSelectGetPlace(select);
+    ShowFigure(place < m_figures.size() && m_figures[place] ? place : NONE);
+    FrameShow(select, true);
+    FrameEnable(select, true);
+    m_stage.SetView(UI_PREGAME_VIEW_WHOLE);
+}
+
+void CPregame::ChooseKind(u32 place) {
+    if (!VERIFY(place < m_figures.size())) return;
+    m_createPlace = place;
+    FrameEnable(Child(UI_PREGAME_SELECT), false);
+    FrameShow(Child(UI_PREGAME_SELECT), false);
+    ShowFigure(NONE);
+    m_stage.SetView(UI_PREGAME_VIEW_FAR);
+    FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_KIND, UiCharKindProc);
+}
+
+void CPregame::OnNotify(const FrameNotifyMsg & notify) {
+    switch (notify.childCode) {
+    case UI_PREGAME_LOGIN: return OnLoginNotify(notify);
+    case UI_PREGAME_SELECT: return OnSelectNotify(notify);
+    case UI_PREGAME_KIND:
+        if (notify.notifyId == UI_CHAR_KIND_BACK) BackToSelect();
+        if (notify.notifyId == UI_CHAR_KIND_CHOSEN) Notify(UI_PREGAME_CREATE_CHARACTER, notify.param1);
+        return;
+    }
+}
+
+void CPregame::OnLoginNotify(const FrameNotifyMsg & notify) {
+    switch (notify.notifyId) {
+    case ACT_LOGIN_NOTIFY_DONE: return Notify(UI_PREGAME_LOGGED_IN, notify.param1);
+    case ACT_LOGIN_NOTIFY_CREATE: return Notify(UI_PREGAME_CREATE_ACCOUNT, notify.param1);
+    case ACT_LOGIN_NOTIFY_STORE: return Notify(UI_PREGAME_RESET_PASSWORD);
+    }
+}
+
+void CPregame::OnSelectNotify(const FrameNotifyMsg & notify) {
+    switch (notify.notifyId) {
+    case UI_CHAR_SELECT_EDIT_ACCOUNT: return Notify(UI_PREGAME_EDIT_ACCOUNT);
+    case UI_CHAR_SELECT_LISTED: return AddFigure(*reinterpret_cast<const UiCharListed *>(notify.param1));
+    case UI_CHAR_SELECT_CREATE: return ChooseKind(static_cast<u32>(notify.param1));
+    case UI_CHAR_SELECT_CLEARED: return DropFigures();
+    case UI_CHAR_SELECT_CHOSEN: return ShowFigure(static_cast<u32>(notify.param1));
+    case UI_CHAR_SELECT_LOG_OUT: return BackToLogin();
+    case UI_CHAR_SELECT_PLAY: return Notify(UI_PREGAME_PLAY, notify.param1);
+    }
+}
+
+// --- the figures ----------------------------------------------------------------------------------------------
+
+void CPregame::DropFigures() {
+    ShowFigure(NONE);
+    m_figures.clear();
+    m_newcomer = nullptr;
+    m_newcomerPlace = m_createPlace = NONE;
+}
+
+void CPregame::ShowFigure(u32 place) {
+    if (place == m_shown || !VERIFY(place == NONE || place < m_figures.size())) return;
+    m_shown = place;
+    m_stage.SetShown(place == NONE ? nullptr : m_figures[place]);
+}
+
+// Headgear covers the face by which he is known.
+void CPregame::AddFigure(const UiCharListed & listed) {
+    m_figures.push_back(listed.figure);
+    if (!listed.figure || !VERIFY(listed.character)) return;
+    CharSummary summary;
+    if (!CharSummaryRead(listed.character->summaryBytes, listed.character->summary, &summary))
+        LogMsgW(
+            LOG_ERROR,
+            u"Character summary invalid for '%s'.  Please log in with this character to correct the problem.",
+            listed.character->name);
+    UiCharPreviewModel & figure = *listed.figure;
+    figure.SetAppearance(summary.appearance);
+    Place(&figure);
+    if (!summary.itemCount && !summary.map)
+        figure.DressStarter(summary.chapter, ITEM_COLORS);  // as he was made
+    for (u32 i = 0; i < summary.itemCount; ++i) {
+        CpsCompositeInfo info;
+        if (!CpsCompositeId(summary.items[i].compositeId, &info)) continue;
+        const bool isHeadgear = info.kind == COMPOSITE_HEADGEAR || info.kind == COMPOSITE_COSTUME_HEAD;
+        if (!isHeadgear || summary.isCostumeShown) figure.EquipItem(summary.items[i]);
+    }
+}
+
+// --- a new character ------------------------------------------------------------------------------------------
+
+void CPregame::OnBeginCreation(UiPregameBeginCreation &) {
+    if (m_createPlace >= m_figures.size()) return;
+    for (const u32 child : {UI_PREGAME_KIND, UI_PREGAME_SELECT}) {
+        if (!Child(child)) continue;
+        FrameEnable(Child(child), false);
+        FrameShow(Child(child), false);
+    }
+    if (m_newcomer) return;
+    u32 place = m_createPlace;
+    if (m_figures[place])  // somebody stands there: the first free one
+        place = static_cast<u32>(std::ranges::find(m_figures, nullptr) - m_figures.begin());
+    if (place == m_figures.size()) m_figures.emplace_back();
+    m_newcomer = std::make_shared<UiCharPreviewModel>();
+    m_newcomer->SetAppearance(0);
+    m_newcomer->MakeDefaultPlayer();
+    Place(m_newcomer.get());
+    m_newcomerPlace = place;
+    m_figures[place] = m_newcomer;
+    ShowFigure(NONE);
+}
+
+void CPregame::OnEndCreation(UiPregameEndCreation &) {
+    ShowFigure(NONE);
+    if (m_newcomer) m_figures[m_newcomerPlace] = m_newcomer = nullptr;
+    m_newcomerPlace = NONE;
+    if (!Child(UI_PREGAME_KIND)) return BackToSelect();
+    m_stage.SetView(UI_PREGAME_VIEW_FAR);
+    FrameShow(Child(UI_PREGAME_KIND), true);
+    FrameEnable(Child(UI_PREGAME_KIND), true);
+}
+
+void CPregame::OnSetAppearance(UiPregameSetAppearance & msg) {
+    if (!m_newcomer) return;
+    m_newcomer->SetAppearance(msg.appearance);
+    m_newcomer->Update(0);  // so that the camera knows his height
+    const UiPregameView view = m_stage.camera.View();
+    if (view != UI_PREGAME_VIEW_HEIGHT && view != UI_PREGAME_VIEW_NEAR) m_stage.Reframe();
+    m_stage.FitPedestal();
+}
+
+}  // namespace
+
+void UiPregameProc(const FrameMsg & msg) { UiCtlInstanceProc<CPregame>(msg); }

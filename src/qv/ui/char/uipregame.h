@@ -6,6 +6,7 @@
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/net/cli/gc.h"
+#include "qv/ui/char/uipgcamera.h"
 #include "qv/ui/uiapi.h"
 
 void UiPregameProc(const FrameMsg & msg);  // createParam: the account's name, to log in with; null: he is
@@ -51,10 +52,11 @@ struct UiPregameGetHeight {  // of that figure; 0: there is none
     static constexpr u32 ID = 72;
     f32                  height = 0;
 };
-struct UiPregameGetSpan {  // where its head and feet are on the screen, -1 to 1; both 0: nowhere
-    static constexpr u32 ID = 73;
-    f32                  top = 0;
-    f32                  bottom = 0;
+struct
+    UiPregameGetSpan {  // where its head would be at the least and at the greatest height: on the screen, -1 to 1.
+    static constexpr u32 ID = 73;  // Both 0: nowhere
+    f32                  lower = 0;
+    f32                  upper = 0;
 };
 struct UiPregameSetAppearance {
     static constexpr u32 ID = 74;
@@ -89,7 +91,7 @@ struct UiPregameLoginDone {  // on to the characters
 };
 struct UiPregameSetCamera {
     static constexpr u32 ID = 81;
-    u32                  mode;  // 0 far away, 1 a face, 2 and 3 the whole figure
+    UiPregameView        view;
 };
 struct UiPregameStoreClosed {
     static constexpr u32 ID = 82;

@@ -157,7 +157,7 @@ void CLoading::CreatePicture(const LdFrameParam & param) {
                             GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
     FrameSetDepth(picture, -1);
     FrameSetHideWithUi(picture, false);
-    const bool hasScene = param.showsScene && param.map != MAP_WITHOUT_SCENE && VERIFY(MapIsCreated());
+    const bool hasScene = param.showsScene && param.map != MAP_WITHOUT_SCENE && MapIsCreated();
     const HandleOwner<HGrTexture> still = hasScene ? TakeStill(screen) : nullptr;
     if (still) {
         const HandleOwner<HGrMaterial> material = MaterialOf(still);

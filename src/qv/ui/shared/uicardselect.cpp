@@ -102,6 +102,7 @@ private:
     }
 
     void    Choose(u32 index, bool isDouble);
+    void    Mark(u32 index);
     u32     NextEnabled(u32 from, i32 step) const;
     void    ScrollTo(u32 index);
     f32     TrackOf(u32 index) const;  // what is from 0 to 1 is seen
@@ -274,9 +275,12 @@ u32 Cards::NextEnabled(u32 from, i32 step) const {
 void Cards::Choose(u32 index, bool isDouble) {
     UiPlaySound(UI_SOUND_SELECT);
     m_selected = index;
-    if (!Notify(UI_CARD_SELECT_NOTIFY_CHOSEN, isDouble, index) || isDouble || index >= m_cards.size()) return;
-    for (const auto & card : m_cards) card->isChosen = false;
-    m_cards[index]->isChosen = true;
+    if (Notify(UI_CARD_SELECT_NOTIFY_CHOSEN, isDouble, index) && !isDouble) Mark(index);
+}
+
+void Cards::Mark(u32 index) {
+    m_selected = index;
+    for (u32 i = 0; i < m_cards.size(); ++i) m_cards[i]->isChosen = i == index;
     ScrollTo(index);
 }
 
@@ -494,10 +498,7 @@ bool Cards::OnControlMessage(const FrameMsg & msg) {
         return true;
     }
     case FadeIn::ID: Begin(); return true;
-    case SelectCard::ID:
-        m_selected = msg.Data<SelectCard>().value;
-        ScrollTo(m_selected);
-        return true;
+    case SelectCard::ID: Mark(msg.Data<SelectCard>().value); return true;
     case SetMaterial::ID: {
         const auto & [index, material] = msg.Data<SetMaterial>().value;
         Card * card = Find(index);

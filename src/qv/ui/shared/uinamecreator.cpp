@@ -171,7 +171,7 @@ void CNameCreator::CreateParts() {
     constexpr u32 CAPITALS = CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE;
     const UiChild children[] = {
         {PART_MODES, nullptr, UiCtlDropListProc, TEXT_EMPTY, PART},
-        {PART_EDIT, nullptr, UiCtlEditProc, TEXT_EMPTY,
+        {PART_EDIT, u"EdtNewName", UiCtlEditProc, TEXT_EMPTY,
          PART | NAME | (m_kind == NAME_KIND_TAG ? 0 : CAPITALS)},
         {PART_DESCRIPTION, nullptr, CtlTextProc, TEXT_EMPTY, PART},
         {PART_MODES_LABEL, nullptr, CtlTextProc, TEXT_WRITING, PART},

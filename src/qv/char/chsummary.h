@@ -1,4 +1,4 @@
-// uichsummary.h - what the list of characters knows of one who is not in the game: how he looks, and where he was last.
+// chsummary.h - what the list of characters knows of one who is not in the game: how he looks, and where he was last.
 //
 // The login server keeps it as a few bytes for each character. The client writes them whenever he leaves a place, and
 // reads them before the game.
@@ -6,7 +6,7 @@
 #include "net/const/loginmsg.h"
 #include "qv/composite/cps.h"
 
-struct UiCharSummary {
+struct CharSummary {
     static constexpr u32 LOCATION_NONE = 0x6E657762;
 
     u32            appearance = 0;  // CharLook
@@ -24,8 +24,8 @@ struct UiCharSummary {
     bool HasHall() const { return hall != NetKey{}; }
 };
 
-bool UiCharSummaryRead(u32 bytes, const void * data, UiCharSummary * summary);  // false: it is as it was made
-u32  UiCharSummaryWrite(const UiCharSummary & summary, u8 (&data)[SUMMARY_BYTES]);  // gives the bytes written
+bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary);      // false: it is as it was made
+u32  CharSummaryWrite(const CharSummary & summary, u8 (&data)[SUMMARY_BYTES]);  // gives the bytes written
 
 // Takes over how he is now. False: nothing has changed, and nothing need be sent. hasLocation: also where he is.
-bool UiCharSummaryUpdate(UiCharSummary * summary, const UiCharSummary & now, bool hasLocation);
+bool CharSummaryUpdate(CharSummary * summary, const CharSummary & now, bool hasLocation);

@@ -1,0 +1,104 @@
+// The pictures of the select screen, and of the cards for what kind of character is made.
+#include "qv/const/constpregame.h"
+#include "sandbox/builder/brush.h"
+#include "sandbox/builder/content.h"
+#include "sandbox/builder/palette.h"
+#include <cmath>
+
+// Dark glass that fades out to the right, with a fine line at its left: the scene goes on below.
+static void PaintInfo(const Brush & b, u32) {
+    const Box all = b.All().Inset(6);
+    b.Shadow(all, 6, 0.5);
+    b.Fill(all, Fade(Ramp{Hex(0x1A2029), Hex(0x0D1117)}, 0.78f), 4);
+    b.Rim(all, Fade(BRONZE_RIM, 0.8f), 4);
+}
+
+// Behind the cards and the buttons below them: darkness that rises from the lower edge of the screen.
+static void PaintBand(const Brush & b, u32) {
+    const f64 width = b.All().w + 1;
+    for (u32 y = 0; y < 256; ++y) {
+        const f32 depth = std::min(1.0f, static_cast<f32>(y) / 150);
+        b.Fill({0, static_cast<f64>(y), width, 1}, Hex(0x05070B, 0.82f * depth * depth * (3 - 2 * depth)));
+    }
+}
+
+// Nobody stands here yet: an empty niche with a plus.
+static void PaintEmpty(const Brush & b, u32) {
+    b.Fill({0, 0, 129, 129}, Ramp{Hex(0x262D38), Hex(0x10141A)});
+    b.InnerShadow({0, 0, 128, 128}, 30, 0.8);
+    b.Light({64, 64}, 54, Hex(0x6F7F96, 0.20f));
+    for (const f64 grow : {2.0, 0.0}) {
+        const Ramp ramp = grow > 0 ? Ramp{OUTLINE} : GOLD_RIM;
+        b.Fill({60 - grow, 42 - grow, 8 + 2 * grow, 44 + 2 * grow}, ramp, 2);
+        b.Fill({42 - grow, 60 - grow, 44 + 2 * grow, 8 + 2 * grow}, ramp, 2);
+    }
+}
+
+// A road over hills into the evening.
+static void PaintWorld(const Brush & b, u32) {
+    b.Fill({0, 0, 257, 257}, Ramp{Hex(0x27406B), Hex(0xE7A766)});
+    b.Light({168, 128}, 110, Hex(0xFFE9B0, 0.9f));
+    b.Disc({168, 128}, 15, Hex(0xFFF4D6));
+    b.Shape(
+        {{0, 150}, {46, 104}, {84, 138}, {128, 92}, {176, 146}, {214, 118}, {257, 150}, {257, 257}, {0, 257}},
+        Ramp{Hex(0x6B6A86), Hex(0x3C4256)});
+    b.Shape({{0, 176}, {60, 152}, {130, 178}, {198, 154}, {257, 180}, {257, 257}, {0, 257}},
+            Ramp{Hex(0x4E5C4C), Hex(0x26332B)});
+    b.Shape({{0, 206}, {90, 186}, {180, 200}, {257, 190}, {257, 257}, {0, 257}},
+            Ramp{Hex(0x35482F), Hex(0x131C13)});
+    b.Shape({{92, 257}, {166, 257}, {146, 216}, {166, 196}, {154, 180}, {149, 180}, {152, 196}, {122, 216}},
+            Ramp{Hex(0xE3C48C), Hex(0x8A6B41)});
+}
+
+static void Sword(const Brush & b, f64 side) {  // leans to that side; they cross in the middle
+    const auto at = [&](f64 x, f64 y) { return Spot{128 + side * x, y}; };
+    b.Stroke({at(-62, 196), at(60, 52)}, OUTLINE, 18);
+    b.Stroke({at(-58, 191), at(59, 53)}, Hex(0xC9D3DE), 11);
+    b.Stroke({at(-56, 192), at(60, 55)}, Hex(0x7C8998), 3);
+    b.Stroke({at(-66, 160), at(-24, 196)}, OUTLINE, 13);
+    b.Stroke({at(-64, 162), at(-26, 194)}, GOLD, 7);
+    b.Stroke({at(-47, 179), at(-76, 212)}, OUTLINE, 13);
+    b.Stroke({at(-48, 180), at(-75, 211)}, Hex(0x6B3A24), 8);
+    b.Disc(at(-79, 215), 9, GOLD_RIM);
+}
+
+// Two swords before the arena's lights.
+static void PaintArena(const Brush & b, u32) {
+    b.Fill({0, 0, 257, 257}, Ramp{Hex(0x2A1216), Hex(0x7E2B22)});
+    b.Light({128, 120}, 130, Hex(0xFFB060, 0.65f));
+    for (u32 arch = 0; arch < 5; ++arch) {
+        const f64 x = 8 + 50.0 * arch;
+        b.Fill({x, 20, 40, 46}, Ramp{Hex(0x150A0C), Hex(0x35181A)}, 18);
+        b.Fill({x, 44, 40, 26}, Hex(0x35181A));
+    }
+    b.Fill({0, 70, 257, 5}, BRONZE_RIM);
+    b.Fill({0, 218, 257, 39}, Ramp{Hex(0x8A6A45), Hex(0x3F2D1C)});
+    Sword(b, 1);
+    Sword(b, -1);
+}
+
+// Offers are told apart by their colours: a lamp over dark cloth.
+static void PaintOffer(const Brush & b, u32 file) {
+    constexpr Paint CLOTHS[] = {Hex(0x3B2A54), Hex(0x234A57), Hex(0x5A2A2E), Hex(0x2E4A2C), Hex(0x54431F)};
+    const f64       height = b.All().h + 1;
+    const Paint     cloth = CLOTHS[file / 2 % std::size(CLOTHS)];
+    b.Fill({0, 0, 257, height}, Ramp{cloth, Hex(0x0C0E13)}, 6);
+    b.Light({128, height * 0.36}, 96, Hex(0xFFD890, 0.55f));
+    b.Shape(
+        {{128, height * 0.36 - 44}, {150, height * 0.36}, {128, height * 0.36 + 44}, {106, height * 0.36}},
+        GOLD_RIM);
+    b.Shape(
+        {{128, height * 0.36 - 30}, {142, height * 0.36}, {128, height * 0.36 + 30}, {114, height * 0.36}},
+        Ramp{Hex(0xFFF4D0), cloth});
+    b.Rim({0, 0, 256, height - 1}, BRONZE_RIM, 6, 2);
+}
+
+void ContentMake() {
+    ArtWrite(PREGAME_INFO, PaintInfo);
+    ArtWrite(PREGAME_BAND, PaintBand);
+    ArtWrite(PREGAME_CARD_EMPTY, PaintEmpty);
+    ArtWrite(PREGAME_CARD_PVE, PaintWorld);
+    ArtWrite(PREGAME_CARD_PVP, PaintArena);
+    for (const u32 file : PREGAME_OFFERS)
+        ArtWrite(PregameOfferArt(file), [&](const Brush & b, u32) { PaintOffer(b, file); });
+}

@@ -1,0 +1,136 @@
+#include "qv/char/chsummary.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constmission.h"
+#include <algorithm>
+#include <cstring>
+#include <tuple>
+
+// --- as it is stored ------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr u32 VERSION = 6;
+constexpr u32 BYTES_APPEARANCE_ALONE = 8;  // of characters who have not left a place yet
+constexpr u32 BYTES_NONE = 1;              // of those who were never dressed
+
+#pragma pack(push, 1)
+struct StoredItem {
+    u16 compositeId;
+    u16 color;
+    u8  material;
+};
+struct Stored {
+    u32    version;
+    u32    appearance;
+    NetKey hall;
+    u32    map;
+    u32    location;
+    u32    facts;  // see below
+    u8     itemCount;
+};
+#pragma pack(pop)
+static_assert(sizeof(Stored) == 37 && sizeof(StoredItem) == 5);
+static_assert(sizeof(Stored) + CpsSummary::ITEMS * sizeof(StoredItem) <= SUMMARY_BYTES);
+
+constexpr u32 PVP = 0x1, COSTUME_SHOWN = 0x2;
+constexpr u32 CHAPTER_SHIFT = 4, SECONDARY_SHIFT = 8, LEVEL_SHIFT = 16;  // 4, 4 and 8 bits
+
+}  // namespace
+
+static u32 Profession(u32 appearance) {
+    return CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance);
+}
+
+static bool Decode(const u8 * data, u32 bytes, CharSummary * summary) {
+    Stored stored;
+    if (bytes < sizeof stored || bytes > SUMMARY_BYTES) return false;
+    std::memcpy(&stored, data, sizeof stored);
+    if (stored.version != VERSION || stored.itemCount > CpsSummary::ITEMS ||
+        bytes < sizeof stored + stored.itemCount * sizeof(StoredItem))
+        return false;
+    summary->appearance = stored.appearance;
+    summary->hall = stored.hall;
+    summary->map = stored.map;
+    summary->location = stored.location;
+    summary->isPvp = (stored.facts & PVP) != 0;
+    summary->isCostumeShown = (stored.facts & COSTUME_SHOWN) != 0;
+    summary->chapter = stored.facts >> CHAPTER_SHIFT & 15;
+    summary->secondary = stored.facts >> SECONDARY_SHIFT & 15;
+    summary->level = stored.facts >> LEVEL_SHIFT & 255;
+    summary->itemCount = stored.itemCount;
+    for (u32 i = 0; i < stored.itemCount; ++i) {
+        StoredItem item;
+        std::memcpy(&item, data + sizeof stored + i * sizeof item, sizeof item);
+        summary->items[i] = {item.compositeId, item.color, item.material};
+    }
+    return true;
+}
+
+bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary) {
+    *summary = {};
+    const u8 * from = static_cast<const u8 *>(data);
+    if (!bytes) return false;
+    if (bytes == BYTES_NONE) return !*from;
+    CharSummary read;
+    if (bytes == BYTES_APPEARANCE_ALONE)
+        std::memcpy(&read.appearance, from, sizeof read.appearance);
+    else if (!Decode(from, bytes, &read))
+        return false;
+    if (Profession(read.appearance) >= CHAR_PROFESSIONS || read.secondary >= CHAR_PROFESSIONS) return false;
+    *summary = read;
+    return true;
+}
+
+u32 CharSummaryWrite(const CharSummary & summary, u8 (&data)[SUMMARY_BYTES]) {
+    const auto   bits = [](u32 value, u32 most, u32 shift) { return std::min(value, most) << shift; };
+    const u32    count = std::min(summary.itemCount, CpsSummary::ITEMS);
+    const Stored stored = {.version = VERSION,
+                           .appearance = summary.appearance,
+                           .hall = summary.hall,
+                           .map = summary.map,
+                           .location = summary.location,
+                           .facts = (summary.isPvp ? PVP : 0) | (summary.isCostumeShown ? COSTUME_SHOWN : 0) |
+                                    bits(summary.chapter, 15, CHAPTER_SHIFT) |
+                                    bits(summary.secondary, 15, SECONDARY_SHIFT) |
+                                    bits(summary.level, 255, LEVEL_SHIFT),
+                           .itemCount = static_cast<u8>(count)};
+    std::memcpy(data, &stored, sizeof stored);
+    for (u32 i = 0; i < count; ++i) {
+        const CpsSummaryItem & item = summary.items[i];
+        const StoredItem       out = {static_cast<u16>(item.compositeId), static_cast<u16>(item.color),
+                                      static_cast<u8>(item.material)};
+        std::memcpy(data + sizeof stored + i * sizeof out, &out, sizeof out);
+    }
+    return static_cast<u32>(sizeof stored + count * sizeof(StoredItem));
+}
+
+// --- how he is now --------------------------------------------------------------------------------------
+
+static bool HasSameItems(const CharSummary & a, const CharSummary & b) {
+    return std::equal(a.items, a.items + a.itemCount, b.items, b.items + b.itemCount,
+                      [](const CpsSummaryItem & one, const CpsSummaryItem & other) {
+                          return one.compositeId == other.compositeId && one.color == other.color &&
+                                 one.material == other.material;
+                      });
+}
+
+bool CharSummaryUpdate(CharSummary * summary, const CharSummary & now, bool hasLocation) {
+    CharSummary next = now;
+    next.itemCount = std::min(now.itemCount, CpsSummary::ITEMS);
+    if (now.isPvp && now.chapter == 1) next.chapter = 0;
+    const bool isRemembered =
+        now.map >= MISSIONS || !(ConstMissionGet(now.map).flags & MISSION_NOT_REMEMBERED);
+    if (!hasLocation || !isRemembered) {
+        next.hall = summary->hall;
+        next.map = summary->map;
+        next.location = summary->location;
+    }
+    const auto facts = [](const CharSummary & s) {
+        return std::tuple(s.appearance, s.chapter, s.level, s.isPvp, s.secondary, s.isCostumeShown, s.map,
+                          s.location);
+    };
+    if (facts(*summary) == facts(next) && summary->hall == next.hall && HasSameItems(*summary, next))
+        return false;
+    *summary = next;
+    return true;
+}

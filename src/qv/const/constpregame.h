@@ -1,0 +1,28 @@
+// constpregame.h - the pictures of the screens before the game, beside the skin that all windows wear.
+#pragma once
+#include "qv/const/constskin.h"
+
+constexpr SkinArt PREGAME_INFO = SkinThirds(296984, {128, 128});  // behind what is told of a character
+constexpr SkinArt PREGAME_BAND =
+    SkinBorders(200570, {256, 256}, {64, 0});  // behind cards, from its upper edge
+constexpr f32 PREGAME_BAND_HEIGHT = 256;
+
+// Cards are square but for the professions'.
+constexpr SkinArt PREGAME_CARD_EMPTY = SkinWhole(164398, {128, 128});
+constexpr SkinArt PREGAME_CARD_PVE = SkinWhole(2213000, {256, 256});
+constexpr SkinArt PREGAME_CARD_PVP = SkinWhole(2213001, {256, 256});
+
+// Behind the portrait on a card, by the region where the character was last (constmission.h). The land is painted with
+// the pictures of the loading screen.
+constexpr u32 PREGAME_REGIONS[] = {164400, 164406, 164414, 164418, 164410, 164402, 164422, 164404, 164420,
+                                   164408, 164416, 164412, 256676, 256674, 256670, 256672, 256678, 283980,
+                                   283986, 283982, 283984, 293931, 256674, 283984, 164412, 164400, 164400};
+constexpr u32 PREGAME_REGION_UNKNOWN = 7;
+
+// What the panel for the shop shows; the grand one is larger.
+constexpr SkinArt PregameOfferArt(u32 file) {
+    return file == 347724 ? SkinWhole(file, {256, 512}) : SkinWhole(file, {256, 256});
+}
+constexpr u32 PREGAME_OFFERS[] = {347724, 357496, 350610, 361131, 373559, 353692, 368342, 375814,
+                                  365006, 354845, 369579, 369577, 369573, 371690, 344374, 344376,
+                                  344378, 344382, 344372, 344380, 344370, 350612, 369091, 344384};

@@ -1,0 +1,3 @@
+#include "qv/net/cli/gcshop.h"
+
+void GcShopGetOffer() {}

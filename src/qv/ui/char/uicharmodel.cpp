@@ -1,0 +1,96 @@
+#include "qv/ui/char/uicharmodel.h"
+#include "base/rtl/owner.h"
+#include "engine/gr/model/grlight.h"
+#include "engine/gr/model/grmodel.h"
+#include "qv/agentview/avkeys.h"
+#include "qv/item/itcli.h"
+#include <utility>
+
+// --- light ----------------------------------------------------------------------------------------------
+
+static constexpr struct {
+    u32     color;
+    f32     intensity;
+    Coord3f direction;
+    u32     secondColor;
+} LIGHTS[] = {{0xFF86A4D1, 0.347f, {0.219465f, -0.845841f, 0.484308f}, 0xFF706262},
+              {0xFFFFCD7D, 0.323232f, {0, -1, 0}, 0xFF000000}};
+
+static u32          s_lightCount;
+static HGrLightZone s_zone;
+static HGrLight     s_lights[ArrayLength(LIGHTS)];
+
+void UiCharModelAddLightRef() {
+    if (s_lightCount++) return;
+    const f32 scale = ModelGetMaterialMode() ? 0.5f : 1;
+    s_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
+    for (u32 i = 0; i < ArrayLength(LIGHTS); ++i) {
+        const auto & light = LIGHTS[i];
+        s_lights[i] = GrLightCreateInZone(s_zone, GR_LIGHT_DIRECTIONAL, light.color, light.intensity * scale);
+        GrLightSetColorSecondary(s_lights[i], light.secondColor, scale);
+        GrLightSetDirection(s_lights[i], light.direction, false);
+    }
+}
+
+void UiCharModelReleaseLightRef() {
+    if (!VERIFY(s_lightCount) || --s_lightCount) return;
+    for (HGrLight & light : s_lights) HandleClose(std::exchange(light, nullptr));
+    HandleClose(std::exchange(s_zone, nullptr));
+}
+
+void UiCharModelSetLightZone(u32 count, const HGrModel * models) {
+    if (VERIFY(s_lightCount) && count) GrModelSetLightZone(count, models, s_zone);
+}
+
+// --- what they hold -------------------------------------------------------------------------------------
+
+static const char * StancesOf(u32 itemType) {  // letters of AvSeqKey, the best first
+    switch (itemType) {
+    case 1:
+    case 2:
+    case 12:
+    case 27: return "wstuhcr";
+    case 5: return "bswuhcr";
+    case 6: return "phbuscr";
+    case 15: return "hbwsucr";
+    case 22: return "rswcubh";
+    case 24: return "stuhbcr";
+    case 26: return "crswuhb";
+    case 28: return "tsrcubh";
+    case 32: return "dswtuhc";
+    case 35: return "yhcwsur";
+    case 36: return "atrswch";
+    default: return "usthbcr";
+    }
+}
+
+void UiCharModelPlayStance(HModel model, u32 item, bool isCut) {
+    if (!VERIFY(model)) return;
+    constexpr u32 NO_WEAPON = 46;
+    u32           count = 0, index = 0;
+    for (const char * letter = StancesOf(item ? ItemCliGetData(item).type : NO_WEAPON); *letter && !count;
+         ++letter)
+        ModelSeqGetRange(model, AvSeqKey(AV_SEQ_IDLE, *letter), &count, &index);
+    if (!count) ModelSeqGetRange(model, AV_SEQ_IDLE, &count, &index);
+    ModelSeqPlayIndex(model, count ? index : 0, MODEL_PLAY_GO_ON | (isCut ? MODEL_PLAY_CUT : 0));
+}
+
+void UiCharModelSetSlot(HCompositePlayer composite, HModel model, const u32 (&items)[CPS_SLOTS],
+                        const u32 * colors, u32 slot, u32 flags) {
+    if (!VERIFY(slot < CPS_SLOTS)) return;
+    const auto valid = [&](u32 which) { return ItemCliValidate(items[which]) ? items[which] : 0; };
+    const auto set = [&](u32 which, u32 item) {
+        CpsSetSlotItem(composite, which, item, colors && item ? colors[which] : 0);
+    };
+    const bool isHidden = (slot == CPS_SLOT_HEAD && flags & UI_CHAR_MODEL_NO_HEAD) ||
+                          (slot == CPS_SLOT_COSTUME && flags & UI_CHAR_MODEL_NO_COSTUME) ||
+                          (slot == CPS_SLOT_COSTUME_HEAD && flags & UI_CHAR_MODEL_NO_COSTUME_HEAD);
+    if (isHidden) return set(slot, 0);
+    if (slot > CPS_SLOT_OFF_HAND) return set(slot, valid(slot));
+
+    const u32  inMain = valid(CPS_SLOT_MAIN_HAND), inOff = valid(CPS_SLOT_OFF_HAND);
+    const bool needsBoth = inMain && ItemCliGetData(inMain).flags & ITEM_TWO_HANDS;
+    set(CPS_SLOT_OFF_HAND, needsBoth ? 0 : inOff);
+    set(CPS_SLOT_MAIN_HAND, inMain);
+    UiCharModelPlayStance(model, inMain ? inMain : inOff, flags & UI_CHAR_MODEL_CUT);
+}

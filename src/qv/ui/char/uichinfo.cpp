@@ -1,0 +1,127 @@
+#include "qv/ui/char/uichinfo.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctllayout.h"
+#include "engine/controls/ctltext.h"
+#include "engine/text/text.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constmission.h"
+#include "qv/const/constpregame.h"
+#include "qv/const/consttext.h"
+#include "qv/net/cli/gc.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/uiart.h"
+
+namespace {
+
+struct SetName {
+    static constexpr u32 ID = 75;
+    const char16_t *     name;
+};
+struct GetSummary {
+    static constexpr u32 ID = 74;
+    CharSummary *        summary;
+    bool                 isValid = false;
+};
+
+class CCharInfo final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_CHAPTER,
+        CHILD_LEVEL,
+        CHILD_LOCATION,
+        CHILD_NAME,
+        CHILD_PROFESSIONS,
+        CHILD_UNKNOWN,
+        CHILD_KIND,
+    };
+
+    void OnCreate(const void * createParam) override;
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.outer, PREGAME_INFO, FRAME_LAYER_GROUND);
+    }
+    void OnSetName(const SetName & set) { Show(set.name); }
+    void OnGetSummary(GetSummary & get) {
+        *get.summary = m_summary;
+        get.isValid = m_isValid;
+    }
+
+    void Show(const char16_t * name);
+    void ShowSummary();
+    // Texts speak of a man or a woman.
+    void Set(u32 child, const CodedChar * text) {
+        const bool isWoman = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, m_summary.appearance) != 0;
+        FrameShow(Child(child), text != nullptr);
+        CtlTextSetCodedText(Child(child),
+                            text ? TextAppend(text, isWoman ? TEXT_ABOUT_HER : TEXT_ABOUT_HIM) : nullptr);
+    }
+
+    CtlLayout   m_layout;
+    CharSummary m_summary;
+    bool        m_isValid = false;
+};
+
+void CCharInfo::OnCreate(const void * createParam) {
+    constexpr f32 AIR = 16, WIDTH = 200;
+    constexpr u32 ORDER[] = {CHILD_NAME,  CHILD_PROFESSIONS, CHILD_KIND,   CHILD_CHAPTER,
+                             CHILD_LEVEL, CHILD_LOCATION,    CHILD_UNKNOWN};
+    m_layout.BeginColumn().SetMargins({AIR, AIR, AIR, AIR});
+    for (const u32 code : ORDER) {
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, code, CtlTextProc);
+        m_layout.AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_TOP)
+            .SetExactSize({WIDTH, 0})
+            .SetMargins({0, 0, 0, FrameGetFontHeight(Id()) / 4});
+    }
+    m_layout.End();
+    FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
+    Handle<SetName>(&CCharInfo::OnSetName);
+    Handle<GetSummary>(&CCharInfo::OnGetSummary);
+    Show(static_cast<const char16_t *>(createParam));
+}
+
+void CCharInfo::Show(const char16_t * name) {
+    constexpr TextId TEXT_NOTHING_KNOWN{460};
+    CharacterSummary character = {};
+    const bool       isThere = name && GcGetCharacterByName(name, &character);
+    m_summary = {};
+    m_isValid = isThere && CharSummaryRead(character.summaryBytes, character.summary, &m_summary);
+    for (const u32 code : {CHILD_PROFESSIONS, CHILD_KIND, CHILD_CHAPTER, CHILD_LEVEL, CHILD_LOCATION})
+        Set(code, nullptr);
+    CtlTextSetText(Child(CHILD_NAME), isThere ? character.name : u"");
+    Set(CHILD_UNKNOWN, m_isValid ? nullptr : TextEncode(TEXT_NOTHING_KNOWN));
+    if (m_isValid) ShowSummary();
+}
+
+void CCharInfo::ShowSummary() {
+    constexpr TextId TEXT_PVE{456}, TEXT_PVP{457}, TEXT_LEVEL{458}, TEXT_LAST_SEEN{455}, TEXT_GUILD_HALL{511},
+        TEXT_TWO_PROFESSIONS{767};
+    const auto & s = m_summary;
+    const u32    first = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, s.appearance);
+    const auto   professionName = [](u32 profession) {
+        return TextEncode(ConstCharGetProfessionName(profession));
+    };
+    Set(CHILD_PROFESSIONS,
+        !first        ? TextEncode(TEXT_UNKNOWN)
+        : s.secondary ? TextEncode(TEXT_TWO_PROFESSIONS, {{TEXT_CODED1, professionName(first)},
+                                                          {TEXT_CODED2, professionName(s.secondary)}})
+                      : professionName(first));
+    Set(CHILD_KIND, TextEncode(s.isPvp ? TEXT_PVP : TEXT_PVE));
+    if (!s.isPvp && s.chapter && s.chapter < CHAPTERS)
+        Set(CHILD_CHAPTER, TextEncode(ConstChapterGetName(s.chapter)));
+    if (s.level) Set(CHILD_LEVEL, TextEncode(TEXT_LEVEL, {{TEXT_NUM1, s.level}}));
+    const TextId place = s.HasHall()                 ? TEXT_GUILD_HALL
+                         : s.map && s.map < MISSIONS ? ConstMissionGet(s.map).nameText
+                                                     : TEXT_NONE;
+    if (place != TEXT_NONE)
+        Set(CHILD_LOCATION, TextEncode(TEXT_LAST_SEEN, {{TEXT_CODED1, TextEncode(place)}}));
+}
+
+}  // namespace
+
+void UiCharInfoProc(const FrameMsg & msg) { UiCtlInstanceProc<CCharInfo>(msg); }
+void UiCharInfoSetName(FrameId info, const char16_t * name) { FrameSend(info, SetName{name}); }
+bool UiCharInfoGetSummary(FrameId info, CharSummary * summary) {
+    GetSummary get = {summary};
+    FrameSend(info, get);
+    return get.isValid;
+}

@@ -1,0 +1,121 @@
+#include "qv/ui/char/uichkind.h"
+#include "base/rtl/owner.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctltext.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "qv/const/constpregame.h"
+#include "qv/const/consttext.h"
+#include "qv/const/constuisound.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/shared/uicardselect.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+
+namespace {
+
+constexpr u32 KIND_PVE = 0, KIND_PVP = 1, KINDS = 2;  // also the cards
+struct KindLook {
+    const SkinArt & art;
+    TextId          name;
+    TextId          why;  // it cannot be made
+};
+constexpr KindLook LOOKS[KINDS] = {{PREGAME_CARD_PVE, TextId{380}, TextId{384}},
+                                   {PREGAME_CARD_PVP, TextId{382}, TextId{85988}}};
+
+HGrMaterial MaterialOf(const SkinArt & art, bool isAvailable) {
+    constexpr GrColorAdjustment   PALE = {.saturation = 0.3f, .value = 0.8f};
+    constexpr u32                 OP = GR_TEXOP_LOAD;
+    const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
+        UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
+    if (!isAvailable) GrTextureAdjustColor(texture, PALE);
+    const HGrTexture textures[] = {texture};
+    return GrMaterialCreate(1, textures, &OP, nullptr, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
+                            GR_SORT_DEFAULT);
+}
+
+class CKind final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_TITLE = 1,
+        CHILD_CARDS,
+        CHILD_BACK,
+        CHILD_NEXT,
+        CHILD_WHY,  // and one for each kind
+    };
+
+    void OnCreate(const void *) override;
+    void OnShow(const FrameMsgShow & msg) override {
+        if (msg.isShown && Child(CHILD_CARDS)) UiCardSelectFadeIn(Child(CHILD_CARDS));
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_GROUND);
+    }
+
+    void OnHover(const FrameNotifyMsg & notify);
+    void OnCard(const FrameNotifyMsg & notify) {
+        if (notify.param1) Confirm();
+    }
+    void OnBack() {
+        UiPlaySound(UI_SOUND_STEP);
+        FrameEnable(Id(), false);
+        Notify(UI_CHAR_KIND_BACK);
+    }
+    void OnNext() {
+        UiPlaySound(UI_SOUND_STEP);
+        Confirm();
+    }
+    void Confirm() {
+        const u32 card = UiCardSelectGetSelected(Child(CHILD_CARDS));
+        if (card < KINDS && m_isAvailable[card]) Notify(UI_CHAR_KIND_CHOSEN, card == KIND_PVP);
+    }
+
+    bool m_isAvailable[KINDS] = {MissionCliGetPvmChapters() != 0, MissionCliGetPvpChapters() != 0};
+};
+
+void CKind::OnCreate(const void *) {
+    static constexpr UiCardSelectParams TRACK = {{0.6f, 0.6f}, -0.2f, 0, 4};
+    static constexpr UiChild            CHILDREN[] = {
+                   {CHILD_TITLE, u"Title", UiCtlTitleProc, TextId{379}, CTLTEXT_STYLE_CENTRE},
+                   {CHILD_CARDS, u"Cards", UiCardSelectProc, TEXT_EMPTY, FRAME_STYLE_FILL_PARENT, 0, &TRACK},
+                   {CHILD_BACK, u"Back", UiCtlBtnProc, TextId{27}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+                   {CHILD_NEXT, u"Next", UiCtlBtnProc, TextId{28}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
+                   {CHILD_WHY + KIND_PVE, u"TxtPvmRestrict", CtlTextProc, LOOKS[KIND_PVE].why, CTLTEXT_STYLE_CENTRE},
+                   {CHILD_WHY + KIND_PVP, u"TxtPvpRestrict", CtlTextProc, LOOKS[KIND_PVP].why, CTLTEXT_STYLE_CENTRE},
+    };
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    CreateChildren(CHILDREN, u"CharCreate-PvpPvm");
+    const FrameId cards = Child(CHILD_CARDS);
+    FrameSetDepth(cards, -1);
+    FrameSetDepth(Child(CHILD_TITLE), 1);
+    FrameSetTextStyle(cards, CONST_STYLE_BANNER_SUB);
+    for (u32 kind = 0; kind < KINDS; ++kind) {
+        const HandleOwner<HGrMaterial> material = MaterialOf(LOOKS[kind].art, m_isAvailable[kind]);
+        UiCardSelectAdd(cards, m_isAvailable[kind], material);
+        UiCardSelectSetLabel(cards, kind, TextEncode(LOOKS[kind].name));
+        FrameSubclass(Child(CHILD_WHY + kind), UiCtlHintProc, UI_HINT_QUIET);
+        FrameSetOpacity(Child(CHILD_WHY + kind), 0);
+    }
+    for (u32 kind = KINDS; kind--;)
+        if (m_isAvailable[kind]) UiCardSelectSelect(cards, kind);
+    When(CHILD_CARDS, UI_CARD_SELECT_NOTIFY_HOVER, &CKind::OnHover);
+    When(CHILD_CARDS, UI_CARD_SELECT_NOTIFY_CHOSEN, &CKind::OnCard);
+    When(CHILD_BACK, &CKind::OnBack);
+    When(CHILD_NEXT, &CKind::OnNext);
+}
+
+void CKind::OnHover(const FrameNotifyMsg & notify) {
+    constexpr f32 SECONDS = 0.5f;
+    const u32     kind = static_cast<u32>(notify.param2);
+    if (kind >= KINDS || m_isAvailable[kind]) return;
+    const FrameId why = Child(CHILD_WHY + kind);
+    FrameFadeOpacity(why, FrameGetOpacity(why), notify.param1 ? 1 : 0, SECONDS);
+}
+
+}  // namespace
+
+void UiCharKindProc(const FrameMsg & msg) { UiCtlInstanceProc<CKind>(msg); }

@@ -1,0 +1,142 @@
+#include "qv/ui/char/uichmodel.h"
+#include "base/rtl/random.h"
+#include "engine/gr/model/grmodel.h"
+#include "qv/agentview/avkeys.h"
+#include "qv/composite/cpsbody.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constcolor.h"
+#include "qv/const/constitem.h"
+#include "qv/ui/char/uicharmodel.h"
+
+static const UiCharPreviewModel * s_defaultPlayer;
+
+UiCharPreviewModel::~UiCharPreviewModel() {
+    if (s_defaultPlayer == this) {
+        s_defaultPlayer = nullptr;
+        CpsSetDefaultPlayer(nullptr);
+    }
+    DropRenderables();
+}
+
+void UiCharPreviewModel::DropRenderables() {
+    for (const HGrModel model : m_renderables) HandleClose(model);
+    m_renderables.Clear();
+}
+
+// --- looks ----------------------------------------------------------------------------------------------
+
+void UiCharPreviewModel::SetAppearance(u32 appearance) {
+    m_appearance = appearance;
+    if (m_composite && CpsUpdateAppearance(m_composite, appearance, nullptr)) return;
+    constexpr u32 KIND_SCREEN = 3;
+    const bool    isNew = !m_model;
+    const f32     time = m_time;
+    HModel        model = nullptr;
+    m_composite = CpsCreatePlayer(KIND_SCREEN, false, appearance, m_position, &model, nullptr);
+    m_model = model;
+    if (s_defaultPlayer == this) CpsSetDefaultPlayer(m_composite);
+    DropRenderables();
+    if (!VERIFY(m_composite && m_model)) return;
+    Play(isNew ? 0 : MODEL_PLAY_CUT);
+    if (!isNew) {
+        m_time = time;
+        ModelAnimate(m_model, time, nullptr, 0);
+    }
+    ModelSetPositionForward(m_model, m_position, m_forward);
+}
+
+void UiCharPreviewModel::MakeDefaultPlayer() {
+    s_defaultPlayer = this;
+    CpsSetDefaultPlayer(m_composite);
+}
+
+void UiCharPreviewModel::SetPlacement(const Coord3f & position, const Coord3f & forward) {
+    m_position = position;
+    m_forward = forward;
+    if (m_model) ModelSetPositionForward(m_model, position, forward);
+}
+
+// --- clothes --------------------------------------------------------------------------------------------
+
+void UiCharPreviewModel::DressStarter(u32 chapter, u32 color) {
+    if (!VERIFY(m_composite)) return;
+    u32 colors = 0;
+    while (ConstItemColorGetChoice(colors)) ++colors;
+    u32 known = 0;
+    while (known < colors && ConstItemColorGetChoice(known) != color) ++known;
+    if (known == colors && colors) color = ConstItemColorGetChoice(RandomRange(0, colors));
+    const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, m_appearance);
+    ClearItems();
+    for (const ConstStarterType type : {STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS}) {
+        u32       own;
+        const u32 composite = ConstItemGetStarter(chapter, profession, type, &own);
+        if (composite) EquipItem({composite, color, CPS_MATERIAL_DEFAULT});
+    }
+}
+
+void UiCharPreviewModel::EquipItem(const CpsSummaryItem & item) {
+    if (VERIFY(m_composite)) CpsSetItem(m_composite, item.compositeId, item.color, item.material);
+}
+
+void UiCharPreviewModel::ClearItems() {
+    if (VERIFY(m_composite)) CpsClearItems(m_composite);
+}
+
+void UiCharPreviewModel::SetPart(u32 item, u32 slot) {
+    if (!m_composite || !VERIFY(slot < CPS_SLOTS)) return;
+    m_items[slot] = item;
+    UiCharModelSetSlot(m_composite, m_model, m_items, nullptr, slot, 0);
+}
+
+// --- time -----------------------------------------------------------------------------------------------
+
+void UiCharPreviewModel::StartAnywhere() { m_startsAnywhere = true; }
+
+void UiCharPreviewModel::Play(u32 flags) {
+    u32 count = 0, first = 0;
+    ModelSeqGetRange(m_model, AV_SEQ_KEY_IDLE, &count, &first);
+    const u32 index = count ? first + RandomRange(0, count) : 0;
+    m_sequenceSeconds = ModelSeqGetInfo(m_model, index).seconds;
+    m_time = 0;
+    ModelSeqPlayIndex(m_model, index, flags);
+}
+
+void UiCharPreviewModel::Update(f32 seconds) {
+    DropRenderables();
+    if (!m_model) return;
+    m_time += seconds;
+    if (m_startsAnywhere) {
+        m_startsAnywhere = false;
+        seconds = m_time = RandomFloatRange(0, 0.5f) * m_sequenceSeconds;
+    }
+    ModelAnimate(m_model, seconds, &m_renderables, 0);
+    for (HGrModel & model : m_renderables) model = HandleDuplicate(model);
+}
+
+// --- where he stands, and how tall he is ------------------------------------------------------------------
+
+bool UiCharPreviewModel::GetAttachPoint(u32 key, Coord3f * place, Coord3f * direction) const {
+    TArray<Coord3f> places, directions;
+    if (m_model && ModelIsLoaded(m_model)) ModelGetAttachPoints(m_model, key, &places, &directions);
+    if (places.IsEmpty()) return false;
+    *place = places[0];
+    if (direction) *direction = directions[0];
+    return true;
+}
+
+f32 UiCharPreviewModel::GetHeight() const {
+    if (m_renderables.IsEmpty() || !ModelIsLoaded(m_model)) return 0;
+    const auto extent =
+        GrModelsGetExtent(m_renderables.Count(), m_renderables.Data(), {m_position.x, m_position.y});
+    return extent.zMax - extent.zMin;
+}
+
+UiHeightRange UiCharPreviewModel::GetHeights() const {
+    constexpr u32 SMALLEST = static_cast<u32>(-8), LARGEST = 7;
+    const u32     others = m_appearance & ~CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
+    const auto    scaleAt = [&](u32 height) {
+        return CpsScaleOf(others | CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, height));
+    };
+    const f32 now = GetHeight(), unscaled = now / CpsScaleOf(m_appearance);
+    return {now, scaleAt(SMALLEST) * unscaled, scaleAt(LARGEST) * unscaled};
+}

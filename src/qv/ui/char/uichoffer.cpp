@@ -1,0 +1,203 @@
+#include "qv/ui/char/uichoffer.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctllayout.h"
+#include "engine/controls/ctltext.h"
+#include "engine/text/text.h"
+#include "qv/const/constpregame.h"
+#include "qv/const/conststore.h"
+#include "qv/const/consttext.h"
+#include "qv/net/cli/gc.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+// --- what the account lacks -------------------------------------------------------------------------------
+
+namespace {
+
+enum Feature : u32 {
+    FEATURE_SLOTS = 1,
+    FEATURE_ANY_CAMPAIGN = 27,
+};
+
+struct Limit {  // not for who has so many of a feature
+    u32 feature = 0;
+    u32 count = 1;
+};
+struct Rule {  // of the masks, any bit is enough
+    u32   offer;
+    u64   owned = 0;
+    u64   owned2 = 0;
+    u64   missing = 0;
+    u64   missing2 = 0;
+    u32   feature = 0;  // that he must have
+    Limit limits[4] = {};
+};
+
+constexpr u64  ANY = 0x7;  // of the first campaigns
+constexpr Rule RULES[] = {
+    {.offer = 31, .missing = 0x1, .missing2 = 0x3F80},
+    {.offer = 14, .missing = 0x4},
+    {.offer = 7, .missing = 0x2},
+    {.offer = 17, .owned = ANY, .missing2 = 0x20000},
+    {.offer = 87, .owned = ANY, .limits = {{91, 2}}},
+    {.offer = 61, .owned = ANY, .limits = {{90, 2}}},
+    {.offer = 62, .owned = ANY, .limits = {{93}}},
+    {.offer = 19, .owned = ANY, .limits = {{FEATURE_SLOTS, 5}}},
+    {.offer = 56, .owned = ANY, .missing2 = 0x200000000},
+    {.offer = 49, .owned = ANY, .limits = {{28}, {15}, {17}, {18}}},
+    {.offer = 50, .owned = 0x1, .limits = {{29}, {15}}},
+    {.offer = 50, .feature = FEATURE_ANY_CAMPAIGN, .limits = {{29}, {15}}},
+    {.offer = 51, .owned = 0x2, .limits = {{30}, {17}}},
+    {.offer = 51, .feature = FEATURE_ANY_CAMPAIGN, .limits = {{30}, {17}}},
+    {.offer = 52, .owned = 0x4, .limits = {{31}, {18}}},
+    {.offer = 52, .feature = FEATURE_ANY_CAMPAIGN, .limits = {{31}, {18}}},
+    {.offer = 53, .owned2 = 0x20000, .limits = {{32}}},
+    {.offer = 53, .feature = FEATURE_ANY_CAMPAIGN, .limits = {{32}}},
+};
+constexpr u32 OFFER_NONE = 100;
+
+bool Fits(const Rule & rule) {
+    const u64  has = GcGetAccessMask(0), has2 = GcGetAccessMask2(0);
+    const auto any = [](u64 wanted, u64 there) { return !wanted || wanted & there; };
+    return any(rule.owned, has) && any(rule.owned2, has2) && any(rule.missing, ~has) &&
+           any(rule.missing2, ~has2) && (!rule.feature || GcGetAccountFeatureCount(rule.feature)) &&
+           std::none_of(std::begin(rule.limits), std::end(rule.limits), [](const Limit & limit) {
+               return limit.feature && GcGetAccountFeatureCount(limit.feature) >= limit.count;
+           });
+}
+
+u32 ChooseOffer() {
+    const Rule * rule = std::find_if(std::begin(RULES), std::end(RULES), Fits);
+    return rule == std::end(RULES) ? OFFER_NONE : rule->offer;
+}
+
+// --- how it is shown --------------------------------------------------------------------------------------
+
+struct Look {
+    u32 file;
+    u32 headline;
+    u32 line = 0;
+};
+struct OwnLook : Look {
+    u32 offer;
+};
+constexpr OwnLook OWN[] = {
+    {{344374, 81805}, 7},         {{344376, 81805}, 14},        {{344378, 82399}, 17},
+    {{344382, 82394, 82397}, 19}, {{344372, 82398}, 31},        {{344380, 82393, 82396}, 49},
+    {{344380, 82393, 82396}, 50}, {{344380, 82393, 82396}, 51}, {{344380, 82393, 82396}, 52},
+    {{344380, 82393, 82396}, 53}, {{344370, 82392, 82395}, 56}, {{350610, 87712, 82396}, 61},
+    {{350612, 87711, 82396}, 62}, {{369091, 82397, 94065}, 87}, {{344384, 33141}, OFFER_NONE},
+};
+
+struct ServerLook : Look {
+    u32 flags;  // any of them
+};
+constexpr u32        FLAG_GRAND = 0x4, FLAG_EXPANSION = 0x100;
+constexpr ServerLook FROM_SERVER[] = {
+    // the first one holds
+    {{347724, 78771, 78769}, FLAG_GRAND},
+    {{357496, 90032}, 0x20},
+    {{350610, 88095}, 0x8},
+    {{361131, 92292}, 0x40},
+    {{373559, 97696}, 0x40000},
+    {{353692, 92305}, FLAG_EXPANSION},
+    {{368342, 92301}, 0x80},
+    {{375814, 97847}, 0x80000},
+    {{353692, 92305}, FLAG_EXPANSION},
+    {{365006, 93070}, 0x200},
+    {{369091, 94065, 88094}, 0x800},
+    {{354845, 0, 88094}, 0x1000},
+    {{350610, 88093, 88094}, 0x2000},
+    {{369579, 94707, 94706}, 0x4000},
+    {{369577, 94707, 94706}, 0x8000},
+    {{369573, 94707, 94706}, 0x10000},
+    {{371690, 96311}, 0x20000},
+};
+constexpr u32 EXPANSION_FIRST = 5;  // that row only for who does not own it
+
+const Look * FindServerLook(u32 flags) {
+    constexpr u64 EXPANSION = 0x20000;
+    for (u32 i = 0; i < ArrayLength(FROM_SERVER); ++i)
+        if (flags & FROM_SERVER[i].flags && !(i == EXPANSION_FIRST && GcGetAccessMask2(0) & EXPANSION))
+            return &FROM_SERVER[i];
+    return nullptr;
+}
+
+// --- the panel --------------------------------------------------------------------------------------------
+
+struct SetFlags {
+    static constexpr u32 ID = 70;
+    u32                  flags;
+};
+
+class COffer final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_BUY,
+        CHILD_HEADLINE,
+        CHILD_LINE,
+    };
+
+    void OnCreate(const void *) override;
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (m_look && draw.Has(FRAME_LAYER_FACE))
+            UiArtDraw(Id(), draw.client, PregameOfferArt(m_look->file), FRAME_LAYER_FACE);
+    }
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        const Coord2u dims = m_look ? PregameOfferArt(m_look->file).dims : Coord2u{};
+        msg.size = {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button == FRAME_BUTTON_LEFT) Open();
+    }
+    void OnFlags(const SetFlags & set);
+    void Open() { Notify(FRAME_NOTIFY_EX); }
+
+    u32          m_offer = ChooseOffer();
+    const Look * m_look = nullptr;
+    CtlLayout    m_layout;
+};
+
+void COffer::OnCreate(const void *) {
+    constexpr f32            AIR = 16, GAP = 6;
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_HEADLINE, u"Headline", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
+        {CHILD_LINE, u"Line", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
+        {CHILD_BUY, u"BtnBuy", UiCtlBtnProc, TextId{60}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER},
+    };
+    CreateChildren(CHILDREN);
+    FrameSetTextStyle(Child(CHILD_HEADLINE), CONST_STYLE_HEADER_1);
+    FrameShow(Child(CHILD_BUY), false);
+    m_layout.BeginColumn().SetMargins({AIR, AIR, AIR, AIR});
+    m_layout.AddFrame(CHILD_BUY, CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM).SetMargins({0, 0, 0, GAP});
+    m_layout.AddFrame(CHILD_LINE, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({0, GAP, 0, 0});
+    m_layout.AddFrame(CHILD_HEADLINE, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({0, GAP, 0, 0});
+    m_layout.End();
+    When(CHILD_BUY, &COffer::Open);
+    Handle<SetFlags>(&COffer::OnFlags);
+}
+
+void COffer::OnFlags(const SetFlags & set) {
+    const OwnLook * own = std::find_if(std::begin(OWN), std::end(OWN),
+                                       [&](const OwnLook & look) { return look.offer == m_offer; });
+    m_look = FindServerLook(set.flags);
+    if (!m_look) m_look = own == std::end(OWN) ? &OWN[ArrayLength(OWN) - 1] : own;
+    const bool namesEntry = m_look->headline == 81805;
+    const auto text = [](u32 id, TextArgs args = {}) { return id ? TextEncode(TextId{id}, args) : nullptr; };
+    CtlTextSetCodedText(
+        Child(CHILD_HEADLINE),
+        namesEntry ? text(m_look->headline, {{TEXT_CODED1, TextEncode(ConstStoreGet(m_offer).nameText)}})
+                   : text(m_look->headline));
+    CtlTextSetCodedText(Child(CHILD_LINE), text(m_look->line));
+    FrameShow(Child(CHILD_BUY), true);
+    FrameContentClear(Id());
+    FrameRecalcSize(Id());
+    FrameInvalidateLayout(Id());
+}
+
+}  // namespace
+
+void UiCharOfferProc(const FrameMsg & msg) { UiCtlInstanceProc<COffer>(msg); }
+void UiCharOfferSetFlags(FrameId offer, u32 flags) { FrameSend(offer, SetFlags{flags}); }

@@ -1,0 +1,292 @@
+#include "qv/ui/char/uichrename.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctldef.h"
+#include "engine/controls/ctllayout.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/edit/ctledit.h"
+#include "qv/net/cli/gc.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/shared/dlgnetcancel.h"
+#include "qv/ui/shared/uinamecreator.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uierror.h"
+#include "qv/ui/uimessage.h"
+#include <algorithm>
+
+u32 UiCharGetRenamesLeft() {
+    constexpr u32 FEATURE_RENAMES = 89;
+    const u32     bought = GcGetAccountFeatureCount(FEATURE_RENAMES), used = GcGetRenamesUsed();
+    return bought > used ? bought - used : 0;
+}
+
+namespace {
+
+constexpr u32 PART = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_RELAYOUT_PARENT;
+
+// --- what both do ---------------------------------------------------------------------------------------
+
+class CRename : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+protected:
+    enum ChildCode : u32 {
+        CHILD_CANCEL,
+        CHILD_RENAME,
+        CHILD_WAIT,
+        CHILD_ERROR,
+        CHILD_NEW_NAME,
+        CHILD_TEXT,
+        CHILD_PRESENT_TEXT,  // from here on of the paid one
+        CHILD_PRESENT_NAME,
+        CHILD_NEW_TEXT,
+        CHILD_LEFT,
+        CHILD_MATCH,
+        CHILD_QUESTION,
+    };
+    static constexpr f32 WIDTH = 400;
+
+    void OnCreate(const void * createParam) override;
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
+    void OnEnable(const FrameMsgEnable & msg) override {
+        if (Child(CHILD_NEW_NAME)) FrameEnable(Child(CHILD_NEW_NAME), msg.isEnabled);
+        Refresh();
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnAppEvent(const FrameMsgAppEvent & msg) override;
+
+    virtual void CreateTexts() = 0;
+    virtual void Describe() = 0;  // what stands above the buttons
+    virtual bool MayRename() const { return true; }
+    virtual u32  Event() const { return GC_EVENT_RENAME; }
+    virtual void Ask() { Send(); }
+    virtual void Count() {}
+
+    void Refresh();
+    void Send();
+    void AddText(u32 code) {
+        m_layout.AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({WIDTH, 0});
+        m_layout.AddSpace(FrameGetFontHeight(Id()) / 2);
+    }
+
+    UiCharRenamed m_names = {};
+    CtlLayout     m_layout;
+
+private:
+    void OnRename() { Ask(); }
+    void OnCancel() {
+        Notify(UI_CHAR_RENAME_CANCELLED);
+        if (!IsGone()) FrameDestroy(Id());
+    }
+    void Finish();
+};
+
+void CRename::OnCreate(const void * createParam) {
+    static constexpr GmNameKind KIND = NAME_KIND_CHARACTER;
+    constexpr f32               AIR = 12, GAP = 8, BTN_WIDTH = 100;
+    constexpr TextId            TEXT_CANCEL{444}, TEXT_RENAME{445};
+    if (!VERIFY(createParam)) return;
+    StrCopy(m_names.oldName, static_cast<const char16_t *>(createParam), CHARACTER_NAME_CHARS);
+    CreateTexts();
+    FrameCreate(Id(), PART, CHILD_NEW_NAME, UiNameCreatorProc, &KIND, u"NewName");
+    constexpr u32 BTN = PART | CTLBTN_STYLE_PLAIN;
+    FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL),
+                u"BtnCancel");
+    FrameCreate(Id(), BTN | CTLBTN_STYLE_DEFAULT, CHILD_RENAME, UiCtlBtnProc, TextEncode(TEXT_RENAME),
+                u"BtnRename");
+
+    m_layout.BeginColumn().SetMargins({AIR, AIR, AIR, AIR});
+    Describe();
+    m_layout.AddFrame(CHILD_NEW_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
+    m_layout.BeginRow(CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
+    m_layout.AddFrame(CHILD_RENAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMinSize({BTN_WIDTH, 0});
+    m_layout.AddSpace(GAP);
+    m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMinSize({BTN_WIDTH, 0});
+    m_layout.End();
+    m_layout.End();
+
+    When(CHILD_CANCEL, &CRename::OnCancel);
+    When(CHILD_RENAME, &CRename::OnRename);
+    When(CHILD_NEW_NAME, UI_NAME_CREATOR_NOTIFY_CHECKED, &CRename::Refresh);
+    FrameSubscribe<FrameMsgAppEvent>(Id());
+    Refresh();
+}
+
+void CRename::Refresh() {
+    if (!Child(CHILD_RENAME)) return;
+    const bool isEnabled = FrameIsEnabled(Id());
+    char16_t   name[CHARACTER_NAME_CHARS] = {};
+    UiNameCreatorGetText(Child(CHILD_NEW_NAME), name, CHARACTER_NAME_CHARS);
+    FrameEnable(Child(CHILD_CANCEL), isEnabled);
+    FrameEnable(Child(CHILD_RENAME), isEnabled && UiNameCreatorIsValid(Child(CHILD_NEW_NAME)) &&
+                                         StrCmp(name, m_names.oldName) && MayRename());
+}
+
+void CRename::Send() {
+    UiNameCreatorGetText(Child(CHILD_NEW_NAME), m_names.newName, CHARACTER_NAME_CHARS);
+    FrameEnable(Id(), false);
+    FrameCreate(Id(), 0, CHILD_WAIT, DlgNetCancelProc);
+    if (Event() == GC_EVENT_RENAME)
+        GcRenameCharacter(m_names.oldName, m_names.newName);
+    else
+        GcPaidRenameCharacter(m_names.oldName, m_names.newName);
+}
+
+void CRename::OnNotify(const FrameNotifyMsg & notify) {
+    if (notify.childCode == CHILD_WAIT && notify.notifyId == DLGMSG_NOTIFY_CANCEL)
+        GcCancel(GC_REQUEST_RENAME);
+    if (notify.childCode == CHILD_ERROR && notify.notifyId == FRAME_NOTIFY_DESTROYING &&
+        !FrameIsDestroying(Id()))
+        FrameEnable(Id(), true);
+}
+
+void CRename::OnAppEvent(const FrameMsgAppEvent & msg) {
+    if (msg.code != Event() || !Child(CHILD_WAIT)) return;
+    const auto & reply = *static_cast<const GcRenameReply *>(msg.data);
+    FrameDestroy(Child(CHILD_WAIT));
+    switch (reply.result) {
+    case NET_SUCCESS:
+        StrCopy(m_names.newName, reply.newName, CHARACTER_NAME_CHARS);  // the server has put it right
+        return Finish();
+    case NET_CANCELLED: FrameEnable(Id(), true); return;
+    default: UiErrorShowEvent(Id(), CHILD_ERROR, msg); return;
+    }
+}
+
+void CRename::Finish() {
+    Count();
+    Notify(UI_CHAR_RENAME_DONE, reinterpret_cast<uptr>(&m_names));
+    if (!IsGone()) FrameDestroy(Id());
+}
+
+// --- who must -------------------------------------------------------------------------------------------
+
+class CForcedRename final : public CRename {
+    void CreateTexts() override {
+        constexpr TextId TEXT_MUST{446};
+        FrameCreate(Id(), PART, CHILD_TEXT, CtlTextProc,
+                    TextEncode(TEXT_MUST, {{TEXT_STR1, m_names.oldName}}));
+    }
+    void Describe() override {
+        AddText(CHILD_TEXT);
+        FrameSetFocus(Child(CHILD_NEW_NAME));
+    }
+};
+
+// --- who pays -------------------------------------------------------------------------------------------
+
+// A mark and a sentence, of a condition that holds or not.
+class CCondition final : public UiCtlInstance {
+public:
+    static void OnClassInit() { s_marks.Open(); }
+    static void OnClassShutdown() { s_marks.Close(); }
+
+    struct Set {
+        static constexpr u32 ID = 70;
+        bool                 holds;
+        TextId               text;
+    };
+
+private:
+    enum ChildCode : u32 {
+        CHILD_TEXT,
+    };
+    static constexpr f32    MARK = 20, GAP = 6;
+    static inline UiArtList s_marks{SKIN_MARK};
+
+    void OnCreate(const void *) override {
+        FrameCreate(Id(), PART | CTLTEXT_STYLE_MIDDLE, CHILD_TEXT, CtlTextProc);
+        Handle<Set>(&CCondition::OnSet);
+    }
+    void OnSet(const Set & set) {
+        m_holds = set.holds;
+        CtlTextSetCodedText(Child(CHILD_TEXT), TextEncode(set.text));
+        FrameContentClear(Id());
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        FrameSetRect(Child(CHILD_TEXT), {MARK + GAP, 0}, {msg.size.x - MARK - GAP, msg.size.y});
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
+        msg.size = {MARK + GAP + text.x, std::max(MARK, text.y)};
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_FACE))
+            s_marks.Draw(Id(), {0, (draw.size.y - MARK) / 2, MARK, (draw.size.y + MARK) / 2},
+                         m_holds ? SKIN_MARK_TICK : SKIN_MARK_CROSS, FRAME_LAYER_FACE);
+    }
+
+    bool m_holds = false;
+};
+
+class CPaidRename final : public CRename {
+    void CreateTexts() override;
+    void Describe() override;
+    bool MayRename() const override;
+    u32  Event() const override { return GC_EVENT_PAID_RENAME; }
+    void Ask() override;
+    void Count() override { GcCountRenameUsed(); }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.childCode == CHILD_QUESTION && notify.notifyId == DLGMSG_NOTIFY_YES) return Send();
+        CRename::OnNotify(notify);
+    }
+    bool IsPresentName() const;
+    void OnTyped();
+};
+
+void CPaidRename::CreateTexts() {
+    constexpr TextId TEXT_ABOUT{87530}, TEXT_PRESENT{87531}, TEXT_NEW{87532}, TEXT_LEFT{87734},
+        TEXT_NONE_LEFT{87733};
+    const u32 left = UiCharGetRenamesLeft();
+    FrameCreate(Id(), PART, CHILD_TEXT, CtlTextProc,
+                TextEncode(TEXT_ABOUT, {{TEXT_STR1, m_names.oldName}, {TEXT_NUM1, left}}));
+    FrameCreate(Id(), PART, CHILD_LEFT, UiCtlInstanceProc<CCondition>);
+    FrameCreate(Id(), PART, CHILD_PRESENT_TEXT, CtlTextProc, TextEncode(TEXT_PRESENT));
+    FrameCreate(Id(), PART | CTL_EDIT_STYLE_ENABLE_IME, CHILD_PRESENT_NAME, UiCtlEditProc, nullptr,
+                u"PresentName");
+    FrameCreate(Id(), PART, CHILD_MATCH, UiCtlInstanceProc<CCondition>);
+    FrameCreate(Id(), PART, CHILD_NEW_TEXT, CtlTextProc, TextEncode(TEXT_NEW));
+    CtlEditSetMaxChars(Child(CHILD_PRESENT_NAME), CHARACTER_NAME_CHARS);
+    FrameSend(Child(CHILD_LEFT), CCondition::Set{left != 0, left ? TEXT_LEFT : TEXT_NONE_LEFT});
+    OnTyped();
+    When(CHILD_PRESENT_NAME, &CPaidRename::OnTyped);
+    FrameSetFocus(Child(CHILD_PRESENT_NAME));
+}
+
+void CPaidRename::Describe() {
+    for (const u32 code :
+         {CHILD_TEXT, CHILD_LEFT, CHILD_PRESENT_TEXT, CHILD_PRESENT_NAME, CHILD_MATCH, CHILD_NEW_TEXT})
+        AddText(code);
+}
+
+bool CPaidRename::IsPresentName() const {
+    char16_t typed[CHARACTER_NAME_CHARS], name[CHARACTER_NAME_CHARS];
+    CtlEditGetText(Child(CHILD_PRESENT_NAME), typed, CHARACTER_NAME_CHARS);
+    StrCopy(name, m_names.oldName, CHARACTER_NAME_CHARS);
+    GmNameNormalize(name);
+    return !GmNameNormalize(typed) && !StrCmp(typed, name);
+}
+
+bool CPaidRename::MayRename() const { return IsPresentName() && UiCharGetRenamesLeft(); }
+
+void CPaidRename::OnTyped() {
+    constexpr TextId TEXT_SAME{87736}, TEXT_OTHER{87735};
+    const bool       isSame = IsPresentName();
+    FrameSend(Child(CHILD_MATCH), CCondition::Set{isSame, isSame ? TEXT_SAME : TEXT_OTHER});
+    Refresh();
+}
+
+void CPaidRename::Ask() {
+    constexpr TextId TEXT_SURE{87755};
+    UiMessageCreate(Id(), CHILD_QUESTION, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                    TextEncode(TEXT_SURE));
+}
+
+}  // namespace
+
+void UiCharRenameProc(const FrameMsg & msg) { UiCtlInstanceProc<CForcedRename>(msg); }
+void UiCharPaidRenameProc(const FrameMsg & msg) { UiCtlInstanceProc<CPaidRename>(msg); }

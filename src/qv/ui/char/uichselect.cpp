@@ -1,0 +1,434 @@
+#include "qv/ui/char/uichselect.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/list/ctldroplist.h"
+#include "engine/text/text.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constmission.h"
+#include "qv/const/consttext.h"
+#include "qv/const/constuisound.h"
+#include "qv/friend/friend.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gcshop.h"
+#include "qv/pref/prapi.h"
+#include "qv/state/gameevents.h"
+#include "qv/ui/char/uichinfo.h"
+#include "qv/ui/char/uichoffer.h"
+#include "qv/ui/char/uichrename.h"
+#include "qv/ui/char/uichselector.h"
+#include "qv/ui/char/uichslots.h"
+#include "qv/ui/char/uiconfirmname.h"
+#include "qv/ui/char/uipregame.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/shared/dlgnetcancel.h"
+#include "qv/ui/shared/uicardselect.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uierror.h"
+#include <algorithm>
+
+namespace {
+
+constexpr f32 FADE = 0.25f;  // seconds
+
+struct Status {
+    TextId       text;
+    FriendStatus status;
+};
+constexpr Status STATUSES[] = {{TextId{71971}, FRIEND_ONLINE},
+                               {TextId{71968}, FRIEND_AWAY},
+                               {TextId{71969}, FRIEND_BUSY},
+                               {TextId{71970}, FRIEND_OFFLINE}};
+constexpr TextId SORTS[UI_CHAR_SORTS] = {TextId{33901}, TextId{33903}, TextId{34767}};
+
+// Why the account cannot play at all.
+const CodedChar * AccountRestrictText() {
+    const u32 type = GcGetAccountType();
+    if (type == 10 || type == 12) return TextEncode(TextId{59770});
+    return TextEncode(TextId{GcGetAccountFeatureCount(68)   ? 82857u
+                             : GcGetAccountFeatureCount(70) ? 91381u
+                                                            : 123u});
+}
+
+// Why the account cannot play this character; null: it can.
+const CodedChar * CharacterRestrictText(const CharSummary & summary) {
+    constexpr TextId TEXT_CAMPAIGN_MISSING{1260}, TEXT_CORE_MISSING{85984}, TEXT_THIS_MISSING{459};
+    const u32        profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, summary.appearance);
+    const u32        chapter = summary.isPvp ? ConstCharGetProfessionChapter(profession) : summary.chapter;
+    const u32        owned = summary.isPvp ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
+    if (chapter >= CHAPTERS) return TextEncode(TEXT_CAMPAIGN_MISSING);
+    if (owned >> chapter & 1) return nullptr;
+    if (!chapter) return TextEncode(TEXT_CORE_MISSING);
+    return TextEncode(TEXT_THIS_MISSING, {{TEXT_CODED1, TextEncode(ConstChapterGetName(chapter))}});
+}
+
+struct GetPlace {
+    static constexpr u32 ID = 70;
+    u32                  place = 0;
+};
+
+class CSelect final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_TITLE,
+        CHILD_ACCOUNT_RESTRICTED,
+        CHILD_CHARACTER_RESTRICTED,
+        CHILD_LOG_OUT = 6,
+        CHILD_PLAY,
+        CHILD_PLAY_NOBODY,  // the same button, which Enter does not press
+        CHILD_OFFER,
+        CHILD_CREATE,
+        CHILD_CREATE_NOBODY,  // the same, which Enter presses
+        CHILD_DELETE,
+        CHILD_EDIT_ACCOUNT,
+        CHILD_INFO,
+        CHILD_CONFIRM_DELETE,
+        CHILD_RENAME,
+        CHILD_STATUS,
+        CHILD_PAID_RENAME = 19,
+        CHILD_FORCED_RENAME,
+        CHILD_SELECTOR,
+        CHILD_SLOT_COUNT,
+        CHILD_SORT,
+        CHILD_WAIT_DELETE,
+        CHILD_WAIT_PLAY,
+        CHILD_ERROR,
+        CHILD_SORT_LABEL,
+    };
+
+    void OnCreate(const void *) override;
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_GROUND);
+    }
+    void OnSize(const FrameMsgSize & msg) override;
+    void OnEnable(const FrameMsgEnable &) override { Refresh(); }
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnAppEvent(const FrameMsgAppEvent & msg) override;
+    void OnGetPlace(GetPlace & msg) { msg.place = m_place < m_slots.size() ? m_place : 0; }
+    void OnPromotionAsk(PromotionAsk & ask) { ask.flags = m_offer; }
+
+    void CreateLists();
+    void List();  // all places anew; who was chosen stays so
+    void Choose(u32 place);
+    void OnAccountChanged();
+    void Refresh();  // what can be done now
+    void ShowRestriction();
+
+    // Who is chosen, or null.
+    const CharacterSummary * Chosen() const {
+        return m_place < m_slots.size() && m_slots[m_place].name[0] ? &m_slots[m_place] : nullptr;
+    }
+    u32 Characters() const {
+        return static_cast<u32>(
+            std::ranges::count_if(m_slots, [](const auto & slot) { return slot.name[0]; }));
+    }
+    static bool HasCampaign() { return MissionCliGetPvmChapters() || MissionCliGetPvpChapters(); }
+
+    void OnPlay();
+    void Enter();
+    void OnCreateCharacter() { Notify(UI_CHAR_SELECT_CREATE, m_place < m_slots.size() ? m_place : 0); }
+    void OnDelete();
+    void OnConfirmedDelete(const FrameNotifyMsg & notify);
+    void OnDeleted(const FrameMsgAppEvent & msg);
+    void OnPlayReply(const FrameMsgAppEvent & msg);
+    void OnRename() { OpenRename(CHILD_PAID_RENAME, UiCharPaidRenameProc); }
+    void OpenRename(u32 child, FrameProc proc) {
+        if (Chosen()) OpenDialog(child, proc, Chosen()->name);
+    }
+    void OpenDialog(u32 child, FrameProc proc, const void * param) {
+        const FrameId dialog = FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, child, proc, param);
+        if (dialog) FrameSubclass(dialog, UiCtlDlgProc);
+    }
+    void OnRenamed(const FrameNotifyMsg & notify);
+    void OnCard(const FrameNotifyMsg & notify);
+    void OnSort(const FrameNotifyMsg & notify);
+    void OnOffer(const GcShopOffer & offer);
+    void OnLogOut() { Notify(UI_CHAR_SELECT_LOG_OUT); }
+    void OnEditAccount() { Notify(UI_CHAR_SELECT_EDIT_ACCOUNT); }
+    void OpenShop() {
+        constexpr u32 PAGE_SHOP = 48;
+        UiOpenUrlId(PAGE_SHOP);
+    }
+    void Wait(u32 child) {
+        FrameEnable(Id(), false);
+        FrameCreate(Id(), 0, child, DlgNetCancelProc);
+    }
+    void EndWait(u32 child) {
+        FrameDestroy(Child(child));
+        FrameEnable(Id(), true);
+    }
+
+    std::vector<CharacterSummary> m_slots;  // as they are shown
+    u32                           m_place = UI_CARD_NONE;
+    u32                           m_offer = 0;
+};
+
+// --- the screen -------------------------------------------------------------------------------------------
+
+void CSelect::OnCreate(const void *) {
+    constexpr u32            BTN = CTLBTN_STYLE_PLAIN, FIRST = BTN | CTLBTN_STYLE_DEFAULT_LAST;
+    constexpr TextId         TEXT_PLAY{451}, TEXT_CREATE{447};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_SELECTOR, nullptr, UiCharSelectorProc},
+        {CHILD_TITLE, u"Title", UiCtlTitleProc, TextId{452}, CTLTEXT_STYLE_CENTRE},
+        {CHILD_ACCOUNT_RESTRICTED, u"TxtAcctRestrict", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
+        {CHILD_CHARACTER_RESTRICTED, u"TxtCharRestrict", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
+        {CHILD_INFO, u"Info", UiCharInfoProc},
+        {CHILD_PLAY, u"Play", UiCtlBtnProc, TEXT_PLAY, FIRST},
+        {CHILD_PLAY_NOBODY, u"PlayNoChar", UiCtlBtnProc, TEXT_PLAY, BTN},
+        {CHILD_CREATE, u"CharCreate", UiCtlBtnProc, TEXT_CREATE, BTN},
+        {CHILD_CREATE_NOBODY, u"CharCreateNoChar", UiCtlBtnProc, TEXT_CREATE, FIRST},
+        {CHILD_DELETE, u"CharDelete", UiCtlBtnProc, TextId{448}, BTN},
+        {CHILD_RENAME, u"CharRename", UiCtlBtnProc, TextId{87533}, BTN},
+        {CHILD_EDIT_ACCOUNT, u"EditAcct", UiCtlBtnProc, TextId{449}, BTN},
+        {CHILD_LOG_OUT, u"Logout", UiCtlBtnProc, TextId{450}, BTN | CTLBTN_STYLE_CANCEL},
+        {CHILD_STATUS, u"StatusOverride", UiCtlDropListProc},
+        {CHILD_SLOT_COUNT, u"SlotCount", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_MIDDLE},
+        {CHILD_SORT_LABEL, u"SortLabel", CtlTextProc, TextId{36213}, CTLTEXT_STYLE_MIDDLE},
+        {CHILD_SORT, u"Sort", UiCtlDropListProc},
+    };
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);  // the scene below gets them
+    if (!CreateChildren(CHILDREN)) return;
+    FrameSetDepth(Child(CHILD_SELECTOR), -1);
+    for (const u32 restriction : {CHILD_ACCOUNT_RESTRICTED, CHILD_CHARACTER_RESTRICTED})
+        FrameSubclass(Child(restriction), UiCtlHintProc, UI_HINT_WARNING);
+    CreateLists();
+    FrameSetForm(Id(), u"UiCharSelect");
+
+    Handle<GetPlace>(&CSelect::OnGetPlace);
+    Listen<AccountChanged>(&CSelect::OnAccountChanged);
+    Listen<AccountFeatureChanged>(&CSelect::OnAccountChanged);
+    Listen<PromotionAsk>(&CSelect::OnPromotionAsk);
+    FrameSubscribe<FrameMsgAppEvent>(Id());
+    When(CHILD_SELECTOR, UI_CHAR_SELECTOR_NOTIFY_CHOSEN, &CSelect::OnCard);
+    When(CHILD_PLAY, &CSelect::OnPlay);
+    When(CHILD_CREATE, &CSelect::OnCreateCharacter);
+    When(CHILD_CREATE_NOBODY, &CSelect::OnCreateCharacter);
+    When(CHILD_DELETE, &CSelect::OnDelete);
+    When(CHILD_RENAME, &CSelect::OnRename);
+    When(CHILD_EDIT_ACCOUNT, &CSelect::OnEditAccount);
+    When(CHILD_LOG_OUT, &CSelect::OnLogOut);
+    When(CHILD_SORT, CTLDROPLIST_NOTIFY_SELECTED, &CSelect::OnSort);
+    When(CHILD_CONFIRM_DELETE, UI_CONFIRM_NAME_YES, &CSelect::OnConfirmedDelete);
+    When(CHILD_PAID_RENAME, UI_CHAR_RENAME_DONE, &CSelect::OnRenamed);
+    When(CHILD_FORCED_RENAME, UI_CHAR_RENAME_DONE, &CSelect::OnRenamed);
+    When(CHILD_OFFER, &CSelect::OpenShop);
+
+    List();
+    if (GcGetAccountTerritory() >= 0 && GcGetAccountTerritory() <= 3) GcShopGetOffer();
+    FrameFadeOpacity(Id(), 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
+}
+
+// Cards are as large as the screen allows; the form places all others.
+void CSelect::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 BELOW = 50, LEAST = 164, SHARE = 0.22f;
+    if (Child(CHILD_SELECTOR))
+        FrameSetRect(Child(CHILD_SELECTOR), {0, BELOW}, {msg.size.x, std::max(LEAST, SHARE * msg.size.y)});
+}
+
+void CSelect::CreateLists() {
+    for (const Status & each : STATUSES)
+        CtlDropListAddItem(Child(CHILD_STATUS), TextEncode(each.text), each.status);
+    CtlDropListSetSelection(Child(CHILD_STATUS), 0);
+    for (const TextId sort : SORTS) CtlDropListAddItem(Child(CHILD_SORT), TextEncode(sort));
+    CtlDropListSetSelection(Child(CHILD_SORT), static_cast<u32>(PrefGetEnum(PREF_ENUM_CHAR_SORT_ORDER)));
+}
+
+void CSelect::List() {
+    CharacterSummary chosen = {};
+    if (Chosen())
+        chosen = *Chosen();
+    else if (m_place == UI_CARD_NONE)
+        GcGetCharacterByName(nullptr, &chosen);  // who played last
+    m_slots = UiCharSlotsGet(static_cast<UiCharSort>(PrefGetEnum(PREF_ENUM_CHAR_SORT_ORDER)));
+
+    Notify(UI_CHAR_SELECT_CLEARED);
+    UiCharSelectorClear(Child(CHILD_SELECTOR));
+    for (const CharacterSummary & slot : m_slots) {
+        UiCharListed listed = {nullptr, nullptr};
+        if (slot.name[0]) listed = {&slot, std::make_shared<UiCharPreviewModel>()};
+        Notify(UI_CHAR_SELECT_LISTED, reinterpret_cast<uptr>(&listed));
+        UiCharSelectorAdd(Child(CHILD_SELECTOR), listed.character, listed.figure);
+    }
+    const auto find = [&](auto matches) {
+        return static_cast<u32>(std::ranges::find_if(m_slots, matches) - m_slots.begin());
+    };
+    u32 place = find([&](const auto & slot) { return slot.name[0] && !StrCmp(slot.name, chosen.name); });
+    if (place == m_slots.size()) place = find([](const auto & slot) { return slot.name[0] != 0; });
+    UiCharSelectorSelect(Child(CHILD_SELECTOR), place < m_slots.size() ? place : 0);
+    Choose(place < m_slots.size() ? place : 0);
+}
+
+void CSelect::Choose(u32 place) {
+    m_place = place;
+    const FrameId info = Child(CHILD_INFO);
+    if (Chosen()) {
+        UiCharInfoSetName(info, Chosen()->name);
+        if (!FrameIsShown(info)) FrameFadeOpacity(info, 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
+    }
+    FrameShow(info, Chosen() != nullptr);
+    ShowRestriction();
+    Refresh();
+    Notify(UI_CHAR_SELECT_CHOSEN, Chosen() ? place : UI_CARD_NONE);
+}
+
+void CSelect::ShowRestriction() {
+    CharSummary       summary;
+    const bool        isKnown = Chosen() && UiCharInfoGetSummary(Child(CHILD_INFO), &summary);
+    const CodedChar * text = isKnown && HasCampaign() ? CharacterRestrictText(summary) : nullptr;
+    CtlTextSetCodedText(Child(CHILD_CHARACTER_RESTRICTED), text);
+    FrameShow(Child(CHILD_CHARACTER_RESTRICTED), text != nullptr);
+}
+
+void CSelect::Refresh() {
+    if (!Child(CHILD_SORT)) return;  // not complete yet
+    const auto enable = [&](std::initializer_list<u32> children, bool isOn) {
+        for (const u32 child : children) FrameEnable(Child(child), isOn);
+    };
+    constexpr TextId TEXT_SLOTS{41843};
+    const bool       isOn = FrameIsEnabled(Id()), hasCampaign = HasCampaign(), isChosen = Chosen() != nullptr;
+    const u32        places = UiCharSlotsCount();
+    for (const u32 child : {CHILD_PLAY, CHILD_CREATE}) FrameShow(Child(child), isChosen);
+    for (const u32 child : {CHILD_PLAY_NOBODY, CHILD_CREATE_NOBODY}) FrameShow(Child(child), !isChosen);
+    enable({CHILD_CREATE, CHILD_CREATE_NOBODY}, isOn && hasCampaign && Characters() < places);
+    enable({CHILD_DELETE, CHILD_RENAME}, isOn && isChosen);
+    enable({CHILD_LOG_OUT, CHILD_EDIT_ACCOUNT, CHILD_SORT, CHILD_SELECTOR}, isOn);
+    enable({CHILD_PLAY, CHILD_PLAY_NOBODY, CHILD_STATUS}, isOn && hasCampaign && isChosen);
+    FrameShow(Child(CHILD_RENAME), UiCharGetRenamesLeft() != 0);
+    FrameShow(Child(CHILD_TITLE), hasCampaign);
+    FrameShow(Child(CHILD_ACCOUNT_RESTRICTED), !hasCampaign);
+    if (!hasCampaign) CtlTextSetCodedText(Child(CHILD_ACCOUNT_RESTRICTED), AccountRestrictText());
+    CtlTextSetCodedText(Child(CHILD_SLOT_COUNT),
+                        TextEncode(TEXT_SLOTS, {{TEXT_NUM1, places}, {TEXT_NUM2, Characters()}}));
+}
+
+void CSelect::OnAccountChanged() {
+    if (UiCharSlotsCount() > m_slots.size()) return List();
+    ShowRestriction();
+    Refresh();
+}
+
+// --- what the player does -----------------------------------------------------------------------------------
+
+void CSelect::OnNotify(const FrameNotifyMsg & notify) {
+    if (notify.notifyId == FRAME_NOTIFY_EX && notify.childCode != CHILD_SELECTOR) UiPlaySound(UI_SOUND_PRESS);
+    if (notify.notifyId != DLGMSG_NOTIFY_CANCEL) return;
+    if (notify.childCode == CHILD_WAIT_DELETE) GcCancel(GC_REQUEST_DELETE);
+    if (notify.childCode == CHILD_WAIT_PLAY) GcCancel(GC_REQUEST_PLAY);
+}
+
+void CSelect::OnCard(const FrameNotifyMsg & notify) {
+    const u32  place = static_cast<u32>(notify.param2);
+    const bool isDouble = notify.param1 != 0;
+    if (!VERIFY(place < m_slots.size())) return;
+    if (place != m_place) Choose(place);
+    if (isDouble && !IsGone()) CtlBtnClick(Child(Chosen() ? CHILD_PLAY : CHILD_CREATE_NOBODY));
+}
+
+void CSelect::OnSort(const FrameNotifyMsg & notify) {
+    PrefSetEnum(PREF_ENUM_CHAR_SORT_ORDER, static_cast<i32>(notify.param1));
+    List();
+}
+
+void CSelect::OnPlay() {
+    if (!Chosen()) return;
+    const CharacterSummary character = *Chosen();
+    if (character.restriction == NET_RENAME_FIRST) return OpenRename(CHILD_FORCED_RENAME, UiCharRenameProc);
+    if (character.restriction) {
+        UiErrorShowCode(Id(), CHILD_ERROR, character.restriction);
+        return;
+    }
+    CharacterSummary current;
+    if (GcGetCharacterByName(nullptr, &current) && !StrCmp(current.name, character.name)) return Enter();
+    Wait(CHILD_WAIT_PLAY);
+    FrameBroadcast(PlayReset{false, 0});
+    GcPlayCharacter(character.name);
+}
+
+void CSelect::OnPlayReply(const FrameMsgAppEvent & msg) {
+    if (!Child(CHILD_WAIT_PLAY)) return;  // somebody else asked
+    EndWait(CHILD_WAIT_PLAY);
+    const u32 result = static_cast<const GcPlayReply *>(msg.data)->result;
+    if (result == NET_SUCCESS) return Enter();
+    if (result != NET_CANCELLED) UiErrorShowEvent(Id(), CHILD_ERROR, msg);
+}
+
+void CSelect::Enter() {
+    if (!Chosen()) return;
+    const CharacterSummary & character = *Chosen();
+    const u32                status = CtlDropListGetSelection(Child(CHILD_STATUS));
+    UiPlayRecord             record = {.key = character.key, .summaryBytes = character.summaryBytes};
+    StrCopy(record.name, character.name, CHARACTER_NAME_CHARS);
+    MemCopy(record.summary, character.summary, sizeof record.summary);
+    record.friendStatus = STATUSES[status < ArrayLength(STATUSES) ? status : 0].status;
+    Notify(UI_CHAR_SELECT_PLAY, reinterpret_cast<uptr>(&record));
+}
+
+void CSelect::OnDelete() {
+    constexpr TextId TEXT_QUESTION{469}, TEXT_DELETE{448};
+    if (!Chosen()) return;
+    const char16_t *    name = Chosen()->name;
+    const UiConfirmName param = {name, TextEncode(TEXT_QUESTION, {{TEXT_STR1, name}}), TEXT_DELETE};
+    OpenDialog(CHILD_CONFIRM_DELETE, UiConfirmNameProc, &param);
+}
+
+void CSelect::OnConfirmedDelete(const FrameNotifyMsg &) {
+    if (!Chosen()) return;
+    Wait(CHILD_WAIT_DELETE);
+    GcDeleteCharacter(Chosen()->name);
+}
+
+void CSelect::OnDeleted(const FrameMsgAppEvent & msg) {
+    if (!Child(CHILD_WAIT_DELETE)) return;
+    EndWait(CHILD_WAIT_DELETE);
+    const auto & done = *static_cast<const GcCharacterDone *>(msg.data);
+    if (done.result == NET_CANCELLED) return;
+    if (done.result) {
+        UiErrorShowEvent(Id(), CHILD_ERROR, msg);
+        return;
+    }
+    UiCharSlotsRemove(done.name);
+    List();
+    if (!IsGone() && !Characters() && HasCampaign()) Notify(UI_CHAR_SELECT_CREATE, 0);
+}
+
+void CSelect::OnRenamed(const FrameNotifyMsg & notify) {
+    const auto & renamed = *reinterpret_cast<const UiCharRenamed *>(notify.param1);
+    UiCharSlotsRename(renamed.oldName, renamed.newName);
+    if (m_place < m_slots.size())  // he stays chosen
+        StrCopy(m_slots[m_place].name, renamed.newName, CHARACTER_NAME_CHARS);
+    List();
+}
+
+// --- what the servers tell ------------------------------------------------------------------------------------
+
+void CSelect::OnOffer(const GcShopOffer & offer) {
+    if (offer.result) return;
+    m_offer = offer.flags;
+    if (!Child(CHILD_OFFER)) FrameCreate(Id(), 0, CHILD_OFFER, UiCharOfferProc, nullptr, u"Purchase");
+    UiCharOfferSetFlags(Child(CHILD_OFFER), m_offer);
+    FrameSetForm(Id(), u"UiCharSelect");
+}
+
+void CSelect::OnAppEvent(const FrameMsgAppEvent & msg) {
+    switch (msg.code) {
+    case GC_EVENT_DELETE: return OnDeleted(msg);
+    case GC_EVENT_PLAY: return OnPlayReply(msg);
+    case GC_EVENT_CHARACTER_CREATED: return List();
+    case GC_EVENT_OFFER: return OnOffer(*static_cast<const GcShopOffer *>(msg.data));
+    }
+}
+
+}  // namespace
+
+void UiCharSelectProc(const FrameMsg & msg) { UiCtlInstanceProc<CSelect>(msg); }
+u32  UiCharSelectGetPlace(FrameId screen) {
+     GetPlace get;
+     FrameSend(screen, get);
+     return get.place;
+}

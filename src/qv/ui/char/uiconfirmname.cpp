@@ -1,0 +1,92 @@
+#include "qv/ui/char/uiconfirmname.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctldef.h"
+#include "engine/controls/ctllayout.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/edit/ctledit.h"
+#include "net/gamelib/gmname.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+
+namespace {
+
+constexpr u32 NAME_CHARS = 64;
+
+class CConfirmName : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_TEXT,
+        CHILD_NAME,
+        CHILD_YES,
+        CHILD_NO,
+    };
+
+    void OnCreate(const void * createParam) override;
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
+
+    void Describe();
+    void Check();
+    void Answer(UiConfirmNameNotify answer) {
+        Notify(answer, reinterpret_cast<uptr>(m_name));
+        if (!IsGone()) FrameDestroy(Id());
+    }
+    void OnYes() { Answer(UI_CONFIRM_NAME_YES); }
+    void OnNo() { Answer(UI_CONFIRM_NAME_NO); }
+
+    char16_t  m_name[NAME_CHARS] = {};  // normal
+    CtlLayout m_layout;
+};
+
+void CConfirmName::OnCreate(const void * createParam) {
+    constexpr TextId TEXT_CANCEL{24};
+    if (!VERIFY(createParam)) return;
+    const auto & param = *static_cast<const UiConfirmName *>(createParam);
+    StrCopy(m_name, param.name, NAME_CHARS);
+    GmNameNormalize(m_name);
+    constexpr u32 PART = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_RELAYOUT_PARENT,
+                  BTN = PART | CTLBTN_STYLE_PLAIN;
+    FrameCreate(Id(), PART, CHILD_TEXT, CtlTextProc, param.text);
+    FrameCreate(Id(), PART | CTL_EDIT_STYLE_ENABLE_IME, CHILD_NAME, UiCtlEditProc, nullptr, u"EdtName");
+    FrameCreate(Id(), BTN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED, CHILD_YES, UiCtlBtnProc,
+                TextEncode(param.button), u"BtnYes");
+    FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_NO, UiCtlBtnProc, TextEncode(TEXT_CANCEL), u"BtnNo");
+    CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS);
+    Describe();
+    When(CHILD_NAME, &CConfirmName::Check);
+    When(CHILD_YES, &CConfirmName::OnYes);
+    When(CHILD_NO, &CConfirmName::OnNo);
+    FrameSetFocus(Child(CHILD_NAME));
+}
+
+void CConfirmName::Describe() {
+    constexpr f32 WIDTH = 300, BTN_WIDTH = 120, AIR = 12, GAP = 8;
+    const f32     line = FrameGetFontHeight(Id());
+    m_layout.BeginColumn().SetMargins({AIR, AIR, AIR, AIR});
+    m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({WIDTH, 0});
+    m_layout.AddSpace(line);
+    m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({WIDTH, 0});
+    m_layout.AddSpace(line);
+    m_layout.BeginRow(CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
+    m_layout.AddFrame(CHILD_YES, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMinSize({BTN_WIDTH, 0});
+    m_layout.AddSpace(GAP);
+    m_layout.AddFrame(CHILD_NO, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMinSize({BTN_WIDTH, 0});
+    m_layout.End();
+    m_layout.End();
+}
+
+void CConfirmName::Check() {
+    char16_t typed[NAME_CHARS];
+    CtlEditGetText(Child(CHILD_NAME), typed, NAME_CHARS);
+    const bool isName = !GmNameNormalize(typed);
+    FrameEnable(Child(CHILD_YES), isName && !StrCmp(typed, m_name));
+}
+
+}  // namespace
+
+void UiConfirmNameProc(const FrameMsg & msg) { UiCtlInstanceProc<CConfirmName>(msg); }

@@ -1,0 +1,20 @@
+// uiconfirmname.h - asks for something that cannot be undone: the player types a name before the button works.
+//
+//     const UiConfirmName param = {name, TextEncode(TEXT_DELETE_QUESTION, {{TEXT_STR1, name}}), TEXT_DELETE};
+//     const FrameId dialog =
+//         FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_DELETE, UiConfirmNameProc, &param);
+//     FrameSubclass(dialog, UiCtlDlgProc);
+#pragma once
+#include "engine/frame/frame.h"
+#include "engine/text/text.h"
+
+struct UiConfirmName {  // createParam
+    const char16_t *  name;
+    const CodedChar * text;
+    TextId            button;
+};
+enum UiConfirmNameNotify : u32 {            // the dialog closes with either
+    UI_CONFIRM_NAME_YES = FRAME_NOTIFY_EX,  // param1: const char16_t *, the name
+    UI_CONFIRM_NAME_NO,
+};
+void UiConfirmNameProc(const FrameMsg & msg);

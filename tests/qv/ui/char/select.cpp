@@ -1,0 +1,114 @@
+// The screens between the login and the world, as a player uses them.
+#include "engine/controls/ctlbtn.h"
+#include "qv/ui/char/uichslots.h"
+#include "qv/ui/uiapi.h"
+#include "testlib/player/player.h"
+
+static constexpr u32 ENTER = 0x14;
+
+class CharSelect : public testing::Test {
+protected:
+    void LogIn(const std::string & account) {
+        m_player.Type("EditAccount", account + "@sandbox.invalid");
+        m_player.Type("EditPassword", "sandbox");
+        m_player.Key(ENTER);
+        m_player.Until([] {
+            return UiGetState() == UI_STATE_CHAR_SELECT || UiGetState() == UI_STATE_CHAR_CREATE_PREPARE;
+        });
+        m_player.Wait(600);
+    }
+    static u32         Places() { return static_cast<u32>(UiCharSlotsGet(UI_CHAR_SORT_PLACE).size()); }
+    static std::string NameAt(u32 place) { return Narrow(UiCharSlotsGet(UI_CHAR_SORT_PLACE)[place].name); }
+
+    Player m_player{{.screen = {800, 600}}};
+};
+
+TEST_F(CharSelect, ChoosesByKeysAndPlays) {
+    LogIn("player");
+    EXPECT_TRUE(m_player.Sees("3 of 6 places"));
+    for (const Coord2u screen : {Coord2u{3840, 2160}, Coord2u{1024, 768}, Coord2u{800, 600}}) {
+        m_player.Resize(screen);
+        m_player.Wait(600);
+        m_player.Picture("select_" + std::to_string(screen.x));
+    }
+    const std::string names[] = {NameAt(0), NameAt(1), NameAt(2)};
+    u32               seen = 0;
+    for (u32 i = 0; i < 6; ++i) {
+        m_player.Key(OS_KEY_RIGHT);
+        m_player.Wait(100);
+        for (const std::string & name : names) seen += m_player.Sees(name);
+    }
+    EXPECT_EQ(seen, 3u) << "and three empty places";
+    m_player.Key(ENTER);
+    m_player.Until([] { return UiGetState() == UI_STATE_LOADING; });
+}
+
+TEST_F(CharSelect, DeletesWhoseNameIsTyped) {
+    LogIn("player");
+    const std::string others[] = {NameAt(0), NameAt(1)}, gone = NameAt(2);
+    while (!m_player.Sees(gone)) m_player.Key(OS_KEY_RIGHT);
+    m_player.Click("Delete");
+    m_player.Type("EdtName", "Somebody Else");
+    m_player.Picture("delete");
+    EXPECT_FALSE(FrameIsEnabled(m_player.Find("BtnYes")));
+    m_player.Type("EdtName", gone);
+    m_player.Click("BtnYes");
+    m_player.Until([&] { return UiCharSlotsGetCharacters() == 2; });
+    EXPECT_EQ(NameAt(0), others[0]);
+    EXPECT_EQ(NameAt(1), others[1]);
+    EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
+}
+
+TEST_F(CharSelect, RenamesAndIsRefused) {
+    LogIn("player");
+    const std::string name = NameAt(0);
+    while (!m_player.Sees(name)) m_player.Key(OS_KEY_RIGHT);
+    m_player.Click("CharRename");
+    m_player.Picture("rename");
+    m_player.Type("PresentName", name);
+    const auto rename = [&](const std::string & to) {
+        m_player.Type("EdtNewName", to);
+        m_player.Picture("rename_typed");
+        m_player.Click("BtnRename");
+        m_player.Click("Yes");
+    };
+    rename(NameAt(1));
+    m_player.Click("OK");  // that is taken
+    EXPECT_TRUE(FrameIsEnabled(m_player.Find("BtnCancel")));
+    rename("Aldis Fenn");
+    m_player.Until([&] { return NameAt(0) == "Aldis Fenn"; });
+    m_player.Until([&] { return !m_player.Find("CharRename"); });  // it was the only one
+}
+
+TEST_F(CharSelect, AsksForTheKindOfANewCharacter) {
+    LogIn("empty");
+    EXPECT_EQ(UiGetState(), UI_STATE_CHAR_CREATE_PREPARE);
+    m_player.Picture("kind");
+    m_player.Click("Back");
+    EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
+    m_player.Wait(1000);
+    m_player.Picture("select_nobody");
+    m_player.Click("New character");
+    EXPECT_EQ(UiGetState(), UI_STATE_CHAR_CREATE_PREPARE);
+    m_player.Click("Back");
+    m_player.Click("Log out");
+    EXPECT_EQ(UiGetState(), UI_STATE_LOGIN);
+}
+
+TEST_F(CharSelect, SaysWhyNobodyCanPlay) {
+    LogIn("trial");
+    EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
+    m_player.Picture("select_no_campaign");
+    EXPECT_FALSE(FrameIsEnabled(m_player.Find("New character")));
+}
+
+TEST_F(CharSelect, WantsAnotherNameFirst) {
+    LogIn("rename");
+    m_player.Click("Play");
+    m_player.Picture("rename_forced");
+    m_player.Type("Perrin Ashdown");
+    m_player.Click("BtnRename");
+    m_player.Until([&] { return NameAt(0) == "Perrin Ashdown"; });
+    m_player.Click("Play");
+    m_player.Until([] { return UiGetState() != UI_STATE_CHAR_SELECT; });
+}

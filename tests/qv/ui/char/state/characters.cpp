@@ -1,0 +1,157 @@
+// What is kept of characters who are not in the game: their places on the select screen, and how they look.
+#include "base/rtl/str.h"
+#include "qv/char/chsummary.h"
+#include "qv/const/constchar.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/char/uichslots.h"
+#include "testlib/fuzz.h"
+#include <algorithm>
+#include <map>
+
+// The login server, and the preference, as the test wants them.
+static std::vector<CharacterSummary> s_characters;
+static std::u16string                s_order;
+static u32                           s_slots = 10;
+
+bool GcGetCharacter(u32 index, CharacterSummary * summary) {
+    *summary = index < s_characters.size() ? s_characters[index] : CharacterSummary{};
+    return index < s_characters.size();
+}
+u32              GcGetAccountFeatureCount(u32) { return s_slots; }
+const char16_t * PrefGetString(u32) { return s_order.c_str(); }
+void             PrefSetString(u32, const char16_t * text) { s_order = text; }
+
+static CharacterSummary * Find(const std::u16string & name) {
+    for (CharacterSummary & each : s_characters)
+        if (!each.deletion && name == each.name) return &each;
+    return nullptr;
+}
+
+static std::map<std::u16string, u32> Shown() {
+    std::map<std::u16string, u32>       places;
+    const std::vector<CharacterSummary> slots = UiCharSlotsGet(UI_CHAR_SORT_PLACE);
+    for (u32 i = 0; i < slots.size(); ++i)
+        if (slots[i].name[0]) places[slots[i].name] = i;
+    return places;
+}
+
+TEST(CharSlots, NobodyMovesWhenOthersComeAndGo) {
+    TestRandom random;
+    const auto newName = [&] {
+        std::u16string name(1 + random.Below(3), u'A');
+        for (char16_t & letter : name) letter = static_cast<char16_t>(u'A' + random.Below(26));
+        return name;
+    };
+    std::map<std::u16string, u32> expected;
+    for (u32 i = 0; i < 4000; ++i) {
+        const std::u16string name = newName();
+        const u32            place = random.Below(s_slots + 2);
+        const bool           isFree =
+            std::ranges::none_of(expected, [&](const auto & each) { return each.second == place; });
+        const bool serverIsFirst = random.OneIn(2);  // its list has changed when the answer comes
+        if (!Find(name) && isFree && random.OneIn(2)) {
+            CharacterSummary added = {};
+            StrCopy(added.name, name.c_str(), CHARACTER_NAME_CHARS);
+            if (serverIsFirst) s_characters.push_back(added);
+            UiCharSlotsAdd(name.c_str(), place);
+            if (!serverIsFirst) s_characters.push_back(added);
+            expected[name] = place;
+        } else if (!expected.empty()) {
+            const auto chosen = std::next(expected.begin(), random.Below(static_cast<u32>(expected.size())));
+            const auto [old, where] = *chosen;
+            CharacterSummary * character = Find(old);
+            if (random.OneIn(2)) {
+                if (serverIsFirst) character->deletion = 1;
+                UiCharSlotsRemove(old.c_str());
+                character->deletion = 1;
+                expected.erase(old);
+            } else if (!Find(name)) {
+                if (serverIsFirst) StrCopy(character->name, name.c_str(), CHARACTER_NAME_CHARS);
+                UiCharSlotsRename(old.c_str(), name.c_str());
+                StrCopy(character->name, name.c_str(), CHARACTER_NAME_CHARS);
+                expected.erase(old);
+                expected[name] = where;
+            }
+        }
+        ASSERT_EQ(Shown(), expected) << i;
+    }
+}
+
+TEST(CharSlots, MendsWhatMakesNoSense) {
+    s_characters.clear();
+    for (const char16_t * name : {u"Anna", u"Bert", u"Cora"}) {
+        CharacterSummary & added = s_characters.emplace_back();
+        StrCopy(added.name, name, CHARACTER_NAME_CHARS);
+    }
+    for (const std::u16string & order : {u"", u"\x0101", u"\xFF02", u"\x7F7F\x7F", u"\x0203\x0101\x0404"}) {
+        s_order = order;
+        EXPECT_EQ(Shown().size(), 3u);
+        const std::u16string mended = s_order;
+        EXPECT_EQ(Shown().size(), 3u);
+        EXPECT_EQ(s_order, mended);
+    }
+    s_order = u"\x0206";  // the sixth place, the second; the third character has none
+    EXPECT_EQ(Shown(), (std::map<std::u16string, u32>{{u"Anna", 5}, {u"Bert", 1}, {u"Cora", 0}}));
+}
+
+// --- summaries --------------------------------------------------------------------------------------------
+
+static CharSummary Somebody() {
+    CharSummary summary = {.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, 3),
+                           .chapter = 2,
+                           .itemCount = 2,
+                           .items = {{11, 3, 43}, {3802, 0xFFFF, 255}},
+                           .level = 20,
+                           .map = 5,
+                           .location = 7,
+                           .secondary = 10,
+                           .isCostumeShown = true};
+    summary.hall.bytes[3] = 9;
+    return summary;
+}
+
+TEST(CharSummary, ComesBackAsItWas) {
+    const CharSummary summary = Somebody();
+    u8                bytes[SUMMARY_BYTES];
+    const u32         count = CharSummaryWrite(summary, bytes);
+    CharSummary       read;
+    ASSERT_TRUE(CharSummaryRead(count, bytes, &read));
+    EXPECT_FALSE(CharSummaryUpdate(&read, summary, true)) << "nothing differs";
+    EXPECT_FALSE(CharSummaryRead(count - 1, bytes, &read)) << "an item is cut";
+    EXPECT_EQ(read.itemCount, 0u);
+    bytes[36] = 6;  // items
+    EXPECT_FALSE(CharSummaryRead(SUMMARY_BYTES, bytes, &read));
+
+    const u32 appearanceAlone[] = {summary.appearance, 0};
+    EXPECT_TRUE(CharSummaryRead(8, appearanceAlone, &read));
+    EXPECT_EQ(read.appearance, summary.appearance);
+    EXPECT_TRUE(CharSummaryRead(1, "", &read));
+    EXPECT_FALSE(CharSummaryRead(0, "", &read));
+}
+
+TEST(CharSummary, IsSentWhenSomethingChanges) {
+    const struct {
+        const char * what;
+        void (*change)(CharSummary *);
+        bool hasLocation, isChange;
+    } CASES[] = {
+        {"level", [](CharSummary * now) { ++now->level; }, true, true},
+        {"costume", [](CharSummary * now) { now->isCostumeShown = false; }, true, true},
+        {"dye", [](CharSummary * now) { now->items[1].color = 1; }, true, true},
+        {"place", [](CharSummary * now) { now->map = 6; }, true, true},
+        {"place untold", [](CharSummary * now) { now->map = 6; }, false, false},
+    };
+    for (const auto & each : CASES) {
+        CharSummary kept = Somebody(), now = kept;
+        each.change(&now);
+        EXPECT_EQ(CharSummaryUpdate(&kept, now, each.hasLocation), each.isChange) << each.what;
+        EXPECT_FALSE(CharSummaryUpdate(&kept, now, each.hasLocation)) << each.what;
+    }
+}
+
+FUZZ_TARGET(CharSummaryRead) {
+    CharSummary summary;
+    if (!CharSummaryRead(static_cast<u32>(bytes), data, &summary) || bytes < 37) return;
+    u8 again[SUMMARY_BYTES];
+    EXPECT_LE(CharSummaryWrite(summary, again), bytes);
+}
