@@ -12,7 +12,8 @@ add_library(sandbox.peer STATIC EXCLUDE_FROM_ALL ${sources})
 target_include_directories(sandbox.peer PUBLIC ${CMAKE_SOURCE_DIR})
 target_link_libraries(sandbox.peer PUBLIC net crypto)
 
-add_library(tables STATIC $<TARGET_OBJECTS:qv.const.objects>) # of the game, without the rest of it
+add_library(tables STATIC $<TARGET_OBJECTS:qv.const.objects> # of the game, without the rest of it
+  ${CMAKE_SOURCE_DIR}/src/qv/char/chsummary.cpp)
 target_link_libraries(tables PUBLIC engine)
 
 file(GLOB sources CONFIGURE_DEPENDS sandbox/peer/game/*.cpp sandbox/peer/server/*.cpp)
