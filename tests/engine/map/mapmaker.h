@@ -12,8 +12,9 @@
 struct MapMaker {
     GroundMaker      ground{{64, 64}};
     MapParams        params = {{-3072, -3072, 3072, 3072}, 3u << MAP_MATERIAL_LEVEL_SHIFT, {1, 2, 3, 4}};
-    std::vector<u32> tiles;                 // files of the ground's types
-    std::map<u32, std::vector<u8>> chunks;  // others, by kind; an empty one takes a layer out
+    std::vector<u32> tiles;                  // files of the ground's types
+    std::map<u32, std::vector<u32>> files;   // those that other layers need
+    std::map<u32, std::vector<u8>>  chunks;  // others, by kind; an empty one takes a layer out
 
     MapMaker() {
         ground.Heights([](u32 x, u32 y) {
@@ -66,11 +67,14 @@ inline std::vector<u8> MapMaker::Make(const char16_t * name) const {
     };
     for (const auto & [kind, bytes] : all)
         if (!bytes.empty()) add(MAP_CHUNK_DATA, kind, bytes);
-    MapNames names;
-    for (const u32 file : tiles) names.Add(file);
-    if (names.Count())
-        add(MAP_CHUNK_NAMES, MAP_CHUNK_TERRAIN,
-            MapBytes([&](TArray<u8> * out) { MapNamesWrite(names, out); }));
+    auto lists = files;
+    lists[MAP_CHUNK_TERRAIN] = tiles;
+    for (const auto & [kind, list] : lists) {
+        MapNames names;
+        for (const u32 file : list) names.Add(file);
+        if (names.Count())
+            add(MAP_CHUNK_NAMES, kind, MapBytes([&](TArray<u8> * out) { MapNamesWrite(names, out); }));
+    }
     TArray<u8> file;
     RiffSave(riff, &file);
     return {file.begin(), file.end()};

@@ -18,6 +18,7 @@ struct Model {
 };
 struct Placement {
     f32 toModel[3][4];
+    f32 toModelScale;
     u32 first;  // solid
     u32 count;
     u32 state;  // 0 until the game says something
@@ -76,13 +77,15 @@ static bool ReadPlacements(MsReader data, TArray<Model> * models, StSight * sigh
         const auto    stored = data.Get<SightPlacement>();
         u32           place;
         const Model * model = ArrayFindSorted(*models, &Model::offset, stored.model, &place);
-        Placement     placement = {{}, 0, 0, 0, 0};
+        Placement     placement = {};
         if (!model) return false;
         for (u32 i = 0; i < 12; ++i) {
             const f32 value = stored.toModel[i / 4][i % 4];
             if (!std::isfinite(value)) return false;
             placement.toModel[i / 4][i % 4] = value;
         }
+        const f32(&row)[4] = placement.toModel[0];
+        placement.toModelScale = std::sqrt(row[0] * row[0] + row[1] * row[1] + row[2] * row[2]);
         placement.first = model->first;
         placement.count = model->count;
         const u32 index = sight->placements.Add(placement);
@@ -155,7 +158,8 @@ public:
 
 private:
     void Test(const Placement & placement);
-    bool TestSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 * fraction) const;
+    bool TestSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 radius,
+                   f32 * fraction) const;
 
     const StSight & m_sight;
     Coord3f         m_from;
@@ -199,23 +203,26 @@ static Coord3f Transform(const f32 (&rows)[3][4], const Coord3f & point) {
 void Query::Test(const Placement & placement) {
     const Coord3f from = Transform(placement.toModel, m_from), to = Transform(placement.toModel, m_to);
     const u32 state = placement.state == 1 ? MODEL_SOLID_CLOSED : placement.state == 2 ? MODEL_SOLID_OPEN : 0;
+    const f32 radius = m_radius * placement.toModelScale;
     constexpr u32 STATES = MODEL_SOLID_CLOSED | MODEL_SOLID_OPEN;
     for (u32 i = 0; i < placement.count; ++i) {
         const Solid & solid = m_sight.solids[placement.first + i];
         f32           fraction;
-        if (solid.flags & m_mask && !(solid.flags & STATES & ~state) && TestSolid(solid, from, to, &fraction))
+        if (solid.flags & m_mask && !(solid.flags & STATES & ~state) &&
+            TestSolid(solid, from, to, radius, &fraction))
             m_fraction = std::min(m_fraction, fraction);
     }
 }
 
 // Without a radius, who begins inside sees out; with one, he is stuck there.
-bool Query::TestSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 * fraction) const {
+bool Query::TestSolid(const Solid & solid, const Coord3f & from, const Coord3f & to, f32 radius,
+                      f32 * fraction) const {
     f32  enter = -1, leave = 2;
     bool startsOutside = false;
     for (u32 i = 0; i < solid.count; ++i) {
         const GrPlane & plane = m_sight.planes[solid.first + i];
-        const f32       start = MathDot3(plane.n, from) + plane.d - m_radius;
-        const f32       end = MathDot3(plane.n, to) + plane.d - m_radius;
+        const f32       start = MathDot3(plane.n, from) + plane.d - radius;
+        const f32       end = MathDot3(plane.n, to) + plane.d - radius;
         if (start > 0) {
             if (end > 0) return false;
             startsOutside = true;
@@ -225,7 +232,7 @@ bool Query::TestSolid(const Solid & solid, const Coord3f & from, const Coord3f &
         }
     }
     *fraction = std::max(enter, 0.0f);
-    return startsOutside ? enter < leave : m_radius > 0 && solid.count;
+    return startsOutside ? enter < leave : radius > 0 && solid.count;
 }
 
 bool SightQueryLine(const StSight * sight, const Coord3f & from, const Coord3f & to, u32 mask, f32 * fraction,

@@ -1,0 +1,71 @@
+// propmaker.h - things on a map for tests, as they are downloaded.
+#pragma once
+#include "../../model/files.h"
+#include "../mapmaker.h"
+#include "engine/map/props/props.h"
+
+struct PropMaker {
+    struct Prop {
+        u16                              file;  // in the list of names
+        Coord3f                          position;
+        u8                               angles[3] = {};
+        u8                               scale = 127;  // close to 1
+        u8                               flags = 0;
+        std::vector<std::pair<i16, i16>> footprint = {};
+    };
+    std::vector<Prop>                props;
+    std::vector<std::pair<u16, u16>> ids;  // id, prop
+
+    std::vector<u8> Strip() const {
+        return MapBytes([&](TArray<u8> * out) {
+            MsWrite(out, 0x39583392);
+            MsWrite(out, u8{17});
+            MsTagWrite(out, 0);
+            MsWrite(out, static_cast<u16>(props.size()));
+            for (const Prop & prop : props) {
+                MsWrite(out, prop.file);
+                MsWrite(out, prop.position);
+                for (const u8 angle : prop.angles) MsWrite(out, angle);
+                MsWrite(out, prop.scale);
+                MsWrite(out, prop.flags);
+                MsWrite(out, static_cast<u8>(prop.footprint.size()));
+                for (const auto & [x, y] : prop.footprint) MsWrite(out, x), MsWrite(out, y);
+            }
+            MsTagWrite(out, 4);
+            MsWrite(out, static_cast<u16>(ids.size()));
+            for (const auto & [id, prop] : ids) MsWrite(out, id), MsWrite(out, prop);
+            MsTagWrite(out, MS_TAG_END);
+        });
+    }
+};
+
+inline MsReader ReaderOf(const std::vector<u8> & bytes) {
+    return {bytes.data(), static_cast<u32>(bytes.size())};
+}
+
+inline Figure Thing() {  // that has nothing yet
+    Figure figure;
+    figure.Bone(MDL_NONE, {});
+    return figure;
+}
+
+constexpr Rect2f MAP_RECT = {-3072, -3072, 3072, 3072};
+
+struct BloatedProps {  // and what was told about them
+    std::vector<u8> bytes;
+    bool            isGood = false;
+    bool            isModelMissing = false;
+};
+inline BloatedProps Bloat(const std::vector<u8> & stripped, const MapNames & names) {
+    MapProgress  progress;
+    TArray<u8>   output;
+    BloatedProps result;
+    result.isGood = PropsBloat(ReaderOf(stripped), names, &progress, &output, &result.isModelMissing);
+    result.bytes = {output.begin(), output.end()};
+    return result;
+}
+inline MapNames NamesOf(std::initializer_list<u32> files) {
+    MapNames names;
+    for (const u32 file : files) names.Add(file);
+    return names;
+}

@@ -1,0 +1,126 @@
+// Things as the map shows them: what is in the way fades, what is painted stays so, what comes late is shown late.
+#include "../terrain/stage.h"
+#include "propmaker.h"
+
+constexpr u32 MAP_FILE = 4711, FILE_TOWER = 700, FILE_LATE = 701, PICTURE = 300;
+
+static Figure Tower(f32 height) {
+    Figure figure = Thing();
+    figure.file.textures.Add(PICTURE);
+    figure.Box({-60, -60, -height}, {60, 60, 0}, 0, 0,
+               figure.Material(GR_TEXOP_LOAD, 0, MODEL_BLIT_DYE, false));
+    for (ModelCylinder & cylinder : figure.file.header.cylinders) cylinder = {85, height, 0};
+    figure.file.triangles.Add({{{-60, -60, -height}, {-60, 60, -height}, {60, -60, -height}}});
+    figure.file.triangles.Add({{{60, -60, -height}, {-60, 60, -height}, {60, 60, -height}}});
+    figure.file.floors.Add({2});
+    return figure;
+}
+
+class PropView : public TerrainStage {
+protected:
+    void SetUp() override {
+        TerrainStage::SetUp();
+        TArray<u8>    bytes;
+        const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, {8, 8}, 1, nullptr);
+        std::fill_n(reinterpret_cast<u32 *>(image[0]), 64, 0xFFFF0000);
+        ASSERT_TRUE(GrImageEncode(&bytes, u"dds", image, nullptr, GR_FORMAT_ARGB8888, {8, 8}, 1));
+        GrImageFree(image);
+        ModelFiles::Write(PICTURE, bytes);
+        ModelFiles::Write(FILE_TOWER, Tower(300).Bytes());
+    }
+    void TearDown() override {
+        if (MapIsCreated()) MapDestroy();
+        ModelShutdown();
+        TerrainStage::TearDown();
+    }
+    void Enter(const PropMaker & props) {
+        MapMaker maker;
+        maker.ground.Heights([](u32, u32) { return -100.0f; });
+        maker.files[MAP_CHUNK_PROPS] = {FILE_TOWER, FILE_LATE};
+        maker.chunks[MAP_CHUNK_PROPS] = props.Strip();
+        AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+        maker.tiles = {500, 501, 502, 503};
+        const std::u16string path = ModelFiles::PathOf(MAP_FILE);
+        const auto           file = maker.Make(path.c_str());
+        TArray<u8>           bytes;
+        bytes.AddArray(file.data(), static_cast<u32>(file.size()));
+        ModelFiles::Write(MAP_FILE, bytes);
+        ASSERT_TRUE(MapCreate(path.c_str(), nullptr, 0));
+    }
+    // Gives the colour in the middle of the picture.
+    u32 See(const Coord3f & eye, const Coord3f & target, f32 seconds) {
+        constexpr f32 STEP = 0.1f;
+        Look(eye, target);
+        for (; seconds > 0; seconds -= STEP) {
+            TArray<HGrModel> models;
+            Coord3f          direction;
+            ModelTick(STEP);
+            MapUpdate(STEP, eye, target, {0, 0, -1}, &direction);
+            MapRender(STEP, &models, nullptr, nullptr, nullptr);
+            files->disk.Run();
+            GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF0000FF);
+            GrDeviceDrawModels(device, models.Count(), models.Data(), 0);
+            if (seconds <= STEP) Capture("props");
+            GrDeviceEndFrame(device);
+        }
+        return At(0.5f, 0.5f);
+    }
+    static u32 Red(u32 color) { return color >> 16 & 0xFF; }
+};
+
+TEST_F(PropView, WhatIsInTheWayFadesAfterAWhileAndComesBack) {
+    PropMaker maker;
+    maker.props = {{0, {0, 0, -100}}};
+    Enter(maker);
+    constexpr Coord3f EYE = {0, -500, -250}, BEHIND = {0, 400, -250}, BEFORE = {0, -200, -250};
+    EXPECT_GT(Red(See(EYE, BEHIND, 1.2f)), 240u) << "not at once";
+    EXPECT_LT(Red(See(EYE, BEHIND, 1.5f)), 90u);
+    EXPECT_LT(Red(See(EYE, BEFORE, 0.3f)), 90u) << "nor back at once";
+    EXPECT_GT(Red(See(EYE, BEFORE, 0.8f)), 240u);
+    MapCinematicBegin();
+    EXPECT_GT(Red(See(EYE, BEHIND, 3)), 240u);
+    MapCinematicEnd();
+
+    u32     plane, prop = 7;
+    f32     length = 2000;
+    Coord3f point;
+    EXPECT_TRUE(MapQueryPropRay(EYE, {0, 1, 0}, &length, &prop));
+    EXPECT_EQ(prop, 0u);
+    EXPECT_NEAR(length, 440, 0.5f);
+    EXPECT_FALSE(MapQueryPropRay({200, -500, -250}, {0, 1, 0}, &length, &prop));
+    EXPECT_TRUE(MapQueryRayHit({10, 10, -900}, {0, 0, 1}, &point, &plane));
+    EXPECT_NEAR(point.z, -400, 2) << "its roof";
+}
+
+TEST_F(PropView, TheGameFindsThingsByTheirIdsAndPaintsThem) {
+    PropMaker maker;
+    maker.props = {{0, {0, 0, -100}}};
+    maker.ids = {{5, 0}};
+    Enter(maker);
+    constexpr Coord3f EYE = {0, -500, -250}, TARGET = {0, -200, -250};
+    MapSetPropColor(5, {0, 1, 0, 0, 1});  // before it has a model: without colour
+    MapSetPropColor(6, {0, 1, 0, 0, 1});
+    const u32 grey = See(EYE, TARGET, 0.5f);
+    EXPECT_NEAR(Red(grey), grey & 0xFF, 12);
+    static u32 s_painted = 0;
+    const auto painter = [](HGrTexture, u32 team, bool isSecond) {
+        s_painted += team + (isSecond ? 100 : 0);
+    };
+    MapSetPropTeamColor(5, 3, painter);
+    EXPECT_EQ(s_painted, 3u);
+    MapSetPropTeamColor(5, 0, painter);
+    EXPECT_EQ(s_painted, 3u);
+    for (u32 i = 0; i < 7; ++i) MapCyclePropVisMode();
+    EXPECT_EQ(See(EYE, TARGET, 0.3f), grey);
+}
+
+TEST_F(PropView, AModelThatComesLateGetsItsPlaceThen) {
+    PropMaker maker;
+    maker.props = {{1, {0, 0, -100}}};
+    Enter(maker);
+    constexpr Coord3f EYE = {0, -500, -250}, BEHIND = {0, 400, -250};
+    EXPECT_LT(Red(See(EYE, BEHIND, 0.3f)), 200u);
+    ModelFiles::Write(FILE_LATE, Tower(300).Bytes());
+    EXPECT_GT(Red(See(EYE, BEHIND, 1)), 240u);
+    EXPECT_LT(Red(See(EYE, BEHIND, 2)), 90u) << "its size is known by now, so it fades";
+}
