@@ -68,3 +68,17 @@ TEST(Walk, BothAgreeWhereHeIs) {
     }
     EXPECT_EQ(lines.Take(), "");
 }
+
+TEST(Walk, OutOfTheGateAndBack) {
+    Walker player;
+    CharCliGoToPoint({60, 2000});
+    player.Arrive(6);
+    EXPECT_LT(player.Own().y, -8000);
+    const MapPos start = player.Own();
+    CharCliGoToPoint({start.x, start.y + 300});
+    player.Wait(2000);
+    EXPECT_GT(player.Own().y, start.y + 250);
+    CharCliGoToPoint({90, -8900});
+    player.Arrive(5);
+    EXPECT_GT(player.Own().y, 1500);
+}

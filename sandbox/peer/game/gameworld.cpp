@@ -88,6 +88,7 @@ void GameTellAgent(GamePlayer & player, const GameAgent & agent) {
         const PropContextScope scope(GameGetWorld(*player.instance).context);
         if (!AgentDescribe(agent.id, &add)) return;
     }
+    if (agent.onSeen) agent.onSeen(player, const_cast<GameAgent &>(agent));
     player.Send(add);
     if (agent.def != GAME_CHAR) return;
     if (!agent.name.empty()) {

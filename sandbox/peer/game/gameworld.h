@@ -49,6 +49,7 @@ struct GameAgent {
     GamePlayer *   player = nullptr;
     std::u16string name;  // empty: its class's
     Proc           onTalk, onPickUp, onUse;
+    Proc           onSeen;  // before a player's client hears of it: what else it must know
 
     // Where he comes, and how he walks (gamewalk.cpp). Where he is now, the world knows: GameWhere.
     Coord2f            point = {};

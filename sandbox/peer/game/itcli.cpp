@@ -152,21 +152,33 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
 
 // --- on the ground: it lies there until somebody takes it
 
-static void Drop(GamePlayer & player, const GameThing & thing) {
-    GameAgent * const self = GameAgentOf(player);
-    if (!self) return;
-    for (GamePlayer * other : player.instance->players)
-        if (other->isInside) GameTellThing(*other, thing);
+static void Lay(GameInstance & instance, const GameThing & thing, const Coord2f & at) {
     GameAgent lying;
     lying.def = GAME_ITEM;
     lying.ownerData = thing.id;
-    lying.point = lying.home = GameWhere(*player.instance, *self);
+    lying.point = lying.home = at;
+    lying.onSeen = [thing](GamePlayer & seer, GameAgent &) { GameTellThing(seer, thing); };
     lying.onPickUp = [thing](GamePlayer & finder, GameAgent & agent) {
         GameThing found = thing;
         found.bag = ITEM_BAGS;
         if (GameGive(finder, found)) GameRemove(*finder.instance, agent.id);
     };
-    GameAdd(*player.instance, lying);
+    GameAdd(instance, lying);
+}
+
+// What nobody had before: players count from 1, so these numbers are free.
+struct GameLoot {
+    static constexpr Topic TOPIC = TOPIC_ITCLI;
+
+    u32 lastId = 0;
+};
+
+static void OnDeath(GameInstance & instance, GameAgent & agent) {
+    constexpr u32 LOOT[] = {GAME_ITEM_BREAD,   GAME_ITEM_IRON, GAME_ITEM_CLOTH, GAME_ITEM_PLANK,
+                            GAME_ITEM_DRAUGHT, GAME_ITEM_DYE,  GAME_ITEM_KEY};
+    if (agent.team != GAME_TEAM_BEASTS) return;
+    const u32 def = LOOT[GameRandom(instance, ArrayLength(LOOT))];
+    Lay(instance, {.id = ++instance.states.Get<GameLoot>().lastId, .def = def}, GameWhere(instance, agent));
 }
 
 static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
@@ -176,8 +188,24 @@ static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
     dropped.id = GameNewThingId(player);
     dropped.quantity = ask.quantity;
     GameTake(player, ask.item, ask.quantity);
-    Drop(player, dropped);
+    if (const GameAgent * self = GameAgentOf(player))
+        Lay(*player.instance, dropped, GameWhere(*player.instance, *self));
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDrop>()};
-const PeerTopic          PEER_ITCLI = {.handlers = HANDLERS};
+
+static void DoItem(GamePlayer & player, const std::string & arguments) {
+    u32 def = GAME_ITEM_NONE, quantity = 1;
+    std::sscanf(arguments.c_str(), "%u %u", &def, &quantity);
+    const u32 most = GameThingFlags(def) & STACK ? 250 : 1;
+    if (def && def < GAME_ITEM_DEFS)
+        GameGive(player, {.def = def, .quantity = std::clamp(quantity, 1u, most)});
+}
+static void DoGold(GamePlayer & player, const std::string & amount) {
+    GameSetGold(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 100000)));
+}
+static const GameCommand COMMANDS[] = {
+    {"item", "KIND QUANTITY: you have it, 1 to 25", DoItem},
+    {"gold", "AMOUNT: so much you have", DoGold},
+};
+const PeerTopic PEER_ITCLI = {.handlers = HANDLERS, .commands = COMMANDS, .onDeath = OnDeath};

@@ -4,6 +4,7 @@
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/comm.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "testlib/loglines.h"
 #include "testlib/test.h"
@@ -160,8 +161,19 @@ TEST(PeerWorld, BeastsFightDieAndReturn) {
     EXPECT_TRUE(agents.at(wolf).IsDead());
     EXPECT_EQ(visitor.statuses.at(wolf), u32{CHAR_STATUS_DEAD});
     EXPECT_GT(visitor.damage, 0);  // it struck back
+    u32 loot = 0;
+    for (auto & [id, agent] : agents)
+        if (agent.def == GAME_ITEM) loot = id;
+    const auto carried = [&] {
+        u32 sum = 0;
+        for (const GameThing & thing : GameGetBelongings(visitor.player).things) sum += thing.quantity;
+        return sum;
+    };
+    const u32 before = carried();
+    visitor.Send(CharPickUp{.agent = loot});
     Pass(game, 10000);
-    EXPECT_EQ(agents.size(), count - 1);
+    EXPECT_EQ(agents.size(), count - 1);  // both are gone
+    EXPECT_EQ(carried(), before + 1);
     Pass(game, 21000);
     EXPECT_EQ(agents.size(), count);
 
