@@ -3,5 +3,6 @@
 
 const TopicMessages CHCLIATTRIB_MESSAGES = {};
 
-u32 CharCliAttribGetPointsAvail(u32) { return 0; }
-u32 CharCliAttribGetTotal(u32) { return 0; }
+const AttribRecord * CharCliAttribGet(u32, u32) { return nullptr; }
+u32                  CharCliAttribGetPointsAvail(u32) { return 0; }
+u32                  CharCliAttribGetTotal(u32) { return 0; }

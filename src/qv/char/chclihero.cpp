@@ -10,3 +10,5 @@ const HeroData *  CharCliHeroDataGet(u32) { return nullptr; }
 const PetData *   CharCliPetEnum(u32 *) { return nullptr; }
 const PetData *   CharCliPetGet(u32) { return nullptr; }
 bool              CharCliHeroToggleSkill(u32, u32) { return false; }
+bool              CharCliHeroUseSkill(u32, u32, u32) { return false; }
+bool              CharCliHeroCancelSkill(u32, u32) { return false; }

@@ -39,3 +39,5 @@ const HeroData *  CharCliHeroDataGet(u32 hero);
 const PetData *   CharCliPetEnum(u32 * cursor);
 const PetData *   CharCliPetGet(u32 agent);
 bool              CharCliHeroToggleSkill(u32 agent, u32 slot);  // whether he may use it by himself
+bool              CharCliHeroUseSkill(u32 agent, u32 slot, u32 target);
+bool              CharCliHeroCancelSkill(u32 agent, u32 slot);

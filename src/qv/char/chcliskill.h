@@ -1,9 +1,24 @@
 // chcliskill.h - skill bars: eight slots of the player, his heroes, and whomever he watches.
+//
+// A skill may be there several times: its copy tells which. What the player changes is seen at once; when the server
+// refuses, it tells the whole bar again. How far a skill is, only the server decides.
 #pragma once
 #include "qv/state/gameevents.h"
 
 constexpr u32 SKILL_SLOTS = 8;
+constexpr u32 SKILL_RECHARGE_ENDLESS = 0x7FFFFFFF;  // until something else ends it
 
-// A skill may be there several times: copy tells which. 0: the slot is empty.
-void CharCliSkillGetHotKey(u32 agent, u32 slot, u32 * skill, u32 * copy);
+void CharCliSkillGetHotKey(u32 agent, u32 slot, u32 * skill, u32 * copy);  // 0: the slot is empty
+u32  CharCliSkillGetIconFile(u32 skill);                                   // 0: there is none
+u32  CharCliSkillGetAdrenaline(u32 agent, u32 slot);                       // 25 a strike
+u32  CharCliSkillGetRechargeMs(u32 agent, u32 slot);                       // 0: it is ready
+bool CharCliSkillIsCasting(u32 agent, u32 slot);
+bool CharCliSkillIsPending(u32 agent, u32 slot);         // he is about to use it
+bool CharCliSkillIsHotKeyDisabled(u32 agent, u32 slot);  // a hero does not use it by himself
+bool CharCliSkillCanTarget(u32 kind, u32 agent);         // SkillTarget
+
+// Requests. False: not here, not now, or there is no server.
 bool CharCliSkillUseHotKey(u32 agent, u32 slot, u32 target, bool calls);
+bool CharCliSkillSetHotKey(u32 agent, u32 slot, u32 skill, u32 copy);  // in towns alone
+bool CharCliSkillSwapHotKeys(u32 agent, u32 slot, u32 otherSlot);
+bool CharCliAgentLoadSkillBar(u32 agent, u32 count, const u32 * skills);  // in towns alone

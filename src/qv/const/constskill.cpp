@@ -1,6 +1,7 @@
 #include "qv/const/constskill.h"
 #include "base/rtl/rtlmath.h"
 #include "qv/const/constchar.h"
+#include <algorithm>
 
 static constexpr ConstSkill SKILL_ROWS[SKILLS] = {
 #include <table/skill.inc>
@@ -13,9 +14,24 @@ u32 ConstSkillGetEnergy(u32 cost) {
     return VERIFY(cost < ArrayLength(POINTS)) ? POINTS[cost] : 0;
 }
 
+u32 ConstSkillWeaponOfItem(u32 itemType) {
+    static constexpr struct {
+        u32 itemType, weapon;
+    } WEAPONS[] = {
+        {2, SKILL_WEAPON_AXE},      {5, SKILL_WEAPON_BOW},     {15, SKILL_WEAPON_HAMMER},
+        {22, SKILL_WEAPON_WAND},    {26, SKILL_WEAPON_WAND},   {27, SKILL_WEAPON_SWORD},
+        {32, SKILL_WEAPON_DAGGERS}, {35, SKILL_WEAPON_SCYTHE}, {36, SKILL_WEAPON_SPEAR},
+    };
+    for (const auto & each : WEAPONS)
+        if (each.itemType == itemType) return each.weapon;
+    return 0;
+}
+
 u32 SkillScaleValue(u32 rank, u32 low, u32 high) {
-    const f32 step = (static_cast<f32>(high) - static_cast<f32>(low)) * static_cast<f32>(rank) / 15;
-    return MathRoundToUnsigned(static_cast<f32>(low) + static_cast<f32>(MathRoundToInt(step)));
+    const f32 first = static_cast<f32>(static_cast<i32>(low)),
+              last = static_cast<f32>(static_cast<i32>(high));
+    const f32 step = (last - first) * static_cast<f32>(rank) / 15;
+    return MathRoundToUnsigned(std::max(first + static_cast<f32>(MathRoundToInt(step)), 0.0f));
 }
 
 u32 ConstSkillGetHotKeyConflicts(u32 skill, u32 hotKey, const u32 (&bar)[SKILL_HOTKEYS]) {

@@ -9,14 +9,49 @@ constexpr u32 SKILL_HOTKEYS = 8;
 
 enum SkillType : u8 {  // decides on the line above a description, on frames and on what excludes what
     SKILL_TYPE_NONE,
-    SKILL_TYPE_BANE = 4,    // lies on a foe for a time
-    SKILL_TYPE_OATH = 5,    // this and the next exclude each other on a bar
-    SKILL_TYPE_VOW = 6,     //
-    SKILL_TYPE_SPELL = 10,  // works at once
-    SKILL_TYPE_ATTACK = 14,
-    SKILL_TYPE_GLOBAL = 22,
-    SKILL_TYPE_RITUAL = 27,
+    SKILL_TYPE_KEEPSAKE,  // of a title
+    SKILL_TYPE_AILMENT,   // lies on whom it has befallen
+    SKILL_TYPE_FOOTING,   // how one stands
+    SKILL_TYPE_BANE,      // lies on a foe for a time
+    SKILL_TYPE_OATH,      // this and the next exclude each other on a bar
+    SKILL_TYPE_VOW,
+    SKILL_TYPE_CHARM,
+    SKILL_TYPE_KNACK,  // works without attributes
+    SKILL_TYPE_CHORUS,
+    SKILL_TYPE_SPELL,  // works at once
+    SKILL_TYPE_GUISE,
+    SKILL_TYPE_PITFALL,
+    SKILL_TYPE_PROVISION,
+    SKILL_TYPE_ATTACK,
+    SKILL_TYPE_CRY,
+    SKILL_TYPE_SEAL,  // costs nothing
+    SKILL_TYPE_PLAIN = 19,
+    SKILL_TYPE_CIRCLE,  // on the ground
+    SKILL_TYPE_TINCTURE,
+    SKILL_TYPE_GLOBAL,
+    SKILL_TYPE_ERRAND,
+    SKILL_TYPE_RELIC,
+    SKILL_TYPE_BRAND,  // on whom others can strike better
+    SKILL_TYPE_REFRAIN,
+    SKILL_TYPE_RITUAL,
+    SKILL_TYPE_EDGE,  // on a weapon
+    SKILL_TYPE_BURDEN,
 };
+
+enum SkillWeapon : u32 {  // bits
+    SKILL_WEAPON_AXE = 0x01,
+    SKILL_WEAPON_BOW = 0x02,
+    SKILL_WEAPON_WAND = 0x04,  // or staff
+    SKILL_WEAPON_DAGGERS = 0x08,
+    SKILL_WEAPON_HAMMER = 0x10,
+    SKILL_WEAPON_SCYTHE = 0x20,
+    SKILL_WEAPON_SPEAR = 0x40,
+    SKILL_WEAPON_SWORD = 0x80,
+    SKILL_WEAPONS_MELEE = 0xB9,
+    SKILL_WEAPONS_RANGED = 0x46,
+    SKILL_WEAPONS_ANY = 0xFF,
+};
+u32 ConstSkillWeaponOfItem(u32 itemType);  // 0: it is none
 
 enum SkillFlag : u32 {
     SKILL_TOUCH = 0x2,
@@ -29,6 +64,24 @@ enum SkillFlag : u32 {
     SKILL_VOW_VARIANT = 0x800000,
     SKILL_NOT_FOR_HEROES = 0x2000000,
 };
+
+enum SkillTarget : u8 {  // on whom it can be used
+    SKILL_TARGET_NONE,   // it needs nobody
+    SKILL_TARGET_FOE,
+    SKILL_TARGET_ALLY,  // or himself
+    SKILL_TARGET_OTHER_ALLY,
+    SKILL_TARGET_FALLEN_ALLY,
+};
+
+enum SkillCondition : u32 {   // bits
+    SKILL_AFTER_THIRD = 0x1,  // of a series of blows
+    SKILL_AFTER_FIRST = 0x2,
+    SKILL_AFTER_SECOND = 0x4,
+    SKILL_AFTER_VOW = 0x8,
+    SKILL_AFTER_BANE = 0x10,
+};
+constexpr u32 SKILL_IS_UPKEEP =
+    0x20000;  // as the lowest value of the third number: it costs energy while it lasts
 
 struct SkillRange {  // of a number in the description: at rank 0, and at rank 15
     u32 low = 0;
@@ -50,14 +103,14 @@ struct ConstSkill {
     bool      isUnlockable = false;  // in the store
     u32       linked = SKILLS;
 
-    u8         target = 0;      // kind
-    u32        combo = 0;       // bits of what the target must suffer from
+    u8         target = SKILL_TARGET_NONE;
+    u32        combo = 0;       // SkillCondition: what the target must suffer from
     u8         givesCombo = 0;  // 1 to 3
-    u32        weapons = 0;     // bits of those that serve; 0: any
+    u32        weapons = 0;     // SkillWeapon: those that serve; 0: any
     u8         energy = 0;      // index into the costs, see ConstSkillGetEnergy
     u8         sacrifice = 0;   // percent of health
     u16        adrenaline = 0;  // 25 a strike
-    u8         overcast = 0;
+    u8         strain = 0;
     f32        activation = 0;  // seconds
     u32        recharge = 0;    // seconds; SKILL_RECHARGE_NONE: never again
     SkillRange numbers[3] = {};

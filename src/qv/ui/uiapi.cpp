@@ -4,6 +4,7 @@
 #include "base/services/url.h"
 #include "engine/sound/sound.h"
 #include "net/gamelib/gmterritory.h"
+#include "qv/char/chcliskill.h"
 #include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
 #include "qv/mission/mscli.h"
@@ -112,8 +113,4 @@ TextId UiTerritoryGetTextId(i32 territory) {
 
 // --- skills
 
-u32 UiSkillGetIconFileId(u32 skill) {
-    if (!VERIFY(skill < SKILLS)) return 0;
-    const ConstSkill & row = ConstSkillGet(skill);
-    return row.iconFileVariant && MissionCliIsRegionVariant() ? row.iconFileVariant : row.iconFile;
-}
+u32 UiSkillGetIconFileId(u32 skill) { return VERIFY(skill < SKILLS) ? CharCliSkillGetIconFile(skill) : 0; }

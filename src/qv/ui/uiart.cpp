@@ -110,7 +110,7 @@ SkinClose UiArtCloseCell(const FrameMsgDraw & draw) {
 void UiArtList::Open() {
     if (!VERIFY(!m_list)) return;
     FrameImageKind kind;
-    if (m_mode == UI_ART_COLORED) kind.texFlags = COLORED;
+    if (m_mode != UI_ART_BLEND) kind = {.texOp = MODES[m_mode].texOp, .texFlags = MODES[m_mode].texFlags};
     m_list =
         FrameImageListCreateFromArt(kind, m_art.CellDims(), m_art.dims, UiArtFile(m_art.file), m_art.cells);
 }

@@ -1,7 +1,254 @@
 #include "qv/ui/game/skill/gmskilltext.h"
+#include "base/rtl/log.h"
+#include "base/rtl/rtlmath.h"
+#include "qv/agentview/avapi.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chcliattrib.h"
+#include "qv/char/chclihero.h"
+#include "qv/char/chcliskill.h"
+#include "qv/char/chclititle.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constdeck.h"
+#include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
+#include "qv/mission/mscli.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/game/chat/gmchat.h"
+#include <algorithm>
+
+// --- the line that names its type -----------------------------------------------------------------------
+
+namespace {
+
+struct TypeTexts {  // 0: there is none
+    u32 plain, elite, half, eliteHalf, touch, eliteTouch;
+};
+struct AttackTexts {
+    u32 weapons, combo;
+    u32 plain, elite, half, eliteHalf, touch, eliteTouch;
+};
+
+}  // namespace
+
+static constexpr TypeTexts TYPES[] = {
+    {},
+    {34036},
+    {931},
+    {956, 957},
+    {948, 949, 64890, 71977, 64891, 64889},
+    {946, 947, 64887, 71976, 64888, 64886},
+    {950, 951},
+    {936, 937, 82819, 82818, 64885, 64884},
+    {940, 941},
+    {32224, 32225},
+    {960, 961, 71979, 71978, 64895, 64894},
+    {32222, 32223},
+    {952, 953},
+    {52243},
+    {},  // attacks
+    {944, 945},
+    {942, 943},
+    {},
+    {},
+    {923, 924},
+    {938, 939},
+    {958, 959},
+    {},  // global ones
+    {32219},
+    {32220, 32221},
+    {954, 955},
+    {38863, 39729},
+    {36382, 36383},
+    {18450, 18451},
+    {51773},
+};
+static constexpr TypeTexts   VOW_VARIANT = {92313, 92312};
+static constexpr AttackTexts ATTACKS[] = {
+    {SKILL_WEAPON_AXE, 0, 913, 914},
+    {SKILL_WEAPON_BOW, 0, 915, 916, 64883, 71973},
+    {SKILL_WEAPON_HAMMER, 0, 917, 918},
+    {SKILL_WEAPON_SCYTHE, 0, 36630, 36631},
+    {SKILL_WEAPON_SPEAR, 0, 36632, 36633, 0, 0, 71975, 71974},
+    {SKILL_WEAPONS_RANGED, 0, 40705, 40706},
+    {SKILL_WEAPON_SWORD, 0, 921, 922},
+    {SKILL_WEAPONS_MELEE, 0, 919, 920},
+    {SKILL_WEAPONS_ANY, 0, 911, 912},
+    {SKILL_WEAPON_DAGGERS, 1, 927, 928},
+    {SKILL_WEAPON_DAGGERS, 2, 929, 930},
+    {SKILL_WEAPON_DAGGERS, 3, 925, 926},
+    {SKILL_WEAPONS_MELEE, 1, 919, 920},
+    {SKILL_WEAPONS_MELEE, 2, 919, 920},
+    {SKILL_WEAPONS_MELEE, 3, 919, 920},
+};
+
+// What a type has no words for is told by its plain ones.
+template <class Texts>
+static u32 Choose(const Texts & texts, u32 flags) {
+    const bool isElite = flags & SKILL_ELITE;
+    const u32  usual = isElite && texts.elite ? texts.elite : texts.plain;
+    const u32 half = isElite ? texts.eliteHalf : texts.half, touch = isElite ? texts.eliteTouch : texts.touch;
+    if (flags & SKILL_TOUCH && touch) return touch;
+    if (flags & SKILL_HALF_RANGE && half) return half;
+    return usual;
+}
+
+static u32 TypeOfGlobal(const ConstSkill & row) {
+    constexpr u32 TITLE_OF_GLOBALS = 40;
+    const u32     elite = row.flags & SKILL_ELITE ? 1 : 0;
+    if (row.title == TITLE_OF_GLOBALS) return 73526 + elite;
+    switch (row.profession) {
+    case PROFESSION_THORNWALKER: return 932 + elite;
+    case PROFESSION_KITHSINGER: return 934 + elite;
+    default: return 0;
+    }
+}
+
+TextId GmSkillGetTypeText(u32 skill, bool isOfGroup) {
+    const ConstSkill & row = ConstSkillGet(skill);
+    if (row.type == 17 || row.type == 18 || (row.type == SKILL_TYPE_BURDEN && MissionCliIsChapter5Map()))
+        return SKILL_TEXT_NONE;
+    u32 flags = row.flags, text = 0;
+    if (isOfGroup) flags &= ~u32{SKILL_ELITE};
+    if (isOfGroup || !PrefGetFlag(PREF_FLAG_CONCISE_SKILLS)) flags &= ~u32{SKILL_TOUCH | SKILL_HALF_RANGE};
+    if (row.type == SKILL_TYPE_ATTACK) {
+        for (const AttackTexts & attack : ATTACKS)
+            if (attack.weapons == row.weapons && attack.combo == row.givesCombo) text = Choose(attack, flags);
+    } else if (row.type == SKILL_TYPE_GLOBAL) {
+        text = TypeOfGlobal(row);
+    } else if (row.type == SKILL_TYPE_VOW && flags & SKILL_VOW_VARIANT) {
+        text = Choose(VOW_VARIANT, flags);
+    } else if (row.type < ArrayLength(TYPES)) {
+        text = Choose(TYPES[row.type], flags);
+    }
+    if (text) return TextId{text};
+    LogMsg(LOG_ERROR, "Skill %u has no words for its type %u (weapons 0x%04x, combo %u).", skill, row.type,
+           row.weapons, row.givesCombo);
+    return TEXT_UNKNOWN;
+}
+
+// --- its description --------------------------------------------------------------------------------------
+
+static const CodedChar * FormatRange(const SkillRange & range, u32 lowRank, u32 highRank) {
+    constexpr TextId  TEXT_RANGE{859};  // %num1% to %num2%
+    const u32         low = SkillScaleValue(lowRank, range.low, range.high);
+    const u32         high = SkillScaleValue(highRank, range.low, range.high);
+    const CodedChar * number = low == high ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, high}})
+                                           : TextEncode(TEXT_RANGE, {{TEXT_NUM1, low}, {TEXT_NUM2, high}});
+    if (range.low == range.high) return number;
+    const CodedChar * green = TextConcat(TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"<c=#8fff8f>"}}), number);
+    return TextAppend(green, TEXT_PLAIN, {{TEXT_STR1, u"</c>"}});
+}
+
+const CodedChar * GmSkillGetAttributeText(u32 skill) {
+    const u32 attribute = ConstSkillGet(skill).attribute;
+    return TextEncode(attribute < ATTRIBUTES ? ConstAttribGetName(attribute) : SKILL_TEXT_NONE);
+}
+
+static const CodedChar * SourceLine(u32 skill) {  // what it grows with
+    constexpr TextId   TEXT_ATTRIBUTE{878}, TEXT_TITLE{97702};
+    const ConstSkill & row = ConstSkillGet(skill);
+    if (row.title < CONST_TITLES)
+        return TextEncode(TEXT_TITLE, {{TEXT_CODED1, TextEncode(ConstTitleGetName(row.title))}});
+    if (row.attribute >= ATTRIBUTES || row.type == SKILL_TYPE_KNACK) return TextEncode(SKILL_TEXT_NONE);
+    return TextEncode(TEXT_ATTRIBUTE, {{TEXT_CODED1, GmSkillGetAttributeText(skill)}});
+}
+
+const CodedChar * GmSkillGetDescription(u32 skill, u32 lowRank, u32 highRank, bool isConcise) {
+    constexpr TextId   TEXT_TYPED{876}, TEXT_UNTYPED{877};
+    const ConstSkill & row = ConstSkillGet(skill);
+    const auto         number = [&](u32 i) { return FormatRange(row.numbers[i], lowRank, highRank); };
+    const CodedChar *  body =
+        TextEncode(isConcise ? row.conciseText : row.fullText,
+                   {{TEXT_CODED1, number(0)}, {TEXT_CODED2, number(1)}, {TEXT_CODED3, number(2)}});
+    const TextId type = GmSkillGetTypeText(skill, false);
+    if (type == SKILL_TEXT_NONE)
+        return TextEncode(TEXT_UNTYPED, {{TEXT_CODED1, body}, {TEXT_CODED2, SourceLine(skill)}});
+    return TextEncode(
+        TEXT_TYPED, {{TEXT_CODED1, TextEncode(type)}, {TEXT_CODED2, body}, {TEXT_CODED3, SourceLine(skill)}});
+}
 
 const CodedChar * GmSkillGetDescriptionFullConcise(u32 skill, bool isConcise) {
+    constexpr u32 BY_POINTS = 12;  // the most that can be bought
+    const bool    isOfTitle = ConstSkillGet(skill).title < CONST_TITLES;
+    return GmSkillGetDescription(skill, 0, isOfTitle ? SKILL_RANK_MOST : BY_POINTS, isConcise);
+}
+const CodedChar * GmSkillGetDescriptionFull(u32 skill) {
+    return GmSkillGetDescriptionFullConcise(skill, PrefGetFlag(PREF_FLAG_CONCISE_SKILLS));
+}
+const CodedChar * GmSkillGetDescriptionAtRank(u32 skill, u32 rank) {
+    return GmSkillGetDescription(skill, rank, rank, PrefGetFlag(PREF_FLAG_CONCISE_SKILLS));
+}
+
+const CodedChar * GmSkillFormatSeconds(f32 seconds) {
+    static constexpr const char16_t * FRACTIONS[] = {nullptr, u"\u00BC", u"\u00BD", u"\u00BE"};
+    if (!VERIFY(seconds >= 0)) return TextEncode(SKILL_TEXT_NONE);
+    const u32         quarters = seconds > 0 ? std::max(MathRoundToUnsigned(4 * seconds), 1u) : 0;
+    const CodedChar * text =
+        quarters < 4 ? TextEncode(SKILL_TEXT_NONE) : TextEncode(TEXT_NUMBER, {{TEXT_NUM1, quarters / 4}});
+    const char16_t * fraction = FRACTIONS[quarters % 4];
+    return fraction ? TextAppend(text, TEXT_PLAIN, {{TEXT_STR1, fraction}}) : text;
+}
+
+// --- what he can do with it -------------------------------------------------------------------------------
+
+static u32 RankOfTitle(u32 title) {
+    constexpr u32       FULL = 30, NOT_YET = 1;
+    const TitleRecord * record = CharCliTitleGet(title);
+    const TitleTier *   tier = record ? CharCliTitleTierGet(record->tier) : nullptr;
+    if (!tier || tier->flags & NOT_YET || !record->maxRank) return 0;
+    return static_cast<u32>(std::min<u64>(u64{FULL} * tier->rank / record->maxRank, SKILL_RANK_MOST));
+}
+
+u32 GmSkillGetRank(u32 skill, u32 agent) {
+    if (!VERIFY(skill && agent)) return 0;
     const ConstSkill & row = ConstSkillGet(skill);
-    return TextEncode(isConcise ? row.conciseText : row.fullText);
+    if (row.title < CONST_TITLES) return agent == CharCliAgentGetControlled() ? RankOfTitle(row.title) : 0;
+    const AttribRecord * attribute =
+        row.attribute < ATTRIBUTES ? CharCliAttribGet(agent, row.attribute) : nullptr;
+    return attribute ? static_cast<u32>(std::max(attribute->level, 0)) : 0;
+}
+
+static bool IsInDeck(u32 skill, u32 seed) {
+    const ConstSkill & row = ConstSkillGet(skill);
+    const bool         isElite = row.flags & SKILL_ELITE;
+    const u32          dealt = row.flags & SKILL_IS_VERSION && row.linked < SKILLS ? row.linked : skill;
+    if (isElite && row.profession != CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled()))
+        return false;
+    return ConstSealedDeckHasSkill(dealt, seed, row.profession, isElite) ||
+           ConstSealedDeckHasSkill(dealt, seed, PROFESSION_NONE, isElite);
+}
+
+bool GmSkillIsAvailable(u32 skill) {
+    constexpr u32 HAS_LIMITS = 0x40000, ELITES_ALLOWED = 20;
+    if (!skill) return true;
+    const ConstSkill &   row = ConstSkillGet(skill);
+    const u32            mapId = MissionCliGetMapId();
+    const ConstMission & map = ConstMissionGet(mapId);
+    if (map.flags & HAS_LIMITS && row.flags & (SKILL_THREE_AT_MOST | SKILL_NOT_FOR_HEROES)) return false;
+    if (row.flags & SKILL_ELITE && map.type == 1 && map.eliteRule != ELITES_ALLOWED) return false;
+    if (ConstIsFreeSkillMap(mapId)) return true;
+    const u32 seed = ConstSealedDeckIsMap(mapId) ? PrefGetValue(PREF_VALUE_SEALED_SEED) : 0;
+    if (seed) return IsInDeck(skill, seed);
+    const bool isPvp = MissionCliIsPvpMap() || CharCliPlayerIsPvp();
+    const u32  chapters = isPvp ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
+    return !row.chapter || chapters >> row.chapter % 32 & 1;
+}
+
+bool GmSkillUseHotKey(u32 agent, u32 hotKey) {
+    u32 skill = 0, copy = 0;
+    if (!VERIFY(hotKey < SKILL_SLOTS) || !agent || agent != CharCliAgentGetControlled()) return false;
+    CharCliSkillGetHotKey(agent, hotKey, &skill, &copy);
+    if (!skill) return false;
+    const bool calls = GmChatIsCallKeyDown();
+    const u32  kind = ConstSkillGet(skill).target;
+    const auto use = [&](u32 target) { return CharCliSkillUseHotKey(agent, hotKey, target, calls); };
+    if (kind == SKILL_TARGET_NONE) return use(0);
+    const u32 manual = AvValidate(AvSelectGetManualTarget()) ? AvSelectGetManualTarget() : 0;
+    if (CharCliSkillCanTarget(kind, manual)) return use(manual);
+    if (CharCliSkillCanTarget(kind, agent)) return use(agent);
+    const u32 automatic = AvSelectGetAutoTarget();
+    if (!AvValidate(automatic) || !CharCliSkillCanTarget(kind, automatic)) return use(manual);
+    const bool isSent = use(automatic);
+    AvSelectSetTarget(automatic);
+    return isSent;
 }

@@ -1,3 +1,7 @@
-#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/game/skill/gmskillbar.h"
+#include "qv/ui/game/skill/gmskilltext.h"
 
-void SkillBindWindows() {}
+void SkillBindWindows() {
+    GmBind(GM_SLOT_SKILL_BAR, GmSkillBarProc);
+    GmHooksGet().useSkill = GmSkillUseHotKey;
+}

@@ -1,0 +1,292 @@
+// The icons of skills: a sign on a coloured ground. Signs say what is done, colours by what: steel, light, fire, ice...
+#include "qv/const/constskill.h"
+#include "qv/ui/game/skill/skillart.h"
+#include "sandbox/content/skills/skills.h"
+#include <cmath>
+
+namespace {
+
+using Sign = void (*)(const Brush & b, const Ramp & ink);
+
+constexpr f64 PI = 3.14159265;
+
+// --- signs, in 64 texels a side
+
+void Blade(const Brush & b, const Ramp & ink) {
+    b.Shape({{47, 9}, {52, 14}, {27, 43}, {21, 37}}, ink);
+    b.Stroke({{48, 13}, {25, 39}}, Fade(BLACK, 0.4f), 1.4);
+    b.Stroke({{15, 34}, {30, 49}}, BRONZE, 5);
+    b.Stroke({{21, 43}, {13, 51}}, Hex(0x5A3A22), 5);
+    b.Disc({12, 52}, 3.4, GOLD_RIM);
+}
+void Axe(const Brush & b, const Ramp & ink) {
+    b.Stroke({{16, 53}, {43, 14}}, Hex(0x6B4527), 5);
+    b.Shape({{33, 12}, {47, 8}, {56, 20}, {54, 33}, {43, 26}, {36, 25}}, ink);
+    b.Stroke({{48, 9}, {55, 20}, {54, 32}}, WHITE, 1.6);
+}
+void Hammer(const Brush & b, const Ramp & ink) {
+    b.Stroke({{17, 54}, {38, 24}}, Hex(0x6B4527), 5.5);
+    b.Shape({{24, 15}, {34, 7}, {55, 24}, {47, 34}}, ink);
+    b.Stroke({{26, 16}, {47, 33}}, Fade(BLACK, 0.45f), 2);
+}
+void Shield(const Brush & b, const Ramp & ink) {
+    b.Shape({{32, 8}, {52, 15}, {49, 38}, {32, 56}, {15, 38}, {12, 15}}, BRONZE_RIM);
+    b.Shape({{32, 13}, {47, 18}, {45, 36}, {32, 50}, {19, 36}, {17, 18}}, ink);
+    b.Disc({32, 29}, 6, GOLD_RIM);
+}
+void Feet(const Brush & b, const Ramp & ink) {
+    for (const f64 x : {0.0, 22.0}) {
+        b.Shape({{11 + x, 12}, {22 + x, 12}, {22 + x, 36}, {31 + x, 43}, {31 + x, 50}, {11 + x, 50}}, ink);
+        b.Stroke({{10 + x, 50}, {32 + x, 50}}, Hex(0x3A2414), 3);
+        b.Stroke({{11 + x, 20}, {22 + x, 20}}, Fade(BLACK, 0.4f), 2);
+    }
+}
+void Horn(const Brush & b, const Ramp & ink) {
+    b.Shape(
+        {{8, 15}, {14, 11}, {19, 25}, {30, 33}, {45, 32}, {56, 24}, {58, 47}, {41, 52}, {24, 47}, {13, 33}},
+        ink);
+    b.Stroke({{9, 16}, {15, 12}}, GOLD, 4);
+    b.Stroke({{23, 45}, {29, 33}}, GOLD, 3.4);
+    b.Stroke({{55, 25}, {57, 46}}, GOLD, 4);
+}
+void Flag(const Brush & b, const Ramp & ink) {
+    b.Stroke({{17, 8}, {17, 57}}, Hex(0x6B4527), 4);
+    b.Shape({{19, 11}, {52, 14}, {43, 24}, {52, 36}, {19, 38}}, ink);
+    b.Disc({17, 8}, 3.5, GOLD_RIM);
+}
+void Flame(const Brush & b, const Ramp & ink) {
+    b.Shape(
+        {{33, 6}, {41, 21}, {48, 26}, {50, 41}, {42, 54}, {24, 55}, {14, 44}, {16, 30}, {24, 27}, {26, 16}},
+        ink);
+    b.Shape({{33, 27}, {40, 39}, {38, 50}, {28, 51}, {23, 43}, {29, 37}}, Ramp{Hex(0xFFF7C0), Hex(0xFFC850)});
+}
+void Drop(const Brush & b, const Ramp & ink) {
+    b.Shape({{32, 7}, {46, 30}, {47, 42}, {40, 53}, {24, 53}, {17, 42}, {18, 30}}, ink);
+    b.Disc({26, 40}, 4, Fade(WHITE, 0.8f));
+}
+void Lamp(const Brush & b, const Ramp & ink) {
+    b.Light({32, 34}, 26, Fade(ink.top, 0.8f));
+    b.Ring({32, 13}, 6, BRONZE_RIM, 3);
+    b.Shape({{22, 19}, {42, 19}, {46, 49}, {18, 49}}, Ramp{Hex(0x4A3A20), Hex(0x2A2010)});
+    b.Shape({{25, 23}, {39, 23}, {41, 45}, {23, 45}}, ink);
+    b.Fill({16, 49, 32, 5}, BRONZE_RIM, 2);
+}
+void Sun(const Brush & b, const Ramp & ink) {
+    for (u32 i = 0; i < 12; ++i) {
+        const f64 a = PI / 6 * i, reach = i % 2 ? 24 : 28;
+        b.Stroke({{32 + 15 * std::cos(a), 32 + 15 * std::sin(a)},
+                  {32 + reach * std::cos(a), 32 + reach * std::sin(a)}},
+                 ink.top, 3.4);
+    }
+    b.Disc({32, 32}, 13, ink);
+}
+void Hand(const Brush & b, const Ramp & ink) {
+    for (u32 i = 0; i < 4; ++i) {
+        const f64 x = 19 + 7.5 * i, top = i == 0 || i == 3 ? 17 : 11;
+        b.Fill({x - 3, top, 6, 26}, ink, 3);
+    }
+    b.Fill({16, 31, 29, 22}, ink, 8);
+    b.Stroke({{45, 43}, {53, 30}}, ink.bottom, 6.5);
+}
+void Heart(const Brush & b, const Ramp & ink) {
+    b.Disc({23, 24}, 11.5, ink);
+    b.Disc({41, 24}, 11.5, ink);
+    b.Shape({{12.5, 29}, {51.5, 29}, {32, 54}}, Ramp{Mix(ink.top, ink.bottom, 0.5f), ink.bottom});
+}
+void Moth(const Brush & b, const Ramp & ink) {
+    for (const f64 s : {-1.0, 1.0}) {
+        b.Shape({{32, 26}, {32 + s * 23, 11}, {32 + s * 26, 28}, {32 + s * 7, 36}}, ink);
+        b.Shape({{32, 34}, {32 + s * 18, 36}, {32 + s * 14, 52}, {32 + s * 2, 42}}, ink);
+        b.Disc({32 + s * 17, 23}, 3, Fade(BLACK, 0.5f));
+    }
+    b.Fill({29.5, 20, 5, 30}, Hex(0x2A2018), 2.5);
+}
+void Beam(const Brush & b, const Ramp & ink) {
+    b.Shape({{8, 14}, {14, 8}, {57, 42}, {42, 57}}, Ramp{Fade(ink.top, 1), Fade(ink.bottom, 0.35f)});
+    b.Stroke({{12, 12}, {49, 49}}, WHITE, 3);
+    b.Disc({12, 12}, 6, ink);
+}
+void Eye(const Brush & b, const Ramp & ink) {
+    b.Shape({{7, 32}, {20, 19}, {44, 19}, {57, 32}, {44, 45}, {20, 45}}, Ramp{Hex(0xF4F0E4), Hex(0xB8B0A0)});
+    b.Disc({32, 32}, 11, ink);
+    b.Disc({32, 32}, 5, BLACK);
+    b.Disc({29, 28}, 2.4, WHITE);
+}
+void Bolt(const Brush & b, const Ramp & ink) {
+    b.Shape({{36, 6}, {17, 34}, {29, 34}, {22, 58}, {47, 26}, {34, 26}, {44, 6}}, ink);
+}
+void Crystal(const Brush & b, const Ramp & ink) {
+    for (u32 i = 0; i < 6; ++i) {
+        const f64 a = PI / 3 * i, c = std::cos(a), s = std::sin(a);
+        b.Stroke({{32, 32}, {32 + 24 * c, 32 + 24 * s}}, ink.top, 3.4);
+        for (const f64 side : {-0.5, 0.5})
+            b.Stroke({{32 + 14 * c, 32 + 14 * s},
+                      {32 + 14 * c + 8 * std::cos(a + side), 32 + 14 * s + 8 * std::sin(a + side)}},
+                     ink.top, 2.6);
+    }
+    b.Disc({32, 32}, 5, ink);
+}
+void Stones(const Brush & b, const Ramp & ink) {
+    b.Shape({{9, 50}, {14, 32}, {27, 28}, {36, 40}, {34, 53}, {13, 54}}, ink);
+    b.Shape({{31, 53}, {34, 35}, {47, 30}, {56, 42}, {53, 54}}, Ramp{ink.top * 0.85f, ink.bottom});
+    b.Shape({{21, 29}, {27, 12}, {42, 11}, {46, 27}, {36, 36}}, ink);
+}
+void Cloud(const Brush & b, const Ramp & ink) {
+    b.Disc({18, 33}, 10, ink);
+    b.Disc({30, 24}, 13, ink);
+    b.Disc({44, 31}, 11, ink);
+    b.Fill({12, 31, 42, 12}, ink, 6);
+    for (u32 i = 0; i < 4; ++i) b.Stroke({{18 + 9.0 * i, 47}, {14 + 9.0 * i, 56}}, ink.top, 2.6);
+}
+void Cup(const Brush & b, const Ramp & ink) {
+    b.Shape({{17, 12}, {47, 12}, {42, 33}, {35, 39}, {29, 39}, {22, 33}}, GOLD_RIM);
+    b.Fill({20, 14, 24, 6}, ink, 3);
+    b.Fill({30, 38, 4, 11}, GOLD_RIM);
+    b.Fill({21, 49, 22, 5}, GOLD_RIM, 2);
+}
+void Seal(const Brush & b, const Ramp & ink) {
+    b.Disc({32, 32}, 24, BRONZE_RIM);
+    b.Disc({32, 32}, 19, ink);
+    b.Ring({32, 32}, 14, Fade(BLACK, 0.45f), 2);
+    b.Shape({{32, 20}, {41, 32}, {32, 44}, {23, 32}}, Fade(WHITE, 0.7f));
+}
+void Notes(const Brush & b, const Ramp & ink) {
+    b.Disc({19, 47}, 7, ink);
+    b.Disc({43, 42}, 7, ink);
+    b.Stroke({{25, 46}, {25, 16}, {49, 11}, {49, 41}}, ink.top, 4);
+}
+void Arrow(const Brush & b, const Ramp & ink) {
+    b.Stroke({{12, 52}, {45, 19}}, Hex(0x8A6238), 4);
+    b.Shape({{56, 8}, {50, 27}, {37, 14}}, ink);
+    for (const f64 at : {0.0, 7.0}) {
+        b.Stroke({{14 + at, 50 - at}, {8 + at, 43 - at}}, WHITE, 3);
+        b.Stroke({{14 + at, 50 - at}, {21 + at, 56 - at}}, WHITE, 3);
+    }
+}
+void Beast(const Brush & b, const Ramp & ink) {
+    b.Shape({{13, 9}, {25, 20}, {39, 20}, {51, 9}, {52, 33}, {40, 48}, {32, 55}, {24, 48}, {12, 33}}, ink);
+    for (const f64 x : {23.0, 41.0}) b.Disc({x, 30}, 3.2, Ramp{Hex(0xFFF08A), Hex(0xE09A30)});
+    b.Disc({32, 45}, 4, BLACK);
+}
+void Daggers(const Brush & b, const Ramp & ink) {
+    for (const f64 s : {-1.0, 1.0}) {
+        b.Shape({{32 + s * 21, 9}, {32 + s * 22, 17}, {32 - s * 5, 41}, {32 - s * 10, 36}}, ink);
+        b.Stroke({{32 - s * 2, 46}, {32 - s * 14, 33}}, BRONZE, 4);
+        b.Stroke({{32 - s * 9, 41}, {32 - s * 17, 50}}, Hex(0x5A3A22), 4.5);
+    }
+}
+void Mask(const Brush & b, const Ramp & ink) {
+    b.Shape({{12, 13}, {52, 13}, {50, 36}, {32, 56}, {14, 36}}, ink);
+    b.Shape({{18, 25}, {28, 28}, {26, 33}, {19, 32}}, BLACK);
+    b.Shape({{46, 25}, {36, 28}, {38, 33}, {45, 32}}, BLACK);
+    b.Stroke({{26, 44}, {32, 41}, {38, 44}}, BLACK, 2.6);
+}
+void Spiral(const Brush & b, const Ramp & ink) {
+    cairo_t * to = b.Cairo();
+    cairo_new_path(to);
+    for (u32 i = 0; i < 90; ++i) {
+        const f64 a = 0.16 * i, r = 2 + 0.27 * i;
+        cairo_line_to(to, 32 + r * std::cos(a), 32 + r * std::sin(a));
+    }
+    cairo_set_source_rgba(to, ink.top.r, ink.top.g, ink.top.b, 1);
+    cairo_set_line_width(to, 4.4);
+    cairo_stroke(to);
+}
+void Loaf(const Brush & b, const Ramp & ink) {
+    b.Fill({10, 22, 44, 28}, ink, 13);
+    for (const f64 x : {22.0, 32.0, 42.0}) b.Stroke({{x + 2, 26}, {x - 4, 38}}, Hex(0xF6DFAE), 3.4);
+}
+void Pitfall(const Brush & b, const Ramp & ink) {
+    b.Shape({{6, 36}, {32, 26}, {58, 36}, {32, 48}}, Ramp{BLACK, Hex(0x10141C)});
+    for (const f64 x : {19.0, 28.0, 37.0, 46.0}) b.Shape({{x - 4, 42}, {x, 12}, {x + 4, 42}}, ink);
+}
+void Book(const Brush & b, const Ramp & ink) {
+    b.Shape({{9, 15}, {31, 19}, {31, 52}, {9, 47}}, ink);
+    b.Shape({{55, 15}, {33, 19}, {33, 52}, {55, 47}}, ink);
+    for (u32 i = 0; i < 4; ++i) {
+        b.Stroke({{14, 23 + 6.0 * i}, {27, 25.5 + 6.0 * i}}, Fade(BLACK, 0.5f), 1.6);
+        b.Stroke({{50, 23 + 6.0 * i}, {37, 25.5 + 6.0 * i}}, Fade(BLACK, 0.5f), 1.6);
+    }
+}
+
+// --- colours: of the ground, and of the sign
+
+struct Tone {
+    Paint ground;
+    Ramp  ink;
+};
+constexpr Tone STEEL = {Hex(0x45556B), {Hex(0xF4F8FF), Hex(0x8795A8)}};
+constexpr Tone BLOOD = {Hex(0x7A1F1C), {Hex(0xFFC9B0), Hex(0xC04A3A)}};
+constexpr Tone SUNNY = {Hex(0x9A6A14), {Hex(0xFFF4B8), Hex(0xF0B23C)}};
+constexpr Tone LIGHT = {Hex(0x3F6C8E), {Hex(0xFFFBE0), Hex(0xF4D078)}};
+constexpr Tone FIRE = {Hex(0x8E2F0C), {Hex(0xFFC050), Hex(0xE0481A)}};
+constexpr Tone ICE = {Hex(0x1E5C86), {Hex(0xF2FCFF), Hex(0x7CC4E8)}};
+constexpr Tone SPARK = {Hex(0x43308A), {Hex(0xFFFFFF), Hex(0xB8A4FF)}};
+constexpr Tone EARTH = {Hex(0x5C4424), {Hex(0xE0C493), Hex(0x86663C)}};
+constexpr Tone WATER = {Hex(0x14695F), {Hex(0xD4FFF2), Hex(0x4CB8A2)}};
+constexpr Tone VIOLET = {Hex(0x5E1F5C), {Hex(0xFFD2F6), Hex(0xC85AB4)}};
+constexpr Tone MOSS = {Hex(0x35581E), {Hex(0xE8F8B8), Hex(0x86B048)}};
+constexpr Tone NIGHT = {Hex(0x23283A), {Hex(0xC8D0E4), Hex(0x6A7490)}};
+
+constexpr struct {
+    u32          skill;
+    Sign         sign;
+    const Tone & tone;
+} ICONS[] = {
+    {1, Blade, STEEL},    {2, Hammer, STEEL},  {3, Cup, WATER},      {4, Lamp, LIGHT},
+    {5, Shield, LIGHT},   {6, Flame, SUNNY},   {7, Flame, FIRE},     {8, Spiral, VIOLET},
+    {9, Beast, WATER},    {10, Cloud, MOSS},   {11, Arrow, MOSS},    {12, Feet, WATER},
+    {13, Axe, BLOOD},     {14, Blade, BLOOD},  {15, Hammer, SUNNY},  {16, Blade, SUNNY},
+    {17, Feet, EARTH},    {18, Shield, MOSS},  {19, Horn, STEEL},    {20, Eye, BLOOD},
+    {21, Heart, BLOOD},   {22, Seal, MOSS},    {23, Blade, SPARK},   {24, Shield, VIOLET},
+    {25, Flag, BLOOD},    {26, Drop, BLOOD},   {27, Hand, LIGHT},    {28, Sun, SUNNY},
+    {29, Lamp, FIRE},     {30, Moth, LIGHT},   {31, Flame, LIGHT},   {32, Lamp, WATER},
+    {33, Book, FIRE},     {34, Beam, SUNNY},   {35, Eye, SUNNY},     {36, Seal, SUNNY},
+    {37, Notes, LIGHT},   {38, Mask, LIGHT},   {39, Lamp, VIOLET},   {40, Moth, VIOLET},
+    {41, Crystal, NIGHT}, {42, Cloud, FIRE},   {43, Sun, FIRE},      {44, Bolt, SPARK},
+    {45, Hand, SPARK},    {46, Crystal, ICE},  {47, Pitfall, ICE},   {48, Stones, EARTH},
+    {49, Drop, WATER},    {50, Stones, FIRE},  {51, Drop, ICE},      {52, Arrow, SPARK},
+    {53, Cloud, SPARK},   {54, Spiral, ICE},   {55, Daggers, STEEL}, {56, Daggers, VIOLET},
+    {57, Daggers, BLOOD}, {58, Stones, NIGHT}, {59, Heart, SUNNY},   {60, Beam, LIGHT},
+    {61, Cup, BLOOD},     {62, Loaf, EARTH},   {411, Book, STEEL},   {1912, Flag, SUNNY},
+    {2854, Mask, NIGHT},  {3068, Book, SUNNY},
+};
+
+void PaintGround(const Brush & b, const Tone & tone, u32 seed) {
+    b.Fill(b.All(), Ramp{tone.ground, tone.ground * 0.35f});
+    b.Light({20.0 + seed % 5 * 6, 16}, 40, Fade(tone.ink.bottom, 0.5f));
+    for (u32 i = 0; i < 7; ++i)  // streaks, so that no two grounds are alike
+        b.Stroke({{HashShare(i, 1, seed) * 64.0, 0}, {HashShare(i, 2, seed) * 64.0, 64}},
+                 Fade(i % 2 ? BLACK : tone.ink.top, 0.07f), 3 + 6 * HashShare(i, 3, seed));
+}
+
+// Below the sign lies its shadow: the same sign, black, a little lower.
+void PaintIcon(const Brush & b, Sign sign, const Tone & tone, u32 seed) {
+    PaintGround(b, tone, seed);
+    cairo_t * to = b.Cairo();
+    for (const f64 way : {3.0, 1.5}) {
+        cairo_save(to);
+        cairo_push_group(to);
+        cairo_translate(to, way / 2, way);
+        sign(b, Ramp{BLACK});
+        cairo_pattern_t * shape = cairo_pop_group(to);
+        cairo_set_source_rgba(to, 0, 0, 0, 0.4);
+        cairo_mask(to, shape);
+        cairo_pattern_destroy(shape);
+        cairo_restore(to);
+    }
+    sign(b, tone.ink);
+}
+
+}  // namespace
+
+void SkillsWriteIcons() {
+    for (const auto & icon : ICONS)
+        ArtWrite(SkinWhole(ConstSkillGet(icon.skill).iconFile, {SKILL_ICON_SIDE, SKILL_ICON_SIDE}),
+                 [&](const Brush & b, u32) { PaintIcon(b, icon.sign, icon.tone, icon.skill); });
+    ArtWrite(SKILL_ART_EMPTY, [](const Brush & b, u32) {
+        b.Fill(b.All(), Ramp{Hex(0x0A0D11), Hex(0x1A2029)});
+        b.Ring({32, 32}, 13, Fade(BRONZE, 0.35f), 2);
+        b.Shape({{32, 24}, {40, 32}, {32, 40}, {24, 32}}, Fade(BRONZE, 0.25f));
+    });
+}

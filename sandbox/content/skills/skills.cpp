@@ -1,0 +1,7 @@
+#include "sandbox/content/skills/skills.h"
+
+void ContentMake() {
+    SkillsWriteIcons();
+    SkillsWriteFrames();
+    SkillsWriteMarks();
+}

@@ -1,0 +1,106 @@
+#include "qv/ui/game/skill/gmskillbar.h"
+#include "qv/char/chcliskill.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/skill/gmskillslot.h"
+#include "qv/ui/game/skill/skillart.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+namespace {
+
+enum Edge : u32 {  // of the screen, at which it lies
+    EDGE_BOTTOM,
+    EDGE_LEFT,
+    EDGE_RIGHT,
+    EDGE_TOP,
+    EDGES,
+};
+struct EdgeLook {  // the art is that of the bottom or the left, mirrored
+    FrameInsets around;
+    GmSkillTips tips;
+    bool        isUpright;
+};
+constexpr FrameTipAnchor TOP_LEFT = FRAME_TIP_TOP | FRAME_TIP_LEFT,
+                         TOP_RIGHT = FRAME_TIP_TOP | FRAME_TIP_RIGHT,
+                         LOW_LEFT = FRAME_TIP_BOTTOM | FRAME_TIP_LEFT;
+constexpr EdgeLook LOOKS[EDGES] = {
+    {{16, 11, 16, 7}, {TOP_LEFT, LOW_LEFT, {0, 18}}, false},
+    {{11, 16, 7, 16}, {TOP_RIGHT, TOP_LEFT, {18, 0}}, true},
+    {{7, 16, 11, 16}, {TOP_LEFT, TOP_RIGHT, {-18, 0}}, true},
+    {{16, 7, 16, 11}, {LOW_LEFT, TOP_LEFT, {0, -18}}, false},
+};
+
+class CSkillBar final : public UiCtlInstance {
+    void OnCreate(const void *) override;
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnMoved(const FrameMsgMoved & moved) override;
+    void OnSize(const FrameMsgSize & msg) override;
+    void OnMeasure(FrameMsgMeasure & msg) override;
+
+    void SetAgent(const GmSkillBarSetAgent & msg);
+    void SetEdge(Edge edge);
+    void GetIconSize(GmSkillBarGetIconSize & ask) { ask.size = FrameGetGeometry(Child(0)).size; }
+
+    GmGrid Grid(const Coord2f & size) const {
+        if (!FrameTestStyles(Id(), GM_SKILL_BAR_ONE_ROW)) return GmGridFit(size, SKILL_SLOTS);
+        const f32 side = std::min(size.y, size.x / SKILL_SLOTS);
+        return {SKILL_SLOTS, 1, side, side};
+    }
+
+    u32  m_agent = 0;
+    Edge m_edge = EDGES;
+    bool m_isTown = false;
+};
+
+}  // namespace
+
+void GmSkillBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillBar>(msg); }
+
+void CSkillBar::OnCreate(const void *) {
+    constexpr u32 OF_SLOTS = GM_SKILL_BAR_TIPS | GM_SKILL_BAR_CHOOSES | GM_SKILL_BAR_USES;
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
+        FrameCreate(Id(), FrameTestStyles(Id(), OF_SLOTS), slot, GmSkillSlotProc, &slot);
+    m_isTown = MissionCliGetMap() == MISSION_MAP_OUTPOST;
+    SetEdge(EDGE_BOTTOM);
+    Handle<GmSkillBarSetAgent>(&CSkillBar::SetAgent);
+    Handle<GmSkillBarGetIconSize>(&CSkillBar::GetIconSize);
+}
+
+void CSkillBar::SetAgent(const GmSkillBarSetAgent & msg) {
+    if (std::exchange(m_agent, msg.agent) == msg.agent) return;
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) FrameSend(Child(slot), GmSkillSlotSetAgent{msg.agent});
+}
+
+void CSkillBar::SetEdge(Edge edge) {
+    if (std::exchange(m_edge, edge) == edge) return;
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
+        FrameSend(Child(slot), GmSkillSlotSetTips{LOOKS[edge].tips});
+    FrameContentClear(Id());
+}
+
+void CSkillBar::OnDraw(const FrameMsgDraw & draw) {
+    if (!draw.Has(FRAME_LAYER_GROUND) || !FrameTestStyles(Id(), GM_SKILL_BAR_GROUND)) return;
+    const EdgeLook & look = LOOKS[m_edge];
+    Rect2f           rect = {draw.outer.x0 - look.around.left, draw.outer.y0 - look.around.bottom,
+                             draw.outer.x1 + look.around.right, draw.outer.y1 + look.around.top};
+    if (m_edge == EDGE_RIGHT) std::swap(rect.x0, rect.x1);
+    if (m_edge == EDGE_TOP) std::swap(rect.y0, rect.y1);
+    UiArtDraw(Id(), rect, SKILL_ART_BAR[m_isTown][look.isUpright], FRAME_LAYER_GROUND);
+}
+
+void CSkillBar::OnMoved(const FrameMsgMoved & moved) {
+    const bool isUpright = moved.size.x < moved.size.y;
+    const bool isRight = moved.position.x + moved.size.x / 2 > moved.parentSize.x / 2;
+    const bool isUpper = moved.position.y + moved.size.y / 2 > moved.parentSize.y / 2;
+    SetEdge(isUpright ? (isRight ? EDGE_RIGHT : EDGE_LEFT) : (isUpper ? EDGE_TOP : EDGE_BOTTOM));
+}
+
+void CSkillBar::OnSize(const FrameMsgSize & msg) {
+    const GmGrid grid = Grid(msg.size);
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
+        FrameSetRect(Child(slot), GmGridPosition(grid, slot, msg.size.y), {grid.side, grid.side});
+}
+
+void CSkillBar::OnMeasure(FrameMsgMeasure & msg) { msg.size = GmGridSize(Grid(msg.limit)); }

@@ -1,0 +1,20 @@
+// gmskillbar.h - the eight skills of one character: at the screen's edge, with each hero, and where they are chosen.
+//
+// A click uses a skill, or opens the window in which skills are chosen; a drag moves it. The bar shows what the state says
+// and keeps nothing: a change is seen when the state has it.
+#pragma once
+#include "qv/ui/game/view/gmwindows.h"
+
+constexpr u32 GM_SKILL_BAR_TIPS = FRAME_STYLE_EX;  // styles: also where the player wants none
+constexpr u32 GM_SKILL_BAR_CHOOSES = FRAME_STYLE_EX
+                                     << 1;  // a click opens the window in which skills are chosen
+constexpr u32 GM_SKILL_BAR_USES = FRAME_STYLE_EX << 2;
+constexpr u32 GM_SKILL_BAR_GROUND = FRAME_STYLE_EX << 3;   // it has a ground of its own
+constexpr u32 GM_SKILL_BAR_ONE_ROW = FRAME_STYLE_EX << 4;  // whatever its shape
+
+void GmSkillBarProc(const FrameMsg & msg);  // no createParam; hears GmSkillBarSetAgent
+
+struct GmSkillBarGetIconSize {
+    static constexpr u32 ID = 70;
+    Coord2f              size = {};
+};

@@ -1,0 +1,135 @@
+#include "qv/ui/game/skill/gmskillcapture.h"
+#include "base/rtl/owner.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grgeo.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/view/grtrans.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/skill/skillart.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+constexpr f32 PI = 3.14159265f;
+
+namespace {
+
+struct Ring {
+    Rect2f texels;                    // of 256, y downwards
+    f32    scale, endScale, endTurn;  // in half turns
+};
+constexpr Ring RINGS[] = {
+    {{-2, 6, 102, 110}, 1, 0.75f, 1},
+    {{-2, 6, 102, 110}, 1, 0.75f, -0.6f},
+    {{100, 96, 260, 256}, 1.5f, 0.75f, 0.5f},
+};
+constexpr u32 RING_COUNT = ArrayLength(RINGS);
+
+class CCapture final : public UiCtlInstance {
+public:
+    ~CCapture() noexcept override {}
+
+private:
+    void OnCreate(const void *) override;
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnBeforeRender(const FrameMsgBeforeRender & render) override;
+    void Turn();
+
+    HandleOwner<HGrModel> m_model;
+    f32                   m_seconds = 0;
+};
+
+}  // namespace
+
+void GmSkillCaptureProc(const FrameMsg & msg) { UiCtlInstanceProc<CCapture>(msg); }
+
+// Three squares of two units, each placed by a transform of its own.
+static HGrGeoset BuildRings() {
+    struct Vertex {
+        f32 x, y, z;
+        u32 group;
+        f32 u, v;
+    };
+    constexpr u32 CORNERS = 4;
+    constexpr f32 SIDE = 256;
+    Vertex        vertices[CORNERS * RING_COUNT];
+    u16           indices[6 * RING_COUNT];
+    u32           transforms[RING_COUNT];
+    for (u32 ring = 0; ring < RING_COUNT; ++ring) {
+        const Rect2f & part = RINGS[ring].texels;
+        for (u32 corner = 0; corner < CORNERS; ++corner) {
+            const bool isRight = corner == 1 || corner == 2, isLower = corner >= 2;
+            vertices[CORNERS * ring + corner] = {isRight ? 1.0f : -1.0f,
+                                                 isLower ? -1.0f : 1.0f,
+                                                 0,
+                                                 ring,
+                                                 (isRight ? part.x1 : part.x0) / SIDE,
+                                                 (isLower ? part.y1 : part.y0) / SIDE};
+        }
+        static constexpr u16 CORNER[] = {0, 2, 1, 0, 3, 2};
+        for (u32 i = 0; i < ArrayLength(CORNER); ++i)
+            indices[6 * ring + i] = static_cast<u16>(CORNERS * ring + CORNER[i]);
+        transforms[ring] = ring;
+    }
+    return GrGeosetCreate({.vertexCount = ArrayLength(vertices),
+                           .fvf = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_TEXCOORDS(1),
+                           .vertices = vertices,
+                           .indexCount = ArrayLength(indices),
+                           .indices = indices,
+                           .groupCount = RING_COUNT,
+                           .transformIndexCount = RING_COUNT,
+                           .transformIndices = transforms},
+                          0);
+}
+
+void CCapture::OnCreate(const void *) {
+    constexpr u32 OP = GR_TEXOP_ADD_BY_ALPHA;
+    constexpr u32 FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA |
+                          GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
+    const HandleOwner<HGrTexture>  texture = GrTextureCreateFromFile(UiArtFile(SKILL_ART_CAPTURE.file), 0);
+    const HGrTexture               textures[] = {texture};
+    const HandleOwner<HGrMaterial> material =
+        GrMaterialCreate(1, textures, &OP, &FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    const HandleOwner<HGrGeoset> rings = BuildRings();
+    const HGrGeoset              geoset = rings;
+    const HGrMaterial            light = material;
+    if (geoset && light) m_model = GrModelCreate(1, &geoset, &light, nullptr, nullptr);
+    FrameSubscribe<FrameMsgBeforeRender>(Id());
+    Turn();
+}
+
+void CCapture::OnDraw(const FrameMsgDraw & draw) {
+    const HGrModel model = m_model;
+    if (!model || !draw.Has(FRAME_LAYER_FACE)) return;
+    Turn();
+    FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_FACE);
+}
+
+void CCapture::Turn() {
+    constexpr f32 LASTS = 3, FADES = 0.1f;
+    const f32     part = std::min(m_seconds / LASTS, 1.0f);
+    const f32     light = std::clamp(std::min(part, 1 - part) / FADES, 0.0f, 1.0f);
+    const u32     grey = static_cast<u32>(light * 255);
+    const Coord2f size = FrameGetGeometry(Id()).size;
+    if (!m_model) return;
+    GrModelSetColor(m_model, grey * 0x01010101u);
+    for (u32 i = 0; i < RING_COUNT; ++i) {
+        const Ring & ring = RINGS[i];
+        const f32    scale = ring.scale + (ring.endScale - ring.scale) * part;
+        GrTransformPush(GR_TRANSFORM_MODEL);
+        GrTransformIdentity(GR_TRANSFORM_MODEL);
+        GrTransformTranslate(GR_TRANSFORM_MODEL, {size.x / 2, size.y / 2, 0});
+        GrTransformScale(GR_TRANSFORM_MODEL, {scale * size.x / 2, scale * size.y / 2, 1});
+        GrTransformRotate(GR_TRANSFORM_MODEL, ring.endTurn * PI * part, {0, 0, -1});
+        GrModelSetTransform(m_model, i);
+        GrTransformPop(GR_TRANSFORM_MODEL);
+    }
+}
+
+void CCapture::OnBeforeRender(const FrameMsgBeforeRender & render) {
+    constexpr f32 LASTS = 3;
+    m_seconds += render.seconds;
+    Turn();
+    if (m_seconds > LASTS) FrameDestroy(Id());
+}

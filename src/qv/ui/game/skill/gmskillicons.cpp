@@ -1,0 +1,87 @@
+#include "qv/ui/game/skill/gmskillicons.h"
+#include "base/rtl/owner.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "qv/ui/uiart.h"
+#include <list>
+#include <unordered_map>
+
+namespace {
+
+struct Icon {
+    u32                     file;
+    u32                     holders = 0;
+    HandleOwner<HGrTexture> texture;
+    HandleOwner<HGrTexture> grey;  // once it is wanted
+};
+
+class Icons {
+public:
+    Icon & Find(u32 file) {  // or load
+        const auto found = m_byFile.find(file);
+        if (found != m_byFile.end()) return *found->second;
+        m_icons.push_back({.file = file, .texture = HandleOwner<HGrTexture>(Load(file, 0))});
+        m_byFile[file] = std::prev(m_icons.end());
+        return m_icons.back();
+    }
+    void Use(const Icon & icon) { m_icons.splice(m_icons.end(), m_icons, m_byFile[icon.file]); }
+    void Trim(usize most) {
+        for (auto icon = m_icons.begin(); icon != m_icons.end() && m_icons.size() > most;) {
+            const auto next = std::next(icon);
+            if (!icon->holders) {
+                m_byFile.erase(icon->file);
+                m_icons.erase(icon);
+            }
+            icon = next;
+        }
+    }
+    static HGrTexture Load(u32 file, u32 flags) {
+        return GrTextureCreateFromFile(UiArtFile(file),
+                                       GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS | flags);
+    }
+
+private:
+    std::list<Icon>                                    m_icons;  // the last one was shown last
+    std::unordered_map<u32, std::list<Icon>::iterator> m_byFile;
+};
+
+Icons s_icons;
+u32   s_openCount;
+
+}  // namespace
+
+void GmSkillIconsOpen() { ++s_openCount; }
+void GmSkillIconsClose() {
+    if (!VERIFY(s_openCount) || --s_openCount) return;
+    s_icons.Trim(0);
+}
+void GmSkillIconsTrim() {
+    constexpr usize KEPT = 100;
+    s_icons.Trim(KEPT);
+}
+void GmSkillIconsLoad(u32 count, const u32 * files) {
+    if (!VERIFY(s_openCount)) return;
+    for (u32 i = 0; i < count; ++i)
+        if (files[i]) s_icons.Find(files[i]);
+}
+
+void GmSkillIconHold(u32 file) {
+    if (VERIFY(file && s_openCount)) ++s_icons.Find(file).holders;
+}
+void GmSkillIconRelease(u32 file) {
+    if (!VERIFY(file)) return;
+    Icon & icon = s_icons.Find(file);
+    if (VERIFY(icon.holders)) --icon.holders;
+}
+
+HGrTexture GmSkillIconGet(u32 file, bool isGrey) {
+    constexpr GrColorAdjustment GREY = {.brightness = -0.12f, .saturation = 0.1f};
+    if (!VERIFY(file && s_openCount)) return nullptr;
+    Icon & icon = s_icons.Find(file);
+    s_icons.Use(icon);
+    if (isGrey && !icon.grey) {
+        icon.grey = Icons::Load(file, GR_TEXTURE_ENABLE_MODIFICATION);
+        GrTextureAdjustColor(icon.grey, GREY);
+    }
+    const HGrTexture texture = isGrey ? icon.grey : icon.texture;
+    return texture ? HandleDuplicate(texture) : nullptr;
+}

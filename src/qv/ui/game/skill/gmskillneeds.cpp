@@ -1,0 +1,110 @@
+#include "qv/ui/game/skill/gmskillneeds.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chclihero.h"
+#include "qv/const/constskill.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/game/skill/skillart.h"
+
+constexpr u32 NONE = ~0u;
+
+u32 GmSkillGetInventory(u32 agent) {
+    if (agent && agent == CharCliAgentGetControlled()) return ItemCliInventoryGetPlayer();
+    const HeroEntry * hero = CharCliHeroGetByAgent(agent);
+    return hero ? hero->inventory : 0;
+}
+
+// --- what it leaves behind
+
+static u32 Gives(const ConstSkill & row) {
+    switch (row.givesCombo) {
+    case 1: return SKILL_COMBO_FIRST;
+    case 2: return SKILL_COMBO_SECOND;
+    case 3: return SKILL_COMBO_THIRD;
+    }
+    switch (row.type) {
+    case SKILL_TYPE_BANE: return SKILL_COMBO_BANE;
+    case SKILL_TYPE_VOW: return SKILL_COMBO_VOW;
+    case SKILL_TYPE_BRAND: return SKILL_COMBO_BRAND;
+    default: return NONE;
+    }
+}
+
+// --- what its target must suffer from
+
+struct Condition {
+    u32 bit;     // of ConstSkill::combo
+    u32 state;   // AvGetCharMarker
+    u32 status;  // or a bit of AvGetCharFlags
+    u32 cell;
+};
+static constexpr Condition CONDITIONS[] = {
+    // the first one that a skill needs is shown
+    {SKILL_AFTER_FIRST, 1, 0, SKILL_COMBO_FIRST},   {SKILL_AFTER_SECOND, 2, 0, SKILL_COMBO_SECOND},
+    {SKILL_AFTER_THIRD, 3, 0, SKILL_COMBO_THIRD},   {SKILL_AFTER_VOW, 0, 0x80, SKILL_COMBO_VOW},
+    {SKILL_AFTER_BANE, 0, 0x800, SKILL_COMBO_BANE},
+};
+
+static bool Suffers(u32 target, const Condition & condition) {
+    return condition.status ? AvGetCharFlags(target) & condition.status
+                            : AvGetCharMarker(target) == condition.state;
+}
+
+static u32 NeedsOfTarget(const ConstSkill & row, u32 agent, bool * isMissing) {
+    if (!agent || agent != CharCliAgentGetControlled()) return NONE;
+    const u32            target = AvSelectGetTarget();
+    const CharAllegiance side = AvValidate(target) ? AvGetAllegiance(target) : CHAR_SELF;
+    const bool           isFoe = side == CHAR_ANIMAL || side == CHAR_ENEMY;
+    u32                  cell = NONE;
+    for (const Condition & condition : CONDITIONS) {
+        if (!(row.combo & condition.bit)) continue;
+        if (cell == NONE) cell = condition.cell;
+        *isMissing |= !isFoe || !Suffers(target, condition);
+    }
+    return cell;
+}
+
+// --- the weapon
+
+static constexpr struct {
+    u32 bits;
+    u32 cell;  // of SKILL_ART_WEAPONS, which are in the order of the last column
+} WEAPONS[] = {
+    {SKILL_WEAPONS_MELEE, 5}, {SKILL_WEAPONS_RANGED, 7}, {SKILL_WEAPON_AXE, 3},
+    {SKILL_WEAPON_BOW, 0},    {SKILL_WEAPON_DAGGERS, 4}, {SKILL_WEAPON_HAMMER, 2},
+    {SKILL_WEAPON_SCYTHE, 8}, {SKILL_WEAPON_SPEAR, 6},   {SKILL_WEAPON_SWORD, 1},
+};
+
+static u32 WeaponInHand(u32 agent) {  // SkillWeapon
+    bool      isWorn = false;
+    const u32 item = ItemCliInventoryGetEquipped(GmSkillGetInventory(agent), 0, &isWorn);
+    return item && isWorn ? ConstSkillWeaponOfItem(ItemCliGetData(item).type) : 0;
+}
+
+static u32 NeedsOfWeapon(const ConstSkill & row, u32 agent, bool * isMissing) {
+    if (!agent || !row.weapons) return NONE;
+    for (const auto & weapon : WEAPONS) {
+        if ((row.weapons & weapon.bits) != weapon.bits) continue;
+        if (!MissionCliIsObserver()) *isMissing |= !(row.weapons & WeaponInHand(agent));
+        return weapon.cell;
+    }
+    return NONE;
+}
+
+GmSkillNeeds GmSkillGetNeeds(u32 skill, u32 agent, bool onlyMissing) {
+    if (!skill) return {};
+    const ConstSkill & row = ConstSkillGet(skill);
+    bool               lacksTarget = false, lacksWeapon = false;
+    GmSkillNeeds       needs = {.gives = Gives(row),
+                                .needs = NeedsOfTarget(row, agent, &lacksTarget),
+                                .weapon = NeedsOfWeapon(row, agent, &lacksWeapon)};
+    if (!onlyMissing) {
+        needs.weapon = NONE;
+        return needs;
+    }
+    if (!lacksTarget) needs.needs = NONE;
+    if (!lacksWeapon) needs.weapon = NONE;
+    needs.isMissing = lacksTarget || lacksWeapon;
+    return needs;
+}

@@ -1,0 +1,103 @@
+#include "qv/ui/game/skill/gmskillstat.h"
+#include "engine/controls/ctlimagelist.h"
+#include "engine/controls/ctltext.h"
+#include "qv/const/constskill.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/skill/gmskilltext.h"
+#include "qv/ui/game/skill/skillart.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
+
+static constexpr struct {
+    SkillStatIcon icon;
+    TextId        tipText;  // %str1% its value
+} STATS[GM_SKILL_STATS] = {
+    {SKILL_STAT_ICON_NONE, TEXT_UNKNOWN},       {SKILL_STAT_ICON_ADRENALINE, TextId{905}},
+    {SKILL_STAT_ICON_FIVE, TextId{906}},        {SKILL_STAT_ICON_ENERGY, TextId{907}},
+    {SKILL_STAT_ICON_SACRIFICE, TextId{73188}}, {SKILL_STAT_ICON_ACTIVATION, TextId{910}},
+    {SKILL_STAT_ICON_RECHARGE, TextId{908}},    {SKILL_STAT_ICON_UPKEEP, TextId{909}},
+    {SKILL_STAT_ICON_NONE_2, TEXT_UNKNOWN},     {SKILL_STAT_ICON_STRAIN, TextId{26205}},
+};
+
+bool GmSkillHasStat(u32 skill, GmSkillStatType type) {
+    const ConstSkill & row = ConstSkillGet(skill);
+    constexpr u32      HAS_STRAIN = 0x1;
+    switch (type) {
+    case GM_SKILL_STAT_ADRENALINE: return row.adrenaline;
+    case GM_SKILL_STAT_ENERGY: return ConstSkillGetEnergy(row.energy);
+    case GM_SKILL_STAT_SACRIFICE: return row.sacrifice;
+    case GM_SKILL_STAT_ACTIVATION: return row.activation != 0;
+    case GM_SKILL_STAT_RECHARGE: return row.recharge && row.recharge != SKILL_RECHARGE_NONE;
+    case GM_SKILL_STAT_UPKEEP: return row.numbers[2].low == SKILL_IS_UPKEEP;
+    case GM_SKILL_STAT_STRAIN: return row.strain && row.flags & HAS_STRAIN;
+    default: return false;
+    }
+}
+
+static const CodedChar * ValueOf(const GmSkillStat & stat) {
+    constexpr TextId   TEXT_PERCENT{858};
+    constexpr u32      STRIKE = 25;
+    const ConstSkill & row = ConstSkillGet(stat.skill);
+    const auto         number = [](u32 value) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}); };
+    const auto percent = [&](u32 value) { return TextEncode(TEXT_PERCENT, {{TEXT_CODED1, number(value)}}); };
+    switch (stat.type) {
+    case GM_SKILL_STAT_ADRENALINE: return number((row.adrenaline + STRIKE - 1) / STRIKE);
+    case GM_SKILL_STAT_FIVE: return percent(5);
+    case GM_SKILL_STAT_ENERGY: return number(ConstSkillGetEnergy(row.energy));
+    case GM_SKILL_STAT_SACRIFICE: return percent(row.sacrifice);
+    case GM_SKILL_STAT_ACTIVATION: return GmSkillFormatSeconds(row.activation);
+    case GM_SKILL_STAT_RECHARGE: return number(row.recharge);
+    case GM_SKILL_STAT_UPKEEP: return TextEncode(TEXT_NEGATIVE, {{TEXT_NUM1, 1u}});
+    case GM_SKILL_STAT_STRAIN: return number(row.strain);
+    default: return TextEncode(TEXT_UNKNOWN);
+    }
+}
+
+namespace {
+
+class CSkillStat final : public UiCtlInstance {
+public:
+    static void OnClassInit() { s_icons.Open(); }
+    static void OnClassShutdown() { s_icons.Close(); }
+
+private:
+    enum Child : u32 {
+        CHILD_ICON,
+        CHILD_VALUE,
+    };
+    static inline UiArtList s_icons{SKILL_ART_STATS};
+
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        const GmSkillStat stat = *static_cast<const GmSkillStat *>(param);
+        if (!VERIFY(stat.type < GM_SKILL_STATS)) return;
+        const CodedChar *  value = ValueOf(stat);
+        const CtlListImage icon = {s_icons.Get(), STATS[stat.type].icon};
+        constexpr u32      STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+        FrameCreate(Id(), STYLES, CHILD_ICON, CtlImageListProc, &icon);
+        const FrameId text = FrameCreate(Id(), STYLES, CHILD_VALUE, CtlTextProc, value);
+        for (const FrameId child : {UiCtlInstance::Child(CHILD_ICON), text})
+            FrameSetMouseFlags(child, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        const CodedChar * tip = TextEncode(STATS[stat.type].tipText, {{TEXT_CODED1, value}});
+        FrameSetTip(Id(), 0, UiTipTextProc, tip, UiTipBytes(tip));
+    }
+    void Place(GmPlace & place) {
+        constexpr f32 GAP = 4;
+        place.Add(UiCtlInstance::Child(CHILD_ICON), GM_PLACE_LEFT);
+        place.AddSpace(GAP, FRAME_MARGIN_LEFT);
+        place.Add(UiCtlInstance::Child(CHILD_VALUE), GM_PLACE_LEFT);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+};
+
+}  // namespace
+
+void GmSkillStatProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillStat>(msg); }

@@ -1,0 +1,69 @@
+// skillart.h - the pictures around skills: their frames, what is marked on them, their costs. Who paints them reads these
+// rows too.
+#pragma once
+#include "qv/ui/game/controls/gmart.h"
+
+constexpr u32 SKILL_ICON_SIDE = 64;  // of an icon's own file, of which the inner seven eighths show
+
+// Frames lie over the icon. The elite one follows each.
+enum SkillFrame : u32 {
+    SKILL_FRAME = 0,
+    SKILL_FRAME_OTHER = 2,  // where frames tell the types apart
+    SKILL_FRAME_BLESSING = 4,
+    SKILL_FRAME_VOW = 6,
+    SKILL_FRAME_BANE = 8,
+    SKILL_FRAME_VOW_OF_REEDS = 10,
+    SKILL_FRAMES = 12,
+};
+constexpr SkinArt SKILL_ART_FRAMES = SkinCells(265556, {256, 256}, {56, 56}, SKILL_FRAMES);
+constexpr SkinArt SKILL_ART_EMPTY = SkinWhole(265559, {64, 64});  // the icon of an empty place
+
+// Marks on an icon.
+constexpr SkinArt SKILL_ART_CHARGE =
+    SkinCells(143772, {256, 256}, {64, 64}, 16);  // it moves; its first row lies
+                                                  // over what is not charged
+constexpr SkinArt SKILL_ART_PENDING = SkinCells(143774, {256, 256}, {64, 64}, 16);
+constexpr SkinArt SKILL_ART_READY = SkinWhole(143776, {64, 64});
+constexpr SkinArt SKILL_ART_HOT = SkinWhole(144753, {64, 64});
+constexpr SkinArt SKILL_ART_OUTLINE = SkinCells(265557, {64, 64}, {56, 56}, 1);
+constexpr SkinArt SKILL_ART_SELECTED = SkinCells(265562, {64, 64}, {56, 56}, 1);
+constexpr SkinArt SKILL_ART_WAITING = SkinCells(257172, {64, 64}, {56, 56}, 1);
+constexpr SkinArt SKILL_ART_CAPTURE = SkinOwn(85012, {256, 256});  // a ring, and a larger one
+
+// What it needs, and what it leaves behind.
+enum SkillCombo : u32 {  // cells of both pictures
+    SKILL_COMBO_FIRST,   // of a series of blows
+    SKILL_COMBO_SECOND,
+    SKILL_COMBO_VOW,
+    SKILL_COMBO_THIRD,
+    SKILL_COMBO_BANE,
+    SKILL_COMBO_BRAND,
+    SKILL_COMBOS,
+};
+constexpr SkinArt SKILL_ART_GIVES = SkinCells(164476, {128, 64}, {32, 32}, 6);
+constexpr SkinArt SKILL_ART_NEEDS = SkinCells(164477, {128, 64}, {32, 32}, 6);
+constexpr SkinArt SKILL_ART_WEAPONS = SkinCells(158160, {128, 128}, {21, 64}, 9);
+constexpr SkinArt SKILL_ART_MISSING = SkinCells(158162, {64, 64}, {56, 56}, 1);
+
+enum SkillStatIcon : u32 {
+    SKILL_STAT_ICON_UPKEEP,
+    SKILL_STAT_ICON_ENERGY,
+    SKILL_STAT_ICON_ACTIVATION,
+    SKILL_STAT_ICON_RECHARGE,
+    SKILL_STAT_ICON_ADRENALINE,
+    SKILL_STAT_ICON_FIVE,
+    SKILL_STAT_ICON_NONE_2,
+    SKILL_STAT_ICON_SACRIFICE,
+    SKILL_STAT_ICON_NONE,
+    SKILL_STAT_ICON_9,
+    SKILL_STAT_ICON_STRAIN,
+    SKILL_STAT_ICONS,
+};
+constexpr SkinArt SKILL_ART_STATS = SkinCells(9131, {128, 32}, {16, 16}, SKILL_STAT_ICONS);
+
+// Behind the bar, as it lies along an edge of the screen; the upright ones stand at the left.
+constexpr SkinArt SKILL_ART_BAR[2][2] = {
+    {SkinThirds(143021, {64, 64}),
+     SkinThirds(143022, {64, 64})},  // while the skills are fixed: level, upright
+    {SkinThirds(143023, {64, 64}), SkinThirds(143024, {64, 64})},  // in towns
+};
