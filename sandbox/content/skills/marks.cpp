@@ -183,12 +183,12 @@ void SkillsWriteMarks() {
             f64 x, y, radius;
         };
         for (const auto & [x, y, radius] : {Ring{50, 58, 40}, {180, 176, 62}}) {
-            b.Light({x, y}, radius * 1.2, Hex(0x4A6AA0, 0.5f));
-            b.Ring({x, y}, radius, Hex(0xFFE8B0), radius / 14);
-            b.Ring({x, y}, radius * 0.82, Hex(0x90B8F0, 0.8f), radius / 30);
+            b.Ring({x, y}, radius, Hex(0xA88850, 0.8f), radius / 16);
+            b.Ring({x, y}, radius * 0.82, Hex(0x405878, 0.8f), radius / 30);
             for (u32 i = 0; i < 8; ++i) {
                 const f64 a = PI / 4 * i;
-                b.Light({x + radius * std::cos(a), y + radius * std::sin(a)}, radius / 5, Hex(0xFFF6D8));
+                b.Light({x + radius * std::cos(a), y + radius * std::sin(a)}, radius / 5,
+                        Hex(0xB0A078, 0.8f));
             }
         }
     });

@@ -52,9 +52,12 @@ static void Fill(const GamePlayer & player, Book * book) {
         }
 }
 
-static void TellBar(GamePlayer & player) {
+static void TellBar(GamePlayer & player, bool isAnswer) {
     const Book & book = player.states.Get<Book>();
-    SkillTellBar tell = {.agent = player.agent, .skills = {SKILL_SLOTS, {}}, .copies = {SKILL_SLOTS, {}}};
+    SkillTellBar tell = {.agent = player.agent,
+                         .isAnswer = isAnswer,
+                         .skills = {SKILL_SLOTS, {}},
+                         .copies = {SKILL_SLOTS, {}}};
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
         tell.skills.items[i] = book.slots[i].skill;
         tell.copies.items[i] = book.slots[i].copy;
@@ -76,43 +79,47 @@ static void OnAgents(GamePlayer & player) {
         std::memcpy(book.slots, saved.data(), sizeof(book.slots));
     else
         Fill(player, &book);
-    TellBar(player);
+    TellBar(player, false);
 }
 
 // --- the bar is changed
 
+static bool MayChange(const GamePlayer & player, u32 agent) {
+    return agent == player.agent && !player.refusal;
+}
+
 static void OnSet(GamePlayer & player, const SkillSetSlot & ask) {
     Book & book = player.states.Get<Book>();
-    if (ask.agent != player.agent || !GameIsOutpost(player.instance->place.map) || ask.slot >= SKILL_SLOTS ||
-        ask.skill >= SKILLS || player.refusal)
-        return TellBar(player);
-    book.slots[ask.slot] = {ask.skill, ask.copy};
+    if (MayChange(player, ask.agent) && GameIsOutpost(player.instance->place.map) && ask.slot < SKILL_SLOTS &&
+        ask.skill < SKILLS)
+        book.slots[ask.slot] = {ask.skill, ask.copy};
     Save(player);
+    TellBar(player, true);
 }
 
 static void OnSwap(GamePlayer & player, const SkillSwapSlots & ask) {
-    Book & book = player.states.Get<Book>();
-    if (ask.agent != player.agent || ask.slot >= SKILL_SLOTS || ask.otherSlot >= SKILL_SLOTS ||
-        player.refusal)
-        return TellBar(player);
-    std::swap(book.slots[ask.slot], book.slots[ask.otherSlot]);
-    std::swap(book.adrenaline[ask.slot], book.adrenaline[ask.otherSlot]);
-    if (book.casting == ask.slot || book.casting == ask.otherSlot)
-        book.casting = ask.slot + ask.otherSlot - book.casting;
+    Book &    book = player.states.Get<Book>();
+    const u32 one = ask.slot, other = ask.otherSlot;
+    if (MayChange(player, ask.agent) && one < SKILL_SLOTS && other < SKILL_SLOTS) {
+        std::swap(book.slots[one], book.slots[other]);
+        std::swap(book.adrenaline[one], book.adrenaline[other]);
+        if (book.casting == one || book.casting == other) book.casting = one + other - book.casting;
+    }
     Save(player);
+    TellBar(player, true);
 }
 
 static void OnLoad(GamePlayer & player, const SkillLoadBar & ask) {
     Book & book = player.states.Get<Book>();
-    if (ask.agent != player.agent || !GameIsOutpost(player.instance->place.map) || player.refusal)
-        return TellBar(player);
-    for (u32 i = 0; i < SKILL_SLOTS; ++i) {
-        const u32 skill = i < ask.skills.count && ask.skills.items[i] < SKILLS ? ask.skills.items[i] : 0;
-        book.slots[i] = {skill};
-        for (u32 before = 0; skill && before < i; ++before)
-            book.slots[i].copy += book.slots[before].skill == skill;
-    }
+    if (MayChange(player, ask.agent) && GameIsOutpost(player.instance->place.map))
+        for (u32 i = 0; i < SKILL_SLOTS; ++i) {
+            const u32 skill = i < ask.skills.count && ask.skills.items[i] < SKILLS ? ask.skills.items[i] : 0;
+            book.slots[i] = {skill};
+            for (u32 before = 0; skill && before < i; ++before)
+                book.slots[i].copy += book.slots[before].skill == skill;
+        }
     Save(player);
+    TellBar(player, true);
 }
 
 // --- a skill is used

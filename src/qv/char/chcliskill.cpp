@@ -22,6 +22,7 @@ struct SkillSlot {
 struct SkillBar {
     SkillSlot slots[SKILL_SLOTS];
     u32       casting = SKILL_SLOTS;
+    u32       asked = 0;  // changes that the server has not answered yet
 
     SkillSlot * Find(u32 skill, u32 copy) {
         for (SkillSlot & slot : slots)
@@ -110,15 +111,20 @@ static bool OnBar(const SkillTellBar & message) {
         isSound = IsSkill(message.skills.items[i], message.copies.items[i]);
     if (!TOPIC_CHECK(isSound)) return true;
     SkillBar & bar = bars[message.agent];
+    if (message.isAnswer && bar.asked) --bar.asked;
+    if (bar.asked) return true;  // it is older than what the player sees
+    bool isChanged = !message.isAnswer;
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
         SkillSlot & slot = bar.slots[i];
         const u32   skill = message.skills.items[i], copy = message.copies.items[i];
         if (slot.skill != skill || slot.copy != copy) {
+            isChanged = true;
             slot = {.skill = skill, .copy = copy};
             if (bar.casting == i) bar.casting = SKILL_SLOTS;
         }
         slot.isDisabled = message.disabled >> i & 1;
     }
+    if (!isChanged) return true;
     const SkillBar told = bar;
     TellIcons(told);
     FrameBroadcast(SkillBarChanged{message.agent});
@@ -198,6 +204,7 @@ bool CharCliSkillSetHotKey(u32 agent, u32 slot, u32 skill, u32 copy) {
     if (!bar || MissionCliGetMap() != MISSION_MAP_OUTPOST) return false;
     if (!VERIFY(slot < SKILL_SLOTS && IsSkill(skill, copy))) return false;
     if (!TopicSend(SkillSetSlot{.agent = agent, .slot = slot, .skill = skill, .copy = copy})) return false;
+    ++bar->asked;
     bar->slots[slot] = {.skill = skill, .copy = copy};
     FrameBroadcast(SkillBarChanged{agent});
     return true;
@@ -208,6 +215,7 @@ bool CharCliSkillSwapHotKeys(u32 agent, u32 slot, u32 otherSlot) {
     if (!bar || !VERIFY(slot < SKILL_SLOTS && otherSlot < SKILL_SLOTS) || slot == otherSlot) return false;
     if (!bar->slots[slot].skill && !bar->slots[otherSlot].skill) return false;
     if (!TopicSend(SkillSwapSlots{.agent = agent, .slot = slot, .otherSlot = otherSlot})) return false;
+    ++bar->asked;
     std::swap(bar->slots[slot], bar->slots[otherSlot]);
     if (bar->casting == slot || bar->casting == otherSlot) bar->casting = slot + otherSlot - bar->casting;
     FrameBroadcast(SkillBarChanged{agent});
@@ -221,6 +229,7 @@ bool CharCliAgentLoadSkillBar(u32 agent, u32 count, const u32 * skills) {
     for (u32 i = 0; i < std::min(count, SKILL_SLOTS); ++i)
         if (VERIFY(skills[i] < SKILLS)) load.skills.items[i] = skills[i];
     if (!TopicSend(load)) return false;
+    ++bar->asked;
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
         bar->slots[i] = {.skill = load.skills.items[i]};
         for (u32 before = 0; before < i; ++before)

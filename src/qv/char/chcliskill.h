@@ -1,7 +1,7 @@
 // chcliskill.h - skill bars: eight slots of the player, his heroes, and whomever he watches.
 //
-// A skill may be there several times: its copy tells which. What the player changes is seen at once; when the server
-// refuses, it tells the whole bar again. How far a skill is, only the server decides.
+// A skill may be there several times: its copy tells which. What the player changes is seen at once; when the server has
+// answered the last change, its bar is the one that holds. How far a skill is, only the server decides.
 #pragma once
 #include "qv/state/gameevents.h"
 

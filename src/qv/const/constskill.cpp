@@ -1,6 +1,7 @@
 #include "qv/const/constskill.h"
 #include "base/rtl/rtlmath.h"
 #include "qv/const/constchar.h"
+#include "qv/const/constitem.h"
 #include <algorithm>
 
 static constexpr ConstSkill SKILL_ROWS[SKILLS] = {
@@ -18,9 +19,11 @@ u32 ConstSkillWeaponOfItem(u32 itemType) {
     static constexpr struct {
         u32 itemType, weapon;
     } WEAPONS[] = {
-        {2, SKILL_WEAPON_AXE},      {5, SKILL_WEAPON_BOW},     {15, SKILL_WEAPON_HAMMER},
-        {22, SKILL_WEAPON_WAND},    {26, SKILL_WEAPON_WAND},   {27, SKILL_WEAPON_SWORD},
-        {32, SKILL_WEAPON_DAGGERS}, {35, SKILL_WEAPON_SCYTHE}, {36, SKILL_WEAPON_SPEAR},
+        {ITEM_TYPE_AXE, SKILL_WEAPON_AXE},         {ITEM_TYPE_BOW, SKILL_WEAPON_BOW},
+        {ITEM_TYPE_HAMMER, SKILL_WEAPON_HAMMER},   {ITEM_TYPE_WAND, SKILL_WEAPON_WAND},
+        {ITEM_TYPE_STAFF, SKILL_WEAPON_WAND},      {ITEM_TYPE_SWORD, SKILL_WEAPON_SWORD},
+        {ITEM_TYPE_DAGGERS, SKILL_WEAPON_DAGGERS}, {ITEM_TYPE_SCYTHE, SKILL_WEAPON_SCYTHE},
+        {ITEM_TYPE_SPEAR, SKILL_WEAPON_SPEAR},
     };
     for (const auto & each : WEAPONS)
         if (each.itemType == itemType) return each.weapon;

@@ -28,6 +28,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/charcreate/charcreate.h"
+#include "qv/ui/game/skill/gmskillicons.h"
 #include "qv/ui/game/view/gmview.h"
 #include "qv/ui/loading/ldframe.h"
 #include "qv/ui/shared/dlgnetcancel.h"
@@ -114,6 +115,7 @@ private:
     }
 
     void    TellState(UiStateAsk & ask) { ask.state = State(); }
+    void    LoadSkillIcons(const SkillIconsWanted & icons) { GmSkillIconsLoad(icons.count, icons.files); }
     UiState State() const;
     void    SetDownloadMode(DnMode mode);
 
@@ -195,6 +197,8 @@ void CGame::OnCreate(const void *) {
     VERIFY(!MapIsCreated());
     MissionCliStart();
     FriendListStart();
+    GmSkillIconsOpen();
+    Listen<SkillIconsWanted>(&CGame::LoadSkillIcons);
     Listen<UiStateAsk>(&CGame::TellState);
     Listen<ControlTaken>(&CGame::OnPlayerThere);
     Listen<MarkerFocused>(&CGame::OnPlayerThere);
@@ -219,6 +223,7 @@ void CGame::OnCreate(const void *) {
 
 void CGame::OnDestroy() {
     LeaveWorld();
+    GmSkillIconsClose();
     FriendListStop();
     MissionCliStop();
 }
@@ -572,6 +577,7 @@ void CGame::OnGameLeft(const GameLeft & left) {
 void CGame::LeaveWorld() {
     if (!m_isCreating && MapIsCreated()) SendSummary(MISSIONS, 0);
     CpsSetDefaultPlayer(nullptr);
+    GmSkillIconsTrim();
     if (MapIsCreated()) {
         AvShutdown();
         MapDestroy();

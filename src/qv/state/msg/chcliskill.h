@@ -4,9 +4,12 @@
 #include "qv/char/chcliskill.h"
 #include "qv/state/topics.h"
 
-struct SkillTellBar {  // when it is first wanted, and in answer to a change that the server refuses
+// As the server has it now. It answers each change that the player asks for, so that he has what the server has once the
+// last answer is there.
+struct SkillTellBar {
     MSG_ID(TopicMsg(TOPIC_CHCLISKILL, 0));
     MSG_U32(agent);
+    MSG_U8(isAnswer);
     MSG_U8(disabled);  // a bit a slot: the hero does not use it by himself
     MSG_ARRAY(u32, skills, SKILL_SLOTS);
     MSG_ARRAY(u32, copies, SKILL_SLOTS);

@@ -112,7 +112,7 @@ void CCapture::Turn() {
     const f32     light = std::clamp(std::min(part, 1 - part) / FADES, 0.0f, 1.0f);
     const u32     grey = static_cast<u32>(light * 255);
     const Coord2f size = FrameGetGeometry(Id()).size;
-    if (!m_model) return;
+    if (!m_model || !(size.x > 0 && size.y > 0)) return;
     GrModelSetColor(m_model, grey * 0x01010101u);
     for (u32 i = 0; i < RING_COUNT; ++i) {
         const Ring & ring = RINGS[i];

@@ -1,6 +1,7 @@
 #include "qv/ui/game/skill/gmskillimage.h"
 #include "base/archive/file.h"
 #include "base/rtl/owner.h"
+#include "base/rtl/rtlmath.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grmodel.h"
@@ -242,7 +243,7 @@ bool CSkillImage::EnsureModel() {
 }
 
 void CSkillImage::OnDraw(const FrameMsgDraw & draw) {
-    if (!draw.Has(FRAME_LAYER_IMAGE) || !EnsureModel()) return;
+    if (!draw.Has(FRAME_LAYER_IMAGE) || MathRectIsEmpty(draw.client) || !EnsureModel()) return;
     GrTransformPush(GR_TRANSFORM_MODEL);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformScale(GR_TRANSFORM_MODEL, {draw.size.x, draw.size.y, 1});

@@ -221,7 +221,7 @@ private:
         Notify(GM_SKILL_MARK_NOTIFY_DONE);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (!draw.Has(FRAME_LAYER_GROUND) || !m_model) return;
+        if (!draw.Has(FRAME_LAYER_GROUND) || !m_model || MathRectIsEmpty(draw.client)) return;
         GrTransformPush(GR_TRANSFORM_MODEL);
         GrTransformIdentity(GR_TRANSFORM_MODEL);
         GrTransformScale(GR_TRANSFORM_MODEL, {draw.size.x, draw.size.y, 1});

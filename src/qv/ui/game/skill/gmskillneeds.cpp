@@ -1,6 +1,7 @@
 #include "qv/ui/game/skill/gmskillneeds.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chclihero.h"
+#include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
@@ -78,7 +79,7 @@ static constexpr struct {
 
 static u32 WeaponInHand(u32 agent) {  // SkillWeapon
     bool      isWorn = false;
-    const u32 item = ItemCliInventoryGetEquipped(GmSkillGetInventory(agent), 0, &isWorn);
+    const u32 item = ItemCliInventoryGetEquipped(GmSkillGetInventory(agent), EQUIP_MAIN_HAND, &isWorn);
     return item && isWorn ? ConstSkillWeaponOfItem(ItemCliGetData(item).type) : 0;
 }
 

@@ -220,9 +220,9 @@ static bool IsInDeck(u32 skill, u32 seed) {
 
 bool GmSkillIsAvailable(u32 skill) {
     constexpr u32 HAS_LIMITS = 0x40000, ELITES_ALLOWED = 20;
-    if (!skill) return true;
+    const u32     mapId = MissionCliGetMapId();
+    if (!skill || mapId >= MISSIONS) return true;
     const ConstSkill &   row = ConstSkillGet(skill);
-    const u32            mapId = MissionCliGetMapId();
     const ConstMission & map = ConstMissionGet(mapId);
     if (map.flags & HAS_LIMITS && row.flags & (SKILL_THREE_AT_MOST | SKILL_NOT_FOR_HEROES)) return false;
     if (row.flags & SKILL_ELITE && map.type == 1 && map.eliteRule != ELITES_ALLOWED) return false;

@@ -24,12 +24,14 @@ private:
         CHILD_NAME,
     };
     static constexpr f32 STAT_WIDTH = 35;  // at least
-    static constexpr f32 RISES = 4;        // the stats, into the tip's rim
+    static constexpr f32 AIR = 8;          // before each
+    static constexpr f32 RISES = 1;        // the stats, so that their signs stand level with the name
     static constexpr f32 GAP = 5;          // above the text
 
     void OnCreate(const void * param) override;
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
+    f32  StatWidth(u32 type) const { return std::max(STAT_WIDTH, FrameCalcSize(Child(type), {0, 0}).x); }
     void Refresh();
     void OnAttribute(const AttribChanged & changed) {
         if (changed.agent == m_tip.agent && changed.attrib->attribute == ConstSkillGet(m_tip.skill).attribute)
@@ -107,8 +109,10 @@ void CSkillTip::OnSize(const FrameMsgSize & msg) {
     room.y1 += RISES;
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         if (!Child(type)) continue;
-        FrameMarginsParams stat = {.inputMask = FrameMarginsParams::WIDTH_AT_LEAST, .given = {STAT_WIDTH, 0}};
+        const f32          width = StatWidth(type);
+        FrameMarginsParams stat = {.inputMask = FrameMarginsParams::WIDTH_IS, .given = {width, 0}};
         FrameMarginsPlace(Child(type), STAT, &room, &stat);
+        room.x1 -= AIR;
         head = std::max(head, stat.size.y - RISES);
     }
     room = all;
@@ -122,9 +126,8 @@ void CSkillTip::OnMeasure(FrameMsgMeasure & msg) {
     f32           width = name.x + SPACE, head = name.y;
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         if (!Child(type)) continue;
-        const Coord2f stat = FrameCalcSize(Child(type), {0, 0});
-        width += std::max(STAT_WIDTH, stat.x);
-        head = std::max(head, stat.y - RISES);
+        width += StatWidth(type) + AIR;
+        head = std::max(head, FrameCalcSize(Child(type), {0, 0}).y - RISES);
     }
     if (width < LEAST) width = std::max(width, FrameCalcSize(Child(CHILD_TEXT), {LEAST, 0}).x);
     msg.size = {width, head + GAP + FrameCalcSize(Child(CHILD_TEXT), {width, 0}).y};

@@ -1,0 +1,283 @@
+// Skills on a bar, used and moved with the mouse, with the sandbox's game behind them.
+#include "base/os/input/osinput.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chcliskill.h"
+#include "qv/const/constskill.h"
+#include "qv/mission/mscli.h"
+#include "qv/pref/prapi.h"
+#include "qv/state/msg/chcliskill.h"
+#include "qv/ui/game/skill/gmclock.h"
+#include "qv/ui/game/skill/gmskillbar.h"
+#include "qv/ui/game/skill/gmskillicons.h"
+#include "qv/ui/game/skill/gmskillimage.h"
+#include "qv/ui/game/skill/gmskilltext.h"
+#include "qv/ui/game/skill/gmskilltip.h"
+#include "sandbox/peer/game/gameworld.h"
+#include "testlib/player/gamebench.h"
+#include "testlib/player/player.h"
+#include "testlib/topicbench.h"
+#include <cstring>
+
+// --- in the place of a world: who the player is, and where
+
+static MissionMap s_map;
+static u32        s_own, s_foe;
+
+MissionMap     MissionCliGetMap() { return s_map; }
+u32            MissionCliGetPvmChapters() { return ~0u; }
+u32            CharCliAgentGetControlled() { return s_own; }
+CharAllegiance CharCliAgentGetAllegiance(u32 agent) { return agent == s_own ? CHAR_SELF : CHAR_ENEMY; }
+bool           AvValidate(u32 agent) { return agent && (agent == s_own || agent == s_foe); }
+CharAllegiance AvGetAllegiance(u32 agent) { return CharCliAgentGetAllegiance(agent); }
+u32            AvSelectGetTarget() { return s_foe; }
+u32            AvSelectGetManualTarget() { return s_foe; }
+
+class Skills : public testing::Test {
+protected:
+    Skills() {
+        s_map = MISSION_MAP_OUTPOST;
+        GamePlayer & player = m_bench.Player();
+        player.instance->place.map = TOWN;
+        GameAgent own;
+        own.team = GAME_TEAM_PLAYERS;
+        own.player = &player;
+        s_own = player.agent = GameAdd(*player.instance, own).id;
+        player.isInside = true;
+        PEER_CHCLISKILL.onAgents(player);
+        m_bench.Answer();
+    }
+    ~Skills() override { s_own = s_foe = 0; }
+
+    void EnterGame() {  // a foe stands there
+        s_map = MISSION_MAP_GAME;
+        m_bench.Player().instance->place.map = WILDS;
+        GameAgent foe;
+        foe.team = GAME_TEAM_BEASTS;
+        s_foe = GameAdd(*m_bench.Player().instance, foe).id;
+    }
+    void Pass(u32 ms) {
+        constexpr u32  TICK = 50;
+        GameInstance & here = *m_bench.Player().instance;
+        for (u32 t = 0; t < ms; t += TICK) {
+            GameGetWorld(here).time += TICK;
+            PEER_CHCLISKILL.onTick(here, TICK);
+        }
+        m_bench.Answer();
+    }
+    FrameId AddBar(u32 styles, const Coord2f & size = {512, 64}, const Coord2f & at = {250, 30}) {
+        const FrameId bar = FrameCreate(FRAME_ROOT, styles, 1, GmSkillBarProc);
+        FrameSetRect(bar, at, size);
+        FrameSend(bar, GmSkillBarSetAgent{s_own});
+        m_bench.Settle();
+        return bar;
+    }
+    static Coord2f Middle(FrameId bar, u32 slot) {
+        const FrameId place = FrameGetChild(bar, slot);
+        const Coord2f size = FrameGetGeometry(place).size;
+        return FrameMapPoint(place, {size.x / 2, size.y / 2}, FRAME_ROOT);
+    }
+    static u32 SkillIn(u32 slot) {
+        u32 skill = 0, copy = 0;
+        CharCliSkillGetHotKey(s_own, slot, &skill, &copy);
+        return skill;
+    }
+
+    static constexpr u32 TOWN = 5, WILDS = 6;
+
+    GameBench m_bench{{TOPIC_CHCLISKILL}};
+};
+
+// --- the state
+
+TEST_F(Skills, TheBarIsTheServersAfterAnything) {
+    TestRandom random;
+    for (u32 i = 0; i < 2000; ++i) {
+        const u32 slot = random.Below(SKILL_SLOTS), other = random.Below(SKILL_SLOTS);
+        const u32 skill = random.OneIn(4) ? 0 : 1 + random.Below(60);
+        m_bench.Player().refusal = random.OneIn(6);
+        switch (random.Below(4)) {
+        case 0:
+        case 1: CharCliSkillSetHotKey(s_own, slot, skill, random.Below(3)); break;
+        case 2: CharCliSkillSwapHotKeys(s_own, slot, other); break;
+        case 3: {
+            const u32 skills[] = {skill, skill, 1 + random.Below(60)};
+            if (random.OneIn(5)) CharCliAgentLoadSkillBar(s_own, random.Below(4), skills);
+            break;
+        }
+        }
+        if (random.OneIn(3)) continue;  // late answers
+        m_bench.Answer();
+        m_bench.Player().refusal = 0;
+        const std::string & kept = m_bench.Player().character->blocks["skills"];
+        for (u32 k = 0; k < SKILL_SLOTS && !kept.empty(); ++k) {
+            u32 theirs[2], skill = 0, copy = 0;
+            std::memcpy(theirs, kept.data() + k * sizeof(theirs), sizeof(theirs));
+            CharCliSkillGetHotKey(s_own, k, &skill, &copy);
+            ASSERT_TRUE(skill == theirs[0] && copy == theirs[1]) << i << ", slot " << k;
+        }
+    }
+}
+
+TEST_F(Skills, AreUsedFromTheFirstClickToTheLastSecond) {
+    EXPECT_FALSE(GmSkillUseHotKey(s_own, 0)) << "not in towns";
+    for (const u32 skill : {7u, 13u}) CharCliSkillSetHotKey(s_own, skill == 13, skill, 0);
+    m_bench.Answer();
+    EnterGame();
+    Heard<SkillCasting>    casting;
+    Heard<SkillPending>    pending;
+    Heard<SkillRecharging> recharging;
+    const FrameId          bar = AddBar(GM_SKILL_BAR_USES | GM_SKILL_BAR_GROUND);
+
+    m_bench.Click(Middle(bar, 0));
+    EXPECT_EQ(m_bench.Asked(), 1u);
+    m_bench.Answer();
+    EXPECT_EQ(pending.Take(), 2u);
+    EXPECT_TRUE(casting.Take() == 1 && casting.last.isCasting && CharCliSkillIsCasting(s_own, 0));
+    Pass(1100);
+    EXPECT_TRUE(casting.Take() == 1 && !casting.last.isCasting);
+    EXPECT_EQ(recharging.Take(), 1u);
+    EXPECT_EQ(recharging.last.total, 5);
+    EXPECT_GT(CharCliSkillGetRechargeMs(s_own, 0), 4000u);
+
+    m_bench.Click(Middle(bar, 0));  // too early
+    m_bench.Click(Middle(bar, 1));  // without adrenaline
+    m_bench.Answer();
+    EXPECT_EQ(casting.Take(), 0u);
+    for (u32 blow = 1; blow <= 4; ++blow) {
+        GameAgentOf(m_bench.Player())->nextBlow = blow;
+        Pass(50);
+    }
+    EXPECT_EQ(CharCliSkillGetAdrenaline(s_own, 1), 100u);
+    m_bench.Click(Middle(bar, 1));
+    m_bench.Answer();
+    Pass(800);
+    EXPECT_EQ(casting.Take(), 2u);
+    EXPECT_EQ(CharCliSkillGetAdrenaline(s_own, 1), 0u);
+    EXPECT_LT(GameFindAgent(*m_bench.Player().instance, s_foe)->health, 1);
+}
+
+TEST_F(Skills, IgnoreWhatIsNoSkillAndNoSlot) {
+    Heard<SkillBarChanged> changed;
+    const u32              before = SkillIn(0);
+    SkillTellBar bar = {.agent = s_own, .skills = {SKILL_SLOTS, {SKILLS}}, .copies = {SKILL_SLOTS, {}}};
+    TopicBench::Receive(bar);
+    bar.skills = {3, {1, 2, 3}};
+    TopicBench::Receive(bar);
+    TopicBench::Receive(SkillTellCasting{.agent = s_own, .slot = 9});
+    TopicBench::Receive(SkillTellDisabled{.agent = s_own, .slot = 8});
+    TopicBench::Receive(SkillTellRecharge{.agent = s_own, .skill = before, .ms = ~0u});
+    TopicBench::Receive(SkillTellPending{.agent = 4711, .skill = before});
+    EXPECT_EQ(changed.Take(), 0u);
+    EXPECT_EQ(SkillIn(0), before);
+    EXPECT_EQ(CharCliSkillGetRechargeMs(s_own, 0), 0u);
+}
+
+// --- the bar
+
+TEST_F(Skills, MoveWithTheMouse) {
+    const FrameId bar = AddBar(0);
+    const u32     first = SkillIn(0), third = SkillIn(2);
+    m_bench.Move(Middle(bar, 0));
+    m_bench.Press();
+    m_bench.Move(Middle(bar, 1));
+    m_bench.Move(Middle(bar, 2));
+    m_bench.Release();
+    m_bench.Settle();
+    EXPECT_TRUE(SkillIn(2) == first && SkillIn(0) == third);
+    m_bench.Move(Middle(bar, 4));  // and nothing happens beside the bar
+    m_bench.Press();
+    m_bench.Move({600, 500});
+    m_bench.Release();
+    m_bench.Answer();
+    EXPECT_TRUE(SkillIn(2) == first && SkillIn(4));
+}
+
+TEST_F(Skills, ShowHowFarTheyAre) {
+    const u32 skills[SKILL_SLOTS] = {7, 13, 22, 56, 28, 33, 41, 0};
+    for (u32 i = 0; i < SKILL_SLOTS; ++i) CharCliSkillSetHotKey(s_own, i, skills[i], 0);
+    m_bench.Forget();
+    EnterGame();
+    const FrameId bar = AddBar(GM_SKILL_BAR_USES | GM_SKILL_BAR_GROUND);
+    TopicBench::Receive(SkillTellRecharge{.agent = s_own, .skill = 7, .ms = 3500});
+    TopicBench::Receive(
+        SkillTellAdrenaline{.agent = s_own, .hasGained = 1, .values = {SKILL_SLOTS, {0, 50}}});
+    TopicBench::Receive(SkillTellPending{.agent = s_own, .skill = 28, .isPending = 1});
+    TopicBench::Receive(SkillTellCasting{.agent = s_own, .slot = 5});
+    TopicBench::Receive(SkillTellDisabled{.agent = s_own, .slot = 6, .isDisabled = 1});
+    const FrameId upright = FrameCreate(FRAME_ROOT, GM_SKILL_BAR_GROUND, 2, GmSkillBarProc);
+    FrameSetRect(upright, {940, 150}, {52, 416});
+    FrameSend(upright, GmSkillBarSetAgent{s_own});
+    s_map = MISSION_MAP_OUTPOST;
+    const FrameId town =
+        FrameCreate(FRAME_ROOT, GM_SKILL_BAR_GROUND | GM_SKILL_BAR_CHOOSES, 3, GmSkillBarProc);
+    FrameSetRect(town, {60, 560}, {256, 128});
+    FrameSend(town, GmSkillBarSetAgent{s_own});
+    const FrameId chosen = FrameCreate(FRAME_ROOT, GM_SKILL_BAR_CHOOSES, 4, GmSkillBarProc);
+    FrameSetRect(chosen, {60, 460}, {400, 50});
+    FrameSend(chosen, GmSkillBarSetAgent{s_own});
+    FrameBroadcast(DeckBuilderShows{s_own});
+    m_bench.Run(300);
+    m_bench.Move(Middle(bar, 0));
+    m_bench.Run(1500);
+    m_bench.Picture("skill-bar");
+}
+
+// --- what is said about them
+
+static std::string Read(GameBench & bench, const CodedChar * text) {
+    static std::string s_read;
+    s_read = "nothing";
+    TextDecode(
+        text, [](void *, const char16_t * words) { s_read = Narrow(words); }, nullptr);
+    if (s_read == "nothing") bench.Settle();
+    return s_read;
+}
+
+TEST_F(Skills, AreDescribedForEachRank) {
+    constexpr u32 HAIL = 41, TOUCH = 27;  // 12 to 60
+    EXPECT_EQ(Read(m_bench, GmSkillGetDescription(HAIL, 5, 5, true)),
+              "Spell. Does <c=#8fff8f>28</c> cold damage.<br><c=#a0a8b4>Attribute: Kindling</c>");
+    EXPECT_EQ(Read(m_bench, GmSkillGetDescriptionFullConcise(HAIL, true)).find("12 to 50"),
+              std::string("Spell. Does <c=#8fff8f>").size());
+    PrefSetFlag(PREF_FLAG_CONCISE_SKILLS, false);
+    EXPECT_EQ(GmSkillGetTypeText(TOUCH, false), TextId{960}) << "long descriptions tell of it themselves";
+    PrefSetFlag(PREF_FLAG_CONCISE_SKILLS, true);
+    EXPECT_EQ(GmSkillGetTypeText(TOUCH, false), TextId{64895});
+    const struct {
+        f32          seconds;
+        const char * text;
+    } CASES[] = {{0, ""}, {0.1f, "\u00BC"}, {0.75f, "\u00BE"}, {1.5f, "1\u00BD"}, {2, "2"}};
+    for (const auto & each : CASES)
+        EXPECT_EQ(Read(m_bench, GmSkillFormatSeconds(each.seconds)), each.text) << each.seconds;
+    for (u32 skill = 1; skill < SKILLS; ++skill)
+        if (ConstSkillGet(skill).nameText != TEXT_NONE)
+            EXPECT_NE(GmSkillGetTypeText(skill, true), TEXT_UNKNOWN) << skill;
+}
+
+TEST_F(Skills, HaveTips) {
+    f32 x = 30;
+    for (const u32 skill : {13u, 31u, 43u, 58u}) {
+        const GmSkillTip tip = {.skill = skill, .power = GmSkillTip::POWER_GENERAL};
+        const FrameId    frame = FrameCreate(FRAME_ROOT, 0, skill, GmSkillTipProc, &tip);
+        m_bench.Settle();
+        const Coord2f size = FrameCalcSize(frame, {0, 0});
+        EXPECT_TRUE(size.x >= 150 && size.x < 400 && size.y > 40 && size.y < 300) << skill;
+        FrameSetRect(frame, {x, 400}, size);
+        x += size.x + 12;
+    }
+    x = 30;
+    for (const auto & [skill, step] : {std::pair{56u, 1}, {57u, 2}, {58u, 3}, {14u, 4}, {28u, 5}, {0u, 6}}) {
+        const FrameId image = FrameCreate(FRAME_ROOT, GM_SKILL_IMAGE_WARNS | GM_SKILL_IMAGE_BY_TYPE,
+                                          100 + skill, GmSkillImageProc);
+        FrameSetRect(image, {x, 250}, {112, 112});
+        FrameSend(image, GmSkillImageSetSkill{skill});
+        FrameSend(image, GmSkillImageSetAgent{s_own});
+        if (step == 4) FrameSend(image, GmSkillImageSetDuration{{3, 10}});
+        if (step == 5) FrameSend(image, GmSkillImagePlayCapture{});
+        if (step == 6) FrameSend(image, GmSkillImageSetOutline{true});
+        x += 130;
+    }
+    m_bench.Run(900);
+    m_bench.Picture("skill-tips");
+}
