@@ -131,17 +131,17 @@ static void TellPlace(GamePlayer & player, const GameThing & thing) {
 }
 
 // To one who sees him, in each slot.
-static void TellLook(GamePlayer & seer, GamePlayer & player) {
+static void TellLook(GamePlayer & seer, GamePlayer & player, u32 agent) {
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
         const GameThing * const thing = GameGetBelongings(player).Worn(slot);
         const bool              isSeen = thing && IsActive(player, slot);
         if (isSeen && &seer != &player) GameTellThing(seer, *thing);
-        seer.Send(CharTellWorn{.agent = player.agent, .slot = slot, .item = isSeen ? thing->id : 0});
+        seer.Send(CharTellWorn{.agent = agent, .slot = slot, .item = isSeen ? thing->id : 0});
     }
 }
 static void LooksDifferent(GamePlayer & player) {
     for (GamePlayer * seer : player.instance->players)
-        if (seer->isInside && player.agent) TellLook(*seer, player);
+        if (seer->isInside && player.agent) TellLook(*seer, player, player.agent);
 }
 
 static void OnView(GamePlayer & player) {
@@ -155,7 +155,7 @@ static void OnView(GamePlayer & player) {
 }
 
 static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
-    if (agent.player && agent.player->character) TellLook(seer, *agent.player);
+    if (agent.player && agent.player->character) TellLook(seer, *agent.player, agent.id);
 }
 
 static void OnLeave(GamePlayer & player) {
