@@ -112,11 +112,11 @@ void CSkillTip::OnSize(const FrameMsgSize & msg) {
         const f32          width = StatWidth(type);
         FrameMarginsParams stat = {.inputMask = FrameMarginsParams::WIDTH_IS, .given = {width, 0}};
         FrameMarginsPlace(Child(type), STAT, &room, &stat);
-        room.x1 -= AIR;
+        room.x1 = std::max(room.x1 - AIR, room.x0);
         head = std::max(head, stat.size.y - RISES);
     }
     room = all;
-    room.y1 -= head + GAP;
+    room.y1 = std::max(room.y1 - head - GAP, room.y0);
     FrameMarginsPlace(Child(CHILD_TEXT), TEXT, &room);
 }
 

@@ -18,6 +18,7 @@
 #include "testlib/player/player.h"
 #include "testlib/topicbench.h"
 #include <cstring>
+#include <limits>
 
 // --- in the place of a world: who the player is, and where
 
@@ -191,6 +192,43 @@ TEST_F(Skills, MoveWithTheMouse) {
     m_bench.Release();
     m_bench.Answer();
     EXPECT_TRUE(SkillIn(2) == first && SkillIn(4));
+}
+
+// Whatever the state tells, and whenever the bar goes.
+TEST_F(Skills, SurviveAnything) {
+    constexpr f32 INF = std::numeric_limits<f32>::infinity(),
+                  WILD[] = {0, -1, 1e30f, INF, -INF, std::numeric_limits<f32>::quiet_NaN()};
+    TestRandom random;
+    const auto wild = [&] { return WILD[random.Below(ArrayLength(WILD))]; };
+    const auto agent = [&] { return random.OneIn(5) ? random.Below(~0u) : s_own; };
+    FrameId    bar = AddBar(0);
+    for (u32 i = 0; i < 500; ++i) {
+        const u32 slot = random.Below(SKILL_SLOTS), skill = SkillIn(slot);
+        switch (random.Below(14)) {
+        case 0: FrameBroadcast(SkillBarChanged{agent()}); break;
+        case 1: FrameBroadcast(AdrenalineGained{agent(), wild()}); break;
+        case 2: FrameBroadcast(AdrenalineChanged{agent()}); break;
+        case 3: FrameBroadcast(SkillSlotDisabled{agent(), random.Below(99), random.OneIn(2)}); break;
+        case 4: FrameBroadcast(SkillPending{agent(), skill, 0, random.OneIn(2)}); break;
+        case 5: FrameBroadcast(SkillCasting{agent(), skill, 0, random.OneIn(2)}); break;
+        case 6: FrameBroadcast(SkillRecharging{agent(), skill, 0, wild(), wild()}); break;
+        case 7: FrameBroadcast(DeckBuilderShows{random.Below(3)}); break;
+        case 8: FrameBroadcast(HintPointsAt{random.Below(20)}); break;
+        case 9: FrameBroadcast(AgentComboChanged{agent(), random.Below(9)}); break;
+        case 10: s_map = random.OneIn(2) ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; break;
+        case 11: m_bench.Move(Middle(bar, slot)), m_bench.Press(); break;
+        case 12: m_bench.Release(); break;
+        case 13:
+            if (random.OneIn(4)) m_bench.Answer();
+            if (!random.OneIn(9)) break;
+            FrameDestroy(bar);  // also in the middle of a drag
+            m_bench.Step();
+            bar = FrameCreate(FRAME_ROOT, random.Below(32) * FRAME_STYLE_EX, 1, GmSkillBarProc);
+            FrameSetRect(bar, {250, 30}, {random.Unit() * 600, random.Unit() * 300});
+            FrameSend(bar, GmSkillBarSetAgent{s_own});
+        }
+        m_bench.Step();
+    }
 }
 
 TEST_F(Skills, ShowHowFarTheyAre) {
