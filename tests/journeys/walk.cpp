@@ -1,4 +1,5 @@
 // The client plays the sandbox's game on the real maps, and its server answers late.
+#include "base/archive/file.h"
 #include "engine/agent/agent.h"
 #include "engine/map/map.h"
 #include "qv/char/chcli.h"
@@ -6,6 +7,7 @@
 #include "qv/comm/comm.h"
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
+#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "testlib/loglines.h"
 #include "testlib/player/player.h"
@@ -71,6 +73,7 @@ TEST(Walk, BothAgreeWhereHeIs) {
 
 TEST(Walk, OutOfTheGateAndBack) {
     Walker player;
+    EXPECT_TRUE(FileExists(nullptr, MAP_TOWN, 1)) << "a map is prepared once";
     CharCliGoToPoint({60, 2000});
     player.Arrive(6);
     EXPECT_LT(player.Own().y, -8000);
