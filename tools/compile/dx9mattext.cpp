@@ -290,6 +290,8 @@ void MaterialWriter::ReadSampler(Line & line) {
             sampler.states = {{D3DSAMP_MAGFILTER, D3DTEXF_POINT}, {D3DSAMP_MINFILTER, D3DTEXF_POINT}};
         else if (line.TakeIf("clamp"))
             sampler.states[D3DSAMP_ADDRESSU] = sampler.states[D3DSAMP_ADDRESSV] = D3DTADDRESS_CLAMP;
+        else if (line.TakeIf("clamp_v"))
+            sampler.states[D3DSAMP_ADDRESSV] = D3DTADDRESS_CLAMP;
         else
             break;
     }

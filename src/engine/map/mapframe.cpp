@@ -106,7 +106,7 @@ void MapRender(f32 seconds, TArray<HGrModel> * models, TArray<HGrModel> * extraM
     GrTransformPush(GR_TRANSFORM_VIEW);
     LookAtSky(map->lastEye, map->lastTarget, map->lastUp);
     EnvRender(map->environment, map->lastEye, models);
-    if (map->isWaterVisible) MapWaterAddModel(map->water, models);
+    if (map->isWaterVisible) MapWaterAddModel(map->water, map->lastEye, models);
     CaptureFrom(*models, firstOfSky);
     EnvSelectLightZone(map->environment, LIGHT_ZONE_SKY);
     if (models->Count() > firstOfSky)

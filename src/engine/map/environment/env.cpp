@@ -1,0 +1,251 @@
+#include "engine/map/environment/env.h"
+#include "base/rtl/log.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/map/environment/envmix.h"
+#include "engine/map/environment/envrecord.h"
+#include "engine/map/environment/envshape.h"
+#include "engine/map/terrain/terrain.h"
+#include "engine/model/model.h"
+#include "engine/model/post/postproc.h"
+#include "engine/services/polygon.h"
+#include <cmath>
+
+static f32 s_distanceScale = 1;
+
+static void SendFog(const Environment & env, const EnvSettings & settings) {
+    GrDeviceSetFog(nullptr, settings.fogColor | 0xFF000000, settings.fogStart,
+                   settings.fogEnd * env.distanceScale);
+}
+static void SendHaze(const EnvSettings & settings) {
+    GrDeviceSetHaze(nullptr, -settings.hazeStart, -settings.hazeEnd);
+}
+
+// --- Life -------------------------------------------------------------------------------------------
+
+static Environment * Create(const Rect2f & rect, EnvData && data, const TerrainRecord * terrain,
+                            MapWater * water) {
+    constexpr u32 TILES_PER_CELL = 16;
+    auto *        env = new Environment(rect, data.global);
+    env->names = std::move(data.names);
+    env->regions = std::move(data.regions);
+    env->tags = std::move(data.tags);
+    env->distanceScale = s_distanceScale;
+    if (terrain) {
+        env->plane.AddGround(terrain, env->global);
+        for (const auto & region : env->regions)
+            if (region->groups & ENV_GROUP_PLANE) env->plane.AddGround(terrain, region->settings);
+    }
+    env->sky.Preload(env->global);
+    PartitionCreate(&env->partition, rect, TILES_PER_CELL);
+    for (const auto & region : env->regions) {
+        if (region->groups & ENV_GROUP_SKY) env->sky.Preload(region->settings);
+        if (!region->isDisabled)
+            PartitionUpdateCircle(&env->partition, &region->entry, region->centre,
+                                  std::sqrt(region->outerSq));
+    }
+    if (water && env->global.patternTexture) MapWaterSetPatternTexture(water, env->global.patternTexture);
+    if (water && env->global.perturbTexture) MapWaterSetPerturbTexture(water, env->global.perturbTexture);
+    SendFog(*env, env->global);
+    SendHaze(env->global);
+    return env;
+}
+
+Environment * EnvCreateDefault(const Rect2f & mapRect) { return Create(mapRect, {}, nullptr, nullptr); }
+
+Environment * EnvLoad(const Rect2f & mapRect, MsReader data, const MapNames & names, TerrainRecord * terrain,
+                      MapWater * water) {
+    EnvData content;
+    return EnvRead(data, names, &content) ? Create(mapRect, std::move(content), terrain, water) : nullptr;
+}
+
+void EnvDestroy(Environment * environment) {
+    if (!environment) return;
+    delete environment;
+    GrDeviceSetFog(nullptr, 0, 0, 0);
+    GrDeviceSetHaze(nullptr, 0, 0);
+    PostProcReset();
+}
+
+// --- What holds here --------------------------------------------------------------------------------
+
+// 0 to 1; negative: the region does not reach here.
+static f32 WeightOf(const EnvRegion & region, const Coord2f & point) {
+    const u32 corners = static_cast<u32>(region.corners.size());
+    if (!corners) {
+        const f32 x = point.x - region.centre.x, y = point.y - region.centre.y, far = x * x + y * y;
+        if (!(far <= region.outerSq)) return -1;
+        const f32 fade = region.outerSq - region.innerSq;
+        return far < region.innerSq || !(fade > 0) ? 1 : (region.outerSq - far) / fade;
+    }
+    if (!MathPointInPolygon(point, corners, region.corners.data())) return -1;
+    f32 weight = 1;
+    for (u32 i = 0; region.innerSq > 0 && i < corners; ++i) {
+        const Coord2f &a = region.corners[i], &b = region.corners[(i + 1) % corners];
+        if (!(a == b)) weight = std::min(weight, MathDistSqPointSegment2(point, a, b) / region.innerSq);
+    }
+    return weight;
+}
+
+static EnvSettings MixAt(Environment * env, const Coord2f & point) {
+    constexpr f32 REACH = 16;
+    EnvMix        mix(env->everywhere);
+    EnvSelection &plane = env->plane.selection, &sky = env->sky.selection;
+    plane.Clear(), sky.Clear();
+    const PartitionRect cells =
+        PartitionGetCellRect(env->partition, {point.x, point.y, point.x + REACH, point.y + REACH});
+    PartitionQueryCells(env->partition, cells, [&](PartitionEntry * entry) {
+        const EnvRegion & region = *PartitionOwner(entry, &EnvRegion::entry);
+        const f32         weight = WeightOf(region, point);
+        if (!(weight >= 0)) return;
+        mix.Add(region.settings, region.groups, weight);
+        plane.Add(region.groups & ENV_GROUP_PLANE ? &region.settings : &env->everywhere, weight);
+        sky.Add(region.groups & ENV_GROUP_SKY ? &region.settings : &env->everywhere, weight);
+    });
+    if (mix.Weight() < 1) {
+        plane.Add(&env->everywhere, 1 - mix.Weight());
+        sky.Add(&env->everywhere, 1 - mix.Weight());
+    }
+    return mix.Finish();
+}
+
+// --- A frame ----------------------------------------------------------------------------------------
+
+static void UpdateWind(Environment * env, f32 seconds, const EnvSettings & now) {
+    constexpr f32       UNITS_PER_METRE = 40;
+    const EnvSettings & former = env->current;
+    const bool isSame = now.windAzimuth == former.windAzimuth && now.windElevation == former.windElevation &&
+                        now.windStrength == former.windStrength && now.windGust == former.windGust &&
+                        env->windClock > 0;
+    if (isSame && !(now.windGust > 0)) return;
+    env->windClock += seconds + 1e-6f;
+    const Coord3f wander = MathNormalizeCopy(
+        {std::sin(2.223f * env->windClock), std::sin(3.223f * env->windClock + 0.1243123f), 0});
+    const f32     flat = std::cos(now.windElevation);
+    const Coord3f way = {flat * std::cos(now.windAzimuth), flat * std::sin(now.windAzimuth),
+                         std::sin(now.windElevation)};
+    env->windDirection = way;
+    const Coord3f wind = MathNormalizeCopy(MathLerp3(way, wander, now.windGust));
+    const f32     strength = now.windStrength / UNITS_PER_METRE;
+    ModelSetWind({wind.x * strength, wind.y * strength, wind.z * strength});
+}
+
+static void UpdateWater(Environment * env, MapWater * water, f32 seconds, const Coord3f & focus,
+                        const EnvSettings & now) {
+    if (now.patternTexture != env->current.patternTexture)
+        MapWaterSetPatternTexture(water, now.patternTexture);
+    if (now.perturbTexture != env->current.perturbTexture)
+        MapWaterSetPerturbTexture(water, now.perturbTexture);
+    const Coord3f & wind = env->windDirection;
+    const f32       length = std::hypot(wind.x, wind.y);
+    MapWaterLook    look = now.water;
+    look.farDistance = ENV_FAR;
+    look.wind = length > 0 ? Coord2f{wind.x / length, wind.y / length} : Coord2f{1, 0};
+    u32 sun = 0;
+    for (u32 i = 0; i < 24; i += 8)
+        sun |=
+            std::min(MathRoundToUnsigned(static_cast<f32>(now.sunColor >> i & 0xFF) * now.sunIntensity), 255u)
+            << i;
+    env->waterState = MapWaterUpdate(water, seconds, focus, env->light.SunDirection(), sun, look);
+}
+
+void EnvUpdate(Environment * env, MapWater * water, f32 seconds, const Coord3f & focus,
+               const Coord3f & direction) {
+    if (!VERIFY(env)) return;
+    if (env->fireworks) env->fireworks->Update(seconds, direction);
+    const EnvSettings now = MixAt(env, {focus.x, focus.y}), &former = env->current;
+    PostProcSetBloom(now.bloom, POST_BLOOM_ADD);
+    PostProcSetColorBase(now.tintAmount, now.tintColor, now.saturation);
+    PostProcUpdate(seconds);
+
+    const bool isScaled = std::exchange(env->distanceScale, s_distanceScale) != s_distanceScale;
+    if (isScaled || now.fogColor != former.fogColor || now.fogStart != former.fogStart ||
+        now.fogEnd != former.fogEnd)
+        SendFog(*env, now);
+    if (now.hazeStart != former.hazeStart || now.hazeEnd != former.hazeEnd) SendHaze(now);
+    UpdateWind(env, seconds, now);
+    env->plane.Update(seconds, env->windDirection);
+    env->light.Update(direction, former, now);
+    env->sky.Update(seconds, now, env->light.SunDirection());
+    if (water) UpdateWater(env, water, seconds, focus, now);
+    env->current = now;
+}
+
+void EnvRender(Environment * env, const Coord3f & eye, TArray<HGrModel> * models) {
+    env->plane.Render(env->mapRect, eye, models);
+    env->sky.Render(env->current, models);
+    if (env->fireworks) env->fireworks->Render(models);
+}
+
+// --- What the game changes --------------------------------------------------------------------------
+
+static void ShowEverywhere(Environment * env) {
+    env->everywhere = env->global;
+    if (env->fireworks) {
+        EnvSettings & night = env->everywhere;
+        night.ambientColor = 0xFF697476, night.ambientIntensity = 0.2f;
+        night.sunColor = 0xFF767FFF, night.sunIntensity = 0.896094f;
+        night.fogColor = 0xFF000000;
+        night.hazeDistance = 1, night.sunSize = 0, night.bloom = 0.6f;
+        night.cloudTexture[0] = night.cloudTexture[1] = nullptr;
+        if (env->nightSky.path[0]) night.rampTexture = env->nightSky.path;
+    }
+    env->plane.Forget();
+    env->sky.Forget();
+}
+
+void EnvFade(Environment * env, u32 fromTag, u32 toTag, f32) {
+    const auto find = [env](u32 id) {
+        for (const EnvTag & tag : env->tags)
+            if (tag.id == id) return &tag;
+        return static_cast<const EnvTag *>(nullptr);
+    };
+    const auto settings = [env](u32 region) {
+        return region < env->regions.size() ? &env->regions[region]->settings : &env->global;
+    };
+    const EnvTag *from = find(fromTag), *to = find(toTag);
+    if (!to) return LogMsg(LOG_ERROR, "EnvFade() could not find tagged environment %u", toTag);
+    if (from != to) *settings(from ? from->region : ENV_EVERYWHERE) = *settings(to->region);
+    ShowEverywhere(env);
+}
+
+void EnvFireworksStart(Environment * env, const MapFireworks & show) {
+    if (env->fireworks) return;
+    env->fireworks = std::make_unique<EnvFireworks>(show);
+    const u32 sky = show.skyTexture ? ExtractArchiveFileId(show.skyTexture) : 0;
+    env->nightSky = {};
+    if (sky) FileIdToPath(sky, env->nightSky.path);
+    ShowEverywhere(env);
+}
+
+void EnvFireworksStop(Environment * env) {
+    env->fireworks.reset();
+    ShowEverywhere(env);
+}
+
+void EnvSetDistanceScale(f32 scale) {
+    constexpr f32 LEAST = 0.1f;
+    s_distanceScale = scale > LEAST ? scale : LEAST;
+}
+
+// --- Questions --------------------------------------------------------------------------------------
+
+MapEnvLight EnvGetLight(const Environment * env, MapLightKind kind) {
+    const EnvSettings & from = kind == MAP_LIGHT_HERE ? env->current : env->everywhere;
+    return {from.ambientColor, from.ambientIntensity, from.sunColor, from.sunIntensity, from.sunAngle};
+}
+Coord3f EnvGetSunDirection(const Environment * env) { return env->light.SunDirection(); }
+u32     EnvGetFogColor(const Environment * env) { return env->current.fogColor; }
+f32     EnvGetFarDistance(const Environment * env) {
+        constexpr f32 BEYOND = 0.5f;  // who sees farther than usual sees things sooner
+        const f32     scale = env->distanceScale;
+        return env->current.fogEnd * (scale > 1 ? scale + BEYOND : scale);
+}
+f32 EnvGetWindStrength(const Environment * env) {
+    constexpr f32 STORM = 800;
+    return env->current.windStrength / STORM;
+}
+f32  EnvGetWaterHeight(const Environment * env) { return env->current.water.height; }
+u32  EnvGetWaterTechnique(const Environment * env) { return env->current.technique; }
+u32  EnvGetWaterFlags(const Environment * env) { return env->current.waterFlags; }
+u32  EnvGetWaterState(const Environment * env) { return env->waterState; }
+void EnvSelectLightZone(Environment * env, u32 zone) { env->light.SelectZone(zone); }

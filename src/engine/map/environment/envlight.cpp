@@ -1,0 +1,51 @@
+#include "engine/map/environment/envlight.h"
+#include <cmath>
+
+constexpr f32 FILL_SHARE = 0.35f;  // of the sun's strength
+constexpr u32 WHITE = 0xFFFFFFFF;
+
+static Coord3f SunDirectionOf(const EnvSettings & settings) {
+    return {std::cos(settings.sunAngle), 0, std::sin(settings.sunAngle)};
+}
+
+EnvLight::EnvLight(const Rect2f & mapRect, const EnvSettings & settings)
+    : m_sunDirection(SunDirectionOf(settings)), m_fillZone(GrLightZoneCreate(0)),
+      m_sunZone(GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE)),
+      m_fill(
+          GrLightCreateInZone(m_fillZone, GR_LIGHT_DIRECTIONAL, WHITE, settings.sunIntensity * FILL_SHARE)),
+      m_suns{GrLightCreate(GR_LIGHT_DIRECTIONAL, settings.sunColor, settings.sunIntensity),
+             GrLightCreateInZone(m_sunZone, GR_LIGHT_DIRECTIONAL, settings.sunColor, settings.sunIntensity)} {
+    for (const HGrLight sun : m_suns) {
+        GrLightSetDirection(sun, m_sunDirection, false);
+        GrLightSetColorSecondary(sun, settings.ambientColor, settings.ambientIntensity);
+    }
+    GrLightZoneSetPartition(nullptr, mapRect, MAP_CHUNK_TILES);
+}
+
+void EnvLight::Update(const Coord3f & view, const EnvSettings & former, const EnvSettings & settings) {
+    m_sunDirection = SunDirectionOf(settings);
+    const bool isSunOther =
+        settings.sunColor != former.sunColor || settings.sunIntensity != former.sunIntensity;
+    const bool isAmbientOther =
+        settings.ambientColor != former.ambientColor || settings.ambientIntensity != former.ambientIntensity;
+    for (const HGrLight sun : m_suns) {
+        if (isSunOther) GrLightSetColor(sun, settings.sunColor, settings.sunIntensity);
+        if (isAmbientOther) GrLightSetColorSecondary(sun, settings.ambientColor, settings.ambientIntensity);
+        if (settings.sunAngle != former.sunAngle) GrLightSetDirection(sun, m_sunDirection, false);
+    }
+    if (isSunOther) GrLightSetColor(m_fill, WHITE, settings.sunIntensity * FILL_SHARE);
+
+    // It comes from 60 degrees beside the eye. Who looks straight down or up has no side: any will do.
+    constexpr f32 LEAN = 1.0471976f;
+    const f32     length = std::hypot(view.x, view.y);
+    const Coord3f axis = length > 1e-4f ? Coord3f{view.y / length, -view.x / length, 0} : Coord3f{1, 0, 0};
+    GrLightSetDirection(m_fill, MathRotateAxis({-view.x, -view.y, -view.z}, axis, LEAN), false);
+}
+
+void EnvLight::SelectZone(u32 zone) const {
+    if (!VERIFY(zone < ENV_LIGHT_ZONES)) return;
+    if (zone)
+        GrLightZoneSetCurrent(zone == 1 ? m_fillZone : m_sunZone);
+    else
+        GrLightZoneResetCurrent();
+}

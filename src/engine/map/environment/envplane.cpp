@@ -1,0 +1,154 @@
+#include "engine/map/environment/envplane.h"
+#include "base/rtl/log.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/img/grimage.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grgeo.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/view/grtrans.h"
+#include "engine/map/environment/envshape.h"
+#include "engine/map/terrain/terrain.h"
+#include <bit>
+
+constexpr f32 RADIUS = 28072, SIZE = 2 * RADIUS;
+
+static HGrGeoset CreateDisc() {
+    constexpr u32     RINGS = 7;
+    TArray<EnvVertex> vertices;
+    for (u32 ring = 0; ring < RINGS; ++ring) {
+        const f32 share = static_cast<f32>(ring) / (RINGS - 1);
+        const u32 alpha = static_cast<u32>((1 - share * share) * 255);
+        for (u32 i = 0; i < ENV_SIDES; ++i) {
+            const Coord2f side = EnvSide(i), at = {side.x * share, side.y * share};
+            vertices.Add({{at.x * RADIUS, at.y * RADIUS, 0}, 0xFFFFFF | alpha << 24, {at.x / 2, at.y / 2}});
+        }
+    }
+    TArray<u16> indices;
+    for (u32 ring = 0; ring + 1 < RINGS; ++ring) EnvAddBand(&indices, ring * ENV_SIDES);
+    return GrGeosetCreate({vertices.Count(), ENV_VERTEX, vertices.Data(), indices.Count(), indices.Data()},
+                          0);
+}
+
+// --- The ground in the clouds -----------------------------------------------------------------------
+
+static HGrTexture CreateGroundTexture(const TerrainRecord * terrain, f32 height, f32 fadeBand) {
+    const GrRectu corners = TrnGetVertexRect(terrain);
+    const u32     columns = corners.x1 - corners.x0, rows = corners.y1 - corners.y0;
+    const Coord2u dims = {std::max(4u, std::bit_ceil(columns) / 2), std::max(4u, std::bit_ceil(rows) / 2)};
+    const u32     levels = GrImageCalcLevelCount(dims);
+    const f32     band = 2 * fadeBand * height, lowest = height - band;
+    const ImgBits bits = GrImageAlloc(GR_FORMAT_A8, dims, levels, nullptr);
+    TTileGridIter<const f32> heights = TrnHeights(terrain, corners);
+    for (u32 y = 0; y < dims.y; ++y) {
+        for (u32 x = 0; x < dims.x; ++x) {
+            heights.Seek(corners.x0 + x * columns / dims.x, corners.y0 + y * rows / dims.y);
+            const f32 left = band > 0 ? 1 - (-*heights - lowest) / band : -*heights <= height;
+            bits[0][y * dims.x + x] = static_cast<u8>(std::clamp(left, 0.0f, 1.0f) * 255);
+        }
+    }
+    GrImageBuildMips(bits, nullptr, GR_FORMAT_A8, dims, 1, levels, 0);
+    return GrTextureCreate(bits, GR_FORMAT_A8, dims, levels, GR_TEXTURE_TRANSFER_OWNERSHIP);
+}
+
+void EnvPlane::AddGround(const TerrainRecord * terrain, const EnvSettings & settings) {
+    if (!settings.planeTexture || !settings.planeFadeBand) return;
+    for (u32 i = 0; i < m_groundCount; ++i)
+        if (m_grounds[i].height == settings.planeHeight) return;
+    if (m_groundCount == GROUNDS)
+        return LogMsg(LOG_INFO, "Maps can have a maximum of %u cloud alpha textures.", GROUNDS);
+    m_grounds[m_groundCount++] = {settings.planeHeight,
+                                  CreateGroundTexture(terrain, settings.planeHeight, settings.planeFadeBand)};
+}
+
+// --- Materials --------------------------------------------------------------------------------------
+
+// The clouds thin out by the disc's rim, by the ground, then by the model's alpha. ground: may be null.
+static HGrMaterial CreateMaterial(HGrTexture clouds, HGrTexture ground) {
+    struct Stage {
+        u32        args;
+        HGrTexture texture;
+        u32        colorOp, alphaOp, flags;
+        i32        transform;
+    };
+    constexpr u32 TEXTURE = GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA;
+    constexpr u32 CLAMP = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V | GR_TEXFLAG_TRANSFORM;
+    const Stage   all[] = {{TEXTURE | GR_STAGE_VERTEX_ALPHA, clouds, GR_TEXOP_MODULATE, GR_TEXOP_MODULATE,
+                            GR_TEXFLAG_TRANSFORM, 0},
+                           {TEXTURE, ground, GR_TEXOP_KEEP, GR_TEXOP_MODULATE, CLAMP, 1},
+                           {GR_STAGE_CONSTANT_ALPHA, nullptr, GR_TEXOP_KEEP, GR_TEXOP_MODULATE, 0, -1}};
+    u32           args[3], colorOps[3], alphaOps[3], flags[3], count = 0;
+    HGrTexture    textures[3];
+    i32           sets[3] = {}, transforms[3];
+    for (const Stage & stage : all) {
+        if (&stage == &all[1] && !ground) continue;
+        args[count] = stage.args, textures[count] = stage.texture;
+        colorOps[count] = stage.colorOp, alphaOps[count] = stage.alphaOp;
+        flags[count] = stage.flags, transforms[count++] = stage.transform;
+    }
+    constexpr u32          BLEND = GR_TEXOP_BLEND_ALPHA, SORT = 8;
+    const GrMaterialPasses passes = {1,        &BLEND,   &count, count, args,      textures,
+                                     colorOps, alphaOps, flags,  sets,  transforms};
+    return GrMaterialCreateMultipass(passes, GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, SORT);
+}
+
+void EnvPlane::ChooseMaterials() {
+    constexpr u32 RENDER_GROUP = 4;
+    if (!m_disc) m_disc = CreateDisc();
+    for (u32 i = 0; i < ENV_SHOWN; ++i) {
+        const EnvSettings * settings = i < selection.Count() ? selection[i].settings : nullptr;
+        m_models[i].Close();
+        if (!settings || !settings->planeTexture) continue;
+        HGrTexture ground = nullptr;
+        for (u32 at = 0; at < m_groundCount; ++at)
+            if (m_grounds[at].height == settings->planeHeight) ground = m_grounds[at].texture;
+        const TextureOwner  clouds = GrTextureCreateFromFile(settings->planeTexture, 0);
+        const MaterialOwner material = CreateMaterial(clouds, ground);
+        if (!material) continue;
+        const HGrGeoset   geosets[] = {m_disc};
+        const HGrMaterial materials[] = {material};
+        m_models[i] = GrModelCreate(1, geosets, materials, nullptr, nullptr);
+        GrModelSetRenderGroup(m_models[i], RENDER_GROUP);
+    }
+}
+
+// --- A frame ----------------------------------------------------------------------------------------
+
+void EnvPlane::Update(f32 seconds, const Coord3f & wind) {
+    constexpr f32 SHARE = 0.01f;  // of the picture a second, at full speed
+    if (selection.Settle()) ChooseMaterials();
+    f32 way = 0;
+    for (u32 i = 0; i < selection.Count(); ++i)
+        way += selection[i].weight * selection[i].settings->planeSpeed;
+    way *= seconds * SHARE;
+    m_drift = {m_drift.x + way * wind.x, m_drift.y + way * wind.y};
+}
+
+static void SetTexture(HGrModel model, u32 index, const Coord2f & scale, const Coord2f & offset) {
+    GrTransformPush(GR_TRANSFORM_TEXTURE);
+    GrTransformIdentity(GR_TRANSFORM_TEXTURE);
+    GrTransformScaleTranslate(GR_TRANSFORM_TEXTURE, {scale.x, scale.y, 0}, {offset.x, offset.y, 0});
+    GrModelSetTexTransform(model, index);
+    GrTransformPop(GR_TRANSFORM_TEXTURE);
+}
+
+void EnvPlane::Render(const Rect2f & mapRect, const Coord3f & eye, TArray<HGrModel> * models) {
+    constexpr f32 NEAR = 500;  // from here on it thins out for who comes to its height
+    const f32     width = mapRect.x1 - mapRect.x0, height = mapRect.y1 - mapRect.y0;
+    for (u32 i = 0; i < selection.Count(); ++i) {
+        const HGrModel      model = m_models[i];
+        const EnvSettings & settings = *selection[i].settings;
+        const f32           far = std::min(1.0f, std::abs(-eye.z - settings.planeHeight) / NEAR);
+        const f32           opacity = far * far * settings.planeOpacity * selection[i].weight;
+        const u32           alpha = static_cast<u32>(std::clamp(opacity, 0.0f, 1.0f) * 255);
+        if (!model || !alpha) continue;
+        const f32 tiling = settings.planeTiling;
+        SetTexture(model, 0, {tiling, tiling},
+                   {tiling * (eye.x / SIZE + m_drift.x), tiling * (eye.y / SIZE + m_drift.y)});
+        SetTexture(model, 1, {SIZE / width, -SIZE / height},
+                   {(eye.x - mapRect.x0) / width, 1 - (eye.y - mapRect.y0) / height});
+        GrModelSetColor(model, 0xFFFFFF | alpha << 24);
+        EnvPlace(model, {0, 0, -settings.planeHeight});
+        models->Add(model);
+    }
+}
