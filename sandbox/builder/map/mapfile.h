@@ -33,8 +33,8 @@ struct MapWeather {
     f32   cloudScale = 0.5f, cloudScroll = 0.02f, sunSize = 0.15f;
     u32   mist = 0;  // a plane of clouds
     f32   mistHeight = 1600, mistStrength = 0;
-    Paint water = {0.30f, 0.42f, 0.46f, 0.75f};
-    Paint waterSurface = {0.42f, 0.50f, 0.56f, 0.40f};
+    Paint water = {0.09f, 0.21f, 0.27f, 0.80f};
+    Paint waterSurface = {0.26f, 0.42f, 0.48f, 0.22f};
     u32   waterPattern = 0, waterBumps = 0;  // files
     f32   waveHeight = 1;
     f32   wind = 200;  // units a second

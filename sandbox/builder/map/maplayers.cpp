@@ -78,18 +78,19 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
     });
     table([&](const MapWeather &) { layer->Put(u16{0xFFFF}); });
     table([&](const MapWeather & w) {
-        const auto scroll = [](f32 speed) { return static_cast<u16>((speed + 1) * 32768); };
+        constexpr f32 HAZE = 0.15f;  // how far up the sky the fog reaches
+        const auto    scroll = [](f32 speed) { return static_cast<u16>((speed + 1) * 32768); };
         layer->Put(Share(w.cloudScale), layer->NameOrNone(w.sky), layer->NameOrNone(w.clouds), u16{0xFFFF},
-                   layer->NameOrNone(w.sunDisc), u8{0}, scroll(w.cloudScroll), scroll(0), Share(w.sunSize),
-                   u8{0});
+                   layer->NameOrNone(w.sunDisc), Share(HAZE), scroll(w.cloudScroll), scroll(0),
+                   Share(w.sunSize), u8{0});
     });
     table([&](const MapWeather & w) {
         constexpr u8  TECHNIQUE = 3;
         constexpr u32 MIRRORS_ALL = 7;
         constexpr f32 HEIGHT = 0;
         struct {
-            f32 wave, pattern = 1, perturb = 1, patternSpeed = 1, perturbScale = 1, perturbSpeed = 1,
-                      fresnel = 0.6f, specular = 0.7f, highlight = 0.5f;
+            f32 wave, pattern = 2.5f, perturb = 1, patternSpeed = 1, perturbScale = 1, perturbSpeed = 1,
+                      fresnel = 1, specular = 0.8f, highlight = 0.5f;
         } const look = {w.waveHeight};
         layer->Put(TECHNIQUE, MIRRORS_ALL, HEIGHT, look, ColorAlpha(w.water), ColorAlpha(w.waterSurface),
                    layer->NameOrNone(w.waterPattern), layer->NameOrNone(w.waterBumps));
@@ -100,7 +101,8 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
     });
 
     const auto refer = [&](u16 row) {
-        for (u32 i = 0; i < TABLES; ++i) layer->Put(i == SKY ? u16{0} : row);
+        const bool hasSky = all[row]->sky != weather.sky || all[row]->clouds != weather.clouds;
+        for (u32 i = 0; i < TABLES; ++i) layer->Put(i == SKY && !hasSky ? u16{0} : row);
     };
     constexpr u8 SUN = 32;  // as the ground has it
     layer->Put(u8{8});

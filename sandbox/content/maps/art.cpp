@@ -93,48 +93,7 @@ void WriteTiles() {
     });
 }
 
-// The bottom row has the colour of the fog; the sun stands in the west, in the middle of the picture.
-void WriteSky(u32 file, const Paint & fog, const Paint & glow, const Paint & low, const Paint & high) {
-    PictureWrite(file,
-                 PicturePaint(256, 256,
-                              [=](f32 u, f32 v) {
-                                  const f32 up = 1 - v, side = std::fabs(u - 0.5f) * 2;
-                                  Paint     sky = Mix(low, high, Smooth(0.05f, 0.75f, up));
-                                  sky = Mix(sky, glow,
-                                            std::pow(1 - side, 2.5f) * Smooth(0.5f, 0.02f, up) * 0.85f);
-                                  return Mix(fog, sky, Smooth(0.004f, 0.07f, up));
-                              }),
-                 PICTURE_LEVELS);
-}
-
-void WriteSkies() {
-    WriteSky(SKY_EVENING, {0.72f, 0.60f, 0.52f}, {1.0f, 0.74f, 0.42f}, {0.66f, 0.58f, 0.60f},
-             {0.24f, 0.32f, 0.50f});
-    WriteSky(SKY_MORNING, {0.66f, 0.72f, 0.76f}, {1.0f, 0.93f, 0.76f}, {0.58f, 0.70f, 0.82f},
-             {0.22f, 0.40f, 0.66f});
-    const auto clouds = [](f32 u, f32 v, f32 from) {
-        const f32 body = Clouds(u, v, 4, 6, 12);
-        return Paint{1, 0.97f, 0.93f, Smooth(from, from + 0.24f, body) * 0.85f};
-    };
-    PictureWrite(SKY_CLOUDS,
-                 PicturePaint(
-                     512, 512, [=](f32 u, f32 v) { return clouds(u, v, 0.50f); }, false),
-                 PICTURE_LEVELS);
-    PictureWrite(SKY_MIST,
-                 PicturePaint(
-                     256, 256, [=](f32 u, f32 v) { return clouds(u, v, 0.34f); }, false),
-                 PICTURE_LEVELS);
-    PictureWrite(SKY_SUN,
-                 PicturePaint(
-                     128, 128,
-                     [](f32 u, f32 v) {
-                         const f32 far = std::hypot(u - 0.5f, v - 0.5f) * 2;
-                         return Paint{
-                             1, 0.94f - 0.2f * far, 0.80f - 0.4f * far,
-                             Clamp(Smooth(0.30f, 0.24f, far) + 0.6f * std::pow(Clamp(1 - far), 3.0f))};
-                     },
-                     false),
-                 PICTURE_LEVELS);
+void WriteWater() {
     const auto surf = [](f32 u, f32 v) {  // from the land outward
         const f32 edge = 0.28f + 0.22f * (Clouds(u, 0.3f, 6, 3, 41) - 0.5f);
         const f32 foam = Smooth(0, edge, v) * Smooth(edge + 0.5f, edge, v);
@@ -173,22 +132,12 @@ void WriteFireworks() {
     spark(SPARK_BALL, 0.22f, 0.5f, 6, 0);
     spark(SPARK_SMOKE, 0.05f, 0.8f, 0, 1);
     spark(SPARK_STAR, 0.12f, 0.8f, 4, 0);
-    PictureWrite(SKY_NIGHT,
-                 PicturePaint(512, 512,
-                              [](f32 u, f32 v) {
-                                  const u32 x = static_cast<u32>(u * 512), y = static_cast<u32>(v * 512);
-                                  const f32 star =
-                                      HashShare(x, y, 5) > 0.9985f ? 0.3f + 0.6f * HashShare(x, y, 6) : 0;
-                                  return Mix(Paint{0.015f, 0.02f, 0.05f}, {0, 0, 0}, Smooth(0.9f, 1, v)) +
-                                         Paint{star, star, star, 0} * Smooth(0.98f, 0.8f, v);
-                              }),
-                 PICTURE_LEVELS);
 }
 
 }  // namespace
 
 void ArtWrite() {
-    WriteTiles(), WriteSkies();
+    WriteTiles(), SkyWrite(), WriteWater();
     ContentUseSet(CONTENT_BASE);
     WriteFireworks();
     ContentUseSet(CONTENT_DEMAND);

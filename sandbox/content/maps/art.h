@@ -3,6 +3,7 @@
 #include "sandbox/builder/map/mapfile.h"
 
 void ArtWrite();
+void SkyWrite();
 void TownWrite();
 void WildsWrite();
 

@@ -20,6 +20,8 @@ enum MapFileId : u32 {
     SKY_MIST,
     WATER_PATTERN,
     SHORE_SURF,
+    SKY_CLOUDS_EVENING,
+    SKY_STARS,
 
     // Fireworks: when the game says so, on any map
     SPARK_FLASH = 3200120,
@@ -31,6 +33,7 @@ enum MapFileId : u32 {
 enum MapWeatherTag : u32 {
     MAP_WEATHER_USUAL,
     MAP_WEATHER_DUSK,
+    MAP_WEATHER_DAY,  // back to what it was
 };
 
 constexpr f32 TOWN_WALL_Y = 1320;  // the gate is in its middle

@@ -197,13 +197,14 @@ void TownWrite() {
     evening.ambient = {0.72f, 0.72f, 0.92f, 0.72f};
     evening.sun = {1, 0.80f, 0.56f, 0.85f};
     evening.bloom = 0.25f;
-    evening.sky = SKY_EVENING, evening.clouds = SKY_CLOUDS, evening.sunDisc = SKY_SUN;
+    evening.sky = SKY_EVENING, evening.clouds = SKY_CLOUDS_EVENING, evening.sunDisc = SKY_SUN;
     evening.waterPattern = WATER_PATTERN;
     MapWeather night = evening;  // dusk, when the game says so
+    night.sky = SKY_NIGHT, night.clouds = SKY_STARS, night.sunDisc = 0;
     night.fog = {0.10f, 0.12f, 0.20f};
     night.ambient = {0.45f, 0.52f, 0.85f, 0.45f};
     night.sun = {0.55f, 0.62f, 0.95f, 0.35f};
-    map.regions = {{night, {0, 0}, 1, 2, MAP_WEATHER_DUSK}};
+    map.regions = {{night, {0, 0}, 1, 2, MAP_WEATHER_DUSK}, {evening, {0, 0}, 1, 2, MAP_WEATHER_DAY}};
 
     MapShore east = {.texture = SHORE_SURF}, west = east;  // from east to west: the sea lies in the south
     for (f32 x = 6000; x > QUAY_HALF + 60; x -= 110) east.points.push_back({x, ShoreAt(x) - 6});

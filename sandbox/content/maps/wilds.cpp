@@ -109,10 +109,13 @@ void WildsWrite() {
     marsh.fogStart = 900, marsh.fogEnd = 9000;
     marsh.mist = SKY_MIST, marsh.mistHeight = 90, marsh.mistStrength = 0.7f;
     MapWeather night = morning;
+    night.sky = SKY_NIGHT, night.clouds = SKY_STARS, night.sunDisc = 0;
     night.fog = {0.10f, 0.12f, 0.20f};
     night.ambient = {0.45f, 0.52f, 0.85f, 0.45f};
     night.sun = {0.55f, 0.62f, 0.95f, 0.35f};
-    map.regions = {{marsh, LAKE, 1900, 4200}, {night, {0, 0}, 1, 2, MAP_WEATHER_DUSK}};
+    map.regions = {{marsh, LAKE, 1900, 4200},
+                   {night, {0, 0}, 1, 2, MAP_WEATHER_DUSK},
+                   {morning, {0, 0}, 1, 2, MAP_WEATHER_DAY}};
 
     MapShore lake = {.isLoop = true, .texture = SHORE_SURF};  // counterclockwise: the water lies inside
     for (u32 i = 0; i < 72; ++i) {

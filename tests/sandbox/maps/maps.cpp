@@ -21,19 +21,20 @@ protected:
         ContentStage::TearDown();
     }
     // Places as people say them: heights count from the ground below.
+    using ContentStage::At;
     Coord3f At(f32 x, f32 y, f32 height) { return {x, y, MapGetAltitude({x, y}, 0) - height}; }
     void    See(const char * name, const Coord3f & eye, const Coord3f & target) {
-           constexpr u32 FRAMES = 40;  // until all is there
+           constexpr u32 FRAMES = 14;  // until all is there
            for (u32 i = 0; i < FRAMES; ++i) {
                Coord3f direction;
                bool    isCleared = false;
                u32     color = 0xFF9AA6B4;
                GrTransformIdentity(GR_TRANSFORM_CAMERA);
-               GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 0.9f, 34000, GR_PERSPECTIVE_VERTICAL);
+               GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 0.9f, 48000, GR_PERSPECTIVE_VERTICAL);
                GrTransformIdentity(GR_TRANSFORM_VIEW);
                GrTransformLookAt(GR_TRANSFORM_VIEW, eye, target, {0, 0, -1});
                ModelViewSet(eye, MathNormalizeCopy(target - eye));
-               MapUpdate(0.05f, eye, target, {0, 0, -1}, &direction);
+               MapUpdate(0.2f, eye, target, {0, 0, -1}, &direction);
                renderables.Clear();
                MapRenderReflection(0.05f, 0, nullptr);
                MapRender(0.05f, &renderables, nullptr, &isCleared, &color);
@@ -53,6 +54,31 @@ TEST_F(Maps, Town) {
     See("map_town_gate", At(0, 700, 110), At(0, 2400, 80));
     for (const TownPlace & place : TOWN_PLACE)
         EXPECT_TRUE(MapIsOnPath({place.point.x, place.point.y})) << place.point.x << " " << place.point.y;
+}
+
+TEST_F(Maps, NightComesAndGoes) {
+    Enter(MAP_TOWN);
+    const auto look = [this](const char * name) {
+        See(name, At(600, -1000, 200), At(0, 0, 260));
+        u32 light = 0;  // of the sky
+        for (u32 i = 0; i < 16; ++i) light += At(static_cast<f32>(i) / 16, 0.05f) >> 8 & 0xFF;
+        return light / 16;
+    };
+    const u32 day = look("map_town_sea");
+    MapEnvFade(MAP_WEATHER_USUAL, MAP_WEATHER_DUSK, 0);
+    EXPECT_LT(look("map_town_dusk"), day / 3);
+    MapEnvFade(MAP_WEATHER_USUAL, MAP_WEATHER_DAY, 0);
+    EXPECT_NEAR(look("map_town_day"), day, 12);
+
+    const std::u16string files[] = {PathOf(SPARK_FLASH), PathOf(SPARK_BALL), PathOf(SPARK_SMOKE),
+                                    PathOf(SPARK_STAR), PathOf(SKY_NIGHT)};
+    MapFireworksStart({{files[0].c_str(), files[1].c_str(), files[2].c_str(), files[3].c_str()},
+                       nullptr,
+                       0,
+                       files[4].c_str()});
+    See("map_town_fireworks", At(0, 900, 200), At(0, -1300, 500));
+    MapFireworksStop();
+    EXPECT_NEAR(look("map_town_day"), day, 12);
 }
 
 TEST_F(Maps, Wilds) {
