@@ -24,7 +24,63 @@ static void Key(const Brush & b, u32 cell, const Paint & ink) {
     cairo_show_text(to, key.c_str());
 }
 
+// Places for items: a dark well with a bronze rim. What lies over the item is its rim's light.
+static void Places() {
+    ArtWrite(GM_ART_ITEM_GROUND, [](const Brush & b, u32 cell) {
+        constexpr Ramp FACES[] = {{Hex(0x3A4049), Hex(0x23272E)},
+                                  {Hex(0x3A4049), Hex(0x23272E)},
+                                  {Hex(0x1A1D22), Hex(0x121418)},
+                                  {Hex(0x2B2B2E), Hex(0x222225)}};
+        b.Fill(b.All(), OUTLINE, 3);
+        b.Fill(b.All().Inset(1), FACES[cell], 3);
+        b.InnerShadow(b.All().Inset(1), 6, 0.55, 3);
+    });
+    ArtWrite(GM_ART_ITEM_OVER, [](const Brush & b, u32 cell) {
+        constexpr Ramp RIMS[] = {BRONZE_RIM, GOLD_RIM, DULL_RIM, DULL_RIM};
+        if (cell == GM_ITEM_OVER_INACTIVE) b.Fill(b.All().Inset(1), Hex(0x101216, 0.6f), 3);
+        if (cell == GM_ITEM_OVER_HIGHLIGHT) b.InnerGlow(b.All().Inset(2), GOLD, 9, 3);
+        b.Rim(b.All().Inset(1), Fade(RIMS[cell], cell == GM_ITEM_OVER ? 0.75f : 1.0f), 3, cell == 1 ? 2 : 1);
+    });
+    ArtWrite(GM_ART_ITEM_DIGITS, [](const Brush & b, u32 cell) {
+        constexpr u32 BADGE = 11;
+        if (cell == BADGE) {
+            b.Disc({10, 10}, 8, GOLD_RIM);
+            b.Disc({10, 10}, 5.5, {Hex(0x7A2A20), Hex(0x4A120C)});
+        }
+        if (cell > 9) return;
+        cairo_t *  to = b.Cairo();
+        const char digit[] = {static_cast<char>('0' + cell), 0};
+        cairo_select_font_face(to, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_BOLD);
+        cairo_set_font_size(to, 16);
+        cairo_move_to(to, 3, 16);
+        cairo_text_path(to, digit);
+        cairo_set_source_rgba(to, 0, 0, 0, 0.9);
+        cairo_set_line_width(to, 4);
+        cairo_set_line_join(to, CAIRO_LINE_JOIN_ROUND);
+        cairo_stroke_preserve(to);
+        cairo_set_source_rgb(to, 1, 0.96, 0.85);
+        cairo_fill(to);
+    });
+    ArtWrite(GM_ART_ITEM_BADGE, [](const Brush & b, u32) {
+        b.Disc({16, 16}, 13, GOLD_RIM);
+        b.Disc({16, 16}, 9.5, {Hex(0x2F5F9A), Hex(0x183356)});
+    });
+    ArtWrite(GM_ART_ITEM_GENERIC, [](const Brush & b, u32) {
+        b.Fill({8, 18, 36, 34}, {Hex(0x9A7242), Hex(0x5C3F20)}, 4);
+        b.Stroke({{8, 30}, {44, 30}}, OUTLINE, 2);
+        b.Disc({26, 30}, 4, GOLD_RIM);
+    });
+    ArtWrite(GM_ART_ITEM_WAITS, [](const Brush & b, u32) {
+        b.Fill({12, 6, 40, 4}, BRONZE_RIM, 1);
+        b.Fill({12, 54, 40, 4}, BRONZE_RIM, 1);
+        b.Shape({{17, 11}, {47, 11}, {34, 32}, {47, 53}, {17, 53}, {30, 32}}, Fade(Hex(0xCFE3EC), 0.5f));
+        b.Shape({{23, 20}, {41, 20}, {32, 32}}, GOLD);
+        b.Shape({{32, 42}, {44, 53}, {20, 53}}, GOLD);
+    });
+}
+
 void ContentMake() {
+    Places();
     ArtWrite(GM_ART_KEYS, [](const Brush & b, u32 cell) { Key(b, cell, INK.top); });
     ArtWrite(GM_ART_KEYS_SKILL, [](const Brush & b, u32 cell) { Key(b, cell, WHITE); });
     ArtWrite(GM_ART_ICON_HOT, [](const Brush & b, u32) { b.Light({16, 16}, 16, Hex(0xFFE9B0, 0.55f)); });

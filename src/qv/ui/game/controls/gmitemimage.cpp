@@ -1,3 +1,287 @@
 #include "qv/ui/game/controls/gmitemimage.h"
+#include "base/archive/file.h"
+#include "base/rtl/owner.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grmodel.h"
+#include "qv/composite/cps.h"
+#include "qv/const/constitem.h"
+#include "qv/item/itcli.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/controls/gmitemtip.h"
+#include "qv/ui/shared/uiicon.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
 
-void GmItemImageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
+// --- what is shown: its file, and what its flags say
+
+namespace {
+
+struct Source {
+    u32 file = 0;
+    u32 flags = 0;
+};
+
+Source SourceOf(const GmItemImageSetItem & item) {
+    Source source;
+    switch (item.type) {
+    case GM_ITEM_IMAGE_ITEM: {
+        const ItemData data = ItemCliGetData(item.item);
+        source = {data.file, data.flags};
+        break;
+    }
+    case GM_ITEM_IMAGE_PVP_ITEM: {
+        const ConstPvpItem & row = ConstItemPvpGetItem(item.item);
+        source = {row.file, row.flags};
+        break;
+    }
+    case GM_ITEM_IMAGE_PVP_UNLOCK: {
+        const ConstPvpUnlock & row = ConstItemPvpGetUnlock(item.item);
+        source = {row.file, row.flags};
+        break;
+    }
+    case GM_ITEM_IMAGE_TYPES: break;
+    }
+    if (source.flags & ITEM_COMPOSITE) source.file = CpsGetCompositeFile(source.file);
+    return source;
+}
+
+bool IsThere(const GmItemImageSetItem & item) {
+    const u32 file = SourceOf(item).file;
+    return file && FileExists(nullptr, file, CPS_PICTURE_STREAM);
+}
+
+HGrTexture TextureOf(const GmItemImageSetItem & item) {
+    switch (item.type) {
+    case GM_ITEM_IMAGE_ITEM: return UiIconGetItemTexture(item.item);
+    case GM_ITEM_IMAGE_PVP_ITEM: return UiIconGetPvpTexture(item.item, item.color);
+    case GM_ITEM_IMAGE_PVP_UNLOCK: return UiIconGetUnlockTexture(item.item);
+    case GM_ITEM_IMAGE_TYPES: break;
+    }
+    return nullptr;
+}
+
+u32 RarityColor(u32 flags) {
+    constexpr u32 PLAIN = 0xFFFFFFFF;
+    constexpr struct {
+        u32 all, color;
+    } COLORS[] = {
+        {0x10000010, 0xFFED1C24}, {0x10, 0xFF00FF00}, {0x400000, 0xFFAF78FF}, {0x20000, 0xFFFFD232}};
+    if (!PrefGetFlag(PREF_FLAG_BAGS_RARITY)) return PLAIN;
+    for (const auto & row : COLORS)
+        if ((flags & row.all) == row.all) return row.color;
+    return PLAIN;
+}
+
+// --- while its file is on the way
+
+class CWaiting final : public UiCtlInstance {
+private:
+    static constexpr f32 LOOK_SECONDS = 0.1f, FADE_SECONDS = 0.75f;
+
+    void OnCreate(const void * item) override {
+        if (!VERIFY(item)) return;
+        m_item = *static_cast<const GmItemImageSetItem *>(item);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameSetTimer(Id(), 0, LOOK_SECONDS);
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, GM_ART_ITEM_WAITS, FRAME_LAYER_GROUND);
+    }
+    void OnTimer(const FrameMsgTimer &) override {
+        if (!IsThere(m_item)) return FrameSetTimer(Id(), 0, LOOK_SECONDS);
+        if (m_item.type == GM_ITEM_IMAGE_ITEM) UiIconInvalidateItem(m_item.item);
+        FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS);
+        Notify(FRAME_NOTIFY_EX);
+    }
+
+    GmItemImageSetItem m_item;
+};
+
+// --- the image
+
+class CItemImage final : public UiCtlInstance {
+public:
+    static void OnClassInit() {
+        for (UiArtList * list : LISTS) list->Open();
+    }
+    static void OnClassShutdown() {
+        for (UiArtList * list : LISTS) list->Close();
+    }
+
+private:
+    static constexpr u32 CHILD_WAITING = 0x20000;  // beside those of classes above this one
+    static constexpr f32 HEIGHT = 64;
+
+    static inline UiArtList s_grounds{GM_ART_ITEM_GROUND, UI_ART_COLORED}, s_overs{GM_ART_ITEM_OVER},
+        s_digits{GM_ART_ITEM_DIGITS}, s_keys{GM_ART_KEYS};
+    static constexpr UiArtList * LISTS[] = {&s_grounds, &s_overs, &s_digits, &s_keys};
+
+    void OnCreate(const void * param) override;
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        if (CallBase()) msg.size = m_size;
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        if (Child(CHILD_WAITING)) FrameSetRect(Child(CHILD_WAITING), {0, 0}, msg.size);
+        FrameContentClear(Id());
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.childCode == CHILD_WAITING && notify.notifyId == FRAME_NOTIFY_EX) FrameContentClear(Id());
+    }
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void DrawGround(const Rect2f & rect);
+    void DrawIcon(const Rect2f & rect);
+    void DrawCount(const FrameMsgDraw & draw, u32 count);
+    // In parts of the whole, which is 64 high.
+    Rect2f Part(const FrameMsgDraw & draw, const Rect2f & rect) const {
+        const f32 k = draw.size.y / HEIGHT;
+        return {rect.x0 * k, rect.y0 * k, rect.x1 * k, rect.y1 * k};
+    }
+    u32 Count() const {
+        return m_count != GM_ITEM_IMAGE_OWN_COUNT                 ? m_count
+               : m_item.item && m_item.type == GM_ITEM_IMAGE_ITEM ? ItemCliGetQuantity(m_item.item)
+                                                                  : 0;
+    }
+    void ShowTip();
+
+    void OnGetItem(GmItemImageGetItem & msg) { msg.item = m_item.item; }
+    void OnGetCount(GmItemImageGetCount & msg) { msg.count = Count(); }
+    void OnSetCount(const GmItemImageSetCount & msg) {
+        m_count = msg.count;
+        ShowTip();
+        FrameContentClear(Id());
+    }
+    void OnSetFlags(const GmItemImageSetFlags & msg) {
+        constexpr u32 TIP = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_TIP | GM_ITEM_IMAGE_TIP_BESIDE;
+        const bool    isTipOther = ((m_flags ^ msg.flags) & TIP) != 0;
+        m_flags = msg.flags;
+        if (isTipOther) ShowTip();
+        FrameContentClear(Id());
+    }
+    void OnSetKey(const GmItemImageSetKey & msg) {
+        m_key = msg.key;
+        FrameContentClear(Id());
+    }
+    void OnSetItem(const GmItemImageSetItem & msg);
+    void OnSetSize(const GmItemImageSetSize & msg) {
+        m_size = msg.size;
+        FrameRecalcSize(Id());
+    }
+
+    GmItemImageFlags   m_flags = GM_ITEM_IMAGE_PLAIN;
+    GmItemImageSetItem m_item;
+    u32                m_count = GM_ITEM_IMAGE_OWN_COUNT;
+    u32                m_key = 0;
+    Coord2f            m_size = {1, 1};
+};
+
+}  // namespace
+
+void CItemImage::OnCreate(const void * param) {
+    Handle<GmItemImageGetItem>(&CItemImage::OnGetItem);
+    Handle<GmItemImageGetCount>(&CItemImage::OnGetCount);
+    Handle<GmItemImageSetCount>(&CItemImage::OnSetCount);
+    Handle<GmItemImageSetFlags>(&CItemImage::OnSetFlags);
+    Handle<GmItemImageSetKey>(&CItemImage::OnSetKey);
+    Handle<GmItemImageSetItem>(&CItemImage::OnSetItem);
+    Handle<GmItemImageSetSize>(&CItemImage::OnSetSize);
+    const auto * first = static_cast<const GmItemImage *>(param);
+    if (!first) return;
+    m_flags = first->flags;
+    m_item = {first->color, first->item, first->type};
+}
+
+void CItemImage::OnSetItem(const GmItemImageSetItem & msg) {
+    m_item = msg;
+    if (m_item.item && m_item.type == GM_ITEM_IMAGE_PVP_ITEM && !SourceOf(m_item).file) m_item.item = 0;
+    if (Child(CHILD_WAITING)) FrameDestroy(Child(CHILD_WAITING));
+    FrameContentClear(Id());
+    ShowTip();
+}
+
+void CItemImage::ShowTip() {
+    if (m_flags & (GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_TIP)) return;
+    GmItemTipSet(Id(), m_item);
+    if (m_flags & GM_ITEM_IMAGE_TIP_BESIDE)
+        FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM);
+    else
+        FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
+}
+
+// --- painting
+
+void CItemImage::OnDraw(const FrameMsgDraw & draw) {
+    constexpr Rect2f KEY = {28, -2, 54, 24}, SMALL_BADGE = {28, 4, 48, 24}, LARGE_BADGE = {20, 0, 52, 32};
+    constexpr u32    BADGE = 11;
+    const Rect2f &   whole = draw.client;
+    if (draw.Has(FRAME_LAYER_GROUND_2) && !(m_flags & GM_ITEM_IMAGE_NO_GROUND)) DrawGround(whole);
+    if (draw.Has(FRAME_LAYER_FACE)) {
+        const u32 over = m_flags & GM_ITEM_IMAGE_INACTIVE    ? GM_ITEM_OVER_INACTIVE
+                         : m_flags & GM_ITEM_IMAGE_FADED     ? GM_ITEM_OVER_FADED
+                         : m_flags & GM_ITEM_IMAGE_HIGHLIGHT ? GM_ITEM_OVER_HIGHLIGHT
+                                                             : GM_ITEM_OVER;
+        s_overs.Draw(Id(), whole, over, FRAME_LAYER_FACE);
+    }
+    if (!m_item.item) return;
+    if (draw.Has(FRAME_LAYER_GROUND_3)) DrawIcon(whole);
+    if (draw.Has(FRAME_LAYER_IMAGE)) {
+        if (m_flags & GM_ITEM_IMAGE_LARGE_BADGE)
+            UiArtDraw(Id(), Part(draw, LARGE_BADGE), GM_ART_ITEM_BADGE, FRAME_LAYER_IMAGE);
+        else if (m_flags & GM_ITEM_IMAGE_BADGE)
+            s_digits.Draw(Id(), Part(draw, SMALL_BADGE), BADGE, FRAME_LAYER_IMAGE);
+        if (const u32 label = m_key ? GmKeyGetLabel(m_key) : GM_KEY_NO_LABEL; label != GM_KEY_NO_LABEL)
+            s_keys.Draw(Id(), Part(draw, KEY), label, FRAME_LAYER_IMAGE);
+    }
+    if (draw.Has(FRAME_LAYER_TEXT) && m_flags & GM_ITEM_IMAGE_COUNT) DrawCount(draw, Count());
+    if (Child(CHILD_WAITING) || IsThere(m_item)) return;
+    FrameSetDepth(
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_WAITING, UiCtlInstanceProc<CWaiting>, &m_item), 1);
+}
+
+void CItemImage::DrawGround(const Rect2f & rect) {
+    const u32 ground = m_flags & GM_ITEM_IMAGE_TAKEN      ? GM_ITEM_GROUND_TAKEN
+                       : m_flags & GM_ITEM_IMAGE_INACTIVE ? GM_ITEM_GROUND_INACTIVE
+                                                          : GM_ITEM_GROUND;
+    HGrModel  model = nullptr;
+    s_grounds.Draw(Id(), rect, ground, FRAME_LAYER_GROUND_2, &model);
+    if (!model) return;
+    if (m_item.item && ground == GM_ITEM_GROUND) GrModelSetColor(model, RarityColor(SourceOf(m_item).flags));
+    HandleClose(model);
+}
+
+void CItemImage::DrawIcon(const Rect2f & rect) {
+    constexpr u32 TEX_OP = GR_TEXOP_BLEND_ALPHA,
+                  TEX_FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA;
+    constexpr FrameTexels LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
+    constexpr u32         FADED = 0xC0FFFFFF;
+    if (m_flags & GM_ITEM_IMAGE_GENERIC)
+        return UiArtDraw(Id(), rect, GM_ART_ITEM_GENERIC, FRAME_LAYER_GROUND_3);
+    const HandleOwner<HGrTexture> texture(TextureOf(m_item));
+    if (!texture) return;
+    const HGrTexture               layer = texture;
+    const HandleOwner<HGrMaterial> material(GrMaterialCreate(1, &layer, &TEX_OP, &TEX_FLAGS, nullptr, nullptr,
+                                                             FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT));
+    HGrModel                       model = nullptr;
+    FrameContentAddMaterial(Id(), rect, material, LEFT_COLUMNS, FRAME_LAYER_GROUND_3, &model);
+    if (!model) return;
+    if (m_flags & GM_ITEM_IMAGE_FADED) GrModelSetColor(model, FADED);
+    HandleClose(model);
+}
+
+void CItemImage::DrawCount(const FrameMsgDraw & draw, u32 count) {
+    constexpr u32 MOST = 9999;
+    constexpr f32 STEP = 10, SIDE = 18, BOTTOM = 44;
+    if (count < 2) return;
+    count = std::min(count, MOST);
+    f32 x = 2;
+    for (u32 unit = 1000; unit; unit /= 10) {
+        if (count < unit) continue;
+        s_digits.Draw(Id(), Part(draw, {x, BOTTOM, x + SIDE, BOTTOM + SIDE}), count / unit % 10,
+                      FRAME_LAYER_TEXT);
+        x += STEP;
+    }
+}
+
+void GmItemImageProc(const FrameMsg & msg) { UiCtlInstanceProc<CItemImage>(msg); }
