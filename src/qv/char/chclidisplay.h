@@ -1,3 +1,17 @@
 // chclidisplay.h - which pieces of his armour the player shows, in towns and outside.
 #pragma once
 #include "qv/state/gameevents.h"
+
+enum DisplayPiece : u32 {
+    DISPLAY_CAPE,
+    DISPLAY_HEAD,
+    DISPLAY_COSTUME,
+    DISPLAY_COSTUME_HEAD,
+    DISPLAY_PIECES,
+};
+constexpr u32 DISPLAY_OUTSIDE = 0x1;  // two bits a piece
+constexpr u32 DISPLAY_IN_TOWNS = 0x2;
+constexpr u32 DisplayBits(u32 piece, u32 where) { return where << 2 * piece; }
+
+u32  CharCliGetDisplayFlags();
+bool CharCliSetDisplayFlags(u32 flags, u32 mask);  // DisplayFlagsChanged follows
