@@ -15,7 +15,7 @@
 UiBenchContent::UiBenchContent() {
     const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
     std::filesystem::copy_file(built / "sandbox.dat", m_folder.File("Qv.dat"));
-    m_archive = FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ);
+    m_archive = FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
     EXPECT_NE(m_archive, nullptr);
     FileSetDefaultArchive(m_archive);
     PrefInit();

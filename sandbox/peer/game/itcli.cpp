@@ -131,6 +131,7 @@ u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].flags : 0;
 
 void GameTellThing(GamePlayer & player, const GameThing & thing) {
     const Def & def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
+    const bool  isGear = ItemCliTypeGetEquipSlot(def.type) < EQUIP_COSTUME;
     ItemTell    tell = {.item = thing.id,
                         .file = def.file,
                         .type = def.type,
@@ -140,7 +141,7 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
                         .quantity = thing.quantity,
                         .profession = 11,
                         .def = thing.def,
-                        .formula = ITEM_NO_FORMULA,
+                        .formula = isGear ? 0 : ITEM_NO_FORMULA,  // what can be taken apart has one
                         .element = def.element,
                         .usage = def.usage,
                         .target = def.target};

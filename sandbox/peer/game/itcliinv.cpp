@@ -377,9 +377,22 @@ static void OnBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & ask) {
     Move(player, *thing, bag, place);
 }
 
+// What waits for him, as far as there is room.
+static void OnAcceptAll(GamePlayer & player, const ItemAcceptAll & ask) {
+    GameBelongings & has = GameGetBelongings(player);
+    std::vector<u32> waiting;
+    if (has.SlotOf(ask.bag) != BAG_AUXILIARY) return;
+    for (const GameThing & thing : has.things)
+        if (thing.bag == BAG_AUXILIARY) waiting.push_back(thing.id);
+    for (const u32 item : waiting)
+        for (u32 bag = 0; bag < BAG_EQUIPMENT; ++bag)
+            if (const GameThing * const thing = has.Find(item); thing && thing->bag == BAG_AUXILIARY)
+                OnMove(player, {.item = item, .bag = has.bags[bag].id, .place = ITEM_ANY_PLACE});
+}
+
 static const GameHandler HANDLERS[] = {
-    GameHandles<OnMove>(),    GameHandles<OnSplit>(),     GameHandles<OnEquip>(),
-    GameHandles<OnUnequip>(), GameHandles<OnUse>(),       GameHandles<OnEquipBag>(),
-    GameHandles<OnMoveBag>(), GameHandles<OnBagAsItem>(), GameHandles<OnDestroy>()};
+    GameHandles<OnMove>(),    GameHandles<OnSplit>(),    GameHandles<OnEquip>(),   GameHandles<OnUnequip>(),
+    GameHandles<OnUse>(),     GameHandles<OnEquipBag>(), GameHandles<OnMoveBag>(), GameHandles<OnBagAsItem>(),
+    GameHandles<OnDestroy>(), GameHandles<OnAcceptAll>()};
 const PeerTopic PEER_ITCLIINV = {
     .handlers = HANDLERS, .onView = OnView, .onAgent = OnAgent, .onLeave = OnLeave};

@@ -2,3 +2,5 @@
 #include "qv/state/topic.h"
 
 const TopicMessages ITCLISTORAGE_MESSAGES = {};
+
+u32 ItemCliGetStorageGold() { return 0; }

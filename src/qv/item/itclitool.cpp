@@ -3,6 +3,8 @@
 
 const TopicMessages ITCLITOOL_MESSAGES = {};
 
+bool ItemCliDyeItem(u32, u32, const u32 *) { return false; }
+bool ItemCliSalvageStart(u32, u32, u32) { return false; }
 bool ItemCliSalvageCancel() { return false; }
 bool ItemCliSalvageAccept() { return false; }
 bool ItemCliSalvageMaterials() { return false; }

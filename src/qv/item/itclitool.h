@@ -2,6 +2,8 @@
 #pragma once
 #include "qv/state/gameevents.h"
 
+bool ItemCliDyeItem(u32 item, u32 count, const u32 * dyes);
+bool ItemCliSalvageStart(u32 inventory, u32 tool, u32 item);
 bool ItemCliSalvageCancel();
 bool ItemCliSalvageAccept();  // also when it destroys the item
 bool ItemCliSalvageMaterials();

@@ -5,3 +5,4 @@ const TopicMessages TRDCLI_MESSAGES = {};
 
 bool CharCliTradeRequest(u32) { return false; }
 bool TradeCliCancel() { return false; }
+bool TradeCliIsOffered(u32) { return false; }

@@ -4,3 +4,4 @@
 
 bool CharCliTradeRequest(u32 agent);
 bool TradeCliCancel();
+bool TradeCliIsOffered(u32 item);  // by the player

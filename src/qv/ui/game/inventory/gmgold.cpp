@@ -1,14 +1,387 @@
 #include "qv/ui/game/inventory/gmgold.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctldef.h"
+#include "engine/controls/ctlscroll.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/edit/ctledit.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/item/itcliinv.h"
+#include "qv/item/itclistorage.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlscroll.h"
+#include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/inventory/invart.h"
+#include "qv/ui/shared/uidrag.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+#include <utility>
 
-u32  GmGoldGetMaxDeposit() { return 0; }
-u32  GmGoldGetMaxWithdraw() { return 0; }
-void GmGoldProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void GmGoldSetAmount(FrameId, u32) {}
-void GmGoldEditProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void GmGoldEditFollow(FrameId, bool) {}
-u32  GmGoldEditGetAmount(FrameId) { return 0; }
-u32  GmGoldEditGetMax(FrameId) { return 0; }
-void GmGoldEditSetAmount(FrameId, u32) {}
-void GmGoldEditSetToMax(FrameId) {}
-void GmGoldEditSetMax(FrameId, u32) {}
-void GmGoldEditSetMin(FrameId, u32) {}
+static u32 Movable(u32 from, u32 to, u32 most) { return to < most ? std::min(from, most - to) : 0; }
+u32        GmGoldGetMaxDeposit() { return Movable(ItemCliGetGold(), ItemCliGetStorageGold(), GOLD_STORAGE); }
+u32        GmGoldGetMaxWithdraw() { return Movable(ItemCliGetStorageGold(), ItemCliGetGold(), GOLD_PURSE); }
+
+// --- a coin
+
+namespace {
+
+constexpr f32    COIN_SIZE = 32;
+constexpr TextId TEXT_GOLD{765}, TEXT_PLATINUM{766}, TEXT_GOLD_AFTER{31685};
+
+struct Coin {
+    bool isGold;
+    u32  drag = 0;  // GM_DRAG_GOLD or the storage's; 0: it cannot be dragged
+};
+constexpr Coin PLATINUM = {false}, GOLD = {true};
+
+class CCoin final : public UiCtlInstance {
+public:
+    static void OnClassInit() { s_coins.Open(); }
+    static void OnClassShutdown() { s_coins.Close(); }
+
+private:
+    static inline UiArtList s_coins{INV_ART_COINS};
+
+    void OnCreate(const void * param) override {
+        m_coin = *static_cast<const Coin *>(param);
+        const CodedChar * const tip = TextEncode(m_coin.isGold ? TEXT_GOLD : TEXT_PLATINUM);
+        FrameSetTip(Id(), UI_TIP_NARROW, UiTipTextProc, tip, UiTipBytes(tip));
+        Handle<FrameMsgDragMove>(&CCoin::OnDragMove);
+        Handle<FrameMsgDragEnd>(&CCoin::OnDragEnd);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {COIN_SIZE, COIN_SIZE}; }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_IMAGE)) s_coins.Draw(Id(), draw.client, m_coin.isGold, FRAME_LAYER_IMAGE);
+    }
+    bool CanDrag() const {
+        return m_coin.drag == GM_DRAG_GOLD           ? ItemCliGetGold() > 0
+               : m_coin.drag == GM_DRAG_STORAGE_GOLD ? ItemCliGetStorageGold() > 0
+                                                     : false;
+    }
+    void ShowHand() {
+        if (CanDrag() && FrameHasMouseFocus(Id()))
+            UiDragShowHand(Id(), true);
+        else
+            FrameClearCursor(Id());
+    }
+    void OnMouseFocus(const FrameMsgMouseFocus &) override { ShowHand(); }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button != FRAME_BUTTON_LEFT || !CanDrag()) return;
+        const Coin image = {m_coin.isGold};
+        GmDragStart(Id(), {.type = m_coin.drag}, {COIN_SIZE, COIN_SIZE}, UiCtlInstanceProc<CCoin>, &image);
+    }
+    void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
+    void OnDragEnd(const FrameMsgDragEnd & end) {
+        GmDragEnd(Id());
+        ShowHand();
+        const FrameDrag & drag = end;
+        Notify(GM_GOLD_NOTIFY_DRAG_END, reinterpret_cast<uptr>(&drag));
+    }
+
+    Coin m_coin = GOLD;
+};
+
+// --- an amount
+
+struct SetAmount {
+    static constexpr u32 ID = 70;
+    u32                  amount;
+};
+
+class CGold final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_GOLD,
+        CHILD_PLATINUM,
+        CHILD_GOLD_TEXT,
+        CHILD_PLATINUM_TEXT,
+        CHILD_LABEL,
+    };
+    static constexpr f32 GAP = 4;
+
+    void OnCreate(const void *) override;
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.childCode <= CHILD_PLATINUM && notify.notifyId == GM_GOLD_NOTIFY_DRAG_END)
+            Notify(GM_GOLD_NOTIFY_DRAG_END, notify.param1);
+        if (notify.childCode >= CHILD_GOLD_TEXT && notify.notifyId == CTLTEXT_NOTIFY_DECODED) Relayout();
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = Place(msg.limit.y > 0 ? std::min(msg.limit.y, COIN_SIZE) : COIN_SIZE, nullptr);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        const f32     row = std::min(msg.size.y, COIN_SIZE);
+        const Coord2f size = Place(row, nullptr);
+        const Coord2f start = {Has(GM_GOLD_LEFT) ? 0 : msg.size.x - size.x, 0};
+        Place(row, &start);
+    }
+    Coord2f Place(f32 row, const Coord2f * start);  // null: measures alone
+    void    Relayout() {
+           FrameRecalcSize(Id());
+           FrameInvalidateLayout(Id());
+    }
+
+    bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+    void OnSetAmount(const SetAmount & msg) { Show(msg.amount); }
+    void OnGold() { Show(Has(GM_GOLD_OF_CHARACTER) ? ItemCliGetGold() : m_amount); }
+    void OnStorageGold() { Show(Has(GM_GOLD_OF_STORAGE) ? ItemCliGetStorageGold() : m_amount); }
+    void Show(u32 amount);
+    void ShowNumber(u32 text, u32 coin, bool isShown, u32 number);
+
+    u32 m_amount = 0;
+};
+
+void CGold::OnCreate(const void *) {
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    const u32 drag = Has(GM_GOLD_FIXED)          ? 0
+                     : Has(GM_GOLD_OF_CHARACTER) ? GM_DRAG_GOLD
+                     : Has(GM_GOLD_OF_STORAGE)   ? GM_DRAG_STORAGE_GOLD
+                                                 : 0;
+    for (const u32 code : {CHILD_GOLD_TEXT, CHILD_PLATINUM_TEXT, CHILD_LABEL}) {
+        if (code == CHILD_LABEL && !Has(GM_GOLD_ONE_NUMBER)) continue;
+        const FrameId text = FrameCreate(Id(), 0, code, CtlTextProc,
+                                         code == CHILD_LABEL ? TextEncode(TEXT_GOLD_AFTER) : nullptr);
+        CtlTextSetTextFlags(text, GR_FONT_SHADOW);
+    }
+    for (const u32 code : {CHILD_PLATINUM, CHILD_GOLD}) {
+        const Coin coin = {code == CHILD_GOLD, drag};
+        FrameCreate(Id(), 0, code, UiCtlInstanceProc<CCoin>, &coin);
+    }
+    Handle<SetAmount>(&CGold::OnSetAmount);
+    if (Has(GM_GOLD_OF_CHARACTER | GM_GOLD_AFFORDABLE | GM_GOLD_AFFORDABLE_ALL))
+        Listen<GoldChanged>(&CGold::OnGold);
+    if (Has(GM_GOLD_OF_STORAGE | GM_GOLD_AFFORDABLE_ALL)) Listen<StorageGoldChanged>(&CGold::OnStorageGold);
+    Show(Has(GM_GOLD_OF_CHARACTER) ? ItemCliGetGold()
+         : Has(GM_GOLD_OF_STORAGE) ? ItemCliGetStorageGold()
+                                   : 0);
+}
+
+void CGold::ShowNumber(u32 text, u32 coin, bool isShown, u32 number) {
+    FrameShow(Child(text), isShown);
+    FrameShow(Child(coin), isShown);
+    if (isShown) CtlTextSetCodedText(Child(text), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, number}}));
+}
+
+void CGold::Show(u32 amount) {
+    constexpr u32 PLAIN = 0xFFFFEAB8, TOO_MUCH = 0xFFFC423B;
+    const bool    isOne = Has(GM_GOLD_ONE_NUMBER);
+    m_amount = amount;
+    u32 has = amount;
+    if (Has(GM_GOLD_AFFORDABLE | GM_GOLD_AFFORDABLE_ALL)) has = ItemCliGetGold();
+    if (Has(GM_GOLD_AFFORDABLE_ALL)) has += ItemCliGetStorageGold();
+    for (const u32 code : {CHILD_GOLD_TEXT, CHILD_PLATINUM_TEXT, CHILD_LABEL})
+        if (Child(code)) CtlTextSetColor(Child(code), has < amount ? TOO_MUCH : PLAIN);
+    const u32 platinum = amount / GOLD_PER_PLATINUM;
+    ShowNumber(CHILD_PLATINUM_TEXT, CHILD_PLATINUM, !isOne && (platinum || Has(GM_GOLD_PLATINUM)), platinum);
+    ShowNumber(CHILD_GOLD_TEXT, CHILD_GOLD, true, isOne ? amount : amount % GOLD_PER_PLATINUM);
+    Relayout();
+}
+
+Coord2f CGold::Place(f32 row, const Coord2f * start) {
+    Coord2f    used = {0, row};
+    const auto Add = [&](u32 code, bool isCoin) {
+        const FrameId child = Child(code);
+        if (!child || !FrameIsShown(child)) return;
+        const Coord2f size = isCoin ? Coord2f{row, row} : FrameCalcSize(child, {0, 0});
+        if (start) FrameSetRect(child, {start->x + used.x, start->y + (row - size.y) / 2}, size);
+        used.x += size.x;
+        used.y = std::max(used.y, size.y);
+    };
+    Add(CHILD_PLATINUM_TEXT, false);
+    Add(CHILD_PLATINUM, true);
+    if (used.x > 0) used.x += GAP;
+    Add(CHILD_GOLD_TEXT, false);
+    Add(CHILD_GOLD, true);
+    Add(CHILD_LABEL, false);
+    return used;
+}
+
+}  // namespace
+
+void GmGoldProc(const FrameMsg & msg) { UiCtlInstanceProc<CGold>(msg); }
+void GmGoldSetAmount(FrameId gold, u32 amount) { FrameSend(gold, SetAmount{amount}); }
+
+// --- a field
+
+namespace {
+
+struct Follow {
+    static constexpr u32 ID = 70;
+    bool                 isOn;
+};
+struct Get {
+    static constexpr u32 ID = 71;
+    u32                  amount = 0;
+    u32                  max = 0;
+};
+struct SetValue {
+    static constexpr u32 ID = 73;
+    u32                  amount;
+};
+struct SetMax {
+    static constexpr u32 ID = 75;
+    u32                  max;
+};
+struct SetMin {
+    static constexpr u32 ID = 76;
+    u32                  min;
+};
+
+class CGoldEdit final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_GOLD,
+        CHILD_PLATINUM,
+        CHILD_GOLD_COIN,
+        CHILD_PLATINUM_COIN,
+        CHILD_GOLD_SPIN,
+        CHILD_PLATINUM_SPIN,
+    };
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_GOLD, u"EditGold", GmEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_NUMERIC,
+         GM_EDIT_KEEPS_TAB},
+        {CHILD_PLATINUM, u"EditPlat", GmEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_NUMERIC,
+         GM_EDIT_KEEPS_TAB},
+        {CHILD_GOLD_COIN, u"IconGold", UiCtlInstanceProc<CCoin>, TEXT_EMPTY, 0, 0, &GOLD},
+        {CHILD_PLATINUM_COIN, u"IconPlat", UiCtlInstanceProc<CCoin>, TEXT_EMPTY, 0, 0, &PLATINUM},
+        {CHILD_GOLD_SPIN, u"SpinGold", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
+        {CHILD_PLATINUM_SPIN, u"SpinPlat", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
+    };
+
+    void OnCreate(const void *) override;
+    void OnEnable(const FrameMsgEnable & msg) override {
+        if (!msg.isEnabled && (FrameHasFocus(Child(CHILD_GOLD)) || FrameHasFocus(Child(CHILD_PLATINUM))))
+            FrameSetFocus(FRAME_NONE);
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void Type(u32 field);
+    void Spin(u32 step, bool isUp);
+
+    u32  Clamp(u32 amount) const { return std::max(m_min, std::min(m_max, amount)); }
+    void Set(u32 amount, bool isTold);
+    void Write(u32 field, bool isForced);
+    void Recount();
+
+    void OnFollow(const Follow & msg);
+    void OnGet(Get & msg) { msg = {m_amount, m_max}; }
+    void OnSetValue(const SetValue & msg) { Set(msg.amount, false); }
+    void OnSetMax(const SetMax & msg) {
+        m_max = msg.max;
+        Set(m_amount, false);
+    }
+    void OnSetMin(const SetMin & msg) {
+        m_min = msg.min;
+        Set(m_amount, false);
+    }
+
+    u32 m_amount = 0;
+    u32 m_min = 0;
+    u32 m_max = 0;
+    u32 m_shown[2] = {};
+};
+
+void CGoldEdit::OnCreate(const void *) {
+    constexpr u32 GOLD_CHARS = 4, PLATINUM_CHARS = 5;
+    if (!CreateChildren(CHILDREN, u"GmGoldEdit")) return;
+    CtlEditSetMaxChars(Child(CHILD_GOLD), GOLD_CHARS);
+    CtlEditSetMaxChars(Child(CHILD_PLATINUM), PLATINUM_CHARS);
+    for (const u32 spin : {CHILD_GOLD_SPIN, CHILD_PLATINUM_SPIN}) CtlScrollSetRange(Child(spin), {0, 1});
+    Handle<Follow>(&CGoldEdit::OnFollow);
+    Handle<Get>(&CGoldEdit::OnGet);
+    Handle<SetValue>(&CGoldEdit::OnSetValue);
+    Handle<SetMax>(&CGoldEdit::OnSetMax);
+    Handle<SetMin>(&CGoldEdit::OnSetMin);
+    Handle<GoldChanged>(&CGoldEdit::Recount);
+    Handle<StorageGoldChanged>(&CGoldEdit::Recount);
+    for (const u32 field : {CHILD_GOLD, CHILD_PLATINUM}) Write(field, true);
+    OnFollow({true});
+    Recount();
+}
+
+void CGoldEdit::OnFollow(const Follow & msg) {
+    if (!FrameTestStyles(Id(), GM_GOLD_EDIT_DEPOSIT | GM_GOLD_EDIT_WITHDRAW | GM_GOLD_EDIT_PURSE)) return;
+    if (msg.isOn) {
+        FrameSubscribe<GoldChanged>(Id());
+        FrameSubscribe<StorageGoldChanged>(Id());
+    } else {
+        FrameUnsubscribe<GoldChanged>(Id());
+        FrameUnsubscribe<StorageGoldChanged>(Id());
+    }
+}
+
+void CGoldEdit::Recount() {
+    const u32 styles =
+        FrameTestStyles(Id(), GM_GOLD_EDIT_DEPOSIT | GM_GOLD_EDIT_WITHDRAW | GM_GOLD_EDIT_PURSE);
+    if (!styles) return;
+    const u32 max = styles & GM_GOLD_EDIT_DEPOSIT    ? GmGoldGetMaxDeposit()
+                    : styles & GM_GOLD_EDIT_WITHDRAW ? GmGoldGetMaxWithdraw()
+                                                     : ItemCliGetGold();
+    if (max == m_max) return;
+    m_max = max;
+    Set(m_amount, true);
+    if (!IsGone()) Notify(GM_GOLD_EDIT_NOTIFY_MAX, max);
+    if (!IsGone() && max < m_min) Notify(GM_GOLD_EDIT_NOTIFY_TOO_LITTLE, max);
+}
+
+void CGoldEdit::Set(u32 amount, bool isTold) {
+    const u32 before = std::exchange(m_amount, Clamp(amount));
+    for (const u32 field : {CHILD_GOLD, CHILD_PLATINUM}) Write(field, false);
+    if (isTold && m_amount != before) Notify(GM_GOLD_EDIT_NOTIFY_CHANGED, m_amount);
+}
+
+// A field that shows the right number already stays as the player left it: he may be typing there.
+void CGoldEdit::Write(u32 field, bool isForced) {
+    const u32 number = field == CHILD_GOLD ? m_amount % GOLD_PER_PLATINUM : m_amount / GOLD_PER_PLATINUM;
+    if (!isForced && m_shown[field] == number) return;
+    m_shown[field] = number;
+    char16_t text[16];
+    StrPrintf(text, ArrayLength(text), u"%u", number);
+    CtlEditSetText(Child(field), text);
+}
+
+void CGoldEdit::OnNotify(const FrameNotifyMsg & notify) {
+    const u32 code = notify.childCode;
+    if (code <= CHILD_PLATINUM && notify.notifyId == CTL_EDIT_NOTIFY_CHANGED) Type(code);
+    if (code < CHILD_GOLD_SPIN) return;
+    const u32 step = code == CHILD_GOLD_SPIN ? 1 : GOLD_PER_PLATINUM;
+    if (notify.notifyId == CTLSCROLL_NOTIFY_FORWARD) Spin(step, false);
+    if (notify.notifyId == CTLSCROLL_NOTIFY_BACK) Spin(step, true);
+}
+
+void CGoldEdit::Type(u32 field) {
+    char16_t text[8];
+    CtlEditGetText(Child(field), text, ArrayLength(text));
+    const u32 typed = StrToUnsigned(text);
+    const u32 amount = field == CHILD_GOLD ? typed + m_amount / GOLD_PER_PLATINUM * GOLD_PER_PLATINUM
+                                           : typed * GOLD_PER_PLATINUM + m_amount % GOLD_PER_PLATINUM;
+    if (amount != Clamp(amount)) {
+        for (const u32 each : {CHILD_GOLD, CHILD_PLATINUM}) Write(each, true);
+        return;
+    }
+    m_shown[field] = typed;
+    Set(amount, true);
+}
+
+void CGoldEdit::Spin(u32 step, bool isUp) {
+    if (isUp)
+        Set(m_amount + step < m_amount ? m_max : m_amount + step, true);
+    else if (m_amount >= step)
+        Set(m_amount - step, true);
+}
+
+}  // namespace
+
+void GmGoldEditProc(const FrameMsg & msg) { UiCtlInstanceProc<CGoldEdit>(msg); }
+void GmGoldEditFollow(FrameId edit, bool isFollowing) { FrameSend(edit, Follow{isFollowing}); }
+u32  GmGoldEditGetAmount(FrameId edit) {
+     Get get;
+     FrameSend(edit, get);
+     return get.amount;
+}
+u32 GmGoldEditGetMax(FrameId edit) {
+    Get get;
+    FrameSend(edit, get);
+    return get.max;
+}
+void GmGoldEditSetAmount(FrameId edit, u32 amount) { FrameSend(edit, SetValue{amount}); }
+void GmGoldEditSetToMax(FrameId edit) { FrameSend(edit, SetValue{GmGoldEditGetMax(edit)}); }
+void GmGoldEditSetMax(FrameId edit, u32 max) { FrameSend(edit, SetMax{max}); }
+void GmGoldEditSetMin(FrameId edit, u32 min) { FrameSend(edit, SetMin{min}); }

@@ -1,11 +1,386 @@
 #include "qv/ui/game/inventory/invslot.h"
+#include "base/rtl/handle.h"
+#include "qv/const/constitem.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/item/itclitool.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmitemimage.h"
+#include "qv/ui/game/inventory/invart.h"
+#include "qv/ui/game/inventory/invmove.h"
+#include "qv/ui/shared/uidrag.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+#include <utility>
 
-void InvSlotProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void InvSlotSetItem(FrameId, u32) {}
-u32  InvSlotGetItem(FrameId) { return 0; }
-void InvSlotSetFlags(FrameId, InvSlotFlags) {}
-void InvSlotSetKind(FrameId, InvSlotKind) {}
-void InvSlotSetEquipMask(FrameId, u32) {}
-void InvSlotSetKey(FrameId, u32) {}
-void InvSlotSetTaken(FrameId, bool) {}
-void InvSlotBeginUse(FrameId, GmDrag, HGrTexture) {}
+namespace {
+
+constexpr u32 SOUND_ATTACH = 91612, SOUND_DYE = 91614, SOUND_USE = 91616;
+
+struct BeginUse {
+    static constexpr u32 ID = 77;
+    GmDrag               drag;
+    HGrTexture           texture;
+};
+struct SetKind {
+    static constexpr u32 ID = 78;
+    InvSlotKind          kind;
+};
+struct SetEquipMask {
+    static constexpr u32 ID = 79;
+    u32                  mask;
+};
+struct SetFlags {
+    static constexpr u32 ID = 80;
+    InvSlotFlags         flags;
+};
+struct SetItem {
+    static constexpr u32 ID = 82;
+    u32                  item;
+};
+struct SetTaken {
+    static constexpr u32 ID = 83;
+    bool                 isTaken;
+};
+
+bool IsThing(const FrameDrag & drag) { return drag.type == GM_DRAG_ITEM || drag.type == GM_DRAG_BAG; }
+
+// What a salvage tool gets out of an item.
+GmDrop JudgeSalvage(u32 item, u32 tool) {
+    constexpr u32  NEVER = 0x10000000, NO_MATERIALS = 0x1100, NO_PARTS = 0x800000, PARTS = 0x4110000;
+    constexpr u32  MORE_PARTS = 0x420000;
+    constexpr u32  WHOLE_TYPES[] = {ITEM_TYPE_BAG, ITEM_TYPE_USABLE, ITEM_TYPE_KEY, ITEM_TYPE_TOOL,
+                                    ITEM_TYPE_SCROLL};
+    const ItemData data = ItemCliGetData(item);
+    const u32      usage = ItemCliGetUsageKind(tool);
+    if (data.flags & NEVER || ItemCliComponentGetTargetType(item) != ITEM_TYPES) return GM_DROP_REFUSED;
+    for (const u32 type : WHOLE_TYPES)
+        if (data.type == type) return GM_DROP_REFUSED;
+    const bool hasMaterials = ItemCliGetFormula(item) != ITEM_NO_FORMULA &&
+                              usage != ITEM_USAGE_SALVAGE_UPGRADES && !(data.flags & NO_MATERIALS);
+    if (!hasMaterials && (data.flags & NO_PARTS || !(data.flags & PARTS))) return GM_DROP_REFUSED;
+    const bool getsParts =
+        usage != ITEM_USAGE_SALVAGE_MATERIALS && (!hasMaterials || data.flags & (PARTS | MORE_PARTS));
+    return getsParts ? GM_DROP_SALVAGE : GM_DROP_SALVAGE_MATERIALS;
+}
+
+bool FitsUpgrade(u32 item, u32 component) {
+    constexpr u32 TAKES_INSCRIPTIONS = 0x8000000;
+    return ItemCliComponentFits(item, component) && (!(ItemCliGetData(component).flags & PVP_INSCRIPTION) ||
+                                                     ItemCliGetData(item).flags & TAKES_INSCRIPTIONS);
+}
+
+class CInvSlot final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = GmItemImageProc;
+        query.baseParam = nullptr;
+    }
+    static void OnClassInit() { s_empty.Open(); }
+    static void OnClassShutdown() { s_empty.Close(); }
+
+private:
+    static constexpr f32    HOLD_SECONDS = 0.5f;
+    static inline UiArtList s_empty{INV_ART_SLOTS};
+
+    void OnCreate(const void *) override;
+    void OnDestroy() override { HandleCloseSafe(m_texture); }
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnTimer(const FrameMsgTimer &) override;
+
+    // --- what it shows
+    void OnSetItem(const SetItem & msg);
+    void OnSetFlags(const SetFlags & msg) { m_flags = msg.flags, Refresh(); }
+    void OnSetKind(const SetKind & msg) { m_kind = msg.kind, Refresh(); }
+    void OnSetTaken(const SetTaken & msg) { m_isOffered = msg.isTaken, Refresh(); }
+    void OnSetEquipMask(const SetEquipMask & msg) { m_equipMask = msg.mask; }
+    void Refresh();
+    void SetHover(bool isOver);
+    void ShowHand();
+    bool HasOwnGround() const { return m_kind == INV_SLOT_OPEN_BAG || m_kind == INV_SLOT_WORN; }
+    bool IsPale() const { return m_isUsed || m_isOffered; }
+
+    // --- dragging it
+    void OnMouseFocus(const FrameMsgMouseFocus &) override { ShowHand(); }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button != FRAME_BUTTON_LEFT) return;
+        if (mouse.isDouble && m_item) return Notify(INV_SLOT_NOTIFY_DOUBLE_CLICK, m_item);
+        m_drag.Press(mouse);
+    }
+    void OnMouseMove(const FrameMsgMouseMove & mouse) override;
+    void OnMouseUp(const FrameMsgMouseUp & mouse) override {
+        if (mouse.button == FRAME_BUTTON_LEFT && m_drag.Release() && mouse.isInside)
+            Notify(INV_SLOT_NOTIFY_CLICK, m_item);
+    }
+    void OnBeginUse(const BeginUse & msg);
+    void OnDragMove(const FrameMsgDragMove & drag);
+    void OnDragEnd();
+    void Rest();
+    void OnItemRemoved(const ItemRemoved & removed);
+    void OnIcon(const ItemIconChanged & changed) {
+        if (m_item && changed.item == m_item) FrameContentClear(Id());
+    }
+
+    // --- what is dropped on it
+    GmDrop Judge(const FrameDrag & drag) const;
+    GmDrop JudgeItem(u32 item) const;
+    GmDrop JudgeBag(u32 item) const;
+    bool   Opens(const FrameDrag & drag) const;
+    bool IsEquipmentPack() const { return m_item && ItemCliBagItemGetBag(m_item, nullptr) == BAG_EQUIPMENT; }
+    void OnDragTarget(const FrameMsgDragTarget & target);
+    void OnDragOver(FrameMsgDragOver & drag);
+    void OnDrop(const FrameMsgDrop & drag);
+    void Upgrade(u32 component);
+    void Dye(u32 dye);
+
+    GmDragSource m_drag;
+    HGrTexture   m_texture = nullptr;  // of what is used
+    InvSlotFlags m_flags = INV_SLOT_PLAIN;
+    InvSlotKind  m_kind = INV_SLOT_BARE;
+    u32          m_equipMask = 0;
+    u32          m_item = 0;
+    u32          m_held = 0;  // over it, of late
+    bool         m_isUsed = false;
+    bool         m_isOffered = false;
+    bool         m_isOver = false;
+};
+
+void CInvSlot::OnCreate(const void *) {
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER | FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    Handle<BeginUse>(&CInvSlot::OnBeginUse);
+    Handle<SetKind>(&CInvSlot::OnSetKind);
+    Handle<SetEquipMask>(&CInvSlot::OnSetEquipMask);
+    Handle<SetFlags>(&CInvSlot::OnSetFlags);
+    Handle<SetItem>(&CInvSlot::OnSetItem);
+    Handle<SetTaken>(&CInvSlot::OnSetTaken);
+    Handle<FrameMsgDragMove>(&CInvSlot::OnDragMove);
+    Handle<FrameMsgDragEnd>(&CInvSlot::OnDragEnd);
+    Handle<FrameMsgDragTarget>(&CInvSlot::OnDragTarget);
+    Handle<FrameMsgDragOver>(&CInvSlot::OnDragOver);
+    Handle<FrameMsgDrop>(&CInvSlot::OnDrop);
+    Listen<ItemRemoved>(&CInvSlot::OnItemRemoved);
+    Listen<ItemIconChanged>(&CInvSlot::OnIcon);
+    Refresh();
+}
+
+// --- what it shows
+
+void CInvSlot::OnSetItem(const SetItem & msg) {
+    if (m_item == msg.item) return;
+    m_item = msg.item;
+    m_held = 0;
+    FrameSend(Id(), GmItemImageSetItem{.item = m_item});
+    Refresh();
+    ShowHand();
+}
+
+void CInvSlot::Refresh() {
+    constexpr struct {
+        InvSlotFlags     slot;
+        GmItemImageFlags image;
+    } SAME[] = {{INV_SLOT_COUNT, GM_ITEM_IMAGE_COUNT},
+                {INV_SLOT_BADGE, GM_ITEM_IMAGE_BADGE},
+                {INV_SLOT_LARGE_BADGE, GM_ITEM_IMAGE_LARGE_BADGE},
+                {INV_SLOT_TIP_BESIDE, GM_ITEM_IMAGE_TIP_BESIDE},
+                {INV_SLOT_HIGHLIGHT, GM_ITEM_IMAGE_HIGHLIGHT}};
+    GmItemImageFlags flags = GM_ITEM_IMAGE_PLAIN;
+    for (const auto & row : SAME)
+        if (m_flags & row.slot) flags = flags | row.image;
+    if (m_isOver) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
+    if (IsPale())
+        flags = flags | GM_ITEM_IMAGE_TAKEN;
+    else if (m_flags & INV_SLOT_INACTIVE)
+        flags = flags | GM_ITEM_IMAGE_INACTIVE;
+    else if (HasOwnGround() || (!m_item && m_kind != INV_SLOT_BARE))
+        flags = flags | GM_ITEM_IMAGE_NO_GROUND;
+    FrameSend(Id(), GmItemImageSetFlags{flags});
+}
+
+void CInvSlot::OnDraw(const FrameMsgDraw & draw) {
+    if (!draw.Has(FRAME_LAYER_GROUND) || IsPale() || m_flags & INV_SLOT_INACTIVE) return;
+    if (m_kind != INV_SLOT_BARE && (!m_item || HasOwnGround()))
+        s_empty.Draw(Id(), draw.client, m_kind, FRAME_LAYER_GROUND);
+}
+
+void CInvSlot::SetHover(bool isOver) {
+    if (m_isOver == isOver) return;
+    m_isOver = isOver;
+    Refresh();
+}
+
+void CInvSlot::ShowHand() {
+    if (m_item && !(m_flags & INV_SLOT_NO_DRAG) && FrameHasMouseFocus(Id()))
+        UiDragShowHand(Id(), true);
+    else
+        FrameClearCursor(Id());
+}
+
+// --- dragging it
+
+void CInvSlot::OnMouseMove(const FrameMsgMouseMove & mouse) {
+    if (!m_drag.Begins(mouse) || !m_item || m_flags & INV_SLOT_NO_DRAG) return;
+    const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_COUNT | GM_ITEM_IMAGE_NO_GROUND,
+                               .item = m_item};
+    const bool        isBag = ItemCliGetData(m_item).type == ITEM_TYPE_BAG;
+    m_isUsed = true;
+    Refresh();
+    GmDragStart(Id(),
+                {.type = isBag ? GM_DRAG_BAG : GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{m_item})},
+                INV_SLOT_SIZE, GmItemImageProc, &image);
+}
+
+void CInvSlot::OnBeginUse(const BeginUse & msg) {
+    if (!VERIFY(!m_isUsed)) return;
+    if (msg.texture) m_texture = HandleDuplicate(msg.texture);
+    m_isUsed = true;
+    Refresh();
+    FrameDragStart(Id(),
+                   {.type = msg.drag, .data = reinterpret_cast<void *>(uptr{m_item}), .dropsAtPress = true});
+}
+
+void CInvSlot::OnDragMove(const FrameMsgDragMove & drag) {
+    if (IsThing(drag)) return UiDragShowTarget(Id(), drag.result);
+    const SkinArt & art = drag.type != GM_DRAG_SALVAGE     ? INV_CURSOR_USE
+                          : drag.result == GM_DROP_SALVAGE ? INV_CURSOR_SALVAGE_PARTS
+                                                           : INV_CURSOR_SALVAGE;
+    FrameSetCursorFile(Id(), UiArtFile(art.file), {0, 0});
+    if (m_texture) FrameCursorBlendTexture(Id(), m_texture);
+    if (!drag.result) FrameCursorBlendFile(Id(), UiArtFile(SKIN_CURSOR_REFUSE.file));
+}
+
+void CInvSlot::Rest() {
+    m_isUsed = false;
+    HandleCloseSafe(std::exchange(m_texture, nullptr));
+    GmDragEnd(Id());
+    Refresh();
+    ShowHand();
+}
+
+void CInvSlot::OnDragEnd() {
+    if (m_isUsed) Rest();
+    Notify(INV_SLOT_NOTIFY_DRAG_END);
+}
+
+void CInvSlot::OnItemRemoved(const ItemRemoved & removed) {
+    if (!m_isUsed || removed.item != m_item) return;
+    Rest();
+    FrameDragCancel();
+}
+
+// --- what is dropped on it
+
+GmDrop CInvSlot::JudgeItem(u32 item) const {
+    const bool isEquippable = ItemCliIsEquippable(item);
+    if (isEquippable && ItemCliGetEquipMask(item) & m_equipMask && !(m_flags & INV_SLOT_NO_DRAG))
+        return GM_DROP_EQUIP;
+    if (!(m_flags & INV_SLOT_TAKES_ITEMS) || item == m_item) return GM_DROP_REFUSED;
+    const bool isWorn = ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS;
+    if (m_item && m_flags & INV_SLOT_REFUSES_WORN && isWorn) return GM_DROP_REFUSED;
+    return IsEquipmentPack() && !isEquippable ? GM_DROP_REFUSED : GM_DROP_PLACE;
+}
+
+GmDrop CInvSlot::JudgeBag(u32 item) const {
+    u32 count = 0;
+    ItemCliBagItemGetBag(item, &count);
+    const u32 taken = count ? INV_SLOT_TAKES_FULL_BAGS : INV_SLOT_TAKES_EMPTY_BAGS;
+    return item == m_item || !(m_flags & taken) || IsEquipmentPack() ? GM_DROP_REFUSED : GM_DROP_PLACE;
+}
+
+GmDrop CInvSlot::Judge(const FrameDrag & drag) const {
+    const u32 item = static_cast<u32>(drag.data);
+    switch (drag.type) {
+    case GM_DRAG_PAGE: return !m_item && m_flags & INV_SLOT_TAKES_ITEMS ? GM_DROP_PLACE : GM_DROP_REFUSED;
+    case GM_DRAG_ITEM: return JudgeItem(item);
+    case GM_DRAG_BAG: return JudgeBag(item);
+    }
+    if (!m_item || m_item == item) return GM_DROP_REFUSED;
+    switch (drag.type) {  // used on what lies here
+    case GM_DRAG_UPGRADE: return FitsUpgrade(m_item, item) ? GM_DROP_UPGRADE : GM_DROP_REFUSED;
+    case GM_DRAG_USE_DYE: return GmDyeCanDye(m_item) ? GM_DROP_DYE : GM_DROP_REFUSED;
+    case GM_DRAG_KIT: return GM_DROP_KIT;
+    case GM_DRAG_SALVAGE: return JudgeSalvage(m_item, item);
+    }
+    return GM_DROP_REFUSED;
+}
+
+// A bag that something is held over. The equipment pack does so for what it can take.
+bool CInvSlot::Opens(const FrameDrag & drag) const {
+    if (!m_item || ItemCliBagItemGetBag(m_item, nullptr) == ITEM_BAGS) return false;
+    return !IsEquipmentPack() || !IsThing(drag) || ItemCliIsEquippable(static_cast<u32>(drag.data));
+}
+
+void CInvSlot::OnDragTarget(const FrameMsgDragTarget & target) {
+    if (target.isTarget) return FrameSetTimer(Id(), 0, HOLD_SECONDS);
+    FrameKillTimer(Id(), 0);
+    SetHover(false);
+}
+
+void CInvSlot::OnDragOver(FrameMsgDragOver & drag) {
+    drag.result = Judge(drag);
+    if (!drag.result && Opens(drag)) drag.result = GM_DROP_OPEN_BAG;
+    if (IsThing(drag)) m_held = static_cast<u32>(drag.data);
+    SetHover(drag.result != GM_DROP_REFUSED);
+}
+
+void CInvSlot::OnTimer(const FrameMsgTimer &) {
+    if (!IsEquipmentPack() || !m_held || ItemCliIsEquippable(m_held))
+        Notify(INV_SLOT_NOTIFY_HELD_OVER, m_item);
+}
+
+void CInvSlot::OnDrop(const FrameMsgDrop & drag) {
+    const u32         item = static_cast<u32>(drag.data);
+    const GmDrop      effect = Judge(drag);
+    const InvSlotDrop drop = {item, (drag.modifiers & FRAME_MODIFIER_SHIFT) != 0};
+    SetHover(false);
+    switch (effect) {
+    case GM_DROP_EQUIP: return Notify(INV_SLOT_NOTIFY_EQUIP, item);
+    case GM_DROP_PLACE:
+        if (drag.type == GM_DRAG_PAGE) return Notify(INV_SLOT_NOTIFY_PAGE, drag.data);
+        return Notify(INV_SLOT_NOTIFY_DROP, reinterpret_cast<uptr>(&drop));
+    case GM_DROP_UPGRADE: return Upgrade(item);
+    case GM_DROP_DYE: return Dye(item);
+    case GM_DROP_KIT:
+        UiPlaySound(SOUND_USE);
+        ItemCliApplyItem(item, m_item);
+        return;
+    case GM_DROP_SALVAGE:
+    case GM_DROP_SALVAGE_MATERIALS:
+        UiPlaySound(SOUND_USE);
+        FrameBroadcast(SalvageRemember{m_item, item});
+        ItemCliSalvageStart(ItemCliGetInventoryId(m_item), item, m_item);
+        return;
+    default: return;
+    }
+}
+
+void CInvSlot::Upgrade(u32 component) {
+    const u32 flags = ItemCliGetData(component).flags;
+    const u32 kind = flags & PVP_PREFIX ? 0 : !(flags & PVP_SUFFIX) ? 1 : flags & PVP_INSCRIPTION ? 2 : 3;
+    UiPlaySound(SOUND_ATTACH);
+    FrameBroadcast(ItemUpgrade{kind, component, m_item});
+}
+
+void CInvSlot::Dye(u32 dye) {
+    if (ItemCliTypeGetEquipSlot(ItemCliGetData(m_item).type) < ITEM_EQUIP_SLOTS)
+        return FrameBroadcast(DyeOpen{dye, m_item});  // the player sees the colour first
+    UiPlaySound(SOUND_DYE);
+    ItemCliDyeItem(m_item, 1, &dye);
+}
+
+}  // namespace
+
+void InvSlotProc(const FrameMsg & msg) { UiCtlInstanceProc<CInvSlot>(msg); }
+void InvSlotSetItem(FrameId slot, u32 item) { FrameSend(slot, SetItem{item}); }
+u32  InvSlotGetItem(FrameId slot) {
+     GmItemImageGetItem get;
+     FrameSend(slot, get);
+     return get.item;
+}
+void InvSlotSetFlags(FrameId slot, InvSlotFlags flags) { FrameSend(slot, SetFlags{flags}); }
+void InvSlotSetKind(FrameId slot, InvSlotKind kind) { FrameSend(slot, SetKind{kind}); }
+void InvSlotSetEquipMask(FrameId slot, u32 mask) { FrameSend(slot, SetEquipMask{mask}); }
+void InvSlotSetKey(FrameId slot, u32 key) { FrameSend(slot, GmItemImageSetKey{key}); }
+void InvSlotSetTaken(FrameId slot, bool isTaken) { FrameSend(slot, SetTaken{isTaken}); }
+void InvSlotBeginUse(FrameId slot, GmDrag drag, HGrTexture texture) {
+    FrameSend(slot, BeginUse{drag, texture});
+}

@@ -1,0 +1,197 @@
+#include "qv/ui/game/inventory/gmsplit.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctldef.h"
+#include "engine/controls/ctlscroll.h"
+#include "engine/controls/edit/ctledit.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/item/itcli.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlscroll.h"
+#include "qv/ui/game/inventory/gmgold.h"
+#include "qv/ui/game/view/gmwindows.h"
+
+namespace {
+
+constexpr TextId TEXT_CANCEL{24}, TEXT_ALL{962}, TEXT_MOST{963};
+constexpr u32    BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN;
+
+// --- of a stack
+
+class CItemSplit final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_PROMPT,
+        CHILD_VALUE,
+        CHILD_SPIN,
+        CHILD_OK,
+        CHILD_MAX,
+        CHILD_CANCEL,
+    };
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_PROMPT, u"TxtPrompt", CtlTextMlProc},
+        {CHILD_VALUE, u"EditValue", UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_NUMERIC},
+        {CHILD_SPIN, u"Spinner", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
+        {CHILD_OK, u"BtnOk", UiCtlBtnProc, TEXT_EMPTY, BTN | CTLBTN_STYLE_DEFAULT},
+        {CHILD_MAX, u"BtnMax", UiCtlBtnProc, TEXT_EMPTY, BTN},
+        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BTN | CTLBTN_STYLE_CANCEL},
+    };
+
+    void OnCreate(const void * param) override;
+    void OnType();
+    void OnLess() { Step(m_value - 1); }
+    void OnMore() { Step(m_value + 1); }
+    void Step(u32 value) {
+        if (value && value <= m_max) Set(value);
+    }
+    void OnOk();
+    void OnMax() {
+        Set(m_max);
+        FrameSetFocus(Child(CHILD_VALUE));
+    }
+    void Go() { FrameDestroy(Id()); }
+
+    void OnItemRemoved(const ItemRemoved & removed) {
+        if (removed.item == m_item) Go();
+    }
+    void OnItemChanged(const ItemChanged & changed) {
+        if (changed.item == m_item) Recount();
+    }
+    void OnSetPlace(const GmSplitSetPlace & place) { m_place = {place.bag, place.slot}; }
+    void OnGetPlace(GmSplitGetPlace & place) { place = m_place; }
+    void Set(u32 value);
+    void Recount();
+
+    u32             m_item = 0;
+    u32             m_value = 1;
+    u32             m_max = 0;
+    GmSplitGetPlace m_place;
+};
+
+void CItemSplit::OnCreate(const void * param) {
+    constexpr u32 DIGITS = 7;
+    if (!VERIFY(param)) return;
+    const auto & split = *static_cast<const GmSplit *>(param);
+    m_item = split.item;
+    if (!CreateChildren(CHILDREN, u"GmItemSplit")) return;
+    CtlTextMlSetCodedText(Child(CHILD_PROMPT), split.title);
+    CtlBtnSetCodedText(Child(CHILD_OK), split.button);
+    CtlEditSetMaxChars(Child(CHILD_VALUE), DIGITS + 1);
+    CtlScrollSetRange(Child(CHILD_SPIN), {0, 1});
+    Listen<ItemRemoved>(&CItemSplit::OnItemRemoved);
+    Listen<ItemChanged>(&CItemSplit::OnItemChanged);
+    Handle<GmSplitSetPlace>(&CItemSplit::OnSetPlace);
+    Handle<GmSplitGetPlace>(&CItemSplit::OnGetPlace);
+    When(CHILD_VALUE, &CItemSplit::OnType);
+    When(CHILD_VALUE, CTL_EDIT_NOTIFY_ENTER, &CItemSplit::OnOk);
+    When(CHILD_SPIN, CTLSCROLL_NOTIFY_FORWARD, &CItemSplit::OnLess);
+    When(CHILD_SPIN, CTLSCROLL_NOTIFY_BACK, &CItemSplit::OnMore);
+    When(CHILD_OK, &CItemSplit::OnOk);
+    When(CHILD_MAX, &CItemSplit::OnMax);
+    When(CHILD_CANCEL, &CItemSplit::Go);
+    Recount();
+    Set(1);
+    FrameSetFocus(Child(CHILD_VALUE));
+}
+
+void CItemSplit::Recount() {
+    const u32 max = ItemCliGetQuantity(m_item);
+    if (max == m_max) return;
+    m_max = max;
+    CtlBtnSetCodedText(Child(CHILD_MAX), TextEncode(TEXT_ALL, {{TEXT_NUM1, max}}));
+    if (m_value > max) Set(max);
+}
+
+void CItemSplit::Set(u32 value) {
+    char16_t text[16];
+    m_value = value;
+    CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
+    if (StrToUnsigned(text) != value || (!value && *text)) {  // else the caret stays where it is
+        text[0] = 0;
+        if (value) StrPrintf(text, ArrayLength(text), u"%u", value);
+        CtlEditSetText(Child(CHILD_VALUE), text);
+    }
+    FrameEnable(Child(CHILD_OK), value != 0);
+}
+
+void CItemSplit::OnType() {
+    char16_t text[16];
+    CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
+    const u32 typed = StrToUnsigned(text);
+    Set(typed > m_max ? m_value : typed);
+}
+
+void CItemSplit::OnOk() {
+    if (!m_value) return;
+    Notify(GM_SPLIT_NOTIFY_DONE, m_value, m_item);
+    if (!IsGone()) Go();
+}
+
+// --- of gold
+
+class CGoldSplit final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_PROMPT,
+        CHILD_GOLD,
+        CHILD_MAX,
+        CHILD_OK,
+        CHILD_CANCEL,
+    };
+
+    void OnCreate(const void * param) override;
+    void OnGold(const FrameNotifyMsg & notify) { FrameEnable(Child(CHILD_OK), notify.param1 != 0); }
+    void ShowMost() {
+        const u32 max = GmGoldEditGetMax(Child(CHILD_GOLD));
+        CtlBtnSetCodedText(Child(CHILD_MAX),
+                           TextEncode(TEXT_MOST, {{TEXT_CODED1, ItemCliFormatGold(max, 1)}}));
+    }
+    void OnMax() {
+        GmGoldEditSetToMax(Child(CHILD_GOLD));
+        FrameEnable(Child(CHILD_OK), GmGoldEditGetAmount(Child(CHILD_GOLD)) != 0);
+    }
+    void OnOk() {
+        Notify(GM_SPLIT_NOTIFY_DONE, GmGoldEditGetAmount(Child(CHILD_GOLD)));
+        if (!IsGone()) Go();
+    }
+    void Go() { FrameDestroy(Id()); }
+};
+
+void CGoldSplit::OnCreate(const void * param) {
+    if (!VERIFY(param)) return;
+    const auto &  split = *static_cast<const GmSplit *>(param);
+    const u32     styles = FrameTestStyles(Id(), GM_GOLD_SPLIT_DEPOSIT | GM_GOLD_SPLIT_WITHDRAW);
+    const UiChild children[] = {
+        {CHILD_PROMPT, u"TxtPrompt", CtlTextMlProc},
+        {CHILD_GOLD, u"GoldEdit", GmGoldEditProc, TEXT_EMPTY,
+         styles & GM_GOLD_SPLIT_DEPOSIT    ? GM_GOLD_EDIT_DEPOSIT
+         : styles & GM_GOLD_SPLIT_WITHDRAW ? GM_GOLD_EDIT_WITHDRAW
+                                           : GM_GOLD_EDIT_PURSE},
+        {CHILD_MAX, u"BtnMax", UiCtlBtnProc, TEXT_EMPTY, BTN},
+        {CHILD_OK, u"BtnOk", UiCtlBtnProc, TEXT_EMPTY, BTN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED},
+        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BTN | CTLBTN_STYLE_CANCEL},
+    };
+    When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_CHANGED, &CGoldSplit::OnGold);
+    When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_MAX, &CGoldSplit::ShowMost);
+    When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_TOO_LITTLE, &CGoldSplit::Go);
+    When(CHILD_MAX, &CGoldSplit::OnMax);
+    When(CHILD_OK, &CGoldSplit::OnOk);
+    When(CHILD_CANCEL, &CGoldSplit::Go);
+    if (!CreateChildren(children, u"GmGoldSplit")) return;
+    CtlTextMlSetCodedText(Child(CHILD_PROMPT), split.title);
+    CtlBtnSetCodedText(Child(CHILD_OK), split.button);
+    ShowMost();
+}
+
+}  // namespace
+
+void GmItemSplitProc(const FrameMsg & msg) { UiCtlInstanceProc<CItemSplit>(msg); }
+void GmGoldSplitProc(const FrameMsg & msg) { UiCtlInstanceProc<CGoldSplit>(msg); }

@@ -1,0 +1,137 @@
+// All bags one below the other, and what waits for a place in them.
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctlview.h"
+#include "qv/item/itcliinv.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/inventory/invbag.h"
+#include "qv/ui/game/inventory/inventory.h"
+#include "qv/ui/game/inventory/invslot.h"
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+// --- all bags
+
+void PlaceBags(GmPlace & place, u32 count, const FrameId * bags) {
+    constexpr f32 BETWEEN = 4;
+    const bool    areJoined = PrefGetFlag(PREF_FLAG_BAGS_COLLAPSED) != 0;
+    for (u32 i = 0; i < count; ++i) {
+        if (i && !areJoined) place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
+        place.Add(bags[i], GM_PLACE_TOP_LEFT);
+    }
+}
+
+class CInvAllBags final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_VIEW
+    };
+
+    void OnCreate(const void *) override {
+        constexpr Coord2f        LEAST = {240, 200}, MOST = {665, 765};
+        static const CtlViewPage PAGE = {0, CtlFrameListProc};
+        const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
+                                         CHILD_VIEW, UiCtlViewProc, &PAGE);
+        CtlFrameListSetLayoutHandler(view, [](u32 count, const FrameId * bags, const FrameMsgSize & size) {
+            GmPlace place(size);
+            PlaceBags(place, count, bags);
+        });
+        CtlFrameListSetMeasureHandler(view, [](u32 count, const FrameId * bags, FrameMsgMeasure * measure) {
+            GmPlace place(measure);
+            PlaceBags(place, count, bags);
+        });
+        FrameSetMinSize(Id(), LEAST);
+        FrameSetMaxSize(Id(), MOST);
+        Listen<BagPlaced>(&CInvAllBags::Fill);
+        Listen<BagsSwapped>(&CInvAllBags::Fill);
+        Listen<BagRemoved>(&CInvAllBags::Fill);
+        Listen<BagsChanged>(&CInvAllBags::Fill);
+        Listen<PrefMsgFlag>(&CInvAllBags::OnPref);
+        Fill();
+    }
+    void OnPref(const PrefMsgFlag & changed) {
+        if (changed.pref == PREF_FLAG_BAGS_COLLAPSED) Fill();
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        const u32 columns = static_cast<u32>(msg.size.x / (INV_SLOT_SIZE.x + 2));
+        if (std::exchange(m_columns, columns) != columns) FrameRecalcSize(CtlViewGetPage(Child(CHILD_VIEW)));
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.childCode != CHILD_VIEW || notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
+        if (reinterpret_cast<const FrameNotifyMsg *>(notify.param1)->notifyId == INV_BAG_NOTIFY_RESIZED)
+            FrameRecalcSize(CtlViewGetPage(Child(CHILD_VIEW)));
+    }
+    void Fill() {
+        const u32 joined = INV_BAG_CONTINUES | INV_BAG_BARE;
+        CtlFrameListClear(Child(CHILD_VIEW));
+        for (u32 bag = 0; bag < BAG_EQUIPMENT; ++bag)
+            if (ItemCliGetBagId(bag))
+                CtlFrameListAddItem(Child(CHILD_VIEW),
+                                    INV_BAG_FITS_WIDTH | (PrefGetFlag(PREF_FLAG_BAGS_COLLAPSED) ? joined : 0),
+                                    bag, InvBagProc, &bag);
+    }
+
+    u32 m_columns = 0;
+};
+
+// --- what waits
+
+class CInvExtraBag final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_ALL,
+        CHILD_FIRST
+    };
+    static constexpr u32     COLUMNS = 4;
+    static constexpr Coord2f STEP = {41, 50};
+    static constexpr f32     BTN_HEIGHT = 24;
+
+    void OnCreate(const void *) override {
+        constexpr TextId TEXT_TAKE_ALL{803};
+        for (const u32 item : ItemCliGetBagItems(BAG_AUXILIARY)) {
+            if (!item) continue;
+            const FrameId slot = FrameCreate(Id(), 0, CHILD_FIRST + m_count++, InvSlotProc);
+            InvSlotSetItem(slot, item);
+            InvSlotSetFlags(slot, INV_SLOT_COUNT);
+            m_slots.push_back(slot);
+        }
+        FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_ALL, UiCtlBtnProc, TextEncode(TEXT_TAKE_ALL));
+        When(CHILD_ALL, &CInvExtraBag::TakeAll);
+        Listen<ItemRemoved>(&CInvExtraBag::OnRemoved);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        const usize rows = std::max<usize>(1, (m_slots.size() + COLUMNS - 1) / COLUMNS);
+        msg.size = {STEP.x * COLUMNS, STEP.y * static_cast<f32>(rows) + BTN_HEIGHT};
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        for (usize i = 0; i < m_slots.size(); ++i)
+            FrameSetRect(m_slots[i],
+                         {STEP.x * static_cast<f32>(i % COLUMNS),
+                          msg.size.y - INV_SLOT_SIZE.y - STEP.y * static_cast<f32>(i / COLUMNS)},
+                         INV_SLOT_SIZE);
+        FrameSetRect(Child(CHILD_ALL), {0, 0}, {msg.size.x, BTN_HEIGHT});
+    }
+    void TakeAll() {
+        if (m_count) ItemCliAcceptAuxItems();
+    }
+    void OnRemoved(const ItemRemoved & removed) {
+        for (const FrameId slot : m_slots)
+            if (removed.item && InvSlotGetItem(slot) == removed.item) {
+                InvSlotSetItem(slot, 0);
+                --m_count;
+            }
+        if (!m_count) FrameDestroy(Id());
+    }
+
+    std::vector<FrameId> m_slots;
+    u32                  m_count = 0;  // that wait still
+};
+
+}  // namespace
+
+void InvAllBagsProc(const FrameMsg & msg) { UiCtlInstanceProc<CInvAllBags>(msg); }
+void InvExtraBagProc(const FrameMsg & msg) { UiCtlInstanceProc<CInvExtraBag>(msg); }

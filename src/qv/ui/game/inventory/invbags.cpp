@@ -1,0 +1,132 @@
+// The bags that the player carries, as places that take items, and the bin beside them.
+#include "engine/controls/view/dlgmsg.h"
+#include "qv/const/constitem.h"
+#include "qv/const/constkey.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/inventory/invart.h"
+#include "qv/ui/game/inventory/invbag.h"
+#include "qv/ui/game/inventory/inventory.h"
+#include "qv/ui/game/inventory/invmove.h"
+#include "qv/ui/game/inventory/invslot.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uimessage.h"
+
+namespace {
+
+constexpr u32 BAGS = BAG_EQUIPMENT + 1;
+
+class CTrash final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_ASKS
+    };
+
+    void OnCreate(const void *) override {
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        Handle<FrameMsgDragOver>(&CTrash::OnDragOver);
+        Handle<FrameMsgDrop>(&CTrash::OnDrop);
+        When(CHILD_ASKS, DLGMSG_NOTIFY_YES, &CTrash::OnYes);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {32, 32}; }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_IMAGE)) UiArtDraw(Id(), draw.client, INV_ART_TRASH, FRAME_LAYER_IMAGE);
+    }
+
+    static bool Takes(const FrameDrag & drag) {
+        if (drag.type == GM_DRAG_ITEM) return true;
+        u32 count = 0;
+        return drag.type == GM_DRAG_BAG &&
+               ItemCliBagItemGetBag(static_cast<u32>(drag.data), &count) != BAG_BACKPACK && !count;
+    }
+    void OnDragOver(FrameMsgDragOver & drag) {
+        drag.result = Takes(drag) ? GM_DROP_DESTROY : GM_DROP_REFUSED;
+    }
+    void OnDrop(const FrameMsgDrop & drag) {
+        constexpr TextId TEXT_DESTROY{793}, TEXT_YES{23}, TEXT_CANCEL{24};
+        const u32        item = static_cast<u32>(drag.data);
+        if (!Takes(drag) || !ItemCliValidate(item)) return;
+        if (Child(CHILD_ASKS)) FrameDestroy(Child(CHILD_ASKS));
+        const FrameId box =
+            UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,
+                            TextEncode(TEXT_DESTROY, {{TEXT_CODED1, ItemCliGetName(item)}}));
+        DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
+        DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_CANCEL));
+        FrameSetUserData(box, item);
+    }
+    void OnYes(const FrameNotifyMsg & notify) {
+        ItemCliDestroyItem(static_cast<u32>(FrameGetUserData(notify.frame)));
+    }
+};
+
+class CInvBags final : public UiCtlInstance {
+    static constexpr u32     TRASH = BAGS;  // child codes: the bags' slots, then
+    static constexpr UiChild CHILDREN[] = {
+        {BAG_BACKPACK, u"Slot1", InvSlotProc},  {BAG_BELT_POUCH, u"Slot2", InvSlotProc},
+        {BAG_FIRST, u"Slot3", InvSlotProc},     {BAG_SECOND, u"Slot4", InvSlotProc},
+        {BAG_EQUIPMENT, u"Slot5", InvSlotProc}, {TRASH, u"Trash", UiCtlInstanceProc<CTrash>}};
+
+    void OnCreate(const void *) override {
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        if (!CreateChildren(CHILDREN, u"Inventory-Bags")) return;
+        Handle<InvBagsSetOpen>(&CInvBags::OnSetOpen);
+        Listen<BagPlaced>(&CInvBags::Refresh);
+        Listen<BagsSwapped>(&CInvBags::Refresh);
+        Listen<BagRemoved>(&CInvBags::Refresh);
+        FrameSubscribe<FrameMsgKeyRemap>(Id());
+        Refresh();
+        OnKeyRemap();
+    }
+    void OnKeyRemap() override {
+        for (u32 bag = 0; bag < BAG_EQUIPMENT; ++bag) {
+            const u32 key = GmKeyOf(CONST_KEY_BAG1 + bag);
+            InvSlotSetKey(Child(bag), key == OS_KEYS ? 0 : key);
+        }
+    }
+    void OnSetOpen(const InvBagsSetOpen & msg) {
+        m_open = msg.bag;
+        Refresh();
+    }
+    void Refresh() {
+        constexpr InvSlotKind KINDS[BAGS] = {INV_SLOT_BACKPACK, INV_SLOT_POUCH, INV_SLOT_BAG, INV_SLOT_BAG,
+                                             INV_SLOT_POUCH};
+        for (u32 bag = 0; bag < BAGS; ++bag) {
+            InvSlotSetItem(Child(bag), ItemCliGetBagContainer(bag));
+            InvSlotSetFlags(Child(bag),
+                            INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_FULL_BAGS | INV_SLOT_TAKES_ITEMS);
+            InvSlotSetKind(Child(bag), bag == m_open ? INV_SLOT_OPEN_BAG : KINDS[bag]);
+        }
+    }
+
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        const u32 bag = notify.childCode;
+        if (bag >= BAGS) return;
+        if (notify.notifyId == INV_SLOT_NOTIFY_CLICK) Notify(INV_BAGS_NOTIFY_CHOSEN, bag);
+        if (notify.notifyId == INV_SLOT_NOTIFY_HELD_OVER) Notify(INV_BAGS_NOTIFY_HELD_OVER, bag);
+        if (notify.notifyId == INV_SLOT_NOTIFY_DROP)
+            Drop(*reinterpret_cast<const InvSlotDrop *>(notify.param1), bag);
+    }
+    void Drop(const InvSlotDrop & drop, u32 bag) {
+        u32        count = 0;
+        const bool isFree = !ItemCliGetBagContainer(bag);
+        const u32  from = ItemCliBagItemGetBag(drop.item, &count);
+        const u32  worn = ItemCliGetEquippedSlot(drop.item);
+        if (from < ITEM_BAGS) {  // one of these bags: an empty one can lie in another
+            count || isFree ? ItemCliMoveBag(from, bag) : ItemCliMoveBagItem(drop.item, bag, ITEM_ANY_PLACE);
+        } else if (isFree && ItemCliGetData(drop.item).type == ITEM_TYPE_BAG) {
+            ItemCliEquipBag(drop.item, bag);
+        } else if (worn < ITEM_EQUIP_SLOTS) {
+            GmItemUnequipToBag(GmItemInventoryGetAgent(ItemCliGetInventoryId(drop.item)), worn, bag,
+                               ITEM_ANY_PLACE);
+        } else {
+            InvAskMove(drop.item, bag, ITEM_ANY_PLACE, drop.isSplit);
+        }
+    }
+
+    u32 m_open = ITEM_BAGS;
+};
+
+}  // namespace
+
+void InvBagsProc(const FrameMsg & msg) { UiCtlInstanceProc<CInvBags>(msg); }

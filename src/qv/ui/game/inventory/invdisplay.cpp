@@ -1,0 +1,70 @@
+// Where a piece of what the player wears is seen: a picture that opens a menu of all four ways.
+#include "qv/char/chclidisplay.h"
+#include "qv/ui/game/controls/gmiconbtn.h"
+#include "qv/ui/game/inventory/invart.h"
+#include "qv/ui/game/inventory/inventory.h"
+#include "qv/ui/uitip.h"
+
+namespace {
+
+constexpr u32    WHERE[] = {DISPLAY_OUTSIDE | DISPLAY_IN_TOWNS, DISPLAY_OUTSIDE, DISPLAY_IN_TOWNS, 0};
+constexpr TextId TEXTS[DISPLAY_PIECES][4] = {{TextId{812}, TextId{813}, TextId{815}, TextId{817}},
+                                             {TextId{812}, TextId{813}, TextId{814}, TextId{816}},
+                                             {TextId{89054}, TextId{813}, TextId{814}, TextId{816}},
+                                             {TextId{89054}, TextId{813}, TextId{814}, TextId{816}}};
+constexpr TextId TIPS[DISPLAY_PIECES] = {TextId{810}, TextId{811}, TextId{89052}, TextId{89053}};
+
+class CWhereIcon final : public GmMenuIcon<INV_ART_SHOWN> {
+    u32 Cell(uptr way, bool isOpen) override { return 2 * static_cast<u32>(way) + isOpen; }
+};
+
+class CInvDisplay final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_MENU
+    };
+
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        m_piece = *static_cast<const u32 *>(param);
+        const UiDropMenuIcon icon = {UiCtlInstanceProc<CWhereIcon>, Way()};
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_MENU, UiCtlDropMenuProc,
+                    &icon);
+        When(CHILD_MENU, UI_DROP_MENU_NOTIFY_OPENED, &CInvDisplay::Fill);
+        When(CHILD_MENU, UI_DROP_MENU_NOTIFY_CHOSEN, &CInvDisplay::OnChosen);
+        Listen<DisplayFlagsChanged>(&CInvDisplay::OnChanged);
+        ShowTip();
+    }
+    u32 Way() const {
+        const u32 where = CharCliGetDisplayFlags() >> 2 * m_piece & 3;
+        u32       way = 0;
+        while (WHERE[way] != where) ++way;
+        return way;
+    }
+    void ShowTip() {
+        const CodedChar * const tip =
+            TextEncode(TIPS[m_piece], {{TEXT_CODED1, TextEncode(TEXTS[m_piece][Way()])}});
+        FrameSetTip(UiCtlDropMenuGetBtn(Child(CHILD_MENU)), 0, UiTipTextProc, tip, UiTipBytes(tip));
+    }
+    void Fill() {
+        for (u32 way = 0; way < 4; ++way)
+            UiCtlDropMenuAddEntry(
+                Child(CHILD_MENU),
+                {way, {UiCtlInstanceProc<CWhereIcon>, way}, TextEncode(TEXTS[m_piece][way])});
+    }
+    void OnChosen(const FrameNotifyMsg & notify) {
+        const u32 way = static_cast<u32>(notify.param1);
+        if (way != Way())
+            CharCliSetDisplayFlags(DisplayBits(m_piece, WHERE[way]), DisplayBits(m_piece, WHERE[0]));
+    }
+    void OnChanged(const DisplayFlagsChanged & changed) {
+        if (!(changed.changed & DisplayBits(m_piece, WHERE[0]))) return;
+        UiCtlDropMenuSetValue(Child(CHILD_MENU), Way());
+        ShowTip();
+    }
+
+    u32 m_piece = DISPLAY_CAPE;
+};
+
+}  // namespace
+
+void InvDisplayProc(const FrameMsg & msg) { UiCtlInstanceProc<CInvDisplay>(msg); }

@@ -1,0 +1,190 @@
+#include "qv/ui/game/inventory/inventory.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constkey.h"
+#include "qv/item/itcliinv.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/hero/gmposse.h"
+#include "qv/ui/game/inventory/invbag.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include <utility>
+
+namespace {
+
+class CInventory final : public UiCtlInstance {
+    enum ChildCode : u32 {  // below these: bags by their slots
+        CHILD_BAGS = 6,
+        CHILD_EQUIPMENT,
+        CHILD_LINE,
+        CHILD_POSSE,
+    };
+    static constexpr u32     CARRIED = BAG_EQUIPMENT + 1, KEYS = BAG_EQUIPMENT;
+    static constexpr u32     PART = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    static constexpr UiChild CHILDREN[] = {{CHILD_BAGS, u"", InvBagsProc, TEXT_EMPTY, PART},
+                                           {CHILD_EQUIPMENT, u"", InvEquipmentProc, TEXT_EMPTY, PART},
+                                           {CHILD_LINE, u"", UiCtlSeparatorProc, TEXT_EMPTY, PART},
+                                           {CHILD_POSSE, u"", GmPosseProc, TEXT_EMPTY, PART}};
+
+    void OnCreate(const void *) override;
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+    void Place(GmPlace & place);
+    void OnKeyDown(const FrameMsgKeyDown & msg) override;
+    void OnDragOver(FrameMsgDragOver & drag) {
+        drag.result = drag.type == GM_DRAG_STORAGE_GOLD ? GM_DROP_TAKE : GM_DROP_REFUSED;
+    }
+    void OnDrop(const FrameMsgDrop &) {}  // the storage's window takes it out
+
+    // --- the open bag
+    bool HasAllBags() const {  // another window shows them
+        bool has = false;
+        FrameNotifyAsk(Id(), GM_INVENTORY_NOTIFY_HAS_ALL_BAGS, 0, &has);
+        return has;
+    }
+    static u32 StoredBag() {  // ITEM_BAGS or more: none
+        const u32 value = PrefGetValue(PREF_VALUE_INVENTORY_BAG);
+        return value ? value - 1 : u32{ITEM_BAGS};
+    }
+    void SetOpen(u32 bag);
+    void Open(u32 bag);
+    void OpenByPlayer(u32 bag) {
+        if (bag != BAG_EQUIPMENT) Notify(GM_INVENTORY_NOTIFY_BAG_ASKED);
+        Open(bag);
+    }
+    void Forget();  // bags that are hidden while something is dragged out of them
+
+    void OnAllBagsCame() {
+        if (m_open < ITEM_BAGS) Open(BAG_EQUIPMENT);
+    }
+    void OnAllBagsWent() {
+        if (StoredBag() < CARRIED) Open(StoredBag());
+    }
+    void OnOpenBag(const GmInventoryOpenBag & msg) {
+        if (!HasAllBags()) Open(msg.bag);
+    }
+    void OnSwapped(const BagsSwapped & it) {
+        if (it.inventory == ItemCliInventoryGetPlayer() && (it.bag == m_open || it.otherBag == m_open))
+            SetOpen(ITEM_BAGS);
+    }
+    void OnBagGone(const BagRemoved & it) {
+        if (it.inventory == ItemCliInventoryGetPlayer() && it.bag == m_open) SetOpen(ITEM_BAGS);
+    }
+
+    // --- its parts
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.childCode < CARRIED && notify.notifyId == INV_BAG_NOTIFY_DRAG_END) Forget();
+    }
+    void OnChosen(const FrameNotifyMsg & notify) { OpenByPlayer(static_cast<u32>(notify.param1)); }
+    void OnHeldOver(const FrameNotifyMsg & notify);
+    void OnWeaponSets() { Notify(GM_INVENTORY_NOTIFY_WEAPON_SETS); }
+    void OnPvpItems() { Notify(GM_INVENTORY_NOTIFY_PVP_ITEMS); }
+    void OnAgent(const FrameNotifyMsg & notify) { ShowAgent(static_cast<u32>(notify.param1)); }
+    void ShowAgent(u32 agent);
+
+    u32 m_open = ITEM_BAGS;
+};
+
+void CInventory::OnCreate(const void *) {
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT | FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    if (!CreateChildren(CHILDREN)) return;
+    When(CHILD_BAGS, INV_BAGS_NOTIFY_CHOSEN, &CInventory::OnChosen);
+    When(CHILD_BAGS, INV_BAGS_NOTIFY_HELD_OVER, &CInventory::OnHeldOver);
+    When(CHILD_EQUIPMENT, INV_EQUIPMENT_NOTIFY_WEAPON_SETS, &CInventory::OnWeaponSets);
+    When(CHILD_EQUIPMENT, INV_EQUIPMENT_NOTIFY_PVP_ITEMS, &CInventory::OnPvpItems);
+    When(CHILD_POSSE, GM_POSSE_NOTIFY_CHOSEN, &CInventory::OnAgent);
+    Handle<GmInventoryAllBagsCame>(&CInventory::OnAllBagsCame);
+    Handle<GmInventoryAllBagsWent>(&CInventory::OnAllBagsWent);
+    Handle<GmInventoryOpenBag>(&CInventory::OnOpenBag);
+    Handle<FrameMsgDragOver>(&CInventory::OnDragOver);
+    Handle<FrameMsgDrop>(&CInventory::OnDrop);
+    Listen<BagsSwapped>(&CInventory::OnSwapped);
+    Listen<BagRemoved>(&CInventory::OnBagGone);
+    for (u32 bag = 0; bag < KEYS; ++bag)
+        FrameRegisterKey(Id(), CONST_KEY_BAG1 + bag, FRAME_KEY_ANY_MODIFIERS);
+    if (HasAllBags())
+        Open(BAG_EQUIPMENT);
+    else if (StoredBag() < CARRIED)
+        Open(StoredBag());
+    GmPosseGetAgent ask = {CharCliAgentGetControlled()};
+    FrameSend(Child(CHILD_POSSE), ask);
+    ShowAgent(ask.agent);
+}
+
+void CInventory::Place(GmPlace & place) {
+    constexpr f32 NEAR = 2, BETWEEN = 5, ABOVE_BAG = 8;
+    place.Add(Child(CHILD_POSSE), GM_PLACE_TOP);
+    place.AddSpace(NEAR, FRAME_MARGIN_TOP);
+    place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_EQUIPMENT), GM_PLACE_TOP);
+    place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
+    place.Add(Child(CHILD_BAGS), GM_PLACE_TOP);
+    if (m_open >= ITEM_BAGS) return;
+    place.AddSpace(ABOVE_BAG, FRAME_MARGIN_TOP);
+    place.Add(Child(m_open), GM_PLACE_TOP);
+}
+
+// --- the open bag
+
+void CInventory::SetOpen(u32 bag) {
+    m_open = bag;
+    FrameSend(Child(CHILD_BAGS), InvBagsSetOpen{bag});
+    FrameInvalidateLayout(Id());
+    FrameRecalcSize(Id());
+}
+
+void CInventory::Forget() {
+    for (u32 bag = 0; bag < CARRIED; ++bag)
+        if (Child(bag) && bag != m_open) FrameDestroy(Child(bag));
+}
+
+void CInventory::Open(u32 bag) {
+    if (bag == m_open) return;
+    if (m_open < ITEM_BAGS && Child(m_open)) FrameDestroy(Child(m_open));
+    if (bag >= CARRIED || !ItemCliGetBagContainer(bag)) return SetOpen(ITEM_BAGS);
+    if (Child(bag))
+        FrameShow(Child(bag), true);
+    else
+        FrameCreate(Id(), PART, bag, InvBagProc, &bag);
+    SetOpen(bag);
+    PrefSetValue(PREF_VALUE_INVENTORY_BAG, bag + 1);
+    Notify(FRAME_NOTIFY_EX, bag);
+}
+
+// What is dragged goes on being so while the bag that it comes from is there, seen or not.
+void CInventory::OnHeldOver(const FrameNotifyMsg & notify) {
+    const u32 bag = static_cast<u32>(notify.param1);
+    if (bag == m_open || !ItemCliGetBagContainer(bag) || HasAllBags()) return;
+    if (m_open < ITEM_BAGS && Child(m_open)) FrameShow(Child(m_open), false);
+    m_open = ITEM_BAGS;
+    Open(bag);
+}
+
+void CInventory::OnKeyDown(const FrameMsgKeyDown & msg) {
+    const u32 bag = msg.key.key - CONST_KEY_BAG1;
+    if (bag >= KEYS) return;
+    KeepFromBase();
+    if (ItemCliGetBagContainer(bag)) OpenByPlayer(bag);
+}
+
+// --- whose equipment it is
+
+void CInventory::ShowAgent(u32 agent) {
+    constexpr TextId        TEXT_INVENTORY{849}, TEXT_OF{51772};
+    const CodedChar * const title = TextEncode(TEXT_INVENTORY);
+    const CodedChar * const name = agent ? CharCliAgentGetName(agent) : nullptr;
+    FrameSend(Child(CHILD_EQUIPMENT), InvEquipmentSetAgent{agent});
+    FrameSetTitle(Id(), name ? TextEncode(TEXT_OF, {{TEXT_CODED1, title}, {TEXT_CODED2, name}}) : title);
+}
+
+}  // namespace
+
+void InventoryProc(const FrameMsg & msg) { UiCtlInstanceProc<CInventory>(msg); }

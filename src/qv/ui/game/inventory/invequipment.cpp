@@ -1,0 +1,168 @@
+// What somebody wears, around his figure: the player's character, with his gold, or one of his heroes.
+#include "engine/controls/ctlbtn.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclidisplay.h"
+#include "qv/char/chclihero.h"
+#include "qv/const/constitem.h"
+#include "qv/guild/gldcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/hero/gmagentdoll.h"
+#include "qv/ui/game/inventory/gmgold.h"
+#include "qv/ui/game/inventory/invart.h"
+#include "qv/ui/game/inventory/inventory.h"
+#include "qv/ui/game/inventory/invmove.h"
+#include "qv/ui/game/inventory/invslot.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
+
+namespace {
+
+enum ChildCode : u32 {
+    CHILD_WEAPON_SETS,
+    CHILD_DOLL,
+    CHILD_FIRST_SLOT,  // of those that are worn
+    CHILD_GOLD = CHILD_FIRST_SLOT + u32{ITEM_EQUIP_SLOTS},
+    CHILD_PVP_ITEMS,
+    CHILD_CAPE,
+    CHILD_FIRST_DISPLAY,
+};
+constexpr u32 WornCode(u32 slot) { return CHILD_FIRST_SLOT + slot; }
+constexpr u32 DisplayCode(u32 piece) { return CHILD_FIRST_DISPLAY + piece; }
+constexpr u32 PIECES[DISPLAY_PIECES] = {DISPLAY_CAPE, DISPLAY_HEAD, DISPLAY_COSTUME, DISPLAY_COSTUME_HEAD};
+constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
+constexpr UiChild CHILDREN[] = {
+    {CHILD_DOLL, u"Doll", GmAgentDollProc},
+    {WornCode(EQUIP_MAIN_HAND), u"PrimaryHand", InvSlotProc},
+    {WornCode(EQUIP_OFF_HAND), u"SecondaryHand", InvSlotProc},
+    {WornCode(EQUIP_CHEST), u"ChestArmor", InvSlotProc},
+    {WornCode(EQUIP_LEGS), u"LegArmor", InvSlotProc},
+    {WornCode(EQUIP_HEAD), u"Helm", InvSlotProc},
+    {WornCode(EQUIP_FEET), u"Boots", InvSlotProc},
+    {WornCode(EQUIP_HANDS), u"Gloves", InvSlotProc},
+    {WornCode(EQUIP_COSTUME), u"Costume1", InvSlotProc},
+    {WornCode(EQUIP_COSTUME_HEAD), u"Costume2", InvSlotProc},
+    {CHILD_CAPE, u"Cape", InvSlotProc},
+    {CHILD_WEAPON_SETS, u"ConfigEquipSets", UiCtlBtnProc, TextId{1160}, BTN, UI_BTN_LIGHT},
+    {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_LEFT},
+    {DisplayCode(DISPLAY_CAPE), u"VisCape", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[0]},
+    {DisplayCode(DISPLAY_HEAD), u"VisHelm", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[1]},
+    {DisplayCode(DISPLAY_COSTUME), u"VisCostume1", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[2]},
+    {DisplayCode(DISPLAY_COSTUME_HEAD), u"VisCostume2", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[3]},
+    {CHILD_PVP_ITEMS, u"PvpItem", UiCtlBtnProc, TextId{50515}, BTN, UI_BTN_LIGHT},  // the last: not for all
+};
+constexpr InvSlotKind EMPTY_KINDS[ITEM_EQUIP_SLOTS] = {
+    INV_SLOT_MAIN_HAND, INV_SLOT_OFF_HAND, INV_SLOT_CHEST,   INV_SLOT_LEGS,        INV_SLOT_HEAD,
+    INV_SLOT_FEET,      INV_SLOT_HANDS,    INV_SLOT_COSTUME, INV_SLOT_COSTUME_HEAD};
+
+class CInvEquipment final : public UiCtlInstance {
+    void OnCreate(const void *) override;
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_GROUND))
+            UiArtDraw(Id(), draw.client, IsHero() ? INV_ART_HERO : INV_ART_SELF, FRAME_LAYER_GROUND);
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override;
+
+    bool IsHero() const { return m_agent && m_agent != CharCliAgentGetControlled(); }
+    void OnSetAgent(const InvEquipmentSetAgent & msg);
+    void OnAsk(InventoryAgentAsk & ask) {
+        if (m_agent) ask.agent = m_agent;
+    }
+
+    void Show(u32 slot);
+    void ShowItem(u32 item);
+    void OnEquipped(const ItemEquipped & it) { ShowItem(it.item); }
+    void OnUnequipped(const ItemUnequipped & it) { ShowItem(it.item); }
+    void OnChanged(const ItemChanged & it) { ShowItem(it.item); }
+    void ShowCape();
+    void OnGuildStatus(const GuildStatusChanged & it) {
+        if (!it.guild || it.guild == GuildCliGetPlayerGuildId()) ShowCape();
+    }
+
+    u32 m_agent = 0;
+};
+
+void CInvEquipment::OnCreate(const void *) {
+    const bool isFighter = CharCliPlayerIsPvp() && MissionCliGetMap() == MISSION_MAP_OUTPOST;
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (!CreateChildren(CHILDREN, ArrayLength(CHILDREN) - !isFighter, u"Inventory-Equipment")) return;
+    Handle<InvEquipmentSetAgent>(&CInvEquipment::OnSetAgent);
+    Listen<InventoryAgentAsk>(&CInvEquipment::OnAsk);
+    Listen<ItemEquipped>(&CInvEquipment::OnEquipped);
+    Listen<ItemUnequipped>(&CInvEquipment::OnUnequipped);
+    Listen<ItemChanged>(&CInvEquipment::OnChanged);
+    Listen<GuildKnown>(&CInvEquipment::ShowCape);
+    Listen<GuildCleared>(&CInvEquipment::ShowCape);
+    Listen<GuildStatusChanged>(&CInvEquipment::OnGuildStatus);
+    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
+        InvSlotSetEquipMask(Child(WornCode(slot)), 1u << slot);
+        Show(slot);
+    }
+    ShowCape();
+}
+
+void CInvEquipment::OnSetAgent(const InvEquipmentSetAgent & msg) {
+    if (msg.agent == m_agent) return;
+    m_agent = msg.agent;
+    for (const u32 code : {u32{CHILD_WEAPON_SETS}, u32{CHILD_GOLD}, u32{CHILD_CAPE}, WornCode(EQUIP_COSTUME),
+                           WornCode(EQUIP_COSTUME_HEAD), DisplayCode(DISPLAY_HEAD),
+                           DisplayCode(DISPLAY_COSTUME), DisplayCode(DISPLAY_COSTUME_HEAD)})
+        FrameShow(Child(code), !IsHero());
+    ShowCape();
+    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) Show(slot);
+    FrameSend(Child(CHILD_DOLL), GmAgentDollSetAgent{m_agent});
+    FrameContentClear(Id());
+}
+
+void CInvEquipment::Show(u32 slot) {
+    const u32     inventory = GmItemAgentGetInventory(m_agent);
+    const FrameId frame = Child(WornCode(slot));
+    const bool    isWeapon = (1u << slot & EQUIP_MASK_WEAPONS) != 0;
+    bool          isActive = true;
+    const u32     item = inventory ? ItemCliInventoryGetEquipped(inventory, slot, &isActive) : 0;
+    InvSlotFlags  flags = INV_SLOT_PLAIN;
+    if (item && !isActive) flags = flags | INV_SLOT_INACTIVE;
+    if (isWeapon) flags = flags | INV_SLOT_TIP_BESIDE;
+    if (!isWeapon && IsHero()) flags = flags | INV_SLOT_NO_DRAG;
+    InvSlotSetItem(frame, item);
+    InvSlotSetFlags(frame, flags);
+    InvSlotSetKind(frame, item ? INV_SLOT_WORN : EMPTY_KINDS[slot]);
+}
+
+// Where it is shown, and where it is now.
+void CInvEquipment::ShowItem(u32 item) {
+    const u32 inventory = GmItemAgentGetInventory(m_agent);
+    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot)
+        if (InvSlotGetItem(Child(WornCode(slot))) == item ||
+            (inventory && ItemCliInventoryGetEquipped(inventory, slot, nullptr) == item))
+            Show(slot);
+}
+
+void CInvEquipment::ShowCape() {
+    constexpr u32           HAS_TABARD = 20;
+    constexpr TextId        TEXT_CAPE{804}, TEXT_NO_CAPE{805};
+    const u32               guild = GuildCliGetPlayerGuildId();
+    const bool              hasCape = guild && GuildCliGetStatus(guild) >= HAS_TABARD;
+    const CodedChar * const tip = TextEncode(hasCape ? TEXT_CAPE : TEXT_NO_CAPE);
+    InvSlotSetKind(Child(CHILD_CAPE), hasCape ? INV_SLOT_CAPE : INV_SLOT_NO_CAPE);
+    FrameSetTip(Child(CHILD_CAPE), 0, UiTipTextProc, tip, UiTipBytes(tip));
+    FrameShow(Child(DisplayCode(DISPLAY_CAPE)), hasCape && !IsHero());
+}
+
+void CInvEquipment::OnNotify(const FrameNotifyMsg & notify) {
+    const u32 code = notify.childCode, slot = code - CHILD_FIRST_SLOT;
+    if (code == CHILD_WEAPON_SETS && notify.notifyId == CTLBTN_NOTIFY_PRESSED)
+        Notify(INV_EQUIPMENT_NOTIFY_WEAPON_SETS);
+    if (code == CHILD_PVP_ITEMS && notify.notifyId == CTLBTN_NOTIFY_PRESSED)
+        Notify(INV_EQUIPMENT_NOTIFY_PVP_ITEMS);
+    const u32 item = static_cast<u32>(notify.param1);
+    if (slot < ITEM_EQUIP_SLOTS && notify.notifyId == INV_SLOT_NOTIFY_EQUIP && m_agent &&
+        item != InvSlotGetItem(notify.frame))
+        FrameBroadcast(ItemEquip{item, m_agent});
+}
+
+}  // namespace
+
+void InvEquipmentProc(const FrameMsg & msg) { UiCtlInstanceProc<CInvEquipment>(msg); }

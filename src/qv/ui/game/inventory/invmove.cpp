@@ -1,0 +1,62 @@
+#include "qv/ui/game/inventory/invmove.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclihero.h"
+#include "qv/const/constitem.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/uiapi.h"
+
+static constexpr u32 SOUND_EQUIP = 91608, SOUND_UNEQUIP = 91625;
+
+u32 GmItemInventoryGetAgent(u32 inventory) {
+    if (!inventory) return 0;
+    if (inventory == ItemCliInventoryGetPlayer()) return CharCliAgentGetControlled();
+    u32 cursor = 0;
+    while (const HeroEntry * const hero = CharCliHeroEnum(&cursor))
+        if (hero->inventory == inventory) return hero->agent;
+    return 0;
+}
+
+u32 GmItemAgentGetInventory(u32 agent) {
+    if (!agent) return 0;
+    if (agent == CharCliAgentGetControlled()) return ItemCliInventoryGetPlayer();
+    const HeroEntry * const hero = CharCliHeroGetByAgent(agent);
+    return hero ? hero->inventory : 0;
+}
+
+bool GmItemEquipOnAgent(u32 item, u32 agent) {
+    if (!item || !GmItemAgentGetInventory(agent)) return false;
+    UiPlaySound(SOUND_EQUIP);
+    return agent == CharCliAgentGetControlled() ? CharCliEquipItem(item) : CharCliHeroEquipItem(agent, item);
+}
+
+bool GmItemUnequipToBag(u32 agent, u32 equipSlot, u32 bag, u32 place) {
+    if (!GmItemAgentGetInventory(agent)) return false;
+    UiPlaySound(SOUND_UNEQUIP);
+    return agent == CharCliAgentGetControlled() ? CharCliUnequipItem(equipSlot, bag, place)
+                                                : CharCliHeroUnequipItem(agent, equipSlot, bag, place);
+}
+
+void GmItemMoveToBag(u32 item, u32 quantity, u32 bag, u32 place) {
+    if (!ItemCliValidate(item) || !quantity || !VERIFY(bag < ITEM_BAGS)) return;
+    u32        count = 0;
+    const bool isBag = ItemCliBagItemGetBag(item, &count) < ITEM_BAGS;
+    if (isBag && count) return;
+    const u32  worn = ItemCliGetEquippedSlot(item);
+    const bool isAll = quantity == ItemCliGetQuantity(item);
+    if (worn < ITEM_EQUIP_SLOTS) {
+        if (isAll) GmItemUnequipToBag(GmItemInventoryGetAgent(ItemCliGetInventoryId(item)), worn, bag, place);
+    } else if (isBag) {
+        ItemCliMoveBagItem(item, bag, place);
+    } else if (isAll) {
+        ItemCliMoveToBag(item, bag, place);
+    } else {
+        ItemCliSplitToBag(item, quantity, bag, place);
+    }
+}
+
+bool GmDyeCanDye(u32 item) {
+    if (!ItemCliValidate(item) || ItemCliGetInventoryId(item) != ItemCliInventoryGetPlayer()) return false;
+    const ItemData data = ItemCliGetData(item);
+    return data.type != ITEM_TYPE_DYE && !(data.flags & ITEM_NO_DYE);
+}

@@ -1,0 +1,341 @@
+// The inventory's windows, used by hand, with the sandbox's game behind them.
+#include "qv/ui/game/inventory/inventory.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/edit/ctledit.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctlview.h"
+#include "engine/controls/view/dlgmsg.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclidisplay.h"
+#include "qv/item/itcli.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/inventory/gmgold.h"
+#include "qv/ui/game/inventory/gmsplit.h"
+#include "qv/ui/game/inventory/invbag.h"
+#include "qv/ui/game/inventory/invmove.h"
+#include "qv/ui/game/inventory/invslot.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "sandbox/peer/game/gameitems.h"
+#include "testlib/player/gamebench.h"
+
+static constexpr u32 SELF = 7;
+u32                  CharCliAgentGetControlled() { return SELF; }
+const CodedChar *    CharCliAgentGetName(u32) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Maren Tal"}}); }
+
+namespace {
+
+class CView final : public UiCtlInstance {  // does what the game view does with what its windows want
+    void OnCreate(const void *) override {
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        Listen<ItemEquip>(&CView::OnEquip);
+        Listen<ItemMove>(&CView::OnMove);
+        Listen<DyeOpen>(&CView::OnDye);
+        Listen<SalvageRemember>(&CView::OnSalvage);
+        When(SPLIT, &CView::OnSplit);
+    }
+    void OnDye(const DyeOpen & it) { dyed = it; }
+    void OnSalvage(const SalvageRemember & it) { salvaged = it; }
+    void OnEquip(const ItemEquip & it) { GmItemEquipOnAgent(it.item, it.agent); }
+    void OnMove(const ItemMove & it) {
+        if (!it.asksHowMany) return GmItemMoveToBag(it.item, ItemCliGetQuantity(it.item), it.bag, it.slot);
+        const GmSplit split = {it.item,
+                               TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"How many do you want to move?"}}),
+                               TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Move"}})};
+        const FrameId frame = FrameCreate(Id(), FRAME_STYLE_POPUP, SPLIT, GmItemSplitProc, &split);
+        FrameSubclass(frame, UiCtlDlgProc);
+        FrameSend(frame, GmSplitSetPlace{it.bag, it.slot});
+    }
+    void OnSplit(const FrameNotifyMsg & notify) {
+        GmSplitGetPlace place;
+        FrameSend(notify.frame, place);
+        GmItemMoveToBag(static_cast<u32>(notify.param2), static_cast<u32>(notify.param1), place.bag,
+                        place.slot);
+    }
+
+public:
+    enum : u32 {
+        WINDOW = 1,
+        SPLIT
+    };
+    static inline DyeOpen         dyed;
+    static inline SalvageRemember salvaged;
+};
+
+struct Inventory {  // with one window
+    explicit Inventory(FrameProc proc = InventoryProc, Coord2u screen = {1024, 768},
+                       std::vector<Topic> topics = {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY})
+        : bench(std::move(topics), screen) {
+        view = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, UiCtlInstanceProc<CView>);
+        Open(proc);
+    }
+    void Open(FrameProc proc) {
+        window = FrameCreate(view, FRAME_STYLE_POPUP, CView::WINDOW, proc);
+        FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
+        FrameSetRectAnchored(window, {120, 40}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
+        bench.Step();
+    }
+
+    FrameId Slot(u32 bag, u32 place) const { return FrameGetChild(FrameGetChild(window, bag), place + 2); }
+    FrameId Bar(u32 bag) const { return FrameGetChild(FrameGetChild(window, 6), bag); }
+    FrameId Worn(u32 slot) const { return FrameGetChild(FrameGetChild(window, 7), slot + 2); }
+    Coord2f Middle(FrameId frame) const {
+        const Coord2f size = FrameGetGeometry(frame).size;
+        return FrameMapPoint(frame, {size.x / 2, size.y / 2}, FRAME_ROOT);
+    }
+    void Lift(FrameId from) {
+        const Coord2f at = Middle(from);
+        bench.Move(at);
+        bench.Press();
+        bench.Move({at.x + 6, at.y});
+    }
+    void Drag(FrameId from, FrameId to) {
+        Lift(from);
+        bench.Move(Middle(to));
+        bench.Release();
+    }
+    GameBelongings & Has() { return GameGetBelongings(bench.Player()); }
+    u32              Find(u32 def, u32 bag = BAG_BACKPACK) {
+                     for (u32 place = 0; place < Has().bags[bag].size; ++place)
+            if (const GameThing * thing = Has().At(bag, place); thing && thing->def == def) return place;
+        return ITEM_ANY_PLACE;
+    }
+    // Whatever was asked for and answered, the windows show what the server has.
+    void ExpectSame() {
+        for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
+            const GameThing * const thing = Has().Worn(slot);
+            EXPECT_EQ(InvSlotGetItem(Worn(slot)), thing ? thing->id : 0) << "worn " << slot;
+        }
+        for (u32 bag = 0; bag <= BAG_EQUIPMENT; ++bag) {
+            EXPECT_EQ(InvSlotGetItem(Bar(bag)), Has().bags[bag].item) << bag;
+            for (u32 place = 0; Slot(bag, 0) && place < Has().bags[bag].size; ++place) {
+                const GameThing * const thing = Has().At(bag, place);
+                EXPECT_EQ(InvSlotGetItem(Slot(bag, place)), thing ? thing->id : 0) << bag << " " << place;
+            }
+        }
+    }
+
+    GameBench bench;
+    FrameId   view, window;
+};
+
+}  // namespace
+
+TEST(Inventory, ShowsWhatTheServerHasAfterAnyDrag) {
+    Inventory  it;
+    bool       isLate = false;
+    TestRandom random;
+    it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
+    it.bench.Step();
+    ASSERT_TRUE(it.Slot(BAG_BACKPACK, 0));
+    it.ExpectSame();
+    for (u32 i = 0; i < 150; ++i) {
+        const auto Any = [&]() -> FrameId {
+            switch (random.Below(5)) {
+            case 0: return it.Worn(random.Below(ITEM_EQUIP_SLOTS));
+            case 1: return it.Bar(random.Below(5));
+            default: {
+                for (u32 bag = 0; bag <= BAG_EQUIPMENT; ++bag)
+                    if (it.Slot(bag, 0)) return it.Slot(bag, random.Below(it.Has().bags[bag].size));
+                return it.Bar(0);
+            }
+            }
+        };
+        const FrameId from = Any(), to = Any();
+        if (!from || !to) continue;
+        it.Drag(from, to);
+        if (random.OneIn(6)) it.bench.DoubleClick(it.Middle(Any()));
+        if (random.OneIn(8)) it.bench.Forget();  // refused
+        isLate = !random.OneIn(3);
+        if (isLate) continue;
+        it.bench.Answer();
+        it.bench.Step();
+        ASSERT_NO_FATAL_FAILURE(it.ExpectSame()) << i;
+        if (::testing::Test::HasFailure()) FAIL() << "step " << i;
+    }
+}
+
+TEST(Inventory, PutsOnTakesOffAndMoves) {
+    Inventory it;
+    PrefSetValue(PREF_VALUE_INVENTORY_BAG, 0);
+    it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
+    it.bench.Settle();
+    it.bench.Picture("inventory");
+    const u32 plate = it.Find(GAME_ITEM_PLATE), bread = it.Find(GAME_ITEM_BREAD);
+    const u32 worn = it.Has().Worn(EQUIP_CHEST)->id;
+    it.Drag(it.Slot(BAG_BACKPACK, plate), it.Worn(EQUIP_CHEST));
+    it.bench.Answer();
+    EXPECT_EQ(it.Has().Worn(EQUIP_CHEST)->def, GAME_ITEM_PLATE);
+    EXPECT_EQ(InvSlotGetItem(it.Slot(BAG_BACKPACK, plate)), worn);
+    it.bench.DoubleClick(it.Middle(it.Slot(BAG_BACKPACK, plate)));
+    it.bench.Answer();
+    EXPECT_EQ(it.Has().Worn(EQUIP_CHEST)->id, worn);
+
+    it.Drag(it.Slot(BAG_BACKPACK, bread), it.Worn(EQUIP_CHEST));
+    EXPECT_EQ(it.bench.Asked(), 0u) << "nobody wears bread";
+
+    // Held over another bag, what is dragged goes there.
+    it.Lift(it.Slot(BAG_BACKPACK, bread));
+    it.bench.Move(it.Middle(it.Bar(BAG_BELT_POUCH)));
+    for (u32 i = 0; i < 40; ++i) it.bench.Step();
+    ASSERT_TRUE(it.Slot(BAG_BELT_POUCH, 2));
+    it.bench.Picture("inventory-drag");
+    it.bench.Move(it.Middle(it.Slot(BAG_BELT_POUCH, 2)));
+    it.bench.Release();
+    it.bench.Answer();
+    it.bench.Step();
+    ASSERT_TRUE(it.Has().At(BAG_BELT_POUCH, 2));
+    EXPECT_EQ(it.Has().At(BAG_BELT_POUCH, 2)->def, GAME_ITEM_BREAD);
+    EXPECT_FALSE(it.Slot(BAG_BACKPACK, 0)) << "it was there for the drag alone";
+    EXPECT_EQ(PrefGetValue(PREF_VALUE_INVENTORY_BAG), BAG_BELT_POUCH + 1u);
+}
+
+TEST(Inventory, AsksHowManyAndBeforeItDestroys) {
+    Inventory it;
+    it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
+    it.bench.Step();
+    const u32 iron = it.Find(GAME_ITEM_IRON), key = it.Find(GAME_ITEM_KEY);
+    it.Lift(it.Slot(BAG_BACKPACK, iron));
+    it.bench.Move(it.Middle(it.Slot(BAG_BACKPACK, 18)));
+    it.bench.KeyDown(OS_KEY_SHIFT);
+    it.bench.Release();
+    it.bench.KeyUp(OS_KEY_SHIFT);
+    it.bench.Settle();
+    FrameId split = FrameGetChild(it.view, CView::SPLIT);
+    ASSERT_TRUE(split);
+    const FrameId value = FrameGetChild(split, 1);
+    const auto    Type = [&](const char16_t * text) {
+        CtlEditSetSelection(value, 0, CtlEditGetTextLength(value));
+        it.bench.Type(text);
+        char16_t shown[16];
+        CtlEditGetText(value, shown, 16);
+        return std::u16string(shown);
+    };
+    EXPECT_EQ(Type(u"41"), u"4") << "there are 40";
+    EXPECT_EQ(Type(u"0"), u"");
+    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(split, 3)));
+    EXPECT_EQ(Type(u"15"), u"15");
+    it.bench.Picture("inventory-split");
+    it.bench.Click(it.Middle(FrameGetChild(split, 3)));
+    it.bench.Answer();
+    ASSERT_TRUE(it.Has().At(BAG_BACKPACK, 18));
+    EXPECT_EQ(it.Has().At(BAG_BACKPACK, 18)->quantity, 15u);
+    EXPECT_EQ(it.Has().At(BAG_BACKPACK, iron)->quantity, 25u);
+
+    const FrameId trash = it.Bar(5);
+    it.Drag(it.Bar(BAG_BACKPACK), trash);
+    EXPECT_FALSE(FrameGetChild(trash, 0)) << "it is full";
+    it.Drag(it.Slot(BAG_BACKPACK, key), trash);
+    it.bench.Settle();
+    ASSERT_TRUE(FrameGetChild(trash, 0));
+    it.bench.Picture("inventory-destroy");
+    it.bench.Click(it.Middle(FrameGetChild(FrameGetChild(trash, 0), DLGMSG_BTN_YES)));
+    it.bench.Answer();
+    EXPECT_FALSE(it.Has().At(BAG_BACKPACK, key));
+}
+
+TEST(Inventory, UsesOneThingOnAnother) {
+    Inventory it;
+    it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
+    it.bench.Step();
+    const auto Slot = [&](u32 def) { return it.Slot(BAG_BACKPACK, it.Find(def)); };
+    const auto Use = [&](u32 def, FrameId target) {
+        CView::dyed = {};
+        CView::salvaged = {};
+        it.bench.DoubleClick(it.Middle(Slot(def)));
+        it.bench.Click(it.Middle(target));
+        it.bench.Step();
+    };
+    const u32 jerkin = it.Has().Worn(EQUIP_CHEST)->id, plate = InvSlotGetItem(Slot(GAME_ITEM_PLATE));
+    Use(GAME_ITEM_DYE, Slot(GAME_ITEM_DYE));
+    EXPECT_EQ(CView::dyed.item, 0u) << "dye on itself";
+    Use(GAME_ITEM_DYE, it.Worn(EQUIP_CHEST));
+    EXPECT_EQ(CView::dyed.item, jerkin);
+    EXPECT_EQ(CView::dyed.dye, InvSlotGetItem(Slot(GAME_ITEM_DYE)));
+    Use(GAME_ITEM_SALVAGE_KIT, Slot(GAME_ITEM_KEY));
+    EXPECT_EQ(CView::salvaged.item, 0u) << "a key is nothing to take apart";
+    Use(GAME_ITEM_SALVAGE_KIT, Slot(GAME_ITEM_PLATE));
+    EXPECT_EQ(CView::salvaged.item, plate);
+}
+
+TEST(Inventory, WaitingThingsAreTaken) {
+    Inventory it;
+    it.Has().AddBag(BAG_AUXILIARY, 8, 0);
+    for (u32 place = 0; place < 6; ++place)
+        it.Has().things.push_back({.id = GameNewThingId(it.bench.Player()),
+                                   .def = place % 2 ? GAME_ITEM_PLANK : GAME_ITEM_HAT,
+                                   .quantity = place % 2 ? 4u : 1u,
+                                   .bag = BAG_AUXILIARY,
+                                   .place = place});
+    PEER_ITCLIINV.onView(it.bench.Player());
+    it.bench.Answer();
+    FrameDestroy(it.window);
+    it.Open(InvExtraBagProc);
+    it.bench.Settle();
+    it.bench.Picture("inventory-waiting");
+    it.bench.Click(it.Middle(FrameGetChild(it.window, 0)));
+    it.bench.Answer();
+    it.bench.Step();
+    EXPECT_FALSE(FrameIsValid(it.window)) << "it is empty";
+    EXPECT_EQ(it.Has().FreePlace(BAG_AUXILIARY), 0u);
+}
+
+TEST(Inventory, BagsStandInOneList) {
+    Inventory it(InvAllBagsProc);
+    FrameSetRect(it.window, {400, 60}, {330, 420});
+    it.bench.Settle();
+    it.bench.Picture("inventory-all");
+    PrefSetFlag(PREF_FLAG_BAGS_COLLAPSED, 1);
+    it.bench.Settle();
+    it.bench.Picture("inventory-all-joined");
+
+    // The pouch begins in the backpack's last row, and takes things there too.
+    const FrameId list = CtlViewGetPage(FrameGetChild(it.window, 0));
+    const auto    SlotOf = [&](u32 bag, u32 place) {
+        return FrameGetChild(CtlFrameListGetItemFrameId(list, bag), place + 2);
+    };
+    const u32 key = it.Find(GAME_ITEM_KEY);
+    EXPECT_FLOAT_EQ(it.Middle(SlotOf(BAG_BELT_POUCH, 0)).y, it.Middle(SlotOf(BAG_BACKPACK, 19)).y);
+    it.Drag(SlotOf(BAG_BACKPACK, key), SlotOf(BAG_BELT_POUCH, 0));
+    it.bench.Answer();
+    ASSERT_TRUE(it.Has().At(BAG_BELT_POUCH, 0));
+    it.Drag(SlotOf(BAG_BELT_POUCH, 0), SlotOf(BAG_BACKPACK, 19));
+    it.bench.Answer();
+    EXPECT_TRUE(it.Has().At(BAG_BACKPACK, 19));
+}
+
+TEST(Inventory, SaysWhereAPieceIsSeen) {
+    Inventory     it;
+    const FrameId helm = FrameGetChild(FrameGetChild(it.window, 7), 14 + DISPLAY_HEAD);
+    ASSERT_TRUE(helm);
+    it.bench.Click(it.Middle(helm));
+    it.bench.Settle();
+    it.bench.Picture("inventory-display");
+    CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_HEAD, 3));
+    it.bench.Answer();
+    EXPECT_EQ(CharCliGetDisplayFlags(), 0xF3u);
+    it.bench.Settle();
+}
+
+// --- gold
+
+TEST(Gold, IsTypedWithinItsLimits) {
+    Inventory     it(GmGoldEditProc);
+    const FrameId edit = it.window;
+    GmGoldEditSetMax(edit, 12000);
+    GmGoldEditSetAmount(edit, 2345);
+    const auto Type = [&](u32 field, const char16_t * text) {
+        it.bench.Click(it.Middle(FrameGetChild(edit, field)));
+        CtlEditSetSelection(FrameGetChild(edit, field), 0, CtlEditGetTextLength(FrameGetChild(edit, field)));
+        it.bench.Type(text);
+        return GmGoldEditGetAmount(edit);
+    };
+    EXPECT_EQ(Type(1, u"5"), 5345u);
+    EXPECT_EQ(Type(1, u"12"), 1345u) << "12345 is too much";
+    EXPECT_EQ(Type(0, u"7"), 1007u);
+    GmGoldEditSetMax(edit, 500);
+    EXPECT_EQ(GmGoldEditGetAmount(edit), 500u);
+    GmGoldEditSetMin(edit, 600);
+    EXPECT_EQ(GmGoldEditGetAmount(edit), 600u);
+}
