@@ -15,7 +15,7 @@ constexpr SkinArt GM_ART_ITEM_OVER = SkinCells(108154, {128, 128}, {52, 64}, 4);
 constexpr SkinArt GM_ART_ITEM_DIGITS = SkinCells(107278, {128, 64}, {20, 20}, 12);  // 0 to 9; 11 is the badge
 constexpr SkinArt GM_ART_ITEM_BADGE = SkinWhole(337391, {32, 32});
 constexpr SkinArt GM_ART_ITEM_GENERIC = SkinWhole(197730, {64, 64});
-constexpr SkinArt GM_ART_ITEM_WAITS = SkinWhole(257172, {64, 64});
+constexpr SkinArt GM_ART_ITEM_WAITS = SkinWhole(3105020, {64, 64});
 
 enum GmItemGround : u32 {
     GM_ITEM_GROUND,
