@@ -281,9 +281,13 @@ void PaintIcon(const Brush & b, Sign sign, const Tone & tone, u32 seed) {
 }  // namespace
 
 void SkillsWriteIcons() {
-    for (const auto & icon : ICONS)
+    constexpr u32 ON_SERVER = 62;  // until it is wanted: one sees how an icon is waited for
+    for (const auto & icon : ICONS) {
+        ContentUseSet(icon.skill == ON_SERVER ? CONTENT_DEMAND : CONTENT_BASE);
         ArtWrite(SkinWhole(ConstSkillGet(icon.skill).iconFile, {SKILL_ICON_SIDE, SKILL_ICON_SIDE}),
                  [&](const Brush & b, u32) { PaintIcon(b, icon.sign, icon.tone, icon.skill); });
+    }
+    ContentUseSet(CONTENT_BASE);
     ArtWrite(SKILL_ART_EMPTY, [](const Brush & b, u32) {
         b.Fill(b.All(), Ramp{Hex(0x0A0D11), Hex(0x1A2029)});
         b.Ring({32, 32}, 13, Fade(BRONZE, 0.35f), 2);
