@@ -120,8 +120,16 @@ u32  ItemCliGetProfession(u32 item) { return Get(item).profession; }
 u32  ItemCliGetFormula(u32 item) { return Get(item).formula; }
 u32  ItemCliGetElement(u32 item) { return Get(item).element; }
 u32  ItemCliGetUsageKind(u32 item) { return Get(item).usage; }
-u32  ItemCliGetItemDef(u32 item) { return Get(item).def; }
+u32  ItemCliGetItemDef(u32 item) { return Get(item).flags & ITEM_IS_LOOT ? 0 : Get(item).def; }
+u32  ItemCliGetLootDef(u32 item) { return Get(item).flags & ITEM_IS_LOOT ? Get(item).def : 0; }
 bool ItemCliGetMarkFlag(u32 item) { return Get(item).flags & ITEM_MARKED; }
+
+u32 ItemCliGetDyeColor(u32 item, u32 * colors) {
+    constexpr u32 ONE = 0xF;
+    const u32     mix = Get(item).type == ITEM_TYPE_DYE ? Get(item).color : 0;
+    if (colors) *colors = mix;
+    return mix ? mix & ONE : ITEM_NO_DYE_COLOR;
+}
 
 // --- what it is for
 
@@ -145,6 +153,9 @@ namespace {
 enum ItemModifierKind : u32 {
     MODIFIER_GRIP = 40,    // these two are for the views alone
     MODIFIER_DAMAGE_KIND,  //
+    MODIFIER_FORMULA_SCALE,
+    MODIFIER_OWNED,
+    MODIFIER_UNLOCK_COST = 614,
 };
 constexpr struct {
     u32    kind;
@@ -152,7 +163,7 @@ constexpr struct {
     bool   hasTwo;
 } LINES[] = {{1, TextId{26210}, false}, {2, TextId{26211}, true},  {3, TextId{26212}, false},
              {4, TextId{26213}, false}, {5, TextId{26214}, false}, {6, TextId{26215}, false},
-             {7, TextId{26216}, false}, {8, TextId{26217}, false}};
+             {7, TextId{26216}, false}, {8, TextId{26217}, false}, {MODIFIER_OWNED, TextId{26290}, false}};
 
 u32 ModifierOf(u32 item, u32 kind, u32 none) {
     for (const ItemModifier & modifier : Get(item).modifiers)
@@ -175,6 +186,15 @@ const CodedChar * LineOf(const ItemModifier & modifier) {
 
 u32 ItemCliGetGrip(u32 item) { return ModifierOf(item, MODIFIER_GRIP, 0); }
 u32 ItemCliGetDamageKind(u32 item) { return ModifierOf(item, MODIFIER_DAMAGE_KIND, 14); }
+
+u32 ItemCliGetUnlockCost(u32 item) { return ModifierOf(item, MODIFIER_UNLOCK_COST, 0); }
+u32 ItemCliGetFormulaScale(u32 item) {
+    return ItemCliGetFormula(item) == ITEM_NO_FORMULA ? 0 : ModifierOf(item, MODIFIER_FORMULA_SCALE, 1);
+}
+bool ItemCliHasDetailText(u32 item) { return ModifierOf(item, MODIFIER_OWNED, 0); }
+bool ItemCliIsPlainSingle(u32 item) {
+    return ItemCliGetQuantity(item) <= 1 && !ItemCliGetMarkFlag(item) && !ItemCliHasDetailText(item);
+}
 
 const CodedChar * ItemCliGetName(u32 item, u32 flags) {
     constexpr TextId TEXT_SOME{26218};

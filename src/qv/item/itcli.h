@@ -24,7 +24,8 @@ static_assert(sizeof(ItemData) == 16);
 
 constexpr u32 ITEM_COMPOSITE = 0x4;
 constexpr u32 ITEM_NO_LABEL = 0x8;
-constexpr u32 ITEM_MARKED = 0x20;  // by the player: the merchant does not get it by mistake
+constexpr u32 ITEM_MARKED = 0x20;   // by the player: the merchant does not get it by mistake
+constexpr u32 ITEM_IS_LOOT = 0x40;  // its kind is one of those that beasts leave behind
 constexpr u32 ITEM_NO_DYE = 0x200;
 constexpr u32 ITEM_STACKS = 0x80000;
 constexpr u32 ITEM_TWO_HANDS = 0x200000;
@@ -41,10 +42,19 @@ u32      ItemCliGetProfession(u32 item);  // 11: for all
 u32      ItemCliGetFormula(u32 item);
 u32      ItemCliGetElement(u32 item);  // ITEM_ELEMENTS: it is no material
 u32      ItemCliGetUsageKind(u32 item);
-u32      ItemCliGetItemDef(u32 item);  // alike ones have the same
+u32      ItemCliGetItemDef(u32 item);  // these two: alike ones have the same; 0: it has one of the other kind
+u32      ItemCliGetLootDef(u32 item);
+u32      ItemCliGetFormulaScale(u32 item);  // how much of its materials the formula takes; 0: it has none
+u32      ItemCliGetUnlockCost(u32 item);    // in reward points; 0: it cannot be unlocked, or is already
 u32      ItemCliGetGrip(u32 item);
 u32      ItemCliGetDamageKind(u32 item);  // 14: none
 bool     ItemCliGetMarkFlag(u32 item);
+bool     ItemCliHasDetailText(u32 item);  // a merchant has made it its owner's own
+bool     ItemCliIsPlainSingle(u32 item);  // one piece, neither marked nor made anybody's own
+
+// Of a dye: the first colour of its mix; ITEM_NO_DYE_COLOR: it is none. colors: all, four bits each; may be null.
+constexpr u32 ITEM_NO_DYE_COLOR = 14;
+u32           ItemCliGetDyeColor(u32 item, u32 * colors = nullptr);
 
 u32  ItemCliGetEquipMask(u32 item);  // a bit for each slot that it can be worn in
 bool ItemCliIsEquippable(u32 item);  // by the player's character

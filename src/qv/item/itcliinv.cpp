@@ -2,6 +2,7 @@
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/topic.h"
 #include <algorithm>
+#include <iterator>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -194,8 +195,26 @@ static const Place * PlaceOf(u32 item) {
     const auto at = State().places.find(item);
     return at == State().places.end() ? nullptr : &at->second;
 }
-u32 ItemCliGetInventoryId(u32 item) { return PlaceOf(item) ? PlaceOf(item)->inventory : 0; }
-u32 ItemCliGetEquippedSlot(u32 item) { return PlaceOf(item) ? PlaceOf(item)->slot : u32{ITEM_EQUIP_SLOTS}; }
+u32  ItemCliGetInventoryId(u32 item) { return PlaceOf(item) ? PlaceOf(item)->inventory : 0; }
+u32  ItemCliGetEquippedSlot(u32 item) { return PlaceOf(item) ? PlaceOf(item)->slot : u32{ITEM_EQUIP_SLOTS}; }
+bool ItemCliIsInBag(u32 item) { return PlaceOf(item) && PlaceOf(item)->bag < ITEM_BAGS; }
+
+std::vector<u32> ItemCliInventoryListItems(u32 inventory, u32 most) {
+    std::vector<u32> items;
+    for (u32 slot = BAG_BACKPACK; slot <= BAG_EQUIPMENT; ++slot)
+        if (const Bag * const bag = FindBag(inventory, slot))
+            std::ranges::copy_if(bag->items, std::back_inserter(items), [](u32 item) { return item != 0; });
+    if (items.size() > most) items.resize(most);
+    return items;
+}
+u32 ItemCliFindNextItemOfDef(u32 def, u32 previous) {
+    const std::vector<u32> items = ItemCliInventoryListItems(State().player, ~0u);
+    const auto             first = previous ? std::ranges::find(items, previous) : items.begin();
+    const auto             next = std::find_if(first + (previous && first != items.end()), items.end(),
+                                               [=](u32 item) { return ItemCliGetItemDef(item) == def; });
+    return next == items.end() ? 0 : *next;
+}
+
 u32 ItemCliGetGold() {
     const Inventory * const own = Find(State().player);
     return own ? own->gold : 0;

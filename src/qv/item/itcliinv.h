@@ -6,6 +6,7 @@
 #include "qv/item/itcli.h"
 #include "qv/state/gameevents.h"
 #include <span>
+#include <vector>
 
 enum ItemBagSlot : u32 {
     BAG_BACKPACK,
@@ -20,11 +21,16 @@ enum ItemBagSlot : u32 {
 };
 constexpr u32 ITEM_ANY_PLACE = 255;
 
-u32 ItemCliInventoryGetPlayer();  // 0: not there yet
-u32 ItemCliInventoryGetEquipped(u32 inventory, u32 slot, bool * isShown);
-u32 ItemCliGetInventoryId(u32 item);
-u32 ItemCliGetEquippedSlot(u32 item);  // ITEM_EQUIP_SLOTS: it is not worn
-u32 ItemCliGetGold();
+u32  ItemCliInventoryGetPlayer();  // 0: not there yet
+u32  ItemCliInventoryGetEquipped(u32 inventory, u32 slot, bool * isShown);
+u32  ItemCliGetInventoryId(u32 item);
+u32  ItemCliGetEquippedSlot(u32 item);  // ITEM_EQUIP_SLOTS: it is not worn
+bool ItemCliIsInBag(u32 item);
+u32  ItemCliGetGold();
+
+// Of what is carried, in the order of bags and places.
+std::vector<u32> ItemCliInventoryListItems(u32 inventory, u32 most);
+u32              ItemCliFindNextItemOfDef(u32 def, u32 previous);  // 0: the first, and none
 
 // Bags of the player, by their slots.
 std::span<const u32> ItemCliGetBagItems(u32 bag);  // one a place, 0: empty; good until the next event

@@ -86,3 +86,25 @@ TEST(Inventory, TellsWhatItIs) {
     const CodedChar * none = nullptr;
     EXPECT_FALSE(ItemCliGetDescription(4711, 255, 0, 0, &none, &none));
 }
+
+TEST(Inventory, FindsThings) {
+    GameBench  bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const auto items = ItemCliInventoryListItems(GAME_INVENTORY, 54);
+    ASSERT_GT(items.size(), 10u);
+    EXPECT_EQ(ItemCliInventoryListItems(GAME_INVENTORY, 3).size(), 3u);
+    EXPECT_TRUE(ItemCliInventoryListItems(99, 54).empty());
+    u32 dyes = 0;
+    for (u32 item = 0; (item = ItemCliFindNextItemOfDef(GAME_ITEM_DYE, item));) {
+        u32 mix = 0;
+        EXPECT_TRUE(ItemCliIsInBag(item));
+        EXPECT_EQ(ItemCliGetDyeColor(item, &mix), mix) << "one colour";
+        ++dyes;
+    }
+    EXPECT_EQ(dyes, std::ranges::count_if(
+                        items, [](u32 item) { return ItemCliGetData(item).type == ITEM_TYPE_DYE; }));
+    const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr);
+    EXPECT_FALSE(ItemCliIsInBag(sword));
+    EXPECT_TRUE(ItemCliIsPlainSingle(sword));
+    EXPECT_EQ(ItemCliGetDyeColor(sword), ITEM_NO_DYE_COLOR);
+    EXPECT_EQ(ItemCliFindNextItemOfDef(GAME_ITEM_DYE, 4711), 0u);
+}
