@@ -221,6 +221,7 @@ static void MainHidePasswordArgument() {
     char password[1024];
     StrWideToAnsi(password, ParamGetString(PARAM_STRING_PASSWORD), ArrayLength(password));
     if (password[0]) HostProgramHideArg(password);
+    MemWipe(password, sizeof password);
 }
 
 // Without its own place the program would look for its files, and make them, wherever it was started from.
@@ -263,6 +264,8 @@ void MainStartup() {
     StartRecord record;
     MainFillStartRecord(&record);
     EventContextCreateInteractive(MainCreateHandler, sizeof(record), &record, nullptr, MainHidePassword);
+    ParamSetString(PARAM_STRING_PASSWORD, u"");  // the interface has it now, and forgets it after its use
+    MemWipe(record.password, sizeof record.password);
 }
 
 void MainShutdown() {

@@ -1,4 +1,5 @@
 #include "qv/param/param.h"
+#include "base/rtl/mem.h"
 #include "base/rtl/str.h"
 #include "base/services/cmd.h"
 
@@ -80,4 +81,7 @@ u32              ParamGetFlag(u32 id) { return Flag(id); }
 const char16_t * ParamGetString(u32 id) { return String(id); }
 u32              ParamGetValue(u32 id) { return Value(id); }
 void             ParamSetFlag(u32 id, u32 value) { Flag(id) = value; }
-void ParamSetString(u32 id, const char16_t * text) { StrCopy(String(id), text, PARAM_STRING_CHARS); }
+void             ParamSetString(u32 id, const char16_t * text) {
+                MemWipe(String(id), PARAM_STRING_CHARS * sizeof(char16_t));  // a longer one may have been a secret
+                StrCopy(String(id), text, PARAM_STRING_CHARS);
+}
