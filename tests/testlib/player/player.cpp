@@ -298,13 +298,17 @@ static void Write(const std::string & name, const std::vector<u32> & pixels, Coo
 
 // When letters and pictures are there: what is read in the background is drawn a little later.
 void Player::Picture(const std::string & name) {
-    constexpr u32 ROUNDS = 24;
+    constexpr u32 LOOKS = 5, STEPS = 5;  // what one look asks for is there at the next one
     LogLines      log;
-    Look();
-    for (u32 i = 0; i < ROUNDS; ++i) {
-        HostSleep(4);
-        Step(STEP_MS);
+    for (u32 look = 0; look < LOOKS; ++look) {
+        Look();
+        Show(false);
+        for (u32 i = 0; i < STEPS; ++i) {
+            HostSleep(4);
+            Step(STEP_MS);
+        }
     }
+    Look();
     if (!s_isUp) return Fail("no picture: the client has ended");
     Write(name, Capture(m_screen), m_screen);
     Walk(FrameRoot(), 0, [&](const Frame * frame, u32) {

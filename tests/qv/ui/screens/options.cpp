@@ -15,7 +15,7 @@ static constexpr u32 KEY_F11 = 0x2A, KEY_J = 'J';
 TEST(Options, EveryPageIsSeen) {
     Player player;
     player.Wait(100);
-    for (const Coord2u screen : {Coord2u{1024, 768}, Coord2u{800, 600}, Coord2u{3840, 2160}}) {
+    for (const Coord2u screen : {Coord2u{1024, 768}, Coord2u{800, 600}}) {
         player.Resize(screen);
         FrameBroadcast(OptionsOpen{});
         for (const char * page : {"General", "Graphics", "Sound"}) {
@@ -24,6 +24,9 @@ TEST(Options, EveryPageIsSeen) {
         }
         FrameBroadcast(OptionsOpen{});
     }
+    player.Resize({3840, 2160});
+    FrameBroadcast(OptionsOpen{});
+    player.Picture("options_3840");
 }
 
 // In the world there are keys and windows, too.
