@@ -352,11 +352,8 @@ void CGoldEdit::Type(u32 field) {
     const u32 typed = StrToUnsigned(text);
     const u32 amount = field == CHILD_GOLD ? typed + m_amount / GOLD_PER_PLATINUM * GOLD_PER_PLATINUM
                                            : typed * GOLD_PER_PLATINUM + m_amount % GOLD_PER_PLATINUM;
-    if (amount != Clamp(amount)) {
-        for (const u32 each : {CHILD_GOLD, CHILD_PLATINUM}) Write(each, true);
-        return;
-    }
-    m_shown[field] = typed;
+    if (amount != Clamp(amount)) return Write(field, true);
+    m_shown[field] = text[0] == '0' && text[1] ? ~0u : typed;  // "05" is written anew
     Set(amount, true);
 }
 

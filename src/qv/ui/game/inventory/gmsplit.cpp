@@ -179,13 +179,13 @@ void CGoldSplit::OnCreate(const void * param) {
         {CHILD_OK, u"BtnOk", UiCtlBtnProc, TEXT_EMPTY, BTN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BTN | CTLBTN_STYLE_CANCEL},
     };
+    if (!CreateChildren(children, u"GmGoldSplit")) return;
     When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_CHANGED, &CGoldSplit::OnGold);
     When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_MAX, &CGoldSplit::ShowMost);
     When(CHILD_GOLD, GM_GOLD_EDIT_NOTIFY_TOO_LITTLE, &CGoldSplit::Go);
     When(CHILD_MAX, &CGoldSplit::OnMax);
     When(CHILD_OK, &CGoldSplit::OnOk);
     When(CHILD_CANCEL, &CGoldSplit::Go);
-    if (!CreateChildren(children, u"GmGoldSplit")) return;
     CtlTextMlSetCodedText(Child(CHILD_PROMPT), split.title);
     CtlBtnSetCodedText(Child(CHILD_OK), split.button);
     ShowMost();

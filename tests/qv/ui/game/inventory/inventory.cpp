@@ -34,7 +34,9 @@ class CView final : public UiCtlInstance {  // does what the game view does with
         Listen<DyeOpen>(&CView::OnDye);
         Listen<SalvageRemember>(&CView::OnSalvage);
         When(SPLIT, &CView::OnSplit);
+        When(SPLIT_GOLD, &CView::OnGold);
     }
+    void OnGold(const FrameNotifyMsg & notify) { gold = static_cast<u32>(notify.param1); }
     void OnDye(const DyeOpen & it) { dyed = it; }
     void OnSalvage(const SalvageRemember & it) { salvaged = it; }
     void OnEquip(const ItemEquip & it) { GmItemEquipOnAgent(it.item, it.agent); }
@@ -57,8 +59,10 @@ class CView final : public UiCtlInstance {  // does what the game view does with
 public:
     enum : u32 {
         WINDOW = 1,
-        SPLIT
+        SPLIT,
+        SPLIT_GOLD,
     };
+    static inline u32             gold;
     static inline DyeOpen         dyed;
     static inline SalvageRemember salvaged;
 };
@@ -191,6 +195,28 @@ TEST(Inventory, PutsOnTakesOffAndMoves) {
     EXPECT_EQ(PrefGetValue(PREF_VALUE_INVENTORY_BAG), BAG_BELT_POUCH + 1u);
 }
 
+TEST(Inventory, BagsAreCarriedAndLieInEachOther) {
+    Inventory it;
+    it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
+    it.bench.Step();
+    const auto Do = [&](FrameId from, FrameId to) {
+        it.Drag(from, to);
+        it.bench.Answer();
+        it.bench.Step();
+    };
+    const u32 linen = InvSlotGetItem(it.Slot(BAG_BACKPACK, it.Find(GAME_ITEM_BAG)));
+    Do(it.Slot(BAG_BACKPACK, it.Find(GAME_ITEM_BAG)), it.Bar(BAG_FIRST));
+    EXPECT_EQ(it.Has().bags[BAG_FIRST].item, linen) << "a free place for bags takes it";
+    Do(it.Slot(BAG_BACKPACK, it.Find(GAME_ITEM_KEY)), it.Bar(BAG_BELT_POUCH));
+    EXPECT_NE(it.Find(GAME_ITEM_KEY, BAG_BELT_POUCH), ITEM_ANY_PLACE);
+    Do(it.Bar(BAG_BELT_POUCH), it.Bar(BAG_SECOND));
+    EXPECT_NE(it.Find(GAME_ITEM_KEY, BAG_SECOND), ITEM_ANY_PLACE) << "with what is in it";
+    Do(it.Bar(BAG_FIRST), it.Bar(BAG_BACKPACK));
+    EXPECT_EQ(it.Has().bags[BAG_FIRST].size, 0u);
+    EXPECT_NE(it.Find(GAME_ITEM_BAG), ITEM_ANY_PLACE) << "an empty one lies in another";
+    it.ExpectSame();
+}
+
 TEST(Inventory, AsksHowManyAndBeforeItDestroys) {
     Inventory it;
     it.bench.Click(it.Middle(it.Bar(BAG_BACKPACK)));
@@ -306,7 +332,7 @@ TEST(Inventory, BagsStandInOneList) {
 }
 
 TEST(Inventory, SaysWhereAPieceIsSeen) {
-    Inventory     it;
+    Inventory     it(InventoryProc, {1920, 1080});
     const FrameId helm = FrameGetChild(FrameGetChild(it.window, 7), 14 + DISPLAY_HEAD);
     ASSERT_TRUE(helm);
     it.bench.Click(it.Middle(helm));
@@ -338,4 +364,27 @@ TEST(Gold, IsTypedWithinItsLimits) {
     EXPECT_EQ(GmGoldEditGetAmount(edit), 500u);
     GmGoldEditSetMin(edit, 600);
     EXPECT_EQ(GmGoldEditGetAmount(edit), 600u);
+}
+
+TEST(Gold, IsSplit) {
+    Inventory     it;
+    const GmSplit split = {0, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"How much gold do you want to drop?"}}),
+                           TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Drop"}})};
+    const FrameId frame = FrameCreate(it.view, FRAME_STYLE_POPUP, CView::SPLIT_GOLD, GmGoldSplitProc, &split);
+    FrameSubclass(frame, UiCtlDlgProc);
+    FrameSetRect(frame, {480, 300}, {0, 0});
+    it.bench.Settle();
+    const FrameId edit = FrameGetChild(frame, 1), ok = FrameGetChild(frame, 3);
+    EXPECT_FALSE(FrameIsEnabled(ok));
+    EXPECT_EQ(GmGoldEditGetMax(edit), 1250u);
+    it.bench.Click(it.Middle(FrameGetChild(edit, 0)));
+    it.bench.Type(u"75");
+    it.bench.Settle();
+    it.bench.Picture("inventory-gold");
+    GameSetGold(it.bench.Player(), 40);  // it was spent meanwhile
+    it.bench.Answer();
+    EXPECT_EQ(GmGoldEditGetAmount(edit), 40u);
+    it.bench.Click(it.Middle(ok));
+    EXPECT_EQ(CView::gold, 40u);
+    EXPECT_FALSE(FrameIsValid(frame) && !FrameIsDestroying(frame));
 }
