@@ -25,6 +25,12 @@ struct GuildMember {
     u32      lastSeen;  // minutes since 2001
 };
 
+struct GuildInvitation {  // to the player, or to his guild
+    char16_t guildName[32];
+    u32      kind;  // 0 into a guild; 1 from, 2 to an alliance
+    char16_t inviter[32];
+};
+
 struct GuildRecord {
     u32      guild;
     char16_t name[32];

@@ -1,6 +1,8 @@
 #include "testlib/player/player.h"
+#include "base/archive/file.h"
 #include "base/os/input/osinput.h"
 #include "base/os/system/exetime.h"
+#include "base/rtl/owner.h"
 #include "base/rtl/prop.h"
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
@@ -48,6 +50,21 @@ extern "C" ssize_t readlink(const char * path, char * dest, usize bytes) noexcep
     return static_cast<ssize_t>(s_program.copy(dest, bytes));
 }
 
+// Maps as a client has them after it has prepared them once: that takes it long.
+static void AddPreparedMaps(const std::string & archivePath) {
+    constexpr u32               STREAM_PREPARED = 1;
+    const PropContextScope      scope(nullptr);
+    const HandleOwner<HArchive> archive(
+        FileOpenArchive(Inside(archivePath).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
+    for (const auto & entry : std::filesystem::directory_iterator("build/release/topics/prepared")) {
+        if (entry.path().has_extension()) continue;
+        const std::vector<u8>    map = TestReadFile(entry.path().string());
+        const u32                id = static_cast<u32>(std::stoul(entry.path().filename()));
+        const HandleOwner<HFile> file(FileOpenArchiveId(archive, id, STREAM_PREPARED, FILE_OPEN_WRITE));
+        ASSERT_TRUE(FileWrite(file, map.data(), static_cast<u32>(map.size())));
+    }
+}
+
 void Player::Prepare(const PlayerOptions & options) {
     namespace fs = std::filesystem;
     const fs::path built = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
@@ -55,8 +72,10 @@ void Player::Prepare(const PlayerOptions & options) {
     m_home = m_folder ? m_folder->Path() : options.home;
     for (const char * name : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_STATE_HOME", "XDG_CACHE_HOME"})
         setenv(name, m_home.c_str(), 1);
-    if (!fs::exists(m_home + "/Qv.dat"))
+    if (!fs::exists(m_home + "/Qv.dat")) {
         fs::copy_file(built / (options.isNew ? "start.dat" : "sandbox.dat"), m_home + "/Qv.dat");
+        if (!options.isNew) AddPreparedMaps(m_home + "/Qv.dat");
+    }
     if (!m_folder) fs::create_directories(m_home + "/peer");
     m_peer = std::make_unique<Peer>(PeerOptions{.folder = m_folder ? "" : m_home + "/peer",
                                                 .keys = "build/check",

@@ -1,3 +1,7 @@
+#include "qv/ui/dialog/dlgdev.h"
 #include "qv/ui/game/view/gmwindows.h"
 
-void DevBindWindows() {}
+void DevBindWindows() {
+    GmBind(GM_SLOT_DEV_SOUND, DlgDevSoundProc);
+    GmBind(GM_SLOT_DEV_TEXT, DlgDevTextProc);
+}

@@ -1,14 +1,529 @@
+// The game view's life, and each of its frames.
 #include "qv/ui/game/view/gmview.h"
-#include "qv/state/gameevents.h"
+#include "base/rtl/log.h"
+#include "base/rtl/random.h"
+#include "base/rtl/time.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/view/grtrans.h"
+#include "engine/model/model.h"
+#include "engine/model/post/postproc.h"
+#include "engine/sound/sound.h"
+#include "qv/agentview/avchar.h"
+#include "qv/agentview/avthing.h"
+#include "qv/char/chclihero.h"
+#include "qv/chat/chat.h"
+#include "qv/cinematic/cicli.h"
+#include "qv/const/constmission.h"
+#include "qv/guild/gldcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/mission/mscli.h"
+#include "qv/mission/mscliobserve.h"
+#include "qv/param/param.h"
+#include "qv/ui/controls/menu/uictldistrict.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/game/agent/gmagentstatus.h"
+#include "qv/ui/game/agenttext/agenttext.h"
+#include "qv/ui/game/camera/gmwalk.h"
+#include "qv/ui/game/hud/gmlabel.h"
+#include "qv/ui/game/panels/gmpanels.h"
+#include "qv/ui/game/view/gmviewint.h"
+#include "qv/ui/shared/uiframequeue.h"
+#include "qv/ui/shared/uiicon.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uiclock.h"
+#include "qv/ui/uidnstat.h"
 #include "qv/ui/uiroot.h"
 
-void GmViewProc(const FrameMsg & msg) {
-    switch (msg.id) {
-    case FrameMsgCreate::ID: FrameSubscribe<FrameMsgTick>(msg.frame); return;
-    case FrameMsgTick::ID: return UiRootUpdate(msg.Data<FrameMsgTick>().rawSeconds);
-    case FrameMsgDestroy::ID:
-        FrameBroadcast(LeaveAsked{false, false});
-        return;  // from now on the root does it
+static constexpr u32 CONNECT_NO_LOADING = 1;  // a scene is the first that one sees
+static constexpr u32 FLAG_MIRRORS_AGENTS = 0x20000, FLAG_TEAM_MAP = MISSION_IS_TEAM_MAP;
+
+static CGmView * s_view;  // there is one at most
+static Coord2f   s_size = {0, 0};
+
+void GmViewProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmView>(msg); }
+
+Coord2f GmViewGetSize() { return s_size; }
+
+static CGmView * Get(FrameId view) { return VERIFY(s_view && s_view->Id() == view) ? s_view : nullptr; }
+FrameId          GmViewOpenWindow(FrameId view, GmWindow window, const void * param) {
+             CGmView * self = Get(view);
+             return self ? self->OpenWindow(window, param) : FRAME_NONE;
+}
+void GmViewCloseWindow(FrameId view, GmWindow window) {
+    if (CGmView * self = Get(view)) self->CloseWindow(window);
+}
+void GmViewToggleWindow(FrameId view, GmWindow window, const void * param) {
+    if (CGmView * self = Get(view)) self->ToggleWindow(window, param);
+}
+FrameId GmViewGetWindow(FrameId view, GmWindow window) {
+    CGmView * self = Get(view);
+    return self && VERIFY(window < GM_WINDOWS) ? self->Window(window) : FRAME_NONE;
+}
+
+// --- parts of the display -----------------------------------------------------------------------------
+
+namespace {
+
+enum HudWhen : u8 {
+    WHILE_OBSERVING,
+    WHILE_PLAYING,
+    ALWAYS,
+};
+enum HudKind : u8 {
+    HUD_SLOT,
+    HUD_QUEUE,  // of notices (uiframequeue.h)
+    HUD_OWN,    // of the interface itself
+};
+struct HudRow {
+    u32              code;
+    const char16_t * name;
+    HudWhen          when;
+    TextId           title;
+    i32              depth = 0;
+    GmSlot           slot = GM_SLOTS;
+    u32              styles = 0;
+    FrameProc        proc = nullptr;  // in place of a slot's
+    u32              priority = 0;    // of a queue
+};
+
+constexpr u32 STYLE_BACKGROUND = FRAME_STYLE_EX << 3;  // of the skill bar, with the next two
+constexpr u32 STYLE_USE = FRAME_STYLE_EX << 2;
+constexpr u32 STYLE_DECK_BUTTON = FRAME_STYLE_EX << 1;
+constexpr u32 STYLE_EFFECTS_FILL = FRAME_STYLE_EX, STYLE_EFFECTS_UPKEEP = FRAME_STYLE_EX << 1;
+constexpr u32 STYLE_STATUS = GM_AGENT_STATUS_VALUES | GM_AGENT_STATUS_SLIM;
+
+constexpr HudRow HUD[] = {
+    {GM_CHILD_OBSERVE_AUTO, u"ObserveAuto", WHILE_OBSERVING, TextId{743}, 0, GM_SLOT_OBSERVE_AUTO},
+    {GM_CHILD_OBSERVED_PARTIES, u"ObservedPartiesHud", WHILE_OBSERVING, TextId{744}, -3,
+     GM_SLOT_OBSERVED_PARTIES},
+    {GM_CHILD_SPEECH, u"NpcDialogue1", WHILE_PLAYING, TextId{731}, 0, GM_SLOTS, 0, UiFrameQueueProc, 3},
+    {GM_CHILD_SPEECH_MINOR, u"NpcDialogue2", WHILE_PLAYING, TextId{732}, 0, GM_SLOTS, 0, UiFrameQueueProc, 3},
+    {GM_CHILD_BUNDLE, u"Bundle", WHILE_PLAYING, TextId{734}, 2, GM_SLOT_BUNDLE},
+    {GM_CHILD_COMPASS, u"Compass", WHILE_PLAYING, TextId{735}, -1, GM_SLOT_COMPASS},
+    {GM_CHILD_EFFECTS, u"Effects", WHILE_PLAYING, TextId{737}, -2, GM_SLOT_EFFECTS, STYLE_EFFECTS_FILL},
+    {GM_CHILD_HINTS, u"Hint", WHILE_PLAYING, TextId{741}, 0, GM_SLOTS, 0, UiFrameQueueProc, 2},
+    {GM_CHILD_LEVEL_PROGRESS, u"LevelProgress", WHILE_PLAYING, TextId{739}, 0, GM_SLOT_LEVEL_PROGRESS},
+    {GM_CHILD_MISSION_PROGRESS, u"MissionProgress", WHILE_PLAYING, TextId{742}, 0, GM_SLOT_MISSION_PROGRESS},
+    {GM_CHILD_SKILL_BAR, u"SkillBar", WHILE_PLAYING, TextId{745}, 0, GM_SLOT_SKILL_BAR,
+     STYLE_BACKGROUND | STYLE_USE},
+    {GM_CHILD_SKILL_WARMUP, u"SkillWarmup", WHILE_PLAYING, TextId{747}, 1, GM_SLOT_SKILL_WARMUP},
+    {GM_CHILD_SKILL_UPKEEP, u"SkillUpkeep", WHILE_PLAYING, TextId{748}, 0, GM_SLOT_EFFECTS,
+     STYLE_EFFECTS_FILL | STYLE_EFFECTS_UPKEEP},
+    {GM_CHILD_ENERGY, u"StatEnergy", WHILE_PLAYING, TextId{738}, 1, GM_SLOT_STATUS_BAR,
+     STYLE_STATUS | GM_AGENT_STATUS_ENERGY},
+    {GM_CHILD_HEALTH, u"StatHealth", WHILE_PLAYING, TextId{740}, 1, GM_SLOT_STATUS_BAR,
+     STYLE_STATUS | GM_AGENT_STATUS_HEALTH},
+    {GM_CHILD_TRADE_BUTTON, u"BtnTrade", WHILE_PLAYING, TextId{39368}, 0, GM_SLOTS, 0x20000, UiCtlBtnProc},
+    {GM_CHILD_WEAPON_BAR, u"WeaponBar", WHILE_PLAYING, TextId{752}, 0, GM_SLOT_WEAPON_BAR},
+    {GM_CHILD_BLURB, u"Blurb", ALWAYS, TextId{733}, 0, GM_SLOTS, 0, UiFrameQueueProc, 0},
+    {GM_CHILD_CHAT, u"Chat", ALWAYS, TextId{845}, 0, GM_SLOT_CHAT},
+    {GM_CHILD_DAMAGE_MONITOR, u"DamageMonitor", ALWAYS, TextId{51742}, 1, GM_SLOT_DAMAGE_MONITOR},
+    {GM_CHILD_DISTRICT, u"District", ALWAYS, TextId{736}, 0, GM_SLOTS, UI_DISTRICT_TRAVELS,
+     UiCtlDistrictProc},
+    {GM_CHILD_DOWNLOADS, u"DnStat", ALWAYS, TextId{57883}, 0, GM_SLOTS, 0, DnStatProc},
+    {GM_CHILD_CLOCK, u"StClock", ALWAYS, TextId{78872}, 9, GM_SLOTS, 0x800, StClockProc},
+    {GM_CHILD_MISSION_STATUS, u"MissionStatus", ALWAYS, TextId{59866}, 4, GM_SLOTS, 0,
+     UiPlacementContainerProc},
+    {GM_CHILD_NOTICES, u"NotifyText", ALWAYS, TextId{51771}, 0, GM_SLOTS, 0, UiFrameQueueProc, 0},
+    {GM_CHILD_PERFORMANCE, u"Perf", ALWAYS, TEXT_NONE, 8, GM_SLOT_PERFORMANCE},
+    {GM_CHILD_SKILL_MONITOR, u"SkillMonitor", ALWAYS, TextId{746}, 1, GM_SLOT_SKILL_MONITOR},
+    {GM_CHILD_START_MENU, u"StartMenuBar", ALWAYS, TextId{749}, 7, GM_SLOT_START_MENU_BAR, FRAME_STYLE_POPUP},
+    {GM_CHILD_TARGET, u"Target", ALWAYS, TextId{750}, 0, GM_SLOT_TARGET},
+};
+
+}  // namespace
+
+FrameId CGmView::Make(GmSlot slot, u32 code, u32 styles, const void * param, const char16_t * name) {
+    const FrameProc proc = GmSlotGetProc(slot);
+    return proc ? FrameCreate(Id(), styles, code, proc, param, name) : FRAME_NONE;
+}
+
+// What the tables cannot say: where a part makes no sense, and what it is told at first.
+static bool IsWanted(u32 code, bool isGameMap) {
+    switch (code) {
+    case GM_CHILD_WEAPON_BAR: return !(isGameMap && MissionCliIsChapter5Map());
+    case GM_CHILD_DISTRICT: return !isGameMap && MissionCliGetDistrict() >= 0;
+    case GM_CHILD_PERFORMANCE: return ParamGetFlag(PARAM_FLAG_PERF);
+    default: return true;
     }
-    FrameCallBaseProc(msg);
+}
+
+void CGmView::SetUpHud(u32 code, FrameId frame) {
+    constexpr TextId TEXT_TRADE{1094};
+    const u32        own = CharCliAgentGetControlled();
+    switch (code) {
+    case GM_CHILD_EFFECTS:
+    case GM_CHILD_SKILL_UPKEEP: return FrameSend(frame, GmSetAgent{own});
+    case GM_CHILD_ENERGY:
+    case GM_CHILD_HEALTH: return FrameSend(frame, GmAgentStatusSetAgent{own});
+    case GM_CHILD_SKILL_BAR: return FrameSend(frame, GmSkillBarSetAgent{own});
+    case GM_CHILD_TRADE_BUTTON:
+        CtlBtnSetCodedText(frame, TextEncode(TEXT_TRADE));
+        return ShowChild(code, false, GM_HIDE_OWN);
+    case GM_CHILD_DISTRICT: return OnDistrict();
+    case GM_CHILD_BLURB:
+        if (const FrameProc proc = GmSlotGetProc(GM_SLOT_BUNDLE_BLURB)) UiFrameQueueAdd(frame, {0, 0, proc});
+        return;
+    case GM_CHILD_MISSION_STATUS:
+        if (const FrameProc proc = GmSlotGetProc(GM_SLOT_MISSION_STATUS))
+            UiPlacementContainerAddItem(frame, {0, 0, proc});
+        return;
+    }
+}
+
+void CGmView::CreateHud() {
+    for (const HudRow & row : HUD) {
+        if (row.when != ALWAYS && (row.when == WHILE_OBSERVING) != m_isObserver) continue;
+        if (!IsWanted(row.code, m_isGameMap)) continue;
+        u32 styles = row.styles;
+        if (row.code == GM_CHILD_SKILL_BAR && !m_isGameMap) styles |= STYLE_DECK_BUTTON;
+        const FrameId frame =
+            row.proc ? FrameCreate(Id(), styles, row.code, row.proc,
+                                   row.proc == UiFrameQueueProc ? &row.priority : nullptr, row.name)
+                     : Make(row.slot, row.code, styles, nullptr, row.name);
+        if (!frame) continue;
+        if (row.title != TEXT_NONE) FrameSetTitle(frame, TextEncode(row.title));
+        FrameSetDepth(frame, row.depth);
+        SetUpHud(row.code, frame);
+    }
+    constexpr u32 EXTRA_BAG = 6;
+    if (!m_isGameMap && ItemCliBagSlotHolds(EXTRA_BAG)) OpenWindow(GM_WINDOW_EXTRA_BAG, nullptr);
+    CreateStartIcons();
+}
+
+void CGmView::ReopenWindows() {
+    for (u32 i = 0; i < GM_WINDOWS; ++i) {
+        const GmWindow      window = static_cast<GmWindow>(i);
+        const GmWindowRow & row = GmWindowGetRow(window);
+        const bool          isOffered =
+            row.item < START_MENU_ITEMS ? StartMenuItemIsUsable(row.item) : window == GM_WINDOW_MINIONS;
+        if (row.isRemembered && isOffered && PrefGetWindowVisible(row.pref)) OpenWindow(window, nullptr);
+    }
+}
+
+// --- life ---------------------------------------------------------------------------------------------
+
+void CGmView::ReadPlace() {
+    constexpr u32 PRE_GAME_WORLD = 1, SPREAD_FLAGS = 0x80010;
+    const u32     type = MissionCliGetMapType(), flags = MissionCliGetMapFlags();
+    m_isObserver = MissionCliIsObserver();
+    m_isGameMap = MissionCliGetMap() == MISSION_MAP_GAME;
+    m_mirrorsAgents = m_isGameMap && flags & FLAG_MIRRORS_AGENTS;
+    m_hasNoPartyTexts = MissionCliGetMap() != MISSION_MAP_OUTPOST ||
+                        MissionCliGetMapWorld() == PRE_GAME_WORLD || type == MISSION_TYPE_TOWN ||
+                        type == MISSION_TYPE_ARENA || flags & SPREAD_FLAGS;
+    m_waitsForGuild = type == MISSION_GUILD_HALL;
+}
+
+void CGmView::OnCreate(const void * connectFlags) {
+    constexpr u32 A_MINUTE_MS = 60000;
+    VERIFY(!s_view);
+    s_view = this;
+    ReadPlace();
+    ChatLogSetReady(true);
+    FrameSetHideWithUi(Id(), false);
+    m_lastTrade = TimeGetMs() - A_MINUTE_MS;
+    AvSelectSetAutoScore(PrefGetFlag(PREF_FLAG_AUTO_TARGET_COMBAT));
+    AvSelectSetAutoNearest(PrefGetFlag(PREF_FLAG_AUTO_TARGET_PEACE));
+    AvSetSkillTextFlag(PrefGetFlag(PREF_FLAG_FLOATER_SKILL_NAMES));
+    ApplyDetailMask();
+    UiIconCreateOverlays();
+    AgentTextInit();
+
+    CamReset();
+    CamSetMode(CAM_MODE_OBSERVE, m_isObserver);
+    CamSetMode(CAM_MODE_DIRECTOR, m_isObserver && PrefGetFlag(PREF_FLAG_OBSERVE_DIRECTOR));
+    CamSetMode(CAM_MODE_OUTPOST, !m_isGameMap);
+    CamSetInvertY(PrefGetFlag(PREF_FLAG_MOUSE_INVERT_VERTICAL));
+    if (const u32 agent = AvGetFocusAgent())
+        CamFollowAgent(agent);
+    else if (const u32 marker = AvGetFocusMarker())
+        CamFollowMarker(marker);
+    if (m_isObserver && !PrefGetFlag(PREF_FLAG_OBSERVE_DIRECTOR)) CharCliSetObserveFollow(false);
+    GmCall(GmHooksGet().skillListSync);
+    GmWalkShutdown();
+    GmWalkSetDoubleTap(PrefGetFlag(PREF_FLAG_WALK_DOUBLE_TAP));
+    if (!m_isObserver) GmWalkSetPlayer(MissionCliGetPlayerId());
+    m_clickNeverWalks = !PrefGetFlag(PREF_FLAG_MOUSE_WALK);
+    m_clickOnlySelects = !PrefGetFlag(PREF_FLAG_MOUSE_ACTION);
+    m_showsOthers = PrefGetFlag(PREF_FLAG_PLATES_OF_OTHERS);
+    m_showsTargets = PrefGetFlag(PREF_FLAG_PLATES_OF_TARGETS);
+    ApplyNameMask();
+
+    ListenToAll();
+    CreateHud();
+    if (IsGone()) return;
+    ReopenWindows();
+    FrameSetForm(Id(), u"GmView");
+    const InterfaceLayout & layout = GmLayoutGet(m_isObserver);
+    for (u32 i = 0; i < layout.count; ++i) ApplyLayout(layout.windows[i]);
+    RegisterKeys();
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_ALL, FRAME_MOUSE_NONE);
+
+    TArray<u32> agents;
+    AvEnumAgents(AV_MASK_PLAYERS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), &agents);
+    for (const u32 agent : agents) MakePartyText(AvGetPlayerId(agent));
+
+    m_isUnseen = m_holdsLabel = connectFlags && *static_cast<const u32 *>(connectFlags) & CONNECT_NO_LOADING;
+    if (m_isUnseen) ShowAll(false, GM_HIDE_SCENE);
+    constexpr u32 SCENE_STARTS_BLACK = FRAME_STYLE_EX;
+    const u32     sceneStyles = FRAME_STYLE_FILL_PARENT | (m_isUnseen ? SCENE_STARTS_BLACK : 0);
+    constexpr i32 OVER_ALL = 5;
+    if (const FrameId scene = Make(GM_SLOT_SCENE, GM_CHILD_SCENE, sceneStyles))
+        FrameSetDepth(scene, OVER_ALL);
+    if (!m_isUnseen) {
+        MatchDisplayStart(Id(), GM_CHILD_MATCH);
+        m_hasMatchStarted = true;
+    }
+    ShowMapName();
+
+    u32 cursor = 0;
+    while (const HeroEntry * hero = CharCliHeroEnum(&cursor)) TellOfHero(*hero);
+    if (MissionCliGetMapType() != MISSION_TYPE_HIDDEN)
+        HelpGuideNoteMission(MissionCliGetMapId(), MissionCliGetMap());
+}
+
+void CGmView::ListenToAll() {
+    FrameSubscribe<FrameMsgTick>(Id());
+    FrameSubscribe<FrameMsgTime>(Id());
+    FrameSubscribe<FrameMsgKeyRemap>(Id());
+    FrameSubscribe<FrameMsgBeforeRender>(Id());
+    Handle<FrameMsgKeyUp>(&CGmView::OnKeyUp);
+    Handle<FrameMsgMouseDrag>(&CGmView::OnMouseDrag);
+    Handle<FrameMsgMouseWheel>(&CGmView::OnMouseWheel);
+    Handle<FrameMsgDragOver>(&CGmView::OnDragOver);
+    Handle<FrameMsgDrop>(&CGmView::OnDrop);
+    Handle<GmViewSteer>(&CGmView::OnSteer);
+    ListenToAgents();
+    ListenToScenes();
+    ListenToWindows();
+    ListenToNotices();
+    ListenToParty();
+    ListenToItems();
+}
+
+void CGmView::OnDestroy() {
+    constexpr u32 SOUND_LEAVE = 265626;
+    if (!m_isObserver) SndPlay(UiArtFile(SOUND_LEAVE), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
+    ChatLogSetReady(false);
+    GmWalkShutdown();
+    CamReset();
+    AgentTextShutdown();
+    UiIconClearAll();
+    PostProcEffectsEnd(0);
+    if (m_isFullDetail) {
+        ModelSuppressAnimLod(false);
+        ModelSuppressImpostors(false);
+    }
+    EndConcise();
+    s_view = nullptr;
+    s_size = {0, 0};
+    FrameBroadcast(LeaveAsked{false, false});
+}
+
+// --- a frame ------------------------------------------------------------------------------------------
+
+// The eye stays set until somebody else draws; whoever asks for a ray sets it anew.
+void CGmView::ApplyView() {
+    constexpr f32 HORIZON = 48000;
+    if (!m_hasView) return;
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, m_camera.eye, m_camera.target, {0, 0, -1});
+    const bool isDiagonal = CinematicCliIsRunning() || ParamGetFlag(PARAM_FLAG_OLD_FOV);
+    FrameSetPerspective(Id(), m_camera.fov, HORIZON,
+                        isDiagonal ? GR_PERSPECTIVE_DIAGONAL : GR_PERSPECTIVE_VERTICAL);
+}
+
+void CGmView::CheckFrustum() const {
+    constexpr f32 WORLD = 1000000;
+    const auto    IsOut = [](const Coord3f & p) {
+        return !(std::abs(p.x) <= WORLD && std::abs(p.y) <= WORLD && p.z >= -WORLD);
+    };
+    Coord3f corners[8];
+    bool    isOut = false;
+    for (u32 i = 0; i < ArrayLength(corners); ++i) {
+        corners[i] = GrTransformViewToWorldPoint(i & 1 ? 1 : -1, i & 2 ? 1 : -1, i & 4);
+        isOut |= IsOut(corners[i]);
+    }
+    if (!isOut) return;
+    const Coord3f &eye = m_camera.eye, &target = m_camera.target;
+    LogMsg(LOG_ERROR, "Invalid frustum: fov %f, position %f, %f, %f, target %f, %f, %f", m_camera.fov, eye.x,
+           eye.y, eye.z, target.x, target.y, target.z);
+    for (const Coord3f & corner : corners) LogMsg(LOG_ERROR, "  %f, %f, %f", corner.x, corner.y, corner.z);
+}
+
+void CGmView::OnTick(const FrameMsgTick & tick) {
+    UiRootUpdate(tick.rawSeconds);
+    if (IsGone()) return;
+    m_hasView |= CamUpdate(tick.seconds, &m_camera);
+    if (m_hasView) {
+        ApplyView();
+        CheckFrustum();
+        AvSetCamera(m_camera.eye, m_camera.target);
+        AgentTextUpdate();
+    }
+    GmCall(GmHooksGet().personTick, tick.seconds);
+    if (tick.result) *tick.result = {RandomUnsigned(), 0, tick.result->waitMs};
+}
+
+void CGmView::OnTime(const FrameMsgTime & time) {
+    ApplyView();
+    if (!m_isObserver) GmWalkUpdate(time.seconds);
+    AvSimulate(time.seconds);
+    MissionCliTick(time.rawSeconds);
+    m_outpostActions = std::max(m_outpostActions - time.seconds, 0.0f);
+}
+
+// Who is under the pointer. Looked for in every fourth frame: nobody is as quick as that.
+void CGmView::Pick() {
+    constexpr u32    EVERY = 4, CURSOR_TARGET = 9075, CURSOR_FOE = 9077;
+    constexpr AvMask MASK = 0x26DB | AV_MASK_DEAD_LAST;
+    if (CinematicCliIsRunning()) return FrameClearCursor(Id());
+    if (m_frames++ % EVERY) return;
+    const AvMask mask = (m_isDragOver ? u32{AV_TYPE_GADGET} : MASK) | (m_isObserver ? 0 : AV_MASK_NO_FOCUS);
+    const u32    agent = m_isCursorOver ? AvPick(mask, m_cursor) : 0;
+    const bool   isPressed = EventIsButtonDown(0) || EventIsButtonDown(1) || EventIsButtonDown(2);
+    if (m_hasCursorMoved && !m_isHoverPinned && !isPressed) AvSelectSetHover(agent);
+    const u32 type = agent ? AvGetType(agent) : u32{AV_TYPE_NONE};
+    if (type == m_hoverType) return;
+    m_hoverType = type;
+    if (!agent) return FrameClearCursor(Id());
+    const bool isFoe = type == AV_TYPE_CHAR && AvGetAllegiance(agent) == CHAR_ENEMY;
+    FrameSetCursorFile(Id(), UiArtFile(isFoe ? CURSOR_FOE : CURSOR_TARGET), {0, 0});
+}
+
+void CGmView::OnBeforeRender(const FrameMsgBeforeRender & render) {
+    if (!m_hasView) return;
+    ApplyView();
+    const Coord3f up = {0, 0, -1};
+    Coord3f       direction;
+    ModelTick(render.seconds);
+    MapUpdate(render.seconds, m_camera.eye, m_camera.target, up, &direction);
+    ModelViewSet(m_camera.eye, direction);
+    m_models.Clear();
+    m_extraModels.Clear();
+
+    u32 first = 0, count = 0;
+    MapSelectEnvLightZone(1);  // the sun would leave them dark on one side
+    AvAnimate(render.seconds, &m_models, &first, &count);
+    if (VERIFY(first + count <= m_models.Count()))
+        GrModelsSetCurrentLightZone(count, m_models.Data() + first);
+    MapSelectEnvLightZone(0);
+    Pick();
+
+    ModelViewPush();
+    MapRenderReflection(render.seconds, m_mirrorsAgents ? m_models.Count() : 0, m_models.Data());
+    ModelViewPop();
+    MapRender(render.seconds, &m_models, &m_extraModels, &m_isCleared, &m_clearColor);
+    PostProcUpdate(render.seconds);
+    GrDeviceEndSubFrame(nullptr);
+}
+
+void CGmView::OnRender(const FrameMsgRender &) {
+    if (!m_hasView || m_isUnseen || (m_isCovered && !m_hidden[GM_CHILD_WORLD_MAP])) return;
+    ApplyView();
+    PostProcRender(m_models.Count(), m_models.Data(), m_extraModels.Count(), m_extraModels.Data(),
+                   m_isCleared, m_clearColor);
+}
+
+void CGmView::OnSize(const FrameMsgSize & size) {
+    constexpr f32 MARGIN = 95, SCENE_MARGIN = 100, SHARE = 0.4f;
+    s_size = size.size;
+    if (const FrameId summary = Living(GM_CHILD_SCORE_SUMMARY)) {
+        const f32     top = size.size.y - MARGIN - (m_isUnseen ? SCENE_MARGIN : 0);
+        const Coord2f wanted = FrameCalcSize(summary, {SHARE * size.size.x, size.size.y});
+        FrameSetRect(summary, {(size.size.x - wanted.x) / 2, top - wanted.y}, wanted);
+    }
+    const bool isWindowed = GrDeviceGetMode(nullptr) == GR_MODE_WINDOWED;
+    FrameSetForm(Id(), isWindowed ? u"GmView-Windowed" : u"GmView-FullScreen");
+}
+
+// --- what is shown ------------------------------------------------------------------------------------
+
+void CGmView::ShowChild(u32 code, bool isShown, GmHide why) {
+    if (!VERIFY(code < GM_CHILD_MAPPED_TERM && why < GM_HIDES)) return;
+    const u8 bit = static_cast<u8>(1u << why);
+    m_hidden[code] = static_cast<u8>(isShown ? m_hidden[code] & ~bit : m_hidden[code] | bit);
+    if (const FrameId child = Living(code)) FrameShow(child, !m_hidden[code]);
+}
+
+void CGmView::ShowAll(bool isShown, GmHide why) {
+    const bool isMap = why == GM_HIDE_WORLD_MAP;
+    for (u32 code = isMap ? GM_CHILD_BUNDLE : GM_CHILD_BOOK; code < GM_CHILD_WORLD_MAP + (isMap ? 0 : 1);
+         ++code)
+        ShowChild(code, isShown, why);
+    if (!m_isObserver) return;
+    for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
+         child = FrameGetRelative(Id(), FRAME_NEXT, child))
+        if (FrameGetChildId(child) == GM_CHILD_PARTY_SPAWNED) FrameShow(child, !m_hidden[GM_CHILD_PARTY]);
+}
+
+void CGmView::ApplyNameMask() {
+    constexpr AvMask OTHERS = 0x6A0, OTHERS_IN_GAME = 0x693 | AV_MASK_NEUTRAL_LAST;
+    AvMask           mask = m_showsTargets ? FoeMask() : 0;
+    if (m_showsOthers) mask |= !m_isGameMap ? OTHERS : OTHERS_IN_GAME | (m_isObserver ? 0 : AV_MASK_NO_FOCUS);
+    AvSetMaskA(mask);
+}
+
+void CGmView::ApplyDetailMask() {
+    constexpr AvMask USUAL = 0x404, MATCH = 0x249F | AV_MASK_NEUTRAL_LAST;
+    const bool       isMatch =
+        m_isGameMap && MissionCliGetMapFlags() & FLAG_TEAM_MAP && PrefGetFlag(PREF_FLAG_TARGET_HIGHLIGHT);
+    AvSetMaskB(!isMatch ? USUAL : MATCH | (m_isObserver ? 0 : AV_MASK_NO_FOCUS));
+}
+
+// --- the world's map ----------------------------------------------------------------------------------
+
+static constexpr f32 WORLD_MAP_SECONDS = 0.3f;
+
+bool CGmView::IsWorldMapShown() const {
+    const FrameId map = Living(GM_CHILD_WORLD_MAP);
+    return map && FrameGetUserData(map) == WORLD_MAP_SHOWN;
+}
+
+void CGmView::OpenWorldMap() {
+    FrameId map = Living(GM_CHILD_WORLD_MAP);
+    if (map && FrameGetUserData(map) != WORLD_MAP_CLOSING) return;
+    if (!map) {
+        const u32 world = ConstMissionGet(MissionCliGetOwnMapId()).world;
+        map =
+            Make(GM_SLOT_WORLD_MAP, GM_CHILD_WORLD_MAP, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, &world);
+        if (!map) return;
+    }
+    FrameSetUserData(map, WORLD_MAP_OPENING);
+    FrameFadeOpacity(map, 0, 1, WORLD_MAP_SECONDS, FRAME_FADE_FROM_SOURCE);
+    FrameSetTimer(Id(), TIMER_WORLD_MAP, WORLD_MAP_SECONDS);
+    FrameSend(map, GmWorldMapShow{true});
+}
+
+void CGmView::CloseWorldMap() {
+    const FrameId map = Living(GM_CHILD_WORLD_MAP);
+    if (!map || FrameGetUserData(map) == WORLD_MAP_CLOSING) return;
+    FrameKillTimer(Id(), TIMER_WORLD_MAP);
+    if (m_isCovered) ShowAll(true, GM_HIDE_WORLD_MAP);
+    m_isCovered = false;
+    FrameSetUserData(map, WORLD_MAP_CLOSING);
+    FrameSend(map, GmWorldMapShow{false});
+    FrameFadeOpacity(map, 1, 0, WORLD_MAP_SECONDS, FRAME_FADE_DESTROY);
+}
+
+void CGmView::ToggleWorldMap() {
+    const FrameId map = Living(GM_CHILD_WORLD_MAP);
+    if (!map || FrameGetUserData(map) == WORLD_MAP_CLOSING)
+        OpenWorldMap();
+    else
+        CloseWorldMap();
+}
+
+void CGmView::OnTimer(const FrameMsgTimer & timer) {
+    constexpr f32 ERROR_FADES = 1.5f;
+    if (timer.code == TIMER_ERROR) {
+        if (const FrameId error = Living(GM_CHILD_ERROR))
+            FrameFadeOpacity(error, 1, 0, ERROR_FADES, FRAME_FADE_DESTROY);
+    } else if (const FrameId map = Living(GM_CHILD_WORLD_MAP)) {
+        FrameSetUserData(map, WORLD_MAP_SHOWN);
+        m_isCovered = true;
+        ShowAll(false, GM_HIDE_WORLD_MAP);
+    }
 }

@@ -15,6 +15,12 @@ void GmViewProc(const FrameMsg & msg);  // createParam: const u32 *, the flags o
 
 Coord2f GmViewGetSize();  // {0, 0}: there is none
 
+struct GmViewSteer {  // from devices with sticks; both go on until they are 0, 0
+    static constexpr u32 ID = FRAME_MSG_EX;
+    Coord2f              steer;   // x right, y away from the camera
+    Coord2f              rotate;  // the camera
+};
+
 // The windows that the player may place, as the view answers to InterfaceLayoutAsk (gameevents.h).
 struct InterfaceWindow {
     u32  code;  // child of `parent`

@@ -337,8 +337,9 @@ struct GmSplit {
     const CodedChar * title;
     const CodedChar * button;
 };
-constexpr u32 GM_SPLIT_NOTIFY_DONE = FRAME_NOTIFY_EX;  // param1: the number. The dialog goes by itself
-struct GmSplitSetPlace {                               // remembers where the player wants the part
+constexpr u32 GM_SPLIT_NOTIFY_DONE =
+    FRAME_NOTIFY_EX;      // param1: the number, param2: the item. The dialog goes by itself
+struct GmSplitSetPlace {  // remembers where the player wants the part
     static constexpr u32 ID = 71;
     u32                  bag;
     u32                  slot;

@@ -1,0 +1,908 @@
+// What the view does about events of the game.
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/model/post/postproc.h"
+#include "engine/sound/sound.h"
+#include "qv/account/acctcli.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcliattrib.h"
+#include "qv/char/chclibuff.h"
+#include "qv/char/chclihero.h"
+#include "qv/char/chcliquest.h"
+#include "qv/char/chcliskill.h"
+#include "qv/char/chclistat.h"
+#include "qv/comm/comm.h"
+#include "qv/const/constmission.h"
+#include "qv/const/constskill.h"
+#include "qv/friend/friend.h"
+#include "qv/guild/gldcli.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include "qv/party/pycli.h"
+#include "qv/ui/controls/menu/uictldistrict.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/game/camera/gmwalk.h"
+#include "qv/ui/game/chat/gmchat.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/hud/gmlabel.h"
+#include "qv/ui/game/panels/gmpanels.h"
+#include "qv/ui/game/view/gmcontext.h"
+#include "qv/ui/game/view/gmviewint.h"
+#include "qv/ui/shared/uiframequeue.h"
+#include "qv/ui/uiaccountfeature.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uierror.h"
+#include <cmath>
+
+static constexpr TextId TEXT_SAYS{1643};  // who, and what
+
+static const CodedChar * NameOf(u32 agent) {
+    const CodedChar * name = AvValidate(agent) ? CharCliAgentGetName(agent) : nullptr;
+    return name ? name : TextEncode(TEXT_UNKNOWN);
+}
+
+static void PostAs(const CodedChar * name, const CodedChar * text) {  // a hero's advice
+    CommPostCodedText(CHAT_TEAM, TextEncode(TEXT_SAYS, {{TEXT_CODED1, name}, {TEXT_CODED2, text}}));
+}
+
+static void Queue(FrameId queue, GmSlot slot, const void * param, u32 childCode = 0, u32 styles = 0) {
+    const FrameProc proc = GmSlotGetProc(slot);
+    if (queue && proc) UiFrameQueueAdd(queue, {styles, childCode, proc, param});
+}
+
+static void PlayUi(u32 file) { SndPlay(UiArtFile(file), SND_TYPE_UI | SND_FLAG_NO_HANDLE); }
+
+// --- texts over agents --------------------------------------------------------------------------------
+
+void CGmView::ListenToAgents() {
+    Listen<FloatText>(&CGmView::OnFloat<GM_SLOT_FLOAT_TEXT, FloatText>);
+    Listen<FloatNumber>(&CGmView::OnFloat<GM_SLOT_FLOAT_NUMBER, FloatNumber>);
+    Listen<FloatModelText>(&CGmView::OnFloat<GM_SLOT_FLOAT_MODEL_TEXT, FloatModelText>);
+    Listen<FloatTextClear>(&CGmView::OnTextGone<GM_CHILD_FLOATS, FloatTextClear>);
+    Listen<FloatNumberClear>(&CGmView::OnTextGone<GM_CHILD_FLOATS, FloatNumberClear>);
+    Listen<FloatModelTextClear>(&CGmView::OnTextGone<GM_CHILD_FLOATS, FloatModelTextClear>);
+    Listen<BubbleShow>(&CGmView::OnBubble);
+    Listen<BubbleClear>(&CGmView::OnTextGone<GM_CHILD_BUBBLES, BubbleClear>);
+    Listen<NamePlateCreate>(&CGmView::OnPlate);
+    Listen<NamePlateRemove>(&CGmView::OnPlateGone);
+    Listen<NamePlateChange>(&CGmView::OnPlateChanged);
+    Listen<AgentFlagsChanged>(&CGmView::OnFlagsChanged);
+    Listen<AgentViewCreated>(&CGmView::OnViewCreated);
+    Listen<PlayerPartyChanged>(&CGmView::OnPlayerParty);
+    Listen<ChatAgentLine>(&CGmView::OnAgentLine);
+    Listen<ChatPlayerLine>(&CGmView::OnPlayerLine);
+    Listen<AgentSpoke>(&CGmView::OnAgentSpoke);
+}
+
+void CGmView::MakeAgentText(GmSlot slot, u32 range, u32 agent, const void * param, u32 styles) {
+    constexpr u32 RANGE = 0x1000000;
+    constexpr i32 BELOW = -7;
+    if (!VERIFY(agent < RANGE)) return;
+    if (const FrameId frame = Make(slot, range + agent, styles, param)) FrameSetDepth(frame, BELOW);
+}
+
+void CGmView::OnBubble(const BubbleShow & bubble) {
+    Drop(GM_CHILD_BUBBLES + bubble.agent);
+    MakeAgentText(GM_SLOT_BUBBLE, GM_CHILD_BUBBLES, bubble.agent, &bubble);
+}
+
+void CGmView::OnPlate(const NamePlateCreate & plate) {
+    MakeAgentText(GM_SLOT_NAME_PLATE, GM_CHILD_PLATES, plate.plate.agent, &plate.plate,
+                  FRAME_STYLE_RELAYOUT_PARENT);
+}
+
+void CGmView::OnPlateChanged(const NamePlateChange & plate) {
+    Tell(GM_CHILD_PLATES + plate.plate.agent, NamePlateUpdate{plate.plate});
+}
+
+void CGmView::OnFlagsChanged(const AgentFlagsChanged & flags) {
+    constexpr u32 IS_MARKED = 0x80000000;
+    if (flags.changed & IS_MARKED) Tell(GM_CHILD_PLATES + flags.agent, flags);
+}
+
+void CGmView::OnViewCreated(const AgentViewCreated & created) { MakePartyText(AvGetPlayerId(created.agent)); }
+
+// Over the leaders of other parties, in towns: how many they are.
+void CGmView::MakePartyText(u32 player) {
+    constexpr u32 ALONE = 0xFFFFFFFF, SEVERAL = 0xFF00FFFF;
+    const u32     agent = player ? CharCliPlayerGetAgent(player) : 0;
+    if (m_hasNoPartyTexts || !agent) return;
+    Drop(GM_CHILD_PARTY_TEXTS + agent);
+    const u32 size = CharCliPlayerGetPartySize(player);
+    if (!AvValidate(agent) || !size || player == MissionCliGetPlayerId()) return;
+    const GmPartyText text = {player, size, size == 1 ? ALONE : SEVERAL};
+    MakeAgentText(GM_SLOT_PARTY_TEXT, GM_CHILD_PARTY_TEXTS, agent, &text, FRAME_STYLE_RELAYOUT_PARENT);
+}
+
+// --- what agents say ----------------------------------------------------------------------------------
+
+void CGmView::Speak(u32 agent, const CodedChar * text, bool isPlayer) {
+    constexpr u32 SHOWN_MS = 3000;
+    const bool    isMatch = m_isGameMap && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
+    if (!isMatch && agent) FrameBroadcast(BubbleShow{agent, text, SHOWN_MS, isPlayer});
+}
+
+void CGmView::OnAgentLine(const ChatAgentLine & line) {
+    if (!line.hasNoBubble && (line.channel == CHAT_ALLIES || line.channel == CHAT_TEAM))
+        Speak(line.agent, line.text, false);
+}
+
+void CGmView::OnPlayerLine(const ChatPlayerLine & line) {
+    if (line.channel != CHAT_ALLIES && line.channel != CHAT_ALL && line.channel != CHAT_TEAM) return;
+    Speak(CharCliPlayerGetAgent(line.player), TextEncode(TEXT_PLAIN, {{TEXT_STR1, line.text}}), true);
+}
+
+void CGmView::OnAgentSpoke(const AgentSpoke & spoke) {
+    const u32 code = spoke.isMinor ? GM_CHILD_SPEECH : GM_CHILD_SPEECH_MINOR;
+    if (!Living(code) || IsHiddenBy(code, GM_HIDE_PLAYER) || !GmSlotGetProc(GM_SLOT_AGENT_SPEECH_ITEM))
+        return FrameBroadcast(ChatAgentLine{CHAT_TEAM, spoke.text, spoke.speaker, spoke.agent, false});
+    Queue(Living(code), GM_SLOT_AGENT_SPEECH_ITEM, &spoke, spoke.agent, spoke.isMinor ? 0 : FRAME_STYLE_EX);
+}
+
+// --- scenes, the camera, and how the world looks ------------------------------------------------------
+
+void CGmView::ListenToScenes() {
+    Listen<SceneBegan>(&CGmView::OnSceneBegan);
+    Listen<SceneEnded>(&CGmView::OnSceneEnded);
+    Listen<GuildKnown>(&CGmView::OnGuildKnown);
+    Listen<GuildCleared>(&CGmView::OnGuildKnown);
+    Listen<TitleLabelShow>(&CGmView::OnTitleLabel);
+    Listen<PlayerDied>(&CGmView::OnDied);
+    Listen<PlayerRose>(&CGmView::OnRose);
+    Listen<PostEffect>(&CGmView::OnPostEffect);
+    Listen<ScreenFlash>(&CGmView::OnFlash);
+    Listen<AgentViewDestroyed>(&CGmView::OnViewGone);
+    Listen<FocusChanged>(&CGmView::OnFocus);
+    Listen<CameraAsk>(&CGmView::TellCamera);
+    Listen<MarkerFocused>(&CGmView::OnMarker);
+    Listen<CameraShake>(&CGmView::OnShake);
+    Listen<CameraShakeSmooth>(&CGmView::OnShakeSmooth);
+    Listen<CameraShakeAtAgent>(&CGmView::OnShakeAtAgent);
+    Listen<CameraShakeAtPoint>(&CGmView::OnShakeAtPoint);
+    Listen<BuffAdded>(&CGmView::OnBuffAdded);
+    Listen<BuffRemoved>(&CGmView::OnBuffRemoved);
+    Listen<PlayerControlled>(&CGmView::OnControlled);
+    Listen<TargetChanged>(&CGmView::OnTargetChanged);
+    Listen<PlayerStopped>(&CGmView::OnStopped);
+    Listen<HoverPin>(&CGmView::OnHoverPin);
+    Listen<IsActionSuppressed>(&CGmView::TellSuppressed);
+    Listen<PrefMsgFlag>(&CGmView::OnPrefFlag);
+    Listen<PlayerFlagsChanged>(&CGmView::OnPlayerFlags);
+}
+
+void CGmView::OnSceneBegan() {
+    if (m_isUnseen) {
+        m_isUnseen = false;
+        FrameInvalidateLayout(Id());
+    }
+    CamSetMode(CAM_MODE_SCENE, true);
+    FrameUnsubscribe<BubbleShow>(Id());
+    GmWalkStopAutoRun();
+    ShowAll(false, GM_HIDE_SCENE);
+    AvHide();
+    LabelClearAll();
+}
+
+void CGmView::OnSceneEnded() {
+    CamSetMode(CAM_MODE_SCENE, false);
+    FrameSubscribe<BubbleShow>(Id());
+    ShowAll(true, GM_HIDE_SCENE);
+    if (!m_hasMatchStarted) MatchDisplayStart(Id(), GM_CHILD_MATCH);
+    m_hasMatchStarted = true;
+    AvShow();
+    if (!m_holdsLabel) return;
+    m_holdsLabel = false;
+    ShowMapName();
+}
+
+void CGmView::OnGuildKnown() {
+    if (!m_waitsForGuild) return;
+    m_waitsForGuild = false;
+    ShowMapName();
+}
+
+void CGmView::ShowMapName() {
+    if (!m_holdsLabel && !m_waitsForGuild) LabelShowMapName(Id(), GM_CHILD_LABEL);
+}
+
+void CGmView::OnTitleLabel(const TitleLabelShow & label) {
+    LabelShow(Id(), GM_CHILD_LABEL,
+              {label.title, label.subtitle, label.hasSubtitle,
+               std::isfinite(label.seconds) ? label.seconds : 0, label.color});
+}
+
+static constexpr u32 SOUND_DEAD = 265625, SOUND_RISEN = 265626;
+
+void CGmView::OnDied() {
+    constexpr f32 FADE = 4, PALE = 0.4f;
+    constexpr u32 WHITE = 0xFFFFFFFF;
+    CamSetMode(CAM_MODE_DEAD, true);
+    if (m_isObserver) return;
+    PostProcEffectsBegin(FADE);
+    PostProcSetColor(0, WHITE, PALE);
+    PlayUi(SOUND_DEAD);
+}
+
+void CGmView::OnRose() {
+    constexpr f32 FADE = 1;
+    CamSetMode(CAM_MODE_DEAD, false);
+    GmWalkStopAutoRun();
+    if (m_isObserver) return;
+    PostProcEffectsEnd(FADE);
+    PlayUi(SOUND_RISEN);
+}
+
+void GmPostEffectShow(u32 effect, f32 amount) {
+    struct Row {
+        f32 lingering, growth;  // of the last picture
+        f32 sway, speed, ratio;
+        f32 tint;
+        u32 color;
+    };
+    static constexpr Row ROWS[GM_POST_EFFECTS] = {
+        {0.6f, 1.01f, 0.015f, 3.4f, 2, 0.75f, 0xFF005CFF},
+        {0.8f, 1.02f, 0.04f, 0.75757f, 1, 0, 0xFFFFFFFF},
+        {0.6f, 1.01f, 0.01f, 2.5757f, 0.5f, 1, 0xFF439500},
+        {0.6f, 1.01f, 0.01f, 1.7575f, 0.5f, 1, 0xFF7878FC},
+        {0.8f, 1.02f, 0.04f, 1.2f, 2, 1, 0xFF1CF0F8},
+        {0.9f, 1.04f, 0.04f, 0.75757f, 1, 0, 0xFFFFFFFF},
+        {0.7f, 1.04f, 0.02f, 1.6f, 1, 0.75f, 0xFF125FED},
+        {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFF439500},
+        {0.6f, 1.01f, 0.01f, 0.75757f, 0.5f, 1, 0xFF7878FC},
+    };
+    constexpr f32 FADE = 1;
+    if (!PostProcIsInitialized()) return;
+    if (effect >= GM_POST_EFFECTS || !(amount > 0)) return PostProcEffectsEnd(FADE);
+    amount = std::min(amount, 1.0f);
+    const Row & row = ROWS[effect];
+    const f32   share = effect ? amount * amount : amount;
+    PostProcEffectsBegin(FADE);
+    PostProcSetTone(share * row.lingering, 1 + share * (row.growth - 1));
+    PostProcSetColor(share * row.tint, row.color, 1);
+    PostProcSetBloomTarget(share * row.sway, row.speed, row.ratio);
+}
+
+void CGmView::OnFlash(const ScreenFlash & flash) {
+    constexpr f32 FROM = 0.5f, SECONDS = 0.25f;
+    Drop(GM_CHILD_FLASH);
+    const FrameId frame = Make(GM_SLOT_SCREEN_FLASH, GM_CHILD_FLASH, FRAME_STYLE_FILL_PARENT, &flash);
+    if (!frame) return;
+    FrameSetDepth(frame, 1);
+    FrameFadeOpacity(frame, FROM, 0, SECONDS, FRAME_FADE_DESTROY | FRAME_FADE_FROM_SOURCE);
+}
+
+void CGmView::TellCamera(CameraAsk & ask) {
+    const CamView view = CamGetView();
+    ask.eye = view.eye;
+    ask.target = view.target;
+    ask.fov = view.fov;
+}
+
+void CGmView::OnShakeSmooth(const CameraShakeSmooth & shake) {
+    CamShakeSmooth(shake.magnitude, shake.period, shake.seconds);
+}
+
+// Less from far away.
+static void ShakeFrom(f32 magnitude, f32 seconds, f32 distance) {
+    constexpr f32 LOST_A_UNIT = 0.0032f;
+    const f32     felt = magnitude - LOST_A_UNIT * distance;
+    if (felt > 0) CamShake(felt, seconds);
+}
+
+void CGmView::OnShakeAtAgent(const CameraShakeAtAgent & shake) {
+    const u32 focus = AvGetFocusAgent();
+    if (!AvValidate(focus) || !AvValidate(shake.agent)) return;
+    const Coord3f d = MathSub3(AvGetPosition(shake.agent), AvGetPosition(focus));
+    ShakeFrom(shake.magnitude, shake.seconds, std::sqrt(MathDot3(d, d)));
+}
+
+void CGmView::OnShakeAtPoint(const CameraShakeAtPoint & shake) {
+    const u32 focus = AvGetFocusAgent();
+    if (!AvValidate(focus)) return;
+    const Coord3f here = AvGetPosition(focus);
+    ShakeFrom(shake.magnitude, shake.seconds, std::hypot(shake.point.x - here.x, shake.point.y - here.y));
+}
+
+void CGmView::OnBuffAdded(const BuffAdded & added) {
+    if (added.buff && added.agent == CharCliAgentGetControlled())
+        CamAddEffect(added.buff->skill, added.buff->buff);
+}
+
+void CGmView::OnControlled(const PlayerControlled & controlled) {
+    if (!m_isObserver) GmWalkSetPlayer(controlled.player);
+}
+
+void CGmView::OnTargetChanged(const TargetChanged & target) {
+    RefreshTradeButton();
+    if (target.hasChanged) {  // he is singled out until the pointer moves
+        m_hasCursorMoved = false;
+        AvSelectSetHover(target.target);
+    }
+    if (target.hasManualChanged) CamSetLookAtAgent(0);
+    if (target.hasChanged && m_examines) Examine();
+}
+
+void CGmView::OnStopped() {
+    if (AvSelectGetTarget() != m_npc) CloseNpcWindows();
+    GmWalkSuspend();
+}
+
+void CGmView::OnHoverPin(const HoverPin & pin) {
+    m_isHoverPinned = pin.agent != 0;
+    if (pin.agent) AvSelectSetHover(pin.agent);
+}
+
+void CGmView::OnPrefFlag(const PrefMsgFlag & pref) {
+    const bool isOn = pref.value != 0;
+    switch (pref.pref) {
+    case PREF_FLAG_FLOATER_SKILL_NAMES: return AvSetSkillTextFlag(isOn);
+    case PREF_FLAG_MOUSE_ACTION: m_clickOnlySelects = !isOn; return;
+    case PREF_FLAG_MOUSE_INVERT_VERTICAL: return CamSetInvertY(isOn);
+    case PREF_FLAG_MOUSE_WALK: m_clickNeverWalks = !isOn; return;
+    case PREF_FLAG_AUTO_TARGET_COMBAT: return AvSelectSetAutoScore(isOn);
+    case PREF_FLAG_AUTO_TARGET_PEACE: return AvSelectSetAutoNearest(isOn);
+    case PREF_FLAG_TARGET_HIGHLIGHT: return ApplyDetailMask();
+    case PREF_FLAG_WALK_DOUBLE_TAP: return GmWalkSetDoubleTap(isOn);
+    case PREF_FLAG_PLATES_OF_OTHERS: m_showsOthers = isOn; return ApplyNameMask();
+    case PREF_FLAG_PLATES_OF_TARGETS: m_showsTargets = isOn; return ApplyNameMask();
+    default: return;
+    }
+}
+
+void CGmView::OnPlayerFlags() {
+    if (!MissionCliIsGameMaster()) m_examines = false;
+    RegisterKeys();
+    CreateStartIcons();
+}
+
+// --- windows ------------------------------------------------------------------------------------------
+
+void CGmView::ListenToWindows() {
+    Listen<Announcement>(&CGmView::OnAnnouncement);
+    Listen<StorageOpened>(&CGmView::OpenWith<GM_WINDOW_STORAGE, StorageOpened>);
+    Listen<TournamentOpened>(&CGmView::OpenWith<GM_WINDOW_TOURNAMENT, TournamentOpened>);
+    Listen<TournamentOpen>(&CGmView::OnTournament);
+    Listen<TournamentToggle>(&CGmView::Toggle<GM_WINDOW_TOURNAMENT>);
+    Listen<FeatBoardOpened>(&CGmView::OnFeats);
+    Listen<StylistOpened>(&CGmView::Open<GM_WINDOW_STYLIST>);
+    Listen<StylistOpen>(&CGmView::Open<GM_WINDOW_STYLIST>);
+    Listen<MercenariesOpened>(&CGmView::Open<GM_WINDOW_MERCENARIES>);
+    Listen<SkillCaptureOffered>(&CGmView::OpenWith<GM_WINDOW_SKILL_CAPTURE, SkillCaptureOffered>);
+    Listen<VoteOpened>(&CGmView::OpenWith<GM_WINDOW_VOTE, VoteOpened>);
+    Listen<StatChanged>(&CGmView::OnStat);
+    Listen<DeckBuilderToggle>(&CGmView::OnDeckBuilder);
+    Listen<DyeOpen>(&CGmView::OpenWith<GM_WINDOW_DYE, DyeOpen>);
+    Listen<HelpOpen>(&CGmView::Open<GM_WINDOW_HELP>);
+    Listen<BattleGuideShow>(&CGmView::OnBattleGuide);
+    Listen<PartySearchToggle>(&CGmView::Toggle<GM_WINDOW_PARTY_SEARCH>);
+    Listen<TomeOffered>(&CGmView::OnTome);
+    Listen<SkillPlaceOffered>(&CGmView::OnSkillPlace);
+    Listen<DialogOpened>(&CGmView::OnDialog);
+    Listen<BookOpened>(&CGmView::OnBook);
+    Listen<RedirectOffered>(&CGmView::OnRedirect);
+    Listen<ScoreSummaryShow>(&CGmView::OnScoreSummary);
+    Listen<RewardEarned>(&CGmView::OnReward<RewardEarned>);
+    Listen<RewardEarnedLogged>(&CGmView::OnReward<RewardEarnedLogged>);
+    Listen<MissionMedal>(&CGmView::OnReward<MissionMedal>);
+    Listen<MissionDone>(&CGmView::OnReward<MissionDone>);
+    Listen<ProgressReward>(&CGmView::OnReward<ProgressReward>);
+    Listen<CreditsShow>(&CGmView::OnCredits);
+    Listen<CreditsOpen>(&CGmView::OnCreditsWindow);
+    Listen<AnimMonitorAdd>(&CGmView::OnAnimMonitor);
+    Listen<InterfaceLayoutAsk>(&CGmView::TellLayout);
+    Listen<PrefMsgWindow>(&CGmView::OnWindowPref);
+    Listen<UiDlgPlaced>(&CGmView::OnPlaced);
+    Listen<TemplateClose>(&CGmView::OnTemplateClose);
+    Listen<IsTemplateOpen>(&CGmView::TellTemplate);
+    Listen<TemplateLoad>(&CGmView::OnTemplateLoad);
+    Listen<TemplateManage>(&CGmView::OnTemplateManage);
+    Listen<TemplateSave>(&CGmView::OnTemplateSave);
+    Listen<TemplateCode>(&CGmView::OnTemplateCode);
+    Listen<HeroCommanderClose>(&CGmView::OnCommanderClose);
+    Listen<HeroCommanderOpen>(&CGmView::OnCommanderOpen);
+    Listen<HeroCommanderToggle>(&CGmView::OnCommanderToggle);
+    Listen<PetCommanderClose>(&CGmView::OnPetClose);
+    Listen<PetCommanderOpen>(&CGmView::OnPetOpen);
+    Listen<PetCommanderToggle>(&CGmView::OnPetToggle);
+    Listen<DistrictChanged>(&CGmView::OnDistrict);
+}
+
+void CGmView::OnAnnouncement(const Announcement & announcement) {
+    if (announcement.text) OpenWindow(GM_WINDOW_ANNOUNCEMENT, announcement.text);
+}
+
+void CGmView::OnTournament(const TournamentOpen & open) {
+    if (const FrameId frame = OpenWindow(GM_WINDOW_TOURNAMENT, nullptr))
+        FrameSend(frame, GmTournamentShow{open.tournament});
+}
+
+void CGmView::OnFeats(const FeatBoardOpened & opened) {
+    if (Window(GM_WINDOW_FEATS)) return;
+    if (const FrameId frame = OpenWindow(GM_WINDOW_FEATS, nullptr)) FrameSend(frame, opened);
+}
+
+// The first levels teach what skills are for.
+void CGmView::OnStat(const StatChanged & changed) {
+    constexpr u32 FIRST_LEVEL_UP = 2, TRAINING_MAP = 212;
+    const bool    isMatch = MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
+    if (changed.stat != CHAR_STAT_LEVEL || isMatch || MissionCliGetMapId() == TRAINING_MAP) return;
+    if (CharCliStatGet(CHAR_STAT_LEVEL) == FIRST_LEVEL_UP) OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
+}
+
+void CGmView::OnTome(const TomeOffered & offered) {
+    if (!ItemCliValidate(offered.item)) return CloseWindow(GM_WINDOW_TOME);
+    if (const FrameId frame = OpenWindow(GM_WINDOW_TOME, &offered))
+        FrameSetTitle(frame, ItemCliGetName(offered.item));
+}
+
+void CGmView::OnSkillPlace(const SkillPlaceOffered & offered) {
+    CloseNpcWindows();
+    OpenWindow(GM_WINDOW_SKILL_PLACE, &offered);
+    m_npc = offered.agent;
+}
+
+void CGmView::OnDialog(const DialogOpened & dialog) {
+    if (!TextCodedLen(dialog.text)) return CloseWindow(GM_WINDOW_TALK);
+    CloseNpcWindows();
+    OpenWindow(GM_WINDOW_TALK, &dialog);
+    m_npc = dialog.agent;
+}
+
+void CGmView::OnBook(const BookOpened & opened) {
+    CloseNpcWindows();
+    if (!Living(GM_CHILD_BOOK)) {
+        Make(GM_SLOT_BOOK, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book");
+        FrameSetForm(Id(), u"GmView");
+    }
+    Tell(GM_CHILD_BOOK, GmBookShow{opened.item, opened.sound});
+}
+
+void CGmView::OnBattleGuide(const BattleGuideShow & show) {
+    if (!PartyCliIsLeader()) return;
+    if (show.isShown)
+        OpenWindow(GM_WINDOW_BATTLE, nullptr);
+    else
+        CloseWindow(GM_WINDOW_BATTLE);
+}
+
+void CGmView::OnRedirect() {
+    Drop(GM_CHILD_REDIRECT);
+    const FrameId frame = Make(GM_SLOT_REDIRECT, GM_CHILD_REDIRECT, 0, nullptr, u"DlgRedirect");
+    if (!frame) return;
+    FrameSubclass(frame, UiCtlTipProc);
+    FrameSetDepth(frame, 2);
+    FrameSetForm(Id(), u"GmView-Popup");
+}
+
+void CGmView::OnScoreSummary(const ScoreSummaryShow & show) {
+    constexpr i32 DEPTH = 3;
+    if (Living(GM_CHILD_SCORE_SUMMARY)) return Tell(GM_CHILD_SCORE_SUMMARY, GmScoreSummaryShow{show.summary});
+    const FrameId frame =
+        Make(GM_SLOT_SCORE_SUMMARY, GM_CHILD_SCORE_SUMMARY, FRAME_STYLE_RELAYOUT_PARENT, show.summary);
+    if (frame) FrameSetDepth(frame, DEPTH);
+}
+
+template <class M>
+void CGmView::OnReward(const M & reward) {
+    constexpr i32 DEPTH = 6;
+    if (Living(GM_CHILD_QUEST_DONE)) return;  // it has heard of it itself
+    const FrameId frame = Make(GM_SLOT_QUEST_DONE, GM_CHILD_QUEST_DONE, FRAME_STYLE_FILL_PARENT);
+    if (!frame) return;
+    FrameSetDepth(frame, DEPTH);
+    FrameSend(frame, reward);
+}
+
+void CGmView::OnCredits(const CreditsShow & show) {
+    constexpr i32 BEHIND_ALL = -4;
+    if (Living(GM_CHILD_CREDITS)) return;
+    const FrameId frame = Make(GM_SLOT_CREDITS, GM_CHILD_CREDITS, FRAME_STYLE_FILL_PARENT);
+    if (!frame) return;
+    FrameSetDepth(frame, BEHIND_ALL);
+    FrameSend(frame, GmCreditsShow{show.chapter});
+}
+
+void CGmView::OnCreditsWindow() {
+    constexpr Coord2f SIZE = {300, 300}, PLACE = {362, 234};
+    constexpr u32     LAST_CHAPTER = 5;
+    if (Living(GM_CHILD_CREDITS_WINDOW)) return;
+    const FrameId frame = Make(GM_SLOT_CREDITS, GM_CHILD_CREDITS_WINDOW, FRAME_STYLE_POPUP | FRAME_STYLE_EX);
+    if (!frame) return;
+    FrameSubclass(frame, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE | UI_DLG_SIZE);
+    FrameSetMinSize(frame, SIZE);
+    FrameSetRect(frame, PLACE, SIZE);
+    FrameSend(frame, GmCreditsShow{LAST_CHAPTER});
+}
+
+void CGmView::OnAnimMonitor(const AnimMonitorAdd & add) {
+    if (Living(GM_CHILD_ANIM_MONITOR)) return;
+    const FrameId frame = Make(GM_SLOT_ANIM_MONITOR, GM_CHILD_ANIM_MONITOR, 0, nullptr, u"AnimMonitor");
+    if (!frame) return;
+    FrameSetForm(Id(), u"GmView");
+    FrameSend(frame, add);
+}
+
+void CGmView::OnDistrict() {
+    const FrameId control = Living(GM_CHILD_DISTRICT);
+    if (control)
+        UiCtlDistrictSet(control, {MissionCliGetMapId(), GcGetTerritory(), MissionCliGetDistrictLanguage(),
+                                   MissionCliGetDistrict()});
+}
+
+// --- heroes and pets: whose window it is ----------------------------------------------------------------
+
+static GmWindow CommanderOf(u32 hero) {
+    const GmContext * context = GmContextGet();
+    for (u32 slot = 0; context && hero && slot < GM_HEROES; ++slot)
+        if (context->heroCommanderSlot[slot] == hero)
+            return static_cast<GmWindow>(GM_WINDOW_COMMANDER + slot);
+    return GM_WINDOWS;
+}
+
+void CGmView::OnCommanderClose(const HeroCommanderClose & close) {
+    const GmWindow window = CommanderOf(close.hero);
+    if (const FrameId frame = window < GM_WINDOWS ? Window(window) : FRAME_NONE) FrameClose(frame);
+}
+
+void CGmView::OnCommanderOpen(const HeroCommanderOpen & open) {
+    const GmWindow   window = CommanderOf(open.hero);
+    const HeroData * hero = CharCliHeroDataGet(open.hero);
+    if (window >= GM_WINDOWS || !hero || !hero->agent) return;
+    if (const FrameId frame = OpenWindow(window, nullptr)) FrameSend(frame, GmSetAgent{hero->agent});
+}
+
+void CGmView::OnCommanderToggle(const HeroCommanderToggle & toggle) {
+    const GmWindow window = CommanderOf(toggle.hero);
+    if (window >= GM_WINDOWS) return;
+    if (Window(window))
+        OnCommanderClose({toggle.hero});
+    else
+        OnCommanderOpen({toggle.hero});
+}
+
+FrameId CGmView::FindPetWindow(u32 pet) const {
+    for (u32 i = GM_WINDOW_PET; i <= GM_WINDOW_HERO_PET + GM_HEROES - 1; ++i) {
+        GmPetIs       ask;
+        const FrameId frame = Window(static_cast<GmWindow>(i));
+        if (frame) FrameSend(frame, ask);
+        if (frame && ask.pet == pet) return frame;
+    }
+    return FRAME_NONE;
+}
+
+void CGmView::OnPetClose(const PetCommanderClose & close) {
+    if (const FrameId frame = FindPetWindow(close.pet)) FrameClose(frame);
+}
+
+void CGmView::OnPetOpen(const PetCommanderOpen & open) {
+    const PetData * pet = CharCliPetGet(open.pet);
+    if (!pet) return;
+    if (pet->owner == CharCliAgentGetControlled()) {
+        OpenWindow(GM_WINDOW_PET, &open.pet);
+        return;
+    }
+    const HeroEntry * hero = CharCliHeroGetByAgent(pet->owner);
+    const GmWindow    window = hero ? CommanderOf(hero->hero) : GM_WINDOWS;
+    if (window < GM_WINDOWS) OpenWindow(static_cast<GmWindow>(GM_WINDOW_HERO_PET + window), &open.pet);
+}
+
+void CGmView::OnPetToggle(const PetCommanderToggle & toggle) {
+    IsPetCommanderOpen ask = {toggle.pet};
+    FrameBroadcast(ask);
+    if (ask.answer)
+        OnPetClose({toggle.pet});
+    else
+        OnPetOpen({toggle.pet});
+}
+
+// --- notices ------------------------------------------------------------------------------------------
+
+void CGmView::ListenToNotices() {
+    Listen<ChatNotice>(&CGmView::OnNotice);
+    Listen<NotifyText>(&CGmView::OnNotifyText);
+    Listen<WhisperStart>(&CGmView::OnWhisper);
+    Listen<HintShow>(&CGmView::OnHint);
+    Listen<HintClear>(&CGmView::OnHintClear);
+    Listen<HintCenter>(&CGmView::OnHintCenter);
+    Listen<HintCorner>(&CGmView::OnHintCorner);
+    Listen<HintCornerQuiet>(&CGmView::OnHintQuiet);
+    Listen<HeroUnlocked>(&CGmView::OnHeroUnlocked);
+    Listen<ItemUnlocked>(&CGmView::OnItemUnlocked);
+    Listen<SkillUnlocked>(&CGmView::OnSkillUnlocked);
+    Listen<MissionUnlocked>(&CGmView::OnMissionUnlocked);
+    Listen<AccountFeatureChanged>(&CGmView::OnFeature);
+    Listen<HeroActivated>(&CGmView::OnHeroActivated);
+    Listen<HeroModeChanged>(&CGmView::OnHeroMode);
+    Listen<GuildInvited>(&CGmView::OnGuildInvited);
+    Listen<PartyRefused>(&CGmView::OnPartyRefused);
+    Listen<QuestAdded>(&CGmView::OnQuest);
+    Listen<NoticeWanted>(&CGmView::OnNoticeWanted);
+    Handle<SkillCanceled>(
+        &CGmView::OnSkill<SkillCanceled>);  // these are subscribed to when a game master asks for them
+    Handle<SkillExecuted>(&CGmView::OnSkill<SkillExecuted>);
+    Handle<SkillUsed>(&CGmView::OnSkill<SkillUsed>);
+    Handle<SkillInterrupted>(&CGmView::OnSkill<SkillInterrupted>);
+    Handle<SkillActivating>(&CGmView::OnSkill<SkillActivating>);
+}
+
+// What went wrong stands in the middle of the screen for a moment.
+void CGmView::OnNotice(const ChatNotice & notice) {
+    constexpr u32 STYLE = 8, COLOR = 0xFFFC423B, SHADOW = 8, SOUND = 230194;
+    constexpr f32 SHOWN_SECONDS = 1.5f;
+    if (notice.channel != CHAT_ERROR) return;
+    Drop(GM_CHILD_ERROR);
+    FrameKillTimer(Id(), TIMER_ERROR);
+    const FrameId text = FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, GM_CHILD_ERROR,
+                                     CtlTextProc, notice.text, u"TxtError");
+    if (!text) return;
+    FrameSetDepth(text, 1);
+    FrameSetTextStyle(text, STYLE);
+    CtlTextSetColor(text, COLOR);
+    CtlTextSetTextFlags(text, SHADOW);
+    FrameSetTimer(Id(), TIMER_ERROR, SHOWN_SECONDS);
+    FrameSetForm(Id(), u"GmView-Popup");
+    PlayUi(SOUND);
+}
+
+void CGmView::OnNotifyText(const NotifyText & notice) {
+    Queue(Living(GM_CHILD_NOTICES), GM_SLOT_NOTIFY_ITEM, &notice);
+}
+
+void CGmView::OnHint(const HintShow & hint) {
+    const FrameId queue = Living(GM_CHILD_HINTS);
+    if (!queue || IsHiddenBy(GM_CHILD_HINTS, GM_HIDE_PLAYER) || UiFrameQueueGetItem(queue, hint.hint)) return;
+    Queue(queue, GM_SLOT_HINT_ITEM, &hint, hint.hint);
+}
+
+void CGmView::OnHintClear(const HintClear & clear) {
+    const FrameId queue = Living(GM_CHILD_HINTS);
+    if (queue && !IsHiddenBy(GM_CHILD_HINTS, GM_HIDE_PLAYER)) UiFrameQueueDismiss(queue, clear.hint);
+}
+
+void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
+    constexpr f32     FADE = 0.5f, LEFT = 25, FROM_TOP = 198;
+    constexpr Coord2f SIZE = {350, 128};
+    const bool        isFirst = !Living(GM_CHILD_HINT);
+    Drop(GM_CHILD_HINT);
+    const u32     styles = FRAME_STYLE_POPUP | (isCentred ? FRAME_STYLE_MODAL : 0);
+    const FrameId popup = FrameCreate(Id(), styles, GM_CHILD_HINT, CtlTextMlProc, hint.text);
+    if (!popup) return;
+    FrameSubclass(popup, UiCtlHintProc, UI_HINT_QUIET | (isCentred ? 0 : UI_HINT_CLOSE));
+    const Coord2f screen = FrameGetGeometry(FRAME_ROOT).size;
+    FrameSetRect(popup,
+                 isCentred ? Coord2f{(screen.x - SIZE.x) / 2, (screen.y - SIZE.y) / 2}
+                           : Coord2f{LEFT, screen.y - FROM_TOP},
+                 {SIZE.x, 0});
+    if (isFirst) FrameFadeOpacity(popup, 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
+}
+
+template <GmUnlock::Kind KIND>
+void CGmView::ShowUnlock(u32 id) {
+    if (!GmSlotGetProc(GM_SLOT_UNLOCK_ITEM)) return;
+    if (!Living(GM_CHILD_UNLOCKS)) {
+        constexpr u32 PRIORITY = 1;
+        FrameCreate(Id(), UI_FRAME_QUEUE_CLOSE_EMPTY, GM_CHILD_UNLOCKS, UiFrameQueueProc, &PRIORITY,
+                    u"UnlockBlurb");
+        FrameSetForm(Id(), u"GmView-Popup");
+    }
+    const GmUnlock unlock = {KIND, id};
+    Queue(Living(GM_CHILD_UNLOCKS), GM_SLOT_UNLOCK_ITEM, &unlock);
+}
+
+void CGmView::OnMissionUnlocked(const MissionUnlocked & unlocked) {
+    if (unlocked.isNew) ShowUnlock<GmUnlock::MISSION>(unlocked.feature);
+}
+
+void CGmView::OnFeature(const AccountFeatureChanged & changed) {
+    constexpr TextId   TEXT_YOU_HAVE{1728};
+    const UiUnlockType type = UiAccountFeatureToUnlockType(changed.feature);
+    const u32          count = type < UI_UNLOCK_TYPES ? UiAccountFeatureGetCount(type) : 0;
+    if (count)
+        CommPostCodedText(
+            CHAT_NOTICE,
+            TextEncode(TEXT_YOU_HAVE,
+                       {{TEXT_NUM1, count}, {TEXT_CODED1, TextEncode(UiAccountFeatureGetText(type))}}));
+}
+
+// --- heroes remind the player of what they need
+
+static const CodedChar * KeyName(u32 action) {
+    const u32 key = GmKeyOf(action);
+    return ConstKeyGetName(key < OS_KEYS ? key : action);
+}
+
+static const CodedChar * HeroName(const HeroEntry & hero) {
+    const HeroData * data = CharCliHeroDataGet(hero.hero);
+    return data && data->hasName ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, data->name}}) : NameOf(hero.agent);
+}
+
+static bool HasSkills(u32 agent) {
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
+        u32 skill = 0, copy = 0;
+        CharCliSkillGetHotKey(agent, slot, &skill, &copy);
+        if (skill) return true;
+    }
+    return false;
+}
+
+static void RemindOfPoints(const HeroEntry & hero) {
+    constexpr TextId TEXT_POINTS{56362};
+    constexpr u32    MANY = 10;
+    const u32        points = CharCliAttribGetPointsAvail(hero.agent);
+    if (points >= MANY && points > CharCliAttribGetTotal(hero.agent) / 2)
+        PostAs(HeroName(hero),
+               TextEncode(TEXT_POINTS, {{TEXT_NUM1, points}, {TEXT_CODED1, KeyName(CONST_KEY_OPEN_SKILLS)}}));
+}
+
+static void WarnOfMercenary(u32 hero) {
+    constexpr u32    MERCENARY = 16;
+    constexpr TextId TEXT_CANNOT{82876}, TEXT_HE{82779};
+    if (hero == MERCENARY && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP)
+        CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_CANNOT, {{TEXT_CODED1, TextEncode(TEXT_HE)}}));
+}
+
+void CGmView::TellOfHero(const HeroEntry & hero) {
+    constexpr TextId TEXT_NO_SKILLS{56560}, TEXT_NO_WEAPON{56561};
+    RemindOfPoints(hero);
+    if (m_isGameMap) {
+        bool isShown;
+        if (!HasSkills(hero.agent))
+            PostAs(HeroName(hero),
+                   TextEncode(TEXT_NO_SKILLS, {{TEXT_CODED1, KeyName(CONST_KEY_OPEN_SKILLS)}}));
+        if (hero.inventory && !ItemCliInventoryGetEquipped(hero.inventory, 0, &isShown))
+            PostAs(HeroName(hero),
+                   TextEncode(TEXT_NO_WEAPON, {{TEXT_CODED1, KeyName(CONST_KEY_OPEN_INVENTORY)}}));
+    }
+    WarnOfMercenary(hero.hero);
+}
+
+void CGmView::OnHeroActivated(const HeroActivated & activated) {
+    if (!VERIFY(activated.hero)) return;
+    RemindOfPoints(*activated.hero);
+    WarnOfMercenary(activated.hero->hero);
+}
+
+void CGmView::OnHeroMode(const HeroModeChanged & mode) {
+    constexpr TextId MODES[] = {TextId{56359}, TextId{56360}, TextId{56361}};
+    if (mode.mode < ArrayLength(MODES)) PostAs(NameOf(mode.agent), TextEncode(MODES[mode.mode]));
+}
+
+// --- others
+
+void CGmView::OnGuildInvited(const GuildInvited & invited) {
+    constexpr TextId        TEXTS[] = {TextId{32919}, TextId{1844}, TextId{32920}};
+    const GuildInvitation * invitation = invited.invitation;
+    if (!invitation || invitation->kind >= ArrayLength(TEXTS)) return;
+    const bool             isToPlayer = invitation->kind == 0;
+    const char16_t * const guild = invitation->guildName;
+    CommPostCodedText(
+        CHAT_NOTICE, TextEncode(TEXTS[invitation->kind],
+                                {{TEXT_STR1, isToPlayer ? guild : invitation->inviter}, {TEXT_STR2, guild}}));
+}
+
+void CGmView::OnPartyRefused(const PartyRefused & refused) {
+    if (refused.text) CommPostCodedText(CHAT_ERROR, refused.text);
+}
+
+void CGmView::OnQuest(const QuestAdded & added) {
+    constexpr TextId TEXT_NEW_QUEST{1735};
+    QuestInfo        quest = {};
+    if (CharCliQuestGetInfo(added.marker.quest, &quest) && TextCodedLen(quest.name))
+        FrameBroadcast(NotifyText{TextEncode(TEXT_NEW_QUEST, {{TEXT_CODED1, quest.name}})});
+}
+
+template <class M>
+void CGmView::OnSkill(const M & event) {
+    const auto What = []() -> const char16_t * {
+        if constexpr (std::is_same_v<M, SkillCanceled>) return u" canceled ";
+        if constexpr (std::is_same_v<M, SkillExecuted>) return u" executed ";
+        if constexpr (std::is_same_v<M, SkillUsed>) return u" used ";
+        if constexpr (std::is_same_v<M, SkillInterrupted>) return u" was interrupted while using ";
+        return u" is warming up ";
+    };
+    const CodedChar * line = TextConcat(NameOf(event.agent), TextEncode(TEXT_PLAIN, {{TEXT_STR1, What()}}));
+    CommPostCodedText(CHAT_WARNING, TextConcat(line, TextEncode(ConstSkillGet(event.skill).nameText)));
+}
+
+// --- the party and other people -----------------------------------------------------------------------
+
+void CGmView::ListenToParty() {
+    if (m_isObserver)
+        Listen<ObservedPartiesReady>(&CGmView::OnObservedParties);
+    else
+        Listen<PartySet>(&CGmView::OnPartySet);
+    Listen<PartyPlayerAdded>(&CGmView::OnPartyPlayer);
+    Listen<PartyHeroAdded>(&CGmView::OnPartyHero);
+    Listen<PartyHeroRemoved>(&CGmView::OnPartyHeroRemoved);
+    Listen<PartyLocked>(&CGmView::OnPartyLocked);
+    Listen<PartyMembersLocked>(&CGmView::OnMembersLocked);
+    Listen<PartyWaits>(&CGmView::OnWaits);
+    Listen<FriendChanged>(&CGmView::OnFriend);
+    Listen<GuildMemberChanged>(&CGmView::OnGuildMember);
+    Listen<FormationRefused>(&CGmView::OnFormationRefused);
+    Listen<AttribRemoved>(&CGmView::OnAttribRemoved);
+    Listen<AttribChanged>(&CGmView::OnAttribChanged);
+}
+
+static void RecordMet(u32 player) {
+    if (player && player != MissionCliGetPlayerId()) GmRecordPlayerMet(player, FRIEND_MET);
+}
+
+void CGmView::OnPartySet(const PartySet & set) {
+    for (u32 i = 0; i < PartyCliGetPlayerCount(set.party); ++i)
+        if (const PartyPlayer * player = PartyCliGetPlayer(set.party, i)) RecordMet(player->player);
+    Drop(GM_CHILD_PARTY);
+    ShowPartyWindow(true);
+    GmCall(GmHooksGet().commanderSync);
+}
+
+void CGmView::OnPartyPlayer(const PartyPlayerAdded & added) {
+    if (added.player && !added.party) RecordMet(added.player->player);
+}
+
+void CGmView::OnPartyHero(const PartyHeroAdded & added) {
+    if (!added.hero || added.party) return;
+    GmCall(GmHooksGet().skillListHero, *added.hero);
+    if (added.hero->owner == MissionCliGetPlayerId()) GmCall(GmHooksGet().commanderAdd, added.hero->hero);
+}
+
+void CGmView::OnPartyHeroRemoved(const PartyHeroRemoved & removed) {
+    if (removed.party || removed.owner != MissionCliGetPlayerId()) return;
+    FrameBroadcast(HeroCommanderClose{removed.hero});
+    GmCall(GmHooksGet().commanderRemove, removed.hero);
+}
+
+void CGmView::OnPartyLocked(const PartyLocked & locked) {
+    if (!locked.isLocked && PartyCliIsLeader()) CloseWindow(GM_WINDOW_BATTLE);
+}
+
+void CGmView::OnMembersLocked(const PartyMembersLocked & locked) {
+    if (locked.isLocked) CloseWindow(GM_WINDOW_PARTY_SEARCH);
+}
+
+void CGmView::OnWaits(const PartyWaits & waits) {
+    constexpr u32 ONE_PARTY = 0x80000;
+    if (m_isGameMap || !(MissionCliGetMapFlags() & ONE_PARTY)) return;
+    ShowChild(GM_CHILD_PARTY, !waits.isWaiting, GM_HIDE_OWN);
+    if (!waits.isWaiting && PartyCliIsLocked() && PartyCliIsLeader()) OpenWindow(GM_WINDOW_BATTLE, nullptr);
+}
+
+void CGmView::OnObservedParties() {
+    Drop(GM_CHILD_PARTY);
+    ShowChild(GM_CHILD_PARTY, PrefGetFlag(PREF_FLAG_OBSERVE_PARTY), GM_HIDE_OWN);
+    ShowPartyWindow(true);
+    OpenWindow(GM_WINDOW_MAP, nullptr);
+}
+
+void CGmView::OnFriend(const FriendChanged & changed) {
+    const FriendRecord * record = changed.friendRecord;
+    if (!VERIFY(record) || record->category != FRIEND_FRIEND) return;
+    const bool wasHere = changed.formerStatus != FRIEND_OFFLINE && changed.formerStatus != FRIEND_UNKNOWN;
+    const bool isHere = record->status != FRIEND_OFFLINE;
+    if (isHere == wasHere || (isHere && changed.formerStatus != FRIEND_OFFLINE)) return;
+    GmCall(GmHooksGet().personFriend, isHere, record->accountName, record->characterName);
+}
+
+void CGmView::OnGuildMember(const GuildMemberChanged & changed) {
+    const GuildMember * member = changed.member;
+    if (!VERIFY(member)) return;
+    const bool isHere = member->status != FRIEND_OFFLINE, wasHere = changed.formerStatus != FRIEND_OFFLINE;
+    const bool isOwn = std::u16string_view(member->characterName) == MissionCliGetCharacterName();
+    if (isHere != wasHere && !isOwn)
+        GmCall(GmHooksGet().personGuildMember, isHere, member->accountName, member->characterName);
+}
+
+void CGmView::OnFormationRefused(const FormationRefused & refused) {
+    constexpr u32 SAYS_WHY = 8;
+    if (refused.reason == SAYS_WHY && refused.text && PartyCliIsLeader())
+        UiErrorCreateDialog(Id(), GM_CHILD_PARTY_REFUSED, refused.text);
+}
+
+void CGmView::OnAttribRemoved(const AttribRemoved & removed) {
+    GmCall(GmHooksGet().skillListAttribute, removed.agent, removed.attrib);
+}
+void CGmView::OnAttribChanged(const AttribChanged & changed) {
+    if (changed.attrib) GmCall(GmHooksGet().skillListAttribute, changed.agent, changed.attrib->attribute);
+}

@@ -1,0 +1,539 @@
+// Keys and the mouse, where no window takes them.
+#include "qv/agentview/avchar.h"
+#include "qv/agentview/avthing.h"
+#include "qv/char/chclihero.h"
+#include "qv/char/chclimove.h"
+#include "qv/char/chcliskill.h"
+#include "qv/chat/chat.h"
+#include "qv/cinematic/cicli.h"
+#include "qv/const/constmission.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/ui/game/camera/gmwalk.h"
+#include "qv/ui/game/chat/gmchat.h"
+#include "qv/ui/game/compass/compass.h"
+#include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/view/gmcontext.h"
+#include "qv/ui/game/view/gmviewint.h"
+#include "qv/ui/shared/uistartmenuicon.h"
+#include <cmath>
+
+// --- which keys it hears --------------------------------------------------------------------------------
+
+namespace {
+
+struct KeyRange {
+    u32 first, last;
+};
+constexpr KeyRange PLAYER_KEYS[] = {
+    // not for observers
+    {CONST_KEY_ACTION_CANCEL, CONST_KEY_ACTION_CANCEL},
+    {CONST_KEY_INTERACT_AND_CALL, CONST_KEY_BUNDLE_DROP},
+    {CONST_KEY_WEAPON_SET1, CONST_KEY_WEAPON_SET4},
+    {CONST_KEY_WEAPON_SET_NEXT, CONST_KEY_WEAPON_SET_NEXT},
+    {CONST_KEY_BAG1, CONST_KEY_BAG4},
+    {CONST_KEY_OPEN_ATTRIBUTES, CONST_KEY_OPEN_INVENTORY},
+    {CONST_KEY_OPEN_QUESTS, CONST_KEY_OPEN_SKILLS},
+    {CONST_KEY_OPEN_ALL_BAGS, CONST_KEY_OPEN_ALL_BAGS},
+    {CONST_KEY_OPEN_MINIONS, CONST_KEY_OPEN_MINIONS},
+    {CONST_KEY_TARGET_PARTY_NEXT, CONST_KEY_TARGET_PARTY_PREVIOUS},
+    {CONST_KEY_CAMERA_LOOK_AT, CONST_KEY_CAMERA_LOOK_AT},
+    {CONST_KEY_SKILL1, CONST_KEY_SKILL8},
+    {CONST_KEY_HERO1_SKILL1, CONST_KEY_HERO3_SKILL1 + SKILL_SLOTS - 1},
+    {CONST_KEY_HERO4_SKILL1, CONST_KEY_HERO7_SKILL1 + SKILL_SLOTS - 1},
+};
+constexpr KeyRange ALL_KEYS[] = {
+    {CONST_KEY_INTERACT, CONST_KEY_INTERACT},
+    {CONST_KEY_CAMERA_HOLD, CONST_KEY_CAMERA_HOLD},
+    {CONST_KEY_ZOOM_IN, CONST_KEY_TEMPLATES5},  // with suppressing between them
+    {CONST_KEY_CLOSE_WINDOWS, CONST_KEY_CLOSE_WINDOWS},
+    {CONST_KEY_CHAT, CONST_KEY_SHOW_FOES},
+    {CONST_KEY_OPEN_WORLD_MAP, CONST_KEY_OPEN_WORLD_MAP},
+    {CONST_KEY_OPEN_MAP, CONST_KEY_OPEN_MAP},
+    {CONST_KEY_OPEN_FRIENDS, CONST_KEY_OPEN_GUILD},
+    {CONST_KEY_OPEN_HELP, CONST_KEY_OPEN_HELP},
+    {CONST_KEY_TARGET_NEAREST_FRIEND, CONST_KEY_OPEN_PARTY},
+    {CONST_KEY_CAMERA_REVERSE, CONST_KEY_CAMERA_REVERSE},
+    {CONST_KEY_TARGET_NEAREST_FOE, CONST_KEY_CHAT_WINDOW},  // all ways to choose a target
+    {CONST_KEY_OPEN_OBSERVE, CONST_KEY_TARGET_PARTY12},
+    {CONST_KEY_COMMAND_HENCHMEN, CONST_KEY_TARGET_CLEAR},  // commands and their windows
+    {CONST_KEY_HERO_PET_WINDOW4, CONST_KEY_COMMAND_HERO7},
+    {CONST_KEY_HERO_WINDOW4, CONST_KEY_HERO_WINDOW7},
+    {CONST_KEY_TARGET_OR_NEXT, CONST_KEY_TARGET_OR_NEXT},
+    {CONST_KEY_TARGET_OR_WINDOWS_CLEAR, CONST_KEY_TARGET_LEFT},
+};
+
+template <usize N>
+void Register(FrameId frame, const KeyRange (&ranges)[N]) {
+    for (const KeyRange & range : ranges)
+        for (u32 key = range.first; key <= range.last; ++key)
+            FrameRegisterKey(frame, key, FRAME_KEY_ANY_MODIFIERS);
+}
+
+constexpr bool IsBetween(u32 key, u32 first, u32 last) { return key >= first && key <= last; }
+
+constexpr AvMask THINGS = AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_NO_FOREIGN_ITEMS;
+
+}  // namespace
+
+void CGmView::RegisterKeys() {
+    FrameUnregisterKeys(Id());
+    if (!m_isObserver) {
+        Register(Id(), PLAYER_KEYS);
+        GmWalkRegisterKeys(Id());
+    }
+    Register(Id(), ALL_KEYS);
+    if (MissionCliIsGameMaster()) RegisterMasterKeys();
+    if (CamGetMode(CAM_MODE_FREE)) CamRegisterFreeKeys(Id());
+}
+
+u32 CGmView::FoeMask() const {
+    return m_isGameMap ? AvMaskOf(CHAR_ENEMY) | AvMaskNoDead(CHAR_ENEMY)
+                       : AvMaskOf(CHAR_SELF) | AV_MASK_NO_FOCUS;
+}
+
+// --- a key goes down ------------------------------------------------------------------------------------
+
+void CGmView::OnKeyDown(const FrameMsgKeyDown & msg) {
+    const u32 key = msg.key.key;
+    ApplyView();
+    if (MissionCliIsGameMaster() && TakesMasterKey(msg.key)) return;
+    if (CamGetMode(CAM_MODE_FREE) && CamFreeKeyDown(key)) return;
+    if (CinematicCliIsRunning()) return;
+    u32           cursor = 0;
+    bool          isItem = false, isUsable = false;
+    StartMenuItem item;
+    while (!isUsable && (item = StartMenuFindItemByKey(key, &cursor)) < START_MENU_ITEMS) {
+        isItem = true;
+        isUsable = StartMenuItemIsUsable(item);
+    }
+    if (isItem && !isUsable) return;
+    if (key == CONST_KEY_OPEN_WORLD_MAP) return ToggleWorldMap();
+    if (IsWorldMapShown()) return;
+    if (!m_isObserver && !CamGetMode(CAM_MODE_FREE) && GmWalkKeyDown(key)) return CloseNpcWindows();
+    Act(msg.key);
+}
+
+void CGmView::Act(const FrameKey & key) {
+    const bool isBackward = key.modifiers & FRAME_MODIFIER_SHIFT;
+    if (TakesWindowKey(key.key) || TakesTargetKey(key.key, isBackward) || TakesPlayerKey(key.key, isBackward))
+        return;
+    switch (key.key) {
+    case CONST_KEY_CHAT: return StartChat(key.modifiers & FRAME_MODIFIER_CTRL);
+    case CONST_KEY_REPLY:
+        Tell(GM_CHILD_CHAT, GmChatOpenForOne{});
+        return Tell(GM_CHILD_CHAT, GmChatWhisper{ChatEditGetLastWhisperName()});
+    case CONST_KEY_CHAT_WINDOW: {
+        GmChatIsClosed ask;
+        Tell(GM_CHILD_CHAT, ask);
+        return ask.answer ? Tell(GM_CHILD_CHAT, GmChatOpen{}) : Tell(GM_CHILD_CHAT, GmChatClose{});
+    }
+    case CONST_KEY_SHOW_FOES:
+        m_showsOthers = !PrefGetFlag(PREF_FLAG_PLATES_OF_OTHERS);
+        return ApplyNameMask();
+    case CONST_KEY_CALL: m_showsTargets = !PrefGetFlag(PREF_FLAG_PLATES_OF_TARGETS); return ApplyNameMask();
+    case CONST_KEY_SHOW_ALL: m_showsOthers = m_showsTargets = true; return ApplyNameMask();
+    case CONST_KEY_CAMERA_REVERSE: return CamSetReverse(true);
+    case CONST_KEY_CAMERA_HOLD: return CamSetHold(true);
+    case CONST_KEY_ZOOM_IN: return CamZoom(1);
+    case CONST_KEY_ZOOM_OUT: return CamZoom(-1);
+    case CONST_KEY_SUPPRESS_ACTION: m_isSuppressing = true; return;
+    case CONST_KEY_START_MENU: return Tell(GM_CHILD_START_MENU, StartMenuToggle{});
+    }
+}
+
+void CGmView::StartChat(bool isWhisper) {
+    if (!isWhisper) {
+        Tell(GM_CHILD_CHAT, GmChatOpenForOne{});
+        return Tell(GM_CHILD_CHAT, GmChatFocus{});
+    }
+    const u32 target = AvSelectGetTarget();
+    if (AvValidate(target) && AvIsPlayer(target))
+        Tell(GM_CHILD_CHAT, GmChatWhisper{CharCliPlayerGetCharName(AvGetPlayerId(target))});
+}
+
+// --- windows
+
+bool CGmView::TakesWindowKey(u32 action) {
+    static constexpr struct {
+        u32      action;
+        GmWindow window;
+    } TOGGLES[] = {
+        {CONST_KEY_OPEN_ATTRIBUTES, GM_WINDOW_ATTRIBUTES},
+        {CONST_KEY_OPEN_INVENTORY, GM_WINDOW_INVENTORY},
+        {CONST_KEY_OPEN_QUESTS, GM_WINDOW_QUESTS},
+        {CONST_KEY_OPEN_SKILLS, GM_WINDOW_DECK_BUILDER},
+        {CONST_KEY_OPEN_MAP, GM_WINDOW_MAP},
+        {CONST_KEY_OPEN_ALL_BAGS, GM_WINDOW_ALL_BAGS},
+        {CONST_KEY_OPEN_FRIENDS, GM_WINDOW_FRIENDS},
+        {CONST_KEY_OPEN_GUILD, GM_WINDOW_GUILD},
+        {CONST_KEY_OPEN_SCORE, GM_WINDOW_SCORES},
+        {CONST_KEY_OPEN_HELP, GM_WINDOW_HELP},
+        {CONST_KEY_OPEN_MINIONS, GM_WINDOW_MINIONS},
+    };
+    for (const auto & toggle : TOGGLES)
+        if (toggle.action == action) return ToggleWindow(toggle.window), true;
+    if (IsBetween(action, CONST_KEY_TEMPLATES1, CONST_KEY_TEMPLATES5)) return ToggleTemplate(action), true;
+    switch (action) {
+    case CONST_KEY_CLOSE_WINDOWS: CloseAllWindows(); return true;
+    case CONST_KEY_OPEN_PARTY:
+        m_isGameMap ? TogglePartyWindow() : ToggleWindow(GM_WINDOW_PARTY_SEARCH);
+        return true;
+    case CONST_KEY_OPEN_OBSERVE: m_isObserver ? AskLeave() : ToggleWindow(GM_WINDOW_OBSERVE); return true;
+    case CONST_KEY_OPEN_PVP_ITEMS:
+        if (!m_isGameMap && CharCliPlayerIsPvp()) ToggleWindow(GM_WINDOW_PVP_ITEMS);
+        return true;
+    default: return false;
+    }
+}
+
+void CGmView::ToggleTemplate(u32 action) {
+    constexpr u32  LOAD_EQUIPMENT = 2, LOAD_SKILLS = 3, MANAGE = 4, SAVE_EQUIPMENT = 5, ANY = 2;
+    const u32      dialog = action - CONST_KEY_TEMPLATES1 + LOAD_EQUIPMENT;
+    const bool     isEquipment = dialog == LOAD_EQUIPMENT || dialog == SAVE_EQUIPMENT;
+    IsTemplateOpen ask = {dialog};
+    if (isEquipment && !CharCliPlayerIsPvp()) return;
+    FrameBroadcast(ask);
+    const u32 own = CharCliAgentGetControlled();
+    if (ask.answer) return FrameBroadcast(TemplateClose{dialog});
+    if (dialog == MANAGE) return FrameBroadcast(TemplateManage{ANY});
+    if (dialog <= LOAD_SKILLS) return FrameBroadcast(TemplateLoad{isEquipment, own});
+    FrameBroadcast(TemplateSave{isEquipment, own, nullptr});
+}
+
+// --- targets
+
+void CGmView::TargetAny() {  // the next one, or else whoever is there
+    const AvMask mask = FoeMask();
+    if (AvFilter(AvSelectGetManualTarget(), mask))
+        AvTargetNext(mask);
+    else if (AvFilter(AvSelectGetAutoTarget(), mask))
+        AvSelectSetTarget(AvSelectGetAutoTarget());
+    else
+        AvTargetNearest(mask);
+}
+
+bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
+    constexpr AvMask FRIENDS_IN_TOWN = 0xA0, FRIENDS = 0x93 | AV_MASK_NEUTRAL_LAST;
+    const AvMask     foes = FoeMask();
+    const auto Cycle = [](AvMask mask, bool isNext) { isNext ? AvTargetNext(mask) : AvTargetPrevious(mask); };
+    if (IsBetween(action, CONST_KEY_TARGET_PARTY1, CONST_KEY_TARGET_PARTY8))
+        return TargetSlot(action - CONST_KEY_TARGET_PARTY1), true;
+    if (IsBetween(action, CONST_KEY_TARGET_PARTY9, CONST_KEY_TARGET_PARTY12))
+        return TargetSlot(action - CONST_KEY_TARGET_PARTY9 + 8), true;
+    switch (action) {
+    case CONST_KEY_TARGET_NEAREST_FOE: AvTargetNearest(foes); return true;
+    case CONST_KEY_TARGET_NEXT_FOE: Cycle(foes, !isBackward); return true;
+    case CONST_KEY_TARGET_PREVIOUS_FOE: Cycle(foes, isBackward); return true;
+    case CONST_KEY_TARGET_NEAREST_FRIEND:
+        AvTargetNearest(!m_isGameMap ? FRIENDS_IN_TOWN : FRIENDS | (m_isObserver ? 0 : AV_MASK_NO_FOCUS));
+        return true;
+    case CONST_KEY_TARGET_NEAREST_ITEM: AvTargetNearest(THINGS); return true;
+    case CONST_KEY_TARGET_NEXT_ITEM: Cycle(THINGS, !isBackward); return true;
+    case CONST_KEY_TARGET_PREVIOUS_ITEM: Cycle(THINGS, isBackward); return true;
+    case CONST_KEY_TARGET_CALLED:
+        if (const u32 called = PartyCliGetCalledTarget())
+            FrameBroadcast(AgentSelect{SELECT_NO_ACTION, called});
+        return true;
+    case CONST_KEY_TARGET_SELF: AvSelectSetTarget(CharCliAgentGetControlled()); return true;
+    case CONST_KEY_TARGET_CLEAR: AvSelectSetTarget(0); return true;
+    case CONST_KEY_TARGET_PARTY_NEXT: CycleParty(!isBackward); return true;
+    case CONST_KEY_TARGET_PARTY_PREVIOUS: CycleParty(isBackward); return true;
+    case CONST_KEY_TARGET_RIGHT: AvTargetRight(foes); return true;
+    case CONST_KEY_TARGET_LEFT: AvTargetLeft(foes); return true;
+    case CONST_KEY_TARGET_OR_NEXT: TargetAny(); return true;
+    case CONST_KEY_TARGET_OR_WINDOWS_CLEAR:
+        AvSelectGetManualTarget() ? AvTargetClear() : CloseAllWindows();
+        return true;
+    case CONST_KEY_CAMERA_LOOK_AT:
+        if (!AvSelectGetManualTarget()) AvSelectSetTarget(AvSelectGetAutoTarget());
+        CamSetLookAtAgent(AvSelectGetManualTarget());
+        return true;
+    default: return false;
+    }
+}
+
+static void SelectMember(const PartySlot & member) {
+    if (member.isPlayer)
+        FrameBroadcast(PlayerSelect{SELECT_NO_ACTION, member.id});
+    else
+        FrameBroadcast(AgentSelect{SELECT_NO_ACTION, member.id});
+}
+
+void CGmView::TargetSlot(u32 slot) {
+    PartySlot member;
+    if (PartyCliGetSlot(0, slot, &member)) SelectMember(member);
+}
+
+void CGmView::CycleParty(bool isForward) {
+    const u32 count = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount() +
+                      PartyCliGetExtraCount();
+    const u32  own = CharCliAgentGetControlled();
+    const bool takesAny =
+        !own || (AvGetCharFlags(own) & CHAR_STATUS_DEAD);  // the dead look at whoever is far away, too
+    const u32  from = takesAny ? AvGetFocusAgent() : AvSelectGetTarget(), player = AvGetPlayerId(from);
+    u32        slot = 0;
+    const bool isFound =
+        player ? PartyCliFindSlotOfPlayer(player, &slot) : PartyCliFindSlotOfAgent(from, &slot);
+    if (!isFound) slot = isForward ? count - 1 : 0;
+    for (u32 i = 0; i < count; ++i) {
+        slot = (slot + (isForward ? 1 : count - 1)) % count;
+        PartySlot member;
+        if (!PartyCliGetSlot(0, slot, &member)) continue;
+        const u32 agent = member.isPlayer ? CharCliPlayerGetAgent(member.id) : member.id;
+        if (takesAny || AvValidate(agent)) return SelectMember(member);
+    }
+}
+
+// --- what he and his heroes do
+
+bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
+    const u32  own = CharCliAgentGetControlled();
+    const auto CommanderToggle = [](u32 slot) {
+        const GmContext * context = GmContextGet();
+        if (context && context->heroCommanderSlot[slot])
+            FrameBroadcast(HeroCommanderToggle{context->heroCommanderSlot[slot]});
+    };
+    const auto PetToggle = [](u32 owner) {
+        u32 cursor = 0;
+        while (const PetData * pet = owner ? CharCliPetEnum(&cursor) : nullptr)
+            if (pet->owner == owner) return FrameBroadcast(PetCommanderToggle{pet->agent});
+    };
+    const auto HeroAgent = [](u32 slot) -> u32 {
+        const GmContext * context = GmContextGet();
+        const HeroData *  hero = context ? CharCliHeroDataGet(context->heroCommanderSlot[slot]) : nullptr;
+        return hero ? hero->agent : 0;
+    };
+    if (IsBetween(action, CONST_KEY_SKILL1, CONST_KEY_SKILL8))
+        return GmCall(GmHooksGet().useSkill, own, action - CONST_KEY_SKILL1), true;
+    if (IsBetween(action, CONST_KEY_HERO1_SKILL1, CONST_KEY_HERO3_SKILL1 + 7))
+        return UseHeroSkill((action - CONST_KEY_HERO1_SKILL1) / 8, (action - CONST_KEY_HERO1_SKILL1) % 8),
+               true;
+    if (IsBetween(action, CONST_KEY_HERO4_SKILL1, CONST_KEY_HERO7_SKILL1 + 7))
+        return UseHeroSkill(3 + (action - CONST_KEY_HERO4_SKILL1) / 8, (action - CONST_KEY_HERO4_SKILL1) % 8),
+               true;
+    if (IsBetween(action, CONST_KEY_WEAPON_SET1, CONST_KEY_WEAPON_SET4))
+        return Tell(GM_CHILD_WEAPON_BAR, GmWeaponBarSelect{action - CONST_KEY_WEAPON_SET1}), true;
+    if (IsBetween(action, CONST_KEY_HERO_WINDOW1, CONST_KEY_HERO_WINDOW3))
+        return CommanderToggle(action - CONST_KEY_HERO_WINDOW1), true;
+    if (IsBetween(action, CONST_KEY_HERO_WINDOW4, CONST_KEY_HERO_WINDOW7))
+        return CommanderToggle(3 + action - CONST_KEY_HERO_WINDOW4), true;
+    if (IsBetween(action, CONST_KEY_HERO_PET_WINDOW1, CONST_KEY_HERO_PET_WINDOW3))
+        return PetToggle(HeroAgent(action - CONST_KEY_HERO_PET_WINDOW1)), true;
+    if (IsBetween(action, CONST_KEY_HERO_PET_WINDOW4, CONST_KEY_HERO_PET_WINDOW7))
+        return PetToggle(HeroAgent(3 + action - CONST_KEY_HERO_PET_WINDOW4)), true;
+    if (IsBetween(action, CONST_KEY_BAG1, CONST_KEY_BAG4)) {
+        if (!Window(GM_WINDOW_INVENTORY) && !MissionCliIsChapter5Map() &&
+            OpenWindow(GM_WINDOW_INVENTORY, nullptr))
+            Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryOpenBag{action - CONST_KEY_BAG1});
+        return true;
+    }
+    switch (action) {
+    case CONST_KEY_INTERACT: Interact(AvSelectGetTarget(), false, 0); return true;
+    case CONST_KEY_INTERACT_AND_CALL: Interact(AvSelectGetTarget(), true, 0); return true;
+    case CONST_KEY_WEAPON_SET_NEXT: Tell(GM_CHILD_WEAPON_BAR, GmWeaponBarCycle{!isBackward}); return true;
+    case CONST_KEY_BUNDLE_DROP: CharCliBundleDrop(); return true;
+    case CONST_KEY_PET_WINDOW: PetToggle(own); return true;
+    case CONST_KEY_ACTION_CANCEL:
+        CharCliCancelAction();
+        CharCliReportPosition();
+        GmWalkSuspend();
+        [[fallthrough]];
+    default: return CommandKey(action);
+    }
+}
+
+bool CGmView::CommandKey(u32 action) {
+    if (action == CONST_KEY_COMMAND_PARTY_CANCEL) return Tell(GM_CHILD_COMPASS, CompassClearFlags{}), true;
+    u32 flag = COMPASS_FLAGS;
+    if (IsBetween(action, CONST_KEY_COMMAND_HENCHMEN, CONST_KEY_COMMAND_HERO3))
+        flag = action - CONST_KEY_COMMAND_HENCHMEN;
+    else if (IsBetween(action, CONST_KEY_COMMAND_HERO4, CONST_KEY_COMMAND_HERO7))
+        flag = action - CONST_KEY_COMMAND_HERO4 + 4;
+    else if (action != CONST_KEY_ACTION_CANCEL)
+        return false;
+    return Tell(GM_CHILD_COMPASS, CompassCommand{flag}), true;
+}
+
+void CGmView::UseHeroSkill(u32 position, u32 slot) {
+    constexpr u32     NO_SKILL_KEYS = 38;
+    const GmContext * context = GmContextGet();
+    if (!context) return;
+    for (const GmCommander & commander : context->commanders) {
+        if (commander.rosterPosition != static_cast<i32>(position)) continue;
+        const HeroData * hero =
+            commander.hero != NO_SKILL_KEYS ? CharCliHeroDataGet(commander.hero) : nullptr;
+        u32 skill = 0, copy = 0;
+        if (hero && hero->agent) CharCliSkillGetHotKey(hero->agent, slot, &skill, &copy);
+        if (!skill) return;
+        if (m_isSuppressing)
+            CharCliHeroToggleSkill(hero->agent, slot);
+        else if (m_isGameMap)
+            CharCliSkillUseHotKey(hero->agent, slot, AvSelectGetTarget(), false);
+        return;
+    }
+}
+
+// --- a key goes up ----------------------------------------------------------------------------------------
+
+void CGmView::OnKeyUp(const FrameMsgKeyUp & msg) {
+    const u32  key = msg.key.key;
+    const bool showsOthers = PrefGetFlag(PREF_FLAG_PLATES_OF_OTHERS),
+               showsTargets = PrefGetFlag(PREF_FLAG_PLATES_OF_TARGETS);
+    switch (key) {
+    case CONST_KEY_SHOW_FOES:
+        m_showsOthers = showsOthers;
+        ApplyNameMask();
+        break;
+    case CONST_KEY_CALL:
+        m_showsTargets = showsTargets;
+        ApplyNameMask();
+        break;
+    case CONST_KEY_SHOW_ALL:
+        m_showsOthers &= showsOthers;
+        m_showsTargets &= showsTargets;
+        ApplyNameMask();
+        break;
+    case CONST_KEY_CAMERA_REVERSE: CamSetReverse(false); break;
+    case CONST_KEY_CAMERA_HOLD: CamSetHold(false); break;
+    case CONST_KEY_SUPPRESS_ACTION: m_isSuppressing = false; break;
+    case 'D': EndConcise(); break;
+    }
+    CamFreeKeyUp(key);
+    if (!m_isObserver) GmWalkKeyUp(key);
+}
+
+// --- the mouse --------------------------------------------------------------------------------------------
+
+static constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT, MIDDLE = 1u << FRAME_BUTTON_MIDDLE,
+                     RIGHT = 1u << FRAME_BUTTON_RIGHT;
+
+void CGmView::OnMouseDown(const FrameMsgMouseDown & mouse) {
+    if (IsWorldMapShown() || CinematicCliIsRunning()) return;
+    ApplyView();
+    const bool isFirst = mouse.button == FRAME_BUTTON_MIDDLE  ? !(mouse.buttons & RIGHT)
+                         : mouse.button == FRAME_BUTTON_RIGHT ? !(mouse.buttons & MIDDLE)
+                                                              : false;
+    if (isFirst) {
+        CamSetMode(CAM_MODE_BUTTON_HELD, true);
+        EventCaptureMouse(mouse.button);
+    }
+    if (mouse.button == FRAME_BUTTON_LEFT && mouse.buttons == LEFT) {
+        PressWorld(mouse);
+    } else if (mouse.button == FRAME_BUTTON_LEFT && !m_isObserver) {
+        CloseNpcWindows();
+        GmWalkMouseChord();
+    }
+    if (!IsGone() && !m_isObserver) GmWalkMouseButtons(mouse.buttons, true);
+}
+
+void CGmView::PressWorld(const FrameMouse & mouse) {
+    constexpr AvMask MASK = 0x26DB | AV_MASK_DEAD_LAST;
+    constexpr u32    CREDITS_MAP = 467,
+                  ALL_MODIFIERS = FRAME_MODIFIER_ALT | FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT;
+    if (!std::isfinite(mouse.point.x) || !std::isfinite(mouse.point.y)) return;
+    CloseNpcWindows();
+    FrameSetFocus(FRAME_NONE);
+    const u32 agent = AvPick(MASK | (m_isObserver ? 0 : AV_MASK_NO_FOCUS), mouse.point);
+    if ((mouse.modifiers & ALL_MODIFIERS) == ALL_MODIFIERS && MissionCliIsDeveloper() &&
+        AvGetType(agent) == AV_TYPE_CHAR)
+        return CamFollowAgent(agent);
+    if (AvValidate(agent))
+        return FrameBroadcast(
+            AgentSelect{SELECT_BY_CLICK | (mouse.isDouble ? SELECT_DOUBLE_CLICK : 0), agent});
+    if (m_isObserver || m_isSuppressing || m_clickNeverWalks || MissionCliGetMapId() == CREDITS_MAP) return;
+    CamResetClickTimer();
+    GmWalkMouseDown(mouse.point);
+}
+
+void CGmView::OnMouseUp(const FrameMsgMouseUp & mouse) {
+    if (mouse.button != FRAME_BUTTON_LEFT)
+        CamSetMode(CAM_MODE_BUTTON_HELD, false);
+    else if (!m_isObserver)
+        GmWalkMouseUp();
+    if (!m_isObserver) GmWalkMouseButtons(mouse.buttons, false);
+}
+
+void CGmView::MoveCursor(const Coord2f & point, bool isOver) {
+    if (!std::isfinite(point.x) || !std::isfinite(point.y)) return;
+    if (point != m_cursor) m_hasCursorMoved = true;
+    m_cursor = point;
+    m_isCursorOver = isOver;
+}
+
+void CGmView::OnMouseMove(const FrameMsgMouseMove & mouse) {
+    MoveCursor(mouse.point, mouse.isInside);
+    m_isDragOver = false;
+    if (!m_isObserver) GmWalkMouseMove(mouse.point);
+}
+
+void CGmView::OnMouseDrag(const FrameMsgMouseDrag & mouse) {
+    Coord2f delta = mouse.point;
+    if (!(mouse.buttons & RIGHT) && GmViewGetSize().y > 0)
+        delta.y /= GmViewGetSize().y;  // a zoom counts in screens
+    CamDrag(mouse.buttons, delta);
+}
+
+void CGmView::OnMouseWheel(const FrameMsgMouseWheel & mouse) {
+    constexpr i32 STEP = 120;
+    if (!IsWorldMapShown() && !CinematicCliIsRunning()) CamZoom(mouse.wheel / STEP);
+}
+
+void CGmView::OnSteer(const GmViewSteer & steer) {
+    CamSetRotateRate(steer.rotate);
+    if (!m_isObserver) GmWalkSetSteer(steer.steer);
+}
+
+// --- what is dropped on the world ---------------------------------------------------------------------------
+
+static constexpr u32 DROP_TAKEN = GM_DROP_TAKE;  // wherever it goes then
+
+void CGmView::OnDragOver(FrameMsgDragOver & drag) {
+    constexpr u32 CANNOT_BE_DROPPED = 0x100, FLAG_TAKES_THINGS = 4;
+    const bool    canDrop = m_isGameMap && !CinematicCliIsRunning();
+    const u32     item = static_cast<u32>(drag.data);
+    switch (drag.type) {
+    case COMPASS_DRAG: drag.result = 1; return;
+    case GM_DRAG_GOLD: drag.result = canDrop ? DROP_TAKEN : 0u; return;
+    case GM_DRAG_ITEM:
+        drag.result = canDrop && !(ItemCliGetData(item).flags & CANNOT_BE_DROPPED) ? DROP_TAKEN : 0u;
+        return;
+    case GM_DRAG_BAG: {
+        u32 count = 0;
+        drag.result = canDrop && ItemCliBagItemGetBag(item, &count) && !count ? DROP_TAKEN : 0u;
+        return;
+    }
+    case GM_DRAG_OFFER: drag.result = DROP_TAKEN; return;
+    case GM_DRAG_SKILL: {
+        const GmDragSkill * skill = reinterpret_cast<const GmDragSkill *>(drag.data);
+        if (skill && skill->slot != GM_DRAG_FROM_LIST && !m_isGameMap) drag.result = DROP_TAKEN;
+        return;
+    }
+    case START_MENU_ICON_NOTIFY_DROPPED_AWAY:
+    case START_MENU_DRAG: drag.result = drag.type; return;
+    case GM_DRAG_TARGET: {
+        MoveCursor(drag.point, true);
+        m_isDragOver = true;
+        const u32  hover = AvSelectGetHover();
+        const bool isTaken =
+            AvGetType(hover) == AV_TYPE_GADGET && AvGadgetGetFlags(hover) & FLAG_TAKES_THINGS;
+        drag.result = isTaken ? u32{GM_DRAG_TARGET} : 0;
+        return;
+    }
+    }
+}
+
+void CGmView::OnDrop(const FrameMsgDrop & drop) {
+    switch (drop.type) {
+    case COMPASS_DRAG: ApplyView(); return Tell(GM_CHILD_COMPASS, CompassDrop{drop.point});
+    case GM_DRAG_GOLD: return DropGold();
+    case GM_DRAG_ITEM:
+    case GM_DRAG_BAG: return DropItem(static_cast<u32>(drop.data));
+    case GM_DRAG_TARGET:
+        if (AvValidate(AvSelectGetHover()))
+            CharCliDropOnAgent(AvSelectGetHover(), static_cast<u32>(drop.data));
+        return;
+    }
+}

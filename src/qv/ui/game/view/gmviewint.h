@@ -1,0 +1,462 @@
+// gmviewint.h - the game view itself, as its own files see it. gmview.h tells which does what.
+#pragma once
+#include "engine/text/text.h"
+#include "qv/const/constkey.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/chat/gmchat.h"
+#include "qv/ui/game/hud/startmenu.h"
+#include "qv/ui/game/view/gmview.h"
+#include "qv/ui/game/view/gmwindows.h"
+
+enum GmChild : u32 {  // codes of the view's children
+    GM_CHILD_ANIM_MONITOR,
+    GM_CHILD_SCENE,
+    GM_CHILD_CREDITS,
+    GM_CHILD_CREDITS_WINDOW,
+    GM_CHILD_ERROR,
+    GM_CHILD_PERFORMANCE = 7,
+    GM_CHILD_QUEST_DONE,
+    GM_CHILD_FLASH,
+    GM_CHILD_BOOK,
+    GM_CHILD_BUNDLE,
+    GM_CHILD_CHAT,
+    GM_CHILD_COMPASS,
+    GM_CHILD_DAMAGE_MONITOR,
+    GM_CHILD_CLOCK,
+    GM_CHILD_DEV_SOUND,
+    GM_CHILD_DEV_TEXT,
+    GM_CHILD_WINDOWS,  // one for each GmWindow
+    GM_CHILD_EFFECTS = 75,
+    GM_CHILD_DISTRICT,
+    GM_CHILD_DOWNLOADS,
+    GM_CHILD_LEVEL_PROGRESS = 79,
+    GM_CHILD_PARTY_REFUSED,
+    GM_CHILD_MISSION_PROGRESS = 84,
+    GM_CHILD_MISSION_STATUS,
+    GM_CHILD_OBSERVE_AUTO,
+    GM_CHILD_ASK_LEAVE,
+    GM_CHILD_OBSERVED_PARTIES,
+    GM_CHILD_PARTY,
+    GM_CHILD_REDIRECT,
+    GM_CHILD_ASK_DROP,
+    GM_CHILD_SPEECH,
+    GM_CHILD_SPEECH_MINOR,
+    GM_CHILD_BLURB,
+    GM_CHILD_HINTS,
+    GM_CHILD_NOTICES,
+    GM_CHILD_UNLOCKS,
+    GM_CHILD_ASK_SALVAGE,
+    GM_CHILD_ASK_SALVAGE_WHOLE,
+    GM_CHILD_SCORE_SUMMARY,
+    GM_CHILD_SKILL_BAR,
+    GM_CHILD_SKILL_MONITOR,
+    GM_CHILD_SKILL_UPKEEP,
+    GM_CHILD_SKILL_WARMUP,
+    GM_CHILD_SPLIT_GOLD,
+    GM_CHILD_SPLIT_DROP,
+    GM_CHILD_SPLIT_MOVE,
+    GM_CHILD_ENERGY,
+    GM_CHILD_HEALTH,
+    GM_CHILD_START_MENU,
+    GM_CHILD_TARGET,
+    GM_CHILD_TRADE_BUTTON,
+    GM_CHILD_WEAPON_BAR,
+    GM_CHILD_START_ICONS,  // one for each StartMenuItem
+    GM_CHILD_WORLD_MAP = 133,
+    GM_CHILD_MAPPED_TERM,                           // those before can be hidden for several reasons at once
+    GM_CHILD_PARTY_SPAWNED = GM_CHILD_MAPPED_TERM,  // observers: several
+    GM_CHILD_PLACE_HANDLES,
+    GM_CHILD_HINT = 270,
+    GM_CHILD_LABEL,
+    GM_CHILD_MATCH,
+
+    // One for each agent
+    GM_CHILD_FLOATS = 0x1000000,
+    GM_CHILD_BUBBLES = 0x2000000,
+    GM_CHILD_PLATES = 0x3000000,
+    GM_CHILD_PARTY_TEXTS = 0x4000000,
+};
+
+constexpr u32 GmWindowCode(GmWindow window) { return u32{GM_CHILD_WINDOWS} + window; }
+constexpr u32 GmStartIconCode(StartMenuItem item) { return u32{GM_CHILD_START_ICONS} + item; }
+
+enum GmHide : u32 {  // why a child is not shown
+    GM_HIDE_OWN,
+    GM_HIDE_SCENE,
+    GM_HIDE_WORLD_MAP,
+    GM_HIDE_PLAYER,  // he wants to
+    GM_HIDES,
+};
+
+struct GmWindowRow {        // of a window that the player opens
+    const char16_t * name;  // by which forms place it
+    GmSlot           slot;
+    u32              dialogFlags;  // UI_DLG_...
+    u32              styles;
+    bool             isRemembered;  // open again on the next map
+    TextId           title = TEXT_NONE;
+    u32              action = CONST_KEY_TERM;  // whose key its title tells
+    StartMenuItem    item = START_MENU_ITEMS;
+    u32              pref = ~0u;  // where it stands
+};
+const GmWindowRow &     GmWindowGetRow(GmWindow window);
+const InterfaceLayout & GmLayoutGet(bool isObserving);  // without its parent
+
+// How the world looks to somebody who is dazed, poisoned, drunk...
+constexpr u32 GM_POST_EFFECTS = 9;
+void          GmPostEffectShow(u32 effect, f32 amount);  // 0 to 1; 0: no longer
+
+class CGmView final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
+
+    // Windows, for gmwindows.h
+    FrameId OpenWindow(GmWindow window, const void * param);
+    void    CloseWindow(GmWindow window);
+    void    ToggleWindow(GmWindow window, const void * param = nullptr);
+    FrameId Window(GmWindow window) const { return Living(GmWindowCode(window)); }
+
+protected:
+    void OnCreate(const void * connectFlags) override;
+    void OnDestroy() override;
+    void OnTick(const FrameMsgTick & tick) override;
+    void OnTime(const FrameMsgTime & time) override;
+    void OnBeforeRender(const FrameMsgBeforeRender & render) override;
+    void OnRender(const FrameMsgRender &) override;
+    void OnSize(const FrameMsgSize & size) override;
+    void OnTimer(const FrameMsgTimer & timer) override;
+    void OnKeyRemap() override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnKeyDown(const FrameMsgKeyDown & msg) override;
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override;
+    void OnMouseUp(const FrameMsgMouseUp & mouse) override;
+    void OnMouseMove(const FrameMsgMouseMove & mouse) override;
+
+private:
+    enum Timer : u32 {
+        TIMER_ERROR,
+        TIMER_WORLD_MAP,
+    };
+    enum WorldMap : u32 {  // its frame's user data
+        WORLD_MAP_OPENING,
+        WORLD_MAP_CLOSING,
+        WORLD_MAP_SHOWN,
+    };
+    struct Pending {  // an item that is being upgraded or taken apart
+        u32 item;
+        u32 tool;  // or the component
+        u32 kind;
+        u32 present;
+    };
+
+    // --- small things
+    FrameId Living(u32 code) const {  // none on its way out
+        const FrameId child = Child(code);
+        return child && !FrameIsDestroying(child) ? child : FRAME_NONE;
+    }
+    template <class M>
+    void Tell(u32 code, M && msg) {
+        if (const FrameId child = Living(code)) FrameSend(child, static_cast<M &&>(msg));
+    }
+    void Drop(u32 code) {
+        while (const FrameId child = Living(code)) FrameDestroy(child);
+    }
+    FrameId Make(GmSlot slot, u32 code, u32 styles, const void * param = nullptr,
+                 const char16_t * name = nullptr);
+    bool    IsHiddenBy(u32 code, GmHide why) const { return m_hidden[code] >> why & 1; }
+    bool    IsWorldMapShown() const;
+    FrameId Ask(u32 code, u32 styles, const CodedChar * text);
+
+    // --- gmview.cpp: the frame
+    void ReadPlace();
+    void CreateHud();
+    void SetUpHud(u32 code, FrameId frame);
+    void ReopenWindows();
+    void ListenToAll();
+    void ApplyView();
+    void CheckFrustum() const;
+    void Pick();
+    void ShowChild(u32 code, bool isShown, GmHide why);
+    void ShowAll(bool isShown, GmHide why);
+    void ApplyNameMask();
+    void ApplyDetailMask();
+    void OpenWorldMap();
+    void CloseWorldMap();
+    void ToggleWorldMap();
+
+    // --- gmviewwindows.cpp: windows and what they notify
+    void OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify);
+    void OnMissionsNotify(const FrameNotifyMsg & notify);
+    void OnTradeNotify(const FrameNotifyMsg & notify);
+    void OnInventoryNotify(const FrameNotifyMsg & notify);
+    void OnPartyNotify(const FrameNotifyMsg & notify);
+    void CloseNpcWindows();
+    void CloseAllWindows();
+    void ApplyLayout(const InterfaceWindow & window);
+    void OnPlaced(const struct UiDlgPlaced & placed);
+    void TellLayout(InterfaceLayoutAsk & ask);
+    void OnWindowPref(const PrefMsgWindow & pref);
+    void CreateStartIcons();
+    void Activate(StartMenuItem item);
+    void AskLeave();
+    void ShowPartyWindow(bool isShown);
+    void TogglePartyWindow();
+    void SpawnPartyWindow(const GmPartyWindow & party);
+    void OnTemplateClose(const TemplateClose & close);
+    void TellTemplate(IsTemplateOpen & ask);
+    void OnTemplateLoad(const TemplateLoad & load);
+    void OnTemplateManage(const TemplateManage & manage);
+    void OnTemplateSave(const TemplateSave & save);
+    void OnTemplateCode(const TemplateCode & code);
+
+    // --- gmviewevents.cpp: events of the game
+    template <GmWindow WINDOW>
+    void Open() {
+        OpenWindow(WINDOW, nullptr);
+    }
+    template <GmWindow WINDOW, class M>
+    void OpenWith(const M & event) {
+        OpenWindow(WINDOW, &event);
+    }
+    template <GmWindow WINDOW>
+    void Toggle() {
+        ToggleWindow(WINDOW);
+    }
+    template <GmWindow WINDOW>
+    void CloseShown() {
+        CloseWindow(WINDOW);
+    }
+    template <GmSlot SLOT, class M>
+    void OnFloat(const M & event) {
+        MakeAgentText(SLOT, GM_CHILD_FLOATS, event.agent, &event);
+    }
+    template <GmChild RANGE, class M>
+    void OnTextGone(const M & event) {
+        Drop(RANGE + event.agent);
+    }
+    template <class M>
+    void OnReward(const M & reward);
+    template <GmUnlock::Kind KIND>
+    void ShowUnlock(u32 id);
+
+    void ListenToAgents();
+    void ListenToScenes();
+    void ListenToWindows();
+    void ListenToNotices();
+    void ListenToParty();
+    void MakeAgentText(GmSlot slot, u32 range, u32 agent, const void * param, u32 styles = 0);
+    void OnFlagsChanged(const AgentFlagsChanged & flags);
+    void OnBubble(const BubbleShow & bubble);
+    void OnPlate(const NamePlateCreate & plate);
+    void OnPlateGone(const NamePlateRemove & plate) { Drop(GM_CHILD_PLATES + plate.agent); }
+    void OnPlateChanged(const NamePlateChange & plate);
+    void OnViewCreated(const AgentViewCreated & created);
+    void OnPlayerParty(const PlayerPartyChanged & changed) { MakePartyText(changed.player); }
+    void MakePartyText(u32 player);
+    void Speak(u32 agent, const CodedChar * text, bool isPlayer);
+    void OnAgentLine(const ChatAgentLine & line);
+    void OnPlayerLine(const ChatPlayerLine & line);
+    void OnAgentSpoke(const AgentSpoke & spoke);
+
+    void OnSceneBegan();
+    void OnSceneEnded();
+    void OnGuildKnown();
+    void ShowMapName();
+    void OnTitleLabel(const TitleLabelShow & label);
+    void OnDied();
+    void OnRose();
+    void OnPostEffect(const PostEffect & effect) { GmPostEffectShow(effect.effect, effect.amount); }
+    void OnFlash(const ScreenFlash & flash);
+    void OnViewGone(const AgentViewDestroyed & gone) { CamAgentGone(gone.agent); }
+    void OnFocus(const FocusChanged & focus) { CamFollowAgent(focus.agent); }
+    void OnMarker(const MarkerFocused & focus) { CamFollowMarker(focus.marker); }
+    void TellCamera(CameraAsk & ask);
+    void OnShake(const CameraShake & shake) { CamShake(shake.magnitude, shake.seconds); }
+    void OnShakeSmooth(const CameraShakeSmooth & shake);
+    void OnShakeAtAgent(const CameraShakeAtAgent & shake);
+    void OnShakeAtPoint(const CameraShakeAtPoint & shake);
+    void OnBuffAdded(const BuffAdded & added);
+    void OnBuffRemoved(const BuffRemoved & removed) { CamRemoveEffect(removed.buff); }
+    void OnControlled(const PlayerControlled & controlled);
+    void OnTargetChanged(const TargetChanged & target);
+    void OnStopped();
+    void OnHoverPin(const HoverPin & pin);
+    void TellSuppressed(IsActionSuppressed & ask) { ask.answer = m_isSuppressing; }
+    void OnPrefFlag(const PrefMsgFlag & pref);
+    void OnPlayerFlags();
+
+    void    OnAnnouncement(const Announcement & announcement);
+    void    OnTournament(const TournamentOpen & open);
+    void    OnFeats(const FeatBoardOpened & opened);
+    void    OnDeckBuilder(const DeckBuilderToggle & toggle) { ToggleWindow(GM_WINDOW_DECK_BUILDER, &toggle); }
+    void    OnStat(const StatChanged & changed);
+    void    OnTome(const TomeOffered & offered);
+    void    OnSkillPlace(const SkillPlaceOffered & offered);
+    void    OnDialog(const DialogOpened & dialog);
+    void    OnBook(const BookOpened & opened);
+    void    OnBattleGuide(const BattleGuideShow & show);
+    void    OnAnimMonitor(const AnimMonitorAdd & add);
+    void    OnScoreSummary(const ScoreSummaryShow & show);
+    void    OnCredits(const CreditsShow & show);
+    void    OnCreditsWindow();
+    void    OnRedirect();
+    void    OnDistrict();
+    void    OnCommanderClose(const HeroCommanderClose & close);
+    void    OnCommanderOpen(const HeroCommanderOpen & open);
+    void    OnCommanderToggle(const HeroCommanderToggle & toggle);
+    FrameId FindPetWindow(u32 pet) const;
+    void    OnPetClose(const PetCommanderClose & close);
+    void    OnPetOpen(const PetCommanderOpen & open);
+    void    OnPetToggle(const PetCommanderToggle & toggle);
+
+    void OnNotice(const ChatNotice & notice);
+    void OnNotifyText(const NotifyText & notice);
+    void OnWhisper(const WhisperStart & whisper) { Tell(GM_CHILD_CHAT, GmChatWhisper{whisper.name}); }
+    void OnHint(const HintShow & hint);
+    void OnHintClear(const HintClear & clear);
+    void OnHintCenter(const HintCenter & hint) { ShowHint(hint.popup, true); }
+    void OnHintCorner(const HintCorner & hint) { ShowHint(hint.popup, false); }
+    void OnHintQuiet(const HintCornerQuiet & hint) { ShowHint(hint.popup, false); }
+    void ShowHint(const HintPopup & hint, bool isCentred);
+    void OnHeroUnlocked(const HeroUnlocked & unlocked) { ShowUnlock<GmUnlock::HERO>(unlocked.hero); }
+    void OnItemUnlocked(const ItemUnlocked & unlocked) { ShowUnlock<GmUnlock::ITEM>(unlocked.unlock); }
+    void OnSkillUnlocked(const SkillUnlocked & unlocked) { ShowUnlock<GmUnlock::SKILL>(unlocked.skill); }
+    void OnMissionUnlocked(const MissionUnlocked & unlocked);
+    void OnFeature(const AccountFeatureChanged & changed);
+    void TellOfHero(const HeroEntry & hero);
+    void OnHeroActivated(const HeroActivated & activated);
+    void OnHeroMode(const HeroModeChanged & mode);
+    void OnGuildInvited(const GuildInvited & invited);
+    void OnPartyRefused(const PartyRefused & refused);
+    void OnQuest(const QuestAdded & added);
+    void OnNoticeWanted() { FrameBroadcast(AccountNoticeSet{1}); }
+    template <class M>
+    void OnSkill(const M & event);
+
+    void OnPartySet(const PartySet & set);
+    void OnPartyPlayer(const PartyPlayerAdded & added);
+    void OnPartyHero(const PartyHeroAdded & added);
+    void OnPartyHeroRemoved(const PartyHeroRemoved & removed);
+    void OnPartyLocked(const PartyLocked & locked);
+    void OnMembersLocked(const PartyMembersLocked & locked);
+    void OnWaits(const PartyWaits & waits);
+    void OnObservedParties();
+    void OnFriend(const FriendChanged & changed);
+    void OnGuildMember(const GuildMemberChanged & changed);
+    void OnFormationRefused(const FormationRefused & refused);
+    void OnAttribRemoved(const AttribRemoved & removed);
+    void OnAttribChanged(const AttribChanged & changed);
+
+    // --- gmviewinput.cpp: keys and the mouse
+    void RegisterKeys();
+    void OnKeyUp(const FrameMsgKeyUp & msg);
+    void OnMouseDrag(const FrameMsgMouseDrag & mouse);
+    void OnMouseWheel(const FrameMsgMouseWheel & mouse);
+    void OnSteer(const GmViewSteer & steer);
+    void OnDragOver(FrameMsgDragOver & drag);
+    void OnDrop(const FrameMsgDrop & drop);
+    bool TakesWindowKey(u32 action);
+    bool TakesTargetKey(u32 action, bool isBackward);
+    bool TakesPlayerKey(u32 action, bool isBackward);
+    void Act(const FrameKey & key);
+    void MoveCursor(const Coord2f & point, bool isOver);
+    void PressWorld(const FrameMouse & mouse);
+    bool CommandKey(u32 action);
+    void TargetSlot(u32 slot);
+    void CycleParty(bool isForward);
+    void UseHeroSkill(u32 position, u32 slot);  // among the player's heroes
+    void ToggleTemplate(u32 action);
+    void StartChat(bool isWhisper);
+    void TargetAny();
+    u32  FoeMask() const;  // an AvMask
+
+    // --- gmviewselect.cpp: targets, items, trade
+    void ListenToItems();
+    void OnSelect(const AgentSelect & select);
+    void OnSelectPlayer(const PlayerSelect & select);
+    void Select(u32 agent, u32 player, u32 flags);
+    void Interact(u32 agent, bool calls, u32 flags);
+    void WarnOfOutpost();
+    void DropItem(u32 item);
+    void DropGold();
+    void OnItemMove(const ItemMove & move);
+    void OnPickedUp(const ItemPickedUp & picked);
+    void OnBagPlaced(const BagPlaced & placed);
+    void OnItemRemoved(const ItemRemoved & removed);
+    void OnItemTaken(const ItemTaken & taken);
+    void OnItemChanged(const ItemChanged & changed);
+    void OnItemLook(const ItemLookChanged & changed);
+    void OnSalvageAccepted();
+    void OnItemEquip(const ItemEquip & equip);
+    void OnSalvageRemember(const SalvageRemember & remember);
+    void OnSalvageOffered(const SalvageOffered & offered);
+    void OnUpgrade(const ItemUpgrade & upgrade);
+    void OnUpgradeStarted(const UpgradeStarted & started);
+    void OnUpgradeReady();
+    void OnService(const ServiceOffered & offered);
+    void OnTradeAsk(const TradeAsk & ask);
+    void OnTradeAsked(const TradeAsked & asked);
+    void RefreshTradeButton();
+    void OnItemDialog(const FrameNotifyMsg & notify);
+
+    // --- gmviewmaster.cpp: game masters
+    void RegisterMasterKeys();
+    bool TakesMasterKey(const FrameKey & key);
+    void EndConcise();
+    void ToggleEcho();
+    void TogglePostEffect();
+    void ReportProp();
+    void Examine();
+    void ToggleExamine();
+
+    // --- what it knows
+    CamView m_camera = {{0, 0, 0}, {0, 0, 0}, 0};
+    bool    m_hasView = false;                    // the camera has stood somewhere
+    Coord2f m_cursor = {0, 0};                    // -1 to 1 each way
+    u8      m_hidden[GM_CHILD_MAPPED_TERM] = {};  // a bit a GmHide
+
+    TArray<HGrModel> m_models;  // of this frame: handles stay with their owners
+    TArray<HGrModel> m_extraModels;
+    bool             m_isCleared = false;
+    u32              m_clearColor = 0;
+    u32              m_frames = 0;
+    u32              m_hoverType = 0;
+
+    bool m_isObserver = false;
+    bool m_isGameMap = false;
+    bool m_hasNoPartyTexts = false;
+    bool m_mirrorsAgents = false;  // water shows them
+
+    bool m_hasCursorMoved = false;
+    bool m_isCursorOver = false;  // the world, and no window
+    bool m_isDragOver = false;
+    bool m_isHoverPinned = false;
+    bool m_clickOnlySelects = false;
+    bool m_clickNeverWalks = false;
+    bool m_showsOthers = false;  // these two: whose names
+    bool m_showsTargets = false;
+    bool m_isSuppressing = false;  // a click only targets
+
+    bool m_isUnseen = false;       // entered without a loading screen: a scene comes first
+    bool m_holdsLabel = false;     // until that is over
+    bool m_waitsForGuild = false;  // its hall is called after it
+    bool m_hasMatchStarted = false;
+    bool m_isCovered = false;  // by the world's map
+
+    u32     m_npc = 0;  // whose windows are open
+    u32     m_spawnedParties = 0;
+    u32     m_lastTrade = 0;  // ms
+    f32     m_outpostActions = 0;
+    Pending m_salvage = {};
+    Pending m_upgrade = {};
+
+    bool m_echoesSkills = false;  // from here on: game masters
+    bool m_examines = false;
+    bool m_isConcise = false;
+    i32  m_location = 0;
+    u32  m_postEffect = 0;
+    bool m_isFullDetail = false;
+    bool m_hasNoCloth = false;
+};

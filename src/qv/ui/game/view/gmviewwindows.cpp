@@ -1,0 +1,381 @@
+// Windows: opened and closed, placed where the player wants them, and what they ask of the view.
+#include "base/rtl/time.h"
+#include "engine/event/event.h"
+#include "qv/agentview/avchar.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/game/chat/gmchat.h"
+#include "qv/ui/game/compass/compass.h"
+#include "qv/ui/game/view/gmviewint.h"
+#include "qv/ui/shared/uiplacementcontainer.h"
+#include "qv/ui/shared/uistartmenuicon.h"
+#include "qv/ui/uimessage.h"
+
+static constexpr u32 PREF_NONE = ~0u, PREF_PARTY_WINDOW = 72, PREF_VENDOR = 92;
+
+// --- opening and closing ------------------------------------------------------------------------------
+
+static void ShowHotkey(FrameId frame, u32 action) {
+    u32 index = 0, key = 0;
+    if (action != CONST_KEY_TERM && FrameKeyRemapEnum(action, &index, &key))
+        FrameSetHotkey(frame, ConstKeyGetName(key));
+}
+
+static void PlaceByPref(FrameId frame, u32 pref) {
+    PrefWindow     window;
+    FramePlacement placement;
+    PrefGetWindow(pref, &window);
+    PrefWindowToPlacement(window, &placement);
+    FrameSetPosition(frame, placement);
+}
+
+static void SavePlace(FrameId frame, u32 pref) {
+    PrefWindow window;
+    PrefGetWindow(pref, &window);
+    PrefWindowFromPlacement(pref, FrameGetPosition(frame), &window);
+    PrefSetWindow(pref, window);
+}
+
+FrameId CGmView::OpenWindow(GmWindow window, const void * param) {
+    if (!VERIFY(window < GM_WINDOWS)) return FRAME_NONE;
+    const GmWindowRow & row = GmWindowGetRow(window);
+    if (!GmSlotGetProc(row.slot)) return FRAME_NONE;
+    if (row.isRemembered) PrefSetWindowVisible(row.pref, true);
+    const u32 code = GmWindowCode(window);
+    if (const FrameId open = Living(code)) {
+        if (!param) {
+            FrameActivate(open);
+            return open;
+        }
+        FrameDestroy(open);
+    }
+    const FrameId frame = Make(row.slot, code, row.styles, param, row.name);
+    if (!frame) return FRAME_NONE;
+    if (m_hidden[code]) FrameShow(frame, false);
+    FrameSubclass(frame, UiCtlDlgProc, row.dialogFlags);
+    if (row.title != TEXT_NONE) FrameSetTitle(frame, TextEncode(row.title));
+    ShowHotkey(frame, row.action);
+    FrameSetForm(Id(), u"GmView-Dialog");
+    if (row.pref != PREF_NONE) {
+        PlaceByPref(frame, row.pref);
+        if (!(row.dialogFlags & UI_DLG_SIZE_WIDTH)) FrameSetWidth(frame, 0);
+        if (!(row.dialogFlags & UI_DLG_SIZE_HEIGHT)) FrameSetHeight(frame, 0);
+    }
+    return FrameIsValid(frame) ? frame : FRAME_NONE;
+}
+
+void CGmView::CloseWindow(GmWindow window) {
+    if (!VERIFY(window < GM_WINDOWS)) return;
+    const GmWindowRow & row = GmWindowGetRow(window);
+    if (row.isRemembered && GmSlotGetProc(row.slot)) PrefSetWindowVisible(row.pref, false);
+    Drop(GmWindowCode(window));
+}
+
+void CGmView::ToggleWindow(GmWindow window, const void * param) {
+    if (Window(window))
+        CloseWindow(window);
+    else
+        OpenWindow(window, param);
+}
+
+void CGmView::CloseNpcWindows() {
+    CloseWindow(GM_WINDOW_TALK);
+    CloseWindow(GM_WINDOW_FACTION_VENDOR);
+}
+
+void CGmView::CloseAllWindows() {
+    for (u32 window = 0; window < GM_WINDOWS; ++window)
+        if (const FrameId frame = Window(static_cast<GmWindow>(window)); frame && window != GM_WINDOW_TRADE)
+            FrameClose(frame);
+    Tell(GM_CHILD_CHAT, GmChatClose{});
+}
+
+void CGmView::OnKeyRemap() {
+    for (u32 window = 0; window < GM_WINDOWS; ++window)
+        if (const FrameId frame = Window(static_cast<GmWindow>(window)))
+            ShowHotkey(frame, GmWindowGetRow(static_cast<GmWindow>(window)).action);
+}
+
+// --- places -------------------------------------------------------------------------------------------
+
+void CGmView::OnPlaced(const UiDlgPlaced & placed) {
+    if (!FrameIsValid(placed.frame) || FrameGetParent(placed.frame) != Id()) return;
+    const u32 code = FrameGetChildId(placed.frame);
+    if (code == GM_CHILD_PARTY) return SavePlace(placed.frame, PREF_PARTY_WINDOW);
+    if (code < GM_CHILD_WINDOWS || code >= GmWindowCode(GM_WINDOWS)) return;
+    const GmWindow window = static_cast<GmWindow>(code - GM_CHILD_WINDOWS);
+    const u32      pref = window == GM_WINDOW_VENDOR ? PREF_VENDOR : GmWindowGetRow(window).pref;
+    if (pref != PREF_NONE) SavePlace(placed.frame, pref);
+}
+
+void CGmView::ApplyLayout(const InterfaceWindow & window) {
+    const FrameId frame = Living(window.code);
+    if (!frame) return;
+    PlaceByPref(frame, window.pref);
+    ShowChild(window.code, window.isAlwaysShown || PrefGetWindowVisible(window.pref), GM_HIDE_PLAYER);
+}
+
+void CGmView::TellLayout(InterfaceLayoutAsk & ask) {
+    static InterfaceLayout s_answer;
+    s_answer = GmLayoutGet(m_isObserver);
+    s_answer.parent = Id();
+    ask.layout = &s_answer;
+}
+
+void CGmView::OnWindowPref(const PrefMsgWindow & pref) {
+    const InterfaceLayout & layout = GmLayoutGet(m_isObserver);
+    for (u32 i = layout.count; i--;)
+        if (layout.windows[i].pref == pref.pref) return ApplyLayout(layout.windows[i]);
+}
+
+// --- the start menu -----------------------------------------------------------------------------------
+
+void CGmView::CreateStartIcons() {
+    for (u32 i = START_MENU_ITEMS; i--;) {
+        const StartMenuItem item = static_cast<StartMenuItem>(i);
+        const u32           code = GmStartIconCode(item);
+        if (StartMenuItemExists(item) && StartMenuIconIsPlaced(item) && !Living(code))
+            StartMenuIconCreate(item, Id(), code);
+    }
+}
+
+void CGmView::Activate(StartMenuItem item) {
+    if (item >= START_MENU_ITEMS || !StartMenuItemIsUsable(item)) return;
+    switch (item) {
+    case START_MENU_ALL_BAGS: return ToggleWindow(GM_WINDOW_ALL_BAGS);
+    case START_MENU_ATTRIBUTES: return ToggleWindow(GM_WINDOW_ATTRIBUTES);
+    case START_MENU_SKILLS: return ToggleWindow(GM_WINDOW_DECK_BUILDER);
+    case START_MENU_CHARACTERS: return FrameBroadcast(QuitAsk{});
+    case START_MENU_FRIENDS: return ToggleWindow(GM_WINDOW_FRIENDS);
+    case START_MENU_GUILD: return ToggleWindow(GM_WINDOW_GUILD);
+    case START_MENU_HELP: return ToggleWindow(GM_WINDOW_HELP);
+    case START_MENU_INVENTORY: return ToggleWindow(GM_WINDOW_INVENTORY);
+    case START_MENU_WORLD_MAP: return ToggleWorldMap();
+    case START_MENU_MAP: return ToggleWindow(GM_WINDOW_MAP);
+    case START_MENU_OBSERVE: return ToggleWindow(GM_WINDOW_OBSERVE);
+    case START_MENU_OBSERVE_STOP: return AskLeave();
+    case START_MENU_OPTIONS: return FrameBroadcast(OptionsOpen{});
+    case START_MENU_PARTY: return TogglePartyWindow();
+    case START_MENU_PARTY_SEARCH: return ToggleWindow(GM_WINDOW_PARTY_SEARCH);
+    case START_MENU_QUESTS: return ToggleWindow(GM_WINDOW_QUESTS);
+    case START_MENU_SCORES: return ToggleWindow(GM_WINDOW_SCORES);
+    case START_MENU_ITEMS: return;
+    }
+}
+
+FrameId CGmView::Ask(u32 code, u32 styles, const CodedChar * text) {
+    Drop(code);
+    return UiMessageCreate(Id(), code, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | styles, text);
+}
+
+void CGmView::AskLeave() {
+    constexpr TextId TEXT_STOP_WATCHING{830};
+    Ask(GM_CHILD_ASK_LEAVE, DLGMSG_STYLE_QUESTION, TextEncode(TEXT_STOP_WATCHING));
+}
+
+// --- the party ----------------------------------------------------------------------------------------
+
+void CGmView::ShowPartyWindow(bool isShown) {
+    const FrameId open = Living(GM_CHILD_PARTY);
+    if (!isShown) return Drop(GM_CHILD_PARTY);
+    if (open) return FrameActivate(open);
+    if (!(m_isObserver ? PartyCliIsObservedParty() : PartyCliGetPartyId() != 0)) return;
+    const FrameId frame = Make(GM_SLOT_PARTY, GM_CHILD_PARTY, FRAME_STYLE_POPUP, nullptr, u"Party");
+    if (!frame) return;
+    if (m_hidden[GM_CHILD_PARTY]) FrameShow(frame, false);
+    if (Window(GM_WINDOW_MISSIONS)) FrameSend(frame, GmPartyMissionsOpen{true});
+    FrameSetForm(Id(), u"GmView-Party");
+    PlaceByPref(frame, PREF_PARTY_WINDOW);
+    FrameSetHeight(frame, 0);
+}
+
+void CGmView::TogglePartyWindow() {
+    const bool isOpen = Living(GM_CHILD_PARTY);
+    if (!m_isObserver) {
+        if (m_isGameMap || isOpen) ShowPartyWindow(!m_isGameMap || !isOpen);
+        return;
+    }
+    const bool isShown = IsHiddenBy(GM_CHILD_PARTY, GM_HIDE_OWN);  // from now on
+    ShowChild(GM_CHILD_PARTY, isShown, GM_HIDE_OWN);
+    for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
+         child = FrameGetRelative(Id(), FRAME_NEXT, child))
+        if (FrameGetChildId(child) == GM_CHILD_PARTY_SPAWNED) FrameShow(child, isShown);
+    PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, isShown);
+    if (isShown && !isOpen) ShowPartyWindow(true);
+}
+
+// Observers look at several parties: each next window stands above the one that asked for it.
+void CGmView::SpawnPartyWindow(const GmPartyWindow & party) {
+    constexpr u32 MOST = 8;
+    const bool    isMainShown = Living(GM_CHILD_PARTY) && !m_hidden[GM_CHILD_PARTY];
+    if (!m_isObserver || m_spawnedParties + isMainShown >= MOST) return;
+    const FrameId frame = Make(GM_SLOT_PARTY, GM_CHILD_PARTY_SPAWNED, FRAME_STYLE_POPUP);
+    if (!frame) return;
+    ++m_spawnedParties;
+    FrameSend(frame, GmPartyObserve{party.party});
+    const Coord2f size = FrameCalcSize(frame, {0, 0});
+    FrameSetRect(frame, {(party.beside.x0 + party.beside.x1 - size.x) / 2, party.beside.y1}, {0, 0});
+}
+
+void CGmView::OnPartyNotify(const FrameNotifyMsg & notify) {
+    const void * data = reinterpret_cast<const void *>(notify.param1);
+    const bool   isMain = notify.childCode == GM_CHILD_PARTY;
+    switch (notify.notifyId) {
+    case GM_PARTY_NOTIFY_CLOSE:
+        if (!m_isObserver) return;
+        if (isMain) {
+            ShowChild(GM_CHILD_PARTY, false, GM_HIDE_OWN);
+            if (notify.param2) notify.Answer<bool>() = true;
+        } else if (m_spawnedParties) {
+            --m_spawnedParties;
+        }
+        if (!m_spawnedParties && m_hidden[GM_CHILD_PARTY]) PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, 0);
+        return;
+    case GM_PARTY_NOTIFY_ANOTHER:
+        if (VERIFY(data)) SpawnPartyWindow(*static_cast<const GmPartyWindow *>(data));
+        return;
+    case GM_PARTY_NOTIFY_MISSIONS:
+        if (VERIFY(isMain)) OpenWindow(GM_WINDOW_MISSIONS, data);
+        return;
+    }
+}
+
+// --- templates ----------------------------------------------------------------------------------------
+
+static GmWindow TemplateWindow(u32 dialog) {
+    return static_cast<GmWindow>(GM_WINDOW_TEMPLATE + (VERIFY(dialog < GM_TEMPLATE_WINDOWS) ? dialog : 0));
+}
+static GmWindow TemplateWindow(GmWindow first,
+                               u32      type) {  // type: 1 equipment, 0 skills; equipment stands first
+    return static_cast<GmWindow>(first + (type ? 0 : 1));
+}
+
+void CGmView::OnTemplateClose(const TemplateClose & close) {
+    if (close.dialog < GM_TEMPLATE_WINDOWS) CloseWindow(TemplateWindow(close.dialog));
+}
+void CGmView::TellTemplate(IsTemplateOpen & ask) {
+    ask.answer = ask.dialog < GM_TEMPLATE_WINDOWS && Window(TemplateWindow(ask.dialog));
+}
+void CGmView::OnTemplateLoad(const TemplateLoad & load) {
+    const GmWindow window = TemplateWindow(GM_WINDOW_TEMPLATE_LOAD, load.type);
+    if (!m_isGameMap && !Window(window)) OpenWindow(window, &load);
+}
+void CGmView::OnTemplateManage(const TemplateManage & manage) {
+    if (!Window(GM_WINDOW_TEMPLATE_MANAGE)) OpenWindow(GM_WINDOW_TEMPLATE_MANAGE, &manage);
+}
+void CGmView::OnTemplateSave(const TemplateSave & save) {
+    const GmWindow window = TemplateWindow(GM_WINDOW_TEMPLATE_SAVE, save.type);
+    if (!Window(window)) OpenWindow(window, &save);
+}
+void CGmView::OnTemplateCode(const TemplateCode & code) {
+    OpenWindow(TemplateWindow(GM_WINDOW_TEMPLATE, code.type),
+               &code);  // another one takes the place of the former
+}
+
+// --- what windows notify ------------------------------------------------------------------------------
+
+void CGmView::OnInventoryNotify(const FrameNotifyMsg & notify) {
+    switch (notify.notifyId) {
+    case GM_INVENTORY_NOTIFY_BAG_ASKED: return CloseWindow(GM_WINDOW_ALL_BAGS);
+    case GM_INVENTORY_NOTIFY_HAS_ALL_BAGS: notify.Answer<bool>() = Window(GM_WINDOW_ALL_BAGS); return;
+    case GM_INVENTORY_NOTIFY_WEAPON_SETS: return ToggleWindow(GM_WINDOW_WEAPON_SETS);
+    case GM_INVENTORY_NOTIFY_PVP_ITEMS:
+        if (!m_isGameMap && CharCliPlayerIsPvp()) ToggleWindow(GM_WINDOW_PVP_ITEMS);
+        return;
+    }
+}
+
+void CGmView::OnMissionsNotify(const FrameNotifyMsg & notify) {
+    if (notify.notifyId == FRAME_NOTIFY_DESTROYING) return Tell(GM_CHILD_PARTY, GmPartyMissionsOpen{false});
+    if (notify.notifyId == GM_MISSIONS_NOTIFY_CHOSEN && VERIFY(notify.param1))
+        Tell(GM_CHILD_PARTY, GmPartyStart{*reinterpret_cast<const GmMissionChosen *>(notify.param1)});
+}
+
+void CGmView::OnTradeNotify(const FrameNotifyMsg & notify) {
+    switch (notify.notifyId) {
+    case FRAME_NOTIFY_DESTROYING: return RefreshTradeButton();
+    case GM_TRADE_NOTIFY_DONE: m_lastTrade = TimeGetMs(); return;
+    case GM_TRADE_NOTIFY_OPENED:
+        OpenWindow(GM_WINDOW_INVENTORY, nullptr);
+        FrameSetForm(Id(), u"GmView-Trade");
+        return ShowChild(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_OWN);
+    }
+}
+
+void CGmView::OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify) {
+    if (notify.notifyId == FRAME_NOTIFY_CLOSE) {
+        const GmWindowRow & row = GmWindowGetRow(window);
+        if (row.isRemembered) PrefSetWindowVisible(row.pref, false);
+        return;
+    }
+    switch (window) {
+    case GM_WINDOW_INVENTORY: return OnInventoryNotify(notify);
+    case GM_WINDOW_MISSIONS: return OnMissionsNotify(notify);
+    case GM_WINDOW_TRADE: return OnTradeNotify(notify);
+    case GM_WINDOW_ALL_BAGS:
+        if (notify.notifyId == FRAME_NOTIFY_CREATED)
+            Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsCame{});
+        if (notify.notifyId == FRAME_NOTIFY_DESTROYING)
+            Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsWent{});
+        return;
+    case GM_WINDOW_MAP:
+        if (notify.notifyId == GM_MAP_NOTIFY_DROP && VERIFY(notify.param1))
+            Tell(GM_CHILD_COMPASS, CompassPlaceFlag{*reinterpret_cast<const Coord2f *>(notify.param1)});
+        return;
+    default: return;
+    }
+}
+
+void CGmView::OnNotify(const FrameNotifyMsg & notify) {
+    constexpr u32 BATTLE_NOTICE = 6;
+    const u32     code = notify.childCode, id = notify.notifyId;
+    const void *  data = reinterpret_cast<const void *>(notify.param1);
+    if (code >= GM_CHILD_WINDOWS && code < GmWindowCode(GM_WINDOWS))
+        return OnWindowNotify(static_cast<GmWindow>(code - GM_CHILD_WINDOWS), notify);
+    if (code >= GM_CHILD_START_ICONS && code < GmStartIconCode(START_MENU_ITEMS)) {
+        const StartMenuItem item = static_cast<StartMenuItem>(code - GM_CHILD_START_ICONS);
+        if (id == FRAME_NOTIFY_EX) return Activate(item);
+        if (id == START_MENU_ICON_NOTIFY_DROPPED_AWAY) return StartMenuIconRemove(item, Id(), code);
+        if (id == START_MENU_ICON_NOTIFY_DROPPED && VERIFY(data)) {
+            const Coord2f point = *static_cast<const Coord2f *>(data);
+            StartMenuIconDrop(item, Id(), code, FrameMapPoint(FRAME_ROOT, point, Id()));
+        }
+        return;
+    }
+    switch (code) {
+    case GM_CHILD_PARTY:
+    case GM_CHILD_PARTY_SPAWNED: return OnPartyNotify(notify);
+    case GM_CHILD_START_MENU:
+        if (id == START_MENU_BAR_NOTIFY_CHOSEN) return Activate(static_cast<StartMenuItem>(notify.param1));
+        if (id == START_MENU_BAR_NOTIFY_DROPPED && VERIFY(data)) {
+            const StartMenuDrop drop = *static_cast<const StartMenuDrop *>(data);
+            if (VERIFY(drop.item < START_MENU_ITEMS))
+                StartMenuIconDrop(drop.item, Id(), GmStartIconCode(drop.item), drop.point);
+        }
+        return;
+    case GM_CHILD_LEVEL_PROGRESS:
+        if (id == FRAME_NOTIFY_EX) OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr);
+        return;
+    case GM_CHILD_ASK_LEAVE:
+        if (id == DLGMSG_NOTIFY_YES) FrameBroadcast(TravelToOwnMap{});
+        return;
+    case GM_CHILD_TRADE_BUTTON:
+        if (id == FRAME_NOTIFY_EX) FrameBroadcast(TradeAsk{AvSelectGetTarget()});
+        return;
+    case GM_CHILD_WORLD_MAP:
+        if (id == FRAME_NOTIFY_EX) CloseWorldMap();
+        return;
+    case GM_CHILD_NOTICES:
+        if (id == DLGMSG_NOTIFY_YES) EventQuit();
+        return;
+    case BATTLE_NOTICE:
+        if (id != FRAME_NOTIFY_EX || !PartyCliIsLocked()) return;
+        if (PartyCliIsLeader()) OpenWindow(GM_WINDOW_BATTLE, nullptr);
+        if (const FrameId status = Living(GM_CHILD_MISSION_STATUS))
+            if (const FrameId item = UiPlacementContainerGetItem(status, 0))
+                FrameSend(item, GmStatusWait{true});
+        return;
+    default: return OnItemDialog(notify);
+    }
+}

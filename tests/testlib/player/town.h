@@ -1,0 +1,13 @@
+// town.h - a player who is in the world already.
+//
+//     Player player;
+//     EnterTown(player);   // a character in the harbour town, with the whole display
+//     player.Key('I');
+#pragma once
+#include "testlib/player/player.h"
+
+constexpr u32 TOWN = 5, WILDS = 6;  // maps of the sandbox
+
+FrameId EnterTown(Player & player);      // logs in, and plays the first character. Gives the game view
+FrameId GoTo(Player & player, u32 map);  // ... and is there
+FrameId GameView();                      // or none
