@@ -37,3 +37,43 @@ FrameId GoTo(Player & player, u32 map) {
     player.Until([&] { return MissionCliGetMapId() == map && !MissionCliIsConnecting(); });
     return Arrive(player);
 }
+
+static void Post(u32 type, Coord2i pixel, u32 code) {
+    OsInputPostEvent({type, pixel.x, pixel.y, code, 0, nullptr});
+}
+
+void Hold(Player & player, u32 key, u32 ms) {
+    Post(OS_INPUT_KEY_DOWN, {0, 0}, key);
+    player.Wait(ms);
+    Post(OS_INPUT_KEY_UP, {0, 0}, key);
+    player.Wait(20);
+}
+
+void Press(Player & player, Coord2i pixel, FrameButton button, u32 ms) {
+    Post(OS_INPUT_MOUSE_MOVE, pixel, 0);
+    player.Wait(20);
+    Post(OS_INPUT_BUTTON_DOWN, pixel, button);
+    player.Wait(ms);
+    Post(OS_INPUT_BUTTON_UP, pixel, button);
+    player.Wait(20);
+}
+
+void Pull(Player & player, Coord2i from, Coord2i by, FrameButton button) {
+    constexpr i32 STEPS = 10;
+    Post(OS_INPUT_MOUSE_MOVE, from, 0);
+    player.Wait(20);
+    Post(OS_INPUT_BUTTON_DOWN, from, button);
+    for (i32 i = 1; i <= STEPS; ++i) {
+        player.Wait(20);
+        Post(OS_INPUT_MOUSE_MOVE, {by.x / STEPS, by.y / STEPS}, 0);
+    }
+    player.Wait(20);
+    Post(OS_INPUT_BUTTON_UP, from, button);
+    player.Wait(20);
+}
+
+void Wheel(Player & player, i32 steps) {
+    constexpr i32 STEP = 120;
+    Post(OS_INPUT_WHEEL, {512, 384}, static_cast<u32>(steps * STEP));
+    player.Wait(100);
+}

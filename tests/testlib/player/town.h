@@ -11,3 +11,9 @@ constexpr u32 TOWN = 5, WILDS = 6;  // maps of the sandbox
 FrameId EnterTown(Player & player);      // logs in, and plays the first character. Gives the game view
 FrameId GoTo(Player & player, u32 map);  // ... and is there
 FrameId GameView();                      // or none
+
+// Keys and buttons that stay down for a while. Pixels count from the top left corner.
+void Hold(Player & player, u32 key, u32 ms);
+void Press(Player & player, Coord2i pixel, FrameButton button, u32 ms);
+void Pull(Player & player, Coord2i from, Coord2i by, FrameButton button);  // moves the mouse while it is down
+void Wheel(Player & player, i32 steps);                                    // away from him is positive

@@ -1,17 +1,85 @@
-// A player in the town: he walks, looks around and opens windows with real keys and the real mouse.
+// A player in the town: he walks, looks around and chooses with real keys and the real mouse.
 #include "testlib/player/town.h"
 #include "qv/agentview/avapi.h"
 #include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include <cmath>
 
-TEST(Town, IsWalkedThrough) {
-    Player player;
-    EnterTown(player);
-    player.Picture("town");
-    const u32     own = CharCliAgentGetControlled();
-    const Coord3f before = AvGetPosition(own);
-    player.Key('W');
-    player.Wait(1000);
-    const Coord3f after = AvGetPosition(own);
-    EXPECT_NE(before, after);
-    player.Picture("town_walked");
+class Town : public testing::Test {
+protected:
+    Town() { m_view = EnterTown(m_player); }
+
+    static Coord3f Own() { return AvGetPosition(CharCliAgentGetControlled()); }
+    static f32     From(const Coord3f & from) {
+            const Coord3f now = Own();
+            return std::hypot(now.x - from.x, now.y - from.y);
+    }
+    static f32 Yaw() {
+        const Coord3f look = CamGetLookDir();
+        return std::atan2(look.y, look.x);
+    }
+    static f32 Distance() {
+        const Coord3f look = CamGetLookDir();
+        return std::sqrt(MathDot3(look, look));
+    }
+
+    Player  m_player;
+    FrameId m_view;
+};
+
+TEST_F(Town, IsWalkedThroughByKeys) {
+    m_player.Picture("town");
+    Coord3f at = Own();
+    Hold(m_player, 'W', 1500);
+    EXPECT_GT(From(at), 200) << "at 235 units a second";
+    m_player.Wait(500);
+    at = Own();
+    m_player.Wait(1000);
+    EXPECT_LT(From(at), 5) << "he stands when no key is down";
+    const f32 yaw = Yaw();
+    Hold(m_player, 'A', 700);
+    m_player.Wait(1000);
+    EXPECT_GT(std::abs(std::remainder(Yaw() - yaw, 6.2831853f)), 0.5f) << "the camera turns with him";
+    at = Own();
+    m_player.Key('R');
+    m_player.Wait(1500);
+    EXPECT_GT(From(at), 150) << "he runs on by himself";
+    m_player.Key('S');
+    m_player.Wait(500);
+    at = Own();
+    m_player.Wait(500);
+    EXPECT_LT(From(at), 5);
+    m_player.Picture("town_walked");
+}
+
+TEST_F(Town, IsWalkedThroughByMouse) {
+    Coord3f at = Own();
+    Press(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
+    m_player.Wait(1500);
+    EXPECT_GT(From(at), 40) << "to where he clicked";
+    m_player.Wait(2000);
+    at = Own();
+    Press(m_player, {520, 300}, FRAME_BUTTON_LEFT, 2500);
+    EXPECT_GT(From(at), 150) << "after the pointer";
+    m_player.Wait(500);
+    at = Own();
+    m_player.Wait(500);
+    EXPECT_LT(From(at), 5);
+
+    const f32 yaw = Yaw();
+    Pull(m_player, {512, 300}, {400, 0}, FRAME_BUTTON_RIGHT);
+    m_player.Wait(500);
+    EXPECT_GT(std::abs(std::remainder(Yaw() - yaw, 6.2831853f)), 0.3f) << "the view turns";
+    const f32 far = Distance();
+    Wheel(m_player, 3);
+    m_player.Wait(500);
+    EXPECT_LT(Distance(), far - 100);
+    m_player.Picture("town_near");
+    Wheel(m_player, 10);
+    m_player.Wait(1000);
+    EXPECT_LT(Distance(), 10) << "with his own eyes";
+    m_player.Picture("town_first_person");
+    Wheel(m_player, -3);
+    m_player.Wait(1000);
+    EXPECT_GT(Distance(), 20) << "and out of them again";
 }
