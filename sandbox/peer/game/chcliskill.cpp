@@ -37,18 +37,20 @@ static void Save(GamePlayer & player) {
     player.character->blocks[BLOCK].assign(reinterpret_cast<const char *>(book.slots), sizeof(book.slots));
 }
 
-// Eight of his own profession, and of those that everybody has.
+// Four against foes and four others, of his own profession as far as it has them, and of those that everybody has.
 static void Fill(const GamePlayer & player, Book * book) {
+    constexpr u32 HALF = SKILL_SLOTS / 2;
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
-    u32       count = 0;
+    u32       counts[2] = {};
     bool      hasElite = false;
     for (const u32 wanted : {profession, u32{PROFESSION_NONE}})
-        for (u32 skill = 1; skill < SKILLS && count < SKILL_SLOTS; ++skill) {
+        for (u32 skill = 1; skill < SKILLS; ++skill) {
             const ConstSkill & row = ConstSkillGet(skill);
-            const bool         isElite = row.flags & SKILL_ELITE;
+            const bool         isElite = row.flags & SKILL_ELITE, isHelp = row.target != SKILL_TARGET_FOE;
             if (!row.isUnlockable || row.profession != wanted || (isElite && hasElite)) continue;
+            if (counts[isHelp] == HALF) continue;
             hasElite |= isElite;
-            book->slots[count++] = {skill};
+            book->slots[HALF * isHelp + counts[isHelp]++] = {skill};
         }
 }
 
@@ -209,14 +211,15 @@ static void Finish(GamePlayer & player, Book & book) {
         book.adrenaline[number] = 0;
         TellAdrenaline(player, false);
     }
-    GameAgent * target = GameFindAgent(here, book.target);
+    const bool  isForHimself = row.target == SKILL_TARGET_NONE && row.type == SKILL_TYPE_SPELL;
+    GameAgent * target = isForHimself ? GameAgentOf(player) : GameFindAgent(here, book.target);
     if (!target) return;
     constexpr u32 RANK = 8;
     const f32     points = static_cast<f32>(SkillScaleValue(RANK, row.numbers[0].low, row.numbers[0].high));
     const f32     part = points / static_cast<f32>(target->maxHealth);
     GameUpdate(here, CHAR_UPDATE_SKILL_OF_DAMAGE, target->id, player.agent, slot.skill);
     if (row.target == SKILL_TARGET_FOE) GameHurt(here, *target, part, player.agent);
-    if (row.target == SKILL_TARGET_ALLY || row.target == SKILL_TARGET_OTHER_ALLY)
+    if (isForHimself || row.target == SKILL_TARGET_ALLY || row.target == SKILL_TARGET_OTHER_ALLY)
         GameHurt(here, *target, -part, player.agent);
     if (row.target == SKILL_TARGET_FALLEN_ALLY) GameRise(here, *target);
 }
