@@ -93,7 +93,105 @@ static void PaintOffer(const Brush & b, u32 file) {
     b.Rim({0, 0, 256, height - 1}, BRONZE_RIM, 6, 2);
 }
 
+// --- the making of a character --------------------------------------------------------------------------------
+
+static void Hills(const Brush & b, const Ramp & far, const Ramp & near) {
+    b.Shape({{0, 160},
+             {40, 128},
+             {92, 158},
+             {140, 118},
+             {190, 156},
+             {230, 134},
+             {257, 152},
+             {257, 257},
+             {0, 257}},
+            far);
+    b.Shape({{0, 206}, {90, 184}, {180, 202}, {257, 186}, {257, 257}, {0, 257}}, near);
+}
+
+// Embers over dark hills; islands in the evening; dunes with a caravan's lamp.
+static void PaintChapter(const Brush & b, u32 chapter) {
+    const Ramp skies[] = {
+        {Hex(0x2A1420), Hex(0xD9653A)}, {Hex(0x17375A), Hex(0x9ADBD2)}, {Hex(0x53406B), Hex(0xF6CE7A)}};
+    b.Fill({0, 0, 257, 257}, skies[chapter]);
+    b.Light({chapter == 1 ? 80.0 : 170.0, 120}, 100, Hex(0xFFE0A0, 0.7f));
+    if (chapter == 0) {
+        Hills(b, Ramp{Hex(0x5A2A2C), Hex(0x2A1518)}, Ramp{Hex(0x2A1A18), Hex(0x0E0808)});
+        for (u32 i = 0; i < 26; ++i)
+            b.Light({20 + std::fmod(i * 61.0, 220), 60 + std::fmod(i * 37.0, 150)}, 3 + i % 3,
+                    Hex(0xFFB050, 0.9f));
+    } else if (chapter == 1) {
+        b.Fill({0, 150, 257, 107}, Ramp{Hex(0x5FB6B8), Hex(0x12405A)});
+        b.Shape({{20, 168}, {60, 110}, {84, 132}, {112, 168}}, Ramp{Hex(0x4D7A55), Hex(0x1C3A30)});
+        b.Shape({{130, 190}, {186, 96}, {214, 140}, {250, 190}}, Ramp{Hex(0x5C8A5A), Hex(0x17352A)});
+        b.Stroke({{58, 214}, {100, 214}}, Hex(0x2A1B12), 6);
+        b.Shape({{80, 208}, {80, 168}, {108, 204}}, Ramp{Hex(0xFFF4DC), Hex(0xD8B98A)});
+    } else {
+        Hills(b, Ramp{Hex(0xD89A54), Hex(0x8A5530)}, Ramp{Hex(0xB37338), Hex(0x4A2A18)});
+        b.Stroke({{118, 206}, {118, 176}}, Hex(0x2A180E), 4);
+        b.Light({118, 172}, 26, Hex(0xFFE9A8));
+        b.Disc({118, 172}, 4, Hex(0xFFF8E0));
+    }
+}
+
+// A banner in the profession's colour, with its sign.
+static void PaintProfession(const Brush & b, u32 profession) {
+    constexpr Paint CLOTHS[] = {Hex(0x8A6A2C), Hex(0x3F7A3A), Hex(0x9DB4CC), Hex(0x3C6A50), Hex(0x7A3C8A),
+                                Hex(0xA8402C), Hex(0x4A4458), Hex(0x2E7F86), Hex(0xB88A2E), Hex(0x587A9C)};
+    const Paint     cloth = CLOTHS[profession - 1];
+    b.Fill({0, 0, 129, 513}, Ramp{cloth, Hex(0x0E1116)});
+    b.InnerShadow({0, 0, 128, 512}, 26, 0.7);
+    b.Light({64, 80}, 70, Hex(0xFFF0C8, 0.35f));
+    b.Ring({64, 80}, 46, GOLD_RIM, 4);
+    const auto line = [&](std::initializer_list<Spot> points) {
+        b.Stroke(points, OUTLINE, 12);
+        b.Stroke(points, Hex(0xF6E3AE), 6);
+    };
+    switch (profession) {
+    case 1: line({{42, 54}, {86, 54}, {84, 90}, {64, 112}, {44, 90}, {42, 54}}); break;
+    case 2: line({{46, 50}, {74, 80}, {46, 110}}), line({{40, 80}, {92, 80}}); break;
+    case 3: line({{64, 50}, {64, 110}}), line({{40, 72}, {88, 72}}); break;
+    case 4: line({{64, 50}, {84, 84}, {64, 110}, {44, 84}, {64, 50}}); break;
+    case 5: line({{40, 80}, {64, 56}, {88, 80}, {64, 104}, {40, 80}}), line({{64, 74}, {64, 86}}); break;
+    case 6: line({{72, 46}, {50, 82}, {76, 80}, {56, 114}}); break;
+    case 7: line({{44, 54}, {84, 106}}), line({{84, 54}, {44, 106}}); break;
+    case 8: line({{44, 96}, {52, 66}, {64, 86}, {76, 66}, {84, 96}}); break;
+    case 9: line({{48, 112}, {48, 50}, {86, 64}, {48, 78}}); break;
+    default: line({{84, 56}, {56, 54}, {44, 74}}), line({{78, 50}, {62, 112}}); break;
+    }
+}
+
+static void PaintNiche(const Brush & b, u32 sex) {
+    b.Fill({0, 0, 129, 257}, Ramp{sex ? Hex(0x4A3048) : Hex(0x2C3F55), Hex(0x0D1016)});
+    b.Light({64, 100}, 80, Hex(0xFFDDA8, 0.35f));
+    b.Fill({0, 222, 129, 35}, Ramp{Hex(0x3A3630), Hex(0x171512)});
+}
+
+static void PaintSwatch(const Brush & b, u32) {
+    b.Fill({3, 3, 26, 26}, Ramp{Hex(0xD83A34), Hex(0x8E1C1A)}, 4);
+    b.Fill({5, 5, 22, 5}, Hex(0xF08078, 0.5f), 2);
+}
+
+static void PaintSwatchRim(const Brush & b, u32 cell) {
+    if (cell == 3) return b.Fill({3, 3, 26, 26}, WHITE, 4);
+    b.Rim({1, 1, 30, 30}, Ramp{OUTLINE}, 5, 1);
+    b.Rim({2, 2, 28, 28}, cell == 2 ? GOLD_RIM : BRONZE_RIM, 4, cell == 2 ? 3 : 2);
+}
+
+static void WriteCreation() {
+    for (u32 i = 0; i < std::size(PREGAME_CHAPTERS); ++i)
+        ArtWrite(PREGAME_CHAPTERS[i], [=](const Brush & b, u32) { PaintChapter(b, i); });
+    for (u32 profession = 1; profession <= 10; ++profession)
+        ArtWrite(PregameProfession(profession),
+                 [=](const Brush & b, u32) { PaintProfession(b, profession); });
+    for (u32 sex = 0; sex < 2; ++sex)
+        ArtWrite(PREGAME_SEX[sex], [=](const Brush & b, u32) { PaintNiche(b, sex); });
+    ArtWrite(GM_SWATCH, PaintSwatch);
+    ArtWrite(GM_SWATCH_RIMS, PaintSwatchRim);
+}
+
 void ContentMake() {
+    WriteCreation();
     ArtWrite(PREGAME_INFO, PaintInfo);
     ArtWrite(PREGAME_BAND, PaintBand);
     ArtWrite(PREGAME_CARD_EMPTY, PaintEmpty);

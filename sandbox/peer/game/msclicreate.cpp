@@ -1,3 +1,109 @@
-#include "sandbox/peer/game/peergame.h"
+// Makes characters: dresses the figure as the player asks, and gives the account a new character in the end.
+#include "qv/state/msg/msclicreate.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constcolor.h"
+#include "qv/const/constcomposite.h"
+#include "qv/const/constitem.h"
+#include "qv/item/itcli.h"
+#include "qv/state/msg/itcli.h"
+#include "qv/state/msg/itcliinv.h"
+#include "sandbox/peer/server/peer.h"
+#include "sandbox/peer/server/peerlogin.h"
 
-const PeerTopic PEER_MSCLICREATE = {};
+namespace {
+
+struct Figure {
+    static constexpr Topic TOPIC = TOPIC_MSCLICREATE;
+
+    u32      chapter = 1;
+    u32      lastItem = 0;
+    u32      colors[ITEM_EQUIP_SLOTS] = {};
+    ItemTell worn[ITEM_EQUIP_SLOTS] = {};  // item 0: nothing
+};
+constexpr u32 AGENT = 1, INVENTORY = 1, FIRST_MAP = 5;
+
+ItemType TypeOf(ConstStarterType type) {
+    switch (type) {
+    case STARTER_TORSO: return ITEM_TYPE_CHEST;
+    case STARTER_LEGS: return ITEM_TYPE_LEGS;
+    case STARTER_FEET: return ITEM_TYPE_BOOTS;
+    case STARTER_HANDS: return ITEM_TYPE_GLOVES;
+    case STARTER_OFF_HAND: return ITEM_TYPE_SHIELD;
+    default: return ITEM_TYPE_SWORD;
+    }
+}
+
+}  // namespace
+
+static void Wear(GamePlayer & player, ConstStarterType type, u32 profession) {
+    Figure &  figure = player.states.Get<Figure>();
+    u32       color;
+    const u32 composite = ConstItemGetStarter(figure.chapter, profession, type, &color);
+    if (!composite) return;
+    const u32 slot = ConstCompositeGet(composite).slot;
+    if (slot >= ITEM_EQUIP_SLOTS) return;
+    ItemTell & item = figure.worn[slot];
+    item = {.item = ++figure.lastItem,
+            .file = composite,
+            .type = TypeOf(type),
+            .material = CPS_MATERIAL_DEFAULT,
+            .color = figure.colors[slot],
+            .flags = ITEM_COMPOSITE | ITEM_DYEABLE,
+            .quantity = 1,
+            .profession = CHAR_PROFESSIONS,
+            .formula = ITEM_NO_FORMULA,
+            .element = ITEM_ELEMENTS,
+            .usage = ITEM_USAGES,
+            .target = ITEM_TYPES};
+    player.Send(item);
+    player.Send(ItemTellWorn{.inventory = INVENTORY, .item = item.item, .slot = slot, .isActive = 1});
+}
+
+static void OnProfession(GamePlayer & player, const CreateProfession & ask) {
+    if (!ask.profession || ask.profession >= CHAR_PROFESSIONS) return;
+    Figure & figure = player.states.Get<Figure>();
+    figure.chapter = ask.campaign ? ask.campaign : 1;
+    for (ItemTell & item : figure.worn) {
+        if (item.item) player.Send(ItemTellGone{.item = item.item});
+        item = {};
+    }
+    for (const ConstStarterType type :
+         {STARTER_MAIN_HAND, STARTER_OFF_HAND, STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS})
+        Wear(player, type, ask.profession);
+    player.Send(CreateTellProfession{.profession = ask.profession});
+}
+
+static void OnColor(GamePlayer & player, const CreateColor & ask) {
+    Figure & figure = player.states.Get<Figure>();
+    if (ask.slot >= ITEM_EQUIP_SLOTS || ask.color >= ITEM_COLORS) return;
+    figure.colors[ask.slot] = ask.color;
+    ItemTell & item = figure.worn[ask.slot];
+    item.color = ask.color;
+    if (item.item) player.Send(item);
+}
+
+static void OnCreate(GamePlayer & player, const CreateCharacter & ask) {
+    const Figure & figure = player.states.Get<Figure>();
+    char16_t       name[CHARACTER_NAME_CHARS];
+    GamePut(name, ask.name);
+    const u32 fault = player.refusal ? player.refusal : PeerCheckName(player.peer->Accounts(), name);
+    if (fault) return player.Send(CreateTellRefused{.error = fault});
+    const PeerCharacter & made = player.account->AddCharacter(name, ask.appearance, figure.colors,
+                                                              figure.chapter, player.account->newcomer.isPvp);
+    player.peer->Accounts().Changed();
+    player.peer->TellNewCharacter(*player.account, made);
+    CreateTellMade tell = {.key = made.key, .map = FIRST_MAP};
+    GamePut(tell.name, name);
+    tell.summary.count = static_cast<u32>(made.summary.size());
+    std::copy(made.summary.begin(), made.summary.end(), tell.summary.items);
+    player.Send(tell);
+}
+
+static void OnEnter(GamePlayer & player) {
+    player.Send(InventoryTell{.inventory = INVENTORY, .isPlayer = 1});
+    player.Send(CreateTellReady{.agent = AGENT});
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnProfession>(), GameHandles<OnColor>(),
+                                       GameHandles<OnCreate>()};
+const PeerTopic          PEER_MSCLICREATE = {.handlers = HANDLERS, .onEnter = OnEnter};

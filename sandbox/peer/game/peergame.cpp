@@ -34,10 +34,13 @@ void PeerGame::AddMessages(PeerTable * table) {
             table->AddWords({handler.words, handler.words + handler.count});
 }
 
-template <class Proc, class... Args>
-static void CallTopics(Proc PeerTopic::*hook, Args &&... args) {
+static bool IsCreation(const GameInstance & instance) { return instance.place.map == GAME_CREATION_MAP; }
+static bool IsCreation(const GamePlayer & player) { return IsCreation(*player.instance); }
+
+template <class Proc, class Where, class... Args>
+static void CallTopics(Proc PeerTopic::*hook, Where & where, Args &&... args) {
     for (const PeerTopic * topic : PEER_TOPICS)
-        if (topic->*hook) (topic->*hook)(args...);
+        if (topic->*hook && IsCreation(where) == (topic == &PEER_MSCLICREATE)) (topic->*hook)(where, args...);
 }
 
 void PeerGame::Enter(GamePlayer * player, const GamePlace & place) {

@@ -78,6 +78,8 @@ private:
     std::shared_ptr<void> m_states[TOPICS];
 };
 
+constexpr u32 GAME_CREATION_MAP = 877;  // none: there a character is made, and only that topic is told of it
+
 struct GamePlace {
     u32  map = 0;
     i32  territory = 0;

@@ -111,6 +111,24 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     return NET_SUCCESS;
 }
 
+static GamePlayer * GetPlayer(const PeerClient & client) {  // null: it plays nothing
+    return client.wire.IsEnciphered() && client.wire.Protocol() == MSG_PROTOCOL_GAME
+               ? static_cast<GamePlayer *>(client.session.get())
+               : nullptr;
+}
+
+void Peer::TellNewCharacter(const PeerAccount & account, const PeerCharacter & character) {
+    for (PeerClient & client : m_listener.Clients()) {
+        if (GetPlayer(client) || !client.session || client.wire.Protocol() == MSG_PROTOCOL_GAME) continue;
+        LoginSession & session = *static_cast<LoginSession *>(client.session.get());
+        if (session.account != &account) continue;
+        PeerTellCharacter(session, character);
+        TellCreatedCharacter created = {};
+        GamePut(created.name, character.name.c_str());
+        session.Send(created);
+    }
+}
+
 static constexpr u64 TICKET_MS = 600000;
 
 const PeerTicket & Peer::AddTicket(PeerAccount & account, GameCharacter & character,
@@ -124,12 +142,6 @@ const PeerTicket & Peer::AddTicket(PeerAccount & account, GameCharacter & charac
 
 void Peer::EndTickets(const GameCharacter & character) {
     m_tickets.remove_if([&](const PeerTicket & ticket) { return ticket.character == &character; });
-}
-
-static GamePlayer * GetPlayer(const PeerClient & client) {  // null: it plays nothing
-    return client.wire.IsEnciphered() && client.wire.Protocol() == MSG_PROTOCOL_GAME
-               ? static_cast<GamePlayer *>(client.session.get())
-               : nullptr;
 }
 
 bool Peer::IsPlaying(const GameCharacter & character) {

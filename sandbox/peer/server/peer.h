@@ -79,6 +79,7 @@ public:
     const PeerTicket & AddTicket(PeerAccount & account, GameCharacter & character, const GamePlace & place);
     void               EndTickets(const GameCharacter & character);
     bool               IsPlaying(const GameCharacter & character);
+    void               TellNewCharacter(const PeerAccount & account, const PeerCharacter & character);
 
 private:
     void OnReady(PeerClient & client) override;

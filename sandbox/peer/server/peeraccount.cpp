@@ -1,6 +1,7 @@
 #include "sandbox/peer/server/peeraccount.h"
 #include "qv/char/chsummary.h"
 #include "qv/const/constchar.h"
+#include "qv/const/constcomposite.h"
 #include "qv/const/constitem.h"
 #include <algorithm>
 #include <cstdio>
@@ -51,25 +52,28 @@ PeerCharacter * PeerAccount::Find(const std::u16string & character) {
 }
 
 // How he looks in the clothes that he was given. Once he has played, the client sends a summary of its own.
-static std::vector<u8> FirstSummary(u32 appearance) {
-    constexpr u32 CHAPTER = 1, LEVEL = 1;
-    CharSummary   summary = {.appearance = appearance, .chapter = CHAPTER, .level = LEVEL};
-    const u32     profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance);
+static std::vector<u8> FirstSummary(u32 appearance, const u32 * colors, u32 chapter, bool isPvp) {
+    constexpr u32 LEVEL = 1, HIGHEST = 20;
+    CharSummary   summary = {
+          .appearance = appearance, .chapter = chapter, .level = isPvp ? HIGHEST : LEVEL, .isPvp = isPvp};
+    const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance);
     for (const ConstStarterType type : {STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS}) {
         u32       color;
-        const u32 composite = ConstItemGetStarter(CHAPTER, profession, type, &color);
+        const u32 composite = ConstItemGetStarter(chapter, profession, type, &color);
+        if (composite && colors) color = colors[ConstCompositeGet(composite).slot];
         if (composite) summary.items[summary.itemCount++] = {composite, color, CPS_MATERIAL_DEFAULT};
     }
     u8 bytes[SUMMARY_BYTES];
     return {bytes, bytes + CharSummaryWrite(summary, bytes)};
 }
 
-PeerCharacter & PeerAccount::AddCharacter(const std::u16string & character, u32 appearance) {
+PeerCharacter & PeerAccount::AddCharacter(const std::u16string & character, u32 appearance,
+                                          const u32 * colors, u32 chapter, bool isPvp) {
     PeerCharacter & added = characters.emplace_back();
     added.name = character;
     added.key = NewKey();
     added.appearance = appearance;
-    added.summary = FirstSummary(appearance);
+    added.summary = FirstSummary(appearance, colors, chapter, isPvp);
     return added;
 }
 

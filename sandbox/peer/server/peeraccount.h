@@ -8,6 +8,7 @@
 struct PeerCharacter : GameCharacter {
     u32             deletion = 0;     // seconds until it is gone; 0: it stays
     u32             restriction = 0;  // NetResult of a try to play it
+    bool            isPvp = false;    // while it is being made
     std::vector<u8> summary;
 };
 
@@ -31,6 +32,7 @@ struct PeerAccount {
     std::map<u32, u32>       features;
     std::vector<u8>          prefs;
     std::list<PeerCharacter> characters;
+    PeerCharacter            newcomer;  // who is being made; not kept
 
     // What its login meets.
     u32                      mailStatus = 0;  // NetMailStatus
@@ -42,7 +44,9 @@ struct PeerAccount {
     void            SetPassword(const std::string & password);
     bool            HasPassword(const std::string & password) const;
     PeerCharacter * Find(const std::u16string & character);  // null: there is none
-    PeerCharacter & AddCharacter(const std::u16string & name, u32 appearance);
+    // colors: of the clothes, by their slots; null: those of the profession.
+    PeerCharacter & AddCharacter(const std::u16string & name, u32 appearance, const u32 * colors = nullptr,
+                                 u32 chapter = 1, bool isPvp = false);
 };
 
 constexpr u64 PEER_ALL_CAMPAIGNS = 0x3E;

@@ -2,6 +2,7 @@
 #include "base/rtl/str.h"
 #include "net/gamelib/gmname.h"
 #include "net/gamelib/gmterritory.h"
+#include "qv/mission/mscli.h"
 #include "sandbox/peer/server/peer.h"
 #include "sandbox/peer/server/peerlogin.h"
 
@@ -90,6 +91,19 @@ static void OnTravel(LoginSession & session, const AskTravel & ask) {
     TellTravel tell = {.serial = ask.serial, .map = ask.map};
     tell.result = session.Try([&]() -> u32 {
         GamePlace place;
+        if (ask.gameType == MISSION_GAME_CREATION) {
+            PeerAccount & account = *session.account;
+            account.newcomer = {};
+            account.newcomer.isPvp = ask.data != 0;
+            place = {.map = GAME_CREATION_MAP,
+                     .district = account.key.bytes[0] + 256u * account.key.bytes[1]};
+            const PeerTicket & ticket = session.peer.AddTicket(account, account.newcomer, place);
+            tell.server = session.peer.GetAddress();
+            tell.tokenA = ticket.tokenA;
+            tell.tokenB = ticket.tokenB;
+            tell.map = place.map;
+            return NET_SUCCESS;
+        }
         if (!session.character) return NET_NAME_REFUSED;
         if (const u32 fault = session.peer.FindPlace(*session.account, *session.character, ask, &place))
             return fault;

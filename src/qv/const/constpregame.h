@@ -26,3 +26,16 @@ constexpr SkinArt PregameOfferArt(u32 file) {
 constexpr u32 PREGAME_OFFERS[] = {347724, 357496, 350610, 361131, 373559, 353692, 368342, 375814,
                                   365006, 354845, 369579, 369577, 369573, 371690, 344374, 344376,
                                   344378, 344382, 344372, 344380, 344370, 350612, 369091, 344384};
+
+// --- the making of a character
+
+constexpr SkinArt PREGAME_CHAPTERS[] = {SkinWhole(2213010, {256, 256}), SkinWhole(2213011, {256, 256}),
+                                        SkinWhole(2213012, {256, 256})};  // campaigns 1 to 3
+constexpr u32     PREGAME_PROFESSION_CARDS = 2213020;                     // plus the profession, from 1 to 10
+constexpr SkinArt PregameProfession(u32 profession) {
+    return SkinWhole(PREGAME_PROFESSION_CARDS + profession, {128, 512});
+}
+constexpr SkinArt PREGAME_SEX[] = {SkinWhole(2213040, {128, 256}),
+                                   SkinWhole(2213041, {128, 256})};  // behind both
+constexpr SkinArt GM_SWATCH_RIMS = SkinCells(175123, {128, 32}, {32, 32}, 4);
+constexpr SkinArt GM_SWATCH = SkinWhole(2213050, {32, 32});  // red: turned into each colour

@@ -32,6 +32,7 @@ constexpr u32 MISSION_NO_LANGUAGE = 18;
 enum MissionGameType : u32 {  // what the login server is asked for
     MISSION_GAME_PVM = 1,
     MISSION_GAME_PVP = 2,
+    MISSION_GAME_CREATION = 3,  // where characters are made; data: for fights between players alone
 };
 
 constexpr i32 TERRITORY_UNCHANGED = -3;  // and TERRITORY_INTERNATIONAL, for a travel

@@ -1,10 +1,84 @@
 #include "qv/mission/msclicreate.h"
+#include "base/rtl/str.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constcolor.h"
+#include "qv/mission/mstravel.h"
+#include "qv/net/cli/gc.h"
+#include "qv/state/msg/msclicreate.h"
 #include "qv/state/topic.h"
 
-const TopicMessages MSCLICREATE_MESSAGES = {};
+struct Creation {
+    static constexpr Topic TOPIC = TOPIC_MSCLICREATE;
+    u32                    agent = 0;  // 0: no character is being made
+};
+static Creation & State() { return TopicState<Creation>(); }
 
-bool MissionCliRequestCharCreate(const bool *) { return false; }
-bool MissionCliCreateCharacter(const char16_t *, u32) { return false; }
-u32  CharCliGetCreationAgent() { return 0; }
-bool CharCliRequestProfession(u32, u32) { return false; }
-bool ItemCliRequestColor(u32, u32) { return false; }
+// --- what the server tells
+
+static bool OnReady(const CreateTellReady & message) {
+    if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS)) return true;
+    State().agent = message.agent;
+    MissionTravelArrived();
+    FrameBroadcast(CreationReady{});
+    return true;
+}
+
+static bool OnProfession(const CreateTellProfession & message) {
+    if (TOPIC_CHECK(State().agent && message.profession && message.profession < CHAR_PROFESSIONS))
+        FrameBroadcast(ProfessionsChanged{State().agent, message.profession, PROFESSION_NONE});
+    return true;
+}
+
+// Nothing more is to be done here: the client goes by itself.
+static bool OnMade(const CreateTellMade & message) {
+    if (!TOPIC_CHECK(State().agent && message.name[0])) return true;
+    CharCreated made = {.name = message.name,
+                        .map = message.map,
+                        .summaryBytes = message.summary.count,
+                        .summary = message.summary.items};
+    static_assert(sizeof made.key == sizeof message.key);
+    MemCopy(made.key, &message.key, sizeof made.key);
+    FrameBroadcast(made);
+    GcDisconnect();
+    return true;
+}
+
+static bool OnRefused(const CreateTellRefused & message) {
+    if (TOPIC_CHECK(State().agent)) FrameBroadcast(CreationRefused{message.error});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<CreateProfession>(), MsgSent<CreateColor>(),
+                                  MsgSent<CreateCharacter>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnReady>(), MsgReceived<OnProfession>(),
+                                      MsgReceived<OnMade>(), MsgReceived<OnRefused>()};
+const TopicMessages     MSCLICREATE_MESSAGES = {SENT, RECEIVED};
+
+// --- requests
+
+bool MissionCliRequestCharCreate(const bool * isPvp) {
+    MissionCliTravel({.gameType = MISSION_GAME_CREATION,
+                      .map = 0,
+                      .territory = TERRITORY_UNCHANGED,
+                      .data = isPvp && *isPvp,
+                      .value = ~0u});
+    return true;
+}
+
+bool MissionCliCreateCharacter(const char16_t * name, u32 appearance) {
+    CreateCharacter ask = {.appearance = appearance};
+    StrCopy(ask.name, name, ArrayLength(ask.name));
+    return State().agent && TopicSend(ask);
+}
+
+u32 CharCliGetCreationAgent() { return State().agent; }
+
+bool CharCliRequestProfession(u32 campaign, u32 profession) {
+    return VERIFY(profession && profession < CHAR_PROFESSIONS) && State().agent &&
+           TopicSend(CreateProfession{.campaign = campaign, .profession = profession});
+}
+
+bool ItemCliRequestColor(u32 slot, u32 color) {
+    return VERIFY(slot < CREATE_SLOTS && color < ITEM_COLORS) && State().agent &&
+           TopicSend(CreateColor{.slot = slot, .color = color});
+}

@@ -63,7 +63,8 @@ static_assert(sizeof(ReconnectRecord) == 73);
 static u32 NowSeconds() { return static_cast<u32>(TimeGetSeconds()); }
 
 static void SaveReconnect() {
-    Travel &        state = State();
+    Travel & state = State();
+    if (state.place.map >= MISSION_NO_MAP) return;  // nobody comes back to the making of a character
     ReconnectRecord record = {.account = state.account,
                               .map = state.place.map,
                               .time = NowSeconds(),

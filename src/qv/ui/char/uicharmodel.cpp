@@ -75,8 +75,8 @@ void UiCharModelPlayStance(HModel model, u32 item, bool isCut) {
     ModelSeqPlayIndex(model, count ? index : 0, MODEL_PLAY_GO_ON | (isCut ? MODEL_PLAY_CUT : 0));
 }
 
-void UiCharModelSetSlot(HCompositePlayer composite, HModel model, const u32 (&items)[CPS_SLOTS],
-                        const u32 * colors, u32 slot, u32 flags) {
+void UiCharModelSetSlot(HComposite composite, HModel model, const u32 (&items)[CPS_SLOTS], const u32 * colors,
+                        u32 slot, u32 flags) {
     if (!VERIFY(slot < CPS_SLOTS)) return;
     const auto valid = [&](u32 which) { return ItemCliValidate(items[which]) ? items[which] : 0; };
     const auto set = [&](u32 which, u32 item) {

@@ -17,6 +17,6 @@ enum UiCharModelFlag : u32 {
 };
 
 // One slot, given what lies in all of them: who holds a thing with both hands has nothing else in them.
-void UiCharModelSetSlot(HCompositePlayer composite, HModel model, const u32 (&items)[CPS_SLOTS],
-                        const u32 * colors, u32 slot, u32 flags);  // colors: one a slot, or null
-void UiCharModelPlayStance(HModel model, u32 item, bool isCut);    // item 0: empty hands
+void UiCharModelSetSlot(HComposite composite, HModel model, const u32 (&items)[CPS_SLOTS], const u32 * colors,
+                        u32 slot, u32 flags);                    // colors: one a slot, or null
+void UiCharModelPlayStance(HModel model, u32 item, bool isCut);  // item 0: empty hands

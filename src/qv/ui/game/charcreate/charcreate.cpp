@@ -1,3 +1,348 @@
 #include "qv/ui/game/charcreate/charcreate.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctltext.h"
+#include "engine/text/text.h"
+#include "qv/composite/cps.h"
+#include "qv/const/constuisound.h"
+#include "qv/download/dn.h"
+#include "qv/item/itcliinv.h"
+#include "qv/mission/msclicreate.h"
+#include "qv/net/cli/gc.h"
+#include "qv/state/gameevents.h"
+#include "qv/ui/char/uichslots.h"
+#include "qv/ui/char/uipregame.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/game/charcreate/crpages.h"
+#include "qv/ui/shared/dlgnetcancel.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uierror.h"
+#include <memory>
 
-void CharCreateProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
+namespace {
+
+constexpr u32 On(CrStep step) { return 1u << step; }
+constexpr u32 ALWAYS = (1u << CR_STEPS) - 1;
+
+class CCharCreate final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_LOOK,
+        CHILD_HEIGHT,
+        CHILD_CAMERA_HELP,
+        CHILD_CHAPTER,
+        CHILD_COLORS = 5,
+        CHILD_NAME,
+        CHILD_PROFESSION,
+        CHILD_SEX,
+        CHILD_CANCEL = 10,
+        CHILD_CREATE,
+        CHILD_NEXT,
+        CHILD_BACK,
+        CHILD_TITLE,
+        CHILD_DOWNLOAD,
+        CHILD_WAIT,
+        CHILD_REFUSED,
+        CHILD_NOT_PLAYED,
+        CHILD_STEPS = 20,  // a button for each step
+    };
+    struct Part {
+        UiChild child;
+        u32     steps;  // in which it is seen
+    };
+    static const Part PARTS[];
+
+    void OnCreate(const void * createParam) override;
+    void OnDestroy() override;
+    void OnSize(const FrameMsgSize & msg) override;
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_GROUND);
+    }
+    void OnTime(const FrameMsgTime & time) override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnAppEvent(const FrameMsgAppEvent & msg) override;
+
+    // --- steps
+    void ShowStep();
+    void Go(i32 by) {
+        const i32 step = static_cast<i32>(m_context->Step()) + by;
+        UiPlaySound(UI_SOUND_STEP);
+        if (step >= 0 && step < static_cast<i32>(CR_STEPS)) m_context->SetStep(static_cast<CrStep>(step));
+    }
+    void OnNext() { Go(1); }
+    void OnBack() { Go(-1); }
+    void OnCancel();
+    void Refresh();
+
+    // --- the figure in the scene
+    template <class M>
+    void Tell(M && msg) {
+        if (FrameIsValid(m_context->Scene())) FrameSend(m_context->Scene(), msg);
+    }
+    void ShowLook() { Tell(UiPregameSetAppearance{m_context->Look()}); }
+    void ShowItem(const CrItemChanged & changed);
+    void ShowFigure();
+    bool IsMissingFiles() const;
+
+    // --- the end
+    void OnProfession(const ProfessionsChanged & changed) {
+        if (changed.agent == CharCliGetCreationAgent()) m_context->OnProfession(changed.primary);
+    }
+    void OnItem(const ItemChanged & changed) { m_context->OnItem(changed.item); }
+    void Create();
+    void Ask();
+    void ComeBack();  // to his choices: he was not made
+    void Wait() {
+        if (!Child(CHILD_WAIT)) FrameCreate(Id(), 0, CHILD_WAIT, DlgNetCancelProc);
+    }
+    void OnCreated(const CharCreated & made);
+    void OnRefused(const CreationRefused & refused);
+    void OnPlayed(const FrameMsgAppEvent & msg);
+    void TellCanceled(IsCreationCanceled & ask) { ask.answer = m_isCanceled; }
+    void TellPending(IsCreationPending & ask) { ask.answer = m_isPending; }
+
+    std::unique_ptr<CrContext> m_context;
+    UiPlayRecord               m_record = {};
+    u32                        m_map = 0;
+    f32                        m_sinceLook = 0;    // seconds, at the files
+    bool                       m_wasNear = false;  // the camera
+    bool                       m_isBusy = false;   // the server makes him
+    bool                       m_isCanceled = false;
+    bool                       m_isPending = false;  // he is made, and about to play
+};
+
+constexpr u32           BTN = CTLBTN_STYLE_PLAIN;
+const CCharCreate::Part CCharCreate::PARTS[] = {
+    {{CHILD_CHAPTER, u"Chapter", CrChapterProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_CHAPTER)},
+    {{CHILD_PROFESSION, u"Profession", CrProfessionProc, {}, FRAME_STYLE_FILL_PARENT},
+     On(CR_STEP_PROFESSION)},
+    {{CHILD_SEX, u"Sex", CrSexProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_SEX)},
+    {{CHILD_LOOK, u"Appearance", CrLookProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_LOOK)},
+    {{CHILD_HEIGHT, u"BodyScale", CrHeightProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_BODY)},
+    {{CHILD_COLORS, u"ItemColor", CrColorsProc}, On(CR_STEP_BODY)},
+    {{CHILD_NAME, u"Name", CrNameProc}, On(CR_STEP_NAME)},
+    {{CHILD_CAMERA_HELP, u"CameraHelp", CtlTextProc, TextId{438}}, On(CR_STEP_NAME)},
+    {{CHILD_DOWNLOAD, u"Download", CtlTextProc, TextId{684}, CTLTEXT_STYLE_CENTRE},
+     On(CR_STEP_LOOK) | On(CR_STEP_BODY) | On(CR_STEP_NAME)},
+    {{CHILD_TITLE, u"StateTitle", UiCtlTitleProc, TextId{362}, CTLTEXT_STYLE_CENTRE}, ALWAYS},
+    {{CHILD_CANCEL, u"StateCancel", UiCtlBtnProc, TextId{27}, BTN | CTLBTN_STYLE_CANCEL},
+     On(CR_STEP_CHAPTER)},
+    {{CHILD_BACK, u"StatePrev", UiCtlBtnProc, TextId{27}, BTN | CTLBTN_STYLE_CANCEL},
+     ALWAYS & ~On(CR_STEP_CHAPTER)},
+    {{CHILD_NEXT, u"StateNext", UiCtlBtnProc, TextId{28}, BTN | CTLBTN_STYLE_DEFAULT_LAST},
+     ALWAYS & ~On(CR_STEP_NAME)},
+    {{CHILD_CREATE, u"StateCreate", UiCtlBtnProc, TextId{27201}, BTN | CTLBTN_STYLE_DEFAULT_LAST},
+     On(CR_STEP_NAME)},
+};
+
+void CCharCreate::OnCreate(const void * createParam) {
+    constexpr u32 LABELS[CR_STEPS] = {348, 349, 351, 346, 347, 350};
+    if (!VERIFY(createParam)) return;
+    const auto & param = *static_cast<const CharCreateParam *>(createParam);
+    m_context = std::make_unique<CrContext>(param.scene, param.isPvp);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);  // the scene below gets them
+
+    Listen<CrStepChanged>(&CCharCreate::ShowStep);
+    Listen<CrReadyChanged>(&CCharCreate::Refresh);
+    Listen<CrLookChanged>(&CCharCreate::ShowLook);
+    Listen<CrSexChanged>(&CCharCreate::ShowFigure);
+    Listen<CrItemChanged>(&CCharCreate::ShowItem);
+    Listen<ProfessionsChanged>(&CCharCreate::OnProfession);
+    Listen<ItemChanged>(&CCharCreate::OnItem);
+    Listen<CharCreated>(&CCharCreate::OnCreated);
+    Listen<CreationRefused>(&CCharCreate::OnRefused);
+    Listen<IsCreationCanceled>(&CCharCreate::TellCanceled);
+    Listen<IsCreationPending>(&CCharCreate::TellPending);
+    FrameSubscribe<FrameMsgTime>(Id());
+    FrameSubscribe<FrameMsgAppEvent>(Id());
+    When(CHILD_NEXT, &CCharCreate::OnNext);
+    When(CHILD_BACK, &CCharCreate::OnBack);
+    When(CHILD_CANCEL, &CCharCreate::OnCancel);
+    When(CHILD_CREATE, &CCharCreate::Create);
+    for (const u32 page : {CHILD_CHAPTER, CHILD_PROFESSION, CHILD_SEX})
+        When(page, CR_PAGE_NOTIFY_NEXT, &CCharCreate::OnNext);
+    for (u32 step = 0; step < CR_STEPS; ++step) {
+        FrameCreate(Id(),
+                    FRAME_STYLE_RELAYOUT_PARENT | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO |
+                        (step ? 0 : CTLBTN_STYLE_GROUP),
+                    CHILD_STEPS + step, UiCtlBtnProc, TextEncode(TextId{LABELS[step]}));
+        FrameSubclassFlags(Child(CHILD_STEPS + step), UiCtlBtnProc, UI_BTN_LIGHT, 0);
+        FrameSetDepth(Child(CHILD_STEPS + step), 2);
+    }
+    m_context->SetStep(CR_STEP_CHAPTER);
+}
+
+// The steps stand in a row between the buttons at both ends.
+void CCharCreate::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 BAR = 64, GAP = 4;
+    Coord2f       sizes[CR_STEPS];
+    f32           width = -GAP;
+    for (u32 i = 0; i < CR_STEPS; ++i) {
+        sizes[i] = FrameCalcSize(Child(CHILD_STEPS + i), {0, 0});
+        width += sizes[i].x + GAP;
+    }
+    f32 x = (msg.size.x - width) / 2;
+    for (u32 i = 0; i < CR_STEPS; ++i) {
+        FrameSetRect(Child(CHILD_STEPS + i), {x, (BAR - sizes[i].y) / 2 - 5}, sizes[i]);
+        x += sizes[i].x + GAP;
+    }
+}
+
+void CCharCreate::OnDestroy() { CpsReleaseCaches(); }
+
+// --- steps ----------------------------------------------------------------------------------------------------
+
+void CCharCreate::ShowStep() {
+    constexpr u32           TITLES[CR_STEPS] = {362, 364, 366, 360, 361, 365};
+    constexpr UiPregameView VIEWS[CR_STEPS] = {UI_PREGAME_VIEW_FAR,    UI_PREGAME_VIEW_FAR,
+                                               UI_PREGAME_VIEW_FAR,    UI_PREGAME_VIEW_NEAR,
+                                               UI_PREGAME_VIEW_HEIGHT, UI_PREGAME_VIEW_WHOLE};
+    const CrStep            step = m_context->Step();
+    for (const Part & part : PARTS) {
+        const UiChild & child = part.child;
+        const bool      isSeen = (part.steps & On(step)) != 0;
+        if (isSeen && !Child(child.code)) {
+            const void * param = child.text != TEXT_EMPTY ? static_cast<const void *>(TextEncode(child.text))
+                                                          : m_context.get();
+            FrameCreate(Id(), child.styles, child.code, child.proc, param, child.name);
+            if (child.code >= CHILD_CANCEL) FrameSetDepth(Child(child.code), 2);
+        }
+        if (Child(child.code)) FrameShow(Child(child.code), isSeen);
+    }
+    FrameShow(Child(CHILD_TITLE), true);
+    CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(TextId{TITLES[step]}));
+    FrameSetForm(Id(), u"CharCreate");
+    for (u32 i = 0; i < CR_STEPS; ++i) CtlBtnSetChecked(Child(CHILD_STEPS + i), i == step);
+
+    const bool isNear = step >= CR_STEP_LOOK;
+    m_wasNear |= isNear;
+    Tell(UiPregameSetCamera{isNear || !m_wasNear ? VIEWS[step] : UI_PREGAME_VIEW_WHOLE});
+    Tell(UiPregameShowCreation{isNear});
+    ShowFigure();
+    Refresh();
+}
+
+void CCharCreate::Refresh() {
+    for (const u32 child :
+         {CHILD_NEXT, CHILD_BACK, CHILD_CANCEL, CHILD_NAME, CHILD_LOOK, CHILD_COLORS, CHILD_HEIGHT})
+        if (Child(child)) FrameEnable(Child(child), !m_isBusy);
+    for (u32 i = 0; i < CR_STEPS; ++i) FrameEnable(Child(CHILD_STEPS + i), !m_isBusy);
+    if (Child(CHILD_CREATE)) FrameEnable(Child(CHILD_CREATE), !m_isBusy && m_context->IsReady());
+}
+
+void CCharCreate::OnCancel() {
+    UiPlaySound(UI_SOUND_STEP);
+    m_isCanceled = true;
+    Notify(CHAR_CREATE_BACK);
+}
+
+void CCharCreate::OnNotify(const FrameNotifyMsg & notify) {
+    const u32 step = notify.childCode - CHILD_STEPS;
+    if (notify.childCode >= CHILD_STEPS && step < CR_STEPS && notify.notifyId == CTLBTN_NOTIFY_PRESSED) {
+        UiPlaySound(UI_SOUND_STEP);
+        return m_context->SetStep(static_cast<CrStep>(step));
+    }
+    if (notify.childCode == CHILD_WAIT && notify.notifyId == DLGMSG_NOTIFY_CANCEL)
+        return m_isPending ? GcCancel(GC_REQUEST_PLAY) : ComeBack();
+    if (notify.notifyId != FRAME_NOTIFY_DESTROYING || FrameIsDestroying(Id())) return;
+    if (notify.childCode == CHILD_NOT_PLAYED) Notify(CHAR_CREATE_LOG_OUT);
+}
+
+// --- the figure -----------------------------------------------------------------------------------------------
+
+// Weapons are in the way while the face is looked at.
+void CCharCreate::ShowItem(const CrItemChanged & changed) {
+    if (m_context->IsWaiting(changed.slot)) return;  // until the new colour has come
+    const bool isWeapon = changed.slot <= EQUIP_OFF_HAND;
+    const u32  item = isWeapon && m_context->Step() != CR_STEP_BODY ? 0 : m_context->Item(changed.slot);
+    Tell(UiPregameSetItem{item, changed.slot});
+}
+
+void CCharCreate::ShowFigure() {
+    ShowLook();
+    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) ShowItem({slot});
+}
+
+bool CCharCreate::IsMissingFiles() const {
+    TArray<u32> files;
+    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot)
+        if (const u32 item = m_context->Item(slot)) {
+            const u32 composite = ItemCliGetData(item).file;
+            CpsGetManifestFiles(1, &composite, &files);
+        }
+    for (const u32 file : files)
+        if (!FileExists(nullptr, file)) return true;
+    return false;
+}
+
+void CCharCreate::OnTime(const FrameMsgTime & time) {
+    constexpr f32 LOOK_SECONDS = 0.5f;
+    m_context->Update();
+    m_sinceLook += time.seconds;
+    if (m_sinceLook < LOOK_SECONDS || !Child(CHILD_DOWNLOAD)) return;
+    m_sinceLook = 0;
+    FrameShow(Child(CHILD_DOWNLOAD), m_context->Step() >= CR_STEP_LOOK && IsMissingFiles());
+}
+
+// --- the end ----------------------------------------------------------------------------------------------------
+
+void CCharCreate::Create() {
+    CrNameGet(Child(CHILD_NAME), m_record.name, CHARACTER_NAME_CHARS);
+    Ask();
+}
+
+void CCharCreate::Ask() {
+    UiPlaySound(UI_SOUND_STEP);
+    m_isBusy = MissionCliCreateCharacter(m_record.name, m_context->Look());
+    if (m_isBusy) Wait();
+    Refresh();
+}
+
+void CCharCreate::ComeBack() {
+    if (Child(CHILD_WAIT)) FrameDestroy(Child(CHILD_WAIT));
+    m_isBusy = false;
+    Refresh();
+}
+
+void CCharCreate::OnRefused(const CreationRefused & refused) {
+    ComeBack();
+    UiErrorShowName(Id(), CHILD_REFUSED, refused.error, m_record.name);
+}
+
+void CCharCreate::OnCreated(const CharCreated & made) {
+    UiPregameGetCreationSlot place;
+    Tell(place);
+    m_context->SetMade();
+    m_isBusy = m_isPending = true;
+    Refresh();
+    UiCharSlotsAdd(made.name, place.slot);
+    StrCopy(m_record.name, made.name, CHARACTER_NAME_CHARS);
+    MemCopy(&m_record.key, made.key, sizeof m_record.key);
+    m_record.summaryBytes = std::min(made.summaryBytes, SUMMARY_BYTES);
+    MemCopy(m_record.summary, made.summary, m_record.summaryBytes);
+    m_record.friendStatus = 4;  // as he usually is
+    m_map = made.map;
+    Wait();
+    FrameBroadcast(PlayReset{false, 0});
+    GcPlayCharacter(m_record.name);
+}
+
+void CCharCreate::OnPlayed(const FrameMsgAppEvent & msg) {
+    m_isPending = false;
+    FrameDestroy(Child(CHILD_WAIT));
+    switch (static_cast<const GcPlayReply *>(msg.data)->result) {
+    case NET_SUCCESS: return Notify(CHAR_CREATE_PLAY, reinterpret_cast<uptr>(&m_record), m_map);
+    case NET_CANCELLED: return Notify(CHAR_CREATE_LOG_OUT);
+    default: UiErrorShowEvent(Id(), CHILD_NOT_PLAYED, msg); return;
+    }
+}
+
+void CCharCreate::OnAppEvent(const FrameMsgAppEvent & msg) {
+    if (msg.code == GC_EVENT_PLAY && m_isPending) OnPlayed(msg);
+}
+
+}  // namespace
+
+void CharCreateProc(const FrameMsg & msg) { UiCtlInstanceProc<CCharCreate>(msg); }

@@ -1,0 +1,190 @@
+// The height, the colours of the clothes, and the name.
+#include "engine/controls/ctldef.h"
+#include "engine/controls/ctllayout.h"
+#include "engine/controls/ctlslider.h"
+#include "engine/controls/ctltext.h"
+#include "engine/text/text.h"
+#include "qv/const/constskin.h"
+#include "qv/const/consttext.h"
+#include "qv/const/constuisound.h"
+#include "qv/ui/char/uipregame.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlscroll.h"
+#include "qv/ui/game/charcreate/crpages.h"
+#include "qv/ui/game/controls/gmcolorpick.h"
+#include "qv/ui/game/controls/gmitemimage.h"
+#include "qv/ui/shared/uinamecreator.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace {
+
+class CPage : public UiCtlInstance {
+protected:
+    void OnCreate(const void * createParam) override {
+        if (!VERIFY(createParam)) return;
+        m_context = static_cast<CrContext *>(const_cast<void *>(createParam));
+        Begin();
+    }
+    virtual void Begin() = 0;
+    CrContext *  m_context = nullptr;
+};
+
+// --- height: the slider reaches from where the head would be at the least to where it would be at the greatest ----
+
+class CHeightPage final : public CPage {
+    enum ChildCode : u32 {
+        CHILD_LABEL,
+        CHILD_SLIDER,
+    };
+    static constexpr i32 LEAST = -8, MOST = 7;
+
+    void Begin() override {
+        static constexpr CtlRange RANGE = {LEAST, MOST};
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameCreate(Id(), 0, CHILD_LABEL, CtlTextProc, TextEncode(TextId{418}));
+        FrameSetTextStyle(Child(CHILD_LABEL), CONST_STYLE_HEADER_2);
+        FrameCreate(Id(), CTLSLIDER_STYLE_VERTICAL, CHILD_SLIDER, UiCtlSliderProc, &RANGE, u"HeightSlider");
+        When(CHILD_SLIDER, CTLSLIDER_NOTIFY_CHANGED, &CHeightPage::OnSlider);
+        When(CHILD_SLIDER, CTLSLIDER_NOTIFY_RELEASED, &CHeightPage::OnSlider);
+        Listen<CrLookChanged>(&CHeightPage::Refresh);
+        Listen<CrSexChanged>(&CHeightPage::Refresh);
+        FrameSubscribe<FrameMsgBeforeRender>(Id());
+        Refresh();
+    }
+    void OnSlider(const FrameNotifyMsg & notify) {
+        m_context->SetLook(CHAR_APPEARANCE_HEIGHT, static_cast<u32>(notify.param1));
+    }
+    void Refresh() {
+        const i32 value =
+            static_cast<i32>(CharCliAppearanceGetSlot(CHAR_APPEARANCE_HEIGHT, m_context->Look()));
+        CtlSliderSetValue(Child(CHILD_SLIDER), value > MOST ? value - 16 : value);
+    }
+    void OnBeforeRender(const FrameMsgBeforeRender &) override {
+        UiPregameGetSpan span;
+        if (FrameIsVisible(Id())) FrameSend(m_context->Scene(), span);
+        if ((span.lower == m_lower && span.upper == m_upper) || span.lower == span.upper) return;
+        m_lower = span.lower, m_upper = span.upper;
+        Place();
+    }
+    void OnSize(const FrameMsgSize &) override { Place(); }
+    void Place() {
+        constexpr f32 WIDTH = 28, LEAST_HEIGHT = 120, BESIDE = 0.62f, GAP = 6;
+        const Coord2f size = FrameGetGeometry(Id()).size;
+        const f32     low = (m_lower + 1) / 2 * size.y, high = (m_upper + 1) / 2 * size.y;
+        const f32     middle = (low + high) / 2, half = std::max(LEAST_HEIGHT, high - low) / 2;
+        const f32     x = size.x * BESIDE;
+        FrameSetRect(Child(CHILD_SLIDER), {x, middle - half}, {WIDTH, 2 * half});
+        const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
+        FrameSetRect(Child(CHILD_LABEL), {x + WIDTH / 2 - label.x / 2, middle + half + GAP}, label);
+    }
+
+    f32 m_lower = 0;
+    f32 m_upper = 0.5f;
+};
+
+// --- colours --------------------------------------------------------------------------------------------------
+
+class CColorsPage final : public CPage {
+    static constexpr u32 SLOTS[] = {EQUIP_CHEST, EQUIP_LEGS, EQUIP_HANDS, EQUIP_FEET};
+    static constexpr u32 CHILD_LABELS = 0, CHILD_ITEMS = 10, CHILD_COLORS = 20;  // plus the slot
+
+    void Begin() override {
+        constexpr u32 LABELS[ITEM_EQUIP_SLOTS] = {390, 391, 386, 387, 385, 389, 388};
+        for (u32 i = 0; ConstItemColorGetChoice(i); ++i) m_colors.push_back(ConstItemColorGetChoice(i));
+        const GmColorPick pick = {
+            .colors = m_colors.data(), .count = static_cast<u32>(m_colors.size()), .rows = 2};
+        m_layout.BeginColumn().SetMargins({12, 10, 12, 10});
+        for (const u32 slot : SLOTS) {
+            const GmItemImage image = {.flags = GM_ITEM_IMAGE_NO_TIP, .item = m_context->Item(slot)};
+            FrameCreate(Id(), 0, CHILD_LABELS + slot, CtlTextProc, TextEncode(TextId{LABELS[slot]}));
+            FrameSetTextStyle(Child(CHILD_LABELS + slot), CONST_STYLE_HEADER_2);
+            FrameCreate(Id(), 0, CHILD_ITEMS + slot, GmItemImageProc, &image);
+            FrameCreate(Id(), 0, CHILD_COLORS + slot, GmColorPickProc, &pick);
+            When(CHILD_COLORS + slot, GM_COLOR_PICK_NOTIFY_PICKED, &CColorsPage::OnPicked);
+            m_layout.AddFrame(CHILD_LABELS + slot, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
+            m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 10, 0, 2});
+            m_layout.AddFrame(CHILD_ITEMS + slot, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({39, 48});
+            m_layout.AddSpace(8);
+            m_layout.AddFrame(CHILD_COLORS + slot, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({112, 56});
+            m_layout.End();
+        }
+        m_layout.End();
+        Listen<CrItemChanged>(&CColorsPage::OnItem);
+        for (const u32 slot : SLOTS) OnItem({slot});
+    }
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
+    }
+    void OnPicked(const FrameNotifyMsg & notify) {
+        UiPlaySound(UI_SOUND_SELECT);
+        m_context->SetColor(notify.childCode - CHILD_COLORS, m_colors[notify.param1]);
+    }
+    void OnItem(const CrItemChanged & changed) {
+        if (!Child(CHILD_COLORS + changed.slot)) return;
+        FrameSend(Child(CHILD_ITEMS + changed.slot),
+                  GmItemImageSetItem{.item = m_context->Item(changed.slot)});
+        const auto at = std::ranges::find(m_colors, m_context->Color(changed.slot));
+        GmColorPickSetColors(Child(CHILD_COLORS + changed.slot), m_colors.data(),
+                             static_cast<u32>(at - m_colors.begin()));
+    }
+
+    std::vector<u32> m_colors;
+    CtlLayout        m_layout;
+};
+
+// --- the name -------------------------------------------------------------------------------------------------
+
+struct GetName {
+    static constexpr u32 ID = 70;
+    char16_t *           name;
+    u32                  chars;
+};
+
+class CNamePage final : public CPage {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+private:
+    enum ChildCode : u32 {
+        CHILD_LABEL,
+        CHILD_NAME,
+    };
+
+    void Begin() override {
+        static constexpr GmNameKind KIND = NAME_KIND_CHARACTER;
+        FrameCreate(Id(), 0, CHILD_LABEL, CtlTextProc, TextEncode(TextId{359}));
+        FrameSetTextStyle(Child(CHILD_LABEL), CONST_STYLE_HEADER_1);
+        FrameCreate(Id(), 0, CHILD_NAME, UiNameCreatorProc, &KIND, u"NewName");
+        m_layout.BeginColumn().SetMargins({14, 12, 14, 12});
+        m_layout.AddFrame(CHILD_LABEL, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 8, 0, 0});
+        m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
+        m_layout.End();
+        When(CHILD_NAME, UI_NAME_CREATOR_NOTIFY_CHECKED, &CNamePage::OnChecked);
+        Handle<GetName>(&CNamePage::OnGetName);
+    }
+    void OnShow(const FrameMsgShow & msg) override {
+        if (msg.isShown) FrameSetFocus(Child(CHILD_NAME));
+    }
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
+    }
+    void OnChecked() { m_context->SetNameAccepted(UiNameCreatorIsValid(Child(CHILD_NAME))); }
+    void OnGetName(const GetName & get) { UiNameCreatorGetText(Child(CHILD_NAME), get.name, get.chars); }
+
+    CtlLayout m_layout;
+};
+
+}  // namespace
+
+void CrHeightProc(const FrameMsg & msg) { UiCtlInstanceProc<CHeightPage>(msg); }
+void CrColorsProc(const FrameMsg & msg) { UiCtlInstanceProc<CColorsPage>(msg); }
+void CrNameProc(const FrameMsg & msg) { UiCtlInstanceProc<CNamePage>(msg); }
+void CrNameGet(FrameId page, char16_t * name, u32 chars) { FrameSend(page, GetName{name, chars}); }

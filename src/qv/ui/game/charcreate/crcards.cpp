@@ -1,0 +1,224 @@
+// What is chosen by a card: the campaign, the profession, and whether it is a man or a woman.
+#include "engine/controls/ctltext.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/text/text.h"
+#include "qv/const/constmission.h"
+#include "qv/const/constpregame.h"
+#include "qv/const/consttext.h"
+#include "qv/mission/mscli.h"
+#include "qv/state/gameevents.h"
+#include "qv/ui/char/uicharmodel.h"
+#include "qv/ui/char/uichportrait.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/game/charcreate/crpages.h"
+#include "qv/ui/shared/uicardselect.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uimessage.h"
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+constexpr u32 CHILD_CARDS = 0;
+
+class CCardPage : public UiCtlInstance {
+protected:
+    void OnCreate(const void * createParam) override {
+        if (!VERIFY(createParam)) return;
+        m_context = static_cast<CrContext *>(const_cast<void *>(createParam));
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        When(CHILD_CARDS, UI_CARD_SELECT_NOTIFY_CHOSEN, &CCardPage::OnCard);
+        Build();
+    }
+    void OnShow(const FrameMsgShow & msg) override {
+        if (msg.isShown && Child(CHILD_CARDS)) UiCardSelectFadeIn(Child(CHILD_CARDS));
+    }
+    void OnCard(const FrameNotifyMsg & notify) {
+        const bool isDouble = notify.param1 != 0;
+        Choose(static_cast<u32>(notify.param2));
+        if (isDouble && !IsGone()) Notify(CR_PAGE_NOTIFY_NEXT);
+    }
+    void MakeCards(const UiCardSelectParams & track) {
+        if (Child(CHILD_CARDS)) return UiCardSelectClear(Child(CHILD_CARDS));
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CARDS, UiCardSelectProc, &track, u"Cards");
+        FrameSetDepth(Child(CHILD_CARDS), -1);
+        FrameSetTextStyle(Child(CHILD_CARDS), CONST_STYLE_BANNER_SUB);
+    }
+    void AddCard(const SkinArt & art, bool isEnabled, TextId label, bool isUpright = false) {
+        constexpr GrColorAdjustment   PALE = {.saturation = 0.3f, .value = 0.8f};
+        const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
+            UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
+        if (!isEnabled) GrTextureAdjustColor(texture, PALE);
+        const HandleOwner<HGrMaterial> material = UiCharPortraitMaterial(texture);
+        UiCardSelectAdd(Child(CHILD_CARDS), isEnabled, material);
+        UiCardSelectSetLabel(Child(CHILD_CARDS), m_count++, TextEncode(label), isUpright);
+    }
+    virtual void Build() = 0;
+    virtual void Choose(u32 card) = 0;
+
+    CrContext * m_context = nullptr;
+    u32         m_count = 0;  // of the cards
+};
+
+// --- campaigns ------------------------------------------------------------------------------------------------
+
+class CChapterPage final : public CCardPage {
+    static constexpr u32 CHILD_OFFER = 1;
+
+    void OnCreate(const void * createParam) override {
+        CCardPage::OnCreate(createParam);
+        Listen<AccountChanged>(&CChapterPage::Build);
+        When(CHILD_CARDS, UI_CARD_SELECT_NOTIFY_DISABLED, &CChapterPage::Offer);
+        When(CHILD_OFFER, DLGMSG_NOTIFY_YES, &CChapterPage::OpenShop);
+    }
+    void Build() override {
+        static constexpr UiCardSelectParams TRACK = {{0.5f, 0.5f}, 0, 0.5f, 5};
+        const u32 owned = m_context->IsPvp() ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
+        MakeCards(TRACK);
+        m_count = 0;
+        u32 best = 0;
+        for (u32 chapter = 1; chapter <= ArrayLength(PREGAME_CHAPTERS); ++chapter) {
+            const bool isOwned = (owned >> chapter & 1) != 0;
+            AddCard(PREGAME_CHAPTERS[chapter - 1], isOwned, ConstChapterGetCampaignName(chapter));
+            if (isOwned && !best) best = chapter;
+        }
+        if (!best) return;
+        UiCardSelectSelect(Child(CHILD_CARDS), best - 1);
+        m_context->SetChapter(best);
+    }
+    void Choose(u32 card) override { m_context->SetChapter(card + 1); }
+    void Offer() {
+        constexpr TextId TEXT_NOT_OWNED{181};
+        UiMessageCreate(Id(), CHILD_OFFER, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                        TextEncode(TEXT_NOT_OWNED));
+    }
+    void OpenShop() {
+        constexpr u32 PAGE_CAMPAIGNS = 11;
+        UiOpenUrlId(PAGE_CAMPAIGNS);
+    }
+};
+
+// --- professions ----------------------------------------------------------------------------------------------
+
+class CProfessionPage final : public CCardPage {
+    enum ChildCode : u32 {
+        CHILD_DESCRIPTION = 1,
+        CHILD_NAME,
+    };
+
+    void OnCreate(const void * createParam) override {
+        CCardPage::OnCreate(createParam);
+        FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_NAME, CtlTextProc, nullptr, u"ProfessionName");
+        FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_DESCRIPTION, CtlTextProc, nullptr, u"ProfessionText");
+        FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
+        FrameSetForm(Id(), u"CharCreate-Profession");
+        Describe();
+        Listen<CrChapterChanged>(&CProfessionPage::Build);
+        Listen<CrProfessionChanged>(&CProfessionPage::OnProfession);
+    }
+    void Build() override {
+        static constexpr UiCardSelectParams TRACK = {{0.332962f, 1.3f}, 0, 0.988989f, 10};
+        MakeCards(TRACK);
+        m_count = 0;
+        m_professions.clear();
+        for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
+            const u32 home = ConstCharGetProfessionChapter(profession);
+            if (home && home != 1 && home != m_context->Chapter()) continue;
+            m_professions.push_back(profession);
+            AddCard(PregameProfession(profession), true, ConstCharGetProfessionName(profession), true);
+        }
+        Mark();
+    }
+    void Mark() {
+        const auto at = std::ranges::find(m_professions, m_context->Profession());
+        if (at != m_professions.end())
+            UiCardSelectSelect(Child(CHILD_CARDS), static_cast<u32>(at - m_professions.begin()));
+    }
+    void Choose(u32 card) override {
+        if (VERIFY(card < m_professions.size())) m_context->SetProfession(m_professions[card]);
+    }
+    void OnProfession() {
+        Mark();
+        Describe();
+    }
+    void Describe() {
+        constexpr u32     TEXTS[CHAR_PROFESSIONS] = {0, 425, 428, 429, 430, 431, 432, 426, 427, 31546, 31547};
+        const u32         profession = m_context->Profession();
+        const CodedChar * name = TextEncode(ConstCharGetProfessionName(profession));
+        CtlTextSetCodedText(Child(CHILD_NAME), name);
+        CtlTextSetCodedText(Child(CHILD_DESCRIPTION),
+                            TextEncode(TextId{TEXTS[profession]}, {{TEXT_CODED1, name}}));
+    }
+
+    std::vector<u32> m_professions;  // in the order of the cards
+};
+
+// --- men and women --------------------------------------------------------------------------------------------
+
+class CSexPage final : public CCardPage {
+public:
+    ~CSexPage() noexcept override {}
+
+private:
+    static constexpr Coord2u DIMS = {256, 512};
+
+    void OnCreate(const void * createParam) override {
+        UiCharModelAddLightRef();
+        CCardPage::OnCreate(createParam);
+        Listen<CrProfessionChanged>(&CSexPage::Dress);
+        FrameSubscribe<FrameMsgBeforeRender>(Id());
+    }
+    void OnDestroy() override { UiCharModelReleaseLightRef(); }
+    void Build() override {
+        static constexpr UiCardSelectParams TRACK = {{0.4f, 0.8f}, -0.2f, 0, 4};
+        constexpr TextId                    LABELS[] = {TextId{421}, TextId{420}};
+        MakeCards(TRACK);
+        for (u32 sex = 0; sex < 2; ++sex) {
+            AddCard(PREGAME_SEX[sex], true, LABELS[sex]);
+            m_grounds[sex] = UiCharPortraitMakeGround(PREGAME_SEX[sex].file);
+            m_figures[sex] = std::make_shared<UiCharPreviewModel>();
+            m_isLive = m_isLive && m_portraits[sex].Make(DIMS);
+        }
+        m_resets = GrDeviceGetResetCount(nullptr);
+        UiCardSelectSelect(Child(CHILD_CARDS), m_context->Sex());
+        Dress();
+    }
+    void Choose(u32 card) override { m_context->SetSex(card); }
+    void Dress() {
+        const u32 chapter = std::max(m_context->Chapter(), 1u);
+        for (u32 sex = 0; sex < 2; ++sex) {
+            m_figures[sex]->SetAppearance(m_context->LookOf(sex));
+            m_figures[sex]->DressStarter(chapter, m_context->Color(EQUIP_CHEST));
+        }
+    }
+    void OnBeforeRender(const FrameMsgBeforeRender & msg) override {
+        if (!m_isLive || !FrameIsVisible(Id())) return;
+        if (std::exchange(m_resets, GrDeviceGetResetCount(nullptr)) != m_resets)
+            for (UiCharPortrait & portrait : m_portraits) portrait.Make(DIMS);
+        for (u32 sex = 0; sex < 2; ++sex) {
+            m_figures[sex]->Update(msg.seconds);
+            const TArray<HGrModel> & models = m_figures[sex]->Renderables();
+            UiCharModelSetLightZone(models.Count(), models.Data());
+            m_portraits[sex].Draw(*m_figures[sex], m_grounds[sex], UI_CHAR_PORTRAIT_BODY);
+            UiCardSelectSetMaterial(Child(CHILD_CARDS), sex, m_portraits[sex].Material());
+        }
+        UiCharPortraitsEnd();
+    }
+
+    UiCharModelRef        m_figures[2];
+    UiCharPortrait        m_portraits[2];
+    HandleOwner<HGrModel> m_grounds[2];
+    u32                   m_resets = 0;
+    bool                  m_isLive = UiCharPortraitsPossible();
+};
+
+}  // namespace
+
+void CrChapterProc(const FrameMsg & msg) { UiCtlInstanceProc<CChapterPage>(msg); }
+void CrProfessionProc(const FrameMsg & msg) { UiCtlInstanceProc<CProfessionPage>(msg); }
+void CrSexProc(const FrameMsg & msg) { UiCtlInstanceProc<CSexPage>(msg); }

@@ -1,0 +1,171 @@
+#include "qv/ui/game/charcreate/crcontext.h"
+#include "base/rtl/random.h"
+#include "base/rtl/time.h"
+#include "engine/sound/sound.h"
+#include "engine/text/text.h"
+#include "qv/item/itcliinv.h"
+#include "qv/mission/msclicreate.h"
+#include <utility>
+#include <vector>
+
+// --- looks ------------------------------------------------------------------------------------------------
+
+static u32 RandomColor(const ConstBodyColors & choices) {
+    std::vector<u32> common;
+    for (u32 i = 0; i < choices.count; ++i)
+        if (choices.colors[i].isCommon) common.push_back(i);
+    return common.empty() ? 0 : common[RandomRange(0, static_cast<u32>(common.size()))];
+}
+
+static u32 RandomLook(u32 race, u32 profession, u32 sex) {
+    const auto any = [&](CharAppearance slot) {
+        return RandomRange(0, ConstCharGetAppearanceCount(slot, race, profession, sex));
+    };
+    const std::pair<CharAppearance, u32> slots[] = {
+        {CHAR_APPEARANCE_FACE, any(CHAR_APPEARANCE_FACE)},
+        {CHAR_APPEARANCE_HAIR_STYLE, any(CHAR_APPEARANCE_HAIR_STYLE)},
+        {CHAR_APPEARANCE_HAIR_COLOR, RandomColor(ConstColorHairGetChoices(race))},
+        {CHAR_APPEARANCE_SKIN_COLOR, RandomColor(ConstColorSkinGetChoices(race))},
+        {CHAR_APPEARANCE_HEIGHT, RandomUnsigned()},
+        {CHAR_APPEARANCE_RACE, race},
+        {CHAR_APPEARANCE_PROFESSION, profession},
+        {CHAR_APPEARANCE_SEX, sex},
+    };
+    u32 look = 0;
+    for (const auto & [slot, value] : slots) look |= CharCliAppearanceMakeSlot(slot, value);
+    return look;
+}
+
+CrContext::CrContext(FrameId scene, bool isPvp)
+    : m_scene(scene), m_isPvp(isPvp), m_sex(RandomUnsigned() & 1) {
+    TextSetFeminine(m_sex != 0);
+    for (u32 race = 0; race < CONST_RACES; ++race)
+        for (u32 sex = 0; sex < 2; ++sex)
+            for (u32 profession = 0; profession < CHAR_PROFESSIONS; ++profession)
+                m_looks[race][sex][profession] = RandomLook(race, profession, sex);
+    u32 colors = 0;
+    while (ConstItemColorGetChoice(colors)) ++colors;
+    const u32 color = colors ? ConstItemColorGetChoice(RandomRange(0, colors)) : 0;
+    for (u32 & each : m_colors) each = color;
+}
+
+void CrContext::SetSex(u32 sex) {
+    if (sex > 1 || std::exchange(m_sex, sex) == sex) return;
+    TextSetFeminine(sex != 0);
+    FrameBroadcast(CrSexChanged{});
+}
+
+void CrContext::SetLook(CharAppearance slot, u32 value) {
+    u32 &     look = m_looks[m_race][m_sex][m_profession];
+    const u32 former = look;
+    look = (look & ~CharCliAppearanceMakeSlot(slot, ~0u)) | CharCliAppearanceMakeSlot(slot, value);
+    if (look != former) FrameBroadcast(CrLookChanged{slot});
+}
+
+// --- steps ------------------------------------------------------------------------------------------------
+
+void CrContext::PlayMusic() const {
+    constexpr i32 MODE = 4;
+    constexpr u32 TRACKS[CHAR_PROFESSIONS] = {0,          0xBD8403A2, 0xBFC032E8, 0x84342CB6,
+                                              0x4362D1C8, 0xC7B94686, 0x57339EEC, 0xA068CDB1,
+                                              0xD22A5138, 0xBD6A64DC, 0xBEC4444D};
+    SndSetMusic(MODE, static_cast<i32>(TRACKS[m_profession]));
+}
+
+void CrContext::SetStep(CrStep step) {
+    if (!VERIFY(step < CR_STEPS) || std::exchange(m_step, step) == step) return;
+    FrameBroadcast(CrStepChanged{});
+    if (step == CR_STEP_PROFESSION) PlayMusic();
+}
+
+// --- what the server is asked ---------------------------------------------------------------------------------
+
+bool CrContext::IsReady() const {
+    return m_isNameAccepted && !m_isMade && !m_isAsking && !m_waitingColors && !m_wantedProfession;
+}
+
+template <class Act>
+void CrContext::Change(Act && change) {
+    const bool wasReady = IsReady();
+    change();
+    if (IsReady() != wasReady) FrameBroadcast(CrReadyChanged{});
+}
+
+void CrContext::SetNameAccepted(bool isAccepted) {
+    Change([&] { m_isNameAccepted = isAccepted; });
+}
+void CrContext::SetMade() {
+    Change([&] { m_isMade = true; });
+}
+void CrContext::Answered() {
+    Change([&] { m_isAsking = false; });
+}
+
+// A profession of another campaign stays behind there.
+void CrContext::SetChapter(u32 chapter) {
+    constexpr u32 FIRST = 1;
+    if (!VERIFY(chapter && chapter <= CONST_RACES)) return;
+    m_chapter = chapter;
+    m_race = chapter - 1;
+    const u32 home = ConstCharGetProfessionChapter(m_profession);
+    SetProfession(!home || home == FIRST || home == chapter ? m_profession : u32{PROFESSION_SHIELDSWORN});
+    FrameBroadcast(CrChapterChanged{});
+}
+
+void CrContext::SetProfession(u32 profession) {
+    if (!VERIFY(profession && profession < CHAR_PROFESSIONS)) return;
+    Change([&] { m_wantedProfession = profession; });
+    m_askedMs = TimeGetMs();
+}
+
+void CrContext::SetColor(u32 slot, u32 color) {
+    if (!VERIFY(slot < ITEM_EQUIP_SLOTS) || std::exchange(m_colors[slot], color) == color) return;
+    Change([&] { m_waitingColors |= 1u << slot; });
+    m_askedMs = TimeGetMs();
+}
+
+void CrContext::AskProfession() {
+    const u32 profession = std::exchange(m_wantedProfession, PROFESSION_NONE);
+    m_isAsking = CharCliRequestProfession(m_isPvp ? 0 : m_chapter, profession);
+    // The new clothes come in these colours.
+}
+
+void CrContext::AskColor(u32 slot) {
+    m_waitingColors &= ~(1u << slot);
+    m_isAsking =
+        ItemCliRequestColor(slot, m_colors[slot]) && Item(slot);  // what is not there is not answered
+}
+
+void CrContext::Update() {
+    constexpr u32 REST_MS = 50;
+    if (m_isMade || m_isAsking || !(m_wantedProfession || m_waitingColors)) return;
+    if (TimeGetMs() - m_askedMs < REST_MS) return;  // he may go on clicking
+    Change([&] {
+        u32 slot = 0;
+        while (m_waitingColors && !IsWaiting(slot)) ++slot;
+        m_waitingColors ? AskColor(slot) : AskProfession();
+    });
+}
+
+void CrContext::OnProfession(u32 profession) {
+    m_profession = profession;
+    Answered();
+    FrameBroadcast(CrProfessionChanged{});
+    FrameBroadcast(CrLookChanged{CHAR_APPEARANCE_PROFESSION});
+    for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) FrameBroadcast(CrItemChanged{slot});
+    if (m_step == CR_STEP_PROFESSION) PlayMusic();
+}
+
+void CrContext::OnItem(u32 item) {
+    const u32 slot = ItemCliGetEquippedSlot(item);
+    if (slot >= ITEM_EQUIP_SLOTS) return;
+    Answered();
+    FrameBroadcast(CrItemChanged{slot});
+}
+
+u32 CrContext::Item(u32 slot) const {
+    bool      isShown = false;
+    const u32 inventory = ItemCliInventoryGetPlayer();
+    const u32 item = inventory ? ItemCliInventoryGetEquipped(inventory, slot, &isShown) : 0;
+    return isShown ? item : 0;
+}

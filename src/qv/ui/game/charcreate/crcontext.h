@@ -1,0 +1,103 @@
+// crcontext.h - everything that the player has chosen for his new character, and the only place where it changes.
+//
+// The creation screen owns it, and each page gets it as its createParam. Every change is broadcast; pages show what they
+// find here. A look is kept for each race, sex and profession, so that whoever goes back finds the one that he left.
+//
+// The server dresses the figure. It is asked one thing at a time, and not for each click of a hasty player: the last
+// profession, and the last colour of each piece, wait until it has answered.
+#pragma once
+#include "engine/frame/frame.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constcolor.h"
+#include "qv/const/constitem.h"
+#include "qv/state/msg/msclicreate.h"
+
+enum CrStep : u32 {
+    CR_STEP_CHAPTER,
+    CR_STEP_PROFESSION,
+    CR_STEP_SEX,
+    CR_STEP_LOOK,
+    CR_STEP_BODY,
+    CR_STEP_NAME,
+    CR_STEPS,  // none
+};
+
+struct CrLookChanged {  // these are broadcast
+    static constexpr u32 ID = 0x20000000;
+    u32                  slot;  // CharAppearance
+};
+struct CrSexChanged {
+    static constexpr u32 ID = 0x20000001;
+};
+struct CrChapterChanged {
+    static constexpr u32 ID = 0x20000002;
+};
+struct CrReadyChanged {
+    static constexpr u32 ID = 0x20000003;
+};
+struct CrItemChanged {
+    static constexpr u32 ID = 0x20000004;
+    u32                  slot;  // ItemEquipSlot
+};
+struct CrProfessionChanged {
+    static constexpr u32 ID = 0x20000006;
+};
+struct CrStepChanged {
+    static constexpr u32 ID = 0x20000008;
+};
+
+class CrContext {
+public:
+    CrContext(FrameId scene, bool isPvp);
+
+    FrameId Scene() const { return m_scene; }
+    bool    IsPvp() const { return m_isPvp; }
+    CrStep  Step() const { return m_step; }
+    u32     Chapter() const { return m_chapter; }
+    u32     Profession() const { return m_profession; }
+    u32     Sex() const { return m_sex; }
+    u32     Race() const { return m_race; }
+    u32     Look() const { return LookOf(m_sex); }  // an appearance word
+    u32     LookOf(u32 sex) const { return m_looks[m_race][sex][m_profession]; }
+    u32     Color(u32 slot) const { return m_colors[slot]; }
+    u32     Item(u32 slot) const;  // that the figure wears there; 0: nothing
+    bool    IsWaiting(u32 slot) const { return (m_waitingColors >> slot & 1) != 0; }
+    bool    IsReady() const;  // the character can be made
+
+    void SetStep(CrStep step);
+    void SetChapter(u32 chapter);
+    void SetProfession(u32 profession);
+    void SetSex(u32 sex);
+    void SetLook(CharAppearance slot, u32 value);
+    void SetColor(u32 slot, u32 color);
+    void SetNameAccepted(bool isAccepted);
+    void SetMade();  // nothing more is asked for
+
+    void OnProfession(u32 profession);  // the server's answers
+    void OnItem(u32 item);
+    void Update();  // each frame
+
+private:
+    void Answered();
+    void AskProfession();
+    void AskColor(u32 slot);
+    void PlayMusic() const;
+    template <class Act>
+    void Change(Act && change);  // and tells whether the character can be made now
+
+    FrameId m_scene;
+    bool    m_isPvp;
+    bool    m_isNameAccepted = false;
+    bool    m_isMade = false;
+    bool    m_isAsking = false;
+    CrStep  m_step = CR_STEPS;
+    u32     m_chapter = 0;
+    u32     m_race = 0;
+    u32     m_profession = PROFESSION_SHIELDSWORN;
+    u32     m_sex;
+    u32     m_wantedProfession = PROFESSION_NONE;        // not asked for yet
+    u32     m_waitingColors = (1u << CREATE_SLOTS) - 1;  // a bit for each slot
+    u32     m_askedMs = 0;                               // when the player last wanted something
+    u32     m_colors[ITEM_EQUIP_SLOTS];
+    u32     m_looks[CONST_RACES][2][CHAR_PROFESSIONS];
+};

@@ -1,0 +1,220 @@
+// Face, hair and skin: for each a grid of small heads, which show the character with one choice each. The grid that the
+// player uses is open; of the others only the name is seen.
+#include "base/rtl/random.h"
+#include "engine/controls/ctltext.h"
+#include "engine/text/text.h"
+#include "qv/const/constskin.h"
+#include "qv/const/consttext.h"
+#include "qv/const/constuisound.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/charcreate/crpages.h"
+#include "qv/ui/game/panels/gmdoll.h"
+#include "qv/ui/uiapi.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+namespace {
+
+constexpr u32 COLUMNS = 4, MOST_HEADS = 16;
+constexpr f32 CELL = 73, HEAD = 68, TITLE = 23, RIM = 8;
+
+struct PickerParam {
+    CrContext *    context;
+    CharAppearance slot;
+    u32            view;  // DollView, of the heads
+    TextId         title;
+};
+
+struct Open {  // a picker
+    static constexpr u32 ID = 70;
+    bool                 isOpen;
+};
+
+class CPicker final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_TITLE,
+        CHILD_HEADS,
+    };
+
+    void OnCreate(const void * createParam) override;
+    void OnSize(const FrameMsgSize & msg) override;
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {COLUMNS * CELL + 2 * RIM, TITLE + (m_isOpen ? static_cast<f32>(Rows()) * CELL : 0) + 4};
+    }
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnKeyDown(const FrameMsgKeyDown & msg) override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnTime(const FrameMsgTime &) override { Fill(); }
+
+    void OnOpen(const Open & msg);
+    void OnLook(const CrLookChanged & msg) {
+        if (msg.slot == m_param.slot)
+            FrameContentClear(Id());
+        else if (msg.slot != CHAR_APPEARANCE_HEIGHT)
+            Refill();
+    }
+    void Refill() {
+        m_filled = 0;
+        FrameSubscribe<FrameMsgTime>(Id());
+    }
+    void Fill();  // a head each picture
+
+    u32 Count() const {
+        const CrContext & context = *m_param.context;
+        return std::min(
+            ConstCharGetAppearanceCount(m_param.slot, context.Race(), context.Profession(), context.Sex()),
+            MOST_HEADS);
+    }
+    u32    Rows() const { return (Count() + COLUMNS - 1) / COLUMNS; }
+    u32    Chosen() const { return CharCliAppearanceGetSlot(m_param.slot, m_param.context->Look()); }
+    Rect2f CellOf(u32 head) const {
+        const f32 x = static_cast<f32>(head % COLUMNS) * CELL + RIM;
+        const f32 y = m_height - TITLE - static_cast<f32>(head / COLUMNS + 1) * CELL;
+        return {x, y, x + HEAD, y + HEAD};
+    }
+
+    PickerParam m_param = {};
+    f32         m_height = 0;
+    u32         m_filled = 0;
+    bool        m_isOpen = false;
+};
+
+void CPicker::OnCreate(const void * createParam) {
+    if (!VERIFY(createParam)) return;
+    m_param = *static_cast<const PickerParam *>(createParam);
+    FrameCreate(Id(), 0, CHILD_TITLE, CtlTextProc, TextEncode(m_param.title));
+    FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
+    Handle<Open>(&CPicker::OnOpen);
+    Listen<CrLookChanged>(&CPicker::OnLook);
+    Listen<CrSexChanged>(&CPicker::Refill);
+    Refill();
+}
+
+void CPicker::OnOpen(const Open & msg) {
+    if (m_isOpen == msg.isOpen) return;
+    m_isOpen = msg.isOpen;
+    for (u32 i = 0; i < MOST_HEADS; ++i)
+        if (Child(CHILD_HEADS + i)) FrameShow(Child(CHILD_HEADS + i), m_isOpen && i < Count());
+    if (m_isOpen) {
+        FrameSubscribe<FrameMsgTime>(Id());
+        FrameSetFocus(Id());
+    }
+    FrameRecalcSize(Id());
+    FrameContentClear(Id());
+}
+
+void CPicker::Fill() {
+    constexpr u32 FACE_AND_HAIR = 1u << CPS_PART_FACE | 1u << CPS_PART_HAIR;
+    if (!m_isOpen || m_filled >= Count()) return FrameUnsubscribe<FrameMsgTime>(Id());
+    const u32 code = CHILD_HEADS + m_filled;
+    const u32 cleared =
+        CharCliAppearanceMakeSlot(m_param.slot, ~0u) | CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
+    const u32 look = (m_param.context->Look() & ~cleared) | CharCliAppearanceMakeSlot(m_param.slot, m_filled);
+    if (!Child(code)) {
+        FrameCreate(Id(), DOLL_STYLE_PORTRAIT | DOLL_STYLE_NO_ITEMS, code, GmDollProc);
+        FrameSend(Child(code), DollSetCamera{false, false, DOLL_VIEW_WHOLE});
+        const Rect2f cell = CellOf(m_filled);
+        FrameSetRect(Child(code), {cell.x0, cell.y0}, {HEAD, HEAD});
+    }
+    FrameSend(Child(code), DollSetAppearance{look});
+    FrameSend(Child(code), DollSetHiddenParts{~FACE_AND_HAIR});
+    FrameSend(Child(code), DollSetView{m_param.view, true});
+    FrameShow(Child(code), true);
+    ++m_filled;
+}
+
+void CPicker::OnSize(const FrameMsgSize & msg) {
+    m_height = msg.size.y;
+    FrameSetRect(Child(CHILD_TITLE), {RIM, msg.size.y - TITLE + 3}, {msg.size.x - 2 * RIM, TITLE - 3});
+    for (u32 i = 0; i < MOST_HEADS; ++i)
+        if (Child(CHILD_HEADS + i))
+            FrameSetRect(Child(CHILD_HEADS + i), {CellOf(i).x0, CellOf(i).y0}, {HEAD, HEAD});
+}
+
+void CPicker::OnDraw(const FrameMsgDraw & draw) {
+    if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
+    if (!m_isOpen || !draw.Has(FRAME_LAYER_GROUND_2)) return;
+    for (u32 i = 0; i < Count(); ++i) {
+        UiArtDraw(Id(), CellOf(i), SKIN_PANEL_WELL, FRAME_LAYER_GROUND_2);
+        if (i == Chosen()) UiArtDrawHighlight(Id(), CellOf(i), FRAME_LAYER_GROUND_2, true, false);
+    }
+}
+
+void CPicker::OnNotify(const FrameNotifyMsg & notify) {
+    if (notify.childCode < CHILD_HEADS || notify.notifyId != DOLL_NOTIFY_PRESSED) return;
+    UiPlaySound(UI_SOUND_SELECT);
+    m_param.context->SetLook(m_param.slot, notify.childCode - CHILD_HEADS);
+}
+
+// Around the grid: from the last row to the first one in the same column, and through the rows.
+void CPicker::OnKeyDown(const FrameMsgKeyDown & msg) {
+    const u32 count = Count(), at = std::min(Chosen(), count - 1);
+    u32       next = at;
+    if (!m_isOpen || !count) return;
+    switch (msg.key.key) {
+    case OS_KEY_LEFT: next = (at + count - 1) % count; break;
+    case OS_KEY_RIGHT: next = (at + 1) % count; break;
+    case OS_KEY_DOWN: next = at + COLUMNS < count ? at + COLUMNS : at % COLUMNS; break;
+    case OS_KEY_UP:
+        next = at >= COLUMNS ? at - COLUMNS : at + (Rows() - 1) * COLUMNS;
+        if (next >= count) next -= COLUMNS;
+        break;
+    default: return;
+    }
+    m_param.context->SetLook(m_param.slot, next);
+}
+
+// --- the page -------------------------------------------------------------------------------------------------
+
+class CLookPage final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_STYLE,
+        CHILD_HAIR,
+        CHILD_FACE,
+        CHILD_SKIN,
+        CHILDREN,
+    };
+
+    void OnCreate(const void * createParam) override {
+        constexpr u32 VIEW_HAIR = 5, VIEW_FACE = 4;
+        auto *        context = static_cast<CrContext *>(const_cast<void *>(createParam));
+        if (!VERIFY(context)) return;
+        const PickerParam pickers[CHILDREN] = {
+            {context, CHAR_APPEARANCE_HAIR_STYLE, VIEW_HAIR, TextId{415}},
+            {context, CHAR_APPEARANCE_HAIR_COLOR, VIEW_HAIR, TextId{416}},
+            {context, CHAR_APPEARANCE_FACE, VIEW_FACE, TextId{419}},
+            {context, CHAR_APPEARANCE_SKIN_COLOR, DOLL_VIEW_FITTED, TextId{417}}};
+        constexpr const char16_t * NAMES[CHILDREN] = {u"HairStyle", u"HairColor", u"FaceType", u"SkinColor"};
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        for (u32 i = 0; i < CHILDREN; ++i)
+            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, i, UiCtlInstanceProc<CPicker>, &pickers[i],
+                        NAMES[i]);
+        FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
+        Handle<FrameMsgMouseFocusMoved>(&CLookPage::OnPointer);
+        OpenOnly(CHILD_STYLE);
+    }
+    void OnPointer(const FrameMsgMouseFocusMoved & moved) {
+        if (!moved.now) return;
+        for (u32 i = 0; i < CHILDREN; ++i)
+            if (FrameIsDescendant(Child(i), moved.now)) return OpenOnly(i);
+    }
+    void OpenOnly(u32 opened) {
+        for (u32 i = 0; i < CHILDREN; ++i) FrameSend(Child(i), Open{i == opened});
+    }
+    // One column at each side: the figure stands between them.
+    void OnSize(const FrameMsgSize & msg) override {
+        constexpr f32 EDGE = 12, TOP = 84, GAP = 8;
+        f32           y[2] = {msg.size.y - TOP, msg.size.y - TOP};
+        for (u32 i = 0; i < CHILDREN; ++i) {
+            const u32     column = i / 2;
+            const Coord2f size = FrameCalcSize(Child(i), {0, 0});
+            y[column] -= size.y;
+            FrameSetRect(Child(i), {column ? msg.size.x - size.x - EDGE : EDGE, y[column]}, size);
+            y[column] -= GAP;
+        }
+    }
+};
+
+}  // namespace
+
+void CrLookProc(const FrameMsg & msg) { UiCtlInstanceProc<CLookPage>(msg); }

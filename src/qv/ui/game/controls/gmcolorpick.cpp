@@ -1,0 +1,160 @@
+#include "qv/ui/game/controls/gmcolorpick.h"
+#include "base/rtl/owner.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctlinstance.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "qv/const/constcolor.h"
+#include "qv/const/constpregame.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+// --- one swatch -------------------------------------------------------------------------------------------
+
+struct SetTint {
+    static constexpr u32      ID = 170;  // above the button's own
+    const GrColorAdjustment * tint;      // null: blank
+};
+
+class CSwatch final : public UiCtlInstance {
+public:
+    ~CSwatch() noexcept override {}
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = CtlBtnProc;
+        query.baseParam = nullptr;
+        *query.styles |= CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO | CTLBTN_STYLE_ON_PRESS;
+    }
+    static void OnClassInit() { s_rims.Open(); }
+    static void OnClassShutdown() { s_rims.Close(); }
+
+private:
+    enum Cell : u32 {
+        CELL_RIM = 0,
+        CELL_RIM_HOT = 2,
+    };
+    static constexpr f32    SMALL = 0.85f;
+    static inline UiArtList s_rims{GM_SWATCH_RIMS};
+
+    void OnCreate(const void *) override {
+        Handle<SetTint>(&CSwatch::OnTint);
+        FrameSubscribe<FrameMsgTime>(Id());
+    }
+    void OnContent(const FrameMsgContent &) override { KeepFromBase(); }  // no button's face
+    void OnInsets(FrameMsgInsets & msg) override {
+        msg.insets = {};
+        KeepFromBase();
+    }
+    void OnTint(const SetTint & set);
+    void OnTime(const FrameMsgTime & time) override {
+        const bool isLarge = CtlBtnIsChecked(Id()) || FrameHasMouseFocus(Id()) || FrameHasFocus(Id());
+        m_scale.target = isLarge ? 1 : SMALL;
+        if (std::abs(m_scale.value - m_scale.target) < 0.001f && isLarge == m_isLarge) return;
+        m_isLarge = isLarge;
+        MathSmoothDamp(&m_scale, time.seconds);
+        FrameContentClear(Id());
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        const f32    x = draw.size.x * (1 - m_scale.value) / 2, y = draw.size.y * (1 - m_scale.value) / 2;
+        const Rect2f rect = {x, y, draw.size.x - x, draw.size.y - y};
+        if (draw.Has(FRAME_LAYER_GROUND) && m_picture)
+            FrameContentAddMaterial(Id(), rect, m_picture, {}, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_GROUND_2))
+            s_rims.Draw(Id(), rect, m_isLarge ? CELL_RIM_HOT : CELL_RIM, FRAME_LAYER_GROUND_2);
+    }
+
+    HandleOwner<HGrMaterial> m_picture;
+    MathSpring               m_scale = {0.075f, SMALL, SMALL, 0};
+    bool                     m_isLarge = false;
+};
+
+void CSwatch::OnTint(const SetTint & set) {
+    constexpr u32 OP = GR_TEXOP_BLEND_ALPHA;
+    m_picture.Close();
+    if (set.tint) {
+        const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
+            UiArtFile(GM_SWATCH.file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
+        GrTextureAdjustColor(texture, *set.tint);
+        const HGrTexture textures[] = {texture};
+        m_picture = GrMaterialCreate(1, textures, &OP, nullptr, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
+                                     GR_SORT_DEFAULT);
+    }
+    FrameContentClear(Id());
+}
+
+// --- all of them --------------------------------------------------------------------------------------------
+
+class CColorPick;
+struct NewColors {
+    const u32 * colors;
+    u32         selected;
+};
+using GetSelected = CtlMsg<CColorPick, 70, u32>;
+using Select = CtlMsg<CColorPick, 71, u32>;
+using SetColors = CtlMsg<CColorPick, 72, NewColors>;
+
+class CColorPick final : public UiCtlInstance {
+    void OnCreate(const void * createParam) override {
+        if (!VERIFY(createParam)) return;
+        m_param = *static_cast<const GmColorPick *>(createParam);
+        for (u32 i = 0; i < m_param.count; ++i) FrameCreate(Id(), 0, i, UiCtlInstanceProc<CSwatch>);
+        Handle<GetSelected>(&CColorPick::OnGetSelected);
+        Handle<Select>(&CColorPick::OnSelect);
+        Handle<SetColors>(&CColorPick::OnSetColors);
+        OnSetColors({{m_param.colors, m_param.selected}});
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        if (!(msg.size.x > 0) || !(msg.size.y > 0) || !m_param.count) return;
+        const u32 columns = Columns();
+        const f32 side =
+            std::min(msg.size.x / static_cast<f32>(columns), msg.size.y / static_cast<f32>(m_param.rows));
+        for (u32 i = 0; i < m_param.count; ++i)
+            FrameSetRect(
+                Child(i),
+                {static_cast<f32>(i % columns) * side, msg.size.y - static_cast<f32>(i / columns + 1) * side},
+                {side, side});
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 SIDE = 32;
+        msg.size = {SIDE * static_cast<f32>(Columns()), SIDE * static_cast<f32>(m_param.rows)};
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.notifyId != CTLBTN_NOTIFY_PRESSED) return;
+        m_param.selected = notify.childCode;
+        Notify(GM_COLOR_PICK_NOTIFY_PICKED, notify.childCode);
+    }
+    void OnGetSelected(GetSelected & msg) { msg.value = m_param.selected; }
+    void OnSelect(const Select & msg) {
+        if (VERIFY(msg.value < m_param.count)) CtlBtnClick(Child(msg.value));
+    }
+    void OnSetColors(const SetColors & msg) {
+        for (u32 i = 0; i < m_param.count; ++i) {
+            const u32               color = msg.value.colors[i];
+            const GrColorAdjustment tint = m_param.areOfGuild
+                                               ? ConstColorGuildGetAdjust(ConstColorGuildUnpack(color))
+                                               : ConstItemColorGetShift(color, ITEM_FLAG_DYEABLE);
+            FrameSend(Child(i), SetTint{m_param.isFirstBlank && !i ? nullptr : &tint});
+            CtlBtnSetChecked(Child(i), i == msg.value.selected);
+        }
+        m_param.selected = msg.value.selected;
+    }
+    u32 Columns() const {
+        const u32 rows = std::max(m_param.rows, 1u);
+        return std::max((m_param.count + rows - 1) / rows, 1u);
+    }
+
+    GmColorPick m_param = {};
+};
+
+}  // namespace
+
+void GmColorPickProc(const FrameMsg & msg) { UiCtlInstanceProc<CColorPick>(msg); }
+u32  GmColorPickGetSelected(FrameId pick) { return CtlAsk<GetSelected>(pick); }
+void GmColorPickSelect(FrameId pick, u32 index) { FrameSend(pick, Select{index}); }
+void GmColorPickSetColors(FrameId pick, const u32 * colors, u32 selected) {
+    FrameSend(pick, SetColors{{colors, selected}});
+}

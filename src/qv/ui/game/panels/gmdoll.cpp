@@ -1,0 +1,443 @@
+#include "qv/ui/game/panels/gmdoll.h"
+#include "base/rtl/owner.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/ddi.h"
+#include "engine/gr/model/grlight.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/view/grtrans.h"
+#include "qv/agentview/avkeys.h"
+#include "qv/const/constchar.h"
+#include "qv/guild/gldcli.h"
+#include "qv/item/itcli.h"
+#include "qv/ui/char/uicharmodel.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+namespace {
+
+constexpr f32     PI = 3.1415927f, WIDE = 0.9075712f;
+constexpr Coord3f UP = {0, 0, -1};
+constexpr u32     HIDES_ALL = ~0u;
+
+struct View {
+    u32  key;  // of the attach point that it shows
+    f32  lift;
+    f32  fov;  // 0: as the figure needs it
+    f32  eyeHeight = 0;
+    bool turns = false;  // to where the point faces
+};
+constexpr View VIEWS[DOLL_VIEW_WHOLE] = {
+    {AV_ATTACH_CHEST, 8.7f, 0.22f},     {AV_ATTACH_CHEST, -13.5f, 0.51f, 0, true},
+    {AV_ATTACH_HEAD, -9.5f, 0.53f},     {AV_ATTACH_HEAD, 0.1f, 0},
+    {AV_ATTACH_HEAD, 0, 0.09f},         {AV_ATTACH_HEAD, 0.1f, 0.18f, -27.7f},
+    {AV_ATTACH_GROUND, 34, WIDE},       {AV_ATTACH_HAND_RIGHT, 3.7f, 0.42f},
+    {AV_ATTACH_HAND_LEFT, 3.7f, 0.42f}, {AV_ATTACH_CHEST, 0, 0.33f},
+    {AV_ATTACH_CHEST, -20, 0.5f},       {AV_ATTACH_HEAD, 0, 0.22f},
+    {AV_ATTACH_FOOT_LEFT, 12, 0.4f},    {AV_ATTACH_HAND_LEFT, 0, 0.25f},
+};
+constexpr u32 VIEW_GROUND = 6;
+
+struct Shot {  // a view of this figure
+    Coord3f point;
+    f32     fov;
+    f32     eyeHeight;
+    bool    turns;
+    f32     yaw;  // where that leads
+};
+
+struct Spring3 {
+    Coord3f value, target;
+    Coord3f velocity = {};
+
+    void Snap() { value = target; }
+    void Update(f32 seconds) {
+        constexpr f32 SMOOTH = 0.25f;
+        for (f32 Coord3f::*axis : {&Coord3f::x, &Coord3f::y, &Coord3f::z}) {
+            MathSpring spring = {SMOOTH, value.*axis, target.*axis, velocity.*axis};
+            MathSmoothDamp(&spring, seconds);
+            value.*axis = spring.value;
+            velocity.*axis = spring.velocity;
+        }
+    }
+};
+
+class CDoll final : public UiCtlInstance {
+public:
+    ~CDoll() noexcept override {}
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
+
+private:
+    void OnCreate(const void *) override;
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override;
+    void OnMouseFocus(const FrameMsgMouseFocus & msg) override { Notify(DOLL_NOTIFY_HOVER, msg.hasFocus); }
+    void OnDrag(const FrameMsgMouseDrag & mouse);
+    void OnWheel(const FrameMsgMouseWheel & mouse) { Zoom(static_cast<f32>(mouse.wheel) * 0.001f); }
+    void OnRender(const FrameMsgRender & msg) override;
+
+    bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+
+    // --- who is shown
+    void BuildPlayer();
+    void ApplyItems();
+    void ApplyItem(u32 slot, bool isCut);
+    void ApplyColors();
+    void ApplyHiddenParts() {
+        if (m_player && m_hidden != HIDES_ALL) CpsSetPartMask(m_player, ~m_hidden);
+    }
+    void Drop() {
+        m_composite.Close();
+        m_player.Close();
+        m_model.Close();
+        m_isBuilt = false;
+    }
+
+    void OnAppearance(const DollSetAppearance & msg);
+    void OnHiddenParts(const DollSetHiddenParts & msg);
+    void OnComposite(const DollSetComposite & msg);
+    void OnItem(const DollSetItem & msg);
+    void OnCostume(const DollSetCostume & msg);
+    void OnFlags(const DollSetFlags & msg);
+    void OnTabard(const DollSetTabard & msg) {
+        m_tabard = msg.tabard ? std::optional(*msg.tabard) : std::nullopt;
+        ApplyColors();
+    }
+    void OnTeamColor(const DollSetTeamColor & msg) {
+        m_teamColor = msg.color;
+        ApplyColors();
+    }
+    void OnAlpha(const DollSetAlpha & msg) {
+        if (m_model) ModelSetAlpha(m_model, static_cast<u32>(std::clamp(msg.alpha, 0.0f, 1.0f) * 255));
+    }
+    void OnPause(const DollPause & msg) { m_pause = msg.seconds; }
+
+    // --- how he is seen
+    bool FindShot(u32 view, Shot * shot);
+    void OnCamera(const DollSetCamera & msg);
+    void OnView(const DollSetView & msg) { Show(msg.view, msg.isImmediate); }
+    void Show(u32 view, bool isImmediate);
+    void Follow();  // the camera's own view, as near as the player wants it
+    void Zoom(f32 by);
+    void Light(f32 yaw) const;
+    void Draw(f32 seconds, const Coord3f & eye);
+
+    u32                           m_appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, 1);
+    HandleOwner<HComposite>       m_composite;  // who is shown
+    HandleOwner<HCompositePlayer> m_player;     // the same, if the doll has made him
+    HandleOwner<HModel>           m_model;
+    u32                           m_items[DOLL_SLOTS] = {};
+    u32                           m_dyes[DOLL_SLOTS] = {};
+    u32                           m_hidden = 0;
+    u32                           m_flags = 0;
+    u32                           m_teamColor = 0;
+    std::optional<GuildTabard>    m_tabard;
+    bool                          m_isLying = false;
+    bool                          m_isBuilt = false;
+
+    HandleOwner<HGrLightZone> m_zone;
+    HandleOwner<HGrLight>     m_lights[2];
+    TArray<HGrModel>          m_drawn;
+    Spring3                   m_target = {{0, 0, -34}, {0, 0, -34}};
+    MathSpring                m_fov = {0.25f, WIDE, WIDE, 0};
+    MathSpring                m_yaw = {0.25f, PI / 2, PI / 2, 0};
+    MathSpring                m_zoom = {0.5f, 0, 0, 0};  // 1: the camera's view
+    u32                       m_followed = DOLL_VIEW_WHOLE;
+    u32                       m_shown = DOLL_VIEW_WHOLE;
+    u32                       m_pending = DOLL_VIEW_WHOLE;  // until the figure is there
+    bool                      m_isPendingImmediate = false;
+    f32                       m_eyeHeight = 0;
+    f32                       m_pause = 0;
+    bool                      m_canTurn = true;
+};
+
+void CDoll::OnCreate(const void *) {
+    m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
+    for (auto & light : m_lights) light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, 0, 0);
+    OnCamera({true, false, DOLL_VIEW_WHOLE});
+    Handle<DollPause>(&CDoll::OnPause);
+    Handle<DollSetAppearance>(&CDoll::OnAppearance);
+    Handle<DollSetHiddenParts>(&CDoll::OnHiddenParts);
+    Handle<DollSetComposite>(&CDoll::OnComposite);
+    Handle<DollSetItem>(&CDoll::OnItem);
+    Handle<DollSetCamera>(&CDoll::OnCamera);
+    Handle<DollSetAlpha>(&CDoll::OnAlpha);
+    Handle<DollSetTabard>(&CDoll::OnTabard);
+    Handle<DollSetTeamColor>(&CDoll::OnTeamColor);
+    Handle<DollSetFlags>(&CDoll::OnFlags);
+    Handle<DollSetView>(&CDoll::OnView);
+    Handle<DollSetCostume>(&CDoll::OnCostume);
+    Handle<FrameMsgMouseDrag>(&CDoll::OnDrag);
+    Handle<FrameMsgMouseWheel>(&CDoll::OnWheel);
+}
+
+// --- who is shown -------------------------------------------------------------------------------------------
+
+void CDoll::BuildPlayer() {
+    constexpr u32 KIND = 6, KIND_PORTRAIT = 7;
+    if (m_composite) return;
+    HModel model = nullptr;
+    m_player = CpsCreatePlayer(Has(DOLL_STYLE_PORTRAIT) ? KIND_PORTRAIT : KIND, Has(DOLL_STYLE_LOW_DETAIL),
+                               m_appearance, {}, &model, nullptr);
+    m_model = model;
+    if (!VERIFY(m_player && m_model)) return Drop();
+    m_composite = HandleDuplicate<HComposite>(m_player);
+    ApplyColors();
+    ApplyHiddenParts();
+    ApplyItems();
+}
+
+void CDoll::ApplyColors() {
+    if (!m_player) return;
+    if (m_flags & DOLL_FLAG_OWN_COLORS || (!m_tabard && !m_teamColor))
+        CpsClearTabard(m_player);
+    else
+        CpsSetTabard(m_player, m_tabard ? &*m_tabard : nullptr, m_teamColor);
+}
+
+void CDoll::ApplyItems() {
+    constexpr f32 HEIGHT = 72;
+    for (u32 slot = 0; slot < DOLL_SLOTS; ++slot) ApplyItem(slot, false);
+    if (Has(DOLL_STYLE_SAME_HEIGHT) && m_model) {
+        const ModelCylinder bounds = ModelGetAxisBounds(m_model, m_isLying);
+        if (bounds.top != bounds.bottom)
+            ModelSetScale(m_model, HEIGHT / std::abs(bounds.top - bounds.bottom));
+    }
+    ApplyItem(0, true);
+}
+
+void CDoll::ApplyItem(u32 slot, bool isCut) {
+    if (!m_composite || Has(DOLL_STYLE_NO_ITEMS) || (!m_player && slot > CPS_SLOT_OFF_HAND)) return;
+    UiCharModelSetSlot(m_composite, m_model, m_items, m_dyes, slot,
+                       (m_flags >> 1 & UI_CHAR_MODEL_NO_HEAD) | (isCut ? UI_CHAR_MODEL_CUT : 0) |
+                           (m_flags & DOLL_FLAG_HIDE_COSTUME ? UI_CHAR_MODEL_NO_COSTUME : 0) |
+                           (m_flags & DOLL_FLAG_HIDE_COSTUME_HEAD ? UI_CHAR_MODEL_NO_COSTUME_HEAD : 0));
+}
+
+void CDoll::OnAppearance(const DollSetAppearance & msg) {
+    const u32 changed = std::exchange(m_appearance, msg.appearance) ^ msg.appearance;
+    if (m_composite && !m_player) return;
+    if (m_player && !CpsUpdateAppearance(m_player, m_appearance, nullptr)) Drop();
+    BuildPlayer();
+    if (changed & CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u) && m_followed != DOLL_VIEW_WHOLE) {
+        Follow();
+        m_target.Snap();
+    }
+}
+
+void CDoll::OnHiddenParts(const DollSetHiddenParts & msg) {
+    m_hidden = msg.mask;
+    if (m_composite && !m_player) return;
+    BuildPlayer();
+    ApplyHiddenParts();
+}
+
+void CDoll::OnComposite(const DollSetComposite & msg) {
+    const bool hadOther = m_composite && !m_player;
+    if (!msg.composite && !hadOther) return;
+    Drop();
+    m_isLying = msg.isLying;
+    if (!msg.composite) return BuildPlayer();
+    m_composite = HandleDuplicate(msg.composite);
+    m_model = CpsGetModel(msg.composite);
+    ApplyItems();
+}
+
+void CDoll::OnItem(const DollSetItem & msg) {
+    if (!VERIFY(msg.slot < DOLL_SLOTS) || Has(DOLL_STYLE_NO_ITEMS)) return;
+    m_items[msg.slot] = msg.item;
+    m_dyes[msg.slot] = msg.dye;
+    if (!m_composite) return BuildPlayer();
+    ApplyItem(msg.slot, false);
+}
+
+void CDoll::OnCostume(const DollSetCostume & msg) {
+    if (msg.composite >= CPS_COMPOSITES) return;
+    BuildPlayer();
+    if (m_player) CpsSetItem(m_player, msg.composite, msg.value, msg.flag);
+}
+
+void CDoll::OnFlags(const DollSetFlags & msg) {
+    const u32 changed = m_flags ^ ((m_flags & ~msg.mask) | msg.flags);
+    m_flags ^= changed;
+    if (changed & DOLL_FLAG_OWN_COLORS) ApplyColors();
+    if (changed & DOLL_FLAG_HIDE_HEAD) ApplyItem(CPS_SLOT_HEAD, false);
+    if (changed & DOLL_FLAG_HIDE_COSTUME) ApplyItem(CPS_SLOT_COSTUME, false);
+    if (changed & DOLL_FLAG_HIDE_COSTUME_HEAD) ApplyItem(CPS_SLOT_COSTUME_HEAD, false);
+}
+
+// --- how he is seen -----------------------------------------------------------------------------------------
+
+bool CDoll::FindShot(u32 view, Shot * shot) {
+    constexpr f32 AWAY = 110, LEAST_FOV = 0.17453294f, SHARE = 0.7f;
+    if (!m_model || view >= DOLL_VIEW_WHOLE || !ModelIsLoaded(m_model)) return false;
+    if (!ModelHasPose(m_model)) ModelAnimate(m_model, 0, nullptr, 0);
+    const View &    row = VIEWS[view];
+    f32             radius = 0;
+    TArray<Coord3f> places, directions;
+    ModelGetAttachPoints(m_model, row.key, &places, &directions);
+    if (places.IsEmpty()) places.Add({0, 0, 0});
+    if (directions.IsEmpty()) directions.Add({0, 1, 0});
+    *shot = {places[0], row.fov, row.eyeHeight, row.turns, m_yaw.value};
+    shot->point.z -= row.lift;
+    const bool isCreature = ModelGetFramingPoint(m_model, 0, &shot->point, &radius);
+    if (row.turns) {
+        const f32 yaw = std::atan2(-directions[0].y, -directions[0].x);
+        shot->yaw = m_yaw.value + std::remainder(yaw - m_yaw.value, 2 * PI);
+    }
+    if (!row.fov) {
+        const f32 scale = ModelGetScale(m_model);
+        const f32 half = isCreature
+                             ? scale * radius
+                             : std::abs(-ModelGetAxisBounds(m_model, 1).top * scale - places[0].z) * SHARE;
+        shot->fov = std::max(LEAST_FOV, 2 * std::atan2(half, AWAY));
+    }
+    return true;
+}
+
+void CDoll::Show(u32 view, bool isImmediate) {
+    constexpr f32 FAR_ENOUGH = 0.9f;
+    Shot          shot;
+    if (!FindShot(view, &shot)) {
+        m_pending = view;
+        m_isPendingImmediate = isImmediate;
+        return;
+    }
+    m_pending = DOLL_VIEW_WHOLE;
+    m_shown = view;
+    m_eyeHeight = shot.eyeHeight;
+    if (view == VIEW_GROUND && m_followed != DOLL_VIEW_WHOLE) {
+        if (m_zoom.target > FAR_ENOUGH) m_zoom.target = 0;
+    } else {
+        m_zoom.target = view == m_followed;
+        m_target.target = shot.point;
+        m_fov.target = shot.fov;
+    }
+    if (shot.turns) m_yaw.target = shot.yaw;
+    if (!isImmediate) return;
+    m_target.Snap();
+    for (MathSpring * spring : {&m_fov, &m_yaw, &m_zoom}) spring->value = spring->target;
+}
+
+void CDoll::Follow() {
+    Shot          shot;
+    const Coord3f middle = {0, 0, Has(DOLL_STYLE_SAME_HEIGHT) ? -34.0f : -40.12f};
+    if (!FindShot(m_followed, &shot)) shot = {m_target.value, m_fov.value, m_eyeHeight, false, 0};
+    const f32 zoom = m_zoom.value;
+    m_fov.value = m_fov.target = std::lerp(WIDE, shot.fov, zoom);
+    m_target.target = {std::lerp(middle.x, shot.point.x, zoom), std::lerp(middle.y, shot.point.y, zoom),
+                       std::lerp(middle.z, shot.point.z, zoom)};
+    m_target.Snap();
+}
+
+void CDoll::Zoom(f32 by) {
+    if (m_followed == DOLL_VIEW_WHOLE) return;
+    m_zoom.value = m_zoom.target = std::clamp(m_zoom.value + 2 * by, 0.0f, 1.0f);
+    Follow();
+}
+
+void CDoll::OnCamera(const DollSetCamera & msg) {
+    constexpr u32     CURSOR = 122693;
+    constexpr Coord2i MIDDLE = {16, 16};
+    m_canTurn = msg.canTurn;
+    m_followed = std::min<u32>(msg.view, DOLL_VIEW_WHOLE);
+    FrameMouseBits mouse = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER;
+    if (msg.canTurn) mouse = mouse | FRAME_MOUSE_RIGHT;
+    if (m_followed != DOLL_VIEW_WHOLE) mouse = mouse | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL;
+    FrameSetMouseFlags(Id(), mouse, FRAME_MOUSE_ALL);
+    if (msg.hasCursor)
+        FrameSetCursorFile(Id(), UiArtFile(CURSOR), MIDDLE);
+    else
+        FrameSetCursor(Id(), FRAME_CURSOR_ARROW);
+}
+
+void CDoll::OnMouseDown(const FrameMsgMouseDown & mouse) {
+    if (m_canTurn && mouse.button < FRAME_BUTTONS) EventCaptureMouse(mouse.button);
+    Notify(DOLL_NOTIFY_PRESSED, reinterpret_cast<uptr>(static_cast<const FrameMouse *>(&mouse)));
+}
+
+void CDoll::OnDrag(const FrameMsgMouseDrag & mouse) {
+    constexpr f32 TURN = 0.002f, ZOOM = 0.001f;
+    if (!(mouse.buttons & FRAME_MOUSE_MIDDLE)) {
+        m_yaw.value -= mouse.point.x * TURN;
+        m_yaw.target = m_yaw.value;
+    }
+    Zoom(mouse.point.y * ZOOM);
+}
+
+// They stand beside the eye.
+void CDoll::Light(f32 yaw) const {
+    struct {
+        u32 color;
+        f32 intensity;
+        u32 second;
+        f32 heading, tilt;
+    } constexpr ROWS[] = {{0xFFD1A486, 0.347f, 0xFF626270, 0.25386599f, 0.50773197f},
+                          {0xFF7DCDFF, 0.323232f, 0xFF000000, 0, 0}};
+    const f32 factor = ModelGetMaterialMode() ? 0.5f : 1;
+    for (u32 i = 0; i < ArrayLength(ROWS); ++i) {
+        const f32 heading = yaw + ROWS[i].heading, level = std::cos(ROWS[i].tilt);
+        GrLightSetColor(m_lights[i], ROWS[i].color, factor * ROWS[i].intensity * 1.5f);
+        GrLightSetColorSecondary(m_lights[i], ROWS[i].second, factor);
+        GrLightSetDirection(m_lights[i],
+                            {-std::cos(heading) * level, -std::sin(heading) * level, std::sin(ROWS[i].tilt)},
+                            false);
+    }
+}
+
+void CDoll::Draw(f32 seconds, const Coord3f & eye) {
+    constexpr f32 FAR = 250;
+    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
+        GrTransformPush(transform);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, eye, m_target.value, UP);
+    FrameSetPerspective(Id(), m_fov.value, FAR, GR_PERSPECTIVE_DIAGONAL);
+    ModelViewPush();
+    ModelViewSet(eye, MathNormalizeCopy(MathSub3(m_target.value, eye)));
+    m_drawn.Clear();
+    if (m_hidden != HIDES_ALL) ModelAnimate(m_model, m_pause > 0 ? 0 : seconds, &m_drawn, 0);
+    m_pause = std::max(0.0f, m_pause - seconds);
+    ModelViewPop();
+    if (!m_drawn.IsEmpty()) {
+        GrModelsCaptureTransform(m_drawn.Count(), m_drawn.Data());
+        GrModelSetLightZone(m_drawn.Count(), m_drawn.Data(), m_zone);
+    }
+    GrDevicePushFog(nullptr);
+    GrDeviceSetFog(nullptr, 0, 0, 0);
+    GrDeviceSetHaze(nullptr, 0, 0);
+    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
+    GrDeviceDrawModels(nullptr, m_drawn.Count(), m_drawn.Data(), 0);
+    GrDeviceEndSubFrame(nullptr);
+    GrDevicePopFog(nullptr);
+    for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
+        GrTransformPop(transform);
+}
+
+void CDoll::OnRender(const FrameMsgRender & msg) {
+    constexpr f32 NEAR_AWAY = 109.18008f, NEAR_HEIGHT = -13.405627f, AWAY = 110;
+    if (!m_model) return;
+    for (MathSpring * spring : {&m_fov, &m_yaw, &m_zoom}) MathSmoothDamp(spring, msg.seconds);
+    m_target.Update(msg.seconds);
+    if (!m_isBuilt && ModelIsLoaded(m_model)) {
+        m_isBuilt = true;
+        if (m_pending != DOLL_VIEW_WHOLE) Show(m_pending, m_isPendingImmediate);
+    }
+    Shot shot;
+    if (m_followed != DOLL_VIEW_WHOLE)
+        Follow();
+    else if (m_shown == DOLL_VIEW_FITTED && FindShot(m_shown, &shot)) {  // it moves
+        m_target.target = shot.point;
+        m_target.Snap();
+    }
+    const f32 zoom = m_zoom.value, away = std::lerp(NEAR_AWAY, AWAY, zoom);
+    Light(m_yaw.value);
+    Draw(msg.seconds,
+         {m_target.value.x + std::cos(m_yaw.value) * away, m_target.value.y + std::sin(m_yaw.value) * away,
+          m_target.value.z + std::lerp(NEAR_HEIGHT, m_eyeHeight, zoom)});
+}
+
+}  // namespace
+
+void GmDollProc(const FrameMsg & msg) { UiCtlInstanceProc<CDoll>(msg); }

@@ -1,0 +1,56 @@
+// A new character, from the first question to the way into the world.
+#include "qv/ui/char/uichslots.h"
+#include "qv/ui/uiapi.h"
+#include "testlib/player/player.h"
+
+TEST(CharCreate, LeadsIntoTheWorld) {
+    Player player{{.screen = {1024, 768}}};
+    player.Type("EditAccount", "empty@sandbox.invalid");
+    player.Type("EditPassword", "sandbox");
+    player.Key(0x14);
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
+    player.Click("Next");
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
+    for (const char * step : {"chapter", "profession", "sex", "look", "body"}) {
+        player.Wait(1200);
+        player.Picture(std::string("create_") + step);
+        player.Click("StateNext");
+    }
+    player.Type("EdtNewName", "Sorrel Vane");  // that is somebody else's
+    player.Wait(300);
+    player.Picture("create_name");
+    player.Servers().Run([&] { player.Servers().Fail({.message = 145, .kind = PeerFault::SILENT}); });
+    player.Click("StateCreate");
+    player.Click("Cancel");  // no answer comes
+    player.Click("StateCreate");
+    player.Click("OK");
+    player.Type("EdtNewName", "Maren Holt");
+    player.Click("StateCreate");
+    player.Until([] { return UiGetState() == UI_STATE_LOADING; });
+    EXPECT_EQ(Narrow(UiCharSlotsGet(UI_CHAR_SORT_PLACE)[0].name), "Maren Holt");
+}
+
+TEST(CharCreate, CanBeGivenUp) {
+    Player player{{.screen = {800, 600}}};
+    player.Type("EditAccount", "player@sandbox.invalid");
+    player.Type("EditPassword", "sandbox");
+    player.Key(0x14);
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    for (u32 i = 0; i < 2; ++i) {  // and begun anew
+        player.Click("New character");
+        player.Click("Next");
+        player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
+        player.Click("Looks");
+        player.Wait(300);
+        player.Picture("create_look_800");
+        player.Click("Figure");
+        player.Wait(300);
+        player.Picture("create_body_800");
+        player.Click("Campaign");
+        player.Click("Back");
+        player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE_PREPARE; });
+        player.Click("Back");
+        player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    }
+    EXPECT_EQ(UiCharSlotsGetCharacters(), 3u);
+}

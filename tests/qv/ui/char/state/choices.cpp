@@ -1,0 +1,52 @@
+// What the server is asked while somebody makes a character: one thing at a time, and what he wanted last.
+#include "qv/item/itcliinv.h"
+#include "qv/mission/msclicreate.h"
+#include "qv/ui/game/charcreate/crcontext.h"
+#include "testlib/test.h"
+
+static std::vector<std::pair<u32, u32>> s_asked;  // 100: a profession; else a slot
+static u32                              s_ms = 1000;
+
+bool CharCliRequestProfession(u32, u32 profession) { return s_asked.push_back({100, profession}), true; }
+bool ItemCliRequestColor(u32 slot, u32 color) { return s_asked.push_back({slot, color}), true; }
+u32  ItemCliInventoryGetPlayer() { return 1; }
+u32  ItemCliInventoryGetEquipped(u32, u32 slot, bool * isShown) { return *isShown = true, slot + 1; }
+u32  ItemCliGetEquippedSlot(u32 item) { return item - 1; }
+u32  TimeGetMs() { return s_ms; }
+
+static void Pass(CrContext * context, u32 ms) {
+    for (u32 i = 0; i < ms; i += 10, s_ms += 10) context->Update();
+}
+
+TEST(CrContext, AsksOneThingAtATime) {
+    CrContext context(FRAME_NONE, false);
+    context.SetStep(CR_STEP_CHAPTER);
+    for (u32 slot = 0; slot < CREATE_SLOTS; ++slot) {  // the server learns the colours first
+        Pass(&context, 200);
+        ASSERT_EQ(s_asked.size(), slot + 1);
+        context.OnItem(slot + 1);
+    }
+    s_asked.clear();
+    context.SetChapter(2);
+    for (const u32 profession : {7, 3, 8}) {
+        context.SetProfession(profession);
+        Pass(&context, 20);
+    }
+    EXPECT_TRUE(s_asked.empty()) << "he is still choosing";
+    Pass(&context, 100);
+    context.SetColor(EQUIP_LEGS, 5);
+    context.SetColor(EQUIP_LEGS, 6);
+    context.SetNameAccepted(true);
+    Pass(&context, 500);
+    EXPECT_EQ(s_asked, (std::vector<std::pair<u32, u32>>{{100, 8}}));
+    context.OnProfession(8);
+    Pass(&context, 100);
+    EXPECT_EQ(s_asked.back(), (std::pair<u32, u32>{EQUIP_LEGS, 6}));
+    EXPECT_FALSE(context.IsReady());
+    context.OnItem(EQUIP_LEGS + 1);
+    EXPECT_TRUE(context.IsReady());
+
+    context.SetChapter(3);  // its professions are others
+    Pass(&context, 100);
+    EXPECT_EQ(s_asked.back(), (std::pair<u32, u32>{100, PROFESSION_SHIELDSWORN}));
+}
