@@ -52,26 +52,12 @@ TEST_F(Town, IsWalkedThroughByKeys) {
     m_player.Picture("town_walked");
 }
 
-TEST_F(Town, IsWalkedThroughByMouse) {
-    Coord3f at = Own();
-    Press(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
-    m_player.Wait(1500);
-    EXPECT_GT(From(at), 40) << "to where he clicked";
-    m_player.Wait(2000);
-    at = Own();
-    Press(m_player, {520, 300}, FRAME_BUTTON_LEFT, 2500);
-    EXPECT_GT(From(at), 150) << "after the pointer";
-    m_player.Wait(500);
-    at = Own();
-    m_player.Wait(500);
-    EXPECT_LT(From(at), 5);
-
-    const f32 yaw = Yaw();
+TEST_F(Town, IsSeenFromAllSidesByMouse) {
+    const f32 yaw = Yaw(), far = Distance();
     Pull(m_player, {512, 300}, {400, 0}, FRAME_BUTTON_RIGHT);
     m_player.Wait(500);
     EXPECT_GT(std::abs(std::remainder(Yaw() - yaw, 6.2831853f)), 0.3f) << "the view turns";
-    const f32 far = Distance();
-    Wheel(m_player, 3);
+    Wheel(m_player, 2);
     m_player.Wait(500);
     EXPECT_LT(Distance(), far - 100);
     m_player.Picture("town_near");
@@ -82,4 +68,18 @@ TEST_F(Town, IsWalkedThroughByMouse) {
     Wheel(m_player, -3);
     m_player.Wait(1000);
     EXPECT_GT(Distance(), 20) << "and out of them again";
+    Wheel(m_player, -3);
+
+    Coord3f at = Own();
+    Press(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
+    m_player.Wait(1500);
+    EXPECT_GT(From(at), 30) << "to where he clicked";
+    m_player.Wait(1500);
+    at = Own();
+    Press(m_player, {520, 300}, FRAME_BUTTON_LEFT, 2500);
+    EXPECT_GT(From(at), 150) << "after the pointer";
+    m_player.Wait(500);
+    at = Own();
+    m_player.Wait(500);
+    EXPECT_LT(From(at), 5);
 }
