@@ -17,6 +17,8 @@
 #include <functional>
 #include <vector>
 
+struct Picture;
+
 struct MapGround {  // a type of ground
     u32 file;       // MapTileWrite
     u32 kind;       // TRN_KIND_...
@@ -103,6 +105,9 @@ public:
     Coord3f                cameraTarget = {0, 0, 0};
 
     void Write(u32 fileId, const ContentPlace & place = ContentPlace::current());
+
+    // As the world's map shows it from above, a pixel a tile. colors: one a type of ground.
+    void PaintOn(Picture * world, Coord2u corner, const std::vector<Paint> & colors) const;
 
 private:
     struct Prop {

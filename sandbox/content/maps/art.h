@@ -4,8 +4,9 @@
 
 void ArtWrite();
 void SkyWrite();
-void TownWrite();
-void WildsWrite();
+// paint: onto the map of the world
+void TownWrite(const std::function<void(const MapFile &)> & paint);
+void WildsWrite(const std::function<void(const MapFile &)> & paint);
 
 enum Ground : u32 {
     GROUND_SAND,

@@ -183,7 +183,7 @@ void Town::Build() { Walls(), Square(), Quay(), Woods(); }
 
 }  // namespace
 
-void TownWrite() {
+void TownWrite(const std::function<void(const MapFile &)> & paint) {
     MapFile map({4, 4}, GROUNDS);
     map.MakeGround(HeightAt, TypeAt);
     Town(&map).Build();
@@ -220,4 +220,5 @@ void TownWrite() {
                   {{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.15f}},
                    {{200, 1700}, {1900, 1700}, {1900, -1300}, {200, -1300}}}};
     map.Write(MAP_TOWN);
+    paint(map);
 }

@@ -88,7 +88,7 @@ void Settle(MapFile * map) {  // a camp, a watch tower, a farm
 
 }  // namespace
 
-void WildsWrite() {
+void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     MapFile map({10, 10}, GROUNDS);
     map.MakeGround(HeightAt, TypeAt);
     map.Add(PROP_BRIDGE, {0, BRIDGE_Y}, 0, 1,
@@ -136,4 +136,5 @@ void WildsWrite() {
                   {{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.12f}},
                    {{-9000, -2500}, {6000, -2500}, {6000, -9000}, {-9000, -9000}}}};
     map.Write(MAP_WILDS);
+    paint(map);
 }

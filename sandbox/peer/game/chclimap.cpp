@@ -1,3 +1,154 @@
-#include "sandbox/peer/game/peergame.h"
+// The map that players know: it grows as they walk. What one draws, the others of his instance see.
+#include "qv/char/chclimap.h"
+#include "qv/const/constmission.h"
+#include "qv/state/msg/chclimap.h"
+#include "sandbox/content/compass/files.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gameworld.h"
+#include <cmath>
+#include <cstring>
 
-const PeerTopic PEER_CHCLIMAP = {};
+namespace {
+
+struct Walked {  // by a player; saved with his character
+    static constexpr Topic TOPIC = TOPIC_CHCLIMAP;
+
+    std::vector<u32> words;
+    u32              lastBlock = ~0u;
+};
+
+}  // namespace
+
+static const char BLOCK[] = "explored";
+
+static Coord2u BlocksOf(const GamePlayer & player) {
+    const ConstWorld & world = ConstWorldGet(ConstMissionGet(player.instance->place.map).world);
+    return {world.chunks.x * 16, world.chunks.y * 16};
+}
+
+static void TellWords(GamePlayer & player, u32 first, u32 count) {
+    const Walked & walked = player.states.Get<Walked>();
+    for (const u32 end = first + count; first < end; first += MAP_EXPLORED_WORDS) {
+        MapTellExplored tell = {.first = first};
+        tell.words.count = std::min(end - first, MAP_EXPLORED_WORDS);
+        std::copy_n(walked.words.begin() + first, tell.words.count, tell.words.items);
+        player.Send(tell);
+    }
+}
+
+// --- markers
+
+static constexpr struct {
+    u32              map;
+    Coord2f          point;
+    u32              image, flags;
+    const char16_t * name;
+} MARKERS[] = {
+    {5, {0, 40}, MARKER_SQUARE, MAP_MARKER_SHOWN | MAP_MARKER_ANYWHERE, u"Market square"},
+    {5, {0, TOWN_WALL_Y}, MARKER_GATE, MAP_MARKER_SHOWN | MAP_MARKER_ANYWHERE, u"North gate"},
+    {5, {160, -1240}, MARKER_QUAY, MAP_MARKER_SHOWN | MAP_MARKER_ANYWHERE, u"Ferry"},
+    {6, {0, -2000}, MARKER_GATE, MAP_MARKER_SHOWN, u"Reed bridge"},
+    {6, {5200, -5400}, MARKER_QUAY, MAP_MARKER_SHOWN, u"Still lake"},
+};
+
+static void OnView(GamePlayer & player) {
+    const Coord2u blocks = BlocksOf(player);
+    Walked &      walked = player.states.Get<Walked>();
+    const auto &  saved = player.character->blocks[BLOCK];
+    walked.words.assign((blocks.x * blocks.y + 31) / 32, 0);
+    std::memcpy(walked.words.data(), saved.data(), std::min(saved.size(), walked.words.size() * sizeof(u32)));
+    walked.lastBlock = ~0u;
+    TellWords(player, 0, static_cast<u32>(walked.words.size()));
+    for (u32 number = 1; const auto & marker : MARKERS) {
+        if (marker.map == player.instance->place.map) {
+            MapTellMarker tell = {
+                .marker = number, .point = marker.point, .flags = marker.flags, .image = marker.image};
+            GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, marker.name}}));
+            player.Send(tell);
+        }
+        ++number;
+    }
+}
+
+// --- where he walks
+
+// He sees what lies around him: three by three blocks.
+static void Explore(GamePlayer & player, const Coord2f & at, const Rect2f & map) {
+    const ConstMission & row = ConstMissionGet(player.instance->place.map);
+    const ConstRect &    rect = GameIsOutpost(player.instance->place.map) ? row.outpostRect : row.gameRect;
+    const i32            x = rect.x0 + static_cast<i32>((at.x - map.x0) / 96),
+              y = rect.y0 + static_cast<i32>((map.y1 - at.y) / 96);
+    const Coord2u blocks = BlocksOf(player);
+    Walked &      walked = player.states.Get<Walked>();
+    const i32     column = x / 32, line = y / 32;
+    const u32     block = static_cast<u32>(column) + static_cast<u32>(line) * blocks.x;
+    if (rect.x1 <= rect.x0 || std::exchange(walked.lastBlock, block) == block) return;
+    for (i32 by = line - 1; by <= line + 1; ++by)
+        for (i32 bx = column - 1; bx <= column + 1; ++bx) {
+            if (bx < 0 || by < 0 || bx >= static_cast<i32>(blocks.x) || by >= static_cast<i32>(blocks.y))
+                continue;
+            const u32 bit = static_cast<u32>(bx) + static_cast<u32>(by) * blocks.x;
+            if (bit / 32 >= walked.words.size() || walked.words[bit / 32] >> bit % 32 & 1) continue;
+            walked.words[bit / 32] |= 1u << bit % 32;
+            TellWords(player, bit / 32, 1);
+        }
+    player.character->blocks[BLOCK].assign(reinterpret_cast<const char *>(walked.words.data()),
+                                           walked.words.size() * sizeof(u32));
+}
+
+static void OnTick(GameInstance & instance, u32) {
+    Rect2f map;
+    {
+        const PropContextScope scope(GameGetWorld(instance).context);
+        if (!MapIsCreated()) return;
+        map = MapGetRect();
+    }
+    for (GamePlayer * player : instance.players)
+        if (const GameAgent * agent = player->isInside ? GameFindAgent(instance, player->agent) : nullptr)
+            Explore(*player, GameWhere(instance, *agent), map);
+}
+
+// --- flags and lines
+
+static void OnPartyFlag(GamePlayer & player, const MapPartyFlag & message) {
+    player.Send(MapTellFlag{.point = message.point, .plane = message.plane});
+}
+static void OnHeroFlag(GamePlayer & player, const MapHeroFlag & message) {
+    player.Send(MapTellFlag{.agent = message.agent, .point = message.point, .plane = message.plane});
+}
+static void OnDraw(GamePlayer & player, const MapDraw & message) {
+    MapTellDrawn tell = {.agent = player.agent, .path = message.path};
+    tell.knots.count = std::min(message.knots.count, DRAW_KNOTS);
+    std::copy_n(message.knots.items, tell.knots.count, tell.knots.items);
+    for (GamePlayer * other : player.instance->players)
+        if (other != &player && other->isInside) other->Send(tell);
+}
+static void OnSelectMarker(GamePlayer &, const MapSelectMarker &) {}
+
+static u32 KnotAt(const Coord2f & place) {
+    const auto half = [](f32 at) { return static_cast<u32>(std::lround(at / 96)) & 0xFFFF; };
+    return half(place.y) << 16 | half(place.x);
+}
+// As if somebody beside him drew: a circle around him, then a ping.
+static void DoDraw(GamePlayer & player, const std::string &) {
+    GameInstance &    here = *player.instance;
+    const GameAgent * self = GameFindAgent(here, player.agent);
+    if (!self) return;
+    const Coord2f at = GameWhere(here, *self);
+    for (u32 part = 0; part < 2; ++part) {
+        MapTellDrawn tell = {.agent = player.agent, .path = 1};
+        tell.knots.count = DRAW_KNOTS;
+        for (u32 i = 0; i < DRAW_KNOTS; ++i) {
+            const f32 turn = static_cast<f32>(part * DRAW_KNOTS + i) * 6.2832f / (2 * DRAW_KNOTS - 1);
+            tell.knots.items[i] = KnotAt({at.x + 2000 * std::cos(turn), at.y + 2000 * std::sin(turn)});
+        }
+        player.Send(tell);
+    }
+    player.Send(MapTellPing{.knot = KnotAt({at.x + 900, at.y + 900}), .color = 0xFF40C0FF});
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnPartyFlag>(), GameHandles<OnHeroFlag>(),
+                                       GameHandles<OnDraw>(), GameHandles<OnSelectMarker>()};
+static const GameCommand COMMANDS[] = {{"draw", "somebody draws on your compass", DoDraw}};
+const PeerTopic          PEER_CHCLIMAP = {
+             .handlers = HANDLERS, .commands = COMMANDS, .onView = OnView, .onTick = OnTick};

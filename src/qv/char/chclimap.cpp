@@ -1,17 +1,188 @@
 #include "qv/char/chclimap.h"
+#include "engine/map/map.h"
+#include "qv/agentview/avapi.h"
+#include "qv/char/chclihero.h"
+#include "qv/const/constmission.h"
+#include "qv/mission/mscli.h"
+#include "qv/state/msg/chclimap.h"
 #include "qv/state/topic.h"
+#include <algorithm>
 #include <cmath>
+#include <map>
+#include <string>
+#include <vector>
 
-const TopicMessages CHCLIMAP_MESSAGES = {};
+constexpr MapPoint NOWHERE = {INFINITY, INFINITY, 0};
 
-Coord2u     CharCliMapGetDims() { return {}; }
-const u32 * CharCliMapGetBits(u32 * words) {
-    *words = 0;
-    return nullptr;
+namespace {
+
+struct Marker {
+    MapMarker      data;
+    std::u16string name;
+};
+struct MapKnowledge {
+    static constexpr Topic TOPIC = TOPIC_CHCLIMAP;
+
+    std::vector<u32>        explored;
+    std::map<u32, Marker>   markers;
+    std::map<u32, MapPoint> flags;  // by hero; 0: of the party
+};
+
+}  // namespace
+
+static bool IsSomewhere(const MapPoint & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
+
+// Of a point or of the one that means nowhere; no number is neither.
+static bool IsFlagPoint(const Coord2f & point) {
+    return TopicIsPoint(point) || (std::isinf(point.x) && std::isinf(point.y));
 }
-bool     CharCliMarkerGet(u32, MapMarker *) { return false; }
-bool     CharCliMarkerEnum(u32 *, MapMarker *) { return false; }
-MapPoint CharCliPartyFlagGet() { return {INFINITY, INFINITY, 0}; }
-bool     CharCliPartyFlagSet(const MapPoint &) { return false; }
-bool     CharCliHeroFlagSet(u32, const MapPoint &) { return false; }
-bool     CharCliDrawMinimapSend(u32, u32, const Coord2i *) { return false; }
+
+// --- Messages ---------------------------------------------------------------------------------------
+
+static Coord2u WorldBlocks() {
+    constexpr u32      BLOCKS = 16;  // of a picture
+    const ConstWorld & world = ConstWorldGet(MissionCliGetMapWorld());
+    return {world.chunks.x * BLOCKS, world.chunks.y * BLOCKS};
+}
+
+static bool OnExplored(const MapTellExplored & message) {
+    const Coord2u dims = WorldBlocks();
+    const u32     words = (dims.x * dims.y + 31) / 32, count = message.words.count;
+    if (!TOPIC_CHECK(message.first + count <= words)) return true;
+    std::vector<u32> & explored = TopicState<MapKnowledge>().explored;
+    explored.resize(words);
+    std::copy_n(message.words.items, count, explored.begin() + message.first);
+    FrameBroadcast(ExploredChanged{});
+    return true;
+}
+
+static bool OnMarker(const MapTellMarker & message) {
+    if (!TOPIC_CHECK(message.marker && message.marker < MAP_MARKERS) ||
+        !TOPIC_CHECK(TopicIsPoint(message.point) && std::isfinite(message.altitude)) ||
+        !TOPIC_CHECK(TopicIsText(message.name)))
+        return true;
+    Marker & marker = TopicState<MapKnowledge>().markers[message.marker];
+    marker.name = message.name;
+    marker.data = {message.marker,
+                   {message.point.x, message.point.y, message.plane},
+                   message.altitude,
+                   message.color,
+                   message.flags,
+                   message.image,
+                   TopicText(marker.name.c_str())};
+    FrameBroadcast(MarkerChanged{message.marker});
+    return true;
+}
+
+static bool OnMarkerGone(const MapTellMarkerGone & message) {
+    if (TopicState<MapKnowledge>().markers.erase(message.marker))
+        FrameBroadcast(MarkerChanged{message.marker});
+    return true;
+}
+
+// The party's is flag 0; heroes count from 1, in their own order.
+static u32 FlagNumber(u32 agent) {
+    if (!agent) return 0;
+    u32 cursor = 0, number = 1;
+    for (const HeroEntry * hero; (hero = CharCliHeroEnum(&cursor)); ++number)
+        if (hero->agent == agent) return number;
+    return AV_FLAGS;
+}
+
+static bool OnFlag(const MapTellFlag & message) {
+    const u32 number = FlagNumber(message.agent);
+    if (!TOPIC_CHECK(IsFlagPoint(message.point)) || !TOPIC_CHECK(number < AV_FLAGS)) return true;
+    const MapPoint point = {message.point.x, message.point.y, message.plane};
+    if (IsSomewhere(point)) {
+        TopicState<MapKnowledge>().flags[message.agent] = point;
+        AvFlagPlace(number, {point.x, point.y, point.plane});
+    } else {
+        TopicState<MapKnowledge>().flags.erase(message.agent);
+        AvFlagRemove(number);
+    }
+    if (message.agent)
+        FrameBroadcast(HeroFlagMoved{message.agent, point});
+    else
+        FrameBroadcast(PartyFlagMoved{point});
+    return true;
+}
+
+static Coord2i KnotOf(u32 word) { return {static_cast<i16>(word & 0xFFFF), static_cast<i16>(word >> 16)}; }
+
+static bool OnDrawn(const MapTellDrawn & message) {
+    if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS) || !message.knots.count) return true;
+    Coord2i knots[DRAW_KNOTS];
+    for (u32 i = 0; i < message.knots.count; ++i) knots[i] = KnotOf(message.knots.items[i]);
+    FrameBroadcast(MinimapDrawn{message.agent, message.path, message.knots.count, knots});
+    return true;
+}
+
+static bool OnPing(const MapTellPing & message) {
+    const Coord2i knot = KnotOf(message.knot);
+    FrameBroadcast(MinimapPinged{knot.x, knot.y, message.color});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<MapHeroFlag>(), MsgSent<MapPartyFlag>(), MsgSent<MapDraw>(),
+                                  MsgSent<MapSelectMarker>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnExplored>(),   MsgReceived<OnMarker>(),
+                                      MsgReceived<OnMarkerGone>(), MsgReceived<OnFlag>(),
+                                      MsgReceived<OnDrawn>(),      MsgReceived<OnPing>()};
+const TopicMessages     CHCLIMAP_MESSAGES = {SENT, RECEIVED};
+
+// --- What is known ----------------------------------------------------------------------------------
+
+Coord2u CharCliMapGetDims() {
+    return TopicState<MapKnowledge>().explored.empty() ? Coord2u{} : WorldBlocks();
+}
+const u32 * CharCliMapGetBits(u32 * words) {
+    const std::vector<u32> & explored = TopicState<MapKnowledge>().explored;
+    *words = static_cast<u32>(explored.size());
+    return explored.empty() ? nullptr : explored.data();
+}
+
+bool CharCliMarkerGet(u32 marker, MapMarker * out) {
+    const auto & markers = TopicState<MapKnowledge>().markers;
+    const auto   found = markers.find(marker);
+    if (found == markers.end()) return false;
+    *out = found->second.data;
+    return true;
+}
+bool CharCliMarkerEnum(u32 * cursor, MapMarker * out) {
+    const auto & markers = TopicState<MapKnowledge>().markers;
+    const auto   next = markers.upper_bound(*cursor);
+    if (next == markers.end()) return false;
+    *cursor = next->first;
+    *out = next->second.data;
+    return true;
+}
+bool CharCliMarkerSelect(u32 marker) { return TopicSend(MapSelectMarker{.marker = marker}); }
+
+static MapPoint FlagOf(u32 agent) {
+    const auto & flags = TopicState<MapKnowledge>().flags;
+    const auto   found = flags.find(agent);
+    return found == flags.end() ? NOWHERE : found->second;
+}
+MapPoint CharCliPartyFlagGet() { return FlagOf(0); }
+MapPoint CharCliHeroFlagGet(u32 agent) { return agent ? FlagOf(agent) : NOWHERE; }
+
+// --- What the player asks for -----------------------------------------------------------------------
+
+bool CharCliPartyFlagSet(const MapPoint & point) {
+    return MissionCliGetMap() == MISSION_MAP_GAME &&
+           TopicSend(MapPartyFlag{.point = {point.x, point.y}, .plane = point.plane});
+}
+bool CharCliHeroFlagSet(u32 agent, const MapPoint & point) {
+    return MissionCliGetMap() == MISSION_MAP_GAME &&
+           TopicSend(MapHeroFlag{.agent = agent, .point = {point.x, point.y}, .plane = point.plane});
+}
+
+bool CharCliDrawMinimapSend(u32 path, u32 count, const Coord2i * knots) {
+    if (!VERIFY(count <= DRAW_KNOTS)) return false;
+    MapDraw draw = {.path = path};
+    draw.knots.count = count;
+    for (u32 i = 0; i < count; ++i)
+        draw.knots.items[i] =
+            (static_cast<u32>(knots[i].y) & 0xFFFF) << 16 | (static_cast<u32>(knots[i].x) & 0xFFFF);
+    return TopicSend(draw);
+}

@@ -1,0 +1,10 @@
+// files.h - icons of the map's markers.
+#pragma once
+#include "host/types.h"
+
+enum CompassFileId : u32 {
+    MARKER_SQUARE = 2206500,
+    MARKER_GATE,
+    MARKER_QUAY,
+    COMPASS_FILES_END,
+};

@@ -1,0 +1,42 @@
+// compassart.h - the pictures of the compass. Who paints them reads these rows too.
+#pragma once
+#include "qv/const/constskin.h"
+
+constexpr SkinArt COMPASS_ART_DOTS = SkinWhole(50465, {32, 32});  // two in the upper half: a disc, a ring
+constexpr SkinArt COMPASS_ART_TARGET = SkinWhole(50466, {32, 32});
+constexpr SkinArt COMPASS_ART_PING = SkinWhole(50468, {32, 32});
+constexpr SkinArt COMPASS_ART_WAVE = SkinWhole(49225, {128, 128});  // spreads from a ping
+constexpr SkinArt COMPASS_ART_QUEST = SkinWhole(111829, {64, 32});  // on the map; far away, points there
+constexpr SkinArt COMPASS_ART_BURST = SkinWhole(111831, {64, 64});  // a new one
+constexpr SkinArt COMPASS_ART_ARROW = SkinWhole(23867, {32, 32});   // the player, where north stays up
+constexpr SkinArt COMPASS_ART_ARROW_OTHER = SkinWhole(158487, {32, 32});  // ... whom an observer follows
+
+constexpr SkinArt COMPASS_ART_UNKNOWN = SkinWhole(9153, {32, 32});  // in the place of the map
+constexpr SkinArt COMPASS_ART_RIM = SkinWhole(143015, {256, 256});
+constexpr SkinArt COMPASS_ART_ROSE = SkinWhole(143016, {256, 256});   // turns with the camera
+constexpr SkinArt COMPASS_ART_SHADE = SkinWhole(143017, {256, 256});  // what lies below, times twice this
+
+constexpr SkinArt COMPASS_ART_BUTTON_RING = SkinWhole(256680, {256, 256});
+constexpr SkinArt COMPASS_ART_BUTTONS = SkinCells(256681, {256, 512}, {64, 64}, 27);
+constexpr SkinArt COMPASS_ART_FLAGS = SkinCells(256682, {128, 64}, {32, 32}, 8);
+
+// Cells of the buttons: the party and three heroes each
+enum CompassButtonCell : u32 {
+    COMPASS_BUTTON_PLAIN = 0,
+    COMPASS_BUTTON_HOT = 4,
+    COMPASS_BUTTON_PLACED = 8,
+    COMPASS_BUTTON_PLACED_HOT = 12,
+    COMPASS_BUTTON_PLACING = 16,
+    COMPASS_BUTTON_NONE = 20,
+    COMPASS_BUTTON_CLEAR = 24,  // takes all flags away
+    COMPASS_BUTTON_CLEAR_HOT = 25,
+    COMPASS_BUTTON_CLEAR_NONE = 26,
+};
+
+constexpr SkinArt COMPASS_CURSOR_PARTY = SkinOwn(265536, {32, 32});
+constexpr SkinArt COMPASS_CURSOR_HERO[] = {SkinOwn(265538, {32, 32}), SkinOwn(265540, {32, 32}),
+                                           SkinOwn(265542, {32, 32})};  // the first also of 4 to 7
+
+constexpr u32 COMPASS_SOUND_PING = 63533;
+constexpr u32 COMPASS_SOUND_FLAG = 50467;
+constexpr u32 COMPASS_SOUND_QUEST = 122702;

@@ -1,0 +1,36 @@
+// compassmap.h - the ground of the compass: a piece of the world's map around the player, and the compass's face over it.
+#pragma once
+#include "engine/gr/img/img.h"
+#include "qv/ui/game/compass/compassview.h"
+
+class CompassMap {
+public:
+    CompassMap();
+    ~CompassMap();
+    void AddContent(FrameId frame) const;
+    void Update(const CompassView & view);
+
+private:
+    static constexpr u32 SIDE = 128;  // pixels of the piece that is shown, 96 units each
+    static constexpr u32 CHUNKS = 4;  // that are kept
+
+    struct Image {  // DXT1
+        ImgBits bits = nullptr;
+        Coord2u dims = {};
+        Coord2i chunk = {-1, -1};
+        u32     used = 0;
+    };
+    static Image  Load(u32 file);
+    const Image * FindChunk(const Coord2i & chunk);
+    const u8 *    BlockAt(i32 x, i32 y);
+    void          Fill(const Coord2i & corner);
+
+    Image                 m_unknown;
+    Image                 m_own;  // of the mission alone
+    Image                 m_chunks[CHUNKS];
+    u32                   m_clock = 0;
+    Rect2f                m_mapRect = {};
+    Coord2i               m_corner = {0x7FFFFFFF, 0};  // of the piece, in pixels of the map
+    HandleOwner<HGrModel> m_disc;
+    CompassSprites        m_rose, m_rim, m_shade;
+};

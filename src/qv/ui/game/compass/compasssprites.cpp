@@ -1,0 +1,63 @@
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/view/grtrans.h"
+#include "qv/const/constcolor.h"
+#include "qv/ui/game/compass/compassview.h"
+#include "qv/ui/uiart.h"
+
+constexpr GrFvf FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
+constexpr u32   MOST_VERTICES = 0xFFFF;
+
+CompassSprites::CompassSprites(u32 file, u32 op, u32 team) : m_set(GrDynasetCreate(FORMAT, 0)) {
+    constexpr u32 FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA |
+                          GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
+    const HandleOwner<HGrTexture> texture =
+        GrTextureCreateFromFile(UiArtFile(file), team ? GR_TEXTURE_ENABLE_MODIFICATION : 0);
+    if (team) GrTextureAdjustColor(texture, ConstColorGetTeamShift(team));
+    const HGrTexture               textures[] = {texture};
+    const HandleOwner<HGrMaterial> material =
+        GrMaterialCreate(1, textures, &op, &FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
+    const HGrGeoset   geosets[] = {m_set.Get()};
+    const HGrMaterial materials[] = {material};
+    m_model = GrModelCreate(1, geosets, materials, nullptr, nullptr);
+    GrTransformPush(GR_TRANSFORM_MODEL);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    GrModelSetTransform(m_model, 0);
+    GrTransformPop(GR_TRANSFORM_MODEL);
+    Show();
+}
+
+void CompassSprites::AddVertex(const Coord2f & at, u32 color, const Coord2f & texture) {
+    m_vertices.Add({{at.x, at.y, 0}, color, texture});
+}
+void CompassSprites::AddTriangle(u32 a, u32 b, u32 c) {
+    for (const u32 index : {a, b, c}) m_indices.Add(static_cast<u16>(index));
+}
+
+void CompassSprites::Add(const Coord2f & at, f32 half, u32 color, const Rect2f & part, f32 angle) {
+    const u32 first = m_vertices.Count();
+    if (first + 4 > MOST_VERTICES) return;
+    const f32  x = half * std::cos(angle), y = half * std::sin(angle);
+    const auto corner = [&](f32 right, f32 up, f32 u, f32 v) {
+        AddVertex({at.x + right * x - up * y, at.y + right * y + up * x}, color, {u, v});
+    };
+    corner(-1, 1, part.x0, part.y0), corner(1, 1, part.x1, part.y0);
+    corner(-1, -1, part.x0, part.y1), corner(1, -1, part.x1, part.y1);
+    AddTriangle(first, first + 1, first + 2), AddTriangle(first + 2, first + 1, first + 3);
+}
+
+void CompassSprites::Show() {
+    Coord3f low = {}, high = {};
+    if (!m_vertices.IsEmpty()) low = high = m_vertices[0].position;
+    for (const Vertex & vertex : m_vertices) {
+        low = {MathMin(low.x, vertex.position.x), MathMin(low.y, vertex.position.y), 0};
+        high = {MathMax(high.x, vertex.position.x), MathMax(high.y, vertex.position.y), 0};
+    }
+    void * const locked = GrDynasetLockVertices(m_set, m_vertices.Count());
+    if (locked) MemCopy(locked, m_vertices.Data(), usize{m_vertices.Count()} * sizeof(Vertex));
+    GrDynasetUnlockVertices(m_set, low, high);
+    GrDynasetSetIndices(m_set, m_indices.Count(), m_indices.Data());
+    m_vertices.Clear(), m_indices.Clear();
+}

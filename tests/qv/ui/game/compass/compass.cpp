@@ -1,0 +1,239 @@
+// The compass with the sandbox's game behind it: what is on it, what players draw, and flags for heroes.
+#include "qv/ui/game/compass/compass.h"
+#include "engine/map/map.h"
+#include "qv/agentview/avapi.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chclihero.h"
+#include "qv/char/chclimap.h"
+#include "qv/char/chcliquest.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/state/msg/chclimap.h"
+#include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/compass/compassview.h"
+#include "sandbox/peer/game/gameworld.h"
+#include "testlib/loglines.h"
+#include "testlib/player/gamebench.h"
+#include "testlib/topicbench.h"
+#include <cmath>
+
+constexpr u32 TOWN = 5, WILDS = 6, HEROES = 2;
+
+// --- in the place of a world
+
+static MissionMap s_map;
+static Coord3f    s_look = {0, 1, 0};
+static Coord2f    s_at = {0, -3000};
+static HeroEntry  s_heroes[HEROES] = {{1, 201}, {2, 202}};
+
+MissionMap MissionCliGetMap() { return s_map; }
+u32        MissionCliGetMapId() { return s_map == MISSION_MAP_OUTPOST ? TOWN : WILDS; }
+u32        MissionCliGetMapWorld() { return 0; }
+bool       MapIsCreated() { return true; }
+Rect2f     MapGetRect() {
+        const f32 half = s_map == MISSION_MAP_OUTPOST ? 2 * MAP_CHUNK : 5 * MAP_CHUNK;
+        return {-half, -half, half, half};
+}
+Coord3f CamGetLookDir(bool) { return s_look; }
+
+u32     AvGetFocusAgent() { return 1; }
+bool    AvValidate(u32 agent) { return agent && agent < 300; }
+Coord3f AvGetPosition(u32 agent) {
+    const f32 turn = static_cast<f32>(agent) * 2.4f,
+              far = agent == 1 ? 0 : 300 * std::sqrt(static_cast<f32>(agent));
+    return {s_at.x + far * std::cos(turn), s_at.y + far * std::sin(turn), 0};
+}
+void AvEnumAgents(AvMask mask, TArray<u32> * agents) {
+    if (mask == 0x801) agents->Add(1);
+    for (u32 agent = 2; agent < 24; ++agent)
+        if ((mask == 0x1F808 && agent % 3 == 0) || (mask == 0x1F8D0 && agent % 3 == 1) ||
+            (mask == 0x40001 && agent % 3 == 2))
+            agents->Add(agent);
+}
+u32  AvGetNameColor(u32 agent, bool) { return agent == 1 ? 0xFF80FF80 : agent % 3 ? 0xFFFF5050 : 0xFFA0C0FF; }
+u32  AvSelectGetTarget() { return 7; }
+void AvFlagPlace(u32, const MapPos &) {}
+bool AvFlagRemove(u32) { return true; }
+
+const HeroEntry * CharCliHeroEnum(u32 * cursor) {
+    return *cursor < HEROES ? &s_heroes[(*cursor)++] : nullptr;
+}
+u32  CharCliHeroGetCount() { return HEROES; }
+bool PartyCliIsLeader() { return true; }
+
+class Compass : public testing::Test {
+protected:
+    Compass() {
+        s_map = MISSION_MAP_GAME, s_look = {0, 1, 0};
+        GamePlayer & player = m_bench.Player();
+        player.instance->place.map = WILDS;
+        player.isInside = true;
+        PEER_CHCLIMAP.onView(player);
+        m_bench.Answer();
+        m_ground = FrameCreate(FRAME_ROOT, 0, 2, [](const FrameMsg & msg) {  // in the place of the world
+            if (msg.Is<FrameMsgDraw>())
+                FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF6E8290,
+                                     FRAME_LAYER_GROUND);
+            FrameCallBaseProc(msg);
+        });
+        FrameSetRect(m_ground, {0, 0}, {1024, 768});
+        m_compass = FrameCreate(FRAME_ROOT, 0, 1, CompassProc);
+        FrameSetRect(m_compass, {300, 200}, {SIDE, SIDE * 1.1f});
+        m_bench.Settle();
+    }
+    ~Compass() override { FrameDestroy(m_compass), FrameDestroy(m_ground); }
+
+    // Where a place of the world is on the screen, north up.
+    Coord2f At(const Coord2f & place) const {
+        CompassView view;
+        view.disc = {0, SIDE * 0.1f, SIDE, SIDE * 1.1f};
+        view.centre = s_at;
+        const Coord2f point = view.Point(view.Offset(place));
+        return {300 + point.x, 200 + point.y};
+    }
+    u32 Active() {
+        CompassGetActiveFlag ask;
+        FrameSend(m_compass, ask);
+        return ask.flag;
+    }
+
+    static constexpr f32 SIDE = 256;
+    GameBench            m_bench{{TOPIC_CHCLIMAP}};
+    FrameId              m_ground, m_compass;
+};
+
+TEST_F(Compass, PointsAndPlacesAgree) {
+    CompassView view;
+    view.disc = {0, 20, 300, 320}, view.centre = {1000, -500};
+    for (f32 turn = 0; turn < 6; turn += 0.7f) {
+        view.direction = {std::sin(turn), std::cos(turn)};
+        const Coord2f there = {2200, 700}, back = view.Place(view.Point(view.Offset(there)));
+        EXPECT_NEAR(back.x, there.x, 1);
+        EXPECT_NEAR(back.y, there.y, 1);
+        const Coord2f ahead =
+            view.Offset({view.centre.x + view.direction.x * 900, view.centre.y + view.direction.y * 900});
+        EXPECT_NEAR(ahead.x, 0, 1e-4f);
+        EXPECT_GT(ahead.y, 0);
+    }
+}
+
+TEST_F(Compass, ShowsWhatIsNear) {
+    MapTellExplored explored = {};
+    explored.words.count = 8;  // all 16 x 16 blocks
+    std::fill_n(explored.words.items, explored.words.count, ~0u);
+    TopicBench::Receive(explored);
+    MapMarker bridge;
+    ASSERT_TRUE(CharCliMarkerGet(4, &bridge));
+    EXPECT_NE(bridge.name, nullptr);
+    TopicBench::Receive(MapTellFlag{.point = {1500, -4200}});
+    TopicBench::Receive(MapTellFlag{.agent = 201, .point = {-1800, -2400}});
+    MapTellDrawn drawn = {.agent = 5, .path = 3};
+    drawn.knots.count = DRAW_KNOTS;
+    for (u32 i = 0; i < DRAW_KNOTS; ++i) {
+        const i32 x = static_cast<i32>(i) * 2 - 16,
+                  y = -31 + static_cast<i32>(14 * std::sin(static_cast<f32>(i) * 0.5f));
+        drawn.knots.items[i] = static_cast<u32>(y) << 16 | (static_cast<u32>(x) & 0xFFFF);
+    }
+    TopicBench::Receive(drawn);
+    FrameBroadcast(QuestAdded{{3, {9000, 2000, 0}, WILDS, 0}});
+    m_bench.Run(600);
+    TopicBench::Receive(MapTellPing{.knot = static_cast<u32>(-20) << 16 | 12, .color = 0xFF40C0FF});
+    m_bench.Run(300);
+    m_bench.Picture("compass-wilds");
+
+    s_look = {0.8f, 0.6f, 0.2f};
+    m_bench.Run(1200);
+    m_bench.Picture("compass-turned");
+}
+
+TEST_F(Compass, LinesGoToTheOthersAndBack) {
+    m_bench.Forget();
+    m_bench.Move(At({0, -3000}));
+    m_bench.Press();
+    for (u32 i = 1; i <= 20; ++i) {
+        m_bench.Move(At({static_cast<f32>(i) * 90, -3000 + static_cast<f32>(i % 5) * 100}));
+        m_bench.Run(40);
+    }
+    m_bench.Release();
+    m_bench.Run(400);
+    EXPECT_GE(m_bench.Asked(), 3u) << "while it is drawn";
+}
+
+TEST_F(Compass, FlagsAreGivenAndTakenAway) {
+    FrameSend(m_compass, CompassCommand{1});
+    EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "perhaps it comes twice";
+    m_bench.Run(300);
+    EXPECT_EQ(Active(), 1u);
+    FrameSend(m_compass, CompassPlaceFlag{{500, -2500}});
+    EXPECT_EQ(Active(), u32{COMPASS_FLAGS});
+    m_bench.Answer();
+    EXPECT_EQ(CharCliHeroFlagGet(201).x, 500);
+    CompassIsFlagPlaced placed = {1};
+    FrameSend(m_compass, placed);
+    EXPECT_TRUE(placed.answer);
+
+    FrameSend(m_compass, CompassCommand{1});
+    FrameSend(m_compass, CompassCommand{1});
+    m_bench.Answer();
+    EXPECT_TRUE(std::isinf(CharCliHeroFlagGet(201).x)) << "twice takes it away";
+    FrameSend(m_compass, CompassCommand{5});
+    m_bench.Run(300);
+    EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "there is no such hero";
+
+    FrameSend(m_compass, CompassCommand{0});
+    m_bench.Run(300);
+    FrameSend(m_compass, CompassPlaceFlag{{100, -100}});
+    m_bench.Answer();
+    EXPECT_EQ(CharCliPartyFlagGet().x, 100);
+    FrameSend(m_compass, CompassClearFlags{});
+    m_bench.Answer();
+    EXPECT_TRUE(std::isinf(CharCliPartyFlagGet().x));
+
+    s_map = MISSION_MAP_OUTPOST;
+    FrameSend(m_compass, CompassCommand{0});
+    m_bench.Run(300);
+    EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "nobody is commanded in towns";
+}
+
+TEST_F(Compass, AFlagGoesFromItsButtonToAPlace) {
+    constexpr Coord2f HERO = {300 + 117, 200 + 22};
+    m_bench.Click(HERO);
+    m_bench.Run(50);
+    EXPECT_EQ(Active(), 1u);
+    m_bench.Click(At({1500, -4000}));
+    m_bench.Run(50);
+    m_bench.Answer();
+    EXPECT_EQ(Active(), u32{COMPASS_FLAGS});
+    EXPECT_NEAR(CharCliHeroFlagGet(201).x, 1500, 50);
+    EXPECT_NEAR(CharCliHeroFlagGet(201).y, -4000, 50);
+    m_bench.Click(HERO);
+    m_bench.Run(50);
+    m_bench.Click(HERO);
+    m_bench.Run(50);
+    EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "the button takes it back";
+}
+
+TEST_F(Compass, BelievesNoWildMessage) {
+    LogLines log;
+    TopicBench::Receive(MapTellFlag{.agent = 999, .point = {1, 1}});
+    TopicBench::Receive(MapTellFlag{.point = {NAN, 1}});
+    TopicBench::Receive(MapTellMarker{.marker = 7, .point = {INFINITY, 0}});
+    TopicBench::Receive(MapTellMarker{.marker = 60000});
+    MapTellExplored explored = {.first = 60000};
+    explored.words.count = MAP_EXPLORED_WORDS;
+    TopicBench::Receive(explored);
+    MapMarker marker;
+    EXPECT_FALSE(CharCliMarkerGet(7, &marker));
+    EXPECT_TRUE(std::isinf(CharCliPartyFlagGet().x));
+    for (u32 i = 0; i < 2000; ++i) {  // far more than anybody can draw
+        MapTellDrawn drawn = {.agent = 5, .path = i};
+        drawn.knots.count = DRAW_KNOTS;
+        for (u32 & knot : drawn.knots.items) knot = i * 2654435761u;
+        TopicBench::Receive(drawn);
+    }
+    s_look = {NAN, NAN, NAN};
+    m_bench.Run(200);
+    s_at = {1e9f, -1e9f};
+    m_bench.Run(200);
+    s_at = {0, -3000};
+}
