@@ -14,15 +14,13 @@
 
 TEST(Loading, ShowsWhereOneGoes) {
     Player player;
+    FrameBroadcast(TravelBegan{5, false, true});
     for (const Coord2u screen : {Coord2u{1024, 768}, Coord2u{800, 600}, Coord2u{1920, 1080}}) {
         player.Resize(screen);
-        const LdFrameParam param = {5, false, true};
-        const FrameId      frame = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 99, LdFrameProc, &param);
-        player.Wait(300);
         player.Picture("loading_" + std::to_string(screen.x));
-        FrameSend(frame, LdFrameFadeOut{});
-        player.Until([&] { return !FrameIsValid(frame); });  // it goes by itself
     }
+    FrameSend(FrameGetParent(player.Find("Mission")), LdFrameFadeOut{});
+    player.Until([&] { return !player.Find("Mission"); });  // it goes by itself
 }
 
 // --- errors: each has a sentence of its own kind, and a way on
