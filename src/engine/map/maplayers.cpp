@@ -149,10 +149,10 @@ static bool TerrainBloat(MapBloatState * state, const MapChunk & chunk, TArray<u
     if (state->terrain && state->zones) ZonesSetTerrain(state->zones, state->terrain);
     return state->terrain;
 }
-static bool ZonesBloatLayer(MapBloatState * state, const MapChunk & chunk, TArray<u8> * output) {
+static bool ZonesBloatLayer(MapBloatState * state, const MapChunk & chunk, TArray<u8> *) {
     const MapParams & params = state->params;
-    if (!ZonesBloat(params.rect, params.flags, chunk.data, output)) return false;
-    state->zones = ZonesCreateFromData(params.rect, params.flags, ReaderOf(*output), chunk.names);
+    state->zones = ZonesCreateFromData(params.rect, params.flags, chunk.data, chunk.names);
+    if (state->zones) state->isModelMissing |= !ZonesAreModelsThere(state->zones);
     return state->zones;
 }
 static bool PropsBloatLayer(MapBloatState * state, const MapChunk & chunk, TArray<u8> * output) {
@@ -164,9 +164,6 @@ static bool PropsBloatLayer(MapBloatState * state, const MapChunk & chunk, TArra
     const MapProgressScope rest(chunk.progress, 0.1f);
     state->props = PropsImport(state->params.rect, ReaderOf(*output), chunk.names, true);
     return state->props;
-}
-static void EnvironmentAttach(MapRecord * map) {
-    if (map->environment && map->zones) ZonesSetEnvironment(map->zones, map->environment);
 }
 
 // --- The table --------------------------------------------------------------------------------------
@@ -222,14 +219,10 @@ const MapLayer s_mapLayers[MAP_CHUNK_KINDS] = {
          return state->terrain && state->props && PathBloat(*state, chunk.data, chunk.progress, output);
      }},
     {u"Environment",
-     [](MapRecord * map, const Coord2f &) {
-         map->environment = EnvCreateDefault(map->params.rect);
-         EnvironmentAttach(map);
-     },
+     [](MapRecord * map, const Coord2f &) { map->environment = EnvCreateDefault(map->params.rect); },
      Free<&MapRecord::environment, EnvDestroy>,
      [](MapRecord * map, const MapChunk & chunk) {
          map->environment = EnvLoad(map->params.rect, chunk.data, chunk.names, map->terrain, map->water);
-         EnvironmentAttach(map);
          return map->environment != nullptr;
      },
      nullptr},

@@ -67,6 +67,25 @@ public:
         return file.meshes.Add({material, 0, FVF, 24, 36, 2});
     }
 
+    // Two crossed cards that stand on the ground: grass.
+    u32 Cards(f32 halfWidth, f32 height, u32 material) {
+        struct Vertex {
+            Coord3f at;
+            Coord3f normal;
+            Coord2f texture;
+        };
+        for (u32 i = 0; i < 8; ++i) {
+            const f32    side = i % 2 ? halfWidth : -halfWidth, up = i / 2 % 2 ? height : 0;
+            const Vertex vertex = {{i < 4 ? side : 0, i < 4 ? 0 : side, -up},
+                                   {0, 0, -1},
+                                   {static_cast<f32>(i % 2), up ? 0.0f : 1.0f}};
+            file.vertices.AddArray(reinterpret_cast<const u8 *>(&vertex), sizeof(vertex));
+        }
+        for (const u16 corner : {0, 1, 2, 2, 1, 3, 4, 5, 6, 6, 5, 7}) file.indices.Add(corner);
+        file.groups.Add({1, {0}});
+        return file.meshes.Add({material, 0, FVF & ~GR_FVF_GROUP, 8, 12, 1});
+    }
+
     void Sequence(u32 id, f32 seconds) { file.sequences.Add({id, seconds, 0, 0, 0}); }
     void Event(u32 key, f32 time) {
         file.events.Add({key, time});

@@ -226,6 +226,13 @@ HGrModel GrModelCreate(u32 count, const HGrGeoset * geosets, const HGrMaterial *
     return GrModelMakeHandle(new GrModel(count, geometry.Data(), resolved.Data(), visible, colors));
 }
 
+static void FillHeights(const GrGeoset & geoset, f32 ground, void * vertices, GrFvf fvf, u32 set) {
+    u8 *      at = static_cast<u8 *>(vertices);
+    const u32 stride = GrFvfGetStride(fvf), place = GrFvfTexCoordOffset(fvf, set);
+    for (u32 i = 0; i < geoset.Data().vertexTotal; ++i, at += stride)
+        MemStore(at + place, Coord2f{ground - MemLoad<Coord3f>(at).z, 0});
+}
+
 static void FillMissingTexCoords(const GrGeoset & geoset, const GrMatrix & world, u32 modes, void * vertices,
                                  GrFvf fvf) {
     static constexpr u32 BITS = 4;
@@ -234,6 +241,7 @@ static void FillMissingTexCoords(const GrGeoset & geoset, const GrMatrix & world
         if (mode == GR_COMBINE_TEXCOORDS_PLACE)
             geoset.FillTexCoords(vertices, fvf, {world.m[0][3], world.m[1][3]}, set);
         if (mode == GR_COMBINE_TEXCOORDS_ZERO) geoset.FillTexCoords(vertices, fvf, {}, set);
+        if (mode == GR_COMBINE_TEXCOORDS_HEIGHT) FillHeights(geoset, world.m[2][3], vertices, fvf, set);
     }
 }
 

@@ -30,6 +30,7 @@ enum : u32 {  // what fills a texture set that a part lacks; four bits a set, fr
     GR_COMBINE_TEXCOORDS_KEEP,
     GR_COMBINE_TEXCOORDS_PLACE,  // x and y of the part's place, for every vertex
     GR_COMBINE_TEXCOORDS_ZERO,
+    GR_COMBINE_TEXCOORDS_HEIGHT,  // how high each vertex lies above the part's place
 };
 HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial material, u32 texSetModes);
 

@@ -4,10 +4,9 @@
 // answers for each of them.
 #pragma once
 #include "engine/map/props/props.h"
+#include "engine/map/services/viewfade.h"
 #include "engine/services/partition.h"
 #include <vector>
-
-constexpr f32 PROP_STAYS = 1.5f;  // seconds, before what is in the way fades
 
 struct PropFile {  // what all props of a model file share
     MapName       name;
@@ -41,8 +40,7 @@ struct Prop {
     u32               team = 0;
     MapTeamPainter    teamPainter = nullptr;
 
-    f32 opacity = 1;
-    f32 holdTime = PROP_STAYS;  // seconds until it fades, or comes back
+    ViewFade fade;
 };
 
 enum PropVisMode : u32 {  // what is shown of them to who looks for faults
@@ -72,9 +70,7 @@ struct PropsLayer {
     u32              visMode = PROP_VIS_NORMAL;
     bool             fades = true;
     HGrTexture       scene = nullptr;  // what is mirrored by those that show the scene
-    Coord3f          eye = {};
-    Coord3f          view = {};  // from the eye to what it looks at
-    f32              viewLength = 0;
+    ViewLine         view;
     TArray<Prop *>   listed[MAP_VIEWS];
     u32              pass = 0;
     TArray<HGrModel> parts;  // of the last pass

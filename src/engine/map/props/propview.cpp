@@ -1,12 +1,9 @@
 // Props as they are seen. A prop gets its model when it is first in view, and keeps it. Tall ones that stand between
 // the camera and what it looks at fade after a while.
 #include "base/rtl/owner.h"
-#include "engine/gr/math/grvec.h"
-#include "engine/gr/model/grmodel.h"
 #include "engine/map/props/propint.h"
 #include "engine/model/mdlfile.h"
 #include "engine/model/post/postproc.h"
-#include <cmath>
 
 void PropsEnableFading(PropsLayer * props, bool isEnabled) {
     if (VERIFY(props)) props->fades = isEnabled;
@@ -14,9 +11,7 @@ void PropsEnableFading(PropsLayer * props, bool isEnabled) {
 
 void PropsUpdate(PropsLayer * props, const Coord3f & eye, const Coord3f & target, f32 farDistance) {
     if (!VERIFY(props)) return;
-    props->eye = eye;
-    props->view = MathSub3(target, eye);
-    props->viewLength = std::sqrt(MathDot3(props->view, props->view));
+    props->view = ViewLineBetween(eye, target);
     for (TArray<Prop *> & list : props->listed) list.Clear();
     const u32 level = props->partition.level;
     const u32 radius = MathCeilToUnsigned(MathMin(props->farthest, farDistance) / props->partition.cellSize);
@@ -73,42 +68,16 @@ static void Animate(PropsLayer * props, Prop * prop, f32 seconds, u32 frame, TAr
     prop->frame = frame;
 }
 
-// --- Fading -----------------------------------------------------------------------------------------
-
-static bool IsInTheWay(const PropsLayer & props, const Prop & prop) {
-    constexpr f32    LOWEST = 36;  // one looks over what is smaller
-    const PropFile & file = *prop.file;
-    f32              enter, leave;
-    if (!props.fades || file.neverFades || !(file.bounds.top > LOWEST) || !(props.viewLength > 0))
-        return false;
-    if (!MathSegmentCircle(
-            {{prop.position.x, prop.position.y}, file.bounds.radius * std::max(prop.scale, 1.0f)},
-            {props.eye.x, props.eye.y}, {props.view.x, props.view.y}, &enter, &leave))
-        return false;
-    const Coord3f direction = props.view * (1 / props.viewLength);
-    for (u32 i = 0; i < prop.partCount; ++i) {
-        f32 distance = props.viewLength;
-        if (GrModelIntersectRay(props.parts[prop.firstPart + i], props.eye, direction, 0, &distance, 0))
-            return true;
-    }
-    return false;
-}
-
-static void UpdateOpacity(const PropsLayer & props, Prop * prop, f32 seconds) {
-    constexpr f32 RETURNS_AFTER = 0.5f, LEAST = 0.2f, FADES = 2, RETURNS = 4;  // seconds, a second
-    const f32     former = prop->opacity;
-    if (IsInTheWay(props, *prop)) {
-        if (prop->holdTime > 0)
-            prop->holdTime = std::max(prop->holdTime - seconds, 0.0f);
-        else
-            prop->opacity = std::max(prop->opacity - FADES * seconds, LEAST);
-    } else if (prop->holdTime < RETURNS_AFTER) {
-        prop->holdTime = std::min(prop->holdTime + seconds, RETURNS_AFTER);
-    } else {
-        prop->opacity = std::min(prop->opacity + RETURNS * seconds, 1.0f);
-        if (prop->opacity == 1) prop->holdTime = PROP_STAYS;
-    }
-    if (prop->opacity != former) ModelSetAlpha(prop->model, MathRoundToUnsigned(prop->opacity * 255));
+static void Fade(const PropsLayer & props, Prop * prop, f32 seconds) {
+    const PropFile & file = *prop->file;
+    const Circle2f   circle = {{prop->position.x, prop->position.y}, file.bounds.radius * prop->scale};
+    const bool       canFade = props.fades && !file.neverFades && file.bounds.top > VIEW_FADE_LOWEST;
+    const f32        former = prop->fade.Opacity();
+    prop->fade.Update(
+        canFade && ViewIsBlocked(props.view, circle, prop->partCount, props.parts.Data() + prop->firstPart),
+        seconds);
+    const f32 opacity = prop->fade.Opacity();
+    if (opacity != former) ModelSetAlpha(prop->model, MathRoundToUnsigned(opacity * 255));
 }
 
 // --- A pass -----------------------------------------------------------------------------------------
@@ -139,7 +108,7 @@ void PropsAnimate(PropsLayer * props, MapView view, f32 seconds, u32 frame, TArr
         Animate(props, prop, seconds * SPEEDS[speed++ % ArrayLength(SPEEDS)], frame, &props->parts, 0);
         prop->partCount = props->parts.Count() - prop->firstPart;
         prop->pass = props->pass;
-        UpdateOpacity(*props, prop, seconds);
+        Fade(*props, prop, seconds);
         const HGrModel * parts = props->parts.Data() + prop->firstPart;
         models->AddArray(parts, prop->partCount);
         if (extraModels && prop->flags & PROP_FLAG_SHOWS_SCENE) extraModels->AddArray(parts, prop->partCount);

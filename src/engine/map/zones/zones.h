@@ -10,10 +10,9 @@ constexpr u32 ZONE_LEVEL_COUNT = 5;  // 0 grass, 4 what is seen from farthest aw
 ZonesLayer * ZonesCreate(const Rect2f & mapRect, u32 mapFlags);
 ZonesLayer * ZonesCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data, const MapNames & names);
 void         ZonesDestroy(ZonesLayer * zones);
-bool         ZonesBloat(const Rect2f & mapRect, u32 mapFlags, MsReader data, TArray<u8> * output);
+bool         ZonesAreModelsThere(const ZonesLayer * zones);  // all of their files are in the archive
 
 void ZonesSetTerrain(ZonesLayer * zones, TerrainRecord * terrain);  // on which it grows
-void ZonesSetEnvironment(ZonesLayer * zones, Environment * environment);
 void ZonesSetViewFade(ZonesLayer * zones, bool isOn);  // trees fade before what the camera looks at
 void ZonesSetDetail(u32 detail);                       // of all maps made from now on; 0 means 1
 

@@ -141,7 +141,8 @@ void ModelLoadGroundCover(u32 count, const char16_t * const * files, TArray<Mode
     for (u32 i = 0; i < count; ++i) {
         const GrRef<ModelData> data = ModelDataOfFile(files[i]);
         const MdlFile &        file = data->File();
-        const HGrGeoset        geoset = file.meshes.IsEmpty() ? nullptr : data->Geoset(0);
+        const bool             isStiff = !file.meshes.IsEmpty() && file.meshes[0].groupCount <= 1;
+        const HGrGeoset        geoset = isStiff ? data->Geoset(0) : nullptr;
         const u32              texture =
             geoset ? file.layers[data->FirstLayer(file.meshes[0].material)].texture : MDL_NONE;
         if (texture == MDL_NONE) {

@@ -160,7 +160,7 @@ TEST_F(Collision, GroundCoverSharesItsTextures) {
         Figure grass;
         grass.Bone(MDL_NONE, {});
         grass.file.textures.Add(i < 2 ? 500 : 501);
-        grass.Box({-1, -1, -9}, {1, 1, 0}, 0, 0, grass.Material(GR_TEXOP_LOAD_IF_ALPHA, 0));
+        grass.Cards(1, 9, grass.Material(GR_TEXOP_LOAD_IF_ALPHA, 0));
         ModelFiles::Write(60 + i, grass.Bytes());
     }
     const std::u16string paths[] = {ModelFiles::PathOf(60), ModelFiles::PathOf(99), ModelFiles::PathOf(61),

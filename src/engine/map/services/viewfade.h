@@ -1,0 +1,28 @@
+// viewfade.h - what stands between the camera and what it looks at fades after a while, and comes back.
+#pragma once
+#include "base/rtl/rtlmath.h"
+#include "engine/gr/grhandle.h"
+
+struct ViewLine {
+    Coord3f eye = {};
+    Coord3f way = {};    // to what it looks at
+    f32     length = 0;  // of that
+};
+ViewLine ViewLineBetween(const Coord3f & eye, const Coord3f & target);
+
+// Whether something within an upright cylinder is in the way: any of its models.
+bool ViewIsBlocked(const ViewLine & view, const Circle2f & circle, u32 count, const HGrModel * models);
+
+constexpr f32 VIEW_FADE_LOWEST = 36;  // one looks over what is smaller
+
+class ViewFade {
+public:
+    f32  Opacity() const { return m_opacity; }
+    void Update(bool isInTheWay, f32 seconds);
+
+private:
+    static constexpr f32 STAYS = 1.5f;  // seconds, before it fades
+
+    f32 m_opacity = 1;
+    f32 m_holdTime = STAYS;  // until it fades, or comes back
+};

@@ -1,0 +1,228 @@
+#include "engine/map/zones/zones.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/map/terrain/terrain.h"
+#include "engine/map/zones/zonefield.h"
+#include "engine/map/zones/zonegrass.h"
+#include <cmath>
+
+static u32 s_detail = 1;  // twice as much is drawn with 2
+
+void ZonesSetDetail(u32 detail) { s_detail = std::max(1u, detail); }
+
+// How far plants of a level are looked at, and how many cells that are.
+static constexpr u32 REACH[ZONE_LEVEL_COUNT] = {0, 4416, 7296, 12288, 15360};
+
+struct ZoneWindows {
+    u32 cells[ZONE_LEVEL_COUNT];  // on each side
+};
+static ZoneWindows WindowsOf(u32 detail) {
+    ZoneWindows windows = {};
+    for (u32 level = 1; level < ZONE_LEVEL_COUNT; ++level)
+        windows.cells[level] = 2 * (detail * REACH[level] / static_cast<u32>(ZoneCellSize(level)) + 1);
+    return windows;
+}
+
+struct ZonesLayer {
+    ZonesLayer(const Rect2f & rect, u32 detailWanted)
+        : mapRect(rect), detail(detailWanted), field(rect, data, WindowsOf(detailWanted).cells) {}
+
+    Rect2f                     mapRect;
+    u32                        detail;
+    ZoneData                   data;
+    ZoneField                  field;
+    std::unique_ptr<ZoneGrass> grass;
+    const TerrainRecord *      terrain = nullptr;
+    bool                       fades = true;
+    ViewLine                   view;
+};
+
+// --- Making -----------------------------------------------------------------------------------------
+
+ZonesLayer * ZonesCreate(const Rect2f & mapRect, u32) { return new ZonesLayer(mapRect, s_detail); }
+
+ZonesLayer * ZonesCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data,
+                                 const MapNames & names) {
+    ZonesLayer * zones = ZonesCreate(mapRect, mapFlags);
+    if (ZoneDataRead(data, names, &zones->data)) {
+        zones->grass = std::make_unique<ZoneGrass>(mapRect, zones->data, zones->detail);
+        return zones;
+    }
+    delete zones;
+    return nullptr;
+}
+
+void ZonesDestroy(ZonesLayer * zones) { delete zones; }
+
+bool ZonesAreModelsThere(const ZonesLayer * zones) {
+    return std::all_of(zones->data.models.begin(), zones->data.models.end(),
+                       [](const ZoneModel & model) { return FileExists(nullptr, model.fileId); });
+}
+
+void ZonesSetTerrain(ZonesLayer * zones, TerrainRecord * terrain) {
+    if (!VERIFY(zones)) return;
+    zones->terrain = terrain;
+    zones->field.SetTerrain(terrain);
+    if (zones->grass) zones->grass->Forget();
+}
+void ZonesSetViewFade(ZonesLayer * zones, bool isOn) {
+    if (VERIFY(zones)) zones->fades = isOn;
+}
+
+void ZonesUpdate(ZonesLayer * zones, const Coord3f & eye, const Coord3f & target) {
+    if (!VERIFY(zones)) return;
+    zones->view = ViewLineBetween(eye, target);
+}
+
+// --- What is visible --------------------------------------------------------------------------------
+
+namespace {
+class VisibleCells {  // of one level of the map's visibility
+public:
+    VisibleCells(const Rect2f & mapRect, MapView view, u32 level)
+        : m_bits(MapVisGetBits(view, level)), m_words(MapVisWords(level)), m_side(MAP_VIS_CELLS >> level),
+          m_size(MAP_VIS_CELL_TILES * MAP_TILE * static_cast<f32>(1u << level)) {
+        const Coord2i first = MapVisGetFirstChunk();
+        m_left = mapRect.x0 + static_cast<f32>(first.x) * MAP_CHUNK;
+        m_top = mapRect.y1 - static_cast<f32>(first.y) * MAP_CHUNK;
+    }
+    bool Has(const Coord2f & point) const {
+        const f32 column = (point.x - m_left) / m_size, row = (m_top - point.y) / m_size;
+        if (!(column >= 0 && row >= 0)) return false;
+        const u32 x = MathFloorToUnsigned(column), y = MathFloorToUnsigned(row);
+        return x < m_side && y < m_side && m_bits[y * m_words + x / 32] >> x % 32 & 1;
+    }
+
+private:
+    const u32 * m_bits;
+    u32         m_words;
+    u32         m_side;
+    f32         m_size;
+    f32         m_left;
+    f32         m_top;
+};
+}  // namespace
+
+// --- A plant ----------------------------------------------------------------------------------------
+
+static void Load(ZonesLayer * zones, ZonePlant * plant) {
+    constexpr f32 LARGEST_SHADED = 76.8f;  // what is larger stands out of the shadow
+    ZoneModel &   model = zones->data.models[plant->entry->model];
+    ZoneModelRead(&model);
+    const bool isShaded = plant->layer->radius <= LARGEST_SHADED &&
+                          TrnQueryTexelOpaque(zones->terrain, {plant->position.x, plant->position.y});
+    plant->model = ModelLoad(model.name.path, plant->position, isShaded ? MODEL_LOAD_SHADED : 0);
+    ModelSetCategory(plant->model, MODEL_CATEGORY_ZONE);
+    ModelSetPosition(plant->model, plant->position, plant->rows.forward, plant->rows.up);
+    if (plant->scale != 1) ModelSetScale(plant->model, plant->scale);
+}
+
+// Up to where a plant is fully visible.
+static f32 NearOf(const ZoneLayer & layer, f32 farthest) {
+    constexpr f32 BANDS[] = {500, 1000, 2000}, USUAL = 1000;
+    return std::max(farthest / 2, farthest - (layer.band < ArrayLength(BANDS) ? BANDS[layer.band] : USUAL));
+}
+
+// Far plants become clear toward the end of their reach, near ones when they are in the way.
+static void Fade(const ZonesLayer & zones, ZonePlant * plant, f32 distance, f32 farthest, f32 seconds,
+                 u32 count, const HGrModel * models) {
+    const ZoneModel & model = zones.data.models[plant->entry->model];
+    const f32         nearest = NearOf(*plant->layer, farthest);
+    f32               opacity = 1;
+    if (distance > nearest) {
+        opacity = std::clamp((farthest - distance) / (farthest - nearest), 0.0f, 1.0f);
+    } else if (plant->layer->level > 1) {
+        const Circle2f circle = {{plant->position.x, plant->position.y}, plant->layer->radius * plant->scale};
+        const bool     canFade = zones.fades && !model.neverFades && model.height > VIEW_FADE_LOWEST;
+        plant->fade.Update(canFade && ViewIsBlocked(zones.view, circle, count, models), seconds);
+        opacity = plant->fade.Opacity();
+    }
+    const u32 alpha = MathRoundToUnsigned(opacity * 255);
+    if (std::exchange(plant->alpha, alpha) != alpha) ModelSetAlpha(plant->model, alpha);
+}
+
+// --- Drawing ----------------------------------------------------------------------------------------
+
+static void RenderPlant(ZonesLayer * zones, ZonePlant * plant, MapView view, f32 seconds, u32 frame,
+                        TArray<HGrModel> * models) {
+    const u32 level = plant->layer->level, first = models->Count();
+    const f32 farthest = static_cast<f32>(zones->detail * REACH[level]);
+    const f32 x = plant->position.x - zones->view.eye.x, y = plant->position.y - zones->view.eye.y;
+    const f32 distance = std::sqrt(x * x + y * y);
+    if (distance >= farthest) return;
+    if (!plant->model) Load(zones, plant);
+    // It may be seen twice in a frame, and moves on once.
+    const f32 step = std::exchange(plant->frame, frame) == frame ? 0 : seconds;
+    ModelAnimate(plant->model, step, models, view == MAP_VIEW_REFLECTION ? MODEL_ANIMATE_SECOND_VIEW : 0);
+    if (view == MAP_VIEW_NORMAL)
+        Fade(*zones, plant, distance, farthest, seconds, models->Count() - first, models->Data() + first);
+}
+
+static void RenderLevel(ZonesLayer * zones, u32 level, MapView view, f32 seconds, u32 frame,
+                        TArray<HGrModel> * models) {
+    // Trees of one kind do not sway as one.
+    static constexpr f32 SPEEDS[] = {1.0f, 1.01f, 0.99f, 1.005f};
+    const f32            size = ZoneCellSize(level);
+    const i32            reach = static_cast<i32>(zones->detail * REACH[level] / static_cast<u32>(size)) + 1;
+    const Coord3f &      eye = zones->view.eye;
+    const Coord2i        middle = {MathFloorToInt(eye.x / size), MathFloorToInt(eye.y / size)};
+    const VisibleCells   visible(zones->mapRect, view, level - 1);
+    for (i32 y = middle.y - reach; y < middle.y + reach; ++y)
+        for (i32 x = middle.x - reach; x < middle.x + reach; ++x) {
+            if (!visible.Has({(static_cast<f32>(x) + 0.5f) * size, (static_cast<f32>(y) + 0.5f) * size}))
+                continue;
+            const ZoneCell & cell = zones->field.At(level, {x, y});
+            for (u32 i = 0; i < cell.count; ++i)
+                RenderPlant(zones, &cell.plants[i], view, seconds * SPEEDS[(frame + x + y + i) % 4u], frame,
+                            models);
+        }
+}
+
+void ZonesRender(ZonesLayer * zones, MapView view, f32 seconds, f32 wind, u32 frame,
+                 TArray<HGrModel> * models) {
+    constexpr f32 FARTHEST = 1e6f;
+    if (!VERIFY(zones && models) || zones->data.areas.IsEmpty() || !zones->terrain) return;
+    const Coord3f & eye = zones->view.eye;
+    if (!(std::abs(eye.x) < FARTHEST && std::abs(eye.y) < FARTHEST)) return;
+    for (u32 level = ZONE_LEVEL_COUNT - 1; level; --level)
+        RenderLevel(zones, level, view, seconds, frame, models);
+
+    constexpr u32      SQUARE_LEVEL = 1;
+    const VisibleCells visible(zones->mapRect, view, SQUARE_LEVEL);
+    zones->grass->Render(
+        &zones->field, zones->terrain, eye,
+        [&](const Rect2f & rect) {
+            return visible.Has({(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2});
+        },
+        models);
+    if (view == MAP_VIEW_NORMAL) zones->grass->Blow(seconds, wind);
+}
+
+// --- The whole map ----------------------------------------------------------------------------------
+
+void ZonesGetPlacements(ZonesLayer * zones, u32 lowestLevel, bool hasRadius,
+                        TArray<ZonePlacement> * placements) {
+    constexpr i32 BLOCK = 16;  // cells that are asked for together, so that the larger ones are still known
+    if (!VERIFY(zones && placements && lowestLevel && lowestLevel < ZONE_LEVEL_COUNT)) return;
+    if (zones->data.areas.IsEmpty()) return;
+    const auto add = [&](const ZonePlant & plant) {
+        ZoneModel & model = zones->data.models[plant.entry->model];
+        ZoneModelRead(&model);
+        const f32 radius = plant.scale * model.radius;
+        if (plant.entry->flags & ZONE_NO_OBSTACLE || (hasRadius && !radius)) return;
+        placements->Add(
+            {model.name.path, plant.position, plant.rows.forward, plant.rows.up, radius, plant.scale});
+    };
+    for (u32 level = lowestLevel; level < ZONE_LEVEL_COUNT; ++level) {
+        const f32     size = ZoneCellSize(level);
+        const Rect2f  rect = zones->mapRect;
+        const Coord2i low = {MathFloorToInt(rect.x0 / size), MathFloorToInt(rect.y0 / size)};
+        const Coord2i high = {MathCeilToInt(rect.x1 / size), MathCeilToInt(rect.y1 / size)};
+        for (i32 y0 = low.y; y0 < high.y; y0 += BLOCK)
+            for (i32 x0 = low.x; x0 < high.x; x0 += BLOCK)
+                for (i32 y = y0; y < std::min(y0 + BLOCK, high.y); ++y)
+                    for (i32 x = x0; x < std::min(x0 + BLOCK, high.x); ++x) {
+                        const ZoneCell & cell = zones->field.At(level, {x, y});
+                        for (u32 i = 0; i < cell.count; ++i) add(cell.plants[i]);
+                    }
+    }
+}

@@ -1,0 +1,310 @@
+// What grows on a map: the same plants whoever asks, where they may stand, and how they look.
+#include "../props/propmaker.h"
+#include "../terrain/stage.h"
+#include "engine/map/zones/zonefield.h"
+#include "testlib/fuzz.h"
+#include <set>
+
+enum : u32 {
+    FILE_OAK = 800,
+    FILE_BUSH,
+    FILE_GRASS,
+    PICTURE_GRASS,
+    PICTURE_BARK,
+};
+
+struct GrowthMaker {
+    struct Plant {
+        f32              radius;
+        f32              density = 1;
+        f32              clearance = 0;
+        u8               pattern = 0;
+        f32              spread = 0;
+        std::vector<u32> flags = {0};  // one a file
+    };
+    struct Kind {
+        u32                id;
+        std::vector<Plant> plants;
+    };
+    struct Area {
+        u32                  id;
+        u8                   seed;
+        std::vector<Coord2f> corners;
+        u16                  altitude = 32768;  // 0
+    };
+    std::vector<Kind> kinds;
+    std::vector<u32>  covers;  // names
+    std::vector<Area> areas;
+
+    std::vector<u8> Strip() const {
+        return MapBytes([&](TArray<u8> * out) {
+            MsWrite(out, 0x59220320), MsWrite(out, u8{10});
+            MsTagWrite(out, 1), MsWrite(out, 0), MsWrite(out, static_cast<u32>(kinds.size()));
+            for (const Kind & kind : kinds) {
+                u32 files = 0;
+                for (const Plant & plant : kind.plants) files += static_cast<u32>(plant.flags.size());
+                MsWrite(out, kind.id), MsWrite(out, u'A'), MsWrite(out, u'\0');
+                MsWrite(out, static_cast<u32>(kind.plants.size())), MsWrite(out, files);
+                const auto each = [&](const auto & value) {
+                    for (const Plant & plant : kind.plants) MsWrite(out, value(plant));
+                };
+                each([](const Plant &) { return 1u; });
+                each([](const Plant & plant) { return plant.radius; });
+                each([](const Plant & plant) { return plant.clearance; });
+                each([](const Plant & plant) { return plant.density; });
+                each([](const Plant & plant) { return plant.spread; });
+                each([](const Plant & plant) { return plant.pattern; });
+                each([](const Plant & plant) { return static_cast<u32>(plant.flags.size()); });
+                for (const Plant & plant : kind.plants)
+                    for (usize i = 0; i < plant.flags.size(); ++i)
+                        MsWrite(out, static_cast<f32>(i + 1) / static_cast<f32>(plant.flags.size()));
+                for (const Plant & plant : kind.plants)
+                    for (const u32 flags : plant.flags) MsWrite(out, flags);
+            }
+            const u32 place = MsChunkWriteBegin(out, 2);
+            MsWrite(out, static_cast<u8>(covers.size()));
+            for (const u32 cover : covers) MsWrite(out, cover);
+            for (usize i = 0; i < covers.size(); i += 2) MsWrite(out, u8{0x66});  // 64 x 64
+            MsChunkWriteEnd(out, place);
+            MsTagWrite(out, 3), MsWrite(out, 0), MsWrite(out, static_cast<u32>(areas.size()));
+            for (const Area & area : areas) {
+                MsWrite(out, area.id), MsWrite(out, area.seed), MsWrite(out, area.altitude);
+                MsWrite(out, static_cast<u32>(area.corners.size()));
+                for (const Coord2f & corner : area.corners) MsWrite(out, corner);
+            }
+            MsChunkWrite(out, MS_TAG_END, nullptr, 0);
+        });
+    }
+};
+
+// Woods with undergrowth, and a hollow star of rocks; both reach over the middle of the map.
+static GrowthMaker Woods() {
+    GrowthMaker woods;
+    woods.kinds = {{7,
+                    {{80, 3, 60, 0, 0.3f, {0, ZONE_TILTED}},
+                     {20, 0.9f, 10, 0, 0.5f, {ZONE_ONLY_SMALLER}},
+                     {5, 0.9f, 0, 4}}},
+                   {9, {{40, 1, 5, 4, 0, {ZONE_NO_OBSTACLE}}, {12, 0.5f, 0, 3}}}};
+    woods.areas = {{7, 3, {{-2900, -2800}, {-2000, 1500}, {1700, 2600}, {2500, -1900}}},
+                   {9, 200, {{-2500, 2500}, {0, 600}, {2500, 2500}, {600, 0}, {2500, -2500}, {-700, -300}}}};
+    return woods;
+}
+static MapNames WoodNames() {
+    return NamesOf({FILE_OAK, FILE_OAK, FILE_BUSH, FILE_GRASS, FILE_BUSH, FILE_BUSH});
+}
+
+class Zones : public ModelTest {
+protected:
+    Zones() {
+        ground.Heights([](u32 x, u32 y) {
+            return std::round(-200 - 190 * std::sin(f32(x) / 9) * std::cos(f32(y) / 7));
+        });
+        for (u32 y = 20; y < 40; ++y)
+            for (u32 x = 0; x < 64; ++x) ground.data.tileIds.At(x, y) = 3;  // a road
+        ground.data.heights.Close(), ground.data.tileIds.Close();
+        const auto tree = [](u32 file, f32 radius) {
+            Figure figure = Thing();
+            if (radius) figure.file.shapes.Add({MDL_SHAPE_TRUNK, radius, 100});
+            ModelFiles::Write(file, figure.Bytes());
+        };
+        tree(FILE_OAK, 14), tree(FILE_BUSH, 6), tree(FILE_GRASS, 0);
+    }
+    GroundMaker ground{{64, 64}};
+};
+
+static bool IsSame(const ZoneCell & a, const ZoneCell & b) {
+    if (a.count != b.count) return false;
+    for (u32 i = 0; i < a.count; ++i)
+        if (!(a.plants[i].position == b.plants[i].position) || a.plants[i].scale != b.plants[i].scale ||
+            !(a.plants[i].rows.forward == b.plants[i].rows.forward) || a.plants[i].entry != b.plants[i].entry)
+            return false;
+    return true;
+}
+
+TEST_F(Zones, APlaceGrowsTheSameFromWhereverOneComes) {
+    const TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
+    ZoneData           data;
+    ASSERT_TRUE(ZoneDataRead(ReaderOf(Woods().Strip()), WoodNames(), &data));
+    ZoneField whole(MAP_RECT, data, {0, 64, 64, 32, 32}), small(MAP_RECT, data, {0, 3, 3, 3, 3});
+    whole.SetTerrain(terrain), small.SetTerrain(terrain);
+    TestRandom random;
+    u32        plants = 0, atNegative = 0;
+    for (u32 i = 0; i < 6000; ++i) {
+        const u32        level = 1 + random.Below(4);
+        const i32        side = 64 >> level;
+        const Coord2i    place = {static_cast<i32>(random.Below(static_cast<u32>(side))) - side / 2,
+                                  static_cast<i32>(random.Below(static_cast<u32>(side))) - side / 2};
+        const ZoneCell & cell = whole.At(level, place);
+        ASSERT_TRUE(IsSame(cell, small.At(level, place))) << level << " " << place.x << " " << place.y;
+        plants += cell.count;
+        if (place.x < 0 && place.y < 0) atNegative += cell.count;
+    }
+    EXPECT_GT(plants, 1000u);
+    EXPECT_GT(atNegative, 100u);
+}
+
+TEST_F(Zones, PlantsStandWhereTheyMay) {
+    const TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
+    ZoneData           data;
+    ASSERT_TRUE(ZoneDataRead(ReaderOf(Woods().Strip()), WoodNames(), &data));
+    ZonesLayer * zones = ZonesCreateFromData(MAP_RECT, 0, ReaderOf(Woods().Strip()), WoodNames());
+    ASSERT_TRUE(zones);
+    EXPECT_TRUE(ZonesAreModelsThere(zones));
+    ZonesSetTerrain(zones, terrain);
+    TArray<ZonePlacement> all, large, obstacles;
+    ZonesGetPlacements(zones, 1, false, &all);
+    ZonesGetPlacements(zones, 1, true, &obstacles);
+    ZonesGetPlacements(zones, 4, true, &large);
+    ASSERT_GT(large.Count(), 5u);
+    EXPECT_EQ(all.Count(), obstacles.Count());
+    std::set<std::pair<f32, f32>> places;
+    for (const ZonePlacement & each : all) {
+        const Coord2f at = {each.position.x, each.position.y};
+        EXPECT_TRUE(places.insert({at.x, at.y}).second);
+        const bool isOak = std::u16string(each.file) == ModelFiles::PathOf(FILE_OAK);
+        EXPECT_EQ(each.radius, each.scale * (isOak ? 14 : 6));
+        const f32 radius = isOak ? 80 : 12;  // at least
+        EXPECT_TRUE(ZoneAreaHolds(data, data.areas[0], {at, radius * 0.99f}) ||
+                    ZoneAreaHolds(data, data.areas[1], {at, radius * 0.99f}))
+            << at.x << " " << at.y;
+        EXPECT_FALSE(at.y < 3072 - 20 * 96 && at.y > 3072 - 39 * 96) << "on the road";
+        EXPECT_LT(each.position.z, 0) << "in the water";
+        if (!isOak)
+            for (const ZonePlacement & oak : large)
+                EXPECT_GE(std::hypot(at.x - oak.position.x, at.y - oak.position.y), 60 + 12);
+    }
+    for (const ZonePlacement & oak : large) {
+        EXPECT_GE(oak.scale, 0.7f);
+        EXPECT_LE(oak.scale, 1.3f);
+    }
+    ZonesDestroy(zones);
+}
+
+TEST_F(Zones, DamagedFilesAreRefused) {
+    const MapNames        names = WoodNames();
+    const std::vector<u8> whole = Woods().Strip();
+    const auto            isGood = [&](const std::vector<u8> & bytes, const MapNames & list) {
+        ZoneData data;
+        return ZoneDataRead(ReaderOf(bytes), list, &data);
+    };
+    ASSERT_TRUE(isGood(whole, names));
+    for (usize bytes = 0; bytes < whole.size(); ++bytes)
+        EXPECT_FALSE(isGood({whole.begin(), whole.begin() + static_cast<i64>(bytes)}, names)) << bytes;
+    EXPECT_FALSE(isGood(whole, NamesOf({FILE_OAK}))) << "fewer files than plants";
+    const auto broken = [&](const auto & change) {
+        GrowthMaker maker = Woods();
+        change(&maker);
+        return !isGood(maker.Strip(), names);
+    };
+    EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->kinds[1].id = 7; }));
+    EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->kinds[0].plants[0].pattern = 5; }));
+    EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->kinds[0].plants[0].radius = NAN; }));
+    EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->areas[0].corners[1].x = INFINITY; }));
+    EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->areas[0].corners.resize(2); }));
+    EXPECT_TRUE(broken([](GrowthMaker * maker) { maker->covers = {6}; }));
+    EXPECT_FALSE(broken([](GrowthMaker * maker) { maker->areas[0].id = 1234; })) << "nothing grows there";
+}
+
+FUZZ_TARGET(ZonesRead) {
+    std::vector<u8> file = Woods().Strip();
+    for (MsReader patches(data, static_cast<u32>(bytes)); patches.Left() >= 3;) {
+        const u32 at = patches.Get<u16>();
+        file[at % file.size()] = patches.Get<u8>();
+    }
+    ZoneData zones;
+    if (!ZoneDataRead(ReaderOf(file), WoodNames(), &zones)) return;
+    for (const ZoneArea & area : zones.areas) {
+        ZoneAreaCovers(zones, area, {0, 0, 96, 96});
+        ZoneAreaHolds(zones, area, {{50, 50}, 10});
+    }
+}
+
+// --- What one sees ----------------------------------------------------------------------------------
+
+class ZonesView : public TerrainStage {
+protected:
+    static void WritePicture(u32 fileId, u32 (*color)(u32 x, u32 y)) {
+        constexpr Coord2u DIMS = {64, 64};
+        const ImgBits     image = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 1, nullptr);
+        for (u32 i = 0; i < 64 * 64; ++i) MemStore(image[0] + 4 * i, color(i % 64, i / 64));
+        TArray<u8> bytes;
+        ASSERT_TRUE(GrImageEncode(&bytes, u"dds", image, nullptr, GR_FORMAT_ARGB8888, DIMS, 1));
+        GrImageFree(image);
+        ModelFiles::Write(fileId, bytes);
+    }
+    void SetUp() override {
+        TerrainStage::SetUp();
+        WritePicture(PICTURE_BARK, [](u32, u32) { return 0xFF705030; });
+        WritePicture(PICTURE_GRASS, [](u32 x, u32 y) {
+            return x % 16 < 3 + y / 8 ? 0xFF000000 | (40 + y) << 16 | (210 - y) << 8 | 30 : 0x00408020;
+        });
+        Figure oak = Thing();
+        oak.file.textures.Add(PICTURE_BARK);
+        oak.Box({-12, -12, -160}, {12, 12, 0}, 0, 0, oak.Material(GR_TEXOP_LOAD, 0));
+        oak.Box({-60, -60, -240}, {60, 60, -120}, 0, 0, 0);
+        oak.file.shapes.Add({MDL_SHAPE_TRUNK, 14, 240});
+        ModelFiles::Write(FILE_OAK, oak.Bytes());
+        Figure bush = Thing();
+        bush.file.textures.Add(PICTURE_BARK);
+        bush.Box({-14, -14, -24}, {14, 14, 0}, 0, 0, bush.Material(GR_TEXOP_LOAD, 0));
+        ModelFiles::Write(FILE_BUSH, bush.Bytes());
+        Figure grass = Thing();
+        grass.file.textures.Add(PICTURE_GRASS);
+        grass.Cards(16, 26, grass.Material(GR_TEXOP_LOAD, 0));
+        ModelFiles::Write(FILE_GRASS, grass.Bytes());
+
+        MapMaker maker;
+        maker.ground.Heights(
+            [](u32 x, u32 y) { return std::round(-120 - 40 * std::sin(f32(x) / 9) * std::cos(f32(y) / 7)); });
+        GrowthMaker woods = Woods();
+        woods.covers = {3};
+        maker.files[MAP_CHUNK_ZONES] = {FILE_OAK, FILE_OAK, FILE_BUSH, FILE_GRASS, FILE_BUSH, FILE_BUSH};
+        maker.chunks[MAP_CHUNK_ZONES] = woods.Strip();
+        AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+        maker.tiles = {500, 501, 502, 503};
+        const std::u16string path = ModelFiles::PathOf(4711);
+        const auto           file = maker.Make(path.c_str());
+        TArray<u8>           bytes;
+        bytes.AddArray(file.data(), static_cast<u32>(file.size()));
+        ModelFiles::Write(4711, bytes);
+        ASSERT_TRUE(MapCreate(path.c_str(), nullptr, 0));
+    }
+    void TearDown() override {
+        MapDestroy();
+        ModelShutdown();
+        TerrainStage::TearDown();
+    }
+    std::vector<u32> See(const char * name, const Coord3f & eye, const Coord3f & target, f32 seconds) {
+        constexpr f32 STEP = 0.1f;
+        Look(eye, target);
+        for (; seconds > 0; seconds -= STEP) {
+            TArray<HGrModel> models;
+            Coord3f          direction;
+            ModelTick(STEP);
+            MapUpdate(STEP, eye, target, {0, 0, -1}, &direction);
+            MapRender(STEP, &models, nullptr, nullptr, nullptr);
+            files->disk.Run();
+            GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF9DB8D8);
+            GrDeviceDrawModels(device, models.Count(), models.Data(), 0);
+            if (seconds <= STEP) Capture(name);
+            GrDeviceEndFrame(device);
+        }
+        return pixels;
+    }
+};
+
+TEST_F(ZonesView, GrassSways) {
+    const Coord3f eye = {-900, -2100, -230}, target = {-500, -1200, -120};
+    const auto    first = See("zones", eye, target, 1), second = See("zones_later", eye, target, 0.5f);
+    u32           green = 0, changed = 0;
+    for (usize i = first.size() / 2; i < first.size(); ++i) {
+        const u32 pixel = first[i];
+        green += (pixel >> 8 & 0xFF) > 2 * (pixel >> 16 & 0xFF) && (pixel >> 8 & 0xFF) > 90;
+        changed += pixel != second[i];
+    }
+    EXPECT_GT(green, 500u);
+    EXPECT_GT(changed, 500u);
+    See("zones_above", {-2500, -3800, -1900}, {0, 0, 0}, 0.5f);
+    See("zones_flown", {2500, 3000, -400}, {0, 0, 0}, 0.5f);
+    EXPECT_EQ(See("zones", eye, target, 0.1f).size(), first.size()) << "and back";
+}
