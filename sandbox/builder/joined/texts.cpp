@@ -33,11 +33,12 @@ static void AddLine(JoinedTexts * texts, const std::string & row, const std::str
     if (text.find_first_of("\t\r") != std::string::npos)
         ContentFail(file.c_str(), line, "a tab or carriage return in a text");
     if (!IsUtf8(text)) ContentFail(file.c_str(), line, "the text is no UTF-8");
-    const u32 id = static_cast<u32>(std::stoul(row));
-    const auto [at, isNew] = texts->try_emplace(id, JoinedText{WithLineFeeds(text), file, line});
-    if (!isNew)
-        ContentFail(file.c_str(), line, "text %u is given twice, first in %s:%u", id, at->second.file.c_str(),
-                    at->second.line);
+    const u32          id = static_cast<u32>(std::stoul(row));
+    const JoinedText   given = {WithLineFeeds(text), file, line};
+    const JoinedText & first = texts->try_emplace(id, given).first->second;
+    if (first.text != given.text)  // what several screens say may stand with each of them
+        ContentFail(file.c_str(), line, "text %u reads otherwise in %s:%u", id, first.file.c_str(),
+                    first.line);
 }
 
 JoinedTexts JoinedTextsRead(const char * language) {
