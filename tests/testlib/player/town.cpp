@@ -34,7 +34,7 @@ FrameId EnterTown(Player & player) {
 
 FrameId GoTo(Player & player, u32 map) {
     FrameBroadcast(TravelToDistrict{map, 0, 0, 0});
-    player.Until([&] { return MissionCliGetMapId() == map && !MissionCliIsConnecting(); });
+    player.Until([&] { return MissionCliGetMapId() == map; });
     return Arrive(player);
 }
 

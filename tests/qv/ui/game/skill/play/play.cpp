@@ -1,0 +1,37 @@
+// The skill bar as a player meets it: in the town, and before a beast.
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chcliskill.h"
+#include "qv/const/constkey.h"
+#include "qv/const/constskill.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "testlib/player/town.h"
+
+// The first one on his bar that is thrown at a foe.
+static u32 FindAttack(u32 own) {
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
+        u32 skill = 0, copy = 0;
+        CharCliSkillGetHotKey(own, slot, &skill, &copy);
+        const ConstSkill & row = ConstSkillGet(skill);
+        if (skill && row.target == SKILL_TARGET_FOE && !row.adrenaline) return slot;
+    }
+    return SKILL_SLOTS;
+}
+
+TEST(SkillBar, ServesInAFight) {
+    Player player;
+    EnterTown(player);
+    EXPECT_TRUE(player.Find("SkillBar"));
+    player.Picture("skills_town");
+    GoTo(player, WILDS);
+    const u32 own = CharCliAgentGetControlled(), slot = FindAttack(own);
+    ASSERT_LT(slot, SKILL_SLOTS);
+    player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_FOE));
+    const u32 foe = AvSelectGetTarget();
+    ASSERT_TRUE(foe);
+    player.Key(GmKeyOf(CONST_KEY_SKILL1 + slot));
+    player.Until([=] { return CharCliSkillGetRechargeMs(own, slot) || CharCliSkillIsCasting(own, slot); });
+    player.Until([=] { return AvGetHealth(foe).fraction < 1; });
+    player.Wait(300);
+    player.Picture("skills_fight");
+}
