@@ -32,7 +32,7 @@ struct MapWeather {
     Paint sun = {1, 0.95f, 0.80f};
     f32   bloom = 0, saturation = 1;
     u32   sky = 0, clouds = 0, sunDisc = 0;  // files
-    f32   cloudScale = 0.5f, cloudScroll = 0.02f, sunSize = 0.15f;
+    f32   cloudScale = 0.5f, cloudScroll = 0.02f, sunSize = 0.24f;
     u32   mist = 0;  // a plane of clouds
     f32   mistHeight = 1600, mistStrength = 0;
     Paint water = {0.09f, 0.21f, 0.27f, 0.80f};

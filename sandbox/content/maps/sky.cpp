@@ -94,7 +94,7 @@ void WriteSun() {
     const auto disc = [](f32 u, f32 v) {
         const f32 far = std::hypot(u - 0.5f, v - 0.5f) * 2;
         return Paint{1, 0.97f - 0.12f * far, 0.88f - 0.30f * far,
-                     Clamp(Smooth(0.17f, 0.13f, far) + 0.75f * std::pow(Clamp(1 - far), 4.0f))};
+                     Clamp(Smooth(0.12f, 0.09f, far) + 0.9f * std::pow(Clamp(1 - far), 3.2f))};
     };
     PictureWrite(SKY_SUN, PicturePaint(256, 256, disc, false), PICTURE_LEVELS);
 }

@@ -213,8 +213,8 @@ void CCompass::Update(f32 seconds) {
     m_canvas->Update(m_view, seconds);
     m_map->Update(m_view);
     m_agents->Update(m_view, m_look, PrefGetFlag(PREF_FLAG_COMPASS_LOCKED), seconds);
-    m_flags->Update(m_view);
     if (m_markers.Update(m_view)) Repaint();
+    m_flags->Update(m_view, m_markers);
     if (const FrameId burst = Child(CHILD_BURST)) {
         const Coord2f & at = m_agents->QuestPoint();
         const Coord2f   size = FrameGetGeometry(burst).size;

@@ -6,6 +6,7 @@
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/game/compass/compassart.h"
+#include "qv/ui/game/compass/compassmarkers.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitip.h"
 
@@ -160,15 +161,17 @@ void CompassFlags::AddFlags(FrameId frame) const {
     FrameContentAddModels(frame, 1, &flags, FRAME_LAYER_OVER);
 }
 
-void CompassFlags::Update(const CompassView & view) {
+void CompassFlags::Update(const CompassView & view, const CompassMarkers & markers) {
     constexpr f32 HALF = 16, CELL = 0.25f;
     constexpr u32 PICTURES = 4, HERO = 1;  // later heroes share the first one's
     for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag) {
         if (!CompassFlagIsPlaced(flag)) continue;
         const MapPoint point = CompassFlagGet(flag);
+        const Coord2f  place = {point.x, point.y};
         const f32      u = CELL * static_cast<f32>(flag < PICTURES ? flag : HERO);
-        m_flags.Add(view.Point(CompassPullIn(view.Offset({point.x, point.y}), COMPASS_RADIUS)),
-                    view.Pixels(HALF), 0xFFFFFFFF, {u, 0, u + CELL, 0.5f});
+        const f32      v = markers.FindNear(place) ? 0.5f : 0;  // with a ring
+        m_flags.Add(view.Point(CompassPullIn(view.Offset(place), COMPASS_RADIUS)), view.Pixels(HALF),
+                    0xFFFFFFFF, {u, v, u + CELL, v + 0.5f});
     }
     m_flags.Show();
 }

@@ -8,6 +8,8 @@
 #include "qv/ui/game/compass/compass.h"
 #include "qv/ui/game/compass/compassview.h"
 
+class CompassMarkers;
+
 constexpr u32 COMPASS_BUTTONS = 4;
 
 bool     CompassMayCommand();               // anybody at all
@@ -30,7 +32,7 @@ public:
     CompassFlags();
     void       AddContent(FrameId frame, f32 size, u32 active) const;  // size: of the disc
     void       AddFlags(FrameId frame) const;
-    void       Update(const CompassView & view);
+    void       Update(const CompassView & view, const CompassMarkers & markers);
     CompassHit Find(const Coord2f & point, f32 size) const;
     bool       SetHot(const CompassHit & hit);  // true: it is another one
     void       ShowTip(FrameId frame, f32 size);
