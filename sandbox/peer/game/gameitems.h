@@ -35,6 +35,18 @@ enum GameItemDef : u32 {
     GAME_ITEM_KEY,
     GAME_ITEM_ROBE,
     GAME_ITEM_HAT,
+    GAME_ITEM_GREAVES,  // from here on what professions begin with
+    GAME_ITEM_PLATE_BOOTS,
+    GAME_ITEM_GAUNTLETS,
+    GAME_ITEM_VESTMENT,
+    GAME_ITEM_SKIRT,
+    GAME_ITEM_SANDALS,
+    GAME_ITEM_WRAPS,
+    GAME_ITEM_WAND,
+    GAME_ITEM_STAFF,
+    GAME_ITEM_DAGGERS,
+    GAME_ITEM_SCYTHE,
+    GAME_ITEM_SPEAR,
     GAME_ITEM_DEFS,
 };
 
@@ -76,5 +88,6 @@ GameThing * GameGive(GamePlayer & player, GameThing thing);         // null: the
 void        GameTake(GamePlayer & player, u32 item, u32 quantity);  // all of them: it is gone
 void        GameSetGold(GamePlayer & player, u32 gold);
 void        GameTellThing(GamePlayer & player, const GameThing & thing);
-u32         GameThingType(u32 def);   // ItemType
-u32         GameThingFlags(u32 def);  // ITEM_...
+u32         GameThingType(u32 def);      // ItemType
+u32         GameThingFlags(u32 def);     // ITEM_...
+u32         GameThingOf(u32 composite);  // the kind that it is; GAME_ITEM_NONE

@@ -122,11 +122,53 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     {TextId{26252}, ITEM_PICTURE_KEY, ITEM_TYPE_KEY, STACK, 5},
     {TextId{26253}, 200, ITEM_TYPE_COSTUME, WORN, 0},
     {TextId{26254}, 201, ITEM_TYPE_COSTUME_HEAD, WORN, 0},
+    {TextId{26255}, 7, ITEM_TYPE_LEGS, WORN, 12, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(26)}},
+    {TextId{26256}, 8, ITEM_TYPE_BOOTS, WORN, 18, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(14)}},
+    {TextId{26257}, 9, ITEM_TYPE_GLOVES, WORN, 18, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(14)}},
+    {TextId{26258}, 11, ITEM_TYPE_CHEST, WORN, 20, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(10)}},
+    {TextId{26259}, 12, ITEM_TYPE_LEGS, WORN, 15, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(8)}},
+    {TextId{26260}, 13, ITEM_TYPE_BOOTS, WORN, 8, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(4)}},
+    {TextId{26261}, 14, ITEM_TYPE_GLOVES, WORN, 8, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(4)}},
+    {TextId{26262}, 122, ITEM_TYPE_WAND, WORN, 30, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Damage(7, 11)}},
+    {TextId{26263},
+     126,
+     ITEM_TYPE_STAFF,
+     WORN | ITEM_TWO_HANDS,
+     45,
+     ITEM_ELEMENTS,
+     ITEM_USAGES,
+     ITEM_TYPES,
+     {Damage(8, 14)}},
+    {TextId{26264},
+     132,
+     ITEM_TYPE_DAGGERS,
+     WORN | ITEM_TWO_HANDS,
+     50,
+     ITEM_ELEMENTS,
+     ITEM_USAGES,
+     ITEM_TYPES,
+     {Damage(6, 12)}},
+    {TextId{26265},
+     135,
+     ITEM_TYPE_SCYTHE,
+     WORN | ITEM_TWO_HANDS,
+     60,
+     ITEM_ELEMENTS,
+     ITEM_USAGES,
+     ITEM_TYPES,
+     {Damage(9, 26)}},
+    {TextId{26266}, 136, ITEM_TYPE_SPEAR, WORN, 45, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Damage(10, 18)}},
 };
 
 }  // namespace
 
 u32 GameThingType(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].type : ITEM_TYPES; }
+u32 GameThingOf(u32 composite) {
+    u32 def = GAME_ITEM_DEFS;
+    while (--def && (DEFS[def].file != composite || !(DEFS[def].flags & ITEM_COMPOSITE))) {
+    }
+    return def;
+}
 u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].flags : 0; }
 
 void GameTellThing(GamePlayer & player, const GameThing & thing) {

@@ -1,6 +1,7 @@
 // What players carry and wear, and what they do with it. Every request is checked; one that is not possible is not answered.
 #include "qv/state/msg/itcliinv.h"
 #include "qv/composite/cps.h"
+#include "qv/const/constchar.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/itcli.h"
 #include "sandbox/peer/game/gameitems.h"
@@ -58,9 +59,22 @@ static void Begin(GamePlayer & player) {  // a new character
     const auto AddBag = [&](u32 slot, u32 def, u32 size) { has.AddBag(slot, size, Add(def).id); };
     AddBag(BAG_BACKPACK, GAME_ITEM_BACKPACK, 20);
     AddBag(BAG_BELT_POUCH, GAME_ITEM_BELT_POUCH, 5);
+    const auto Wear = [&](u32 def, u32 color) {
+        const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(def));
+        if (slot < ITEM_EQUIP_SLOTS) Add(def, 1, color).worn = slot;
+    };
+    const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
+    const std::string & dyes = player.character->blocks["dyes"];  // as he was made; a letter for each slot
+    for (u32 type = 0; profession && type < STARTERS; ++type) {
+        u32       color;
+        const u32 def =
+            GameThingOf(ConstItemGetStarter(1, profession, static_cast<ConstStarterType>(type), &color));
+        const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(def));
+        if (def) Wear(def, slot < dyes.size() ? static_cast<u32>(dyes[slot] - 'a') : color);
+    }
     for (const u32 def : {GAME_ITEM_SWORD, GAME_ITEM_SHIELD, GAME_ITEM_JERKIN, GAME_ITEM_TROUSERS,
                           GAME_ITEM_BOOTS, GAME_ITEM_GLOVES})
-        Add(def).worn = ItemCliTypeGetEquipSlot(GameThingType(def));
+        if (!profession) Wear(def, 0);
     constexpr struct {
         u32 def, quantity, color;
     } CARRIED[] = {

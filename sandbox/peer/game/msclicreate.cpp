@@ -88,8 +88,9 @@ static void OnCreate(GamePlayer & player, const CreateCharacter & ask) {
     GamePut(name, ask.name);
     const u32 fault = player.refusal ? player.refusal : PeerCheckName(player.peer->Accounts(), name);
     if (fault) return player.Send(CreateTellRefused{.error = fault});
-    const PeerCharacter & made = player.account->AddCharacter(name, ask.appearance, figure.colors,
-                                                              figure.chapter, player.account->newcomer.isPvp);
+    PeerCharacter & made = player.account->AddCharacter(name, ask.appearance, figure.colors, figure.chapter,
+                                                        player.account->newcomer.isPvp);
+    for (const u32 color : figure.colors) made.blocks["dyes"] += static_cast<char>('a' + color);
     player.peer->Accounts().Changed();
     player.peer->TellNewCharacter(*player.account, made);
     CreateTellMade tell = {.key = made.key, .map = FIRST_MAP};
