@@ -404,9 +404,17 @@ static void OnAcceptAll(GamePlayer & player, const ItemAcceptAll & ask) {
                 OnMove(player, {.item = item, .bag = has.bags[bag].id, .place = ITEM_ANY_PLACE});
 }
 
+// Refused: nobody here has a hero to dress, a kit, or a book with pages.
+static void OnHeroEquip(GamePlayer &, const CharHeroEquip &) {}
+static void OnHeroUnequip(GamePlayer &, const CharHeroUnequip &) {}
+static void OnApply(GamePlayer &, const ItemApply &) {}
+static void OnMovePage(GamePlayer &, const ItemMovePage &) {}
+
 static const GameHandler HANDLERS[] = {
-    GameHandles<OnMove>(),    GameHandles<OnSplit>(),    GameHandles<OnEquip>(),   GameHandles<OnUnequip>(),
-    GameHandles<OnUse>(),     GameHandles<OnEquipBag>(), GameHandles<OnMoveBag>(), GameHandles<OnBagAsItem>(),
-    GameHandles<OnDestroy>(), GameHandles<OnAcceptAll>()};
+    GameHandles<OnHeroEquip>(), GameHandles<OnHeroUnequip>(), GameHandles<OnApply>(),
+    GameHandles<OnMovePage>(),  GameHandles<OnMove>(),        GameHandles<OnSplit>(),
+    GameHandles<OnEquip>(),     GameHandles<OnUnequip>(),     GameHandles<OnUse>(),
+    GameHandles<OnEquipBag>(),  GameHandles<OnMoveBag>(),     GameHandles<OnBagAsItem>(),
+    GameHandles<OnDestroy>(),   GameHandles<OnAcceptAll>()};
 const PeerTopic PEER_ITCLIINV = {
     .handlers = HANDLERS, .onView = OnView, .onAgent = OnAgent, .onLeave = OnLeave};

@@ -40,7 +40,7 @@ TEST(Inventory, IsTheServersAfterAnything) {
         for (const GameThing & thing : GameGetBelongings(bench.Player()).things) ids.push_back(thing.id);
         const u32 item = ids[random.Below(static_cast<u32>(ids.size()))], bag = random.Below(5),
                   place = random.OneIn(4) ? 255 : random.Below(22);
-        switch (random.Below(9)) {
+        switch (random.Below(10)) {
         case 0:
         case 1: ItemCliMoveToBag(item, bag, place); break;
         case 2: ItemCliSplitToBag(item, 1 + random.Below(9), bag, place); break;
@@ -49,7 +49,8 @@ TEST(Inventory, IsTheServersAfterAnything) {
         case 5: ItemCliMoveBag(random.Below(5), random.Below(5)); break;
         case 6: ItemCliMoveBagItem(item, bag, place); break;
         case 7: ItemCliEquipBag(item, random.OneIn(2) ? 255 : random.Below(5)); break;
-        case 8:
+        case 8: random.OneIn(2) ? ItemCliApplyItem(item, 77) : CharCliHeroEquipItem(5, item); break;
+        case 9:
             if (random.OneIn(40)) GameGive(bench.Player(), {.def = GAME_ITEM_BREAD, .quantity = 1}) && ++used;
             break;
         }
