@@ -215,9 +215,9 @@ void TownWrite(const std::function<void(const MapFile &)> & paint) {
          true,
          SkyLook({0.24f, 0.32f, 0.50f}, {0.72f, 0.60f, 0.52f}, {1, 0.76f, 0.46f}, {0.34f, 0.31f, 0.26f})}};
 
-    map.growth = {{{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.15f}},
+    map.growth = {{{{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.15f}},
                    {{-1900, 1700}, {-300, 1700}, {-200, -1300}, {-1900, -1300}}},
-                  {{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.15f}},
+                  {{{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.15f}},
                    {{200, 1700}, {1900, 1700}, {1900, -1300}, {200, -1300}}}};
     map.Write(MAP_TOWN);
     paint(map);

@@ -131,10 +131,14 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
          true,
          SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.32f, 0.34f, 0.22f})}};
 
-    map.growth = {{{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.12f}},
-                   {{-9000, 9000}, {9000, 9000}, {9000, -1500}, {-9000, -1500}}},
-                  {{{{PROP_GRASS}, 6, 0.8f}, {{PROP_FLOWERS}, 8, 0.12f}},
-                   {{-9000, -2500}, {6000, -2500}, {6000, -9000}, {-9000, -9000}}}};
+    const std::vector<MapPlant> meadow = {{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.12f}};
+    std::vector<MapPlant>       woods = meadow;  // far from the roads, with undergrowth
+    woods.push_back({{PROP_OAK, PROP_PINE}, 64, 1.6f, 20, 1});
+    woods.push_back({{PROP_BUSH}, 24, 0.5f, 6, 2});
+    map.growth = {{meadow, {{-9000, 9000}, {9000, 9000}, {9000, -1500}, {-9000, -1500}}},
+                  {meadow, {{-9000, -2500}, {6000, -2500}, {6000, -9000}, {-9000, -9000}}},
+                  {woods, {{3200, 8800}, {9000, 8800}, {9000, 1200}, {3800, -600}}},
+                  {woods, {{-9000, -4200}, {-1800, -4200}, {-1800, -8800}, {-9000, -8800}}}};
     map.Write(MAP_WILDS);
     paint(map);
 }

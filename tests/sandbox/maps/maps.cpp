@@ -102,6 +102,7 @@ TEST_F(Maps, Wilds) {
     EXPECT_NEAR(MapGetAltitude(onDeck), hit.z, 0.1f);
     EXPECT_LT(hit.z, MapGetAltitude({0, -2000}) - 100) << "high above the river's bed";
     EXPECT_EQ(MapQuerySurface(onDeck), 28u);
+    See("map_wilds_woods", At(-5200, -5600, 160), At(-5600, -6500, 40));
     See("map_wilds_lake", At(5200, -5400, 420), At(8300, -5600, 0));
     See("map_wilds_above", At(-9000, -11000, 5200), At(0, 0, 0));
 }
