@@ -11,8 +11,24 @@
 #include "qv/composite/cps.h"
 #include "qv/mission/mscli.h"
 #include "qv/state/msg/mscli.h"
+#include "qv/ui/game/compass/compassagents.h"
 #include "sandbox/content/maps/files.h"
 #include <algorithm>
+
+// The same people as dots: a thirty-second of a frame.
+static void MeasureCompass() {
+    constexpr f64     WANTED_SECONDS = 0.0005;
+    const CompassView view = {.disc = {0, 0, 200, 200}};
+    CompassAgents     agents;
+    f64               spent = 0;
+    u32               frames = 0;
+    for (; spent < BenchSeconds(); ++frames) {
+        const u64 start = HostCounter();
+        agents.Update(view, {0, 1}, false, 0.016f);
+        spent += static_cast<f64>(HostCounter() - start) / HOST_COUNTER_FREQUENCY;
+    }
+    BenchReport("compass_people_frames_per_s", frames / spent, 1 / WANTED_SECONDS, 1);
+}
 
 // 300 people who walk to and fro in the town, most of them in sight: a quarter of a frame.
 BENCH(AgentViews) {
@@ -71,6 +87,7 @@ BENCH(AgentViews) {
     }
     BenchReport("people_seen_frames_per_s", renderables.Count() < SEEN ? 0 : frames / spent,
                 1 / WANTED_SECONDS, 1);
+    MeasureCompass();
     AvShutdown();
     MapDestroy();
     CpsShutdown();

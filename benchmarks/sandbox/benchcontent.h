@@ -13,7 +13,7 @@ public:
         for (const char c :
              (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "sandbox.dat").string())
             path += c == '/' ? u'\\' : static_cast<char16_t>(c);
-        m_archive = FileOpenArchive(path.c_str(), FILE_OPEN_READ);
+        m_archive = FileOpenArchive(path.c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);  // maps are prepared
         FileSetDefaultArchive(m_archive);
         PropContextSet(m_context);
     }

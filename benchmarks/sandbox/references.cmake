@@ -1,1 +1,2 @@
 target_link_libraries(bench.sandbox PRIVATE sandbox.game)
+add_dependencies(bench.sandbox sandbox.archive)
