@@ -54,8 +54,13 @@ ZonesLayer * ZonesCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader 
 void ZonesDestroy(ZonesLayer * zones) { delete zones; }
 
 bool ZonesAreModelsThere(const ZonesLayer * zones) {
-    return std::all_of(zones->data.models.begin(), zones->data.models.end(),
-                       [](const ZoneModel & model) { return FileExists(nullptr, model.fileId); });
+    const ZoneData & data = zones->data;
+    return std::all_of(data.layers.begin(), data.layers.end(), [&](const ZoneLayer & layer) {
+        const ZoneEntry * entries = data.entries.Data() + layer.firstEntry;
+        return !layer.level || std::all_of(entries, entries + layer.entryCount, [&](const ZoneEntry & entry) {
+            return FileExists(nullptr, data.models[entry.model].fileId);
+        });
+    });
 }
 
 void ZonesSetTerrain(ZonesLayer * zones, TerrainRecord * terrain) {
