@@ -112,3 +112,34 @@ TEST_F(CharSelect, WantsAnotherNameFirst) {
     m_player.Click("Play");
     m_player.Until([] { return UiGetState() != UI_STATE_CHAR_SELECT; });
 }
+
+// Whatever becomes of a request, he is back at his characters, all of them, and can try again.
+TEST_F(CharSelect, GoesOnWhateverTheServerDoes) {
+    LogIn("player");
+    const auto play = [&] { m_player.Click("Play"); };
+    const auto erase = [&] {
+        m_player.Click("Delete");
+        m_player.Type("EdtName", NameAt(0));
+        m_player.Click("BtnYes");
+    };
+    const struct {
+        const char *          what;
+        u32                   message;
+        std::function<void()> ask;
+    } REQUESTS[] = {{"play", 15, play}, {"delete", 14, erase}};
+    const std::pair<PeerFault::Kind, const char *> FAULTS[] = {
+        {PeerFault::REFUSE, "OK"}, {PeerFault::SILENT, "Cancel"}, {PeerFault::CUT, "OK"}};
+    while (!m_player.Sees(NameAt(0))) m_player.Key(OS_KEY_RIGHT);
+    for (const auto & request : REQUESTS) {
+        for (const auto & [fault, wayOn] : FAULTS) {
+            SCOPED_TRACE(std::string(request.what) + " " + std::to_string(fault));
+            const PeerFault next = {.message = request.message, .kind = fault, .value = 25};
+            m_player.Servers().Run([&] { m_player.Servers().Fail(next); });
+            request.ask();
+            m_player.Click(wayOn);
+            m_player.Await("Play");
+            EXPECT_EQ(UiCharSlotsGetCharacters(), 3u);
+            EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
+        }
+    }
+}
