@@ -3,6 +3,7 @@
 #include "sandbox/builder/brush.h"
 #include "sandbox/builder/content.h"
 #include "sandbox/builder/palette.h"
+#include "sandbox/builder/picture.h"
 #include <cmath>
 
 // Dark glass that fades out to the right, with a fine line at its left: the scene goes on below.
@@ -178,7 +179,37 @@ static void PaintSwatchRim(const Brush & b, u32 cell) {
     b.Rim({2, 2, 28, 28}, cell == 2 ? GOLD_RIM : BRONZE_RIM, 4, cell == 2 ? 3 : 2);
 }
 
+// Clouds that meet themselves at their edges, for the ground behind figures.
+static void WriteClouds(u32 file, f32 seed) {
+    constexpr u32 SIDE = 128;
+    constexpr f32 TURN = 6.2831853f;
+    PictureWrite(file,
+                 PicturePaint(SIDE, SIDE,
+                              [=](f32 u, f32 v) {
+                                  f32 sum = 0.5f, share = 0.16f;
+                                  for (f32 n = 1; n < 9; n *= 2, share *= 0.7f)
+                                      sum += share *
+                                             std::sin(TURN * n * u + seed + 2 * std::sin(TURN * n * v + n)) *
+                                             std::cos(TURN * n * v + 3 * seed);
+                                  return Paint{sum, sum, sum, 1};
+                              }),
+                 PICTURE_LEVELS);
+}
+
+// Over a figure that can be turned: each texel is there or not.
+static void PaintTurnCursor(const Brush & b, u32) {
+    for (const f64 grow : {2.0, 0.0}) {
+        const Ramp ramp = grow > 0 ? Ramp{OUTLINE} : Ramp{GOLD};
+        b.Fill({8 - grow, 14 - grow, 16 + 2 * grow, 4 + 2 * grow}, ramp);
+        b.Shape({{1 - grow, 16}, {9 + grow / 2, 8 - grow}, {9 + grow / 2, 24 + grow}}, ramp);
+        b.Shape({{31 + grow, 16}, {23 - grow / 2, 8 - grow}, {23 - grow / 2, 24 + grow}}, ramp);
+    }
+}
+
 static void WriteCreation() {
+    ArtWrite(SkinOwn(122693, {32, 32}), PaintTurnCursor);
+    WriteClouds(122669, 0.4f);
+    WriteClouds(122670, 1.9f);
     for (u32 i = 0; i < std::size(PREGAME_CHAPTERS); ++i)
         ArtWrite(PREGAME_CHAPTERS[i], [=](const Brush & b, u32) { PaintChapter(b, i); });
     for (u32 profession = 1; profession <= 10; ++profession)

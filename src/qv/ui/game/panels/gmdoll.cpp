@@ -2,8 +2,11 @@
 #include "base/rtl/owner.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/ddi.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grbuild.h"
 #include "engine/gr/model/grlight.h"
 #include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/view/grtrans.h"
 #include "qv/agentview/avkeys.h"
 #include "qv/const/constchar.h"
@@ -64,6 +67,76 @@ struct Spring3 {
     }
 };
 
+// Two layers of clouds move across each other, on a cylinder that stands far behind the figure.
+class Background {
+public:
+    void Make();
+    bool IsThere() const { return m_model; }
+    void SetColor(u32 color, bool isImmediate);
+    void SetAlpha(f32 alpha) { m_alpha = alpha; }
+    void Draw(FrameId frame, f32 seconds);
+
+private:
+    HandleOwner<HGrModel> m_model;
+    f32                   m_color[3] = {}, m_target[3] = {};  // red, green, blue
+    f32                   m_alpha = 1;
+    f32                   m_scroll = 0;
+};
+
+void Background::Make() {
+    constexpr u32 FILES[] = {122669, 122670}, OPS[] = {GR_TEXOP_LOAD, GR_TEXOP_MODULATE_2X};
+    constexpr u32 FLAGS[] = {GR_TEXFLAG_TRANSFORM | GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_COLOR,
+                             GR_TEXFLAG_TRANSFORM};
+    constexpr i32 TRANSFORMS[] = {0, 1};
+    constexpr f32 RADIUS = 184.36874f, HALF = 131.26253f;
+    constexpr u32 SEGMENTS = 32;
+    HandleOwner<HGrTexture> textures[2];
+    for (u32 i = 0; i < 2; ++i) textures[i] = GrTextureCreateFromFile(UiArtFile(FILES[i]), 0);
+    const HGrTexture               both[] = {textures[0], textures[1]};
+    const HandleOwner<HGrMaterial> material = GrMaterialCreate(
+        2, both, OPS, FLAGS, nullptr, TRANSFORMS,
+        GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING, GR_SORT_DEFAULT);
+    m_model = GrBuildCylinder({0, 0}, RADIUS, HALF, -HALF, SEGMENTS, material);
+}
+
+void Background::SetColor(u32 color, bool isImmediate) {
+    for (u32 i = 0; i < 3; ++i) {
+        m_target[i] = static_cast<f32>(color >> (16 - 8 * i) & 255);
+        if (isImmediate) m_color[i] = m_target[i];
+    }
+}
+
+void Background::Draw(FrameId frame, f32 seconds) {
+    constexpr f32 FAR = 48000, SMOOTH = 0.25f, SPEED = 0.1f, END = 4096;
+    constexpr struct { f32 speed, scale; } LAYERS[] = {{0.4f, 6.141414f}, {-0.6f, 3.878788f}};
+    const f32 step = std::min(seconds / SMOOTH, 1.0f);
+    u32       color = static_cast<u32>(m_alpha * 255) << 24;
+    for (u32 i = 0; i < 3; ++i) {
+        m_color[i] = std::lerp(m_color[i], m_target[i], step);
+        color |= static_cast<u32>(m_color[i]) << (16 - 8 * i);
+    }
+    m_scroll = std::fmod(m_scroll + seconds * SPEED, END);
+    const HGrModel model = m_model;
+    GrModelSetColor(model, color);
+    GrTransformPush(GR_TRANSFORM_TEXTURE);
+    for (u32 i = 0; i < ArrayLength(LAYERS); ++i) {
+        GrTransformIdentity(GR_TRANSFORM_TEXTURE);
+        GrTransformTranslate(GR_TRANSFORM_TEXTURE, {m_scroll * LAYERS[i].speed, 0, 0});
+        GrTransformScaleUniform(GR_TRANSFORM_TEXTURE, LAYERS[i].scale);
+        GrModelSetTexTransform(model, i);
+    }
+    GrTransformPop(GR_TRANSFORM_TEXTURE);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    GrModelSetTransform(model, 0);
+    GrTransformIdentity(GR_TRANSFORM_VIEW);
+    GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 220.22021f, 0}, {0, 0, 0}, UP);
+    FrameSetPerspective(frame, WIDE, FAR, GR_PERSPECTIVE_DIAGONAL);
+    GrModelCaptureTransform(model);
+    GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
+    GrDeviceDrawModels(nullptr, 1, &model, 0);
+    GrDeviceEndSubFrame(nullptr);
+}
+
 class CDoll final : public UiCtlInstance {
 public:
     ~CDoll() noexcept override {}
@@ -77,7 +150,8 @@ private:
     void OnWheel(const FrameMsgMouseWheel & mouse) { Zoom(static_cast<f32>(mouse.wheel) * 0.001f); }
     void OnRender(const FrameMsgRender & msg) override;
 
-    bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+    bool    Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+    Coord3f Middle() const { return {0, 0, Has(DOLL_STYLE_SAME_HEIGHT) ? -34.0f : -40.12f}; }
 
     // --- who is shown
     void BuildPlayer();
@@ -109,9 +183,13 @@ private:
         ApplyColors();
     }
     void OnAlpha(const DollSetAlpha & msg) {
+        m_background.SetAlpha(std::clamp(msg.alpha, 0.0f, 1.0f));
         if (m_model) ModelSetAlpha(m_model, static_cast<u32>(std::clamp(msg.alpha, 0.0f, 1.0f) * 255));
     }
     void OnPause(const DollPause & msg) { m_pause = msg.seconds; }
+    void OnBackgroundColor(const DollSetBackgroundColor & msg) {
+        if (VERIFY(m_background.IsThere())) m_background.SetColor(msg.color, msg.isImmediate);
+    }
 
     // --- how he is seen
     bool FindShot(u32 view, Shot * shot);
@@ -136,10 +214,11 @@ private:
     bool                          m_isLying = false;
     bool                          m_isBuilt = false;
 
+    Background                m_background;  // with DOLL_STYLE_BACKGROUND
     HandleOwner<HGrLightZone> m_zone;
     HandleOwner<HGrLight>     m_lights[2];
     TArray<HGrModel>          m_drawn;
-    Spring3                   m_target = {{0, 0, -34}, {0, 0, -34}};
+    Spring3                   m_target = {};
     MathSpring                m_fov = {0.25f, WIDE, WIDE, 0};
     MathSpring                m_yaw = {0.25f, PI / 2, PI / 2, 0};
     MathSpring                m_zoom = {0.5f, 0, 0, 0};  // 1: the camera's view
@@ -156,7 +235,10 @@ void CDoll::OnCreate(const void *) {
     m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     for (auto & light : m_lights) light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, 0, 0);
     OnCamera({true, false, DOLL_VIEW_WHOLE});
+    if (Has(DOLL_STYLE_BACKGROUND)) m_background.Make();
+    m_target.value = m_target.target = Middle();
     Handle<DollPause>(&CDoll::OnPause);
+    Handle<DollSetBackgroundColor>(&CDoll::OnBackgroundColor);
     Handle<DollSetAppearance>(&CDoll::OnAppearance);
     Handle<DollSetHiddenParts>(&CDoll::OnHiddenParts);
     Handle<DollSetComposite>(&CDoll::OnComposite);
@@ -322,7 +404,7 @@ void CDoll::Show(u32 view, bool isImmediate) {
 
 void CDoll::Follow() {
     Shot          shot;
-    const Coord3f middle = {0, 0, Has(DOLL_STYLE_SAME_HEIGHT) ? -34.0f : -40.12f};
+    const Coord3f middle = Middle();
     if (!FindShot(m_followed, &shot)) shot = {m_target.value, m_fov.value, m_eyeHeight, false, 0};
     const f32 zoom = m_zoom.value;
     m_fov.value = m_fov.target = std::lerp(WIDE, shot.fov, zoom);
@@ -390,6 +472,10 @@ void CDoll::Draw(f32 seconds, const Coord3f & eye) {
     constexpr f32 FAR = 250;
     for (const u32 transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL})
         GrTransformPush(transform);
+    GrDevicePushFog(nullptr);
+    GrDeviceSetFog(nullptr, 0, 0, 0);
+    GrDeviceSetHaze(nullptr, 0, 0);
+    if (m_background.IsThere() && !GrDeviceGetRenderTarget(nullptr)) m_background.Draw(Id(), seconds);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
     GrTransformLookAt(GR_TRANSFORM_VIEW, eye, m_target.value, UP);
@@ -404,9 +490,6 @@ void CDoll::Draw(f32 seconds, const Coord3f & eye) {
         GrModelsCaptureTransform(m_drawn.Count(), m_drawn.Data());
         GrModelSetLightZone(m_drawn.Count(), m_drawn.Data(), m_zone);
     }
-    GrDevicePushFog(nullptr);
-    GrDeviceSetFog(nullptr, 0, 0, 0);
-    GrDeviceSetHaze(nullptr, 0, 0);
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
     GrDeviceDrawModels(nullptr, m_drawn.Count(), m_drawn.Data(), 0);
     GrDeviceEndSubFrame(nullptr);

@@ -1,0 +1,46 @@
+// Figures in windows: to be looked at, and turned.
+#include "qv/const/constchar.h"
+#include "qv/ui/game/panels/gmdoll.h"
+#include "testlib/uibench.h"
+
+static u32 Look(u32 sex, u32 style) {
+    return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, 1) |
+           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
+           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, style);
+}
+
+TEST(Doll, IsSeenFromWhereOneWants) {
+    UiBench bench({1000, 640});
+    CpsInitialize();
+    const struct {
+        u32 style, view;
+        f32 x, y, side;
+    } DOLLS[] = {{DOLL_STYLE_BACKGROUND, DOLL_VIEW_WHOLE, 10, 10, 480},
+                 {DOLL_STYLE_BACKGROUND | DOLL_STYLE_SAME_HEIGHT, DOLL_VIEW_CHEST, 500, 10, 240},
+                 {0, DOLL_VIEW_FITTED, 750, 10, 240},
+                 {0, 4, 500, 260, 240},
+                 {0, 5, 750, 260, 240}};
+    std::vector<FrameId> dolls;
+    for (u32 i = 0; i < ArrayLength(DOLLS); ++i) {
+        const auto &  each = DOLLS[i];
+        const FrameId doll = FrameCreate(FRAME_ROOT, each.style, i, GmDollProc);
+        FrameSetRect(doll, {each.x, each.y}, {each.side, each.side});
+        if (each.style & DOLL_STYLE_BACKGROUND) FrameSend(doll, DollSetBackgroundColor{0xFF305078, true});
+        if (each.view != DOLL_VIEW_WHOLE)
+            FrameSend(doll, DollSetView{each.view, true});  // before he is there
+        FrameSend(doll, DollSetAppearance{Look(i & 1, i)});
+        for (const u32 piece : {6u, 7u, 8u, 9u})
+            FrameSend(doll, DollSetCostume{piece, CPS_MATERIAL_DEFAULT, 5});
+        dolls.push_back(doll);
+    }
+    bench.Run(1500);
+    bench.Picture("dolls");
+    FrameSend(dolls[0], DollSetHiddenParts{~0u});  // he is gone, and comes back
+    bench.Run(100);
+    FrameSend(dolls[0], DollSetHiddenParts{0});
+    FrameSend(dolls[0], DollSetComposite{nullptr});
+    bench.Run(100);
+    for (const FrameId doll : dolls) FrameDestroy(doll);
+    bench.Run(100);
+    CpsShutdown();
+}
