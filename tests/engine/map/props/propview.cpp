@@ -1,8 +1,8 @@
 // Things as the map shows them: what is in the way fades, what is painted stays so, what comes late is shown late.
-#include "../terrain/stage.h"
+#include "../maptest.h"
 #include "propmaker.h"
 
-constexpr u32 MAP_FILE = 4711, FILE_TOWER = 700, FILE_LATE = 701, PICTURE = 300;
+constexpr u32 FILE_TOWER = 700, FILE_LATE = 701, PICTURE = 300;
 
 static Figure Tower(f32 height) {
     Figure figure = Thing();
@@ -16,53 +16,23 @@ static Figure Tower(f32 height) {
     return figure;
 }
 
-class PropView : public TerrainStage {
+class PropView : public MapTest {
 protected:
     void SetUp() override {
-        TerrainStage::SetUp();
-        TArray<u8>    bytes;
-        const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, {8, 8}, 1, nullptr);
-        std::fill_n(reinterpret_cast<u32 *>(image[0]), 64, 0xFFFF0000);
-        ASSERT_TRUE(GrImageEncode(&bytes, u"dds", image, nullptr, GR_FORMAT_ARGB8888, {8, 8}, 1));
-        GrImageFree(image);
-        ModelFiles::Write(PICTURE, bytes);
+        MapTest::SetUp();
+        WritePicture(PICTURE, [](u32, u32) { return 0xFFFF0000; });
         ModelFiles::Write(FILE_TOWER, Tower(300).Bytes());
-    }
-    void TearDown() override {
-        if (MapIsCreated()) MapDestroy();
-        ModelShutdown();
-        TerrainStage::TearDown();
     }
     void Enter(const PropMaker & props) {
         MapMaker maker;
         maker.ground.Heights([](u32, u32) { return -100.0f; });
         maker.files[MAP_CHUNK_PROPS] = {FILE_TOWER, FILE_LATE};
         maker.chunks[MAP_CHUNK_PROPS] = props.Strip();
-        AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
-        maker.tiles = {500, 501, 502, 503};
-        const std::u16string path = ModelFiles::PathOf(MAP_FILE);
-        const auto           file = maker.Make(path.c_str());
-        TArray<u8>           bytes;
-        bytes.AddArray(file.data(), static_cast<u32>(file.size()));
-        ModelFiles::Write(MAP_FILE, bytes);
-        ASSERT_TRUE(MapCreate(path.c_str(), nullptr, 0));
+        MapTest::Enter(&maker);
     }
     // Gives the colour in the middle of the picture.
     u32 See(const Coord3f & eye, const Coord3f & target, f32 seconds) {
-        constexpr f32 STEP = 0.1f;
-        Look(eye, target);
-        for (; seconds > 0; seconds -= STEP) {
-            TArray<HGrModel> models;
-            Coord3f          direction;
-            ModelTick(STEP);
-            MapUpdate(STEP, eye, target, {0, 0, -1}, &direction);
-            MapRender(STEP, &models, nullptr, nullptr, nullptr);
-            files->disk.Run();
-            GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF0000FF);
-            GrDeviceDrawModels(device, models.Count(), models.Data(), 0);
-            if (seconds <= STEP) Capture("props");
-            GrDeviceEndFrame(device);
-        }
+        MapTest::See("props", eye, target, seconds);
         return At(0.5f, 0.5f);
     }
     static u32 Red(u32 color) { return color >> 16 & 0xFF; }

@@ -1,6 +1,6 @@
 // What grows on a map: the same plants whoever asks, where they may stand, and how they look.
+#include "../maptest.h"
 #include "../props/propmaker.h"
-#include "../terrain/stage.h"
 #include "engine/map/zones/zonefield.h"
 #include "testlib/fuzz.h"
 #include <set>
@@ -221,19 +221,10 @@ FUZZ_TARGET(ZonesRead) {
 
 // --- What one sees ----------------------------------------------------------------------------------
 
-class ZonesView : public TerrainStage {
+class ZonesView : public MapTest {
 protected:
-    static void WritePicture(u32 fileId, u32 (*color)(u32 x, u32 y)) {
-        constexpr Coord2u DIMS = {64, 64};
-        const ImgBits     image = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 1, nullptr);
-        for (u32 i = 0; i < 64 * 64; ++i) MemStore(image[0] + 4 * i, color(i % 64, i / 64));
-        TArray<u8> bytes;
-        ASSERT_TRUE(GrImageEncode(&bytes, u"dds", image, nullptr, GR_FORMAT_ARGB8888, DIMS, 1));
-        GrImageFree(image);
-        ModelFiles::Write(fileId, bytes);
-    }
     void SetUp() override {
-        TerrainStage::SetUp();
+        MapTest::SetUp();
         WritePicture(PICTURE_BARK, [](u32, u32) { return 0xFF705030; });
         WritePicture(PICTURE_GRASS, [](u32 x, u32 y) {
             return x % 16 < 3 + y / 8 ? 0xFF000000 | (40 + y) << 16 | (210 - y) << 8 | 30 : 0x00408020;
@@ -260,35 +251,10 @@ protected:
         woods.covers = {3};
         maker.files[MAP_CHUNK_ZONES] = {FILE_OAK, FILE_OAK, FILE_BUSH, FILE_GRASS, FILE_BUSH, FILE_BUSH};
         maker.chunks[MAP_CHUNK_ZONES] = woods.Strip();
-        AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
-        maker.tiles = {500, 501, 502, 503};
-        const std::u16string path = ModelFiles::PathOf(4711);
-        const auto           file = maker.Make(path.c_str());
-        TArray<u8>           bytes;
-        bytes.AddArray(file.data(), static_cast<u32>(file.size()));
-        ModelFiles::Write(4711, bytes);
-        ASSERT_TRUE(MapCreate(path.c_str(), nullptr, 0));
-    }
-    void TearDown() override {
-        MapDestroy();
-        ModelShutdown();
-        TerrainStage::TearDown();
+        Enter(&maker);
     }
     std::vector<u32> See(const char * name, const Coord3f & eye, const Coord3f & target, f32 seconds) {
-        constexpr f32 STEP = 0.1f;
-        Look(eye, target);
-        for (; seconds > 0; seconds -= STEP) {
-            TArray<HGrModel> models;
-            Coord3f          direction;
-            ModelTick(STEP);
-            MapUpdate(STEP, eye, target, {0, 0, -1}, &direction);
-            MapRender(STEP, &models, nullptr, nullptr, nullptr);
-            files->disk.Run();
-            GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF9DB8D8);
-            GrDeviceDrawModels(device, models.Count(), models.Data(), 0);
-            if (seconds <= STEP) Capture(name);
-            GrDeviceEndFrame(device);
-        }
+        MapTest::See(name, eye, target, seconds);
         return pixels;
     }
 };
