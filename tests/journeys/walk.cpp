@@ -15,7 +15,7 @@
 
 class Walker : public Player {
 public:
-    Walker() {
+    explicit Walker(const PlayerOptions & options = {}) : Player(options) {
         CharacterSummary character;
         GcLoginPortal(u"player@sandbox.invalid", u"sandbox", nullptr, nullptr);
         Until([&] { return GcGetCharacterByName(u"Sorrel Vane", &character); });
@@ -84,4 +84,11 @@ TEST(Walk, OutOfTheGateAndBack) {
     CharCliGoToPoint({90, -8900});
     player.Arrive(5);
     EXPECT_GT(player.Own().y, 1500);
+}
+
+// What he meets comes from the file server while he waits for it; then the map is prepared.
+TEST(Walk, IntoTheTownWithNothing) {
+    Walker player({.isNew = true});
+    EXPECT_TRUE(FileExists(nullptr, MAP_TOWN, 1));
+    EXPECT_TRUE(MapIsOnPath(player.Own()));
 }

@@ -1,119 +1,118 @@
+// Who wants what, and how far it is. The work is done by the file client's own thread.
 #include "qv/download/dn.h"
 #include "base/archive/file.h"
 #include "base/os/dialog/osdialog.h"
-#include "base/os/dialog/osdraw.h"
-#include "base/os/exe/instance.h"
+#include "base/os/install/infolder.h"
 #include "base/os/install/install.h"
 #include "base/os/install/patch.h"
-#include "base/os/system/ansi.h"
 #include "base/os/system/exetime.h"
 #include "base/os/system/path.h"
+#include "base/rtl/array.h"
 #include "base/rtl/log.h"
 #include "base/rtl/product.h"
-#include "base/rtl/str.h"
-#include "host/system/file.h"
+#include "base/services/dnsname.h"
+#include "net/filecli/fileclient.h"
 #include "net/services/netconfig.h"
-#include "qv/const/constemb.h"
+#include "qv/download/dnint.h"
 #include "qv/main/maincli.h"
-#include "qv/main/neighbours.h"
+#include "qv/net/cli/gc.h"
 #include <algorithm>
+#include <memory>
 #include <utility>
 #include <vector>
 
-// --- the archive
+static std::unique_ptr<FileClient> s_client;  // none: nothing is downloaded
+static std::unique_ptr<DnWindow>   s_splash;
+static bool                        s_isEnabled = true;
 
-static HArchive s_archive;
+u16  FcGetClientPort() { return NetConfigGetClientPort(); }
+void DnSetEnabled(bool enable) { s_isEnabled = enable; }
 
-static const char * WhyNoArchive(u32 error) {
-    switch (error) {
-    case FILE_ERROR_ACCESS: return "You may not write to it, or to its folder.";
-    case FILE_ERROR_SHARING: return "Another program is using it.";
-    case FILE_ERROR_BAD_CONTENT: return "It is damaged. Please delete it, and start the game again.";
-    default: return "It cannot be found, and cannot be made.";
-    }
+// --- start ------------------------------------------------------------------------------------------
+
+// Where the program has never been, the player says where it shall live. It goes on from there.
+static void InstallElsewhere(bool imageFlag) {
+    char16_t   folder[MAX_PATH] = {}, program[MAX_PATH];
+    TArray<u8> image;
+    PathGetModuleFile(program, ArrayLength(program));
+    if (InFolderDialog(ArrayLength(folder), folder) && OsPatchRead(program, &image))
+        InInstall(image.Data(), image.Count(), folder, imageFlag);
 }
 
-static void SayNoArchive(const char16_t * path, u32 error) {
-    char place[4 * MAX_PATH], text[5 * MAX_PATH];
-    if (!HostPathToSystem(place, sizeof(place), path)) StrWideToAnsi(place, path, sizeof(place));
-    LogMsg(LOG_ERROR, "Unable to open archive '%S' (%u)", path, error);
-    StrPrintfA(text, sizeof(text), "The game's content cannot be opened:\n%s\n%s",
-               static_cast<const char *>(place), WhyNoArchive(error));
-    MainRefuseStart(text);
+static bool BeginDownloads(bool checksAll, bool wantsAll, bool fqdn) {
+    FileClientParam param = {.checksAll = checksAll, .wantsAll = wantsAll};
+    char16_t        host[256];
+    if (!NetConfigGetReleaseKey(&param.releaseKey)) {
+        LogMsg(LOG_NOTICE, "Nothing is downloaded: no release key is set");
+        return false;
+    }
+    if (!GcGetAuthServer(&param.addr)) {
+        DnsNameBuild(PRODUCT_DOMAIN_SERVICE, u"File", 1, 1, ArrayLength(host), host,
+                     fqdn ? DNS_NAME_ABSOLUTE : 0);
+        param.host = host;
+        param.addr.family = NET_ADDR_IPV4;
+        AddrSetPort(FcGetClientPort(), &param.addr);
+    }
+    s_client = std::make_unique<FileClient>(param);
+    return true;
 }
 
-// The repair of damaged content reads all of it. Who waits for that sees how far it is.
-class CRepairWindow final : public OsWindow {
-public:
-    void Show(u32 done, u32 all) {
-        constexpr u32 PATIENCE_MS = 500;
-        if (!done) m_startMs = ExeTimeGetMs();
-        if (!m_data && ExeTimeDiff(ExeTimeGetMs(), m_startMs) < i32{PATIENCE_MS}) return;
-        if (!m_data) OsWindowCreate(this, ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), WIDTH, HEIGHT, false);
-        m_part = static_cast<f32>(done) / static_cast<f32>(all);
-        OsWindowRedraw(this);
-        while (HostMessageWaiting() && OsWindowPump(false)) {
-        }
-    }
-
-private:
-    static constexpr i32 WIDTH = 320, HEIGHT = 72, MARGIN = 16, LINE = 16;
-
-    void OnPaint(u8 * bits, u32 width) override {
-        constexpr u32   TEXT = 0x1B1B1B, FRAME = 0xB4B4B4, BAR = 0x2A66B0;
-        const OsPicture picture = {bits, width, {0, 0, WIDTH, HEIGHT}};
-        const HostRect  frame = {MARGIN, MARGIN + 3 * LINE / 2, WIDTH - MARGIN, HEIGHT - MARGIN};
-        HostRect        bar = RectInset(frame, 2);
-        bar.right = bar.left + static_cast<i32>(static_cast<f32>(bar.Width()) * m_part);
-        if (!m_hasFont) OsWindowAddFont(this, LINE, false, false);
-        m_hasFont = true;
-        OsWindowDrawText(this, 0, TEXT, {MARGIN, MARGIN, WIDTH - MARGIN, MARGIN + LINE}, 0,
-                         "Repairing the game's content ...", nullptr);
-        OsDrawFrame(picture, frame, FRAME);
-        OsDrawFill(picture, bar, BAR);
-    }
-
-    u32  m_startMs = 0;
-    f32  m_part = 0;
-    bool m_hasFont = false;
+enum class Wait {
+    GO_ON,  // all that the first screen needs is there
+    LONGER,
+    PATCHED,  // a newer program starts
+    NO_SERVER,
 };
-
-static CRepairWindow * s_repair;
-
-static HArchive OpenRepaired(const char16_t * path, u32 * error) {
-    CRepairWindow window;
-    s_repair = &window;
-    return FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE, error,
-                           [](u32 done, u32 all) { s_repair->Show(done, all); });
+static Wait Look(u32 waitedMs, bool imageFlag) {
+    constexpr u32           PATIENCE_MS = 3000;
+    constexpr u32           MOST_FAILURES = 3;
+    bool                    isProgramComing;
+    const std::vector<u8> * program = s_client->GetProgram(&isProgramComing);
+    if (program && OsPatchAndRelaunch(program->data(), static_cast<u32>(program->size()), nullptr, imageFlag))
+        return Wait::PATCHED;
+    const bool isReady = s_client->HasSet(FILE_SET_START);
+    if (s_client->HasIndex() && isReady && !isProgramComing) return Wait::GO_ON;
+    const u32 failures = s_client->GetFailures();
+    if (!s_client->HasIndex() && (failures || waitedMs >= PATIENCE_MS)) {
+        constexpr u32 FORMS = 96337;  // without an index: who has these has begun with all of it
+        return isReady || FileExists(nullptr, FORMS) ? Wait::GO_ON : Wait::NO_SERVER;
+    }
+    return failures >= MOST_FAILURES ? Wait::NO_SERVER : Wait::LONGER;
 }
 
-static bool OpenArchive() {
-    char16_t path[MAX_PATH];
-    u32      error;
-    PathGetProgramDir(path, ArrayLength(path));
-    StrAppend(path, ProductGetShortName(), ArrayLength(path));
-    StrAppend(path, u".dat", ArrayLength(path));
-    s_archive = OpenRepaired(path, &error);
-    if (s_archive)
-        FileSetDefaultArchive(s_archive);
-    else
-        SayNoArchive(path, error);
-    return s_archive != nullptr;
+bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool, bool fqdn) {
+    constexpr u32 STEP_MS = 2;
+    if (!s_isEnabled) return true;
+    if (needsInstall && DnArchiveWasEmpty()) {
+        InstallElsewhere(imageFlag);
+        return false;
+    }
+    if (!BeginDownloads(repair, imageFlag, fqdn)) return true;
+    s_splash = std::make_unique<DnWindow>("Downloading what the game needs at first ...", true);
+    u64 most = 1;
+    for (u32 waitedMs = 0;; waitedMs += STEP_MS) {
+        switch (Look(waitedMs, imageFlag)) {
+        case Wait::GO_ON: return true;
+        case Wait::PATCHED: return false;
+        case Wait::NO_SERVER:
+            MainRefuseStart("The game's content is not complete, and its servers do not answer.\n"
+                            "Please check your connection to the internet, and start the game again.");
+            return false;
+        case Wait::LONGER: break;
+        }
+        const u64 left = s_client->GetProgress().bytesLeft;
+        most = std::max(most, left);
+        if (!s_splash->Show(1 - static_cast<f32>(left) / static_cast<f32>(most))) return false;
+        HostSleep(STEP_MS);
+    }
 }
 
-bool DnOpen() {
-    bool timedOut = false;
-    if (!OsPatchApply()) return false;
-    if (!OsSingleInstance(ProductGetName(), &timedOut)) return OpenArchive();
-    if (timedOut)
-        OsMessageBox(ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), ConstTextEmbGet(CONST_TEXT_STILL_RUNNING));
-    return false;
-}
+void DnCloseSplash() { s_splash.reset(); }
 
 void DnShutdown() {
-    if (!s_archive) return;
-    FileSetDefaultArchive(nullptr);
-    HandleClose(std::exchange(s_archive, nullptr));
+    s_splash.reset();
+    s_client.reset();
+    DnArchiveClose();
 }
 
 DnInstallAnswer DnInstallDialog(const char16_t *, bool uninstall, bool) {
@@ -124,37 +123,115 @@ DnInstallAnswer DnInstallDialog(const char16_t *, bool uninstall, bool) {
     return isSure ? DN_INSTALL_UNINSTALL : DN_INSTALL_QUIT;
 }
 
-// --- downloads: everything is there already
+// --- requests ---------------------------------------------------------------------------------------
 
-u16  FcGetClientPort() { return NetConfigGetClientPort(); }
-void DnSetEnabled(bool) {}
-bool DnStart(bool, bool, bool, bool, bool) { return true; }
-void DnCloseSplash() {}
-void DnRequestFiles(u32, const u32 *, u32) {}
-void DnRequestBaseFiles() {}
-void DnCancelAll() {}
-// Nothing is fetched yet: a manifest is complete when all of it is in the archive.
+void DnRequestFiles(u32 count, const u32 * fileIds, u32 flags) {
+    if (s_client)
+        s_client->Request(count, fileIds,
+                          flags & DN_REQUEST_FIRST ? FILE_PRIORITY_FIRST : FILE_PRIORITY_USUAL);
+}
+void DnRequestBaseFiles() {
+    if (s_client) s_client->RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);
+}
+void DnCancelAll() {
+    if (s_client) s_client->Cancel();
+}
+void DnSetMode(u32 mode) {
+    if (s_client) s_client->SetBackground(mode != DN_MODE_MAP_LOAD);
+}
+
 struct Manifest {
-    DnManifestProc proc;
-    void *         user;
-    bool           isComplete;
+    DnManifestProc   proc;
+    void *           user;
+    std::vector<u32> files;  // not seen yet
+    u64              bytesReceived = 0;
+    u32              sinceMs = 0;  // nothing more has come
 };
 static std::vector<Manifest> s_manifests;
 
 void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * user) {
-    const auto exists = [](u32 id) { return !id || FileExists(nullptr, id); };
-    s_manifests.push_back({proc, user, std::all_of(fileIds, fileIds + count, exists)});
+    if (s_client) s_client->Request(count, fileIds, FILE_PRIORITY_FIRST);
+    s_manifests.push_back({proc, user, {fileIds, fileIds + count}, 0, ExeTimeGetMs()});
 }
 void DnCancelManifest(DnManifestProc proc, void * user) {
     std::erase_if(s_manifests, [=](const Manifest & one) { return one.proc == proc && one.user == user; });
 }
-void DnSetMode(u32) {}
-void DnUpdate() {
-    for (const Manifest & manifest : std::exchange(s_manifests, {}))
-        manifest.proc(manifest.user, manifest.isComplete);
+
+static FileStatus StatusOf(u32 file) {
+    if (s_client) return s_client->GetStatus(file);
+    return !file || FileExists(nullptr, file) ? FileStatus::THERE : FileStatus::NOT_TO_BE_HAD;
 }
-bool DnIsBusy() { return false; }
-void DnTrackBegin(u32, u32) {}
-void DnTrackEnd() {}
-void DnGetProgress(DnProgress * progress) { *progress = {0, 100, DN_STATE_DONE, 0, 0, 0}; }
-u32  DnGetBytesLeft() { return 0; }
+
+static FileStatus Follow(Manifest * manifest) {
+    constexpr i32 PATIENCE_MS = 30000;
+    while (!manifest->files.empty()) {
+        const FileStatus status = StatusOf(manifest->files.back());
+        if (status == FileStatus::NOT_TO_BE_HAD) return status;
+        if (status == FileStatus::COMING) break;
+        manifest->files.pop_back();
+    }
+    if (manifest->files.empty()) return FileStatus::THERE;
+    const u64 received = s_client->GetProgress().bytesReceived;
+    if (std::exchange(manifest->bytesReceived, received) != received) manifest->sinceMs = ExeTimeGetMs();
+    return ExeTimeDiff(ExeTimeGetMs(), manifest->sinceMs) < PATIENCE_MS ? FileStatus::COMING
+                                                                        : FileStatus::NOT_TO_BE_HAD;
+}
+
+// A procedure may ask for another manifest, or cancel one.
+void DnUpdate() {
+    for (usize i = 0; i < s_manifests.size();) {
+        const FileStatus status = Follow(&s_manifests[i]);
+        if (status == FileStatus::COMING) {
+            ++i;
+            continue;
+        }
+        const Manifest done = std::move(s_manifests[i]);
+        s_manifests.erase(s_manifests.begin() + static_cast<i64>(i));
+        done.proc(done.user, status == FileStatus::THERE);
+        i = 0;
+    }
+}
+
+// --- progress ---------------------------------------------------------------------------------------
+
+struct Tracking {
+    bool isOn = false;
+    u64  from = 0;    // bytes received before
+    u64  rateAt = 0;  // of the last sample
+    u32  rateMs = 0;
+    u32  rate = 0;
+};
+static Tracking s_tracking;
+
+static FileClientProgress Progress() { return s_client ? s_client->GetProgress() : FileClientProgress{}; }
+
+bool DnIsBusy() { return Progress().filesLeft != 0; }
+u32  DnGetBytesLeft() { return static_cast<u32>(std::min<u64>(Progress().bytesLeft, ~0u)); }
+
+void DnTrackBegin(u32, u32) {
+    const u64 received = Progress().bytesReceived;
+    s_tracking = {true, received, received, ExeTimeGetMs(), 0};
+}
+void DnTrackEnd() { s_tracking.isOn = false; }
+
+void DnGetProgress(DnProgress * out) {
+    constexpr i32            SAMPLE_MS = 1000;
+    const FileClientProgress progress = Progress();
+    const u64                received = progress.bytesReceived - (s_tracking.isOn ? s_tracking.from : 0);
+    const u64                all = received + progress.bytesLeft;
+    const i32                ms = ExeTimeDiff(ExeTimeGetMs(), s_tracking.rateMs);
+    if (ms >= SAMPLE_MS) {
+        s_tracking.rate =
+            static_cast<u32>((progress.bytesReceived - s_tracking.rateAt) * 1000 / static_cast<u64>(ms));
+        s_tracking.rateAt = progress.bytesReceived;
+        s_tracking.rateMs = ExeTimeGetMs();
+    }
+    *out = {.signature = 0,
+            .percent = progress.filesLeft ? static_cast<u32>(received * 100 / std::max<u64>(all, 1)) : 100,
+            .state = progress.filesLeft ? DN_STATE_FETCHING : DN_STATE_DONE,
+            .bytesReceived = static_cast<u32>(received),
+            .bytesPerSecond = s_tracking.rate,
+            .filesLeft = static_cast<i32>(progress.filesLeft)};
+    out->signature = out->percent + 101 * out->state + 1009 * out->bytesReceived + 7 * out->bytesPerSecond +
+                     31 * progress.filesLeft + 1;
+}

@@ -84,6 +84,11 @@ void GcSetAuthServer(const char16_t * address) {
     LogMsg(LOG_NOTICE, "AuthSrv (%S)", address);
 }
 
+bool GcGetAuthServer(NetAddr * addr) {
+    *addr = s_authAddr;
+    return s_authAddr.family != 0;
+}
+
 static void SetServer(u16 clientPort) {
     char16_t host[256] = {};
     NetAddr  addr = s_authAddr;

@@ -39,7 +39,8 @@ TEST(Secret, NoFileHoldsThePassword) {
         bool isIn = false;
         peer.Run([&] {
             for (const PeerClient & one : peer.Listener().Clients())
-                isIn |= one.session && static_cast<LoginSession *>(one.session.get())->account;
+                isIn |= one.session && one.wire.Protocol() == MSG_PROTOCOL_LOGIN &&
+                        static_cast<LoginSession *>(one.session.get())->account;
         });
         return isIn || client.HasEnded();
     })) << client.Output();

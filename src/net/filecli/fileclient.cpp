@@ -1,0 +1,413 @@
+#include "net/filecli/fileclient.h"
+#include "base/archive/file.h"
+#include "base/compress/cmp.h"
+#include "base/crypt/cptsha.h"
+#include "base/os/exe/exethread.h"
+#include "base/os/install/patch.h"
+#include "base/os/system/exetime.h"
+#include "base/os/system/path.h"
+#include "base/rtl/log.h"
+#include "base/rtl/owner.h"
+#include "base/rtl/product.h"
+#include "base/rtl/str.h"
+#include <algorithm>
+#include <utility>
+
+// What belongs to the player, or to this client: no server ever writes there.
+static bool IsOurs(u32 fileId) {
+    constexpr u32 PREFERENCES = 3, RECONNECT = 11;
+    return !fileId || fileId == PREFERENCES || fileId == RECONNECT || fileId == FILE_ID_OF_INDEX ||
+           fileId >= FILE_ID_MAX || (fileId & FILE_ID_RESERVED_BIT);
+}
+
+static bool HasHash(const void * data, usize bytes, const u8 (&hash)[FILE_HASH_BYTES],
+                    u32 * version = nullptr) {
+    u8         digest[SHA256_DIGEST_BYTES];
+    Sha256Info sha;
+    Sha256Init(&sha);
+    Sha256Update(&sha, static_cast<u32>(bytes), data);
+    Sha256Final(&sha, digest);
+    if (version) *version = MemLoad<u32>(digest);
+    return std::equal(std::begin(digest), std::end(digest), std::begin(hash));
+}
+
+static std::vector<u8> ReadContent(u32 fileId) {
+    const HandleOwner<HFile> file(FileOpenId(fileId, FILE_OPEN_READ));
+    u32                      bytes = 0;
+    const auto *             data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
+    std::vector<u8>          content(data, data + (data ? bytes : 0));
+    if (data) FileUnlock(file, data);
+    return content;
+}
+
+static bool WriteContent(u32 fileId, const std::vector<u8> & data) {
+    if (FileExists(nullptr, fileId)) FileDelete(nullptr, fileId);  // with the streams that were made from it
+    const HandleOwner<HFile> file(FileOpenId(fileId, FILE_OPEN_WRITE));
+    return file && FileWrite(file, data.data(), static_cast<u32>(data.size()));
+}
+
+// --- the thread -------------------------------------------------------------------------------------
+
+FileClient::FileClient(const FileClientParam & param) : m_param(param) {
+    if (param.host) StrCopy(m_host, param.host, ArrayLength(m_host));
+    const std::vector<u8> former = ReadContent(FILE_ID_OF_INDEX);
+    m_former.Load(static_cast<u32>(former.size()), former.data(), param.releaseKey);
+    m_retryAtMs = ExeTimeGetMs();
+    m_thread = ThreadCreate(Run, this, u"Downloads");
+}
+
+FileClient::~FileClient() {
+    m_isEnding = true;
+    m_wake.Set();
+    ExeThreadWaitAndClose(m_thread);
+    GatherWrites(false);
+    if (m_line) m_line->Close();
+}
+
+u32 FileClient::Run(void * client) {
+    auto * self = static_cast<FileClient *>(client);
+    while (!self->m_isEnding) self->m_wake.Wait(self->Work());
+    return 0;
+}
+
+u32 FileClient::Work() {
+    constexpr u32 SOON = 0, LATER = 250;
+    FileArrival   arrival;
+    bool          isBusy = false;
+    if (!m_line && ExeTimeDiff(ExeTimeGetMs(), m_retryAtMs) >= 0) Connect();
+    for (u32 i = 0; i < 64 && m_line && m_line->Take(&arrival) && !m_isEnding; ++i) {
+        isBusy = true;
+        switch (arrival.kind) {
+        case FileArrival::INDEX: OnIndex(arrival.data); break;
+        case FileArrival::ENDED: OnEnd(); break;
+        default: OnFile(arrival);
+        }
+    }
+    GatherWrites(isBusy);
+    if (!m_line) return LATER;
+    isBusy |= CompareSome();
+    SendRequests();
+    KeepIndex();
+    return isBusy ? SOON : LATER;
+}
+
+void FileClient::GatherWrites(bool isBusy) {
+    constexpr u64 MOST_BYTES = 16 << 20;
+    if (m_isGathering && (!isBusy || m_gathered > MOST_BYTES)) {
+        FileSetAutoCommit(nullptr, true);
+        m_isGathering = false;
+    }
+    if (!isBusy || m_isGathering) return;
+    FileSetAutoCommit(nullptr, false);
+    m_isGathering = true;
+    m_gathered = 0;
+}
+
+void FileClient::Connect() {
+    m_line = FileLine::Open(m_host[0] ? m_host : nullptr, m_param.addr, ProductGetBuild(), &m_wake);
+}
+
+void FileClient::OnEnd() {
+    constexpr u32 FIRST_MS = 500, MOST_DOUBLINGS = 6;
+    std::exchange(m_line, nullptr)->Close();
+    m_isLineReady = false;
+    m_retryAtMs = ExeTimeGetMs() + (FIRST_MS << std::min<u32>(m_failures, MOST_DOUBLINGS));
+    ++m_failures;
+    CritSectGuard guard(&m_lock);
+    for (const u32 row : m_flight) {
+        if (row == PROGRAM) {
+            m_programState = Program::NONE;
+            continue;
+        }
+        m_rows[row].state = ABSENT;
+        m_queues[m_rows[row].priority].push_front(row);
+    }
+    m_flight.clear();
+    m_flightBytes = 0;
+}
+
+// One that stands under the same hash would else be fetched again for ever.
+static bool IsNewProgram(const FileIndexHeader & offered) {
+    char16_t   path[MAX_PATH];
+    TArray<u8> own;
+    if (!offered.programBytes || offered.build <= ProductGetBuild()) return false;
+    PathGetModuleFile(path, ArrayLength(path));
+    return OsPatchRead(path, &own) && !HasHash(own.Data(), own.Count(), offered.programHash);
+}
+
+// --- comparing --------------------------------------------------------------------------------------
+
+void FileClient::OnIndex(const std::vector<u8> & data) {
+    FileIndex index;
+    if (!index.Load(static_cast<u32>(data.size()), data.data(), m_param.releaseKey)) {
+        LogMsg(LOG_ERROR, "The file server's index is not the maker's");
+        std::exchange(m_line, nullptr)->Close();
+        m_retryAtMs = ExeTimeGetMs() + 60000;
+        ++m_failures;
+        return;
+    }
+    for (u32 i = 0; i < m_former.Count(); ++i) {
+        const u32 id = m_former[i].id;
+        if (index.Find(id) == FileIndex::NONE && !IsOurs(id) && FileExists(nullptr, id))
+            FileDelete(nullptr, id);
+    }
+    std::vector<Row> rows(index.Count());
+    for (u32 i = 0; i < index.Count(); ++i) {
+        const u32  former = m_former.Find(index[i].id);
+        const bool isSame =
+            former != FileIndex::NONE && !m_param.checksAll &&
+            std::equal(std::begin(index[i].hash), std::end(index[i].hash), m_former[former].hash);
+        rows[i].state = IsOurs(index[i].id)                 ? FAILED
+                        : !FileExists(nullptr, index[i].id) ? ABSENT
+                        : isSame                            ? THERE
+                                                            : UNCOMPARED;
+    }
+    m_isLineReady = true;
+    m_failures = 0;
+    m_nextCompared = 0;
+    m_isIndexKept = false;
+
+    CritSectGuard guard(&m_lock);
+    for (u32 i = 0; i < m_rows.size(); ++i) {  // a connection later: who waits still waits
+        if (m_rows[i].priority)
+            m_early.push_back({m_index[i].id, static_cast<FilePriority>(m_rows[i].priority)});
+        const u32 row = m_rows[i].state == FAILED ? index.Find(m_index[i].id) : FileIndex::NONE;
+        if (row != FileIndex::NONE && std::ranges::equal(index[row].hash, m_index[i].hash))
+            rows[row].state = FAILED;
+    }
+    m_index = std::move(index);
+    m_rows = std::move(rows);
+    for (auto & queue : m_queues) queue.clear();
+    m_hasIndex = true;
+    m_isCompared = false;
+    for (u32 i = 0; i < m_rows.size(); ++i)
+        if (m_index[i].set == FILE_SET_START || m_param.wantsAll) Want(i, FILE_PRIORITY_FIRST);
+    for (const Early & early : std::exchange(m_early, {}))
+        if (const u32 row = m_index.Find(early.id); row != FileIndex::NONE) Want(row, early.priority);
+    const bool isNewer = IsNewProgram(m_index.Header());
+    m_programState = isNewer ? Program::COMING : Program::NONE;
+    if (isNewer) {
+        m_line->Request(FILE_ID_OF_PROGRAM, 0, m_index.Header().programBytes);
+        m_flight.push_back(PROGRAM);
+    }
+}
+
+// The start set goes first: somebody waits for it.
+bool FileClient::CompareSome() {
+    constexpr u32 SLICE_BYTES = 4 << 20;
+    if (!m_hasIndex || m_isCompared) return false;
+    const u32 count = m_index.Count();
+    for (u64 bytes = 0; m_nextCompared < 2 * count; ++m_nextCompared) {
+        const u32  row = m_nextCompared % count;
+        const bool isFirstRound = m_nextCompared < count;
+        if (m_rows[row].state != UNCOMPARED || (isFirstRound && m_index[row].set != FILE_SET_START)) continue;
+        if (bytes > SLICE_BYTES) return true;
+        bytes += m_index[row].bytes;
+        Compare(row);
+    }
+    CritSectGuard guard(&m_lock);
+    m_isCompared = true;
+    return false;
+}
+
+void FileClient::Compare(u32 row) {
+    const FileIndexRow &  wanted = m_index[row];
+    const std::vector<u8> content = ReadContent(wanted.id);
+    u32                   version;
+    const bool            isRight = HasHash(content.data(), content.size(), wanted.hash, &version);
+    if (!isRight && wanted.set == FILE_SET_DEMAND)
+        FileDelete(nullptr, wanted.id);  // it comes when it is wanted
+    CritSectGuard guard(&m_lock);
+    Row &         state = m_rows[row];
+    state.state = isRight ? THERE : ABSENT;
+    state.oldVersion = !isRight && wanted.set != FILE_SET_DEMAND ? version : 0;
+    if (isRight) return;
+    if (state.oldVersion && !state.priority) state.priority = FILE_PRIORITY_BACKGROUND;
+    if (state.priority) m_queues[state.priority].push_back(row);
+}
+
+void FileClient::KeepIndex() {
+    if (m_isIndexKept || !m_isCompared) return;
+    for (const Row & row : m_rows)
+        if (row.oldVersion) return;
+    m_isIndexKept = true;
+    const TArray<u8> & bytes = m_index.Bytes();
+    m_former.Load(bytes.Count(), bytes.Data(), m_param.releaseKey);
+    WriteContent(FILE_ID_OF_INDEX, {bytes.begin(), bytes.end()});
+}
+
+// --- fetching ---------------------------------------------------------------------------------------
+
+void FileClient::Want(u32 row, FilePriority priority) {
+    Row & state = m_rows[row];
+    if (state.state == THERE || state.state == FAILED || state.priority >= priority) return;
+    state.priority = priority;
+    if (state.state == ABSENT) m_queues[priority].push_back(row);
+}
+
+u32 FileClient::NextWanted(FilePriority priority) {
+    std::deque<u32> & queue = m_queues[priority];
+    while (!queue.empty()) {
+        const u32 row = queue.front();
+        queue.pop_front();
+        if (m_rows[row].state == ABSENT && m_rows[row].priority == priority) return row;
+    }
+    return FileIndex::NONE;
+}
+
+// Some are always on their way; not so many that one which is wanted now has to wait for long.
+void FileClient::SendRequests() {
+    constexpr u64 MOST_BYTES = 4 << 20;
+    constexpr u32 MOST_FILES = 256;
+    if (!m_isLineReady) return;
+    CritSectGuard guard(&m_lock);
+    for (u32 priority = FILE_PRIORITY_FIRST; priority > FILE_PRIORITY_NONE; --priority) {
+        const bool isSlow = priority == FILE_PRIORITY_BACKGROUND && !m_isFast;
+        const u32  most = isSlow ? 1 : MOST_FILES;
+        while (m_flight.size() < most && m_flightBytes < MOST_BYTES) {
+            const u32 row = NextWanted(static_cast<FilePriority>(priority));
+            if (row == FileIndex::NONE) break;
+            const FileIndexRow & file = m_index[row];
+            const u32            version = m_rows[row].tries ? 0 : m_rows[row].oldVersion;
+            m_rows[row].state = ASKED;
+            m_flight.push_back(row);
+            m_flightBytes += file.bytes;
+            m_line->Request(file.id, version, file.bytes);
+        }
+    }
+}
+
+static bool Unpack(const FileArrival & arrival, u32 fileId, std::vector<u8> * data) {
+    const FileMsgHeader & header = arrival.header;
+    if (header.packing == FILE_PACKING_RAW)
+        return *data = arrival.data, header.storedBytes == header.fullBytes;
+    const std::vector<u8> older =
+        header.packing == FILE_PACKING_DELTA ? ReadContent(fileId) : std::vector<u8>();
+    data->resize(header.fullBytes);
+    return CmpDecompress(data->data(), header.fullBytes, arrival.data.data(), header.storedBytes,
+                         older.empty() ? nullptr : older.data(), static_cast<u32>(older.size()));
+}
+
+void FileClient::OnFile(const FileArrival & arrival) {
+    constexpr u32   MOST_TRIES = 2;
+    std::vector<u8> data;
+    const u32       row = m_flight.front();
+    m_flight.pop_front();
+    const bool isUnpacked = arrival.kind == FileArrival::FILE && Unpack(arrival, arrival.header.id, &data);
+    if (row == PROGRAM) return OnProgram(isUnpacked ? data : std::vector<u8>());
+    const FileIndexRow & file = m_index[row];
+    m_flightBytes -= file.bytes;
+    const bool isGood = isUnpacked && data.size() == file.bytes &&
+                        HasHash(data.data(), data.size(), file.hash) && WriteContent(file.id, data);
+
+    CritSectGuard guard(&m_lock);
+    Row &         state = m_rows[row];
+    m_bytesReceived += arrival.data.size();
+    m_gathered += data.size();
+    if (isGood) {
+        state = {.state = THERE};
+    } else if (arrival.kind == FileArrival::FILE && ++state.tries < MOST_TRIES) {
+        state.state = ABSENT;
+        m_queues[state.priority].push_front(row);
+    } else {
+        LogMsg(LOG_ERROR, "File %u cannot be had", file.id);
+        state = {.state = FAILED};
+    }
+}
+
+void FileClient::OnProgram(const std::vector<u8> & data) {
+    const FileIndexHeader & wanted = m_index.Header();
+    const bool              isGood =
+        data.size() == wanted.programBytes && HasHash(data.data(), data.size(), wanted.programHash);
+    if (!isGood) LogMsg(LOG_ERROR, "The newer program is damaged: this one goes on");
+    CritSectGuard guard(&m_lock);
+    m_programState = isGood ? Program::THERE : Program::NONE;
+    if (isGood) m_program = data;
+}
+
+// --- for the others ---------------------------------------------------------------------------------
+
+void FileClient::Request(u32 count, const u32 * fileIds, FilePriority priority) {
+    bool isNew = false;
+    {
+        CritSectGuard guard(&m_lock);
+        for (u32 i = 0; i < count; ++i) {
+            if (!m_hasIndex) {
+                if (fileIds[i] && !FileExists(nullptr, fileIds[i])) m_early.push_back({fileIds[i], priority});
+                continue;
+            }
+            const u32 row = m_index.Find(fileIds[i]);
+            if (row == FileIndex::NONE || m_rows[row].state == THERE || m_rows[row].priority >= priority)
+                continue;
+            Want(row, priority);
+            isNew = true;
+        }
+    }
+    if (isNew) m_wake.Set();
+}
+
+void FileClient::RequestSet(FileSet set, FilePriority priority) {
+    {
+        CritSectGuard guard(&m_lock);
+        for (u32 i = 0; i < m_rows.size(); ++i)
+            if (m_index[i].set == set) Want(i, priority);
+    }
+    m_wake.Set();
+}
+
+void FileClient::Cancel() {
+    CritSectGuard guard(&m_lock);
+    std::erase_if(m_early, [](const Early & early) { return early.priority < FILE_PRIORITY_FIRST; });
+    for (Row & row : m_rows)
+        if (row.priority < FILE_PRIORITY_FIRST && row.state != ASKED && !row.oldVersion)
+            row.priority = FILE_PRIORITY_NONE;
+}
+
+FileStatus FileClient::GetStatus(u32 fileId) {
+    CritSectGuard guard(&m_lock);
+    if (!fileId) return FileStatus::THERE;
+    const u32 row = m_index.Find(fileId);
+    if (row != FileIndex::NONE && m_hasIndex)
+        return m_rows[row].state == THERE    ? FileStatus::THERE
+               : m_rows[row].state == FAILED ? FileStatus::NOT_TO_BE_HAD
+                                             : FileStatus::COMING;
+    return FileExists(nullptr, fileId) ? FileStatus::THERE
+           : m_hasIndex                ? FileStatus::NOT_TO_BE_HAD
+                                       : FileStatus::COMING;
+}
+
+FileClientProgress FileClient::GetProgress() {
+    CritSectGuard      guard(&m_lock);
+    FileClientProgress progress = {0, 0, m_bytesReceived};
+    for (u32 i = 0; i < m_rows.size(); ++i) {
+        if (!m_rows[i].priority || (m_rows[i].state != ABSENT && m_rows[i].state != ASKED)) continue;
+        ++progress.filesLeft;
+        progress.bytesLeft += m_index[i].bytes;
+    }
+    return progress;
+}
+
+bool FileClient::HasIndex() {
+    CritSectGuard guard(&m_lock);
+    return m_hasIndex;
+}
+
+bool FileClient::IsSetThere(FileSet set) const {
+    for (u32 i = 0; i < m_rows.size(); ++i)
+        if (m_index[i].set == set && m_rows[i].state != THERE && m_rows[i].state != FAILED) return false;
+    return true;
+}
+
+bool FileClient::HasSet(FileSet set) {
+    CritSectGuard guard(&m_lock);
+    if (m_hasIndex) return IsSetThere(set);
+    for (u32 i = 0; i < m_former.Count(); ++i)
+        if (m_former[i].set == set && !FileExists(nullptr, m_former[i].id)) return false;
+    return m_former.Count() != 0;
+}
+
+const std::vector<u8> * FileClient::GetProgram(bool * isComing) {
+    CritSectGuard guard(&m_lock);
+    *isComing = m_programState == Program::COMING;
+    return m_programState == Program::THERE ? &m_program : nullptr;
+}

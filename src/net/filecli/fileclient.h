@@ -1,0 +1,134 @@
+// fileclient.h - keeps the data archive as the signed index names it, by a thread of its own.
+//
+// At first it compares: what the last index had alike is right, everything else is hashed. What has changed is fetched
+// anew, and what nobody publishes any more is deleted. After that, files come when somebody asks for them. A file
+// is taken only when it has the size and the hash of its row; its side streams were made from the former one, and go.
+//
+// The index stays in the archive once all of it has been compared, so that the next start compares rows alone.
+#pragma once
+#include "base/os/system/lock.h"
+#include "net/filecli/fileindex.h"
+#include "net/filecli/fileline.h"
+#include <deque>
+
+constexpr u32 FILE_ID_OF_INDEX = 12;
+
+enum FilePriority : u8 {
+    FILE_PRIORITY_NONE,
+    FILE_PRIORITY_BACKGROUND,
+    FILE_PRIORITY_USUAL,
+    FILE_PRIORITY_FIRST,
+    FILE_PRIORITIES,
+};
+enum class FileStatus : u8 {
+    THERE,
+    COMING,
+    NOT_TO_BE_HAD,
+};
+struct FileClientParam {
+    const char16_t * host = nullptr;  // null: the address alone
+    NetAddr          addr = {};
+    RsaKey           releaseKey = {};
+    bool             checksAll = false;  // also what the last index had alike
+    bool             wantsAll = false;
+};
+struct FileClientProgress {
+    u32 filesLeft;  // that somebody wants
+    u64 bytesLeft;
+    u64 bytesReceived;  // since the start
+};
+
+class FileClient {
+public:
+    explicit FileClient(const FileClientParam & param);
+    ~FileClient();
+    FileClient(const FileClient &) = delete;
+
+    // --- any thread
+    void               Request(u32 count, const u32 * fileIds, FilePriority priority);
+    void               RequestSet(FileSet set, FilePriority priority);
+    void               Cancel();  // but for FILE_PRIORITY_FIRST
+    void               SetBackground(bool isFast) { m_isFast = isFast; }
+    FileStatus         GetStatus(u32 fileId);
+    FileClientProgress GetProgress();
+
+    bool HasIndex();
+    bool HasSet(FileSet set);                        // compared and there; without an index, by the last one
+    u32  GetFailures() const { return m_failures; }  // connections that came to nothing, one after the other
+
+    // The newest program, when it is newer than this one and another one. Null: there is none, or not yet.
+    const std::vector<u8> * GetProgram(bool * isComing);
+
+private:
+    enum State : u8 {
+        UNCOMPARED,  // there, but who knows
+        THERE,
+        ABSENT,
+        ASKED,
+        FAILED,
+    };
+    struct Row {
+        State state = ABSENT;
+        u8    priority = FILE_PRIORITY_NONE;
+        u8    tries = 0;
+        u32   oldVersion = 0;  // not 0: of another one that is there
+    };
+    static constexpr u32 PROGRAM = ~1u;  // in the place of a row
+
+    static u32 Run(void * client);
+    u32        Work();  // gives the milliseconds until it wants to go on by itself
+    void       Connect();
+    void       OnIndex(const std::vector<u8> & data);
+    void       OnFile(const FileArrival & arrival);
+    void       OnProgram(const std::vector<u8> & data);
+    void       OnEnd();
+    bool       CompareSome();  // false: all is compared
+    void       Compare(u32 row);
+    void       SendRequests();
+    void       KeepIndex();
+    void       GatherWrites(bool isBusy);
+    void       Want(u32 row, FilePriority priority);  // with the lock held
+    u32        NextWanted(FilePriority priority);     // the same; FileIndex::NONE: none
+    bool       IsSetThere(FileSet set) const;         // the same
+
+    const FileClientParam m_param;
+    char16_t              m_host[256] = {};
+    HostEvent             m_wake;
+    HostThread *          m_thread;
+    std::atomic<bool>     m_isEnding{false};
+    std::atomic<bool>     m_isFast{true};
+    std::atomic<u32>      m_failures{0};
+
+    CritSect         m_lock;  // over the index, its rows and all that follows
+    FileIndex        m_index;
+    std::vector<Row> m_rows;
+    std::deque<u32>  m_queues[FILE_PRIORITIES];
+    bool             m_hasIndex = false;  // this server's
+    bool             m_isCompared = false;
+    u64              m_bytesReceived = 0;
+
+    struct Early {  // asked for before there was an index
+        u32          id;
+        FilePriority priority;
+    };
+    std::vector<Early> m_early;
+    enum class Program : u8 {
+        NONE,
+        COMING,
+        THERE
+    };
+    std::vector<u8> m_program;
+    Program         m_programState = Program::NONE;
+
+    // The thread's own
+    FileIndex       m_former;
+    FileLine *      m_line = nullptr;
+    bool            m_isLineReady = false;  // it has told its index
+    std::deque<u32> m_flight;               // rows, as they were asked for
+    u64             m_flightBytes = 0;
+    u32             m_nextCompared = 0;
+    u32             m_retryAtMs = 0;
+    bool            m_isIndexKept = false;
+    bool            m_isGathering = false;  // what is written reaches the disk together
+    u64             m_gathered = 0;
+};

@@ -1,0 +1,45 @@
+#include "net/filecli/fileindex.h"
+#include "base/crypt/cptapi.h"
+#include "base/crypt/cptsha.h"
+#include <algorithm>
+
+static bool IsSound(const TArray<FileIndexRow> & rows) {
+    constexpr u32 MOST_BYTES = 256 << 20;  // of a file
+    for (u32 i = 0; i < rows.Count(); ++i)
+        if (rows[i].set > FILE_SET_DEMAND || rows[i].bytes > MOST_BYTES ||
+            (i && rows[i].id <= rows[i - 1].id))
+            return false;
+    return true;
+}
+
+bool FileIndex::Load(u32 bytes, const void * data, const RsaKey & releaseKey) {
+    const auto *    index = static_cast<const u8 *>(data);
+    FileIndexHeader header;
+    u8              digest[SHA256_DIGEST_BYTES], signature[RSA_BYTES];
+    if (bytes < sizeof(header) + RSA_BYTES) return false;
+    const u32 content = bytes - RSA_BYTES;
+    MemCopy(&header, index, sizeof(header));
+    if (content != sizeof(header) + u64{header.rows} * sizeof(FileIndexRow)) return false;
+    Sha256Info sha;
+    Sha256Init(&sha);
+    Sha256Update(&sha, content, index);
+    Sha256Final(&sha, digest);
+    MemCopy(signature, index + content, sizeof(signature));
+    if (!SignatureIsGood(releaseKey, digest, signature)) return false;
+
+    TArray<FileIndexRow> rows;
+    rows.SetCount(header.rows);
+    MemCopy(rows.Data(), index + sizeof(header), content - sizeof(header));
+    if (!IsSound(rows)) return false;
+    m_header = header;
+    m_rows.Swap(rows);
+    m_bytes.Clear();
+    m_bytes.AddArray(index, bytes);
+    return true;
+}
+
+u32 FileIndex::Find(u32 fileId) const {
+    const auto found = std::lower_bound(m_rows.begin(), m_rows.end(), fileId,
+                                        [](const FileIndexRow & row, u32 wanted) { return row.id < wanted; });
+    return found != m_rows.end() && found->id == fileId ? static_cast<u32>(found - m_rows.begin()) : NONE;
+}

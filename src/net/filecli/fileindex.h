@@ -1,0 +1,24 @@
+// fileindex.h - what there is to download, as the maker has signed it.
+#pragma once
+#include "base/rtl/array.h"
+#include "net/const/filemsg.h"
+#include "net/services/seal.h"
+
+class FileIndex {
+public:
+    static constexpr u32 NONE = ~0u;
+
+    // False, and it stays as it was: the key's owner has not signed this, or it makes no sense.
+    bool Load(u32 bytes, const void * data, const RsaKey & releaseKey);
+
+    const FileIndexHeader & Header() const { return m_header; }
+    u32                     Count() const { return m_header.rows; }
+    const FileIndexRow &    operator[](u32 row) const { return m_rows[row]; }
+    u32                     Find(u32 fileId) const;
+    const TArray<u8> &      Bytes() const { return m_bytes; }  // as it was loaded
+
+private:
+    FileIndexHeader      m_header = {};
+    TArray<FileIndexRow> m_rows;
+    TArray<u8>           m_bytes;
+};

@@ -1,0 +1,269 @@
+#include "net/filecli/fileline.h"
+#include "base/os/exe/dnslookup.h"
+#include "base/os/exe/ops.h"
+#include "base/os/system/lock.h"
+#include "base/rtl/mem.h"
+#include <algorithm>
+#include <deque>
+#include <utility>
+
+constexpr u32 MOST_INDEX_BYTES = 64 << 20;
+constexpr u64 MOST_WAITING_BYTES = 32 << 20;  // then the server pauses
+constexpr u32 NEXT_BYTES = FILE_WINDOW_BYTES / 4;
+
+namespace {
+
+// It lives as long as its owner has it, or a look-up or a socket of its own is open.
+class Line final : public FileLine {
+public:
+    Line(u32 build, HostEvent * wake) : m_build(build), m_wake(wake) {}
+
+    void Start(const char16_t * host, const NetAddr & addr);
+    void Request(u32 fileId, u32 version, u32 fullBytes) override;
+    bool Take(FileArrival * arrival) override;
+
+private:
+    void LetGo() override;
+    void Release() {
+        if (!--m_references) delete this;
+    }
+
+    static void OnLookup(void * user, const char16_t *, u32 count, const NetAddr * addrs);
+    static bool OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user);
+
+    // With the lock held
+    void Connect(const NetAddr & addr) {
+        ++m_references;
+        IoSocketConnect(&m_socketId, addr, OnSocket, reinterpret_cast<uptr>(this), nullptr, 0, 0, 0);
+    }
+    void Arrive(FileArrival && arrival) {
+        m_waitingBytes += arrival.data.size();
+        m_arrivals.push_back(std::move(arrival));
+        if (m_wake) m_wake->Set();
+    }
+    template <class Body>
+    void Send(FilePacketType type, const Body & body) {
+        struct {
+            FileMsg head;
+            Body    body;
+        } packet = {{m_sent++, type, sizeof(FileMsg) + sizeof(Body)}, body};
+        static_assert(sizeof(packet) == sizeof(FileMsg) + sizeof(Body));
+        if (m_socket) IoSocketWrite(m_socket, &packet, sizeof(packet));
+    }
+    void GoOn(u32 least) {  // the server may send as much again
+        if (m_dealt < least || m_waitingBytes > MOST_WAITING_BYTES) return;
+        Send(FILE_PACKET_NEXT, FileMsgNext{std::exchange(m_dealt, 0)});
+    }
+
+    bool OnBytes(u32 bytes, const u8 * data);
+    bool OnPart(u32 bytes, const u8 * data);  // of the present packet's body
+    bool OnPacket();
+    bool OnHeader();
+    template <class Body>
+    bool Read(Body * body) const {
+        if (m_body.size() != sizeof(*body)) return false;
+        MemCopy(body, m_body.data(), sizeof(*body));
+        return true;
+    }
+
+    const u32        m_build;
+    std::atomic<u32> m_references{1};
+
+    CritSect                m_lock;  // over all that follows
+    HostEvent *             m_wake;  // null: closed
+    u32                     m_lookupId = 0;
+    u32                     m_socketId = 0;
+    IoSocket *              m_socket = nullptr;
+    u8                      m_sent = 0;
+    u8                      m_received = 0;
+    u32                     m_dealt = 0;  // bytes of files, since the server was last told
+    u64                     m_waitingBytes = 0;
+    std::deque<FileArrival> m_arrivals;
+
+    struct Asked {
+        u32 id;
+        u32 fullBytes;
+    };
+    std::deque<Asked> m_asked;
+
+    FileMsg         m_packet = {};  // the present one
+    u32             m_headBytes = 0;
+    u32             m_bodyLeft = 0;
+    std::vector<u8> m_body;
+    std::vector<u8> m_index;
+    FileArrival     m_file;
+    bool            m_isInFile = false;
+};
+
+void Line::Start(const char16_t * host, const NetAddr & addr) {
+    CritSectGuard guard(&m_lock);
+    if (!host) return Connect(addr);
+    ++m_references;
+    ExeLookupStart(&m_lookupId, OnLookup, host, AddrGetPort(addr), this);
+}
+
+void Line::OnLookup(void * user, const char16_t *, u32 count, const NetAddr * addrs) {
+    auto * line = static_cast<Line *>(user);
+    {
+        CritSectGuard guard(&line->m_lock);
+        line->m_lookupId = 0;
+        if (count && line->m_wake)
+            line->Connect(addrs[0]);
+        else
+            line->Arrive({});
+    }
+    line->Release();
+}
+
+bool Line::OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr * user) {
+    if (code == SOCKET_CONNECTED || code == SOCKET_CONNECT_FAILED) *user = block->connect.user;
+    auto * line = reinterpret_cast<Line *>(*user);
+    switch (code) {
+    case SOCKET_CONNECTED: {
+        CritSectGuard guard(&line->m_lock);
+        line->m_socket = socket;
+        line->Send(FILE_PACKET_HELLO, FileMsgHello{line->m_build});
+        return line->m_wake != nullptr;
+    }
+    case SOCKET_RECEIVED: {
+        CritSectGuard guard(&line->m_lock);
+        block->data.consumed = block->data.bytes;
+        return line->m_wake && line->OnBytes(block->data.bytes, static_cast<const u8 *>(block->data.data));
+    }
+    case SOCKET_CONNECT_FAILED:
+    case SOCKET_DISCONNECTED: {
+        {
+            CritSectGuard guard(&line->m_lock);
+            line->m_socket = nullptr;
+            line->m_socketId = 0;
+            line->Arrive({});
+        }
+        if (socket) IoSocketClose(socket);
+        line->Release();
+        return true;
+    }
+    default: return true;
+    }
+}
+
+void Line::LetGo() {
+    u32 lookupId;
+    {
+        CritSectGuard guard(&m_lock);
+        m_wake = nullptr;
+        lookupId = m_lookupId;
+        if (m_socket)
+            IoSocketDisconnect(m_socket);
+        else if (m_socketId)
+            IoSocketFlushConnect(OnSocket, m_socketId);
+    }
+    if (lookupId) ExeLookupCancel(OnLookup, lookupId);
+    Release();
+}
+
+// --- what comes -------------------------------------------------------------------------------------
+
+bool Line::OnBytes(u32 bytes, const u8 * data) {
+    while (bytes) {
+        if (m_headBytes < sizeof(m_packet)) {
+            reinterpret_cast<u8 *>(&m_packet)[m_headBytes++] = *data++;
+            --bytes;
+            if (m_headBytes < sizeof(m_packet)) continue;
+            if (m_packet.sequence != m_received++ || m_packet.length < sizeof(m_packet) ||
+                m_packet.length > FILE_PACKET_MAX_BYTES)
+                return false;
+            m_bodyLeft = m_packet.length - static_cast<u32>(sizeof(m_packet));
+            m_body.clear();
+        }
+        const u32 part = std::min(bytes, m_bodyLeft);
+        if (!OnPart(part, data)) return false;
+        data += part;
+        bytes -= part;
+        m_bodyLeft -= part;
+        if (m_bodyLeft) return true;
+        m_headBytes = 0;
+        if (!OnPacket()) return false;
+    }
+    return true;
+}
+
+bool Line::OnPart(u32 bytes, const u8 * data) {
+    std::vector<u8> & body = m_packet.type == FILE_PACKET_DATA ? m_file.data : m_body;
+    if (m_packet.type == FILE_PACKET_DATA &&
+        (!m_isInFile || bytes > m_file.header.storedBytes - m_file.data.size()))
+        return false;
+    body.insert(body.end(), data, data + bytes);
+    return true;
+}
+
+bool Line::OnPacket() {
+    FileMsgError      error;
+    FileMsgIndexPiece piece;
+    switch (m_packet.type) {
+    case FILE_PACKET_INDEX:
+        if (m_body.size() < sizeof(piece)) return false;
+        MemCopy(&piece, m_body.data(), sizeof(piece));
+        m_index.insert(m_index.end(), m_body.begin() + sizeof(piece), m_body.end());
+        if (piece.allBytes > MOST_INDEX_BYTES || m_index.size() > piece.allBytes) return false;
+        if (m_index.size() == piece.allBytes) Arrive({FileArrival::INDEX, {}, std::exchange(m_index, {})});
+        return true;
+    case FILE_PACKET_HEADER: return OnHeader();
+    case FILE_PACKET_DATA:
+        m_dealt += m_packet.length - static_cast<u32>(sizeof(m_packet));
+        if (m_file.data.size() == m_file.header.storedBytes) {
+            m_isInFile = false;
+            Arrive(std::exchange(m_file, {}));
+        }
+        GoOn(m_isInFile ? NEXT_BYTES : 1);
+        return true;
+    case FILE_PACKET_ERROR:
+        if (m_isInFile || !Read(&error) || m_asked.empty() || m_asked.front().id != error.id) return false;
+        m_asked.pop_front();
+        Arrive({FileArrival::MISSING, {.id = error.id}, {}});
+        return true;
+    default: return false;
+    }
+}
+
+// Nobody sends more than was asked for, or anything else.
+bool Line::OnHeader() {
+    m_file = {FileArrival::FILE, {}, {}};
+    if (m_isInFile || !Read(&m_file.header) || m_asked.empty()) return false;
+    const Asked asked = m_asked.front();
+    m_asked.pop_front();
+    const FileMsgHeader & header = m_file.header;
+    if (header.id != asked.id || header.fullBytes != asked.fullBytes || header.storedBytes > asked.fullBytes)
+        return false;
+    m_file.data.reserve(header.storedBytes);
+    m_isInFile = header.storedBytes != 0;
+    if (!m_isInFile) Arrive(std::exchange(m_file, {}));
+    return true;
+}
+
+// --- the owner's side -------------------------------------------------------------------------------
+
+void Line::Request(u32 fileId, u32 version, u32 fullBytes) {
+    CritSectGuard guard(&m_lock);
+    m_asked.push_back({fileId, fullBytes});
+    Send(FILE_PACKET_REQUEST, FileMsgRequest{fileId, version});
+}
+
+bool Line::Take(FileArrival * arrival) {
+    CritSectGuard guard(&m_lock);
+    if (m_arrivals.empty()) return false;
+    *arrival = std::move(m_arrivals.front());
+    m_arrivals.pop_front();
+    m_waitingBytes -= arrival->data.size();
+    GoOn(1);
+    return true;
+}
+
+}  // namespace
+
+FileLine * FileLine::Open(const char16_t * host, const NetAddr & addr, u32 build, HostEvent * wake) {
+    auto * line = new Line(build, wake);
+    line->Start(host, addr);
+    return line;
+}
+
+void FileLine::Close() { LetGo(); }

@@ -1,0 +1,35 @@
+// fileline.h - a connection to a file server: what was asked for arrives whole, or the connection ends.
+//
+// Arrivals wait until they are taken; the event is set when there is one. The server is told to go on as soon as what
+// waits is little enough. Nothing here looks into files: sizes alone are checked against what was asked for.
+#pragma once
+#include "base/os/system/netaddr.h"
+#include "host/system/thread.h"
+#include "net/const/filemsg.h"
+#include <vector>
+
+struct FileArrival {
+    enum Kind : u32 {
+        INDEX,
+        FILE,
+        MISSING,  // the server does not have it
+        ENDED,    // the last one
+    };
+    Kind            kind = ENDED;
+    FileMsgHeader   header = {};
+    std::vector<u8> data;  // as it was stored
+};
+
+class FileLine {  // any thread
+public:
+    // Host: null for the address alone. It connects by itself, and asks for the index.
+    static FileLine * Open(const char16_t * host, const NetAddr & addr, u32 build, HostEvent * wake);
+    void              Close();  // the event is not set any more
+
+    virtual void Request(u32 fileId, u32 version, u32 fullBytes) = 0;  // they come in this order
+    virtual bool Take(FileArrival * arrival) = 0;                      // false: nothing has come
+
+protected:
+    virtual ~FileLine() = default;
+    virtual void LetGo() = 0;
+};

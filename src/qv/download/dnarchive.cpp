@@ -1,0 +1,119 @@
+// The data archive, from the program's start to its end; and the small windows of who waits for it.
+#include "base/archive/file.h"
+#include "base/os/dialog/osdialog.h"
+#include "base/os/dialog/osdraw.h"
+#include "base/os/exe/instance.h"
+#include "base/os/install/install.h"
+#include "base/os/install/patch.h"
+#include "base/os/system/ansi.h"
+#include "base/os/system/exetime.h"
+#include "base/os/system/path.h"
+#include "base/rtl/log.h"
+#include "base/rtl/product.h"
+#include "base/rtl/str.h"
+#include "host/system/file.h"
+#include "qv/const/constemb.h"
+#include "qv/download/dn.h"
+#include "qv/download/dnint.h"
+#include "qv/main/maincli.h"
+#include <utility>
+
+bool DnWindow::Show(f32 part) {
+    constexpr u32 PATIENCE_MS = 500;
+    if (!m_isBegun) m_startMs = ExeTimeGetMs();
+    m_isBegun = true;
+    m_part = part;
+    if (!m_data && !m_isShown && ExeTimeDiff(ExeTimeGetMs(), m_startMs) < i32{PATIENCE_MS}) return true;
+    if (!m_isShown)
+        OsWindowCreate(this, ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), WIDTH, HEIGHT, m_isClosable);
+    m_isShown = true;
+    if (!OsWindowGetHandle(this)) return !m_isClosable || !m_wasOpen;  // without a screen there is none
+    m_wasOpen = true;
+    OsWindowRedraw(this);
+    while (HostMessageWaiting() && OsWindowPump(false)) {
+    }
+    return !m_isClosable || OsWindowGetHandle(this);
+}
+
+void DnWindow::OnPaint(u8 * bits, u32 width) {
+    constexpr i32   MARGIN = 16, LINE = 16;
+    constexpr u32   TEXT = 0x1B1B1B, FRAME = 0xB4B4B4, BAR = 0x2A66B0;
+    const OsPicture picture = {bits, width, {0, 0, WIDTH, HEIGHT}};
+    const HostRect  frame = {MARGIN, MARGIN + 3 * LINE / 2, WIDTH - MARGIN, HEIGHT - MARGIN};
+    HostRect        bar = RectInset(frame, 2);
+    bar.right = bar.left + static_cast<i32>(static_cast<f32>(bar.Width()) * m_part);
+    if (!m_hasFont) OsWindowAddFont(this, LINE, false, false);
+    m_hasFont = true;
+    OsWindowDrawText(this, 0, TEXT, {MARGIN, MARGIN, WIDTH - MARGIN, MARGIN + LINE}, 0, m_text, nullptr);
+    OsDrawFrame(picture, frame, FRAME);
+    OsDrawFill(picture, bar, BAR);
+}
+
+static HArchive s_archive;
+static bool     s_wasEmpty;
+
+bool DnArchiveWasEmpty() { return s_wasEmpty; }
+
+static const char * WhyNoArchive(u32 error) {
+    switch (error) {
+    case FILE_ERROR_ACCESS: return "You may not write to it, or to its folder.";
+    case FILE_ERROR_SHARING: return "Another program is using it.";
+    case FILE_ERROR_BAD_CONTENT: return "It is damaged. Please delete it, and start the game again.";
+    default: return "It cannot be found, and cannot be made.";
+    }
+}
+
+static void SayNoArchive(const char16_t * path, u32 error) {
+    char place[4 * MAX_PATH], text[5 * MAX_PATH];
+    if (!HostPathToSystem(place, sizeof(place), path)) StrWideToAnsi(place, path, sizeof(place));
+    LogMsg(LOG_ERROR, "Unable to open archive '%S' (%u)", path, error);
+    StrPrintfA(text, sizeof(text), "The game's content cannot be opened:\n%s\n%s",
+               static_cast<const char *>(place), WhyNoArchive(error));
+    MainRefuseStart(text);
+}
+
+static DnWindow * s_repair;
+
+static HArchive OpenRepaired(const char16_t * path, u32 * error) {
+    DnWindow window("Repairing the game's content ...");
+    s_repair = &window;
+    return FileOpenArchive(path, FILE_OPEN_READ | FILE_OPEN_WRITE, error, [](u32 done, u32 all) {
+        s_repair->Show(static_cast<f32>(done) / static_cast<f32>(all));
+    });
+}
+
+static bool IsThere(const char16_t * path) {
+    HostFile * const file = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ | HOST_FILE_SHARE_WRITE);
+    if (file) HostFileClose(file);
+    return file;
+}
+
+static bool OpenArchive() {
+    char16_t path[MAX_PATH];
+    u32      error;
+    PathGetProgramDir(path, ArrayLength(path));
+    StrAppend(path, ProductGetShortName(), ArrayLength(path));
+    StrAppend(path, u".dat", ArrayLength(path));
+    s_wasEmpty = !IsThere(path);
+    s_archive = OpenRepaired(path, &error);
+    if (s_archive)
+        FileSetDefaultArchive(s_archive);
+    else
+        SayNoArchive(path, error);
+    return s_archive != nullptr;
+}
+
+bool DnOpen() {
+    bool timedOut = false;
+    if (!OsPatchApply()) return false;
+    if (!OsSingleInstance(ProductGetName(), &timedOut)) return OpenArchive();
+    if (timedOut)
+        OsMessageBox(ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), ConstTextEmbGet(CONST_TEXT_STILL_RUNNING));
+    return false;
+}
+
+void DnArchiveClose() {
+    if (!s_archive) return;
+    FileSetDefaultArchive(nullptr);
+    HandleClose(std::exchange(s_archive, nullptr));
+}

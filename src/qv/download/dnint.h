@@ -1,0 +1,27 @@
+// dnint.h - what the files of this folder share.
+#pragma once
+#include "base/os/dialog/oswindow.h"
+
+bool DnArchiveWasEmpty();  // there was none: the program runs here for the first time
+void DnArchiveClose();
+
+// Who waits for longer than a moment sees how far it is.
+class DnWindow final : public OsWindow {
+public:
+    explicit DnWindow(const char * text, bool isClosable = false) : m_text(text), m_isClosable(isClosable) {}
+    bool Show(f32 part);  // 0 to 1; false: the player has closed it
+
+private:
+    static constexpr i32 WIDTH = 320, HEIGHT = 72;
+
+    void OnPaint(u8 * bits, u32 width) override;
+
+    const char * m_text;
+    bool         m_isClosable;
+    bool         m_isBegun = false;
+    bool         m_isShown = false;
+    bool         m_wasOpen = false;
+    bool         m_hasFont = false;
+    u32          m_startMs = 0;
+    f32          m_part = 0;
+};

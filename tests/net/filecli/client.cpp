@@ -1,0 +1,135 @@
+// The archive of a client, with the sandbox's file server: sound, changed, and lying.
+#include "base/archive/file.h"
+#include "base/rtl/owner.h"
+#include "net/filecli/fileclient.h"
+#include "net/services/netconfig.h"
+#include "sandbox/peer/server/peer.h"
+#include "testlib/loglines.h"
+#include "testlib/path.h"
+#include "testlib/test.h"
+#include <map>
+
+class Files : public testing::Test {
+protected:
+    Files() : m_peer({.keys = "build/check"}) {
+        TestWriteFile(m_folder.File("Qv.ini"), m_peer.GetConfig().data(), m_peer.GetConfig().size());
+        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
+        m_archive =
+            FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+        FileSetDefaultArchive(m_archive);
+        m_param.addr = m_peer.GetAddress();
+        EXPECT_TRUE(NetConfigGetReleaseKey(&m_param.releaseKey));
+    }
+    ~Files() override {
+        FileSetDefaultArchive(nullptr);
+        HandleClose(m_archive);
+        NetConfigSetPath(u"");
+    }
+
+    std::vector<u8> Some(u32 bytes) {
+        std::vector<u8> data(bytes);
+        for (u8 & each : data) each = static_cast<u8>(m_random.Below(20));
+        return data;
+    }
+    void Put(u32 id, u32 bytes, FileSet set = FILE_SET_DEMAND) {
+        m_published[id] = Some(bytes);
+        m_peer.Run([&] { m_peer.Files().Put(id, m_published[id], set); });
+    }
+    static std::vector<u8> Read(u32 id) {
+        const HandleOwner<HFile> file(FileOpenId(id, FILE_OPEN_READ));
+        u32                      bytes = 0;
+        const auto *             data = file ? static_cast<const u8 *>(FileLock(file, &bytes)) : nullptr;
+        std::vector<u8>          content(data, data + bytes);
+        if (data) FileUnlock(file, data);
+        return content;
+    }
+    static void Write(u32 id, const std::vector<u8> & data, u32 stream = 0) {
+        const HandleOwner<HFile> file(FileOpenArchiveId(nullptr, id, stream, FILE_OPEN_WRITE));
+        EXPECT_TRUE(FileWrite(file, data.data(), static_cast<u32>(data.size())));
+    }
+    static bool Ends(FileClient & client, u32 id) {  // one way or the other
+        return TestUntil([&] { return client.GetStatus(id) != FileStatus::COMING; });
+    }
+    u32 Sent() {
+        u32 sent = 0;
+        m_peer.Run([&] { sent = std::exchange(m_peer.Files().sentFiles, 0); });
+        return sent;
+    }
+
+    TestRandom                     m_random;
+    TestFolder                     m_folder;
+    Peer                           m_peer;
+    HArchive                       m_archive = nullptr;
+    FileClientParam                m_param;
+    std::map<u32, std::vector<u8>> m_published;
+};
+
+TEST_F(Files, ComeOnceAndAgainWhenTheyChange) {
+    for (u32 id = 100; id < 160; ++id)
+        Put(id, m_random.Below(60000), id < 120 ? FILE_SET_START : FILE_SET_DEMAND);
+    Put(200, 3000000);
+    Put(201, 5000, FILE_SET_BASE);
+    Write(3, {1, 2, 3});  // the player's
+    {
+        FileClient client(m_param);
+        ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
+        EXPECT_EQ(Sent(), 20u);
+        const u32 wanted[] = {0, 130, 200, 77777};
+        client.Request(4, wanted, FILE_PRIORITY_FIRST);
+        client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);
+        for (const u32 id : {130u, 200u, 201u}) {
+            ASSERT_TRUE(Ends(client, id));
+            EXPECT_EQ(Read(id), m_published[id]) << id;
+        }
+        EXPECT_EQ(client.GetStatus(77777), FileStatus::NOT_TO_BE_HAD);
+        ASSERT_TRUE(TestUntil([&] { return !client.GetProgress().filesLeft; }));
+        ASSERT_TRUE(TestUntil([&] { return FileExists(nullptr, FILE_ID_OF_INDEX); }));
+        EXPECT_EQ(Sent(), 3u);
+    }
+    for (const u32 id : {105u, 130u, 201u}) Write(id, {9}, 1);  // made from them
+    Put(105, 30000, FILE_SET_START);
+    Put(130, 30000);
+    Put(201, 5100, FILE_SET_BASE);
+    m_peer.Run([&] { m_peer.Files().Remove(106); });
+    FileClient client(m_param);
+    ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
+    ASSERT_TRUE(TestUntil([&] { return !client.GetProgress().filesLeft && Read(201) == m_published[201]; }));
+    EXPECT_EQ(Sent(), 2u);
+    EXPECT_EQ(Read(105), m_published[105]);
+    for (const u32 id : {105u, 130u, 201u}) EXPECT_FALSE(FileExists(nullptr, id, 1)) << id;
+    EXPECT_FALSE(FileExists(nullptr, 130)) << "it comes when somebody wants it";
+    EXPECT_FALSE(FileExists(nullptr, 106));
+    EXPECT_EQ(Read(3), (std::vector<u8>{1, 2, 3}));
+}
+
+TEST_F(Files, NothingButWhatIsPublished) {
+    LogLines lines;
+    for (u32 id = 100; id < 140; ++id) Put(id, 20000);
+    Put(3, 10, FILE_SET_START);
+    Write(3, {1, 2, 3});
+    m_peer.Run([&] {
+        for (u32 id = 101; id < 107; ++id) m_peer.Files().Spoil(id, static_cast<PeerFileFault>(id - 100));
+        m_peer.Files().packing = FILE_PACKING_DICTIONARY;
+    });
+    FileClient client(m_param);
+    for (u32 id = 100; id < 140; ++id)
+        client.Request(1, &id, m_random.OneIn(2) ? FILE_PRIORITY_USUAL : FILE_PRIORITY_FIRST);
+    for (u32 id = 100; id < 140; ++id) {
+        ASSERT_TRUE(Ends(client, id)) << id;
+        if (client.GetStatus(id) == FileStatus::THERE)
+            EXPECT_EQ(Read(id), m_published[id]) << id;
+        else
+            EXPECT_EQ(id, 100u + PEER_FILE_MISSING);
+    }
+    EXPECT_EQ(Read(3), (std::vector<u8>{1, 2, 3}));
+}
+
+TEST_F(Files, AForgedIndexChangesNothing) {
+    Put(100, 10, FILE_SET_START);
+    Write(100, {5});
+    m_peer.Run([&] { m_peer.Files().SpoilIndex(true); });
+    FileClient client(m_param);
+    ASSERT_TRUE(TestUntil([&] { return client.GetFailures() != 0; }));
+    EXPECT_FALSE(client.HasIndex());
+    EXPECT_EQ(Read(100), std::vector<u8>{5});
+}
