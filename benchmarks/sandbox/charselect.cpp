@@ -1,0 +1,43 @@
+// Eight characters on the select screen, each alive on his card: what a picture costs before the device draws it.
+#include "bench.h"
+#include "benchmarks/engine/benchframes.h"
+#include "benchmarks/sandbox/benchcontent.h"
+#include "host/system/clock.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constpregame.h"
+#include "qv/ui/char/uichportrait.h"
+#include <algorithm>
+
+BENCH(CharSelect) {
+    constexpr u32      CHARACTERS = 8, PICTURES = 300;
+    constexpr f64      WANTED_SECONDS = 0.016 * 0.15;  // a share of a frame
+    constexpr f32      STEP = 1.0f / 60;
+    const BenchContent content;
+    BenchFramesStart();
+    f64 seconds = 0;
+    {
+        UiCharModelRef              figures[CHARACTERS];
+        UiCharPortrait              portraits[CHARACTERS];
+        const HandleOwner<HGrModel> land = UiCharPortraitMakeGround(PREGAME_REGIONS[0]);
+        for (u32 i = 0; i < CHARACTERS; ++i) {
+            figures[i] = std::make_shared<UiCharPreviewModel>();
+            figures[i]->SetAppearance(CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, i + 1));
+            figures[i]->DressStarter(1, i);
+            portraits[i].Make({256, 256});
+        }
+        for (u32 picture = 0; picture < PICTURES; ++picture) {
+            const u64 start = HostCounter();
+            CpsUpdate(STEP);
+            ModelTick(STEP);
+            for (u32 i = 0; i < CHARACTERS; ++i) {
+                figures[i]->Update(STEP);
+                portraits[i].Draw(*figures[i], land, UI_CHAR_PORTRAIT_HEAD);
+            }
+            UiCharPortraitsEnd();
+            GrDeviceEndFrame(nullptr);
+            seconds += static_cast<f64>(HostCounter() - start) / HOST_COUNTER_FREQUENCY;
+        }
+    }
+    CpsShutdown();
+    BenchReport("select_pictures_per_s", PICTURES / seconds, 1 / WANTED_SECONDS, 1);
+}
