@@ -238,6 +238,10 @@ static bool ReadLayers(const DdiChunk & chunk, const GrMaterialHeader & header, 
         i32 & texArray = layers->texArray[i];
         if (texArray < GR_COORDS_POSITION && texArray != GR_COORDS_REFLECT) texArray = GR_COORDS_NORMAL;
         if (texArray >= static_cast<i32>(GR_MAX_TEX_ARRAYS)) return false;
+        if (texArray < 0)  // generated coordinates have three parts
+            layers->flags[i] |= DDI_TEXFLAG_PROCEDURAL_3D;
+        else
+            layers->flags[i] &= ~GR_TEXFLAG_PROCEDURAL_3D_COORDS;
         const i32 transform = layers->texTransform[i];
         if (transform != -1 && static_cast<u32>(transform) >= transforms) return false;
         const i32 slot = layers->slot[i];

@@ -301,6 +301,14 @@ TEST(GrMat, Files) {
     EXPECT_EQ(stages[0].slot, 1);  // the file's slot, not the layer
     EXPECT_EQ(stages[0].texTransform, 6);
     EXPECT_EQ(stages[count - 1].colorOp, u32{GR_TEXOP_BLEND_ALPHA});  // 6 in files
+    EXPECT_FALSE(stages[0].flags & DDI_TEXFLAG_PROCEDURAL_3D);
+    const HGrMaterial mirror = create(MaterialFile({{6, -1, 0, 0x400 | 0x800, 1}}), 2);
+    count = 7;
+    ASSERT_TRUE(
+        DdiShaderGetPass(GrMaterialOfHandle(mirror)->Shader().Id(), 0, &count, stages, &flags, &last));
+    EXPECT_TRUE(stages[0].flags & DDI_TEXFLAG_PROCEDURAL_3D) << "generated coordinates have three parts";
+    EXPECT_TRUE(stages[0].flags & GR_TEXFLAG_PROCEDURAL_3D_COORDS);
+    HandleClose(mirror);
 
     HGrMaterial same = create(file, 2);
     EXPECT_EQ(GrMaterialOfHandle(same), material);
