@@ -94,7 +94,7 @@ static void CreateModel(MapWater * water) {
     const TextureOwner floating =
         pattern[0] ? GrTextureCreateFromFile(pattern, 0) : GrTextureCreateSolid(WHITE);
     const HGrTexture    textures[] = {waves, water->mirror, floating};
-    constexpr i32       TRANSFORMS[] = {0, 1, 2};
+    constexpr i32       TRANSFORMS[] = {0, 1, 2, 3};
     const MaterialOwner material =
         GrMaterialCreateFromData(g_material_waterfull.bytes, g_material_waterfull.data, ArrayLength(textures),
                                  textures, ArrayLength(TRANSFORMS), TRANSFORMS, GR_MATERIAL_DISABLE_CULLING);
@@ -136,13 +136,15 @@ u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f &, const Coord3f
 
 f32 MapWaterGetSurface(const MapWater * water) { return water->surfaceZ; }
 
-// Which place of a repeating picture lies where, in the space of the sky's view.
-static void SetPlace(HGrModel model, u32 index, const Coord3f & eye, f32 scale, const Coord2f & drift) {
+// Which place of a repeating picture lies where, in the space of the sky's view; or of the eye.
+static void SetPlace(HGrModel model, u32 index, const Coord3f & eye, f32 scale, const Coord2f & drift,
+                     bool isFromEye = false) {
     const auto offset = [=](f32 at, f32 by) { return std::fmod(at * scale, 1.0f) + by; };
     GrTransformPush(GR_TRANSFORM_TEXTURE);
     GrTransformLoad(GR_TRANSFORM_TEXTURE, GrMatrixFromRows({{scale, 0, 0, offset(eye.x, drift.x)},
                                                             {0, scale, 0, offset(eye.y, drift.y)},
                                                             {0, 0, scale, 0}}));
+    if (isFromEye) GrTransformMultiplyInverseView(GR_TRANSFORM_TEXTURE);
     GrModelSetTexTransform(model, index);
     GrTransformPop(GR_TRANSFORM_TEXTURE);
 }
@@ -188,7 +190,9 @@ void MapWaterAddModel(MapWater * water, const Coord3f & eye, TArray<HGrModel> * 
     const HGrModel model = water->model;
     SetPlace(model, 0, eye, water->look.perturbScale * PERTURB_SCALE, water->perturbDrift);
     SetMirror(model, 1);
-    SetPlace(model, 2, eye, water->look.patternScale * PATTERN_SCALE, water->patternDrift);
+    for (const u32 index : {2, 3})
+        SetPlace(model, index, eye, water->look.patternScale * PATTERN_SCALE, water->patternDrift,
+                 index == 3);
     SetConstants(*water, eye);
     GrModelSetColor(model, water->look.absorptionColor);
     EnvPlace(model, {0, 0, water->surfaceZ});
