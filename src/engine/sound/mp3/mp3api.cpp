@@ -1,0 +1,189 @@
+#include "engine/sound/mp3/mp3api.h"
+#include "engine/sound/mp3/mp3int.h"
+#include <algorithm>
+
+constexpr u32 SEARCH_BYTES = 4096;  // how much that is no frame may lie in front of one
+constexpr u32 LAYER_3 = 1, MODE_MONO = 3;
+constexpr u32 STORE_BYTES = 8192, STORE_MOVE = 4096, STORE_SLACK = sizeof(Mp3Stream::store) - STORE_BYTES;
+
+static bool s_started;
+
+void Mp3Startup() {
+    if (s_started) return;
+    Mp3SpectrumStartup();
+    Mp3SynthStartup();
+    s_started = true;
+}
+
+// False when it is no header.
+static bool ReadHeader(const u8 * data, Mp3Header * header) {
+    const u32 word = static_cast<u32>(data[0]) << 24 | data[1] << 16 | data[2] << 8 | data[3];
+    if (word >> 21 != 0x7FF) return false;
+    header->mpeg25 = !(word >> 20 & 1);
+    header->mpeg1 = word >> 19 & 1;
+    header->crc = !(word >> 16 & 1);
+    header->bitrateIndex = word >> 12 & 15;
+    header->rateIndex = word >> 10 & 3;
+    header->padding = word >> 9 & 1;
+    header->mode = word >> 6 & 3;
+    header->modeExtension = word >> 4 & 3;
+    return (word >> 17 & 3) == LAYER_3 && header->bitrateIndex != 15 && header->rateIndex != 3;
+}
+
+static void ReadGranuleInfo(bool mpeg1, Mp3Bits * bits, Mp3Granule * granule) {
+    *granule = {};
+    granule->bits = bits->Read(12);
+    granule->pairs = bits->Read(9);
+    granule->globalGain = bits->Read(8);
+    granule->scaleCompress = bits->Read(mpeg1 ? 4 : 9);
+    granule->windowSwitching = bits->ReadFlag();
+    if (granule->windowSwitching) {
+        granule->blockType = bits->Read(2);
+        granule->mixed = bits->ReadFlag();
+        for (u32 i = 0; i < 2; ++i) granule->tables[i] = bits->Read(5);
+        for (u32 & gain : granule->windowGain) gain = bits->Read(3);
+    } else {
+        for (u32 & table : granule->tables) table = bits->Read(5);
+        granule->region0Count = bits->Read(4);
+        granule->region1Count = bits->Read(3);
+    }
+    if (mpeg1) granule->preflag = bits->ReadFlag();
+    granule->scaleShift = bits->Read(1);
+    granule->quadrupleTable = bits->Read(1);
+}
+
+// What stands between a header and its main data.
+static bool ReadSideInfo(Mp3Stream * stream) {
+    const Mp3Header & header = stream->header;
+    const bool        mono = header.mode == MODE_MONO, mpeg1 = header.mpeg1;
+    const u32         bytes = mpeg1 ? mono ? 17 : 32 : mono ? 9 : 17;
+    if (stream->sourceBytes - stream->position < bytes) return false;
+    u8 info[32 + 8] = {};
+    std::memcpy(info, stream->source + stream->position, bytes);
+    stream->position += bytes;
+
+    stream->channels = mono ? 1 : 2;
+    stream->granules = mpeg1 ? 2 : 1;
+    Mp3Bits bits{info, 0};
+    stream->mainDataBegin = bits.Read(mpeg1 ? 9 : 8);
+    bits.Read(mpeg1 ? mono ? 5 : 3 : mono ? 1 : 2);  // the encoder's own
+    for (u32 channel = 0; mpeg1 && channel < stream->channels; ++channel)
+        for (bool & shared : stream->sharedScales[channel]) shared = bits.ReadFlag();
+    for (u32 granule = 0; granule < stream->granules; ++granule)
+        for (u32 channel = 0; channel < stream->channels; ++channel)
+            ReadGranuleInfo(mpeg1, &bits, &stream->granule[granule][channel]);
+
+    stream->sampleRate = MP3_RATES[Mp3Version(header)][header.rateIndex];
+    const u32 frame =
+        MP3_BITRATES[mpeg1][header.bitrateIndex] * 1000u * (mpeg1 ? 144 : 72) / stream->sampleRate;
+    const u32 used = 4 + (header.crc ? 2 : 0) + bytes;
+    stream->frameBytes = std::max(frame + header.padding, used) - used;
+    return true;
+}
+
+// Goes on from the position, over anything that is no frame of this stream, and stops at the main data.
+static bool FindFrame(Mp3Stream * stream) {
+    const u32 left = stream->sourceBytes - stream->position;
+    const u32 end = stream->position + std::min(left, SEARCH_BYTES + 1);
+    for (u32 at = stream->position; at + 4 <= end; ++at) {
+        Mp3Header header;
+        if (!ReadHeader(stream->source + at, &header)) continue;
+        const Mp3Header & first = stream->first;
+        if (stream->opened && (header.mpeg1 != first.mpeg1 || header.mpeg25 != first.mpeg25 ||
+                               header.rateIndex != first.rateIndex))
+            continue;
+        if (!stream->opened) stream->first = header;
+        stream->opened = true;
+        stream->header = header;
+        stream->position = std::min(at + 4 + (header.crc ? 2 : 0), stream->sourceBytes);
+        return ReadSideInfo(stream);
+    }
+    return false;
+}
+
+// Adds the frame's main data to what is stored. False when the frame begins in data that never came.
+static bool StoreMainData(Mp3Stream * stream, Mp3Bits * bits) {
+    if (stream->storedBytes + stream->frameBytes >= STORE_BYTES - 4) {
+        std::memmove(stream->store, stream->store + STORE_MOVE, STORE_BYTES - STORE_MOVE);
+        stream->storedBytes -= STORE_MOVE;
+    }
+    const u32 before = stream->storedBytes;
+    const u32 given = std::min(stream->frameBytes, stream->sourceBytes - stream->position);
+    std::memcpy(stream->store + before, stream->source + stream->position, given);
+    std::memset(stream->store + before + given, 0, stream->frameBytes - given + STORE_SLACK);
+    stream->position += given;
+    stream->storedBytes += stream->frameBytes;
+    if (before < stream->mainDataBegin) return false;
+    *bits = {stream->store, (before - stream->mainDataBegin) * 8};
+    return true;
+}
+
+static void DecodeGranule(Mp3Stream * stream, u32 granule, Mp3Bits * bits, i16 (*samples)[2 * MP3_LINES]) {
+    f32 spectrum[2][MP3_LINES];
+    u32 lines = 0;
+    for (u32 channel = 0; channel < stream->channels; ++channel)
+        lines = std::max(lines, Mp3ReadSpectrum(stream, granule, channel, bits, spectrum[channel]));
+    if (stream->channels == 2) Mp3Stereo(*stream, granule, spectrum[0], spectrum[1]);
+    for (u32 channel = 0; channel < stream->channels; ++channel)
+        Mp3Synthesize(stream, granule, channel, spectrum[channel], lines,
+                      samples[channel] + granule * MP3_LINES);
+}
+
+// A frame may have other channels than the first one, whose number the listener was promised.
+static void WriteSamples(const i16 (*samples)[2 * MP3_LINES], u32 count, u32 channels, u32 outputChannels,
+                         u8 * output) {
+    i16 mixed[2 * 2 * MP3_LINES];
+    if (outputChannels == 2) {
+        const i16 * const right = samples[channels - 1];
+        for (u32 i = 0; i < count; ++i) {
+            mixed[2 * i] = samples[0][i];
+            mixed[2 * i + 1] = right[i];
+        }
+    } else
+        for (u32 i = 0; i < count; ++i)
+            mixed[i] = static_cast<i16>((samples[0][i] + samples[channels - 1][i]) / 2);
+    std::memcpy(output, mixed, count * outputChannels * sizeof(i16));
+}
+
+bool Mp3Open(Mp3Stream * stream, const void * data, u32 bytes, SndWaveFormat * format) {
+    if (!VERIFY(s_started) || !VERIFY(stream)) return false;
+    std::memset(stream, 0, sizeof(*stream));
+    stream->source = static_cast<const u8 *>(data);
+    stream->sourceBytes = bytes;
+    if (!FindFrame(stream)) return false;
+    stream->position = 0;
+    stream->outputChannels = stream->channels;
+    if (format) {
+        const u16 blockAlign = static_cast<u16>(stream->channels * sizeof(i16));
+        *format = {SND_FORMAT_PCM,
+                   static_cast<u16>(stream->channels),
+                   stream->sampleRate,
+                   stream->sampleRate * blockAlign,
+                   blockAlign,
+                   16,
+                   0};
+    }
+    return true;
+}
+
+Mp3Result Mp3Decode(Mp3Stream * stream, u8 ** output, u32 * outputBytes) {
+    if (!VERIFY(s_started) || !VERIFY(stream) || !VERIFY(output) || !VERIFY(outputBytes)) return MP3_END;
+    Mp3Bits bits;
+    if (!FindFrame(stream) || !StoreMainData(stream, &bits)) return MP3_END;
+    i16 samples[2][2 * MP3_LINES];
+    for (u32 granule = 0; granule < stream->granules; ++granule)
+        DecodeGranule(stream, granule, &bits, samples);
+
+    const u32 count = stream->granules * MP3_LINES;
+    const u32 bytes = count * stream->outputChannels * static_cast<u32>(sizeof(i16));
+    if (bytes > *outputBytes) return MP3_NO_ROOM;
+    WriteSamples(samples, count, stream->channels, stream->outputChannels, *output);
+    *output += bytes;
+    *outputBytes -= bytes;
+    return MP3_DECODED;
+}
+
+u32 Mp3GetFrameBytes(u32 sampleRate, u32 channels, u32 bytesPerSample) {
+    if (!VERIFY(channels == 1 || channels == 2) || !VERIFY(bytesPerSample == 2)) return 0;
+    return (sampleRate < 32000 ? MP3_LINES : 2 * MP3_LINES) * channels * bytesPerSample;
+}

@@ -1,0 +1,257 @@
+#include "engine/sound/mp3/mp3int.h"
+#include <algorithm>
+#include <cmath>
+
+// A code is looked up eight bits at first, then four at a time.
+struct CodeEntry {
+    u16 next;  // where the longer codes go on, or 0
+    u8  bits;  // of the code that belong to this step
+    u8  value;
+};
+constexpr u32 ROOT_BITS = 8, STEP_BITS = 4;
+constexpr u32 CODE_ENTRIES = 8304;  // what the codes take, exactly
+
+constexpr i32 MAX_VALUE = 15 + (1 << 13) - 1;
+constexpr i32 LOWEST_GAIN = -400;  // in quarters of a power of two, as all gains here
+
+static CodeEntry s_codes[CODE_ENTRIES];
+static u32       s_books[MP3_BOOKS];           // the root of each
+static f32       s_powers[2 * MAX_VALUE + 1];  // value^(4/3), from -MAX_VALUE up
+static f32       s_gains[512];
+
+static u32 AddCode(u32 root, const Mp3Code & code, u32 used) {
+    u32 at = root, width = ROOT_BITS, left = code.bits;
+    while (left > width) {
+        CodeEntry & entry = s_codes[at + (code.code >> (left - width) & ((1u << width) - 1))];
+        if (!entry.next) {
+            entry = {static_cast<u16>(used), static_cast<u8>(width), 0};
+            used += 1u << STEP_BITS;
+        }
+        at = entry.next;
+        left -= width;
+        width = STEP_BITS;
+    }
+    const u32 ends = width - left;  // bits that belong to what follows
+    const u32 first = (code.code & ((1u << left) - 1)) << ends;
+    std::fill_n(&s_codes[at + first], 1u << ends, CodeEntry{0, static_cast<u8>(left), code.value});
+    return used;
+}
+
+void Mp3SpectrumStartup() {
+    u32 used = 0;
+    for (u32 book = 0; book < MP3_BOOKS; ++book) {
+        s_books[book] = used;
+        used += 1u << ROOT_BITS;
+        for (u32 i = 0; i < MP3_CODE_BOOKS[book].count; ++i)
+            used = AddCode(s_books[book], MP3_CODE_BOOKS[book].codes[i], used);
+    }
+    for (i32 i = -MAX_VALUE; i <= MAX_VALUE; ++i)
+        s_powers[i + MAX_VALUE] = static_cast<f32>(i * std::cbrt(std::abs(static_cast<f64>(i))));
+    for (u32 i = 0; i < ArrayLength(s_gains); ++i)
+        s_gains[i] = static_cast<f32>(std::exp2((static_cast<i32>(i) + LOWEST_GAIN) / 4.0));
+}
+
+// Takes a code off the window, and gives its value. The longest has 19 bits.
+static u32 DecodeCode(u32 root, u64 * window, u32 * used) {
+    CodeEntry entry = s_codes[root + (*window >> (64 - ROOT_BITS))];
+    while (entry.next) {
+        *window <<= entry.bits;
+        *used += entry.bits;
+        entry = s_codes[entry.next + (*window >> (64 - STEP_BITS))];
+    }
+    *window <<= entry.bits;
+    *used += entry.bits;
+    return entry.value;
+}
+
+static i16 DecodeValue(u32 value, u32 extraBits, u64 * window, u32 * used) {
+    if (value == 15 && extraBits) {
+        value += static_cast<u32>(*window >> (64 - extraBits));
+        *window <<= extraBits;
+        *used += extraBits;
+    }
+    if (!value) return 0;
+    const bool negative = *window >> 63;
+    *window <<= 1;
+    ++*used;
+    return static_cast<i16>(negative ? -static_cast<i32>(value) : static_cast<i32>(value));
+}
+
+static void DecodePairs(const Mp3PairTable & table, Mp3Bits * bits, i16 * values, u32 count) {
+    if (table.book == MP3_NO_BOOK) {
+        std::fill_n(values, count, i16{0});
+        return;
+    }
+    const u32 root = s_books[table.book];
+    for (u32 i = 0; i < count; i += 2) {
+        u64       window = bits->Peek();
+        u32       used = 0;
+        const u32 pair = DecodeCode(root, &window, &used);
+        values[i] = DecodeValue(pair >> 4, table.extraBits, &window, &used);
+        values[i + 1] = DecodeValue(pair & 15, table.extraBits, &window, &used);
+        bits->position += used;
+    }
+}
+
+// Four values of at most 1 each, up to the end of the granule's bits. Gives the lines reached.
+static u32 DecodeQuadruples(bool plainCodes, Mp3Bits * bits, u32 end, i16 * values, u32 line) {
+    while (bits->position < end && line < MP3_LINES) {
+        u64 window = bits->Peek();
+        u32 used = 0, ones;
+        if (plainCodes) {
+            ones = ~static_cast<u32>(window >> 60) & 15;
+            window <<= 4;
+            used = 4;
+        } else
+            ones = DecodeCode(s_books[MP3_BOOK_QUADRUPLES], &window, &used);
+        for (u32 bit = 8; bit; bit >>= 1) values[line++] = DecodeValue((ones & bit) != 0, 0, &window, &used);
+        bits->position += used;
+    }
+    return std::min(line, MP3_LINES);
+}
+
+static u32 DecodeValues(const Mp3Granule & granule, const Mp3Bands & bands, Mp3Bits * bits, u32 end,
+                        i16 values[MP3_LINES + 4]) {
+    const u32 pairLines = std::min(granule.pairs * 2, MP3_LINES);
+    u32       region1, region2 = pairLines;
+    if (!granule.windowSwitching) {
+        region1 = bands.longBand[std::min(granule.region0Count + 1, 22u)];
+        region2 = bands.longBand[std::min(granule.region0Count + granule.region1Count + 2, 22u)];
+    } else if (granule.blockType == MP3_SHORT && !granule.mixed)
+        region1 = bands.shortBand[3] * 3u;
+    else
+        region1 = bands.longBand[8];
+
+    const u32 starts[] = {0, std::min(region1, pairLines), std::min(region2, pairLines), pairLines};
+    for (u32 region = 0; region < 3; ++region)
+        DecodePairs(MP3_PAIR_TABLES[granule.tables[region]], bits, values + starts[region],
+                    starts[region + 1] - starts[region]);
+    return DecodeQuadruples(granule.quadrupleTable != 0, bits, end, values, pairLines);
+}
+
+static void ReadScales(const Mp3Stream & stream, u32 granule, u32 channel, Mp3Bits * bits,
+                       Mp3ScaleFactors * scales) {
+    const Mp3Granule & info = stream.granule[granule][channel];
+    const u8 * const   sizes = MP3_SCALE_BITS[info.scaleCompress];
+    std::memset(scales->longNone, 7, sizeof(scales->longNone));
+    std::memset(scales->shortNone, 7, sizeof(scales->shortNone));
+
+    if (info.blockType == MP3_SHORT) {
+        if (info.mixed)
+            for (u32 band = 0; band < 8; ++band)
+                scales->longBand[band] = static_cast<u8>(bits->Read(sizes[0]));
+        for (u32 band = info.mixed ? MP3_FIRST_MIXED_BAND : 0; band < 12; ++band)
+            for (u8 & scale : scales->shortBand[band]) scale = static_cast<u8>(bits->Read(sizes[band >= 6]));
+        return;
+    }
+    static constexpr u32 PARTS[] = {0, 6, 11, 16, 21};
+    for (u32 part = 0; part < 4; ++part)
+        for (u32 band = PARTS[part]; band < PARTS[part + 1]; ++band)
+            scales->longBand[band] = granule && stream.sharedScales[channel][part]
+                                         ? stream.scales[0][channel].longBand[band]
+                                         : static_cast<u8>(bits->Read(sizes[part >= 2]));
+}
+
+// The four parts of MPEG-2, and how many bits a scale factor has in each.
+struct ScaleLayout {
+    u32 row;  // of MP3_SCALE_COUNTS
+    u32 bits[4];
+};
+
+static ScaleLayout GetScaleLayout(u32 compress) {
+    if (compress < 400)
+        return {0, {(compress >> 4) / 5, (compress >> 4) % 5, compress % 16 >> 2, compress % 4}};
+    compress -= 400;
+    if (compress < 100) return {1, {(compress >> 2) / 5, (compress >> 2) % 5, compress % 4, 0}};
+    compress -= 100;
+    return {2, {compress / 3, compress % 3, 0, 0}};
+}
+
+static ScaleLayout GetIntensityLayout(u32 compress) {
+    if (compress < 180) return {3, {compress / 36, compress % 36 / 6, compress % 6, 0}};
+    compress -= 180;
+    if (compress < 64) return {4, {compress >> 4, compress % 16 >> 2, compress % 4, 0}};
+    compress -= 64;
+    return {5, {compress / 3, compress % 3, 0, 0}};
+}
+
+static void ReadScalesMpeg2(Mp3Stream * stream, u32 channel, Mp3Bits * bits, Mp3ScaleFactors * scales) {
+    Mp3Granule & info = stream->granule[0][channel];
+    const bool   intensity = channel == 1 && stream->header.modeExtension & 1;
+    if (intensity)
+        stream->wideIntensity = info.scaleCompress & 1;
+    else
+        info.preflag = info.scaleCompress >= 500;
+
+    const ScaleLayout layout =
+        intensity ? GetIntensityLayout(info.scaleCompress / 2) : GetScaleLayout(info.scaleCompress);
+    const bool       isShort = info.blockType == MP3_SHORT;
+    const u8 * const counts = MP3_SCALE_COUNTS[layout.row][!isShort ? 0 : info.mixed ? 2 : 1];
+    u32              longBands = !isShort ? 21 : info.mixed ? 6 : 0, longBand = 0;
+    u32              shortBand = info.mixed ? MP3_FIRST_MIXED_BAND : 0, window = 0;
+    for (u32 part = 0; part < 4; ++part) {
+        const u32 size = layout.bits[part];
+        const u8  none = static_cast<u8>((1u << size) - 1);
+        for (u32 i = 0; i < counts[part]; ++i) {
+            const u8 scale = static_cast<u8>(bits->Read(size));
+            if (longBand < longBands) {
+                scales->longBand[longBand] = scale;
+                scales->longNone[longBand++] = none;
+            } else {
+                scales->shortBand[shortBand][window] = scale;
+                scales->shortNone[shortBand] = none;
+                if (++window == 3) ++shortBand, window = 0;
+            }
+        }
+    }
+}
+
+static void Requantize(const i16 * values, u32 start, u32 end, i32 gain, f32 * spectrum) {
+    const f32 factor = s_gains[gain - LOWEST_GAIN];
+    for (u32 line = start; line < end; ++line) spectrum[line] = s_powers[values[line] + MAX_VALUE] * factor;
+}
+
+static void RequantizeAll(const Mp3Granule & granule, const Mp3ScaleFactors & scales, const Mp3Bands & bands,
+                          const i16 * values, u32 lines, f32 * spectrum) {
+    const i32  gain = static_cast<i32>(granule.globalGain) - 210, step = granule.scaleShift ? 4 : 2;
+    const bool isShort = granule.blockType == MP3_SHORT;
+    const u32  longLines = !isShort ? lines : granule.mixed ? std::min(lines, MP3_MIXED_LINES) : 0;
+    for (u32 band = 0; band < 22 && bands.longBand[band] < longLines; ++band) {
+        const i32 scale = scales.longBand[band] + (granule.preflag ? MP3_PREEMPHASIS[band] : 0);
+        Requantize(values, bands.longBand[band], std::min<u32>(bands.longBand[band + 1], longLines),
+                   gain - step * scale, spectrum);
+    }
+    if (!isShort) return;
+
+    u32 line = longLines;
+    for (u32 band = granule.mixed ? MP3_FIRST_MIXED_BAND : 0; band < 13; ++band)
+        for (u32 window = 0; window < 3; ++window) {
+            const u32 end = std::min<u32>(line + bands.shortBand[band + 1] - bands.shortBand[band], lines);
+            Requantize(values, line, end,
+                       gain - 8 * static_cast<i32>(granule.windowGain[window]) -
+                           step * scales.shortBand[band][window],
+                       spectrum);
+            line = end;
+        }
+    std::fill(spectrum + line, spectrum + lines, 0.0f);  // the bands of mixed blocks end early at 8 kHz
+}
+
+u32 Mp3ReadSpectrum(Mp3Stream * stream, u32 granule, u32 channel, Mp3Bits * bits, f32 spectrum[MP3_LINES]) {
+    const Mp3Granule & info = stream->granule[granule][channel];
+    const Mp3Bands &   bands = Mp3GetBands(stream->header);
+    Mp3ScaleFactors *  scales = &stream->scales[granule][channel];
+    const u32          end = bits->position + info.bits;
+
+    *scales = {};
+    if (stream->header.mpeg1)
+        ReadScales(*stream, granule, channel, bits, scales);
+    else
+        ReadScalesMpeg2(stream, channel, bits, scales);
+
+    i16       values[MP3_LINES + 4];  // the last quadruple may end behind the spectrum
+    const u32 lines = DecodeValues(info, bands, bits, end, values);
+    bits->position = end;
+    RequantizeAll(info, *scales, bands, values, lines, spectrum);
+    std::fill(spectrum + lines, spectrum + MP3_LINES, 0.0f);
+    return lines;
+}

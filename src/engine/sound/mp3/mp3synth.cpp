@@ -1,0 +1,210 @@
+// Each step exists once, for one value or for four at a time: both forms add in the same order, and so give
+// the same samples.
+#include "engine/sound/mp3/mp3int.h"
+#include <algorithm>
+#include <cmath>
+#include <immintrin.h>
+#include <numbers>
+
+constexpr u32 LINES = 18, SLOTS = 18;  // of a subband: lines go in, and as many time slots come out
+constexpr u32 PADDED = 20;             // slots, in whole vectors
+constexpr u32 HISTORY = 15;            // slots that the window reaches back
+constexpr f64 PI = std::numbers::pi;
+
+static bool s_useVectors = true;
+static f32  s_aliasKeep[8], s_aliasCross[8];
+// From the lines of a subband to its slots, and behind them to what it adds to the next granule. Windows are
+// in it, and the odd subbands' change of sign. By that, and by block type.
+static f32 s_subband[2][4][LINES][2 * PADDED];
+static f32 s_halves[32];   // of the cosine transform: for N values, from N / 2 on
+static f32 s_window[512];  // a full signal gives 32767
+
+static f64 GetBlockWindow(u32 type, u32 i) {
+    const f64 whole = std::sin((i + 0.5) * PI / 36), half = std::sin((i % 18 + 0.5) * PI / 12);
+    if (type == 1 && i >= 18) return i < 24 ? 1 : i < 30 ? half : 0;
+    if (type == 3 && i < 18) return i < 6 ? 0 : i < 12 ? std::sin((i - 6 + 0.5) * PI / 12) : 1;
+    return whole;
+}
+
+static f64 GetSubbandFactor(u32 type, u32 line, u32 i) {
+    if (type != MP3_SHORT) return std::cos(PI / 72 * (2 * i + 19) * (2 * line + 1)) * GetBlockWindow(type, i);
+    const u32 start = 6 + line / 6 * 6;  // of the line's short window
+    if (i < start || i >= start + 12) return 0;
+    i -= start;
+    return std::cos(PI / 24 * (2 * i + 7) * (2 * (line % 6) + 1)) * std::sin((i + 0.5) * PI / 12);
+}
+
+void Mp3SynthStartup() {
+    static constexpr f64 ALIASES[8] = {-0.6, -0.535, -0.33, -0.185, -0.095, -0.041, -0.0142, -0.0037};
+    for (u32 i = 0; i < 8; ++i) {
+        const f64 length = std::sqrt(1 + ALIASES[i] * ALIASES[i]);
+        s_aliasKeep[i] = static_cast<f32>(1 / length);
+        s_aliasCross[i] = static_cast<f32>(ALIASES[i] / length);
+    }
+    for (u32 type = 0; type < 4; ++type)
+        for (u32 line = 0; line < LINES; ++line)
+            for (u32 i = 0; i < 2 * SLOTS; ++i) {
+                const f32 factor = static_cast<f32>(GetSubbandFactor(type, line, i));
+                const u32 at = i < SLOTS ? i : i - SLOTS + PADDED;
+                s_subband[0][type][line][at] = factor;
+                s_subband[1][type][line][at] = i & 1 ? -factor : factor;
+            }
+    for (u32 half = 1; half < 32; half *= 2)
+        for (u32 i = 0; i < half; ++i)
+            s_halves[half + i] = static_cast<f32>(0.5 / std::cos((2 * i + 1) * PI / (4 * half)));
+    for (u32 i = 0; i < 512; ++i) s_window[i] = static_cast<f32>(MP3_WINDOW[i] * (32767.0 / 65536));
+}
+
+void Mp3SynthUseVectors(bool use) { s_useVectors = use; }
+
+// From band by band, one window behind the other, to subbands with six lines of each window.
+static void OrderShortLines(const Mp3Bands & bands, bool mixed, f32 spectrum[MP3_LINES]) {
+    f32 ordered[MP3_LINES];
+    std::copy_n(spectrum, MP3_LINES, ordered);
+    u32 line = mixed ? MP3_MIXED_LINES : 0;
+    for (u32 band = mixed ? MP3_FIRST_MIXED_BAND : 0; band < 13; ++band)
+        for (u32 window = 0; window < 3; ++window)
+            for (u32 i = bands.shortBand[band]; i < bands.shortBand[band + 1]; ++i)
+                ordered[i / 6 * LINES + window * 6 + i % 6] = spectrum[line++];
+    std::copy_n(ordered, MP3_LINES, spectrum);
+}
+
+static void ReduceAliases(f32 spectrum[MP3_LINES], u32 boundaries) {
+    for (u32 subband = 1; subband <= boundaries; ++subband) {
+        f32 * const edge = spectrum + subband * LINES;
+        for (i32 i = 0; i < 8; ++i) {
+            const f32 below = edge[-1 - i], above = edge[i];
+            edge[-1 - i] = below * s_aliasKeep[i] - above * s_aliasCross[i];
+            edge[i] = above * s_aliasKeep[i] + below * s_aliasCross[i];
+        }
+    }
+}
+
+template <class V>
+static V Load(const f32 * from) {
+    if constexpr (sizeof(V) == sizeof(f32))
+        return *from;
+    else
+        return _mm_loadu_ps(from);
+}
+template <class V>
+static V Repeat(f32 value) {
+    if constexpr (sizeof(V) == sizeof(f32))
+        return value;
+    else
+        return _mm_set1_ps(value);
+}
+static void Store(f32 * to, f32 value) { *to = value; }
+static void Store(f32 * to, __m128 value) { _mm_storeu_ps(to, value); }
+
+template <class V>
+static void TransformSubband(const f32 * lines, const f32 (*factors)[2 * PADDED], f32 * overlap,
+                             f32 * slots) {
+    constexpr u32 WIDTH = sizeof(V) / sizeof(f32), COUNT = PADDED / WIDTH;
+    V             sums[2 * COUNT] = {};
+    for (u32 line = 0; line < LINES; ++line)
+        for (u32 i = 0; i < 2 * COUNT; ++i)
+            sums[i] += Repeat<V>(lines[line]) * Load<V>(factors[line] + i * WIDTH);
+    for (u32 i = 0; i < COUNT; ++i) {
+        Store(slots + i * WIDTH, sums[i] + Load<V>(overlap + i * WIDTH));
+        Store(overlap + i * WIDTH, sums[COUNT + i]);
+    }
+}
+
+// The cosine transform (type II), halved again and again.
+template <u32 N, class V>
+static inline void TransformCosine(V * values) {
+    if constexpr (N > 1) {
+        constexpr u32 HALF = N / 2;
+        V             sums[HALF], differences[HALF];
+        for (u32 i = 0; i < HALF; ++i) {
+            sums[i] = values[i] + values[N - 1 - i];
+            differences[i] = (values[i] - values[N - 1 - i]) * Repeat<V>(s_halves[HALF + i]);
+        }
+        TransformCosine<HALF>(sums);
+        TransformCosine<HALF>(differences);
+        for (u32 i = 0; i < HALF; ++i) {
+            values[2 * i] = sums[i];
+            values[2 * i + 1] = i + 1 < HALF ? differences[i] + differences[i + 1] : differences[i];
+        }
+    }
+}
+
+// The 64 values that the window weighs: the 32 of the transform, mirrored.
+template <u32 WIDTH>
+static void WriteHistory(const f32 (*cosines)[WIDTH], u32 slot, f32 history[64]) {
+    history[16] = 0;
+    history[48] = -cosines[0][slot];
+    for (u32 i = 0; i < 16; ++i) history[i] = cosines[16 + i][slot];
+    for (u32 i = 1; i < 32; ++i) history[48 - i] = -cosines[i][slot];
+    for (u32 i = 1; i < 16; ++i) history[48 + i] = -cosines[i][slot];
+}
+
+static void StoreSamples(i16 * samples, const f32 * sums) {
+    for (u32 i = 0; i < 32; ++i)
+        samples[i] = static_cast<i16>(std::lrint(std::clamp(sums[i], -32768.0f, 32767.0f)));
+}
+static void StoreSamples(i16 * samples, const __m128 * sums) {
+    const __m128 highest = _mm_set1_ps(32767);  // above, the conversion to integers would wrap
+    for (u32 i = 0; i < 8; i += 2)
+        _mm_storeu_si128(reinterpret_cast<__m128i *>(samples + i * 4),
+                         _mm_packs_epi32(_mm_cvtps_epi32(_mm_min_ps(sums[i], highest)),
+                                         _mm_cvtps_epi32(_mm_min_ps(sums[i + 1], highest))));
+}
+
+template <class V>
+static void WindowSlot(const f32 (*newest)[64], i16 samples[32]) {
+    constexpr u32 WIDTH = sizeof(V) / sizeof(f32), COUNT = 32 / WIDTH;
+    V             sums[COUNT] = {};
+    for (i32 age = 0; age <= static_cast<i32>(HISTORY); ++age) {
+        const f32 * const values = newest[-age] + (age & 1) * 32;
+        const f32 * const weights = s_window + age * 32;
+        for (u32 i = 0; i < COUNT; ++i) sums[i] += Load<V>(values + i * WIDTH) * Load<V>(weights + i * WIDTH);
+    }
+    StoreSamples(samples, sums);
+}
+
+template <class V>
+static void Synthesize(const Mp3Granule & granule, const f32 * spectrum, u32 subbands, f32 (*overlap)[PADDED],
+                       f32 (*history)[64], i16 * samples) {
+    constexpr u32 WIDTH = sizeof(V) / sizeof(f32);
+    f32           slots[MP3_SUBBANDS][PADDED];
+    for (u32 subband = 0; subband < MP3_SUBBANDS; ++subband) {
+        if (subband < subbands) {
+            const u32 type = granule.mixed && subband < 2 ? 0 : granule.blockType;
+            TransformSubband<V>(spectrum + subband * LINES, s_subband[subband & 1][type], overlap[subband],
+                                slots[subband]);
+        } else {
+            std::copy_n(overlap[subband], PADDED, slots[subband]);
+            std::fill_n(overlap[subband], PADDED, 0.0f);
+        }
+    }
+
+    std::memcpy(history, history + SLOTS, HISTORY * sizeof(*history));
+    for (u32 slot = 0; slot < SLOTS; slot += WIDTH) {
+        V values[MP3_SUBBANDS];
+        for (u32 subband = 0; subband < MP3_SUBBANDS; ++subband)
+            values[subband] = Load<V>(slots[subband] + slot);
+        TransformCosine<MP3_SUBBANDS>(values);
+        f32 cosines[MP3_SUBBANDS][WIDTH];
+        std::memcpy(cosines, values, sizeof(cosines));
+        for (u32 i = 0; i < WIDTH; ++i) WriteHistory<WIDTH>(cosines, i, history[HISTORY + slot + i]);
+    }
+    for (u32 slot = 0; slot < SLOTS; ++slot) WindowSlot<V>(history + HISTORY + slot, samples + slot * 32);
+}
+
+void Mp3Synthesize(Mp3Stream * stream, u32 granule, u32 channel, f32 spectrum[MP3_LINES], u32 lines,
+                   i16 samples[MP3_LINES]) {
+    const Mp3Granule & info = stream->granule[granule][channel];
+    u32                subbands = MP3_SUBBANDS;
+    if (info.blockType == MP3_SHORT) {
+        OrderShortLines(Mp3GetBands(stream->header), info.mixed, spectrum);
+        if (info.mixed) ReduceAliases(spectrum, 1);
+    } else {
+        // Each boundary moves something up into the first silent subband.
+        subbands = std::min((lines + LINES - 1) / LINES + 1, MP3_SUBBANDS);
+        ReduceAliases(spectrum, info.mixed ? 1 : subbands - 1);
+    }
+    (s_useVectors ? Synthesize<__m128> : Synthesize<f32>)(info, spectrum, subbands, stream->overlap[channel],
+                                                          stream->history[channel], samples);
+}
