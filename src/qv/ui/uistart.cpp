@@ -1,6 +1,5 @@
 // How the interface comes up and goes: the window, the video card, and what the player has chosen for each subsystem.
 #include "base/archive/file.h"
-#include "base/os/dialog/osdialog.h"
 #include "base/rtl/log.h"
 #include "base/rtl/owner.h"
 #include "base/rtl/product.h"
@@ -14,6 +13,7 @@
 #include "engine/model/post/postproc.h"
 #include "engine/sound/sound.h"
 #include "qv/agentview/avapi.h"
+#include "qv/alert/alert.h"
 #include "qv/const/constemb.h"
 #include "qv/const/constkey.h"
 #include "qv/const/constskin.h"
@@ -39,8 +39,15 @@ static StartRecord s_record;
 const StartRecord & UiGetStartRecord() { return s_record; }
 void                UiForgetPassword() { MemZero(s_record.password, sizeof s_record.password); }
 
-static bool Refuse(const char * why) {
-    MainRefuseStart(why);
+enum HelpPage : u32 {  // of base/services/url.h
+    HELP_DISPLAY = 1,
+    HELP_VIDEO_CARD = 2,
+    HELP_DRIVER = 6,
+};
+
+static bool Refuse(const char * why, HelpPage help) {
+    AlertShow(why, help);
+    MainSetExitCode(1);
     EventQuit();
     return false;
 }
@@ -168,8 +175,8 @@ static bool AcceptCard(HGrDevice device) {
                         GrDeviceGetMetric(device, GR_METRIC_PCI_DEVICE)))
         return true;
     HostWindowMinimize(GrDeviceGetWindow(device));
-    if (!OsAskBox(ConstTextEmbGet(CONST_TEXT_PRODUCT), ConstTextEmbGet(CONST_TEXT_VIDEO_CARD),
-                  ConstTextEmbGet(CONST_TEXT_YES), ConstTextEmbGet(CONST_TEXT_NO)))
+    if (!AlertAsk(ConstTextEmbGet(CONST_TEXT_CONTINUE), ConstTextEmbGet(CONST_TEXT_VIDEO_CARD),
+                  HELP_VIDEO_CARD))
         return false;
     HostWindowRestore(GrDeviceGetWindow(device));
     return GrDeviceValidate(device);
@@ -177,7 +184,7 @@ static bool AcceptCard(HGrDevice device) {
 
 static void OnDriverError(const EventHdr *, const void *) {
     LogMsg(LOG_ERROR, "Driver internal error encountered.");
-    Refuse(ConstTextEmbGet(CONST_TEXT_DRIVER_ERROR));
+    Refuse(ConstTextEmbGet(CONST_TEXT_DRIVER_ERROR), HELP_DRIVER);
 }
 
 // --- settings of the subsystems -----------------------------------------------------------------------
@@ -250,14 +257,17 @@ static bool HasDisplay() {
 bool UiInitialize(const StartRecord & record) {
     UiContextCreate();
     s_record = record;
-    if (!FileExists(nullptr, FORMS_FILE))
-        return Refuse("Some of the game's content is missing or damaged.\n\nDelete Qv.dat beside the "
-                      "program, and start "
-                      "the game again: it then gets its content anew.");
+    if (!FileExists(nullptr, FORMS_FILE)) {
+        MainRefuseStart("Some of the game's content is missing or damaged.\n\nDelete Qv.dat beside the "
+                        "program, and start the game again: it then gets its content anew.");
+        EventQuit();
+        return false;
+    }
     if (!HasDisplay()) return false;
     const HandleOwner<HGrDevice> device = GrDeviceCreate(0, 0, nullptr);
     if (!device || !OpenWindow(device))
-        return Refuse("The game cannot draw here: it needs a graphics driver with OpenGL 3.3 or later.");
+        return Refuse("The game cannot draw here: it needs a graphics driver with OpenGL 3.3 or later.",
+                      HELP_DISPLAY);
     if (!AcceptCard(device)) {
         EventQuit();
         return false;

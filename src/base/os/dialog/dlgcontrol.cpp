@@ -114,7 +114,7 @@ public:
     }
 };
 
-class CButton final : public CDialogControl {
+class CButton : public CDialogControl {
 public:
     using CDialogControl::CDialogControl;
     void OnPress() override { Report(DialogReport::PRESSED); }
@@ -139,6 +139,19 @@ public:
         const i32 x = m_rect.left + (m_rect.Width() - static_cast<i32>(label.Width(font))) / 2;
         const i32 y = m_rect.top + (m_rect.Height() - HostFontGetLine(font).height) / 2;
         label.Draw(picture, x, y, m_isEnabled ? look::TEXT : look::TEXT_DISABLED, state.isAltHeld, font);
+    }
+};
+
+class CLink final : public CButton {
+public:
+    using CButton::CButton;
+    void Paint(const OsPicture & picture, const State & state) override {
+        const LabelText label(Text());
+        const i32       under = m_rect.top + look::LINE;
+        const i32       right = m_rect.left + static_cast<i32>(label.Width());
+        label.Draw(picture, m_rect.left, m_rect.top, look::ACCENT, false);
+        OsDrawFill(picture, {m_rect.left, under, right, under + (state.isFocused ? 2 : 1)},
+                   state.isFocused || state.isHovered ? look::ACCENT : look::SELECTION);
     }
 };
 
@@ -176,6 +189,7 @@ public:
 std::unique_ptr<CDialogControl> DialogCreateSimple(OsDialog * dialog, const DialogControl & desc,
                                                    const HostRect & rect) {
     if (desc.type == DIALOG_BUTTON) return std::make_unique<CButton>(dialog, desc, rect);
+    if (desc.type == DIALOG_LINK) return std::make_unique<CLink>(dialog, desc, rect);
     if (desc.type == DIALOG_CHECK) return std::make_unique<CCheck>(dialog, desc, rect);
     return std::make_unique<CLabel>(dialog, desc, rect);
 }

@@ -73,7 +73,8 @@ public:
 
     const char16_t * Text() const { return m_text.Data(); }
     bool             IsUsable() const { return !m_isHidden && m_isEnabled; }
-    bool             IsButton() const { return m_desc.type == DIALOG_BUTTON || m_desc.type == DIALOG_CHECK; }
+    bool             IsButton() const { return IsPushed() || m_desc.type == DIALOG_CHECK; }
+    bool             IsPushed() const { return m_desc.type == DIALOG_BUTTON || m_desc.type == DIALOG_LINK; }
 
 protected:
     void Report(DialogReport report, void * value = nullptr);

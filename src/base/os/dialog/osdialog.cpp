@@ -4,6 +4,7 @@
 #include "base/os/system/ansi.h"
 #include "base/os/system/exetime.h"
 #include "base/rtl/str.h"
+#include "base/services/url.h"
 #include "host/system/process.h"
 #include <atomic>
 
@@ -189,7 +190,7 @@ void OsDialog::OnKey(u32 key) {
         break;
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER:
-        if (focus && focus->m_desc.type == DIALOG_BUTTON)
+        if (focus && focus->IsPushed())
             focus->OnPress();
         else
             Press(DIALOG_OK);
@@ -302,7 +303,7 @@ void OsDialog::OnPaint(u8 * bits, u32 width) {
     const OsPicture picture = {bits, width, all};
     HostComposition composition;
     HostImeGetComposition(OsWindowGetHandle(this), &composition);
-    const bool isButtonFocused = m_focus != NONE && m_controls[m_focus]->m_desc.type == DIALOG_BUTTON;
+    const bool isButtonFocused = m_focus != NONE && m_controls[m_focus]->IsPushed();
     for (u32 i = 0; i < m_controls.size(); ++i) {
         CDialogControl & control = *m_controls[i];
         if (control.m_isHidden) continue;
@@ -322,44 +323,60 @@ namespace {
 
 class CMessageBox final : public OsDialog {
 public:
-    CMessageBox(const char * title, const char * text, const char * yes, const char * no) {
-        constexpr i32 LINE = 8, BUTTON_HEIGHT = 14;
+    CMessageBox(const char * title, const char * text, const char * yes, const char * no, const char * url)
+        : m_url(url) {
+        constexpr i16 LINE = 8, LINK_HEIGHT = 10, BUTTON_HEIGHT = 14;
         constexpr u32 TEXT = 100;
 
         TArray<char16_t> wide = StrAnsiToWide(text);
         const u32        length = wide.Count() - 1;
+        const i16        width = url ? WIDTH_WITH_LINK : WIDTH;
+        const i16        inside = static_cast<i16>(width - 2 * MARGIN);
         i32              lines = 0;
         for (u32 at = 0; at < length; ++lines) {
-            at += OsTextFit(look::FONT, &wide[at], length - at, UnitsX(WIDTH - 2 * MARGIN));
+            at += OsTextFit(look::FONT, &wide[at], length - at, UnitsX(inside));
             at += OsTextSkipBreak(&wide[at], length - at);
         }
         const i16           textHeight = static_cast<i16>(lines * LINE);
-        const i16           buttonY = static_cast<i16>(textHeight + 2 * MARGIN);
+        const i16           linkY = static_cast<i16>(textHeight + 2 * MARGIN);
+        const i16           buttonY = static_cast<i16>(url ? linkY + LINK_HEIGHT + MARGIN : linkY);
         const i16           yesWidth = ButtonWidth(yes), noWidth = ButtonWidth(no ? no : "");
-        const i16           noX = static_cast<i16>(WIDTH - MARGIN - noWidth);
-        const i16           yesX = static_cast<i16>(no ? noX - GAP - yesWidth : WIDTH - MARGIN - yesWidth);
+        const i16           noX = static_cast<i16>(width - MARGIN - noWidth);
+        const i16           yesX = static_cast<i16>(no ? noX - GAP - yesWidth : width - MARGIN - yesWidth);
+        const u8            noFlags = no ? 0 : DIALOG_HIDDEN, linkFlags = url ? 0 : DIALOG_HIDDEN;
         const DialogControl controls[] = {
-            {TEXT, DIALOG_LABEL, 0, MARGIN, MARGIN, WIDTH - 2 * MARGIN, textHeight},
+            {TEXT, DIALOG_LABEL, 0, MARGIN, MARGIN, inside, textHeight},
             {DIALOG_OK, DIALOG_BUTTON, 0, yesX, buttonY, yesWidth, BUTTON_HEIGHT},
-            {DIALOG_CANCEL, DIALOG_BUTTON, 0, noX, buttonY, noWidth, BUTTON_HEIGHT},
+            {DIALOG_CANCEL, DIALOG_BUTTON, noFlags, noX, buttonY, noWidth, BUTTON_HEIGHT},
+            {LINK, DIALOG_LINK, linkFlags, MARGIN, linkY, inside, LINK_HEIGHT},
         };
         const u32 height = static_cast<u32>(buttonY + BUTTON_HEIGHT + MARGIN);
-        Create(title, {WIDTH, height}, controls, no ? 3 : 2);
-
-        TArray<char16_t> plain;  // a "&" is only a "&" here
-        for (u32 i = 0; i < length; ++i) {
-            if (wide[i] == '&') plain.Add('&');
-            plain.Add(wide[i]);
-        }
-        plain.Add(0);
-        SetText(TEXT, plain.Data());
+        Create(title, {static_cast<u32>(width), height}, controls, ArrayLength(controls));
+        SetText(TEXT, Plain(wide.Data()).Data());
         SetText(DIALOG_OK, yes);
         if (no) SetText(DIALOG_CANCEL, no);
+        if (url) SetText(LINK, Plain(StrAnsiToWide(url).Data()).Data());
     }
-    void OnCommand(u32 id) override { End(id == DIALOG_OK); }
+    void OnCommand(u32 id) override {
+        if (id == LINK)
+            UrlOpenString(m_url);
+        else
+            End(id == DIALOG_OK);
+    }
 
 private:
-    static constexpr i32 WIDTH = 250, MARGIN = 10, GAP = 5;
+    static constexpr i16 WIDTH = 250, WIDTH_WITH_LINK = 340, MARGIN = 10, GAP = 5;
+    static constexpr u32 LINK = 101;
+
+    static TArray<char16_t> Plain(const char16_t * text) {  // a "&" is only a "&" here
+        TArray<char16_t> plain;
+        for (; *text; ++text) {
+            if (*text == '&') plain.Add('&');
+            plain.Add(*text);
+        }
+        plain.Add(0);
+        return plain;
+    }
 
     static i16 ButtonWidth(const char * text) {
         constexpr i32 USUAL = 50, MOST = (WIDTH - 2 * MARGIN - GAP) / 2, AROUND = 8;
@@ -368,14 +385,17 @@ private:
         while (width < MOST && UnitsX(width - AROUND) < needed) ++width;
         return static_cast<i16>(width);
     }
+
+    const char * const m_url;
 };
 
 }  // namespace
 
 void OsMessageBox(const char * title, const char * text) { OsAskBox(title, text, "OK", nullptr); }
 
-bool OsAskBox(const char * title, const char * text, const char * yes, const char * no) {
-    if (HostScreenExists()) return CMessageBox(title, text, yes, no).Run();
+bool OsAskBox(const char * title, const char * text, const char * yes, const char * no, const char * url) {
+    if (HostScreenExists()) return CMessageBox(title, text, yes, no, url).Run();
     HostProcessWriteError(text);
+    if (url) HostProcessWriteError(url);
     return true;
 }

@@ -17,6 +17,7 @@ enum DialogControlType : u8 {
     DIALOG_CHECK,
     DIALOG_EDIT,
     DIALOG_TREE,
+    DIALOG_LINK,  // a button that looks like what it opens
 };
 enum DialogControlFlag : u8 {
     DIALOG_MULTILINE = 1,  // a text field with as many lines as one likes; Enter begins another
@@ -106,5 +107,6 @@ void OsDialogEndAll();  // any thread: those that exist now end as if closed
 
 // Both wait for the player. Without a screen the text goes to the standard error output, and the answer is yes.
 void OsMessageBox(const char * title, const char * text);
-bool OsAskBox(const char * title, const char * text, const char * yes,
-              const char * no);  // no: null: one button
+// no: null: one button. url: of a page that helps; the player can open it from there.
+bool OsAskBox(const char * title, const char * text, const char * yes, const char * no,
+              const char * url = nullptr);

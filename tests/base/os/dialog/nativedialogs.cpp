@@ -180,6 +180,25 @@ TEST(NativeDialogs, AQuestionIsAnswered) {
     }
 }
 
+TEST(NativeDialogs, APageThatHelpsIsOneClickAway) {
+    const TestScreen screen;
+    ASSERT_TRUE(screen.Works());
+    const TestFolder  folder;
+    const std::string opener = "#!/bin/sh\necho \"$1\" >> '" + folder.File("opened") + "'\n";
+    TestWriteFile(folder.File("xdg-open"), opener.data(), opener.size());
+    std::filesystem::permissions(folder.File("xdg-open"), std::filesystem::perms::owner_all);
+    const std::string path = std::getenv("PATH");
+    setenv("PATH", (folder.Path() + ":" + path).c_str(), 1);
+    {
+        const CPlayer player(screen,
+                             {"await Driver", "picture alert", "key Tab Return", "key shift+Tab Return"});
+        EXPECT_TRUE(OsAskBox("Driver", "The graphics driver has failed.\n\nThe page below tells more.", "OK",
+                             nullptr, "https://help.example.invalid/driver?a=1&b=2"));
+    }
+    EXPECT_TRUE(TestUntil([&] { return std::filesystem::exists(folder.File("opened")); }));
+    setenv("PATH", path.c_str(), 1);
+}
+
 // A box that nobody answers does not hold the program when it is to end.
 TEST(NativeDialogs, ABoxGoesWithTheProgram) {
     const TestScreen screen;

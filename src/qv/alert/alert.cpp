@@ -1,0 +1,18 @@
+#include "qv/alert/alert.h"
+#include "base/os/dialog/osdialog.h"
+#include "base/services/url.h"
+#include "qv/const/constemb.h"
+#include <string>
+
+static bool Ask(const char * text, u32 urlId, const char * yes, const char * no) {
+    char url[URL_CHARS];
+    UrlGet(urlId, ArrayLength(url), url);
+    return OsAskBox(ConstTextEmbGet(CONST_TEXT_PRODUCT), text, yes, no, url[0] ? url : nullptr);
+}
+
+void AlertShow(const char * text, u32 urlId) { Ask(text, urlId, ConstTextEmbGet(CONST_TEXT_OK), nullptr); }
+
+bool AlertAsk(const char * question, const char * text, u32 urlId) {
+    const std::string all = std::string(text) + "\n\n" + question;
+    return Ask(all.c_str(), urlId, ConstTextEmbGet(CONST_TEXT_YES), ConstTextEmbGet(CONST_TEXT_NO));
+}
