@@ -96,17 +96,30 @@ bool HostHasDvdDrive(bool * found) {
 }
 
 // By the device of the route that leads everywhere.
-bool HostIsDialedUp(bool * byModem) {
+// The ways out of the network that the machine stands in.
+static bool FindWaysOut(bool * areThere, bool * byModem) {
     FILE * file = std::fopen("/proc/net/route", "re");
     if (!file) return false;
-    *byModem = false;
+    *areThere = *byModem = false;
     char line[256], device[32];
     u32  destination;
-    while (std::fgets(line, sizeof(line), file))
-        if (std::sscanf(line, "%31s %x", device, &destination) == 2 && !destination)
-            *byModem |= !std::strncmp(device, "ppp", 3);
+    while (std::fgets(line, sizeof(line), file)) {
+        if (std::sscanf(line, "%31s %x", device, &destination) != 2 || destination) continue;
+        *areThere = true;
+        *byModem |= !std::strncmp(device, "ppp", 3);
+    }
     std::fclose(file);
     return true;
+}
+
+bool HostIsDialedUp(bool * byModem) {
+    bool areThere;
+    return FindWaysOut(&areThere, byModem);
+}
+
+bool HostIsOnline(bool * isOnline) {
+    bool byModem;
+    return FindWaysOut(isOnline, &byModem);
 }
 
 void HostRandomBytes(void * dest, usize bytes) {

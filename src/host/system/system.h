@@ -22,6 +22,7 @@ HostDisplayAdapter HostGetDisplayAdapter();
 // These give false when the system does not know.
 bool HostHasDvdDrive(bool * found);
 bool HostIsDialedUp(bool * byModem);  // the way to the internet
+bool HostIsOnline(bool * isOnline);   // there is one
 
 void HostRandomBytes(void * dest, usize bytes);  // fit for secrets
 

@@ -20,6 +20,7 @@
 #include "base/rtl/str.h"
 #include "base/rtl/time.h"
 #include "base/services/url.h"
+#include "engine/agent/agent.h"
 #include "engine/event/event.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/model/model.h"
@@ -27,11 +28,11 @@
 #include "engine/text/text.h"
 #include "host/system/endsignal.h"
 #include "host/system/relaunch.h"
+#include "net/diaglib/netdiag.h"
 #include "qv/composite/cps.h"
 #include "qv/const/constemb.h"
 #include "qv/const/consttext.h"
 #include "qv/download/dn.h"
-#include "qv/main/neighbours.h"
 #include "qv/net/cli/gc.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
@@ -82,7 +83,7 @@ static void MainOnFrameRateRefresh(const EventHdr *, const void *) {
 static void MainOnShutdownEvent(const EventHdr *, const void *) {
     PrefFlushOnExit();
     UiShutdown();
-    AgentsClear(1);
+    AgentRemoveAll();
     GcShutdown();
     CpsShutdown();
     ModelShutdown();
@@ -213,7 +214,7 @@ static void MainSetInstallTexts() {
 static void MainRunDiagnostics(const char16_t * dataFolder) {
     char16_t path[MAX_PATH];
     PathCombine(path, dataFolder, NetDiagGetLogName(), ArrayLength(path));
-    NetDiagRun(path);
+    NetDiagRun(path, ParamGetString(PARAM_STRING_AUTH_SRV));
 }
 
 // Others on the machine can read our arguments.

@@ -6,7 +6,6 @@
 #include "base/rtl/str.h"
 #include "qv/download/dn.h"
 #include "qv/main/maincli.h"
-#include "qv/main/neighbours.h"
 #include "qv/param/param.h"
 
 static bool s_installed;

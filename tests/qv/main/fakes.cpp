@@ -1,6 +1,7 @@
 #include "fakes.h"
 #include "base/archive/file.h"
 #include "base/os/system/path.h"
+#include "engine/agent/agent.h"
 #include "engine/model/model.h"
 #include "engine/sound/sound.h"
 #include "qv/composite/cps.h"
@@ -30,7 +31,7 @@ static bool Call(const std::string & name, Args... args) {
 
 const char16_t * NetDiagGetLogName() { return u"NetworkDiag.log"; }
 
-void NetDiagRun(const char16_t * logPath) { Call(__func__, PathGetFileName(logPath)); }
+void NetDiagRun(const char16_t * logPath, const char16_t *) { Call(__func__, PathGetFileName(logPath)); }
 void DnSetEnabled(bool enable) { Call(__func__, enable); }
 void DnCloseSplash() { Call(__func__); }
 
@@ -74,7 +75,7 @@ void ModelSuppressImpostors(bool suppress) { Call(__func__, suppress); }
 void ModelShutdown() { Call(__func__); }
 void CpsInitialize() { Call(__func__); }
 void CpsShutdown() { Call(__func__); }
-void AgentsClear(u32 all) { Call(__func__, all); }
+void AgentRemoveAll() { Call(__func__); }
 void GcSetAuthServer(const char16_t * address) { Call(__func__, address); }
 bool GcInitialize(u16 clientPort) { return Call(__func__, clientPort); }
 void TopicsRegister() { Call(__func__); }

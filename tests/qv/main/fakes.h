@@ -1,7 +1,7 @@
 // fakes.h - start-up's neighbours as its tests want them: they write down how they were called.
 #pragma once
+#include "net/diaglib/netdiag.h"
 #include "qv/download/dn.h"
-#include "qv/main/neighbours.h"
 #include "qv/ui/uiapi.h"
 #include <atomic>
 #include <string>

@@ -84,8 +84,8 @@ static const Calls OPENING = {"DnSetEnabled 1", "DnOpen"};
 static const Calls CREATING = {"ModelSetCacheRetain 1"};
 static const Calls CONNECTING = {"CpsInitialize", "GcInitialize 6112"};
 static const Calls SOUND = {"SndLoadCategories 175192", "SndLoadEnvironments 175191", "SndInit 0"};
-static const Calls ENDING = {"UiShutdown",    "AgentsClear 1", "GcShutdown", "CpsShutdown",
-                             "ModelShutdown", "SndDestroy",    "DnShutdown"};
+static const Calls ENDING = {"UiShutdown",    "AgentRemoveAll", "GcShutdown", "CpsShutdown",
+                             "ModelShutdown", "SndDestroy",     "DnShutdown"};
 
 struct WholeLife {  // the places where switches make a difference
     Calls       first = {};

@@ -5,12 +5,12 @@
 #include "base/rtl/str.h"
 #include "engine/controls/ctltextbtn.h"
 #include "engine/sound/sound.h"
+#include "net/diaglib/netdiag.h"
 #include "net/gamelib/gmmail.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/char/chcli.h"
 #include "qv/chat/chat.h"
 #include "qv/friend/friend.h"
-#include "qv/main/neighbours.h"
 #include "qv/mission/mscli.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
@@ -228,7 +228,7 @@ void CDlgLogin::Diagnose() {
     InGetUserDataPath(folder, MAX_PATH);
     if (PathCreateDirectory(folder, PATH_CREATE_ALL) > PATH_CREATE_EXISTS) return;
     PathCombine(folder, folder, NetDiagGetLogName(), MAX_PATH);
-    NetDiagRun(folder);
+    NetDiagRun(folder, ParamGetString(PARAM_STRING_AUTH_SRV));
 }
 
 void ActDlgLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CDlgLogin>(msg); }

@@ -1,0 +1,89 @@
+// What the diagnosis finds out about the sandbox's servers: sound, of another maker, and not there.
+#include "net/diaglib/diagnosis.h"
+#include "net/diaglib/netdiag.h"
+#include "net/services/netconfig.h"
+#include "sandbox/peer/server/peer.h"
+#include "testlib/path.h"
+#include "testlib/screen.h"
+#include "testlib/test.h"
+
+class NetDiag : public testing::Test {
+protected:
+    NetDiag() {
+        m_peer.Run([&] {
+            for (u32 id = 100; id < 150; ++id)
+                m_peer.Files().Put(id, std::vector<u8>(30000, static_cast<u8>(id)));
+        });
+        Trust(m_peer.GetConfig());
+    }
+    ~NetDiag() override { NetConfigSetPath(u""); }
+
+    void Trust(const std::string & config) {
+        TestWriteFile(m_folder.File("Qv.ini"), config.data(), config.size());
+        NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
+    }
+    static std::u16string Address(u32 port) {
+        const std::string text = "127.0.0.1:" + std::to_string(port);
+        return {text.begin(), text.end()};
+    }
+    static std::string States(Diagnosis & diagnosis) {  // behind the first, which is the machine's own matter
+        EXPECT_TRUE(TestUntil([&] { return diagnosis.IsDone(); }));
+        std::string states;
+        for (u32 step = DIAG_NAMES; step < DIAG_STEPS; ++step)
+            states += diagnosis.Get(static_cast<DiagStep>(step)).state == DiagState::GOOD ? '+' : '-';
+        return states;
+    }
+
+    TestFolder m_folder;
+    Peer       m_peer{{.keys = "build/check"}};
+};
+
+TEST_F(NetDiag, EachStepTellsWhatIsBroken) {
+    const std::u16string server = Address(m_peer.GetPort());
+    {
+        Diagnosis sound(server.c_str());
+        EXPECT_EQ(States(sound), "+++++") << sound.GetReport();
+    }
+    m_peer.Run([&] { m_peer.Files().SpoilIndex(true); });
+    {
+        Diagnosis forged(server.c_str());
+        EXPECT_EQ(States(forged), "+-+--") << forged.GetReport();
+    }
+    m_peer.Run([&] { m_peer.Files().SpoilIndex(false); });
+    const std::string config = m_peer.GetConfig();
+    const usize       server_ = config.find("ServerKey = ") + 12, release = config.find("ReleaseKey = ") + 13;
+    std::string       exchanged = config;
+    exchanged.replace(server_, 512, config, release, 512);
+    Trust(exchanged);
+    {
+        Diagnosis other(server.c_str());
+        EXPECT_EQ(States(other), "++-++") << other.GetReport();
+    }
+    Diagnosis nobody(Address(TestFreePort()).c_str());
+    EXPECT_EQ(States(nobody), "+----") << nobody.GetReport();
+}
+
+TEST_F(NetDiag, EndsInTheMiddle) {
+    for (u32 ms = 0; ms < 40; ms += 3) {
+        Diagnosis diagnosis(Address(m_peer.GetPort()).c_str());
+        HostSleep(ms);
+    }
+    Diagnosis unknown(u"");  // names that nobody has
+}
+
+TEST_F(NetDiag, ThePlayerSeesItAndTheSupportGetsAReport) {
+    const TestScreen screen;
+    ASSERT_TRUE(screen.Works());
+    const std::string log = m_folder.File("report");
+    std::thread       player([&] {
+        screen.AwaitActive("Network Diagnostics");
+        HostSleep(1500);  // only the picture depends on it
+        TestWritePicture("network_diagnostics", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
+        screen.Command("key Escape");
+    });
+    NetDiagRun(Inside(log).c_str(), Address(m_peer.GetPort()).c_str());
+    player.join();
+    const std::vector<u8> bytes = TestReadFile(log);
+    const std::string     report(bytes.begin(), bytes.end());
+    EXPECT_NE(report.find("Login server: good"), std::string::npos) << report;
+}
