@@ -22,6 +22,8 @@ enum MapFileId : u32 {
     SHORE_SURF,
     SKY_CLOUDS_EVENING,
     SKY_STARS,
+    SKY_MARSH,
+    SKY_CLOUDS_MARSH,
 
     // Fireworks: when the game says so, on any map
     SPARK_FLASH = 3200120,

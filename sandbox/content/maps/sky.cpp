@@ -108,8 +108,12 @@ void SkyWrite() {
     WriteColors(
         SKY_MORNING,
         {{0.66f, 0.74f, 0.80f}, {0.48f, 0.67f, 0.86f}, {0.10f, 0.28f, 0.60f}, {0.94f, 0.92f, 0.84f}, 0.45f});
+    WriteColors(
+        SKY_MARSH,
+        {{0.56f, 0.62f, 0.58f}, {0.60f, 0.66f, 0.62f}, {0.34f, 0.44f, 0.47f}, {0.80f, 0.82f, 0.70f}, 0.4f});
     WriteClouds(SKY_CLOUDS, {{1, 0.99f, 0.96f}, {0.56f, 0.63f, 0.74f}, 0.48f, 0.95f}, 12);
     WriteClouds(SKY_CLOUDS_EVENING, {{1, 0.82f, 0.62f}, {0.46f, 0.38f, 0.48f}, 0.50f, 0.95f}, 57);
+    WriteClouds(SKY_CLOUDS_MARSH, {{0.76f, 0.80f, 0.77f}, {0.46f, 0.53f, 0.54f}, 0.42f, 0.9f}, 83);
     WriteNight(), WriteSun();
     const auto mist = [](f32 u, f32 v) {
         return Paint{1, 1, 1, Smooth(0.30f, 0.62f, Clouds(u, v, 4, 6, 12)) * 0.85f};

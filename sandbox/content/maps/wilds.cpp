@@ -105,6 +105,7 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     morning.sky = SKY_MORNING, morning.clouds = SKY_CLOUDS, morning.sunDisc = SKY_SUN;
     morning.waterPattern = WATER_PATTERN;
     MapWeather marsh = morning;  // mist lies over the lake
+    marsh.sky = SKY_MARSH, marsh.clouds = SKY_CLOUDS_MARSH;
     marsh.fog = {0.56f, 0.62f, 0.58f};
     marsh.fogStart = 900, marsh.fogEnd = 9000;
     marsh.mist = SKY_MIST, marsh.mistHeight = 90, marsh.mistStrength = 0.7f;
