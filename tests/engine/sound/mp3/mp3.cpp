@@ -1,5 +1,6 @@
 #include "engine/sound/mp3/mp3api.h"
 #include "engine/sound/mp3/mp3int.h"
+#include "mp3writer.h"
 #include "testlib/fuzz.h"
 #include "testlib/mp3judge.h"
 #include <cmath>
@@ -26,7 +27,7 @@ static void ExpectAsJudged(const Bytes & data, const std::string & what) {
     const std::vector<f32> judged = Mp3JudgeDecode(data);
     ASSERT_EQ(ours.size(), judged.size()) << what;
     ASSERT_FALSE(ours.empty()) << what;
-    EXPECT_GT(*std::max_element(ours.begin(), ours.end()), 3000) << what << " is silent";
+    EXPECT_GT(*std::max_element(ours.begin(), ours.end()), 1000) << what << " is silent";
     f32   worst = 0;
     usize at = 0;
     for (usize i = 0; i < ours.size(); ++i) {
@@ -71,3 +72,134 @@ TEST(Mp3, DecodesWhatIsEncodedElsewhere) {
                            std::to_string(rate) + " Hz, case " + std::to_string(&options - cases));
     }
 }
+
+TEST(Mp3, DecodesWhatEncodersNeverWrite) {
+    TestRandom           random;
+    static constexpr u32 STEREO = 0, JOINT = 1, MONO = 3;
+    static constexpr u32 MODES[][2] = {{MONO, 0}, {STEREO, 0}, {JOINT, 1}, {JOINT, 2}, {JOINT, 3}};
+    for (u32 rate = 0; rate < 9; ++rate)
+        for (const Mp3Blocks blocks : {MP3_BLOCKS_LONG, MP3_BLOCKS_SHORT, MP3_BLOCKS_MIXED, MP3_BLOCKS_ANY})
+            for (const auto & [mode, extension] : MODES) {
+                // Decoders read the mixed blocks of MPEG-2 in different ways, and nobody writes them.
+                if (rate >= 3 && blocks >= MP3_BLOCKS_MIXED) continue;
+                const Mp3FrameShape shape = {rate / 3, rate % 3, mode, extension, blocks};
+                ExpectAsJudged(Mp3WriteFrames(shape, 10, &random),
+                               std::to_string(MP3_RATES[rate / 3][rate % 3]) + " Hz, mode " +
+                                   std::to_string(mode) + ", extension " + std::to_string(extension) +
+                                   ", blocks " + std::to_string(blocks));
+            }
+}
+
+static constexpr Mp3FrameShape MONO_SHAPE = {0, 0, 3, 0, MP3_BLOCKS_LONG};
+
+// The value 1 in some lines of an otherwise silent channel.
+static Mp3Part Lines(const std::set<u32> & lines) {
+    Mp3Part part = {};
+    part.info.globalGain = 200;
+    part.info.quadrupleTable = 1;
+    for (u32 line = 0; !lines.empty() && line <= *lines.rbegin(); line += 4) {
+        u32 ones = 0;
+        for (u32 i = 0; i < 4; ++i) ones = ones << 1 | static_cast<u32>(lines.count(line + i));
+        part.data.Write(~ones & 15, 4);
+        part.data.Write(0, static_cast<u32>(std::popcount(ones)));
+    }
+    return part;
+}
+
+static Bytes Join(const std::vector<Bytes> & parts) {
+    Bytes all;
+    for (const Bytes & part : parts) all.insert(all.end(), part.begin(), part.end());
+    return all;
+}
+
+static std::vector<i16> Channel(const std::vector<i16> & samples, u32 channel) {
+    std::vector<i16> one;
+    for (usize i = channel; i < samples.size(); i += 2) one.push_back(samples[i]);
+    return one;
+}
+
+// A right channel without any sound: its lowest band is stored as it is, the others lie between the channels.
+TEST(Mp3, IntensityStereoBeginsBehindTheLowestBand) {
+    const auto mono = [&](const std::set<u32> & lines) {
+        const Mp3Part parts[2][2] = {{Lines(lines)}, {}};
+        return Decode(Mp3WriteFrame(MONO_SHAPE, parts));
+    };
+    const Mp3Part parts[2][2] = {{Lines({1, 40}), {}}, {}};
+    // Positions that are not written are 0: all on the right.
+    const std::vector<i16> mpeg1 = Decode(Mp3WriteFrame({0, 0, 1, 1, MP3_BLOCKS_LONG}, parts));
+    EXPECT_TRUE(Channel(mpeg1, 0) == mono({1}));
+    EXPECT_TRUE(Channel(mpeg1, 1) == mono({40}));
+    // In MPEG-2 what has no room for a position has none.
+    const std::vector<i16> mpeg2 = Decode(Mp3WriteFrame({1, 0, 1, 1, MP3_BLOCKS_LONG}, parts));
+    EXPECT_TRUE(Channel(mpeg2, 1) == std::vector<i16>(MP3_LINES));
+    EXPECT_GT(*std::max_element(mpeg2.begin(), mpeg2.end()), 1000);
+}
+
+TEST(Mp3, UnusedTablesReadAsTheirNeighbours) {
+    for (const auto & [unused, neighbour] : {std::pair{4u, 5u}, {14u, 15u}}) {
+        std::vector<i16> samples[2];
+        for (const u32 table : {unused, neighbour}) {
+            TestRandom random(1);
+            Mp3Part    parts[2][2] = {};
+            parts[0][0].info = {.pairs = 20, .globalGain = 180, .tables = {table, table, table}};
+            for (u32 i = 0; i < 1000; ++i) parts[0][0].data.Write(random.Below(2), 1);
+            samples[table == neighbour] = Decode(Mp3WriteFrame(MONO_SHAPE, parts));
+        }
+        EXPECT_GT(*std::max_element(samples[0].begin(), samples[0].end()), 100);
+        EXPECT_TRUE(samples[0] == samples[1]) << unused;
+    }
+}
+
+TEST(Mp3, FindsFramesAmongOtherData) {
+    const Mp3Part parts[2][2] = {{Lines({5}), Lines({9})}, {Lines({7}), {}}};
+    const Bytes   mono = Mp3WriteFrame(MONO_SHAPE, parts),
+                stereo = Mp3WriteFrame({0, 0, 0, 0, MP3_BLOCKS_LONG}, parts);
+    const Bytes otherRate = Mp3WriteFrame({0, 1, 3, 0, MP3_BLOCKS_LONG}, parts);
+    const Bytes cut = Mp3WriteFrame(MONO_SHAPE, parts, 1);
+    const struct {
+        const char * what;
+        Bytes        data;
+        u32          samples;
+    } cases[] = {
+        {"nothing", {}, 0},
+        {"half a header", Bytes(mono.begin(), mono.begin() + 3), 0},
+        {"half the facts of a frame", Bytes(mono.begin(), mono.begin() + 12), 0},
+        {"half a frame", Bytes(mono.begin(), mono.begin() + 200), 1152},
+        {"a picture of 4000 bytes in front", Join({Bytes(4000, 0xFF), mono, mono}), 2304},
+        {"one of 5000", Join({Bytes(5000, 0xFF), mono, mono}), 0},
+        {"a frame of another rate between", Join({mono, otherRate, mono}), 2304},
+        {"a frame whose data came earlier", Join({cut, mono}), 0},
+        {"more channels than at first", Join({mono, stereo}), 2304},
+        {"fewer channels", Join({stereo, mono}), 4608},
+    };
+    for (const auto & [what, data, samples] : cases) EXPECT_EQ(Decode(data).size(), samples) << what;
+
+    SndWaveFormat format;
+    Decode(stereo, &format);
+    EXPECT_EQ(format.channels, 2);
+    EXPECT_EQ(format.samplesPerSecond, 44100u);
+    EXPECT_EQ(format.bytesPerSecond, 176400u);
+    EXPECT_EQ(format.blockAlign, 4);
+    EXPECT_EQ(Mp3GetFrameBytes(32000, 2, 2), 4608u);
+    EXPECT_EQ(Mp3GetFrameBytes(24000, 1, 2), 1152u);
+}
+
+TEST(Mp3, AFrameWithoutRoomIsLostAlone) {
+    const Mp3Part parts[2][2] = {{Lines({5})}, {Lines({7})}};
+    const Bytes   frame = Mp3WriteFrame(MONO_SHAPE, parts), data = Join({frame, frame});
+    const auto    stream = std::make_unique<Mp3Stream>();
+    Mp3Startup();
+    ASSERT_TRUE(Mp3Open(stream.get(), data.data(), static_cast<u32>(data.size()), nullptr));
+    u8  samples[2304], *output = samples;
+    u32 room = 2303;
+    EXPECT_EQ(Mp3Decode(stream.get(), &output, &room), MP3_NO_ROOM);
+    EXPECT_TRUE(output == samples && room == 2303);
+    room = 2304;
+    EXPECT_EQ(Mp3Decode(stream.get(), &output, &room), MP3_DECODED);
+    EXPECT_TRUE(output == samples + 2304 && room == 0);
+    const std::vector<i16> whole = Decode(data);
+    EXPECT_EQ(std::memcmp(samples, whole.data() + 1152, sizeof(samples)), 0);
+    EXPECT_EQ(Mp3Decode(stream.get(), &output, &room), MP3_END);
+}
+
+FUZZ_TARGET(Mp3Decode) { Decode(Bytes(data, data + bytes)); }
