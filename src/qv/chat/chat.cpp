@@ -23,23 +23,32 @@ constexpr TextId TEXT_LINE_OBSERVED{1644};  // to the team, heard by somebody wh
 constexpr TextId TEXT_LINE_ALLIES{36304};
 constexpr TextId TEXT_NAME_AND_SUFFIX{2067};
 
+// A name stands before the mark of what was written, so nothing in it may begin a tag.
+static std::u16string NameInMarkup(const char16_t * name) {
+    std::u16string plain = name ? name : u"";
+    std::erase(plain, u'<');
+    return plain;
+}
+
 const CodedChar * ChatGetLine(const ChatAgentLine & line) {
     return TextEncode(TEXT_LINE, {{TEXT_CODED1, line.sender}, {TEXT_CODED2, line.text}});
 }
 
 const CodedChar * ChatGetLine(const ChatNamedLine & line) {
-    const bool        hasSuffix = line.suffix && line.suffix[0];
-    const CodedChar * name =
-        hasSuffix ? TextEncode(TEXT_NAME_AND_SUFFIX, {{TEXT_STR1, line.name}, {TEXT_STR2, line.suffix}})
-                  : TextEncode(TEXT_PLAIN, {{TEXT_STR1, line.name}});
-    return TextEncode(TEXT_LINE, {{TEXT_CODED1, name}, {TEXT_STR2, line.text}});
+    const std::u16string name = NameInMarkup(line.name), suffix = NameInMarkup(line.suffix);
+    const CodedChar *    sender =
+        suffix.empty()
+               ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}})
+               : TextEncode(TEXT_NAME_AND_SUFFIX, {{TEXT_STR1, name.c_str()}, {TEXT_STR2, suffix.c_str()}});
+    return TextEncode(TEXT_LINE, {{TEXT_CODED1, sender}, {TEXT_STR2, line.text}});
 }
 
 const CodedChar * ChatGetLine(const ChatPlayerLine & line) {
-    const TextId id = line.channel == CHAT_TEAM && MissionCliIsObserver() ? TEXT_LINE_OBSERVED
-                      : line.channel == CHAT_ALLIES                       ? TEXT_LINE_ALLIES
-                                                                          : TEXT_LINE;
-    return TextEncode(id, {{TEXT_STR1, CharCliPlayerGetName(line.player)}, {TEXT_STR2, line.text}});
+    const TextId         id = line.channel == CHAT_TEAM && MissionCliIsObserver() ? TEXT_LINE_OBSERVED
+                              : line.channel == CHAT_ALLIES                       ? TEXT_LINE_ALLIES
+                                                                                  : TEXT_LINE;
+    const std::u16string name = NameInMarkup(CharCliPlayerGetName(line.player));
+    return TextEncode(id, {{TEXT_STR1, name.c_str()}, {TEXT_STR2, line.text}});
 }
 
 void ChatCopyWithoutSuffix(char16_t * dest, const char16_t * name, u32 chars) {
