@@ -1,0 +1,50 @@
+#include "qv/ui/game/chat/chatfilters.h"
+#include "qv/chat/chat.h"
+#include "qv/mission/mscli.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+
+namespace {
+
+constexpr struct {
+    ChatChannel channel;
+    TextId      text;
+    TextId      observerText;
+} FILTERS[] = {
+    {CHAT_ALL, TextId{718}, TextId{718}},          {CHAT_GUILD, TextId{717}, TextId{717}},
+    {CHAT_TEAM, TextId{720}, TextId{719}},         {CHAT_TRADE, TextId{721}, TextId{721}},
+    {CHAT_ALLIANCE, TextId{27504}, TextId{27504}}, {CHAT_LOCAL, TextId{716}, TextId{716}},
+};
+
+class CChatFilters final : public UiCtlInstance {
+    void OnCreate(const void *) override {
+        for (u32 i = 0; i < ArrayLength(FILTERS); ++i) {
+            const CodedChar * text =
+                TextEncode(MissionCliIsObserver() ? FILTERS[i].observerText : FILTERS[i].text);
+            const FrameId btn = FrameCreate(Id(), CTLBTN_STYLE_TOGGLE, i, UiCtlBtnProc, text);
+            CtlBtnSetChecked(btn, !ChatLogIsFiltered(FILTERS[i].channel));
+        }
+        Listen<PrefMsgFlag>(&CChatFilters::Refresh);
+    }
+    void Refresh() {
+        for (u32 i = 0; i < ArrayLength(FILTERS); ++i)
+            CtlBtnSetChecked(Child(i), !ChatLogIsFiltered(FILTERS[i].channel));
+    }
+    void OnSize(const FrameMsgSize & size) override {
+        const f32 width = size.size.x / static_cast<f32>(ArrayLength(FILTERS));
+        for (u32 i = 0; i < ArrayLength(FILTERS); ++i)
+            FrameSetRect(Child(i), {width * static_cast<f32>(i), 0}, {width, size.size.y});
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        const bool isShown = notify.notifyId == CTLBTN_NOTIFY_CHECKED;
+        if (notify.childCode >= ArrayLength(FILTERS) ||
+            (!isShown && notify.notifyId != CTLBTN_NOTIFY_UNCHECKED))
+            return;
+        PrefSetFlag(ChatLogFilterPref(FILTERS[notify.childCode].channel), !isShown);
+    }
+};
+
+}  // namespace
+
+void GmChatFiltersProc(const FrameMsg & msg) { UiCtlInstanceProc<CChatFilters>(msg); }

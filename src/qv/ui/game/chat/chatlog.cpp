@@ -1,0 +1,270 @@
+#include "qv/ui/game/chat/chatlog.h"
+#include "base/rtl/time.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/agentview/avapi.h"
+#include "qv/chat/chat.h"
+#include "qv/const/consttime.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/chat/chatmarkup.h"
+#include "qv/ui/game/chat/gmchat.h"
+#include <algorithm>
+#include <string>
+
+constexpr u32 CHILD_VIEW = 0;
+constexpr f32 SHOWN_SECONDS = 18.5f, FADE_SECONDS = 2.5f;
+
+namespace {
+
+struct Line {
+    FrameId                   frame = FRAME_NONE;
+    ChatChannel               channel = CHAT_ALL;
+    u64                       time = 0;
+    TextBuffer                text;
+    bool                      isOld = false;  // its time is over
+    bool                      isEmpty = false;
+    std::vector<ChatTemplate> templates;
+};
+
+class CChatLog final : public UiCtlInstance {
+    void OnCreate(const void *) override;
+    void OnText(const FrameMsgText & text) override;
+    void OnTimer(const FrameMsgTimer & timer) override;
+    void OnLanguage(const FrameMsgLanguage &) override { AskKinds(); }
+
+    void AskKinds();
+    void Add(ChatChannel channel, const CodedChar * text, u64 time, bool isOld);
+    u32  TakeLine();
+    void Write(Line * line);
+    void Show(const Line & line);
+    void ShowAll() {
+        for (const Line & line : m_lines) Show(line);
+    }
+    void RefreshAll() {
+        for (const Line & line : m_lines) CtlTextMlRefresh(line.frame);
+    }
+
+    void OnShowAs(const ChatLogShow & show);
+    void OnNotice(const ChatNotice & notice) { AddNow(notice.channel, notice.text); }
+    template <class Event>
+    void OnLine(const Event & line) {
+        AddNow(line.channel, ChatGetLine(line));
+    }
+    void AddNow(ChatChannel channel, const CodedChar * text) { Add(channel, text, TimeGetRealTime(), false); }
+    void OnPref(const PrefMsgFlag & pref);
+
+    void OnItem(const FrameNotifyMsg & notify);
+    void OnPageSize(const FrameNotifyMsg & notify);
+    void Rewrite(Line * line, TArray<char16_t> * text);
+    void OnLink(const Line & line, u32 link, bool isSelecting);
+
+    std::vector<Line> m_lines;  // by the code of their items
+    u32               m_oldest = 0;
+    bool              m_isOpen = false;
+    std::u16string    m_kinds[TEMPLATE_NONE];
+};
+
+}  // namespace
+
+// Closed, there is nothing between the names that the pointer could meet.
+static void ViewProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID)
+        msg.Data<FrameMsgClassQuery>().baseProc = UiCtlViewProc;
+    else if (msg.id == FrameMsgHit::ID && !FrameGetUserData(msg.frame))
+        msg.Data<FrameMsgHit>().element = FRAME_ELEMENT_NONE;
+    else
+        FrameCallBaseProc(msg);
+}
+
+static void LineProc(const FrameMsg & msg) {
+    constexpr f32 GAP = 2;
+    if (msg.id == FrameMsgClassQuery::ID)
+        msg.Data<FrameMsgClassQuery>().baseProc = CtlTextMlProc;
+    else if (msg.id == FrameMsgInsets::ID)
+        msg.Data<FrameMsgInsets>().insets = {0, GAP, 0, 0};
+    else
+        FrameCallBaseProc(msg);
+}
+
+void CChatLog::OnCreate(const void *) {
+    static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+    constexpr u32 STYLES = FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_ALIGN_BOTTOM | CTLVIEW_STYLE_SCROLL_LEFT |
+                           CTLVIEW_STYLE_BARS_ALWAYS;
+    m_lines.reserve(CHAT_LOG_SIZE);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    When(CHILD_VIEW, CTLFRAMELIST_NOTIFY_ITEM, &CChatLog::OnItem);
+    When(CHILD_VIEW, CTLVIEW_NOTIFY_PAGE_SIZE, &CChatLog::OnPageSize);
+    const FrameId view = FrameCreate(Id(), STYLES, CHILD_VIEW, ViewProc, &PAGE);
+    FrameSetMouseFlags(CtlViewGetPage(view), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    CtlViewShowBars(view, false);
+
+    AskKinds();
+    ChatLogLine line;
+    for (u32 cursor = 0; ChatLogGetNext(&cursor, &line);) Add(line.channel, line.text, line.time, true);
+
+    Handle<ChatLogShow>(&CChatLog::OnShowAs);
+    Listen<ChatNotice>(&CChatLog::OnNotice);
+    Listen<ChatAgentLine>(&CChatLog::OnLine<ChatAgentLine>);
+    Listen<ChatNamedLine>(&CChatLog::OnLine<ChatNamedLine>);
+    Listen<ChatPlayerLine>(&CChatLog::OnLine<ChatPlayerLine>);
+    Listen<ChatFilterChanged>(&CChatLog::RefreshAll);
+    Listen<PrefMsgFlag>(&CChatLog::OnPref);
+    FrameSubscribe<FrameMsgLanguage>(Id());
+}
+
+// --- Lines ------------------------------------------------------------------------------------------
+
+u32 CChatLog::TakeLine() {
+    constexpr u32 STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT | CTLTEXTML_STYLE_ON_PRESS;
+    constexpr u32 LETTERS = GR_FONT_OUTLINE | GR_FONT_SHADOW;  // they lie over the world
+    constexpr u32 UNDER_POINTER = 0xFFFF0000;
+    const FrameId view = Child(CHILD_VIEW);
+    if (m_lines.size() < CHAT_LOG_SIZE) {
+        const u32 code = static_cast<u32>(m_lines.size());
+        Line &    line = m_lines.emplace_back();
+        line.frame = CtlFrameListAddItem(view, STYLES, code, LineProc);
+        FrameSetMouseFlags(line.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        CtlTextMlSetTextFlags(line.frame, LETTERS);
+        CtlTextMlSetLinkTextFlags(line.frame, LETTERS);
+        CtlTextMlSetLinkHoverColor(line.frame, UNDER_POINTER);
+        CtlTextMlSetDecodeNotify(line.frame, true);
+        return code;
+    }
+    const u32           code = std::exchange(m_oldest, (m_oldest + 1) % CHAT_LOG_SIZE);
+    const CtlViewScroll scroll = CtlViewGetScrollDataV(view);
+    const bool isScrolledBack = m_isOpen && scroll.pos + static_cast<i32>(scroll.page) <= scroll.range.max;
+    if (isScrolledBack && FrameIsShown(m_lines[code].frame))  // what is being read stays where it is
+        CtlViewSetScrollPosV(view, scroll.pos - MathRoundToInt(FrameGetGeometry(m_lines[code].frame).size.y));
+    CtlFrameListMoveItem(view, code, CTLFRAMELIST_LAST);
+    return code;
+}
+
+void CChatLog::Add(ChatChannel channel, const CodedChar * text, u64 time, bool isOld) {
+    if (channel == CHAT_ERROR || !text) return;
+    const u32 code = TakeLine();
+    Line &    line = m_lines[code];
+    line.channel = channel;
+    line.time = time;
+    line.isOld = isOld;
+    TextBufferSet(&line.text, text);
+    Write(&line);
+    Show(line);
+    FrameKillTimer(Id(), code + CHAT_LOG_SIZE);
+    if (!isOld) FrameSetTimer(Id(), code, SHOWN_SECONDS);
+}
+
+void CChatLog::Write(Line * line) {
+    constexpr TextId   TEXT_TIME{100270}, TEXT_STAFF{57736};  // %str1% a colour, %str2% the time
+    constexpr char16_t PALE[] = u"0xC8FFFFFF";
+    const CodedChar *  text = nullptr;
+    if (PrefGetFlag(PREF_FLAG_CHAT_TIMES)) {
+        const CodedChar * clock = ConstTimeFormatClock(line->time, OsGetTimeFormatFlags());
+        text = TextConcat(TextEncode(TEXT_TIME, {{TEXT_STR1, PALE}, {TEXT_CODED2, clock}}),
+                          TextEncode(TEXT_PLAIN, {{TEXT_STR1, u" "}}));
+    }
+    if (line->channel == CHAT_STAFF) text = TextConcat(text, TextEncode(TEXT_STAFF));
+    line->isEmpty = false;
+    CtlTextMlSetColor(line->frame, GmChatGetChannelColor(line->channel));
+    CtlTextMlSetLinkColor(line->frame, GmChatGetChannelNameColor(line->channel));
+    CtlTextMlSetCodedText(line->frame, TextConcat(text, line->text.Data()));
+}
+
+void CChatLog::Show(const Line & line) {
+    const bool isShown = !line.isEmpty && !ChatLogIsFiltered(line.channel) && (m_isOpen || !line.isOld);
+    if (isShown) FrameSetOpacity(line.frame, 1);
+    if (isShown != FrameIsShown(line.frame)) FrameShow(line.frame, isShown);
+}
+
+void CChatLog::OnTimer(const FrameMsgTimer & timer) {
+    const u32 code = timer.code % CHAT_LOG_SIZE;
+    if (code >= m_lines.size()) return;
+    Line & line = m_lines[code];
+    line.isOld = true;
+    if (timer.code >= CHAT_LOG_SIZE) return Show(line);
+    if (m_isOpen) return;
+    FrameFadeOpacity(line.frame, 1, 0, FADE_SECONDS);
+    FrameSetTimer(Id(), code + CHAT_LOG_SIZE, FADE_SECONDS);
+}
+
+void CChatLog::OnShowAs(const ChatLogShow & show) {
+    const FrameId view = Child(CHILD_VIEW);
+    m_isOpen = show.isOpen;
+    FrameSetUserData(view, m_isOpen);
+    CtlViewShowBars(view, m_isOpen);
+    ShowAll();
+}
+
+void CChatLog::OnPref(const PrefMsgFlag & pref) {
+    if (pref.pref == PREF_FLAG_CHAT_TIMES)
+        for (Line & line : m_lines) Write(&line);
+    else if (pref.pref >= PREF_FLAG_HIDE_CHAT_ALLIANCE && pref.pref <= PREF_FLAG_HIDE_CHAT_TRADE)
+        ShowAll();
+}
+
+// --- What is in them --------------------------------------------------------------------------------
+
+void CChatLog::AskKinds() {
+    constexpr TextId TEXTS[TEMPLATE_NONE] = {TextId{75648}, TextId{75647}};
+    for (u32 type = 0; type < TEMPLATE_NONE; ++type) FrameDecodeText(Id(), TextEncode(TEXTS[type]), type);
+}
+
+void CChatLog::OnText(const FrameMsgText & text) {
+    if (!VERIFY(text.param < TEMPLATE_NONE)) return;
+    m_kinds[text.param] = text.text;
+    RefreshAll();
+}
+
+void CChatLog::OnItem(const FrameNotifyMsg & notify) {
+    const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
+    if (item.childCode >= m_lines.size()) return;
+    Line & line = m_lines[item.childCode];
+    if (item.notifyId == CTLTEXTML_NOTIFY_REWRITE)
+        Rewrite(&line, &item.Answer<TArray<char16_t>>());
+    else if (item.notifyId == CTLTEXTML_NOTIFY_LINK)
+        OnLink(line, static_cast<u32>(item.param1), item.param2 != 0);
+}
+
+void CChatLog::Rewrite(Line * line, TArray<char16_t> * text) {
+    const std::u16string result =
+        ChatMarkUpLine(text->Data(), {line->channel, PrefGetChatFilter(), m_kinds, &line->templates});
+    text->Clear();
+    text->AddArray(result.c_str(), static_cast<u32>(result.size()) + 1);
+    if (std::exchange(line->isEmpty, result.empty()) != line->isEmpty) Show(*line);
+}
+
+void CChatLog::OnLink(const Line & line, u32 link, bool isSelecting) {
+    constexpr u32 SENDER = 1;
+    if (link == SENDER) {
+        const std::u16string name = CtlTextMlGetLinkText(line.frame, link);
+        if (!isSelecting) return Notify(CHAT_LOG_NOTIFY_NAME, reinterpret_cast<uptr>(name.c_str()));
+        char16_t plain[CHAT_EDIT_CHARS];
+        ChatCopyWithoutSuffix(plain, name.c_str(), ArrayLength(plain));
+        const u32 agent = CharCliPlayerGetAgent(CharCliPlayerFindByName(plain));
+        if (!AvValidate(agent)) return;
+        FrameSetFocus(FRAME_NONE);
+        return AvSelectSetTarget(agent);
+    }
+    const std::vector<ChatTemplate> templates = line.templates;  // whoever hears of it may write into the log
+    for (const ChatTemplate & found : templates)
+        if (found.link == link)
+            FrameBroadcast(TemplateCode{0, found.type, found.code.c_str(), found.name.c_str()});
+}
+
+// --- Scrolling --------------------------------------------------------------------------------------
+
+static i32 EndOf(const CtlViewScroll & scroll) {
+    return std::max(scroll.range.max - static_cast<i32>(scroll.page) + 1, scroll.range.min);
+}
+
+// Who has not scrolled back goes on seeing what is new.
+void CChatLog::OnPageSize(const FrameNotifyMsg & notify) {
+    const auto &          change = *reinterpret_cast<const CtlViewChange *>(notify.param1);
+    const CtlViewScroll & before = change.before.vertical;
+    if (!m_isOpen || !before.page || before.pos >= EndOf(before))
+        CtlViewSetScrollPosV(Child(CHILD_VIEW), EndOf(change.now.vertical));
+}
+
+void GmChatLogProc(const FrameMsg & msg) { UiCtlInstanceProc<CChatLog>(msg); }

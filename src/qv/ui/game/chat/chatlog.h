@@ -1,0 +1,15 @@
+// chatlog.h - what was said, in the chat window: the last 512 lines, each in its channel's colours.
+//
+// Closed, it lies over the world without a ground: a line comes, stays for a while and fades away, and only names take the
+// mouse. Open, all lines are there, and scroll.
+#pragma once
+#include "engine/frame/frame.h"
+
+void GmChatLogProc(const FrameMsg & msg);  // no createParam
+
+struct ChatLogShow {
+    static constexpr u32 ID = 70;
+    bool                 isOpen;
+};
+constexpr u32 CHAT_LOG_NOTIFY_NAME =
+    FRAME_NOTIFY_EX;  // a sender was clicked. param1: his name, const char16_t *

@@ -1,0 +1,571 @@
+#include "qv/ui/game/chat/gmchat.h"
+#include "base/rtl/str.h"
+#include "net/gamelib/gmchat.h"
+#include "qv/agentview/avapi.h"
+#include "qv/chat/chat.h"
+#include "qv/const/constkey.h"
+#include "qv/guild/gldcli.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/chat/chatart.h"
+#include "qv/ui/game/chat/chatfilters.h"
+#include "qv/ui/game/chat/chatline.h"
+#include "qv/ui/game/chat/chatlog.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+
+constexpr u32 PREF_FLAG_FIRST_CHAT = 47;  // he has not written anything yet
+
+namespace {
+
+enum State : u32 {  // as preferences keep it
+    CLOSED,
+    OPEN,
+    OPEN_FOR_ONE,  // until a line is sent
+    STATES,        // at first
+};
+enum Child : u32 {
+    CHILD_STATE,
+    CHILD_MESSAGE,
+    CHILD_NAME,
+    CHILD_FILTERS,
+    CHILD_LOG,
+    CHILD_TABS,
+    CHILD_WARNING,
+};
+
+// --- What the player writes into ----------------------------------------------------------------------
+
+enum EditNotify : u32 {
+    EDIT_NOTIFY_KEY = 0x100,  // param1: the key. Answer<bool>: the edit does not get it
+    EDIT_NOTIFY_CHAR,         // the same with a character
+    EDIT_NOTIFY_COLOR,        // Answer<u32>
+};
+
+template <class T>
+T Ask(FrameId edit, EditNotify notify, uptr param, T answer) {
+    FrameNotifyAsk(edit, notify, param, &answer);
+    return answer;
+}
+
+void EditProc(const FrameMsg & msg) {  // on top of an edit's skin
+    bool isTaken = false;
+    switch (msg.id) {
+    case FrameMsgKeyDown::ID:
+        isTaken = Ask(msg.frame, EDIT_NOTIFY_KEY, msg.Data<FrameMsgKeyDown>().key.key, false);
+        break;
+    case FrameMsgChar::ID:
+        isTaken = Ask(msg.frame, EDIT_NOTIFY_CHAR, msg.Data<FrameMsgChar>().character, false);
+        break;
+    case CtlEditMsgText::ID:
+        if (!msg.Is<CtlEditMsgText>() || msg.Data<CtlEditMsgText>().isHint) break;
+        FrameText text = msg.Data<CtlEditMsgText>().text;
+        text.color = Ask(msg.frame, EDIT_NOTIFY_COLOR, 0, 0xFFFFFFFFu);
+        return FrameContentAddText(msg.frame, text);
+    }
+    if (!isTaken && FrameIsValid(msg.frame)) FrameCallBaseProc(msg);
+}
+
+// --- The button beside it -----------------------------------------------------------------------------
+
+struct SetButton {
+    static constexpr u32 ID = 0x1000;
+    bool                 isOpen;
+};
+
+class CStateButton final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlBtnProc; }
+    static void OnClassInit() { s_art.Open(); }
+    static void OnClassShutdown() { s_art.Close(); }
+
+private:
+    static inline UiArtList s_art{CHAT_ART_STATE};
+
+    void OnCreate(const void *) override { Handle<SetButton>(&CStateButton::Set); }
+    void Set(const SetButton & set) {
+        m_isOpen = set.isOpen;
+        FrameContentClear(Id());
+    }
+    void OnContent(const FrameMsgContent &) override { KeepFromBase(); }
+    void OnInsets(FrameMsgInsets & insets) override {
+        insets.insets = {0, 0, 0, 0};
+        KeepFromBase();
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_IMAGE)) s_art.Draw(Id(), draw.client, m_isOpen, FRAME_LAYER_IMAGE);
+    }
+
+    bool m_isOpen = false;
+};
+
+// --- Tabs: a row without pages ------------------------------------------------------------------------
+
+void TabProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgContent::ID: return;
+    case FrameMsgDraw::ID:
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer,
+                      CtlBtnIsChecked(msg.frame) ? SKIN_TAB_CHOSEN : SKIN_TAB, FRAME_LAYER_GROUND);
+        break;
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {9, 3, 9, 3}; return;
+    case CtlBtnMsgText::ID: {
+        if (!msg.Is<CtlBtnMsgText>()) break;
+        FrameText text = msg.Data<CtlBtnMsgText>().text;
+        text.color = !FrameIsEnabled(msg.frame) ? 0xFF808080 : 0xFFF0F0F0;
+        return FrameContentAddText(msg.frame, text);
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+void PageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
+void TabsProc(const FrameMsg & msg) {
+    constexpr f32 HEIGHT = 24;
+    if (msg.id == FrameMsgClassQuery::ID)
+        msg.Data<FrameMsgClassQuery>().baseProc = CtlPageProc;
+    else if (msg.Is<CtlPageMsgMetrics>())
+        msg.Data<CtlPageMsgMetrics>() = {false, nullptr, TabProc, 0, 1, 0, HEIGHT, 0};
+    else
+        FrameCallBaseProc(msg);
+}
+
+// --- The window ---------------------------------------------------------------------------------------
+
+class CGmChat final : public UiCtlInstance {
+    void OnCreate(const void *) override;
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnKeyDown(const FrameMsgKeyDown & key) override;
+    void OnTimer(const FrameMsgTimer &) override { m_dropsChar = false; }
+    void OnHit(FrameMsgHitClient & hit) {
+        if (m_state != OPEN) hit.element = FRAME_ELEMENT_NONE;
+    }
+
+    // --- Its state
+    void  Set(State state, ChatTab tab);
+    State OpenState() const { return m_state == CLOSED ? OPEN_FOR_ONE : m_state; }
+    void  MakeTabs();
+    void  RefreshTabs();
+    bool  HasTab(ChatTab tab) const { return CtlPageIsPageEnabled(Child(CHILD_TABS), static_cast<i32>(tab)); }
+    ChatTab ChooseTab(ChatTab tab) const;
+    void    SelectTab(ChatTab tab);
+    void    OpenWhisper(const char16_t * name);
+    bool    ShowsFirstHint() const {
+           return MissionCliGetMap() == MISSION_MAP_OUTPOST && PrefGetFlag(PREF_FLAG_FIRST_CHAT);
+    }
+
+    // --- What is written
+    std::u16string Text(u32 child) const;
+    void           SetMessage(const char16_t * text);
+    void           SetLimit();
+    void           CheckText();
+    void           Warn(TextId text);
+    void           Send();
+    void           Leave();  // gives the keys back to the game
+    void           Restore();
+    void           RefreshNames();
+
+    // --- What happens to it
+    void OnMessageKey(const FrameNotifyMsg & notify);
+    void OnNameKey(const FrameNotifyMsg & notify);
+    void OnEditChar(const FrameNotifyMsg & notify);
+    void OnColor(const FrameNotifyMsg & notify);
+    void OnNameChanged() { SetLimit(), CheckText(); }
+    void OnMessageGoes(const FrameNotifyMsg & edit) {
+        ChatEditSaveMessage(Text(CHILD_MESSAGE).c_str(), FrameHasFocus(edit.frame));
+    }
+    void OnNameGoes(const FrameNotifyMsg & edit) {
+        ChatEditSaveName(Text(CHILD_NAME).c_str(), FrameHasFocus(edit.frame));
+    }
+    void OnSender(const FrameNotifyMsg & notify) {
+        OpenWhisper(reinterpret_cast<const char16_t *>(notify.param1));
+    }
+    void OnTab(const FrameNotifyMsg & notify);
+    void OnStateButton() { Set(m_state == CLOSED ? OPEN : CLOSED, m_tab); }
+
+    void OnCloseAsked() { Set(CLOSED, m_tab); }
+    void OnOpen() {
+        if (m_state == CLOSED) Set(OPEN, m_tab);
+    }
+    void OnOpenForOne() {
+        if (m_state == CLOSED) Set(OPEN_FOR_ONE, m_tab);
+    }
+    void OnFocus();
+    void OnIsClosed(GmChatIsClosed & ask) { ask.answer = m_state == CLOSED; }
+    void OnWhisper(const GmChatWhisper & whisper) { OpenWhisper(whisper.name); }
+    void OnInsert(const ChatInsert & insert);
+    void OnGuild() { m_isInGuild = true, RefreshTabs(); }
+    void OnNoGuild() { m_isInGuild = false, RefreshTabs(); }
+
+    State   m_state = STATES;
+    ChatTab m_tab = CHAT_TABS;
+    u32     m_failures = 0;  // of the text: it cannot be sent
+    bool    m_isInGuild = GuildCliGetPlayerGuildId() != 0;
+    bool    m_dropsChar = false;  // of a key that did something else
+};
+
+}  // namespace
+
+void CGmChat::OnCreate(const void *) {
+    constexpr u32 MESSAGE_STYLES = CTL_EDIT_STYLE_KEEP_SELECTION | CTL_EDIT_STYLE_ENABLE_IME;
+    constexpr u32 NAME_CHARS = 20, NAME_STYLES = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_LOWER_CASE |
+                                                 CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME |
+                                                 CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_NUMERIC |
+                                                 CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL;
+    constexpr TextId         TEXT_NAME{730};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_STATE, u"BtnStateSwitch", UiCtlInstanceProc<CStateButton>, TEXT_EMPTY, CTLBTN_STYLE_ON_PRESS},
+        {CHILD_MESSAGE, u"EditMessage", UiCtlEditProc, TEXT_EMPTY, MESSAGE_STYLES},
+        {CHILD_NAME, u"EditName", UiCtlEditAutoCompleteProc, TEXT_EMPTY, NAME_STYLES},
+        {CHILD_FILTERS, u"Filters", GmChatFiltersProc},
+        {CHILD_LOG, u"Log", GmChatLogProc},
+        {CHILD_TABS, u"Tabs", TabsProc},
+    };
+    if (!CreateChildren(CHILDREN, u"GmChat")) return;
+    FrameSetDepth(Child(CHILD_LOG), -1);
+    for (const u32 edit : {CHILD_MESSAGE, CHILD_NAME}) {
+        FrameSubclass(Child(edit), EditProc);
+        When(edit, EDIT_NOTIFY_CHAR, &CGmChat::OnEditChar);
+    }
+    CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS + 1);
+    CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_NAME));
+    MakeTabs();
+
+    When(CHILD_STATE, &CGmChat::OnStateButton);
+    When(CHILD_MESSAGE, &CGmChat::CheckText);
+    When(CHILD_MESSAGE, EDIT_NOTIFY_KEY, &CGmChat::OnMessageKey);
+    When(CHILD_MESSAGE, EDIT_NOTIFY_COLOR, &CGmChat::OnColor);
+    When(CHILD_MESSAGE, FRAME_NOTIFY_DESTROYING, &CGmChat::OnMessageGoes);
+    When(CHILD_NAME, &CGmChat::OnNameChanged);
+    When(CHILD_NAME, EDIT_NOTIFY_KEY, &CGmChat::OnNameKey);
+    When(CHILD_NAME, FRAME_NOTIFY_DESTROYING, &CGmChat::OnNameGoes);
+    When(CHILD_LOG, CHAT_LOG_NOTIFY_NAME, &CGmChat::OnSender);
+    When(CHILD_TABS, CTLPAGE_NOTIFY_SELECTED, &CGmChat::OnTab);
+
+    Handle<FrameMsgHitClient>(&CGmChat::OnHit);
+    Handle<GmChatClose>(&CGmChat::OnCloseAsked);
+    Handle<GmChatFocus>(&CGmChat::OnFocus);
+    Handle<GmChatIsClosed>(&CGmChat::OnIsClosed);
+    Handle<GmChatOpen>(&CGmChat::OnOpen);
+    Handle<GmChatOpenForOne>(&CGmChat::OnOpenForOne);
+    Handle<GmChatWhisper>(&CGmChat::OnWhisper);
+    Listen<ChatNamesChanged>(&CGmChat::RefreshNames);
+    Listen<ChatInsert>(&CGmChat::OnInsert);
+    Listen<GuildKnown>(&CGmChat::OnGuild);
+    Listen<GuildCleared>(&CGmChat::OnNoGuild);
+    for (u32 tab = 0; tab < CHAT_TABS; ++tab)
+        FrameRegisterKey(Id(), ChatTabGet(static_cast<ChatTab>(tab)).key, FRAME_KEY_SHIFT);
+    FrameRegisterKey(Id(), CONST_KEY_COMMAND_LINE, FRAME_KEY_ANY_MODIFIERS);
+    RefreshNames();
+    Restore();
+}
+
+// As it was on the last map, with what was not sent there.
+void CGmChat::Restore() {
+    char16_t   message[CHAT_EDIT_CHARS], name[CHAT_EDIT_CHARS];
+    const bool wroteMessage = ChatEditGetMessage(message), wroteName = ChatEditGetName(name);
+    CtlEditSetText(Child(CHILD_MESSAGE), message);
+    const char16_t * last = ChatEditGetLastWhisperName();
+    CtlEditSetText(Child(CHILD_NAME), name[0] || !last ? name : last);
+
+    u32 state = PrefGetValue(PREF_VALUE_CHAT_STATE), tab = PrefGetValue(PREF_VALUE_CHAT_TAB);
+    if (state >= STATES) state = CLOSED;
+    if (state == CLOSED && ShowsFirstHint()) state = OPEN_FOR_ONE;
+    if (tab >= CHAT_TABS || (tab == CHAT_TAB_WHISPER && Text(CHILD_NAME).empty())) tab = CHAT_TAB_ALL;
+    Set(static_cast<State>(state), ChooseTab(static_cast<ChatTab>(tab)));
+    if (wroteMessage && m_state != CLOSED) FrameSetFocus(Child(CHILD_MESSAGE));
+    if (wroteName && m_state != CLOSED && m_tab == CHAT_TAB_WHISPER) FrameSetFocus(Child(CHILD_NAME));
+}
+
+void CGmChat::OnDraw(const FrameMsgDraw & draw) {
+    constexpr u32 GROUND = 0xA0101418;
+    if (m_state != OPEN) return;
+    if (draw.Has(FRAME_LAYER_GROUND)) FrameContentAddColor(Id(), draw.client, GROUND, FRAME_LAYER_GROUND);
+    if (draw.Has(FRAME_LAYER_GROUND_2)) UiArtDraw(Id(), draw.outer, SKIN_PANEL_RIM, FRAME_LAYER_GROUND_2);
+}
+
+// --- Its state ----------------------------------------------------------------------------------------
+
+void CGmChat::Set(State state, ChatTab tab) {
+    constexpr TextId TEXT_FIRST{728}, TEXT_WHISPER{729};
+    if (state == m_state && tab == m_tab) return;
+    const bool isOpen = state != CLOSED, isWhisper = tab == CHAT_TAB_WHISPER;
+    if (std::exchange(m_state, state) != state) PrefSetValue(PREF_VALUE_CHAT_STATE, state);
+    if (std::exchange(m_tab, tab) != tab) PrefSetValue(PREF_VALUE_CHAT_TAB, tab);
+
+    FrameShow(Child(CHILD_FILTERS), state == OPEN);
+    FrameShow(Child(CHILD_TABS), isOpen);
+    FrameShow(Child(CHILD_MESSAGE), isOpen);
+    FrameShow(Child(CHILD_NAME), isOpen && isWhisper);
+    FrameSend(Child(CHILD_LOG), ChatLogShow{state == OPEN});
+    FrameSend(Child(CHILD_STATE), SetButton{isOpen});
+    if (isOpen) FrameSetForm(Id(), isWhisper ? u"GmChat-NameAndMessage" : u"GmChat-MessageOnly");
+    CtlPageSelectPage(Child(CHILD_TABS), static_cast<i32>(tab));
+    CtlEditSetHintText(Child(CHILD_MESSAGE), isWhisper          ? TextEncode(TEXT_WHISPER)
+                                             : ShowsFirstHint() ? TextEncode(TEXT_FIRST)
+                                                                : nullptr);
+    FrameContentClear(Id());
+    FrameContentClear(Child(CHILD_MESSAGE));
+    FrameInvalidateLayout(Id());
+    SetLimit();
+    CheckText();
+}
+
+void CGmChat::MakeTabs() {
+    constexpr TextId WATCHERS{724};
+    static constexpr struct {
+        ChatTab tab;
+        TextId  text;
+    } TABS[] = {{CHAT_TAB_ALL, TextId{722}},        {CHAT_TAB_GUILD, TextId{723}},
+                {CHAT_TAB_TEAM, TextId{725}},       {CHAT_TAB_TRADE, TextId{726}},
+                {CHAT_TAB_ALLIANCE, TextId{16194}}, {CHAT_TAB_WHISPER, TextId{727}}};
+    for (const auto & row : TABS) {
+        const bool isWatching = row.tab == CHAT_TAB_TEAM && MissionCliIsObserver();
+        CtlPageAddPage(Child(CHILD_TABS), TextEncode(isWatching ? WATCHERS : row.text), 0,
+                       static_cast<i32>(row.tab), PageProc);
+    }
+    RefreshTabs();
+}
+
+void CGmChat::RefreshTabs() {
+    const FrameId tabs = Child(CHILD_TABS);
+    for (u32 i = 0; i < CHAT_TABS; ++i) {
+        const ChatTab tab = static_cast<ChatTab>(i);
+        const bool    isPublic = tab == CHAT_TAB_ALL || tab == CHAT_TAB_TRADE,
+                   isOfGuild = tab == CHAT_TAB_GUILD || tab == CHAT_TAB_ALLIANCE;
+        const bool isAble = !(isPublic && MissionCliIsObserver()) && !(isOfGuild && !m_isInGuild);
+        (isAble ? CtlPageEnablePage : CtlPageDisablePage)(tabs, static_cast<i32>(i));
+    }
+    if (m_state != STATES) Set(m_state, ChooseTab(m_tab));
+}
+
+ChatTab CGmChat::ChooseTab(ChatTab tab) const {
+    for (u32 other = 0; !HasTab(tab) && other < CHAT_TABS; ++other)
+        if (HasTab(static_cast<ChatTab>(other))) return static_cast<ChatTab>(other);
+    return tab;
+}
+
+void CGmChat::SelectTab(ChatTab tab) {
+    if (!HasTab(tab)) return;
+    if (tab == CHAT_TAB_WHISPER) return OpenWhisper(nullptr);
+    Set(OpenState(), tab);
+    SetMessage(u"");
+    FrameSetFocus(Child(CHILD_MESSAGE));
+}
+
+void CGmChat::OpenWhisper(const char16_t * name) {
+    if (!HasTab(CHAT_TAB_WHISPER)) return;
+    char16_t plain[CHAT_EDIT_CHARS] = {};
+    if (name) ChatCopyWithoutSuffix(plain, name, ArrayLength(plain));
+    const char16_t * last = ChatEditGetLastWhisperName();
+    Set(OpenState(), CHAT_TAB_WHISPER);
+    SetMessage(u"");
+    if (plain[0])
+        CtlEditSetText(Child(CHILD_NAME), plain);
+    else if (last && Text(CHILD_NAME).empty())
+        CtlEditSetText(Child(CHILD_NAME), last);
+    OnNameChanged();
+    OnFocus();
+}
+
+void CGmChat::OnFocus() {
+    if (m_state == CLOSED) return;
+    const bool wantsName = m_tab == CHAT_TAB_WHISPER && Text(CHILD_NAME).empty();
+    FrameSetFocus(Child(wantsName ? CHILD_NAME : CHILD_MESSAGE));
+}
+
+void CGmChat::OnTab(const FrameNotifyMsg & notify) {
+    if (!VERIFY(notify.param1 < CHAT_TABS)) return;
+    Set(m_state, static_cast<ChatTab>(notify.param1));
+    OnFocus();
+}
+
+// --- What is written ------------------------------------------------------------------------------------
+
+std::u16string CGmChat::Text(u32 child) const {
+    char16_t text[2 * CHAT_EDIT_CHARS];
+    CtlEditGetText(Child(child), text, ArrayLength(text));
+    return text;
+}
+
+void CGmChat::SetMessage(const char16_t * text) {
+    CtlEditSetText(Child(CHILD_MESSAGE), text);
+    CheckText();
+}
+
+void CGmChat::SetLimit() {
+    const u32 taken = m_tab == CHAT_TAB_WHISPER ? static_cast<u32>(Text(CHILD_NAME).size()) : 0;
+    CtlEditSetMaxChars(Child(CHILD_MESSAGE), CHAT_LINE_CHARS - std::min(taken, CHAT_LINE_CHARS) + 1);
+}
+
+// Marks what the others could not read. It cannot be sent.
+void CGmChat::CheckText() {
+    if (m_tab >= CHAT_TABS) return;
+    constexpr TextId     TEXT_NO_TEXT{715}, TEXT_OTHER_SCRIPT{714};
+    const std::u16string text = Text(CHILD_MESSAGE);
+    const ChatChannel    channel = ChatTabGet(m_tab).channel;
+    const bool           isOfDistrict = channel == CHAT_ALL || channel == CHAT_TEAM || channel == CHAT_TRADE;
+    const bool everyScript = !isOfDistrict || MissionCliIsObserver() || MissionCliIsScriptFreeDistrict();
+    char16_t   copy[CHAT_EDIT_CHARS];
+    u32        failures = 0;
+    GmChatTextSanitize(copy, text.c_str(), ArrayLength(copy), GcGetTerritory(), everyScript, &failures);
+
+    std::vector<u32> marks(text.size());
+    const usize      checked = StrLen(copy);
+    for (usize i = 0; i < marks.size(); ++i) marks[i] = i >= checked || copy[i] != text[i];
+    const bool isMarked = std::ranges::find(marks, 1u) != marks.end();
+    CtlEditSetHighlights(Child(CHILD_MESSAGE), isMarked ? static_cast<u32>(marks.size()) : 0, marks.data());
+    if (std::exchange(m_failures, failures) == failures) return;
+    Warn(failures & GM_CHAT_NO_TEXT        ? TEXT_NO_TEXT
+         : failures & GM_CHAT_OTHER_SCRIPT ? TEXT_OTHER_SCRIPT
+                                           : TEXT_NONE);
+}
+
+void CGmChat::Warn(TextId text) {
+    if (const FrameId former = Child(CHILD_WARNING)) FrameDestroy(former);
+    if (text == TEXT_NONE) return;
+    const FrameGeometry line = FrameGetGeometry(Child(CHILD_MESSAGE));
+    const FrameId       tip = FrameCreate(Id(), 0, CHILD_WARNING, UiTipTextProc, TextEncode(text));
+    FrameSetMouseFlags(tip, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameSetDepth(tip, 1);
+    FrameMove(tip, {line.position.x, line.position.y + line.size.y + 2});
+}
+
+void CGmChat::Leave() {
+    SetMessage(u"");
+    ChatEditResetHistory();
+    FrameSetFocus(FRAME_NONE);
+    if (m_state == OPEN_FOR_ONE) Set(CLOSED, m_tab);
+}
+
+void CGmChat::Send() {
+    const std::u16string text = Text(CHILD_MESSAGE), name = Text(CHILD_NAME);
+    const bool           isPlain = text[0] != '/' && ChatTabOfSign(text[0]) == CHAT_TABS;
+    if (!text.empty() && isPlain && m_tab == CHAT_TAB_WHISPER && name.empty()) return OnFocus();
+    const std::u16string line = ChatBuildLine(m_tab, name.c_str(), text.c_str());
+    if (!line.empty()) {
+        ChatEditAddHistory(text.c_str());
+        const bool isDone = ChatRunCommand(m_tab, name.c_str(), text.c_str());
+        if (!isDone) CommSendChat(line.c_str(), text[0] == '/' ? AvSelectGetManualTarget() : 0);
+        if (IsGone()) return;
+        if (ShowsFirstHint()) {
+            PrefSetFlag(PREF_FLAG_FIRST_CHAT, false);
+            CtlEditSetHintText(Child(CHILD_MESSAGE), nullptr);
+        }
+    }
+    Leave();
+}
+
+void CGmChat::OnInsert(const ChatInsert & insert) {
+    constexpr TextId TEXT_NO_ROOM{63457};
+    if (!insert.text) return;
+    if (m_state == CLOSED) Set(OPEN, m_tab);
+    const std::u16string text = Text(CHILD_MESSAGE) + insert.text;
+    if (text.size() > CHAT_LINE_CHARS) return CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_ROOM));
+    SetMessage(text.c_str());
+}
+
+void CGmChat::RefreshNames() {
+    TArray<char16_t> names;
+    ChatEditGetNameSet(&names);
+    std::vector<const CodedChar *> texts;
+    for (const char16_t * name = names.begin(); name && name < names.end(); name += StrLen(name) + 1)
+        texts.push_back(TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}));
+    CtlEditAutoCompleteSetCandidates(Child(CHILD_NAME), static_cast<u32>(texts.size()), texts.data());
+}
+
+// --- Keys -----------------------------------------------------------------------------------------------
+
+// While the player walks. What the key would write is not written.
+void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
+    constexpr f32 AT_ONCE = 0.1f;
+    m_dropsChar = true;
+    FrameSetTimer(Id(), 0, AT_ONCE);
+    if (key.key.key == CONST_KEY_COMMAND_LINE) {
+        Set(OpenState(), m_tab);
+        SetMessage(u"/");
+        FrameSetFocus(Child(CHILD_MESSAGE));
+        return;
+    }
+    for (u32 tab = 0; tab < CHAT_TABS; ++tab)
+        if (ChatTabGet(static_cast<ChatTab>(tab)).key == key.key.key)
+            return SelectTab(static_cast<ChatTab>(tab));
+}
+
+void CGmChat::OnEditChar(const FrameNotifyMsg & notify) {
+    const ChatTab tab = ChatTabOfSign(static_cast<char16_t>(notify.param1));
+    const bool    isSign = tab < CHAT_TABS && !CtlEditGetTextLength(notify.frame);
+    notify.Answer<bool>() = std::exchange(m_dropsChar, false) || isSign;
+    if (isSign) SelectTab(tab);
+}
+
+void CGmChat::OnMessageKey(const FrameNotifyMsg & notify) {
+    if (CtlEditIsComposing(notify.frame)) return;
+    notify.Answer<bool>() = true;
+    switch (notify.param1) {
+    case OS_KEY_ESCAPE: return Leave();
+    case OS_KEY_ENTER:
+    case OS_KEY_PAD_ENTER: return m_failures ? void() : Send();
+    case OS_KEY_TAB:
+        if (m_tab == CHAT_TAB_WHISPER) FrameSetFocus(Child(CHILD_NAME));
+        return;
+    case OS_KEY_UP:
+        if (const char16_t * line = ChatEditHistoryUp()) SetMessage(line);
+        return;
+    case OS_KEY_DOWN: {
+        const char16_t * line = ChatEditHistoryDown();
+        return SetMessage(line ? line : u"");
+    }
+    }
+    notify.Answer<bool>() = false;
+}
+
+void CGmChat::OnNameKey(const FrameNotifyMsg & notify) {
+    const u32  key = static_cast<u32>(notify.param1);
+    const bool isEnter = key == OS_KEY_ENTER || key == OS_KEY_PAD_ENTER;
+    if (CtlEditIsComposing(notify.frame) || (!isEnter && key != OS_KEY_TAB && key != OS_KEY_ESCAPE)) return;
+    notify.Answer<bool>() = true;
+    if (key == OS_KEY_TAB || (isEnter && !Text(CHILD_NAME).empty())) {
+        FrameSetFocus(Child(CHILD_MESSAGE));
+        return;
+    }
+    FrameSetFocus(FRAME_NONE);
+    if (m_state == OPEN_FOR_ONE) Set(CLOSED, m_tab);
+}
+
+void CGmChat::OnColor(const FrameNotifyMsg & notify) {
+    const bool isPlain = m_failures || Text(CHILD_MESSAGE)[0] == '/';
+    notify.Answer<u32>() = isPlain || m_tab >= CHAT_TABS ? 0xFFFFFFFF : ChatTabGet(m_tab).color;
+}
+
+void GmChatProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmChat>(msg); }
+
+// --- For others -----------------------------------------------------------------------------------------
+
+bool GmChatIsCallKeyDown() { return !MissionCliIsObserver() && GmIsActionHeld(CONST_KEY_CALL); }
+
+static constexpr u32 OTHER_COLOR = 0xFFCCCCCC;
+static constexpr struct {
+    u32 text, name;
+} COLORS[COMM_TYPES] = {
+    {0xFFE0E0E0, 0xFFFFC060}, {0xFFE0E0E0, 0xFF60A0FF}, {0xFFC0D0FF, 0xFFC0D0FF}, {0xFFFFFFFF, 0xFFFFFF80},
+    {0xFFB0B0B0, 0xFFCCCCCC}, {0xFF50FFDF, 0xFF50FFDF}, {0xFFFFFFFF, 0xFFFFFFFF}, {0xFFCCCCCC, 0xFFCCCCCC},
+    {0xFF50FFDF, 0xFFCCCCCC}, {0xFFE0E0E0, 0xFF00FF60}, {0xFF80FF80, 0xFF80FF80}, {0xFFE0E0E0, 0xFF80C0FF},
+    {0xFFFFC4C0, 0xFFFFC0C4}, {0xFFFF9020, 0xFFFF9020}, {0xFFE0E0E0, 0xFF80C0FF},
+};
+u32 GmChatGetChannelColor(ChatChannel channel) {
+    return channel < COMM_TYPES ? COLORS[channel].text : OTHER_COLOR;
+}
+u32 GmChatGetChannelNameColor(ChatChannel channel) {
+    return channel < COMM_TYPES ? COLORS[channel].name : OTHER_COLOR;
+}
+
+void ChatBindWindows() { GmBind(GM_SLOT_CHAT, GmChatProc); }

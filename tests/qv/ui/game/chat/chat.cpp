@@ -1,0 +1,219 @@
+// The chat window, as a player writes and reads in it, with the sandbox's game behind it.
+#include "qv/chat/chat.h"
+#include "engine/controls/edit/ctledit.h"
+#include "net/gamelib/gmchat.h"
+#include "qv/account/acctclitemplate.h"
+#include "qv/agentview/avapi.h"
+#include "qv/guild/gldcli.h"
+#include "qv/mission/mscli.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/game/chat/chatmarkup.h"
+#include "qv/ui/game/chat/gmchat.h"
+#include "testlib/player/gamebench.h"
+
+static std::vector<std::u16string> s_sent;
+
+bool         CommSendChat(const char16_t * line, u32) { return s_sent.emplace_back(line), true; }
+TemplateType AcctCliTemplateCodeGetType(const char16_t * code) {
+    return code[0] == 'O' ? TEMPLATE_SKILLS : TEMPLATE_NONE;
+}
+void ChatFilterApply(char16_t * text, u32 level) {  // "moss" is not said
+    std::u16string_view all = text;
+    for (usize at = 0; level && (at = all.find(u"moss", at)) != all.npos;) std::fill_n(text + at, 4, u'*');
+}
+MissionMap MissionCliGetMap() { return MISSION_MAP_GAME; }
+u32        CharCliPlayerGetAgent(u32 player) { return player; }
+u32        CharCliPlayerFindByName(const char16_t *) { return 3; }
+u32        GuildCliGetPlayerGuildId() { return 1; }
+
+// --- what players wrote
+
+TEST(ChatMarkup, NothingWrittenActs) {
+    const std::u16string      kinds[] = {u"Skills: ", u"Equipment: "};
+    std::vector<ChatTemplate> templates;
+    const auto                mark = [&](ChatChannel channel, std::u16string_view line) {
+        return ChatMarkUpLine(line, {channel, 1, kinds, &templates});
+    };
+    EXPECT_EQ(mark(CHAT_NOTICE, u"<b>moss</b>"), u"<b>moss</b>") << "the game's own words";
+    EXPECT_EQ(mark(CHAT_ALL, u"<a=1>Ilse</a>: <quote><b>moss</b>"), u"<a=1>Ilse</a>: <quote=11><b>****</b>");
+    EXPECT_EQ(mark(CHAT_TEAM, u"A: <quote>one<p>moss<p>"), u"A: <quote=7>one****")
+        << "also behind the last mark";
+    EXPECT_EQ(mark(CHAT_ALL, u"A: <quote>[My bar;OQx]"), u"A: <quote=12>[My bar;OQx]") << "no links for all";
+    EXPECT_EQ(mark(CHAT_GUILD, u"A: <quote>try [moss;OQx]!"),
+              u"A: <quote=4>try <a=2 color=@Quest>[Skills: </a><a=2 color=4292927712><quote=4>****</a>"
+              u"<a=2 color=@Quest>]</a><quote=1>!");
+    ASSERT_EQ(templates.size(), 1u);
+    EXPECT_EQ(templates[0].code, u"OQx");
+    for (const char16_t * plain : {u"[;OQx]", u"[a;]", u"[a;Zx]", u"a;b]", u"[a;OQ"})
+        EXPECT_EQ(mark(CHAT_GUILD, std::u16string(u"<quote>") + plain).find(u"<a="), std::u16string::npos);
+}
+
+TEST(ChatMarkup, BubblesAreShort) {
+    EXPECT_EQ(ChatGetBubbleText(u"take [My bar;OQx] or <p>moss", 1, true), u"take [My bar] or ****");
+    const std::u16string longText(40, u'x');
+    EXPECT_EQ(ChatGetBubbleText(longText, 0, true), std::u16string(28, u'x') + u"...");
+    EXPECT_EQ(ChatGetBubbleText(longText, 0, false), longText);
+    EXPECT_EQ(ChatGetBubbleText(std::u16string(31, u'x'), 0, true), std::u16string(31, u'x'));
+}
+
+// --- the window
+
+class Chat : public testing::Test {
+protected:
+    enum Child {
+        STATE,
+        MESSAGE,
+        NAME,
+        FILTERS,
+        LOG,
+        TABS,
+        WARNING
+    };
+    Chat() {
+        s_sent.clear();
+        ChatLogOpen();
+        ChatLogSetReady(true);
+        m_ground = FrameCreate(FRAME_ROOT, 0, 2, [](const FrameMsg & msg) {  // in the place of the world
+            if (msg.Is<FrameMsgDraw>())
+                FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF6E8290,
+                                     FRAME_LAYER_GROUND);
+            FrameCallBaseProc(msg);
+        });
+        FrameSetRect(m_ground, {0, 0}, {1024, 768});
+        Open();
+    }
+    ~Chat() override { FrameDestroy(m_chat), FrameDestroy(m_ground); }
+
+    void Open() {
+        m_chat = FrameCreate(FRAME_ROOT, 0, 1, GmChatProc);
+        FrameSetRect(m_chat, {20, 20}, {380, 250});
+        m_bench.Settle();
+    }
+    FrameId        At(Child child) const { return FrameGetChild(m_chat, child); }
+    std::u16string Text(Child child) const {
+        char16_t text[200];
+        CtlEditGetText(At(child), text, 200);
+        return text;
+    }
+    void Write(const char16_t * text) {
+        FrameSend(m_chat, GmChatOpenForOne{});
+        FrameSend(m_chat, GmChatFocus{});
+        m_bench.Type(text);
+    }
+    bool IsClosed() const {
+        GmChatIsClosed ask = {false};
+        FrameSend(m_chat, ask);
+        return ask.answer;
+    }
+    void Say(ChatChannel channel, const char16_t * name, const char16_t * text) {
+        FrameBroadcast(ChatNamedLine{channel, text, name, nullptr});
+    }
+    void SayAll() {
+        Say(CHAT_ALL, u"Ilse Marwen", u"Does anybody know the way to the <b>old</b> quay?");
+        Say(CHAT_GUILD, u"Tarn Ovelle", u"We meet at the gate in ten minutes.");
+        Say(CHAT_TEAM, u"Bram", u"Take [Wind and ember;OQx], it helps against the beasts of the woods");
+        Say(CHAT_TRADE, u"Oda Finch", u"Selling dyes, all colours, 40 gold each");
+        Say(CHAT_ALLIANCE, u"Sel<a=9>ma", u"Good evening!");
+        Say(CHAT_WHISPER, u"Maren Tal", u"Are you there?");
+        FrameBroadcast(
+            ChatNotice{CHAT_NOTICE, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Maren Tal has come."}})});
+        FrameBroadcast(
+            ChatNotice{CHAT_STAFF, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"The town rests at midnight."}})});
+        m_bench.Settle();
+    }
+
+    GameBench m_bench{{}};
+    FrameId   m_ground, m_chat;
+};
+
+TEST_F(Chat, LooksRight) {
+    SayAll();
+    m_bench.Picture("chat-closed");
+    FrameSend(m_chat, GmChatOpen{});
+    FrameSend(m_chat, GmChatFocus{});
+    m_bench.Type(u"Good evening");
+    m_bench.Settle();
+    m_bench.Picture("chat-open");
+    PrefSetFlag(PREF_FLAG_CHAT_TIMES, true);
+    FrameSend(m_chat, GmChatWhisper{u"Maren Tal [Owl]"});
+    m_bench.Settle();
+    m_bench.Picture("chat-whisper");
+    PrefSetFlag(PREF_FLAG_CHAT_TIMES, false);
+}
+
+TEST_F(Chat, LinesAreSentToTheirChannel) {
+    const struct {
+        const char16_t *typed, *sent;
+    } CASES[] = {{u"hello", u"!hello"},
+                 {u"/dance", u"/dance"},
+                 {u"#over here", u"#over here"},
+                 {u"@hello", u"@hello"},
+                 {u"!hello", u"!hello"}};
+    for (const auto & line : CASES) {  // a sign at the start chooses the tab
+        Write(line.typed);
+        m_bench.Key(OS_KEY_ENTER);
+        ASSERT_FALSE(s_sent.empty());
+        EXPECT_EQ(s_sent.back(), line.sent);
+        EXPECT_TRUE(IsClosed()) << "it was open for one line";
+    }
+    FrameSend(m_chat, GmChatWhisper{u"Maren Tal [Owl]"});
+    m_bench.Type(u"are you there?");
+    m_bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(s_sent.back(), u"\"Maren Tal,are you there?");
+
+    const usize sent = s_sent.size();
+    for (const char16_t * nothing : {u"", u"   ", u"/help", u"/HILFE"}) {
+        Write(nothing);
+        m_bench.Key(OS_KEY_ENTER);
+    }
+    EXPECT_EQ(s_sent.size(), sent);
+    Write(u"");
+    m_bench.Key(OS_KEY_UP);
+    EXPECT_EQ(Text(MESSAGE), u"/HILFE");
+}
+
+TEST_F(Chat, WhatCannotBeReadIsNotSent) {
+    Write(u"a\xFFFF");
+    m_bench.Settle();
+    CtlEditSetText(At(MESSAGE), u"");
+    FrameBroadcast(ChatInsert{u"odd \xD800 half"});
+    m_bench.Settle();
+    EXPECT_NE(At(WARNING), FRAME_NONE);
+    m_bench.Picture("chat-refused");
+    m_bench.Key(OS_KEY_ENTER);
+    EXPECT_TRUE(s_sent.empty());
+    m_bench.Key(OS_KEY_ESCAPE);
+    EXPECT_EQ(At(WARNING), FRAME_NONE);
+    FrameBroadcast(ChatInsert{std::u16string(121, u'x').c_str()});
+    EXPECT_EQ(Text(MESSAGE), u"") << "it has no room";
+}
+
+TEST_F(Chat, WhatWasNotSentIsThereOnTheNextMap) {
+    FrameSend(m_chat, GmChatOpen{});
+    FrameSend(m_chat, GmChatFocus{});
+    m_bench.Type(u"wait for");
+    FrameDestroy(m_chat);
+    m_bench.Run(50);
+    Open();
+    EXPECT_FALSE(IsClosed());
+    EXPECT_EQ(Text(MESSAGE), u"wait for");
+    EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
+    FrameBroadcast(GuildCleared{});
+    m_bench.Key(OS_KEY_ESCAPE);
+    m_bench.Run(50);
+    EXPECT_FALSE(IsClosed());
+}
+
+TEST_F(Chat, KeepsTheLast512Lines) {
+    FrameSend(m_chat, GmChatOpen{});
+    for (u32 i = 0; i < CHAT_LOG_SIZE + 40; ++i) {
+        Say(static_cast<ChatChannel>(i % COMM_TYPES), u"Bram", u"One word after the other");
+        if (i % 64 == 0) m_bench.Run(20);
+    }
+    FrameSend(m_chat, GmChatClose{});
+    m_bench.Run(30000);
+    PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, true);
+    PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, false);
+    FrameSend(m_chat, GmChatOpen{});
+    m_bench.Settle();
+}
