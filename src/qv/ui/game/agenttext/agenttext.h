@@ -5,6 +5,4 @@
 #pragma once
 #include "host/types.h"
 
-void AgentTextInit();  // with the game view
-void AgentTextShutdown();
 void AgentTextUpdate();

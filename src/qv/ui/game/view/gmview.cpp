@@ -229,7 +229,6 @@ void CGmView::OnCreate(const void * connectFlags) {
     AvSetSkillTextFlag(PrefGetFlag(PREF_FLAG_FLOATER_SKILL_NAMES));
     ApplyDetailMask();
     UiIconCreateOverlays();
-    AgentTextInit();
 
     CamReset();
     CamSetMode(CAM_MODE_OBSERVE, m_isObserver);
@@ -309,7 +308,6 @@ void CGmView::OnDestroy() {
     ChatLogSetReady(false);
     GmWalkShutdown();
     CamReset();
-    AgentTextShutdown();
     UiIconClearAll();
     PostProcEffectsEnd(0);
     if (m_isFullDetail) {

@@ -1,0 +1,19 @@
+// agenttextart.h - pictures of what is written over agents. Who paints them reads these rows too.
+#pragma once
+#include "qv/const/constskin.h"
+
+// A rounded box with a tail below its middle: 4 texels of rim, and a tail 8 wide and 10 high.
+constexpr SkinArt AT_ART_BUBBLE = SkinOwn(144538, {64, 64});
+
+constexpr SkinArt AT_ART_MARKER = SkinWhole(379423, {32, 32});            // beside names that are marked
+constexpr SkinArt AT_ART_PARTY = SkinCells(9125, {16, 16}, {16, 16}, 1);  // who looks for company
+
+enum AtDigit : u32 {  // 0 to 9
+    AT_DIGIT_MINUS = 10,
+    AT_DIGIT_PLUS,
+    AT_DIGITS,
+};
+constexpr SkinArt AtDigits(u32 file) { return SkinCells(file, {128, 128}, {32, 32}, AT_DIGITS); }
+constexpr SkinArt AT_ART_HEALED = AtDigits(265565), AT_ART_GAINED = AtDigits(265566),
+                  AT_ART_HURT_BY_FOE = AtDigits(265567), AT_ART_HURT = AtDigits(265568),
+                  AT_ART_PLAIN = AtDigits(265569);

@@ -1,0 +1,233 @@
+// Names of agents, and over leaders of parties how many they are. Both can be clicked in the place of the agent.
+#include "base/rtl/str.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/agentview/avchar.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/game/agenttext/agenttextart.h"
+#include "qv/ui/game/agenttext/atbase.h"
+#include "qv/ui/game/agenttext/attexts.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+namespace {
+
+enum Child : u32 {
+    CHILD_NAME,
+    CHILD_MORE,
+};
+
+class CClickableText : public CAgentText {
+protected:
+    void OnCreate(const void *) override { Handle<FrameMsgHitClient>(&CClickableText::OnHit); }
+    void OnDestroy() override { Pin(false); }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { Pin(focus.hasFocus && m_isClickable); }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button == FRAME_BUTTON_LEFT && m_isClickable && AvValidate(m_agent))
+            FrameBroadcast(
+                AgentSelect{SELECT_BY_CLICK | (mouse.isDouble ? SELECT_DOUBLE_CLICK : 0), m_agent});
+    }
+    virtual bool IsOnName(const Coord2f &, const Coord2f &) const { return true; }
+
+    bool m_isClickable = true;
+
+private:
+    void OnHit(FrameMsgHitClient & hit) {
+        if (!m_isClickable || !IsOnName(hit.point, hit.size)) hit.element = FRAME_ELEMENT_NONE;
+    }
+    void Pin(bool isPinned) {
+        if (std::exchange(m_isPinned, isPinned) != isPinned) FrameBroadcast(HoverPin{isPinned ? m_agent : 0});
+    }
+
+    bool m_isPinned = false;
+};
+
+// --- Names ----------------------------------------------------------------------------------------------
+
+class CNamePlate final : public CClickableText {
+    void OnCreate(const void * param) override;
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void OnSize(const FrameMsgSize & size) override;
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnNotify(const FrameNotifyMsg &) override { m_isSizeOld = true; }
+
+    Coord2f BoxSize() override;
+    bool    Place() override;
+    void    Apply() override;
+    bool    IsOnName(const Coord2f & point, const Coord2f & size) const override {
+        constexpr f32 AROUND = 10;
+        return !HasMore() || (point.y > size.y - m_nameSize.y - AROUND && point.x < m_nameSize.x + AROUND);
+    }
+
+    void OnUpdate(const NamePlateUpdate & update) { Show(update.plate); }
+    void OnFlags(const AgentFlagsChanged & flags) { Mark(flags.flags); }
+    void Show(const NamePlate & plate);
+    void Mark(u32 flags) {
+        constexpr u32 IS_MARKED = 0x80000000;
+        if (std::exchange(m_isMarked, (flags & IS_MARKED) != 0) != m_isMarked) FrameContentClear(Id());
+    }
+    bool    HasMore() const { return FrameIsShown(Child(CHILD_MORE)); }
+    Coord2f SizeOf(u32 child, f32 width) const { return FrameCalcSize(Child(child), {width, 0}); }
+
+    bool    m_hasGround = false, m_isMarked = false, m_isSizeOld = true;
+    Coord2f m_nameSize = {};
+    f32     m_below = 0;  // of the name: what else is there
+};
+
+constexpr f32 NAME_WIDTH = 400, GAP = 5;
+
+}  // namespace
+
+void CNamePlate::OnCreate(const void * param) {
+    constexpr u32 STYLES = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    CClickableText::OnCreate(param);
+    for (const u32 child : {CHILD_NAME, CHILD_MORE})
+        FrameSetMouseFlags(FrameCreate(Id(), STYLES, child, CtlTextMlProc), FRAME_MOUSE_NONE,
+                           FRAME_MOUSE_ALL);
+    const NamePlate & plate = *static_cast<const NamePlate *>(param);
+    m_agent = plate.agent;
+    SetSeen(false);
+    Handle<NamePlateUpdate>(&CNamePlate::OnUpdate);
+    Handle<AgentFlagsChanged>(&CNamePlate::OnFlags);
+    Show(plate);
+    Mark(AvGetCharFlags(m_agent));
+}
+
+void CNamePlate::Show(const NamePlate & plate) {
+    constexpr u32 OPAQUE = 0xFF000000;
+    if (!VERIFY(plate.agent == m_agent && plate.text)) return;
+    const auto set = [&](u32 child, const CodedChar * text, u32 color, u32 style, u32 fontFlags) {
+        FrameSetTextStyle(Child(child), style);
+        CtlTextMlSetTextFlags(Child(child), GR_FONT_SHADOW | fontFlags);
+        CtlTextMlSetColor(Child(child), color & OPAQUE ? color : 0);
+        CtlTextMlSetCodedText(Child(child), text);
+    };
+    m_hasGround = m_isClickable = plate.isShown;
+    FrameShow(Child(CHILD_MORE), plate.text2 != nullptr);
+    set(CHILD_NAME, plate.text, plate.color, plate.extra, plate.isTarget ? GR_FONT_UNDERLINE : 0);
+    set(CHILD_MORE, plate.text2, plate.color2, plate.extra2, 0);
+    FrameSetDepth(Id(), plate.depth);
+    FrameRecalcSize(Id());
+    FrameInvalidateLayout(Id());
+    FrameContentClear(Id());
+    m_isSizeOld = true;
+}
+
+void CNamePlate::OnMeasure(FrameMsgMeasure & measure) {
+    const f32     width = measure.limit.x > 0 ? std::min(measure.limit.x, NAME_WIDTH) : NAME_WIDTH;
+    const Coord2f name = SizeOf(CHILD_NAME, width),
+                  more = HasMore() ? SizeOf(CHILD_MORE, width) : Coord2f{0, 0};
+    measure.size = {std::max(name.x, more.x) + 2, name.y + more.y + 1 + (more.y > 0 ? GAP : 0)};
+}
+void CNamePlate::OnSize(const FrameMsgSize & size) {
+    const f32     width = std::min(size.size.x - 2, NAME_WIDTH);
+    const Coord2f name = SizeOf(CHILD_NAME, width);
+    const f32     y = size.size.y - name.y - 1;
+    FrameSetRect(Child(CHILD_NAME), {1, y}, name);
+    if (HasMore()) FrameSetRect(Child(CHILD_MORE), {1, 1}, {width, std::max(y - GAP, 0.0f)});
+}
+
+Coord2f CNamePlate::BoxSize() {
+    if (std::exchange(m_isSizeOld, false)) {
+        m_nameSize = SizeOf(CHILD_NAME, NAME_WIDTH);
+        m_below = HasMore() ? SizeOf(CHILD_MORE, NAME_WIDTH).y + GAP : 0;
+    }
+    return m_nameSize;
+}
+
+// Who is far away is named faintly.
+bool CNamePlate::Place() {
+    constexpr f32 NEAR = 1000 * 1000, RANGE = 8000 * 1000, LEAST = 0.55f;
+    if (!CAgentText::Place()) return false;
+    const f32 far = PrefGetFlag(PREF_FLAG_TARGET_TAGS_STAY)
+                        ? 0
+                        : std::clamp((CameraDistanceSquared() - NEAR) / RANGE, 0.0f, 1.0f);
+    FrameSetOpacity(Id(), LEAST + (1 - LEAST) * (1 - far));
+    return true;
+}
+void CNamePlate::Apply() { FrameMove(Id(), {m_rect.x0, m_rect.y0 - m_below}); }
+
+void CNamePlate::OnDraw(const FrameMsgDraw & draw) {
+    constexpr u32  GROUND = 0x40000000;
+    constexpr f32  BESIDE = 7, ABOVE = 9;
+    const Rect2f & r = draw.client;
+    if (m_isMarked && draw.Has(FRAME_LAYER_IMAGE))
+        UiArtDraw(Id(), {r.x1 - 2, r.y0 - 3, r.x1 + r.y1 - r.y0 + 8, r.y1 + 7}, AT_ART_MARKER,
+                  FRAME_LAYER_IMAGE);
+    if (!m_hasGround || !draw.Has(FRAME_LAYER_GROUND)) return;
+    if (HasMore())
+        UiArtDraw(Id(), {r.x0 - BESIDE, r.y0 - ABOVE, r.x1 + BESIDE, r.y1 + ABOVE}, SKIN_TIP,
+                  FRAME_LAYER_GROUND);
+    else
+        FrameContentAddColor(Id(), r, GROUND, FRAME_LAYER_GROUND);
+}
+
+// --- Parties --------------------------------------------------------------------------------------------
+
+namespace {
+
+class CPartyText final : public CClickableText {
+public:
+    static void OnClassInit() { s_icons.Open(); }
+    static void OnClassShutdown() { s_icons.Close(); }
+
+private:
+    static inline UiArtList s_icons{AT_ART_PARTY};
+    static constexpr f32    ICON = 16, GAP_BEFORE = 3, AROUND = 2;
+
+    void OnCreate(const void * param) override {
+        CClickableText::OnCreate(param);
+        const auto & party = *static_cast<const GmPartyText *>(param);
+        m_agent = CharCliPlayerGetAgent(party.player);
+        m_height = ABOVE_HEAD;
+        m_color = party.color;
+        m_isAlone = party.size <= 1;
+        if (m_isAlone) {
+            const char16_t * name = CharCliPlayerGetName(party.player);
+            m_text = name ? name : u"";
+        } else {
+            char16_t number[12];
+            StrPrintf(number, ArrayLength(number), u"%u", party.size);
+            m_text = number;
+        }
+        SetSeen(false);
+    }
+    FrameText Text() const {
+        return {.text = m_text.c_str(),
+                .rect = {0, 0, NAME_WIDTH, NAME_WIDTH},
+                .layout = FRAME_TEXT_SINGLE_LINE,
+                .fontFlags = GR_FONT_SHADOW,
+                .color = m_color};
+    }
+    Coord2f BoxSize() override {
+        if (m_size.x <= 0 && !m_text.empty()) {
+            const Coord2f text = FrameMeasureText(Id(), Text());
+            m_size = {text.x + (m_isAlone ? 0 : ICON + GAP_BEFORE) + 2 * AROUND,
+                      std::max(text.y, ICON) + 2 * AROUND};
+        }
+        return m_size;
+    }
+    void OnMeasure(FrameMsgMeasure & measure) override { measure.size = BoxSize(); }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        const f32 right = draw.size.x - AROUND, icon = m_isAlone ? 0 : ICON + GAP_BEFORE;
+        FrameText text = Text();
+        text.rect = {AROUND, 0, right - icon, draw.size.y};
+        text.layout = text.layout | FRAME_TEXT_MIDDLE;
+        if (draw.Has(FRAME_LAYER_TEXT)) FrameContentAddText(Id(), text);
+        const f32 y = (draw.size.y - ICON) / 2;
+        if (!m_isAlone && draw.Has(FRAME_LAYER_IMAGE))
+            s_icons.Draw(Id(), {right - ICON, y, right, y + ICON}, 0, FRAME_LAYER_IMAGE);
+    }
+
+    std::u16string m_text;
+    u32            m_color = 0;
+    bool           m_isAlone = false;
+    Coord2f        m_size = {};
+};
+
+}  // namespace
+
+void AtNamePlateProc(const FrameMsg & msg) { UiCtlInstanceProc<CNamePlate>(msg); }
+void AtPartyTextProc(const FrameMsg & msg) { UiCtlInstanceProc<CPartyText>(msg); }

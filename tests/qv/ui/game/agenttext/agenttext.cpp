@@ -1,0 +1,201 @@
+// What is written over agents, in a view of its own: agents stand in the place of a world.
+#include "qv/ui/game/agenttext/agenttext.h"
+#include "engine/gr/view/grtrans.h"
+#include "qv/agentview/avchar.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/game/agenttext/atbase.h"
+#include "qv/ui/game/agenttext/atcurve.h"
+#include "qv/ui/game/agenttext/attexts.h"
+#include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/view/gmview.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "testlib/uibench.h"
+#include <algorithm>
+#include <random>
+
+constexpr u32 AGENTS = 400;
+
+static Coord3f s_at[AGENTS];  // x and y from -1 to 1 over the view, z how far
+
+bool             AvValidate(u32 agent) { return agent && agent < AGENTS; }
+Coord3f          AvGetPosition(u32 agent) { return s_at[agent]; }
+f32              AvGetHeight(u32) { return 0; }
+u32              AvGetCharFlags(u32 agent) { return agent == 3 ? 0x80000000 : 0; }
+CharAllegiance   AvGetAllegiance(u32 agent) { return agent == 1 ? CHAR_SELF : CHAR_ENEMY; }
+CamView          CamGetView() { return {}; }
+Coord2f          GmViewGetSize() { return {1024, 768}; }
+u32              CharCliPlayerGetAgent(u32 player) { return player; }
+const char16_t * CharCliPlayerGetName(u32) { return u"Oda Finch"; }
+void             GrTransformPoints(u32 transform, bool, u32, Coord3f * point) {
+                if (transform == GR_TRANSFORM_CAMERA)
+        *point = {point->x * 100, point->y * 100, point->z < -50 ? -1.0f : 100.0f};
+}
+
+// --- places
+
+// Each text looks again through all before it, the nearest first, until none is covered.
+static void SpreadPlainly(std::vector<Rect2f> * rects) {
+    for (usize i = 1; i < rects->size(); ++i)
+        for (usize k = i; k-- > 0;) {
+            Rect2f &       rect = (*rects)[i];
+            const Rect2f & other = (*rects)[k];
+            if (std::min(other.x1, rect.x1) <= std::max(other.x0, rect.x0) ||
+                std::min(other.y1, rect.y1) <= std::max(other.y0, rect.y0))
+                continue;
+            const f32 height = rect.y1 - rect.y0;
+            rect.y0 = other.y1, rect.y1 = rect.y0 + height;
+            k = i;
+        }
+}
+
+TEST(AgentTexts, MakeRoomAsWhoeverLooksAtAllOfThem) {
+    std::minstd_rand random(7);
+    const auto       whole = [&](u32 most) { return static_cast<f32>(random() % most); };
+    for (u32 round = 0; round < 300; ++round) {
+        std::vector<Rect2f> rects(random() % 60);
+        for (Rect2f & rect : rects) {
+            rect.x0 = whole(500), rect.y0 = whole(300);
+            rect.x1 = rect.x0 + 1 + whole(150), rect.y1 = rect.y0 + 1 + whole(40);
+        }
+        std::ranges::stable_sort(rects, {}, [](const Rect2f & r) { return r.y0 + r.y1; });
+        std::vector<Rect2f>   expected = rects;
+        std::vector<Rect2f *> places;
+        for (Rect2f & rect : rects) places.push_back(&rect);
+        AtSpread(static_cast<u32>(places.size()), places.data());
+        SpreadPlainly(&expected);
+        ASSERT_EQ(rects, expected) << "round " << round;
+    }
+}
+
+TEST(AgentTexts, RiseAndFadeInTime) {
+    EXPECT_EQ(AtCurveGet(AT_MOTION_SLOW.alpha, 0.5f), 1);
+    EXPECT_EQ(AtCurveGet(AT_MOTION_SLOW.alpha, 1.75f), 0.5f);
+    EXPECT_EQ(AtCurveGet(AT_MOTION_SLOW.rise, 1), 10) << "25 units a second";
+    const AtKey   keys[] = {{1, 2}, {2, 5}, {3, 1}, {5, 4}};
+    const AtCurve curve = {keys, true};
+    EXPECT_EQ(AtCurveGet(curve, 0), 2);
+    EXPECT_EQ(AtCurveGet(curve, 9), 4);
+    for (const AtKey & key : keys) EXPECT_NEAR(AtCurveGet(curve, key.seconds), key.value, 1e-5f);
+    EXPECT_NEAR(AtCurveGet(curve, 1.999f), AtCurveGet(curve, 2.001f), 0.02f) << "without a jump";
+}
+
+// --- what is seen
+
+static const CodedChar * Plain(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
+
+class AgentTextFrames : public testing::Test {
+protected:
+    AgentTextFrames() {
+        std::ranges::fill(s_at, Coord3f{0, 0, 0});
+        m_view = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, [](const FrameMsg & msg) {
+            if (msg.Is<FrameMsgDraw>())
+                FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF6E8290,
+                                     FRAME_LAYER_GROUND);
+            if (msg.Is<FrameMsgCreate>()) FrameSubscribe<FrameMsgTick>(msg.frame);
+            if (msg.Is<FrameMsgTick>()) AgentTextUpdate();
+            FrameCallBaseProc(msg);
+        });
+        m_bench.Settle();
+    }
+    ~AgentTextFrames() override { FrameDestroy(m_view); }
+
+    FrameId Make(FrameProc proc, const void * param) { return FrameCreate(m_view, 0, ++m_code, proc, param); }
+    FrameId MakePlate(u32 agent, const char16_t * name, const char16_t * more = nullptr) {
+        const NamePlate plate = {agent,      true, Plain(name),     more ? -4 : -6,
+                                 0xFFA0FFA0, 0,    more != nullptr, more ? Plain(more) : nullptr,
+                                 0xFFC0C0C0, 0};
+        return Make(AtNamePlateProc, &plate);
+    }
+    FrameId MakeNumber(u32 agent, i32 number, u32 source, u32 skill = 0, u32 extra = 0, u32 kind = 0) {
+        const FloatNumber event = {agent, kind, Plain(u"Ember Wake"), 7, skill, extra, source, number};
+        return Make(AtFloatNumberProc, &event);
+    }
+
+    UiBench m_bench;
+    FrameId m_view;
+    u32     m_code = 100;
+};
+
+TEST_F(AgentTextFrames, LookRight) {
+    s_at[1] = {-0.6f, -0.2f, 1}, s_at[2] = {-0.58f, -0.2f, 1}, s_at[3] = {-0.55f, -0.19f, 1};
+    MakePlate(1, u"Ilse Marwen"), MakePlate(2, u"Tarn Ovelle"), MakePlate(3, u"Captain Bram");
+    s_at[4] = {0, -0.3f, 1};
+    MakePlate(4, u"Maren Tal", u"Friend of the Hollow Quay");
+    s_at[5] = {-0.5f, 0.3f, 1}, s_at[6] = {0.97f, 0.3f, 1}, s_at[7] = {0.1f, 0.3f, 1};
+    const BubbleShow bubbles[] = {
+        {5, Plain(u"Good evening!"), 60000, true},
+        {6, Plain(u"Have you seen the lights over the water? They come every autumn, and nobody knows why."),
+         60000, false},
+        {7, Plain(u"Hm."), 60000, true}};
+    for (const BubbleShow & bubble : bubbles) Make(AtBubbleProc, &bubble);
+    s_at[8] = {-0.2f, 0.6f, 1}, s_at[9] = {0.2f, 0.6f, 1};
+    const GmPartyText parties[] = {{8, 1, 0xFFFFFFFF}, {9, 4, 0xFF00FFFF}};
+    for (const GmPartyText & party : parties) Make(AtPartyTextProc, &party);
+    m_bench.Run(200);
+
+    s_at[10] = {-0.4f, -0.6f, 1}, s_at[11] = {0, -0.6f, 1}, s_at[12] = {0.4f, -0.6f, 1},
+    s_at[13] = {0.7f, -0.6f, 1};
+    for (const i32 number : {-1234, -56, -7}) MakeNumber(10, number, 1);
+    MakeNumber(11, -88, 20, 3, 2), MakeNumber(12, 45, 1, 3, 1), MakeNumber(13, 0, 1, 0, 0, 1);
+    s_at[14] = {0.7f, -0.1f, 1};
+    const FloatModelText words = {14, Plain(u"Interrupted!"), 0xFFFFD060, 0, 7};
+    Make(AtFloatModelTextProc, &words);
+    s_at[15] = {0.4f, -0.1f, 1};
+    const FloatText says = {15, 0, Plain(u"+12 experience"), 0xFFC0A0FF, 0, 0};
+    Make(AtFloatTextProc, &says);
+    m_bench.Run(600);
+    m_bench.Picture("agent-texts");
+    m_bench.Run(2000);
+    EXPECT_EQ(FrameGetChild(m_view, m_code), FRAME_NONE) << "it has risen and faded";
+}
+
+TEST_F(AgentTextFrames, FollowWhoeverIsSeen) {
+    s_at[1] = {0, 0, 1};
+    const FrameId plate = MakePlate(1, u"Ilse Marwen"), other = MakePlate(1, u"Ilse Marwen");
+    m_bench.Run(100);
+    const FrameGeometry low = FrameGetGeometry(plate), high = FrameGetGeometry(other);
+    EXPECT_GE(high.position.y, low.position.y + low.size.y) << "none covers another";
+    for (const Coord3f & away : {Coord3f{0, 0, -100}, Coord3f{1.5f, 0, 1}}) {
+        s_at[1] = away;
+        m_bench.Run(50);
+        EXPECT_FALSE(FrameIsShown(plate));
+        s_at[1] = {-0.999f, 0, 1};
+        m_bench.Run(50);
+        EXPECT_TRUE(FrameIsShown(plate));
+        EXPECT_NEAR(FrameGetGeometry(plate).position.x, 1, 0.5f) << "within the view";
+    }
+
+    static u32 s_selected, s_pinned;
+    FrameCreate(m_view, 0, 1, [](const FrameMsg & msg) {
+        if (msg.Is<FrameMsgCreate>())
+            FrameSubscribe<AgentSelect>(msg.frame), FrameSubscribe<HoverPin>(msg.frame);
+        if (msg.Is<AgentSelect>()) s_selected = msg.Data<AgentSelect>().agent;
+        if (msg.Is<HoverPin>()) s_pinned = msg.Data<HoverPin>().agent;
+    });
+    const FrameGeometry now = FrameGetGeometry(plate);
+    m_bench.Click({now.position.x + 20, now.position.y + now.size.y - 5});
+    EXPECT_EQ(s_selected, 1u);
+    EXPECT_EQ(s_pinned, 1u);
+    FrameDestroy(plate);
+    EXPECT_EQ(s_pinned, 0u) << "nobody stays pinned";
+}
+
+TEST_F(AgentTextFrames, SurviveAnyEvent) {
+    std::mt19937 random(3);
+    const auto   part = [&] { return static_cast<f32>(random() % 2000) / 1000 - 1; };
+    for (u32 i = 0; i < 1500; ++i) {
+        const u32 agent = random() % (AGENTS + 20);
+        if (agent < AGENTS)
+            s_at[agent] = random() % 50 ? Coord3f{part(), part(), 1} : Coord3f{NAN, INFINITY, 1};
+        const BubbleShow bubble = {agent, Plain(random() % 2 ? u"" : u"[x;y] <p> <quote> hello"),
+                                   static_cast<u32>(random() % 3 * 200), true};
+        if (random() % 4 == 0)
+            Make(AtBubbleProc, &bubble);
+        else
+            MakeNumber(agent, static_cast<i32>(random()), random() % AGENTS, random() % 5, random() % 3,
+                       random() % 4);
+        if (i % 10 == 0) m_bench.Run(30);
+    }
+    MakeNumber(1, INT32_MIN, 1);
+    m_bench.Run(4000);
+}
