@@ -1,0 +1,132 @@
+// Whatever the game's state, its servers and the windows say, in any order: the view stays, and leaves nothing behind.
+#include "base/rtl/handle.h"
+#include "engine/text/text.h"
+#include "qv/agentview/avapi.h"
+#include "qv/char/chclibuff.h"
+#include "qv/char/chclivendor.h"
+#include "qv/guild/gldcli.h"
+#include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/view/gmviewint.h"
+#include "testlib/player/town.h"
+#include <cmath>
+
+// Stands in every slot that nobody has filled yet.
+static void AnyWindowProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
+
+static void FillSlots() {
+    for (u32 slot = 0; slot < GM_SLOTS; ++slot)
+        if (!GmSlotGetProc(static_cast<GmSlot>(slot))) GmBind(static_cast<GmSlot>(slot), AnyWindowProc);
+}
+
+TEST(GameView, OpensEachWindowByItsRow) {
+    Player        player;
+    const FrameId view = EnterTown(player);
+    FillSlots();
+    for (u32 i = 0; i < GM_WINDOWS; ++i) {
+        const GmWindow      window = static_cast<GmWindow>(i);
+        const GmWindowRow & row = GmWindowGetRow(window);
+        if (GmSlotGetProc(row.slot) != AnyWindowProc)
+            continue;  // the owner's own test opens it as it wants to be
+        const FrameId frame = GmViewOpenWindow(view, window);
+        ASSERT_TRUE(frame) << i;
+        EXPECT_EQ(GmViewOpenWindow(view, window), frame) << "it comes to the front";
+        player.Wait(20);
+        const FrameGeometry place = FrameGetGeometry(frame);
+        EXPECT_GT(place.size.x, 20) << i;
+        EXPECT_GE(place.position.x, 0) << i;
+        EXPECT_LE(place.position.x + place.size.x, 1024) << i;
+        if (row.isRemembered) EXPECT_TRUE(PrefGetWindowVisible(row.pref)) << i;
+        if (!(row.styles & FRAME_STYLE_MODAL)) FrameClose(frame);
+        GmViewCloseWindow(view, window);
+        EXPECT_FALSE(GmViewGetWindow(view, window)) << i;
+        if (row.isRemembered) EXPECT_FALSE(PrefGetWindowVisible(row.pref)) << i;
+    }
+}
+
+TEST(GameView, StaysWhateverItHears) {
+    Player player;
+    EnterTown(player);
+    FillSlots();
+    TestRandom random;
+    const f32  numbers[] = {0, 1, -1, 0.5f, 1e30f, INFINITY, -INFINITY, NAN};
+    const auto Float = [&] { return numbers[random.Below(ArrayLength(numbers))]; };
+    const auto Id = [&] {
+        return random.OneIn(3)   ? CharCliAgentGetControlled()
+               : random.OneIn(2) ? random.Below(900)
+                                 : 0xFFFFFFFFu;
+    };
+    const auto   Agent = [&] { return Id() & 0xFFFFFF; };
+    const auto   Text = [] { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"<b>%str1%"}}); };
+    BuffTarget   buff = {};
+    ServiceOffer offer = {};
+    const auto   Once = [&] {
+        switch (random.Below(44)) {
+        case 0: return FrameBroadcast(FloatText{Agent(), 0, Text(), 0, 0, 0});
+        case 1: return FrameBroadcast(FloatTextClear{Agent()});
+        case 2: return FrameBroadcast(BubbleShow{Agent(), Text(), Id(), false});
+        case 3: return FrameBroadcast(BubbleClear{Agent()});
+        case 4: return FrameBroadcast(AgentSpoke{Agent(), Text(), Text(), Id(), random.OneIn(2)});
+        case 5: return FrameBroadcast(SceneBegan{});
+        case 6: return FrameBroadcast(SceneEnded{});
+        case 7: return FrameBroadcast(PlayerDied{});
+        case 8: return FrameBroadcast(PlayerRose{});
+        case 9: return FrameBroadcast(PostEffect{Id(), Float()});
+        case 10: return FrameBroadcast(ScreenFlash{Id(), true});
+        case 11: return FrameBroadcast(FocusChanged{Id()});
+        case 12: return FrameBroadcast(CameraShake{Float(), Float()});
+        case 13: return FrameBroadcast(CameraShakeSmooth{Float(), Float(), Float()});
+        case 14: return FrameBroadcast(CameraShakeAtAgent{Float(), Float(), Id()});
+        case 15: return FrameBroadcast(CameraShakeAtPoint{Float(), Float(), {Float(), Float()}});
+        case 16:
+            buff = {random.OneIn(2) ? 2504u : Id(), 0, random.Below(5), 0, 0, 0};
+            return FrameBroadcast(BuffAdded{Id(), &buff});
+        case 17: return FrameBroadcast(BuffRemoved{random.Below(5)});
+        case 18: return FrameBroadcast(HoverPin{Id()});
+        case 19: return FrameBroadcast(PlayerStopped{});
+        case 20: return FrameBroadcast(TitleLabelShow{Text(), Text(), true, Float(), Id()});
+        case 21: return FrameBroadcast(HintCenter{{Text(), 0, 0}});
+        case 22: return FrameBroadcast(HintCorner{{Text(), 0, 0}});
+        case 23: return FrameBroadcast(HintShow{random.Below(4), Text(), Id(), Id(), Id()});
+        case 24: return FrameBroadcast(HintClear{random.Below(4)});
+        case 25: return FrameBroadcast(ChatNotice{CHAT_ERROR, Text()});
+        case 26: return FrameBroadcast(SkillUnlocked{Id()});
+        case 27: return FrameBroadcast(TomeOffered{Id(), Id(), true});
+        case 28: return FrameBroadcast(DialogOpened{Id(), random.OneIn(2) ? Text() : nullptr});
+        case 29: return FrameBroadcast(BookOpened{Id(), 0});
+        case 30: return FrameBroadcast(SalvageOffered{Id(), {Id(), Id(), Id()}});
+        case 31: return FrameBroadcast(ItemUpgrade{Id(), Id(), Id()});
+        case 32: return FrameBroadcast(UpgradeReady{});
+        case 33:
+            offer = {random.Below(20), Id(), 0, random.OneIn(2)};
+            return FrameBroadcast(ServiceOffered{&offer});
+        case 34: return FrameBroadcast(TradeAsk{Id()});
+        case 35: return FrameBroadcast(TradeAsked{random.Below(2), Id() & 0xFF});
+        case 36:
+            return FrameBroadcast(AgentSelect{random.OneIn(2) ? SELECT_NO_ACTION : SELECT_BY_CLICK, Id()});
+        case 37: return FrameBroadcast(HeroCommanderToggle{Id()});
+        case 38: return FrameBroadcast(PetCommanderToggle{Id()});
+        case 39: return FrameBroadcast(TemplateLoad{random.Below(2), Id()});
+        case 40: return FrameBroadcast(ItemMove{Id(), Id(), Id(), random.OneIn(2)});
+        case 41: return FrameBroadcast(AccountFeatureChanged{random.Below(132)});
+        case 42: return player.Key(random.OneIn(4) ? OS_KEY_ESCAPE : 'A' + random.Below(26));
+        case 43: return player.Wait(20);
+        }
+    };
+    const auto Rest = [&] {
+        FrameBroadcast(SceneEnded{});
+        FrameBroadcast(PlayerRose{});
+        for (u32 i = 0; i < 10; ++i) player.Key(OS_KEY_ESCAPE);
+        player.Wait(3000);
+        return HandleCount();
+    };
+    for (u32 i = 0; i < 1500; ++i) {
+        Once();
+        if (i % 10) continue;
+        player.Wait(20);
+        const CamView view = CamGetView();
+        ASSERT_TRUE(std::isfinite(view.eye.x + view.eye.y + view.eye.z + view.target.x + view.target.z)) << i;
+        ASSERT_GT(view.fov, 0);
+    }
+    Rest();
+    EXPECT_TRUE(GameView());
+}
