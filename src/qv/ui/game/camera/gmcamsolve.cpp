@@ -161,21 +161,25 @@ f32 LimitPitch(CamState * state, const Coord2f & direction, f32 pitch, f32 dista
 
 // --- out of the ground --------------------------------------------------------------------------------
 
-// Down from the ball's centre until it touches the triangle; `most`: it does not.
-f32 DropOnEdges(const Coord3f & centre, f32 radius, const Coord3f (&corners)[3], const Coord3f & contact,
-                f32 most) {
-    Coord3f nearest = corners[0];
-    f32     best = INFINITY;
-    for (u32 i = 0; i < 3; ++i) {
-        const Coord3f point = MathClosestPointOnSegment(contact, corners[i], corners[(i + 1) % 3]);
-        const f32     distance = DistSq(point, contact);
-        if (distance >= best) continue;
-        best = distance;
-        nearest = point;
-    }
-    const Coord3f e = MathSub3(nearest, centre);
-    const f32     b = -e.z, c = MathDot3(e, e) - radius * radius, root = b * b - c;
-    return (c > 0 && b > 0) || root < 0 ? most : -b - std::sqrt(root);
+// How far a ball falls until it touches a corner or an edge; infinite: it misses.
+f32 DropOnPoint(const Coord3f & centre, f32 radius, const Coord3f & point) {
+    const Coord3f d = MathSub3(point, centre);
+    const f32     root = radius * radius - d.x * d.x - d.y * d.y;
+    return root >= 0 ? d.z - std::sqrt(root) : INFINITY;
+}
+
+f32 DropOnEdge(const Coord3f & centre, f32 radius, const Coord3f & from, const Coord3f & to) {
+    const Coord3f edge = MathSub3(to, from), m = MathSub3(centre, from), down = {0, 0, 1};
+    const f32     length = std::sqrt(MathDot3(edge, edge));
+    const Coord3f along = {edge.x / length, edge.y / length, edge.z / length};
+    const Coord3f aside = MathVecCross(m, along), fall = MathVecCross(down, along);
+    const f32     a = MathDot3(fall, fall), b = MathDot3(aside, fall),
+              c = MathDot3(aside, aside) - radius * radius;
+    const f32 root = b * b - a * c;
+    f32       first = std::fmin(DropOnPoint(centre, radius, from), DropOnPoint(centre, radius, to));
+    if (!(a > 0) || root < 0) return first;
+    const f32 t = (-b - std::sqrt(root)) / a, place = MathDot3(m, along) + t * along.z;
+    return place >= 0 && place <= length ? std::fmin(first, t) : first;
 }
 
 f32 DropOnTriangle(const Coord3f & centre, f32 radius, const Coord3f (&corners)[3], f32 most) {
@@ -192,7 +196,9 @@ f32 DropOnTriangle(const Coord3f & centre, f32 radius, const Coord3f (&corners)[
     const f32     area = side.x * other.y - side.y * other.x;
     const f32     u = (d.x * other.y - d.y * other.x) / area, w = (side.x * d.y - side.y * d.x) / area;
     if (u >= 0 && w >= 0 && u + w < 1) return length;
-    return DropOnEdges(centre, radius, corners, contact, most);
+    for (u32 i = 0; i < 3; ++i)
+        most = std::fmin(most, DropOnEdge(centre, radius, corners[i], corners[(i + 1) % 3]));
+    return most;
 }
 
 }  // namespace

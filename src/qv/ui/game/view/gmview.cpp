@@ -310,6 +310,7 @@ void CGmView::OnDestroy() {
     CamReset();
     UiIconClearAll();
     PostProcEffectsEnd(0);
+    if (m_isInScene) AvShow();
     if (m_isFullDetail) {
         ModelSuppressAnimLod(false);
         ModelSuppressImpostors(false);

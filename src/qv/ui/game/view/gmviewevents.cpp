@@ -36,6 +36,7 @@
 #include "qv/ui/uiart.h"
 #include "qv/ui/uierror.h"
 #include <cmath>
+#include <utility>
 
 static constexpr TextId TEXT_SAYS{1643};  // who, and what
 
@@ -182,7 +183,7 @@ void CGmView::OnSceneBegan() {
     FrameUnsubscribe<BubbleShow>(Id());
     GmWalkStopAutoRun();
     ShowAll(false, GM_HIDE_SCENE);
-    AvHide();
+    if (!std::exchange(m_isInScene, true)) AvHide();
     LabelClearAll();
 }
 
@@ -192,7 +193,7 @@ void CGmView::OnSceneEnded() {
     ShowAll(true, GM_HIDE_SCENE);
     if (!m_hasMatchStarted) MatchDisplayStart(Id(), GM_CHILD_MATCH);
     m_hasMatchStarted = true;
-    AvShow();
+    if (std::exchange(m_isInScene, false)) AvShow();
     if (!m_holdsLabel) return;
     m_holdsLabel = false;
     ShowMapName();
@@ -319,7 +320,7 @@ void CGmView::OnTargetChanged(const TargetChanged & target) {
     RefreshTradeButton();
     if (target.hasChanged) {  // he is singled out until the pointer moves
         m_hasCursorMoved = false;
-        AvSelectSetHover(target.target);
+        AvSelectSetHover(AvValidate(target.target) ? target.target : 0);
     }
     if (target.hasManualChanged) CamSetLookAtAgent(0);
     if (target.hasChanged && m_examines) Examine();
@@ -331,8 +332,8 @@ void CGmView::OnStopped() {
 }
 
 void CGmView::OnHoverPin(const HoverPin & pin) {
-    m_isHoverPinned = pin.agent != 0;
-    if (pin.agent) AvSelectSetHover(pin.agent);
+    m_isHoverPinned = AvValidate(pin.agent);
+    if (m_isHoverPinned) AvSelectSetHover(pin.agent);
 }
 
 void CGmView::OnPrefFlag(const PrefMsgFlag & pref) {

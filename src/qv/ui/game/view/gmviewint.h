@@ -439,6 +439,7 @@ private:
     bool m_showsTargets = false;
     bool m_isSuppressing = false;  // a click only targets
 
+    bool m_isInScene = false;
     bool m_isUnseen = false;       // entered without a loading screen: a scene comes first
     bool m_holdsLabel = false;     // until that is over
     bool m_waitsForGuild = false;  // its hall is called after it

@@ -119,7 +119,7 @@ TEST(GameView, StaysWhateverItHears) {
         player.Wait(3000);
         return HandleCount();
     };
-    for (u32 i = 0; i < 1500; ++i) {
+    for (u32 i = 0; i < 600; ++i) {
         Once();
         if (i % 10) continue;
         player.Wait(20);

@@ -50,6 +50,14 @@ TEST_F(Town, IsWalkedThroughByKeys) {
     m_player.Wait(500);
     EXPECT_LT(From(at), 5);
     m_player.Picture("town_walked");
+
+    OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'W', 0, nullptr});
+    m_player.Wait(300);
+    OsInputPostEvent({OS_INPUT_FOCUS_LOST, 0, 0, 0, 0, nullptr});
+    m_player.Wait(500);
+    at = Own();
+    m_player.Wait(500);
+    EXPECT_LT(From(at), 5) << "who looks at another window leaves nobody running";
 }
 
 TEST_F(Town, IsSeenFromAllSidesByMouse) {

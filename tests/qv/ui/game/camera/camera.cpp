@@ -1,0 +1,187 @@
+// The camera over random hills, whatever the player and the game do with it. The world is a grid of heights, and the
+// characters are points on it.
+#include "engine/map/map.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chclimove.h"
+#include "qv/ui/game/camera/gmcamsolve.h"
+#include "testlib/test.h"
+#include <vector>
+
+static constexpr u32 SIDE = 32;  // corners: one page of heights
+static constexpr f32 EXTENT = (SIDE - 1) * MAP_TILE;
+
+static f32     s_heights[SIDE * SIDE];
+static bool    s_isThere = true;
+static f32     s_wall = 1;  // how much of a line is free
+static Coord3f s_agent = {1000, -1000, 0};
+static Coord2f s_facing = {0, 1};
+
+static f32 HeightAt(f32 x, f32 y) {  // as the ground is drawn: two triangles a tile
+    x = std::fmin(std::fmax(x / MAP_TILE, 0), SIDE - 1.001f);
+    y = std::fmin(std::fmax(-y / MAP_TILE, 0), SIDE - 1.001f);
+    const u32  column = static_cast<u32>(x), row = static_cast<u32>(y);
+    const f32  u = x - static_cast<f32>(column), v = y - static_cast<f32>(row);
+    const auto At = [&](u32 c, u32 r) { return s_heights[(row + r) * SIDE + column + c]; };
+    return u + v < 1 ? At(0, 0) + u * (At(1, 0) - At(0, 0)) + v * (At(0, 1) - At(0, 0))
+                     : At(1, 1) + (1 - u) * (At(0, 1) - At(1, 1)) + (1 - v) * (At(1, 0) - At(1, 1));
+}
+
+// --- the world, in the place of the real one
+
+Rect2f  MapGetRect() { return {0, -EXTENT, EXTENT, 0}; }
+GrRectu MapGetTerrainVertexRect() { return {0, 0, SIDE, SIDE}; }
+f32     MapGetAltitude(const MapPos & pos, f32) { return HeightAt(pos.x, pos.y); }
+bool    MapQueryLineOfSight(const Coord3f &, const Coord3f &, u32, f32 * fraction, f32) {
+       *fraction = s_wall;
+       return s_wall < 1;
+}
+TTileGridIter<const f32> MapQueryTerrainGrid(const GrRectu & rect) {
+    static const f32 * const s_pages[] = {s_heights};
+    return {TTileGrid<const f32>{s_pages, 1, 1}, {rect.x0, rect.y0}, {rect.x1, rect.y1}};
+}
+bool MapQueryTerrainLine(const Coord2f & from, const Coord2f & to, TArray<Coord3f> * points) {
+    constexpr u32 POINTS = 64;
+    for (u32 i = 0; i <= POINTS; ++i) {
+        const f32 t = static_cast<f32>(i) / POINTS, x = from.x + (to.x - from.x) * t,
+                  y = from.y + (to.y - from.y) * t;
+        points->Add({x, y, HeightAt(x, y)});
+    }
+    return true;
+}
+bool    AvValidate(u32 agent) { return agent && s_isThere; }
+Coord3f AvGetPosition(u32) { return s_agent; }
+Coord2f AvGetFacing(u32) { return s_facing; }
+f32     AvGetHeight(u32) { return 75; }
+u32     AvGetCharFlags(u32) { return 0; }
+u32     AvGetFocusAgent() { return 1; }
+void    AvSetBaseAlpha(u32, u32) {}
+AvBar   AvGetHealth(u32) { return {}; }
+void    AvEnumAgents(AvMask, TArray<u32> * agents) { agents->Add(2); }
+void    AvEnumAgentsInRect(const Rect2f &, AvMask, TArray<u32> * agents) { agents->Add(2); }
+Coord2f CharCliGetControlledFacing() { return s_facing; }
+void    CharCliSetFacing(const Coord2f &) {}
+void    CharCliSetCameraHidden(bool) {}
+bool    CharCliRecentlyMoved() { return true; }
+u32     PrefGetFlag(u32) { return 0; }
+
+static void MakeHills(TestRandom * random) {
+    const f32 rough = random->Unit() * 400;
+    for (u32 i = 0; i < SIDE * SIDE; ++i) s_heights[i] = -50 - rough * random->Unit();
+}
+
+// --- out of the ground
+
+static f64 DistanceTo(const Coord3f & point, const Coord3f (&t)[3]) {
+    const Coord3f normal = MathNormalizeCopy(MathVecCross(MathSub3(t[1], t[0]), MathSub3(t[2], t[0])));
+    const f32     height = MathDot3(MathSub3(point, t[0]), normal);
+    const Coord3f foot = CamAdd(point, normal, -height);
+    bool          isInside = true;
+    f64           best = INFINITY;
+    for (u32 i = 0; i < 3; ++i) {
+        const Coord3f &a = t[i], &b = t[(i + 1) % 3];
+        isInside &= MathDot3(MathVecCross(MathSub3(b, a), MathSub3(foot, a)), normal) >= 0;
+        const Coord3f d = MathSub3(point, MathClosestPointOnSegment(point, a, b));
+        best = std::fmin(best, std::sqrt(MathDot3(d, d)));
+    }
+    return isInside ? std::abs(height) : best;
+}
+
+static f64 DistanceToGround(const Coord3f & point) {
+    f64        best = INFINITY;
+    const auto Corner = [](u32 x, u32 y) -> Coord3f {
+        return {static_cast<f32>(x) * MAP_TILE, -static_cast<f32>(y) * MAP_TILE, s_heights[y * SIDE + x]};
+    };
+    for (u32 y = 0; y + 1 < SIDE; ++y)
+        for (u32 x = 0; x + 1 < SIDE; ++x) {
+            best = std::fmin(best, DistanceTo(point, {Corner(x, y), Corner(x + 1, y), Corner(x, y + 1)}));
+            best = std::fmin(best,
+                             DistanceTo(point, {Corner(x + 1, y), Corner(x + 1, y + 1), Corner(x, y + 1)}));
+        }
+    return best;
+}
+
+TEST(Camera, StaysClearOfTheGround) {
+    constexpr f32 RADIUS = 50, SLACK = 0.5f;
+    TestRandom    random;
+    u32           lifted = 0;
+    for (u32 i = 0; i < 400; ++i) {
+        if (i % 20 == 0) MakeHills(&random);
+        const f32     x = 200 + random.Unit() * (EXTENT - 400), y = -200 - random.Unit() * (EXTENT - 400);
+        const Coord3f wanted = {x, y, HeightAt(x, y) + 100 - random.Unit() * 250};
+        const Coord3f clear = CamClearTerrain(wanted, RADIUS);
+        ASSERT_EQ(clear.x, x);
+        ASSERT_LE(clear.z, wanted.z + SLACK) << "never down";
+        ASSERT_GE(DistanceToGround(clear), RADIUS - SLACK) << x << ", " << y;
+        if (clear.z > wanted.z - SLACK) continue;
+        ++lifted;
+        ASSERT_LE(DistanceToGround(clear), RADIUS + SLACK) << "no higher than it must";
+    }
+    EXPECT_GT(lifted, 100u);
+}
+
+// --- whatever happens
+
+TEST(Camera, AlwaysHasAView) {
+    TestRandom random;
+    CamReset();
+    CamFollowAgent(1);
+    CamView    view = {};
+    bool       hasView = false;
+    const f32  numbers[] = {0, 0.001f, 1, -1, 30, 1e9f, INFINITY, -INFINITY, NAN};
+    const auto Any = [&] { return numbers[random.Below(ArrayLength(numbers))]; };
+    for (u32 i = 0; i < 40000; ++i) {
+        if (i % 500 == 0) MakeHills(&random);
+        switch (random.Below(20)) {
+        case 0: CamSetMode(static_cast<CamMode>(random.Below(CAM_MODES)), random.OneIn(2)); break;
+        case 1: CamSetMode(static_cast<CamMode>(random.Below(CAM_MODES)), false); break;
+        case 2: CamDrag(random.Below(8), {Any(), Any()}); break;
+        case 3: CamDrag(CAM_DRAG_ROTATE, {random.Unit() * 200 - 100, random.Unit() * 200 - 100}); break;
+        case 4: CamZoom(static_cast<i32>(random.Below(9)) - 4); break;
+        case 5: CamFollowAgent(random.Below(3)); break;
+        case 6: CamAgentGone(random.Below(3)); break;
+        case 7: CamSetLookAtAgent(random.Below(3)); break;
+        case 8: CamShake(Any(), Any()); break;
+        case 9: CamShakeSmooth(Any(), Any(), Any()); break;
+        case 10: CamAddEffect(random.OneIn(2) ? 2504 : 3401, random.Below(4)); break;
+        case 11: CamRemoveEffect(random.Below(4)); break;
+        case 12: CamSetRotateRate({Any(), Any()}); break;
+        case 13: CamSetReverse(random.OneIn(2)); break;
+        case 14: s_isThere = !random.OneIn(4); break;
+        case 15: s_wall = random.Unit(); break;
+        case 16: CamFreeKeyDown('A' + random.Below(26)); break;
+        case 17: CamFreeKeyUp('A' + random.Below(26)); break;
+        case 18: s_agent = {random.Unit() * EXTENT, -random.Unit() * EXTENT, -100}; break;
+        case 19:
+            s_facing = random.OneIn(5) ? Coord2f{0, 0} : Coord2f{std::cos(Any() + 1), std::sin(Any())};
+            if (!std::isfinite(s_facing.x + s_facing.y)) s_facing = {1, 0};
+            break;
+        }
+        hasView |= CamUpdate(random.OneIn(50) ? 5.0f : random.Unit() * 0.1f, &view);
+        if (!hasView) continue;
+        const f32 sum = view.eye.x + view.eye.y + view.eye.z + view.target.x + view.target.y + view.target.z;
+        ASSERT_TRUE(std::isfinite(sum)) << i;
+        ASSERT_GT(view.fov, 0);
+    }
+    EXPECT_TRUE(hasView);
+    CamReset();
+}
+
+TEST(Camera, StandsBehindHimAtFirst) {
+    for (f32 & height : s_heights) height = 0;
+    s_isThere = true;
+    s_wall = 1;
+    s_agent = {1500, -1500, 0};
+    s_facing = {0, 1};
+    CamReset();
+    CamFollowAgent(1);
+    CamView view;
+    ASSERT_TRUE(CamUpdate(0.02f, &view));
+    EXPECT_NEAR(view.eye.x, 1500, 1);
+    EXPECT_LT(view.eye.y, -1520) << "looking north from the south";
+    EXPECT_LT(view.eye.z, -19) << "z points down";
+    for (u32 i = 0; i < 10; ++i) CamZoom(1);
+    ASSERT_TRUE(CamUpdate(1, &view));
+    ASSERT_TRUE(CamUpdate(1, &view));
+    EXPECT_LT(std::hypot(view.eye.x - view.target.x, view.eye.y - view.target.y), 5) << "with his eyes";
+    CamReset();
+}
