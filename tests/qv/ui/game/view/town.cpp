@@ -53,7 +53,7 @@ TEST_F(Town, IsWalkedThroughByKeys) {
 
     OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'W', 0, nullptr});
     m_player.Wait(300);
-    OsInputPostEvent({OS_INPUT_FOCUS_LOST, 0, 0, 0, 0, nullptr});
+    OsInputPostEvent({OS_INPUT_ACTIVATE, 0, 0, 0, 0, nullptr});
     m_player.Wait(500);
     at = Own();
     m_player.Wait(500);
