@@ -1,0 +1,276 @@
+// qmix.h - the audio library: mixes what plays, and sends it to a device.
+//
+// A system has a number of channels. A sound is made of samples in memory, a file or a stream, and plays on a
+// channel that the system finds for it; when more channels play than there are voices, the least important go
+// on in silence. AudioSystemUpdate, called once a frame, moves everything on.
+//
+//     AudioSystem * system;
+//     AudioSystemCreate(&system);
+//     AudioSystemInit(system, 128, 0, nullptr);
+//     AudioSystemCreateSound(system, samples, AUDIO_RAW | AUDIO_MEMORY | AUDIO_SOFTWARE, &info, &sound);
+//     AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, &channel);
+//
+// The game's sound engine is the only caller. Every function gives a result; none logs or ends anything. The
+// caller lets one thread in at a time; the library's own threads mix, read ahead and load beside it.
+//
+// What lies behind this header lives in the namespace qmix: system.h first, then a header for each kind of thing.
+#pragma once
+#include "host/types.h"
+
+namespace qmix {
+class SystemI;
+class SoundI;
+}  // namespace qmix
+using AudioSystem = qmix::SystemI;
+using AudioSound = qmix::SoundI;
+
+// A system, one of its channels, and how often that has played: who asks for an earlier sound learns that it ended.
+enum AudioChannel : u32 {
+    AUDIO_NO_CHANNEL
+};
+
+enum AudioResult : i32 {
+    RESULT_OK = 0,
+    RESULT_NO_SAMPLE_DATA = 2,  // the sound has none that could be locked
+    RESULT_NO_FREE_CHANNEL = 10,
+    RESULT_CHANNEL_REUSED = 11,
+    RESULT_NO_DEVICE_LIST = 12,
+    RESULT_BAD_CONNECTION = 14,
+    RESULT_NO_CONVERSION = 15,
+    RESULT_CONNECTION_NOT_FOUND = 16,
+    RESULT_TOO_MANY_INPUTS = 18,
+    RESULT_FILE_ERROR = 19,
+    RESULT_FILE_NO_SEEK = 20,
+    RESULT_FILE_CANCELLED = 21,
+    RESULT_FILE_END = 22,
+    RESULT_FILE_NOT_FOUND = 23,
+    RESULT_BAD_FORMAT = 25,
+    RESULT_HTTP_TOO_MANY_REDIRECTS = 26,
+    RESULT_HTTP_FORBIDDEN = 27,
+    RESULT_HTTP_PROXY_REFUSED = 28,
+    RESULT_HTTP_SERVER_FAILED = 29,
+    RESULT_HTTP_TIMEOUT = 30,
+    RESULT_NOT_CREATED = 31,
+    RESULT_ALREADY_STARTED = 32,
+    RESULT_MISSING_OBJECT = 33,
+    RESULT_BAD_HANDLE = 36,
+    RESULT_BAD_ARGUMENT = 37,
+    RESULT_BAD_SPEAKER = 38,
+    RESULT_BAD_LISTENER = 39,  // its directions are no unit vectors
+    RESULT_GROUP_FULL = 41,
+    RESULT_OUT_OF_MEMORY = 42,
+    RESULT_NOT_IN_PLACE = 43,
+    RESULT_NOT_3D = 47,
+    RESULT_NO_SOFTWARE_MIXER = 49,
+    RESULT_CONNECT_FAILED = 50,
+    RESULT_SOCKET_FAILED = 51,
+    RESULT_BAD_URL = 52,
+    RESULT_WOULD_BLOCK = 53,
+    RESULT_STILL_OPENING = 54,
+    RESULT_DEVICE_TAKEN = 55,  // by another program
+    RESULT_DEVICE_BUSY = 56,
+    RESULT_DRIVER_CALL_FAILED = 57,
+    RESULT_DEVICE_FORMAT = 59,  // the device refuses the format of the mix
+    RESULT_OUTPUT_START_FAILED = 60,
+    RESULT_NO_OUTPUT = 61,
+    RESULT_NOT_PASSTHROUGH = 63,
+    RESULT_NO_PLUGIN = 66,
+    RESULT_NO_DRIVER = 67,
+    RESULT_RECORD_FAILED = 68,
+    RESULT_BAD_REVERB_INSTANCE = 69,
+    RESULT_SUBSOUND_TAKEN = 70,
+    RESULT_SUBSOUND_FIXED = 71,
+    RESULT_SUBSOUND_MISMATCH = 72,
+    RESULT_ONLY_SUBSOUNDS = 73,
+    RESULT_UNSUPPORTED = 74,
+    RESULT_TOO_MANY_CHANNELS = 75,
+    RESULT_NOT_INITIALISED = 77,
+    RESULT_NO_CALLBACK = 78,
+};
+
+enum AudioFormat : u32 {  // of samples
+    AUDIO_FORMAT_NONE,
+    AUDIO_FORMAT_PCM8,  // signed, as all others
+    AUDIO_FORMAT_PCM16,
+    AUDIO_FORMAT_PCM24,
+    AUDIO_FORMAT_PCM32,
+    AUDIO_FORMAT_FLOAT,
+    AUDIO_FORMAT_ADPCM14,  // 4 bits: 8 bytes hold 14 samples
+    AUDIO_FORMAT_ADPCM64,  // 36 bytes hold 64
+    AUDIO_FORMAT_ADPCM28,  // 16 bytes hold 28
+    AUDIO_FORMAT_STREAM1,  // compressed: a byte counts as a sample
+    AUDIO_FORMAT_STREAM2,
+    AUDIO_FORMATS,
+};
+
+enum AudioUnit : u32 {  // of positions and lengths
+    AUDIO_UNIT_MS = 0x1,
+    AUDIO_UNIT_PCM = 0x2,  // samples of each channel
+    AUDIO_UNIT_PCM_BYTES = 0x4,
+    AUDIO_UNIT_RAW_BYTES = 0x8,  // as the file has them
+    AUDIO_UNIT_SENTENCE_MS = 0x10000,
+    AUDIO_UNIT_SENTENCE_PCM = 0x20000,
+    AUDIO_UNIT_SENTENCE_PCM_BYTES = 0x40000,
+    AUDIO_UNIT_SENTENCE_ENTRY = 0x80000,
+    AUDIO_UNIT_SENTENCE_SUBSOUND = 0x100000,
+};
+
+enum AudioSpeakerMode : u32 {
+    AUDIO_SPEAKERS_RAW,
+    AUDIO_SPEAKERS_MONO,
+    AUDIO_SPEAKERS_STEREO,
+    AUDIO_SPEAKERS_QUAD,
+    AUDIO_SPEAKERS_SURROUND,
+    AUDIO_SPEAKERS_5POINT1,
+    AUDIO_SPEAKERS_7POINT1,
+    AUDIO_SPEAKERS_ENCODED,  // surround in two channels
+};
+
+enum AudioOutputType : i32 {
+    AUDIO_OUTPUT_SOFTWARE = -2,  // the mixer itself
+    AUDIO_OUTPUT_AUTO = 0,
+    AUDIO_OUTPUT_NO_SOUND = 2,
+    AUDIO_OUTPUT_NO_SOUND_STEPPED = 4,    // mixes a block for each update
+    AUDIO_OUTPUT_WAV_WRITER_STEPPED = 5,  // extra data of the start: the file's name
+    AUDIO_OUTPUT_DSOUND = 6,
+    AUDIO_OUTPUT_WINMM = 7,
+    AUDIO_OUTPUT_OPENAL = 8,
+    AUDIO_OUTPUT_WASAPI = 9,
+    AUDIO_OUTPUT_ASIO = 10,
+};
+
+// --- What a sound is: its mode ------------------------------------------------------------------------
+
+constexpr u32 AUDIO_LOOP_OFF = 0x1, AUDIO_LOOP_NORMAL = 0x2, AUDIO_LOOP_BOTH_WAYS = 0x4;
+constexpr u32 AUDIO_2D = 0x8, AUDIO_3D = 0x10;
+constexpr u32 AUDIO_HARDWARE = 0x20, AUDIO_SOFTWARE = 0x40;  // who mixes it
+constexpr u32 AUDIO_STREAM = 0x80;                           // decoded while it plays
+constexpr u32 AUDIO_SAMPLE = 0x100;                          // decoded whole, before it plays
+constexpr u32 AUDIO_COMPRESSED = 0x200;                      // kept as it is, decoded while it plays
+constexpr u32 AUDIO_USER_DATA = 0x400;                       // the caller's callback writes it
+constexpr u32 AUDIO_MEMORY = 0x800;                          // the name is the data, which is copied
+constexpr u32 AUDIO_RAW = 0x1000;  // samples alone; the extra info tells their format
+constexpr u32 AUDIO_OPEN_ONLY = 0x2000;
+constexpr u32 AUDIO_NONBLOCKING = 0x10000;
+constexpr u32 AUDIO_IS_STREAM = 0x20000;  // set by the library
+constexpr u32 AUDIO_HEAD_RELATIVE = 0x40000, AUDIO_WORLD_RELATIVE = 0x80000;
+constexpr u32 AUDIO_ROLLOFF_INVERSE = 0x100000, AUDIO_ROLLOFF_LINEAR = 0x200000,
+              AUDIO_ROLLOFF_CUSTOM = 0x4000000;
+constexpr u32 AUDIO_WIDE_NAME = 0x1000000;         // UTF-16
+constexpr u32 AUDIO_NO_NAME = 0x8000000;           // the sound forgets it
+constexpr u32 AUDIO_MEMORY_IN_PLACE = 0x10000000;  // the name is the data, which stays where it is
+constexpr u32 AUDIO_IGNORE_GEOMETRY = 0x40000000;
+constexpr u32 AUDIO_VIRTUAL_WAITS = 0x80000000;  // its position stands while it has no voice
+
+// --- How a system starts ------------------------------------------------------------------------------
+
+constexpr u32 AUDIO_INIT_STREAMS_BY_UPDATE = 0x1;  // no thread of their own
+constexpr u32 AUDIO_INIT_RIGHT_HANDED = 0x2;
+constexpr u32 AUDIO_INIT_NO_SOFTWARE = 0x4;
+constexpr u32 AUDIO_INIT_OCCLUSION_LOWPASS = 0x8;  // what is hidden sounds dull, not only faint
+constexpr u32 AUDIO_INIT_REAR_LOWPASS = 0x10;      // and what is behind the listener
+constexpr u32 AUDIO_INIT_PROFILER = 0x20;
+constexpr u32 AUDIO_INIT_REVERB_BEHIND_EFFECTS = 0x40;
+constexpr u32 AUDIO_INIT_SILENT_IS_VIRTUAL = 0x80;
+constexpr u32 AUDIO_INIT_EXCLUSIVE = 0x100;
+constexpr u32 AUDIO_INIT_MIX_BY_UPDATE = 0x400000;
+
+// --- What a driver can --------------------------------------------------------------------------------
+
+constexpr u32 AUDIO_CAPS_HARDWARE_3D = 0x1, AUDIO_CAPS_EMULATED = 0x2, AUDIO_CAPS_MULTICHANNEL = 0x4;
+constexpr u32 AUDIO_CAPS_PCM8 = 0x8, AUDIO_CAPS_PCM16 = 0x10, AUDIO_CAPS_PCM24 = 0x20,
+              AUDIO_CAPS_PCM32 = 0x40;
+constexpr u32 AUDIO_CAPS_FLOAT = 0x80;
+constexpr u32 AUDIO_CAPS_EAX2 = 0x100, AUDIO_CAPS_EAX3 = 0x200, AUDIO_CAPS_EAX4 = 0x400,
+              AUDIO_CAPS_EAX5 = 0x800;
+
+struct AudioGuid {
+    u32  data1;
+    u16  data2;
+    u16  data3;
+    u8   data4[8];
+    bool operator==(const AudioGuid &) const = default;
+};
+
+struct AudioFileCallbacks {  // instead of the disk; all four, or none
+    AudioResult (*open)(const void * name, bool wide, u32 * bytes, void ** handle, void ** userData);
+    AudioResult (*close)(void * handle, void * userData);
+    AudioResult (*read)(void * handle, void * buffer, u32 bytes, u32 * bytesRead, void * userData);
+    AudioResult (*seek)(void * handle, u32 position, void * userData);
+};
+
+struct AudioExtraInfo {
+    u32         size = sizeof(AudioExtraInfo);
+    u32         length = 0;  // bytes of memory, or of what the caller writes
+    u32         fileOffset = 0;
+    u32         channels = 0;  // of samples alone, with the next two
+    u32         frequency = 0;
+    AudioFormat format = AUDIO_FORMAT_NONE;
+    u32         decodeSamples = 0;  // ahead of a stream; 0: the system's own
+    i32         initialSubsound = -1;
+    u32         subsounds = 0;        // 0: as many as the file has
+    const u32 * inclusion = nullptr;  // the only subsounds to load
+    u32         inclusionCount = 0;
+    AudioResult (*read)(AudioSound * sound, void * buffer, u32 bytes) = nullptr;
+    AudioResult (*seek)(AudioSound * sound, i32 subsound, u32 position, AudioUnit unit) = nullptr;
+    AudioResult (*opened)(AudioSound * sound,
+                          AudioResult  result) = nullptr;  // AUDIO_NONBLOCKING; the loader's thread
+    void *             userData = nullptr;
+    u32                codecType = 0;  // 0: any
+    AudioFileCallbacks file = {};
+    u32                channelOrder = 0;  // 1: all to the centre; 2: to left and right in turn
+    u32                initialPosition = 0;
+    AudioUnit          initialUnit = {};
+};
+
+constexpr i32 AUDIO_ANY_CHANNEL = -1, AUDIO_SAME_CHANNEL = -2;  // the second: the one that the handle names
+constexpr i32 AUDIO_LOOP_FOREVER = -1;
+
+// --- Systems. Whatever chooses a device comes before AudioSystemInit ----------------------------------
+
+AudioResult AudioSystemCreate(AudioSystem ** system);  // 15 at most
+AudioResult AudioSystemRelease(AudioSystem * system);
+AudioResult AudioSystemSelectOutput(AudioSystem * system, AudioOutputType type);
+AudioResult AudioSystemGetDriverCount(AudioSystem * system, u32 * count);
+AudioResult AudioSystemGetDriverInfo(AudioSystem * system, u32 driver, char * name, u32 nameBytes,
+                                     AudioGuid * guid);
+AudioResult AudioSystemGetDriverCaps(AudioSystem * system, u32 driver, u32 * caps, u32 * minRate,
+                                     u32 * maxRate, AudioSpeakerMode * speakers);
+AudioResult AudioSystemGetDriver(AudioSystem * system, u32 * driver);
+AudioResult AudioSystemSetSoftwareChannels(AudioSystem * system, u32 voices);
+AudioResult AudioSystemSetMixBuffer(AudioSystem * system, u32 blockSamples, u32 blocks);
+AudioResult AudioSystemSetSpeakerMode(AudioSystem * system, AudioSpeakerMode mode);
+AudioResult AudioSystemInit(AudioSystem * system, u32 maxChannels, u32 flags, void * driverData);
+
+AudioResult AudioSystemUpdate(AudioSystem * system);
+AudioResult AudioSystemSet3DSettings(AudioSystem * system, f32 doppler, f32 unitsPerMetre, f32 rolloff);
+AudioResult AudioSystemSet3DListener(AudioSystem * system, u32 listener, const Coord3f * position,
+                                     const Coord3f * velocity, const Coord3f * forward, const Coord3f * up);
+AudioResult AudioSystemGetHardwareChannels(AudioSystem * system, u32 * count2d, u32 * count3d, u32 * total);
+AudioResult AudioSystemCreateSound(AudioSystem * system, const void * nameOrData, u32 mode,
+                                   const AudioExtraInfo * info, AudioSound ** sound);
+AudioResult AudioSystemPlaySound(AudioSystem * system, i32 channelIndex, AudioSound * sound, bool paused,
+                                 AudioChannel * channel);
+AudioResult AudioSystemGetChannel(AudioSystem * system, u32 index, AudioChannel * channel);
+
+// --- Sounds -------------------------------------------------------------------------------------------
+
+AudioResult AudioSoundRelease(AudioSound * sound);  // also stops it
+// Two pieces, when the end lies between them. Nobody hears a change before AudioSoundUnlock.
+AudioResult AudioSoundLock(AudioSound * sound, u32 offset, u32 length, void ** data1, void ** data2,
+                           u32 * length1, u32 * length2);
+AudioResult AudioSoundUnlock(AudioSound * sound, void * data1, void * data2, u32 length1, u32 length2);
+
+// --- Channels -----------------------------------------------------------------------------------------
+
+AudioResult AudioChannelStop(AudioChannel channel);
+AudioResult AudioChannelSetPaused(AudioChannel channel, bool paused);
+AudioResult AudioChannelSetVolume(AudioChannel channel, f32 volume);    // 0 to 1
+AudioResult AudioChannelSetFrequency(AudioChannel channel, f32 hertz);  // below 0: backwards
+AudioResult AudioChannelSetPan(AudioChannel channel, f32 pan);          // -1 to 1
+AudioResult AudioChannelGetPosition(AudioChannel channel, u32 * position, AudioUnit unit);
+AudioResult AudioChannelSet3DAttributes(AudioChannel channel, const Coord3f * position,
+                                        const Coord3f * velocity);
+AudioResult AudioChannelSet3DMinMaxDistance(AudioChannel channel, f32 min, f32 max);
+AudioResult AudioChannelIsPlaying(AudioChannel channel, bool * playing);
+AudioResult AudioChannelSetLoopCount(AudioChannel channel, i32 count);

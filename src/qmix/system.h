@@ -1,0 +1,150 @@
+// system.h - the root of the library: owns the output, the channels, the graph and the threads.
+//
+// Locks, in the order in which they are taken: the graph's (dsp.h), then those below, from the top down. Whoever
+// mixes holds the graph's for a whole block, so nothing slow happens under it.
+#pragma once
+#include "qmix/channel.h"
+#include "qmix/dsp.h"
+#include "qmix/output.h"
+#include "qmix/sound.h"
+#include "qmix/thread.h"
+
+namespace qmix {
+
+constexpr u32 LISTENERS = 4, SPEAKERS = 8;
+
+struct Listener {
+    Coord3f position = {};
+    Coord3f velocity = {};
+    Coord3f forward = {0, 0, 1};
+    Coord3f up = {0, 1, 0};
+    Coord3f right = {1, 0, 0};
+    bool    moved = false;  // since the last update
+    bool    turned = false;
+};
+
+struct Speaker {
+    u32  index = 0;
+    f32  x = 0;  // to the right
+    f32  y = 0;  // to the front
+    bool active = false;
+    u32  angle = 0;  // degrees, clockwise from the front
+};
+
+enum ResampleMethod : u32 {
+    RESAMPLE_NONE,
+    RESAMPLE_LINEAR,
+    RESAMPLE_CUBIC,
+    RESAMPLE_SPLINE
+};
+
+struct SystemSettings {  // fixed by the start
+    AudioOutputType  outputType = AUDIO_OUTPUT_AUTO;
+    u32              driver = 0;
+    u32              rate = 48000;
+    AudioFormat      format = AUDIO_FORMAT_PCM16;
+    u32              outputChannels = 2;
+    u32              maxInputChannels = 6;
+    ResampleMethod   resample = RESAMPLE_LINEAR;
+    u32              blockSamples = 1024;
+    u32              blocks = 4;
+    u32              softwareVoices = 64;
+    AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;
+    u32              minHardware2d = 0, maxHardware2d = 1000;
+    u32              minHardware3d = 0, maxHardware3d = 1000;
+    u32              decodeMs = 400;
+    u32              streamBuffer = 16384;
+    AudioUnit        streamBufferUnit = AUDIO_UNIT_RAW_BYTES;
+    u32              profilerPort = 9264;
+    f32              silence = 0;  // with AUDIO_INIT_SILENT_IS_VIRTUAL
+    f32              rearInsideAngle = 180, rearOutsideAngle = 360, rearCutoff = 4000;
+
+    u32 FrameBytes() const { return FormatBits(format) / 8 * outputChannels; }
+    u32 BufferChannels() const {
+        return outputChannels > maxInputChannels ? outputChannels : maxInputChannels;
+    }
+};
+
+class SystemI {
+public:
+    SystemI();
+    ~SystemI();
+    AudioResult Init(u32 maxChannels, u32 flags, void * driverData);
+    AudioResult Close();
+    AudioResult Update();
+
+    AudioResult SelectOutput(AudioOutputType type);
+    AudioResult SetSpeakerMode(AudioSpeakerMode mode);
+    AudioResult SetSpeakerPosition(u32 speaker, f32 x, f32 y, bool active);
+    AudioResult Set3DSettings(f32 doppler, f32 unitsPerMetre, f32 rolloff);
+    AudioResult Set3DListener(u32 listener, const Coord3f * position, const Coord3f * velocity,
+                              const Coord3f * forward, const Coord3f * up);
+
+    AudioResult CreateSound(const void * nameOrData, u32 mode, const AudioExtraInfo * info, SoundI ** sound);
+    AudioResult CreateSample(u32 mode, const WaveFormat & format, SampleSound ** sample);
+    AudioResult PlaySound(i32 channelIndex, SoundI * sound, bool paused, AudioChannel * channel);
+    AudioResult PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioChannel * channel);
+    AudioResult StopSound(SoundI * sound);  // on every channel
+    AudioResult StopDsp(DSPI * unit);
+    AudioResult CreateChannelGroup(const char * name, ChannelGroupI ** group);
+    AudioResult CreateSoundGroup(const char * name, SoundGroupI ** group);
+    AudioResult CreateDsp(DSPType type, DSPI ** unit);
+
+    AudioResult SetReverbProperties(const ReverbProperties & properties);
+    AudioResult Set3DAmbientProperties(const ReverbProperties & properties);  // away from every zone
+    AudioResult CreateReverbZone(ReverbZoneKind kind, ReverbI ** zone);
+    void        GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * direct, f32 * reverb);
+
+    AudioResult StartRecording(u32 driver, SoundI * sound, bool loop);
+    AudioResult StopRecording();
+
+    u32            index = 0;  // 1 to 15, in the handles of its channels
+    bool           initialised = false;
+    u32            flags = 0;  // AUDIO_INIT_...
+    SystemSettings settings;
+    DspGraph       graph;
+    Output *       output = nullptr;
+    Output *       software = nullptr;  // the mixer's voices
+    Output *       emulated = nullptr;  // silent ones
+
+    ChannelSlot *                              channels = nullptr;
+    u32                                        channelCount = 0;
+    TList<ChannelSlot, &ChannelSlot::link>     freeChannels;
+    TList<ChannelSlot, &ChannelSlot::link>     usedChannels;
+    TList<ChannelSlot, &ChannelSlot::sortLink> byImportance;
+    ChannelGroupI *                            masterGroup = nullptr;
+    SoundGroupI *                              masterSoundGroup = nullptr;
+
+    Listener        listeners[LISTENERS];
+    u32             listenerCount = 1;
+    f32             doppler = 1;
+    f32             unitsPerMetre = 1;
+    f32             rolloff = 1;
+    Speaker         speakers[SPEAKERS];
+    const Speaker * ring[SPEAKERS] = {};  // by angle, without the one for low frequencies
+    u32             ringCount = 0;
+
+    ReverbI                        reverb;    // of all sounds
+    ReverbI                        reverb3d;  // the blend of the zones
+    TList<ReverbI, &ReverbI::link> zones;
+    ReverbProperties               ambient;
+    bool                           zonesActive = false;
+
+    CritSect streamUpdateLock;  // a stream goes on, or is changed
+    CritSect voiceLock;         // a stream's voices
+    CritSect streamReadLock;    // data read from elsewhere
+    CritSect sampleLock;        // from a lock of samples to its end
+    CritSect soundListLock;     // sounds and their groups
+
+    TList<SoundI, &SoundI::link>                 sounds;
+    TList<StreamSound, &StreamSound::streamLink> streams;
+};
+
+// What can be chosen from, in the order in which it is tried. Each list ends with null.
+extern const OutputDescription * const OUTPUTS[];
+extern const CodecDescription * const  CODECS[];
+extern const DSPDescription * const    EFFECTS[];
+
+AudioResult ChannelFromHandle(AudioChannel handle, ChannelSlot ** channel);
+
+}  // namespace qmix
