@@ -1,0 +1,180 @@
+#include "host/audio/audio.h"
+#include "host/window/windowhost.h"
+#include <algorithm>
+#include <cstdio>
+#include <mutex>
+
+static constexpr HostAudioFormat UNKNOWN_FORMAT = {48000, 2};
+
+struct HostAudioStream {
+    HostAudioDirection direction;
+    HostAudioFormat    format;
+    HostAudioProc      proc;
+    void *             param;
+    SDL_AudioDeviceID  device;  // 0: a simulated one
+    std::atomic<bool>  paused;
+    std::vector<f32>   fiveChannels;
+};
+
+// Simulated streams, and who plays them.
+static std::recursive_mutex                     s_lock;
+static std::atomic<const HostAudioSimulation *> s_simulation;
+static std::vector<HostAudioStream *>           s_simulated;
+
+// Once a process, on the thread that owns SDL: starting one of its parts beside another is not safe.
+static bool StartAudio() {
+    static const bool works = [] {
+        bool started = false;
+        return WindowHostRun([&] { started = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0; }) && started;
+    }();
+    return works;
+}
+
+// The user's own choice has no number of its own there.
+static u32 CountSystemDevices(bool capture) {
+    const int count = SDL_GetNumAudioDevices(capture);
+    return count ? static_cast<u32>(std::max(count, 0)) + 1 : 0;  // below 0: they cannot be listed
+}
+
+u32 HostAudioGetCount(HostAudioDirection direction) {
+    if (const HostAudioSimulation * const simulation = s_simulation) return simulation->counts[direction];
+    u32 count = 0;
+    if (StartAudio()) WindowHostRun([&] { count = CountSystemDevices(direction == HOST_AUDIO_CAPTURE); });
+    return count;
+}
+
+static void ReadSystemDevice(bool capture, u32 index, HostAudioDevice * device) {
+    SDL_AudioSpec spec = {};
+    char *        defaultName = nullptr;
+    const char *  name = nullptr;
+    if (index) {
+        name = SDL_GetAudioDeviceName(static_cast<int>(index) - 1, capture);
+        SDL_GetAudioDeviceSpec(static_cast<int>(index) - 1, capture, &spec);
+    } else {
+        SDL_GetDefaultAudioInfo(&defaultName, &spec, capture);
+        name = defaultName;
+    }
+    std::snprintf(device->name, sizeof(device->name), "%s", name ? name : "Default device");
+    device->format.rate = spec.freq > 0 ? static_cast<u32>(spec.freq) : UNKNOWN_FORMAT.rate;
+    device->format.channels = spec.channels ? spec.channels : UNKNOWN_FORMAT.channels;
+    SDL_free(defaultName);
+}
+
+bool HostAudioGetDevice(HostAudioDirection direction, u32 index, HostAudioDevice * device) {
+    if (index >= HostAudioGetCount(direction)) return false;
+    if (const HostAudioSimulation * const simulation = s_simulation)
+        *device = simulation->devices[direction][index];
+    else
+        WindowHostRun([&] { ReadSystemDevice(direction == HOST_AUDIO_CAPTURE, index, device); });
+    return true;
+}
+
+// SDL's five channels are others than ours, its six are ours with the low frequencies as the fourth.
+static void CallWithFiveChannels(HostAudioStream * stream, f32 * six, u32 count) {
+    static constexpr u32 PLACES[] = {0, 1, 2, 4, 5};
+    stream->fiveChannels.resize(usize{count} * 5);
+    f32 * const five = stream->fiveChannels.data();
+    const bool  capture = stream->direction == HOST_AUDIO_CAPTURE;
+    for (u32 i = 0; capture && i < count * 5; ++i) five[i] = six[i / 5 * 6 + PLACES[i % 5]];
+    stream->proc(stream->param, five, count);
+    if (capture) return;
+    std::fill_n(six, count * 6, 0.0f);
+    for (u32 i = 0; i < count * 5; ++i) six[i / 5 * 6 + PLACES[i % 5]] = five[i];
+}
+
+static void SDLCALL OnDevice(void * param, Uint8 * bytes, int length) {
+    HostAudioStream * const stream = static_cast<HostAudioStream *>(param);
+    f32 * const             frames = reinterpret_cast<f32 *>(bytes);
+    const u32               samples = static_cast<u32>(length) / sizeof(f32);
+    if (stream->format.channels == 5)
+        CallWithFiveChannels(stream, frames, samples / 6);
+    else
+        stream->proc(stream->param, frames, samples / stream->format.channels);
+}
+
+static SDL_AudioDeviceID OpenSystemDevice(HostAudioStream * stream, u32 index) {
+    const bool    capture = stream->direction == HOST_AUDIO_CAPTURE;
+    const char *  name = index ? SDL_GetAudioDeviceName(static_cast<int>(index) - 1, capture) : nullptr;
+    SDL_AudioSpec wanted = {}, given;
+    wanted.freq = static_cast<int>(stream->format.rate);
+    wanted.format = AUDIO_F32SYS;
+    wanted.channels = static_cast<Uint8>(stream->format.channels == 5 ? 6 : stream->format.channels);
+    wanted.samples = HOST_AUDIO_FRAMES;
+    wanted.callback = OnDevice;
+    wanted.userdata = stream;
+    return SDL_OpenAudioDevice(name, capture, &wanted, &given, 0);
+}
+
+static bool OpenSimulated(HostAudioStream * stream) {
+    static u32                  opens;
+    const std::lock_guard       guard(s_lock);
+    const HostAudioSimulation * simulation = s_simulation;
+    if (simulation->failingOpen && ++opens == simulation->failingOpen) {
+        opens = 0;
+        return false;
+    }
+    s_simulated.push_back(stream);
+    return true;
+}
+
+HostAudioStream * HostAudioOpen(HostAudioDirection direction, u32 index, const HostAudioFormat & format,
+                                HostAudioProc proc, void * param) {
+    if (index >= HostAudioGetCount(direction) || !format.rate || !format.channels ||
+        format.channels > HOST_AUDIO_MAX_CHANNELS)
+        return nullptr;
+    std::unique_ptr<HostAudioStream> stream(new HostAudioStream{direction, format, proc, param, 0, true, {}});
+    if (s_simulation) return OpenSimulated(stream.get()) ? stream.release() : nullptr;
+    WindowHostRun([&] { stream->device = OpenSystemDevice(stream.get(), index); });
+    return stream->device ? stream.release() : nullptr;
+}
+
+void HostAudioSetPaused(HostAudioStream * stream, bool paused) {
+    stream->paused = paused;
+    if (stream->device) SDL_PauseAudioDevice(stream->device, paused);
+}
+
+bool HostAudioIsLost(const HostAudioStream * stream) {
+    if (stream->device) return SDL_GetAudioDeviceStatus(stream->device) == SDL_AUDIO_STOPPED;
+    const HostAudioSimulation * const simulation = s_simulation;
+    return !simulation || simulation->lost;
+}
+
+void HostAudioClose(HostAudioStream * stream) {
+    if (!stream) return;
+    if (stream->device) {
+        WindowHostRun([&] { SDL_CloseAudioDevice(stream->device); });
+    } else {
+        const std::lock_guard guard(s_lock);
+        std::erase(s_simulated, stream);
+    }
+    delete stream;
+}
+
+void HostAudioSimulate(const HostAudioSimulation * simulation) { s_simulation = simulation; }
+
+template <class Work>
+static void ForSimulated(HostAudioDirection direction, u32 channels, const Work & work) {
+    const std::lock_guard                guard(s_lock);
+    const HostAudioSimulation * const    simulation = s_simulation;
+    const std::vector<HostAudioStream *> streams = s_simulated;  // an owner may close his meanwhile
+    for (HostAudioStream * const stream : streams)
+        if (std::ranges::find(s_simulated, stream) != s_simulated.end() && stream->direction == direction &&
+            stream->format.channels == channels && !stream->paused && simulation && !simulation->lost)
+            work(stream);
+}
+
+void HostAudioSimulatePlay(f32 * frames, u32 count, u32 channels) {
+    std::vector<f32> part(usize{count} * channels);
+    std::fill_n(frames, part.size(), 0.0f);
+    ForSimulated(HOST_AUDIO_PLAYBACK, channels, [&](HostAudioStream * stream) {
+        std::ranges::fill(part, 0.0f);
+        stream->proc(stream->param, part.data(), count);
+        std::transform(part.begin(), part.end(), frames, frames, std::plus());
+    });
+}
+
+void HostAudioSimulateCapture(const f32 * frames, u32 count, u32 channels) {
+    std::vector<f32> copy(frames, frames + usize{count} * channels);
+    ForSimulated(HOST_AUDIO_CAPTURE, channels,
+                 [&](HostAudioStream * stream) { stream->proc(stream->param, copy.data(), count); });
+}
