@@ -71,7 +71,7 @@ static void Run(GamePlayer & player, const char16_t * text) {
         for (const GameCommand & command : topic->commands)
             if (name == command.name)
                 return command.call(player, blank == line.npos ? "" : line.substr(blank + 1));
-    GameTell(player, "There is no command /" + name + ". /help lists them.");
+    GameTell(player, "There is no command /" + name + ". /commands lists them.");
 }
 
 static void OnSay(GamePlayer & player, const ChatSay & message) {
@@ -90,5 +90,5 @@ static void OnSay(GamePlayer & player, const ChatSay & message) {
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSay>()};
-static const GameCommand COMMANDS[] = {{"help", "lists all commands", OnHelp}};
+static const GameCommand COMMANDS[] = {{"commands", "lists them all", OnHelp}};
 const PeerTopic          PEER_COMM = {.handlers = HANDLERS, .commands = COMMANDS};

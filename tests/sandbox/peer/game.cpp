@@ -61,7 +61,7 @@ TEST(PeerGame, ChatReachesWhomItIsFor) {
     ASSERT_EQ(maren.heard.size(), 1u);
     EXPECT_EQ(maren.heard[0].As<ChatTellNotice>()->channel, CHAT_ERROR);
     maren.Count();
-    maren.Say(game, u"/help");
+    maren.Say(game, u"/commands");
     EXPECT_GE(maren.Count(), 1u);
 
     game.Leave(&maren.player);
