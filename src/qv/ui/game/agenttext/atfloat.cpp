@@ -68,7 +68,7 @@ f32 CFloat::BaseScale() const {
     const f32     wish = static_cast<f32>(std::min(PrefGetValue(PREF_VALUE_FLOATER_SCALE), 100u)) / 100;
     const f32     scale = std::min(1.0f, 1 / FrameFontGetScale()) * (wish * 0.8f + 0.7f);
     const f32     far = AvValidate(m_agent) ? 1.1f - 0.3f * CameraDistanceSquared() / RANGE : 1;
-    return std::max(scale * far, LEAST);
+    return std::max(LEAST, scale * far);  // also when it is nowhere
 }
 
 void CFloat::OnTick(const FrameMsgTick & tick) {

@@ -79,12 +79,22 @@ static void ViewProc(const FrameMsg & msg) {
         FrameCallBaseProc(msg);
 }
 
+static f32 LineGap() {  // signs that fill their whole square want more air
+    constexpr f32 USUAL = 2, WIDE = 6;
+    switch (TextGetLanguage()) {
+    case TEXT_KOREAN:
+    case TEXT_CHINESE_TRADITIONAL:
+    case TEXT_CHINESE_SIMPLIFIED:
+    case TEXT_JAPANESE: return WIDE;
+    default: return USUAL;
+    }
+}
+
 static void LineProc(const FrameMsg & msg) {
-    constexpr f32 GAP = 2;
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = CtlTextMlProc;
     else if (msg.id == FrameMsgInsets::ID)
-        msg.Data<FrameMsgInsets>().insets = {0, GAP, 0, 0};
+        msg.Data<FrameMsgInsets>().insets = {0, LineGap(), 0, 0};
     else
         FrameCallBaseProc(msg);
 }

@@ -298,6 +298,8 @@ void CGmChat::Set(State state, ChatTab tab) {
     constexpr TextId TEXT_FIRST{728}, TEXT_WHISPER{729};
     if (state == m_state && tab == m_tab) return;
     const bool isOpen = state != CLOSED, isWhisper = tab == CHAT_TAB_WHISPER;
+    if (!isOpen && (FrameHasFocus(Child(CHILD_MESSAGE)) || FrameHasFocus(Child(CHILD_NAME))))
+        FrameSetFocus(FRAME_NONE);
     if (std::exchange(m_state, state) != state) PrefSetValue(PREF_VALUE_CHAT_STATE, state);
     if (std::exchange(m_tab, tab) != tab) PrefSetValue(PREF_VALUE_CHAT_TAB, tab);
 

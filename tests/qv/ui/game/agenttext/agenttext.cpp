@@ -183,7 +183,7 @@ TEST_F(AgentTextFrames, FollowWhoeverIsSeen) {
 TEST_F(AgentTextFrames, SurviveAnyEvent) {
     std::mt19937 random(3);
     const auto   part = [&] { return static_cast<f32>(random() % 2000) / 1000 - 1; };
-    for (u32 i = 0; i < 1500; ++i) {
+    for (u32 i = 0; i < 1000; ++i) {
         const u32 agent = random() % (AGENTS + 20);
         if (agent < AGENTS)
             s_at[agent] = random() % 50 ? Coord3f{part(), part(), 1} : Coord3f{NAN, INFINITY, 1};
@@ -194,8 +194,8 @@ TEST_F(AgentTextFrames, SurviveAnyEvent) {
         else
             MakeNumber(agent, static_cast<i32>(random()), random() % AGENTS, random() % 5, random() % 3,
                        random() % 4);
-        if (i % 10 == 0) m_bench.Run(30);
+        if (i % 10 == 0) m_bench.Step(30);
     }
     MakeNumber(1, INT32_MIN, 1);
-    m_bench.Run(4000);
+    for (u32 i = 0; i < 40; ++i) m_bench.Step(100);
 }

@@ -1,6 +1,7 @@
 // The chat window, as a player writes and reads in it, with the sandbox's game behind it.
 #include "qv/chat/chat.h"
 #include "engine/controls/edit/ctledit.h"
+#include "engine/controls/view/ctlmarkup.h"
 #include "net/gamelib/gmchat.h"
 #include "qv/account/acctclitemplate.h"
 #include "qv/agentview/avapi.h"
@@ -9,6 +10,7 @@
 #include "qv/pref/prapi.h"
 #include "qv/ui/game/chat/chatmarkup.h"
 #include "qv/ui/game/chat/gmchat.h"
+#include "testlib/fuzz.h"
 #include "testlib/player/gamebench.h"
 
 static std::vector<std::u16string> s_sent;
@@ -54,6 +56,33 @@ TEST(ChatMarkup, BubblesAreShort) {
     EXPECT_EQ(ChatGetBubbleText(longText, 0, true), std::u16string(28, u'x') + u"...");
     EXPECT_EQ(ChatGetBubbleText(longText, 0, false), longText);
     EXPECT_EQ(ChatGetBubbleText(std::u16string(31, u'x'), 0, true), std::u16string(31, u'x'));
+}
+
+// Whatever is written, the marked-up line shows just that, but for the unwanted words.
+FUZZ_TARGET(ChatMarkup) {
+    const std::u16string      kinds[] = {u"Skills: ", u"Equipment: "};
+    std::vector<ChatTemplate> templates;
+    std::u16string            said(data, data + bytes);
+    std::erase_if(said, [](char16_t c) { return c < ' '; });
+    for (const ChatChannel channel : {CHAT_ALL, CHAT_GUILD, CHAT_TEAM}) {
+        const std::u16string line =
+            ChatMarkUpLine(u"<a=1>A</a>: <quote>" + said, {channel, 1, kinds, &templates});
+        CtlMarkup markup;
+        markup.Read(line, {}, {});
+        std::u16string shown;
+        for (const CtlMarkup::Node & node : markup.Nodes()) {
+            ASSERT_TRUE(node.type == CtlMarkup::Node::TEXT || node.type == CtlMarkup::Node::FORMAT);
+            shown += node.text;
+        }
+        for (const CtlMarkupFormat & format : markup.Formats())
+            ASSERT_TRUE(!format.isLink || format.linkId <= 1 + templates.size());
+        ASSERT_EQ(shown.find(u"moss"), std::u16string::npos);
+        std::u16string expected = said;
+        ChatFilterApply(expected.data(), 1);
+        if (channel == CHAT_ALL) {
+            ASSERT_EQ(shown, u"A: " + expected);
+        }
+    }
 }
 
 // --- the window
@@ -208,10 +237,10 @@ TEST_F(Chat, KeepsTheLast512Lines) {
     FrameSend(m_chat, GmChatOpen{});
     for (u32 i = 0; i < CHAT_LOG_SIZE + 40; ++i) {
         Say(static_cast<ChatChannel>(i % COMM_TYPES), u"Bram", u"One word after the other");
-        if (i % 64 == 0) m_bench.Run(20);
+        if (i % 64 == 0) m_bench.Step();
     }
     FrameSend(m_chat, GmChatClose{});
-    m_bench.Run(30000);
+    for (u32 second = 0; second < 30; ++second) m_bench.Step(1000);
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, true);
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, false);
     FrameSend(m_chat, GmChatOpen{});

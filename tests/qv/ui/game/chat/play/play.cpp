@@ -1,0 +1,37 @@
+// Chat and what stands over people, as a player meets them: in the town, and before a beast.
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constkey.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "testlib/player/town.h"
+
+static void Say(Player & player, const std::string & line) {
+    player.Key(OS_KEY_ENTER);
+    player.Type(line);
+    player.Key(OS_KEY_ENTER);
+}
+
+TEST(ChatInTheWorld, IsHeardAndSeen) {
+    constexpr u32 BUBBLES = 0x2000000, FLOATS = 0x1000000;
+    Player        player;
+    FrameId       view = EnterTown(player);
+    const Coord3f at = AvGetPosition(CharCliAgentGetControlled());
+    Say(player, "we want water");
+    player.Until([&] { return player.Sees("we want water"); });
+    const Coord3f now = AvGetPosition(CharCliAgentGetControlled());
+    EXPECT_EQ(now.x, at.x) << "what he writes moves nobody";
+    EXPECT_TRUE(FrameGetChild(view, BUBBLES + CharCliAgentGetControlled()));
+    player.Wait(200);
+    player.Picture("chat_town");
+
+    view = GoTo(player, WILDS);
+    player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_FOE));
+    const u32 foe = AvSelectGetTarget();
+    ASSERT_TRUE(foe);
+    Say(player, "/damage 25");
+    player.Until([=] {
+        return FrameGetChild(view, FLOATS + foe) || FrameGetChild(view, FLOATS + CharCliAgentGetControlled());
+    });
+    player.Wait(400);
+    player.Picture("chat_damage");
+}
