@@ -169,6 +169,7 @@ static void Arrive(GameInstance & instance, Companion & companion) {
         CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2);
     companion.player.character = &companion.character;
     companion.player.isScripted = true;
+    companion.player.cameFrom = GameGetMap(instance.place.map).portals[0].map;  // not where the others arrive
     companion.player.output = [](std::vector<u8>) {};
     GetPeerGame()->Enter(&companion.player, instance.place);
     GetPeerGame()->Show(&companion.player);
