@@ -60,6 +60,20 @@ TEST_F(Town, IsWalkedThroughByKeys) {
     EXPECT_LT(From(at), 5) << "who looks at another window leaves nobody running";
 }
 
+TEST_F(Town, LetsWindowsOpenByKeys) {
+    m_player.Key('I');
+    m_player.Wait(500);
+    EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_INVENTORY));
+    m_player.Picture("town_windows");
+    m_player.Key('I');
+    m_player.Wait(100);
+    EXPECT_FALSE(GmViewGetWindow(m_view, GM_WINDOW_INVENTORY));
+    m_player.Key('I');
+    EXPECT_EQ(GoTo(m_player, WILDS), GameView());
+    EXPECT_TRUE(GmViewGetWindow(GameView(), GM_WINDOW_INVENTORY)) << "it is open again on the next map";
+    m_player.Picture("wilds");
+}
+
 TEST_F(Town, IsSeenFromAllSidesByMouse) {
     const f32 yaw = Yaw(), far = Distance();
     Pull(m_player, {512, 300}, {400, 0}, FRAME_BUTTON_RIGHT);
