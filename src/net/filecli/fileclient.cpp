@@ -1,4 +1,5 @@
 #include "net/filecli/fileclient.h"
+#include "base/archive/exearchive.h"
 #include "base/archive/file.h"
 #include "base/compress/cmp.h"
 #include "base/crypt/cptsha.h"
@@ -40,10 +41,15 @@ static std::vector<u8> ReadContent(u32 fileId) {
     return content;
 }
 
-static bool WriteContent(u32 fileId, const std::vector<u8> & data) {
+// What the server has not packed is not worth it: packing takes ten times as long as all the rest.
+static bool WriteContent(u32 fileId, const std::vector<u8> & data, FilePacking packing) {
     if (FileExists(nullptr, fileId)) FileDelete(nullptr, fileId);  // with the streams that were made from it
-    const HandleOwner<HFile> file(FileOpenId(fileId, FILE_OPEN_WRITE));
-    return file && FileWrite(file, data.data(), static_cast<u32>(data.size()));
+    ExeStream * stream = nullptr;
+    const bool  isWritten =
+        ExeArchiveWrite(FileGetObject(nullptr), fileId, 0, data.data(), static_cast<u32>(data.size()),
+                        packing == FILE_PACKING_RAW ? EXE_WRITE_RAW : 0, &stream);
+    ExeArchiveCloseStream(&stream);
+    return isWritten;
 }
 
 // --- the thread -------------------------------------------------------------------------------------
@@ -60,7 +66,7 @@ FileClient::~FileClient() {
     m_isEnding = true;
     m_wake.Set();
     ExeThreadWaitAndClose(m_thread);
-    GatherWrites(false);
+    CommitWrites();
     if (m_line) m_line->Close();
 }
 
@@ -80,7 +86,7 @@ u32 FileClient::Work() {
         switch (arrival.kind) {
         case FileArrival::INDEX: OnIndex(arrival.data); break;
         case FileArrival::ENDED: OnEnd(); break;
-        default: OnFile(arrival);
+        default: OnFile(arrival); SendRequests();  // the server never waits for us
         }
     }
     GatherWrites(isBusy);
@@ -91,16 +97,28 @@ u32 FileClient::Work() {
     return isBusy ? SOON : LATER;
 }
 
+// A commit waits for the disk. So there is one when nothing more comes, and now and then.
 void FileClient::GatherWrites(bool isBusy) {
-    constexpr u64 MOST_BYTES = 16 << 20;
-    if (m_isGathering && (!isBusy || m_gathered > MOST_BYTES)) {
-        FileSetAutoCommit(nullptr, true);
-        m_isGathering = false;
+    constexpr u64 MOST_BYTES = 64 << 20;
+    constexpr u32 MOST_MS = 3000, QUIET_MS = 200;
+    const u32     nowMs = ExeTimeGetMs();
+    if (isBusy) {
+        if (!m_isGathering) {
+            FileSetAutoCommit(nullptr, false);
+            m_isGathering = true;
+            m_gathered = 0;
+            m_gatheringSinceMs = nowMs;
+        }
+        m_lastBusyMs = nowMs;
     }
-    if (!isBusy || m_isGathering) return;
-    FileSetAutoCommit(nullptr, false);
-    m_isGathering = true;
-    m_gathered = 0;
+    if (!m_isGathering) return;
+    if (m_gathered <= MOST_BYTES && nowMs - m_gatheringSinceMs < MOST_MS && nowMs - m_lastBusyMs < QUIET_MS)
+        return;
+    CommitWrites();
+}
+
+void FileClient::CommitWrites() {
+    if (std::exchange(m_isGathering, false)) FileSetAutoCommit(nullptr, true);
 }
 
 void FileClient::Connect() {
@@ -233,7 +251,7 @@ void FileClient::KeepIndex() {
     m_isIndexKept = true;
     const TArray<u8> & bytes = m_index.Bytes();
     m_former.Load(bytes.Count(), bytes.Data(), m_param.releaseKey);
-    WriteContent(FILE_ID_OF_INDEX, {bytes.begin(), bytes.end()});
+    WriteContent(FILE_ID_OF_INDEX, {bytes.begin(), bytes.end()}, FILE_PACKING_RAW);
 }
 
 // --- fetching ---------------------------------------------------------------------------------------
@@ -298,7 +316,8 @@ void FileClient::OnFile(const FileArrival & arrival) {
     const FileIndexRow & file = m_index[row];
     m_flightBytes -= file.bytes;
     const bool isGood = isUnpacked && data.size() == file.bytes &&
-                        HasHash(data.data(), data.size(), file.hash) && WriteContent(file.id, data);
+                        HasHash(data.data(), data.size(), file.hash) &&
+                        WriteContent(file.id, data, static_cast<FilePacking>(arrival.header.packing));
 
     CritSectGuard guard(&m_lock);
     Row &         state = m_rows[row];

@@ -87,6 +87,7 @@ private:
     void       SendRequests();
     void       KeepIndex();
     void       GatherWrites(bool isBusy);
+    void       CommitWrites();
     void       Want(u32 row, FilePriority priority);  // with the lock held
     u32        NextWanted(FilePriority priority);     // the same; FileIndex::NONE: none
     bool       IsSetThere(FileSet set) const;         // the same
@@ -131,4 +132,6 @@ private:
     bool            m_isIndexKept = false;
     bool            m_isGathering = false;  // what is written reaches the disk together
     u64             m_gathered = 0;
+    u32             m_gatheringSinceMs = 0;
+    u32             m_lastBusyMs = 0;
 };
