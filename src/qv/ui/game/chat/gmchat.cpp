@@ -434,11 +434,11 @@ void CGmChat::CheckText() {
 void CGmChat::Warn(TextId text) {
     if (const FrameId former = Child(CHILD_WARNING)) FrameDestroy(former);
     if (text == TEXT_NONE) return;
-    const FrameGeometry line = FrameGetGeometry(Child(CHILD_MESSAGE));
+    const FrameGeometry tabs = FrameGetGeometry(Child(CHILD_TABS));
     const FrameId       tip = FrameCreate(Id(), 0, CHILD_WARNING, UiTipTextProc, TextEncode(text));
     FrameSetMouseFlags(tip, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
     FrameSetDepth(tip, 1);
-    FrameMove(tip, {line.position.x, line.position.y + line.size.y + 2});
+    FrameMove(tip, {tabs.position.x, tabs.position.y + tabs.size.y + 2});
 }
 
 void CGmChat::Leave() {
