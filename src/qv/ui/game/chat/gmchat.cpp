@@ -144,7 +144,6 @@ class CGmChat final : public UiCtlInstance {
     void OnCreate(const void *) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnKeyDown(const FrameMsgKeyDown & key) override;
-    void OnTimer(const FrameMsgTimer &) override { m_dropsChar = false; }
     void OnHit(FrameMsgHitClient & hit) {
         if (m_state != OPEN) hit.element = FRAME_ELEMENT_NONE;
     }
@@ -209,7 +208,6 @@ class CGmChat final : public UiCtlInstance {
     ChatTab m_tab = CHAT_TABS;
     u32     m_failures = 0;  // of the text: it cannot be sent
     bool    m_isInGuild = GuildCliGetPlayerGuildId() != 0;
-    bool    m_dropsChar = false;  // of a key that did something else
 };
 
 }  // namespace
@@ -486,11 +484,8 @@ void CGmChat::RefreshNames() {
 
 // --- Keys -----------------------------------------------------------------------------------------------
 
-// While the player walks. What the key would write is not written.
+// While the player walks. What such a key would write reaches nobody.
 void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
-    constexpr f32 AT_ONCE = 0.1f;
-    m_dropsChar = true;
-    FrameSetTimer(Id(), 0, AT_ONCE);
     if (key.key.key == CONST_KEY_COMMAND_LINE) {
         Set(OpenState(), m_tab);
         SetMessage(u"/");
@@ -505,7 +500,7 @@ void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
 void CGmChat::OnEditChar(const FrameNotifyMsg & notify) {
     const ChatTab tab = ChatTabOfSign(static_cast<char16_t>(notify.param1));
     const bool    isSign = tab < CHAT_TABS && !CtlEditGetTextLength(notify.frame);
-    notify.Answer<bool>() = std::exchange(m_dropsChar, false) || isSign;
+    notify.Answer<bool>() = isSign;
     if (isSign) SelectTab(tab);
 }
 

@@ -201,6 +201,27 @@ TEST_F(Chat, LinesAreSentToTheirChannel) {
     EXPECT_EQ(Text(MESSAGE), u"/HILFE");
 }
 
+TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
+    m_bench.KeyDown(OS_KEY_SHIFT);
+    m_bench.KeyDown(static_cast<OsKey>('4'));
+    m_bench.Type(u"$");
+    m_bench.KeyUp(static_cast<OsKey>('4'));
+    m_bench.KeyUp(OS_KEY_SHIFT);
+    EXPECT_EQ(Text(MESSAGE), u"") << "the sign chose the tab";
+    m_bench.Type(u"dyes!");
+    m_bench.Key(OS_KEY_ENTER);
+    ASSERT_FALSE(s_sent.empty());
+    EXPECT_EQ(s_sent.back(), u"$dyes!");
+
+    Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
+    FrameSend(m_chat, GmChatOpen{});
+    m_bench.Settle();
+    const Coord2f log = FrameMapPoint(At(LOG), {0, 0}, FRAME_ROOT);
+    m_bench.Click({log.x + 35, log.y + 9});
+    EXPECT_EQ(Text(NAME), u"Maren Tal");
+    EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
+}
+
 TEST_F(Chat, WhatCannotBeReadIsNotSent) {
     Write(u"a\xFFFF");
     m_bench.Settle();
