@@ -4,10 +4,10 @@
 #include "engine/gr/fnt/grfont.h"
 #include "qv/agentview/avchar.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/game/agent/gmagentname.h"
 #include "qv/ui/game/agenttext/agenttextart.h"
 #include "qv/ui/game/agenttext/atbase.h"
 #include "qv/ui/game/agenttext/attexts.h"
-#include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
@@ -175,59 +175,73 @@ public:
 
 private:
     static inline UiArtList s_icons{AT_ART_PARTY};
-    static constexpr f32    ICON = 16, GAP_BEFORE = 3, AROUND = 2;
+    static constexpr f32    ICON = 16, ICON_GAP = 3, AROUND = 2;
 
-    void OnCreate(const void * param) override {
-        CClickableText::OnCreate(param);
-        const auto & party = *static_cast<const GmPartyText *>(param);
-        m_agent = CharCliPlayerGetAgent(party.player);
-        m_height = ABOVE_HEAD;
-        m_color = party.color;
-        m_isAlone = party.size <= 1;
-        if (m_isAlone) {
-            const char16_t * name = CharCliPlayerGetName(party.player);
-            m_text = name ? name : u"";
-        } else {
-            char16_t number[12];
-            StrPrintf(number, ArrayLength(number), u"%u", party.size);
-            m_text = number;
-        }
-        SetSeen(false);
+    void OnCreate(const void * param) override;
+    void OnNotify(const FrameNotifyMsg &) override { m_size = {0, 0}; }
+    void OnMeasure(FrameMsgMeasure & measure) override { measure.size = BoxSize(); }
+    void OnSize(const FrameMsgSize & size) override {
+        if (const FrameId name = Child(CHILD_NAME))
+            FrameSetRect(name, {AROUND, AROUND}, {size.size.x - 2 * AROUND, size.size.y - 2 * AROUND});
     }
-    FrameText Text() const {
-        return {.text = m_text.c_str(),
+    void    OnDraw(const FrameMsgDraw & draw) override;
+    Coord2f BoxSize() override;
+
+    FrameText Number() const {
+        return {.text = m_number.c_str(),
                 .rect = {0, 0, NAME_WIDTH, NAME_WIDTH},
                 .layout = FRAME_TEXT_SINGLE_LINE,
                 .fontFlags = GR_FONT_SHADOW,
                 .color = m_color};
     }
-    Coord2f BoxSize() override {
-        if (m_size.x <= 0 && !m_text.empty()) {
-            const Coord2f text = FrameMeasureText(Id(), Text());
-            m_size = {text.x + (m_isAlone ? 0 : ICON + GAP_BEFORE) + 2 * AROUND,
-                      std::max(text.y, ICON) + 2 * AROUND};
-        }
-        return m_size;
-    }
-    void OnMeasure(FrameMsgMeasure & measure) override { measure.size = BoxSize(); }
-    void OnDraw(const FrameMsgDraw & draw) override {
-        const f32 right = draw.size.x - AROUND, icon = m_isAlone ? 0 : ICON + GAP_BEFORE;
-        FrameText text = Text();
-        text.rect = {AROUND, 0, right - icon, draw.size.y};
-        text.layout = text.layout | FRAME_TEXT_MIDDLE;
-        if (draw.Has(FRAME_LAYER_TEXT)) FrameContentAddText(Id(), text);
-        const f32 y = (draw.size.y - ICON) / 2;
-        if (!m_isAlone && draw.Has(FRAME_LAYER_IMAGE))
-            s_icons.Draw(Id(), {right - ICON, y, right, y + ICON}, 0, FRAME_LAYER_IMAGE);
-    }
 
-    std::u16string m_text;
+    std::u16string m_number;  // empty: he is alone, and his name stands there
     u32            m_color = 0;
-    bool           m_isAlone = false;
     Coord2f        m_size = {};
 };
 
 }  // namespace
+
+void CPartyText::OnCreate(const void * param) {
+    CClickableText::OnCreate(param);
+    const auto & party = *static_cast<const GmPartyText *>(param);
+    m_agent = CharCliPlayerGetAgent(party.player);
+    m_height = ABOVE_HEAD;
+    m_color = party.color;
+    if (party.size > 1) {
+        char16_t number[12];
+        StrPrintf(number, ArrayLength(number), u"%u", party.size);
+        m_number = number;
+    } else {
+        constexpr u32 STYLES =
+            FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT | GM_AGENT_NAME_CHARACTER;
+        const FrameId name = FrameCreate(Id(), STYLES, CHILD_NAME, GmAgentNameProc);
+        FrameSend(name, GmAgentNameSetPlayer{party.player});
+        FrameSend(name, GmAgentNameSetColor{party.color});
+        FrameSend(name, GmAgentNameSetTextFlags{GR_FONT_SHADOW});
+    }
+    SetSeen(false);
+}
+
+Coord2f CPartyText::BoxSize() {
+    if (m_size.x > 0) return m_size;
+    const FrameId name = Child(CHILD_NAME);
+    const Coord2f text = name ? FrameCalcSize(name, {0, 0}) : FrameMeasureText(Id(), Number());
+    if (!(text.x > 0)) return {0, 0};
+    const f32 icon = name ? 0 : ICON_GAP + ICON;
+    return m_size = {text.x + icon + 2 * AROUND, std::max(text.y, ICON) + 2 * AROUND};
+}
+
+void CPartyText::OnDraw(const FrameMsgDraw & draw) {
+    if (m_number.empty()) return;
+    const f32 left = draw.size.x - AROUND - ICON, y = (draw.size.y - ICON) / 2;
+    FrameText text = Number();
+    text.rect = {AROUND, 0, left, draw.size.y};
+    text.layout = text.layout | FRAME_TEXT_MIDDLE;
+    if (draw.Has(FRAME_LAYER_TEXT)) FrameContentAddText(Id(), text);
+    if (draw.Has(FRAME_LAYER_IMAGE))
+        s_icons.Draw(Id(), {left, y, left + ICON, y + ICON}, 0, FRAME_LAYER_IMAGE);
+}
 
 void AtNamePlateProc(const FrameMsg & msg) { UiCtlInstanceProc<CNamePlate>(msg); }
 void AtPartyTextProc(const FrameMsg & msg) { UiCtlInstanceProc<CPartyText>(msg); }

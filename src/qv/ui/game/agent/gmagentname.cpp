@@ -1,0 +1,150 @@
+#include "qv/ui/game/agent/gmagentname.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/agentview/avchar.h"
+#include "qv/agentview/avthing.h"
+#include "qv/const/constchar.h"
+#include "qv/gadget/gdcli.h"
+#include "qv/item/itcli.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include <algorithm>
+
+const CodedChar * GmAgentProfessionText(u32 primary, u32 secondary, u32 level) {
+    constexpr TextId TEXT_ONE{825}, TEXT_BOTH{826};
+    const auto abbrev = [](u32 profession) { return TextEncode(ConstCharGetProfessionAbbrev(profession)); };
+    const CodedChar * text =
+        secondary ? TextEncode(TEXT_BOTH, {{TEXT_CODED1, abbrev(primary)}, {TEXT_CODED2, abbrev(secondary)}})
+        : primary ? TextEncode(TEXT_ONE, {{TEXT_CODED1, abbrev(primary)}})
+                  : nullptr;
+    return level == GM_NO_LEVEL ? text : TextConcat(text, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, level}}));
+}
+
+const CodedChar * GmAgentGetProfessionText(u32 agent, bool withLevel) {
+    u32 primary = 0, secondary = 0;
+    AvGetProfessions(agent, &primary, &secondary);
+    const u32 level = withLevel ? AvGetCharValue(agent) : AV_CHAR_VALUE_UNKNOWN;
+    return GmAgentProfessionText(primary, secondary, level == AV_CHAR_VALUE_UNKNOWN ? GM_NO_LEVEL : level);
+}
+
+namespace {
+
+class CAgentName final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_NAME,
+        CHILD_LINE,
+    };
+    static constexpr f32 GAP = 6;
+
+    void OnCreate(const void *) override;
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void OnSize(const FrameMsgSize & size) override;
+
+    bool Has(u32 style) const { return FrameTestStyles(Id(), style) != 0; }
+    bool IsCharacter() const {
+        return m_player || Has(GM_AGENT_NAME_CHARACTER) || AvGetType(m_agent) == AV_TYPE_CHAR;
+    }
+    template <class Setter>
+    void SetBoth(Setter setter, u32 value) {
+        for (const u32 child : {CHILD_NAME, CHILD_LINE})
+            if (Child(child)) setter(Child(child), value);
+    }
+    void SetText(u32 child, const CodedChar * text) {
+        if (Child(child)) CtlTextMlSetCodedText(Child(child), text);
+    }
+    const CodedChar * Name() const;
+
+    void Bind(u32 agent, u32 player) {
+        m_agent = agent, m_player = player, m_isEnabled = true;
+        SetText(CHILD_NAME, nullptr), SetText(CHILD_LINE, nullptr);
+        Update();
+    }
+    void Update() { UpdateName(), UpdateLine(); }
+    void UpdateName() {
+        const CodedChar * name = m_isEnabled ? Name() : nullptr;
+        if (name) SetText(CHILD_NAME, name);
+    }
+    void UpdateLine() {
+        if (m_isEnabled)
+            SetText(CHILD_LINE, m_agent && IsCharacter()
+                                    ? GmAgentGetProfessionText(m_agent, !Has(GM_AGENT_NAME_NO_LEVEL))
+                                    : nullptr);
+    }
+
+    void OnAgent(const GmAgentNameSetAgent & set) { Bind(set.agent, 0); }
+    void OnPlayer(const GmAgentNameSetPlayer & set) {
+        Bind(set.player ? CharCliPlayerGetAgent(set.player) : 0, set.player);
+    }
+    void OnColor(const GmAgentNameSetColor & set) { SetBoth(CtlTextMlSetColor, set.color); }
+    void OnTextFlags(const GmAgentNameSetTextFlags & set) { SetBoth(CtlTextMlSetTextFlags, set.fontFlags); }
+    void OnEnabled(const GmAgentNameEnable & set) {
+        if (std::exchange(m_isEnabled, set.isEnabled) != set.isEnabled) Update();
+    }
+    void OnName(const GmAgentNameSetName & set) { SetText(CHILD_NAME, set.name); }
+    void OnProfessions(const GmAgentNameSetProfessions & set) {
+        SetText(CHILD_LINE, GmAgentProfessionText(set.primary, set.secondary, set.level));
+    }
+    template <class Event>
+    void OnChanged(const Event & event) {
+        if (event.agent == m_agent && m_agent) Update();
+    }
+
+    u32  m_agent = 0, m_player = 0;
+    bool m_isEnabled = true;
+};
+
+}  // namespace
+
+void CAgentName::OnCreate(const void *) {
+    constexpr u32 STYLES =
+        FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT | CTLTEXTML_STYLE_SINGLE_LINE;
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    for (const u32 child : {CHILD_LINE, CHILD_NAME})
+        if (child == CHILD_LINE || !Has(GM_AGENT_NAME_NO_NAME))
+            FrameSetMouseFlags(FrameCreate(Id(), STYLES, child, CtlTextMlProc), FRAME_MOUSE_NONE,
+                               FRAME_MOUSE_ALL);
+    if (Has(GM_AGENT_NAME_PALE)) FrameSetOpacity(Id(), 0.5f);
+    Handle<GmAgentNameSetAgent>(&CAgentName::OnAgent);
+    Handle<GmAgentNameSetColor>(&CAgentName::OnColor);
+    Handle<GmAgentNameEnable>(&CAgentName::OnEnabled);
+    Handle<GmAgentNameSetTextFlags>(&CAgentName::OnTextFlags);
+    Handle<GmAgentNameSetPlayer>(&CAgentName::OnPlayer);
+    Handle<GmAgentNameSetName>(&CAgentName::OnName);
+    Handle<GmAgentNameSetProfessions>(&CAgentName::OnProfessions);
+    Listen<AgentViewCreated>(&CAgentName::OnChanged<AgentViewCreated>);
+    Listen<AgentValueChanged>(&CAgentName::OnChanged<AgentValueChanged>);
+    Listen<AgentProfessionsShown>(&CAgentName::OnChanged<AgentProfessionsShown>);
+    Listen<AgentNameChanged>(&CAgentName::OnChanged<AgentNameChanged>);
+}
+
+const CodedChar * CAgentName::Name() const {
+    if (m_player) return GmQuote(CharCliPlayerGetName(m_player));
+    if (!m_agent) return nullptr;
+    if (IsCharacter()) return CharCliAgentGetName(m_agent);
+    switch (AvGetType(m_agent)) {
+    case AV_TYPE_GADGET: return GadgetCliGetName(m_agent);
+    case AV_TYPE_ITEM: return ItemCliGetName(AvItemGetId(m_agent));
+    default: return nullptr;
+    }
+}
+
+void CAgentName::OnMeasure(FrameMsgMeasure & measure) {
+    measure.size = {0, 0};
+    for (const u32 child : {CHILD_LINE, CHILD_NAME}) {
+        if (!Child(child) || !FrameIsShown(Child(child))) continue;
+        const Coord2f size = FrameCalcSize(Child(child), measure.limit);
+        const bool    isLine = child == CHILD_LINE && size.x > 0;
+        measure.size = {measure.size.x + size.x + (isLine ? GAP : 0), std::max(measure.size.y, size.y)};
+    }
+}
+void CAgentName::OnSize(const FrameMsgSize & size) {
+    f32 x = 0;
+    for (const u32 child : {CHILD_LINE, CHILD_NAME}) {
+        if (!Child(child) || !FrameIsShown(Child(child))) continue;
+        const Coord2f own = FrameCalcSize(Child(child), {0, 0});
+        const f32     width = std::min(own.x, std::max(size.size.x - x, 0.0f));
+        FrameSetRect(Child(child), {x, (size.size.y - own.y) / 2 - 1}, {width, own.y});
+        if (own.x > 0) x += own.x + GAP;
+    }
+}
+
+void GmAgentNameProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentName>(msg); }
