@@ -1,0 +1,45 @@
+// The label with an agent's professions, level and name follows what happens to him.
+#include "engine/controls/view/ctltextml.h"
+#include "qv/agentview/avchar.h"
+#include "qv/ui/game/agent/gmagentname.h"
+#include "testlib/uibench.h"
+
+static u32              s_level = 12, s_secondary = 0;
+static const char16_t * s_name = u"Dorrin Vail";
+
+AvType AvGetType(u32 agent) { return agent == 5 ? AV_TYPE_CHAR : AV_TYPE_NONE; }
+u32    AvGetCharValue(u32) { return s_level; }
+void   AvGetProfessions(u32, u32 * primary, u32 * secondary) { *primary = 1, *secondary = s_secondary; }
+const CodedChar * CharCliAgentGetName(u32) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, s_name}}); }
+
+TEST(AgentName, FollowsItsAgent) {
+    UiBench       bench;
+    const FrameId label = FrameCreate(FRAME_ROOT, 0, 1, GmAgentNameProc);
+    const auto    text = [=](u32 child) {
+        return std::u16string(CtlTextMlGetDecodedText(FrameGetChild(label, child)));
+    };
+    const auto is = [&](const char16_t * line, const char16_t * name) {
+        bench.Settle();
+        return text(1) == line && text(0) == name;
+    };
+    EXPECT_TRUE(is(u"", u""));
+    FrameSend(label, GmAgentNameSetAgent{5});
+    EXPECT_TRUE(is(u"Sh12", u"Dorrin Vail"));
+    const f32 width = FrameGetGeometry(label).size.x;
+
+    s_secondary = 3, s_level = 13, s_name = u"Dorrin the Tall";
+    FrameBroadcast(AgentNameChanged{6});
+    EXPECT_TRUE(is(u"Sh12", u"Dorrin Vail")) << "another one";
+    FrameSend(label, GmAgentNameEnable{false});
+    FrameBroadcast(AgentNameChanged{5});
+    EXPECT_TRUE(is(u"Sh12", u"Dorrin Vail")) << "it keeps what it shows";
+    FrameSend(label, GmAgentNameEnable{true});
+    EXPECT_TRUE(is(u"Sh/La13", u"Dorrin the Tall"));
+    EXPECT_GT(FrameGetGeometry(label).size.x, width);
+
+    s_level = AV_CHAR_VALUE_UNKNOWN;
+    FrameBroadcast(AgentValueChanged{5, s_level});
+    EXPECT_TRUE(is(u"Sh/La", u"Dorrin the Tall"));
+    FrameSend(label, GmAgentNameSetAgent{7});
+    EXPECT_TRUE(is(u"", u"")) << "nobody knows what that is";
+}
