@@ -4,7 +4,7 @@
 // while it has a silent voice. The system has a fixed array of them; handles name a place in it and how often
 // that has played.
 #pragma once
-#include "qmix/voice.h"
+#include "qmix/sound.h"
 
 namespace qmix {
 
@@ -17,36 +17,33 @@ enum ChannelSpeakers : u32 {
     CHANNEL_SPEAKER_LEVELS
 };
 
-struct ChannelStop {        // what a stop does besides
-    bool newHandle = true;  // who asks later learns that it ended
-    bool release = true;
-    bool keepVoices = false;
-    bool afterEndDelay = false;
-};
-
 class ChannelSlot {
 public:
     AudioResult PlaySound(SoundI * sound, bool paused, bool reset, bool silent);
     AudioResult PlayDsp(DSPI * unit, bool paused, bool reset);
-    AudioResult Stop(const ChannelStop & how = {});
+    AudioResult Stop();  // its voices are free, and so is the channel
     AudioResult IsPlaying(bool * playing);
     void        Update(u32 elapsedMs);
     void        UpdateAudibility();  // and its place among the others
 
-    AudioResult SetPaused(bool paused);
+    // It goes on with other voices, where it is. They belong to it from now on.
+    AudioResult MoveToVoices(Voice * const * newVoices, u32 count);
+    void        SetVoices(Voice * const * newVoices, u32 count);
+
+    AudioResult SetPaused(bool newPaused);
     AudioResult SetMute(bool mute);
-    AudioResult SetVolume(f32 volume);
+    AudioResult SetVolume(f32 newVolume);
     AudioResult SetFrequency(f32 hertz);
-    AudioResult SetPan(f32 pan);
+    AudioResult SetPan(f32 newPan);
     AudioResult SetSpeakerMix(const SpeakerLevels & levels);
     AudioResult SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count);
-    AudioResult SetPosition(u32 position, AudioUnit unit);
-    AudioResult GetPosition(u32 * position, AudioUnit unit);
+    AudioResult SetPosition(u32 newPosition, AudioUnit unit);
+    AudioResult GetPosition(u32 * out, AudioUnit unit);
     AudioResult SetLoopCount(i32 count);
     AudioResult SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit);
     AudioResult SetMode(u32 mode);
-    AudioResult SetChannelGroup(ChannelGroupI * group);
-    AudioResult Set3DAttributes(const Coord3f * position, const Coord3f * velocity);
+    AudioResult SetChannelGroup(ChannelGroupI * newGroup);  // null: the master
+    AudioResult Set3DAttributes(const Coord3f * newPosition, const Coord3f * newVelocity);
     AudioResult Set3DMinMaxDistance(f32 min, f32 max);
     AudioResult Set3DOcclusion(f32 direct, f32 reverb, bool atOnce);
     AudioResult SetReverbProperties(const ReverbChannelProperties & properties);
@@ -70,6 +67,8 @@ public:
     // What voices read. All gains: 0 to 1.
     bool            paused = false;
     bool            muted = false;  // its own doing, or a group's
+    bool            ownMute = false;
+    bool            startPending = false;  // until it is first heard
     u32             priority = 128;
     f32             volume = 1;
     f32             frequency = 44100;
@@ -83,6 +82,8 @@ public:
     f32             coneGain = 1;
     f32             directGain = 1;  // through walls
     f32             reverbOcclusion = 0;
+    f32             directTarget = 0;  // occlusions that it slides to
+    f32             reverbTarget = 0;
     f32             dopplerPitch = 1;
     f32             spread = 0;  // degrees between the channels of a source
     f32             listenerDistance = 0;
@@ -90,9 +91,21 @@ public:
     Coord3f         velocity = {};
     f32             minDistance = 1;
     f32             maxDistance = 10000;
+    SoundCone       cone;
+    Coord3f         coneDirection = {0, 0, 1};
     bool            attributesChanged = false;
     u64             startClock = 0;
     u64             endClock = 0;
+
+private:
+    AudioResult Begin(bool startPaused, bool reset, bool silent);
+    void        ApplySettings();  // all of them, to new voices
+    void        ApplySpeakers();
+    void        Update3D(u32 elapsedMs);
+    template <class Call>
+    AudioResult ForVoices(const Call & call);  // the first result that is none
+
+    std::vector<f32> m_speakerLevels;
 };
 
 // A tree of volumes: each group mixes its channels and the groups below it.

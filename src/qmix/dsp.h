@@ -7,11 +7,12 @@
 // The mixer's thread reads; everybody else asks for changes, which wait in a queue until the next block
 // begins. So a block never sees half a change. Levels and volumes are written at once and slide for 64 frames.
 //
-//     mixed block = DspGraph::Mix -> head unit -> group -> voice's head -> (lowpass) -> wave table
+//     DspGraph::Mix -> head -> groups -> a group -> a voice's head -> its lowpass -> its samples
 #pragma once
 #include "base/os/system/lock.h"
 #include "base/rtl/list.h"
 #include "qmix/qmix.h"
+#include <vector>
 
 namespace qmix {
 
@@ -56,95 +57,104 @@ struct DSPDescription {  // of a kind of effect; lives as long as the program
     u32                  channels;  // that it gives; 0: as many as it gets
     const DSPParameter * parameters;
     u32                  parameterCount;
-    DSPI * (*create)();
+    DSPI * (*create)(SystemI * system);
 };
 
 struct DSPBlock {
-    f32 * samples;
+    f32 * samples;  // null: silence
     u32   frames;
     u32   channels;
 };
 
-// An edge of the graph. `levels[r][c]`: how much of the source's channel c goes to the reader's channel r.
-struct DSPConnection {
+// An edge of the graph. Levels say how much of each channel of the source goes to each of the reader's. Any thread
+// may set them; the mixer slides to them.
+class DSPConnection {
+public:
+    DSPConnection() = default;
+    DSPConnection(const DSPConnection &) = delete;
+
+    void        Reset();
+    void        CopyLevels(DSPConnection * from);
+    AudioResult SetLevels(const f32 * levels, u32 rows, u32 columns);  // a row for each channel of the reader
+    AudioResult GetLevels(f32 * levels, u32 rows, u32 columns);
+    void        SetMix(f32 mix);  // -1 to 1
+    f32         GetMix();
+    void        SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode speakers);
+
     TLink  inputLink;   // of the reader
     TLink  outputLink;  // of the source
     DSPI * source = nullptr;
     DSPI * reader = nullptr;
 
-    void        Reset();
-    void        CopyLevels(const DSPConnection & from);
-    AudioResult SetLevels(const f32 * levels, u32 columns);  // a row for each channel of the reader
-    AudioResult GetLevels(f32 * levels, u32 columns) const;
-    void        SetMix(f32 mix);  // -1 to 1
-    f32         GetMix() const { return m_mix; }
-    AudioResult SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode speakers);
-    bool        IsIdentity(u32 rows, u32 columns) const;
-    void        Mix(const DSPBlock & to, const DSPBlock & from);  // adds
-
 private:
-    friend class DspGraph;
+    friend class DSPFilter;
+    // The mixer's thread.
+    bool PassesThrough(u32 sourceChannels, u32 readerChannels, bool always);
+    void Mix(const DSPBlock & to, const DSPBlock & from, AudioSpeakerMode speakers);  // adds
+    void MixRamp(const DSPBlock & to, const DSPBlock & from, u32 frames);
     void StartRamp();
 
-    f32  m_target[MAX_CHANNELS][MAX_CHANNELS] = {};
-    f32  m_current[MAX_CHANNELS][MAX_CHANNELS] = {};  // mix included
-    f32  m_step[MAX_CHANNELS][MAX_CHANNELS] = {};
-    f32  m_mix = 1;
-    u32  m_rampLeft = 0;
-    bool m_hasLevels = false;
+    CritSect m_lock;
+    f32      m_target[MAX_CHANNELS][MAX_CHANNELS] = {};
+    f32      m_current[MAX_CHANNELS][MAX_CHANNELS] = {};  // mix included
+    f32      m_step[MAX_CHANNELS][MAX_CHANNELS] = {};
+    f32      m_mix = 1;
+    u32      m_rampLeft = 0;
+    u32      m_rows = 0;  // all others are silent
+    u32      m_columns = 0;
+    bool     m_hasLevels = false;  // else the mixer chooses them when it sees the channels
+    bool     m_heard = false;      // before, there is nothing to slide from
 };
 
 class DSPI {
 public:
-    explicit DSPI(const DSPDescription * description) : m_description(description) {}
-    virtual ~DSPI() {}
+    DSPI(SystemI * system, const DSPDescription * description);
+    virtual ~DSPI() {}  // after Detach
 
-    // The mixer's thread. *block: where the reader wants the samples; the unit may point it to its own.
+    // The mixer's thread. The block comes with a place for the samples and the frames that are wanted; the unit may
+    // point it to a place of its own, which holds until its next Read, or say that it is silent.
     virtual AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) = 0;
 
-    // What kinds of effects do; `out` is never `in`.
+    // What kinds of effects do. `out` is never `in`, and has its channels.
     virtual bool        HasProcess() const { return false; }
-    virtual AudioResult Process(const DSPBlock & in, const DSPBlock & out) { return RESULT_NO_CALLBACK; }
+    virtual void        Process(const DSPBlock & in, const DSPBlock & out) {}
     virtual AudioResult Reset() { return RESULT_NO_CALLBACK; }  // forgets what it heard
-    virtual AudioResult OnSetPosition(u32 position) { return RESULT_OK; }
+    virtual void        OnSetPosition(u32 position) {}
     virtual AudioResult OnSetParameter(u32 index, f32 value) { return RESULT_NO_CALLBACK; }
     virtual AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) { return RESULT_NO_CALLBACK; }
 
-    AudioResult SetPosition(u32 position, bool inputsToo);
+    void        SetPosition(u32 position, bool inputsToo);
     AudioResult SetParameter(u32 index, f32 value);  // clamps
     AudioResult GetParameter(u32 index, f32 * value, char * text, u32 textBytes);
 
-    // Changes of the graph, which wait for the next block. The connection can be set at once.
+    // Changes of the graph wait for the next block. The connection can be set at once.
     AudioResult AddInput(DSPI * source, DSPConnection ** connection = nullptr,
-                         const DSPConnection * levels = nullptr);
-    void        Disconnect(DSPI * source);  // null: from everything
+                         DSPConnection * levels = nullptr);
+    void        Disconnect(DSPI * source);
     void        DisconnectAll(bool inputs, bool outputs);
-    void        Insert(DSPI * unit, u32 inputIndex);  // between this and that input
-    AudioResult Remove();                             // what it stood between is connected
-    void        Release();                            // stops the channels that play it, and deletes it
-    AudioResult GetInput(u32 index, DSPI ** unit, DSPConnection ** connection);
+    void        Detach();  // now: the mixer does not know it any more
+    // For who looks: what waits is done first.
     u32         GetInputCount();
+    AudioResult GetInput(u32 index, DSPI ** unit);
 
-    void SetActive(bool active);  // else nobody reads it
-    void SetBypass(bool bypass);  // passes on what it gets
-    // A voice that has ended is idle. `now`: also in the middle of a block.
-    void SetIdle(bool idle, bool now);
-    bool IsIdle() const;
+    void SetActive(bool active) { m_active = active; }  // else nobody reads it
+    void SetBypass(bool bypass) { m_bypass = bypass; }  // passes on what it gets
+    void SetIdle(bool idle) { m_idle = idle; }          // a source that has ended
+    bool IsIdle() const { return m_idle; }
 
     const DSPDescription * GetDescription() const { return m_description; }
     SystemI *              GetSystem() const { return m_system; }
 
 protected:
     friend class DspGraph;
-    const DSPDescription *                           m_description;
-    SystemI *                                        m_system = nullptr;
-    TLink                                            m_link;  // all units of the system
+    friend class DSPFilter;
+    SystemI *                                        m_system;
+    const DSPDescription *                           m_description;  // null: a part of the mixer
     TList<DSPConnection, &DSPConnection::inputLink>  m_inputs;
     TList<DSPConnection, &DSPConnection::outputLink> m_outputs;
-    std::atomic<u32>                                 m_flags{0};
-    i32                                              m_depth = -1;  // below the head
-    f32 *                                            m_buffer = nullptr;
-    u32                                              m_channels = 0;  // of the last block
+    std::atomic<bool>                                m_active{false};
+    std::atomic<bool>                                m_bypass{false};
+    std::atomic<bool>                                m_idle{false};
 };
 
 // Mixes its inputs, then works on them if its kind does. Keeps what it gave last for whoever asks.
@@ -154,37 +164,69 @@ public:
     ~DSPFilter() override;
     AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) override;
     AudioResult GetHistory(f32 * samples, u32 count,
-                           u32 channel);  // the last ones of a channel, 16384 at most
+                           u32 channel);  // of a channel, up to now; HISTORY_FRAMES at most
+
+    static constexpr u32 HISTORY_FRAMES = 16384;
 
 private:
-    f32 * m_history = nullptr;
-    u32   m_historyAt = 0;
+    AudioResult MixInputs(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers);
+    void        Keep(const DSPBlock & block);
+
+    std::vector<f32> m_shared;  // for its second reader in a block
+    DSPBlock         m_sharedBlock = {};
+    u64              m_sharedPass = 0;
+    std::vector<f32> m_history;  // since somebody asked
+    u32              m_historyAt = 0;
 };
 
-// One a system: the locks, the queue of changes, and the buffers that units share.
+// One a system: the queue of changes, and the buffers that units lend from each other.
 class DspGraph {
 public:
-    AudioResult Init(SystemI * system, u32 voices);
-    void        Close();
+    ~DspGraph() { Close(); }
+    void Init(SystemI * system);  // whose settings stay from now on
+    void Close();                 // no other unit is left
+    bool IsOpen() const { return m_system != nullptr; }
+
     // Called by outputs, on whichever thread they have. samples: in the format of the system.
     AudioResult Mix(void * samples, u32 frames);
-    void        ApplyChanges();                       // now, for who looks at the graph
+    void        ApplyChanges();
     u64         GetClock() const { return m_clock; }  // frames mixed so far
 
-    void LockDsp();  // while an effect changes its memory
-    void UnlockDsp();
+    CritSect lock;  // held while a block is mixed, and by whoever changes what the mixer reads
 
-    DSPI * head = nullptr;    // converts to the format of the output
+    DSPI * head = nullptr;    // all sound ends here
     DSPI * groups = nullptr;  // what all groups of channels play into
 
 private:
-    struct Change;
-    SystemI *        m_system = nullptr;
-    CritSect         m_dspLock;    // first
-    CritSect         m_graphLock;  // the queue and the connections
-    CritSect         m_mixLock;    // last
-    Change *         m_changes = nullptr;
-    std::atomic<u64> m_clock{0};
+    friend class DSPI;
+    friend class DSPFilter;
+    enum ChangeKind : u32 {
+        CONNECT,
+        DISCONNECT,
+        DISCONNECT_ALL
+    };
+    struct Change {
+        ChangeKind      kind;
+        DSPI *          reader;
+        DSPI *          source;
+        DSPConnection * connection;
+        bool            inputs;
+        bool            outputs;
+    };
+    void  Apply(const Change & change);
+    void  Free(DSPConnection * connection);
+    f32 * Lend();  // a buffer for a block, until GiveBack
+    void  GiveBack() { --m_lent; }
+
+    SystemI *                                       m_system = nullptr;
+    CritSect                                        m_queueLock;  // taken last
+    std::vector<Change>                             m_changes;
+    TList<DSPConnection, &DSPConnection::inputLink> m_free;
+    std::vector<std::vector<f32>>                   m_buffers;
+    u32                                             m_lent = 0;
+    std::vector<f32>                                m_mixed;
+    u64                                             m_pass = 0;
+    std::atomic<u64>                                m_clock{0};
 };
 
 }  // namespace qmix

@@ -5,11 +5,12 @@
 #pragma once
 #include "base/rtl/list.h"
 #include "qmix/qmix.h"
+#include <vector>
 
 namespace qmix {
 
 class DSPI;
-struct DSPConnection;
+class DSPConnection;
 
 constexpr u32 REVERB_INSTANCES = 4;  // rooms at once
 constexpr i32 REVERB_NO_ENVIRONMENT = -1;
@@ -102,14 +103,13 @@ public:
 
 private:
     struct Instance {
-        DSPI *           unit = nullptr;
-        Send *           sends = nullptr;  // one a channel
-        ReverbProperties properties;
+        DSPI *            unit = nullptr;
+        std::vector<Send> sends;  // one a channel
+        ReverbProperties  properties;
     };
     SystemI *      m_system = nullptr;
     Instance       m_instances[REVERB_INSTANCES];
     ReverbZoneKind m_kind = REVERB_NO_ZONE;
-    f32            m_gain = 0;
     Coord3f        m_position = {};
     f32            m_minDistance = 0;
     f32            m_maxDistance = 0;

@@ -4,6 +4,7 @@
 // the values that a channel begins with.
 #pragma once
 #include "qmix/codec.h"
+#include "qmix/format.h"
 #include "qmix/voice.h"
 #include <atomic>
 
@@ -129,7 +130,6 @@ public:
 // Samples in memory: the mixer's, or a device's own kind.
 class SampleSound : public SoundI {
 public:
-    AudioResult SetMode(u32 newMode) override;
     // A sound of several channels, on a device that takes one: a sample for each.
     SampleSound ** channelSamples = nullptr;
     u32            channelSampleCount = 0;
@@ -154,9 +154,5 @@ public:
     i32           loopsLeft = AUDIO_LOOP_FOREVER;
     bool          ended = false;
 };
-
-u32         FormatBits(AudioFormat format);  // 0: compressed
-AudioResult SamplesToBytes(u32 samples, u32 channels, AudioFormat format, u32 * bytes);
-AudioResult BytesToSamples(u32 bytes, u32 channels, AudioFormat format, u32 * samples);
 
 }  // namespace qmix

@@ -5,6 +5,7 @@
 #pragma once
 #include "qmix/channel.h"
 #include "qmix/dsp.h"
+#include "qmix/mix/resample.h"
 #include "qmix/output.h"
 #include "qmix/sound.h"
 #include "qmix/thread.h"
@@ -29,13 +30,6 @@ struct Speaker {
     f32  y = 0;  // to the front
     bool active = false;
     u32  angle = 0;  // degrees, clockwise from the front
-};
-
-enum ResampleMethod : u32 {
-    RESAMPLE_NONE,
-    RESAMPLE_LINEAR,
-    RESAMPLE_CUBIC,
-    RESAMPLE_SPLINE
 };
 
 struct SystemSettings {  // fixed by the start
@@ -98,6 +92,10 @@ public:
     AudioResult StartRecording(u32 driver, SoundI * sound, bool loop);
     AudioResult StopRecording();
 
+    AudioResult GetDriverCount(u32 * count);
+    AudioResult GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid);
+    AudioResult GetDriverCaps(u32 driver, OutputCaps * caps);
+
     u32            index = 0;  // 1 to 15, in the handles of its channels
     bool           initialised = false;
     u32            flags = 0;  // AUDIO_INIT_...
@@ -107,7 +105,7 @@ public:
     Output *       software = nullptr;  // the mixer's voices
     Output *       emulated = nullptr;  // silent ones
 
-    ChannelSlot *                              channels = nullptr;
+    std::vector<ChannelSlot>                   channels;
     u32                                        channelCount = 0;
     TList<ChannelSlot, &ChannelSlot::link>     freeChannels;
     TList<ChannelSlot, &ChannelSlot::link>     usedChannels;
@@ -136,6 +134,19 @@ public:
     CritSect sampleLock;        // from a lock of samples to its end
     CritSect soundListLock;     // sounds and their groups
 
+private:
+    AudioResult AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count, bool reservedToo);
+    AudioResult AllocateChannel(i32 channelIndex, ChannelSlot ** channel);
+    void        UpdateVirtual();
+    void        SortSpeakers();
+
+    OutputFormat m_format = {};
+    ThreadObj    m_mixer;  // fills the ring of a polled output
+    u32          m_nextBlock = 0;
+    u32          m_lastUpdate = 0;
+    static void  FillRing(void * system);
+
+public:
     TList<SoundI, &SoundI::link>                 sounds;
     TList<StreamSound, &StreamSound::streamLink> streams;
 };

@@ -7,6 +7,7 @@
 // What a kind of voice cannot do, it answers as this class does.
 #pragma once
 #include "qmix/reverb.h"
+#include <vector>
 
 namespace qmix {
 
@@ -91,6 +92,12 @@ public:
     f32           minFrequency = 100;
     f32           maxFrequency = 1000000;
     u32           sentenceEntry = 0;
+
+protected:
+    void BeginPlay();  // counts, until Stop
+
+private:
+    bool m_counted = false;
 };
 
 // An output's voices. It owns the array; the output owns the voices.
@@ -98,8 +105,8 @@ class ChannelPool {
 public:
     AudioResult Init(SystemI * system, Output * output, u32 count);
     AudioResult SetVoice(u32 index, Voice * voice);
-    Voice *     GetVoice(u32 index) const { return index < m_count ? m_voices[index] : nullptr; }
-    u32         GetCount() const { return m_count; }
+    Voice *     GetVoice(u32 index) const { return index < m_voices.size() ? m_voices[index] : nullptr; }
+    u32         GetCount() const { return static_cast<u32>(m_voices.size()); }
     // All of them or none. Reserved ones wait for channels that come back from silence.
     AudioResult Allocate(Voice ** voices, u32 wanted, bool reservedToo, u32 * found);
     void        Release();
@@ -107,11 +114,12 @@ public:
     u32 playing = 0;  // counted by the voices
 
 private:
-    SystemI * m_system = nullptr;
-    Output *  m_output = nullptr;
-    Voice **  m_voices = nullptr;
-    u32       m_count = 0;
+    SystemI *            m_system = nullptr;
+    Output *             m_output = nullptr;
+    std::vector<Voice *> m_voices;
 };
+
+u32 ModeMerge(u32 mode, u32 wanted);  // each wanted bit takes the place of its kind: loops, 2D or 3D, rolloff
 
 // What the mixer and devices share: how loud a channel is where the listener stands, how much of that goes
 // through walls, and the matrix for a source's channels and the speakers there are.

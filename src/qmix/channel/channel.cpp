@@ -1,0 +1,381 @@
+#include "qmix/system.h"
+#include <algorithm>
+#include <cmath>
+
+namespace qmix {
+
+constexpr f32 OCCLUSION_PER_MS = 0.002f;
+
+template <class Call>
+AudioResult ChannelSlot::ForVoices(const Call & call) {
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    AudioResult first = RESULT_OK;
+    for (u32 i = 0; i < voiceCount; ++i) {
+        const AudioResult result = call(voices[i]);
+        if (!first) first = result;
+    }
+    return first;
+}
+
+void ChannelSlot::SetVoices(Voice * const * newVoices, u32 count) {
+    std::copy_n(newVoices, count, voices);
+    voiceCount = count;
+}
+
+// How far a playing lies from what the sound says, in each direction.
+static f32 Vary(f32 variation) { return variation * (static_cast<f32>(std::rand() % 32768) / 16384 - 1); }
+
+AudioResult ChannelSlot::PlaySound(SoundI * sound, bool startPaused, bool reset, bool silent) {
+    if (sound->subsoundCount && !(sound->sentenceCount && sound->length)) return RESULT_ONLY_SUBSOUNDS;
+    if (reset) {
+        SetChannelGroup(nullptr);
+        minDistance = sound->minDistance;
+        maxDistance = sound->maxDistance;
+        cone = sound->cone;
+        coneDirection = {0, 0, 1};
+        priority = sound->defaults.priority;
+        frequency = sound->defaults.frequency + Vary(sound->variation.frequency);
+        volume = std::clamp(sound->defaults.volume + Vary(sound->variation.volume), 0.0f, 1.0f);
+        pan = std::clamp(sound->defaults.pan + Vary(sound->variation.pan), -1.0f, 1.0f);
+    }
+    const AudioResult result = ForVoices([&](Voice * voice) {
+        const u32      part = static_cast<u32>(std::find(voices, voices + voiceCount, voice) - voices);
+        SampleSound *  sample = dynamic_cast<SampleSound *>(sound);
+        SoundI * const heard = sample && voiceCount > 1 && part < sample->channelSampleCount
+                                   ? sample->channelSamples[part]
+                                   : sound;
+        voice->channel = this;
+        voice->soundChannel = part;
+        voice->mode = heard->mode;
+        voice->loopStart = heard->loopStart;
+        voice->loopLength = heard->loopLength;
+        voice->loopCount = heard->loopCount;
+        voice->length = heard->length;
+        voice->dsp = nullptr;
+        return voice->AllocSound(heard);
+    });
+    if (result) return result;
+    ++sound->playing;
+    return Begin(startPaused, reset, silent);
+}
+
+AudioResult ChannelSlot::PlayDsp(DSPI * unit, bool startPaused, bool reset) {
+    if (reset) SetChannelGroup(nullptr);
+    const AudioResult result = ForVoices([&](Voice * voice) {
+        voice->channel = this;
+        voice->sound = nullptr;
+        voice->mode = AUDIO_2D | AUDIO_SOFTWARE | AUDIO_LOOP_OFF;
+        return voice->AllocDsp(unit);
+    });
+    return result ? result : Begin(startPaused, reset, false);
+}
+
+AudioResult ChannelSlot::Begin(bool startPaused, bool reset, bool silent) {
+    if (reset) {
+        ownMute = false;
+        groupFade = silent ? 0 : 1;
+        level3D = distanceGain = coneGain = directGain = dopplerPitch = 1;
+        reverbOcclusion = directTarget = reverbTarget = 0;
+        speakers = CHANNEL_PAN;
+        position = velocity = {};
+        startClock = endClock = 0;
+        spread = 0;
+        attributesChanged = true;
+    }
+    paused = startPaused;
+    startPending = startPaused;
+    ForVoices([](Voice * voice) { return voice->SetPaused(true); });
+    ApplySettings();
+    ForVoices([](Voice * voice) {
+        voice->flags = (voice->flags & ~(VOICE_ALLOCATED | VOICE_IDLE | VOICE_NOT_STARTED)) | VOICE_STARTED;
+        return voice->Start();
+    });
+    return startPaused ? RESULT_OK : SetPaused(false);
+}
+
+void ChannelSlot::ApplySettings() {
+    muted = ownMute || (group && group->IsMuted());
+    ForVoices([&](Voice * voice) {
+        voice->SetDelay(startClock, endClock);
+        voice->SetFrequency(frequency);
+        return voice->SetVolume(muted ? 0 : volume);
+    });
+    if (!Is3D()) return ApplySpeakers();
+    Update3D(0);
+    ForVoices([](Voice * voice) {
+        voice->Apply3DMinMaxDistance();
+        return voice->Apply3DAttributes();
+    });
+}
+
+void ChannelSlot::ApplySpeakers() {
+    if (Is3D()) return;
+    const u32 width = system->settings.maxInputChannels;
+    if (speakers == CHANNEL_SPEAKER_MIX)
+        ForVoices([&](Voice * voice) { return voice->SetSpeakerMix(speakerMix); });
+    else if (speakers == CHANNEL_SPEAKER_LEVELS)
+        for (u32 row = 0; row < std::min(system->settings.outputChannels, SPEAKERS); ++row)
+            ForVoices([&](Voice * voice) {
+                return voice->SetSpeakerLevels(row, speakerLevels + row * width, width);
+            });
+    else if (voiceCount == 1)
+        voices[0]->SetPan(pan);
+    else
+        for (u32 i = 0; i < voiceCount; ++i) voices[i]->SetPan(i & 1 ? 1 : -1);
+}
+
+AudioResult ChannelSlot::Stop() {
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    SoundI * const sound = voices[0]->sound;
+    if (sound) --(sound->parent ? sound->parent : sound)->playing;
+    ForVoices([](Voice * voice) {
+        const AudioResult result = voice->Stop(true);
+        voice->sound = nullptr;
+        voice->dsp = nullptr;
+        voice->channel = nullptr;
+        return result;
+    });
+    voiceCount = 0;
+    startPending = false;
+    sortLink.Unlink();
+    groupLink.Unlink();
+    group = nullptr;
+    speakerLevels = nullptr;
+    const u32 generation = static_cast<u32>(playHandle) & 0xFFFF;
+    handle = static_cast<AudioChannel>((playHandle & ~0xFFFFu) | (generation == 0xFFFF ? 1 : generation + 1));
+    system->freeChannels.LinkHead(this);
+    return RESULT_OK;
+}
+
+AudioResult ChannelSlot::IsPlaying(bool * playing) {
+    *playing = false;
+    return ForVoices([&](Voice * voice) {
+        bool              one = false;
+        const AudioResult result = voice->IsPlaying(&one);
+        *playing |= one;
+        return result;
+    });
+}
+
+AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
+    SoundI * const sound = voices[0]->sound;
+    DSPI * const   unit = voices[0]->dsp;
+    const u32      mode = voices[0]->mode, start = voices[0]->loopStart, length = voices[0]->loopLength;
+    const i32      loops = voices[0]->loopCount;
+    u32            at = 0;
+    GetPosition(&at, AUDIO_UNIT_PCM);
+    ForVoices([](Voice * voice) {
+        const AudioResult result = voice->Stop(true);
+        voice->sound = nullptr;
+        voice->dsp = nullptr;
+        voice->channel = nullptr;
+        return result;
+    });
+    SetVoices(newVoices, count);
+    const bool        wasPaused = paused, wasPending = startPending;
+    const AudioResult result = sound ? PlaySound(sound, true, false, false) : PlayDsp(unit, true, false);
+    if (result) return result;
+    if (sound) --sound->playing;  // it counts as one
+    ForVoices([&](Voice * voice) {
+        voice->SetMode(mode);
+        voice->SetLoopPoints(start, length);
+        voice->SetLoopCount(loops);
+        return voice->SetPosition(at, AUDIO_UNIT_PCM);
+    });
+    SetPaused(wasPaused);
+    startPending = wasPending;
+    return RESULT_OK;
+}
+
+AudioResult ChannelSlot::SetPaused(bool newPaused) {
+    paused = newPaused;
+    const bool quiet = paused || (group && group->IsPaused());
+    if (!paused && startPending) {
+        startPending = false;
+        UpdateAudibility();
+        Update3D(0);
+    }
+    return ForVoices([&](Voice * voice) { return voice->SetPaused(quiet); });
+}
+
+AudioResult ChannelSlot::SetMute(bool mute) {
+    ownMute = mute;
+    return SetVolume(volume);
+}
+
+AudioResult ChannelSlot::SetVolume(f32 newVolume) {
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    const f32 old = volume;
+    volume = newVolume == newVolume ? std::clamp(newVolume, 0.0f, 1.0f) : 0;
+    muted = ownMute || (group && group->IsMuted());
+    const AudioResult result = ForVoices([&](Voice * voice) { return voice->SetVolume(muted ? 0 : volume); });
+    if (volume != old) UpdateAudibility();
+    return result;
+}
+
+AudioResult ChannelSlot::SetFrequency(f32 hertz) {
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    if (hertz != hertz) return RESULT_BAD_ARGUMENT;
+    frequency = std::clamp(hertz, voices[0]->minFrequency, voices[0]->maxFrequency);
+    return ForVoices([&](Voice * voice) { return voice->SetFrequency(frequency); });
+}
+
+AudioResult ChannelSlot::SetPan(f32 newPan) {
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    pan = newPan == newPan ? std::clamp(newPan, -1.0f, 1.0f) : 0;
+    speakers = CHANNEL_PAN;
+    ApplySpeakers();
+    return RESULT_OK;
+}
+
+AudioResult ChannelSlot::SetSpeakerMix(const SpeakerLevels & levels) {
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    speakerMix = levels;
+    speakers = CHANNEL_SPEAKER_MIX;
+    ApplySpeakers();
+    return RESULT_OK;
+}
+
+AudioResult ChannelSlot::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) {
+    const SystemSettings & settings = system->settings;
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    if (count > settings.maxInputChannels) return RESULT_TOO_MANY_CHANNELS;
+    if (speaker >= std::min(settings.outputChannels, SPEAKERS) || !levels) return RESULT_BAD_ARGUMENT;
+    if (!speakerLevels) m_speakerLevels.assign(SPEAKERS * settings.maxInputChannels, 0);
+    speakerLevels = m_speakerLevels.data();
+    for (u32 i = 0; i < count; ++i)
+        speakerLevels[speaker * settings.maxInputChannels + i] = std::clamp(levels[i], 0.0f, 1.0f);
+    speakers = CHANNEL_SPEAKER_LEVELS;
+    ApplySpeakers();
+    return RESULT_OK;
+}
+
+AudioResult ChannelSlot::SetPosition(u32 newPosition, AudioUnit unit) {
+    return ForVoices([&](Voice * voice) { return voice->SetPosition(newPosition, unit); });
+}
+
+AudioResult ChannelSlot::GetPosition(u32 * out, AudioUnit unit) {
+    return voiceCount ? voices[0]->GetPosition(out, unit) : RESULT_BAD_HANDLE;
+}
+
+AudioResult ChannelSlot::SetLoopCount(i32 count) {
+    return ForVoices([&](Voice * voice) { return voice->SetLoopCount(count); });
+}
+
+AudioResult ChannelSlot::SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit) {
+    if (!voiceCount || !voices[0]->sound) return RESULT_BAD_HANDLE;
+    const SoundI & sound = *voices[0]->sound;
+    u32            first = 0, last = 0;
+    const f32      rate = sound.defaults.frequency;
+    AudioResult    result = UnitToSamples(start, startUnit, rate, sound.channels, sound.format, &first);
+    if (!result) result = UnitToSamples(end, endUnit, rate, sound.channels, sound.format, &last);
+    if (result) return result;
+    if (first >= last) return RESULT_BAD_ARGUMENT;
+    return ForVoices([&](Voice * voice) { return voice->SetLoopPoints(first, last - first + 1); });
+}
+
+AudioResult ChannelSlot::SetMode(u32 mode) {
+    const AudioResult result = ForVoices([&](Voice * voice) { return voice->SetMode(mode); });
+    attributesChanged = true;
+    if (!result) ApplySettings();
+    return result;
+}
+
+AudioResult ChannelSlot::SetChannelGroup(ChannelGroupI * newGroup) {
+    if (!newGroup) newGroup = system->masterGroup;
+    ChannelGroupI * const old = group;
+    if (newGroup == old) return RESULT_OK;
+    group = newGroup;
+    newGroup->channels.LinkTail(this);
+    if (!old || !voiceCount) return RESULT_OK;  // not playing yet
+    ForVoices([&](Voice * voice) { return voice->SetChannelGroup(old, newGroup); });
+    ApplySettings();
+    return SetPaused(paused);
+}
+
+AudioResult ChannelSlot::Set3DAttributes(const Coord3f * newPosition, const Coord3f * newVelocity) {
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    if (!Is3D()) return RESULT_NOT_3D;
+    if (newPosition && !(*newPosition == position)) {
+        position = *newPosition;
+        attributesChanged = true;
+    }
+    if (newVelocity && !(*newVelocity == velocity)) {
+        velocity = *newVelocity;
+        attributesChanged = true;
+    }
+    return ForVoices([](Voice * voice) { return voice->Apply3DAttributes(); });
+}
+
+AudioResult ChannelSlot::Set3DMinMaxDistance(f32 min, f32 max) {
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    if (!Is3D()) return RESULT_NOT_3D;
+    if (!(min >= 0 && min <= max)) return RESULT_BAD_ARGUMENT;
+    if (min == minDistance && max == maxDistance) return RESULT_OK;
+    minDistance = min;
+    maxDistance = max;
+    attributesChanged = true;
+    Update3D(0);
+    ForVoices([&](Voice * voice) { return voice->Apply3DMinMaxDistance(); });
+    return SetVolume(volume);
+}
+
+AudioResult ChannelSlot::Set3DOcclusion(f32 direct, f32 reverb, bool atOnce) {
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    if (!Is3D()) return RESULT_NOT_3D;
+    directTarget = std::clamp(direct, 0.0f, 1.0f);
+    reverbTarget = std::clamp(reverb, 0.0f, 1.0f);
+    if (!atOnce) return RESULT_OK;
+    directGain = 1 - directTarget;
+    reverbOcclusion = reverbTarget;
+    const AudioResult result =
+        ForVoices([&](Voice * voice) { return voice->SetOcclusion(directTarget, reverbTarget); });
+    UpdateAudibility();
+    return result;
+}
+
+AudioResult ChannelSlot::SetReverbProperties(const ReverbChannelProperties & properties) {
+    return ForVoices([&](Voice * voice) { return voice->SetReverbProperties(properties); });
+}
+
+f32 ChannelSlot::GetAudibility(bool withStartGain) const {
+    f32 heard = volume * (group ? group->effectiveVolume : 1) * (withStartGain ? groupFade : 1);
+    if (Is3D()) heard *= (group ? group->directGain : 1) * coneGain * distanceGain * directGain;
+    return heard;
+}
+
+void ChannelSlot::UpdateAudibility() {
+    if (startPending || !voiceCount) return;
+    const i32 key = static_cast<i32>(priority) * 1001 - static_cast<i32>(GetAudibility(false) * 1000) + 1000;
+    if (sortLink.IsLinked() && key == sortKey) return;
+    sortKey = key;
+    sortLink.Unlink();
+    ChannelSlot * behind = system->byImportance.Head();
+    while (behind && behind->sortKey <= key) behind = system->byImportance.Next(behind);
+    if (behind)
+        system->byImportance.Link(this, LIST_LINK_BEFORE, behind);
+    else
+        system->byImportance.LinkTail(this);
+}
+
+void ChannelSlot::Update(u32 elapsedMs) {
+    if (startPending || !voiceCount) return;
+    if (Is3D() && (1 - directGain != directTarget || reverbOcclusion != reverbTarget)) {
+        const f32  most = OCCLUSION_PER_MS * static_cast<f32>(elapsedMs);
+        const auto move = [&](f32 from, f32 to) { return from + std::clamp(to - from, -most, most); };
+        directGain = 1 - move(1 - directGain, directTarget);
+        reverbOcclusion = move(reverbOcclusion, reverbTarget);
+        ForVoices([&](Voice * voice) { return voice->SetOcclusion(1 - directGain, reverbOcclusion); });
+        attributesChanged = true;
+    }
+    const bool moved = attributesChanged || system->listeners[0].moved || system->listeners[0].turned;
+    if (Is3D() && moved) {
+        Update3D(elapsedMs);
+        ForVoices([](Voice * voice) { return voice->Update3D(); });
+        UpdateAudibility();
+        attributesChanged = false;
+    }
+    ForVoices([&](Voice * voice) { return voice->Update(elapsedMs); });
+}
+
+}  // namespace qmix

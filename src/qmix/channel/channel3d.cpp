@@ -1,0 +1,76 @@
+// What distance, direction and speed make of a sound.
+#include "qmix/system.h"
+#include <algorithm>
+#include <cmath>
+
+namespace qmix {
+
+constexpr f32 SOUND_SPEED = 340;  // metres a second
+
+static f32     Dot(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+static Coord3f Minus(const Coord3f & a, const Coord3f & b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
+static Coord3f Back(const Coord3f & place, const Coord3f & speed, f32 seconds) {
+    return {place.x - speed.x * seconds, place.y - speed.y * seconds, place.z - speed.z * seconds};
+}
+
+static f32 GetCustomGain(const RolloffPoint * points, u32 count, f32 distance) {
+    if (!count) return 1;
+    for (u32 i = 1; i < count; ++i) {
+        if (distance >= points[i].distance) continue;
+        const f32 along = (distance - points[i - 1].distance) / (points[i].distance - points[i - 1].distance);
+        return points[i - 1].volume + std::max(along, 0.0f) * (points[i].volume - points[i - 1].volume);
+    }
+    return points[count - 1].volume;
+}
+
+static f32 GetDistanceGain(const ChannelSlot & channel, u32 mode, f32 distance) {
+    const SoundI * const sound = channel.voices[0]->sound;
+    if (mode & AUDIO_ROLLOFF_CUSTOM)
+        return sound ? GetCustomGain(sound->rolloff, sound->rolloffCount, distance) : 1;
+    const f32 min = channel.minDistance, max = channel.maxDistance;
+    f32       d = std::clamp(distance, min, std::max(min, max));
+    if (mode & AUDIO_ROLLOFF_LINEAR) return max > min ? (max - d) / (max - min) : 1;
+    if (d > min) d = min + channel.system->rolloff * (d - min);
+    return d > min ? min / std::max(d, 1e-6f) : 1;
+}
+
+static f32 GetConeGain(const ChannelSlot & channel, const Coord3f & toChannel, f32 distance,
+                       bool rightHanded) {
+    const SoundCone & cone = channel.cone;
+    if ((cone.insideAngle >= 360 && cone.outsideAngle >= 360) || distance <= 0) return 1;
+    Coord3f direction = channel.coneDirection;
+    if (rightHanded) direction.z = -direction.z;
+    const f32 cosine = std::clamp(-Dot(direction, toChannel) / distance, -1.0f, 1.0f);
+    const f32 angle = (1 - cosine) * 180;
+    if (angle < cone.insideAngle) return 1;
+    if (angle >= cone.outsideAngle) return cone.outsideVolume;
+    const f32 along = (angle - cone.insideAngle) / (cone.outsideAngle - cone.insideAngle);
+    return along * cone.outsideVolume + 1 - along;
+}
+
+void ChannelSlot::Update3D(u32 elapsedMs) {
+    if (!Is3D()) return;
+    const u32  mode = voices[0]->mode;
+    const bool relative = mode & AUDIO_HEAD_RELATIVE, rightHanded = system->flags & AUDIO_INIT_RIGHT_HANDED;
+    listenerDistance = 1e9f;
+    for (u32 i = 0; i < system->listenerCount; ++i) {
+        const Listener & listener = system->listeners[i];
+        Coord3f          away = relative ? position : Minus(position, listener.position);
+        if (rightHanded) away.z = -away.z;
+        const f32 distance = std::sqrt(Dot(away, away));
+        if (!(distance < listenerDistance)) continue;
+        listenerDistance = distance;
+        distanceGain = std::clamp(GetDistanceGain(*this, mode, distance), 0.0f, 1.0f);
+        coneGain = GetConeGain(*this, away, distance, rightHanded);
+        if (system->doppler <= 0 || system->listenerCount != 1) continue;
+        const f32     seconds = elapsedMs >= 1 && elapsedMs <= 1000 ? static_cast<f32>(elapsedMs) / 1000 : 1;
+        const Coord3f before = Back(position, velocity, seconds);
+        const Coord3f awayBefore =
+            relative ? before : Minus(before, Back(listener.position, listener.velocity, seconds));
+        const f32 speed = (distance - std::sqrt(Dot(awayBefore, awayBefore))) / seconds * system->doppler;
+        const f32 sound = SOUND_SPEED * system->unitsPerMetre;
+        dopplerPitch = std::max((sound - speed) / sound, 1e-6f);
+    }
+}
+
+}  // namespace qmix

@@ -1,0 +1,131 @@
+#include "qmix/system.h"
+#include <algorithm>
+#include <cmath>
+
+namespace qmix {
+
+AudioResult ReverbI::Init(SystemI * system, ReverbZoneKind kind) {
+    Release();
+    m_system = system;
+    m_kind = kind;
+    for (u32 i = 0; i < REVERB_INSTANCES; ++i) {
+        m_instances[i].properties = {};
+        m_instances[i].properties.instance = static_cast<i32>(i);
+        m_instances[i].sends.resize(system->channelCount);
+    }
+    return RESULT_OK;
+}
+
+void ReverbI::Release() {
+    for (Instance & instance : m_instances) {
+        if (instance.unit) {
+            instance.unit->Detach();
+            delete instance.unit;
+            instance.unit = nullptr;
+        }
+        instance.sends.clear();
+    }
+    link.Unlink();
+}
+
+static ReverbProperties Clamped(ReverbProperties p) {
+    const auto limit = [](auto & value, auto min, auto max) {
+        value = value == value ? std::clamp(value, min, max) : min;
+    };
+    limit(p.environment, -1, 25);
+    limit(p.environmentSize, 1.0f, 100.0f);
+    limit(p.environmentDiffusion, 0.0f, 1.0f);
+    for (i32 * const level : {&p.room, &p.roomHf, &p.roomLf}) limit(*level, -10000, 0);
+    limit(p.decayTime, 0.1f, 20.0f);
+    limit(p.decayHfRatio, 0.1f, 2.0f);
+    limit(p.decayLfRatio, 0.1f, 2.0f);
+    limit(p.reflections, -10000, 1000);
+    limit(p.reflectionsDelay, 0.0f, 0.3f);
+    limit(p.reverb, -10000, 2000);
+    limit(p.reverbDelay, 0.0f, 0.1f);
+    limit(p.echoTime, 0.075f, 0.25f);
+    limit(p.echoDepth, 0.0f, 1.0f);
+    limit(p.modulationTime, 0.04f, 4.0f);
+    limit(p.modulationDepth, 0.0f, 1.0f);
+    limit(p.airAbsorptionHf, -100.0f, 0.0f);
+    limit(p.hfReference, 1000.0f, 20000.0f);
+    limit(p.lfReference, 20.0f, 1000.0f);
+    limit(p.roomRolloffFactor, 0.0f, 10.0f);
+    limit(p.diffusion, 0.0f, 100.0f);
+    limit(p.density, 0.0f, 100.0f);
+    return p;
+}
+
+AudioResult ReverbI::SetProperties(const ReverbProperties & properties) {
+    if (properties.instance < 0 || properties.instance >= static_cast<i32>(REVERB_INSTANCES))
+        return RESULT_BAD_REVERB_INSTANCE;
+    Instance & instance = m_instances[properties.instance];
+    instance.properties = Clamped(properties);
+    const ReverbProperties & p = instance.properties;
+    if (instance.unit) {
+        // The unit's parameters, behind its dry level.
+        const f32 values[] = {static_cast<f32>(p.room),
+                              static_cast<f32>(p.roomHf),
+                              p.roomRolloffFactor,
+                              p.decayTime,
+                              p.decayHfRatio,
+                              static_cast<f32>(p.reflections),
+                              p.reflectionsDelay,
+                              static_cast<f32>(p.reverb),
+                              p.reverbDelay,
+                              p.diffusion,
+                              p.density,
+                              p.hfReference,
+                              static_cast<f32>(p.roomLf),
+                              p.lfReference};
+        for (u32 i = 0; i < std::size(values); ++i) instance.unit->SetParameter(i + 1, values[i]);
+        instance.unit->SetActive(m_kind != REVERB_NO_ZONE || p.environment != REVERB_NO_ENVIRONMENT);
+    }
+    if (this == &m_system->reverb && m_system->output) return m_system->output->SetReverb(p);
+    return RESULT_OK;
+}
+
+AudioResult ReverbI::GetProperties(ReverbProperties * properties) const {
+    if (properties->instance < 0 || properties->instance >= static_cast<i32>(REVERB_INSTANCES))
+        return RESULT_BAD_REVERB_INSTANCE;
+    *properties = m_instances[properties->instance].properties;
+    return RESULT_OK;
+}
+
+AudioResult ReverbI::CreateUnit(u32 instance) {
+    if (instance >= REVERB_INSTANCES) return RESULT_BAD_REVERB_INSTANCE;
+    if (!m_system) return RESULT_NOT_CREATED;
+    if (m_instances[instance].unit) return RESULT_OK;
+    const AudioResult result = m_system->CreateDsp(DSP_SFX_REVERB, &m_instances[instance].unit);
+    if (!result) m_instances[instance].unit->SetParameter(0, -10000);  // only what echoes
+    return result;
+}
+
+ReverbI::Send * ReverbI::GetSend(u32 instance, u32 channel) {
+    if (instance >= REVERB_INSTANCES || channel >= m_instances[instance].sends.size()) return nullptr;
+    return &m_instances[instance].sends[channel];
+}
+
+void ReverbI::SetPlace(const Coord3f & position, f32 minDistance, f32 maxDistance, f32 fadeRange) {
+    m_position = position;
+    m_minDistance = minDistance;
+    m_maxDistance = maxDistance;
+    m_fadeRange = fadeRange;
+}
+
+void ReverbI::GetPresence(const Coord3f & listener, f32 * gain, f32 * weight) const {
+    *gain = *weight = 1;
+    if (m_kind == REVERB_NO_ZONE) return;
+    const f32 x = listener.x - m_position.x, y = listener.y - m_position.y, z = listener.z - m_position.z;
+    const f32 distance = std::sqrt(x * x + y * y + z * z);
+    if (distance <= m_minDistance) return;
+    if (distance >= m_maxDistance)
+        *gain = *weight = 0;
+    else if (m_fadeRange > 0) {
+        const f32 along = (distance - m_minDistance) / m_fadeRange;
+        *gain = std::pow(10.0f, -3 * along);
+        *weight = std::max(1 - along, 0.0f);
+    }
+}
+
+}  // namespace qmix

@@ -1,0 +1,224 @@
+#include "qmix/dsp.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <immintrin.h>
+
+namespace qmix {
+
+constexpr f32 UNHEARD = 0.0001f;  // of a level
+
+void DSPConnection::Reset() {
+    const CritSectGuard guard(&m_lock);
+    std::memset(m_target, 0, sizeof(m_target));
+    std::memset(m_current, 0, sizeof(m_current));
+    m_mix = 1;
+    m_rampLeft = m_rows = m_columns = 0;
+    m_hasLevels = m_heard = false;
+}
+
+void DSPConnection::CopyLevels(DSPConnection * from) {
+    const CritSectGuard guard(&from->m_lock);
+    std::memcpy(m_target, from->m_target, sizeof(m_target));
+    std::memcpy(m_current, from->m_current, sizeof(m_current));
+    std::memcpy(m_step, from->m_step, sizeof(m_step));
+    m_mix = from->m_mix;
+    m_rampLeft = from->m_rampLeft;
+    m_rows = from->m_rows;
+    m_columns = from->m_columns;
+    m_hasLevels = from->m_hasLevels;
+    m_heard = from->m_heard;
+}
+
+void DSPConnection::StartRamp() {
+    if (!m_heard) {
+        for (u32 row = 0; row < m_rows; ++row)
+            for (u32 column = 0; column < m_columns; ++column)
+                m_current[row][column] = m_mix * m_target[row][column];
+        return;
+    }
+    f32 distance = 0;
+    for (u32 row = 0; row < m_rows; ++row)
+        for (u32 column = 0; column < m_columns; ++column) {
+            m_step[row][column] = (m_mix * m_target[row][column] - m_current[row][column]) / RAMP_FRAMES;
+            distance += std::abs(m_step[row][column]);
+        }
+    if (distance >= 1e-6f) m_rampLeft = RAMP_FRAMES;
+}
+
+AudioResult DSPConnection::SetLevels(const f32 * levels, u32 rows, u32 columns) {
+    if (!levels || rows > MAX_CHANNELS || columns > MAX_CHANNELS) return RESULT_BAD_ARGUMENT;
+    if (!columns) return RESULT_OK;
+    const CritSectGuard guard(&m_lock);
+    std::memset(m_target, 0, sizeof(m_target));
+    for (u32 row = 0; row < rows; ++row) std::copy_n(levels + row * columns, columns, m_target[row]);
+    m_rows = std::max(m_rows, rows);
+    m_columns = std::max(m_columns, columns);
+    m_hasLevels = true;
+    StartRamp();
+    return RESULT_OK;
+}
+
+AudioResult DSPConnection::GetLevels(f32 * levels, u32 rows, u32 columns) {
+    if (!levels || rows > MAX_CHANNELS || columns > MAX_CHANNELS) return RESULT_BAD_ARGUMENT;
+    const CritSectGuard guard(&m_lock);
+    for (u32 row = 0; row < rows; ++row) std::copy_n(m_target[row], columns, levels + row * columns);
+    return RESULT_OK;
+}
+
+void DSPConnection::SetMix(f32 mix) {
+    const CritSectGuard guard(&m_lock);
+    mix = mix == mix ? std::clamp(mix, -1.0f, 1.0f) : 0;
+    if (mix == m_mix) return;
+    m_mix = mix;
+    StartRamp();
+}
+
+f32 DSPConnection::GetMix() {
+    const CritSectGuard guard(&m_lock);
+    return m_mix;
+}
+
+// Sources of several channels in two loudspeakers: what each channel gives to the left and to the right.
+struct StereoFold {
+    u32 channels;
+    f32 left[8];
+    f32 right[8];
+};
+static constexpr StereoFold FOLDS[] = {
+    {2, {1, 0}, {0, 1}},
+    {4, {1, 0, 0.707f, -0.707f}, {0, 1, 0.707f, -0.707f}},
+    {6, {1, 0, 0.707f, 0, -0.872f, -0.49f}, {0, 1, 0.707f, 0, 0.49f, 0.872f}},
+    {8, {1, 0, 0.707f, 0, -0.872f, -0.49f, 1, 0}, {0, 1, 0.707f, 0, 0.49f, 0.872f, 0, 1}},
+};
+
+void DSPConnection::SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode speakers) {
+    const CritSectGuard guard(&m_lock);
+    const f32           a = (std::clamp(pan, -1.0f, 1.0f) + 1) / 2;
+    const f32           left = a > 0.5f ? 2 * (1 - a) : 1, right = a > 0.5f ? 1 : 2 * a;
+    std::memset(m_target, 0, sizeof(m_target));
+    m_rows = std::max({m_rows, rows, 2u});
+    m_columns = std::max(m_columns, columns);
+    m_hasLevels = true;
+    if (speakers == AUDIO_SPEAKERS_MONO)
+        std::fill_n(m_target[0], columns, 1.0f);
+    else if (columns == 1 && speakers != AUDIO_SPEAKERS_RAW) {
+        m_target[0][0] = std::sqrt(1 - a);
+        m_target[1][0] = std::sqrt(a);
+    } else {
+        const StereoFold * const fold =
+            std::find_if(std::begin(FOLDS), std::end(FOLDS), [&](const StereoFold & each) {
+                return each.channels == columns && (columns == 2 || speakers == AUDIO_SPEAKERS_STEREO);
+            });
+        if (speakers == AUDIO_SPEAKERS_RAW || fold == std::end(FOLDS))
+            for (u32 i = 0; i < std::min(rows, columns); ++i) m_target[i][i] = 1;
+        else
+            for (u32 column = 0; column < columns; ++column) {
+                m_target[0][column] = left * fold->left[column];
+                m_target[1][column] = right * fold->right[column];
+            }
+    }
+    StartRamp();
+}
+
+// A lone source at its full volume need not be mixed. always: without levels it passes whatever its channels.
+bool DSPConnection::PassesThrough(u32 sourceChannels, u32 readerChannels, bool always) {
+    const CritSectGuard guard(&m_lock);
+    if (m_mix != 1) return false;
+    if (!m_hasLevels) return always || sourceChannels == readerChannels;
+    if (sourceChannels != readerChannels || m_rampLeft) return false;
+    for (u32 row = 0; row < readerChannels; ++row)
+        for (u32 column = 0; column < sourceChannels; ++column)
+            if (m_target[row][column] != (row == column ? 1 : 0)) return false;
+    return true;
+}
+
+void DSPConnection::MixRamp(const DSPBlock & to, const DSPBlock & from, u32 frames) {
+    for (u32 frame = 0; frame < frames; ++frame)
+        for (u32 row = 0; row < to.channels; ++row) {
+            f32 sum = 0;
+            for (u32 column = 0; column < from.channels; ++column) {
+                sum += from.samples[frame * from.channels + column] * m_current[row][column];
+                m_current[row][column] += m_step[row][column];
+            }
+            to.samples[frame * to.channels + row] += sum;
+        }
+    m_rampLeft -= frames;
+    if (m_rampLeft) return;
+    for (u32 row = 0; row < m_rows; ++row)
+        for (u32 column = 0; column < m_columns; ++column)
+            m_current[row][column] = m_mix * m_target[row][column];
+}
+
+// One channel into two, four frames at a time.
+static void MixMonoToStereo(f32 * to, const f32 * from, u32 frames, f32 left, f32 right) {
+    const __m128 levels = _mm_setr_ps(left, right, left, right);
+    u32          frame = 0;
+    for (; frame + 4 <= frames; frame += 4, to += 8) {
+        const __m128 source = _mm_loadu_ps(from + frame);
+        _mm_storeu_ps(to, _mm_add_ps(_mm_loadu_ps(to), _mm_mul_ps(_mm_unpacklo_ps(source, source), levels)));
+        _mm_storeu_ps(to + 4,
+                      _mm_add_ps(_mm_loadu_ps(to + 4), _mm_mul_ps(_mm_unpackhi_ps(source, source), levels)));
+    }
+    for (; frame < frames; ++frame, to += 2) {
+        to[0] += from[frame] * left;
+        to[1] += from[frame] * right;
+    }
+}
+
+// Each channel to its own loudspeaker: the levels come again after 24 samples, with 1, 2, 3, 4, 6 and 8 channels.
+static void MixStraight(f32 * to, const f32 * from, u32 frames, u32 channels,
+                        const f32 (*levels)[MAX_CHANNELS]) {
+    constexpr u32 PERIOD = 24;
+    f32           pattern[PERIOD];
+    for (u32 i = 0; i < PERIOD; ++i) pattern[i] = levels[i % channels][i % channels];
+    const u32 samples = frames * channels;
+    u32       i = 0;
+    for (; i + PERIOD <= samples; i += PERIOD)
+        for (u32 j = 0; j < PERIOD; j += 4)
+            _mm_storeu_ps(to + i + j,
+                          _mm_add_ps(_mm_loadu_ps(to + i + j),
+                                     _mm_mul_ps(_mm_loadu_ps(from + i + j), _mm_loadu_ps(pattern + j))));
+    for (u32 j = 0; i < samples; ++i, ++j) to[i] += from[i] * pattern[j];
+}
+
+static bool IsStraight(const f32 (*levels)[MAX_CHANNELS], u32 channels) {
+    if (24 % channels) return false;
+    for (u32 row = 0; row < channels; ++row)
+        for (u32 column = 0; column < channels; ++column)
+            if (row != column && std::abs(levels[row][column]) >= UNHEARD) return false;
+    return true;
+}
+
+void DSPConnection::Mix(const DSPBlock & to, const DSPBlock & from, AudioSpeakerMode speakers) {
+    if (!from.samples) return;
+    const CritSectGuard guard(&m_lock);
+    if (!m_hasLevels) {
+        if (from.channels == to.channels && m_mix == 1) {
+            for (u32 i = 0; i < to.channels; ++i) m_target[i][i] = m_current[i][i] = 1;
+            m_rows = m_columns = to.channels;
+            m_hasLevels = true;
+        } else
+            SetPan(0, to.channels, from.channels, speakers);
+    }
+    m_heard = true;
+    const u32 ramp = std::min(m_rampLeft, to.frames);
+    if (ramp) MixRamp(to, from, ramp);
+    const u32 frames = to.frames - ramp;
+    if (!frames || m_mix == 0) return;
+    f32 *       output = to.samples + ramp * to.channels;
+    const f32 * input = from.samples + ramp * from.channels;
+    if (to.channels == 2 && from.channels == 1)
+        return MixMonoToStereo(output, input, frames, m_current[0][0], m_current[1][0]);
+    if (to.channels == from.channels && IsStraight(m_current, to.channels))
+        return MixStraight(output, input, frames, to.channels, m_current);
+    for (u32 frame = 0; frame < frames; ++frame, input += from.channels)
+        for (u32 row = 0; row < to.channels; ++row) {
+            f32 sum = 0;
+            for (u32 column = 0; column < from.channels; ++column)
+                sum += input[column] * m_current[row][column];
+            *output++ += sum;
+        }
+}
+
+}  // namespace qmix

@@ -1,0 +1,107 @@
+#include "qmix/dsp.h"
+#include "qmix/system.h"
+#include <algorithm>
+
+namespace qmix {
+
+void DspGraph::Init(SystemI * system) {
+    m_system = system;
+    m_clock = 0;
+    m_mixed.resize(usize{system->settings.BufferChannels()} * system->settings.blockSamples);
+    head = new DSPFilter(system, nullptr);
+    groups = new DSPFilter(system, nullptr);
+    groups->SetActive(true);
+    head->AddInput(groups);
+}
+
+void DspGraph::Close() {
+    if (!m_system) return;
+    for (DSPI ** const unit : {&groups, &head}) {
+        (*unit)->Detach();
+        delete *unit;
+        *unit = nullptr;
+    }
+    while (DSPConnection * const connection = m_free.PopHead()) delete connection;
+    m_buffers.clear();
+    m_system = nullptr;
+}
+
+f32 * DspGraph::Lend() {
+    if (m_lent == m_buffers.size())
+        m_buffers.emplace_back(usize{std::max(m_system->settings.BufferChannels(), MAX_CHANNELS)} *
+                               m_system->settings.blockSamples);
+    return m_buffers[m_lent++].data();
+}
+
+void DspGraph::Free(DSPConnection * connection) {
+    connection->inputLink.Unlink();
+    connection->outputLink.Unlink();
+    const CritSectGuard guard(&m_queueLock);
+    m_free.LinkHead(connection);
+}
+
+static bool Reads(const TList<DSPConnection, &DSPConnection::inputLink> & inputs, const DSPI * wanted,
+                  const auto & getInputs) {
+    for (const DSPConnection * const input : inputs)
+        if (input->source == wanted || Reads(getInputs(input->source), wanted, getInputs)) return true;
+    return false;
+}
+
+void DspGraph::Apply(const Change & change) {
+    const auto getInputs = [](DSPI * unit) -> const auto & { return unit->m_inputs; };
+    switch (change.kind) {
+    case CONNECT:
+        if (change.source == change.reader || Reads(change.source->m_inputs, change.reader, getInputs))
+            return Free(change.connection);  // sound would go round for ever
+        change.connection->source = change.source;
+        change.connection->reader = change.reader;
+        change.reader->m_inputs.LinkTail(change.connection);
+        change.source->m_outputs.LinkTail(change.connection);
+        return;
+    case DISCONNECT:
+        for (DSPConnection * const input : change.reader->m_inputs)
+            if (input->source == change.source) return Free(input);
+        return;
+    case DISCONNECT_ALL:
+        while (change.inputs && !change.reader->m_inputs.IsEmpty()) Free(change.reader->m_inputs.Head());
+        while (change.outputs && !change.reader->m_outputs.IsEmpty()) Free(change.reader->m_outputs.Head());
+        return;
+    }
+}
+
+void DspGraph::ApplyChanges() {
+    const CritSectGuard guard(&lock);
+    std::vector<Change> changes;
+    {
+        const CritSectGuard queueGuard(&m_queueLock);
+        changes.swap(m_changes);
+    }
+    for (const Change & change : changes) Apply(change);
+}
+
+AudioResult DspGraph::Mix(void * samples, u32 frames) {
+    if (!samples || !frames) return RESULT_BAD_ARGUMENT;
+    const CritSectGuard guard(&lock);
+    if (!m_system) return RESULT_NOT_INITIALISED;
+    ApplyChanges();
+    const SystemSettings & settings = m_system->settings;
+    AudioResult            worst = RESULT_OK;
+    for (u8 * to = static_cast<u8 *>(samples); frames;) {
+        ++m_pass;
+        DSPBlock  block = {m_mixed.data(), std::min(frames, settings.blockSamples), settings.outputChannels};
+        const u32 values = block.frames * settings.outputChannels;
+        const AudioResult result = head->Read(&block, settings.outputChannels, settings.speakers);
+        if (result || !block.samples) {
+            std::fill_n(m_mixed.data(), values, 0.0f);
+            block.samples = m_mixed.data();
+        }
+        FormatConvert(to, settings.format, 1, block.samples, AUDIO_FORMAT_FLOAT, 1, values);
+        to += usize{block.frames} * settings.FrameBytes();
+        frames -= block.frames;
+        m_clock += block.frames;
+        if (result) worst = result;
+    }
+    return worst;
+}
+
+}  // namespace qmix

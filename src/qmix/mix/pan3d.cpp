@@ -1,0 +1,132 @@
+#include "qmix/mix/voicesoftware.h"
+#include "qmix/system.h"
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace qmix {
+
+constexpr f32 PI = std::numbers::pi_v<f32>;
+
+struct Direction {  // beside the listener, from above
+    f32  right;
+    f32  front;
+    bool IsNone() const { return right == 0 && front == 0; }
+};
+
+static f32 Dot(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+
+static AudioResult FindDirection(const SystemI & system, const Voice & voice, Direction * direction) {
+    *direction = {};
+    if (system.listenerCount != 1) return RESULT_OK;
+    const Listener & listener = system.listeners[0];
+    Coord3f          place = voice.channel->position, front = {0, 0, 1}, right = {1, 0, 0};
+    if (!(voice.mode & AUDIO_HEAD_RELATIVE)) {
+        place = {place.x - listener.position.x, place.y - listener.position.y, place.z - listener.position.z};
+        front = listener.forward;
+        right = listener.right;
+    }
+    if (system.flags & AUDIO_INIT_RIGHT_HANDED) {
+        place.z = -place.z;
+        front.z = -front.z;
+    }
+    const f32 distance = std::sqrt(Dot(place, place));
+    if (!(distance > 0)) return RESULT_OK;
+    *direction = {Dot(place, right) / distance, Dot(place, front) / distance};
+    return std::abs(direction->right) <= 1.01f && std::abs(direction->front) <= 1.01f ? RESULT_OK
+                                                                                      : RESULT_BAD_LISTENER;
+}
+
+// Where each channel of a source lies in its spread, from -1 on the left to 1 on the right.
+static f32 GetSpreadPlace(u32 channel, u32 channels) {
+    static constexpr f32 PLACES4[] = {-1, 1, 0, 0}, PLACES6[] = {-0.5f, 0.5f, 0, 0, -1, 1};
+    static constexpr f32 PLACES8[] = {-0.333f, 0.333f, 0, 0, -1, 1, -0.667f, 0.667f};
+    switch (channels) {
+    case 4: return PLACES4[channel];
+    case 6: return PLACES6[channel];
+    case 8: return PLACES8[channel];
+    default: return 2 * static_cast<f32>(channel) / static_cast<f32>(channels - 1) - 1;
+    }
+}
+
+// Between the two loudspeakers on either side, with the same power everywhere.
+static void PanDirection(const SystemI & system, const Direction & direction, u32 speakers, f32 (*levels)[16],
+                         u32 channel) {
+    if (direction.IsNone()) {
+        for (const Speaker & speaker : system.speakers)
+            if (speaker.active && speaker.index != 3)
+                levels[speaker.index][channel] = std::numbers::sqrt2_v<f32> / static_cast<f32>(speakers);
+        return;
+    }
+    if (system.ringCount == 1) {
+        levels[system.ring[0]->index][channel] = 1;
+        return;
+    }
+    f32 angle = std::atan2(direction.right, direction.front) * (180 / PI);
+    if (angle < 0) angle += 360;
+    for (u32 i = 0; i < system.ringCount; ++i) {
+        const Speaker & left = *system.ring[i];
+        const Speaker & right = *system.ring[(i + 1) % system.ringCount];
+        const f32       width = static_cast<f32>((right.angle + 360 - left.angle) % 360);
+        const f32       along = std::fmod(angle + 360 - static_cast<f32>(left.angle), 360.0f);
+        if (width == 0 || along >= width) continue;
+        levels[left.index][channel] = std::sqrt(1 - along / width);
+        levels[right.index][channel] = std::sqrt(along / width);
+        return;
+    }
+}
+
+// What the channel's own settings would give, without any place in the room.
+static void BuildFlatLevels(const Voice & voice, u32 channels, f32 (*levels)[16]) {
+    const ChannelSlot & channel = *voice.channel;
+    const SystemI &     system = *voice.system;
+    if (channel.speakers == CHANNEL_SPEAKER_LEVELS && channel.speakerLevels) {
+        for (u32 speaker = 0; speaker < std::min(system.settings.outputChannels, SPEAKERS); ++speaker)
+            std::copy_n(channel.speakerLevels + speaker * system.settings.maxInputChannels, channels,
+                        levels[speaker]);
+        return;
+    }
+    const f32     a = (channel.pan + 1) / 2;
+    SpeakerLevels mix = {std::sqrt(1 - a), std::sqrt(a), 0, 0, 0, 0, 0, 0};
+    if (channels > 1) mix = {std::min(2 * (1 - a), 1.0f), std::min(2 * a, 1.0f), 0, 0, 0, 0, 0, 0};
+    SpeakerBuildLevels(system.settings.speakers,
+                       channel.speakers == CHANNEL_SPEAKER_MIX ? channel.speakerMix : mix, channels, 0,
+                       levels);
+}
+
+AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * rows) {
+    *rows = 0;
+    const SystemI &   system = *voice.system;
+    Direction         centre;
+    const AudioResult result = FindDirection(system, voice, &centre);
+    if (result) return result;
+    const AudioSpeakerMode mode = system.settings.speakers;
+    if (mode == AUDIO_SPEAKERS_MONO || mode == AUDIO_SPEAKERS_RAW) return RESULT_OK;
+    f32 levels[8][16] = {}, flat[8][16] = {};  // by loudspeaker, as the system numbers them
+    u32 speakers = 0;
+    for (const Speaker & speaker : system.speakers) speakers += speaker.active && speaker.index != 3;
+    const f32 spread = channels > 1 ? voice.channel->spread * (PI / 180) : 0;
+    for (u32 i = 0; i < channels; ++i) {
+        Direction direction = centre;
+        if (spread != 0) {
+            const f32 turn = GetSpreadPlace(i, channels) * spread * -0.5f;
+            direction = {std::cos(turn) * centre.right - std::sin(turn) * centre.front,
+                         std::sin(turn) * centre.right + std::cos(turn) * centre.front};
+        }
+        PanDirection(system, direction, std::max(speakers, 1u), levels, i);
+    }
+    const f32 level3D = voice.channel->level3D;
+    if (level3D < 1) BuildFlatLevels(voice, channels, flat);
+    static constexpr u32 QUAD[] = {0, 1, 4, 5}, SURROUND[] = {0, 1, 2, 4, 5},
+                         ALL[] = {0, 1, 2, 3, 4, 5, 6, 7};
+    const u32 * const order = mode == AUDIO_SPEAKERS_QUAD       ? QUAD
+                              : mode == AUDIO_SPEAKERS_SURROUND ? SURROUND
+                                                                : ALL;
+    *rows = std::min(system.settings.outputChannels, SPEAKERS);
+    for (u32 row = 0; row < *rows; ++row)
+        for (u32 i = 0; i < channels; ++i)
+            *packed++ = levels[order[row]][i] * level3D + flat[row][i] * (1 - level3D);
+    return RESULT_OK;
+}
+
+}  // namespace qmix

@@ -1,0 +1,162 @@
+#include "qmix/mix/resample.h"
+#include <cstring>
+#include <immintrin.h>
+
+namespace qmix {
+
+static bool s_useVectors = true;
+
+void ResampleUseVectors(bool use) { s_useVectors = use; }
+
+template <AudioFormat FORMAT>
+static f32 ReadSample(const u8 * from, i64 sample) {
+    if constexpr (FORMAT == AUDIO_FORMAT_PCM8)
+        return static_cast<f32>(static_cast<i8>(from[sample])) * 0x1p-7f;
+    if constexpr (FORMAT == AUDIO_FORMAT_PCM16) {
+        i16 value;
+        std::memcpy(&value, from + sample * 2, 2);
+        return static_cast<f32>(value) * 0x1p-15f;
+    }
+    if constexpr (FORMAT == AUDIO_FORMAT_PCM24) {
+        const u8 * const bytes = from + sample * 3;
+        const u32        value = static_cast<u32>(bytes[0]) << 8 | static_cast<u32>(bytes[1]) << 16 |
+                          static_cast<u32>(bytes[2]) << 24;
+        return static_cast<f32>(static_cast<i32>(value) >> 8) * 0x1p-23f;
+    }
+    if constexpr (FORMAT == AUDIO_FORMAT_PCM32) {
+        i32 value;
+        std::memcpy(&value, from + sample * 4, 4);
+        return static_cast<f32>(value) * 0x1p-31f;
+    }
+    if constexpr (FORMAT == AUDIO_FORMAT_FLOAT) {
+        f32 value;
+        std::memcpy(&value, from + sample * 4, 4);
+        return value;
+    }
+}
+
+// x(n): the frame n places behind the position.
+template <ResampleMethod METHOD, class X>
+static f32 Interpolate(const X & x, f32 f) {
+    if constexpr (METHOD == RESAMPLE_NONE) return x(0);
+    if constexpr (METHOD == RESAMPLE_LINEAR) return x(0) * (1 - f) + x(1) * f;
+    if constexpr (METHOD == RESAMPLE_CUBIC) {
+        const f32 before = x(-1), x0 = x(0), x1 = x(1), x2 = x(2);
+        return x0 +
+               f * (f * (2 * x1 + before - 0.5f * (5 * x0 + x2) + f * 0.5f * (x2 + 3 * (x0 - x1) - before)) +
+                    0.5f * (x1 - before));
+    }
+    if constexpr (METHOD == RESAMPLE_SPLINE) {
+        const f32 b2 = x(-2), b1 = x(-1), x0 = x(0), x1 = x(1), x2 = x(2), x3 = x(3);
+        const f32 fifth = 25 * (b1 - x2) + 50 * (x1 - x0) + 5 * (x3 - b2);
+        const f32 fourth = 126 * x0 - 124 * x1 + 61 * x2 - 64 * b1 - 12 * x3 + 13 * b2;
+        const f32 third = 66 * x1 - 70 * x0 - 33 * x2 + 7 * x3 + 39 * b1 - 9 * b2;
+        const f32 second = 16 * (b1 + x1) - b2 - 30 * x0 - x2;
+        const f32 first = 16 * (x1 - b1) + 2 * (b2 - x2);
+        return x0 + f * (first + f * (second + f * (third + f * (fourth + f * fifth)))) * (1 / 24.0f);
+    }
+}
+
+static f32 GetWeight(u64 position) {  // 31 bits, as the vector form can convert
+    return static_cast<f32>(static_cast<i32>(static_cast<u32>(position) >> 1)) * 0x1p-31f;
+}
+
+template <ResampleMethod METHOD, AudioFormat FORMAT>
+static void Loop(f32 * to, u32 frames, const u8 * from, u32 channels, u64 * position, i64 step) {
+    u64 at = *position;
+    for (u32 frame = 0; frame < frames; ++frame, at += static_cast<u64>(step)) {
+        const i64 first = static_cast<i64>(at) >> 32;
+        const f32 weight = GetWeight(at);
+        for (u32 channel = 0; channel < channels; ++channel)
+            *to++ = Interpolate<METHOD>(
+                [&](i32 n) { return ReadSample<FORMAT>(from, (first + n) * channels + channel); }, weight);
+    }
+    *position = at;
+}
+
+static __m128 Mix(__m128 first, __m128 second, __m128 weight) {
+    const __m128 scale = _mm_set1_ps(0x1p-15f);
+    return _mm_add_ps(_mm_mul_ps(_mm_mul_ps(first, scale), _mm_sub_ps(_mm_set1_ps(1), weight)),
+                      _mm_mul_ps(_mm_mul_ps(second, scale), weight));
+}
+
+// A frame and the next one, as floats.
+static __m128 ReadTwo(const i16 * frame) {
+    return _mm_cvtepi32_ps(_mm_cvtepi16_epi32(_mm_loadl_epi64(reinterpret_cast<const __m128i *>(frame))));
+}
+
+static void LoopLinearStereo(f32 * to, u32 frames, const u8 * from, u64 * position, i64 step) {
+    const i16 * const source = reinterpret_cast<const i16 *>(from);
+    u64               at = *position;
+    for (; frames >= 2; frames -= 2, to += 4) {
+        const u64    next = at + static_cast<u64>(step);
+        const __m128 a = ReadTwo(source + (static_cast<i64>(at) >> 32) * 2);
+        const __m128 b = ReadTwo(source + (static_cast<i64>(next) >> 32) * 2);
+        const f32    weightA = GetWeight(at), weightB = GetWeight(next);
+        _mm_storeu_ps(to, Mix(_mm_movelh_ps(a, b), _mm_movehl_ps(b, a),
+                              _mm_setr_ps(weightA, weightA, weightB, weightB)));
+        at = next + static_cast<u64>(step);
+    }
+    *position = at;
+    Loop<RESAMPLE_LINEAR, AUDIO_FORMAT_PCM16>(to, frames, from, 2, position, step);
+}
+
+static void LoopLinearMono(f32 * to, u32 frames, const u8 * from, u64 * position, i64 step) {
+    u64 at = *position;
+    for (; frames >= 4; frames -= 4, to += 4) {
+        i32 pairs[4];  // a sample and the next one
+        i32 weights[4];
+        for (u32 i = 0; i < 4; ++i, at += static_cast<u64>(step)) {
+            std::memcpy(&pairs[i], from + (static_cast<i64>(at) >> 32) * 2, 4);
+            weights[i] = static_cast<i32>(static_cast<u32>(at) >> 1);
+        }
+        const __m128i both = _mm_loadu_si128(reinterpret_cast<const __m128i *>(pairs));
+        const __m128  weight =
+            _mm_mul_ps(_mm_cvtepi32_ps(_mm_loadu_si128(reinterpret_cast<const __m128i *>(weights))),
+                       _mm_set1_ps(0x1p-31f));
+        const __m128 first = _mm_cvtepi32_ps(_mm_srai_epi32(_mm_slli_epi32(both, 16), 16));
+        _mm_storeu_ps(to, Mix(first, _mm_cvtepi32_ps(_mm_srai_epi32(both, 16)), weight));
+    }
+    *position = at;
+    Loop<RESAMPLE_LINEAR, AUDIO_FORMAT_PCM16>(to, frames, from, 1, position, step);
+}
+
+template <ResampleMethod METHOD>
+static void LoopFormat(f32 * to, u32 frames, const u8 * from, AudioFormat format, u32 channels,
+                       u64 * position, i64 step) {
+    switch (format) {
+    case AUDIO_FORMAT_PCM8:
+        return Loop<METHOD, AUDIO_FORMAT_PCM8>(to, frames, from, channels, position, step);
+    case AUDIO_FORMAT_PCM16:
+        return Loop<METHOD, AUDIO_FORMAT_PCM16>(to, frames, from, channels, position, step);
+    case AUDIO_FORMAT_PCM24:
+        return Loop<METHOD, AUDIO_FORMAT_PCM24>(to, frames, from, channels, position, step);
+    case AUDIO_FORMAT_PCM32:
+        return Loop<METHOD, AUDIO_FORMAT_PCM32>(to, frames, from, channels, position, step);
+    case AUDIO_FORMAT_FLOAT:
+        return Loop<METHOD, AUDIO_FORMAT_FLOAT>(to, frames, from, channels, position, step);
+    default: return;
+    }
+}
+
+void Resample(ResampleMethod method, f32 * to, u32 frames, const void * from, AudioFormat format,
+              u32 channels, u64 * position, i64 step) {
+    const u8 * const source = static_cast<const u8 *>(from);
+    switch (method) {
+    case RESAMPLE_NONE:
+        return LoopFormat<RESAMPLE_NONE>(to, frames, source, format, channels, position, step);
+    case RESAMPLE_CUBIC:
+        return LoopFormat<RESAMPLE_CUBIC>(to, frames, source, format, channels, position, step);
+    case RESAMPLE_SPLINE:
+        return LoopFormat<RESAMPLE_SPLINE>(to, frames, source, format, channels, position, step);
+    case RESAMPLE_LINEAR: break;
+    }
+    if (s_useVectors && format == AUDIO_FORMAT_PCM16 && channels == 1)
+        LoopLinearMono(to, frames, source, position, step);
+    else if (s_useVectors && format == AUDIO_FORMAT_PCM16 && channels == 2)
+        LoopLinearStereo(to, frames, source, position, step);
+    else
+        LoopFormat<RESAMPLE_LINEAR>(to, frames, source, format, channels, position, step);
+}
+
+}  // namespace qmix

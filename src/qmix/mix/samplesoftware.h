@@ -1,0 +1,56 @@
+// samplesoftware.h - samples that the mixer plays, and the unit that reads them.
+//
+// The samples are never changed for the mixer's sake, nor read beyond their ends: where a loop ends, the reader
+// looks up the neighbours itself. So they may also lie in the caller's own memory.
+#pragma once
+#include "qmix/dsp.h"
+#include "qmix/mix/resample.h"
+#include "qmix/sound.h"
+
+namespace qmix {
+
+class SampleSoftware : public SampleSound {
+public:
+    // inPlace: null, or the caller's memory, which stays.
+    AudioResult Init(SystemI * system, const WaveFormat & format, u32 mode, void * inPlace);
+    AudioResult Lock(u32 offset, u32 lockLength, void ** data1, void ** data2, u32 * length1,
+                     u32 * length2) override;
+    AudioResult Unlock(void *, void *, u32, u32) override { return RESULT_OK; }
+    const u8 *  GetData() const { return m_data; }
+    u32         GetFrameBytes() const { return m_frameBytes; }
+
+private:
+    std::vector<u8> m_own;
+    u8 *            m_data = nullptr;
+    u32             m_frameBytes = 0;
+};
+
+class DSPWaveTable : public DSPI {
+public:
+    explicit DSPWaveTable(SystemI * system) : DSPI(system, nullptr) {}
+    AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) override;
+    void        OnSetPosition(u32 position) override;
+
+    // What plays, and how; under the lock of the graph.
+    struct Play {
+        const SampleSoftware * sample = nullptr;
+        i64                    position = 0;  // frames, and parts of one in the lower half
+        i64                    step = 0;      // never below 0
+        bool                   backwards = false;
+        u32                    mode = 0;
+        i32                    loopCount = AUDIO_LOOP_FOREVER;
+        u32                    loopStart = 0;
+        u32                    loopLength = 0;
+        u64                    startClock = 0;
+        u64                    endClock = 0;  // 0: none
+    };
+    Play play;
+
+private:
+    bool IsLooping() const;
+    void Render(f32 * to, u32 frames);
+    void RenderEdge(f32 * to);
+    void PassBoundary();
+};
+
+}  // namespace qmix

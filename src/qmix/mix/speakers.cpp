@@ -1,0 +1,175 @@
+// Which channel of a source is heard in which loudspeaker.
+#include "qmix/system.h"
+#include <algorithm>
+#include <cmath>
+
+namespace qmix {
+
+enum Place : u8 {
+    FL,
+    FR,
+    FC,
+    LF,
+    BL,
+    BR,
+    SL,
+    SR,
+    NONE
+};
+
+struct Cell {  // a part of what is wanted for a loudspeaker
+    Place place = NONE;
+    f32   part = 1;
+};
+struct Fold {
+    AudioSpeakerMode speakers;
+    u32              channels;
+    Cell             rows[8][8];
+};
+
+static constexpr Cell o = {};
+static constexpr Cell Half(Place place) { return {place, 0.5f}; }
+static constexpr Cell Most(Place place) { return {place, 0.75f}; }
+static constexpr Cell Some(Place place) { return {place, 0.25f}; }
+
+// A row for each loudspeaker of the mode, a column for each channel.
+// clang-format off
+static constexpr Fold FOLDS[] = {
+    {AUDIO_SPEAKERS_MONO, 4, {{{FL}, o, Half(BL), o}}},
+    {AUDIO_SPEAKERS_MONO, 6, {{{FL}, {FR}, {FC}, {LF}, {BL}, {BR}}}},
+    {AUDIO_SPEAKERS_MONO, 8, {{{FL}, {FR}, {FC}, {LF}, {BL}, {BR}, {SL}, {SR}}}},
+    {AUDIO_SPEAKERS_STEREO, 4, {{{FL}, o, Half(BL), o}, {o, {FR}, o, Half(BR)}}},
+    {AUDIO_SPEAKERS_STEREO, 6, {{{FL}, o, Half(FC), Half(LF), Half(BL), o}, {o, {FR}, Half(FC), Half(LF), o, Half(BR)}}},
+    {AUDIO_SPEAKERS_STEREO, 8, {{{FL}, o, Half(FC), Half(LF), Half(BL), o, Most(SL), o},
+                                {o, {FR}, Half(FC), Half(LF), o, Half(BR), o, Most(SR)}}},
+    {AUDIO_SPEAKERS_QUAD, 2, {{{FL}, o}, {o, {FR}}, {{BL}, o}, {o, {BR}}}},
+    {AUDIO_SPEAKERS_QUAD, 4, {{{FL}}, {o, {FR}}, {o, o, Half(BL)}, {o, o, o, Half(BR)}}},
+    {AUDIO_SPEAKERS_QUAD, 6, {{{FL}, o, Half(FC), Some(LF)}, {o, {FR}, Half(FC), Some(LF)},
+                              {o, o, o, Some(LF), {BL}}, {o, o, o, Some(LF), o, {BR}}}},
+    {AUDIO_SPEAKERS_QUAD, 8, {{{FL}, o, Half(FC), Some(LF), o, o, Half(SL)}, {o, {FR}, Half(FC), Some(LF), o, o, o, Half(SR)},
+                              {o, o, o, Some(LF), {BL}, o, Half(SL)}, {o, o, o, Some(LF), o, {BR}, o, Half(SR)}}},
+    {AUDIO_SPEAKERS_SURROUND, 2, {{{FL}}, {o, {FR}}, {Half(FC), Half(FC)}, {{BL}}, {o, {BR}}}},
+    {AUDIO_SPEAKERS_SURROUND, 4, {{{FL}}, {o, {FR}}, {Half(FC), Half(FC)}, {o, o, {BL}}, {o, o, o, {BR}}}},
+    {AUDIO_SPEAKERS_SURROUND, 6, {{{FL}}, {o, {FR}}, {o, o, {FC}}, {o, o, o, o, {BL}}, {o, o, o, o, o, {BR}}}},
+    {AUDIO_SPEAKERS_SURROUND, 8, {{{FL}, o, o, o, o, o, Half(SL)}, {o, {FR}, o, o, o, o, o, Half(SR)}, {o, o, {FC}},
+                                  {o, o, o, o, {BL}, o, Half(SL)}, {o, o, o, o, o, {BR}, o, Half(SR)}}},
+    {AUDIO_SPEAKERS_5POINT1, 2, {{{FL}}, {o, {FR}}, {Half(FC), Half(FC)}, {Half(LF), Half(LF)}, {{BL}}, {o, {BR}}}},
+    {AUDIO_SPEAKERS_5POINT1, 4, {{{FL}}, {o, {FR}}, {Half(FC), Half(FC)}, {Half(LF), Half(LF)}, {o, o, {BL}}, {o, o, o, {BR}}}},
+    {AUDIO_SPEAKERS_5POINT1, 6, {{{FL}}, {o, {FR}}, {o, o, {FC}}, {o, o, o, {LF}}, {o, o, o, o, {BL}}, {o, o, o, o, o, {BR}}}},
+    {AUDIO_SPEAKERS_5POINT1, 8, {{{FL}, o, o, o, o, o, Half(SL)}, {o, {FR}, o, o, o, o, o, Half(SR)}, {o, o, {FC}}, {o, o, o, {LF}},
+                                 {o, o, o, o, {BL}, o, Half(SL)}, {o, o, o, o, o, {BR}, o, Half(SR)}}},
+    {AUDIO_SPEAKERS_7POINT1, 2, {{{FL}}, {o, {FR}}, {Half(FC), Half(FC)}, {Half(LF), Half(LF)}, {{BL}}, {o, {BR}}, {{SL}}, {o, {SR}}}},
+    {AUDIO_SPEAKERS_7POINT1, 4, {{{FL}}, {o, {FR}}, {Half(FC), Half(FC)}, {Half(LF), Half(LF)}, {o, o, Half(BL)}, {o, o, o, Half(BR)},
+                                 {o, o, Half(SL)}, {o, o, o, Half(SR)}}},
+    {AUDIO_SPEAKERS_7POINT1, 6, {{{FL}}, {o, {FR}}, {o, o, {FC}}, {o, o, o, {LF}}, {o, o, o, o, {BL}}, {o, o, o, o, o, {BR}},
+                                 {Half(SL), o, o, o, Half(SL)}, {o, Half(SR), o, o, o, Half(SR)}}},
+    {AUDIO_SPEAKERS_7POINT1, 8, {{{FL}}, {o, {FR}}, {o, o, {FC}}, {o, o, o, {LF}}, {o, o, o, o, {BL}}, {o, o, o, o, o, {BR}},
+                                 {o, o, o, o, o, o, {SL}}, {o, o, o, o, o, o, o, {SR}}}},
+};
+// clang-format on
+
+// The loudspeakers of a mode, in their order.
+struct Layout {
+    u32   count;
+    Place places[8];
+};
+static constexpr Layout LAYOUTS[] = {
+    {0, {}},
+    {1, {FC}},
+    {2, {FL, FR}},
+    {4, {FL, FR, BL, BR}},
+    {5, {FL, FR, FC, BL, BR}},
+    {6, {FL, FR, FC, LF, BL, BR}},
+    {8, {FL, FR, FC, LF, BL, BR, SL, SR}},
+    {2, {FL, FR}},
+};
+
+static void BuildMonoSource(AudioSpeakerMode speakers, const f32 * l, f32 (*matrix)[16]) {
+    const auto together = [&](Place front, Place back, f32 centre, f32 rear) {
+        return std::sqrt(l[front] * l[front] + centre * l[FC] * l[FC] + rear * l[back] * l[back]);
+    };
+    if (speakers == AUDIO_SPEAKERS_MONO || speakers == AUDIO_SPEAKERS_STEREO) {
+        matrix[0][0] = together(FL, BL, 0.5f, 0.25f);
+        if (speakers == AUDIO_SPEAKERS_STEREO) matrix[1][0] = together(FR, BR, 0.5f, 0.25f);
+        return;
+    }
+    const Layout & layout = LAYOUTS[speakers];
+    for (u32 row = 0; row < layout.count; ++row) matrix[row][0] = l[layout.places[row]];
+    if (speakers == AUDIO_SPEAKERS_QUAD) {
+        matrix[0][0] += l[FC];
+        matrix[1][0] += l[FC];
+    }
+}
+
+// Surround in two channels: what comes from behind is turned in phase.
+static u32 BuildEncoded(const f32 * l, u32 channels, f32 (*matrix)[16]) {
+    const f32 left = l[FL] * l[FL], right = l[FR] * l[FR], centre = l[FC] * l[FC];
+    const f32 backLeft = l[BL] * l[BL], backRight = l[BR] * l[BR];
+    f32 *     first = matrix[0], *second = matrix[1];
+    switch (channels) {
+    case 1:
+        first[0] = left + 0.707f * centre - 0.872f * backLeft - 0.49f * backRight;
+        second[0] = right + 0.707f * centre + 0.49f * backLeft + 0.872f * backRight;
+        return 1;
+    case 2:
+        first[0] = left + 0.707f * centre - 0.872f * backLeft;
+        first[1] = 0.707f * centre - 0.49f * backRight;
+        second[0] = 0.707f * centre + 0.49f * backLeft;
+        second[1] = right + 0.707f * centre + 0.872f * backRight;
+        return 2;
+    case 4:
+        first[0] = left;
+        first[2] = 0.5f * backLeft;
+        second[1] = right;
+        second[3] = 0.5f * backRight;
+        return 4;
+    case 6:
+        first[0] = left;
+        second[1] = right;
+        first[2] = second[2] = 0.5f * centre;
+        first[3] = second[3] = 0.5f * l[LF];
+        first[4] = backLeft;
+        second[5] = backRight;
+        return 6;
+    default: return 0;
+    }
+}
+
+u32 SpeakerBuildLevels(AudioSpeakerMode speakers, const SpeakerLevels & levels, u32 sourceChannels,
+                       u32 channelOrder, f32 matrix[8][16]) {
+    const f32 l[] = {levels.frontLeft, levels.frontRight, levels.centre,   levels.lowFrequency,
+                     levels.backLeft,  levels.backRight,  levels.sideLeft, levels.sideRight};
+    std::fill_n(matrix[0], 8 * 16, 0.0f);
+    if (speakers == AUDIO_SPEAKERS_RAW || !sourceChannels || sourceChannels > 16) return 0;
+    if (speakers != AUDIO_SPEAKERS_MONO && (channelOrder == 2 || sourceChannels > 8)) {
+        for (u32 column = 0; column < sourceChannels; ++column)
+            matrix[column & 1][column] = l[column & 1 ? FR : FL];
+        return sourceChannels;
+    }
+    if (speakers != AUDIO_SPEAKERS_MONO && channelOrder == 1) {
+        const bool hasCentre = LAYOUTS[speakers].count > 4;
+        for (u32 column = 0; column < sourceChannels; ++column)
+            if (hasCentre)
+                matrix[2][column] = l[FC];
+            else
+                matrix[0][column] = matrix[1][column] = 0.707f * l[FC];
+        return sourceChannels;
+    }
+    if (speakers == AUDIO_SPEAKERS_ENCODED) return BuildEncoded(l, sourceChannels, matrix);
+    if (sourceChannels == 1 || (sourceChannels == 2 && speakers <= AUDIO_SPEAKERS_STEREO)) {
+        BuildMonoSource(speakers, l, matrix);
+        if (sourceChannels == 2) std::swap(matrix[1][0], matrix[1][1]);
+        return sourceChannels;
+    }
+    for (const Fold & fold : FOLDS) {
+        if (fold.speakers != speakers || fold.channels != sourceChannels) continue;
+        for (u32 row = 0; row < LAYOUTS[speakers].count; ++row)
+            for (u32 column = 0; column < sourceChannels; ++column)
+                if (const Cell & cell = fold.rows[row][column]; cell.place != NONE)
+                    matrix[row][column] = l[cell.place] * cell.part;
+        return sourceChannels;
+    }
+    return 0;
+}
+
+}  // namespace qmix

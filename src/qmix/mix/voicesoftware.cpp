@@ -1,0 +1,285 @@
+#include "qmix/mix/voicesoftware.h"
+#include <algorithm>
+#include <cmath>
+
+namespace qmix {
+
+AudioResult VoiceSoftware::Init(u32 newIndex, SystemI * newSystem, Output * output) {
+    Voice::Init(newIndex, newSystem, output);
+    m_head = std::make_unique<DSPFilter>(newSystem, nullptr);
+    m_wave = std::make_unique<DSPWaveTable>(newSystem);
+    m_head->SetIdle(true);
+    return m_head->AddInput(m_wave.get());
+}
+
+void VoiceSoftware::Close() {
+    if (!m_head) return;
+    Stop(true);
+    m_head->Detach();
+    m_wave->Detach();
+    m_head.reset();
+    m_wave.reset();
+}
+
+AudioResult VoiceSoftware::AllocSound(SoundI * newSound) {
+    const SampleSoftware * const sample = dynamic_cast<SampleSoftware *>(newSound);
+    if (!sample || !channel || !channel->group || !m_head) return RESULT_BAD_FORMAT;
+    BeginPlay();
+    sound = newSound;
+    minFrequency = -maxFrequency;  // backwards
+    m_head->DisconnectAll(false, true);
+    {
+        const CritSectGuard guard(&system->graph.lock);
+        m_wave->play = {};
+        m_wave->play.sample = sample;
+        m_wave->play.mode = mode;
+        m_wave->play.loopCount = loopCount;
+        m_wave->play.loopStart = loopStart;
+        m_wave->play.loopLength = loopLength;
+    }
+    m_wave->SetIdle(false);
+    return channel->group->unit->AddInput(m_head.get(), &m_connection);
+}
+
+AudioResult VoiceSoftware::AllocDsp(DSPI * unit) {
+    if (!unit || !channel || !channel->group || !m_head) return RESULT_BAD_ARGUMENT;
+    BeginPlay();
+    dsp = unit;
+    minFrequency = 0;
+    m_head->DisconnectAll(false, true);
+    m_head->AddInput(unit);
+    unit->SetIdle(false);
+    return channel->group->unit->AddInput(m_head.get(), &m_connection);
+}
+
+AudioResult VoiceSoftware::Start() {
+    m_wave->SetActive(sound);
+    if (dsp) dsp->SetActive(true);
+    m_head->SetIdle(false);
+    m_head->SetActive(!(flags & VOICE_PAUSED));
+    return RESULT_OK;
+}
+
+AudioResult VoiceSoftware::Stop(bool free) {
+    if (!m_head) return RESULT_OK;
+    m_head->SetIdle(true);
+    m_head->SetActive(false);
+    m_wave->SetActive(false);
+    m_wave->SetIdle(true);
+    m_head->DisconnectAll(false, true);
+    if (dsp) m_head->Disconnect(dsp);
+    m_connection = nullptr;
+    {
+        // Who stops a sound may delete it next: the mixer must be through with it.
+        const CritSectGuard guard(&system->graph.lock);
+        m_wave->play.sample = nullptr;
+    }
+    return Voice::Stop(free);
+}
+
+AudioResult VoiceSoftware::IsPlaying(bool * playing) {
+    *playing = flags & VOICE_ALLOCATED || (flags & VOICE_STARTED && !(sound ? m_wave->IsIdle()
+                                                                      : dsp ? dsp->IsIdle()
+                                                                            : true));
+    if (!*playing) flags &= ~(VOICE_ALLOCATED | VOICE_STARTED);
+    return RESULT_OK;
+}
+
+AudioResult VoiceSoftware::Update3D() {
+    if (!(mode & AUDIO_3D) || !m_connection) return RESULT_OK;
+    f32               levels[SPEAKERS * MAX_CHANNELS];
+    u32               rows;
+    const AudioResult result = VoicePan3D(*this, GetSourceChannels(), levels, &rows);
+    if (result) return result;
+    SetFrequency(channel->frequency);
+    if (rows) m_connection->SetLevels(levels, rows, GetSourceChannels());
+    return SetVolume(channel->muted ? 0 : channel->volume);
+}
+
+AudioResult VoiceSoftware::SetPaused(bool paused) {
+    m_head->SetActive(!paused);
+    return Voice::SetPaused(paused);
+}
+
+AudioResult VoiceSoftware::SetVolume(f32 volume) {
+    if (!m_connection || soundChannel) return RESULT_OK;
+    m_connection->SetMix(VoiceGetGain(*channel, volume, true));
+    return RESULT_OK;
+}
+
+AudioResult VoiceSoftware::SetFrequency(f32 hertz) {
+    if (!channel) return RESULT_BAD_HANDLE;
+    f32 heard = hertz * (channel->dopplerPitch * channel->level3D + 1 - channel->level3D);
+    if (channel->group) heard *= channel->group->effectivePitch;
+    heard = std::clamp(heard, minFrequency, maxFrequency);
+    const CritSectGuard  guard(&system->graph.lock);
+    DSPWaveTable::Play & play = m_wave->play;
+    if (heard < 0)
+        play.backwards = true;
+    else if (!(mode & AUDIO_LOOP_BOTH_WAYS))
+        play.backwards = false;
+    play.step =
+        static_cast<i64>(std::abs(f64{heard}) / system->settings.rate * static_cast<f64>(RESAMPLE_ONE));
+    return RESULT_OK;
+}
+
+AudioResult VoiceSoftware::SetPan(f32 pan) {
+    const u32 channels = GetSourceChannels();
+    const f32 a = (std::clamp(pan, -1.0f, 1.0f) + 1) / 2;
+    if (channels == 1) return SetSpeakerMix({std::sqrt(1 - a), std::sqrt(a), 0, 0, 0, 0, 0, 0});
+    const f32 left = a > 0.5f ? 2 * (1 - a) : 1, right = a > 0.5f ? 1 : 2 * a;
+    if (channels == 2 && !(sound && sound->channelOrder == 1))
+        return SetSpeakerMix({left, right, 0, 0, 0, 0, 0, 0});
+    return SetSpeakerMix({left, right, 1, 1, left, right, left, right});
+}
+
+AudioResult VoiceSoftware::SetDelay(u64 startClock, u64 endClock) {
+    const CritSectGuard guard(&system->graph.lock);
+    m_wave->play.startClock = startClock;
+    m_wave->play.endClock = endClock;
+    return RESULT_OK;
+}
+
+AudioResult VoiceSoftware::SetSpeakerMix(const SpeakerLevels & levels) {
+    if (!m_connection || soundChannel) return RESULT_OK;
+    const u32 channels = GetSourceChannels(), rows = std::min(system->settings.outputChannels, SPEAKERS);
+    f32       matrix[8][16], packed[8 * 16];
+    const u32 columns = SpeakerBuildLevels(system->settings.speakers, levels, channels,
+                                           sound ? sound->channelOrder : 0, matrix);
+    for (u32 row = 0; row < rows; ++row) std::copy_n(matrix[row], columns, packed + row * columns);
+    return m_connection->SetLevels(packed, rows, columns);
+}
+
+AudioResult VoiceSoftware::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) {
+    if (!m_connection || soundChannel) return RESULT_OK;
+    if (speaker >= MAX_CHANNELS || count > MAX_CHANNELS) return RESULT_BAD_ARGUMENT;
+    f32 matrix[MAX_CHANNELS * MAX_CHANNELS];
+    m_connection->GetLevels(matrix, MAX_CHANNELS, MAX_CHANNELS);
+    std::copy_n(levels, count, matrix + speaker * MAX_CHANNELS);
+    return m_connection->SetLevels(matrix, MAX_CHANNELS, MAX_CHANNELS);
+}
+
+AudioResult VoiceSoftware::SetPosition(u32 newPosition, AudioUnit unit) {
+    if (!sound) return dsp ? RESULT_OK : RESULT_BAD_HANDLE;
+    u32               frame = 0;
+    const AudioResult result =
+        UnitToSamples(newPosition, unit, sound->defaults.frequency, sound->channels, sound->format, &frame);
+    if (result) return result;
+    const u32 end = mode & AUDIO_LOOP_OFF ? sound->length : loopStart + loopLength;
+    if (frame && frame >= end) return RESULT_BAD_ARGUMENT;
+    m_wave->SetPosition(frame, false);
+    return RESULT_OK;
+}
+
+AudioResult VoiceSoftware::GetPosition(u32 * out, AudioUnit unit) {
+    {
+        const CritSectGuard guard(&system->graph.lock);
+        position =
+            static_cast<u32>(std::clamp<i64>(m_wave->play.position >> 32, 0, sound ? sound->length : 0));
+    }
+    return Voice::GetPosition(out, unit);
+}
+
+AudioResult VoiceSoftware::SetLoopPoints(u32 start, u32 newLength) {
+    const AudioResult result = Voice::SetLoopPoints(start, newLength);
+    if (result) return result;
+    const CritSectGuard guard(&system->graph.lock);
+    m_wave->play.loopStart = loopStart;
+    m_wave->play.loopLength = loopLength;
+    return RESULT_OK;
+}
+
+AudioResult VoiceSoftware::SetLoopCount(i32 count) {
+    const CritSectGuard guard(&system->graph.lock);
+    loopCount = m_wave->play.loopCount = count;
+    return RESULT_OK;
+}
+
+AudioResult VoiceSoftware::SetMode(u32 wanted) {
+    const AudioResult   result = Voice::SetMode(wanted);
+    const CritSectGuard guard(&system->graph.lock);
+    m_wave->play.mode = mode;
+    return result;
+}
+
+AudioResult VoiceSoftware::SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) {
+    if (from == to || !m_connection) return RESULT_OK;
+    DSPConnection * const old = m_connection;
+    const AudioResult     result = to->unit->AddInput(m_head.get(), &m_connection, old);
+    if (from) from->unit->Disconnect(m_head.get());
+    return result;
+}
+
+AudioResult VoiceSoftware::GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) {
+    if (soundChannelIndex >= GetSourceChannels()) return RESULT_BAD_ARGUMENT;
+    return m_head->GetHistory(values, count, soundChannelIndex);
+}
+
+AudioResult VoiceEmulated::AllocSound(SoundI * newSound) {
+    BeginPlay();
+    sound = newSound;
+    minFrequency = -maxFrequency;
+    m_backwards = false;
+    return RESULT_OK;
+}
+
+AudioResult VoiceEmulated::AllocDsp(DSPI * unit) {
+    BeginPlay();
+    dsp = unit;
+    return RESULT_OK;
+}
+
+AudioResult VoiceEmulated::Update(u32 elapsedMs) {
+    if (flags & VOICE_PAUSED || !(flags & VOICE_STARTED) || mode & AUDIO_VIRTUAL_WAITS || !sound || !channel)
+        return RESULT_OK;
+    if (channel->startClock > system->graph.GetClock()) return RESULT_OK;
+    const f64  rate = f64{channel->frequency} * f64{channel->dopplerPitch};
+    i64        at = i64{position} + static_cast<i64>(rate * elapsedMs / 1000) * (m_backwards ? -1 : 1);
+    const i64  start = loopStart, end = start + loopLength;
+    const bool loops = mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && loopCount && loopLength;
+    const bool forwards = (rate > 0) != m_backwards;
+    if (!loops || (forwards ? at < end : at >= start)) {
+        position = static_cast<u32>(std::clamp<i64>(at, 0, sound->length));
+        if (!loops && (forwards ? at >= sound->length : at < 0)) flags &= ~VOICE_STARTED;
+        return RESULT_OK;
+    }
+    if (loopCount > 0) --loopCount;
+    const i64 over = (at - start) % i64{loopLength};
+    at = start + (over < 0 ? over + loopLength : over);
+    if (mode & AUDIO_LOOP_BOTH_WAYS) {
+        m_backwards = !m_backwards;
+        at = end - 1 - (at - start);
+    }
+    position = static_cast<u32>(at);
+    return RESULT_OK;
+}
+
+// Both outputs have voices and nothing else.
+template <class VOICE>
+class OutputVoices : public Output {
+public:
+    OutputVoices(SystemI * newSystem, u32 count) : Output(nullptr), m_voices(count) {
+        system = newSystem;
+        m_pool.Init(newSystem, this, count);
+        for (u32 i = 0; i < count; ++i) m_pool.SetVoice(i, &m_voices[i]);
+        pool2d = pool3d = &m_pool;
+    }
+    ~OutputVoices() override { m_pool.Release(); }
+    AudioResult GetDriverCount(u32 * count) override { return *count = 0, RESULT_OK; }
+    AudioResult GetDriverInfo(u32, char *, u32, AudioGuid *) override { return RESULT_BAD_ARGUMENT; }
+    AudioResult GetDriverCaps(u32, OutputCaps *) override { return RESULT_BAD_ARGUMENT; }
+    AudioResult Init(u32, u32, OutputFormat *, void *) override { return RESULT_OK; }
+
+private:
+    std::vector<VOICE> m_voices;
+    ChannelPool        m_pool;
+};
+
+Output * OutputCreateSoftware(SystemI * system, u32 voices) {
+    return new OutputVoices<VoiceSoftware>(system, voices);
+}
+Output * OutputCreateEmulated(SystemI * system, u32 voices) {
+    return new OutputVoices<VoiceEmulated>(system, voices);
+}
+
+}  // namespace qmix

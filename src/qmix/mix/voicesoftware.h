@@ -1,0 +1,64 @@
+// voicesoftware.h - the voices of the mixer, and silent ones for channels that have none.
+#pragma once
+#include "qmix/mix/samplesoftware.h"
+#include "qmix/system.h"
+#include <memory>
+
+namespace qmix {
+
+class VoiceSoftware : public Voice {
+public:
+    ~VoiceSoftware() override { Close(); }
+    AudioResult Init(u32 newIndex, SystemI * newSystem, Output * output) override;
+    void        Close() override;
+    AudioResult AllocSound(SoundI * newSound) override;
+    AudioResult AllocDsp(DSPI * unit) override;
+    AudioResult Start() override;
+    AudioResult Stop(bool free) override;
+    AudioResult IsPlaying(bool * playing) override;
+    AudioResult Update3D() override;
+
+    AudioResult SetPaused(bool paused) override;
+    AudioResult SetVolume(f32 volume) override;
+    AudioResult SetFrequency(f32 hertz) override;
+    AudioResult SetPan(f32 pan) override;
+    AudioResult SetDelay(u64 startClock, u64 endClock) override;
+    AudioResult SetSpeakerMix(const SpeakerLevels & levels) override;
+    AudioResult SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) override;
+    AudioResult SetPosition(u32 newPosition, AudioUnit unit) override;
+    AudioResult GetPosition(u32 * out, AudioUnit unit) override;
+    AudioResult SetLoopPoints(u32 start, u32 newLength) override;
+    AudioResult SetLoopCount(i32 count) override;
+    AudioResult SetMode(u32 wanted) override;
+    AudioResult SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) override;
+    DSPI *      GetDspHead() override { return m_head.get(); }
+    AudioResult GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) override;
+
+private:
+    u32 GetSourceChannels() const { return sound ? sound->channels : system->settings.outputChannels; }
+
+    std::unique_ptr<DSPFilter>    m_head;
+    std::unique_ptr<DSPWaveTable> m_wave;
+    DSPConnection *               m_connection = nullptr;  // to the channel's group: volume and loudspeakers
+};
+
+// Keeps the time, so that the channel goes on where it would be.
+class VoiceEmulated : public Voice {
+public:
+    AudioResult AllocSound(SoundI * newSound) override;
+    AudioResult AllocDsp(DSPI * unit) override;
+    AudioResult Update(u32 elapsedMs) override;
+    bool        IsEmulated() const override { return true; }
+
+private:
+    bool m_backwards = false;
+};
+
+// How loud each channel of the source is in each loudspeaker, for the place that it has around the listener. The
+// channel's own pan has its part, too. Gives no rows where loudspeakers have no place.
+AudioResult VoicePan3D(const Voice & voice, u32 sourceChannels, f32 * levels, u32 * rows);
+
+Output * OutputCreateSoftware(SystemI * system, u32 voices);
+Output * OutputCreateEmulated(SystemI * system, u32 voices);
+
+}  // namespace qmix

@@ -1,0 +1,17 @@
+#include "qmix/output.h"
+#include <algorithm>
+
+namespace qmix {
+
+AudioResult RingLock(void * ring, u32 ringBytes, u32 offset, u32 length, RingPieces * pieces) {
+    *pieces = {};
+    if (offset >= ringBytes) return RESULT_BAD_ARGUMENT;
+    u8 * const start = static_cast<u8 *>(ring);
+    pieces->data1 = start + offset;
+    pieces->length1 = std::min(length, ringBytes - offset);
+    pieces->length2 = std::min(length - pieces->length1, offset);  // no byte twice
+    if (pieces->length2) pieces->data2 = start;
+    return RESULT_OK;
+}
+
+}  // namespace qmix

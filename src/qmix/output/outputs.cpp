@@ -1,0 +1,237 @@
+// What can be chosen: the host's devices, silence and a file. Effects and codecs join their lists as they come.
+#include "host/audio/audio.h"
+#include "host/system/file.h"
+#include "qmix/system.h"
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <utility>
+
+namespace qmix {
+
+constexpr u32 ALL_FORMATS =
+    AUDIO_CAPS_PCM8 | AUDIO_CAPS_PCM16 | AUDIO_CAPS_PCM24 | AUDIO_CAPS_PCM32 | AUDIO_CAPS_FLOAT;
+
+// Mixes on a thread into a queue that the device empties: a mixer that is late is heard as silence, never as a
+// piece that comes again.
+class OutputHost : public Output {
+public:
+    using Output::Output;
+    ~OutputHost() override { Stop(); }
+
+    AudioResult GetDriverCount(u32 * count) override {
+        *count = HostAudioGetCount(HOST_AUDIO_PLAYBACK);
+        return RESULT_OK;
+    }
+
+    AudioResult GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
+        HostAudioDevice device;
+        if (!HostAudioGetDevice(HOST_AUDIO_PLAYBACK, driver, &device)) return RESULT_BAD_ARGUMENT;
+        if (name && nameBytes) std::snprintf(name, nameBytes, "%s", device.name);
+        if (guid) {
+            u64 hash = 0xCBF29CE484222325;
+            for (const char * c = device.name; *c; ++c) hash = (hash ^ static_cast<u8>(*c)) * 0x100000001B3;
+            *guid = {static_cast<u32>(hash), static_cast<u16>(hash >> 32), static_cast<u16>(hash >> 48), {}};
+        }
+        return RESULT_OK;
+    }
+
+    AudioResult GetDriverCaps(u32 driver, OutputCaps * caps) override {
+        HostAudioDevice device;
+        if (!HostAudioGetDevice(HOST_AUDIO_PLAYBACK, driver, &device)) return RESULT_OUTPUT_START_FAILED;
+        caps->minRate = caps->maxRate = device.format.rate;
+        caps->caps = ALL_FORMATS | (device.format.channels > 2 ? AUDIO_CAPS_MULTICHANNEL : 0);
+        caps->speakers = GetSpeakers(device.format.channels, AUDIO_SPEAKERS_STEREO);
+        return RESULT_OK;
+    }
+
+    AudioResult Init(u32 driver, u32, OutputFormat * format, void *) override {
+        HostAudioDevice device;
+        if (!HostAudioGetDevice(HOST_AUDIO_PLAYBACK, driver, &device)) return RESULT_OUTPUT_START_FAILED;
+        format->format = AUDIO_FORMAT_FLOAT;
+        m_driver = driver;
+        return RESULT_OK;
+    }
+
+    AudioResult Start() override {
+        const SystemSettings & settings = system->settings;
+        m_channels = settings.outputChannels;
+        m_capacity = settings.blockSamples * settings.blocks;
+        m_queue.assign(usize{m_capacity} * m_channels, 0);
+        m_block.assign(usize{settings.blockSamples} * m_channels, 0);
+        m_written = m_taken = 0;
+        m_stream = HostAudioOpen(HOST_AUDIO_PLAYBACK, m_driver, {settings.rate, m_channels}, OnDevice, this);
+        if (!m_stream) return RESULT_OUTPUT_START_FAILED;
+        const u32 blockMs = settings.blockSamples * 1000 / settings.rate;
+        m_thread.Start("QMIX mixer thread", Fill, this, std::clamp(blockMs / 3, 1u, 10u), true);
+        HostAudioSetPaused(m_stream, false);
+        return RESULT_OK;
+    }
+
+    AudioResult Stop() override {
+        HostAudioClose(std::exchange(m_stream, nullptr));
+        m_thread.Stop();
+        return RESULT_OK;
+    }
+
+private:
+    static AudioSpeakerMode GetSpeakers(u32 channels, AudioSpeakerMode other) {
+        switch (channels) {
+        case 1: return AUDIO_SPEAKERS_MONO;
+        case 4: return AUDIO_SPEAKERS_QUAD;
+        case 6: return AUDIO_SPEAKERS_5POINT1;
+        case 8: return AUDIO_SPEAKERS_7POINT1;
+        default: return other;
+        }
+    }
+
+    static void Fill(void * param) {
+        OutputHost & o = *static_cast<OutputHost *>(param);
+        const u32    frames = o.system->settings.blockSamples;
+        while (o.m_capacity - (o.m_written - o.m_taken) >= frames) {
+            o.system->graph.Mix(o.m_block.data(), frames);
+            const u64 at = o.m_written % o.m_capacity;  // whole blocks: none is split
+            std::copy(o.m_block.begin(), o.m_block.end(),
+                      o.m_queue.begin() + static_cast<iptr>(at * o.m_channels));
+            o.m_written += frames;
+        }
+    }
+
+    static void OnDevice(void * param, f32 * frames, u32 count) {
+        OutputHost & o = *static_cast<OutputHost *>(param);
+        const u32    ready = static_cast<u32>(std::min<u64>(o.m_written - o.m_taken, count));
+        for (u32 i = 0; i < ready; ++i)
+            std::copy_n(o.m_queue.data() + (o.m_taken + i) % o.m_capacity * o.m_channels, o.m_channels,
+                        frames + i * o.m_channels);
+        std::fill_n(frames + ready * o.m_channels, (count - ready) * o.m_channels, 0.0f);
+        o.m_taken += ready;
+    }
+
+    u32               m_driver = 0;
+    u32               m_channels = 2;
+    u32               m_capacity = 0;
+    std::vector<f32>  m_queue;
+    std::vector<f32>  m_block;
+    std::atomic<u64>  m_written{0};  // frames, by the mixer
+    std::atomic<u64>  m_taken{0};    // by the device
+    HostAudioStream * m_stream = nullptr;
+    ThreadObj         m_thread;
+};
+
+// Mixes a block with each update: for tests, and for who wants a file.
+class OutputStepped : public Output {
+public:
+    using Output::Output;
+    AudioResult GetDriverCount(u32 * count) override { return *count = 1, RESULT_OK; }
+    AudioResult GetDriverInfo(u32, char * name, u32 nameBytes, AudioGuid * guid) override {
+        if (name && nameBytes) std::snprintf(name, nameBytes, "NoSound Driver");
+        if (guid) *guid = {};
+        return RESULT_OK;
+    }
+    AudioResult GetDriverCaps(u32, OutputCaps * caps) override {
+        caps->caps = ALL_FORMATS | AUDIO_CAPS_MULTICHANNEL;
+        return RESULT_OK;
+    }
+    AudioResult Init(u32, u32, OutputFormat *, void *) override { return RESULT_OK; }
+    AudioResult Start() override {
+        m_block.resize(usize{system->settings.blockSamples} * system->settings.FrameBytes());
+        return RESULT_OK;
+    }
+    AudioResult Update() override { return system->graph.Mix(m_block.data(), system->settings.blockSamples); }
+
+protected:
+    std::vector<u8> m_block;
+};
+
+struct WavHeader {
+    char riff[4] = {'R', 'I', 'F', 'F'};
+    u32  riffBytes = 60;
+    char wave[8] = {'W', 'A', 'V', 'E', 'f', 'm', 't', ' '};
+    u32  formatBytes = 40;
+    u16  tag = 1;
+    u16  channels = 0;
+    u32  rate = 0;
+    u32  bytesPerSecond = 0;
+    u16  blockAlign = 0;
+    u16  bits = 0;
+    u16  extraBytes = 0;
+    u16  validBits = 0;
+    u32  speakerMask = 0;
+    u8   subFormat[16] = {};
+    char data[4] = {'d', 'a', 't', 'a'};
+    u32  dataBytes = 0;
+};
+static_assert(sizeof(WavHeader) == 68);
+
+class OutputWavWriter : public OutputStepped {
+public:
+    using OutputStepped::OutputStepped;
+    ~OutputWavWriter() override { Stop(); }
+    AudioResult Init(u32, u32, OutputFormat *, void * driverData) override {
+        m_path = driverData ? static_cast<const char16_t *>(driverData) : u"qmixoutput.wav";
+        return RESULT_OK;
+    }
+    AudioResult Start() override {
+        OutputStepped::Start();
+        m_bytes = 0;
+        m_file = HostFileOpen(m_path.c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
+        return m_file && WriteHeader() ? RESULT_OK : RESULT_FILE_NOT_FOUND;
+    }
+    AudioResult Update() override {
+        const AudioResult result = OutputStepped::Update();
+        if (result) return result;
+        if (!HostFileWrite(m_file, sizeof(WavHeader) + m_bytes, m_block.data(), m_block.size()))
+            return RESULT_FILE_ERROR;
+        m_bytes += static_cast<u32>(m_block.size());
+        return RESULT_OK;
+    }
+    AudioResult Stop() override {
+        if (!m_file) return RESULT_OK;
+        const bool written = WriteHeader();  // with its final length
+        HostFileClose(std::exchange(m_file, nullptr));
+        return written ? RESULT_OK : RESULT_FILE_ERROR;
+    }
+    void * GetHandle() override { return m_file; }
+
+private:
+    bool WriteHeader() {
+        static constexpr u8 FLOATS[16] = {3, 0, 0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
+        const SystemSettings & settings = system->settings;
+        const bool             isFloat = settings.format == AUDIO_FORMAT_FLOAT;
+        WavHeader              header;
+        header.channels = static_cast<u16>(settings.outputChannels);
+        header.rate = settings.rate;
+        header.bits = static_cast<u16>(FormatBits(settings.format));
+        header.blockAlign = static_cast<u16>(settings.FrameBytes());
+        header.bytesPerSecond = settings.rate * settings.FrameBytes();
+        header.tag = isFloat ? settings.outputChannels > 2 ? 0xFFFE : 3 : 1;
+        if (header.tag == 0xFFFE) {
+            header.extraBytes = 22;
+            header.validBits = header.bits;
+            std::memcpy(header.subFormat, FLOATS, sizeof(FLOATS));
+        }
+        header.dataBytes = m_bytes;
+        header.riffBytes = m_bytes + 60;
+        return HostFileWrite(m_file, 0, &header, sizeof(header));
+    }
+
+    std::u16string m_path;
+    HostFile *     m_file = nullptr;
+    u32            m_bytes = 0;
+};
+
+extern const OutputDescription OUTPUT_WASAPI, OUTPUT_WAV_WRITER, OUTPUT_NO_SOUND;
+const OutputDescription        OUTPUT_WASAPI = {"QMIX WASAPI Output", AUDIO_OUTPUT_WASAPI, false,
+                                                []() -> Output * { return new OutputHost(&OUTPUT_WASAPI); }};
+const OutputDescription        OUTPUT_WAV_WRITER = {
+           "QMIX WavWriter Output - Non real-time", AUDIO_OUTPUT_WAV_WRITER_STEPPED, false,
+           []() -> Output * { return new OutputWavWriter(&OUTPUT_WAV_WRITER); }};
+const OutputDescription OUTPUT_NO_SOUND = {"QMIX NoSound Output - Non real-time",
+                                           AUDIO_OUTPUT_NO_SOUND_STEPPED, false,
+                                           []() -> Output * { return new OutputStepped(&OUTPUT_NO_SOUND); }};
+
+const OutputDescription * const OUTPUTS[] = {&OUTPUT_WASAPI, &OUTPUT_WAV_WRITER, &OUTPUT_NO_SOUND, nullptr};
+const CodecDescription * const  CODECS[] = {nullptr};
+const DSPDescription * const    EFFECTS[] = {nullptr};
+
+}  // namespace qmix

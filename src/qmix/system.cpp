@@ -1,0 +1,234 @@
+#include "qmix/system.h"
+#include "base/os/system/exetime.h"
+#include "qmix/mix/voicesoftware.h"
+#include <algorithm>
+#include <cmath>
+
+namespace qmix {
+
+constexpr u32 MAX_SYSTEM_CHANNELS = 4095;
+
+struct Place {
+    f32 x, y;
+};
+static constexpr Place PLACES[SPEAKERS] = {{-1, 1},  {1, 1},  {0, 1},  {0, 0},
+                                           {-1, -1}, {1, -1}, {-1, 0}, {1, 0}};
+
+struct SpeakerSet {
+    u32 channels;
+    u32 active;  // a bit for each speaker
+};
+static constexpr SpeakerSet SETS[] = {{0, 0},    {1, 0},    {2, 0x03}, {4, 0x33},
+                                      {5, 0x37}, {6, 0x37}, {8, 0xF7}, {2, 0x37}};
+
+SystemI::SystemI() { SetSpeakerMode(AUDIO_SPEAKERS_STEREO); }
+
+SystemI::~SystemI() {
+    Close();
+    for (SoundI * const sound : sounds) sound->system = nullptr;  // their owners release them later
+    delete output;
+}
+
+void SystemI::SortSpeakers() {
+    ringCount = 0;
+    for (const Speaker & speaker : speakers)
+        if (speaker.active && speaker.index != 3) ring[ringCount++] = &speaker;
+    std::stable_sort(ring, ring + ringCount,
+                     [](const Speaker * a, const Speaker * b) { return a->angle < b->angle; });
+}
+
+AudioResult SystemI::SetSpeakerPosition(u32 speaker, f32 x, f32 y, bool active) {
+    if (speaker >= SPEAKERS) return RESULT_BAD_ARGUMENT;
+    const i32 angle = x == 0 && y == 0 ? 0 : static_cast<i32>(std::lround(std::atan2(x, y) * 57.29578f));
+    speakers[speaker] = {speaker, x, y, active, static_cast<u32>((angle + 360) % 360)};
+    SortSpeakers();
+    return RESULT_OK;
+}
+
+AudioResult SystemI::SetSpeakerMode(AudioSpeakerMode mode) {
+    if (initialised) return RESULT_ALREADY_STARTED;
+    if (mode > AUDIO_SPEAKERS_ENCODED) return RESULT_BAD_ARGUMENT;
+    settings.speakers = mode;
+    if (mode == AUDIO_SPEAKERS_RAW) return RESULT_OK;
+    settings.outputChannels = SETS[mode].channels;
+    for (u32 i = 0; i < SPEAKERS; ++i)
+        SetSpeakerPosition(i, PLACES[i].x, PLACES[i].y, SETS[mode].active >> i & 1);
+    if (mode == AUDIO_SPEAKERS_STEREO) {  // beside the listener
+        SetSpeakerPosition(0, -1, 0, true);
+        SetSpeakerPosition(1, 1, 0, true);
+    }
+    return RESULT_OK;
+}
+
+AudioResult SystemI::SelectOutput(AudioOutputType type) {
+    if (initialised) return RESULT_ALREADY_STARTED;
+    if (type == AUDIO_OUTPUT_AUTO) type = AUDIO_OUTPUT_WASAPI;
+    if (output && output->GetDescription()->type == type) return RESULT_OK;
+    for (const OutputDescription * const * each = OUTPUTS; *each; ++each)
+        if ((*each)->type == type) {
+            delete output;
+            output = (*each)->create();
+            output->system = this;
+            settings.outputType = type;
+            return RESULT_OK;
+        }
+    return RESULT_NO_PLUGIN;
+}
+
+AudioResult SystemI::GetDriverCount(u32 * count) {
+    const AudioResult result = output ? RESULT_OK : SelectOutput(settings.outputType);
+    return result ? result : output->GetDriverCount(count);
+}
+
+AudioResult SystemI::GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) {
+    u32               count = 0;
+    const AudioResult result = GetDriverCount(&count);
+    if (result) return result;
+    return driver < count ? output->GetDriverInfo(driver, name, nameBytes, guid) : RESULT_BAD_ARGUMENT;
+}
+
+AudioResult SystemI::GetDriverCaps(u32 driver, OutputCaps * caps) {
+    if (initialised) return RESULT_ALREADY_STARTED;
+    u32               count = 0;
+    const AudioResult result = GetDriverCount(&count);
+    if (result) return result;
+    return driver < count ? output->GetDriverCaps(driver, caps) : RESULT_BAD_ARGUMENT;
+}
+
+AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
+    if (maxChannels > MAX_SYSTEM_CHANNELS) return RESULT_BAD_ARGUMENT;
+    if (initialised) Close();
+    AudioResult result = output ? RESULT_OK : SelectOutput(settings.outputType);
+    if (result) return result;
+    flags = newFlags;
+    m_format = {settings.rate,     settings.format,       settings.outputChannels,
+                settings.speakers, settings.blockSamples, settings.blocks};
+    result = output->Init(settings.driver, flags, &m_format, driverData);
+    if (result) {
+        output->Close();
+        return result;
+    }
+    if (m_format.speakers != settings.speakers) SetSpeakerMode(m_format.speakers);
+    settings.rate = m_format.rate;
+    settings.format = m_format.format;
+    settings.maxInputChannels = std::max(settings.maxInputChannels, settings.outputChannels);
+
+    graph.Init(this);
+    CreateChannelGroup("QMIX master group", &masterGroup);
+    channels = std::vector<ChannelSlot>(maxChannels);
+    for (u32 i = 0; i < maxChannels; ++i) {
+        channels[i].index = i;
+        channels[i].system = this;
+        channels[i].handle = channels[i].playHandle = static_cast<AudioChannel>(index << 28 | i << 16);
+        freeChannels.LinkHead(&channels[i]);
+    }
+    channelCount = maxChannels;
+    if (!(flags & AUDIO_INIT_NO_SOFTWARE)) software = OutputCreateSoftware(this, settings.softwareVoices);
+    if (maxChannels) emulated = OutputCreateEmulated(this, maxChannels);
+    reverb.Init(this, REVERB_NO_ZONE);
+    m_lastUpdate = ExeTimeGetMs();
+    m_nextBlock = 0;
+    initialised = true;
+    result = output->Start();
+    if (!result && output->GetDescription()->polled) {
+        const u32 blockMs = settings.blockSamples * 1000 / settings.rate;
+        m_mixer.Start("QMIX mixer thread", FillRing, this, blockMs >= 20 ? 10 : std::max(blockMs / 3, 1u),
+                      true);
+    }
+    if (result) Close();
+    return result;
+}
+
+AudioResult SystemI::Close() {
+    if (!initialised) return RESULT_OK;
+    m_mixer.Stop();
+    output->Stop();  // nobody mixes from here on
+    for (ChannelSlot & channel : channels)
+        if (channel.voiceCount) channel.Stop();
+    reverb.Release();
+    delete software;
+    delete emulated;
+    software = emulated = nullptr;
+    initialised = false;
+    masterGroup->Release();
+    masterGroup = nullptr;
+    channels.clear();
+    channelCount = 0;
+    graph.Close();
+    return output->Close();
+}
+
+// All blocks between the last one that was filled and the one that the device plays.
+void SystemI::FillRing(void * param) {
+    SystemI & system = *static_cast<SystemI *>(param);
+    const u32 blocks = system.settings.blocks + system.output->extraBlocks,
+              samples = system.settings.blockSamples;
+    const u32 bytes = samples * system.settings.FrameBytes();
+    u32       position = 0;
+    if (system.output->GetPosition(&position)) return;
+    const u32 playing = position / samples % blocks;
+    while (system.m_nextBlock != playing) {
+        const u32  target = (system.m_nextBlock + blocks - system.output->extraBlocks) % blocks;
+        RingPieces pieces = {};
+        if (system.output->Lock(target * bytes, bytes, &pieces)) return;
+        if (pieces.data1) system.graph.Mix(pieces.data1, pieces.length1 / system.settings.FrameBytes());
+        system.output->Unlock(pieces);
+        system.m_nextBlock = (system.m_nextBlock + 1) % blocks;
+    }
+}
+
+AudioResult SystemI::Update() {
+    if (!initialised) return RESULT_NOT_INITIALISED;
+    const u32 now = ExeTimeGetMs(), elapsed = static_cast<u32>(std::max(ExeTimeDiff(now, m_lastUpdate), 0));
+    m_lastUpdate = now;
+    for (ChannelSlot & channel : channels) {
+        if (!channel.voiceCount) continue;
+        channel.Update(elapsed);
+        bool playing = false;
+        channel.IsPlaying(&playing);
+        if (!playing && !channel.startPending) channel.Stop();
+    }
+    UpdateVirtual();
+    const AudioResult result = output->Update();
+    for (Listener & listener : listeners) listener.moved = listener.turned = false;
+    return result;
+}
+
+AudioResult SystemI::Set3DSettings(f32 newDoppler, f32 newUnits, f32 newRolloff) {
+    if (!(newDoppler >= 0 && newUnits > 0 && newRolloff >= 0)) return RESULT_BAD_ARGUMENT;
+    doppler = newDoppler;
+    unitsPerMetre = newUnits;
+    rolloff = newRolloff;
+    listeners[0].moved = true;
+    return RESULT_OK;
+}
+
+AudioResult SystemI::Set3DListener(u32 listener, const Coord3f * position, const Coord3f * velocity,
+                                   const Coord3f * forward, const Coord3f * up) {
+    if (listener >= LISTENERS) return RESULT_BAD_ARGUMENT;
+    Listener & l = listeners[listener];
+    const auto set = [](Coord3f * to, const Coord3f * from, bool * changed) {
+        if (!from || *from == *to) return;
+        *to = *from;
+        *changed = true;
+    };
+    set(&l.position, position, &l.moved);
+    set(&l.velocity, velocity, &l.moved);
+    set(&l.forward, forward, &l.turned);
+    set(&l.up, up, &l.turned);
+    const f32     sign = flags & AUDIO_INIT_RIGHT_HANDED ? -1.0f : 1.0f;
+    const Coord3f u = {l.up.x, l.up.y, l.up.z * sign}, f = {l.forward.x, l.forward.y, l.forward.z * sign};
+    l.right = {u.y * f.z - u.z * f.y, u.z * f.x - u.x * f.z, u.x * f.y - u.y * f.x};
+    return RESULT_OK;
+}
+
+AudioResult SystemI::CreateDsp(DSPType type, DSPI ** unit) {
+    for (const DSPDescription * const * effect = EFFECTS; *effect; ++effect)
+        if ((*effect)->type == type) {
+            *unit = (*effect)->create(this);
+            return RESULT_OK;
+        }
+    return RESULT_NO_PLUGIN;
+}
+
+}  // namespace qmix

@@ -1,0 +1,199 @@
+#include "qmix/voice.h"
+#include "qmix/system.h"
+#include <algorithm>
+#include <cmath>
+
+namespace qmix {
+
+f32 LevelFromMillibels(f32 millibels) { return std::pow(10.0f, millibels / 2000); }
+f32 LevelToMillibels(f32 level) { return std::log10(std::max(level, 0.00001f)) * 2000; }
+
+u32 ModeMerge(u32 mode, u32 wanted) {
+    static constexpr u32 KINDS[][3] = {
+        {AUDIO_LOOP_OFF, AUDIO_LOOP_NORMAL, AUDIO_LOOP_BOTH_WAYS},
+        {AUDIO_HEAD_RELATIVE, AUDIO_WORLD_RELATIVE, 0},
+        {AUDIO_ROLLOFF_INVERSE, AUDIO_ROLLOFF_LINEAR, AUDIO_ROLLOFF_CUSTOM},
+        {AUDIO_2D, AUDIO_3D, 0},
+    };
+    for (const auto & kind : KINDS) {
+        if (kind[0] == AUDIO_2D && mode & AUDIO_HARDWARE) continue;  // such a voice is the one or the other
+        for (const u32 bit : kind)
+            if (wanted & bit) {
+                mode = (mode & ~(kind[0] | kind[1] | kind[2])) | bit;
+                break;
+            }
+    }
+    constexpr u32 FREE = AUDIO_IGNORE_GEOMETRY | AUDIO_VIRTUAL_WAITS;
+    return (mode & ~FREE) | (wanted & FREE);
+}
+
+AudioResult Voice::Init(u32 newIndex, SystemI * newSystem, Output *) {
+    index = newIndex;
+    system = newSystem;
+    loopCount = AUDIO_LOOP_FOREVER;
+    return RESULT_OK;
+}
+
+void Voice::BeginPlay() {
+    position = 0;
+    if (!m_counted && pool) ++pool->playing;
+    m_counted = true;
+}
+
+AudioResult Voice::Stop(bool free) {
+    if (m_counted && pool) --pool->playing;
+    m_counted = false;
+    if (free) flags = (flags & ~(VOICE_ALLOCATED | VOICE_PAUSED | VOICE_STARTED)) | VOICE_IDLE;
+    return RESULT_OK;
+}
+
+AudioResult Voice::IsPlaying(bool * playing) {
+    *playing = flags & (VOICE_ALLOCATED | VOICE_STARTED);
+    return RESULT_OK;
+}
+
+AudioResult Voice::SetPaused(bool paused) {
+    flags = paused ? flags | VOICE_PAUSED : flags & ~VOICE_PAUSED;
+    return RESULT_OK;
+}
+
+// Without a matrix: a volume and a pan that come near.
+AudioResult Voice::SetSpeakerMix(const SpeakerLevels & levels) {
+    if (!channel) return RESULT_BAD_HANDLE;
+    const SpeakerLevels & l = levels;
+    const u32             channels = sound ? sound->channels : 1;
+    if (channels > 1) {
+        const f32 own[] = {l.frontLeft, l.frontRight, l.centre,   l.lowFrequency,
+                           l.backLeft,  l.backRight,  l.sideLeft, l.sideRight};
+        if (soundChannel >= SPEAKERS) return RESULT_OK;
+        SetPan(soundChannel & 1 ? 1 : -1);
+        return SetVolume(own[soundChannel]);
+    }
+    const f32 left = l.frontLeft + l.backLeft + l.sideLeft, right = l.frontRight + l.backRight + l.sideRight;
+    SetPan(std::clamp(right - left, -1.0f, 1.0f));
+    return SetVolume(channel->volume * std::min(left + right + l.centre + l.lowFrequency, 1.0f));
+}
+
+AudioResult Voice::SetSpeakerLevels(u32, const f32 *, u32) {
+    if (!channel || !channel->speakerLevels) return RESULT_BAD_HANDLE;
+    f32 volume = 0, pan = 0;
+    for (u32 speaker = 0; speaker < std::min(system->settings.outputChannels, SPEAKERS); ++speaker) {
+        const f32 level = channel->speakerLevels[speaker * system->settings.maxInputChannels + soundChannel];
+        volume += std::abs(level);
+        if (speaker == 0 || speaker == 4 || speaker == 6)
+            pan -= level;
+        else if (speaker & 1 && speaker != 3)
+            pan += level;
+    }
+    SetPan(std::clamp(pan, -1.0f, 1.0f));
+    return SetVolume(std::min(volume, 1.0f) * channel->volume);
+}
+
+AudioResult Voice::SetPosition(u32 newPosition, AudioUnit unit) {
+    if (!sound) return RESULT_BAD_HANDLE;
+    const AudioResult result = UnitToSamples(newPosition, unit, sound->defaults.frequency, sound->channels,
+                                             sound->format, &position);
+    position = std::min(position, length);
+    return result;
+}
+
+AudioResult Voice::GetPosition(u32 * out, AudioUnit unit) {
+    if (!out) return RESULT_BAD_ARGUMENT;
+    if (!sound) return RESULT_BAD_HANDLE;
+    return SamplesToUnit(position, unit, sound->defaults.frequency, sound->channels, sound->format, out);
+}
+
+AudioResult Voice::SetLoopPoints(u32 start, u32 newLength) {
+    if (!sound || u64{start} + newLength > sound->length) return RESULT_BAD_ARGUMENT;
+    loopStart = start;
+    loopLength = newLength;
+    return RESULT_OK;
+}
+
+AudioResult Voice::SetLoopCount(i32 count) {
+    loopCount = count;
+    return RESULT_OK;
+}
+
+AudioResult Voice::SetMode(u32 wanted) {
+    mode = ModeMerge(mode, wanted);
+    if (channel && mode & AUDIO_2D) {  // nothing of the room is left
+        channel->distanceGain = channel->coneGain = channel->directGain = 1;
+        channel->level3D = channel->dopplerPitch = 1;
+    }
+    return RESULT_OK;
+}
+
+AudioResult Voice::SetOcclusion(f32, f32) { return channel ? SetVolume(channel->volume) : RESULT_BAD_HANDLE; }
+
+static u32 GetReverbInstance(u32 flags) {
+    for (u32 instance = 1; instance < REVERB_INSTANCES; ++instance)
+        if (flags & REVERB_CHANNEL_INSTANCE0 << instance) return instance;
+    return 0;
+}
+
+AudioResult Voice::SetReverbProperties(const ReverbChannelProperties & properties) {
+    ReverbI::Send * const send =
+        channel ? system->reverb.GetSend(GetReverbInstance(properties.flags), channel->index) : nullptr;
+    if (!send) return RESULT_BAD_REVERB_INSTANCE;
+    send->properties = properties;
+    return RESULT_OK;
+}
+
+AudioResult Voice::GetReverbProperties(ReverbChannelProperties * properties) {
+    ReverbI::Send * const send =
+        channel ? system->reverb.GetSend(GetReverbInstance(properties->flags), channel->index) : nullptr;
+    if (!send) return RESULT_BAD_REVERB_INSTANCE;
+    *properties = send->properties;
+    return RESULT_OK;
+}
+
+f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool occlusion) {
+    const auto apply = [&](f32 gain) { return 1 - channel.level3D + channel.level3D * gain; };
+    f32        gain = volume * channel.groupFade * apply(channel.distanceGain) * apply(channel.coneGain);
+    if (channel.group) gain *= channel.group->effectiveVolume;
+    if (channel.voiceCount && channel.voices[0]->sound && channel.voices[0]->sound->group)
+        gain *= channel.voices[0]->sound->group->volume;
+    if (occlusion) gain *= channel.directGain * (channel.group ? channel.group->directGain : 1);
+    return gain;
+}
+
+AudioResult ChannelPool::Init(SystemI * system, Output * output, u32 count) {
+    m_system = system;
+    m_output = output;
+    m_voices.assign(count, nullptr);
+    return RESULT_OK;
+}
+
+AudioResult ChannelPool::SetVoice(u32 index, Voice * voice) {
+    if (index >= GetCount() || !voice) return RESULT_BAD_ARGUMENT;
+    m_voices[index] = voice;
+    voice->pool = this;
+    return voice->Init(index, m_system, m_output);
+}
+
+AudioResult ChannelPool::Allocate(Voice ** voices, u32 wanted, bool reservedToo, u32 * found) {
+    *found = 0;
+    for (Voice * const voice : m_voices) {
+        if (*found == wanted) break;
+        if (!voice || voice->flags & (VOICE_ALLOCATED | VOICE_NOT_STARTED)) continue;
+        if (voice->flags & VOICE_RESERVED && !reservedToo) continue;
+        bool playing = false;
+        voice->IsPlaying(&playing);
+        if (playing) continue;
+        voice->flags = (voice->flags | VOICE_ALLOCATED | VOICE_NOT_STARTED) & ~(VOICE_IDLE | VOICE_RESERVED);
+        voices[(*found)++] = voice;
+    }
+    if (*found == wanted) return RESULT_OK;
+    for (u32 i = 0; i < *found; ++i)
+        voices[i]->flags = (voices[i]->flags & ~(VOICE_ALLOCATED | VOICE_NOT_STARTED)) | VOICE_IDLE;
+    return RESULT_NO_FREE_CHANNEL;
+}
+
+void ChannelPool::Release() {
+    for (Voice * const voice : m_voices)
+        if (voice) voice->Close();
+    m_voices.clear();
+}
+
+}  // namespace qmix

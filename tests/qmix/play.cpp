@@ -1,0 +1,252 @@
+#include "host/audio/audio.h"
+#include "qmix/qmix.h"
+#include "testlib/test.h"
+#include <atomic>
+#include <cmath>
+#include <cstring>
+#include <thread>
+
+constexpr u32 RATE = 48000, BLOCK = 256;
+constexpr u32 MODE = AUDIO_RAW | AUDIO_MEMORY | AUDIO_SOFTWARE;
+
+// A system that writes what it mixes into a file, a block with each update.
+class Mixer {
+public:
+    explicit Mixer(u32 voices = 8, u32 channels = 16) : m_file(m_folder.File("mixed.wav")) {
+        EXPECT_EQ(AudioSystemCreate(&system), RESULT_OK);
+        EXPECT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_WAV_WRITER_STEPPED), RESULT_OK);
+        EXPECT_EQ(AudioSystemSetMixBuffer(system, BLOCK, 4), RESULT_OK);
+        EXPECT_EQ(AudioSystemSetSoftwareChannels(system, voices), RESULT_OK);
+        std::u16string path(m_file.begin(), m_file.end());
+        EXPECT_EQ(AudioSystemInit(system, channels, 0, path.data()), RESULT_OK);
+    }
+    ~Mixer() {
+        if (system) AudioSystemRelease(system);
+    }
+
+    AudioSound * Create(const std::vector<i16> & samples, u32 channels, u32 mode) {
+        AudioExtraInfo info;
+        info.length = static_cast<u32>(samples.size() * 2);
+        info.channels = channels;
+        info.frequency = RATE;
+        info.format = AUDIO_FORMAT_PCM16;
+        AudioSound * sound = nullptr;
+        EXPECT_EQ(AudioSystemCreateSound(system, samples.data(), MODE | mode, &info, &sound), RESULT_OK);
+        return sound;
+    }
+    AudioChannel Play(AudioSound * sound, bool paused = false) {
+        AudioChannel channel = AUDIO_NO_CHANNEL;
+        EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, paused, &channel), RESULT_OK);
+        return channel;
+    }
+    void Run(u32 blocks) {
+        for (; blocks; --blocks) EXPECT_EQ(AudioSystemUpdate(system), RESULT_OK);
+    }
+    std::vector<i16> Finish() {  // what was heard, left and right in turn
+        EXPECT_EQ(AudioSystemRelease(system), RESULT_OK);
+        system = nullptr;
+        const std::vector<u8> file = TestReadFile(m_file);
+        u32                   bytes = 0;
+        std::memcpy(&bytes, file.data() + 64, 4);
+        EXPECT_EQ(file.size(), bytes + 68);
+        std::vector<i16> samples(bytes / 2);
+        std::memcpy(samples.data(), file.data() + 68, bytes);
+        return samples;
+    }
+
+    AudioSystem * system = nullptr;
+
+private:
+    TestFolder  m_folder;
+    std::string m_file;
+};
+
+static std::vector<i16> Noise(u32 samples) {
+    TestRandom       random;
+    std::vector<i16> noise(samples);
+    for (i16 & value : noise) value = static_cast<i16>(random.Below(20000)) - 10000;
+    return noise;
+}
+
+static f64 Loudness(const std::vector<i16> & samples, u32 channel, u32 from = 0) {
+    f64 sum = 0;
+    for (usize i = from * 2 + channel; i < samples.size(); i += 2) sum += f64{1} * samples[i] * samples[i];
+    return std::sqrt(sum / static_cast<f64>(samples.size() / 2 - from));
+}
+
+TEST(QMix, StereoComesOutAsItWentIn) {
+    const std::vector<i16> noise = Noise(2 * 1000);
+    for (const bool loops : {false, true}) {
+        Mixer              mixer;
+        AudioSound * const sound = mixer.Create(noise, 2, loops ? AUDIO_LOOP_NORMAL : AUDIO_LOOP_OFF);
+        const AudioChannel channel = mixer.Play(sound);
+        mixer.Run(3);
+        u32  position = 0;
+        bool playing = false;
+        EXPECT_EQ(AudioChannelGetPosition(channel, &position, AUDIO_UNIT_PCM_BYTES), RESULT_OK);
+        EXPECT_EQ(position, 3 * BLOCK * 4);
+        mixer.Run(5);
+        EXPECT_EQ(AudioChannelIsPlaying(channel, &playing), loops ? RESULT_OK : RESULT_BAD_HANDLE)
+            << "it has ended";
+        EXPECT_EQ(playing, loops);
+        EXPECT_EQ(AudioSoundRelease(sound), RESULT_OK);
+        mixer.Run(1);
+        const std::vector<i16> heard = mixer.Finish();
+        for (u32 i = 0; i < 9 * BLOCK * 2; ++i) {
+            const bool silent = i >= 8 * BLOCK * 2 || (!loops && i >= noise.size());
+            ASSERT_EQ(heard[i], silent ? 0 : noise[i % noise.size()])
+                << (loops ? "looping, " : "once, ") << i;
+        }
+    }
+}
+
+TEST(QMix, ChannelsHaveVolumePanAndPlace) {
+    const std::vector<i16> noise = Noise(RATE);
+    const struct {
+        const char * what;
+        u32          mode;
+        f32          volume, pan;
+        Coord3f      place;
+        f64          left, right;  // parts of the source
+    } cases[] = {
+        {"in the middle", AUDIO_2D, 1, 0, {}, 0.7071, 0.7071},
+        {"on the left, softly", AUDIO_2D, 0.5f, -1, {}, 0.5, 0},
+        {"beside the listener", AUDIO_3D, 1, 0, {1, 0, 0}, 0, 1},
+        {"four times as far, on the left", AUDIO_3D, 1, 0, {-4, 0, 0}, 0.25, 0},
+        {"in front", AUDIO_3D, 1, 0, {0, 0, 1}, 0.7071, 0.7071},
+    };
+    for (const auto & [what, mode, volume, pan, place, left, right] : cases) {
+        Mixer              mixer;
+        AudioSound * const sound = mixer.Create(noise, 1, mode | AUDIO_LOOP_NORMAL);
+        const AudioChannel channel = mixer.Play(sound, true);
+        EXPECT_EQ(AudioChannelSetVolume(channel, volume), RESULT_OK);
+        if (mode == AUDIO_2D) EXPECT_EQ(AudioChannelSetPan(channel, pan), RESULT_OK);
+        EXPECT_EQ(AudioChannelSet3DAttributes(channel, &place, nullptr),
+                  mode == AUDIO_3D ? RESULT_OK : RESULT_NOT_3D);
+        mixer.Run(2);
+        EXPECT_EQ(AudioChannelSetPaused(channel, false), RESULT_OK);
+        mixer.Run(20);
+        const std::vector<i16> heard = mixer.Finish();
+        EXPECT_EQ(Loudness({heard.begin(), heard.begin() + 2 * BLOCK * 2}, 0), 0)
+            << what << ": it was paused";
+        const f64 full = Loudness({noise.begin(), noise.begin() + 10000}, 0);
+        EXPECT_NEAR(Loudness(heard, 0, 4 * BLOCK) / full, left, 0.03) << what;
+        EXPECT_NEAR(Loudness(heard, 1, 4 * BLOCK) / full, right, 0.03) << what;
+        AudioSoundRelease(sound);
+    }
+}
+
+TEST(QMix, TheMostImportantAreHeard) {
+    Mixer              mixer(1, 2);
+    AudioSound * const quiet = mixer.Create(std::vector<i16>(RATE, 1000), 1, AUDIO_LOOP_NORMAL);
+    AudioSound * const loud = mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_LOOP_NORMAL);
+    const AudioChannel first = mixer.Play(quiet);
+    AudioChannelSetVolume(first, 0.5f);
+    mixer.Run(2);
+    const AudioChannel second = mixer.Play(loud);  // no voice is left
+    mixer.Run(4);
+    AudioChannelStop(second);
+    EXPECT_EQ(AudioChannelSetVolume(second, 1), RESULT_BAD_HANDLE);
+    mixer.Run(4);
+    bool playing = false;
+    EXPECT_EQ(AudioChannelIsPlaying(first, &playing), RESULT_OK);
+    EXPECT_TRUE(playing) << "it went on in silence";
+    // A third takes the place of the least important, whose handle says so.
+    mixer.Play(loud);
+    mixer.Play(loud);
+    EXPECT_EQ(AudioChannelSetVolume(first, 1), RESULT_CHANNEL_REUSED);
+    const std::vector<i16> heard = mixer.Finish();
+    const auto             at = [&](u32 block) { return heard[(block * BLOCK + BLOCK / 2) * 2]; };
+    EXPECT_NEAR(at(1), 353, 2);
+    EXPECT_NEAR(at(5), 5656, 2) << "the loud one has the voice";
+    EXPECT_NEAR(at(9), 353, 2) << "and gives it back";
+    for (AudioSound * const sound : {quiet, loud}) AudioSoundRelease(sound);
+}
+
+TEST(QMix, BadArgumentsGiveResults) {
+    Mixer          mixer;
+    AudioSound *   sound = nullptr;
+    AudioExtraInfo info;
+    const i16      samples[4] = {};
+    EXPECT_EQ(AudioSystemCreateSound(mixer.system, samples, MODE, &info, &sound), RESULT_BAD_ARGUMENT);
+    info.length = 8;
+    info.channels = 100;
+    info.frequency = RATE;
+    info.format = AUDIO_FORMAT_PCM16;
+    EXPECT_NE(AudioSystemCreateSound(mixer.system, samples, MODE, &info, &sound), RESULT_OK);
+    EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, nullptr, false, nullptr),
+              RESULT_BAD_ARGUMENT);
+    EXPECT_EQ(AudioChannelStop(static_cast<AudioChannel>(0x70000001)), RESULT_BAD_HANDLE);
+    EXPECT_EQ(AudioSystemSetMixBuffer(mixer.system, 1024, 4), RESULT_ALREADY_STARTED);
+    AudioSystem * const released = mixer.system;
+    EXPECT_EQ(AudioSystemRelease(released), RESULT_OK);
+    mixer.system = nullptr;
+    EXPECT_EQ(AudioSystemUpdate(released), RESULT_BAD_HANDLE);
+}
+
+// The device takes its samples while the game plays, moves, writes and releases sounds.
+TEST(QMix, ADevicePlaysWhileSoundsComeAndGo) {
+    const HostAudioDevice     device = {"Loudspeakers", {RATE, 2}};
+    const HostAudioSimulation simulation = {{&device, nullptr}, {1, 0}, 0, false};
+    HostAudioSimulate(&simulation);
+    AudioSystem * system;
+    ASSERT_EQ(AudioSystemCreate(&system), RESULT_OK);
+    AudioSystemSetMixBuffer(system, BLOCK, 4);
+    AudioSystemSetSoftwareChannels(system, 4);
+    ASSERT_EQ(AudioSystemInit(system, 12, 0, nullptr), RESULT_OK);
+    std::atomic<bool>         done = false, heard = false;
+    std::thread               player([&] {
+        f32 frames[2 * 128];
+        while (!done) {
+            HostAudioSimulatePlay(frames, 128, 2);
+            for (const f32 value : frames)
+                if (value != 0) heard = true;
+            std::this_thread::yield();
+        }
+    });
+    TestRandom                random;
+    std::vector<AudioSound *> sounds;
+    std::vector<AudioChannel> channels;
+    const std::vector<i16>    noise = Noise(4000);
+    for (u32 i = 0; i < 3000 || !heard; ++i) {
+        AudioExtraInfo info;
+        info.length = 8000;
+        info.channels = 1 + random.Below(2);
+        info.frequency = 8000 + random.Below(60000);
+        info.format = AUDIO_FORMAT_PCM16;
+        AudioSound * sound = nullptr;
+        AudioChannel channel = AUDIO_NO_CHANNEL;
+        const u32    modes[] = {AUDIO_LOOP_OFF, AUDIO_LOOP_NORMAL, AUDIO_LOOP_BOTH_WAYS};
+        if (sounds.size() < 6 &&
+            !AudioSystemCreateSound(system, noise.data(),
+                                    MODE | modes[random.Below(3)] | (random.OneIn(2) ? AUDIO_3D : AUDIO_2D),
+                                    &info, &sound))
+            sounds.push_back(sound);
+        if (!AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL,
+                                  sounds[random.Below(static_cast<u32>(sounds.size()))], random.OneIn(5),
+                                  &channel))
+            channels.push_back(channel);
+        const AudioChannel any = channels[random.Below(static_cast<u32>(channels.size()))];
+        const Coord3f      place = {random.Unit() * 4 - 2, 0, random.Unit() * 4 - 2};
+        switch (random.Below(7)) {
+        case 0: AudioChannelStop(any); break;
+        case 1: AudioChannelSetVolume(any, random.Unit()); break;
+        case 2: AudioChannelSetFrequency(any, (random.Unit() - 0.5f) * 200000); break;
+        case 3: AudioChannelSet3DAttributes(any, &place, nullptr); break;
+        case 4: AudioChannelSetPaused(any, random.OneIn(2)); break;
+        case 5: AudioChannelSetLoopCount(any, static_cast<i32>(random.Below(3)) - 1); break;
+        case 6:
+            AudioSoundRelease(sounds.back());
+            sounds.pop_back();
+            break;
+        }
+        AudioSystemUpdate(system);
+        if (sounds.empty()) continue;
+    }
+    for (AudioSound * const sound : sounds) AudioSoundRelease(sound);
+    EXPECT_EQ(AudioSystemRelease(system), RESULT_OK);
+    done = true;
+    player.join();
+    EXPECT_TRUE(heard);
+    HostAudioSimulate(nullptr);
+}
