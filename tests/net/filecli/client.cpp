@@ -1,6 +1,7 @@
 // The archive of a client, with the sandbox's file server: sound, changed, and lying.
 #include "base/archive/file.h"
 #include "base/rtl/owner.h"
+#include "base/rtl/product.h"
 #include "net/filecli/fileclient.h"
 #include "net/services/netconfig.h"
 #include "sandbox/peer/server/peer.h"
@@ -132,4 +133,34 @@ TEST_F(Files, AForgedIndexChangesNothing) {
     ASSERT_TRUE(TestUntil([&] { return client.GetFailures() != 0; }));
     EXPECT_FALSE(client.HasIndex());
     EXPECT_EQ(Read(100), std::vector<u8>{5});
+}
+
+TEST_F(Files, AProgramComesWhenItIsNewerAndWhole) {
+    const std::vector<u8> image = Some(200000);
+    const struct {
+        u32  build;
+        bool isSpoiled, isExpected;
+    } cases[] = {
+        {ProductGetBuild() + 1, false, true},
+        {ProductGetBuild() + 1, true, false},
+        {ProductGetBuild(), false, false},
+        {ProductGetBuild() - 1, false, false},
+    };
+    for (const auto & offer : cases) {
+        SCOPED_TRACE(offer.build);
+        m_peer.Run([&] {
+            m_peer.Files().SetProgram(offer.build, image);
+            if (offer.isSpoiled) m_peer.Files().Spoil(FILE_ID_OF_PROGRAM, PEER_FILE_WRONG_BYTES);
+        });
+        FileClient client(m_param);
+        ASSERT_TRUE(TestUntil([&] {
+            bool isComing;
+            client.GetProgram(&isComing);
+            return client.HasIndex() && !isComing;
+        }));
+        bool                    isComing;
+        const std::vector<u8> * program = client.GetProgram(&isComing);
+        EXPECT_EQ(program != nullptr, offer.isExpected);
+        if (program) EXPECT_EQ(*program, image);
+    }
 }
