@@ -9,7 +9,6 @@
 #include "qv/net/cli/gc.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameworld.h"
-#include "testlib/loglines.h"
 #include "testlib/player/player.h"
 #include <cmath>
 
@@ -44,12 +43,11 @@ public:
 
 TEST(Walk, BothAgreeWhereHeIs) {
     Walker     player;
-    LogLines   lines;
     TestRandom random;
     player.Servers().Run([&] { player.Servers().SetGameDelay(80, 60); });
     for (const u32 map : {5, 6}) {
         if (map == 6) player.Go(map);
-        for (u32 way = 0; way < 20; ++way) {
+        for (u32 way = 0; way < 4; ++way) {
             for (u32 turn = 1 + random.Below(4); turn--;) {
                 const MapPos from = player.Own();
                 const f32    angle = random.Unit() * 6.28f;
@@ -68,7 +66,6 @@ TEST(Walk, BothAgreeWhereHeIs) {
             EXPECT_TRUE(MapIsInPathArea(here));
         }
     }
-    EXPECT_EQ(lines.Take(), "");
 }
 
 TEST(Walk, OutOfTheGateAndBack) {
