@@ -184,6 +184,32 @@ TEST(QMix, BadArgumentsGiveResults) {
     EXPECT_EQ(AudioSystemUpdate(released), RESULT_BAD_HANDLE);
 }
 
+TEST(QMix, WithoutADeviceSoundsEndInTheirTime) {
+    AudioSystem * system;
+    ASSERT_EQ(AudioSystemCreate(&system), RESULT_OK);
+    EXPECT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_NO_SOUND), RESULT_OK);
+    ASSERT_EQ(AudioSystemInit(system, 4, 0, nullptr), RESULT_OK);
+    const std::vector<i16> noise = Noise(RATE / 10);
+    AudioExtraInfo         info;
+    info.length = static_cast<u32>(noise.size() * 2);
+    info.channels = 1;
+    info.frequency = RATE;
+    info.format = AUDIO_FORMAT_PCM16;
+    AudioSound * sound = nullptr;
+    AudioChannel channel;
+    EXPECT_EQ(AudioSystemCreateSound(system, noise.data(), MODE, &info, &sound), RESULT_OK);
+    EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, &channel), RESULT_OK);
+    bool playing = false;
+    EXPECT_EQ(AudioChannelIsPlaying(channel, &playing), RESULT_OK);
+    EXPECT_TRUE(playing);
+    EXPECT_TRUE(TestUntil([&] {
+        AudioSystemUpdate(system);
+        return AudioChannelIsPlaying(channel, &playing) == RESULT_BAD_HANDLE;
+    }));
+    AudioSoundRelease(sound);
+    AudioSystemRelease(system);
+}
+
 // The device takes its samples while the game plays, moves, writes and releases sounds.
 TEST(QMix, ADevicePlaysWhileSoundsComeAndGo) {
     const HostAudioDevice     device = {"Loudspeakers", {RATE, 2}};

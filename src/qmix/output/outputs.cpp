@@ -1,5 +1,6 @@
 // What can be chosen: the host's devices, silence and a file. Effects and codecs join their lists as they come.
 #include "host/audio/audio.h"
+#include "host/system/clock.h"
 #include "host/system/file.h"
 #include "qmix/system.h"
 #include <algorithm>
@@ -143,6 +144,39 @@ protected:
     std::vector<u8> m_block;
 };
 
+// Mixes as time goes by, for nobody: everything ends when it would be heard to end.
+class OutputNoSound : public OutputStepped {
+public:
+    using OutputStepped::OutputStepped;
+    ~OutputNoSound() override { m_thread.Stop(); }
+    AudioResult Start() override {
+        OutputStepped::Start();
+        m_start = HostCounter();
+        m_mixed = 0;
+        return m_thread.Start("QMIX mixer thread", MixDue, this, 10, false) ? RESULT_OK
+                                                                            : RESULT_OUTPUT_START_FAILED;
+    }
+    AudioResult Stop() override {
+        m_thread.Stop();
+        return RESULT_OK;
+    }
+    AudioResult Update() override { return RESULT_OK; }
+
+private:
+    static void MixDue(void * param) {
+        OutputNoSound & o = *static_cast<OutputNoSound *>(param);
+        const u64       ms = (HostCounter() - o.m_start) / (HOST_COUNTER_FREQUENCY / 1000);
+        const u64       due = ms * o.system->settings.rate / 1000;
+        for (; o.m_mixed + o.system->settings.blockSamples <= due;
+             o.m_mixed += o.system->settings.blockSamples)
+            o.OutputStepped::Update();
+    }
+
+    u64       m_start = 0;
+    u64       m_mixed = 0;
+    ThreadObj m_thread;
+};
+
 struct WavHeader {
     char riff[4] = {'R', 'I', 'F', 'F'};
     u32  riffBytes = 60;
@@ -220,17 +254,25 @@ private:
     u32            m_bytes = 0;
 };
 
-extern const OutputDescription OUTPUT_WASAPI, OUTPUT_WAV_WRITER, OUTPUT_NO_SOUND;
-const OutputDescription        OUTPUT_WASAPI = {"QMIX WASAPI Output", AUDIO_OUTPUT_WASAPI, false,
-                                                []() -> Output * { return new OutputHost(&OUTPUT_WASAPI); }};
-const OutputDescription        OUTPUT_WAV_WRITER = {
-           "QMIX WavWriter Output - Non real-time", AUDIO_OUTPUT_WAV_WRITER_STEPPED, false,
-           []() -> Output * { return new OutputWavWriter(&OUTPUT_WAV_WRITER); }};
-const OutputDescription OUTPUT_NO_SOUND = {"QMIX NoSound Output - Non real-time",
-                                           AUDIO_OUTPUT_NO_SOUND_STEPPED, false,
-                                           []() -> Output * { return new OutputStepped(&OUTPUT_NO_SOUND); }};
+template <class OUTPUT, const OutputDescription & DESCRIPTION>
+static Output * Create() {
+    return new OUTPUT(&DESCRIPTION);
+}
 
-const OutputDescription * const OUTPUTS[] = {&OUTPUT_WASAPI, &OUTPUT_WAV_WRITER, &OUTPUT_NO_SOUND, nullptr};
+extern const OutputDescription OUTPUT_WASAPI, OUTPUT_WAV_WRITER, OUTPUT_NO_SOUND_STEPPED, OUTPUT_NO_SOUND;
+// clang-format off
+const OutputDescription OUTPUT_WASAPI = {
+    "QMIX WASAPI Output", AUDIO_OUTPUT_WASAPI, false, Create<OutputHost, OUTPUT_WASAPI>};
+const OutputDescription OUTPUT_WAV_WRITER = {
+    "QMIX WavWriter Output - Non real-time", AUDIO_OUTPUT_WAV_WRITER_STEPPED, false, Create<OutputWavWriter, OUTPUT_WAV_WRITER>};
+const OutputDescription OUTPUT_NO_SOUND_STEPPED = {
+    "QMIX NoSound Output - Non real-time", AUDIO_OUTPUT_NO_SOUND_STEPPED, false, Create<OutputStepped, OUTPUT_NO_SOUND_STEPPED>};
+const OutputDescription OUTPUT_NO_SOUND = {
+    "QMIX NoSound Output", AUDIO_OUTPUT_NO_SOUND, false, Create<OutputNoSound, OUTPUT_NO_SOUND>};
+// clang-format on
+
+const OutputDescription * const OUTPUTS[] = {&OUTPUT_WASAPI, &OUTPUT_WAV_WRITER, &OUTPUT_NO_SOUND_STEPPED,
+                                             &OUTPUT_NO_SOUND, nullptr};
 const CodecDescription * const  CODECS[] = {nullptr};
 const DSPDescription * const    EFFECTS[] = {nullptr};
 

@@ -1,0 +1,90 @@
+// What the mixer may take of a frame of the game, and how fast it reads samples at another speed.
+#include "bench.h"
+#include "qmix/mix/resample.h"
+#include "qmix/system.h"
+#include <algorithm>
+#include <chrono>
+#include <samplerate.h>
+#include <vector>
+
+constexpr f64 FRAME = 0.016;  // seconds
+
+static f64 Seconds(const std::function<void()> & work) {  // of the fastest turn
+    using Clock = std::chrono::steady_clock;
+    f64        best = 1;
+    const auto start = Clock::now();
+    while (std::chrono::duration<f64>(Clock::now() - start).count() < BenchSeconds()) {
+        const auto begin = Clock::now();
+        work();
+        best = std::min(best, std::chrono::duration<f64>(Clock::now() - begin).count());
+    }
+    return best;
+}
+
+// 128 sounds around the listener, recorded at another speed than the device has.
+BENCH(Mixer) {
+    constexpr u32 VOICES = 128, BLOCK = 1024;
+    AudioSystem * system;
+    AudioSystemCreate(&system);
+    AudioSystemSelectOutput(system, AUDIO_OUTPUT_NO_SOUND_STEPPED);
+    AudioSystemSetMixBuffer(system, BLOCK, 4);
+    AudioSystemSetSoftwareChannels(system, VOICES);
+    AudioSystemInit(system, VOICES, 0, nullptr);
+    const std::vector<i16> samples(44100, 1000);
+    AudioExtraInfo         info;
+    info.length = static_cast<u32>(samples.size() * 2);
+    info.channels = 1;
+    info.frequency = 44100;
+    info.format = AUDIO_FORMAT_PCM16;
+    AudioSound *  sound;
+    constexpr u32 MODE = AUDIO_RAW | AUDIO_MEMORY | AUDIO_SOFTWARE | AUDIO_3D | AUDIO_LOOP_NORMAL;
+    AudioSystemCreateSound(system, samples.data(), MODE, &info, &sound);
+    for (u32 i = 0; i < VOICES; ++i) {
+        AudioChannel  channel;
+        const Coord3f place = {static_cast<f32>(i) - 64, 0, 10};
+        AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, &channel);
+        AudioChannelSet3DAttributes(channel, &place, nullptr);
+    }
+    std::vector<i16> mixed(BLOCK * 2);
+    f32              step = 0;
+    const f64        mix = Seconds([&] { system->graph.Mix(mixed.data(), BLOCK); });
+    const f64        both = Seconds([&] {  // a step of the listener moves all; the output mixes a block, too
+        const Coord3f position = {step += 0.01f, 0, 0};
+        AudioSystemSet3DListener(system, 0, &position, nullptr, nullptr, nullptr);
+        AudioSystemUpdate(system);
+    });
+    BenchReport("mixer_blocks_of_128_voices_per_s", 1 / mix, 1 / (0.05 * FRAME), 1);
+    BenchReport("mixer_updates_of_128_channels_per_s", 1 / std::max(both - mix, 1e-9), 1 / (0.02 * FRAME), 1);
+    AudioSoundRelease(sound);
+    AudioSystemRelease(system);
+}
+
+BENCH(Resample) {
+    constexpr u32    FRAMES = 4096;
+    std::vector<i16> samples(2 * FRAMES);
+    std::vector<f32> floats(2 * FRAMES), output(4 * FRAMES);
+    for (u32 i = 0; i < samples.size(); ++i) samples[i] = static_cast<i16>(i * 7919);
+    SRC_STATE * const state = src_new(SRC_LINEAR, 2, nullptr);
+    constexpr u32     COUNT = FRAMES - 8;
+    BenchCompare(
+        "resample_linear_stereo", 1.5,
+        [&] {
+            u64 position = 0;
+            qmix::Resample(qmix::RESAMPLE_LINEAR, output.data(), COUNT, samples.data(), AUDIO_FORMAT_PCM16, 2,
+                           &position, static_cast<i64>(qmix::RESAMPLE_ONE * 0.91875));
+            BenchKeep(output[0]);
+        },
+        [&] {
+            src_short_to_float_array(samples.data(), floats.data(), 2 * FRAMES);
+            SRC_DATA data = {};
+            data.data_in = floats.data();
+            data.data_out = output.data();
+            data.input_frames = FRAMES;
+            data.output_frames = COUNT;
+            data.src_ratio = 1 / 0.91875;
+            src_reset(state);
+            src_process(state, &data);
+            BenchKeep(output[0]);
+        });
+    src_delete(state);
+}
