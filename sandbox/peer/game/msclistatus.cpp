@@ -1,3 +1,78 @@
+// What a mission shows on the screen. No rule of the sandbox's needs any of it: commands cause each thing.
+#include "qv/state/msg/msclistatus.h"
 #include "sandbox/peer/game/peergame.h"
+#include <algorithm>
+#include <cstdlib>
 
-const PeerTopic PEER_MSCLISTATUS = {};
+static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
+
+static void DoClock(GamePlayer & player, const std::string & seconds) {
+    constexpr u32 LONGEST = 360000, MS = 1000;
+    const u32     left = static_cast<u32>(std::clamp<long>(std::atol(seconds.c_str()), 0, LONGEST));
+    if (!left) return player.Send(StatusTellClockGone{});
+    StatusTellClock tell = {.flags = STATUS_CLOCK_FRAMED | STATUS_CLOCK_BACKWARDS, .ms = left * MS};
+    GamePut(tell.text, Words(u"The tide returns"));
+    player.Send(tell);
+}
+
+static void DoProgress(GamePlayer & player, const std::string &) {
+    StatusTellProgress bridge = {.entry = 1,
+                                 .kind = 2,
+                                 .fraction = 0.25f,
+                                 .rate = 0.02f,
+                                 .borderColor = 0xFFD9BE7C,
+                                 .fillColor = 0xFF4F9A45};
+    GamePut(bridge.caption, Words(u"Mending the reed bridge"));
+    GamePut(bridge.tip, Words(u"The ferrymen work faster while no beast is near."));
+    player.Send(bridge);
+    StatusTellProgress water = {.entry = 2,
+                                .kind = 0xFF,
+                                .fraction = 0.8f,
+                                .rate = -0.01f,
+                                .borderColor = 0xFFB5C4DD,
+                                .fillColor = 0xFF3E72B8};
+    GamePut(water.caption, Words(u"High water"));
+    player.Send(water);
+}
+static void DoProgressEnd(GamePlayer & player, const std::string &) {
+    player.Send(StatusTellProgressGone{.entry = 1});
+    player.Send(StatusTellProgressGone{.entry = 2});
+}
+
+static void DoHint(GamePlayer & player, const std::string & slot) {
+    constexpr u32  FIRST_SKILL = 6;
+    const u32      number = static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8));
+    StatusTellHint tell = {.hint = 1 + number, .seconds = 6, .kind = number ? FIRST_SKILL + number - 1 : 0};
+    GamePut(tell.text, number ? Words(u"This skill is ready. Press its key, or click its picture.")
+                              : Words(u"Hold the right mouse button and move the mouse to look around."));
+    player.Send(tell);
+}
+
+static void DoTitle(GamePlayer & player, const std::string &) {
+    StatusTellTitle tell = {.isSubtitleLarge = 1, .seconds = 4, .color = 0xFFFFEAB8};
+    GamePut(tell.title, Words(u"The Lantern Fair"));
+    GamePut(tell.subtitle, Words(u"until the candles burn down"));
+    player.Send(tell);
+}
+
+static void DoShake(GamePlayer & player, const std::string &) {
+    player.Send(StatusTellShake{.kind = STATUS_SHAKE, .magnitude = 12, .seconds = 1.5f});
+}
+
+static void DoWait(GamePlayer & player, const std::string & seconds) {
+    constexpr int  LONGEST = 36000;
+    StatusTellWait tell = {.flags = 7,
+                           .tournament = 1,
+                           .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, LONGEST))};
+    if (tell.seconds) GamePut(tell.text, Words(u"Your party's next match begins soon."));
+    player.Send(tell);
+}
+
+static const GameCommand COMMANDS[] = {{"clock", "SECONDS: counts down; 0: it goes", DoClock},
+                                       {"progress", "two bars", DoProgress},
+                                       {"progressend", "they go", DoProgressEnd},
+                                       {"hint", "SLOT: about a skill; without one, another", DoHint},
+                                       {"title", "large words", DoTitle},
+                                       {"shake", "the camera", DoShake},
+                                       {"wait", "SECONDS: for a match; 0: no more", DoWait}};
+const PeerTopic          PEER_MSCLISTATUS = {.commands = COMMANDS};

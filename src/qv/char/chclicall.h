@@ -5,6 +5,7 @@
 enum CharCall : u32 {
     CHAR_CALL_DEAD = 0,
     CHAR_CALL_ENERGY = 1,
+    CHAR_CALL_LEVEL = 2,
     CHAR_CALL_FOLLOW = 3,
     CHAR_CALL_MISSION = 4,
     CHAR_CALL_HEALTH = 5,

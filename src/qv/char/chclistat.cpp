@@ -1,10 +1,76 @@
 #include "qv/char/chclistat.h"
+#include "qv/state/msg/chclistat.h"
 #include "qv/state/topic.h"
+#include <algorithm>
 
-const TopicMessages CHCLISTAT_MESSAGES = {};
+namespace {
 
-u32  CharCliStatGet(CharStat) { return 0; }
-void CharCliGetLevelRange(u32, u32 * first, u32 * term) {
-    *first = 0;
-    *term = 0xFFFFFFFF;
+struct Stats {
+    static constexpr Topic TOPIC = TOPIC_CHCLISTAT;
+
+    u32 values[CHAR_STATS] = {};
+    u32 factionMax[CHAR_FACTION_KINDS] = {};
+};
+
+}  // namespace
+
+static Stats & State() { return TopicState<Stats>(); }
+
+// --- messages
+
+static void Set(u32 stat, u32 value) {
+    if (std::exchange(State().values[stat], value) != value) FrameBroadcast(StatChanged{stat});
 }
+
+// On entering. What was nothing before is not news: nobody has gained a level by it.
+static bool OnAll(const StatTellAll & message) {
+    if (!TOPIC_CHECK(message.values.count == CHAR_STATS)) return true;
+    u32 before[CHAR_STATS];
+    std::copy_n(State().values, CHAR_STATS, before);
+    std::copy_n(message.values.items, CHAR_STATS, State().values);
+    for (u32 stat = 0; stat < CHAR_STATS; ++stat)
+        if (before[stat] && before[stat] != message.values.items[stat]) FrameBroadcast(StatChanged{stat});
+    return true;
+}
+
+static bool OnOne(const StatTell & message) {
+    if (TOPIC_CHECK(message.stat < CHAR_STATS)) Set(message.stat, message.value);
+    return true;
+}
+
+static bool OnFactionMax(const StatTellFactionMax & message) {
+    if (!TOPIC_CHECK(message.values.count == CHAR_FACTION_KINDS)) return true;
+    std::copy_n(message.values.items, CHAR_FACTION_KINDS, State().factionMax);
+    FrameBroadcast(FactionMaxAChanged{});
+    FrameBroadcast(FactionMaxBChanged{});
+    FrameBroadcast(FactionMaxCChanged{});
+    FrameBroadcast(FactionMaxDChanged{});
+    return true;
+}
+
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnAll>(), MsgReceived<OnOne>(),
+                                      MsgReceived<OnFactionMax>()};
+const TopicMessages     CHCLISTAT_MESSAGES = {{}, RECEIVED};
+
+// --- levels
+
+void CharCliGetLevelRange(u32 experience, u32 * first, u32 * term) {
+    constexpr u32 NO_END = 0xFFFFFFFF;
+    u32           level = 1;
+    while (level < CHAR_LEVELS && experience >= CharLevelGetExperience(level + 1)) ++level;
+    *first = CharLevelGetExperience(level);
+    *term = level < CHAR_LEVELS ? CharLevelGetExperience(level + 1) : NO_END;
+}
+
+// --- what others ask
+
+u32 CharCliStatGet(CharStat stat) { return VERIFY(stat < CHAR_STATS) ? State().values[stat] : 0; }
+
+u32 CharCliGetFactionLean() {
+    const u32 a = CharCliStatGet(CHAR_STAT_FACTION_A), b = CharCliStatGet(CHAR_STAT_FACTION_B);
+    return a > b ? 0 : b > a ? 1 : CHAR_NO_LEAN;
+}
+u32 CharCliGetFactionMaxA() { return State().factionMax[0]; }
+u32 CharCliGetFactionMaxB() { return State().factionMax[1]; }
+u32 CharCliGetFactionMaxC() { return State().factionMax[2]; }
+u32 CharCliGetFactionMaxD() { return State().factionMax[3]; }

@@ -1,7 +1,175 @@
 #include "qv/mission/msclistatus.h"
+#include "base/rtl/time.h"
+#include "engine/text/text.h"
+#include "qv/state/msg/msclistatus.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <string>
 
-const TopicMessages MSCLISTATUS_MESSAGES = {};
+namespace {
 
-bool MissionCliGetClockMs(u32 *) { return false; }
-bool MissionCliGetProgress(u32, ProgressEntry *) { return false; }
+struct Progress {
+    ProgressEntry  data = {};
+    u32            since = 0;  // when it had its fraction
+    std::u16string caption, tip;
+};
+struct Status {
+    static constexpr Topic TOPIC = TOPIC_MSCLISTATUS;
+
+    bool                    hasClock = false;
+    u32                     clockFlags = 0;
+    u32                     clockMs = 0;
+    u32                     clockSince = 0;
+    std::map<u32, Progress> progress;
+};
+
+}  // namespace
+
+static Status & State() { return TopicState<Status>(); }
+
+// --- the clock
+
+static bool OnClock(const StatusTellClock & message) {
+    if (!TOPIC_CHECK(TopicIsText(message.text))) return true;
+    Status & state = State();
+    state.hasClock = true;
+    state.clockFlags = message.flags;
+    state.clockMs = message.ms;
+    state.clockSince = TimeGetMs();
+    FrameBroadcast(ClockSet{(message.flags & STATUS_CLOCK_FRAMED) != 0,
+                            (message.flags & STATUS_CLOCK_TEXT_ONLY) != 0, TopicText(message.text)});
+    return true;
+}
+
+static bool OnClockGone(const StatusTellClockGone &) {
+    if (std::exchange(State().hasClock, false)) FrameBroadcast(ClockRemoved{});
+    return true;
+}
+
+bool MissionCliGetClockMs(u32 * ms) {
+    const Status & state = State();
+    if (!state.hasClock) return false;
+    const u32 passed = state.clockFlags & STATUS_CLOCK_STANDS ? 0 : TimeGetMs() - state.clockSince;
+    if (state.clockFlags & STATUS_CLOCK_BACKWARDS)
+        *ms = state.clockMs - std::min(passed, state.clockMs);
+    else
+        *ms = state.clockMs + passed;
+    return true;
+}
+
+// --- bars of progress
+
+static bool OnProgress(const StatusTellProgress & message) {
+    if (!TOPIC_CHECK(message.entry < PROGRESS_ENTRIES) || !TOPIC_CHECK(std::isfinite(message.fraction)) ||
+        !TOPIC_CHECK(std::isfinite(message.rate)) || !TOPIC_CHECK(TopicIsText(message.caption)) ||
+        !TOPIC_CHECK(TopicIsText(message.tip)))
+        return true;
+    const bool isNew = !State().progress.contains(message.entry);
+    Progress & entry = State().progress[message.entry];
+    entry.caption = message.caption;
+    entry.tip = message.tip;
+    entry.since = TimeGetMs();
+    entry.data = {message.entry,
+                  nullptr,
+                  nullptr,
+                  static_cast<i8>(message.kind),
+                  message.rate,
+                  std::clamp(message.fraction, 0.0f, 1.0f),
+                  message.borderColor,
+                  message.fillColor};
+    if (isNew)
+        FrameBroadcast(ProgressAdded{message.entry});
+    else
+        FrameBroadcast(ProgressChanged{message.entry});
+    return true;
+}
+
+static bool OnProgressGone(const StatusTellProgressGone & message) {
+    if (!State().progress.contains(message.entry)) return true;
+    FrameBroadcast(ProgressRemoved{message.entry});
+    State().progress.erase(message.entry);
+    return true;
+}
+
+bool MissionCliGetProgress(u32 entry, ProgressEntry * progress) {
+    constexpr f32 MS = 1000;
+    const auto    found = State().progress.find(entry);
+    if (found == State().progress.end()) return false;
+    const Progress & stored = found->second;
+    *progress = stored.data;
+    progress->caption = stored.caption.empty() ? TextEncode(TEXT_EMPTY) : TopicText(stored.caption.c_str());
+    progress->tip = TopicText(stored.tip.c_str());
+    const f32 seconds = static_cast<f32>(TimeGetMs() - stored.since) / MS;
+    progress->fraction = std::clamp(stored.data.fraction + stored.data.rate * seconds, 0.0f, 1.0f);
+    return true;
+}
+
+// --- what only events tell
+
+static bool OnHint(const StatusTellHint & message) {
+    constexpr u32 OF_CLIENT = 0x10000000;  // hints that the client makes itself
+    constexpr u32 MS = 1000, FADE_MS = 500;
+    if (!TOPIC_CHECK(!(message.hint & OF_CLIENT)) || !TOPIC_CHECK(TopicIsText(message.text))) return true;
+    FrameBroadcast(HintShow{message.hint, TopicText(message.text), message.image,
+                            message.seconds ? message.seconds * MS + FADE_MS : 0, message.kind});
+    return true;
+}
+
+static bool OnHintGone(const StatusTellHintGone & message) {
+    FrameBroadcast(HintClear{message.hint});
+    return true;
+}
+
+static bool OnPopup(const StatusTellPopup & message) {
+    if (!TOPIC_CHECK(message.place < STATUS_POPUPS) || !TOPIC_CHECK(TopicIsText(message.text))) return true;
+    const HintPopup popup = {TopicText(message.text), message.image, message.ms};
+    if (message.place == STATUS_POPUP_CENTER) FrameBroadcast(HintCenter{popup});
+    if (message.place == STATUS_POPUP_CORNER) FrameBroadcast(HintCorner{popup});
+    if (message.place == STATUS_POPUP_CORNER_QUIET) FrameBroadcast(HintCornerQuiet{popup});
+    return true;
+}
+
+static bool OnTitle(const StatusTellTitle & message) {
+    if (!TOPIC_CHECK(std::isfinite(message.seconds)) || !TOPIC_CHECK(TopicIsText(message.title)) ||
+        !TOPIC_CHECK(TopicIsText(message.subtitle)))
+        return true;
+    FrameBroadcast(TitleLabelShow{TopicText(message.title), TopicText(message.subtitle),
+                                  message.isSubtitleLarge != 0, message.seconds, message.color});
+    return true;
+}
+
+static bool OnWait(const StatusTellWait & message) {
+    if (!TOPIC_CHECK(TopicIsText(message.text))) return true;
+    FrameBroadcast(
+        TournamentWait{TopicText(message.text), message.flags, message.tournament, message.seconds});
+    return true;
+}
+
+static bool OnPostEffect(const StatusTellPostEffect & message) {
+    constexpr u32 EFFECTS = 9;
+    if (!TOPIC_CHECK(message.effect < EFFECTS) || !TOPIC_CHECK(std::isfinite(message.amount))) return true;
+    FrameBroadcast(PostEffect{message.effect, message.amount});
+    return true;
+}
+
+static bool OnShake(const StatusTellShake & message) {
+    if (!TOPIC_CHECK(message.kind < STATUS_SHAKES) || !TOPIC_CHECK(std::isfinite(message.magnitude)) ||
+        !TOPIC_CHECK(std::isfinite(message.seconds)) || !TOPIC_CHECK(std::isfinite(message.period)) ||
+        !TOPIC_CHECK(TopicIsPoint(message.point)))
+        return true;
+    if (message.kind == STATUS_SHAKE) FrameBroadcast(CameraShake{message.magnitude, message.seconds});
+    if (message.kind == STATUS_SHAKE_SMOOTH)
+        FrameBroadcast(CameraShakeSmooth{message.magnitude, message.period, message.seconds});
+    if (message.kind == STATUS_SHAKE_AT_POINT)
+        FrameBroadcast(CameraShakeAtPoint{message.magnitude, message.seconds, message.point});
+    return true;
+}
+
+static constexpr MsgDef RECEIVED[] = {
+    MsgReceived<OnClock>(),        MsgReceived<OnClockGone>(), MsgReceived<OnProgress>(),
+    MsgReceived<OnProgressGone>(), MsgReceived<OnHint>(),      MsgReceived<OnHintGone>(),
+    MsgReceived<OnPopup>(),        MsgReceived<OnTitle>(),     MsgReceived<OnWait>(),
+    MsgReceived<OnPostEffect>(),   MsgReceived<OnShake>()};
+const TopicMessages MSCLISTATUS_MESSAGES = {{}, RECEIVED};

@@ -7,7 +7,7 @@ struct ProgressEntry {
     u32               entry;
     const CodedChar * caption;
     const CodedChar * tip;
-    u32               kind;
+    i32               kind;  // so many arrows; below 0 they point back
     f32               rate;  // a second
     f32               fraction;
     u32               borderColor;

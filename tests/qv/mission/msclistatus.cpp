@@ -1,0 +1,107 @@
+// Clock, bars and hints: what a server says, sound or not.
+#include "qv/mission/msclistatus.h"
+#include "engine/text/text.h"
+#include "qv/char/chclistat.h"
+#include "qv/state/msg/chclistat.h"
+#include "qv/state/msg/msclistatus.h"
+#include "testlib/topicbench.h"
+#include <cmath>
+
+template <u32 N>
+static void Put(char16_t (&dest)[N], const char16_t * text) {
+    const CodedChar * coded = TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}});
+    std::copy_n(reinterpret_cast<const char16_t *>(coded), TextCodedLen(coded) + 1, dest);
+}
+
+TEST(MissionStatus, RunsClocksAndBars) {
+    TopicBench bench;
+    u32        ms = 0;
+    EXPECT_FALSE(MissionCliGetClockMs(&ms));
+    bench.Receive(StatusTellClock{.flags = STATUS_CLOCK_BACKWARDS, .ms = 300});
+    ASSERT_TRUE(MissionCliGetClockMs(&ms));
+    EXPECT_LE(ms, 300u);
+    bench.Receive(StatusTellClock{.flags = STATUS_CLOCK_STANDS, .ms = 5000});
+    ASSERT_TRUE(MissionCliGetClockMs(&ms));
+    EXPECT_EQ(ms, 5000u);
+    Heard<ClockRemoved> removed;
+    bench.Receive(StatusTellClockGone{});
+    bench.Receive(StatusTellClockGone{});
+    EXPECT_EQ(removed.Take(), 1u);
+    EXPECT_FALSE(MissionCliGetClockMs(&ms));
+
+    Heard<ProgressAdded>   added;
+    Heard<ProgressChanged> changed;
+    Heard<ProgressRemoved> gone;
+    ProgressEntry          progress;
+    StatusTellProgress     tell = {.entry = 31, .kind = 0xFE, .fraction = 7, .rate = -0.5f};
+    Put(tell.caption, u"Bridge");
+    bench.Receive(tell);
+    bench.Receive(tell);
+    EXPECT_EQ(added.Take(), 1u);
+    EXPECT_EQ(changed.Take(), 1u);
+    ASSERT_TRUE(MissionCliGetProgress(31, &progress));
+    EXPECT_EQ(progress.kind, -2);
+    EXPECT_LE(progress.fraction, 1);
+    EXPECT_TRUE(progress.caption && !progress.tip);
+
+    for (const f32 bad : {NAN, INFINITY}) {
+        StatusTellProgress hostile = tell;
+        hostile.entry = 1;
+        hostile.fraction = bad;
+        bench.Receive(hostile);
+    }
+    bench.Receive(StatusTellProgress{.entry = PROGRESS_ENTRIES});
+    EXPECT_EQ(added.Take(), 0u);
+
+    gone.then = [](const ProgressRemoved & event) {
+        ProgressEntry still;
+        EXPECT_TRUE(MissionCliGetProgress(event.entry, &still)) << "listeners may still read it";
+    };
+    bench.Receive(StatusTellProgressGone{.entry = 31});
+    bench.Receive(StatusTellProgressGone{.entry = 31});
+    EXPECT_EQ(gone.Take(), 1u);
+    EXPECT_FALSE(MissionCliGetProgress(31, &progress));
+}
+
+TEST(MissionStatus, PassesOnlySoundHints) {
+    TopicBench      bench;
+    Heard<HintShow> hint;
+    hint.then = [](const HintShow & shown) { EXPECT_TRUE(shown.text); };
+    StatusTellHint tell = {.hint = 5, .seconds = 2, .kind = 7};
+    Put(tell.text, u"Look");
+    bench.Receive(tell);
+    EXPECT_EQ(hint.Take(), 1u);
+    EXPECT_EQ(hint.last.ms, 2500u);
+    tell.hint = 0x10000005;  // the client's own
+    bench.Receive(tell);
+    tell.hint = 6;
+    std::fill_n(tell.text, 8, u'\x101');  // no coded text
+    bench.Receive(tell);
+    EXPECT_EQ(hint.Take(), 0u);
+}
+
+TEST(CharStat, TellsChangesOnce) {
+    TopicBench         bench;
+    Heard<StatChanged> changed;
+    StatTellAll        all = {.values = {CHAR_STATS, {}}};
+    all.values.items[CHAR_STAT_EXPERIENCE] = 1000;
+    all.values.items[CHAR_STAT_LEVEL] = 1;
+    bench.Receive(all);
+    EXPECT_EQ(changed.Take(), 0u) << "he has gained nothing by entering";
+    bench.Receive(StatTell{.stat = CHAR_STAT_LEVEL, .value = 2});
+    bench.Receive(StatTell{.stat = CHAR_STAT_LEVEL, .value = 2});
+    bench.Receive(StatTell{.stat = CHAR_STATS, .value = 2});
+    EXPECT_EQ(changed.Take(), 1u);
+    EXPECT_EQ(CharCliStatGet(CHAR_STAT_EXPERIENCE), 1000u);
+
+    // Each value lies within its level, and the levels follow each other without a gap.
+    u32 first = 0, term = 0, before = 0, levels = 1;
+    for (CharCliGetLevelRange(0, &first, &term); term != 0xFFFFFFFF; ++levels) {
+        before = term;
+        CharCliGetLevelRange(term - 1, &first, &term);
+        EXPECT_EQ(term, before);
+        CharCliGetLevelRange(term, &first, &term);
+        EXPECT_EQ(first, before);
+    }
+    EXPECT_EQ(levels, CHAR_LEVELS);
+}
