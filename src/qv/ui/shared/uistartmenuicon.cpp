@@ -147,6 +147,7 @@ void Icon::OnMessage(const FrameMsg & msg) {
             msg.Data<FrameMsgDragOver>().result = START_MENU_DRAG;
         break;
     case GetModel::ID: {
+        if (!msg.Is<GetModel>()) break;  // a button's own
         Model & asked = msg.Data<GetModel>().value;
         asked.model = MakeModel(asked.size, asked.offset);
         return;

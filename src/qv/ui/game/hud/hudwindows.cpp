@@ -1,8 +1,14 @@
-#include "qv/ui/game/hud/gmlabel.h"
+#include "qv/ui/game/hud/hudint.h"
 #include "qv/ui/game/view/gmwindows.h"
 
-void HudBindWindows() {}
-
-FrameId LabelShow(FrameId, u32, const Label &) { return FRAME_NONE; }
-void    LabelShowMapName(FrameId, u32) {}
-void    LabelClearAll() {}
+void HudBindWindows() {
+    GmBind(GM_SLOT_START_MENU_BAR, StartMenuBarProc);
+    GmBind(GM_SLOT_MISSION_STATUS, HudMissionStatusProc);
+    GmBind(GM_SLOT_MISSION_PROGRESS, HudMissionProgressProc);
+    GmBind(GM_SLOT_LEVEL_PROGRESS, HudLevelProgressProc);
+    GmBind(GM_SLOT_SCENE, HudSceneProc);
+    GmBind(GM_SLOT_NOTIFY_ITEM, HudNoticeProc);
+    GmBind(GM_SLOT_HINT_ITEM, HudHintProc);
+    GmBind(GM_SLOT_SCREEN_FLASH, HudFlashProc);
+    GmBind(GM_SLOT_PERFORMANCE, HudPerformanceProc);
+}

@@ -1,0 +1,223 @@
+// What comes up on the screen for as long as one needs to read it, one after the other: notices and hints.
+#include "base/rtl/owner.h"
+#include "engine/controls/ctlimg.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctlmarkup.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chcliskill.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/hud/hudint.h"
+#include "qv/ui/game/skill/gmskillimage.h"
+#include "qv/ui/game/view/gmcontext.h"
+#include "qv/ui/shared/uiframequeue.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+namespace {
+
+// An item of a queue that waits for its turn and for its text, whichever comes later.
+class CQueuedText : public UiCtlInstance {
+protected:
+    void OnCreate(const void *) override {
+        FrameSetOpacity(Id(), 0);
+        Handle<UiFrameQueueMsgStart>(&CQueuedText::OnStart);
+        Handle<UiFrameQueueMsgDismiss>(&CQueuedText::OnDismiss);
+    }
+    void OnTimer(const FrameMsgTimer &) override {
+        FadeAway();
+        Notify(UI_FRAME_QUEUE_NOTIFY_LEAVE_SHOWN);
+    }
+    virtual f32 OnShown(f32 seconds) = 0;  // gives how long it stays
+
+    void SetSeconds(f32 seconds) { m_seconds = seconds; }
+    void OnDecoded(const char16_t * text) {
+        if (m_seconds > 0) return;
+        m_seconds = GmTextDisplaySeconds(text);
+        bool isActive = false;
+        FrameNotifyAsk(Id(), UI_FRAME_QUEUE_NOTIFY_IS_ACTIVE, 0, &isActive);
+        if (isActive) Show();
+    }
+    bool m_hasText = false;
+
+private:
+    static constexpr f32 FADE = 1;
+
+    void OnStart() {
+        if (m_seconds > 0)
+            Show();
+        else if (!m_hasText)  // it would stay forever
+            FrameDestroy(Id());
+    }
+    void OnDismiss(UiFrameQueueMsgDismiss & msg) {
+        msg.isHidden = false;
+        FadeAway();
+    }
+    void Show() {
+        FrameFadeOpacity(Id(), 0, 1, FADE);
+        const f32 seconds = OnShown(m_seconds + FADE);
+        if (!IsGone()) FrameSetTimer(Id(), 0, seconds);
+    }
+    void FadeAway() {
+        FrameKillTimer(Id(), 0);
+        FrameFadeOpacity(Id(), 1, 0, FADE, FRAME_FADE_DESTROY);
+    }
+
+    f32 m_seconds = 0;  // 0: not known yet
+};
+
+// --- A notice
+
+class CNotice final : public CQueuedText {
+    static constexpr u32 CHILD_TEXT = 0;
+
+    void OnCreate(const void * param) override {
+        constexpr u32 COLOR = 0xFFF0F0F0;
+        CQueuedText::OnCreate(param);
+        const NotifyText & notice = *static_cast<const NotifyText *>(param);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        m_hasText = notice.text && *notice.text != CodedChar{};
+        if (!m_hasText) return;
+        When(CHILD_TEXT, CTLTEXT_NOTIFY_DECODED, &CNotice::OnTextThere);
+        const FrameId text = FrameCreate(Id(),
+                                         CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE |
+                                             FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT,
+                                         CHILD_TEXT, CtlTextProc);
+        FrameSetTextStyle(text, CONST_STYLE_HEADER_2);
+        CtlTextSetTextFlags(text, GR_FONT_OUTLINE);
+        CtlTextSetColor(text, COLOR);
+        CtlTextSetCodedText(text, notice.text);
+    }
+    void OnMeasure(FrameMsgMeasure & measure) override {
+        const FrameId text = Child(CHILD_TEXT);
+        if (text) measure.size = {measure.limit.x, FrameCalcSize(text, {measure.limit.x, 0}).y};
+    }
+    void OnTextThere() { OnDecoded(CtlTextGetDecodedText(Child(CHILD_TEXT))); }
+    f32  OnShown(f32 seconds) override {
+        constexpr f32 LEAST = 4;
+        return std::max(seconds, LEAST);
+    }
+};
+
+// --- A hint: a text, with a picture or one of the player's skills beside it
+
+class CHint final : public CQueuedText {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        *query.styles |= FRAME_STYLE_POPUP;
+        query.baseProc = UiCtlHintProc;
+        query.baseFlags = UI_HINT_CLOSE;
+    }
+
+private:
+    enum : u32 {
+        CHILD_TEXT,
+        CHILD_IMAGE,
+        CHILD_SKILL,
+    };
+    static constexpr u32 FIRST_SKILL = 6;  // of the kinds
+
+    void    OnCreate(const void * param) override;
+    void    AddSkill(u32 slot);
+    void    OnTextThere() { OnDecoded(CtlTextMlGetDecodedText(Child(CHILD_TEXT))); }
+    void    OnMeasure(FrameMsgMeasure & measure) override;
+    void    OnSize(const FrameMsgSize & layout) override;
+    void    OnMoved(const FrameMsgMoved &) override;
+    f32     OnShown(f32 seconds) override;
+    FrameId Picture() const { return Child(CHILD_IMAGE) ? Child(CHILD_IMAGE) : Child(CHILD_SKILL); }
+    f32     PictureSide() const {
+            constexpr f32 IMAGE = 96, SKILL = 64;
+            return Child(CHILD_IMAGE) ? IMAGE : Child(CHILD_SKILL) ? SKILL : 0;
+    }
+
+    u32  m_kind = 0;
+    bool m_isRight = false;  // of the screen's middle
+};
+
+constexpr f32 PICTURE_GAP = 4;
+
+void CHint::AddSkill(u32 slot) {
+    u32 skill = 0, copy = 0;
+    CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &copy);
+    if (!skill) return;
+    const FrameId image = FrameCreate(Id(), 0, CHILD_SKILL, GmSkillImageProc);
+    FrameSetMouseFlags(image, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameSend(image, GmSkillImageSetSkill{skill});
+}
+
+void CHint::OnCreate(const void * param) {
+    constexpr Coord2f IMAGE = {96, 96};
+    constexpr f32     MS = 1000;
+    CQueuedText::OnCreate(param);
+    const HintShow & hint = *static_cast<const HintShow *>(param);
+    m_kind = hint.kind;
+    SetSeconds(static_cast<f32>(hint.ms) / MS);
+    FrameSetTextStyle(Id(), CONST_STYLE_HEADER_1);
+    if (m_kind >= FIRST_SKILL && m_kind < FIRST_SKILL + SKILL_SLOTS) {
+        AddSkill(m_kind - FIRST_SKILL);
+    } else if (hint.image) {
+        const HandleOwner<HGrMaterial> material = CtlMarkupOpenPicture(UiArtFile(hint.image));
+        const CtlImage                 image = {material, IMAGE};
+        if (material) FrameCreate(Id(), CTLIMG_STYLE_CONTAIN, CHILD_IMAGE, CtlImgProc, &image);
+    }
+    m_hasText = hint.text != nullptr;
+    if (!m_hasText) return;
+    When(CHILD_TEXT, CTLTEXTML_NOTIFY_DECODED, &CHint::OnTextThere);
+    const FrameId text =
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_TEXT, CtlTextMlProc);
+    FrameSetMouseFlags(text, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    CtlTextMlSetCodedText(text, hint.text);
+}
+
+f32 CHint::OnShown(f32 seconds) {
+    FrameActivate(Id());
+    FrameBroadcast(HintPointsAt{m_kind});
+    return seconds;
+}
+
+void CHint::OnMoved(const FrameMsgMoved &) {
+    const bool isRight = GmSideOf(Id()).isRight;
+    if (std::exchange(m_isRight, isRight) != isRight) FrameInvalidateLayout(Id());
+}
+
+void CHint::OnMeasure(FrameMsgMeasure & measure) {
+    const f32     side = PictureSide(), beside = side > 0 ? side + PICTURE_GAP : 0;
+    const FrameId text = Child(CHILD_TEXT);
+    const Coord2f size =
+        text ? FrameCalcSize(text, {std::max(1.0f, measure.limit.x - beside), 0}) : Coord2f{0, 0};
+    measure.size = {beside + size.x, std::max(side, size.y)};
+}
+
+void CHint::OnSize(const FrameMsgSize & layout) {
+    const f32     side = PictureSide(), beside = side > 0 ? side + PICTURE_GAP : 0;
+    const Coord2f size = layout.size;
+    if (Picture()) FrameSetRect(Picture(), {m_isRight ? size.x - side : 0, size.y - side}, {side, side});
+    const FrameId text = Child(CHILD_TEXT);
+    if (!text) return;
+    const f32 width = std::max(1.0f, size.x - beside), height = FrameCalcSize(text, {width, 0}).y;
+    FrameSetRect(text, {m_isRight ? 0 : beside, size.y - height}, {width, height});
+}
+
+}  // namespace
+
+void HudNoticeProc(const FrameMsg & msg) { UiCtlInstanceProc<CNotice>(msg); }
+void HudHintProc(const FrameMsg & msg) { UiCtlInstanceProc<CHint>(msg); }
+
+// The whole picture in one colour, which the game view lets fade away.
+void HudFlashProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgCreate::ID:
+        *msg.param = static_cast<const ScreenFlash *>(msg.Data<FrameMsgCreate>().param)->color;
+        FrameSetMouseFlags(msg.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        break;
+    case FrameMsgDraw::ID:
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_OVER))
+            FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, static_cast<u32>(*msg.param),
+                                 FRAME_LAYER_OVER);
+        break;
+    }
+    FrameCallBaseProc(msg);
+}

@@ -1,0 +1,445 @@
+// The start menu's button, and the menu that it opens: a line for each thing that the player can open here, with its key.
+// A line is chosen by a click, or by pressing the button and letting go over the line; it can be dragged out, and stays on
+// the screen where it was dropped.
+#include "base/rtl/owner.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctldragmodel.h"
+#include "engine/gr/fnt/grfont.h"
+#include "engine/gr/model/grmodel.h"
+#include "qv/const/constkey.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/hud/hudart.h"
+#include "qv/ui/game/hud/hudint.h"
+#include "qv/ui/game/hud/startmenu.h"
+#include "qv/ui/shared/uidrag.h"
+#include "qv/ui/shared/uistartmenuicon.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+namespace {
+
+constexpr u32 IN_STACK = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+constexpr f32 MOVED = 4;  // from there on a press is a drag
+
+enum MenuNotify : u32 {                     // of a line; the menu passes them on
+    MENU_NOTIFY_DROPPED = FRAME_NOTIFY_EX,  // param1: a const StartMenuDrop *, with the point on the screen
+    MENU_NOTIFY_CHOSEN,                     // param1: the item
+};
+
+bool IsFar(const Coord2f & from, const Coord2f & to) {
+    const f32 x = to.x - from.x, y = to.y - from.y;
+    return x * x + y * y >= MOVED * MOVED;
+}
+
+// --- A line
+
+struct LineSetHot {
+    static constexpr u32 ID = 70;
+    bool                 isHot;
+};
+
+class CMenuLine final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_ICON,
+        CHILD_LIGHT,
+        CHILD_NAME,
+        CHILD_KEY
+    };
+
+    void OnCreate(const void * param) override;
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void OnSize(const FrameMsgSize & layout) override;
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHot({focus.hasFocus}); }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        m_press = mouse.point;
+        m_isDragged = false;
+    }
+    void OnMouseMove(const FrameMsgMouseMove & mouse) override;
+    void OnMouseUp(const FrameMsgMouseUp & mouse) override {
+        if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside && !m_isDragged)
+            Notify(MENU_NOTIFY_CHOSEN, m_item);
+    }
+    void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
+    void OnDragEnd(const FrameMsgDragEnd & drag);
+    void SetHot(const LineSetHot & hot);
+    void AddText(u32 code, const CodedChar * text);
+
+    StartMenuItem m_item = START_MENU_ITEMS;
+    Coord2f       m_press = {};
+    bool          m_isDragged = false;
+};
+
+constexpr f32 LINE = 24, ICON = 21, NAME = 28;
+constexpr f32 KEY = 26;  // as wide as most of them, which stand in a column
+
+void CMenuLine::AddText(u32 code, const CodedChar * text) {
+    constexpr u32 USABLE = 0xFFFFEAB8, GREY = 0xFFA0A0A0;
+    const FrameId child = FrameCreate(Id(), IN_STACK | CTLTEXT_STYLE_MIDDLE, code, CtlTextProc, text);
+    FrameSetTextStyle(child, CONST_STYLE_HEADER_1);
+    CtlTextSetTextFlags(child, GR_FONT_SHADOW);
+    CtlTextSetColor(child, StartMenuItemIsEnabled(m_item) ? USABLE : GREY);
+}
+
+void CMenuLine::OnCreate(const void * param) {
+    m_item = *static_cast<const StartMenuItem *>(param);
+    const FrameId icon = FrameCreate(Id(), START_MENU_ICON_NO_TIP, CHILD_ICON, StartMenuIconProc, param);
+    FrameSetMouseFlags(icon, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIGHT, GmSelectionProc), -1);
+    AddText(CHILD_NAME, StartMenuItemGetText(m_item));
+    const u32 key = GmKeyOf(StartMenuItemGetAction(m_item));
+    if (key < OS_KEYS) AddText(CHILD_KEY, ConstKeyGetName(key));
+    Handle<LineSetHot>(&CMenuLine::SetHot);
+    Handle<FrameMsgDragMove>(&CMenuLine::OnDragMove);
+    Handle<FrameMsgDragEnd>(&CMenuLine::OnDragEnd);
+}
+
+void CMenuLine::SetHot(const LineSetHot & hot) {
+    GmSelectionSetHot(Child(CHILD_LIGHT), hot.isHot);
+    StartMenuIconSetOpen(Child(CHILD_ICON), hot.isHot);
+}
+
+void CMenuLine::OnMeasure(FrameMsgMeasure & measure) {
+    constexpr f32 GAP = 4;
+    const FrameId key = Child(CHILD_KEY);
+    const f32     width = key ? FrameCalcSize(key, {0, 0}).x : 0;
+    measure.size = {NAME + FrameCalcSize(Child(CHILD_NAME), {0, 0}).x + GAP +
+                        (width <= KEY ? KEY + GAP : width + 2 * GAP),
+                    LINE};
+}
+
+void CMenuLine::OnSize(const FrameMsgSize & layout) {
+    constexpr f32 MARGIN = 4;
+    const Coord2f size = layout.size;
+    FrameSetRect(Child(CHILD_ICON), {0, (size.y - ICON) / 2}, {ICON, ICON});
+    const FrameId name = Child(CHILD_NAME), key = Child(CHILD_KEY);
+    FrameSetRect(name, {NAME, 0}, {FrameCalcSize(name, {0, 0}).x, size.y});
+    if (!key) return;
+    const f32 width = FrameCalcSize(key, {0, 0}).x;
+    const f32 left = width <= KEY ? size.x - (KEY + width) / 2 : size.x - MARGIN - width;
+    FrameSetRect(key, {left, 0}, {width, size.y});
+}
+
+void CMenuLine::OnMouseMove(const FrameMsgMouseMove & mouse) {
+    constexpr Coord2f SIZE = {24, 24}, MIDDLE = {12, 12};
+    if (m_isDragged || !(mouse.buttons & 1u << FRAME_BUTTON_LEFT) || !IsFar(m_press, mouse.point)) return;
+    m_isDragged = true;
+    const HandleOwner<HGrModel> model = StartMenuIconGetModel(Child(CHILD_ICON), SIZE, {0, 0});
+    FrameDragImageCreate(0, CtlDragModelProc, model.Get(), SIZE, MIDDLE);
+    FrameDragStart(Id(), {.type = START_MENU_ICON_NOTIFY_DROPPED_AWAY,
+                          .data = reinterpret_cast<const void *>(uptr{m_item})});
+}
+
+void CMenuLine::OnDragEnd(const FrameMsgDragEnd & drag) {
+    constexpr f32 HALF = 12;
+    FrameDragImageDestroy();
+    FrameClearCursor(Id());
+    if (!drag.result) return;
+    const StartMenuDrop drop = {m_item,
+                                FrameMapPoint(Id(), {drag.point.x - HALF, drag.point.y - HALF}, FRAME_ROOT)};
+    Notify(MENU_NOTIFY_DROPPED, reinterpret_cast<uptr>(&drop));
+}
+
+// --- The menu
+
+struct MenuPoint {  // the player pressed the button, and moves or lets go over the menu
+    static constexpr u32 ID = 70;
+    Coord2f              point;
+    bool                 isChosen;
+};
+
+constexpr u32 LINES_ABOVE = START_MENU_ITEMS;  // child codes of what parts the groups
+constexpr u8  GROUP = 0xFF;
+constexpr u8  LAYOUT[] = {  // from below
+    START_MENU_CHARACTERS,
+    START_MENU_OPTIONS,
+    START_MENU_HELP,
+    GROUP,
+    START_MENU_SCORES,
+    START_MENU_PARTY,
+    START_MENU_PARTY_SEARCH,
+    START_MENU_GUILD,
+    START_MENU_FRIENDS,
+    GROUP,
+    START_MENU_OBSERVE,
+    START_MENU_OBSERVE_STOP,
+    START_MENU_MAP,
+    START_MENU_WORLD_MAP,
+    GROUP,
+    START_MENU_QUESTS,
+    START_MENU_SKILLS,
+    START_MENU_ALL_BAGS,
+    START_MENU_INVENTORY,
+    START_MENU_ATTRIBUTES};
+
+class CStartMenu final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        *query.styles |= FRAME_STYLE_EPHEMERAL | FRAME_STYLE_POPUP;
+    }
+
+private:
+    void OnCreate(const void *) override;
+    void OnInsets(FrameMsgInsets & msg) override;
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void OnSize(const FrameMsgSize & layout) override;
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.notifyId >= FRAME_NOTIFY_EX) Notify(notify.notifyId, notify.param1);
+    }
+    void   OnPoint(const MenuPoint & at);
+    void   OnHit(FrameMsgHit & hit);
+    GmSide Side() const { return GmSideOf(FrameGetParent(Id())); }
+
+    template <class Visit>
+    void ForEachLine(Visit visit) const {
+        for (FrameId child = FrameGetRelative(Id(), FRAME_FIRST); child;
+             child = FrameGetRelative(Id(), FRAME_NEXT, child))
+            visit(child);
+    }
+
+    FrameId m_hot = FRAME_NONE;
+};
+
+void CStartMenu::OnCreate(const void *) {
+    // What is dropped within the menu has gone nowhere.
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    u32 groups = LINES_ABOVE;
+    for (const u8 row : LAYOUT) {
+        const StartMenuItem item = static_cast<StartMenuItem>(row);
+        if (row == GROUP)
+            FrameCreate(Id(), IN_STACK, groups++, UiCtlSeparatorProc);
+        else if (StartMenuItemExists(item))
+            FrameCreate(Id(), IN_STACK, item, UiCtlInstanceProc<CMenuLine>, &item);
+    }
+    Handle<MenuPoint>(&CStartMenu::OnPoint);
+    Handle<FrameMsgHit>(&CStartMenu::OnHit);
+}
+
+// Its shadow lies over the button, which can be pressed through it.
+void CStartMenu::OnHit(FrameMsgHit & hit) {
+    constexpr f32 SHADOW = 17;
+    const f32     height = Side().isUpper ? hit.size.y - hit.point.y : hit.point.y;
+    if (height < SHADOW) hit.element = FRAME_ELEMENT_NONE;
+}
+
+void CStartMenu::OnInsets(FrameMsgInsets & msg) {
+    msg.insets = {4, 24, 10, 10};
+    if (Side().isRight) std::swap(msg.insets.left, msg.insets.right);
+    if (Side().isUpper) std::swap(msg.insets.bottom, msg.insets.top);
+}
+
+void CStartMenu::OnMeasure(FrameMsgMeasure & measure) {
+    constexpr f32 LEAST = 180;
+    Coord2f       all = {LEAST, 0};
+    ForEachLine([&](FrameId line) {
+        const Coord2f size = FrameCalcSize(line, {0, 0});
+        all = {std::max(all.x, size.x), all.y + size.y};
+    });
+    measure.size = all;
+}
+
+void CStartMenu::OnSize(const FrameMsgSize & layout) {
+    f32 y = 0;
+    ForEachLine([&](FrameId line) {
+        const f32 height = FrameCalcSize(line, {0, 0}).y;
+        FrameSetRect(line, {0, y}, {layout.size.x, height});
+        y += height;
+    });
+}
+
+void CStartMenu::OnDraw(const FrameMsgDraw & draw) {
+    if (!draw.Has(FRAME_LAYER_GROUND)) return;
+    Rect2f rect = draw.outer;
+    if (Side().isRight) std::swap(rect.x0, rect.x1);
+    if (Side().isUpper) std::swap(rect.y0, rect.y1);
+    UiArtDraw(Id(), rect, HUD_ART_START_MENU, FRAME_LAYER_GROUND);
+}
+
+void CStartMenu::OnPoint(const MenuPoint & at) {
+    FrameId found = FRAME_NONE;
+    ForEachLine([&](FrameId line) {
+        const FrameGeometry place = FrameGetGeometry(line);
+        const f32           x = at.point.x - place.position.x, y = at.point.y - place.position.y;
+        if (x >= 0 && y >= 0 && x < place.size.x && y < place.size.y &&
+            FrameGetChildId(line) < START_MENU_ITEMS)
+            found = line;
+    });
+    if (at.isChosen) {
+        if (found) Notify(MENU_NOTIFY_CHOSEN, FrameGetChildId(found));
+        return;
+    }
+    if (found == m_hot) return;
+    if (m_hot) FrameSend(m_hot, LineSetHot{false});
+    if (found) FrameSend(found, LineSetHot{true});
+    m_hot = found;
+}
+
+// --- The button
+
+UiArtList s_bar(HUD_ART_START_BAR);
+
+class CStartMenuBar final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        constexpr TextId TEXT_MENU{842};
+        *query.styles |= CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_ON_PRESS | CTLBTN_STYLE_PLAIN;
+        query.baseProc = UiCtlBtnProc;
+        query.baseParam = TextEncode(TEXT_MENU);
+    }
+    static void OnClassInit() { s_bar.Open(); }
+    static void OnClassShutdown() { s_bar.Close(); }
+
+private:
+    static constexpr u32 CHILD_MENU = 0;
+    static constexpr f32 WIDTH = 84, HEIGHT = 21;
+
+    void OnCreate(const void *) override;
+    void OnInsets(FrameMsgInsets & msg) override {
+        msg.insets = {0, 0, 0, 0};
+        KeepFromBase();
+    }
+    void OnMeasure(FrameMsgMeasure & measure) override {
+        measure.size = {WIDTH, HEIGHT};
+        KeepFromBase();
+    }
+    void OnSize(const FrameMsgSize &) override { PlaceMenu(); }
+    void OnMoved(const FrameMsgMoved & moved) override {
+        const bool isRight = moved.position.x >= moved.parentSize.x / 2;
+        if (isRight == m_isRight) return;
+        m_isRight = isRight;
+        FrameContentClear(Id());
+    }
+    void OnContent(const FrameMsgContent & part) override;
+    void OnOwnNotify(FrameMsgNotify & msg) override;
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        m_press = mouse.point;
+        m_isDragged = false;
+    }
+    void OnMouseMove(const FrameMsgMouseMove & mouse) override;
+    void OnMouseUp(const FrameMsgMouseUp & mouse) override;
+    void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
+    void OnDragOver(FrameMsgDragOver & drag) {
+        if (drag.type == START_MENU_DRAG) drag.result = START_MENU_ICON_NOTIFY_DROPPED_AWAY;
+    }
+    void PaintCaption(const CtlBtnMsgText & caption);
+    void Toggle() { CtlBtnClick(Id()); }
+    void OnMenuGone() { CtlBtnSetChecked(Id(), false); }
+    void OnDropped(const FrameNotifyMsg & notify);
+    void OnChosen(const FrameNotifyMsg & notify);
+
+    FrameId Menu() const {
+        const FrameId menu = Child(CHILD_MENU);
+        return menu && !FrameIsDestroying(menu) ? menu : FRAME_NONE;
+    }
+    void PlaceMenu() const;
+    void CloseMenu() const {
+        if (Menu()) FrameDestroy(Menu());
+    }
+
+    bool    m_isRight = false;  // of the screen's middle
+    Coord2f m_press = {};
+    bool    m_isDragged = false;  // from the button into the menu
+};
+
+void CStartMenuBar::OnCreate(const void *) {
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    Handle<CtlBtnMsgText>(&CStartMenuBar::PaintCaption);
+    Handle<StartMenuToggle>(&CStartMenuBar::Toggle);
+    Handle<FrameMsgDragOver>(&CStartMenuBar::OnDragOver);
+    When(CHILD_MENU, FRAME_NOTIFY_DESTROYING, &CStartMenuBar::OnMenuGone);
+    When(CHILD_MENU, MENU_NOTIFY_DROPPED, &CStartMenuBar::OnDropped);
+    When(CHILD_MENU, MENU_NOTIFY_CHOSEN, &CStartMenuBar::OnChosen);
+}
+
+// A little higher than the button, as its rim is.
+void CStartMenuBar::OnContent(const FrameMsgContent & part) {
+    constexpr f32 RIM = 3;
+    if (part.kind != CTLBTN_PART_FACE) return;
+    KeepFromBase();
+    const f32  scale = (part.rect.y1 - part.rect.y0) / HEIGHT;
+    const f32  width = static_cast<f32>(HUD_ART_START_BAR.part.x) * scale;
+    const bool isHot = FrameHasMouseFocus(Id()) || FrameHasFocus(Id());
+    const bool isDown = CtlBtnIsPushed(Id()) || CtlBtnIsChecked(Id());
+    Rect2f     rect = {part.rect.x0, part.rect.y0 - RIM * scale, part.rect.x0 + width,
+                       part.rect.y1 + RIM * scale};
+    if (m_isRight) rect.x0 = part.rect.x1, rect.x1 = part.rect.x1 - width;
+    s_bar.Draw(Id(), rect, (isDown ? 2 : 0) + isHot, part.layer, part.model);
+}
+
+void CStartMenuBar::PaintCaption(const CtlBtnMsgText & caption) {
+    constexpr f32 SIGN = 22, MARGIN = 9;
+    constexpr u32 COLOR = 0xFFF0F0F0;
+    FrameText     text = caption.text;
+    text.style = CONST_STYLE_HEADER_1;
+    text.fontFlags |= GR_FONT_GLOW;
+    text.color = COLOR;
+    const f32 room = text.rect.x1 - MARGIN - FrameMeasureText(Id(), text).x;
+    const f32 sign = std::clamp(room, 0.0f, SIGN);
+    text.rect.x0 = m_isRight ? MARGIN : sign;
+    text.rect.x1 -= m_isRight ? sign : MARGIN;
+    FrameContentAddText(Id(), text);
+}
+
+// --- opening and closing: as the button is down
+
+void CStartMenuBar::OnOwnNotify(FrameMsgNotify & msg) {
+    if (msg.notify.notifyId == CTLBTN_NOTIFY_CHECKED) {
+        if (!Menu())
+            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_MENU, UiCtlInstanceProc<CStartMenu>);
+        PlaceMenu();
+    }
+    if (msg.notify.notifyId == CTLBTN_NOTIFY_UNCHECKED) CloseMenu();
+}
+
+// Above the button, or below it in the upper half of the screen, and so near that the two look like one.
+void CStartMenuBar::PlaceMenu() const {
+    constexpr f32 OVER = 15;
+    if (!Menu()) return;
+    const FrameGeometry bar = FrameGetGeometry(Id());
+    const Coord2f       size = FrameCalcSize(Menu(), bar.parentSize);
+    const GmSide        side = GmSideOf(Id());
+    FrameSetRect(Menu(),
+                 {side.isRight ? bar.size.x - size.x : 0, side.isUpper ? OVER - size.y : bar.size.y - OVER},
+                 size);
+}
+
+// --- from the button into the menu with one press
+
+void CStartMenuBar::OnMouseMove(const FrameMsgMouseMove & mouse) {
+    if (!Menu() || !(mouse.buttons & 1u << FRAME_BUTTON_LEFT)) return;
+    if (!m_isDragged && !IsFar(m_press, mouse.point)) return;
+    m_isDragged = true;
+    FrameSend(Menu(), MenuPoint{FrameMapPoint(Id(), mouse.point, Menu()), false});
+}
+
+void CStartMenuBar::OnMouseUp(const FrameMsgMouseUp & mouse) {
+    const bool wasDragged = std::exchange(m_isDragged, false);
+    if (!CallBase() || mouse.button != FRAME_BUTTON_LEFT || !wasDragged || !Menu()) return;
+    FrameSend(Menu(), MenuPoint{FrameMapPoint(Id(), mouse.point, Menu()), true});
+}
+
+// --- what the player chose
+
+void CStartMenuBar::OnDropped(const FrameNotifyMsg & notify) {
+    const FrameId view = FrameGetParent(Id());
+    StartMenuDrop drop = *reinterpret_cast<const StartMenuDrop *>(notify.param1);
+    drop.point = FrameMapPoint(FRAME_ROOT, drop.point, view);
+    CloseMenu();
+    Notify(START_MENU_BAR_NOTIFY_DROPPED, reinterpret_cast<uptr>(&drop));
+}
+
+void CStartMenuBar::OnChosen(const FrameNotifyMsg & notify) {
+    const StartMenuItem item = static_cast<StartMenuItem>(notify.param1);
+    if (!StartMenuItemIsEnabled(item)) return;
+    CloseMenu();
+    Notify(START_MENU_BAR_NOTIFY_CHOSEN, item);
+}
+
+}  // namespace
+
+void StartMenuBarProc(const FrameMsg & msg) { UiCtlInstanceProc<CStartMenuBar>(msg); }

@@ -1,0 +1,65 @@
+// What a mission shows on the screen, as the sandbox's server causes it.
+#include "qv/char/chclistat.h"
+#include "qv/cinematic/cicli.h"
+#include "qv/comm/comm.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/game/view/gmviewint.h"
+#include "testlib/player/town.h"
+
+TEST(Display, TellsWhatGoesOn) {
+    Player        player;
+    const FrameId view = EnterTown(player);
+    const auto    say = [&](const char16_t * command) {
+        EXPECT_TRUE(CommSendChat(command, 0));
+        player.Wait(300);
+    };
+    player.Until([&] { return player.Sees("Town"); });
+    player.Wait(2500);
+    player.Picture("hud_arrival");
+
+    // Experience, and what it brings.
+    say(u"/experience 700");
+    EXPECT_EQ(CharCliStatGet(CHAR_STAT_EXPERIENCE), 700u);
+    EXPECT_FALSE(player.Sees("Points to spend"));
+    say(u"/experience 1000");
+    EXPECT_EQ(CharCliStatGet(CHAR_STAT_LEVEL), 2u);
+    EXPECT_TRUE(player.Sees("Points to spend"));
+
+    say(u"/clock 95");
+    say(u"/progress");
+    say(u"/wait 40");
+    EXPECT_TRUE(player.Sees("The tide returns"));
+    EXPECT_TRUE(player.Sees("Mending the reed bridge"));
+    say(u"/hint 2");
+    say(u"/hint 2");  // a second time it changes nothing
+    player.Wait(1500);
+    EXPECT_TRUE(player.Sees("This skill is ready"));
+    player.Picture("hud_status");
+    player.Wait(8000);
+    EXPECT_FALSE(player.Sees("This skill is ready")) << "it goes, and has not waited twice";
+    player.Click("Points to spend");
+    player.Wait(100);
+    EXPECT_FALSE(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND));
+    say(u"/progressend");
+    say(u"/clock 0");
+    say(u"/wait 0");
+    player.Wait(600);
+    EXPECT_FALSE(player.Sees("The tide returns"));
+    EXPECT_FALSE(player.Sees("Mending the reed bridge"));
+
+    say(u"/title");
+    FrameBroadcast(NotifyText{TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"The ferry leaves at dusk."}})});
+    player.Wait(2700);
+    player.Picture("hud_title");
+
+    // A scene, which the only player may skip.
+    say(u"/scene");
+    player.Until([] { return CinematicCliIsRunning(); });
+    player.Wait(2500);
+    player.Picture("hud_scene");
+    player.Click("Skip");
+    player.Until([] { return !CinematicCliIsRunning(); });
+    player.Wait(800);
+    const FrameId scene = FrameGetChild(view, GM_CHILD_SCENE);
+    EXPECT_EQ(FrameGetRelative(scene, FRAME_FIRST), FRAME_NONE) << "nothing of it stays";
+}
