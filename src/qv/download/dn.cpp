@@ -10,6 +10,7 @@
 #include "base/rtl/array.h"
 #include "base/rtl/log.h"
 #include "base/rtl/product.h"
+#include "base/rtl/str.h"
 #include "base/services/dnsname.h"
 #include "net/filecli/fileclient.h"
 #include "net/services/netconfig.h"
@@ -32,11 +33,14 @@ void DnSetEnabled(bool enable) { s_isEnabled = enable; }
 
 // Where the program has never been, the player says where it shall live. It goes on from there.
 static void InstallElsewhere(bool imageFlag) {
-    char16_t   folder[MAX_PATH] = {}, program[MAX_PATH];
+    char16_t   folder[MAX_PATH], program[MAX_PATH], target[MAX_PATH];
     TArray<u8> image;
     PathGetModuleFile(program, ArrayLength(program));
-    if (InFolderDialog(ArrayLength(folder), folder) && OsPatchRead(program, &image))
-        InInstall(image.Data(), image.Count(), folder, imageFlag);
+    InFolderGetDefault(ArrayLength(folder), folder);
+    if (!InFolderDialog(ArrayLength(folder), folder) || !OsPatchRead(program, &image)) return;
+    PathCombine(target, folder, ProductGetShortName(), ArrayLength(target));
+    StrAppend(target, u".exe", ArrayLength(target));
+    InInstall(image.Data(), image.Count(), target, imageFlag);
 }
 
 static bool BeginDownloads(bool checksAll, bool wantsAll, bool fqdn) {
@@ -73,10 +77,8 @@ static Wait Look(u32 waitedMs, bool imageFlag) {
     const bool isReady = s_client->HasSet(FILE_SET_START);
     if (s_client->HasIndex() && isReady && !isProgramComing) return Wait::GO_ON;
     const u32 failures = s_client->GetFailures();
-    if (!s_client->HasIndex() && (failures || waitedMs >= PATIENCE_MS)) {
-        constexpr u32 FORMS = 96337;  // without an index: who has these has begun with all of it
-        return isReady || FileExists(nullptr, FORMS) ? Wait::GO_ON : Wait::NO_SERVER;
-    }
+    if (!s_client->HasIndex() && (failures || waitedMs >= PATIENCE_MS))
+        return isReady || FileExists(nullptr, DN_FILE_OF_FORMS) ? Wait::GO_ON : Wait::NO_SERVER;
     return failures >= MOST_FAILURES ? Wait::NO_SERVER : Wait::LONGER;
 }
 
@@ -88,7 +90,7 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool, bool fqdn) {
         return false;
     }
     if (!BeginDownloads(repair, imageFlag, fqdn)) return true;
-    s_splash = std::make_unique<DnWindow>("Downloading what the game needs at first ...", true);
+    s_splash = std::make_unique<DnWindow>("Downloading the game's first files ...", true);
     u64 most = 1;
     for (u32 waitedMs = 0;; waitedMs += STEP_MS) {
         switch (Look(waitedMs, imageFlag)) {

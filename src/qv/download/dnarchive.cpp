@@ -82,25 +82,20 @@ static HArchive OpenRepaired(const char16_t * path, u32 * error) {
     });
 }
 
-static bool IsThere(const char16_t * path) {
-    HostFile * const file = HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ | HOST_FILE_SHARE_WRITE);
-    if (file) HostFileClose(file);
-    return file;
-}
-
 static bool OpenArchive() {
     char16_t path[MAX_PATH];
     u32      error;
     PathGetProgramDir(path, ArrayLength(path));
     StrAppend(path, ProductGetShortName(), ArrayLength(path));
     StrAppend(path, u".dat", ArrayLength(path));
-    s_wasEmpty = !IsThere(path);
     s_archive = OpenRepaired(path, &error);
-    if (s_archive)
-        FileSetDefaultArchive(s_archive);
-    else
+    if (!s_archive) {
         SayNoArchive(path, error);
-    return s_archive != nullptr;
+        return false;
+    }
+    FileSetDefaultArchive(s_archive);
+    s_wasEmpty = !FileExists(s_archive, DN_FILE_OF_FORMS);
+    return true;
 }
 
 bool DnOpen() {

@@ -2,7 +2,9 @@
 #pragma once
 #include "base/os/dialog/oswindow.h"
 
-bool DnArchiveWasEmpty();  // there was none: the program runs here for the first time
+constexpr u32 DN_FILE_OF_FORMS = 96337;  // of the start set: who has it has begun with all of it
+
+bool DnArchiveWasEmpty();  // the program has never had content here
 void DnArchiveClose();
 
 // Who waits for longer than a moment sees how far it is.
