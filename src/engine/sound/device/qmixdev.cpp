@@ -1,0 +1,197 @@
+#include "base/os/system/lock.h"
+#include "base/rtl/log.h"
+#include "engine/sound/device/snddevice.h"
+#include "qmix/qmix.h"
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <vector>
+
+constexpr u32 CHANNELS = 128, BLOCK_SAMPLES = 1024;
+constexpr f32 UNITS_PER_METRE = 0.0254f;  // as the mixer counts them: the world is measured in inches
+
+struct MixerSound : SndDeviceSound {
+    std::shared_ptr<AudioSound> samples;  // with its duplicates
+    AudioChannel                channel = AUDIO_NO_CHANNEL;
+};
+
+static MixerSound & Get(SndDeviceSound * sound) { return *static_cast<MixerSound *>(sound); }
+
+class MixerDevice : public SndDevice {
+public:
+    bool Init() override {
+        const CritSectGuard guard(&m_lock);
+        Shutdown();
+        if (AudioSystemCreate(&m_system) == RESULT_OK && Start()) return true;
+        LogMsg(2, "Unable to initialize QMix.");
+        Shutdown();
+        return false;
+    }
+
+    void Shutdown() override {
+        const CritSectGuard guard(&m_lock);
+        if (m_system) AudioSystemRelease(m_system);
+        m_system = nullptr;
+    }
+
+    void Update() override {
+        const CritSectGuard guard(&m_lock);
+        if (m_system) AudioSystemUpdate(m_system);
+    }
+
+    SndDeviceSound * CreateSound(u32 flags, const SndWaveFormat & format, u32 bytes,
+                                 const void * data) override {
+        const CritSectGuard guard(&m_lock);
+        if (!m_system) return nullptr;
+        const std::vector<u8> silence(data ? 0 : bytes);
+        AudioExtraInfo        info;
+        info.length = bytes;
+        info.channels = format.channels;
+        info.frequency = format.samplesPerSecond;
+        info.format = AUDIO_FORMAT_PCM16;
+        const u32 mode = AUDIO_RAW | AUDIO_MEMORY | AUDIO_SOFTWARE |
+                         (flags & SND_FLAG_3D ? AUDIO_3D : AUDIO_2D) |
+                         (flags & SND_FLAGS_ROUND ? AUDIO_LOOP_NORMAL : AUDIO_LOOP_OFF);
+        AudioSound * samples = nullptr;
+        if (AudioSystemCreateSound(m_system, data ? data : silence.data(), mode, &info, &samples))
+            return nullptr;
+        MixerSound * const sound = new MixerSound;
+        sound->samples.reset(samples, AudioSoundRelease);
+        return sound;
+    }
+
+    SndDeviceSound * DuplicateSound(SndDeviceSound * from) override {
+        const CritSectGuard guard(&m_lock);
+        MixerSound * const  sound = new MixerSound;
+        sound->samples = Get(from).samples;
+        return sound;
+    }
+
+    void ReleaseSound(SndDeviceSound * sound) override {
+        const CritSectGuard guard(&m_lock);
+        if (--sound->references) return;
+        if (Get(sound).channel) AudioChannelStop(Get(sound).channel);
+        delete &Get(sound);
+    }
+
+    bool LockSound(SndDeviceSound * sound, u32 offset, u32 bytes, SndRegions * r) override {
+        const CritSectGuard guard(&m_lock);
+        return AudioSoundLock(Get(sound).samples.get(), offset, bytes, &r->data1, &r->data2, &r->bytes1,
+                              &r->bytes2) == RESULT_OK;
+    }
+    void UnlockSound(SndDeviceSound * sound, const SndRegions & r) override {
+        const CritSectGuard guard(&m_lock);
+        AudioSoundUnlock(Get(sound).samples.get(), r.data1, r.data2, r.bytes1, r.bytes2);
+    }
+
+    void PlaySound(const SndPlayParams & params, const SndWaveFormat & format,
+                   SndDeviceSound * sound) override {
+        const CritSectGuard guard(&m_lock);
+        AudioChannel &      channel = Get(sound).channel;
+        if (!m_system) return;
+        if (channel) AudioChannelStop(channel);
+        if (AudioSystemPlaySound(m_system, AUDIO_ANY_CHANNEL, Get(sound).samples.get(), true, &channel))
+            return;
+        SetVolume(sound, params.effectiveVolume);
+        if (params.flags & SND_FLAGS_ROUND) AudioChannelSetLoopCount(channel, AUDIO_LOOP_FOREVER);
+        if (params.flags & SND_FLAG_PAN) SetPan(sound, params.pan);
+        if (params.flags & SND_FLAG_PITCH)
+            AudioChannelSetFrequency(channel, static_cast<f32>(format.samplesPerSecond) * params.pitchScale);
+        if (params.flags & SND_FLAG_3D) {
+            const f32 scale = params.flags & SND_FLAG_SCALE ? params.distanceScale : m_defaultScale;
+            AudioChannelSet3DMinMaxDistance(channel, m_minFactor * scale, m_maxFactor * scale);
+            SetPosition(sound, params.position);
+        }
+        AudioChannelSetPaused(channel, false);
+    }
+
+    bool IsPlaying(SndDeviceSound * sound) override {
+        const CritSectGuard guard(&m_lock);
+        bool                playing = false;
+        return Get(sound).channel && !AudioChannelIsPlaying(Get(sound).channel, &playing) && playing;
+    }
+    bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) override {
+        const CritSectGuard guard(&m_lock);
+        return Get(sound).channel &&
+               !AudioChannelGetPosition(Get(sound).channel, bytes, AUDIO_UNIT_PCM_BYTES);
+    }
+    void StopLooping(SndDeviceSound * sound) override {
+        const CritSectGuard guard(&m_lock);
+        AudioChannelSetLoopCount(Get(sound).channel, 0);
+    }
+    void SetVolume(SndDeviceSound * sound, i32 volume) override {
+        const CritSectGuard guard(&m_lock);
+        volume = std::clamp(volume, SND_SILENT, 0);
+        AudioChannelSetVolume(Get(sound).channel,
+                              volume > SND_SILENT ? std::pow(10.0f, static_cast<f32>(volume) / 2000) : 0);
+    }
+    void SetPan(SndDeviceSound * sound, f32 pan) override {
+        const CritSectGuard guard(&m_lock);
+        AudioChannelSetPan(Get(sound).channel, pan);
+    }
+    void SetFrequency(SndDeviceSound * sound, u32 hertz) override {
+        const CritSectGuard guard(&m_lock);
+        AudioChannelSetFrequency(Get(sound).channel, static_cast<f32>(hertz));
+    }
+    void SetPosition(SndDeviceSound * sound, const Coord3f & position) override {
+        const CritSectGuard guard(&m_lock);
+        const Coord3f       still = {};
+        AudioChannelSet3DAttributes(Get(sound).channel, &position, &still);
+    }
+
+    void UpdateListener(const Coord3f & position, const Coord3f & forward) override {
+        const CritSectGuard guard(&m_lock);
+        const Coord3f       still = {}, up = {0, 0, -1};
+        if (m_system) AudioSystemSet3DListener(m_system, 0, &position, &still, &forward, &up);
+    }
+    void Set3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale) override {
+        const CritSectGuard guard(&m_lock);
+        m_minFactor = minFactor;
+        m_maxFactor = maxFactor;
+        m_defaultScale = defaultScale;
+        if (m_system) AudioSystemSet3DSettings(m_system, 1, UNITS_PER_METRE, rolloff);
+    }
+
+    void SetForceStereo(bool isOn) override { m_forceStereo = isOn; }
+    u32  Get2dChannelCount() override { return m_channels2d; }
+    u32  Get3dChannelCount() override { return m_channels3d; }
+    u32  GetSpeakerMode() override { return m_speakerMode; }
+
+private:
+    bool Start() {
+        u32              caps = 0;
+        AudioSpeakerMode speakers = AUDIO_SPEAKERS_STEREO;
+        if (SndGetGlobalVar(SND_VAR_WINMM))
+            AudioSystemSelectOutput(m_system, AUDIO_OUTPUT_WINMM);  // or the usual one
+        else if (SndGetGlobalVar(SND_VAR_ASIO))
+            AudioSystemSelectOutput(m_system, AUDIO_OUTPUT_ASIO);
+        if (AudioSystemGetDriverCaps(m_system, 0, &caps, nullptr, nullptr, &speakers)) return false;
+        m_speakerMode =
+            speakers >= AUDIO_SPEAKERS_SURROUND && speakers <= AUDIO_SPEAKERS_7POINT1 ? speakers - 2u : 0;
+        AudioSystemSetSoftwareChannels(m_system, CHANNELS);
+        AudioSystemSetSpeakerMode(m_system, m_forceStereo ? AUDIO_SPEAKERS_STEREO : speakers);
+        // Better quality answers sooner.
+        static constexpr u32 BLOCKS[SND_QUALITIES] = {8, 8, 6, 4, 4};
+        u32                  blocks = BLOCKS[std::min(SndGetQuality(), SND_QUALITIES - 1)];
+        if (SndGetGlobalVar(SND_VAR_FAST_BUFFER)) blocks = 4;
+        if (caps & AUDIO_CAPS_EMULATED || SndGetGlobalVar(SND_VAR_WINMM)) blocks = 10;
+        AudioSystemSetMixBuffer(m_system, BLOCK_SAMPLES, blocks);
+        if (AudioSystemInit(m_system, CHANNELS, 0, nullptr)) return false;
+        return AudioSystemGetHardwareChannels(m_system, &m_channels2d, &m_channels3d, nullptr) == RESULT_OK;
+    }
+
+    CritSect      m_lock;
+    AudioSystem * m_system = nullptr;
+    f32           m_minFactor = 0.15f;
+    f32           m_maxFactor = 15;
+    f32           m_defaultScale = 600;
+    bool          m_forceStereo = false;
+    u32           m_speakerMode = 0;
+    u32           m_channels2d = 0;
+    u32           m_channels3d = 0;
+};
+
+SndDevice * SndDeviceMixer() {
+    static MixerDevice device;
+    return &device;
+}

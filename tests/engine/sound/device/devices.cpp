@@ -1,0 +1,86 @@
+#include "base/os/system/exetime.h"
+#include "engine/sound/device/snddevice.h"
+#include "host/audio/audio.h"
+#include "testlib/test.h"
+#include <cstring>
+
+static constexpr SndWaveFormat MONO = {SND_FORMAT_PCM, 1, 10000, 20000, 2, 16, 0};
+
+static u32 s_now;
+
+TEST(SndDevice, MuteSoundsKeepTheTime) {
+    ExeTimeSource source = {};
+    source.ms = [] { return s_now; };
+    source.utc = [] { return u64{0}; };
+    source.counter = [] { return u64{0}; };
+    ExeTimeSetSource(&source);
+    SndDevice & device = *SndDeviceMute();
+    ASSERT_TRUE(device.Init());
+    const struct {
+        u32  flags, ms, position;
+        bool playing;
+    } cases[] = {{0, 50, 1000, true}, {0, 150, 1999, false}, {SND_FLAG_TIMED, 150, 1000, true}};
+    for (const auto & [flags, ms, position, playing] : cases) {
+        SndDeviceSound * const sound = device.CreateSound(flags, MONO, 2000, nullptr);
+        device.PlaySound({}, MONO, sound);
+        s_now += ms;
+        device.Update();
+        u32 at = 0;
+        EXPECT_TRUE(device.GetPlayPosition(sound, &at));
+        EXPECT_EQ(at, position);
+        EXPECT_EQ(device.IsPlaying(sound), playing);
+        SndRegions regions;
+        ASSERT_TRUE(device.LockSound(sound, 1500, 1000, &regions));
+        EXPECT_TRUE(regions.bytes1 == 500 && regions.bytes2 == 500);
+        device.UnlockSound(sound, regions);
+        device.ReleaseSound(sound);
+    }
+    ExeTimeSetSource(nullptr);
+    EXPECT_FALSE(SndDeviceNull()->CreateSound(0, MONO, 2000, nullptr));
+}
+
+// Facing +y with -z up, +x is on the right.
+TEST(SndDevice, TheMixerPlaysAroundTheListener) {
+    HostAudioSimulation simulation = {};
+    HostAudioSimulate(&simulation);
+    SndDevice & device = *SndDeviceMixer();
+    EXPECT_FALSE(device.Init()) << "there is no device";
+    const HostAudioDevice speakers = {"Loudspeakers", {48000, 2}};
+    simulation = {{&speakers, nullptr}, {1, 0}, 0, false};
+    ASSERT_TRUE(device.Init());
+    device.Set3dSettings(1, 0.3f, 100, 1080);
+    device.UpdateListener({100, 100, 0}, {0, 1, 0});
+    const std::vector<i16> samples(10000, 8000);
+    SndDeviceSound * const original =
+        device.CreateSound(SND_FLAG_3D | SND_FLAG_LOOPING, MONO, 20000, samples.data());
+    SndDeviceSound * const sound = device.DuplicateSound(original);
+    device.ReleaseSound(original);
+    SndPlayParams params;
+    params.flags = SND_FLAG_3D | SND_FLAG_LOOPING;
+    params.position = {200, 100, 0};
+    device.PlaySound(params, MONO, sound);
+    f32        frames[2 * 512];
+    const auto hears = [&](f32 left, f32 right) {
+        return TestUntil([&] {
+            device.Update();
+            HostAudioSimulatePlay(frames, 512, 2);
+            return std::abs(frames[1022] - left) < 0.005f && std::abs(frames[1023] - right) < 0.005f;
+        });
+    };
+    constexpr f32 FULL = 8000 / 32768.0f;
+    EXPECT_TRUE(hears(0, FULL)) << frames[1022] << " " << frames[1023];
+    device.SetPosition(sound, {0, 100, 0});
+    EXPECT_TRUE(hears(FULL, 0)) << frames[1022] << " " << frames[1023];
+    device.SetVolume(sound, -602);
+    EXPECT_TRUE(hears(FULL / 2, 0)) << frames[1022] << " " << frames[1023];
+    device.StopLooping(sound);
+    EXPECT_TRUE(hears(0, 0));
+    EXPECT_TRUE(TestUntil([&] {
+        device.Update();
+        HostAudioSimulatePlay(frames, 512, 2);
+        return !device.IsPlaying(sound);
+    }));
+    device.ReleaseSound(sound);
+    device.Shutdown();
+    HostAudioSimulate(nullptr);
+}
