@@ -599,8 +599,10 @@ void CGame::SendSummary(u32 map, u32 location) {
     CharSummary now = m_summary;
     CpsGetSummary(nullptr, &look);
     now.appearance = look.appearance;
-    now.itemCount = std::min(look.itemCount, CpsSummary::ITEMS);
-    std::copy_n(look.items, now.itemCount, now.items);
+    if (look.itemCount) {  // his clothes come a moment after him
+        now.itemCount = std::min(look.itemCount, CpsSummary::ITEMS);
+        std::copy_n(look.items, now.itemCount, now.items);
+    }
     now.secondary = CharCliAgentGetProfessionSecondary(agent);
     now.map = map < MISSIONS ? map : MissionCliGetMapId();
     if (map < MISSIONS) now.location = location;
