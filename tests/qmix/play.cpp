@@ -12,13 +12,13 @@ constexpr u32 MODE = AUDIO_RAW | AUDIO_MEMORY | AUDIO_SOFTWARE;
 // A system that writes what it mixes into a file, a block with each update.
 class Mixer {
 public:
-    explicit Mixer(u32 voices = 8, u32 channels = 16) : m_file(m_folder.File("mixed.wav")) {
+    explicit Mixer(u32 voices = 8, u32 channels = 16, u32 flags = 0) : m_file(m_folder.File("mixed.wav")) {
         EXPECT_EQ(AudioSystemCreate(&system), RESULT_OK);
         EXPECT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_WAV_WRITER_STEPPED), RESULT_OK);
         EXPECT_EQ(AudioSystemSetMixBuffer(system, BLOCK, 4), RESULT_OK);
         EXPECT_EQ(AudioSystemSetSoftwareChannels(system, voices), RESULT_OK);
         std::u16string path(m_file.begin(), m_file.end());
-        EXPECT_EQ(AudioSystemInit(system, channels, 0, path.data()), RESULT_OK);
+        EXPECT_EQ(AudioSystemInit(system, channels, flags, path.data()), RESULT_OK);
     }
     ~Mixer() {
         if (system) AudioSystemRelease(system);
@@ -134,6 +134,25 @@ TEST(QMix, ChannelsHaveVolumePanAndPlace) {
         EXPECT_NEAR(Loudness(heard, 1, 4 * BLOCK) / full, right, 0.03) << what;
         AudioSoundRelease(sound);
     }
+}
+
+TEST(QMix, WhatIsBehindSoundsDull) {
+    const std::vector<i16> noise = Noise(RATE);
+    f64                    heard[2];
+    for (const bool behind : {false, true}) {
+        Mixer              mixer(8, 16, AUDIO_INIT_REAR_LOWPASS);
+        AudioSound * const sound = mixer.Create(noise, 1, AUDIO_3D | AUDIO_LOOP_NORMAL);
+        const AudioChannel channel = mixer.Play(sound, true);
+        const Coord3f      place = {0, 0, behind ? -1.0f : 1.0f};
+        AudioChannelSet3DAttributes(channel, &place, nullptr);
+        AudioChannelSetPaused(channel, false);
+        mixer.Run(20);
+        heard[behind] = Loudness(mixer.Finish(), 0, BLOCK);
+        AudioSoundRelease(sound);
+    }
+    EXPECT_GT(heard[0], 3500);
+    EXPECT_LT(heard[1], heard[0] / 2);
+    EXPECT_GT(heard[1], heard[0] / 8);
 }
 
 TEST(QMix, TheMostImportantAreHeard) {

@@ -94,12 +94,13 @@ static void BuildFlatLevels(const Voice & voice, u32 channels, f32 (*levels)[16]
                        levels);
 }
 
-AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * rows) {
+AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * rows, f32 * angle) {
     *rows = 0;
     const SystemI &   system = *voice.system;
     Direction         centre;
     const AudioResult result = FindDirection(system, voice, &centre);
     if (result) return result;
+    *angle = centre.IsNone() ? 0 : std::acos(std::clamp(centre.front, -1.0f, 1.0f)) * (180 / PI);
     const AudioSpeakerMode mode = system.settings.speakers;
     if (mode == AUDIO_SPEAKERS_MONO || mode == AUDIO_SPEAKERS_RAW) return RESULT_OK;
     f32 levels[8][16] = {}, flat[8][16] = {};  // by loudspeaker, as the system numbers them

@@ -9,7 +9,30 @@ AudioResult VoiceSoftware::Init(u32 newIndex, SystemI * newSystem, Output * outp
     m_head = std::make_unique<DSPFilter>(newSystem, nullptr);
     m_wave = std::make_unique<DSPWaveTable>(newSystem);
     m_head->SetIdle(true);
+    DSPI * lowpass = nullptr;
+    if (system->flags & (AUDIO_INIT_OCCLUSION_LOWPASS | AUDIO_INIT_REAR_LOWPASS) &&
+        !system->CreateDsp(DSP_LOWPASS_SIMPLE, &lowpass)) {
+        m_lowpass.reset(lowpass);
+        lowpass->SetActive(true);
+        m_head->AddInput(lowpass);
+        return lowpass->AddInput(m_wave.get());
+    }
     return m_head->AddInput(m_wave.get());
+}
+
+// What is hidden or behind the listener loses its high pitches. through: as much as comes through walls.
+void VoiceSoftware::SetLowpass(f32 through) {
+    constexpr f32          OPEN = 22050;
+    const SystemSettings & settings = system->settings;
+    f32                    cutoff = OPEN;
+    if (system->flags & AUDIO_INIT_REAR_LOWPASS) {
+        const f32 inside = settings.rearInsideAngle / 2, outside = settings.rearOutsideAngle / 2;
+        const f32 along = std::clamp((m_angle - inside) / std::max(outside - inside, 1.0f), 0.0f, 1.0f);
+        cutoff += channel->level3D * along * (settings.rearCutoff - OPEN);
+    }
+    const bool open = through >= 1 && cutoff >= OPEN;
+    m_lowpass->SetBypass(open);
+    if (!open) m_lowpass->SetParameter(0, std::min(cutoff, through * through * OPEN));
 }
 
 void VoiceSoftware::Close() {
@@ -17,6 +40,8 @@ void VoiceSoftware::Close() {
     Stop(true);
     m_head->Detach();
     m_wave->Detach();
+    if (m_lowpass) m_lowpass->Detach();
+    m_lowpass.reset();
     m_head.reset();
     m_wave.reset();
 }
@@ -89,7 +114,7 @@ AudioResult VoiceSoftware::Update3D() {
     if (!(mode & AUDIO_3D) || !m_connection) return RESULT_OK;
     f32               levels[SPEAKERS * MAX_CHANNELS];
     u32               rows;
-    const AudioResult result = VoicePan3D(*this, GetSourceChannels(), levels, &rows);
+    const AudioResult result = VoicePan3D(*this, GetSourceChannels(), levels, &rows, &m_angle);
     if (result) return result;
     SetFrequency(channel->frequency);
     if (rows) m_connection->SetLevels(levels, rows, GetSourceChannels());
@@ -103,7 +128,8 @@ AudioResult VoiceSoftware::SetPaused(bool paused) {
 
 AudioResult VoiceSoftware::SetVolume(f32 volume) {
     if (!m_connection || soundChannel) return RESULT_OK;
-    m_connection->SetMix(VoiceGetGain(*channel, volume, true));
+    m_connection->SetMix(VoiceGetGain(*channel, volume, !m_lowpass));
+    if (m_lowpass) SetLowpass(channel->directGain * (channel->group ? channel->group->directGain : 1));
     return RESULT_OK;
 }
 

@@ -35,10 +35,13 @@ public:
     AudioResult GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) override;
 
 private:
-    u32 GetSourceChannels() const { return sound ? sound->channels : system->settings.outputChannels; }
+    void SetLowpass(f32 through);
+    u32  GetSourceChannels() const { return sound ? sound->channels : system->settings.outputChannels; }
 
     std::unique_ptr<DSPFilter>    m_head;
     std::unique_ptr<DSPWaveTable> m_wave;
+    std::unique_ptr<DSPI>         m_lowpass;    // for what is hidden or behind, where the system wants that
+    f32                           m_angle = 0;  // from the listener's front
     DSPConnection *               m_connection = nullptr;  // to the channel's group: volume and loudspeakers
 };
 
@@ -55,8 +58,8 @@ private:
 };
 
 // How loud each channel of the source is in each loudspeaker, for the place that it has around the listener. The
-// channel's own pan has its part, too. Gives no rows where loudspeakers have no place.
-AudioResult VoicePan3D(const Voice & voice, u32 sourceChannels, f32 * levels, u32 * rows);
+// channel's own pan has its part, too. Gives no rows where loudspeakers have no place. angle: from the listener's front, in degrees.
+AudioResult VoicePan3D(const Voice & voice, u32 sourceChannels, f32 * levels, u32 * rows, f32 * angle);
 
 Output * OutputCreateSoftware(SystemI * system, u32 voices);
 Output * OutputCreateEmulated(SystemI * system, u32 voices);

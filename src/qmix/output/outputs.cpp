@@ -2,6 +2,7 @@
 #include "host/audio/audio.h"
 #include "host/system/clock.h"
 #include "host/system/file.h"
+#include "qmix/effect/filter.h"
 #include "qmix/system.h"
 #include <algorithm>
 #include <cstdio>
@@ -274,6 +275,7 @@ const OutputDescription OUTPUT_NO_SOUND = {
 const OutputDescription * const OUTPUTS[] = {&OUTPUT_WASAPI, &OUTPUT_WAV_WRITER, &OUTPUT_NO_SOUND_STEPPED,
                                              &OUTPUT_NO_SOUND, nullptr};
 const CodecDescription * const  CODECS[] = {nullptr};
-const DSPDescription * const    EFFECTS[] = {nullptr};
+const DSPDescription * const    EFFECTS[] = {&EFFECT_LOWPASS,  &EFFECT_IT_LOWPASS, &EFFECT_LOWPASS_SIMPLE,
+                                             &EFFECT_HIGHPASS, &EFFECT_PARAM_EQ,   nullptr};
 
 }  // namespace qmix

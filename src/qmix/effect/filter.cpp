@@ -1,0 +1,163 @@
+#include "qmix/effect/filter.h"
+#include "qmix/system.h"
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <numbers>
+
+namespace qmix {
+
+constexpr f64 PI = std::numbers::pi;
+constexpr f64 UNHEARD = 1e-20;  // slower to compute with than with nothing
+
+struct Section {  // what goes in now, before and before that, and what came out
+    f64 in[3] = {1, 0, 0};
+    f64 out[2] = {0, 0};
+};
+struct Sections {
+    Section first;
+    Section second;  // most have one alone
+};
+using Compute = Sections (*)(const f32 * values, f64 rate);
+
+static Section Normalized(f64 b0, f64 b1, f64 b2, f64 a0, f64 a1, f64 a2) {
+    return {{b0 / a0, b1 / a0, b2 / a0}, {a1 / a0, a2 / a0}};
+}
+
+// Fourth order: two pairs of poles, which the resonance moves towards the edge.
+static Sections ComputeLowpass(const f32 * values, f64 rate) {
+    const f64  cutoff = std::min<f64>(values[0], rate * 0.49), edge = std::tan(PI * cutoff / rate);
+    const auto section = [&](f64 damping) {
+        const f64 d = damping / values[1] * edge, square = edge * edge;
+        return Normalized(square, 2 * square, square, 1 + d + square, 2 * square - 2, 1 - d + square);
+    };
+    return {section(0.765367), section(1.847759)};
+}
+
+// As music trackers have it: poles alone.
+static Sections ComputeItLowpass(const f32 * values, f64 rate) {
+    const f64 cutoff = 2 * PI * std::min<f64>(values[0], rate * 0.49) / rate;
+    const f64 damping = std::pow(10.0, -f64{values[1]} * 0.1875 * 0.05);
+    const f64 e = std::min((1 - 2 * damping) * cutoff, 2.0);
+    const f64 d = (2 * damping - e) / cutoff, square = 1 / (cutoff * cutoff), sum = 1 + d + square;
+    return {{{1 / sum, 0, 0}, {-(d + 2 * square) / sum, square / sum}}, {}};
+}
+
+// Two steps towards the newest sample, one behind the other.
+static Sections ComputeLowpassSimple(const f32 * values, f64 rate) {
+    const f64 cutoff = values[0], knee = rate / PI;
+    f64       step = 1;
+    if (cutoff < 22000)
+        step = cutoff > knee ? (cutoff - knee) / ((22000 - knee) * 3) + 2 / 3.0
+                             : 1 / (1 + rate / (2 * PI * cutoff));
+    const Section section = {{step, 0, 0}, {step - 1, 0}};
+    return {section, section};
+}
+
+static Sections ComputeHighpass(const f32 * values, f64 rate) {
+    const f64 cutoff = std::min<f64>(values[0], rate * 0.5 - 10);
+    if (cutoff < 2) return {};
+    const f64 turn = 2 * PI * cutoff / rate, cosine = std::cos(turn),
+              alpha = std::sin(turn) / (2 * values[1]);
+    return {Normalized((1 + cosine) / 2, -(1 + cosine), (1 + cosine) / 2, 1 + alpha, -2 * cosine, 1 - alpha),
+            {}};
+}
+
+static Sections ComputeParamEq(const f32 * values, f64 rate) {
+    const f64 turn = 2 * PI * std::min<f64>(values[0], rate * 0.5 - 100) / rate, cosine = std::cos(turn);
+    const f64 alpha = std::sin(turn) * values[1] / 2, gain = values[2];
+    return {Normalized(1 + alpha * gain, -2 * cosine, 1 - alpha * gain, 1 + alpha / gain, -2 * cosine,
+                       1 - alpha / gain),
+            {}};
+}
+
+class EffectFilter : public DSPFilter {
+public:
+    EffectFilter(SystemI * system, const DSPDescription * description, Compute compute)
+        : DSPFilter(system, description), m_compute(compute) {
+        for (u32 i = 0; i < description->parameterCount; ++i)
+            m_values[i] = description->parameters[i].initial;
+        m_sections = m_compute(m_values, system->settings.rate);
+    }
+
+    bool        HasProcess() const override { return true; }
+    AudioResult Reset() override {
+        const CritSectGuard guard(&GetSystem()->graph.lock);
+        std::fill(std::begin(m_channels), std::end(m_channels), Memory());
+        return RESULT_OK;
+    }
+    AudioResult OnSetParameter(u32 index, f32 value) override {
+        m_values[index] = value;
+        m_sections = m_compute(m_values, GetSystem()->settings.rate);
+        return RESULT_OK;
+    }
+    AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) override {
+        *value = m_values[index];
+        std::snprintf(text, 32, "%.02f", f64{*value});
+        return RESULT_OK;
+    }
+
+    void Process(const DSPBlock & in, const DSPBlock & out) override {
+        for (u32 channel = 0; channel < std::min(in.channels, MAX_CHANNELS); ++channel) {
+            Memory memory = m_channels[channel];
+            for (u32 at = channel; at < in.frames * in.channels; at += in.channels)
+                out.samples[at] =
+                    static_cast<f32>(Step(m_sections.second, memory.second,
+                                          Step(m_sections.first, memory.first, f64{in.samples[at]})));
+            for (f64 * const values : {memory.first, memory.second})
+                for (u32 i = 0; i < 4; ++i)
+                    if (std::abs(values[i]) < UNHEARD) values[i] = 0;
+            m_channels[channel] = memory;
+        }
+    }
+
+private:
+    struct Memory {  // two samples that went in, and two that came out
+        f64 first[4] = {};
+        f64 second[4] = {};
+    };
+    static f64 Step(const Section & s, f64 * m, f64 in) {
+        const f64 out = s.in[0] * in + s.in[1] * m[0] + s.in[2] * m[1] - s.out[0] * m[2] - s.out[1] * m[3];
+        m[1] = m[0];
+        m[0] = in;
+        m[3] = m[2];
+        m[2] = out;
+        return out;
+    }
+
+    Compute  m_compute;
+    Sections m_sections;
+    f32      m_values[3] = {};
+    Memory   m_channels[MAX_CHANNELS];
+};
+
+template <const DSPDescription & DESCRIPTION, Compute COMPUTE>
+static DSPI * Create(SystemI * system) {
+    return new EffectFilter(system, &DESCRIPTION, COMPUTE);
+}
+
+// clang-format off
+static constexpr char SIMPLE_TEXT[] = "Lowpass cutoff frequency in hz.  1.0 to 22000.0.  Default = 5000.0";
+static constexpr DSPParameter LOWPASS[] = {
+    {10, 22000, 5000, "Cutoff freq", "hz", "Lowpass cutoff frequency in hz.   1.0 to output 22000.0.  Default = 5000.0."},
+    {1, 10, 1, "Resonance", "", "Lowpass resonance Q value. 1.0 to 10.0.  Default = 1.0."}};
+static constexpr DSPParameter IT_LOWPASS[] = {
+    {1, 22000, 5000, "Cutoff freq", "hz", SIMPLE_TEXT},
+    {1, 127, 1, "Resonance", "", "Lowpass resonance Q value. 0.0 to 127.0.  Default = 1.0"}};
+static constexpr DSPParameter LOWPASS_SIMPLE[] = {{10, 22000, 5000, "Cutoff freq", "hz", SIMPLE_TEXT}};
+static constexpr DSPParameter HIGHPASS[] = {
+    {1, 22000, 5000, "Cutoff freq", "hz", "Highpass cutoff frequency in hz.   10.0 to 22000.0.  Default = 5000.0."},
+    {1, 10, 1, "Resonance", "", "Highpass resonance Q value. 1.0 to 10.0.  Default = 1.0."}};
+static constexpr DSPParameter PARAM_EQ[] = {
+    {20, 22000, 8000, "Center freq", "hz", "Frequency center.  20.0 to 22000.0.  Default = 8000.0."},
+    {0.2f, 5, 1, "Octave range", "octaves", "Octave range around the center frequency to filter.  0.2 to 5.0.  Default = 1.0."},
+    {0.05f, 3, 1, "Frequency gain", "", "Frequency Gain.  0.05 to 3.0.  Default = 1.0."}};
+
+const DSPDescription EFFECT_LOWPASS = {"QMIX Lowpass", DSP_LOWPASS, 0, LOWPASS, ArrayLength(LOWPASS), Create<EFFECT_LOWPASS, ComputeLowpass>};
+const DSPDescription EFFECT_IT_LOWPASS = {"QMIX IT Lowpass", DSP_IT_LOWPASS, 0, IT_LOWPASS, ArrayLength(IT_LOWPASS), Create<EFFECT_IT_LOWPASS, ComputeItLowpass>};
+const DSPDescription EFFECT_LOWPASS_SIMPLE = {"QMIX Lowpass Simple", DSP_LOWPASS_SIMPLE, 0, LOWPASS_SIMPLE, ArrayLength(LOWPASS_SIMPLE), Create<EFFECT_LOWPASS_SIMPLE, ComputeLowpassSimple>};
+const DSPDescription EFFECT_HIGHPASS = {"QMIX Highpass", DSP_HIGHPASS, 0, HIGHPASS, ArrayLength(HIGHPASS), Create<EFFECT_HIGHPASS, ComputeHighpass>};
+const DSPDescription EFFECT_PARAM_EQ = {"QMIX ParamEQ", DSP_PARAM_EQ, 0, PARAM_EQ, ArrayLength(PARAM_EQ), Create<EFFECT_PARAM_EQ, ComputeParamEq>};
+// clang-format on
+
+}  // namespace qmix
