@@ -12,6 +12,7 @@
 #include "base/rtl/product.h"
 #include "base/rtl/str.h"
 #include "base/services/dnsname.h"
+#include "host/window/window.h"
 #include "net/filecli/fileclient.h"
 #include "net/services/netconfig.h"
 #include "qv/download/dnint.h"
@@ -85,7 +86,7 @@ static Wait Look(u32 waitedMs, bool imageFlag) {
 bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool, bool fqdn) {
     constexpr u32 STEP_MS = 2;
     if (!s_isEnabled) return true;
-    if (needsInstall && DnArchiveWasEmpty()) {
+    if (needsInstall && DnArchiveWasEmpty() && HostScreenExists()) {
         InstallElsewhere(imageFlag);
         return false;
     }

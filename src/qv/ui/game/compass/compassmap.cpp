@@ -42,7 +42,8 @@ CompassMap::CompassMap()
     const HandleOwner<HGrMaterial> black = GrMaterialCreateSolid(BLACK, FRAME_MATERIAL_FLAGS);
     m_disc = GrBuildDisc({}, COMPASS_RADIUS, SEGMENTS, GR_BUILD_UV_CENTERED, black);
     m_mapRect = MapIsCreated() ? MapGetRect() : Rect2f{};
-    m_own = Load(ConstMissionGet(MissionCliGetMapId()).imageFile);
+    const u32 map = MissionCliGetMapId();
+    if (map < MISSIONS) m_own = Load(ConstMissionGet(map).imageFile);  // none while nothing is entered
 }
 
 CompassMap::~CompassMap() {
