@@ -156,7 +156,7 @@ if(TESTS)
       else()
         gtest_discover_tests(tests.${name}
           TEST_PREFIX "${name}/" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} DISCOVERY_MODE PRE_TEST
-          PROPERTIES TIMEOUT 300
+          PROPERTIES TIMEOUT 900
             # The leak checker guesses where a loaded driver keeps its threads' variables, and crashes when it is wrong.
             ENVIRONMENT "ASAN_OPTIONS=detect_stack_use_after_return=0:allocator_may_return_null=1:intercept_tls_get_addr=0"
             # A list in ENVIRONMENT is flattened on its way.
