@@ -1,0 +1,127 @@
+// The client that was built here, and a file server: it replaces itself by what the maker has published and by nothing
+// else, and may end at any moment of a download.
+#include "base/archive/file.h"
+#include "base/rtl/owner.h"
+#include "base/rtl/product.h"
+#include "net/filecli/fileclient.h"
+#include "net/services/netconfig.h"
+#include "sandbox/peer/server/peer.h"
+#include "testlib/path.h"
+#include "testlib/process.h"
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+
+static std::vector<u8> Bytes(const std::string & path) {
+    std::ifstream in(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+
+static std::vector<pid_t> FindAll(const std::string & program) {
+    std::vector<pid_t> found;
+    for (const auto & entry : std::filesystem::directory_iterator("/proc")) {
+        std::error_code error;
+        const pid_t     process = std::atoi(entry.path().filename().c_str());
+        if (process && std::filesystem::read_symlink(entry.path() / "exe", error) == program)
+            found.push_back(process);
+    }
+    return found;
+}
+
+static std::vector<std::string> Home(const TestFolder & folder) {
+    std::vector<std::string> home = {"SDL_VIDEODRIVER=offscreen", "SDL_AUDIODRIVER=dummy",
+                                     "XDG_RUNTIME_DIR=" + folder.File("run")};
+    for (const char * name :
+         {"HOME=", "XDG_CONFIG_HOME=", "XDG_DATA_HOME=", "XDG_CONFIG_DIRS=", "XDG_DATA_DIRS="})
+        home.push_back(name + folder.Path());
+    return home;
+}
+
+static std::string Command(const TestFolder & folder, const Peer & peer) {
+    return "exec '" + folder.File("Qv.exe") + "' -authsrv 127.0.0.1:" + std::to_string(peer.GetPort());
+}
+
+static void TryProgram(bool isDamaged) {
+    const TestFolder  folder;
+    const std::string program = folder.File("Qv.exe"), built = "build/check/";
+    std::filesystem::copy_file(built + "Qv.exe", program);
+    std::filesystem::copy_file(built + "start.dat", folder.File("Qv.dat"));
+    const std::vector<u8> former = Bytes(program);
+    std::vector<u8>       newer = former;
+    newer.insert(newer.end(), 4096, 7);  // behind its end: another file that runs alike
+
+    Peer peer({.keys = "build/check"});
+    peer.WriteConfig(folder.File("Qv.ini"));
+    peer.Run([&] {
+        peer.Files().SetProgram(ProductGetBuild() + 1, newer);
+        if (isDamaged) peer.Files().Spoil(FILE_ID_OF_PROGRAM, PEER_FILE_WRONG_BYTES);
+    });
+    TestProcess client(Command(folder, peer), Home(folder));
+    const auto  isLoggingIn = [&] {  // whoever it is by now has come to the login server
+        bool isThere = false;
+        peer.Run([&] {
+            for (const PeerClient & each : peer.Listener().Clients())
+                isThere |= each.wire.Protocol() == MSG_PROTOCOL_LOGIN;
+        });
+        return isThere;
+    };
+    EXPECT_TRUE(TestUntil(isLoggingIn)) << client.Output();
+    EXPECT_EQ(Bytes(program) == newer, !isDamaged);
+    EXPECT_EQ(Bytes(program) == former, isDamaged);
+    for (const pid_t process : FindAll(program)) kill(process, SIGTERM);
+    EXPECT_TRUE(TestUntil([&] { return FindAll(program).empty(); }));
+}
+
+TEST(NewProgram, StartsInThePlaceOfTheFormerOne) { TryProgram(false); }
+TEST(NewProgram, IsLeftAloneWhenItIsDamaged) { TryProgram(true); }
+
+TEST(Download, IsWholeHoweverOftenTheClientIsKilled) {
+    constexpr u32    FILES = 400, FIRST = 5000000, KILLS = 5;
+    const TestFolder folder;
+    TestRandom       random;
+    std::filesystem::copy_file("build/check/Qv.exe", folder.File("Qv.exe"));
+    std::filesystem::copy_file("build/check/start.dat", folder.File("Qv.dat"));
+    Peer peer({.keys = "build/check"});
+    peer.WriteConfig(folder.File("Qv.ini"));
+    std::vector<std::vector<u8>> files(FILES);
+    for (u32 i = 0; i < KILLS; ++i) {
+        for (auto & file : files) file.assign(random.Below(100000), static_cast<u8>(random.Next()));
+        peer.Run([&] {
+            for (u32 file = 0; file < FILES; ++file) {
+                peer.Files().Remove(FIRST + file);
+                peer.Files().Put(FIRST + file, files[file], FILE_SET_START);
+            }
+            peer.Files().sentFiles = 0;
+        });
+        TestProcess client(Command(folder, peer), Home(folder));
+        const u32   enough = random.Below(FILES);
+        EXPECT_TRUE(TestUntil([&] {
+            u32 sent = 0;
+            peer.Run([&] { sent = peer.Files().sentFiles; });
+            return sent > enough;
+        })) << client.Output();
+        client.Kill();
+    }
+
+    NetConfigSetPath(Inside(folder.File("Qv.ini")).c_str());
+    const HandleOwner<HArchive> archive(
+        FileOpenArchive(Inside(folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
+    ASSERT_TRUE(archive);
+    FileSetDefaultArchive(archive);
+    FileClientParam param = {.addr = peer.GetAddress()};
+    ASSERT_TRUE(NetConfigGetReleaseKey(&param.releaseKey));
+    {
+        FileClient client(param);
+        EXPECT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
+    }
+    for (u32 i = 0; i < FILES; ++i) {
+        const HandleOwner<HFile> file(FileOpenId(FIRST + i, FILE_OPEN_READ));
+        ASSERT_TRUE(file) << i;
+        u32          bytes;
+        const auto * data = static_cast<const u8 *>(FileLock(file, &bytes));
+        EXPECT_TRUE(std::equal(data, data + bytes, files[i].begin(), files[i].end())) << i;
+        FileUnlock(file, data);
+    }
+    FileSetDefaultArchive(nullptr);
+    NetConfigSetPath(u"");
+}
