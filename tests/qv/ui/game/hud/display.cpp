@@ -35,17 +35,16 @@ TEST(Display, TellsWhatGoesOn) {
     player.Wait(1500);
     EXPECT_TRUE(player.Sees("This skill is ready"));
     player.Picture("hud_status");
-    player.Wait(8000);
-    EXPECT_FALSE(player.Sees("This skill is ready")) << "it goes, and has not waited twice";
+    player.Until([&] { return !player.Sees("This skill is ready"); });
+    player.Wait(500);
+    EXPECT_FALSE(player.Sees("This skill is ready")) << "it has not waited twice";
     player.Click("Points to spend");
     player.Wait(100);
     EXPECT_FALSE(PrefGetFlag(PREF_FLAG_POINTS_TO_SPEND));
     say(u"/progressend");
     say(u"/clock 0");
     say(u"/wait 0");
-    player.Wait(600);
-    EXPECT_FALSE(player.Sees("The tide returns"));
-    EXPECT_FALSE(player.Sees("Mending the reed bridge"));
+    player.Until([&] { return !player.Sees("The tide returns") && !player.Sees("Mending the reed bridge"); });
 
     say(u"/title");
     FrameBroadcast(NotifyText{TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"The ferry leaves at dusk."}})});
@@ -59,7 +58,6 @@ TEST(Display, TellsWhatGoesOn) {
     player.Picture("hud_scene");
     player.Click("Skip");
     player.Until([] { return !CinematicCliIsRunning(); });
-    player.Wait(800);
     const FrameId scene = FrameGetChild(view, GM_CHILD_SCENE);
-    EXPECT_EQ(FrameGetRelative(scene, FRAME_FIRST), FRAME_NONE) << "nothing of it stays";
+    player.Until([=] { return !FrameGetRelative(scene, FRAME_FIRST); });  // nothing of it stays
 }
