@@ -30,6 +30,10 @@ enum MissionFlag : u32 {
     MISSION_NOT_REMEMBERED = 0x400,  // as the place where a character was seen last
     MISSION_USES_PORTS = 0x10000,    // always unlocked
     MISSION_IS_TEAM_MAP = 0x40000,   // team colours, a picture of its own, skills for fights between players
+    MISSION_IS_ONE_PARTY = 0x80000,  // whoever is there
+    MISSION_ASKS_FOR_PARTIES = 0x100000,  // its party is put together with others
+    MISSION_IS_NOT_ENTERED = 0x1000000,
+    MISSION_HAS_NO_HEROES = 0x4000000,
     MISSION_IS_SUCCEEDED = 0x8000000,
     MISSION_SHOWS_FACTION = 0x10000000,
 };

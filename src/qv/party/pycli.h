@@ -1,12 +1,20 @@
-// pycli.h - parties: the player's own, number 0, and others that are near. Members, invitations, the leader's
-// decisions.
+// pycli.h - parties: the player's own, which is number 0 wherever a party is asked for, and those that invite it, are
+// invited, or are watched. Who is in them, and what their leaders decide.
+//
+// The first player of a party leads it. A party that asks the player's to join, and one that he has asked, is known by
+// its own number. Requests tell the server, and change nothing here: the answer is an event, or a refusal
+// (PartyRefused, FormationRefused).
 #pragma once
+#include "engine/text/text.h"
 #include "net/const/loginmsg.h"
 #include "qv/state/gameevents.h"
 
+constexpr u32 PARTY_PLAYER_PRESENT = 0x1;  // in this instance
+constexpr u32 PARTY_PLAYER_READY = 0x2;
 struct PartyPlayer {
     u32 player;
-    u32 flags;  // 1 present, 2 ready
+    u32 flags;
+    u32 called;  // the agent that he wants the others to attack
 };
 struct PartyHenchman {
     u32      agent;
@@ -25,27 +33,79 @@ struct PartySlot {
     u32  id;  // a player or an agent
 };
 
+// Missions that the leader can choose from, and whom to fight there; both have one at least.
+struct MissionFoe {
+    u32    value;
+    TextId name;
+    TextId description;
+};
+struct MissionChoice {
+    u32                missionCount;
+    const u32 *        missions;
+    u32                foeCount;
+    const MissionFoe * foes;
+};
+
+// --- the player's own
+
 u32  PartyCliGetPartyId();  // 0: none
 bool PartyCliIsLeader();
-bool PartyCliIsLocked();  // it waits for its mission
-bool PartyCliIsRedirectPending();
+bool PartyCliIsLocked();            // it waits for its mission
+bool PartyCliIsMembershipLocked();  // nobody comes or goes any more
+bool PartyCliIsRedirectPending();   // it can follow others to another place
 bool PartyCliGetModeFlag();
-bool PartyCliIsObservedParty();
-u32  PartyCliGetCalledTarget();
+bool PartyCliHasState();         // the server has begun something with it
+bool PartyCliIsObservedParty();  // ... those of the match that he watches are known
+u32  PartyCliGetCalledTarget();  // the last one; 0: none, here and below
+u32  PartyCliGetCaller();        // the player who called it
 
-u32                 PartyCliGetPlayerCount(u32 party = 0);
-const PartyPlayer * PartyCliGetPlayer(u32 party, u32 index);
-u32                 PartyCliGetHenchmanCount(u32 party = 0);
-u32                 PartyCliGetHeroCount(u32 party = 0);
-u32                 PartyCliGetExtraCount(u32 party = 0);
-bool                PartyCliGetSlot(u32 party, u32 index, PartySlot * slot);
+// --- any party's members
+
+u32                   PartyCliGetPlayerCount(u32 party = 0);
+const PartyPlayer *   PartyCliGetPlayer(u32 party, u32 index);       // null: no more, as with the others
+bool                  PartyCliGetPlayerFlag(u32 party, u32 player);  // he is ready
+u32                   PartyCliGetHenchmanCount(u32 party = 0);
+const PartyHenchman * PartyCliGetHenchman(u32 party, u32 index);
+u32                   PartyCliGetHeroCount(u32 party = 0);
+const PartyHero *     PartyCliGetHero(u32 party, u32 index);
+u32                   PartyCliGetTeamAgentCount(u32 party = 0);  // pets and minions
+u32                   PartyCliGetTeamAgent(u32 party, u32 index);
+u32                   PartyCliGetExtraCount(u32 party = 0);  // of whom no more is known
+bool                  PartyCliGetSlot(u32 party, u32 index, PartySlot * slot);
 bool PartyCliFindPlayer(u32 party, u32 player, u32 * index);  // index may be null, here and below
 bool PartyCliFindHenchman(u32 party, u32 agent, u32 * index);
 bool PartyCliFindHero(u32 party, u32 agent, u32 * index);
 bool PartyCliFindSlotOfAgent(u32 agent, u32 * slot);
 bool PartyCliFindSlotOfPlayer(u32 player, u32 * slot);
 
-bool PartyCliSendStateRequest();  // begins the mission
+// --- invitations, by parties
+
+const u32 * PartyCliGetInvitesIn(u32 * count);
+const u32 * PartyCliGetInvitesOut(u32 * count);
+bool        PartyCliIsPlayerInvited(u32 player);  // with his party
+
+// --- requests. False: nothing was sent. What only the leader may do, others cannot ask for.
+
+bool PartyCliLock();
+bool PartyCliUnlock();
+bool PartyCliRequestParty();  // for others to play with or against
+bool PartyCliSetMode(bool isOn);
+bool PartyCliAcceptInvite(u32 party);
+bool PartyCliCancelInvite(u32 party);
+bool PartyCliDeclineInvite(u32 party);
+bool PartyCliInviteAgent(u32 agent);
+bool PartyCliInvitePlayer(u32 player);
+bool PartyCliInviteByName(const char16_t * name);
+bool PartyCliLeave();
+bool PartyCliSendStateRequest();        // begins the mission
+bool PartyCliEnterMap(bool asksFirst);  // asksFirst: the server may still refuse for a reason to be overruled
+bool PartyCliEnterMission(u32 mission, u32 foe);
+bool PartyCliFollowRedirect();  // once
+bool PartyCliKickHenchman(u32 agent);
+bool PartyCliKickPlayer(u32 player);
+bool PartyCliSetReady(bool isReady);
+
+// Travel of all of them.
 bool PartyTravelToMap(u32 map, i32 territory, u32 data, u32 value, u32 flags);
 bool PartyTravelByKey(const NetKey & key, u32 flags);
 bool PartyTravelBack(u32 flags);

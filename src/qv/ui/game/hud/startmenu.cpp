@@ -83,14 +83,13 @@ bool StartMenuItemExists(StartMenuItem item) {
 }
 
 bool StartMenuItemIsEnabled(StartMenuItem item) {
-    constexpr u32 ONE_PARTY = 0x80000;  // flag of maps on which all are in one
     if (!VERIFY(item < START_MENU_ITEMS)) return false;
     const u32        needs = ITEMS[item].needs;
     const MissionMap map = MissionCliGetMap();
     return !((needs & NEEDS_OUTPOST && map != MISSION_MAP_OUTPOST) ||
              (needs & NEEDS_TO_PLAY && MissionCliIsObserver()) ||
              (needs & NEEDS_WORLD && MissionCliGetMapType() == MISSION_GUILD_HALL) ||
-             (needs & NEEDS_NO_ONE_PARTY && MissionCliGetMapFlags() & ONE_PARTY) ||
+             (needs & NEEDS_NO_ONE_PARTY && MissionCliGetMapFlags() & MISSION_IS_ONE_PARTY) ||
              (needs & NEEDS_SCORES && !HasScores()) ||
              (needs & NEEDS_OWN_BAGS && map == MISSION_MAP_GAME && MissionCliIsChapter5Map()));
 }

@@ -864,8 +864,7 @@ void CGmView::OnMembersLocked(const PartyMembersLocked & locked) {
 }
 
 void CGmView::OnWaits(const PartyWaits & waits) {
-    constexpr u32 ONE_PARTY = 0x80000;
-    if (m_isGameMap || !(MissionCliGetMapFlags() & ONE_PARTY)) return;
+    if (m_isGameMap || !(MissionCliGetMapFlags() & MISSION_IS_ONE_PARTY)) return;
     ShowChild(GM_CHILD_PARTY, !waits.isWaiting, GM_HIDE_OWN);
     if (!waits.isWaiting && PartyCliIsLocked() && PartyCliIsLeader()) OpenWindow(GM_WINDOW_BATTLE, nullptr);
 }

@@ -1,0 +1,224 @@
+// pycli.h - parties: who is in them, who invites whom, and what their leaders ask for.
+//
+// A party is known by a number of its own, also the player's. It begins with PartyTellBegin; its members follow. The
+// player's own is the one of the last PartyTellOwn: everything that he has to know of it comes before.
+#pragma once
+#include "net/const/loginmsg.h"
+#include "net/msg/msgrecord.h"
+#include "qv/party/pycli.h"
+#include "qv/state/topics.h"
+
+struct PartyTellBegin {
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 0));
+    MSG_U32(party);
+};
+struct PartyTellEnd {  // it is no more, or of no interest
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 1));
+    MSG_U32(party);
+};
+struct PartyTellOwn {
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 2));
+    MSG_U32(party);
+};
+
+// Members. Who is there already is changed.
+struct PartyTellPlayer {
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 3));
+    MSG_U32(party);
+    MSG_U16(player);
+    MSG_U8(flags);  // PARTY_PLAYER_...
+};
+struct PartyTellHenchman {
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 4));
+    MSG_U32(party);
+    MSG_U16(agent);
+    MSG_TEXT(name, 20);
+    MSG_U8(profession);
+    MSG_U8(level);
+};
+struct PartyTellHero {
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 5));
+    MSG_U32(party);
+    MSG_U16(agent);
+    MSG_U16(owner);  // a player
+    MSG_U8(hero);
+    MSG_U8(level);
+};
+struct PartyTellTeamAgent {  // a pet or a minion
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 6));
+    MSG_U32(party);
+    MSG_U16(agent);
+};
+struct PartyTellExtra {  // how many more there are, of whom nothing is known
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 7));
+    MSG_U32(party);
+    MSG_U8(count);
+};
+enum PartyMember : u32 {
+    PARTY_MEMBER_PLAYER,  // by his number, the others by their agents
+    PARTY_MEMBER_HENCHMAN,
+    PARTY_MEMBER_HERO,
+    PARTY_MEMBER_TEAM_AGENT,
+    PARTY_MEMBER_HENCHMEN,  // all of them
+    PARTY_MEMBERS,
+};
+struct PartyTellGone {
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 8));
+    MSG_U32(party);
+    MSG_U8(member);  // PartyMember
+    MSG_U16(which);
+};
+
+// Invitations.
+enum PartyInvite : u32 {
+    PARTY_INVITE_IN,   // from that party,
+    PARTY_INVITE_OUT,  // or to it
+    PARTY_INVITES,
+};
+struct PartyTellInvite {
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 9));
+    MSG_U32(party);
+    MSG_U8(invite);  // PartyInvite
+    MSG_U8(isGone);
+};
+
+// How it stands with the player's own.
+enum PartyState : u32 {
+    PARTY_HAS_MODE = 0x10,
+    PARTY_HAS_REDIRECT = 0x20,
+    PARTY_IS_LOCKED = 0x40,
+    PARTY_MEMBERS_ARE_LOCKED = 0x100,
+    PARTY_HAS_STATE = 0x200,
+    PARTY_IS_OBSERVED = 0x400,
+};
+struct PartyTellState {
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 10));
+    MSG_U32(state);  // PartyState
+};
+struct PartyTellCalled {  // which agent one of them wants to be attacked; 0: none any more
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 11));
+    MSG_U16(player);
+    MSG_U16(agent);
+};
+
+constexpr u32 PARTY_TEXT_CHARS = 512;
+struct PartyTellRefused {
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 12));
+    MSG_U32(code);
+    MSG_TEXT(text, PARTY_TEXT_CHARS);
+};
+struct PartyTellNotFormed {  // it does not suit the mission
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 13));
+    MSG_U32(code);
+    MSG_U8(reason);
+    MSG_TEXT(text, PARTY_TEXT_CHARS);
+};
+struct PartyTellMissions {  // the leader may choose
+    static constexpr u32 MOST = 64;
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 14));
+    MSG_ARRAY(u32, missions, MOST);
+    MSG_ARRAY(u32, foes, MOST);  // these three as long as each other
+    MSG_ARRAY(u32, foeNames, MOST);
+    MSG_ARRAY(u32, foeDescriptions, MOST);
+};
+struct PartyTellRedirectNotice {  // without a text: it is over
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 15));
+    MSG_TEXT(text, PARTY_TEXT_CHARS);
+    MSG_U8(hasStart);
+    MSG_U16(seconds);
+};
+struct PartyTellWaits {
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 16));
+    MSG_U8(isWaiting);
+};
+struct PartyTellMessage {
+    MSG_ID(TopicMsg(TOPIC_PYCLI, 17));
+    MSG_TEXT(text, PARTY_TEXT_CHARS);
+};
+
+// --- what players ask for
+
+struct PartyLock {
+    MSG_ID(159);
+};
+struct PartyUnlock {
+    MSG_ID(160);
+};
+struct PartyRequestParty {
+    MSG_ID(161);
+};
+struct PartySetMode {
+    MSG_ID(162);
+    MSG_U8(isOn);
+};
+struct PartyAcceptInvite {
+    MSG_ID(163);
+    MSG_U32(party);
+};
+struct PartyCancelInvite {
+    MSG_ID(164);
+    MSG_U32(party);
+};
+struct PartyDeclineInvite {
+    MSG_ID(165);
+    MSG_U32(party);
+};
+struct PartyInviteAgent {
+    MSG_ID(166);
+    MSG_U16(agent);
+};
+struct PartyInvitePlayer {
+    MSG_ID(167);
+    MSG_U16(player);
+};
+struct PartyInviteByName {
+    MSG_ID(168);
+    MSG_TEXT(name, 20);
+};
+struct PartyLeave {
+    MSG_ID(169);
+};
+struct PartyBeginState {
+    MSG_ID(170);
+};
+struct PartyEnterMap {
+    MSG_ID(172);
+    MSG_U8(asksFirst);
+};
+struct PartyEnterMission {
+    MSG_ID(173);
+    MSG_U16(mission);
+    MSG_U32(foe);
+};
+struct PartyFollowRedirect {
+    MSG_ID(174);
+};
+struct PartyKickHenchman {
+    MSG_ID(175);
+    MSG_U16(agent);
+};
+struct PartyKickPlayer {
+    MSG_ID(176);
+    MSG_U16(player);
+};
+struct PartySetReady {
+    MSG_ID(182);
+    MSG_U8(isReady);
+};
+struct PartyAskTravel {
+    MSG_ID(183);
+    MSG_U16(map);
+    MSG_U32(territory);
+    MSG_U32(data);
+    MSG_U32(value);
+    MSG_U32(flags);
+};
+struct PartyAskTravelByKey {
+    MSG_ID(184);
+    MSG_STRUCT(NetKey, key);
+    MSG_U32(flags);
+};
+struct PartyAskTravelBack {
+    MSG_ID(185);
+    MSG_U32(flags);
+};

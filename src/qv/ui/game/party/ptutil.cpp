@@ -1,0 +1,97 @@
+#include "qv/ui/game/party/ptutil.h"
+#include "net/gamelib/gmterritory.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constmission.h"
+#include "qv/mission/mscli.h"
+#include "qv/mission/mscliteam.h"
+#include "qv/net/cli/gc.h"
+#include "qv/party/pycli.h"
+#include <algorithm>
+
+u32 PtMakeHeroSelectionId(u32 player, u32 heroAgent) {
+    constexpr u32 LIMIT = 0xFFFF;
+    return VERIFY(player < LIMIT && heroAgent < LIMIT) ? player << 16 | heroAgent : 0;
+}
+void PtSplitHeroSelectionId(u32 id, u32 * player, u32 * heroAgent) {
+    if (player) *player = id >> 16;
+    if (heroAgent) *heroAgent = id & 0xFFFF;
+}
+
+// --- how many there are
+
+u32 PtGetMemberCount(u32 party) { return PtGetPartySize(party) + PartyCliGetHenchmanCount(party); }
+u32 PtGetPartySize(u32 party) {
+    return PartyCliGetPlayerCount(party) + PartyCliGetHeroCount(party) + PartyCliGetExtraCount(party);
+}
+u32 PtGetMaxPartySize() { return ConstMissionGet(MissionCliGetMapId()).partySize; }
+
+const char16_t * PtGetLeaderName(u32 party) {
+    const PartyPlayer * const leader = PartyCliGetPlayer(party, 0);
+    return leader ? CharCliPlayerGetName(leader->player) : nullptr;
+}
+
+const CodedChar * PtGetTeamPartyName(u32 party) {
+    constexpr TextId        TEXT_RANKED{2655};
+    const CodedChar * const name = MissionCliGetTeamPartyName(party);
+    const u32               rank = MissionCliGetTeamPartyRank(party);
+    return name && rank ? TextEncode(TEXT_RANKED, {{TEXT_NUM1, rank}, {TEXT_CODED1, name}}) : name;
+}
+
+// --- what the map allows
+
+bool PtMapAllowsParty() { return !(MissionCliGetMapFlags() & MISSION_IS_ONE_PARTY); }
+
+bool PtMapHasEnterButton() {
+    constexpr u32 TYPES = 0x9BF3;  // a bit each
+    const u32     type = MissionCliGetMapType();
+    return type < 32 && TYPES >> type & 1 && !(MissionCliGetMapFlags() & MISSION_IS_NOT_ENTERED);
+}
+
+bool PtIsLeaderLockMap() {
+    const u32 type = MissionCliGetMapType();
+    return MissionCliGetMap() == MISSION_MAP_OUTPOST &&
+           (type == MISSION_TYPE_GUILD_HALL || type == MISSION_TYPE_BATTLE_OUTPOST);
+}
+
+bool PtIsInvitable(u32 agent, u32 * player) {
+    const u32 of = agent ? AvGetPlayerId(agent) : 0;
+    if (player) *player = of;
+    if (of) return !PartyCliFindPlayer(0, of, nullptr) && !PartyCliIsPlayerInvited(of);
+    return agent && AvGetClassFlag10(agent) && !PartyCliFindHenchman(0, agent, nullptr);
+}
+
+// --- looking for others
+
+static constexpr u32    SEARCH_ORDER[PT_SEARCH_CATEGORIES] = {1, 2, 0, 4, 3};
+static constexpr TextId SEARCH_TEXTS[PT_SEARCH_CATEGORIES] = {TextId{57782}, TextId{57784}, TextId{57785},
+                                                              TextId{57786}, TextId{57833}};
+
+u32 PtSearchCategoryAt(u32 index) {
+    return index < PT_SEARCH_CATEGORIES ? SEARCH_ORDER[index] : PT_SEARCH_CATEGORIES;
+}
+i32 PtSearchCategoryIndex(u32 category) {
+    const auto found = std::ranges::find(SEARCH_ORDER, category);
+    return found == std::end(SEARCH_ORDER) ? -1 : static_cast<i32>(found - std::begin(SEARCH_ORDER));
+}
+TextId PtSearchCategoryText(u32 category) {
+    return category < PT_SEARCH_CATEGORIES ? SEARCH_TEXTS[category] : TEXT_NONE;
+}
+bool PtSearchFiltersLanguage() { return GcGetTerritory() == TERRITORY_EUROPE; }
+
+// --- events
+
+static constexpr u32 PARTY_EVENTS[] = {
+    HenchmanAdded::ID,    HenchmanRemoved::ID,  HenchmenCleared::ID,    PartyHeroAdded::ID,
+    PartyHeroRemoved::ID, PartyPlayerAdded::ID, PartyPlayerRemoved::ID, PartyOthersChanged::ID,
+};
+
+void PtSubscribePartyEvents(FrameId frame) {
+    for (const u32 event : PARTY_EVENTS) FrameSubscribeMsg(frame, event);
+}
+bool PtIsPartyEvent(u32 message) {
+    return std::ranges::find(PARTY_EVENTS, message) != std::end(PARTY_EVENTS);
+}
+u32 PtPartyOfEvent(const FrameMsg & msg) {
+    return VERIFY(PtIsPartyEvent(msg.id)) ? *static_cast<const u32 *>(msg.data) : 0;
+}
