@@ -1,6 +1,7 @@
-// chcliattrib.h - attributes: points spent on what a character is good at.
+// chcliattrib.h - attributes: points spent on what a character is good at, the player's own or a hero.
 //
-// A change shows at once, and is applied again to whatever the server answers meanwhile.
+// A change shows at once, and is applied again to whatever the server answers meanwhile. What a step costs follows from
+// the table below alone. Records are good until the next message or request.
 #pragma once
 #include "qv/state/gameevents.h"
 
@@ -9,9 +10,23 @@ struct AttribRecord {
     u32 base;      // that points were spent for
     i32 level;     // with all that adds to it and takes from it
     u32 refund;    // points, of the last step
-    u32 nextCost;  // ~0: it cannot rise
+    u32 nextCost;  // ATTRIB_NO_COST: it cannot rise
 };
-const AttribRecord * CharCliAttribGet(u32 agent, u32 attribute);  // null: unknown
+constexpr u32 ATTRIB_NO_COST = ~0u;
+constexpr u32 ATTRIB_MAX_BASE = 12;
+
+constexpr u32 CharAttribGetCost(u32 base) {  // of the step up from there
+    constexpr u32 COSTS[ATTRIB_MAX_BASE] = {1, 2, 3, 4, 5, 6, 7, 9, 11, 13, 16, 20};
+    return base < ATTRIB_MAX_BASE ? COSTS[base] : ATTRIB_NO_COST;
+}
+
+const AttribRecord * CharCliAttribGet(u32 agent, u32 attribute);       // null: unknown
+const AttribRecord * CharCliAgentAttribNext(u32 agent, u32 * cursor);  // begins with 0; null ends it
 
 u32 CharCliAttribGetPointsAvail(u32 agent);
-u32 CharCliAttribGetTotal(u32 agent);
+u32 CharCliAttribGetTotal(u32 agent);  // of all points, spent or not
+
+bool CharCliAttribIncrease(u32 agent, u32 attribute);  // these two by one step; false: he cannot
+bool CharCliAttribDecrease(u32 agent, u32 attribute);
+bool CharCliAgentSetAttribs(u32 agent, u32 count, const u32 * attributes,
+                            const u32 * bases);  // the server decides

@@ -1,9 +1,207 @@
 #include "qv/char/chcliquest.h"
+#include "qv/const/constmission.h"
+#include "qv/state/msg/chcliquest.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <string>
+#include <vector>
 
-const TopicMessages CHCLIQUEST_MESSAGES = {};
+namespace {
 
-i32  CharCliQuestEnum(u32 *) { return -1; }
-bool CharCliQuestGetInfo(u32, QuestInfo *) { return false; }
-bool CharCliQuestGetActive(QuestMarker *) { return false; }
-i32  CharCliObjectiveEnum(u32 *) { return -1; }
+struct Quest {
+    std::u16string category, name;
+    u32            flags = 0;
+    QuestMarker    marker = {};
+    std::u16string description, objectives, location;  // these and the map: its detail
+    u32            map = MISSIONS;
+};
+struct KnownObjective {
+    u32            id;
+    u32            flags;
+    std::u16string text;
+};
+struct Quests {
+    static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
+
+    std::map<u32, Quest>        quests;
+    u32                         active = QUESTS;
+    std::vector<KnownObjective> objectives;
+};
+
+}  // namespace
+
+static Quest * Find(u32 quest) {
+    auto &     quests = TopicState<Quests>().quests;
+    const auto found = quests.find(quest);
+    return found == quests.end() ? nullptr : &found->second;
+}
+static KnownObjective * FindObjective(u32 objective) {
+    auto &     all = TopicState<Quests>().objectives;
+    const auto found = std::find_if(all.begin(), all.end(),
+                                    [=](const KnownObjective & each) { return each.id == objective; });
+    return found == all.end() ? nullptr : &*found;
+}
+
+// --- messages
+
+static bool IsPlace(const QuestPlace & place) {
+    const Coord2f & point = place.point;
+    return place.map <= MISSIONS && (TopicIsPoint(point) || (std::isinf(point.x) && std::isinf(point.y)));
+}
+static QuestMarker MarkerAt(u32 quest, const QuestPlace & place, u32 flags) {
+    return {quest, {place.point.x, place.point.y, place.plane}, place.map, flags};
+}
+
+static bool OnQuest(const QuestTell & message) {
+    auto & quests = TopicState<Quests>().quests;
+    if (!TOPIC_CHECK(message.quest < QUESTS && IsPlace(message.place)) ||
+        !TOPIC_CHECK(TopicIsText(message.category) && TopicIsText(message.name)) ||
+        !TOPIC_CHECK(quests.size() < QUESTS_AT_ONCE || quests.contains(message.quest)))
+        return true;
+    Quest & quest = quests[message.quest];
+    quest.category = message.category;
+    quest.name = message.name;
+    quest.flags = (message.flags & ~QUEST_HAS_DETAIL) | (quest.flags & QUEST_HAS_DETAIL);
+    quest.marker = MarkerAt(message.quest, message.place, quest.flags);
+    FrameBroadcast(QuestAdded{quest.marker});
+    return true;
+}
+
+static bool OnDetail(const QuestTellDetail & message) {
+    Quest * quest = Find(message.quest);
+    if (!TOPIC_CHECK(quest && message.map <= MISSIONS) ||
+        !TOPIC_CHECK(TopicIsText(message.location) && TopicIsText(message.objectives) &&
+                     TopicIsText(message.description)))
+        return true;
+    quest->location = message.location;
+    quest->objectives = message.objectives;
+    quest->description = message.description;
+    quest->map = message.map;
+    quest->flags |= QUEST_HAS_DETAIL;
+    FrameBroadcast(QuestDetailChanged{message.quest});
+    return true;
+}
+
+// Its name can still be read while everybody hears of it, but it is no longer the active one.
+static bool OnGone(const QuestTellGone & message) {
+    if (!Find(message.quest)) return true;
+    Quests & state = TopicState<Quests>();
+    if (state.active == message.quest) state.active = QUESTS;
+    FrameBroadcast(QuestRemoved{message.quest});
+    TopicState<Quests>().quests.erase(message.quest);
+    return true;
+}
+
+static bool OnActive(const QuestTellActive & message) {
+    Quest * quest = Find(message.quest);
+    if (!TOPIC_CHECK(quest && IsPlace(message.place))) return true;
+    TopicState<Quests>().active = message.quest;
+    quest->marker = MarkerAt(message.quest, message.place, quest->flags);
+    FrameBroadcast(QuestActivated{quest->marker});
+    return true;
+}
+
+static bool OnDone(const QuestTellDone & message) {
+    Quest * quest = Find(message.quest);
+    if (!TOPIC_CHECK(quest && IsPlace(message.place))) return true;
+    quest->flags |= QUEST_IS_DONE;
+    quest->marker = MarkerAt(message.quest, message.place, quest->flags);
+    FrameBroadcast(QuestMarkerSet{quest->marker});
+    return true;
+}
+
+static bool OnObjective(const ObjectiveTell & message) {
+    auto & all = TopicState<Quests>().objectives;
+    if (!TOPIC_CHECK(TopicIsText(message.text) && *message.text) ||
+        !TOPIC_CHECK(!FindObjective(message.objective)) || !TOPIC_CHECK(all.size() < QUESTS_AT_ONCE))
+        return true;
+    all.push_back({message.objective, message.flags, message.text});
+    FrameBroadcast(ObjectiveAdded{message.objective, TopicText(message.text), message.flags});
+    return true;
+}
+static bool OnObjectiveDone(const ObjectiveTellDone & message) {
+    KnownObjective * objective = FindObjective(message.objective);
+    if (!TOPIC_CHECK(objective)) return true;
+    objective->flags |= OBJECTIVE_IS_DONE;
+    FrameBroadcast(ObjectiveDone{message.objective});
+    return true;
+}
+static bool OnObjectiveText(const ObjectiveTellText & message) {
+    KnownObjective * objective = FindObjective(message.objective);
+    if (!TOPIC_CHECK(objective && TopicIsText(message.text) && *message.text)) return true;
+    objective->text = message.text;
+    FrameBroadcast(ObjectiveChanged{message.objective});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<QuestAbandon>(), MsgSent<QuestAskDetail>(),
+                                  MsgSent<QuestClearActive>(), MsgSent<QuestSetActive>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnQuest>(),         MsgReceived<OnDetail>(),
+                                      MsgReceived<OnGone>(),          MsgReceived<OnActive>(),
+                                      MsgReceived<OnDone>(),          MsgReceived<OnObjective>(),
+                                      MsgReceived<OnObjectiveDone>(), MsgReceived<OnObjectiveText>()};
+const TopicMessages     CHCLIQUEST_MESSAGES = {SENT, RECEIVED};
+
+// --- quests
+
+i32 CharCliQuestEnum(u32 * cursor) {
+    const auto & quests = TopicState<Quests>().quests;
+    const auto   next = quests.lower_bound(*cursor);
+    if (next == quests.end()) return -1;
+    *cursor = next->first + 1;
+    return static_cast<i32>(next->first);
+}
+
+bool CharCliQuestGetInfo(u32 id, QuestInfo * info) {
+    const Quest * quest = Find(id);
+    if (!quest) return false;
+    *info = {TopicText(quest->category.c_str()), TopicText(quest->name.c_str()), quest->flags};
+    return true;
+}
+
+bool CharCliQuestGetDetail(u32 id, QuestDetail * detail) {
+    const Quest * quest = Find(id);
+    if (!quest || !(quest->flags & QUEST_HAS_DETAIL)) return false;
+    *detail = {TopicText(quest->description.c_str()), TopicText(quest->objectives.c_str()),
+               TopicText(quest->location.c_str()), quest->map};
+    return true;
+}
+
+bool CharCliQuestGetActive(QuestMarker * marker) {
+    const Quest * quest = Find(TopicState<Quests>().active);
+    if (quest) *marker = quest->marker;
+    return quest != nullptr;
+}
+
+bool CharCliQuestRequestDetail(u32 quest) { return Find(quest) && TopicSend(QuestAskDetail{.quest = quest}); }
+bool CharCliQuestAbandon(u32 quest) { return Find(quest) && TopicSend(QuestAbandon{.quest = quest}); }
+
+// The maps hear of it also when nobody knows yet where it leads: they showed the way of another.
+void CharCliQuestSetActive(u32 id) {
+    const Quest * quest = Find(id);
+    if (!quest) return;
+    TopicState<Quests>().active = id;
+    TopicSend(QuestSetActive{.quest = id});
+    FrameBroadcast(QuestMarkerChanged{quest->marker});
+}
+void CharCliQuestClearActive() {
+    TopicState<Quests>().active = QUESTS;
+    TopicSend(QuestClearActive{});
+    FrameBroadcast(QuestCleared{});
+}
+
+// --- objectives
+
+i32 CharCliObjectiveEnum(u32 * cursor) {
+    const auto & all = TopicState<Quests>().objectives;
+    return *cursor < all.size() ? static_cast<i32>(all[(*cursor)++].id) : -1;
+}
+
+bool CharCliObjectiveGet(u32 id, Objective * out) {
+    const KnownObjective * objective = FindObjective(id);
+    if (!objective) return false;
+    *out = {TopicText(objective->text.c_str()), objective->flags};
+    return true;
+}

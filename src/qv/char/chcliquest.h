@@ -1,15 +1,50 @@
 // chcliquest.h - quests of the character, and the objectives of the mission that he is in.
+//
+// The server tells of each quest by name; what it says, and what is to be done, comes when somebody asks for it. One quest
+// can be the active one: its marker shows on the maps.
 #pragma once
 #include "qv/state/gameevents.h"
 
+enum QuestFlag : u32 {
+    QUEST_HAS_DETAIL = 0x1,  // the client's own
+    QUEST_IS_DONE = 0x2,     // but for the reward
+    QUEST_IS_GUIDE = 0x4,    // comes before the others
+    QUEST_STAYS = 0x8,       // it cannot be given up
+    QUEST_IS_OF_MAP = 0x10,  // goes with this map
+    QUEST_IS_OF_STORY = 0x20,
+    QUEST_IS_OF_LAND = 0x40,  // its category is a whole land's
+};
+
 struct QuestInfo {
-    const CodedChar * category;
+    const CodedChar * category;  // null, as all of these: none
     const CodedChar * name;
     u32               flags;
 };
+struct QuestDetail {
+    const CodedChar * description;
+    const CodedChar * objectives;  // each begins with "{s}", or with "{sc}" when it is done
+    const CodedChar * location;    // who gave it
+    u32               map;         // MISSIONS: none
+};
 
-// A walk begins with a cursor of 0; -1 ends it.
+// A walk begins with a cursor of 0; -1 ends it. Quests come by their numbers.
 i32  CharCliQuestEnum(u32 * cursor);
 bool CharCliQuestGetInfo(u32 quest, QuestInfo * info);
-bool CharCliQuestGetActive(QuestMarker * marker);  // false: none is active
-i32  CharCliObjectiveEnum(u32 * cursor);
+bool CharCliQuestGetDetail(u32 quest, QuestDetail * detail);  // false: ask for it; QuestDetailChanged tells
+bool CharCliQuestGetActive(QuestMarker * marker);             // false: none is active
+
+bool CharCliQuestRequestDetail(u32 quest);
+bool CharCliQuestAbandon(u32 quest);
+void CharCliQuestSetActive(u32 quest);
+void CharCliQuestClearActive();
+
+enum ObjectiveFlag : u32 {
+    OBJECTIVE_HAS_BULLET = 0x1,
+    OBJECTIVE_IS_DONE = 0x2,
+};
+struct Objective {
+    const CodedChar * text;
+    u32               flags;
+};
+i32  CharCliObjectiveEnum(u32 * cursor);  // in the order in which they came
+bool CharCliObjectiveGet(u32 objective, Objective * out);

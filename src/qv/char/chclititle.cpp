@@ -1,9 +1,144 @@
 #include "qv/char/chclititle.h"
+#include "engine/text/text.h"
+#include "qv/agentview/avapi.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constchar.h"
+#include "qv/state/msg/chclititle.h"
 #include "qv/state/topic.h"
+#include <map>
+#include <string>
+#include <unordered_map>
 
-const TopicMessages CHCLITITLE_MESSAGES = {};
+namespace {
 
-const TitleRecord * CharCliTitleGet(u32) { return nullptr; }
-const TitleTier *   CharCliTitleTierGet(u32) { return nullptr; }
-const CodedChar *   CharCliTitleTierName(u32, bool) { return nullptr; }
-u32                 CharCliPlayerGetDisplayedTitle(u32) { return 0; }
+struct Title {
+    std::u16string label, name;
+    TitleRecord    record;
+};
+struct Tier {
+    std::u16string name;
+    TitleTier      data;
+};
+struct Titles {
+    static constexpr Topic TOPIC = TOPIC_CHCLITITLE;
+
+    std::map<u32, Title>          titles;
+    std::unordered_map<u32, Tier> tiers;
+    std::unordered_map<u32, u32>  shown;  // by player: a tier
+};
+
+}  // namespace
+
+// --- messages
+
+static bool OnTier(const TitleTellTier & message) {
+    if (!TOPIC_CHECK(message.tier && message.tier < TITLE_TIERS) ||
+        !TOPIC_CHECK(TopicIsText(message.name) && *message.name))
+        return true;
+    Tier & tier = TopicState<Titles>().tiers[message.tier];
+    tier.name = message.name;
+    tier.data = {message.flags, message.rank, TopicText(tier.name.c_str())};
+    return true;
+}
+
+// Windows divide by what lies between two tiers.
+static bool IsWay(const TitleTell & message) {
+    const auto & tiers = TopicState<Titles>().tiers;
+    return tiers.contains(message.tier) && message.points >= message.tierPoints &&
+           (message.nextTierPoints == TITLE_NO_POINTS ||
+            (tiers.contains(message.nextTier) && message.nextTierPoints > message.tierPoints));
+}
+
+static bool OnTitle(const TitleTell & message) {
+    if (!TOPIC_CHECK(message.title < CONST_TITLES) || !TOPIC_CHECK(IsWay(message)) ||
+        !TOPIC_CHECK(TopicIsText(message.label) && *message.label && TopicIsText(message.name) &&
+                     *message.name))
+        return true;
+    Title & title = TopicState<Titles>().titles[message.title];
+    title.label = message.label;
+    title.name = message.name;
+    title.record = {message.flags,
+                    message.points,
+                    message.tier,
+                    message.tierPoints,
+                    message.nextTier,
+                    message.nextTierPoints,
+                    message.maxRank,
+                    message.firstShownTier,
+                    TopicText(title.label.c_str()),
+                    TopicText(title.name.c_str())};
+    FrameBroadcast(TitleChanged{message.title});
+    return true;
+}
+
+static bool OnShown(const TitleTellShown & message) {
+    Titles & state = TopicState<Titles>();
+    if (!TOPIC_CHECK(message.player && message.player < AGENT_IDS) ||
+        !TOPIC_CHECK(!message.tier || state.tiers.contains(message.tier)))
+        return true;
+    if (message.tier)
+        state.shown[message.player] = message.tier;
+    else
+        state.shown.erase(message.player);
+    if (const u32 agent = CharCliPlayerGetAgent(message.player))
+        AvNameChanged(agent);  // it stands under his name
+    FrameBroadcast(TitleShownChanged{message.player, message.tier});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<TitleShow>(), MsgSent<TitleHide>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTier>(), MsgReceived<OnTitle>(), MsgReceived<OnShown>()};
+const TopicMessages     CHCLITITLE_MESSAGES = {SENT, RECEIVED};
+
+// --- what is known
+
+const TitleRecord * CharCliTitleGet(u32 title) {
+    const auto & titles = TopicState<Titles>().titles;
+    const auto   found = titles.find(title);
+    return found == titles.end() ? nullptr : &found->second.record;
+}
+const TitleTier * CharCliTitleTierGet(u32 tier) {
+    const auto & tiers = TopicState<Titles>().tiers;
+    const auto   found = tiers.find(tier);
+    return found == tiers.end() ? nullptr : &found->second.data;
+}
+i32 CharCliTitleNext(u32 * cursor) {
+    const auto & titles = TopicState<Titles>().titles;
+    auto         next = titles.lower_bound(*cursor);
+    while (next != titles.end() && !next->second.record.points) ++next;
+    if (next == titles.end()) return -1;
+    *cursor = next->first + 1;
+    return static_cast<i32>(next->first);
+}
+u32 CharCliPlayerGetDisplayedTitle(u32 player) {
+    const auto & shown = TopicState<Titles>().shown;
+    const auto   found = shown.find(player);
+    return found == shown.end() ? 0 : found->second;
+}
+
+// --- texts
+
+const CodedChar * CharCliTitleFormatPoints(u32 flags, u32 points) {
+    constexpr TextId TEXT_TENTHS{33145};  // %num1%.%num2%
+    return flags & TITLE_IN_TENTHS
+               ? TextEncode(TEXT_TENTHS, {{TEXT_NUM1, points / 10}, {TEXT_NUM2, points % 10}})
+               : TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points}});
+}
+
+const CodedChar * CharCliTitleTierName(u32 id, bool isWoman, bool hasRank) {
+    constexpr TextId  TEXT_RANKED{33146};  // %str1% (%str2%)
+    const TitleTier * tier = CharCliTitleTierGet(id);
+    if (!tier) return nullptr;
+    const CodedChar * about = TextEncode(isWoman ? TEXT_ABOUT_HER : TEXT_ABOUT_HIM);
+    return hasRank ? TextAppend(about, TEXT_RANKED,
+                                {{TEXT_CODED1, tier->name},
+                                 {TEXT_CODED2, CharCliTitleFormatPoints(tier->flags, tier->rank)}})
+                   : TextConcat(about, tier->name);
+}
+
+// --- what the player asks for
+
+bool CharCliTitleSetDisplayed(u32 title) {
+    return CharCliTitleGet(title) && TopicSend(TitleShow{.title = title});
+}
+bool CharCliTitleClearDisplayed() { return TopicSend(TitleHide{}); }

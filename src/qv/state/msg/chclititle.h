@@ -1,0 +1,45 @@
+// chclititle.h - titles, their tiers, and who shows which.
+#pragma once
+#include "net/msg/msgrecord.h"
+#include "qv/char/chclititle.h"
+#include "qv/state/topics.h"
+
+constexpr u32 TITLE_NAME_CHARS = 128;
+constexpr u32 TITLE_TIERS = 4096;  // their numbers are below it; 0: none
+
+struct TitleTellTier {
+    MSG_ID(TopicMsg(TOPIC_CHCLITITLE, 0));
+    MSG_U16(tier);
+    MSG_U8(flags);
+    MSG_U32(rank);
+    MSG_TEXT(name, TITLE_NAME_CHARS);  // coded, as all of these
+};
+struct TitleTell {  // a new one, or it has changed. Its tiers were told before
+    MSG_ID(TopicMsg(TOPIC_CHCLITITLE, 1));
+    MSG_U8(title);
+    MSG_U8(flags);
+    MSG_U32(points);
+    MSG_U16(tier);
+    MSG_U32(tierPoints);
+    MSG_U16(nextTier);
+    MSG_U32(nextTierPoints);
+    MSG_U16(maxRank);
+    MSG_U16(firstShownTier);
+    MSG_TEXT(label, TITLE_NAME_CHARS);
+    MSG_TEXT(name, TITLE_NAME_CHARS);
+};
+struct TitleTellShown {
+    MSG_ID(TopicMsg(TOPIC_CHCLITITLE, 2));
+    MSG_U16(player);
+    MSG_U16(tier);  // 0: none
+};
+
+// --- what the player asks for
+
+struct TitleShow {
+    MSG_ID(94);
+    MSG_U8(title);
+};
+struct TitleHide {
+    MSG_ID(95);
+};
