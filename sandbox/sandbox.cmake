@@ -24,10 +24,10 @@ add_executable(qvpeer EXCLUDE_FROM_ALL sandbox/peer/program/main.cpp)
 target_link_libraries(qvpeer PRIVATE sandbox.game)
 
 file(GLOB sources CONFIGURE_DEPENDS sandbox/builder/*.cpp sandbox/builder/model/*.cpp
-     sandbox/builder/map/*.cpp)
+     sandbox/builder/map/*.cpp sandbox/builder/sound/*.cpp)
 add_library(sandbox.builder STATIC ${sources})
 target_include_directories(sandbox.builder PUBLIC ${CMAKE_SOURCE_DIR})
-target_link_libraries(sandbox.builder PUBLIC tables compile PkgConfig::CAIRO)
+target_link_libraries(sandbox.builder PUBLIC tables compile PkgConfig::CAIRO mp3lame)
 
 if(CMAKE_BINARY_DIR STREQUAL ${CMAKE_SOURCE_DIR}/build/release)
   include(sandbox/builder/topics.cmake)

@@ -180,6 +180,18 @@ static void WriteShores(const std::vector<MapShore> & shores, LayerWriter * laye
     MsChunkWrite(&layer->data, MS_TAG_END, nullptr, 0);
 }
 
+static void WriteSounds(const MapFile & map, LayerWriter * layer) {
+    constexpr u32 MAGIC = 0x6D736E64, VERSION = 2;
+    constexpr u16 NONE = 0xFFFF;
+    layer->Put(MAGIC, VERSION, u8{0}, layer->NameOrNone(map.ambience), layer->NameOrNone(map.music));
+    layer->Put(u8{1}, static_cast<u16>(map.sounds.size()));
+    for (const MapSoundPlace & place : map.sounds) {
+        const u32 inner = static_cast<u32>(place.inner), outer = static_cast<u32>(place.outer);
+        layer->Put(layer->Name(place.file), NONE, place.point, inner, outer, outer);
+    }
+    layer->Put(u8{MS_TAG_END});
+}
+
 static void WriteMirrors(const std::vector<MapMirror> & mirrors, LayerWriter * layer) {
     constexpr u32     MAGIC = 0x45425543, VERSION = 2, SIDE = 64;
     constexpr Coord3f FACES[6][3] = {
@@ -254,6 +266,7 @@ void MapFile::Write(u32 fileId, const ContentPlace & place) {
     if (!m_screens.empty())
         add(MAP_CHUNK_OCCLUDERS, [&](LayerWriter * layer) { WriteScreens(m_screens, layer); });
     if (!m_lights.empty()) add(MAP_CHUNK_LIGHT, [&](LayerWriter * layer) { WriteLights(m_lights, layer); });
+    if (ambience || music) add(MAP_CHUNK_SOUND, [&](LayerWriter * layer) { WriteSounds(*this, layer); });
     add(MAP_CHUNK_SIGHT, [&](LayerWriter * layer) { layer->Put(0x53474854u, 2u, u8{MS_TAG_END}); });
     add(MAP_CHUNK_VISDATA,
         [&](LayerWriter * layer) { WriteVisibility(m_ground.Chunks().x * m_ground.Chunks().y, layer); });

@@ -67,6 +67,11 @@ struct MapShore {  // surf runs up it; the water lies on the left
     u32                  texture = 0;  // its first row is clear
     f32                  wavesPerSecond = 0.12f;
 };
+struct MapSoundPlace {  // where something else is heard than the map's ambience
+    u32     file;
+    Coord2f point;
+    f32     inner, outer;  // radii: only this, nothing of it
+};
 struct MapMirror {  // what shining things mirror near a place
     Coord3f                               point;
     bool                                  isForPeople;  // wherever they are
@@ -95,14 +100,16 @@ public:
     void AddShadow(const Coord2f & point, f32 radius, f32 height);
     void AddShadow(const Coord2f & point, const Coord2f & half, f32 degrees, f32 height);
 
-    std::vector<Coord2f>   starts;  // one on each separate piece of ground
-    MapWeather             weather;
-    std::vector<MapRegion> regions;
-    std::vector<MapGrowth> growth;
-    std::vector<MapShore>  shores;
-    std::vector<MapMirror> mirrors;
-    Coord3f                camera = {0, -2000, 900};  // of the loading screen
-    Coord3f                cameraTarget = {0, 0, 0};
+    std::vector<Coord2f>       starts;  // one on each separate piece of ground
+    MapWeather                 weather;
+    std::vector<MapRegion>     regions;
+    std::vector<MapGrowth>     growth;
+    std::vector<MapShore>      shores;
+    std::vector<MapMirror>     mirrors;
+    u32                        ambience = 0, music = 0;  // files that play everywhere
+    std::vector<MapSoundPlace> sounds;
+    Coord3f                    camera = {0, -2000, 900};  // of the loading screen
+    Coord3f                    cameraTarget = {0, 0, 0};
 
     void Write(u32 fileId, const ContentPlace & place = ContentPlace::current());
 

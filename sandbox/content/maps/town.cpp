@@ -2,6 +2,7 @@
 // to the gate in the north, and on through a valley.
 #include "sandbox/content/maps/art.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/content/sounds/files.h"
 #include "sandbox/content/things/files.h"
 #include <algorithm>
 
@@ -210,6 +211,10 @@ void TownWrite(const std::function<void(const MapFile &)> & paint) {
     for (f32 x = 6000; x > QUAY_HALF + 60; x -= 110) east.points.push_back({x, ShoreAt(x) - 6});
     for (f32 x = -QUAY_HALF - 90; x > -6000; x -= 110) west.points.push_back({x, ShoreAt(x) - 6});
     map.shores = {east, west};
+    map.ambience = SOUND_TOWN, map.music = SOUND_WORLD_MUSIC;
+    map.sounds = {{SOUND_MARKET, {0, -15}, 120, 650},
+                  {SOUND_FORGE, TOWN_PLACE[PLACE_SMITHY].point, 60, 350},
+                  {SOUND_SHORE, {0, -1500}, 300, 1000}};
     map.mirrors = {
         {{0, 0, -160},
          true,

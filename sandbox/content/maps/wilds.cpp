@@ -1,6 +1,7 @@
 // The wilds beyond the gate: a road through woods and over a river, a lake shore, a marsh, and hills all round.
 #include "sandbox/content/maps/art.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/content/sounds/files.h"
 #include "sandbox/content/things/files.h"
 #include <algorithm>
 
@@ -127,6 +128,8 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
         lake.points.push_back(at());
     }
     map.shores = {lake};
+    map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
+    map.sounds = {{SOUND_SHORE, LAKE, 900, 3200}};
     map.mirrors = {
         {{0, 0, -300},
          true,

@@ -14,7 +14,6 @@
 #pragma once
 #include "base/rtl/handle.h"
 #include "base/rtl/rtlmath.h"
-#include "host/window/window.h"
 
 HANDLE_TYPE(HSound);
 
@@ -85,7 +84,6 @@ bool          SndGetOptimizeStereo();
 void          SndSetGlobalFocus(bool isOn);  // heard also while another program has the focus
 bool          SndGetGlobalFocus();
 void          SndSetAppActive(bool isActive);
-void          SndSetWindow(HWindow window);
 void          SndResetOptions();  // to what the program starts with
 
 bool SndIsDisabled();  // nothing will ever be heard

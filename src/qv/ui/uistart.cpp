@@ -281,7 +281,6 @@ bool UiInitialize(const StartRecord & record) {
     UiLanguageInitText();
     ChooseLanguages();
     FrameSetTextSize(PrefGetEnum(PREF_ENUM_UI_SCALE));
-    SndSetWindow(GrDeviceGetWindow(device));
     if (ParamGetFlag(PARAM_FLAG_NO_UI)) {
         FrameShowUi(false);
         AvHide();
@@ -303,7 +302,6 @@ void UiShutdown() {
     if (!UiContextGet()) return;
     CtlTextMlSetBulletArt({});
     EventRemoveHandler(EVENT_DEVICE_RESET_WANTED, OnDriverError);
-    SndSetWindow(nullptr);
     PostProcessStop();
     ImpostorsStop();
     FrameShutdown();

@@ -95,11 +95,6 @@ private:
     u32                                m_last = 0;
 };
 
-SndDevice * SndDeviceNull() {
-    static SndDevice device;
-    return &device;
-}
-
 SndDevice * SndDeviceMute() {
     static MuteDevice device;
     return &device;

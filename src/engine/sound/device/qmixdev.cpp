@@ -22,7 +22,12 @@ public:
     bool Init() override {
         const CritSectGuard guard(&m_lock);
         Shutdown();
-        if (AudioSystemCreate(&m_system) == RESULT_OK && Start()) return true;
+        if (AudioSystemCreate(&m_system) == RESULT_OK && Start()) {
+            u32 drivers = 0;
+            AudioSystemGetDriverCount(m_system, &drivers);
+            SndDeviceReport(*this, drivers);
+            return true;
+        }
         LogMsg(2, "Unable to initialize QMix.");
         Shutdown();
         return false;

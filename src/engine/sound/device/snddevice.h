@@ -29,8 +29,36 @@ struct SndPlayParams {
     Coord3f position = {};
 };
 
-struct SndRoomEnvironment;   // how the room sounds around the listener
-struct SndSoundEnvironment;  // and what lies between him and a sound
+enum SndRoomField : u32 {  // levels in hundredths of a decibel, times in seconds
+    SND_ROOM_LEVEL,
+    SND_ROOM_LEVEL_HIGH,
+    SND_ROOM_LEVEL_LOW,
+    SND_ROOM_ROLLOFF,
+    SND_ROOM_DECAY_TIME,
+    SND_ROOM_DECAY_HIGH,
+    SND_ROOM_DECAY_LOW,
+    SND_ROOM_REFLECTIONS,
+    SND_ROOM_REFLECTIONS_DELAY,
+    SND_ROOM_REFLECTIONS_PAN,  // x, y, z
+    SND_ROOM_ECHO_TIME = SND_ROOM_REFLECTIONS_PAN + 3,
+    SND_ROOM_ECHO_DEPTH,
+    SND_ROOM_MODULATION_TIME,
+    SND_ROOM_MODULATION_DEPTH,
+    SND_ROOM_REVERB,
+    SND_ROOM_REVERB_DELAY,
+    SND_ROOM_REVERB_PAN,  // x, y, z
+    SND_ROOM_DIFFUSION = SND_ROOM_REVERB_PAN + 3,
+    SND_ROOM_AIR_ABSORPTION,
+    SND_ROOM_FIELDS,
+};
+struct SndRoomEnvironment {  // how the room sounds around the listener
+    f32  fields[SND_ROOM_FIELDS];
+    bool operator==(const SndRoomEnvironment &) const = default;
+};
+struct SndSoundEnvironment {  // and what lies between him and a sound
+    i32 room = 0;             // how much of it the room gives back
+    i32 occlusion = 0;
+};
 
 class SndDeviceSound {
 public:
@@ -97,3 +125,5 @@ public:
 SndDevice * SndDeviceNull();
 SndDevice * SndDeviceMute();
 SndDevice * SndDeviceMixer();
+
+void SndDeviceReport(SndDevice & device, u32 deviceCount);  // for a crash report

@@ -40,10 +40,9 @@ TEST(SndDevice, MuteSoundsKeepTheTime) {
 }
 
 // Facing +y with -z up, +x is on the right.
-TEST(SndDevice, TheMixerPlaysAroundTheListener) {
+static void PlayAround(SndDevice & device) {
     HostAudioSimulation simulation = {};
     HostAudioSimulate(&simulation);
-    SndDevice & device = *SndDeviceMixer();
     EXPECT_FALSE(device.Init()) << "there is no device";
     const HostAudioDevice speakers = {"Loudspeakers", {48000, 2}};
     simulation = {{&speakers, nullptr}, {1, 0}, 0, false};
@@ -84,3 +83,4 @@ TEST(SndDevice, TheMixerPlaysAroundTheListener) {
     device.Shutdown();
     HostAudioSimulate(nullptr);
 }
+TEST(SndDevice, TheMixerPlaysAroundTheListener) { PlayAround(*SndDeviceMixer()); }

@@ -1,0 +1,17 @@
+// files.h - sounds that other topics name. The program names all others itself.
+#pragma once
+#include "host/types.h"
+
+enum SoundFileId : u32 {  // scripts that play as long as somebody hears them
+    SOUND_TOWN = 3901000,
+    SOUND_WILDS,
+    SOUND_SHORE,   // near the water
+    SOUND_FORGE,   // near the smith
+    SOUND_MARKET,  // near the stalls
+    SOUND_WORLD_MUSIC,
+};
+// Only scripts play these.
+constexpr u32 SOUND_MUSIC = 3901100;
+constexpr u32 SOUND_NATURE = 3901200;
+constexpr u32 SOUND_STEPS = 3901300;  // four of each ground
+constexpr u32 SOUND_BLOWS = 3901500;  // three of each kind, ten apart

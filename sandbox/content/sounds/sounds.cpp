@@ -1,0 +1,48 @@
+#include "sandbox/content/sounds/sounds.h"
+#include "sandbox/builder/sound/wave.h"
+
+// Scripts know the pieces by the names of their kinds.
+static std::string Names(const char * name, u32 first, u32 count) {
+    std::string files;
+    for (u32 i = 0; i < count; ++i)
+        files += "file " + std::string(name) + (count > 1 ? std::to_string(i) : "") + " " +
+                 std::to_string(first + i) + "\n";
+    return files;
+}
+
+static void WriteWorld() {
+    constexpr u32     FILE_PREGAME_MUSIC = 134812;
+    const std::string music =
+        Names("login", SOUND_MUSIC + MUSIC_LOGIN, 1) + Names("town", SOUND_MUSIC + MUSIC_TOWN, 1) +
+        Names("wilds", SOUND_MUSIC + MUSIC_WILDS, 1) + Names("fight", SOUND_MUSIC + MUSIC_FIGHT, 1) +
+        Names("creation", SOUND_MUSIC + MUSIC_CREATION, CREATION_MOODS);
+    std::string nature;
+    const struct {
+        const char * name;
+        NatureSound  first;
+        u32          count;
+    } NATURE[] = {{"sea", NATURE_SEA, 1},       {"wind", NATURE_WIND, 1},   {"surf", NATURE_SURF, 1},
+                  {"fire", NATURE_FIRE, 1},     {"crowd", NATURE_CROWD, 1}, {"crickets", NATURE_CRICKETS, 1},
+                  {"gull", NATURE_GULL, 3},     {"bird", NATURE_BIRD, 3},   {"creak", NATURE_CREAK, 3},
+                  {"hammer", NATURE_HAMMER, 3}, {"frog", NATURE_FROG, 3},   {"bell", NATURE_BELL, 3}};
+    for (const auto & [name, first, count] : NATURE) nature += Names(name, SOUND_NATURE + first, count);
+    SoundWriteScript(SOUND_WORLD_MUSIC, music + ContentSource("world.script"));
+    SoundWriteScript(SOUND_TOWN, nature + ContentSource("town.script"));
+    SoundWriteScript(SOUND_WILDS, nature + ContentSource("wilds.script"));
+    SoundWriteScript(SOUND_SHORE, nature + ContentSource("shore.script"));
+    SoundWriteScript(SOUND_FORGE, nature + ContentSource("forge.script"));
+    SoundWriteScript(SOUND_MARKET, nature + ContentSource("market.script"));
+    ContentUseSet(CONTENT_START);
+    SoundWriteScript(FILE_PREGAME_MUSIC, music + ContentSource("pregame.script"));
+    for (const auto & [file, name] : {std::pair{175192, "categories.ini"}, std::pair{175191, "rooms.ini"}}) {
+        const std::string text = ContentSource(name);
+        ContentWrite(static_cast<u32>(file), text);
+    }
+}
+
+void ContentMake() {
+    WriteMusic();  // begins with what a new client has
+    WriteNature(), WriteSteps(), WriteBlows(), WriteVoices();
+    WriteWorld();
+    WriteInterface();
+}

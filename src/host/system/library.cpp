@@ -1,0 +1,12 @@
+#include "host/system/library.h"
+#include "host/system/file.h"
+#include <dlfcn.h>
+
+HostLibrary * HostLibraryOpen(const char16_t * path) {
+    char system[4 * HOST_PATH_CHARS];
+    // Without a separator the system would look for it elsewhere.
+    if (!HostPathToSystem(system, sizeof(system), path) || system[0] != '/') return nullptr;
+    return static_cast<HostLibrary *>(dlopen(system, RTLD_NOW | RTLD_LOCAL));
+}
+void * HostLibraryFind(HostLibrary * library, const char * name) { return dlsym(library, name); }
+void   HostLibraryClose(HostLibrary * library) { dlclose(library); }

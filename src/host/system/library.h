@@ -1,0 +1,11 @@
+// library.h - code that somebody else may have installed, loaded while the program runs.
+//
+// It runs with all rights of the program: the caller knows where the file comes from.
+#pragma once
+#include "host/types.h"
+
+struct HostLibrary;
+
+HostLibrary * HostLibraryOpen(const char16_t * path);  // a full path; null: it is missing, or no library
+void *        HostLibraryFind(HostLibrary * library, const char * name);  // a function; null: it has none
+void          HostLibraryClose(HostLibrary * library);

@@ -1,0 +1,329 @@
+#include "base/os/system/registry.h"
+#include "base/services/riff.h"
+#include "engine/sound/decode/composer.h"
+#include "engine/sound/mp3/mp3api.h"
+#include "engine/sound/sndopcode.h"
+#include "soundstage.h"
+#include "testlib/fuzz.h"
+#include "testlib/loglines.h"
+#include <filesystem>
+
+SndDevice * SndDeviceMute() {
+    static Recorder * const device = [] {
+        struct Access : SoundStage {
+            static Recorder * Get() { return &s_device; }
+        };
+        return Access::Get();
+    }();
+    return device;
+}
+
+constexpr u32 FILE_SCRIPT = 2000, FILE_OTHER_SCRIPT = 2001, FILE_LONG = 2002;
+
+TEST_F(SoundStage, ScriptsPlayWhatTheySay) {
+    static constexpr struct {
+        const char * text;
+        const char * plays;
+    } CASES[] = {
+        {"play tone1\n play tone2", "1|2|"},
+        {"volume 50\n pan -25\n play tone1\n play tone2", "1 volume -602 pan -25|2|"},
+        {"pitch 150\n play tone1\n pitch 500\n play tone1", "1 pitch 150|1 pitch 20|"},
+        {"mode_3d 1\n play tone1\n loop 0\n play tone2", "1 at 70|2 loop|"},
+        {"category steps\n play tone1", "1 volume -300 at 70|"},
+        {"again:\n play tone1\n wait 100\n push_var 0\n add 1\n store_var 0\n less 3\n jump_if_not_zero "
+         "again",
+         "1|1 +100|1 +200|"},
+        {"play tone1\n wait 0\n play tone2", "1|"},  // a pause that is none ends it
+        {"play tone1\n again:\n jump again", "1|"},
+        {"play tone1\n wait_sounds\n play tone2", "1|2 +500|"},
+        {"play tone3\n set_var speed 7\n get_var speed\n equal 7\n jump_if_zero end\n play tone1\n end:",
+         "3|1|"},
+        {"play tone1\n random_other 0 1 0\n play", "1|2|"},
+        {"play tone1\n drop\n drop\n add\n volume 200\n play 99\n play tone1", "1|1|"},
+        {"play tone1\n get_var asked\n jump_if_zero end\n play tone2\n end:", "1|2|"},
+    };
+    Start("[default]\nMaxSounds=300\nMinSounds=300\n[steps]\nSoundType=1\n3DMode=1\nVolume=-300\nMaxSounds="
+          "9\n");
+    DecodeAll();
+    u32 file = FILE_SCRIPT;
+    for (const auto & [text, plays] : CASES) {
+        WriteScript(++file, text);
+        s_device.startMs = ExeTimeGetMs();
+        const HSound sound = SndPlay3d(PathOf(file).c_str(), SND_TYPE_EFFECT, {70, 0, 0}, 0);
+        SndSoundSetScriptVar(sound, SndPackName("asked"), 1);
+        EXPECT_TRUE(Until([] { return !s_device.plays.empty(); })) << text;
+        Pass(1500);
+        EXPECT_EQ(std::exchange(s_device.plays, {}), plays) << text;
+        HandleClose(sound);
+        SndStopAll(0);
+    }
+}
+
+TEST_F(SoundStage, AScriptThatPlaysItselfHoldsNobodyUp) {
+    Start();
+    DecodeAll();
+    const std::string self = "file self " + std::to_string(FILE_SCRIPT) + "\n";
+    WriteScript(FILE_SCRIPT, self + "play tone1\n play self\n play self\n play self");
+    SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT | SND_FLAG_NO_HANDLE);
+    EXPECT_TRUE(Until([] { return !s_device.plays.empty(); }));
+    Pass(5000);
+    EXPECT_LE(SndGetStat(SND_STAT_SCRIPTS), 1024u);
+}
+
+TEST_F(SoundStage, AScriptOfTheArchiveNamesNoFileOnDisk) {
+    Start();
+    char16_t                 name[] = u"C:\\secret.mp3";
+    const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_SOUND);
+    TArray<u8>               image;
+    RiffWriteChunkBegin(riff, SND_SCRIPT_STRINGS)->AddArray(reinterpret_cast<u8 *>(name), sizeof(name));
+    RiffWriteChunkEnd(riff, SND_SCRIPT_STRINGS);
+    const u8 code[] = {SND_OP_PUSH, 0, 0, 0, 0, SND_OP_PLAY};
+    RiffWriteChunkBegin(riff, SND_SCRIPT_CODE)->AddArray(code, sizeof(code));
+    RiffWriteChunkEnd(riff, SND_SCRIPT_CODE);
+    RiffSave(riff, &image);
+    Write(FILE_SCRIPT, {image.begin(), image.end()});
+    LogLines     log;
+    const HSound sound = SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT);
+    EXPECT_TRUE(Until([&] { return !SndSoundIsPlaying(sound); }));
+    EXPECT_EQ(log.Take(), "") << "a file that does not exist would be missed";
+    HandleClose(sound);
+}
+
+TEST_F(SoundStage, VolumesReachWhatPlays) {
+    Start();
+    DecodeAll();
+    const HSound sound = SndPlay(PathOf(FILE_TONE + 1).c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING);
+    const HSound click = SndPlay(PathOf(FILE_TONE + 3).c_str(), SND_TYPE_UI);
+    EXPECT_EQ(s_device.Heard(), "1:0 3:0 ");
+    SndSetVolume(SND_TYPE_EFFECT, 0.5f);
+    EXPECT_EQ(s_device.Heard(), "1:-602 3:0 ");
+    SndSoundSetVolume(sound, 0.5f);
+    EXPECT_EQ(s_device.Heard(), "1:-1204 3:0 ");
+    SndFadeType(SND_TYPE_UI, 0, 100);
+    Pass(50);
+    EXPECT_EQ(s_device.Heard(), "1:-1204 3:-443 ");  // after a step of 40 ms
+    SndFadeType(SND_TYPE_UI, 1, 0);
+    SndSetMasterVolume(0.1f);
+    Pass(50);
+    EXPECT_EQ(s_device.Heard(), "1:-3204 3:-2000 ");
+    SndSetMasterVolume(1);
+    Pass(50);
+    SndSetAppActive(false);
+    EXPECT_EQ(s_device.Heard(), "") << "nobody is at the game";
+    SndSetAppActive(true);
+    EXPECT_EQ(s_device.Heard(), "1:-1204 3:0 ");
+    HandleClose(click);
+    HandleClose(sound);
+    EXPECT_EQ(s_device.Heard(), "3:0 ") << "only what loops ends with its handle";
+}
+
+TEST_F(SoundStage, TheNearestOfAKindAreHeard) {
+    Start("[default]\nMaxSounds=1\nMinSounds=1\n");
+    DecodeAll();
+    SndSetListener({0, 0, 0}, {0, 1, 0});
+    const auto loop = [](u32 tone, f32 x) {
+        return SndPlay3d(PathOf(FILE_TONE + tone).c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING, {x, 0, 0}, 10);
+    };
+    const HSound sounds[] = {loop(1, 900), loop(2, 500), loop(3, 5000)};
+    const auto   moveTo = [](f32 x) {
+        SndSetListener({x, 0, 0}, {0, 1, 0});
+        Pass(200);
+        return s_device.Heard();
+    };
+    EXPECT_EQ(moveTo(100), "2:0 ");
+    EXPECT_EQ(moveTo(950), "1:0 ");
+    EXPECT_EQ(moveTo(4500), "3:0 ");
+    EXPECT_EQ(moveTo(90000), "");
+    for (const HSound sound : sounds) HandleClose(sound);
+}
+
+TEST_F(SoundStage, BetterSoundsTakeTheVoicesOfOthers) {
+    Start();
+    DecodeAll();
+    const auto play = [](SndType type) { SndPlay(PathOf(FILE_TONE + 3).c_str(), type | SND_FLAG_NO_HANDLE); };
+    for (u32 i = 0; i < 300; ++i) play(SND_TYPE_BACKGROUND);
+    EXPECT_EQ(SndGetStat(SND_STAT_SOUNDS), 255u);
+    s_device.plays.clear();
+    play(SND_TYPE_BACKGROUND);
+    EXPECT_EQ(s_device.plays, "");
+    play(SND_TYPE_DIALOG);
+    EXPECT_EQ(s_device.plays, "3|");
+    EXPECT_EQ(SndGetStat(SND_STAT_SOUNDS), 255u);
+}
+
+TEST_F(SoundStage, MissingAndDamagedFilesAreSilentAndSaidOnce) {
+    Start();
+    LogLines   log;
+    const auto play = [](u32 file) {
+        const HSound sound = SndPlay(PathOf(file).c_str(), SND_TYPE_DIALOG);
+        EXPECT_TRUE(Until([&] { return !SndSoundIsPlaying(sound) || !s_device.plays.empty(); }));
+        HandleClose(sound);
+    };
+    Write(FILE_OTHER_SCRIPT, std::vector<u8>(5000, 77));
+    for (u32 i = 0; i < 3; ++i) play(FILE_SCRIPT), play(FILE_OTHER_SCRIPT);
+    EXPECT_EQ(log.Take(), "Sound '0x0007d0' not found|Sound '0x0007d1' cannot be played|");
+    Write(FILE_SCRIPT, EncodeTone(0.25f, 440));
+    play(FILE_SCRIPT);
+    EXPECT_EQ(s_device.plays, "1|") << "it has been downloaded meanwhile";
+}
+
+// Whatever the thread's pace is: to the last sample, and round and round without a gap.
+TEST_F(SoundStage, AStreamIsTheWholeFile) {
+    constexpr usize RING = 152 * 4608;
+    Start();
+    const std::vector<u8> data = EncodeTone(9, 300, {44100, 2, STEREO, 320, vbr_off, false});
+    ASSERT_GT(data.size(), 0x40000u);
+    Write(FILE_LONG, data);
+    std::vector<u8> whole;
+    const auto      stream = std::make_unique<Mp3Stream>();
+    Mp3Startup();
+    ASSERT_TRUE(Mp3Open(stream.get(), data.data(), static_cast<u32>(data.size()), nullptr));
+    for (;;) {
+        u8  frame[MP3_MAX_FRAME_BYTES], *end = frame;
+        u32 room = sizeof(frame);
+        if (Mp3Decode(stream.get(), &end, &room) != MP3_DECODED) break;
+        whole.insert(whole.end(), frame, end);
+    }
+    for (const u32 loop : {0u, SND_FLAG_LOOPING}) {
+        const HSound sound = SndPlay(PathOf(FILE_LONG).c_str(), SND_TYPE_EFFECT | loop);
+        s_device.written = 0;
+        s_device.heard.clear();
+        EXPECT_TRUE(Until([] { return !s_device.Heard().empty(); }));
+        TestRandom random;
+        while (s_device.heard.size() < whole.size() * 2 && SndSoundIsPlaying(sound)) {
+            const u32 ms = 500 + random.Below(2500);
+            Pass(ms, ms);
+            // Silence follows the end, up to that of the ring.
+            const usize ahead = s_device.heard.size() + 3200 * 44100 / 1000 * 4,
+                        rounds = whole.size() / RING + 1;
+            const usize wanted = loop ? ahead : std::min(ahead, rounds * RING);
+            ASSERT_TRUE(Until([&] { return s_device.written >= wanted || !SndSoundIsPlaying(sound); }));
+        }
+        ASSERT_GE(s_device.heard.size(), whole.size());
+        for (usize i = 0; i < s_device.heard.size(); ++i) {
+            const u8 expected = i < whole.size() || loop ? whole[i % whole.size()] : 0;
+            ASSERT_EQ(s_device.heard[i], expected)
+                << i << " of " << whole.size() << (loop ? ", looping" : "");
+        }
+        SndSoundStop(sound, 0);
+        HandleClose(sound);
+    }
+}
+
+TEST_F(SoundStage, MusicGivesWayToTheNext) {
+    Start();
+    const auto open = [](u32 tone) {
+        SndRequest request;
+        request.flags = SND_TYPE_MUSIC;
+        return SndMusicOpen(PathOf(FILE_TONE + tone).c_str(), request);
+    };
+    open(1);
+    EXPECT_TRUE(Until([] { return !s_device.Heard().empty(); }));
+    const u32 second = open(2), third = open(3);
+    EXPECT_TRUE(Until([&] { return !SndMusicIsAlive(second); })) << "two wait, the newer one is played";
+    Pass(2000);
+    EXPECT_TRUE(SndMusicIsAlive(third));
+    EXPECT_TRUE(Until([] { return s_device.sounds.size() == 1; })) << "the first has faded";
+    SndMusicClose(third);
+    Pass(2000);
+    EXPECT_TRUE(Until([] { return s_device.sounds.empty(); }));
+}
+
+TEST_F(SoundStage, AnInstalledPlayerMakesTheMusic) {
+    const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
+    std::filesystem::copy_file(built / "composerplugin.so", m_folder.File("ls_Thalvenar.dll"));
+    setenv("XDG_CONFIG_HOME", m_folder.File("user").c_str(), 1);
+    const HRegKey key = OsRegCreateKey(REG_CURRENT_USER, u"Software\\LiveScore");
+    OsRegSetString(key, u"MusicPath", Inside(m_folder.Path()).c_str());
+    Start();
+    EXPECT_EQ(SndGetPluginState(), COMPOSER_READY);
+    SndRequest request;
+    request.flags = SND_TYPE_MUSIC;
+    const u32 music = SndMusicOpen(PathOf(FILE_TONE + 1).c_str(), request);
+    EXPECT_TRUE(Until([] { return !s_device.Heard().empty(); }));
+    EXPECT_EQ(SndGetPluginState(), COMPOSER_PLAYS);
+    EXPECT_EQ((*s_device.sounds.begin())->format.samplesPerSecond, 22050u);
+    EXPECT_EQ((*s_device.sounds.begin())->volume, -100);
+    SndMusicClose(music);
+    EXPECT_EQ(SndGetPluginState(), COMPOSER_READY);
+    OsRegSetString(key, u"MusicPath", Inside(m_folder.File("elsewhere")).c_str());
+    OsRegCloseKey(key);
+    SndSetOptimizeStereo(!SndGetOptimizeStereo());  // a new device, and it is looked for again
+    EXPECT_EQ(SndGetPluginState(), COMPOSER_FAILED);
+}
+
+// Whatever happens in whatever order, at the end nothing is left, and every file still plays.
+TEST_F(SoundStage, NothingIsLeftOver) {
+    Start();
+    WriteScript(FILE_SCRIPT,
+                "category steps\n again:\n random 0 2\n play\n random 10 90\n wait\n jump again");
+    WriteScript(FILE_OTHER_SCRIPT, "file other 2000\n loop 0\n play tone1\n play other\n wait 300");
+    TestRandom          random;
+    std::vector<HSound> sounds;
+    for (u32 i = 0; i < 3000; ++i) {
+        const u32 index = sounds.empty() ? 0 : random.Below(static_cast<u32>(sounds.size()));
+        const u32 files[] = {FILE_TONE + 1, FILE_TONE + 2, FILE_TONE + 3, FILE_SCRIPT, FILE_OTHER_SCRIPT};
+        const f32 x = random.Unit() * 3000;
+        switch (random.Below(12)) {
+        case 0:
+        case 1:
+        case 2:
+            sounds.push_back(SndPlay3d(PathOf(files[random.Below(5)]).c_str(),
+                                       random.Below(SND_TYPES) | (random.OneIn(3) ? SND_FLAG_LOOPING : 0) |
+                                           SND_FLAG_MOVING,
+                                       {x, 0, 0}, 5));
+            break;
+        case 3:
+            SndPlay(PathOf(files[random.Below(5)]).c_str(), random.Below(SND_TYPES) | SND_FLAG_NO_HANDLE);
+            break;
+        case 4:
+            if (sounds.empty()) break;
+            SndSoundStop(sounds[index], random.Below(200));
+            [[fallthrough]];
+        case 5:
+            if (sounds.empty()) break;
+            HandleClose(sounds[index]);
+            sounds.erase(sounds.begin() + index);
+            break;
+        case 6:
+            if (!sounds.empty()) SndSoundSetPosition(sounds[index], {x, 0, 0});
+            break;
+        case 7: SndSetListener({x, 0, 0}, {0, 1, 0}); break;
+        case 8:
+            if (random.OneIn(20)) SndStopAll(random.Below(100));
+            break;
+        case 9:
+            if (random.OneIn(20)) SndSetOptimizeStereo(!SndGetOptimizeStereo());
+            break;
+        default: Pass(random.Below(60));
+        }
+    }
+    for (const HSound sound : sounds) HandleClose(sound);
+    SndStopAll(0);
+    SndUpdate();
+    for (const SndStat stat : {SND_STAT_SOUNDS, SND_STAT_STREAMS, SND_STAT_SCRIPTS})
+        EXPECT_EQ(SndGetStat(stat), 0u) << stat;
+    for (u32 tone = 1; tone <= TONES; ++tone) {
+        s_device.plays.clear();
+        SndPlay(PathOf(FILE_TONE + tone).c_str(), SND_TYPE_DIALOG | SND_FLAG_NO_HANDLE);
+        EXPECT_TRUE(Until([] { return !s_device.plays.empty(); })) << tone;
+    }
+}
+
+TEST_F(SoundStage, WithoutADeviceTheGameRunsSilent) {
+    LogLines log;
+    s_device.isFailing = true;
+    Start();
+    s_device.isFailing = false;
+    EXPECT_EQ(log.Take(), "Sound failed to init|");
+    const HSound sound = SndPlay(PathOf(FILE_TONE + 1).c_str(), SND_TYPE_UI);
+    EXPECT_TRUE(SndIsDisabled() && sound && !SndSoundIsPlaying(sound));
+    SndUpdate();
+    HandleClose(sound);
+}
+
+FUZZ_TARGET(SoundScript) {
+    SndRequest request;
+    SndScript  script(SndScriptCompile(u"\x101\x102", data, static_cast<u32>(bytes)), request);
+    for (u32 i = 0; i < 20; ++i) script.Run();
+}

@@ -1,0 +1,262 @@
+// soundstage.h - the sound engine with an archive of tones, a device that writes down what it plays, and a clock.
+//
+// Tone n lasts n times ten frames of 1152 samples: so the device tells which one it plays.
+#pragma once
+#include "base/archive/file.h"
+#include "base/os/system/exetime.h"
+#include "base/os/system/lock.h"
+#include "base/rtl/owner.h"
+#include "engine/sound/sndint.h"
+#include "testlib/mp3judge.h"
+#include "testlib/path.h"
+#include "tools/compile/soundscript.h"
+#include <cmath>
+#include <set>
+
+constexpr u32 TONES = 3, TONE_RATE = 44100, TONE_FRAMES = 10;
+constexpr u32 FILE_TONE = 1000;  // and the next ones
+
+struct RecordedSound : SndDeviceSound {
+    u32             flags = 0;
+    SndWaveFormat   format = {};
+    std::vector<u8> samples;
+    SndPlayParams   params;
+    i32             volume = 0;
+    u64             played = 0;  // bytes
+    bool            isPlaying = false;
+    bool            loops = false;
+};
+
+class Recorder : public SndDevice {
+public:
+    bool Init() override { return !isFailing; }
+    void Update() override {
+        const CritSectGuard guard(&lock);
+        const u32           now = ExeTimeGetMs(), passed = now - m_last;
+        m_last = now;
+        for (RecordedSound * const sound : sounds)
+            if (sound->isPlaying)
+                Advance(sound,
+                        u64{passed} * sound->format.samplesPerSecond / 1000 * sound->format.blockAlign);
+    }
+    SndDeviceSound * CreateSound(u32 flags, const SndWaveFormat & format, u32 bytes,
+                                 const void * data) override {
+        const CritSectGuard guard(&lock);
+        auto * const        sound = new RecordedSound;
+        sound->flags = flags;
+        sound->format = format;
+        sound->samples.resize(bytes);
+        if (data) std::memcpy(sound->samples.data(), data, bytes);
+        ++created;
+        sounds.insert(sound);
+        return sound;
+    }
+    SndDeviceSound * DuplicateSound(SndDeviceSound * from) override {
+        const CritSectGuard   guard(&lock);
+        const RecordedSound & original = *static_cast<RecordedSound *>(from);
+        --created;
+        return CreateSound(original.flags, original.format, static_cast<u32>(original.samples.size()),
+                           original.samples.data());
+    }
+    void ReleaseSound(SndDeviceSound * sound) override {
+        const CritSectGuard guard(&lock);
+        if (--sound->references) return;
+        sounds.erase(static_cast<RecordedSound *>(sound));
+        delete sound;
+    }
+    bool LockSound(SndDeviceSound * sound, u32 offset, u32 bytes, SndRegions * regions) override {
+        CritSectEnter(&lock);
+        std::vector<u8> & samples = static_cast<RecordedSound *>(sound)->samples;
+        const u32         first = std::min(bytes, static_cast<u32>(samples.size()) - offset);
+        *regions = {samples.data() + offset, bytes > first ? samples.data() : nullptr, first, bytes - first};
+        written += bytes;
+        return true;
+    }
+    void UnlockSound(SndDeviceSound *, const SndRegions &) override { CritSectLeave(&lock); }
+    void PlaySound(const SndPlayParams & params, const SndWaveFormat &, SndDeviceSound * sound) override {
+        const CritSectGuard guard(&lock);
+        RecordedSound &     its = *static_cast<RecordedSound *>(sound);
+        its.params = params;
+        its.volume = params.effectiveVolume;
+        its.played = 0;
+        its.isPlaying = true;
+        its.loops = params.flags & SND_FLAGS_ROUND;
+        plays += Describe(its) + "|";
+    }
+    bool IsPlaying(SndDeviceSound * sound) override {
+        const CritSectGuard guard(&lock);
+        return static_cast<RecordedSound *>(sound)->isPlaying;
+    }
+    bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) override {
+        const CritSectGuard   guard(&lock);
+        const RecordedSound & its = *static_cast<RecordedSound *>(sound);
+        *bytes = static_cast<u32>(its.played % its.samples.size());
+        return true;
+    }
+    void StopLooping(SndDeviceSound * sound) override {
+        const CritSectGuard guard(&lock);
+        static_cast<RecordedSound *>(sound)->loops = false;
+    }
+    void SetVolume(SndDeviceSound * sound, i32 volume) override {
+        const CritSectGuard guard(&lock);
+        static_cast<RecordedSound *>(sound)->volume = std::max(volume, SND_SILENT);
+    }
+
+    static u32 ToneOf(const RecordedSound & sound) {
+        return static_cast<u32>((sound.samples.size() / 2304 + 2) / TONE_FRAMES);
+    }
+    // "2 volume -602 pan -25 pitch 150 at 100,0 loop +30": tone 2, 30 ms after the start
+    std::string Describe(const RecordedSound & sound) const {
+        const SndPlayParams & p = sound.params;
+        std::string           text = std::to_string(ToneOf(sound));
+        const auto            add = [&](const char * name, f32 value) {
+            text += std::string(" ") + name + " " + std::to_string(std::lround(value));
+        };
+        if (p.effectiveVolume) add("volume", static_cast<f32>(p.effectiveVolume));
+        if (p.flags & SND_FLAG_PAN) add("pan", p.pan * 100);
+        if (p.flags & SND_FLAG_PITCH) add("pitch", p.pitchScale * 100);
+        if (p.flags & SND_FLAG_3D) add("at", p.position.x);
+        if (p.flags & SND_FLAG_LOOPING) text += " loop";
+        if (ExeTimeGetMs() != startMs) text += " +" + std::to_string(ExeTimeGetMs() - startMs);
+        return text;
+    }
+    // The volumes of all that sounds now, by tone: "1:0 2:-602"
+    std::string Heard() {
+        const CritSectGuard   guard(&lock);
+        std::set<std::string> all;
+        for (const RecordedSound * const sound : sounds)
+            if (sound->isPlaying && sound->volume > SND_SILENT)
+                all.insert(std::to_string(ToneOf(*sound)) + ":" + std::to_string(sound->volume) + " ");
+        std::string text;
+        for (const std::string & each : all) text += each;
+        return text;
+    }
+
+    CritSect                  lock;
+    std::set<RecordedSound *> sounds;
+    std::string               plays;
+    u32                       startMs = 0;
+    u32                       created = 0;  // without duplicates
+    u64                       written = 0;
+    std::vector<u8>           heard;  // of streams
+    bool                      isFailing = false;
+
+private:
+    void Advance(RecordedSound * sound, u64 bytes) {
+        const u64 size = sound->samples.size();
+        for (u64 end = sound->played + bytes; sound->played < end && sound->isPlaying;) {
+            const u64 at = sound->played % size, count = std::min(end - sound->played, size - at);
+            if (sound->params.flags & SND_FLAG_STREAMING)
+                heard.insert(heard.end(), sound->samples.begin() + static_cast<i64>(at),
+                             sound->samples.begin() + static_cast<i64>(at + count));
+            sound->played += count;
+            if (at + count == size) sound->isPlaying = sound->loops;
+        }
+    }
+    u32 m_last = 0;
+};
+
+inline std::vector<u8> EncodeTone(f32 seconds, f32 pitch,
+                                  Mp3EncodeOptions options = {44100, 1, MONO, 64, vbr_off, false}) {
+    std::vector<f32> samples(static_cast<usize>(seconds * static_cast<f32>(options.rate)));
+    for (usize i = 0; i < samples.size(); ++i)
+        samples[i] = 0.5f * std::sin(static_cast<f32>(i) * pitch * 6.2832f / static_cast<f32>(options.rate));
+    return Mp3Encode(options, samples, samples);
+}
+
+class SoundStage : public testing::Test {
+protected:
+    static inline Recorder s_device;
+    static inline u32      s_now = 1000;
+
+    void SetUp() override {
+        static const ExeTimeSource CLOCK = {[] { return s_now; }, [] { return u64{1}; },
+                                            [] { return u64{s_now}; }, 1000};
+        ExeTimeSetSource(&CLOCK);
+        m_archive =
+            FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
+        ASSERT_NE(m_archive, nullptr);
+        FileSetDefaultArchive(m_archive);
+        for (u32 i = 1; i <= TONES; ++i) {
+            const f32 frames = static_cast<f32>(i * TONE_FRAMES - 1);
+            Write(FILE_TONE + i, EncodeTone(frames * 1152 / TONE_RATE, 440 * static_cast<f32>(i)));
+        }
+        for (u32 type = 0; type < SND_TYPES; ++type) SndSetVolume(static_cast<SndType>(type), 1);
+    }
+    void TearDown() override {
+        SndDestroy();
+        EXPECT_EQ(SndGetStat(SND_STAT_CACHE_BYTES), 0u);
+        EXPECT_TRUE(s_device.sounds.empty()) << s_device.sounds.size() << " sounds of the device are left";
+        s_device.plays.clear();
+        s_device.heard.clear();
+        FileSetDefaultArchive(nullptr);
+        HandleCloseSafe(m_archive);
+        ExeTimeSetSource(nullptr);
+    }
+
+    void Start(const char * categories = "[default]\nMaxSounds=300\nMinSounds=300\n") {
+        TestWriteFile(m_folder.File("categories.ini"), categories, strlen(categories));
+        SndLoadCategories(Inside(m_folder.File("categories.ini")).c_str());
+        SndSetDeviceType(SND_DEVICE_MUTE);
+        SndInit(1);
+        s_device.startMs = ExeTimeGetMs();
+    }
+
+    void Write(u32 fileId, const std::vector<u8> & data) {
+        const HandleOwner<HFile> file = FileOpenArchiveId(m_archive, fileId, 0, FILE_OPEN_WRITE);
+        ASSERT_TRUE(FileWrite(file, data.data(), static_cast<u32>(data.size())));
+    }
+    void WriteScript(u32 fileId, const std::string & text) {
+        std::string files;
+        for (u32 i = 1; i <= TONES; ++i)
+            files += "file tone" + std::to_string(i) + " " + std::to_string(FILE_TONE + i) + "\n";
+        const SoundScript script = SoundScriptCompile(files + text);
+        ASSERT_EQ(script.error, "");
+        Write(fileId, script.image);
+    }
+    static std::u16string PathOf(u32 fileId) {
+        char16_t path[FILE_ID_MAX_PATH];
+        FileIdToPath(fileId, path);
+        return path;
+    }
+
+    static void Pass(u32 ms, u32 step = 10) {
+        for (u32 passed = 0; passed < ms; passed += step) {
+            s_now += step;
+            SndUpdate();
+        }
+    }
+    // The clock stands still until all that loads and decodes has come.
+    static bool Until(const std::function<bool()> & condition) {
+        return TestUntil([&] {
+            SndUpdate();
+            return condition();
+        });
+    }
+    // Each tone in every form, so that all that follows starts at once.
+    void DecodeAll() {
+        const u32 before = s_device.created;
+        u32       count = 0;
+        for (u32 tone = 1; tone <= TONES; ++tone)
+            for (const u32 loop : {0u, SND_FLAG_LOOPING})
+                for (const u32 pitch : {0u, SND_FLAG_PITCH})
+                    for (const u32 place : {0u, SND_FLAG_PAN, SND_FLAG_3D}) {
+                        SndRequest request;
+                        request.flags = SND_TYPE_DIALOG | loop | pitch | place;
+                        m_decoding.push_back(SndPlayRequest(PathOf(FILE_TONE + tone).c_str(), &request));
+                        ++count;
+                    }
+        ASSERT_TRUE(
+            Until([&] { return SndGetStat(SND_STAT_DECODES) == 0 && s_device.created >= before + count; }));
+        for (const HSound sound : std::exchange(m_decoding, {})) {
+            SndSoundStop(sound, 0);
+            HandleClose(sound);
+        }
+        s_device.plays.clear();
+        s_device.startMs = ExeTimeGetMs();
+    }
+
+    TestFolder          m_folder;
+    HArchive            m_archive = nullptr;
+    std::vector<HSound> m_decoding;
+};
