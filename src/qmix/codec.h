@@ -3,8 +3,13 @@
 // When a sound is opened, each codec in turn looks at the file; the first that knows it stays with the sound.
 #pragma once
 #include "qmix/file.h"
+#include <memory>
+#include <string>
 
 namespace qmix {
+
+class SoundI;
+class SystemI;
 
 enum CodecType : u32 {
     CODEC_RAW = 16,
@@ -13,17 +18,15 @@ enum CodecType : u32 {
     CODEC_TAGS = 1000,  // reads only the tags around a file, and never keeps it
 };
 
-struct WaveFormat {  // of a sound in a file, which may hold several
-    char        name[256] = {};
+struct WaveFormat {  // of a sound in a file
     AudioFormat format = AUDIO_FORMAT_NONE;
     u32         channels = 0;
     u32         frequency = 0;
-    u32         lengthBytes = 0;  // as they are in the file
-    u32         length = 0;       // samples of each channel; FILE_LENGTH_UNKNOWN for a broadcast
-    u32         blockAlign = 0;
+    u32         lengthBytes = 0;   // as they are in the file
+    u32         length = 0;        // samples of each channel; FILE_LENGTH_UNKNOWN for a broadcast
+    u32         blockSamples = 1;  // that can only be decoded together
     u32         loopStart = 0;
-    u32         loopEnd = 0;
-    u32         mode = 0;
+    u32         loopEnd = 0;  // its last sample; 0: no loop
     u32         speakerMask = 0;
 };
 
@@ -31,30 +34,48 @@ enum TagData : u32 {
     TAG_BINARY,
     TAG_TEXT = 3,
     TAG_UTF16 = 4,
-    TAG_UTF16_BIG_ENDIAN = 5
+    TAG_UTF16_BIG_ENDIAN = 5,
+    TAG_UTF8 = 6
+};
+
+enum TagKind : u32 {  // where it comes from
+    TAG_ID3V1 = 1,
+    TAG_ID3V2 = 2,
+    TAG_ICY = 4,
+    TAG_ICECAST = 5
 };
 
 struct Tag {
-    u32          kind;  // where it comes from
+    TagKind      kind;
     TagData      type;
-    const char * name;
-    const void * data;
+    const char * name;  // this and the data: until somebody asks for another
+    const void * data;  // texts end with a zero that counts
     u32          bytes;
     bool         updated;  // since it was last asked for
 };
 
+// Any thread may add, one asks.
 class Metadata {
 public:
-    ~Metadata();
     // unique: takes the place of an older one of that name and kind.
-    AudioResult Add(u32 kind, const char * name, const void * data, u32 bytes, TagData type, bool unique);
+    void        Add(TagKind kind, const char * name, const void * data, u32 bytes, TagData type, bool unique);
     void        Merge(Metadata * from);  // which is empty then
     void        GetCount(u32 * tags, u32 * updated) const;
+    std::string GetText(const char * name) const;              // nobody has asked by that
     AudioResult Get(const char * name, i32 index, Tag * tag);  // null: any name; -1: the next updated one
 
 private:
-    struct Node;
-    Node * m_first = nullptr;
+    struct Node {
+        TagKind         kind;
+        TagData         type;
+        std::string     name;
+        std::vector<u8> data;
+        bool            updated;
+        bool            unique;
+    };
+    mutable CritSect  m_lock;
+    std::vector<Node> m_nodes;
+    Node              m_given = {};
 };
 
 class Codec;
@@ -62,50 +83,42 @@ class Codec;
 struct CodecDescription {  // lives as long as the program
     const char * name;
     CodecType    type;
-    bool         streams;  // unless somebody asks for a sample
-    u32          units;    // that it can seek by
     Codec * (*create)();
 };
 
 class Codec {
 public:
     explicit Codec(const CodecDescription * description) : m_description(description) {}
-    virtual ~Codec() {}  // closes the file
+    virtual ~Codec() {}
 
     // RESULT_BAD_FORMAT and RESULT_FILE_END: it is for another codec.
-    virtual AudioResult Open(u32 mode, const AudioExtraInfo * info) = 0;
-    virtual AudioResult GetWaveFormat(u32 entry, WaveFormat * format) = 0;
-    virtual u32         GetEntryCount() const { return 0; }  // 0: one sound that is the file
+    virtual AudioResult  Open(u32 mode, const AudioExtraInfo * info) = 0;
+    virtual void         OnSoundCreated(SoundI * sound) {}  // may add its marks
+    virtual const void * GetInPlace() const {
+        return nullptr;
+    }  // the samples, where they can be played from there
 
-    AudioResult Read(void * buffer, u32 bytes, u32 * bytesRead);
-    AudioResult SetPosition(i32 entry, u32 position, AudioUnit unit);  // -1: the entry where it is
-    AudioResult GetPosition(u32 * position, AudioUnit unit);
-    AudioResult GetLength(u32 * length, AudioUnit unit);
-    Metadata *  GetTags() { return &m_tags; }
-
-    virtual void OnSoundCreated(u32 entry, SoundI * sound) {}  // may add its marks
+    AudioResult        Read(void * buffer, u32 bytes, u32 * bytesRead);
+    AudioResult        SetPosition(u32 samples);
+    const WaveFormat & GetWaveFormat() const { return m_format; }
+    Metadata *         GetTags() { return &m_tags; }
 
     const CodecDescription * GetDescription() const { return m_description; }
-    u32                      GetBlockAlign() const { return m_blockAlign; }
 
-    File *    file = nullptr;  // its own
-    SystemI * system = nullptr;
+    std::unique_ptr<File> file;  // its own
 
 protected:
     virtual AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) = 0;
-    virtual AudioResult OnSetPosition(u32 entry, u32 position, AudioUnit unit) { return RESULT_NO_CALLBACK; }
-    virtual AudioResult OnGetPosition(u32 * position, AudioUnit unit) { return RESULT_NO_CALLBACK; }
-    virtual AudioResult OnGetLength(u32 * length, AudioUnit unit) { return RESULT_NO_CALLBACK; }
+    virtual AudioResult OnSetPosition(u32 samples) = 0;
 
     const CodecDescription * m_description;
-    Metadata                 m_tags;
-    u32                      m_blockAlign = 0;
-    u32                      m_entry = 0;
-    u32                      m_dataStart = 0;    // bytes before the samples
-    u8 *                     m_ahead = nullptr;  // for whoever decodes whole blocks alone
-    u32                      m_aheadSize = 0;
-    u32                      m_aheadAt = 0;
-    u32                      m_aheadFill = 0;
+    WaveFormat               m_format;
+
+private:
+    Metadata m_tags;
 };
+
+extern const CodecDescription CODEC_DESCRIPTION_TAGS, CODEC_DESCRIPTION_WAV, CODEC_DESCRIPTION_RAW,
+    CODEC_DESCRIPTION_USER;
 
 }  // namespace qmix

@@ -45,7 +45,8 @@ class Output;
 struct OutputDescription {  // lives as long as the program
     const char *    name;
     AudioOutputType type;
-    bool            polled;  // by the mixer's thread: GetPosition, Lock, Unlock
+    bool            polled;   // by the mixer's thread: GetPosition, Lock, Unlock
+    bool            stepped;  // mixes with each update, and not as time goes by
     Output * (*create)();
 };
 
@@ -71,12 +72,10 @@ public:
     virtual AudioResult Unlock(const RingPieces & pieces) { return RESULT_OK; }
     virtual void        AfterMix() {}
 
-    virtual bool        HasSamples() const { return false; }  // of its own
-    virtual u32         GetMaxSampleChannels(u32 mode) { return 1; }
-    virtual AudioResult CreateSample(u32 mode, const WaveFormat * format, SampleSound ** sample) {
-        return RESULT_UNSUPPORTED;
-    }
-    virtual AudioResult SetReverb(const ReverbProperties & properties) { return RESULT_OK; }
+    virtual bool          HasSamples() const { return false; }  // of its own
+    virtual u32           GetMaxSampleChannels(u32 mode) { return 1; }
+    virtual SampleSound * NewSample(u32 mode) { return nullptr; }
+    virtual AudioResult   SetReverb(const ReverbProperties & properties) { return RESULT_OK; }
 
     virtual AudioResult RecordGetDriverCount(u32 * count) { return RESULT_NO_CALLBACK; }
     virtual AudioResult RecordGetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) {

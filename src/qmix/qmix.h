@@ -221,6 +221,7 @@ struct AudioExtraInfo {
     u32                channelOrder = 0;  // 1: all to the centre; 2: to left and right in turn
     u32                initialPosition = 0;
     AudioUnit          initialUnit = {};
+    const char *       key = nullptr;  // the file's bytes are scrambled by it
 };
 
 constexpr i32 AUDIO_ANY_CHANNEL = -1, AUDIO_SAME_CHANNEL = -2;  // the second: the one that the handle names

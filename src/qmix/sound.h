@@ -3,6 +3,7 @@
 // Both may hold other sounds, and play some of them one after the other, which is a sentence. A sound keeps
 // the values that a channel begins with.
 #pragma once
+#include "base/rtl/list.h"
 #include "qmix/codec.h"
 #include "qmix/format.h"
 #include "qmix/voice.h"
@@ -47,12 +48,10 @@ struct SentenceEntry {
     u32 subsound;
     u32 length;
 };
-struct SyncPoint {  // a named place; channels tell when they pass it
-    TLink link;
-    u32   position = 0;
-    i32   subsound = 0;
-    u32   index = 0;
-    char  name[256] = {};
+struct SyncPoint {  // a named place
+    TLink       link;
+    u32         position = 0;
+    std::string name;
 };
 
 class SoundI {
@@ -60,7 +59,7 @@ public:
     virtual ~SoundI() {}
     virtual bool IsStream() const { return false; }
 
-    AudioResult         Release();  // stops what plays it, waits for who reads it, and deletes it
+    AudioResult         Release();  // stops what plays it, waits for who loads it, and deletes it
     virtual AudioResult Lock(u32 offset, u32 length, void ** data1, void ** data2, u32 * length1,
                              u32 * length2) {
         return RESULT_NO_SAMPLE_DATA;
@@ -79,10 +78,14 @@ public:
     virtual AudioResult SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit);
     AudioResult         GetLength(u32 * lengthOut, AudioUnit unit) const;
     AudioResult         GetName(char * text, u32 bytes) const;
+    AudioResult         GetTag(const char * tagName, i32 index, Tag * tag);
 
+    // Sounds in others keep their owners. A sentence plays some of them, one after the other.
     AudioResult SetSubsound(u32 index, SoundI * sound);
     AudioResult GetSubsound(u32 index, SoundI ** sound);
-    AudioResult SetSentence(const u32 * subsounds, u32 count);  // null: all, in their order; 0: none
+    AudioResult SetSentence(const u32 * indices, u32 count);  // null: all, in their order; 0: none
+    // What is heard at a position, where in it that is, and how much of it follows.
+    SoundI * FindPart(u32 position, u32 * offset, u32 * left);
 
     AudioResult AddSyncPoint(u32 offset, AudioUnit unit, const char * pointName, SyncPoint ** point);
     AudioResult DeleteSyncPoint(SyncPoint * point);
@@ -91,45 +94,55 @@ public:
     AudioResult SeekData(u32 position);
     AudioResult GetOpenState(SoundOpenState * state, u32 * percentBuffered, bool * starving) const;
 
-    SystemI *      system = nullptr;
-    TLink          link;  // all sounds of the system
-    Codec *        codec = nullptr;
-    AudioFormat    format = AUDIO_FORMAT_NONE;
-    u32            mode = 0;
-    u32            channels = 1;
-    u32            length = 0;  // samples of each channel
-    u32            lengthBytes = 0;
-    u32            loopStart = 0;
-    u32            loopLength = 0;
-    i32            loopCount = AUDIO_LOOP_FOREVER;
-    u32            speakerMask = 0;
-    u32            channelOrder = 0;
-    SoundDefaults  defaults;
-    SoundVariation variation;
-    SoundCone      cone;
-    f32            minDistance = 1;
-    f32            maxDistance = 10000;
+    SystemI *              system = nullptr;
+    TLink                  link;  // all sounds of the system
+    std::unique_ptr<Codec> codec;
+    CritSect               codecLock;  // whoever reads it
+    std::string            name;
+    AudioFormat            format = AUDIO_FORMAT_NONE;
+    u32                    mode = 0;
+    u32                    channels = 1;
+    u32                    length = 0;  // samples of each channel
+    u32                    lengthBytes = 0;
+    u32                    loopStart = 0;
+    u32                    loopLength = 0;
+    i32                    loopCount = AUDIO_LOOP_FOREVER;
+    u32                    speakerMask = 0;
+    u32                    channelOrder = 0;
+    SoundDefaults          defaults;
+    SoundVariation         variation;
+    SoundCone              cone;
+    f32                    minDistance = 1;
+    f32                    maxDistance = 10000;
 
     const RolloffPoint *               rolloff = nullptr;
     u32                                rolloffCount = 0;
-    SoundI **                          subsounds = nullptr;
-    u32                                subsoundCount = 0;
+    std::vector<SoundI *>              subsounds;  // null where there is none yet
     SoundI *                           parent = nullptr;
-    i32                                subsoundIndex = 0;
-    SentenceEntry *                    sentence = nullptr;
-    u32                                sentenceCount = 0;
+    u32                                subsoundIndex = 0;
+    std::vector<SentenceEntry>         sentence;
     TList<SyncPoint, &SyncPoint::link> syncPoints;  // by position
     SoundGroupI *                      group = nullptr;
     TLink                              groupLink;
     u32                                playing = 0;  // channels
     void *                             userData = nullptr;
-    std::atomic<SoundOpenState>        openState{SOUND_READY};
-    AudioResult                        openResult = RESULT_OK;
+    AudioResult (*read)(AudioSound * sound, void * buffer, u32 bytes) = nullptr;
+    AudioResult (*seek)(AudioSound * sound, i32 subsound, u32 position, AudioUnit unit) = nullptr;
+    std::atomic<SoundOpenState> openState{SOUND_READY};
+    std::atomic<u32>            reading{0};  // who reads its data
+    AudioResult                 openResult = RESULT_OK;
+
+protected:
+    // The sentence, or what is in it, has changed: takes the new length, and loops over all of it.
+    virtual AudioResult OnSentence(u32 newLength) = 0;
 };
 
 // Samples in memory: the mixer's, or a device's own kind.
 class SampleSound : public SoundI {
 public:
+    // inPlace: null, or the caller's memory, which stays.
+    virtual AudioResult Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) = 0;
+
     // A sound of several channels, on a device that takes one: a sample for each.
     SampleSound ** channelSamples = nullptr;
     u32            channelSampleCount = 0;
@@ -137,22 +150,36 @@ public:
 
 class StreamVoice;
 
-// Decoded into a short sample that plays round and round; the stream's thread keeps ahead of it.
+// Decoded into a short sample that plays round and round; the stream's thread keeps ahead of it (sound/stream.h).
 class StreamSound : public SoundI {
 public:
+    StreamSound();
+    ~StreamSound() override;
     bool        IsStream() const override { return true; }
+    AudioResult SetMode(u32 newMode) override;
     AudioResult SetLoopCount(i32 count) override;
-    AudioResult Prime();                          // fills the whole ring
-    AudioResult Fill(u32 position, u32 samples);  // of the ring, with what comes next
-    AudioResult Seek(u32 position, AudioUnit unit);
+    AudioResult SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit) override;
 
-    TLink         streamLink;
-    StreamVoice * voice = nullptr;
-    SampleSound * ring = nullptr;
-    u32           blockSamples = 1;  // that are decoded at once
-    u32           decoded = 0;
-    i32           loopsLeft = AUDIO_LOOP_FOREVER;
-    bool          ended = false;
+    AudioResult Init(SystemI * newSystem, u32 newMode, const AudioExtraInfo * info);
+    // What follows without a jump, and where it lies. Nothing: it has ended.
+    AudioResult Decode(void * buffer, u32 samples, u32 * decoded, u32 * position);
+    AudioResult Seek(u32 position);
+    u32         GetNext() const { return m_next; }
+
+    std::unique_ptr<StreamVoice> voice;
+    std::unique_ptr<SampleSound> ring;
+    u32                          blockSamples = 256;  // that are decoded at once
+
+protected:
+    AudioResult OnSentence(u32 newLength) override;
+
+private:
+    bool IsLooping() const;
+
+    u32            m_next = 0;  // that is decoded
+    i32            m_loopsLeft = AUDIO_LOOP_FOREVER;
+    bool           m_ended = false;
+    const SoundI * m_part = nullptr;  // whose codec stands where it reads on
 };
 
 }  // namespace qmix

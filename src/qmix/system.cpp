@@ -1,6 +1,7 @@
 #include "qmix/system.h"
 #include "base/os/system/exetime.h"
 #include "qmix/mix/voicesoftware.h"
+#include "qmix/sound/loader.h"
 #include <algorithm>
 #include <cmath>
 
@@ -126,6 +127,10 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
     if (!(flags & AUDIO_INIT_NO_SOFTWARE)) software = OutputCreateSoftware(this, settings.softwareVoices);
     if (maxChannels) emulated = OutputCreateEmulated(this, maxChannels);
     reverb.Init(this, REVERB_NO_ZONE);
+    if (!(flags & AUDIO_INIT_STREAMS_BY_UPDATE) && !output->GetDescription()->stepped)
+        m_streamer.Start(
+            "QMIX stream thread", [](void * param) { static_cast<SystemI *>(param)->UpdateStreams(); }, this,
+            10, true);
     m_lastUpdate = ExeTimeGetMs();
     m_nextBlock = 0;
     initialised = true;
@@ -141,8 +146,10 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
 
 AudioResult SystemI::Close() {
     if (!initialised) return RESULT_OK;
+    loader.reset();
     m_mixer.Stop();
     output->Stop();  // nobody mixes from here on
+    m_streamer.Stop();
     for (ChannelSlot & channel : channels)
         if (channel.voiceCount) channel.Stop();
     reverb.Release();
@@ -189,6 +196,7 @@ AudioResult SystemI::Update() {
         if (!playing && !channel.startPending) channel.Stop();
     }
     UpdateVirtual();
+    if (!m_streamer.IsRunning()) UpdateStreams();
     const AudioResult result = output->Update();
     for (Listener & listener : listeners) listener.moved = listener.turned = false;
     return result;

@@ -1,7 +1,7 @@
 // system.h - the root of the library: owns the output, the channels, the graph and the threads.
 //
-// Locks, in the order in which they are taken: the graph's (dsp.h), then those below, from the top down. Whoever
-// mixes holds the graph's for a whole block, so nothing slow happens under it.
+// Locks, in the order in which they are taken: streamUpdateLock, a sound's own, the graph's (dsp.h), the others.
+// Whoever mixes holds the graph's for a whole block, so nothing slow happens under it.
 #pragma once
 #include "qmix/channel.h"
 #include "qmix/dsp.h"
@@ -12,7 +12,9 @@
 
 namespace qmix {
 
-constexpr u32 LISTENERS = 4, SPEAKERS = 8;
+class SoundLoader;
+
+constexpr u32 LISTENERS = 4, SPEAKERS = 8, MAX_SUBSOUNDS = 65536;
 
 struct Listener {
     Coord3f position = {};
@@ -50,6 +52,7 @@ struct SystemSettings {  // fixed by the start
     u32              streamBuffer = 16384;
     AudioUnit        streamBufferUnit = AUDIO_UNIT_RAW_BYTES;
     u32              profilerPort = 9264;
+    HttpProxy        proxy;
     f32              silence = 0;  // with AUDIO_INIT_SILENT_IS_VIRTUAL
     f32              rearInsideAngle = 180, rearOutsideAngle = 360, rearCutoff = 4000;
 
@@ -76,13 +79,16 @@ public:
 
     AudioResult CreateSound(const void * nameOrData, u32 mode, const AudioExtraInfo * info, SoundI ** sound);
     AudioResult CreateSample(u32 mode, const WaveFormat & format, SampleSound ** sample);
-    AudioResult PlaySound(i32 channelIndex, SoundI * sound, bool paused, AudioChannel * channel);
-    AudioResult PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioChannel * channel);
-    AudioResult StopSound(SoundI * sound);  // on every channel
-    AudioResult StopDsp(DSPI * unit);
-    AudioResult CreateChannelGroup(const char * name, ChannelGroupI ** group);
-    AudioResult CreateSoundGroup(const char * name, SoundGroupI ** group);
-    AudioResult CreateDsp(DSPType type, DSPI ** unit);
+    SampleSound * NewSample(u32 mode);  // empty; null: nobody could play it
+    AudioResult   LoadSound(SoundI * sound, const void * name, u32 mode, const AudioExtraInfo * info);
+    void          StopLoading(SoundI * sound);
+    AudioResult   PlaySound(i32 channelIndex, SoundI * sound, bool paused, AudioChannel * channel);
+    AudioResult   PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioChannel * channel);
+    AudioResult   StopSound(SoundI * sound);  // on every channel
+    AudioResult   StopDsp(DSPI * unit);
+    AudioResult   CreateChannelGroup(const char * name, ChannelGroupI ** group);
+    AudioResult   CreateSoundGroup(const char * name, SoundGroupI ** group);
+    AudioResult   CreateDsp(DSPType type, DSPI ** unit);
 
     AudioResult SetReverbProperties(const ReverbProperties & properties);
     AudioResult Set3DAmbientProperties(const ReverbProperties & properties);  // away from every zone
@@ -129,12 +135,18 @@ public:
     bool                           zonesActive = false;
 
     CritSect streamUpdateLock;  // a stream goes on, or is changed
-    CritSect voiceLock;         // a stream's voices
-    CritSect streamReadLock;    // data read from elsewhere
     CritSect sampleLock;        // from a lock of samples to its end
     CritSect soundListLock;     // sounds and their groups
 
+    std::vector<StreamVoice *>   streamVoices;  // that play; under streamUpdateLock
+    std::unique_ptr<SoundLoader> loader;        // since somebody did not want to wait
+
 private:
+    AudioResult OpenSound(SoundI * sound, std::unique_ptr<File> * file, const void * name, u32 mode,
+                          const AudioExtraInfo * info);
+    AudioResult LoadSample(SampleSound * sample, u32 mode, const AudioExtraInfo * info);
+    AudioResult LoadStream(StreamSound * stream, u32 mode, const AudioExtraInfo * info);
+    void        UpdateStreams();
     AudioResult AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count, bool reservedToo);
     AudioResult AllocateChannel(i32 channelIndex, ChannelSlot ** channel);
     void        UpdateVirtual();
@@ -145,10 +157,10 @@ private:
     u32          m_nextBlock = 0;
     u32          m_lastUpdate = 0;
     static void  FillRing(void * system);
+    ThreadObj    m_streamer;  // keeps streams going
 
 public:
-    TList<SoundI, &SoundI::link>                 sounds;
-    TList<StreamSound, &StreamSound::streamLink> streams;
+    TList<SoundI, &SoundI::link> sounds;
 };
 
 // What can be chosen from, in the order in which it is tried. Each list ends with null.

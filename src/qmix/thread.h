@@ -16,6 +16,7 @@ public:
     // periodMs 0: a pass for each Wake. urgent: before other threads, where the user may have that.
     bool Start(const char * name, Body body, void * param, u32 periodMs, bool urgent);
     void Wake() { m_wake.Set(); }
+    bool IsRunning() const { return m_thread; }
     void Stop();  // after the pass that runs; harmless when there is none
 
 private:

@@ -62,6 +62,10 @@ public:
     virtual AudioResult SetMode(u32 mode);
     virtual AudioResult SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) { return RESULT_OK; }
 
+    // A ring that somebody fills: so many samples more may be played. A voice that was fed once waits for more when
+    // it has none; a new position forgets what it had.
+    virtual AudioResult Feed(u32 samples) { return RESULT_OK; }
+
     virtual AudioResult Apply3DAttributes() { return RESULT_OK; }  // the channel's
     virtual AudioResult Apply3DMinMaxDistance() { return RESULT_OK; }
     virtual AudioResult SetOcclusion(f32 direct, f32 reverb);

@@ -1,78 +1,8 @@
 #include "host/audio/audio.h"
-#include "qmix/qmix.h"
-#include "testlib/test.h"
+#include "testlib/mixer.h"
 #include <atomic>
 #include <cmath>
-#include <cstring>
 #include <thread>
-
-constexpr u32 RATE = 48000, BLOCK = 256;
-constexpr u32 MODE = AUDIO_RAW | AUDIO_MEMORY | AUDIO_SOFTWARE;
-
-// A system that writes what it mixes into a file, a block with each update.
-class Mixer {
-public:
-    explicit Mixer(u32 voices = 8, u32 channels = 16, u32 flags = 0) : m_file(m_folder.File("mixed.wav")) {
-        EXPECT_EQ(AudioSystemCreate(&system), RESULT_OK);
-        EXPECT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_WAV_WRITER_STEPPED), RESULT_OK);
-        EXPECT_EQ(AudioSystemSetMixBuffer(system, BLOCK, 4), RESULT_OK);
-        EXPECT_EQ(AudioSystemSetSoftwareChannels(system, voices), RESULT_OK);
-        std::u16string path(m_file.begin(), m_file.end());
-        EXPECT_EQ(AudioSystemInit(system, channels, flags, path.data()), RESULT_OK);
-    }
-    ~Mixer() {
-        if (system) AudioSystemRelease(system);
-    }
-
-    AudioSound * Create(const std::vector<i16> & samples, u32 channels, u32 mode) {
-        AudioExtraInfo info;
-        info.length = static_cast<u32>(samples.size() * 2);
-        info.channels = channels;
-        info.frequency = RATE;
-        info.format = AUDIO_FORMAT_PCM16;
-        AudioSound * sound = nullptr;
-        EXPECT_EQ(AudioSystemCreateSound(system, samples.data(), MODE | mode, &info, &sound), RESULT_OK);
-        return sound;
-    }
-    AudioChannel Play(AudioSound * sound, bool paused = false) {
-        AudioChannel channel = AUDIO_NO_CHANNEL;
-        EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, paused, &channel), RESULT_OK);
-        return channel;
-    }
-    void Run(u32 blocks) {
-        for (; blocks; --blocks) EXPECT_EQ(AudioSystemUpdate(system), RESULT_OK);
-    }
-    std::vector<i16> Finish() {  // what was heard, left and right in turn
-        EXPECT_EQ(AudioSystemRelease(system), RESULT_OK);
-        system = nullptr;
-        const std::vector<u8> file = TestReadFile(m_file);
-        u32                   bytes = 0;
-        std::memcpy(&bytes, file.data() + 64, 4);
-        EXPECT_EQ(file.size(), bytes + 68);
-        std::vector<i16> samples(bytes / 2);
-        std::memcpy(samples.data(), file.data() + 68, bytes);
-        return samples;
-    }
-
-    AudioSystem * system = nullptr;
-
-private:
-    TestFolder  m_folder;
-    std::string m_file;
-};
-
-static std::vector<i16> Noise(u32 samples) {
-    TestRandom       random;
-    std::vector<i16> noise(samples);
-    for (i16 & value : noise) value = static_cast<i16>(random.Below(20000)) - 10000;
-    return noise;
-}
-
-static f64 Loudness(const std::vector<i16> & samples, u32 channel, u32 from = 0) {
-    f64 sum = 0;
-    for (usize i = from * 2 + channel; i < samples.size(); i += 2) sum += f64{1} * samples[i] * samples[i];
-    return std::sqrt(sum / static_cast<f64>(samples.size() / 2 - from));
-}
 
 TEST(QMix, StereoComesOutAsItWentIn) {
     const std::vector<i16> noise = Noise(2 * 1000);

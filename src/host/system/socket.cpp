@@ -6,6 +6,7 @@
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
@@ -169,6 +170,12 @@ u32 HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity) {
 }
 
 void HostPollerWake(HostPoller * poller) { eventfd_write(poller->wake, 1); }
+
+bool HostSocketWait(HostSocket socket, u32 flags, u32 ms) {
+    const int events = (flags & HOST_POLL_READ ? POLLIN : 0) | (flags & HOST_POLL_WRITE ? POLLOUT : 0);
+    pollfd    wanted = {Fd(socket), static_cast<short>(events), 0};
+    return poll(&wanted, 1, static_cast<int>(ms)) > 0;
+}
 
 // --- names ---
 

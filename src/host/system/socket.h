@@ -60,6 +60,9 @@ void HostPollerRemove(HostPoller * poller, HostSocket socket);
 u32  HostPollerWait(HostPoller * poller, HostPollEvent * events, u32 capacity);  // 0: somebody called Wake
 void HostPollerWake(HostPoller * poller);
 
+// For one socket and a thread that may wait. False: nothing within the time.
+bool HostSocketWait(HostSocket socket, u32 flags, u32 ms);
+
 // --- names ---
 
 // The IPv4 addresses of a host in the order of the answer. Takes as long as the name servers do.

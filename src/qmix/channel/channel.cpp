@@ -26,7 +26,8 @@ void ChannelSlot::SetVoices(Voice * const * newVoices, u32 count) {
 static f32 Vary(f32 variation) { return variation * (static_cast<f32>(std::rand() % 32768) / 16384 - 1); }
 
 AudioResult ChannelSlot::PlaySound(SoundI * sound, bool startPaused, bool reset, bool silent) {
-    if (sound->subsoundCount && !(sound->sentenceCount && sound->length)) return RESULT_ONLY_SUBSOUNDS;
+    if (!sound->subsounds.empty() && (sound->sentence.empty() || !sound->length))
+        return RESULT_ONLY_SUBSOUNDS;
     if (reset) {
         SetChannelGroup(nullptr);
         minDistance = sound->minDistance;

@@ -2,6 +2,7 @@
 #include "qmix/system.h"
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 namespace qmix {
 
@@ -43,6 +44,49 @@ AudioResult SampleSoftware::Lock(u32 offset, u32 lockLength, void ** data1, void
     return RESULT_OK;
 }
 
+// The mixer may be playing it: whoever does goes on in the same part.
+AudioResult SampleSoftware::OnSentence(u32 newLength) {
+    struct Listener {
+        ChannelSlot * channel;
+        u32           entry;
+        u32           offset;
+    };
+    std::vector<Listener> listeners;
+    for (ChannelSlot & channel : system->channels) {
+        u32 at = 0, entry = 0;
+        if (!channel.voiceCount || channel.voices[0]->sound != this ||
+            channel.GetPosition(&at, AUDIO_UNIT_PCM))
+            continue;
+        for (; entry < m_heard.size() && at >= m_heard[entry]; ++entry) at -= m_heard[entry];
+        listeners.push_back({&channel, entry, at});
+    }
+    m_heard.clear();
+    std::vector<u8> together(usize{newLength} * m_frameBytes);
+    u8 *            to = together.data();
+    for (const SentenceEntry & entry : sentence) {
+        const SoundI * const part = subsounds[entry.subsound];
+        if (part)
+            std::copy_n(static_cast<const SampleSoftware *>(part)->m_data, entry.length * m_frameBytes, to);
+        to += entry.length * m_frameBytes;
+        m_heard.push_back(entry.length);
+    }
+    {
+        const CritSectGuard guard(&system->graph.lock);
+        length = loopLength = newLength;
+        loopStart = 0;
+        m_own.swap(together);
+        m_data = m_own.data();
+        lengthBytes = static_cast<u32>(m_own.size());
+        for (const Listener & listener : listeners) {
+            const u32 start = std::accumulate(
+                m_heard.begin(), m_heard.begin() + std::min<iptr>(listener.entry, std::ssize(m_heard)), 0u);
+            listener.channel->voices[0]->SetLoopPoints(0, length);
+            listener.channel->SetPosition(std::min(start + listener.offset, length), AUDIO_UNIT_PCM);
+        }
+    }
+    return RESULT_OK;
+}
+
 bool DSPWaveTable::IsLooping() const {
     return play.mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && play.loopCount && play.loopLength &&
            play.position >> 32 < i64{play.loopStart} + play.loopLength;
@@ -50,6 +94,7 @@ bool DSPWaveTable::IsLooping() const {
 
 void DSPWaveTable::OnSetPosition(u32 position) {
     play.position = play.sample ? i64{std::min(position, play.sample->length)} << 32 : 0;
+    play.ready = std::min<i64>(play.ready, 0);
 }
 
 // One frame beside an end: its neighbours are looked up, those of a loop on its other side.
@@ -132,6 +177,10 @@ AudioResult DSPWaveTable::Read(DSPBlock * block, u32, AudioSpeakerMode) {
         SetIdle(true);
     }
     block->channels = channels;
+    if (play.ready >= 0 && play.step) {
+        wanted = done + static_cast<u32>(std::min<i64>(play.ready / play.step, wanted - done));
+        play.ready -= play.step * (wanted - done);
+    }
     std::fill_n(block->samples, done * channels, 0.0f);
     const bool ends = IsIdle();
     while (done < wanted && (ends || !IsIdle())) {

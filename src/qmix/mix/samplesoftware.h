@@ -11,18 +11,21 @@ namespace qmix {
 
 class SampleSoftware : public SampleSound {
 public:
-    // inPlace: null, or the caller's memory, which stays.
-    AudioResult Init(SystemI * system, const WaveFormat & format, u32 mode, void * inPlace);
+    AudioResult Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) override;
     AudioResult Lock(u32 offset, u32 lockLength, void ** data1, void ** data2, u32 * length1,
                      u32 * length2) override;
     AudioResult Unlock(void *, void *, u32, u32) override { return RESULT_OK; }
     const u8 *  GetData() const { return m_data; }
     u32         GetFrameBytes() const { return m_frameBytes; }
 
+protected:
+    AudioResult OnSentence(u32 newLength) override;  // puts its parts together
+
 private:
-    std::vector<u8> m_own;
-    u8 *            m_data = nullptr;
-    u32             m_frameBytes = 0;
+    std::vector<u8>  m_own;
+    std::vector<u32> m_heard;  // lengths of a sentence's parts, as they were put together
+    u8 *             m_data = nullptr;
+    u32              m_frameBytes = 0;
 };
 
 class DSPWaveTable : public DSPI {
@@ -43,6 +46,7 @@ public:
         u32                    loopLength = 0;
         u64                    startClock = 0;
         u64                    endClock = 0;  // 0: none
+        i64                    ready = -1;    // of a ring that somebody fills, as the position; -1: all
     };
     Play play;
 

@@ -228,6 +228,12 @@ AudioResult VoiceSoftware::SetMode(u32 wanted) {
     return result;
 }
 
+AudioResult VoiceSoftware::Feed(u32 samples) {
+    const CritSectGuard guard(&system->graph.lock);
+    m_wave->play.ready = std::max<i64>(m_wave->play.ready, 0) + (i64{samples} << 32);
+    return RESULT_OK;
+}
+
 AudioResult VoiceSoftware::SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) {
     if (from == to || !m_connection) return RESULT_OK;
     DSPConnection * const old = m_connection;

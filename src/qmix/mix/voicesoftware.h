@@ -30,6 +30,7 @@ public:
     AudioResult SetLoopPoints(u32 start, u32 newLength) override;
     AudioResult SetLoopCount(i32 count) override;
     AudioResult SetMode(u32 wanted) override;
+    AudioResult Feed(u32 samples) override;
     AudioResult SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) override;
     DSPI *      GetDspHead() override { return m_head.get(); }
     AudioResult GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) override;

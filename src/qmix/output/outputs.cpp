@@ -263,18 +263,19 @@ static Output * Create() {
 extern const OutputDescription OUTPUT_WASAPI, OUTPUT_WAV_WRITER, OUTPUT_NO_SOUND_STEPPED, OUTPUT_NO_SOUND;
 // clang-format off
 const OutputDescription OUTPUT_WASAPI = {
-    "QMIX WASAPI Output", AUDIO_OUTPUT_WASAPI, false, Create<OutputHost, OUTPUT_WASAPI>};
+    "QMIX WASAPI Output", AUDIO_OUTPUT_WASAPI, false, false, Create<OutputHost, OUTPUT_WASAPI>};
 const OutputDescription OUTPUT_WAV_WRITER = {
-    "QMIX WavWriter Output - Non real-time", AUDIO_OUTPUT_WAV_WRITER_STEPPED, false, Create<OutputWavWriter, OUTPUT_WAV_WRITER>};
+    "QMIX WavWriter Output - Non real-time", AUDIO_OUTPUT_WAV_WRITER_STEPPED, false, true, Create<OutputWavWriter, OUTPUT_WAV_WRITER>};
 const OutputDescription OUTPUT_NO_SOUND_STEPPED = {
-    "QMIX NoSound Output - Non real-time", AUDIO_OUTPUT_NO_SOUND_STEPPED, false, Create<OutputStepped, OUTPUT_NO_SOUND_STEPPED>};
+    "QMIX NoSound Output - Non real-time", AUDIO_OUTPUT_NO_SOUND_STEPPED, false, true, Create<OutputStepped, OUTPUT_NO_SOUND_STEPPED>};
 const OutputDescription OUTPUT_NO_SOUND = {
-    "QMIX NoSound Output", AUDIO_OUTPUT_NO_SOUND, false, Create<OutputNoSound, OUTPUT_NO_SOUND>};
+    "QMIX NoSound Output", AUDIO_OUTPUT_NO_SOUND, false, false, Create<OutputNoSound, OUTPUT_NO_SOUND>};
 // clang-format on
 
 const OutputDescription * const OUTPUTS[] = {&OUTPUT_WASAPI, &OUTPUT_WAV_WRITER, &OUTPUT_NO_SOUND_STEPPED,
                                              &OUTPUT_NO_SOUND, nullptr};
-const CodecDescription * const  CODECS[] = {nullptr};
+const CodecDescription * const  CODECS[] = {&CODEC_DESCRIPTION_TAGS, &CODEC_DESCRIPTION_WAV,
+                                            &CODEC_DESCRIPTION_RAW, &CODEC_DESCRIPTION_USER, nullptr};
 const DSPDescription * const    EFFECTS[] = {&EFFECT_LOWPASS,  &EFFECT_IT_LOWPASS, &EFFECT_LOWPASS_SIMPLE,
                                              &EFFECT_HIGHPASS, &EFFECT_PARAM_EQ,   nullptr};
 

@@ -1,51 +1,9 @@
-// Sounds from memory, and who gets a channel and its voices.
+// Who gets a channel and its voices.
 #include "qmix/mix/voicesoftware.h"
+#include "qmix/sound/stream.h"
 #include <algorithm>
 
 namespace qmix {
-
-AudioResult SystemI::CreateSample(u32 mode, const WaveFormat & format, SampleSound ** sample) {
-    auto              made = std::make_unique<SampleSoftware>();
-    const AudioResult result = made->Init(this, format, mode, nullptr);
-    if (!result) *sample = made.release();
-    return result;
-}
-
-AudioResult SystemI::CreateSound(const void * nameOrData, u32 mode, const AudioExtraInfo * info,
-                                 SoundI ** sound) {
-    if (!initialised) return RESULT_NOT_INITIALISED;
-    if (!sound || !nameOrData) return RESULT_BAD_ARGUMENT;
-    *sound = nullptr;
-    if (!software) return RESULT_NO_SOFTWARE_MIXER;
-    // Files and other formats come with their codecs.
-    if (!(mode & AUDIO_RAW) || !(mode & (AUDIO_MEMORY | AUDIO_MEMORY_IN_PLACE))) return RESULT_BAD_FORMAT;
-    if (!info || info->size != sizeof(*info) || !info->length || !info->channels || !info->frequency)
-        return RESULT_BAD_ARGUMENT;
-    WaveFormat format;
-    format.format = info->format;
-    format.channels = info->channels;
-    format.frequency = info->frequency;
-    const AudioResult lengthResult =
-        BytesToSamples(info->length, info->channels, info->format, &format.length);
-    if (lengthResult) return lengthResult;
-    const u32         kinds = AUDIO_SOFTWARE | AUDIO_2D | AUDIO_LOOP_OFF;
-    const bool        inPlace = mode & AUDIO_MEMORY_IN_PLACE;
-    auto              made = std::make_unique<SampleSoftware>();
-    const AudioResult result = made->Init(this, format, ModeMerge(kinds, mode & ~AUDIO_HARDWARE),
-                                          inPlace ? const_cast<void *>(nameOrData) : nullptr);
-    if (result) return result;
-    if (!inPlace)
-        std::copy_n(static_cast<const u8 *>(nameOrData), made->lengthBytes,
-                    const_cast<u8 *>(made->GetData()));
-    made->minDistance = unitsPerMetre;
-    made->maxDistance = 10000 * unitsPerMetre;
-    made->channelOrder = info->channelOrder;
-    made->userData = info->userData;
-    const CritSectGuard guard(&soundListLock);
-    sounds.LinkTail(made.get());
-    *sound = made.release();
-    return RESULT_OK;
-}
 
 AudioResult SystemI::StopSound(SoundI * sound) {
     for (ChannelSlot & channel : channels)
@@ -54,9 +12,16 @@ AudioResult SystemI::StopSound(SoundI * sound) {
 }
 
 // The mixer's, or silent ones when all are taken.
-AudioResult SystemI::AllocateVoices(SoundI *, u32 mode, Voice ** voices, u32 * count, bool reservedToo) {
+AudioResult SystemI::AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count,
+                                    bool reservedToo) {
     AudioResult result = RESULT_NO_FREE_CHANNEL;
     if (software) result = software->GetPool(mode)->Allocate(voices, 1, reservedToo, count);
+    if (!result && sound && sound->IsStream()) {
+        StreamVoice & stream = *static_cast<StreamSound *>(sound)->voice;
+        stream.Take(voices, *count);
+        voices[0] = &stream;
+        *count = 1;
+    }
     return result && !reservedToo ? emulated->GetPool(mode)->Allocate(voices, 1, false, count) : result;
 }
 
@@ -86,6 +51,7 @@ AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, Au
     if (!initialised) return RESULT_NOT_INITIALISED;
     if (!sound) return RESULT_BAD_ARGUMENT;
     if (sound->openState != SOUND_READY) return RESULT_STILL_OPENING;
+    if (sound->IsStream()) StopSound(sound);  // it has one place at a time
     AudioResult result = AllocateChannel(channelIndex, &channel);
     if (result) return result;
     Voice * voices[MAX_VOICES];
@@ -114,14 +80,15 @@ void SystemI::UpdateVirtual() {
         if (!channel->IsVirtual()) continue;
         Voice * voices[MAX_VOICES];
         u32     count = 0;
-        if (AllocateVoices(nullptr, channel->voices[0]->mode, voices, &count, true)) {
+        if (AllocateVoices(channel->voices[0]->sound, channel->voices[0]->mode, voices, &count, true)) {
             ChannelSlot * least = byImportance.Tail();
             while (least != channel && least->IsVirtual()) least = byImportance.Prev(least);
             if (least == channel) return;
             Voice * silent[1];
             if (emulated->pool2d->Allocate(silent, 1, false, &count)) return;
             least->MoveToVoices(silent, 1);
-            if (AllocateVoices(nullptr, channel->voices[0]->mode, voices, &count, true)) return;
+            if (AllocateVoices(channel->voices[0]->sound, channel->voices[0]->mode, voices, &count, true))
+                return;
         }
         channel->MoveToVoices(voices, count);
     }

@@ -1,0 +1,85 @@
+// What codecs have in common, and the tags that they find.
+#include "qmix/codec.h"
+#include <algorithm>
+
+namespace qmix {
+
+AudioResult Codec::Read(void * buffer, u32 bytes, u32 * bytesRead) {
+    *bytesRead = 0;
+    const AudioResult result = OnRead(buffer, bytes, bytesRead);
+    if (Metadata * const fileTags = file ? file->GetTags() : nullptr) m_tags.Merge(fileTags);
+    return result;
+}
+
+AudioResult Codec::SetPosition(u32 samples) {
+    const AudioResult result = OnSetPosition(samples);
+    return result == RESULT_FILE_END ? RESULT_OK : result;
+}
+
+static std::vector<u8> CopyTag(const void * data, u32 bytes, TagData type) {
+    const u8 * const from = static_cast<const u8 *>(data);
+    std::vector<u8>  copy(from, from + bytes);
+    if (type != TAG_BINARY) copy.resize(bytes + (type == TAG_TEXT || type == TAG_UTF8 ? 1 : 2));
+    return copy;
+}
+
+void Metadata::Add(TagKind kind, const char * name, const void * data, u32 bytes, TagData type, bool unique) {
+    const CritSectGuard guard(&m_lock);
+    if (unique)
+        for (Node & node : m_nodes)
+            if (node.kind == kind && node.name == name) {
+                node = {kind, type, name, CopyTag(data, bytes, type), true, true};
+                return;
+            }
+    m_nodes.push_back({kind, type, name, CopyTag(data, bytes, type), true, unique});
+}
+
+void Metadata::Merge(Metadata * from) {
+    std::vector<Node> moved;
+    {
+        const CritSectGuard guard(&from->m_lock);
+        moved.swap(from->m_nodes);
+    }
+    const CritSectGuard guard(&m_lock);
+    for (Node & node : moved) {
+        const auto same = std::ranges::find(m_nodes, node.name, &Node::name);
+        if (node.unique && same != m_nodes.end())
+            *same = std::move(node);
+        else
+            m_nodes.push_back(std::move(node));
+    }
+}
+
+void Metadata::GetCount(u32 * tags, u32 * updated) const {
+    const CritSectGuard guard(&m_lock);
+    if (tags) *tags = static_cast<u32>(m_nodes.size());
+    if (updated) *updated = static_cast<u32>(std::ranges::count(m_nodes, true, &Node::updated));
+}
+
+std::string Metadata::GetText(const char * name) const {
+    const CritSectGuard guard(&m_lock);
+    for (const Node & node : m_nodes)
+        if (node.name == name && node.type == TAG_TEXT)
+            return reinterpret_cast<const char *>(node.data.data());
+    return {};
+}
+
+AudioResult Metadata::Get(const char * name, i32 index, Tag * tag) {
+    const CritSectGuard guard(&m_lock);
+    for (Node & node : m_nodes) {
+        if (name && node.name != name) continue;
+        if (index < 0 ? !node.updated : index-- > 0) continue;
+        m_given = node;
+        node.updated = false;
+        *tag = {m_given.kind,
+                m_given.type,
+                m_given.name.c_str(),
+                m_given.data.data(),
+                static_cast<u32>(m_given.data.size()),
+                m_given.updated};
+        return RESULT_OK;
+    }
+    return RESULT_UNSUPPORTED;
+}
+
+}  // namespace qmix

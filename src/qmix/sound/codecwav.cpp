@@ -1,0 +1,265 @@
+// WAV files: whole numbers of 8 to 32 bits, floats, and what packed.h knows. A sampler's loop becomes the sound's,
+// named cues become its marks.
+#include "qmix/format.h"
+#include "qmix/sound.h"
+#include "qmix/sound/packed.h"
+#include <algorithm>
+#include <cstring>
+
+namespace qmix {
+
+constexpr u32 Id(const char (&text)[5]) {
+    return static_cast<u32>(text[0]) | static_cast<u32>(text[1]) << 8 | static_cast<u32>(text[2]) << 16 |
+           static_cast<u32>(text[3]) << 24;
+}
+static u32 ReadU32(const u8 * from) {
+    u32 value;
+    std::memcpy(&value, from, 4);
+    return value;
+}
+static u32 ReadU16(const u8 * from) { return from[0] | u32{from[1]} << 8; }
+
+class CodecWav : public Codec {
+public:
+    CodecWav() : Codec(&CODEC_DESCRIPTION_WAV) {}
+    AudioResult  Open(u32 mode, const AudioExtraInfo * info) override;
+    void         OnSoundCreated(SoundI * sound) override;
+    const void * GetInPlace() const override {
+        return m_isPacked || m_format.format == AUDIO_FORMAT_PCM8 ? nullptr : file->FindInMemory(m_dataStart);
+    }
+
+protected:
+    AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) override;
+    AudioResult OnSetPosition(u32 samples) override;
+
+private:
+    struct Cue {
+        u32         id;
+        u32         position;
+        std::string name;
+    };
+    static constexpr u32 MAX_DEPTH = 8, MAX_CUES = 65536;
+
+    bool        ReadAll(void * buffer, u32 bytes);
+    AudioResult Skip(u32 position);
+    AudioResult ReadChunks(u32 end, u32 depth);
+    AudioResult ReadChunk(u32 id, u32 bytes, u32 depth);
+    void        ReadCues(u32 bytes);
+    void        ReadLabel(u32 bytes);
+    void        ReadLoop(u32 bytes);
+    AudioResult ReadFormat();
+    AudioResult DecodeBlock();
+
+    std::vector<u8>  m_header;  // the format chunk
+    std::vector<Cue> m_cues;
+    u32              m_dataStart = 0;
+    u32              m_dataBytes = 0;
+    u32              m_dataAt = 0;  // that were read
+    u32              m_frameBytes = 0;
+    u32              m_stated = 0;  // samples of each channel, as the file says
+    PackedFormat     m_packed = {};
+    bool             m_isPacked = false;
+    std::vector<u8>  m_block;
+    std::vector<i16> m_decoded;
+    u32              m_left = 0;       // bytes of samples behind the position
+    u32              m_decodedAt = 0;  // bytes
+    u32              m_decodedBytes = 0;
+};
+
+bool CodecWav::ReadAll(void * buffer, u32 bytes) {
+    u32 got = 0;
+    return !file->Read(buffer, bytes, &got) || got == bytes;
+}
+
+// Where a file cannot be moved in, what lies between is read.
+AudioResult CodecWav::Skip(u32 position) {
+    if (file->IsSeekable() || position < file->Tell()) return file->Seek(position);
+    u8 waste[256];
+    while (file->Tell() < position) {
+        u32               got = 0;
+        const AudioResult result =
+            file->Read(waste, std::min<u32>(position - file->Tell(), sizeof(waste)), &got);
+        if (!got) return result ? result : RESULT_FILE_END;
+    }
+    return RESULT_OK;
+}
+
+void CodecWav::ReadCues(u32 bytes) {
+    u8 point[24];
+    if (bytes < 4 || !ReadAll(point, 4)) return;
+    const u32 count = std::min({ReadU32(point), (bytes - 4) / 24, MAX_CUES});
+    m_cues.clear();
+    for (u32 i = 0; i < count && ReadAll(point, sizeof(point)); ++i)
+        m_cues.push_back({ReadU32(point), ReadU32(point + 20), {}});
+}
+
+void CodecWav::ReadLabel(u32 bytes) {
+    u8 text[4 + 255] = {};
+    if (bytes < 4 || !ReadAll(text, std::min<u32>(bytes, sizeof(text)))) return;
+    const auto cue = std::ranges::find(m_cues, ReadU32(text), &Cue::id);
+    if (cue == m_cues.end()) return;
+    const char * const name = reinterpret_cast<const char *>(text) + 4;
+    cue->name.assign(name, strnlen(name, sizeof(text) - 4));
+}
+
+void CodecWav::ReadLoop(u32 bytes) {
+    u8 sampler[60];
+    if (bytes < sizeof(sampler) || !ReadAll(sampler, sizeof(sampler)) || !ReadU32(sampler + 28)) return;
+    m_format.loopStart = ReadU32(sampler + 44);
+    m_format.loopEnd = ReadU32(sampler + 48);
+}
+
+AudioResult CodecWav::ReadChunk(u32 id, u32 bytes, u32 depth) {
+    constexpr u32 MAX_HEADER = 512;
+    u8            word[4];
+    switch (id) {
+    case Id("fmt "):
+        m_header.resize(std::min(bytes, MAX_HEADER));
+        return ReadAll(m_header.data(), static_cast<u32>(m_header.size())) ? RESULT_OK : RESULT_FILE_END;
+    case Id("cue "): ReadCues(bytes); return RESULT_OK;
+    case Id("labl"): ReadLabel(bytes); return RESULT_OK;
+    case Id("smpl"): ReadLoop(bytes); return RESULT_OK;
+    case Id("fact"):
+        if (bytes >= 4 && ReadAll(word, 4)) m_stated = ReadU32(word);
+        return RESULT_OK;
+    case Id("LIST"): {
+        const u32 end = file->Tell() + bytes;
+        return bytes < 4 || depth >= MAX_DEPTH || !ReadAll(word, 4) ? RESULT_OK : ReadChunks(end, depth + 1);
+    }
+    case Id("data"):
+        if (m_dataStart) return RESULT_OK;
+        m_dataStart = file->Tell();
+        m_dataBytes = bytes;
+        return file->IsSeekable() ? RESULT_OK : RESULT_FILE_END;  // nothing behind it can be seen
+    default: return RESULT_OK;
+    }
+}
+
+// Up to the end of the region, or of the file, which is no fault.
+AudioResult CodecWav::ReadChunks(u32 end, u32 depth) {
+    while (file->Tell() < end && end - file->Tell() >= 8) {
+        u8 head[8];
+        if (!ReadAll(head, sizeof(head))) return RESULT_OK;
+        const u32         start = file->Tell();
+        const u32         bytes = std::min(ReadU32(head + 4), FILE_LENGTH_UNKNOWN - 2 - start);
+        const AudioResult result = ReadChunk(ReadU32(head), bytes, depth);
+        if (result) return result == RESULT_FILE_END ? RESULT_OK : result;
+        const AudioResult skipped = Skip(start + bytes + (bytes & 1));
+        if (skipped) return skipped == RESULT_FILE_END ? RESULT_OK : skipped;
+    }
+    return RESULT_OK;
+}
+
+// What the header says becomes the sound's format.
+AudioResult CodecWav::ReadFormat() {
+    constexpr u16       WHOLE = 1, FLOATS = 3, EXTENSIBLE = 0xFFFE;
+    static constexpr u8 SUB_FORMAT[] = {0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
+    if (m_header.size() < 16 || !m_dataStart) return RESULT_BAD_FORMAT;
+    const u8 * const header = m_header.data();
+    u32              tag = ReadU16(header);
+    const u32        bits = ReadU16(header + 14);
+    m_format.channels = ReadU16(header + 2);
+    m_format.frequency = ReadU32(header + 4);
+    if (!m_format.channels || !m_format.frequency || !ReadU16(header + 12)) return RESULT_BAD_FORMAT;
+    if (tag == EXTENSIBLE) {
+        if (m_header.size() < 40 || std::memcmp(header + 28, SUB_FORMAT, sizeof(SUB_FORMAT)))
+            return RESULT_BAD_FORMAT;
+        tag = ReadU32(header + 24);
+        m_format.speakerMask = ReadU32(header + 20);
+        if (tag != WHOLE && tag != FLOATS) return RESULT_BAD_FORMAT;
+    }
+    m_isPacked = tag != WHOLE && tag != FLOATS;
+    if (m_isPacked) {
+        if (!PackedInit(&m_packed, header, static_cast<u32>(m_header.size()))) return RESULT_BAD_FORMAT;
+        m_format.format = AUDIO_FORMAT_PCM16;
+        m_format.length = PackedGetSamples(m_packed, m_dataBytes);
+        if (m_stated) m_format.length = std::min(m_format.length, m_stated);  // the last block is filled up
+        m_format.blockSamples = m_packed.blockSamples;
+        m_block.resize(m_packed.blockBytes);
+        m_decoded.resize(usize{m_packed.blockSamples} * m_packed.channels);
+    } else {
+        if (tag == FLOATS ? bits != 32 : bits % 8 || !bits || bits > 32) return RESULT_BAD_FORMAT;
+        m_format.format = tag == FLOATS ? AUDIO_FORMAT_FLOAT : static_cast<AudioFormat>(bits / 8);
+        m_format.length = m_dataBytes / (bits / 8 * m_format.channels);
+    }
+    m_frameBytes = FormatBits(m_format.format) / 8 * m_format.channels;
+    return m_format.length ? RESULT_OK : RESULT_BAD_FORMAT;
+}
+
+AudioResult CodecWav::Open(u32, const AudioExtraInfo *) {
+    u8 head[12];
+    if (file->Seek(0) || !ReadAll(head, sizeof(head))) return RESULT_BAD_FORMAT;
+    if (ReadU32(head) != Id("RIFF") || ReadU32(head + 8) != Id("WAVE")) return RESULT_BAD_FORMAT;
+    const u32   end = std::min(ReadU32(head + 4), FILE_LENGTH_UNKNOWN - 8) + 8;
+    AudioResult result = ReadChunks(std::max(end, 12u), 0);
+    if (result) return result;
+    const u32 length = file->GetLength();
+    if (length != FILE_LENGTH_UNKNOWN && m_dataStart)
+        m_dataBytes = std::min(m_dataBytes, length - std::min(m_dataStart, length));
+    result = ReadFormat();
+    if (result) return result;
+    m_format.lengthBytes = m_dataBytes;
+    if (m_format.loopStart >= m_format.loopEnd || m_format.loopEnd >= m_format.length)
+        m_format.loopStart = m_format.loopEnd = 0;
+    m_left = m_isPacked ? m_format.length * m_frameBytes : 0;
+    return file->Seek(m_dataStart);
+}
+
+void CodecWav::OnSoundCreated(SoundI * sound) {
+    for (const Cue & cue : m_cues)
+        if (cue.position < sound->length)
+            sound->AddSyncPoint(cue.position, AUDIO_UNIT_PCM, cue.name.c_str(), nullptr);
+}
+
+AudioResult CodecWav::DecodeBlock() {
+    const u32 wanted = std::min(m_dataBytes - m_dataAt, m_packed.blockBytes);
+    u32       got = 0;
+    m_decodedAt = m_decodedBytes = 0;
+    const AudioResult result = wanted ? file->Read(m_block.data(), wanted, &got) : RESULT_FILE_END;
+    m_dataAt += got;
+    m_decodedBytes = PackedDecode(m_packed, m_block.data(), got, m_decoded.data()) * m_frameBytes;
+    return m_decodedBytes ? RESULT_OK : result ? result : RESULT_FILE_END;
+}
+
+AudioResult CodecWav::OnRead(void * buffer, u32 bytes, u32 * bytesRead) {
+    u8 * const to = static_cast<u8 *>(buffer);
+    if (m_isPacked) {
+        const u32 wanted = std::min(bytes, m_left);
+        while (*bytesRead < wanted) {
+            if (m_decodedAt == m_decodedBytes)
+                if (const AudioResult result = DecodeBlock()) return result;
+            const u32 part = std::min(wanted - *bytesRead, m_decodedBytes - m_decodedAt);
+            std::memcpy(to + *bytesRead, reinterpret_cast<const u8 *>(m_decoded.data()) + m_decodedAt, part);
+            m_decodedAt += part;
+            *bytesRead += part;
+            m_left -= part;
+        }
+        return wanted < bytes ? RESULT_FILE_END : RESULT_OK;
+    }
+    const u32         wanted = std::min(bytes, m_dataBytes - m_dataAt);
+    const AudioResult result = file->Read(buffer, wanted, bytesRead);
+    m_dataAt += *bytesRead;
+    if (m_format.format == AUDIO_FORMAT_PCM8)
+        for (u32 i = 0; i < *bytesRead; ++i) to[i] ^= 0x80;  // there they have no sign
+    return result ? result : wanted < bytes ? RESULT_FILE_END : RESULT_OK;
+}
+
+AudioResult CodecWav::OnSetPosition(u32 samples) {
+    samples = std::min(samples, m_format.length);
+    const u32 block = m_isPacked ? samples / m_packed.blockSamples : samples;
+    const u64 offset = u64{block} * (m_isPacked ? m_packed.blockBytes : m_frameBytes);
+    m_dataAt = static_cast<u32>(std::min<u64>(offset, m_dataBytes));
+    m_decodedAt = m_decodedBytes = 0;
+    m_left = (m_format.length - samples) * m_frameBytes;
+    const AudioResult result = file->Seek(i64{m_dataStart} + m_dataAt);
+    const u32         rest = m_isPacked ? samples % m_packed.blockSamples : 0;
+    if (result || !rest) return result;
+    const AudioResult decoded = DecodeBlock();
+    m_decodedAt = std::min(rest * m_frameBytes, m_decodedBytes);
+    return decoded;
+}
+
+const CodecDescription CODEC_DESCRIPTION_WAV = {"QMIX Wav Codec", CODEC_WAV,
+                                                []() -> Codec * { return new CodecWav; }};
+
+}  // namespace qmix

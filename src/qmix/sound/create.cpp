@@ -1,0 +1,244 @@
+// From a name, an address or memory to a sound: a file of the right kind, the codec that knows it, and its samples.
+#include "host/system/file.h"
+#include "host/system/text.h"
+#include "qmix/mix/samplesoftware.h"
+#include "qmix/sound/loader.h"
+#include "qmix/sound/stream.h"
+#include "qmix/system.h"
+#include <algorithm>
+
+namespace qmix {
+
+constexpr u32 IN_MEMORY = AUDIO_MEMORY | AUDIO_MEMORY_IN_PLACE;
+constexpr u32 LOOPS = AUDIO_LOOP_OFF | AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS;
+
+static u32 CompleteMode(u32 mode) {
+    constexpr u32 ONLY_3D = AUDIO_HEAD_RELATIVE | AUDIO_WORLD_RELATIVE | AUDIO_ROLLOFF_INVERSE |
+                            AUDIO_ROLLOFF_LINEAR | AUDIO_ROLLOFF_CUSTOM;
+    if (mode & AUDIO_STREAM) mode = (mode & ~(AUDIO_SAMPLE | AUDIO_COMPRESSED)) | AUDIO_IS_STREAM;
+    if (mode & AUDIO_2D) mode &= ~ONLY_3D;
+    return mode & ONLY_3D ? mode | AUDIO_3D : mode;
+}
+
+SampleSound * SystemI::NewSample(u32 mode) {
+    if (!(mode & AUDIO_SOFTWARE) && output && output->HasSamples())
+        if (SampleSound * const sample = output->NewSample(mode)) return sample;
+    return software ? new SampleSoftware : nullptr;
+}
+
+static std::unique_ptr<File> CreateFile(const SystemI & system, const void * name, u32 mode,
+                                        const AudioExtraInfo * info) {
+    if (mode & (IN_MEMORY | AUDIO_USER_DATA)) return std::unique_ptr<File>(FileCreateMemory());
+    const AudioFileCallbacks * const own = info ? &info->file : nullptr;
+    if (own && own->open && own->close && own->read && own->seek)
+        return std::unique_ptr<File>(FileCreateUser(*own));
+    return std::unique_ptr<File>(
+        FileIsUrl(name, mode & AUDIO_WIDE_NAME) ? FileCreateNet(system.settings.proxy) : FileCreateDisk());
+}
+
+// The first codec that knows the file; what one has found out about it stays.
+static AudioResult FindCodec(std::unique_ptr<File> * file, u32 mode, const AudioExtraInfo * info,
+                             std::unique_ptr<Codec> * found) {
+    constexpr u32   ALSO_TAGS = 13;
+    const CodecType only = mode & AUDIO_USER_DATA ? CODEC_USER : mode & AUDIO_RAW ? CODEC_RAW : CodecType{};
+    const u32       wanted = info && !(mode & AUDIO_USER_DATA) ? info->codecType : 0;
+    Metadata        tags;
+    for (const CodecDescription * const * each = CODECS; *each; ++each) {
+        const CodecType type = (*each)->type;
+        if (only ? type != only : type == CODEC_RAW || type == CODEC_USER) continue;
+        if (wanted && type != wanted && !(wanted == ALSO_TAGS && type == CODEC_TAGS)) continue;
+        std::unique_ptr<Codec> codec((*each)->create());
+        codec->file = std::move(*file);
+        const AudioResult result = codec->Open(mode, info);
+        if (!result) {
+            codec->GetTags()->Merge(&tags);
+            *found = std::move(codec);
+            return RESULT_OK;
+        }
+        tags.Merge(codec->GetTags());
+        *file = std::move(codec->file);
+        if (result != RESULT_BAD_FORMAT && result != RESULT_FILE_END) return result;
+    }
+    return RESULT_BAD_FORMAT;
+}
+
+// Its title, or what the file is called.
+static std::string FindName(SoundI & sound, const void * name, u32 mode) {
+    for (const char * const title : {"TITLE", "TT2"})
+        if (const std::string text = sound.codec->GetTags()->GetText(title); !text.empty()) return text;
+    if (mode & (IN_MEMORY | AUDIO_USER_DATA)) return {};
+    char text[HOST_PATH_CHARS * 3];
+    if (mode & AUDIO_WIDE_NAME)
+        TextToUtf8(text, sizeof(text), static_cast<const char16_t *>(name));
+    else
+        text[std::string_view(static_cast<const char *>(name)).copy(text, sizeof(text) - 1)] = 0;
+    const std::string path = text;
+    return path.substr(path.find_last_of("\\/") + 1);
+}
+
+// Whole, into its own memory.
+static AudioResult FillSample(SampleSound * sample) {
+    constexpr u32 PIECE = 16384;
+    const u32     frame = FormatBits(sample->format) / 8 * sample->channels,
+              piece = std::max(PIECE / frame, 1u) * frame;
+    for (u32 at = 0; at < sample->lengthBytes;) {
+        void *      data[2];
+        u32         bytes[2], got = 0;
+        const u32   wanted = std::min(sample->lengthBytes - at, sample->read ? piece : sample->lengthBytes);
+        AudioResult result = sample->Lock(at, wanted, &data[0], &data[1], &bytes[0], &bytes[1]);
+        if (result) return result;
+        result = sample->codec->Read(data[0], bytes[0], &got);
+        if (sample->read && got) sample->read(sample, data[0], got);
+        sample->Unlock(data[0], data[1], bytes[0], bytes[1]);
+        if (result && result != RESULT_FILE_END) return result;
+        if (result || !got) {  // shorter than it said: a loop over all of it ends there
+            const u32 there = (at + got) / frame;
+            if (sample->loopStart + sample->loopLength == sample->length && there > sample->loopStart)
+                sample->loopLength = there - sample->loopStart;
+            return RESULT_OK;
+        }
+        at += got;
+    }
+    return RESULT_OK;
+}
+
+AudioResult SystemI::LoadSample(SampleSound * sample, u32 mode, const AudioExtraInfo * info) {
+    const WaveFormat & wave = sample->codec->GetWaveFormat();
+    void *             inPlace = nullptr;
+    if (mode & AUDIO_MEMORY_IN_PLACE) {
+        inPlace = const_cast<void *>(sample->codec->GetInPlace());
+        if (!inPlace) return RESULT_NOT_IN_PLACE;
+    }
+    if (wave.length == FILE_LENGTH_UNKNOWN) return RESULT_OUT_OF_MEMORY;
+    AudioResult result = sample->Init(this, wave, mode, inPlace);
+    if (result) return result;
+    if (wave.loopEnd) {
+        sample->loopStart = wave.loopStart;
+        sample->loopLength = wave.loopEnd - wave.loopStart + 1;
+    }
+    if (info && info->subsounds) {  // empty, until there is a sentence
+        sample->subsounds.resize(std::min(info->subsounds, MAX_SUBSOUNDS));
+        return sample->SetSentence(nullptr, 0);
+    }
+    if (!inPlace) result = FillSample(sample);
+    sample->codec->OnSoundCreated(sample);
+    return result;
+}
+
+AudioResult SystemI::LoadStream(StreamSound * stream, u32 mode, const AudioExtraInfo * info) {
+    const WaveFormat & wave = stream->codec->GetWaveFormat();
+    stream->length = wave.length;
+    stream->lengthBytes = wave.lengthBytes;
+    stream->loopStart = wave.loopStart;
+    stream->loopLength = wave.loopEnd ? wave.loopEnd - wave.loopStart + 1 : wave.length;
+    AudioResult result = stream->Init(this, mode, info);
+    if (result) return result;
+    if (info && info->subsounds) {
+        stream->subsounds.resize(std::min(info->subsounds, MAX_SUBSOUNDS));
+        return stream->SetSentence(nullptr, 0);
+    }
+    if (!(mode & AUDIO_USER_DATA)) {
+        u32 bytes = settings.streamBuffer;
+        if (settings.streamBufferUnit != AUDIO_UNIT_RAW_BYTES) {
+            u32 samples = 0;
+            result = UnitToSamples(bytes, settings.streamBufferUnit, stream->defaults.frequency,
+                                   stream->channels, stream->format, &samples);
+            if (!result) result = SamplesToBytes(samples, stream->channels, stream->format, &bytes);
+            if (result) return result;
+        }
+        result = stream->codec->file->EnableDoubleBuffer(bytes);
+        if (result) return result;
+    }
+    stream->codec->OnSoundCreated(stream);
+    u32 start = 0;
+    if (info && info->initialUnit)
+        if (info->initialUnit == AUDIO_UNIT_RAW_BYTES ||
+            UnitToSamples(info->initialPosition, info->initialUnit, stream->defaults.frequency,
+                          stream->channels, stream->format, &start))
+            return RESULT_BAD_ARGUMENT;
+    return mode & AUDIO_OPEN_ONLY ? stream->Seek(start) : stream->voice->Prime(start);
+}
+
+AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, const void * name, u32 mode,
+                               const AudioExtraInfo * info) {
+    const u32   offset = info ? info->fileOffset : 0, length = info ? info->length : 0;
+    AudioResult result = (*file)->Open(mode & AUDIO_USER_DATA ? nullptr : name, length ? length + offset : 0,
+                                       mode & AUDIO_WIDE_NAME, info ? info->key : nullptr);
+    if (!result && offset) (*file)->SetStart(offset);
+    if (!result) result = FindCodec(file, mode, info, &sound->codec);
+    if (result) return result;
+    const WaveFormat & wave = sound->codec->GetWaveFormat();
+    if (wave.channels > settings.maxInputChannels) return RESULT_TOO_MANY_CHANNELS;
+    if (info) {
+        if (info->initialSubsound >= 0 && static_cast<u32>(info->initialSubsound) >= info->subsounds)
+            return RESULT_BAD_ARGUMENT;
+        sound->read = info->read;
+        sound->seek = info->seek;
+        sound->userData = info->userData;
+        sound->channelOrder = info->channelOrder;
+    }
+    sound->format = wave.format;
+    sound->channels = wave.channels;
+    sound->defaults.frequency = static_cast<f32>(wave.frequency);
+    sound->speakerMask = wave.speakerMask;
+    sound->minDistance = unitsPerMetre;
+    sound->maxDistance = 10000 * unitsPerMetre;
+    if (!(mode & LOOPS)) mode |= wave.loopEnd ? AUDIO_LOOP_NORMAL : AUDIO_LOOP_OFF;
+    if (!(mode & (AUDIO_2D | AUDIO_3D))) mode |= AUDIO_2D;
+    sound->mode = mode;
+    result = sound->IsStream() ? LoadStream(static_cast<StreamSound *>(sound), mode, info)
+                               : LoadSample(static_cast<SampleSound *>(sound), mode, info);
+    if (!result && !(mode & AUDIO_NO_NAME)) sound->name = FindName(*sound, name, mode);
+    return result;
+}
+
+// Also on the loader's thread. The sound is empty, and belongs to the caller whatever happens.
+AudioResult SystemI::LoadSound(SoundI * sound, const void * name, u32 mode, const AudioExtraInfo * info) {
+    std::unique_ptr<File> file = CreateFile(*this, name, mode, info);
+    if (loader) loader->SetFile(sound, file.get());  // who gives up ends its waiting
+    const AudioResult result = OpenSound(sound, &file, name, mode, info);
+    if (loader) loader->SetFile(sound, nullptr);
+    if (!sound->IsStream() && !(mode & AUDIO_OPEN_ONLY) && sound->codec) sound->codec->file.reset();
+    return result;
+}
+
+AudioResult SystemI::CreateSound(const void * nameOrData, u32 mode, const AudioExtraInfo * info,
+                                 SoundI ** sound) {
+    if (!initialised) return RESULT_NOT_INITIALISED;
+    if (!sound) return RESULT_BAD_ARGUMENT;
+    *sound = nullptr;
+    if ((!nameOrData && !(mode & AUDIO_USER_DATA)) || (info && info->size != sizeof(*info)))
+        return RESULT_BAD_ARGUMENT;
+    if (mode & (AUDIO_USER_DATA | AUDIO_RAW) &&
+        (!info || !info->length || !info->channels || !info->frequency))
+        return RESULT_BAD_ARGUMENT;
+    mode = CompleteMode(mode);
+    if (mode & AUDIO_HARDWARE && mode & AUDIO_MEMORY_IN_PLACE && !(mode & AUDIO_STREAM))
+        return RESULT_NO_SOFTWARE_MIXER;
+    std::unique_ptr<SoundI> made(mode & AUDIO_STREAM ? new StreamSound
+                                                     : static_cast<SoundI *>(NewSample(mode)));
+    if (!made) return RESULT_NO_SOFTWARE_MIXER;
+    made->system = this;
+    if (mode & AUDIO_NONBLOCKING) {
+        if (!loader) loader = std::make_unique<SoundLoader>(this);
+        loader->Add(made.get(), nameOrData, mode, info);
+    } else if (const AudioResult result = LoadSound(made.get(), nameOrData, mode, info))
+        return result;
+    const CritSectGuard guard(&soundListLock);
+    sounds.LinkTail(made.get());
+    *sound = made.release();
+    return RESULT_OK;
+}
+
+AudioResult SystemI::CreateSample(u32 mode, const WaveFormat & format, SampleSound ** sample) {
+    std::unique_ptr<SampleSound> made(NewSample(mode));
+    const AudioResult result = made ? made->Init(this, format, mode, nullptr) : RESULT_NO_SOFTWARE_MIXER;
+    if (!result) *sample = made.release();
+    return result;
+}
+
+void SystemI::StopLoading(SoundI * sound) {
+    if (loader) loader->Remove(sound);
+}
+
+}  // namespace qmix

@@ -1,0 +1,328 @@
+#include "qmix/file.h"
+#include "host/system/file.h"
+#include "host/system/text.h"
+#include <algorithm>
+#include <cstring>
+
+namespace qmix {
+
+AudioResult File::Open(const void * name, u32 length, bool wide, const char * key) {
+    constexpr usize KEY_BYTES = 32;
+    const u32       seen = length;
+    if (key) m_key.assign(key, key + std::min(std::strlen(key), KEY_BYTES));
+    const AudioResult result = OnOpen(name, wide, &length);
+    if (result) return result;
+    m_open = true;
+    m_rawLength = length;
+    m_length = seen ? std::min(seen, length) : length;
+    m_parts[0].bytes.resize(FILE_BLOCK);
+    return RESULT_OK;
+}
+
+void File::Close() {
+    if (!m_open) return;
+    Cancel();
+    m_thread.Stop();
+    m_filling = false;
+    m_open = false;
+    OnClose();
+    for (Part & part : m_parts) part = {};
+}
+
+void File::Cancel() {
+    m_cancelled = true;
+    OnCancel();
+}
+
+void File::SetStart(u32 bytes) {
+    const u32 end = m_length == FILE_LENGTH_UNKNOWN ? FILE_LENGTH_UNKNOWN : m_start + m_length;
+    m_start = bytes;
+    if (end != FILE_LENGTH_UNKNOWN) m_length = end > bytes ? end - bytes : 0;
+    m_position = std::max(m_position, m_start);
+}
+
+u32 File::GetPercentBuffered() const {
+    const u32 ahead = m_devicePosition - std::min<u32>(m_position, m_devicePosition);
+    return std::min(ahead * 100 / (m_partCount * std::max<u32>(static_cast<u32>(m_parts[0].bytes.size()), 1)),
+                    100u);
+}
+
+const File::Part * File::FindPart(u32 position) const {
+    for (u32 i = 0; i < m_partCount; ++i) {
+        if (m_filling && i == m_nextPart) continue;
+        const Part & part = m_parts[i];
+        if (position >= part.start && position - part.start < part.fill) return &part;
+    }
+    return nullptr;
+}
+
+bool File::WouldWait(u32 bytes) {
+    if (!m_filling) return false;
+    const Part * const part = FindPart(m_position);
+    return !part || part->start + part->fill - m_position < bytes;
+}
+
+void File::WaitForFill() {
+    m_starving = m_filling.load();
+    while (m_filling) m_filled.Wait(HOST_FOREVER);
+    m_starving = false;
+}
+
+AudioResult File::FillPart(Part * part, u32 from) {
+    part->start = from;
+    part->fill = 0;
+    if (from != m_devicePosition) {
+        const AudioResult result = OnSeek(from);
+        if (result) return result;
+        m_devicePosition = from;
+    }
+    AudioResult result = RESULT_OK;
+    while (part->fill < part->bytes.size() && !result && !m_cancelled) {
+        u32 got = 0;
+        result =
+            OnRead(part->bytes.data() + part->fill, static_cast<u32>(part->bytes.size()) - part->fill, &got);
+        if (!got && !result) result = RESULT_FILE_END;
+        part->fill += got;
+        m_devicePosition += got;
+    }
+    return m_cancelled ? RESULT_FILE_CANCELLED : result;
+}
+
+// What a reader will want next, on the file's own thread.
+void File::FillAhead() {
+    if (!m_filling) return;
+    m_result = FillPart(&m_parts[m_nextPart], m_devicePosition);
+    m_filling = false;
+    m_filled.Set();
+}
+
+AudioResult File::MakeReady() {
+    for (;;) {
+        const Part * const part = FindPart(m_position);
+        if (part) {
+            // First whether the thread is through: what it left behind is read after that.
+            if (m_partCount == 2 && !m_filling && !m_result && part->start + part->fill == m_devicePosition) {
+                m_nextPart = part == &m_parts[0];
+                m_filling = true;
+                m_thread.Wake();
+            }
+            return RESULT_OK;
+        }
+        if (m_filling) {
+            WaitForFill();
+            continue;
+        }
+        if (m_cancelled) return RESULT_FILE_CANCELLED;
+        if (m_result && m_result != RESULT_FILE_END) return m_result;
+        const u32 block = static_cast<u32>(m_parts[0].bytes.size());
+        const u32 from = m_seekable ? m_position - m_position % block : m_devicePosition.load();
+        if (!m_seekable && (m_result || m_position < from)) return m_result ? m_result : RESULT_FILE_NO_SEEK;
+        Part * const next = &m_parts[m_nextPart];
+        m_nextPart = (m_nextPart + 1) % m_partCount;
+        m_result = FillPart(next, from);
+        if (m_result == RESULT_FILE_END && m_length == FILE_LENGTH_UNKNOWN)
+            m_length = m_devicePosition - m_start;  // now it is known
+        if (next->fill == 0 || (m_seekable && m_position - from >= next->fill))
+            return m_result ? m_result : RESULT_FILE_END;
+    }
+}
+
+void File::Descramble(u8 * bytes, u32 count) const {
+    for (u32 i = 0; i < count && !m_key.empty(); ++i) {
+        const u32 value = bytes[i] ^ m_key[(m_position + i) % m_key.size()];
+        u32       turned = 0;
+        for (u32 bit = 0; bit < 8; ++bit) turned |= (value >> bit & 1) << (7 - bit);
+        bytes[i] = static_cast<u8>(turned);
+    }
+}
+
+// Whole blocks need not go through the buffer.
+AudioResult File::ReadPast(void * buffer, u32 bytes, u32 * bytesRead) {
+    if (m_position != m_devicePosition) {
+        const AudioResult result = OnSeek(m_position);
+        if (result) return result;
+        m_devicePosition = m_position;
+    }
+    const AudioResult result = OnRead(buffer, bytes, bytesRead);
+    m_devicePosition += *bytesRead;
+    return result ? result : *bytesRead ? RESULT_OK : RESULT_FILE_END;
+}
+
+AudioResult File::Read(void * buffer, u32 bytes, u32 * bytesRead) {
+    u32 read = 0;
+    if (!bytesRead) bytesRead = &read;
+    *bytesRead = 0;
+    if (!buffer) return RESULT_BAD_ARGUMENT;
+    AudioResult result = RESULT_OK;
+    if (m_length != FILE_LENGTH_UNKNOWN) {
+        const u32 left = m_start + m_length - std::min(m_position, m_start + m_length);
+        if (bytes > left) result = RESULT_FILE_END;
+        bytes = std::min(bytes, left);
+    }
+    for (u8 * to = static_cast<u8 *>(buffer); bytes;) {
+        u32         got = 0;
+        AudioResult readResult = RESULT_OK;
+        const u32   block = static_cast<u32>(m_parts[0].bytes.size());
+        if (m_partCount == 1 && m_seekable && bytes > block && !FindPart(m_position)) {
+            readResult = ReadPast(to, bytes - bytes % block, &got);
+        } else {
+            readResult = MakeReady();
+            const Part * const part = readResult ? nullptr : FindPart(m_position);
+            if (part) {
+                const u32 at = m_position - part->start;
+                got = std::min(bytes, part->fill - at);
+                std::memcpy(to, part->bytes.data() + at, got);
+            }
+        }
+        Descramble(to, got);
+        m_position += got;
+        *bytesRead += got;
+        to += got;
+        bytes -= got;
+        if (readResult) return readResult;
+    }
+    return result;
+}
+
+AudioResult File::Seek(i64 offset, FileOrigin origin) {
+    if (origin == FILE_BACK && m_length == FILE_LENGTH_UNKNOWN) return RESULT_FILE_NO_SEEK;
+    const i64 start = m_start, end = start + m_length;
+    const i64 target =
+        std::clamp((origin == FILE_BEGIN     ? start
+                    : origin == FILE_CURRENT ? m_position
+                                             : end) +
+                       offset,
+                   start, m_length == FILE_LENGTH_UNKNOWN ? i64{FILE_LENGTH_UNKNOWN} - 1 : end);
+    const u32 position = static_cast<u32>(target);
+    if (!m_seekable && position != m_position) {
+        WaitForFill();
+        const u32 ahead = static_cast<u32>(m_parts[0].bytes.size());
+        if (!FindPart(position) && (position < m_devicePosition || position - m_devicePosition >= ahead))
+            return RESULT_FILE_NO_SEEK;
+    }
+    m_position = position;
+    return RESULT_OK;
+}
+
+AudioResult File::EnableDoubleBuffer(u32 bytes) {
+    if (!m_open) return RESULT_NOT_CREATED;
+    if (m_partCount == 2) return RESULT_OK;
+    const u32 block = std::max(bytes / FILE_BLOCK, 1u) * FILE_BLOCK;
+    for (Part & part : m_parts) part.bytes.resize(block);  // what is there stays
+    const auto fill = [](void * param) { static_cast<File *>(param)->FillAhead(); };
+    if (!m_thread.Start("QMIX file thread", fill, this, 0, true)) return RESULT_OUT_OF_MEMORY;
+    m_partCount = 2;
+    m_nextPart = 1;
+    const AudioResult result = MakeReady();
+    return result == RESULT_FILE_END ? RESULT_OK : result;
+}
+
+// --- kinds ----------------------------------------------------------------------------------------------
+
+class FileDisk : public File {
+public:
+    ~FileDisk() override { Close(); }
+
+protected:
+    AudioResult OnOpen(const void * name, bool wide, u32 * length) override {
+        char16_t path[HOST_PATH_CHARS];
+        if (wide) {
+            const char16_t * const text = static_cast<const char16_t *>(name);
+            const usize            chars = TextLength(text);
+            if (chars >= HOST_PATH_CHARS) return RESULT_BAD_ARGUMENT;
+            std::copy_n(text, chars + 1, path);
+        } else {
+            const char * const text = static_cast<const char *>(name);
+            if (std::strlen(text) >= HOST_PATH_CHARS) return RESULT_BAD_ARGUMENT;
+            TextFromUtf8(path, HOST_PATH_CHARS, text);
+        }
+        u64 bytes = 0;
+        m_file = path[0] ? HostFileOpen(path, HOST_FILE_READ | HOST_FILE_SHARE_READ | HOST_FILE_SHARE_WRITE)
+                         : nullptr;
+        if (!m_file || !HostFileGetSize(m_file, &bytes)) {
+            OnClose();
+            return RESULT_FILE_NOT_FOUND;
+        }
+        *length = static_cast<u32>(std::min<u64>(bytes, FILE_LENGTH_UNKNOWN - 1));
+        m_at = 0;
+        return RESULT_OK;
+    }
+    void OnClose() override {
+        if (m_file) HostFileClose(m_file);
+        m_file = nullptr;
+    }
+    AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) override {
+        *bytesRead = static_cast<u32>(HostFileRead(m_file, m_at, buffer, bytes));
+        m_at += *bytesRead;
+        return *bytesRead < bytes ? RESULT_FILE_END : RESULT_OK;
+    }
+    AudioResult OnSeek(u32 position) override {
+        m_at = position;
+        return RESULT_OK;
+    }
+
+private:
+    HostFile * m_file = nullptr;
+    u32        m_at = 0;
+};
+
+class FileMemory : public File {
+public:
+    ~FileMemory() override { Close(); }
+
+protected:
+    AudioResult OnOpen(const void * name, bool, u32 * length) override {
+        m_data = static_cast<const u8 *>(name);
+        m_bytes = m_data ? *length : 0;
+        m_at = 0;
+        *length = m_bytes;
+        return RESULT_OK;
+    }
+    void        OnClose() override {}
+    const u8 *  GetMemory() const override { return m_data; }
+    AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) override {
+        *bytesRead = std::min(bytes, m_bytes - m_at);
+        if (*bytesRead) std::memcpy(buffer, m_data + m_at, *bytesRead);
+        m_at += *bytesRead;
+        return *bytesRead < bytes ? RESULT_FILE_END : RESULT_OK;
+    }
+    AudioResult OnSeek(u32 position) override {
+        m_at = std::min(position, m_bytes);
+        return RESULT_OK;
+    }
+
+private:
+    const u8 * m_data = nullptr;
+    u32        m_bytes = 0;
+    u32        m_at = 0;
+};
+
+class FileUser : public File {
+public:
+    explicit FileUser(const AudioFileCallbacks & callbacks) : m_callbacks(callbacks) {}
+    ~FileUser() override { Close(); }
+
+protected:
+    AudioResult OnOpen(const void * name, bool wide, u32 * length) override {
+        *length = 0;
+        return m_callbacks.open(name, wide, length, &m_handle, &m_userData);
+    }
+    void        OnClose() override { m_callbacks.close(m_handle, m_userData); }
+    AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) override {
+        const AudioResult result = m_callbacks.read(m_handle, buffer, bytes, bytesRead, m_userData);
+        *bytesRead = std::min(*bytesRead, bytes);
+        return result;
+    }
+    AudioResult OnSeek(u32 position) override { return m_callbacks.seek(m_handle, position, m_userData); }
+
+private:
+    AudioFileCallbacks m_callbacks;
+    void *             m_handle = nullptr;
+    void *             m_userData = nullptr;
+};
+
+File * FileCreateDisk() { return new FileDisk; }
+File * FileCreateMemory() { return new FileMemory; }
+File * FileCreateUser(const AudioFileCallbacks & callbacks) { return new FileUser(callbacks); }
+
+}  // namespace qmix

@@ -1,0 +1,93 @@
+#include "qmix/sound/loader.h"
+#include "host/system/text.h"
+#include "qmix/system.h"
+#include <algorithm>
+#include <cstring>
+
+namespace qmix {
+
+void SoundLoader::Add(SoundI * sound, const void * nameOrData, u32 mode, const AudioExtraInfo * info) {
+    constexpr u32 NAMED_OTHERWISE = AUDIO_MEMORY | AUDIO_MEMORY_IN_PLACE | AUDIO_USER_DATA;
+    Request       request = {sound, {}, nameOrData, mode, info != nullptr, info ? *info : AudioExtraInfo()};
+    if (!(mode & NAMED_OTHERWISE)) {
+        const usize bytes =
+            mode & AUDIO_WIDE_NAME
+                ? (TextLength(static_cast<const char16_t *>(nameOrData)) + 1) * sizeof(char16_t)
+                : std::strlen(static_cast<const char *>(nameOrData)) + 1;
+        request.name.resize((bytes + 1) / 2);
+        std::memcpy(request.name.data(), nameOrData, bytes);
+    }
+    sound->openState = SOUND_LOADING;
+    {
+        const CritSectGuard guard(&m_lock);
+        m_requests.push_back(std::move(request));
+    }
+    const auto load = [](void * param) { static_cast<SoundLoader *>(param)->Load(); };
+    if (!m_thread.IsRunning()) m_thread.Start("QMIX loader thread", load, this, 0, false);
+    m_thread.Wake();
+}
+
+SoundLoader::~SoundLoader() {
+    {
+        const CritSectGuard guard(&m_lock);
+        for (const Request & request : m_requests) {
+            request.sound->openResult = RESULT_FILE_CANCELLED;
+            request.sound->openState = SOUND_FAILED;
+        }
+        m_requests.clear();
+        m_given = true;
+        if (m_file) m_file->Cancel();
+    }
+    m_thread.Stop();
+}
+
+void SoundLoader::Load() {
+    for (;;) {
+        Request request;
+        {
+            const CritSectGuard guard(&m_lock);
+            if (m_requests.empty()) return;
+            request = std::move(m_requests.front());
+            m_requests.pop_front();
+            m_current = request.sound;
+            m_given = false;
+        }
+        SoundI &                     sound = *request.sound;
+        const void * const           name = request.name.empty() ? request.data : request.name.data();
+        const AudioExtraInfo * const info = request.hasInfo ? &request.info : nullptr;
+        const AudioResult            result = m_system->LoadSound(&sound, name, request.mode, info);
+        sound.openResult = result;
+        sound.openState = result ? SOUND_FAILED : SOUND_READY;
+        if (info && info->opened) info->opened(&sound, result);
+        const CritSectGuard guard(&m_lock);
+        m_current = nullptr;
+        m_file = nullptr;
+        m_done.Set();
+    }
+}
+
+void SoundLoader::SetFile(SoundI * sound, File * file) {
+    const CritSectGuard guard(&m_lock);
+    if (sound != m_current) return;
+    m_file = file;
+    if (m_given && file) file->Cancel();
+}
+
+void SoundLoader::Remove(SoundI * sound) {
+    {
+        const CritSectGuard guard(&m_lock);
+        std::erase_if(m_requests, [&](const Request & request) { return request.sound == sound; });
+        if (m_current != sound) return;
+        m_given = true;
+        if (m_file) m_file->Cancel();
+    }
+    for (;;) {
+        {
+            const CritSectGuard guard(&m_lock);
+            if (m_current != sound) return;
+        }
+        m_done.Wait(HOST_FOREVER);
+    }
+}
+
+}  // namespace qmix

@@ -1,0 +1,158 @@
+#include "qmix/sound/packed.h"
+#include <algorithm>
+#include <cstring>
+
+namespace qmix {
+
+static u32 ReadU16(const u8 * from) { return from[0] | u32{from[1]} << 8; }
+static i32 ReadI16(const u8 * from) { return static_cast<i16>(ReadU16(from)); }
+static i16 Clip(i32 value) { return static_cast<i16>(std::clamp(value, -32768, 32767)); }
+
+// What a block begins with, for each channel, and how many samples that holds.
+struct BlockStart {
+    u32 bytes;
+    u32 samples;
+};
+static BlockStart GetStart(PackedKind kind) {
+    return kind == PACKED_ADPCM       ? BlockStart{7, 2}
+           : kind == PACKED_IMA_ADPCM ? BlockStart{4, 1}
+                                      : BlockStart{};
+}
+
+static u32 GetBlockSamples(const PackedFormat & format, u32 bytes) {
+    const BlockStart start = GetStart(format.kind);
+    if (!start.bytes) return bytes / format.channels;
+    if (bytes < start.bytes * format.channels) return 0;
+    const u32 rest = bytes - start.bytes * format.channels;
+    const u32 samples =
+        format.kind == PACKED_IMA_ADPCM ? rest / (4 * format.channels) * 8 : rest * 2 / format.channels;
+    return start.samples + samples;
+}
+
+bool PackedInit(PackedFormat * format, const u8 * header, u32 headerBytes) {
+    constexpr u32 BYTE_BLOCK = 256;
+    if (headerBytes < 16) return false;
+    *format = {};
+    format->kind = static_cast<PackedKind>(ReadU16(header));
+    format->channels = ReadU16(header + 2);
+    format->blockBytes = ReadU16(header + 12);
+    if (!format->channels || format->channels > 16) return false;
+    switch (format->kind) {
+    case PACKED_ALAW:
+    case PACKED_MULAW: format->blockBytes = BYTE_BLOCK * format->channels; break;
+    case PACKED_IMA_ADPCM: break;
+    case PACKED_ADPCM:
+        if (headerBytes < 22) return false;
+        format->coefficientCount = ReadU16(header + 20);
+        if (!format->coefficientCount || format->coefficientCount > std::size(format->coefficients) ||
+            headerBytes < 22 + format->coefficientCount * 4)
+            return false;
+        for (u32 i = 0; i < format->coefficientCount * 2; ++i)
+            format->coefficients[i / 2][i % 2] = static_cast<i16>(ReadI16(header + 22 + i * 2));
+        break;
+    default: return false;
+    }
+    format->blockSamples = GetBlockSamples(*format, format->blockBytes);
+    const u32 stated = headerBytes >= 20 && GetStart(format->kind).bytes ? ReadU16(header + 18) : 0;
+    if (stated) format->blockSamples = std::min(format->blockSamples, stated);
+    return format->blockSamples;
+}
+
+u32 PackedGetSamples(const PackedFormat & format, u64 bytes) {
+    const u64 blocks = bytes / format.blockBytes;
+    const u32 rest = GetBlockSamples(format, static_cast<u32>(bytes % format.blockBytes));
+    return static_cast<u32>(
+        std::min<u64>(blocks * format.blockSamples + std::min(rest, format.blockSamples), 0x7FFFFFFF));
+}
+
+static i16 DecodeAlaw(u32 code) {
+    code ^= 0x55;
+    const u32 segment = code >> 4 & 7;
+    i32       value = static_cast<i32>((code & 15) << 4) + (segment ? 0x108 : 8);
+    if (segment > 1) value <<= segment - 1;
+    return static_cast<i16>(code & 0x80 ? value : -value);
+}
+
+static i16 DecodeMulaw(u32 code) {
+    constexpr i32 BIAS = 0x84;
+    code = ~code;
+    const i32 value = ((static_cast<i32>(code & 15) << 3) + BIAS) << (code >> 4 & 7);
+    return static_cast<i16>(code & 0x80 ? BIAS - value : value - BIAS);
+}
+
+static u32 DecodeAdpcm(const PackedFormat & format, const u8 * block, i16 * to, u32 samples) {
+    static constexpr i32 STEPS[] = {230, 230, 230, 230, 307, 409, 512, 614,
+                                    768, 614, 512, 409, 307, 230, 230, 230};
+    struct State {
+        const i16 * coefficients;
+        i32         step;
+        i32         last;
+        i32         before;
+    } states[16];
+    const u32 channels = format.channels;
+    for (u32 i = 0; i < channels; ++i) {
+        if (block[i] >= format.coefficientCount) return 0;
+        states[i] = {format.coefficients[block[i]], ReadI16(block + channels + i * 2),
+                     ReadI16(block + channels * 3 + i * 2), ReadI16(block + channels * 5 + i * 2)};
+        to[i] = static_cast<i16>(states[i].before);
+        if (samples > 1) to[channels + i] = static_cast<i16>(states[i].last);
+    }
+    const u8 * const codes = block + channels * 7;
+    for (u32 i = 2 * channels; i < samples * channels; ++i) {
+        const u32 at = i - 2 * channels;
+        const i32 code = at & 1 ? codes[at / 2] & 15 : codes[at / 2] >> 4;
+        State &   s = states[i % channels];
+        const i64 expected = (i64{s.last} * s.coefficients[0] + i64{s.before} * s.coefficients[1]) >> 8;
+        const i64 value = expected + i64{code & 8 ? code - 16 : code} * s.step;
+        s.before = s.last;
+        s.last = Clip(static_cast<i32>(std::clamp<i64>(value, -32768, 32767)));
+        s.step = static_cast<i32>(std::clamp<i64>(i64{s.step} * STEPS[code] >> 8, 16, 0x7FFFFF));
+        to[i] = static_cast<i16>(s.last);
+    }
+    return samples;
+}
+
+static u32 DecodeImaAdpcm(const PackedFormat & format, const u8 * block, i16 * to, u32 samples) {
+    static constexpr u16 STEPS[] = {
+        7,    8,     9,     10,    11,    12,    13,    14,    16,    17,    19,    21,    23,    25,   28,
+        31,   34,    37,    41,    45,    50,    55,    60,    66,    73,    80,    88,    97,    107,  118,
+        130,  143,   157,   173,   190,   209,   230,   253,   279,   307,   337,   371,   408,   449,  494,
+        544,  598,   658,   724,   796,   876,   963,   1060,  1166,  1282,  1411,  1552,  1707,  1878, 2066,
+        2272, 2499,  2749,  3024,  3327,  3660,  4026,  4428,  4871,  5358,  5894,  6484,  7132,  7845, 8630,
+        9493, 10442, 11487, 12635, 13899, 15289, 16818, 18500, 20350, 22385, 24623, 27086, 29794, 32767};
+    static constexpr i32 MOVES[] = {-1, -1, -1, -1, 2, 4, 6, 8};
+    const u32            channels = format.channels;
+    for (u32 channel = 0; channel < channels; ++channel) {
+        i32 value = ReadI16(block + channel * 4);
+        i32 index = std::min<i32>(block[channel * 4 + 2], 88);
+        to[channel] = static_cast<i16>(value);
+        for (u32 i = 1; i < samples; ++i) {  // eight samples of one channel, then of the next
+            const u32 at = i - 1;
+            const u32 byte = block[channels * 4 + at / 8 * channels * 4 + channel * 4 + at % 8 / 2];
+            const u32 code = at & 1 ? byte >> 4 : byte & 15;
+            const i32 step = STEPS[index];
+            i32       change = step >> 3;
+            if (code & 4) change += step;
+            if (code & 2) change += step >> 1;
+            if (code & 1) change += step >> 2;
+            value = Clip(code & 8 ? value - change : value + change);
+            index = std::clamp(index + MOVES[code & 7], 0, 88);
+            to[i * channels + channel] = static_cast<i16>(value);
+        }
+    }
+    return samples;
+}
+
+u32 PackedDecode(const PackedFormat & format, const u8 * block, u32 bytes, i16 * to) {
+    const u32 samples = std::min(GetBlockSamples(format, bytes), format.blockSamples);
+    if (!samples) return 0;
+    switch (format.kind) {
+    case PACKED_ADPCM: return DecodeAdpcm(format, block, to, samples);
+    case PACKED_IMA_ADPCM: return DecodeImaAdpcm(format, block, to, samples);
+    case PACKED_ALAW: std::transform(block, block + samples * format.channels, to, DecodeAlaw); break;
+    case PACKED_MULAW: std::transform(block, block + samples * format.channels, to, DecodeMulaw); break;
+    }
+    return samples;
+}
+
+}  // namespace qmix

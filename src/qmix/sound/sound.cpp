@@ -1,0 +1,241 @@
+#include "qmix/sound.h"
+#include "host/system/thread.h"
+#include "qmix/system.h"
+#include <algorithm>
+#include <cstdio>
+
+namespace qmix {
+
+AudioResult SoundI::Release() {
+    if (system) {
+        system->StopLoading(this);
+        if (codec && codec->file) codec->file->Cancel();
+        system->StopSound(this);
+        while (reading) HostSleep(2);
+        const CritSectGuard guard(&system->soundListLock);
+        link.Unlink();
+        groupLink.Unlink();
+    }
+    if (parent) parent->SetSubsound(subsoundIndex, nullptr);
+    for (SoundI * const part : subsounds)
+        if (part) part->parent = nullptr;
+    while (SyncPoint * const point = syncPoints.PopHead()) delete point;
+    delete this;
+    return RESULT_OK;
+}
+
+AudioResult SoundI::SetDefaults(const SoundDefaults & wanted) {
+    defaults = {wanted.frequency, std::clamp(wanted.volume, 0.0f, 1.0f), std::clamp(wanted.pan, -1.0f, 1.0f),
+                std::min(wanted.priority, CHANNEL_PRIORITY_LEAST)};
+    return RESULT_OK;
+}
+
+AudioResult SoundI::SetVariation(const SoundVariation & wanted) {
+    if (wanted.frequency >= 0) variation.frequency = wanted.frequency;
+    if (wanted.volume >= 0) variation.volume = wanted.volume;
+    if (wanted.pan >= 0) variation.pan = wanted.pan;
+    return RESULT_OK;
+}
+
+AudioResult SoundI::Set3DMinMaxDistance(f32 min, f32 max) {
+    if (!(min >= 0 && min <= max)) return RESULT_BAD_ARGUMENT;
+    minDistance = min;
+    maxDistance = max;
+    return RESULT_OK;
+}
+
+AudioResult SoundI::SetCone(const SoundCone & wanted) {
+    cone = {std::clamp(wanted.insideAngle, 0.0f, 360.0f), std::clamp(wanted.outsideAngle, 0.0f, 360.0f),
+            std::clamp(wanted.outsideVolume, 0.0f, 1.0f)};
+    return RESULT_OK;
+}
+
+AudioResult SoundI::SetRolloff(const RolloffPoint * points, u32 count) {
+    for (u32 i = 1; points && i < count; ++i)
+        if (!(points[i].distance > points[i - 1].distance && points[i].volume >= 0 && points[i].volume <= 1))
+            return RESULT_BAD_ARGUMENT;
+    rolloff = points;
+    rolloffCount = points ? count : 0;
+    return RESULT_OK;
+}
+
+AudioResult SoundI::SetMode(u32 wanted) {
+    mode = ModeMerge(mode, wanted);
+    return RESULT_OK;
+}
+
+AudioResult SoundI::SetLoopCount(i32 count) {
+    const AudioResult result = SetMode(count ? AUDIO_LOOP_NORMAL : AUDIO_LOOP_OFF);
+    if (!result) loopCount = count;
+    return result;
+}
+
+AudioResult SoundI::SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit) {
+    u32         first = 0, last = 0;
+    AudioResult result = UnitToSamples(start, startUnit, defaults.frequency, channels, format, &first);
+    if (!result) result = UnitToSamples(end, endUnit, defaults.frequency, channels, format, &last);
+    if (result) return result;
+    if (first >= length) first = 0;
+    if (last >= length || !last) last = length - 1;
+    if (first >= last) return RESULT_BAD_ARGUMENT;
+    loopStart = first;
+    loopLength = last - first + 1;
+    return RESULT_OK;
+}
+
+AudioResult SoundI::GetLength(u32 * out, AudioUnit unit) const {
+    if (!out) return RESULT_BAD_ARGUMENT;
+    if (unit == AUDIO_UNIT_SENTENCE_ENTRY) return *out = static_cast<u32>(sentence.size()), RESULT_OK;
+    if (unit == AUDIO_UNIT_RAW_BYTES)
+        return *out = codec ? codec->GetWaveFormat().lengthBytes : lengthBytes, RESULT_OK;
+    if (length == FILE_LENGTH_UNKNOWN) return *out = FILE_LENGTH_UNKNOWN, RESULT_OK;
+    return SamplesToUnit(length, unit, defaults.frequency, channels, format, out);
+}
+
+AudioResult SoundI::GetName(char * text, u32 bytes) const {
+    if (!text || !bytes) return RESULT_BAD_ARGUMENT;
+    std::snprintf(text, std::min(bytes, 256u), "%s", name.empty() ? "(null)" : name.c_str());
+    return RESULT_OK;
+}
+
+AudioResult SoundI::GetTag(const char * tagName, i32 index, Tag * tag) {
+    return codec ? codec->GetTags()->Get(tagName, index, tag) : RESULT_UNSUPPORTED;
+}
+
+// --- parts ------------------------------------------------------------------------------------------------
+
+static u32 GetSentenceLength(const SoundI & sound) {
+    u64 length = 0;
+    for (const SentenceEntry & entry : sound.sentence) length += entry.length;
+    return static_cast<u32>(std::min<u64>(length, 0x7FFFFFFF));
+}
+
+// Sounds that follow each other are alike.
+static AudioResult CheckPart(const SoundI & whole, const SoundI & part) {
+    if (whole.IsStream() != part.IsStream()) return RESULT_SUBSOUND_MISMATCH;
+    return whole.format == part.format && whole.channels == part.channels ? RESULT_OK : RESULT_BAD_FORMAT;
+}
+
+AudioResult SoundI::SetSubsound(u32 index, SoundI * sound) {
+    if (index >= subsounds.size() || sound == this) return RESULT_BAD_ARGUMENT;
+    if (sound == subsounds[index]) return RESULT_OK;
+    if (sound && sound->parent) return RESULT_SUBSOUND_TAKEN;
+    if (sound && !sentence.empty())
+        if (const AudioResult result = CheckPart(*this, *sound)) return result;
+    if (subsounds[index]) subsounds[index]->parent = nullptr;
+    subsounds[index] = sound;
+    if (sound) {
+        sound->parent = this;
+        sound->subsoundIndex = index;
+    }
+    if (sentence.empty()) return RESULT_OK;
+    for (SentenceEntry & entry : sentence)
+        if (entry.subsound == index) entry.length = sound ? sound->length : 0;
+    return OnSentence(GetSentenceLength(*this));
+}
+
+AudioResult SoundI::GetSubsound(u32 index, SoundI ** sound) {
+    if (index >= subsounds.size() || !sound) return RESULT_BAD_ARGUMENT;
+    *sound = subsounds[index];
+    return RESULT_OK;
+}
+
+AudioResult SoundI::SetSentence(const u32 * indices, u32 count) {
+    if (subsounds.empty() || (indices && !count)) return RESULT_BAD_ARGUMENT;
+    std::vector<SentenceEntry> made;
+    for (u32 i = 0; i < count; ++i) {
+        const u32 index = indices ? indices[i] : i;
+        if (index >= subsounds.size()) return RESULT_BAD_ARGUMENT;
+        const SoundI * const part = subsounds[index];
+        if (part)
+            if (const AudioResult result = CheckPart(*this, *part)) return result;
+        made.push_back({index, part ? part->length : 0});
+    }
+    sentence.swap(made);
+    return OnSentence(GetSentenceLength(*this));
+}
+
+SoundI * SoundI::FindPart(u32 position, u32 * offset, u32 * left) {
+    if (subsounds.empty()) {
+        *offset = position;
+        *left = length - std::min(position, length);
+        return this;
+    }
+    for (const SentenceEntry & entry : sentence) {
+        if (position < entry.length) {
+            *offset = position;
+            *left = entry.length - position;
+            return subsounds[entry.subsound];
+        }
+        position -= entry.length;
+    }
+    return nullptr;
+}
+
+// --- marks ------------------------------------------------------------------------------------------------
+
+AudioResult SoundI::AddSyncPoint(u32 offset, AudioUnit unit, const char * pointName, SyncPoint ** point) {
+    u32 at = 0;
+    if (unit != AUDIO_UNIT_MS && unit != AUDIO_UNIT_PCM && unit != AUDIO_UNIT_PCM_BYTES)
+        return RESULT_BAD_ARGUMENT;
+    if (const AudioResult result = UnitToSamples(offset, unit, defaults.frequency, channels, format, &at))
+        return result;
+    SyncPoint * const made = new SyncPoint;
+    made->position = at;
+    made->name = pointName ? pointName : "";
+    SyncPoint * behind = syncPoints.Head();
+    while (behind && behind->position <= at) behind = syncPoints.Next(behind);
+    syncPoints.Link(made, LIST_LINK_BEFORE, behind);
+    if (point) *point = made;
+    return RESULT_OK;
+}
+
+AudioResult SoundI::DeleteSyncPoint(SyncPoint * point) {
+    if (!point) return RESULT_BAD_ARGUMENT;
+    delete point;
+    return RESULT_OK;
+}
+
+// --- its data ---------------------------------------------------------------------------------------------
+
+AudioResult SoundI::ReadData(void * buffer, u32 bytes, u32 * bytesRead) {
+    u32 got = 0;
+    if (!bytesRead) bytesRead = &got;
+    *bytesRead = 0;
+    if (!codec) return RESULT_NO_PLUGIN;
+    if (!buffer) return RESULT_BAD_ARGUMENT;
+    if (!codec->file && !read) return RESULT_NO_CALLBACK;
+    ++reading;
+    AudioResult result;
+    {
+        const CritSectGuard guard(&codecLock);
+        result = codec->Read(buffer, bytes, bytesRead);
+        if (read && *bytesRead) read(this, buffer, *bytesRead);
+    }
+    --reading;
+    return result;
+}
+
+AudioResult SoundI::SeekData(u32 position) {
+    if (!codec) return RESULT_NO_PLUGIN;
+    if (!codec->file && !read) return RESULT_FILE_NO_SEEK;
+    const CritSectGuard guard(&codecLock);
+    const AudioResult   result = codec->SetPosition(position);
+    if (!result && seek) seek(this, static_cast<i32>(subsoundIndex), position, AUDIO_UNIT_PCM);
+    return result;
+}
+
+AudioResult SoundI::GetOpenState(SoundOpenState * state, u32 * percentBuffered, bool * starving) const {
+    const SoundOpenState now = openState;
+    const File * const   file = now == SOUND_READY && codec ? codec->file.get() : nullptr;
+    if (state)
+        *state = now != SOUND_READY      ? now
+                 : reading               ? SOUND_BUFFERING
+                 : IsStream() && playing ? SOUND_PLAYING
+                                         : now;
+    if (percentBuffered) *percentBuffered = file ? file->GetPercentBuffered() : 0;
+    if (starving) *starving = file && file->IsStarving();
+    return now == SOUND_LOADING || now == SOUND_CONNECTING || now == SOUND_BUFFERING ? RESULT_OK : openResult;
+}
+
+}  // namespace qmix
