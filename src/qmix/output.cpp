@@ -3,6 +3,12 @@
 
 namespace qmix {
 
+AudioGuid GuidFromName(const char * name) {
+    u64 hash = 0xCBF29CE484222325;
+    for (; *name; ++name) hash = (hash ^ static_cast<u8>(*name)) * 0x100000001B3;
+    return {static_cast<u32>(hash), static_cast<u16>(hash >> 32), static_cast<u16>(hash >> 48), {}};
+}
+
 AudioResult RingLock(void * ring, u32 ringBytes, u32 offset, u32 length, RingPieces * pieces) {
     *pieces = {};
     if (offset >= ringBytes) return RESULT_BAD_ARGUMENT;

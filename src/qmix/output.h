@@ -95,10 +95,14 @@ public:
     ChannelPool * pool3d = nullptr;     // may be the same
     u32           extraBlocks = 0;      // of the ring, beyond what the system asked for
     SoundI *      recording = nullptr;  // changed under the lock of the mix
+    u32           recordRate = 0;       // of the ring that it records into, which holds floats
+    u32           recordFrames = 0;
 
 protected:
     const OutputDescription * m_description;
 };
+
+AudioGuid GuidFromName(const char * name);  // devices have none of their own
 
 // The pieces of a ring from an offset on; RESULT_BAD_ARGUMENT behind its end.
 AudioResult RingLock(void * ring, u32 ringBytes, u32 offset, u32 length, RingPieces * pieces);

@@ -45,6 +45,8 @@ struct ReverbProperties {  // as it is when nothing echoes
     u32     flags = 0x33F;
 };
 
+ReverbProperties ClampReverb(ReverbProperties properties);  // each value between its ends
+
 // Which instances a channel is heard in; without any, the first. The lowest three bits are the device's.
 constexpr u32 REVERB_CHANNEL_INSTANCE0 = 0x8;  // and each next bit the next instance
 
@@ -95,11 +97,14 @@ public:
         return instance < REVERB_INSTANCES ? m_instances[instance].unit : nullptr;
     }
 
-    void SetPlace(const Coord3f & position, f32 minDistance, f32 maxDistance, f32 fadeRange);
+    ReverbZoneKind  GetKind() const { return m_kind; }
+    const Coord3f & GetPosition() const { return m_position; }
+    void            SetPlace(const Coord3f & position, f32 minDistance, f32 maxDistance, f32 fadeRange);
     // gain: of its sound at the listener; weight: among the zones that are blended.
     void GetPresence(const Coord3f & listener, f32 * gain, f32 * weight) const;
 
-    TLink link;  // the system's zones
+    TLink link;           // the system's zones
+    f32   heardGain = 1;  // of its sound at the listener, since the last update
 
 private:
     struct Instance {

@@ -127,6 +127,7 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
     if (!(flags & AUDIO_INIT_NO_SOFTWARE)) software = OutputCreateSoftware(this, settings.softwareVoices);
     if (maxChannels) emulated = OutputCreateEmulated(this, maxChannels);
     reverb.Init(this, REVERB_NO_ZONE);
+    reverb3d.Init(this, REVERB_NO_ZONE);
     if (!(flags & AUDIO_INIT_STREAMS_BY_UPDATE) && !output->GetDescription()->stepped)
         m_streamer.Start(
             "QMIX stream thread", [](void * param) { static_cast<SystemI *>(param)->UpdateStreams(); }, this,
@@ -152,7 +153,9 @@ AudioResult SystemI::Close() {
     m_streamer.Stop();
     for (ChannelSlot & channel : channels)
         if (channel.voiceCount) channel.Stop();
+    while (!zones.IsEmpty()) ReleaseReverbZone(zones.Head());
     reverb.Release();
+    reverb3d.Release();
     delete software;
     delete emulated;
     software = emulated = nullptr;
@@ -188,6 +191,7 @@ AudioResult SystemI::Update() {
     if (!initialised) return RESULT_NOT_INITIALISED;
     const u32 now = ExeTimeGetMs(), elapsed = static_cast<u32>(std::max(ExeTimeDiff(now, m_lastUpdate), 0));
     m_lastUpdate = now;
+    UpdateZones();
     for (ChannelSlot & channel : channels) {
         if (!channel.voiceCount) continue;
         channel.Update(elapsed);

@@ -4,6 +4,7 @@
 // Whoever mixes holds the graph's for a whole block, so nothing slow happens under it.
 #pragma once
 #include "qmix/channel.h"
+#include "qmix/channel/geometry.h"
 #include "qmix/dsp.h"
 #include "qmix/mix/resample.h"
 #include "qmix/output.h"
@@ -93,10 +94,12 @@ public:
     AudioResult SetReverbProperties(const ReverbProperties & properties);
     AudioResult Set3DAmbientProperties(const ReverbProperties & properties);  // away from every zone
     AudioResult CreateReverbZone(ReverbZoneKind kind, ReverbI ** zone);
+    void        ReleaseReverbZone(ReverbI * zone);
     void        GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * direct, f32 * reverb);
 
     AudioResult StartRecording(u32 driver, SoundI * sound, bool loop);
     AudioResult StopRecording();
+    void        PullRecorded();  // the graph's, before each block
 
     AudioResult GetDriverCount(u32 * count);
     AudioResult GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid);
@@ -132,7 +135,8 @@ public:
     ReverbI                        reverb3d;  // the blend of the zones
     TList<ReverbI, &ReverbI::link> zones;
     ReverbProperties               ambient;
-    bool                           zonesActive = false;
+    bool                           zonesActive = false;  // sounds in the room are heard in the blend
+    GeometryWorld                  geometry;
 
     CritSect streamUpdateLock;  // a stream goes on, or is changed
     CritSect sampleLock;        // from a lock of samples to its end
@@ -147,6 +151,9 @@ private:
     AudioResult LoadSample(SampleSound * sample, u32 mode, const AudioExtraInfo * info);
     AudioResult LoadStream(StreamSound * stream, u32 mode, const AudioExtraInfo * info);
     void        UpdateStreams();
+    void        UpdateZones();
+    AudioResult OpenReverb(ReverbI * room, u32 instance);
+    void        WriteRecorded(const std::vector<f32> & piece);
     AudioResult AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count, bool reservedToo);
     AudioResult AllocateChannel(i32 channelIndex, ChannelSlot ** channel);
     void        UpdateVirtual();
@@ -158,6 +165,17 @@ private:
     u32          m_lastUpdate = 0;
     static void  FillRing(void * system);
     ThreadObj    m_streamer;  // keeps streams going
+
+    struct Record {  // under the lock of the graph
+        bool             loops = false;
+        bool             begun = false;
+        u32              read = 0;     // frames of the device's ring
+        u32              written = 0;  // of the sound
+        u64              at = 0;       // between the last frame that was read and those behind it
+        i64              step = 0;
+        std::vector<f32> last;
+    };
+    Record m_record;
 
 public:
     TList<SoundI, &SoundI::link> sounds;

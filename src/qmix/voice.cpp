@@ -148,9 +148,10 @@ AudioResult Voice::GetReverbProperties(ReverbChannelProperties * properties) {
     return RESULT_OK;
 }
 
-f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool occlusion) {
+f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool occlusion, bool distance) {
     const auto apply = [&](f32 gain) { return 1 - channel.level3D + channel.level3D * gain; };
-    f32        gain = volume * channel.groupFade * apply(channel.distanceGain) * apply(channel.coneGain);
+    f32        gain = volume * channel.groupFade * apply(channel.coneGain);
+    if (distance) gain *= apply(channel.distanceGain);
     if (channel.group) gain *= channel.group->effectiveVolume;
     if (channel.voiceCount && channel.voices[0]->sound && channel.voices[0]->sound->group)
         gain *= channel.voices[0]->sound->group->volume;

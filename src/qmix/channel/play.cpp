@@ -11,12 +11,19 @@ AudioResult SystemI::StopSound(SoundI * sound) {
     return RESULT_OK;
 }
 
-// The mixer's, or silent ones when all are taken.
+// The mixer's, or the device's own for sounds that lie there; silent ones when all are taken.
 AudioResult SystemI::AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count,
                                     bool reservedToo) {
-    AudioResult result = RESULT_NO_FREE_CHANNEL;
-    if (software) result = software->GetPool(mode)->Allocate(voices, 1, reservedToo, count);
-    if (!result && sound && sound->IsStream()) {
+    const bool          isStream = sound && sound->IsStream();
+    SampleSound * const sample =
+        isStream ? static_cast<StreamSound *>(sound)->ring.get() : dynamic_cast<SampleSound *>(sound);
+    const bool          onDevice = sample && sample->mode & AUDIO_HARDWARE;
+    ChannelPool * const pool = onDevice   ? output->GetPool(mode)
+                               : software ? software->GetPool(mode)
+                                          : nullptr;
+    const u32           wanted = sample ? std::max(sample->channelSampleCount, 1u) : 1;
+    AudioResult result = pool ? pool->Allocate(voices, wanted, reservedToo, count) : RESULT_NO_FREE_CHANNEL;
+    if (!result && isStream) {
         StreamVoice & stream = *static_cast<StreamSound *>(sound)->voice;
         stream.Take(voices, *count);
         voices[0] = &stream;

@@ -1,3 +1,4 @@
+#include "qmix/effect/roomreverb.h"
 #include "qmix/system.h"
 #include <algorithm>
 #include <cmath>
@@ -28,7 +29,7 @@ void ReverbI::Release() {
     link.Unlink();
 }
 
-static ReverbProperties Clamped(ReverbProperties p) {
+ReverbProperties ClampReverb(ReverbProperties p) {
     const auto limit = [](auto & value, auto min, auto max) {
         value = value == value ? std::clamp(value, min, max) : min;
     };
@@ -60,25 +61,13 @@ AudioResult ReverbI::SetProperties(const ReverbProperties & properties) {
     if (properties.instance < 0 || properties.instance >= static_cast<i32>(REVERB_INSTANCES))
         return RESULT_BAD_REVERB_INSTANCE;
     Instance & instance = m_instances[properties.instance];
-    instance.properties = Clamped(properties);
+    instance.properties = ClampReverb(properties);
     const ReverbProperties & p = instance.properties;
     if (instance.unit) {
         // The unit's parameters, behind its dry level.
-        const f32 values[] = {static_cast<f32>(p.room),
-                              static_cast<f32>(p.roomHf),
-                              p.roomRolloffFactor,
-                              p.decayTime,
-                              p.decayHfRatio,
-                              static_cast<f32>(p.reflections),
-                              p.reflectionsDelay,
-                              static_cast<f32>(p.reverb),
-                              p.reverbDelay,
-                              p.diffusion,
-                              p.density,
-                              p.hfReference,
-                              static_cast<f32>(p.roomLf),
-                              p.lfReference};
-        for (u32 i = 0; i < std::size(values); ++i) instance.unit->SetParameter(i + 1, values[i]);
+        f32 values[ROOM_VALUES];
+        RoomValuesFrom(p, values);
+        for (u32 i = ROOM_LEVEL; i < ROOM_VALUES; ++i) instance.unit->SetParameter(i, values[i]);
         instance.unit->SetActive(m_kind != REVERB_NO_ZONE || p.environment != REVERB_NO_ENVIRONMENT);
     }
     if (this == &m_system->reverb && m_system->output) return m_system->output->SetReverb(p);

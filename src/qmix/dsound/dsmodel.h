@@ -9,6 +9,7 @@
 // Any thread may call.
 #pragma once
 #include "qmix/eax.h"
+#include <memory>
 
 namespace qmix {
 
@@ -74,6 +75,7 @@ struct DsListener {
 };
 
 class DsDevice;
+struct DsDeviceState;
 
 class DsBuffer {  // counted: the last Release ends it
 public:
@@ -101,8 +103,11 @@ public:
     DsResult SetProperty(const AudioGuid & set, u32 property, const void * data, u32 bytes);
     DsResult GetProperty(const AudioGuid & set, u32 property, void * data, u32 bytes);
 
+    // What DsDevice does.
+    static DsResult Create(const std::shared_ptr<DsDeviceState> & device, DsBufferDescription wanted,
+                           DsBuffer * from, DsBuffer ** buffer);
+
 private:
-    friend class DsDevice;
     DsBuffer() = default;
     ~DsBuffer();
     struct Data;

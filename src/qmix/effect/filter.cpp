@@ -1,8 +1,9 @@
-#include "qmix/effect/filter.h"
+// Effects that let some pitches through: each is one or two sections of the second order. Only how the coefficients
+// follow from the parameters differs.
+#include "qmix/effect/effect.h"
 #include "qmix/system.h"
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <numbers>
 
 namespace qmix {
@@ -71,29 +72,14 @@ static Sections ComputeParamEq(const f32 * values, f64 rate) {
             {}};
 }
 
-class EffectFilter : public DSPFilter {
+class EffectFilter : public Effect {
 public:
     EffectFilter(SystemI * system, const DSPDescription * description, Compute compute)
-        : DSPFilter(system, description), m_compute(compute) {
-        for (u32 i = 0; i < description->parameterCount; ++i)
-            m_values[i] = description->parameters[i].initial;
-        m_sections = m_compute(m_values, system->settings.rate);
-    }
+        : Effect(system, description), m_compute(compute), m_sections(compute(m_values, GetRate())) {}
 
-    bool        HasProcess() const override { return true; }
     AudioResult Reset() override {
         const CritSectGuard guard(&GetSystem()->graph.lock);
         std::fill(std::begin(m_channels), std::end(m_channels), Memory());
-        return RESULT_OK;
-    }
-    AudioResult OnSetParameter(u32 index, f32 value) override {
-        m_values[index] = value;
-        m_sections = m_compute(m_values, GetSystem()->settings.rate);
-        return RESULT_OK;
-    }
-    AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) override {
-        *value = m_values[index];
-        std::snprintf(text, 32, "%.02f", f64{*value});
         return RESULT_OK;
     }
 
@@ -111,6 +97,9 @@ public:
         }
     }
 
+protected:
+    void OnChange(u32) override { m_sections = m_compute(m_values, GetRate()); }
+
 private:
     struct Memory {  // two samples that went in, and two that came out
         f64 first[4] = {};
@@ -127,7 +116,6 @@ private:
 
     Compute  m_compute;
     Sections m_sections;
-    f32      m_values[3] = {};
     Memory   m_channels[MAX_CHANNELS];
 };
 

@@ -84,6 +84,7 @@ AudioResult DspGraph::Mix(void * samples, u32 frames) {
     const CritSectGuard guard(&lock);
     if (!m_system) return RESULT_NOT_INITIALISED;
     ApplyChanges();
+    m_system->PullRecorded();
     const SystemSettings & settings = m_system->settings;
     AudioResult            worst = RESULT_OK;
     for (u8 * to = static_cast<u8 *>(samples); frames;) {

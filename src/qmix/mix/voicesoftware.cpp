@@ -7,17 +7,20 @@ namespace qmix {
 AudioResult VoiceSoftware::Init(u32 newIndex, SystemI * newSystem, Output * output) {
     Voice::Init(newIndex, newSystem, output);
     m_head = std::make_unique<DSPFilter>(newSystem, nullptr);
+    m_source = std::make_unique<DSPFilter>(newSystem, nullptr);
     m_wave = std::make_unique<DSPWaveTable>(newSystem);
     m_head->SetIdle(true);
+    m_source->SetActive(true);
+    m_source->AddInput(m_wave.get());
     DSPI * lowpass = nullptr;
     if (system->flags & (AUDIO_INIT_OCCLUSION_LOWPASS | AUDIO_INIT_REAR_LOWPASS) &&
         !system->CreateDsp(DSP_LOWPASS_SIMPLE, &lowpass)) {
         m_lowpass.reset(lowpass);
         lowpass->SetActive(true);
         m_head->AddInput(lowpass);
-        return lowpass->AddInput(m_wave.get());
+        return lowpass->AddInput(m_source.get());
     }
-    return m_head->AddInput(m_wave.get());
+    return m_head->AddInput(m_source.get());
 }
 
 // What is hidden or behind the listener loses its high pitches. through: as much as comes through walls.
@@ -39,10 +42,12 @@ void VoiceSoftware::Close() {
     if (!m_head) return;
     Stop(true);
     m_head->Detach();
+    m_source->Detach();
     m_wave->Detach();
     if (m_lowpass) m_lowpass->Detach();
     m_lowpass.reset();
     m_head.reset();
+    m_source.reset();
     m_wave.reset();
 }
 
@@ -51,6 +56,7 @@ AudioResult VoiceSoftware::AllocSound(SoundI * newSound) {
     if (!sample || !channel || !channel->group || !m_head) return RESULT_BAD_FORMAT;
     BeginPlay();
     sound = newSound;
+    m_directLevel = 1;
     minFrequency = -maxFrequency;  // backwards
     m_head->DisconnectAll(false, true);
     {
@@ -72,7 +78,7 @@ AudioResult VoiceSoftware::AllocDsp(DSPI * unit) {
     dsp = unit;
     minFrequency = 0;
     m_head->DisconnectAll(false, true);
-    m_head->AddInput(unit);
+    m_source->AddInput(unit);
     unit->SetIdle(false);
     return channel->group->unit->AddInput(m_head.get(), &m_connection);
 }
@@ -82,6 +88,7 @@ AudioResult VoiceSoftware::Start() {
     if (dsp) dsp->SetActive(true);
     m_head->SetIdle(false);
     m_head->SetActive(!(flags & VOICE_PAUSED));
+    m_source->SetActive(!(flags & VOICE_PAUSED));
     return RESULT_OK;
 }
 
@@ -92,7 +99,11 @@ AudioResult VoiceSoftware::Stop(bool free) {
     m_wave->SetActive(false);
     m_wave->SetIdle(true);
     m_head->DisconnectAll(false, true);
-    if (dsp) m_head->Disconnect(dsp);
+    if (dsp) m_source->Disconnect(dsp);
+    ForSends([&](ReverbI * room, u32 instance, ReverbI::Send & send) {
+        if (send.connection) room->GetUnit(instance)->Disconnect(GetSendUnit());
+        send.connection = nullptr;
+    });
     m_connection = nullptr;
     {
         // Who stops a sound may delete it next: the mixer must be through with it.
@@ -123,14 +134,67 @@ AudioResult VoiceSoftware::Update3D() {
 
 AudioResult VoiceSoftware::SetPaused(bool paused) {
     m_head->SetActive(!paused);
+    m_source->SetActive(!paused);
     return Voice::SetPaused(paused);
 }
 
 AudioResult VoiceSoftware::SetVolume(f32 volume) {
     if (!m_connection || soundChannel) return RESULT_OK;
-    m_connection->SetMix(VoiceGetGain(*channel, volume, !m_lowpass));
+    m_connection->SetMix(VoiceGetGain(*channel, volume, !m_lowpass) * m_directLevel);
     if (m_lowpass) SetLowpass(channel->directGain * (channel->group ? channel->group->directGain : 1));
+    UpdateSends(volume);
     return RESULT_OK;
+}
+
+DSPI * VoiceSoftware::GetSendUnit() {
+    return system->flags & AUDIO_INIT_REVERB_BEHIND_EFFECTS ? m_head.get() : m_source.get();
+}
+
+template <class Call>
+void VoiceSoftware::ForSends(const Call & call) {
+    const auto visit = [&](ReverbI * room, u32 instance) {
+        ReverbI::Send * const send =
+            channel && room->GetUnit(instance) ? room->GetSend(instance, channel->index) : nullptr;
+        if (send) call(room, instance, *send);
+    };
+    for (u32 instance = 0; instance < REVERB_INSTANCES; ++instance) visit(&system->reverb, instance);
+    visit(&system->reverb3d, 0);
+    for (ReverbI * const zone : system->zones) visit(zone, 0);
+}
+
+// How loud it is in each room. Where zones blend, sounds with a place are heard in the blend alone.
+void VoiceSoftware::UpdateSends(f32 volume) {
+    const bool is3d = mode & AUDIO_3D;
+    f32        gain = volume * channel->group->effectiveVolume;
+    if (is3d) {
+        gain *= (1 - channel->reverbOcclusion) * channel->group->reverbGain * channel->groupFade *
+                channel->distanceGain;
+        if (sound && sound->group) gain *= sound->group->volume;
+    }
+    ForSends([&](ReverbI * room, u32 instance, ReverbI::Send & send) {
+        f32 presence = 1, weight = 0;
+        if (room == &system->reverb)
+            presence = is3d && system->zonesActive ? 0 : 1;
+        else if (!is3d)
+            presence = 0;
+        else if (room != &system->reverb3d) {
+            room->GetPresence(channel->position, &presence, &weight);
+            presence = std::max(presence, room->heardGain);
+        }
+        if (!send.connection) room->GetUnit(instance)->AddInput(GetSendUnit(), &send.connection);
+        send.gain = gain * presence;
+        send.connection->SetMix(send.gain * LevelFromMillibels(static_cast<f32>(send.properties.room)));
+    });
+}
+
+AudioResult VoiceSoftware::SetReverbProperties(const ReverbChannelProperties & properties) {
+    const AudioResult result = Voice::SetReverbProperties(properties);
+    if (result) return result;
+    ForSends([&](ReverbI * room, u32, ReverbI::Send & send) {
+        if (room != &system->reverb) send.properties = properties;
+    });
+    m_directLevel = LevelFromMillibels(static_cast<f32>(properties.direct));
+    return SetVolume(channel->muted ? 0 : channel->volume);
 }
 
 AudioResult VoiceSoftware::SetFrequency(f32 hertz) {

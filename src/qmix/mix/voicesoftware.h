@@ -32,17 +32,28 @@ public:
     AudioResult SetMode(u32 wanted) override;
     AudioResult Feed(u32 samples) override;
     AudioResult SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) override;
+    AudioResult SetReverbProperties(const ReverbChannelProperties & properties) override;
     DSPI *      GetDspHead() override { return m_head.get(); }
     AudioResult GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) override;
 
 private:
-    void SetLowpass(f32 through);
-    u32  GetSourceChannels() const { return sound ? sound->channels : system->settings.outputChannels; }
+    void   SetLowpass(f32 through);
+    void   UpdateSends(f32 volume);
+    DSPI * GetSendUnit();
+    template <class Call>
+    void ForSends(const Call & call);  // of every room that is heard
+    u32  GetSourceChannels() const {
+         if (sound) return sound->channels;
+        const u32 own = dsp && dsp->GetDescription() ? dsp->GetDescription()->channels : 0;
+         return own ? own : system->settings.outputChannels;
+    }
 
     std::unique_ptr<DSPFilter>    m_head;
+    std::unique_ptr<DSPFilter>    m_source;  // what rooms hear, too
     std::unique_ptr<DSPWaveTable> m_wave;
-    std::unique_ptr<DSPI>         m_lowpass;    // for what is hidden or behind, where the system wants that
-    f32                           m_angle = 0;  // from the listener's front
+    std::unique_ptr<DSPI>         m_lowpass;  // for what is hidden or behind, where the system wants that
+    f32                           m_directLevel = 1;       // of what rooms do not change
+    f32                           m_angle = 0;             // from the listener's front
     DSPConnection *               m_connection = nullptr;  // to the channel's group: volume and loudspeakers
 };
 

@@ -1,8 +1,7 @@
 // What can be chosen: the host's devices, silence and a file. Effects and codecs join their lists as they come.
-#include "host/audio/audio.h"
 #include "host/system/clock.h"
 #include "host/system/file.h"
-#include "qmix/effect/filter.h"
+#include "qmix/effect/effect.h"
 #include "qmix/system.h"
 #include <algorithm>
 #include <cstdio>
@@ -13,112 +12,6 @@ namespace qmix {
 
 constexpr u32 ALL_FORMATS =
     AUDIO_CAPS_PCM8 | AUDIO_CAPS_PCM16 | AUDIO_CAPS_PCM24 | AUDIO_CAPS_PCM32 | AUDIO_CAPS_FLOAT;
-
-// Mixes on a thread into a queue that the device empties: a mixer that is late is heard as silence, never as a
-// piece that comes again.
-class OutputHost : public Output {
-public:
-    using Output::Output;
-    ~OutputHost() override { Stop(); }
-
-    AudioResult GetDriverCount(u32 * count) override {
-        *count = HostAudioGetCount(HOST_AUDIO_PLAYBACK);
-        return RESULT_OK;
-    }
-
-    AudioResult GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
-        HostAudioDevice device;
-        if (!HostAudioGetDevice(HOST_AUDIO_PLAYBACK, driver, &device)) return RESULT_BAD_ARGUMENT;
-        if (name && nameBytes) std::snprintf(name, nameBytes, "%s", device.name);
-        if (guid) {
-            u64 hash = 0xCBF29CE484222325;
-            for (const char * c = device.name; *c; ++c) hash = (hash ^ static_cast<u8>(*c)) * 0x100000001B3;
-            *guid = {static_cast<u32>(hash), static_cast<u16>(hash >> 32), static_cast<u16>(hash >> 48), {}};
-        }
-        return RESULT_OK;
-    }
-
-    AudioResult GetDriverCaps(u32 driver, OutputCaps * caps) override {
-        HostAudioDevice device;
-        if (!HostAudioGetDevice(HOST_AUDIO_PLAYBACK, driver, &device)) return RESULT_OUTPUT_START_FAILED;
-        caps->minRate = caps->maxRate = device.format.rate;
-        caps->caps = ALL_FORMATS | (device.format.channels > 2 ? AUDIO_CAPS_MULTICHANNEL : 0);
-        caps->speakers = GetSpeakers(device.format.channels, AUDIO_SPEAKERS_STEREO);
-        return RESULT_OK;
-    }
-
-    AudioResult Init(u32 driver, u32, OutputFormat * format, void *) override {
-        HostAudioDevice device;
-        if (!HostAudioGetDevice(HOST_AUDIO_PLAYBACK, driver, &device)) return RESULT_OUTPUT_START_FAILED;
-        format->format = AUDIO_FORMAT_FLOAT;
-        m_driver = driver;
-        return RESULT_OK;
-    }
-
-    AudioResult Start() override {
-        const SystemSettings & settings = system->settings;
-        m_channels = settings.outputChannels;
-        m_capacity = settings.blockSamples * settings.blocks;
-        m_queue.assign(usize{m_capacity} * m_channels, 0);
-        m_block.assign(usize{settings.blockSamples} * m_channels, 0);
-        m_written = m_taken = 0;
-        m_stream = HostAudioOpen(HOST_AUDIO_PLAYBACK, m_driver, {settings.rate, m_channels}, OnDevice, this);
-        if (!m_stream) return RESULT_OUTPUT_START_FAILED;
-        const u32 blockMs = settings.blockSamples * 1000 / settings.rate;
-        m_thread.Start("QMIX mixer thread", Fill, this, std::clamp(blockMs / 3, 1u, 10u), true);
-        HostAudioSetPaused(m_stream, false);
-        return RESULT_OK;
-    }
-
-    AudioResult Stop() override {
-        HostAudioClose(std::exchange(m_stream, nullptr));
-        m_thread.Stop();
-        return RESULT_OK;
-    }
-
-private:
-    static AudioSpeakerMode GetSpeakers(u32 channels, AudioSpeakerMode other) {
-        switch (channels) {
-        case 1: return AUDIO_SPEAKERS_MONO;
-        case 4: return AUDIO_SPEAKERS_QUAD;
-        case 6: return AUDIO_SPEAKERS_5POINT1;
-        case 8: return AUDIO_SPEAKERS_7POINT1;
-        default: return other;
-        }
-    }
-
-    static void Fill(void * param) {
-        OutputHost & o = *static_cast<OutputHost *>(param);
-        const u32    frames = o.system->settings.blockSamples;
-        while (o.m_capacity - (o.m_written - o.m_taken) >= frames) {
-            o.system->graph.Mix(o.m_block.data(), frames);
-            const u64 at = o.m_written % o.m_capacity;  // whole blocks: none is split
-            std::copy(o.m_block.begin(), o.m_block.end(),
-                      o.m_queue.begin() + static_cast<iptr>(at * o.m_channels));
-            o.m_written += frames;
-        }
-    }
-
-    static void OnDevice(void * param, f32 * frames, u32 count) {
-        OutputHost & o = *static_cast<OutputHost *>(param);
-        const u32    ready = static_cast<u32>(std::min<u64>(o.m_written - o.m_taken, count));
-        for (u32 i = 0; i < ready; ++i)
-            std::copy_n(o.m_queue.data() + (o.m_taken + i) % o.m_capacity * o.m_channels, o.m_channels,
-                        frames + i * o.m_channels);
-        std::fill_n(frames + ready * o.m_channels, (count - ready) * o.m_channels, 0.0f);
-        o.m_taken += ready;
-    }
-
-    u32               m_driver = 0;
-    u32               m_channels = 2;
-    u32               m_capacity = 0;
-    std::vector<f32>  m_queue;
-    std::vector<f32>  m_block;
-    std::atomic<u64>  m_written{0};  // frames, by the mixer
-    std::atomic<u64>  m_taken{0};    // by the device
-    HostAudioStream * m_stream = nullptr;
-    ThreadObj         m_thread;
-};
 
 // Mixes a block with each update: for tests, and for who wants a file.
 class OutputStepped : public Output {
@@ -260,10 +153,9 @@ static Output * Create() {
     return new OUTPUT(&DESCRIPTION);
 }
 
-extern const OutputDescription OUTPUT_WASAPI, OUTPUT_WAV_WRITER, OUTPUT_NO_SOUND_STEPPED, OUTPUT_NO_SOUND;
+extern const OutputDescription OUTPUT_DSOUND, OUTPUT_WINMM, OUTPUT_WASAPI, OUTPUT_ASIO;
+extern const OutputDescription OUTPUT_WAV_WRITER, OUTPUT_NO_SOUND_STEPPED, OUTPUT_NO_SOUND;
 // clang-format off
-const OutputDescription OUTPUT_WASAPI = {
-    "QMIX WASAPI Output", AUDIO_OUTPUT_WASAPI, false, false, Create<OutputHost, OUTPUT_WASAPI>};
 const OutputDescription OUTPUT_WAV_WRITER = {
     "QMIX WavWriter Output - Non real-time", AUDIO_OUTPUT_WAV_WRITER_STEPPED, false, true, Create<OutputWavWriter, OUTPUT_WAV_WRITER>};
 const OutputDescription OUTPUT_NO_SOUND_STEPPED = {
@@ -272,11 +164,15 @@ const OutputDescription OUTPUT_NO_SOUND = {
     "QMIX NoSound Output", AUDIO_OUTPUT_NO_SOUND, false, false, Create<OutputNoSound, OUTPUT_NO_SOUND>};
 // clang-format on
 
-const OutputDescription * const OUTPUTS[] = {&OUTPUT_WASAPI, &OUTPUT_WAV_WRITER, &OUTPUT_NO_SOUND_STEPPED,
-                                             &OUTPUT_NO_SOUND, nullptr};
-const CodecDescription * const  CODECS[] = {&CODEC_DESCRIPTION_TAGS, &CODEC_DESCRIPTION_WAV,
-                                            &CODEC_DESCRIPTION_RAW, &CODEC_DESCRIPTION_USER, nullptr};
-const DSPDescription * const    EFFECTS[] = {&EFFECT_LOWPASS,  &EFFECT_IT_LOWPASS, &EFFECT_LOWPASS_SIMPLE,
-                                             &EFFECT_HIGHPASS, &EFFECT_PARAM_EQ,   nullptr};
+const OutputDescription * const OUTPUTS[] = {
+    &OUTPUT_DSOUND,           &OUTPUT_WINMM,    &OUTPUT_WASAPI, &OUTPUT_ASIO, &OUTPUT_WAV_WRITER,
+    &OUTPUT_NO_SOUND_STEPPED, &OUTPUT_NO_SOUND, nullptr};
+const CodecDescription * const CODECS[] = {&CODEC_DESCRIPTION_TAGS, &CODEC_DESCRIPTION_WAV,
+                                           &CODEC_DESCRIPTION_RAW, &CODEC_DESCRIPTION_USER, nullptr};
+const DSPDescription * const   EFFECTS[] = {
+      &EFFECT_OSCILLATOR,    &EFFECT_LOWPASS, &EFFECT_IT_LOWPASS, &EFFECT_LOWPASS_SIMPLE, &EFFECT_HIGHPASS,
+      &EFFECT_ECHO,          &EFFECT_FLANGE,  &EFFECT_DISTORTION, &EFFECT_NORMALIZE,      &EFFECT_PARAM_EQ,
+      &EFFECT_PITCH_SHIFTER, &EFFECT_CHORUS,  &EFFECT_REVERB,     &EFFECT_IT_ECHO,        &EFFECT_COMPRESSOR,
+      &EFFECT_SFX_REVERB,    nullptr};
 
 }  // namespace qmix

@@ -1,6 +1,7 @@
 #include "qmix/sound/packed.h"
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 namespace qmix {
 

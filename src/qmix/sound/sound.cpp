@@ -11,6 +11,7 @@ AudioResult SoundI::Release() {
         system->StopLoading(this);
         if (codec && codec->file) codec->file->Cancel();
         system->StopSound(this);
+        if (system->output && system->output->recording == this) system->StopRecording();
         while (reading) HostSleep(2);
         const CritSectGuard guard(&system->soundListLock);
         link.Unlink();

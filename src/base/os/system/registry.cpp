@@ -186,6 +186,19 @@ void OsRegCloseKey(HRegKey key) {
     if (key != REG_LOCAL_MACHINE && key != REG_CURRENT_USER) delete key;
 }
 
+std::vector<std::u16string> OsRegEnumKeys(HRegKey key) {
+    std::vector<std::u16string> names;
+    if (!key) return names;
+    for (const RegFileKey & each : Load(key->folder).keys) {
+        if (!key->path.empty() && !IsBelow(each.path, key->path)) continue;
+        const usize          start = key->path.empty() ? 0 : key->path.size() + 1;
+        const std::u16string name = each.path.substr(start, each.path.find(u'\\', start) - start);
+        if (std::ranges::none_of(names, [&](const std::u16string & n) { return IsSame(n, name); }))
+            names.push_back(name);
+    }
+    return names;
+}
+
 bool OsRegDeleteKey(HRegKey key, const char16_t * name) {
     ASSERT(name);
     if (!key) return false;

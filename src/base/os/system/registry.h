@@ -9,6 +9,8 @@
 // Nothing here fails loudly: a missing value reads as empty or 0, and a null key does nothing.
 #pragma once
 #include "host/types.h"
+#include <string>
+#include <vector>
 
 using HRegKey = struct RegKey *;
 
@@ -24,6 +26,9 @@ enum RegAccess : u32 {
 HRegKey OsRegOpenKey(HRegKey key, const char16_t * name, RegAccess access);
 HRegKey OsRegCreateKey(HRegKey key, const char16_t * name);  // opens it for writing when it exists
 void    OsRegCloseKey(HRegKey key);
+
+std::vector<std::u16string>
+OsRegEnumKeys(HRegKey key);  // the names of those just below, in the order they were made
 
 bool OsRegDeleteKey(HRegKey key, const char16_t * name);  // with its values; not while it has keys of its own
 void OsRegDeleteValue(HRegKey key, const char16_t * value);

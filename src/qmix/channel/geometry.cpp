@@ -1,0 +1,185 @@
+#include "qmix/channel/geometry.h"
+#include <algorithm>
+#include <cmath>
+
+namespace qmix {
+
+constexpr f32 UNHEARD = 0.05f;  // nothing behind so much of a wall matters
+
+static f32     Dot(const Coord3f & a, const Coord3f & b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+static Coord3f Minus(const Coord3f & a, const Coord3f & b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
+static Coord3f Cross(const Coord3f & a, const Coord3f & b) {
+    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
+static Coord3f Along(const Coord3f & a, const Coord3f & b, f32 part) {
+    return {a.x + (b.x - a.x) * part, a.y + (b.y - a.y) * part, a.z + (b.z - a.z) * part};
+}
+
+void GeometryBox::Add(const Coord3f & p) {
+    min = {std::min(min.x, p.x), std::min(min.y, p.y), std::min(min.z, p.z)};
+    max = {std::max(max.x, p.x), std::max(max.y, p.y), std::max(max.z, p.z)};
+}
+
+void GeometryBox::Add(const GeometryBox & box) {
+    Add(box.min);
+    Add(box.max);
+}
+
+bool GeometryBox::IsCrossed(const Coord3f & from, const Coord3f & to) const {
+    f32        first = 0, last = 1;
+    const auto clip = [&](f32 start, f32 end, f32 low, f32 high) {
+        const f32 way = end - start;
+        if (way == 0) return start >= low && start <= high;
+        const f32 a = (low - start) / way, b = (high - start) / way;
+        first = std::max(first, std::min(a, b));
+        last = std::min(last, std::max(a, b));
+        return first <= last;
+    };
+    return clip(from.x, to.x, min.x, max.x) && clip(from.y, to.y, min.y, max.y) &&
+           clip(from.z, to.z, min.z, max.z);
+}
+
+void GeometryTree::Build(const std::vector<GeometryBox> & boxes) {
+    std::vector<u32> items(boxes.size());
+    for (u32 i = 0; i < items.size(); ++i) items[i] = i;
+    m_nodes.clear();
+    if (!items.empty()) BuildNode(boxes, items.data(), static_cast<u32>(items.size()));
+}
+
+// Halves them along the longest side.
+void GeometryTree::BuildNode(const std::vector<GeometryBox> & boxes, u32 * items, u32 count) {
+    const u32   index = static_cast<u32>(m_nodes.size());
+    GeometryBox all;
+    for (u32 i = 0; i < count; ++i) all.Add(boxes[items[i]]);
+    m_nodes.push_back({all, 0, count == 1 ? items[0] : NO_ITEM});
+    if (count == 1) return;
+    const Coord3f size = Minus(all.max, all.min);
+    const auto    middle = [&](u32 item) {
+        const GeometryBox & box = boxes[item];
+        return size.x >= size.y && size.x >= size.z ? box.min.x + box.max.x
+                  : size.y >= size.z                   ? box.min.y + box.max.y
+                                                       : box.min.z + box.max.z;
+    };
+    std::nth_element(items, items + count / 2, items + count,
+                     [&](u32 a, u32 b) { return middle(a) < middle(b); });
+    BuildNode(boxes, items, count / 2);
+    m_nodes[index].second = static_cast<u32>(m_nodes.size());
+    BuildNode(boxes, items + count / 2, count - count / 2);
+}
+
+AudioResult GeometryObject::AddWall(const GeometryWall & wall) {
+    constexpr usize MOST = 65535;
+    const usize     corners = wall.corners.size();
+    if (corners < 3 || corners > MOST ||
+        !(wall.direct >= 0 && wall.direct <= 1 && wall.reverb >= 0 && wall.reverb <= 1))
+        return RESULT_BAD_ARGUMENT;
+    Coord3f normal = {};
+    for (usize i = 1; i + 1 < corners; ++i) {
+        const Coord3f part =
+            Cross(Minus(wall.corners[i], wall.corners[0]), Minus(wall.corners[i + 1], wall.corners[0]));
+        normal = {normal.x + part.x, normal.y + part.y, normal.z + part.z};
+    }
+    const f32 length = std::sqrt(Dot(normal, normal));
+    if (!(length > 0)) return RESULT_OK;  // seen from everywhere as a line: it stops nothing
+    normal = {normal.x / length, normal.y / length, normal.z / length};
+    m_walls.push_back({wall, normal, Dot(normal, wall.corners[0])});
+    m_changed = m_world->m_changed = true;
+    return RESULT_OK;
+}
+
+void GeometryObject::SetPlace(const Coord3f & position, const Coord3f & right, const Coord3f & up,
+                              const Coord3f & forward) {
+    m_position = position;
+    m_axes[0] = right;
+    m_axes[1] = up;
+    m_axes[2] = forward;
+    m_world->m_changed = true;
+}
+
+void GeometryObject::SetActive(bool active) {
+    m_active = active;
+    m_world->m_changed = true;
+}
+
+GeometryBox GeometryObject::GetWorldBox() const {
+    const GeometryBox & own = m_tree.GetBox();
+    GeometryBox         box;
+    for (u32 corner = 0; corner < 8; ++corner) {
+        const f32 x = corner & 1 ? own.max.x : own.min.x, y = corner & 2 ? own.max.y : own.min.y,
+                  z = corner & 4 ? own.max.z : own.min.z;
+        const Coord3f * const a = m_axes;
+        box.Add(Coord3f{m_position.x + a[0].x * x + a[1].x * y + a[2].x * z,
+                        m_position.y + a[0].y * x + a[1].y * y + a[2].y * z,
+                        m_position.z + a[0].z * x + a[1].z * y + a[2].z * z});
+    }
+    return box;
+}
+
+// The axes may also be longer or shorter than one.
+Coord3f GeometryObject::ToOwn(const Coord3f & point) const {
+    const Coord3f p = Minus(point, m_position), &a = m_axes[0], &b = m_axes[1], &c = m_axes[2];
+    const f32     volume = Dot(a, Cross(b, c));
+    if (volume == 0) return {};
+    return {Dot(p, Cross(b, c)) / volume, Dot(p, Cross(c, a)) / volume, Dot(p, Cross(a, b)) / volume};
+}
+
+bool GeometryObject::Pass(const Coord3f & worldFrom, const Coord3f & worldTo, f32 * direct,
+                          f32 * reverb) const {
+    const Coord3f from = ToOwn(worldFrom), to = ToOwn(worldTo);
+    return m_tree.Walk(from, to, [&](u32 index) {
+        const Wall & wall = m_walls[index];
+        const f32    before = Dot(wall.normal, from) - wall.distance,
+                  behind = Dot(wall.normal, to) - wall.distance;
+        if ((before >= 0 && behind >= 0) || (before <= 0 && behind <= 0) || (before > 0 && !wall.doubleSided))
+            return true;
+        const Coord3f at = Along(from, to, before / (before - behind));
+        Coord3f       last = wall.corners.back();
+        for (const Coord3f & corner : wall.corners) {
+            if (Dot(Minus(at, last), Cross(Minus(corner, last), wall.normal)) > 0) return true;
+            last = corner;
+        }
+        *direct *= 1 - wall.direct;
+        *reverb *= 1 - wall.reverb;
+        return *direct >= UNHEARD || *reverb >= UNHEARD;
+    });
+}
+
+GeometryObject * GeometryWorld::CreateObject() {
+    m_objects.push_back(std::make_unique<GeometryObject>());
+    m_objects.back()->m_world = this;
+    return m_objects.back().get();
+}
+
+void GeometryWorld::Destroy(GeometryObject * object) {
+    std::erase_if(m_objects, [&](const auto & each) { return each.get() == object; });
+    m_changed = true;
+}
+
+void GeometryWorld::GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * direct,
+                                 f32 * reverb) {
+    if (m_changed) {
+        std::vector<GeometryBox> boxes;
+        m_active.clear();
+        for (const auto & object : m_objects) {
+            if (object->m_changed) {
+                std::vector<GeometryBox> walls(object->m_walls.size());
+                for (usize i = 0; i < walls.size(); ++i)
+                    for (const Coord3f & corner : object->m_walls[i].corners) walls[i].Add(corner);
+                object->m_tree.Build(walls);
+                object->m_changed = false;
+            }
+            if (!object->m_active || object->m_tree.IsEmpty()) continue;
+            boxes.push_back(object->GetWorldBox());
+            m_active.push_back(object.get());
+        }
+        m_tree.Build(boxes);
+        m_changed = false;
+    }
+    f32 directThrough = 1, reverbThrough = 1;
+    m_tree.Walk(listener, source,
+                [&](u32 i) { return m_active[i]->Pass(listener, source, &directThrough, &reverbThrough); });
+    *direct = 1 - directThrough;
+    *reverb = 1 - reverbThrough;
+}
+
+}  // namespace qmix

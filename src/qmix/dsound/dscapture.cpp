@@ -1,0 +1,98 @@
+#include "host/audio/audio.h"
+#include "qmix/dsound/dsbuffers.h"
+#include "qmix/output.h"
+#include <algorithm>
+
+namespace qmix {
+
+struct DsCapture::Data {
+    ~Data() { HostAudioClose(stream); }
+    static void OnDevice(void * param, f32 * frames, u32 count);
+
+    CritSect          lock;
+    HostAudioStream * stream = nullptr;
+    DsFormat          format = {};
+    u32               frameBytes = 0;
+    std::vector<u8>   ring;
+    u32               at = 0;  // bytes
+    bool              loops = false;
+    bool              running = false;
+};
+
+void DsCapture::Data::OnDevice(void * param, f32 * frames, u32 count) {
+    Data &              data = *static_cast<Data *>(param);
+    const CritSectGuard guard(&data.lock);
+    const u32           length = static_cast<u32>(data.ring.size());
+    while (count && data.running) {
+        if (data.at == length) {
+            data.running = data.loops;
+            if (!data.running) return;
+            data.at = 0;
+        }
+        const u32 part = std::min(count, (length - data.at) / data.frameBytes),
+                  values = part * data.format.channels;
+        FormatConvert(data.ring.data() + data.at, data.format.format, 1, frames, AUDIO_FORMAT_FLOAT, 1,
+                      values);
+        data.at += part * data.frameBytes;
+        frames += values;
+        count -= part;
+    }
+}
+
+DsCapture * DsDevice::OpenCapture(const AudioGuid * guid, const DsFormat & format, u32 bytes) {
+    const u32 frameBytes = FormatBits(format.format) / 8 * format.channels;
+    u32       index = 0;
+    if (!frameBytes || bytes < frameBytes || !DsFindDevice(true, guid, &index)) return nullptr;
+    auto data = std::make_unique<DsCapture::Data>();
+    data->format = format;
+    data->frameBytes = frameBytes;
+    data->ring.resize(bytes - bytes % frameBytes);
+    data->stream = HostAudioOpen(HOST_AUDIO_CAPTURE, index, {format.rate, format.channels},
+                                 DsCapture::Data::OnDevice, data.get());
+    if (!data->stream) return nullptr;
+    DsCapture * const capture = new DsCapture;
+    capture->m_data = data.release();
+    return capture;
+}
+
+DsResult DsCapture::Start(bool loop) {
+    {
+        const CritSectGuard guard(&m_data->lock);
+        m_data->loops = loop;
+        m_data->running = true;
+        m_data->at = 0;
+    }
+    HostAudioSetPaused(m_data->stream, false);
+    return HostAudioIsLost(m_data->stream) ? DS_NO_DRIVER : DS_OK;
+}
+
+DsResult DsCapture::Stop() {
+    HostAudioSetPaused(m_data->stream, true);
+    const CritSectGuard guard(&m_data->lock);
+    m_data->running = false;
+    return DS_OK;
+}
+
+DsResult DsCapture::GetPosition(u32 * read) {
+    const CritSectGuard guard(&m_data->lock);
+    *read = m_data->loops ? m_data->at % static_cast<u32>(m_data->ring.size()) : m_data->at;
+    return DS_OK;
+}
+
+DsResult DsCapture::Lock(u32 offset, u32 bytes, void ** data1, u32 * bytes1, void ** data2, u32 * bytes2) {
+    RingPieces pieces;
+    if (RingLock(m_data->ring.data(), static_cast<u32>(m_data->ring.size()), offset, bytes, &pieces))
+        return DS_INVALID;
+    *data1 = pieces.data1;
+    *bytes1 = pieces.length1;
+    if (data2) *data2 = pieces.data2;
+    if (bytes2) *bytes2 = pieces.length2;
+    return DS_OK;
+}
+
+void DsCapture::Close() {
+    delete m_data;
+    delete this;
+}
+
+}  // namespace qmix

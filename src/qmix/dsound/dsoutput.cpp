@@ -1,0 +1,219 @@
+#include "qmix/dsound/dsoutput.h"
+#include <algorithm>
+#include <utility>
+
+namespace qmix {
+
+constexpr u32 PROBE_BYTES = 2048;
+constexpr u32 BUFFER_CAPS =
+    DS_CAPS_EXACT_POSITION | DS_CAPS_FREQUENCY | DS_CAPS_VOLUME | DS_CAPS_GLOBAL_FOCUS;
+
+// The newest set of properties that the device has, asked through a buffer.
+static EaxLevel FindEax(DsBuffer * probe) {
+    if (!probe) return EAX_NONE;
+    if (probe->HasProperty(EAX4_CONTEXT, EAX_ALL) && probe->HasProperty(EAX4_SOURCE, EAX_ALL) &&
+        std::ranges::all_of(EAX4_SLOTS,
+                            [&](const AudioGuid & slot) { return probe->HasProperty(slot, EAX_SLOT_LOAD); }))
+        return EAX_4;
+    if (probe->HasProperty(EAX3_LISTENER, EAX_ALL)) return EAX_3;
+    return probe->HasProperty(EAX2_LISTENER, EAX_ALL) ? EAX_2 : EAX_NONE;
+}
+
+static DsBuffer * CreateProbe(DsDevice * device) {
+    DsBuffer * probe = nullptr;
+    device->CreateBuffer({DS_CAPS_3D | DS_CAPS_HARDWARE, PROBE_BYTES, {AUDIO_FORMAT_PCM16, 1, 44100, 0}},
+                         &probe);
+    return probe;
+}
+
+AudioResult OutputDSound::ReadCaps(DsDevice * device, OutputCaps * caps) {
+    constexpr u32 SOFTWARE_VOICES = 32, MOST_3D = 200;
+    DsDeviceCaps  found;
+    if (device->GetCaps(&found)) return RESULT_OUTPUT_START_FAILED;
+    const bool has3d = found.max3d && found.max3d <= MOST_3D && !found.emulated;
+    caps->voices2d = found.free2d ? found.free2d : SOFTWARE_VOICES;
+    caps->voices3d = has3d ? found.free3d : 0;
+    caps->minRate = found.minRate;
+    caps->maxRate = found.maxRate;
+    caps->caps = AUDIO_CAPS_MULTICHANNEL | AUDIO_CAPS_PCM8 | AUDIO_CAPS_PCM16 | AUDIO_CAPS_PCM24 |
+                 AUDIO_CAPS_PCM32 | AUDIO_CAPS_FLOAT | (found.emulated ? AUDIO_CAPS_EMULATED : 0) |
+                 (caps->voices3d ? AUDIO_CAPS_HARDWARE_3D : 0);
+    caps->speakers = device->GetSpeakers();
+    return RESULT_OK;
+}
+
+AudioResult OutputDSound::GetDriverCaps(u32 driver, OutputCaps * caps) {
+    AudioGuid guid;
+    if (!DsDevice::GetName(false, driver, nullptr, 0, &guid)) return RESULT_OUTPUT_START_FAILED;
+    DsDevice * const device = DsDevice::Open(&guid);
+    if (!device) return RESULT_OUTPUT_START_FAILED;
+    const AudioResult result = ReadCaps(device, caps);
+    if (caps->voices3d) {
+        static constexpr u32 BITS[] = {0, AUDIO_CAPS_EAX5, AUDIO_CAPS_EAX4, AUDIO_CAPS_EAX3, AUDIO_CAPS_EAX2};
+        DsBuffer * const     probe = CreateProbe(device);
+        caps->caps |= BITS[FindEax(probe)];
+        if (probe) probe->Release();
+    }
+    device->Close();
+    return result;
+}
+
+AudioResult OutputDSound::Init(u32 driver, u32, OutputFormat * format, void *) {
+    constexpr u32 RING_MS = 500;
+    AudioGuid     guid;
+    if (!DsDevice::GetName(false, driver, nullptr, 0, &guid)) return RESULT_OUTPUT_START_FAILED;
+    m_device = DsDevice::Open(&guid);
+    if (!m_device || ReadCaps(m_device, &m_caps)) return RESULT_OUTPUT_START_FAILED;
+    m_blockSamples = format->blockSamples;
+    m_blocks = format->blocks;
+    while (u64{m_blocks} * m_blockSamples * 1000 / format->rate < RING_MS) ++m_blocks;
+    extraBlocks = m_blocks - format->blocks;
+    if (m_caps.voices3d) m_probe = CreateProbe(m_device);
+    m_eax = FindEax(m_probe);
+
+    const SystemSettings & settings = system->settings;
+    const auto             limit = [](u32 count, u32 least, u32 most) {
+        return count < least ? 0 : std::min(count, most);
+    };
+    m_caps.voices2d = limit(m_caps.voices2d, settings.minHardware2d, settings.maxHardware2d);
+    m_caps.voices3d =
+        limit(m_caps.voices3d - (m_probe ? 1 : 0), settings.minHardware3d, settings.maxHardware3d);
+    const auto fill = [&](std::vector<DsVoice> & voices, ChannelPool & pool, u32 count) {
+        voices = std::vector<DsVoice>(count);
+        pool.Init(system, this, count);
+        for (u32 i = 0; i < count; ++i) pool.SetVoice(i, &voices[i]);
+        return count ? &pool : nullptr;
+    };
+    pool2d = fill(m_voices2d, m_pool2d, m_caps.voices2d);
+    pool3d = fill(m_voices3d, m_pool3d, m_caps.voices3d);
+    return RESULT_OK;
+}
+
+AudioResult OutputDSound::Close() {
+    RecordStop();
+    m_pool2d.Release();
+    m_pool3d.Release();
+    pool2d = pool3d = nullptr;
+    if (m_probe) std::exchange(m_probe, nullptr)->Release();
+    if (m_device) std::exchange(m_device, nullptr)->Close();
+    m_eax = EAX_NONE;
+    m_caps = {};
+    return RESULT_OK;
+}
+
+AudioResult OutputDSound::Start() {
+    const SystemSettings & settings = system->settings;
+    const u32              bytes = m_blockSamples * m_blocks * settings.FrameBytes();
+    const DsFormat         format = {settings.format, settings.outputChannels, settings.rate, 0};
+    if (m_device->CreateBuffer({BUFFER_CAPS | DS_CAPS_SOFTWARE, bytes, format}, &m_ring))
+        return RESULT_DEVICE_BUSY;
+    return m_ring->Play(DS_PLAY_LOOPING) ? RESULT_DRIVER_CALL_FAILED : RESULT_OK;
+}
+
+AudioResult OutputDSound::Stop() {
+    if (!m_ring) return RESULT_NOT_INITIALISED;
+    m_ring->Stop();
+    std::exchange(m_ring, nullptr)->Release();
+    return RESULT_OK;
+}
+
+AudioResult OutputDSound::GetPosition(u32 * position) {
+    u32 play = 0, write = 0;
+    if (!m_ring) return RESULT_BAD_ARGUMENT;
+    if (m_ring->GetPosition(&play, &write)) return RESULT_DRIVER_CALL_FAILED;
+    *position = (extraBlocks ? write : play) / system->settings.FrameBytes();
+    return RESULT_OK;
+}
+
+AudioResult OutputDSound::Lock(u32 offset, u32 length, RingPieces * pieces) {
+    *pieces = {};
+    return m_ring->Lock(offset, length, &pieces->data1, &pieces->length1, &pieces->data2, &pieces->length2)
+               ? RESULT_DRIVER_CALL_FAILED
+               : RESULT_OK;
+}
+
+AudioResult OutputDSound::Unlock(const RingPieces & pieces) {
+    return m_ring->Unlock(pieces.data1, pieces.length1, pieces.data2, pieces.length2)
+               ? RESULT_DRIVER_CALL_FAILED
+               : RESULT_OK;
+}
+
+// The device has a listener of its own. With several there is none that it could know.
+AudioResult OutputDSound::Update() {
+    if (!m_device || !pool3d) return RESULT_OK;
+    const Listener & from = system->listeners[0];
+    DsListener       listener;
+    if (system->listenerCount == 1) {
+        listener.position = from.position;
+        listener.velocity = from.velocity;
+        listener.forward = from.forward;
+        listener.up = from.up;
+    }
+    if (system->flags & AUDIO_INIT_RIGHT_HANDED)
+        for (Coord3f * const each : {&listener.position, &listener.velocity, &listener.forward, &listener.up})
+            each->z = -each->z;
+    listener.distanceFactor = 1 / system->unitsPerMetre;
+    listener.rolloffFactor = system->rolloff;
+    listener.dopplerFactor = system->doppler;
+    return m_device->SetListener(listener, true) || m_device->CommitDeferred() ? RESULT_DRIVER_CALL_FAILED
+                                                                               : RESULT_OK;
+}
+
+AudioResult OutputDSound::SetReverb(const ReverbProperties & properties) {
+    if (!m_probe || !m_eax) return RESULT_OK;
+    ReverbProperties p = properties;
+    if (p.environment == REVERB_NO_ENVIRONMENT) p.room = -10000;
+    DsResult result;
+    if (m_eax == EAX_2) {
+        const Eax2Listener record = EaxToListener2(p);
+        result = m_probe->SetProperty(EAX2_LISTENER, EAX_ALL, &record, sizeof(record));
+    } else {
+        const EaxReverb   record = EaxToReverb(p);
+        const AudioGuid & slot = EAX4_SLOTS[p.instance == 1 ? 2 : p.instance == 2 ? 3 : 0];
+        result =
+            m_probe->SetProperty(m_eax == EAX_3 ? EAX3_LISTENER : slot, EAX_ALL, &record, sizeof(record));
+    }
+    return result ? RESULT_BAD_ARGUMENT : RESULT_OK;
+}
+
+// --- recording --------------------------------------------------------------------------------------------
+
+AudioResult OutputDSound::RecordStart(u32 driver, SoundI * sound, bool) {
+    if (!sound) return RESULT_BAD_ARGUMENT;
+    AudioGuid guid;
+    if (!DsDevice::GetName(true, driver, nullptr, 0, &guid)) return RESULT_DRIVER_CALL_FAILED;
+    recordRate = static_cast<u32>(sound->defaults.frequency);
+    recordFrames = std::max(recordRate / 2, 1024u);
+    m_captureFrameBytes = sizeof(f32) * sound->channels;
+    m_capture = DsDevice::OpenCapture(&guid, {AUDIO_FORMAT_FLOAT, sound->channels, recordRate, 0},
+                                      recordFrames * m_captureFrameBytes);
+    if (!m_capture) return RESULT_BAD_FORMAT;
+    return m_capture->Start(true) ? RESULT_DRIVER_CALL_FAILED : RESULT_OK;
+}
+
+AudioResult OutputDSound::RecordStop() {
+    if (!m_capture) return RESULT_OK;
+    m_capture->Stop();
+    std::exchange(m_capture, nullptr)->Close();
+    return RESULT_OK;
+}
+
+AudioResult OutputDSound::RecordGetPosition(u32 * position) {
+    u32 bytes = 0;
+    if (!m_capture || m_capture->GetPosition(&bytes)) return RESULT_DRIVER_CALL_FAILED;
+    *position = bytes / m_captureFrameBytes;
+    return RESULT_OK;
+}
+
+AudioResult OutputDSound::RecordLock(u32 offset, u32 length, RingPieces * pieces) {
+    *pieces = {};
+    return m_capture->Lock(offset, length, &pieces->data1, &pieces->length1, &pieces->data2, &pieces->length2)
+               ? RESULT_BAD_ARGUMENT
+               : RESULT_OK;
+}
+
+extern const OutputDescription OUTPUT_DSOUND = {
+    "QMIX DirectSound Output", AUDIO_OUTPUT_DSOUND, true, false,
+    []() -> Output * { return new OutputDSound(&OUTPUT_DSOUND); }};
+
+}  // namespace qmix

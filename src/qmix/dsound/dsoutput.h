@@ -1,0 +1,119 @@
+// dsoutput.h - the library on a device of the old kind: one buffer plays what the mixer makes, others play sounds by
+// themselves, in the room that the device has.
+#pragma once
+#include "qmix/dsound/dsmodel.h"
+#include "qmix/system.h"
+
+namespace qmix {
+
+class OutputDSound;
+
+class DsSample : public SampleSound {  // of one or two channels
+public:
+    explicit DsSample(OutputDSound * output) : m_output(output) {}
+    ~DsSample() override;
+    AudioResult Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) override;
+    AudioResult Lock(u32 offset, u32 lockLength, void ** data1, void ** data2, u32 * length1,
+                     u32 * length2) override;
+    AudioResult Unlock(void * data1, void * data2, u32 length1, u32 length2) override;
+    DsBuffer *  GetBuffer() const { return m_buffer; }
+
+protected:
+    AudioResult OnSentence(u32) override { return RESULT_NO_SOFTWARE_MIXER; }
+
+private:
+    OutputDSound * m_output;
+    DsBuffer *     m_buffer = nullptr;
+};
+
+class DsVoice : public Voice {
+public:
+    AudioResult Init(u32 newIndex, SystemI * newSystem, Output * output) override;
+    AudioResult AllocSound(SoundI * newSound) override;
+    AudioResult AllocDsp(DSPI *) override { return RESULT_UNSUPPORTED; }
+    AudioResult Start() override;
+    AudioResult Stop(bool free) override;
+    AudioResult IsPlaying(bool * playing) override;
+    AudioResult SetPaused(bool paused) override;
+    AudioResult SetVolume(f32 volume) override;
+    AudioResult SetFrequency(f32 hertz) override;
+    AudioResult SetPan(f32 pan) override;
+    AudioResult SetPosition(u32 newPosition, AudioUnit unit) override;
+    AudioResult GetPosition(u32 * out, AudioUnit unit) override;
+    AudioResult SetLoopCount(i32 count) override;
+    AudioResult SetMode(u32 wanted) override;
+    AudioResult Update3D() override { return Apply3DAttributes(); }
+    AudioResult Apply3DAttributes() override;
+    AudioResult Apply3DMinMaxDistance() override { return Apply3DAttributes(); }
+    AudioResult SetOcclusion(f32 direct, f32 reverb) override;
+    AudioResult SetReverbProperties(const ReverbChannelProperties & properties) override;
+
+private:
+    bool Is3D() const { return m_buffer && m_buffer->GetDescription().caps & DS_CAPS_3D; }
+    bool HasOwnRolloff() const { return mode & (AUDIO_ROLLOFF_LINEAR | AUDIO_ROLLOFF_CUSTOM); }
+    u32  GetPlayFlags() const;
+
+    OutputDSound *          m_output = nullptr;
+    DsBuffer *              m_buffer = nullptr;  // shares its samples with the sound's
+    ReverbChannelProperties m_reverb;
+};
+
+class OutputDSound : public Output {
+public:
+    using Output::Output;
+    ~OutputDSound() override { Close(); }
+
+    AudioResult GetDriverCount(u32 * count) override { return *count = DsDevice::GetCount(false), RESULT_OK; }
+    AudioResult GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
+        return DsDevice::GetName(false, driver, name, nameBytes, guid) ? RESULT_OK : RESULT_BAD_ARGUMENT;
+    }
+    AudioResult GetDriverCaps(u32 driver, OutputCaps * caps) override;
+    AudioResult Init(u32 driver, u32 flags, OutputFormat * format, void * driverData) override;
+    AudioResult Close() override;
+    AudioResult Start() override;
+    AudioResult Stop() override;
+    AudioResult Update() override;
+    void *      GetHandle() override { return m_device; }
+
+    AudioResult GetPosition(u32 * position) override;
+    AudioResult Lock(u32 offset, u32 length, RingPieces * pieces) override;
+    AudioResult Unlock(const RingPieces & pieces) override;
+
+    bool          HasSamples() const override { return m_caps.voices2d + m_caps.voices3d; }
+    u32           GetMaxSampleChannels(u32 mode) override { return mode & AUDIO_3D ? 1 : 8; }
+    SampleSound * NewSample(u32) override { return new DsSample(this); }
+    AudioResult   SetReverb(const ReverbProperties & properties) override;
+
+    AudioResult RecordGetDriverCount(u32 * count) override {
+        return *count = DsDevice::GetCount(true), RESULT_OK;
+    }
+    AudioResult RecordGetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
+        return DsDevice::GetName(true, driver, name, nameBytes, guid) ? RESULT_OK : RESULT_BAD_ARGUMENT;
+    }
+    AudioResult RecordStart(u32 driver, SoundI * sound, bool loop) override;
+    AudioResult RecordStop() override;
+    AudioResult RecordGetPosition(u32 * position) override;
+    AudioResult RecordLock(u32 offset, u32 length, RingPieces * pieces) override;
+
+    DsDevice * GetDevice() const { return m_device; }
+    EaxLevel   GetEax() const { return m_eax; }
+
+private:
+    AudioResult ReadCaps(DsDevice * device, OutputCaps * caps);
+
+    DsDevice *           m_device = nullptr;
+    DsBuffer *           m_probe = nullptr;  // carries the properties of the room
+    DsBuffer *           m_ring = nullptr;
+    DsCapture *          m_capture = nullptr;
+    EaxLevel             m_eax = EAX_NONE;
+    OutputCaps           m_caps;
+    u32                  m_blockSamples = 0;
+    u32                  m_blocks = 0;
+    u32                  m_captureFrameBytes = 0;
+    std::vector<DsVoice> m_voices2d;
+    std::vector<DsVoice> m_voices3d;
+    ChannelPool          m_pool2d;
+    ChannelPool          m_pool3d;
+};
+
+}  // namespace qmix

@@ -1,0 +1,235 @@
+#include "qmix/dsound/dsoutput.h"
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace qmix {
+
+static AudioResult FromDs(DsResult result, AudioResult failure = RESULT_DRIVER_CALL_FAILED) {
+    return result ? failure : RESULT_OK;
+}
+
+// --- samples ----------------------------------------------------------------------------------------------
+
+DsSample::~DsSample() {
+    if (m_buffer) m_buffer->Release();
+}
+
+AudioResult DsSample::Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) {
+    if (inPlace) return RESULT_NOT_IN_PLACE;
+    if (!FormatBits(wave.format) || !wave.channels || !wave.frequency) return RESULT_BAD_FORMAT;
+    if (!wave.length) return RESULT_BAD_ARGUMENT;
+    u32 bytes = 0;
+    if (SamplesToBytes(wave.length, wave.channels, wave.format, &bytes) || bytes == ~0u)
+        return RESULT_OUT_OF_MEMORY;
+    u32 caps =
+        DS_CAPS_EXACT_POSITION | DS_CAPS_FREQUENCY | DS_CAPS_VOLUME | DS_CAPS_GLOBAL_FOCUS | DS_CAPS_SOFTWARE;
+    caps |= newMode & AUDIO_3D ? DS_CAPS_3D : DS_CAPS_PAN;
+    const DsBufferDescription description = {
+        caps, bytes, {wave.format, wave.channels, wave.frequency, wave.speakerMask}};
+    if (!m_output->GetDevice() || m_output->GetDevice()->CreateBuffer(description, &m_buffer))
+        return RESULT_DEVICE_BUSY;
+    system = newSystem;
+    format = wave.format;
+    channels = wave.channels;
+    mode = (newMode | AUDIO_HARDWARE) & ~AUDIO_SOFTWARE;
+    length = loopLength = wave.length;
+    lengthBytes = bytes;
+    defaults.frequency = static_cast<f32>(wave.frequency);
+    speakerMask = wave.speakerMask;
+    return RESULT_OK;
+}
+
+AudioResult DsSample::Lock(u32 offset, u32 lockLength, void ** data1, void ** data2, u32 * length1,
+                           u32 * length2) {
+    if (!m_buffer) return RESULT_BAD_ARGUMENT;
+    const DsResult result = m_buffer->Lock(offset, lockLength, data1, length1, data2, length2);
+    return FromDs(result, result == DS_INVALID ? RESULT_BAD_ARGUMENT : RESULT_DRIVER_CALL_FAILED);
+}
+
+AudioResult DsSample::Unlock(void * data1, void * data2, u32 length1, u32 length2) {
+    return m_buffer ? FromDs(m_buffer->Unlock(data1, length1, data2, length2)) : RESULT_BAD_ARGUMENT;
+}
+
+// --- voices -----------------------------------------------------------------------------------------------
+
+AudioResult DsVoice::Init(u32 newIndex, SystemI * newSystem, Output * output) {
+    m_output = static_cast<OutputDSound *>(output);
+    return Voice::Init(newIndex, newSystem, output);
+}
+
+AudioResult DsVoice::AllocSound(SoundI * newSound) {
+    const DsSample * const sample = dynamic_cast<DsSample *>(newSound);
+    if (!sample || !sample->GetBuffer()) return RESULT_BAD_ARGUMENT;
+    if (!m_output->GetDevice()) return RESULT_NOT_INITIALISED;
+    if (m_output->GetDevice()->DuplicateBuffer(sample->GetBuffer(), &m_buffer))
+        return RESULT_DRIVER_CALL_FAILED;
+    BeginPlay();
+    sound = newSound;
+    minFrequency = 100;
+    maxFrequency = 200000;
+    m_reverb = {};
+    return Is3D() ? Apply3DAttributes() : RESULT_OK;
+}
+
+u32 DsVoice::GetPlayFlags() const {
+    return mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && loopCount ? DS_PLAY_LOOPING : 0;
+}
+
+AudioResult DsVoice::Start() {
+    if (!m_buffer) return RESULT_BAD_ARGUMENT;
+    return flags & VOICE_PAUSED ? RESULT_OK : FromDs(m_buffer->Play(GetPlayFlags()));
+}
+
+AudioResult DsVoice::Stop(bool free) {
+    if (m_buffer) {
+        m_buffer->Stop();
+        std::exchange(m_buffer, nullptr)->Release();
+    }
+    return Voice::Stop(free);
+}
+
+AudioResult DsVoice::IsPlaying(bool * playing) {
+    *playing = flags & (VOICE_ALLOCATED | VOICE_PAUSED);
+    u32 status = 0;
+    if (!*playing && m_buffer && m_buffer->GetStatus(&status)) return RESULT_DRIVER_CALL_FAILED;
+    *playing |= status & DS_STATUS_PLAYING;
+    if (!*playing) flags &= ~(VOICE_ALLOCATED | VOICE_STARTED);
+    return RESULT_OK;
+}
+
+AudioResult DsVoice::SetPaused(bool paused) {
+    if (!m_buffer) return RESULT_BAD_ARGUMENT;
+    const bool  started = flags & VOICE_STARTED && !paused;
+    AudioResult result = RESULT_OK;
+    if (paused)
+        m_buffer->Stop();
+    else if (started)
+        result = FromDs(m_buffer->Play(GetPlayFlags()));
+    Voice::SetPaused(paused);
+    return result;
+}
+
+AudioResult DsVoice::SetVolume(f32 volume) {
+    if (!m_buffer || !channel) return RESULT_OK;
+    const f32 gain = VoiceGetGain(*channel, volume, !m_output->GetEax(), HasOwnRolloff());
+    return FromDs(m_buffer->SetVolume(gain > 0 ? static_cast<i32>(std::min(LevelToMillibels(gain), 0.0f))
+                                               : DS_VOLUME_MIN));
+}
+
+AudioResult DsVoice::SetFrequency(f32 hertz) {
+    if (!m_buffer || !channel) return RESULT_OK;
+    const f32 heard = hertz * (channel->group ? channel->group->effectivePitch : 1);
+    return FromDs(m_buffer->SetFrequency(static_cast<u32>(std::clamp(heard, minFrequency, maxFrequency))));
+}
+
+AudioResult DsVoice::SetPan(f32 pan) {
+    if (Is3D()) return RESULT_BAD_FORMAT;
+    if (!m_buffer) return RESULT_OK;
+    const f32 level = LevelToMillibels(std::min(1 - std::abs(pan), 1.0f));
+    return FromDs(m_buffer->SetPan(static_cast<i32>(pan > 0 ? -level : level)));
+}
+
+AudioResult DsVoice::SetPosition(u32 newPosition, AudioUnit unit) {
+    if (!m_buffer || !sound) return RESULT_BAD_ARGUMENT;
+    u32         samples = 0, bytes = 0;
+    AudioResult result =
+        UnitToSamples(newPosition, unit, sound->defaults.frequency, sound->channels, sound->format, &samples);
+    if (!result) result = SamplesToBytes(samples, sound->channels, sound->format, &bytes);
+    return result ? result : FromDs(m_buffer->SetPosition(bytes));
+}
+
+AudioResult DsVoice::GetPosition(u32 * out, AudioUnit unit) {
+    if (!m_buffer || !sound) return RESULT_BAD_ARGUMENT;
+    u32 bytes = 0;
+    if (m_buffer->GetPosition(&bytes, nullptr)) return RESULT_DRIVER_CALL_FAILED;
+    if (const AudioResult result = BytesToSamples(bytes, sound->channels, sound->format, &position))
+        return result;
+    return Voice::GetPosition(out, unit);
+}
+
+AudioResult DsVoice::SetLoopCount(i32 count) {
+    Voice::SetLoopCount(count);
+    u32 status = 0;
+    if (!m_buffer || m_buffer->GetStatus(&status) || !(status & DS_STATUS_PLAYING)) return RESULT_OK;
+    return FromDs(m_buffer->Play(GetPlayFlags()));
+}
+
+AudioResult DsVoice::SetMode(u32 wanted) {
+    const AudioResult result = Voice::SetMode(wanted);
+    return result || !Is3D() ? result : Apply3DAttributes();
+}
+
+// Told at once before it is heard, later together with all others.
+AudioResult DsVoice::Apply3DAttributes() {
+    if (!Is3D() || !channel) return RESULT_OK;
+    DsBuffer3D place;
+    m_buffer->Get3D(&place);
+    place.headRelative = mode & AUDIO_HEAD_RELATIVE;
+    place.velocity = channel->velocity;
+    place.position = channel->position;
+    place.minDistance = channel->minDistance;
+    place.maxDistance = channel->maxDistance;
+    if (system->listenerCount != 1) {
+        place.position = {0, 0, channel->listenerDistance};
+        place.velocity = {};
+    } else if (HasOwnRolloff()) {  // so near that the device leaves it as it is
+        const Coord3f from = place.headRelative ? Coord3f() : system->listeners[0].position;
+        const Coord3f way = {place.position.x - from.x, place.position.y - from.y, place.position.z - from.z};
+        const f32     length = std::max(std::sqrt(way.x * way.x + way.y * way.y + way.z * way.z), 1e-6f);
+        place.position = {from.x + way.x / length, from.y + way.y / length, from.z + way.z / length};
+        place.minDistance = place.maxDistance = 1;
+    }
+    if (system->flags & AUDIO_INIT_RIGHT_HANDED) {
+        place.position.z = -place.position.z;
+        place.velocity.z = -place.velocity.z;
+    }
+    const bool        deferred = !(flags & (VOICE_ALLOCATED | VOICE_PAUSED));
+    const AudioResult result = FromDs(m_buffer->Set3D(place, deferred));
+    return result ? result : SetVolume(channel->muted ? 0 : channel->volume);
+}
+
+// Where the device has rooms, they keep back what walls do; else it is only less loud.
+AudioResult DsVoice::SetOcclusion(f32 direct, f32 reverb) {
+    if (!channel || !m_output->GetEax()) return Voice::SetOcclusion(direct, reverb);
+    const ChannelGroupI * const group = channel->group;
+    const f32                   through = LevelToMillibels((1 - direct) * (group ? group->directGain : 1));
+    ReverbChannelProperties     properties = m_reverb;
+    properties.direct = static_cast<i32>(through) / 4;
+    properties.directHf = static_cast<i32>(through);
+    properties.room = static_cast<i32>(LevelToMillibels((1 - reverb) * (group ? group->reverbGain : 1)));
+    return SetReverbProperties(properties);
+}
+
+AudioResult DsVoice::SetReverbProperties(const ReverbChannelProperties & properties) {
+    m_reverb = properties;
+    if (!Is3D() || !m_output->GetEax()) return Voice::SetReverbProperties(properties);
+    DsResult result = DS_FAILED;
+    switch (m_output->GetEax()) {
+    case EAX_2: {
+        const Eax2Buffer record = EaxToBuffer2(properties);
+        result = m_buffer->SetProperty(EAX2_BUFFER, EAX_ALL, &record, sizeof(record));
+        break;
+    }
+    case EAX_3: result = m_buffer->SetProperty(EAX3_BUFFER, EAX_ALL, &properties, sizeof(properties)); break;
+    default: {
+        constexpr u32 INSTANCES = REVERB_CHANNEL_INSTANCE0 * 7;  // three: but two slots of a buffer
+        const u32     chosen = properties.flags & INSTANCES;
+        if (chosen == INSTANCES) return RESULT_NO_CALLBACK;
+        AudioGuid     slots[2] = {};
+        u32           count = 0;
+        constexpr u32 SLOTS[] = {0, 2, 3};
+        for (u32 i = 0; i < 3; ++i)
+            if (chosen & REVERB_CHANNEL_INSTANCE0 << i) slots[count++] = EAX4_SLOTS[SLOTS[i]];
+        if (!count) slots[0] = EAX4_SLOTS[0];
+        if (m_buffer->SetProperty(EAX4_SOURCE, EAX_SOURCE_ACTIVE_SLOTS, slots, sizeof(slots)))
+            return RESULT_BAD_REVERB_INSTANCE;
+        ReverbChannelProperties record = properties;
+        record.flags &= ~chosen;
+        result = m_buffer->SetProperty(EAX4_SOURCE, EAX_ALL, &record, sizeof(record));
+    }
+    }
+    return FromDs(result, RESULT_BAD_ARGUMENT);
+}
+
+}  // namespace qmix

@@ -1,0 +1,33 @@
+// effect.h - what all effects have in common, and the list of them.
+//
+// An effect keeps the values of its parameters as they were set, and hears of each change. It works on whatever
+// channels it gets. The mixer's thread processes, others set values: both under the graph's lock.
+#pragma once
+#include "qmix/dsp.h"
+
+namespace qmix {
+
+class Effect : public DSPFilter {
+public:
+    Effect(SystemI * system, const DSPDescription * description);
+    bool        HasProcess() const override { return true; }
+    AudioResult Reset() override { return RESULT_OK; }
+    AudioResult OnSetParameter(u32 index, f32 value) override;
+    AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) override;
+
+protected:
+    virtual void OnChange(u32 index) {}
+    f32          GetRate() const;
+
+    f32 m_values[16] = {};
+};
+
+f32 CosineOfTurns(f32 turns);  // from a table: a turn has 32768 steps
+
+extern const DSPDescription EFFECT_LOWPASS, EFFECT_IT_LOWPASS, EFFECT_LOWPASS_SIMPLE, EFFECT_HIGHPASS,
+    EFFECT_PARAM_EQ;
+extern const DSPDescription EFFECT_ECHO, EFFECT_IT_ECHO, EFFECT_CHORUS, EFFECT_FLANGE;
+extern const DSPDescription EFFECT_OSCILLATOR, EFFECT_DISTORTION, EFFECT_NORMALIZE, EFFECT_COMPRESSOR;
+extern const DSPDescription EFFECT_PITCH_SHIFTER, EFFECT_REVERB, EFFECT_SFX_REVERB;
+
+}  // namespace qmix

@@ -1,0 +1,182 @@
+// Changes the pitch and leaves the time as it is: what is heard is taken apart into its frequencies, which are moved
+// and put together again. Windows overlap by three quarters.
+#include "qmix/effect/effect.h"
+#include "qmix/system.h"
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <complex>
+#include <cstdio>
+#include <memory>
+#include <numbers>
+
+namespace qmix {
+
+constexpr f32 PI = std::numbers::pi_v<f32>;
+constexpr u32 OVERLAP = 4, MOST = 4096;
+
+using Complex = std::complex<f32>;
+
+// In place, without a scale. sign: -1 there, 1 back.
+static void Transform(Complex * values, u32 count, f32 sign) {
+    for (u32 i = 1, j = 0; i < count; ++i) {
+        u32 bit = count / 2;
+        for (; j & bit; bit /= 2) j ^= bit;
+        j |= bit;
+        if (i < j) std::swap(values[i], values[j]);
+    }
+    for (u32 span = 2; span <= count; span *= 2) {
+        for (u32 k = 0; k < span / 2; ++k) {
+            const f32     turns = static_cast<f32>(k) / static_cast<f32>(span);
+            const Complex turn = {CosineOfTurns(turns), sign * CosineOfTurns(turns - 0.25f)};
+            for (u32 i = k; i < count; i += span) {
+                const Complex a = values[i], b = values[i + span / 2];
+                const Complex turned = {b.real() * turn.real() - b.imag() * turn.imag(),
+                                        b.real() * turn.imag() + b.imag() * turn.real()};
+                values[i] = a + turned;
+                values[i + span / 2] = a - turned;
+            }
+        }
+    }
+}
+
+class EffectPitchShifter : public Effect {
+public:
+    explicit EffectPitchShifter(SystemI * system) : Effect(system, &EFFECT_PITCH_SHIFTER) {
+        OnChange(MAX_CHANNELS_VALUE);
+    }
+    AudioResult Reset() override {
+        const CritSectGuard guard(&m_system->graph.lock);
+        for (Channel & channel : m_channels) channel = {};
+        return RESULT_OK;
+    }
+    AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) override {
+        Effect::OnGetParameter(index, value, text);
+        if (index != PITCH) std::snprintf(text, 32, "%.0f", f64{*value});
+        return RESULT_OK;
+    }
+    void Process(const DSPBlock & in, const DSPBlock & out) override {
+        if (in.channels > m_channels.size()) {
+            std::copy_n(in.samples, in.frames * in.channels, out.samples);
+            return;
+        }
+        for (u32 channel = 0; channel < in.channels; ++channel) Run(m_channels[channel], in, out, channel);
+    }
+
+protected:
+    void OnChange(u32 index) override;
+
+private:
+    enum Value : u32 {
+        PITCH,
+        SIZE,
+        OVERLAP_VALUE,
+        MAX_CHANNELS_VALUE
+    };
+    struct Channel {
+        f32 in[MOST] = {};
+        f32 out[MOST] = {};
+        f32 lastPhase[MOST / 2 + 1] = {};
+        f32 sumPhase[MOST / 2 + 1] = {};
+        f32 sum[MOST] = {};
+        u32 at = 0;
+    };
+    void Run(Channel & channel, const DSPBlock & in, const DSPBlock & out, u32 index);
+    void Shift(Channel & channel);
+
+    std::vector<Channel> m_channels;
+    std::vector<f32>     m_window;
+    Complex              m_spectrum[MOST];
+    f32                  m_magnitudes[MOST / 2 + 1];
+    f32                  m_frequencies[MOST / 2 + 1];
+};
+
+void EffectPitchShifter::OnChange(u32 index) {
+    m_values[OVERLAP_VALUE] = OVERLAP;
+    m_values[MAX_CHANNELS_VALUE] = std::trunc(m_values[MAX_CHANNELS_VALUE]);
+    const u32 size = std::bit_ceil(std::min(static_cast<u32>(std::ceil(m_values[SIZE])), MOST));
+    m_values[SIZE] = static_cast<f32>(size);
+    if (size != m_window.size()) {
+        m_window.resize(size);
+        for (u32 i = 0; i < size; ++i)
+            m_window[i] = (0.5f - 0.5f * std::cos(2 * PI * static_cast<f32>(i) / static_cast<f32>(size))) /
+                          std::sqrt(static_cast<f32>(size));
+        for (Channel & channel : m_channels) channel = {};
+    }
+    const u32 own = static_cast<u32>(m_values[MAX_CHANNELS_VALUE]);
+    const u32 channels = own ? own : m_system->settings.outputChannels;
+    if (channels != m_channels.size()) m_channels.assign(channels, {});
+    if (index == PITCH)
+        for (Channel & channel : m_channels) {
+            std::ranges::fill(channel.lastPhase, 0.0f);
+            std::ranges::fill(channel.sumPhase, 0.0f);
+        }
+}
+
+void EffectPitchShifter::Run(Channel & channel, const DSPBlock & in, const DSPBlock & out, u32 index) {
+    constexpr f32 SILENCE = 0.001f;
+    const u32     size = static_cast<u32>(m_window.size()), delay = size - size / OVERLAP;
+    f32           heard = 0;
+    for (u32 at = index; at < in.frames * in.channels; at += in.channels) heard += std::abs(in.samples[at]);
+    if (heard < SILENCE) {
+        for (u32 at = index; at < in.frames * in.channels; at += in.channels) out.samples[at] = 0;
+        return;
+    }
+    if (!channel.at) channel.at = delay;
+    for (u32 at = index; at < in.frames * in.channels; at += in.channels) {
+        channel.in[channel.at] = in.samples[at];
+        out.samples[at] = channel.out[channel.at - delay];
+        if (++channel.at < size) continue;
+        channel.at = delay;
+        Shift(channel);
+    }
+}
+
+// Into -pi to pi.
+static f32 Wrap(f32 phase) { return phase - 2 * PI * std::round(phase / (2 * PI)); }
+
+void EffectPitchShifter::Shift(Channel & channel) {
+    const u32     size = static_cast<u32>(m_window.size()), half = size / 2, step = size / OVERLAP;
+    const f32     pitch = m_values[PITCH];
+    constexpr f32 TURN = 2 * PI / OVERLAP;  // of the first frequency, from window to window
+    for (u32 i = 0; i < size; ++i) m_spectrum[i] = {channel.in[i] * m_window[i], 0};
+    Transform(m_spectrum, size, -1);
+    std::fill_n(m_magnitudes, half + 1, 0.0f);
+    std::fill_n(m_frequencies, half + 1, 0.0f);
+    for (u32 i = 0; i <= half; ++i) {
+        const Complex value = m_spectrum[i];
+        const f32     phase = std::atan2(value.imag(), value.real()),
+                  expected = static_cast<f32>(i % OVERLAP) * TURN;
+        const f32 off = Wrap(phase - channel.lastPhase[i] - expected) / TURN;
+        channel.lastPhase[i] = phase;
+        const u32 to = static_cast<u32>(pitch * static_cast<f32>(i) + 0.5f);
+        if (to > half) continue;
+        m_magnitudes[to] += 2 * std::sqrt(std::norm(value));
+        m_frequencies[to] = (static_cast<f32>(i) + off) * pitch;
+    }
+    for (u32 i = 0; i <= half; ++i) {
+        const f32 off = m_frequencies[i] - static_cast<f32>(i);
+        channel.sumPhase[i] = Wrap(channel.sumPhase[i] + off * TURN + static_cast<f32>(i % OVERLAP) * TURN);
+        const f32 turns = channel.sumPhase[i] / (2 * PI);
+        m_spectrum[i] = {m_magnitudes[i] * CosineOfTurns(turns),
+                         m_magnitudes[i] * CosineOfTurns(turns - 0.25f)};
+    }
+    std::fill(m_spectrum + half + 1, m_spectrum + size, Complex());
+    Transform(m_spectrum, size, 1);
+    for (u32 i = 0; i < size; ++i) channel.sum[i] += m_window[i] * m_spectrum[i].real();
+    std::copy_n(channel.sum, step, channel.out);
+    std::copy(channel.sum + step, channel.sum + size, channel.sum);
+    std::fill(channel.sum + size - step, channel.sum + size, 0.0f);
+    std::copy(channel.in + step, channel.in + size, channel.in);
+}
+
+// clang-format off
+static constexpr DSPParameter PITCH_SHIFTER[] = {
+    {0.5f, 2, 1, "Pitch", "x", "Pitch value.  0.5 to 2.0.  Default = 1.0. 0.5 = one octave down, 2.0 = one octave up.  1.0 does not change the pitch."},
+    {256, 4096, 1024, "FFT size", "", "FFT window size.  256, 512, 1024, 2048, 4096.  Default = 1024.  Increase this to reduce 'smearing'.  This effect is a warbling sound similar to when an mp3 is encoded at very low bitrates."},
+    {1, 32, 4, "Overlap", "", "Window overlap.  1 to 32.  Default = 4.  Increase this to reduce 'tremolo' effect.  Increasing it by a factor of 2 doubles the CPU usage."},
+    {0, 16, 0, "Max channels", "channels", "Maximum channels supported.  0 to 16.  0 = same as qmix's default output polyphony, 1 = mono, 2 = stereo etc.  See remarks for more.  Default = 0.  It is suggested to leave at 0!"}};
+const DSPDescription EFFECT_PITCH_SHIFTER = {"QMIX Pitch Shifter", DSP_PITCH_SHIFTER, 0, PITCH_SHIFTER, ArrayLength(PITCH_SHIFTER), [](SystemI * s) -> DSPI * { return new EffectPitchShifter(s); }};
+// clang-format on
+
+}  // namespace qmix

@@ -1,0 +1,168 @@
+// Two rooms: one with all that a place can be described by, and a light one of combs.
+#include "qmix/effect/effect.h"
+#include "qmix/effect/roomreverb.h"
+#include "qmix/system.h"
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+namespace qmix {
+
+class EffectSfxReverb : public Effect {
+public:
+    explicit EffectSfxReverb(SystemI * system)
+        : Effect(system, &EFFECT_SFX_REVERB), m_room(system->settings.rate) {
+        m_room.Set(m_values);
+        m_room.Clear();
+    }
+    AudioResult Reset() override {
+        const CritSectGuard guard(&m_system->graph.lock);
+        m_room.Clear();
+        return RESULT_OK;
+    }
+    AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) override {
+        const bool whole = index == ROOM_LEVEL || index == ROOM_HF || index == ROOM_REFLECTIONS ||
+                           index == ROOM_REVERB || index == ROOM_LF;
+        *value = m_values[index];
+        std::snprintf(text, 32, whole ? "%.0f" : "%f", f64{*value});
+        return RESULT_OK;
+    }
+    void Process(const DSPBlock & in, const DSPBlock & out) override {
+        if (m_changed) m_room.Set(m_values);
+        m_changed = false;
+        m_room.Process(in.samples, out.samples, in.frames, in.channels);
+    }
+
+protected:
+    void OnChange(u32 index) override {
+        if (index == ROOM_LEVEL || index == ROOM_HF || index == ROOM_REFLECTIONS || index == ROOM_REVERB ||
+            index == ROOM_LF)
+            m_values[index] = std::round(m_values[index]);
+        m_changed = true;  // several come together
+    }
+
+private:
+    RoomReverb m_room;
+    bool       m_changed = false;
+};
+
+// Combs side by side, then all-passes one behind the other. The right side's are a little longer.
+class EffectReverb : public Effect {
+public:
+    explicit EffectReverb(SystemI * system) : Effect(system, &EFFECT_REVERB) {
+        for (u32 side = 0; side < 2; ++side) {
+            for (u32 i = 0; i < COMBS; ++i)
+                m_sides[side].combs[i].buffer.resize(COMB_LENGTHS[i] + side * RIGHT);
+            for (u32 i = 0; i < PASSES; ++i)
+                m_sides[side].passes[i].buffer.resize(PASS_LENGTHS[i] + side * RIGHT);
+        }
+    }
+    AudioResult OnGetParameter(u32 index, f32 * value, char text[32]) override {
+        Effect::OnGetParameter(index, value, text);
+        if (index == MODE) std::snprintf(text, 32, *value >= 0.5f ? "FREEZE" : "NORMAL");
+        return RESULT_OK;
+    }
+    void Process(const DSPBlock & in, const DSPBlock & out) override;
+
+protected:
+    void OnChange(u32 index) override {
+        if (index == MODE) m_values[MODE] = m_values[MODE] >= 0.5f;
+    }
+
+private:
+    enum Value : u32 {
+        ROOM_SIZE,
+        DAMP,
+        WET,
+        DRY,
+        WIDTH,
+        MODE
+    };
+    static constexpr u32 COMBS = 8, PASSES = 4, RIGHT = 23;
+    static constexpr u32 COMB_LENGTHS[COMBS] = {1116, 1188, 1277, 1356, 1422, 1491, 1557, 1617};
+    static constexpr u32 PASS_LENGTHS[PASSES] = {556, 441, 341, 225};
+
+    struct Comb {
+        std::vector<f32> buffer;
+        u32              at = 0;
+        f32              store = 0;
+    };
+    struct Pass {
+        std::vector<f32> buffer;
+        u32              at = 0;
+    };
+    struct Side {
+        Comb combs[COMBS];
+        Pass passes[PASSES];
+        f32  Run(f32 in, f32 feedback, f32 damp);
+    };
+    Side m_sides[2];
+};
+
+static f32 Heard(f32 value) { return std::abs(value) < 1e-30f ? 0 : value; }
+
+f32 EffectReverb::Side::Run(f32 in, f32 feedback, f32 damp) {
+    constexpr f32 PASS_FEEDBACK = 0.5f;
+    f32           sum = 0;
+    for (Comb & comb : combs) {
+        const f32 old = Heard(comb.buffer[comb.at]);
+        comb.store = Heard(old * (1 - damp) + comb.store * damp);
+        comb.buffer[comb.at] = in + comb.store * feedback;
+        comb.at = comb.at + 1 == comb.buffer.size() ? 0 : comb.at + 1;
+        sum += old;
+    }
+    for (Pass & pass : passes) {
+        const f32 old = Heard(pass.buffer[pass.at]);
+        pass.buffer[pass.at] = sum + old * PASS_FEEDBACK;
+        pass.at = pass.at + 1 == pass.buffer.size() ? 0 : pass.at + 1;
+        sum = old - sum;
+    }
+    return sum;
+}
+
+void EffectReverb::Process(const DSPBlock & in, const DSPBlock & out) {
+    const bool frozen = m_values[MODE] >= 0.5f;  // what is in there stays, and nothing comes in
+    const f32  feedback = frozen ? 1 : m_values[ROOM_SIZE] * 0.28f + 0.7f;
+    const f32  damp = frozen ? 0 : m_values[DAMP] * 0.4f, gain = frozen ? 0 : 0.015f;
+    const f32  wet = m_values[WET] * 3, dry = m_values[DRY] * 2;
+    const f32  own = wet * (m_values[WIDTH] / 2 + 0.5f), other = wet * (1 - m_values[WIDTH]) / 2;
+    if (in.channels > 2) std::copy_n(in.samples, in.frames * in.channels, out.samples);
+    const u32 right = in.channels > 1;  // one channel is both sides
+    for (u32 at = 0; at < in.frames * in.channels; at += in.channels) {
+        const f32 left = in.samples[at], second = in.samples[at + right], input = (left + second) * gain;
+        const f32 l = m_sides[0].Run(input, feedback, damp), r = m_sides[1].Run(input, feedback, damp);
+        out.samples[at] = left * dry + l * own + r * other;
+        if (right) out.samples[at + 1] = second * dry + r * own + l * other;
+    }
+}
+
+// clang-format off
+static constexpr DSPParameter SFX_REVERB[] = {
+    {-10000, 0, 0, "Dry Level", "mB", "Dry Level"},
+    {-10000, 0, -10000, "Room", "mB", "Room"},
+    {-10000, 0, 0, "Room HF", "mB", "Room HF"},
+    {0, 10, 0, "Room Rolloff", "", "Room Rolloff Factor"},
+    {0.1f, 20, 1, "Decay Time", "s", "Decay Time"},
+    {0.1f, 2, 0.5f, "Decay HF Ratio", "", "Decay HF Ratio"},
+    {-10000, 1000, -10000, "Reflections", "mB", "Reflections"},
+    {0, 0.3f, 0.02f, "Reflect Delay", "", "Reflections Delay"},
+    {-10000, 2000, 0, "Reverb", "mB", "Reverb"},
+    {0, 0.1f, 0.04f, "Reverb Delay", "s", "Reverb Delay"},
+    {0, 100, 100, "Diffusion", "%", "Diffusion"},
+    {0, 100, 100, "Density", "%", "Density"},
+    {20, 20000, 5000, "HF Reference", "Hz", "HF Reference"},
+    {-10000, 0, 0, "Room LF", "mB", "Room LF"},
+    {20, 1000, 250, "LF Reference", "Hz", "LF Reference"}};
+static constexpr DSPParameter REVERB[] = {
+    {0, 1, 0.5f, "Roomsize", "", "Roomsize.  0.0 to 1.0.  Default = 0.5"},
+    {0, 1, 0.5f, "Damp", "", "Damp.  0.0 to 1.0.  Default = 0.5"},
+    {0, 1, 0.33f, "Wet", "", "Wet mix.  0.0 to 1.0.  Default = 0.33"},
+    {0, 1, 0.66f, "Dry", "", "Dry mix.  0.0 to 1.0.  Default = 0.66"},
+    {0, 1, 1, "Width", "", "Width.  0.0 to 1.0.  Default = 1.0"},
+    {0, 1, 0, "Mode", "", "Mode.  0, 1.  Default = 0"}};
+
+const DSPDescription EFFECT_SFX_REVERB = {"SFX Reverb", DSP_SFX_REVERB, 0, SFX_REVERB, ArrayLength(SFX_REVERB), [](SystemI * s) -> DSPI * { return new EffectSfxReverb(s); }};
+const DSPDescription EFFECT_REVERB = {"QMIX Reverb", DSP_REVERB, 0, REVERB, ArrayLength(REVERB), [](SystemI * s) -> DSPI * { return new EffectReverb(s); }};
+// clang-format on
+
+}  // namespace qmix

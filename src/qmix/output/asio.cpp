@@ -1,0 +1,186 @@
+// Sound cards that ask for each buffer: the mixer runs in their call, and every channel gets its samples as the card
+// has them.
+#include "qmix/output/asiodriver.h"
+#include "qmix/output/hostoutput.h"
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+namespace qmix {
+
+struct AsioSample {
+    u32         bytes;
+    AudioFormat format;  // none: floats of double length, or what is not understood
+};
+
+static AsioSample GetSample(AsioSampleType type) {
+    switch (type) {
+    case ASIO_PCM16_BIG:
+    case ASIO_PCM16: return {2, AUDIO_FORMAT_PCM16};
+    case ASIO_PCM24_BIG:
+    case ASIO_PCM24: return {3, AUDIO_FORMAT_PCM24};
+    case ASIO_PCM32_BIG:
+    case ASIO_PCM32: return {4, AUDIO_FORMAT_PCM32};
+    case ASIO_FLOAT32_BIG:
+    case ASIO_FLOAT32: return {4, AUDIO_FORMAT_FLOAT};
+    case ASIO_FLOAT64_BIG:
+    case ASIO_FLOAT64: return {8, AUDIO_FORMAT_NONE};
+    }
+    return {4, AUDIO_FORMAT_NONE};  // fewer bits in a longer place
+}
+
+static void TurnBytes(void * samples, const AsioSample & sample, u32 count) {
+    u8 * at = static_cast<u8 *>(samples);
+    for (u32 i = 0; i < count; ++i, at += sample.bytes) std::reverse(at, at + sample.bytes);
+}
+
+class OutputAsio : public Output {
+public:
+    using Output::Output;
+    ~OutputAsio() override { Close(); }
+
+    AudioResult GetDriverCount(u32 * count) override { return *count = List().GetCount(), RESULT_OK; }
+    AudioResult GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
+        char whole[256];
+        if (List().GetName(driver, whole, sizeof(whole))) return RESULT_BAD_ARGUMENT;
+        if (name && nameBytes) std::snprintf(name, nameBytes, "%s", whole);
+        if (guid) *guid = GuidFromName(whole);
+        return RESULT_OK;
+    }
+    AudioResult GetDriverCaps(u32, OutputCaps *) override {
+        return List().GetCount() ? RESULT_OK : RESULT_NO_DRIVER;
+    }
+
+    AudioResult Init(u32 driver, u32 flags, OutputFormat * format, void * driverData) override;
+    AudioResult Close() override;
+    AudioResult Start() override;
+    AudioResult Stop() override {
+        return m_driver && !m_driver->Stop() ? RESULT_OK : RESULT_DRIVER_CALL_FAILED;
+    }
+    void * GetHandle() override { return m_driver.get(); }
+
+    // The card's inputs are one device.
+    AudioResult RecordGetDriverCount(u32 * count) override { return *count = m_inputs ? 1 : 0, RESULT_OK; }
+    AudioResult RecordGetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) override {
+        return driver ? RESULT_BAD_ARGUMENT : GetDriverInfo(0, name, nameBytes, guid);
+    }
+    AudioResult RecordStart(u32, SoundI * sound, bool) override {
+        if (!sound || !m_inputs) return RESULT_BAD_ARGUMENT;
+        const CritSectGuard guard(&system->graph.lock);
+        recordRate = system->settings.rate;
+        m_ring.Create(std::max(recordRate / 2, m_frames * 2), sound->channels);
+        recordFrames = m_ring.GetFrames();
+        return RESULT_OK;
+    }
+    AudioResult RecordGetPosition(u32 * position) override {
+        return *position = m_ring.GetPosition(), RESULT_OK;
+    }
+    AudioResult RecordLock(u32 offset, u32 length, RingPieces * pieces) override {
+        return m_ring.Lock(offset, length, pieces);
+    }
+
+private:
+    const AsioDriverList & List() {
+        if (!m_list) m_list = std::make_unique<AsioDriverList>();
+        return *m_list;
+    }
+    void Record(u32 buffer);
+    void Play(u32 buffer);
+
+    std::unique_ptr<AsioDriverList> m_list;
+    std::unique_ptr<AsioDriver>     m_driver;
+    u32                             m_inputs = 0;
+    u32                             m_frames = 0;  // of a buffer
+    std::vector<AsioBufferInfo>     m_buffers;     // inputs first
+    std::vector<AsioChannelInfo>    m_channels;
+    std::vector<f32>                m_mixed;
+    std::vector<f32>                m_recorded;
+    RecordRing                      m_ring;
+};
+
+AudioResult OutputAsio::Init(u32 driver, u32, OutputFormat * format, void * driverData) {
+    f64 rate = 0;
+    u32 outputs = 0;
+    if (List().Open(driver, &m_driver) || !m_driver->Init(driverData) || m_driver->GetBufferSize(&m_frames) ||
+        m_driver->GetSampleRate(&rate) || m_driver->GetChannels(&m_inputs, &outputs) || rate < 1 || !m_frames)
+        return RESULT_OUTPUT_START_FAILED;
+    format->format = AUDIO_FORMAT_FLOAT;
+    format->rate = static_cast<u32>(rate);
+    for (u32 i = 0; i < m_inputs + outputs; ++i) {
+        const bool isInput = i < m_inputs;
+        const u32  channel = isInput ? i : i - m_inputs;
+        m_buffers.push_back({isInput, channel, {}});
+        m_channels.push_back({channel, isInput, ASIO_FLOAT32, {}});
+        if (m_driver->GetChannelInfo(&m_channels.back())) return RESULT_OUTPUT_START_FAILED;
+    }
+    return RESULT_OK;
+}
+
+AudioResult OutputAsio::Start() {
+    m_mixed.resize(usize{m_frames} * system->settings.outputChannels);
+    const auto onSwitch = [](void * param, u32 buffer) {
+        OutputAsio & output = *static_cast<OutputAsio *>(param);
+        output.Record(buffer);
+        output.Play(buffer);
+        output.m_driver->OutputReady();
+    };
+    if (m_driver->CreateBuffers(m_buffers.data(), static_cast<u32>(m_buffers.size()), m_frames, onSwitch,
+                                this))
+        return RESULT_DEVICE_BUSY;
+    return m_driver->Start() ? RESULT_DRIVER_CALL_FAILED : RESULT_OK;
+}
+
+AudioResult OutputAsio::Close() {
+    if (m_driver) m_driver->DisposeBuffers();
+    m_driver.reset();
+    m_list.reset();
+    m_buffers.clear();
+    m_channels.clear();
+    m_inputs = 0;
+    return RESULT_OK;
+}
+
+void OutputAsio::Record(u32 buffer) {
+    const CritSectGuard guard(&system->graph.lock);
+    if (!recording || !m_inputs) return;
+    m_recorded.assign(usize{m_frames} * m_inputs, 0);
+    for (u32 i = 0; i < m_inputs; ++i) {
+        const AsioSampleType type = m_channels[i].type;
+        const AsioSample     sample = GetSample(type);
+        void * const         from = m_buffers[i].buffers[buffer];
+        f32 * const          to = m_recorded.data() + m_channels[i].channel;
+        if (type <= ASIO_FLOAT64_BIG) TurnBytes(from, sample, m_frames);
+        if (sample.format)
+            FormatConvert(to, AUDIO_FORMAT_FLOAT, m_inputs, from, sample.format, 1, m_frames);
+        else if (sample.bytes == 8)
+            for (u32 frame = 0; frame < m_frames; ++frame)
+                to[usize{frame} * m_inputs] = static_cast<f32>(static_cast<const f64 *>(from)[frame]);
+    }
+    m_ring.Write(m_recorded.data(), m_frames, m_inputs);
+}
+
+void OutputAsio::Play(u32 buffer) {
+    const u32  channels = system->settings.outputChannels;
+    const bool mixed = !system->graph.Mix(m_mixed.data(), m_frames);
+    for (u32 i = m_inputs; i < m_buffers.size(); ++i) {
+        const AsioSample sample = GetSample(m_channels[i].type);
+        void * const     to = m_buffers[i].buffers[buffer];
+        const u32        channel = m_buffers[i].channel;
+        const f32 *      from = m_mixed.data() + channel;
+        if (!mixed || channel >= channels || (!sample.format && sample.bytes != 8)) {
+            std::memset(to, 0, usize{m_frames} * sample.bytes);
+            continue;
+        }
+        if (sample.format)
+            FormatConvert(to, sample.format, 1, from, AUDIO_FORMAT_FLOAT, channels, m_frames);
+        else
+            for (u32 frame = 0; frame < m_frames; ++frame)
+                static_cast<f64 *>(to)[frame] = f64{from[usize{frame} * channels]};
+        if (m_channels[i].type <= ASIO_FLOAT64_BIG) TurnBytes(to, sample, m_frames);
+    }
+}
+
+extern const OutputDescription OUTPUT_ASIO = {"QMIX ASIO Output", AUDIO_OUTPUT_ASIO, false, false,
+                                              []() -> Output * { return new OutputAsio(&OUTPUT_ASIO); }};
+
+}  // namespace qmix

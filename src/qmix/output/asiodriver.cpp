@@ -1,0 +1,191 @@
+#include "qmix/output/asiodriver.h"
+#include "base/os/system/lock.h"
+#include "base/os/system/registry.h"
+#include "base/rtl/str.h"
+#include "host/audio/audio.h"
+#include "host/system/text.h"
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+namespace qmix {
+
+// --- the built-in one -------------------------------------------------------------------------------------
+
+// Its device's callback is its buffer switch: what was written during the last one is played by the next.
+class AsioHostDriver : public AsioDriver {
+public:
+    ~AsioHostDriver() override { DisposeBuffers(); }
+    bool Init(void *) override { return HostAudioGetDevice(HOST_AUDIO_PLAYBACK, 0, &m_device); }
+
+    AsioResult Start() override {
+        for (HostAudioStream * const stream : {m_input, m_output})
+            if (stream) HostAudioSetPaused(stream, false);
+        return m_output ? ASIO_OK : ASIO_NO_DRIVER;
+    }
+    AsioResult Stop() override {
+        for (HostAudioStream * const stream : {m_input, m_output})
+            if (stream) HostAudioSetPaused(stream, true);
+        return ASIO_OK;
+    }
+    AsioResult GetChannels(u32 * inputs, u32 * outputs) override {
+        *inputs = HostAudioGetCount(HOST_AUDIO_CAPTURE) ? CHANNELS : 0;
+        *outputs = CHANNELS;
+        return ASIO_OK;
+    }
+    AsioResult GetBufferSize(u32 * preferred) override { return *preferred = HOST_AUDIO_FRAMES, ASIO_OK; }
+    AsioResult GetSampleRate(f64 * rate) override { return *rate = m_device.format.rate, ASIO_OK; }
+    AsioResult GetChannelInfo(AsioChannelInfo * info) override {
+        info->type = ASIO_FLOAT32;
+        std::snprintf(info->name, sizeof(info->name), "%s %u", info->isInput ? "Input" : "Output",
+                      info->channel + 1);
+        return ASIO_OK;
+    }
+    AsioResult CreateBuffers(AsioBufferInfo * infos, u32 count, u32 frames, BufferSwitch proc,
+                             void * param) override;
+    AsioResult DisposeBuffers() override {
+        HostAudioClose(std::exchange(m_output, nullptr));
+        HostAudioClose(std::exchange(m_input, nullptr));
+        m_infos.clear();
+        return ASIO_OK;
+    }
+
+private:
+    static constexpr u32 CHANNELS = 2;
+
+    static void OnInput(void * param, f32 * values, u32 count) {
+        AsioHostDriver &    driver = *static_cast<AsioHostDriver *>(param);
+        const CritSectGuard guard(&driver.m_lock);
+        const usize most = usize{driver.m_frames} * CHANNELS * 4;  // nobody takes it when the output stands
+        if (driver.m_recorded.size() < most)
+            driver.m_recorded.insert(driver.m_recorded.end(), values, values + count * CHANNELS);
+    }
+    static void OnOutput(void * param, f32 * values, u32 count) {
+        AsioHostDriver & driver = *static_cast<AsioHostDriver *>(param);
+        for (u32 i = 0; i < count; ++i) {
+            if (driver.m_at == driver.m_frames) driver.Switch();
+            for (u32 channel = 0; channel < CHANNELS; ++channel)
+                values[i * CHANNELS + channel] =
+                    driver.m_outputs[channel] ? driver.m_outputs[channel][driver.m_buffer][driver.m_at] : 0;
+            ++driver.m_at;
+        }
+    }
+    void Switch();
+
+    HostAudioDevice             m_device = {};
+    HostAudioStream *           m_output = nullptr;
+    HostAudioStream *           m_input = nullptr;
+    BufferSwitch                m_proc = nullptr;
+    void *                      m_param = nullptr;
+    u32                         m_frames = 0;
+    u32                         m_buffer = 1;
+    u32                         m_at = 0;
+    std::vector<AsioBufferInfo> m_infos;
+    std::vector<f32>            m_samples;
+    f32 **                      m_outputs[CHANNELS] = {};
+    std::vector<f32 *>          m_pointers;
+    CritSect                    m_lock;
+    std::vector<f32>            m_recorded;  // that waits for the next switch
+};
+
+AsioResult AsioHostDriver::CreateBuffers(AsioBufferInfo * infos, u32 count, u32 frames, BufferSwitch proc,
+                                         void * param) {
+    DisposeBuffers();
+    m_frames = m_at = frames;
+    m_proc = proc;
+    m_param = param;
+    m_samples.assign(usize{frames} * count * 2, 0);
+    m_pointers.resize(usize{count} * 2);
+    for (u32 i = 0; i < count; ++i) {
+        for (u32 half = 0; half < 2; ++half)
+            infos[i].buffers[half] = m_pointers[i * 2 + half] =
+                m_samples.data() + usize{i * 2 + half} * frames;
+        if (!infos[i].isInput && infos[i].channel < CHANNELS)
+            m_outputs[infos[i].channel] = &m_pointers[i * 2];
+    }
+    m_infos.assign(infos, infos + count);
+    const HostAudioFormat format = {m_device.format.rate, CHANNELS};
+    const bool            records =
+        std::any_of(infos, infos + count, [](const AsioBufferInfo & info) { return info.isInput; });
+    m_output = HostAudioOpen(HOST_AUDIO_PLAYBACK, 0, format, OnOutput, this);
+    if (records) m_input = HostAudioOpen(HOST_AUDIO_CAPTURE, 0, format, OnInput, this);
+    return m_output ? ASIO_OK : ASIO_NO_DRIVER;
+}
+
+void AsioHostDriver::Switch() {
+    m_buffer ^= 1;
+    m_at = 0;
+    {
+        const CritSectGuard guard(&m_lock);
+        const usize         whole = usize{m_frames} * CHANNELS;
+        const usize there = m_recorded.size() < whole ? 0 : m_frames;  // silence until a buffer is full
+        for (const AsioBufferInfo & info : m_infos) {
+            if (!info.isInput) continue;
+            f32 * const to = static_cast<f32 *>(info.buffers[m_buffer]);
+            for (usize i = 0; i < m_frames; ++i)
+                to[i] = i < there ? m_recorded[i * CHANNELS + info.channel] : 0;
+        }
+        m_recorded.erase(m_recorded.begin(), m_recorded.begin() + static_cast<iptr>(there * CHANNELS));
+    }
+    m_proc(m_param, m_buffer);
+}
+
+// --- the list ---------------------------------------------------------------------------------------------
+
+struct Factory {
+    std::u16string classId;
+    AsioFactory    create;
+};
+static CritSect             s_lock;
+static std::vector<Factory> s_factories;
+
+void AsioRegisterFactory(const char16_t * classId, AsioFactory factory) {
+    const CritSectGuard guard(&s_lock);
+    std::erase_if(s_factories, [&](const Factory & each) { return !StrCmpI(each.classId.c_str(), classId); });
+    if (factory) s_factories.push_back({classId, factory});
+}
+
+static AsioFactory FindFactory(const char16_t * classId) {
+    const CritSectGuard guard(&s_lock);
+    for (const Factory & each : s_factories)
+        if (!StrCmpI(each.classId.c_str(), classId)) return each.create;
+    return nullptr;
+}
+
+AsioDriverList::AsioDriverList() {
+    constexpr u32 CHARS = 256;
+    if (HostAudioGetCount(HOST_AUDIO_PLAYBACK))
+        m_entries.push_back({"Host Sound", []() -> AsioDriver * { return new AsioHostDriver; }});
+    const HRegKey drivers = OsRegOpenKey(REG_LOCAL_MACHINE, u"Software\\ASIO", REG_READ);
+    for (const std::u16string & name : OsRegEnumKeys(drivers)) {
+        const HRegKey key = OsRegOpenKey(drivers, name.c_str(), REG_READ);
+        char16_t      classId[CHARS], description[CHARS];
+        OsRegGetString(key, u"clsid", CHARS, classId);
+        OsRegGetString(key, u"description", CHARS, description);
+        OsRegCloseKey(key);
+        const AsioFactory factory = FindFactory(classId);
+        if (!factory) continue;  // nothing here could run it
+        char text[CHARS * 3];
+        TextToUtf8(text, sizeof(text), description[0] ? description : name.c_str());
+        m_entries.push_back({text, factory});
+    }
+    OsRegCloseKey(drivers);
+}
+
+AsioResult AsioDriverList::GetName(u32 index, char * name, u32 bytes) const {
+    if (!name || bytes < 4) return ASIO_BAD_ARGUMENT;
+    if (index >= m_entries.size()) return ASIO_NO_SUCH_DRIVER;
+    const std::string & whole = m_entries[index].name;
+    const bool          fits = whole.size() < bytes;
+    std::snprintf(name, bytes, "%.*s%s", static_cast<int>(fits ? whole.size() : bytes - 4), whole.c_str(),
+                  fits ? "" : "...");
+    return ASIO_OK;
+}
+
+AsioResult AsioDriverList::Open(u32 index, std::unique_ptr<AsioDriver> * driver) const {
+    if (index >= m_entries.size()) return ASIO_NO_SUCH_DRIVER;
+    driver->reset(m_entries[index].factory());
+    return *driver ? ASIO_OK : ASIO_NO_DRIVER;
+}
+
+}  // namespace qmix

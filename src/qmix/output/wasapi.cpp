@@ -1,0 +1,118 @@
+// The usual way to the host's devices: mixes on a thread into a queue that the device empties. A mixer that is late
+// is heard as silence, never as a piece that comes again. Where the device goes, time goes on, and the device that
+// the user has then chosen takes its place.
+#include "host/system/clock.h"
+#include "qmix/output/hostoutput.h"
+#include <algorithm>
+#include <utility>
+
+namespace qmix {
+
+class OutputWasapi : public OutputOnHost {
+public:
+    using OutputOnHost::OutputOnHost;
+    ~OutputWasapi() override { Stop(); }
+
+    AudioResult Init(u32 driver, u32, OutputFormat * format, void *) override {
+        HostAudioDevice device;
+        if (!m_playback.Find(driver, &m_device, &device)) return RESULT_OUTPUT_START_FAILED;
+        if (format->speakers != AUDIO_SPEAKERS_RAW && device.format.channels > 1)
+            format->speakers = SpeakersFromChannels(device.format.channels, format->speakers);
+        format->format = AUDIO_FORMAT_FLOAT;
+        return RESULT_OK;
+    }
+
+    AudioResult Start() override {
+        const SystemSettings & settings = system->settings;
+        m_channels = settings.outputChannels;
+        m_capacity = settings.blockSamples * settings.blocks;
+        m_queue.assign(usize{m_capacity} * m_channels, 0);
+        m_block.assign(usize{settings.blockSamples} * m_channels, 0);
+        m_written = m_taken = 0;
+        if (!Open()) return RESULT_OUTPUT_START_FAILED;
+        const u32 blockMs = settings.blockSamples * 1000 / settings.rate;
+        return m_thread.Start("QMIX mixer thread", Fill, this, std::clamp(blockMs / 3, 1u, 10u), true)
+                   ? RESULT_OK
+                   : RESULT_OUTPUT_START_FAILED;
+    }
+
+    AudioResult Stop() override {
+        HostAudioClose(std::exchange(m_stream, nullptr));
+        m_thread.Stop();
+        return RESULT_OK;
+    }
+
+    AudioResult Update() override {
+        constexpr u64 RETRY = HOST_COUNTER_FREQUENCY;  // a second
+        m_lost = !m_stream || HostAudioIsLost(m_stream);
+        if (!m_lost || HostCounter() - m_lastOpen < RETRY) return RESULT_OK;
+        HostAudioClose(std::exchange(m_stream, nullptr));
+        m_device = 0;
+        m_lost = !Open();
+        return RESULT_OK;
+    }
+
+private:
+    bool Open() {
+        m_lastOpen = HostCounter();
+        m_stream =
+            HostAudioOpen(HOST_AUDIO_PLAYBACK, m_device, {system->settings.rate, m_channels}, OnDevice, this);
+        if (m_stream) HostAudioSetPaused(m_stream, false);
+        return m_stream;
+    }
+
+    // Nobody takes what is mixed: it passes as fast as it would be heard.
+    void PassTime() {
+        const u64 now = HostCounter();
+        if (!std::exchange(m_passes, true)) m_passed = now;
+        const u64 frames = (now - m_passed) * system->settings.rate / HOST_COUNTER_FREQUENCY;
+        m_taken += std::min(frames, m_written - m_taken);
+        m_passed = now;
+    }
+
+    static void Fill(void * param) {
+        OutputWasapi & o = *static_cast<OutputWasapi *>(param);
+        const u32      frames = o.system->settings.blockSamples;
+        if (o.m_lost)
+            o.PassTime();
+        else
+            o.m_passes = false;
+        while (o.m_capacity - (o.m_written - o.m_taken) >= frames) {
+            o.system->graph.Mix(o.m_block.data(), frames);
+            const u64 at = o.m_written % o.m_capacity;  // whole blocks: none is split
+            std::copy(o.m_block.begin(), o.m_block.end(),
+                      o.m_queue.begin() + static_cast<iptr>(at * o.m_channels));
+            o.m_written += frames;
+        }
+    }
+
+    static void OnDevice(void * param, f32 * frames, u32 count) {
+        OutputWasapi & o = *static_cast<OutputWasapi *>(param);
+        const u32      ready = static_cast<u32>(std::min<u64>(o.m_written - o.m_taken, count));
+        for (u32 i = 0; i < ready; ++i)
+            std::copy_n(o.m_queue.data() + (o.m_taken + i) % o.m_capacity * o.m_channels, o.m_channels,
+                        frames + i * o.m_channels);
+        std::fill_n(frames + ready * o.m_channels, (count - ready) * o.m_channels, 0.0f);
+        o.m_taken += ready;
+    }
+
+    u32               m_device = 0;  // as the host numbers it
+    u32               m_channels = 2;
+    u32               m_capacity = 0;
+    std::vector<f32>  m_queue;
+    std::vector<f32>  m_block;
+    std::atomic<u64>  m_written{0};  // frames, by the mixer
+    std::atomic<u64>  m_taken{0};    // by the device
+    std::atomic<bool> m_lost{false};
+    bool              m_passes = false;  // the mixer's thread
+    u64               m_passed = 0;
+    u64               m_lastOpen = 0;
+    HostAudioStream * m_stream = nullptr;
+    ThreadObj         m_thread;
+};
+
+extern const OutputDescription OUTPUT_WASAPI = {
+    "QMIX WASAPI Output", AUDIO_OUTPUT_WASAPI, false, false,
+    []() -> Output * { return new OutputWasapi(&OUTPUT_WASAPI); }};
+
+}  // namespace qmix

@@ -1,0 +1,93 @@
+// The oldest way: the device walks round and round through a ring, and the mixer's thread fills it behind where
+// it plays. What was played is silent when it comes round again before the mixer did.
+#include "qmix/output/hostoutput.h"
+#include <algorithm>
+#include <utility>
+
+namespace qmix {
+
+class OutputWinMm : public OutputOnHost {
+public:
+    using OutputOnHost::OutputOnHost;
+    ~OutputWinMm() override { Stop(); }
+
+    AudioResult GetDriverCaps(u32 driver, OutputCaps * caps) override {
+        const AudioResult result = OutputOnHost::GetDriverCaps(driver, caps);
+        caps->speakers = AUDIO_SPEAKERS_STEREO;  // it does not say
+        return result;
+    }
+
+    AudioResult Init(u32 driver, u32, OutputFormat * format, void *) override {
+        HostAudioDevice device;
+        if (!m_playback.Find(driver, &m_device, &device)) return RESULT_OUTPUT_START_FAILED;
+        return FormatBits(format->format) ? RESULT_OK : RESULT_BAD_FORMAT;
+    }
+
+    AudioResult Start() override {
+        const SystemSettings & settings = system->settings;
+        m_frames = settings.blockSamples * settings.blocks;
+        m_ring.assign(usize{m_frames} * settings.outputChannels, 0);
+        m_played = 0;
+        m_stream = HostAudioOpen(HOST_AUDIO_PLAYBACK, m_device, {settings.rate, settings.outputChannels},
+                                 OnDevice, this);
+        if (!m_stream) return RESULT_DRIVER_CALL_FAILED;
+        HostAudioSetPaused(m_stream, false);
+        return RESULT_OK;
+    }
+
+    AudioResult Stop() override {
+        HostAudioClose(std::exchange(m_stream, nullptr));
+        return RESULT_OK;
+    }
+
+    AudioResult GetPosition(u32 * position) override {
+        *position = static_cast<u32>(m_played % m_frames);
+        return RESULT_OK;
+    }
+
+    // The mixer writes beside the ring: the device may be reading it.
+    AudioResult Lock(u32 offset, u32 length, RingPieces * pieces) override {
+        m_block.resize(length);
+        m_blockAt = offset / system->settings.FrameBytes() % m_frames;
+        *pieces = {m_block.data(), nullptr, length, 0};
+        return RESULT_OK;
+    }
+
+    AudioResult Unlock(const RingPieces & pieces) override {
+        const SystemSettings & settings = system->settings;
+        const u32           frames = std::min(pieces.length1 / settings.FrameBytes(), m_frames - m_blockAt);
+        const CritSectGuard guard(&m_lock);
+        return FormatConvert(m_ring.data() + m_blockAt * settings.outputChannels, AUDIO_FORMAT_FLOAT, 1,
+                             m_block.data(), settings.format, 1, frames * settings.outputChannels);
+    }
+
+private:
+    static void OnDevice(void * param, f32 * to, u32 count) {
+        OutputWinMm &       o = *static_cast<OutputWinMm *>(param);
+        const u32           channels = o.system->settings.outputChannels;
+        const CritSectGuard guard(&o.m_lock);
+        while (count) {
+            const u32 at = static_cast<u32>(o.m_played % o.m_frames), part = std::min(count, o.m_frames - at);
+            f32 * const from = o.m_ring.data() + at * channels;
+            std::copy_n(from, part * channels, to);
+            std::fill_n(from, part * channels, 0.0f);
+            to += part * channels;
+            o.m_played += part;
+            count -= part;
+        }
+    }
+
+    u32               m_device = 0;
+    HostAudioStream * m_stream = nullptr;
+    CritSect          m_lock;
+    std::vector<f32>  m_ring;
+    u32               m_frames = 0;
+    std::atomic<u64>  m_played{0};
+    std::vector<u8>   m_block;
+    u32               m_blockAt = 0;
+};
+
+extern const OutputDescription OUTPUT_WINMM = {"QMIX WinMM Output", AUDIO_OUTPUT_WINMM, true, false,
+                                               []() -> Output * { return new OutputWinMm(&OUTPUT_WINMM); }};
+
+}  // namespace qmix

@@ -1,0 +1,245 @@
+#include "qmix/system.h"
+#include "testlib/mixer.h"
+#include <complex>
+
+using namespace qmix;
+
+// How loud a tone is behind the filter, as a part of what it was.
+static f64 Answer(DSPI * unit, f64 hertz, f64 rate) {
+    constexpr u32    FRAMES = 48000;
+    std::vector<f32> in(FRAMES), out(FRAMES);
+    for (u32 i = 0; i < FRAMES; ++i) in[i] = static_cast<f32>(std::sin(2 * M_PI * hertz * i / rate));
+    unit->Reset();
+    unit->Process({in.data(), FRAMES, 1}, {out.data(), FRAMES, 1});
+    f64 sum = 0;
+    for (u32 i = FRAMES / 2; i < FRAMES; ++i) sum += f64{out[i]} * out[i];
+    return std::sqrt(sum / (FRAMES / 4));
+}
+
+TEST(Filters, LetTheirPitchesThrough) {
+    AudioSystem * system;
+    AudioSystemCreate(&system);
+    AudioSystemSelectOutput(system, AUDIO_OUTPUT_NO_SOUND_STEPPED);
+    ASSERT_EQ(AudioSystemInit(system, 1, 0, nullptr), RESULT_OK);
+    const struct {
+        DSPType          type;
+        std::vector<f32> values;
+        f64              hertz;
+        f64              answer;
+    } cases[] = {
+        {DSP_LOWPASS, {1000, 1}, 100, 1},         {DSP_LOWPASS, {1000, 1}, 1000, std::sqrt(0.5)},
+        {DSP_LOWPASS, {1000, 1}, 4000, 0.0035},   {DSP_HIGHPASS, {1000, 1}, 8000, 1},
+        {DSP_HIGHPASS, {1000, 1}, 1000, 1},  // its resonance
+        {DSP_HIGHPASS, {1000, 5}, 1000, 5},       {DSP_HIGHPASS, {1000, 1}, 100, 0.01},
+        {DSP_PARAM_EQ, {2000, 1, 2}, 2000, 4},    {DSP_PARAM_EQ, {2000, 1, 1}, 2000, 1},
+        {DSP_PARAM_EQ, {2000, 0.2f, 2}, 100, 1},  {DSP_LOWPASS_SIMPLE, {22000}, 15000, 1},
+        {DSP_LOWPASS_SIMPLE, {1000}, 1000, 0.47}, {DSP_IT_LOWPASS, {1000, 1}, 50, 1},
+        {DSP_IT_LOWPASS, {1000, 1}, 10000, 0.01},
+    };
+    for (const auto & [type, values, hertz, answer] : cases) {
+        DSPI * unit = nullptr;
+        ASSERT_EQ(system->CreateDsp(type, &unit), RESULT_OK);
+        for (u32 i = 0; i < values.size(); ++i) EXPECT_EQ(unit->SetParameter(i, values[i]), RESULT_OK);
+        EXPECT_EQ(unit->SetParameter(9, 1), RESULT_BAD_ARGUMENT);
+        EXPECT_NEAR(Answer(unit, hertz, system->settings.rate), answer, std::max(0.03 * answer, 0.005))
+            << type << " at " << hertz;
+        delete unit;
+    }
+    AudioSystemRelease(system);
+}
+
+// What becomes of a signal, in blocks as the mixer has them.
+static std::vector<f32> Pass(DSPI * unit, const std::vector<f32> & in, u32 channels, u32 block = 512) {
+    std::vector<f32> out(in.size());
+    for (u32 at = 0; at < in.size(); at += block * channels) {
+        const u32 frames = std::min<u32>(block, static_cast<u32>(in.size() - at) / channels);
+        unit->Process({const_cast<f32 *>(in.data()) + at, frames, channels},
+                      {out.data() + at, frames, channels});
+    }
+    return out;
+}
+
+class Effects : public testing::Test {
+protected:
+    Effects() {
+        AudioSystemCreate(&system);
+        AudioSystemSelectOutput(system, AUDIO_OUTPUT_NO_SOUND_STEPPED);
+        AudioSystemInit(system, 4, 0, nullptr);
+    }
+    ~Effects() override { AudioSystemRelease(system); }
+    std::unique_ptr<DSPI> Create(DSPType type, const std::vector<f32> & values = {}) {
+        DSPI * unit = nullptr;
+        EXPECT_EQ(system->CreateDsp(type, &unit), RESULT_OK);
+        for (u32 i = 0; i < values.size(); ++i) EXPECT_EQ(unit->SetParameter(i, values[i]), RESULT_OK);
+        return std::unique_ptr<DSPI>(unit);
+    }
+    std::vector<f32> Click(u32 frames, u32 channels) {
+        std::vector<f32> click(usize{frames} * channels);
+        std::fill_n(click.begin(), channels, 1.0f);
+        return click;
+    }
+    std::vector<f32> Tone(u32 frames, f64 hertz, f32 level = 0.5f) {
+        std::vector<f32> tone(frames);
+        for (u32 i = 0; i < frames; ++i)
+            tone[i] = level * static_cast<f32>(std::sin(2 * M_PI * hertz * i / RATE));
+        return tone;
+    }
+
+    AudioSystem * system;
+};
+
+static f64 Level(const std::vector<f32> & samples, usize from, usize to) {
+    f64 sum = 0;
+    for (usize i = from; i < to; ++i) sum += f64{samples[i]} * samples[i];
+    return std::sqrt(sum / static_cast<f64>(to - from));
+}
+
+TEST_F(Effects, TellTheirParameters) {
+    const struct {
+        DSPType      type;
+        u32          index;
+        f32          set, value;
+        const char * text;
+    } cases[] = {{DSP_SFX_REVERB, 4, 50, 20, "20.000000"},
+                 {DSP_SFX_REVERB, 1, -1000.4f, -1000, "-1000"},
+                 {DSP_COMPRESSOR, 0, -6, -6, "-6.00"},
+                 {DSP_IT_ECHO, 0, 30, 30, "30.0"},
+                 {DSP_IT_ECHO, 4, 1, 1, "on"},
+                 {DSP_REVERB, 5, 1, 1, "FREEZE"},
+                 {DSP_PITCH_SHIFTER, 1, 300, 512, "512"},
+                 {DSP_PITCH_SHIFTER, 2, 8, 4, "4"},
+                 {DSP_FLANGE, 0, 0.25f, 0.25f, "25.0"},
+                 {DSP_FLANGE, 3, 2, 2, "2.00"},
+                 {DSP_ECHO, 2, 2.9f, 2, "2"},
+                 {DSP_OSCILLATOR, 0, 3, 3, "saw down"}};
+    for (const auto & [type, index, set, expected, text] : cases) {
+        const std::unique_ptr<DSPI> unit = Create(type);
+        f32                         value = 0;
+        char                        words[32];
+        EXPECT_EQ(unit->SetParameter(index, set), RESULT_OK);
+        EXPECT_EQ(unit->GetParameter(index, &value, words, sizeof(words)), RESULT_OK);
+        EXPECT_EQ(value, expected) << type;
+        EXPECT_STREQ(words, text);
+        EXPECT_EQ(unit->SetParameter(15, 0), RESULT_BAD_ARGUMENT);
+    }
+    for (const DSPDescription * const * each = EFFECTS; *each; ++each) {
+        const std::unique_ptr<DSPI> unit = Create((*each)->type);
+        const std::vector<f32>      out = Pass(unit.get(), std::vector<f32>(6000, 0.1f), 6);
+        for (const f32 value : out) ASSERT_TRUE(std::abs(value) < 10) << (*each)->name;
+    }
+}
+
+TEST_F(Effects, EchoesComeBack) {
+    const struct {
+        DSPType          type;
+        std::vector<f32> values;
+        f32              dry, first, second;
+    } cases[] = {{DSP_ECHO, {100, 0.5f, 0, 1, 1}, 1, 1, 0.5f},
+                 {DSP_ECHO, {100, 1, 0, 0, 0.5f}, 0, 0.5f, 0.5f},
+                 {DSP_ECHO, {100, 1, 1, 1, 1}, 1, 0, 0},  // its memory has one channel: two pass
+                 {DSP_IT_ECHO, {100, 0, 100, 100}, 0, 1, 0},
+                 {DSP_IT_ECHO, {50, 50, 100, 100}, 0.5f, 0.5f, 0.25f}};
+    for (const auto & [type, values, dry, first, second] : cases) {
+        const std::unique_ptr<DSPI> unit = Create(type, values);
+        const std::vector<f32>      out = Pass(unit.get(), Click(12000, 2), 2);
+        for (u32 channel = 0; channel < 2; ++channel) {
+            EXPECT_NEAR(out[channel], dry, 1e-4) << type;
+            EXPECT_NEAR(out[4800 * 2 + channel], first, 1e-4) << type;
+            EXPECT_NEAR(out[9600 * 2 + channel], second, 1e-4) << type;
+            EXPECT_EQ(out[4801 * 2 + channel], 0);
+        }
+    }
+}
+
+// A room's tail loses 60 dB in the time that it was given, whatever its size.
+TEST_F(Effects, RoomsDieAwayInTheirTime) {
+    for (const f32 seconds : {0.5f, 1.0f, 2.5f})
+        for (const f32 density : {0.0f, 100.0f}) {
+            const std::unique_ptr<DSPI> unit = Create(DSP_SFX_REVERB);
+            const f32 values[] = {-10000, 0, 0, 0, seconds, 1, -10000, 0.02f, 0, 0.02f, 100, density};
+            for (u32 i = 0; i < std::size(values); ++i) unit->SetParameter(i, values[i]);
+            std::vector<f32> noise(RATE * 2 * 4);
+            TestRandom       random;
+            for (u32 i = 0; i < RATE / 10; ++i) noise[i] = random.Unit() - 0.5f;
+            Pass(unit.get(), std::vector<f32>(2048), 2);  // the changes have slid in
+            const std::vector<f32> out = Pass(unit.get(), noise, 2);
+            const usize from = RATE / 2, to = from + static_cast<usize>(static_cast<f32>(RATE) * seconds),
+                        part = RATE / 8;
+            const f64 lost = 20 * std::log10(Level(out, from, from + part) / Level(out, to, to + part));
+            const f64 time = seconds / 2 * 60 / lost;  // two channels: half the frames
+            EXPECT_NEAR(time / f64{seconds}, 1, 0.15) << seconds << " s, density " << density;
+        }
+    const std::unique_ptr<DSPI> dry = Create(DSP_SFX_REVERB);
+    const std::vector<f32>      tone = Tone(4000, 440), out = Pass(dry.get(), tone, 1);
+    for (u32 i = 0; i < out.size(); ++i) ASSERT_NEAR(out[i], tone[i], 1e-4) << "nothing echoes as it comes";
+}
+
+TEST_F(Effects, FrozenCombsGoOn) {
+    const std::unique_ptr<DSPI> unit = Create(DSP_REVERB, {0.5f, 0.5f, 1, 0, 1, 0});
+    Pass(unit.get(), Click(8000, 2), 2);
+    unit->SetParameter(5, 1);
+    const std::vector<f32> out = Pass(unit.get(), std::vector<f32>(RATE * 4), 2);
+    EXPECT_GT(Level(out, 0, RATE), 0.0001);
+    EXPECT_NEAR(Level(out, out.size() - RATE, out.size()) / Level(out, 0, RATE), 1, 0.1);
+    unit->SetParameter(5, 0);
+    const std::vector<f32> later = Pass(unit.get(), std::vector<f32>(RATE * 16), 2);
+    EXPECT_LT(Level(later, later.size() - RATE, later.size()), Level(out, 0, RATE) / 100);
+}
+
+static f64 Find(const std::vector<f32> & samples, usize from, f64 hertz) {  // the level of a tone in it
+    std::complex<f64> sum = 0;
+    for (usize i = from; i < samples.size(); ++i)
+        sum += f64{samples[i]} * std::polar(1.0, 2 * M_PI * hertz * static_cast<f64>(i) / RATE);
+    return std::abs(sum) * 2 / static_cast<f64>(samples.size() - from);
+}
+
+TEST_F(Effects, ThePitchIsMoved) {
+    for (const f32 pitch : {0.5f, 1.0f, 2.0f}) {
+        const std::unique_ptr<DSPI> unit = Create(DSP_PITCH_SHIFTER, {pitch});
+        const std::vector<f32>      out = Pass(unit.get(), Tone(RATE, 937.5), 1);
+        // Upwards only every second pitch has something.
+        EXPECT_NEAR(Find(out, RATE / 2, 937.5 * f64{pitch}), pitch > 1 ? 0.5 : 0.75, 0.1) << pitch;
+        if (pitch != 1) EXPECT_LT(Find(out, RATE / 2, 937.5), 0.05) << pitch;
+    }
+    // Chorus and flange go on moving after minutes.
+    for (const DSPType type : {DSP_CHORUS, DSP_FLANGE}) {
+        const std::unique_ptr<DSPI> unit = Create(type);
+        unit->SetParameter(type == DSP_CHORUS ? 5 : 3, 20);
+        const std::vector<f32> tone = Tone(RATE, 1000);
+        std::vector<f32>       out;
+        for (u32 i = 0; i < 30; ++i) out = Pass(unit.get(), tone, 1);
+        f64 least = 1, most = 0;
+        for (u32 at = 0; at + 480 <= RATE; at += 480) {
+            least = std::min(least, Level(out, at, at + 480));
+            most = std::max(most, Level(out, at, at + 480));
+        }
+        EXPECT_GT(most - least, 0.02) << type;
+    }
+}
+
+TEST_F(Effects, LoudnessIsHeldAndRaised) {
+    const std::unique_ptr<DSPI> compressor = Create(DSP_COMPRESSOR, {-20, 10, 20, 6});
+    const std::vector<f32>      loud = Pass(compressor.get(), Tone(RATE, 1000, 1), 1),
+                           quiet = Pass(compressor.get(), Tone(RATE, 1000, 0.05f), 1);
+    EXPECT_NEAR(Level(loud, RATE / 2, RATE), 0.1 * 1.995 * std::sqrt(0.5), 0.01);
+    EXPECT_NEAR(Level(quiet, RATE / 2, RATE), 0.05 * 1.995 * std::sqrt(0.5), 0.002);
+    const std::unique_ptr<DSPI> normalize = Create(DSP_NORMALIZE, {100, 0.01f, 20});
+    EXPECT_NEAR(Level(Pass(normalize.get(), Tone(RATE, 1000, 0.1f), 1), RATE / 2, RATE), std::sqrt(0.5),
+                0.02);
+    const std::unique_ptr<DSPI> distortion = Create(DSP_DISTORTION, {1});
+    EXPECT_NEAR(Level(Pass(distortion.get(), Tone(RATE, 1000), 1), 0, RATE), 1, 0.03);
+}
+
+TEST_F(Effects, AnOscillatorPlaysOnAChannel) {
+    const struct {
+        f32 wave;
+        f64 hertz, level;
+    } cases[] = {{0, 480, 1}, {1, 240, 4 / M_PI}, {2, 480, 2 / M_PI}, {4, 240, 8 / M_PI / M_PI}};
+    const std::unique_ptr<DSPI> unit = Create(DSP_OSCILLATOR, {0, 480});
+    for (const auto & [wave, hertz, level] : cases) {
+        unit->SetParameter(0, wave);
+        std::vector<f32> out(RATE);
+        unit->Process({out.data(), RATE, 1}, {out.data(), RATE, 1});
+        EXPECT_NEAR(Find(out, 0, hertz), level, 0.02) << wave;
+    }
+}
