@@ -3,6 +3,7 @@
 #   sandbox/peer           the servers, on the loopback address: connections here, login and files in `server`, what
 #                          happens in the game in `game`, and in `program` what ./run starts
 #   sandbox/content/TOPIC  readable sources of content, and the code that makes pictures and the like
+#   sandbox/sound          plays a file or an address through the audio library
 #   sandbox/builder        makes sandbox.dat of them, start.dat of what a client has from the start, and sandbox.list of
 #                          what there is; Qv.dat beside the program leads there while nothing else has
 #                          that name
@@ -22,6 +23,9 @@ target_link_libraries(sandbox.game PUBLIC sandbox.peer tables)
 
 add_executable(qvpeer EXCLUDE_FROM_ALL sandbox/peer/program/main.cpp)
 target_link_libraries(qvpeer PRIVATE sandbox.game)
+
+add_executable(qmixplay EXCLUDE_FROM_ALL sandbox/sound/main.cpp) # plays a file, for a person to hear
+target_link_libraries(qmixplay PRIVATE qmix)
 
 file(GLOB sources CONFIGURE_DEPENDS sandbox/builder/*.cpp sandbox/builder/model/*.cpp
      sandbox/builder/map/*.cpp sandbox/builder/sound/*.cpp)

@@ -88,3 +88,26 @@ BENCH(Resample) {
         });
     src_delete(state);
 }
+
+// A room, while it sounds and while its tail dies away.
+BENCH(RoomReverb) {
+    constexpr u32 BLOCK = 1024;
+    AudioSystem * system;
+    AudioSystemCreate(&system);
+    AudioSystemSelectOutput(system, AUDIO_OUTPUT_NO_SOUND_STEPPED);
+    AudioSystemInit(system, 1, 0, nullptr);
+    qmix::DSPI * unit = nullptr;
+    system->CreateDsp(qmix::DSP_SFX_REVERB, &unit);
+    unit->SetParameter(1, 0);
+    unit->SetParameter(4, 0.1f);
+    std::vector<f32> in(BLOCK * 2), out(BLOCK * 2);
+    for (u32 i = 0; i < in.size(); ++i) in[i] = static_cast<f32>(i % 97) / 97;
+    const auto work = [&] { unit->Process({in.data(), BLOCK, 2}, {out.data(), BLOCK, 2}); };
+    const f64  sounding = Seconds(work);
+    std::fill(in.begin(), in.end(), 0.0f);
+    for (u32 i = 0; i < 1000; ++i) work();
+    BenchReport("reverb_blocks_per_s", 1 / sounding, 1 / (0.02 * FRAME), 1);
+    BenchReport("reverb_blocks_of_a_tail_per_s", 1 / Seconds(work), 1 / (0.02 * FRAME), 1);
+    delete unit;
+    AudioSystemRelease(system);
+}

@@ -25,6 +25,7 @@ public:
     AudioResult IsPlaying(bool * playing);
     void        Update(u32 elapsedMs);
     void        UpdateAudibility();  // and its place among the others
+    bool        HasEnded(u32 elapsedMs);
 
     // It goes on with other voices, where it is. They belong to it from now on.
     AudioResult MoveToVoices(Voice * const * newVoices, u32 count);
@@ -47,9 +48,10 @@ public:
     AudioResult Set3DMinMaxDistance(f32 min, f32 max);
     AudioResult Set3DOcclusion(f32 direct, f32 reverb, bool atOnce);
     AudioResult SetReverbProperties(const ReverbChannelProperties & properties);
-    AudioResult AddDsp(DSPI * unit);
+    AudioResult AddDsp(DSPI * unit);  // an effect behind all that it has; until the channel stops
     f32         GetAudibility(bool withStartGain) const;
     bool        IsVirtual() const { return voiceCount && voices[0]->IsEmulated(); }
+    bool        IsFrom(const ChannelPool * pool) const { return voiceCount && voices[0]->GetPool() == pool; }
     bool        Is3D() const { return voiceCount && voices[0]->mode & AUDIO_3D; }
 
     SystemI *       system = nullptr;
@@ -94,6 +96,8 @@ public:
     SoundCone       cone;
     Coord3f         coneDirection = {0, 0, 1};
     bool            attributesChanged = false;
+    bool            silentVirtual = false;  // has no voice because nobody would hear it
+    u32             endDelayMs = 0;         // for how long it plays on in silence
     u64             startClock = 0;
     u64             endClock = 0;
 
@@ -102,10 +106,12 @@ private:
     void        ApplySettings();  // all of them, to new voices
     void        ApplySpeakers();
     void        Update3D(u32 elapsedMs);
+    void        UpdateSilence();
     template <class Call>
     AudioResult ForVoices(const Call & call);  // the first result that is none
 
-    std::vector<f32> m_speakerLevels;
+    std::vector<f32>    m_speakerLevels;
+    std::vector<DSPI *> m_effects;  // the last one is heard behind all others
 };
 
 // A tree of volumes: each group mixes its channels and the groups below it.
@@ -127,6 +133,7 @@ public:
     ChannelGroupI *                             parent = nullptr;
     DSPI *                                      unit = nullptr;
     char                                        name[64] = {};
+    char                                        unitName[32] = {};
     f32                                         effectiveVolume = 1;  // with all above
     f32                                         effectivePitch = 1;
     f32                                         directGain = 1;
@@ -146,6 +153,8 @@ enum SoundGroupLimit : u32 {
 };
 
 struct SoundGroupI {  // how many of its sounds are heard at once
+    u32 GetPlayingCount() const;
+
     TLink           link;
     SystemI *       system = nullptr;
     char            name[64] = {};

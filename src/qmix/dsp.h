@@ -137,10 +137,18 @@ public:
     u32         GetInputCount();
     AudioResult GetInput(u32 index, DSPI ** unit);
 
-    void SetActive(bool active) { m_active = active; }  // else nobody reads it
-    void SetBypass(bool bypass) { m_bypass = bypass; }  // passes on what it gets
-    void SetIdle(bool idle) { m_idle = idle; }          // a source that has ended
+    void SetActive(bool active) { m_active = active; }       // else nobody reads it
+    void SetBypass(bool bypass) { m_bypass = bypass; }       // passes on what it gets
+    void SetChannelMask(u32 mask) { m_channelMask = mask; }  // a bit for each that it works on; others pass
+    void SetIdle(bool idle) { m_idle = idle; }               // a source that has ended
     bool IsIdle() const { return m_idle; }
+
+    bool IsActive() const { return m_active; }
+
+    // For tools. Parts of the mixer have names of their own.
+    u32          GetId() const { return m_id; }
+    const char * GetName() const { return m_name; }
+    void         SetName(const char * name) { m_name = name; }  // which stays
 
     const DSPDescription * GetDescription() const { return m_description; }
     SystemI *              GetSystem() const { return m_system; }
@@ -152,8 +160,11 @@ protected:
     const DSPDescription *                           m_description;  // null: a part of the mixer
     TList<DSPConnection, &DSPConnection::inputLink>  m_inputs;
     TList<DSPConnection, &DSPConnection::outputLink> m_outputs;
+    const u32                                        m_id;
+    const char *                                     m_name;
     std::atomic<bool>                                m_active{false};
     std::atomic<bool>                                m_bypass{false};
+    std::atomic<u32>                                 m_channelMask{~0u};
     std::atomic<bool>                                m_idle{false};
 };
 

@@ -84,6 +84,7 @@ public:
     AudioResult SetSubsound(u32 index, SoundI * sound);
     AudioResult GetSubsound(u32 index, SoundI ** sound);
     AudioResult SetSentence(const u32 * indices, u32 count);  // null: all, in their order; 0: none
+    AudioResult Refresh();                                    // the samples of a part have changed
     // What is heard at a position, where in it that is, and how much of it follows.
     SoundI * FindPart(u32 position, u32 * offset, u32 * left);
 

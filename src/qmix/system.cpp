@@ -138,9 +138,12 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
     result = output->Start();
     if (!result && output->GetDescription()->polled) {
         const u32 blockMs = settings.blockSamples * 1000 / settings.rate;
-        m_mixer.Start("QMIX mixer thread", FillRing, this, blockMs >= 20 ? 10 : std::max(blockMs / 3, 1u),
+        const u32 period = blockMs >= 20 ? 10 : std::max(blockMs / 3, 1u);
+        m_mixer.Start("QMIX mixer thread", FillRing, this, flags & AUDIO_INIT_MIX_BY_UPDATE ? 0 : period,
                       true);
     }
+    if (!result && flags & AUDIO_INIT_PROFILER)
+        result = Profiler::Get(static_cast<u16>(settings.profilerPort), &profiler);
     if (result) Close();
     return result;
 }
@@ -148,6 +151,7 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
 AudioResult SystemI::Close() {
     if (!initialised) return RESULT_OK;
     loader.reset();
+    profiler.reset();
     m_mixer.Stop();
     output->Stop();  // nobody mixes from here on
     m_streamer.Stop();
@@ -191,18 +195,23 @@ AudioResult SystemI::Update() {
     if (!initialised) return RESULT_NOT_INITIALISED;
     const u32 now = ExeTimeGetMs(), elapsed = static_cast<u32>(std::max(ExeTimeDiff(now, m_lastUpdate), 0));
     m_lastUpdate = now;
+    updateTimer.Start();
     UpdateZones();
     for (ChannelSlot & channel : channels) {
         if (!channel.voiceCount) continue;
         channel.Update(elapsed);
-        bool playing = false;
-        channel.IsPlaying(&playing);
-        if (!playing && !channel.startPending) channel.Stop();
+        if (channel.HasEnded(elapsed)) channel.Stop();
     }
     UpdateVirtual();
+    UpdateSoundGroups(elapsed);
     if (!m_streamer.IsRunning()) UpdateStreams();
+    updateTimer.Pause();
     const AudioResult result = output->Update();
+    if (flags & AUDIO_INIT_MIX_BY_UPDATE) m_mixer.Wake();
+    updateTimer.Resume();
     for (Listener & listener : listeners) listener.moved = listener.turned = false;
+    updateTimer.Stop();
+    if (profiler) profiler->Update(this, elapsed);
     return result;
 }
 

@@ -8,6 +8,7 @@
 #include "qmix/dsp.h"
 #include "qmix/mix/resample.h"
 #include "qmix/output.h"
+#include "qmix/profile.h"
 #include "qmix/sound.h"
 #include "qmix/thread.h"
 
@@ -89,6 +90,7 @@ public:
     AudioResult   StopDsp(DSPI * unit);
     AudioResult   CreateChannelGroup(const char * name, ChannelGroupI ** group);
     AudioResult   CreateSoundGroup(const char * name, SoundGroupI ** group);
+    void          ReleaseSoundGroup(SoundGroupI * group);
     AudioResult   CreateDsp(DSPType type, DSPI ** unit);
 
     AudioResult SetReverbProperties(const ReverbProperties & properties);
@@ -120,7 +122,7 @@ public:
     TList<ChannelSlot, &ChannelSlot::link>     usedChannels;
     TList<ChannelSlot, &ChannelSlot::sortLink> byImportance;
     ChannelGroupI *                            masterGroup = nullptr;
-    SoundGroupI *                              masterSoundGroup = nullptr;
+    TList<SoundGroupI, &SoundGroupI::link>     soundGroups;  // a sound of none has no limit
 
     Listener        listeners[LISTENERS];
     u32             listenerCount = 1;
@@ -138,6 +140,11 @@ public:
     bool                           zonesActive = false;  // sounds in the room are heard in the blend
     GeometryWorld                  geometry;
 
+    ProfileTimer              mixTimer;
+    ProfileTimer              streamTimer;
+    ProfileTimer              updateTimer;
+    std::shared_ptr<Profiler> profiler;  // where tools may ask
+
     CritSect streamUpdateLock;  // a stream goes on, or is changed
     CritSect sampleLock;        // from a lock of samples to its end
     CritSect soundListLock;     // sounds and their groups
@@ -154,10 +161,15 @@ private:
     void        UpdateZones();
     AudioResult OpenReverb(ReverbI * room, u32 instance);
     void        WriteRecorded(const std::vector<f32> & piece);
-    AudioResult AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count, bool reservedToo);
-    AudioResult AllocateChannel(i32 channelIndex, ChannelSlot ** channel);
-    void        UpdateVirtual();
-    void        SortSpeakers();
+    template <class Bind>
+    AudioResult   Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChannel * handle, const Bind & bind);
+    AudioResult   CheckSoundGroup(const SoundGroupI * group, bool * silent, i32 * channelIndex);
+    void          UpdateSoundGroups(u32 elapsedMs);
+    ChannelPool * GetVoicePool(SoundI * sound, u32 mode);
+    AudioResult   AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count, bool reservedToo);
+    AudioResult   AllocateChannel(i32 channelIndex, ChannelSlot ** channel);
+    void          UpdateVirtual();
+    void          SortSpeakers();
 
     OutputFormat m_format = {};
     ThreadObj    m_mixer;  // fills the ring of a polled output

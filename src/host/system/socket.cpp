@@ -50,6 +50,27 @@ HostSocket HostSocketOpen(u32 sendBytes, u32 receiveBytes) {
     return result;
 }
 
+HostSocket HostSocketListen(u16 port) {
+    constexpr int    WAITING = 3;
+    const HostSocket socket = HostSocketOpen(0, 0);
+    if (socket == HostSocket::NONE) return socket;
+    sockaddr_in system = {};
+    system.sin_family = AF_INET;
+    system.sin_port = htons(port);
+    system.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    SetOption(socket, SOL_SOCKET, SO_REUSEADDR, 1);
+    if (Done(bind(Fd(socket), reinterpret_cast<sockaddr *>(&system), sizeof(system))) &&
+        Done(listen(Fd(socket), WAITING)))
+        return socket;
+    HostSocketClose(socket);
+    return HostSocket::NONE;
+}
+
+HostSocket HostSocketAccept(HostSocket listener) {
+    const int fd = accept4(Fd(listener), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    return Done(fd) ? static_cast<HostSocket>(fd) : HostSocket::NONE;
+}
+
 void HostSocketClose(HostSocket socket) {
     if (socket != HostSocket::NONE) close(Fd(socket));
 }

@@ -26,6 +26,8 @@ struct HostSocketAddr {
 
 HostSocket HostSocketOpen(u32 sendBytes, u32 receiveBytes);  // sizes of the system's buffers; 0: its choice
 void       HostSocketClose(HostSocket socket);
+HostSocket HostSocketListen(u16 port);  // for connections from this machine; the port as numbers are
+HostSocket HostSocketAccept(HostSocket listener);                // NONE: nobody waits
 bool HostSocketConnect(HostSocket socket, HostSocketAddr addr);  // false with WOULD_BLOCK: it is on its way
 bool HostSocketGetPeer(HostSocket socket, HostSocketAddr * addr);
 u32  HostSocketTakeError(HostSocket socket);  // what went wrong since the last call, 0 for nothing

@@ -1,5 +1,6 @@
 #include "qmix/system.h"
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 namespace qmix {
@@ -61,7 +62,13 @@ AudioResult ChannelSlot::PlaySound(SoundI * sound, bool startPaused, bool reset,
 }
 
 AudioResult ChannelSlot::PlayDsp(DSPI * unit, bool startPaused, bool reset) {
-    if (reset) SetChannelGroup(nullptr);
+    if (reset) {
+        SetChannelGroup(nullptr);
+        frequency = static_cast<f32>(system->settings.rate);  // as it is
+        volume = 1;
+        pan = 0;
+        priority = SoundDefaults().priority;
+    }
     const AudioResult result = ForVoices([&](Voice * voice) {
         voice->channel = this;
         voice->sound = nullptr;
@@ -137,7 +144,9 @@ AudioResult ChannelSlot::Stop() {
         return result;
     });
     voiceCount = 0;
-    startPending = false;
+    startPending = silentVirtual = false;
+    endDelayMs = 0;
+    m_effects.clear();
     sortLink.Unlink();
     groupLink.Unlink();
     group = nullptr;
@@ -183,6 +192,7 @@ AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
         voice->SetLoopCount(loops);
         return voice->SetPosition(at, AUDIO_UNIT_PCM);
     });
+    for (DSPI * const effect : m_effects) voices[0]->AddDsp(effect);
     SetPaused(wasPaused);
     startPending = wasPending;
     return RESULT_OK;
@@ -238,10 +248,14 @@ AudioResult ChannelSlot::SetSpeakerMix(const SpeakerLevels & levels) {
 }
 
 AudioResult ChannelSlot::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) {
+    static constexpr u32 SETS[] = {0xFF, 0x01, 0x03, 0x33, 0x37, 0x3F, 0xFF, 0x3F};  // a bit for each speaker
     const SystemSettings & settings = system->settings;
     if (!voiceCount) return RESULT_BAD_HANDLE;
     if (count > settings.maxInputChannels) return RESULT_TOO_MANY_CHANNELS;
-    if (speaker >= std::min(settings.outputChannels, SPEAKERS) || !levels) return RESULT_BAD_ARGUMENT;
+    if (speaker >= SPEAKERS || !levels) return RESULT_BAD_ARGUMENT;
+    const u32 set = SETS[settings.speakers];
+    if (!(set >> speaker & 1)) return RESULT_BAD_SPEAKER;
+    speaker = static_cast<u32>(std::popcount(set & ((1u << speaker) - 1)));  // its row
     if (!speakerLevels) m_speakerLevels.assign(SPEAKERS * settings.maxInputChannels, 0);
     speakerLevels = m_speakerLevels.data();
     for (u32 i = 0; i < count; ++i)
@@ -251,12 +265,54 @@ AudioResult ChannelSlot::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 c
     return RESULT_OK;
 }
 
+constexpr u32 ALL_SENTENCE = AUDIO_UNIT_SENTENCE_MS | AUDIO_UNIT_SENTENCE_PCM | AUDIO_UNIT_SENTENCE_PCM_BYTES;
+constexpr u32 SENTENCE_SHIFT = 16;  // from a unit of a sentence to the plain one
+
+// In a sentence, units of its own count from its start, or its parts.
 AudioResult ChannelSlot::SetPosition(u32 newPosition, AudioUnit unit) {
+    const SoundI * const sound = voiceCount ? voices[0]->sound : nullptr;
+    if (unit >= AUDIO_UNIT_SENTENCE_MS && (!sound || sound->sentence.empty())) return RESULT_BAD_ARGUMENT;
+    if (unit == AUDIO_UNIT_SENTENCE_ENTRY || unit == AUDIO_UNIT_SENTENCE_SUBSOUND) {
+        if (newPosition >= sound->sentence.size()) return RESULT_BAD_ARGUMENT;
+        u32 start = 0;
+        for (u32 i = 0; i < newPosition; ++i) start += sound->sentence[i].length;
+        newPosition = start;
+        unit = AUDIO_UNIT_PCM;
+    } else if (unit & ALL_SENTENCE)
+        unit = static_cast<AudioUnit>(unit >> SENTENCE_SHIFT);
     return ForVoices([&](Voice * voice) { return voice->SetPosition(newPosition, unit); });
 }
 
 AudioResult ChannelSlot::GetPosition(u32 * out, AudioUnit unit) {
-    return voiceCount ? voices[0]->GetPosition(out, unit) : RESULT_BAD_HANDLE;
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    if (unit < AUDIO_UNIT_SENTENCE_MS) return voices[0]->GetPosition(out, unit);
+    const SoundI * const sound = voices[0]->sound;
+    if (!sound || sound->sentence.empty()) return RESULT_BAD_ARGUMENT;
+    u32 at = 0, entry = 0;
+    if (const AudioResult result = voices[0]->GetPosition(&at, AUDIO_UNIT_PCM)) return result;
+    while (entry + 1 < sound->sentence.size() && at >= sound->sentence[entry].length)
+        at -= sound->sentence[entry++].length;
+    if (unit == AUDIO_UNIT_SENTENCE_ENTRY) return *out = entry, RESULT_OK;
+    if (unit == AUDIO_UNIT_SENTENCE_SUBSOUND) return *out = sound->sentence[entry].subsound, RESULT_OK;
+    return SamplesToUnit(at, static_cast<AudioUnit>(unit >> SENTENCE_SHIFT), sound->defaults.frequency,
+                         sound->channels, sound->format, out);
+}
+
+AudioResult ChannelSlot::AddDsp(DSPI * unit) {
+    if (!voiceCount) return RESULT_BAD_HANDLE;
+    const AudioResult result = unit ? voices[0]->AddDsp(unit) : RESULT_BAD_ARGUMENT;
+    if (!result) m_effects.push_back(unit);
+    return result;
+}
+
+// Its sound is over, and so is the silence that was asked for behind it.
+bool ChannelSlot::HasEnded(u32 elapsedMs) {
+    bool playing = false;
+    IsPlaying(&playing);
+    if (playing || startPending) return false;
+    if (!endDelayMs) return true;
+    endDelayMs -= std::min(endDelayMs, elapsedMs);
+    return false;
 }
 
 AudioResult ChannelSlot::SetLoopCount(i32 count) {
@@ -345,8 +401,21 @@ f32 ChannelSlot::GetAudibility(bool withStartGain) const {
     return heard;
 }
 
+// Where the system wants that, a channel that nobody would hear gives its voice away.
+void ChannelSlot::UpdateSilence() {
+    if (!(system->flags & AUDIO_INIT_SILENT_IS_VIRTUAL)) return;
+    const f32  inRoom = (1 - reverbOcclusion) * (group ? group->reverbGain : 1);
+    const bool onlyInRoom = directGain * (group ? group->directGain : 1) == 0 && inRoom > 0;
+    silentVirtual = GetAudibility(true) <= system->settings.silence && !onlyInRoom;
+    if (!silentVirtual || IsVirtual()) return;
+    Voice * silent[1];
+    u32     count = 0;
+    if (!system->emulated->pool2d->Allocate(silent, 1, false, &count)) MoveToVoices(silent, 1);
+}
+
 void ChannelSlot::UpdateAudibility() {
     if (startPending || !voiceCount) return;
+    UpdateSilence();
     const i32 key = static_cast<i32>(priority) * 1001 - static_cast<i32>(GetAudibility(false) * 1000) + 1000;
     if (sortLink.IsLinked() && key == sortKey) return;
     sortKey = key;

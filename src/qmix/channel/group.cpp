@@ -66,6 +66,8 @@ AudioResult SystemI::CreateChannelGroup(const char * name, ChannelGroupI ** grou
     (*group)->system = this;
     (*group)->unit = new DSPFilter(this, nullptr);
     (*group)->unit->SetActive(true);
+    std::snprintf((*group)->unitName, sizeof((*group)->unitName), "ChannelGroup:%.18s", (*group)->name);
+    (*group)->unit->SetName((*group)->unitName);
     return graph.groups->AddInput((*group)->unit);
 }
 

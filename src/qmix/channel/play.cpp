@@ -11,19 +11,26 @@ AudioResult SystemI::StopSound(SoundI * sound) {
     return RESULT_OK;
 }
 
-// The mixer's, or the device's own for sounds that lie there; silent ones when all are taken.
+static SampleSound * GetSample(SoundI * sound) {  // that voices would play
+    return sound && sound->IsStream() ? static_cast<StreamSound *>(sound)->ring.get()
+                                      : dynamic_cast<SampleSound *>(sound);
+}
+
+// The mixer's voices, or the device's own for sounds that lie there.
+ChannelPool * SystemI::GetVoicePool(SoundI * sound, u32 mode) {
+    const SampleSound * const sample = GetSample(sound);
+    if (sample && sample->mode & AUDIO_HARDWARE) return output->GetPool(mode);
+    return software ? software->GetPool(mode) : nullptr;
+}
+
+// Silent ones when all are taken.
 AudioResult SystemI::AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count,
                                     bool reservedToo) {
-    const bool          isStream = sound && sound->IsStream();
-    SampleSound * const sample =
-        isStream ? static_cast<StreamSound *>(sound)->ring.get() : dynamic_cast<SampleSound *>(sound);
-    const bool          onDevice = sample && sample->mode & AUDIO_HARDWARE;
-    ChannelPool * const pool = onDevice   ? output->GetPool(mode)
-                               : software ? software->GetPool(mode)
-                                          : nullptr;
-    const u32           wanted = sample ? std::max(sample->channelSampleCount, 1u) : 1;
+    const SampleSound * const sample = GetSample(sound);
+    ChannelPool * const       pool = GetVoicePool(sound, mode);
+    const u32                 wanted = sample ? std::max(sample->channelSampleCount, 1u) : 1;
     AudioResult result = pool ? pool->Allocate(voices, wanted, reservedToo, count) : RESULT_NO_FREE_CHANNEL;
-    if (!result && isStream) {
+    if (!result && sound && sound->IsStream()) {
         StreamVoice & stream = *static_cast<StreamSound *>(sound)->voice;
         stream.Take(voices, *count);
         voices[0] = &stream;
@@ -46,7 +53,10 @@ AudioResult SystemI::AllocateChannel(i32 channelIndex, ChannelSlot ** channel) {
     return RESULT_OK;
 }
 
-AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, AudioChannel * handle) {
+// Whatever plays: finds a channel and voices for it, and gives the channel a new handle.
+template <class Bind>
+AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChannel * handle,
+                          const Bind & bind) {
     ChannelSlot * channel = nullptr;
     const bool same = channelIndex == AUDIO_SAME_CHANNEL && handle && !ChannelFromHandle(*handle, &channel);
     if (same)
@@ -55,18 +65,14 @@ AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, Au
         channelIndex = AUDIO_ANY_CHANNEL;
     const AudioChannel kept = same ? *handle : AUDIO_NO_CHANNEL;
     if (handle) *handle = AUDIO_NO_CHANNEL;
-    if (!initialised) return RESULT_NOT_INITIALISED;
-    if (!sound) return RESULT_BAD_ARGUMENT;
-    if (sound->openState != SOUND_READY) return RESULT_STILL_OPENING;
-    if (sound->IsStream()) StopSound(sound);  // it has one place at a time
     AudioResult result = AllocateChannel(channelIndex, &channel);
     if (result) return result;
     Voice * voices[MAX_VOICES];
     u32     count = 0;
-    result = AllocateVoices(sound, sound->mode, voices, &count, false);
+    result = AllocateVoices(sound, mode, voices, &count, false);
     if (!result) {
         channel->SetVoices(voices, count);
-        result = channel->PlaySound(sound, paused, true, false);
+        result = bind(channel);
         if (result) channel->Stop();
     } else
         freeChannels.LinkHead(channel);
@@ -80,22 +86,53 @@ AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, Au
     return RESULT_OK;
 }
 
-// The most important channels have voices: those that have none take them from the least important.
+AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, AudioChannel * handle) {
+    bool        silent = false;
+    AudioResult result = !initialised                      ? RESULT_NOT_INITIALISED
+                         : !sound                          ? RESULT_BAD_ARGUMENT
+                         : sound->openState != SOUND_READY ? RESULT_STILL_OPENING
+                                                           : RESULT_OK;
+    if (!result) result = CheckSoundGroup(sound->group, &silent, &channelIndex);
+    if (result) {
+        if (handle) *handle = AUDIO_NO_CHANNEL;
+        return result;
+    }
+    if (sound->IsStream()) StopSound(sound);  // it has one place at a time
+    return Play(channelIndex, sound, sound->mode, handle,
+                [&](ChannelSlot * channel) { return channel->PlaySound(sound, paused, true, silent); });
+}
+
+AudioResult SystemI::PlayDsp(i32 channelIndex, DSPI * unit, bool paused, AudioChannel * handle) {
+    if (!initialised) return RESULT_NOT_INITIALISED;
+    if (!unit) return RESULT_BAD_ARGUMENT;
+    return Play(channelIndex, nullptr, AUDIO_2D | AUDIO_SOFTWARE, handle,
+                [&](ChannelSlot * channel) { return channel->PlayDsp(unit, paused, true); });
+}
+
+AudioResult SystemI::StopDsp(DSPI * unit) {
+    for (ChannelSlot & channel : channels)
+        if (channel.voiceCount && channel.voices[0]->dsp == unit) channel.Stop();
+    return RESULT_OK;
+}
+
+// The most important channels have voices: those that have none take them from the least important of their kind.
 void SystemI::UpdateVirtual() {
-    if (!emulated || !emulated->pool2d->playing || !software) return;
+    if (!emulated || !emulated->pool2d->playing) return;
     for (ChannelSlot * channel = byImportance.Head(); channel; channel = byImportance.Next(channel)) {
-        if (!channel->IsVirtual()) continue;
-        Voice * voices[MAX_VOICES];
-        u32     count = 0;
-        if (AllocateVoices(channel->voices[0]->sound, channel->voices[0]->mode, voices, &count, true)) {
-            ChannelSlot * least = byImportance.Tail();
-            while (least != channel && least->IsVirtual()) least = byImportance.Prev(least);
-            if (least == channel) return;
+        if (!channel->IsVirtual() || channel->silentVirtual) continue;
+        SoundI * const sound = channel->voices[0]->sound;
+        const u32      mode = channel->voices[0]->mode;
+        Voice *        voices[MAX_VOICES];
+        u32            count = 0;
+        if (AllocateVoices(sound, mode, voices, &count, true)) {
+            const ChannelPool * const pool = GetVoicePool(sound, mode);
+            ChannelSlot *             least = byImportance.Tail();
+            while (least != channel && !least->IsFrom(pool)) least = byImportance.Prev(least);
+            if (least == channel) continue;
             Voice * silent[1];
             if (emulated->pool2d->Allocate(silent, 1, false, &count)) return;
             least->MoveToVoices(silent, 1);
-            if (AllocateVoices(channel->voices[0]->sound, channel->voices[0]->mode, voices, &count, true))
-                return;
+            if (AllocateVoices(sound, mode, voices, &count, true)) return;
         }
         channel->MoveToVoices(voices, count);
     }

@@ -43,4 +43,26 @@ f32 CosineOfTurns(f32 turns) {
     }
 }
 
+void FourierTransform(std::complex<f32> * values, u32 count, f32 sign) {
+    for (u32 i = 1, j = 0; i < count; ++i) {
+        u32 bit = count / 2;
+        for (; j & bit; bit /= 2) j ^= bit;
+        j |= bit;
+        if (i < j) std::swap(values[i], values[j]);
+    }
+    for (u32 span = 2; span <= count; span *= 2) {
+        for (u32 k = 0; k < span / 2; ++k) {
+            const f32               turns = static_cast<f32>(k) / static_cast<f32>(span);
+            const std::complex<f32> turn = {CosineOfTurns(turns), sign * CosineOfTurns(turns - 0.25f)};
+            for (u32 i = k; i < count; i += span) {
+                const std::complex<f32> a = values[i], b = values[i + span / 2];
+                const std::complex<f32> turned = {b.real() * turn.real() - b.imag() * turn.imag(),
+                                                  b.real() * turn.imag() + b.imag() * turn.real()};
+                values[i] = a + turned;
+                values[i + span / 2] = a - turned;
+            }
+        }
+    }
+}
+
 }  // namespace qmix

@@ -4,6 +4,7 @@
 // channels it gets. The mixer's thread processes, others set values: both under the graph's lock.
 #pragma once
 #include "qmix/dsp.h"
+#include <complex>
 
 namespace qmix {
 
@@ -23,6 +24,8 @@ protected:
 };
 
 f32 CosineOfTurns(f32 turns);  // from a table: a turn has 32768 steps
+// In place, without a scale; count: a power of two. sign: -1 to frequencies, 1 back.
+void FourierTransform(std::complex<f32> * values, u32 count, f32 sign);
 
 extern const DSPDescription EFFECT_LOWPASS, EFFECT_IT_LOWPASS, EFFECT_LOWPASS_SIMPLE, EFFECT_HIGHPASS,
     EFFECT_PARAM_EQ;

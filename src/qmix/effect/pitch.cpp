@@ -17,29 +17,6 @@ constexpr u32 OVERLAP = 4, MOST = 4096;
 
 using Complex = std::complex<f32>;
 
-// In place, without a scale. sign: -1 there, 1 back.
-static void Transform(Complex * values, u32 count, f32 sign) {
-    for (u32 i = 1, j = 0; i < count; ++i) {
-        u32 bit = count / 2;
-        for (; j & bit; bit /= 2) j ^= bit;
-        j |= bit;
-        if (i < j) std::swap(values[i], values[j]);
-    }
-    for (u32 span = 2; span <= count; span *= 2) {
-        for (u32 k = 0; k < span / 2; ++k) {
-            const f32     turns = static_cast<f32>(k) / static_cast<f32>(span);
-            const Complex turn = {CosineOfTurns(turns), sign * CosineOfTurns(turns - 0.25f)};
-            for (u32 i = k; i < count; i += span) {
-                const Complex a = values[i], b = values[i + span / 2];
-                const Complex turned = {b.real() * turn.real() - b.imag() * turn.imag(),
-                                        b.real() * turn.imag() + b.imag() * turn.real()};
-                values[i] = a + turned;
-                values[i + span / 2] = a - turned;
-            }
-        }
-    }
-}
-
 class EffectPitchShifter : public Effect {
 public:
     explicit EffectPitchShifter(SystemI * system) : Effect(system, &EFFECT_PITCH_SHIFTER) {
@@ -140,7 +117,7 @@ void EffectPitchShifter::Shift(Channel & channel) {
     const f32     pitch = m_values[PITCH];
     constexpr f32 TURN = 2 * PI / OVERLAP;  // of the first frequency, from window to window
     for (u32 i = 0; i < size; ++i) m_spectrum[i] = {channel.in[i] * m_window[i], 0};
-    Transform(m_spectrum, size, -1);
+    FourierTransform(m_spectrum, size, -1);
     std::fill_n(m_magnitudes, half + 1, 0.0f);
     std::fill_n(m_frequencies, half + 1, 0.0f);
     for (u32 i = 0; i <= half; ++i) {
@@ -162,7 +139,7 @@ void EffectPitchShifter::Shift(Channel & channel) {
                          m_magnitudes[i] * CosineOfTurns(turns - 0.25f)};
     }
     std::fill(m_spectrum + half + 1, m_spectrum + size, Complex());
-    Transform(m_spectrum, size, 1);
+    FourierTransform(m_spectrum, size, 1);
     for (u32 i = 0; i < size; ++i) channel.sum[i] += m_window[i] * m_spectrum[i].real();
     std::copy_n(channel.sum, step, channel.out);
     std::copy(channel.sum + step, channel.sum + size, channel.sum);

@@ -11,6 +11,8 @@ void DspGraph::Init(SystemI * system) {
     head = new DSPFilter(system, nullptr);
     groups = new DSPFilter(system, nullptr);
     groups->SetActive(true);
+    head->SetName("QMIX SoundCard Unit");
+    groups->SetName("QMIX ChannelGroup Target Unit");
     head->AddInput(groups);
 }
 
@@ -85,6 +87,7 @@ AudioResult DspGraph::Mix(void * samples, u32 frames) {
     if (!m_system) return RESULT_NOT_INITIALISED;
     ApplyChanges();
     m_system->PullRecorded();
+    m_system->mixTimer.Start();
     const SystemSettings & settings = m_system->settings;
     AudioResult            worst = RESULT_OK;
     for (u8 * to = static_cast<u8 *>(samples); frames;) {
@@ -102,6 +105,7 @@ AudioResult DspGraph::Mix(void * samples, u32 frames) {
         m_clock += block.frames;
         if (result) worst = result;
     }
+    m_system->mixTimer.Stop();
     return worst;
 }
 

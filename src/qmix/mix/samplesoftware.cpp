@@ -32,16 +32,30 @@ AudioResult SampleSoftware::Lock(u32 offset, u32 lockLength, void ** data1, void
                                  u32 * length2) {
     *data1 = *data2 = nullptr;
     *length1 = *length2 = 0;
-    RingPieces        pieces;
-    const AudioResult result = lockLength > lengthBytes
-                                   ? RESULT_BAD_ARGUMENT
-                                   : RingLock(m_data, lengthBytes, offset, lockLength, &pieces);
-    if (result) return result;
-    *data1 = pieces.data1;
-    *data2 = pieces.data2;
-    *length1 = pieces.length1;
-    *length2 = pieces.length2;
+    if (!system) return RESULT_NOT_INITIALISED;  // it has outlived it
+    if (!lockLength || lockLength > lengthBytes || offset >= lengthBytes) return RESULT_BAD_ARGUMENT;
+    Locked & part = m_locked.emplace_back(Locked{offset, std::vector<u8>(lockLength)});
+    *length1 = std::min(lockLength, lengthBytes - offset);
+    *length2 = lockLength - *length1;
+    std::copy_n(m_data + offset, *length1, part.bytes.data());
+    std::copy_n(m_data, *length2, part.bytes.data() + *length1);
+    *data1 = part.bytes.data();
+    if (*length2) *data2 = part.bytes.data() + *length1;
     return RESULT_OK;
+}
+
+AudioResult SampleSoftware::Unlock(void * data1, void *, u32 length1, u32 length2) {
+    const auto part = std::ranges::find(m_locked, data1, [](Locked & locked) { return locked.bytes.data(); });
+    if (part == m_locked.end()) return RESULT_BAD_ARGUMENT;
+    const u32 bytes = static_cast<u32>(part->bytes.size()),
+              first = std::min(bytes, lengthBytes - part->offset);
+    {
+        const CritSectGuard guard(&system->graph.lock);
+        std::copy_n(part->bytes.data(), std::min(length1, first), m_data + part->offset);
+        std::copy_n(part->bytes.data() + first, std::min(length2, bytes - first), m_data);
+    }
+    m_locked.erase(part);
+    return parent ? parent->Refresh() : RESULT_OK;
 }
 
 // The mixer may be playing it: whoever does goes on in the same part.

@@ -14,7 +14,7 @@ public:
     AudioResult Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) override;
     AudioResult Lock(u32 offset, u32 lockLength, void ** data1, void ** data2, u32 * length1,
                      u32 * length2) override;
-    AudioResult Unlock(void *, void *, u32, u32) override { return RESULT_OK; }
+    AudioResult Unlock(void * data1, void * data2, u32 length1, u32 length2) override;
     const u8 *  GetData() const { return m_data; }
     u32         GetFrameBytes() const { return m_frameBytes; }
 
@@ -22,10 +22,15 @@ protected:
     AudioResult OnSentence(u32 newLength) override;  // puts its parts together
 
 private:
-    std::vector<u8>  m_own;
-    std::vector<u32> m_heard;  // lengths of a sentence's parts, as they were put together
-    u8 *             m_data = nullptr;
-    u32              m_frameBytes = 0;
+    struct Locked {  // its owner writes here while the mixer reads on
+        u32             offset;
+        std::vector<u8> bytes;
+    };
+    std::vector<Locked> m_locked;
+    std::vector<u8>     m_own;
+    std::vector<u32>    m_heard;  // lengths of a sentence's parts, as they were put together
+    u8 *                m_data = nullptr;
+    u32                 m_frameBytes = 0;
 };
 
 class DSPWaveTable : public DSPI {

@@ -5,8 +5,11 @@
 
 namespace qmix {
 
+static std::atomic<u32> s_lastId;
+
 DSPI::DSPI(SystemI * system, const DSPDescription * description)
-    : m_system(system), m_description(description) {}
+    : m_system(system), m_description(description), m_id(++s_lastId),
+      m_name(description ? description->name : "QMIX Mixer unit") {}
 
 void DSPI::SetPosition(u32 position, bool inputsToo) {
     const CritSectGuard guard(&m_system->graph.lock);
@@ -97,15 +100,20 @@ DSPFilter::~DSPFilter() {}
 AudioResult DSPFilter::MixInputs(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) {
     DspGraph &     graph = m_system->graph;
     const DSPBlock mixed = {block->samples, block->frames, wantedChannels};
-    const bool     alone = m_inputs.Head() == m_inputs.Tail();
     const bool     anyChannels =
         this != graph.head && !(HasProcess() && m_description && m_description->channels);
     f32 * const lent = graph.Lend();
     AudioResult result = RESULT_OK;
     *block = {nullptr, mixed.frames, wantedChannels};
+    const auto sounds = [](const DSPConnection * input) {
+        return input->source->m_active && !input->source->m_idle;
+    };
+    u32 count = 0;
+    for (const DSPConnection * const input : m_inputs) count += sounds(input);
+    const bool alone = count == 1;
     for (DSPConnection * const input : m_inputs) {
         DSPI * const source = input->source;
-        if (!source->m_active || source->m_idle) continue;
+        if (!sounds(input)) continue;
         DSPBlock part = {lent, mixed.frames, wantedChannels};
         result = source->Read(&part, wantedChannels, speakers);
         if (result) break;
@@ -134,7 +142,8 @@ AudioResult DSPFilter::Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMo
     f32 * const       place = block->samples;
     const AudioResult result = MixInputs(block, wantedChannels, speakers);
     if (result) return result;
-    if (HasProcess() && !m_bypass) {
+    const u32 all = (1u << wantedChannels) - 1, mask = m_channelMask & all;
+    if (HasProcess() && !m_bypass && mask) {
         if (!block->samples) {  // an echo goes on when its source is silent
             std::fill_n(place, block->frames * wantedChannels, 0.0f);
             *block = {place, block->frames, wantedChannels};
@@ -144,6 +153,10 @@ AudioResult DSPFilter::Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMo
                               m_description && m_description->channels ? m_description->channels
                                                                        : block->channels};
         Process(*block, out);
+        for (u32 channel = 0; mask != all && channel < std::min(out.channels, block->channels); ++channel)
+            for (u32 frame = 0; frame < out.frames && !(mask >> channel & 1); ++frame)
+                out.samples[frame * out.channels + channel] =
+                    block->samples[frame * block->channels + channel];
         *block = out;
         if (lends) graph.GiveBack();  // the reader uses it up before anybody else lends it
     }

@@ -1,4 +1,5 @@
 #include "qmix/mix/voicesoftware.h"
+#include "qmix/effect/effect.h"
 #include <algorithm>
 #include <cmath>
 
@@ -9,6 +10,8 @@ AudioResult VoiceSoftware::Init(u32 newIndex, SystemI * newSystem, Output * outp
     m_head = std::make_unique<DSPFilter>(newSystem, nullptr);
     m_source = std::make_unique<DSPFilter>(newSystem, nullptr);
     m_wave = std::make_unique<DSPWaveTable>(newSystem);
+    m_head->SetName("QMIX Channel DSPHead Unit");
+    m_wave->SetName("QMIX WaveTable Unit");
     m_head->SetIdle(true);
     m_source->SetActive(true);
     m_source->AddInput(m_wave.get());
@@ -78,7 +81,10 @@ AudioResult VoiceSoftware::AllocDsp(DSPI * unit) {
     dsp = unit;
     minFrequency = 0;
     m_head->DisconnectAll(false, true);
-    m_source->AddInput(unit);
+    m_resampler = std::make_unique<DSPResampler>(system);
+    m_resampler->SetActive(true);
+    m_resampler->AddInput(unit);
+    m_source->AddInput(m_resampler.get());
     unit->SetIdle(false);
     return channel->group->unit->AddInput(m_head.get(), &m_connection);
 }
@@ -99,7 +105,14 @@ AudioResult VoiceSoftware::Stop(bool free) {
     m_wave->SetActive(false);
     m_wave->SetIdle(true);
     m_head->DisconnectAll(false, true);
-    if (dsp) m_source->Disconnect(dsp);
+    if (m_resampler) m_resampler->Detach();
+    m_resampler.reset();
+    if (!m_effects.empty()) {
+        m_head->Disconnect(m_effects.back());
+        for (DSPI * const effect : m_effects) effect->DisconnectAll(true, true);
+        m_effects.clear();
+        m_head->AddInput(GetEffectInput());
+    }
     ForSends([&](ReverbI * room, u32 instance, ReverbI::Send & send) {
         if (send.connection) room->GetUnit(instance)->Disconnect(GetSendUnit());
         send.connection = nullptr;
@@ -210,6 +223,7 @@ AudioResult VoiceSoftware::SetFrequency(f32 hertz) {
         play.backwards = false;
     play.step =
         static_cast<i64>(std::abs(f64{heard}) / system->settings.rate * static_cast<f64>(RESAMPLE_ONE));
+    if (m_resampler) m_resampler->step = play.step;
     return RESULT_OK;
 }
 
@@ -309,6 +323,72 @@ AudioResult VoiceSoftware::SetChannelGroup(ChannelGroupI * from, ChannelGroupI *
 AudioResult VoiceSoftware::GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) {
     if (soundChannelIndex >= GetSourceChannels()) return RESULT_BAD_ARGUMENT;
     return m_head->GetHistory(values, count, soundChannelIndex);
+}
+
+DSPI * VoiceSoftware::GetEffectInput() { return m_lowpass ? m_lowpass.get() : m_source.get(); }
+
+AudioResult VoiceSoftware::AddDsp(DSPI * unit) {
+    DSPI * const last = m_effects.empty() ? GetEffectInput() : m_effects.back();
+    m_head->Disconnect(last);
+    m_head->AddInput(unit);
+    unit->Reset();
+    unit->SetActive(true);
+    m_effects.push_back(unit);
+    return unit->AddInput(last);
+}
+
+AudioResult VoiceSoftware::GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) {
+    constexpr u32 LEAST = 64, MOST = 8192;
+    if (!values || count < LEAST || count > MOST || count & (count - 1)) return RESULT_BAD_ARGUMENT;
+    const u32        size = count * 2;
+    std::vector<f32> samples(size);
+    if (const AudioResult result = GetWaveData(samples.data(), size, soundChannelIndex)) return result;
+    // Each is a sum of cosines; the triangle and the rectangle are none.
+    static constexpr f32           WINDOWS[][4] = {{1, 0, 0, 0},
+                                                   {0, 0, 0, 0},
+                                                   {0.54f, -0.46f, 0, 0},
+                                                   {0.5f, -0.5f, 0, 0},
+                                                   {0.42f, -0.5f, 0.08f, 0},
+                                                   {0.35875f, -0.48829f, 0.14128f, -0.01168f}};
+    constexpr u32                  TRIANGLE = 1;
+    const f32 * const              parts = WINDOWS[window < std::size(WINDOWS) ? window : 0];
+    std::vector<std::complex<f32>> spectrum(size);
+    for (u32 i = 0; i < size; ++i) {
+        const f32 along = static_cast<f32>(i) / static_cast<f32>(size);
+        f32       weight = window == TRIANGLE ? 1 - std::abs(2 * along - 1) : 0;
+        for (u32 part = 0; part < 4; ++part)
+            weight += parts[part] * CosineOfTurns(along * static_cast<f32>(part));
+        spectrum[i] = samples[i] * weight / static_cast<f32>(size);
+    }
+    FourierTransform(spectrum.data(), size, -1);
+    for (u32 i = 0; i < count; ++i) values[i] = std::min(1.0f, 2.5f * std::abs(spectrum[i]));
+    return RESULT_OK;
+}
+
+AudioResult DSPResampler::Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) {
+    if (step == static_cast<i64>(RESAMPLE_ONE) && m_read.empty())
+        return DSPFilter::Read(block, wantedChannels, speakers);
+    const u32 blockFrames = m_system->settings.blockSamples;
+    const u64 last = m_at + static_cast<u64>(step) * (block->frames - 1);  // and the one behind it
+    m_place.resize(usize{blockFrames} * MAX_CHANNELS);
+    while (!m_channels || m_read.size() / m_channels < (last >> 32) + 2) {
+        DSPBlock          part = {m_place.data(), blockFrames, wantedChannels};
+        const AudioResult result = DSPFilter::Read(&part, wantedChannels, speakers);
+        if (result) return result;
+        m_channels = part.channels;
+        const usize values = usize{part.frames} * part.channels;
+        if (part.samples)
+            m_read.insert(m_read.end(), part.samples, part.samples + values);
+        else
+            m_read.resize(m_read.size() + values);
+    }
+    block->channels = m_channels;
+    Resample(RESAMPLE_LINEAR, block->samples, block->frames, m_read.data(), AUDIO_FORMAT_FLOAT, m_channels,
+             &m_at, step);
+    const usize used = std::min<usize>(m_at >> 32, m_read.size() / m_channels);
+    m_read.erase(m_read.begin(), m_read.begin() + static_cast<iptr>(used * m_channels));
+    m_at -= u64{used} << 32;
+    return RESULT_OK;
 }
 
 AudioResult VoiceEmulated::AllocSound(SoundI * newSound) {

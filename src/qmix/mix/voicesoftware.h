@@ -6,6 +6,21 @@
 
 namespace qmix {
 
+// Plays a unit at another speed: reads it as often as that needs.
+class DSPResampler : public DSPFilter {
+public:
+    explicit DSPResampler(SystemI * system) : DSPFilter(system, nullptr) { SetName("QMIX Resampler Unit"); }
+    AudioResult Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers) override;
+
+    i64 step = static_cast<i64>(RESAMPLE_ONE);  // under the lock of the graph
+
+private:
+    std::vector<f32> m_read;  // and not yet used up
+    std::vector<f32> m_place;
+    u32              m_channels = 0;
+    u64              m_at = 0;
+};
+
 class VoiceSoftware : public Voice {
 public:
     ~VoiceSoftware() override { Close(); }
@@ -34,12 +49,15 @@ public:
     AudioResult SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) override;
     AudioResult SetReverbProperties(const ReverbChannelProperties & properties) override;
     DSPI *      GetDspHead() override { return m_head.get(); }
+    AudioResult AddDsp(DSPI * unit) override;
     AudioResult GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) override;
+    AudioResult GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) override;
 
 private:
     void   SetLowpass(f32 through);
     void   UpdateSends(f32 volume);
     DSPI * GetSendUnit();
+    DSPI * GetEffectInput();  // what the first effect reads
     template <class Call>
     void ForSends(const Call & call);  // of every room that is heard
     u32  GetSourceChannels() const {
@@ -51,6 +69,8 @@ private:
     std::unique_ptr<DSPFilter>    m_head;
     std::unique_ptr<DSPFilter>    m_source;  // what rooms hear, too
     std::unique_ptr<DSPWaveTable> m_wave;
+    std::unique_ptr<DSPResampler> m_resampler;  // of a unit that plays in place of a sound
+    std::vector<DSPI *>           m_effects;
     std::unique_ptr<DSPI>         m_lowpass;  // for what is hidden or behind, where the system wants that
     f32                           m_directLevel = 1;       // of what rooms do not change
     f32                           m_angle = 0;             // from the listener's front

@@ -78,13 +78,13 @@ static std::string FindName(SoundI & sound, const void * name, u32 mode) {
 
 // Whole, into its own memory.
 static AudioResult FillSample(SampleSound * sample) {
-    constexpr u32 PIECE = 16384;
+    constexpr u32 PIECE = 65536;
     const u32     frame = FormatBits(sample->format) / 8 * sample->channels,
               piece = std::max(PIECE / frame, 1u) * frame;
     for (u32 at = 0; at < sample->lengthBytes;) {
         void *      data[2];
         u32         bytes[2], got = 0;
-        const u32   wanted = std::min(sample->lengthBytes - at, sample->read ? piece : sample->lengthBytes);
+        const u32   wanted = std::min(sample->lengthBytes - at, piece);
         AudioResult result = sample->Lock(at, wanted, &data[0], &data[1], &bytes[0], &bytes[1]);
         if (result) return result;
         result = sample->codec->Read(data[0], bytes[0], &got);
@@ -156,7 +156,11 @@ AudioResult SystemI::LoadStream(StreamSound * stream, u32 mode, const AudioExtra
             UnitToSamples(info->initialPosition, info->initialUnit, stream->defaults.frequency,
                           stream->channels, stream->format, &start))
             return RESULT_BAD_ARGUMENT;
-    return mode & AUDIO_OPEN_ONLY ? stream->Seek(start) : stream->voice->Prime(start);
+    if (mode & AUDIO_OPEN_ONLY) return stream->Seek(start);
+    stream->voice->loading = true;
+    result = stream->voice->Prime(start);
+    stream->voice->loading = false;
+    return result;
 }
 
 AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, const void * name, u32 mode,

@@ -156,6 +156,8 @@ AudioResult SoundI::SetSentence(const u32 * indices, u32 count) {
     return OnSentence(GetSentenceLength(*this));
 }
 
+AudioResult SoundI::Refresh() { return sentence.empty() ? RESULT_OK : OnSentence(GetSentenceLength(*this)); }
+
 SoundI * SoundI::FindPart(u32 position, u32 * offset, u32 * left) {
     if (subsounds.empty()) {
         *offset = position;

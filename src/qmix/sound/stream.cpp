@@ -187,8 +187,9 @@ AudioResult StreamVoice::Fill() {
     while (!m_finished && m_decoded - m_played + samples + RESAMPLE_BEFORE <= ring.length) {
         // A server that is late keeps nobody waiting: what is missing is heard as a pause.
         File * const file = m_stream->codec ? m_stream->codec->file.get() : nullptr;
-        const bool   waits = m_fresh || system->output->GetDescription()->stepped;
-        if (!waits && file && file->WouldWait(samples * frame)) break;
+        const bool   waits =
+            !file || loading || (m_fresh && file->IsSeekable()) || system->output->GetDescription()->stepped;
+        if (!waits && file->WouldWait(samples * frame)) break;
         if (const AudioResult result = DecodeBlock()) {
             ForVoices([](Voice * voice) { return voice->SetPaused(true); });
             m_stream->openResult = result;
@@ -219,8 +220,7 @@ void StreamVoice::Advance() {
 
 AudioResult StreamVoice::Prime(u32 from) {
     system = m_stream->system;
-    const CritSectGuard guard(&system->streamUpdateLock);
-    const AudioResult   result = m_stream->Seek(from);
+    const AudioResult result = m_stream->Seek(from);
     if (result && result != RESULT_FILE_NO_SEEK) return result;
     Restart(result ? m_stream->GetNext() : from);  // a broadcast goes on where it is
     return Fill();
@@ -371,7 +371,9 @@ AudioResult StreamVoice::GetWaveData(f32 * values, u32 count, u32 part) { return
 
 void SystemI::UpdateStreams() {
     const CritSectGuard guard(&streamUpdateLock);
+    streamTimer.Start();
     for (StreamVoice * const voice : streamVoices) voice->Fill();
+    streamTimer.Stop();
 }
 
 }  // namespace qmix

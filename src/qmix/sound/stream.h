@@ -44,8 +44,14 @@ public:
     AudioResult SetReverbProperties(const ReverbChannelProperties & properties) override;
     AudioResult GetReverbProperties(ReverbChannelProperties * properties) override;
     DSPI *      GetDspHead() override { return m_voiceCount ? m_voices[0]->GetDspHead() : nullptr; }
-    AudioResult GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) override;
-    AudioResult GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) override;
+    AudioResult AddDsp(DSPI * unit) override {
+        return m_voiceCount ? m_voices[0]->AddDsp(unit) : RESULT_BAD_HANDLE;
+    }
+    const ChannelPool * GetPool() const override { return m_voiceCount ? m_voices[0]->GetPool() : nullptr; }
+    AudioResult         GetSpectrum(f32 * values, u32 count, u32 soundChannelIndex, u32 window) override;
+    AudioResult         GetWaveData(f32 * values, u32 count, u32 soundChannelIndex) override;
+
+    bool loading = false;  // nobody else waits: it may take as long as a server does
 
 private:
     struct Jump {

@@ -1,0 +1,70 @@
+// How many sounds of a group are heard at once, and what becomes of the others.
+#include "qmix/system.h"
+#include <algorithm>
+#include <cstdio>
+
+namespace qmix {
+
+AudioResult SystemI::CreateSoundGroup(const char * name, SoundGroupI ** group) {
+    if (!group) return RESULT_BAD_ARGUMENT;
+    *group = new SoundGroupI;
+    (*group)->system = this;
+    std::snprintf((*group)->name, sizeof((*group)->name), "%s", name ? name : "");
+    const CritSectGuard guard(&soundListLock);
+    soundGroups.LinkHead(*group);
+    return RESULT_OK;
+}
+
+void SystemI::ReleaseSoundGroup(SoundGroupI * group) {
+    {
+        const CritSectGuard guard(&soundListLock);
+        for (SoundI * const sound : sounds)
+            if (sound->group == group) sound->group = nullptr;
+    }
+    delete group;
+}
+
+u32 SoundGroupI::GetPlayingCount() const {
+    const CritSectGuard guard(&system->soundListLock);
+    u32                 count = 0;
+    for (const SoundI * const sound : system->sounds)
+        if (sound->group == this) count += sound->playing;
+    return count;
+}
+
+// Before a sound plays: whether it may, whether it is heard, and whose place it takes (none: a free one).
+AudioResult SystemI::CheckSoundGroup(const SoundGroupI * group, bool * silent, i32 * channelIndex) {
+    *silent = false;
+    if (!group || group->maxAudible < 0 || group->GetPlayingCount() < static_cast<u32>(group->maxAudible))
+        return RESULT_OK;
+    if (group->limit == SOUND_GROUP_FAIL) return RESULT_GROUP_FULL;
+    *silent = group->limit == SOUND_GROUP_MUTE;
+    if (*silent) return RESULT_OK;
+    for (const ChannelSlot * channel = byImportance.Tail(); channel; channel = byImportance.Prev(channel))
+        if (channel->voiceCount && channel->voices[0]->sound && channel->voices[0]->sound->group == group) {
+            *channelIndex = static_cast<i32>(channel->index);
+            break;
+        }
+    return RESULT_OK;
+}
+
+// The most important ones of a group are heard; the others fade away, and come back.
+void SystemI::UpdateSoundGroups(u32 elapsedMs) {
+    for (SoundGroupI * const group : soundGroups) {
+        if (group->limit != SOUND_GROUP_MUTE || group->maxAudible < 0) continue;
+        i32 heard = 0;
+        for (ChannelSlot * channel = byImportance.Head(); channel; channel = byImportance.Next(channel)) {
+            if (!channel->voiceCount || !channel->voices[0]->sound ||
+                channel->voices[0]->sound->group != group)
+                continue;
+            const f32 target = ++heard > group->maxAudible ? 0 : 1;
+            if (channel->groupFade == target) continue;
+            const f32 most =
+                group->fadeSeconds >= 0.001f ? static_cast<f32>(elapsedMs) / (group->fadeSeconds * 1000) : 1;
+            channel->groupFade += std::clamp(target - channel->groupFade, -most, most);
+            channel->SetVolume(channel->volume);
+        }
+    }
+}
+
+}  // namespace qmix

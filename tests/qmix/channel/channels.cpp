@@ -1,0 +1,142 @@
+#include "qmix/system.h"
+#include "testlib/mixer.h"
+
+using namespace qmix;
+
+static ChannelSlot & Slot(AudioChannel channel) {
+    ChannelSlot * slot = nullptr;
+    EXPECT_EQ(ChannelFromHandle(channel, &slot), RESULT_OK);
+    return *slot;
+}
+
+TEST(Channels, GroupsOfSoundsHaveALimit) {
+    for (const SoundGroupLimit limit : {SOUND_GROUP_FAIL, SOUND_GROUP_STEAL, SOUND_GROUP_MUTE}) {
+        Mixer          mixer;
+        SoundI * const sound = mixer.Create(std::vector<i16>(RATE * 4, 8000), 1, AUDIO_LOOP_NORMAL);
+        SoundGroupI *  group = nullptr;
+        EXPECT_EQ(mixer.system->CreateSoundGroup("birds", &group), RESULT_OK);
+        group->maxAudible = 2;
+        group->limit = limit;
+        sound->group = group;
+        const AudioChannel first = mixer.Play(sound), second = mixer.Play(sound);
+        EXPECT_EQ(group->GetPlayingCount(), 2u);
+        AudioChannel      third = AUDIO_NO_CHANNEL;
+        const AudioResult result =
+            AudioSystemPlaySound(mixer.system, AUDIO_ANY_CHANNEL, sound, false, &third);
+        EXPECT_EQ(result, limit == SOUND_GROUP_FAIL ? RESULT_GROUP_FULL : RESULT_OK);
+        EXPECT_EQ(group->GetPlayingCount(), limit == SOUND_GROUP_MUTE ? 3u : 2u);
+        if (limit == SOUND_GROUP_MUTE) {
+            mixer.Run(4);
+            EXPECT_EQ(Slot(third).groupFade, 0);
+            AudioChannelStop(first);
+            mixer.Run(4);
+            EXPECT_EQ(Slot(third).groupFade, 1) << "there is room for it now";
+        }
+        if (limit == SOUND_GROUP_STEAL)
+            EXPECT_NE(AudioChannelSetVolume(second, 1), RESULT_OK) << "its place is taken";
+        mixer.system->ReleaseSoundGroup(group);
+        AudioSoundRelease(sound);
+    }
+}
+
+// A unit plays in place of a sound, at the speed of its channel; effects stand behind it.
+TEST(Channels, PlayUnitsAndEffects) {
+    Mixer         mixer;
+    DSPI *        tone = nullptr;
+    DSPI *        echo = nullptr;
+    AudioSystem & system = *mixer.system;
+    ASSERT_EQ(system.CreateDsp(DSP_OSCILLATOR, &tone), RESULT_OK);
+    ASSERT_EQ(system.CreateDsp(DSP_DISTORTION, &echo), RESULT_OK);
+    tone->SetParameter(1, 480);
+    echo->SetParameter(0, 1);
+    AudioChannel channel = AUDIO_NO_CHANNEL;
+    EXPECT_EQ(system.PlayDsp(AUDIO_ANY_CHANNEL, tone, false, &channel), RESULT_OK);
+    mixer.Run(40);
+    EXPECT_EQ(AudioChannelSetFrequency(channel, RATE * 2), RESULT_OK);
+    mixer.Run(40);
+    f32 spectrum[256];
+    EXPECT_EQ(Slot(channel).voices[0]->GetSpectrum(spectrum, 256, 0, 3), RESULT_OK);  // from now on
+    mixer.Run(40);
+    EXPECT_EQ(Slot(channel).voices[0]->GetSpectrum(spectrum, 256, 0, 3), RESULT_OK);
+    const f32 * const most = std::max_element(spectrum, spectrum + 256);
+    EXPECT_NEAR(static_cast<f64>(most - spectrum) * RATE / 512, 960, 60);
+    EXPECT_NEAR(*most, 0.62, 0.1);
+    EXPECT_EQ(Slot(channel).voices[0]->GetSpectrum(spectrum, 100, 0, 3), RESULT_BAD_ARGUMENT);
+    EXPECT_EQ(Slot(channel).AddDsp(echo), RESULT_OK);
+    mixer.Run(40);
+    system.StopDsp(tone);
+    mixer.Run(2);
+    for (DSPI * const unit : {tone, echo}) {
+        unit->Detach();
+        delete unit;
+    }
+    const std::vector<i16> heard = mixer.Finish();
+    const auto             crossings = [&](u32 block) {
+        u32 count = 0;
+        for (u32 i = block * BLOCK; i < (block + 30) * BLOCK; ++i)
+            count += (heard[i * 2] < 0) != (heard[i * 2 + 2] < 0);
+        return count;
+    };
+    EXPECT_NEAR(crossings(5), 160 * 0.96, 2);
+    EXPECT_NEAR(crossings(45), 320 * 0.96, 2);
+    const std::vector<i16> square(heard.begin() + 125 * BLOCK * 2, heard.begin() + 155 * BLOCK * 2);
+    EXPECT_NEAR(Loudness(square, 0), 32767 * std::sqrt(0.5), 800) << "it is distorted";
+    EXPECT_EQ(heard.back(), 0);
+}
+
+TEST(Channels, PlacesInASentence) {
+    Mixer                  mixer;
+    const std::vector<i16> noise = Noise(1000);
+    AudioExtraInfo         info;
+    info.channels = 1;
+    info.frequency = RATE;
+    info.format = AUDIO_FORMAT_PCM16;
+    info.length = 4;
+    info.subsounds = 2;
+    SoundI * whole = nullptr;
+    ASSERT_EQ(mixer.system->CreateSound(noise.data(), MODE, &info, &whole), RESULT_OK);
+    SoundI * const part = mixer.Create(noise, 1, 0);
+    whole->SetSubsound(1, part);
+    const u32 order[] = {1, 1, 1};
+    EXPECT_EQ(whole->SetSentence(order, 3), RESULT_OK);
+    ChannelSlot & slot = Slot(mixer.Play(whole, true));
+    EXPECT_EQ(slot.SetPosition(1, AUDIO_UNIT_SENTENCE_ENTRY), RESULT_OK);
+    AudioChannelSetPaused(slot.handle, false);
+    mixer.Run(1);
+    const struct {
+        AudioUnit unit;
+        u32       value;
+    } cases[] = {{AUDIO_UNIT_PCM, 1000 + BLOCK},
+                 {AUDIO_UNIT_SENTENCE_PCM, BLOCK},
+                 {AUDIO_UNIT_SENTENCE_PCM_BYTES, BLOCK * 2},
+                 {AUDIO_UNIT_SENTENCE_MS, BLOCK / 48},
+                 {AUDIO_UNIT_SENTENCE_ENTRY, 1},
+                 {AUDIO_UNIT_SENTENCE_SUBSOUND, 1}};
+    for (const auto & [unit, expected] : cases) {
+        u32 value = 0;
+        EXPECT_EQ(slot.GetPosition(&value, unit), RESULT_OK);
+        EXPECT_EQ(value, expected) << unit;
+    }
+    EXPECT_EQ(slot.SetPosition(3, AUDIO_UNIT_SENTENCE_ENTRY), RESULT_BAD_ARGUMENT);
+    whole->Release();
+    part->Release();
+}
+
+// Who is not heard needs no voice, and has one again as soon as he is.
+TEST(Channels, SilentOnesGiveTheirVoiceAway) {
+    Mixer              mixer(4, 8, AUDIO_INIT_SILENT_IS_VIRTUAL);
+    SoundI * const     sound = mixer.Create(std::vector<i16>(RATE, 8000), 1, AUDIO_LOOP_NORMAL);
+    const AudioChannel channel = mixer.Play(sound);
+    mixer.Run(2);
+    EXPECT_FALSE(Slot(channel).IsVirtual());
+    AudioChannelSetVolume(channel, 0);
+    EXPECT_TRUE(Slot(channel).IsVirtual());
+    mixer.Run(2);
+    EXPECT_TRUE(Slot(channel).IsVirtual());
+    AudioChannelSetVolume(channel, 0.5f);
+    mixer.Run(2);
+    EXPECT_FALSE(Slot(channel).IsVirtual());
+    AudioSoundRelease(sound);
+    const std::vector<i16> heard = mixer.Finish();
+    EXPECT_NEAR(heard[(5 * BLOCK + BLOCK / 2) * 2], 2828, 2);
+}
