@@ -1,3 +1,201 @@
-#include "sandbox/peer/game/peergame.h"
+// Effects of skills: they last as long as the skill's first number says, or as long as somebody keeps them up. Who falls
+// loses heart, and finds it again with each beast that falls.
+#include "qv/char/chclibuff.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constskill.h"
+#include "qv/state/msg/chclibuff.h"
+#include "sandbox/peer/game/gamebuffs.h"
+#include <algorithm>
 
-const PeerTopic PEER_CHCLIBUFF = {};
+namespace {
+
+struct Buff {
+    u32  id;
+    u32  skill;
+    u32  rank;
+    u32  target;
+    u32  source;
+    bool isUpkeep;
+    u32  endTime;
+};
+struct Effects {  // of an instance
+    static constexpr Topic TOPIC = TOPIC_CHCLIBUFF;
+
+    std::list<Buff>    buffs;
+    std::map<u32, u32> morale;  // by agent
+    u32                lastId = 0;
+};
+
+Effects & Get(GameInstance & instance) { return instance.states.Get<Effects>(); }
+
+void ShowStatus(GameInstance & instance, GameAgent & agent) {
+    constexpr u32 SHOWN = CHAR_STATUS_VOW | CHAR_STATUS_BANE | CHAR_STATUS_EDGE | CHAR_STATUS_AILMENT;
+    u32           status = agent.status & ~SHOWN;
+    for (const Buff & buff : Get(instance).buffs) {
+        if (buff.target != agent.id) continue;
+        switch (ConstSkillGet(buff.skill).type) {
+        case SKILL_TYPE_VOW:
+        case SKILL_TYPE_OATH: status |= CHAR_STATUS_VOW; break;
+        case SKILL_TYPE_BANE: status |= CHAR_STATUS_BANE; break;
+        case SKILL_TYPE_EDGE: status |= CHAR_STATUS_EDGE; break;
+        case SKILL_TYPE_AILMENT: status |= CHAR_STATUS_AILMENT; break;
+        default: break;
+        }
+    }
+    if (status != agent.status) GameSetStatus(instance, agent, status);
+}
+
+f32 SecondsLeft(GameInstance & instance, const Buff & buff) {
+    return buff.isUpkeep
+               ? 0
+               : 0.001f * static_cast<f32>(static_cast<i32>(buff.endTime - GameGetWorld(instance).time));
+}
+
+BuffTell Describe(GameInstance & instance, const Buff & buff) {
+    return {.agent = buff.target,
+            .skill = buff.skill,
+            .level = buff.rank,
+            .buff = buff.id,
+            .source = buff.source,
+            .seconds = std::max(SecondsLeft(instance, buff), 0.0f)};
+}
+
+template <class Condition>
+void End(GameInstance & instance, Condition isOver) {
+    std::list<Buff> & buffs = Get(instance).buffs;
+    for (auto buff = buffs.begin(); buff != buffs.end();) {
+        if (!isOver(*buff)) {
+            ++buff;
+            continue;
+        }
+        const Buff ended = *buff;
+        buff = buffs.erase(buff);
+        instance.SendInside(BuffTellRemoved{.buff = ended.id});
+        const GameAgent * source = GameFindAgent(instance, ended.source);
+        if (ended.isUpkeep && source && source->player)
+            source->player->Send(BuffTellUpkeepEnded{.agent = ended.source, .buff = ended.id});
+        if (GameAgent * target = GameFindAgent(instance, ended.target)) ShowStatus(instance, *target);
+    }
+}
+
+void SetMorale(GameInstance & instance, u32 agent, u32 percent) {
+    Get(instance).morale[agent] = percent;
+    instance.SendInside(BuffTellMorale{.agent = agent, .percent = percent});
+}
+
+}  // namespace
+
+void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source) {
+    const ConstSkill & row = ConstSkillGet(skill);
+    const u32          seconds = SkillScaleValue(rank, row.numbers[0].low, row.numbers[0].high);
+    const u32          endTime = GameGetWorld(instance).time + 1000 * std::max(seconds, 3u);
+    Effects &          effects = Get(instance);
+    for (Buff & buff : effects.buffs) {
+        if (buff.skill != skill || buff.target != target.id || buff.source != source.id) continue;
+        buff.endTime = endTime;
+        return instance.SendInside(
+            BuffTellRenewed{.buff = buff.id, .level = rank, .seconds = SecondsLeft(instance, buff)});
+    }
+    const bool isUpkeep = row.numbers[2].low == SKILL_IS_UPKEEP && source.player;
+    const Buff buff = {++effects.lastId, skill, rank, target.id, source.id, isUpkeep, endTime};
+    effects.buffs.push_back(buff);
+    instance.SendInside(Describe(instance, buff));
+    if (isUpkeep)
+        source.player->Send(BuffTellUpkeep{
+            .agent = source.id, .skill = skill, .value = rank, .buff = buff.id, .target = target.id});
+    ShowStatus(instance, target);
+}
+
+u32 GameFindBuff(GameInstance & instance, u32 buff) {
+    for (const Buff & one : Get(instance).buffs)
+        if (one.id == buff) return one.skill;
+    return 0;
+}
+
+// --- what happens -------------------------------------------------------------------------------------------
+
+static void OnAgents(GamePlayer & player) {
+    Effects & effects = Get(*player.instance);
+    for (const Buff & buff : effects.buffs) player.Send(Describe(*player.instance, buff));
+    for (const auto & [agent, percent] : effects.morale)
+        player.Send(BuffTellMorale{.agent = agent, .percent = percent});
+}
+
+static void OnDeath(GameInstance & instance, GameAgent & agent) {
+    constexpr u32 LOSS = 15, LEAST = 40, GAIN = 3;
+    End(instance, [&](const Buff & buff) {
+        return buff.target == agent.id || (buff.isUpkeep && buff.source == agent.id);
+    });
+    if (GameIsOutpost(instance.place.map)) return;
+    std::map<u32, u32> & morale = Get(instance).morale;
+    if (agent.player) {
+        const auto before = morale.find(agent.id);
+        const u32  percent = before == morale.end() ? MORALE_NEUTRAL : before->second;
+        return SetMorale(instance, agent.id, std::max(percent - LOSS, LEAST));
+    }
+    for (const auto & [id, percent] : std::map<u32, u32>(morale))
+        if (percent < MORALE_NEUTRAL) SetMorale(instance, id, std::min(percent + GAIN, MORALE_NEUTRAL));
+}
+
+static void OnLeave(GamePlayer & player) {
+    const u32 agent = player.agent;
+    End(*player.instance, [=](const Buff & buff) { return buff.target == agent || buff.source == agent; });
+    Get(*player.instance).morale.erase(agent);
+}
+
+static void OnTick(GameInstance & instance, u32) {
+    const u32 now = GameGetWorld(instance).time;
+    End(instance,
+        [=](const Buff & buff) { return !buff.isUpkeep && static_cast<i32>(buff.endTime - now) <= 0; });
+}
+
+static void OnDrop(GamePlayer & player, const BuffDrop & ask) {
+    End(*player.instance, [&](const Buff & buff) {
+        return buff.id == ask.buff && buff.isUpkeep && buff.source == player.agent;
+    });
+}
+
+// --- commands -----------------------------------------------------------------------------------------------
+
+static u32 Number(const std::string & text, u32 usual) {
+    return text.empty() ? usual : static_cast<u32>(std::max(std::atoi(text.c_str()), 0));
+}
+
+static void DoBuff(GamePlayer & player, const std::string & skill) {
+    constexpr u32 USUAL = 6, RANK = 8;
+    const u32     id = Number(skill, USUAL);
+    GameAgent *   own = GameAgentOf(player);
+    if (own && id && id < SKILLS) GameAddBuff(*player.instance, *own, id, RANK, *own);
+}
+static void DoMorale(GamePlayer & player, const std::string & percent) {
+    constexpr u32 MOST = 200;
+    if (player.agent)
+        SetMorale(*player.instance, player.agent, std::min(Number(percent, MORALE_NEUTRAL), MOST));
+}
+static void DoCounter(GamePlayer & player, const std::string & value) {
+    if (player.agent)
+        player.Send(
+            BuffTellCounter{.agent = player.agent, .hasCounter = !value.empty(), .value = Number(value, 0)});
+}
+static void DoTask(GamePlayer & player, const std::string & done) {
+    constexpr u32 SKILL_MISSION = 1912, ALL = 10, RANK = 0;
+    const u32     count = std::min(Number(done, 0), ALL);
+    GameAgent *   own = GameAgentOf(player);
+    if (!own) return;
+    player.Send(BuffTellObjective{.done = count, .left = ALL - count});
+    GameAddBuff(*player.instance, *own, SKILL_MISSION, RANK, *own);
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnDrop>()};
+static const GameCommand COMMANDS[] = {
+    {"buff", "SKILL: it acts on you", DoBuff},
+    {"morale", "PERCENT: so is yours; 100 is neutral", DoMorale},
+    {"counter", "VALUE: you have gathered it; without one, nothing", DoCounter},
+    {"task", "DONE: so many of ten", DoTask},
+};
+const PeerTopic PEER_CHCLIBUFF = {.handlers = HANDLERS,
+                                  .commands = COMMANDS,
+                                  .onAgents = OnAgents,
+                                  .onDeath = OnDeath,
+                                  .onLeave = OnLeave,
+                                  .onTick = OnTick};

@@ -1,3 +1,70 @@
-#include "sandbox/peer/game/peergame.h"
+// What players call becomes a line of chat, which all in the instance read.
+#include "qv/char/chclicall.h"
+#include "qv/char/chclibuff.h"
+#include "qv/comm/comm.h"
+#include "qv/const/constskill.h"
+#include "qv/state/msg/chclicall.h"
+#include "qv/state/msg/comm.h"
+#include "sandbox/peer/game/gamebuffs.h"
+#include "sandbox/peer/game/gamepeople.h"
 
-const PeerTopic PEER_CHCLICALL = {};
+static void Call(GamePlayer & player, const CodedChar * text) {
+    ChatTellAgent line = {.channel = CHAT_TEAM, .agent = player.agent};
+    GamePut(line.text, text);
+    GamePut(line.sender, TextEncode(TEXT_PLAIN, {{TEXT_STR1, player.character->name.c_str()}}));
+    player.instance->SendInside(line);
+}
+
+static const CodedChar * NameOf(const GameAgent & agent) {
+    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, GameNameOf(agent).c_str()}});
+}
+
+static u32 Points(f32 part, u32 most) { return static_cast<u32>(part * static_cast<f32>(most) + 0.5f); }
+
+static void OnTarget(GamePlayer & player, const CallTarget & call) {
+    constexpr TextId  TEXTS[] = {TextId{27110}, TextId{27111}, TextId{27112}, TextId{27113},
+                                 TextId{27114}, TextId{27115}, TextId{27116}, TextId{27117},
+                                 TextId{27118}, TextId{27119}, TextId{27120}};
+    const GameAgent * agent = GameFindAgent(*player.instance, call.agent);
+    if (!agent || call.kind >= ArrayLength(TEXTS)) return;
+    const TextId text = TEXTS[call.kind];
+    switch (call.kind) {
+    case CHAR_CALL_ENERGY:
+        return Call(player, TextEncode(text, {{TEXT_NUM1, Points(agent->energy, agent->maxEnergy)},
+                                              {TEXT_NUM2, agent->maxEnergy}}));
+    case CHAR_CALL_HEALTH:
+        return Call(player, TextEncode(text, {{TEXT_NUM1, Points(agent->health, agent->maxHealth)},
+                                              {TEXT_NUM2, agent->maxHealth}}));
+    case CHAR_CALL_LEVEL: return Call(player, TextEncode(text, {{TEXT_NUM1, agent->level}}));
+    default:
+        return Call(player, TextEncode(text, {{TEXT_CODED1, NameOf(*agent)}, {TEXT_NUM1, MORALE_NEUTRAL}}));
+    }
+}
+
+static const CodedChar * SkillName(u32 skill) {
+    return TextEncode(ConstSkillGet(skill < SKILLS ? skill : 0).nameText);
+}
+static void OnSkill(GamePlayer & player, const CallSkill & call) {
+    constexpr TextId TEXT_USES{27123};
+    if (const GameAgent * agent = GameFindAgent(*player.instance, call.agent))
+        Call(player,
+             TextEncode(TEXT_USES, {{TEXT_CODED1, NameOf(*agent)}, {TEXT_CODED2, SkillName(call.skill)}}));
+}
+static void OnEffect(GamePlayer & player, const CallEffect & call) {
+    constexpr TextId TEXT_ACTS{27122};
+    Call(player, TextEncode(TEXT_ACTS, {{TEXT_CODED1, SkillName(call.skill)}}));
+}
+static void OnUpkeep(GamePlayer & player, const CallUpkeep & call) {
+    constexpr TextId TEXT_KEEPS{27121};
+    if (const u32 skill = GameFindBuff(*player.instance, call.buff))
+        Call(player, TextEncode(TEXT_KEEPS, {{TEXT_CODED1, SkillName(skill)}}));
+}
+static void OnWeapons(GamePlayer & player, const CallWeaponSet &) {
+    constexpr TextId TEXT_WEAPONS{27124};
+    Call(player, TextEncode(TEXT_WEAPONS));
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnTarget>(), GameHandles<OnSkill>(),
+                                       GameHandles<OnEffect>(), GameHandles<OnUpkeep>(),
+                                       GameHandles<OnWeapons>()};
+const PeerTopic          PEER_CHCLICALL = {.handlers = HANDLERS};

@@ -1,3 +1,191 @@
-#include "sandbox/peer/game/peergame.h"
+// Learned skills: those of his professions, and what he takes from the fallen and out of tomes. One beast outside of the
+// towns has something to teach.
+#include "qv/char/chclilearn.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constskill.h"
+#include "qv/state/msg/chcli.h"
+#include "qv/state/msg/chclilearn.h"
+#include "qv/state/msg/chclimap.h"
+#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamemap.h"
+#include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gameskills.h"
+#include <algorithm>
+#include <cstring>
 
-const PeerTopic PEER_CHCLILEARN = {};
+namespace {
+
+struct Saved {
+    static constexpr u32 MOST = 64;
+
+    u32 secondary = PROFESSION_NONE;
+    u32 count = 0;
+    u32 skills[MOST] = {};  // besides those of his professions
+};
+struct Learner {  // a player
+    static constexpr Topic TOPIC = TOPIC_CHCLILEARN;
+
+    Saved            saved;
+    std::vector<u32> offered;      // by the fallen
+    u32              learned = 0;  // that has no place yet
+};
+struct Teachers {  // of an instance
+    static constexpr Topic TOPIC = TOPIC_CHCLILEARN;
+
+    u32 boss = 0;
+};
+
+constexpr char BLOCK[] = "learned";
+constexpr u32  TOME_PROFESSION = PROFESSION_STORMCALLER;
+
+u32 PrimaryOf(const GamePlayer & player) {
+    return static_cast<u32>(CharCliAppearanceGetSlot(CHAR_LOOK_PROFESSION, player.character->appearance));
+}
+
+std::vector<u32> AllSkills(GamePlayer & player) {
+    const Saved &    saved = player.states.Get<Learner>().saved;
+    std::vector<u32> skills(saved.skills, saved.skills + saved.count);
+    const u32        primary = PrimaryOf(player);
+    for (u32 skill = 1; skill < SKILLS; ++skill) {
+        const ConstSkill & row = ConstSkillGet(skill);
+        const bool         isOfHis =
+            !row.profession || row.profession == primary || row.profession == saved.secondary;
+        if (row.isUnlockable && isOfHis && !std::ranges::count(skills, skill)) skills.push_back(skill);
+    }
+    return skills;
+}
+
+void TellSkills(GamePlayer & player) {
+    const std::vector<u32> skills = AllSkills(player);
+    for (usize done = 0;;) {
+        LearnTellSkills tell = {.isFirst = !done};
+        while (done < skills.size() && tell.skills.count < LearnTellSkills::MOST)
+            tell.skills.items[tell.skills.count++] = skills[done++];
+        tell.isLast = done == skills.size();
+        player.Send(tell);
+        if (tell.isLast) return;
+    }
+}
+
+void TellProfessions(GamePlayer & player) {
+    const u32 all = (1u << CHAR_PROFESSIONS) - 2;  // but for none
+    player.instance->SendInside(CharTellProfessions{.agent = player.agent,
+                                                    .primary = PrimaryOf(player),
+                                                    .secondary = player.states.Get<Learner>().saved.secondary,
+                                                    .choices = all & ~(1u << PrimaryOf(player))});
+}
+
+void Save(GamePlayer & player) {
+    const Saved & saved = player.states.Get<Learner>().saved;
+    player.character->blocks[BLOCK].assign(reinterpret_cast<const char *>(&saved), sizeof(saved));
+}
+
+void Learn(GamePlayer & player, u32 skill, u32 teacher) {
+    Learner & learner = player.states.Get<Learner>();
+    if (learner.saved.count == Saved::MOST) return;
+    learner.saved.skills[learner.saved.count++] = skill;
+    learner.learned = skill;
+    Save(player);
+    player.Send(LearnTellSkill{.skill = skill, .isLearned = 1});
+    player.Send(LearnTellPlace{.skill = skill, .agent = teacher, .isOwned = 1});
+}
+
+}  // namespace
+
+// --- coming and going ---------------------------------------------------------------------------------------
+
+static void OnInstance(GameInstance & instance) {
+    constexpr f32 AWAY = 1400;
+    if (GameIsOutpost(instance.place.map) || instance.place.map == GAME_CREATION_MAP) return;
+    const Coord2f spawn = GameGetMap(instance.place.map).spawn;
+    GameAgent     boss = GameBeast(CLASS_BRUTE, {spawn.x + AWAY, spawn.y});
+    boss.name = u"Harrow of the Fen";
+    boss.level = 12;
+    boss.skill = 8;
+    {
+        const PropContextScope scope(GameGetWorld(instance).context);
+        if (!GameIsOpen(boss.point)) boss.point = boss.home = spawn;
+    }
+    instance.states.Get<Teachers>().boss = GameAdd(instance, boss).id;
+}
+
+static void OnAgents(GamePlayer & player) {
+    Learner &    learner = player.states.Get<Learner>() = {};
+    const auto & block = player.character->blocks[BLOCK];
+    if (block.size() == sizeof(learner.saved))
+        std::memcpy(&learner.saved, block.data(), sizeof(learner.saved));
+    TellProfessions(player);
+    TellSkills(player);
+}
+
+static void OnDeath(GameInstance & instance, GameAgent & agent) {
+    constexpr u32 LESSONS = 6;
+    if (!agent.id || agent.id != instance.states.Get<Teachers>().boss) return;
+    for (GamePlayer * player : instance.players) {
+        if (!player->isInside || player->isScripted) continue;
+        Learner &              learner = player->states.Get<Learner>();
+        const std::vector<u32> known = AllSkills(*player);
+        LearnTellCapture       tell = {.bosses = {1, {agent.id}}};
+        learner.offered.clear();
+        for (u32 skill = 1; skill < SKILLS && learner.offered.size() < LESSONS; ++skill)
+            if (ConstSkillGet(skill).isUnlockable &&
+                (learner.offered.empty() || !std::ranges::count(known, skill)))
+                learner.offered.push_back(skill);
+        for (const u32 skill : learner.offered) tell.skills.items[tell.skills.count++] = skill;
+        player->Send(tell);
+    }
+}
+
+// --- what players ask for -----------------------------------------------------------------------------------
+
+static void OnSecondary(GamePlayer & player, const LearnSetSecondary & ask) {
+    const bool isFree =
+        ask.agent == player.agent && GameIsOutpost(player.instance->place.map) && !player.refusal;
+    if (isFree && ask.profession < CHAR_PROFESSIONS && ask.profession != PrimaryOf(player))
+        player.states.Get<Learner>().saved.secondary = ask.profession;
+    Save(player);
+    TellProfessions(player);
+    TellSkills(player);
+}
+
+static void OnCapture(GamePlayer & player, const LearnCapture & ask) {
+    Learner & learner = player.states.Get<Learner>();
+    if (!std::ranges::count(learner.offered, ask.skill)) return;
+    learner.offered.clear();
+    Learn(player, ask.skill, player.agent);
+}
+
+static void OnPlace(GamePlayer & player, const LearnPlace & ask) {
+    if (const u32 skill = std::exchange(player.states.Get<Learner>().learned, 0))
+        GamePutSkill(player, ask.slot, skill);
+}
+
+void GameOpenTome(GamePlayer & player, u32 item) {
+    player.Send(LearnTellTome{.item = item, .profession = TOME_PROFESSION});
+}
+
+static void OnTome(GamePlayer & player, const LearnUseTome & ask) {
+    const GameThing *  tome = GameGetBelongings(player).Find(ask.item);
+    const ConstSkill & row = ConstSkillGet(ask.skill < SKILLS ? ask.skill : 0);
+    if (!tome || tome->def != GAME_ITEM_TOME || row.profession != TOME_PROFESSION || !row.isUnlockable)
+        return;
+    GameTake(player, ask.item, 1);
+    Learn(player, ask.skill, player.agent);
+}
+
+static void DoLearn(GamePlayer & player, const std::string & skill) {
+    const u32 id = static_cast<u32>(std::max(std::atoi(skill.c_str()), 0));
+    if (id && id < SKILLS) Learn(player, id, player.agent);
+}
+static void DoTome(GamePlayer & player, const std::string &) { GameGive(player, {.def = GAME_ITEM_TOME}); }
+
+static const GameHandler HANDLERS[] = {GameHandles<OnSecondary>(), GameHandles<OnCapture>(),
+                                       GameHandles<OnPlace>(), GameHandles<OnTome>()};
+static const GameCommand COMMANDS[] = {{"learn", "SKILL: you know it", DoLearn},
+                                       {"tome", "you have one", DoTome}};
+const PeerTopic          PEER_CHCLILEARN = {.handlers = HANDLERS,
+                                            .commands = COMMANDS,
+                                            .onInstance = OnInstance,
+                                            .onAgents = OnAgents,
+                                            .onDeath = OnDeath};

@@ -7,7 +7,8 @@
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliskill.h"
-#include "sandbox/peer/game/gameworld.h"
+#include "sandbox/peer/game/gamebuffs.h"
+#include "sandbox/peer/game/gameskills.h"
 #include <cstring>
 
 namespace {
@@ -124,6 +125,13 @@ static void OnLoad(GamePlayer & player, const SkillLoadBar & ask) {
     TellBar(player, true);
 }
 
+void GamePutSkill(GamePlayer & player, u32 slot, u32 skill) {
+    if (slot >= SKILL_SLOTS || !skill || skill >= SKILLS) return;
+    player.states.Get<Book>().slots[slot] = {skill};
+    Save(player);
+    TellBar(player, false);
+}
+
 // --- a skill is used
 
 static void TellPending(GamePlayer & player, const Slot & slot, bool isPending) {
@@ -192,6 +200,21 @@ static void OnUse(GamePlayer & player, const SkillUse & ask) {
     TellPending(player, book.slots[slot], false);
 }
 
+// These do nothing at once, but for a time.
+static bool Lasts(const ConstSkill & row) {
+    switch (row.type) {
+    case SKILL_TYPE_FOOTING:
+    case SKILL_TYPE_BANE:
+    case SKILL_TYPE_OATH:
+    case SKILL_TYPE_VOW:
+    case SKILL_TYPE_GUISE:
+    case SKILL_TYPE_BRAND:
+    case SKILL_TYPE_REFRAIN:
+    case SKILL_TYPE_EDGE: return true;
+    default: return false;
+    }
+}
+
 static void Finish(GamePlayer & player, Book & book) {
     GameInstance &     here = *player.instance;
     const u32          number = book.casting;
@@ -211,12 +234,13 @@ static void Finish(GamePlayer & player, Book & book) {
         book.adrenaline[number] = 0;
         TellAdrenaline(player, false);
     }
-    const bool  isForHimself = row.target == SKILL_TARGET_NONE && row.type == SKILL_TYPE_SPELL;
+    const bool isForHimself = row.target == SKILL_TARGET_NONE && (row.type == SKILL_TYPE_SPELL || Lasts(row));
     GameAgent * target = isForHimself ? GameAgentOf(player) : GameFindAgent(here, book.target);
     if (!target) return;
     constexpr u32 RANK = 8;
-    const f32     points = static_cast<f32>(SkillScaleValue(RANK, row.numbers[0].low, row.numbers[0].high));
-    const f32     part = points / static_cast<f32>(target->maxHealth);
+    if (Lasts(row)) return GameAddBuff(here, *target, slot.skill, RANK, *GameAgentOf(player));
+    const f32 points = static_cast<f32>(SkillScaleValue(RANK, row.numbers[0].low, row.numbers[0].high));
+    const f32 part = points / static_cast<f32>(target->maxHealth);
     GameUpdate(here, CHAR_UPDATE_SKILL_OF_DAMAGE, target->id, player.agent, slot.skill);
     if (row.target == SKILL_TARGET_FOE) GameHurt(here, *target, part, player.agent);
     if (isForHimself || row.target == SKILL_TARGET_ALLY || row.target == SKILL_TARGET_OTHER_ALLY)

@@ -1,5 +1,7 @@
 // Orders: whoever has one walks into reach, and does it there.
+#include "qv/const/constskill.h"
 #include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/gamebuffs.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <cmath>
 
@@ -14,7 +16,7 @@ void GameUpdateFloat(GameInstance & instance, u32 kind, u32 agent, u32 other, f3
 
 // --- life and death
 
-static void SetStatus(GameInstance & instance, GameAgent & agent, u32 status) {
+void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status) {
     agent.status = status;
     instance.SendInside(CharTellStatus{.agent = agent.id, .status = status});
 }
@@ -39,7 +41,7 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
     GameHalt(instance, agent);
     agent.order = {};
     agent.health = agent.energy = 0;
-    SetStatus(instance, agent, agent.status | CHAR_STATUS_DEAD);
+    GameSetStatus(instance, agent, agent.status | CHAR_STATUS_DEAD);
     for (const PeerTopic * topic : PEER_TOPICS)
         if (topic->onDeath) topic->onDeath(instance, agent);
     if (agent.team == GAME_TEAM_BEASTS) return Return(instance, agent);
@@ -51,7 +53,7 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
 void GameRise(GameInstance & instance, GameAgent & agent) {
     if (!agent.IsDead()) return;
     agent.health = agent.energy = 1;
-    SetStatus(instance, agent, agent.status & ~u32{CHAR_STATUS_DEAD});
+    GameSetStatus(instance, agent, agent.status & ~u32{CHAR_STATUS_DEAD});
     GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, 1);
     GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_NOW, agent.id, 0, 1);
 }
@@ -66,11 +68,32 @@ void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source) 
         agent.order = {GameOrder::ATTACK, source};
 }
 
+// What some beasts do in place of every fourth blow: they cast, and it can be seen coming.
+static void Cast(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
+    constexpr u32 MS = 1500, RANK = 4;
+    agent.nextBlow = GameGetWorld(instance).time + MS + agent.intervalMs;
+    GameUpdateFloat(instance, CHAR_UPDATE_SKILL_DURATION, agent.id, 0, 0.001f * MS);
+    GameUpdate(instance, CHAR_UPDATE_SKILL, agent.id, target.id, agent.skill);
+    GameAfter(instance, MS, [here = &instance, id = agent.id, on = target.id] {
+        GameAgent *caster = GameFindAgent(*here, id), *victim = GameFindAgent(*here, on);
+        if (!caster || caster->IsDead()) return;
+        GameUpdate(*here, CHAR_UPDATE_SKILL_HIT, id);
+        if (!victim || victim->IsDead()) return;
+        const u32 skill = caster->skill;
+        GameUpdate(*here, CHAR_UPDATE_SKILL_OF_DAMAGE, on, id, skill);
+        GameHurt(*here, *victim, caster->damage, id);
+        if (ConstSkillGet(skill).type == SKILL_TYPE_BANE && !victim->IsDead())
+            GameAddBuff(*here, *victim, skill, RANK, *caster);
+    });
+}
+
 // All of a blow is told at once: the client plays it at its time.
 static void Strike(GameInstance & instance, GameAgent & agent, GameAgent & target) {
     constexpr f32 SHOT_SPEED = 1200;
     const u32     now = GameGetWorld(instance).time;
     if (static_cast<i32>(now - agent.nextBlow) < 0) return;
+    constexpr u32 BLOWS_A_SKILL = 4;
+    if (agent.skill && ++agent.blows % BLOWS_A_SKILL == 0) return Cast(instance, agent, target);
     agent.nextBlow = now + agent.intervalMs;
     GameUpdate(instance, CHAR_UPDATE_ATTACK, agent.id, target.id);
     if (agent.isShooting) {

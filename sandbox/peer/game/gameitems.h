@@ -47,6 +47,7 @@ enum GameItemDef : u32 {
     GAME_ITEM_DAGGERS,
     GAME_ITEM_SCYTHE,
     GAME_ITEM_SPEAR,
+    GAME_ITEM_TOME,  // teaches a skill
     GAME_ITEM_DEFS,
 };
 

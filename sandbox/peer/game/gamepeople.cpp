@@ -18,6 +18,7 @@ struct ClassRow {
     f32              scale;
     f32              damage;
     f32              speed;
+    u32              skill = 0;
 };
 static constexpr ClassRow ROWS[CLASSES] = {
     {},
@@ -26,9 +27,9 @@ static constexpr ClassRow ROWS[CLASSES] = {
     {u"Guard", PROFESSION_SHIELDSWORN, 0, 0, 15, 1, 0.2f, 235},
     {u"Merchant", PROFESSION_LAMPBEARER, 1, 0, 10, 1, 0.05f, 235},
     {u"Marsh Wolf", PROFESSION_NONE, 0, CREATURE_WOLF, 3, 1, 0.06f, 250},
-    {u"Loom Spider", PROFESSION_NONE, 0, CREATURE_SPIDER, 4, 1, 0.08f, 200},
+    {u"Loom Spider", PROFESSION_NONE, 0, CREATURE_SPIDER, 4, 1, 0.08f, 200, 8},
     {u"Bog Brute", PROFESSION_NONE, 0, MONSTER_BRUTE, 8, 1, 0.15f, 180},
-    {u"Bone Sentry", PROFESSION_NONE, 0, MONSTER_SKELETON, 6, 1, 0.1f, 200},
+    {u"Bone Sentry", PROFESSION_NONE, 0, MONSTER_SKELETON, 6, 1, 0.1f, 200, 7},
 };
 
 void GameTellClasses(GamePlayer & player) {
@@ -56,7 +57,15 @@ static GameAgent Make(GameClass kind, const Coord2f & point) {
     agent.level = ROWS[kind].level;
     agent.damage = ROWS[kind].damage;
     agent.maxSpeed = ROWS[kind].speed;
+    agent.skill = ROWS[kind].skill;
     return agent;
+}
+
+std::u16string GameNameOf(const GameAgent & agent) {
+    if (agent.player) return agent.player->character->name;
+    if (!agent.name.empty()) return agent.name;
+    const u32 kind = agent.ownerData - CHAR_OF_CLASS;
+    return kind && kind < CLASSES ? ROWS[kind].name : u"";
 }
 
 GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point) {

@@ -18,6 +18,8 @@ void GameTellClasses(GamePlayer & player);
 GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point);  // for GameAdd
 GameAgent GameBeast(GameClass kind, const Coord2f & point);
 
+std::u16string GameNameOf(const GameAgent & agent);
+
 void GameAddPeople(GameInstance & instance);  // strollers in a town, beasts outside
 void GameAddCrowd(GameInstance & instance, u32 count);
 

@@ -74,6 +74,8 @@ struct GameAgent {
     u32       intervalMs = 1330;
     u32       nextBlow = 0;
     bool      isShooting = false;
+    u32       skill = 0;  // in place of every fourth blow
+    u32       blows = 0;
 
     bool IsDead() const;
 };
@@ -143,5 +145,6 @@ void GameUpdateFloat(GameInstance & instance, u32 kind, u32 agent, u32 other, f3
 void GameHurt(GameInstance & instance, GameAgent & agent, f32 part,
               u32 source = 0);  // he may die of it; negative heals
 void GameKill(GameInstance & instance, GameAgent & agent);
+void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status);  // CharStatus
 void GameRise(GameInstance & instance, GameAgent & agent);
 void GameFightTick(GameInstance & instance);

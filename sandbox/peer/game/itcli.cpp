@@ -1,6 +1,7 @@
 // What the sandbox's items are.
 #include "qv/state/msg/itcli.h"
 #include "qv/const/constitem.h"
+#include "qv/const/constskill.h"
 #include "sandbox/content/items/files.h"
 #include "sandbox/peer/game/gameitems.h"
 
@@ -158,6 +159,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      ITEM_TYPES,
      {Damage(9, 26)}},
     {TextId{26266}, 136, ITEM_TYPE_SPEAR, WORN, 45, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Damage(10, 18)}},
+    {TextId{27151}, ITEM_PICTURE_BRUSH, ITEM_TYPE_USABLE, USE, 200},
 };
 
 }  // namespace
@@ -169,7 +171,10 @@ u32 GameThingOf(u32 composite) {
     }
     return def;
 }
-u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].flags : 0; }
+static u32 FlagsOf(const Def & def) {
+    return def.flags | (ConstSkillWeaponOfItem(def.type) ? ITEM_ATTACKS : 0);
+}
+u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? FlagsOf(DEFS[def]) : 0; }
 
 void GameTellThing(GamePlayer & player, const GameThing & thing) {
     const Def & def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
@@ -179,7 +184,7 @@ void GameTellThing(GamePlayer & player, const GameThing & thing) {
                         .type = def.type,
                         .color = thing.color,
                         .value = def.value,
-                        .flags = def.flags,
+                        .flags = FlagsOf(def),
                         .quantity = thing.quantity,
                         .profession = 11,
                         .def = thing.def,

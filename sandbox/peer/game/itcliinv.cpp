@@ -5,6 +5,7 @@
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/itcli.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gameskills.h"
 #include <cstring>
 
 // --- what he has
@@ -344,6 +345,7 @@ static void OnDestroy(GamePlayer & player, const ItemDestroy & ask) {
 
 static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food and drink
     const GameThing * const thing = GameGetBelongings(player).Find(ask.item);
+    if (thing && thing->def == GAME_ITEM_TOME) return GameOpenTome(player, thing->id);
     if (thing && GameThingType(thing->def) == ITEM_TYPE_USABLE) GameTake(player, ask.item, 1);
 }
 

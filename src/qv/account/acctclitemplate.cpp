@@ -1,6 +1,378 @@
 #include "qv/account/acctclitemplate.h"
+#include "base/os/system/appinfo.h"
+#include "base/os/system/path.h"
+#include "base/rtl/array.h"
+#include "base/rtl/bitio.h"
+#include "base/rtl/owner.h"
+#include "base/rtl/str.h"
+#include "host/system/file.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constitem.h"
+#include "qv/const/constskill.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <vector>
 
 const TopicMessages ACCTCLITEMPLATE_MESSAGES = {};
 
-TemplateType AcctCliTemplateCodeGetType(const char16_t *) { return TEMPLATE_NONE; }
+// --- codes ------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr char16_t DIGITS[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
+constexpr u32      DIGIT_BITS = 6, VERSION = 1, VERSION_BITS = 4, TYPE_BITS = 2;
+
+// The fields of both types, written and read by the same lines. A field that is read and lies at its limit or above it is
+// an error, as is one that is missing.
+class CodeFields {
+public:
+    explicit CodeFields(BitWriter * writer) : m_writer(writer) {}
+    explicit CodeFields(BitReader * reader) : m_reader(reader) {}
+
+    void Field(u32 * value, u32 bits, u32 limit) {
+        if (m_writer) return BitWriterWrite(m_writer, bits, *value < limit ? *value : 0);
+        *value = BitReaderRead(m_reader, bits);
+        m_isSound = m_isSound && *value < limit;
+        if (!m_isSound) *value = 0;
+    }
+    bool IsSound() const { return m_isSound; }
+
+private:
+    BitWriter * m_writer = nullptr;
+    BitReader * m_reader = nullptr;
+    bool        m_isSound = true;
+};
+
+void Fields(CodeFields & code, TemplateSkills * skills) {
+    constexpr u32 MOST_POINTS = 16;
+    code.Field(&skills->primary, 4, CHAR_PROFESSIONS);
+    code.Field(&skills->secondary, 4, CHAR_PROFESSIONS);
+    code.Field(&skills->attribCount, 4, TEMPLATE_ATTRIBS + 1);
+    for (u32 i = 0; i < skills->attribCount; ++i) {
+        code.Field(&skills->attribs[i].attribute, 6, ATTRIBUTES);
+        code.Field(&skills->attribs[i].points, 4, MOST_POINTS);
+    }
+    for (u32 & skill : skills->skills) code.Field(&skill, 12, SKILLS);
+}
+
+void Fields(CodeFields & code, TemplateEquipment * equipment) {
+    constexpr u32 DYES = 16;
+    code.Field(&equipment->count, 3, TEMPLATE_PIECES + 1);
+    for (u32 i = 0; i < equipment->count; ++i) {
+        TemplatePiece & piece = equipment->pieces[i];
+        code.Field(&piece.slot, 4, ITEM_EQUIP_SLOTS);
+        code.Field(&piece.item, 9, ITEM_PVP_ITEMS);
+        code.Field(&piece.unlockCount, 2, TEMPLATE_UNLOCKS + 1);
+        for (u32 unlock = 0; unlock < piece.unlockCount; ++unlock)
+            code.Field(&piece.unlocks[unlock], 9, ITEM_PVP_UNLOCKS);
+        code.Field(&piece.dye, 4, DYES);
+    }
+}
+
+void Fields(CodeFields & code, TemplateBuild * build) {
+    u32 version = VERSION, type = build->type;
+    code.Field(&version, VERSION_BITS, VERSION + 1);
+    code.Field(&type, TYPE_BITS, TEMPLATE_NONE);
+    build->type = static_cast<TemplateType>(type);
+    if (type == TEMPLATE_SKILLS)
+        Fields(code, &build->skills);
+    else
+        Fields(code, &build->equipment);
+}
+
+}  // namespace
+
+std::u16string AcctCliTemplateEncode(const TemplateBuild & build) {
+    if (!VERIFY(build.type < TEMPLATE_NONE)) return {};
+    TArray<u8> bytes;
+    BitWriter  writer;
+    BitWriterInitArray(&writer, &bytes);
+    CodeFields    code(&writer);
+    TemplateBuild copy = build;
+    Fields(code, &copy);
+    const u32 bits = 8 * bytes.Count() + writer.rackBitCount;
+    BitWriterFlush(&writer);
+    BitReader reader;
+    BitReaderInitArray(&reader, bytes);
+    std::u16string text;
+    for (u32 done = 0; done < bits; done += DIGIT_BITS) {
+        const u32 left = std::min(8 * bytes.Count() - done, DIGIT_BITS);
+        text += DIGITS[BitReaderRead(&reader, left)];
+    }
+    return text;
+}
+
+bool AcctCliTemplateDecode(const char16_t * text, TemplateBuild * build) {
+    constexpr u32 MOST_DIGITS = 56;
+    TArray<u8>    bytes;
+    BitWriter     writer;
+    BitWriterInitArray(&writer, &bytes);
+    *build = {};
+    u32 digits = 0;
+    for (; text[digits]; ++digits) {
+        const char16_t * digit = StrChr(DIGITS, text[digits]);
+        if (!digit || digits == MOST_DIGITS) return false;
+        BitWriterWrite(&writer, DIGIT_BITS, static_cast<u32>(digit - DIGITS));
+    }
+    BitWriterFlush(&writer);
+    BitReader reader;
+    BitReaderInitArray(&reader, bytes);
+    CodeFields    code(&reader);
+    TemplateBuild read;
+    Fields(code, &read);
+    // Nothing but the last digit's own zeros may follow.
+    const u32 used = 8 * BitReaderBytesRead(reader) - reader.rackBitCount;
+    if (!code.IsSound() || reader.error || (used + DIGIT_BITS - 1) / DIGIT_BITS != digits) return false;
+    if (BitReaderRead(&reader, digits * DIGIT_BITS - used)) return false;
+    *build = read;
+    return true;
+}
+
+TemplateType AcctCliTemplateCodeGetType(const char16_t * code) {
+    TemplateBuild build;
+    return AcctCliTemplateDecode(code, &build) ? build.type : TEMPLATE_NONE;
+}
+
+bool AcctCliTemplateUsesSecondary(const TemplateSkills & skills) {
+    const u32 secondary = skills.secondary;
+    if (!secondary) return false;
+    for (u32 i = 0; i < std::min(skills.attribCount, TEMPLATE_ATTRIBS); ++i)
+        if (skills.attribs[i].attribute < ATTRIBUTES &&
+            ConstAttribGet(skills.attribs[i].attribute).profession == secondary)
+            return true;
+    return std::ranges::any_of(skills.skills, [=](u32 skill) {
+        return skill && skill < SKILLS && ConstSkillGet(skill).profession == secondary;
+    });
+}
+
+// --- what there is ----------------------------------------------------------------------------------------
+
+namespace {
+
+struct Entry {  // a template or a folder; its place in the list is its number
+    TemplateType   type;
+    std::u16string path;  // of a folder with, of a template without a backslash behind it
+    bool           isThere = true;
+};
+struct Templates {
+    static constexpr Topic TOPIC = TOPIC_ACCTCLITEMPLATE;
+    static constexpr bool  IS_KEPT = true;
+
+    std::vector<Entry> templates, folders;  // what has gone keeps its number for when it comes back
+    bool               isReady[TEMPLATE_NONE] = {};
+};
+
+Templates & State() { return TopicState<Templates>(); }
+
+u32 NumberOf(std::vector<Entry> & entries, TemplateType type, const std::u16string & path) {
+    for (u32 i = 0; i < entries.size(); ++i)
+        if (entries[i].type == type && !StrCmpI(entries[i].path.c_str(), path.c_str())) {
+            entries[i].path = path;
+            return i + 1;
+        }
+    entries.push_back({type, path, false});
+    return static_cast<u32>(entries.size());
+}
+const Entry * Get(const std::vector<Entry> & entries, u32 id) {
+    return id && id <= entries.size() && entries[id - 1].isThere ? &entries[id - 1] : nullptr;
+}
+
+// Directly in the folder, not further below.
+bool Next(const std::vector<Entry> & entries, TemplateType type, const char16_t * folder, u32 * id) {
+    const u32 length = StrLen(folder);
+    while (++*id <= entries.size()) {
+        const Entry & entry = entries[*id - 1];
+        if (!entry.isThere || entry.type != type || StrCmpI(entry.path.c_str(), folder, length)) continue;
+        const usize end = entry.path.find(u'\\', length);
+        if (entry.path.size() > length && (end == entry.path.npos || end + 1 == entry.path.size()))
+            return true;
+    }
+    *id = 0;
+    return false;
+}
+
+constexpr char16_t EXTENSION[] = u".txt";
+
+std::u16string FileOf(TemplateType type, const std::u16string & path) {
+    return AcctCliTemplateGetRoot(type) + path + EXTENSION;
+}
+
+}  // namespace
+
+std::u16string AcctCliTemplateGetRoot(TemplateType type) {
+    char16_t folder[MAX_PATH];
+    OsGetDataFolder(folder, MAX_PATH);
+    std::u16string root = folder;
+    while (!root.empty() && root.back() == '\\') root.pop_back();
+    return root + (type == TEMPLATE_EQUIPMENT ? u"\\Templates\\Equipment" : u"\\Templates\\Skills");
+}
+
+void AcctCliTemplateLoad(TemplateType type) {
+    if (!VERIFY(type < TEMPLATE_NONE) || std::exchange(State().isReady[type], true)) return;
+    const std::u16string root = AcctCliTemplateGetRoot(type);
+    TArray<PathFound>    found;
+    PathFindFiles(&found, (root + u"\\*").c_str(), PATH_FIND_FILES | PATH_FIND_FOLDERS | PATH_FIND_RECURSE);
+    for (const PathFound & one : found) {
+        std::u16string path = one.path;
+        if (path.size() <= root.size() || StrCmpI(path.c_str(), root.c_str(), static_cast<u32>(root.size())))
+            continue;
+        path.erase(0, root.size());
+        const bool isFolder = one.kind & PATH_FIND_FOLDERS;
+        if (isFolder) {
+            path += u'\\';
+        } else {
+            if (StrCmpI(PathGetExt(path.c_str()), EXTENSION)) continue;
+            path.resize(path.size() - (ArrayLength(EXTENSION) - 1));
+        }
+        std::vector<Entry> & entries = isFolder ? State().folders : State().templates;
+        entries[NumberOf(entries, type, path) - 1].isThere = true;
+    }
+    FrameBroadcast(TemplatesReady{type});
+}
+
+void AcctCliTemplateClear(TemplateType type) {
+    if (!VERIFY(type < TEMPLATE_NONE)) return;
+    State().isReady[type] = false;
+    for (Entry & folder : State().folders)
+        if (folder.type == type) folder.isThere = false;
+    for (u32 i = 0; i < State().templates.size(); ++i) {
+        Entry & entry = State().templates[i];
+        if (entry.type == type && std::exchange(entry.isThere, false)) FrameBroadcast(TemplateRemoved{i + 1});
+    }
+}
+
+bool AcctCliTemplateIsReady(TemplateType type) { return type < TEMPLATE_NONE && State().isReady[type]; }
+
+bool AcctCliTemplateNextFolder(TemplateType type, const char16_t * folder, u32 * id) {
+    return Next(State().folders, type, folder, id);
+}
+bool AcctCliTemplateNext(TemplateType type, const char16_t * folder, u32 * id) {
+    return Next(State().templates, type, folder, id);
+}
+const char16_t * AcctCliTemplateFolderGetPath(u32 id) {
+    const Entry * folder = Get(State().folders, id);
+    return folder ? folder->path.c_str() : u"\\";
+}
+TemplateType AcctCliTemplateGetType(u32 id) {
+    const Entry * entry = Get(State().templates, id);
+    return entry ? entry->type : TEMPLATE_NONE;
+}
+const char16_t * AcctCliTemplateGetName(u32 id) {
+    const Entry * entry = id && id <= State().templates.size() ? &State().templates[id - 1] : nullptr;
+    return entry ? entry->path.c_str() + entry->path.rfind(u'\\') + 1 : u"";
+}
+
+// --- files ------------------------------------------------------------------------------------------------
+
+TemplateResult AcctCliTemplateGet(u32 id, TemplateBuild * build) {
+    constexpr usize MOST = 1024;
+    const Entry *   entry = Get(State().templates, id);
+    *build = {};
+    if (!entry) return TEMPLATE_BAD_FILE;
+    const HostFileOwner file =
+        HostFileOpen(FileOf(entry->type, entry->path).c_str(), HOST_FILE_READ | HOST_FILE_SHARE_READ);
+    if (!file) return TEMPLATE_BAD_FILE;
+    char           text[MOST];
+    const usize    bytes = HostFileRead(file, 0, text, MOST);
+    std::u16string code;
+    for (usize i = 0; i < bytes; ++i)
+        if (static_cast<u8>(text[i]) > ' ') code += static_cast<u8>(text[i]);
+    return AcctCliTemplateDecode(code.c_str(), build) && build->type == entry->type ? TEMPLATE_DONE
+                                                                                    : TEMPLATE_BAD_CODE;
+}
+
+// One level of what the player typed, without what files cannot be called. Dots go too: nothing leads upwards.
+static std::u16string CleanLevel(std::u16string level) {
+    std::erase_if(level, [](char16_t one) { return one < ' ' || StrChr(u".*:/<>|\"?", one); });
+    while (!level.empty() && level.back() == ' ') level.pop_back();
+    level.erase(0, std::min(level.find_first_not_of(u' '), level.size()));
+    return level;
+}
+
+static TemplateResult MakePath(TemplateType type, const char16_t * folder, const char16_t * typed,
+                               std::u16string * path) {
+    std::u16string rest = typed;
+    *path = folder;
+    for (;;) {
+        const usize          end = rest.find(u'\\');
+        const std::u16string level = CleanLevel(rest.substr(0, end));
+        if (level.empty()) return TEMPLATE_BAD_NAME;
+        *path += level;
+        if (end == rest.npos) break;
+        *path += u'\\';
+        rest.erase(0, end + 1);
+    }
+    constexpr usize LONGER = 4;  // while it is written
+    return FileOf(type, *path).size() + LONGER < HOST_PATH_CHARS ? TEMPLATE_DONE : TEMPLATE_BAD_FILE;
+}
+
+// The old file is there until the new one is whole.
+static bool Write(const std::u16string & path, const std::u16string & code) {
+    const std::u16string coming = path + u".new";
+    std::string          text(code.begin(), code.end());
+    {
+        const HostFileOwner file =
+            HostFileOpen(coming.c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
+        if (!file || !HostFileWrite(file, 0, text.data(), text.size()) || !HostFileFlush(file)) {
+            HostPathDelete(coming.c_str());
+            return false;
+        }
+    }
+    if (HostPathMove(coming.c_str(), path.c_str(), true)) return true;
+    HostPathDelete(coming.c_str());
+    return false;
+}
+
+// The folders on the way to it are new too, perhaps.
+static void Appear(TemplateType type, const std::u16string & path) {
+    Templates & state = State();
+    for (usize end = path.find(u'\\', 1); end != path.npos; end = path.find(u'\\', end + 1))
+        state.folders[NumberOf(state.folders, type, path.substr(0, end + 1)) - 1].isThere = true;
+    const u32  id = NumberOf(state.templates, type, path);
+    const bool wasThere = std::exchange(state.templates[id - 1].isThere, true);
+    if (wasThere)
+        FrameBroadcast(TemplateChanged{id});
+    else
+        FrameBroadcast(TemplateAdded{id});
+}
+
+TemplateResult AcctCliTemplateSave(const char16_t * folder, const char16_t * name,
+                                   const TemplateBuild & build) {
+    std::u16string path;
+    if (!VERIFY(build.type < TEMPLATE_NONE)) return TEMPLATE_BAD_CODE;
+    if (const TemplateResult result = MakePath(build.type, folder, name, &path); result != TEMPLATE_DONE)
+        return result;
+    const std::u16string file = FileOf(build.type, path);
+    if (PathCreateDirectory(file.c_str(), PATH_CREATE_ALL | PATH_OF_FILE) ||
+        !Write(file, AcctCliTemplateEncode(build)))
+        return TEMPLATE_BAD_FILE;
+    Appear(build.type, path);
+    return TEMPLATE_DONE;
+}
+
+TemplateResult AcctCliTemplateRename(u32 id, const char16_t * folder, const char16_t * name) {
+    TemplateBuild build;
+    if (const TemplateResult result = AcctCliTemplateGet(id, &build); result != TEMPLATE_DONE) return result;
+    std::u16string path;
+    if (const TemplateResult result = MakePath(build.type, folder, name, &path); result != TEMPLATE_DONE)
+        return result;
+    const std::u16string former = State().templates[id - 1].path;
+    if (!StrCmpI(former.c_str(), path.c_str())) return TEMPLATE_DONE;
+    const std::u16string file = FileOf(build.type, path);
+    if (PathIsFile(file.c_str())) return TEMPLATE_EXISTS;
+    if (PathCreateDirectory(file.c_str(), PATH_CREATE_ALL | PATH_OF_FILE) ||
+        !HostPathMove(FileOf(build.type, former).c_str(), file.c_str(), false))
+        return TEMPLATE_BAD_FILE;
+    State().templates[id - 1].isThere = false;
+    FrameBroadcast(TemplateRemoved{id});
+    Appear(build.type, path);
+    return TEMPLATE_DONE;
+}
+
+TemplateResult AcctCliTemplateDelete(u32 id) {
+    const Entry * entry = Get(State().templates, id);
+    if (!entry || !HostPathDelete(FileOf(entry->type, entry->path).c_str())) return TEMPLATE_BAD_FILE;
+    State().templates[id - 1].isThere = false;
+    FrameBroadcast(TemplateRemoved{id});
+    return TEMPLATE_DONE;
+}

@@ -31,7 +31,17 @@ enum CharAllegiance : u32 {  // to the player
     CHAR_NEUTRAL,
 };
 
-constexpr u32 CHAR_STATUS_DEAD = 0x10;
+enum CharStatus : u32 {  // what has befallen him, a bit each
+    CHAR_STATUS_POISONED = 0x1,
+    CHAR_STATUS_AILMENT = 0x2,  // any of them
+    CHAR_STATUS_DEAD = 0x10,
+    CHAR_STATUS_WOUNDED = 0x20,  // he cannot have all of his health
+    CHAR_STATUS_BLEEDS = 0x40,
+    CHAR_STATUS_VOW = 0x80,
+    CHAR_STATUS_WITHERS = 0x400,
+    CHAR_STATUS_BANE = 0x800,
+    CHAR_STATUS_EDGE = 0x8000,  // on his weapon
+};
 
 constexpr u32 CHAR_CLASS_TARGET_WHEN_DEAD = 0x8;
 constexpr u32 CHAR_CLASS_HENCHMAN = 0x10;

@@ -16,4 +16,9 @@ enum CharCall : u32 {
     CHAR_CALL_TARGET = 10,
 };
 
+// All while the player holds the key for it.
 bool CharCliCallTarget(CharCall call, u32 agent);
+bool CharCliCallUpkeep(u32 agent, u32 buff);   // that the agent keeps up
+bool CharCliCallEffect(u32 agent, u32 skill);  // that lies on him
+bool CharCliCallSkill(u32 agent, u32 skill);   // that he uses
+bool CharCliCallWeaponSet(u32 agent, u32 mainHand, u32 offHand);

@@ -1,6 +1,124 @@
 #include "qv/char/chclilearn.h"
+#include "qv/char/chclistate.h"
+#include "qv/const/constskill.h"
+#include "qv/state/msg/chclilearn.h"
+#include "qv/state/msg/chclimap.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <map>
 
-const TopicMessages CHCLILEARN_MESSAGES = {};
+namespace {
 
-u32 CharCliSkillGetInventoryCount(u32) { return 0; }
+struct Learned {
+    static constexpr Topic TOPIC = TOPIC_CHCLILEARN;
+
+    std::map<u32, u32> copies;  // by skill
+    std::map<u32, u32> coming;  // a list that is not complete yet
+};
+
+Learned & State() { return TopicState<Learned>(); }
+bool      IsSkill(u32 skill) { return skill && skill < SKILLS; }
+
+constexpr u32 MOST_COPIES = 32;
+
+}  // namespace
+
+// --- what the server tells --------------------------------------------------------------------------------
+
+static bool OnSkills(const LearnTellSkills & message) {
+    Learned & state = State();
+    if (message.isFirst) state.coming.clear();
+    for (const u32 skill : message.skills)
+        if (TOPIC_CHECK(IsSkill(skill) && state.coming[skill] < MOST_COPIES)) ++state.coming[skill];
+    if (!message.isLast) return true;
+    state.copies = std::move(state.coming);
+    state.coming.clear();
+    FrameBroadcast(SkillsReplaced{});
+    return true;
+}
+
+static bool OnSkill(const LearnTellSkill & message) {
+    if (!TOPIC_CHECK(IsSkill(message.skill))) return true;
+    std::map<u32, u32> & copies = State().copies;
+    const auto           found = copies.find(message.skill);
+    const u32            count = found == copies.end() ? 0 : found->second;
+    if (message.isLearned) {
+        if (!TOPIC_CHECK(count < MOST_COPIES)) return true;
+        copies[message.skill] = count + 1;
+        FrameBroadcast(SkillLearned{message.skill, count});
+    } else if (TOPIC_CHECK(count)) {
+        if (count == 1)
+            copies.erase(found);
+        else
+            found->second = count - 1;
+        FrameBroadcast(SkillForgotten{message.skill, count - 1});
+    }
+    return true;
+}
+
+static bool OnCapture(const LearnTellCapture & message) {
+    if (!message.bosses.count) {
+        FrameBroadcast(SkillCaptureEnded{});
+        return true;
+    }
+    if (!TOPIC_CHECK(std::all_of(message.skills.begin(), message.skills.end(), IsSkill) &&
+                     std::all_of(message.bosses.begin(), message.bosses.end(),
+                                 [](u32 agent) { return agent && agent < AGENT_IDS; })))
+        return true;
+    FrameBroadcast(SkillCaptureOffered{message.bosses.count, message.bosses.items, message.skills.count,
+                                       message.skills.items});
+    return true;
+}
+
+static bool OnPlace(const LearnTellPlace & message) {
+    if (TOPIC_CHECK(IsSkill(message.skill) && message.agent < AGENT_IDS))
+        FrameBroadcast(SkillPlaceOffered{message.skill, message.agent, message.isOwned != 0});
+    return true;
+}
+
+static bool OnTome(const LearnTellTome & message) {
+    if (TOPIC_CHECK(message.item && message.profession < CHAR_PROFESSIONS))
+        FrameBroadcast(TomeOffered{message.item, message.profession, message.isElite != 0});
+    return true;
+}
+
+static bool OnDeck(const LearnTellDeck & message) {
+    FrameBroadcast(SealedDeckChanged{message.seed});
+    return true;
+}
+
+// --- what is known, and what the player asks for -----------------------------------------------------------
+
+u32 CharCliSkillGetInventoryCount(u32 skill) {
+    const auto & copies = State().copies;
+    const auto   found = copies.find(skill);
+    return found == copies.end() ? 0 : found->second;
+}
+u32 CharCliSkillNextLearned(u32 skill) {
+    const auto & copies = State().copies;
+    const auto   next = copies.upper_bound(skill);
+    return next == copies.end() ? 0 : next->first;
+}
+
+u32 CharCliAgentGetSecondaryBits(u32 agent) {
+    const KnownChar * known = CharGetState().Find(agent);
+    return known ? known->secondaryChoices : 0;
+}
+bool CharCliAgentSetSecondary(u32 agent, u32 profession) {
+    return VERIFY(profession < CHAR_PROFESSIONS) &&
+           TopicSend(LearnSetSecondary{.agent = agent, .profession = profession});
+}
+
+bool CharCliSkillPlaceLearned(u32 slot) { return TopicSend(LearnPlace{.slot = slot}); }
+bool CharCliSkillCapture(u32 skill) { return TopicSend(LearnCapture{.skill = skill}); }
+bool CharCliSkillCaptureCancel() {  // observers mean something else by the same message
+    return TopicSend(MapSelectMarker{});
+}
+bool ItemCliUseTome(u32 item, u32 skill) { return TopicSend(LearnUseTome{.item = item, .skill = skill}); }
+
+static constexpr MsgDef SENT[] = {MsgSent<LearnPlace>(), MsgSent<LearnSetSecondary>(),
+                                  MsgSent<LearnCapture>(), MsgSent<LearnUseTome>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSkills>(),  MsgReceived<OnSkill>(),
+                                      MsgReceived<OnCapture>(), MsgReceived<OnPlace>(),
+                                      MsgReceived<OnTome>(),    MsgReceived<OnDeck>()};
+const TopicMessages     CHCLILEARN_MESSAGES = {SENT, RECEIVED};

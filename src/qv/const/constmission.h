@@ -29,6 +29,7 @@ enum MissionFlag : u32 {
     MISSION_KIND_BY_QUEST = 0x100,
     MISSION_NOT_REMEMBERED = 0x400,  // as the place where a character was seen last
     MISSION_USES_PORTS = 0x10000,    // always unlocked
+    MISSION_TINTS_FOES_ALONE = 0x20000,
     MISSION_IS_TEAM_MAP = 0x40000,   // team colours, a picture of its own, skills for fights between players
     MISSION_IS_ONE_PARTY = 0x80000,  // whoever is there
     MISSION_ASKS_FOR_PARTIES = 0x100000,  // its party is put together with others

@@ -1,6 +1,79 @@
 #include "qv/item/itclipvp.h"
+#include "qv/const/constchar.h"
+#include "qv/state/msg/itclipvp.h"
 #include "qv/state/topic.h"
+#include <unordered_map>
 
-const TopicMessages ITCLIPVP_MESSAGES = {};
+namespace {
 
-bool ItemCliGetPvpDescription(u32, u32, const CodedChar **, const CodedChar **) { return false; }
+struct PvpItems {
+    static constexpr Topic TOPIC = TOPIC_ITCLIPVP;
+
+    std::unordered_map<u32, TemplateEquipment> worn;  // by inventory
+};
+
+constexpr usize MOST_INVENTORIES = 100;
+
+}  // namespace
+
+static bool IsPiece(const PvpPiece & piece) {
+    bool isSound = piece.slot < ITEM_EQUIP_SLOTS && piece.item < ITEM_PVP_ITEMS;
+    for (const u16 unlock : piece.unlocks) isSound = isSound && unlock < ITEM_PVP_UNLOCKS;
+    return isSound;
+}
+
+static bool OnWorn(const PvpTellWorn & message) {
+    auto & worn = TopicState<PvpItems>().worn;
+    bool isSound = message.inventory && (worn.size() < MOST_INVENTORIES || worn.contains(message.inventory));
+    for (const PvpPiece & piece : message.pieces) isSound = isSound && IsPiece(piece);
+    if (!TOPIC_CHECK(isSound)) return true;
+    TemplateEquipment & equipment = worn[message.inventory] = {};
+    for (const PvpPiece & told : message.pieces) {
+        TemplatePiece & piece = equipment.pieces[equipment.count++];
+        piece = {.slot = told.slot, .item = told.item, .dye = told.dye};
+        for (const u16 unlock : told.unlocks)
+            if (unlock) piece.unlocks[piece.unlockCount++] = unlock;
+    }
+    FrameBroadcast(PvpItemsReady{message.inventory});
+    return true;
+}
+
+bool ItemCliGetPvpDescription(u32 pvpItem, u32, const CodedChar ** title, const CodedChar ** text) {
+    if (!pvpItem || pvpItem >= ITEM_PVP_ITEMS || !ConstItemPvpGetItem(pvpItem).isUsed) return false;
+    const ConstPvpItem & row = ConstItemPvpGetItem(pvpItem);
+    *title = TextEncode(row.nameText);
+    if (text) *text = TextEncode(row.descriptionText);
+    return true;
+}
+
+bool ItemCliPvpGetRequirement(u32 pvpItem, u32 * attribute, u32 * rank) {
+    const ConstPvpItem & row = ConstItemPvpGetItem(pvpItem);
+    *attribute = row.attribute;
+    *rank = row.attributeRank;
+    return row.attribute < ATTRIBUTES;
+}
+
+bool ItemCliPvpRequest(u32 inventory) {
+    if (!inventory) return false;
+    TopicState<PvpItems>().worn.erase(inventory);
+    return TopicSend(PvpAsk{.inventory = inventory});
+}
+
+const TemplateEquipment * ItemCliPvpGet(u32 inventory) {
+    const auto & worn = TopicState<PvpItems>().worn;
+    const auto   found = worn.find(inventory);
+    return found == worn.end() ? nullptr : &found->second;
+}
+
+bool ItemCliPvpCreate(u32 inventory, const TemplatePiece & piece, u32 mode) {
+    PvpCreate create = {
+        .inventory = inventory, .slot = piece.slot, .mode = mode, .item = piece.item, .dye = piece.dye};
+    for (u32 i = 0; i < piece.unlockCount && i < TEMPLATE_UNLOCKS; ++i)
+        if (VERIFY(piece.unlocks[i] < ITEM_PVP_UNLOCKS))
+            create.unlocks.items[create.unlocks.count++] = piece.unlocks[i];
+    return inventory && VERIFY(piece.item < ITEM_PVP_ITEMS) && TopicSend(create);
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<PvpAsk>(), MsgSent<PvpCreate>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnWorn>()};
+const TopicMessages     ITCLIPVP_MESSAGES = {SENT, RECEIVED};

@@ -42,9 +42,11 @@ struct Condition {
 };
 static constexpr Condition CONDITIONS[] = {
     // the first one that a skill needs is shown
-    {SKILL_AFTER_FIRST, 1, 0, SKILL_COMBO_FIRST},   {SKILL_AFTER_SECOND, 2, 0, SKILL_COMBO_SECOND},
-    {SKILL_AFTER_THIRD, 3, 0, SKILL_COMBO_THIRD},   {SKILL_AFTER_VOW, 0, 0x80, SKILL_COMBO_VOW},
-    {SKILL_AFTER_BANE, 0, 0x800, SKILL_COMBO_BANE},
+    {SKILL_AFTER_FIRST, 1, 0, SKILL_COMBO_FIRST},
+    {SKILL_AFTER_SECOND, 2, 0, SKILL_COMBO_SECOND},
+    {SKILL_AFTER_THIRD, 3, 0, SKILL_COMBO_THIRD},
+    {SKILL_AFTER_VOW, 0, CHAR_STATUS_VOW, SKILL_COMBO_VOW},
+    {SKILL_AFTER_BANE, 0, CHAR_STATUS_BANE, SKILL_COMBO_BANE},
 };
 
 static bool Suffers(u32 target, const Condition & condition) {

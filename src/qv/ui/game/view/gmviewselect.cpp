@@ -56,14 +56,14 @@ void CGmView::Interact(u32 agent, bool calls, u32 flags) {
                         (isSingleClick && (m_clickOnlySelects || IsPeaceful(agent))) ||
                         !GmHooksGet().getAction;
     GmAction action = isIdle ? GM_ACTION_NONE : GmCall(GmHooksGet().getAction, agent);
-    if (calls && action != GM_ACTION_NONE && action != GM_ACTION_ATTACK) action = GM_ACTION_CALL;
+    if (calls && action != GM_ACTION_NONE && action != GM_ACTION_TRADE) action = GM_ACTION_GO;
     if (action == GM_ACTION_NONE) {
         if (isSingleClick || !GmChatIsCallKeyDown()) return;
         const bool isDead = AvIsCharKnown(agent) && AvGetCharFlags(agent) & CHAR_STATUS_DEAD;
         CharCliCallTarget(isDead ? CHAR_CALL_DEAD : CHAR_CALL_TARGET, agent);
         return;
     }
-    if (!action) WarnOfOutpost();
+    if (action == GM_ACTION_ATTACK) WarnOfOutpost();
     if (flags & SELECT_BY_CLICK) CamResetClickTimer();
     GmCall(GmHooksGet().act, action, agent, isSingleClick);
 }

@@ -214,9 +214,13 @@ struct GmContextHooks {  // of what some windows keep from one map to the next
 };
 
 enum GmAction : u32 {  // what the player does to a target when nothing else is said
-    GM_ACTION_CALL = 1,
-    GM_ACTION_ATTACK = 4,
-    GM_ACTION_NONE = 6,
+    GM_ACTION_ATTACK,
+    GM_ACTION_GO,  // there, or after him
+    GM_ACTION_TALK,
+    GM_ACTION_PICK_UP,
+    GM_ACTION_TRADE,
+    GM_ACTION_USE,
+    GM_ACTION_NONE,
 };
 
 struct GmHooks {

@@ -1,0 +1,34 @@
+// Equipment for matches: what an inventory wears of it, and new pieces.
+#pragma once
+#include "net/msg/msgrecord.h"
+#include "qv/state/topics.h"
+
+struct PvpPiece {
+    u8   slot;
+    u8   dye;
+    u16  item;        // 0: none of these
+    u16  unlocks[3];  // 0: none
+    u16  reserved[3];
+    bool operator==(const PvpPiece &) const = default;
+};
+static_assert(sizeof(PvpPiece) == 16);
+
+struct PvpTellWorn {
+    static constexpr u32 MOST = 7;
+    MSG_ID(TopicMsg(TOPIC_ITCLIPVP, 0));
+    MSG_U32(inventory);
+    MSG_ARRAY(PvpPiece, pieces, MOST);
+};
+struct PvpAsk {
+    MSG_ID(TopicMsg(TOPIC_ITCLIPVP, 0));
+    MSG_U32(inventory);
+};
+struct PvpCreate {
+    MSG_ID(TopicMsg(TOPIC_ITCLIPVP, 1));
+    MSG_U32(inventory);
+    MSG_U8(slot);
+    MSG_U8(mode);
+    MSG_U16(item);
+    MSG_U8(dye);
+    MSG_ARRAY(u32, unlocks, 3);
+};

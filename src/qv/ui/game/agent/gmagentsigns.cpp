@@ -1,0 +1,93 @@
+#include "qv/ui/game/agent/gmagentsigns.h"
+#include "engine/controls/ctlimagelist.h"
+#include "qv/agentview/avchar.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/agent/agentart.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+namespace {
+
+constexpr u32 STATUS[AGENT_SIGNS] = {CHAR_STATUS_VOW, CHAR_STATUS_AILMENT, CHAR_STATUS_BANE,
+                                     CHAR_STATUS_EDGE};
+
+class CAgentSigns final : public UiCtlInstance {
+public:
+    static void OnClassInit() { s_signs.Open(), s_blows.Open(); }
+    static void OnClassShutdown() { s_signs.Close(), s_blows.Close(); }
+
+private:
+    enum : u32 {
+        CHILD_BLOW,
+        CHILD_SIGN,  // AGENT_SIGNS of them
+        CHILDREN = CHILD_SIGN + AGENT_SIGNS,
+    };
+    static constexpr f32 SIDE = 16;
+
+    void OnCreate(const void *) override;
+    void OnMeasure(FrameMsgMeasure & msg) override;
+    void OnSize(const FrameMsgSize & msg) override;
+
+    void OnAgent(const GmAgentSignsSetAgent & set) {
+        m_agent = set.agent;
+        const bool isChar = AvGetType(m_agent) == AV_TYPE_CHAR;
+        ShowSigns(isChar ? AvGetCharFlags(m_agent) : 0);
+        ShowBlow(isChar ? AvGetCharMarker(m_agent) : 0);
+    }
+    void OnFlags(const AgentFlagsChanged & event) {
+        if (event.agent == m_agent) ShowSigns(event.flags);
+    }
+    // Only one agent at a time is in the middle of a series.
+    void OnBlow(const AgentComboChanged & event) { ShowBlow(event.agent == m_agent ? event.state : 0); }
+
+    void ShowSigns(u32 flags) {
+        for (u32 i = 0; i < AGENT_SIGNS; ++i) ShowIcon(CHILD_SIGN + i, flags & STATUS[i]);
+    }
+    void ShowBlow(u32 state) {
+        const bool isShown = state && state <= AGENT_ART_BLOWS.cells;
+        if (isShown) CtlImageListSetIndex(Child(CHILD_BLOW), state - 1);
+        ShowIcon(CHILD_BLOW, isShown);
+    }
+    void ShowIcon(u32 child, bool isShown) {
+        if (FrameIsShown(Child(child)) == isShown) return;
+        FrameShow(Child(child), isShown);
+        FrameRecalcSize(Id());
+        FrameInvalidateLayout(Id());
+    }
+
+    static inline UiArtList s_signs{AGENT_ART_SIGNS}, s_blows{AGENT_ART_BLOWS};
+
+    u32 m_agent = 0;
+};
+
+}  // namespace
+
+void GmAgentSignsProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentSigns>(msg); }
+
+void CAgentSigns::OnCreate(const void *) {
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    for (u32 child = 0; child < CHILDREN; ++child) {
+        const CtlListImage image = child == CHILD_BLOW ? CtlListImage{s_blows.Get(), 0}
+                                                       : CtlListImage{s_signs.Get(), child - CHILD_SIGN};
+        FrameSetMouseFlags(FrameCreate(Id(), FRAME_STYLE_HIDDEN, child, CtlImageListProc, &image),
+                           FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    }
+    Handle<GmAgentSignsSetAgent>(&CAgentSigns::OnAgent);
+    Listen<AgentFlagsChanged>(&CAgentSigns::OnFlags);
+    Listen<AgentComboChanged>(&CAgentSigns::OnBlow);
+}
+
+void CAgentSigns::OnMeasure(FrameMsgMeasure & msg) {
+    const f32 side = msg.limit.y > 0 ? std::min(msg.limit.y, SIDE) : SIDE;
+    u32       shown = 0;
+    for (u32 child = 0; child < CHILDREN; ++child) shown += FrameIsShown(Child(child));
+    msg.size = {side * static_cast<f32>(shown), side};
+}
+
+void CAgentSigns::OnSize(const FrameMsgSize & msg) {
+    const f32 side = std::min(msg.size.y, SIDE);
+    f32       x = msg.size.x;
+    for (u32 child = 0; child < CHILDREN; ++child)
+        if (FrameIsShown(Child(child)))
+            FrameSetRect(Child(child), {x -= side, (msg.size.y - side) / 2}, {side, side});
+}

@@ -1,0 +1,163 @@
+#include "qv/agentview/avapi.h"
+#include "qv/char/chclicall.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/agent/gmagentwindows.h"
+#include "qv/ui/game/agent/gmskillprogress.h"
+#include "qv/ui/game/chat/gmchat.h"
+#include <algorithm>
+
+namespace {
+
+constexpr FrameFade FADE_OUT = FRAME_FADE_FROM_SOURCE | FRAME_FADE_DESTROY;
+
+// --- the player's own skill, when it takes long --------------------------------------------------------------
+
+class CWarmup final : public UiCtlInstance {
+    void OnCreate(const void *) override {
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        Listen<SkillActivating>(&CWarmup::OnActivating);
+        Listen<SkillExecuted>(&CWarmup::OnExecuted);
+        Listen<SkillInterrupted>(&CWarmup::OnInterrupted);
+        Listen<SkillCanceled>(&CWarmup::OnCanceled);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 SHAPE = 0.08f, LEAST = 20;
+        const f32     height = msg.limit.x * SHAPE;
+        msg.size = {msg.limit.x, std::max(msg.limit.y > 0 ? std::min(height, msg.limit.y) : height, LEAST)};
+    }
+
+    void OnActivating(const SkillActivating & event) {
+        constexpr f32 LONG = 1.5f, FADES = 1;
+        if (event.agent != CharCliAgentGetControlled() || event.seconds < LONG) return;
+        const FrameId row = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | GM_SKILL_PROGRESS_NO_ICON, ++m_last,
+                                        GmSkillProgressProc, &event.skill);
+        FrameSend(row, GmSkillProgressRun{event.seconds});
+        FrameSetDepth(row, static_cast<i32>(m_last));
+        FrameFadeOpacity(row, 0, 1, FADES, FRAME_FADE_FROM_SOURCE);
+    }
+    void OnExecuted(const SkillExecuted & event) { End(event.agent, GmSkillProgressExecuted{}, 1); }
+    void OnInterrupted(const SkillInterrupted & event) { End(event.agent, GmSkillProgressInterrupted{}, 2); }
+    void OnCanceled(const SkillCanceled & event) { End(event.agent, GmSkillProgressInterrupted{}, 1); }
+    template <class M>
+    void End(u32 agent, const M & how, f32 seconds) {
+        const FrameId row = Child(m_last);
+        if (!row || agent != CharCliAgentGetControlled()) return;
+        ++m_last;
+        FrameSend(row, how);
+        FrameFadeOpacity(row, 1, 0, seconds, FADE_OUT);
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {  // nobody has said how it ended
+        if (notify.notifyId == GM_SKILL_PROGRESS_NOTIFY_DONE && notify.childCode == m_last)
+            FrameFadeOpacity(notify.frame, 1, 0, 1, FADE_OUT);
+    }
+
+    u32 m_last = 0;  // its child code
+};
+
+// --- the skills of one agent -----------------------------------------------------------------------------------
+
+class CMonitorAgent final : public UiCtlInstance {
+    static constexpr u32 AT_ONCE = 0x80000000;  // a bit of child codes
+
+    void OnCreate(const void * agent) override {
+        m_agent = *static_cast<const u32 *>(agent);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        Listen<SkillActivating>(&CMonitorAgent::OnActivating);
+        Listen<SkillUsed>(&CMonitorAgent::OnUsed);
+        Listen<SkillExecuted>(&CMonitorAgent::OnExecuted);
+        Listen<SkillInterrupted>(&CMonitorAgent::OnInterrupted);
+    }
+    void OnActivating(const SkillActivating & event) {
+        if (event.agent == m_agent && event.skill) Add(event.skill, event.seconds);
+    }
+    void OnUsed(const SkillUsed & event) {
+        if (event.agent == m_agent && event.skill) Add(event.skill, 0);
+    }
+    void OnExecuted(const SkillExecuted & event) { End(event.agent, GmSkillProgressExecuted{}); }
+    void OnInterrupted(const SkillInterrupted & event) { End(event.agent, GmSkillProgressInterrupted{}); }
+    template <class M>
+    void End(u32 agent, const M & how) {
+        if (agent != m_agent || !m_running) return;
+        if (const FrameId row = Child(std::exchange(m_running, 0))) FrameSend(row, how);
+    }
+
+    void Add(u32 skill, f32 seconds) {
+        constexpr f32 STAYS = 5, FADES = 0.1f;
+        const u32     code = ++m_last | (seconds > 0 ? 0 : AT_ONCE);
+        const FrameId row = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, GmSkillProgressProc, &skill);
+        FrameSetUserData(row, skill);
+        if (seconds > 0) {
+            m_running = code;
+            FrameSend(row, GmSkillProgressRun{seconds});
+        } else {
+            FrameSend(row, GmSkillProgressAtOnce{});
+        }
+        FrameSetDepth(row, static_cast<i32>(m_last));
+        FrameFadeOpacity(row, 0, 1, FADES, FRAME_FADE_FROM_SOURCE);
+        FrameSetTimer(Id(), code, seconds + STAYS);
+    }
+    void OnTimer(const FrameMsgTimer & timer) override {
+        if (const FrameId row = Child(timer.code)) FrameFadeOpacity(row, 1, 0, 1, FADE_OUT);
+    }
+    void OnSize(const FrameMsgSize & msg) override {  // what needed no time lies beside what did
+        const f32 step = std::min(msg.size.x, msg.size.y) / 2;
+        for (FrameId row = FrameGetRelative(Id(), FRAME_FIRST); row;
+             row = FrameGetRelative(Id(), FRAME_NEXT, row)) {
+            const bool isBeside = FrameGetChildId(row) & AT_ONCE;
+            FrameSetRect(row, isBeside ? Coord2f{step, -step} : Coord2f{0, 0}, msg.size);
+        }
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.notifyId == GM_SKILL_PROGRESS_NOTIFY_PRESSED && GmChatIsCallKeyDown())
+            CharCliCallSkill(m_agent, static_cast<u32>(FrameGetUserData(notify.frame)));
+    }
+
+    u32 m_agent = 0;
+    u32 m_last = 0;  // these two: child codes
+    u32 m_running = 0;
+};
+
+class CMonitor final : public UiCtlInstance {
+    void OnCreate(const void *) override {
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        m_target = AvSelectGetManualTarget();
+        Listen<SkillActivating>(&CMonitor::OnActivating);
+        Listen<SkillUsed>(&CMonitor::OnUsed);
+        Listen<TargetChanged>(&CMonitor::OnTarget);
+        Listen<AgentViewDestroyed>(&CMonitor::OnWent);
+    }
+    void OnActivating(const SkillActivating & event) { Follow(event); }
+    void OnUsed(const SkillUsed & event) { Follow(event); }
+    template <class M>
+    void Follow(const M & event) {  // one that is there hears of it by itself
+        if (!event.agent || !event.skill || Child(event.agent)) return;
+        const FrameId frame = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, event.agent,
+                                          UiCtlInstanceProc<CMonitorAgent>, &event.agent);
+        FrameSend(frame, event);
+        if (event.agent == m_target)
+            FrameSetDepth(frame, ++m_depth);
+        else
+            FrameSetOpacity(frame, 0);
+    }
+    void OnTarget(const TargetChanged & event) {
+        constexpr f32 FADES = 0.1f;
+        const u32     before = std::exchange(m_target, event.manual);
+        if (before == m_target) return;
+        if (const FrameId frame = Child(before); before && frame) FrameFadeOpacity(frame, 1, 0, FADES);
+        if (const FrameId frame = Child(m_target); m_target && frame) {
+            FrameFadeOpacity(frame, 0, 1, FADES);
+            FrameSetDepth(frame, ++m_depth);
+        }
+    }
+    void OnWent(const AgentViewDestroyed & event) {
+        if (const FrameId frame = Child(event.agent)) FrameDestroy(frame);
+    }
+
+    u32 m_target = 0;
+    i32 m_depth = 0;
+};
+
+}  // namespace
+
+void GmSkillWarmupProc(const FrameMsg & msg) { UiCtlInstanceProc<CWarmup>(msg); }
+void GmSkillMonitorProc(const FrameMsg & msg) { UiCtlInstanceProc<CMonitor>(msg); }

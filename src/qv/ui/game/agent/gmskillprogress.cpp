@@ -1,0 +1,159 @@
+#include "qv/ui/game/agent/gmskillprogress.h"
+#include "base/rtl/rtlmath.h"
+#include "qv/const/constskill.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlprogress.h"
+#include "qv/ui/game/agent/agentart.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/skill/gmskillimage.h"
+#include "qv/ui/game/skill/gmskilltip.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+struct Flash {
+    const SkinArt * art;
+    f32             risesSeconds;
+    f32             peak;
+    f32             fadesSeconds;
+};
+constexpr Flash FLASHES[] = {
+    {&AGENT_ART_FLASH_DONE, 0.2f, 0.8f, 1.1f},
+    {&AGENT_ART_FLASH_BAR, 0.2f, 1.0f, 0.7f},
+    {&AGENT_ART_FLASH_ICON, 1.3f, 0.7f, 2.5f},
+};
+
+class CFlash final : public UiCtlInstance {
+    void OnCreate(const void * param) override {
+        m_flash = *static_cast<const Flash *>(param);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        FrameFadeOpacity(Id(), 0, m_flash.peak, m_flash.risesSeconds, FRAME_FADE_FROM_SOURCE);
+        FrameSetTimer(Id(), 0, m_flash.risesSeconds);
+    }
+    void OnTimer(const FrameMsgTimer &) override {
+        FrameFadeOpacity(Id(), FrameGetOpacity(Id()), 0, m_flash.fadesSeconds, FRAME_FADE_DESTROY);
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_IMAGE)) UiArtDraw(Id(), draw.client, *m_flash.art, FRAME_LAYER_IMAGE);
+    }
+    Flash m_flash = {};
+};
+
+class CSkillProgress final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_ICON,
+        CHILD_FLASH,  // one for each of FLASHES
+        CHILD_BAR = CHILD_FLASH + ArrayLength(FLASHES),
+    };
+
+    void OnCreate(const void * skill) override;
+    void OnMoved(const FrameMsgMoved &) override {
+        const bool isUpper = GmSideOf(Id()).isUpper;
+        if (std::exchange(m_isUpper, isUpper) != isUpper) FrameInvalidateLayout(Id());
+    }
+    void OnSize(const FrameMsgSize & msg) override;
+
+    void Run(const GmSkillProgressRun & run) {
+        constexpr u32 LONGEST = 1000;  // seconds
+        const f32     seconds =
+            std::isfinite(run.seconds) ? std::clamp(run.seconds, 0.001f, f32{LONGEST}) : LONGEST;
+        CtlProgressSetMax(Bar(), static_cast<u32>(std::ceil(seconds * 1000)));
+        CtlProgressSetValue(Bar(), 0);
+        CtlProgressSetRate(Bar(), 1000);
+        UiCtlProgressActionSetSkin(Bar(), UI_ACTION_RUNNING);
+    }
+    void Execute() {
+        AddFlash(0);
+        UiCtlProgressActionSetSkin(Bar(), UI_ACTION_DONE);
+        UiCtlProgressActionFlash(Bar(), true);
+    }
+    void ShowAtOnce() {
+        Execute();
+        CtlProgressSetMax(Bar(), 1);
+        CtlProgressSetValue(Bar(), 1);
+    }
+    void Interrupt() {
+        CtlProgressSetRate(Bar(), 0);
+        AddFlash(1);
+        AddFlash(2);
+        UiCtlProgressActionSetSkin(Bar(), UI_ACTION_BROKEN);
+        UiCtlProgressActionFlash(Bar(), false);
+    }
+    void AddFlash(u32 flash) {
+        if (!HasIcon() || Child(CHILD_FLASH + flash)) return;
+        const FrameId frame =
+            FrameCreate(Id(), 0, CHILD_FLASH + flash, UiCtlInstanceProc<CFlash>, &FLASHES[flash]);
+        FrameSetDepth(frame, 4 - static_cast<i32>(flash));
+        FrameInvalidateLayout(Id());
+    }
+    void OnDone() { Notify(GM_SKILL_PROGRESS_NOTIFY_DONE); }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.notifyId == FRAME_NOTIFY_MOUSE_DOWN)
+            Notify(GM_SKILL_PROGRESS_NOTIFY_PRESSED, notify.param2);
+    }
+
+    FrameId Bar() const { return Child(CHILD_BAR); }
+    bool    HasIcon() const { return !FrameTestStyles(Id(), GM_SKILL_PROGRESS_NO_ICON); }
+
+    bool m_isUpper = false;
+};
+
+}  // namespace
+
+void GmSkillProgressProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillProgress>(msg); }
+
+void CSkillProgress::OnCreate(const void * param) {
+    const u32 skill = VERIFY(param) ? *static_cast<const u32 *>(param) : 0;
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (HasIcon()) {
+        const FrameId icon = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ICON, GmSkillImageProc);
+        FrameSetDepth(icon, 1);
+        FrameSend(icon, GmSkillImageSetSkill{skill});
+        const GmSkillTip tip = {.skill = skill, .power = GmSkillTip::POWER_GENERAL};
+        if (skill) FrameSetTip(icon, 0, GmSkillTipProc, &tip, sizeof(tip));
+    }
+    FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_BAR, UiCtlProgressActionProc);
+    FrameSetMouseFlags(Bar(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    UiCtlProgressActionSetSkin(Bar(), UI_ACTION_RUNNING);
+    CtlProgressSetCodedText(Bar(), TextEncode(ConstSkillGet(skill).nameText));
+    Handle<GmSkillProgressExecuted>(&CSkillProgress::Execute);
+    Handle<GmSkillProgressAtOnce>(&CSkillProgress::ShowAtOnce);
+    Handle<GmSkillProgressInterrupted>(&CSkillProgress::Interrupt);
+    Handle<GmSkillProgressRun>(&CSkillProgress::Run);
+    When(CHILD_BAR, CTLPROGRESS_NOTIFY_DONE, &CSkillProgress::OnDone);
+    m_isUpper = GmSideOf(Id()).isUpper;
+}
+
+// The bar stands beside the icon; where the frame is narrow, on that side of it that faces the screen's middle.
+void CSkillProgress::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 WIDE = 1.2f;
+    const Coord2f size = msg.size;
+    const f32     side = HasIcon() ? std::min(size.x, size.y) : 0;
+    const f32     barHeight = FrameCalcSize(Bar(), size).y;
+    Rect2f        icon = {0, size.y - side, side, size.y}, bar = {};
+    if (size.x >= WIDE * size.y) {
+        const f32 height = std::min(barHeight, size.y), low = (size.y - height) / 2;
+        bar = {side, low, size.x, low + height};
+    } else {
+        const f32 low = m_isUpper ? icon.y0 - barHeight : size.y;
+        bar = {0, low, side, low + barHeight};
+    }
+    const auto place = [](FrameId frame, const Rect2f & rect) {
+        if (frame) FrameSetRect(frame, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
+    };
+    place(Child(CHILD_ICON), icon);
+    place(Bar(), bar);
+    place(Child(CHILD_FLASH), icon);
+    place(Child(CHILD_FLASH + 1), bar);
+    place(Child(CHILD_FLASH + 2), icon);
+    if (!HasIcon()) return;
+    const Coord2f offset = {bar.x0 - icon.x0, bar.y0 - icon.y0 + (m_isUpper ? 0 : barHeight)};
+    if (m_isUpper)
+        FrameSetTipPlacement(Child(CHILD_ICON), FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
+                             FRAME_TIP_TOP | FRAME_TIP_LEFT, offset);
+    else
+        FrameSetTipPlacement(Child(CHILD_ICON), FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
+                             FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, offset);
+}

@@ -1,0 +1,113 @@
+#include "engine/agent/agent.h"
+#include "engine/controls/ctlbtn.h"
+#include "qv/agentview/avchar.h"
+#include "qv/const/constmission.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/game/agent/agentart.h"
+#include "qv/ui/game/agent/gmagentstatus.h"
+#include "qv/ui/game/agent/gmagentwindows.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+namespace {
+
+class CClearBtn final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlBtnProc; }
+    static void OnClassInit() { s_art.Open(); }
+    static void OnClassShutdown() { s_art.Close(); }
+
+private:
+    void OnInsets(FrameMsgInsets & msg) override {
+        msg.insets = {0, 0, 0, 0};
+        KeepFromBase();
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {static_cast<f32>(AGENT_ART_CLEAR.part.x), static_cast<f32>(AGENT_ART_CLEAR.part.y)};
+        KeepFromBase();
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        KeepFromBase();
+        const AgentClear cell = CtlBtnIsPushed(Id())       ? AGENT_CLEAR_PUSHED
+                                : FrameHasMouseFocus(Id()) ? AGENT_CLEAR_HOT
+                                                           : AGENT_CLEAR;
+        if (draw.Has(FRAME_LAYER_GROUND)) s_art.Draw(Id(), draw.client, cell, FRAME_LAYER_GROUND);
+    }
+    void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
+
+    static inline UiArtList s_art{AGENT_ART_CLEAR};
+};
+
+class CTarget final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_STATUS,
+        CHILD_GROUND,
+        CHILD_CLEAR,
+    };
+
+    void OnCreate(const void *) override;
+    void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 2}; }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 SHAPE = 0.2f;
+        const f32     height = msg.limit.x * SHAPE;
+        msg.size = {msg.limit.x, msg.limit.y > 0 ? std::min(height, msg.limit.y) : height};
+    }
+    void OnSize(const FrameMsgSize & msg) override;
+
+    void Show();
+    void Clear() { AvSelectSetTarget(0); }
+};
+
+// Who may fight is seen by the colour of his name.
+u32 TintOf(u32 target) {
+    constexpr u32 ALPHA = 0x80000000;
+    if (MissionCliGetMap() == MISSION_MAP_OUTPOST || AvGetType(target) != AV_TYPE_CHAR) return 0;
+    if ((MissionCliGetMapFlags() & MISSION_TINTS_FOES_ALONE) && AvGetAllegiance(target) != CHAR_ENEMY)
+        return 0;
+    if (TeamTokenIsNonTeam(AgentGetTeamToken(target))) return 0;
+    return (AvGetNameColor(target, false) & 0xFFFFFF) | ALPHA;
+}
+
+}  // namespace
+
+void GmTargetProc(const FrameMsg & msg) { UiCtlInstanceProc<CTarget>(msg); }
+
+void CTarget::OnCreate(const void *) {
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_STATUS_HEALTH, CHILD_STATUS, GmAgentStatusProc);
+    const FrameId ground = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_GROUND, UiCtlTipProc);
+    FrameSetMouseFlags(ground, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameSetDepth(ground, -1);
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_CLEAR, UiCtlInstanceProc<CClearBtn>),
+                  1);
+    When(CHILD_CLEAR, &CTarget::Clear);
+    Listen<TargetChanged>(&CTarget::Show);
+    Show();
+}
+
+void CTarget::Show() {
+    constexpr f32 PALE = 0.65f, SECONDS = 0.25f;
+    const u32     target = AvSelectGetTarget();
+    const bool    isShown = target && AvSelectGetManualTarget();
+    const FrameId status = Child(CHILD_STATUS);
+    FrameSend(status, GmAgentStatusSetAgent{target});
+    if (isShown) {
+        const bool wasShown = FrameIsShown(status);
+        FrameFadeOpacity(status, wasShown ? PALE : 1, 1, wasShown ? SECONDS : 0, FRAME_FADE_FROM_SOURCE);
+        UiCtlSetTint(Child(CHILD_GROUND), TintOf(target));
+    }
+    for (const u32 child : {CHILD_STATUS, CHILD_GROUND, CHILD_CLEAR}) FrameShow(Child(child), isShown);
+}
+
+void CTarget::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 SIDE = 7, EDGE = 9;
+    GmPlace       place(msg);
+    place.AddSpace(SIDE, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
+    place.AddSpace(EDGE, FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
+    place.Add(Child(CHILD_CLEAR), GM_PLACE_RIGHT);
+    place.Add(Child(CHILD_STATUS), GM_PLACE_REST);
+}

@@ -1,0 +1,244 @@
+#include "qv/ui/game/skilllist/deckbuilder.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/list/ctldroplist.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chcliattrib.h"
+#include "qv/char/chclihero.h"
+#include "qv/char/chclilearn.h"
+#include "qv/char/chcliskill.h"
+#include "qv/const/constchar.h"
+#include "qv/const/consttext.h"
+#include "qv/mission/mscli.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlgroup.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictllist.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/game/attributes/attriblist.h"
+#include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/hero/gmposse.h"
+#include "qv/ui/game/skilllist/gmdeckarea.h"
+#include "qv/ui/game/templates/tmplmenu.h"
+
+namespace {
+
+// --- what he is good at: a line, and all attributes below it ------------------------------------------------------
+
+class CAttributes final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_LIST,
+        CHILD_HEADER,
+    };
+    static constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+
+    void OnCreate(const void *) override {
+        const bool isOpen = PrefGetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES);
+        FrameCreate(Id(), SIZED | ATTRIB_LIST_NO_FRAME | (isOpen ? 0 : FRAME_STYLE_HIDDEN), CHILD_LIST,
+                    AttribListProc);
+        FrameCreate(Id(), SIZED, CHILD_HEADER, UiCtlGroupHeaderProc);
+        UiCtlGroupHeaderSetOpen(Child(CHILD_HEADER), isOpen);
+        Handle<GmDeckAreaSetAgent>(&CAttributes::SetAgent);
+        When(CHILD_HEADER, UI_GROUP_NOTIFY_OPENED, &CAttributes::OnOpened);
+        Listen<AttribPointsChanged>(&CAttributes::OnPoints<AttribPointsChanged>);
+        Listen<AttribTotalChanged>(&CAttributes::OnPoints<AttribTotalChanged>);
+        Listen<PrefMsgFlag>(&CAttributes::OnFlag);
+        ShowTitle();
+    }
+    void SetAgent(const GmDeckAreaSetAgent & set) {
+        if (std::exchange(m_agent, set.agent) == set.agent) return;
+        FrameSend(Child(CHILD_LIST), AttribListSetAgent{m_agent});
+        ShowTitle();
+    }
+    void OnOpened(const FrameNotifyMsg & notify) {
+        PrefSetFlag(PREF_FLAG_DECK_SHOWS_ATTRIBUTES, notify.param1 != 0);
+    }
+    template <class Event>
+    void OnPoints(const Event & event) {
+        if (event.agent == m_agent) ShowTitle();
+    }
+    void OnFlag(const PrefMsgFlag & changed) {
+        if (changed.pref != PREF_FLAG_DECK_SHOWS_ATTRIBUTES) return;
+        UiCtlGroupHeaderSetOpen(Child(CHILD_HEADER), changed.value != 0);
+        FrameShow(Child(CHILD_LIST), changed.value != 0);
+        FrameRecalcSize(Id());
+        FrameInvalidateLayout(Id());
+    }
+    void ShowTitle() {
+        constexpr TextId TEXT_POINTS{57737};  // %num1% of %num2% points are left
+        UiCtlGroupHeaderSetName(
+            Child(CHILD_HEADER),
+            m_agent ? TextEncode(TEXT_POINTS, {{TEXT_NUM1, CharCliAttribGetPointsAvail(m_agent)},
+                                               {TEXT_NUM2, CharCliAttribGetTotal(m_agent)}})
+                    : TextEncode(TEXT_UNKNOWN));
+    }
+    void Place(GmPlace & place) {
+        place.Add(Child(CHILD_HEADER), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_LIST), GM_PLACE_TOP_LEFT);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+
+    u32 m_agent = 0;
+};
+
+// --- the window ---------------------------------------------------------------------------------------------------
+
+class CDeckBuilder final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_ATTRIBUTES,
+        CHILD_PROFESSION,
+        CHILD_LINE,
+        CHILD_LABEL,
+        CHILD_POSSE,
+        CHILD_AREA,
+        CHILD_TEMPLATES,
+    };
+
+    void OnCreate(const void * param) override;
+    void OnDestroy() override {
+        m_agent = 0;
+        FrameBroadcast(DeckBuilderShows{0});
+    }
+    void OnSize(const FrameMsgSize & msg) override;
+
+    void SetAgent(u32 agent);
+    void OnChosen(const FrameNotifyMsg & notify) { SetAgent(static_cast<u32>(notify.param1)); }
+    void OnProfession(const FrameNotifyMsg & notify) {
+        CharCliAgentSetSecondary(m_agent, static_cast<u32>(CtlDropListGetItemData(
+                                              Child(CHILD_PROFESSION), static_cast<u32>(notify.param1))));
+    }
+    void ShowProfessions();
+    template <class Event>
+    void OnProfessionsChanged(const Event & event) {
+        if (event.agent == m_agent) ShowProfessions();
+    }
+    void OnAsked(DeckBuilderAsk & ask) { ask.agent = m_agent; }
+    void OnDragOver(FrameMsgDragOver & drag) {  // dropped anywhere here, a skill is off the bar
+        if (drag.type != GM_DRAG_SKILL || MissionCliGetMap() != MISSION_MAP_OUTPOST) return;
+        if (reinterpret_cast<const GmDragSkill *>(drag.data)->slot != GM_DRAG_FROM_LIST)
+            drag.result = GM_DROP_TAKE;
+    }
+
+    u32 m_agent = 0;
+};
+
+}  // namespace
+
+void DeckBuilderProc(const FrameMsg & msg) { UiCtlInstanceProc<CDeckBuilder>(msg); }
+
+void CDeckBuilder::OnCreate(const void * param) {
+    constexpr TextId TEXT_PROFESSION{44161};
+    constexpr u32    SIZED = FRAME_STYLE_RELAYOUT_PARENT, LABEL_COLOR = 0xFFFFEAB8;
+    const u32        others = MissionCliIsChapter5Map() ? FRAME_STYLE_HIDDEN : 0;  // bars are fixed there
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSubclass(FrameCreate(Id(), SIZED | others, CHILD_ATTRIBUTES, UiCtlInstanceProc<CAttributes>),
+                  UiCtlPanelSkinProc);
+    FrameCreate(Id(), SIZED | others, CHILD_PROFESSION, UiCtlDropListProc);
+    FrameSend(FrameCreate(Id(), SIZED | others, CHILD_TEMPLATES, TmplMenuProc),
+              TmplMenuSetType{TEMPLATE_SKILLS});
+    FrameCreate(Id(), SIZED | others, CHILD_LINE, UiCtlSeparatorProc);
+    const FrameId label =
+        FrameCreate(Id(), SIZED | others, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_PROFESSION));
+    CtlTextSetColor(label, LABEL_COLOR);
+    CtlTextSetTextFlags(label, GR_FONT_SHADOW);
+    FrameSetTextStyle(label, CONST_STYLE_HEADER_2);
+    FrameCreate(Id(), SIZED | others, CHILD_POSSE, GmPosseProc);
+    FrameCreate(Id(), SIZED, CHILD_AREA, GmDeckAreaProc);
+    When(CHILD_POSSE, GM_POSSE_NOTIFY_CHOSEN, &CDeckBuilder::OnChosen);
+    When(CHILD_PROFESSION, &CDeckBuilder::OnProfession);
+    Handle<FrameMsgDragOver>(&CDeckBuilder::OnDragOver);
+
+    const u32 wanted = param ? static_cast<const DeckBuilderToggle *>(param)->agent : 0;
+    if (wanted) FrameSend(Child(CHILD_POSSE), GmPosseSetAgent{wanted});
+    GmPosseGetAgent chosen;
+    FrameSend(Child(CHILD_POSSE), chosen);
+    SetAgent(chosen.agent ? chosen.agent : wanted ? wanted : CharCliAgentGetControlled());
+    if (!others) PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
+    Listen<SecondariesChanged>(&CDeckBuilder::OnProfessionsChanged<SecondariesChanged>);
+    Listen<ProfessionsChanged>(&CDeckBuilder::OnProfessionsChanged<ProfessionsChanged>);
+    Listen<DeckBuilderAsk>(&CDeckBuilder::OnAsked);
+}
+
+void CDeckBuilder::SetAgent(u32 agent) {
+    constexpr TextId TEXT_TITLE{35886}, TEXT_TITLE_FIXED{78942}, TEXT_OF{51772};  // %str1% of %str2%
+    if (std::exchange(m_agent, agent) == agent) return;
+    const GmDeckAreaSetAgent set = {agent};
+    FrameSend(Child(CHILD_ATTRIBUTES), set);
+    FrameSend(Child(CHILD_AREA), set);
+    FrameSend(Child(CHILD_TEMPLATES), TmplMenuSetAgent{agent});
+    ShowProfessions();
+    const bool        isFixed = MissionCliIsChapter5Map();
+    const CodedChar * title = TextEncode(isFixed ? TEXT_TITLE_FIXED : TEXT_TITLE);
+    const CodedChar * name = agent && !isFixed ? CharCliAgentGetName(agent) : nullptr;
+    FrameSetTitle(Id(), name ? TextEncode(TEXT_OF, {{TEXT_CODED1, title}, {TEXT_CODED2, name}}) : title);
+    FrameBroadcast(DeckBuilderShows{agent});
+}
+
+static const CodedChar * ProfessionText(u32 agent, u32 primary, u32 profession) {
+    constexpr TextId TEXT_BOTH{44162};  // %str1% / %str2%
+    const auto       name = [](u32 one) {
+        return TextEncode(one ? ConstCharGetProfessionName(one) : TEXT_UNKNOWN);
+    };
+    const CodedChar * text =
+        profession ? TextEncode(TEXT_BOTH, {{TEXT_CODED1, name(primary)}, {TEXT_CODED2, name(profession)}})
+                   : name(primary);
+    const HeroEntry * hero = CharCliHeroGetByAgent(agent);
+    const HeroData *  data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
+    return data ? TextConcat(TextEncode(data->flags ? TEXT_ABOUT_HER : TEXT_ABOUT_HIM), text) : text;
+}
+
+void CDeckBuilder::ShowProfessions() {
+    constexpr u32 ALL = (1u << CHAR_PROFESSIONS) - 1;
+    const FrameId list = Child(CHILD_PROFESSION);
+    const u32     primary = CharCliAgentGetProfessionPrimary(m_agent);
+    const u32     told = CharCliAgentGetProfessionSecondary(m_agent),
+              secondary = told < CHAR_PROFESSIONS ? told : 0;
+    const u32 choices = CharCliHeroGetByAgent(m_agent) ? ALL : CharCliAgentGetSecondaryBits(m_agent);
+    CtlDropListClear(list);
+    u32 count = 0, selected = 0;
+    for (u32 profession = 0; m_agent && profession < CHAR_PROFESSIONS; ++profession) {
+        const bool isOffered = profession && profession != primary && (choices >> profession & 1);
+        if (profession != secondary && !isOffered) continue;
+        if (profession == secondary) selected = count;
+        CtlDropListAddItem(list, ProfessionText(m_agent, primary, profession), profession);
+        ++count;
+    }
+    if (count) CtlDropListSetSelection(list, selected);
+    FrameEnable(list, count > 1 && MissionCliGetMap() == MISSION_MAP_OUTPOST);
+}
+
+void CDeckBuilder::OnSize(const FrameMsgSize & msg) {
+    GmPlace place(msg);
+    place.Add(Child(CHILD_POSSE), GM_PLACE_TOP_ROW);
+    if (FrameIsShown(Child(CHILD_LINE))) {
+        place.AddSpace(3, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
+        // The menu, the label and the professions stand in one row.
+        constexpr u32 ROW[] = {CHILD_TEMPLATES, CHILD_LABEL, CHILD_PROFESSION};
+        constexpr f32 GAPS[] = {1, 10, 5};
+        f32           height = 0, x = 0;
+        for (const u32 child : ROW) height = std::max(height, FrameCalcSize(Child(child), {0, 0}).y);
+        const f32 top = place.Free().y1;
+        for (u32 i = 0; i < ArrayLength(ROW); ++i) {
+            const Coord2f size = FrameCalcSize(Child(ROW[i]), {0, 0});
+            x += GAPS[i];
+            const f32 width = ROW[i] == CHILD_PROFESSION ? std::max(msg.size.x - x, 1.0f) : size.x;
+            FrameSetRect(Child(ROW[i]), {x, top - (height + size.y) / 2}, {width, size.y});
+            x += width;
+        }
+        place.AddSpace(height, FRAME_MARGIN_TOP);
+    }
+    if (FrameIsShown(Child(CHILD_ATTRIBUTES))) {
+        place.Add(Child(CHILD_ATTRIBUTES), GM_PLACE_TOP_ROW);
+        place.AddSpace(6, FRAME_MARGIN_TOP);
+    }
+    place.Add(Child(CHILD_AREA), GM_PLACE_REST);
+}

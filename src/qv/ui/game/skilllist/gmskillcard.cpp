@@ -1,0 +1,160 @@
+#include "qv/ui/game/skilllist/gmskillcard.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/char/chcliattrib.h"
+#include "qv/const/constskill.h"
+#include "qv/const/consttext.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/skill/gmskillimage.h"
+#include "qv/ui/game/skill/gmskillstat.h"
+#include "qv/ui/game/skill/gmskilltext.h"
+
+TextId GmSkillGetTag(u32 flags) {
+    constexpr TextId TEXT_KNOWN{903}, TEXT_UNLOCKED{904};
+    return flags & GM_SKILL_IS_KNOWN ? TEXT_KNOWN : flags & GM_SKILL_IS_UNLOCKED ? TEXT_UNLOCKED : TEXT_EMPTY;
+}
+
+void GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 agent) {
+    constexpr f32 SIDE = 56;
+    Coord2f       size = {SIDE, SIDE};
+    bool          isAllowed = false;
+    FrameNotifyAsk(asked, GM_SKILL_NOTIFY_DRAG, reinterpret_cast<uptr>(&size), &isAllowed);
+    if (!isAllowed || !entry.skill || !FrameIsValid(source)) return;
+    const GmDragSkill dragged = {.skill = entry.skill, .agent = agent, .slot = GM_DRAG_FROM_LIST};
+    const FrameId image = FrameDragImageCreate(0, GmSkillImageProc, nullptr, size, {size.x / 2, size.y / 2});
+    FrameSend(image, GmSkillImageSetSkill{entry.skill});
+    FrameDragStart(source, {.type = GM_DRAG_SKILL, .data = &dragged, .bytes = sizeof(dragged)});
+}
+
+namespace {
+
+class CCard final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_ICON,
+        CHILD_TEXT,
+        CHILD_NAME,
+        CHILD_TAG,
+        CHILD_COST,  // from here on the stats, in the order of the form
+        CHILD_ACTIVATION,
+        CHILD_RECHARGE,
+        CHILD_OTHER,
+    };
+
+    void OnCreate(const void *) override;
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button == FRAME_BUTTON_LEFT && m_entry.skill) GmSkillDrag(Id(), Id(), m_entry, m_agent);
+    }
+    void OnDragEnd() { GmDragEnd(Id()); }
+
+    void SetAgent(const struct CardSetAgent & set);
+    void SetEntry(const struct CardSetEntry & set);
+    void ShowStats();
+    void ShowTexts();
+    void OnAttribute(const AttribChanged & changed) {
+        if (changed.agent == m_agent && changed.attrib->attribute == ConstSkillGet(m_entry.skill).attribute)
+            ShowTexts();
+    }
+    void OnTitle(const TitleChanged & changed) {
+        if (m_entry.skill && changed.title == ConstSkillGet(m_entry.skill).title) ShowTexts();
+    }
+    void OnFlag(const PrefMsgFlag & changed) {
+        if (changed.pref == PREF_FLAG_CONCISE_SKILLS) ShowTexts();
+    }
+
+    GmSkillEntry m_entry;
+    u32          m_agent = 0;
+};
+
+struct CardSetAgent {
+    static constexpr u32 ID = 70;
+    u32                  agent;
+};
+struct CardSetEntry {
+    static constexpr u32 ID = 71;
+    GmSkillEntry         entry;
+};
+
+}  // namespace
+
+void GmSkillCardProc(const FrameMsg & msg) { UiCtlInstanceProc<CCard>(msg); }
+void GmSkillCardSetAgent(FrameId card, u32 agent) { FrameSend(card, CardSetAgent{agent}); }
+void GmSkillCardSetEntry(FrameId card, const GmSkillEntry & entry) { FrameSend(card, CardSetEntry{entry}); }
+
+void CCard::OnCreate(const void *) {
+    constexpr u32            LINE = CTLTEXT_STYLE_SINGLE_LINE;
+    static const CtlViewPage TEXT = {0, CtlTextMlProc};
+    const UiChild            children[] = {
+                   {CHILD_ICON, u"ImgIcon", GmSkillImageProc},
+                   {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT},
+                   {CHILD_NAME, u"TxtName", CtlTextProc, TEXT_EMPTY, LINE},
+                   {CHILD_TAG, u"TxtTag", CtlTextProc, TEXT_EMPTY, LINE | CTLTEXT_STYLE_RIGHT},
+    };
+    CreateChildren(children, u"GmCtlSkList-Description-NoTag");
+    FrameSetMouseFlags(Child(CHILD_ICON), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
+    FrameShow(Child(CHILD_TAG), false);
+    Handle<CardSetAgent>(&CCard::SetAgent);
+    Handle<CardSetEntry>(&CCard::SetEntry);
+    Handle<FrameMsgDragEnd>(&CCard::OnDragEnd);
+    Listen<AttribChanged>(&CCard::OnAttribute);
+    Listen<TitleChanged>(&CCard::OnTitle);
+    Listen<PrefMsgFlag>(&CCard::OnFlag);
+}
+
+void CCard::SetAgent(const CardSetAgent & set) {
+    if (std::exchange(m_agent, set.agent) != set.agent) ShowTexts();
+}
+
+void CCard::SetEntry(const CardSetEntry & set) {
+    const GmSkillEntry before = std::exchange(m_entry, set.entry);
+    if (before.skill == m_entry.skill && before.flags == m_entry.flags) return;
+    FrameSend(Child(CHILD_ICON), GmSkillImageSetGrey{(m_entry.flags & GM_SKILL_PALE) != 0});
+    if (before.skill != m_entry.skill) {
+        FrameSend(Child(CHILD_ICON), GmSkillImageSetSkill{m_entry.skill});
+        FrameSend(Child(CHILD_ICON),
+                  GmSkillImageSetDimmed{m_entry.skill && !GmSkillIsAvailable(m_entry.skill)});
+        ShowStats();
+    }
+    ShowTexts();
+    if (before.skill != m_entry.skill) CtlViewSetScrollPosV(Child(CHILD_TEXT), 0);
+}
+
+// Each place of the form takes the first of its stats that the skill has.
+void CCard::ShowStats() {
+    constexpr struct {
+        ChildCode        child;
+        const char16_t * name;
+        GmSkillStatType  types[3];
+    } STATS[] = {
+        {CHILD_COST, u"SkillStat2", {GM_SKILL_STAT_ENERGY, GM_SKILL_STAT_ADRENALINE}},
+        {CHILD_ACTIVATION, u"SkillStat3", {GM_SKILL_STAT_ACTIVATION}},
+        {CHILD_RECHARGE, u"SkillStat4", {GM_SKILL_STAT_RECHARGE}},
+        {CHILD_OTHER, u"SkillStat1", {GM_SKILL_STAT_UPKEEP, GM_SKILL_STAT_SACRIFICE, GM_SKILL_STAT_STRAIN}},
+    };
+    for (const auto & place : STATS) {
+        if (const FrameId former = Child(place.child)) FrameDestroy(former);
+        if (!m_entry.skill) continue;
+        for (const GmSkillStatType type : place.types) {
+            const GmSkillStat stat = {m_entry.skill, type};
+            if (type == GM_SKILL_STAT_NONE || !GmSkillHasStat(m_entry.skill, type)) continue;
+            FrameCreate(Id(), 0, place.child, GmSkillStatProc, &stat, place.name);
+            break;
+        }
+    }
+}
+
+void CCard::ShowTexts() {
+    const u32         skill = m_entry.skill;
+    const CodedChar * text = !skill    ? nullptr
+                             : m_agent ? GmSkillGetDescriptionAtRank(skill, GmSkillGetRank(skill, m_agent))
+                                       : GmSkillGetDescriptionFull(skill);
+    CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)), text);
+    CtlTextSetCodedText(Child(CHILD_NAME), skill ? TextEncode(ConstSkillGet(skill).nameText) : nullptr);
+    const TextId tag = skill ? GmSkillGetTag(m_entry.flags) : TEXT_EMPTY;
+    CtlTextSetCodedText(Child(CHILD_TAG), tag == TEXT_EMPTY ? nullptr : TextEncode(tag));
+    FrameShow(Child(CHILD_TAG), tag != TEXT_EMPTY);
+    FrameSetForm(Id(), tag == TEXT_EMPTY ? u"GmCtlSkList-Description-NoTag" : u"GmCtlSkList-Description-Tag");
+}

@@ -1,0 +1,13 @@
+// gmskillcard.h - all about one skill: its icon, costs and times, and what it does for a character. It can be dragged from
+// here, if the parent says so (GM_SKILL_NOTIFY_DRAG).
+#pragma once
+#include "qv/ui/game/skilllist/gmskilllist.h"
+
+void GmSkillCardProc(const FrameMsg & msg);  // no createParam
+
+void GmSkillCardSetAgent(FrameId card, u32 agent);
+void GmSkillCardSetEntry(FrameId card, const GmSkillEntry & entry);
+
+// What entries and cards do when they are pressed: drags the skill, if `asked` is allowed to by its parent.
+void   GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 agent);
+TextId GmSkillGetTag(u32 flags);  // what is written beside its name; TEXT_EMPTY: nothing

@@ -1,0 +1,249 @@
+#include "qv/ui/game/skilllist/gmskillentry.h"
+#include "engine/controls/ctltext.h"
+#include "qv/const/constskill.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/skill/gmskillimage.h"
+#include "qv/ui/game/skill/gmskillstat.h"
+#include "qv/ui/game/skill/gmskilltext.h"
+#include "qv/ui/game/skill/gmskilltip.h"
+#include "qv/ui/game/skilllist/gmskillcard.h"
+#include <string>
+
+namespace {
+
+struct EntryAsk {
+    static constexpr u32 ID = 75;
+    const GmSkillEntry * entry = nullptr;
+    const char16_t *     name = u"";
+};
+
+class CEntry final : public UiCtlInstance {
+    enum ChildCode : u32 {
+        CHILD_IMAGE,
+        CHILD_LIGHT,
+        CHILD_NAME,
+        CHILD_TAG,
+        CHILD_COST,  // from here on the stats, from the left
+        CHILD_ACTIVATION,
+        CHILD_RECHARGE,
+        CHILD_OTHER,
+    };
+
+    void OnCreate(const void * param) override;
+    void OnDraw(const FrameMsgDraw &) override {
+        if (!m_isBuilt) Build();
+    }
+    void OnText(const FrameMsgText & text) override;
+    void OnLanguage(const FrameMsgLanguage & language) override { Decode(language.isByKey); }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override;
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override;
+    void OnDragEnd() { GmDragEnd(Id()); }
+    void OnMeasure(FrameMsgMeasure & msg) override;
+    void OnSize(const FrameMsgSize & msg) override;
+    void OnMoved(const FrameMsgMoved &) override { PlaceTip(); }
+
+    void SetAgent(const GmSkillEntrySetAgent & set) {
+        m_own.agent = set.agent;
+        ShowTip();
+    }
+    void SetView(const GmSkillEntrySetView & set) {
+        if (std::exchange(m_own.view, set.view) == set.view) return;
+        FrameDestroyChildren(Id());
+        m_isBuilt = false;
+        FrameContentClear(Id());
+        FrameRecalcSize(Id());
+        FrameInvalidateLayout(Id());
+    }
+    void SetSelected(const GmSkillEntrySetSelected & set) {
+        m_isSelected = set.isSelected && m_own.isSelectable;
+        ShowSelected();
+    }
+    void Ask(EntryAsk & ask) { ask = {&m_own.entry, m_name.c_str()}; }
+
+    void Build();
+    void BuildRow();
+    void ShowName();
+    void ShowSelected();
+    void ShowTip();
+    void PlaceTip();
+    void Decode(bool isByKey) {
+        FrameDecodeText(Id(), TextEncode(ConstSkillGet(m_own.entry.skill).nameText), isByKey);
+    }
+    bool IsRow() const { return m_own.view == GM_SKILL_VIEW_ROWS; }
+
+    GmSkillListEntry m_own = {};
+    std::u16string   m_name;
+    bool             m_isBuilt = false;  // a list has a thousand of these, most of them in closed groups
+    bool             m_isSelected = false;
+};
+
+}  // namespace
+
+void             GmSkillEntryProc(const FrameMsg & msg) { UiCtlInstanceProc<CEntry>(msg); }
+const char16_t * GmSkillEntryGetName(FrameId entry) {
+    EntryAsk ask;
+    FrameSend(entry, ask);
+    return ask.name;
+}
+const GmSkillEntry & GmSkillEntryGet(FrameId entry) {
+    static constexpr GmSkillEntry NONE;
+    EntryAsk                      ask;
+    FrameSend(entry, ask);
+    return ask.entry ? *ask.entry : NONE;
+}
+
+void CEntry::OnCreate(const void * param) {
+    if (!VERIFY(param)) return;
+    m_own = *static_cast<const GmSkillListEntry *>(param);
+    Handle<GmSkillEntrySetAgent>(&CEntry::SetAgent);
+    Handle<GmSkillEntrySetView>(&CEntry::SetView);
+    Handle<GmSkillEntrySetSelected>(&CEntry::SetSelected);
+    Handle<EntryAsk>(&CEntry::Ask);
+    Handle<FrameMsgDragEnd>(&CEntry::OnDragEnd);
+    FrameSubscribe<FrameMsgLanguage>(Id());
+    ShowTip();
+    Decode(false);
+}
+
+// --- what it shows ------------------------------------------------------------------------------------------
+
+void CEntry::Build() {
+    m_isBuilt = true;
+    const GmSkillEntry & entry = m_own.entry;
+    const FrameId        image = FrameCreate(Id(), 0, CHILD_IMAGE, GmSkillImageProc);
+    FrameSetMouseFlags(image, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameSend(image, GmSkillImageSetDimmed{!GmSkillIsAvailable(entry.skill)});
+    FrameSend(image, GmSkillImageSetGrey{(entry.flags & GM_SKILL_PALE) != 0});
+    FrameSend(image, GmSkillImageSetSkill{entry.skill});
+    if (IsRow()) BuildRow();
+    ShowSelected();
+    PlaceTip();
+    FrameInvalidateLayout(Id());
+}
+
+void CEntry::BuildRow() {
+    constexpr u32      ELITE_COLOR = 0xFFE6B932, SPECIAL_COLOR = 0xFFB932E6;
+    const GmSkillEntry entry = m_own.entry;
+    const u32          flags = ConstSkillGet(entry.skill).flags;
+    FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIGHT, GmSelectionProc), -1);
+    FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc);
+    CtlTextSetColor(Child(CHILD_NAME), flags & SKILL_NOT_FOR_HEROES ? SPECIAL_COLOR
+                                       : flags & SKILL_ELITE        ? ELITE_COLOR
+                                                                    : 0);
+    ShowName();
+    if ((entry.flags & GM_SKILL_PALE) && GmSkillGetTag(entry.flags) != TEXT_EMPTY) {
+        const FrameId tag = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT, CHILD_TAG,
+                                        CtlTextProc, TextEncode(GmSkillGetTag(entry.flags)));
+        FrameSetTextStyle(tag, CONST_STYLE_DEEMPHASIS);
+        return;
+    }
+    constexpr struct {
+        ChildCode       child;
+        GmSkillStatType types[3];
+    } STATS[] = {
+        {CHILD_COST, {GM_SKILL_STAT_ENERGY, GM_SKILL_STAT_ADRENALINE}},
+        {CHILD_ACTIVATION, {GM_SKILL_STAT_ACTIVATION}},
+        {CHILD_RECHARGE, {GM_SKILL_STAT_RECHARGE}},
+        {CHILD_OTHER, {GM_SKILL_STAT_UPKEEP, GM_SKILL_STAT_SACRIFICE, GM_SKILL_STAT_STRAIN}},
+    };
+    for (const auto & place : STATS)
+        for (const GmSkillStatType type : place.types) {
+            const GmSkillStat stat = {entry.skill, type};
+            if (type == GM_SKILL_STAT_NONE || !GmSkillHasStat(entry.skill, type)) continue;
+            FrameSetMouseFlags(FrameCreate(Id(), 0, place.child, GmSkillStatProc, &stat), FRAME_MOUSE_NONE,
+                               FRAME_MOUSE_ALL);
+            break;
+        }
+}
+
+void CEntry::OnText(const FrameMsgText & text) {
+    m_name = text.text;
+    ShowName();
+    if (!text.param) FrameSend(m_own.list, GmSkillListNamed{Id()});
+}
+
+void CEntry::ShowName() {
+    constexpr TextId TEXT_TAGGED{31485};  // %str1% its name, %str2% what is said beside it
+    const FrameId    name = Child(CHILD_NAME);
+    const TextId     tag = GmSkillGetTag(m_own.entry.flags);
+    if (!name) return;
+    if (tag == TEXT_EMPTY || (m_own.entry.flags & GM_SKILL_PALE)) return CtlTextSetText(name, m_name.c_str());
+    CtlTextSetCodedText(
+        name, TextEncode(TEXT_TAGGED, {{TEXT_STR1, m_name.c_str()}, {TEXT_CODED2, TextEncode(tag)}}));
+}
+
+void CEntry::ShowSelected() {
+    if (!m_isBuilt) return;
+    if (IsRow())
+        GmSelectionSetSelected(Child(CHILD_LIGHT), m_isSelected);
+    else
+        FrameSend(Child(CHILD_IMAGE), GmSkillImageSetSelected{m_isSelected});
+}
+
+void CEntry::ShowTip() {
+    const GmSkillTip tip = {.skill = m_own.entry.skill,
+                            .power = m_own.agent ? GmSkillTip::POWER_OF_AGENT : GmSkillTip::POWER_GENERAL,
+                            .agent = m_own.agent};
+    FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof(tip));
+}
+
+void CEntry::PlaceTip() {
+    if (IsRow()) return GmTipPlaceBeside(Id());
+    FrameSetTipPlacement(Id(), FRAME_TIP_RIGHT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
+}
+
+// --- the pointer ----------------------------------------------------------------------------------------------
+
+void CEntry::OnMouseDown(const FrameMsgMouseDown & mouse) {
+    if (mouse.button != FRAME_BUTTON_LEFT) return;
+    const GmSkillListEntry own = m_own;
+    if (own.isSelectable) FrameSend(own.list, GmSkillListPressed{Id()});
+    if (!IsGone()) GmSkillDrag(own.list, Id(), own.entry, own.agent);
+}
+
+void CEntry::OnMouseFocus(const FrameMsgMouseFocus & focus) {
+    if (!m_isBuilt) return;
+    if (IsRow())
+        GmSelectionSetHot(Child(CHILD_LIGHT), focus.hasFocus);
+    else
+        FrameSend(Child(CHILD_IMAGE), GmSkillImageSetHot{focus.hasFocus});
+}
+
+// --- place ------------------------------------------------------------------------------------------------------
+
+void CEntry::OnMeasure(FrameMsgMeasure & msg) {
+    constexpr f32 LARGE = 84, SMALL = 44, ROW = 26;
+    const f32     side = m_own.view == GM_SKILL_VIEW_LARGE ? LARGE : SMALL;
+    msg.size = IsRow() ? Coord2f{msg.limit.x, ROW} : Coord2f{side, side};
+}
+
+void CEntry::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 STAT_WIDTH = 35;
+    GmPlace       place(msg);
+    if (!IsRow()) {
+        place.AddSpace(2, FRAME_MARGIN_EDGES);
+        place.Add(Child(CHILD_IMAGE), GM_PLACE_REST);
+        return;
+    }
+    const f32 side = std::max(msg.size.y - 2, 0.0f);
+    place.AddSpace(1, FRAME_MARGIN_LEFT | FRAME_MARGIN_BOTTOM);
+    place.Add(Child(CHILD_IMAGE), GM_PLACE_LEFT, Coord2f{side, side});
+    place.AddSpace(2, FRAME_MARGIN_RIGHT);
+    if (Child(CHILD_TAG))
+        place.Add(Child(CHILD_TAG), GM_PLACE_RIGHT);
+    else
+        for (const u32 stat : {CHILD_RECHARGE, CHILD_ACTIVATION, CHILD_COST, CHILD_OTHER}) {
+            if (Child(stat))
+                place.Add(Child(stat), GM_PLACE_RIGHT,
+                          {.inputMask = FrameMarginsParams::WIDTH_IS, .given = {STAT_WIDTH, 0}});
+            else if (stat != CHILD_OTHER)
+                place.AddSpace(STAT_WIDTH, FRAME_MARGIN_RIGHT);
+        }
+    place.AddSpace(5, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
+    place.Add(Child(CHILD_NAME), FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE);
+}

@@ -1,0 +1,170 @@
+#include "qv/ui/game/skilllist/gmskillgroups.h"
+#include "base/rtl/rtlmath.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chcliattrib.h"
+#include "qv/char/chclihero.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constmission.h"
+#include "qv/const/constskill.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/ui/game/skill/gmskilltext.h"
+#include <map>
+#include <set>
+#include <tuple>
+
+// --- by what they are grouped -----------------------------------------------------------------------------
+
+constexpr u32 NO_ATTRIBUTE = ATTRIBUTES, FIRST_TITLE = ATTRIBUTES + 1;
+
+static u32 GroupOfType(const ConstSkill & row) {  // one for each line that heads a description
+    const u32     type = row.type == SKILL_TYPE_SEAL ? u32{SKILL_TYPE_SPELL} : u32{row.type};
+    constexpr u32 NO_COMBO = 4, NO_PROFESSION = 11;
+    u32           combo = NO_COMBO, detail = 0, profession = NO_PROFESSION;
+    if (row.type == SKILL_TYPE_VOW) detail = (row.flags & SKILL_VOW_VARIANT) != 0;
+    if (row.type == SKILL_TYPE_ATTACK) combo = row.givesCombo, detail = row.weapons;
+    if (row.type == SKILL_TYPE_GLOBAL) profession = row.profession;
+    return (type + (combo << 20) + detail * 256) << 8 | profession;
+}
+
+static u32 GroupOfCost(const ConstSkill & row) {
+    constexpr u32 ENERGY = 0x20000, ADRENALINE = 0x10000, STRIKE = 25;
+    if (const u32 energy = ConstSkillGetEnergy(row.energy)) return ENERGY + energy;
+    return row.adrenaline ? ADRENALINE + (row.adrenaline + STRIKE - 1) / STRIKE : 0;
+}
+
+u32 GmSkillGroupOf(GmSkillSort sort, u32 skill) {
+    const ConstSkill & row = ConstSkillGet(skill);
+    switch (sort) {
+    case GM_SKILL_SORT_ATTRIBUTE:
+        return row.attribute < ATTRIBUTES ? row.attribute
+               : row.title < CONST_TITLES ? FIRST_TITLE + row.title
+                                          : NO_ATTRIBUTE;
+    case GM_SKILL_SORT_CHAPTER: return row.chapter;
+    case GM_SKILL_SORT_COST: return GroupOfCost(row);
+    case GM_SKILL_SORT_ELITE: return !(row.flags & SKILL_ELITE);
+    case GM_SKILL_SORT_PROFESSION: return row.profession;
+    case GM_SKILL_SORT_RECHARGE: return row.recharge;
+    case GM_SKILL_SORT_TYPE: return GroupOfType(row);
+    case GM_SKILL_SORT_ACTIVATION: return MathRoundToUnsigned(row.activation * 1000);
+    case GM_SKILL_SORTS: break;
+    }
+    return 0;
+}
+
+static const CodedChar * Number(TextId text, u32 value) { return TextEncode(text, {{TEXT_NUM1, value}}); }
+
+static GmSkillGroup OfProfession(u32 profession, u32 agent) {
+    constexpr TextId TEXT_NONE_OF_ALL{57818}, TEXT_OTHER{57819}, TEXT_PRIMARY{57820}, TEXT_ANY{57821},
+        TEXT_SECONDARY{57822};
+    const CodedChar * name = TextEncode(ConstCharGetProfessionName(profession));
+    const auto        group = [&](u32 order, TextId text) {
+        return GmSkillGroup{profession, order, TextEncode(text, {{TEXT_CODED1, name}})};
+    };
+    if (!profession) return group(0, TEXT_NONE_OF_ALL);
+    if (!agent) return group(4, TEXT_ANY);
+    if (profession == CharCliAgentGetProfessionPrimary(agent)) return group(1, TEXT_PRIMARY);
+    if (profession == CharCliAgentGetProfessionSecondary(agent)) return group(2, TEXT_SECONDARY);
+    return group(3, TEXT_OTHER);
+}
+
+GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent) {
+    constexpr TextId   TEXT_NO_ATTRIBUTE{886}, TEXT_ALL_CHAPTERS{888}, TEXT_FREE{892};
+    constexpr TextId   TEXT_ENERGY{58916}, TEXT_STRIKES{58915}, TEXT_ELITE{59869}, TEXT_NORMAL{59870};
+    constexpr TextId   TEXT_NO_RECHARGE{58917}, TEXT_ONCE{58918}, TEXT_RECHARGE{58919};
+    constexpr TextId   TEXT_AT_ONCE{58920}, TEXT_ACTIVATION{58921};
+    const ConstSkill & row = ConstSkillGet(skill);
+    const u32          group = GmSkillGroupOf(sort, skill);
+    switch (sort) {
+    case GM_SKILL_SORT_ATTRIBUTE:
+        if (group < NO_ATTRIBUTE) return {group, 0, TextEncode(ConstAttribGetName(group))};
+        if (group > NO_ATTRIBUTE) return {group, 1, TextEncode(ConstTitleGetName(row.title))};
+        return {group, 2, TextEncode(TEXT_NO_ATTRIBUTE)};
+    case GM_SKILL_SORT_CHAPTER:
+        return {group, group, TextEncode(group ? ConstChapterGetLabel(group) : TEXT_ALL_CHAPTERS)};
+    case GM_SKILL_SORT_COST:
+        if (!group) return {group, group, TextEncode(TEXT_FREE)};
+        return {group, group, Number(group >> 17 ? TEXT_ENERGY : TEXT_STRIKES, group & 0xFFFF)};
+    case GM_SKILL_SORT_ELITE: return {group, group, TextEncode(group ? TEXT_NORMAL : TEXT_ELITE)};
+    case GM_SKILL_SORT_PROFESSION: return OfProfession(group, agent);
+    case GM_SKILL_SORT_RECHARGE:
+        return {group, group,
+                Number(!group                         ? TEXT_NO_RECHARGE
+                       : group == SKILL_RECHARGE_NONE ? TEXT_ONCE
+                                                      : TEXT_RECHARGE,
+                       group == SKILL_RECHARGE_NONE ? 0 : group)};
+    case GM_SKILL_SORT_TYPE: return {group, 0, TextEncode(GmSkillGetTypeText(skill, true))};
+    case GM_SKILL_SORT_ACTIVATION:
+        if (!group) return {group, group, TextEncode(TEXT_AT_ONCE)};
+        return {group, group,
+                TextEncode(TEXT_ACTIVATION, {{TEXT_CODED1, GmSkillFormatSeconds(row.activation)}})};
+    case GM_SKILL_SORTS: break;
+    }
+    return {group, 0};
+}
+
+// --- which are open ---------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr u32 USER_OWN = 0, NOBODY = ~0u;  // and heroes by their numbers, from 1
+
+struct Memory {
+    std::map<std::tuple<u32, u32, u32, u32>, bool> isOpen;     // by user, kind, sort and group
+    std::set<std::pair<u32, u32>>                  hasPoints;  // user and attribute
+};
+
+}  // namespace
+
+static Memory s_memory;
+
+static u32 UserOf(u32 agent) {
+    if (agent && agent == CharCliAgentGetControlled()) return USER_OWN;
+    const HeroEntry * hero = CharCliHeroGetByAgent(agent);
+    return hero ? 1 + hero->hero : NOBODY;
+}
+
+static bool IsOpenAtFirst(GmSkillListKind kind, GmSkillSort sort, u32 group) {
+    return kind != GM_SKILL_LIST_DECK || sort != GM_SKILL_SORT_ATTRIBUTE || group >= NO_ATTRIBUTE;
+}
+
+bool GmSkillGroupIsOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 group) {
+    const u32 user = UserOf(agent);
+    if (user == NOBODY || kind >= GM_SKILL_LIST_KINDS) return true;
+    const auto found = s_memory.isOpen.find({user, kind, sort, group});
+    return found == s_memory.isOpen.end() ? IsOpenAtFirst(kind, sort, group) : found->second;
+}
+
+void GmSkillGroupSetOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 group, bool isOpen) {
+    const u32 user = UserOf(agent);
+    if (user == NOBODY || kind >= GM_SKILL_LIST_KINDS ||
+        GmSkillGroupIsOpen(agent, kind, sort, group) == isOpen)
+        return;
+    s_memory.isOpen[{user, kind, sort, group}] = isOpen;
+    FrameBroadcast(SkillGroupExpanded{agent, kind, sort, group, isOpen});
+}
+
+void GmSkillGroupsOnAttribute(u32 agent, u32 attribute) {
+    const u32 user = UserOf(agent);
+    if (user == NOBODY || attribute >= ATTRIBUTES) return;
+    const AttribRecord * record = CharCliAttribGet(agent, attribute);
+    const bool           hasPoints = record && record->base;
+    if (s_memory.hasPoints.contains({user, attribute}) == hasPoints) return;
+    if (hasPoints)
+        s_memory.hasPoints.insert({user, attribute});
+    else
+        s_memory.hasPoints.erase({user, attribute});
+    GmSkillGroupSetOpen(agent, GM_SKILL_LIST_DECK, GM_SKILL_SORT_ATTRIBUTE, attribute, hasPoints);
+}
+
+static void Sync(u32 agent) {
+    for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute) GmSkillGroupsOnAttribute(agent, attribute);
+}
+void GmSkillGroupsOnHero(const PartyHero & hero) {
+    if (hero.owner == MissionCliGetPlayerId()) Sync(hero.agent);
+}
+void GmSkillGroupsSync() {
+    Sync(CharCliAgentGetControlled());
+    for (u32 cursor = 0; const HeroEntry * hero = CharCliHeroEnum(&cursor);) Sync(hero->agent);
+}
+void GmSkillGroupsClear() { s_memory = {}; }

@@ -1,0 +1,501 @@
+#include "qv/ui/game/skilllist/gmskilllist.h"
+#include "base/rtl/str.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "qv/const/constdeck.h"
+#include "qv/const/constmission.h"
+#include "qv/const/consttext.h"
+#include "qv/mission/mscli.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/game/controls/gmiconbtn.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/skilllist/gmskillcard.h"
+#include "qv/ui/game/skilllist/gmskillentry.h"
+#include "qv/ui/game/skilllist/gmskillgroups.h"
+#include "qv/ui/game/skilllist/skilllistart.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+namespace {
+
+// --- what can be asked of it
+
+struct ListClear {
+    static constexpr u32 ID = 70;
+};
+struct ListAdd {
+    static constexpr u32 ID = 71;
+    GmSkillEntry         entry;
+};
+struct ListRemove {
+    static constexpr u32 ID = 72;
+    u32                  skill;
+};
+struct ListCount {
+    static constexpr u32 ID = 73;
+    u32                  skill;  // 0: of all
+    u32                  count = 0;
+};
+struct ListGetSelection {
+    static constexpr u32 ID = 74;
+    GmSkillEntry         entry = {};
+};
+struct ListSelect {
+    static constexpr u32 ID = 75;
+    u32                  skill;
+};
+struct ListSetAgent {
+    static constexpr u32 ID = 76;
+    u32                  agent;
+};
+struct ListSetKind {
+    static constexpr u32 ID = 77;
+    GmSkillListKind      kind;
+};
+struct ListSetTitle {
+    static constexpr u32 ID = 78;
+    const CodedChar *    text;
+};
+
+// --- the menus above it
+
+struct Choice {
+    u32           value;
+    SkillMenuIcon icon;
+    TextId        name, tip;
+};
+constexpr Choice SORTS[] = {
+    {GM_SKILL_SORT_ATTRIBUTE, SKILL_MENU_ATTRIBUTE, TextId{901}, TextId{57811}},
+    {GM_SKILL_SORT_PROFESSION, SKILL_MENU_PROFESSION, TextId{57816}, TextId{57817}},
+    {GM_SKILL_SORT_TYPE, SKILL_MENU_TYPE, TextId{57825}, TextId{57826}},
+    {GM_SKILL_SORT_COST, SKILL_MENU_COST, TextId{57814}, TextId{57815}},
+    {GM_SKILL_SORT_ACTIVATION, SKILL_MENU_ACTIVATION, TextId{57827}, TextId{57828}},
+    {GM_SKILL_SORT_RECHARGE, SKILL_MENU_RECHARGE, TextId{57823}, TextId{57824}},
+    {GM_SKILL_SORT_ELITE, SKILL_MENU_ELITE, TextId{59867}, TextId{59868}},
+    {GM_SKILL_SORT_CHAPTER, SKILL_MENU_CHAPTER, TextId{57812}, TextId{57813}},
+};
+constexpr Choice VIEWS[] = {
+    {GM_SKILL_VIEW_ROWS, SKILL_MENU_ROWS, TextId{57751}, TextId{57752}},
+    {GM_SKILL_VIEW_SMALL, SKILL_MENU_SMALL, TextId{57755}, TextId{57756}},
+    {GM_SKILL_VIEW_LARGE, SKILL_MENU_LARGE, TextId{57753}, TextId{57754}},
+};
+constexpr Choice DECKS[] = {
+    {1, SKILL_MENU_DECK_ALL, TextId{89070}, TextId{89071}},
+    {0, SKILL_MENU_DECK_OWN, TextId{89072}, TextId{89073}},
+};
+
+class CMenuIcon final : public GmMenuIcon<SKILL_ART_MENU> {
+    u32 Cell(uptr icon, bool isOpen) override { return static_cast<u32>(icon) + isOpen; }
+};
+
+void ShowChoice(FrameId menu, std::span<const Choice> choices, u32 value) {
+    for (const Choice & choice : choices) {
+        if (choice.value != value) continue;
+        const CodedChar * tip = TextEncode(choice.tip);
+        UiCtlDropMenuSetValue(menu, choice.icon);
+        FrameSetTip(UiCtlDropMenuGetBtn(menu), 0, UiTipTextProc, tip, UiTipBytes(tip));
+    }
+}
+void OpenChoices(FrameId menu, std::span<const Choice> choices) {
+    for (const Choice & choice : choices)
+        UiCtlDropMenuAddEntry(menu, {.value = choice.value,
+                                     .icon = {UiCtlInstanceProc<CMenuIcon>, choice.icon},
+                                     .text = TextEncode(choice.name)});
+}
+
+// --- the list
+
+struct Group {
+    FrameId frame = FRAME_NONE;
+    u32     count = 0;
+    u32     skill = 0;             // one of them, which describes the group
+    bool    isCountShown = false;  // a thousand come at once
+};
+struct Entry {
+    GmSkillEntry entry;
+    u32          copy;
+};
+
+class CSkillList final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_GROUPS,
+        CHILD_DECK,
+        CHILD_SORT,
+        CHILD_VIEW,
+        CHILD_CARD,
+        CHILD_TITLE,
+    };
+
+    void OnCreate(const void *) override;
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnSize(const FrameMsgSize & msg) override;
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = msg.limit; }
+
+    // What is asked of it
+    void Clear();
+    void Add(const ListAdd & add);
+    void Remove(const ListRemove & remove);
+    void Count(ListCount & ask) {
+        ask.count = !ask.skill ? static_cast<u32>(m_entries.size()) : CopiesOf(ask.skill);
+    }
+    void GetSelection(ListGetSelection & ask) {
+        ask.entry = m_selected ? GmSkillEntryGet(m_selected) : GmSkillEntry();
+    }
+    void Select(const ListSelect & select) { SelectFrame(FrameOf(select.skill, 0)); }
+    void SetAgent(const ListSetAgent & set);
+    void SetKind(const ListSetKind & set) {
+        if (std::exchange(m_kind, set.kind) != set.kind) ShowOpen();
+    }
+    void SetTitle(const ListSetTitle & set) { CtlTextSetCodedText(Child(CHILD_TITLE), set.text); }
+
+    // Groups and their entries
+    u32 CopiesOf(u32 skill) const {
+        return static_cast<u32>(
+            std::ranges::count(m_entries, skill, [](const Entry & one) { return one.entry.skill; }));
+    }
+    Group & GroupFor(u32 skill);
+    void    Insert(const Entry & entry);
+    void    ShowCounts();
+    void    Recount(Group * group) {
+           group->isCountShown = false;
+           FrameInvalidateLayout(Id());
+    }
+    void       Regroup();
+    void       ShowOpen();
+    FrameId    FrameOf(u32 skill, u32 copy) const;
+    void       SelectFrame(FrameId entry);
+    static u32 CodeOf(const Entry & entry) { return entry.entry.skill | entry.copy << 16; }
+    bool       IsPlain() const { return FrameTestStyles(Id(), GM_SKILL_LIST_PLAIN) != 0; }
+
+    // What happens
+    void OnPressed(const GmSkillListPressed & pressed) { SelectFrame(pressed.entry); }
+    void OnNamed(const GmSkillListNamed & named);
+    void OnProfessions(const ProfessionsChanged & event) {
+        if (event.agent == m_agent && m_sort == GM_SKILL_SORT_PROFESSION) Regroup();
+    }
+    void OnExpanded(const SkillGroupExpanded & event);
+    void OnValue(const PrefMsgValue & changed) {
+        if (changed.pref == PREF_VALUE_SKILL_LIST_SORT_METHOD) SetSort(changed.value);
+        if (changed.pref == PREF_VALUE_SKILL_LIST_VIEW_MODE) SetView(changed.value);
+    }
+    void SetSort(u32 sort);
+    void SetView(u32 view);
+    void ApplyView(FrameId list);
+    void OpenSorts() { OpenChoices(Child(CHILD_SORT), SORTS); }
+    void OpenViews() { OpenChoices(Child(CHILD_VIEW), VIEWS); }
+    void OpenDecks() { OpenChoices(Child(CHILD_DECK), DECKS); }
+    void ChooseSort(const FrameNotifyMsg & notify) {
+        PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, static_cast<u32>(notify.param1));
+    }
+    void ChooseView(const FrameNotifyMsg & notify) {
+        PrefSetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE, static_cast<u32>(notify.param1));
+    }
+    void ChooseDeck(const FrameNotifyMsg & notify);
+    void ForwardDrag(const FrameNotifyMsg & notify) {
+        Notify(GM_SKILL_NOTIFY_DRAG, notify.param1, notify.param2);
+    }
+
+    u32                            m_agent = 0;
+    GmSkillListKind                m_kind = GM_SKILL_LIST_KINDS;
+    GmSkillSort                    m_sort = GM_SKILL_SORTS;
+    GmSkillView                    m_view = GM_SKILL_VIEWS;
+    std::vector<Entry>             m_entries;  // as they came
+    std::unordered_map<u32, Group> m_groups;
+    FrameId                        m_selected = FRAME_NONE;
+};
+
+// --- order
+
+bool IsGroupBehind(FrameId a, FrameId b) {
+    const uptr orderA = FrameGetUserData(a), orderB = FrameGetUserData(b);
+    return orderA != orderB ? orderA > orderB : StrCmp(GmGroupGetName(a), GmGroupGetName(b)) > 0;
+}
+bool IsEntryBehind(FrameId a, FrameId b) {
+    return StrCmp(GmSkillEntryGetName(a), GmSkillEntryGetName(b)) > 0;
+}
+
+// --- pictures stand in rows, in the middle of the list
+
+u32 CountInRow(f32 width, const Coord2f & item) {
+    return std::max(static_cast<u32>(std::max(width, 0.0f) / std::max(item.x, 1.0f)), 1u);
+}
+void PlaceGrid(u32 count, const FrameId * items, const FrameMsgSize & msg) {
+    if (!count) return;
+    const Coord2f item = FrameCalcSize(items[0], msg.size);
+    const u32     inRow = CountInRow(msg.size.x, item);
+    const f32     left = (msg.size.x - static_cast<f32>(inRow) * item.x) / 2;
+    for (u32 i = 0; i < count; ++i)
+        FrameSetRect(items[i],
+                     {left + static_cast<f32>(i % inRow) * item.x,
+                      msg.size.y - static_cast<f32>(i / inRow + 1) * item.y},
+                     item);
+}
+void MeasureGrid(u32 count, const FrameId * items, FrameMsgMeasure * msg) {
+    msg->size = {0, 0};
+    if (!count) return;
+    const Coord2f item = FrameCalcSize(items[0], msg->limit);
+    const u32     inRow = CountInRow(msg->limit.x, item);
+    msg->size = {static_cast<f32>(inRow) * item.x, static_cast<f32>((count + inRow - 1) / inRow) * item.y};
+}
+
+}  // namespace
+
+void GmSkillListProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillList>(msg); }
+void GmSkillListClear(FrameId list) { FrameSend(list, ListClear{}); }
+void GmSkillListAdd(FrameId list, const GmSkillEntry & entry) { FrameSend(list, ListAdd{entry}); }
+void GmSkillListRemove(FrameId list, u32 skill) { FrameSend(list, ListRemove{skill}); }
+u32  GmSkillListCount(FrameId list, u32 skill) {
+     ListCount ask = {skill};
+     FrameSend(list, ask);
+     return ask.count;
+}
+bool         GmSkillListIsEmpty(FrameId list) { return !GmSkillListCount(list, 0); }
+void         GmSkillListSelect(FrameId list, u32 skill) { FrameSend(list, ListSelect{skill}); }
+GmSkillEntry GmSkillListGetSelection(FrameId list) {
+    ListGetSelection ask;
+    FrameSend(list, ask);
+    return ask.entry;
+}
+void GmSkillListSetAgent(FrameId list, u32 agent) { FrameSend(list, ListSetAgent{agent}); }
+void GmSkillListSetKind(FrameId list, GmSkillListKind kind) { FrameSend(list, ListSetKind{kind}); }
+void GmSkillListSetTitle(FrameId list, const CodedChar * text) { FrameSend(list, ListSetTitle{text}); }
+
+void CSkillList::OnCreate(const void *) {
+    constexpr i32            STEP = 64;
+    static const CtlViewPage GROUPS = {0, CtlFrameListProc};
+    constexpr UiDropMenuIcon ICON = {UiCtlInstanceProc<CMenuIcon>, 0};
+    const FrameId            groups =
+        FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_GROUPS, UiCtlViewProc, &GROUPS);
+    FrameSubclass(groups, UiCtlPanelSkinProc);
+    CtlViewSetLineStep(groups, STEP);
+    CtlFrameListSetSortHandler(groups, IsGroupBehind);
+    if (ConstSealedDeckIsMap(MissionCliGetMapId())) {
+        ShowChoice(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_DECK, UiCtlDropMenuProc, &ICON),
+                   DECKS, 0);
+        When(CHILD_DECK, UI_DROP_MENU_NOTIFY_OPENED, &CSkillList::OpenDecks);
+        When(CHILD_DECK, UI_DROP_MENU_NOTIFY_CHOSEN, &CSkillList::ChooseDeck);
+    }
+    FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_SORT, UiCtlDropMenuProc, &ICON);
+    FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_VIEW, UiCtlDropMenuProc, &ICON);
+    if (!IsPlain()) FrameCreate(Id(), 0, CHILD_CARD, GmSkillCardProc);
+    FrameSetTextStyle(
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE, CHILD_TITLE, CtlTextProc),
+        CONST_STYLE_HEADER_2);
+    SetSort(PrefGetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD));
+    SetView(PrefGetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE));
+
+    Handle<ListClear>(&CSkillList::Clear);
+    Handle<ListAdd>(&CSkillList::Add);
+    Handle<ListRemove>(&CSkillList::Remove);
+    Handle<ListCount>(&CSkillList::Count);
+    Handle<ListGetSelection>(&CSkillList::GetSelection);
+    Handle<ListSelect>(&CSkillList::Select);
+    Handle<ListSetAgent>(&CSkillList::SetAgent);
+    Handle<ListSetKind>(&CSkillList::SetKind);
+    Handle<ListSetTitle>(&CSkillList::SetTitle);
+    Handle<GmSkillListPressed>(&CSkillList::OnPressed);
+    Handle<GmSkillListNamed>(&CSkillList::OnNamed);
+    When(CHILD_SORT, UI_DROP_MENU_NOTIFY_OPENED, &CSkillList::OpenSorts);
+    When(CHILD_SORT, UI_DROP_MENU_NOTIFY_CHOSEN, &CSkillList::ChooseSort);
+    When(CHILD_VIEW, UI_DROP_MENU_NOTIFY_OPENED, &CSkillList::OpenViews);
+    When(CHILD_VIEW, UI_DROP_MENU_NOTIFY_CHOSEN, &CSkillList::ChooseView);
+    When(CHILD_CARD, GM_SKILL_NOTIFY_DRAG, &CSkillList::ForwardDrag);
+    Listen<ProfessionsChanged>(&CSkillList::OnProfessions);
+    Listen<SkillGroupExpanded>(&CSkillList::OnExpanded);
+    Listen<PrefMsgValue>(&CSkillList::OnValue);
+}
+
+// --- entries ------------------------------------------------------------------------------------------------
+
+void CSkillList::Clear() {
+    m_entries.clear();
+    m_groups.clear();
+    CtlFrameListClear(Child(CHILD_GROUPS));
+    SelectFrame(FRAME_NONE);
+}
+
+void CSkillList::Add(const ListAdd & add) {
+    if (!VERIFY(add.entry.skill)) return;
+    m_entries.push_back({add.entry, CopiesOf(add.entry.skill)});
+    Insert(m_entries.back());
+    if (m_entries.size() == 1) SelectFrame(FrameOf(add.entry.skill, 0));
+}
+
+void CSkillList::Remove(const ListRemove & remove) {
+    const u32 copies = CopiesOf(remove.skill);
+    if (!copies) return;
+    const Entry gone = {{remove.skill}, copies - 1};
+    std::erase_if(m_entries, [&](const Entry & one) { return CodeOf(one) == CodeOf(gone); });
+    const u32     value = GmSkillGroupOf(m_sort, remove.skill);
+    Group &       group = m_groups[value];
+    const FrameId frame = FrameOf(remove.skill, gone.copy);
+    if (frame == m_selected) SelectFrame(FRAME_NONE);
+    CtlFrameListRemoveItem(GmGroupGetList(group.frame), CodeOf(gone));
+    if (--group.count) return Recount(&group);
+    CtlFrameListRemoveItem(Child(CHILD_GROUPS), value);
+    m_groups.erase(value);
+}
+
+void CSkillList::Insert(const Entry & entry) {
+    Group &                group = GroupFor(entry.entry.skill);
+    const GmSkillListEntry made = {entry.entry, Id(), m_agent, m_view, !IsPlain()};
+    CtlFrameListAddItem(GmGroupGetList(group.frame), 0, CodeOf(entry), GmSkillEntryProc, &made);
+    ++group.count;
+    Recount(&group);
+}
+
+Group & CSkillList::GroupFor(u32 skill) {
+    Group & group = m_groups[GmSkillGroupOf(m_sort, skill)];
+    if (group.frame) return group;
+    const GmSkillGroup what = GmSkillDescribeGroup(m_sort, skill, m_agent);
+    const GmGroup made = {what.name, GmSkillGroupIsOpen(m_agent, m_kind, m_sort, what.value), IsEntryBehind};
+    group.frame = CtlFrameListAddItem(Child(CHILD_GROUPS), 0, what.value, GmGroupProc, &made);
+    FrameSetUserData(group.frame, what.order);
+    group.skill = skill;
+    ApplyView(GmGroupGetList(group.frame));
+    return group;
+}
+
+void CSkillList::ShowCounts() {
+    constexpr TextId TEXT_GROUP{59833};  // %str1% its name, %num1% how many
+    for (auto & [value, group] : m_groups) {
+        if (std::exchange(group.isCountShown, true)) continue;
+        const CodedChar * name = GmSkillDescribeGroup(m_sort, group.skill, m_agent).name;
+        GmGroupSetName(group.frame, TextEncode(TEXT_GROUP, {{TEXT_CODED1, name}, {TEXT_NUM1, group.count}}));
+    }
+}
+
+FrameId CSkillList::FrameOf(u32 skill, u32 copy) const {
+    const auto group = m_groups.find(GmSkillGroupOf(m_sort, skill));
+    if (!skill || group == m_groups.end()) return FRAME_NONE;
+    return CtlFrameListGetItemFrameId(GmGroupGetList(group->second.frame), CodeOf({{skill}, copy}));
+}
+
+void CSkillList::SelectFrame(FrameId entry) {
+    const FrameId before = std::exchange(m_selected, entry);
+    if (before == entry || IsPlain()) return;
+    if (FrameIsValid(before)) FrameSend(before, GmSkillEntrySetSelected{false});
+    if (entry) FrameSend(entry, GmSkillEntrySetSelected{true});
+    GmSkillCardSetEntry(Child(CHILD_CARD), entry ? GmSkillEntryGet(entry) : GmSkillEntry());
+    Notify(GM_SKILL_LIST_NOTIFY_SELECTED);
+}
+
+void CSkillList::Regroup() {
+    const u32 selected = m_selected ? GmSkillEntryGet(m_selected).skill : 0;
+    m_selected = FRAME_NONE;
+    m_groups.clear();
+    CtlFrameListClear(Child(CHILD_GROUPS));
+    for (const Entry & entry : m_entries) Insert(entry);
+    SelectFrame(FrameOf(selected, 0));
+}
+
+// --- groups ---------------------------------------------------------------------------------------------------
+
+void CSkillList::ShowOpen() {
+    for (const auto & [value, group] : m_groups) {
+        const bool isOpen = GmSkillGroupIsOpen(m_agent, m_kind, m_sort, value);
+        if (GmGroupIsOpen(group.frame) != isOpen) GmGroupSetOpen(group.frame, isOpen);
+    }
+}
+
+void CSkillList::OnExpanded(const SkillGroupExpanded & event) {
+    const auto group = m_groups.find(event.group);
+    if (event.agent != m_agent || event.kind != m_kind || event.sort != m_sort || group == m_groups.end())
+        return;
+    if (GmGroupIsOpen(group->second.frame) != event.isExpanded)
+        GmGroupSetOpen(group->second.frame, event.isExpanded);
+}
+
+void CSkillList::OnNamed(const GmSkillListNamed & named) {
+    const FrameId list = FrameGetParent(named.entry);
+    CtlFrameListResortItem(list, FrameGetChildId(named.entry));
+}
+
+void CSkillList::OnNotify(const FrameNotifyMsg & notify) {
+    if (notify.childCode != CHILD_GROUPS || notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
+    const FrameNotifyMsg & group = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
+    if (group.notifyId == GM_GROUP_NOTIFY_NAMED)
+        CtlFrameListResortItem(Child(CHILD_GROUPS), group.childCode);
+    else if (group.notifyId == GM_GROUP_NOTIFY_OPENED)
+        GmSkillGroupSetOpen(m_agent, m_kind, m_sort, group.childCode, group.param1 != 0);
+}
+
+void CSkillList::SetAgent(const ListSetAgent & set) {
+    if (std::exchange(m_agent, set.agent) == set.agent) return;
+    if (!IsPlain()) GmSkillCardSetAgent(Child(CHILD_CARD), m_agent);
+    if (m_sort == GM_SKILL_SORT_PROFESSION) return Regroup();
+    for (const Entry & entry : m_entries)
+        FrameSend(FrameOf(entry.entry.skill, entry.copy), GmSkillEntrySetAgent{m_agent});
+    ShowOpen();
+}
+
+// --- as the player likes it -----------------------------------------------------------------------------------
+
+void CSkillList::SetSort(u32 sort) {
+    const GmSkillSort now = sort < GM_SKILL_SORTS ? static_cast<GmSkillSort>(sort) : GM_SKILL_SORT_ATTRIBUTE;
+    if (m_sort == now) return;
+    m_sort = now;
+    ShowChoice(Child(CHILD_SORT), SORTS, now);
+    Regroup();
+}
+
+void CSkillList::SetView(u32 view) {
+    const GmSkillView now = view < GM_SKILL_VIEWS ? static_cast<GmSkillView>(view) : GM_SKILL_VIEW_ROWS;
+    if (m_view == now) return;
+    m_view = now;
+    ShowChoice(Child(CHILD_VIEW), VIEWS, now);
+    for (const Entry & entry : m_entries)
+        FrameSend(FrameOf(entry.entry.skill, entry.copy), GmSkillEntrySetView{now});
+    for (const auto & [value, group] : m_groups) ApplyView(GmGroupGetList(group.frame));
+}
+
+void CSkillList::ApplyView(FrameId list) {
+    const bool isGrid = m_view != GM_SKILL_VIEW_ROWS;
+    CtlFrameListSetLayoutHandler(list, isGrid ? PlaceGrid : nullptr);
+    CtlFrameListSetMeasureHandler(list, isGrid ? MeasureGrid : nullptr);
+    FrameRecalcSize(list);
+    FrameInvalidateLayout(list);
+}
+
+void CSkillList::ChooseDeck(const FrameNotifyMsg & notify) {
+    SealedDeckChosen chosen = {
+        PrefGetValue(PREF_VALUE_SEALED_SEED), PrefGetValue(PREF_VALUE_SEALED_COUNT), {}, notify.param1 != 0};
+    for (u32 i = 0; i < ArrayLength(chosen.choices); ++i)
+        chosen.choices[i] = PrefGetFlag(static_cast<PrefFlag>(PREF_FLAG_SEALED_C0 + i));
+    ShowChoice(Child(CHILD_DECK), DECKS, static_cast<u32>(notify.param1));
+    FrameBroadcast(chosen);
+}
+
+// The menus in the upper right corner, the title beside them; the card below, where it leaves enough of the list.
+void CSkillList::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 CARD = 145, LEAST_LIST = 60, GAP = 3;
+    ShowCounts();
+    if (msg.size.x <= 0 || msg.size.y <= 0) return;
+    GmPlace head(msg);
+    f32     height = 0;
+    for (const u32 menu : {CHILD_VIEW, CHILD_SORT, CHILD_DECK})
+        if (const FrameId frame = Child(menu)) {
+            head.Add(frame, GM_PLACE_RIGHT_TOP);
+            height = std::max(height, FrameCalcSize(frame, {0, 0}).y);
+        }
+    head.AddSpace(4, FRAME_MARGIN_TOP);
+    head.Add(Child(CHILD_TITLE), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP);
+
+    GmPlace place(msg);
+    place.AddSpace(height + 2, FRAME_MARGIN_TOP);
+    if (const FrameId card = Child(CHILD_CARD)) {
+        const bool isShown = place.Free().y1 - place.Free().y0 >= CARD + GAP + LEAST_LIST;
+        FrameShow(card, isShown);
+        place.Add(card, GM_PLACE_BOTTOM_ROW,
+                  {.inputMask = FrameMarginsParams::HEIGHT_IS, .given = {0, CARD}});
+        if (isShown) place.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
+    }
+    place.Add(Child(CHILD_GROUPS), GM_PLACE_REST);
+}

@@ -1,0 +1,54 @@
+// gmskilllist.h - skills to choose from: in groups, as the player likes them sorted and shown, with a card for the chosen one.
+//
+//     FrameId list = FrameCreate(window, 0, CHILD_SKILLS, GmSkillListProc);
+//     GmSkillListSetKind(list, GM_SKILL_LIST_TOME);
+//     GmSkillListSetAgent(list, agent);                 // whose ranks its texts tell
+//     GmSkillListAdd(list, {skill, GM_SKILL_KNOWN});    // once for each copy
+//     When(CHILD_SKILLS, GM_SKILL_LIST_NOTIFY_SELECTED, &CWindow::ShowButton);
+//
+// How skills are sorted and shown is the player's choice for all lists at once; which groups are open is kept for each
+// kind of list and each character.
+#pragma once
+#include "engine/frame/frame.h"
+#include "engine/text/text.h"
+
+constexpr u32 GM_SKILL_LIST_PLAIN = FRAME_STYLE_EX;  // a style: nothing can be selected, and there is no card
+
+enum GmSkillFlags : u32 {
+    GM_SKILL_PLAIN = 0,
+    GM_SKILL_PALE = 0x1,
+    GM_SKILL_IS_KNOWN = 0x2,  // these two are written beside its name
+    GM_SKILL_IS_UNLOCKED = 0x4,
+    GM_SKILL_KNOWN = 0x3,
+};
+struct GmSkillEntry {
+    u32 skill = 0;
+    u32 flags = GM_SKILL_PLAIN;
+};
+
+enum GmSkillListKind : u32 {  // which lists open their groups together
+    GM_SKILL_LIST_CAPTURE,
+    GM_SKILL_LIST_DECK,
+    GM_SKILL_LIST_TOME,
+    GM_SKILL_LIST_LEARN,
+    GM_SKILL_LIST_UNLOCK,
+    GM_SKILL_LIST_KINDS,  // none: all are open
+};
+
+enum GmSkillListNotify : u32 {
+    GM_SKILL_LIST_NOTIFY_SELECTED = FRAME_NOTIFY_EX,  // or nothing is any more
+    GM_SKILL_NOTIFY_DRAG,  // also of cards: may it be dragged? param1: Coord2f *, the image's size. Answer<bool>
+};
+
+void GmSkillListProc(const FrameMsg & msg);  // no createParam
+
+void         GmSkillListClear(FrameId list);
+void         GmSkillListAdd(FrameId list, const GmSkillEntry & entry);
+void         GmSkillListRemove(FrameId list, u32 skill);  // one copy
+u32          GmSkillListCount(FrameId list, u32 skill);   // of its copies
+bool         GmSkillListIsEmpty(FrameId list);
+void         GmSkillListSelect(FrameId list, u32 skill);
+GmSkillEntry GmSkillListGetSelection(FrameId list);  // skill 0: none
+void         GmSkillListSetAgent(FrameId list, u32 agent);
+void         GmSkillListSetKind(FrameId list, GmSkillListKind kind);
+void         GmSkillListSetTitle(FrameId list, const CodedChar * text);

@@ -1,0 +1,118 @@
+#include "engine/controls/ctltext.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclilearn.h"
+#include "qv/char/chcliskill.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/game/skill/gmskillimage.h"
+#include "qv/ui/game/skill/gmskilltip.h"
+#include "qv/ui/game/skilllist/gmskillcard.h"
+#include "qv/ui/game/skilllist/learn.h"
+#include <string>
+
+namespace {
+
+class CPlace final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_TITLE,
+        CHILD_LEARNED,
+        CHILD_CARD,
+        CHILD_NO_ROOM,
+        CHILD_LATER,
+        CHILD_PLACE,
+        CHILD_CANCEL,
+        CHILD_BORDER,
+        CHILD_NEW,   // hovers over the slot that it will take
+        CHILD_SLOT,  // SKILL_SLOTS of them
+    };
+
+    void OnCreate(const void * param) override;
+    void OnClose(FrameMsgClose &) override { CharCliSkillPlaceLearned(SKILL_PLACE_LATER); }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.notifyId == FRAME_NOTIFY_MOUSE_DOWN && notify.childCode >= CHILD_SLOT)
+            Choose(notify.childCode - CHILD_SLOT);
+    }
+    void Choose(u32 slot);
+    void Put() {
+        CharCliSkillPlaceLearned(m_slot);
+        FrameDestroy(Id());
+    }
+    void Cancel() { Close(); }
+    void OnBar(const SkillBarChanged & event) {
+        if (event.agent == CharCliAgentGetControlled()) ShowSlots();
+    }
+    void ShowSlots();
+
+    u32 m_slot = SKILL_SLOTS;  // none yet
+};
+
+}  // namespace
+
+void LearnPlaceProc(const FrameMsg & msg) { UiCtlInstanceProc<CPlace>(msg); }
+
+void CPlace::OnCreate(const void * param) {
+    if (!VERIFY(param)) return;
+    const SkillPlaceOffered offered = *static_cast<const SkillPlaceOffered *>(param);
+    const bool              isOwned = offered.isOwned;  // else it is only lent to him
+    const auto              text = [=](u32 owned, u32 lent) { return TextId{isOwned ? owned : lent}; };
+    const UiChild           children[] = {
+                  {CHILD_TITLE, u"TxtTitle", CtlTextProc, TextId{870}},
+                  {CHILD_LEARNED, u"TxtLearned", CtlTextProc, text(871, 56176)},
+                  {CHILD_CARD, u"SkillInfo", GmSkillCardProc},
+                  {CHILD_NO_ROOM, u"TxtNoRoom", CtlTextProc, text(872, 56177)},
+                  {CHILD_PLACE, u"BtnEquip", UiCtlBtnProc, text(874, 56175),
+                   CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED},
+                  {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, text(875, 24), CTLBTN_STYLE_PLAIN},
+                  {CHILD_BORDER, u"IconBorder", UiCtlTitledPanelProc},
+                  {CHILD_NEW, nullptr, GmSkillImageProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
+    };
+    if (!CreateChildren(children)) return;
+    if (isOwned) FrameCreate(Id(), 0, CHILD_LATER, CtlTextProc, TextEncode(TextId{873}), u"TxtLater");
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
+        const std::u16string name = u"SkillIcon" + std::u16string(1, static_cast<char16_t>(u'1' + slot));
+        FrameCreate(Id(), 0, CHILD_SLOT + slot, GmSkillImageProc, nullptr, name.c_str());
+    }
+    FrameSetForm(Id(), isOwned ? u"GmSkillPlace" : u"GmSkillPlace-NotOwned");
+    FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
+    FrameSubclass(Child(CHILD_CARD), UiCtlPanelSkinProc, UI_PANEL_RAISED);
+    GmSkillCardSetAgent(Child(CHILD_CARD), CharCliAgentGetControlled());
+    GmSkillCardSetEntry(Child(CHILD_CARD), {offered.skill});
+    for (const u32 child : {CHILD_BORDER, CHILD_NEW})
+        FrameSetMouseFlags(Child(child), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    FrameSend(Child(CHILD_NEW), GmSkillImageSetSkill{offered.skill});
+    FrameSetDepth(Child(CHILD_NEW), 2);
+    When(CHILD_PLACE, &CPlace::Put);
+    When(CHILD_CANCEL, &CPlace::Cancel);
+    Listen<SkillBarChanged>(&CPlace::OnBar);
+    ShowSlots();
+}
+
+void CPlace::ShowSlots() {
+    const u32 own = CharCliAgentGetControlled();
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
+        u32 skill = 0, copy = 0;
+        CharCliSkillGetHotKey(own, slot, &skill, &copy);
+        const FrameId icon = Child(CHILD_SLOT + slot);
+        FrameSend(icon, GmSkillImageSetSkill{skill});
+        const GmSkillTip tip = {.skill = skill, .agent = own};
+        if (skill)
+            FrameSetTip(icon, 0, GmSkillTipProc, &tip, sizeof(tip));
+        else
+            FrameClearTip(icon);
+    }
+}
+
+void CPlace::Choose(u32 slot) {
+    constexpr f32 GAP = 2;
+    if (slot == m_slot) return;
+    if (m_slot < SKILL_SLOTS) FrameSend(Child(CHILD_SLOT + m_slot), GmSkillImageSetOutline{false});
+    m_slot = slot;
+    const FrameId       icon = Child(CHILD_SLOT + slot);
+    const FrameGeometry place = FrameGetGeometry(icon);
+    FrameSend(icon, GmSkillImageSetOutline{true});
+    FrameSetRect(Child(CHILD_NEW), {place.position.x, place.position.y + place.size.y + GAP}, place.size);
+    FrameShow(Child(CHILD_NEW), true);
+    FrameEnable(Child(CHILD_PLACE), true);
+}

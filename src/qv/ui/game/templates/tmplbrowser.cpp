@@ -1,0 +1,73 @@
+#include "qv/ui/game/templates/tmplbrowser.h"
+#include "engine/controls/ctltext.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/game/controls/gmplace.h"
+
+constexpr TextId TEXT_CLOSE{24}, TEXT_UP{27}, TEXT_OPEN{59775}, TEXT_REFRESH{59046};
+
+void CTmplBrowser::CreateBrowser(TemplateType type, TextId act) {
+    constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
+    const UiChild children[] = {
+        {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TEXT_CLOSE, BTN},
+        {CHILD_ACT, u"BtnAct", UiCtlBtnProc, act, BTN},
+        {CHILD_ENTER, u"BtnEnter", UiCtlBtnProc, TEXT_OPEN, BTN | FRAME_STYLE_HIDDEN},
+        {CHILD_REFRESH, u"BtnRefresh", UiCtlBtnProc, TEXT_REFRESH, BTN},
+    };
+    if (!CreateChildren(children)) return;
+    FrameCreate(Id(), 0, CHILD_LIST, TmplListProc, reinterpret_cast<const void *>(static_cast<uptr>(type)));
+    When(CHILD_CLOSE, &CTmplBrowser::Leave);
+    When(CHILD_ACT, &CTmplBrowser::Act);
+    When(CHILD_ENTER, &CTmplBrowser::Enter);
+    When(CHILD_REFRESH, &CTmplBrowser::Refresh);
+    When(CHILD_LIST, TMPL_LIST_NOTIFY_CHANGED, &CTmplBrowser::OnListChanged);
+    When(CHILD_LIST, TMPL_LIST_NOTIFY_ACT, &CTmplBrowser::PressAct);
+}
+
+void CTmplBrowser::OnListChanged() {
+    OnChosen(TmplListGetSelection(List()));
+    ShowButtons();
+}
+
+void CTmplBrowser::ShowButtons() {
+    const TmplSelection what = TmplListGetSelection(List());
+    const bool          isFolder = what.kind == TmplSelection::FOLDER || what.kind == TmplSelection::UP;
+    CtlBtnSetCodedText(Child(CHILD_ENTER), TextEncode(what.kind == TmplSelection::UP ? TEXT_UP : TEXT_OPEN));
+    FrameShow(Child(CHILD_ENTER), isFolder);
+    FrameShow(Child(CHILD_ACT), !isFolder);
+    FrameEnable(Child(CHILD_ACT), !isFolder && CanAct());
+    FrameInvalidateLayout(Id());
+}
+
+// A double click and Enter do what the button that is there does.
+void CTmplBrowser::PressAct() {
+    if (FrameIsShown(Child(CHILD_ENTER))) return Enter();
+    if (FrameIsEnabled(Child(CHILD_ACT))) Act();
+}
+
+void CTmplBrowser::ShowNotice(const CodedChar * text) {
+    constexpr u32 COLOR = 0xFFFC423B;
+    if (Child(CHILD_NOTICE)) return;
+    const FrameId notice =
+        FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE | FRAME_STYLE_FILL_PARENT, CHILD_NOTICE,
+                    CtlTextProc, text);
+    FrameSubclass(notice, UiCtlTipProc);
+    CtlTextSetColor(notice, COLOR);
+    FrameSetDepth(notice, 1);
+}
+
+void CTmplBrowser::PlaceButtons(GmPlace & place) {
+    constexpr f32 LEAST = 100, GAP = 4;
+    const Rect2f  room = place.Free();
+    f32           x = room.x1, height = 0;
+    for (const u32 button : {CHILD_CLOSE, CHILD_ACT, CHILD_ENTER, CHILD_REFRESH}) {
+        if (!FrameIsShown(Child(button))) continue;
+        const Coord2f size = FrameCalcSize(Child(button), {0, 0});
+        const f32     width = std::max(size.x, LEAST);
+        x -= width;
+        FrameSetRect(Child(button), {x, room.y0}, {width, size.y});
+        x -= GAP;
+        height = std::max(height, size.y);
+    }
+    place.AddSpace(height + GAP, FRAME_MARGIN_BOTTOM);
+}

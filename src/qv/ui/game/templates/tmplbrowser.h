@@ -1,0 +1,39 @@
+// tmplbrowser.h - what the windows that work on templates share: the list, and a row of buttons. One of them acts on the
+// chosen template; while a folder is chosen, another one in its place opens that.
+#pragma once
+#include "engine/controls/ctlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/templates/tmpllist.h"
+
+class GmPlace;
+
+class CTmplBrowser : public UiCtlInstance {
+protected:
+    enum : u32 {
+        CHILD_LIST,
+        CHILD_CLOSE,
+        CHILD_ACT,
+        CHILD_ENTER,
+        CHILD_REFRESH,
+        CHILD_SUMMARY,
+        CHILD_NOTICE,
+        CHILD_OWN,  // of each window itself
+    };
+
+    void         CreateBrowser(TemplateType type, TextId act);
+    virtual void OnChosen(const TmplSelection &) {}  // something else
+    virtual bool CanAct() = 0;
+    virtual void Act() = 0;
+
+    void    ShowButtons();
+    void    ShowNotice(const CodedChar * text);
+    void    PressAct();
+    void    PlaceButtons(GmPlace & place);  // along the lower edge
+    void    Leave() { FrameDestroy(Id()); }
+    FrameId List() const { return Child(CHILD_LIST); }
+
+private:
+    void OnListChanged();
+    void Enter() { TmplListEnter(List()); }
+    void Refresh() { TmplListRefresh(List()); }
+};

@@ -1,0 +1,29 @@
+// tmpllist.h - the templates of one type, a folder at a time. A double click opens a folder, or acts on a template.
+//
+// What does not fit the character that it is told is pale, and stands behind the others.
+#pragma once
+#include "engine/frame/frame.h"
+#include "qv/account/acctclitemplate.h"
+
+enum TmplListNotify : u32 {
+    TMPL_LIST_NOTIFY_CHANGED = FRAME_NOTIFY_EX,  // something else is selected, or another folder is shown
+    TMPL_LIST_NOTIFY_ACT,                        // a template was pressed twice
+};
+void TmplListProc(const FrameMsg & msg);  // createParam: the TemplateType, as a word
+
+struct TmplSelection {
+    enum Kind : u32 {
+        NOTHING,
+        TEMPLATE,
+        FOLDER,
+        UP,  // to the folder around this one
+    };
+    Kind kind = NOTHING;
+    u32  id = 0;
+};
+TmplSelection    TmplListGetSelection(FrameId list);
+void             TmplListSelect(FrameId list, const TmplSelection & what);
+void             TmplListEnter(FrameId list);                // the selected folder
+void             TmplListRefresh(FrameId list);              // reads the disk again
+void             TmplListSetAgent(FrameId list, u32 agent);  // 0: every template fits
+const char16_t * TmplListGetFolder(FrameId list);

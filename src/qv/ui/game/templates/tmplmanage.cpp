@@ -1,0 +1,162 @@
+#include "engine/controls/ctllayout.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctlpage.h"
+#include "qv/comm/comm.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/templates/tmplbrowser.h"
+#include "qv/ui/game/templates/tmplrules.h"
+#include "qv/ui/game/templates/tmplwindows.h"
+#include <string>
+
+constexpr TextId TEXT_RENAME{63266};
+
+namespace {
+
+// --- a new name ---------------------------------------------------------------------------------------------------
+
+struct RenameParam {
+    u32              id;
+    const char16_t * folder;
+};
+
+class CRename final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_CANCEL,
+        CHILD_RENAME,
+        CHILD_NAME,
+        CHILD_LABEL,
+    };
+    static constexpr u32 NAME_CHARS = 260;
+
+    void OnCreate(const void * param) override {
+        constexpr TextId TEXT_CANCEL{24}, TEXT_NAME{63267}, TEXT_TITLE{63268};
+        const auto &     made = *static_cast<const RenameParam *>(param);
+        m_id = made.id;
+        m_folder = made.folder;
+        const UiChild children[] = {
+            {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN},
+            {CHILD_RENAME, u"BtnRename", UiCtlBtnProc, TEXT_RENAME,
+             CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED},
+            {CHILD_NAME, u"EdtName", UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP},
+            {CHILD_LABEL, u"TxtName", CtlTextProc, TEXT_NAME, CTLTEXT_STYLE_SINGLE_LINE},
+        };
+        if (!CreateChildren(children)) return;
+        FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_STR1, AcctCliTemplateGetName(m_id)}}));
+        CtlEditSetMaxChars(Child(CHILD_NAME), NAME_CHARS);
+        FrameSetFocus(Child(CHILD_NAME));
+        m_layout.BeginColumn();
+        m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 0, 0, 8});
+        m_layout.AddFrame(CHILD_LABEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMargins({0, 0, 6, 0});
+        m_layout.AddFrame(CHILD_NAME, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_MIDDLE).SetMinSize({200, 0});
+        m_layout.End();
+        m_layout.BeginRow(CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
+        m_layout.AddFrame(CHILD_RENAME, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({100, 0});
+        m_layout.AddFrame(CHILD_CANCEL, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetMinSize({100, 0});
+        m_layout.End();
+        m_layout.End();
+        When(CHILD_CANCEL, &CRename::Leave);
+        When(CHILD_RENAME, &CRename::Rename);
+        When(CHILD_NAME, CTL_EDIT_NOTIFY_CHANGED, &CRename::OnTyped);
+        When(CHILD_NAME, CTL_EDIT_NOTIFY_ENTER, &CRename::Rename);
+    }
+    void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Id(), msg.size); }
+    void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Id(), &msg); }
+
+    void Leave() { FrameDestroy(Id()); }
+    void OnTyped() { FrameEnable(Child(CHILD_RENAME), CtlEditGetTextLength(Child(CHILD_NAME)) > 0); }
+    void Rename() {
+        constexpr TextId TEXT_DONE{63269}, TEXT_FAILED{63270};
+        char16_t         name[NAME_CHARS];
+        CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
+        if (!name[0]) return;
+        const std::u16string former = AcctCliTemplateGetName(m_id), path = m_folder + name;
+        const TemplateType   type = AcctCliTemplateGetType(m_id);
+        const TemplateResult result = AcctCliTemplateRename(m_id, m_folder.c_str(), name);
+        CommPostCodedText(CHAT_NOTICE, TextEncode(result == TEMPLATE_DONE ? TEXT_DONE : TEXT_FAILED,
+                                                  {{TEXT_CODED1, TmplGetTypeName(type)},
+                                                   {TEXT_STR2, former.c_str()},
+                                                   {TEXT_STR3, path.c_str()}}));
+        Leave();
+    }
+
+    CtlLayout      m_layout;
+    u32            m_id = 0;
+    std::u16string m_folder;
+};
+
+// --- the templates of one type ------------------------------------------------------------------------------------
+
+class CPage final : public CTmplBrowser {
+    enum : u32 {
+        CHILD_RENAME = CHILD_OWN,
+        CHILD_RENAME_DLG,
+    };
+
+    void OnCreate(const void * param) override {
+        constexpr TextId TEXT_DELETE{54202};
+        m_type = static_cast<TemplateType>(reinterpret_cast<uptr>(param));
+        CreateBrowser(m_type, TEXT_DELETE);
+        FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_RENAME, UiCtlBtnProc, TextEncode(TEXT_RENAME));
+        When(CHILD_RENAME, &CPage::OpenRename);
+        When(CHILD_CLOSE, &CPage::AskClose);
+        OnChosen({});  // nothing yet
+        ShowButtons();
+    }
+    void OnChosen(const TmplSelection & what) override {
+        FrameEnable(Child(CHILD_RENAME), what.kind == TmplSelection::TEMPLATE);
+    }
+    bool CanAct() override { return TmplListGetSelection(List()).kind == TmplSelection::TEMPLATE; }
+    void Act() override {
+        constexpr TextId     TEXT_DONE{54102}, TEXT_FAILED{54100};
+        const u32            id = TmplListGetSelection(List()).id;
+        const std::u16string name = AcctCliTemplateGetName(id);
+        const TemplateResult result = AcctCliTemplateDelete(id);
+        CommPostCodedText(CHAT_NOTICE,
+                          TextEncode(result == TEMPLATE_DONE ? TEXT_DONE : TEXT_FAILED,
+                                     {{TEXT_CODED1, TmplGetTypeName(m_type)}, {TEXT_STR2, name.c_str()}}));
+    }
+    void AskClose() { Notify(FRAME_NOTIFY_EX); }
+    void OpenRename() {
+        const TmplSelection what = TmplListGetSelection(List());
+        if (what.kind != TmplSelection::TEMPLATE || Child(CHILD_RENAME_DLG)) return;
+        const RenameParam made = {what.id, TmplListGetFolder(List())};
+        const FrameId     dialog = FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_RENAME_DLG,
+                                               UiCtlInstanceProc<CRename>, &made);
+        FrameSubclass(dialog, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        PlaceButtons(place);
+        const Coord2f rename = FrameCalcSize(Child(CHILD_RENAME), {0, 0});
+        FrameSetRect(Child(CHILD_RENAME), {0, 0}, rename);
+        place.Add(List(), GM_PLACE_REST);
+    }
+
+    TemplateType m_type = TEMPLATE_NONE;
+};
+
+// --- both ---------------------------------------------------------------------------------------------------------
+
+class CManage final : public UiCtlInstance {
+    void OnCreate(const void * param) override {
+        constexpr TextId TEXT_SKILLS{54206}, TEXT_EQUIPMENT{54205};
+        const FrameId    pages = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, UiCtlPageProc);
+        for (const TemplateType type : {TEMPLATE_SKILLS, TEMPLATE_EQUIPMENT})
+            CtlPageAddPage(pages, TextEncode(type == TEMPLATE_SKILLS ? TEXT_SKILLS : TEXT_EQUIPMENT), 0,
+                           static_cast<i32>(type), UiCtlInstanceProc<CPage>,
+                           reinterpret_cast<const void *>(static_cast<uptr>(type)));
+        const u32 first = param ? static_cast<const TemplateManage *>(param)->type : u32{TEMPLATE_SKILLS};
+        CtlPageSelectPage(pages, first < TEMPLATE_NONE ? static_cast<i32>(first) : TEMPLATE_SKILLS);
+        When(0, CTLPAGE_NOTIFY_PAGE, &CManage::Leave);  // a page asks for it
+        FrameSetMinSize(Id(), {370, 200});
+    }
+    void Leave() { FrameDestroy(Id()); }
+};
+
+}  // namespace
+
+void TmplManageProc(const FrameMsg & msg) { UiCtlInstanceProc<CManage>(msg); }

@@ -1,0 +1,84 @@
+#include "qv/ui/game/templates/tmplmenu.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/game/controls/gmiconbtn.h"
+#include "qv/ui/game/templates/tmplart.h"
+
+namespace {
+
+class CIcon final : public GmMenuIcon<TMPL_ART_MENU> {
+    u32 Cell(uptr icon, bool isOpen) override { return 2 * static_cast<u32>(icon) + isOpen; }
+};
+
+// The windows, as GM_WINDOW_TEMPLATE counts them: of equipment, and of skills.
+enum Dialog : u32 {
+    DIALOG_CODE = 0,
+    DIALOG_LOAD = 2,
+    DIALOG_MANAGE = 4,
+    DIALOG_SAVE = 5,
+};
+enum Entry : u32 {
+    ENTRY_CODE,
+    ENTRY_LOAD,
+    ENTRY_MANAGE,
+    ENTRY_SAVE,
+};
+
+class CMenu final : public UiCtlInstance {
+    void OnCreate(const void *) override {
+        const UiDropMenuIcon icon = {UiCtlInstanceProc<CIcon>, TMPL_MENU_BUTTON};
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, UiCtlDropMenuProc, &icon);
+        Handle<TmplMenuSetAgent>(&CMenu::SetAgent);
+        Handle<TmplMenuSetType>(&CMenu::SetType);
+        When(0, UI_DROP_MENU_NOTIFY_OPENED, &CMenu::Fill);
+        When(0, UI_DROP_MENU_NOTIFY_CHOSEN, &CMenu::Choose);
+        // What is open already cannot be opened again.
+        Listen<TemplateClose>(&CMenu::Refill);
+        Listen<TemplateLoad>(&CMenu::Refill);
+        Listen<TemplateManage>(&CMenu::Refill);
+        Listen<TemplateSave>(&CMenu::Refill);
+        Listen<TemplateCode>(&CMenu::Refill);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(0), msg.limit); }
+
+    void Refill() { UiCtlDropMenuRefill(Child(0)); }
+    void SetAgent(const TmplMenuSetAgent & set) {
+        if (std::exchange(m_agent, set.agent) != set.agent) Refill();
+    }
+    void SetType(const TmplMenuSetType & set) {
+        if (std::exchange(m_type, set.type) != set.type) Refill();
+    }
+
+    void Add(Entry entry, TmplMenuIcon icon, u32 text, u32 dialog) {
+        IsTemplateOpen ask = {dialog};
+        FrameBroadcast(ask);
+        const bool isElsewhere = entry == ENTRY_LOAD && MissionCliGetMap() == MISSION_MAP_GAME;
+        UiCtlDropMenuAddEntry(
+            Child(0),
+            {.value = entry, .icon = {UiCtlInstanceProc<CIcon>, icon}, .text = TextEncode(TextId{text})},
+            !ask.answer && !isElsewhere);
+    }
+    void Fill() {
+        const bool hasType = m_type < TEMPLATE_NONE, hasAgent = hasType && m_agent;
+        const u32  ofSkills = m_type == TEMPLATE_SKILLS;
+        if (hasType) AcctCliTemplateLoad(m_type);
+        if (hasAgent) Add(ENTRY_LOAD, TMPL_MENU_LOAD, 54455, DIALOG_LOAD + ofSkills);
+        if (hasAgent) Add(ENTRY_SAVE, TMPL_MENU_SAVE, 54457, DIALOG_SAVE + ofSkills);
+        Add(ENTRY_MANAGE, TMPL_MENU_MANAGE, 54456, DIALOG_MANAGE);
+        if (hasType) Add(ENTRY_CODE, TMPL_MENU_CODE, 59953, DIALOG_CODE + ofSkills);
+    }
+    void Choose(const FrameNotifyMsg & notify) {
+        switch (notify.param1) {
+        case ENTRY_CODE: return FrameBroadcast(TemplateCode{m_agent, m_type, u"", nullptr});
+        case ENTRY_LOAD: return FrameBroadcast(TemplateLoad{m_type, m_agent});
+        case ENTRY_MANAGE: return FrameBroadcast(TemplateManage{m_type});
+        case ENTRY_SAVE: return FrameBroadcast(TemplateSave{m_type, m_agent, nullptr});
+        }
+    }
+
+    u32          m_agent = 0;
+    TemplateType m_type = TEMPLATE_NONE;
+};
+
+}  // namespace
+
+void TmplMenuProc(const FrameMsg & msg) { UiCtlInstanceProc<CMenu>(msg); }

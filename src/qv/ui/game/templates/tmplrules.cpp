@@ -1,0 +1,187 @@
+#include "qv/ui/game/templates/tmplrules.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chcliattrib.h"
+#include "qv/char/chclihero.h"
+#include "qv/char/chclilearn.h"
+#include "qv/char/chcliskill.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constdeck.h"
+#include "qv/const/constmission.h"
+#include "qv/const/constskill.h"
+#include "qv/item/itcliinv.h"
+#include "qv/item/itclipvp.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/game/skill/gmskillneeds.h"
+#include <algorithm>
+
+static_assert(TEMPLATE_SKILL_SLOTS == SKILL_SLOTS);
+constexpr u32 SKILL_CAPTURE = 411, SKILL_CAPTURE_SEALED = 3068;
+
+static bool IsOwn(u32 agent) { return agent == CharCliAgentGetControlled(); }
+static u32  ChapterOf(u32 profession) { return ConstProfessionGet(profession).chapter; }
+
+u32 TmplGetInventory(u32 agent) { return GmSkillGetInventory(agent); }
+
+// --- does it fit? -----------------------------------------------------------------------------------------
+
+static u32 CheckSecondary(u32 agent, u32 secondary) {
+    const u32  chapter = ChapterOf(secondary);
+    const bool isOpen = MissionCliGetPvmChapters() >> chapter & 1,
+               isPvpOpen = MissionCliGetPvpChapters() >> chapter & 1;
+    u32 faults = 0;
+    if (CharCliPlayerIsPvp() ? !isPvpOpen : !isOpen)
+        faults = (isPvpOpen ? 0 : TMPL_CHAPTER_MISSING_PVP) | (isOpen ? 0 : TMPL_CHAPTER_MISSING);
+    if (!(CharCliAgentGetSecondaryBits(agent) >> secondary & 1)) faults |= TMPL_SECONDARY_LOCKED;
+    return faults;
+}
+
+static u32 ProfessionOfPiece(const TemplatePiece & piece) {
+    if (piece.item) return ConstItemPvpGetItem(piece.item).profession;
+    u32 profession = CHAR_PROFESSIONS;
+    for (u32 i = piece.unlockCount; i--;) {
+        const u32 one = ConstItemPvpGetUnlock(piece.unlocks[i]).profession;
+        if (one < CHAR_PROFESSIONS) profession = one;
+    }
+    return profession;
+}
+
+static TmplFit CheckEquipment(u32 agent, const TemplateEquipment & equipment) {
+    TmplFit fit;
+    if (IsOwn(agent) && !CharCliPlayerIsPvp()) return {TMPL_NOT_FOR_HIM};
+    for (u32 i = 0; i < equipment.count; ++i) {
+        const TemplatePiece & piece = equipment.pieces[i];
+        const u32 profession = piece.slot > EQUIP_OFF_HAND ? ProfessionOfPiece(piece) : u32{CHAR_PROFESSIONS};
+        if (profession >= CHAR_PROFESSIONS) continue;
+        fit.primary = profession;
+        if (profession != CharCliAgentGetProfessionPrimary(agent)) fit.faults |= TMPL_OTHER_PROFESSION;
+    }
+    return fit;
+}
+
+TmplFit TmplCheck(u32 agent, const TemplateBuild & build) {
+    if (MissionCliIsObserver() || !agent) return {TMPL_NOT_HERE};
+    TmplFit fit;
+    if (build.type == TEMPLATE_EQUIPMENT) {
+        fit = CheckEquipment(agent, build.equipment);
+    } else {
+        fit = {TMPL_FITS, build.skills.primary, build.skills.secondary};
+        if (CharCliAgentGetProfessionPrimary(agent) != fit.primary) fit.faults |= TMPL_OTHER_PROFESSION;
+        if (IsOwn(agent) && AcctCliTemplateUsesSecondary(build.skills))
+            fit.faults |= CheckSecondary(agent, fit.secondary);
+    }
+    if (MissionCliGetMap() != MISSION_MAP_OUTPOST) fit.faults |= TMPL_NOT_HERE;
+    return fit;
+}
+
+const CodedChar * TmplGetFaultText(u32 agent, const TmplFit & fit) {
+    constexpr TextId TEXT_PROFESSION{47356}, TEXT_BOTH{47353}, TEXT_PVM{47354}, TEXT_PVP{47355},
+        TEXT_LOCKED{47352};
+    constexpr u32 MISSING = TMPL_CHAPTER_MISSING | TMPL_CHAPTER_MISSING_PVP;
+    const auto    name = [](u32 profession) {
+        return TextEncode(profession < CHAR_PROFESSIONS ? ConstCharGetProfessionName(profession)
+                                                           : TEXT_UNKNOWN);
+    };
+    if (fit.faults & TMPL_OTHER_PROFESSION)
+        return TextEncode(TEXT_PROFESSION, {{TEXT_CODED1, name(fit.primary)},
+                                            {TEXT_CODED2, name(CharCliAgentGetProfessionPrimary(agent))},
+                                            {TEXT_CODED3, CharCliAgentGetName(agent)}});
+    if (fit.faults & MISSING) {
+        const TextId text = (fit.faults & MISSING) == MISSING   ? TEXT_BOTH
+                            : fit.faults & TMPL_CHAPTER_MISSING ? TEXT_PVM
+                                                                : TEXT_PVP;
+        return TextEncode(text, {{TEXT_CODED1, name(fit.secondary)},
+                                 {TEXT_CODED2, TextEncode(ConstChapterGetName(ChapterOf(fit.secondary)))}});
+    }
+    if (fit.faults & TMPL_SECONDARY_LOCKED)
+        return TextEncode(TEXT_LOCKED, {{TEXT_CODED1, name(fit.secondary)}});
+    return nullptr;
+}
+
+const CodedChar * TmplGetTypeName(TemplateType type) {
+    constexpr TextId TEXT_SKILLS{54246}, TEXT_EQUIPMENT{54245};
+    return TextEncode(type == TEMPLATE_EQUIPMENT ? TEXT_EQUIPMENT : TEXT_SKILLS);
+}
+
+// --- loading it -------------------------------------------------------------------------------------------
+
+static void ApplySkills(u32 agent, const TemplateSkills & skills) {
+    if (AcctCliTemplateUsesSecondary(skills)) CharCliAgentSetSecondary(agent, skills.secondary);
+    u32       attributes[TEMPLATE_ATTRIBS], points[TEMPLATE_ATTRIBS];
+    const u32 count = std::min(skills.attribCount, TEMPLATE_ATTRIBS);
+    for (u32 i = 0; i < count; ++i) {
+        attributes[i] = skills.attribs[i].attribute;
+        points[i] = skills.attribs[i].points;
+    }
+    CharCliAgentSetAttribs(agent, count, attributes, points);
+    CharCliAgentLoadSkillBar(agent, SKILL_SLOTS, skills.skills);
+}
+
+// What he owns himself stays where it is.
+static void ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
+    const u32  inventory = TmplGetInventory(agent);
+    const bool isOwn = IsOwn(agent);
+    for (u32 i = 0; i < equipment.count; ++i) {
+        TemplatePiece piece = equipment.pieces[i];
+        bool          isWorn = false;
+        const u32     present = ItemCliInventoryGetEquipped(inventory, piece.slot, &isWorn);
+        if (present && !(ItemCliGetData(present).flags & ITEM_IS_PVP)) continue;
+        if (!piece.item && present && isOwn)
+            if (const TemplateEquipment * worn = ItemCliPvpGet(inventory))
+                for (u32 one = 0; one < worn->count; ++one)
+                    if (worn->pieces[one].slot == piece.slot) piece.item = worn->pieces[one].item;
+        if (piece.item || !isOwn) ItemCliPvpCreate(inventory, piece, PVP_ITEM_KEEP);
+    }
+}
+
+void TmplApply(u32 agent, const TemplateBuild & build) {
+    if (TmplCheck(agent, build).faults) return;
+    if (build.type == TEMPLATE_EQUIPMENT)
+        ApplyEquipment(agent, build.equipment);
+    else
+        ApplySkills(agent, build.skills);
+}
+
+// --- as he is now -----------------------------------------------------------------------------------------
+
+static u32 StoredVersion(u32 skill) {
+    const ConstSkill & row = ConstSkillGet(skill);
+    if (skill && row.flags & SKILL_IS_VERSION && row.linked < SKILLS) skill = row.linked;
+    return skill == SKILL_CAPTURE_SEALED ? SKILL_CAPTURE : skill;
+}
+
+u32 TmplSkillVersionHere(u32 skill) {
+    const ConstSkill & row = ConstSkillGet(skill);
+    const bool         isPvp =
+        (MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP) || MissionCliGetMapType() == MISSION_GUILD_HALL;
+    if (skill == SKILL_CAPTURE && ConstSealedDeckIsMap(MissionCliGetMapId())) return SKILL_CAPTURE_SEALED;
+    return isPvp && skill && row.linked < SKILLS && !(row.flags & SKILL_IS_VERSION) ? row.linked : skill;
+}
+
+TemplateBuild TmplCaptureSkills(u32 agent) {
+    TemplateBuild    build = {.type = TEMPLATE_SKILLS};
+    TemplateSkills & skills = build.skills;
+    const auto       known = [](u32 profession) { return profession < CHAR_PROFESSIONS ? profession : 0; };
+    skills.primary = known(CharCliAgentGetProfessionPrimary(agent));
+    skills.secondary = known(CharCliAgentGetProfessionSecondary(agent));
+    u32 cursor = 0;
+    while (const AttribRecord * record = CharCliAgentAttribNext(agent, &cursor))
+        if (record->base && skills.attribCount < TEMPLATE_ATTRIBS)
+            skills.attribs[skills.attribCount++] = {record->attribute, record->base};
+    for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
+        u32 skill = 0, copy = 0;
+        CharCliSkillGetHotKey(agent, slot, &skill, &copy);
+        skills.skills[slot] = StoredVersion(skill);
+    }
+    if (!AcctCliTemplateUsesSecondary(skills)) skills.secondary = 0;
+    return build;
+}
+
+bool TmplCaptureEquipment(u32 agent, TemplateBuild * build) {
+    const TemplateEquipment * worn = ItemCliPvpGet(TmplGetInventory(agent));
+    if (!worn) return false;
+    *build = {.type = TEMPLATE_EQUIPMENT};
+    for (u32 i = 0; i < worn->count; ++i)
+        if (worn->pieces[i].slot < EQUIP_COSTUME)
+            build->equipment.pieces[build->equipment.count++] = worn->pieces[i];
+    return true;
+}

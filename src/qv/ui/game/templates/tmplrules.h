@@ -1,0 +1,33 @@
+// tmplrules.h - whether a template fits a character, why not, and what becomes of him when it is loaded.
+//
+// A character is the player's own or one of his heroes.
+#pragma once
+#include "engine/text/text.h"
+#include "qv/account/acctclitemplate.h"
+
+enum TmplFault : u32 {  // bits
+    TMPL_FITS = 0,
+    TMPL_NOT_HERE = 0x1,             // in towns alone
+    TMPL_SECONDARY_LOCKED = 0x2,     // he has not learned the second profession
+    TMPL_CHAPTER_MISSING = 0x4,      // it belongs to a chapter that the account lacks,
+    TMPL_CHAPTER_MISSING_PVP = 0x8,  // or lacks for fights between players
+    TMPL_OTHER_PROFESSION = 0x10,
+    TMPL_NOT_FOR_HIM = 0x20,  // equipment, which is for characters who fight players, and for heroes
+};
+struct TmplFit {
+    u32 faults = TMPL_FITS;  // TmplFault
+    u32 primary = 0;         // professions that the template is for; 0: any
+    u32 secondary = 0;
+};
+TmplFit           TmplCheck(u32 agent, const TemplateBuild & build);
+const CodedChar * TmplGetFaultText(u32 agent, const TmplFit & fit);  // null: nothing is to be said
+const CodedChar * TmplGetTypeName(TemplateType type);
+
+void          TmplApply(u32 agent, const TemplateBuild & build);  // nothing if it does not fit
+TemplateBuild TmplCaptureSkills(u32 agent);                       // as he has them now
+u32           TmplGetInventory(u32 agent);                        // 0: neither his own nor a hero's
+
+// Of the equipment that has come for him, without costumes. False: it is still on its way.
+bool TmplCaptureEquipment(u32 agent, TemplateBuild * build);
+
+u32 TmplSkillVersionHere(u32 skill);  // as this map has it; templates keep the other one

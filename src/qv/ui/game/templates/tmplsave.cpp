@@ -1,0 +1,167 @@
+#include "base/rtl/str.h"
+#include "engine/controls/ctltext.h"
+#include "qv/char/chcli.h"
+#include "qv/comm/comm.h"
+#include "qv/item/itclipvp.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/templates/tmplbrowser.h"
+#include "qv/ui/game/templates/tmplrules.h"
+#include "qv/ui/game/templates/tmplsummary.h"
+#include "qv/ui/game/templates/tmplwindows.h"
+#include <string>
+
+namespace {
+
+class CSave final : public CTmplBrowser {
+    enum : u32 {
+        CHILD_NAME = CHILD_OWN,
+        CHILD_LABEL,
+    };
+    static constexpr u32 NAME_CHARS = 260;
+
+    void OnCreate(const void * param) override;
+    void OnSize(const FrameMsgSize & msg) override;
+
+    void           OnChosen(const TmplSelection & what) override;
+    bool           CanAct() override { return m_build.type != TEMPLATE_NONE && !Name().empty(); }
+    void           Act() override;
+    void           OnEquipment(const PvpItemsReady & event);
+    void           OnHeroLeft(const HeroDeactivated & event);
+    void           OnTyped();
+    void           ShowSummary();
+    std::u16string Name() const {
+        char16_t name[NAME_CHARS];
+        CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
+        return name;
+    }
+
+    TemplateType   m_type = TEMPLATE_NONE;
+    TemplateBuild  m_build;  // of no type until it is there
+    u32            m_agent = 0;
+    std::u16string m_owner;  // his name, coded
+    bool           m_isTyping = false;
+};
+
+}  // namespace
+
+void TmplSaveProc(const FrameMsg & msg) { UiCtlInstanceProc<CSave>(msg); }
+
+void CSave::OnCreate(const void * param) {
+    constexpr TextId TEXT_SAVE{50492}, TEXT_NAME{50801};
+    constexpr u32    LABEL_COLOR = 0xFFFFEAB8;
+    if (!VERIFY(param)) return;
+    const auto & save = *static_cast<const TemplateSave *>(param);
+    m_type = static_cast<TemplateType>(save.type);
+    m_agent = save.agent;
+    if (!VERIFY(m_type < TEMPLATE_NONE && (m_agent || save.build))) return;
+    if (const CodedChar * name = m_agent ? CharCliAgentGetName(m_agent) : nullptr)
+        m_owner = reinterpret_cast<const char16_t *>(name);
+    if (!m_agent)
+        m_build = *static_cast<const TemplateBuild *>(save.build);
+    else if (m_type == TEMPLATE_SKILLS)
+        m_build = TmplCaptureSkills(m_agent);
+    else
+        ItemCliPvpRequest(TmplGetInventory(m_agent));
+    CreateBrowser(m_type, TEXT_SAVE);
+    CtlTextSetColor(
+        FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_NAME)),
+        LABEL_COLOR);
+    CtlEditSetMaxChars(FrameCreate(Id(), CTL_STYLE_TAB_STOP, CHILD_NAME, GmEditProc), NAME_CHARS);
+    FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
+    When(CHILD_NAME, CTL_EDIT_NOTIFY_CHANGED, &CSave::OnTyped);
+    When(CHILD_NAME, CTL_EDIT_NOTIFY_ENTER, &CSave::PressAct);
+    Listen<HeroDeactivated>(&CSave::OnHeroLeft);
+    Listen<PvpItemsReady>(&CSave::OnEquipment);
+    ShowSummary();
+    ShowButtons();
+}
+
+void CSave::OnEquipment(const PvpItemsReady & event) {
+    if (m_build.type != TEMPLATE_NONE || !m_agent || event.inventory != TmplGetInventory(m_agent)) return;
+    TmplCaptureEquipment(m_agent, &m_build);
+    ShowSummary();
+    ShowButtons();
+}
+
+void CSave::OnHeroLeft(const HeroDeactivated & event) {  // what is there already can still be saved
+    constexpr TextId TEXT_GONE{55528};
+    if (event.agent != m_agent) return;
+    m_agent = 0;
+    if (m_build.type != TEMPLATE_NONE) return;
+    ShowNotice(TextEncode(TEXT_GONE, {{TEXT_CODED1, reinterpret_cast<const CodedChar *>(m_owner.c_str())}}));
+    ShowButtons();
+}
+
+// The name follows the list, and the list the name.
+void CSave::OnChosen(const TmplSelection & what) {
+    if (!m_isTyping && what.kind == TmplSelection::TEMPLATE)
+        CtlEditSetText(Child(CHILD_NAME), AcctCliTemplateGetName(what.id));
+    if (!m_isTyping && (what.kind == TmplSelection::FOLDER || what.kind == TmplSelection::UP))
+        CtlEditSetText(Child(CHILD_NAME), u"");
+    ShowSummary();
+}
+
+void CSave::OnTyped() {
+    std::u16string       name = Name();
+    const std::u16string folder = TmplListGetFolder(List());
+    TmplSelection        found;
+    const bool           isFolder = !name.empty() && name.back() == '\\';
+    if (isFolder) name.pop_back();
+    if (isFolder && name == u"..") found = {TmplSelection::UP};
+    for (u32 id = 0; isFolder && AcctCliTemplateNextFolder(m_type, folder.c_str(), &id);)
+        if (!StrCmpI(AcctCliTemplateFolderGetPath(id), (folder + name + u'\\').c_str()))
+            found = {TmplSelection::FOLDER, id};
+    for (u32 id = 0; !isFolder && AcctCliTemplateNext(m_type, folder.c_str(), &id);)
+        if (!StrCmpI(AcctCliTemplateGetName(id), name.c_str())) found = {TmplSelection::TEMPLATE, id};
+    if (isFolder && found.kind == TmplSelection::NOTHING) return ShowButtons();
+    if (isFolder) CtlEditSetText(Child(CHILD_NAME), u"");
+    m_isTyping = true;
+    TmplListSelect(List(), found);
+    m_isTyping = false;
+    ShowSummary();
+    ShowButtons();
+}
+
+void CSave::ShowSummary() {
+    constexpr TextId     TEXT_SKILLS_OF{58904}, TEXT_EQUIPMENT_OF{58903};
+    const FrameId        summary = Child(CHILD_SUMMARY);
+    const std::u16string name = Name();
+    if (!summary) return;
+    TmplSummarySetTitle(
+        summary, !name.empty() ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}})
+                 : !m_owner.empty()
+                     ? TextEncode(m_type == TEMPLATE_SKILLS ? TEXT_SKILLS_OF : TEXT_EQUIPMENT_OF,
+                                  {{TEXT_CODED1, reinterpret_cast<const CodedChar *>(m_owner.c_str())}})
+                     : TextEncode(TEXT_UNKNOWN));
+    TmplSummarySetBuild(summary, m_build);
+}
+
+void CSave::Act() {
+    constexpr TextId     TEXT_DONE{50529}, TEXT_BAD_FILE{54103}, TEXT_FAILED{54104};
+    const std::u16string name = Name(), folder = TmplListGetFolder(List()), path = folder + name;
+    const TemplateResult result = AcctCliTemplateSave(folder.c_str(), name.c_str(), m_build);
+    const TextId         text = result == TEMPLATE_DONE       ? TEXT_DONE
+                                : result == TEMPLATE_BAD_FILE ? TEXT_BAD_FILE
+                                                              : TEXT_FAILED;
+    CommPostCodedText(CHAT_NOTICE,
+                      TextEncode(text, {{TEXT_CODED1, TmplGetTypeName(m_type)}, {TEXT_STR2, path.c_str()}}));
+    Leave();
+}
+
+void CSave::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 GAP = 6;
+    GmPlace       place(msg);
+    PlaceButtons(place);
+    place.Add(Child(CHILD_SUMMARY), GM_PLACE_BOTTOM_ROW);
+    place.AddSpace(3, FRAME_MARGIN_BOTTOM);
+    const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0}),
+                  name = FrameCalcSize(Child(CHILD_NAME), {0, 0});
+    const f32 low = place.Free().y0;
+    FrameSetRect(Child(CHILD_LABEL), {0, low + (name.y - label.y) / 2}, label);
+    FrameSetRect(Child(CHILD_NAME), {label.x + GAP, low},
+                 {std::max(msg.size.x - label.x - GAP, 1.0f), name.y});
+    place.AddSpace(name.y + 3, FRAME_MARGIN_BOTTOM);
+    place.Add(List(), GM_PLACE_REST);
+}
