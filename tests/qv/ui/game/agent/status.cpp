@@ -1,0 +1,171 @@
+// Bars show how an agent is, and what acts on him follows the state.
+#include "engine/controls/ctlprogress.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chclibuff.h"
+#include "qv/const/constskill.h"
+#include "qv/mission/mscli.h"
+#include "qv/state/msg/chclibuff.h"
+#include "qv/ui/game/agent/gmagentstatus.h"
+#include "qv/ui/game/agent/gmagentwindows.h"
+#include "qv/ui/game/agent/gmeffects.h"
+#include "testlib/topicbench.h"
+#include "testlib/uibench.h"
+#include <map>
+
+static AvBar      s_health;
+static u32        s_target;
+static MissionMap s_map = MISSION_MAP_GAME;
+
+AvBar      AvGetHealth(u32) { return s_health; }
+AvBar      AvGetEnergy(u32) { return {0.5f, 30, 0.033f, 1, 0}; }
+bool       AvIsCharKnown(u32 agent) { return agent == 5; }
+bool       AvValidate(u32 agent) { return agent == 5; }
+u32        AvGetCharFlags(u32) { return s_health.status; }
+u32        AvSelectGetManualTarget() { return s_target; }
+u32        AvSelectGetTarget() { return s_target; }
+MissionMap MissionCliGetMap() { return s_map; }
+
+TEST(AgentStatus, ShowsHowHeIs) {
+    constexpr u32 HEALTH = 3, VALUES = GM_AGENT_STATUS_VALUES | GM_AGENT_STATUS_HEALTH;
+    UiBench       bench;
+    const FrameId status = FrameCreate(FRAME_ROOT, VALUES, 1, GmAgentStatusProc);
+    FrameSetRect(status, {50, 50}, {200, 22});
+    FrameSend(status, GmAgentStatusSetAgent{5});
+    const struct {
+        AvBar       bar;
+        u32         value;  // of 2048
+        const char * what;
+    } CASES[] = {
+        {{1, 480, 0, 1, 0}, 2048, "well"},
+        {{0.5f, 480, 0, 1, 0}, 1024, "hurt"},
+        {{1, 480, 0, 0.8f, 0}, 1638, "he cannot have more"},
+        {{0, 480, 0, 0.3f, CHAR_STATUS_DEAD}, 0, "dead"},
+        {{1, 480, 0, 1, CHAR_STATUS_WOUNDED}, 1638, "wounded"},
+        {{NAN, 480, INFINITY, NAN, 0}, 0, "nonsense"},
+    };
+    for (const auto & one : CASES) {
+        s_health = one.bar;
+        bench.Settle();
+        if (std::isnan(one.bar.fraction)) continue;  // anything, as long as it goes on
+        EXPECT_EQ(CtlProgressGetValue(FrameGetChild(status, HEALTH)), one.value) << one.what;
+    }
+}
+
+// A click selects him; in a town he stays selected when the target is somebody else.
+TEST(AgentStatus, TellsWhoIsSelected) {
+    UiBench       bench;
+    static u32    notified;
+    const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, [](const FrameMsg & msg) {
+        if (msg.id == FrameMsgChildNotify::ID)
+            notified += msg.Data<FrameMsgChildNotify>().notify.notifyId == GM_AGENT_STATUS_NOTIFY_SELECTED;
+        FrameCallBaseProc(msg);
+    });
+    s_map = MISSION_MAP_OUTPOST;
+    s_health = {1, 480, 0, 1, 0};
+    const FrameId status = FrameCreate(parent, GM_AGENT_STATUS_HEALTH, 2, GmAgentStatusProc);
+    FrameSetRect(status, {50, 50}, {200, 22});
+    FrameSend(status, GmAgentStatusSetAgent{5});
+    bench.Settle();
+    Heard<AgentSelect> select;
+    bench.Click({150, 60});
+    EXPECT_EQ(select.Take(), 1u);
+    EXPECT_TRUE(select.last.agent == 5 && select.last.flags == (SELECT_BY_CLICK | SELECT_NO_ACTION));
+    EXPECT_EQ(notified, 1u);
+    FrameBroadcast(TargetChanged{.manual = 5});
+    EXPECT_EQ(notified, 2u);
+    FrameBroadcast(TargetChanged{.manual = 9});
+    FrameBroadcast(TargetChanged{.manual = 5});
+    EXPECT_EQ(notified, 2u) << "he still was";
+    s_map = MISSION_MAP_GAME;
+}
+
+// --- effects --------------------------------------------------------------------------------------------------
+
+class Effects : public testing::Test {
+protected:
+    Effects() { TopicsRegister(); }
+    ~Effects() override {
+        for (const MsgProtocol protocol : {MSG_PROTOCOL_GAME, MSG_PROTOCOL_LOGIN}) MsgChannelUnregister(protocol, 0);
+    }
+    static std::vector<u32> Icons(FrameId window) {
+        std::vector<u32> codes;
+        for (FrameId icon = FrameGetRelative(window, FRAME_FIRST); icon; icon = FrameGetRelative(window, FRAME_NEXT, icon))
+            codes.push_back(FrameGetChildId(icon) & 0xFFFFFF);
+        return codes;
+    }
+
+    UiBench m_bench;
+};
+
+// Against a plain map of what the server said; icons of one kind of skill stand together.
+TEST_F(Effects, FollowTheServer) {
+    TestRandom         random;
+    std::map<u32, u32> skills;  // by buff, of agent 5
+    const FrameId      window = FrameCreate(FRAME_ROOT, GM_EFFECTS_FILL, 1, GmEffectsProc);
+    FrameSetRect(window, {0, 0}, {300, 200});
+    FrameSend(window, GmSetAgent{5});
+    for (u32 i = 0; i < 1500; ++i) {
+        const u32 buff = 1 + random.Below(40), skill = 1 + random.Below(30), agent = random.OneIn(4) ? 6 : 5;
+        const f32 wild[] = {0, 5, 60, -1, INFINITY, NAN}, seconds = wild[random.Below(ArrayLength(wild))];
+        const bool isSound = seconds >= 0 && std::isfinite(seconds);
+        switch (random.Below(4)) {
+        case 0:
+        case 1:
+            if (random.OneIn(2)) break;
+            TopicBench::Receive(BuffTell{.agent = agent, .skill = skill, .level = random.Below(120), .buff = buff + (agent == 6 ? 100 : 0), .seconds = seconds});
+            if (isSound && agent == 5) skills.emplace(buff, skill);
+            break;
+        case 2: TopicBench::Receive(BuffTellRenewed{.buff = buff, .level = 3, .seconds = seconds}); break;
+        case 3:
+            TopicBench::Receive(BuffTellRemoved{.buff = buff});
+            skills.erase(buff);
+            break;
+        }
+        if (random.OneIn(20)) m_bench.Step();
+        std::set<u32> expected;
+        for (const auto & [id, one] : skills) expected.insert(one);
+        const std::vector<u32> icons = Icons(window);
+        ASSERT_EQ(std::set<u32>(icons.begin(), icons.end()), expected) << i;
+        ASSERT_EQ(icons.size(), expected.size());
+        std::set<SkillType> done;
+        for (usize k = 1; k < icons.size(); ++k)
+            if (const SkillType type = ConstSkillGet(icons[k]).type, before = ConstSkillGet(icons[k - 1]).type; type != before) {
+                done.insert(before);
+                const bool isOrdered = type == SKILL_TYPE_BANE || type == SKILL_TYPE_VOW || type == SKILL_TYPE_SPELL;
+                ASSERT_FALSE(isOrdered && done.contains(type)) << i;
+            }
+    }
+}
+
+TEST_F(Effects, LookAsTheyAre) {
+    s_health = {0.62f, 480, 0.01f, 1, CHAR_STATUS_POISONED | CHAR_STATUS_VOW | CHAR_STATUS_BANE};
+    s_target = 5;
+    const FrameId window = FrameCreate(FRAME_ROOT, GM_EFFECTS_FILL, 1, GmEffectsProc);
+    FrameSetRect(window, {20, 500}, {300, 120});
+    const FrameId target = FrameCreate(FRAME_ROOT, 0, 2, GmTargetProc);
+    FrameSetRect(target, {340, 560}, {320, 40});
+    const FrameId health =
+        FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_VALUES | GM_AGENT_STATUS_SLIM | GM_AGENT_STATUS_HEALTH, 3, GmAgentStatusProc);
+    FrameSetRect(health, {340, 500}, {200, 20});
+    FrameSend(health, GmAgentStatusSetAgent{5});
+    const FrameId monitor = FrameCreate(FRAME_ROOT, 0, 4, GmSkillMonitorProc);
+    FrameSetRect(monitor, {700, 300}, {200, 48});
+    const FrameId harm = FrameCreate(FRAME_ROOT, 0, 5, GmDamageMonitorProc);
+    FrameSetRect(harm, {20, 250}, {240, 160});
+    const FrameId row = FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_HIGHLIGHT, 6, GmAgentStatusProc);
+    FrameSetRect(row, {340, 440}, {220, 22});
+    FrameSend(row, GmAgentStatusSetAgent{5});
+    u32 buff = 0;
+    for (const u32 skill : {6u, 8u, 30u, 31u, 38u})
+        TopicBench::Receive(BuffTell{.agent = 5, .skill = skill, .level = 8, .buff = ++buff, .seconds = 20});
+    TopicBench::Receive(BuffTellMorale{.agent = 5, .percent = 85});
+    TopicBench::Receive(BuffTellCounter{.agent = 5, .hasCounter = 1, .value = 7});
+    TopicBench::Receive(BuffTellObjective{.done = 4, .left = 6});
+    TopicBench::Receive(BuffTell{.agent = 5, .skill = 1912, .buff = ++buff});
+    FrameSend(window, GmSetAgent{5});
+    m_bench.Settle();
+    FrameBroadcast(SkillActivating{5, 7, 1.5f, 3});
+    for (const u32 skill : {7u, 8u, 7u}) FrameBroadcast(PlayerHurt{12, skill});
+    m_bench.Run(1200);
+    m_bench.Picture("agents");
+}

@@ -1,0 +1,96 @@
+// Skills to choose from, against a plain list.
+#include "engine/controls/list/ctlframelist.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constskill.h"
+#include "qv/pref/prapi.h"
+#include "qv/state/topic.h"
+#include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/game/skilllist/gmskillentry.h"
+#include "qv/ui/game/skilllist/gmskillgroups.h"
+#include "qv/ui/game/skilllist/gmskilllist.h"
+#include "testlib/uibench.h"
+#include <map>
+
+u32 CharCliAgentGetControlled() { return 5; }
+
+// Groups in their order, with the skills in them in theirs.
+static std::vector<std::pair<u32, std::vector<u32>>> Shown(FrameId list) {
+    std::vector<std::pair<u32, std::vector<u32>>> shown;
+    const FrameId                                 groups = FrameGetChild(list, 0);
+    for (CtlFrameListItem group = CtlFrameListGetItem(groups, CTLFRAMELIST_FIRST); group.frame;
+         group = CtlFrameListGetItem(groups, CTLFRAMELIST_AFTER, group.code)) {
+        shown.push_back({group.code, {}});
+        const FrameId entries = GmGroupGetList(group.frame);
+        for (CtlFrameListItem entry = CtlFrameListGetItem(entries, CTLFRAMELIST_FIRST); entry.frame;
+             entry = CtlFrameListGetItem(entries, CTLFRAMELIST_AFTER, entry.code))
+            shown.back().second.push_back(GmSkillEntryGet(entry.frame).skill);
+    }
+    return shown;
+}
+
+TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
+    UiBench       bench;
+    TestRandom    random;
+    const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, GmSkillListProc);
+    FrameSetRect(list, {100, 50}, {500, 600});
+    GmSkillListSetKind(list, GM_SKILL_LIST_TOME);
+    std::map<u32, u32> copies;
+    u32                sort = GM_SKILL_SORT_ATTRIBUTE;
+    PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, sort);
+    for (u32 i = 0; i < 400; ++i) {
+        const u32 skill = 1 + random.Below(62);
+        switch (random.Below(8)) {
+        case 0:
+            sort = random.Below(GM_SKILL_SORTS);
+            PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, sort);
+            break;
+        case 1: PrefSetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE, random.Below(GM_SKILL_VIEWS + 2)); break;
+        case 2:
+        case 3:
+            GmSkillListRemove(list, skill);
+            if (copies.contains(skill) && !--copies[skill]) copies.erase(skill);
+            break;
+        case 4: GmSkillListSelect(list, skill); break;
+        default:
+            GmSkillListAdd(list, {skill});
+            ++copies[skill];
+        }
+        if (random.OneIn(4)) bench.Settle();  // else names and places are late
+        std::map<u32, std::map<u32, u32>> expected, shown;
+        for (const auto & [id, count] : copies) expected[GmSkillGroupOf(static_cast<GmSkillSort>(sort), id)][id] = count;
+        for (const auto & [group, skills] : Shown(list))
+            for (const u32 id : skills) ++shown[group][id];
+        ASSERT_EQ(shown, expected) << i;
+        const u32 selected = GmSkillListGetSelection(list).skill;
+        ASSERT_TRUE(!selected || copies.contains(selected)) << i;
+    }
+    bench.Settle();
+    for (const auto & [group, skills] : Shown(list))  // names are there now
+        for (usize k = 1; k < skills.size(); ++k) {
+            const FrameId entries = GmGroupGetList(CtlFrameListGetItemFrameId(FrameGetChild(list, 0), group));
+            const auto    name = [&](u32 skill) {
+                return std::u16string(GmSkillEntryGetName(CtlFrameListGetItemFrameId(entries, skill)));
+            };
+            EXPECT_LE(name(skills[k - 1]), name(skills[k]));
+        }
+}
+
+TEST(SkillList, LooksAsItShould) {
+    UiBench bench;
+    for (u32 view = 0; view < GM_SKILL_VIEWS; ++view) {
+        const FrameId list = FrameCreate(FRAME_ROOT, 0, 1 + view, GmSkillListProc);
+        FrameSetRect(list, {10 + 335.0f * static_cast<f32>(view), 20}, {325, 720});
+        GmSkillListSetTitle(list, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Skills of Maren Tal"}}));
+        for (u32 skill = 1; skill < 63; ++skill)
+            GmSkillListAdd(list, {skill, skill % 9 ? u32{GM_SKILL_PLAIN} : u32{GM_SKILL_KNOWN}});
+        GmSkillListSelect(list, 31);
+    }
+    PrefSetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE, GM_SKILL_VIEW_ROWS);
+    PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, GM_SKILL_SORT_ATTRIBUTE);
+    bench.Settle();
+    bench.Picture("skilllist_rows");
+    PrefSetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE, GM_SKILL_VIEW_SMALL);
+    PrefSetValue(PREF_VALUE_SKILL_LIST_SORT_METHOD, GM_SKILL_SORT_COST);
+    bench.Settle();
+    bench.Picture("skilllist_pictures");
+}

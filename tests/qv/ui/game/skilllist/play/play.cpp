@@ -1,0 +1,98 @@
+// A player chooses his skills, keeps them as a template, learns new ones, and fights with them.
+#include "engine/controls/list/ctldroplist.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclibuff.h"
+#include "qv/char/chclilearn.h"
+#include "qv/char/chcliskill.h"
+#include "qv/comm/comm.h"
+#include "qv/const/constkey.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "testlib/player/town.h"
+
+static void Say(Player & player, const char16_t * command) {
+    CommSendChat(command, 0);
+    player.Wait(500);
+}
+static u32 SkillAt(u32 slot) {
+    u32 skill = 0, copy = 0;
+    CharCliSkillGetHotKey(CharCliAgentGetControlled(), slot, &skill, &copy);
+    return skill;
+}
+
+TEST(DeckBuilder, ServesInTheTown) {
+    Player player;
+    EnterTown(player);
+    const u32 own = CharCliAgentGetControlled();
+    player.Click("SkillBar");
+    player.Await("DeckBuilder");
+    player.Picture("deck_words");
+    PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, true);
+    player.Wait(500);
+    player.Picture("deck_list");
+
+    CharCliAgentSetSecondary(own, 5);
+    player.Until([=] { return CharCliAgentGetProfessionSecondary(own) == 5; });
+    EXPECT_TRUE(player.Find("DeckBuilder"));
+
+    // His skills are kept as a template, changed, and loaded again.
+    const u32 first = SkillAt(0);
+    FrameBroadcast(TemplateSave{0, own, nullptr});
+    player.Await("TempltSaveSkill");
+    player.Picture("template_save");
+    player.Type("TempltSaveSkill/EdtName", "Harbour watch");
+    player.Click("TempltSaveSkill/BtnAct");
+    player.Until([&] { return !player.Find("TempltSaveSkill"); });
+    CharCliSkillSetHotKey(own, 0, 0, 0);
+    player.Until([] { return !SkillAt(0); });
+    FrameBroadcast(TemplateLoad{0, own});
+    player.Await("TempltLoadSkill");
+    player.Click("Harbour watch");
+    player.Picture("template_load");
+    player.Click("TempltLoadSkill/BtnAct");
+    player.Until([=] { return SkillAt(0) == first; });
+    FrameBroadcast(TemplateCode{own, 0, u"", nullptr});
+    player.Await("TempltCodeSkill");
+    player.Picture("template_code");
+    FrameBroadcast(TemplateManage{0});
+    player.Await("TempltManage");
+    player.Picture("template_manage");
+}
+
+TEST(Learning, GoesFromTheFallenToTheBar) {
+    Player player;
+    EnterTown(player);
+    GoTo(player, WILDS);
+    Say(player, u"/learn 40");
+    player.Await("DlgSkillPlace");
+    player.Click("DlgSkillPlace/SkillIcon3");
+    player.Picture("learn_place");
+    player.Click("DlgSkillPlace/BtnEquip");
+    player.Until([] { return SkillAt(2) == 40; });
+    const u32 bosses[] = {CharCliAgentGetControlled()}, skills[] = {31, 40, 55, 56};
+    FrameBroadcast(SkillCaptureOffered{1, bosses, 4, skills});
+    player.Await("DlgSkillCapture");
+    player.Picture("learn_capture");
+}
+
+TEST(Fight, IsSeen) {
+    Player player;
+    EnterTown(player);
+    GoTo(player, WILDS);
+    const u32 own = CharCliAgentGetControlled();
+    for (const char16_t * command : {u"/buff 6", u"/buff 8", u"/buff 31", u"/morale 85", u"/counter 5", u"/task 4"})
+        Say(player, command);
+    EXPECT_EQ(CharCliAgentGetMorale(own), 85u);
+    EXPECT_FALSE(CharCliAgentGetUpkeeps(own).empty());
+    player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_FOE));
+    const u32 foe = AvSelectGetTarget();
+    ASSERT_TRUE(foe);
+    player.Picture("fight_target");
+    ASSERT_TRUE(GmHooksGet().getAction(foe) == GM_ACTION_ATTACK);
+    GmHooksGet().act(GM_ACTION_ATTACK, foe, false);
+    player.Until([=] { return AvGetHealth(foe).fraction < 1; });
+    player.Wait(4000);
+    player.Picture("fight");
+}
