@@ -46,7 +46,7 @@ void Cards(const Brush & b, const Ramp & ink, u32 count) {
     }
 }
 
-void Paint(const Brush & b, u32 cell) {
+void PaintCell(const Brush & b, u32 cell) {
     const Ramp ink = cell % 2 ? Ramp{Hex(0xFFF6DC), Hex(0xE0BD74)} : Ramp{Hex(0xD8CBA8), Hex(0x9C8552)};
     switch (cell & ~1u) {
     case SKILL_MENU_ROWS: return Rows(b, ink);
@@ -86,6 +86,6 @@ void Toggle(const Brush & b, u32 cell) {  // an arrow down to the bar, or up to 
 }  // namespace
 
 void ContentMake() {
-    ArtWrite(SKILL_ART_MENU, Paint);
+    ArtWrite(SKILL_ART_MENU, PaintCell);
     ArtWrite(SKILL_ART_DECK_TOGGLE, Toggle);
 }

@@ -40,7 +40,7 @@ constexpr char BLOCK[] = "learned";
 constexpr u32  TOME_PROFESSION = PROFESSION_STORMCALLER;
 
 u32 PrimaryOf(const GamePlayer & player) {
-    return static_cast<u32>(CharCliAppearanceGetSlot(CHAR_LOOK_PROFESSION, player.character->appearance));
+    return CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
 }
 
 std::vector<u32> AllSkills(GamePlayer & player) {

@@ -1,8 +1,8 @@
 // Templates: codes that anybody may have written, and files that nobody may lose.
-#include "qv/account/acctclitemplate.h"
 #include "base/os/system/appinfo.h"
 #include "base/os/system/path.h"
 #include "host/system/file.h"
+#include "qv/account/acctclitemplate.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
@@ -20,14 +20,17 @@ static TemplateBuild AnyBuild(TestRandom & random) {
         skills.primary = random.Below(CHAR_PROFESSIONS);
         skills.secondary = random.Below(CHAR_PROFESSIONS);
         skills.attribCount = random.Below(TEMPLATE_ATTRIBS + 1);
-        for (u32 i = 0; i < skills.attribCount; ++i) skills.attribs[i] = {random.Below(ATTRIBUTES), random.Below(13)};
+        for (u32 i = 0; i < skills.attribCount; ++i)
+            skills.attribs[i] = {random.Below(ATTRIBUTES), random.Below(13)};
         for (u32 & skill : skills.skills) skill = random.Below(SKILLS);
         return build;
     }
     build.equipment.count = random.Below(TEMPLATE_PIECES + 1);
     for (u32 i = 0; i < build.equipment.count; ++i) {
         TemplatePiece & piece = build.equipment.pieces[i];
-        piece = {.slot = random.Below(ITEM_EQUIP_SLOTS), .item = random.Below(ITEM_PVP_ITEMS), .dye = random.Below(16)};
+        piece = {.slot = random.Below(ITEM_EQUIP_SLOTS),
+                 .item = random.Below(ITEM_PVP_ITEMS),
+                 .dye = random.Below(16)};
         piece.unlockCount = random.Below(TEMPLATE_UNLOCKS + 1);
         for (u32 k = 0; k < piece.unlockCount; ++k) piece.unlocks[k] = random.Below(ITEM_PVP_UNLOCKS);
     }
@@ -76,7 +79,8 @@ protected:
     }
     static std::map<std::u16string, u32> All(TemplateType type, const std::u16string & folder = u"\\") {
         std::map<std::u16string, u32> all;
-        for (u32 id = 0; AcctCliTemplateNext(type, folder.c_str(), &id);) all[folder + AcctCliTemplateGetName(id)] = id;
+        for (u32 id = 0; AcctCliTemplateNext(type, folder.c_str(), &id);)
+            all[folder + AcctCliTemplateGetName(id)] = id;
         for (u32 id = 0; AcctCliTemplateNextFolder(type, folder.c_str(), &id);)
             all.merge(All(type, AcctCliTemplateFolderGetPath(id)));
         return all;
@@ -88,14 +92,17 @@ protected:
 
 // Random saves, renames and deletes with awkward names, against a plain map.
 TEST_F(TemplateFiles, LoseNothingThatThePlayerDidNotAskToLose) {
-    constexpr const char16_t * NAMES[] = {u"Fire", u"fire", u"a.b", u"..", u"...", u"..\\..\\up", u"Dir\\One", u"dir\\two",
-                                          u" x ", u"", u"\\", u"C:\\x", u"con|<>", u"v1.2\\y", u"F.i.r.e"};
+    constexpr const char16_t * NAMES[] = {u"Fire",       u"fire",     u"a.b",      u"..",      u"...",
+                                          u"..\\..\\up", u"Dir\\One", u"dir\\two", u" x ",     u"",
+                                          u"\\",         u"C:\\x",    u"con|<>",   u"v1.2\\y", u"F.i.r.e"};
     const std::map<std::u16string, std::u16string> CLEAN = {
-        {u"Fire", u"\\fire"}, {u"fire", u"\\fire"}, {u"a.b", u"\\ab"}, {u"Dir\\One", u"\\dir\\one"}, {u"dir\\two", u"\\dir\\two"},
-        {u" x ", u"\\x"}, {u"C:\\x", u"\\c\\x"}, {u"con|<>", u"\\con"}, {u"v1.2\\y", u"\\v12\\y"}, {u"F.i.r.e", u"\\fire"}};
-    TestRandom                                   random;
+        {u"Fire", u"\\fire"},         {u"fire", u"\\fire"},         {u"a.b", u"\\ab"},
+        {u"Dir\\One", u"\\dir\\one"}, {u"dir\\two", u"\\dir\\two"}, {u" x ", u"\\x"},
+        {u"C:\\x", u"\\c\\x"},        {u"con|<>", u"\\con"},        {u"v1.2\\y", u"\\v12\\y"},
+        {u"F.i.r.e", u"\\fire"}};
+    TestRandom                              random;
     std::map<std::u16string, TemplateBuild> model;  // by folded path
-    const auto fold = [](std::u16string path) {
+    const auto                              fold = [](std::u16string path) {
         for (char16_t & one : path)
             if (one >= 'A' && one <= 'Z') one = static_cast<char16_t>(one + 32);
         return path;
@@ -121,7 +128,8 @@ TEST_F(TemplateFiles, LoseNothingThatThePlayerDidNotAskToLose) {
             if (all.empty()) break;
             const TemplateResult result = AcctCliTemplateRename(one->second, u"\\", name.c_str());
             const std::u16string from = fold(one->first);
-            const bool isFree = clean != CLEAN.end() && (from == clean->second || !model.contains(clean->second));
+            const bool           isFree =
+                clean != CLEAN.end() && (from == clean->second || !model.contains(clean->second));
             ASSERT_EQ(result == TEMPLATE_DONE, isFree) << Narrow(one->first) << " to " << Narrow(name);
             if (isFree && from != clean->second) {
                 model[clean->second] = model[from];

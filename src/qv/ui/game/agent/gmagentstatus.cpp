@@ -285,9 +285,8 @@ void CAgentStatus::ShowColor() {
 
 // In towns, for the others of the own party.
 void CAgentStatus::ShowReady() {
-    constexpr u32 READY = 2;
-    u32           index = 0;
-    const bool    isWanted = m_player && m_player != MissionCliGetPlayerId() && IsTown() &&
+    u32        index = 0;
+    const bool isWanted = m_player && m_player != MissionCliGetPlayerId() && IsTown() &&
                           !MissionCliIsObserver() && PartyCliGetPartyId() &&
                           PartyCliFindPlayer(0, m_player, &index);
     FrameId icon = Child(CHILD_READY);
@@ -303,7 +302,7 @@ void CAgentStatus::ShowReady() {
         Listen<PartyPlayerReady>(&CAgentStatus::OnReady);
     }
     const PartyPlayer * player = PartyCliGetPlayer(0, index);
-    FrameShow(icon, player && (player->flags & READY));
+    FrameShow(icon, player && (player->flags & PARTY_PLAYER_READY));
 }
 
 // --- what happens -----------------------------------------------------------------------------------------

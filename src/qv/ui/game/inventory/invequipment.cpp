@@ -15,6 +15,7 @@
 #include "qv/ui/game/inventory/inventory.h"
 #include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/inventory/invslot.h"
+#include "qv/ui/game/templates/tmplmenu.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitip.h"
 
@@ -27,6 +28,7 @@ enum ChildCode : u32 {
     CHILD_GOLD = CHILD_FIRST_SLOT + u32{ITEM_EQUIP_SLOTS},
     CHILD_PVP_ITEMS,
     CHILD_CAPE,
+    CHILD_TEMPLATES,
     CHILD_FIRST_DISPLAY,
 };
 constexpr u32 WornCode(u32 slot) { return CHILD_FIRST_SLOT + slot; }
@@ -51,6 +53,7 @@ constexpr UiChild CHILDREN[] = {
     {DisplayCode(DISPLAY_HEAD), u"VisHelm", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[1]},
     {DisplayCode(DISPLAY_COSTUME), u"VisCostume1", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[2]},
     {DisplayCode(DISPLAY_COSTUME_HEAD), u"VisCostume2", InvDisplayProc, TEXT_EMPTY, 0, 0, &PIECES[3]},
+    {CHILD_TEMPLATES, u"SaveLoad", TmplMenuProc},
     {CHILD_PVP_ITEMS, u"PvpItem", UiCtlBtnProc, TextId{50515}, BTN, UI_BTN_LIGHT},  // the last: not for all
 };
 constexpr InvSlotKind EMPTY_KINDS[ITEM_EQUIP_SLOTS] = {
@@ -96,6 +99,11 @@ void CInvEquipment::OnCreate(const void *) {
     Listen<GuildKnown>(&CInvEquipment::ShowCape);
     Listen<GuildCleared>(&CInvEquipment::ShowCape);
     Listen<GuildStatusChanged>(&CInvEquipment::OnGuildStatus);
+    constexpr TextId TEXT_EQUIPMENT{54245};
+    FrameSend(Child(CHILD_TEMPLATES), TmplMenuSetType{TEMPLATE_EQUIPMENT});
+    FrameSetTip(Child(CHILD_TEMPLATES), 0, UiTipTextProc, TextEncode(TEXT_EQUIPMENT),
+                UiTipBytes(TextEncode(TEXT_EQUIPMENT)));
+    FrameShow(Child(CHILD_TEMPLATES), CharCliPlayerIsPvp());  // others wear what they have found
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
         InvSlotSetEquipMask(Child(WornCode(slot)), 1u << slot);
         Show(slot);
@@ -113,6 +121,7 @@ void CInvEquipment::OnSetAgent(const InvEquipmentSetAgent & msg) {
     ShowCape();
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) Show(slot);
     FrameSend(Child(CHILD_DOLL), GmAgentDollSetAgent{m_agent});
+    FrameSend(Child(CHILD_TEMPLATES), TmplMenuSetAgent{m_agent});
     FrameContentClear(Id());
 }
 

@@ -143,7 +143,7 @@ void CCode::OnTyped() {
 void CCode::ShowButtons() {
     const bool hasBuild = m_build.type != TEMPLATE_NONE;
     const bool fits = hasBuild && !TmplCheck(CharCliAgentGetControlled(), m_build).faults &&
-                      !(m_type == TEMPLATE_SKILLS && PartyCliIsLocked());
+                      !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
     FrameEnable(Child(CHILD_LOAD), fits);
     FrameEnable(Child(CHILD_SAVE), hasBuild);
     FrameEnable(Child(CHILD_LINK), hasBuild && CtlEditGetTextLength(Child(CHILD_NAME)));

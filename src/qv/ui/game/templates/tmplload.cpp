@@ -62,7 +62,7 @@ bool CLoad::CanAct() {
     const TmplFit fit = TmplCheck(m_agent, build);
     if (const CodedChar * why = TmplGetFaultText(m_agent, fit))
         FrameSetTip(button, 0, UiTipTextProc, why, UiTipBytes(why));
-    return !fit.faults && !(m_type == TEMPLATE_SKILLS && PartyCliIsLocked());
+    return !fit.faults && !(m_type == TEMPLATE_SKILLS && PartyCliIsMembershipLocked());
 }
 
 // What has changed since the list was looked at is seen here.

@@ -68,7 +68,8 @@ void CSave::OnCreate(const void * param) {
     CtlTextSetColor(
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_NAME)),
         LABEL_COLOR);
-    CtlEditSetMaxChars(FrameCreate(Id(), CTL_STYLE_TAB_STOP, CHILD_NAME, GmEditProc), NAME_CHARS);
+    CtlEditSetMaxChars(FrameCreate(Id(), CTL_STYLE_TAB_STOP, CHILD_NAME, GmEditProc, nullptr, u"EdtName"),
+                       NAME_CHARS);
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
     When(CHILD_NAME, CTL_EDIT_NOTIFY_CHANGED, &CSave::OnTyped);
     When(CHILD_NAME, CTL_EDIT_NOTIFY_ENTER, &CSave::PressAct);

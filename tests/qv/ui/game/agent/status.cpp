@@ -32,8 +32,8 @@ TEST(AgentStatus, ShowsHowHeIs) {
     FrameSetRect(status, {50, 50}, {200, 22});
     FrameSend(status, GmAgentStatusSetAgent{5});
     const struct {
-        AvBar       bar;
-        u32         value;  // of 2048
+        AvBar        bar;
+        u32          value;  // of 2048
         const char * what;
     } CASES[] = {
         {{1, 480, 0, 1, 0}, 2048, "well"},
@@ -85,11 +85,13 @@ class Effects : public testing::Test {
 protected:
     Effects() { TopicsRegister(); }
     ~Effects() override {
-        for (const MsgProtocol protocol : {MSG_PROTOCOL_GAME, MSG_PROTOCOL_LOGIN}) MsgChannelUnregister(protocol, 0);
+        for (const MsgProtocol protocol : {MSG_PROTOCOL_GAME, MSG_PROTOCOL_LOGIN})
+            MsgChannelUnregister(protocol, 0);
     }
     static std::vector<u32> Icons(FrameId window) {
         std::vector<u32> codes;
-        for (FrameId icon = FrameGetRelative(window, FRAME_FIRST); icon; icon = FrameGetRelative(window, FRAME_NEXT, icon))
+        for (FrameId icon = FrameGetRelative(window, FRAME_FIRST); icon;
+             icon = FrameGetRelative(window, FRAME_NEXT, icon))
             codes.push_back(FrameGetChildId(icon) & 0xFFFFFF);
         return codes;
     }
@@ -105,14 +107,18 @@ TEST_F(Effects, FollowTheServer) {
     FrameSetRect(window, {0, 0}, {300, 200});
     FrameSend(window, GmSetAgent{5});
     for (u32 i = 0; i < 1500; ++i) {
-        const u32 buff = 1 + random.Below(40), skill = 1 + random.Below(30), agent = random.OneIn(4) ? 6 : 5;
-        const f32 wild[] = {0, 5, 60, -1, INFINITY, NAN}, seconds = wild[random.Below(ArrayLength(wild))];
+        const u32  buff = 1 + random.Below(40), skill = 1 + random.Below(30), agent = random.OneIn(4) ? 6 : 5;
+        const f32  wild[] = {0, 5, 60, -1, INFINITY, NAN}, seconds = wild[random.Below(ArrayLength(wild))];
         const bool isSound = seconds >= 0 && std::isfinite(seconds);
         switch (random.Below(4)) {
         case 0:
         case 1:
             if (random.OneIn(2)) break;
-            TopicBench::Receive(BuffTell{.agent = agent, .skill = skill, .level = random.Below(120), .buff = buff + (agent == 6 ? 100 : 0), .seconds = seconds});
+            TopicBench::Receive(BuffTell{.agent = agent,
+                                         .skill = skill,
+                                         .level = random.Below(120),
+                                         .buff = buff + (agent == 6 ? 100 : 0),
+                                         .seconds = seconds});
             if (isSound && agent == 5) skills.emplace(buff, skill);
             break;
         case 2: TopicBench::Receive(BuffTellRenewed{.buff = buff, .level = 3, .seconds = seconds}); break;
@@ -129,9 +135,12 @@ TEST_F(Effects, FollowTheServer) {
         ASSERT_EQ(icons.size(), expected.size());
         std::set<SkillType> done;
         for (usize k = 1; k < icons.size(); ++k)
-            if (const SkillType type = ConstSkillGet(icons[k]).type, before = ConstSkillGet(icons[k - 1]).type; type != before) {
+            if (const SkillType type = ConstSkillGet(icons[k]).type,
+                before = ConstSkillGet(icons[k - 1]).type;
+                type != before) {
                 done.insert(before);
-                const bool isOrdered = type == SKILL_TYPE_BANE || type == SKILL_TYPE_VOW || type == SKILL_TYPE_SPELL;
+                const bool isOrdered =
+                    type == SKILL_TYPE_BANE || type == SKILL_TYPE_VOW || type == SKILL_TYPE_SPELL;
                 ASSERT_FALSE(isOrdered && done.contains(type)) << i;
             }
     }
@@ -145,14 +154,16 @@ TEST_F(Effects, LookAsTheyAre) {
     const FrameId target = FrameCreate(FRAME_ROOT, 0, 2, GmTargetProc);
     FrameSetRect(target, {340, 560}, {320, 40});
     const FrameId health =
-        FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_VALUES | GM_AGENT_STATUS_SLIM | GM_AGENT_STATUS_HEALTH, 3, GmAgentStatusProc);
+        FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_VALUES | GM_AGENT_STATUS_SLIM | GM_AGENT_STATUS_HEALTH, 3,
+                    GmAgentStatusProc);
     FrameSetRect(health, {340, 500}, {200, 20});
     FrameSend(health, GmAgentStatusSetAgent{5});
     const FrameId monitor = FrameCreate(FRAME_ROOT, 0, 4, GmSkillMonitorProc);
     FrameSetRect(monitor, {700, 300}, {200, 48});
     const FrameId harm = FrameCreate(FRAME_ROOT, 0, 5, GmDamageMonitorProc);
     FrameSetRect(harm, {20, 250}, {240, 160});
-    const FrameId row = FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_HIGHLIGHT, 6, GmAgentStatusProc);
+    const FrameId row =
+        FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_HIGHLIGHT, 6, GmAgentStatusProc);
     FrameSetRect(row, {340, 440}, {220, 22});
     FrameSend(row, GmAgentStatusSetAgent{5});
     u32 buff = 0;

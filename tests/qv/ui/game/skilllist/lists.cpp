@@ -51,13 +51,12 @@ TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
             if (copies.contains(skill) && !--copies[skill]) copies.erase(skill);
             break;
         case 4: GmSkillListSelect(list, skill); break;
-        default:
-            GmSkillListAdd(list, {skill});
-            ++copies[skill];
+        default: GmSkillListAdd(list, {skill}); ++copies[skill];
         }
         if (random.OneIn(4)) bench.Settle();  // else names and places are late
         std::map<u32, std::map<u32, u32>> expected, shown;
-        for (const auto & [id, count] : copies) expected[GmSkillGroupOf(static_cast<GmSkillSort>(sort), id)][id] = count;
+        for (const auto & [id, count] : copies)
+            expected[GmSkillGroupOf(static_cast<GmSkillSort>(sort), id)][id] = count;
         for (const auto & [group, skills] : Shown(list))
             for (const u32 id : skills) ++shown[group][id];
         ASSERT_EQ(shown, expected) << i;

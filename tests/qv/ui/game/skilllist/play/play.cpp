@@ -82,7 +82,8 @@ TEST(Fight, IsSeen) {
     EnterTown(player);
     GoTo(player, WILDS);
     const u32 own = CharCliAgentGetControlled();
-    for (const char16_t * command : {u"/buff 6", u"/buff 8", u"/buff 31", u"/morale 85", u"/counter 5", u"/task 4"})
+    for (const char16_t * command :
+         {u"/buff 6", u"/buff 8", u"/buff 31", u"/morale 85", u"/counter 5", u"/task 4"})
         Say(player, command);
     EXPECT_EQ(CharCliAgentGetMorale(own), 85u);
     EXPECT_FALSE(CharCliAgentGetUpkeeps(own).empty());
