@@ -1,5 +1,6 @@
 // Players walk.
 #include "qv/state/msg/chclimove.h"
+#include "engine/agent/agrecord.h"
 #include "sandbox/peer/game/gameworld.h"
 #include "sandbox/peer/server/peeraccount.h"
 #include <cmath>
@@ -48,6 +49,11 @@ static void OnJump(GamePlayer & player, const CharJump & ask) {
     if (agent) GameJump(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});
 }
 
-static const GameHandler HANDLERS[] = {GameHandles<OnDirection>(), GameHandles<OnMoveTo>(),
-                                       GameHandles<OnReport>(), GameHandles<OnTurn>(), GameHandles<OnJump>()};
-const PeerTopic          PEER_CHCLIMOVE = {.handlers = HANDLERS};
+// Whoever has waited for the clock gets its next beat all the same.
+static void OnStalled(GamePlayer &, const AgentClockStalled &) {}
+static void OnResumed(GamePlayer &, const AgentClockResumed &) {}
+
+static const GameHandler HANDLERS[] = {
+    GameHandles<OnDirection>(), GameHandles<OnMoveTo>(),  GameHandles<OnReport>(), GameHandles<OnTurn>(),
+    GameHandles<OnJump>(),      GameHandles<OnStalled>(), GameHandles<OnResumed>()};
+const PeerTopic PEER_CHCLIMOVE = {.handlers = HANDLERS};
