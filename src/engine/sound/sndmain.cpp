@@ -153,9 +153,9 @@ void SndLoadEnvironments(const char16_t * path) { SndRoomsLoad(path); }
 
 static SndDevice * ChooseDevice() {
     switch (s_deviceType) {
-    case SND_DEVICE_AUTO:
-    case SND_DEVICE_MIXER:
-    case SND_DEVICE_DSOUND: return SndDeviceMixer();
+    case SND_DEVICE_AUTO: return s_settings.hardware3d ? SndDeviceDirect() : SndDeviceMixer();
+    case SND_DEVICE_MIXER: return SndDeviceMixer();
+    case SND_DEVICE_DSOUND: return SndDeviceDirect();
     case SND_DEVICE_MUTE: return SndDeviceMute();
     case SND_DEVICE_NONE: break;
     }

@@ -125,5 +125,6 @@ public:
 SndDevice * SndDeviceNull();
 SndDevice * SndDeviceMute();
 SndDevice * SndDeviceMixer();
+SndDevice * SndDeviceDirect();  // has rooms and walls
 
 void SndDeviceReport(SndDevice & device, u32 deviceCount);  // for a crash report

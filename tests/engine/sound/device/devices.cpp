@@ -84,3 +84,53 @@ static void PlayAround(SndDevice & device) {
     HostAudioSimulate(nullptr);
 }
 TEST(SndDevice, TheMixerPlaysAroundTheListener) { PlayAround(*SndDeviceMixer()); }
+TEST(SndDevice, TheDirectDevicePlaysAroundTheListener) { PlayAround(*SndDeviceDirect()); }
+
+// A short sound in a hall, and in the open; a wall takes the highs first.
+TEST(SndDevice, TheDirectDeviceHasRoomsAndWalls) {
+    const HostAudioDevice     speakers = {"Loudspeakers", {44100, 2}};
+    const HostAudioSimulation simulation = {{&speakers, nullptr}, {1, 0}, 0, false};
+    HostAudioSimulate(&simulation);
+    SndSetHardware3d(true);
+    SndDevice & device = *SndDeviceDirect();
+    ASSERT_TRUE(device.Init());
+    EXPECT_EQ(device.GetEaxVersion(), 3u);
+    constexpr SndWaveFormat FORMAT = {SND_FORMAT_PCM, 1, 44100, 88200, 2, 16, 0};
+    std::vector<i16>        hiss(4410);
+    TestRandom              random;
+    for (i16 & each : hiss) each = static_cast<i16>(random.Below(20000) - 10000);
+    SndDeviceSound * const original = device.CreateSound(SND_FLAG_3D, FORMAT, 8820, hiss.data());
+    struct Energy {
+        f64 during = 0, after = 0;
+    };
+    const auto play = [&](i32 roomLevel, i32 occlusion) {
+        SndRoomEnvironment room = {};
+        room.fields[SND_ROOM_LEVEL] = static_cast<f32>(roomLevel);
+        room.fields[SND_ROOM_DECAY_TIME] = 2;
+        room.fields[SND_ROOM_DECAY_HIGH] = 1;
+        device.SetEnvironment(room);
+        SndDeviceSound * const sound = device.DuplicateSound(original);
+        SndPlayParams          params;
+        params.flags = SND_FLAG_3D;
+        device.SetSoundEnvironment(sound, {0, occlusion});
+        device.PlaySound(params, FORMAT, sound);
+        Energy energy;
+        for (u32 block = 0; block < 40; ++block) {
+            f32 frames[2 * 441];
+            HostAudioSimulatePlay(frames, 441, 2);
+            for (const f32 each : frames)
+                (block < 10 ? energy.during : energy.after) += f64{each} * f64{each};
+        }
+        device.ReleaseSound(sound);
+        return energy;
+    };
+    const Energy open = play(-10000, 0), hall = play(0, 0), behindWall = play(-10000, -2000);
+    EXPECT_GT(open.during, 1);
+    EXPECT_EQ(open.after, 0);
+    EXPECT_GT(hall.after, open.during / 100) << "it rings";
+    EXPECT_LT(behindWall.during, open.during / 4);
+    device.ReleaseSound(original);
+    device.Shutdown();
+    SndSetHardware3d(false);
+    HostAudioSimulate(nullptr);
+}

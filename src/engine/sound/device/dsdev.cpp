@@ -1,0 +1,322 @@
+// The device that mixes by itself: it has rooms, and walls that dull a sound. Its buffers are the engine's sounds.
+#include "base/rtl/log.h"
+#include "engine/sound/sndint.h"
+#include "qmix/dsound/dsmodel.h"
+#include <algorithm>
+#include <cstring>
+
+using namespace qmix;
+
+constexpr f32 UNITS_PER_METRE = 0.0254f;  // the world is measured in inches
+constexpr u32 MOST_HARDWARE = 256;
+
+struct DirectSound : SndDeviceSound {
+    explicit DirectSound(DsBuffer * its) : buffer(its) {}
+    ~DirectSound() override { buffer->Release(); }
+    bool Has(u32 caps) const { return (buffer->GetDescription().caps & caps) == caps; }
+
+    DsBuffer * buffer;
+};
+
+class DirectDevice : public SndDevice {
+public:
+    bool Init() override {
+        m_device = DsDevice::Open(nullptr);
+        if (!m_device) return false;
+        DsDeviceCaps caps = {};
+        m_device->GetCaps(&caps);
+        m_channels2d = caps.free2d;
+        m_channels3d = caps.free3d;
+        DsDevice::GetName(false, 0, m_name, sizeof(m_name), nullptr);
+        Set3dSettings(m_rolloff, m_minFactor, m_maxFactor, m_defaultScale);
+        FindRoom();
+        SndDeviceReport(*this, DsDevice::GetCount(false));
+        return true;
+    }
+
+    void Shutdown() override {
+        if (m_room) m_room->Release();
+        if (m_device) m_device->Close();
+        m_room = nullptr;
+        m_device = nullptr;
+    }
+    bool IsDeviceLost() override { return m_isLost; }
+    void ClearDeviceLost() override { m_isLost = false; }
+
+    SndDeviceSound * CreateSound(u32 flags, const SndWaveFormat & format, u32 bytes,
+                                 const void * data) override {
+        const bool isHardware = flags & SND_FLAG_STREAMING && SndGetHardwareMode() == SND_HARDWARE_FULL;
+        u32 caps = DS_CAPS_GLOBAL_FOCUS | DS_CAPS_VOLUME | (isHardware ? DS_CAPS_HARDWARE : DS_CAPS_SOFTWARE);
+        if (flags & SND_FLAG_STREAMING) caps |= DS_CAPS_EXACT_POSITION;
+        if (flags & SND_FLAG_PITCH) caps |= DS_CAPS_FREQUENCY;
+        if (flags & SND_FLAG_3D)
+            caps |= DS_CAPS_3D | DS_CAPS_MUTE_BEYOND_MAX;
+        else if (flags & SND_FLAG_PAN)
+            caps |= DS_CAPS_PAN;
+        DirectSound * const sound =
+            Create({caps, bytes, {AUDIO_FORMAT_PCM16, format.channels, format.samplesPerSecond, 0}});
+        if (!sound || !data) return sound;
+        SndRegions regions;
+        if (!LockSound(sound, 0, bytes, &regions)) {
+            ReleaseSound(sound);
+            return nullptr;
+        }
+        std::memcpy(regions.data1, data, regions.bytes1);
+        UnlockSound(sound, regions);
+        return sound;
+    }
+
+    // The device's own mixer takes no part of another's samples: it gets a copy.
+    SndDeviceSound * DuplicateSound(SndDeviceSound * from) override {
+        const DirectSound &   original = Get(from);
+        const SndHardwareMode mode = SndGetHardwareMode();
+        const bool            wantsHardware =
+            mode == SND_HARDWARE_FULL || (mode == SND_HARDWARE_PARTIAL && original.Has(DS_CAPS_3D));
+        if (wantsHardware && m_hardwareCount < MOST_HARDWARE)
+            if (SndDeviceSound * const copy = CopyToHardware(from)) return copy;
+        if (mode == SND_HARDWARE_FULL) return nullptr;
+        DsBuffer * buffer = nullptr;
+        return IsOk(m_device->DuplicateBuffer(original.buffer, &buffer)) ? new DirectSound(buffer) : nullptr;
+    }
+
+    void ReleaseSound(SndDeviceSound * sound) override {
+        if (--sound->references) return;
+        if (Get(sound).Has(DS_CAPS_HARDWARE)) --m_hardwareCount;
+        delete sound;
+    }
+
+    bool LockSound(SndDeviceSound * sound, u32 offset, u32 bytes, SndRegions * r) override {
+        DsBuffer & buffer = *Get(sound).buffer;
+        const auto lock = [&] {
+            return buffer.Lock(offset, bytes, &r->data1, &r->bytes1, &r->data2, &r->bytes2);
+        };
+        DsResult result = lock();
+        if (result == DS_BUFFER_LOST && buffer.Restore() == DS_OK) result = lock();
+        return IsOk(result);
+    }
+    void UnlockSound(SndDeviceSound * sound, const SndRegions & r) override {
+        Get(sound).buffer->Unlock(r.data1, r.bytes1, r.data2, r.bytes2);
+    }
+
+    void PlaySound(const SndPlayParams & params, const SndWaveFormat & format,
+                   SndDeviceSound * sound) override {
+        SetVolume(sound, params.effectiveVolume);
+        if (params.flags & SND_FLAG_PAN) SetPan(sound, params.pan);
+        if (params.flags & SND_FLAG_PITCH)
+            SetFrequency(sound,
+                         static_cast<u32>(static_cast<f32>(format.samplesPerSecond) * params.pitchScale));
+        if (params.flags & SND_FLAG_3D) {
+            const f32  scale = params.flags & SND_FLAG_SCALE ? params.distanceScale : m_defaultScale;
+            DsBuffer3D place;
+            place.position = params.position;
+            place.minDistance = m_minFactor * scale;
+            place.maxDistance = m_maxFactor * scale;
+            Get(sound).buffer->Set3D(place, false);
+        }
+        IsOk(Get(sound).buffer->SetPosition(0));
+        IsOk(Get(sound).buffer->Play(params.flags & SND_FLAGS_ROUND ? DS_PLAY_LOOPING : 0));
+    }
+    bool IsPlaying(SndDeviceSound * sound) override {
+        u32 status = 0;
+        return IsOk(Get(sound).buffer->GetStatus(&status)) && status & DS_STATUS_PLAYING;
+    }
+    bool GetPlayPosition(SndDeviceSound * sound, u32 * bytes) override {
+        return IsOk(Get(sound).buffer->GetPosition(bytes, nullptr));
+    }
+    void StopLooping(SndDeviceSound * sound) override { IsOk(Get(sound).buffer->Play(0)); }
+    void SetVolume(SndDeviceSound * sound, i32 volume) override {
+        Get(sound).buffer->SetVolume(std::clamp(volume, SND_SILENT, 0));
+    }
+    void SetPan(SndDeviceSound * sound, f32 pan) override {
+        Get(sound).buffer->SetPan(static_cast<i32>(std::clamp(pan, -1.0f, 1.0f) * DS_PAN_RIGHT));
+    }
+    void SetFrequency(SndDeviceSound * sound, u32 hertz) override { Get(sound).buffer->SetFrequency(hertz); }
+    void SetPosition(SndDeviceSound * sound, const Coord3f & position) override {
+        DsBuffer3D place;
+        if (!Get(sound).Has(DS_CAPS_3D) || Get(sound).buffer->Get3D(&place)) return;
+        place.position = position;
+        Get(sound).buffer->Set3D(place, false);
+    }
+
+    void UpdateListener(const Coord3f & position, const Coord3f & forward) override {
+        DsListener listener;
+        m_device->GetListener(&listener);
+        listener.position = position;
+        listener.forward = forward;
+        listener.up = {0, 0, -1};
+        IsOk(m_device->SetListener(listener, false));
+    }
+    void Set3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale) override {
+        m_rolloff = rolloff;
+        m_minFactor = minFactor;
+        m_maxFactor = maxFactor;
+        m_defaultScale = defaultScale;
+        DsListener listener;
+        m_device->GetListener(&listener);
+        listener.distanceFactor = UNITS_PER_METRE;
+        listener.rolloffFactor = rolloff;
+        m_device->SetListener(listener, false);
+    }
+
+    void SetEnvironment(const SndRoomEnvironment & environment) override;
+    void SetSoundEnvironment(SndDeviceSound * sound, const SndSoundEnvironment & environment) override;
+
+    u32          GetHardwareSoundCount() override { return m_hardwareCount; }
+    u32          Get2dChannelCount() override { return m_channels2d; }
+    u32          Get3dChannelCount() override { return m_channels3d; }
+    u32          GetEaxVersion() override { return m_eaxFound; }
+    const char * GetDeviceName() override { return m_name; }
+    u32          GetSpeakerMode() override {
+        switch (m_device ? m_device->GetSpeakers() : AUDIO_SPEAKERS_STEREO) {
+        case AUDIO_SPEAKERS_QUAD: return 1;
+        case AUDIO_SPEAKERS_SURROUND: return 2;
+        case AUDIO_SPEAKERS_5POINT1: return 3;
+        case AUDIO_SPEAKERS_7POINT1: return 4;
+        default: return 0;
+        }
+    }
+
+private:
+    static DirectSound & Get(SndDeviceSound * sound) { return *static_cast<DirectSound *>(sound); }
+
+    bool IsOk(DsResult result) {
+        if (result == DS_NO_DRIVER) m_isLost = true;
+        return result == DS_OK;
+    }
+
+    DirectSound * Create(const DsBufferDescription & description) {
+        DsBuffer *     buffer = nullptr;
+        const DsResult result = m_device ? m_device->CreateBuffer(description, &buffer) : DS_FAILED;
+        if (!IsOk(result)) {
+            LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "DsDevice::CreateSound() failed %#x", u32{result});
+            return nullptr;
+        }
+        if (description.caps & DS_CAPS_HARDWARE) ++m_hardwareCount;
+        return new DirectSound(buffer);
+    }
+
+    SndDeviceSound * CopyToHardware(SndDeviceSound * from) {
+        DsBufferDescription description = Get(from).buffer->GetDescription();
+        description.caps = (description.caps & ~DS_CAPS_SOFTWARE) | DS_CAPS_HARDWARE;
+        SndDeviceSound * const copy = Create(description);
+        if (!copy) return nullptr;
+        SndRegions source, dest;
+        const bool isSourceLocked = LockSound(from, 0, description.bytes, &source);
+        const bool isDestLocked = LockSound(copy, 0, description.bytes, &dest);
+        if (isSourceLocked && isDestLocked) std::memcpy(dest.data1, source.data1, description.bytes);
+        if (isSourceLocked) UnlockSound(from, source);
+        if (isDestLocked) UnlockSound(copy, dest);
+        if (isSourceLocked && isDestLocked) return copy;
+        ReleaseSound(copy);
+        return nullptr;
+    }
+
+    void FindRoom();
+
+    DsDevice *        m_device = nullptr;
+    DsBuffer *        m_room = nullptr;  // silent: what belongs to the listener is said through it
+    char              m_name[128] = "Unknown Device";
+    std::atomic<bool> m_isLost = false;
+    std::atomic<u32>  m_hardwareCount = 0;
+    u32               m_channels2d = 0;
+    u32               m_channels3d = 0;
+    u32               m_eaxFound = 0;
+    u32               m_eaxUsed = 0;  // 0, 2 or 3
+    f32               m_rolloff = 1;
+    f32               m_minFactor = 0.15f;
+    f32               m_maxFactor = 15;
+    f32               m_defaultScale = 600;
+};
+
+// --- Rooms --------------------------------------------------------------------------------------------
+
+void DirectDevice::FindRoom() {
+    constexpr u32 MOST_USED = 3, PROBE_BYTES = 16, RATE = 44100;
+    const auto    has = [&](const AudioGuid & set, u32 property = EAX_ALL) {
+        return m_room->HasProperty(set, property);
+    };
+    const auto hasSlots = [&](const AudioGuid(&slots)[4]) {
+        return std::all_of(std::begin(slots), std::end(slots),
+                           [&](const AudioGuid & slot) { return has(slot, EAX_SLOT_LOAD); });
+    };
+    m_eaxFound = m_eaxUsed = 0;
+    const DsBufferDescription description = {
+        DS_CAPS_3D | DS_CAPS_HARDWARE, PROBE_BYTES, {AUDIO_FORMAT_PCM16, 1, RATE, 0}};
+    if (m_device->CreateBuffer(description, &m_room)) return;
+    if (has(EAX5_CONTEXT) && hasSlots(EAX5_SLOTS) && has(EAX5_SOURCE))
+        m_eaxFound = 5;
+    else if (has(EAX4_CONTEXT) && hasSlots(EAX4_SLOTS) && has(EAX4_SOURCE))
+        m_eaxFound = 4;
+    else if (has(EAX3_LISTENER) && has(EAX3_BUFFER))
+        m_eaxFound = 3;
+    else if (has(EAX2_LISTENER) && has(EAX2_BUFFER))
+        m_eaxFound = 2;
+    m_eaxUsed = std::min(m_eaxFound, MOST_USED);
+}
+
+static ReverbProperties ToReverb(const SndRoomEnvironment & environment) {
+    constexpr u32 FLAGS = 0x20;  // the highs that the air swallows are limited
+    const auto &  f = environment.fields;
+    const auto    level = [&](SndRoomField field) { return static_cast<i32>(f[field]); };
+    const auto    vector = [&](SndRoomField field) { return Coord3f{f[field], f[field + 1], f[field + 2]}; };
+    ReverbProperties to;
+    to.environment = 0;
+    to.environmentDiffusion = f[SND_ROOM_DIFFUSION];
+    to.room = level(SND_ROOM_LEVEL);
+    to.roomHf = level(SND_ROOM_LEVEL_HIGH);
+    to.roomLf = level(SND_ROOM_LEVEL_LOW);
+    to.decayTime = f[SND_ROOM_DECAY_TIME];
+    to.decayHfRatio = f[SND_ROOM_DECAY_HIGH];
+    to.decayLfRatio = f[SND_ROOM_DECAY_LOW];
+    to.reflections = level(SND_ROOM_REFLECTIONS);
+    to.reflectionsDelay = f[SND_ROOM_REFLECTIONS_DELAY];
+    to.reflectionsPan = vector(SND_ROOM_REFLECTIONS_PAN);
+    to.reverb = level(SND_ROOM_REVERB);
+    to.reverbDelay = f[SND_ROOM_REVERB_DELAY];
+    to.reverbPan = vector(SND_ROOM_REVERB_PAN);
+    to.echoTime = f[SND_ROOM_ECHO_TIME];
+    to.echoDepth = f[SND_ROOM_ECHO_DEPTH];
+    to.modulationTime = f[SND_ROOM_MODULATION_TIME];
+    to.modulationDepth = f[SND_ROOM_MODULATION_DEPTH];
+    to.airAbsorptionHf = f[SND_ROOM_AIR_ABSORPTION];
+    to.roomRolloffFactor = f[SND_ROOM_ROLLOFF];
+    to.flags = FLAGS;
+    return to;
+}
+
+void DirectDevice::SetEnvironment(const SndRoomEnvironment & environment) {
+    const ReverbProperties properties = ToReverb(environment);
+    DsResult               result = DS_OK;
+    if (m_eaxUsed == 2) {
+        const Eax2Listener record = EaxToListener2(properties);
+        result = m_room->SetProperty(EAX2_LISTENER, EAX_ALL, &record, sizeof(record));
+    } else if (m_eaxUsed) {
+        const EaxReverb record = EaxToReverb(properties);
+        result = m_room->SetProperty(EAX3_LISTENER, EAX_ALL, &record, sizeof(record));
+    }
+    if (!IsOk(result)) m_eaxUsed = 0;  // it has none after all
+}
+
+void DirectDevice::SetSoundEnvironment(SndDeviceSound * sound, const SndSoundEnvironment & environment) {
+    constexpr u32 FLAGS = 7;
+    if (!m_eaxUsed || !Get(sound).Has(DS_CAPS_3D | DS_CAPS_HARDWARE)) return;
+    ReverbChannelProperties properties;
+    properties.room = properties.roomHf = environment.room;
+    properties.obstructionLfRatio = 0.25f;
+    properties.occlusion = environment.occlusion;
+    properties.dopplerFactor = 1;
+    properties.airAbsorptionFactor = 0;
+    properties.flags = FLAGS;
+    DsBuffer & buffer = *Get(sound).buffer;
+    if (m_eaxUsed > 2) {
+        buffer.SetProperty(EAX3_BUFFER, EAX_ALL, &properties, sizeof(properties));
+        return;
+    }
+    const Eax2Buffer record = EaxToBuffer2(properties);
+    buffer.SetProperty(EAX2_BUFFER, EAX_ALL, &record, sizeof(record));
+}
+
+SndDevice * SndDeviceDirect() {
+    static DirectDevice device;
+    return &device;
+}
