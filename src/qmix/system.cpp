@@ -132,7 +132,7 @@ AudioResult SystemI::Init(u32 maxChannels, u32 newFlags, void * driverData) {
         m_streamer.Start(
             "QMIX stream thread", [](void * param) { static_cast<SystemI *>(param)->UpdateStreams(); }, this,
             10, true);
-    m_lastUpdate = ExeTimeGetMs();
+    m_lastUpdate = GetTimeMs();
     m_nextBlock = 0;
     initialised = true;
     result = output->Start();
@@ -191,9 +191,15 @@ void SystemI::FillRing(void * param) {
     }
 }
 
+// An output that mixes with each update has a time of its own.
+u32 SystemI::GetTimeMs() const {
+    return output->GetDescription()->stepped ? static_cast<u32>(graph.GetClock() * 1000 / settings.rate)
+                                             : ExeTimeGetMs();
+}
+
 AudioResult SystemI::Update() {
     if (!initialised) return RESULT_NOT_INITIALISED;
-    const u32 now = ExeTimeGetMs(), elapsed = static_cast<u32>(std::max(ExeTimeDiff(now, m_lastUpdate), 0));
+    const u32 now = GetTimeMs(), elapsed = static_cast<u32>(std::max(ExeTimeDiff(now, m_lastUpdate), 0));
     m_lastUpdate = now;
     updateTimer.Start();
     UpdateZones();

@@ -157,6 +157,7 @@ private:
                           const AudioExtraInfo * info);
     AudioResult LoadSample(SampleSound * sample, u32 mode, const AudioExtraInfo * info);
     AudioResult LoadStream(StreamSound * stream, u32 mode, const AudioExtraInfo * info);
+    u32         GetTimeMs() const;
     void        UpdateStreams();
     void        UpdateZones();
     AudioResult OpenReverb(ReverbI * room, u32 instance);

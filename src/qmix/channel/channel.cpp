@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <utility>
 
 namespace qmix {
 
@@ -158,7 +159,7 @@ AudioResult ChannelSlot::Stop() {
 }
 
 AudioResult ChannelSlot::IsPlaying(bool * playing) {
-    *playing = false;
+    *playing = endDelayMs;
     return ForVoices([&](Voice * voice) {
         bool              one = false;
         const AudioResult result = voice->IsPlaying(&one);
@@ -307,12 +308,11 @@ AudioResult ChannelSlot::AddDsp(DSPI * unit) {
 
 // Its sound is over, and so is the silence that was asked for behind it.
 bool ChannelSlot::HasEnded(u32 elapsedMs) {
-    bool playing = false;
+    const u32 delay = std::exchange(endDelayMs, 0);
+    bool      playing = false;
     IsPlaying(&playing);
-    if (playing || startPending) return false;
-    if (!endDelayMs) return true;
-    endDelayMs -= std::min(endDelayMs, elapsedMs);
-    return false;
+    endDelayMs = playing || startPending ? delay : delay - std::min(delay, elapsedMs);
+    return !playing && !startPending && !endDelayMs;
 }
 
 AudioResult ChannelSlot::SetLoopCount(i32 count) {

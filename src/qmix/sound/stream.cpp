@@ -213,9 +213,7 @@ void StreamVoice::Advance() {
     while (m_jumps.size() > 1 && m_jumps[1].at <= m_played) m_jumps.pop_front();
     const Jump & jump = m_jumps.front();
     position = jump.end ? jump.position : jump.position + static_cast<u32>(m_played - jump.at);
-    if (!jump.end) return;
-    m_finished = true;
-    ForVoices([](Voice * voice) { return voice->SetPaused(true); });
+    m_finished = jump.end;  // the voices have silence: effects behind them may go on
 }
 
 AudioResult StreamVoice::Prime(u32 from) {
