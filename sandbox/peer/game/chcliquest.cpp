@@ -1,3 +1,323 @@
-#include "sandbox/peer/game/peergame.h"
+// Quests: townsfolk ask for something, and pay for it. Whoever begins has one already.
+//
+// A quest is one row. It asks to talk to somebody, or to drive off beasts; then whoever gave it pays.
+#include "qv/state/msg/chcliquest.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constmission.h"
+#include "qv/state/msg/chcli.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamepeople.h"
+#include <algorithm>
+#include <cmath>
+#include <map>
 
-const PeerTopic PEER_CHCLIQUEST = {};
+namespace {
+
+constexpr u32 TOWN = 5, WILDS = 6;
+
+struct QuestRow {
+    const char16_t * name;
+    const char16_t * category;
+    u32              flags;
+    const char16_t * giver;
+    const char16_t * asks;    // when he gives it,
+    const char16_t * thanks;  // and when it is done
+    const char16_t * task;
+    const char16_t * description;
+    const char16_t * talksTo;  // whom; null: it is about beasts
+    const char16_t * hears;    // from him
+    GameClass        beast;
+    u32              count;
+    u32              gold;
+    u32              experience;
+};
+constexpr QuestRow QUEST_ROWS[] = {
+    {u"A Stranger at the Well", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_OF_STORY | QUEST_STAYS,
+     u"Old Temmy Fenn", nullptr,
+     u"So you have met him. Then you know as much as we do. Here, for a warm meal.",
+     u"Find Bram Oddly, who tells stories near the quay.",
+     u"You have come to a town that the sea has forgotten. Old Temmy Fenn, at the well, says that only one "
+     u"man here still "
+     u"remembers why. He tells it as a story, to anybody who stands still long enough.",
+     u"Bram Oddly",
+     u"The sea left in one night. It left its lights behind, out in the marsh. Tell Temmy that I said so.",
+     CLASSES, 1, 60, 250},
+    {u"Teeth in the Reeds", u"Beyond the Gate", 0, u"Warden Holt",
+     u"The wolves come closer each night. Drive off three, and the town will pay for it.",
+     u"I counted fewer howls tonight. Well done.", u"Drive off marsh wolves beyond the gate.",
+     u"Warden Holt keeps the western side of the gate. He has counted the howls for a week, and does not "
+     u"like the sum. "
+     u"Three wolves fewer would let him sleep.",
+     nullptr, nullptr, CLASS_WOLF, 3, 120, 700},
+    {u"Threads for the Sailmaker", u"Beyond the Gate", 0, u"Harbour Master Quill",
+     u"No ship without sails, no sails without thread. The loom spiders outside have plenty. They will not "
+     u"give it away.",
+     u"Strong as rope, light as breath. When a ship comes, she will have sails.",
+     u"Take the threads of loom spiders.",
+     u"Harbour Master Quill still orders new sails each spring, for the ships that will come back with the "
+     u"sea. The best "
+     u"thread is spun by loom spiders, among the stones beyond the gate.",
+     nullptr, nullptr, CLASS_SPIDER, 2, 90, 500},
+    {u"A Light for the Stairs", u"Errands in Town", 0, u"Sanna Wick",
+     u"I have one lantern left, and it is for the wardens. Would you tell Ines Marrow at the gate that it is "
+     u"ready?",
+     u"Thank you. Forty lanterns to go.", u"Tell Warden Ines Marrow at the gate about her lantern.",
+     u"Sanna Wick lights every lantern in town, each evening, alone. She has no time to walk to the gate and "
+     u"back.",
+     u"Warden Ines Marrow", u"At last! I have been guarding the dark for three nights.", CLASSES, 1, 40, 150},
+};
+constexpr u32 QUEST_FIRST = 101;  // their numbers
+constexpr u32 QUEST_COUNT = ArrayLength(QUEST_ROWS);
+constexpr u32 BEGINNERS = 0;
+
+struct Running {
+    static constexpr Topic TOPIC = TOPIC_CHCLIQUEST;
+
+    std::map<u32, u32> progress;  // by row
+    u32                active = QUEST_COUNT;
+};
+constexpr Coord2f NOWHERE = {INFINITY, INFINITY};
+
+}  // namespace
+
+static Running & Of(GamePlayer & player) { return player.states.Get<Running>(); }
+static bool      IsDone(const Running & running, u32 row) {
+         const auto at = running.progress.find(row);
+         return at != running.progress.end() && at->second >= QUEST_ROWS[row].count;
+}
+
+static void Save(GamePlayer & player) {
+    std::string & block = player.character->blocks["quests"];
+    block = "," + std::to_string(Of(player).active);
+    for (const auto & [row, progress] : Of(player).progress)
+        block += "," + std::to_string(row) + "," + std::to_string(progress);
+}
+static void Load(GamePlayer & player) {
+    const auto saved = player.character->blocks.find("quests");
+    Running &  running = Of(player);
+    if (saved == player.character->blocks.end()) {
+        running.progress = {{BEGINNERS, 0}};
+        running.active = BEGINNERS;
+        return;
+    }
+    std::vector<u32> words;
+    for (usize at = 0; at != saved->second.npos; at = saved->second.find(',', at + 1))
+        words.push_back(static_cast<u32>(std::atoi(saved->second.c_str() + at + 1)));
+    running.active = words[0];
+    for (usize i = 1; i + 1 < words.size(); i += 2)
+        if (words[i] < QUEST_COUNT) running.progress[words[i]] = words[i + 1];
+}
+
+// --- telling
+
+static const CodedChar * Words(const std::u16string & text) {
+    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.c_str()}});
+}
+
+static void Say(GamePlayer & player, const GameAgent & who, const char16_t * text) {
+    std::string line;
+    for (const char16_t * part : {who.name.c_str(), u": ", text})
+        for (; *part; ++part) line += static_cast<char>(*part);
+    GameTell(player, line);
+}
+
+// Where the player has to go next, as far as it lies on his map; else to the way there.
+static QuestPlace PlaceOf(GamePlayer & player, u32 row) {
+    const QuestRow & quest = QUEST_ROWS[row];
+    const u32        here = player.instance->place.map;
+    const bool       isDone = IsDone(Of(player), row);
+    const u32        map = isDone || quest.talksTo ? TOWN : WILDS;
+    if (map != here) return {GameGetMap(here).portals[0].point, 0, map};
+    const std::u16string_view whom = isDone ? quest.giver : quest.talksTo ? quest.talksTo : u"";
+    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
+        if (agent.name == whom) return {GameWhere(*player.instance, agent), 0, map};
+    return {NOWHERE, 0, map};
+}
+
+static void TellQuest(GamePlayer & player, u32 row) {
+    const QuestRow & quest = QUEST_ROWS[row];
+    QuestTell        tell = {.quest = QUEST_FIRST + row,
+                             .flags = quest.flags | (IsDone(Of(player), row) ? QUEST_IS_DONE : 0),
+                             .place = PlaceOf(player, row)};
+    GamePut(tell.category, Words(quest.category));
+    GamePut(tell.name, Words(quest.name));
+    player.Send(tell);
+}
+
+static void TellDetail(GamePlayer & player, u32 row) {
+    const QuestRow & quest = QUEST_ROWS[row];
+    const u32        progress = Of(player).progress[row];
+    const bool       isDone = IsDone(Of(player), row);
+    std::u16string   tasks = isDone ? u"{sc}" : u"{s}";
+    tasks += quest.task;
+    if (quest.count > 1)
+        for (const char c : " (" + std::to_string(progress) + " of " + std::to_string(quest.count) + ")")
+            tasks += static_cast<char16_t>(c);
+    tasks += std::u16string(u"{s}Return to ") + quest.giver + u".";
+    QuestTellDetail tell = {.quest = QUEST_FIRST + row, .map = TOWN};
+    GamePut(tell.location, Words(quest.giver));
+    GamePut(tell.objectives, Words(tasks));
+    GamePut(tell.description, Words(quest.description));
+    player.Send(tell);
+}
+
+// Over the heads of those who have something to say to him.
+static void TellMarker(GamePlayer & player, const GameAgent & agent) {
+    constexpr u32 ASKS = 0, PAYS = 1, NOTHING = 8;
+    u32           marker = NOTHING;
+    for (u32 row = 0; row < QUEST_COUNT; ++row) {
+        const bool isRunning = Of(player).progress.contains(row), isDone = IsDone(Of(player), row);
+        if (agent.name == QUEST_ROWS[row].giver && isRunning && isDone) marker = PAYS;
+        if (agent.name == QUEST_ROWS[row].giver && !isRunning && QUEST_ROWS[row].asks && marker == NOTHING)
+            marker = ASKS;
+        if (QUEST_ROWS[row].talksTo && agent.name == QUEST_ROWS[row].talksTo && isRunning && !isDone)
+            marker = PAYS;
+    }
+    const bool isKnown = std::ranges::any_of(QUEST_ROWS, [&](const QuestRow & row) {
+        return agent.name == row.giver || (row.talksTo && agent.name == row.talksTo);
+    });
+    if (isKnown)
+        player.Send(CharUpdate{.kind = marker == NOTHING ? CHAR_UPDATE_MARKER_END : CHAR_UPDATE_MARKER,
+                               .agent = agent.id,
+                               .value = marker});
+}
+static void TellMarkers(GamePlayer & player) {
+    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents) TellMarker(player, agent);
+}
+
+// --- how they go
+
+static void Begin(GamePlayer & player, u32 row) {
+    Of(player).progress[row] = 0;
+    Of(player).active = row;
+    TellQuest(player, row);
+    Save(player);
+    TellMarkers(player);
+}
+
+static void Advance(GamePlayer & player, u32 row) {
+    if (!Of(player).progress.contains(row) || IsDone(Of(player), row)) return;
+    ++Of(player).progress[row];
+    if (IsDone(Of(player), row))
+        player.Send(QuestTellDone{.quest = QUEST_FIRST + row, .place = PlaceOf(player, row)});
+    TellDetail(player, row);
+    Save(player);
+    TellMarkers(player);
+}
+
+static void End(GamePlayer & player, u32 row) {
+    Of(player).progress.erase(row);
+    if (Of(player).active == row) Of(player).active = QUEST_COUNT;
+    player.Send(QuestTellGone{.quest = QUEST_FIRST + row});
+    Save(player);
+    TellMarkers(player);
+}
+
+// True: it was about a quest.
+static bool Talk(GamePlayer & player, const GameAgent & who) {
+    for (u32 row = 0; row < QUEST_COUNT; ++row) {
+        const QuestRow & quest = QUEST_ROWS[row];
+        const bool       isRunning = Of(player).progress.contains(row), isDone = IsDone(Of(player), row);
+        if (quest.talksTo && who.name == quest.talksTo && isRunning && !isDone) {
+            Say(player, who, quest.hears);
+            Advance(player, row);
+            return true;
+        }
+        if (who.name == quest.giver && isRunning && isDone) {
+            Say(player, who, quest.thanks);
+            End(player, row);
+            GameSetGold(player, GameGetBelongings(player).gold + quest.gold);
+            GameGainExperience(player, quest.experience);
+            GameGainTitle(player, TITLE_OATHS, 1);
+            return true;
+        }
+        if (who.name == quest.giver && !isRunning && quest.asks) {
+            Say(player, who, quest.asks);
+            Begin(player, row);
+            return true;
+        }
+    }
+    return false;
+}
+
+// --- the game
+
+static void OnInstance(GameInstance & instance) {
+    for (auto & [id, agent] : GameGetWorld(instance).agents)
+        if (agent.onTalk)
+            agent.onTalk = [usual = agent.onTalk](GamePlayer & player, GameAgent & self) {
+                if (!Talk(player, self)) usual(player, self);
+            };
+}
+
+// Before his windows are there: they would take each for a new one.
+static void OnView(GamePlayer & player) {
+    Load(player);
+    const u32 active = Of(player).active;
+    for (const auto & [row, progress] : Of(player).progress) TellQuest(player, row);
+    if (active < QUEST_COUNT)
+        player.Send(QuestTellActive{.quest = QUEST_FIRST + active, .place = PlaceOf(player, active)});
+    Save(player);
+}
+
+static void OnDeath(GameInstance & instance, GameAgent & agent) {
+    for (GamePlayer * player : instance.players)
+        for (u32 row = 0; row < QUEST_COUNT; ++row)
+            if (player->isInside && !player->isScripted && QUEST_ROWS[row].beast < CLASSES &&
+                agent.ownerData == CHAR_OF_CLASS + QUEST_ROWS[row].beast)
+                Advance(*player, row);
+    if (agent.team != GAME_TEAM_BEASTS) return;
+    for (GamePlayer * player : instance.players)
+        if (player->isInside && !player->isScripted) GameGainTitle(*player, TITLE_BEASTS, 1);
+}
+
+static void OnAskDetail(GamePlayer & player, const QuestAskDetail & ask) {
+    if (Of(player).progress.contains(ask.quest - QUEST_FIRST)) TellDetail(player, ask.quest - QUEST_FIRST);
+}
+static void OnAbandon(GamePlayer & player, const QuestAbandon & ask) {
+    const u32 row = ask.quest - QUEST_FIRST;
+    if (Of(player).progress.contains(row) && !(QUEST_ROWS[row].flags & QUEST_STAYS) &&
+        GameIsOutpost(player.instance->place.map))
+        End(player, row);
+}
+static void OnSetActive(GamePlayer & player, const QuestSetActive & ask) {
+    const u32 row = ask.quest - QUEST_FIRST;
+    if (Of(player).progress.contains(row)) Of(player).active = row;
+    Save(player);
+}
+static void OnClearActive(GamePlayer & player, const QuestClearActive &) {
+    Of(player).active = QUEST_COUNT;
+    Save(player);
+}
+
+// --- commands
+
+static void DoQuest(GamePlayer & player, const std::string & number) {
+    const u32 row = static_cast<u32>(std::atoi(number.c_str()));
+    if (row < QUEST_COUNT && !Of(player).progress.contains(row)) Begin(player, row);
+}
+static void DoAdvance(GamePlayer & player, const std::string & number) {
+    Advance(player, static_cast<u32>(std::atoi(number.c_str())));
+}
+static void DoObjective(GamePlayer & player, const std::string & text) {
+    static constexpr u32 FIRST = 1;
+    ObjectiveTell        tell = {.objective = FIRST + GameRandom(*player.instance, 1u << 30),
+                                 .flags = OBJECTIVE_HAS_BULLET};
+    GamePut(tell.text, Words(text.empty() ? u"Hold the bridge until the tide returns."
+                                          : std::u16string(text.begin(), text.end())));
+    player.Send(tell);
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnAskDetail>(), GameHandles<OnAbandon>(),
+                                       GameHandles<OnSetActive>(), GameHandles<OnClearActive>()};
+static const GameCommand COMMANDS[] = {{"quest", "NUMBER: it is given to you, 0 to 3", DoQuest},
+                                       {"questgoeson", "NUMBER: by one step", DoAdvance},
+                                       {"objective", "TEXT: the mission has another one", DoObjective}};
+const PeerTopic          PEER_CHCLIQUEST = {.handlers = HANDLERS,
+                                            .commands = COMMANDS,
+                                            .onInstance = OnInstance,
+                                            .onView = OnView,
+                                            .onAgent = TellMarker,
+                                            .onDeath = OnDeath};

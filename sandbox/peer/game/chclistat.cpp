@@ -1,6 +1,7 @@
 // Experience: for each beast that falls, everybody outside the town who is there gets the same.
 #include "qv/state/msg/chclistat.h"
 #include "qv/state/msg/chcli.h"
+#include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <algorithm>
 #include <cstdlib>
@@ -18,6 +19,8 @@ static u32 LevelAt(u32 experience) {
     while (level < CHAR_LEVELS && experience >= CharLevelGetExperience(level + 1)) ++level;
     return level;
 }
+
+u32 GameLevelOf(const GamePlayer & player) { return LevelAt(ExperienceOf(player)); }
 
 static void OnView(GamePlayer & player) {
     constexpr u32      MOST_FACTION = 10000;
@@ -38,7 +41,7 @@ static void OnWindows(GamePlayer & player) {
     GameUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent->id, 0, agent->level);
 }
 
-static void Gain(GamePlayer & player, u32 amount) {
+void GameGainExperience(GamePlayer & player, u32 amount) {
     constexpr u32 MOST = 10000000;
     const u32     before = ExperienceOf(player), now = std::min(before + amount, MOST);
     const u32     level = LevelAt(now);
@@ -50,17 +53,18 @@ static void Gain(GamePlayer & player, u32 amount) {
     if (!agent) return;
     agent->level = level;
     GameUpdate(*player.instance, CHAR_UPDATE_LEVEL_UP, agent->id, 0, level);
+    GameTellAttribs(player);
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 A_LEVEL = 120;
     if (agent.team != GAME_TEAM_BEASTS) return;
     for (GamePlayer * player : instance.players)
-        if (player->isInside) Gain(*player, A_LEVEL * agent.level);
+        if (player->isInside) GameGainExperience(*player, A_LEVEL * agent.level);
 }
 
 static void DoExperience(GamePlayer & player, const std::string & amount) {
-    Gain(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 1000000)));
+    GameGainExperience(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 1000000)));
 }
 static const GameCommand COMMANDS[] = {{"experience", "AMOUNT: you gain it", DoExperience}};
 const PeerTopic          PEER_CHCLISTAT = {

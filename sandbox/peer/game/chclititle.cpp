@@ -1,3 +1,132 @@
-#include "sandbox/peer/game/peergame.h"
+// Titles: for the lands that one has seen, for quests, for beasts.
+#include "qv/state/msg/chclititle.h"
+#include "sandbox/peer/game/gamegrowth.h"
+#include <algorithm>
+#include <cstdlib>
 
-const PeerTopic PEER_CHCLITITLE = {};
+namespace {
+
+struct Step {
+    u32              points;
+    const char16_t * name;
+};
+struct TitleRow {
+    TitleFlag flags;
+    TextId    labelText;
+    TextId    nameText;
+    Step      steps[4];  // the first one is no title yet
+};
+constexpr TitleRow TITLES[GAME_TITLES] = {
+    {TITLE_IN_TENTHS,
+     TextId{25757},
+     TextId{25758},
+     {{0, u"Newcomer"}, {200, u"Wayfarer"}, {600, u"Pathfinder"}, {1000, u"Keeper of Maps"}}},
+    {TitleFlag{},
+     TextId{25759},
+     TextId{25945},
+     {{0, u"Stranger"}, {1, u"True to a Word"}, {3, u"Keeper of Oaths"}, {6, u"Voice of the Town"}}},
+    {TITLE_SHOWS_NEXT,
+     TextId{25946},
+     TextId{25947},
+     {{0, u"Unbitten"}, {3, u"Watchful"}, {15, u"Warden of the Gate"}, {60, u"Terror of the Marsh"}}}};
+
+constexpr u32 TierOf(u32 title, u32 step) { return 1 + title * ArrayLength(TITLES[0].steps) + step; }
+
+}  // namespace
+
+static std::string & BlockOf(const GamePlayer & player, const char * name, u32 title) {
+    return player.character->blocks[name + std::to_string(title)];
+}
+static u32 PointsOf(const GamePlayer & player, u32 title) {
+    return static_cast<u32>(std::atoi(BlockOf(player, "title", title).c_str()));
+}
+static u32 StepOf(u32 title, u32 points) {
+    u32 step = 0;
+    while (step + 1 < ArrayLength(TITLES[title].steps) && points >= TITLES[title].steps[step + 1].points)
+        ++step;
+    return step;
+}
+
+static void Tell(GamePlayer & player, u32 title) {
+    const TitleRow & row = TITLES[title];
+    const u32        points = PointsOf(player, title), step = StepOf(title, points);
+    const bool       isLast = step + 1 == ArrayLength(row.steps);
+    TitleTell        tell = {.title = title,
+                             .flags = row.flags,
+                             .points = points,
+                             .tier = TierOf(title, step),
+                             .tierPoints = row.steps[step].points,
+                             .nextTier = isLast ? 0 : TierOf(title, step + 1),
+                             .nextTierPoints = isLast ? TITLE_NO_POINTS : row.steps[step + 1].points,
+                             .maxRank = ArrayLength(row.steps) - 1,
+                             .firstShownTier = TierOf(title, 1)};
+    GamePut(tell.label, TextEncode(row.labelText));
+    GamePut(tell.name, TextEncode(row.nameText));
+    player.Send(tell);
+}
+
+static u32 ShownBy(const GamePlayer & player) {
+    const auto shown = player.character->blocks.find("shown title");
+    if (shown == player.character->blocks.end()) return 0;
+    const u32 title = static_cast<u32>(std::atoi(shown->second.c_str()));
+    return title < GAME_TITLES ? TierOf(title, StepOf(title, PointsOf(player, title))) : 0;
+}
+static void TellShown(GamePlayer & player) {
+    player.instance->SendInside(TitleTellShown{.player = player.number, .tier = ShownBy(player)});
+}
+
+void GameGainTitle(GamePlayer & player, GameTitle title, u32 points) {
+    constexpr u32 MOST = 1000000;
+    const u32 before = PointsOf(player, title), most = TITLES[title].flags & TITLE_IN_TENTHS ? 1000 : MOST;
+    const u32 now = std::min(before + points, most);
+    BlockOf(player, "title", title) = std::to_string(now);
+    if (now == before) return;
+    Tell(player, title);
+    if (StepOf(title, now) != StepOf(title, before)) TellShown(player);
+}
+
+// --- the game
+
+static void OnView(GamePlayer & player) {
+    for (u32 title = 0; title < GAME_TITLES; ++title)
+        for (u32 step = 0; step < ArrayLength(TITLES[title].steps); ++step) {
+            TitleTellTier tell = {.tier = TierOf(title, step), .rank = step};
+            GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, TITLES[title].steps[step].name}}));
+            player.Send(tell);
+        }
+    for (u32 title = 0; title < GAME_TITLES; ++title) Tell(player, title);
+    std::string &     seen = player.character->blocks["seen maps"];
+    const std::string map = "," + std::to_string(player.instance->place.map) + ",";
+    if (seen.find(map) != seen.npos) return;
+    seen += map;
+    GameGainTitle(player, TITLE_PATHFINDER, 125);
+}
+
+static void OnWindows(GamePlayer & player) {
+    for (const GamePlayer * other : player.instance->players)
+        if (const u32 tier = ShownBy(*other))
+            player.Send(TitleTellShown{.player = other->number, .tier = tier});
+    if (ShownBy(player)) TellShown(player);
+}
+
+static void OnShow(GamePlayer & player, const TitleShow & ask) {
+    if (ask.title >= GAME_TITLES || !StepOf(ask.title, PointsOf(player, ask.title))) return;
+    player.character->blocks["shown title"] = std::to_string(ask.title);
+    TellShown(player);
+}
+static void OnHide(GamePlayer & player, const TitleHide &) {
+    player.character->blocks.erase("shown title");
+    TellShown(player);
+}
+
+static void DoFame(GamePlayer & player, const std::string & arguments) {
+    char *    rest = nullptr;
+    const u32 title = static_cast<u32>(std::strtoul(arguments.c_str(), &rest, 10));
+    const u32 points = static_cast<u32>(std::strtoul(rest, nullptr, 10));
+    if (title < GAME_TITLES) GameGainTitle(player, static_cast<GameTitle>(title), std::min(points, 100000u));
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnShow>(), GameHandles<OnHide>()};
+static const GameCommand COMMANDS[] = {{"fame", "TITLE POINTS: you gain them for a title, 0 to 2", DoFame}};
+const PeerTopic          PEER_CHCLITITLE = {
+             .handlers = HANDLERS, .commands = COMMANDS, .onView = OnView, .onWindows = OnWindows};

@@ -4,12 +4,17 @@
 
 enum CharStat : u32 {
     CHAR_STAT_EXPERIENCE = 0,
-    CHAR_STAT_FACTION_A = 1,  // points to spend; the next one is all that he ever had
-    CHAR_STAT_FACTION_B = 3,
-    CHAR_STAT_FACTION_D = 5,
+    CHAR_STAT_FACTION_A = 1,    // points to spend,
+    CHAR_STAT_FACTION_A_TOTAL,  // and all that he ever had
+    CHAR_STAT_FACTION_B,
+    CHAR_STAT_FACTION_B_TOTAL,
+    CHAR_STAT_FACTION_D,
+    CHAR_STAT_FACTION_D_TOTAL,
     CHAR_STAT_LEVEL = 9,
     CHAR_STAT_FACTION_C = 11,
-    CHAR_STAT_SKILL_POINTS = 13,
+    CHAR_STAT_FACTION_C_TOTAL,
+    CHAR_STAT_SKILL_POINTS,
+    CHAR_STAT_SKILL_POINTS_TOTAL,
     CHAR_STATS = 15,
 };
 constexpr u32 CHAR_FACTION_KINDS = 4;

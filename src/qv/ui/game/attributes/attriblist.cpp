@@ -1,4 +1,277 @@
 #include "qv/ui/game/attributes/attriblist.h"
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/char/chcliattrib.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constmission.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/attributes/attribart.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
 
-void AttribListProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
-void GmTipCharAttribProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
+namespace {
+
+struct Key {
+    u32 agent;
+    u32 attribute;
+};
+
+// --- Tips -------------------------------------------------------------------------------------------
+
+enum TipKind : u32 {
+    TIP_NAME,
+    TIP_LEVEL,
+    TIP_DECREASE,
+    TIP_INCREASE,
+};
+
+bool CanDecreaseHere() { return MissionCliGetMap() == MISSION_MAP_OUTPOST || MissionCliIsPvpMap(); }
+bool CanIncreaseHere() {
+    return MissionCliGetMap() == MISSION_MAP_OUTPOST || !(MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP);
+}
+
+class CAttribTip final : public UiTipContent {
+public:
+    explicit CAttribTip(uptr packed)
+        : m_kind(static_cast<TipKind>(packed & 0xFF)), m_key{static_cast<u32>(packed >> 16),
+                                                             static_cast<u32>(packed >> 8 & 0xFF)} {}
+    static uptr Pack(TipKind kind, const Key & key) {
+        return uptr{key.agent} << 16 | key.attribute << 8 | kind;
+    }
+
+    const CodedChar * GetCodedText() override;
+    void              Subscribe(FrameId tip) override {
+        FrameSubscribe<AttribPointsChanged>(tip);
+        FrameSubscribe<AttribChanged>(tip);
+    }
+    bool OnMsg(const FrameMsg & msg) override {
+        if (msg.id == AttribPointsChanged::ID) return msg.Data<AttribPointsChanged>().agent == m_key.agent;
+        if (msg.id != AttribChanged::ID) return false;
+        const auto & changed = msg.Data<AttribChanged>();
+        return changed.agent == m_key.agent && changed.attrib->attribute == m_key.attribute;
+    }
+
+private:
+    TipKind m_kind;
+    Key     m_key;
+};
+
+const CodedChar * CAttribTip::GetCodedText() {
+    constexpr TextId TEXT_LEVEL{707}, TEXT_LEVEL_CHANGED{708}, TEXT_DECREASE{709}, TEXT_NOT_HERE{710},
+        TEXT_INCREASE{711}, TEXT_TOO_FEW{712};
+    const CodedChar *    name = TextEncode(ConstAttribGetName(m_key.attribute));
+    const AttribRecord * found = CharCliAttribGet(m_key.agent, m_key.attribute);
+    if (m_kind == TIP_NAME || !found)
+        return TextAppend(TextAppend(name, TEXT_LINE_BREAK), ConstAttribGetDescription(m_key.attribute));
+    const AttribRecord & record = *found;
+    const u32            level = static_cast<u32>(std::max(record.level, 0));
+    if (m_kind == TIP_LEVEL)
+        return TextEncode(level == record.base ? TEXT_LEVEL : TEXT_LEVEL_CHANGED,
+                          {{TEXT_NUM1, record.base}, {TEXT_NUM2, level}, {TEXT_CODED1, name}});
+    if (m_kind == TIP_DECREASE) {
+        const CodedChar * text = TextEncode(TEXT_DECREASE, {{TEXT_NUM1, record.refund},
+                                                            {TEXT_NUM2, record.base},
+                                                            {TEXT_NUM3, record.base ? record.base - 1 : 0},
+                                                            {TEXT_CODED1, name}});
+        return CanDecreaseHere() ? text : TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_NOT_HERE);
+    }
+    const CodedChar * text = TextEncode(TEXT_INCREASE, {{TEXT_NUM1, record.nextCost},
+                                                        {TEXT_NUM2, record.base},
+                                                        {TEXT_NUM3, record.base + 1},
+                                                        {TEXT_CODED1, name}});
+    const u32         available = CharCliAttribGetPointsAvail(m_key.agent);
+    return available >= record.nextCost
+               ? text
+               : TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_TOO_FEW,
+                            {{TEXT_CODED1, name}, {TEXT_NUM1, record.nextCost - available}});
+}
+
+void SetTip(FrameId owner, TipKind kind, const Key & key, FrameTipAnchor tipAnchor, f32 left) {
+    const UiTipSource source = {
+        [](uptr packed) -> std::unique_ptr<UiTipContent> { return std::make_unique<CAttribTip>(packed); },
+        CAttribTip::Pack(kind, key)};
+    FrameSetTip(owner, 0, UiTipFactoryProc, &source, sizeof source);
+    FrameSetTipPlacement(owner, FRAME_TIP_LEFT | FRAME_TIP_TOP, tipAnchor, {-left, 0});
+}
+
+// --- The two buttons: a picture, with what the step costs or gives back on it -----------------------------
+
+constexpr u32 IS_UP = 0x1;  // a class flag
+
+UiArtList s_steps(ATTRIB_ART_STEPS);
+
+bool IsHot(FrameId btn) { return FrameHasMouseFocus(btn) || FrameHasFocus(btn); }
+
+void DrawStep(const FrameMsg & msg, const FrameMsgContent & part) {
+    constexpr Coord2f    DIMS = {32, 32};
+    const Rect2f &       rect = part.rect;
+    const f32            x = (rect.x0 + rect.x1 - DIMS.x) / 2, y = (rect.y0 + rect.y1 - DIMS.y) / 2;
+    const AttribStepLook look = !FrameIsEnabled(msg.frame)  ? ATTRIB_STEP_DISABLED
+                                : CtlBtnIsPushed(msg.frame) ? ATTRIB_STEP_PRESSED
+                                : IsHot(msg.frame)          ? ATTRIB_STEP_HOT
+                                                            : ATTRIB_STEP;
+    s_steps.Draw(msg.frame, {x, y, x + DIMS.x, y + DIMS.y},
+                 (msg.classFlags & IS_UP ? u32{ATTRIB_STEP_LOOKS} : 0) + look, part.layer, part.model);
+}
+
+// The number lies on the picture's face, which moves when it is pressed.
+void DrawCost(const FrameMsg & msg, FrameText text) {
+    constexpr u32 PLAIN = 0xFFF0F0F0, HOT = 0xFFFFF5DF, DISABLED = 0xFFA0A0A0;
+    const bool    isEnabled = FrameIsEnabled(msg.frame), isUp = msg.classFlags & IS_UP;
+    const f32     x = (IsHot(msg.frame) ? -1.0f : 0) - (isEnabled ? 0 : 1);
+    const f32     y = !isUp ? -1.0f : (CtlBtnIsPushed(msg.frame) ? -3.0f : -2.0f) - (isEnabled ? 0 : 1);
+    text.rect = {text.rect.x0 + x, text.rect.y0 + y, text.rect.x1 + x, text.rect.y1 + y};
+    text.layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE;
+    text.fontFlags |= GR_FONT_GLOW;
+    text.color = !isEnabled ? DISABLED : IsHot(msg.frame) ? HOT : PLAIN;
+    FrameContentAddText(msg.frame, text);
+}
+
+void StepProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
+    case FrameMsgClassInit::ID: s_steps.Open(); return;
+    case FrameMsgClassShutdown::ID: s_steps.Close(); return;
+    case FrameMsgContent::ID:
+        if (msg.Data<FrameMsgContent>().kind != CTLBTN_PART_FACE) break;
+        return DrawStep(msg, msg.Data<FrameMsgContent>());
+    case CtlBtnMsgText::ID:
+        if (!msg.Is<CtlBtnMsgText>()) break;
+        return DrawCost(msg, msg.Data<CtlBtnMsgText>().text);
+    }
+    FrameCallBaseProc(msg);
+}
+
+// --- A row ------------------------------------------------------------------------------------------
+
+class CAttribRow final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_DECREASE,
+        CHILD_INCREASE,
+        CHILD_LEVEL,
+        CHILD_NAME,
+    };
+
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        *query.styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    }
+
+private:
+    void OnCreate(const void * param) override;
+    void Refresh();
+    void OnAttrib(const AttribChanged & changed) {
+        if (changed.agent == m_key.agent && changed.attrib->attribute == m_key.attribute) Refresh();
+    }
+    void OnPoints(const AttribPointsChanged & changed) {
+        if (changed.agent == m_key.agent) Refresh();
+    }
+    void Decrease() { CharCliAttribDecrease(m_key.agent, m_key.attribute); }
+    void Increase() { CharCliAttribIncrease(m_key.agent, m_key.attribute); }
+
+    Key m_key = {};
+};
+
+void CAttribRow::OnCreate(const void * param) {
+    constexpr u32            GOLDEN = 0xFFFFEAB8;
+    constexpr FrameTipAnchor BESIDE = FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM;
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_DECREASE, u"BtnDec", StepProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
+        {CHILD_INCREASE, u"BtnInc", StepProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN, IS_UP},
+        {CHILD_LEVEL, u"Level", UiCtlStatValueProc},
+        {CHILD_NAME, u"Name", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE}};
+    if (!VERIFY(param)) return;
+    m_key = *static_cast<const Key *>(param);
+    if (!CreateChildren(CHILDREN, u"Attributes-ListItem")) return;
+    for (const u32 child : {CHILD_LEVEL, CHILD_NAME})
+        FrameSetMouseFlags(Child(child), FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+    CtlTextSetColor(Child(CHILD_NAME), GOLDEN);
+    CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstAttribGetName(m_key.attribute)));
+    SetTip(Child(CHILD_NAME), TIP_NAME, m_key, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, 0);
+    SetTip(Child(CHILD_LEVEL), TIP_LEVEL, m_key, BESIDE, 79);
+    SetTip(Child(CHILD_DECREASE), TIP_DECREASE, m_key, BESIDE, 13);
+    SetTip(Child(CHILD_INCREASE), TIP_INCREASE, m_key, BESIDE, 46);
+    When(CHILD_DECREASE, &CAttribRow::Decrease);
+    When(CHILD_INCREASE, &CAttribRow::Increase);
+    Listen<AttribChanged>(&CAttribRow::OnAttrib);
+    Listen<AttribPointsChanged>(&CAttribRow::OnPoints);
+    Refresh();
+}
+
+void CAttribRow::Refresh() {
+    constexpr u32        LOWERED = 0xFFE65046, RAISED = 0xFF4BB3F6, PLAIN = 0xFFF0F0F0;
+    const AttribRecord * found = CharCliAttribGet(m_key.agent, m_key.attribute);
+    if (!found) return;
+    const AttribRecord record = *found;
+    const auto         number = [](u32 value) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}); };
+
+    FrameShow(Child(CHILD_DECREASE), record.base != 0);
+    FrameEnable(Child(CHILD_DECREASE), CanDecreaseHere());
+    CtlBtnSetCodedText(Child(CHILD_DECREASE), number(record.refund));
+
+    FrameShow(Child(CHILD_INCREASE), record.nextCost != ATTRIB_NO_COST);
+    FrameEnable(Child(CHILD_INCREASE),
+                CanIncreaseHere() && record.nextCost <= CharCliAttribGetPointsAvail(m_key.agent));
+    CtlBtnSetCodedText(Child(CHILD_INCREASE), number(record.nextCost));
+
+    const u32 level = static_cast<u32>(std::max(record.level, 0));
+    CtlTextSetCodedText(Child(CHILD_LEVEL), number(level));
+    CtlTextSetColor(Child(CHILD_LEVEL), level < record.base ? LOWERED : level > record.base ? RAISED : PLAIN);
+}
+
+// --- The list ---------------------------------------------------------------------------------------
+
+class CAttribList final : public UiCtlInstance {
+    static constexpr u32 CHILD_VIEW = 0;
+
+    void OnCreate(const void *) override {
+        constexpr u32 STYLES = CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT;
+        static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+        const FrameId                view = FrameCreate(Id(), STYLES, CHILD_VIEW, UiCtlViewProc, &PAGE);
+        if (!FrameTestStyles(Id(), ATTRIB_LIST_NO_FRAME)) FrameSubclass(view, UiCtlPanelSkinProc);
+        Handle<AttribListSetAgent>(&CAttribList::OnSetAgent);
+        Listen<AttribRemoved>(&CAttribList::OnRemoved);
+        Listen<AttribChanged>(&CAttribList::OnChanged);
+        Listen<ProfessionsChanged>(&CAttribList::OnProfessions);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_VIEW), msg.limit); }
+
+    void OnSetAgent(const AttribListSetAgent & msg) {
+        if (std::exchange(m_agent, msg.agent) != msg.agent) Fill();
+    }
+    void OnProfessions(const ProfessionsChanged & changed) {
+        if (changed.agent == m_agent) Fill();
+    }
+    void OnRemoved(const AttribRemoved & removed) {
+        if (removed.agent == m_agent && CtlFrameListGetItemFrameId(Child(CHILD_VIEW), removed.attrib))
+            CtlFrameListRemoveItem(Child(CHILD_VIEW), removed.attrib);
+    }
+    void OnChanged(const AttribChanged & changed) {
+        if (changed.agent == m_agent &&
+            !CtlFrameListGetItemFrameId(Child(CHILD_VIEW), changed.attrib->attribute))
+            Add(changed.attrib->attribute);
+    }
+
+    void Fill() {
+        CtlFrameListClear(Child(CHILD_VIEW));
+        u32 cursor = 0;
+        while (const AttribRecord * record = m_agent ? CharCliAgentAttribNext(m_agent, &cursor) : nullptr)
+            Add(record->attribute);
+    }
+    void Add(u32 attribute) {
+        const Key key = {m_agent, attribute};
+        CtlFrameListAddItem(Child(CHILD_VIEW), 0, attribute, UiCtlInstanceProc<CAttribRow>, &key);
+    }
+
+    u32 m_agent = 0;
+};
+
+}  // namespace
+
+void AttribListProc(const FrameMsg & msg) { UiCtlInstanceProc<CAttribList>(msg); }

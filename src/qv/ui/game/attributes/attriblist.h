@@ -11,15 +11,3 @@ struct AttribListSetAgent {  // 0: nobody
     static constexpr u32 ID = 70;
     u32                  agent;
 };
-
-// What an attribute is and what it costs, as a tip; createParam: a GmTipCharAttrib.
-enum GmTipCharAttribParts : u32 {  // none: its name and what it does
-    GM_TIP_ATTRIB_LEVEL = FRAME_STYLE_EX,
-    GM_TIP_ATTRIB_DECREASE = FRAME_STYLE_EX << 1,
-    GM_TIP_ATTRIB_INCREASE = FRAME_STYLE_EX << 2,
-};
-struct GmTipCharAttrib {
-    u32 agent;
-    u32 attribute;
-};
-void GmTipCharAttribProc(const FrameMsg & msg);

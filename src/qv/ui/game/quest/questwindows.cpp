@@ -1,3 +1,4 @@
+#include "qv/ui/game/quest/questlog.h"
 #include "qv/ui/game/view/gmwindows.h"
 
-void QuestBindWindows() {}
+void QuestBindWindows() { GmBind(GM_SLOT_QUESTS, QuestLogProc); }

@@ -1,0 +1,23 @@
+// gamegrowth.h - what a character gains in the sandbox: experience and levels, points for attributes, titles.
+//
+// Each is kept with him, and told to him at once.
+#pragma once
+#include "sandbox/peer/game/peergame.h"
+
+u32  GameLevelOf(const GamePlayer & player);
+void GameGainExperience(GamePlayer & player, u32 amount);
+
+struct GameProfessions {
+    u32 primary;
+    u32 secondary;  // PROFESSION_NONE
+};
+GameProfessions GameProfessionsOf(const GamePlayer & player);
+void GameTellAttribs(GamePlayer & player, u32 sequence = 0);  // after a level, or another profession
+
+enum GameTitle : u32 {  // rows of ConstTitleGetName
+    TITLE_PATHFINDER,
+    TITLE_OATHS,
+    TITLE_BEASTS,
+    GAME_TITLES,
+};
+void GameGainTitle(GamePlayer & player, GameTitle title, u32 points);

@@ -1,0 +1,83 @@
+// What belongs to the account, not to the one character: its name, what it has unlocked, and its reward points.
+#include "engine/controls/view/ctltextml.h"
+#include "qv/char/chcliservice.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/game/attributes/attribpages.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/uitip.h"
+
+namespace {
+
+class CAccountPage final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_NAME,
+        CHILD_ABOUT,
+        CHILD_HEADING,
+        CHILD_POINTS,
+    };
+
+public:
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZE_PARENT; }
+
+private:
+    void OnCreate(const void *) override {
+        constexpr TextId TEXT_HEADING{68600}, TEXT_POINTS{68598}, TEXT_ABOUT_POINTS{68599};
+        constexpr u32    SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+        FrameCreate(Id(), SIZED, CHILD_NAME, CtlTextMlProc);
+        FrameCreate(Id(), SIZED, CHILD_ABOUT, CtlTextMlProc);
+        FrameCreate(Id(), SIZED, CHILD_HEADING, UiCtlLabelProc, TextEncode(TEXT_HEADING));
+        const FrameId     points = FrameCreate(Id(), SIZED, CHILD_POINTS, UiCtlStatProc);
+        const CodedChar * tip = TextEncode(TEXT_ABOUT_POINTS);
+        UiCtlStatSetName(points, TextEncode(TEXT_POINTS));
+        FrameSetMouseFlags(points, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+        FrameSetTip(points, UI_TIP_NARROW, UiTipTextProc, tip, UiTipBytes(tip));
+        Listen<AccountNameCreated>(&CAccountPage::ShowAccount);
+        Listen<AccountNameChanged>(&CAccountPage::ShowAccount);
+        Listen<AccountNameValues>(&CAccountPage::ShowAccount);
+        Listen<HeroJoined>(&CAccountPage::ShowUnlocks);
+        Listen<UnlocksReplaced>(&CAccountPage::ShowUnlocks);
+        Listen<MissionUnlocked>(&CAccountPage::ShowUnlocks);
+        ShowAccount();
+        ShowUnlocks();
+    }
+    void ShowAccount() {
+        constexpr TextId    TEXT_NAME{59947};
+        const AccountName * account = CharCliGetAccountNameData();
+        const bool          hasName = account && account->name[0];
+        FrameShow(Child(CHILD_NAME), hasName);
+        if (hasName)
+            CtlTextMlSetCodedText(Child(CHILD_NAME), TextEncode(TEXT_NAME, {{TEXT_STR1, account->name}}));
+        UiCtlStatSetNumber(Child(CHILD_POINTS),
+                           account ? static_cast<i32>(account->values[ACCOUNT_REWARD_POINTS]) : 0);
+    }
+    void ShowUnlocks() {
+        constexpr TextId TEXT_ABOUT{59946};
+        CtlTextMlSetCodedText(Child(CHILD_ABOUT), TextEncode(TEXT_ABOUT));
+    }
+
+    void Place(GmPlace & place) {
+        const f32 line = FrameGetFontHeight(Id());
+        if (FrameIsShown(Child(CHILD_NAME))) {
+            place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+            place.AddSpace(line, FRAME_MARGIN_TOP);
+        }
+        place.Add(Child(CHILD_ABOUT), GM_PLACE_TOP_ROW);
+        place.AddSpace(line, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_HEADING), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_POINTS), GM_PLACE_TOP_ROW);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        GmPlace place(&msg);
+        Place(place);
+    }
+};
+
+}  // namespace
+
+void AttribAccountPageProc(const FrameMsg & msg) { UiCtlInstanceProc<CAccountPage>(msg); }

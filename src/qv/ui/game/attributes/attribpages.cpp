@@ -1,0 +1,77 @@
+#include "qv/ui/game/attributes/attribpages.h"
+#include "engine/controls/ctltext.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlview.h"
+#include <algorithm>
+
+static constexpr f32 AIR = 6;  // between a row and the line
+static constexpr f32 BESIDE = 4;
+
+struct AttribRow::SetEdges {
+    static constexpr u32 ID = 70;
+    bool                 isFirst;
+    bool                 isLast;
+};
+
+FrameId AttribListCreate(FrameId page, u32 childCode, CtlFrameListSortProc sort) {
+    static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+    const FrameId view = FrameCreate(page, CTLVIEW_STYLE_SCROLL_RIGHT | FRAME_STYLE_FILL_PARENT, childCode,
+                                     UiCtlViewProc, &PAGE);
+    FrameSubclass(view, UiCtlPanelSkinProc);
+    if (sort) CtlFrameListSetSortHandler(view, sort);
+    return view;
+}
+
+void AttribRowsMarkEdges(FrameId list) {
+    const u32 first = CtlFrameListGetShownItem(list, CTLFRAMELIST_FIRST).frame;
+    const u32 last = CtlFrameListGetShownItem(list, CTLFRAMELIST_LAST).frame;
+    for (CtlFrameListItem item = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); item.frame;
+         item = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, item.code))
+        FrameSend(item.frame, AttribRow::SetEdges{item.frame == first, item.frame == last});
+}
+
+AttribRow::AttribRow() { Handle<SetEdges>(&AttribRow::OnSetEdges); }
+
+void AttribRow::OnCreate(const void *) {
+    constexpr u32 SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, GOLDEN = 0xFFFFEAB8;
+    const FrameId bar = FrameCreate(Id(), SIZED, CHILD_BAR, UiCtlProgressStatProc);
+    UiCtlProgressStatSetSkin(bar, UI_STAT_TITLE);
+    FrameSetMouseFlags(bar, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    CtlTextSetColor(FrameCreate(Id(), SIZED | CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc), GOLDEN);
+}
+
+void AttribRow::OnSetEdges(const SetEdges & edges) {
+    constexpr f32 PALE = 0.5f;
+    if (edges.isFirst == m_isFirst && edges.isLast == m_isLast) return;
+    if (m_isLast && !edges.isLast)
+        FrameSetOpacity(FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc), PALE);
+    if (!m_isLast && edges.isLast) FrameDestroy(Child(CHILD_LINE));
+    m_isFirst = edges.isFirst;
+    m_isLast = edges.isLast;
+    FrameRecalcSize(Id());
+    FrameInvalidateLayout(Id());
+}
+
+f32 AttribRow::TextHeight(f32 width) const {
+    return FrameCalcSize(Child(CHILD_NAME), {width, 0}).y + FrameCalcSize(Child(CHILD_BAR), {width, 0}).y;
+}
+
+void AttribRow::OnMeasure(FrameMsgMeasure & msg) {
+    const Coord2f mark = FrameCalcSize(Child(CHILD_MARK), {0, 0});
+    const f32     line = m_isLast ? 0 : AIR + FrameCalcSize(Child(CHILD_LINE), {msg.limit.x, 0}).y;
+    const f32     beside = TextHeight(std::max(msg.limit.x - mark.x - BESIDE, 1.0f));
+    msg.size = {msg.limit.x, (m_isFirst ? 0 : AIR) + std::max(mark.y, beside) + line};
+}
+
+void AttribRow::OnSize(const FrameMsgSize & msg) {
+    const Coord2f mark = FrameCalcSize(Child(CHILD_MARK), {0, 0});
+    const f32     left = mark.x + BESIDE, width = std::max(msg.size.x - left, 1.0f);
+    const f32     name = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y, all = TextHeight(width);
+    const f32     top = msg.size.y - (m_isFirst ? 0 : AIR);
+    FrameSetRect(Child(CHILD_MARK), {0, top - mark.y}, mark);
+    FrameSetRect(Child(CHILD_NAME), {left, top - name}, {width, name});
+    FrameSetRect(Child(CHILD_BAR), {left, top - all}, {width, all - name});
+    if (!m_isLast)
+        FrameSetRect(Child(CHILD_LINE), {0, 0},
+                     {msg.size.x, FrameCalcSize(Child(CHILD_LINE), {msg.size.x, 0}).y});
+}

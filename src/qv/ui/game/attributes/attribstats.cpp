@@ -1,0 +1,105 @@
+// Experience within the level, the level, and points for skills.
+#include "qv/char/chclistat.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlprogress.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/game/attributes/attribpages.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+
+namespace {
+
+constexpr u32 NO_END = 0xFFFFFFFF;
+
+class CStatTip final : public UiTipContent {
+public:
+    explicit CStatTip(uptr stat) : m_stat(static_cast<CharStat>(stat)) {}
+    const CodedChar * GetCodedText() override;
+    void              Subscribe(FrameId tip) override { FrameSubscribe<StatChanged>(tip); }
+    bool              OnMsg(const FrameMsg & msg) override {
+        if (msg.id != StatChanged::ID) return false;
+        const u32 changed = msg.Data<StatChanged>().stat;
+        return changed == m_stat ||
+               (m_stat == CHAR_STAT_SKILL_POINTS && changed == CHAR_STAT_SKILL_POINTS_TOTAL);
+    }
+
+private:
+    CharStat m_stat;
+};
+
+const CodedChar * CStatTip::GetCodedText() {
+    constexpr TextId TEXT_TO_NEXT{774}, TEXT_TO_SKILL_POINT{775}, TEXT_LEVEL{769}, TEXT_SKILL_POINTS{773};
+    if (m_stat == CHAR_STAT_LEVEL) return TextEncode(TEXT_LEVEL);
+    if (m_stat == CHAR_STAT_SKILL_POINTS) {
+        const u32 left = CharCliStatGet(CHAR_STAT_SKILL_POINTS),
+                  all = CharCliStatGet(CHAR_STAT_SKILL_POINTS_TOTAL);
+        return TextEncode(TEXT_SKILL_POINTS, {{TEXT_NUM1, all - std::min(left, all)}, {TEXT_NUM2, all}});
+    }
+    const u32 experience = CharCliStatGet(CHAR_STAT_EXPERIENCE);
+    u32       first = 0, term = 0;
+    CharCliGetLevelRange(experience, &first, &term);
+    return TextEncode(CharCliStatGet(CHAR_STAT_LEVEL) < CHAR_LEVELS ? TEXT_TO_NEXT : TEXT_TO_SKILL_POINT,
+                      {{TEXT_NUM1, term == NO_END ? 0 : term - std::min(experience, term)}});
+}
+
+void SetTip(FrameId owner, CharStat stat, FrameTipAnchor at) {
+    const UiTipSource source = {
+        [](uptr value) -> std::unique_ptr<UiTipContent> { return std::make_unique<CStatTip>(value); }, stat};
+    FrameSetMouseFlags(owner, FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+    FrameSetTip(owner, 0, UiTipFactoryProc, &source, sizeof source);
+    FrameSetTipPlacement(owner, at, FRAME_TIP_BOTTOM);
+}
+
+class CStats final : public UiCtlInstance {
+    enum : u32 {
+        CHILD_EXPERIENCE,
+        CHILD_LEVEL,
+        CHILD_SKILL_POINTS,
+    };
+    static constexpr f32 GAP = 4;
+
+    void OnCreate(const void *) override {
+        constexpr TextId TEXT_LEVEL{768}, TEXT_SKILL_POINTS{772};
+        constexpr u32    SIZED = FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+        UiCtlProgressStatSetSkin(FrameCreate(Id(), SIZED, CHILD_EXPERIENCE, UiCtlProgressStatProc),
+                                 UI_STAT_EXPERIENCE);
+        UiCtlStatSetName(FrameCreate(Id(), SIZED, CHILD_LEVEL, UiCtlStatProc), TextEncode(TEXT_LEVEL));
+        UiCtlStatSetName(FrameCreate(Id(), SIZED, CHILD_SKILL_POINTS, UiCtlStatProc),
+                         TextEncode(TEXT_SKILL_POINTS));
+        SetTip(Child(CHILD_EXPERIENCE), CHAR_STAT_EXPERIENCE, FRAME_TIP_TOP);
+        SetTip(Child(CHILD_LEVEL), CHAR_STAT_LEVEL, FRAME_TIP_TOP);
+        SetTip(Child(CHILD_SKILL_POINTS), CHAR_STAT_SKILL_POINTS, FRAME_TIP_TOP);
+        Listen<StatChanged>(&CStats::Refresh);
+        Refresh();
+    }
+    void Refresh() {
+        constexpr TextId TEXT_EXPERIENCE{776};
+        const u32        experience = CharCliStatGet(CHAR_STAT_EXPERIENCE);
+        u32              first = 0, term = 0;
+        CharCliGetLevelRange(experience, &first, &term);
+        CtlProgressSetMax(Child(CHILD_EXPERIENCE), term == NO_END ? 1 : term - first);
+        CtlProgressSetValue(Child(CHILD_EXPERIENCE), term == NO_END ? 1 : experience - first);
+        CtlProgressSetCodedText(Child(CHILD_EXPERIENCE),
+                                TextEncode(TEXT_EXPERIENCE, {{TEXT_NUM1, experience}}));
+        UiCtlStatSetNumber(Child(CHILD_LEVEL), static_cast<i32>(CharCliStatGet(CHAR_STAT_LEVEL)));
+        UiCtlStatSetNumber(Child(CHILD_SKILL_POINTS),
+                           static_cast<i32>(CharCliStatGet(CHAR_STAT_SKILL_POINTS)));
+    }
+
+    Coord2f SizeOf(u32 child, f32 width) const { return FrameCalcSize(Child(child), {width, 0}); }
+    void    OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {msg.limit.x, SizeOf(CHILD_EXPERIENCE, msg.limit.x).y + GAP +
+                                        std::max(SizeOf(CHILD_LEVEL, 0).y, SizeOf(CHILD_SKILL_POINTS, 0).y)};
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        const f32     bar = SizeOf(CHILD_EXPERIENCE, msg.size.x).y, top = msg.size.y - bar - GAP;
+        const Coord2f level = SizeOf(CHILD_LEVEL, 0), points = SizeOf(CHILD_SKILL_POINTS, 0);
+        FrameSetRect(Child(CHILD_EXPERIENCE), {0, msg.size.y - bar}, {msg.size.x, bar});
+        FrameSetRect(Child(CHILD_LEVEL), {0, top - level.y}, level);
+        FrameSetRect(Child(CHILD_SKILL_POINTS), {msg.size.x - points.x, top - points.y}, points);
+    }
+};
+
+}  // namespace
+
+void AttribStatsProc(const FrameMsg & msg) { UiCtlInstanceProc<CStats>(msg); }

@@ -1,0 +1,185 @@
+// The character's titles: the most advanced first, and a box to show one under the name.
+#include "engine/controls/ctltext.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclititle.h"
+#include "qv/const/constchar.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/game/attributes/attribpages.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+
+namespace {
+
+constexpr u32 FULL = 1000;  // tenths of a percent
+
+bool IsWoman() {
+    const CharClass * own = CharCliPlayerGetClassData(MissionCliGetPlayerId());
+    return own && CharCliAppearanceGetSlot(CHAR_LOOK_SEX, own->appearance);
+}
+bool IsComplete(const TitleRecord & title) { return title.nextTierPoints == TITLE_NO_POINTS; }
+
+struct Progress {  // from the tier that he has to the next
+    u32 value;
+    u32 most;
+    f32 Share() const { return static_cast<f32>(value) / static_cast<f32>(most); }
+};
+Progress ProgressOf(const TitleRecord & title) {
+    if (title.flags & TITLE_IN_TENTHS) return {std::min(title.points, FULL), FULL};
+    if (IsComplete(title)) return {1, 1};
+    const u32 most = title.nextTierPoints - title.tierPoints;
+    return {std::min(title.points - title.tierPoints, most), most};
+}
+
+// --- Tips
+
+class CTitleTip final : public UiTipContent {
+public:
+    explicit CTitleTip(uptr title) : m_title(static_cast<u32>(title)) {}
+    const CodedChar * GetCodedText() override;
+    void              Subscribe(FrameId tip) override { FrameSubscribe<TitleChanged>(tip); }
+    bool              OnMsg(const FrameMsg & msg) override {
+        return msg.id == TitleChanged::ID && msg.Data<TitleChanged>().title == m_title;
+    }
+
+private:
+    u32 m_title;
+};
+
+const CodedChar * CTitleTip::GetCodedText() {
+    constexpr TextId    TEXT_REACHED{27531};  // %str1% a tier, %str2% the title
+    constexpr TextId    TEXT_SHOWN_FROM{32619};
+    const TitleRecord * title = CharCliTitleGet(m_title);
+    if (!title) return TextEncode(ConstTitleGetName(m_title));
+    if (IsComplete(*title))
+        return TextEncode(TEXT_REACHED, {{TEXT_CODED1, CharCliTitleTierName(title->tier, IsWoman())},
+                                         {TEXT_CODED2, TextEncode(ConstTitleGetName(m_title))}});
+    const CodedChar * text = TextEncodeFromCoded(
+        title->name, {{TEXT_CODED1, CharCliTitleTierName(title->nextTier, IsWoman())},
+                      {TEXT_CODED2, CharCliTitleFormatPoints(title->flags, title->nextTierPoints)}});
+    if (!title->tierPoints || title->tier >= title->firstShownTier) return text;
+    return TextAppend(TextAppend(text, TEXT_PARAGRAPH), TEXT_SHOWN_FROM,
+                      {{TEXT_CODED1, CharCliTitleTierName(title->firstShownTier, IsWoman())}});
+}
+
+// --- A row
+
+class CTitleRow final : public AttribRow {
+    void OnCreate(const void * param) override {
+        AttribRow::OnCreate(param);
+        m_title = static_cast<u32>(reinterpret_cast<uptr>(param));
+        FrameSetUserData(Id(), m_title);
+        FrameCreate(Id(), CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_ON_PRESS, CHILD_MARK, UiCtlBtnProc);
+        const UiTipSource source = {
+            [](uptr title) -> std::unique_ptr<UiTipContent> { return std::make_unique<CTitleTip>(title); },
+            m_title};
+        FrameSetTip(Id(), 0, UiTipFactoryProc, &source, sizeof source);
+        FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
+                             {32, 0});
+        When(CHILD_MARK, &CTitleRow::OnBox);
+        Listen<TitleChanged>(&CTitleRow::OnTitle);
+        Listen<TitleShownChanged>(&CTitleRow::OnShown);
+        Refresh();
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button == FRAME_BUTTON_LEFT && FrameIsShown(Child(CHILD_MARK)))
+            CtlBtnClick(Child(CHILD_MARK));
+    }
+    // The mark changes when the server says so.
+    void OnBox() {
+        const bool isWanted = CtlBtnIsChecked(Child(CHILD_MARK));
+        if (isWanted)
+            CharCliTitleSetDisplayed(m_title);
+        else
+            CharCliTitleClearDisplayed();
+        CtlBtnSetChecked(Child(CHILD_MARK), !isWanted);
+    }
+    void OnTitle(const TitleChanged & changed) {
+        if (changed.title == m_title) Refresh();
+    }
+    void OnShown(const TitleShownChanged & changed) {
+        if (changed.player == MissionCliGetPlayerId()) Refresh();
+    }
+    void Refresh();
+
+    u32 m_title = CONST_TITLES;
+};
+
+void CTitleRow::Refresh() {
+    constexpr TextId    TEXT_OF{32924};       // %num1% of %num2%
+    constexpr TextId    TEXT_NO_TIER{30909};  // %str1% the title
+    const TitleRecord * title = CharCliTitleGet(m_title);
+    if (!title) return;
+    const bool canShow = title->tier >= title->firstShownTier;
+    CtlBtnSetChecked(Child(CHILD_MARK),
+                     CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()) == title->tier);
+    FrameEnable(Child(CHILD_MARK), canShow);
+    FrameShow(Child(CHILD_MARK), canShow);
+
+    const Progress progress = ProgressOf(*title);
+    CtlProgressSetMax(Child(CHILD_BAR), progress.most);
+    CtlProgressSetValue(Child(CHILD_BAR), progress.value);
+    const bool        showsNext = (title->flags & (TITLE_IN_TENTHS | TITLE_SHOWS_NEXT)) == TITLE_SHOWS_NEXT;
+    const u32         next = IsComplete(*title) ? title->tierPoints : title->nextTierPoints;
+    const CodedChar * points = showsNext
+                                   ? TextEncode(TEXT_OF, {{TEXT_NUM1, title->points}, {TEXT_NUM2, next}})
+                                   : CharCliTitleFormatPoints(title->flags, title->points);
+    CtlProgressSetCodedText(Child(CHILD_BAR), TextEncodeFromCoded(title->label, {{TEXT_CODED1, points}}));
+
+    const TitleTier * tier = CharCliTitleTierGet(title->tier);
+    CtlTextSetCodedText(
+        Child(CHILD_NAME),
+        tier && tier->rank
+            ? CharCliTitleTierName(title->tier, IsWoman(), true)
+            : TextEncode(TEXT_NO_TIER, {{TEXT_CODED1, TextEncode(ConstTitleGetName(m_title))}}));
+}
+
+// --- The page
+
+// Those whose end is reached; then by rank, those without one last; then by how far they are.
+bool SortTitles(FrameId a, FrameId b) {
+    struct Key {
+        bool isOpen;
+        u32  category;
+        i64  rank;
+        f32  progress;
+        auto operator<=>(const Key &) const = default;
+    };
+    const auto keyOf = [](FrameId row) -> Key {
+        const TitleRecord * title = CharCliTitleGet(static_cast<u32>(FrameGetUserData(row)));
+        const TitleTier *   tier = title ? CharCliTitleTierGet(title->tier) : nullptr;
+        if (!tier) return {true, 3, 0, 0};
+        return {!IsComplete(*title), !tier->rank ? 2 : title->flags & TITLE_IN_TENTHS, -i64{tier->rank},
+                -ProgressOf(*title).Share()};
+    };
+    return keyOf(a) > keyOf(b);
+}
+
+class CTitlesPage final : public UiCtlInstance {
+    static constexpr u32 CHILD_LIST = 0;
+
+    void OnCreate(const void *) override {
+        AttribListCreate(Id(), CHILD_LIST, SortTitles);
+        u32 cursor = 0;
+        for (i32 title; (title = CharCliTitleNext(&cursor)) >= 0;) Add(static_cast<u32>(title));
+        AttribRowsMarkEdges(Child(CHILD_LIST));
+        Listen<TitleChanged>(&CTitlesPage::OnTitle);
+    }
+    void Add(uptr title) {
+        CtlFrameListAddItem(Child(CHILD_LIST), 0, static_cast<u32>(title), UiCtlInstanceProc<CTitleRow>,
+                            reinterpret_cast<const void *>(title));
+        CtlFrameListResortItem(Child(CHILD_LIST), static_cast<u32>(title));
+    }
+    void OnTitle(const TitleChanged & changed) {
+        const TitleRecord * title = CharCliTitleGet(changed.title);
+        if (CtlFrameListGetItemFrameId(Child(CHILD_LIST), changed.title))
+            CtlFrameListResortItem(Child(CHILD_LIST), changed.title);
+        else if (title && title->points)
+            Add(changed.title);
+        AttribRowsMarkEdges(Child(CHILD_LIST));
+    }
+};
+
+}  // namespace
+
+void AttribTitlesPageProc(const FrameMsg & msg) { UiCtlInstanceProc<CTitlesPage>(msg); }

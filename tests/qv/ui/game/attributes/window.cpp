@@ -1,0 +1,39 @@
+// The character's window in the town: factions, titles and the account.
+#include "qv/char/chclititle.h"
+#include "qv/comm/comm.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "testlib/player/town.h"
+
+TEST(CharacterWindow, ShowsATitleUnderTheName) {
+    constexpr u32 OATHS = 1;
+    Player        player;
+    const FrameId view = EnterTown(player);
+    const auto    say = [&](const char16_t * command) {
+        EXPECT_TRUE(CommSendChat(command, 0));
+        player.Wait(300);
+    };
+    say(u"/experience 1200");
+    ASSERT_TRUE(GmViewOpenWindow(view, GM_WINDOW_ATTRIBUTES));
+    player.Until([&] { return player.Sees("The Imperial Post"); });
+    EXPECT_FALSE(player.Sees("The Salt Court")) << "he has not met it";
+    player.Picture("character_factions");
+
+    player.Click("Titles");
+    player.Until([&] { return player.Sees("Newcomer") || player.Sees("Pathfinder"); });
+    EXPECT_FALSE(player.Sees("Keeper of Oaths")) << "without points it is no title";
+    say(u"/fame 1 3");
+    say(u"/fame 2 20");
+    player.Until([&] { return player.Sees("Keeper of Oaths") && player.Sees("Warden of the Gate"); });
+    EXPECT_EQ(CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()), 0u);
+    player.Click("Keeper of Oaths (2)");
+    player.Until([&] { return CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()) != 0; });
+    EXPECT_EQ(CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()), CharCliTitleGet(OATHS)->tier);
+    player.Picture("character_titles");
+    player.Click("Keeper of Oaths (2)");
+    player.Until([&] { return CharCliPlayerGetDisplayedTitle(MissionCliGetPlayerId()) == 0; });
+
+    player.Click("Account");
+    player.Wait(300);
+    player.Picture("character_account");
+}

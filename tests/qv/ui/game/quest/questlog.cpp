@@ -1,0 +1,63 @@
+// The quest log as the player uses it, in the town where the quests come from.
+#include "qv/char/chcliquest.h"
+#include "qv/comm/comm.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "testlib/player/town.h"
+
+static u32 CountQuests() {
+    u32 cursor = 0, count = 0;
+    while (CharCliQuestEnum(&cursor) >= 0) ++count;
+    return count;
+}
+static u32 ActiveQuest() {
+    QuestMarker marker = {};
+    return CharCliQuestGetActive(&marker) ? marker.quest : 0;
+}
+
+TEST(QuestLog, TakesFollowsAndGivesUp) {
+    constexpr u32 STRANGER = 101, WOLVES = 102, LIGHT = 104;
+    Player        player;
+    const FrameId view = EnterTown(player);
+    const auto    say = [&](const char16_t * command) {
+        EXPECT_TRUE(CommSendChat(command, 0));
+        player.Wait(300);
+    };
+    const FrameId log = GmViewOpenWindow(view, GM_WINDOW_QUESTS);
+    ASSERT_TRUE(log);
+    player.Until([&] { return player.Sees("Find Bram Oddly"); });  // the quest that everybody begins with
+    EXPECT_EQ(ActiveQuest(), STRANGER);
+
+    // A new one is shown at once, and is the active one.
+    say(u"/quest 1");
+    player.Until([&] { return player.Sees("Drive off marsh wolves"); });
+    EXPECT_EQ(ActiveQuest(), WOLVES);
+    say(u"/quest 3");
+    say(u"/questgoeson 1");
+    player.Click("Teeth in the Reeds");
+    player.Until([&] { return player.Sees("(1 of 3)"); });
+    EXPECT_EQ(ActiveQuest(), WOLVES);
+    player.Picture("quest_log");
+
+    // This one cannot be given up, the others can, after a question.
+    player.Click("A Stranger at the Well");
+    EXPECT_EQ(ActiveQuest(), STRANGER);
+    player.Click("A Light for the Stairs");
+    EXPECT_EQ(ActiveQuest(), LIGHT);
+    player.Click("Abandon");
+    player.Click("Cancel");
+    EXPECT_EQ(CountQuests(), 3u);
+    player.Click("Abandon");
+    player.Picture("quest_abandon");
+    player.Click("OK");
+    player.Until([&] { return CountQuests() == 2; });
+    EXPECT_FALSE(player.Sees("A Light for the Stairs"));
+    EXPECT_FALSE(player.Sees("Errands in Town")) << "nobody lies in this group any more";
+    EXPECT_EQ(ActiveQuest(), 0u);
+
+    // Done but for the reward; the mission's own objectives stand beside the quests.
+    say(u"/questgoeson 0");
+    player.Until([&] { return player.Sees("A Stranger at the Well (done)"); });
+    say(u"/objective");
+    player.Until([&] { return player.Sees("Hold the bridge until the tide returns."); });
+    EXPECT_EQ(ActiveQuest(), 0u) << "nothing was chosen: the mission is";
+}
