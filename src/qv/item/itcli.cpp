@@ -206,7 +206,8 @@ const CodedChar * ItemCliGetName(u32 item, u32 flags) {
                : known->name.Data();
 }
 
-bool ItemCliGetDescription(u32 item, u32 flags, u32, u32, const CodedChar ** title, const CodedChar ** text) {
+bool ItemCliGetDescription(u32 item, u32 flags, u32 value, u32, const CodedChar ** title,
+                           const CodedChar ** text) {
     constexpr TextId TEXT_VALUE{26219};
     const Item *     known = Find(item);
     if (!known) return false;
@@ -217,7 +218,8 @@ bool ItemCliGetDescription(u32 item, u32 flags, u32, u32, const CodedChar ** tit
         if (line) all = all ? TextConcat(TextAppend(all, TEXT_LINE_BREAK), line) : line;
     };
     for (const ItemModifier & modifier : known->tell.modifiers) Add(LineOf(modifier));
-    if (known->tell.value) Add(TextEncode(TEXT_VALUE, {{TEXT_CODED1, ItemCliFormatGold(known->tell.value)}}));
+    if (!value) value = known->tell.value;
+    if (value) Add(TextEncode(TEXT_VALUE, {{TEXT_CODED1, ItemCliFormatGold(value)}}));
     *text = all;
     return true;
 }

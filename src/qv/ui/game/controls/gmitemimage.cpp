@@ -10,7 +10,7 @@
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/controls/gmhud.h"
-#include "qv/ui/game/controls/gmitemtip.h"
+#include "qv/ui/game/panels/gmtipitem.h"
 #include "qv/ui/shared/uiicon.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
@@ -145,6 +145,7 @@ private:
                                                                   : 0;
     }
     void ShowTip();
+    void SetTip();
 
     void OnGetItem(GmItemImageGetItem & msg) { msg.item = m_item.item; }
     void OnGetCount(GmItemImageGetCount & msg) { msg.count = Count(); }
@@ -203,11 +204,22 @@ void CItemImage::OnSetItem(const GmItemImageSetItem & msg) {
 
 void CItemImage::ShowTip() {
     if (m_flags & (GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_TIP)) return;
-    GmItemTipSet(Id(), m_item);
+    if (!m_item.item) return FrameClearTip(Id());
+    SetTip();
     if (m_flags & GM_ITEM_IMAGE_TIP_BESIDE)
         FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM);
     else
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
+}
+
+void CItemImage::SetTip() {
+    constexpr FrameProc  PROCS[] = {GmTipItemProc, GmTipItemPvpProc, GmTipItemUnlockProc};
+    const GmTipItem      tip = {m_item.item};
+    const GmTipItemValue stack = {m_item.item, m_count};
+    if (m_item.type >= GM_ITEM_IMAGE_TYPES) return;
+    if (m_item.type == GM_ITEM_IMAGE_ITEM && m_count && m_count != GM_ITEM_IMAGE_OWN_COUNT)
+        return FrameSetTip(Id(), GM_TIP_ITEM_OWNER, GmTipItemStackProc, &stack, sizeof stack);
+    FrameSetTip(Id(), GM_TIP_ITEM_OWNER, PROCS[m_item.type], &tip, sizeof tip);
 }
 
 // --- painting

@@ -1,4 +1,5 @@
-// gmtipitem.h - the tips of items: name and description, beside whatever shows one.
+// gmtipitem.h - the tips of items: name and description, beside whatever shows one. They follow the item while it is
+// read. A picture of an item (gmitemimage.h) has its tip already.
 //
 //     const GmTipItem tip = {item};
 //     FrameSetTip(Id(), 0, GmTipItemProc, &tip, sizeof tip);

@@ -1,0 +1,183 @@
+#include "qv/ui/game/panels/gmtipitem.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/account/acctcliunlock.h"
+#include "qv/agentview/avchar.h"
+#include "qv/const/consttext.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/item/itclipvp.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltip.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/inventory/invmove.h"
+#include <algorithm>
+
+namespace {
+
+// --- what all have: a title with a text below it, twice at most
+
+class CItemTip : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlTipProc; }
+
+protected:
+    static constexpr f32 GAP = 5;  // between a title and its text
+
+    // Place n has the title with the code 2n + 1 and the text 2n.
+    void Show(u32 place, const CodedChar * title, const CodedChar * text) {
+        ShowLine(2 * place + 1, title);
+        ShowLine(2 * place, text);
+        if (title) FrameSetTextStyle(Child(2 * place + 1), CONST_STYLE_HEADER_1);
+    }
+    void ShowLine(u32 code, const CodedChar * text) {
+        FrameId child = Child(code);
+        if (!child) {
+            child =
+                FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, code, CtlTextMlProc);
+            FrameSetMouseFlags(child, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+        }
+        FrameShow(child, text != nullptr);
+        CtlTextMlSetCodedText(child, text);
+    }
+    void ShowItem(u32 place, u32 item, u32 texts, u32 value = 0, u32 owner = 0) {
+        const CodedChar *title = nullptr, *text = nullptr;
+        ItemCliGetDescription(item, texts, value, owner, &title, &text);
+        Show(place, title, text);
+    }
+    void PlacePart(GmPlace & place, u32 part) {
+        place.Add(Child(2 * part + 1), GM_PLACE_TOP_LEFT);
+        if (FrameIsShown(Child(2 * part))) place.AddSpace(GAP, FRAME_MARGIN_TOP);
+        place.Add(Child(2 * part), GM_PLACE_TOP_LEFT);
+    }
+
+private:
+    virtual void PlaceAll(GmPlace & place) { PlacePart(place, 0); }
+
+    void OnSize(const FrameMsgSize & msg) override {
+        GmPlace place(msg);
+        PlaceAll(place);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 WIDEST = 400;
+        msg.limit.x = msg.limit.x > 0 ? std::min(msg.limit.x, WIDEST) : WIDEST;
+        msg.size = {0, 0};
+        GmPlace place(&msg);
+        PlaceAll(place);
+        msg.size.x = std::min(msg.size.x, msg.limit.x);
+        if (msg.limit.y > 0) msg.size.y = std::min(msg.size.y, msg.limit.y);
+    }
+};
+
+// --- a material
+
+class CElementTip final : public CItemTip {
+    void OnCreate(const void * param) override {
+        constexpr TextId TEXT_COMMON{2457}, TEXT_RARE{2458};
+        if (!VERIFY(param)) return;
+        const u32 element = *static_cast<const u32 *>(param);
+        if (!VERIFY(element < ITEM_ELEMENTS)) return;
+        const bool isRare = ConstItemGetElement(element).flags & ELEMENT_IS_RARE;
+        Show(0, ItemCliGetElementName(element), TextEncode(isRare ? TEXT_RARE : TEXT_COMMON));
+    }
+};
+
+// --- what follows the client's items
+
+template <class T>
+class CChangingTip : public CItemTip {
+protected:
+    T m_tip = {};
+
+private:
+    virtual void Refresh() = 0;
+    virtual bool Shows(u32 item) const = 0;
+
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        m_tip = *static_cast<const T *>(param);
+        Refresh();
+        Listen<ItemChanged>(&CChangingTip::OnItem);
+    }
+    void OnItem(const ItemChanged & changed) {
+        if (Shows(changed.item)) Refresh();
+    }
+};
+
+// What only he may know who has it, or whose hero has it.
+u32 OwnerValue(u32 item) {
+    const u32 agent = GmItemInventoryGetAgent(ItemCliGetInventoryId(item));
+    return agent && AvIsCharKnown(agent) ? AvGetCharValue(agent) : 0;
+}
+
+class CThingTip final : public CChangingTip<GmTipItem> {
+    bool Shows(u32 item) const override { return item == m_tip.id; }
+    void Refresh() override {
+        const bool isOwners = FrameTestStyles(Id(), GM_TIP_ITEM_OWNER);
+        ShowItem(0, m_tip.id, m_tip.texts, 0, isOwners ? OwnerValue(m_tip.id) : 0);
+    }
+};
+
+class CValueTip final : public CChangingTip<GmTipItemValue> {
+    bool Shows(u32 item) const override { return item == m_tip.item; }
+    void Refresh() override { ShowItem(0, m_tip.item, m_tip.texts, m_tip.value); }
+};
+
+class CStackTip final : public CChangingTip<GmTipItemValue> {
+    static constexpr u32 CHILD_STACKS = 2;
+
+    bool Shows(u32 item) const override { return item == m_tip.item; }
+    void Refresh() override {
+        constexpr TextId TEXT_STACKS{1060}, TEXT_NO_STACK{1061};
+        if (!VERIFY(m_tip.value)) return;
+        ShowItem(0, m_tip.item, m_tip.texts);
+        const u32               size = m_tip.value, stacks = ItemCliGetQuantity(m_tip.item) / size;
+        const CodedChar * const name = ItemCliGetName(m_tip.item, m_tip.texts);
+        if (!name) return;
+        const CodedChar * const line =
+            stacks ? TextEncode(TEXT_STACKS, {{TEXT_CODED1, name}, {TEXT_NUM1, stacks}, {TEXT_NUM2, size}})
+                   : TextEncode(TEXT_NO_STACK, {{TEXT_CODED1, name}, {TEXT_NUM1, size}});
+        ShowLine(CHILD_STACKS, line);
+    }
+    void PlaceAll(GmPlace & place) override {
+        PlacePart(place, 0);
+        place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_STACKS), GM_PLACE_TOP_LEFT);
+    }
+};
+
+class CPairTip final : public CChangingTip<GmTipItemPair> {
+    bool Shows(u32 item) const override { return item == m_tip.items[0] || item == m_tip.items[1]; }
+    void Refresh() override {
+        for (u32 place = 0; place < 2; ++place) ShowItem(place, m_tip.items[place], m_tip.texts);
+    }
+    void PlaceAll(GmPlace & place) override {
+        PlacePart(place, 0);
+        place.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
+        PlacePart(place, 1);
+    }
+};
+
+// --- rows of the program's tables, which never change
+
+template <bool (*DESCRIBE)(u32 id, u32 flags, const CodedChar ** title, const CodedChar ** text)>
+class CRowTip final : public CItemTip {
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        const auto &     tip = *static_cast<const GmTipItem *>(param);
+        const CodedChar *title = nullptr, *text = nullptr;
+        DESCRIBE(tip.id, tip.texts, &title, &text);
+        Show(0, title, text);
+    }
+};
+
+}  // namespace
+
+void GmTipItemElementProc(const FrameMsg & msg) { UiCtlInstanceProc<CElementTip>(msg); }
+void GmTipItemProc(const FrameMsg & msg) { UiCtlInstanceProc<CThingTip>(msg); }
+void GmTipItemValueProc(const FrameMsg & msg) { UiCtlInstanceProc<CValueTip>(msg); }
+void GmTipItemStackProc(const FrameMsg & msg) { UiCtlInstanceProc<CStackTip>(msg); }
+void GmTipItemPairProc(const FrameMsg & msg) { UiCtlInstanceProc<CPairTip>(msg); }
+void GmTipItemPvpProc(const FrameMsg & msg) { UiCtlInstanceProc<CRowTip<ItemCliGetPvpDescription>>(msg); }
+void GmTipItemUnlockProc(const FrameMsg & msg) {
+    UiCtlInstanceProc<CRowTip<AcctCliGetUnlockDescription>>(msg);
+}

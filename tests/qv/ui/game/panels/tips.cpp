@@ -1,0 +1,71 @@
+// Tips of items, beside each other as a player never sees them, with the sandbox's belongings behind them.
+#include "engine/controls/view/ctltextml.h"
+#include "qv/ui/game/controls/gmitemimage.h"
+#include "qv/ui/game/panels/gmtipitem.h"
+#include "sandbox/peer/game/gameitems.h"
+#include "testlib/player/gamebench.h"
+#include "testlib/player/player.h"
+
+static u32 ThingOf(GameBench & bench, u32 def) {
+    for (const GameThing & thing : GameGetBelongings(bench.Player()).things)
+        if (thing.def == def) return thing.id;
+    return 0;
+}
+
+TEST(ItemTips, SayWhatThereIsAndFollowIt) {
+    GameBench            bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const u32            iron = ThingOf(bench, GAME_ITEM_IRON), sword = ThingOf(bench, GAME_ITEM_SWORD);
+    const u32            element = 0;
+    const GmTipItem      thing = {sword}, unlock = {1};
+    const GmTipItemValue price = {sword, 4321}, stack = {iron, 10};
+    const GmTipItemPair  pair = {{sword, ThingOf(bench, GAME_ITEM_SHIELD)}};
+    const struct {
+        FrameProc    proc;
+        const void * param;
+        const char * says;  // the last line of its last text
+    } TIPS[] = {{GmTipItemProc, &thing, "gold"},
+                {GmTipItemUnlockProc, &unlock, ""},
+                {GmTipItemValueProc, &price, "Worth 4 platinum, 321 gold"},
+                {GmTipItemStackProc, &stack, "Iron bar: 4 lots of 10"},
+                {GmTipItemPairProc, &pair, "gold"},
+                {GmTipItemElementProc, &element, "A common material. The storage has a place for it."}};
+    std::vector<FrameId> tips;
+    const auto           Says = [&](u32 tip) {  // its lowest text
+        FrameId text = FrameGetChild(tips[tip], 2);
+        return Narrow(CtlTextMlGetDecodedText(text ? text : FrameGetChild(tips[tip], 0)));
+    };
+    for (u32 i = 0; i < ArrayLength(TIPS); ++i) {
+        tips.push_back(FrameCreate(FRAME_ROOT, GM_TIP_ITEM_OWNER, i, TIPS[i].proc, TIPS[i].param));
+        bench.Settle();
+        const Coord2f size = FrameCalcSize(tips[i], {0, 0});
+        EXPECT_LE(size.x, 420);
+        FrameSetRect(tips[i], {20 + 330.0f * static_cast<f32>(i % 3), i < 3 ? 420.0f : 120.0f}, size);
+        EXPECT_TRUE(Says(i).ends_with(TIPS[i].says)) << Says(i);
+    }
+    bench.Settle();
+    bench.Picture("itemtips");
+
+    GameTake(bench.Player(), iron, 35);
+    bench.Answer();
+    bench.Settle();
+    EXPECT_EQ(Says(3), "Iron bar: traded in lots of 10");
+    GameTake(bench.Player(), iron, 5);  // it is gone while its tip is open
+    bench.Answer();
+    bench.Settle();
+}
+
+TEST(ItemTips, StandOverPictures) {
+    GameBench         bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const GmItemImage none;
+    const FrameId     image = FrameCreate(FRAME_ROOT, 0, 1, GmItemImageProc, &none);
+    FrameSetRect(image, {300, 300}, {64, 64});
+    EXPECT_FALSE(FrameHasTip(image));
+    FrameSend(image, GmItemImageSetItem{.item = ThingOf(bench, GAME_ITEM_IRON)});
+    bench.Settle();
+    bench.Move({330, 330});
+    bench.Run(2000);
+    bench.Picture("itemtip");
+    EXPECT_TRUE(FrameHasTip(image));
+    FrameSend(image, GmItemImageSetItem{});
+    EXPECT_FALSE(FrameHasTip(image));
+}
