@@ -168,8 +168,9 @@ AudioResult SystemI::Close() {
     masterGroup = nullptr;
     channels.clear();
     channelCount = 0;
+    const AudioResult result = output->Close();  // its voices may have units in the graph
     graph.Close();
-    return output->Close();
+    return result;
 }
 
 // All blocks between the last one that was filled and the one that the device plays.

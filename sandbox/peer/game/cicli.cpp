@@ -1,6 +1,7 @@
 // A scene for whoever asks for one, and for all who are there with him.
 #include "qv/state/msg/cicli.h"
 #include "qv/agentview/avkeys.h"
+#include "sandbox/content/sounds/files.h"
 #include "sandbox/peer/game/gameworld.h"
 #include <algorithm>
 
@@ -47,6 +48,8 @@ static void DoScene(GamePlayer & player, const std::string &) {
     };
     act(0, SCENE_ACT_BARS, 1, 0);
     act(0, SCENE_ACT_FADE_IN, 0, 1.5f);
+    act(1, SCENE_ACT_VOICE, SOUND_LINES, 0);
+    act(6, SCENE_ACT_VOICE, SOUND_LINES + 1, 0);
     act(6, SCENE_ACT_CLIP, AV_SEQ_EMOTE_CHEER, 0);
     act(END - 1, SCENE_ACT_FADE_OUT, BLACK, 0.8f);
     act(END, SCENE_ACT_END, 0, 0);

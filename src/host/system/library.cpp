@@ -8,5 +8,8 @@ HostLibrary * HostLibraryOpen(const char16_t * path) {
     if (!HostPathToSystem(system, sizeof(system), path) || system[0] != '/') return nullptr;
     return static_cast<HostLibrary *>(dlopen(system, RTLD_NOW | RTLD_LOCAL));
 }
+HostLibrary * HostLibraryOpenShared(const char * name) {
+    return static_cast<HostLibrary *>(dlopen(name, RTLD_NOW | RTLD_LOCAL));
+}
 void * HostLibraryFind(HostLibrary * library, const char * name) { return dlsym(library, name); }
 void   HostLibraryClose(HostLibrary * library) { dlclose(library); }

@@ -153,7 +153,7 @@ static Output * Create() {
     return new OUTPUT(&DESCRIPTION);
 }
 
-extern const OutputDescription OUTPUT_DSOUND, OUTPUT_WINMM, OUTPUT_WASAPI, OUTPUT_ASIO;
+extern const OutputDescription OUTPUT_DSOUND, OUTPUT_WINMM, OUTPUT_WASAPI, OUTPUT_ASIO, OUTPUT_OPENAL;
 extern const OutputDescription OUTPUT_WAV_WRITER, OUTPUT_NO_SOUND_STEPPED, OUTPUT_NO_SOUND;
 // clang-format off
 const OutputDescription OUTPUT_WAV_WRITER = {
@@ -165,8 +165,9 @@ const OutputDescription OUTPUT_NO_SOUND = {
 // clang-format on
 
 const OutputDescription * const OUTPUTS[] = {
-    &OUTPUT_DSOUND,           &OUTPUT_WINMM,    &OUTPUT_WASAPI, &OUTPUT_ASIO, &OUTPUT_WAV_WRITER,
-    &OUTPUT_NO_SOUND_STEPPED, &OUTPUT_NO_SOUND, nullptr};
+    &OUTPUT_DSOUND, &OUTPUT_WINMM,      &OUTPUT_WASAPI,           &OUTPUT_ASIO,
+    &OUTPUT_OPENAL, &OUTPUT_WAV_WRITER, &OUTPUT_NO_SOUND_STEPPED, &OUTPUT_NO_SOUND,
+    nullptr};
 const CodecDescription * const CODECS[] = {&CODEC_DESCRIPTION_TAGS, &CODEC_DESCRIPTION_WAV,
                                            &CODEC_DESCRIPTION_RAW, &CODEC_DESCRIPTION_USER, nullptr};
 const DSPDescription * const   EFFECTS[] = {

@@ -1,0 +1,228 @@
+#include "qmix/openal/openaloutput.h"
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <utility>
+
+namespace qmix {
+
+constexpr u32 MOST_DRIVERS = 32;
+constexpr f32 SOUND_SPEED = 340;
+
+// --- Devices ------------------------------------------------------------------------------------------
+
+bool OutputOpenAl::Open(const char * name) {
+    m_device = m_api.openDevice(name);
+    m_context = m_device ? m_api.createContext(m_device, nullptr) : nullptr;
+    if (m_context) {
+        m_api.contextGetError(m_device);
+        if (m_api.makeContextCurrent(m_context) && !m_api.contextGetError(m_device)) return true;
+    }
+    CloseDevice();
+    return false;
+}
+void OutputOpenAl::CloseDevice() {
+    if (m_context) {
+        m_api.makeContextCurrent(nullptr);
+        m_api.destroyContext(std::exchange(m_context, nullptr));
+    }
+    if (m_device) m_api.closeDevice(std::exchange(m_device, nullptr));
+}
+
+// Those of version 1.1 on; the older ones play less.
+bool OutputOpenAl::Enumerate() {
+    if (std::exchange(m_isListed, true)) return !m_drivers.empty();
+    if (!OpenAlLoad(&m_api)) return false;
+    const char * name = m_api.contextGetString(nullptr, ALC_DEVICE_SPECIFIER);
+    for (; name && *name && m_drivers.size() < MOST_DRIVERS; name += std::strlen(name) + 1) {
+        if (!Open(name)) continue;
+        i32 major = 0, minor = 0;
+        m_api.contextGetIntegerv(m_device, ALC_MAJOR_VERSION, 1, &major);
+        m_api.contextGetIntegerv(m_device, ALC_MINOR_VERSION, 1, &minor);
+        const char * const own = m_api.contextGetString(m_device, ALC_DEVICE_SPECIFIER);
+        if (major >= 1 && minor >= 1 && own && std::ranges::find(m_drivers, own) == m_drivers.end())
+            m_drivers.push_back(own);
+        CloseDevice();
+    }
+    return !m_drivers.empty();
+}
+
+AudioResult OutputOpenAl::GetDriverCount(u32 * count) {
+    Enumerate();
+    *count = static_cast<u32>(m_drivers.size());
+    return RESULT_OK;
+}
+AudioResult OutputOpenAl::GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid) {
+    Enumerate();
+    if (driver >= m_drivers.size()) return RESULT_BAD_ARGUMENT;
+    if (name && nameBytes) std::snprintf(name, nameBytes, "%s", m_drivers[driver].c_str());
+    if (guid) *guid = GuidFromName(m_drivers[driver].c_str());
+    return RESULT_OK;
+}
+
+AudioResult OutputOpenAl::GetDriverCaps(u32 driver, OutputCaps * caps) {
+    static constexpr const char * EMULATED[] = {"Generic Software", "DirectSound", "MMSYSTEM"};
+    static constexpr u32 EAX_CAPS[] = {0, AUDIO_CAPS_EAX5, AUDIO_CAPS_EAX4, AUDIO_CAPS_EAX3, AUDIO_CAPS_EAX2};
+    static constexpr u32 VOICES[] = {8, 128, 64, 64, 32};
+    if (!Enumerate() || driver >= m_drivers.size() || m_device || !Open(m_drivers[driver].c_str()))
+        return RESULT_OUTPUT_START_FAILED;
+    OpenAlEax eax;
+    eax.Find(&m_api);
+    CloseDevice();
+    const bool isEmulated = std::ranges::find(EMULATED, m_drivers[driver]) != std::end(EMULATED);
+    caps->caps =
+        (isEmulated ? AUDIO_CAPS_EMULATED : AUDIO_CAPS_HARDWARE_3D) | AUDIO_CAPS_PCM16 | EAX_CAPS[eax.level];
+    caps->minRate = caps->maxRate = OPENAL_RATE;
+    caps->voices2d = caps->voices3d = VOICES[eax.level];
+    return RESULT_OK;
+}
+
+// --- Opening ------------------------------------------------------------------------------------------
+
+static const char * FormatName(u32 channels) {
+    switch (channels) {
+    case 1: return "AL_FORMAT_MONO16";
+    case 2: return "AL_FORMAT_STEREO16";
+    case 4: return "AL_FORMAT_QUAD16";
+    case 6: return "AL_FORMAT_51CHN16";
+    case 7: return "AL_FORMAT_61CHN16";
+    case 8: return "AL_FORMAT_71CHN16";
+    default: return nullptr;
+    }
+}
+
+void OutputOpenAl::CreateSources(u32 count) {
+    m_api.getError();
+    while (m_sources.size() < count) {
+        OpenAlSource source;
+        m_api.genSources(1, &source.name);
+        if (m_api.getError()) return;  // it has no more
+        source.buffers.resize(m_blocks);
+        m_api.genBuffers(static_cast<i32>(m_blocks), source.buffers.data());
+        m_sources.push_back(std::move(source));
+    }
+}
+
+AudioResult OutputOpenAl::Init(u32 driver, u32, OutputFormat * format, void *) {
+    static constexpr u32 SOURCES[] = {8, 128, 60, 60, 30};  // by what rooms the device has
+    const char * const   formatName = FormatName(format->channels);
+    if (!Enumerate() || driver >= m_drivers.size()) return RESULT_OUTPUT_START_FAILED;
+    if (!formatName) return RESULT_DRIVER_CALL_FAILED;
+    if (!Open(m_drivers[driver].c_str())) return RESULT_OUTPUT_START_FAILED;
+    format->rate = OPENAL_RATE;
+    format->format = AUDIO_FORMAT_PCM16;
+    m_blockSamples = format->blockSamples;
+    m_blocks = format->blocks;
+    m_mixFormat = m_api.getEnumValue(formatName);
+    m_ring.assign(usize{m_blocks} * m_blockSamples * format->channels * 2, 0);
+    m_api.speedOfSound(SOUND_SPEED);
+    m_eax.Find(&m_api);
+    CreateSources(std::min(SOURCES[m_eax.level], system->settings.maxHardware3d + 1));
+    if (m_sources.empty()) return RESULT_OUTPUT_START_FAILED;
+    m_mix = std::move(m_sources.back());
+    m_sources.pop_back();
+    m_eax.Mute(m_mix.name);  // the mixer has rooms of its own
+
+    const u32 count = static_cast<u32>(m_sources.size());
+    m_voices = std::vector<OpenAlVoice>(count);
+    m_pool.Init(system, this, count);
+    for (u32 i = 0; i < count; ++i) m_pool.SetVoice(i, &m_voices[i]);
+    pool2d = pool3d = count ? &m_pool : nullptr;
+    return RESULT_OK;
+}
+
+AudioResult OutputOpenAl::Close() {
+    m_pool.Release();
+    m_voices.clear();
+    pool2d = pool3d = nullptr;
+    if (m_mix.name) m_sources.push_back(std::exchange(m_mix, {}));
+    for (const OpenAlSource & source : m_sources) {
+        m_api.sourceStop(source.name);
+        m_api.sourcei(source.name, AL_BUFFER, 0);
+        m_api.deleteSources(1, &source.name);
+        m_api.deleteBuffers(static_cast<i32>(source.buffers.size()), source.buffers.data());
+    }
+    m_sources.clear();
+    CloseDevice();
+    return RESULT_OK;
+}
+
+OpenAlSource * OutputOpenAl::TakeSource() {
+    for (OpenAlSource & source : m_sources)
+        if (!std::exchange(source.isUsed, true)) return &source;
+    return nullptr;
+}
+
+// --- The mix ------------------------------------------------------------------------------------------
+
+AudioResult OutputOpenAl::Start() {
+    const u32 blockBytes = static_cast<u32>(m_ring.size()) / m_blocks;
+    m_position = 0;
+    for (u32 i = 0; i < m_blocks; ++i)
+        m_api.bufferData(m_mix.buffers[i], m_mixFormat, m_ring.data() + i * blockBytes,
+                         static_cast<i32>(blockBytes), OPENAL_RATE);
+    m_api.sourceQueueBuffers(m_mix.name, static_cast<i32>(m_blocks), m_mix.buffers.data());
+    m_api.sourcef(m_mix.name, AL_GAIN, 1);
+    m_api.sourcef(m_mix.name, AL_PITCH, 1);
+    m_api.sourcei(m_mix.name, AL_LOOPING, 0);
+    m_api.sourcePlay(m_mix.name);
+    return RESULT_OK;
+}
+AudioResult OutputOpenAl::Stop() {
+    if (!m_mix.name) return RESULT_NOT_INITIALISED;
+    m_api.sourceStop(m_mix.name);
+    m_api.sourcei(m_mix.name, AL_BUFFER, 0);
+    return RESULT_OK;
+}
+
+AudioResult OutputOpenAl::GetPosition(u32 * position) {
+    i32 processed = 0;
+    m_api.getSourcei(m_mix.name, AL_BUFFERS_PROCESSED, &processed);
+    if (processed >= static_cast<i32>(m_blocks)) {  // it has run dry
+        m_api.sourcePlay(m_mix.name);
+        processed = 0;
+    }
+    *position = (static_cast<u32>(processed) * m_blockSamples + m_position) % (m_blocks * m_blockSamples);
+    return RESULT_OK;
+}
+AudioResult OutputOpenAl::Lock(u32 offset, u32 length, RingPieces * pieces) {
+    return RingLock(m_ring.data(), static_cast<u32>(m_ring.size()), offset, length, pieces);
+}
+// Whole blocks, each in the buffer that the device is through with.
+AudioResult OutputOpenAl::Unlock(const RingPieces & pieces) {
+    const u32  blockBytes = static_cast<u32>(m_ring.size()) / m_blocks;
+    const u8 * data = static_cast<const u8 *>(pieces.data1);
+    for (u32 left = pieces.length1; left >= blockBytes; left -= blockBytes, data += blockBytes) {
+        u32 buffer = 0;
+        m_api.sourceUnqueueBuffers(m_mix.name, 1, &buffer);
+        m_api.bufferData(buffer, m_mixFormat, data, static_cast<i32>(blockBytes), OPENAL_RATE);
+        m_api.sourceQueueBuffers(m_mix.name, 1, &buffer);
+        m_position = (m_position + m_blockSamples) % (m_blocks * m_blockSamples);
+    }
+    i32 state = 0;
+    m_api.getSourcei(m_mix.name, AL_SOURCE_STATE, &state);
+    if (state != AL_PLAYING) m_api.sourcePlay(m_mix.name);
+    return RESULT_OK;
+}
+
+// OpenAL looks along -z, the library along z.
+AudioResult OutputOpenAl::Update() {
+    if (!m_device) return RESULT_OK;
+    Listener listener;
+    if (system->listenerCount == 1) listener = system->listeners[0];
+    const f32 z = system->flags & AUDIO_INIT_RIGHT_HANDED ? 1.0f : -1.0f;
+    const f32 position[3] = {listener.position.x, listener.position.y, listener.position.z * z};
+    const f32 orientation[6] = {listener.forward.x, listener.forward.y, listener.forward.z * z,
+                                listener.up.x,      listener.up.y,      listener.up.z * z};
+    m_api.listenerfv(AL_POSITION, position);
+    m_api.listenerfv(AL_ORIENTATION, orientation);
+    m_api.dopplerFactor(0);  // voices have it in their pitch
+    for (const OpenAlSource & source : m_sources)
+        m_api.sourcef(source.name, AL_ROLLOFF_FACTOR, system->rolloff);
+    return RESULT_OK;
+}
+
+const OutputDescription OUTPUT_OPENAL = {"QMIX OpenAL Output", AUDIO_OUTPUT_OPENAL, true, false,
+                                         []() -> Output * { return new OutputOpenAl(&OUTPUT_OPENAL); }};
+
+}  // namespace qmix

@@ -1,0 +1,168 @@
+#include "qmix/openal/openaloutput.h"
+#include <algorithm>
+#include <cmath>
+
+namespace qmix {
+
+AudioResult OpenAlVoice::Init(u32 newIndex, SystemI * newSystem, Output * output) {
+    m_output = static_cast<OutputOpenAl *>(output);
+    return VoiceSoftware::Init(newIndex, newSystem, output);
+}
+const OpenAlApi & OpenAlVoice::Api() const { return m_output->GetApi(); }
+
+// What the mixer would read is read here, and goes to sources of the device.
+AudioResult OpenAlVoice::AllocSound(SoundI * newSound) {
+    const AudioResult result = VoiceSoftware::AllocSound(newSound);
+    if (result) return result;
+    GetDspHead()->DisconnectAll(false, true);
+    while (m_sources.size() < newSound->channels) {
+        OpenAlSource * const source = m_output->TakeSource();
+        if (!source) break;  // the other channels are not heard
+        m_sources.push_back(source);
+        m_names.push_back(source->name);
+    }
+    return m_sources.empty() ? RESULT_DEVICE_BUSY : RESULT_OK;
+}
+
+void OpenAlVoice::Place(const Coord3f & position, f32 minDistance, f32 maxDistance) {
+    const f32 place[3] = {position.x, position.y,
+                          system->flags & AUDIO_INIT_RIGHT_HANDED ? position.z : -position.z};
+    for (const u32 source : m_names) {
+        Api().sourcefv(source, AL_POSITION, place);
+        Api().sourcef(source, AL_REFERENCE_DISTANCE, minDistance);
+        Api().sourcef(source, AL_MAX_DISTANCE, maxDistance);
+    }
+}
+
+// Sounds without a place stand around the listener like loudspeakers.
+AudioResult OpenAlVoice::Start() {
+    constexpr f32        NEAR = 0.5f, FAR = 0.866f;
+    static constexpr f32 CORNERS[8][3] = {{-NEAR, 0, -FAR}, {NEAR, 0, -FAR}, {0, 0, -1}, {0, 0, 0},
+                                          {-NEAR, 0, FAR},  {NEAR, 0, FAR},  {-1, 0, 0}, {1, 0, 0}};
+    static constexpr u8  OF_FOUR[] = {0, 1, 4, 5};
+    const bool           is3d = mode & AUDIO_3D;
+    for (u32 i = 0; i < m_names.size(); ++i) {
+        Api().sourcei(m_names[i], AL_SOURCE_RELATIVE, !is3d);
+        Api().sourcei(m_names[i], AL_LOOPING, 0);
+        Api().sourcef(m_names[i], AL_PITCH, 1);
+        if (is3d) continue;
+        constexpr f32 MIDDLE[3] = {};
+        const f32 *   corner = MIDDLE;
+        if (sound->channels == 4)
+            corner = CORNERS[OF_FOUR[i % 4]];
+        else if (sound->channels > 1)
+            corner = CORNERS[i % 8];
+        Api().sourcefv(m_names[i], AL_POSITION, corner);
+        Api().sourcef(m_names[i], AL_REFERENCE_DISTANCE, 1);
+        Api().sourcef(m_names[i], AL_MAX_DISTANCE, 1);
+    }
+    m_isFirst = true;
+    return VoiceSoftware::Start();
+}
+
+AudioResult OpenAlVoice::Stop(bool free) {
+    for (OpenAlSource * const source : m_sources) {
+        Api().sourceStop(source->name);
+        Api().sourcei(source->name, AL_BUFFER, 0);
+        source->isUsed = false;
+    }
+    m_sources.clear();
+    m_names.clear();
+    return VoiceSoftware::Stop(free);
+}
+
+// One block of each channel, in the place of one that has been played.
+AudioResult OpenAlVoice::Render(u32 block) {
+    const u32        frames = m_output->GetBlockSamples(), channels = static_cast<u32>(m_names.size());
+    std::vector<f32> mixed(usize{frames} * MAX_CHANNELS);
+    std::vector<i16> samples(frames);
+    DSPBlock         read = {mixed.data(), frames, sound->channels};
+    {
+        const CritSectGuard guard(&system->graph.lock);
+        system->graph.ApplyChanges();
+        if (const AudioResult result = GetDspHead()->Read(&read, sound->channels, AUDIO_SPEAKERS_RAW))
+            return result;
+        if (read.samples)
+            FormatConvert(mixed.data(), AUDIO_FORMAT_FLOAT, 1, read.samples, AUDIO_FORMAT_FLOAT, 1,
+                          frames * read.channels);
+    }
+    for (u32 channel = 0; channel < channels; ++channel) {
+        std::fill(samples.begin(), samples.end(), i16{0});
+        if (read.samples && channel < read.channels)
+            FormatConvert(samples.data(), AUDIO_FORMAT_PCM16, 1, mixed.data() + channel, AUDIO_FORMAT_FLOAT,
+                          read.channels, frames);
+        u32 buffer = m_sources[channel]->buffers[block];
+        if (!m_isFirst) Api().sourceUnqueueBuffers(m_names[channel], 1, &buffer);
+        Api().bufferData(buffer, AL_FORMAT_MONO16, samples.data(), static_cast<i32>(frames * 2), OPENAL_RATE);
+        Api().sourceQueueBuffers(m_names[channel], 1, &buffer);
+    }
+    return RESULT_OK;
+}
+
+AudioResult OpenAlVoice::Update(u32) {
+    if (m_names.empty() || flags & VOICE_PAUSED || !(flags & VOICE_STARTED)) return RESULT_OK;
+    const i32 all = static_cast<i32>(m_sources[0]->buffers.size());
+    i32       wanted = all;
+    for (const u32 source : m_names) {
+        i32 processed = 0;
+        if (!m_isFirst) Api().getSourcei(source, AL_BUFFERS_PROCESSED, &processed);
+        wanted = std::min(wanted, m_isFirst ? all : processed);
+    }
+    for (i32 block = 0; block < wanted; ++block)
+        if (const AudioResult result = Render(static_cast<u32>(block))) return result;
+    if (wanted == all) Api().sourcePlayv(static_cast<i32>(m_names.size()), m_names.data());
+    m_isFirst = false;
+    return RESULT_OK;
+}
+
+AudioResult OpenAlVoice::SetPaused(bool paused) {
+    const bool wasPaused = flags & VOICE_PAUSED;
+    const i32  count = static_cast<i32>(m_names.size());
+    if (paused && !wasPaused) Api().sourcePausev(count, m_names.data());
+    if (!paused && wasPaused && !m_isFirst) Api().sourcePlayv(count, m_names.data());
+    return VoiceSoftware::SetPaused(paused);
+}
+
+AudioResult OpenAlVoice::SetVolume(f32 volume) {
+    if (!channel) return RESULT_OK;
+    const f32 gain = VoiceGetGain(*channel, volume, !m_output->GetEax().level, HasOwnRolloff());
+    for (const u32 source : m_names) Api().sourcef(source, AL_GAIN, gain);
+    return RESULT_OK;
+}
+
+AudioResult OpenAlVoice::SetPan(f32 pan) {
+    constexpr f32 WIDEST = 0.5235988f;  // thirty degrees
+    if (mode & AUDIO_3D) return RESULT_BAD_ARGUMENT;
+    if (pan == 0) return RESULT_OK;  // each channel stays in its corner
+    const f32 place[3] = {std::sin(pan * WIDEST), 0, -std::cos(pan * WIDEST)};
+    for (const u32 source : m_names) Api().sourcefv(source, AL_POSITION, place);
+    return RESULT_OK;
+}
+
+AudioResult OpenAlVoice::Apply3DAttributes() {
+    if (!(mode & AUDIO_3D) || !channel) return RESULT_OK;
+    Coord3f position = channel->position;
+    f32     nearest = channel->minDistance, farthest = channel->maxDistance;
+    if (system->listenerCount != 1) {
+        position = {0, 0, channel->listenerDistance};
+    } else if (HasOwnRolloff()) {  // so near that the device leaves it as it is
+        const Coord3f & from = system->listeners[0].position;
+        const Coord3f   way = {position.x - from.x, position.y - from.y, position.z - from.z};
+        const f32       length = std::max(std::sqrt(way.x * way.x + way.y * way.y + way.z * way.z), 1e-6f);
+        position = {from.x + way.x / length, from.y + way.y / length, from.z + way.z / length};
+        nearest = farthest = 1;
+    }
+    Place(position, nearest, farthest);
+    SetFrequency(channel->frequency);
+    return SetVolume(channel->muted ? 0 : channel->volume);
+}
+
+AudioResult OpenAlVoice::SetReverbProperties(const ReverbChannelProperties & properties) {
+    const OpenAlEax & eax = m_output->GetEax();
+    if (!(mode & AUDIO_3D) || !eax.level) return Voice::SetReverbProperties(properties);
+    for (const u32 source : m_names)
+        if (const AudioResult result = eax.SetSource(source, properties)) return result;
+    return RESULT_OK;
+}
+
+}  // namespace qmix

@@ -1,0 +1,137 @@
+#include "qmix/openal/openaloutput.h"
+#include "testlib/mixer.h"
+#include <cstdlib>
+#include <fstream>
+
+using namespace qmix;
+
+// The system's library plays into a file, as fast as time goes by: a tone of the mixer, and one that has a place.
+TEST(OpenAl, PlaysOnTheSystemsDevice) {
+    const TestFolder  folder;
+    const std::string heard = folder.File("heard.wav");
+    std::ofstream(folder.File("conf"))
+        << "drivers = wave\nchannels = stereo\nsample-type = int16\nfrequency = 44100\n[wave]\nfile = "
+        << heard << "\n";
+    setenv("ALSOFT_CONF", folder.File("conf").c_str(), 1);
+    AudioSystem * system;
+    ASSERT_EQ(AudioSystemCreate(&system), RESULT_OK);
+    ASSERT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_OPENAL), RESULT_OK);
+    u32 drivers = 0;
+    EXPECT_EQ(AudioSystemGetDriverCount(system, &drivers), RESULT_OK);
+    ASSERT_GE(drivers, 1u);
+    ASSERT_EQ(AudioSystemSetMixBuffer(system, 1024, 4), RESULT_OK);
+    ASSERT_EQ(AudioSystemInit(system, 8, 0, nullptr), RESULT_OK);
+    std::vector<i16> tone(44100);
+    for (u32 i = 0; i < tone.size(); ++i)
+        tone[i] = static_cast<i16>(std::lround(12000 * std::sin(2 * M_PI * i / 100)));
+    const auto play = [&](u32 mode) {
+        AudioExtraInfo info;
+        info.length = static_cast<u32>(tone.size() * 2);
+        info.channels = 1;
+        info.frequency = 44100;
+        info.format = AUDIO_FORMAT_PCM16;
+        AudioSound * sound = nullptr;
+        EXPECT_EQ(AudioSystemCreateSound(system, tone.data(),
+                                         AUDIO_RAW | AUDIO_MEMORY | AUDIO_LOOP_NORMAL | mode, &info, &sound),
+                  RESULT_OK);
+        AudioChannel channel = AUDIO_NO_CHANNEL;
+        EXPECT_EQ(AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL, sound, false, &channel), RESULT_OK);
+        const Coord3f place = {5, 0, 0}, still = {};
+        if (mode & AUDIO_3D) EXPECT_EQ(AudioChannelSet3DAttributes(channel, &place, &still), RESULT_OK);
+        return sound;
+    };
+    // How loud the tone is in the newest tenth of a second.
+    const auto levels = [&](f64 * left, f64 * right) {
+        const std::vector<u8> file = TestReadFile(heard);
+        constexpr usize       FRAMES = 4400;
+        f64                   sums[2][2] = {};
+        *left = *right = 0;
+        if (file.size() < 1000 + FRAMES * 4) return;
+        const usize start = (file.size() - 68 - FRAMES * 4) / 4 * 4 + 68;
+        for (usize i = 0; i < FRAMES * 2; ++i) {
+            i16 sample;
+            std::memcpy(&sample, file.data() + start + i * 2, 2);
+            const f64 phase = 2 * M_PI * static_cast<f64>(i / 2) / 100;
+            sums[i & 1][0] += sample * std::sin(phase) * 2 / FRAMES;
+            sums[i & 1][1] += sample * std::cos(phase) * 2 / FRAMES;
+        }
+        *left = std::hypot(sums[0][0], sums[0][1]);
+        *right = std::hypot(sums[1][0], sums[1][1]);
+    };
+    f64        left, right;
+    const auto until = [&](const auto & condition) {
+        return TestUntil([&] {
+            AudioSystemUpdate(system);
+            levels(&left, &right);
+            return condition();
+        });
+    };
+    AudioSound * const flat = play(AUDIO_SOFTWARE | AUDIO_2D);
+    EXPECT_TRUE(until([&] { return left > 5000 && std::abs(left - right) < 100; })) << left << " " << right;
+    AudioSoundRelease(flat);
+    EXPECT_TRUE(until([&] { return left < 10 && right < 10; }));
+    AudioSound * const placed = play(AUDIO_HARDWARE | AUDIO_3D);
+    EXPECT_TRUE(until([&] { return right > 1000 && right > left * 2; })) << left << " " << right;
+    AudioSoundRelease(placed);
+    AudioSystemRelease(system);
+}
+
+// What a device with rooms is told, by each generation of them.
+static std::string s_extension, s_told;
+
+static i32 EaxSet(const AudioGuid * set, u32 property, u32 source, void *, u32 bytes) {
+    static constexpr struct {
+        const AudioGuid * set;
+        const char *      name;
+    } NAMES[] = {{&EAX2_LISTENER, "listener2"}, {&EAX2_BUFFER, "buffer2"}, {&EAX3_LISTENER, "listener3"},
+                 {&EAX3_BUFFER, "buffer3"},     {&EAX4_SOURCE, "source4"}, {&EAX5_SOURCE, "source5"},
+                 {&EAX5_CONTEXT, "context5"},   {&EAX4_SLOTS[0], "slot0"}, {&EAX4_SLOTS[2], "slot2"},
+                 {&EAX5_SLOTS[0], "slot0"},     {&EAX5_SLOTS[1], "slot1"}};
+    for (const auto & [guid, name] : NAMES)
+        if (*guid == *set)
+            s_told += std::string(name) + "." + std::to_string(property) +
+                      (source ? " of " + std::to_string(source) : "") + " " + std::to_string(bytes) + "|";
+    return 0;
+}
+static i32 EaxGet(const AudioGuid *, u32, u32, void * data, u32 bytes) {
+    std::memset(data, 0, bytes);
+    return 0;
+}
+
+TEST(OpenAl, TellsEachGenerationOfRoomsWhatItKnows) {
+    OpenAlApi api = {};
+    api.isExtensionPresent = [](const char * name) -> u8 { return s_extension == name; };
+    api.getProcAddress = [](const char * name) {
+        return std::string(name) == "EAXSet" ? reinterpret_cast<void *>(EaxSet)
+                                             : reinterpret_cast<void *>(EaxGet);
+    };
+    api.getError = [] { return 0; };
+    static constexpr struct {
+        const char * extension;
+        const char * told;
+    } CASES[] = {
+        {"EAX2.0", "buffer2.4 of 9 4|listener2.1 56|buffer2.1 of 5 52|"},
+        {"EAX3.0", "buffer3.7 of 9 4|listener3.1 112|buffer3.1 of 5 72|"},
+        {"EAX4.0", "source4.7 of 9 4|slot2.65537 28|slot2.1 112|source4.27 of 5 32|source4.1 of 5 72|"},
+        {"EAX5.0",
+         "context5.8 8|source5.7 of 9 4|slot1.65537 36|slot1.1 112|source5.27 of 5 64|source5.1 of 5 76|"},
+        {"none", ""},
+    };
+    for (const auto & [extension, told] : CASES) {
+        s_extension = extension;
+        s_told.clear();
+        OpenAlEax eax;
+        eax.Find(&api);
+        eax.Mute(9);
+        ReverbProperties room;
+        room.instance = 1;
+        EXPECT_EQ(eax.SetReverb(room), RESULT_OK);
+        ReverbChannelProperties source;
+        source.flags = REVERB_CHANNEL_INSTANCE0 << 1;
+        EXPECT_EQ(eax.SetSource(5, source), eax.level ? RESULT_OK : RESULT_UNSUPPORTED);
+        EXPECT_EQ(s_told, told) << extension;
+        source.flags = REVERB_CHANNEL_INSTANCE0 * 7;
+        if (eax.level == EAX_4 || eax.level == EAX_5)
+            EXPECT_EQ(eax.SetSource(5, source), RESULT_NO_CALLBACK) << "a source is heard in two rooms";
+    }
+}
