@@ -303,6 +303,7 @@ void CAgentStatus::ShowReady() {
     }
     const PartyPlayer * player = PartyCliGetPlayer(0, index);
     FrameShow(icon, player && (player->flags & PARTY_PLAYER_READY));
+    FrameInvalidateLayout(Id());
 }
 
 // --- what happens -----------------------------------------------------------------------------------------

@@ -37,6 +37,7 @@ protected:
         if (VERIFY(param)) m_effect = *static_cast<const GmEffect *>(param);
         Handle<GmEffectIconUpdate>(&CEffectIcon::Update);
         Handle<GmEffectIconPop>(&CEffectIcon::Pop);
+        if (FrameTestStyles(Id(), GM_EFFECT_ICON_COMPACT)) m_pop.peak = 1.6f;
         Handle<GmEffectIconSetTips>(&CEffectIcon::SetTips);
         Listen<PrefMsgFlag>(&CEffectIcon::OnFlag);
     }
@@ -86,7 +87,7 @@ private:
         if (mouse.button == FRAME_BUTTON_LEFT) Press(mouse.isDouble);
     }
 
-    GmPop m_pop = {.peak = FrameTestStyles(Id(), GM_EFFECT_ICON_COMPACT) ? 1.6f : 4.0f};
+    GmPop m_pop = {.peak = 4};
     f32   m_popped = 1;
 };
 
@@ -315,7 +316,8 @@ enum MissionState {
     MISSION_DONE,
 };
 MissionState GetMissionState(u32 map) {
-    constexpr u32        KIND_MISSION = 5, KIND_MISSION_2 = 6, WORLD_WITHOUT_MEDALS = 0, LAST_MEDAL = 3;
+    constexpr u32 KIND_MISSION = 5, KIND_MISSION_2 = 6, WORLD_WITHOUT_MEDALS = 0, LAST_MEDAL = 3;
+    if (map >= MISSIONS) return MISSION_OPEN_END;
     const ConstMission & mission = ConstMissionGet(map);
     if (mission.kind != KIND_MISSION && mission.kind != KIND_MISSION_2) return MISSION_OPEN_END;
     if (mission.world == WORLD_WITHOUT_MEDALS)

@@ -30,12 +30,12 @@ private:
         msg.size = {static_cast<f32>(AGENT_ART_CLEAR.part.x), static_cast<f32>(AGENT_ART_CLEAR.part.y)};
         KeepFromBase();
     }
+    void OnContent(const FrameMsgContent &) override { KeepFromBase(); }  // no button's face
     void OnDraw(const FrameMsgDraw & draw) override {
-        KeepFromBase();
         const AgentClear cell = CtlBtnIsPushed(Id())       ? AGENT_CLEAR_PUSHED
                                 : FrameHasMouseFocus(Id()) ? AGENT_CLEAR_HOT
                                                            : AGENT_CLEAR;
-        if (draw.Has(FRAME_LAYER_GROUND)) s_art.Draw(Id(), draw.client, cell, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_IMAGE)) s_art.Draw(Id(), draw.client, cell, FRAME_LAYER_IMAGE);
     }
     void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
 
@@ -101,6 +101,7 @@ void CTarget::Show() {
         UiCtlSetTint(Child(CHILD_GROUND), TintOf(target));
     }
     for (const u32 child : {CHILD_STATUS, CHILD_GROUND, CHILD_CLEAR}) FrameShow(Child(child), isShown);
+    FrameInvalidateLayout(Id());
 }
 
 void CTarget::OnSize(const FrameMsgSize & msg) {

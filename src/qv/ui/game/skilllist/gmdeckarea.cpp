@@ -155,12 +155,12 @@ private:
         msg.size = {64, 12};
         KeepFromBase();
     }
+    void OnContent(const FrameMsgContent &) override { KeepFromBase(); }  // no button's face
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 SINKS = 5, HEIGHT = 16;
-        KeepFromBase();
-        if (!draw.Has(FRAME_LAYER_GROUND)) return;
+        if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         const u32 cell = 2 * CtlBtnIsChecked(Id()) + FrameHasMouseFocus(Id());
-        s_art.Draw(Id(), {0, -SINKS, draw.size.x, HEIGHT - SINKS}, cell, FRAME_LAYER_GROUND);
+        s_art.Draw(Id(), {0, -SINKS, draw.size.x, HEIGHT - SINKS}, cell, FRAME_LAYER_IMAGE);
     }
     void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
 

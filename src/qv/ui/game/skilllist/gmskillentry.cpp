@@ -223,7 +223,7 @@ void CEntry::OnMeasure(FrameMsgMeasure & msg) {
 }
 
 void CEntry::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 STAT_WIDTH = 35;
+    constexpr f32 STAT_WIDTH = 42;
     GmPlace       place(msg);
     if (!IsRow()) {
         place.AddSpace(2, FRAME_MARGIN_EDGES);

@@ -1,8 +1,11 @@
 #include "qv/ui/game/templates/tmpllist.h"
+#include "base/os/system/ansi.h"
+#include "base/os/system/path.h"
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/list/ctlframelist.h"
+#include "host/system/file.h"
 #include "qv/const/consttext.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
@@ -244,8 +247,14 @@ class CList final : public UiCtlInstance {
         Fill();
         Select({what});
     }
+    void ShowPath() {  // as the player knows it from his system
+        const std::u16string path = AcctCliTemplateGetRoot(m_type) + m_folder;
+        char                 native[4 * MAX_PATH];
+        const bool           isKnown = HostPathToSystem(native, sizeof(native), path.c_str());
+        CtlTextSetText(Child(CHILD_PATH), isKnown ? &StrAnsiToWide(native)[0] : path.c_str());
+    }
     void Fill() {
-        CtlTextSetText(Child(CHILD_PATH), (AcctCliTemplateGetRoot(m_type) + m_folder).c_str());
+        ShowPath();
         CtlFrameListClear(Lines());
         if (m_folder.size() > 1) Add({TmplSelection::UP});
         for (u32 id = 0; AcctCliTemplateNextFolder(m_type, m_folder.c_str(), &id);)

@@ -174,7 +174,7 @@ TEST_F(Effects, LookAsTheyAre) {
     TopicBench::Receive(BuffTellObjective{.done = 4, .left = 6});
     TopicBench::Receive(BuffTell{.agent = 5, .skill = 1912, .buff = ++buff});
     FrameSend(window, GmSetAgent{5});
-    m_bench.Settle();
+    m_bench.Run(200);
     FrameBroadcast(SkillActivating{5, 7, 1.5f, 3});
     for (const u32 skill : {7u, 8u, 7u}) FrameBroadcast(PlayerHurt{12, skill});
     m_bench.Run(1200);
