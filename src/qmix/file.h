@@ -92,7 +92,7 @@ private:
 };
 
 File * FileCreateDisk();
-File * FileCreateMemory();  // the name is the data
+File * FileCreateMemory(bool copies);  // the name is the data
 File * FileCreateUser(const AudioFileCallbacks & callbacks);
 struct HttpProxy {
     std::string host;  // empty: none

@@ -191,10 +191,11 @@ TEST(QMix, ADevicePlaysWhileSoundsComeAndGo) {
         info.format = AUDIO_FORMAT_PCM16;
         AudioSound * sound = nullptr;
         AudioChannel channel = AUDIO_NO_CHANNEL;
-        const u32    modes[] = {AUDIO_LOOP_OFF, AUDIO_LOOP_NORMAL, AUDIO_LOOP_BOTH_WAYS};
+        const u32    modes[] = {AUDIO_LOOP_OFF, AUDIO_LOOP_NORMAL, AUDIO_LOOP_BOTH_WAYS,
+                                AUDIO_STREAM | AUDIO_LOOP_NORMAL, AUDIO_STREAM};
         if (sounds.size() < 6 &&
             !AudioSystemCreateSound(system, noise.data(),
-                                    MODE | modes[random.Below(3)] | (random.OneIn(2) ? AUDIO_3D : AUDIO_2D),
+                                    MODE | modes[random.Below(5)] | (random.OneIn(2) ? AUDIO_3D : AUDIO_2D),
                                     &info, &sound))
             sounds.push_back(sound);
         if (!AudioSystemPlaySound(system, AUDIO_ANY_CHANNEL,
@@ -203,7 +204,15 @@ TEST(QMix, ADevicePlaysWhileSoundsComeAndGo) {
             channels.push_back(channel);
         const AudioChannel any = channels[random.Below(static_cast<u32>(channels.size()))];
         const Coord3f      place = {random.Unit() * 4 - 2, 0, random.Unit() * 4 - 2};
-        switch (random.Below(7)) {
+        void *             data[2];
+        u32                bytes[2];
+        switch (random.Below(8)) {
+        case 7:
+            if (AudioSoundLock(sounds[0], random.Below(8000), 1000, &data[0], &data[1], &bytes[0], &bytes[1]))
+                break;
+            std::memset(data[0], static_cast<int>(i), bytes[0]);
+            AudioSoundUnlock(sounds[0], data[0], data[1], bytes[0], bytes[1]);
+            break;
         case 0: AudioChannelStop(any); break;
         case 1: AudioChannelSetVolume(any, random.Unit()); break;
         case 2: AudioChannelSetFrequency(any, (random.Unit() - 0.5f) * 200000); break;

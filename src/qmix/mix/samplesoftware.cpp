@@ -23,8 +23,8 @@ AudioResult SampleSoftware::Init(SystemI * newSystem, const WaveFormat & wave, u
     m_frameBytes = FormatBits(format) / 8 * channels;
     lengthBytes = length * m_frameBytes;
     if (lengthBytes / m_frameBytes != length) return RESULT_OUT_OF_MEMORY;
-    if (!inPlace) m_own.resize(lengthBytes);
-    m_data = inPlace ? static_cast<u8 *>(inPlace) : m_own.data();
+    if (!inPlace && !m_own.Create(lengthBytes)) return RESULT_OUT_OF_MEMORY;
+    m_data = inPlace ? static_cast<u8 *>(inPlace) : m_own.Get();
     return RESULT_OK;
 }
 
@@ -75,8 +75,9 @@ AudioResult SampleSoftware::OnSentence(u32 newLength) {
         listeners.push_back({&channel, entry, at});
     }
     m_heard.clear();
-    std::vector<u8> together(usize{newLength} * m_frameBytes);
-    u8 *            to = together.data();
+    SampleMemory together;
+    if (!together.Create(newLength * m_frameBytes)) return RESULT_OUT_OF_MEMORY;
+    u8 * to = together.Get();
     for (const SentenceEntry & entry : sentence) {
         const SoundI * const part = subsounds[entry.subsound];
         if (part)
@@ -88,9 +89,9 @@ AudioResult SampleSoftware::OnSentence(u32 newLength) {
         const CritSectGuard guard(&system->graph.lock);
         length = loopLength = newLength;
         loopStart = 0;
-        m_own.swap(together);
-        m_data = m_own.data();
-        lengthBytes = static_cast<u32>(m_own.size());
+        std::swap(m_own, together);
+        m_data = m_own.Get();
+        lengthBytes = m_own.bytes;
         for (const Listener & listener : listeners) {
             const u32 start = std::accumulate(
                 m_heard.begin(), m_heard.begin() + std::min<iptr>(listener.entry, std::ssize(m_heard)), 0u);

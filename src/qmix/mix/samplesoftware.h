@@ -6,8 +6,28 @@
 #include "qmix/dsp.h"
 #include "qmix/mix/resample.h"
 #include "qmix/sound.h"
+#include <algorithm>
+#include <cstdlib>
 
 namespace qmix {
+
+class SampleMemory {  // there may not be enough: a long sound is refused then
+public:
+    bool Create(u32 newBytes) {
+        m_data.reset(static_cast<u8 *>(std::calloc(std::max(newBytes, 1u), 1)));
+        bytes = m_data ? newBytes : 0;
+        return m_data != nullptr;
+    }
+    u8 * Get() const { return m_data.get(); }
+
+    u32 bytes = 0;
+
+private:
+    struct Free {
+        void operator()(u8 * data) const { std::free(data); }
+    };
+    std::unique_ptr<u8, Free> m_data;
+};
 
 class SampleSoftware : public SampleSound {
 public:
@@ -27,7 +47,7 @@ private:
         std::vector<u8> bytes;
     };
     std::vector<Locked> m_locked;
-    std::vector<u8>     m_own;
+    SampleMemory        m_own;
     std::vector<u32>    m_heard;  // lengths of a sentence's parts, as they were put together
     u8 *                m_data = nullptr;
     u32                 m_frameBytes = 0;

@@ -28,7 +28,8 @@ SampleSound * SystemI::NewSample(u32 mode) {
 
 static std::unique_ptr<File> CreateFile(const SystemI & system, const void * name, u32 mode,
                                         const AudioExtraInfo * info) {
-    if (mode & (IN_MEMORY | AUDIO_USER_DATA)) return std::unique_ptr<File>(FileCreateMemory());
+    const bool copies = mode & AUDIO_STREAM && mode & AUDIO_MEMORY;  // it reads on when the caller is through
+    if (mode & (IN_MEMORY | AUDIO_USER_DATA)) return std::unique_ptr<File>(FileCreateMemory(copies));
     const AudioFileCallbacks * const own = info ? &info->file : nullptr;
     if (own && own->open && own->close && own->read && own->seek)
         return std::unique_ptr<File>(FileCreateUser(*own));

@@ -268,12 +268,17 @@ private:
 
 class FileMemory : public File {
 public:
+    explicit FileMemory(bool copies) : m_copies(copies) {}
     ~FileMemory() override { Close(); }
 
 protected:
     AudioResult OnOpen(const void * name, bool, u32 * length) override {
         m_data = static_cast<const u8 *>(name);
         m_bytes = m_data ? *length : 0;
+        if (m_copies && m_bytes) {
+            m_copy.assign(m_data, m_data + m_bytes);
+            m_data = m_copy.data();
+        }
         m_at = 0;
         *length = m_bytes;
         return RESULT_OK;
@@ -292,9 +297,11 @@ protected:
     }
 
 private:
-    const u8 * m_data = nullptr;
-    u32        m_bytes = 0;
-    u32        m_at = 0;
+    const bool      m_copies;
+    std::vector<u8> m_copy;
+    const u8 *      m_data = nullptr;
+    u32             m_bytes = 0;
+    u32             m_at = 0;
 };
 
 class FileUser : public File {
@@ -322,7 +329,7 @@ private:
 };
 
 File * FileCreateDisk() { return new FileDisk; }
-File * FileCreateMemory() { return new FileMemory; }
+File * FileCreateMemory(bool copies) { return new FileMemory(copies); }
 File * FileCreateUser(const AudioFileCallbacks & callbacks) { return new FileUser(callbacks); }
 
 }  // namespace qmix

@@ -7,16 +7,16 @@
 namespace qmix {
 
 void SoundLoader::Add(SoundI * sound, const void * nameOrData, u32 mode, const AudioExtraInfo * info) {
-    constexpr u32 NAMED_OTHERWISE = AUDIO_MEMORY | AUDIO_MEMORY_IN_PLACE | AUDIO_USER_DATA;
-    Request       request = {sound, {}, nameOrData, mode, info != nullptr, info ? *info : AudioExtraInfo()};
-    if (!(mode & NAMED_OTHERWISE)) {
-        const usize bytes =
-            mode & AUDIO_WIDE_NAME
-                ? (TextLength(static_cast<const char16_t *>(nameOrData)) + 1) * sizeof(char16_t)
-                : std::strlen(static_cast<const char *>(nameOrData)) + 1;
-        request.name.resize((bytes + 1) / 2);
-        std::memcpy(request.name.data(), nameOrData, bytes);
-    }
+    Request request = {sound, {}, nameOrData, mode, info != nullptr, info ? *info : AudioExtraInfo()};
+    usize   bytes = 0;  // that the caller need not keep
+    if (mode & AUDIO_MEMORY)
+        bytes = info ? info->fileOffset + info->length : 0;
+    else if (mode & AUDIO_WIDE_NAME)
+        bytes = (TextLength(static_cast<const char16_t *>(nameOrData)) + 1) * sizeof(char16_t);
+    else if (!(mode & (AUDIO_MEMORY_IN_PLACE | AUDIO_USER_DATA)))
+        bytes = std::strlen(static_cast<const char *>(nameOrData)) + 1;
+    request.name.resize((bytes + 1) / 2);
+    if (bytes) std::memcpy(request.name.data(), nameOrData, bytes);
     sound->openState = SOUND_LOADING;
     {
         const CritSectGuard guard(&m_lock);

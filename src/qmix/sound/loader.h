@@ -17,7 +17,7 @@ public:
 private:
     struct Request {
         SoundI *              sound;
-        std::vector<char16_t> name;  // of either kind of characters; empty: the data
+        std::vector<char16_t> name;  // of either kind of characters, or the data; empty: what follows
         const void *          data;
         u32                   mode;
         bool                  hasInfo;
