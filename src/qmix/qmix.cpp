@@ -152,17 +152,19 @@ AudioResult AudioSystemGetChannel(AudioSystem * system, u32 index, AudioChannel 
     return RESULT_OK;
 }
 
-AudioResult AudioSoundRelease(AudioSound * sound) { return sound ? sound->Release() : RESULT_BAD_HANDLE; }
+AudioResult AudioSoundRelease(AudioSound * sound) {
+    return SoundIsAlive(sound) ? sound->Release() : RESULT_BAD_HANDLE;
+}
 
 AudioResult AudioSoundLock(AudioSound * sound, u32 offset, u32 length, void ** data1, void ** data2,
                            u32 * length1, u32 * length2) {
-    if (!sound) return RESULT_BAD_HANDLE;
+    if (!SoundIsAlive(sound)) return RESULT_BAD_HANDLE;
     return sound->openState == SOUND_READY ? sound->Lock(offset, length, data1, data2, length1, length2)
                                            : RESULT_STILL_OPENING;
 }
 
 AudioResult AudioSoundUnlock(AudioSound * sound, void * data1, void * data2, u32 length1, u32 length2) {
-    if (!sound) return RESULT_BAD_HANDLE;
+    if (!SoundIsAlive(sound)) return RESULT_BAD_HANDLE;
     return sound->openState == SOUND_READY ? sound->Unlock(data1, data2, length1, length2)
                                            : RESULT_STILL_OPENING;
 }

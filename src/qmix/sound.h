@@ -56,7 +56,8 @@ struct SyncPoint {  // a named place
 
 class SoundI {
 public:
-    virtual ~SoundI() {}
+    SoundI();
+    virtual ~SoundI();
     virtual bool IsStream() const { return false; }
 
     AudioResult         Release();  // stops what plays it, waits for who loads it, and deletes it
@@ -137,6 +138,8 @@ protected:
     // The sentence, or what is in it, has changed: takes the new length, and loops over all of it.
     virtual AudioResult OnSentence(u32 newLength) = 0;
 };
+
+bool SoundIsAlive(const SoundI * sound);
 
 // Samples in memory: the mixer's, or a device's own kind.
 class SampleSound : public SoundI {

@@ -127,6 +127,9 @@ TEST(QMix, BadArgumentsGiveResults) {
               RESULT_BAD_ARGUMENT);
     EXPECT_EQ(AudioChannelStop(static_cast<AudioChannel>(0x70000001)), RESULT_BAD_HANDLE);
     EXPECT_EQ(AudioSystemSetMixBuffer(mixer.system, 1024, 4), RESULT_ALREADY_STARTED);
+    AudioSound * const gone = mixer.Create(Noise(100), 1, 0);
+    EXPECT_EQ(AudioSoundRelease(gone), RESULT_OK);
+    EXPECT_EQ(AudioSoundRelease(gone), RESULT_BAD_HANDLE);
     AudioSystem * const released = mixer.system;
     EXPECT_EQ(AudioSystemRelease(released), RESULT_OK);
     mixer.system = nullptr;

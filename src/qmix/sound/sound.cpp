@@ -3,8 +3,28 @@
 #include "qmix/system.h"
 #include <algorithm>
 #include <cstdio>
+#include <unordered_set>
 
 namespace qmix {
+
+// Sounds that live, so that one that was released is not looked into.
+static CritSect                           s_lock;
+static std::unordered_set<const SoundI *> s_sounds;
+
+SoundI::SoundI() {
+    const CritSectGuard guard(&s_lock);
+    s_sounds.insert(this);
+}
+
+SoundI::~SoundI() {
+    const CritSectGuard guard(&s_lock);
+    s_sounds.erase(this);
+}
+
+bool SoundIsAlive(const SoundI * sound) {
+    const CritSectGuard guard(&s_lock);
+    return s_sounds.contains(sound);
+}
 
 AudioResult SoundI::Release() {
     if (system) {

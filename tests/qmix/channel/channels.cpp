@@ -140,3 +140,31 @@ TEST(Channels, SilentOnesGiveTheirVoiceAway) {
     const std::vector<i16> heard = mixer.Finish();
     EXPECT_NEAR(heard[(5 * BLOCK + BLOCK / 2) * 2], 2828, 2);
 }
+
+// Twenty sounds and four voices: the loudest four are heard. One that comes back is where it would be by now.
+TEST(Channels, TheLoudestHaveTheVoices) {
+    Mixer                     mixer(4, 20);
+    std::vector<AudioSound *> sounds;
+    std::vector<AudioChannel> channels;
+    for (u32 i = 0; i < 20; ++i) {
+        std::vector<i16> samples(RATE * 2, 1000);
+        for (u32 frame = 0; i == 7 && frame < samples.size(); ++frame)
+            samples[frame] = static_cast<i16>(frame / 4);
+        sounds.push_back(mixer.Create(samples, 1, AUDIO_LOOP_NORMAL));
+        channels.push_back(mixer.Play(sounds[i], true));
+        AudioChannelSetVolume(channels[i],
+                              static_cast<f32>((i * 7) % 20 + 1) / 20);  // the loudest are 17, 14, 11 and 8
+    }
+    for (const AudioChannel channel : channels) AudioChannelSetPaused(channel, false);
+    mixer.Run(60);
+    for (const u32 i : {17u, 14u, 11u, 8u}) EXPECT_FALSE(Slot(channels[i]).IsVirtual()) << i;
+    for (u32 i = 0; i < 20; ++i)
+        if (i != 7) AudioChannelStop(channels[i]);
+    mixer.Run(20);
+    EXPECT_FALSE(Slot(channels[7]).IsVirtual());
+    for (AudioSound * const sound : sounds) AudioSoundRelease(sound);
+    const std::vector<i16> heard = mixer.Finish();
+    EXPECT_NEAR(heard[50 * BLOCK * 2], 1000 * (1 + 0.95 + 0.9 + 0.85) * std::sqrt(0.5), 3);
+    const f64 volume = 0.5 * std::sqrt(0.5), at = 75 * BLOCK;
+    EXPECT_NEAR(heard[75 * BLOCK * 2] / volume * 4, at, BLOCK * 2);
+}
