@@ -1,3 +1,393 @@
-#include "sandbox/peer/game/peergame.h"
+// Merchants in the town: one who buys and sells, a smith, a collector, and traders whose prices follow what is traded.
+#include "qv/const/constitem.h"
+#include "qv/state/msg/chcli.h"
+#include "qv/state/msg/itcli.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gamevendor.h"
+#include <algorithm>
+#include <cmath>
+#include <set>
 
-const PeerTopic PEER_CHCLIVENDOR = {};
+namespace {
+
+struct Vendor {
+    static constexpr Topic TOPIC = TOPIC_CHCLIVENDOR;
+
+    u32                      merchant = 0;  // an agent
+    bool                     isNew = false;
+    bool                     isCalled = false;  // by a command: from anywhere
+    std::set<u32>            services;
+    f32                      factor = 1;
+    u32                      lot = 1;
+    std::map<u32, GameThing> goods;  // by the numbers that he knows them by
+    u32                      trophy = 0;
+    u32                      quoted = 0;  // an item,
+    u32                      quote = 0;   // and its price
+};
+struct Market {  // of an instance: what each kind costs now, against its value
+    static constexpr Topic TOPIC = TOPIC_CHCLIVENDOR;
+
+    std::map<u32, f32> rise;
+};
+constexpr u32 CUSTOMIZING = 10;
+
+Vendor & Of(GamePlayer & player) { return player.states.Get<Vendor>(); }
+
+}  // namespace
+
+// --- what all merchants share
+
+void GameVendorBegin(GamePlayer & player, u32 merchant) {
+    Vendor & vendor = Of(player);
+    for (const auto & [item, thing] : vendor.goods) player.Send(ItemTellGone{.item = item});
+    vendor = {};
+    vendor.merchant = merchant;
+    vendor.isNew = true;
+}
+
+void GameVendorOffer(GamePlayer & player, ServiceTellOffer offer) {
+    Vendor & vendor = Of(player);
+    offer.agent = vendor.merchant;
+    offer.isNew = std::exchange(vendor.isNew, false);
+    vendor.services.insert(offer.service);
+    player.Send(offer);
+}
+
+bool GameVendorOffers(GamePlayer & player, u32 service) {
+    constexpr f32 REACH = 400;
+    if (Of(player).isCalled) return Of(player).services.contains(service);
+    const GameAgent * merchant = GameFindAgent(*player.instance, Of(player).merchant);
+    const GameAgent * self = GameAgentOf(player);
+    if (!merchant || !self || !Of(player).services.contains(service)) return false;
+    const Coord2f a = GameWhere(*player.instance, *merchant), b = GameWhere(*player.instance, *self);
+    return std::hypot(a.x - b.x, a.y - b.y) < REACH;
+}
+
+u32 GameVendorGood(GamePlayer & player, GameThing thing) {
+    thing.id = GameNewThingId(player);
+    GameTellThing(player, thing);
+    Of(player).goods[thing.id] = thing;
+    return thing.id;
+}
+
+void GameVendorDone(GamePlayer & player, u32 service) { player.Send(ServiceTellDone{.service = service}); }
+void GameVendorRefuse(GamePlayer & player, u32 service, u32 error) {
+    player.Send(ServiceTellRefused{.service = service, .error = error});
+}
+
+void GameVendorAdd(GameInstance & instance, const GameMerchant & merchant) {
+    const TownPlace & at = TOWN_PLACE[merchant.place];
+    GameAgent &       agent = GameAdd(instance, GamePerson(CLASS_MERCHANT, merchant.name, at.point));
+    const f32         turn = at.degrees * 3.1415927f / 180;
+    GameFace(instance, agent, {at.point.x + 100 * std::sin(turn), at.point.y + 100 * std::cos(turn)});
+    agent.onTalk = [offer = merchant.offer](GamePlayer & player, GameAgent & self) {
+        GameVendorBegin(player, self.id);
+        offer(player);
+    };
+}
+
+void GameVendorCall(GamePlayer & player, const GameMerchant & merchant) {
+    u32 id = 1;
+    for (const auto & [number, agent] : GameGetWorld(*player.instance).agents)
+        if (agent.name == merchant.name) id = number;
+    GameVendorBegin(player, id);
+    Of(player).isCalled = true;
+    merchant.offer(player);
+}
+
+// --- deals
+
+struct Deal {  // either form of the message
+    u32                  service;
+    u32                  goldGiven, goldWanted;
+    std::span<const u32> given, wanted;
+    std::span<const u8>  givenQuantities, wantedQuantities;  // empty: all of each, and one
+
+    u32 Given(usize i, u32 all) const { return i < givenQuantities.size() ? givenQuantities[i] : all; }
+    u32 Wanted() const { return wantedQuantities.empty() ? 1 : wantedQuantities[0]; }
+};
+template <class Message>
+static Deal DealOf(const Message & ask) {
+    return {ask.service,
+            ask.goldGiven,
+            ask.goldWanted,
+            {ask.given.items, ask.given.count},
+            {ask.wanted.items, ask.wanted.count},
+            {},
+            {}};
+}
+
+static const GameThing * FindGood(GamePlayer & player, const Deal & deal) {
+    const auto good =
+        deal.wanted.size() == 1 ? Of(player).goods.find(deal.wanted[0]) : Of(player).goods.end();
+    return good == Of(player).goods.end() ? nullptr : &good->second;
+}
+
+// Pays and hands over, or says why not. 0: it is done.
+static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 price) {
+    const u32 gold = GameGetBelongings(player).gold;
+    if (price > gold) return VENDOR_NO_GOLD;
+    GameThing  bought = good;
+    const bool isStack = GameThingFlags(good.def) & ITEM_STACKS;
+    bought.quantity = isStack ? quantity * good.quantity : 1;
+    u32 given = 0;
+    for (const u32 pieces = isStack ? 1 : quantity; given < pieces && GameGive(player, bought);) ++given;
+    if (!given) return VENDOR_NO_ROOM;
+    if (!isStack) price = price / quantity * given;  // for what found room
+    GameSetGold(player, gold - static_cast<u32>(price));
+    return 0;
+}
+
+static u32 OnBuy(GamePlayer & player, const Deal & deal) {
+    const GameThing * good = FindGood(player, deal);
+    if (!good || !deal.Wanted()) return VENDOR_SOLD_OUT;
+    const u64 price = u64{CharServiceGetPrice(Of(player).factor, GameThingValue(good->def))} * deal.Wanted();
+    return price == deal.goldGiven ? Buy(player, *good, deal.Wanted(), price) : u32{VENDOR_OTHER_PRICE};
+}
+
+static u32 OnSell(GamePlayer & player, const Deal & deal) {
+    const GameThing * thing =
+        deal.given.size() == 1 ? GameGetBelongings(player).Find(deal.given[0]) : nullptr;
+    const u32 quantity = thing ? deal.Given(0, thing->quantity) : 0;
+    if (!quantity || quantity > thing->quantity) return VENDOR_NOT_ALL_THERE;
+    const u32 price = GameThingValue(thing->def) * quantity;
+    if (!price) return VENDOR_NOT_FOR_SALE;
+    if (price != deal.goldWanted) return VENDOR_OTHER_PRICE;
+    GameTake(player, thing->id, quantity);
+    GameSetGold(player, GameGetBelongings(player).gold + price);
+    return 0;
+}
+
+static u32 MaterialsOf(GamePlayer & player, const Deal & deal, u32 element) {
+    u32 count = 0;
+    for (const u32 item : deal.given)
+        if (const GameThing * thing = GameGetBelongings(player).Find(item);
+            thing && GameThingElement(thing->def) == element)
+            count += thing->quantity;
+    return count;
+}
+static void TakeMaterials(GamePlayer & player, const Deal & deal, u32 element, u32 count) {
+    for (const u32 item : deal.given) {
+        const GameThing * thing = GameGetBelongings(player).Find(item);
+        if (!count || !thing || GameThingElement(thing->def) != element) continue;
+        const u32 taken = std::min(count, thing->quantity);
+        GameTake(player, item, taken);
+        count -= taken;
+    }
+}
+static u32 OnCraft(GamePlayer & player, const Deal & deal) {
+    const GameThing * good = FindGood(player, deal);
+    const u32         quantity = deal.Wanted();
+    if (!good || !quantity) return VENDOR_SOLD_OUT;
+    const ConstFormula & formula = ConstItemGetFormula(GameThingFormula(good->def));
+    for (const ConstFormulaPart & part : formula.parts)
+        if (MaterialsOf(player, deal, part.element) < part.count * quantity) return VENDOR_NOT_ALL_THERE;
+    const GameThing made = *good;
+    if (const u32 error = Buy(player, made, quantity, u64{formula.gold} * quantity)) return error;
+    for (const ConstFormulaPart & part : formula.parts)
+        TakeMaterials(player, deal, part.element, part.count * quantity);
+    return 0;
+}
+
+static u32 OnCollect(GamePlayer & player, const Deal & deal) {
+    const GameThing * good = FindGood(player, deal);
+    if (!good || !Of(player).goods.contains(Of(player).trophy)) return VENDOR_SOLD_OUT;
+    const GameThing trophy = Of(player).goods[Of(player).trophy];
+    u32             count = 0;
+    for (usize i = 0; i < deal.given.size(); ++i) {
+        const GameThing * thing = GameGetBelongings(player).Find(deal.given[i]);
+        if (!thing || thing->def != trophy.def || deal.Given(i, thing->quantity) > thing->quantity)
+            return VENDOR_NOT_ALL_THERE;
+        count += deal.Given(i, thing->quantity);
+    }
+    if (count != trophy.quantity) return VENDOR_NOT_ALL_THERE;
+    if (const u32 error = Buy(player, *good, 1, 0)) return error;
+    for (usize i = 0; i < deal.given.size(); ++i)
+        if (const GameThing * thing = GameGetBelongings(player).Find(deal.given[i]))
+            GameTake(player, deal.given[i], deal.Given(i, thing->quantity));
+    return 0;
+}
+
+static u32 OnCustomize(GamePlayer & player, const Deal & deal) {
+    GameThing * thing = deal.given.size() == 1 ? GameGetBelongings(player).Find(deal.given[0]) : nullptr;
+    const u32   gold = GameGetBelongings(player).gold;
+    if (!thing || thing->isOwned || thing->quantity != 1) return VENDOR_NOT_FOR_SALE;
+    if (gold < CUSTOMIZING) return VENDOR_NO_GOLD;
+    thing->isOwned = true;
+    GameTellThing(player, *thing);
+    GameSetGold(player, gold - CUSTOMIZING);
+    return 0;
+}
+
+// --- traders: each deal moves the price
+
+static f32 & RiseOf(GamePlayer & player, u32 def) {
+    return player.instance->states.Get<Market>().rise.try_emplace(def, 1.0f).first->second;
+}
+static u32 QuoteOf(GamePlayer & player, u32 def, bool isBought) {
+    constexpr f32 MARGIN = 0.6f;
+    const f32     price = RiseOf(player, def) * static_cast<f32>(2 * GameThingValue(def) * Of(player).lot);
+    return static_cast<u32>(isBought ? price : MARGIN * price) + 1;
+}
+
+static void OnAskQuote(GamePlayer & player, const ServiceAskQuote & ask) {
+    if (!GameVendorOffers(player, ask.service)) return GameVendorRefuse(player, ask.service, VENDOR_TOO_FAR);
+    const bool       isBought = ask.service == SERVICE_TRADE_BUY;
+    ServiceTellGoods list = {.service = ask.service};
+    for (const u32 item : std::span(isBought ? ask.wanted.items : ask.given.items,
+                                    isBought ? ask.wanted.count : ask.given.count)) {
+        const GameThing * thing = GameGetBelongings(player).Find(item);
+        if (const auto good = Of(player).goods.find(item); isBought && good != Of(player).goods.end())
+            thing = &good->second;
+        if (!thing) continue;
+        const u32 price = QuoteOf(player, thing->def, isBought);
+        if (!ask.isForList) {
+            Of(player).quoted = item;
+            Of(player).quote = price;
+            return player.Send(ServiceTellQuote{.item = item, .price = price});
+        }
+        list.items.items[list.items.count++] = item;
+        list.prices.items[list.prices.count++] = price;
+    }
+    if (ask.isForList) return player.Send(list);
+    GameVendorRefuse(player, ask.service, VENDOR_SOLD_OUT);
+}
+static void OnCancelQuote(GamePlayer & player, const ServiceCancelQuote &) { Of(player).quoted = 0; }
+
+static u32 OnTradeBuy(GamePlayer & player, const Deal & deal) {
+    const GameThing * good = FindGood(player, deal);
+    if (!good || good->id != std::exchange(Of(player).quoted, 0)) return VENDOR_OTHER_PRICE;
+    const GameThing bought = *good;
+    if (const u32 error = Buy(player, bought, Of(player).lot, Of(player).quote)) return error;
+    RiseOf(player, bought.def) *= 1.05f;
+    return 0;
+}
+static u32 OnTradeSell(GamePlayer & player, const Deal & deal) {
+    const GameThing * thing =
+        deal.given.size() == 1 ? GameGetBelongings(player).Find(deal.given[0]) : nullptr;
+    if (!thing || thing->id != std::exchange(Of(player).quoted, 0)) return VENDOR_OTHER_PRICE;
+    if (thing->quantity < Of(player).lot) return VENDOR_NOT_ALL_THERE;
+    RiseOf(player, thing->def) *= 0.95f;
+    GameTake(player, thing->id, Of(player).lot);
+    GameSetGold(player, GameGetBelongings(player).gold + Of(player).quote);
+    return 0;
+}
+
+static void Trade(GamePlayer & player, const Deal & deal) {
+    static constexpr struct {
+        CharService service;
+        u32 (*proc)(GamePlayer & player, const Deal & deal);
+    } DEALS[] = {{SERVICE_BUY, OnBuy},
+                 {SERVICE_SELL, OnSell},
+                 {SERVICE_CRAFT, OnCraft},
+                 {SERVICE_COLLECT, OnCollect},
+                 {SERVICE_CUSTOMIZE, OnCustomize},
+                 {SERVICE_TRADE_BUY, OnTradeBuy},
+                 {SERVICE_TRADE_SELL, OnTradeSell}};
+    if (!GameVendorOffers(player, deal.service))
+        return GameVendorRefuse(player, deal.service, VENDOR_TOO_FAR);
+    for (const auto & each : DEALS) {
+        if (each.service != deal.service) continue;
+        const u32 error = each.proc(player, deal);
+        error ? GameVendorRefuse(player, deal.service, error) : GameVendorDone(player, deal.service);
+    }
+}
+static void OnTransact(GamePlayer & player, const ServiceTransact & ask) {
+    Deal deal = DealOf(ask);
+    deal.givenQuantities = {ask.givenQuantities.items, ask.givenQuantities.count};
+    deal.wantedQuantities = {ask.wantedQuantities.items, ask.wantedQuantities.count};
+    if (deal.service == SERVICE_CRAFT) deal.givenQuantities = {};  // materials go by the formula
+    Trade(player, deal);
+}
+static void OnTransactWhole(GamePlayer & player, const ServiceTransactWhole & ask) {
+    Trade(player, DealOf(ask));
+}
+
+// --- who stands where
+
+static ServiceTellOffer Goods(GamePlayer & player, CharService service,
+                              std::initializer_list<GameThing> things) {
+    ServiceTellOffer offer = {.service = service, .factor = Of(player).factor, .lot = 1};
+    for (const GameThing & thing : things)
+        offer.items.items[offer.items.count++] = GameVendorGood(player, thing);
+    return offer;
+}
+
+static void TalkToMerchant(GamePlayer & player) {
+    GameVendorOffer(player, Goods(player, SERVICE_BUY,
+                                  {{.def = GAME_ITEM_BREAD},
+                                   {.def = GAME_ITEM_DRAUGHT},
+                                   {.def = GAME_ITEM_BAG},
+                                   {.def = GAME_ITEM_SALVAGE_KIT},
+                                   {.def = GAME_ITEM_KEY},
+                                   {.def = GAME_ITEM_BOW},
+                                   {.def = GAME_ITEM_SHIELD},
+                                   {.def = GAME_ITEM_HOOD}}));
+    GameVendorOffer(player, {.service = SERVICE_SELL, .lot = 1});
+}
+
+static void TalkToSmith(GamePlayer & player) {
+    GameVendorOffer(player, Goods(player, SERVICE_CRAFT,
+                                  {{.def = GAME_ITEM_SWORD},
+                                   {.def = GAME_ITEM_HAMMER},
+                                   {.def = GAME_ITEM_PLATE},
+                                   {.def = GAME_ITEM_PLATE_HELM},
+                                   {.def = GAME_ITEM_GAUNTLETS}}));
+    GameVendorOffer(player, {.service = SERVICE_CUSTOMIZE, .price = CUSTOMIZING, .lot = 1});
+}
+
+static void TalkToCollector(GamePlayer & player) {
+    ServiceTellOffer offer =
+        Goods(player, SERVICE_COLLECT,
+              {{.def = GAME_ITEM_DAGGERS}, {.def = GAME_ITEM_STAFF}, {.def = GAME_ITEM_HAT}});
+    offer.trophy = Of(player).trophy = GameVendorGood(player, {.def = GAME_ITEM_KEY, .quantity = 3});
+    GamePut(offer.text,
+            TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Keys! Every key opens a story. Bring me some that nobody "
+                                                u"needs any more, and choose from my shelf."}}));
+    GameVendorOffer(player, offer);
+}
+
+static void Deals(GamePlayer & player, TraderKind kind, u32 lot, std::initializer_list<GameThing> things) {
+    Of(player).lot = lot;
+    ServiceTellGoods goods = {.service = SERVICE_TRADE_BUY};
+    for (const GameThing & thing : things) {
+        goods.items.items[goods.items.count++] = GameVendorGood(player, thing);
+        goods.prices.items[goods.prices.count++] = QuoteOf(player, thing.def, true);
+    }
+    GameVendorOffer(player, {.service = SERVICE_TRADE_BUY, .trader = kind, .lot = lot});
+    player.Send(goods);
+    GameVendorOffer(player, {.service = SERVICE_TRADE_SELL, .trader = kind, .lot = lot});
+}
+static void TalkToDyer(GamePlayer & player) {
+    Deals(player, TRADER_DYES, 1,
+          {{.def = GAME_ITEM_DYE, .color = 2},
+           {.def = GAME_ITEM_DYE, .color = 4},
+           {.def = GAME_ITEM_DYE, .color = 6},
+           {.def = GAME_ITEM_DYE, .color = 8}});
+}
+static void TalkToPorter(GamePlayer & player) {
+    Deals(player, TRADER_RARE_MATERIALS, 10,
+          {{.def = GAME_ITEM_IRON}, {.def = GAME_ITEM_CLOTH}, {.def = GAME_ITEM_PLANK}});
+}
+
+static constexpr GameMerchant MERCHANTS[] = {{PLACE_STALL_FRUIT, u"Marta Quillon", TalkToMerchant},
+                                             {PLACE_SMITHY, u"Orrin Slate", TalkToSmith},
+                                             {PLACE_COLLECTOR, u"Tibbet Crow", TalkToCollector},
+                                             {PLACE_DYE_TRADER, u"Ysolt Madder", TalkToDyer},
+                                             {PLACE_STALL_IRON, u"Bolo Varrick", TalkToPorter}};
+
+static void OnInstance(GameInstance & instance) {
+    if (GameIsOutpost(instance.place.map))
+        for (const GameMerchant & merchant : MERCHANTS) GameVendorAdd(instance, merchant);
+}
+
+static void DoMerchant(GamePlayer & player, const std::string & number) {
+    const u32 merchant = static_cast<u32>(std::atoi(number.c_str()));
+    if (merchant < ArrayLength(MERCHANTS)) GameVendorCall(player, MERCHANTS[merchant]);
+}
+
+static const GameHandler HANDLERS[] = {GameHandles<OnTransact>(), GameHandles<OnTransactWhole>(),
+                                       GameHandles<OnAskQuote>(), GameHandles<OnCancelQuote>()};
+static const GameCommand COMMANDS[] = {{"merchant", "NUMBER: his window opens, 0 to 4", DoMerchant}};
+const PeerTopic PEER_CHCLIVENDOR = {.handlers = HANDLERS, .commands = COMMANDS, .onInstance = OnInstance};

@@ -59,6 +59,8 @@ struct GameThing {  // an item somebody has
     u32 bag = ITEM_BAGS;  // its slot; none: it is worn, or is a bag itself
     u32 place = 0;
     u32 worn = ITEM_EQUIP_SLOTS;
+
+    bool isOwned = false;  // made for him alone
 };
 struct GameBag {
     u32 size = 0;  // 0: there is none
@@ -91,4 +93,7 @@ void        GameSetGold(GamePlayer & player, u32 gold);
 void        GameTellThing(GamePlayer & player, const GameThing & thing);
 u32         GameThingType(u32 def);      // ItemType
 u32         GameThingFlags(u32 def);     // ITEM_...
+u32         GameThingValue(u32 def);     // in gold
+u32         GameThingElement(u32 def);   // ITEM_ELEMENTS: it is no material
+u32         GameThingFormula(u32 def);   // ITEM_NO_FORMULA: it cannot be made
 u32         GameThingOf(u32 composite);  // the kind that it is; GAME_ITEM_NONE

@@ -171,30 +171,43 @@ u32 GameThingOf(u32 composite) {
     }
     return def;
 }
-static u32 FlagsOf(const Def & def) {
-    return def.flags | (ConstSkillWeaponOfItem(def.type) ? ITEM_ATTACKS : 0);
+static bool IsGear(const Def & def) { return ItemCliTypeGetEquipSlot(def.type) < EQUIP_COSTUME; }
+static u32  FlagsOf(const Def & def) {
+     constexpr u32 CUSTOMIZABLE = 0x2000000;
+     return def.flags | (ConstSkillWeaponOfItem(def.type) ? ITEM_ATTACKS : 0) |
+            (IsGear(def) ? CUSTOMIZABLE : 0);
 }
 u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? FlagsOf(DEFS[def]) : 0; }
+u32 GameThingValue(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].value : 0; }
+u32 GameThingElement(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].element : ITEM_ELEMENTS; }
+
+// Of weapons and of armour; what can be made can be taken apart.
+u32 GameThingFormula(u32 def) {
+    constexpr u32 WEAPON = 2, ARMOUR = 3;
+    const u32     slot = ItemCliTypeGetEquipSlot(GameThingType(def));
+    return slot <= EQUIP_OFF_HAND ? WEAPON : slot < EQUIP_COSTUME ? ARMOUR : ITEM_NO_FORMULA;
+}
 
 void GameTellThing(GamePlayer & player, const GameThing & thing) {
-    const Def & def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
-    const bool  isGear = ItemCliTypeGetEquipSlot(def.type) < EQUIP_COSTUME;
-    ItemTell    tell = {.item = thing.id,
-                        .file = def.file,
-                        .type = def.type,
-                        .color = thing.color,
-                        .value = def.value,
-                        .flags = FlagsOf(def),
-                        .quantity = thing.quantity,
-                        .profession = 11,
-                        .def = thing.def,
-                        .formula = isGear ? 0 : ITEM_NO_FORMULA,  // what can be taken apart has one
-                        .element = def.element,
-                        .usage = def.usage,
-                        .target = def.target};
+    const Def &            def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
+    constexpr ItemModifier OWNED = {43, 20};  // percent that it serves him better
+    ItemTell               tell = {.item = thing.id,
+                                   .file = def.file,
+                                   .type = def.type,
+                                   .color = thing.color,
+                                   .value = def.value,
+                                   .flags = FlagsOf(def),
+                                   .quantity = thing.quantity,
+                                   .profession = 11,
+                                   .def = thing.def,
+                                   .formula = GameThingFormula(thing.def),
+                                   .element = def.element,
+                                   .usage = def.usage,
+                                   .target = def.target};
     GamePut(tell.name, TextEncode(def.name));
     for (const ItemModifier & modifier : def.modifiers)
         if (modifier.kind) tell.modifiers.items[tell.modifiers.count++] = modifier;
+    if (thing.isOwned) tell.modifiers.items[tell.modifiers.count++] = OWNED;
     player.Send(tell);
 }
 

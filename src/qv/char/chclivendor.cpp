@@ -1,4 +1,154 @@
 #include "qv/char/chclivendor.h"
+#include "base/rtl/rtlmath.h"
+#include "qv/char/chcli.h"
+#include "qv/const/constguild.h"
+#include "qv/const/constskill.h"
+#include "qv/item/itcli.h"
+#include "qv/state/msg/chclivendor.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <cmath>
 
-const TopicMessages CHCLIVENDOR_MESSAGES = {};
+// --- messages
+
+static bool IsService(u32 service) {
+    constexpr u32 NONE = 7;
+    return service < CHAR_SERVICES && service != NONE;
+}
+
+static bool AreItemsKnown(const MsgArray<u32, SERVICE_ITEMS> & items) {
+    return std::all_of(items.begin(), items.end(), ItemCliValidate);
+}
+
+// What windows compute with and index by, for the service that it is about.
+static bool IsSound(const ServiceTellOffer & offer) {
+    switch (offer.service) {
+    case SERVICE_BUY:
+    case SERVICE_CRAFT: return AreItemsKnown(offer.items) && std::isfinite(offer.factor) && offer.factor >= 0;
+    case SERVICE_COLLECT:
+        return AreItemsKnown(offer.items) && (!offer.trophy || ItemCliValidate(offer.trophy));
+    case SERVICE_GUILD_FACTION: return offer.faction < 2;
+    case SERVICE_LEARN_SKILL:
+        return offer.flags.count == offer.items.count &&
+               std::all_of(offer.items.begin(), offer.items.end(),
+                           [](u32 skill) { return skill && skill < SKILLS; });
+    default: return true;
+    }
+}
+
+static bool OnOffer(const ServiceTellOffer & message) {
+    if (!TOPIC_CHECK(IsService(message.service)) ||
+        !TOPIC_CHECK(message.agent && message.agent < AGENT_IDS) ||
+        !TOPIC_CHECK(TopicIsText(message.text) && IsSound(message)))
+        return true;
+    constexpr u32 GUILD = (1u << GUILD_SERVICES) - 1;
+    SkillOffer    skills[SERVICE_ITEMS];
+    for (u32 i = 0; i < std::min(message.items.count, message.flags.count); ++i)
+        skills[i] = {message.items.items[i], message.flags.items[i]};
+    const ServiceOffer offer = {.service = message.service,
+                                .agent = message.agent,
+                                .price = message.price,
+                                .isNew = message.isNew != 0,
+                                .factor = message.factor,
+                                .count = message.items.count,
+                                .items = message.items.items,
+                                .text = TopicText(message.text),
+                                .trophy = message.trophy,
+                                .trader = message.trader,
+                                .lot = std::max(message.lot, 1u),
+                                .guildOffered = message.guildOffered & GUILD,
+                                .guildOwned = message.guildOwned & GUILD,
+                                .faction = message.faction,
+                                .skills = skills};
+    FrameBroadcast(ServiceOffered{&offer});
+    return true;
+}
+
+static bool OnRefused(const ServiceTellRefused & message) {
+    if (TOPIC_CHECK(IsService(message.service)))
+        FrameBroadcast(ServiceRefused{message.service, message.error});
+    return true;
+}
+static bool OnDone(const ServiceTellDone & message) {
+    if (TOPIC_CHECK(IsService(message.service))) FrameBroadcast(ServiceDone{message.service});
+    return true;
+}
+static bool OnGoods(const ServiceTellGoods & message) {
+    if (TOPIC_CHECK(IsService(message.service) && message.items.count == message.prices.count) &&
+        TOPIC_CHECK(AreItemsKnown(message.items)))
+        FrameBroadcast(
+            ServiceGoods{message.service, message.items.count, message.items.items, message.prices.items});
+    return true;
+}
+static bool OnQuote(const ServiceTellQuote & message) {
+    FrameBroadcast(ServiceQuote{message.item, message.price});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {MsgSent<ServiceTransactWhole>(), MsgSent<ServiceCancelQuote>(),
+                                  MsgSent<ServiceAskQuote>(), MsgSent<ServiceTransact>()};
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOffer>(), MsgReceived<OnRefused>(), MsgReceived<OnDone>(),
+                                      MsgReceived<OnGoods>(), MsgReceived<OnQuote>()};
+const TopicMessages     CHCLIVENDOR_MESSAGES = {SENT, RECEIVED};
+
+// --- prices
+
+u32 CharServiceGetPrice(f32 factor, u32 value) {
+    constexpr f32 MOST = 4000000000.0f;
+    const f32     price = 2 * factor * static_cast<f32>(value);
+    return price >= 0 && price < MOST ? MathRoundToUnsigned(price) : SERVICE_NO_PRICE;
+}
+
+// --- what the player asks for. The dead do no business.
+
+static bool IsAlive() { return !CharCliAgentIsDead(CharCliAgentGetControlled()); }
+
+template <class Message>
+static void Put(Message & message, const TransactSide & give, const TransactSide & want) {
+    message.goldGiven = give.gold;
+    message.goldWanted = want.gold;
+    message.given.count = give.count;
+    message.wanted.count = want.count;
+    std::copy_n(give.items, give.count, message.given.items);
+    std::copy_n(want.items, want.count, message.wanted.items);
+}
+
+static bool PutQuantities(const TransactSide & side, MsgArray<u8, TRANSACT_ITEMS> & dest) {
+    dest.count = side.count;
+    for (u32 i = 0; i < side.count; ++i) {
+        const u32 quantity = side.hasQuantities ? side.quantities[i] : 1;
+        if (!VERIFY(quantity <= 0xFF)) return false;  // another number would arrive
+        dest.items[i] = static_cast<u8>(quantity);
+    }
+    return true;
+}
+
+// Whole stacks are given without saying how many.
+static bool IsPart(const TransactSide & give) {
+    for (u32 i = 0; give.hasQuantities && i < give.count; ++i)
+        if (give.quantities[i] != ItemCliGetQuantity(give.items[i])) return true;
+    return false;
+}
+
+bool CharCliTransact(CharService service, const TransactSide & give, const TransactSide & want) {
+    if (!IsAlive() || !VERIFY(give.count <= TRANSACT_ITEMS && want.count <= TRANSACT_ITEMS)) return false;
+    if (!IsPart(give) && !want.hasQuantities) {
+        ServiceTransactWhole ask = {.service = service};
+        Put(ask, give, want);
+        return TopicSend(ask);
+    }
+    ServiceTransact ask = {.service = service};
+    Put(ask, give, want);
+    return PutQuantities(give, ask.givenQuantities) && PutQuantities(want, ask.wantedQuantities) &&
+           TopicSend(ask);
+}
+
+bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & give,
+                          const TransactSide & want) {
+    if (!IsAlive() || !VERIFY(give.count <= TRANSACT_ITEMS && want.count <= TRANSACT_ITEMS)) return false;
+    ServiceAskQuote ask = {.service = service, .isForList = isForList};
+    Put(ask, give, want);
+    return TopicSend(ask);
+}
+
+bool CharCliTransactCancel(CharService service) { return TopicSend(ServiceCancelQuote{.service = service}); }

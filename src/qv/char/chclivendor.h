@@ -1,10 +1,85 @@
 // chclivendor.h - merchants: what they offer, what they ask, and deals with them.
+//
+// Who talks to a merchant hears one ServiceOffered for each thing that this one does; the first has isNew. A request is
+// answered by ServiceDone or ServiceRefused of the same service. Traders have no fixed prices: they are asked for a quote
+// (ServiceQuote), which holds until it is bought or given back.
 #pragma once
 #include "qv/state/gameevents.h"
 
-struct ServiceOffer {
+enum CharService : u32 {
+    SERVICE_ACCOUNT_NAME,
+    SERVICE_BUY,
+    SERVICE_COLLECT,  // trophies against things
+    SERVICE_CRAFT,
+    SERVICE_CUSTOMIZE,
+    SERVICE_GUILD_SERVICES,
+    SERVICE_GUILD_FACTION,
+    SERVICE_GUILD_REGISTER = 8,
+    SERVICE_GUILD_TABARD,
+    SERVICE_LEARN_SKILL,
+    SERVICE_SELL,
+    SERVICE_TRADE_BUY,
+    SERVICE_TRADE_SELL,
+    SERVICE_UNLOCK_HERO,
+    SERVICE_UNLOCK_ITEM,
+    SERVICE_UNLOCK_SKILL,
+    CHAR_SERVICES,
+};
+
+enum TraderKind : u32 {  // what a trader deals in
+    TRADER_DYES = 10,
+    TRADER_MATERIALS = 11,
+    TRADER_KIND_14 = 14,
+    TRADER_SCROLLS = 31,
+    TRADER_RUNES = 257,
+    TRADER_RARE_MATERIALS = 258,
+};
+
+struct SkillOffer {
+    u32 skill;
+    u32 flags;
+};
+struct ServiceOffer {  // its arrays are good while it is told
     u32  service;
     u32  agent;  // the merchant
-    u32  price;
+    u32  price;  // to customize, to found a guild, for its cape
     bool isNew;  // the first one of another merchant
+
+    f32                factor = 1;  // to buy: on the value of things
+    u32                count = 0;
+    const u32 *        items = nullptr;   // to buy, to craft, and rewards
+    const CodedChar *  text = nullptr;    // these two: of who collects
+    u32                trophy = 0;        // as many as he wants of it; 0: he gives it for nothing
+    u32                trader = 0;        // TraderKind
+    u32                lot = 1;           // so many pieces go together
+    u32                guildOffered = 0;  // a bit for each guild service,
+    u32                guildOwned = 0;    // and those that the guild has
+    u32                faction = 0;
+    const SkillOffer * skills = nullptr;  // `count` of them
 };
+
+// What one piece costs at a merchant of that factor; SERVICE_NO_PRICE: nothing can come of these numbers.
+constexpr u32 SERVICE_NO_PRICE = ~0u;
+u32           CharServiceGetPrice(f32 factor, u32 value);
+
+constexpr u32 TRANSACT_ITEMS = 16;  // on each side
+struct TransactSide {
+    u32  gold = 0;
+    u32  count = 0;
+    u32  items[TRANSACT_ITEMS] = {};
+    u32  quantities[TRANSACT_ITEMS] = {};  // up to 255
+    bool hasQuantities = false;            // else all of each
+
+    void Add(u32 item) { items[count++] = item; }
+    void Add(u32 item, u32 quantity) {
+        hasQuantities = true;
+        quantities[count] = quantity;
+        items[count++] = item;
+    }
+};
+
+// These say whether the request was sent.
+bool CharCliTransact(CharService service, const TransactSide & give, const TransactSide & want);
+bool CharCliTransactQuote(CharService service, bool isForList, const TransactSide & give,
+                          const TransactSide & want);
+bool CharCliTransactCancel(CharService service);  // no quote is wanted any more

@@ -1,0 +1,33 @@
+// gamevendor.h - townsfolk who trade in the sandbox, and what their deals have in common.
+//
+// A merchant is a place, a name, and what he offers to whoever talks to him. A deal counts only with the one that the
+// player talks to.
+#pragma once
+#include "qv/state/msg/chclivendor.h"
+#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gameworld.h"
+
+enum VendorError : u32 {  // as clients put them into words
+    VENDOR_TOO_FAR = 3,
+    VENDOR_NO_GOLD = 5,
+    VENDOR_NO_ROOM = 6,
+    VENDOR_NOT_ALL_THERE = 7,
+    VENDOR_NOT_FOR_SALE = 8,
+    VENDOR_SOLD_OUT = 10,
+    VENDOR_OTHER_PRICE = 11,
+};
+
+struct GameMerchant {
+    u32              place;  // TownPlaceName
+    const char16_t * name;
+    void (*offer)(GamePlayer & player);  // calls GameVendorOffer for each service
+};
+void GameVendorAdd(GameInstance & instance, const GameMerchant & merchant);  // into his place in the town
+void GameVendorCall(GamePlayer & player, const GameMerchant & merchant);     // he comes to the player
+
+void GameVendorOffer(GamePlayer & player, ServiceTellOffer offer);  // its merchant and isNew are filled in
+bool GameVendorOffers(GamePlayer & player, u32 service);    // the one that he talks to, and he is near
+u32  GameVendorGood(GamePlayer & player, GameThing thing);  // described to him; gives its number
+
+void GameVendorDone(GamePlayer & player, u32 service);
+void GameVendorRefuse(GamePlayer & player, u32 service, u32 error);

@@ -1,0 +1,57 @@
+// The merchant's window: a tab for each thing that he does.
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/vendor/vntab.h"
+#include "qv/ui/game/view/gmwindows.h"
+
+namespace {
+
+struct TabRow {
+    FrameProc proc;
+    TextId    name;
+};
+constexpr TabRow TABS[CHAR_SERVICES] = {
+    {nullptr, TextId{58765}},       {VnBuyProc, TextId{964}},
+    {VnCollectProc, TextId{968}},   {VnCraftProc, TextId{972}},
+    {VnCustomizeProc, TextId{977}}, {nullptr, TextId{980}},
+    {nullptr, TextId{1008}},        {nullptr, TEXT_NONE},
+    {nullptr, TextId{1023}},        {nullptr, TextId{1036}},
+    {nullptr, TextId{1038}},        {VnSellProc, TextId{1045}},
+    {VnTradeBuyProc, TextId{1049}}, {VnTradeSellProc, TextId{1056}},
+    {nullptr, TextId{36206}},       {nullptr, TextId{1071}},
+    {nullptr, TextId{1077}},
+};
+
+class CVendor final : public UiCtlInstance {
+    static constexpr u32 CHILD_PAGES = 0;
+
+    void OnCreate(const void *) override {
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_PAGES, UiCtlPageProc);
+        Handle<GmVendorOffer>(&CVendor::OnOffer);
+        When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &CVendor::OnSwitch);
+        When(CHILD_PAGES, CTLPAGE_NOTIFY_PAGE, &CVendor::OnPage);
+    }
+    void OnOffer(const GmVendorOffer & msg) {
+        if (!VERIFY(msg.offer && msg.offer->service < CHAR_SERVICES)) return;
+        const TabRow & tab = TABS[msg.offer->service];
+        if (!tab.proc) return;
+        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab.name), 0, m_pages++, tab.proc, msg.offer);
+        FrameRecalcSize(Id());
+    }
+    void OnSwitch() {
+        for (i32 page = 0; page < m_pages; ++page)
+            FrameSend(CtlPageGetPageFrame(Child(CHILD_PAGES), page), VnTabLeft{});
+    }
+    void OnPage(const FrameNotifyMsg & notify) {
+        if (reinterpret_cast<const CtlPageNotifyMsg *>(notify.param1)->notifyId == VN_TAB_NOTIFY_EXIT)
+            FrameDestroy(Id());
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = FrameCalcSize(Child(CHILD_PAGES), msg.limit);
+    }
+
+    i32 m_pages = 0;
+};
+
+}  // namespace
+
+void VendorProc(const FrameMsg & msg) { UiCtlInstanceProc<CVendor>(msg); }

@@ -1,0 +1,52 @@
+// Makes a thing its owner's own, for a fixed price.
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/game/vendor/vnart.h"
+#include "qv/ui/game/vendor/vngoods.h"
+
+namespace {
+
+constexpr VnItemKind   ITEM = {u"VnCustomize-Item", u"VnCustomize-Item-Detail",
+                               VN_ITEM_PANE_PRICE | VN_ITEM_CUSTOMIZED};
+constexpr VnGoodsNames NAMES = {.form = u"VnCustomize",
+                                .help = {u"TxtHelp", TextId{978}},
+                                .gold = {nullptr},
+                                .goldLabel = {nullptr},
+                                .list = nullptr,
+                                .inventory = u"PlayerInventory",
+                                .pane = u"ItemDetail",
+                                .deal = {u"BtnCustomize", TextId{977}},
+                                .kind = &ITEM,
+                                .showsEquipment = true};
+
+class CCustomize final : public VnGoodsTab {
+public:
+    CCustomize() : VnGoodsTab(SERVICE_CUSTOMIZE, VN_SOUND_CUSTOMIZE, NAMES) {}
+
+private:
+    void OnCreate(const void * param) override {
+        if (!VERIFY(param)) return;
+        m_price = static_cast<const ServiceOffer *>(param)->price;
+        VnGoodsTab::OnCreate(param);
+    }
+    VnGoods Describe(u32 item, u32) override {
+        constexpr u32 CAN_BE_CUSTOMIZED = 0x2000000;
+        const bool    isShown = ItemCliGetData(item).flags & CAN_BE_CUSTOMIZED &&
+                             (ItemCliHasDetailText(item) || ItemCliIsPlainSingle(item));
+        return {.item = isShown ? item : 0, .price = m_price};
+    }
+    bool CanDeal(u32 item, u32) override {
+        return !IsWaiting() && ItemCliIsPlainSingle(item) && m_price <= ItemCliGetGold();
+    }
+    void Deal(u32 item, u32) override {
+        TransactSide give = {.gold = m_price};
+        give.Add(item);
+        Ask(CharCliTransact(SERVICE_CUSTOMIZE, give, {}));
+    }
+
+    u32 m_price = 0;
+};
+
+}  // namespace
+
+void VnCustomizeProc(const FrameMsg & msg) { UiCtlInstanceProc<CCustomize>(msg); }

@@ -1,0 +1,207 @@
+#include "qv/ui/game/vendor/vnitem.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/const/consttext.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/controls/gmitemimage.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/inventory/gmgold.h"
+#include "qv/ui/game/panels/gmtipitem.h"
+#include "qv/ui/game/vendor/vnmaterials.h"
+#include "qv/ui/game/vendor/vnquantity.h"
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+struct SetGoods {
+    static constexpr u32 ID = 75;
+    const VnGoods *      goods;
+};
+struct GetQuantity {
+    static constexpr u32 ID = 77;
+    u32                  value = 1;
+};
+struct SetQuantity {
+    static constexpr u32 ID = 78;
+    u32                  value;
+};
+
+class CVnItem final : public GmRow {
+    enum : u32 {
+        CHILD_IMAGE,
+        CHILD_NAME,
+        CHILD_TEXT,
+        CHILD_GOLD,
+        CHILD_GOLD_LABEL,
+        CHILD_GOLD_UNKNOWN,
+        CHILD_COUNT,
+        CHILD_QUANTITY,
+        CHILD_FORMULA,
+        CHILD_CUSTOMIZED,
+    };
+
+    void OnCreate(const void * param) override;
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (!IsPane()) GmRow::OnMouseDown(mouse);
+    }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
+        if (!IsPane()) GmRow::OnMouseFocus(focus);
+    }
+    void OnMoved(const FrameMsgMoved &) override {
+        if (!IsPane()) GmTipPlaceBeside(Id());
+    }
+
+    bool IsPane() const { return FrameTestStyles(Id(), VN_ITEM_PANE) != 0; }
+    void OnGoods(const SetGoods & msg);
+    void OnGetQuantity(GetQuantity & msg) {
+        if (Child(CHILD_QUANTITY)) msg.value = VnQuantityGet(Child(CHILD_QUANTITY));
+    }
+    void OnSetQuantity(const SetQuantity & msg) {
+        if (Child(CHILD_QUANTITY)) VnQuantitySet(Child(CHILD_QUANTITY), msg.value);
+    }
+    void OnQuantity(const FrameNotifyMsg & notify) { Notify(VN_ITEM_NOTIFY_QUANTITY, notify.param1); }
+    void OnItem(const ItemChanged & changed) {
+        if (changed.item == m_goods.item) ShowItem();
+    }
+    void UseOwnForm();
+    void ShowItem();
+    void ShowPrice();
+    void Show(u32 child, bool isShown) {
+        if (Child(child)) FrameShow(Child(child), isShown);
+    }
+
+    VnGoods m_goods;
+};
+
+void CVnItem::OnCreate(const void * param) {
+    constexpr u32 GOLDEN = 0xFFFFEAB8, QUIET = 0xFFA0A0A0;
+    constexpr u32 RIGHT = CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE;
+    if (!VERIFY(param)) return;
+    const VnItemKind &           kind = *static_cast<const VnItemKind *>(param);
+    static constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
+    std::vector<UiChild>         children = {{CHILD_IMAGE, u"ImgItem", GmItemImageProc},
+                                             {CHILD_NAME, u"TxtName", CtlTextMlProc}};
+    const auto                   Add = [&](bool isWanted, const UiChild & child) {
+        if (isWanted) children.push_back(child);
+    };
+    const auto Has = [&](u32 part) { return (kind.parts & part) != 0; };
+    if (!IsPane()) GmRow::OnCreate(param);
+    Add(IsPane(), {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT});
+    Add(Has(VN_ITEM_PRICE) || (IsPane() && Has(VN_ITEM_PANE_PRICE)),
+        {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_FIXED});
+    Add(IsPane() && Has(VN_ITEM_PANE_QUANTITY), {CHILD_QUANTITY, u"QuantityEdit", VnQuantityProc});
+    Add(Has(VN_ITEM_FORMULA), {CHILD_FORMULA, u"Formula", VnFormulaProc});
+    Add(!IsPane() && Has(VN_ITEM_COUNT), {CHILD_COUNT, u"TxtQuantity", CtlTextProc, TEXT_EMPTY, RIGHT});
+    Add(!IsPane() && Has(VN_ITEM_LAST_PRICE),
+        {CHILD_GOLD_LABEL, u"TxtGoldLabel", CtlTextProc, kind.priceLabel, RIGHT});
+    Add(!IsPane() && Has(VN_ITEM_LAST_PRICE),
+        {CHILD_GOLD_UNKNOWN, u"TxtGoldUnknown", CtlTextProc, kind.priceUnknown, RIGHT});
+    Add(!IsPane() && Has(VN_ITEM_CUSTOMIZED),
+        {CHILD_CUSTOMIZED, u"TxtCustomized", CtlTextProc, TextId{979}, RIGHT});
+    if (!CreateChildren(children.data(), children.size(), IsPane() ? kind.paneForm : kind.form)) return;
+    if (Has(VN_ITEM_FORMULA)) UseOwnForm();
+
+    FrameSetMouseFlags(Child(CHILD_NAME), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (IsPane()) FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
+    if (!IsPane()) FrameSetMouseFlags(Child(CHILD_IMAGE), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (Child(CHILD_GOLD)) FrameSetMouseFlags(Child(CHILD_GOLD), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), QUIET);
+    if (Child(CHILD_COUNT)) CtlTextSetColor(Child(CHILD_COUNT), GOLDEN);
+    Handle<SetGoods>(&CVnItem::OnGoods);
+    Handle<GetQuantity>(&CVnItem::OnGetQuantity);
+    Handle<SetQuantity>(&CVnItem::OnSetQuantity);
+    When(CHILD_QUANTITY, VN_QUANTITY_NOTIFY_CHANGED, &CVnItem::OnQuantity);
+    Listen<ItemChanged>(&CVnItem::OnItem);
+    if (IsPane()) FrameShow(Id(), false);
+}
+
+// What is made of materials has no form of its own.
+void CVnItem::UseOwnForm() {
+    constexpr FrameFormBits           LEFT = FRAME_FORM_LEFT | FRAME_FORM_TOP, WIDE = LEFT | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits           RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_TOP;
+    static constexpr FrameFormControl ROW[] = {{CHILD_IMAGE, 4, 2, 39, 48, LEFT},
+                                               {CHILD_NAME, 50, 6, 220, 20, WIDE},
+                                               {CHILD_GOLD, 270, 4, 98, 24, RIGHT},
+                                               {CHILD_FORMULA, 50, 28, 318, 20, WIDE}};
+    static constexpr FrameFormControl PANE[] = {
+        {CHILD_IMAGE, 4, 4, 52, 64, LEFT},       {CHILD_NAME, 64, 4, 304, 22, WIDE},
+        {CHILD_TEXT, 64, 28, 304, 66, WIDE},     {CHILD_FORMULA, 64, 98, 304, 20, WIDE},
+        {CHILD_QUANTITY, 4, 124, 220, 26, LEFT}, {CHILD_GOLD, 230, 125, 138, 24, RIGHT}};
+    if (IsPane())
+        FrameSetFormFromTable(Id(), u"VnCraft-Item-Detail", {372, 155}, static_cast<u32>(std::size(PANE)),
+                              PANE);
+    else
+        FrameSetFormFromTable(Id(), u"VnCraft-Item", {372, 52}, static_cast<u32>(std::size(ROW)), ROW);
+}
+
+void CVnItem::OnGoods(const SetGoods & msg) {
+    const bool isNew = msg.goods->item != m_goods.item || msg.goods->lot != m_goods.lot;
+    m_goods = *msg.goods;
+    if (IsPane()) FrameShow(Id(), m_goods.item != 0);
+    if (!m_goods.item) return;
+    if (isNew) ShowItem();
+    ShowPrice();
+}
+
+void CVnItem::ShowItem() {
+    constexpr TextId TEXT_SOME{26218};  // as stacks are called
+    constexpr u32    PLAIN = 0xFFF0F0F0, CUSTOMIZED = 0xFFA0A0A0, PARTS = 0x4D;
+    const bool       isUsed = ItemCliGetEquippedSlot(m_goods.item) < ITEM_EQUIP_SLOTS;
+    const CodedChar *name = nullptr, *text = nullptr;
+    ItemCliGetDescription(m_goods.item, PARTS, 0, 0, &name, &text);
+    if (m_goods.lot > 1) name = TextEncode(TEXT_SOME, {{TEXT_NUM1, m_goods.lot}, {TEXT_CODED1, name}});
+    FrameSend(Child(CHILD_IMAGE), GmItemImageSetItem{.item = m_goods.item});
+    FrameSend(Child(CHILD_IMAGE), GmItemImageSetFlags{GM_ITEM_IMAGE_NO_TIP |
+                                                      (isUsed ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN)});
+    CtlTextMlSetCodedText(Child(CHILD_NAME), name);
+    if (Child(CHILD_TEXT)) CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)), text);
+    if (Child(CHILD_CUSTOMIZED)) {
+        CtlTextMlSetColor(Child(CHILD_NAME), ItemCliHasDetailText(m_goods.item) ? CUSTOMIZED : PLAIN);
+        Show(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));
+    }
+    if (IsPane()) return;
+    const GmTipItem      tip = {m_goods.item};
+    const GmTipItemValue tipOfLot = {m_goods.item, m_goods.lot};
+    if (m_goods.lot > 1)
+        FrameSetTip(Id(), 0, GmTipItemStackProc, &tipOfLot, sizeof tipOfLot);
+    else
+        FrameSetTip(Id(), 0, GmTipItemProc, &tip, sizeof tip);
+    GmTipPlaceBeside(Id());
+}
+
+void CVnItem::ShowPrice() {
+    constexpr TextId TEXT_COUNT{1044};
+    constexpr u32    GOLDEN = 0xFFFFEAB8, RED = 0xFFFC423B;
+    const bool       isKnown = m_goods.price != VN_NO_PRICE;
+    if (Child(CHILD_GOLD)) {
+        Show(CHILD_GOLD, isKnown);
+        GmGoldSetAmount(Child(CHILD_GOLD), isKnown ? m_goods.price : 0);
+    }
+    Show(CHILD_GOLD_UNKNOWN, !isKnown);
+    if (Child(CHILD_COUNT)) {
+        Show(CHILD_COUNT, m_goods.count > 1 || m_goods.isShort);
+        CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_COUNT, {{TEXT_NUM1, m_goods.count}}));
+        CtlTextSetColor(Child(CHILD_COUNT), m_goods.isShort ? RED : GOLDEN);
+    }
+    if (Child(CHILD_QUANTITY)) {
+        VnQuantitySetMax(Child(CHILD_QUANTITY), m_goods.most);
+        Show(CHILD_QUANTITY, m_goods.most > 1);
+    }
+    if (Child(CHILD_FORMULA)) FrameSend(Child(CHILD_FORMULA), VnFormula{m_goods.item, m_goods.quantity});
+}
+
+}  // namespace
+
+void VnItemProc(const FrameMsg & msg) { UiCtlInstanceProc<CVnItem>(msg); }
+void VnItemShow(FrameId frame, const VnGoods & goods) { FrameSend(frame, SetGoods{&goods}); }
+u32  VnItemGetQuantity(FrameId pane) {
+     GetQuantity msg;
+     FrameSend(pane, msg);
+     return msg.value;
+}
+void VnItemSetQuantity(FrameId pane, u32 quantity) { FrameSend(pane, SetQuantity{quantity}); }

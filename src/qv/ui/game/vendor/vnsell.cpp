@@ -1,0 +1,78 @@
+// Sells what the player has. What he might miss is asked about first.
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/game/vendor/vnart.h"
+#include "qv/ui/game/vendor/vngoods.h"
+#include "qv/ui/uimessage.h"
+
+namespace {
+
+constexpr VnItemKind   ITEM = {u"VnSell-Item", u"VnSell-Item-Detail",
+                               VN_ITEM_PRICE | VN_ITEM_COUNT | VN_ITEM_PANE_QUANTITY};
+constexpr VnGoodsNames NAMES = {.form = u"VnSell",
+                                .help = {u"TxtHelp", TextId{1046}},
+                                .gold = {nullptr},
+                                .goldLabel = {nullptr},
+                                .list = nullptr,
+                                .inventory = u"PlayerInventory",
+                                .pane = u"ItemDetail",
+                                .deal = {u"BtnSell", TextId{1045}},
+                                .kind = &ITEM};
+
+class CSell final : public VnGoodsTab {
+public:
+    CSell() : VnGoodsTab(SERVICE_SELL, VN_SOUND_SELL, NAMES) {}
+
+private:
+    static constexpr u32 CHILD_ASKS = CHILD_EX;
+
+    void OnCreate(const void * param) override {
+        VnGoodsTab::OnCreate(param);
+        When(CHILD_ASKS, DLGMSG_NOTIFY_YES, &CSell::Sell);
+    }
+
+    static u32 PriceOf(u32 item, u32 quantity) {
+        const u64 price = u64{ItemCliGetData(item).value} * quantity;
+        return price < VN_NO_PRICE ? static_cast<u32>(price) : VN_NO_PRICE;
+    }
+    u32     FirstQuantity(u32 item) override { return ItemCliGetQuantity(item); }
+    VnGoods Describe(u32 item, u32 quantity) override {
+        const u32 stack = ItemCliGetQuantity(item);
+        return {.item = item, .price = PriceOf(item, quantity), .count = stack, .most = stack};
+    }
+    bool CanDeal(u32 item, u32 quantity) override {
+        const u32 price = PriceOf(item, quantity);
+        return price && price != VN_NO_PRICE;
+    }
+
+    static bool WouldBeMissed(u32 item) {
+        constexpr u32 ASK_FIRST = 0x20010;
+        return ItemCliHasDetailText(item) || ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS ||
+               ItemCliGetData(item).flags & ASK_FIRST;
+    }
+    void Deal(u32 item, u32) override {
+        constexpr TextId TEXT_SURE{36303}, TEXT_YES{25}, TEXT_NO{26};
+        if (!WouldBeMissed(item)) return Sell();
+        CloseQuestion();
+        const FrameId box =
+            UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                            TextEncode(TEXT_SURE, {{TEXT_CODED1, ItemCliGetName(item)}}));
+        DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
+        DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_NO));
+    }
+    void Sell() {
+        const u32 item = Chosen(), quantity = VnItemGetQuantity(Child(CHILD_PANE));
+        if (!item || !CanDeal(item, quantity)) return;
+        TransactSide give;
+        give.Add(item, quantity);
+        Ask(CharCliTransact(SERVICE_SELL, give, {.gold = PriceOf(item, quantity)}));
+    }
+    void OnChosen() override { CloseQuestion(); }  // it was about another thing
+    void CloseQuestion() {
+        if (Child(CHILD_ASKS)) FrameDestroy(Child(CHILD_ASKS));
+    }
+};
+
+}  // namespace
+
+void VnSellProc(const FrameMsg & msg) { UiCtlInstanceProc<CSell>(msg); }
