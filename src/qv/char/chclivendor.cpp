@@ -91,14 +91,6 @@ static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOffer>(), MsgReceived<OnRefu
                                       MsgReceived<OnGoods>(), MsgReceived<OnQuote>()};
 const TopicMessages     CHCLIVENDOR_MESSAGES = {SENT, RECEIVED};
 
-// --- prices
-
-u32 CharServiceGetPrice(f32 factor, u32 value) {
-    constexpr f32 MOST = 4000000000.0f;
-    const f32     price = 2 * factor * static_cast<f32>(value);
-    return price >= 0 && price < MOST ? MathRoundToUnsigned(price) : SERVICE_NO_PRICE;
-}
-
 // --- what the player asks for. The dead do no business.
 
 static bool IsAlive() { return !CharCliAgentIsDead(CharCliAgentGetControlled()); }

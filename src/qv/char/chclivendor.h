@@ -4,6 +4,7 @@
 // answered by ServiceDone or ServiceRefused of the same service. Traders have no fixed prices: they are asked for a quote
 // (ServiceQuote), which holds until it is bought or given back.
 #pragma once
+#include "base/rtl/rtlmath.h"
 #include "qv/state/gameevents.h"
 
 enum CharService : u32 {
@@ -60,7 +61,11 @@ struct ServiceOffer {  // its arrays are good while it is told
 
 // What one piece costs at a merchant of that factor; SERVICE_NO_PRICE: nothing can come of these numbers.
 constexpr u32 SERVICE_NO_PRICE = ~0u;
-u32           CharServiceGetPrice(f32 factor, u32 value);
+inline u32    CharServiceGetPrice(f32 factor, u32 value) {  // the sandbox's merchants count by it too
+    constexpr f32 MOST = 4000000000.0f;
+    const f32     price = 2 * factor * static_cast<f32>(value);
+    return price >= 0 && price < MOST ? MathRoundToUnsigned(price) : SERVICE_NO_PRICE;
+}
 
 constexpr u32 TRANSACT_ITEMS = 16;  // on each side
 struct TransactSide {
