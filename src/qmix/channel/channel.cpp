@@ -242,7 +242,12 @@ AudioResult ChannelSlot::SetPan(f32 newPan) {
 
 AudioResult ChannelSlot::SetSpeakerMix(const SpeakerLevels & levels) {
     if (!voiceCount) return RESULT_BAD_HANDLE;
+    constexpr f32 MOST = 5;
     speakerMix = levels;
+    for (f32 * const level :
+         {&speakerMix.frontLeft, &speakerMix.frontRight, &speakerMix.centre, &speakerMix.lowFrequency,
+          &speakerMix.backLeft, &speakerMix.backRight, &speakerMix.sideLeft, &speakerMix.sideRight})
+        *level = std::clamp(*level, 0.0f, MOST);
     speakers = CHANNEL_SPEAKER_MIX;
     ApplySpeakers();
     return RESULT_OK;

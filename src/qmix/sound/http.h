@@ -8,6 +8,12 @@ namespace qmix {
 
 class Metadata;
 
+struct HttpAnswer {
+    u32  length = ~0u;       // unknown
+    u32  titleInterval = 0;  // 0: none come
+    bool chunked = false;
+};
+
 struct HttpUrl {
     std::string host;
     std::string path;
@@ -15,8 +21,14 @@ struct HttpUrl {
     u16         port = 80;
 };
 
+bool             HttpStartsWith(std::string_view text, std::string_view start);  // without case
+std::string_view HttpTrim(std::string_view text);
+std::string      HttpToBase64(std::string_view text);
+bool             HttpIsUrl(std::string_view text);  // also of kinds that are not opened
+
 AudioResult UrlParse(std::string_view text, HttpUrl * url);
 AudioResult HttpParseStatus(std::string_view line, u32 * status);
+void        HttpReadHeader(std::string_view line, HttpAnswer * answer, Metadata * tags);
 void HttpAddTitles(std::string_view text, Metadata * tags);  // that a broadcast tells between its samples
 
 }  // namespace qmix

@@ -409,3 +409,20 @@ FUZZ_TARGET(AudioWavFile) {
     OpenAnything(data, bytes, AUDIO_SAMPLE);
     OpenAnything(data, bytes, AUDIO_STREAM);
 }
+
+FUZZ_TARGET(AudioHttpAnswer) {
+    const std::string text(reinterpret_cast<const char *>(data), bytes);
+    HttpAnswer        answer;
+    HttpUrl           url;
+    Metadata          tags;
+    u32               status = 0;
+    usize             at = 0;
+    while (at < text.size()) {
+        const std::string line = text.substr(at, text.find('\n', at) - at);
+        at += line.size() + 1;
+        HttpParseStatus(line, &status);
+        HttpReadHeader(line, &answer, &tags);
+        HttpAddTitles(line, &tags);
+        if (!UrlParse(line, &url)) EXPECT_FALSE(url.host.empty() || url.path.empty()) << line;
+    }
+}
