@@ -2,8 +2,10 @@
 #include "qv/const/constmission.h"
 #include "sandbox/builder/picture.h"
 #include "sandbox/content/maps/art.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/content/maps/worlds.h"
 
-constexpr u32 TOWN = 5, WILDS = 6, SIDE = 512;
+constexpr u32 TOWN = 5, WILDS = 6;
 
 static const std::vector<Paint> COLORS = {{0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 0.50f},
                                           {0.55f, 0.46f, 0.32f}, {0.50f, 0.47f, 0.44f},
@@ -11,17 +13,18 @@ static const std::vector<Paint> COLORS = {{0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 
 
 void ContentMake() {
     ContentUseSet(CONTENT_DEMAND);
-    Picture    world = PicturePaint(SIDE, SIDE, [](f32 u, f32 v) {
-        return Mix({0.60f, 0.53f, 0.40f}, {0.72f, 0.65f, 0.50f}, Clouds(u, v, 12, 5, 90));  // parchment
-    });
-    const auto paint = [&world](const ConstRect & rect) {
-        return [&world, rect](const MapFile & map) {
-            map.PaintOn(&world, {static_cast<u32>(rect.x0), static_cast<u32>(rect.y0)}, COLORS);
-        };
+    std::map<u32, Picture> grounds;  // by file
+    const auto             paint = [&grounds](u32 file, const ConstRect & rect) {
+        const u32 width = static_cast<u32>(rect.x1 - rect.x0), height = static_cast<u32>(rect.y1 - rect.y0);
+        Picture & ground = grounds[file];
+        ground = {width, height, std::vector<u32>(usize{width} * height)};
+        return [&ground](const MapFile & map) { map.PaintOn(&ground, {0, 0}, COLORS); };
     };
     ArtWrite();
-    TownWrite(paint(ConstMissionGet(TOWN).outpostRect));
-    WildsWrite(paint(ConstMissionGet(WILDS).gameRect));
+    TownWrite(paint(MAP_TOWN, ConstMissionGet(TOWN).outpostRect));
+    WildsWrite(paint(MAP_WILDS, ConstMissionGet(WILDS).gameRect));
     ContentUseSet(CONTENT_BASE);
-    PictureWrite(ConstWorldMapGetChunkFile(0, {0, 0}), world, PICTURE_SURFACE);
+    WorldsMapPictures places;
+    for (const MapGroundOf & place : MAP_GROUNDS) places[place.map] = grounds[place.file];
+    WorldsWrite(places);
 }

@@ -53,6 +53,10 @@ constexpr View VIEWS[] = {
     {5, Hex(0x27405E), Hex(0xD9A878), Hex(0x6A7F8C), Hex(0x1E2A22), 0.78f, 0.6f, 0.3f},
     {6, Hex(0x4A7196), Hex(0xE6D9B0), Hex(0x83A083), Hex(0x2C3A1E), 1, 1.2f, 0},
     {7, Hex(0x3A1F2A), Hex(0xC8603A), Hex(0x7A4A44), Hex(0x1C1214), 1, 2.2f, 0.5f},
+    {22, Hex(0x1E3648), Hex(0x9AB0B4), Hex(0x5C7480), Hex(0x141C22), 0.62f, 1.6f, 0.7f},
+    {29, Hex(0x5C86A8), Hex(0xF0E2C0), Hex(0x9AA88C), Hex(0x30402A), 0.7f, 0.9f, 0.45f},
+    {40, Hex(0x6A4A66), Hex(0xF2B66C), Hex(0xA87C6C), Hex(0x38241E), 0.8f, 1.1f, 0.35f},
+    {49, Hex(0x6E7E8E), Hex(0xD8D2C0), Hex(0x8C8E74), Hex(0x3C3A22), 1, 1.4f, 0},
 };
 
 // Islands on old paper.

@@ -1,3 +1,77 @@
+// What a character has done, and where he may travel: every place that he has been to.
+#include "qv/char/chcliprogress.h"
+#include "qv/const/constmission.h"
+#include "qv/state/msg/chcliprogress.h"
 #include "sandbox/peer/game/peergame.h"
+#include <cstring>
 
-const PeerTopic PEER_CHCLIPROGRESS = {};
+static const char BLOCK[] = "progress";
+
+namespace {
+
+struct Done {
+    static constexpr Topic TOPIC = TOPIC_CHCLIPROGRESS;
+
+    u32 sets[PROGRESS_SETS][PROGRESS_WORDS] = {};
+
+    void Set(u32 set, u32 index, u32 bits, u32 value) {
+        const u32 bit = index * bits;
+        u32 &     word = sets[set][bit / 32];
+        word = (word & ~(((1u << bits) - 1) << bit % 32)) | value << bit % 32;
+    }
+};
+
+}  // namespace
+
+static void Tell(GamePlayer & player, u32 set) {
+    ProgressTellSet tell = {.set = set};
+    tell.words.count = PROGRESS_WORDS;
+    std::memcpy(tell.words.items, player.states.Get<Done>().sets[set], sizeof(tell.words.items));
+    player.Send(tell);
+}
+static void Save(GamePlayer & player) {
+    const Done & done = player.states.Get<Done>();
+    player.character->blocks[BLOCK].assign(reinterpret_cast<const char *>(done.sets), sizeof(done.sets));
+}
+
+static void OnView(GamePlayer & player) {
+    constexpr u32       LOCKED = 26, FIRST_MISSION = 22, SECOND_MISSION = 47;
+    Done &              done = player.states.Get<Done>();
+    const std::string & saved = player.character->blocks[BLOCK];
+    if (saved.size() == sizeof(done.sets)) {
+        std::memcpy(done.sets, saved.data(), sizeof(done.sets));
+    } else {
+        for (u32 map = 0; map < MISSIONS; ++map)
+            done.Set(PROGRESS_UNLOCKED, map, 1,
+                     ConstMissionGet(map).type != MISSION_TYPE_HIDDEN && map != LOCKED);
+        done.Set(PROGRESS_PRIMARY, FIRST_MISSION, 1, 1);
+        done.Set(PROGRESS_MEDALS, SECOND_MISSION, 2, 2);
+    }
+    done.Set(PROGRESS_UNLOCKED, player.instance->place.map, 1, 1);
+    Save(player);
+    for (u32 set = 0; set < PROGRESS_SETS; ++set) Tell(player, set);
+    player.Send(ProgressTellModes{.hasHard = true});
+}
+
+static void DoUnlock(GamePlayer & player, const std::string & arguments) {
+    const u32 map = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
+    if (map >= MISSIONS) return;
+    player.states.Get<Done>().Set(PROGRESS_UNLOCKED, map, 1, 1);
+    Save(player);
+    Tell(player, PROGRESS_UNLOCKED);
+}
+static void DoComplete(GamePlayer & player, const std::string & arguments) {
+    u32    map = 0, medal = 1;
+    Done & done = player.states.Get<Done>();
+    sscanf(arguments.c_str(), "%u %u", &map, &medal);
+    if (map >= MISSIONS || medal > 3) return;
+    done.Set(PROGRESS_PRIMARY, map, 1, medal > 0);
+    done.Set(PROGRESS_SECONDARY, map, 1, medal > 1);
+    done.Set(PROGRESS_MEDALS, map, 2, medal);
+    Save(player);
+    for (const u32 set : {PROGRESS_PRIMARY, PROGRESS_SECONDARY, PROGRESS_MEDALS}) Tell(player, set);
+}
+
+static const GameCommand COMMANDS[] = {{"unlock", "MAP: you may travel there", DoUnlock},
+                                       {"complete", "MAP MEDAL: you have done that mission", DoComplete}};
+const PeerTopic          PEER_CHCLIPROGRESS = {.commands = COMMANDS, .onView = OnView};

@@ -5,6 +5,7 @@
 #include "engine/map/mapfile.h"
 #include "engine/map/path/pathint.h"
 #include "engine/map/terrain/terrain.h"
+#include "qv/const/constmission.h"
 #include "sandbox/content/maps/files.h"
 #include <algorithm>
 #include <cmath>
@@ -14,17 +15,32 @@
 static constexpr f32        HALF_SIZE = 15360;  // of a map without a file
 static constexpr GamePortal TOWN_ROAD[] = {{{60, 2000}, 110, 6}};
 static constexpr GamePortal WAY_HOME[] = {{{90, -8900}, 110, 5}};
-static const GameMap        MAPS[] = {
-           {5, MAP_TOWN, TOWN_PLACE[PLACE_ARRIVAL].point, 1.5707964f, TOWN_ROAD},
-           {6, MAP_WILDS, {0, -8500}, 1.5707964f, WAY_HOME},
-};
+static constexpr GamePortal FELLS_ROAD[] = {{{60, 2000}, 110, 49}};
+static constexpr GamePortal STAIR_ROAD[] = {{{90, -8900}, 110, 40}};
+
+// Every town has its road, and every road leads back to the town where ships land.
+static std::vector<GameMap> MakeMaps() {
+    constexpr u32        SOUTH = 2;  // a world
+    constexpr f32        NORTHWARD = 1.5707964f;
+    std::vector<GameMap> maps;
+    for (const MapGroundOf & ground : MAP_GROUNDS) {
+        const bool                        isSouth = ConstMissionGet(ground.map).world == SOUTH;
+        const std::span<const GamePortal> town = isSouth ? FELLS_ROAD : TOWN_ROAD,
+                                          wilds = isSouth ? STAIR_ROAD : WAY_HOME;
+        maps.push_back(ground.file == MAP_TOWN
+                           ? GameMap{ground.map, MAP_TOWN, TOWN_PLACE[PLACE_ARRIVAL].point, NORTHWARD, town}
+                           : GameMap{ground.map, MAP_WILDS, {0, -8500}, NORTHWARD, wilds});
+    }
+    return maps;
+}
+
 static std::string s_folder;
 
 const GameMap & GameGetMap(u32 map) {
-    static constexpr GameMap NONE = {};
-    const auto               found =
-        std::find_if(std::begin(MAPS), std::end(MAPS), [=](const GameMap & one) { return one.map == map; });
-    return found == std::end(MAPS) ? NONE : *found;
+    static constexpr GameMap          NONE = {};
+    static const std::vector<GameMap> MAPS = MakeMaps();
+    const auto                        found = std::ranges::find(MAPS, map, &GameMap::map);
+    return found == MAPS.end() ? NONE : *found;
 }
 
 Coord2f GameGetSpawn(u32 map, u32 fromMap) {

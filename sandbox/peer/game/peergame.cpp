@@ -93,9 +93,10 @@ void PeerGame::Tick(u32 ms) {
 }
 
 bool GameIsOutpost(u32 map) {
-    const u32 type = ConstMissionGet(map).type;
-    return type == MISSION_TYPE_OUTPOST || type == MISSION_TYPE_TOWN || type == MISSION_TYPE_GUILD_HALL ||
-           type == MISSION_TYPE_BATTLE_OUTPOST;
+    constexpr u32 GAMES = 1u << MISSION_TYPE_EXPLORABLE | 1u << MISSION_TYPE_MATCH |
+                          1u << MISSION_TYPE_MATCH_OF_PARTIES | 1u << MISSION_TYPE_HIDDEN |
+                          1u << MISSION_TYPE_TOURNAMENT;
+    return !(GAMES >> ConstMissionGet(map).type & 1);
 }
 
 GamePlayer * PeerGame::Find(const std::u16string & name) {

@@ -92,8 +92,9 @@ struct GameCharacter {  // what is saved of it
     std::u16string                     name;
     NetKey                             key = {};
     u32                                appearance = 0;
-    GamePlace                          place;   // where he was last
-    std::map<std::string, std::string> blocks;  // one a topic, as it likes
+    GamePlace                          place;     // where he was last
+    u32                                home = 0;  // the last map that was no guild's hall
+    std::map<std::string, std::string> blocks;    // one a topic, as it likes
 };
 
 struct GamePlayer {

@@ -2,6 +2,7 @@
 #include "net/gamelib/gmterritory.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamemap.h"
 #include <algorithm>
 #include <fstream>
@@ -97,8 +98,13 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     const bool    isNew = !character.place.map;
     const i32     wanted = static_cast<i32>(target.territory);
     *place = isNew ? GamePlace{START_MAP, static_cast<i32>(account.territory), 1, 0} : character.place;
-    if (!(target.key == NetKey{}) || target.map >= MISSIONS) return NO_SUCH_PLACE;
-    if (target.map) place->map = target.map;
+    const bool isHall = !(target.key == NetKey{});
+    const u32  map = isHall ? GameGuildFindHall(target.key) : target.map;
+    if (map >= MISSIONS) return NO_SUCH_PLACE;
+    if (map)
+        place->map = map;
+    else if (!isNew && ConstMissionGet(place->map).type == MISSION_TYPE_GUILD_HALL)
+        place->map = character.home ? character.home : START_MAP;  // back to where he came from
     if (ConstMissionGet(place->map).type == MISSION_TYPE_HIDDEN) return NO_SUCH_PLACE;
     if (wanted != TERRITORY_UNCHANGED && !GmTerritoryMatch(static_cast<i32>(account.territory), wanted))
         return NET_WRONG_TERRITORY;
@@ -263,6 +269,8 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER;
     player.output = [&client](std::vector<u8> data) { client.wire.SendPlain(std::move(data)); };
     player.cameFrom = ticket->character->place.map;
+    if (ConstMissionGet(player.cameFrom).type != MISSION_TYPE_GUILD_HALL)
+        player.character->home = player.cameFrom;
     ticket->character->place = ticket->place;
     m_accounts.Changed();
     m_game.Enter(&player, ticket->place);

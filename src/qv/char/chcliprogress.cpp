@@ -1,8 +1,65 @@
 #include "qv/char/chcliprogress.h"
+#include "qv/const/constmission.h"
+#include "qv/state/msg/chcliprogress.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <vector>
 
-const TopicMessages CHCLIPROGRESS_MESSAGES = {};
+static_assert(PROGRESS_WORDS * 32 >= 2 * MISSIONS && PROGRESS_WORDS * 32 >= QUESTS);
 
-u32  CharCliMissionGetProgress(u32) { return 0; }
-bool CharCliMissionWasDone(u32) { return false; }
-bool CharCliQuestWasDone(u32) { return false; }
+namespace {
+
+struct Progress {
+    static constexpr Topic TOPIC = TOPIC_CHCLIPROGRESS;
+
+    std::vector<u32> sets[PROGRESS_SETS];
+    bool             hasHard = false;
+
+    u32 Get(ProgressSet set, u32 index, u32 bits = 1) const {
+        const std::vector<u32> & words = sets[set];
+        const u32                bit = index * bits;
+        return bit / 32 < words.size() ? words[bit / 32] >> bit % 32 & ((1u << bits) - 1) : 0;
+    }
+};
+
+}  // namespace
+
+static bool OnSet(const ProgressTellSet & message) {
+    if (!TOPIC_CHECK(message.set < PROGRESS_SETS)) return true;
+    const u32 * words = message.words.items;
+    TopicState<Progress>().sets[message.set].assign(words, words + message.words.count);
+    return true;
+}
+static bool OnModes(const ProgressTellModes & message) {
+    TopicState<Progress>().hasHard = message.hasHard;
+    FrameBroadcast(PartyModesChanged{});
+    return true;
+}
+
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSet>(), MsgReceived<OnModes>()};
+const TopicMessages     CHCLIPROGRESS_MESSAGES = {{}, RECEIVED};
+
+bool CharCliMapIsUnlocked(u32 map) {
+    return map < MISSIONS && TopicState<Progress>().Get(PROGRESS_UNLOCKED, map);
+}
+bool CharCliMapIsCleared(u32 map) {
+    return map < MISSIONS && TopicState<Progress>().Get(PROGRESS_CLEARED, map);
+}
+
+u32 CharCliMissionGetProgress(u32 map, bool isHard) {
+    return map < MISSIONS
+               ? TopicState<Progress>().Get(isHard ? PROGRESS_HARD_MEDALS : PROGRESS_MEDALS, map, 2)
+               : 0;
+}
+bool CharCliMissionHasAim(u32 map, MissionAim aim, bool isHard) {
+    const u32 set = (isHard ? u32{PROGRESS_HARD_PRIMARY} : u32{PROGRESS_PRIMARY}) + aim;
+    return map < MISSIONS && TopicState<Progress>().Get(static_cast<ProgressSet>(set), map);
+}
+bool CharCliMissionWasDone(u32 map) {
+    return CharCliMissionHasAim(map, MISSION_AIM_PRIMARY, false) ||
+           CharCliMissionHasAim(map, MISSION_AIM_PRIMARY, true);
+}
+bool CharCliQuestWasDone(u32 quest) {
+    return quest < QUESTS && TopicState<Progress>().Get(PROGRESS_QUESTS, quest);
+}
+bool CharCliHasPartyModes() { return TopicState<Progress>().hasHard; }

@@ -2,6 +2,15 @@
 #pragma once
 #include "qv/state/gameevents.h"
 
-u32  CharCliMissionGetProgress(u32 map);  // 0 to 3
-bool CharCliMissionWasDone(u32 map);      // in either mode
+enum MissionAim : u32 {
+    MISSION_AIM_PRIMARY,
+    MISSION_AIM_SECONDARY,
+};
+
+bool CharCliMapIsUnlocked(u32 map);
+bool CharCliMapIsCleared(u32 map);                             // of all foes, on the harder way
+u32  CharCliMissionGetProgress(u32 map, bool isHard = false);  // 0 to 3
+bool CharCliMissionHasAim(u32 map, MissionAim aim, bool isHard);
+bool CharCliMissionWasDone(u32 map);  // in either mode
 bool CharCliQuestWasDone(u32 quest);
+bool CharCliHasPartyModes();  // he may choose the harder way

@@ -7,28 +7,33 @@ constexpr u32 WORLDS = 9;
 constexpr u32 CHAPTERS = 6;   // 0: what belongs to all
 constexpr u32 QUESTS = 1440;  // as an id: none
 
-enum MissionType : u32 {  // those that have no name differ only on the server
-    MISSION_TYPE_OUTPOST = 0,
-    MISSION_TYPE_MISSION = 1,
+enum MissionType : u32 {  // also how the world's map marks it; those that have no name differ only there
+    MISSION_TYPE_ARENA = 1,
     MISSION_TYPE_EXPLORABLE = 2,
     MISSION_TYPE_MATCH = 3,
     MISSION_TYPE_GUILD_HALL = 4,
-    MISSION_TYPE_CHALLENGE = 5,
+    MISSION_TYPE_MISSION = 5,  // an outpost, and the mission that begins there
+    MISSION_TYPE_CHALLENGE = 6,
+    MISSION_TYPE_SKIRMISH = 7,
+    MISSION_TYPE_BATTLEFIELD = 8,
+    MISSION_TYPE_COMPETITION = 9,
+    MISSION_TYPE_OUTPOST = 10,
     MISSION_TYPE_MATCH_OF_PARTIES = 12,
-    MISSION_TYPE_ARENA = 13,
+    MISSION_TYPE_TOWN = 13,
     MISSION_TYPE_HIDDEN = 14,  // on no map
     MISSION_TYPE_BATTLE_OUTPOST = 15,
     MISSION_TYPE_TOURNAMENT = 16,
     MISSION_TYPE_LANDMARK = 17,  // these two show a picture, and lead nowhere
     MISSION_TYPE_LANDMARK_2 = 18,
-    MISSION_TYPE_TOWN = 19,  // may have districts of all territories
+    MISSION_TYPE_CAPITAL =
+        19,  // all territories meet there: who may use international districts finds no others
 };
 
 enum MissionFlag : u32 {
     MISSION_NOT_SELECTABLE = 0x20,
     MISSION_KIND_BY_QUEST = 0x100,
     MISSION_NOT_REMEMBERED = 0x400,  // as the place where a character was seen last
-    MISSION_USES_PORTS = 0x10000,    // always unlocked
+    MISSION_USES_PORTS = 0x10000,    // no place but a ship: one chooses the port. Always unlocked
     MISSION_TINTS_FOES_ALONE = 0x20000,
     MISSION_IS_TEAM_MAP = 0x40000,   // team colours, a picture of its own, skills for fights between players
     MISSION_IS_ONE_PARTY = 0x80000,  // whoever is there
@@ -56,7 +61,6 @@ struct ConstMission {
     TextId descriptionText = TEXT_EMPTY;
     u32    world = 0;
     u32    region = 0;  // of the art on cards and while it loads, 0 to 26
-    u32    kind = 0;    // how the world's map marks it
     u32    type = MISSION_TYPE_HIDDEN;
     u32    flags = MISSION_NOT_SELECTABLE;
     u32    chapter = 0;

@@ -1,19 +1,365 @@
 #include "qv/guild/gldcli.h"
+#include "base/rtl/time.h"
+#include "qv/const/constguild.h"
+#include "qv/const/constmission.h"
+#include "qv/friend/friend.h"
+#include "qv/state/msg/gldcli.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <map>
+#include <string>
+#include <vector>
 
-const TopicMessages GLDCLI_MESSAGES = {};
+namespace {
 
-u32                 GuildCliGetPlayerGuildId() { return 0; }
-bool                GuildCliIsKnown(u32) { return false; }
-const char16_t *    GuildCliGetName(u32) { return nullptr; }
-const char16_t *    GuildCliGetTag(u32) { return nullptr; }
-const GuildTabard * GuildCliGetTabard(u32) { return nullptr; }
-bool                GuildCliGetKey(u32, NetKey *) { return false; }
-u32                 GuildCliGetStatus(u32) { return 0; }
-bool                GuildCliTestFlag(u32, u32) { return false; }
-u32                 GuildCliGetCount(u32) { return 0; }
-u32                 GuildCliGetValue(u32) { return 0; }
-const GuildMember * GuildCliNextMember(u32 *) { return nullptr; }
-const GuildRecord * GuildCliNextAllianceGuild(u32 *) { return nullptr; }
-const char16_t *    GuildCliEnumNames(u32 *) { return nullptr; }
-void                GuildCliRefresh() {}
+struct HistoryEntry {
+    u64            time;
+    std::u16string text;  // coded
+};
+struct Guilds {
+    static constexpr Topic TOPIC = TOPIC_GLDCLI;
+
+    bool                           hasData = false;
+    u32                            own = 0, rank = 0;
+    GuildSummary                   summary = {};
+    std::map<u32, GuildRecord>     guilds;
+    std::map<u32, GuildMember>     members;
+    std::map<u32, GuildInvitation> invitations;
+    std::vector<HistoryEntry>      history;
+    std::u16string                 motd, motdAuthor;
+};
+
+constexpr usize MOST_GUILDS = 2048, MOST_MEMBERS = 1024, MOST_INVITATIONS = 256, MOST_HISTORY = 1024;
+
+Guilds & State() { return TopicState<Guilds>(); }
+
+template <class Map>
+auto * Find(Map & map, u32 key) {
+    const auto found = map.find(key);
+    return found == map.end() ? nullptr : &found->second;
+}
+template <class Map>
+auto * Next(Map & map, u32 * cursor) {
+    const auto found = map.upper_bound(*cursor);
+    if (found == map.end()) return decltype(&found->second)(nullptr);
+    *cursor = found->first;
+    return &found->second;
+}
+template <class Map>
+bool HasRoom(const Map & map, u32 key, usize most) {
+    return map.size() < most || map.contains(key);
+}
+
+template <usize N>
+void Copy(char16_t (&to)[N], const char16_t (&from)[N]) {
+    std::copy_n(from, N, to);
+    to[N - 1] = 0;
+}
+
+}  // namespace
+
+bool GuildTabardIsSound(const GuildTabard & tabard) {
+    return tabard.pattern < GUILD_PATTERNS && tabard.variant < GUILD_PATTERN_VARIANTS &&
+           tabard.emblem < GUILD_EMBLEMS;
+}
+
+// --- What the server tells --------------------------------------------------------------------------
+
+// The guild itself came before this.
+static bool OnOwn(const GuildTellOwn & message) {
+    Guilds &            state = State();
+    const GuildRecord * record = Find(state.guilds, message.guild);
+    if (!TOPIC_CHECK(!message.guild || record) || !TOPIC_CHECK(message.rank < GUILD_RANKS) ||
+        !TOPIC_CHECK(message.faction <= GUILD_NO_FACTION && message.hallMap <= MISSIONS))
+        return true;
+    const u32 before = std::exchange(state.own, message.guild),
+              rankBefore = std::exchange(state.rank, message.rank);
+    const bool isNews = !std::exchange(state.hasData, true) || before != message.guild;
+    state.summary = {
+        message.wins,    message.rating,        message.place,  static_cast<i32>(message.territory),
+        message.faction, message.factionAmount, message.hallMap};
+    if (!message.guild) {
+        state.members.clear(), state.history.clear(), state.motd.clear(), state.motdAuthor.clear();
+        for (auto & [id, guild] : state.guilds) guild.role = GUILD_NOT_ALLIED;
+        FrameBroadcast(GuildCleared{});
+    } else if (isNews) {
+        FrameBroadcast(GuildKnown{record->name, record->tag, GuildCliGetTabard(message.guild)});
+    } else {
+        if (rankBefore != message.rank) FrameBroadcast(GuildRankChanged{message.rank});
+        FrameBroadcast(GuildRatingChanged{});
+    }
+    return true;
+}
+
+static bool OnGuild(const GuildTellGuild & message) {
+    Guilds & state = State();
+    if (!TOPIC_CHECK(message.guild && HasRoom(state.guilds, message.guild, MOST_GUILDS)) ||
+        !TOPIC_CHECK(message.role <= GUILD_ALLY_LEADER && GuildTabardIsSound(message.tabard)))
+        return true;
+    GuildRecord &     guild = state.guilds[message.guild];
+    const GuildRecord before = guild;
+    guild = {.guild = message.guild,
+             .status = message.status,
+             .faction = message.faction,
+             .flags = message.flags,
+             .role = message.role,
+             .joined = message.joined,
+             .key = message.key,
+             .tabard = message.tabard};
+    Copy(guild.name, message.name), Copy(guild.tag, message.tag);
+    const GuildRecord now = guild;
+    if (!before.guild) {
+        if (now.role) FrameBroadcast(AllyChanged{&now});
+        return true;
+    }
+    if (before.role && !now.role) FrameBroadcast(AllyRemoved{now.guild});
+    if (now.role) FrameBroadcast(AllyChanged{&now});
+    if (before.status != now.status) FrameBroadcast(GuildStatusChanged{now.guild, now.status});
+    if (std::memcmp(&before.tabard, &now.tabard, sizeof now.tabard))
+        FrameBroadcast(GuildTabardChanged{now.guild});
+    if (now.guild == State().own && !std::ranges::equal(before.name, now.name))
+        FrameBroadcast(GuildNameChanged{});
+    FrameBroadcast(GuildDataChanged{now.guild});
+    return true;
+}
+
+static bool OnMember(const GuildTellMember & message) {
+    Guilds & state = State();
+    if (!TOPIC_CHECK(message.member && HasRoom(state.members, message.member, MOST_MEMBERS)) ||
+        !TOPIC_CHECK(message.rank && message.rank < GUILD_RANKS && message.status < FRIEND_UNKNOWN))
+        return true;
+    const GuildMember * known = Find(state.members, message.member);
+    const u32           formerStatus = known ? known->status : u32{FRIEND_OFFLINE};
+    GuildMember         member = {.member = message.member,
+                                  .rank = message.rank,
+                                  .status = message.status,
+                                  .since = message.since,
+                                  .minutes = message.minutes,
+                                  .cameMs = TimeGetMs()};
+    Copy(member.accountName, message.accountName), Copy(member.characterName, message.characterName);
+    Copy(member.inviter, message.inviter), Copy(member.note, message.note);
+    state.members[message.member] = member;
+    if (known)
+        FrameBroadcast(GuildMemberChanged{&member, formerStatus});
+    else
+        FrameBroadcast(GuildMemberAdded{&member});
+    return true;
+}
+static bool OnMemberGone(const GuildTellMemberGone & message) {
+    if (!State().members.contains(message.member)) return true;
+    FrameBroadcast(GuildMemberRemoved{message.member});
+    State().members.erase(message.member);
+    return true;
+}
+
+static bool OnInvitation(const GuildTellInvitation & message) {
+    Guilds & state = State();
+    if (!TOPIC_CHECK(message.index && HasRoom(state.invitations, message.index, MOST_INVITATIONS)) ||
+        !TOPIC_CHECK(message.kind < GUILD_INVITE_KINDS))
+        return true;
+    GuildInvitation invitation = {.index = message.index,
+                                  .kind = message.kind,
+                                  .key = message.key,
+                                  .isVisit = message.isVisit != 0,
+                                  .sent = message.sent,
+                                  .minutes = message.minutes,
+                                  .cameMs = TimeGetMs()};
+    Copy(invitation.guildName, message.guildName), Copy(invitation.guildTag, message.guildTag);
+    Copy(invitation.inviter, message.inviter);
+    state.invitations[message.index] = invitation;
+    FrameBroadcast(GuildInvited{&invitation});
+    return true;
+}
+static bool OnInvitationGone(const GuildTellInvitationGone & message) {
+    if (State().invitations.erase(message.index)) FrameBroadcast(GuildInviteGone{message.index});
+    return true;
+}
+
+static bool OnMotd(const GuildTellMotd & message) {
+    State().motd = message.text, State().motdAuthor = message.author;
+    FrameBroadcast(GuildMotdChanged{message.text, message.author});
+    return true;
+}
+static bool OnHistory(const GuildTellHistory & message) {
+    std::vector<HistoryEntry> & history = State().history;
+    if (!TOPIC_CHECK(message.text[0] && TopicIsText(message.text))) return true;
+    if (history.size() == MOST_HISTORY) history.erase(history.begin());
+    history.push_back({message.time, message.text});
+    FrameBroadcast(GuildHistoryAdded{message.time, TopicText(message.text)});
+    return true;
+}
+static bool OnAnswer(const GuildTellAnswer & message) {
+    FrameBroadcast(GuildAnswered{message.transaction, message.result});
+    return true;
+}
+
+static constexpr MsgDef SENT[] = {
+    MsgSent<GuildAskDemote>(),        MsgSent<GuildAskSetLeader>(), MsgSent<GuildAskInvite>(),
+    MsgSent<GuildAskAccept>(),        MsgSent<GuildAskDecline>(),   MsgSent<GuildAskCancelInvite>(),
+    MsgSent<GuildAskRemoveGuild>(),   MsgSent<GuildAskKick>(),      MsgSent<GuildAskLeave>(),
+    MsgSent<GuildAskLeaveAlliance>(), MsgSent<GuildAskPromote>(),   MsgSent<GuildAskSetMotd>(),
+    MsgSent<GuildAskCancel>()};
+static constexpr MsgDef RECEIVED[] = {
+    MsgReceived<OnOwn>(),        MsgReceived<OnGuild>(),      MsgReceived<OnMember>(),
+    MsgReceived<OnMemberGone>(), MsgReceived<OnInvitation>(), MsgReceived<OnInvitationGone>(),
+    MsgReceived<OnMotd>(),       MsgReceived<OnHistory>(),    MsgReceived<OnAnswer>()};
+const TopicMessages GLDCLI_MESSAGES = {SENT, RECEIVED};
+
+// --- Guilds -----------------------------------------------------------------------------------------
+
+bool                GuildCliHasData() { return State().hasData; }
+u32                 GuildCliGetPlayerGuildId() { return State().own; }
+const GuildRecord * GuildCliGet(u32 guild) { return Find(State().guilds, guild ? guild : State().own); }
+bool                GuildCliIsKnown(u32 guild) { return GuildCliGet(guild) != nullptr; }
+const char16_t *    GuildCliGetName(u32 guild) {
+       const GuildRecord * record = GuildCliGet(guild);
+       return record ? record->name : nullptr;
+}
+const char16_t * GuildCliGetTag(u32 guild) {
+    const GuildRecord * record = GuildCliGet(guild);
+    return record ? record->tag : nullptr;
+}
+u32 GuildCliGetStatus(u32 guild) {
+    const GuildRecord * record = GuildCliGet(guild);
+    return record ? record->status : 0;
+}
+const GuildTabard * GuildCliGetTabard(u32 guild) {
+    const GuildRecord * record = GuildCliGet(guild);
+    return record && record->status >= GUILD_HAS_TABARD ? &record->tabard : nullptr;
+}
+bool GuildCliGetHallKey(u8 (*key)[16]) {
+    const GuildRecord * own = GuildCliGet(0);
+    if (!own || own->status < GUILD_HAS_HALL) return false;
+    std::ranges::copy(own->key.bytes, *key);
+    return true;
+}
+u32 GuildCliGetHallMap() {
+    return GuildCliGetStatus(0) >= GUILD_HAS_HALL ? State().summary.hallMap : MISSIONS;
+}
+GuildSummary GuildCliGetSummary() { return State().summary; }
+
+const GuildRecord * GuildCliNextAllianceGuild(u32 * cursor) {
+    while (const GuildRecord * guild = Next(State().guilds, cursor))
+        if (guild->role) return guild;
+    return nullptr;
+}
+const GuildRecord * GuildCliGetAllianceLeader() {
+    for (const auto & [id, guild] : State().guilds)
+        if (guild.role == GUILD_ALLY_LEADER) return &guild;
+    return nullptr;
+}
+bool GuildCliIsAlly(u32 guild) {
+    const GuildRecord * record = GuildCliGet(guild);
+    return record && record->role >= GUILD_ALLY;
+}
+bool GuildCliIsAllianceLeader() {
+    const GuildRecord * own = GuildCliGet(0);
+    return own && own->role == GUILD_ALLY_LEADER && State().rank == GUILD_LEADER;
+}
+
+// --- Members and invitations ------------------------------------------------------------------------
+
+u32                 GuildCliGetPlayerRank() { return State().own ? State().rank : 0; }
+const GuildMember * GuildCliGetMember(u32 member) { return Find(State().members, member); }
+const GuildMember * GuildCliNextMember(u32 * cursor) { return Next(State().members, cursor); }
+u32                 GuildCliCountFullMembers() {
+                    return static_cast<u32>(std::ranges::count_if(
+                        State().members, [](const auto & member) { return member.second.rank >= GUILD_MEMBER; }));
+}
+
+GuildMotd         GuildCliGetMotd() { return {State().motd.c_str(), State().motdAuthor.c_str()}; }
+const CodedChar * GuildCliGetHistoryEntry(u32 index, u64 * time) {
+    const std::vector<HistoryEntry> & history = State().history;
+    if (index >= history.size()) return nullptr;
+    *time = history[index].time;
+    return TopicText(history[index].text.c_str());
+}
+
+const GuildInvitation * GuildCliGetInvitation(u32 index) { return Find(State().invitations, index); }
+const GuildInvitation * GuildCliNextInvitation(u32 * cursor) { return Next(State().invitations, cursor); }
+
+// --- What the player asks for -----------------------------------------------------------------------
+
+static constexpr u32 RANK_NEEDED[GUILD_REQUESTS] = {0,
+                                                    GUILD_LEADER,
+                                                    GUILD_LEADER,
+                                                    0,
+                                                    0,
+                                                    0,
+                                                    GUILD_LEADER,
+                                                    0,
+                                                    0,
+                                                    GUILD_OFFICER,
+                                                    GUILD_OFFICER,
+                                                    GUILD_OFFICER,
+                                                    GUILD_LEADER,
+                                                    GUILD_OFFICER,
+                                                    0,
+                                                    0,
+                                                    GUILD_OFFICER,
+                                                    GUILD_OFFICER,
+                                                    GUILD_OFFICER};
+
+template <class Message>
+static bool SendName(Message message, const char16_t * name) {
+    if (!VERIFY(name)) return false;
+    u32 length = 0;
+    while (length + 1 < ArrayLength(message.name) && name[length]) ++length;
+    std::copy_n(name, length, message.name);
+    return TopicSend(message);
+}
+
+bool GuildCliAsk(GuildRequest request, u32 transaction, const char16_t * name, u32 number) {
+    enum : u32 {
+        GUILD,
+        MEMBER,
+        GUEST
+    };  // kinds of invitations that are sent
+    if (!VERIFY(request && request < GUILD_REQUESTS)) return false;
+    const bool isAnswer = request == GUILD_ACCEPT_ALLIANCE || request == GUILD_ACCEPT_MEMBERSHIP ||
+                          request == GUILD_DECLINE_ALLIANCE || request == GUILD_DECLINE_MEMBERSHIP;
+    if (GuildCliGetPlayerRank() < RANK_NEEDED[request]) {
+        FrameBroadcast(GuildAnswered{transaction, GUILD_RESULT_RANK});
+        return false;
+    }
+    if (isAnswer && !GuildCliGetInvitation(number)) {
+        FrameBroadcast(GuildAnswered{transaction, GUILD_RESULT_NO_INVITATION});
+        return false;
+    }
+    switch (request) {
+    case GUILD_DEMOTE: return SendName(GuildAskDemote{.transaction = transaction}, name);
+    case GUILD_SET_LEADER: return SendName(GuildAskSetLeader{.transaction = transaction}, name);
+    case GUILD_DISBAND:
+    case GUILD_LEAVE: return TopicSend(GuildAskLeave{.transaction = transaction});
+    case GUILD_ACCEPT_ALLIANCE:
+    case GUILD_ACCEPT_MEMBERSHIP:
+        return TopicSend(GuildAskAccept{.transaction = transaction, .index = number});
+    case GUILD_DECLINE_ALLIANCE:
+    case GUILD_DECLINE_MEMBERSHIP:
+        return TopicSend(GuildAskDecline{.transaction = transaction, .index = number});
+    case GUILD_INVITE_GUILD: return SendName(GuildAskInvite{.transaction = transaction, .kind = GUILD}, name);
+    case GUILD_INVITE_AS_MEMBER:
+        return SendName(GuildAskInvite{.transaction = transaction, .kind = MEMBER}, name);
+    case GUILD_INVITE_AS_GUEST:
+        return SendName(GuildAskInvite{.transaction = transaction, .kind = GUEST}, name);
+    case GUILD_CANCEL_INVITE: return SendName(GuildAskCancelInvite{.transaction = transaction}, name);
+    case GUILD_REMOVE_GUILD:
+        return TopicSend(GuildAskRemoveGuild{.transaction = transaction, .guild = number});
+    case GUILD_KICK: return SendName(GuildAskKick{.transaction = transaction}, name);
+    case GUILD_LEAVE_ALLIANCE: return TopicSend(GuildAskLeaveAlliance{.transaction = transaction});
+    case GUILD_PROMOTE: return SendName(GuildAskPromote{.transaction = transaction}, name);
+    case GUILD_CANCEL_GUILD_INVITE:
+        return SendName(GuildAskCancel{.transaction = transaction, .kind = GUILD}, name);
+    case GUILD_CANCEL_GUEST: return SendName(GuildAskCancel{.transaction = transaction, .kind = GUEST}, name);
+    case GUILD_REQUESTS: break;
+    }
+    return false;
+}
+
+bool GuildCliSetMotd(const char16_t * text) {
+    GuildAskSetMotd ask = {};
+    u32             length = 0;
+    while (length + 1 < GUILD_MOTD && text[length]) ++length;
+    std::copy_n(text, length, ask.text);
+    return TopicSend(ask);
+}

@@ -1,8 +1,14 @@
-// gldcli.h - the player's guild, its members and allies, and what is known of other guilds. Guild 0 is the
-// player's own.
+// gldcli.h - the player's guild, its members and allies, and what is known of other guilds. Guild 0 is the player's own.
+//
+// A guild grows: with its status it gets a tabard, then a hall. The leaders of allied guilds have a role among them.
+// What the player asks for is a request with a number of his own; GuildAnswered tells what became of it. What his rank
+// does not allow is answered at once, and never sent.
 #pragma once
 #include "net/const/loginmsg.h"
 #include "qv/state/gameevents.h"
+
+constexpr u32 GUILD_NAME = 32, GUILD_TAG = 8, GUILD_PERSON = 20,
+              GUILD_MOTD = 256;  // characters, with the terminator
 
 struct GuildTabard {  // as it is stored and sent; colours are packed (constcolor.h)
     u32 background;
@@ -14,42 +20,143 @@ struct GuildTabard {  // as it is stored and sent; colours are packed (constcolo
     u32 flags;
 };
 static_assert(sizeof(GuildTabard) == 28);
+bool GuildTabardIsSound(const GuildTabard & tabard);  // what a server sent
 
+// --- Guilds
+
+constexpr u32 GUILD_HAS_TABARD = 20, GUILD_HAS_HALL = 40;  // from this status on
+constexpr u32 GUILD_NO_FACTION = 4;
+constexpr u32 GUILD_IS_MARKED = 0x1;  // a flag: its hall belongs to others as well
+
+enum GuildRole : u32 {  // in an alliance
+    GUILD_NOT_ALLIED,
+    GUILD_ALLY_INVITED,
+    GUILD_ALLY,
+    GUILD_ALLY_LEADER,
+};
+struct GuildRecord {
+    u32         guild;
+    char16_t    name[GUILD_NAME];
+    char16_t    tag[GUILD_TAG];
+    u32         status;
+    u32         faction;  // points that it has given
+    u32         flags;    // GUILD_IS_...
+    u32         role;     // a GuildRole
+    u64         joined;   // the alliance; 0: nobody knows
+    NetKey      key;      // by which one travels to its hall
+    GuildTabard tabard;
+};
+struct GuildSummary {  // of the player's own
+    u32 wins;
+    u32 rating;
+    u32 place;  // among all guilds; 0: none
+    i32 territory;
+    u32 faction;        // whom the alliance stands by, or GUILD_NO_FACTION,
+    u32 factionAmount;  // and how much it has done for it
+    u32 hallMap;
+};
+
+bool                GuildCliHasData();           // something was told, if only that he has none
+u32                 GuildCliGetPlayerGuildId();  // 0: none
+const GuildRecord * GuildCliGet(u32 guild);      // null: nobody knows it
+bool                GuildCliIsKnown(u32 guild);
+const char16_t *    GuildCliGetName(u32 guild);  // these two null when it is not known
+const char16_t *    GuildCliGetTag(u32 guild);
+const GuildTabard * GuildCliGetTabard(u32 guild);  // null: it has none yet
+u32                 GuildCliGetStatus(u32 guild);
+bool                GuildCliGetHallKey(u8 (*key)[16]);  // false: the player's guild has no hall
+u32                 GuildCliGetHallMap();               // or MISSIONS
+GuildSummary        GuildCliGetSummary();
+
+const GuildRecord * GuildCliNextAllianceGuild(u32 * cursor);  // from 0; null: no more
+const GuildRecord * GuildCliGetAllianceLeader();              // or null
+bool                GuildCliIsAlly(u32 guild);                // whoever was only invited is none yet
+bool                GuildCliIsAllianceLeader();               // the player: leader of the guild that leads
+
+// --- Members
+
+enum GuildRank : u32 {
+    GUILD_GUEST = 1,
+    GUILD_INVITED,
+    GUILD_MEMBER,
+    GUILD_OFFICER,
+    GUILD_LEADER,
+    GUILD_RANKS,
+};
 struct GuildMember {
     u32      member;
-    char16_t accountName[20];
-    char16_t characterName[20];  // of late
-    u32      rank;
-    u32      status;  // a FriendStatus
-    u32      map;
-    u32      lastSeen;  // minutes since 2001
+    char16_t accountName[GUILD_PERSON];
+    char16_t characterName[GUILD_PERSON];  // of late
+    char16_t inviter[GUILD_PERSON];
+    char16_t note[64];
+    u32      rank;     // a GuildRank
+    u32      status;   // a FriendStatus
+    u64      since;    // he belongs to it, or was invited
+    u32      minutes;  // he was away when this came,
+    u32      cameMs;   // by the process's clock; 0 minutes: nobody knows
 };
-
-struct GuildInvitation {  // to the player, or to his guild
-    char16_t guildName[32];
-    u32      kind;  // 0 into a guild; 1 from, 2 to an alliance
-    char16_t inviter[32];
-};
-
-struct GuildRecord {
-    u32      guild;
-    char16_t name[32];
-    char16_t tag[8];
-    u32      status;
-    u32      faction;
-};
-
-u32                 GuildCliGetPlayerGuildId();  // 0: none
-bool                GuildCliIsKnown(u32 guild);
-const char16_t *    GuildCliGetName(u32 guild);
-const char16_t *    GuildCliGetTag(u32 guild);
-const GuildTabard * GuildCliGetTabard(u32 guild);
-bool                GuildCliGetKey(u32 guild, NetKey * key);
-u32                 GuildCliGetStatus(u32 guild);
-bool                GuildCliTestFlag(u32 guild, u32 flag);
-u32                 GuildCliGetCount(u32 guild);
-u32                 GuildCliGetValue(u32 index);       // three of them
+u32                 GuildCliGetPlayerRank();  // 0: no guild
+const GuildMember * GuildCliGetMember(u32 member);
 const GuildMember * GuildCliNextMember(u32 * cursor);  // from 0; null: no more
-const GuildRecord * GuildCliNextAllianceGuild(u32 * cursor);
-const char16_t *    GuildCliEnumNames(u32 * cursor);
-void                GuildCliRefresh();
+u32                 GuildCliCountFullMembers();        // from GUILD_MEMBER on
+
+// --- What is said in it
+
+struct GuildMotd {
+    const char16_t * text;  // both as they were typed
+    const char16_t * author;
+};
+GuildMotd         GuildCliGetMotd();
+const CodedChar * GuildCliGetHistoryEntry(u32 index, u64 * time);  // from the oldest; null: no more
+
+// --- Invitations
+
+enum GuildInviteKind : u32 {
+    GUILD_INVITE_ALLIANCE,
+    GUILD_INVITE_GUEST,
+    GUILD_INVITE_MEMBER,
+    GUILD_INVITE_KINDS,
+};
+struct GuildInvitation {  // to the player, or to his guild
+    u32      index;
+    u32      kind;  // a GuildInviteKind
+    char16_t guildName[GUILD_NAME];
+    char16_t guildTag[GUILD_TAG];
+    char16_t inviter[GUILD_PERSON];
+    NetKey   key;  // of the guild's hall
+    bool     isVisit;
+    u64      sent;
+    u32      minutes;  // it was old when it came,
+    u32      cameMs;
+};
+const GuildInvitation * GuildCliGetInvitation(u32 index);
+const GuildInvitation * GuildCliNextInvitation(u32 * cursor);
+
+// --- Requests
+
+enum GuildRequest : u32 {
+    GUILD_DEMOTE = 1,
+    GUILD_SET_LEADER,
+    GUILD_DISBAND,
+    GUILD_ACCEPT_ALLIANCE,  // or to be a guest
+    GUILD_ACCEPT_MEMBERSHIP,
+    GUILD_INVITE_GUILD,
+    GUILD_DECLINE_ALLIANCE,
+    GUILD_DECLINE_MEMBERSHIP,
+    GUILD_INVITE_AS_MEMBER,
+    GUILD_INVITE_AS_GUEST,
+    GUILD_CANCEL_INVITE,
+    GUILD_REMOVE_GUILD,
+    GUILD_KICK,
+    GUILD_LEAVE_ALLIANCE,
+    GUILD_LEAVE,
+    GUILD_PROMOTE,
+    GUILD_CANCEL_GUILD_INVITE,
+    GUILD_CANCEL_GUEST,
+    GUILD_REQUESTS,
+};
+constexpr u32 GUILD_RESULT_NO_INVITATION = 17, GUILD_RESULT_RANK = 25;
+
+// name: of the member or the guild; number: of the invitation, or of the guild that is removed. False: nothing was sent.
+bool GuildCliAsk(GuildRequest request, u32 transaction, const char16_t * name, u32 number = 0);
+bool GuildCliSetMotd(const char16_t * text);  // a refusal is GuildAnswered{0, ...}

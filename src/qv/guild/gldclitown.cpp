@@ -1,6 +1,47 @@
 #include "qv/guild/gldclitown.h"
+#include "qv/const/constguild.h"
+#include "qv/const/constmission.h"
+#include "qv/state/msg/gldclitown.h"
 #include "qv/state/topic.h"
+#include <algorithm>
+#include <map>
 
-const TopicMessages GLDCLITOWN_MESSAGES = {};
+namespace {
 
-const TownOwner * GuildCliGetMapOwner(u32) { return nullptr; }
+struct Towns {
+    static constexpr Topic TOPIC = TOPIC_GLDCLITOWN;
+
+    std::map<u32, TownOwner> owners;  // by map
+    i32                      balance = 0;
+};
+
+}  // namespace
+
+static bool OnBalance(const TownTellBalance & message) {
+    TopicState<Towns>().balance = static_cast<i32>(message.balance);
+    FrameBroadcast(TownControlChanged{});
+    return true;
+}
+static bool OnOwner(const TownTellOwner & message) {
+    if (!TOPIC_CHECK(message.map < MISSIONS) || !TOPIC_CHECK(GuildTabardIsSound(message.tabard))) return true;
+    auto & owners = TopicState<Towns>().owners;
+    if (message.name[0]) {
+        TownOwner & owner = owners[message.map];
+        std::ranges::copy(message.name, owner.name), std::ranges::copy(message.tag, owner.tag);
+        owner.faction = message.faction, owner.tabard = message.tabard;
+    } else {
+        owners.erase(message.map);
+    }
+    FrameBroadcast(TownControlChanged{});
+    return true;
+}
+
+static constexpr MsgDef RECEIVED[] = {MsgReceived<OnBalance>(), MsgReceived<OnOwner>()};
+const TopicMessages     GLDCLITOWN_MESSAGES = {{}, RECEIVED};
+
+const TownOwner * GuildCliGetMapOwner(u32 map) {
+    const auto & owners = TopicState<Towns>().owners;
+    const auto   found = owners.find(map);
+    return found == owners.end() ? nullptr : &found->second;
+}
+i32 GuildCliGetFactionBalance() { return TopicState<Towns>().balance; }

@@ -64,6 +64,7 @@ enum PrefFlag : u32 {          // the named ones
     PREF_FLAG_WARN_ON_URL_LAUNCH_GENERIC = 67,
     PREF_FLAG_WARN_ON_URL_LAUNCH_WIKI = 68,
     PREF_FLAG_ESCAPE_KEEPS_WINDOWS = 69,
+    PREF_FLAG_WORLD_MAP_LOCAL = 70,  // shows the player's own map where the world's has no room for it
     PREF_FLAG_MARKETPLACE_DELIST_WARNING = 71,
     PREF_FLAG_MARKETPLACE_OVERDRAFT_WARNING = 72,
     PREF_FLAG_SEALED_C0 = 73,  // to C4

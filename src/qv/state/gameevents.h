@@ -358,7 +358,7 @@ struct GuildRankChanged       { GAME_EVENT(0x0CD); u32 rank; };
 struct GuildTabardChanged     { GAME_EVENT(0x0CE); u32 guild; };
 struct GuildDataChanged       { GAME_EVENT(0x0CF); u32 guild; };
 struct GuildRatingChanged     { GAME_EVENT(0x0D0); };
-struct GuildHistoryAdded      { GAME_EVENT(0x0D1); u32 stamp; const CodedChar * text; };
+struct GuildHistoryAdded      { GAME_EVENT(0x0D1); u64 time; const CodedChar * text; };
 struct GuildFactionChanged    { GAME_EVENT(0x0D2); u32 faction, amount; };
 struct GuildInvited           { GAME_EVENT(0x0D3); const GuildInvitation * invitation; };
 struct GuildInviteGone        { GAME_EVENT(0x0D4); u32 index; };

@@ -89,7 +89,7 @@ UiDistrict UiGetPreferredDistrict(u32 map) {
         const u32 here = MissionCliGetDistrictLanguage();
         language = GmDistrictLanguage(territory, here < DISTRICT_LANGUAGES ? here : language);
     }
-    if (ConstMissionGet(map).type == MISSION_TYPE_TOWN &&
+    if (ConstMissionGet(map).type == MISSION_TYPE_CAPITAL &&
         GmTerritoryMatch(GcGetAccountTerritory(), TERRITORY_INTERNATIONAL)) {
         territory = TERRITORY_INTERNATIONAL;
         language = GmDistrictLanguage(territory, language);

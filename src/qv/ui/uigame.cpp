@@ -534,7 +534,7 @@ void CGame::RememberDistrict() {
     const u32 type = MissionCliGetMapType(), language = MissionCliGetDistrictLanguage();
     const i32 territory = GcGetTerritory();
     if (MissionCliGetMap() != MISSION_MAP_OUTPOST || type == MISSION_GUILD_HALL ||
-        type == MISSION_TYPE_TOWN || language >= DISTRICT_LANGUAGES || territory >= TERRITORIES)
+        type == MISSION_TYPE_CAPITAL || language >= DISTRICT_LANGUAGES || territory >= TERRITORIES)
         return;
     PrefSetValue(PREF_VALUE_DISTRICT_LANGUAGE, language);
     PrefSetValue(PREF_VALUE_DISTRICT_LANGUAGE_2, static_cast<u32>(territory));

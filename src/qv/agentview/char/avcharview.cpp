@@ -132,7 +132,7 @@ const CodedChar * CAvChar::GetName() const {
     if (AvGetMapKind() == AV_MAP_OUTPOST) {
         if (guild == GuildCliGetPlayerGuildId())
             text = WITH_OWN_TAG;
-        else if (GuildCliGetCount(guild) > 1)
+        else if (GuildCliIsAlly(guild))
             text = WITH_ALLIED_TAG;
     }
     return TextEncode(text, {{TEXT_CODED1, name}, {TEXT_STR1, tag}});

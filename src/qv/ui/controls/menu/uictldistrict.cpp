@@ -143,9 +143,10 @@ void CDistrict::AddOtherLanguages() {
 
 // From the international district back to where the player was before, from there to the international one.
 void CDistrict::AddOtherTerritories() {
-    const bool isTown = m_current.map < MISSIONS && ConstMissionGet(m_current.map).type == MISSION_TYPE_TOWN;
+    const bool isCapital =
+        m_current.map < MISSIONS && ConstMissionGet(m_current.map).type == MISSION_TYPE_CAPITAL;
     const bool mayMeetAll = UiDistrictIsMine(TERRITORY_INTERNATIONAL);
-    if (isTown && mayMeetAll) return;  // it has international districts alone
+    if (isCapital && mayMeetAll) return;  // it has international districts alone
     const auto hasOthers = [&](i32 territory) {
         u32 count;
         GmTerritoryGetLanguages(territory, &count);

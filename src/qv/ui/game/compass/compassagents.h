@@ -19,10 +19,10 @@ private:
     void ShowDots(const CompassView & view, bool isLocked);
     void ShowQuest(const CompassView & view, f32 seconds);
 
-    u32            m_quest = ~0u;
-    Coord2f        m_questPlace = {INFINITY, INFINITY};
-    Coord2f        m_questPoint = {};
-    f32            m_spin = 0;
-    TArray<u32>    m_agents;  // scratch
-    CompassSprites m_dots, m_target, m_arrow, m_mark;
+    u32         m_quest = ~0u;
+    Coord2f     m_questPlace = {INFINITY, INFINITY};
+    Coord2f     m_questPoint = {};
+    f32         m_spin = 0;
+    TArray<u32> m_agents;  // scratch
+    GmSprites   m_dots, m_target, m_arrow, m_mark;
 };

@@ -59,5 +59,5 @@ private:
     f32                    m_sinceKnot = 0;  // seconds
     f32                    m_sinceSend = 0;
     std::vector<Coord2i>   m_unsent;
-    CompassSprites         m_ribbon, m_dots, m_waves;
+    GmSprites              m_ribbon, m_dots, m_waves;
 };

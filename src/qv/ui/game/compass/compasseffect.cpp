@@ -36,11 +36,11 @@ public:
     }
 
 private:
-    f32                             m_size = 65;
-    f32                             m_age = 0;
-    MathSpring                      m_swell = {0.5f, 1e-4f, 1, 0};
-    std::unique_ptr<CompassSprites> m_light =
-        std::make_unique<CompassSprites>(COMPASS_ART_BURST, GR_TEXOP_ADD_BY_ALPHA);
+    f32                        m_size = 65;
+    f32                        m_age = 0;
+    MathSpring                 m_swell = {0.5f, 1e-4f, 1, 0};
+    std::unique_ptr<GmSprites> m_light =
+        std::make_unique<GmSprites>(COMPASS_ART_BURST, GR_TEXOP_ADD_BY_ALPHA);
 };
 
 }  // namespace

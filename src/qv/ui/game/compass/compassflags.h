@@ -41,5 +41,5 @@ private:
     CompassHit                   m_hot;
     u32                          m_tip = ~0u;  // what the tip tells
     HandleOwner<HFrameImageList> m_buttons;
-    CompassSprites               m_flags;
+    GmSprites                    m_flags;
 };

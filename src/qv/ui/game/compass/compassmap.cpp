@@ -160,7 +160,7 @@ void CompassMap::Update(const CompassView & view) {
 
     constexpr u32 WHITE = 0xFFFFFFFF;
     const f32     half = view.Size() / 2;
-    for (CompassSprites * each : {&m_shade, &m_rim}) each->Add(middle, half, WHITE), each->Show();
+    for (GmSprites * each : {&m_shade, &m_rim}) each->Add(middle, half, WHITE), each->Show();
     m_rose.Add(middle, half, WHITE, {0, 0, 1, 1}, std::atan2(up.x, up.y));
     m_rose.Show();
 }

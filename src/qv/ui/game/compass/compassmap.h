@@ -32,5 +32,5 @@ private:
     Rect2f                m_mapRect = {};
     Coord2i               m_corner = {0x7FFFFFFF, 0};  // of the piece, in pixels of the map
     HandleOwner<HGrModel> m_disc;
-    CompassSprites        m_rose, m_rim, m_shade;
+    GmSprites             m_rose, m_rim, m_shade;
 };

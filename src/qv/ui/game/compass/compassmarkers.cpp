@@ -1,8 +1,7 @@
 #include "qv/ui/game/compass/compassmarkers.h"
-#include "engine/map/map.h"
 #include "qv/char/chclimap.h"
-#include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
+#include "qv/ui/game/map/gmmap.h"
 #include <algorithm>
 
 void CompassMarkers::AddContent(FrameId frame) const {
@@ -14,30 +13,11 @@ void CompassMarkers::AddContent(FrameId frame) const {
 
 // --- Which are seen ---------------------------------------------------------------------------------
 
-static bool IsWholeMapKnown(const ConstMission & mission) {
-    const bool hasOwnPicture = mission.imageFile && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP;
-    return MissionCliIsObserver() || (hasOwnPicture && MissionCliGetMap() != MISSION_MAP_OUTPOST);
-}
-
 static bool IsSeen(const MapMarker & marker) {
-    const ConstMission & mission = ConstMissionGet(MissionCliGetMapId());
-    const Coord2u        dims = CharCliMapGetDims();
     if (!(marker.flags & MAP_MARKER_SHOWN)) return false;
-    if (marker.flags & MAP_MARKER_ANYWHERE || !dims.x || IsWholeMapKnown(mission)) return true;
-    constexpr f32     PIXEL = 96, FARTHEST = 1e6f;
-    const ConstRect & rect =
-        MissionCliGetMap() == MISSION_MAP_OUTPOST ? mission.outpostRect : mission.gameRect;
-    const Rect2f map = MapIsCreated() ? MapGetRect() : Rect2f{};
-    const auto   block = [=](i32 corner, f32 units) {
-        const i32 pixel = corner + MathFloorToInt(std::clamp(units / PIXEL, -FARTHEST, FARTHEST));
-        return static_cast<u32>(pixel >> 5);  // one that lies before the world becomes too large
-    };
-    const u32   x = block(rect.x0, marker.point.x - map.x0), y = block(rect.y0, map.y1 - marker.point.y);
-    u32         words;
-    const u32 * bits = CharCliMapGetBits(&words);
-    if (x >= dims.x || y >= dims.y) return false;
-    const u32 bit = x + y * dims.x;
-    return bit / 32 < words && bits[bit / 32] >> bit % 32 & 1;
+    if (marker.flags & MAP_MARKER_ANYWHERE || GmMapUsesMissionImage()) return true;
+    const ConstRect rect = GmMapGetMissionRect(MissionCliGetMapId());
+    return GmMapIsExplored(GmMapWorldToMapPoint(rect, {marker.point.x, marker.point.y}));
 }
 
 void CompassMarkers::Collect() {
@@ -47,8 +27,7 @@ void CompassMarkers::Collect() {
     for (MapMarker marker; CharCliMarkerEnum(&cursor, &marker);) {
         if (!IsSeen(marker)) continue;
         auto & sprites = m_pictures[{marker.image, marker.color}];
-        if (!sprites)
-            sprites = std::make_unique<CompassSprites>(marker.image, GR_TEXOP_BLEND_ALPHA, marker.color);
+        if (!sprites) sprites = std::make_unique<GmSprites>(marker.image, GR_TEXOP_BLEND_ALPHA, marker.color);
         m_markers.push_back({marker.marker, {marker.point.x, marker.point.y}, sprites.get(), {}});
     }
 }

@@ -18,16 +18,16 @@ public:
 
 private:
     struct Marker {
-        u32              id;
-        Coord2f          place;
-        CompassSprites * sprites;
-        Coord2f          offset;  // where it was shown last
+        u32         id;
+        Coord2f     place;
+        GmSprites * sprites;
+        Coord2f     offset;  // where it was shown last
     };
     void Collect();
 
     using Picture = std::pair<u32, u32>;  // file, team
-    std::map<Picture, std::unique_ptr<CompassSprites>> m_pictures;
-    std::vector<Marker>                                m_markers;  // those that are seen
-    u32                                                m_hot = 0;
-    bool                                               m_isKnown = false;
+    std::map<Picture, std::unique_ptr<GmSprites>> m_pictures;
+    std::vector<Marker>                           m_markers;  // those that are seen
+    u32                                           m_hot = 0;
+    bool                                          m_isKnown = false;
 };

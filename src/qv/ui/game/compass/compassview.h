@@ -3,11 +3,8 @@
 // A place goes three steps: from the world to an offset from the middle, in parts of the disc's size, turned with the
 // camera; then, if it is too far away, onto a circle; then to a point of the frame.
 #pragma once
-#include "base/rtl/array.h"
-#include "base/rtl/owner.h"
 #include "engine/frame/frame.h"
-#include "engine/gr/model/grdyn.h"
-#include "qv/const/constskin.h"
+#include "qv/ui/game/controls/gmsprites.h"
 #include <cmath>
 
 constexpr f32 COMPASS_RADIUS = 0.40625f;  // of the map, in parts of the disc
@@ -49,32 +46,3 @@ inline Coord2f CompassPullIn(const Coord2f & offset, f32 radius) {  // what lies
     const f32 length = std::hypot(offset.x, offset.y);
     return length > radius ? Coord2f{offset.x * radius / length, offset.y * radius / length} : offset;
 }
-
-// Many small squares of one picture, made anew each time.
-class CompassSprites {
-public:
-    struct Vertex {
-        Coord3f position;
-        u32     color;
-        Coord2f texture;
-    };
-    // op: GR_TEXOP_...; color: of a team.
-    explicit CompassSprites(u32 file, u32 op = GR_TEXOP_BLEND_ALPHA, u32 team = 0);
-    explicit CompassSprites(const SkinArt & art, u32 op = GR_TEXOP_BLEND_ALPHA)
-        : CompassSprites(art.file, op) {}
-
-    HGrModel Model() const { return m_model; }
-
-    // angle: radians, to the left. part: of the picture, from its top left corner, 0 to 1.
-    void Add(const Coord2f & at, f32 half, u32 color, const Rect2f & part = {0, 0, 1, 1}, f32 angle = 0);
-    void AddVertex(const Coord2f & at, u32 color, const Coord2f & texture);
-    void AddTriangle(u32 a, u32 b, u32 c);
-    u32  VertexCount() const { return m_vertices.Count(); }
-    void Show();  // what was added since the last time
-
-private:
-    TArray<Vertex>          m_vertices;
-    TArray<u16>             m_indices;
-    HandleOwner<HGrDynaset> m_set;
-    HandleOwner<HGrModel>   m_model;
-};

@@ -2,5 +2,4 @@
 #pragma once
 #include "host/types.h"
 
-constexpr u32 GM_MISSION_KIND_CLOSED = 10;  // he has not come so far
-u32           GmMapGetMissionKind(u32 map);
+u32 GmMapGetMissionKind(u32 map);  // a MissionType; a mission that he has not come to yet is an outpost alone

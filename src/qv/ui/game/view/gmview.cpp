@@ -211,8 +211,8 @@ void CGmView::ReadPlace() {
     m_isGameMap = MissionCliGetMap() == MISSION_MAP_GAME;
     m_mirrorsAgents = m_isGameMap && flags & FLAG_MIRRORS_AGENTS;
     m_hasNoPartyTexts = MissionCliGetMap() != MISSION_MAP_OUTPOST ||
-                        MissionCliGetMapWorld() == PRE_GAME_WORLD || type == MISSION_TYPE_TOWN ||
-                        type == MISSION_TYPE_ARENA || flags & SPREAD_FLAGS;
+                        MissionCliGetMapWorld() == PRE_GAME_WORLD || type == MISSION_TYPE_CAPITAL ||
+                        type == MISSION_TYPE_TOWN || flags & SPREAD_FLAGS;
     m_waitsForGuild = type == MISSION_GUILD_HALL;
 }
 

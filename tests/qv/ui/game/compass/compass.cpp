@@ -119,7 +119,7 @@ TEST_F(Compass, PointsAndPlacesAgree) {
 
 TEST_F(Compass, ShowsWhatIsNear) {
     MapTellExplored explored = {};
-    explored.words.count = 8;  // all 16 x 16 blocks
+    explored.words.count = MAP_EXPLORED_WORDS;  // all 64 x 64 blocks
     std::fill_n(explored.words.items, explored.words.count, ~0u);
     TopicBench::Receive(explored);
     MapMarker bridge;

@@ -1,16 +1,17 @@
+#include "qv/ui/game/controls/gmsprites.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/view/grtrans.h"
 #include "qv/const/constcolor.h"
-#include "qv/ui/game/compass/compassview.h"
 #include "qv/ui/uiart.h"
+#include <cmath>
 
 constexpr GrFvf FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
 constexpr u32   MOST_VERTICES = 0xFFFF;
 
-CompassSprites::CompassSprites(u32 file, u32 op, u32 team) : m_set(GrDynasetCreate(FORMAT, 0)) {
+GmSprites::GmSprites(u32 file, u32 op, u32 team) : m_set(GrDynasetCreate(FORMAT, 0)) {
     constexpr u32 FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA |
                           GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V;
     const HandleOwner<HGrTexture> texture =
@@ -29,14 +30,14 @@ CompassSprites::CompassSprites(u32 file, u32 op, u32 team) : m_set(GrDynasetCrea
     Show();
 }
 
-void CompassSprites::AddVertex(const Coord2f & at, u32 color, const Coord2f & texture) {
+void GmSprites::AddVertex(const Coord2f & at, u32 color, const Coord2f & texture) {
     m_vertices.Add({{at.x, at.y, 0}, color, texture});
 }
-void CompassSprites::AddTriangle(u32 a, u32 b, u32 c) {
+void GmSprites::AddTriangle(u32 a, u32 b, u32 c) {
     for (const u32 index : {a, b, c}) m_indices.Add(static_cast<u16>(index));
 }
 
-void CompassSprites::Add(const Coord2f & at, f32 half, u32 color, const Rect2f & part, f32 angle) {
+void GmSprites::Add(const Coord2f & at, f32 half, u32 color, const Rect2f & part, f32 angle) {
     const u32 first = m_vertices.Count();
     if (first + 4 > MOST_VERTICES) return;
     const f32  x = half * std::cos(angle), y = half * std::sin(angle);
@@ -48,7 +49,7 @@ void CompassSprites::Add(const Coord2f & at, f32 half, u32 color, const Rect2f &
     AddTriangle(first, first + 1, first + 2), AddTriangle(first + 2, first + 1, first + 3);
 }
 
-void CompassSprites::Show() {
+void GmSprites::Show() {
     Coord3f low = {}, high = {};
     if (!m_vertices.IsEmpty()) low = high = m_vertices[0].position;
     for (const Vertex & vertex : m_vertices) {

@@ -1,0 +1,12 @@
+// The picture of the guild window.
+#include "qv/ui/game/guild/guildart.h"
+#include "sandbox/builder/brush.h"
+
+void ContentMake() {
+    ArtWrite(GUILD_ART_MENU, [](const Brush & b, u32 cell) {  // three lines: a menu
+        for (const f64 y : {7.0, 11.5, 16.0}) {
+            b.Fill({5, y, 14, 3}, OUTLINE, 1.5);
+            b.Fill({6, y + 0.5, 12, 1.8}, cell ? Ramp(GOLD) : INK, 0.9);
+        }
+    });
+}

@@ -1,0 +1,33 @@
+// gmsprites.h - many small squares of one picture, made anew each time: what lies on maps.
+#pragma once
+#include "base/rtl/array.h"
+#include "base/rtl/owner.h"
+#include "engine/gr/model/grdyn.h"
+#include "qv/const/constskin.h"
+
+class GmSprites {
+public:
+    struct Vertex {
+        Coord3f position;
+        u32     color;
+        Coord2f texture;
+    };
+    // op: GR_TEXOP_...; color: of a team.
+    explicit GmSprites(u32 file, u32 op = GR_TEXOP_BLEND_ALPHA, u32 team = 0);
+    explicit GmSprites(const SkinArt & art, u32 op = GR_TEXOP_BLEND_ALPHA) : GmSprites(art.file, op) {}
+
+    HGrModel Model() const { return m_model; }
+
+    // angle: radians, to the left. part: of the picture, from its top left corner, 0 to 1.
+    void Add(const Coord2f & at, f32 half, u32 color, const Rect2f & part = {0, 0, 1, 1}, f32 angle = 0);
+    void AddVertex(const Coord2f & at, u32 color, const Coord2f & texture);
+    void AddTriangle(u32 a, u32 b, u32 c);
+    u32  VertexCount() const { return m_vertices.Count(); }
+    void Show();  // what was added since the last time
+
+private:
+    TArray<Vertex>          m_vertices;
+    TArray<u16>             m_indices;
+    HandleOwner<HGrDynaset> m_set;
+    HandleOwner<HGrModel>   m_model;
+};

@@ -1,0 +1,423 @@
+// Who belongs to the guild, by rank: each with what the player may do about him.
+#include "base/rtl/time.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/const/consttext.h"
+#include "qv/const/consttime.h"
+#include "qv/friend/friend.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/menu/uictldropmenu.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/game/controls/gmiconbtn.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/guild/guildart.h"
+#include "qv/ui/game/guild/guildint.h"
+#include "qv/ui/game/guild/guildrequests.h"
+#include "qv/ui/shared/uitabard.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+constexpr u32 PALE = 0xFFFFEAB8, GREY = 0xFFA0A0A0;
+
+constexpr u32 WHISPER = GUILD_REQUESTS;  // in the menu, beside the requests
+
+static const CodedChar * Named(u32 text, const char16_t * name) {
+    return TextEncode(TextId{text}, {{TEXT_STR1, name}});
+}
+static bool IsPlayer(const GuildMember & member) {
+    return std::u16string_view(member.characterName) == MissionCliGetCharacterName();
+}
+static u32 SecondsAway(const GuildMember & member) {
+    constexpr u32 MINUTE = 60, MS = 1000;
+    return member.minutes * MINUTE + (TimeGetMs() - member.cameMs) / MS;
+}
+
+// --- One of them ------------------------------------------------------------------------------------
+
+namespace {
+
+class CMenuIcon final : public GmMenuIcon<GUILD_ART_MENU> {
+    u32 Cell(uptr, bool isOpen) override { return isOpen; }
+};
+
+class CMember final : public UiCtlInstance {
+public:
+    struct Refresh {  // time has passed, or he has changed
+        static constexpr u32 ID = 70;
+    };
+    static void OnClass(FrameMsgClassQuery & query) {
+        *query.styles |= FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT;
+    }
+
+private:
+    enum Part : u32 {
+        CHILD_MENU,
+        CHILD_NAME,
+        CHILD_STATUS,
+        CHILD_QUESTION
+    };
+
+    void OnCreate(const void * param) override;
+    void OnSize(const FrameMsgSize & size) override {
+        GmPlace place(size);
+        Place(place);
+    }
+    void OnMeasure(FrameMsgMeasure & measure) override {
+        GmPlace place(&measure);
+        Place(place);
+    }
+    void Place(GmPlace & place) const {
+        constexpr f32 GAP = 6, STATUS = 150;
+        place.Add(Child(CHILD_MENU), GM_PLACE_LEFT);
+        place.AddSpace(GAP, FRAME_MARGIN_LEFT);
+        place.Add(Child(CHILD_STATUS), GM_PLACE_RIGHT,
+                  FrameMarginsParams{.inputMask = FrameMarginsParams::WIDTH_AT_LEAST, .given = {STATUS, 0}});
+        place.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
+    }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.isDouble && mouse.button == FRAME_BUTTON_LEFT) Whisper();
+    }
+    void Show();
+    void ShowTip(const GuildMember & member, const CodedChar * status);
+    void FillMenu();
+    void AddEntry(u32 action, const CodedChar * text, bool isEnabled = true) {
+        UiCtlDropMenuAddEntry(Child(CHILD_MENU), {.value = action, .text = text}, isEnabled);
+    }
+    void AddOwnEntries(const GuildMember & member);
+    void AddOthersEntries(const GuildMember & member);
+    void OnChosen(const FrameNotifyMsg & notify);
+    void OnConfirmed();
+    void Whisper() const;
+
+    u32 m_member = 0;
+    u32 m_asked = 0;  // a GuildRequest that he has still to confirm
+};
+
+}  // namespace
+
+void CMember::OnCreate(const void * param) {
+    static constexpr UiDropMenuIcon MENU = {UiCtlInstanceProc<CMenuIcon>, 0};
+    const UiChild                   CHILDREN[] = {
+                          {CHILD_MENU, nullptr, UiCtlDropMenuProc, TEXT_EMPTY, 0, 0, &MENU},
+                          {CHILD_NAME, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE},
+                          {CHILD_STATUS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT}};
+    m_member = *static_cast<const u32 *>(param);
+    FrameSetUserData(Id(), m_member);
+    if (!CreateChildren(CHILDREN)) return;
+    Handle<Refresh>(&CMember::Show);
+    Listen<GuildRankChanged>(&CMember::Show);
+    When(CHILD_MENU, UI_DROP_MENU_NOTIFY_OPENED, &CMember::FillMenu);
+    When(CHILD_MENU, UI_DROP_MENU_NOTIFY_CHOSEN, &CMember::OnChosen);
+    When(CHILD_QUESTION, DLGMSG_NOTIFY_YES, &CMember::OnConfirmed);
+    Show();
+}
+
+void CMember::Show() {
+    static constexpr u32 STATUS[] = {493, 494, 492, 491};
+    const GuildMember *  member = GuildCliGetMember(m_member);
+    if (!member) return;
+    const u32         rank = GuildCliGetPlayerRank();
+    const bool        isHere = member->status != FRIEND_OFFLINE;
+    const bool        isGuest = member->rank == GUILD_GUEST;
+    const u32         color = isHere || isGuest ? PALE : GREY;
+    const CodedChar * status =
+        isHere || !member->minutes
+            ? TextEncode(TextId{STATUS[std::min<u32>(member->status, ArrayLength(STATUS) - 1)]})
+            : ConstTimeFormatElapsed(SecondsAway(*member));
+    CtlTextSetText(Child(CHILD_NAME), member->accountName);
+    CtlTextSetCodedText(Child(CHILD_STATUS), isGuest ? TextEncode(TEXT_EMPTY) : status);
+    CtlTextSetColor(Child(CHILD_NAME), isGuest ? 0 : color);
+    CtlTextSetColor(Child(CHILD_STATUS), color);
+    FrameEnable(Child(CHILD_MENU),
+                isHere || IsPlayer(*member) || (rank > GUILD_MEMBER && rank > member->rank));
+    ShowTip(*member, status);
+}
+
+void CMember::ShowTip(const GuildMember & member, const CodedChar * status) {
+    constexpr u32 TEXT_PLAYS = 559, TEXT_INVITED = 553, TEXT_JOINED = 554, TEXT_BY = 555, TEXT_STATUS = 557;
+    constexpr TextId  TEXT_LINE{2};
+    const bool        isFull = member.rank >= GUILD_MEMBER;
+    const CodedChar * tip = GmQuote(member.accountName);
+    const auto        add = [&tip](const CodedChar * line) {
+        if (line) tip = tip ? TextConcat(TextAppend(tip, TEXT_LINE), line) : line;
+    };
+    const auto quoted = [](u32 text, const char16_t * name) {
+        return *name ? TextEncode(TextId{text}, {{TEXT_CODED1, GmQuote(name)}}) : nullptr;
+    };
+    if (std::u16string_view(member.characterName) != member.accountName)
+        add(quoted(TEXT_PLAYS, member.characterName));
+    if (member.since)
+        add(TextEncode(TextId{isFull ? TEXT_JOINED : TEXT_INVITED},
+                       {{TEXT_CODED1, ConstTimeFormatDate(member.since, CONST_DATE_LONG)}}));
+    add(quoted(TEXT_BY, member.inviter));
+    if (isFull) {
+        add(GmQuote(member.note));
+        add(TextEncode(TextId{TEXT_STATUS}, {{TEXT_CODED1, status}}));
+    }
+    if (tip) FrameSetTip(Id(), 0, UiTipTextProc, tip, UiTipBytes(tip));
+}
+
+// --- What the player may do about him ---------------------------------------------------------------
+
+void CMember::AddOwnEntries(const GuildMember & member) {
+    constexpr u32    TEXT_LEAVE = 564, TEXT_DISBAND = 567, TEXT_LEADS_OTHERS = 1852, TEXT_HAS_MEMBERS = 641;
+    const char16_t * guild = GuildCliGetName(0);
+    const GuildRecord * leader = GuildCliGetAllianceLeader();
+    if (member.rank == GUILD_MEMBER || member.rank == GUILD_OFFICER)
+        return AddEntry(GUILD_LEAVE, Named(TEXT_LEAVE, guild));
+    if (member.rank != GUILD_LEADER) return;
+    u32 cursor = 0, allies = 0;
+    while (GuildCliNextAllianceGuild(&cursor)) ++allies;
+    if (leader && leader->guild == GuildCliGetPlayerGuildId() && allies > 1)
+        return AddEntry(GUILD_DISBAND, Named(TEXT_LEADS_OTHERS, guild), false);
+    if (GuildCliCountFullMembers() > 1) return AddEntry(GUILD_DISBAND, Named(TEXT_HAS_MEMBERS, guild), false);
+    AddEntry(GUILD_DISBAND, Named(TEXT_DISBAND, guild));
+}
+
+void CMember::AddOthersEntries(const GuildMember & member) {
+    constexpr u32 TEXT_CANCEL_GUEST = 548, TEXT_PROMOTE = 568, TEXT_CANCEL = 563, TEXT_KICK = 562,
+                  TEXT_SET_LEADER = 561, TEXT_DEMOTE = 560;
+    const u32        rank = GuildCliGetPlayerRank();
+    const char16_t * name = member.accountName;
+    if (rank < GUILD_OFFICER) return;
+    if (member.rank == GUILD_GUEST) AddEntry(GUILD_CANCEL_GUEST, Named(TEXT_CANCEL_GUEST, name));
+    if (member.rank == GUILD_MEMBER) AddEntry(GUILD_PROMOTE, Named(TEXT_PROMOTE, name));
+    if (member.rank == GUILD_INVITED) AddEntry(GUILD_CANCEL_INVITE, Named(TEXT_CANCEL, name));
+    if (member.rank >= GUILD_MEMBER && member.rank < rank) AddEntry(GUILD_KICK, Named(TEXT_KICK, name));
+    if (rank != GUILD_LEADER || member.rank < GUILD_MEMBER) return;
+    UiCtlDropMenuAddRow(Child(CHILD_MENU));
+    AddEntry(GUILD_SET_LEADER, Named(TEXT_SET_LEADER, name));
+    if (member.rank == GUILD_OFFICER) AddEntry(GUILD_DEMOTE, Named(TEXT_DEMOTE, name));
+}
+
+void CMember::FillMenu() {
+    constexpr u32       TEXT_WHISPER = 443;
+    const GuildMember * member = GuildCliGetMember(m_member);
+    if (!member) return;
+    if (member->status != FRIEND_OFFLINE) AddEntry(WHISPER, Named(TEXT_WHISPER, member->accountName));
+    if (IsPlayer(*member))
+        AddOwnEntries(*member);
+    else
+        AddOthersEntries(*member);
+}
+
+void CMember::OnChosen(const FrameNotifyMsg & notify) {
+    constexpr struct {
+        GuildRequest request;
+        u32          question;
+    } QUESTIONS[] = {{GUILD_DEMOTE, 608},        {GUILD_SET_LEADER, 609},  {GUILD_DISBAND, 640},
+                     {GUILD_CANCEL_INVITE, 611}, {GUILD_KICK, 613},        {GUILD_LEAVE, 614},
+                     {GUILD_PROMOTE, 615},       {GUILD_CANCEL_GUEST, 616}};
+    const GuildMember * member = GuildCliGetMember(m_member);
+    if (notify.param1 == WHISPER) return Whisper();
+    const auto * row =
+        std::ranges::find(QUESTIONS, notify.param1, [](const auto & each) { return uptr{each.request}; });
+    if (!member || row == std::end(QUESTIONS) || Child(CHILD_QUESTION)) return;
+    m_asked = row->request;
+    GuildAskPlayer(Id(), CHILD_QUESTION,
+                   TextEncode(TextId{row->question}, {{TEXT_CODED1, GmQuote(member->accountName)}}));
+}
+
+void CMember::OnConfirmed() {
+    const GuildMember * member = GuildCliGetMember(m_member);
+    const auto          request = static_cast<GuildRequest>(std::exchange(m_asked, 0));
+    const bool          isOwn = request == GUILD_DISBAND || request == GUILD_LEAVE;
+    if (request && member) GuildRequestStart(request, isOwn ? GuildCliGetName(0) : member->accountName);
+}
+
+void CMember::Whisper() const {
+    const GuildMember * member = GuildCliGetMember(m_member);
+    if (member && member->status != FRIEND_OFFLINE) FrameBroadcast(WhisperStart{member->accountName});
+}
+
+// --- All of them ------------------------------------------------------------------------------------
+
+namespace {
+
+// Behind the members of some ranks stand a hint, and a field to invite more.
+constexpr u32 ITEM_HINT = ~0u - 1, ITEM_INVITE = ~0u;
+
+class CRoster final : public UiCtlInstance {
+private:
+    enum Part : u32 {
+        CHILD_MEMBERS,
+        CHILD_TABARD
+    };
+
+    void    OnCreate(const void *) override;
+    void    OnTimer(const FrameMsgTimer & timer) override;
+    void    OnNotify(const FrameNotifyMsg & notify) override;
+    FrameId List() const { return Child(CHILD_MEMBERS); }
+    FrameId GroupOf(u32 rank) const { return CtlFrameListGetItemFrameId(List(), rank); }
+    FrameId Group(u32 rank);  // made if need be
+    void    Add(const GuildMember & member);
+    bool    Remove(u32 member);  // false: it was not there
+    void    Count(u32 rank);
+    void    OfferInvites();
+    void    ShowTabard();
+
+    void OnAdded(const GuildMemberAdded & added) { Add(*added.member), Count(added.member->rank); }
+    void OnRemoved(const GuildMemberRemoved & removed) { Remove(removed.member); }
+    void OnChanged(const GuildMemberChanged & changed);
+    void OnTabard(const GuildTabardChanged &) { ShowTabard(); }
+    void OnStatus(const GuildStatusChanged &) { OfferInvites(), ShowTabard(); }
+};
+
+u32 PlaceOf(u32 rank) {
+    constexpr u32 PLACES[GUILD_RANKS] = {5, 3, 4, 2, 1, 0};
+    return PLACES[rank];
+}
+bool IsGroupBehind(FrameId a, FrameId b) {
+    return PlaceOf(static_cast<u32>(FrameGetUserData(a))) > PlaceOf(static_cast<u32>(FrameGetUserData(b)));
+}
+
+// Who is there first, by name; then who was there last.
+bool IsMemberBehind(FrameId a, FrameId b) {
+    const uptr          first = FrameGetUserData(a), second = FrameGetUserData(b);
+    const GuildMember * left = GuildCliGetMember(static_cast<u32>(first));
+    const GuildMember * right = GuildCliGetMember(static_cast<u32>(second));
+    if (!left || !right) return !left && (right || first > second);
+    const auto away = [](const GuildMember & member) {
+        return member.status != FRIEND_OFFLINE ? 0u : member.minutes ? SecondsAway(member) / 60 + 1 : ~0u;
+    };
+    const u32 leftAway = away(*left), rightAway = away(*right);
+    return leftAway != rightAway ? leftAway > rightAway
+                                 : std::u16string_view(left->accountName) > right->accountName;
+}
+
+}  // namespace
+
+void CRoster::OnCreate(const void *) {
+    constexpr f32                A_MINUTE = 60;
+    static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+    static constexpr UiChild     CHILDREN[] = {
+            {CHILD_MEMBERS, u"Members", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE},
+            {CHILD_TABARD, u"Tabard", UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_OWN | UI_TABARD_SMALL}};
+    if (!CreateChildren(CHILDREN, u"GuildRoster")) return;
+    FrameSetDepth(Child(CHILD_TABARD), -1);
+    CtlFrameListSetSortHandler(List(), IsGroupBehind);
+    Listen<GuildMemberAdded>(&CRoster::OnAdded);
+    Listen<GuildMemberRemoved>(&CRoster::OnRemoved);
+    Listen<GuildMemberChanged>(&CRoster::OnChanged);
+    Listen<GuildRankChanged>(&CRoster::OfferInvites);
+    Listen<GuildStatusChanged>(&CRoster::OnStatus);
+    Listen<GuildTabardChanged>(&CRoster::OnTabard);
+    u32 cursor = 0;
+    while (const GuildMember * member = GuildCliNextMember(&cursor)) Add(*member);
+    for (u32 rank = 1; rank < GUILD_RANKS; ++rank) Count(rank);
+    OfferInvites();
+    ShowTabard();
+    FrameSetTimer(Id(), 0, A_MINUTE);
+}
+
+void CRoster::ShowTabard() { FrameShow(Child(CHILD_TABARD), GuildCliGetTabard(0) != nullptr); }
+
+FrameId CRoster::Group(u32 rank) {
+    if (const FrameId there = GroupOf(rank)) return there;
+    const bool    isOpen = !(GuildContextGet().closedRanks >> rank & 1);
+    const GmGroup group = {TextEncode(TEXT_EMPTY), isOpen, IsMemberBehind};
+    const FrameId made = CtlFrameListAddItem(List(), 0, rank, GmGroupProc, &group);
+    FrameSetUserData(made, rank);
+    CtlFrameListResortItem(List(), rank);
+    return made;
+}
+
+void CRoster::Add(const GuildMember & member) {
+    const FrameId list = GmGroupGetList(Group(member.rank));
+    CtlFrameListAddItem(list, 0, member.member, UiCtlInstanceProc<CMember>, &member.member);
+    CtlFrameListResortItem(list, member.member);  // its place depends on what it shows
+}
+
+bool CRoster::Remove(u32 member) {
+    for (u32 rank = 1; rank < GUILD_RANKS; ++rank) {
+        const FrameId group = GroupOf(rank), list = group ? GmGroupGetList(group) : FRAME_NONE;
+        if (!list || !CtlFrameListGetItemFrameId(list, member)) continue;
+        CtlFrameListRemoveItem(list, member);
+        if (CtlFrameListIsEmpty(list))
+            CtlFrameListRemoveItem(List(), rank);
+        else
+            Count(rank);
+        return true;
+    }
+    return false;
+}
+
+void CRoster::OnChanged(const GuildMemberChanged & changed) {
+    const GuildMember & member = *changed.member;
+    const FrameId       group = GroupOf(member.rank), list = group ? GmGroupGetList(group) : FRAME_NONE;
+    const FrameId       item = list ? CtlFrameListGetItemFrameId(list, member.member) : FRAME_NONE;
+    if (item) {
+        FrameSend(item, CMember::Refresh{});
+        CtlFrameListResortItem(list, member.member);
+    } else {  // he has another rank now
+        Remove(member.member);
+        Add(member);
+    }
+    Count(member.rank);
+}
+
+void CRoster::Count(u32 rank) {
+    constexpr u32    NAMES[GUILD_RANKS] = {3, 35881, 36692, 36696, 36699, 36697};
+    constexpr TextId WITH_TOTAL{33692}, WITH_ONLINE{35880};
+    const FrameId    group = GroupOf(rank);
+    if (!group) return;
+    u32 cursor = 0, total = 0, online = 0;
+    while (const GuildMember * member = GuildCliNextMember(&cursor))
+        if (member->rank == rank) ++total, online += member->status != FRIEND_OFFLINE;
+    const CodedChar * name = TextEncode(TextId{NAMES[rank]});
+    if (rank == GUILD_GUEST && total)
+        name = TextEncode(WITH_TOTAL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}});
+    if (rank != GUILD_GUEST && rank != GUILD_LEADER)
+        name = TextEncode(WITH_ONLINE, {{TEXT_CODED1, name}, {TEXT_NUM1, online}, {TEXT_NUM2, total}});
+    GmGroupSetName(group, name);
+}
+
+// Officers invite guests, and new members once there is a hall for them.
+void CRoster::OfferInvites() {
+    constexpr u32 HINTS[2][3] = {{36693, 516, 516}, {36694, 36695, 515}};  // may not, cannot yet, does
+    const u32     rank = GuildCliGetPlayerRank();
+    const bool    mayInvite = rank >= GUILD_OFFICER && !MissionCliIsObserver();
+    for (const u32 invited : {u32{GUILD_GUEST}, u32{GUILD_INVITED}}) {
+        const bool isMember = invited == GUILD_INVITED;
+        const bool isPossible = !isMember || GuildCliGetStatus(0) >= GUILD_HAS_HALL;
+        if (!mayInvite && !GroupOf(invited)) continue;
+        const FrameId list = GmGroupGetList(Group(invited));
+        CtlFrameListRemoveItem(list, ITEM_HINT), CtlFrameListRemoveItem(list, ITEM_INVITE);
+        if (MissionCliIsObserver()) continue;
+        const auto item = [&](u32 code, FrameProc proc, const void * param) {
+            FrameSetUserData(CtlFrameListAddItem(list, 0, code, proc, param), code);
+            CtlFrameListResortItem(list, code);
+        };
+        const GuildRequest request = isMember ? GUILD_INVITE_AS_MEMBER : GUILD_INVITE_AS_GUEST;
+        item(ITEM_HINT, CtlTextMlProc, TextEncode(TextId{HINTS[isMember][mayInvite ? 1 + isPossible : 0]}));
+        if (mayInvite && isPossible) item(ITEM_INVITE, GuildInviteEditProc, &request);
+        Count(invited);
+    }
+}
+
+void CRoster::OnTimer(const FrameMsgTimer & timer) {
+    constexpr f32 A_MINUTE = 60;
+    FrameKillTimer(Id(), timer.code);
+    FrameSetTimer(Id(), timer.code, A_MINUTE);
+    u32 cursor = 0;
+    while (const GuildMember * member = GuildCliNextMember(&cursor))
+        if (const FrameId group = GroupOf(member->rank))
+            if (const FrameId item = CtlFrameListGetItemFrameId(GmGroupGetList(group), member->member))
+                FrameSend(item, CMember::Refresh{});
+}
+
+void CRoster::OnNotify(const FrameNotifyMsg & notify) {  // a group was opened or closed
+    if (notify.childCode != CHILD_MEMBERS || notify.notifyId != CTLFRAMELIST_NOTIFY_ITEM) return;
+    const auto & item = *reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
+    const u32    bit = 1u << (FrameGetUserData(item.frame) & 31);
+    u32 &        closed = GuildContextGet().closedRanks;
+    if (item.notifyId == GM_GROUP_NOTIFY_OPENED) closed = item.param1 ? closed & ~bit : closed | bit;
+}
+
+void GuildRosterProc(const FrameMsg & msg) { UiCtlInstanceProc<CRoster>(msg); }

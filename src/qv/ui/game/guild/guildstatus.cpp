@@ -1,0 +1,162 @@
+// What is said in the guild: today's message, which officers write, and what has happened.
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/const/consttext.h"
+#include "qv/const/consttime.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/guild/guildint.h"
+
+// --- Today's message --------------------------------------------------------------------------------
+
+namespace {
+
+class CMotd final : public UiCtlInstance {
+private:
+    enum Part : u32 {
+        CHILD_TITLE,
+        CHILD_AUTHOR,
+        CHILD_MESSAGE,
+        CHILD_EDIT,
+        CHILD_CANCEL,
+        CHILD_SUBMIT
+    };
+
+    void OnCreate(const void *) override;
+    void ShowMessage();
+    void ShowButtons();
+    void SetEditing(bool isOn);
+    void Edit() { SetEditing(true), FrameSetFocus(Child(CHILD_MESSAGE)); }
+    void Cancel() { SetEditing(false); }
+    void Submit();
+    void OnChanged() {
+        if (!m_isEditing) ShowMessage();
+    }
+    void OnRank() {
+        if (m_isEditing && GuildCliGetPlayerRank() < GUILD_OFFICER) return Cancel();
+        ShowButtons();
+    }
+    void OnAnswered(const GuildAnswered & answered) {  // refused: what holds is shown again
+        if (!answered.transaction && answered.result && !m_isEditing) ShowMessage();
+    }
+
+    bool m_isEditing = false;
+};
+
+}  // namespace
+
+void CMotd::OnCreate(const void *) {
+    constexpr TextId         TEXT_TITLE{580}, TEXT_EDIT{18}, TEXT_CANCEL{24}, TEXT_SUBMIT{23};
+    constexpr u32            BUTTON = CTLBTN_STYLE_PLAIN;
+    static constexpr UiChild CHILDREN[] = {{CHILD_TITLE, u"TxtTitle", CtlTextProc, TEXT_TITLE},
+                                           {CHILD_AUTHOR, u"TxtAuthor", CtlTextMlProc},
+                                           {CHILD_MESSAGE, u"EditMessage", GmEditProc, TEXT_EMPTY,
+                                            CTL_EDIT_STYLE_MULTILINE | CTL_EDIT_STYLE_NO_NEWLINE},
+                                           {CHILD_EDIT, u"BtnEdit", UiCtlBtnProc, TEXT_EDIT, BUTTON},
+                                           {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BUTTON},
+                                           {CHILD_SUBMIT, u"BtnSubmit", UiCtlBtnProc, TEXT_SUBMIT, BUTTON}};
+    if (!CreateChildren(CHILDREN, u"GuildMotd")) return;
+    FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
+    CtlEditSetMaxChars(Child(CHILD_MESSAGE), GUILD_MOTD);
+    When(CHILD_EDIT, &CMotd::Edit);
+    When(CHILD_CANCEL, &CMotd::Cancel);
+    When(CHILD_SUBMIT, &CMotd::Submit);
+    When(CHILD_MESSAGE, CTL_EDIT_NOTIFY_ENTER, &CMotd::Submit);
+    When(CHILD_MESSAGE, CTL_EDIT_NOTIFY_ESCAPE, &CMotd::Cancel);
+    Listen<GuildMotdChanged>(&CMotd::OnChanged);
+    Listen<GuildRankChanged>(&CMotd::OnRank);
+    Listen<GuildAnswered>(&CMotd::OnAnswered);
+    SetEditing(false);
+}
+
+void CMotd::ShowMessage() {
+    constexpr TextId TEXT_AUTHOR{579}, TEXT_EDITING{578};
+    const GuildMotd  motd = GuildCliGetMotd();
+    CtlEditSetText(Child(CHILD_MESSAGE), motd.text);
+    CtlTextMlSetCodedText(Child(CHILD_AUTHOR),
+                          m_isEditing    ? TextEncode(TEXT_EDITING)
+                          : *motd.author ? TextEncode(TEXT_AUTHOR, {{TEXT_CODED1, GmQuote(motd.author)}})
+                                         : TextEncode(TEXT_EMPTY));
+}
+
+void CMotd::ShowButtons() {
+    const bool mayEdit = GuildCliGetPlayerRank() >= GUILD_OFFICER;
+    for (const u32 button : {CHILD_EDIT, CHILD_CANCEL, CHILD_SUBMIT}) FrameShow(Child(button), mayEdit);
+    FrameEnable(Child(CHILD_EDIT), mayEdit && !m_isEditing);
+    FrameEnable(Child(CHILD_CANCEL), m_isEditing), FrameEnable(Child(CHILD_SUBMIT), m_isEditing);
+}
+
+void CMotd::SetEditing(bool isOn) {
+    m_isEditing = isOn;
+    CtlEditSetReadOnly(Child(CHILD_MESSAGE), !isOn);
+    ShowMessage(), ShowButtons();
+}
+
+void CMotd::Submit() {
+    if (!m_isEditing) return;
+    char16_t text[GUILD_MOTD];
+    CtlEditGetText(Child(CHILD_MESSAGE), text, GUILD_MOTD);
+    SetEditing(false);
+    CtlEditSetText(Child(CHILD_MESSAGE), text);  // until the server says what holds
+    FrameSetFocus(FRAME_NONE);
+    GuildCliSetMotd(text);
+}
+
+// --- The history ------------------------------------------------------------------------------------
+
+namespace {
+
+class CHistory final : public UiCtlInstance {
+private:
+    enum Part : u32 {
+        CHILD_TITLE,
+        CHILD_EVENTS
+    };
+
+    void OnCreate(const void *) override {
+        constexpr TextId             TEXT_TITLE{577};
+        static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+        static constexpr UiChild     CHILDREN[] = {
+                {CHILD_TITLE, u"TxtTitle", CtlTextProc, TEXT_TITLE},
+                {CHILD_EVENTS, u"ListEvents", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE}};
+        if (!CreateChildren(CHILDREN, u"GuildHistory")) return;
+        FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
+        FrameSubclass(Child(CHILD_EVENTS), UiCtlPanelSkinProc);
+        u64 time = 0;
+        for (u32 i = 0; const CodedChar * text = GuildCliGetHistoryEntry(i, &time); ++i) Add(time, text);
+        Listen<GuildHistoryAdded>(&CHistory::OnAdded);
+    }
+    void OnAdded(const GuildHistoryAdded & added) { Add(added.time, added.text); }
+    void Add(u64 time, const CodedChar * text) {  // the latest on top
+        constexpr TextId  TEXT_ENTRY{31279};
+        const CodedChar * line = TextEncode(
+            TEXT_ENTRY, {{TEXT_CODED1, ConstTimeFormatDate(time, CONST_DATE_SHORT)}, {TEXT_CODED2, text}});
+        const u32 code = m_count++;
+        CtlFrameListAddItem(Child(CHILD_EVENTS), 0, code, CtlTextMlProc, line);
+        CtlFrameListMoveItem(Child(CHILD_EVENTS), code, CTLFRAMELIST_FIRST);
+    }
+
+    u32 m_count = 0;
+};
+
+class CStatus final : public UiCtlInstance {
+    enum Part : u32 {
+        CHILD_MOTD,
+        CHILD_HISTORY
+    };
+
+    void OnCreate(const void *) override {
+        static constexpr UiChild CHILDREN[] = {{CHILD_MOTD, u"MOTD", UiCtlInstanceProc<CMotd>},
+                                               {CHILD_HISTORY, u"History", UiCtlInstanceProc<CHistory>}};
+        CreateChildren(CHILDREN, u"GuildStatus");
+    }
+};
+
+}  // namespace
+
+void GuildStatusProc(const FrameMsg & msg) { UiCtlInstanceProc<CStatus>(msg); }

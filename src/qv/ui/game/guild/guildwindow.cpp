@@ -1,0 +1,168 @@
+// The guild window: the guild's name, how it stands, the way to its hall, and its pages.
+#include "engine/controls/view/ctltextml.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constmission.h"
+#include "qv/const/consttext.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/guild/guildint.h"
+#include "qv/ui/game/guild/guildrequests.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uiapi.h"
+#include <algorithm>
+
+constexpr TextId TEXT_NAME{510}, TEXT_VISIT{511}, TEXT_LEAVE{512}, TEXT_SUMMARY{31242}, TEXT_NONE_YET{537};
+
+// --- What the pages share ---------------------------------------------------------------------------
+
+static GuildContext s_context;
+
+GuildContext & GuildContextGet() { return s_context; }
+
+const CodedChar * GuildNameText(const char16_t * name, const char16_t * tag) {
+    return TextEncode(TEXT_NAME, {{TEXT_CODED1, GmQuote(name)}, {TEXT_CODED2, GmQuote(tag)}});
+}
+
+bool GuildIsInHall() {
+    const GuildRecord * own = GuildCliGet(0);
+    return MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL && !(own && own->flags & GUILD_IS_MARKED);
+}
+
+void GuildTravelToHall(const u8 (&key)[16]) {
+    TravelToGuildHall travel = {};
+    std::ranges::copy(key, travel.key);
+    FrameBroadcast(travel);
+}
+
+// --- With a guild -----------------------------------------------------------------------------------
+
+namespace {
+
+class CGuildPages final : public UiCtlInstance {
+private:
+    enum Part : u32 {
+        CHILD_NAME,
+        CHILD_SUMMARY,
+        CHILD_TRAVEL,
+        CHILD_PAGES
+    };
+
+    void OnCreate(const void *) override;
+    void ShowName();
+    void ShowSummary();
+    void ShowTravel();
+    void Travel();
+    void OnPage(const FrameNotifyMsg & notify) { GuildContextGet().page = static_cast<i32>(notify.param1); }
+    void OnStatus(const GuildStatusChanged & changed) {
+        if (changed.guild == GuildCliGetPlayerGuildId()) ShowTravel();
+    }
+    void OnRenamed() { ShowName(), ShowTravel(), ShowSummary(); }
+};
+
+}  // namespace
+
+void CGuildPages::OnCreate(const void *) {
+    static constexpr struct {
+        u32       text;
+        FrameProc proc;
+    } PAGES[] = {
+        {535, GuildRosterProc}, {536, GuildStatusProc}, {534, GuildInvitesProc}, {533, GuildAllianceProc}};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_NAME, u"TxtGuild", CtlTextMlProc, TEXT_EMPTY, CTLTEXTML_STYLE_SINGLE_LINE},
+        {CHILD_SUMMARY, u"TxtStatus", CtlTextMlProc},
+        {CHILD_TRAVEL, u"BtnTravel", UiCtlBtnProc, TEXT_VISIT, CTLBTN_STYLE_PLAIN},
+        {CHILD_PAGES, u"Pages", UiCtlPageProc}};
+    if (!CreateChildren(CHILDREN)) return;
+    const FrameId pages = Child(CHILD_PAGES);
+    for (i32 page = 0; const auto & row : PAGES)
+        CtlPageAddPage(pages, TextEncode(TextId{row.text}), 0, page++, row.proc);
+    CtlPageSelectPage(pages, GuildContextGet().page);
+    FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
+    FrameSetForm(Id(), u"GuildNav");
+    When(CHILD_PAGES, CTLPAGE_NOTIFY_SELECTED, &CGuildPages::OnPage);
+    When(CHILD_TRAVEL, &CGuildPages::Travel);
+    Listen<AllyChanged>(&CGuildPages::ShowSummary);
+    Listen<AllyRemoved>(&CGuildPages::ShowSummary);
+    Listen<GuildDataChanged>(&CGuildPages::ShowSummary);
+    Listen<GuildRatingChanged>(&CGuildPages::ShowSummary);
+    Listen<GuildFactionChanged>(&CGuildPages::ShowSummary);
+    Listen<GuildStatusChanged>(&CGuildPages::OnStatus);
+    Listen<GuildNameChanged>(&CGuildPages::OnRenamed);
+    OnRenamed();
+}
+
+void CGuildPages::ShowName() {
+    const GuildRecord * own = GuildCliGet(0);
+    if (own) CtlTextMlSetCodedText(Child(CHILD_NAME), GuildNameText(own->name, own->tag));
+}
+
+void CGuildPages::ShowSummary() {
+    const GuildSummary summary = GuildCliGetSummary();
+    const TextId       place = UiTerritoryGetTextId(summary.territory);
+    const auto         number = [](u32 value) {
+        return value ? TextEncode(TEXT_NUMBER, {{TEXT_NUM1, value}}) : TextEncode(TEXT_NONE_YET);
+    };
+    const CodedChar * faction = TextEncode(
+        summary.faction < GUILD_NO_FACTION ? ConstCharGetFactionName(summary.faction) : TEXT_NONE_YET);
+    CtlTextMlSetCodedText(
+        Child(CHILD_SUMMARY),
+        TextEncode(TEXT_SUMMARY, {{TEXT_NUM1, summary.rating},
+                                  {TEXT_NUM2, summary.factionAmount},
+                                  {TEXT_NUM3, summary.wins},
+                                  {TEXT_CODED1, TextEncode(place == TEXT_NONE ? TEXT_NONE_YET : place)},
+                                  {TEXT_CODED2, number(summary.place)},
+                                  {TEXT_CODED3, faction}}));
+}
+
+void CGuildPages::ShowTravel() {
+    constexpr u32 HOMELESS_WORLD = 1;  // where nobody has left for the wide world yet
+    const u32     world = ConstMissionGet(std::min(MissionCliGetOwnMapId(), MISSIONS - 1)).world;
+    const FrameId button = Child(CHILD_TRAVEL);
+    CtlBtnSetCodedText(button, TextEncode(GuildIsInHall() ? TEXT_LEAVE : TEXT_VISIT));
+    FrameShow(button, world != HOMELESS_WORLD && GuildCliGetStatus(0) >= GUILD_HAS_HALL);
+}
+
+void CGuildPages::Travel() {
+    u8 key[16];
+    FrameEnable(Child(CHILD_TRAVEL), false);  // whoever hears of the travel may close this
+    if (GuildIsInHall()) return FrameBroadcast(TravelFromGuildHall{});
+    if (GuildCliGetHallKey(&key)) GuildTravelToHall(key);
+}
+
+// --- The window -------------------------------------------------------------------------------------
+
+namespace {
+
+class CGuildWindow final : public UiCtlInstance {
+private:
+    static constexpr u32 CHILD_CONTENT = 0;
+
+    void OnCreate(const void *) override {
+        GuildRequestsBegin(Id());
+        Listen<GuildKnown>(&CGuildWindow::MakeContent);
+        Listen<GuildCleared>(&CGuildWindow::MakeContent);
+        Listen<GuildReplaced>(&CGuildWindow::MakeContent);
+        Listen<GuildAnswered>(&CGuildWindow::OnAnswer);
+        MakeContent();
+    }
+    void OnDestroy() override { GuildRequestsEnd(); }
+    void OnAnswer(const GuildAnswered & answer) { GuildRequestAnswered(answer); }
+    void MakeContent() {
+        if (const FrameId content = Child(CHILD_CONTENT)) FrameDestroy(content);
+        if (!GuildCliHasData()) return;
+        const FrameProc proc = GuildCliGetPlayerGuildId() ? UiCtlInstanceProc<CGuildPages> : GuildInvitesProc;
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_CONTENT, proc);
+    }
+};
+
+}  // namespace
+
+void GuildBindWindows() {
+    const auto forget = [] { s_context = {}; };
+    GmBind(GM_SLOT_GUILD, UiCtlInstanceProc<CGuildWindow>);
+    GmHooksGet().guild = {forget, forget, forget};
+}

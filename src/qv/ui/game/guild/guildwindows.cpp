@@ -1,3 +1,0 @@
-#include "qv/ui/game/view/gmwindows.h"
-
-void GuildBindWindows() {}

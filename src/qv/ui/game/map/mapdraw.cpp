@@ -1,0 +1,135 @@
+#include "qv/ui/game/map/mapdraw.h"
+#include "engine/gr/core/grdev.h"
+#include "engine/gr/img/grimage.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grgeo.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/gr/view/grtrans.h"
+
+// --- Drawing ----------------------------------------------------------------------------------------
+
+constexpr u32 TRANSFORMS[] = {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL};
+
+MapScene::MapScene(const Rect2f & shown) {
+    constexpr f32 DEPTH = 1;
+    for (const u32 transform : TRANSFORMS) GrTransformPush(transform), GrTransformIdentity(transform);
+    // Near zero, numbers are exact: the view moves there, in place of the projection.
+    const Coord2f size = {MathMax(shown.x1 - shown.x0, 1.0f), MathMax(shown.y1 - shown.y0, 1.0f)};
+    GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, size.x, size.y}, DEPTH);
+    GrTransformTranslate(GR_TRANSFORM_VIEW, {-shown.x0, shown.y1, 0});
+}
+MapScene::~MapScene() {
+    for (const u32 transform : TRANSFORMS) GrTransformPop(transform);
+}
+void MapScene::Draw(u32 count, const HGrModel * models) const {
+    if (!count) return;
+    GrModelsCaptureTransform(count, models);
+    GrDeviceDrawModels(nullptr, count, models, 0);
+}
+
+HGrMaterial MapCreateMaterial(HGrTexture texture, u32 texOp, u32 texFlags, u32 sort) {
+    return GrMaterialCreate(1, &texture, &texOp, &texFlags, nullptr, nullptr, FRAME_MATERIAL_FLAGS, sort);
+}
+
+HGrModel MapCreateModel(HGrGeoset geoset, HGrMaterial material) {
+    const HGrModel model = GrModelCreate(1, &geoset, &material, nullptr, nullptr);
+    MapPlaceModel(model, {0, 0}, 1);
+    return model;
+}
+
+void MapPlaceModel(HGrModel model, const Coord2f & point, f32 size, f32 angle) {
+    GrTransformPush(GR_TRANSFORM_MODEL);
+    GrTransformIdentity(GR_TRANSFORM_MODEL);
+    GrTransformTranslate(GR_TRANSFORM_MODEL, {point.x, -point.y, 0});
+    if (angle != 0) GrTransformRotate(GR_TRANSFORM_MODEL, angle, {0, 0, 1});
+    GrTransformScaleUniform(GR_TRANSFORM_MODEL, size);
+    GrModelSetTransform(model, 0);
+    GrTransformPop(GR_TRANSFORM_MODEL);
+}
+
+// --- Shapes -----------------------------------------------------------------------------------------
+
+void MapQuads::Add(const Rect2f & rect, const Rect2f & part) {
+    constexpr u16 CORNERS[] = {0, 1, 2, 2, 1, 3};
+    const u32     first = m_vertices.Count();
+    if (first + 4 > 0xFFFF) return;
+    m_vertices.Add({{rect.x0, rect.y1, 0}, {part.x0, part.y0}});
+    m_vertices.Add({{rect.x0, rect.y0, 0}, {part.x0, part.y1}});
+    m_vertices.Add({{rect.x1, rect.y1, 0}, {part.x1, part.y0}});
+    m_vertices.Add({{rect.x1, rect.y0, 0}, {part.x1, part.y1}});
+    for (const u16 corner : CORNERS) m_indices.Add(static_cast<u16>(first + corner));
+}
+HGrGeoset MapQuads::Create() const {
+    if (m_indices.IsEmpty()) return nullptr;
+    return GrGeosetCreate(
+        {m_vertices.Count(), MAP_FVF, m_vertices.Data(), m_indices.Count(), m_indices.Data()}, 0);
+}
+
+HGrModel GmMapBuildTileGrid(const MapTileGrid & grid, const HGrMaterial * materials) {
+    const f32         texels = static_cast<f32>(grid.texels), half = 0.5f / texels;
+    const f32         step = (grid.rect.x1 - grid.rect.x0) / (static_cast<f32>(grid.tiles.x) * texels);
+    const f32         side = (texels - (grid.isOverlapping ? 1.0f : 0.0f)) * step;
+    TArray<HGrGeoset> geosets;
+    for (u32 row = 0; row < grid.tiles.y; ++row)
+        for (u32 column = 0; column < grid.tiles.x; ++column) {
+            const f32 x = grid.rect.x0 + static_cast<f32>(column) * side;
+            const f32 y = grid.rect.y1 - static_cast<f32>(row) * side;
+            MapQuads  quad;
+            quad.Add({x, y - side, x + side, y}, {half, half, 1 - half, 1 - half});
+            geosets.Add(quad.Create());
+        }
+    if (geosets.IsEmpty()) return nullptr;
+    const HGrModel model = GrModelCreate(geosets.Count(), geosets.Data(), materials, nullptr, nullptr);
+    MapPlaceModel(model, {0, 0}, 1);
+    for (const HGrGeoset geoset : geosets) HandleClose(geoset);
+    return model;
+}
+
+HGrModel GmMapBuildQuad(Coord2u chunks, HGrMaterial material) {
+    constexpr f32 CHUNK = 512;
+    const f32     width = static_cast<f32>(chunks.x) * CHUNK, height = static_cast<f32>(chunks.y) * CHUNK;
+    MapQuads      quad;
+    quad.Add({0, -height, width, 0}, {0, 0, 1, height / width});
+    const HandleOwner<HGrGeoset> geoset = quad.Create();
+    return MapCreateModel(geoset, material);
+}
+
+// --- The edge ---------------------------------------------------------------------------------------
+
+constexpr u32 RAMP = 32;  // texels, from hidden to clear
+
+static HGrMaterial CreateFade() {
+    constexpr u32 LAST = 15;  // it lies over everything
+    const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {RAMP, RAMP}, 1, nullptr);
+    for (u32 i = 0; i < RAMP * RAMP; ++i)
+        MemStore(bits[0] + usize{i} * 4, 0xFF000000 | (255 - 255 * (i / RAMP) / (RAMP - 1)) * 0x010101);
+    const MapTexture texture =
+        GrTextureCreate(bits, GR_FORMAT_ARGB8888, {RAMP, RAMP}, 1,
+                        GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
+    return MapCreateMaterial(texture, GR_TEXOP_MODULATE_INV, MAP_TEXFLAGS, LAST);
+}
+
+// Four bands around the rectangle, and what lies outside of them.
+static HGrGeoset CreateFadeGeoset(const Rect2f & r, f32 w, const Rect2f & cover) {
+    constexpr Coord2f    HIDDEN = {0.5f, 0.5f / RAMP}, CLEAR = {0.5f, 1 - 0.5f / RAMP};
+    const MapVertex      vertices[] = {{{r.x0, r.y1, 0}, HIDDEN},         {{r.x0 + w, r.y1, 0}, CLEAR},
+                                       {{r.x0, r.y0, 0}, HIDDEN},         {{r.x0 + w, r.y0, 0}, CLEAR},
+                                       {{r.x1 - w, r.y1, 0}, CLEAR},      {{r.x1, r.y1, 0}, HIDDEN},
+                                       {{r.x1 - w, r.y0, 0}, CLEAR},      {{r.x1, r.y0, 0}, HIDDEN},
+                                       {{r.x0, r.y1 - w, 0}, CLEAR},      {{r.x1, r.y1 - w, 0}, CLEAR},
+                                       {{r.x0, r.y0 + w, 0}, CLEAR},      {{r.x1, r.y0 + w, 0}, CLEAR},
+                                       {{cover.x0, cover.y1, 0}, HIDDEN}, {{cover.x1, cover.y1, 0}, HIDDEN},
+                                       {{cover.x0, cover.y0, 0}, HIDDEN}, {{cover.x1, cover.y0, 0}, HIDDEN}};
+    static constexpr u16 INDICES[] = {0, 1, 3,  0,  3,  2,  4, 5,  7,  4, 7,  6,  0,  5,  9,  0,
+                                      9, 8, 10, 11, 7,  10, 7, 2,  12, 0, 2,  12, 2,  14, 13, 15,
+                                      5, 5, 15, 7,  12, 13, 5, 12, 5,  0, 14, 2,  15, 2,  7,  15};
+    return GrGeosetCreate({ArrayLength(vertices), MAP_FVF, vertices, ArrayLength(INDICES), INDICES}, 0);
+}
+
+void MapEdgeFade::Build(const Rect2f & rect, f32 width, const Rect2f & cover) {
+    const HandleOwner<HGrGeoset> geoset = CreateFadeGeoset(rect, width, cover);
+    if (m_model) return GrModelSetSubmodelGeoset(m_model, 0, geoset);
+    const MapMaterial material = CreateFade();
+    m_model = MapCreateModel(geoset, material);
+}

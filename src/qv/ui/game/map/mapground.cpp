@@ -1,0 +1,123 @@
+#include "qv/ui/game/map/mapground.h"
+#include "engine/gr/img/grimage.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/model/grbuild.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "qv/ui/game/map/mapexplored.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <bit>
+
+constexpr u32 BLOCK = 4;         // texels a side
+constexpr u32 TEXEL_PIXELS = 8;  // of the map
+constexpr u32 BLOCK_BYTES = 16;  // its alpha, then its colour
+constexpr u32 TILE_FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
+
+GmMapGround::GmMapGround(u32 world)
+    : m_world(ConstWorldGet(world)), m_index(world),
+      m_side(m_world.chunks.x * MAP_CHUNK_PIXELS / TEXEL_PIXELS / std::max(m_world.satellites.x, 1u)),
+      m_size{m_world.satellites.x * m_side, m_world.satellites.y * m_side} {
+    if (!m_world.chunks.x || !m_world.chunks.y) return;  // there is no such world
+    BuildParchment();
+    BuildSatellite();
+}
+
+static Rect2f PlaneOf(const ConstWorld & world) {
+    return {0, -static_cast<f32>(world.chunks.y * MAP_CHUNK_PIXELS),
+            static_cast<f32>(world.chunks.x * MAP_CHUNK_PIXELS), 0};
+}
+
+static HGrModel BuildGrid(const MapTileGrid & grid, const std::vector<MapMaterial> & owners) {
+    const std::vector<HGrMaterial> materials(owners.begin(), owners.end());
+    return GmMapBuildTileGrid(grid, materials.data());
+}
+
+void GmMapGround::BuildParchment() {
+    constexpr u32            BLACK = 0xFF000000;
+    std::vector<MapMaterial> materials;
+    for (u32 y = 0; y < m_world.parchments.y; ++y)
+        for (u32 x = 0; x < m_world.parchments.x; ++x) {
+            const u32        file = ConstWorldMapGetParchmentFile(m_index, {x, y});
+            const MapTexture texture =
+                file ? GrTextureCreateFromFile(UiArtFile(file), TILE_FLAGS) : GrTextureCreateSolid(BLACK);
+            materials.push_back(MapCreateMaterial(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
+        }
+    m_parchment = BuildGrid({PlaneOf(m_world), m_world.parchments, m_world.parchmentSize, true}, materials);
+}
+
+void GmMapGround::BuildSatellite() {
+    constexpr u32 FLAGS = TILE_FLAGS | GR_TEXTURE_ENABLE_MODIFICATION | GR_TEXTURE_FORCE_MIP_LEVELS;
+    std::vector<MapMaterial> materials;
+    for (u32 y = 0; y < m_world.satellites.y; ++y)
+        for (u32 x = 0; x < m_world.satellites.x; ++x) {
+            MapTexture tile = GrTextureCreateBlank(GR_FORMAT_DXT3, {m_side, m_side}, 1, FLAGS);
+            if (const u32 file = ConstWorldMapGetSatelliteFile(m_index, {x, y})) {
+                const MapTexture picture = GrTextureCreateFromFile(UiArtFile(file), GR_TEXTURE_BLIT_SOURCE);
+                GrTextureBlt(tile, {0, 0}, picture, 0);
+            }
+            materials.push_back(MapCreateMaterial(tile, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
+            m_tiles.push_back(std::move(tile));
+        }
+    UpdateAlpha({0, 0, m_size.x, m_size.y});
+    m_satellite = BuildGrid({PlaneOf(m_world), m_world.satellites, m_side, false}, materials);
+}
+
+// --- What is known ----------------------------------------------------------------------------------
+
+// Four bits a texel, from one corner of the block to the others.
+static u64 PackAlpha(const GmMapCorners & corners) {
+    const auto mix = [](f32 a, f32 b, u32 step) { return a + (b - a) * static_cast<f32>(step) / BLOCK; };
+    u64        packed = 0;
+    for (u32 y = 0; y < BLOCK; ++y)
+        for (u32 x = 0; x < BLOCK; ++x) {
+            const f32 alpha = mix(mix(corners.topLeft, corners.bottomLeft, y),
+                                  mix(corners.topRight, corners.bottomRight, y), x);
+            packed |= static_cast<u64>(alpha * 15) << 4 * (y * BLOCK + x);
+        }
+    return packed;
+}
+
+// What changes of one tile: sides that are powers of two. What would reach over the end of the picture begins earlier.
+static GrRectu PartOf(const GrRectu & changed, const GrRectu & tile, Coord2u size) {
+    const auto span = [](u32 from, u32 to, u32 side, u32 end) {
+        const u32 length = std::clamp(std::bit_ceil(to - from), BLOCK, side);
+        return std::pair(std::min(from, end - length), length);
+    };
+    const u32 side = tile.x1 - tile.x0;
+    const auto [x, width] = span(std::max(changed.x0, tile.x0), std::min(changed.x1, tile.x1), side, size.x);
+    const auto [y, height] = span(std::max(changed.y0, tile.y0), std::min(changed.y1, tile.y1), side, size.y);
+    return {x, y, x + width, y + height};
+}
+
+void GmMapGround::UpdateAlpha(const GrRectu & texels) {
+    constexpr u32       FLAGS = GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_BLIT_SOURCE | TILE_FLAGS;
+    const GmMapExplored explored(MapWorldBlocks(m_world));
+    const GrRectu       changed = {texels.x0 / BLOCK * BLOCK, texels.y0 / BLOCK * BLOCK,
+                                   std::min(texels.x1, m_size.x), std::min(texels.y1, m_size.y)};
+    for (u32 i = 0; i < m_tiles.size(); ++i) {
+        const Coord2u corner = {i % m_world.satellites.x * m_side, i / m_world.satellites.x * m_side};
+        const GrRectu tile = {corner.x, corner.y, corner.x + m_side, corner.y + m_side};
+        if (std::max(changed.x0, tile.x0) >= std::min(changed.x1, tile.x1) ||
+            std::max(changed.y0, tile.y0) >= std::min(changed.y1, tile.y1))
+            continue;
+        const GrRectu part = PartOf(changed, tile, m_size);
+        const Coord2u dims = {part.x1 - part.x0, part.y1 - part.y0};
+        const ImgBits bits = GrImageAlloc(GR_FORMAT_DXT3, dims, 1, nullptr);
+        u8 *          to = bits[0];
+        for (u32 y = part.y0; y < part.y1; y += BLOCK)
+            for (u32 x = part.x0; x < part.x1; x += BLOCK, to += BLOCK_BYTES) {
+                const i32 column = static_cast<i32>(x / BLOCK), row = static_cast<i32>(y / BLOCK);
+                MemStore(to, PackAlpha(explored.Corners(column, row)));
+                MemStore(to + BLOCK_BYTES / 2, u64{0});
+            }
+        const MapTexture alpha = GrTextureCreate(bits, GR_FORMAT_DXT3, dims, 1, FLAGS);
+        GrTextureBlt(m_tiles[i], {part.x0 - tile.x0, part.y0 - tile.y0}, alpha, GR_BLT_PRESERVE_DEST_RGB);
+    }
+}
+
+void GmMapGround::UpdateExplored(const Rect2f & rect) {
+    constexpr f32 AROUND = 16;
+    const auto texel = [](f32 pixel, f32 more) { return MathFloorToUnsigned(pixel / TEXEL_PIXELS + more); };
+    UpdateAlpha({texel(rect.x0, -AROUND), texel(rect.y0, -AROUND), texel(rect.x1, AROUND + 1),
+                 texel(rect.y1, AROUND + 1)});
+}

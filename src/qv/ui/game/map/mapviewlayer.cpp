@@ -1,0 +1,66 @@
+// The world around the player, and where his quest leads.
+#include "qv/char/chcliquest.h"
+#include "qv/ui/game/map/maplayers.h"
+#include "qv/ui/game/map/mapview.h"
+
+namespace {
+
+class CGmMapViewLayer final : public CGmMapLayer {
+public:
+    explicit CGmMapViewLayer(CGmMapCamera * camera);
+    void Update(f32 seconds) override;
+    void OnEvent(const FrameMsg & msg) override;
+    void Draw(const Rect2f & seen) override { m_view.SetViewRect(seen), m_view.Draw(); }
+    void DrawOverlay(const Rect2f &) override { m_view.DrawMarker(); }
+
+private:
+    void ShowQuest(const QuestMarker & marker);
+
+    CGmMapView m_view;
+};
+
+}  // namespace
+
+CGmMapViewLayer::CGmMapViewLayer(CGmMapCamera * camera) : CGmMapLayer(camera), m_view(camera->World()) {
+    m_view.SetMapRect(camera->MissionRect());
+    m_view.SetBounds(camera->Bounds());
+    m_view.SetTrailVisible(GmMapShowsTrail());
+    m_view.SetTransparency(1);
+    QuestMarker marker;
+    if (CharCliQuestGetActive(&marker)) ShowQuest(marker);
+    const FrameId frame = camera->Frame();
+    FrameSubscribe<ExploredChanged>(frame), FrameSubscribe<TownControlChanged>(frame);
+    FrameSubscribe<QuestAdded>(frame), FrameSubscribe<QuestMarkerChanged>(frame);
+    FrameSubscribe<QuestActivated>(frame), FrameSubscribe<QuestMarkerSet>(frame);
+    FrameSubscribe<QuestRemoved>(frame), FrameSubscribe<QuestCleared>(frame);
+}
+
+void CGmMapViewLayer::Update(f32 seconds) {
+    m_view.SetChunkWindow(Camera().View());
+    m_view.SetPlayerPos(Camera().GetFocusPoint());
+    m_view.Update(seconds);
+}
+
+void CGmMapViewLayer::ShowQuest(const QuestMarker & marker) {
+    QuestMarker active;
+    if (CharCliQuestGetActive(&active) && active.quest != marker.quest) return;
+    const Coord2f place = {marker.point.x, marker.point.y};
+    m_view.SetMarkers(marker.quest, GM_MAP_NOWHERE,
+                      GmMapIsPlaced(place) ? Camera().WorldToMap(place) : GM_MAP_NOWHERE);
+}
+
+void CGmMapViewLayer::OnEvent(const FrameMsg & msg) {
+    if (msg.Is<ExploredChanged>()) m_view.UpdateExplored(Camera().GetFocusPoint());
+    if (msg.Is<TownControlChanged>()) m_view.RebuildFrontier();
+    if (msg.Is<QuestAdded>()) ShowQuest(msg.Data<QuestAdded>().marker);
+    if (msg.Is<QuestMarkerChanged>()) ShowQuest(msg.Data<QuestMarkerChanged>().marker);
+    if (msg.Is<QuestActivated>()) ShowQuest(msg.Data<QuestActivated>().marker);
+    if (msg.Is<QuestMarkerSet>()) ShowQuest(msg.Data<QuestMarkerSet>().marker);
+    if (msg.Is<QuestCleared>() ||
+        (msg.Is<QuestRemoved>() && msg.Data<QuestRemoved>().quest == m_view.MarkerOwner()))
+        m_view.ClearMarkers();
+}
+
+GmMapLayerOwner GmMapCreateViewLayer(CGmMapCamera * camera) {
+    return std::make_unique<CGmMapViewLayer>(camera);
+}

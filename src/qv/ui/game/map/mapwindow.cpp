@@ -1,0 +1,245 @@
+#include "qv/ui/game/map/mapwindow.h"
+#include "engine/gr/model/grmodel.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "engine/text/text.h"
+#include "qv/char/chclimove.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/compass/compass.h"
+#include "qv/ui/game/compass/compassart.h"
+#include "qv/ui/game/compass/compassflags.h"
+#include "qv/ui/game/map/mapart.h"
+#include "qv/ui/game/map/mapcallout.h"
+#include "qv/ui/game/map/mapdraw.h"
+#include "qv/ui/game/map/maplayers.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+constexpr TextId TEXT_MAP{699}, TEXT_MAP_OF{55784};
+
+namespace {
+
+class CMapWindow final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
+    void        TellLayers(const FrameMsg & msg) {
+               for (const GmMapLayerOwner & layer : m_layers) layer->OnEvent(msg);
+    }
+
+private:
+    void OnCreate(const void *) override;
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (m_isEmbedded) GmMapDrawCallout(Id(), draw, m_anchor);
+    }
+    void OnSize(const FrameMsgSize & size) override { m_camera->SetSize(size.size); }
+    void OnBeforeRender(const FrameMsgBeforeRender & frame) override;
+    void OnRender(const FrameMsgRender & render) override;
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override;
+    void OnMouseMove(const FrameMsgMouseMove & mouse) override;
+    void OnMouseUp(const FrameMsgMouseUp &) override { EndDrag(); }
+    void OnWheel(const FrameMsgMouseWheel & mouse);
+    void OnDragOver(FrameMsgDragOver & drag);
+    void OnDrop(FrameMsgDrop & drop);
+    void OnAnchor(const GmMapSetAnchor & anchor) {
+        m_anchor = anchor.point;
+        FrameContentClear(Id());
+    }
+
+    void   ShowTitle();
+    void   AddLayers();
+    void   Follow(f32 seconds);
+    void   EndDrag();
+    Rect2f SeenOf(const FrameMsgRender & render) const;
+    void   DrawArrow(const Rect2f & seen);
+
+    bool                          m_isEmbedded = false;
+    std::unique_ptr<CGmMapCamera> m_camera;
+    std::vector<GmMapLayerOwner>  m_layers;
+    std::unique_ptr<MapModel>     m_arrow;
+    Coord2f                       m_anchor = GM_MAP_NOWHERE;
+    Coord2f                       m_lastFocus = GM_MAP_NOWHERE;
+    Coord2f                       m_pointer = {0, 0};  // while he drags the map
+    bool                          m_isDragged = false;
+    f32                           m_hold = 0;  // seconds, until the map follows him again
+};
+
+}  // namespace
+
+// --- Life -------------------------------------------------------------------------------------------
+
+void CMapWindow::ShowTitle() {
+    const u32    map = MissionCliGetMapId();
+    const TextId name = map < MISSIONS ? ConstMissionGet(map).nameText : TEXT_NONE;
+    FrameSetTitle(Id(), name == TEXT_NONE ? TextEncode(TEXT_MAP)
+                                          : TextEncode(TEXT_MAP_OF, {{TEXT_CODED1, TextEncode(TEXT_MAP)},
+                                                                     {TEXT_CODED2, TextEncode(name)}}));
+}
+
+void CMapWindow::AddLayers() {
+    constexpr f32  NEAR = 2.5f;
+    CGmMapCamera * camera = m_camera.get();
+    if (GmMapUsesMissionImage()) {
+        camera->SetZoom(NEAR);
+        m_layers.push_back(GmMapCreateImageLayer(camera));
+    } else {
+        m_layers.push_back(GmMapCreateViewLayer(camera));
+    }
+    if (CompassMayCommand()) m_layers.push_back(GmMapCreateFlagLayer(camera));
+    m_layers.push_back(GmMapCreateMarkerLayer(camera));
+    if (MissionCliIsObserver()) m_layers.push_back(GmMapCreateAgentLayer(camera));
+}
+
+static HGrModel CreateArrow() {  // upward; it turns around a point a little below its middle
+    constexpr Rect2f  ARROW = {-16, -11.5f, 16, 20.5f};
+    constexpr f32     RIM = 1.0f / 64;
+    const SkinArt &   art = MissionCliIsObserver() ? COMPASS_ART_ARROW_OTHER : COMPASS_ART_ARROW;
+    const MapTexture  texture = GrTextureCreateFromFile(UiArtFile(art.file), GR_TEXTURE_NO_DETAIL_REDUCTION);
+    const MapMaterial material = MapCreateMaterial(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS);
+    MapQuads          quad;
+    quad.Add(ARROW, {RIM, RIM, 1 - RIM, 1 - RIM});
+    const HandleOwner<HGrGeoset> geoset = quad.Create();
+    return MapCreateModel(geoset, material);
+}
+
+void CMapWindow::OnCreate(const void *) {
+    m_isEmbedded = FrameTestStyles(Id(), GM_MAP_EMBEDDED);
+    m_camera = std::make_unique<CGmMapCamera>(Id(), m_isEmbedded);
+    m_arrow = std::make_unique<MapModel>(CreateArrow());
+    AddLayers();
+    ShowTitle();
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL | FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+    FrameSubscribe<FrameMsgBeforeRender>(Id());
+    Handle<FrameMsgMouseWheel>(&CMapWindow::OnWheel);
+    Handle<FrameMsgDragOver>(&CMapWindow::OnDragOver);
+    Handle<FrameMsgDrop>(&CMapWindow::OnDrop);
+    Handle<GmMapSetAnchor>(&CMapWindow::OnAnchor);
+    m_lastFocus = m_camera->GetFocusPoint();
+    m_camera->SetCentre(m_lastFocus, true);
+}
+
+// --- Following him ----------------------------------------------------------------------------------
+
+void CMapWindow::Follow(f32 seconds) {
+    constexpr f32 MOVED_SQ = 0.0004f, HOLD = 1, OBSERVER_HOLD = 6, EDGE = 0.125f;
+    const Coord2f focus = m_camera->GetFocusPoint(), before = std::exchange(m_lastFocus, focus);
+    const f32     x = focus.x - before.x, y = focus.y - before.y;
+    const bool    hasMoved = x * x + y * y > MOVED_SQ;
+    m_hold = std::max(m_hold - seconds, 0.0f);
+    if (m_isDragged) {
+        m_hold = MissionCliIsObserver() ? OBSERVER_HOLD : hasMoved ? HOLD : m_hold;
+    } else if (!MissionCliIsObserver()) {
+        if (hasMoved && m_hold <= 0) m_camera->SetCentre(focus, false);
+    } else {  // only when the one he watches comes near the edge
+        const Rect2f view = m_camera->View();
+        const f32    edge = EDGE * std::min(view.x1 - view.x0, view.y1 - view.y0);
+        const bool   isInside = focus.x > view.x0 + edge && focus.x < view.x1 - edge &&
+                              focus.y > view.y0 + edge && focus.y < view.y1 - edge;
+        if (!isInside && m_hold <= 0) m_camera->SetCentre(focus, false);
+    }
+}
+
+void CMapWindow::OnBeforeRender(const FrameMsgBeforeRender & frame) {
+    m_camera->Advance(frame.seconds);
+    Follow(frame.seconds);
+    for (const GmMapLayerOwner & layer : m_layers) layer->Update(frame.seconds);
+}
+
+// --- A picture --------------------------------------------------------------------------------------
+
+// The device draws into that part of the window alone which is on the screen.
+Rect2f CMapWindow::SeenOf(const FrameMsgRender & render) const {
+    const Rect2f  view = m_camera->View();
+    const Coord2f size = m_camera->Size(), root = FrameGetGeometry(FRAME_ROOT).size;
+    const Coord2f corner = FrameMapPoint(Id(), {0, 0}, FRAME_ROOT);
+    const auto    x = [&](f32 part) {
+        return view.x0 + (part * root.x - corner.x) / size.x * (view.x1 - view.x0);
+    };
+    const auto y = [&](f32 part) {
+        return view.y1 - (part * root.y - corner.y) / size.y * (view.y1 - view.y0);
+    };
+    return {x(render.viewport.x0), y(render.viewport.y1), x(render.viewport.x1), y(render.viewport.y0)};
+}
+
+void CMapWindow::DrawArrow(const Rect2f & seen) {
+    const Coord3f look = CamGetLookDir();
+    const Coord3f eye = CamGetView().eye;
+    const Coord2f point =
+        MissionCliIsObserver() ? m_camera->WorldToMap({eye.x, eye.y}) : m_camera->GetFocusPoint();
+    if (!GmMapIsRect(m_camera->MissionRect()) || !GmMapIsPlaced(point)) return;
+    MapPlaceModel(*m_arrow, point, 1 / m_camera->Zoom(), std::atan2(-look.x, look.y));
+    GrModelSetColor(*m_arrow, MapWhite(MapAlpha(FrameGetOpacity(Id()))));
+    MapScene(seen).Draw(m_arrow->Get());
+}
+
+void CMapWindow::OnRender(const FrameMsgRender & render) {
+    const Coord2f size = m_camera->Size();
+    if (size.x <= 0 || size.y <= 0) return;
+    const Rect2f seen = SeenOf(render);
+    for (const GmMapLayerOwner & layer : m_layers) layer->Draw(seen);
+    for (const GmMapLayerOwner & layer : m_layers) layer->DrawOverlay(seen);
+    DrawArrow(seen);
+}
+
+// --- The mouse --------------------------------------------------------------------------------------
+
+void CMapWindow::EndDrag() {
+    if (std::exchange(m_isDragged, false)) FrameClearCursor(Id());
+}
+
+void CMapWindow::OnMouseDown(const FrameMsgMouseDown & mouse) {
+    constexpr u32 MASTER = FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT;
+    if (!GmMapIsPlaced(mouse.point)) return;
+    if ((mouse.modifiers & MASTER) == MASTER && MissionCliIsDeveloper()) {
+        const Coord2f place = m_camera->MapToWorld(m_camera->PointerToMap(mouse.point));
+        return CharCliMoveToPoint({place.x, place.y, 0});
+    }
+    for (usize i = m_layers.size(); i-- > 0;)
+        if (m_layers[i]->OnMouseDown(mouse)) return;
+    m_isDragged = true;
+    m_pointer = mouse.point;
+    FrameSetCursorFile(Id(), UiArtFile(MAP_CURSOR_DRAG.file), MAP_CURSOR_DRAG_SPOT);
+}
+
+void CMapWindow::OnMouseMove(const FrameMsgMouseMove & mouse) {
+    constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT, MIDDLE = 1u << FRAME_BUTTON_MIDDLE;
+    constexpr f32 ZOOM = 0.25f;  // by half the window's height
+    if (!GmMapIsPlaced(mouse.point)) return;
+    if (!m_isDragged) {
+        for (const GmMapLayerOwner & layer : m_layers) layer->OnMouseMove(mouse);
+        return;
+    }
+    const Coord2f before = std::exchange(m_pointer, mouse.point);
+    if (mouse.buttons & LEFT) {
+        const Coord2f from = m_camera->PointerToMap(before), to = m_camera->PointerToMap(mouse.point);
+        const Coord2f centre = m_camera->Centre();
+        m_camera->SetCentre({centre.x + from.x - to.x, centre.y + from.y - to.y}, true);
+    }
+    if (mouse.buttons & MIDDLE) m_camera->SetZoom(m_camera->Zoom() + (mouse.point.y - before.y) * ZOOM);
+}
+
+void CMapWindow::OnWheel(const FrameMsgMouseWheel & mouse) {
+    constexpr f32 A_STEP = 240;
+    m_camera->SetZoom(m_camera->Zoom() + static_cast<f32>(mouse.wheel) / A_STEP);
+}
+
+// --- Flags that are dropped -------------------------------------------------------------------------
+
+void CMapWindow::OnDragOver(FrameMsgDragOver & drag) {
+    if (drag.type == COMPASS_DRAG)
+        drag.result = GmMapIsOnMap(m_camera->MapToWorld(m_camera->PointerToMap(drag.point)));
+}
+void CMapWindow::OnDrop(FrameMsgDrop & drop) {
+    const Coord2f place = m_camera->MapToWorld(m_camera->PointerToMap(drop.point));
+    if (drop.type != COMPASS_DRAG || !GmMapIsOnMap(place)) return;
+    drop.result = 1;
+    Notify(GM_MAP_NOTIFY_DROP, reinterpret_cast<uptr>(&place));
+}
+
+void GmMapWindowProc(const FrameMsg & msg) {
+    if (msg.id >= FRAME_EVENTS && msg.param && *msg.param) UiCtlInstanceGet<CMapWindow>(msg)->TellLayers(msg);
+    UiCtlInstanceProc<CMapWindow>(msg);
+}

@@ -1,0 +1,307 @@
+#include "qv/ui/game/worldmap/locationtag.h"
+#include "base/rtl/rtlmath.h"
+#include "engine/controls/ctltext.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "qv/char/chcliprogress.h"
+#include "qv/const/constcolor.h"
+#include "qv/const/constguild.h"
+#include "qv/const/consttext.h"
+#include "qv/guild/gldclitown.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/map/mapdraw.h"
+#include "qv/ui/game/worldmap/locationimages.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+#include <optional>
+
+namespace {
+
+// Each list is read when the first sign of it is shown, and kept while there are any.
+std::vector<std::optional<UiArtList>> s_lists;
+
+HFrameImageList ListOf(u32 index) {
+    if (!VERIFY(index < s_lists.size())) return nullptr;
+    if (!s_lists[index]) s_lists[index].emplace(LOCATION_SIGNS[index].Art()).Open();
+    return s_lists[index]->Get();
+}
+
+struct Shape {                   // of one sign
+    Coord2f dims, anchor, seen;  // y downwards
+};
+Shape ShapeOf(const LocationImage & image) {
+    constexpr Shape EMBLEM = {{24, 24}, {12, 12}, {24, 24}}, UNKNOWN = {{32, 32}, {16, 16}, {32, 32}};
+    if (image.kind == LocationImage::EMBLEM) return EMBLEM;
+    if (image.kind == LocationImage::UNKNOWN) return UNKNOWN;
+    const u32 list = image.kind == LocationImage::SIGN ? image.list : u32{LOCATION_FACTION_GROUND};
+    const LocationShape & row = LOCATION_SIGNS[list].Shape();
+    const auto &          insets = row.insets;
+    const auto point = [](u32 x, u32 y) { return Coord2f{static_cast<f32>(x), static_cast<f32>(y)}; };
+    return {point(row.dims.x, row.dims.y), point(row.anchor.x, row.anchor.y),
+            point(row.dims.x - insets.left - insets.right, row.dims.y - insets.top - insets.bottom)};
+}
+
+constexpr u32 CHILD_PULSE = 0;
+
+// All signs of a place. Those that pulse lie in a frame of their own, which fades.
+class CSigns final : public UiCtlInstance {
+public:
+    static void OnClassInit() { s_lists.resize(LOCATION_LISTS); }
+    static void OnClassShutdown() {
+        for (auto & list : s_lists)
+            if (list) list->Close();
+        s_lists.clear();
+    }
+
+private:
+    void OnCreate(const void * param) override;
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void OnSize(const FrameMsgSize & size) override {
+        if (const FrameId pulse = Child(CHILD_PULSE)) FrameSetRect(pulse, {0, 0}, size.size);
+    }
+    void OnDraw(const FrameMsgDraw & draw) override;
+    void OnMouseFocus(const FrameMsgMouseFocus &) override { Refresh(); }
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (mouse.button == FRAME_BUTTON_LEFT)
+            Notify(mouse.isDouble ? LOCATION_TAG_NOTIFY_TRAVEL : LOCATION_TAG_NOTIFY_PRESSED);
+    }
+    void OnTimer(const FrameMsgTimer & timer) override;
+    void OnHit(FrameMsgHitClient & hit);
+    void OnFar(const LocationTagSetFar & msg) { m_isFar = msg.isFar, Refresh(); }
+    void OnTowns() {
+        if (ConstMissionGet(m_map).factionThreshold) FrameContentClear(Id());
+    }
+    void Refresh();
+    void ShowPulse();
+
+    u32                        m_map = 0;
+    bool                       m_isFar = false;
+    std::vector<LocationImage> m_images;
+};
+
+}  // namespace
+
+// --- Painting ---------------------------------------------------------------------------------------
+
+// The ground in the colour of the faction.
+static HGrMaterial TintGround(u32 map, u32 image, FrameTexels * texels) {
+    constexpr u32                 FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
+    const HandleOwner<HGrTexture> copy =
+        FrameImageListCopyToTexture(ListOf(LOCATION_FACTION_GROUND), image, texels);
+    GrTextureAdjustColor(copy, ConstColorGetTeamShift(GmMapFactionTeamColor(GmMapGetMissionFaction(map))));
+    return MapCreateMaterial(copy, GR_TEXOP_BLEND_ALPHA, FLAGS);
+}
+
+static HGrMaterial CreateEmblem(u32 map, bool isHot) {
+    constexpr f32     HOT = 0.9f, USUAL = 0.7f;
+    constexpr u32     FLAGS = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
+    const TownOwner * owner = GuildCliGetMapOwner(map);
+    if (!owner) return nullptr;
+    const MapTexture emblem =
+        GrTextureCreateFromFile(UiArtFile(ConstGuildGetEmblem(owner->tabard.emblem)),
+                                GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
+    GrTextureAdjustColor(emblem, {.value = isHot ? HOT : USUAL});
+    return MapCreateMaterial(emblem, GR_TEXOP_BLEND_ALPHA, FLAGS);
+}
+
+static void DrawSign(FrameId frame, u32 map, const LocationImage & image, const Coord2f & middle) {
+    constexpr u32 NO_SIGN = 0xFFB000B0;
+    const Shape   shape = ShapeOf(image);
+    const f32     left = middle.x - shape.anchor.x, top = middle.y + shape.anchor.y;
+    const Rect2f  rect = {left, top - shape.dims.y, left + shape.dims.x, top};
+    FrameTexels   texels;
+    switch (image.kind) {
+    case LocationImage::SIGN:
+        if (const HFrameImageList list = ListOf(image.list))
+            FrameContentAddImage(frame, rect, list, image.image, FRAME_LAYER_IMAGE);
+        return;
+    case LocationImage::FACTION_GROUND: {
+        const MapMaterial ground = TintGround(map, image.image, &texels);
+        return FrameContentAddMaterial(frame, rect, ground, texels, FRAME_LAYER_IMAGE);
+    }
+    case LocationImage::EMBLEM: {
+        const MapMaterial emblem = CreateEmblem(map, image.image);
+        if (emblem) FrameContentAddMaterial(frame, rect, emblem, texels, FRAME_LAYER_IMAGE);
+        return;
+    }
+    case LocationImage::UNKNOWN: return FrameContentAddColor(frame, rect, NO_SIGN, FRAME_LAYER_IMAGE);
+    }
+}
+
+// It draws what its parent hands it: the signs are read where they are kept.
+static void PulseProc(const FrameMsg & msg) {
+    if (msg.Is<FrameMsgCreate>()) FrameSetMouseFlags(msg.frame, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (msg.Is<FrameMsgDraw>() && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) {
+        const Coord2f size = msg.Data<FrameMsgDraw>().size;
+        const auto *  images =
+            reinterpret_cast<const std::vector<LocationImage> *>(FrameGetUserData(msg.frame));
+        for (usize i = 0; images && i < images->size(); ++i)
+            if ((*images)[i].isPulsing) DrawSign(msg.frame, 0, (*images)[i], {size.x / 2, size.y / 2});
+    }
+    FrameCallBaseProc(msg);
+}
+
+void CSigns::OnDraw(const FrameMsgDraw & draw) {
+    if (!draw.Has(FRAME_LAYER_IMAGE)) return;
+    for (const LocationImage & image : m_images)
+        if (!image.isPulsing) DrawSign(Id(), m_map, image, {draw.size.x / 2, draw.size.y / 2});
+}
+
+// --- What it shows ----------------------------------------------------------------------------------
+
+void CSigns::OnCreate(const void * param) {
+    m_map = *static_cast<const u32 *>(param);
+    if (GmMapGetTravelFlags(m_map) & GM_MAP_TRAVEL_FLAG_TRAVEL) FrameSetCursor(Id(), FRAME_CURSOR_HAND);
+    Handle<FrameMsgHitClient>(&CSigns::OnHit);
+    Handle<LocationTagSetFar>(&CSigns::OnFar);
+    Listen<TownControlChanged>(&CSigns::OnTowns);
+    Listen<PartyModeChanged>(&CSigns::Refresh);
+    Listen<QuestRemoved>(&CSigns::Refresh);
+    Listen<MissionMedal>(&CSigns::Refresh);
+    Listen<MissionDone>(&CSigns::Refresh);
+    Refresh();
+}
+
+void CSigns::Refresh() {
+    const bool isHot = FrameHasMouseFocus(Id());
+    auto       images = LocationGetImages(m_map, {m_isFar, isHot, PartyCliGetModeFlag()});
+    if (images == m_images) return;
+    m_images = std::move(images);
+    ShowPulse();
+    FrameContentClear(Id());
+    FrameRecalcSize(Id());
+}
+
+void CSigns::ShowPulse() {
+    constexpr f32 LATEST = 1.3f;  // so that neighbours differ
+    const bool    pulses = std::ranges::any_of(m_images, &LocationImage::isPulsing);
+    FrameId       pulse = Child(CHILD_PULSE);
+    if (!pulses) {
+        FrameKillTimer(Id(), 0), FrameKillTimer(Id(), 1);
+        if (pulse) FrameDestroy(pulse);
+    } else if (pulse) {
+        FrameContentClear(pulse);
+    } else {
+        pulse = FrameCreate(Id(), 0, CHILD_PULSE, PulseProc);
+        FrameSetUserData(pulse, reinterpret_cast<uptr>(&m_images));
+        FrameSetRect(pulse, {0, 0}, FrameGetGeometry(Id()).size);
+        FrameSetOpacity(pulse, 0.2f);
+        FrameSetTimer(Id(), 0, LATEST * static_cast<f32>(m_map * 2654435761u >> 16 & 0xFF) / 0xFF);
+    }
+}
+
+void CSigns::OnTimer(const FrameMsgTimer & timer) {
+    constexpr f32 DARK = 0.2f, LIGHT = 0.5f, UP = 0.2f, DOWN = 1.1f;
+    const FrameId pulse = Child(CHILD_PULSE);
+    const bool    isUp = timer.code == 0;
+    if (!pulse) return;
+    FrameFadeOpacity(pulse, isUp ? DARK : LIGHT, isUp ? LIGHT : DARK, isUp ? UP : DOWN);
+    FrameKillTimer(Id(), isUp);
+    FrameSetTimer(Id(), isUp, isUp ? UP : DOWN);
+}
+
+void CSigns::OnMeasure(FrameMsgMeasure & measure) {
+    for (const LocationImage & image : m_images) {
+        const Coord2f seen = ShapeOf(image).seen;
+        measure.size = {std::max(measure.size.x, seen.x), std::max(measure.size.y, seen.y)};
+    }
+}
+
+void CSigns::OnHit(FrameMsgHitClient & hit) {
+    const ConstMission & row = ConstMissionGet(m_map);
+    const bool           isSeal = m_isFar && !(row.flags & (MISSION_IS_SUCCEEDED | MISSION_USES_PORTS));
+    if (isSeal || row.type == MISSION_TYPE_EXPLORABLE) hit.element = FRAME_ELEMENT_NONE;
+}
+
+// --- With its name ----------------------------------------------------------------------------------
+
+namespace {
+
+enum Child : u32 {
+    CHILD_SIGNS,
+    CHILD_NAME
+};
+
+class CLocationTag final : public UiCtlInstance {
+private:
+    void OnCreate(const void * param) override;
+    void OnSize(const FrameMsgSize & size) override {
+        GmPlace place(size);
+        place.Add(Child(CHILD_NAME), GM_PLACE_BOTTOM);
+        place.Add(Child(CHILD_SIGNS), GM_PLACE_BOTTOM);
+    }
+    void OnMeasure(FrameMsgMeasure & measure) override;
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.childCode == CHILD_SIGNS && notify.notifyId >= FRAME_NOTIFY_EX) Notify(notify.notifyId);
+    }
+    void OnFar(const LocationTagSetFar & msg);
+    void ColorName();
+    void MakeSigns();
+
+    u32 m_map = 0;
+};
+
+}  // namespace
+
+void CLocationTag::OnCreate(const void * param) {
+    if (!VERIFY(param)) return;
+    m_map = *static_cast<const u32 *>(param);
+    const u32 flags = GmMapGetTravelFlags(m_map);
+    FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_ALL);
+    if (flags & GM_MAP_TRAVEL_FLAG_NAME) {
+        const FrameId name =
+            FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_NAME, CtlTextProc,
+                        TextEncode(ConstMissionGet(m_map).nameText));
+        FrameSetTextStyle(name,
+                          flags & GM_MAP_TRAVEL_FLAG_IMAGE ? CONST_STYLE_HEADER_2 : CONST_STYLE_HEADER_1);
+        FrameSetDepth(name, 1);
+    }
+    MakeSigns();
+    ColorName();
+    Handle<LocationTagSetFar>(&CLocationTag::OnFar);
+    Listen<PartyModeChanged>(&CLocationTag::MakeSigns);
+    Listen<QuestActivated>(&CLocationTag::ColorName);
+    Listen<QuestCleared>(&CLocationTag::ColorName);
+}
+
+void CLocationTag::MakeSigns() {
+    const ConstMission & row = ConstMissionGet(m_map);
+    const u32            flags = GmMapGetTravelFlags(m_map);
+    const bool           isCleared =
+        row.type == MISSION_TYPE_EXPLORABLE && row.flags & MISSION_SHOWS_FACTION && PartyCliGetModeFlag();
+    const bool    isWanted = flags & GM_MAP_TRAVEL_FLAG_IMAGE || isCleared;
+    const FrameId signs = Child(CHILD_SIGNS);
+    if (isWanted == (signs != FRAME_NONE)) return;
+    if (!isWanted) return FrameDestroy(signs);
+    const FrameId made = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_SIGNS,
+                                     UiCtlInstanceProc<CSigns>, &m_map);
+    if ((flags & GM_MAP_TRAVEL_FLAG_NAME) || !(flags & GM_MAP_TRAVEL_FLAG_IMAGE)) return;
+    const CodedChar * name = TextEncode(row.nameText);
+    FrameSetTip(made, 0, UiTipTextProc, name, UiTipBytes(name));
+}
+
+void CLocationTag::ColorName() {
+    constexpr u32 GREEN = 0xFF00FF00;
+    if (const FrameId name = Child(CHILD_NAME))
+        CtlTextSetColor(name, GmMapGetActiveQuestMap() == m_map ? GREEN : 0);
+}
+
+// The signs lie around the place itself, so there is as much room above them as the name takes below.
+void CLocationTag::OnMeasure(FrameMsgMeasure & measure) {
+    const FrameId name = Child(CHILD_NAME), signs = Child(CHILD_SIGNS);
+    const Coord2f text = name ? FrameCalcSize(name, {0, 0}) : Coord2f{0, 0};
+    const Coord2f image = signs ? FrameCalcSize(signs, {0, 0}) : Coord2f{0, 0};
+    measure.size = signs ? Coord2f{std::max(text.x, image.x), 2 * text.y + image.y} : text;
+}
+
+void CLocationTag::OnFar(const LocationTagSetFar & msg) {
+    if (const FrameId name = Child(CHILD_NAME)) FrameShow(name, !msg.isFar);
+    if (const FrameId signs = Child(CHILD_SIGNS)) FrameSend(signs, msg);
+}
+
+void LocationTagProc(const FrameMsg & msg) { UiCtlInstanceProc<CLocationTag>(msg); }

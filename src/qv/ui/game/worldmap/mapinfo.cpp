@@ -1,0 +1,180 @@
+#include "qv/ui/game/worldmap/mapinfo.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/const/constchar.h"
+#include "qv/const/consttext.h"
+#include "qv/guild/gldclitown.h"
+#include "qv/ui/controls/menu/uictldistrict.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/map/gmmap.h"
+#include "qv/ui/game/map/mapcallout.h"
+#include "qv/ui/shared/uimapthumb.h"
+#include "qv/ui/shared/uitabard.h"
+#include "qv/ui/uiapi.h"
+
+constexpr TextId TEXT_CANCEL{24}, TEXT_TRAVEL{687}, TEXT_PORTS{697}, TEXT_UNKNOWN_FACTION{3}, TEXT_GUILD{510},
+    TEXT_HELD_BY{692}, TEXT_HELD_BY_NOBODY{693}, TEXT_GIVEN{694}, TEXT_LINE{2};
+
+namespace {
+
+enum Child : u32 {
+    CHILD_THUMB_RIM,
+    CHILD_CANCEL,
+    CHILD_TRAVEL,
+    CHILD_DISTRICT,
+    CHILD_PORTS_GAP,
+    CHILD_PORTS,
+    CHILD_THUMB,
+    CHILD_TABARD,
+    CHILD_DESCRIPTION,
+    CHILD_PORTS_TITLE,
+    CHILD_TITLE,
+};
+
+class CMapInfo final : public UiCtlInstance {
+public:
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = UiCtlDlgProc;
+        query.baseFlags = UI_DLG_THIN;
+    }
+
+private:
+    void OnCreate(const void * param) override;
+    void OnDraw(const FrameMsgDraw & draw) override { GmMapDrawCallout(Id(), draw, m_anchor); }
+    bool AddChildren(u32 map);
+    bool AddPorts(u32 world);
+    void Choose(u32 map);
+    void Refresh();
+
+    void OnTarget(MapInfoGetTarget & ask) { ask.target = m_target; }
+    void OnTravel() { Notify(MAP_INFO_NOTIFY_TRAVEL); }
+    void OnCancel() { FrameDestroy(Id()); }
+    void OnPort(const FrameNotifyMsg & notify) { Choose(static_cast<u32>(notify.param1)); }
+    void OnPortPressed(const FrameNotifyMsg & notify) {  // twice
+        const auto * item = reinterpret_cast<const FrameNotifyMsg *>(notify.param1);
+        if (item && item->notifyId == CTLTEXTSELECTABLE_NOTIFY_ACT) OnTravel();
+    }
+    void OnDistrict(const FrameNotifyMsg & notify) {
+        const u32 map = m_target.map;
+        m_target = *reinterpret_cast<const UiDistrict *>(notify.param1);
+        m_target.map = map;
+    }
+
+    UiDistrict m_target;
+    Coord2f    m_anchor = GM_MAP_NOWHERE;
+};
+
+}  // namespace
+
+// --- What is in it ----------------------------------------------------------------------------------
+
+// Only ports over the sea: those of this world are a walk away.
+bool CMapInfo::AddPorts(u32 world) {
+    constexpr u32                LIST = CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT;
+    static constexpr CtlViewPage PAGE = {LIST, CtlFrameListSelProc};
+    const UiChild                CHILDREN[] = {
+                       {CHILD_PORTS_GAP, u"GapPorts", UiCtlSeparatorProc},
+                       {CHILD_PORTS_TITLE, u"TxtPorts", CtlTextProc, TEXT_PORTS},
+                       {CHILD_PORTS, u"ListPorts", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &PAGE}};
+    if (!CreateChildren(CHILDREN)) return false;
+    FrameSubclass(Child(CHILD_PORTS), UiCtlPanelSkinProc);
+    FrameSetTextStyle(Child(CHILD_PORTS_TITLE), CONST_STYLE_HEADER_2);
+    for (const u32 port : GmMapGetPortList(world)) {
+        const ConstMission & row = ConstMissionGet(port);
+        if (row.world != world)
+            CtlFrameListAddItem(Child(CHILD_PORTS), 0, port, UiCtlTextSelectableProc,
+                                TextEncode(row.nameText));
+    }
+    return true;
+}
+
+bool CMapInfo::AddChildren(u32 map) {
+    static constexpr CtlViewPage DESCRIPTION = {0, CtlTextMlProc};
+    const ConstMission &         row = ConstMissionGet(map);
+    const bool                   isHall = row.type == MISSION_TYPE_GUILD_HALL;
+    const bool                   hasPorts = row.flags & MISSION_USES_PORTS && !isHall;
+    const UiChild                CHILDREN[] = {
+                       {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+                       {CHILD_TRAVEL, u"BtnTravel", UiCtlBtnProc, TEXT_TRAVEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
+                       {CHILD_THUMB, u"ImgThumb", UiCtlMapThumbProc, TEXT_EMPTY, UI_MAP_THUMB_NO_FRAME, 0, &map},
+                       {CHILD_DESCRIPTION, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0,
+                        &DESCRIPTION},
+                       {CHILD_TITLE, u"TxtTitle", CtlTextProc, row.nameText, CTLTEXT_STYLE_SINGLE_LINE},
+                       {CHILD_TABARD, u"TabardAlliance", UiCtlTabardProc}};
+    const UiChild DISTRICT[] = {
+        {CHILD_DISTRICT, u"District", UiCtlDistrictProc, TEXT_EMPTY, UI_DISTRICT_WHOLE_WIDTH}};
+    if (!CreateChildren(CHILDREN) || (!isHall && !CreateChildren(DISTRICT)) ||
+        (hasPorts && !AddPorts(row.world)))
+        return false;
+    FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
+    FrameSubclass(Child(CHILD_THUMB), UiCtlPanelSkinProc, UI_PANEL_RIM);
+    FrameSetDepth(Child(CHILD_TABARD), 1);
+    FrameSetForm(Id(), isHall     ? u"GmMapInfo-GuildHall"
+                       : hasPorts ? u"GmMapInfo-UsingPortList"
+                                  : u"GmMapInfo");
+    return true;
+}
+
+void CMapInfo::OnCreate(const void * param) {
+    if (!VERIFY(param)) return;
+    const MapInfoParam & info = *static_cast<const MapInfoParam *>(param);
+    m_anchor = info.anchor;
+    if (!AddChildren(info.map)) return;
+    Handle<MapInfoGetTarget>(&CMapInfo::OnTarget);
+    When(CHILD_CANCEL, &CMapInfo::OnCancel);
+    When(CHILD_TRAVEL, &CMapInfo::OnTravel);
+    When(CHILD_DISTRICT, UI_DISTRICT_NOTIFY_CHOSEN, &CMapInfo::OnDistrict);
+    When(CHILD_PORTS, CTLFRAMELIST_NOTIFY_SELECTED, &CMapInfo::OnPort);
+    When(CHILD_PORTS, CTLFRAMELIST_NOTIFY_ITEM, &CMapInfo::OnPortPressed);
+    Listen<TownControlChanged>(&CMapInfo::Refresh);
+    u32           port = MISSIONS;
+    const FrameId ports = Child(CHILD_PORTS);
+    const bool    hasTarget = !ports || CtlFrameListGetSelection(ports, &port);
+    FrameEnable(Child(CHILD_TRAVEL), hasTarget);  // no ship goes anywhere yet
+    Choose(ports && hasTarget ? port : info.map);
+}
+
+// --- What it tells ----------------------------------------------------------------------------------
+
+static const CodedChar * Describe(u32 map, const TownOwner * owner) {
+    const ConstMission & row = ConstMissionGet(map);
+    const CodedChar *    about = TextEncode(row.descriptionText);
+    if (!row.factionThreshold) return about;
+    if (!owner) return TextConcat(TextAppend(TextEncode(TEXT_HELD_BY_NOBODY), TEXT_PARAGRAPH), about);
+    const u32         faction = GmMapGetMissionFaction(map);
+    const CodedChar * guild =
+        TextEncode(TEXT_GUILD, {{TEXT_CODED1, GmQuote(owner->name)}, {TEXT_CODED2, GmQuote(owner->tag)}});
+    const CodedChar * name =
+        TextEncode(faction < GM_MAP_FACTIONS ? ConstCharGetFactionName(faction) : TEXT_UNKNOWN_FACTION);
+    const CodedChar * text = TextAppend(TextEncode(TEXT_HELD_BY, {{TEXT_CODED1, guild}}), TEXT_LINE);
+    text = TextAppend(text, TEXT_GIVEN, {{TEXT_CODED1, name}, {TEXT_NUM1, owner->faction}});
+    return TextConcat(TextAppend(text, TEXT_PARAGRAPH), about);
+}
+
+void CMapInfo::Choose(u32 map) {
+    if (map >= MISSIONS) return;
+    m_target = UiGetPreferredDistrict(map);
+    m_target.number = 0;
+    Refresh();
+}
+
+void CMapInfo::Refresh() {
+    const ConstMission & row = ConstMissionGet(m_target.map);
+    const TownOwner *    owner = row.factionThreshold ? GuildCliGetMapOwner(m_target.map) : nullptr;
+    UiDistrict           district = m_target;
+    district.map = GmMapGetTravelTarget(m_target.map);
+    if (const FrameId selector = Child(CHILD_DISTRICT)) UiCtlDistrictSet(selector, district);
+    UiCtlMapThumbSetMap(Child(CHILD_THUMB), m_target.map);
+    CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(row.nameText));
+    CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_DESCRIPTION)), Describe(m_target.map, owner));
+    if (owner) UiCtlTabardSet(Child(CHILD_TABARD), {0, &owner->tabard});
+    FrameShow(Child(CHILD_TABARD), owner != nullptr);
+}
+
+void MapInfoProc(const FrameMsg & msg) { UiCtlInstanceProc<CMapInfo>(msg); }

@@ -1,0 +1,150 @@
+// The guild window with the sandbox's guild behind it.
+#include "engine/controls/ctlbtn.h"
+#include "engine/controls/edit/ctledit.h"
+#include "engine/controls/view/ctlpage.h"
+#include "engine/controls/view/dlgmsg.h"
+#include "qv/comm/comm.h"
+#include "qv/const/constmission.h"
+#include "qv/guild/gldcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/mission/mscli.h"
+#include "qv/state/msg/gldcli.h"
+#include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/game/guild/guildrequests.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "testlib/loglines.h"
+#include "testlib/player/gamebench.h"
+#include "testlib/topicbench.h"
+
+static u32 s_gold = 5000;
+
+u32              MissionCliGetMapType() { return MISSION_TYPE_TOWN; }
+u32              MissionCliGetMapWorld() { return 0; }
+u32              MissionCliGetOwnMapId() { return 5; }
+const char16_t * MissionCliGetCharacterName() { return u"Maren Tal"; }
+u32              ItemCliGetGold() { return s_gold; }
+
+class Guild : public testing::Test {
+protected:
+    Guild() {
+        s_gold = 5000;
+        GuildBindWindows();
+        GmHooksGet().guild.reset();
+        m_window = FrameCreate(FRAME_ROOT, 0, 1, GmSlotGetProc(GM_SLOT_GUILD));
+        FrameSetRect(m_window, {100, 60}, {500, 440});
+        m_bench.Settle();
+    }
+    ~Guild() override { FrameDestroy(m_window); }
+
+    void Turn(i32 page) {
+        constexpr u32 CHILD_PAGES = 3;
+        CtlPageSelectPage(FrameGetChild(FrameGetChild(m_window, 0), CHILD_PAGES), page);
+        m_bench.Run(200);
+    }
+    static const GuildMember * Find(const char16_t * name) {
+        u32 cursor = 0;
+        while (const GuildMember * member = GuildCliNextMember(&cursor))
+            if (std::u16string_view(member->accountName) == name) return member;
+        return nullptr;
+    }
+    void Command(const char * name, const char * arguments) {
+        for (const GameCommand & command : PEER_GLDCLI.commands)
+            if (std::string(command.name) == name) command.call(m_bench.Player(), arguments);
+        m_bench.Answer();
+    }
+
+    GameBench m_bench{{TOPIC_GLDCLI}};
+    FrameId   m_window;
+};
+
+TEST_F(Guild, ShowsItsPages) {
+    m_bench.Picture("guild-members");
+    Turn(1), m_bench.Picture("guild-news");
+    Turn(2), m_bench.Picture("guild-invitations");
+    Turn(3), m_bench.Picture("guild-alliance");
+    Command("rank", "0");
+    m_bench.Run(200);
+    m_bench.Picture("guild-none");
+    EXPECT_EQ(GuildCliGetPlayerRank(), 0u);
+    EXPECT_EQ(Find(u"halle wick"), nullptr) << "what was known of the guild is forgotten";
+}
+
+// What each rank may ask for, and what it hears when it may not.
+TEST_F(Guild, RanksDecideWhatIsAskedFor) {
+    Heard<GuildAnswered> answers;
+    for (u32 rank = GUILD_GUEST; rank < GUILD_RANKS; ++rank) {
+        Command("rank", std::to_string(rank).c_str());
+        m_bench.Forget(), answers.Take();
+        for (const auto & [request, needed] :
+             {std::pair(GUILD_PROMOTE, u32{GUILD_OFFICER}), std::pair(GUILD_KICK, u32{GUILD_OFFICER}),
+              std::pair(GUILD_DEMOTE, u32{GUILD_LEADER}), std::pair(GUILD_SET_LEADER, u32{GUILD_LEADER}),
+              std::pair(GUILD_INVITE_GUILD, u32{GUILD_LEADER}), std::pair(GUILD_LEAVE, 0u)}) {
+            const u32  number = GuildRequestStart(request, u"tova brask");
+            const bool isSent = m_bench.Asked() != 0;
+            EXPECT_EQ(isSent, rank >= needed) << request << " by " << rank;
+            EXPECT_EQ(number != 0, isSent);
+            EXPECT_EQ(answers.Take(), isSent ? 0u : 1u);
+            EXPECT_EQ(answers.last.result, isSent ? answers.last.result : u32{GUILD_RESULT_RANK});
+            m_bench.Forget();
+        }
+    }
+}
+
+TEST_F(Guild, TellsWhatBecameOfIt) {
+    Heard<ChatNotice>    notices;
+    Heard<GuildAnswered> answers;
+    const u32            first = GuildRequestStart(GUILD_PROMOTE, u"tova brask");
+    const u32            second = GuildRequestStart(GUILD_KICK, u"nobody at all");
+    EXPECT_EQ(second, first + 1);
+    m_bench.Answer();
+    EXPECT_EQ(Find(u"tova brask")->rank, u32{GUILD_OFFICER});
+    EXPECT_EQ(notices.Take(), 1u);
+    constexpr u32 CHILD_ERROR = 0x100;
+    EXPECT_TRUE(FrameGetChild(m_window, CHILD_ERROR)) << "the other one was refused";
+    m_bench.Run(200);
+    m_bench.Picture("guild-refused");
+    answers.Take();
+    TopicBench::Receive(GuildTellAnswer{.transaction = first});
+    EXPECT_EQ(notices.Take(), 0u) << "it was answered already";
+}
+
+TEST_F(Guild, WritesTheWordOfTheDay) {
+    Turn(1);
+    const FrameId motd =
+        FrameGetChild(CtlPageGetPageFrame(FrameGetChild(FrameGetChild(m_window, 0), 3), 1), 0);
+    constexpr u32 CHILD_MESSAGE = 2, CHILD_EDIT = 3, CHILD_SUBMIT = 5;
+    const FrameId message = FrameGetChild(motd, CHILD_MESSAGE);
+    EXPECT_TRUE(CtlEditIsReadOnly(message));
+    CtlBtnClick(FrameGetChild(motd, CHILD_EDIT));
+    EXPECT_FALSE(CtlEditIsReadOnly(message));
+    GuildTellMotd other = {};
+    GamePut(other.text, u"from somebody else");
+    TopicBench::Receive(other);
+    CtlEditSetText(message, u"<img=5 is shown as it stands");
+    CtlBtnClick(FrameGetChild(motd, CHILD_SUBMIT));
+    m_bench.Answer();
+    EXPECT_EQ(std::u16string_view(GuildCliGetMotd().text), u"<img=5 is shown as it stands");
+    EXPECT_TRUE(CtlEditIsReadOnly(message));
+}
+
+TEST_F(Guild, BelievesNoWildMessage) {
+    LogLines log;
+    TopicBench::Receive(GuildTellOwn{.guild = 999, .rank = 3});
+    TopicBench::Receive(GuildTellOwn{.guild = 1, .rank = 200});
+    TopicBench::Receive(GuildTellMember{.member = 77, .rank = 9});
+    TopicBench::Receive(GuildTellMember{.member = 78, .rank = 3, .status = 99});
+    TopicBench::Receive(GuildTellInvitation{.index = 5, .kind = 99});
+    GuildTellGuild guild = {.guild = 9, .role = 50};
+    TopicBench::Receive(guild);
+    guild = {.guild = 9, .tabard = {.emblem = 100000}};
+    TopicBench::Receive(guild);
+    EXPECT_EQ(GuildCliGetPlayerGuildId(), 1u);
+    EXPECT_EQ(GuildCliGetMember(77), nullptr);
+    EXPECT_EQ(GuildCliGetMember(78), nullptr);
+    EXPECT_FALSE(GuildCliIsKnown(9));
+    for (u32 i = 1; i < 5000; ++i) TopicBench::Receive(GuildTellMember{.member = i, .rank = 3});
+    u32 cursor = 0, count = 0;
+    while (GuildCliNextMember(&cursor)) ++count;
+    EXPECT_LE(count, 1024u);
+    m_bench.Run(50);
+}

@@ -1,0 +1,208 @@
+// The map window with the sandbox's game behind it: what it shows, and what the mouse does there.
+#include "engine/map/map.h"
+#include "qv/agentview/avapi.h"
+#include "qv/agentview/avchar.h"
+#include "qv/char/chclihero.h"
+#include "qv/char/chclimap.h"
+#include "qv/char/chcliquest.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/state/msg/chclimap.h"
+#include "qv/state/msg/chcliprogress.h"
+#include "qv/state/msg/gldclitown.h"
+#include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/compass/compass.h"
+#include "qv/ui/game/map/mapcamera.h"
+#include "qv/ui/game/map/mapexplored.h"
+#include "qv/ui/game/map/mapwindow.h"
+#include "qv/ui/game/view/gmcontext.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "testlib/player/gamebench.h"
+#include "testlib/topicbench.h"
+#include <cmath>
+
+constexpr u32 TOWN = 5, WILDS = 6, CONTESTED = 43;
+
+// --- in the place of a world
+
+static u32     s_map = WILDS;
+static bool    s_isObserver;
+static Coord2f s_at = {0, -3000};
+static Coord3f s_look = {0, 1, 0};
+
+MissionMap MissionCliGetMap() { return s_map == WILDS ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; }
+u32        MissionCliGetMapId() { return s_map; }
+u32        MissionCliGetMapWorld() { return ConstMissionGet(s_map).world; }
+u32        MissionCliGetMapFlags() { return ConstMissionGet(s_map).flags; }
+u32        MissionCliGetPvmChapters() { return 0x6; }
+bool       MissionCliIsObserver() { return s_isObserver; }
+bool       MapIsCreated() { return true; }
+Rect2f     MapGetRect() {
+        const f32 half = s_map == WILDS ? 15360 : 6144;
+        return {-half, -half, half, half};
+}
+Coord3f CamGetLookDir(bool) { return s_look; }
+u32     AvGetFocusAgent() { return 1; }
+bool    AvValidate(u32 agent) { return agent && agent < 30; }
+Coord3f AvGetPosition(u32 agent) {
+    const f32 turn = static_cast<f32>(agent) * 2.4f,
+              far = agent == 1 ? 0 : 700 * std::sqrt(static_cast<f32>(agent));
+    return {s_at.x + far * std::cos(turn), s_at.y + far * std::sin(turn), 0};
+}
+void AvEnumAgents(AvMask mask, TArray<u32> * agents) {
+    for (u32 agent = 1; agent < 24; ++agent)
+        if (mask == (agent == 1 ? 0x801u : agent % 2 ? 0x1F808u : 0x1F8D0u)) agents->Add(agent);
+}
+u32  AvGetNameColor(u32 agent, bool) { return agent % 2 ? 0xFFFF5050 : 0xFF80FF80; }
+void AvFlagPlace(u32, const MapPos &) {}
+bool AvFlagRemove(u32) { return true; }
+
+const HeroEntry * CharCliHeroEnum(u32 * cursor) {
+    static const HeroEntry HERO = {1, 201};
+    return *cursor ? nullptr : ((*cursor)++, &HERO);
+}
+u32 CharCliHeroGetCount() { return 1; }
+
+class Map : public testing::Test {
+protected:
+    Map() {
+        s_map = WILDS, s_isObserver = false, s_at = {0, -3000}, s_look = {0, 1, 0};
+        GmContextCreate();
+    }
+    ~Map() override {
+        if (m_window) FrameDestroy(m_window);
+        GmContextDestroy();
+    }
+    void Open(u32 map) {
+        s_map = map;
+        GamePlayer & player = m_bench.Player();
+        player.instance->place.map = map;
+        player.isInside = true;
+        for (const PeerTopic * topic : {&PEER_CHCLIMAP, &PEER_CHCLIPROGRESS}) topic->onView(player);
+        m_bench.Answer();
+        m_window = FrameCreate(FRAME_ROOT, 0, 1, GmMapWindowProc);
+        FrameSetRect(m_window, CORNER, SIZE);
+        m_bench.Settle();
+    }
+    static void Explore(u32 part) {  // of four
+        MapTellExplored explored = {};
+        explored.words.count = MAP_EXPLORED_WORDS;
+        std::fill_n(explored.words.items, MAP_EXPLORED_WORDS * part / 4, ~0u);
+        TopicBench::Receive(explored);
+    }
+    // Where a place of the world is on the screen.
+    Coord2f At(const Coord2f & place, const CGmMapCamera & camera) const {
+        const Coord2f point = camera.WorldToMap(place);
+        const Rect2f  view = camera.View();
+        return {CORNER.x + (point.x - view.x0) / (view.x1 - view.x0) * SIZE.x,
+                CORNER.y + (view.y1 - point.y) / (view.y1 - view.y0) * SIZE.y};
+    }
+
+    static constexpr Coord2f CORNER = {200, 100}, SIZE = {500, 400};
+    GameBench                m_bench{{TOPIC_CHCLIMAP, TOPIC_CHCLIPROGRESS, TOPIC_GLDCLITOWN}};
+    FrameId                  m_window = FRAME_NONE;
+};
+
+TEST_F(Map, ShowsWhatIsAroundThePlayer) {
+    Open(WILDS);
+    Explore(3);
+    TopicBench::Receive(MapTellFlag{.point = {2500, -4200}});
+    FrameBroadcast(QuestAdded{{3, {9000, 2000, 0}, WILDS, 0}});
+    m_bench.Run(400);
+    m_bench.Picture("map-wilds");
+    m_bench.Wheel(3);
+    EXPECT_NEAR(GmContextGet()->mapZoom, 2.5f, 1e-3f);
+    s_look = {0.8f, 0.6f, 0.2f};
+    m_bench.Run(400);
+    m_bench.Picture("map-near");
+    m_bench.Move({450, 300});
+    m_bench.Wheel(9);
+    EXPECT_NEAR(GmContextGet()->mapZoom, GM_MAP_ZOOM_MAX, 1e-3f);
+}
+
+TEST_F(Map, ObserversSeeEverybody) {
+    s_isObserver = true;
+    Open(WILDS);
+    m_bench.Run(200);
+    m_bench.Picture("map-observer");
+    CGmMapCamera camera(m_window, false);
+    camera.SetSize(SIZE);
+    camera.SetCentre(camera.WorldToMap(s_at), true);
+    Heard<AgentSelect> selected;
+    const Coord3f      other = AvGetPosition(3);
+    m_bench.Click(At({other.x, other.y}, camera));
+    EXPECT_EQ(selected.Take(), 1u);
+    EXPECT_EQ(selected.last.agent, 3u);
+}
+
+TEST_F(Map, FollowsThePlayerUntilItIsDragged) {
+    Open(WILDS);
+    CGmMapCamera camera(m_window, false);
+    EXPECT_EQ(camera.World(), 0u);
+    camera.SetSize(SIZE);
+    for (const Coord2f & place : {Coord2f{0, 0}, Coord2f{-9000, 12000}, Coord2f{15000, -15000}}) {
+        const Coord2f back = camera.MapToWorld(camera.WorldToMap(place));
+        EXPECT_NEAR(back.x, place.x, 0.1f);
+        EXPECT_NEAR(back.y, place.y, 0.1f);
+    }
+    camera.SetCentre({-5000, 90000}, true);
+    const Rect2f view = camera.View();
+    EXPECT_NEAR(view.x0, 0, 0.01f) << "nothing outside of the world";
+    EXPECT_NEAR(view.y1, static_cast<f32>(ConstWorldGet(0).bounds.y1), 0.01f);
+    camera.SetCentre({NAN, 5}, true);
+    EXPECT_TRUE(GmMapIsPlaced(camera.Centre()));
+    EXPECT_NEAR(camera.PointerToMap({0, 0}).x, camera.Centre().x, 1e-3f);
+}
+
+TEST_F(Map, FadesAlongWhatIsKnown) {
+    Open(WILDS);
+    EXPECT_TRUE(GmMapExplored().Dims().x);
+    MapTellExplored explored = {};
+    explored.words.count = MAP_EXPLORED_WORDS;
+    explored.words.items[2 * 10] = 1u << 5;  // 64 blocks a row: the block {5, 10} alone
+    TopicBench::Receive(explored);
+    const GmMapExplored known;
+    EXPECT_TRUE(known.Has(5, 10));
+    EXPECT_FALSE(known.Has(4, 10));
+    EXPECT_FALSE(known.Has(-59, 11)) << "no row reaches into the next";
+    EXPECT_EQ(known.Neighbourhood(5, 10), 1u << 4);
+    EXPECT_EQ(known.Neighbourhood(6, 11), 1u << 0);
+    const GmMapCorners own = known.Corners(5, 10), right = known.Corners(6, 10);
+    for (const f32 corner : {own.topLeft, own.topRight, own.bottomLeft, own.bottomRight})
+        EXPECT_EQ(corner, 0.25f);
+    EXPECT_EQ(right.topLeft, 0.25f);
+    EXPECT_EQ(right.topRight, 0);
+    EXPECT_TRUE(known.HasPoint({5.5f * 32, 10.5f * 32}));
+    for (const Coord2f & wild :
+         {Coord2f{NAN, 0}, Coord2f{-1, 330}, Coord2f{INFINITY, 0}, Coord2f{1e30f, 1e30f}})
+        EXPECT_FALSE(known.HasPoint(wild));
+    EXPECT_FALSE(GmMapExplored(Coord2u{128, 128}).Has(5, 10)) << "that is another world";
+}
+
+TEST_F(Map, LeadsToWhatIsUnlocked) {
+    constexpr u32 PORT_OF_SOUTH = 40, FERRY = 20, LANDMARK = 27, LOCKED = 26;
+    constexpr u32 ALL = GM_MAP_TRAVEL_FLAG_TRAVEL | GM_MAP_TRAVEL_FLAG_IMAGE | GM_MAP_TRAVEL_FLAG_NAME;
+    Open(WILDS);
+    EXPECT_EQ(GmMapGetTravelFlags(TOWN), ALL);
+    EXPECT_EQ(GmMapGetTravelFlags(WILDS), u32{GM_MAP_TRAVEL_FLAG_NAME});
+    EXPECT_EQ(GmMapGetTravelFlags(LANDMARK), u32{GM_MAP_TRAVEL_FLAG_IMAGE});
+    EXPECT_EQ(GmMapGetTravelFlags(FERRY), ALL);
+    EXPECT_EQ(GmMapGetTravelFlags(LOCKED), 0u);
+    EXPECT_EQ(GmMapGetPortList(0), (std::vector<u32>{PORT_OF_SOUTH, TOWN}));
+    TopicBench::Receive(ProgressTellSet{.set = PROGRESS_UNLOCKED});
+    EXPECT_EQ(GmMapGetTravelFlags(TOWN), 0u);
+    EXPECT_EQ(GmMapGetTravelFlags(FERRY), ALL) << "ships lie open to all";
+    EXPECT_TRUE(GmMapGetPortList(0).empty());
+}
+
+TEST_F(Map, TownsChangeHandsWithTheBalance) {
+    Open(CONTESTED);
+    for (const auto & [balance, faction] : {std::pair(199, 1u), std::pair(200, 0u), std::pair(-5, 1u)}) {
+        TopicBench::Receive(TownTellBalance{.balance = static_cast<u32>(balance)});
+        EXPECT_EQ(GmMapGetMissionFaction(CONTESTED), faction) << balance;
+    }
+    EXPECT_EQ(GmMapGetMissionFaction(TOWN), GM_MAP_FACTION_NONE);
+    TopicBench::Receive(TownTellBalance{.balance = 300});
+    m_bench.Run(300);
+    m_bench.Picture("map-contested");
+}

@@ -1,0 +1,200 @@
+// The world's map with the sandbox's game behind it: near and far, its places, and the way there.
+#include "engine/controls/ctlbtn.h"
+#include "engine/map/map.h"
+#include "qv/agentview/avapi.h"
+#include "qv/mission/mscli.h"
+#include "qv/party/pycli.h"
+#include "qv/state/msg/chcliprogress.h"
+#include "qv/state/msg/gldclitown.h"
+#include "qv/ui/game/camera/gmcam.h"
+#include "qv/ui/game/map/mapwindow.h"
+#include "qv/ui/game/view/gmcontext.h"
+#include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/game/worldmap/locationimages.h"
+#include "qv/ui/game/worldmap/worldcamera.h"
+#include "qv/ui/game/worldmap/worldtags.h"
+#include "testlib/player/gamebench.h"
+#include "testlib/topicbench.h"
+
+constexpr u32 TOWN = 5, BREAKWATER = 22, CAVE = 30, FERRY = 20, SOUTH = 40, MILLRACE = 43, DYKE = 47;
+
+// --- in the place of a world
+
+static u32  s_map = TOWN;
+static bool s_isHard;
+
+MissionMap MissionCliGetMap() { return s_map == CAVE ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; }
+u32        MissionCliGetMapId() { return s_map; }
+u32        MissionCliGetOwnMapId() { return s_map; }
+u32        MissionCliGetMapWorld() { return ConstMissionGet(s_map).world; }
+u32        MissionCliGetPvmChapters() { return 0x6; }
+bool       MapIsCreated() { return true; }
+Rect2f     MapGetRect() {
+        const f32 half = s_map == CAVE ? 15360 : 6144;
+        return {-half, -half, half, half};
+}
+Coord3f CamGetLookDir(bool) { return {0.7f, 0.7f, 0}; }
+u32     CharCliAgentGetControlled() { return 1; }
+u32     AvGetFocusAgent() { return 1; }
+bool    AvValidate(u32 agent) { return agent == 1; }
+Coord3f AvGetPosition(u32) { return {400, -900, 0}; }
+bool    PartyCliGetModeFlag() { return s_isHard; }
+
+class WorldMap : public testing::Test {
+protected:
+    WorldMap() {
+        s_isHard = false;
+        GmContextCreate();
+        WorldMapBindWindows();
+    }
+    ~WorldMap() override {
+        if (m_map) FrameDestroy(m_map);
+        GmContextDestroy();
+    }
+    void Open(u32 map) {
+        s_map = map;
+        const u32 world = ConstMissionGet(map).world;
+        m_map = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, 1,
+                            GmSlotGetProc(GM_SLOT_WORLD_MAP), &world);
+        FrameSend(m_map, GmWorldMapShow{true});
+        m_bench.Settle();
+        m_bench.Run(300);
+    }
+    FrameId Tag(u32 map) const { return FrameGetChild(m_map, WORLD_CHILD_TAGS + map); }
+    Coord2f MiddleOf(FrameId frame) const {
+        const Coord2f size = FrameGetGeometry(frame).size;
+        return FrameMapPoint(frame, {size.x / 2, size.y / 2}, FRAME_ROOT);
+    }
+
+    GameBench m_bench{{TOPIC_CHCLIMAP, TOPIC_CHCLIPROGRESS, TOPIC_GLDCLITOWN, TOPIC_GLDCLI}};
+    FrameId   m_map = FRAME_NONE;
+};
+
+TEST_F(WorldMap, ShowsThePlacesAroundThePlayer) {
+    Open(TOWN);
+    m_bench.Picture("world-first");
+    ASSERT_TRUE(Tag(TOWN));
+    EXPECT_TRUE(Tag(BREAKWATER));
+    EXPECT_FALSE(Tag(SOUTH)) << "that is another world";
+    Heard<TravelToDistrict> travel;
+    m_bench.Click(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
+    m_bench.Run(300);
+    m_bench.Picture("world-place");
+    EXPECT_EQ(travel.Take(), 0u);
+    m_bench.DoubleClick(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
+    m_bench.Run(20);
+    EXPECT_EQ(travel.Take(), 1u);
+    EXPECT_EQ(travel.last.map, BREAKWATER);
+    EXPECT_EQ(travel.last.district, 0u);
+}
+
+TEST_F(WorldMap, ShipsSailToOtherWorlds) {
+    Open(TOWN);
+    Heard<TravelToDistrict> travel;
+    ASSERT_TRUE(Tag(FERRY));
+    m_bench.Click(MiddleOf(FrameGetChild(Tag(FERRY), 0)));
+    m_bench.Run(400);
+    m_bench.Picture("world-ferry");
+    constexpr u32 CHILD_INFO = 5, CHILD_TRAVEL = 2;
+    const FrameId info = FrameGetChild(m_map, CHILD_INFO);
+    ASSERT_TRUE(info);
+    CtlBtnClick(FrameGetChild(info, CHILD_TRAVEL));
+    EXPECT_EQ(travel.Take(), 1u);
+    EXPECT_EQ(travel.last.map, SOUTH);
+    EXPECT_FALSE(FrameIsValid(info));
+}
+
+TEST_F(WorldMap, GoesFarAndNearWithAClick) {
+    Open(MILLRACE);
+    m_bench.Picture("world-contested");
+    m_bench.Move({900, 700});
+    m_bench.Press();
+    m_bench.Run(900);
+    m_bench.Release();
+    m_bench.Run(300);
+    m_bench.Picture("world-far");
+    EXPECT_TRUE(Tag(SOUTH)) << "from afar all places are there";
+    m_bench.Click({512, 200});
+    m_bench.Run(900);
+    EXPECT_FALSE(Tag(MILLRACE)) << "that lies far behind";
+    const FrameId south = Tag(SOUTH);
+    ASSERT_TRUE(south);
+    const Coord2f before = MiddleOf(south);
+    m_bench.Move({500, 500});
+    m_bench.Press(FRAME_BUTTON_RIGHT);
+    m_bench.Move({460, 520});
+    m_bench.Release(FRAME_BUTTON_RIGHT);
+    m_bench.Run(50);
+    EXPECT_NEAR(MiddleOf(Tag(SOUTH)).x, before.x - 40, 1.5f) << "the land follows the hand";
+    EXPECT_NEAR(MiddleOf(Tag(SOUTH)).y, before.y + 20, 1.5f);
+}
+
+TEST_F(WorldMap, CavesHaveAMapBesideTheirEntrance) {
+    Open(CAVE);
+    constexpr u32 CHILD_LOCAL_BUTTON = 2, CHILD_LOCAL = 6;
+    if (!FrameGetChild(m_map, CHILD_LOCAL)) CtlBtnClick(FrameGetChild(m_map, CHILD_LOCAL_BUTTON));
+    m_bench.Run(600);
+    m_bench.Picture("world-cave");
+    ASSERT_TRUE(FrameGetChild(m_map, CHILD_LOCAL));
+    CtlBtnClick(FrameGetChild(m_map, CHILD_LOCAL_BUTTON));
+    EXPECT_FALSE(FrameGetChild(m_map, CHILD_LOCAL));
+}
+
+// --- Signs
+
+static std::string Signs(u32 map, const LocationLook & look) {
+    std::string all;
+    for (const LocationImage & image : LocationGetImages(map, look)) {
+        constexpr char KINDS[] = {'L', 'F', 'E', 'S'};
+        all += (all.empty() ? "" : " ") + std::string(1, KINDS[image.kind]);
+        if (image.kind == LocationImage::SIGN) all += std::to_string(image.list);
+        all += "." + std::to_string(image.image) + (image.isPulsing ? "!" : "");
+    }
+    return all;
+}
+
+TEST_F(WorldMap, SignsTellWhatIsDone) {
+    const auto tell = [](u32 set, u32 map, u32 bits, u32 value) {
+        ProgressTellSet message = {.set = set};
+        message.words.count = PROGRESS_WORDS;
+        message.words.items[map * bits / 32] = value << map * bits % 32;
+        TopicBench::Receive(message);
+    };
+    const auto near = [](bool isHot = false, bool isHard = false) {
+        return LocationLook{false, isHot, isHard};
+    };
+    for (u32 set = 0; set < PROGRESS_SETS; ++set) tell(set, 0, 1, 0);
+    EXPECT_EQ(Signs(BREAKWATER, near()), "L7.0 L8.0!");
+    tell(PROGRESS_PRIMARY, BREAKWATER, 1, 1);
+    EXPECT_EQ(Signs(BREAKWATER, near(true)), "L9.0 L7.1");
+    tell(PROGRESS_SECONDARY, BREAKWATER, 1, 1);
+    EXPECT_EQ(Signs(BREAKWATER, near()), "L10.0 L9.0 L7.0");
+    EXPECT_EQ(Signs(BREAKWATER, near(false, true)), "L50.0 L51.0!") << "not on the harder way";
+    tell(PROGRESS_HARD_PRIMARY, BREAKWATER, 1, 1), tell(PROGRESS_HARD_SECONDARY, BREAKWATER, 1, 1);
+    EXPECT_EQ(Signs(BREAKWATER, near(false, true)), "L53.0 L52.0 L55.0");
+
+    EXPECT_EQ(Signs(DYKE, near()), "L16.0 F.0 E.0 L17.0!");
+    tell(PROGRESS_MEDALS, DYKE, 2, 2);
+    EXPECT_EQ(Signs(DYKE, near()), "L16.0 F.0 E.0 L18.0 L19.0");
+    EXPECT_EQ(Signs(MILLRACE, near(true)), "L23.1 F.1 E.1");
+    EXPECT_EQ(Signs(FERRY, near()), "L3.0");
+    EXPECT_EQ(Signs(TOWN, near()), "L13.0");
+    EXPECT_EQ(Signs(TOWN, {true, false, false}), "L1.5") << "from afar";
+    EXPECT_EQ(Signs(FERRY, {true, false, false}), "L4.0");
+}
+
+TEST(WorldCamera, PointsGoThereAndBack) {
+    WorldCamera camera({0, 0, 4096, 3000});
+    camera.SetSize({1280, 720});
+    for (const f32 nearness : {0.0f, 0.3f, 1.0f}) {
+        camera.SetNearness(nearness);
+        camera.SetCentre({700, 2900}, true);
+        const Rect2f  view = camera.View();
+        const Coord2f there = camera.FrameToMap({300, 200}), back = camera.MapToFrame(there);
+        EXPECT_NEAR(back.x, 300, 0.01f);
+        EXPECT_NEAR(back.y, 200, 0.01f);
+        EXPECT_LE(view.y1, 3000.01f);
+        EXPECT_NEAR((view.x1 - view.x0) / (view.y1 - view.y0), 1280.0f / 720, 1e-3f)
+            << "nothing is stretched";
+    }
+}
