@@ -4,12 +4,23 @@
 #include "sandbox/content/maps/art.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/worlds.h"
+#include <algorithm>
+#include <bit>
 
 constexpr u32 TOWN = 5, WILDS = 6;
 
 static const std::vector<Paint> COLORS = {{0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 0.50f},
                                           {0.55f, 0.46f, 0.32f}, {0.50f, 0.47f, 0.44f},
                                           {0.50f, 0.51f, 0.29f}, {0.34f, 0.43f, 0.21f}};
+
+// For those who watch: the map alone, on a ground whose sides are powers of two.
+static void WriteOwn(u32 file, const Picture & ground) {
+    const u32 side = std::bit_ceil(std::max(ground.width, ground.height));
+    Picture   all = {side, side, std::vector<u32>(usize{side} * side, 0xFF000000)};
+    for (u32 y = 0; y < ground.height; ++y)
+        std::copy_n(&ground.argb[usize{y} * ground.width], ground.width, &all.argb[usize{y} * side]);
+    PictureWrite(file, all, PICTURE_SURFACE);
+}
 
 void ContentMake() {
     ContentUseSet(CONTENT_DEMAND);
@@ -24,7 +35,9 @@ void ContentMake() {
     TownWrite(paint(MAP_TOWN, ConstMissionGet(TOWN).outpostRect));
     WildsWrite(paint(MAP_WILDS, ConstMissionGet(WILDS).gameRect));
     ContentUseSet(CONTENT_BASE);
+    WriteOwn(ConstMissionGet(TOWN).imageFile, grounds[MAP_TOWN]);
+    WriteOwn(ConstMissionGet(WILDS).imageFile, grounds[MAP_WILDS]);
     WorldsMapPictures places;
-    for (const MapGroundOf & place : MAP_GROUNDS) places[place.map] = grounds[place.file];
+    places[TOWN] = grounds[MAP_TOWN], places[WILDS] = grounds[MAP_WILDS];  // others only share their ground
     WorldsWrite(places);
 }

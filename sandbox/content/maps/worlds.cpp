@@ -19,7 +19,7 @@ struct World {
 
 const World WORLDS_SHOWN[] = {
     {0,
-     {{{1010, 420}, {800, 470}},
+     {{{1010, 470}, {800, 498}},
       {{560, 1190}, {250, 150}},
       {{1530, 1240}, {220, 130}},
       {{420, 1760}, {300, 220}}},
@@ -160,7 +160,7 @@ static void WriteFar(const World & world, const Heights & heights) {
 }
 
 static void Lay(Picture * chunk, Coord2i corner, const Picture & map) {
-    constexpr i32 SOFT = 14, SIDE = CHUNK;
+    constexpr i32 SOFT = 26, SIDE = CHUNK;
     const i32     width = static_cast<i32>(map.width), height = static_cast<i32>(map.height);
     for (i32 y = std::max(0, -corner.y); y < std::min(height, SIDE - corner.y); ++y)
         for (i32 x = std::max(0, -corner.x); x < std::min(width, SIDE - corner.x); ++x) {

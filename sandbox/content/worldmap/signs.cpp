@@ -170,6 +170,11 @@ static const PlaceSign PLATES[] = {
     {LOCATION_HARD_DONE, CROWN, WINE, 0.6},
 };
 
+// In contested land the middle belongs to those who hold the place: what it is stands above that.
+static bool IsContested(LocationList list) {
+    return list >= LOCATION_FACTION_FORT && list <= LOCATION_FACTION_TOWN;
+}
+
 static void WritePlate(const PlaceSign & plate) {
     const LocationSign &  sign = LOCATION_SIGNS[plate.list];
     const LocationShape & shape = sign.Shape();
@@ -180,7 +185,11 @@ static void WritePlate(const PlaceSign & plate) {
         b.Disc({middle.x, middle.y + 1}, radius, OUTLINE);
         b.Disc(middle, radius - 0.5, cell ? GOLD_RIM : BRONZE_RIM);
         b.Disc(middle, radius * 0.86, plate.face);
-        Sign(b, middle, radius * 0.80).Draw(plate.glyph);
+        if (!IsContested(plate.list)) return Sign(b, middle, radius * 0.80).Draw(plate.glyph);
+        const Spot above = {middle.x, middle.y - radius * 0.72};
+        b.Disc(above, radius * 0.46, OUTLINE);
+        b.Disc(above, radius * 0.42, plate.face);
+        Sign(b, above, radius * 0.40).Draw(plate.glyph);
     });
 }
 

@@ -122,7 +122,7 @@ private:
     void OnAlly(const AllyChanged & changed);
     void OnAllyGone(const AllyRemoved & removed) { Remove(removed.guild); }
     void OnCleared() {
-        for (u32 role = GUILD_ALLY_INVITED; role < ROLES; ++role) CtlFrameListRemoveItem(List(), role);
+        for (u32 role = GUILD_ALLY_INVITED; role < ROLES; ++role) GuildListRemove(List(), role);
         m_selected = 0;
         OfferInvite(), ShowButtons();
     }
@@ -327,7 +327,7 @@ void CAlliance::OfferInvite() {
                          : GuildCliGetSummary().faction >= GUILD_NO_FACTION ? NO_FACTION
                                                                             : OPEN;
     const FrameId list = GmGroupGetList(Group(GUILD_ALLY_INVITED));
-    CtlFrameListRemoveItem(list, ITEM_HINT), CtlFrameListRemoveItem(list, ITEM_INVITE);
+    GuildListRemove(list, ITEM_HINT), GuildListRemove(list, ITEM_INVITE);
     const auto add = [=](u32 code, FrameProc proc, const void * param) {
         FrameSetUserData(CtlFrameListAddItem(list, 0, code, proc, param), code);
         CtlFrameListResortItem(list, code);

@@ -27,6 +27,10 @@ struct GuildContext {
 };
 GuildContext & GuildContextGet();
 
+// --- Lists
+
+void GuildListRemove(FrameId list, u32 code);  // if it is there
+
 // --- Texts
 
 const CodedChar * GuildNameText(const char16_t * name,

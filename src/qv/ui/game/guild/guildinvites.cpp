@@ -102,13 +102,13 @@ private:
     }
     void OnInvited(const GuildInvited & invited) {
         if (invited.invitation->kind != m_kind) return;
-        CtlFrameListRemoveItem(Child(CHILD_LIST), invited.invitation->index);
+        GuildListRemove(Child(CHILD_LIST), invited.invitation->index);
         Add(invited.invitation->index);
         ShowButtons();
     }
     void OnGone(const GuildInviteGone & gone) {
         if (gone.index == m_pendingIndex) m_pending = 0;
-        CtlFrameListRemoveItem(Child(CHILD_LIST), gone.index);
+        GuildListRemove(Child(CHILD_LIST), gone.index);
         ShowButtons();
     }
     void OnAnswered(const GuildAnswered & answered) {
@@ -171,12 +171,13 @@ void CInviteList::OnCreate(const void * param) {
 
 void CInviteList::ShowButtons() {
     constexpr u32 HOMELESS_WORLD = 1;
-    const bool    isLeader = GuildCliGetPlayerRank() == GUILD_LEADER;
-    const bool    mayAccept = m_kind == GUILD_INVITE_ALLIANCE ? isLeader
-                              : m_kind == GUILD_INVITE_GUEST  ? MissionCliGetMapWorld() != HOMELESS_WORLD
-                                                              : true;
-    const bool    mayDecline = m_kind == GUILD_INVITE_ALLIANCE ? isLeader : m_kind == GUILD_INVITE_MEMBER;
-    const bool    isFree = Selected() && !m_pending;
+    if (!Child(CHILD_ACCEPT) || !Child(CHILD_DECLINE)) return;  // the window closes, and the list empties
+    const bool isLeader = GuildCliGetPlayerRank() == GUILD_LEADER;
+    const bool mayAccept = m_kind == GUILD_INVITE_ALLIANCE ? isLeader
+                           : m_kind == GUILD_INVITE_GUEST  ? MissionCliGetMapWorld() != HOMELESS_WORLD
+                                                           : true;
+    const bool mayDecline = m_kind == GUILD_INVITE_ALLIANCE ? isLeader : m_kind == GUILD_INVITE_MEMBER;
+    const bool isFree = Selected() && !m_pending;
     FrameShow(Child(CHILD_ACCEPT), mayAccept), FrameShow(Child(CHILD_DECLINE), mayDecline);
     FrameEnable(Child(CHILD_ACCEPT), mayAccept && isFree),
         FrameEnable(Child(CHILD_DECLINE), mayDecline && isFree);

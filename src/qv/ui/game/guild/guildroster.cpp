@@ -388,7 +388,7 @@ void CRoster::OfferInvites() {
         const bool isPossible = !isMember || GuildCliGetStatus(0) >= GUILD_HAS_HALL;
         if (!mayInvite && !GroupOf(invited)) continue;
         const FrameId list = GmGroupGetList(Group(invited));
-        CtlFrameListRemoveItem(list, ITEM_HINT), CtlFrameListRemoveItem(list, ITEM_INVITE);
+        GuildListRemove(list, ITEM_HINT), GuildListRemove(list, ITEM_INVITE);
         if (MissionCliIsObserver()) continue;
         const auto item = [&](u32 code, FrameProc proc, const void * param) {
             FrameSetUserData(CtlFrameListAddItem(list, 0, code, proc, param), code);

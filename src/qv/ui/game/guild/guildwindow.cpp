@@ -1,4 +1,5 @@
 // The guild window: the guild's name, how it stands, the way to its hall, and its pages.
+#include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
@@ -22,6 +23,10 @@ constexpr TextId TEXT_NAME{510}, TEXT_VISIT{511}, TEXT_LEAVE{512}, TEXT_SUMMARY{
 static GuildContext s_context;
 
 GuildContext & GuildContextGet() { return s_context; }
+
+void GuildListRemove(FrameId list, u32 code) {
+    if (CtlFrameListGetItemFrameId(list, code)) CtlFrameListRemoveItem(list, code);
+}
 
 const CodedChar * GuildNameText(const char16_t * name, const char16_t * tag) {
     return TextEncode(TEXT_NAME, {{TEXT_CODED1, GmQuote(name)}, {TEXT_CODED2, GmQuote(tag)}});

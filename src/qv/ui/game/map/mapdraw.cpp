@@ -42,7 +42,7 @@ void MapPlaceModel(HGrModel model, const Coord2f & point, f32 size, f32 angle) {
     GrTransformPush(GR_TRANSFORM_MODEL);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformTranslate(GR_TRANSFORM_MODEL, {point.x, -point.y, 0});
-    if (angle != 0) GrTransformRotate(GR_TRANSFORM_MODEL, angle, {0, 0, 1});
+    if (angle != 0) GrTransformRotate(GR_TRANSFORM_MODEL, angle, {0, 0, -1});
     GrTransformScaleUniform(GR_TRANSFORM_MODEL, size);
     GrModelSetTransform(model, 0);
     GrTransformPop(GR_TRANSFORM_MODEL);

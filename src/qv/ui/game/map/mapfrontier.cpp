@@ -101,7 +101,8 @@ void Tracer::Measure() {
         rect.y0 = std::min(rect.y0, town.point.y), rect.y1 = std::max(rect.y1, town.point.y);
     }
     const auto count = [](f32 length) { return MathCeilToUnsigned((length + 2 * REACH) / STEP) + 1; };
-    m_corner = {rect.x0 - REACH, rect.y0 - REACH};
+    // Towns stand on whole pixels: so no sample lies halfway between two of them, where nobody is stronger.
+    m_corner = {rect.x0 - REACH - 0.37f, rect.y0 - REACH - 0.21f};
     m_columns = count(rect.x1 - rect.x0), m_rows = count(rect.y1 - rect.y0);
 }
 

@@ -36,6 +36,7 @@ CGmMapViewLayer::CGmMapViewLayer(CGmMapCamera * camera) : CGmMapLayer(camera), m
 }
 
 void CGmMapViewLayer::Update(f32 seconds) {
+    if (Camera().Size().x <= 0) return;  // it is not laid out yet
     m_view.SetChunkWindow(Camera().View());
     m_view.SetPlayerPos(Camera().GetFocusPoint());
     m_view.Update(seconds);

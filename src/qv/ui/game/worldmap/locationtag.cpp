@@ -294,7 +294,7 @@ void CLocationTag::ColorName() {
 // The signs lie around the place itself, so there is as much room above them as the name takes below.
 void CLocationTag::OnMeasure(FrameMsgMeasure & measure) {
     const FrameId name = Child(CHILD_NAME), signs = Child(CHILD_SIGNS);
-    const Coord2f text = name ? FrameCalcSize(name, {0, 0}) : Coord2f{0, 0};
+    const Coord2f text = name && FrameIsShown(name) ? FrameCalcSize(name, {0, 0}) : Coord2f{0, 0};
     const Coord2f image = signs ? FrameCalcSize(signs, {0, 0}) : Coord2f{0, 0};
     measure.size = signs ? Coord2f{std::max(text.x, image.x), 2 * text.y + image.y} : text;
 }

@@ -11,6 +11,7 @@
 #include "qv/state/msg/gldcli.h"
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/guild/guildrequests.h"
+#include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "testlib/loglines.h"
 #include "testlib/player/gamebench.h"
@@ -28,13 +29,12 @@ class Guild : public testing::Test {
 protected:
     Guild() {
         s_gold = 5000;
-        GuildBindWindows();
-        GmHooksGet().guild.reset();
+        GmContextCreate();
         m_window = FrameCreate(FRAME_ROOT, 0, 1, GmSlotGetProc(GM_SLOT_GUILD));
         FrameSetRect(m_window, {100, 60}, {500, 440});
-        m_bench.Settle();
+        m_bench.Run(400);
     }
-    ~Guild() override { FrameDestroy(m_window); }
+    ~Guild() override { FrameDestroy(m_window), GmContextDestroy(); }
 
     void Turn(i32 page) {
         constexpr u32 CHILD_PAGES = 3;

@@ -110,12 +110,12 @@ TEST_F(Map, ShowsWhatIsAroundThePlayer) {
     FrameBroadcast(QuestAdded{{3, {9000, 2000, 0}, WILDS, 0}});
     m_bench.Run(400);
     m_bench.Picture("map-wilds");
+    m_bench.Move({450, 300});
     m_bench.Wheel(3);
     EXPECT_NEAR(GmContextGet()->mapZoom, 2.5f, 1e-3f);
     s_look = {0.8f, 0.6f, 0.2f};
     m_bench.Run(400);
     m_bench.Picture("map-near");
-    m_bench.Move({450, 300});
     m_bench.Wheel(9);
     EXPECT_NEAR(GmContextGet()->mapZoom, GM_MAP_ZOOM_MAX, 1e-3f);
 }
