@@ -25,8 +25,8 @@ enum MissionType : u32 {  // also how the world's map marks it; those that have 
     MISSION_TYPE_TOURNAMENT = 16,
     MISSION_TYPE_LANDMARK = 17,  // these two show a picture, and lead nowhere
     MISSION_TYPE_LANDMARK_2 = 18,
-    MISSION_TYPE_CAPITAL =
-        19,  // all territories meet there: who may use international districts finds no others
+    // All territories meet there: who may use international districts finds no others.
+    MISSION_TYPE_CAPITAL = 19,
 };
 
 enum MissionFlag : u32 {

@@ -316,10 +316,11 @@ enum MissionState {
     MISSION_DONE,
 };
 MissionState GetMissionState(u32 map) {
-    constexpr u32 KIND_MISSION = 5, KIND_MISSION_2 = 6, WORLD_WITHOUT_MEDALS = 0, LAST_MEDAL = 3;
+    constexpr u32 WORLD_WITHOUT_MEDALS = 0, LAST_MEDAL = 3;
     if (map >= MISSIONS) return MISSION_OPEN_END;
     const ConstMission & mission = ConstMissionGet(map);
-    if (mission.kind != KIND_MISSION && mission.kind != KIND_MISSION_2) return MISSION_OPEN_END;
+    if (mission.type != MISSION_TYPE_MISSION && mission.type != MISSION_TYPE_CHALLENGE)
+        return MISSION_OPEN_END;
     if (mission.world == WORLD_WITHOUT_MEDALS)
         return CharCliMissionWasDone(map) ? MISSION_DONE : MISSION_TO_DO;
     return CharCliMissionGetProgress(map) == LAST_MEDAL ? MISSION_DONE : MISSION_FOR_MEDALS;
