@@ -1,0 +1,294 @@
+#include "qv/ui/store/storecart.h"
+#include "base/rtl/str.h"
+#include "qv/ui/store/storerules.h"
+#include <algorithm>
+#include <cmath>
+
+// --- what the window answers
+
+StoreCart * StoreGetCart() {
+    StoreAskCart ask;
+    FrameBroadcast(ask);
+    return ask.cart;
+}
+
+// --- products
+
+static StoreOfferRule s_offerRule = nullptr;
+
+void StoreSetOfferRule(StoreOfferRule rule) { s_offerRule = rule; }
+bool StoreIsOffered(u32 product) { return s_offerRule && s_offerRule(product); }
+
+u32 StoreProductCode(u32 product) { return StoreRuleGet(product).code; }
+u32 StoreGetRegion() {
+    return StoreRegionFromTerritory(static_cast<u32>(GcGetAccountTerritory()), TextGetLanguage());
+}
+
+static bool IsSoldIn(u32 product, u32 region) {
+    return !ConstStoreGet(product).region || ConstStoreGet(product).region == region;
+}
+
+u32 StoreFindVariant(u32 product) {
+    const u32 region = StoreGetRegion();
+    for (const u32 other : StoreGetCategory(ConstStoreGet(product).category))
+        if (StoreProductCode(other) == StoreProductCode(product) && IsSoldIn(other, region)) return other;
+    return STORE_PRODUCT_NONE;
+}
+
+// Chapters, of which one is paid in full while others are cheaper; the first one that is there counts.
+static constexpr u32 CHAPTERS[] = {14, 7, 8, 9, 10, 11, 12, 31, 32, 33, 34, 35, 36};
+static bool          IsChapter(u32 product) {
+             return std::find(std::begin(CHAPTERS), std::end(CHAPTERS), product) != std::end(CHAPTERS);
+}
+
+// --- what is in it
+
+u32 StoreCart::GetCount(u32 product) const {
+    for (const Entry & entry : m_entries)
+        if (entry.product == product) return entry.count;
+    return 0;
+}
+
+bool StoreCart::Has(u32 product) const {
+    return std::any_of(m_entries.begin(), m_entries.end(),
+                       [=](const Entry & entry) { return entry.product == product; });
+}
+
+bool StoreCart::CanCheckout() const {
+    return !m_entries.empty() &&
+           std::all_of(m_entries.begin(), m_entries.end(), [](const Entry & entry) { return entry.count; });
+}
+
+void StoreCart::ChooseFullPriceProduct() {
+    const auto * const chapter =
+        std::find_if(std::begin(CHAPTERS), std::end(CHAPTERS), [&](u32 product) { return Has(product); });
+    m_fullPriceProduct = chapter == std::end(CHAPTERS) ? STORE_PRODUCT_NONE : *chapter;
+}
+
+void StoreCart::Add(u32 product) {
+    if (!VERIFY(product < STORE_ENTRIES)) return;
+    for (Entry & entry : m_entries) {
+        if (entry.product != product) continue;
+        const u32 count = ++entry.count;
+        return FrameBroadcast(StoreCartChanged{product, count});
+    }
+    m_entries.push_back({product, 1});
+    if (IsChapter(product)) {
+        if (m_fullPriceProduct == STORE_PRODUCT_NONE)
+            m_fullPriceProduct = product;
+        else
+            ChooseFullPriceProduct();
+    }
+    FrameBroadcast(StoreCartAdded{product});
+}
+
+// What needed the product goes too.
+void StoreCart::Remove(u32 product) {
+    static constexpr u32 DEPENDENTS[] = {87, 88, 89, 84, 80, 85, 81, 82, 86, 83, 74, 75, 76,
+                                         77, 78, 79, 73, 71, 72, 70, 68, 69, 61, 58, 59, 60,
+                                         62, 19, 56, 17, 49, 50, 51, 52, 53, 55, 57};
+    const auto           entry = std::find_if(m_entries.begin(), m_entries.end(),
+                                              [=](const Entry & each) { return each.product == product; });
+    if (!VERIFY(entry != m_entries.end())) return;
+    *entry = m_entries.back();
+    m_entries.pop_back();
+    if (product == m_fullPriceProduct) ChooseFullPriceProduct();
+    FrameBroadcast(StoreCartRemoved{product});
+    for (const u32 other : DEPENDENTS)
+        if (Has(other) && CanAdd(other) > STORE_NOT_AVAILABLE) Remove(other);
+}
+
+void StoreCart::SetCount(u32 product, u32 count) {
+    const auto entry = std::find_if(m_entries.begin(), m_entries.end(),
+                                    [=](const Entry & each) { return each.product == product; });
+    if (!VERIFY(entry != m_entries.end())) return;
+    count = std::min(count, GetMaximum(product));
+    entry->count = count;
+    FrameBroadcast(StoreCartChanged{product, count});
+}
+
+void StoreCart::Clear() {
+    constexpr u32 DISCOUNT_NEW_CART = 2;
+    const auto    entries = std::move(m_entries);
+    m_entries.clear();
+    for (const Entry & entry : entries) FrameBroadcast(StoreCartRemoved{entry.product});
+    FrameBroadcast(StoreCartRemoved{STORE_PRODUCT_NONE});
+    if (m_fullPriceProduct == STORE_PRODUCT_NONE) return;
+    m_fullPriceProduct = STORE_PRODUCT_NONE;
+    if (!m_hadPromotion) m_discount = DISCOUNT_NEW_CART;
+}
+
+void StoreCart::RematchRegion() {
+    if (!m_entries.empty() && ConstStoreGet(m_entries[0].product).region == StoreGetRegion()) return;
+    for (usize i = 0; i < m_entries.size();) {
+        const u32 before = m_entries[i].product, now = StoreFindVariant(before);
+        if (now == STORE_PRODUCT_NONE) {
+            ++i;
+            continue;
+        }
+        const auto same = std::find_if(m_entries.begin(), m_entries.end(),
+                                       [=](const Entry & each) { return each.product == now; });
+        if (before == m_fullPriceProduct) m_fullPriceProduct = now;
+        if (now != before && same != m_entries.end()) {  // two variants are one product from now on
+            same->count = std::min(same->count + m_entries[i].count, GetMaximum(now));
+            const u32 count = same->count;
+            m_entries.erase(m_entries.begin() + static_cast<std::ptrdiff_t>(i));
+            FrameBroadcast(StoreCartRemoved{before});
+            FrameBroadcast(StoreCartChanged{now, count});
+            continue;
+        }
+        m_entries[i++].product = now;
+        FrameBroadcast(StoreCartVariant{before, now});
+    }
+    FrameBroadcast(StoreCartRematched{});
+}
+
+StoreRefusal StoreCart::CanAdd(u32 product) const { return StoreRuleCanAdd(m_account, *this, product); }
+u32 StoreCart::GetMaximum(u32 product) const { return StoreRuleUnits(m_account, *this, product, product); }
+
+// --- offers
+
+bool StoreCart::IsPromoted(u32 product, bool withCart) const {
+    constexpr u32 DISCOUNT_FIRST = 2;  // the first chapter is the cheaper one
+    switch (product) {
+    case 17:
+    case 63: return m_offers & STORE_OFFER_CHAPTERS;
+    case 19: return m_offers & STORE_OFFER_ROOM;
+    case 49:
+    case 50:
+    case 51:
+    case 52:
+    case 53:
+    case 87: return m_offers & STORE_OFFER_SKILLS;
+    case 61: return m_offers & (STORE_OFFER_RESPEC | STORE_OFFER_ROOM);
+    case 70:
+    case 79:
+    case 98: return m_offers & STORE_OFFER_PACKS;
+    }
+    if (!IsChapter(product)) return false;
+    if (m_offers & STORE_OFFER_CHAPTERS) return true;
+    if (!(m_offers & STORE_OFFER_SECOND_CHAPTER)) return false;
+    if (!withCart) return true;
+    if (m_discount == DISCOUNT_FIRST)
+        return m_fullPriceProduct == product || m_fullPriceProduct == STORE_PRODUCT_NONE;
+    if (m_fullPriceProduct == product) return false;
+    for (const u32 other : CHAPTERS)
+        if (other != m_fullPriceProduct && Has(other)) return other == product;
+    return m_fullPriceProduct != STORE_PRODUCT_NONE;
+}
+
+void StoreCart::NotePurchase(const GcShopTotals & totals) {
+    if (totals.promotion > 0) m_hadPromotion = true;
+}
+
+// --- prices
+
+bool StoreCart::LoadPrices(const GcShopCatalog & catalog) {
+    if (catalog.currency >= SHOP_CURRENCIES || catalog.discount >= SHOP_DISCOUNTS ||
+        catalog.itemCount > SHOP_ITEMS)
+        return false;
+    for (u32 i = 0; i < catalog.itemCount; ++i)
+        for (const f32 price : catalog.items[i].prices)
+            if (!std::isfinite(price) || price < 0) return false;
+    m_currency = catalog.currency;
+    m_discount = catalog.discount;
+    m_hasCatalog = true;
+    for (u32 product = 0; product < STORE_ENTRIES; ++product) {
+        Prices & prices = m_prices[product];
+        prices.isKnown = false;
+        std::fill(std::begin(prices.list), std::end(prices.list), 0.0f);
+        for (u32 i = 0; i < catalog.itemCount; ++i) {
+            const GcShopItem & item = catalog.items[i];
+            if (item.code != StoreProductCode(product)) continue;
+            prices.isKnown = true;
+            std::copy(std::begin(item.prices), std::end(item.prices), prices.list);
+            std::copy(std::begin(item.phoneSecond), std::end(item.phoneSecond), prices.second);
+            std::copy(std::begin(item.phoneThird), std::end(item.phoneThird), prices.third);
+        }
+    }
+    return true;
+}
+
+bool StoreCart::IsInCatalog(u32 product) const {
+    return product < STORE_ENTRIES && m_prices[product].isKnown;
+}
+
+// An offer's price tells what the product costs without it.
+f32 StoreCart::RegularPrice(f32 price) const {
+    static constexpr struct {
+        u32 currency;
+        f32 offer;
+        f32 regular;
+    } PRICES[] = {
+        {0, 4.95f, 9.95f}, {0, 4.99f, 9.99f}, {0, 7.49f, 9.99f}, {1, 4.95f, 9.95f}, {1, 4.99f, 9.99f},
+        {1, 7.49f, 9.99f}, {2, 4.49f, 8.99f}, {2, 6.74f, 8.99f}, {3, 2.99f, 5.99f}, {3, 4.49f, 5.99f},
+    };
+    for (const auto & row : PRICES)
+        if (row.currency == m_currency && row.offer == price) return row.regular;
+    return 0;
+}
+
+static StorePrice HalfOf(StorePrice price) {
+    price.regularPrice = price.prices[price.currency];
+    for (f32 & each : price.prices) each *= 0.5f;
+    return price;
+}
+
+StorePrice StoreCart::GetEntryPrice(u32 product) const {
+    StorePrice price;
+    price.currency = m_currency;
+    if (!VERIFY(product < STORE_ENTRIES)) return price;
+    std::copy(std::begin(m_prices[product].list), std::end(m_prices[product].list), price.prices);
+    if (!IsPromoted(product, true)) return price;
+    if (IsChapter(product) || product == 17 || product == 63) return HalfOf(price);
+    price.regularPrice = RegularPrice(price.prices[m_currency]);
+    return price;
+}
+
+StorePrice StoreCart::GetDetailsPrice(u32 product) const {
+    StorePrice price;
+    price.currency = m_currency;
+    if (!VERIFY(product < STORE_ENTRIES)) return price;
+    std::copy(std::begin(m_prices[product].list), std::end(m_prices[product].list), price.prices);
+    if (!IsPromoted(product, false)) return price;
+    if (product == 63) return IsPromoted(product, true) ? HalfOf(price) : price;
+    price.regularPrice = RegularPrice(price.prices[m_currency]);
+    return price;
+}
+
+const CodedChar * StorePriceFormat(u32 currency, f32 amount) {
+    constexpr TextId TEXT_DOLLARS{33142}, TEXT_EUROS{34889}, TEXT_POUNDS{34891};
+    constexpr u32    CURRENCY_EUROS = 2, CURRENCY_POUNDS = 3;
+    char16_t         printed[128];
+    StrPrintf(printed, ArrayLength(printed), u"%.2f", static_cast<f64>(amount));
+    if (currency == CURRENCY_EUROS) std::replace(printed, printed + StrLen(printed), u'.', u',');
+    const TextId text = currency == CURRENCY_EUROS    ? TEXT_EUROS
+                        : currency == CURRENCY_POUNDS ? TEXT_POUNDS
+                                                      : TEXT_DOLLARS;
+    return TextEncode(text, {{TEXT_STR1, printed}});
+}
+
+const CodedChar * StorePriceText(const StorePrice & price) {
+    constexpr TextId TEXT_REDUCED{78936};
+    if (!VERIFY(price.currency < SHOP_CURRENCIES)) return nullptr;
+    if (!price.currency)
+        return TextConcat(TextAppend(StorePriceFormat(2, price.prices[2]), TEXT_LINE_BREAK),
+                          StorePriceFormat(3, price.prices[3]));
+    const CodedChar * text = StorePriceFormat(price.currency, price.prices[price.currency]);
+    if (!(price.regularPrice > 0)) return text;
+    return TextEncode(TEXT_REDUCED, {{TEXT_CODED1, StorePriceFormat(price.currency, price.regularPrice)},
+                                     {TEXT_CODED2, text}});
+}
+
+// --- by phone
+
+void StoreCart::SelectPhoneProduct(u32 product) {
+    if (!VERIFY(product < STORE_ENTRIES)) return;
+    m_phoneProduct = product;
+    FrameBroadcast(StorePhoneCheckout{product});
+}
+
+void StoreCart::GetPhonePrices(f32 (&second)[SHOP_CURRENCIES], f32 (&third)[SHOP_CURRENCIES]) const {
+    std::copy(std::begin(m_prices[m_phoneProduct].second), std::end(m_prices[m_phoneProduct].second), second);
+    std::copy(std::begin(m_prices[m_phoneProduct].third), std::end(m_prices[m_phoneProduct].third), third);
+}

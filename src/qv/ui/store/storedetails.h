@@ -1,0 +1,20 @@
+// storedetails.h - what the catalogue's page is put together from: a product's own page, the list of a category, and the
+// skills that a pack unlocks.
+#pragma once
+#include "qv/ui/store/storemsg.h"
+
+enum StoreDetailsNotify : u32 {
+    STORE_DETAILS_NOTIFY_ADDED =
+        FRAME_NOTIFY_EX,  // param1: a StoreFlight *, of its picture; the end is not known
+};
+void StoreDetailsProc(const FrameMsg & msg);
+void StoreDetailsShow(FrameId details, u32 product);
+
+void StoreProductListProc(const FrameMsg & msg);
+
+struct StoreSkillCounts {
+    u32 core;  // of all chapters
+    u32 chapter;
+};
+void             StoreSkillListProc(const FrameMsg & msg);
+StoreSkillCounts StoreSkillListShow(FrameId list, u32 product);
