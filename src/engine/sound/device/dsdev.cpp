@@ -188,7 +188,8 @@ private:
         DsBuffer *     buffer = nullptr;
         const DsResult result = m_device ? m_device->CreateBuffer(description, &buffer) : DS_FAILED;
         if (!IsOk(result)) {
-            LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "DsDevice::CreateSound() failed %#x", u32{result});
+            if (result != DS_OUT_OF_MEMORY)  // else it only mixes as many as it can
+                LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "DsDevice::CreateSound() failed %#x", u32{result});
             return nullptr;
         }
         if (description.caps & DS_CAPS_HARDWARE) ++m_hardwareCount;
