@@ -9,6 +9,7 @@
 #include <cmath>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 // 60 sounds, 100 that stand around and of which the nearest are heard, and 20 scripts: a fiftieth of a frame.
 BENCH(Sounds) {
@@ -41,17 +42,18 @@ BENCH(Sounds) {
         sounds.push_back(SndPlay3d(tone.c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING,
                                    {static_cast<f32>(i) * 50, 0, 0}, 20));
     for (u32 i = 0; i < SCRIPTS; ++i) sounds.push_back(SndPlay(script.c_str(), SND_TYPE_EFFECT));
-    f64 fastest = 1, spent = 0;
-    for (u32 frame = 0; spent < BenchSeconds(); ++frame) {
+    // At the game's own pace: a frame that follows at once has nothing to do.
+    std::vector<f64> frames;
+    for (u32 i = 0; i < 100; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(16));
         const auto start = std::chrono::steady_clock::now();
-        SndSetListener({static_cast<f32>(frame % 100) * 50, 0, 0}, {0, 1, 0});
+        SndSetListener({static_cast<f32>(i) * 50, 0, 0}, {0, 1, 0});
         SndUpdate();
-        const f64 seconds = std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
-        spent += seconds;
-        if (frame > 1000) fastest = std::min(fastest, seconds);
+        frames.push_back(std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
     }
+    std::nth_element(frames.begin(), frames.begin() + 50, frames.end());
     for (const HSound sound : sounds) HandleClose(sound);
     SndDestroy();
     std::filesystem::remove_all(folder);
-    BenchReport("sounds_frames_per_s", 1 / fastest, 1 / WANTED_SECONDS, 1);
+    BenchReport("sounds_frames_per_s", 1 / frames[50], 1 / WANTED_SECONDS, 1);
 }

@@ -223,10 +223,10 @@ TEST_F(SoundStage, MusicGivesWayToTheNext) {
     EXPECT_TRUE(Until([&] { return !SndMusicIsAlive(second); })) << "two wait, the newer one is played";
     Pass(2000);
     EXPECT_TRUE(SndMusicIsAlive(third));
-    EXPECT_TRUE(Until([] { return s_device.sounds.size() == 1; })) << "the first has faded";
+    EXPECT_TRUE(Until([] { return s_device.Count() == 1; })) << "the first has faded";
     SndMusicClose(third);
     Pass(2000);
-    EXPECT_TRUE(Until([] { return s_device.sounds.empty(); }));
+    EXPECT_TRUE(Until([] { return s_device.Count() == 0; }));
 }
 
 TEST_F(SoundStage, AnInstalledPlayerMakesTheMusic) {

@@ -10,6 +10,7 @@
 #include "testlib/mp3judge.h"
 #include "testlib/path.h"
 #include "tools/compile/soundscript.h"
+#include <atomic>
 #include <cmath>
 #include <set>
 
@@ -120,6 +121,10 @@ public:
         if (ExeTimeGetMs() != startMs) text += " +" + std::to_string(ExeTimeGetMs() - startMs);
         return text;
     }
+    usize Count() {
+        const CritSectGuard guard(&lock);
+        return sounds.size();
+    }
     // The volumes of all that sounds now, by tone: "1:0 2:-602"
     std::string Heard() {
         const CritSectGuard   guard(&lock);
@@ -136,8 +141,8 @@ public:
     std::set<RecordedSound *> sounds;
     std::string               plays;
     u32                       startMs = 0;
-    u32                       created = 0;  // without duplicates
-    u64                       written = 0;
+    std::atomic<u32>          created = 0;  // without duplicates
+    std::atomic<u64>          written = 0;
     std::vector<u8>           heard;  // of streams
     bool                      isFailing = false;
 
@@ -166,11 +171,11 @@ inline std::vector<u8> EncodeTone(f32 seconds, f32 pitch,
 
 class SoundStage : public testing::Test {
 protected:
-    static inline Recorder s_device;
-    static inline u32      s_now = 1000;
+    static inline Recorder         s_device;
+    static inline std::atomic<u32> s_now = 1000;
 
     void SetUp() override {
-        static const ExeTimeSource CLOCK = {[] { return s_now; }, [] { return u64{1}; },
+        static const ExeTimeSource CLOCK = {[] { return s_now.load(); }, [] { return u64{1}; },
                                             [] { return u64{s_now}; }, 1000};
         ExeTimeSetSource(&CLOCK);
         m_archive =
@@ -186,7 +191,7 @@ protected:
     void TearDown() override {
         SndDestroy();
         EXPECT_EQ(SndGetStat(SND_STAT_CACHE_BYTES), 0u);
-        EXPECT_TRUE(s_device.sounds.empty()) << s_device.sounds.size() << " sounds of the device are left";
+        EXPECT_EQ(s_device.Count(), 0u) << "sounds of the device are left";
         s_device.plays.clear();
         s_device.heard.clear();
         FileSetDefaultArchive(nullptr);
