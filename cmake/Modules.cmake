@@ -159,9 +159,8 @@ if(TESTS)
           PROPERTIES TIMEOUT 900
             # The leak checker guesses where a loaded driver keeps its threads' variables, and crashes when it is wrong.
             ENVIRONMENT "ASAN_OPTIONS=detect_stack_use_after_return=0:allocator_may_return_null=1:intercept_tls_get_addr=0:allocator_release_to_os_interval_ms=-1"
-            # A list in ENVIRONMENT is flattened on its way. Tests run side by side: the software renderer needs no
-            # thread for each processor in each of them.
-            ENVIRONMENT_MODIFICATION "LP_NUM_THREADS=set:2;LSAN_OPTIONS=set:suppressions=${CMAKE_SOURCE_DIR}/tests/lsan.supp:print_suppressions=0")
+            # A list in ENVIRONMENT is flattened on its way.
+            ENVIRONMENT_MODIFICATION "LSAN_OPTIONS=set:suppressions=${CMAKE_SOURCE_DIR}/tests/lsan.supp:print_suppressions=0")
       endif()
       if(name MATCHES "^(qv|sandbox)")
         add_dependencies(tests.${name} Qv.exe sandbox) # some run the program itself
